@@ -1,0 +1,79 @@
+// What every sensor class gets: the way to the camera's driver, its queue, its processor and its buses.
+#pragma once
+
+#include "device/capture/queue.h"
+#include "device/driver.h"
+
+#include <cstdint>
+#include <memory>
+#include <span>
+
+class CEventHandler;
+
+// What the parts of a device ask of the whole; the defaults serve parts that stand alone.
+struct DeviceHost
+{
+    virtual int GetSensorInfo(SensorInfoRecord&) { return 0; }
+    virtual int CopyEepromImage(std::span<uint8_t, 64>) { return -1; }
+    virtual uint16_t ReportedSensorId() { return 0; }
+    virtual void RefreshBoardInfo() {}
+    virtual void SetSourceFormat(uint16_t /*format*/, uint32_t /*mode*/, uint32_t /*converter*/) {}
+    virtual bool IsPersistentMemorySupported() { return false; }
+    virtual uint32_t ExternalTrigger() { return 0; }
+};
+
+class CDrvMessageIO
+{
+public:
+    explicit CDrvMessageIO(CDriver& driver) : m_driver(driver) {}
+    int ReadFpgaRegister(uint16_t address, uint32_t* value);
+    int WriteFpgaRegister(uint16_t address, uint32_t value);
+    int SetControlBits(uint8_t operation, uint8_t mask, uint16_t parameter);
+    int SetSwitch(uint32_t on);
+    int SendTimedCommand(uint32_t kind, uint16_t first, uint16_t second, uint32_t delayMs);
+    int Send(CameraMessage* message, uint32_t length);
+
+private:
+    CDriver& m_driver;
+};
+
+class CDrvRegisterIO
+{
+public:
+    CDrvRegisterIO(CDriver& driver, DeviceHost& host) : m_driver(driver), m_host(host) {}
+    int ReadRegister16(uint8_t device, uint32_t address, uint8_t* first, uint8_t* second);
+    int ReadRegister8(uint8_t device, uint32_t address, uint8_t* value);
+    int WriteRegister16(uint8_t device, uint32_t address, uint8_t first, uint8_t second, uint32_t flag);
+    int WriteRegister8(uint8_t device, uint32_t address, uint8_t value, uint32_t flag);
+    int SendMessageA240(uint16_t value, const uint8_t* selector);
+
+private:
+    CDriver& m_driver;
+    DeviceHost& m_host;
+};
+
+class CSPI
+{
+public:
+    explicit CSPI(CDriver& driver) : m_driver(driver) {}
+    int ReadRegister(uint16_t address, uint32_t* value);
+    int WriteRegister(uint16_t address, uint32_t value);
+
+private:
+    CDriver& m_driver;
+};
+
+struct CDriverBase
+{
+    CDriverBase(DeviceHost& host, CEventHandler& events,
+                std::unique_ptr<devicedriver::CDriver> attached = nullptr);
+
+    CDriver driver;
+    CDrvQueueMgr queue;
+    CDrvMessageIO messages;
+    CDrvRegisterIO bus;
+    CSPI spi;
+
+    int SetDeviceCfgMode(uint32_t mode, uint16_t parameter);
+    int SetSwitchState(bool on);
+};
