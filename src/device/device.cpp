@@ -1,6 +1,7 @@
 #include "device/device.h"
 
-#include "auto/contrast.h"
+#include "auto/auto_contrast.h"
+#include "auto/auto_white_balance.h"
 #include "camera/sensor_base.h"
 #include "core/event_record.h"
 #include "device/board.h"
@@ -9,6 +10,7 @@
 #include "device/functions/functions.h"
 #include "device/memory/images.h"
 #include "display/display.h"
+#include "display/surfaces.h"
 #include "renderer/engine.h"
 
 struct CDevice::Parts
@@ -18,7 +20,7 @@ struct CDevice::Parts
           memory(base.queue),
           images(memory),
           sequence(images),
-          display(memory),
+          display(memory, displays),
           capture(base, engine, images),
           functions(base),
           eeprom(base),

@@ -1,0 +1,65 @@
+// Automatic exposure, gain and frame rate by software: keeps the brightness of the images at a reference.
+#pragma once
+
+#include "auto/captured_image.h"
+#include "auto/software_control.h"
+
+#include <cstdint>
+#include <mutex>
+
+class CDevice;
+
+class CAutoContrastCtrl
+{
+public:
+    enum Channel : uint32_t
+    {
+        Gain = 0,
+        Exposure = 1,
+        FrameRate = 3,
+    };
+
+    explicit CAutoContrastCtrl(CDevice& device);
+
+    int ProcessImage(const CapturedImage& image, int32_t converterBrightness);
+    int InitSupportedFeatures();
+    int OnAoiChanged(uint32_t x, uint32_t y, uint32_t width, uint32_t height);
+    int OnTriggerModeChanged();
+
+    int Enable(uint32_t channel, uint8_t on);
+    uint8_t IsEnabled(uint32_t channel) const;
+    int SetReference(uint32_t channel, uint32_t value);
+    int GetReference(uint32_t channel) const;
+    int SetSpeed(uint32_t speed);
+    uint32_t GetSpeed() const { return m_speed; }
+    void SetHysteresis(int32_t value);
+    int32_t GetHysteresis() const;
+    void GetHysteresisRange(int32_t* minimum, int32_t* maximum) const;
+    void SetSkipFrames(uint32_t count);
+    uint32_t GetSkipFrames() const;
+    void GetSkipFramesRange(uint32_t* minimum, uint32_t* maximum) const;
+    int SetOnce(uint8_t once);
+    uint8_t GetOnce() const { return m_once; }
+    int SetMaximum(uint32_t channel, double value);
+    double GetMaximum(uint32_t channel) const;
+    int SetAoi(uint32_t x, uint32_t y, uint32_t width, uint32_t height);
+    int GetAoi(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height) const;
+    double SetFrameRate(double framesPerSecond);
+    int SetExternalTrigger(uint32_t mode, uint32_t flags);
+
+    // What vy_GetAutoInfo tells.
+    uint32_t GetSupportedFeatures() const { return m_supportedFeatures; }
+    int32_t GetBrightness() const { return m_brightness; }
+    int32_t GetError() const { return m_error; }
+    uint32_t GetStatus() const { return m_status; }
+    uint32_t GetActiveChannel() const; // 1 exposure, 2 gain
+
+private:
+    CDevice& m_device;
+    mutable std::mutex m_mutex; // an image that arrives while a setter holds it is left out
+    uint32_t m_supportedFeatures = 0;
+    uint32_t m_speed = 50;
+    uint8_t m_once = 0;
+    int32_t m_error = 0, m_brightness = 0;
+    uint32_t m_status = 4;
+};

@@ -1,0 +1,44 @@
+// Automatic exposure by peak white or by the mean, with a configuration of its own.
+#pragma once
+
+#include "auto/captured_image.h"
+
+#include <vyra/vyra.h>
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+class CDevice;
+
+namespace AutoImageControl {
+
+class AutoImageController
+{
+public:
+    explicit AutoImageController(CDevice& device);
+    ~AutoImageController();
+
+    // The memory's size in pixels comes with the image's area.
+    void ProcessImage(const CapturedImage& image, uint32_t memoryWidth, uint32_t memoryHeight);
+
+    uint32_t GetMode() const;
+    void SetMode(uint32_t mode); // 0 off
+    uint32_t GetSubMode() const;
+    void SetSubMode(uint32_t once);
+    void SelectEvaluation(uint32_t evaluation); // 1 peak white, 2 mean; else throws 32
+    uint32_t GetSelectedEvaluation() const;
+    void SetFinishedCallback(std::function<void()> call);
+    uint32_t GetSkipFrames() const;
+    void SetSkipFrames(uint32_t count);       // throws 32 outside the range
+    int GetConfiguration(void* params) const; // the 63 bytes of vy_AutoParameter
+    int SetConfiguration(const void* params);
+    int GetDefaultConfiguration(void* params) const;
+    int GetRanges(void* ranges) const;
+
+private:
+    struct State;
+    std::unique_ptr<State> m_state;
+};
+
+}

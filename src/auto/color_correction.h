@@ -1,0 +1,46 @@
+// The colour matrix that the conversion applies: the sensor's sets, a loaded one, saturation.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+using ColorMatrix = std::array<double, 9>; // row by row
+
+struct ColorCorrectionSet
+{
+    ColorMatrix matrix{1, 0, 0, 0, 1, 0, 0, 0, 1};
+    uint32_t red = 0, green = 0, blue = 0; // gain indices that belong to the matrix
+};
+
+class CColorCorrection
+{
+public:
+    int Init(uint32_t sensorFamily, uint32_t supportedModes, uint32_t proposedMode,
+             const std::array<ColorCorrectionSet, 3>& sets);
+    int Set(uint32_t apiMode, const double* parameter); // a factor, a matrix or nothing
+    int SetFactor(double factor);
+    int SetSaturation(double u, double v);
+    int GetSaturation(double* u, double* v) const;
+    int Update();
+    int GetApiMode(uint32_t* mode) const;
+    bool IsOn() const { return (m_state & 1) != 0; }
+    int IsModeSupported(uint32_t apiMode) const; // 0 or -1
+    bool IsCurrentIdentity() const;
+    int GetCurrentMatrix(double* matrix) const;
+    int GetMatrixOfSet(uint32_t set, double* matrix) const;
+    int GetLoadedMatrix(double* matrix) const;
+    int GetSetGains(uint32_t* red, uint32_t* green, uint32_t* blue) const;
+    int GetFactor(double* factor) const;
+    int GetFactorRange(double* minimum, double* maximum) const;
+    int GetDefaultMode(uint32_t* mode) const;
+    int GetSupportedModes(uint32_t* modes) const;
+
+private:
+    uint32_t m_state = 0;
+    uint32_t m_supportedModes = 0, m_defaultMode = 0, m_sensorsOwnMode = 0;
+    double m_factor = 1.0;
+    uint32_t m_setIndex = 1;
+    std::array<ColorCorrectionSet, 5> m_sets;
+    ColorMatrix m_current{1, 0, 0, 0, 1, 0, 0, 0, 1};
+    double m_saturationU = 1.0, m_saturationV = 1.0;
+};

@@ -1,0 +1,27 @@
+// Sharpens converted images in place.
+#pragma once
+
+#include "renderer/request.h"
+
+#include <cstdint>
+#include <vector>
+
+class CEdgeEnhancement
+{
+public:
+    uint32_t SetFactor(uint8_t factor); // 0 to 32, else 32 comes back
+    uint32_t SetLevel(uint32_t kind);   // 0 off, 1 strong, 2 weak
+    uint32_t GetLevel() const { return m_kind; }
+    uint8_t GetFactor() const { return m_factor; }
+    uint32_t Apply(const renderer::ConversionRequest& image); // 0, 30 or 31
+
+    // Memory is addressed in sensor coordinates on this axis: the area lies at its own column, line.
+    bool xAbsolute = false, yAbsolute = false;
+
+    // Target of the converters for the YCbCr packings, which are sharpened on their way into image memory.
+    std::vector<uint8_t> workBuffer;
+
+private:
+    uint32_t m_kind = 0;
+    uint8_t m_factor = 0;
+};

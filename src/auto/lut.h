@@ -1,0 +1,71 @@
+// The tone curve: of the application or a preset, with gamma; applied by the camera or by the conversion.
+#pragma once
+
+#include <vyra/vyra.h>
+
+#include <array>
+#include <cstdint>
+#include <filesystem>
+
+class CDevice;
+
+using LutDefinition = VY_LUT; // as applications and files know it: 32 straight pieces a channel
+
+struct LutTable // 64 segments of a 12-bit input scale, each with its value at start and end
+{
+    std::array<std::array<double, 128>, 3> channels{};
+    uint32_t channelsEqual = 0;
+};
+
+class CLut
+{
+public:
+    CLut();
+
+    int Attach(CDevice* device);
+    int Apply();
+    int SetEnabled(uint32_t on);
+    uint32_t IsEnabled() const { return m_enabled; }
+    int SetMode(uint32_t mode);
+    uint32_t GetMode() const { return m_mode; }
+    void EnterCameraLutMode();
+    int SetGamma(double gamma);
+    double GetGamma() const { return m_gamma; }
+    int SetUserLut(const LutDefinition* definition);
+    int LoadCameraLutFile(const std::filesystem::path& file);
+    int SaveCameraLutFile(const std::filesystem::path& file);
+    int GetUserLut(LutDefinition* definition) const;
+    int GetCombinedLut(LutDefinition* definition) const;
+    int GetSupportInfo(VY_LUT_STATE* support) const;
+    int GetState(VY_LUT_INFO* state) const;
+    int GetLutTables(uint32_t selector, uint32_t entries, double* red, double* green, double* blue) const;
+    void SetPerColorCameraLut(uint32_t on) { m_perColorCameraLut = on; }
+    int WriteHardwareLut(uint32_t flags);
+    uint32_t GetHardwareKind() const { return m_hardwareKind; }
+
+    // For the conversion engine.
+    void CopyUserTable(LutTable* table) const;
+    void CopyCombinedTable(LutTable* table) const;
+    uint32_t IsCombinedChannelsEqual() const { return m_combined.channelsEqual; }
+
+private:
+    CDevice* m_device = nullptr; // borrowed: the device owns this object
+    uint32_t m_hardwareKind = 0;
+    uint32_t m_mode = 0, m_savedMode = 0;
+    uint32_t m_enabled = 0;
+    uint32_t m_perColorCameraLut = 0;
+    double m_gamma = 1.0;
+    VY_LUT_INFO m_state{};
+    VY_LUT_STATE m_support{};
+    LutTable m_user, m_combined, m_gammaTable;
+};
+
+int ProbeHardwareLutKind(CDevice* device, uint32_t* kind);
+int LutDefinitionFromArrays(const double* red, const double* green, const double* blue,
+                            LutDefinition* definition);
+int LutDefinitionToArrays(const LutDefinition* definition, double* red, double* green, double* blue);
+
+int BuildPresetLut(int32_t preset, LutDefinition* definition); // 0 to 14
+int BuildPresetLutTable(int32_t preset, LutTable* table);
+int LutFileRead(const std::filesystem::path& file, LutDefinition* definition);
+int LutFileWrite(const std::filesystem::path& file, const LutDefinition* definition);

@@ -1,0 +1,91 @@
+// Repairs single wrong pixels: by the camera's list, by a list of the application's, or found in each image.
+#pragma once
+
+#include "device/requests.h"
+#include "renderer/request.h"
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <vector>
+
+struct HotPixel
+{
+    uint16_t x, y;
+    bool operator==(const HotPixel&) const = default;
+};
+
+// Sorted by line and column. On its way to cameras and applications a list is 16-bit words: count, then x, y
+// of each.
+using HotpixelList = std::vector<HotPixel>;
+using SharedHotpixelList = std::shared_ptr<const HotpixelList>; // null: absent
+
+HotpixelList FromWords(const uint16_t* words);
+void ToWords(const HotpixelList& list, uint16_t* words); // room for 2 * count + 1
+
+// The lists that a camera keeps; the device reads and writes them in its memory.
+struct IHotPixelStore
+{
+    virtual ~IHotPixelStore() = default;
+    virtual int WriteFactoryList(const HotpixelList& list, uint32_t context) = 0;
+    virtual std::optional<HotpixelList> ReadFactoryList(uint32_t context) = 0; // empty: the camera holds none
+    virtual std::optional<HotpixelList> ReadCameraUserList() = 0;
+};
+
+// Where the image lies on the sensor; sensor coordinates become image coordinates by it.
+struct HotPixelGeometry
+{
+    uint16_t sensorId = 0;
+    uint32_t x = 0, y = 0, width = 0, height = 0;
+    uint32_t binning = 0, subsampling = 0; // API modes
+    bool mirrorX = false, mirrorY = false;
+};
+
+class CSoftwareBadPixel
+{
+public:
+    enum Mode : uint32_t
+    {
+        InSensor = 1,
+        CameraList = 2,
+        SoftwareList = 4,
+    };
+
+    explicit CSoftwareBadPixel(IHotPixelStore* store = nullptr); // borrowed; null: no lists in the camera
+    ~CSoftwareBadPixel();
+
+    int SetCorrectionMode(uint32_t mode, uint32_t context);
+    uint32_t GetCorrectionMode() const { return m_mode; }
+    int LoadCameraList(uint32_t context);
+    void SetCameraList(const HotpixelList& list);
+    int SetSoftwareList(const HotpixelList& list);
+    SharedHotpixelList GetCameraList() const;
+    int32_t GetCameraListCount() const; // -1: never loaded
+    SharedHotpixelList GetSoftwareList() const;
+    SharedHotpixelList
+    GetDeviceCameraList() const; // for cameras that correct by themselves, image coordinates
+    SharedHotpixelList GetSoftwareImageList() const;
+    void MapLists(const HotPixelGeometry& geometry);
+    int LoadHotpixelList(const SensorInfoRecord& sensor, const std::filesystem::path& file, uint32_t owner);
+    int SaveHotpixelList(const SensorInfoRecord& sensor, const std::filesystem::path& file, uint32_t owner);
+    void SetSensorScalingActive(bool active) { m_sensorScalingActive = active; }
+
+    // On the raw image, in place.
+    int CorrectHotPixels(const renderer::ConversionRequest& image);
+    bool IsAdaptiveEnabled() const;
+    int SetAdaptiveEnabled(bool on);
+    void SetAdaptiveSensitivity(uint32_t level);
+    uint32_t GetAdaptiveSensitivity() const;
+    int ApplyAdaptiveCorrection(const renderer::ConversionRequest& image, double gainFactor);
+
+private:
+    struct Lists;
+    struct Adaptive;
+
+    IHotPixelStore* m_store;
+    uint32_t m_mode = 0;
+    bool m_sensorScalingActive = false;
+    std::unique_ptr<Lists> m_lists;
+    std::unique_ptr<Adaptive> m_adaptive;
+};

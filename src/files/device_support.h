@@ -1,0 +1,20 @@
+// Settings that exports and parameter sets change in the same way.
+#pragma once
+
+#include "device/requests.h"
+
+#include <cstdint>
+
+class CDevice;
+struct CameraParameterRecord;
+
+void FixupSensorInfoName(CDevice& device, SensorInfoRecord& sensor);
+int BinningCommand(uint32_t handle, CDevice& device, int32_t mode);
+int SubsamplingCommand(uint32_t handle, CDevice& device, int32_t mode);
+int ApplyImageFormat(uint32_t handle, CDevice& device, uint32_t format);
+int ReadCameraMemoryEx(CDevice& device, int32_t command, int32_t offset, void* buffer, int32_t size,
+                       uint32_t guard);
+int WriteCameraMemoryEx(CDevice& device, int32_t command, int32_t offset, const void* buffer, int32_t size,
+                        uint32_t guard);
+int WriteFpgaRegisterChecked(CDevice& device, uint16_t address, uint32_t value);
+int ApplyTriggerModeFromRecord(CDevice& device, const CameraParameterRecord& record);
