@@ -17,11 +17,9 @@ struct CDevice::Parts
 {
     explicit Parts(CDevice& device)
         : base(device, events),
-          memory(base.queue),
-          images(memory),
-          sequence(images),
+          sequence(memory),
           display(memory, displays),
-          capture(base, engine, images),
+          capture(device, memory),
           functions(base),
           eeprom(base),
           io(base),
@@ -36,7 +34,6 @@ struct CDevice::Parts
     CDriverBase base;
     renderer::CEngine engine;
     CMemory memory;
-    CImage images;
     CSequence sequence;
     CDisplayManager displays;
     CDisplay display;
@@ -60,7 +57,6 @@ CDevice::CDevice(uint8_t boardType, uint16_t sensorId)
       bus(base.bus),
       engine(parts->engine),
       memory(parts->memory),
-      images(parts->images),
       sequence(parts->sequence),
       display(parts->display),
       displays(parts->displays),

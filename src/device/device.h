@@ -18,7 +18,6 @@ class CDisplay;
 class CDisplayManager;
 class CEEProm;
 class CFunctions;
-class CImage;
 class CMemory;
 class CSensorBase;
 class CSequence;
@@ -46,7 +45,6 @@ public:
     CDrvRegisterIO& bus;
     renderer::CEngine& engine;
     CMemory& memory;
-    CImage& images;
     CSequence& sequence;
     CDisplay& display;
     CDisplayManager& displays;

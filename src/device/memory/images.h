@@ -1,17 +1,161 @@
+// The image memories of a camera, the sequence that live images fill in turn, and who may touch them when.
 #pragma once
-#include "device/driver_base.h"
-class CImage
+
+#include "device/memory/image_descriptor.h"
+
+#include <array>
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <shared_mutex>
+#include <vector>
+
+// How the bits of a pixel are used; follows from bits per pixel and pixel-format code.
+struct PixelLayout
+{
+    uint32_t bits = 0; // a pixel takes in memory
+    bool grey = false; // 8 bits of brightness, no masks
+    bool masked = false;
+    uint32_t red = 0, green = 0, blue = 0;
+};
+
+PixelLayout GetPixelLayout(int32_t bitsPerPixel, uint32_t pixelFormat);
+
+// Pixel-format code of an API colour mode; 0 for an unknown one.
+uint32_t PixelFormatOfColorMode(uint32_t colorMode);
+
+struct DisplayRect
+{
+    int32_t x = 0, y = 0, width = 0, height = 0;
+};
+
+// One image memory: buffer, geometry, how it is shown, and the image last stored in it.
+class CMemoryElement
 {
 public:
-    explicit CImage(class CMemory& memory);
+    // Allocates the buffer unless the memory is the application's. Throws VYIErrorException.
+    explicit CMemoryElement(const ImageMemoryDescriptor& wanted);
+
+    uint32_t GetMemoryId() const { return m_layout.memoryId; }
+    uint32_t GetMemoryType() const { return m_layout.memoryType; }
+    uint8_t* GetAddress() const { return m_layout.address; }
+    int32_t GetWidth() const { return m_layout.width; }
+    int32_t GetHeight() const { return m_layout.height; }
+    int32_t GetBitsPerPixel() const { return m_layout.bitsPerPixel; }
+    uint32_t GetPitch() const { return m_layout.pitch; }
+    size_t GetSizeInBytes() const { return m_size; }
+    uint32_t GetPixelFormat() const;
+    PixelLayout GetLayout() const;
+    ImageMemoryDescriptor GetDescriptor() const;
+
+    ImageInformation GetInformation() const;
+    void SetInformation(const ImageInformation& information);
+    bool SetColorMode(uint32_t colorMode); // how the stored image is to be read; false: unknown mode
+    uint32_t GetColorMode() const;
+
+    // Where and how it is shown. The display code reads these while it draws.
+    int SetDisplayWindow(uint32_t window, uint32_t mode);
+    int SetTargetDrawable(uint32_t drawable);
+    int SetDisplayRect(const DisplayRect& rect);
+    void SetDisplayTarget(const DisplayRect& rect);
+    void SetDisplayMode(uint32_t mode);
+    void SetKeyColor(uint32_t color); // 0x00BBGGRR
+    uint32_t GetWindow() const;       // 0: none, or it is gone
+    uint32_t GetDrawable() const;
+    uint32_t GetDisplayMode() const;
+    uint32_t GetKeyColor() const;
+    DisplayRect GetDisplayRect() const;
+    DisplayRect GetDisplayTarget() const;
+
+private:
+    friend class CMemory;
+    friend class ImageLock;
+
+    ImageMemoryDescriptor m_layout; // without information
+    size_t m_size = 0;
+    std::unique_ptr<uint8_t[]> m_buffer; // null: the application's memory
+
+    std::recursive_mutex m_busy; // held while the image is written, read from a file or freed
+    mutable std::mutex m_state;  // guards all below
+    uint32_t m_userLocks = 0;
+    uint32_t m_pixelFormat = 0;
+    uint32_t m_colorMode = 0;
+    ImageInformation m_information;
+    uint32_t m_window = 0, m_drawable = 0;
+    uint32_t m_displayMode = 3;
+    uint32_t m_keyColor = 0xFFFFFFFF; // none
+    DisplayRect m_displayRect, m_displayTarget;
 };
-class CSequence
+
+// The right to write into an image memory, which stays alive meanwhile. Empty when the application has it.
+class ImageLock
 {
 public:
-    explicit CSequence(CImage& images);
+    ImageLock() = default;
+    explicit ImageLock(std::shared_ptr<CMemoryElement> memory); // waits for others that write
+
+    explicit operator bool() const { return m_memory != nullptr; }
+    CMemoryElement* operator->() const { return m_memory.get(); }
+    CMemoryElement& operator*() const { return *m_memory; }
+
+private:
+    std::shared_ptr<CMemoryElement> m_memory;
+    std::unique_lock<std::recursive_mutex> m_lock;
 };
+
+enum class ImageFileType : int32_t; // files/image_file.h
+
+// All image memories of a camera, numbered from 1. These are the numbers that the application knows.
 class CMemory
 {
 public:
-    explicit CMemory(CDrvQueueMgr& queue);
+    // Takes kind, size, bits and, for the application's memory, address and pitch; fills in number, address
+    // and pitch. The memory is cleared.
+    int AllocateMemory(ImageMemoryDescriptor& memory);
+    int FreeMemory(uint32_t memoryId); // 119 while the application has it locked
+
+    std::shared_ptr<CMemoryElement> GetElement(uint32_t memoryId) const; // null: no such memory
+    std::shared_ptr<CMemoryElement> FindByAddress(const void* address) const;
+    int GetDescriptor(uint32_t memoryId, ImageMemoryDescriptor& memory) const;
+
+    // The application's claim on an image: nothing overwrites it until it is unlocked as often as locked.
+    int LockImage(uint32_t memoryId); // 119 while it is being written
+    int UnlockImage(uint32_t memoryId);
+    int UnlockAllImages(); // each once
+    ImageLock AcquireImage(uint32_t memoryId);
+
+    // An empty name asks the user. Owner is the window that the question belongs to.
+    int LoadImageFile(uint32_t memoryId, std::filesystem::path name, uint32_t owner);
+    int SaveImageFile(uint32_t memoryId, ImageFileType type, std::filesystem::path name, uint32_t owner,
+                      int32_t quality);
+
+private:
+    mutable std::shared_mutex m_mutex;
+    std::vector<std::shared_ptr<CMemoryElement>> m_elements; // by number - 1; null: free
+};
+
+// The memories that live images go to, in order. A memory may stand there more than once.
+class CSequence
+{
+public:
+    explicit CSequence(CMemory& memory) : m_memory(memory) {}
+
+    int AddImage(uint32_t memoryId);
+    int RemoveImage(uint32_t memoryId); // every place it has; 119 while the application has it locked
+    int Clear();                        // 119, nothing removed, while the application has one locked
+    void StartAnewWithNextAdd();        // the next added memory replaces all
+
+    uint32_t GetLength() const;
+    int GetImageAt(uint32_t index, uint32_t* memoryId) const;
+    int GetSequencePosition(uint32_t memoryId, uint32_t* index) const;
+    bool Contains(uint32_t memoryId) const;
+
+private:
+    int CheckRemoval(uint32_t memoryId) const;
+
+    CMemory& m_memory;
+    mutable std::recursive_mutex m_mutex;
+    std::vector<uint32_t> m_images;
+    bool m_clearFirst = true;
 };

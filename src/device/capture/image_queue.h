@@ -1,0 +1,42 @@
+// Captured images in the order of their arrival, each kept from being overwritten until the application took
+// it and unlocked its memory.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <mutex>
+
+class CMemory;
+
+class CImageQueue
+{
+public:
+    explicit CImageQueue(CMemory& memory) : m_memory(memory) {}
+    ~CImageQueue();
+
+    int Init(); // a queue that is open gives all its images back first
+    int Exit();
+
+    // 0, 1 timed out, 2 cancelled, -1 no queue. Image: the memory's number; negative: its checksum was wrong;
+    // 0: a failure without image.
+    int WaitForNextImage(uint32_t timeoutMs, int32_t* image);
+    int CancelWait();
+    int GetCount(uint32_t* count);
+    int Flush();
+    int KeepNewest(uint32_t count);
+
+    void Push(int32_t image); // without a queue the image's memory is unlocked at once
+
+private:
+    void Close(std::unique_lock<std::mutex>& lock);
+    void Unlock(int32_t image);
+
+    CMemory& m_memory;
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::deque<int32_t> m_images; // oldest first
+    uint32_t m_waiting = 0;
+    uint64_t m_cancels = 0;
+    bool m_open = false;
+};
