@@ -343,25 +343,28 @@ struct EepromConfigurationBlock
     uint32_t reserved4;
     uint32_t length; // of the data behind the next word, 140 when written
     uint32_t reserved12;
-    char serial[12], maker[20], date[12];
-    uint8_t cameraId, boardType;
-    uint8_t reserved62[2];
+    uint8_t reserved16[44];
+    uint32_t cameraId;
     uint8_t user[64];
-    char version[10];
-    uint8_t reserved138[118];
+    uint8_t reserved128[128];
 };
 static_assert(sizeof(EepromConfigurationBlock) == 256 && offsetof(EepromConfigurationBlock, cameraId) == 60);
 
 struct RevisionConfigurationBlock
 {
     uint32_t tag = RevisionBlock;
-    uint8_t reserved4[98];
+    uint8_t reserved4[30];
+    char serial[12], maker[20], version[10], date[12]; // as in BoardEepromRecord
+    uint8_t boardType;
+    uint8_t reserved89[8];
+    uint8_t reserved97[5];
     uint16_t value102, value104, value106, value108, value110, value112;
     uint8_t reserved114[56];
     uint16_t written170; // 0 after the library wrote the block
     uint8_t reserved172[84];
 };
 static_assert(sizeof(RevisionConfigurationBlock) == 256);
+static_assert(offsetof(RevisionConfigurationBlock, boardType) == 88);
 static_assert(offsetof(RevisionConfigurationBlock, written170) == 170);
 
 struct RegisterConfigurationBlock
