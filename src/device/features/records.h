@@ -90,7 +90,5 @@ private:
 template <class Record>
 void SendDevFeature(CDriver& driver, Record& record)
 {
-    int result = driver.DeviceIoRequest(Record::code, &record, sizeof record);
-    if (result != kSuccess)
-        throw VYIErrorException(result);
+    Check(driver.DeviceIoRequest(Record::code, &record, sizeof record));
 }
