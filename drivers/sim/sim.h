@@ -1,0 +1,128 @@
+// Simulated cameras: what tests hold. A test links the driver module, the library loads the same file by
+// name, and both see the same World.
+#pragma once
+
+#include "drivers/vyra_driver.h"
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace sim {
+
+struct CameraOptions
+{
+    uint16_t sensorId = 551;  // IMX249 colour; 550 mono, 7 MT9D001
+    uint8_t boardType = 0;    // 0: 0x60, with MT9D001 0x40, as GigE camera 0x80
+    std::string serial = {};  // at most 12 characters; empty: made from the camera id
+    uint32_t cameraId = 0;    // 0: the lowest free number
+    std::string model = {};   // empty: by the sensor
+    uint32_t status = 0;      // 0x10: wants firmware, can't be opened
+    bool fastLink = false;    // a camera with a camera-information block and a header after each image
+};
+
+struct Pattern
+{
+    enum class Kind
+    {
+        Scene,
+        Ramp,
+        Flat,
+    };
+    Kind kind;
+    uint8_t red = 0, green = 0, blue = 0;
+};
+
+inline constexpr Pattern Scene{Pattern::Kind::Scene}; // a test chart that moves a little
+inline constexpr Pattern Ramp{Pattern::Kind::Ramp};   // see RampValue
+constexpr Pattern Flat(uint8_t red, uint8_t green, uint8_t blue)
+{
+    return {Pattern::Kind::Flat, red, green, blue};
+}
+
+// The sample of Ramp at column x, line y of the image; frames count from 0 with each start of a capture.
+constexpr uint32_t RampValue(uint32_t x, uint32_t y, uint32_t frame, uint32_t bits)
+{
+    return (x + 3 * y + 7 * frame) & ((1u << bits) - 1);
+}
+
+struct Request
+{
+    uint32_t code;
+    std::vector<uint8_t> bytes; // as they came
+};
+
+class CameraState;
+
+// A camera of a World; any thread may call.
+class VYRA_DRIVER_API Camera
+{
+public:
+    explicit Camera(std::shared_ptr<CameraState> state);
+    ~Camera();
+
+    // Images
+    void FramePeriod(std::chrono::microseconds period); // 0: as the sensor is programmed, else 25 a second
+    void Pattern(sim::Pattern pattern);
+    void LoseNext(uint32_t frames); // lost on the way; the next image tells their number
+    void FailNext(uint8_t code);    // the next transfer fails with this code
+    void Silent(bool silent);       // no images and no failures
+    uint32_t Delivered() const;     // images since plugging in
+
+    // Requests
+    void FailRequest(uint32_t n, uint32_t status = 0xC00000E9); // the n-th from now, counted from 1; 0: none
+    std::vector<Request> Requests() const;
+    void ForgetRequests();
+    // Answers a code in place of the camera; returns the status.
+    void Answer(uint32_t code, std::function<uint32_t(std::span<uint8_t>)> answer);
+
+    // What the library wrote last, or the answer that a test wants. Bus device 0 is the FPGA, SensorChip the
+    // sensor's command channel or register list, TimerWords the camera timer beside it.
+    enum : uint32_t
+    {
+        Fpga = 0,
+        SensorChip = 0x100,
+        TimerWords = 0x200,
+    };
+    uint32_t Register(uint32_t device, uint32_t address) const;
+    void SetRegister(uint32_t device, uint32_t address, uint32_t value); // writes no longer change it
+    void WriteMemory(uint32_t kind, uint32_t address, std::span<const uint8_t> data);
+    std::vector<uint8_t> ReadMemory(uint32_t kind, uint32_t address, uint32_t size) const;
+
+    void Unplug();
+    void Replug(); // the same camera under a new key
+
+    bool InUse() const;
+    uint32_t DeviceId() const; // as the library numbers cameras
+
+private:
+    std::shared_ptr<CameraState> m_state;
+};
+
+class WorldState;
+
+// The cameras that the library sees. While no World lives, it sees those that the environment variable
+// VYRA_SIMULATE names (see Parse), by default one colour camera.
+class VYRA_DRIVER_API World
+{
+public:
+    World();
+    ~World(); // unplugs all
+    World(const World&) = delete;
+
+    Camera& Plug(const CameraOptions& options = {});
+    Camera& PlugGigE(const CameraOptions& options = {});
+
+    // "imx249-color,mt9d001:gige": sensor names or numbers, each USB unless it says gige.
+    void Plug(const std::string& list);
+
+private:
+    std::shared_ptr<WorldState> m_state;
+    std::vector<std::unique_ptr<Camera>> m_cameras;
+};
+
+}

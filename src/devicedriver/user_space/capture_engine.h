@@ -1,0 +1,85 @@
+// The buffers, states and events of one camera whose driver runs in this process.
+#pragma once
+
+#include "device/requests.h"
+#include "devicedriver/user_space/image_buffers.h"
+#include "oslib/nt_status.h"
+
+#include <array>
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <mutex>
+#include <span>
+#include <vector>
+
+namespace devicedriver {
+
+// How an engine wakes the device layer; called without the engine's lock.
+struct CaptureSignals
+{
+    virtual ~CaptureSignals() = default;
+    virtual void ImageReady() = 0;    // or a notice
+    virtual void EventsWaiting() = 0; // for TakeEvents
+};
+
+// A buffer is free, being filled, ready, or with the device layer. Derived engines fill buffers and carry out
+// what their cameras do differently. Any thread may call.
+class VirtualCaptureEngine
+{
+public:
+    explicit VirtualCaptureEngine(CaptureSignals& signals) : m_signals(signals) {}
+    virtual ~VirtualCaptureEngine() = default;
+    VirtualCaptureEngine(const VirtualCaptureEngine&) = delete;
+
+    // For the device layer, by requests; see capture_requests.h.
+    NtStatus SetBuffers(std::span<const DriverBufferRecord> buffers);
+    NtStatus RemoveBuffers(uint32_t count); // returns when nobody fills them any more
+    NtStatus RequeueAll();
+    NtStatus QueueByIndex(uint32_t tag);
+    uint32_t TakeReady(std::span<CompletionRecord> room);    // number taken
+    uint32_t TakeEvents(std::span<CaptureEventEntry> room); // the same
+    virtual NtStatus ApplyCaptureConfig(const CaptureConfigRecord& config);
+    virtual NtStatus ApplyGeometry(const CaptureGeometryRecord& geometry);
+    virtual NtStatus HandleStateRequest(CaptureStateRequest& request);
+
+    // For whoever fills buffers: each one taken comes back through one of the next two.
+    ImageBufferPtr TakeFree(); // null: none is free, or there are no buffers
+    void Requeue(const ImageBufferPtr& buffer);
+    void Deliver(const ImageBufferPtr& buffer);
+    void DeliverNotice(uint32_t tag);
+
+    bool IsRunning() const;
+    uint32_t BufferCount() const;
+    uint32_t FreeCount() const;
+
+protected:
+    enum EventCode : uint32_t // of events of type 4
+    {
+        GiveBuffersBack = 1,
+        StateChanged = 2,
+        ConfigApplied = 3,
+        FormatChanged = 6,
+    };
+
+    void PushEvent(EventCode code, uint32_t a = 0, uint32_t b = 0, uint32_t c = 0);
+    void ChangeState(CaptureCode state);        // tells the device layer
+    virtual NtStatus Execute(CaptureCode code); // of a state request; the plain answer changes the state
+    virtual void OnFree(const ImageBufferPtr&) {}
+    virtual void OnRemoving() {} // buffers being filled must come back soon
+
+    mutable std::recursive_mutex m_lock;
+    CaptureStateRequest m_request{}; // the last
+
+private:
+    CaptureSignals& m_signals;
+    std::condition_variable_any m_changed;
+    std::vector<ImageBufferPtr> m_buffers; // by position
+    std::deque<ImageBufferPtr> m_free, m_ready;
+    uint32_t m_filling = 0;
+    bool m_enabled = false;
+    CaptureCode m_state = CaptureCode::Stop;
+    std::deque<CaptureEventEntry> m_events;
+};
+
+}
