@@ -76,8 +76,8 @@ enum Technology : uint32_t
 struct TechnologyInfo
 {
     Technology technology;
-    uint32_t idOffset;       // device identifier = offset + the driver's own number
-    const char* driverName;  // of the system driver; a camera's driver adds "-" and its number
+    uint32_t idOffset;      // device identifier = offset + the driver's own number
+    const char* driverName; // of the system driver; a camera's driver adds "-" and its number
     ListenerKind listener;
 };
 

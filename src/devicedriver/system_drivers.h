@@ -54,7 +54,8 @@ private:
         std::atomic<int> users{0};
     };
 
-    template <class Work> void ForEach(uint32_t mask, Work work);
+    template <class Work>
+    void ForEach(uint32_t mask, Work work);
 
     std::array<Entry, 4> m_entries;
     std::mutex m_mutex;

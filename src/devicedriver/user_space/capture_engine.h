@@ -37,7 +37,7 @@ public:
     NtStatus RemoveBuffers(uint32_t count); // returns when nobody fills them any more
     NtStatus RequeueAll();
     NtStatus QueueByIndex(uint32_t tag);
-    uint32_t TakeReady(std::span<CompletionRecord> room);    // number taken
+    uint32_t TakeReady(std::span<CompletionRecord> room);   // number taken
     uint32_t TakeEvents(std::span<CaptureEventEntry> room); // the same
     virtual NtStatus ApplyCaptureConfig(const CaptureConfigRecord& config);
     virtual NtStatus ApplyGeometry(const CaptureGeometryRecord& geometry);
