@@ -1,583 +1,293 @@
-// What a camera model of the newer kind can do; each operation answers here for models without it.
+// What a camera's sensor can do. A model overrides what it has; the answers here stand for the rest.
 #pragma once
 
+#include "auto/color_correction.h"
 #include "device/driver_base.h"
 #include "device/now.h"
 
 #include <vyra/vyra.h>
 
-#include <algorithm>
-#include <cstring>
+#include <array>
+#include <cstdint>
 #include <memory>
 #include <set>
 #include <string>
+#include <type_traits>
 #include <vector>
 
+class CImageFormatList;
 class CRequestManager;
-struct HdrKneepoints;
 
 namespace camera {
 namespace cfg {
 class CCfg;
 }
+namespace sequencer {
+class Sequencer;
+}
 
+// Results are return codes (device/errors.h): 5 the model lacks the operation, 7 it cannot take the value.
+// Clocks are in MHz, exposures in ms, frame times in s, flash times in us, gains 0 to 100.
 class CCamera
 {
 public:
-    CCamera(uint16_t sensorId, CDriverBase& device) : m_device(device), m_sensorId(sensorId) {}
-    virtual ~CCamera() = default;
+    CCamera(uint16_t sensorId, CDriverBase& device);
+    virtual ~CCamera();
+    CCamera(const CCamera&) = delete;
+    CCamera& operator=(const CCamera&) = delete;
 
-    virtual int InitFromModelConfig(cfg::CCfg*) { return 0; }
-    virtual int ResetSensor(uint32_t) { return 0; }
+    uint16_t GetSensorId() const { return m_sensorId; }
+    CImageFormatList& GetImageFormatList() { return *m_formats; }
+    std::shared_ptr<CRequestManager>& GetRequestManager() { return m_requestManager; }
+    std::shared_ptr<sequencer::Sequencer>& GetSequencer(); // throws 5 when the model has none
+
+    // ---- Start and stop ----
+    virtual int InitFromModelConfig(cfg::CCfg* /*config*/) { return 0; }
+    virtual int ResetSensor(uint32_t /*keep*/) { return 0; }
     virtual int PrepareDevice() { return 0; }
-    virtual int BeginInit() { return 0; }
-    virtual int InitSensor(uint32_t) { return 0; }
-    virtual int AddFeatureIdentifiers(std::set<int>&) { return 0; }
-    virtual int ReadSensorRegisterWord(uint16_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetSensorInfo(SensorInfoRecord* out)
-    {
-        out->sensorId = m_sensorId;
-        std::strcpy(out->model, "Sensor");
-        return 0;
-    }
-    virtual int QueryInitWord9(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int QueryInitWord10(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int StartStream() { return 0; }
-    virtual int StopStream() { return 0; }
-    virtual int GetSupportedCaptureModes(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int SetTriggerMode(uint32_t) { return 0; }
-    virtual int QueryRange15(uint32_t* out0, const Now&)
-    {
-        *out0 = 0;
-        return 0;
-    }
+    virtual int BeginInit() { return 0; } // the camera is about to be replaced by a copy
+    virtual int InitSensor(uint32_t /*keep*/) { return 0; }
+    virtual int AddFeatureIdentifiers(std::set<int>& /*i2cAddresses*/) { return 0; } // those the model drives
+    virtual int ReadSensorRegisterWord(uint16_t* chip) { return Give(chip, 0); }
+    virtual int GetSensorInfo(SensorInfoRecord* info);
+    virtual int QueryInitWord9(uint32_t* word) { return Give(word, 0); }
+    virtual int QueryInitWord10(uint32_t* word) { return Give(word, 0); }
+    virtual int StartStream() { return 0; } // into standby
+    virtual int StopStream() { return 0; }  // back from it
+    virtual int GetSupportedCaptureModes(uint32_t* modes) { return Give(modes, 0); }
+    virtual int SetTriggerMode(uint32_t /*triggered*/) { return 0; }
+    virtual int QueryRange15(uint32_t* captureWord, const Now&) { return Give(captureWord, 0); }
     virtual int FreezeBegin() { return 0; }
     virtual int FreezeEnd() { return 0; }
     virtual int AutoOffsetAdjust() { return 0; }
-    virtual int SetAoi(int32_t, int32_t, int32_t, int32_t, uint32_t) { return 0; }
-    virtual int GetAoi(uint32_t* out0)
+    virtual int StopWorkers() { return 0; }
+    virtual int BoardHook154() { return 0; } // the board closes
+
+    // ---- Area of interest: inclusive corners in sensor pixels ----
+    virtual int SetAoi(int32_t /*x0*/, int32_t /*y0*/, int32_t /*x1*/, int32_t /*y1*/, uint32_t /*moveOnly*/)
     {
-        std::fill_n(out0, 4, 0);
         return 0;
     }
-    virtual int GetAoiPosXMin(uint32_t* out0)
+    virtual int GetAoi(Rect* area) { return Give(area, {}); }
+    virtual int GetAoiPosXMin(uint32_t* value) { return Give(value, 0); }
+    virtual int GetAoiPosYMin(uint32_t* value) { return Give(value, 0); }
+    virtual int GetAoiPosXMax(uint32_t* value) { return Give(value, 0); }
+    virtual int GetAoiPosYMax(uint32_t* value) { return Give(value, 0); }
+    virtual int GetAoiWidthMin(uint32_t* value) { return Give(value, 0); }
+    virtual int GetAoiHeightMin(uint32_t* value) { return Give(value, 0); }
+    virtual int GetAoiWidthMax(uint32_t* value) { return Give(value, 0); }
+    virtual int GetAoiHeightMax(uint32_t* value) { return Give(value, 0); }
+    virtual int GetAoiPosXInc(uint32_t* value) { return Give(value, 4); }
+    virtual int GetAoiPosYInc(uint32_t* value) { return Give(value, 2); }
+    virtual int GetAoiWidthInc(uint32_t* value) { return Give(value, 4); }
+    virtual int GetAoiHeightInc(uint32_t* value) { return Give(value, 2); }
+    virtual int GetSensorAoiAbsolute(Rect* /*area*/) { return 5; }
+    virtual int GetSensorArraySize(uint32_t* width, uint32_t* height)
     {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetAoiPosYMin(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetAoiPosXMax(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetAoiPosYMax(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetAoiWidthMin(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetAoiHeightMin(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetAoiWidthMax(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetAoiHeightMax(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetAoiPosXInc(uint32_t* out0)
-    {
-        *out0 = 4;
-        return 0;
-    }
-    virtual int GetAoiPosYInc(uint32_t* out0)
-    {
-        *out0 = 2;
-        return 0;
-    }
-    virtual int GetAoiWidthInc(uint32_t* out0)
-    {
-        *out0 = 4;
-        return 0;
-    }
-    virtual int GetAoiHeightInc(uint32_t* out0)
-    {
-        *out0 = 2;
-        return 0;
-    }
-    virtual int SetBinning(uint32_t) { return 0; }
-    virtual int GetBinning(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetSupportedBinning(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetBinningFactor(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int SetSubsampling(uint32_t) { return 0; }
-    virtual int GetSubsampling(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetSupportedSubsampling(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetSubsamplingFactor(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetDefaultGains(uint32_t* out0, uint32_t* out1, uint32_t* out2, uint32_t* out3)
-    {
-        *out0 = 0;
-        *out1 = 0;
-        *out2 = 0;
-        *out3 = 0;
-        return 0;
-    }
-    virtual int SetHardwareGain(uint32_t*, uint32_t*, uint32_t*, uint32_t*, uint32_t) { return 0; }
-    virtual int GetHardwareGain(uint32_t, uint32_t*, uint32_t*, uint32_t*, uint32_t*) { return 0; }
-    virtual int SetHardwareGamma(uint32_t on) { return on != 0 ? 7 : 0; }
-    virtual int GetHardwareGammaSupport(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetGammaSupport(uint32_t* out0)
-    {
-        *out0 = 1;
-        return 0;
-    }
-    virtual int SetGainBoost(uint32_t) { return 0; }
-    virtual int GetGainBoost(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetGainBoostSupport(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int ApplyPixelClock(uint32_t, uint32_t) { return 0; }
-    virtual int GetPixelClockRange(uint32_t* out0, uint32_t* out1)
-    {
-        *out0 = 10;
-        *out1 = 10;
-        return 0;
-    }
-    virtual int GetDefaultPixelClock(uint32_t* out0)
-    {
-        *out0 = 10;
-        return 0;
-    }
-    virtual int SetByteFlag53(uint8_t) { return 0; }
-    virtual int GetPixelClockSetIsFree(uint32_t* out0)
-    {
-        *out0 = 1;
-        return 0;
-    }
-    virtual int SetBlackLevel(uint32_t, uint32_t, uint32_t) { return 0; }
-    virtual int GetBlackLevelMode(uint32_t* out0, uint32_t* out1)
-    {
-        *out0 = 0;
-        *out1 = 0;
-        return 0;
-    }
-    virtual int GetBlackLevelCaps(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int SetBadPixelCorrection(uint32_t, uint32_t) { return 0; }
-    virtual int GetFrameRateRange(double* out0, double* out1, double* out2, const Now&)
-    {
-        *out0 = 0.0;
-        *out1 = 0.0;
-        *out2 = 0.0;
-        return 0;
-    }
-    virtual int GetExposureRangeForTiming(double* out0, double* out1, double* out2, const Now&)
-    {
-        *out0 = 0.0;
-        *out1 = 0.0;
-        *out2 = 0.0;
-        return 0;
-    }
-    virtual int GetExposureRangeForTiming2(double* out0, double* out1, double* out2, const Now&)
-    {
-        *out0 = 0.0;
-        *out1 = 0.0;
-        *out2 = 0.0;
-        return 0;
-    }
-    virtual int GetDefaultExposure(double* out0)
-    {
-        *out0 = 0.0;
-        return 0;
-    }
-    virtual int GetDefaultFrameRate(double* out0)
-    {
-        *out0 = 0.0;
-        return 0;
-    }
-    virtual int GetFrameRate(const Now&, double* out0)
-    {
-        *out0 = 1.0;
-        return 0;
-    }
-    virtual int SetFrameRate(double, const Now&, double* out0)
-    {
-        *out0 = 1.0;
-        return 0;
-    }
-    virtual int GetExposure(const Now&, double* out0)
-    {
-        *out0 = 0.0;
-        return 0;
-    }
-    virtual int SetAutoReference(uint32_t) { return 0; }
-    virtual int GetAutoReference(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetAutoReferenceDefault(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    std::shared_ptr<CRequestManager>& GetRequestManager() { return m_requestManager; }
-    virtual int SetExposure(double, const Now&, double* out0)
-    {
-        *out0 = 0.0;
-        return 0;
-    }
-    virtual int GetExposureWord72(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetExposureTime(double* out0, uint32_t)
-    {
-        *out0 = 0.0;
-        return 32;
-    }
-    virtual int GetExposureWord74(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetExposureRange(double* out0, double* out1, double* out2, uint32_t)
-    {
-        *out0 = 0.0;
-        *out1 = 0.0;
-        *out2 = 0.0;
-        return 0;
-    }
-    virtual int SetLongExposure(uint32_t on) { return on != 0 ? 7 : 0; }
-    virtual int GetLongExposure(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int SetExposureSub78(double) { return 7; }
-    virtual int GetExposureSub79(double*) { return 7; }
-    virtual int GetColorCorrectionFactorBits(uint32_t* out0)
-    {
-        *out0 = 4;
-        return 0;
-    }
-    virtual int GetColorCorrectionMatrix(uint32_t* kind, double (*a)[9], double (*b)[9], double (*c)[9]);
-    virtual int GetFlashParams82(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetFlashDelayRange(uint32_t* out0, uint32_t* out1, const Now&)
-    {
-        *out0 = 0;
-        *out1 = 0;
-        return 0;
-    }
-    virtual int GetSupportedTestImages(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetTestImageValueRange(uint32_t, uint32_t*, uint32_t*) { return 0; }
-    virtual int SetTestImage(uint32_t, uint32_t) { return 0; }
-    virtual int GetCapabilityMask64(uint64_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int SetPixelFormat(uint32_t, uint32_t) { return 7; }
-    virtual int HasHardwareLut() { return 0; }
-    virtual int SetHardwareLut(uint32_t, uint32_t, uint32_t, uint32_t) { return 7; }
-    virtual int SetMirror(uint32_t) { return 5; }
-    virtual int GetMirror(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual bool IsMirrorX() { return false; }
-    virtual int IsHotPixelSupported(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetHotPixelState(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int SetHotPixelMode(uint32_t) { return 5; }
-    virtual int Sharpness(uint32_t, void*, uint32_t);
-    virtual int Saturation(uint32_t, void*, uint32_t);
-    virtual int Zoom(uint32_t, void*, uint32_t);
-    virtual int FaceDetection(uint32_t, void*, uint32_t);
-    virtual int DeviceFeature(uint32_t, void*, uint32_t);
-    virtual int Focus(uint32_t, void*, uint32_t);
-    virtual int ImageStabilization(uint32_t, void*, uint32_t);
-    virtual int ImageFormat(uint32_t, void*, uint32_t);
-    virtual int ScenePreset(uint32_t, void*, uint32_t) { return 7; }
-    virtual int SensorAutoCommand(uint32_t, void*, uint32_t);
-    virtual int SetAutoParam8031(double) { return 7; }
-    virtual int GetAutoParam8032(double*) { return 7; }
-    virtual int GetAutoParam8033(double*, double*) { return 7; }
-    virtual int GetAutoParam8034(double*) { return 7; }
-    virtual int GetAutoParam8035(double*) { return 7; }
-    virtual int GetAutoParam8025(double*) { return 7; }
-    virtual int SetAutoParam8024(double) { return 7; }
-    virtual int GetAutoParam8026(double*, double*) { return 7; }
-    virtual int GetAutoParam8027(double*) { return 7; }
-    virtual int GetAutoParam8028(double*) { return 7; }
-    virtual int SetAutoParam8029(uint32_t) { return 7; }
-    virtual int GetAutoParam8030(uint32_t*) { return 7; }
-    virtual int SetAutoParam8036(uint32_t) { return 7; }
-    virtual int GetSensorAutoSupportExt(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetAutoParam8037(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetAutoParam8038(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetSensorAutoState(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetSensorAutoSupport(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int SetSensorAutoEnable(uint32_t, uint32_t) { return 7; }
-    virtual int SetAutoParam801E(uint32_t) { return 5; }
-    virtual int GetAutoInfo127(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int SetAutoParam8022(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetAutoInfo129(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int SetAutoParam8023(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int Operation131(uint32_t, uint32_t, uint32_t) { return 5; }
-    virtual int GetModelFlag132() { return 0; }
-    virtual int WriteFpgaRegister(uint32_t, uint32_t) { return 5; }
-    virtual int ReadFpgaRegister(uint32_t, uint32_t*) { return 5; }
-    virtual int GetPixelClockCount(uint32_t*) { return 5; }
-    virtual int GetPixelClockList(uint32_t*) { return 5; }
-    virtual int HasDiscretePixelClocks() { return 0; }
-    virtual int ColorConverter(uint32_t, uint32_t*) { return 0; }
-    virtual int GetSensorAoiAbsolute(uint32_t*) { return 5; }
-    virtual int CallBoardFeature(uint32_t, uint32_t, uint32_t, uint32_t);
-    virtual int GetSensorArraySize(uint32_t* out0, uint32_t* out1)
-    {
-        *out0 = 0;
-        *out1 = 0;
+        *width = *height = 0;
         return 5;
     }
-    virtual int GetMultiAoiCount(uint32_t* out0)
+    virtual int GetAoiFlag149(uint32_t* several) { return Give(several, 0, 5); }
+    virtual int GetAoiPair150(uint32_t* pair) // two values
     {
-        *out0 = 0;
-        return 0;
-    }
-    virtual int GetMultiAoiSupport(VY_AOI_LIST*);
-    virtual int GetDefaultMultiAoi(VY_AOI_LIST*);
-    virtual int ApplyMultiAoi(VY_AOI_LIST*);
-    virtual int ResetMultiAoi() { return 5; }
-    virtual int CheckMultiAoi(VY_AOI_LIST*, uint32_t* out0, uint32_t* out1, uint32_t* out2)
-    {
-        *out0 = 0;
-        *out1 = 0;
-        *out2 = 0;
-        return 0;
-    }
-    virtual int GetDeviceClockFrequency(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 5;
-    }
-    virtual int GetAoiFlag149(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 5;
-    }
-    virtual int GetAoiPair150(uint32_t* out0)
-    {
-        std::fill_n(out0, 2, 0);
+        pair[0] = pair[1] = 0;
         return -1;
-    }
-    virtual int GetWord151(uint32_t* out0)
-    {
-        *out0 = 0;
-        return 0;
     }
     virtual int IsAoiMergeSupported() { return 0; }
-    virtual int StopWorkers() { return 0; }
-    virtual int BoardHook154() { return 0; }
-    virtual int SetDeviceParam155(uint32_t, uint32_t) { return 0; }
-    virtual int SetAutoParam8004(double) { return 5; }
-    virtual int GetAutoParam8005(double*) { return 5; }
-    virtual int SetAutoParam8002(uint32_t) { return 5; }
-    virtual int GetAutoParam8003(uint32_t*) { return 5; }
-    virtual int GetAutoParam160(uint32_t*) { return 5; }
-    virtual int SetAoiExt(uint32_t, uint32_t, uint32_t, uint32_t) { return 5; }
-    virtual int GetIoMode(uint32_t*) { return 0; }
-    virtual int SetIoMode(uint32_t) { return 0; }
-    virtual int GetWord164(uint32_t* out0)
+    virtual int SetAoiExt(uint32_t /*x*/, uint32_t /*y*/, uint32_t /*width*/, uint32_t /*height*/)
     {
-        *out0 = 0;
+        return 5; // the area of the sensor's own automatic functions
+    }
+
+    // Several areas at once. A list's areas get a status each: 4 accepted, 8 overlaps, 16 refused, 32
+    // unsupported.
+    virtual int GetMultiAoiCount(uint32_t* count) { return Give(count, 0); }
+    virtual int GetMultiAoiSupport(VY_AOI_LIST* list);
+    virtual int GetDefaultMultiAoi(VY_AOI_LIST* list);
+    virtual int ApplyMultiAoi(VY_AOI_LIST* list);
+    virtual int ResetMultiAoi() { return 5; }
+    virtual int CheckMultiAoi(VY_AOI_LIST* /*list*/, uint32_t* valid, uint32_t* width, uint32_t* height)
+    {
+        *valid = *width = *height = 0;
         return 0;
     }
-    virtual int SetGlobalShutter(uint32_t) { return 7; }
-    virtual int GetGlobalShutterSupport(uint32_t* out0)
+
+    // Windows of whole rows, a list of 32 or 64 bytes.
+    virtual int GetLineAoiSupport(uint32_t* support) { return Give(support, 0); }
+    virtual int GetLineAoiList(void* /*list*/, uint32_t /*size*/) { return 5; }
+    virtual int SetLineAoiList(const void* /*list*/, uint32_t /*size*/) { return 5; }
+    virtual int CheckLineAoiList(const void* /*list*/, uint32_t /*size*/) { return 5; }
+
+    // ---- Binning and subsampling: horizontal bits 0x2AAA, vertical bits 0x1555 ----
+    virtual int SetBinning(uint32_t /*mode*/) { return 0; }
+    virtual int GetBinning(uint32_t* mode) { return Give(mode, 0); }
+    virtual int GetSupportedBinning(uint32_t* modes) { return Give(modes, 0); }
+    virtual int GetBinningFactor(uint32_t* kind) { return Give(kind, 0); }
+    virtual int SetSubsampling(uint32_t /*mode*/) { return 0; }
+    virtual int GetSubsampling(uint32_t* mode) { return Give(mode, 0); }
+    virtual int GetSupportedSubsampling(uint32_t* modes) { return Give(modes, 0); }
+    virtual int GetSubsamplingFactor(uint32_t* kind) { return Give(kind, 0); }
+
+    // ---- Mirror ----
+    virtual int SetMirror(uint32_t /*mode*/) { return 5; }
+    virtual int GetMirror(uint32_t* mode) { return Give(mode, 0); }
+    virtual bool IsMirrorX() { return false; } // the sensor mirrors, not the board
+
+    // ---- Gain and black level. A value of ~0 leaves its channel as it is. ----
+    virtual int GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue)
     {
-        *out0 = 0;
-        return 5;
-    }
-    virtual int GetGlobalShutter(uint32_t* out0)
-    {
-        *out0 = 0;
+        *master = *red = *green = *blue = 0;
         return 0;
     }
-    virtual int SetShutterMode168(uint32_t) { return 7; }
-    virtual int GetShutterMode169(uint32_t* out0)
+    virtual int SetHardwareGain(uint32_t* /*master*/, uint32_t* /*red*/, uint32_t* /*green*/,
+                                uint32_t* /*blue*/, uint32_t /*clock*/)
     {
-        *out0 = 0;
-        return 5;
-    }
-    virtual int SetExtendedRegister(uint32_t, uint16_t) { return -1; }
-    virtual int GetExtendedRegister(uint32_t, uint16_t* out0)
-    {
-        *out0 = 0;
-        return -1;
-    }
-    virtual int SetTimer(uint32_t, uint32_t, uint32_t) { return 0; }
-    virtual int GetTimerDurationRange(uint32_t* out0, uint32_t* out1)
-    {
-        *out0 = 0;
-        *out1 = 0;
-        return 5;
-    }
-    virtual int GetTimerDelayRange(uint32_t* out0, uint32_t* out1)
-    {
-        *out0 = 0;
-        *out1 = 0;
-        return 5;
-    }
-    virtual int IsBlackLevelFlag175() { return 0; }
-    virtual int GetHdrMode(uint32_t* out0)
-    {
-        *out0 = 0;
         return 0;
     }
-    virtual int GetWord177(uint32_t* out0)
+    // The factors, in hundredths, that a gain of 0 to 100 gives.
+    virtual int GetHardwareGain(uint32_t /*gain*/, uint32_t* /*master*/, uint32_t* /*red*/,
+                                uint32_t* /*green*/, uint32_t* /*blue*/)
     {
-        *out0 = 0;
         return 0;
     }
+    virtual int SetHardwareGamma(uint32_t on) { return on ? 7 : 0; }
+    virtual int GetHardwareGammaSupport(uint32_t* support) { return Give(support, 0); }
+    virtual int GetGammaSupport(uint32_t* support) { return Give(support, 1); }
+    virtual int SetGainBoost(uint32_t /*on*/) { return 0; }
+    virtual int GetGainBoost(uint32_t* on) { return Give(on, 0); }
+    virtual int GetGainBoostSupport(uint32_t* support) { return Give(support, 0); }
+    virtual int SetBlackLevel(uint32_t /*automatic*/, uint32_t /*offset*/, uint32_t /*clock*/) { return 0; }
+    virtual int GetBlackLevelMode(uint32_t* automatic, uint32_t* offset)
+    {
+        *automatic = *offset = 0;
+        return 0;
+    }
+    virtual int GetBlackLevelCaps(uint32_t* bits) { return Give(bits, 0); }
+    virtual int IsBlackLevelFlag175() { return 0; } // live images have to stop for a change
+
+    // ---- Pixel clock, frame rate, exposure ----
+    virtual int ApplyPixelClock(uint32_t /*clock*/, uint32_t /*reapply*/) { return 0; }
+    virtual int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
+    {
+        *minimum = *maximum = 10;
+        return 0;
+    }
+    virtual int GetDefaultPixelClock(uint32_t* clock) { return Give(clock, 10); }
+    virtual int SetByteFlag53(uint8_t) { return 0; }
+    virtual int GetPixelClockSetIsFree(uint32_t* free) { return Give(free, 1); }
+    virtual int GetPixelClockCount(uint32_t* /*count*/) { return 5; }
+    virtual int GetPixelClockList(uint32_t* /*clocks*/) { return 5; }
+    virtual int HasDiscretePixelClocks() { return 0; }
+    virtual int GetDeviceClockFrequency(uint32_t* clock) { return Give(clock, 0, 5); }
+    virtual int GetWord164(uint32_t* triggerWord) { return Give(triggerWord, 0); }
+    // Shortest and longest frame time and its step, in s.
+    virtual int GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now&)
+    {
+        return Give3(minimum, maximum, increment);
+    }
+    virtual int GetDefaultFrameRate(double* fps) { return Give(fps, 0); }
+    virtual int GetFrameRate(const Now&, double* fps) { return Give(fps, 1); }
+    virtual int SetFrameRate(double /*fps*/, const Now&, double* reached) { return Give(reached, 1); }
+    virtual int GetExposureRangeForTiming(double* minimum, double* maximum, double* increment, const Now&)
+    {
+        return Give3(minimum, maximum, increment);
+    }
+    virtual int GetExposureRangeForTiming2(double* minimum, double* maximum, double* increment, const Now&)
+    {
+        return Give3(minimum, maximum, increment); // with the fine increment
+    }
+    virtual int GetExposureTime(double* fineIncrement, uint32_t /*clock*/)
+    {
+        return fineIncrement ? Give(fineIncrement, 0) : 32;
+    }
+    virtual int GetDefaultExposure(double* ms) { return Give(ms, 0); }
+    virtual int GetExposure(const Now&, double* ms) { return Give(ms, 0); }
+    virtual int SetExposure(double /*ms*/, const Now&, double* reached) { return Give(reached, 0); }
+    virtual int GetExposureWord72(uint32_t* fineSupport) { return Give(fineSupport, 0); }
+    virtual int GetExposureWord74(uint32_t* longSupport) { return Give(longSupport, 0); }
+    // Of the long exposure; the area is in image pixels.
+    virtual int GetExposureRange(double* minimum, double* maximum, double* increment, const Now&)
+    {
+        return Give3(minimum, maximum, increment);
+    }
+    virtual int SetLongExposure(uint32_t on) { return on ? 7 : 0; }
+    virtual int GetLongExposure(uint32_t* on) { return Give(on, 0); }
+    virtual int SetExposureSub78(double) { return 7; }
+    virtual int GetExposureSub79(double*) { return 7; }
+    // A second exposure for every other row, in percent of the first.
+    virtual int GetDualExposureSupport(uint32_t* support) { return Give(support, 0); }
+    virtual int SetDualExposure(uint32_t /*percent*/) { return 5; }
+    virtual int GetDualExposure(uint32_t* /*percent*/) { return 5; }
+    virtual int GetDualExposureDefault(uint32_t* /*percent*/) { return 5; }
+    virtual int GetDualExposureRange(uint32_t* /*minimumMaximumIncrement*/) { return 5; }
+
+    // ---- Shutter, flash, inputs and outputs ----
+    virtual int SetGlobalShutter(uint32_t /*on*/) { return 7; }
+    virtual int GetGlobalShutterSupport(uint32_t* on) { return Give(on, 0, 5); } // answers the state
+    virtual int GetGlobalShutter(uint32_t* support) { return Give(support, 0); } // answers the support
+    virtual int SetShutterMode168(uint32_t /*mode*/) { return 7; }
+    virtual int GetShutterMode169(uint32_t* mode) { return Give(mode, 0, 5); }
+    virtual int GetFlashParams82(uint32_t* offset, const Now&) { return Give(offset, 0); }
+    virtual int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now&) // while all rows expose
+    {
+        *delay = *duration = 0;
+        return 0;
+    }
+    virtual int SetTimer(uint32_t /*delay*/, uint32_t /*duration*/, uint32_t /*offset*/) { return 0; }
+    virtual int GetTimerDurationRange(uint32_t* minimum, uint32_t* maximum)
+    {
+        *minimum = *maximum = 0;
+        return 5;
+    }
+    virtual int GetTimerDelayRange(uint32_t* minimum, uint32_t* maximum)
+    {
+        *minimum = *maximum = 0;
+        return 5;
+    }
+    virtual int GetIoMode(uint32_t* /*bits*/) { return 0; }
+    virtual int SetIoMode(uint32_t /*bits*/) { return 0; }
+
+    // ---- High dynamic range ----
     virtual int EnableHdr(uint32_t on) { return on == 1 ? 7 : 0; }
-    virtual int SetHdrKneepoints(const HdrKneepoints&) { return 7; }
-    virtual int GetHdrKneepoints(HdrKneepoints*) { return 7; }
-    virtual int GetHdrKneepointInfo(HdrKneepoints*) { return 7; }
-    virtual int DeviceFeature182(uint32_t) { return 5; }
+    virtual int GetHdrMode(uint32_t* mode) { return Give(mode, 0); }
+    virtual int SetHdrKneepoints(const VY_KNEEPOINTS&) { return 7; }
+    virtual int GetHdrKneepoints(VY_KNEEPOINTS*) { return 7; }
+    virtual int GetHdrKneepointInfo(VY_KNEEPOINT_INFO*) { return 7; }
+
+    // ---- Color, formats, lookup table, test images ----
+    virtual int GetColorCorrectionFactorBits(uint32_t* bits) { return Give(bits, 4); }
+    virtual int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets);
+    virtual int GetColorTemperaturePresets(uint32_t* /*presets*/) { return 5; }
+    virtual int SetColorTemperatureText(std::wstring) { return 5; }
+    virtual int ApplyColorTemperature(uint32_t /*preset*/) { return 5; }
+    virtual int GetColorTemperatureA(uint32_t* /*preset*/) { return 5; }
+    virtual int GetColorTemperatureB(uint32_t* /*preset*/) { return 5; }
+    virtual int GetCapabilityMask64(uint64_t* pixelTypes) { return Give(pixelTypes, 0); }
+    virtual int SetPixelFormat(uint64_t /*pixelType*/) { return 7; }
+    virtual int ColorConverter(uint32_t /*colorMode*/, uint32_t* /*converters*/) { return 0; }
+    virtual int SetOutputMode185(uint32_t /*colorMode*/, uint32_t /*converter*/) { return 0; }
+    virtual int ImageFormat(uint32_t command, void* buffer, uint32_t size);
+    virtual int HasHardwareLut() { return 0; }
+    virtual int SetHardwareLut(uint32_t /*on*/, uint32_t /*load*/, const int16_t* /*table*/,
+                               uint32_t /*entries*/)
+    {
+        return 7;
+    }
+    virtual int GetLutEntries(uint32_t* count) { return Give(count, 1024); }
+    virtual int GetSupportedTestImages(uint32_t* images) { return Give(images, 0); }
+    virtual int GetTestImageValueRange(uint32_t /*image*/, uint32_t* /*minimum*/, uint32_t* /*maximum*/)
+    {
+        return 0;
+    }
+    virtual int SetTestImage(uint32_t /*image*/, uint32_t /*value*/) { return 0; }
+
+    // ---- Pixel defects ----
+    virtual int SetBadPixelCorrection(uint32_t /*mode*/, uint32_t /*threshold*/) { return 0; }
+    virtual int IsHotPixelSupported(uint32_t* support) { return Give(support, 0); }
+    virtual int GetHotPixelState(uint32_t* on) { return Give(on, 0); }
+    virtual int SetHotPixelMode(uint32_t /*on*/) { return 5; }
     virtual int IsFpnCorrectionActive() { return 0; }
     virtual bool GetFlag184() { return false; }
-    virtual int SetOutputMode185(uint32_t, uint32_t) { return 0; }
-    virtual int GetLutEntries(uint32_t* out0)
-    {
-        *out0 = 1024;
-        return 0;
-    }
-    virtual int GetColorTemperaturePresets(uint32_t*) { return 5; }
-    virtual int SetColorTemperatureText(std::wstring) { return 5; }
-    virtual int ApplyColorTemperature(uint32_t) { return 5; }
-    virtual int GetColorTemperatureA(uint32_t*) { return 5; }
-    virtual int GetColorTemperatureB(uint32_t*) { return 5; }
     virtual int FpnCalibrationHook192(uint32_t) { return 0; }
     virtual int FpnCalibrationHook193() { return 0; }
     virtual int FpnCalibrationHook194() { return 0; }
@@ -587,9 +297,87 @@ public:
     }
     virtual bool IsFpnCalibrationBusy() { return false; }
 
+    // ---- Functions of camera modules: a command with its buffer. Command 0 asks what there is. ----
+    // These throw 32 for a wrong size and 33 for a missing buffer, once they know the command.
+    virtual int Sharpness(uint32_t command, void* buffer, uint32_t size);
+    virtual int Saturation(uint32_t command, void* buffer, uint32_t size);
+    virtual int Zoom(uint32_t command, void* buffer, uint32_t size);
+    virtual int FaceDetection(uint32_t command, void* buffer, uint32_t size);
+    virtual int DeviceFeature(uint32_t command, void* buffer, uint32_t size); // command 1 asks
+    virtual int Focus(uint32_t command, void* buffer, uint32_t size);
+    virtual int ImageStabilization(uint32_t command, void* buffer, uint32_t size);
+    virtual int ScenePreset(uint32_t /*command*/, void* /*buffer*/, uint32_t /*size*/) { return 7; }
+    virtual int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size); // 3 and 4 ask
+
+    // ---- The sensor's own automatic functions; numbers as those of vy_SetAutoParameter ----
+    virtual int GetSensorAutoSupport(uint32_t* functions) { return Give(functions, 0); }
+    virtual int GetSensorAutoSupportExt(uint32_t* functions) { return Give(functions, 0); }
+    virtual int GetSensorAutoState(uint32_t* functions) { return Give(functions, 0); }
+    virtual int SetSensorAutoEnable(uint32_t /*function*/, uint32_t /*on*/) { return 7; }
+    virtual int SetAutoReference(uint32_t /*brightness*/) { return 0; }
+    virtual int GetAutoReference(uint32_t* brightness) { return Give(brightness, 0); }
+    virtual int GetAutoReferenceDefault(uint32_t* brightness) { return Give(brightness, 0); }
+    virtual int SetAutoParam8002(uint32_t) { return 5; }
+    virtual int GetAutoParam8003(uint32_t*) { return 5; }
+    virtual int SetAutoParam8004(double, const Now&) { return 5; }
+    virtual int GetAutoParam8005(double*, const Now&) { return 5; }
+    virtual int SetAutoParam801E(uint32_t) { return 5; }
+    virtual int SetAutoParam8022(uint32_t* value) { return Give(value, 0); }
+    virtual int SetAutoParam8023(uint32_t* value) { return Give(value, 0); }
+    virtual int SetAutoParam8024(double) { return 7; }
+    virtual int GetAutoParam8025(double*) { return 7; }
+    virtual int GetAutoParam8026(double*, double*) { return 7; }
+    virtual int GetAutoParam8027(double*) { return 7; }
+    virtual int GetAutoParam8028(double*) { return 7; }
+    virtual int SetAutoParam8029(uint32_t) { return 7; }
+    virtual int GetAutoParam8030(uint32_t*) { return 7; }
+    virtual int SetAutoParam8031(double) { return 7; }
+    virtual int GetAutoParam8032(double*) { return 7; }
+    virtual int GetAutoParam8033(double*, double*) { return 7; }
+    virtual int GetAutoParam8034(double*) { return 7; }
+    virtual int GetAutoParam8035(double*) { return 7; }
+    virtual int SetAutoParam8036(uint32_t) { return 7; }
+    virtual int GetAutoParam8037(uint32_t* value) { return Give(value, 0); }
+    virtual int GetAutoParam8038(uint32_t* value) { return Give(value, 0); }
+    virtual int GetAutoParam160(uint32_t* /*gain*/) { return 5; } // what the automatic gain has reached
+    virtual int GetAutoInfo127(uint32_t* value) { return Give(value, 0); }
+    virtual int GetAutoInfo129(uint32_t* value) { return Give(value, 0); }
+
+    // ---- Registers and board features ----
+    virtual int WriteFpgaRegister(uint32_t /*address*/, uint32_t /*value*/) { return 5; }
+    virtual int ReadFpgaRegister(uint32_t /*address*/, uint32_t* /*value*/) { return 5; }
+    virtual int SetExtendedRegister(uint32_t /*index*/, uint16_t /*value*/) { return -1; }
+    virtual int GetExtendedRegister(uint32_t /*index*/, uint16_t* value)
+    {
+        return value ? Give(value, 0xBEEF, -1) : -1;
+    }
+    virtual int CallBoardFeature(uint32_t a, uint32_t b, uint32_t c, uint32_t d);
+
+    // ---- Words whose meaning lies with the models ----
+    virtual int Operation131(uint32_t, uint32_t, uint32_t) { return 5; }
+    virtual int GetModelFlag132() { return 0; } // a color sensor
+    virtual int GetWord151(uint32_t* word) { return Give(word, 0); }
+    virtual int SetDeviceParam155(uint32_t, uint32_t) { return 0; }
+    virtual int GetWord177(uint32_t* word) { return Give(word, 0); }
+    virtual int DeviceFeature182(uint32_t) { return 5; }
+
 protected:
+    template <class T>
+    static int Give(T* out, std::type_identity_t<T> value, int code = 0)
+    {
+        *out = value;
+        return code;
+    }
+    static int Give3(double* a, double* b, double* c)
+    {
+        *a = *b = *c = 0;
+        return 0;
+    }
+
     CDriverBase& m_device;
+    std::unique_ptr<CImageFormatList> m_formats;
     std::shared_ptr<CRequestManager> m_requestManager;
+    std::shared_ptr<sequencer::Sequencer> m_sequencer;
     uint16_t m_sensorId;
 };
 }

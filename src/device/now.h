@@ -1,15 +1,22 @@
 // What the sensor operations depend on: pixel clock and area.
 #pragma once
+
 #include <cstdint>
+
 struct Rect
 {
-    uint32_t x0, y0, x1, y1; // inclusive
+    uint32_t x0 = 0, y0 = 0, x1 = 0, y1 = 0; // inclusive
+
     uint32_t width() const { return x1 - x0 + 1; }
     uint32_t height() const { return y1 - y0 + 1; }
+    bool isZero() const { return !x0 && !y0 && !x1 && !y1; }
+    bool operator==(const Rect&) const = default;
 };
+
 struct Now
 {
-    uint32_t clock; // MHz
-    Rect rect;      // sensor pixels
-    uint32_t globalShutter;
+    uint32_t clock = 0; // MHz
+    Rect rect;          // sensor pixels
+    uint32_t globalShutter = 0;
+    bool reapply = false; // an exposure that is set again because something else changed
 };

@@ -1,41 +1,154 @@
-// A sensor of the classic generation; what a class leaves out answers as below.
+// A sensor of the classic generation: one class for each, which turns the sensor operations into register
+// writes. What a class leaves out answers as below, which is also what a sensor id without a class gets.
 #pragma once
 
-#include "device/driver_base.h"
-#include "device/now.h"
+#include "camera/camera.h"
+#include "camera/sensor_family.h"
 
 #include <cstdint>
 #include <memory>
 
 using SensorPort = CDriverBase;
-struct SensorFacts;
 
-class ClassicSensor
+// Answers of a sensor that never change.
+struct SensorFacts
+{
+    SensorFamily family = SensorFamily::None;
+    uint16_t width = 0, height = 0;        // 0: the class knows
+    uint8_t initWord9 = 0, initWord10 = 0; // for the capture configuration
+    uint8_t positionStepX = 4, positionStepY = 2;
+    uint8_t widthStep = 4, heightStep = 2;
+    uint16_t minWidth = 16, minHeight = 0; // minHeight 0: the greatest
+    uint16_t binning = 0, subsampling = 0; // supported modes
+    uint8_t binningKind = 0, subsamplingKind = 0;
+    uint8_t gains[4]{}; // defaults: master, red, green, blue
+    uint8_t gainBoost = 0;
+    uint8_t blackLevelMode = 0, blackLevelOffset = 0, blackLevelCaps = 0;
+    uint8_t captureModes = 0; // 0: no standby
+    uint8_t defaultClock = 0; // MHz
+    double defaultFrameRate = 0;
+};
+
+const SensorFacts& FactsOf(uint16_t sensorId); // of an id without a class: the defaults above
+
+class ClassicSensor : public camera::CCamera
 {
 public:
-    ClassicSensor(uint16_t sensorId, SensorPort& sensorPort) : id(sensorId), port(sensorPort) {}
-    virtual ~ClassicSensor() = default;
+    ClassicSensor(uint16_t sensorId, SensorPort& port);
 
-    virtual int SetAoi(int32_t, int32_t, int32_t, int32_t, uint32_t) { return 32; }
-    virtual int SetGainBoost(uint32_t) { return 7; }
-    virtual int StartStream() { return 7; }
-    virtual int StopStream() { return 0; }
-    virtual int GetAoiPosXInc(uint32_t* out)
+    const SensorFacts& facts;
+
+    // Set while the sensor is initialised again: what it holds is to survive.
+    bool keepSettings = false;
+
+    // ---- Constant answers ----
+    int QueryInitWord9(uint32_t* word) override { return Give(word, facts.initWord9); }
+    int QueryInitWord10(uint32_t* word) override { return Give(word, facts.initWord10); }
+    int GetSupportedCaptureModes(uint32_t* modes) override { return Give(modes, facts.captureModes); }
+    int GetAoiPosXInc(uint32_t* value) override { return Give(value, facts.positionStepX); }
+    int GetAoiPosYInc(uint32_t* value) override { return Give(value, facts.positionStepY); }
+    int GetAoiWidthInc(uint32_t* value) override { return Give(value, facts.widthStep); }
+    int GetAoiHeightInc(uint32_t* value) override { return Give(value, facts.heightStep); }
+    int GetSupportedBinning(uint32_t* modes) override { return Give(modes, facts.binning); }
+    int GetSupportedSubsampling(uint32_t* modes) override { return Give(modes, facts.subsampling); }
+    int GetBinningFactor(uint32_t* kind) override { return Give(kind, facts.binningKind); }
+    int GetSubsamplingFactor(uint32_t* kind) override { return Give(kind, facts.subsamplingKind); }
+    int GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue) override;
+    int GetGainBoostSupport(uint32_t* support) override { return Give(support, facts.gainBoost); }
+    int GetBlackLevelMode(uint32_t* automatic, uint32_t* offset) override;
+    int GetBlackLevelCaps(uint32_t* bits) override { return Give(bits, facts.blackLevelCaps); }
+    int GetDefaultPixelClock(uint32_t* clock) override { return Give(clock, facts.defaultClock); }
+    int GetDefaultFrameRate(double* fps) override { return Give(fps, facts.defaultFrameRate); }
+
+    // ---- Refused by a sensor without a class ----
+    int GetSensorInfo(SensorInfoRecord*) override { return 32; }
+    int InitSensor(uint32_t) override { return 32; }
+    int StartStream() override { return 7; }
+    int SetTriggerMode(uint32_t) override { return 32; }
+    int AutoOffsetAdjust() override { return 32; }
+    int SetAoi(int32_t, int32_t, int32_t, int32_t, uint32_t) override { return 32; }
+    int SetBinning(uint32_t) override { return 32; }
+    int SetSubsampling(uint32_t) override { return 32; }
+    int GetMirror(uint32_t*) override { return 32; }
+    int SetHardwareGain(uint32_t*, uint32_t*, uint32_t*, uint32_t*, uint32_t) override { return 32; }
+    int GetHardwareGain(uint32_t, uint32_t*, uint32_t*, uint32_t*, uint32_t*) override { return -1; }
+    int SetGainBoost(uint32_t) override { return 7; }
+    int GetGainBoost(uint32_t*) override { return 7; }
+    int SetBlackLevel(uint32_t, uint32_t, uint32_t) override { return 32; }
+    int ApplyPixelClock(uint32_t clock, uint32_t reapply) override; // the board gets the clock all the same
+    int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override
     {
-        *out = 4;
-        return 0;
+        *minimum = *maximum = 0;
+        return 32;
     }
-    virtual int SetFrameRate(double, const Now&, double* out)
+    int SetByteFlag53(uint8_t) override { return 7; }
+    int GetFrameRateRange(double*, double*, double*, const Now&) override { return 32; }
+    int GetFrameRate(const Now&, double* fps) override { return Give(fps, 0); }
+    int SetFrameRate(double, const Now&, double* reached) override { return Give(reached, -1); }
+    int GetExposureRangeForTiming(double*, double*, double*, const Now&) override { return 32; }
+    int GetExposureRangeForTiming2(double* minimum, double* maximum, double* increment, const Now&) override
     {
-        *out = -1.0;
-        return 0;
+        Give3(minimum, maximum, increment);
+        return 5;
+    }
+    int GetExposureTime(double*, uint32_t) override { return 5; }
+    int GetExposure(const Now&, double* ms) override { return Give(ms, -1); }
+    int SetExposure(double, const Now&, double* reached) override { return Give(reached, -1); }
+    int GetExposureRange(double*, double*, double*, const Now&) override { return 5; }
+    int SetLongExposure(uint32_t) override { return 5; }
+    int GetLongExposure(uint32_t*) override { return 5; }
+    int SetExposureSub78(double) override { return 5; }
+    int GetExposureSub79(double*) override { return 5; }
+    int GetFlashDelayRange(uint32_t*, uint32_t*, const Now&) override { return 7; }
+    int GetSupportedTestImages(uint32_t*) override { return 7; }
+    int GetTestImageValueRange(uint32_t, uint32_t*, uint32_t*) override { return 7; }
+    int SetTestImage(uint32_t image, uint32_t) override { return image ? 7 : 0; }
+    int SetBadPixelCorrection(uint32_t mode, uint32_t threshold) override;
+    int GetHotPixelState(uint32_t*) override { return 5; }
+    bool IsFpnCalibrationBusy() override { return true; }
+    int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
+    int GetGammaSupport(uint32_t* support) override { return Give(support, !IsModule(facts.family)); }
+    int ApplyMultiAoi(VY_AOI_LIST*) override { return -1; }
+    int GetMultiAoiSupport(VY_AOI_LIST* list) override;
+    int CheckMultiAoi(VY_AOI_LIST*, uint32_t* valid, uint32_t* width, uint32_t* height) override
+    {
+        *valid = *width = *height = 0;
+        return -1;
     }
 
-    const uint16_t id;
+    // Module functions: no exceptions here, 32 for a bad buffer.
+    int Sharpness(uint32_t command, void* buffer, uint32_t size) override;
+    int Saturation(uint32_t command, void* buffer, uint32_t size) override;
+    int Zoom(uint32_t command, void* buffer, uint32_t size) override;
+    int FaceDetection(uint32_t command, void* buffer, uint32_t size) override;
+    int DeviceFeature(uint32_t command, void* buffer, uint32_t size) override;
+    int Focus(uint32_t command, void* buffer, uint32_t size) override;
+    int ImageStabilization(uint32_t command, void* buffer, uint32_t size) override;
+    int ScenePreset(uint32_t command, void* buffer, uint32_t size) override;
+    int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size) override;
+    int ImageFormat(uint32_t command, void* buffer, uint32_t size) override;
 
-protected:
-    SensorPort& port;
+    int SetAutoReference(uint32_t) override { return 5; }
+    int GetAutoReference(uint32_t*) override { return 5; }
+    int GetAutoReferenceDefault(uint32_t*) override { return 5; }
+
+    // ---- Only classic sensors have these ----
+    virtual int SetKeptAuto(uint32_t function, uint32_t on, const Now&, uint32_t* gain, double* fps);
+    virtual int SetAutoSpeed(uint32_t) { return 5; }
+    virtual int GetAutoSpeed(uint32_t*) { return 5; }
+    virtual int SetAutoSkipFrames(uint32_t) { return 5; }
+    virtual int GetAutoSkipFrames(uint32_t*) { return 5; }
+    virtual int GetAutoSkipFramesRange(uint32_t* /*minimum*/, uint32_t* /*maximum*/) { return 5; }
+    virtual int GetAutoInfo(uint32_t*, uint32_t*) { return 5; }
+    virtual int GetAutoAoi(uint32_t* /*x*/, uint32_t* /*y*/, uint32_t* /*width*/, uint32_t* /*height*/)
+    {
+        return 5;
+    }
+    virtual int AoiSequenceCommand(uint32_t /*command*/, void* /*buffer*/, uint32_t /*size*/) { return 5; }
+    virtual int GetScalerInfo(VY_SENSOR_SCALER*) { return 5; }
+    virtual int SetScaler(uint32_t /*on*/, double /*factor*/) { return 5; }
+    virtual int WriteTimingRegister(int32_t /*value*/, uint32_t /*address*/, int32_t /*extra*/) { return 32; }
+    virtual void GetMinimumSize(uint32_t subsampling, uint32_t binning, uint32_t* width, uint32_t* height);
 };
 
 std::unique_ptr<ClassicSensor> MakeClassicSensor(uint16_t id, SensorPort& port); // never null
-const SensorFacts* FactsOf(uint16_t id);

@@ -1,0 +1,20 @@
+// A focus drive that sits on a board of its own in front of the sensor.
+#pragma once
+
+#include "auto/captured_image.h"
+
+#include <cstdint>
+
+namespace focus {
+
+struct iface
+{
+    virtual ~iface() = default;
+    virtual int Focus(uint32_t command, void* buffer, uint32_t size) = 0; // as vy_Focus
+    virtual int SaveState() = 0;                                          // before the camera is opened again
+    virtual int RestoreState() = 0;
+    virtual bool IsBusy() = 0;
+    virtual void OnImage(const CapturedImage& image, uint64_t time) = 0; // on the capture thread
+};
+
+}

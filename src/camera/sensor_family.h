@@ -1,0 +1,63 @@
+// Which sensor a 16-bit sensor id stands for.
+#pragma once
+
+#include <cstdint>
+
+enum class SensorFamily : uint8_t
+{
+    None,
+    // Served by a class of camera/classic.
+    National9628,
+    National9648,
+    MT9D001,
+    MT9T001,
+    MT9P001,
+    MT9V403,
+    MT9V022,
+    MT9M131,
+    MT9D131,
+    MT9M001,
+    MT9J001,
+    Kl4,
+    Nsc1003,
+    EV76C560,
+    EV76C570,
+    MCB1172,
+    MT9P111,
+    ICX098,
+    ICX204,
+    ICX205,
+    ICX274,
+    ICX414,
+    ICX415,
+    ICX424,
+    // Served by a camera object.
+    Cmosis,
+    SonyImx,
+    Python,
+    Aptina,
+    OV5640,
+    BlockCamera,
+    MultiIoBoard,
+    Zent,
+    Multicast,
+};
+
+SensorFamily FamilyOf(uint16_t sensorId);
+bool IsColorSensorId(uint16_t sensorId);
+
+constexpr bool IsCcd(SensorFamily family)
+{
+    return family >= SensorFamily::ICX098 && family <= SensorFamily::ICX424;
+}
+
+constexpr bool IsE2v(SensorFamily family)
+{
+    return family == SensorFamily::EV76C560 || family == SensorFamily::EV76C570;
+}
+
+// A camera module with a processor of its own.
+constexpr bool IsModule(SensorFamily family)
+{
+    return family == SensorFamily::MCB1172 || family == SensorFamily::MT9P111;
+}
