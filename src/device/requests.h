@@ -3,12 +3,10 @@
 // A request has one buffer: the driver reads it and writes its answer over it.
 #pragma once
 
+#include "drivers/vyra_driver.h"
+
 #include <cstddef>
 #include <cstdint>
-
-namespace renderer {
-struct ConversionRequest;
-}
 
 namespace request {
 
@@ -591,7 +589,7 @@ struct DriverBufferRecord
     uint64_t driverValue;   // not 0 after a successful registration
     uint32_t index;
     uint32_t reserved76;
-    const renderer::ConversionRequest* layout;
+    const VyraImageLayout* layout;
 };
 static_assert(sizeof(DriverBufferRecord) == 88 && offsetof(DriverBufferRecord, trailerOffset) == 56);
 static_assert(offsetof(DriverBufferRecord, index) == 72 && offsetof(DriverBufferRecord, layout) == 80);
