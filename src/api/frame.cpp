@@ -1,10 +1,37 @@
 #include "api/frame.h"
 
+#include "api/command.h"
+#include "device/device.h"
 #include "platform/system.h"
 
-int32_t Refuse(const char* name, int32_t code)
+int32_t ReportResult(const char* name, Answer answer)
 {
-    GetLibrary().errorLog.Printf("T=0x%08X f()=%s (code=%i)\n", platform::ThreadId(), name, code);
-    GetLibrary().apiLog.Printf(" -> Error = %i\n", code);
-    return code;
+    CLibrary& library = GetLibrary();
+    if (answer.code != kSuccess) {
+        if (!answer.isValue)
+            ReportApiError(name, answer.code);
+        library.errorLog.Printf("T=0x%08X f()=%s (code=%i)\n", platform::ThreadId(), name, answer.code);
+    }
+    library.apiLog.Printf(" -> Error = %i\n", answer.code);
+    return answer.isValue ? answer.code : TranslateReturnCode(answer.code);
+}
+
+int32_t RefuseHandle(const char* name)
+{
+    return ReportResult(name, kInvalidHandle);
+}
+
+int32_t FinishCall(const char* name, uint32_t handle, std::shared_ptr<CDevice> device, Answer answer)
+{
+    if (device && answer.code != kSuccess && !answer.isValue)
+        device->lastError = answer.code;
+    const int32_t result = ReportResult(name, answer);
+    device.reset(); // before others get the camera: it may have been closed by this very call
+    GetLibrary().UnlockDevice(handle);
+    return result;
+}
+
+int32_t CallUnsupported(const char* name, uint32_t handle, int32_t code)
+{
+    return Call(name, handle, [&](CDevice&) -> Answer { return code; });
 }

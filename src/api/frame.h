@@ -6,6 +6,7 @@
 #include "device/errors.h"
 
 #include <cstdint>
+#include <memory>
 
 class CDevice;
 
@@ -24,23 +25,37 @@ inline Answer Value(int32_t value)
     return {value, true};
 }
 
-int32_t Refuse(const char* name, int32_t code);
-int32_t Finish(const char* name, uint32_t handle, CDevice* device, Answer answer);
+// The parts of the frame that don't depend on the work.
+int32_t RefuseHandle(const char* name);
+int32_t FinishCall(const char* name, uint32_t handle, std::shared_ptr<CDevice> device, Answer answer);
+int32_t ReportResult(const char* name, Answer answer); // logs, error box, code of the C interface
 
+Answer Guarded(auto work)
+{
+    try {
+        return work();
+    } catch (...) {
+        return ErrorCodeFromCurrentException();
+    }
+}
+
+// Runs work(CDevice&) -> Answer on the locked camera. A failure becomes its last error.
+//     int32_t vy_SetGainBoost(uint32_t camera, int32_t mode)
+//     {
+//         return Call("vy_SetGainBoost", camera, [&](CDevice& device) -> Answer { return ...; });
+//     }
 int32_t Call(const char* name, uint32_t handle, auto work)
 {
     CLibrary& library = GetLibrary();
-    if (int32_t code = library.CheckCameraHandle(handle))
-        return Refuse(name, code);
-    auto device = library.LockDevice(handle);
-    Answer answer = kInvalidHandle;
-    try {
-        if (device)
-            answer = work(*device);
-    } catch (...) {
-        answer = ErrorCodeFromCurrentException();
-    }
-    return Finish(name, handle, device.get(), answer);
+    if (library.CheckCameraHandle(handle) != kSuccess)
+        return RefuseHandle(name);
+    std::shared_ptr<CDevice> device = library.LockDevice(handle);
+    const Answer answer = device ? Guarded([&]() -> Answer { return work(*device); }) : kInvalidHandle;
+    return FinishCall(name, handle, std::move(device), answer);
 }
 
+// For functions that don't exist on any camera of today: refuses with the code.
 int32_t CallUnsupported(const char* name, uint32_t handle, int32_t code);
+
+// One request to the driver of a technology, without a camera.
+NtStatus AskDriver(uint32_t technology, uint32_t request, void* buffer, uint32_t size);

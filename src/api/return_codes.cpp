@@ -4,8 +4,10 @@
 #include "platform/dialogs.h"
 
 #include <algorithm>
+#include <atomic>
 #include <iterator>
 #include <new>
+#include <string>
 
 namespace {
 
@@ -22,6 +24,8 @@ constexpr Row kRows[] = {
 #undef ROW
 };
 static_assert(std::size(kRows) == 216);
+
+std::atomic<bool> showErrors{false};
 
 const Row* Find(int32_t internal)
 {
@@ -60,29 +64,58 @@ int32_t ErrorCodeFromCurrentException()
 int32_t NtStatusToErrorCode(NtStatus status)
 {
     switch (status) {
-    case 0x00000000:
-    case 0x00000103:
+    case kStatusSuccess:
+    case kStatusPending:
         return kSuccess;
-    case 0xC0000002:
-    case 0xC00000BB:
+    case kStatusNotImplemented:
+    case kStatusNotSupported:
         return kNotSupported;
-    case 0xC0000008:
+    case kStatusInvalidHandle:
         return kInvalidHandle;
-    case 0xC000000D:
+    case kStatusInvalidParameter:
         return kInvalidParameter;
-    case 0xC000000E:
+    case kStatusNoSuchDevice:
         return kNoCamera;
-    case 0xC0000017:
+    case kStatusNoMemory:
         return kOutOfMemory;
-    case 0xC0000022:
+    case kStatusBusy:
         return kAccessDenied;
-    case 0xC000003F:
+    case kStatusDataDiffers:
         return 510;
-    case 0xC00000B5:
+    case kStatusTimeout:
         return kTimeout;
-    case 0xC00000E9:
+    case kStatusIoError:
         return kIoFailed;
     default:
         return kFailure;
     }
+}
+
+int32_t NtStatusToApiCode(NtStatus status)
+{
+    return TranslateReturnCode(NtStatusToErrorCode(status));
+}
+
+void SetErrorReport(bool on)
+{
+    showErrors = on;
+}
+
+bool IsErrorReportOn()
+{
+    return showErrors;
+}
+
+void ReportApiError(const char* function, int32_t internal)
+{
+    if (!showErrors)
+        return;
+    const char* text = GetErrorText(internal);
+    const std::string message = std::string("Function ") + function + " returned with error " +
+                                std::to_string(TranslateReturnCode(internal)) + " = " + (text ? text : "") +
+                                "\n";
+    const auto answer =
+        platform::ShowMessage("Vyra API function call failed", message, platform::Buttons::OkCancel);
+    if (answer != platform::Answer::Ok)
+        showErrors = false;
 }

@@ -9,22 +9,25 @@ namespace platform {
 class SharedEvent
 {
 public:
+    SharedEvent() = default; // empty: can't be set, never signalled
     SharedEvent(bool manual, bool set);
     ~SharedEvent();
     SharedEvent(SharedEvent&& other) noexcept;
     SharedEvent& operator=(SharedEvent&& other) noexcept;
 
-    static SharedEvent Adopt(int handle); // keeps a duplicate; empty unless the handle is an eventfd
+    // Keeps a duplicate of the other side's event; empty unless the handle is an eventfd.
+    static SharedEvent Adopt(int handle, bool manual = false);
 
     int Handle() const { return m_handle; } // -1: empty
+    bool IsEmpty() const { return m_handle < 0; }
     void Set();
     void Reset();
-    bool Wait(uint32_t ms);
-    static int WaitAny(std::span<SharedEvent* const> events, uint32_t ms); // index, or -1
+    bool Wait(uint32_t ms); // UINT32_MAX: without limit; resets the event unless it is manual
+
+    // The index of the first event that is set, or -1 after the time.
+    static int WaitAny(std::span<SharedEvent* const> events, uint32_t ms);
 
 private:
-    SharedEvent() = default;
-
     int m_handle = -1;
     bool m_manual = false;
 };

@@ -8,22 +8,38 @@
 
 namespace platform {
 
-struct CalendarTime
-{
-    uint16_t year, month, day, hour, minute, second, milliseconds;
-};
-
 uint32_t ThreadId();
-void DebugOutput(std::string_view text);
+void DebugOutput(std::string_view text); // standard error
 
 // All waiting and all time stamps go through these, so that tests can let time pass at once.
 void SleepMs(uint32_t ms);
 uint64_t TickMs();
 
-std::filesystem::path ToPath(const wchar_t* name);
-uint64_t LocalFileTime(); // 100 ns since 1601, local time
+// While one exists, SleepMs returns at once and TickMs has moved on by that time.
+class TimeLapse
+{
+public:
+    TimeLapse();
+    ~TimeLapse();
+    TimeLapse(const TimeLapse&) = delete;
+};
+
+struct CalendarTime
+{
+    uint16_t year, month, day, hour, minute, second, milliseconds;
+};
+
+// File times count steps of 100 ns since 1601.
+uint64_t SystemFileTime(); // coordinated universal time
+uint64_t LocalFileTime();
 CalendarTime ToCalendar(uint64_t fileTime);
-std::string DriverVersion(const std::string& name);
-bool HasPciClass(uint32_t code);
+
+std::filesystem::path ToPath(const wchar_t* name); // works in every locale
+std::filesystem::path HomeFolder();                // empty when unknown
+std::filesystem::path ProgramFolder();             // where the running program's file lies
+
+uint32_t ProcessorCount();
+std::string DriverVersion(const std::string& name); // of a loaded kernel driver; empty without one
+bool HasPciClass(uint32_t code);                    // 0x0C0320: a USB 2 controller
 
 }

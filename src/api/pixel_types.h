@@ -1,0 +1,39 @@
+// The pixel formats that the library knows, with their sizes and their bits in pixel-type masks.
+#pragma once
+
+#include <cstdint>
+
+// Rows 1 to 67 of the table are formats. A colour mode of the C interface (VY_CM_...) can stand for two of
+// them; the Bayer flag, and for raw 10 bits the packed switch, select one. Functions answer false when there
+// is no such format; what they write then is 0 unless stated.
+
+bool PixelTypeIndexOfColorMode(uint16_t colorMode, bool bayer, uint32_t* row);
+bool PixelTypeOfColorMode(uint16_t colorMode, bool bayer, uint64_t* pixelType);
+bool ColorModeMatchesPixelTypeMask(uint16_t colorMode, bool bayer, uint64_t mask);
+bool ColorModeOfPixelTypeIndex(uint32_t row, uint16_t* colorMode); // 0xFFFF: no colour mode
+
+bool FindPixelTypeIndex(uint64_t pixelType, uint32_t* row);
+bool PixelTypeIndexInMask(uint32_t row, uint64_t mask, uint32_t* contained);
+const char* PixelTypeName(uint64_t pixelType);
+
+// Of one pixel in memory. Packed formats have neither.
+bool PixelTypeBytesPerPixel(uint32_t row, uint8_t* bytes);
+bool PixelTypeBitsPerPixel(uint32_t row, uint8_t* bits);
+bool PixelTypeBitsOfType(uint64_t pixelType, uint8_t* bits);
+bool BytesPerPixelOfColorMode(uint16_t colorMode, uint8_t* bytes);
+bool BitsPerPixelOfColorMode(uint16_t colorMode, uint8_t* bits);
+
+struct PixelTypeSize
+{
+    uint64_t size;  // bytes of the image
+    uint32_t pitch; // bytes of a line; 0 for packed formats, like block
+    uint32_t block; // pitch * lineFactor
+};
+
+// Writes nothing when it answers false.
+bool PixelTypeImageSize(uint32_t width, uint32_t height, uint32_t row, uint32_t extraColumns,
+                        uint32_t extraLines, uint32_t lineFactor, PixelTypeSize* size);
+
+// Whether raw 10 bits now means three pixels in 32 bits; one switch for all cameras.
+bool IsPackedRaw10Selected();
+void SetPackedRaw10Selected(bool packed);

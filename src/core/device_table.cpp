@@ -1,0 +1,85 @@
+#include "core/library.h"
+
+#include "device/device.h"
+#include "platform/system.h"
+
+#include <set>
+
+namespace {
+
+constexpr uint32_t kNoHandle = UINT32_MAX;
+
+thread_local uint32_t currentHandle = kNoHandle;
+thread_local std::set<uint32_t> heldBusy; // a thread's own marks don't stop it
+
+}
+
+int CLibrary::CheckCameraHandle(uint32_t handle) const
+{
+    return handle >= 1 && handle <= kMaxHandle && m_slots[handle].isOpen ? 0 : 1;
+}
+
+std::shared_ptr<CDevice> CLibrary::LockDevice(uint32_t handle)
+{
+    Slot& slot = m_slots[handle];
+    slot.mutex.lock();
+    while (slot.busy > 0 && !heldBusy.contains(handle)) {
+        slot.mutex.unlock();
+        platform::SleepMs(1);
+        slot.mutex.lock();
+    }
+    currentHandle = handle;
+    return slot.device;
+}
+
+void CLibrary::UnlockDevice(uint32_t handle)
+{
+    currentHandle = kNoHandle;
+    m_slots[handle].mutex.unlock();
+}
+
+std::shared_ptr<CDevice> CLibrary::GetDevice(uint32_t handle)
+{
+    std::lock_guard lock(m_devicesMutex);
+    return handle <= kMaxHandle ? m_slots[handle].device : nullptr;
+}
+
+bool CLibrary::IsCurrentHandleBusy() const
+{
+    return currentHandle != kNoHandle && m_slots[currentHandle].busy > 0;
+}
+
+void CLibrary::SetDevice(uint32_t handle, std::shared_ptr<CDevice> device)
+{
+    Slot& slot = m_slots[handle];
+    slot.isOpen = device != nullptr;
+    std::lock_guard lock(m_devicesMutex);
+    slot.device.swap(device); // the old one ends after the lock
+}
+
+uint32_t CLibrary::AssignHandle(std::shared_ptr<CDevice> device)
+{
+    std::lock_guard assign(m_assignMutex);
+    for (uint32_t handle = 1; handle <= kMaxHandle; ++handle) {
+        if (m_slots[handle].isOpen)
+            continue;
+        std::lock_guard lock(m_slots[handle].mutex); // a call with a stale handle may be looking
+        SetDevice(handle, std::move(device));
+        return handle;
+    }
+    return 0;
+}
+
+DeviceBusyGuard::DeviceBusyGuard(CLibrary& library, uint32_t handle) : m_library(library), m_handle(handle)
+{
+    ++m_library.m_slots[m_handle].busy; // before the lock, so that others give it up
+    heldBusy.insert(m_handle);
+    m_library.m_slots[m_handle].mutex.lock();
+}
+
+DeviceBusyGuard::~DeviceBusyGuard()
+{
+    --m_library.m_slots[m_handle].busy;
+    heldBusy.erase(m_handle);
+    m_library.m_slots[m_handle].mutex.unlock();
+}

@@ -1,0 +1,58 @@
+// Lines for developers on the debugger output, chosen by level and component in vyra_log_config.json.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+enum class LogLevel
+{
+    Info,
+    Warning,
+    Error,
+    Debug,
+    Flow
+};
+
+class LOGGER
+{
+public:
+    // "MagicCookie" of the file must have this value.
+    static constexpr int64_t kConfigIdentity = 0x5679726143666731;
+
+    static LOGGER& Get(); // reads the file once: ~/.vyraconf, else beside the program
+
+    LOGGER() = default; // lets nothing pass
+    void LoadConfig(const std::filesystem::path& file);
+
+    void Emit(std::string_view text, std::string_view component, LogLevel level);
+    bool IsEnabled(std::string_view component, LogLevel level) const;
+    bool IsLevelEnabled(LogLevel level) const;
+
+private:
+    // A component with its levels (none given: all), or the first part of a name such as "Camera:Timing".
+    struct Entry
+    {
+        std::string name;
+        bool enabled = true;
+        std::optional<std::set<LogLevel>> levels;
+        std::vector<Entry> children;
+
+        bool Matches(std::string_view text, LogLevel level) const;
+        bool MatchesPath(std::string_view path, LogLevel level) const;
+    };
+    static void Add(std::vector<Entry>& entries, std::string_view name,
+                    const std::optional<std::set<LogLevel>>& levels);
+    void Apply(const std::string& json);
+    void Write(std::string_view text, std::string_view component, LogLevel level);
+
+    std::recursive_mutex m_mutex;
+    std::vector<Entry> m_entries;
+    std::map<LogLevel, bool> m_levels;
+};

@@ -1,0 +1,61 @@
+// UDP sockets as the multicast receiver needs them.
+#pragma once
+
+#include "oslib/nt_status.h"
+
+#include <atomic>
+#include <cstdint>
+#include <span>
+#include <string>
+
+namespace oslib {
+
+// Addresses are kept as they travel (see platform/network.h), ports as numbers.
+struct Endpoint
+{
+    uint32_t address = 0;
+    uint16_t port = 0;
+};
+
+struct Datagram
+{
+    uint32_t size = 0;
+    Endpoint source;
+    uint32_t destination = 0; // this and the next only with SetPacketInfo
+    uint32_t interfaceIndex = 0;
+};
+
+// Answers kStatusInvalidParameter while closed, kStatusTimeout when the receive time-out has passed.
+class UdpSocket
+{
+public:
+    UdpSocket() = default;
+    ~UdpSocket();
+    UdpSocket(const UdpSocket&) = delete;
+
+    NtStatus Open(); // kStatusBusy: it is open already
+    NtStatus Close();
+    bool IsOpen() const { return m_socket >= 0; }
+
+    NtStatus Bind(Endpoint local);
+    NtStatus BindToDevice(const std::string& adapter); // takes only what arrives there, broadcasts too
+    NtStatus SetReuseAddress(bool on);
+    NtStatus SetBroadcast(bool on);
+    NtStatus SetPacketInfo(bool on);
+    NtStatus SetReceiveTimeout(uint32_t ms);
+    NtStatus SetReceiveBufferSize(uint32_t bytes);
+    NtStatus GetReceiveBufferSize(uint32_t* bytes);
+    NtStatus SetMulticastInterface(uint32_t adapterAddress);
+    NtStatus SetMulticastTtl(uint32_t hops); // the low byte counts
+    NtStatus JoinGroup(uint32_t group, uint32_t adapterAddress);
+    NtStatus LeaveGroup(uint32_t group, uint32_t adapterAddress);
+
+    NtStatus Receive(std::span<uint8_t> buffer, Datagram* datagram);
+
+private:
+    NtStatus SetOption(int level, int option, const void* value, uint32_t size);
+
+    std::atomic<int> m_socket = -1;
+};
+
+}
