@@ -30,15 +30,6 @@ int32_t RefuseHandle(const char* name);
 int32_t FinishCall(const char* name, uint32_t handle, std::shared_ptr<CDevice> device, Answer answer);
 int32_t ReportResult(const char* name, Answer answer); // logs, error box, code of the C interface
 
-Answer Guarded(auto work)
-{
-    try {
-        return work();
-    } catch (...) {
-        return ErrorCodeFromCurrentException();
-    }
-}
-
 // Runs work(CDevice&) -> Answer on the locked camera. A failure becomes its last error.
 //     int32_t vy_SetGainBoost(uint32_t camera, int32_t mode)
 //     {
@@ -50,7 +41,13 @@ int32_t Call(const char* name, uint32_t handle, auto work)
     if (library.CheckCameraHandle(handle) != kSuccess)
         return RefuseHandle(name);
     std::shared_ptr<CDevice> device = library.LockDevice(handle);
-    const Answer answer = device ? Guarded([&]() -> Answer { return work(*device); }) : kInvalidHandle;
+    Answer answer = kInvalidHandle;
+    try {
+        if (device)
+            answer = work(*device);
+    } catch (...) {
+        answer = ErrorCodeFromCurrentException();
+    }
     return FinishCall(name, handle, std::move(device), answer);
 }
 
