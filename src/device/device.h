@@ -3,11 +3,22 @@
 
 #include "device/driver_base.h"
 
+#include <vyra/vyra.h>
+
 #include <cstdint>
 #include <memory>
+#include <mutex>
+#include <vector>
 
 namespace renderer {
 class CEngine;
+}
+namespace event_mgr {
+class Event_manager;
+class _Event_t;
+}
+namespace sequencer {
+class ISequencerControl;
 }
 class CAutoContrastCtrl;
 class CAutoWBCtrl;
@@ -18,10 +29,13 @@ class CDisplay;
 class CDisplayManager;
 class CEEProm;
 class CFunctions;
+class CImage;
 class CMemory;
 class CSensorBase;
 class CSequence;
+class LevelMonitor;
 
+// Every operation answers an internal return code unless a comment says otherwise.
 class CDevice : DeviceHost
 {
     struct Parts;
@@ -31,11 +45,95 @@ public:
     CDevice(uint8_t boardType, uint16_t sensorId);
     ~CDevice();
 
+    // ---- open and close (device.cpp); identifiers come with bit 0x8000
     int InitDevice(uint32_t& deviceId, const CameraInfoRecord& camera);
-    int CloseDevice(uint32_t flag);
+    int CloseDevice(uint32_t flag); // not 0: the camera is gone, the capture engine can be resumed
     int ReopenDevice(uint32_t deviceId, const CameraInfoRecord& camera);
     int OnDeviceRemoved();
-    uint32_t GetDeviceId() const;
+    uint32_t GetDeviceId() const { return m_deviceId; } // 0 when closed
+    const CameraInfoRecord& GetCameraInfo() const { return m_camera; }
+    const BoardInformationRecord& GetBoardInformation() const { return m_board; }
+    uint16_t GetSensorId() { return ReportedSensorId(); } // as the board reports it
+    int QueryDeviceInfoRecord(DeviceInformationRecord* out);
+    void RefreshBoardInfo() override;
+    int RefreshEepromImage();
+    int CopyBoardInfo(BoardEepromRecord* out) const;
+    bool IsPersistentMemorySupported() override;
+    int GetTemperatureValue(uint32_t* level); // 0 to 2; 7 when the camera doesn't measure it
+    std::shared_ptr<sequencer::ISequencerControl> GetSequencerControl() const { return m_sequencer; }
+
+    int RegisterEvent(uint32_t event, bool manualReset, bool set);
+    int UnregisterEvent(uint32_t event);
+    bool HasEvent(uint32_t event) const;
+    std::pair<std::vector<std::shared_ptr<event_mgr::_Event_t>>, int> ListEvents(const uint32_t* numbers,
+                                                                                 uint32_t count);
+
+    int DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size);
+    int GetDefaultHardwareGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue);
+    uint32_t GetEdgeEnhancement();
+    uint32_t SetEdgeEnhancement(uint32_t level);
+    int StealVideo(uint32_t wait);
+
+    // ---- feature_bits.cpp: power delivery; the getters throw
+    bool IsPowerDeliverySupported();
+    uint32_t GetPowerDeliveryCapabilities();
+    uint32_t GetPowerDeliveryState();
+    int SetPowerDeliveryProfile(uint32_t profile);
+
+    // ---- aoi_mirror.cpp
+    int ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, uint32_t keepSize);
+    int SetAoiMode83(uint32_t on);
+    int GetRopEffect(uint32_t* flags); // 0x40 horizontal, 8 vertical
+    int SetRopEffect(uint32_t effect, uint32_t binningMode);
+
+    // ---- color_mode.cpp
+    int SetColorMode(int32_t mode, uint32_t force); // 0x8000 and 0x9000 answer mode and bits per pixel
+    int SetSensorColorMode(int32_t mode);
+    int SetColorModeFromDesktop(uint32_t displayMode);
+    int SetColorModeForDisplayMode(uint32_t displayMode);
+    int SetColorConverter(int32_t colorMode, uint32_t converterMode);
+    int ChooseSensorPixelType(int32_t colorMode, uint32_t bitsPerPixel);
+    int SetColorCorrection(int32_t mode, const double* factor);
+    int ReapplyColorCorrection();
+    int InitColorCorrection();
+
+    // ---- gpio.cpp; refusals of the GPIO calls are thrown
+    int GetGpioConfig(VY_GPIO* record);
+    int SetGpioConfig(const VY_GPIO* record);
+    int SetPwmGpios(uint32_t mask);
+    int SetPwmParams(double frequency, double dutyCycle);
+    void RemapGpioMask(uint32_t* mask);
+    void RemapGpioNibble(uint32_t* word, uint32_t highHalf);
+    uint32_t GetSupportedTriggerModes();
+
+    // ---- hot_pixels.cpp
+    static constexpr uint32_t kAdaptiveDefaultEnable = 0, kAdaptiveDefaultMode = 0, kAdaptiveDefaultLevel = 3;
+    static constexpr uint32_t kAdaptiveMinLevel = 1, kAdaptiveMaxLevel = 5;
+
+    uint32_t GetAdaptiveHotPixelEnable() const { return m_adaptiveEnable; }
+    uint32_t GetAdaptiveHotPixelMode() const { return m_adaptiveMode; }
+    uint32_t GetAdaptiveHotPixelLevel() const { return m_adaptiveLevel; }
+    int SetAdaptiveHotPixelEnable(uint32_t enable);
+    int SetAdaptiveHotPixelMode(uint32_t mode);
+    int SetAdaptiveHotPixelLevel(uint32_t level);
+    uint64_t GetAdaptiveHotPixelCount();
+    uint64_t GetAdaptiveHotPixelCount2();
+    int GetAdaptiveHotPixelList(uint32_t* buffer); // count, then x and y of each
+    int GetAdaptiveHotPixelList2(uint32_t* buffer);
+    void RequestAdaptiveHotPixelDetection();
+    void ResetAdaptiveHotPixelDetection();
+
+    // Modes 0x8000 to 0x8002 answer the mode, the threshold and 0, with 0 in out.
+    int SetHotPixelCorrection(int32_t mode, uint32_t threshold, uint32_t* out, uint32_t force);
+    int ApplyHotPixelMode(uint32_t mode);
+    int GetHotPixelTable(uint16_t* out); // count, then x and y of each
+    int UpdateHotPixelGeometry();
+    int InitHotPixelCorrection();
+
+    // 64 user bytes; count -2 is the BoardEepromRecord, -4 the camera's number, others see CEEProm.
+    int ReadEeprom(int32_t offset, uint8_t* buffer, int32_t count);
+    int WriteEeprom(int32_t offset, const uint8_t* data, int32_t count);
+    int SetCameraId(uint32_t deviceId, uint8_t cameraId);
 
     CEventHandler& events;
     CDriverBase& base;
@@ -45,6 +143,7 @@ public:
     CDrvRegisterIO& bus;
     renderer::CEngine& engine;
     CMemory& memory;
+    CImage& images;
     CSequence& sequence;
     CDisplay& display;
     CDisplayManager& displays;
@@ -58,4 +157,79 @@ public:
     CAutoWBCtrl& autoWhiteBalance;
 
     int32_t lastError = 0;
+    uint32_t busSpeed = 4; // 4, or 8 on the fast link
+    bool allowNonHighSpeed = false;
+    bool keepSettingsOnLoad = false; // the last parameter file changed only what it names
+    bool removed = false;            // the camera is gone, the object waits for its return
+    bool liveAtRemoval = false;
+    bool autoClose = false; // close the camera when it is removed
+
+private:
+    int GetSensorInfo(SensorInfoRecord& out) override;
+    int CopyEepromImage(std::span<uint8_t, 64> out) override;
+    uint16_t ReportedSensorId() override { return m_board.sensorId; }
+    void SetSourceFormat(uint16_t format, uint32_t colorMode, uint32_t converter) override;
+    uint32_t ExternalTrigger() override;
+    uint32_t GetLongExposure() override;
+    double GetExposureRangeCurrent() override;
+    int CaptureVideo(int wait, int mode) override;
+
+    int ReadBoardInfo(uint32_t deviceId);
+    int ReadNetworkEepromImage(uint32_t deviceId);
+    int ReadCameraInformation(CameraInformationBlock* block);
+    int StartTemperatureMonitor();
+    void StopTemperatureMonitor();
+    int Restore();
+    void RestoreHotPixels();
+    void RestoreIo();
+    int SetInUse(uint32_t inUse);
+
+    int MirrorClassicSensor(uint32_t& effect, uint32_t binningMode);
+    int SetAdaptiveHotPixels(uint32_t enable, uint32_t mode, uint32_t level);
+    int UseHotPixelsInCamera(uint32_t mode);
+
+    uint32_t m_deviceId = 0;
+    CameraInfoRecord m_camera{};
+    BoardInformationRecord m_board{};
+    BoardEepromRecord m_eeprom{};
+    int32_t m_rememberedColorMode = -1; // -1: none
+    uint32_t m_mirror = 0;              // kept while the camera is away
+    uint32_t m_adaptiveEnable = kAdaptiveDefaultEnable, m_adaptiveMode = kAdaptiveDefaultMode;
+    uint32_t m_adaptiveLevel = kAdaptiveDefaultLevel;
+    std::recursive_timed_mutex m_mutex; // open, close and reopen
+    std::shared_ptr<sequencer::ISequencerControl> m_sequencer;
+    std::unique_ptr<LevelMonitor> m_temperature;
+    std::shared_ptr<event_mgr::Event_manager> m_eventManager;
 };
+
+// Stops live capture for a change of settings and starts it again: by Resume, or when it goes.
+class PausedLive
+{
+public:
+    explicit PausedLive(CDevice* device, bool waitForFirstImage = false) // stops nothing yet
+        : m_device(device), m_wait(waitForFirstImage)
+    {
+    }
+    PausedLive(PausedLive&& other) noexcept;
+    PausedLive& operator=(PausedLive&&) = delete;
+    ~PausedLive() { Resume(); }
+
+    int Stop();   // 0 also when nothing runs; -1 when it can't be stopped, 32 without a device
+    void Pause(); // the same, failures are thrown
+    int Resume();
+
+private:
+    CDevice* m_device;
+    bool m_stopped = false;
+    bool m_wait;
+};
+
+// Feature bits of the camera's firmware.
+int GetDeviceFeatureCapabilities(CDriverBase& base, uint32_t out[2]);
+bool IsDeviceFeatureSupported(CDriverBase& base, uint32_t lowMask, uint32_t highMask);
+int SetDeviceFeatureBits(CDriverBase& base, uint32_t lowMask, uint32_t highMask, uint32_t lowState,
+                         uint32_t highState);
+int GetPowerDeliveryInfo(CDriverBase& base, uint32_t* capabilities, uint32_t* state, uint32_t* third);
+int SetPowerDeliveryValue(CDriverBase& base, uint32_t value);
+
+bool IsSequencerActive(CDevice& device);

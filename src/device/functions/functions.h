@@ -1,12 +1,76 @@
+// The tagged blocks in a camera's memories, its revisions, its load and its counters.
 #pragma once
+
+#include "correction/hot_pixels.h"
 #include "device/driver_base.h"
-class CEEProm
+
+#include <vyra/vyra.h>
+
+#include <cstdint>
+#include <span>
+
+struct CameraParameterRecord;
+
+// Factory calibration of CCD cameras.
+struct CcdRecord
 {
-public:
-    explicit CEEProm(CDriverBase& base);
+    uint16_t size = 736;
+    uint8_t data[730];
+    uint32_t crc; // of all before it; 0: none
 };
-class CFunctions
+
+// Memory blocks that hold parameter sets.
+enum ParameterBlock : uint32_t
+{
+    Set1 = 1025,
+    Set2 = 1026,
+    Set1Extension = 1027,
+};
+
+class CFunctions : public IHotPixelStore
 {
 public:
-    explicit CFunctions(CDriverBase& base);
+    explicit CFunctions(CDriverBase& base) : m_base(base) {}
+
+    int OpenDevice(uint32_t& deviceId); // comes with bit 0x8000, else 5
+    int CloseDevice();
+    void SetXOffset(uint32_t offset) { m_xOffset = offset; } // of stored hot pixels, columns
+
+    int WriteFactoryList(const HotpixelList& list, uint32_t context) override;
+    std::optional<HotpixelList> ReadFactoryList(uint32_t context) override;
+    std::optional<HotpixelList> ReadCameraUserList() override;
+    int GetBadCount(); // -1: no list, as the next
+    int GetUbpCount();
+    int WriteSecondHotPixelList(const HotpixelList& list);
+    int ClearSecondHotPixelList();
+    int GetSecondHotPixelCapacity();
+
+    int ReadSerialNumber(char serial[12]);
+    int WriteSerialNumber(const char serial[12], bool clearTag);
+    int ReadCcdRecord(CcdRecord* record, uint32_t size);
+    int WriteCcdRecord(CcdRecord* record, uint32_t size); // sets its check sum
+    static int ReadTc3Block(CDriver* driver, uint8_t* buffer, uint32_t size);
+    static int ReadVersionStamp(CDriver* driver, uint32_t* version);
+
+    bool HasEepromBlock(uint32_t block);
+    int ReadEepromBlockRaw(uint32_t block, uint8_t* buffer);
+    int DeleteEepromBlock(uint32_t block);
+    // The parameter record's bytes: 499, and with the extension 736. size: how many of them are there.
+    int ReadEepromSet(uint32_t block, std::span<uint8_t, 736> record, uint32_t* size, uint32_t* extension);
+    int WriteEepromSet(uint32_t block, std::span<const uint8_t, 736> record);
+
+    int GetRevisionInfo(VY_REVISION_INFO* record, bool readSpi, uint32_t deviceId);
+    int WriteRevisionInfo(const VY_REVISION_INFO* record, uint32_t deviceId);
+    uint32_t GetUsedBandwidth(); // bytes a second
+    int ReadBoardStatus(uint32_t* status);
+    int GetEventCounters(uint32_t* first, uint32_t* second);
+    int ResetEventCounters();
+
+    bool extendedBlockSupported = false; // set 1 has an extension
+    bool loadingParameters = false;      // the first parameter set is being loaded
+
+private:
+    CDriverBase& m_base;
+    uint32_t m_xOffset = 0;
+    uint32_t m_lostCounter = 0;
 };
