@@ -7,6 +7,7 @@
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/digital_io.h"
+#include "device/functions/eeprom.h"
 #include "device/functions/functions.h"
 #include "device/memory/images.h"
 #include "display/display.h"
@@ -21,7 +22,7 @@ struct CDevice::Parts
           display(memory, displays),
           capture(device, memory),
           functions(base),
-          eeprom(base),
+          eeprom(base, functions),
           io(base),
           sensor(base, &device),
           board(device),

@@ -8,14 +8,12 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <vector>
 
 namespace renderer {
 class CEngine;
 }
 namespace event_mgr {
 class Event_manager;
-class _Event_t;
 }
 namespace sequencer {
 class ISequencerControl;
@@ -29,7 +27,6 @@ class CDisplay;
 class CDisplayManager;
 class CEEProm;
 class CFunctions;
-class CImage;
 class CMemory;
 class CSensorBase;
 class CSequence;
@@ -62,11 +59,7 @@ public:
     int GetTemperatureValue(uint32_t* level); // 0 to 2; 7 when the camera doesn't measure it
     std::shared_ptr<sequencer::ISequencerControl> GetSequencerControl() const { return m_sequencer; }
 
-    int RegisterEvent(uint32_t event, bool manualReset, bool set);
-    int UnregisterEvent(uint32_t event);
-    bool HasEvent(uint32_t event) const;
-    std::pair<std::vector<std::shared_ptr<event_mgr::_Event_t>>, int> ListEvents(const uint32_t* numbers,
-                                                                                 uint32_t count);
+    event_mgr::Event_manager& GetEventManager() { return *m_eventManager; } // events that the library makes
 
     int DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size);
     int GetDefaultHardwareGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue);
@@ -143,7 +136,6 @@ public:
     CDrvRegisterIO& bus;
     renderer::CEngine& engine;
     CMemory& memory;
-    CImage& images;
     CSequence& sequence;
     CDisplay& display;
     CDisplayManager& displays;
@@ -198,7 +190,7 @@ private:
     uint32_t m_adaptiveLevel = kAdaptiveDefaultLevel;
     std::recursive_timed_mutex m_mutex; // open, close and reopen
     std::shared_ptr<sequencer::ISequencerControl> m_sequencer;
-    std::unique_ptr<LevelMonitor> m_temperature;
+    std::shared_ptr<LevelMonitor> m_temperature;
     std::shared_ptr<event_mgr::Event_manager> m_eventManager;
 };
 

@@ -10,12 +10,14 @@
 int ReadDeviceConfiguration(uint32_t deviceId, void* block, uint32_t size);
 int WriteDeviceConfiguration(uint32_t deviceId, const void* block, uint32_t size);
 
-template <class Block> int ReadDeviceConfiguration(uint32_t deviceId, Block& block)
+template <class Block>
+int ReadDeviceConfiguration(uint32_t deviceId, Block& block)
 {
     return ReadDeviceConfiguration(deviceId, &block, sizeof block);
 }
 
-template <class Block> int WriteDeviceConfiguration(uint32_t deviceId, const Block& block)
+template <class Block>
+int WriteDeviceConfiguration(uint32_t deviceId, const Block& block)
 {
     return WriteDeviceConfiguration(deviceId, &block, sizeof block);
 }

@@ -17,7 +17,8 @@ public:
     int ReadEeprom(int32_t offset, uint8_t* buffer, int32_t count);
     int WriteEeprom(int32_t offset, const uint8_t* buffer, int32_t count);
 
-    int ReadDeviceMemory(uint32_t offset, uint8_t* buffer, int32_t count); // 512 bytes, not on network cameras
+    int ReadDeviceMemory(uint32_t offset, uint8_t* buffer,
+                         int32_t count); // 512 bytes, not on network cameras
     int WriteDeviceMemory(uint32_t offset, const uint8_t* buffer, int32_t count);
 
     int ReadI2C(uint8_t device, uint32_t address, uint8_t* data, uint32_t length);
