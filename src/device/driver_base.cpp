@@ -2,12 +2,13 @@
 
 #include "core/event_record.h"
 
-CDriverBase::CDriverBase(DeviceHost& host, CEventHandler& events,
+CDriverBase::CDriverBase(DeviceHost& deviceHost, CEventHandler& events,
                          std::unique_ptr<devicedriver::CDriver> attached)
-    : driver(std::move(attached)),
-      queue(driver, events, host),
+    : host(deviceHost),
+      driver(std::move(attached)),
+      queue(driver, events, deviceHost),
       messages(driver),
-      bus(driver, host),
+      bus(driver, deviceHost),
       spi(driver)
 {
 }

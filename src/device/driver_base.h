@@ -23,9 +23,6 @@ struct DeviceHost
     virtual uint32_t GetLongExposure() { return 0; }
     virtual double GetExposureRangeCurrent() { return 0; } // ms, the longest; 0: not known
     virtual int CaptureVideo(int /*wait*/, int /*mode*/) { return -1; }
-
-protected:
-    ~DeviceHost() = default;
 };
 
 // Messages to the camera's processor.
@@ -81,7 +78,7 @@ private:
 
 struct CDriverBase
 {
-    CDriverBase(DeviceHost& host, CEventHandler& events,
+    CDriverBase(DeviceHost& deviceHost, CEventHandler& events,
                 std::unique_ptr<devicedriver::CDriver> attached = nullptr);
 
     DeviceHost& host;

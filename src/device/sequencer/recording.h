@@ -56,6 +56,12 @@ struct RegisterKey
 
 using RegisterStore = std::map<RegisterKey, std::vector<uint8_t>>; // empty until the first write
 
+}
+
+namespace camera::sequencer {
+
+using namespace ::sequencer;
+
 // The last write to each register that belongs to a feature.
 class Sequencer
 {
@@ -74,6 +80,10 @@ private:
     std::map<int32_t, RegisterStore> m_features;
 };
 
+}
+
+namespace sequencer {
+
 // Stands where register writes leave the library and tells the store of them.
 class SequencerObserver
 {
@@ -85,8 +95,8 @@ public:
         Features = 4,
     };
 
-    void Attach(std::shared_ptr<Sequencer> store);
-    void AttachWithMask(std::shared_ptr<Sequencer> store, uint32_t mask);
+    void Attach(std::shared_ptr<camera::sequencer::Sequencer> store);
+    void AttachWithMask(std::shared_ptr<camera::sequencer::Sequencer> store, uint32_t mask);
     bool Wants(uint32_t requests) const { return m_enabled && (m_mask & requests) == requests; }
     bool IsEnabled() const { return m_enabled; }
     void Enable() { m_enabled = true; }
@@ -99,13 +109,9 @@ public:
     }
 
 private:
-    std::shared_ptr<Sequencer> m_store;
+    std::shared_ptr<camera::sequencer::Sequencer> m_store;
     bool m_enabled = false;
     uint32_t m_mask = 0;
 };
 
-}
-
-namespace camera {
-namespace sequencer = ::sequencer;
 }
