@@ -44,12 +44,11 @@ public:
     int DeviceRead(uint32_t kind, uint32_t address, void* buffer, uint32_t size, uint32_t deviceIndex = 0);
     int DeviceWrite(uint32_t kind, uint32_t address, const void* buffer, uint32_t size,
                     uint32_t deviceIndex = 0, uint32_t verify = 1);
-    int GetDeviceMemorySize(uint32_t kind, uint32_t* size);
 
     NtStatus RegisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t creation, uint32_t eventId,
                                  uint32_t resetKind, uint32_t initialState);
     NtStatus UnregisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t mode);
-    int QueryDriverValue(uint32_t id, uint32_t* value);
+    int QueryDriverValue(uint32_t id, uint32_t* value); // of a memory kind: its size
 
     sequencer::SequencerObserver& GetSequencerObserver() { return m_observer; }
 
@@ -57,6 +56,7 @@ private:
     int OpenById(uint32_t deviceId);
     int SendDirectly(uint32_t code, void* buffer, uint32_t size);
     void Observe(uint32_t code, const void* buffer, uint32_t size);
+    int TransferRegisterList(uint16_t address, uint32_t* values, uint16_t bytes, bool write);
 
     std::unique_ptr<devicedriver::CDriver> m_driver;
     bool m_network = false;
