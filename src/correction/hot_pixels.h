@@ -54,6 +54,7 @@ public:
 
     explicit CSoftwareBadPixel(IHotPixelStore* store = nullptr); // borrowed; null: no lists in the camera
     ~CSoftwareBadPixel();
+    void SetStore(IHotPixelStore* store) { m_store = store; }
 
     int SetCorrectionMode(uint32_t mode, uint32_t context);
     uint32_t GetCorrectionMode() const { return m_mode; }

@@ -2,18 +2,32 @@
 
 #include "auto/auto_contrast.h"
 #include "auto/auto_white_balance.h"
+#include "auto/color_correction.h"
+#include "auto/edge_enhancement.h"
+#include "auto/lut.h"
 #include "camera/sensor_base.h"
 #include "core/event_record.h"
+#include "core/level_monitor.h"
+#include "core/library.h"
+#include "correction/hot_pixels.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/digital_io.h"
+#include "device/errors.h"
+#include "device/functions/device_configuration.h"
 #include "device/functions/eeprom.h"
 #include "device/functions/functions.h"
 #include "device/memory/images.h"
+#include "device/sequencer/control.h"
 #include "display/display.h"
 #include "display/surfaces.h"
+#include "platform/registry.h"
+#include "platform/system.h"
 #include "renderer/engine.h"
 
+#include <cstring>
+
+// Each part may keep the references that it is given, but not use them before all are there.
 struct CDevice::Parts
 {
     explicit Parts(CDevice& device)
@@ -48,6 +62,29 @@ struct CDevice::Parts
     CAutoWBCtrl autoWhiteBalance;
 };
 
+namespace {
+
+constexpr uint32_t kDriverEvent = 20, kDriverMessage = 15, kBoardChanged = 13, kTemperatureLevel = 19;
+constexpr uint32_t kHasSequencer = 0x200000;
+
+// All that a camera tells of, the removal (128) included.
+constexpr uint32_t kEvents[]{6,  0,  1,  2,  4,  14, 5,  3,  8,  15, 10,  11, 12, 13,
+                             16, 17, 18, 19, 20, 22, 23, 21, 24, 9,  128, 25, 26};
+
+bool HasTransferControl(const CDrvQueueMgr& queue)
+{
+    return queue.IsBoardFamily80() || queue.IsBoardFamilyF0();
+}
+
+bool Has(const BoardInformationRecord& board, uint8_t linkFlag)
+{
+    return (board.linkFlags & linkFlag) != 0;
+}
+
+constexpr uint8_t kFastLink = 4, kHasInformationBlock = 8;
+
+}
+
 CDevice::CDevice(uint8_t boardType, uint16_t sensorId)
     : parts(std::make_unique<Parts>(*this)),
       events(parts->events),
@@ -68,10 +105,484 @@ CDevice::CDevice(uint8_t boardType, uint16_t sensorId)
       sensor(parts->sensor),
       board(parts->board),
       autoContrast(parts->autoContrast),
-      autoWhiteBalance(parts->autoWhiteBalance)
+      autoWhiteBalance(parts->autoWhiteBalance),
+      m_sequencer(std::make_shared<sequencer::ISequencerControl>()),
+      m_eventManager(std::make_shared<event_mgr::Event_manager>(kEvents))
 {
     queue.SetBoardType(boardType);
     queue.SetSensorId(sensorId);
+    engine.SetSensor(&sensor);
+    engine.HotPixels().SetStore(&functions);
+    events.SetEventManager(m_eventManager);
 }
 
-CDevice::~CDevice() = default;
+CDevice::~CDevice()
+{
+    events.SetEventManager(nullptr);
+    m_eventManager->CloseAll();
+    if (m_deviceId != 0 || driver.IsOpen())
+        CloseDevice(0);
+    m_temperature.reset();
+    m_sequencer.reset();
+}
+
+// ---- open and close
+
+int CDevice::InitDevice(uint32_t& deviceId, const CameraInfoRecord& camera)
+{
+    std::lock_guard lock(m_mutex);
+    m_camera = camera;
+    int result = functions.OpenDevice(deviceId);
+    if (result != kSuccess)
+        return result;
+    m_deviceId = queue.deviceId = deviceId;
+
+    result = ReadBoardInfo(deviceId);
+    if (result == kSuccess)
+        result = board.InitBoard();
+    if (result == kSuccess) {
+        uint32_t allowed = 0;
+        const platform::RegistryKey usbDriver(platform::Root::Machine, platform::kUsbDriverKey);
+        usbDriver.ReadDword("Parameters", "AllowNonHighSpeed", &allowed);
+        allowNonHighSpeed = allowed != 0;
+
+        if (queue.HasCapabilities(kHasSequencer))
+            m_sequencer = sequencer::CreateSequencerControl(*this);
+        if (HasTransferControl(queue) && static_cast<int32_t>(queue.StartTransfer(false)) < 0)
+            result = kFailure;
+        if (result == kSuccess && queue.temperature)
+            result = StartTemperatureMonitor();
+    }
+    SetInUse(1);
+    return result;
+}
+
+int CDevice::CloseDevice(uint32_t flag)
+{
+    std::lock_guard lock(m_mutex);
+    StopTemperatureMonitor();
+    SetInUse(0);
+    if (HasTransferControl(queue))
+        queue.StopTransfer();
+    const int result = board.ExitBoard(flag != 0);
+    m_deviceId = 0;
+    return result;
+}
+
+int CDevice::SetInUse(uint32_t inUse)
+{
+    return driver.DeviceIoRequest(request::InUse, &inUse, sizeof inUse);
+}
+
+int CDevice::OnDeviceRemoved()
+{
+    StopTemperatureMonitor();
+    sensor.StopWorkers();
+    removed = true;
+    return kSuccess;
+}
+
+int CDevice::ReopenDevice(uint32_t deviceId, const CameraInfoRecord& camera)
+{
+    std::lock_guard lock(m_mutex);
+    m_camera = camera;
+    int result = functions.OpenDevice(deviceId);
+    if (result == kSuccess) {
+        m_deviceId = queue.deviceId = deviceId;
+        result = Guarded([&] { Restore(); });
+        if (result != kSuccess)
+            CloseDevice(1);
+    }
+    removed = result != kSuccess;
+    return result;
+}
+
+// The parts kept their settings while the camera was away; now the camera gets them again. Throws.
+void CDevice::Restore()
+{
+    if (HasTransferControl(queue) && static_cast<int32_t>(queue.StartTransfer(true)) < 0)
+        throw VYIErrorException(kFailure);
+    if (sensor.camera)
+        sensor.SetCmosisModeRequest(1);
+
+    Check(capture.ResumeCapture());
+    Check(sensor.SaveFocusBoardState());
+    Check(sensor.SensorBaseReinit(1, 1));
+    Check(sensor.RestoreFocusBoardState());
+    uint32_t mirror = 0;
+    Check(GetRopEffect(&mirror));
+    const int mirrored = SetRopEffect(mirror, sensor.GetBinningMode());
+    if (mirrored != kNotSupported || sensor.GetAoiModeFlag() != 1)
+        Check(mirrored);
+
+    queue.PushIoBlock();
+    Check(sensor.SetColorModeHook(queue.colorMode));
+    RestoreAutomaticAreas();
+    constexpr uint8_t kColour = 0x10;
+    if (m_board.flags & kColour)
+        Check(capture.ReapplyColorCorrection());
+    RestoreHotPixels();
+    constexpr uint32_t kCameraLut = 4;
+    if (sensor.HasHardwareLut() || queue.HasCapabilities(kCameraLut))
+        sensor.GetLut()->Apply();
+    RestoreIo();
+
+    if (sensor.IsCcdSensor()) {
+        uint32_t triggered = 0;
+        if (!queue.IsTriggerActive(&triggered))
+            throw VYIErrorException(kFailure);
+        if (triggered)
+            sensor.SetTriggerMode(1, 0);
+        sensor.ApplyExposureAndTrigger(sensor.GetCurrentExposure(), 0);
+    }
+    if (queue.GetStandbyState() != 0)
+        Check(StopLiveAndForwardSwitch(this, 1));
+
+    events.Signal(VY_MSG_CONNECTED_AGAIN);
+    RestoreDriverEvents();
+    if (m_temperature)
+        m_temperature->Start();
+    m_sequencer->RestoreToCamera();
+    RestartLive();
+
+    constexpr uint32_t kWasFast = 8;
+    if ((m_camera.reserved56 == kWasFast) != Has(m_board, kFastLink))
+        events.Signal(kBoardChanged);
+    if (Has(m_board, kHasInformationBlock))
+        RefreshBoardInfo();
+}
+
+void CDevice::RestoreAutomaticAreas()
+{
+    uint32_t x, y, width, height;
+    Check(autoWhiteBalance.GetAoi(&x, &y, &width, &height));
+    Check(autoWhiteBalance.SetAoi(x, y, width, height));
+    if (autoContrast.GetAoi(&x, &y, &width, &height) == kSuccess)
+        autoContrast.SetAoi(x, y, width, height);
+}
+
+// Nothing here ends the reopening.
+void CDevice::RestoreHotPixels()
+{
+    uint32_t inCamera = 0;
+    if (!sensor.SupportsHotPixelCorrection() || !queue.HasCapabilityBit0(&inCamera) || !inCamera)
+        return;
+    const uint32_t mode = sensor.settings.badPixelMode;
+    if (mode >= 0x8000 || (mode & 5) == 5)
+        return;
+    const int result = ApplyHotPixelMode(mode);
+    sensor.SetBadPixelCorrection(result == kSuccess ? mode : mode & ~6u, sensor.settings.badPixelThreshold);
+}
+
+void CDevice::RestoreIo()
+{
+    constexpr uint32_t kHasPinUses = 0x80000, kGetPinUse = 75;
+    uint32_t features = 0, use = 0;
+    const bool usedOtherwise =
+        DeviceFeatureCommand(1, &features, sizeof features) == kSuccess && (features & kHasPinUses) &&
+        sensor.DeviceFeatureCommand(kGetPinUse, &use, sizeof use) == kSuccess && use == 1;
+    uint32_t mode, period, highTime;
+    if (!usedOtherwise && io.GetPwmMode(&mode) == kSuccess && io.SetPwmMode(mode) == kSuccess &&
+        io.GetPwmTicks(&period, &highTime) == kSuccess)
+        io.SetPwmTicks(period, highTime);
+
+    for (uint32_t gpio : {1u, 2u}) {
+        uint32_t word = 0;
+        if (io.GetGpioConfigWord(gpio, &word) == kSuccess)
+            io.SetGpioConfigWord(gpio, word);
+    }
+}
+
+// The driver reports event 20 only while somebody listens.
+void CDevice::RestoreDriverEvents()
+{
+    uint32_t hasWindow = 0, isEnabled = 0;
+    events.IsMessageEnabled(&hasWindow, kDriverMessage);
+    events.IsEventEnabled(&isEnabled, kDriverEvent);
+    if (!hasWindow && !isEnabled && !m_eventManager->IsEventEnabled(kDriverEvent))
+        return;
+    EventConfigurationRecord on{};
+    on.on = 1;
+    driver.DeviceIoRequest(request::EventConfiguration, &on, sizeof on);
+}
+
+void CDevice::RestartLive()
+{
+    if (!liveAtRemoval)
+        return;
+    if (queue.IsBoardType(0x62) && (ReportedSensorId() == 546 || ReportedSensorId() == 547))
+        platform::SleepMs(310);
+    Check(capture.CaptureVideo(0, false));
+}
+
+// ---- what the camera tells about itself
+
+int CDevice::ReadBoardInfo(uint32_t deviceId)
+{
+    int result = driver.DeviceIoRequest(request::BoardInformation, &m_board, sizeof m_board);
+    if (result != kSuccess)
+        return result;
+    if (queue.IsBoardFamily80()) {
+        queue.temperature = driver.IsNetworkCamera();
+        queue.typeFlag = false;
+        ReadNetworkEepromImage(deviceId); // a camera without these blocks opens all the same
+        return kSuccess;
+    }
+
+    board.flag = m_board.flags & 1;
+    BoardEepromRecord image{};
+    auto* bytes = reinterpret_cast<uint8_t*>(&image);
+    constexpr int32_t kStructured = -2;
+    if (eeprom.ReadEeprom(0, bytes, kStructured) == kSuccess ||
+        eeprom.ReadEeprom(0, bytes, kStructured) == kSuccess)
+        m_eeprom = image;
+
+    const uint8_t type = queue.GetBoardType();
+    queue.typeFlag = type != 0x63 && type != 0x43;
+    if (!Has(m_board, kHasInformationBlock)) {
+        if (queue.IsBoardFamilyE0()) {
+            queue.temperature = true;
+            queue.typeFlag = false;
+        }
+        return kSuccess;
+    }
+
+    CameraInformationBlock block{};
+    result = ReadCameraInformation(&block);
+    if (result != kSuccess)
+        return result;
+    const bool bit3 = block.flags & 8, bit8 = block.flags & 0x100, bit9 = block.flags & 0x200;
+    queue.blockStatus = block.status == 1 || block.status == 3;
+    queue.status2 = block.status == 2;
+    queue.temperature = block.status == 1 || block.status == 2;
+    queue.extended = block.status == 1 && !bit8 && bit9;
+    queue.extendedBit3 = queue.extended && bit3;
+    queue.type62 = type == 0x62 && !bit8 && !bit9;
+    queue.type64 = queue.extended && (type == 0x64 || type == 0x60);
+    TakeLinkSpeed();
+    return kSuccess;
+}
+
+void CDevice::TakeLinkSpeed()
+{
+    queue.fastLink = Has(m_board, kFastLink);
+    busSpeed = queue.fastLink ? 8 : 4;
+}
+
+int CDevice::ReadCameraInformation(CameraInformationBlock* block)
+{
+    return driver.DeviceRead(CameraInformation, 0, block, sizeof *block);
+}
+
+void CDevice::RefreshBoardInfo()
+{
+    if (driver.DeviceIoRequest(request::BoardInformation, &m_board, sizeof m_board) != kSuccess)
+        return;
+    const uint8_t type = queue.GetBoardType();
+    queue.typeFlag = type != 0x63 && type != 0x43 && !queue.IsBoardFamily80() && !queue.IsBoardFamilyE0() &&
+                     (!queue.IsBoardFamily40() || type == 0x40);
+    CameraInformationBlock block{};
+    if (Has(m_board, kHasInformationBlock) && ReadCameraInformation(&block) == kSuccess) {
+        queue.blockStatus = block.status == 1 || block.status == 3;
+        queue.status2 = block.status == 2;
+    }
+    TakeLinkSpeed();
+}
+
+bool CDevice::IsPersistentMemorySupported()
+{
+    CameraInformationBlock block{};
+    if (!Has(m_board, kHasInformationBlock) || ReadCameraInformation(&block) != kSuccess)
+        return false;
+    return !(block.flags & 0x100) && (block.flags & 0x200);
+}
+
+int CDevice::QueryDeviceInfoRecord(DeviceInformationRecord* out)
+{
+    const uint32_t id = GetDeviceId();
+    const auto* technology = devicedriver::FindTechnology(devicedriver::TechnologyOfDeviceId(id));
+    DeviceInformationRecord record{};
+    record.device = technology ? id - technology->idOffset : id;
+    uint32_t returned = 0;
+    const int result = driver.DeviceIoRequest(request::DeviceInformation, &record, sizeof record, &returned);
+    if (result != kSuccess)
+        return result;
+    if (returned != sizeof record)
+        return kIoFailed;
+    *out = record;
+    return kSuccess;
+}
+
+int CDevice::CopyEepromImage(std::span<uint8_t, 64> out)
+{
+    std::memcpy(out.data(), &m_eeprom, sizeof m_eeprom);
+    return kSuccess;
+}
+
+int CDevice::CopyBoardInfo(BoardEepromRecord* out) const
+{
+    if (!out)
+        return kFailure;
+    *out = m_eeprom;
+    return kSuccess;
+}
+
+// ---- temperature
+
+int CDevice::StartTemperatureMonitor()
+{
+    m_temperature = std::make_shared<LevelMonitor>(*this);
+    constexpr uint32_t kWatches = 3, kOwnGroup = 3;
+    for (uint32_t watch = 0; watch < kWatches; ++watch)
+        m_temperature->Connect(watch, kOwnGroup, [this] { events.Signal(kTemperatureLevel); });
+    m_temperature->Start();
+    return kSuccess;
+}
+
+void CDevice::StopTemperatureMonitor()
+{
+    if (m_temperature)
+        m_temperature->Stop();
+}
+
+int CDevice::GetTemperatureValue(uint32_t* level)
+{
+    if (!queue.temperature)
+        return kNotSupportedByCamera;
+    if (!m_temperature)
+        return kFailure;
+    *level = m_temperature->GetState();
+    return kSuccess;
+}
+
+// ---- features and gains
+
+int CDevice::DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size)
+{
+    const int result = sensor.DeviceFeatureCommand(command, buffer, size);
+    constexpr uint32_t kSupportedFeatures = 1;
+    if (result != kSuccess || command != kSupportedFeatures || queue.IsBoardFamily40())
+        return result;
+
+    // Some boards add a feature of their own.
+    CameraMessage message{0xAB40, {}};
+    constexpr uint16_t kBoardFeature = 4;
+    if (driver.ExchangeMessage(&message, 14, 14, 3) != kSuccess || message.number >> 8 != 0xAB ||
+        !(message.data[4] & kBoardFeature))
+        return result;
+    if (!buffer)
+        throw VYIErrorException(kNullPointer);
+    if (size != sizeof(uint32_t))
+        throw VYIErrorException(kInvalidParameter);
+    *static_cast<uint32_t*>(buffer) |= 0x4000000;
+    return result;
+}
+
+int CDevice::GetDefaultHardwareGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue)
+{
+    constexpr int kNotHandled = 592;
+    const int result = sensor.GetDefaultGains(master, red, green, blue);
+    if (result != kSuccess)
+        return result == kNotHandled ? kSuccess : result;
+    engine.ColorCorrection().GetSetGains(red, green, blue);
+    return kSuccess;
+}
+
+uint32_t CDevice::GetEdgeEnhancement()
+{
+    return engine.EdgeEnhancement().GetLevel();
+}
+
+uint32_t CDevice::SetEdgeEnhancement(uint32_t level)
+{
+    return engine.EdgeEnhancement().SetLevel(level);
+}
+
+int CDevice::StealVideo(uint32_t wait)
+{
+    uint32_t live = 0;
+    if (!queue.IsLiveActive(&live) || !live || !(capture.GetDisplayMode() & kLibraryDisplay))
+        return kInvalidParameter;
+    capture.RequestSteal();
+    return wait == 1 ? capture.WaitForDisplayDone(queue.GetWantedTimeout()) : kSuccess;
+}
+
+// ---- what the parts ask
+
+int CDevice::GetSensorInfo(SensorInfoRecord& out)
+{
+    return sensor.GetSensorInfo(&out);
+}
+
+uint16_t CDevice::ReadSensorRegisterWord()
+{
+    return sensor.ReadSensorRegisterWord();
+}
+
+void CDevice::SetSourceFormat(uint16_t, uint32_t colorMode, uint32_t converter)
+{
+    engine.SetActiveColorMode(static_cast<int32_t>(colorMode), converter);
+}
+
+uint32_t CDevice::ExternalTrigger()
+{
+    uint32_t mode = 0;
+    capture.GetExternalTrigger(&mode);
+    return mode;
+}
+
+uint32_t CDevice::GetLongExposure()
+{
+    uint32_t on = 0;
+    sensor.GetLongExposure(&on);
+    return on;
+}
+
+double CDevice::GetExposureRangeCurrent()
+{
+    double minimum = 0, maximum = 0, increment = 0;
+    return sensor.GetExposureRangeCurrent(&minimum, &maximum, &increment) == kSuccess ? maximum : 0;
+}
+
+int CDevice::CaptureVideo(int wait, int mode)
+{
+    return capture.CaptureVideo(wait, mode != 0);
+}
+
+// ---- live capture, paused
+
+PausedLive::PausedLive(PausedLive&& other) noexcept
+    : m_device(std::exchange(other.m_device, nullptr)),
+      m_stopped(std::exchange(other.m_stopped, false)),
+      m_wait(other.m_wait)
+{
+}
+
+int PausedLive::Stop()
+{
+    if (!m_device)
+        return kInvalidParameter;
+    CDrvQueueMgr& queue = m_device->queue;
+    uint32_t running = 0, live = 0;
+    if (!queue.IsOpen() || !queue.IsLiveActive(&running) || !running)
+        return kSuccess;
+    queue.IsLiveAndFlag(&live);
+    if (queue.StopLive(kStopByForce) != kSuccess)
+        return kFailure;
+    m_stopped = live != 0;
+    return kSuccess;
+}
+
+void PausedLive::Pause()
+{
+    Check(Stop());
+}
+
+int PausedLive::Resume()
+{
+    if (!m_device)
+        return kInvalidParameter;
+    if (std::exchange(m_stopped, false))
+        m_device->capture.CaptureVideo(m_wait, false);
+    return kSuccess;
+}

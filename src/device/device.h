@@ -160,6 +160,7 @@ private:
     int GetSensorInfo(SensorInfoRecord& out) override;
     int CopyEepromImage(std::span<uint8_t, 64> out) override;
     uint16_t ReportedSensorId() override { return m_board.sensorId; }
+    uint16_t ReadSensorRegisterWord() override;
     void SetSourceFormat(uint16_t format, uint32_t colorMode, uint32_t converter) override;
     uint32_t ExternalTrigger() override;
     uint32_t GetLongExposure() override;
@@ -171,9 +172,13 @@ private:
     int ReadCameraInformation(CameraInformationBlock* block);
     int StartTemperatureMonitor();
     void StopTemperatureMonitor();
-    int Restore();
+    void TakeLinkSpeed();
+    void Restore();
+    void RestoreAutomaticAreas();
     void RestoreHotPixels();
     void RestoreIo();
+    void RestoreDriverEvents();
+    void RestartLive();
     int SetInUse(uint32_t inUse);
 
     int MirrorClassicSensor(uint32_t& effect, uint32_t binningMode);
@@ -185,10 +190,9 @@ private:
     BoardInformationRecord m_board{};
     BoardEepromRecord m_eeprom{};
     int32_t m_rememberedColorMode = -1; // -1: none
-    uint32_t m_mirror = 0;              // kept while the camera is away
     uint32_t m_adaptiveEnable = kAdaptiveDefaultEnable, m_adaptiveMode = kAdaptiveDefaultMode;
     uint32_t m_adaptiveLevel = kAdaptiveDefaultLevel;
-    std::recursive_timed_mutex m_mutex; // open, close and reopen
+    std::recursive_mutex m_mutex; // open, close and reopen
     std::shared_ptr<sequencer::ISequencerControl> m_sequencer;
     std::shared_ptr<LevelMonitor> m_temperature;
     std::shared_ptr<event_mgr::Event_manager> m_eventManager;

@@ -175,9 +175,9 @@ int CDriver::ReadI2C(uint8_t device, uint32_t address, uint32_t length, uint8_t*
 {
     if (length > BusRegisterRequest::kMaxRead)
         return kInvalidParameter;
-    const BusRegisterRequest question{2,      BusFlags(device, address, sensorId),
-                                      static_cast<uint16_t>(address),
-                                      device, static_cast<uint8_t>(length), {}};
+    const BusRegisterRequest question{
+        2,      BusFlags(device, address, sensorId), static_cast<uint16_t>(address),
+        device, static_cast<uint8_t>(length),        {}};
     BusRegisterRequest access = question;
     Observe(request::BusRegister, &access, sizeof access);
     int result = SendDirectly(request::BusRegister, &access, sizeof access);
@@ -196,7 +196,7 @@ int CDriver::WriteI2C(uint8_t device, uint32_t address, uint32_t length, const u
     if (length > BusRegisterRequest::kMaxWrite)
         return kInvalidParameter;
     const uint8_t flags = BusFlags(device, address, sensorId) | (flag != 0);
-    BusRegisterRequest access{1,  flags, static_cast<uint16_t>(address), device, static_cast<uint8_t>(length),
+    BusRegisterRequest access{1, flags, static_cast<uint16_t>(address), device, static_cast<uint8_t>(length),
                               {}};
     std::copy_n(data, length, access.data);
     return DeviceIoRequest(request::BusRegister, &access, sizeof access);
@@ -276,7 +276,8 @@ int CDriver::TransferRegisterList(uint16_t address, uint32_t* values, uint16_t b
         return kInvalidParameter;
     std::vector<uint8_t> buffer(offsetof(RegisterListRequest, entries) + count * sizeof(RegisterListEntry));
     auto& list = *reinterpret_cast<RegisterListRequest*>(buffer.data());
-    auto* entries = reinterpret_cast<RegisterListEntry*>(buffer.data() + offsetof(RegisterListRequest, entries));
+    auto* entries =
+        reinterpret_cast<RegisterListEntry*>(buffer.data() + offsetof(RegisterListRequest, entries));
     list.count = count;
     list.direction = write;
     for (uint32_t i = 0; i < count; ++i)
@@ -301,8 +302,8 @@ int CDriver::DeviceWrite(uint32_t kind, uint32_t address, const void* buffer, ui
 {
     if (!m_driver)
         return kFailure;
-    return NtStatusToErrorCode(m_driver->Write(kind, address, static_cast<const uint8_t*>(buffer), size,
-                                               deviceIndex, verify != 0));
+    return NtStatusToErrorCode(
+        m_driver->Write(kind, address, static_cast<const uint8_t*>(buffer), size, deviceIndex, verify != 0));
 }
 
 NtStatus CDriver::RegisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t creation, uint32_t eventId,

@@ -8,12 +8,14 @@
 
 namespace {
 
-template <class Value> void Put(CameraMessage& message, size_t offset, Value value)
+template <class Value>
+void Put(CameraMessage& message, size_t offset, Value value)
 {
     std::memcpy(reinterpret_cast<uint8_t*>(&message) + offset, &value, sizeof value);
 }
 
-template <class Value> Value Get(const CameraMessage& message, size_t offset)
+template <class Value>
+Value Get(const CameraMessage& message, size_t offset)
 {
     Value value;
     std::memcpy(&value, reinterpret_cast<const uint8_t*>(&message) + offset, sizeof value);

@@ -15,7 +15,8 @@ struct DeviceHost
 {
     virtual int GetSensorInfo(SensorInfoRecord&) { return 0; }
     virtual int CopyEepromImage(std::span<uint8_t, 64>) { return -1; }
-    virtual uint16_t ReportedSensorId() { return 0; } // as the camera's board tells it
+    virtual uint16_t ReportedSensorId() { return 0; }       // as the camera's board tells it
+    virtual uint16_t ReadSensorRegisterWord() { return 0; } // the sensor chip's own revision
     virtual void RefreshBoardInfo() {}
     virtual void SetSourceFormat(uint16_t /*format*/, uint32_t /*colorMode*/, uint32_t /*converter*/) {}
     virtual bool IsPersistentMemorySupported() { return false; }

@@ -1,0 +1,88 @@
+#include "device/board.h"
+
+#include "auto/auto_contrast.h"
+#include "auto/auto_image_controller.h"
+#include "auto/auto_white_balance.h"
+#include "camera/sensor_base.h"
+#include "core/event_record.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/digital_io.h"
+#include "device/errors.h"
+#include "device/functions/device_configuration.h"
+#include "device/functions/eeprom.h"
+#include "device/functions/functions.h"
+#include "device/memory/images.h"
+#include "platform/registry.h"
+#include "renderer/engine.h"
+
+CBoard::CBoard(CDevice& device)
+    : m_device(device), m_controller(std::make_unique<AutoImageControl::AutoImageController>(device))
+{
+    m_controller->SetFinishedCallback([this] { m_device.events.Signal(VY_MSG_BRIGHTNESS_DONE); });
+}
+
+CBoard::~CBoard() = default;
+
+int CBoard::InitBoard()
+{
+    constexpr int kNoCapture = 13;
+    const auto isOn = [](const char* name) {
+        return platform::LibrarySetting(platform::Root::Machine, name) == 1;
+    };
+
+    CDrvQueueMgr& queue = m_device.queue;
+    queue.timingLevel = platform::LibrarySetting(platform::Root::Machine, "TimingLevel").value_or(3);
+    queue.unlockMaxPixelClock = isOn("UnlockMaxPclk");
+    queue.openUncalibrated = isOn("OpenUncalibratedCameras");
+    if (m_device.io.StartUp() != kSuccess || m_device.capture.InitCaptureEngine() != kSuccess)
+        return kNoCapture;
+    return kSuccess;
+}
+
+int CBoard::ExitBoard(bool canBeResumed)
+{
+    m_device.sensor.OnBoardClose();
+    if (canBeResumed)
+        m_device.capture.Shutdown();
+    else
+        m_device.capture.ExitCaptureEngine();
+    return m_device.functions.CloseDevice();
+}
+
+uint32_t CBoard::GetCameraId(uint32_t address, uint32_t deviceId)
+{
+    if (m_device.queue.IsBoardFamily80()) {
+        EepromConfigurationBlock block{};
+        return ReadDeviceConfiguration(deviceId, block) == kSuccess ? block.cameraId : 0;
+    }
+    uint8_t id = 0;
+    for (int attempt = 0; attempt < 2; ++attempt)
+        if (m_device.eeprom.ReadEeprom(static_cast<int32_t>(address), &id, 1) == kSuccess)
+            return id;
+    return 0;
+}
+
+void CBoard::PerImageStep(const CapturedImage& image, CMemoryElement& memory)
+{
+    const bool brightness = m_device.autoContrast.IsEnabled(CAutoContrastCtrl::Exposure) ||
+                            m_device.autoContrast.IsEnabled(CAutoContrastCtrl::Gain);
+    const bool whiteBalance = m_device.autoWhiteBalance.IsEnabled();
+    if (brightness || whiteBalance) {
+        const renderer::ImageMeans means = m_device.engine.GetChannelMeans();
+        if (brightness)
+            m_device.autoContrast.ProcessImage(image, means.overall);
+        if (whiteBalance)
+            m_device.autoWhiteBalance.ProcessImage(image, means.red, means.green, means.blue);
+    }
+    // The image is good whatever happens here.
+    Guarded([&] {
+        if (m_controller->GetMode() != 0)
+            m_controller->ProcessImage(image, memory.GetWidth(), memory.GetHeight());
+    });
+    Guarded([&] {
+        ImageInformation information = memory.GetInformation();
+        m_device.sensor.FocusPerImage(image, information.systemTime, &information);
+        memory.SetInformation(information);
+    });
+}
