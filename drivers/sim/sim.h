@@ -57,12 +57,13 @@ struct Request
 };
 
 class CameraState;
+class WorldState;
 
 // A camera of a World; any thread may call.
 class VYRA_DRIVER_API Camera
 {
 public:
-    explicit Camera(std::shared_ptr<CameraState> state);
+    Camera(std::shared_ptr<WorldState> world, std::shared_ptr<CameraState> state);
     ~Camera();
 
     // Images
@@ -71,7 +72,8 @@ public:
     void LoseNext(uint32_t frames); // lost on the way; the next image tells their number
     void FailNext(uint8_t code);    // the next transfer fails with this code
     void Silent(bool silent);       // no images and no failures
-    uint32_t Delivered() const;     // images since plugging in
+    void Trigger();                 // at the trigger input
+    uint32_t Delivered() const;     // images since the World began
 
     // Requests
     void FailRequest(uint32_t n, uint32_t status = 0xC00000E9); // the n-th from now, counted from 1; 0: none
@@ -80,13 +82,13 @@ public:
     // Answers a code in place of the camera; returns the status.
     void Answer(uint32_t code, std::function<uint32_t(std::span<uint8_t>)> answer);
 
-    // What the library wrote last, or the answer that a test wants. Bus device 0 is the FPGA, SensorChip the
-    // sensor's command channel or register list, TimerWords the camera timer beside it.
+    // What the library wrote last, or the answer that a test wants. The device is the bus address of a chip,
+    // or one of these.
     enum : uint32_t
     {
-        Fpga = 0,
-        SensorChip = 0x100,
-        TimerWords = 0x200,
+        Fpga = 0,           // by messages and register lists
+        SensorChip = 0x100, // by the command channel
+        TimerWords = 0x200, // the camera timer, by the same
     };
     uint32_t Register(uint32_t device, uint32_t address) const;
     void SetRegister(uint32_t device, uint32_t address, uint32_t value); // writes no longer change it
@@ -100,13 +102,12 @@ public:
     uint32_t DeviceId() const; // as the library numbers cameras
 
 private:
+    std::shared_ptr<WorldState> m_world;
     std::shared_ptr<CameraState> m_state;
 };
 
-class WorldState;
-
 // The cameras that the library sees. While no World lives, it sees those that the environment variable
-// VYRA_SIMULATE names (see Parse), by default one colour camera.
+// VYRA_SIMULATE names (see Plug), by default one colour camera.
 class VYRA_DRIVER_API World
 {
 public:
@@ -119,6 +120,11 @@ public:
 
     // "imx249-color,mt9d001:gige": sensor names or numbers, each USB unless it says gige.
     void Plug(const std::string& list);
+    Camera& operator[](size_t position) { return *m_cameras.at(position); } // in the order of plugging
+
+    // As of a camera, but for requests that go to the system drivers.
+    void Answer(uint32_t code, std::function<uint32_t(std::span<uint8_t>)> answer);
+    std::vector<Request> Requests() const;
 
 private:
     std::shared_ptr<WorldState> m_state;

@@ -5,7 +5,6 @@
 #include "devicedriver/user_space/image_buffers.h"
 #include "oslib/nt_status.h"
 
-#include <array>
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
@@ -15,12 +14,12 @@
 
 namespace devicedriver {
 
-// How an engine wakes the device layer; called without the engine's lock.
+// How an engine wakes the device layer.
 struct CaptureSignals
 {
     virtual ~CaptureSignals() = default;
-    virtual void ImageReady() = 0;    // or a notice
-    virtual void EventsWaiting() = 0; // for TakeEvents
+    virtual void ImageReady() = 0;    // or a notice: TakeReady has something
+    virtual void EventsWaiting() = 0; // TakeEvents has something
 };
 
 // A buffer is free, being filled, ready, or with the device layer. Derived engines fill buffers and carry out
@@ -43,15 +42,16 @@ public:
     virtual NtStatus ApplyGeometry(const CaptureGeometryRecord& geometry);
     virtual NtStatus HandleStateRequest(CaptureStateRequest& request);
 
-    // For whoever fills buffers: each one taken comes back through one of the next two.
-    ImageBufferPtr TakeFree(); // null: none is free, or there are no buffers
+    // For whoever fills buffers. Each buffer taken comes back through one of the next two.
+    ImageBufferPtr TakeFree(); // null: none
     void Requeue(const ImageBufferPtr& buffer);
     void Deliver(const ImageBufferPtr& buffer);
-    void DeliverNotice(uint32_t tag);
+    void DeliverNotice(uint32_t tag); // a failure or an event instead of an image
 
     bool IsRunning() const;
     uint32_t BufferCount() const;
     uint32_t FreeCount() const;
+    uint32_t ReadyCount() const;
 
 protected:
     enum EventCode : uint32_t // of events of type 4
@@ -63,22 +63,31 @@ protected:
     };
 
     void PushEvent(EventCode code, uint32_t a = 0, uint32_t b = 0, uint32_t c = 0);
-    void ChangeState(CaptureCode state);        // tells the device layer
-    virtual NtStatus Execute(CaptureCode code); // of a state request; the plain answer changes the state
+    void NoteRequest(const CaptureStateRequest& request);
+    // Tells the device layer, which then knows that the last state request is done.
+    void ChangeState(CaptureCode state);
+    virtual NtStatus Execute(CaptureCode code); // of a state request
     virtual void OnFree(const ImageBufferPtr&) {}
-    virtual void OnRemoving() {} // buffers being filled must come back soon
+    virtual void OnRemoving() {} // buffers that are being filled must come back soon
 
+    // Recursive, because the hooks run under it and use the operations above.
     mutable std::recursive_mutex m_lock;
-    CaptureStateRequest m_request{}; // the last
+    std::condition_variable_any m_changed; // buffers, state or events
+    CaptureCode m_state = CaptureCode::Stop;
+    uint32_t m_images = 0;        // that the last start asked for; 0: endless
+    uint32_t m_imageSequence = 0; // number of that start, which each of its images carries
+    uint32_t m_lastSequence = 0;  // of all state requests
 
 private:
+    using Place = ImageBuffer::Place;
+
+    void MakeFree(const ImageBufferPtr& buffer);
+
     CaptureSignals& m_signals;
-    std::condition_variable_any m_changed;
     std::vector<ImageBufferPtr> m_buffers; // by position
     std::deque<ImageBufferPtr> m_free, m_ready;
     uint32_t m_filling = 0;
-    bool m_enabled = false;
-    CaptureCode m_state = CaptureCode::Stop;
+    bool m_removing = false;
     std::deque<CaptureEventEntry> m_events;
 };
 

@@ -4,6 +4,7 @@
 #include "device/requests.h"
 
 #include <cstdint>
+#include <cstring>
 #include <memory>
 
 namespace devicedriver {
@@ -11,30 +12,40 @@ namespace devicedriver {
 class ImageBuffer
 {
 public:
-    explicit ImageBuffer(const DriverBufferRecord& memory, uint32_t position)
+    ImageBuffer(const DriverBufferRecord& memory, uint32_t position)
         : information{.tag = position, .sequence = 0, .rest = {}}, m_memory(memory), m_position(position)
     {
     }
     explicit ImageBuffer(const CompletionRecord& notice) : information(notice) {}
 
-    // The trailer lies inside the buffer.
-    static bool IsSound(const DriverBufferRecord& memory);
+    static bool IsSound(const DriverBufferRecord& memory); // the trailer lies inside the buffer
 
     bool IsNotice() const { return m_memory.image == nullptr; }
-    uint32_t Position() const { return m_position; }
+    uint32_t Position() const { return m_position; } // in the device layer's table of buffers
     uint8_t* Data() const { return m_memory.image; }
     uint32_t ImageSize() const { return m_memory.bytes - sizeof(ImageTrailer); }
-    ImageTrailer& Trailer() const
+    const VyraImageLayout* Layout() const { return m_memory.layout; }
+    uint8_t* TrailerPlace() const { return m_memory.image + m_memory.trailerOffset; } // at any address
+    void SetTrailer(const ImageTrailer& trailer) const
     {
-        return *reinterpret_cast<ImageTrailer*>(m_memory.image + m_memory.trailerOffset);
+        std::memcpy(TrailerPlace(), &trailer, sizeof trailer);
     }
-    const DriverBufferRecord& Memory() const { return m_memory; }
 
     CompletionRecord information; // what the device layer is told about the image
 
 private:
+    friend class VirtualCaptureEngine;
+    enum class Place
+    {
+        Free,
+        Filling,
+        Ready,
+        DeviceLayer,
+    };
+
     DriverBufferRecord m_memory{};
     uint32_t m_position = 0;
+    Place m_place = Place::Free;
 };
 
 using ImageBufferPtr = std::shared_ptr<ImageBuffer>;

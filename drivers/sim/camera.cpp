@@ -1,0 +1,444 @@
+#include "drivers/sim/camera.h"
+
+#include "devicedriver/user_space/capture_requests.h"
+#include "drivers/sim/programming.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+#include <cstring>
+
+namespace sim {
+namespace {
+
+using namespace std::chrono_literals;
+using Buffer = std::span<uint8_t>;
+
+// Camera messages; the number's low byte is 0x40 in all of them.
+constexpr uint16_t kFpgaMessage = 0x1440, kTriggerMessage = 0x0A40, kClockMessage = 0xA240;
+constexpr uint32_t kLinkState = 0x121, kLinkInStep = 0x300; // FPGA
+
+// Features that the simulated cameras have: colour gains, two kinds of cropping, a board feature.
+constexpr uint32_t kCapabilities = 0x81802;
+constexpr uint32_t kColourGains = 2; // group
+
+constexpr uint32_t Bit(int n)
+{
+    return 1u << n;
+}
+
+template <class Value>
+Value Load(std::span<const uint8_t> buffer, size_t offset)
+{
+    Value value{};
+    if (offset + sizeof value <= buffer.size())
+        std::memcpy(&value, buffer.data() + offset, sizeof value);
+    return value;
+}
+
+template <class Value>
+void Store(Buffer buffer, size_t offset, const Value& value)
+{
+    if (offset + sizeof value <= buffer.size())
+        std::memcpy(buffer.data() + offset, &value, sizeof value);
+}
+
+template <size_t N>
+void SetText(char (&target)[N], const std::string& text)
+{
+    std::memset(target, 0, N);
+    std::memcpy(target, text.data(), std::min(text.size(), N));
+}
+
+size_t MemorySize(uint32_t kind)
+{
+    switch (kind) {
+    case CameraIdByte:
+        return 1;
+    case UserEeprom:
+        return 64;
+    case UserMemory:
+        return 512;
+    case ParameterSets:
+        return 1024;
+    case HotPixelMemory:
+        return 4096;
+    case CameraInformation:
+        return sizeof(CameraInformationBlock);
+    case BoardMemory:
+    case FactoryBlocks:
+        return 0x2000;
+    default:
+        return 0;
+    }
+}
+
+}
+
+CameraState::CameraState(const CameraOptions& wanted, bool network, uint32_t number, bool recording)
+    : options(wanted),
+      sensor(FindSensor(wanted.sensorId)),
+      gigE(network),
+      index(number),
+      m_recording(recording)
+{
+    registers.Fix(Camera::Fpga, kLinkState, kLinkInStep);
+    FillMemory();
+}
+
+uint8_t CameraState::BoardType() const
+{
+    if (options.boardType)
+        return options.boardType;
+    return gigE ? 0x80 : sensor.boardType;
+}
+
+void CameraState::FillMemory()
+{
+    BoardEepromRecord eeprom{};
+    SetText(eeprom.serial, options.serial);
+    SetText(eeprom.maker, "Simulation");
+    SetText(eeprom.version, "V1.0");
+    SetText(eeprom.date, "01.01.2024");
+    eeprom.cameraId = static_cast<uint8_t>(options.cameraId);
+    eeprom.boardType = BoardType();
+    Memory(BoardMemory, kEepromAddress, {reinterpret_cast<uint8_t*>(&eeprom), sizeof eeprom}, true);
+    Memory(CameraIdByte, 0, {&eeprom.cameraId, 1}, true);
+
+    CameraInformationBlock information{};
+    information.status = 1;
+    information.flags = Bit(9);
+    Memory(CameraInformation, 0, {reinterpret_cast<uint8_t*>(&information), sizeof information}, true);
+}
+
+CameraInfoRecord CameraState::ListEntry() const
+{
+    CameraInfoRecord record{};
+    uint8_t cameraId = 0;
+    const_cast<CameraState*>(this)->Memory(CameraIdByte, 0, {&cameraId, 1}, false);
+    record.cameraId = cameraId;
+    record.deviceId = index;
+    record.listedSensorId = sensor.id;
+    record.inUse = inUse;
+    SetText(record.serial, options.serial);
+    const std::string model = options.model.empty() ? sensor.FullName() : options.model;
+    SetText(record.model, model);
+    SetText(record.fullModelName, model);
+    record.status = options.status;
+    record.boardType = BoardType();
+    record.sensorId = sensor.id;
+    const uint32_t key = m_key;
+    std::memcpy(record.uniqueKey, &key, sizeof key);
+    return record;
+}
+
+void CameraState::PlugIn()
+{
+    static std::atomic<uint32_t> last{0};
+    registers.PowerUp();
+    inUse = false;
+    m_key = ++last;
+}
+
+void CameraState::PullOut()
+{
+    m_key = 0;
+}
+
+NtStatus CameraState::Memory(uint32_t kind, uint32_t address, std::span<uint8_t> data, bool write)
+{
+    const std::lock_guard lock(m_mutex);
+    const size_t size = MemorySize(kind);
+    if (address > size || data.size() > size - address)
+        return kStatusInvalidParameter;
+    std::vector<uint8_t>& memory = m_memory[kind];
+    memory.resize(size);
+    if (write)
+        std::ranges::copy(data, memory.begin() + address);
+    else
+        std::copy_n(memory.begin() + address, data.size(), data.begin());
+    return kStatusSuccess;
+}
+
+NtStatus CameraState::MemoryRequest(Buffer buffer, bool write)
+{
+    if (buffer.size() < sizeof(DeviceMemoryHeader))
+        return kStatusInvalidParameter;
+    auto header = Load<DeviceMemoryHeader>(buffer, 0);
+    if (header.size > buffer.size() - sizeof header)
+        return kStatusInvalidParameter;
+    header.status = Memory(header.kind, header.address, buffer.subspan(sizeof header, header.size), write);
+    Store(buffer, 0, header);
+    return kStatusSuccess;
+}
+
+NtStatus CameraState::BoardInformation(Buffer buffer) const
+{
+    BoardInformationRecord record{};
+    record.flags = 0x08 | (sensor.colour ? 0x10 : 0);
+    record.boardType = BoardType();
+    record.sensorId = sensor.id;
+    SetText(record.serial, options.serial);
+    record.sensorBusAddress = sensor.busAddress;
+    record.linkFlags = options.fastLink ? 0x0C : 0;
+    Store(buffer, 0, record);
+    return kStatusSuccess;
+}
+
+// Messages to the camera's processor. Those for trigger, clock and FPGA registers have an effect; the others
+// change nothing that can be seen from here.
+NtStatus CameraState::Message(Buffer buffer, Capture& capture)
+{
+    constexpr uint16_t write = 1, read = 2;
+    constexpr size_t start = offsetof(CameraMessageRequest, message);
+    const auto number = Load<uint16_t>(buffer, start);
+    if (number == kTriggerMessage) {
+        capture.Trigger();
+        Store<uint8_t>(buffer, start + 4, 1);
+    } else if (number == kClockMessage) {
+        registers.Set(Camera::Fpga, Registers::kBoardClock, Load<uint16_t>(buffer, start + 4));
+    } else if (number == kFpgaMessage) {
+        const auto operation = Load<uint16_t>(buffer, start + 6);
+        const auto address = Load<uint16_t>(buffer, start + 8);
+        if (operation == write)
+            registers.Set(Camera::Fpga, address, Load<uint32_t>(buffer, start + 10));
+        else if (operation == read)
+            Store(buffer, start + 10, registers.Get(Camera::Fpga, address));
+    }
+    return kStatusSuccess;
+}
+
+NtStatus CameraState::PixelClock(Buffer buffer)
+{
+    const std::lock_guard lock(m_mutex);
+    const auto clock = Load<uint32_t>(buffer, 0);
+    if (clock == request::kQueryPixelClock)
+        Store(buffer, 0, m_pixelClock);
+    else
+        m_pixelClock = clock;
+    return kStatusSuccess;
+}
+
+// Group 0 tells what the camera can do; the others read back what was set.
+NtStatus CameraState::Feature(Buffer buffer, bool write)
+{
+    if (buffer.size() < sizeof(FeatureHeader))
+        return kStatusInvalidParameter;
+    auto header = Load<FeatureHeader>(buffer, 0);
+    const Buffer parameters = buffer.subspan(sizeof header);
+    const std::lock_guard lock(m_mutex);
+    if (write) {
+        m_features[header.group].assign(parameters.begin(), parameters.end());
+    } else if (header.group == 0) {
+        header.id |= 1; // the answer is valid
+        Store(buffer, 0, header);
+        Store(parameters, 0, kCapabilities);
+    } else if (const auto set = m_features.find(header.group); set != m_features.end()) {
+        std::copy_n(set->second.begin(), std::min(set->second.size(), parameters.size()), parameters.begin());
+    }
+    return kStatusSuccess;
+}
+
+NtStatus CameraState::Answer(uint32_t code, Buffer buffer, Capture& capture, RemoteEvents& events)
+{
+    constexpr uint32_t timeoutMs = 1000, revision = 0x40001;
+    switch (code) {
+    case request::BoardInformation:
+        return BoardInformation(buffer);
+    case request::ReadMemory:
+    case request::WriteMemory:
+        return MemoryRequest(buffer, code == request::WriteMemory);
+    case request::SendMessage:
+    case request::ExchangeMessage:
+        return Message(buffer, capture);
+    case request::BusRegister:
+        return registers.Bus(buffer);
+    case request::RegisterList:
+        return registers.List(buffer);
+    case request::CommandBuffer:
+        return registers.Commands(buffer);
+    case request::Capabilities: {
+        constexpr uint64_t mono = 7ull << 55, bayer = 1ull << 8 | 1ull << 12 | 1ull << 16;
+        Store(buffer, 0, sensor.colour ? bayer : mono);
+        return kStatusSuccess;
+    }
+    case request::SetFeature:
+    case request::GetFeature:
+        return Feature(buffer, code == request::SetFeature);
+    case request::PixelClock:
+        return PixelClock(buffer);
+    case request::DriverTimeout:
+        Store(buffer, 0, timeoutMs);
+        return kStatusSuccess;
+    case request::DriverRevision:
+        Store(buffer, 0, revision);
+        return kStatusSuccess;
+    case request::RegisterEvent:
+        return events.Register(Load<RemoteEventDescriptor>(buffer, 0));
+    case request::UnregisterEvent:
+        return events.Unregister(Load<RemoteEventDescriptor>(buffer, 0));
+    case request::InUse:
+        inUse = Load<uint32_t>(buffer, 0) != 0;
+        return kStatusSuccess;
+    case request::ShortMessage:
+    case request::ModuleMessage:
+    case request::CaptureTiming:
+    case request::IoBlock:
+    case request::LinkState:
+    case request::EventConfiguration:
+        return kStatusSuccess;
+    default:
+        return devicedriver::AnswerCaptureRequest(&capture, code, buffer, kStatusFailed)
+            .value_or(kStatusNotImplemented);
+    }
+}
+
+// Blocks of network cameras: the request tells the tag behind its header, the block comes back at the start.
+NtStatus CameraState::Configuration(Buffer buffer, bool write)
+{
+    constexpr size_t start = sizeof(ConfigurationHeader);
+    const auto tag = Load<uint32_t>(buffer, start);
+    const size_t size = tag == UserBlock ? UserConfigurationBlock::kSize : sizeof(RevisionConfigurationBlock);
+    if (tag < EepromBlock || tag > UserBlock || buffer.size() < start + size)
+        return kStatusInvalidParameter;
+    const std::lock_guard lock(m_mutex);
+    const Buffer request = buffer.subspan(start, size);
+    // Several blocks of a tag are told apart by the words behind it.
+    const uint32_t selector = tag == UserBlock || tag == RegisterBlock ? Load<uint32_t>(request, 8) : 0;
+    std::vector<uint8_t>& block = m_blocks[{tag, selector}];
+    if (write) {
+        block.assign(request.begin(), request.end());
+        return kStatusSuccess;
+    }
+    if (block.empty())
+        block = FirstBlock(tag, request);
+    std::ranges::copy(block, buffer.begin());
+    return kStatusSuccess;
+}
+
+std::vector<uint8_t> CameraState::FirstBlock(uint32_t tag, std::span<const uint8_t> request) const
+{
+    std::vector<uint8_t> block(request.begin(), request.end());
+    if (tag == EepromBlock) {
+        EepromConfigurationBlock eeprom{};
+        eeprom.cameraId = options.cameraId;
+        Store(block, 0, eeprom);
+    } else if (tag == RevisionBlock) {
+        RevisionConfigurationBlock revision{};
+        SetText(revision.serial, options.serial);
+        SetText(revision.maker, "Simulation");
+        SetText(revision.version, "V1.0");
+        SetText(revision.date, "01.01.2024");
+        revision.boardType = BoardType();
+        Store(block, 0, revision);
+    }
+    return block;
+}
+
+void CameraState::Log(uint32_t code, std::span<const uint8_t> buffer)
+{
+    if (!m_recording)
+        return;
+    // Completions come with each image, in a buffer with room for hundreds.
+    if (code == request::Completions) {
+        const size_t used = sizeof(CompletionHeader) +
+                            sizeof(CompletionRecord) * size_t{Load<CompletionHeader>(buffer, 0).count};
+        buffer = buffer.first(std::min(buffer.size(), used));
+    }
+    const std::lock_guard lock(m_mutex);
+    m_requests.push_back({code, {buffer.begin(), buffer.end()}});
+}
+
+std::vector<Request> CameraState::Requests() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_requests;
+}
+
+void CameraState::ForgetRequests()
+{
+    const std::lock_guard lock(m_mutex);
+    m_requests.clear();
+}
+
+void CameraState::FailRequest(uint32_t n, uint32_t status)
+{
+    const std::lock_guard lock(m_mutex);
+    m_failAt = n;
+    m_failStatus = status;
+}
+
+void CameraState::Override(uint32_t code, OwnAnswer answer)
+{
+    const std::lock_guard lock(m_mutex);
+    m_overrides[code] = std::move(answer);
+}
+
+std::optional<NtStatus> CameraState::TestAnswer(uint32_t code, Buffer buffer)
+{
+    std::unique_lock lock(m_mutex);
+    if (m_failAt > 0 && --m_failAt == 0)
+        return m_failStatus;
+    const auto own = m_overrides.find(code);
+    if (own == m_overrides.end() || !own->second)
+        return std::nullopt;
+    const OwnAnswer answer = own->second;
+    lock.unlock();
+    return answer(buffer);
+}
+
+ImageWishes CameraState::TakeWishes()
+{
+    const std::lock_guard lock(m_mutex);
+    const ImageWishes wishes = m_wishes;
+    if (!wishes.silent)
+        m_wishes.lost = m_wishes.failure = 0;
+    return wishes;
+}
+
+void CameraState::ChangeWishes(const std::function<void(ImageWishes&)>& change)
+{
+    const std::lock_guard lock(m_mutex);
+    change(m_wishes);
+}
+
+std::chrono::microseconds CameraState::Period() const
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_wishes.period > 0us)
+            return m_wishes.period;
+    }
+    return ProgrammedPeriod(sensor, registers).value_or(40ms);
+}
+
+sim::Light CameraState::Light() const
+{
+    sim::Light light = ProgrammedLight(sensor, registers);
+    const std::lock_guard lock(m_mutex);
+    if (const auto set = m_features.find(kColourGains); set != m_features.end()) {
+        constexpr double one = 256;
+        light.red *= Load<uint32_t>(set->second, 4) / one;
+        light.green *= Load<uint32_t>(set->second, 8) / one;
+        light.blue *= Load<uint32_t>(set->second, 12) / one;
+    }
+    return light;
+}
+
+NtStatus Session::Control(uint32_t code, Buffer buffer)
+{
+    if (m_gone)
+        return kStatusNoSuchDevice;
+    m_camera->Log(code, buffer);
+    if (const auto status = m_camera->TestAnswer(code, buffer))
+        return *status;
+    return m_camera->Answer(code, buffer, m_capture, m_events);
+}
+
+void Session::PullOut()
+{
+    m_gone = true;
+    m_capture.End();
+}
+
+}

@@ -1,0 +1,123 @@
+// One simulated camera, plugged in or not, and how it answers requests.
+#pragma once
+
+#include "device/requests.h"
+#include "drivers/sim/capture.h"
+#include "drivers/sim/frames.h"
+#include "drivers/sim/registers.h"
+#include "drivers/sim/remote_events.h"
+#include "drivers/sim/sensors.h"
+#include "drivers/sim/sim.h"
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace sim {
+
+// What a test wants of the images.
+struct ImageWishes
+{
+    std::chrono::microseconds period{0};
+    sim::Pattern pattern = Scene;
+    bool silent = false;
+
+    // For the next image only
+    uint32_t lost = 0;
+    uint8_t failure = 0;
+};
+
+class Session;
+
+class CameraState
+{
+public:
+    using OwnAnswer = std::function<uint32_t(std::span<uint8_t>)>;
+
+    CameraState(const CameraOptions& wanted, bool network, uint32_t number, bool recording);
+
+    const CameraOptions options;
+    const Sensor sensor;
+    const bool gigE;
+    const uint32_t index; // under which the driver knows it, from 1
+
+    void PlugIn(); // with a new key; registers forget what was written
+    void PullOut();
+    bool IsPluggedIn() const { return m_key != 0; }
+    CameraInfoRecord ListEntry() const;
+
+    NtStatus Answer(uint32_t code, std::span<uint8_t> buffer, Capture& capture, RemoteEvents& events);
+    NtStatus Configuration(std::span<uint8_t> buffer, bool write); // of network cameras
+    NtStatus Memory(uint32_t kind, uint32_t address, std::span<uint8_t> data, bool write);
+
+    Registers registers;
+    std::atomic<bool> inUse{false};
+    std::atomic<uint32_t> delivered{0};
+    std::weak_ptr<Session> session; // of whoever has it open; the world's lock guards it
+
+    ImageWishes TakeWishes(); // those for the next image are used up
+    void ChangeWishes(const std::function<void(ImageWishes&)>& change);
+    std::chrono::microseconds Period() const;
+    sim::Light Light() const;
+
+    // For tests
+    void Log(uint32_t code, std::span<const uint8_t> buffer);
+    std::vector<Request> Requests() const;
+    void ForgetRequests();
+    void FailRequest(uint32_t n, uint32_t status);
+    void Override(uint32_t code, OwnAnswer answer);
+    std::optional<NtStatus> TestAnswer(uint32_t code, std::span<uint8_t> buffer);
+
+private:
+    uint8_t BoardType() const;
+    void FillMemory();
+    NtStatus BoardInformation(std::span<uint8_t> buffer) const;
+    NtStatus MemoryRequest(std::span<uint8_t> buffer, bool write);
+    NtStatus Message(std::span<uint8_t> buffer, Capture& capture);
+    NtStatus PixelClock(std::span<uint8_t> buffer);
+    NtStatus Feature(std::span<uint8_t> buffer, bool write);
+    std::vector<uint8_t> FirstBlock(uint32_t tag, std::span<const uint8_t> request) const;
+
+    std::atomic<uint32_t> m_key{0}; // another at each plugging; 0: pulled out
+
+    mutable std::mutex m_mutex;
+    std::map<uint32_t, std::vector<uint8_t>> m_memory;                      // by kind
+    std::map<uint32_t, std::vector<uint8_t>> m_features;                    // parameters, by group
+    std::map<std::pair<uint32_t, uint32_t>, std::vector<uint8_t>> m_blocks; // by tag and selector
+    uint32_t m_pixelClock = 0;
+    ImageWishes m_wishes;
+
+    const bool m_recording;
+    std::vector<Request> m_requests;
+    uint32_t m_failAt = 0, m_failStatus = 0;
+    std::map<uint32_t, OwnAnswer> m_overrides;
+};
+
+// An opened camera. It ends with the plugging during which it was opened.
+class Session
+{
+public:
+    explicit Session(std::shared_ptr<CameraState> camera) : m_camera(std::move(camera)) {}
+
+    NtStatus Control(uint32_t code, std::span<uint8_t> buffer);
+    void PullOut();
+    void Trigger() { m_capture.Trigger(); }
+    CameraState& Camera() { return *m_camera; }
+
+private:
+    const std::shared_ptr<CameraState> m_camera;
+    RemoteEvents m_events;
+    Capture m_capture{*m_camera, m_events};
+    std::atomic<bool> m_gone{false};
+};
+
+}

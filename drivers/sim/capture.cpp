@@ -1,0 +1,204 @@
+#include "drivers/sim/capture.h"
+
+#include "drivers/sim/camera.h"
+#include "drivers/sim/frames.h"
+
+#include <algorithm>
+#include <ctime>
+
+namespace sim {
+namespace {
+
+using namespace std::chrono_literals;
+using Ticks = std::chrono::duration<uint64_t, std::ratio<1, 10'000'000>>; // of time stamps and system time
+using Lock = std::unique_lock<std::recursive_mutex>;
+
+constexpr uint32_t kSoftwareTrigger = 7;
+
+// Local time since 1601.
+Ticks SystemTime()
+{
+    constexpr auto from1601To1970 = std::chrono::seconds(11'644'473'600);
+    const auto now = std::chrono::system_clock::now();
+    const std::time_t seconds = std::chrono::system_clock::to_time_t(now);
+    std::tm local{};
+    localtime_r(&seconds, &local);
+    return std::chrono::duration_cast<Ticks>(now.time_since_epoch() + from1601To1970 +
+                                             std::chrono::seconds(local.tm_gmtoff));
+}
+
+}
+
+Capture::Capture(CameraState& camera, RemoteEvents& events)
+    : VirtualCaptureEngine(static_cast<CaptureSignals&>(*this)),
+      m_camera(camera),
+      m_events(events),
+      m_thread([this] { Run(); })
+{
+}
+
+Capture::~Capture()
+{
+    End();
+    m_thread.join();
+}
+
+void Capture::End()
+{
+    {
+        const Lock lock(m_lock);
+        m_end = true;
+        m_changed.notify_all();
+    }
+    RemoveBuffers(BufferCount());
+}
+
+void Capture::Trigger()
+{
+    const Lock lock(m_lock);
+    ++m_triggers;
+    m_changed.notify_all();
+}
+
+NtStatus Capture::ApplyCaptureConfig(const CaptureConfigRecord& config)
+{
+    const Lock lock(m_lock);
+    m_trigger = config.trigger;
+    m_configWaits = true;
+    m_changed.notify_all();
+    return kStatusSuccess;
+}
+
+NtStatus Capture::HandleStateRequest(CaptureStateRequest& request)
+{
+    const Lock lock(m_lock);
+    NoteRequest(request);
+    switch (static_cast<CaptureCode>(request.request)) {
+    case CaptureCode::Run:
+        m_number = 0;
+        m_left = m_images;
+        m_triggers = 0;
+        [[fallthrough]];
+    case CaptureCode::Release:
+        request.reply = CaptureStateRequest::kWillReach | static_cast<uint32_t>(CaptureCode::Run);
+        ChangeState(CaptureCode::Run);
+        return kStatusSuccess;
+    case CaptureCode::Hold:
+        request.reply = CaptureStateRequest::kWillReach | static_cast<uint32_t>(CaptureCode::Hold);
+        ChangeState(CaptureCode::Hold);
+        return kStatusSuccess;
+    case CaptureCode::Stop:
+        request.reply = CaptureStateRequest::kWillStop;
+        ChangeState(CaptureCode::Stop);
+        return kStatusSuccess;
+    }
+    return kStatusInvalidParameter;
+}
+
+void Capture::Run()
+{
+    Lock lock(m_lock);
+    while (!m_end) {
+        if (m_configWaits)
+            TakeOverConfig(lock);
+        else if (!MayExpose())
+            m_changed.wait(lock);
+        else if (Clock::now() < m_next)
+            m_changed.wait_until(lock, m_next);
+        else
+            Expose(lock);
+    }
+}
+
+bool Capture::MayExpose() const
+{
+    if (m_state != CaptureCode::Run || FreeCount() == 0)
+        return false;
+    const bool triggersItself = m_trigger.mode == kSoftwareTrigger && m_images > 0;
+    return m_trigger.mode == 0 || m_triggers > 0 || triggersItself;
+}
+
+// The library first gives back the buffers that it holds, which may wait for an image that it handles.
+void Capture::TakeOverConfig(Lock& lock)
+{
+    m_configWaits = false;
+    if (m_events.Has(BuffersGivenBack)) {
+        m_events.Take(BuffersGivenBack);
+        PushEvent(GiveBuffersBack);
+        const auto patience = Clock::now() + 4s;
+        while (!m_events.Take(BuffersGivenBack)) {
+            if (m_end || Clock::now() > patience)
+                return;
+            m_changed.wait_for(lock, 200us);
+        }
+        RequeueAll();
+    }
+    PushEvent(ConfigApplied);
+}
+
+void Capture::Expose(Lock& lock)
+{
+    m_next = std::max(m_next + m_camera.Period(), Clock::now());
+    const ImageWishes wishes = m_camera.TakeWishes();
+    if (wishes.silent)
+        return;
+    if (m_triggers > 0)
+        --m_triggers;
+    if (wishes.failure) {
+        DeliverNotice(CompletionRecord::Failed | wishes.failure);
+        CountDown();
+        return;
+    }
+
+    const devicedriver::ImageBufferPtr buffer = TakeFree();
+    if (!buffer)
+        return;
+    const uint32_t sequence = m_imageSequence;
+    const uint32_t number = m_number++;
+    lock.unlock();
+    ImageTrailer trailer = Fill(*buffer, number, wishes);
+    trailer.sequence = sequence;
+    buffer->SetTrailer(trailer);
+    lock.lock();
+    // An image that was on its way when the capture ended is lost.
+    if (m_state != CaptureCode::Run || sequence != m_imageSequence) {
+        Requeue(buffer);
+        return;
+    }
+    ++m_camera.delivered;
+    Deliver(buffer);
+    CountDown();
+}
+
+void Capture::CountDown()
+{
+    if (m_left > 0 && --m_left == 0)
+        ChangeState(CaptureCode::Stop);
+}
+
+ImageTrailer Capture::Fill(devicedriver::ImageBuffer& buffer, uint32_t number, const ImageWishes& wishes)
+{
+    const VyraImageLayout& layout = *buffer.Layout();
+    const Ticks sinceOpen = std::chrono::duration_cast<Ticks>(Clock::now() - m_opened);
+    const double seconds = std::chrono::duration<double>(sinceOpen).count();
+    const uint8_t* const end = buffer.TrailerPlace();
+    const size_t room = layout.firstLine < end ? end - layout.firstLine : 0;
+    const FrameSize size =
+        Paint({m_camera.sensor, wishes.pattern, number, seconds, m_camera.Light()}, layout, room);
+
+    ImageTrailer trailer{};
+    const auto now = std::chrono::duration_cast<std::chrono::microseconds>(sinceOpen);
+    trailer.driverTimeA = m_lastImage.count();
+    trailer.driverTimeB = now.count();
+    m_lastImage = now;
+    trailer.systemTime = (SystemTime() - sinceOpen).count(); // when the camera's clock began
+    trailer.timeStamp = sinceOpen.count();
+    trailer.timeStampFrequency = Ticks::period::den;
+    trailer.deviceWordC = 1;
+    trailer.lines = size.lines;
+    trailer.lineBytes = size.lineBytes;
+    trailer.lostFrames = wishes.lost;
+    return trailer;
+}
+
+}

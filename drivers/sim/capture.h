@@ -1,0 +1,61 @@
+// The images of one opened camera: a thread that fills the buffers of the library.
+#pragma once
+
+#include "devicedriver/user_space/capture_engine.h"
+#include "drivers/sim/remote_events.h"
+#include "drivers/sim/sensors.h"
+#include "drivers/sim/sim.h"
+
+#include <chrono>
+#include <cstdint>
+#include <mutex>
+#include <thread>
+
+namespace sim {
+
+class CameraState;
+struct ImageWishes;
+
+class Capture : private devicedriver::CaptureSignals, public devicedriver::VirtualCaptureEngine
+{
+public:
+    Capture(CameraState& camera, RemoteEvents& events);
+    ~Capture() override;
+
+    void Trigger(); // one image, when the capture waits for a trigger
+    void End();     // no more images; gives all buffers up
+
+    NtStatus ApplyCaptureConfig(const CaptureConfigRecord& config) override;
+    NtStatus HandleStateRequest(CaptureStateRequest& request) override;
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    void ImageReady() override { m_events.Signal(TransferWanted); }
+    void EventsWaiting() override { m_events.Signal(CaptureEventsWaiting); }
+
+    void Run();
+    void TakeOverConfig(std::unique_lock<std::recursive_mutex>& lock);
+    bool MayExpose() const;
+    void Expose(std::unique_lock<std::recursive_mutex>& lock);
+    ImageTrailer Fill(devicedriver::ImageBuffer& buffer, uint32_t number, const ImageWishes& wishes);
+    void CountDown();
+
+    CameraState& m_camera;
+    RemoteEvents& m_events;
+    const Clock::time_point m_opened = Clock::now();
+
+    // Under the engine's lock
+    bool m_end = false;
+    bool m_configWaits = false;
+    CaptureTriggerBlock m_trigger;
+    uint32_t m_triggers = 0;
+    uint32_t m_number = 0; // of the next image since the start
+    uint32_t m_left = 0;   // images to go, 0: endless
+    Clock::time_point m_next;
+
+    std::chrono::microseconds m_lastImage{0}; // for the thread alone
+    std::thread m_thread;
+};
+
+}
