@@ -29,7 +29,7 @@ public:
     void Push(int32_t image); // without a queue the image's memory is unlocked at once
 
 private:
-    void Close(std::unique_lock<std::mutex>& lock);
+    void Close();
     void Unlock(int32_t image);
 
     CMemory& m_memory;

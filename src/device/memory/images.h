@@ -3,8 +3,8 @@
 
 #include "device/memory/image_descriptor.h"
 
-#include <array>
 #include <cstdint>
+#include <cstdlib>
 #include <filesystem>
 #include <memory>
 #include <mutex>
@@ -14,7 +14,7 @@
 // How the bits of a pixel are used; follows from bits per pixel and pixel-format code.
 struct PixelLayout
 {
-    uint32_t bits = 0; // a pixel takes in memory
+    uint32_t bits = 0; // as bitmap files tell it: 24 and 32 also for 16 bits a channel
     bool grey = false; // 8 bits of brightness, no masks
     bool masked = false;
     uint32_t red = 0, green = 0, blue = 0;
@@ -55,8 +55,8 @@ public:
     uint32_t GetColorMode() const;
 
     // Where and how it is shown. The display code reads these while it draws.
-    int SetDisplayWindow(uint32_t window, uint32_t mode);
-    int SetTargetDrawable(uint32_t drawable);
+    void SetDisplayWindow(uint32_t window, uint32_t mode);
+    void SetTargetDrawable(uint32_t drawable); // a window or pixmap to draw into
     int SetDisplayRect(const DisplayRect& rect);
     void SetDisplayTarget(const DisplayRect& rect);
     void SetDisplayMode(uint32_t mode);
@@ -72,9 +72,14 @@ private:
     friend class CMemory;
     friend class ImageLock;
 
+    struct FreeBuffer
+    {
+        void operator()(uint8_t* buffer) const { std::free(buffer); }
+    };
+
     ImageMemoryDescriptor m_layout; // without information
     size_t m_size = 0;
-    std::unique_ptr<uint8_t[]> m_buffer; // null: the application's memory
+    std::unique_ptr<uint8_t, FreeBuffer> m_buffer; // null: the application's memory
 
     std::recursive_mutex m_busy; // held while the image is written, read from a file or freed
     mutable std::mutex m_state;  // guards all below

@@ -1,0 +1,124 @@
+#include "device/capture/image_queue.h"
+
+#include "device/errors.h"
+#include "device/memory/images.h"
+
+#include <chrono>
+#include <cstdlib>
+
+CImageQueue::~CImageQueue()
+{
+    std::unique_lock lock(m_mutex);
+    Close();
+    m_changed.wait(lock, [&] { return m_waiting == 0; });
+}
+
+int CImageQueue::Init()
+{
+    std::lock_guard lock(m_mutex);
+    if (m_open)
+        Close();
+    m_open = true;
+    return kSuccess;
+}
+
+int CImageQueue::Exit()
+{
+    std::lock_guard lock(m_mutex);
+    if (!m_open)
+        return kFailure;
+    Close();
+    return kSuccess;
+}
+
+void CImageQueue::Close()
+{
+    if (m_open) {
+        for (int32_t image : m_images)
+            Unlock(image);
+        m_images.clear();
+        m_memory.UnlockAllImages(); // also what the application took and still holds
+        m_open = false;
+    }
+    ++m_cancels;
+    m_changed.notify_all();
+}
+
+void CImageQueue::Unlock(int32_t image)
+{
+    if (image != 0)
+        m_memory.UnlockImage(std::abs(image));
+}
+
+int CImageQueue::WaitForNextImage(uint32_t timeoutMs, int32_t* image)
+{
+    std::unique_lock lock(m_mutex);
+    if (!m_open)
+        return kFailure;
+    if (m_images.empty()) {
+        const uint64_t cancelsBefore = m_cancels;
+        ++m_waiting;
+        const bool woken = m_changed.wait_for(lock, std::chrono::milliseconds(timeoutMs), [&] {
+            return !m_images.empty() || m_cancels != cancelsBefore;
+        });
+        --m_waiting;
+        m_changed.notify_all();
+        if (!woken)
+            return 1;
+        if (m_cancels != cancelsBefore)
+            return 2;
+    }
+    if (image)
+        *image = m_images.front();
+    m_images.pop_front();
+    return kSuccess;
+}
+
+int CImageQueue::CancelWait()
+{
+    std::lock_guard lock(m_mutex);
+    if (!m_open)
+        return kNullPointer;
+    ++m_cancels;
+    m_changed.notify_all();
+    return kSuccess;
+}
+
+int CImageQueue::GetCount(uint32_t* count)
+{
+    std::lock_guard lock(m_mutex);
+    if (!m_open)
+        return kNullPointer;
+    *count = uint32_t(m_images.size());
+    return kSuccess;
+}
+
+int CImageQueue::Flush()
+{
+    return KeepNewest(0);
+}
+
+int CImageQueue::KeepNewest(uint32_t count)
+{
+    std::lock_guard lock(m_mutex);
+    if (!m_open)
+        return kNullPointer;
+    if (m_images.size() < count)
+        return kInvalidParameter;
+    while (m_images.size() > count) {
+        Unlock(m_images.front());
+        m_images.pop_front();
+    }
+    return kSuccess;
+}
+
+void CImageQueue::Push(int32_t image)
+{
+    std::lock_guard lock(m_mutex);
+    if (!m_open) {
+        Unlock(image);
+        return;
+    }
+    m_images.push_back(image);
+    m_changed.notify_all();
+}

@@ -1,0 +1,383 @@
+#include "device/memory/images.h"
+
+#include "device/errors.h"
+#include "platform/desktop.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+namespace {
+
+constexpr int kInvalidMemoryId = 133;
+constexpr int kInvalidImageId = 134;
+constexpr int kImageLocked = 119;
+constexpr int kSequenceEmpty = 126;
+constexpr int kNotInSequence = 136;
+constexpr int kNoBuffer = 110;
+constexpr size_t kAlignment = 64; // a cache line, and the widest vector registers
+
+size_t SizeInBytes(const ImageMemoryDescriptor& memory)
+{
+    if (memory.width <= 0 || memory.height <= 0 || memory.bitsPerPixel <= 0)
+        return 0;
+    return size_t(memory.width) * memory.height * memory.BytesPerPixel();
+}
+
+}
+
+// ---- one memory
+
+CMemoryElement::CMemoryElement(const ImageMemoryDescriptor& wanted) : m_layout(wanted)
+{
+    const bool isUserMemory = wanted.memoryType == kUserMemory;
+    m_size = SizeInBytes(wanted);
+    if (m_size == 0 || isUserMemory != (wanted.address != nullptr))
+        throw VYIErrorException(kInvalidParameter);
+    if (!isUserMemory) {
+        const size_t rounded = (m_size + kAlignment - 1) / kAlignment * kAlignment;
+        m_buffer.reset(static_cast<uint8_t*>(std::aligned_alloc(kAlignment, rounded)));
+        if (!m_buffer)
+            throw VYIErrorException(kOutOfMemory);
+        m_layout.address = m_buffer.get();
+        m_layout.pitch = wanted.width * wanted.BytesPerPixel();
+    }
+    m_layout.information = {};
+    m_pixelFormat = wanted.pixelFormat;
+    std::memset(m_layout.address, 0, m_size);
+}
+
+uint32_t CMemoryElement::GetPixelFormat() const
+{
+    std::lock_guard lock(m_state);
+    return m_pixelFormat;
+}
+
+PixelLayout CMemoryElement::GetLayout() const
+{
+    return GetPixelLayout(m_layout.bitsPerPixel, GetPixelFormat());
+}
+
+ImageMemoryDescriptor CMemoryElement::GetDescriptor() const
+{
+    std::lock_guard lock(m_state);
+    ImageMemoryDescriptor descriptor = m_layout;
+    descriptor.pixelFormat = m_pixelFormat;
+    descriptor.information = m_information;
+    return descriptor;
+}
+
+ImageInformation CMemoryElement::GetInformation() const
+{
+    std::lock_guard lock(m_state);
+    return m_information;
+}
+
+void CMemoryElement::SetInformation(const ImageInformation& information)
+{
+    std::lock_guard lock(m_state);
+    m_information = information;
+}
+
+bool CMemoryElement::SetColorMode(uint32_t colorMode)
+{
+    std::lock_guard lock(m_state);
+    m_colorMode = colorMode;
+    m_pixelFormat = PixelFormatOfColorMode(colorMode);
+    return m_pixelFormat != 0;
+}
+
+uint32_t CMemoryElement::GetColorMode() const
+{
+    std::lock_guard lock(m_state);
+    return m_colorMode;
+}
+
+void CMemoryElement::SetDisplayWindow(uint32_t window, uint32_t mode)
+{
+    std::lock_guard lock(m_state);
+    m_window = window;
+    m_drawable = 0;
+    if (mode != 0)
+        m_displayMode = mode;
+}
+
+void CMemoryElement::SetTargetDrawable(uint32_t drawable)
+{
+    std::lock_guard lock(m_state);
+    m_drawable = drawable;
+    m_window = drawable;
+}
+
+int CMemoryElement::SetDisplayRect(const DisplayRect& rect)
+{
+    if (rect.x < 0 || rect.y < 0 || int64_t(rect.x) + rect.width > m_layout.width ||
+        int64_t(rect.y) + rect.height > m_layout.height)
+        return kInvalidParameter;
+    std::lock_guard lock(m_state);
+    m_displayRect = rect;
+    return kSuccess;
+}
+
+void CMemoryElement::SetDisplayTarget(const DisplayRect& rect)
+{
+    std::lock_guard lock(m_state);
+    m_displayTarget = rect;
+}
+
+void CMemoryElement::SetDisplayMode(uint32_t mode)
+{
+    std::lock_guard lock(m_state);
+    if (mode != 0)
+        m_displayMode = mode;
+}
+
+void CMemoryElement::SetKeyColor(uint32_t color)
+{
+    std::lock_guard lock(m_state);
+    m_keyColor = color;
+}
+
+uint32_t CMemoryElement::GetWindow() const
+{
+    uint32_t window;
+    {
+        std::lock_guard lock(m_state);
+        window = m_window;
+    }
+    if (window == 0)
+        return 0;
+    platform::Desktop* desktop = platform::Desktop::Get();
+    return desktop && desktop->IsWindow(window) ? window : 0;
+}
+
+uint32_t CMemoryElement::GetDrawable() const
+{
+    std::lock_guard lock(m_state);
+    return m_drawable;
+}
+
+uint32_t CMemoryElement::GetDisplayMode() const
+{
+    std::lock_guard lock(m_state);
+    return m_displayMode;
+}
+
+uint32_t CMemoryElement::GetKeyColor() const
+{
+    std::lock_guard lock(m_state);
+    return m_keyColor;
+}
+
+DisplayRect CMemoryElement::GetDisplayRect() const
+{
+    std::lock_guard lock(m_state);
+    return m_displayRect;
+}
+
+DisplayRect CMemoryElement::GetDisplayTarget() const
+{
+    std::lock_guard lock(m_state);
+    return m_displayTarget;
+}
+
+ImageLock::ImageLock(std::shared_ptr<CMemoryElement> memory)
+{
+    if (!memory)
+        return;
+    std::unique_lock busy(memory->m_busy);
+    std::lock_guard state(memory->m_state);
+    if (memory->m_userLocks != 0)
+        return;
+    m_memory = std::move(memory);
+    m_lock = std::move(busy);
+}
+
+// ---- all memories
+
+int CMemory::AllocateMemory(ImageMemoryDescriptor& memory)
+{
+    if (memory.size != sizeof memory || memory.memoryType > kLibraryMemory)
+        return kInvalidParameter;
+    memory.memoryId = 0;
+    std::shared_ptr<CMemoryElement> element;
+    try {
+        element = std::make_shared<CMemoryElement>(memory);
+    } catch (const VYIErrorException& error) {
+        return error.code;
+    }
+
+    std::unique_lock lock(m_mutex);
+    auto slot = std::ranges::find(m_elements, nullptr);
+    if (slot == m_elements.end())
+        slot = m_elements.insert(slot, nullptr);
+    element->m_layout.memoryId = uint32_t(slot - m_elements.begin()) + 1;
+    memory.memoryId = element->m_layout.memoryId;
+    memory.address = element->m_layout.address;
+    memory.pitch = element->m_layout.pitch;
+    *slot = std::move(element);
+    return kSuccess;
+}
+
+int CMemory::FreeMemory(uint32_t memoryId)
+{
+    std::shared_ptr<CMemoryElement> element = GetElement(memoryId);
+    if (!element)
+        return kInvalidMemoryId;
+    ImageLock image(element);
+    if (!image)
+        return kImageLocked;
+    std::unique_lock lock(m_mutex);
+    m_elements[memoryId - 1] = nullptr;
+    return kSuccess;
+}
+
+std::shared_ptr<CMemoryElement> CMemory::GetElement(uint32_t memoryId) const
+{
+    std::shared_lock lock(m_mutex);
+    return memoryId - 1 < m_elements.size() ? m_elements[memoryId - 1] : nullptr;
+}
+
+std::shared_ptr<CMemoryElement> CMemory::FindByAddress(const void* address) const
+{
+    std::shared_lock lock(m_mutex);
+    auto found = std::ranges::find_if(
+        m_elements, [&](const auto& element) { return element && element->GetAddress() == address; });
+    return found == m_elements.end() ? nullptr : *found;
+}
+
+int CMemory::GetDescriptor(uint32_t memoryId, ImageMemoryDescriptor& memory) const
+{
+    std::shared_ptr<CMemoryElement> element = GetElement(memoryId);
+    if (!element)
+        return kInvalidImageId;
+    memory = element->GetDescriptor();
+    return kSuccess;
+}
+
+int CMemory::LockImage(uint32_t memoryId)
+{
+    std::shared_ptr<CMemoryElement> element = GetElement(memoryId);
+    if (!element)
+        return kInvalidImageId;
+    std::unique_lock busy(element->m_busy, std::try_to_lock);
+    if (!busy)
+        return kImageLocked;
+    std::lock_guard lock(element->m_state);
+    ++element->m_userLocks;
+    return kSuccess;
+}
+
+int CMemory::UnlockImage(uint32_t memoryId)
+{
+    std::shared_ptr<CMemoryElement> element = GetElement(memoryId);
+    if (!element)
+        return kInvalidImageId;
+    std::lock_guard lock(element->m_state);
+    if (element->m_userLocks > 0)
+        --element->m_userLocks;
+    return kSuccess;
+}
+
+int CMemory::UnlockAllImages()
+{
+    std::shared_lock lock(m_mutex);
+    for (const auto& element : m_elements) {
+        if (!element)
+            continue;
+        std::lock_guard state(element->m_state);
+        if (element->m_userLocks > 0)
+            --element->m_userLocks;
+    }
+    return kSuccess;
+}
+
+ImageLock CMemory::AcquireImage(uint32_t memoryId)
+{
+    return ImageLock(GetElement(memoryId));
+}
+
+// ---- the sequence
+
+int CSequence::AddImage(uint32_t memoryId)
+{
+    std::lock_guard lock(m_mutex);
+    if (m_clearFirst) {
+        Clear();
+        m_clearFirst = false;
+    }
+    if (!m_memory.GetElement(memoryId))
+        return kInvalidImageId;
+    m_images.push_back(memoryId);
+    return kSuccess;
+}
+
+int CSequence::CheckRemoval(uint32_t memoryId) const
+{
+    if (m_images.empty())
+        return kSequenceEmpty;
+    if (!m_memory.GetElement(memoryId))
+        return kInvalidImageId;
+    if (!m_memory.AcquireImage(memoryId))
+        return kImageLocked;
+    return Contains(memoryId) ? kSuccess : kNotInSequence;
+}
+
+int CSequence::RemoveImage(uint32_t memoryId)
+{
+    std::lock_guard lock(m_mutex);
+    const int code = CheckRemoval(memoryId);
+    if (code == kSuccess)
+        std::erase(m_images, memoryId);
+    return code;
+}
+
+int CSequence::Clear()
+{
+    std::lock_guard lock(m_mutex);
+    for (uint32_t image : m_images)
+        if (int code = CheckRemoval(image))
+            return code;
+    m_images.clear();
+    return kSuccess;
+}
+
+void CSequence::StartAnewWithNextAdd()
+{
+    std::lock_guard lock(m_mutex);
+    m_clearFirst = true;
+}
+
+uint32_t CSequence::GetLength() const
+{
+    std::lock_guard lock(m_mutex);
+    return uint32_t(m_images.size());
+}
+
+int CSequence::GetImageAt(uint32_t index, uint32_t* memoryId) const
+{
+    std::lock_guard lock(m_mutex);
+    *memoryId = index < m_images.size() ? m_images[index] : 0;
+    return *memoryId != 0 ? kSuccess : kInvalidParameter;
+}
+
+int CSequence::GetSequencePosition(uint32_t memoryId, uint32_t* index) const
+{
+    std::lock_guard lock(m_mutex);
+    if (m_images.empty())
+        return kSequenceEmpty;
+    if (!m_memory.GetElement(memoryId))
+        return kInvalidImageId;
+    auto found = std::ranges::find(m_images, memoryId);
+    if (found == m_images.end())
+        return kNotInSequence;
+    *index = uint32_t(found - m_images.begin());
+    return kSuccess;
+}
+
+bool CSequence::Contains(uint32_t memoryId) const
+{
+    std::lock_guard lock(m_mutex);
+    return std::ranges::find(m_images, memoryId) != m_images.end();
+}
