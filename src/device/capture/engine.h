@@ -2,19 +2,24 @@
 // application's memory.
 #pragma once
 
+#include "core/callbacks.h"
 #include "device/capture/image_queue.h"
 #include "device/memory/images.h"
 #include "device/requests.h"
 #include "oslib/event.h"
 
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <thread>
+#include <vector>
 
 class CDevice;
+class DirectRendererBackends;
+struct HotPixel;
 class ICameraMemoryAccessProvider;
 struct ImageSlot;
 namespace renderer {
@@ -54,11 +59,17 @@ struct ActiveImageState
 };
 static_assert(sizeof(ActiveImageState) == 40);
 
-// A function of the application that sees every image before it is converted.
-struct ImageCallback
+// A 24-bit counter of the camera; tells how far it went since the last image.
+class FrameCounter
 {
-    uint32_t (*function)(void* context, const void* image, void* answer);
-    void* context;
+public:
+    void Reset() { m_last = 0; }
+    uint32_t Advance(uint32_t counter);
+
+private:
+    static constexpr uint32_t kRestarted = 1 << 24;
+
+    uint32_t m_last = 0;
 };
 
 class CCaptureEngine
@@ -78,7 +89,8 @@ public:
     int FreezeVideo(int32_t wait);
     int ForceTrigger();
     int SetExternalTrigger(uint32_t mode);
-    int GetExternalTrigger(uint32_t* mode);
+    int GetExternalTrigger(uint32_t* mode);          // VY_TRIGGER_..., as the camera is set
+    int GetReportedTriggerMode(uint32_t* mode);      // with bit 0x1000 when it was set so
     double SetFrameRate(double framesPerSecond);
     double GetFramesPerSecond();
 
@@ -88,15 +100,13 @@ public:
     int GetActiveImageState(ActiveImageState& state);
     int GetRopEffect(uint32_t* effect);
 
-    int SetImageMemoryChanged();
+    int SetImageMemoryChanged(uint32_t memoryId);
     void MarkSequenceChanged() { m_checkMemories = true; } // the next capture looks whether images fit
     int SetColorModeValue(uint32_t colorMode);             // of images taken out of a DirectDraw display
     int SetCameraMemoryMode(uint32_t mode, bool supported);
     uint32_t GetCameraMemoryMode() const { return m_cameraMemoryMode; }
     std::shared_ptr<ICameraMemoryAccessProvider> GetCameraMemory();
 
-    int RegisterCallback(uint32_t kind, const ImageCallback& callback, uint32_t* id);
-    int UnregisterCallback(uint32_t id);
 
     // Taking one image out of a running display.
     void SetStealMode(bool on) { m_stealMode = on; } // the display shows it as well
@@ -134,24 +144,106 @@ public:
     bool IsHotPixelListTruncated() const { return m_hotPixelListTruncated; }
 
     CImageQueue imageQueue;
+    Callback::Mgr imageCallback;           // sees every image before it is converted
     std::atomic<uint32_t> imageLimit = 0;  // drop images while more than this wait; 0: never
     std::atomic<uint32_t> triggerMode = 0; // last one given to vy_SetExternalTrigger
 
 private:
-    struct Parts;    // the second conversion engine and the direct renderer
-    struct Transfer; // what the driver has completed
-    struct Arrival;  // one image on its way
+    struct Parts;   // what few applications need, made when they do
+    struct Arrival; // one image on its way into memory
+
+    // The capture thread
+    void StartCaptureThread();
+    void StopCaptureThread();
+    void RunCaptureThread();
+    void HandleCompletions();
+    void HandleCompletion(const CompletionRecord& record, ImageSlot* slot);
+    void HandleFailedTransfer(const CompletionRecord& record);
+
+    // Starting a capture
+    int StartCapture(int32_t wait, uint32_t images, uint32_t* sequence);
+    void AdaptFlashMode(bool triggered);
+    bool IsFinished();
+    uint32_t FirstImage();
+    int PrepareSequence();
+    int CheckMemorySize();
+    int WaitForImage(int32_t wait, int32_t shortest, uint32_t sequence);
+    int ResultOfFreeze();
+    void ResetImageState(uint32_t memoryId);
+
+    // One image
+    void ReadImageHeader(const ImageSlot& slot, ImageTrailer& trailer);
+    void ProcessImage(const ImageSlot& slot, const ImageTrailer& trailer);
+    bool ChooseTarget(Arrival& image);
+    ImageLock FindNextFreeMemory(uint32_t* position);
+    void FillRequest(Arrival& image);
+    void SkipEmbeddedLines(Arrival& image);
+    static void SkipSource(renderer::ConversionRequest& request, size_t bytes);
+    uint32_t TargetColorMode(const Arrival& image);
+    uint32_t DisplayColorMode(uint32_t unchanged);
+    bool HasWrongChecksum(const Arrival& image);
+    void InvokeCallback(const Arrival& image);
+    int Convert(Arrival& image);
+    void StoreInformation(const Arrival& image);
+    void ShowWithConversion(Arrival& image);
+    bool PassOn(Arrival& image, bool isDamaged);
+    void ShowAfterwards(uint32_t memoryId, bool isStolen);
+
+    // What became of it
+    void ReportFailure(uint8_t code, uint32_t detail);
+    void FailImage(const ImageTrailer& trailer, uint8_t code, int result);
+    void SetResult(std::optional<uint32_t> status, int result); // no status: leaves the last one
+    void SignalFrameDone(uint32_t sequence, bool failed);
+    void WakeWaiters();
+
+    // Display
+    int ReplaceDisplayMemory(uint32_t mode);
+    void ReleaseDisplayMemory();
+    int AttachDisplayMemory(CMemoryElement& memory);
+    int StartRenderer(uint32_t mode, uint32_t width, uint32_t height);
+    DirectRendererBackends& Renderer();
+
+    bool CorrectsColorInCamera();
+    int UploadHotPixels(const std::vector<HotPixel>* pixels);
 
     CDevice& m_device;
     CMemory& m_memory;
     std::unique_ptr<Parts> m_parts;
 
+    std::mutex m_initMutex;
+    std::recursive_mutex m_memoryMutex; // held while an image is converted and while sequence or display change
+    std::thread m_thread;
+    std::atomic<bool> m_exit = false, m_isIdle = false;
     std::atomic<bool> m_initialised = false;
+
+    std::mutex m_stateMutex; // of the following
+    std::condition_variable m_stateChanged;
+    ActiveImageState m_state;
+    ImageTrailer m_current{}, m_previous{}; // what is known of the last two images
+    uint32_t m_finishedSequence = 0;        // request whose last image is done
+    uint64_t m_interruptions = 0;
+
+    std::atomic<bool> m_frameReceived = false, m_frameDone = false, m_transferFailed = false;
+    oslib::Event m_displayDone{false};
+
+    uint32_t m_position = 0; // of the last image in the sequence; under the memory mutex
+    FrameCounter m_lostFrames, m_otherCount;
+    std::atomic<bool> m_restartCounters = false;
+    std::atomic<uint32_t> m_lastReportedSequence = 0;
+
     std::atomic<bool> m_checkMemories = true;
+    std::mutex m_cameraMemoryMutex;
+    std::shared_ptr<ICameraMemoryAccessProvider> m_cameraMemory;
     std::atomic<uint32_t> m_cameraMemoryMode = 0;
+
     std::atomic<uint32_t> m_displayMode = kBitmapDisplay;
     std::atomic<uint32_t> m_displayWindow = 0;
     std::atomic<uint32_t> m_keyColor = 0xFF00FF;
+    std::atomic<uint32_t> m_stolenColorMode = 0;
+    std::atomic<uint32_t> m_displayColorMode = 0; // the camera's when the display memory was made
     std::atomic<bool> m_stealMode = false, m_stealRequest = false;
+
+    double m_colorMatrix[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+    bool m_cameraCorrectsColor = false;
     std::atomic<bool> m_hotPixelListTruncated = false;
 };

@@ -210,6 +210,8 @@ int CMemory::AllocateMemory(ImageMemoryDescriptor& memory)
 
     std::unique_lock lock(m_mutex);
     auto slot = std::ranges::find(m_elements, nullptr);
+    if (slot == m_elements.end() && m_elements.size() + 1 >= kDisplayMemoryId)
+        return kOutOfMemory;
     if (slot == m_elements.end())
         slot = m_elements.insert(slot, nullptr);
     element->m_layout.memoryId = uint32_t(slot - m_elements.begin()) + 1;
@@ -223,7 +225,7 @@ int CMemory::AllocateMemory(ImageMemoryDescriptor& memory)
 int CMemory::FreeMemory(uint32_t memoryId)
 {
     std::shared_ptr<CMemoryElement> element = GetElement(memoryId);
-    if (!element)
+    if (!element || memoryId == kDisplayMemoryId)
         return kInvalidMemoryId;
     ImageLock image(element);
     if (!image)
@@ -233,9 +235,19 @@ int CMemory::FreeMemory(uint32_t memoryId)
     return kSuccess;
 }
 
+void CMemory::SetDisplayMemory(std::shared_ptr<CMemoryElement> memory)
+{
+    if (memory)
+        memory->m_layout.memoryId = kDisplayMemoryId;
+    std::unique_lock lock(m_mutex);
+    m_display = std::move(memory);
+}
+
 std::shared_ptr<CMemoryElement> CMemory::GetElement(uint32_t memoryId) const
 {
     std::shared_lock lock(m_mutex);
+    if (memoryId == kDisplayMemoryId)
+        return m_display;
     return memoryId - 1 < m_elements.size() ? m_elements[memoryId - 1] : nullptr;
 }
 

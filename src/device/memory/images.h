@@ -115,10 +115,14 @@ enum class ImageFileType : int32_t; // files/image_file.h
 class CMemory
 {
 public:
+    // What the library's displays show lies in a memory of its own, beside the application's.
+    static constexpr uint32_t kDisplayMemoryId = 0x3FFF;
+
     // Takes kind, size, bits and, for the application's memory, address and pitch; fills in number, address
     // and pitch. The memory is cleared.
     int AllocateMemory(ImageMemoryDescriptor& memory);
     int FreeMemory(uint32_t memoryId); // 119 while the application has it locked
+    void SetDisplayMemory(std::shared_ptr<CMemoryElement> memory); // null: none
 
     std::shared_ptr<CMemoryElement> GetElement(uint32_t memoryId) const; // null: no such memory
     std::shared_ptr<CMemoryElement> FindByAddress(const void* address) const;
@@ -138,6 +142,7 @@ public:
 private:
     mutable std::shared_mutex m_mutex;
     std::vector<std::shared_ptr<CMemoryElement>> m_elements; // by number - 1; null: free
+    std::shared_ptr<CMemoryElement> m_display;
 };
 
 // The memories that live images go to, in order. A memory may stand there more than once.

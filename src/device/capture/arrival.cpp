@@ -1,0 +1,562 @@
+// The way of one image: from the driver's slot through the conversion into an image memory.
+#include "api/pixel_types.h"
+#include "core/event_record.h"
+#include "core/library.h"
+#include "device/board.h"
+#include "device/capture/engine.h"
+#include "device/capture/engine_parts.h"
+#include "device/capture/timing.h"
+#include "device/device.h"
+#include "device/errors.h"
+#include "device/memory/camera_memory.h"
+#include "device/memory/pool.h"
+#include "display/display.h"
+#include "oslib/crc32.h"
+#include "oslib/stopwatch.h"
+
+#include <vyra/vyra.h>
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+constexpr int kAllMemoriesInUse = 108;
+constexpr int kWrongChecksum = 510;
+constexpr int kTransferError = 549;
+
+enum FailureCode : uint8_t
+{
+    NoFreeMemory = 0xA2,
+    ConversionFailed = 0xA3,
+    ChecksumFailed = 0xA8,
+    NothingArrived = 180,
+    TimedOut = 214,
+    FramesLost = 229,
+};
+
+constexpr uint32_t StatusOf(uint8_t code)
+{
+    return CompletionRecord::Failed | code;
+}
+
+// What newer cameras send behind each image; older ones send less of it.
+#pragma pack(push, 1)
+struct ImageHeader
+{
+    uint32_t checksum;
+    uint64_t timeStamp; // 100 ns
+    uint16_t ioState;
+    uint8_t embeddedLineKind, embeddedLineValue;
+    uint32_t counter, lostFrames; // 24 bits each
+    uint32_t reserved24;
+    uint32_t lumaCount, luma, colorCount, red, green, blue;
+    uint32_t conversionFlags;
+    uint16_t buffersUsed, buffers;
+};
+#pragma pack(pop)
+static_assert(sizeof(ImageHeader) == 60 && offsetof(ImageHeader, conversionFlags) == 52);
+
+uint64_t In100ns(uint64_t ticks, uint64_t frequency)
+{
+    constexpr uint64_t kUnits = 10'000'000;
+    return frequency ? uint64_t(static_cast<unsigned __int128>(ticks) * kUnits / frequency) : 0;
+}
+
+uint16_t EmbeddedKind(uint32_t value)
+{
+    constexpr uint16_t kinds[] = {0, 1, 2, 4};
+    return value < std::size(kinds) ? kinds[value] : 0;
+}
+
+bool BothSet(uint32_t word, uint32_t bits)
+{
+    return (word & bits) == bits;
+}
+
+}
+
+struct CCaptureEngine::Arrival
+{
+    const ImageSlot& slot;
+    const ImageTrailer& trailer;
+    renderer::ConversionRequest request;
+    ImageLock target;
+    uint32_t position = 0; // in the sequence
+    uint16_t embeddedKind = 0, embeddedValue = 0;
+    bool isStolen = false;  // out of a running display
+    bool isDisplay = false; // for the library's display alone
+};
+
+uint32_t FrameCounter::Advance(uint32_t counter)
+{
+    const uint32_t difference = (counter - m_last) & (kRestarted - 1);
+    m_last = counter & kRestarted ? 0 : counter;
+    return counter & kRestarted ? 0 : difference;
+}
+
+// ---- what the driver completed
+
+void CCaptureEngine::HandleCompletion(const CompletionRecord& record, ImageSlot* slot)
+{
+    CDrvQueueMgr& queue = m_device.queue;
+    if (auto cameraMemory = GetCameraMemory())
+        cameraMemory->OnTransferCompleted(record);
+    const bool isEvent = record.tag & CompletionRecord::Event;
+    const uint32_t detail = record.tag >> 8 & 0xFFFF;
+    if (isEvent) {
+        if (detail != 0) {
+            SetResult(std::nullopt, kTransferError);
+            ReportFailure(FramesLost, detail);
+        }
+    } else {
+        m_frameReceived = false;
+        m_frameDone = false;
+        m_transferFailed = false;
+        if (auto timeouts = queue.GetTimeoutControl())
+            timeouts->OnFrame(false);
+    }
+    if (record.tag & CompletionRecord::Failed) {
+        HandleFailedTransfer(record);
+        return;
+    }
+    if (isEvent || !slot)
+        return;
+    if (imageLimit != 0 && queue.GetWaitingCompletions() > imageLimit) {
+        m_device.events.Signal(VY_MSG_DROPPED);
+        return;
+    }
+
+    ImageTrailer trailer = *slot->trailer;
+    ReadImageHeader(*slot, trailer);
+    {
+        std::lock_guard lock(m_stateMutex);
+        m_previous = std::exchange(m_current, trailer);
+    }
+    if (trailer.transferStatus < 0) {
+        HandleFailedTransfer({.tag = uint32_t(trailer.transferStatus), .sequence = trailer.sequence});
+        return;
+    }
+    try {
+        ProcessImage(*slot, trailer);
+    } catch (...) {
+        FailImage(trailer, ConversionFailed, kException);
+    }
+}
+
+void CCaptureEngine::HandleFailedTransfer(const CompletionRecord& record)
+{
+    const auto code = uint8_t(record.tag);
+    uint32_t sequence = record.sequence;
+    bool report = true;
+    uint32_t state = 0, lastRequest = 0;
+    if (code == NothingArrived && m_device.queue.GetCaptureState(&state, &lastRequest)) {
+        // Once for each capture, and not for one that is being stopped.
+        sequence = lastRequest;
+        report = state == uint32_t(CaptureCode::Run) && m_lastReportedSequence.exchange(lastRequest) != lastRequest;
+    }
+    SetResult(record.tag, code == TimedOut ? kTimeout : kTransferError);
+    if (report)
+        ReportFailure(code, record.tag >> 8 & 0xFFFF);
+    if (!(record.tag & CompletionRecord::Event))
+        SignalFrameDone(sequence, report);
+}
+
+void CCaptureEngine::ReadImageHeader(const ImageSlot& slot, ImageTrailer& trailer)
+{
+    CDrvQueueMgr& queue = m_device.queue;
+    if (m_restartCounters.exchange(false)) {
+        m_lostFrames.Reset();
+        m_otherCount.Reset();
+    }
+    if (!queue.blockStatus || !slot.extraData)
+        return;
+    ImageHeader header{};
+    const bool isComplete = slot.extraBytes >= sizeof header;
+    std::memcpy(&header, slot.extraData, std::min<size_t>(slot.extraBytes, sizeof header));
+
+    trailer.cameraTimeStamp = header.timeStamp;
+    trailer.timeStamp = header.timeStamp;
+    trailer.timeStampFrequency = 10'000'000;
+    trailer.headerWords[0] = header.ioState;
+    trailer.embeddedLineKind = header.embeddedLineKind;
+    trailer.embeddedLineValue = header.embeddedLineValue;
+    const renderer::ChannelSums sums{header.luma, header.red,       header.green,
+                                     header.blue, header.lumaCount, header.colorCount};
+    static_assert(sizeof sums == sizeof trailer.conversionParameters);
+    std::memcpy(trailer.conversionParameters, &sums, sizeof sums);
+    if (isComplete) {
+        trailer.headerWords[1] = header.buffers + 1;
+        trailer.headerWords[2] = header.buffersUsed;
+        trailer.lostFrames = m_lostFrames.Advance(header.lostFrames);
+        trailer.counterDifference = m_otherCount.Advance(header.counter);
+    }
+
+    // The sums hold for the image as the camera sends it, so only when nothing is converted here.
+    constexpr uint32_t kDirectConverter = 8;
+    uint32_t supported = 0, selected = 0, standard = 0;
+    queue.GetConverterInfo(queue.colorMode, &supported, &selected, &standard);
+    trailer.conversionFlags = header.conversionFlags;
+    if (selected != kDirectConverter || !isComplete)
+        trailer.conversionFlags &= ~(renderer::ColorMeansGiven | renderer::OverallMeanGiven);
+    constexpr uint32_t rawTypes[] = {5, 6, 7, 22, 23, 24, 25, 28, 29, 30};
+    if (std::ranges::find(rawTypes, slot.layout.sourcePixelType) != std::end(rawTypes))
+        trailer.conversionFlags &= ~renderer::SkipHotPixels;
+}
+
+// ---- one image
+
+void CCaptureEngine::ProcessImage(const ImageSlot& slot, const ImageTrailer& trailer)
+{
+    const oslib::Stopwatch stopwatch;
+    CDrvQueueMgr& queue = m_device.queue;
+    if (trailer.lostFrames > 0) {
+        SetResult(std::nullopt, kTransferError);
+        ReportFailure(FramesLost, trailer.lostFrames);
+    }
+    m_frameReceived = true;
+    uint32_t triggered = 0;
+    if (queue.IsTriggerActive(&triggered) && triggered)
+        m_device.events.Signal(VY_MSG_TRIGGERED_IMAGE);
+    m_device.events.Signal(VY_MSG_ARRIVED);
+    {
+        std::lock_guard lock(m_stateMutex);
+        ++m_state.received;
+    }
+
+    std::unique_lock lock(m_memoryMutex);
+    Arrival image{.slot = slot, .trailer = trailer, .request = slot.layout, .target = {}};
+    if (!ChooseTarget(image)) {
+        lock.unlock();
+        FailImage(trailer, NoFreeMemory, kAllMemoriesInUse);
+        return;
+    }
+    FillRequest(image);
+    const bool isDamaged = HasWrongChecksum(image);
+    InvokeCallback(image);
+    if (int code = Convert(image)) {
+        image.target = {};
+        lock.unlock();
+        m_stealRequest = false;
+        FailImage(trailer, ConversionFailed, code);
+        return;
+    }
+    StoreInformation(image);
+    ShowWithConversion(image);
+    if (queue.TryLockStop()) {
+        m_device.board.PerImageStep(image.request, *image.target);
+        queue.UnlockStop();
+    }
+    if (m_displayMode & kBitmapDisplay) {
+        ImageInformation information = image.target->GetInformation();
+        information.processingTime = uint32_t(stopwatch.ElapsedUs());
+        image.target->SetInformation(information);
+    }
+    const uint32_t memoryId = image.target->GetMemoryId();
+    const bool wrapped = PassOn(image, isDamaged);
+    lock.unlock();
+
+    if (isDamaged) {
+        FailImage(trailer, ChecksumFailed, kWrongChecksum);
+    } else {
+        SetResult(trailer.transferStatus, kSuccess);
+        SignalFrameDone(trailer.sequence, false);
+        m_device.events.Signal(VY_MSG_IMAGE);
+    }
+    if (wrapped)
+        m_device.events.Signal(VY_MSG_SEQUENCE);
+    ShowAfterwards(memoryId, image.isStolen);
+}
+
+bool CCaptureEngine::ChooseTarget(Arrival& image)
+{
+    if (m_displayMode & kLibraryDisplay) {
+        image.isStolen = m_stealRequest;
+        image.isDisplay = !image.isStolen;
+    }
+    if (image.isDisplay) {
+        image.target = m_memory.AcquireImage(CMemory::kDisplayMemoryId);
+        return bool(image.target);
+    }
+    image.position = image.isStolen ? 0 : m_position;
+    image.target = FindNextFreeMemory(&image.position);
+    return bool(image.target);
+}
+
+// Behind the given position; all around when it has to.
+ImageLock CCaptureEngine::FindNextFreeMemory(uint32_t* position)
+{
+    const uint32_t count = m_device.sequence.GetLength();
+    for (uint32_t tried = 0; tried < count; ++tried) {
+        *position = (*position + 1) % count;
+        uint32_t memoryId = 0;
+        m_device.sequence.GetImageAt(*position, &memoryId);
+        if (ImageLock memory = m_memory.AcquireImage(memoryId))
+            return memory;
+    }
+    return {};
+}
+
+void CCaptureEngine::FillRequest(Arrival& image)
+{
+    CDrvQueueMgr& queue = m_device.queue;
+    renderer::ConversionRequest& request = image.request;
+    request.target = image.target->GetDescriptor();
+    request.targetColorMode = TargetColorMode(image);
+    request.useOpenMp = GetLibrary().IsOpenMPEnabled();
+    if (queue.IsBoardFamilyE0() && image.trailer.sourcePixelType != 0)
+        request.sourcePixelType = image.trailer.sourcePixelType;
+    if (image.trailer.lineBytes != 0)
+        request.sourcePitch = image.trailer.lineBytes;
+    request.sourceDataSize =
+        std::min<size_t>(size_t(image.trailer.lines) * image.trailer.lineBytes, image.slot.imageBytes);
+    SkipEmbeddedLines(image);
+
+    uint8_t bytesPerPixel = 0;
+    PixelTypeBytesPerPixel(request.sourcePixelType, &bytesPerPixel);
+    SkipSource(request, queue.sourceOffset + queue.rawStart * std::max<size_t>(bytesPerPixel, 1));
+}
+
+void CCaptureEngine::SkipSource(renderer::ConversionRequest& request, size_t bytes)
+{
+    bytes = std::min(bytes, request.sourceDataSize);
+    request.sourceBuffer += bytes;
+    request.sourceDataSize -= bytes;
+}
+
+// Some cameras put lines with their settings before the image; a small header tells how many.
+void CCaptureEngine::SkipEmbeddedLines(Arrival& image)
+{
+    const CDrvQueueMgr& queue = m_device.queue;
+    renderer::ConversionRequest& request = image.request;
+    if (queue.embeddedLineMode != 1 || queue.embeddedLines == 0 || queue.embeddedLinesBelow == 0) {
+        image.embeddedKind = EmbeddedKind(image.trailer.embeddedLineKind);
+        image.embeddedValue = image.trailer.embeddedLineValue;
+        return;
+    }
+    constexpr size_t kHeaderBytes = 9;
+    if (request.sourceDataSize >= kHeaderBytes) {
+        const uint8_t* header = request.sourceBuffer;
+        const int lines = (header[7] << 8 | header[8]) - request.height();
+        image.embeddedValue = header[0];
+        if (lines >= 0 && lines <= 6) {
+            image.embeddedKind = lines % 2 == 0 ? EmbeddedKind(lines / 2) : 0;
+            SkipSource(request, header[5] << 8 | header[6]);
+        }
+    }
+    request.aoiBottom -= int32_t(queue.embeddedLinesBelow);
+}
+
+uint32_t CCaptureEngine::TargetColorMode(const Arrival& image)
+{
+    if (image.isDisplay)
+        return DisplayColorMode(image.request.targetColorMode);
+    if (!image.isStolen)
+        return m_device.queue.colorMode;
+    uint32_t mode = m_stolenColorMode;
+    if (m_displayMode & kRendererDisplay)
+        Renderer().GetStealColorMode(&mode);
+    return mode;
+}
+
+uint32_t CCaptureEngine::DisplayColorMode(uint32_t unchanged)
+{
+    const uint32_t mode = m_displayMode;
+    const int kind = mode & kMonoDisplay ? 0 : mode & kBayerDisplay ? 1 : 2;
+    if (!BothSet(mode, kDirectDrawDisplay | kBackBufferDisplay) && !(mode & kRendererDisplay)) {
+        constexpr uint32_t modes[] = {13, 14, 12};
+        return modes[kind];
+    }
+    struct ModesOfDepth
+    {
+        int32_t bitsPerPixel;
+        uint32_t modes[3]; // mono, raw Bayer, colour
+    };
+    constexpr ModesOfDepth table[] = {
+        {15, {15, 16, 3}},
+        {16, {17, 18, 2}},
+        {24, {19, 20, 1}},
+        {32, {21, 22, 0}},
+    };
+    ImageMemoryDescriptor display;
+    m_memory.GetDescriptor(CMemory::kDisplayMemoryId, display);
+    if (display.bitsPerPixel == 16 && (m_displayColorMode == 12 || m_displayColorMode == 23))
+        return m_displayColorMode;
+    auto row = std::ranges::find(table, display.bitsPerPixel, &ModesOfDepth::bitsPerPixel);
+    return row == std::end(table) ? unchanged : row->modes[kind];
+}
+
+bool CCaptureEngine::HasWrongChecksum(const Arrival& image)
+{
+    const ImageSlot& slot = image.slot;
+    if (!m_device.queue.blockStatus || slot.extraBytes < sizeof(uint32_t) || !slot.extraData ||
+        GetLibrary().GetConfigurationFlag() == 0)
+        return false;
+    const renderer::ConversionRequest& request = image.request;
+    uint8_t bytesPerPixel = 0;
+    PixelTypeBytesPerPixel(request.sourcePixelType, &bytesPerPixel);
+    const size_t bytes = size_t(request.aoiRight + 1) * (request.aoiBottom + 1) * bytesPerPixel;
+    uint32_t expected = 0;
+    std::memcpy(&expected, slot.extraData, sizeof expected);
+    return oslib::WordCrc32Msb(0, {request.sourceBuffer, std::min(bytes, request.sourceDataSize)}) != expected;
+}
+
+void CCaptureEngine::InvokeCallback(const Arrival& image)
+{
+    const ImageMemoryDescriptor& target = image.request.target;
+    S_VY_CALLBACK_FDBK_IMAGE_PROCESSING answer{};
+    imageCallback.Invoke({.source = image.request.sourceBuffer,
+                          .source_size = image.request.sourceDataSize,
+                          .target = target.address,
+                          .target_size = size_t(target.pitch) * target.height},
+                         &answer);
+}
+
+int CCaptureEngine::Convert(Arrival& image)
+{
+    renderer::ChannelSums sums;
+    std::memcpy(&sums, image.trailer.conversionParameters, sizeof sums);
+    uint32_t flags = image.trailer.conversionFlags;
+    if (image.isStolen && (m_stealMode || (m_displayMode & kRendererDisplay))) {
+        ImageLock display = m_memory.AcquireImage(CMemory::kDisplayMemoryId);
+        if (!display)
+            return kFailure;
+        renderer::ConversionRequest request = image.request;
+        request.target = display->GetDescriptor();
+        request.targetColorMode = DisplayColorMode(request.targetColorMode);
+        if (int code = m_device.engine.ConvertWithEngine(request, flags, &sums))
+            return code;
+        display->SetColorMode(request.targetColorMode);
+        flags |= renderer::SkipWhiteBalance;
+    }
+    const int code = m_device.engine.ConvertWithEngine(image.request, flags, &sums);
+    if (code == kSuccess)
+        image.target->SetColorMode(image.request.targetColorMode);
+    return code;
+}
+
+void CCaptureEngine::StoreInformation(const Arrival& image)
+{
+    constexpr uint32_t kJpeg = VY_CM_JPEG;
+    const ImageTrailer& trailer = image.trailer;
+    const renderer::ConversionRequest& request = image.request;
+    ImageInformation information = image.target->GetInformation();
+    if (trailer.timeStampFrequency != 0)
+        information.deviceTime = In100ns(trailer.timeStamp, trailer.timeStampFrequency);
+    information.systemTime = trailer.systemTime + information.deviceTime +
+                             In100ns(trailer.correction, trailer.correctionFrequency);
+    information.frameNumber = trailer.deviceWordC;
+    information.ioState = trailer.headerWords[0];
+    information.buffers = trailer.headerWords[1];
+    information.buffersUsed = trailer.headerWords[2];
+    information.deviceWordB = trailer.deviceWordB;
+    information.left = request.aoiLeft;
+    information.top = request.aoiTop;
+    information.right = request.aoiRight;
+    information.bottom = request.aoiBottom;
+    information.embeddedKind = image.embeddedKind;
+    information.embeddedValue = image.embeddedValue;
+    information.compressedSize = request.targetColorMode == kJpeg ? trailer.deviceWordA : 0;
+    image.target->SetInformation(information);
+}
+
+// Hands the image to the application; answers whether it was the last one of the sequence.
+bool CCaptureEngine::PassOn(Arrival& image, bool isDamaged)
+{
+    const uint32_t memoryId = image.target->GetMemoryId();
+    if (image.isDisplay || image.isStolen) {
+        image.target = {};
+        std::lock_guard lock(m_stateMutex);
+        m_state.lastImage = m_state.nextImage = CMemory::kDisplayMemoryId;
+        return false;
+    }
+    m_memory.LockImage(memoryId);
+    image.target = {};
+    uint32_t next = image.position, nextId = 0;
+    FindNextFreeMemory(&next);
+    m_device.sequence.GetImageAt(next, &nextId);
+    m_position = image.position;
+    {
+        std::lock_guard lock(m_stateMutex);
+        m_state.lastImage = memoryId;
+        m_state.nextImage = nextId;
+        m_state.position = next;
+    }
+    imageQueue.Push(isDamaged ? -int32_t(memoryId) : int32_t(memoryId));
+    return next <= image.position;
+}
+
+// ---- display
+
+void CCaptureEngine::ShowWithConversion(Arrival& image)
+{
+    const uint32_t mode = m_displayMode;
+    if (BothSet(mode, kDirectDrawDisplay | kBackBufferDisplay) || BothSet(mode, kDirectDrawDisplay | kOverlayDisplay))
+        m_device.display.UpdateSurfaceMemory(*image.target);
+    if ((mode & kRendererDisplay) && !image.isStolen)
+        Renderer().RenderImage(*image.target);
+}
+
+void CCaptureEngine::ShowAfterwards(uint32_t memoryId, bool isStolen)
+{
+    const uint32_t mode = m_displayMode;
+    if (m_displayWindow != 0 && !(mode & (kRendererDisplay | kOverlayDisplay)) && (!isStolen || m_stealMode)) {
+        if (!(mode & kDirectDrawDisplay))
+            m_device.display.RenderImage(int32_t(memoryId), VY_RENDER_NORMAL);
+        else if (!(mode & kBackBufferDisplay))
+            RenderActiveMemory();
+    }
+    if (!isStolen)
+        return;
+    if (mode & kRendererDisplay)
+        if (auto display = GetDisplayMemory())
+            Renderer().RenderImage(*display);
+    m_stealRequest = false;
+    m_displayDone.Set();
+    m_device.events.Signal(VY_MSG_STOLEN);
+}
+
+// ---- what became of it
+
+void CCaptureEngine::ReportFailure(uint8_t code, uint32_t detail)
+{
+    m_device.queue.CountCaptureError(code, detail);
+    imageQueue.Push(0);
+    m_device.events.Signal(VY_MSG_FAILED);
+}
+
+void CCaptureEngine::FailImage(const ImageTrailer& trailer, uint8_t code, int result)
+{
+    const bool isConfirmed = m_device.queue.startConfirmed;
+    SetResult(StatusOf(code), isConfirmed && code != NoFreeMemory ? kFailure : result);
+    if (code != NoFreeMemory) {
+        std::lock_guard lock(m_stateMutex);
+        ++m_state.failed;
+    }
+    if (isConfirmed) {
+        m_device.events.SignalError(code);
+        m_device.queue.CountCaptureError(code, 0);
+        if (code != ChecksumFailed) // that image is in the queue
+            imageQueue.Push(0);
+        m_device.events.Signal(VY_MSG_FAILED);
+    }
+    SignalFrameDone(trailer.sequence, true);
+}
+
+void CCaptureEngine::SetResult(std::optional<uint32_t> status, int result)
+{
+    std::lock_guard lock(m_stateMutex);
+    m_state.lastStatus = status.value_or(m_state.lastStatus);
+    m_state.lastResult = result;
+}
+
+void CCaptureEngine::SignalFrameDone(uint32_t sequence, bool failed)
+{
+    m_transferFailed = failed;
+    m_frameDone = true;
+    {
+        std::lock_guard lock(m_stateMutex);
+        m_finishedSequence = sequence;
+    }
+    m_stateChanged.notify_all();
+}

@@ -1,0 +1,262 @@
+// Conversion of images that the application holds, and what cameras can do of the conversion themselves: colour
+// correction and hot pixels.
+#include "auto/color_correction.h"
+#include "auto/lut.h"
+#include "camera/sensor_base.h"
+#include "core/library.h"
+#include "correction/hot_pixels.h"
+#include "device/capture/engine_parts.h"
+#include "device/device.h"
+#include "device/errors.h"
+
+#include <vyra/vyra.h>
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+namespace {
+
+constexpr int kInvalidColorFormat = 545;
+constexpr uint32_t kCorrectionModes = 0x67;    // bits of an API mode that select a matrix
+constexpr uint32_t kCorrectsColor = 0x8;       // capability of a camera
+constexpr uint32_t kFeatureOn = 16;            // identifier of a feature record
+constexpr uint32_t kBayer8 = 5;                // row of the table of pixel types
+
+int32_t BitsPerPixelOfConversion(int32_t colorMode)
+{
+    switch (colorMode) {
+    case 0:
+        return 32;
+    case 1:
+        return 24;
+    case 2:
+    case 3:
+    case 12:
+    case 13:
+    case 14:
+    case 23:
+        return 16;
+    case 6:
+    case 7:
+    case 11:
+        return 8;
+    default:
+        return 0;
+    }
+}
+
+struct ColorCorrectionFeature
+{
+    FeatureHeader header{.group = 8, .id = 0, .size = 40};
+    uint32_t one = 1;
+    uint32_t coefficients[9] = {}; // 12 bits, 256 is 1.0
+};
+static_assert(sizeof(ColorCorrectionFeature) == 52);
+
+struct HotPixelSwitch
+{
+    FeatureHeader header{.group = 0, .id = 1, .size = 12};
+    uint32_t enable = 0;
+    uint32_t one = 1;
+    uint32_t zero = 0;
+};
+static_assert(sizeof(HotPixelSwitch) == 24);
+
+struct HotPixelChunk
+{
+    static constexpr size_t kPixels = 100;
+    static constexpr uint32_t kLoad = 1, kEnd = 7;
+
+    FeatureHeader header{.group = 1, .id = 0, .size = 420};
+    uint32_t command = kLoad;
+    uint32_t total = 0; // values, of the end alone
+    uint32_t zero = 0;
+    uint32_t first = 0, count = 0; // values; two a pixel
+    uint16_t values[2 * kPixels] = {};
+};
+static_assert(sizeof(HotPixelChunk) == 432);
+
+template <class Record>
+int SendFeature(CDriver& driver, Record& record)
+{
+    return driver.DeviceIoRequest(request::SetFeature, &record, sizeof record);
+}
+
+}
+
+// ---- images of the application
+
+int CCaptureEngine::SetConvertParam(const double* matrix, int32_t bayerMode, int32_t colorMode, int32_t gamma,
+                                    const double* whiteBalance)
+{
+    if (!m_initialised)
+        return kFailure;
+    if (BitsPerPixelOfConversion(colorMode) == 0)
+        return kInvalidColorFormat;
+    if (!m_parts->converter) {
+        m_parts->converter = std::make_unique<renderer::CEngine>();
+        m_parts->converter->SetSensor(&m_device.sensor);
+    }
+    renderer::CEngine& converter = *m_parts->converter;
+    m_parts->convertColorMode = colorMode;
+
+    int result = converter.SetBayerConversionMode(bayerMode);
+    if (result == kSuccess)
+        result = converter.SetColorCorrection(matrix ? 1 : 0, matrix);
+    if (result == kSuccess && (gamma < 1 || gamma > 1000))
+        result = kInvalidParameter;
+    if (result == kSuccess) {
+        const std::shared_ptr<CLut> lut = m_device.sensor.GetLut();
+        result = lut ? lut->SetGamma(gamma / 100.0) : kFailure;
+    }
+    converter.SetWhiteBalancePreset(whiteBalance ? 1 : 0);
+    if (whiteBalance)
+        converter.SetWhiteBalanceMultipliers(whiteBalance[0], whiteBalance[1], whiteBalance[2]);
+    return result;
+}
+
+// The source holds raw Bayer images of 8 bits. The conversion works on a copy, because it corrects its source.
+int CCaptureEngine::ConvertImage(const ImageMemoryDescriptor& source, const ImageMemoryDescriptor& target)
+{
+    if (!m_initialised)
+        return kFailure;
+    if (!m_parts->converter || m_parts->convertColorMode < 0)
+        return kInvalidColorFormat;
+    if (target.width < source.width || target.height < source.height || source.bitsPerPixel != 8 ||
+        target.bitsPerPixel != BitsPerPixelOfConversion(m_parts->convertColorMode))
+        return kBufferTooSmall;
+
+    const size_t lineBytes = source.width;
+    m_parts->copy.resize(lineBytes * source.height);
+    for (int32_t line = 0; line < source.height; ++line)
+        std::memcpy(&m_parts->copy[line * lineBytes], source.address + size_t(line) * source.pitch, lineBytes);
+
+    renderer::ConversionRequest request;
+    request.sourceBuffer = m_parts->copy.data();
+    request.sourceDataSize = m_parts->copy.size();
+    request.sourcePitch = lineBytes;
+    request.sourceClass = renderer::SourceClass::Bayer;
+    request.sourcePixelType = kBayer8;
+    request.target = target;
+    request.targetColorMode = m_parts->convertColorMode;
+    request.aoiRight = source.width - 1;
+    request.aoiBottom = source.height - 1;
+    request.useOpenMp = GetLibrary().IsOpenMPEnabled();
+    return m_parts->converter->ConvertWithEngine(request);
+}
+
+// ---- colour correction
+
+int CCaptureEngine::ApplyColorCorrection(uint32_t mode, const double* factor)
+{
+    std::lock_guard lock(m_memoryMutex);
+    CColorCorrection& correction = m_device.engine.ColorCorrection();
+    if (int code = correction.Set(mode, factor))
+        return code;
+    correction.GetCurrentMatrix(m_colorMatrix);
+    uint32_t softwareMode = mode;
+    correction.GetApiMode(&softwareMode);
+    // Saturation needs the matrix, too, when no correction is selected.
+    if (correction.IsOn() && !(softwareMode & kCorrectionModes))
+        softwareMode |= 1;
+    const bool inCamera = CorrectsColorInCamera();
+    if (inCamera)
+        softwareMode &= ~kCorrectionModes;
+    if (int code = m_device.engine.SetColorCorrection(softwareMode, m_colorMatrix))
+        return code;
+    return inCamera ? SendColorCorrectionToDevice(mode, m_colorMatrix) : kSuccess;
+}
+
+bool CCaptureEngine::CorrectsColorInCamera()
+{
+    return m_device.queue.cameraColorCorrection && m_device.queue.HasCapabilities(kCorrectsColor);
+}
+
+int CCaptureEngine::ReapplyColorCorrection()
+{
+    const CColorCorrection& correction = m_device.engine.ColorCorrection();
+    uint32_t mode = 0;
+    double factor = 1.0;
+    if (correction.GetApiMode(&mode) != kSuccess || correction.GetFactor(&factor) != kSuccess)
+        return kSuccess;
+    return m_initialised ? ApplyColorCorrection(mode, &factor) : kFailure;
+}
+
+int CCaptureEngine::SendColorCorrectionToDevice(uint32_t mode, const double* matrix)
+{
+    uint32_t capabilities = 0;
+    if (!m_initialised || !m_device.queue.GetCapabilities(&capabilities))
+        return kFailure;
+    if (!(capabilities & kCorrectsColor))
+        return kNotSupported;
+    ColorCorrectionFeature feature;
+    feature.header.id = m_cameraCorrectsColor && (mode & kCorrectionModes) ? kFeatureOn : 0;
+    std::ranges::transform(std::span(matrix, 9), feature.coefficients,
+                           [](double value) { return uint32_t(int32_t(value * 256)) & 0xFFF; });
+    return SendFeature(m_device.driver, feature);
+}
+
+int CCaptureEngine::UpdateDeviceColorCorrection(bool send)
+{
+    constexpr uint32_t withoutColor[] = {6, 11, 26, 27, 28, 29, 33, 34};
+    const uint32_t colorMode = m_device.queue.colorMode & 0x7F;
+    std::lock_guard lock(m_memoryMutex);
+    const bool corrects = m_device.queue.cameraColorCorrection &&
+                          std::ranges::find(withoutColor, colorMode) == std::end(withoutColor);
+    const bool changed = std::exchange(m_cameraCorrectsColor, corrects) != corrects;
+    const CColorCorrection& correction = m_device.engine.ColorCorrection();
+    if (!send || !changed || !m_device.queue.HasCapabilities(kCorrectsColor) || !correction.IsOn())
+        return kSuccess;
+    uint32_t mode = 0;
+    correction.GetApiMode(&mode);
+    return SendColorCorrectionToDevice(corrects ? mode : mode & ~kCorrectionModes, m_colorMatrix);
+}
+
+// ---- hot pixels
+
+int CCaptureEngine::UploadUserHotPixelList()
+{
+    return UploadHotPixels(m_device.engine.HotPixels().GetSoftwareImageList().get());
+}
+
+int CCaptureEngine::UploadFactoryHotPixelList()
+{
+    return UploadHotPixels(m_device.engine.HotPixels().GetDeviceCameraList().get());
+}
+
+int CCaptureEngine::UploadHotPixels(const std::vector<HotPixel>* list)
+{
+    if (!list)
+        return kSuccess;
+    const size_t limit = m_device.queue.blockStatus ? 1023 : 383;
+    m_hotPixelListTruncated = list->size() > limit;
+    const std::span<const HotPixel> pixels(list->data(), std::min(limit, list->size()));
+    if (int code = SetDeviceHotPixelCorrection(false))
+        return code;
+
+    HotPixelChunk chunk;
+    for (size_t sent = 0; sent < pixels.size(); sent += HotPixelChunk::kPixels) {
+        const auto part = pixels.subspan(sent, std::min(HotPixelChunk::kPixels, pixels.size() - sent));
+        chunk = {};
+        chunk.first = uint32_t(2 * sent);
+        chunk.count = uint32_t(2 * part.size());
+        for (size_t i = 0; i < part.size(); ++i) {
+            chunk.values[2 * i] = part[i].y;
+            chunk.values[2 * i + 1] = part[i].x;
+        }
+        if (int code = SendFeature(m_device.driver, chunk))
+            return code;
+    }
+    chunk.header.id = kFeatureOn;
+    chunk.command = HotPixelChunk::kEnd;
+    chunk.total = uint32_t(2 * pixels.size());
+    return SendFeature(m_device.driver, chunk);
+}
+
+int CCaptureEngine::SetDeviceHotPixelCorrection(bool enable)
+{
+    HotPixelSwitch feature;
+    feature.enable = enable;
+    return SendFeature(m_device.driver, feature);
+}

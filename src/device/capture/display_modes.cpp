@@ -1,0 +1,242 @@
+// Where live images are shown: by the application's own drawing, by surfaces, or by a renderer with a thread of
+// its own. The last two show a memory of the library's.
+#include "device/capture/engine_parts.h"
+#include "device/device.h"
+#include "device/errors.h"
+#include "display/display.h"
+#include "display/surfaces.h"
+#include "platform/desktop.h"
+
+#include <vyra/vyra.h>
+
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+struct RendererFormat
+{
+    uint32_t colorMode, pixelFormat;
+    int32_t bitsPerPixel;
+};
+
+constexpr RendererFormat kRendererFormats[] = {
+    {0, 2, 32}, {128, 1, 32}, {2, 2, 16}, {12, 3, 16}, {13, 3, 16}, {14, 3, 16}, {23, 6, 16},
+};
+
+bool CanRendererShow(uint32_t displayMode, uint32_t colorMode)
+{
+    constexpr uint32_t direct3d[] = {0, 1, 6, 11, 12, 23};
+    constexpr uint32_t openGl[] = {0, 1, 6, 11};
+    const std::span<const uint32_t> modes =
+        displayMode & kDirect3dDisplay ? std::span<const uint32_t>(direct3d) : std::span<const uint32_t>(openGl);
+    return std::ranges::find(modes, colorMode) != modes.end();
+}
+
+int32_t DesktopBitsPerPixel()
+{
+    platform::Desktop* desktop = platform::Desktop::Get();
+    return desktop ? desktop->BitsPerPixel() : 0;
+}
+
+}
+
+DirectRendererBackends& CCaptureEngine::Renderer()
+{
+    if (!m_parts->renderer) {
+        m_parts->renderer = std::make_unique<DirectRendererBackends>();
+        m_parts->renderer->SetEventHandler(&m_device.events);
+    }
+    return *m_parts->renderer;
+}
+
+int CCaptureEngine::SetDisplayMode(uint32_t mode)
+{
+    if (!m_initialised)
+        return kFailure;
+    std::lock_guard lock(m_memoryMutex);
+    int result = kSuccess;
+    if (mode & kDirectDrawDisplay) {
+        ResetDirectRenderer();
+        if (int code = ReplaceDisplayMemory(mode))
+            return code;
+    } else if (mode & kRendererDisplay) {
+        if (!CanRendererShow(mode, m_device.queue.colorMode))
+            return kNotSupported;
+        if (int code = ReplaceDisplayMemory(mode))
+            return code;
+        result = StartRenderer(mode, 0, 0);
+    } else {
+        ReleaseDisplayMemory();
+        ResetDirectRenderer();
+    }
+    m_displayMode = mode;
+    m_checkMemories = true;
+    ResetImageState(mode & kLibraryDisplay ? CMemory::kDisplayMemoryId : 0);
+    if (!(mode & kRendererDisplay))
+        RedrawDisplay();
+    return result;
+}
+
+int CCaptureEngine::SetImageSize(uint32_t width, uint32_t height, bool resetMode)
+{
+    std::lock_guard lock(m_memoryMutex);
+    uint32_t mode = m_displayMode;
+    if (!(mode & kRendererDisplay))
+        return kFailure;
+    if (int code = ReplaceDisplayMemory(mode))
+        return code;
+    if (resetMode) {
+        mode &= kRendererDisplay;
+        if (m_displayColorMode == VY_CM_MONO8)
+            mode |= kMonoDisplay;
+        if (m_displayColorMode == VY_CM_RAW8)
+            mode |= kBayerDisplay;
+        m_displayMode = mode;
+    }
+    return StartRenderer(mode, width, height);
+}
+
+// Size 0: that of the display memory.
+int CCaptureEngine::StartRenderer(uint32_t mode, uint32_t width, uint32_t height)
+{
+    ImageMemoryDescriptor memory;
+    if (int code = m_memory.GetDescriptor(CMemory::kDisplayMemoryId, memory))
+        return code;
+    ResetDirectRenderer();
+    return Renderer().Initialize(mode & kDirect3dDisplay ? 0 : 1, width ? width : memory.width,
+                                 height ? height : memory.height, memory.pixelFormat, memory.bitsPerPixel,
+                                 m_displayWindow);
+}
+
+int CCaptureEngine::ReplaceDisplayMemory(uint32_t mode)
+{
+    const renderer::CEngine& engine = m_device.engine;
+    ImageMemoryDescriptor wanted;
+    uint32_t width = 0, height = 0;
+    if (int code = m_device.queue.GetCaptureSize(&width, &height, engine.aoiXAbsolute, engine.aoiYAbsolute))
+        return code;
+    wanted.width = int32_t(width);
+    wanted.height = int32_t(height);
+    wanted.bitsPerPixel = DesktopBitsPerPixel();
+    wanted.pixelFormat = 2;
+    if (mode & kDirectDrawDisplay) {
+        wanted.memoryType = mode & kOverlayDisplay ? kOverlaySurface : kDisplaySurface;
+        if (!(mode & kBackBufferDisplay)) {
+            wanted.bitsPerPixel = 16;
+            wanted.pixelFormat = 3;
+        }
+    } else {
+        wanted.memoryType = kLibraryMemory;
+        m_displayColorMode = m_device.queue.colorMode;
+        if (m_displayColorMode == 12 || m_displayColorMode == 23) {
+            wanted.bitsPerPixel = 16;
+            wanted.pixelFormat = m_displayColorMode == 12 ? 3 : 6;
+        }
+    }
+    if (wanted.bitsPerPixel == 0)
+        return kFailure; // no desktop
+
+    ReleaseDisplayMemory();
+    m_device.displays.SetWindow(m_displayWindow);
+    std::shared_ptr<CMemoryElement> memory;
+    const int code = Guarded([&] { memory = std::make_shared<CMemoryElement>(wanted); });
+    if (code != kSuccess)
+        return code;
+    const bool isSurface = wanted.memoryType != kLibraryMemory;
+    if (isSurface) {
+        if (int surfaceCode = m_device.displays.CreateSurface(*memory))
+            return surfaceCode;
+        if (!(mode & kBackBufferDisplay))
+            memory->SetKeyColor(m_keyColor);
+    }
+    m_memory.SetDisplayMemory(memory);
+    return AttachDisplayMemory(*memory);
+}
+
+void CCaptureEngine::ReleaseDisplayMemory()
+{
+    std::lock_guard lock(m_memoryMutex);
+    std::shared_ptr<CMemoryElement> memory = GetDisplayMemory();
+    if (!memory)
+        return;
+    if (memory->GetMemoryType() == kOverlaySurface) {
+        m_device.displays.ReleaseOverlaySlot();
+        m_device.display.HookDisplayWindow(m_displayWindow, CMemory::kDisplayMemoryId, false, kOverlaySurface);
+    }
+    if (memory->GetMemoryType() != kLibraryMemory)
+        m_device.displays.FreeSurface(*memory);
+    m_memory.SetDisplayMemory(nullptr);
+}
+
+int CCaptureEngine::AttachDisplayMemory(CMemoryElement& memory)
+{
+    if (memory.GetMemoryType() == kOverlaySurface && m_displayWindow != 0) {
+        if (!m_device.displays.AcquireOverlaySlot())
+            return kFailure;
+        m_device.display.HookDisplayWindow(m_displayWindow, CMemory::kDisplayMemoryId, true, kOverlaySurface);
+    }
+    memory.SetDisplayWindow(m_displayWindow, 0);
+    return kSuccess;
+}
+
+std::shared_ptr<CMemoryElement> CCaptureEngine::GetDisplayMemory()
+{
+    return m_memory.GetElement(CMemory::kDisplayMemoryId);
+}
+
+int CCaptureEngine::SetKeyColor(uint32_t color)
+{
+    if (!m_initialised)
+        return kFailure;
+    m_keyColor = color;
+    std::shared_ptr<CMemoryElement> memory = GetDisplayMemory();
+    if (!memory)
+        return kSuccess;
+    memory->SetKeyColor(color);
+    if (m_displayMode & kDirectDrawDisplay)
+        RenderActiveMemory();
+    return kSuccess;
+}
+
+int CCaptureEngine::RedrawDisplay()
+{
+    return RenderActiveMemory();
+}
+
+int CCaptureEngine::RenderActiveMemory()
+{
+    if (!GetDisplayMemory())
+        return kFailure;
+    const uint32_t renderMode = m_displayMode & kHalfSizeDisplay ? 2 : VY_RENDER_NORMAL;
+    return m_device.display.RenderImage(CMemory::kDisplayMemoryId, renderMode);
+}
+
+int CCaptureEngine::SetColorModeValue(uint32_t colorMode)
+{
+    m_stolenColorMode = colorMode;
+    return kSuccess;
+}
+
+int CCaptureEngine::InitDirectRenderer(uint32_t kind, uint32_t colorMode, uint32_t width, uint32_t height,
+                                       uint32_t window, bool fitToWindow)
+{
+    auto format = std::ranges::find(kRendererFormats, colorMode, &RendererFormat::colorMode);
+    if (format == std::end(kRendererFormats))
+        return kNotSupported;
+    std::lock_guard lock(m_memoryMutex);
+    ResetDirectRenderer();
+    if (int code = Renderer().Initialize(kind, width, height, format->pixelFormat, format->bitsPerPixel, window))
+        return code;
+    return fitToWindow ? Renderer().SetFitToWindow() : Renderer().SetNativeSize();
+}
+
+int CCaptureEngine::ResetDirectRenderer()
+{
+    return m_parts->renderer ? m_parts->renderer->Exit() : kSuccess;
+}
+
+int CCaptureEngine::DrawWithDirectRenderer(CMemoryElement& memory)
+{
+    return Renderer().RenderImage(memory);
+}

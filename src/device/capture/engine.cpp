@@ -1,0 +1,555 @@
+#include "device/capture/engine.h"
+
+#include "core/library.h"
+#include "device/capture/engine_parts.h"
+#include "device/capture/timing.h"
+#include "device/device.h"
+#include "device/errors.h"
+#include "device/memory/camera_memory.h"
+#include "device/memory/pool.h"
+#include "renderer/engine.h"
+
+#include "api/pixel_types.h"
+
+#include <vyra/vyra.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+
+namespace {
+
+constexpr int kNoActiveMemory = 114;
+constexpr int kNotWithTrigger = 509;
+constexpr int32_t kLongestWait = 429496729; // in 10 ms; more does not fit the driver's time-outs
+constexpr uint32_t kAllowLiveWithTrigger = 0x1000;
+constexpr uint32_t kImageInCameraMessage = 12;
+constexpr uint32_t kNoCameraMemory = 2; // mode
+constexpr uint32_t kStartTimeoutMs = 60000;
+constexpr auto kWaitSlice = std::chrono::milliseconds(100);
+
+struct TriggerCode
+{
+    uint32_t apiMode, code;
+};
+
+constexpr TriggerCode kTriggerCodes[] = {
+    {VY_TRIGGER_OFF, 0},
+    {VY_TRIGGER_SOFTWARE, 7},
+    {VY_TRIGGER_RISING, 0x10B},
+    {VY_TRIGGER_SYNC_RISING, 0x111},
+    {VY_TRIGGER_FALLING, 0x20B},
+    {VY_TRIGGER_SYNC_FALLING, 0x211},
+    {VY_TRIGGER_RISING_80, 0x109},
+    {VY_TRIGGER_FALLING_40, 0x209},
+};
+
+bool CanTriggerSynchronously(uint16_t sensorId)
+{
+    constexpr uint16_t sensors[] = {9, 10, 44, 45, 54, 55, 68, 69, 520, 521, 552, 553};
+    return std::ranges::find(sensors, sensorId) != std::end(sensors);
+}
+
+// Failures that the image's own way has told the application already.
+bool IsReportedByArrival(uint8_t code)
+{
+    constexpr uint8_t codes[] = {160, 162, 163, 165, 168, 176, 177, 178, 180, 192,
+                                 199, 208, 214, 217, 224, 226, 227, 228, 230};
+    return std::ranges::find(codes, code) != std::end(codes);
+}
+
+}
+
+CCaptureEngine::CCaptureEngine(CDevice& device, CMemory& memory)
+    : imageQueue(memory),
+      m_device(device),
+      m_memory(memory),
+      m_parts(std::make_unique<Parts>())
+{
+}
+
+CCaptureEngine::~CCaptureEngine()
+{
+    ExitCaptureEngine();
+}
+
+// ---- start and end
+
+int CCaptureEngine::InitCaptureEngine()
+{
+    if (m_initialised)
+        ExitCaptureEngine();
+    std::lock_guard lock(m_initMutex);
+    m_displayMode = kBitmapDisplay;
+    m_displayWindow = 0;
+    m_keyColor = 0xFF00FF;
+    m_hotPixelListTruncated = false;
+    ResetImageState(1);
+    if (!m_device.queue.InitCapture())
+        return kFailure;
+    m_frameReceived = true;
+    m_frameDone = true;
+    m_displayDone.Reset();
+    m_initialised = true;
+    StartCaptureThread();
+    ApplyColorCorrection(0, nullptr);
+    Guarded([&] { SetCameraMemoryMode(kNoCameraMemory, m_device.queue.IsBoardFamily80()); });
+    return kSuccess;
+}
+
+int CCaptureEngine::ExitCaptureEngine()
+{
+    std::lock_guard lock(m_initMutex);
+    if (!m_initialised.exchange(false))
+        return kSuccess;
+    CDrvQueueMgr& queue = m_device.queue;
+    uint32_t live = 0;
+    if (queue.IsLiveActive(&live) && live)
+        queue.StopLive(kStopByForce);
+    imageQueue.Exit();
+    WakeWaiters();
+    StopCaptureThread();
+    queue.CloseCapture();
+    ReleaseDisplayMemory();
+    ResetImageState(1);
+    m_lastReportedSequence = 0;
+    return kSuccess;
+}
+
+int CCaptureEngine::Shutdown()
+{
+    if (!m_initialised)
+        return kFailure;
+    WakeWaiters();
+    m_device.queue.StopLive(kStopByForce);
+    StopCaptureThread();
+    m_device.queue.CloseCaptureControl();
+    return kSuccess;
+}
+
+int CCaptureEngine::ResumeCapture()
+{
+    if (!m_initialised)
+        return kFailure;
+    if (int code = m_device.queue.ReloadCaptureControl())
+        return code;
+    StartCaptureThread();
+    if (auto memory = GetCameraMemory()) {
+        memory->Reset();
+        memory->Activate();
+    }
+    return kSuccess;
+}
+
+void CCaptureEngine::WakeWaiters()
+{
+    {
+        std::lock_guard lock(m_stateMutex);
+        ++m_interruptions;
+    }
+    m_stateChanged.notify_all();
+    m_frameReceived = true;
+    m_frameDone = true;
+    m_displayDone.Set();
+}
+
+// ---- the capture thread
+
+void CCaptureEngine::StartCaptureThread()
+{
+    if (m_thread.joinable())
+        return;
+    m_exit = false;
+    m_thread = std::thread([this] { RunCaptureThread(); });
+}
+
+void CCaptureEngine::StopCaptureThread()
+{
+    m_exit = true;
+    if (!m_thread.joinable())
+        return;
+    m_device.queue.WakeCaptureThread();
+    m_thread.join();
+}
+
+void CCaptureEngine::RunCaptureThread()
+{
+    CDrvQueueMgr& queue = m_device.queue;
+    while (!m_exit) {
+        m_isIdle = true;
+        const bool hasTransfers = queue.WaitForTransfers();
+        m_isIdle = false;
+        if (!hasTransfers)
+            continue;
+        if (queue.PollCompletions()) {
+            queue.WaitRequestIdle(kStartTimeoutMs);
+            HandleCompletions();
+        }
+        queue.EndTransfers();
+    }
+}
+
+void CCaptureEngine::HandleCompletions()
+{
+    CDrvQueueMgr& queue = m_device.queue;
+    while (!m_exit && !queue.IsBufferRequested()) {
+        CompletionRecord record{};
+        ImageSlot* slot = nullptr;
+        if (!queue.PeekCompletion(&record, &slot) || record.tag == CompletionRecord::NothingWaits)
+            return;
+        if (record.tag & CompletionRecord::NewTimeout)
+            queue.OnStopAcknowledged(record.sequence);
+        HandleCompletion(record, slot);
+        // Whatever became of the image, the driver needs its slot again.
+        uint32_t remaining = 0;
+        if (slot && !queue.TakeCompletion(&remaining))
+            return;
+    }
+}
+
+// ---- starting a capture
+
+int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
+{
+    CDrvQueueMgr& queue = m_device.queue;
+    if (!m_initialised)
+        return kFailure;
+    if (wait < 0 || wait > kLongestWait)
+        return kInvalidParameter;
+    uint32_t live = 0, triggered = 0;
+    if (!queue.IsLiveActive(&live))
+        return kFailure;
+    if (live)
+        return kCaptureRunning;
+    if (!queue.IsTriggerActive(&triggered))
+        return kFailure;
+    if (triggered && !(triggerMode & kAllowLiveWithTrigger))
+        return kNotWithTrigger;
+    AdaptFlashMode(triggered);
+    if (checkMemories) {
+        if (int code = PrepareSequence())
+            return code;
+    }
+    ResetImageState(FirstImage());
+
+    uint32_t sequence = 0;
+    int result = StartCapture(wait, 0, &sequence);
+    if (result != kSuccess)
+        return result;
+    if (wait != 0) {
+        result = WaitForImage(wait, 4, sequence);
+        queue.startConfirmed = true;
+    }
+    queue.liveResult = result == kSuccess;
+    queue.captureRequested = true;
+    return result;
+}
+
+int CCaptureEngine::FreezeVideo(int32_t wait)
+{
+    CDrvQueueMgr& queue = m_device.queue;
+    uint32_t running = 0, live = 0;
+    if (!m_initialised || !queue.IsLiveActive(&running))
+        return kFailure;
+    if (m_checkMemories) {
+        if (int code = PrepareSequence())
+            return code;
+        ResetImageState(FirstImage());
+    }
+    if (running && ((queue.IsLiveAndFlag(&live) && live) || IsFinished()))
+        queue.StopLive(kStopByForce);
+
+    uint32_t sequence = 0;
+    if (int code = StartCapture(wait, 1, &sequence))
+        return code;
+    queue.captureRequested = true;
+    if (wait == 0)
+        return kSuccess;
+    if (wait < 0 || wait > kLongestWait)
+        return kInvalidParameter; // the image comes all the same
+    if (int code = WaitForImage(wait, 5, sequence)) {
+        queue.StopLive(kStopByForce);
+        return code;
+    }
+    return ResultOfFreeze();
+}
+
+// Whether the running capture of one image has it already; the driver's word that it stopped is on its way.
+bool CCaptureEngine::IsFinished()
+{
+    uint32_t state = 0, sequence = 0;
+    if (!m_device.queue.GetCaptureState(&state, &sequence))
+        return false;
+    std::lock_guard lock(m_stateMutex);
+    return m_finishedSequence == sequence;
+}
+
+// Flash modes exist for triggered and for free running cameras; each has its counterpart.
+void CCaptureEngine::AdaptFlashMode(bool triggered)
+{
+    struct Pair
+    {
+        uint32_t freeRunning, triggered;
+    };
+    constexpr Pair pairs[] = {{VY_FLASH_LIVE_LOW, VY_FLASH_TRIGGERED_LOW}, {VY_FLASH_LIVE_HIGH, VY_FLASH_TRIGGERED_HIGH}};
+    uint32_t bits = 0;
+    if (m_device.queue.GetIoModeBits(&bits) != kSuccess)
+        return;
+    for (const Pair& pair : pairs)
+        if (bits >> 16 == (triggered ? pair.freeRunning : pair.triggered))
+            m_device.queue.SetIoModeBits((triggered ? pair.triggered : pair.freeRunning) << 16);
+}
+
+int CCaptureEngine::StartCapture(int32_t wait, uint32_t images, uint32_t* sequence)
+{
+    CDrvQueueMgr& queue = m_device.queue;
+    const bool endless = images == 0;
+    if (m_displayMode & kDirectDrawDisplay)
+        RedrawDisplay();
+    m_frameReceived = false;
+    m_frameDone = false;
+    m_transferFailed = false;
+    {
+        std::lock_guard lock(m_stateMutex);
+        m_previous.deviceWordC = 0; // the first frame rate comes from the driver's times
+    }
+    if (int code = queue.UpdateCaptureTimeout(wait); code != kSuccess && endless)
+        return code;
+    if (int code = UpdateDeviceColorCorrection(true))
+        return code;
+    m_restartCounters = true;
+    return queue.StartCapture(sequence, images);
+}
+
+uint32_t CCaptureEngine::FirstImage()
+{
+    uint32_t memoryId = 0;
+    m_device.sequence.GetImageAt(0, &memoryId);
+    return memoryId;
+}
+
+// The next image goes to the start of the sequence, and must fit there.
+int CCaptureEngine::PrepareSequence()
+{
+    std::lock_guard lock(m_memoryMutex);
+    if (!(m_displayMode & kLibraryDisplay)) {
+        const uint32_t length = m_device.sequence.GetLength();
+        if (length == 0)
+            return kNoActiveMemory;
+        m_position = length - 1;
+    }
+    if (int code = CheckMemorySize())
+        return code;
+    m_checkMemories = false;
+    return kSuccess;
+}
+
+int CCaptureEngine::CheckMemorySize()
+{
+    CDrvQueueMgr& queue = m_device.queue;
+    const renderer::CEngine& engine = m_device.engine;
+    uint32_t width = 0, height = 0;
+    if (int code = queue.GetCaptureSize(&width, &height, engine.aoiXAbsolute, engine.aoiYAbsolute))
+        return code;
+    const uint32_t memoryId = m_displayMode & kLibraryDisplay ? CMemory::kDisplayMemoryId : FirstImage();
+    ImageMemoryDescriptor memory;
+    if (int code = m_memory.GetDescriptor(memoryId, memory))
+        return code;
+    uint8_t bytesPerPixel = 0;
+    const bool isPlanar = queue.colorMode & renderer::Planar;
+    if (!(m_displayMode & kLibraryDisplay) && !isPlanar)
+        BytesPerPixelOfColorMode(queue.colorMode & 0x7F, &bytesPerPixel);
+    const bool fits = uint32_t(memory.width) >= width && memory.height + queue.lineOffset >= height &&
+                      memory.pitch >= size_t(width) * bytesPerPixel;
+    return fits ? kSuccess : kBufferTooSmall;
+}
+
+// Budget and wait count 10 ms; at least one slice passes.
+int CCaptureEngine::WaitForImage(int32_t wait, int32_t shortest, uint32_t sequence)
+{
+    int32_t budget = std::max(wait + 1, shortest);
+    std::unique_lock lock(m_stateMutex);
+    const uint64_t interruptions = m_interruptions;
+    auto isOver = [&] { return m_finishedSequence == sequence || m_interruptions != interruptions; };
+    while (!m_stateChanged.wait_for(lock, kWaitSlice, isOver)) {
+        if (GetLibrary().IsCurrentHandleBusy())
+            return kTimeout;
+        budget -= 10;
+        if (wait != 1 && budget < 0)
+            return kTimeout;
+    }
+    return m_finishedSequence == sequence ? kSuccess : kTimeout;
+}
+
+int CCaptureEngine::ResultOfFreeze()
+{
+    ActiveImageState state;
+    GetActiveImageState(state);
+    const bool failed = int32_t(state.lastStatus) < 0;
+    const auto code = uint8_t(state.lastStatus);
+    if (!failed || code == 0)
+        return kSuccess;
+    if (IsReportedByArrival(code))
+        return state.lastResult;
+    SetResult(state.lastStatus, kFailure);
+    m_device.events.SignalError(code);
+    ReportFailure(code, state.lastStatus >> 8 & 0xFFFF);
+    return kFailure;
+}
+
+void CCaptureEngine::ResetImageState(uint32_t memoryId)
+{
+    std::lock_guard lock(m_stateMutex);
+    m_state = {.lastImage = memoryId, .nextImage = memoryId};
+}
+
+int CCaptureEngine::SetImageMemoryChanged(uint32_t memoryId)
+{
+    if (!m_initialised)
+        return kFailure;
+    ResetImageState(memoryId);
+    return kSuccess;
+}
+
+// ---- trigger and frame rate
+
+int CCaptureEngine::ForceTrigger()
+{
+    constexpr uint16_t kTriggerMessage = 0x0A40;
+    if (!m_initialised)
+        return kFailure;
+    CameraMessage message{};
+    message.number = kTriggerMessage;
+    if (!m_device.queue.blockStatus)
+        return m_isIdle ? m_device.driver.SendMessage(&message, 2) : kFailure;
+    if (int code = m_device.driver.ExchangeMessage(&message, 4, 5, 3))
+        return code;
+    return message.data[2] != 0 ? kSuccess : kFailure;
+}
+
+int CCaptureEngine::SetExternalTrigger(uint32_t mode)
+{
+    const uint32_t base = mode & 0xFF;
+    auto row = std::ranges::find_if(kTriggerCodes, [&](auto& entry) { return (entry.apiMode & 0xFF) == base; });
+    if (row == std::end(kTriggerCodes))
+        return kInvalidParameter;
+    const bool synchronous = base == VY_TRIGGER_SYNC_FALLING || base == VY_TRIGGER_SYNC_RISING;
+    if (synchronous && !CanTriggerSynchronously(m_device.queue.GetSensorId()))
+        return kNotSupported;
+    return m_device.queue.ApplyTriggerMode(row->code, true);
+}
+
+int CCaptureEngine::GetExternalTrigger(uint32_t* mode)
+{
+    if (!m_initialised)
+        return kFailure;
+    const uint32_t code = m_device.queue.GetTriggerMode();
+    if (code == UINT32_MAX)
+        return kFailure;
+    auto row = std::ranges::find(kTriggerCodes, code & 0xFFFF, &TriggerCode::code);
+    if (row == std::end(kTriggerCodes))
+        return kInvalidParameter;
+    *mode = row->apiMode;
+    return kSuccess;
+}
+
+int CCaptureEngine::GetReportedTriggerMode(uint32_t* mode)
+{
+    if (int code = GetExternalTrigger(mode))
+        return code;
+    if (triggerMode == (*mode | kAllowLiveWithTrigger))
+        *mode = triggerMode;
+    return kSuccess;
+}
+
+double CCaptureEngine::SetFrameRate(double framesPerSecond)
+{
+    if (!m_initialised)
+        return 0;
+    if (framesPerSecond > 0) {
+        const double period = std::min(100000 / framesPerSecond + 0.5, 4e9);
+        m_device.queue.SetFramePeriodUnits(uint32_t(period));
+    }
+    return framesPerSecond;
+}
+
+double CCaptureEngine::GetFramesPerSecond()
+{
+    std::lock_guard lock(m_stateMutex);
+    if (!m_initialised)
+        return 0;
+    double seconds = 0;
+    if (m_previous.deviceWordC != 0 && m_current.timeStampFrequency != 0)
+        seconds = double(int64_t(m_current.timeStamp - m_previous.timeStamp)) / m_current.timeStampFrequency;
+    else
+        seconds = double(int64_t(m_current.driverTimeB - m_current.driverTimeA)) / 1e6;
+    return seconds > 0 ? 1 / seconds : 0;
+}
+
+// ---- questions
+
+int CCaptureEngine::IsVideoFinish(bool reportFailures)
+{
+    if (!m_initialised || !m_frameDone)
+        return 0;
+    return reportFailures && m_transferFailed ? 3 : 1;
+}
+
+int CCaptureEngine::IsVideoFinishEvent()
+{
+    return m_initialised && m_frameReceived;
+}
+
+int CCaptureEngine::WaitForDisplayDone(uint32_t timeoutMs)
+{
+    if (!m_initialised)
+        return kFailure;
+    return m_displayDone.Wait(timeoutMs) == kStatusSuccess ? kSuccess : kTimeout;
+}
+
+int CCaptureEngine::GetActiveImageState(ActiveImageState& state)
+{
+    if (!m_initialised)
+        return kFailure;
+    std::lock_guard lock(m_stateMutex);
+    state = m_state;
+    return kSuccess;
+}
+
+int CCaptureEngine::GetRopEffect(uint32_t* effect)
+{
+    uint32_t mirror = m_device.queue.mirror;
+    if (mirror & 0x80)
+        mirror = (mirror & ~0x80u) | VY_MIRROR_LEFT_RIGHT;
+    if (mirror & 0x100)
+        mirror = (mirror & ~0x100u) | VY_MIRROR_UP_DOWN;
+    *effect = mirror;
+    return kSuccess;
+}
+
+void CCaptureEngine::RequestSteal()
+{
+    m_displayDone.Reset();
+    m_stealRequest = true;
+}
+
+// ---- memory in the camera
+
+int CCaptureEngine::SetCameraMemoryMode(uint32_t mode, bool supported)
+{
+    std::lock_guard lock(m_cameraMemoryMutex);
+    if (m_cameraMemory && m_cameraMemoryMode == mode)
+        return kSuccess;
+    auto provider = CreateCameraMemoryAccess(supported, mode, m_device.driver,
+                                             [this] { m_device.events.Signal(kImageInCameraMessage); });
+    provider->Activate();
+    m_cameraMemory = provider;
+    m_cameraMemoryMode = mode;
+    return kSuccess;
+}
+
+std::shared_ptr<ICameraMemoryAccessProvider> CCaptureEngine::GetCameraMemory()
+{
+    std::lock_guard lock(m_cameraMemoryMutex);
+    return m_cameraMemory;
+}

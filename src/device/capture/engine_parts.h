@@ -1,0 +1,19 @@
+// Parts of the capture engine that most applications never use; made when somebody does.
+#pragma once
+
+#include "device/capture/engine.h"
+#include "display/direct_renderer.h"
+#include "renderer/engine.h"
+
+#include <memory>
+#include <vector>
+
+struct CCaptureEngine::Parts
+{
+    std::unique_ptr<DirectRendererBackends> renderer;
+
+    // For images that the application holds
+    std::unique_ptr<renderer::CEngine> converter;
+    int32_t convertColorMode = -1; // none set
+    std::vector<uint8_t> copy;
+};
