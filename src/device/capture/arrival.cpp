@@ -1,5 +1,6 @@
 // The way of one image: from the driver's slot through the conversion into an image memory.
 #include "api/pixel_types.h"
+#include "auto/captured_image.h"
 #include "core/event_record.h"
 #include "core/library.h"
 #include "device/board.h"
@@ -134,7 +135,8 @@ void CCaptureEngine::HandleCompletion(const CompletionRecord& record, ImageSlot*
         m_previous = std::exchange(m_current, trailer);
     }
     if (trailer.transferStatus < 0) {
-        HandleFailedTransfer({.tag = uint32_t(trailer.transferStatus), .sequence = trailer.sequence});
+        HandleFailedTransfer(
+            {.tag = uint32_t(trailer.transferStatus), .sequence = trailer.sequence, .rest = {}});
         return;
     }
     try {
@@ -153,7 +155,8 @@ void CCaptureEngine::HandleFailedTransfer(const CompletionRecord& record)
     if (code == NothingArrived && m_device.queue.GetCaptureState(&state, &lastRequest)) {
         // Once for each capture, and not for one that is being stopped.
         sequence = lastRequest;
-        report = state == uint32_t(CaptureCode::Run) && m_lastReportedSequence.exchange(lastRequest) != lastRequest;
+        report = state == uint32_t(CaptureCode::Run) &&
+                 m_lastReportedSequence.exchange(lastRequest) != lastRequest;
     }
     SetResult(record.tag, code == TimedOut ? kTimeout : kTransferError);
     if (report)
@@ -244,7 +247,7 @@ void CCaptureEngine::ProcessImage(const ImageSlot& slot, const ImageTrailer& tra
     StoreInformation(image);
     ShowWithConversion(image);
     if (queue.TryLockStop()) {
-        m_device.board.PerImageStep(image.request, *image.target);
+        m_device.board.PerImageStep(Describe(image), *image.target);
         queue.UnlockStop();
     }
     if (m_displayMode & kBitmapDisplay) {
@@ -398,7 +401,8 @@ bool CCaptureEngine::HasWrongChecksum(const Arrival& image)
     const size_t bytes = size_t(request.aoiRight + 1) * (request.aoiBottom + 1) * bytesPerPixel;
     uint32_t expected = 0;
     std::memcpy(&expected, slot.extraData, sizeof expected);
-    return oslib::WordCrc32Msb(0, {request.sourceBuffer, std::min(bytes, request.sourceDataSize)}) != expected;
+    return oslib::WordCrc32Msb(0, {request.sourceBuffer, std::min(bytes, request.sourceDataSize)}) !=
+           expected;
 }
 
 void CCaptureEngine::InvokeCallback(const Arrival& image)
@@ -460,6 +464,21 @@ void CCaptureEngine::StoreInformation(const Arrival& image)
     image.target->SetInformation(information);
 }
 
+CapturedImage CCaptureEngine::Describe(const Arrival& image) const
+{
+    const renderer::ConversionRequest& request = image.request;
+    return {.address = request.target.address,
+            .pitch = request.target.pitch,
+            .colorMode = request.targetColorMode,
+            .left = request.aoiLeft,
+            .top = request.aoiTop,
+            .right = request.aoiRight,
+            .bottom = request.aoiBottom,
+            .statusFlags = image.trailer.conversionFlags,
+            .xAbsolute = m_device.engine.aoiXAbsolute,
+            .yAbsolute = m_device.engine.aoiYAbsolute};
+}
+
 // Hands the image to the application; answers whether it was the last one of the sequence.
 bool CCaptureEngine::PassOn(Arrival& image, bool isDamaged)
 {
@@ -491,7 +510,8 @@ bool CCaptureEngine::PassOn(Arrival& image, bool isDamaged)
 void CCaptureEngine::ShowWithConversion(Arrival& image)
 {
     const uint32_t mode = m_displayMode;
-    if (BothSet(mode, kDirectDrawDisplay | kBackBufferDisplay) || BothSet(mode, kDirectDrawDisplay | kOverlayDisplay))
+    if (BothSet(mode, kDirectDrawDisplay | kBackBufferDisplay) ||
+        BothSet(mode, kDirectDrawDisplay | kOverlayDisplay))
         m_device.display.UpdateSurfaceMemory(*image.target);
     if ((mode & kRendererDisplay) && !image.isStolen)
         Renderer().RenderImage(*image.target);
@@ -500,7 +520,8 @@ void CCaptureEngine::ShowWithConversion(Arrival& image)
 void CCaptureEngine::ShowAfterwards(uint32_t memoryId, bool isStolen)
 {
     const uint32_t mode = m_displayMode;
-    if (m_displayWindow != 0 && !(mode & (kRendererDisplay | kOverlayDisplay)) && (!isStolen || m_stealMode)) {
+    if (m_displayWindow != 0 && !(mode & (kRendererDisplay | kOverlayDisplay)) &&
+        (!isStolen || m_stealMode)) {
         if (!(mode & kDirectDrawDisplay))
             m_device.display.RenderImage(int32_t(memoryId), VY_RENDER_NORMAL);
         else if (!(mode & kBackBufferDisplay))

@@ -1,5 +1,5 @@
-// Conversion of images that the application holds, and what cameras can do of the conversion themselves: colour
-// correction and hot pixels.
+// Conversion of images that the application holds, and what cameras can do of the conversion themselves:
+// colour correction and hot pixels.
 #include "auto/color_correction.h"
 #include "auto/lut.h"
 #include "camera/sensor_base.h"
@@ -18,10 +18,10 @@
 namespace {
 
 constexpr int kInvalidColorFormat = 545;
-constexpr uint32_t kCorrectionModes = 0x67;    // bits of an API mode that select a matrix
-constexpr uint32_t kCorrectsColor = 0x8;       // capability of a camera
-constexpr uint32_t kFeatureOn = 16;            // identifier of a feature record
-constexpr uint32_t kBayer8 = 5;                // row of the table of pixel types
+constexpr uint32_t kCorrectionModes = 0x67; // bits of an API mode that select a matrix
+constexpr uint32_t kCorrectsColor = 0x8;    // capability of a camera
+constexpr uint32_t kFeatureOn = 16;         // identifier of a feature record
+constexpr uint32_t kBayer8 = 5;             // row of the table of pixel types
 
 int32_t BitsPerPixelOfConversion(int32_t colorMode)
 {
@@ -116,7 +116,8 @@ int CCaptureEngine::SetConvertParam(const double* matrix, int32_t bayerMode, int
     return result;
 }
 
-// The source holds raw Bayer images of 8 bits. The conversion works on a copy, because it corrects its source.
+// The source holds raw Bayer images of 8 bits. The conversion works on a copy, because it corrects its
+// source.
 int CCaptureEngine::ConvertImage(const ImageMemoryDescriptor& source, const ImageMemoryDescriptor& target)
 {
     if (!m_initialised)
@@ -130,7 +131,8 @@ int CCaptureEngine::ConvertImage(const ImageMemoryDescriptor& source, const Imag
     const size_t lineBytes = source.width;
     m_parts->copy.resize(lineBytes * source.height);
     for (int32_t line = 0; line < source.height; ++line)
-        std::memcpy(&m_parts->copy[line * lineBytes], source.address + size_t(line) * source.pitch, lineBytes);
+        std::memcpy(&m_parts->copy[line * lineBytes], source.address + size_t(line) * source.pitch,
+                    lineBytes);
 
     renderer::ConversionRequest request;
     request.sourceBuffer = m_parts->copy.data();

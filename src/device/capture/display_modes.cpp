@@ -1,5 +1,5 @@
-// Where live images are shown: by the application's own drawing, by surfaces, or by a renderer with a thread of
-// its own. The last two show a memory of the library's.
+// Where live images are shown: by the application's own drawing, by surfaces, or by a renderer with a thread
+// of its own. The last two show a memory of the library's.
 #include "device/capture/engine_parts.h"
 #include "device/device.h"
 #include "device/errors.h"
@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <span>
 
 namespace {
 
@@ -28,8 +29,9 @@ bool CanRendererShow(uint32_t displayMode, uint32_t colorMode)
 {
     constexpr uint32_t direct3d[] = {0, 1, 6, 11, 12, 23};
     constexpr uint32_t openGl[] = {0, 1, 6, 11};
-    const std::span<const uint32_t> modes =
-        displayMode & kDirect3dDisplay ? std::span<const uint32_t>(direct3d) : std::span<const uint32_t>(openGl);
+    const std::span<const uint32_t> modes = displayMode & kDirect3dDisplay
+                                                ? std::span<const uint32_t>(direct3d)
+                                                : std::span<const uint32_t>(openGl);
     return std::ranges::find(modes, colorMode) != modes.end();
 }
 
@@ -90,7 +92,7 @@ int CCaptureEngine::SetImageSize(uint32_t width, uint32_t height, bool resetMode
         mode &= kRendererDisplay;
         if (m_displayColorMode == VY_CM_MONO8)
             mode |= kMonoDisplay;
-        if (m_displayColorMode == VY_CM_RAW8)
+        if (m_displayColorMode == VY_CM_SENSOR_RAW8)
             mode |= kBayerDisplay;
         m_displayMode = mode;
     }
@@ -129,9 +131,9 @@ int CCaptureEngine::ReplaceDisplayMemory(uint32_t mode)
     } else {
         wanted.memoryType = kLibraryMemory;
         m_displayColorMode = m_device.queue.colorMode;
-        if (m_displayColorMode == 12 || m_displayColorMode == 23) {
+        if (m_displayColorMode == VY_CM_UYVY_PACKED || m_displayColorMode == VY_CM_CBYCRY_PACKED) {
             wanted.bitsPerPixel = 16;
-            wanted.pixelFormat = m_displayColorMode == 12 ? 3 : 6;
+            wanted.pixelFormat = m_displayColorMode == VY_CM_UYVY_PACKED ? 3 : 6;
         }
     }
     if (wanted.bitsPerPixel == 0)
@@ -162,7 +164,8 @@ void CCaptureEngine::ReleaseDisplayMemory()
         return;
     if (memory->GetMemoryType() == kOverlaySurface) {
         m_device.displays.ReleaseOverlaySlot();
-        m_device.display.HookDisplayWindow(m_displayWindow, CMemory::kDisplayMemoryId, false, kOverlaySurface);
+        m_device.display.HookDisplayWindow(m_displayWindow, CMemory::kDisplayMemoryId, false,
+                                           kOverlaySurface);
     }
     if (memory->GetMemoryType() != kLibraryMemory)
         m_device.displays.FreeSurface(*memory);
@@ -226,7 +229,8 @@ int CCaptureEngine::InitDirectRenderer(uint32_t kind, uint32_t colorMode, uint32
         return kNotSupported;
     std::lock_guard lock(m_memoryMutex);
     ResetDirectRenderer();
-    if (int code = Renderer().Initialize(kind, width, height, format->pixelFormat, format->bitsPerPixel, window))
+    if (int code =
+            Renderer().Initialize(kind, width, height, format->pixelFormat, format->bitsPerPixel, window))
         return code;
     return fitToWindow ? Renderer().SetFitToWindow() : Renderer().SetNativeSize();
 }

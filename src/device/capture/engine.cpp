@@ -1,5 +1,6 @@
 #include "device/capture/engine.h"
 
+#include "core/event_record.h"
 #include "core/library.h"
 #include "device/capture/engine_parts.h"
 #include "device/capture/timing.h"
@@ -34,14 +35,10 @@ struct TriggerCode
 };
 
 constexpr TriggerCode kTriggerCodes[] = {
-    {VY_TRIGGER_OFF, 0},
-    {VY_TRIGGER_SOFTWARE, 7},
-    {VY_TRIGGER_RISING, 0x10B},
-    {VY_TRIGGER_SYNC_RISING, 0x111},
-    {VY_TRIGGER_FALLING, 0x20B},
-    {VY_TRIGGER_SYNC_FALLING, 0x211},
-    {VY_TRIGGER_RISING_80, 0x109},
-    {VY_TRIGGER_FALLING_40, 0x209},
+    {VY_TRIGGER_OFF, 0},           {VY_TRIGGER_SOFTWARE, 7},
+    {VY_TRIGGER_RISING, 0x10B},    {VY_TRIGGER_SYNC_RISING, 0x111},
+    {VY_TRIGGER_FALLING, 0x20B},   {VY_TRIGGER_SYNC_FALLING, 0x211},
+    {VY_TRIGGER_RISING_80, 0x109}, {VY_TRIGGER_FALLING_40, 0x209},
 };
 
 bool CanTriggerSynchronously(uint16_t sensorId)
@@ -61,10 +58,7 @@ bool IsReportedByArrival(uint8_t code)
 }
 
 CCaptureEngine::CCaptureEngine(CDevice& device, CMemory& memory)
-    : imageQueue(memory),
-      m_device(device),
-      m_memory(memory),
-      m_parts(std::make_unique<Parts>())
+    : imageQueue(memory), m_device(device), m_memory(memory), m_parts(std::make_unique<Parts>())
 {
 }
 
@@ -291,7 +285,8 @@ void CCaptureEngine::AdaptFlashMode(bool triggered)
     {
         uint32_t freeRunning, triggered;
     };
-    constexpr Pair pairs[] = {{VY_FLASH_LIVE_LOW, VY_FLASH_TRIGGERED_LOW}, {VY_FLASH_LIVE_HIGH, VY_FLASH_TRIGGERED_HIGH}};
+    constexpr Pair pairs[] = {{VY_FLASH_LIVE_LOW, VY_FLASH_TRIGGERED_LOW},
+                              {VY_FLASH_LIVE_HIGH, VY_FLASH_TRIGGERED_HIGH}};
     uint32_t bits = 0;
     if (m_device.queue.GetIoModeBits(&bits) != kSuccess)
         return;
@@ -430,7 +425,8 @@ int CCaptureEngine::ForceTrigger()
 int CCaptureEngine::SetExternalTrigger(uint32_t mode)
 {
     const uint32_t base = mode & 0xFF;
-    auto row = std::ranges::find_if(kTriggerCodes, [&](auto& entry) { return (entry.apiMode & 0xFF) == base; });
+    auto row =
+        std::ranges::find_if(kTriggerCodes, [&](auto& entry) { return (entry.apiMode & 0xFF) == base; });
     if (row == std::end(kTriggerCodes))
         return kInvalidParameter;
     const bool synchronous = base == VY_TRIGGER_SYNC_FALLING || base == VY_TRIGGER_SYNC_RISING;

@@ -19,6 +19,7 @@
 
 class CDevice;
 class DirectRendererBackends;
+struct CapturedImage;
 struct HotPixel;
 class ICameraMemoryAccessProvider;
 struct ImageSlot;
@@ -89,8 +90,8 @@ public:
     int FreezeVideo(int32_t wait);
     int ForceTrigger();
     int SetExternalTrigger(uint32_t mode);
-    int GetExternalTrigger(uint32_t* mode);          // VY_TRIGGER_..., as the camera is set
-    int GetReportedTriggerMode(uint32_t* mode);      // with bit 0x1000 when it was set so
+    int GetExternalTrigger(uint32_t* mode);     // VY_TRIGGER_..., as the camera is set
+    int GetReportedTriggerMode(uint32_t* mode); // with bit 0x1000 when it was set so
     double SetFrameRate(double framesPerSecond);
     double GetFramesPerSecond();
 
@@ -106,7 +107,6 @@ public:
     int SetCameraMemoryMode(uint32_t mode, bool supported);
     uint32_t GetCameraMemoryMode() const { return m_cameraMemoryMode; }
     std::shared_ptr<ICameraMemoryAccessProvider> GetCameraMemory();
-
 
     // Taking one image out of a running display.
     void SetStealMode(bool on) { m_stealMode = on; } // the display shows it as well
@@ -186,6 +186,7 @@ private:
     int Convert(Arrival& image);
     void StoreInformation(const Arrival& image);
     void ShowWithConversion(Arrival& image);
+    CapturedImage Describe(const Arrival& image) const;
     bool PassOn(Arrival& image, bool isDamaged);
     void ShowAfterwards(uint32_t memoryId, bool isStolen);
 
@@ -211,7 +212,8 @@ private:
     std::unique_ptr<Parts> m_parts;
 
     std::mutex m_initMutex;
-    std::recursive_mutex m_memoryMutex; // held while an image is converted and while sequence or display change
+    std::recursive_mutex
+        m_memoryMutex; // held while an image is converted and while sequence or display change
     std::thread m_thread;
     std::atomic<bool> m_exit = false, m_isIdle = false;
     std::atomic<bool> m_initialised = false;

@@ -121,7 +121,7 @@ public:
     // Takes kind, size, bits and, for the application's memory, address and pitch; fills in number, address
     // and pitch. The memory is cleared.
     int AllocateMemory(ImageMemoryDescriptor& memory);
-    int FreeMemory(uint32_t memoryId); // 119 while the application has it locked
+    int FreeMemory(uint32_t memoryId);                             // 119 while the application has it locked
     void SetDisplayMemory(std::shared_ptr<CMemoryElement> memory); // null: none
 
     std::shared_ptr<CMemoryElement> GetElement(uint32_t memoryId) const; // null: no such memory

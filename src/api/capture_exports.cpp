@@ -1,0 +1,238 @@
+// Starting, stopping and watching the capture of images.
+#include "api/frame.h"
+#include "camera/sensor_base.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/errors.h"
+#include "device/memory/camera_memory.h"
+
+#include <vyra/vyra.h>
+
+#include <algorithm>
+#include <initializer_list>
+
+namespace {
+
+constexpr int kNotHighSpeed = 501;
+constexpr int kNotWithTrigger = 509;
+constexpr int kCameraRemoved = 513;
+constexpr uint32_t kHighSpeed = 4;
+constexpr uint32_t kTriggered = 0x1000; // the application allowed live images under this trigger
+constexpr uint32_t kImagesInCamera = 1; // transfer mode
+
+bool IsOneOf(uint32_t value, std::initializer_list<uint32_t> values)
+{
+    return std::ranges::find(values, value) != values.end();
+}
+
+void LogNumber(int32_t number)
+{
+    GetLibrary().apiLog.Printf("% i", number);
+}
+
+void WakeUp(CDevice& device)
+{
+    if (device.removed)
+        throw VYIErrorException(kCameraRemoved);
+    if (device.queue.GetStandbyState() == 0)
+        return;
+    Check(device.sensor.PrepareCapture(0));
+    Check(device.queue.SetCaptureStopMode(0));
+}
+
+uint32_t TriggerMode(CDevice& device)
+{
+    uint32_t mode = 0;
+    device.capture.GetReportedTriggerMode(&mode);
+    return mode;
+}
+
+bool IsBurstOn(CDevice& device)
+{
+    constexpr uint32_t kGetCapabilities = 1, kGetBurst = 75, kHasBurst = 0x80000;
+    uint32_t capabilities = 0, burst = 0;
+    const int code = Guarded([&] {
+        Check(device.DeviceFeatureCommand(kGetCapabilities, &capabilities, sizeof capabilities));
+        if (capabilities & kHasBurst)
+            Check(device.DeviceFeatureCommand(kGetBurst, &burst, sizeof burst));
+    });
+    return code == kSuccess && burst != 0;
+}
+
+// Bursts and sequencer need certain triggers.
+void CheckTrigger(CDevice& device, std::initializer_list<uint32_t> modesForBurst)
+{
+    constexpr uint32_t software = kTriggered | VY_TRIGGER_SOFTWARE, falling = kTriggered | VY_TRIGGER_FALLING,
+                       rising = kTriggered | VY_TRIGGER_RISING;
+    if (IsBurstOn(device) && !IsOneOf(TriggerMode(device), modesForBurst))
+        throw VYIErrorException(kNotSupported);
+    if (IsSequencerActive(device) && !IsOneOf(TriggerMode(device), {software, falling, rising}))
+        throw VYIErrorException(kNotSupported);
+}
+
+bool IsModuleWithLongStart(const CDevice& device)
+{
+    return IsOneOf(device.queue.GetSensorId(), {540, 541});
+}
+
+}
+
+int32_t vy_FreezeVideo(uint32_t camera, int32_t wait)
+{
+    return Call("vy_FreezeVideo", camera, [&](CDevice& device) -> Answer {
+        LogNumber(wait);
+        WakeUp(device);
+        if (IsModuleWithLongStart(device) && wait == 0)
+            return kNotSupported;
+        if (IsModuleWithLongStart(device) && wait >= 2 && wait < 200)
+            return kInvalidParameter;
+        if (device.capture.GetCameraMemoryMode() == kImagesInCamera)
+            return kNotSupported;
+        CheckTrigger(device, {kTriggered | VY_TRIGGER_SOFTWARE, kTriggered});
+
+        int code = device.sensor.FreezeBegin();
+        if (code == kSuccess && device.busSpeed < kHighSpeed && !device.allowNonHighSpeed)
+            code = kNotHighSpeed;
+        else if (code == kSuccess)
+            code = device.capture.FreezeVideo(wait);
+        const int endCode = device.sensor.FreezeEnd();
+        return code != kSuccess ? code : endCode;
+    });
+}
+
+int32_t vy_CaptureVideo(uint32_t camera, int32_t wait)
+{
+    return Call("vy_CaptureVideo", camera, [&](CDevice& device) -> Answer {
+        LogNumber(wait);
+        if (wait == VY_GET_LIVE) {
+            uint32_t live = 0;
+            device.queue.IsLiveAndFlag(&live);
+            return Value(live != 0);
+        }
+        WakeUp(device);
+        CheckTrigger(device, {kTriggered | VY_TRIGGER_SOFTWARE, kTriggered | VY_TRIGGER_FALLING,
+                              kTriggered | VY_TRIGGER_RISING});
+        if (device.capture.GetCameraMemoryMode() == kImagesInCamera &&
+            !IsOneOf(device.capture.triggerMode,
+                     {kTriggered | VY_TRIGGER_FALLING, kTriggered | VY_TRIGGER_RISING, VY_TRIGGER_FALLING_40,
+                      VY_TRIGGER_RISING_80}))
+            return kNotSupported;
+        uint32_t triggered = 0;
+        if (!device.queue.IsTriggerActive(&triggered))
+            return kFailure;
+        if (triggered && IsOneOf(device.queue.GetSensorId(), {76, 77, 522, 523, 540, 541}))
+            return kNotWithTrigger;
+        return device.capture.CaptureVideo(wait, true);
+    });
+}
+
+int32_t vy_StopLiveVideo(uint32_t camera, int32_t wait)
+{
+    return Call("vy_StopLiveVideo", camera, [&](CDevice& device) -> Answer {
+        LogNumber(wait);
+        if (device.removed)
+            return kCameraRemoved;
+        const int code = device.queue.StopLive(wait);
+        device.sensor.StopLiveVideo();
+        if (auto memory = device.capture.GetCameraMemory())
+            memory->Reset();
+        return code;
+    });
+}
+
+int32_t vy_IsVideoFinish(uint32_t camera, int32_t* answer)
+{
+    return Call("vy_IsVideoFinish", camera, [&](CDevice& device) -> Answer {
+        constexpr int32_t kAskForArrival = -1, kAskForFailure = 3;
+        if (!answer)
+            return kInvalidParameter;
+        *answer = *answer == kAskForArrival ? device.capture.IsVideoFinishEvent()
+                                            : device.capture.IsVideoFinish(*answer == kAskForFailure);
+        return kSuccess;
+    });
+}
+
+int32_t vy_HasVideoStarted(uint32_t camera, int32_t* answer)
+{
+    return Call("vy_HasVideoStarted", camera, [&](CDevice& device) -> Answer {
+        if (!answer)
+            return kFailure;
+        uint32_t live = 0;
+        device.queue.IsLiveActive(&live);
+        *answer = live != 0;
+        return kSuccess;
+    });
+}
+
+int32_t vy_SetCaptureMode(uint32_t camera, int32_t mode)
+{
+    return Call("vy_SetCaptureMode", camera, [&](CDevice&) -> Answer {
+        constexpr int32_t kOnlyMode = 4;
+        if (mode == VY_GET_CAPTURE_MODE)
+            return Value(kOnlyMode);
+        return mode == kOnlyMode ? kSuccess : kInvalidParameter;
+    });
+}
+
+int32_t vy_GetTimeout(uint32_t camera, uint32_t type, uint32_t* timeout)
+{
+    return Call("vy_GetTimeout", camera, [&](CDevice& device) -> Answer {
+        if (!timeout)
+            return kInvalidParameter;
+        if (type != 0)
+            return kNotSupported;
+        uint32_t ms = 0;
+        const int code = device.queue.GetUserTimeout(&ms);
+        if (code == kSuccess)
+            *timeout = ms / 10;
+        return code;
+    });
+}
+
+int32_t vy_SetTimeout(uint32_t camera, uint32_t type, uint32_t timeout)
+{
+    return Call("vy_SetTimeout", camera, [&](CDevice& device) -> Answer {
+        if (type != 0)
+            return kNotSupported;
+        return device.queue.SetUserTimeout(timeout >= UINT32_MAX / 10 ? UINT32_MAX : timeout * 10);
+    });
+}
+
+int32_t vy_Transfer(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
+{
+    return Call("vy_Transfer", camera, [&](CDevice& device) -> Answer {
+        if (command < VY_TRANSFER_SET_MODE || command > VY_TRANSFER_MODES)
+            return device.queue.Transfer(command, parameter, size);
+        CaptureTransferModeCommand(device, command, parameter, size);
+        return kSuccess;
+    });
+}
+
+int32_t vy_PrepareStealVideo(uint32_t camera, int32_t mode)
+{
+    return Call("vy_PrepareStealVideo", camera, [&](CDevice& device) -> Answer {
+        constexpr int32_t kOn = 0x1000, kOff = 0x2000;
+        if (mode & (kOn | kOff))
+            device.capture.SetStealMode(!(mode & kOff));
+        return kSuccess;
+    });
+}
+
+int32_t vy_StealVideo(uint32_t camera, int32_t wait)
+{
+    return Call("vy_StealVideo", camera, [&](CDevice& device) -> Answer { return device.StealVideo(wait); });
+}
+
+int32_t vy_GetVsyncCount(uint32_t camera, int32_t* images, int32_t* again)
+{
+    return Call("vy_GetVsyncCount", camera, [&](CDevice& device) -> Answer {
+        ActiveImageState state;
+        if (int code = device.capture.GetActiveImageState(state))
+            return code;
+        if (images)
+            *images = int32_t(state.received);
+        if (again)
+            *again = int32_t(state.received);
+        return kSuccess;
+    });
+}

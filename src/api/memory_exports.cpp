@@ -1,0 +1,372 @@
+// Image memories, the sequence that live images fill in turn, and what is known of each image.
+#include "api/frame.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/memory/images.h"
+#include "platform/system.h"
+
+#include <vyra/vyra.h>
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+
+namespace {
+
+constexpr int kImageLocked = 119;
+constexpr int kInvalidImageId = 134;
+constexpr int kNoActiveMemory = 114;
+constexpr uint32_t kStopAndWait = 1;
+
+uint8_t* Bytes(char* memory)
+{
+    return reinterpret_cast<uint8_t*>(memory);
+}
+
+char* Chars(uint8_t* memory)
+{
+    return reinterpret_cast<char*>(memory);
+}
+
+void LogNumbers(std::initializer_list<int32_t> numbers)
+{
+    for (int32_t number : numbers)
+        GetLibrary().apiLog.Printf("% i", number);
+}
+
+// The number and the address that the application names have to belong together.
+std::shared_ptr<CMemoryElement> FindMemory(CDevice& device, const char* address, int32_t id)
+{
+    std::shared_ptr<CMemoryElement> memory = device.memory.FindByAddress(address);
+    if (!memory || memory->GetMemoryId() != uint32_t(id))
+        throw VYIErrorException(kFailure);
+    return memory;
+}
+
+// Number 0 stands for the first memory of the sequence.
+ImageMemoryDescriptor Describe(CDevice& device, uint32_t id)
+{
+    if (id == 0)
+        Check(device.sequence.GetImageAt(0, &id));
+    ImageMemoryDescriptor memory;
+    Check(device.memory.GetDescriptor(id, memory));
+    return memory;
+}
+
+int Allocate(CDevice& device, ImageMemoryDescriptor& memory, int32_t width, int32_t height, int32_t bits,
+             int32_t* id)
+{
+    memory.width = width;
+    memory.height = height;
+    memory.bitsPerPixel = bits;
+    const int code = device.memory.AllocateMemory(memory);
+    if (code == kSuccess)
+        *id = int32_t(memory.memoryId);
+    return code;
+}
+
+int CopyLines(CDevice& device, const char* source, int32_t id, int32_t lines, char* destination)
+{
+    const ImageMemoryDescriptor memory = FindMemory(device, source, id)->GetDescriptor();
+    if (lines < 0)
+        return kInvalidParameter;
+    if (lines == 0)
+        return kSuccess;
+    if (!destination)
+        return kInvalidParameter;
+    const size_t lineBytes = size_t(memory.width) * ((memory.bitsPerPixel + 1) / 8);
+    for (int32_t line = 0; line < std::min(lines, memory.height); ++line)
+        std::memcpy(destination + line * lineBytes, memory.address + size_t(line) * memory.pitch, lineBytes);
+    return kSuccess;
+}
+
+// Address first, else number: with bit 0x8000 that of the memory, else the place in the sequence from 1.
+uint32_t FindInSequence(CDevice& device, int32_t number, const char* address)
+{
+    constexpr int32_t kIsMemoryNumber = 0x8000;
+    if (!address && number == -1)
+        throw VYIErrorException(kInvalidParameter);
+    if (device.sequence.GetLength() == 0)
+        throw VYIErrorException(kFailure);
+    if (address) {
+        auto memory = device.memory.FindByAddress(address);
+        return memory ? memory->GetMemoryId() : 0;
+    }
+    if (number <= 0)
+        throw VYIErrorException(kInvalidParameter);
+    uint32_t id = number & ~kIsMemoryNumber;
+    if (!(number & kIsMemoryNumber))
+        device.sequence.GetImageAt(number - 1, &id);
+    else if (!device.sequence.Contains(id))
+        throw VYIErrorException(kInvalidParameter);
+    return id;
+}
+
+}
+
+int32_t vy_AllocImageMem(uint32_t camera, int32_t width, int32_t height, int32_t bits, char** memory,
+                         int32_t* id)
+{
+    return Call("vy_AllocImageMem", camera, [&](CDevice& device) -> Answer {
+        LogNumbers({width, height, bits});
+        if (!memory || !id)
+            return kInvalidParameter;
+        ImageMemoryDescriptor wanted{.memoryType = kLibraryMemory};
+        const int code = Allocate(device, wanted, width, height, bits, id);
+        if (code == kSuccess)
+            *memory = Chars(wanted.address);
+        return code;
+    });
+}
+
+int32_t vy_SetAllocatedImageMem(uint32_t camera, int32_t width, int32_t height, int32_t bits, char* memory,
+                                int32_t* id)
+{
+    return Call("vy_SetAllocatedImageMem", camera, [&](CDevice& device) -> Answer {
+        LogNumbers({width, height, bits});
+        if (!id)
+            return kInvalidParameter;
+        ImageMemoryDescriptor wanted{
+            .memoryType = kUserMemory, .bitsPerPixel = bits, .address = Bytes(memory)};
+        wanted.pitch = width * wanted.BytesPerPixel();
+        return Allocate(device, wanted, width, height, bits, id);
+    });
+}
+
+int32_t vy_FreeImageMem(uint32_t camera, char* memory, int32_t id)
+{
+    return Call("vy_FreeImageMem", camera, [&](CDevice& device) -> Answer {
+        LogNumbers({id});
+        FindMemory(device, memory, id);
+        PausedLive live(&device);
+        live.Pause();
+        if (!device.memory.AcquireImage(id))
+            return kImageLocked;
+        if (device.sequence.Contains(id)) {
+            Check(device.sequence.RemoveImage(id));
+            device.capture.MarkSequenceChanged();
+        }
+        return device.memory.FreeMemory(id);
+    });
+}
+
+int32_t vy_SetImageMem(uint32_t camera, char* memory, int32_t id)
+{
+    return Call("vy_SetImageMem", camera, [&](CDevice& device) -> Answer {
+        GetLibrary().apiLog.Printf("0x %p", static_cast<void*>(memory));
+        LogNumbers({id});
+        FindMemory(device, memory, id);
+        PausedLive live(&device);
+        live.Pause();
+        Check(device.sequence.Clear());
+        const int code = device.sequence.AddImage(id);
+        device.capture.SetImageMemoryChanged(id);
+        device.capture.MarkSequenceChanged();
+        device.sequence.StartAnewWithNextAdd();
+        return code;
+    });
+}
+
+int32_t vy_AddToSequence(uint32_t camera, char* memory, int32_t id)
+{
+    return Call("vy_AddToSequence", camera, [&](CDevice& device) -> Answer {
+        constexpr int32_t kNumberBits = 0x3FFF;
+        FindMemory(device, memory, id & kNumberBits);
+        PausedLive live(&device);
+        live.Pause();
+        const int code = device.sequence.AddImage(id & kNumberBits);
+        device.capture.MarkSequenceChanged();
+        return code;
+    });
+}
+
+int32_t vy_ClearSequence(uint32_t camera)
+{
+    return Call("vy_ClearSequence", camera, [&](CDevice& device) -> Answer {
+        uint32_t live = 0;
+        if (device.queue.IsLiveActive(&live) && live)
+            device.queue.StopLive(kStopAndWait);
+        const int code = device.sequence.Clear();
+        device.capture.MarkSequenceChanged();
+        return code;
+    });
+}
+
+int32_t vy_GetActSeqBuf(uint32_t camera, int32_t* number, char** active, char** last)
+{
+    return Call("vy_GetActSeqBuf", camera, [&](CDevice& device) -> Answer {
+        constexpr int32_t kLockLast = 0x8002, kActiveId = 0x8004, kLastId = 0x8008;
+        ActiveImageState state;
+        Check(device.capture.GetActiveImageState(state));
+        ImageMemoryDescriptor activeMemory, lastMemory;
+        Guarded([&] { activeMemory = Describe(device, state.nextImage); });
+        const int code = Guarded([&] { lastMemory = Describe(device, state.lastImage); });
+        if (active)
+            *active = Chars(activeMemory.address);
+        if (last)
+            *last = Chars(lastMemory.address);
+        if (!number || code != kSuccess)
+            return code;
+
+        const int32_t mode = *number;
+        auto asked = [&](int32_t bits) { return (mode & bits) == bits; };
+        *number = active && activeMemory.address ? int32_t(activeMemory.memoryId) : 0;
+        uint32_t position = 0;
+        const int positionCode = device.sequence.GetSequencePosition(activeMemory.memoryId, &position);
+        if (positionCode == kSuccess)
+            *number = int32_t(position) + 1;
+        if (asked(kActiveId))
+            *number = int32_t(activeMemory.memoryId);
+        if (asked(kLastId))
+            *number = int32_t(lastMemory.memoryId);
+        return asked(kLockLast) ? device.memory.LockImage(lastMemory.memoryId) : positionCode;
+    });
+}
+
+int32_t vy_LockSeqBuf(uint32_t camera, int32_t number, char* memory)
+{
+    return Call("vy_LockSeqBuf", camera, [&](CDevice& device) -> Answer {
+        return device.memory.LockImage(FindInSequence(device, number, memory));
+    });
+}
+
+int32_t vy_UnlockSeqBuf(uint32_t camera, int32_t number, char* memory)
+{
+    return Call("vy_UnlockSeqBuf", camera, [&](CDevice& device) -> Answer {
+        return device.memory.UnlockImage(FindInSequence(device, number, memory));
+    });
+}
+
+int32_t vy_GetActiveImageMem(uint32_t camera, char** memory, int32_t* id)
+{
+    return Call("vy_GetActiveImageMem", camera, [&](CDevice& device) -> Answer {
+        if (device.sequence.GetLength() == 0)
+            return kNoActiveMemory;
+        ActiveImageState state;
+        Check(device.capture.GetActiveImageState(state));
+        const ImageMemoryDescriptor active = Describe(device, state.nextImage);
+        if (memory)
+            *memory = Chars(active.address);
+        if (id)
+            *id = int32_t(active.memoryId);
+        return kSuccess;
+    });
+}
+
+int32_t vy_GetImageMem(uint32_t camera, void** memory)
+{
+    return Call("vy_GetImageMem", camera, [&](CDevice& device) -> Answer {
+        ImageMemoryDescriptor last;
+        const int code = Guarded([&] {
+            ActiveImageState state;
+            Check(device.capture.GetActiveImageState(state));
+            last = Describe(device, state.lastImage);
+        });
+        if (memory)
+            *memory = last.address;
+        return code;
+    });
+}
+
+int32_t vy_GetImageMemPitch(uint32_t camera, int32_t* pitch)
+{
+    return Call("vy_GetImageMemPitch", camera, [&](CDevice& device) -> Answer {
+        const ImageMemoryDescriptor memory = Describe(device, 0);
+        if (pitch)
+            *pitch = int32_t(memory.pitch);
+        return kSuccess;
+    });
+}
+
+int32_t vy_InquireImageMem(uint32_t camera, char* memory, int32_t id, int32_t* width, int32_t* height,
+                           int32_t* bits, int32_t* pitch)
+{
+    return Call("vy_InquireImageMem", camera, [&](CDevice& device) -> Answer {
+        const ImageMemoryDescriptor found = FindMemory(device, memory, id)->GetDescriptor();
+        if (width)
+            *width = found.width;
+        if (height)
+            *height = found.height;
+        if (bits)
+            *bits = found.bitsPerPixel;
+        if (pitch)
+            *pitch = int32_t(found.pitch);
+        return kSuccess;
+    });
+}
+
+int32_t vy_CopyImageMem(uint32_t camera, char* source, int32_t id, char* destination)
+{
+    return Call("vy_CopyImageMem", camera, [&](CDevice& device) -> Answer {
+        return CopyLines(device, source, id, FindMemory(device, source, id)->GetHeight(), destination);
+    });
+}
+
+int32_t vy_CopyImageMemLines(uint32_t camera, char* source, int32_t id, int32_t lines, char* destination)
+{
+    return Call("vy_CopyImageMemLines", camera,
+                [&](CDevice& device) -> Answer { return CopyLines(device, source, id, lines, destination); });
+}
+
+int32_t vy_GetImageInfo(uint32_t camera, int32_t id, VY_IMAGE_INFO* info, int32_t size)
+{
+    return Call("vy_GetImageInfo", camera, [&](CDevice& device) -> Answer {
+        if (id <= 0 || !info || size <= 0)
+            return kFailure;
+        const ImageMemoryDescriptor memory = Describe(device, id);
+        if (size > int32_t(sizeof *info))
+            return kInvalidParameter;
+
+        const ImageInformation& image = memory.information;
+        const platform::CalendarTime time = platform::ToCalendar(image.systemTime);
+        VY_IMAGE_INFO all{};
+        all.device_time = image.deviceTime;
+        all.year = time.year;
+        all.month = time.month;
+        all.day = time.day;
+        all.hour = time.hour;
+        all.minute = time.minute;
+        all.second = time.second;
+        all.ms = time.milliseconds;
+        all.inputs = image.ioState & 7;
+        all.embedded_kind = image.embeddedKind;
+        all.embedded_value = image.embeddedValue;
+        all.frame_number = image.frameNumber;
+        all.buffers = image.buffers;
+        all.buffers_used = image.buffersUsed;
+        all.value64 = image.deviceWordB;
+        all.height = memory.height;
+        all.width = memory.width;
+        all.value76 = image.reserved100;
+        all.gpios = image.ioState >> 4 & 0x3F;
+        all.compressed_size = image.compressedSize;
+        all.value88 = image.reserved108;
+        all.color = memory.pixelFormat;
+
+        // Older programs pass a shorter record. A field is written when the record reaches its end.
+        constexpr int32_t kShortest = offsetof(VY_IMAGE_INFO, inputs);
+        struct Field
+        {
+            int32_t offset, size;
+        };
+#define FIELD(name)                                                                                          \
+    Field                                                                                                    \
+    {                                                                                                        \
+        offsetof(VY_IMAGE_INFO, name), sizeof(VY_IMAGE_INFO::name)                                           \
+    }
+        constexpr Field fields[] = {
+            FIELD(r1),           FIELD(device_time),   {offsetof(VY_IMAGE_INFO, year), 7 * sizeof(uint16_t)},
+            FIELD(inputs),       FIELD(embedded_kind), FIELD(embedded_value),
+            FIELD(frame_number), FIELD(buffers),       FIELD(buffers_used),
+            FIELD(value64),      FIELD(height),        FIELD(width),
+            FIELD(value76),      FIELD(gpios),         FIELD(compressed_size),
+            FIELD(value88),      FIELD(color),
+        };
+#undef FIELD
+        for (const Field& field : fields)
+            if (std::max(kShortest, field.offset + field.size) <= size)
+                std::memcpy(reinterpret_cast<char*>(info) + field.offset,
+                            reinterpret_cast<const char*>(&all) + field.offset, field.size);
+        return kSuccess;
+    });
+}
