@@ -87,11 +87,9 @@ private:
     };
 
     uint32_t ReadFpga(uint16_t address);
-    void WriteFpga(uint16_t address, uint32_t value);
     void ChangeControl(uint32_t clear, uint32_t set);
     void WaitForStatus(uint32_t mask, uint32_t busy, uint32_t timeoutMs);
-    void WaitForResetComplete();
-    void SendLinkState(uint8_t selector);
+    uint32_t Synchronise();
 
     CDriverBase& m_device;
     Power m_power = Power::Unknown;

@@ -2,6 +2,8 @@
 // batches.
 #pragma once
 
+#include "device/requests.h"
+
 #include <array>
 #include <cstdint>
 #include <memory>
@@ -65,25 +67,26 @@ public:
     int AppendRawRecord(std::span<const uint8_t> record);
 
     const CommandBus& GetBus() const { return m_bus; }
-    uint8_t GetCommandCount() const;
+    uint8_t GetCommandCount() const { return m_request.header.count; }
     std::span<const uint8_t> GetCommand(unsigned index) const; // empty past the last one
     sequencer::SequencerObserver& GetSequencerObserver() { return *m_observer; }
 
 private:
-    struct Header;
-    struct CommandHeader;
+    struct Request
+    {
+        CommandBufferHeader header;
+        std::array<uint8_t, CommandBufferHeader::kSize - sizeof(CommandBufferHeader)> records;
+    };
 
-    Header& GetHeader();
-    const Header& GetHeader() const;
+    uint8_t* Reserve(size_t length); // room behind the queued records, null when there is none
     int Append(std::span<const uint8_t> address, std::span<const uint8_t> data,
                const CommandOptions& options);
-    int Send();
-    int SendAndCheck(uint8_t transferMode, std::span<uint8_t> answer);
+    int SendCommand(uint8_t transferMode, std::span<uint8_t> answer);
     void Clear();
 
     CDriver& m_driver;
     CommandBus m_bus;
     bool m_batch = false;
-    std::array<uint8_t, 4096> m_request{};
+    Request m_request{};
     std::unique_ptr<sequencer::SequencerObserver> m_observer;
 };
