@@ -12,6 +12,7 @@ bool PixelTypeOfColorMode(uint16_t colorMode, bool bayer, uint64_t* pixelType);
 bool ColorModeMatchesPixelTypeMask(uint16_t colorMode, bool bayer, uint64_t mask);
 bool ColorModeOfPixelTypeIndex(uint32_t row, uint16_t* colorMode); // 0xFFFF: no colour mode
 
+uint64_t PixelTypeOfIndex(uint32_t row); // its bit; 0: no such format
 bool FindPixelTypeIndex(uint64_t pixelType, uint32_t* row);
 bool PixelTypeIndexInMask(uint32_t row, uint64_t mask, uint32_t* contained);
 const char* PixelTypeName(uint64_t pixelType);

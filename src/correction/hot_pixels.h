@@ -40,6 +40,19 @@ struct HotPixelGeometry
     uint32_t x = 0, y = 0, width = 0, height = 0;
     uint32_t binning = 0, subsampling = 0; // API modes
     bool mirrorX = false, mirrorY = false;
+    uint8_t boardType = 0;
+    bool boardVariant = false; // the camera's information block has status 1 or 3
+    uint32_t colorMode = 0;
+    bool correctedInCamera = false; // the camera takes the lists, in sensor coordinates
+};
+
+// Hot pixels that are found in the images themselves.
+struct AdaptiveHotPixelSettings
+{
+    bool enabled = false;
+    uint32_t level = 3; // 1 to 5: finds more and more
+    bool detectInEveryImage = false;
+    bool correctClusters = false, detectClustersInEveryImage = false;
 };
 
 class CSoftwareBadPixel
@@ -75,9 +88,10 @@ public:
     // On the raw image, in place.
     int CorrectHotPixels(const renderer::ConversionRequest& image);
     bool IsAdaptiveEnabled() const;
-    int SetAdaptiveEnabled(bool on);
-    void SetAdaptiveSensitivity(uint32_t level);
-    uint32_t GetAdaptiveSensitivity() const;
+    void SetAdaptive(const AdaptiveHotPixelSettings& settings);
+    void RequestAdaptiveDetection(bool clustersToo);      // in the next image
+    std::vector<HotPixel> GetAdaptiveList() const;        // single pixels; empty while it is off
+    std::vector<HotPixel> GetAdaptiveClusterList() const; // pixels beside others
     int ApplyAdaptiveCorrection(const renderer::ConversionRequest& image, double gainFactor);
 
 private:

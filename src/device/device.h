@@ -6,8 +6,10 @@
 #include <vyra/vyra.h>
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 namespace renderer {
 class CEngine;
@@ -85,7 +87,7 @@ public:
     int SetColorModeFromDesktop(uint32_t displayMode);
     int SetColorModeForDisplayMode(uint32_t displayMode);
     int SetColorConverter(int32_t colorMode, uint32_t converterMode);
-    int ChooseSensorPixelType(int32_t colorMode, uint32_t bitsPerPixel);
+    int ChooseSensorPixelType(int32_t colorMode, uint32_t converter);
     int SetColorCorrection(int32_t mode, const double* factor);
     int ReapplyColorCorrection();
     int InitColorCorrection();
@@ -154,7 +156,9 @@ public:
     bool keepSettingsOnLoad = false; // the last parameter file changed only what it names
     bool removed = false;            // the camera is gone, the object waits for its return
     bool liveAtRemoval = false;
-    bool autoClose = false; // close the camera when it is removed
+    bool autoClose = false;  // close the camera when it is removed
+    uint32_t extraLines = 0; // that the sensor adds below the image while it merges two areas
+    bool reapplyAoi = false; // the next ApplyImageAoi sends the area even when it is the same
 
 private:
     int GetSensorInfo(SensorInfoRecord& out) override;
@@ -181,7 +185,19 @@ private:
     void RestartLive();
     int SetInUse(uint32_t inUse);
 
+    int UpdateCaptureFormat(uint32_t colorMode);
     int MirrorClassicSensor(uint32_t& effect, uint32_t binningMode);
+    int MirrorStopped(uint32_t firstHalves, const std::function<int()>& change);
+    void StoreMirrorOffset(bool mirrored, bool newerCrop);
+    void RememberColorMode();
+    int RestoreColorMode();
+    bool IsColorCamera() const;
+    void SwitchLinearLut(bool on);
+    uint32_t GetPinUseByFeature();
+    uint32_t GetPinCapabilities(uint32_t gpio);
+    uint32_t GetPinConfiguration(uint32_t gpio);
+    bool IsTakenByTrigger(uint32_t gpio, uint32_t use) const;
+    void RequireStopped();
     int SetAdaptiveHotPixels(uint32_t enable, uint32_t mode, uint32_t level);
     int UseHotPixelsInCamera(uint32_t mode);
 
@@ -190,6 +206,7 @@ private:
     BoardInformationRecord m_board{};
     BoardEepromRecord m_eeprom{};
     int32_t m_rememberedColorMode = -1; // -1: none
+    std::optional<double> m_keptGamma;  // while the colour correction needs a linear lookup table
     uint32_t m_adaptiveEnable = kAdaptiveDefaultEnable, m_adaptiveMode = kAdaptiveDefaultMode;
     uint32_t m_adaptiveLevel = kAdaptiveDefaultLevel;
     std::recursive_mutex m_mutex; // open, close and reopen

@@ -1,0 +1,307 @@
+// The image's area on the sensor, and mirrored images.
+#include "camera/sensor_base.h"
+#include "device/capture/control.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/errors.h"
+#include "device/sequencer/control.h"
+#include "renderer/engine.h"
+
+#include <algorithm>
+#include <iterator>
+#include <mutex>
+#include <optional>
+
+namespace {
+
+constexpr uint32_t kLeftRight = 0x40, kUpDown = 0x8;
+
+// Positions carry a flag: the image stands in memory where it stands on the sensor. There are three bits for
+// it.
+constexpr int32_t kAbsolute = 0x10000000, kAbsoluteBits = kAbsolute | 0x10000 | 0x8000;
+
+struct Position
+{
+    explicit Position(int32_t word) : value(word & 0x7FFF), isAbsolute((word & kAbsoluteBits) != 0) {}
+
+    uint32_t value;
+    bool isAbsolute;
+};
+
+constexpr uint32_t kSwitchMergeMode = 83; // command of e2v sensors, which read out two areas as one
+
+bool IsOneOf(uint16_t id, std::initializer_list<uint16_t> ids)
+{
+    return std::find(ids.begin(), ids.end(), id) != ids.end();
+}
+
+// These show the picture upside down by themselves.
+bool IsBuiltInUpsideDown(uint16_t sensorId)
+{
+    return IsOneOf(sensorId, {76,  77,  80,  81,  84,  85,  98,  100, 102, 103, 104, 105, 106,
+                              107, 108, 109, 110, 112, 113, 114, 116, 117, 120, 121, 530, 532});
+}
+
+uint8_t WithBits(uint8_t byte, uint8_t bits, bool on)
+{
+    return on ? byte | bits : byte & ~bits;
+}
+
+}
+
+int CDevice::ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, uint32_t keepSize)
+{
+    const Rect old = sensor.geometry.image;
+    const Position left(x), top(y);
+    const auto maxWidth = static_cast<int32_t>(sensor.geometry.maxWidth);
+    const auto maxHeight = static_cast<int32_t>(sensor.geometry.maxHeight + extraLines);
+    if (x < 0 || y < 0 || width < 16 || height < 1 || width > maxWidth || height > maxHeight)
+        return kInvalidParameter;
+    const auto newWidth = static_cast<uint32_t>(width), newHeight = static_cast<uint32_t>(height);
+    if (keepSize && (newWidth != old.width() || newHeight != old.height()))
+        return kInvalidParameter;
+
+    const Rect area{left.value, top.value, left.value + newWidth - 1, top.value + newHeight - 1};
+    const bool wasXAbsolute = engine.aoiXAbsolute, wasYAbsolute = engine.aoiYAbsolute;
+    const bool isSame = area.x0 == old.x0 && area.y0 == old.y0 && area.x1 == old.x1 && area.y1 == old.y1 &&
+                        left.isAbsolute == wasXAbsolute && top.isAbsolute == wasYAbsolute;
+    if (isSame && !std::exchange(reapplyAoi, false))
+        return kSuccess;
+    reapplyAoi = false;
+
+    PausedLive paused(this);
+    if (!keepSize)
+        if (int result = paused.Stop())
+            return result;
+    engine.aoiXAbsolute = left.isAbsolute;
+    engine.aoiYAbsolute = top.isAbsolute;
+    sensor.SetImageAoiScaled(area.x0, area.y0, newWidth, newHeight);
+    int result = sensor.ApplyAoi(area, keepSize);
+    if (result != kSuccess)
+        result = sensor.ApplyAoi(area, keepSize);
+    if (result != kSuccess) {
+        engine.aoiXAbsolute = wasXAbsolute;
+        engine.aoiYAbsolute = wasYAbsolute;
+        sensor.SetImageAoiScaled(old.x0, old.y0, old.width(), old.height());
+        sensor.ApplyAoi(old, 0);
+        return result;
+    }
+
+    const uint32_t display = capture.GetDisplayMode();
+    if (display & kDirectDrawDisplay)
+        capture.SetDisplayMode(display);
+    if ((display & kRendererDisplay) && !keepSize)
+        capture.SetImageSize(newWidth, newHeight, false);
+    return kSuccess;
+}
+
+int CDevice::SetAoiMode83(uint32_t on)
+{
+    uint32_t supported = 0, aoiMode = 0;
+    if (sensor.GetAoiSequenceSupportE2v(&supported) != kSuccess || !supported)
+        return kNotSupported;
+    if (on && (sensor.GetAoiModeFlag() || IsSequencerActive(*this)))
+        throw VYIErrorException(kNotSupported);
+    queue.GetConfigExtraWord(&aoiMode);
+    {
+        PausedLive paused(this);
+        if (int result = paused.Stop())
+            return result;
+        if (int result = sensor.AoiSequenceCommandE2v(kSwitchMergeMode, &on, sizeof on))
+            return result;
+        const bool needsLines = (queue.GetBoardType() & 0x60) == 0x40 && !queue.blockStatus;
+        extraLines = on && needsLines ? 2 : 0;
+        queue.SetConfigExtraWord(on ? aoiMode | 1 : aoiMode & ~1u);
+    }
+    if (sensor.GetAoiModeFlag())
+        return kSuccess;
+    reapplyAoi = true;
+    const Rect area = sensor.geometry.image;
+    return ApplyImageAoi(static_cast<int32_t>(area.x0), static_cast<int32_t>(area.y0),
+                         static_cast<int32_t>(area.width()), static_cast<int32_t>(area.height() + extraLines),
+                         0);
+}
+
+int CDevice::GetRopEffect(uint32_t* flags)
+{
+    if (!queue.IsOpen())
+        return kFailure;
+    if (sensor.IsSensorMirror())
+        return sensor.GetMirror(flags);
+    const int result = capture.GetRopEffect(flags);
+    if (result == kSuccess && IsBuiltInUpsideDown(ReportedSensorId()))
+        *flags ^= kUpDown;
+    return result;
+}
+
+int CDevice::SetRopEffect(uint32_t effect, uint32_t binningMode)
+{
+    if (!queue.IsOpen())
+        return kFailure;
+    int result;
+    if (sensor.IsSensorMirror()) {
+        result = sensor.SetMirror(effect);
+        if (sensor.Family() == SensorFamily::Zent)
+            RequestAdaptiveHotPixelDetection();
+    } else {
+        result = MirrorClassicSensor(effect, binningMode);
+        if (result == kSuccess)
+            queue.mirror = effect;
+    }
+    UpdateCaptureFormat(queue.colorMode);
+    UpdateHotPixelGeometry();
+    return result;
+}
+
+// The driver learns of the image's format; live images pause.
+int CDevice::UpdateCaptureFormat(uint32_t colorMode)
+{
+    PausedLive paused(this);
+    const int result = paused.Stop();
+    return result == kSuccess ? queue.SetColorMode(colorMode) : result;
+}
+
+namespace {
+
+struct Word // of a sensor register; the high byte comes first
+{
+    uint8_t high = 0, low = 0;
+};
+
+int ChangeRegister(CDrvRegisterIO& bus, uint8_t device, uint32_t address, auto change)
+{
+    Word value;
+    const int result = bus.ReadRegister16(device, address, &value.high, &value.low);
+    if (result != kSuccess)
+        return result;
+    change(value);
+    return bus.WriteRegister16(device, address, value.high, value.low, 0);
+}
+
+// The mirrored image begins one column further, which depends on how columns are binned.
+uint8_t ShiftColumns(uint8_t column, uint32_t binning, bool mirrored)
+{
+    if (binning & 0x2)
+        return WithBits(column, 0x02, mirrored);
+    if (binning & 0x20)
+        return static_cast<uint8_t>(mirrored ? column + 3 : column - 2);
+    if (binning & 0x8)
+        return WithBits(column, 0x06, mirrored);
+    if (binning & 0x200)
+        return WithBits(column, 0x04, !mirrored);
+    return column;
+}
+
+}
+
+// Some cameras mirror in the sensor; the others leave it to the conversion, which bit 0x80 tells.
+int CDevice::MirrorClassicSensor(uint32_t& effect, uint32_t binningMode)
+{
+    const uint16_t id = queue.GetSensorId();
+    const bool mirrored = (effect & kLeftRight) != 0;
+    constexpr uint32_t kMirrorByte = 0x20; // register of most Micron sensors
+
+    if (IsOneOf(id, {3, 4})) {
+        uint8_t value = 0;
+        driver.ReadI2C(0x55, 0x13, 1, &value, 3);
+        value = WithBits(value, 0x04, !mirrored);
+        driver.WriteI2C(0x55, 0x13, 1, &value, 3, 0);
+        return kSuccess;
+    }
+    if (IsOneOf(id, {8, 10, 48, 49})) {
+        std::optional<CaptureHold> hold;
+        if (!queue.blockStatus || !queue.IsBoardFamily40())
+            hold.emplace(queue);
+        int result = ChangeRegister(bus, 0x5D, kMirrorByte,
+                                    [&](Word& value) { value.high = WithBits(value.high, 0x40, mirrored); });
+        if (id == 10) {
+            Word start;
+            bus.ReadRegister16(0x5D, 2, &start.high, &start.low);
+            if (queue.mirror & kLeftRight)
+                start.low = ShiftColumns(start.low, binningMode, false);
+            if (mirrored)
+                start.low = ShiftColumns(start.low, binningMode, true);
+            result = bus.WriteRegister16(0x5D, 2, start.high, start.low, 0);
+        }
+        StoreMirrorOffset(mirrored, true);
+        return result;
+    }
+    if (IsOneOf(id, {11, 12, 47, 57}))
+        return MirrorStopped(1, [&] {
+            int result = ChangeRegister(bus, 0x48, kMirrorByte, [&](Word& value) {
+                value.high = WithBits(value.high, 0x40, mirrored);
+            });
+            Word skipped;
+            bus.ReadRegister16(0x48, 0x23, &skipped.high, &skipped.low);
+            result = ChangeRegister(bus, 0x48, 2, [&](Word& start) {
+                const bool even = mirrored && ((binningMode & 0x8) || (skipped.low & 3));
+                start.low = WithBits(start.low, 1, !even);
+            });
+            StoreMirrorOffset(mirrored, true);
+            return result;
+        });
+    if (IsOneOf(id, {18, 19, 34, 35})) {
+        std::optional<CaptureHold> hold;
+        if (!queue.blockStatus)
+            hold.emplace(queue);
+        uint8_t value[2]{};
+        driver.ReadI2C(0x48, 0x0D, 2, value, 0x12);
+        value[1] = WithBits(value[1], 0x20, mirrored);
+        driver.WriteI2C(0x48, 0x0D, 2, value, 0x12, 0);
+        return kSuccess;
+    }
+    if (IsOneOf(id, {21, 23, 37, 39})) {
+        const CaptureHold hold(queue);
+        return ChangeRegister(bus, 0x5D, kMirrorByte,
+                              [&](Word& value) { value.low = WithBits(value.low, 0x02, mirrored); });
+    }
+    if (IsOneOf(id, {62, 63, 64, 65, 78, 79, 517, 524, 525, 526, 527, 548, 549}))
+        return MirrorStopped(2, [&] {
+            uint8_t value = 0;
+            int result = bus.ReadRegister8(0x10, 0x301D, &value);
+            if (result == kSuccess)
+                result = bus.WriteRegister8(0x10, 0x301D, WithBits(value, 0x01, mirrored), 0);
+            StoreMirrorOffset(mirrored, false);
+            return result;
+        });
+
+    if (mirrored)
+        effect = (effect & 0xFF3F) | 0x80;
+    if (IsOneOf(id, {104, 105, 106, 107, 530, 532}))
+        effect ^= kUpDown;
+    return kSuccess;
+}
+
+// The first column of a mirrored image has another colour: the raw data are read one pixel later, here or by
+// the camera itself.
+void CDevice::StoreMirrorOffset(bool mirrored, bool newerCrop)
+{
+    if (driver.IsNetworkCamera() || (newerCrop && (queue.blockStatus || queue.status2))) {
+        queue.SetExtraColumns(mirrored);
+        return;
+    }
+    std::lock_guard lock(engine.Mutex());
+    queue.rawStart = mirrored;
+}
+
+// Sensors that can't be mirrored while they run. They need some images' time before they start again.
+int CDevice::MirrorStopped(uint32_t firstHalves, const std::function<int()>& change)
+{
+    uint32_t running = 0, live = 0;
+    int result = queue.IsLiveActive(&running) ? kSuccess : kFailure;
+    if (result == kSuccess && running) {
+        queue.IsLiveAndFlag(&live);
+        result = queue.StopLive(kStopByForce) == kSuccess ? kSuccess : kFailure;
+    }
+    if (result == kSuccess)
+        result = change();
+    if (live) {
+        const uint32_t time = queue.GetWantedTimeout() / 100;
+        messages.SendTimedCommand(1, static_cast<uint16_t>(time * firstHalves / 2),
+                                  static_cast<uint16_t>(time * firstHalves), 2 * time);
+        const int started = capture.CaptureVideo(0, false);
+        if (result == kSuccess)
+            result = started;
+    }
+    return result;
+}

@@ -1,0 +1,390 @@
+// The colour mode of an open camera: what the sensor sends for it, and the settings that go with it.
+#include "api/pixel_types.h"
+#include "auto/auto_contrast.h"
+#include "auto/auto_white_balance.h"
+#include "auto/color_correction.h"
+#include "auto/lut.h"
+#include "camera/sensor_base.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/errors.h"
+#include "device/functions/functions.h"
+#include "platform/desktop.h"
+#include "renderer/engine.h"
+
+#include <algorithm>
+#include <array>
+#include <span>
+
+namespace {
+
+constexpr uint32_t kByCamera = 8; // the converter that leaves the colour mode to the camera
+
+template <class Value>
+bool IsOneOf(Value value, std::initializer_list<int> list)
+{
+    return std::find(list.begin(), list.end(), static_cast<int>(value)) != list.end();
+}
+
+// Raw data, which the application converts itself.
+bool IsRawMode(int32_t mode)
+{
+    return IsOneOf(mode, {11, 33, 27, 29});
+}
+
+bool IsMonoOrPackedMode(int32_t mode)
+{
+    return IsOneOf(mode, {6, 34, 26, 28, 0, 1, 2, 3, 24, 25, 35, 163, 30});
+}
+
+bool IsColorMode(int32_t mode)
+{
+    return IsOneOf(mode & 0x7F,
+                   {0, 1, 2, 3, 6, 11, 12, 13, 14, 23, 24, 25, 26, 27, 28, 29, 30, 31, 32, 33, 34, 35});
+}
+
+// Settings that depend on the conversion, kept across its change.
+class ConversionSettings
+{
+public:
+    explicit ConversionSettings(CDevice& device, bool linearLut) : m_device(device)
+    {
+        uint32_t mode = 0;
+        Check(device.autoWhiteBalance.GetAoi(&m_white.x, &m_white.y, &m_white.width, &m_white.height));
+        Check(device.autoContrast.GetAoi(&m_brightness.x, &m_brightness.y, &m_brightness.width,
+                                         &m_brightness.height));
+        Check(device.engine.ColorCorrection().GetApiMode(&mode));
+        constexpr int32_t kLinearLutMode = 64;
+        m_correction = linearLut ? kLinearLutMode : static_cast<int32_t>(mode);
+        Check(device.engine.ColorCorrection().GetFactor(&m_factor));
+    }
+
+    int Apply(bool isColorCamera)
+    {
+        return Guarded([&] {
+            Check(m_device.autoWhiteBalance.SetAoi(m_white.x, m_white.y, m_white.width, m_white.height));
+            Check(m_device.autoContrast.SetAoi(m_brightness.x, m_brightness.y, m_brightness.width,
+                                               m_brightness.height));
+            if (isColorCamera)
+                Check(m_device.SetColorCorrection(m_correction, &m_factor));
+        });
+    }
+
+private:
+    CDevice& m_device;
+    ControlArea m_white, m_brightness;
+    int32_t m_correction = 0;
+    double m_factor = 0;
+};
+
+// What the sensor can send for a colour mode, best first: rows of the table of pixel types.
+struct ExactType
+{
+    uint16_t colorMode;
+    uint8_t row;
+};
+
+constexpr ExactType kExactTypes[]{
+    {6, 1},   {34, 2},  {26, 3},    {28, 4},   {129, 8}, {1, 9},    {128, 10}, {0, 11}, {163, 12},
+    {35, 13}, {25, 16}, {8321, 18}, {159, 19}, {31, 20}, {152, 26}, {24, 27},  {3, 33}, {2, 34},
+};
+
+struct RawTypes
+{
+    std::initializer_list<int> colorModes;
+    uint8_t mono, bayer;
+};
+
+const RawTypes kRawTypes[]{
+    {{25, 26, 27, 28, 30, 158}, 30, 7},
+    {{33, 34, 35, 163}, 29, 6},
+    {{0, 1, 2, 3, 6, 11, 12, 13, 14, 23, 24, 32, 128, 129, 152, 8321}, 28, 5},
+};
+
+bool HasOldColorFilter(uint16_t sensorId)
+{
+    return IsOneOf(sensorId, {11, 12, 20, 21, 22, 23, 36, 37, 38, 39, 46, 47, 56,  57,  66,  67,
+                              70, 71, 72, 73, 86, 87, 90, 91, 92, 93, 96, 97, 536, 537, 588, 589});
+}
+
+std::vector<uint32_t> TypesFor(int32_t colorMode, bool bayer, bool byCamera)
+{
+    std::vector<uint32_t> rows;
+    if (byCamera)
+        for (const ExactType& type : kExactTypes)
+            if (type.colorMode == colorMode)
+                rows.push_back(type.row);
+    for (const RawTypes& types : kRawTypes)
+        if (IsOneOf(colorMode, types.colorModes))
+            rows.push_back(bayer ? types.bayer : types.mono);
+    return rows;
+}
+
+}
+
+int CDevice::SetColorMode(int32_t mode, uint32_t force)
+{
+    constexpr int32_t kGetMode = 0x8000, kGetBits = 0x9000;
+    if (mode == kGetMode)
+        return static_cast<int>(queue.colorMode);
+    if (mode == kGetBits) {
+        uint8_t bits = 0;
+        return BitsPerPixelOfColorMode(static_cast<uint16_t>(queue.colorMode), &bits) ? bits : 255;
+    }
+    if ((capture.GetDisplayMode() & kDirectDrawDisplay) && !force)
+        return kSuccess;
+    if (queue.GetStandbyState())
+        return kStandby;
+    if (!IsColorMode(mode))
+        return kInvalidParameter;
+
+    if (!IsAwbColorMode(mode))
+        autoWhiteBalance.EnableNoThrow(0, 0);
+    else if (!IsAwbColorModeSupported(mode))
+        autoWhiteBalance.SetAoi(0, 0, 0, 0);
+    uint32_t running = 0;
+    if (queue.IsLiveActive(&running) && running)
+        return kCaptureRunning;
+
+    const auto old = static_cast<int32_t>(queue.colorMode);
+    uint32_t supported, standard, oldConverter, converter;
+    if (int result = queue.GetConverterInfo(old, &supported, &oldConverter, &standard))
+        return result;
+    if (int result = queue.GetConverterInfo(mode, &supported, &converter, &standard))
+        return result;
+    const bool bothByCamera = oldConverter == kByCamera && converter == kByCamera;
+    const bool rawChanges =
+        (IsRawMode(old) && IsMonoOrPackedMode(mode)) || (IsRawMode(mode) && IsMonoOrPackedMode(old));
+
+    int result = Guarded([&] {
+        std::optional<ConversionSettings> kept;
+        if (oldConverter != converter || (bothByCamera && rawChanges))
+            kept.emplace(*this, m_keptGamma.has_value());
+        ChooseSensorPixelType(mode, converter);
+        Check(sensor.SetColorModeHook(mode));
+        if (kept)
+            Check(kept->Apply(IsColorCamera()));
+        sensor.GetLut()->Apply();
+        Check(sensor.ApplyColorModeToSensor(mode, converter));
+    });
+    const int updated = UpdateCaptureFormat(result == kSuccess ? mode : old);
+    if (sensor.Family() == SensorFamily::Cmosis)
+        queue.ReadCapabilities();
+    UpdateHotPixelGeometry();
+    return result == kSuccess ? updated : result;
+}
+
+int CDevice::SetSensorColorMode(int32_t mode)
+{
+    if (queue.GetStandbyState())
+        return kStandby;
+    uint32_t running = 0;
+    if (queue.IsLiveActive(&running) && running)
+        return kCaptureRunning;
+
+    // Bytes of a pixel on the sensor's link
+    const bool deep = IsOneOf(mode, {25, 26, 27, 28, 29, 30, 31, 153, 158, 159});
+    const bool converted = queue.IsDirectColorMode(mode) && !IsOneOf(mode, {11, 33, 27});
+    const uint32_t bytes = deep || converted ? 4 : 2;
+
+    uint32_t clock = 0;
+    if (sensor.Family() == SensorFamily::Cmosis) {
+        if (sensor.settings.outputMode == bytes)
+            return kSuccess;
+        sensor.GetDeviceClockFrequency(&clock);
+        queue.CloseCaptureControl();
+        queue.ReloadCaptureControl();
+        sensor.settings.outputMode = bytes;
+        return sensor.SensorBaseReinit(1, 1);
+    }
+    const uint16_t id = ReportedSensorId();
+    const bool hasOutputModes = IsOneOf(id, {538, 539, 550, 551, 582, 583, 592, 593}) ||
+                                (id >= 560 && id <= 571) || (id >= 576 && id <= 579);
+    if (!hasOutputModes)
+        return kSuccess;
+    constexpr uint32_t kSetOutputMode = 44;
+    uint32_t wanted = bytes;
+    if (int result = sensor.DeviceFeatureCommand(kSetOutputMode, &wanted, sizeof wanted))
+        return result;
+    if (int result = sensor.GetDeviceClockFrequency(&clock))
+        return result;
+    return sensor.SetPixelClock(clock, 0); // its limits depend on the load of the link
+}
+
+int CDevice::SetColorModeFromDesktop(uint32_t displayMode)
+{
+    const uint32_t current = capture.GetDisplayMode();
+    if (!(displayMode & kDirectDrawDisplay)) {
+        constexpr uint32_t kWasShown = kBackBufferDisplay | kDirectDrawDisplay;
+        return (current & kWasShown) == kWasShown ? RestoreColorMode() : kSuccess;
+    }
+    int32_t mode = -1;
+    if (displayMode & kMonoDisplay)
+        mode = 6;
+    else if (displayMode & kBayerDisplay)
+        mode = 11;
+    else
+        switch (platform::Desktop::Get()->BitsPerPixel()) {
+        case 15:
+            mode = 3;
+            break;
+        case 16:
+            mode = 2;
+            break;
+        case 24:
+            mode = 1;
+            break;
+        case 32:
+            mode = 0;
+            break;
+        default:
+            return kFailure;
+        }
+    RememberColorMode();
+    return SetColorMode(mode, 1);
+}
+
+int CDevice::SetColorModeForDisplayMode(uint32_t displayMode)
+{
+    if (!(displayMode & kOverlayDisplay)) {
+        constexpr uint32_t kWasShown = kOverlayDisplay | kDirectDrawDisplay;
+        return (capture.GetDisplayMode() & kWasShown) == kWasShown ? RestoreColorMode() : kSuccess;
+    }
+    constexpr uint32_t kUyvyDisplay = 0x4000;
+    const int32_t mode = displayMode & kBayerDisplay  ? 14
+                         : displayMode & kMonoDisplay ? 13
+                         : displayMode & kUyvyDisplay ? 23
+                                                      : 12;
+    RememberColorMode();
+    return SetColorMode(mode, 1);
+}
+
+void CDevice::RememberColorMode()
+{
+    if (m_rememberedColorMode < 0)
+        m_rememberedColorMode = static_cast<int32_t>(queue.colorMode);
+}
+
+int CDevice::RestoreColorMode()
+{
+    const int32_t mode = std::exchange(m_rememberedColorMode, -1);
+    return mode < 0 ? kSuccess : SetColorMode(mode, 1);
+}
+
+int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
+{
+    constexpr int32_t kAllModes = 65535;
+    uint32_t running = 0;
+    if (queue.IsLiveActive(&running) && running)
+        return kCaptureRunning;
+    const auto current = static_cast<int32_t>(queue.colorMode);
+    uint32_t supported, selected, standard;
+    if (int result = queue.GetConverterInfo(current, &supported, &selected, &standard))
+        return result;
+
+    const bool isCurrent = colorMode == current || colorMode == kAllModes;
+    return Guarded([&] {
+        std::optional<ConversionSettings> kept;
+        if (isCurrent && selected != converterMode)
+            kept.emplace(*this, m_keptGamma.has_value());
+        Check(queue.SetConverter(colorMode, converterMode));
+        if (IsOneOf(converterMode, {1, 2, 32}))
+            engine.SetBayerConversionMode(1);
+        else if (IsOneOf(converterMode, {4, 64}))
+            engine.SetBayerConversionMode(2);
+        else if (converterMode == 16)
+            engine.SetBayerConversionMode(4);
+        if (kept) {
+            Check(kept->Apply(IsColorCamera()));
+            Check(sensor.SetColorModeHook(current));
+            Check(sensor.ApplyColorModeToSensor(current, converterMode));
+        }
+        sensor.GetLut()->Apply();
+    });
+}
+
+int CDevice::ChooseSensorPixelType(int32_t colorMode, uint32_t converter)
+{
+    if (queue.IsBoardFamily80())
+        return kNotSupported;
+    SensorInfoRecord info{};
+    uint64_t available = 0;
+    if (int result = sensor.GetSensorInfo(&info))
+        return result;
+    if (int result = sensor.GetCapabilityMask64(&available))
+        return result;
+    const bool bayer = info.colour == 2 || info.colour == 4;
+    for (uint32_t row : TypesFor(colorMode, bayer, converter == kByCamera)) {
+        uint32_t contained = 0;
+        if (PixelTypeIndexInMask(row, available, &contained) && contained)
+            return sensor.ApplyPixelFormat(PixelTypeOfIndex(row));
+    }
+    return kNotSupported;
+}
+
+// ---- colour correction
+
+bool CDevice::IsColorCamera() const
+{
+    constexpr uint8_t kColour = 0x10;
+    return (m_board.flags & kColour) != 0;
+}
+
+// Some corrections are exact only with a linear lookup table.
+void CDevice::SwitchLinearLut(bool on)
+{
+    if (on == m_keptGamma.has_value())
+        return;
+    PausedLive paused(this);
+    paused.Pause();
+    const auto lut = sensor.GetLut();
+    if (on) {
+        Check(capture.ApplyColorCorrection(0, nullptr));
+        m_keptGamma = lut->GetGamma();
+        lut->SetGamma(1.0);
+    } else {
+        lut->SetGamma(*std::exchange(m_keptGamma, std::nullopt));
+    }
+}
+
+int CDevice::SetColorCorrection(int32_t mode, const double* factor)
+{
+    const bool needsLinearLut = mode == 64 || mode == 320;
+    return Guarded([&] {
+        SwitchLinearLut(needsLinearLut);
+        if (!needsLinearLut)
+            Check(capture.ApplyColorCorrection(mode, factor));
+    });
+}
+
+int CDevice::ReapplyColorCorrection()
+{
+    return capture.ReapplyColorCorrection();
+}
+
+int CDevice::InitColorCorrection()
+{
+    std::array<ColorCorrectionSet, 3> sets{};
+    uint32_t modes = 0;
+    sensor.GetColorCorrectionMatrix(&modes, sets);
+    VY_REVISION_INFO revision{};
+    int result = functions.GetRevisionInfo(&revision, false, m_deviceId);
+
+    const uint16_t id = ReportedSensorId();
+    const uint16_t filter = revision.values[2];
+    uint32_t mode = 1;
+    if ((id >= 154 && id <= 157) || (id >= 384 && id <= 389) ||
+        IsOneOf(id, {392, 393, 402, 403, 406, 407, 414, 415}))
+        mode = 4;
+    else if (filter == 0x400)
+        mode = HasOldColorFilter(id) ? 1 : 4;
+    else if (filter == 0x500)
+        mode = 0;
+    if (result != kSuccess)
+        return result;
+
+    result = engine.ColorCorrection().Init(filter, modes, mode, sets);
+    if (modes != 0 && mode != 0 && !(modes & mode))
+        return kSuccess;
+    return result == kSuccess ? SetColorCorrection(static_cast<int32_t>(modes & mode), nullptr) : result;
+}

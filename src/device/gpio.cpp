@@ -1,0 +1,361 @@
+// What each GPIO pin is used for, and the triggers that a camera offers.
+#include "camera/sensor_base.h"
+#include "device/device.h"
+#include "device/digital_io.h"
+#include "device/errors.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace {
+
+enum PinUse : uint32_t // capabilities and configurations of VY_GPIO
+{
+    kInput = 1,
+    kOutput = 2,
+    kFlash = 4, // the trigger and flash output
+    kPwm = 8,
+    kFollowsFirst = 16, // special modes of GPIO 2 and 1
+    kFollowsSecond = 32,
+    kByFeature = 64,
+    kIoMode = 0x80,
+    kConfigWord = 0x100,
+};
+
+constexpr uint32_t kHasPinUses = 0x80000, kGetPinUse = 75; // a feature of the camera, and its command
+constexpr uint32_t kKeptPwmBit = 0x8000;
+constexpr uint32_t kUpperHalf = 16;
+
+[[noreturn]] void Refuse(int code = kNotSupported)
+{
+    throw VYIErrorException(code);
+}
+
+bool IsPin(uint32_t gpio)
+{
+    return std::has_single_bit(gpio) && gpio <= 32;
+}
+
+bool IsBoardWithIoMode(const CDrvQueueMgr& queue)
+{
+    constexpr uint8_t kTypes[]{0x60, 0x62, 0x64, 0x65, 0x82, 0x86, 0x8B, 0x8C};
+    return queue.IsBoardFamilyE0() ||
+           std::find(std::begin(kTypes), std::end(kTypes), queue.GetBoardType()) != std::end(kTypes);
+}
+
+bool HasPwmOutput(const CDrvQueueMgr& queue)
+{
+    return queue.IsBoardFamily80() || queue.IsBoardFamily60() || queue.IsBoardFamilyE0();
+}
+
+bool HasSpecialModes(const CDrvQueueMgr& queue)
+{
+    return queue.IsBoardType(0x80) || queue.IsBoardFamily60();
+}
+
+bool SwapsPins(uint16_t sensorId)
+{
+    return sensorId == 87 || sensorId == 516 || sensorId == 517 || sensorId == 548 || sensorId == 549;
+}
+
+// GPIO 1 and 2 have their own value of some words.
+bool IsOwnValue(uint32_t gpio, uint32_t value, uint32_t first, uint32_t second)
+{
+    return (gpio == 1 && value == first) || (gpio == 2 && value == second);
+}
+
+void Change(uint32_t& word, uint32_t bits, bool on)
+{
+    word = on ? word | bits : word & ~bits;
+}
+
+}
+
+// Some boards have the wires of two pins exchanged.
+void CDevice::RemapGpioMask(uint32_t* mask)
+{
+    if (SwapsPins(ReportedSensorId()))
+        *mask = (*mask & 0x5) | (*mask & 0x2) << 2 | (*mask & 0x8) >> 2;
+}
+
+void CDevice::RemapGpioNibble(uint32_t* word, uint32_t highHalf)
+{
+    if (!SwapsPins(ReportedSensorId()))
+        return;
+    const uint32_t shift = (highHalf == 1 ? kUpperHalf : 0) + 4;
+    uint32_t pins = *word >> shift & 0xF;
+    RemapGpioMask(&pins);
+    *word = (*word & ~(0xFu << shift)) | pins << shift;
+}
+
+// How the camera itself uses GPIO 1 or 2; 0: not at all.
+uint32_t CDevice::GetPinUseByFeature()
+{
+    uint32_t features = 0, use = 0;
+    if (DeviceFeatureCommand(1, &features, sizeof features) != kSuccess || !(features & kHasPinUses) ||
+        sensor.DeviceFeatureCommand(kGetPinUse, &use, sizeof use) != kSuccess)
+        return 0;
+    return use;
+}
+
+uint32_t CDevice::GetPinCapabilities(uint32_t gpio)
+{
+    uint32_t uses = 0, features = 0;
+    Change(uses, kInput, sensor.GetGpioConfigByte561() & gpio);
+    Change(uses, kOutput, sensor.GetGpioConfigByte562() & gpio);
+    Change(uses, kFlash, sensor.GetFlashStrobeIoSupport() & gpio << 4);
+
+    const bool isOutput = uses & kOutput, isExtension = queue.IsIoExtensionBoard();
+    const bool is62WithoutPwm =
+        queue.IsBoardType(0x62) && (ReportedSensorId() == 546 || ReportedSensorId() == 547);
+    if (HasPwmOutput(queue) && io.IsPwmAvailable()) {
+        Change(uses, kPwm, isOutput && !isExtension && !is62WithoutPwm);
+        if (DeviceFeatureCommand(1, &features, sizeof features) == kSuccess)
+            Change(uses, kByFeature, features & kHasPinUses);
+    }
+    if (HasSpecialModes(queue) && !isExtension && isOutput)
+        Change(uses, gpio == 1 ? kFollowsSecond : kFollowsFirst, gpio <= 2);
+    Change(uses, kIoMode,
+           IsBoardWithIoMode(queue) && (!queue.IsBoardFamilyE0() || (io.GetIoCapabilities()[1] & gpio)));
+    Change(uses, kConfigWord, queue.IsBoardFamily60() && queue.HasCapabilities(0x100000));
+    return uses;
+}
+
+// Each later source overrides the earlier ones.
+uint32_t CDevice::GetPinConfiguration(uint32_t gpio)
+{
+    uint32_t directions = 0, flash = 0, pwm = 0, ioMode = 0, word = 0;
+    Check(io.GetGpioDirection(CDigitalIO::kPins, &directions));
+    RemapGpioMask(&directions);
+    uint32_t use = directions & gpio ? kOutput : kInput;
+
+    Check(sensor.GetIoModeBits(&flash));
+    RemapGpioNibble(&flash, 1);
+    if (flash >> kUpperHalf & gpio << 4)
+        use = kFlash;
+    Check(io.GetPwmMode(&pwm));
+    RemapGpioMask(&pwm);
+    if (pwm & gpio)
+        use = kPwm;
+    uint8_t mode = 0;
+    if (io.GetGpioMode(gpio, &mode) == kSuccess && mode != 0)
+        use = mode;
+    if (IsOwnValue(gpio, GetPinUseByFeature(), 2, 3))
+        use = kByFeature;
+    Check(queue.GetIoModeNibble(&ioMode));
+    if (IsOwnValue(gpio, ioMode, 2, 3))
+        use = kIoMode;
+    Check(io.GetGpioConfigWord(gpio, &word));
+    if (IsOwnValue(gpio, word, 1, 2))
+        use = kConfigWord;
+    return use;
+}
+
+int CDevice::GetGpioConfig(VY_GPIO* record)
+{
+    const uint32_t gpio = record->gpio;
+    if (!IsPin(gpio) || queue.IsBoardType(0x63))
+        Refuse();
+    *record = {};
+    record->gpio = gpio;
+    if (!(sensor.GetIoPortCount() & gpio))
+        return kSuccess;
+    record->caps = GetPinCapabilities(gpio);
+    record->config = GetPinConfiguration(gpio);
+    uint32_t states = 0;
+    const int result = io.GetGpioState(CDigitalIO::kPins, &states);
+    RemapGpioMask(&states);
+    record->state = (states & gpio) != 0;
+    return result;
+}
+
+namespace {
+
+struct PinWords
+{
+    uint32_t directions = 0, states = 0; // a bit for each pin
+    uint32_t flash = 0;                  // selection of the flash output, pins from bit 4 on
+    uint32_t pwm = 0, ioMode = 0;
+};
+
+}
+
+int CDevice::SetGpioConfig(const VY_GPIO* record)
+{
+    const uint32_t gpio = record->gpio, use = record->config;
+    if (!IsPin(gpio) || queue.IsBoardType(0x63))
+        Refuse();
+    if (IsTakenByTrigger(gpio, use))
+        return kSuccess;
+    const uint32_t byFeature = GetPinUseByFeature();
+    if (IsOwnValue(gpio, byFeature, 2, 3) || (byFeature == 1 && use == kPwm))
+        Refuse();
+
+    PinWords words;
+    Check(queue.GetIoModeNibble(&words.ioMode));
+    const bool hasIoMode = IsOwnValue(gpio, words.ioMode, 2, 3);
+    if (hasIoMode || use == kIoMode)
+        RequireStopped();
+    Check(sensor.GetIoModeBits(&words.flash));
+    RemapGpioNibble(&words.flash, 1);
+    Check(io.GetPwmMode(&words.pwm));
+    const uint32_t keptPwm = words.pwm & kKeptPwmBit;
+    words.pwm &= ~kKeptPwmBit;
+    Check(io.GetGpioDirection(CDigitalIO::kPins, &words.directions));
+    Check(io.GetGpioState(CDigitalIO::kPins, &words.states));
+    for (uint32_t* word : {&words.pwm, &words.directions, &words.states})
+        RemapGpioMask(word);
+
+    const uint32_t flashBit = gpio << (4 + kUpperHalf);
+    words.flash &= ~flashBit;
+    words.pwm &= ~gpio;
+    const auto require = [](bool condition) {
+        if (!condition)
+            Refuse();
+    };
+    const bool canBeInput = sensor.GetGpioConfigByte561() & gpio;
+    const bool canBeOutput = sensor.GetGpioConfigByte562() & gpio;
+    switch (use) {
+    case kInput:
+        require(canBeInput);
+        words.directions &= ~gpio;
+        break;
+    case kOutput:
+        require(canBeOutput);
+        words.directions |= gpio;
+        Change(words.states, gpio, record->state != 0);
+        break;
+    case kFlash:
+        require(canBeOutput && (sensor.GetFlashStrobeIoSupport() & gpio << 4));
+        words.directions |= gpio;
+        words.flash |= flashBit;
+        break;
+    case kPwm:
+        require(HasPwmOutput(queue) && canBeOutput);
+        words.directions |= gpio;
+        words.pwm |= gpio;
+        break;
+    case kFollowsFirst:
+    case kFollowsSecond:
+    case kConfigWord:
+        require(HasSpecialModes(queue) && canBeOutput);
+        words.flash &= ~(0x30u << kUpperHalf);
+        words.pwm &= ~3u;
+        break;
+    case kIoMode:
+        require(gpio <= 2 && (IsBoardWithIoMode(queue) || queue.IsBoardType(0x8A)));
+        if (IsOwnValue(gpio, words.ioMode, 3, 2)) // the other pin has it
+            Refuse(kFailure);
+        require(canBeInput);
+        words.directions &= ~gpio;
+        break;
+    }
+
+    if (queue.IsBoardFamily60() && gpio <= 2)
+        Check(io.SetGpioMode(gpio, use));
+    for (uint32_t* word : {&words.pwm, &words.directions, &words.states})
+        RemapGpioMask(word);
+    Check(io.SetGpioDirection(CDigitalIO::kPins, static_cast<uint8_t>(words.directions)));
+    if (use == kOutput)
+        Check(io.SetGpioState(CDigitalIO::kPins, static_cast<uint8_t>(sensor.GetGpioConfigByte562()),
+                              static_cast<uint8_t>(words.states)));
+    RemapGpioNibble(&words.flash, 1);
+    Check(sensor.SetIoMode(words.flash));
+    if (use == kIoMode)
+        Check(queue.SetIoModeNibble(gpio == 1 ? 2 : 3));
+    else if (hasIoMode)
+        Check(queue.SetIoModeNibble(1));
+    if (HasPwmOutput(queue)) {
+        require(!(words.pwm & ~sensor.GetGpioConfigByte562()));
+        Check(io.SetPwmMode(words.pwm | keptPwm));
+    }
+    if (use == kFollowsFirst || use == kFollowsSecond)
+        return io.SetGpioMode(gpio, use);
+    return gpio <= 2 ? io.SetGpioConfigWord(gpio, use == kConfigWord ? gpio : 0) : kSuccess;
+}
+
+// GPIO 1 and 2 can be the trigger's input. They then are inputs and nothing else.
+bool CDevice::IsTakenByTrigger(uint32_t gpio, uint32_t use) const
+{
+    const uint32_t source = queue.triggerKind;
+    const bool first = source == 3 || source == 4, second = source == 5 || source == 6;
+    if ((first && gpio == 1) || (second && gpio == 2)) {
+        if (use != kInput)
+            Refuse();
+        return true;
+    }
+    if ((first || second) && gpio <= 2 && (use == kFollowsFirst || use == kFollowsSecond))
+        Refuse();
+    return false;
+}
+
+void CDevice::RequireStopped()
+{
+    uint32_t running = 0;
+    if (!queue.IsLiveActive(&running))
+        Refuse(kFailure);
+    if (running)
+        Refuse(kCaptureRunning);
+}
+
+int CDevice::SetPwmGpios(uint32_t mask)
+{
+    for (uint32_t gpio : {1u, 2u})
+        if (mask & gpio)
+            Check(io.SetGpioConfigWord(gpio, 0));
+    uint32_t flash = 0;
+    Check(sensor.GetIoModeBits(&flash));
+    Check(sensor.SetIoMode(flash & (0xFC0Fu << kUpperHalf | 0xFFFF)));
+
+    uint32_t pins = mask & ~kKeptPwmBit;
+    RemapGpioMask(&pins);
+    if (pins & ~sensor.GetGpioConfigByte562())
+        Refuse(kInvalidParameter);
+    if (pins) {
+        uint32_t directions = 0;
+        Check(io.GetGpioDirection(CDigitalIO::kPins, &directions));
+        Check(io.SetGpioDirection(CDigitalIO::kPins, static_cast<uint8_t>(directions | pins)));
+    }
+    return io.SetPwmMode(pins | (mask & kKeptPwmBit));
+}
+
+// For boards without a PWM unit of their own, which count in ticks.
+int CDevice::SetPwmParams(double frequency, double dutyCycle)
+{
+    double lowest, highest, least, most;
+    if (int result = io.GetPwmMinimum(&lowest, &least))
+        return result;
+    if (int result = io.GetPwmMaximum(&highest, &most))
+        return result;
+    if (!(frequency >= lowest && frequency <= highest && dutyCycle >= least && dutyCycle <= most))
+        return kInvalidParameter;
+    const double nanoseconds = queue.IsBoardFamily80() && !queue.IsBoardType84Model() ? 16 : 50; // a tick
+    const double period = 1e9 / frequency / nanoseconds;
+    return io.SetPwmTicks(static_cast<uint32_t>(period + 0.5),
+                          static_cast<uint32_t>(period * dutyCycle + 0.5));
+}
+
+uint32_t CDevice::GetSupportedTriggerModes()
+{
+    constexpr uint32_t kNeedsFirmware = 0x2, kOnlySome = 0x10 | 0x20;
+    uint32_t modes = sensor.GetSupportedTriggerModes();
+    const bool isOldFamily = !queue.IsBoardFamilyF0() && !queue.IsBoardFamily80() && !queue.IsBoardFamilyE0();
+    if (isOldFamily && !queue.blockStatus && !queue.IsBoardType(0x45)) {
+        // The version stands in the board record as "V1.19" or alike.
+        const std::string_view text(m_eeprom.version, sizeof m_eeprom.version);
+        const auto number = [&](size_t at) {
+            int value = 0;
+            for (; at < text.size() && text[at] >= '0' && text[at] <= '9'; ++at)
+                value = value * 10 + (text[at] - '0');
+            return value;
+        };
+        const size_t point = text.find('.');
+        const int major = number(1), minor = point == text.npos ? 0 : number(point + 1);
+        if ((major < 2 && minor < 20) || queue.IsBoardType(0x42))
+            modes &= ~kNeedsFirmware;
+    }
+    constexpr uint16_t kWithBoth[]{9, 10, 44, 45, 54, 55, 68, 69, 520, 521, 552, 553};
+    if (std::find(std::begin(kWithBoth), std::end(kWithBoth), ReportedSensorId()) == std::end(kWithBoth))
+        modes &= ~kOnlySome;
+    return modes;
+}

@@ -1,0 +1,208 @@
+// Correction of hot pixels: by lists, in the camera or in the conversion, and by what the images show.
+#include "correction/hot_pixels.h"
+
+#include "camera/sensor_base.h"
+#include "device/board.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/errors.h"
+#include "renderer/engine.h"
+
+#include <mutex>
+
+namespace {
+
+enum Mode : uint32_t
+{
+    kInSensor = 1,
+    kUserList = 2,
+    kFactoryList = 4,
+};
+
+int CopyPairs(const std::vector<HotPixel>& list, uint32_t* buffer)
+{
+    if (!buffer || list.empty())
+        return kFailure;
+    *buffer++ = static_cast<uint32_t>(list.size());
+    for (const HotPixel& pixel : list) {
+        *buffer++ = pixel.x;
+        *buffer++ = pixel.y;
+    }
+    return kSuccess;
+}
+
+}
+
+// ---- found in the images
+
+int CDevice::SetAdaptiveHotPixelEnable(uint32_t enable)
+{
+    return SetAdaptiveHotPixels(enable, m_adaptiveMode, m_adaptiveLevel);
+}
+
+int CDevice::SetAdaptiveHotPixelMode(uint32_t mode)
+{
+    return SetAdaptiveHotPixels(m_adaptiveEnable, mode, m_adaptiveLevel);
+}
+
+int CDevice::SetAdaptiveHotPixelLevel(uint32_t level)
+{
+    return SetAdaptiveHotPixels(m_adaptiveEnable, m_adaptiveMode, level);
+}
+
+int CDevice::SetAdaptiveHotPixels(uint32_t enable, uint32_t mode, uint32_t level)
+{
+    constexpr uint32_t kEveryImage = 1, kClustersOnce = 2, kClustersEveryImage = 4;
+    const bool fits = (mode & 6) != 6 && (mode & 5) != 4 && mode <= 7;
+    if (enable > 1 || !fits || level < kAdaptiveMinLevel || level > kAdaptiveMaxLevel)
+        return kNotSupported;
+    m_adaptiveEnable = enable;
+    m_adaptiveMode = mode;
+    m_adaptiveLevel = level;
+
+    AdaptiveHotPixelSettings settings;
+    settings.level = level;
+    if (enable) {
+        settings.enabled = true;
+        settings.detectInEveryImage = mode & kEveryImage;
+        settings.correctClusters = mode & (kClustersOnce | kClustersEveryImage);
+        settings.detectClustersInEveryImage = mode & kClustersEveryImage;
+    }
+    std::lock_guard lock(engine.Mutex());
+    engine.HotPixels().SetAdaptive(settings);
+    return kSuccess;
+}
+
+uint64_t CDevice::GetAdaptiveHotPixelCount()
+{
+    return engine.HotPixels().GetAdaptiveList().size();
+}
+
+uint64_t CDevice::GetAdaptiveHotPixelCount2()
+{
+    return engine.HotPixels().GetAdaptiveClusterList().size();
+}
+
+int CDevice::GetAdaptiveHotPixelList(uint32_t* buffer)
+{
+    return CopyPairs(engine.HotPixels().GetAdaptiveList(), buffer);
+}
+
+int CDevice::GetAdaptiveHotPixelList2(uint32_t* buffer)
+{
+    return CopyPairs(engine.HotPixels().GetAdaptiveClusterList(), buffer);
+}
+
+void CDevice::RequestAdaptiveHotPixelDetection()
+{
+    engine.HotPixels().RequestAdaptiveDetection(false);
+}
+
+void CDevice::ResetAdaptiveHotPixelDetection()
+{
+    engine.HotPixels().RequestAdaptiveDetection(true);
+}
+
+// ---- by lists
+
+int CDevice::SetHotPixelCorrection(int32_t mode, uint32_t threshold, uint32_t* out, uint32_t force)
+{
+    enum : int32_t
+    {
+        kGetMode = 0x8000,
+        kGetThreshold = 0x8001,
+        kGetNothing = 0x8002,
+    };
+    const SensorSettings& settings = sensor.settings;
+    const uint32_t current =
+        settings.badPixelMode ? settings.badPixelMode : engine.HotPixels().GetCorrectionMode();
+    if (mode == kGetMode || mode == kGetThreshold || mode == kGetNothing) {
+        if (out)
+            *out = 0;
+        return static_cast<int>(mode == kGetMode        ? current
+                                : mode == kGetThreshold ? settings.badPixelThreshold
+                                                        : 0);
+    }
+
+    const auto wanted = static_cast<uint32_t>(mode);
+    if ((wanted & kFactoryList) && (wanted & kInSensor))
+        return kInvalidParameter;
+    if (wanted == current && threshold == settings.badPixelThreshold && wanted != 0 && !force)
+        return kSuccess;
+    if (int result = ApplyHotPixelMode(wanted)) {
+        sensor.SetBadPixelCorrection(wanted & ~(kUserList | kFactoryList), threshold);
+        return result;
+    }
+    return sensor.SetBadPixelCorrection(wanted, threshold);
+}
+
+int CDevice::ApplyHotPixelMode(uint32_t mode)
+{
+    {
+        std::lock_guard lock(engine.Mutex());
+        if (int result = engine.HotPixels().SetCorrectionMode(mode, board.flag))
+            return result;
+    }
+    return UseHotPixelsInCamera(mode);
+}
+
+// Cameras that correct by themselves need the list, or the word to stop.
+int CDevice::UseHotPixelsInCamera(uint32_t mode)
+{
+    uint32_t inCamera = 0;
+    if (!queue.HasCapabilityBit0(&inCamera))
+        return kFailure;
+    if (!inCamera)
+        return kSuccess;
+    if (mode == 0 || (mode & kInSensor))
+        return capture.SetDeviceHotPixelCorrection(false);
+    if (mode & kFactoryList)
+        return capture.UploadFactoryHotPixelList();
+    if (mode & kUserList)
+        return capture.UploadUserHotPixelList();
+    return kSuccess;
+}
+
+int CDevice::GetHotPixelTable(uint16_t* out)
+{
+    if (!out)
+        return kNullPointer;
+    const SharedHotpixelList list = engine.HotPixels().GetCameraList();
+    ToWords(list ? *list : HotpixelList{}, out);
+    return kSuccess;
+}
+
+// After every change of area, colour mode or mirroring.
+int CDevice::UpdateHotPixelGeometry()
+{
+    uint32_t mirror = 0, inCamera = 0;
+    if (int result = GetRopEffect(&mirror))
+        return result;
+    queue.HasCapabilityBit0(&inCamera);
+
+    const Rect area = sensor.geometry.sensor;
+    HotPixelGeometry geometry;
+    geometry.sensorId = ReportedSensorId();
+    geometry.x = area.x0;
+    geometry.y = area.y0;
+    geometry.width = area.width();
+    geometry.height = area.height();
+    geometry.binning = sensor.GetBinningMode();
+    geometry.subsampling = sensor.GetSubsamplingMode();
+    geometry.mirrorX = mirror & 0x40;
+    geometry.mirrorY = mirror & 0x8;
+    geometry.boardType = queue.GetBoardType();
+    geometry.boardVariant = queue.blockStatus;
+    geometry.colorMode = queue.colorMode;
+    geometry.correctedInCamera = inCamera != 0;
+    {
+        std::lock_guard lock(engine.Mutex());
+        engine.HotPixels().MapLists(geometry);
+    }
+    return UseHotPixelsInCamera(engine.HotPixels().GetCorrectionMode());
+}
+
+int CDevice::InitHotPixelCorrection()
+{
+    return ApplyHotPixelMode(kUserList);
+}
