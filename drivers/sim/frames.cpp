@@ -71,7 +71,9 @@ public:
           m_format(format),
           m_layout(layout),
           m_samples(layout.right - layout.left + 1),
-          m_chart(Chart::OfSize(frame.sensor.width, frame.sensor.height)),
+          m_chart(frame.pattern.kind == Pattern::Kind::Scene
+                      ? Chart::OfSize(frame.sensor.width, frame.sensor.height)
+                      : nullptr),
           m_ball(frame.sensor.width, frame.sensor.height, frame.seconds),
           m_red(LevelsFor(frame.light.red, format.bits)),
           m_green(LevelsFor(frame.light.green, format.bits)),

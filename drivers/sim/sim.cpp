@@ -134,7 +134,7 @@ Camera& World::PlugGigE(const CameraOptions& options)
     return *m_cameras.emplace_back(std::make_unique<Camera>(m_state, m_state->Plug(options, true)));
 }
 
-void World::Plug(const std::string& list)
+void World::PlugAll(const std::string& list)
 {
     for (auto& camera : m_state->Plug(list))
         m_cameras.push_back(std::make_unique<Camera>(m_state, std::move(camera)));

@@ -107,7 +107,7 @@ private:
 };
 
 // The cameras that the library sees. While no World lives, it sees those that the environment variable
-// VYRA_SIMULATE names (see Plug), by default one colour camera.
+// VYRA_SIMULATE names (see PlugAll), by default one colour camera.
 class VYRA_DRIVER_API World
 {
 public:
@@ -119,7 +119,7 @@ public:
     Camera& PlugGigE(const CameraOptions& options = {});
 
     // "imx249-color,mt9d001:gige": sensor names or numbers, each USB unless it says gige.
-    void Plug(const std::string& list);
+    void PlugAll(const std::string& list);
     Camera& operator[](size_t position) { return *m_cameras.at(position); } // in the order of plugging
 
     // As of a camera, but for requests that go to the system drivers.

@@ -1,8 +1,11 @@
 // The thread that waits until the cameras of one technology change.
 #pragma once
 
+#include "oslib/nt_status.h"
+
 #include <atomic>
-#include <cstdint>
+#include <condition_variable>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <thread>
@@ -25,25 +28,33 @@ public:
     DeviceChangeListener(CSystemDriver& driver, ListenerKind kind) : m_driver(driver), m_kind(kind) {}
     ~DeviceChangeListener() { End(); }
 
-    // Counted: the thread runs while somebody needs it.
+    // Counted: the thread runs while somebody needs it. It never waits for itself.
     void Start();
     void Stop(bool wait);
     void End();    // whatever the count
     void Signal(); // look at the cameras now, as if the driver had reported a change
 
 private:
-    void Run();
-    void ListenOnce();
-    void Leave(bool wait);
-    bool Register();
+    using StopFlag = std::atomic<bool>;
+
+    void Finish(std::unique_lock<std::mutex> lock, bool wait);
+    void Run(const StopFlag& stop);
+    void Listen(const StopFlag& stop);
+    void PauseBeforeReopening(const StopFlag& stop);
+    NtStatus Register();
     void Unregister();
 
     CSystemDriver& m_driver;
     const ListenerKind m_kind;
-    std::atomic<int> m_users{0};
-    std::mutex m_mutex; // of the thread's start and end
-    std::thread m_thread;
+
+    std::mutex m_mutex; // of the next three
+    uint32_t m_users = 0;
+    std::shared_ptr<StopFlag> m_stop;
+    std::shared_future<void> m_run;
+    std::atomic<std::thread::id> m_thread;
+
     std::mutex m_eventMutex;
+    std::condition_variable m_wake; // from the pause before reopening
     IRemoteEvent* m_event = nullptr;
 };
 

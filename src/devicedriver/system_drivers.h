@@ -38,6 +38,7 @@ public:
     // What a listener calls, on its own thread, when cameras may have come or gone. The library sets it
     // before it starts the first listener.
     std::function<void()> onDeviceChange;
+    void HandleDeviceChange();
 
     // The end of the library: joins all listeners, then closes all drivers.
     void Shutdown();

@@ -1,0 +1,239 @@
+#include "devicedriver/camera_list.h"
+
+#include "devicedriver/system_drivers.h"
+#include "platform/registry.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+#include <string>
+#include <utility>
+
+namespace camera_list {
+namespace {
+
+struct Store
+{
+    std::recursive_mutex mutex;
+    CameraList cameras;
+    std::function<void(uint32_t event, uint32_t deviceId)> eventHandler;
+};
+
+Store& TheStore()
+{
+    static Store& store = *new Store;
+    return store;
+}
+
+// Some USB cameras know only a placeholder; the system knows their number by their place in the list.
+void CompleteSerial(CameraInfoRecord& camera, size_t position)
+{
+    constexpr uint32_t firstOfOthers = 1000;
+    if (camera.deviceId >= firstOfOthers || camera.serial[0] != '#')
+        return;
+    platform::RegistryKey driver(platform::Root::Machine, platform::kUsbDriverKey);
+    std::string text;
+    if (driver.ReadString("ENUM", std::to_string(position), &text) != 0)
+        return;
+    const size_t length = std::min(text.size(), sizeof camera.serial - 1);
+    text.copy(camera.serial, length, text.size() - length);
+}
+
+std::list<camera_list_entry> EnumerateCameras()
+{
+    constexpr uint32_t most = 127;
+    constexpr size_t size = offsetof(CameraListRecord, cameras) + most * sizeof(CameraInfoRecord);
+    std::vector<uint32_t> buffer(size / sizeof(uint32_t));
+    auto& list = *reinterpret_cast<CameraListRecord*>(buffer.data());
+    list.cameraCount = most;
+    devicedriver::SystemDrivers().ListCameras(&list, devicedriver::AllTechnologies);
+
+    std::list<camera_list_entry> cameras;
+    for (uint32_t i = 0; i < std::min(list.cameraCount, most); ++i) {
+        CompleteSerial(list.cameras[i], i);
+        cameras.emplace_back().record = list.cameras[i];
+    }
+    return cameras;
+}
+
+// First equal entry of a list, or null.
+template <class List, class Test> auto* Find(List& entries, Test test)
+{
+    const auto found = std::ranges::find_if(entries, test);
+    return found == entries.end() ? nullptr : &*found;
+}
+
+auto SameKey(const camera_list_entry& like)
+{
+    return [&](const camera_list_entry& entry) { return entry.HasSameKey(like); };
+}
+
+auto SameIdentity(const camera_list_entry& like)
+{
+    return [&](const camera_list_entry& entry) { return entry.HasSameIdentity(like); };
+}
+
+class EventList
+{
+public:
+    void Add(DeviceEvent event, uint32_t deviceId)
+    {
+        constexpr uint32_t toUsbEvent = 4, toGigEEvent = 8, lastWithUsbEvent = 255;
+        const auto number = static_cast<uint32_t>(event);
+        m_events.emplace_back(number, deviceId);
+        if (deviceId <= lastWithUsbEvent)
+            m_events.emplace_back(number + toUsbEvent, deviceId);
+        else if (IsGigEDeviceId(deviceId))
+            m_events.emplace_back(number + toGigEEvent, deviceId);
+    }
+
+    void Signal() const
+    {
+        for (const auto& [event, deviceId] : m_events) {
+            if (TheStore().eventHandler)
+                TheStore().eventHandler(event, deviceId);
+        }
+    }
+
+private:
+    std::vector<std::pair<uint32_t, uint32_t>> m_events;
+};
+
+void NoteArrivals(CameraList& stored, const std::list<camera_list_entry>& present, EventList& events)
+{
+    for (const camera_list_entry& camera : present) {
+        if (const camera_list_entry* known = stored.FindKey(camera)) {
+            if (known->record.status != camera.record.status || known->record.inUse != camera.record.inUse)
+                events.Add(DeviceEvent::Changed, camera.record.deviceId);
+            continue;
+        }
+        events.Add(DeviceEvent::Added, camera.record.deviceId);
+        if (camera_list_entry* earlier = stored.FindIdentity(camera))
+            earlier->returned = true;
+    }
+}
+
+void NoteDepartures(CameraList& stored, const std::list<camera_list_entry>& present, EventList& events)
+{
+    for (camera_list_entry& known : stored) {
+        if (known.removed || Find(present, SameKey(known)))
+            continue;
+        known.removed = true;
+        events.Add(DeviceEvent::Removed, known.record.deviceId);
+    }
+}
+
+}
+
+bool camera_list_entry::HasSameKey(const camera_list_entry& other) const
+{
+    return std::memcmp(record.uniqueKey, other.record.uniqueKey, sizeof record.uniqueKey) == 0;
+}
+
+bool camera_list_entry::HasSameIdentity(const camera_list_entry& other) const
+{
+    constexpr size_t compared = 12;
+    return record.cameraId == other.record.cameraId && record.sensorId == other.record.sensorId &&
+           std::memcmp(record.serial, other.record.serial, compared) == 0;
+}
+
+camera_list_entry* CameraList::FindDevice(const CDevice* device)
+{
+    return Find(m_entries, [&](const auto& entry) { return entry.ownerDevice == device; });
+}
+
+camera_list_entry* CameraList::FindDeviceId(uint32_t deviceId)
+{
+    return Find(m_entries, [&](const auto& entry) { return entry.record.deviceId == deviceId; });
+}
+
+camera_list_entry* CameraList::FindCameraId(uint32_t cameraId)
+{
+    return Find(m_entries, [&](const auto& entry) { return entry.record.cameraId == cameraId; });
+}
+
+camera_list_entry* CameraList::FindKey(const camera_list_entry& like)
+{
+    return Find(m_entries, SameKey(like));
+}
+
+camera_list_entry* CameraList::FindIdentity(const camera_list_entry& like)
+{
+    return Find(m_entries, SameIdentity(like));
+}
+
+CameraList& GetCameraListStore(StoreLock& lock)
+{
+    lock = StoreLock(TheStore().mutex);
+    return TheStore().cameras;
+}
+
+void SetDeviceEventHandler(std::function<void(uint32_t event, uint32_t deviceId)> handler)
+{
+    const StoreLock lock(TheStore().mutex);
+    TheStore().eventHandler = std::move(handler);
+}
+
+void RefreshCameraList()
+{
+    StoreLock lock;
+    CameraList& stored = GetCameraListStore(lock); // first: an older view must not follow a newer one
+    std::list<camera_list_entry> present = EnumerateCameras();
+    EventList events;
+    NoteArrivals(stored, present, events);
+    NoteDepartures(stored, present, events);
+
+    stored.m_entries.remove_if([](const auto& entry) { return entry.ownerDevice == nullptr; });
+    for (camera_list_entry& open : stored.m_entries) {
+        const auto now = std::ranges::find_if(present, SameIdentity(open));
+        if (now == present.end()) {
+            open.record.deviceId = 0;
+            continue;
+        }
+        open.record = now->record;
+        present.erase(now);
+    }
+    stored.m_entries.splice(stored.m_entries.end(), present);
+    events.Signal();
+}
+
+void SetEntryDevice(const camera_list_entry& entry, CDevice* device, uint32_t handle)
+{
+    StoreLock lock;
+    if (camera_list_entry* found = GetCameraListStore(lock).FindKey(entry)) {
+        found->ownerDevice = device;
+        found->ownerHandle = handle;
+    }
+}
+
+void ClearEntryFlags(const camera_list_entry& entry, bool all)
+{
+    StoreLock lock;
+    camera_list_entry* found = GetCameraListStore(lock).FindIdentity(entry);
+    if (!found)
+        return;
+    found->reattached = false;
+    if (all) {
+        found->returned = found->removed = false;
+        found->reattachCount = 0;
+    }
+}
+
+std::vector<camera_list_entry> FindReattachableCameras()
+{
+    StoreLock lock;
+    CameraList& stored = GetCameraListStore(lock);
+    std::vector<camera_list_entry> result;
+    for (const camera_list_entry& camera : EnumerateCameras()) {
+        camera_list_entry* open = stored.FindIdentity(camera);
+        if (!open || camera.record.inUse || !open->ownerDevice || open->reattached || !open->returned)
+            continue;
+        open->reattached = true;
+        ++open->reattachCount;
+        open->record.deviceId = camera.record.deviceId;
+        result.push_back(*open);
+    }
+    return result;
+}
+
+}

@@ -1,0 +1,114 @@
+#include "devicedriver/device_change.h"
+
+#include "devicedriver/driver.h"
+#include "devicedriver/system_drivers.h"
+
+#include <chrono>
+#include <utility>
+
+namespace devicedriver {
+
+void DeviceChangeListener::Start()
+{
+    const std::lock_guard lock(m_mutex);
+    if (m_users++ > 0)
+        return;
+    m_stop = std::make_shared<StopFlag>(false);
+    // The driver has one event for changes: an earlier thread must have given it back.
+    m_run = std::async(std::launch::async, [this, stop = m_stop, earlier = m_run] {
+        if (earlier.valid())
+            earlier.wait();
+        m_thread = std::this_thread::get_id();
+        Run(*stop);
+    });
+}
+
+void DeviceChangeListener::Stop(bool wait)
+{
+    std::unique_lock lock(m_mutex);
+    if (m_users > 0 && --m_users == 0)
+        Finish(std::move(lock), wait);
+}
+
+void DeviceChangeListener::End()
+{
+    std::unique_lock lock(m_mutex);
+    m_users = 0;
+    if (m_run.valid())
+        Finish(std::move(lock), true);
+}
+
+void DeviceChangeListener::Finish(std::unique_lock<std::mutex> lock, bool wait)
+{
+    *m_stop = true;
+    const std::shared_future<void> run = m_run;
+    lock.unlock();
+    Signal();
+    if (wait && m_thread.load() != std::this_thread::get_id())
+        run.wait();
+}
+
+void DeviceChangeListener::Signal()
+{
+    const std::lock_guard lock(m_eventMutex);
+    if (m_event)
+        m_event->Set();
+    m_wake.notify_all();
+}
+
+void DeviceChangeListener::Run(const StopFlag& stop)
+{
+    while (!stop) {
+        const bool mayBeAbsent = m_kind != ListenerKind::Permanent;
+        if (mayBeAbsent && !m_driver.IsOpen() && m_driver.Open() != kStatusSuccess)
+            PauseBeforeReopening(stop);
+        else if (Register() == kStatusSuccess)
+            Listen(stop);
+        else
+            return; // nobody will tell us about changes
+    }
+}
+
+void DeviceChangeListener::Listen(const StopFlag& stop)
+{
+    constexpr int32_t forever = -1;
+    while (!stop && (m_kind == ListenerKind::Permanent || m_driver.IsOpen())) {
+        const NtStatus waited = m_event->Wait(&forever);
+        if (stop || waited != kStatusSuccess)
+            continue;
+        if (m_kind == ListenerKind::ReleasesDriver && m_driver.GetDeviceCount() == 0) {
+            Unregister();
+            m_driver.Close();
+            SystemDrivers().HandleDeviceChange();
+            return;
+        }
+        SystemDrivers().HandleDeviceChange();
+    }
+    Unregister();
+}
+
+void DeviceChangeListener::PauseBeforeReopening(const StopFlag& stop)
+{
+    std::unique_lock lock(m_eventMutex);
+    m_wake.wait_for(lock, std::chrono::milliseconds(100), [&] { return stop.load(); });
+}
+
+NtStatus DeviceChangeListener::Register()
+{
+    constexpr uint32_t create = 0, automaticReset = 2, set = 1; // so that the first look comes at once
+    IRemoteEvent* event = nullptr;
+    const NtStatus status = m_driver.RegisterRemoteEvent(&event, create, DevicesChanged, automaticReset, set);
+    const std::lock_guard lock(m_eventMutex);
+    m_event = event;
+    return status;
+}
+
+void DeviceChangeListener::Unregister()
+{
+    constexpr uint32_t withEvent = 2;
+    const std::lock_guard lock(m_eventMutex);
+    m_driver.UnregisterRemoteEvent(&m_event, withEvent);
+    m_event = nullptr;
+}
+
+}

@@ -1,0 +1,169 @@
+#include "devicedriver/kernel_driver.h"
+
+#include <utility>
+
+namespace devicedriver {
+namespace {
+
+constexpr uint32_t kMaySet = 0x10000, kMayWait = 0x20000; // bits of event identifiers
+constexpr uint32_t kOwnerMask = 0x03000000, kDeviceOwner = 0x02000000;
+constexpr uint32_t kEventKinds = 5;
+constexpr uint32_t kCreate = 0, kReuse = 1;
+constexpr uint32_t kDelete = 2, kKeep = 3;
+
+}
+
+RemoteEvent::RemoteEvent(const RemoteEventDescriptor& wanted)
+    : descriptor(wanted), m_event(wanted.resetKind == 1, wanted.initialState == 1)
+{
+    descriptor.handle = static_cast<uint64_t>(m_event.Handle());
+}
+
+NtStatus RemoteEvent::Set()
+{
+    if (!(descriptor.identifier & kMaySet))
+        return kStatusNotSupported;
+    m_event.Set();
+    return m_event.IsEmpty() ? kStatusFailed : kStatusSuccess;
+}
+
+NtStatus RemoteEvent::Reset()
+{
+    if (!(descriptor.identifier & kMaySet))
+        return kStatusNotSupported;
+    m_event.Reset();
+    return m_event.IsEmpty() ? kStatusFailed : kStatusSuccess;
+}
+
+NtStatus RemoteEvent::Wait(const int32_t* timeoutMs)
+{
+    if (!(descriptor.identifier & kMayWait))
+        return kStatusNotSupported;
+    if (m_event.IsEmpty())
+        return kStatusFailed;
+    if (m_event.Wait(static_cast<uint32_t>(*timeoutMs)))
+        return kStatusSuccess;
+    return *timeoutMs ? kStatusTimeout : kStatusNotReady;
+}
+
+NtStatus KernelPort::Open()
+{
+    const std::lock_guard lock(m_mutex);
+    if (m_users == 0) {
+        std::shared_ptr<platform::DriverPort> port = platform::DriverPort::Open(m_device);
+        if (!port)
+            return kStatusNoSuchDevice;
+        const std::lock_guard portLock(m_portMutex);
+        m_port = std::move(port);
+    }
+    ++m_users;
+    return kStatusSuccess;
+}
+
+NtStatus KernelPort::Close()
+{
+    const std::lock_guard lock(m_mutex);
+    if (m_users == 0 || --m_users > 0)
+        return kStatusSuccess;
+    const std::lock_guard portLock(m_portMutex);
+    m_port.reset();
+    return kStatusSuccess;
+}
+
+NtStatus KernelPort::IoControl(uint32_t code, void* buffer, uint32_t size, uint32_t* returned,
+                               uint32_t* systemError)
+{
+    std::unique_lock lock(m_portMutex);
+    const std::shared_ptr<platform::DriverPort> port = m_port;
+    lock.unlock();
+    if (!port)
+        return kStatusNoResource;
+    uint32_t answered = 0;
+    const NtStatus status = port->Control(code, buffer, size, &answered);
+    if (returned)
+        *returned = answered;
+    if (systemError)
+        *systemError = status;
+    return status;
+}
+
+NtStatus KernelPort::Register(IRemoteEvent** slot, uint32_t creation, const RemoteEventDescriptor& wanted)
+{
+    const std::lock_guard lock(m_mutex);
+    if (!slot)
+        return kStatusInvalidParameter;
+    if (wanted.identifier == DevicesChanged && m_hasSystemEvent)
+        return kStatusBusy;
+    if (wanted.identifier != DevicesChanged && (wanted.identifier & 0xFFFF) >= kEventKinds)
+        return kStatusInvalidParameter;
+
+    std::unique_ptr<RemoteEvent> created;
+    if (creation == kCreate)
+        created = std::make_unique<RemoteEvent>(wanted);
+    RemoteEvent* const event = creation == kReuse ? dynamic_cast<RemoteEvent*>(*slot) : created.get();
+    if (!event)
+        return kStatusInvalidParameter;
+
+    // The event serves the library also when the driver does not know it.
+    RemoteEventDescriptor descriptor = event->descriptor;
+    const NtStatus status =
+        IoControl(request::RegisterEvent, &descriptor, sizeof descriptor, nullptr, nullptr);
+    if (status != kStatusSuccess && status != kStatusNoSuchDevice) {
+        descriptor = event->descriptor;
+        IoControl(request::UnregisterEvent, &descriptor, sizeof descriptor, nullptr, nullptr);
+    }
+    if (event->descriptor.identifier == DevicesChanged)
+        m_hasSystemEvent = true;
+    if (created)
+        *slot = created.release();
+    return kStatusSuccess;
+}
+
+NtStatus KernelPort::Unregister(IRemoteEvent** slot, uint32_t mode)
+{
+    if (!slot || (mode != kDelete && mode != kKeep))
+        return kStatusInvalidParameter;
+    auto* const event = dynamic_cast<RemoteEvent*>(*slot);
+    if (!event)
+        return kStatusInvalidParameter;
+
+    const std::lock_guard lock(m_mutex);
+    RemoteEventDescriptor descriptor = event->descriptor;
+    const NtStatus status =
+        IoControl(request::UnregisterEvent, &descriptor, sizeof descriptor, nullptr, nullptr);
+    // A driver that is gone or closed has forgotten its events.
+    if (status != kStatusSuccess && status != kStatusNoSuchDevice && status != kStatusNoResource)
+        return status;
+    if (event->descriptor.identifier == DevicesChanged)
+        m_hasSystemEvent = false;
+    if (mode == kDelete) {
+        delete event;
+        *slot = nullptr;
+    }
+    return kStatusSuccess;
+}
+
+KernelSystemDriver::KernelSystemDriver(const TechnologyInfo& technology)
+    : KernelDriver(technology.driverName, technology)
+{
+}
+
+std::unique_ptr<CDriver> KernelSystemDriver::CreateDeviceDriver(uint32_t deviceId)
+{
+    return std::make_unique<KernelDeviceDriver>(m_technology.driverName, deviceId - m_technology.idOffset);
+}
+
+KernelDeviceDriver::KernelDeviceDriver(const std::string& systemDriver, uint32_t index)
+    : KernelDriver(systemDriver + "-" + std::to_string(index)), m_index(index)
+{
+}
+
+NtStatus KernelDeviceDriver::RegisterRemoteEvent(IRemoteEvent** slot, uint32_t creation, uint32_t eventId,
+                                                 uint32_t resetKind, uint32_t initialState)
+{
+    if ((eventId & kOwnerMask) != kDeviceOwner)
+        return kStatusInvalidParameter;
+    return KernelDriver::RegisterRemoteEvent(slot, creation, eventId, resetKind, initialState);
+}
+
+}

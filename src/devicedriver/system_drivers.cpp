@@ -1,0 +1,135 @@
+#include "devicedriver/system_drivers.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <stdexcept>
+#include <vector>
+
+namespace devicedriver {
+
+SystemDriverMap& SystemDrivers()
+{
+    static SystemDriverMap& map = *new SystemDriverMap;
+    return map;
+}
+
+SystemDriverMap::SystemDriverMap()
+{
+    constexpr Technology all[] = {Usb, GigE, PassiveMulticast, Zent};
+    for (size_t i = 0; i < m_entries.size(); ++i) {
+        m_entries[i].technology = all[i];
+        m_entries[i].driver = CreateSystemDriver(all[i]);
+    }
+}
+
+template <class Work>
+void SystemDriverMap::ForEach(uint32_t mask, Work work)
+{
+    for (Entry& entry : m_entries) {
+        if (entry.technology & mask && entry.driver)
+            work(entry);
+    }
+}
+
+bool SystemDriverMap::OpenDrivers(uint32_t mask)
+{
+    const std::lock_guard lock(m_mutex);
+    ForEach(mask, [](Entry& entry) {
+        if (entry.users++ > 0 || entry.driver->IsOpen())
+            return;
+        // One that is not installed stays counted, and has no cameras.
+        const NtStatus status = entry.driver->Open();
+        if (status != kStatusSuccess && status != kStatusNoSuchDevice)
+            --entry.users;
+    });
+    return true;
+}
+
+void SystemDriverMap::CloseDrivers(uint32_t mask)
+{
+    const std::lock_guard lock(m_mutex);
+    ForEach(mask, [](Entry& entry) {
+        if (entry.users > 0 && --entry.users == 0 && entry.driver->IsOpen())
+            entry.driver->Close();
+    });
+}
+
+std::shared_ptr<CSystemDriver> SystemDriverMap::GetDriver(uint32_t technologyBit)
+{
+    const auto entry = std::ranges::find(m_entries, technologyBit, &Entry::technology);
+    if (entry == m_entries.end())
+        throw std::out_of_range("invalid map<K, T> key");
+    return entry->driver;
+}
+
+uint32_t SystemDriverMap::CountCameras(uint32_t mask)
+{
+    uint32_t count = 0;
+    OpenDrivers(mask);
+    ForEach(mask, [&](Entry& entry) { count += entry.driver->GetDeviceCount(); });
+    CloseDrivers(mask);
+    return count;
+}
+
+void SystemDriverMap::ListCameras(CameraListRecord* list, uint32_t mask)
+{
+    const uint32_t room = list->cameraCount;
+    if (room == 0) {
+        list->cameraCount = CountCameras(mask);
+        return;
+    }
+    constexpr uint32_t most = 127; // cameras of one driver
+    constexpr uint32_t size = offsetof(CameraListRecord, cameras) + most * sizeof(CameraInfoRecord);
+    std::vector<uint32_t> buffer(size / sizeof(uint32_t));
+    auto& found = *reinterpret_cast<CameraListRecord*>(buffer.data());
+
+    uint32_t filled = 0;
+    OpenDrivers(mask);
+    ForEach(mask, [&](Entry& entry) {
+        found.cameraCount = most;
+        uint32_t answered = size;
+        if (entry.driver->GetDeviceList(&found, &answered) != kStatusSuccess || filled >= room)
+            return;
+        const uint32_t taken = std::min({room - filled, found.cameraCount, most});
+        std::copy_n(found.cameras, taken, list->cameras + filled);
+        filled += found.cameraCount;
+    });
+    CloseDrivers(mask);
+    list->cameraCount = filled;
+}
+
+void SystemDriverMap::StartListeners(uint32_t mask)
+{
+    OpenDrivers(mask);
+    ForEach(mask, [](Entry& entry) { entry.driver->listener.Start(); });
+}
+
+void SystemDriverMap::StopListeners(uint32_t mask, bool wait)
+{
+    ForEach(mask, [&](Entry& entry) { entry.driver->listener.Stop(wait); });
+    CloseDrivers(mask);
+}
+
+void SystemDriverMap::SignalListeners()
+{
+    ForEach(AllTechnologies, [](Entry& entry) { entry.driver->listener.Signal(); });
+}
+
+void SystemDriverMap::HandleDeviceChange()
+{
+    if (onDeviceChange)
+        onDeviceChange();
+}
+
+void SystemDriverMap::Shutdown()
+{
+    ForEach(AllTechnologies, [](Entry& entry) { entry.driver->listener.End(); });
+    const std::lock_guard lock(m_mutex);
+    ForEach(AllTechnologies, [](Entry& entry) {
+        entry.users = 0;
+        while (entry.driver->IsOpen())
+            entry.driver->Close();
+    });
+}
+
+}

@@ -1,0 +1,371 @@
+// Cameras reached through the driver layer alone: listing, events, buffers, images.
+#include "devicedriver/camera_list.h"
+#include "devicedriver/system_drivers.h"
+#include "drivers/sim/sim.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <condition_variable>
+#include <cstring>
+#include <mutex>
+#include <vector>
+
+namespace {
+
+using namespace devicedriver;
+using namespace std::chrono_literals;
+
+template <class Record>
+NtStatus Send(IDriver& driver, uint32_t code, Record& record)
+{
+    return driver.IoControl(code, &record, sizeof record, nullptr, nullptr);
+}
+
+// Plays the device layer: buffers, events and state requests of one camera.
+class CaptureClient
+{
+public:
+    CaptureClient(uint32_t deviceId, uint32_t pixelType, int width, int height, uint32_t bytesPerPixel)
+        : driver(CreateDeviceDriverById(deviceId)), pitch(width * bytesPerPixel)
+    {
+        EXPECT_EQ(driver->Open(), kStatusSuccess);
+        for (size_t i = 0; i < std::size(events); ++i)
+            EXPECT_EQ(driver->RegisterRemoteEvent(&events[i], 0, kEvents[i], 2, 2), kStatusSuccess);
+        const uint32_t bytes = pitch * height + sizeof(ImageTrailer);
+        for (auto& memory : images)
+            memory.resize(bytes);
+        for (uint32_t i = 0; i < images.size(); ++i) {
+            uint8_t* const image = images[i].data();
+            layouts[i] = {image, pitch, 0, 0, width - 1, height - 1, pixelType, nullptr, 0};
+            table.records[i] = {.size = 88,
+                                .reserved4 = 0,
+                                .dataArea = image,
+                                .afterPadding = image,
+                                .image = image,
+                                .image2 = image,
+                                .trailer = image + bytes - sizeof(ImageTrailer),
+                                .bytes = bytes,
+                                .reserved52 = 0,
+                                .trailerOffset = bytes - sizeof(ImageTrailer),
+                                .driverValue = 0,
+                                .index = i,
+                                .reserved76 = 0,
+                                .layout = &layouts[i]};
+        }
+        EXPECT_EQ(Send(*driver, request::RegisterBuffers, table), kStatusSuccess);
+        EXPECT_NE(table.records[2].driverValue, 0u);
+    }
+
+    ~CaptureClient()
+    {
+        Send(*driver, request::UnregisterBuffers, table);
+        for (IRemoteEvent*& event : events)
+            EXPECT_EQ(driver->UnregisterRemoteEvent(&event, 2), kStatusSuccess);
+        driver->Close();
+    }
+
+    uint32_t Request(CaptureCode code, uint32_t count)
+    {
+        CaptureStateRequest request{static_cast<uint32_t>(code), 0, count, ++sequence, 0};
+        EXPECT_EQ(Send(*driver, request::CaptureState, request), kStatusSuccess);
+        return request.reply;
+    }
+
+    CaptureEventEntry NextEvent()
+    {
+        struct
+        {
+            CaptureEventHeader header{sizeof *this, 1, 0, {}};
+            CaptureEventEntry entry{};
+        } list;
+        const int32_t patience = 5000;
+        EXPECT_EQ(events[1]->Wait(&patience), kStatusSuccess);
+        EXPECT_EQ(Send(*driver, request::CaptureEvents, list), kStatusSuccess);
+        EXPECT_EQ(list.header.count, 1u);
+        return list.entry;
+    }
+
+    // The oldest completion; the buffer of the one before goes back.
+    CompletionRecord NextCompletion()
+    {
+        struct
+        {
+            CompletionHeader header{1, 0};
+            CompletionRecord record{};
+            uint8_t tail[4]{};
+        } exchange;
+        exchange.header.count = held.tag != CompletionRecord::Invalid;
+        exchange.record = held;
+        const int32_t patience = 5000;
+        do { // the event may tell of images that the driver took back
+            EXPECT_EQ(events[0]->Wait(&patience), kStatusSuccess);
+            EXPECT_EQ(Send(*driver, request::Completions, exchange), kStatusSuccess);
+        } while (exchange.header.count == 0 && !testing::Test::HasFailure());
+        held = exchange.record;
+        if (held.tag & CompletionRecord::Failed)
+            return std::exchange(held, {CompletionRecord::Invalid, 0, {}});
+        return held;
+    }
+
+    ImageTrailer Trailer(uint32_t buffer) const
+    {
+        ImageTrailer trailer;
+        std::memcpy(&trailer, table.records[buffer].trailer, sizeof trailer);
+        return trailer;
+    }
+
+    static constexpr uint32_t kEvents[] = {TransferWanted, CaptureEventsWaiting, BuffersGivenBack};
+
+    std::unique_ptr<CDriver> driver;
+    const uint32_t pitch;
+    uint32_t sequence = 0;
+    IRemoteEvent* events[3] = {};
+    std::array<std::vector<uint8_t>, 3> images;
+    VyraImageLayout layouts[3];
+    struct
+    {
+        BufferTableHeader header{3, 3};
+        DriverBufferRecord records[3];
+        uint8_t tail[8]{};
+    } table;
+    CompletionRecord held{CompletionRecord::Invalid, 0, {}};
+};
+
+TEST(Drivers, ListCamerasOfAllTechnologies)
+{
+    sim::World world;
+    world.PlugAll("imx249-mono,mt9d001:gige,imx249-color:gige");
+    EXPECT_EQ(SystemDrivers().CountCameras(AllTechnologies), 3u);
+    EXPECT_EQ(SystemDrivers().CountCameras(GigE), 2u);
+
+    struct
+    {
+        uint32_t count = 2;
+        CameraInfoRecord cameras[3]{};
+    } list;
+    SystemDrivers().ListCameras(reinterpret_cast<CameraListRecord*>(&list), AllTechnologies);
+    EXPECT_EQ(list.count, 3u); // all, though there was room for two
+    EXPECT_EQ(list.cameras[0].deviceId, 1u);
+    EXPECT_EQ(list.cameras[0].sensorId, 550);
+    EXPECT_EQ(list.cameras[1].deviceId, 1001u);
+    EXPECT_EQ(list.cameras[1].sensorId, 7);
+    EXPECT_EQ(list.cameras[2].deviceId, 0u);
+}
+
+TEST(Drivers, BelongToRangesOfIdentifiers)
+{
+    const std::pair<uint32_t, uint32_t> cases[] = {{0, 0},
+                                                   {1, Usb},
+                                                   {1000, Usb},
+                                                   {1001, GigE},
+                                                   {1500, GigE},
+                                                   {1501, PassiveMulticast},
+                                                   {2000, PassiveMulticast},
+                                                   {2001, Zent}};
+    for (const auto& [deviceId, technology] : cases)
+        EXPECT_EQ(TechnologyOfDeviceId(deviceId), technology) << deviceId;
+    EXPECT_THROW(SystemDrivers().GetDriver(4), std::out_of_range);
+}
+
+TEST(Drivers, StayOpenForTheirLastUser)
+{
+    sim::World world;
+    world.Plug();
+    SystemDriverMap& drivers = SystemDrivers();
+    drivers.OpenDrivers(Usb);
+    drivers.OpenDrivers(Usb);
+    drivers.CloseDrivers(Usb);
+    EXPECT_TRUE(drivers.GetUsbDriver()->IsOpen());
+    drivers.CloseDrivers(Usb);
+    EXPECT_FALSE(drivers.GetUsbDriver()->IsOpen());
+    drivers.CloseDrivers(Usb);
+    EXPECT_FALSE(drivers.GetUsbDriver()->IsOpen());
+}
+
+TEST(Drivers, ReadAndWriteCameraMemory)
+{
+    sim::World world;
+    const sim::Camera& camera = world.Plug({.serial = "4100000001"});
+    const auto driver = CreateDeviceDriverById(camera.DeviceId());
+    char serial[10];
+    auto* const text = reinterpret_cast<uint8_t*>(serial);
+    EXPECT_EQ(driver->Read(BoardMemory, kEepromAddress, text, 10, 0, 0), kStatusNoResource);
+    ASSERT_EQ(driver->Open(), kStatusSuccess);
+    EXPECT_EQ(driver->Read(BoardMemory, kEepromAddress, text, 10, 0, 0), kStatusSuccess);
+    EXPECT_EQ(std::string(serial, 10), "4100000001");
+    EXPECT_EQ(driver->Write(UserMemory, 500, text, 10, 0, true), kStatusSuccess);
+    EXPECT_EQ(camera.ReadMemory(UserMemory, 500, 10), std::vector<uint8_t>(text, text + 10));
+    EXPECT_EQ(driver->Write(UserMemory, 503, text, 10, 0, true), kStatusInvalidParameter);
+    driver->Close();
+}
+
+// Two single captures in a row, then a failed transfer: buffers, numbers and events agree each time.
+TEST(Capture, DeliversEachRequestedImage)
+{
+    struct Case
+    {
+        uint32_t pixelType, bytesPerPixel, bits;
+        bool gigE;
+    };
+    for (const Case& each : {Case{28, 1, 8, false}, Case{6, 2, 10, true}, Case{30, 2, 12, false}}) {
+        sim::World world;
+        sim::Camera& camera = each.gigE ? world.PlugGigE() : world.Plug();
+        camera.Pattern(sim::Ramp);
+        camera.FramePeriod(1ms);
+        CaptureClient client(camera.DeviceId(), each.pixelType, 61, 40, each.bytesPerPixel);
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(client.Request(CaptureCode::Run, 1), 0x20000001u);
+            CaptureEventEntry event = client.NextEvent();
+            EXPECT_EQ(std::tuple(event.code, event.a, event.b, event.c),
+                      std::tuple(2u, 1u, 1u, client.sequence));
+            const CompletionRecord done = client.NextCompletion();
+            EXPECT_EQ(done.sequence, client.sequence);
+            EXPECT_EQ(client.Trailer(done.tag).sequence, client.sequence);
+            event = client.NextEvent();
+            EXPECT_EQ(std::tuple(event.code, event.a, event.b, event.c),
+                      std::tuple(2u, 2u, 0u, client.sequence));
+
+            const uint8_t* const image = client.images[done.tag].data();
+            for (uint32_t y = 0; y < 40; ++y) {
+                for (uint32_t x = 0; x < 61; ++x) {
+                    uint32_t sample = 0;
+                    std::memcpy(&sample, image + y * client.pitch + x * each.bytesPerPixel,
+                                each.bytesPerPixel);
+                    ASSERT_EQ(sample, sim::RampValue(x, y, 0, each.bits)) << x << ", " << y;
+                }
+            }
+        }
+        camera.FailNext(214);
+        client.Request(CaptureCode::Run, 1);
+        EXPECT_EQ(client.NextCompletion().tag, 0x80000000u | 214);
+        EXPECT_EQ(camera.Delivered(), 2u);
+    }
+}
+
+TEST(Capture, AsksForItsBuffersBeforeAnotherConfiguration)
+{
+    sim::World world;
+    sim::Camera& camera = world.Plug();
+    camera.FramePeriod(1ms);
+    CaptureClient client(camera.DeviceId(), 5, 64, 48, 1);
+    client.Request(CaptureCode::Run, 0);
+    EXPECT_EQ(client.NextEvent().b, 0u); // endless
+    client.NextCompletion();             // this buffer is never handed back
+
+    CaptureConfigRecord config{};
+    EXPECT_EQ(Send(*client.driver, request::CaptureConfiguration, config), kStatusSuccess);
+    EXPECT_EQ(client.NextEvent().code, 1u);
+    const int32_t moment = 20;
+    EXPECT_EQ(client.events[1]->Wait(&moment), kStatusTimeout);
+    client.held.tag = CompletionRecord::Invalid;
+    client.events[2]->Set();
+    EXPECT_EQ(client.NextEvent().code, 3u);
+    for (int i = 0; i < 10; ++i)
+        client.NextCompletion();
+    EXPECT_EQ(client.Request(CaptureCode::Stop, 1), 0x10000000u);
+}
+
+TEST(Capture, EndsWithThePlugging)
+{
+    sim::World world;
+    sim::Camera& camera = world.Plug();
+    camera.FramePeriod(100us);
+    CaptureClient client(camera.DeviceId(), 5, 640, 480, 1);
+    client.Request(CaptureCode::Run, 0);
+    client.NextCompletion();
+    camera.Unplug();
+    const uint32_t delivered = camera.Delivered();
+    CaptureStateRequest request{1, 0, 0, 9, 0};
+    EXPECT_EQ(Send(*client.driver, request::CaptureState, request), kStatusNoSuchDevice);
+    camera.Replug();
+    EXPECT_EQ(Send(*client.driver, request::CaptureState, request), kStatusNoSuchDevice);
+    CaptureClient another(camera.DeviceId(), 5, 640, 480, 1);
+    another.Request(CaptureCode::Run, 2);
+    another.NextCompletion();
+    another.NextCompletion();
+    EXPECT_EQ(camera.Delivered(), delivered + 2);
+}
+
+// Counts the looks that listeners ask for, and keeps what the list told.
+struct Observer
+{
+    Observer()
+    {
+        SystemDrivers().onDeviceChange = [this] {
+            const std::lock_guard lock(mutex);
+            camera_list::RefreshCameraList();
+            changed.notify_all();
+        };
+        camera_list::SetDeviceEventHandler(
+            [this](uint32_t event, uint32_t device) { events.emplace_back(event, device); });
+        camera_list::RefreshCameraList();
+        events.clear();
+    }
+
+    ~Observer()
+    {
+        SystemDrivers().onDeviceChange = nullptr;
+        camera_list::SetDeviceEventHandler(nullptr);
+    }
+
+    bool Await(const std::vector<std::pair<uint32_t, uint32_t>>& expected)
+    {
+        std::unique_lock lock(mutex);
+        const bool came = changed.wait_for(lock, 3s, [&] { return events == expected; });
+        events.clear();
+        return came;
+    }
+
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::vector<std::pair<uint32_t, uint32_t>> events;
+};
+
+TEST(CameraList, TellsWhatComesAndGoes)
+{
+    for (const bool gigE : {false, true}) {
+        sim::World world;
+        sim::Camera& camera = gigE ? world.PlugGigE() : world.Plug();
+        const uint32_t id = camera.DeviceId();
+        const uint32_t toClass = gigE ? 8 : 4;
+        Observer observer;
+        SystemDrivers().StartListeners(gigE ? GigE : Usb);
+
+        camera.Unplug();
+        EXPECT_TRUE(observer.Await({{0x81, id}, {0x81 + toClass, id}}));
+        camera.Replug();
+        EXPECT_TRUE(observer.Await({{0x82, id}, {0x82 + toClass, id}}));
+        SystemDrivers().StopListeners(gigE ? GigE : Usb, true);
+    }
+}
+
+TEST(CameraList, KeepsOpenCamerasUntilTheyReturn)
+{
+    sim::World world;
+    sim::Camera& camera = world.Plug();
+    camera_list::RefreshCameraList();
+    auto* const device = reinterpret_cast<CDevice*>(&world); // only its address counts
+    camera_list::StoreLock lock;
+    camera_list::CameraList& list = camera_list::GetCameraListStore(lock);
+    camera_list::SetEntryDevice(*list.FindDeviceId(1), device, 3);
+
+    camera.Unplug();
+    camera_list::RefreshCameraList();
+    ASSERT_NE(list.FindDevice(device), nullptr);
+    EXPECT_TRUE(list.FindDevice(device)->removed);
+    EXPECT_EQ(list.FindDevice(device)->record.deviceId, 0u);
+    EXPECT_TRUE(camera_list::FindReattachableCameras().empty());
+
+    camera.Replug();
+    camera_list::RefreshCameraList();
+    const auto returned = camera_list::FindReattachableCameras();
+    ASSERT_EQ(returned.size(), 1u);
+    EXPECT_EQ(returned[0].ownerHandle, 3u);
+    EXPECT_TRUE(camera_list::FindReattachableCameras().empty()); // one attempt at a time
+    camera_list::ClearEntryFlags(returned[0], true);
+    EXPECT_FALSE(list.FindDevice(device)->removed);
+    camera_list::SetEntryDevice(*list.FindDevice(device), nullptr, 0);
+}
+
+}
