@@ -14,9 +14,7 @@
 namespace {
 
 constexpr int kImageLocked = 119;
-constexpr int kInvalidImageId = 134;
 constexpr int kNoActiveMemory = 114;
-constexpr uint32_t kStopAndWait = 1;
 
 uint8_t* Bytes(char* memory)
 {
@@ -44,12 +42,18 @@ std::shared_ptr<CMemoryElement> FindMemory(CDevice& device, const char* address,
 }
 
 // Number 0 stands for the first memory of the sequence.
-ImageMemoryDescriptor Describe(CDevice& device, uint32_t id)
+int Find(CDevice& device, uint32_t id, ImageMemoryDescriptor& memory)
 {
     if (id == 0)
-        Check(device.sequence.GetImageAt(0, &id));
+        if (int code = device.sequence.GetImageAt(0, &id))
+            return code;
+    return device.memory.GetDescriptor(id, memory);
+}
+
+ImageMemoryDescriptor Describe(CDevice& device, uint32_t id)
+{
     ImageMemoryDescriptor memory;
-    Check(device.memory.GetDescriptor(id, memory));
+    Check(Find(device, id, memory));
     return memory;
 }
 
@@ -111,7 +115,8 @@ int32_t vy_AllocImageMem(uint32_t camera, int32_t width, int32_t height, int32_t
         LogNumbers({width, height, bits});
         if (!memory || !id)
             return kInvalidParameter;
-        ImageMemoryDescriptor wanted{.memoryType = kLibraryMemory};
+        ImageMemoryDescriptor wanted;
+        wanted.memoryType = kLibraryMemory;
         const int code = Allocate(device, wanted, width, height, bits, id);
         if (code == kSuccess)
             *memory = Chars(wanted.address);
@@ -126,8 +131,9 @@ int32_t vy_SetAllocatedImageMem(uint32_t camera, int32_t width, int32_t height, 
         LogNumbers({width, height, bits});
         if (!id)
             return kInvalidParameter;
-        ImageMemoryDescriptor wanted{
-            .memoryType = kUserMemory, .bitsPerPixel = bits, .address = Bytes(memory)};
+        ImageMemoryDescriptor wanted;
+        wanted.bitsPerPixel = bits;
+        wanted.address = Bytes(memory);
         wanted.pitch = width * wanted.BytesPerPixel();
         return Allocate(device, wanted, width, height, bits, id);
     });
@@ -185,7 +191,7 @@ int32_t vy_ClearSequence(uint32_t camera)
     return Call("vy_ClearSequence", camera, [&](CDevice& device) -> Answer {
         uint32_t live = 0;
         if (device.queue.IsLiveActive(&live) && live)
-            device.queue.StopLive(kStopAndWait);
+            device.queue.StopLive(kStopByForce);
         const int code = device.sequence.Clear();
         device.capture.MarkSequenceChanged();
         return code;
@@ -198,9 +204,9 @@ int32_t vy_GetActSeqBuf(uint32_t camera, int32_t* number, char** active, char** 
         constexpr int32_t kLockLast = 0x8002, kActiveId = 0x8004, kLastId = 0x8008;
         ActiveImageState state;
         Check(device.capture.GetActiveImageState(state));
-        ImageMemoryDescriptor activeMemory, lastMemory;
-        Guarded([&] { activeMemory = Describe(device, state.nextImage); });
-        const int code = Guarded([&] { lastMemory = Describe(device, state.lastImage); });
+        ImageMemoryDescriptor activeMemory{}, lastMemory{};
+        Find(device, state.nextImage, activeMemory);
+        const int code = Find(device, state.lastImage, lastMemory);
         if (active)
             *active = Chars(activeMemory.address);
         if (last)
