@@ -138,11 +138,13 @@ public:
     int LoadImageFile(uint32_t memoryId, std::filesystem::path name, uint32_t owner);
     int SaveImageFile(uint32_t memoryId, ImageFileType type, std::filesystem::path name, uint32_t owner,
                       int32_t quality);
+    ImageFileType GetLastFileType() const { return m_lastFileType; } // that the user chose when asked
 
 private:
     mutable std::shared_mutex m_mutex;
     std::vector<std::shared_ptr<CMemoryElement>> m_elements; // by number - 1; null: free
     std::shared_ptr<CMemoryElement> m_display;
+    ImageFileType m_lastFileType{}; // BMP
 };
 
 // The memories that live images go to, in order. A memory may stand there more than once.
