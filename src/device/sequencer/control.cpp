@@ -1,6 +1,468 @@
 #include "device/sequencer/control.h"
 
+#include "camera/sensor_base.h"
+#include "device/capture/control.h"
 #include "device/device.h"
+#include "device/features/records.h"
+#include "device/features/request_manager.h"
+#include "device/sequencer/sequencer_control.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace sequencer {
+
+namespace {
+
+enum Capability : uint32_t
+{
+    kHasSequencer = 0x200000,
+    kHasMoreFeatures = 0x2000000,
+};
+
+constexpr uint16_t kSpiSensors[]{80,  81,  84,  85,  98,  100, 102, 103, 108, 109, 110,
+                                 112, 113, 114, 116, 117, 120, 121, 512, 514, 590, 591};
+constexpr uint16_t kI2cSensors[]{11, 12, 18, 19, 24, 25, 34, 35, 46, 47,  56,  57, 72,
+                                 73, 82, 83, 90, 91, 92, 93, 96, 97, 534, 536, 537};
+
+CommandBus BusOfClassicSensor(uint16_t sensorId)
+{
+    const auto isOneOf = [&](auto& ids) {
+        return std::find(std::begin(ids), std::end(ids), sensorId) != std::end(ids);
+    };
+    if (isOneOf(kSpiSensors))
+        return {.busType = 0,
+                .addressBytes = 1,
+                .addressBits = 7,
+                .dataBytes = 2,
+                .dataBits = 16,
+                .command = 0x14};
+    if (isOneOf(kI2cSensors))
+        return {.busType = 1,
+                .addressBytes = 1,
+                .addressBits = 8,
+                .dataBytes = 2,
+                .dataBits = 16,
+                .command = 0x48,
+                .dataOrder = ByteOrder::LowFirst};
+    throw VYIErrorException(kNotSupported);
+}
+
+CRequestManager SensorChannel(CDevice& device)
+{
+    if (device.sensor.camera && device.sensor.camera->GetRequestManager())
+        return CRequestManager(*device.sensor.camera->GetRequestManager());
+    return CRequestManager(device.driver, BusOfClassicSensor(device.GetSensorId()));
+}
+
+template <class Value>
+Value FirstBytes(std::span<const uint8_t> bytes)
+{
+    Value value = 0;
+    std::memcpy(&value, bytes.data(), std::min(sizeof value, bytes.size()));
+    return value;
+}
+
+}
+
+std::shared_ptr<ISequencerControl> CreateSequencerControl(CDevice& device)
+{
+    if (!device.queue.HasCapabilities(kHasSequencer))
+        return std::make_shared<ISequencerControl>();
+    return std::make_shared<SequencerControl>(device);
+}
+
+SequencerControl::SequencerControl(CDevice& device) : m_device(device)
+{
+    Send(kReset, 1);
+}
+
+void SequencerControl::Send(Command command, uint32_t value)
+{
+    DevFeatureSequencer record;
+    record.parameters = {command, value};
+    SendDevFeature(m_device.driver, record);
+}
+
+uint32_t SequencerControl::Ask(Command command)
+{
+    DevFeatureSequencerStatus record;
+    record.parameters = {command, 0};
+    SendDevFeature(m_device.driver, record);
+    return record.parameters.value;
+}
+
+// ---- modes
+
+// It needs a trigger, and a sensor that reads out one area.
+bool SequencerControl::CanBeUsed()
+{
+    constexpr uint32_t kGetMergeMode = 84;
+    uint32_t triggered = 0, merged = 0;
+    if (!m_device.queue.IsTriggerActive(&triggered) || !triggered)
+        return false;
+    if (m_device.sensor.IsTriggerDebounceOn() || m_device.sensor.GetAoiModeFlag())
+        return false;
+    return m_device.sensor.AoiSequenceCommandE2v(kGetMergeMode, &merged, sizeof merged) != kSuccess ||
+           merged == 0;
+}
+
+void SequencerControl::SetSequencerEnabled(bool on)
+{
+    if (m_editing || (on && !CanBeUsed()))
+        throw VYIErrorException(kNotSupported);
+    uint32_t live = 0;
+    if (on && m_device.queue.IsLiveActive(&live) && live)
+        throw VYIErrorException(kCaptureRunning);
+    Send(kRun, on);
+    m_running = on;
+}
+
+void SequencerControl::SetConfigurationMode(bool on)
+{
+    if (m_running || (on && !CanBeUsed()))
+        throw VYIErrorException(kNotSupported);
+    Send(kEdit, on);
+    m_editing = on;
+}
+
+void SequencerControl::RequireConfigurationMode() const
+{
+    if (!m_editing)
+        throw VYIErrorException(kNotSupported);
+}
+
+uint32_t SequencerControl::GetFirmwareStatus()
+{
+    return Ask(kGetStatus);
+}
+
+uint32_t SequencerControl::GetCapabilities()
+{
+    constexpr uint32_t kSupported = 1, kByFirmware = 6;
+    const bool asks = m_device.queue.HasCapabilities(kHasMoreFeatures);
+    return kSupported | (asks ? Ask(kGetCapabilities) & kByFirmware : 0);
+}
+
+void SequencerControl::Reset()
+{
+    Send(kReset, 1);
+    Clear();
+}
+
+void SequencerControl::Clear()
+{
+    m_enabledFeatures.clear();
+    for (Set& set : m_sets) {
+        set.valid = false;
+        set.paths = {};
+    }
+    m_current = m_startSet = 0;
+    m_selectedFeature = 0;
+    m_running = m_editing = false;
+}
+
+// ---- sets
+
+void SequencerControl::SelectSet(uint32_t index)
+{
+    if (index >= kSets)
+        throw VYIErrorException(kInvalidParameter);
+    Send(kSelectSet, index);
+    m_current = index;
+}
+
+void SequencerControl::SetStartSet(uint32_t index)
+{
+    RequireConfigurationMode();
+    Send(kStartSet, index);
+    m_startSet = index;
+}
+
+void SequencerControl::SendCurrentSetCommand()
+{
+    Send(kCurrentSet, 0);
+}
+
+void SequencerControl::SaveCurrentSet()
+{
+    StoreSet();
+}
+
+void SequencerControl::StoreSet()
+{
+    Send(kStoreSet, 0);
+    Current().valid = true;
+    RecordSet();
+}
+
+// ---- features
+
+void SequencerControl::SelectFeature(uint64_t feature)
+{
+    if (!m_device.sensor.GetSequencer()->HasFeature(static_cast<int32_t>(feature)))
+        throw VYIErrorException(kNotSupported);
+    m_selectedFeature = feature;
+}
+
+void SequencerControl::SetFeatureEnabled(bool on)
+{
+    RequireConfigurationMode();
+    const auto feature = static_cast<int32_t>(m_selectedFeature);
+    if (on || m_enabledFeatures.contains(feature))
+        SwitchFeature(feature, on);
+}
+
+void SequencerControl::SwitchFeature(int32_t feature, bool on)
+{
+    Send(kSelectFeature, static_cast<uint32_t>(feature));
+    Send(kSwitchFeature, on);
+    if (on)
+        m_enabledFeatures.insert(feature);
+    else
+        m_enabledFeatures.erase(feature);
+}
+
+bool SequencerControl::IsFeatureEnabled()
+{
+    return m_enabledFeatures.contains(static_cast<int32_t>(m_selectedFeature));
+}
+
+FeatureValue SequencerControl::GetFeatureValue()
+{
+    if (!Current().valid)
+        throw VYIErrorException(kNotSupported);
+    return Current().values[static_cast<int32_t>(m_selectedFeature)];
+}
+
+uint64_t SequencerControl::GetSupportedFeatures()
+{
+    return m_device.sensor.GetSequencer()->GetFeatureMask();
+}
+
+uint64_t SequencerControl::GetEnabledFeatures()
+{
+    uint32_t mask = 0;
+    for (int32_t feature : m_enabledFeatures)
+        mask |= static_cast<uint32_t>(feature);
+    return mask;
+}
+
+FeatureValue SequencerControl::ReadFeature(int32_t feature)
+{
+    CSensorBase& sensor = m_device.sensor;
+    switch (feature) {
+    case Exposure:
+        return sensor.GetCurrentExposure();
+    case Gain: {
+        GainConfiguration gains{};
+        Check(sensor.GetCurrentGains(&gains.master, &gains.red, &gains.green, &gains.blue));
+        return gains;
+    }
+    case AoiOffsetX:
+        return static_cast<int32_t>(sensor.geometry.image.x0);
+    case AoiOffsetY:
+        return static_cast<int32_t>(sensor.geometry.image.y0);
+    case Flash: {
+        FlashParam flash{};
+        uint32_t mode = 0;
+        Check(sensor.GetIoModeBits(&mode));
+        m_device.RemapGpioNibble(&mode, 1);
+        flash.mode = mode >> 16;
+        Check(m_device.queue.GetConfigWordSet(&flash.delay, &flash.duration));
+        return flash;
+    }
+    default:
+        throw VYIErrorException(kNotSupported);
+    }
+}
+
+// A value of another kind throws.
+void SequencerControl::ApplyFeature(int32_t feature, const FeatureValue& value)
+{
+    CSensorBase& sensor = m_device.sensor;
+    const Rect& area = sensor.geometry.image;
+    switch (feature) {
+    case Exposure:
+        if (sensor.ApplyExposureAndTrigger(std::get<double>(value), 0) < 0)
+            throw VYIErrorException(kFailure);
+        break;
+    case Gain: {
+        const auto& gains = std::get<GainConfiguration>(value);
+        Check(sensor.SetHardwareGain(gains.master, gains.red, gains.green, gains.blue));
+        break;
+    }
+    case AoiOffsetX:
+        Check(sensor.SetImagePos(std::get<int32_t>(value), static_cast<int32_t>(area.y0)));
+        break;
+    case AoiOffsetY:
+        Check(sensor.SetImagePos(static_cast<int32_t>(area.x0), std::get<int32_t>(value)));
+        break;
+    case Flash: {
+        const auto& flash = std::get<FlashParam>(value);
+        uint32_t mode = flash.mode << 16, offset = 0;
+        m_device.RemapGpioNibble(&mode, 1);
+        Check(sensor.SetIoMode(mode));
+        Check(sensor.GetFlashParams(&offset));
+        Check(sensor.SetTimer(flash.delay, flash.duration, offset));
+        break;
+    }
+    }
+}
+
+// ---- paths
+
+void SequencerControl::SetPathField(uint32_t path, Command field, uint32_t value)
+{
+    Send(field, value);
+    Path& kept = Current().paths.at(path);
+    (field == kNextIndex       ? kept.nextIndex
+     : field == kTriggerSource ? kept.triggerSource
+                               : kept.triggerActivation) = value;
+}
+
+void SequencerControl::SetPath(uint32_t index, const Path& path)
+{
+    RequireConfigurationMode();
+    if (index >= kPaths)
+        throw VYIErrorException(kNotSupported);
+    Send(kSelectPath, index);
+    SetPathField(index, kTriggerSource, path.triggerSource);
+    SetPathField(index, kTriggerActivation, path.triggerActivation);
+    SetPathField(index, kNextIndex, path.nextIndex);
+}
+
+Path SequencerControl::GetPath(uint32_t index)
+{
+    if (index >= kPaths)
+        throw VYIErrorException(kInvalidParameter);
+    return Current().paths[index];
+}
+
+// ---- the registers that make up a set
+
+// Sends recorded register writes to the firmware, which keeps them with the selected set.
+class SequencerControl::Recorder
+{
+public:
+    explicit Recorder(CDevice& device)
+        : m_device(device),
+          m_registers(SensorChannel(device)),
+          m_features(device.driver, {.busType = 3}),
+          m_flash(device.driver, {.busType = 4})
+    {
+        for (CRequestManager* channel : {&m_registers, &m_features, &m_flash})
+            channel->BeginBatch();
+    }
+
+    void AddRegister(const RegisterKey& key, std::span<const uint8_t> recorded)
+    {
+        if (recorded.empty())
+            Check(m_registers.WriteRegister(key.address, ReadNow(key)));
+        else if (key.kind == RegisterKind::List || key.kind == RegisterKind::Bus)
+            Check(m_registers.WriteRegister(key.address, FirstBytes<uint16_t>(recorded)));
+        else if (key.kind == RegisterKind::Feature)
+            Check(m_features.Write({}, recorded));
+        else
+            Check(m_registers.AppendRawRecord(recorded));
+    }
+
+    void AddFlash()
+    {
+        const auto* control = m_device.queue.Control();
+        if (!control || !control->IsOpen())
+            throw VYIErrorException(kFailure);
+        const CaptureIoBlock block = control->GetWantedConfig().io;
+        Check(m_flash.Write({}, {reinterpret_cast<const uint8_t*>(&block), sizeof block}));
+    }
+
+    void Flush(uint8_t flags)
+    {
+        const int results[]{m_registers.FlushBatch(flags), m_features.FlushBatch(flags),
+                            m_flash.FlushBatch(flags)};
+        for (int result : results)
+            Check(result);
+    }
+
+private:
+    // For a register that nobody has written since the camera was opened.
+    uint32_t ReadNow(const RegisterKey& key)
+    {
+        uint32_t value = 0;
+        int result = kFailure;
+        const CommandBus& bus = m_registers.GetBus();
+        if (key.kind == RegisterKind::List)
+            result = m_device.driver.ReadRegister(static_cast<uint16_t>(key.address), &value);
+        else if (key.kind == RegisterKind::Bus)
+            result = m_device.driver.ReadI2C(bus.command, key.address,
+                                             std::min<uint32_t>(bus.dataBytes, sizeof value),
+                                             reinterpret_cast<uint8_t*>(&value), m_device.GetSensorId());
+        else if (key.kind == RegisterKind::Command)
+            result = SensorChannel(m_device).ReadRegister(key.address, &value);
+        if (result != kSuccess)
+            throw VYIErrorException(kFailure);
+        return value;
+    }
+
+    CDevice& m_device;
+    CRequestManager m_registers, m_features, m_flash;
+};
+
+void SequencerControl::RecordSet()
+{
+    const auto registers = m_device.sensor.GetSequencer();
+    Recorder recorder(m_device);
+    for (int32_t feature : m_enabledFeatures) {
+        if (!registers->HasFeature(feature))
+            continue;
+        const RegisterStore& store = registers->GetRegisterStore(feature);
+        for (const auto& [key, bytes] : store)
+            recorder.AddRegister(key, bytes);
+        if (store.empty() && feature == Flash)
+            recorder.AddFlash();
+        Current().values[feature] = ReadFeature(feature);
+    }
+    recorder.Flush(m_device.queue.HasCapabilities(kHasMoreFeatures) ? 0x42 : 0x82);
+}
+
+void SequencerControl::RestoreToCamera()
+{
+    const bool wasRunning = m_running, wasEditing = m_editing;
+    const uint32_t current = m_current;
+    Send(kReset, 1);
+    m_running = m_editing = false;
+    const bool wasUsed = wasRunning || wasEditing || !m_enabledFeatures.empty() ||
+                         std::any_of(m_sets.begin(), m_sets.end(), [](const Set& set) { return set.valid; });
+    if (!wasUsed)
+        return;
+
+    SetConfigurationMode(true);
+    for (int32_t feature : std::set(m_enabledFeatures))
+        SwitchFeature(feature, true);
+    for (uint32_t index = 0; index < kSets; ++index) {
+        SelectSet(index);
+        if (!Current().valid)
+            continue;
+        for (int32_t feature : m_enabledFeatures)
+            if (const auto value = Current().values.find(feature); value != Current().values.end())
+                ApplyFeature(feature, value->second);
+        for (uint32_t path = 0; path < kPaths; ++path) {
+            Send(kSelectPath, path);
+            Send(kNextIndex, Current().paths[path].nextIndex);
+            Send(kTriggerActivation, Current().paths[path].triggerActivation);
+            Send(kTriggerSource, Current().paths[path].triggerSource);
+        }
+        StoreSet();
+    }
+    SetStartSet(m_startSet);
+    if (!wasEditing)
+        SetConfigurationMode(false);
+    if (wasRunning)
+        SetSequencerEnabled(true);
+    m_current = current;
+}
+
+}
 
 bool IsSequencerActive(CDevice& device)
 {
