@@ -2,6 +2,7 @@
 
 #include "api/command.h"
 #include "device/device.h"
+#include "devicedriver/system_drivers.h"
 #include "platform/system.h"
 
 int32_t ReportResult(const char* name, Answer answer)
@@ -34,4 +35,21 @@ int32_t FinishCall(const char* name, uint32_t handle, std::shared_ptr<CDevice> d
 int32_t CallUnsupported(const char* name, uint32_t handle, int32_t code)
 {
     return Call(name, handle, [&](CDevice&) -> Answer { return code; });
+}
+
+NtStatus AskDriver(uint32_t technology, uint32_t request, void* buffer, uint32_t size)
+{
+    devicedriver::SystemDriverMap& drivers = devicedriver::SystemDrivers();
+    drivers.OpenDrivers(technology);
+    const auto driver = drivers.GetDriver(technology);
+    const NtStatus status =
+        driver ? driver->IoControl(request, buffer, size, nullptr, nullptr) : NtStatus{kStatusNoSuchDevice};
+    drivers.CloseDrivers(technology);
+    return status;
+}
+
+void Awake(CDevice& device)
+{
+    if (device.queue.GetStandbyState() != 0)
+        throw VYIErrorException(kStandby);
 }

@@ -9,8 +9,6 @@ int32_t TranslateReturnCode(int32_t internal); // the code of the C interface, -
 int32_t NtStatusToErrorCode(NtStatus status);  // a driver's answer as internal code
 int32_t NtStatusToApiCode(NtStatus status);
 
-int32_t ErrorCodeFromCurrentException(); // only inside a catch block
-
 const char* GetErrorText(int32_t internal); // null: no text
 
 // The error box. Any answer but OK switches it off again.

@@ -3,14 +3,15 @@
 #include "device/device.h"
 #include "platform/system.h"
 
-#include <set>
+#include <bitset>
+#include <optional>
 
 namespace {
 
 constexpr uint32_t kNoHandle = UINT32_MAX;
 
 thread_local uint32_t currentHandle = kNoHandle;
-thread_local std::set<uint32_t> heldBusy; // a thread's own marks don't stop it
+thread_local std::bitset<CLibrary::kMaxHandle + 1> heldBusy; // a thread's own marks don't stop it
 
 }
 
@@ -23,22 +24,13 @@ std::shared_ptr<CDevice> CLibrary::LockDevice(uint32_t handle)
 {
     Slot& slot = m_slots[handle];
     slot.mutex.lock();
-    while (slot.busy > 0 && !heldBusy.contains(handle)) {
+    while (slot.busy > 0 && !heldBusy[handle]) {
         slot.mutex.unlock();
         platform::SleepMs(1);
         slot.mutex.lock();
     }
     currentHandle = handle;
     return slot.device;
-}
-
-bool CLibrary::TryLockDevice(uint32_t handle)
-{
-    Slot& slot = m_slots[handle];
-    if (slot.busy > 0 || !slot.mutex.try_lock())
-        return false;
-    currentHandle = handle;
-    return true;
 }
 
 void CLibrary::UnlockDevice(uint32_t handle)
@@ -79,16 +71,31 @@ uint32_t CLibrary::AssignHandle(std::shared_ptr<CDevice> device)
     return 0;
 }
 
+std::shared_ptr<CDevice> CLibrary::FindAndLockDeviceById(uint32_t deviceId, uint32_t* handle, bool wake)
+{
+    for (*handle = 1; *handle <= kMaxHandle; ++*handle) {
+        const std::shared_ptr<CDevice> device = GetDevice(*handle);
+        if (!device || device->GetDeviceId() != deviceId)
+            continue;
+        std::optional<DeviceBusyGuard> busy;
+        if (wake)
+            busy.emplace(*this, *handle);
+        return LockDevice(*handle);
+    }
+    *handle = 0;
+    return nullptr;
+}
+
 DeviceBusyGuard::DeviceBusyGuard(CLibrary& library, uint32_t handle) : m_library(library), m_handle(handle)
 {
     ++m_library.m_slots[m_handle].busy; // before the lock, so that others give it up
-    heldBusy.insert(m_handle);
+    heldBusy.set(m_handle);
     m_library.m_slots[m_handle].mutex.lock();
 }
 
 DeviceBusyGuard::~DeviceBusyGuard()
 {
     --m_library.m_slots[m_handle].busy;
-    heldBusy.erase(m_handle);
+    heldBusy.reset(m_handle);
     m_library.m_slots[m_handle].mutex.unlock();
 }

@@ -1,10 +1,16 @@
 #include "core/library.h"
 
 #include "device/device.h"
+#include "devicedriver/camera_list.h"
+#include "devicedriver/system_drivers.h"
+#include "platform/registry.h"
+#include "platform/system.h"
 
 #include <vector>
 
 namespace {
+
+constexpr uint32_t kPatienceMs = 2000; // for a call that is still busy with a camera when the library ends
 
 // Free numbers of the application, then those of the library's own events.
 std::vector<uint32_t> ManagedNumbers()
@@ -17,12 +23,61 @@ std::vector<uint32_t> ManagedNumbers()
 
 }
 
-CLibrary::CLibrary() : m_eventManager(ManagedNumbers()) {}
+CLibrary::CLibrary() : m_eventManager(ManagedNumbers())
+{
+    OpenLogFiles();
+    InitEvents();
+    ReadSettings();
+    devicedriver::SystemDrivers().onDeviceChange = [this] { HandleDeviceChange(); };
+    camera_list::SetDeviceEventHandler([this](uint32_t event, uint32_t) { SignalLibraryEvent(event); });
+}
 
-CLibrary::~CLibrary() = default;
+void CLibrary::OpenLogFiles()
+{
+    const auto isOn = [](const char* name) {
+        return platform::LibrarySetting(platform::Root::Machine, name).value_or(0) != 0;
+    };
+    apiLog.Open(isOn("LogAPI"));
+    errorLog.Open(isOn("LogError"));
+    boardIoLog.Open(isOn("LogBoardIO"));
+    directXLog.Open(isOn("LogDirectX"));
+}
 
+// The application's other threads may still be running, also inside a call. What works on cameras by itself
+// ends first: listeners, then workers. A camera that is in use gets a little time.
+void CLibrary::Shutdown()
+{
+    m_ending = true;
+    devicedriver::SystemDrivers().Shutdown();
+    m_workers.clear(); // waits for them
+    m_eventManager.CloseAll();
+    for (uint32_t handle = 1; handle <= kMaxHandle; ++handle) {
+        if (m_slots[handle].isOpen)
+            CloseAtEnd(handle);
+    }
+}
+
+void CLibrary::CloseAtEnd(uint32_t handle)
+{
+    Slot& slot = m_slots[handle];
+    ++slot.busy; // stays: ends waits for images, and holds new calls off
+    const uint64_t end = platform::TickMs() + kPatienceMs;
+    while (!slot.mutex.try_lock()) {
+        if (platform::TickMs() >= end)
+            return;
+        platform::SleepMs(1);
+    }
+    SetDevice(handle, nullptr);
+    slot.mutex.unlock();
+}
+
+// The object outlives everything, so that a late call finds a library without cameras.
 CLibrary& GetLibrary()
 {
-    static CLibrary library;
+    static CLibrary& library = *new CLibrary;
+    static const struct End
+    {
+        ~End() { library.Shutdown(); }
+    } end;
     return library;
 }

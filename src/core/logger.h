@@ -36,11 +36,11 @@ public:
     bool IsLevelEnabled(LogLevel level) const;
 
 private:
-    // A component with its levels (none given: all), or the first part of a name such as "Camera:Timing".
+    // A component with its levels (none given: all), or the first part of a name such as "Camera:Timing". A
+    // name fits wherever it occurs in the component's.
     struct Entry
     {
         std::string name;
-        bool enabled = true;
         std::optional<std::set<LogLevel>> levels;
         std::vector<Entry> children;
 

@@ -5,16 +5,18 @@
 
 namespace platform {
 
-// One value for mains power (AC) and one for battery power (DC): 0 idle states allowed, 1 disabled. They are
-// kept in the user's settings; this process holds the states off while the value for the present source says
-// so.
+// The user's power scheme has one value for mains power (AC) and one for battery power (DC): 0 idle states
+// allowed, 1 disabled. While the value for the present source says disabled, this process keeps them off;
+// that needs write access to /dev/cpu_dma_latency and ends with the process.
 class PowerScheme
 {
 public:
-    static bool IsSupported();
-
-    // Whether the idle states are allowed, and both values as (AC << 16) + DC.
-    void Query(bool* acAllowed, bool* dcAllowed, uint32_t* packed) const;
+    struct State
+    {
+        bool acAllowed, dcAllowed;
+        uint32_t packed; // both values, AC in the high 16 bits
+    };
+    State Query() const;
     void Apply(bool acAllowed, bool dcAllowed);
     void Restore(uint32_t packed);
 };

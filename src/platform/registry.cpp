@@ -2,11 +2,21 @@
 
 #include <SimpleIni.h>
 
+#include <algorithm>
+#include <cstdio>
 #include <cstdlib>
+#include <fcntl.h>
 #include <filesystem>
+#include <functional>
+#include <sys/file.h>
+#include <unistd.h>
 
 namespace platform {
 namespace {
+
+constexpr int kNoKey = 11;
+constexpr int kNoValue = 12;
+constexpr size_t kMaxText = 255;
 
 std::filesystem::path FileOf(Root root)
 {
@@ -21,32 +31,124 @@ std::filesystem::path FileOf(Root root)
     return std::filesystem::path(home ? home : "/") / ".config/vyra/registry.ini";
 }
 
+// Keeps other writers of the same file out, those of other processes too.
+class WriteLock
+{
+public:
+    explicit WriteLock(const std::filesystem::path& file)
+        : m_lock(open((file.string() + ".lock").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600))
+    {
+        m_isHeld = m_lock >= 0 && flock(m_lock, LOCK_EX) == 0;
+    }
+    ~WriteLock()
+    {
+        if (m_lock >= 0)
+            close(m_lock);
+    }
+    WriteLock(const WriteLock&) = delete;
+
+    explicit operator bool() const { return m_isHeld; }
+
+private:
+    const int m_lock;
+    bool m_isHeld;
+};
+
+// Readers see the file as it was before or as it is after the change, never half of it.
+int Change(Root root, const std::function<int(CSimpleIniA&)>& change)
+{
+    const std::filesystem::path path = FileOf(root);
+    std::error_code failed;
+    std::filesystem::create_directories(path.parent_path(), failed);
+    const WriteLock lock(path);
+    if (!lock)
+        return kNoKey;
+
+    CSimpleIniA file;
+    file.SetUnicode();
+    if (std::filesystem::exists(path, failed) && file.LoadFile(path.c_str()) != SI_OK)
+        return kNoKey;
+    if (int code = change(file))
+        return code;
+    const std::string fresh = path.string() + ".new";
+    if (file.SaveFile(fresh.c_str(), false) != SI_OK || std::rename(fresh.c_str(), path.c_str()) != 0)
+        return kNoKey;
+    return 0;
+}
+
+// A line feed in a text would become a line of its own, perhaps another setting.
+bool CanBeWritten(std::string_view text)
+{
+    return text.size() <= kMaxText &&
+           std::none_of(text.begin(), text.end(), [](unsigned char c) { return c < ' ' && c != '\t'; });
+}
+
+}
+
+std::string RegistryKey::SectionOf(std::string_view subkey) const
+{
+    return m_path + "\\" + std::string(subkey);
+}
+
+int RegistryKey::ReadString(std::string_view subkey, std::string_view name, std::string* value) const
+{
+    value->clear();
+    const std::string section = SectionOf(subkey);
+    CSimpleIniA file;
+    file.SetUnicode();
+    if (file.LoadFile(FileOf(m_root).c_str()) != SI_OK || !file.GetSection(section.c_str()))
+        return kNoKey;
+    const char* text = file.GetValue(section.c_str(), std::string(name).c_str());
+    if (!text || std::string_view(text).size() > kMaxText)
+        return kNoValue;
+    *value = text;
+    return 0;
 }
 
 int RegistryKey::ReadDword(std::string_view subkey, std::string_view name, uint32_t* value) const
 {
-    CSimpleIniA file;
-    file.SetUnicode();
-    if (file.LoadFile(FileOf(m_root).c_str()) != SI_OK)
-        return 11;
-    const std::string section = m_path + "\\" + std::string(subkey);
-    if (!file.GetSection(section.c_str()))
-        return 11;
-    const char* text = file.GetValue(section.c_str(), std::string(name).c_str());
-    if (!text)
-        return 12;
+    *value = 0;
+    std::string text;
+    if (int code = ReadString(subkey, name, &text))
+        return code;
     char* end = nullptr;
-    const unsigned long number = std::strtoul(text, &end, 0);
-    if (end == text || *end)
-        return 12;
+    const long long number = std::strtoll(text.c_str(), &end, 0);
+    if (text.empty() || *end || number < INT32_MIN || number > UINT32_MAX)
+        return kNoValue;
     *value = static_cast<uint32_t>(number);
     return 0;
+}
+
+int RegistryKey::WriteString(std::string_view subkey, std::string_view name, std::string_view value)
+{
+    if (!CanBeWritten(value))
+        return kNoValue;
+    return Change(m_root, [&](CSimpleIniA& file) {
+        const SI_Error result =
+            file.SetValue(SectionOf(subkey).c_str(), std::string(name).c_str(), std::string(value).c_str());
+        return result < 0 ? kNoValue : 0;
+    });
+}
+
+int RegistryKey::WriteDword(std::string_view subkey, std::string_view name, uint32_t value)
+{
+    return WriteString(subkey, name, std::to_string(value));
+}
+
+int RegistryKey::DeleteValue(std::string_view subkey, std::string_view name)
+{
+    return Change(m_root, [&](CSimpleIniA& file) {
+        const std::string section = SectionOf(subkey);
+        if (!file.GetSection(section.c_str()))
+            return kNoKey;
+        return file.Delete(section.c_str(), std::string(name).c_str()) ? 0 : kNoValue;
+    });
 }
 
 std::optional<uint32_t> LibrarySetting(Root root, std::string_view name)
 {
     uint32_t value = 0;
-    if (RegistryKey(root, "Software\\Orx\\vyra").ReadDword("Parameters", name, &value) != 0)
+    if (RegistryKey(root, kLibraryKey).ReadDword("Parameters", name, &value) != 0)
         return std::nullopt;
     return value;
 }

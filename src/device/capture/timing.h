@@ -82,7 +82,9 @@ public:
     void SetExtraColumns(uint32_t columns);
     void SetColorTypeFlag(bool bayer);
 
-    CaptureGeometryRecord GetRecord() const;
+    CaptureGeometryRecord GetRecord(bool clearChanged);
+    void ClearChanged();
+    bool IsChanged() const;
     uint32_t GetPixelTypeIndex() const;
 
 private:
@@ -90,6 +92,7 @@ private:
 
     mutable std::mutex m_lock;
     CaptureGeometryRecord m_record{};
+    bool m_changed = true;
 };
 
 }

@@ -1,0 +1,269 @@
+// How applications are told that something has happened: eventfds, window messages, events made by the
+// library, and a function for every raw image.
+#include "api/command.h"
+#include "api/frame.h"
+#include "core/event_record.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+
+#include <vyra/vyra.h>
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+// The one event that the camera's driver must be asked for, and its message.
+constexpr uint32_t kDriverEvent = 20;
+constexpr uint32_t kDriverMessage = 15;
+
+int32_t SwitchDriverEvent(CDevice& device, bool on)
+{
+    EventConfigurationRecord request{};
+    request.on = on;
+    return device.driver.DeviceIoRequest(request::EventConfiguration, &request, sizeof request);
+}
+
+// The driver's notification stays on while the message has a window.
+int32_t SwitchUnlessMessage(CDevice& device, bool on)
+{
+    uint32_t hasWindow = 0;
+    device.events.IsMessageEnabled(&hasWindow, kDriverMessage);
+    return hasWindow ? int32_t{kSuccess} : SwitchDriverEvent(device, on);
+}
+
+int32_t SwitchUnlessEvent(CDevice& device, bool on)
+{
+    uint32_t isEnabled = 0;
+    device.events.IsEventEnabled(&isEnabled, kDriverEvent);
+    return isEnabled ? int32_t{kSuccess} : SwitchDriverEvent(device, on);
+}
+
+}
+
+int32_t vy_InitEvent(uint32_t camera, int handle, uint32_t event)
+{
+    if (GetLibrary().IsKnownEvent(event))
+        return TranslateReturnCode(GetLibrary().InitEvent(event, handle));
+    return Call("vy_InitEvent", camera,
+                [&](CDevice& device) -> Answer { return device.events.InitEvent(handle, event); });
+}
+
+int32_t vy_ExitEvent(uint32_t camera, uint32_t event)
+{
+    if (GetLibrary().IsKnownEvent(event))
+        return GetLibrary().InitEvent(event, 0);
+    return Call("vy_ExitEvent", camera,
+                [&](CDevice& device) -> Answer { return device.events.ExitEvent(event); });
+}
+
+int32_t vy_EnableEvent(uint32_t camera, uint32_t event)
+{
+    if (GetLibrary().IsKnownEvent(event))
+        return GetLibrary().SetEventEnabled(event, 1);
+    return Call("vy_EnableEvent", camera, [&](CDevice& device) -> Answer {
+        if (event == kDriverEvent)
+            Check(SwitchUnlessMessage(device, true));
+        if (!device.GetEventManager().Contains(event))
+            return kNotSupported;
+        return device.events.EnableEvent(event);
+    });
+}
+
+int32_t vy_DisableEvent(uint32_t camera, uint32_t event)
+{
+    if (GetLibrary().IsKnownEvent(event))
+        return GetLibrary().SetEventEnabled(event, 0);
+    return Call("vy_DisableEvent", camera, [&](CDevice& device) -> Answer {
+        if (event == kDriverEvent)
+            Check(SwitchUnlessMessage(device, false));
+        return device.events.DisableEvent(event);
+    });
+}
+
+int32_t vy_EnableMessage(uint32_t camera, uint32_t message, uint32_t window)
+{
+    if (message == VY_MSG_GONE || message == VY_MSG_NEW)
+        return GetLibrary().EnableMessage(message, window);
+    return Call("vy_EnableMessage", camera, [&](CDevice& device) -> Answer {
+        if (message == kDriverMessage)
+            Check(SwitchUnlessEvent(device, window != 0));
+        return device.events.SetMessageWindow(message, window);
+    });
+}
+
+int32_t vy_Callback(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
+{
+    return Call("vy_Callback", camera, [&](CDevice& device) -> Answer {
+        constexpr uint32_t kImageProcessing = 1;
+        const Parameter p{parameter, size};
+        switch (command) {
+        case VY_CALLBACK_ADD: {
+            auto record = p.In<VY_CALLBACK>();
+            if (record.kind != kImageProcessing)
+                return kInvalidParameter;
+            Check(device.capture.imageCallback.Register(record.function, record.context, &record.id));
+            return p.Out<VY_CALLBACK>([&] { return record; });
+        }
+        case VY_CALLBACK_REMOVE:
+            return device.capture.imageCallback.Unregister(p.In<uint32_t>());
+        default:
+            return kInvalidParameter;
+        }
+    });
+}
+
+namespace {
+
+// The camera of a vy_Event call, which may also do without one. Locked only as long as this lives.
+class OptionalCamera
+{
+public:
+    explicit OptionalCamera(uint32_t handle) : m_handle(handle)
+    {
+        if (GetLibrary().CheckCameraHandle(handle) != kSuccess)
+            return;
+        m_isLocked = true;
+        m_device = GetLibrary().LockDevice(handle);
+    }
+    ~OptionalCamera()
+    {
+        m_device.reset();
+        if (m_isLocked)
+            GetLibrary().UnlockDevice(m_handle);
+    }
+    OptionalCamera(const OptionalCamera&) = delete;
+
+    CDevice* Get() const { return m_device.get(); }
+
+private:
+    const uint32_t m_handle;
+    bool m_isLocked = false;
+    std::shared_ptr<CDevice> m_device;
+};
+
+template <class T>
+std::vector<T> ReadList(const void* data, size_t size)
+{
+    std::vector<T> list(size / sizeof(T));
+    std::memcpy(list.data(), data, list.size() * sizeof(T));
+    return list;
+}
+
+void Create(uint32_t camera, const std::vector<VY_NEW_EVENT>& events)
+{
+    const OptionalCamera owner(camera);
+    for (const VY_NEW_EVENT& wanted : events) {
+        event_mgr::Event_manager* manager = &GetLibrary().ManagedEvents();
+        if (!manager->Contains(wanted.event)) {
+            if (!owner.Get())
+                throw VYIErrorException(kFailure);
+            manager = &owner.Get()->GetEventManager();
+            if (!manager->Contains(wanted.event))
+                throw VYIErrorException(kNotSupported);
+        }
+        Check(manager->InitEvent(wanted.event, wanted.manual == 1, wanted.set == 1));
+    }
+}
+
+void Close(uint32_t camera, const std::vector<uint32_t>& numbers)
+{
+    const OptionalCamera owner(camera);
+    for (uint32_t number : numbers) {
+        if (GetLibrary().ManagedEvents().CloseEvent(number) == kSuccess)
+            continue;
+        if (!owner.Get())
+            throw VYIErrorException(kFailure);
+        Check(owner.Get()->GetEventManager().CloseEvent(number));
+    }
+}
+
+// The events of the library, then those of the camera. All must exist.
+event_mgr::EventList Find(uint32_t camera, const std::vector<uint32_t>& numbers)
+{
+    event_mgr::EventList events = GetLibrary().ManagedEvents().GetEvents(numbers);
+    const OptionalCamera owner(camera);
+    if (owner.Get()) {
+        const auto own = owner.Get()->GetEventManager().GetEvents(numbers);
+        events.insert(events.end(), own.begin(), own.end());
+    }
+    if (events.empty() || events.size() != numbers.size())
+        throw VYIErrorException(kInvalidParameter);
+    return events;
+}
+
+void Enable(uint32_t camera, const std::vector<uint32_t>& numbers, bool on)
+{
+    const event_mgr::EventList events = Find(camera, numbers);
+    if (std::find(numbers.begin(), numbers.end(), kDriverEvent) != numbers.end()) {
+        const OptionalCamera owner(camera);
+        if (owner.Get())
+            Check(SwitchUnlessMessage(*owner.Get(), on));
+    }
+    for (uint32_t number : numbers) {
+        if (GetLibrary().IsKnownEvent(number))
+            GetLibrary().SetEventEnabled(number, on);
+    }
+    for (const auto& event : events)
+        event->Enable(on);
+}
+
+void Wait(uint32_t camera, const Parameter& parameter)
+{
+    if (parameter.size == sizeof(VY_WAIT_EVENT)) {
+        auto wait = parameter.In<VY_WAIT_EVENT>();
+        const event_mgr::WaitResult result = Find(camera, {wait.event}).front()->Wait(wait.ms);
+        wait.signaled = result.number;
+        wait.count = result.count;
+        std::memcpy(parameter.data, &wait, sizeof wait);
+        Check(result.status);
+        return;
+    }
+    auto wait = parameter.In<VY_WAIT_EVENTS>();
+    if (!wait.events || wait.count == 0)
+        throw VYIErrorException(kInvalidParameter);
+    const event_mgr::EventList events = Find(camera, {wait.events, wait.events + wait.count});
+    const event_mgr::WaitResult result = event_mgr::Event::WaitMultiple(events, wait.all == 1, wait.ms);
+    wait.signaled = result.number;
+    wait.pending = result.count;
+    std::memcpy(parameter.data, &wait, sizeof wait);
+    Check(result.status);
+}
+
+void RunEventCommand(uint32_t camera, uint32_t command, const Parameter& parameter)
+{
+    const auto listOf = [&]<class T>(T) {
+        if (parameter.size % sizeof(T) != 0 || !parameter.data)
+            throw VYIErrorException(kInvalidParameter);
+        return ReadList<T>(parameter.data, parameter.size);
+    };
+    switch (command) {
+    case VY_EVENT_CREATE:
+        return Create(camera, listOf(VY_NEW_EVENT{}));
+    case VY_EVENT_CLOSE:
+        return Close(camera, listOf(uint32_t{}));
+    case VY_EVENT_ENABLE:
+    case VY_EVENT_DISABLE:
+        return Enable(camera, listOf(uint32_t{}), command == VY_EVENT_ENABLE);
+    case VY_EVENT_SET:
+        for (const auto& event : Find(camera, listOf(uint32_t{})))
+            Check(event->Set());
+        return;
+    case VY_EVENT_RESET:
+        for (const auto& event : Find(camera, listOf(uint32_t{})))
+            Check(event->Reset());
+        return;
+    case VY_EVENT_WAIT:
+        return Wait(camera, parameter);
+    default:
+        throw VYIErrorException(parameter.data ? kNotSupported : kInvalidParameter);
+    }
+}
+
+}
+
+// Without the usual frame: a wait must not hold the camera's lock, nor a time-out count as its last error.
+int32_t vy_Event(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
+{
+    return TranslateReturnCode(Guarded([&] { RunEventCommand(camera, command, {parameter, size}); }));
+}

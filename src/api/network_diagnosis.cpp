@@ -1,0 +1,86 @@
+#include "api/network_diagnosis.h"
+
+#include "core/library.h"
+#include "device/errors.h"
+#include "devicedriver/driver.h"
+
+#include <vyra/vyra.h>
+
+#include <cstring>
+#include <optional>
+
+namespace {
+
+enum : int32_t
+{
+    kPaired = 610,
+    kSubnetMasksDiffer = 611,
+    kSubnetsDiffer = 612,
+    kBadIpConfiguration = 613,
+    kIncompatibleDevice = 614,
+    kFrameSizes = 615,
+    kBadAdapter = 616,
+};
+
+constexpr uint32_t kPairedFlag = 0x400;
+constexpr uint32_t kReachable = 0x6;
+constexpr uint32_t kCompatible = 0x20;
+constexpr uint32_t kAdapterValid = 0x80;
+constexpr uint32_t kFrameOverhead = 50;
+
+std::optional<VY_DEVICE_INFO> ReadInfo(uint32_t deviceId)
+{
+    VY_DEVICE_INFO info{};
+    if (deviceId == 0 || vy_GetEthDeviceInfo(deviceId | VY_BY_DEVICE, &info, sizeof info) != 0)
+        return std::nullopt;
+    return info;
+}
+
+uint32_t WordAt(const VY_DEVICE_INFO& info, size_t offset)
+{
+    uint32_t word = 0;
+    std::memcpy(&word, reinterpret_cast<const uint8_t*>(&info) + offset, sizeof word);
+    return word;
+}
+
+// The camera that the application meant: the first that fits.
+std::optional<VY_DEVICE_INFO> FindCamera(uint32_t handleWord)
+{
+    if (handleWord & VY_BY_DEVICE)
+        return ReadInfo(handleWord & ~VY_BY_DEVICE);
+    for (const CameraInfoRecord& camera : GetLibrary().ListCameras(devicedriver::AllTechnologies)) {
+        if (handleWord != 0) {
+            if (camera.cameraId == handleWord && camera.deviceId > 1000)
+                return ReadInfo(camera.deviceId);
+        } else if (camera.deviceId >= 1000) {
+            if (const auto info = ReadInfo(camera.deviceId); info && !(info->flags & kPairedFlag))
+                return info;
+        }
+    }
+    return std::nullopt;
+}
+
+}
+
+int32_t DiagnoseNetworkOpenFailure(uint32_t handleWord, int32_t code)
+{
+    const std::optional<VY_DEVICE_INFO> info = FindCamera(handleWord);
+    if (!info)
+        return code;
+    if (info->flags & kPairedFlag)
+        return kPaired;
+    if (!(info->adapter_status & kReachable)) {
+        if (info->mask != info->adapter_mask)
+            return kSubnetMasksDiffer;
+        const bool sameSubnet = ((info->ip ^ info->adapter_ip) & info->adapter_mask) == 0;
+        return sameSubnet ? kBadIpConfiguration : kSubnetsDiffer;
+    }
+    if (!(info->adapter_status & kCompatible))
+        return kIncompatibleDevice;
+    const uint32_t adapterFrame = WordAt(*info, 500);
+    if (adapterFrame != 0 && adapterFrame < WordAt(*info, 484) + kFrameOverhead)
+        return kFrameSizes;
+    if (!(info->adapter_status & kAdapterValid))
+        return kBadAdapter;
+    return code;
+}

@@ -1,0 +1,243 @@
+// Opening and closing a camera, and what a fresh one is set to.
+#include "api/frame.h"
+#include "api/network_diagnosis.h"
+#include "auto/auto_contrast.h"
+#include "auto/color_correction.h"
+#include "auto/lut.h"
+#include "camera/sensor_base.h"
+#include "core/event_record.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/functions/functions.h"
+#include "files/parameter_sets.h"
+#include "platform/registry.h"
+#include "platform/system.h"
+#include "renderer/engine.h"
+
+#include <vyra/vyra.h>
+
+#include <algorithm>
+
+namespace {
+
+constexpr uint32_t kNoWindow = UINT32_MAX; // start the sensor, but leave its settings alone
+constexpr int32_t kNeedsFirmware = 593;
+constexpr int32_t kSensorInitFailed = 618;
+constexpr int32_t kNotCalibrated = 512;
+constexpr uint32_t kCorrectionWithGains = 0x80;
+constexpr uint32_t kNormalConverter = 0x100;
+
+enum BusSpeed : uint32_t
+{
+    FullSpeedUsb = 1,
+    Link10 = 0x80,
+    Link100 = 0x100,
+    Link1000 = 0x200,
+    Link10000 = 0x400,
+};
+
+uint32_t NetworkSpeed(CDevice& device)
+{
+    VY_DEVICE_INFO info{};
+    static_assert(sizeof info == sizeof(DeviceInformationRecord));
+    if (device.QueryDeviceInfoRecord(reinterpret_cast<DeviceInformationRecord*>(&info)) != kSuccess)
+        return Link1000;
+    switch (std::min<uint32_t>(info.link, info.adapter_link)) { // Mbit/s
+    case 10:
+        return Link10;
+    case 100:
+        return Link100;
+    case 10000:
+        return Link10000;
+    default:
+        return Link1000;
+    }
+}
+
+void SetBusSpeed(CDevice& device)
+{
+    constexpr uint8_t kHighSpeed = 0x08;
+    if (device.queue.IsBoardFamily80() || device.queue.IsBoardFamilyF0())
+        device.busSpeed = NetworkSpeed(device);
+    else if (!device.queue.IsBoardFamilyE0() && !(device.GetBoardInformation().flags & kHighSpeed))
+        device.busSpeed = FullSpeedUsb;
+}
+
+// Results don't count: the camera works with the settings that it started with.
+void SetDefaultTiming(CDevice& device)
+{
+    CSensorBase& sensor = device.sensor;
+    uint32_t clock = 0;
+    const uint32_t standard = sensor.GetDefaultPixelClock();
+    if (sensor.GetDeviceClockFrequency(&clock) != kSuccess || clock == standard)
+        return;
+    if (sensor.SetPixelClock(standard, 0) != kSuccess)
+        return;
+    device.capture.SetFrameRate(sensor.GetDefaultFrameRate());
+    sensor.ApplyExposureAndTrigger(sensor.GetDefaultExposure(), 0);
+}
+
+void SetDefaultColors(CDevice& device)
+{
+    const CColorCorrection& correction = device.engine.ColorCorrection();
+    if (correction.IsModeSupported(kCorrectionWithGains) != kSuccess ||
+        device.SetColorCorrection(kCorrectionWithGains, nullptr) != kSuccess)
+        return;
+    uint32_t red = 0, green = 0, blue = 0;
+    correction.GetSetGains(&red, &green, &blue);
+    device.sensor.SetHardwareGain(static_cast<uint32_t>(VY_KEEP), red, green, blue);
+}
+
+// What single sensors need before their first image.
+void SetUpSpecialSensor(CDevice& device)
+{
+    switch (device.queue.GetSensorId()) {
+    case 118:
+    case 119:
+    case 522:
+    case 523:
+        for (uint32_t colorMode : {1, 0, 23, 1})
+            Check(device.sensor.ApplyColorModeToSensor(colorMode, kNormalConverter));
+        break;
+    case 104:
+    case 105:
+    case 106:
+    case 107:
+    case 530:
+    case 532:
+        if (platform::LibrarySetting(platform::Root::Machine, "NoCmosisCorrection") == 1)
+            break;
+        if (int32_t code = device.sensor.DeviceFeature182(1); code != kNotCalibrated)
+            Check(code);
+        break;
+    }
+}
+
+void SetDefaultGamma(CDevice& device)
+{
+    uint32_t first = 0, second = 0, gammaPercent = 100;
+    device.sensor.GetDefaultProcessingValues(&first, &second, &gammaPercent);
+    if (const auto lut = device.sensor.GetLut())
+        lut->SetGamma(gammaPercent / 100);
+}
+
+void StartSensor(CDevice& device, uint32_t window)
+{
+    if (window == kNoWindow) {
+        device.sensor.SensorBaseReinit(0, 1);
+        return;
+    }
+    device.capture.SetDisplayWindow(window);
+    Check(device.sensor.SensorBaseReinit(0, 1));
+    SetDefaultTiming(device);
+    Check(device.InitColorCorrection());
+    SetDefaultColors(device);
+    device.InitHotPixelCorrection();
+    SetUpSpecialSensor(device);
+    SetDefaultGamma(device);
+}
+
+void LoadInitialParameters(CDevice& device)
+{
+    constexpr const wchar_t* kSets[] = {nullptr, L"/cam/set1", L"/cam/set2"};
+    const uint32_t set = ReadInitialParameterSetSetting();
+    if (set == 0 || set >= std::size(kSets) || device.queue.IsBoardFamilyE0())
+        return;
+    device.functions.loadingParameters = true;
+    Guarded([&] { LoadParametersFromSource(device, kSets[set]); });
+    device.functions.loadingParameters = false;
+}
+
+void SetUp(CDevice& device, uint32_t handle, uint32_t window, bool startSensor)
+{
+    Check(GetLibrary().ApplyCpuIdleStatePolicy(true));
+    SetBusSpeed(device);
+    device.events.SetCamera(handle, device.GetDeviceId());
+    if (startSensor)
+        StartSensor(device, window);
+    device.autoContrast.InitSupportedFeatures();
+    LoadInitialParameters(device);
+}
+
+// A camera that can't be set up is closed again.
+int32_t Open(uint32_t* handleWord, uint32_t window, bool startSensor)
+{
+    constexpr const char* kName = "vyi_InitBoard";
+    CLibrary& library = GetLibrary();
+    library.apiLog.WriteTimeStamp();
+    library.apiLog.Printf("Thread 0x%08X entering %s", platform::ThreadId(), "vyi_InitBjoard");
+    if (!handleWord)
+        return kFailure;
+
+    uint32_t handle = *handleWord;
+    if (int32_t code = Guarded([&] { Check(library.InitBoard(&handle)); })) {
+        *handleWord = 0;
+        return TranslateReturnCode(DiagnoseNetworkOpenFailure(handle, code));
+    }
+    *handleWord = handle;
+
+    std::shared_ptr<CDevice> device = library.LockDevice(handle);
+    const int32_t code =
+        device ? Guarded([&] { SetUp(*device, handle, window, startSensor); }) : int32_t{kInvalidHandle};
+    device.reset();
+    library.UnlockDevice(handle);
+    if (code != kSuccess) {
+        library.ExitBoard(handle, false, false);
+        library.ApplyCpuIdleStatePolicy(false);
+    }
+    return ReportResult(kName, code);
+}
+
+}
+
+int32_t vy_InitBoard(uint32_t* camera, uint32_t window)
+{
+    bool startSensor = true;
+    if (camera && (*camera & VY_NO_SENSOR)) {
+        *camera &= ~uint32_t{VY_NO_SENSOR};
+        startSensor = false;
+    }
+    return Open(camera, window, startSensor);
+}
+
+int32_t vy_InitCamera(uint32_t* camera, uint32_t window)
+{
+    if (!camera)
+        return VY_ERROR_PARAMETER;
+    const uint32_t wanted = *camera;
+    int32_t result = vy_InitBoard(camera, window);
+    if (result == TranslateReturnCode(kSensorInitFailed)) {
+        *camera = wanted;
+        result = vy_InitBoard(camera, window);
+    }
+    if (result == TranslateReturnCode(kNeedsFirmware))
+        *camera = wanted;
+    return result;
+}
+
+int32_t vy_ExitBoard(uint32_t camera)
+{
+    CLibrary& library = GetLibrary();
+    if (library.CheckCameraHandle(camera) != kSuccess)
+        return RefuseHandle("vy_ExitBoard");
+    const int32_t code = Guarded([&] {
+        library.ExitBoard(camera, false, false);
+        library.ApplyCpuIdleStatePolicy(false);
+    });
+    return ReportResult("vy_ExitBoard", code);
+}
+
+int32_t vy_ExitCamera(uint32_t camera)
+{
+    return vy_ExitBoard(camera);
+}
+
+int32_t vy_InitTorvil(uint32_t* camera, uint32_t window)
+{
+    return vy_InitBoard(camera, window);
+}
+
+int32_t vy_ExitTorvil(uint32_t camera)
+{
+    return vy_ExitBoard(camera);
+}

@@ -1,0 +1,154 @@
+#include "core/library.h"
+
+#include "core/event_record.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/errors.h"
+#include "device/functions/functions.h"
+#include "devicedriver/camera_list.h"
+#include "devicedriver/system_drivers.h"
+
+#include <algorithm>
+#include <chrono>
+#include <memory>
+#include <system_error>
+#include <vector>
+
+using camera_list::camera_list_entry;
+using devicedriver::SystemDrivers;
+
+namespace {
+
+constexpr uint32_t kMaxListed = 127;
+constexpr uint32_t kMaxAttempts = 5; // to connect a camera again before somebody plugs something
+constexpr uint32_t kByDevice = 0x8000;
+
+}
+
+uint32_t CLibrary::GetNumberOfCameras(uint32_t technologies)
+{
+    return SystemDrivers().CountCameras(technologies);
+}
+
+int CLibrary::GetCameraList(CameraListRecord* list, uint32_t technologies)
+{
+    if (!list)
+        return kInvalidParameter;
+    if (list->cameraCount == 0)
+        list->cameraCount = GetNumberOfCameras(technologies);
+    else
+        SystemDrivers().ListCameras(list, technologies);
+    return kSuccess;
+}
+
+std::vector<CameraInfoRecord> CLibrary::ListCameras(uint32_t technologies)
+{
+    std::vector<uint8_t> buffer(sizeof(uint32_t) + kMaxListed * sizeof(CameraInfoRecord));
+    CameraListRecord& list = *reinterpret_cast<CameraListRecord*>(buffer.data());
+    list.cameraCount = kMaxListed;
+    GetCameraList(&list, technologies);
+    return {list.cameras, list.cameras + std::min(list.cameraCount, kMaxListed)};
+}
+
+int CLibrary::FindCameraListEntry(uint32_t deviceId, CameraInfoRecord* camera)
+{
+    for (const CameraInfoRecord& listed : ListCameras(devicedriver::TechnologyOfDeviceId(deviceId))) {
+        if (listed.deviceId != deviceId)
+            continue;
+        *camera = listed;
+        return kSuccess;
+    }
+    return kFailure;
+}
+
+void CLibrary::StartDeviceChangeMonitoring(uint32_t technologies)
+{
+    SystemDrivers().StartListeners(technologies);
+    camera_list::RefreshCameraList();
+}
+
+void CLibrary::StopDeviceChangeMonitoring(uint32_t technologies, bool wait)
+{
+    SystemDrivers().StopListeners(technologies, wait);
+}
+
+// Runs on the listener's thread of a technology. The list is locked throughout, before any camera.
+void CLibrary::HandleDeviceChange()
+{
+    if (m_ending)
+        return;
+    camera_list::RefreshCameraList();
+    camera_list::StoreLock lock;
+    std::vector<camera_list_entry> gone;
+    for (const camera_list_entry& entry : camera_list::GetCameraListStore(lock)) {
+        if (entry.ownerDevice && entry.removed && !entry.reattached)
+            gone.push_back(entry);
+    }
+    for (const camera_list_entry& entry : gone)
+        HandleRemoved(entry);
+
+    for (const camera_list_entry& entry : camera_list::FindReattachableCameras())
+        StartWorker(entry);
+}
+
+// A thread for each camera, so that others can come and go meanwhile.
+void CLibrary::StartWorker(const camera_list_entry& entry)
+{
+    std::erase_if(m_workers, [](const std::future<void>& worker) {
+        return worker.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    });
+    try {
+        m_workers.push_back(std::async(std::launch::async, [this, entry] { Reconnect(entry); }));
+    } catch (const std::system_error&) {
+        camera_list::ClearEntryFlags(entry, false); // the next change tries again
+    }
+}
+
+void CLibrary::HandleRemoved(const camera_list_entry& entry)
+{
+    const DeviceBusyGuard guard(*this, entry.ownerHandle);
+    const std::shared_ptr<CDevice> device = m_slots[entry.ownerHandle].device;
+    if (!device || device.get() != entry.ownerDevice || device->removed)
+        return;
+    uint32_t live = 0;
+    device->queue.IsLiveAndFlag(&live);
+    device->liveAtRemoval = live != 0;
+    device->capture.Shutdown();
+    device->OnDeviceRemoved();
+    device->functions.CloseDevice();
+    if (device->autoClose)
+        ExitBoard(entry.ownerHandle, true, true);
+    else
+        device->events.Signal(CEventHandler::kRemovalMessage);
+}
+
+void CLibrary::Reconnect(const camera_list_entry& entry)
+{
+    int result = kFailure;
+    {
+        const DeviceBusyGuard guard(*this, entry.ownerHandle);
+        const std::shared_ptr<CDevice> device = m_slots[entry.ownerHandle].device;
+        if (device && device.get() == entry.ownerDevice && device->removed && entry.removed) {
+            result = Guarded(
+                [&] { Check(device->ReopenDevice(entry.record.deviceId | kByDevice, entry.record)); });
+        }
+    }
+    camera_list::ClearEntryFlags(entry, result == kSuccess);
+    if (result != kSuccess && entry.reattachCount < kMaxAttempts && !m_ending)
+        SystemDrivers().SignalListeners();
+}
+
+bool IsDeviceIdInUse(uint32_t deviceId)
+{
+    camera_list::RefreshCameraList();
+    camera_list::StoreLock lock;
+    const camera_list_entry* entry = camera_list::GetCameraListStore(lock).FindDeviceId(deviceId);
+    return entry && entry->record.inUse != 0;
+}
+
+void SetCameraIdOfDevice(uint32_t deviceId, uint32_t cameraId)
+{
+    camera_list::StoreLock lock;
+    if (camera_list_entry* entry = camera_list::GetCameraListStore(lock).FindDeviceId(deviceId))
+        entry->record.cameraId = cameraId;
+}

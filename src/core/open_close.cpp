@@ -1,0 +1,238 @@
+#include "core/library.h"
+
+#include "camera/sensor_base.h"
+#include "core/event_record.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/errors.h"
+#include "devicedriver/camera_list.h"
+#include "devicedriver/system_drivers.h"
+
+#include <vyra/vyra.h>
+
+#include <algorithm>
+#include <iterator>
+
+using camera_list::camera_list_entry;
+using devicedriver::SystemDrivers;
+
+namespace {
+
+// Internal return codes that only opening a camera gives.
+enum : int32_t
+{
+    kAllInUse = 140,
+    kNeedsFirmware = 593,
+    kNoSuchDevice = 623,
+    kDeviceInUse = 624,
+};
+
+constexpr uint32_t kByDevice = 0x8000;
+constexpr uint32_t kDeviceIdMask = 0x7FF;
+constexpr uint32_t kUploadBit = 0x10000;
+constexpr uint32_t kWantsFirmware = 0x10; // in the status of a listed camera
+constexpr uint32_t kFirmwareUploadMs = 25000;
+
+template <class... Ids>
+bool IsSensor(const CDevice& device, Ids... ids)
+{
+    const uint16_t id = device.queue.GetSensorId();
+    return ((id == ids) || ...);
+}
+
+bool IsCmosis(const CDevice& device)
+{
+    return IsSensor(device, 104, 105, 106, 107, 530, 532);
+}
+
+// Boards that don't tell their type, and one that goes by another's.
+uint8_t BoardTypeOf(const CameraInfoRecord& camera)
+{
+    if (camera.boardType == 0 || camera.boardType == 0xFF)
+        return camera.deviceId < 1000 ? 0x40 : 0x80;
+    return camera.boardType == 0x89 ? 0x8C : camera.boardType;
+}
+
+// The drivers of all technologies, open while a camera is looked for.
+class OpenDrivers
+{
+public:
+    OpenDrivers() { SystemDrivers().OpenDrivers(devicedriver::AllTechnologies); }
+    ~OpenDrivers() { SystemDrivers().CloseDrivers(devicedriver::AllTechnologies); }
+    OpenDrivers(const OpenDrivers&) = delete;
+};
+
+void RestartLive(CDevice& device)
+{
+    device.queue.StopLive(VY_STOP_NOW);
+    device.capture.CaptureVideo(VY_DONT_WAIT, false);
+}
+
+// Some sensors must run once more before they can be stopped for good.
+void StopForGood(CDevice& device)
+{
+    if (IsCmosis(device)) {
+        device.queue.StopLive(VY_STOP_NOW);
+        uint32_t off = 0;
+        device.DeviceFeatureCommand(24, &off, sizeof off);
+        device.capture.CaptureVideo(VY_DONT_WAIT, false);
+    }
+    if ((IsCmosis(device) || IsSensor(device, 566, 567)) && device.queue.IsIoExtensionBoard())
+        RestartLive(device);
+    device.queue.StopLive(VY_STOP_NOW);
+}
+
+void SwitchSensorOff(CDevice& device)
+{
+    StopLiveAndForwardSwitch(&device, 1);
+    if (IsSensor(device, 522, 523, 540, 541))
+        device.base.SetSwitchState(true);
+    else if (IsCmosis(device))
+        device.sensor.PrepareCmosisExit();
+}
+
+}
+
+int CLibrary::SelectCamera(CameraInfoRecord* camera, uint32_t handleWord, bool mustBeFree, bool uploadAllowed)
+{
+    const auto isWanted = [&](const CameraInfoRecord& listed) {
+        if (handleWord == 0)
+            return true;
+        if (handleWord & kByDevice)
+            return listed.deviceId == std::max(handleWord & kDeviceIdMask, 1u);
+        return listed.cameraId == handleWord;
+    };
+    camera_list::RefreshCameraList();
+    camera_list::StoreLock lock;
+    int32_t status = kNoSuchDevice;
+    for (const camera_list_entry& entry : camera_list::GetCameraListStore(lock)) {
+        if (!isWanted(entry.record))
+            continue;
+        if (mustBeFree && (entry.record.inUse != 0 || entry.returned)) {
+            status = kDeviceInUse;
+        } else if ((entry.record.status & kWantsFirmware) && !uploadAllowed) {
+            status = kNeedsFirmware;
+        } else {
+            *camera = entry.record;
+            return kSuccess;
+        }
+    }
+    return status;
+}
+
+int CLibrary::GetDuration(uint32_t handleWord, uint32_t* ms)
+{
+    if (!ms)
+        return kInvalidParameter;
+    const uint32_t wanted = handleWord & ~kUploadBit;
+    CameraInfoRecord camera{};
+    if (int code = SelectCamera(&camera, wanted, wanted == 0, true))
+        return code;
+    constexpr uint8_t kBoards[] = {0x81, 0x82, 0x84, 0x86, 0x87, 0x88};
+    if (std::find(std::begin(kBoards), std::end(kBoards), BoardTypeOf(camera)) == std::end(kBoards))
+        return kNotSupportedByCamera;
+    *ms = kFirmwareUploadMs;
+    return kSuccess;
+}
+
+int CLibrary::InitBoard(uint32_t* handleWord)
+{
+    const OpenDrivers drivers;
+    const bool uploadAllowed = (*handleWord & kUploadBit) || m_starterUploadAllowed;
+    *handleWord &= ~kUploadBit;
+    // Two calls that ask for any camera must not choose the same one.
+    std::unique_lock firstFree(m_firstFreeMutex, std::defer_lock);
+    if (*handleWord == 0)
+        firstFree.lock();
+    if ((*handleWord & kByDevice) && (*handleWord & kDeviceIdMask) == 0)
+        *handleWord |= 1;
+
+    CameraInfoRecord camera{};
+    if (int code = SelectCamera(&camera, *handleWord, true, uploadAllowed))
+        return code;
+    return OpenCamera(camera, handleWord);
+}
+
+int CLibrary::OpenCamera(const CameraInfoRecord& camera, uint32_t* handleWord)
+{
+    auto device = std::make_shared<CDevice>(BoardTypeOf(camera), camera.sensorId);
+    uint32_t deviceId = camera.deviceId | kByDevice;
+    int32_t code = device->InitDevice(deviceId, camera);
+    uint32_t handle = 0;
+    if (code == kSuccess) {
+        code = Guarded([&] {
+            device->capture.SetCameraMemoryMode(2, device->queue.IsBoardFamily80());
+            handle = AssignHandle(device);
+            *handleWord = handle;
+            if (handle == 0)
+                throw VYIErrorException(kAllInUse);
+            {
+                camera_list::StoreLock lock;
+                camera_list::GetCameraListStore(lock);
+                camera_list::SetEntryDevice({camera}, device.get(), handle);
+            }
+            StartDeviceChangeMonitoring(devicedriver::TechnologyOfDeviceId(camera.deviceId));
+        });
+    }
+    if (code == kSuccess)
+        return kSuccess;
+    if (handle != 0) {
+        // Another thread may have found the camera by now.
+        LockDevice(handle);
+        SetDevice(handle, nullptr);
+        UnlockDevice(handle);
+    }
+    device->CloseDevice(0);
+    return code;
+}
+
+int CLibrary::ExitBoard(uint32_t handle, bool keepSensor, bool signalRemoval)
+{
+    if (CheckCameraHandle(handle) != 0)
+        return kFailure;
+    std::shared_ptr<CDevice> device;
+    {
+        camera_list::StoreLock lock;
+        camera_list::CameraList& list = camera_list::GetCameraListStore(lock);
+        device = LockDevice(handle);
+        if (const camera_list_entry* entry = device ? list.FindDevice(device.get()) : nullptr)
+            camera_list::SetEntryDevice(*entry, nullptr, 0);
+    }
+    if (!device) {
+        UnlockDevice(handle);
+        return kFailure;
+    }
+
+    const uint32_t technology = devicedriver::TechnologyOfDeviceId(device->GetCameraInfo().deviceId);
+    Guarded([&] {
+        StopForGood(*device);
+        device->capture.SetDisplayMode(VY_DISPLAY_BITMAP);
+        device->capture.SetDisplayWindow(0);
+        if (!device->removed && !keepSensor)
+            SwitchSensorOff(*device);
+    });
+    device->CloseDevice(0);
+    if (signalRemoval)
+        device->events.Signal(CEventHandler::kRemovalMessage);
+    StopDeviceChangeMonitoring(technology, true);
+    SetDevice(handle, nullptr);
+    device.reset();
+    UnlockDevice(handle);
+    return kSuccess;
+}
+
+int StopLiveAndForwardSwitch(CDevice* device, uint32_t standby)
+{
+    if (!device)
+        return kFailure;
+    if (standby) {
+        if (IsSensor(*device, 566, 567) && device->queue.IsIoExtensionBoard())
+            RestartLive(*device);
+        device->queue.StopLive(VY_STOP_NOW);
+        if (device->capture.SetExternalTrigger(VY_TRIGGER_OFF) == kSuccess)
+            device->sensor.SetTriggerMode(0, 0);
+    }
+    if (int code = device->sensor.PrepareCapture(standby))
+        return code;
+    return device->queue.SetCaptureStopMode(standby);
+}

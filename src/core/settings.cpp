@@ -1,0 +1,75 @@
+#include "core/library.h"
+
+#include "device/errors.h"
+#include "platform/registry.h"
+#include "platform/system.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <omp.h>
+#include <string>
+
+using platform::LibrarySetting;
+using platform::Root;
+
+namespace {
+
+// The runtime reads its environment when it starts, that is at the first question.
+void StartOpenMP()
+{
+    constexpr const char* kPolicies[] = {"static", "dynamic", "guided", "auto"};
+    const uint32_t policy =
+        std::clamp(LibrarySetting(Root::User, "ForceOpenMPSchedulePolicy").value_or(2), 1u, 4u);
+    const auto chunkSize =
+        static_cast<int32_t>(LibrarySetting(Root::User, "ForceOpenMPScheduleChunkSize").value_or(1));
+    const std::string schedule =
+        std::string(kPolicies[policy - 1]) + "," + std::to_string(std::max(chunkSize, 1));
+    setenv("OMP_WAIT_POLICY", "passive", 1);
+    setenv("OMP_SCHEDULE", schedule.c_str(), 1);
+    omp_get_max_threads();
+}
+
+platform::RegistryKey UsbDriverKey()
+{
+    return {Root::Machine, platform::kUsbDriverKey};
+}
+
+}
+
+void CLibrary::ReadSettings()
+{
+    m_openMPDefault =
+        platform::ProcessorCount() > 1 && LibrarySetting(Root::Machine, "OpenMPDefault").value_or(1) != 0;
+    m_starterUploadAllowed = LibrarySetting(Root::Machine, "AllowAutoStarterFwUpload").value_or(0) != 0;
+    m_i2cLockDisabled = LibrarySetting(Root::Machine, "DisableI2CLock") == 1;
+    m_zentCompatibilityMode = LibrarySetting(Root::Machine, "ZentCompatibilityModeEnabled").value_or(0) != 0;
+    StartOpenMP();
+    m_openMP = m_openMPDefault;
+}
+
+int CLibrary::SetOpenMPEnable(uint32_t enable)
+{
+    if (enable > 1)
+        return kNotSupported;
+    m_openMP = enable == 1;
+    return kSuccess;
+}
+
+int CLibrary::SetZentCompatibilityMode(uint32_t value, bool onlyNow)
+{
+    m_zentCompatibilityMode = value;
+    if (onlyNow)
+        return kSuccess;
+    return platform::RegistryKey(Root::Machine, platform::kLibraryKey)
+        .WriteDword("Parameters", "ZentCompatibilityModeEnabled", value != 0);
+}
+
+int ReadImageMemoryCompatibilityMode(uint32_t* value)
+{
+    return UsbDriverKey().ReadDword("Parameters", "ImageMemoryCompatibilityMode", value);
+}
+
+int WriteImageMemoryCompatibilityMode(uint32_t value)
+{
+    return UsbDriverKey().WriteDword("Parameters", "ImageMemoryCompatibilityMode", value != 0);
+}

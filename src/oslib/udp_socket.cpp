@@ -1,0 +1,177 @@
+#include "oslib/udp_socket.h"
+
+#include <cerrno>
+#include <cstring>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <sys/time.h>
+#include <unistd.h>
+
+namespace oslib {
+namespace {
+
+NtStatus LastError()
+{
+    return errno == EAGAIN || errno == EWOULDBLOCK ? kStatusTimeout : kStatusFailed;
+}
+
+sockaddr_in AddressOf(Endpoint endpoint)
+{
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(endpoint.port);
+    address.sin_addr.s_addr = endpoint.address;
+    return address;
+}
+
+// Where the datagram was sent to, and over which adapter it came.
+void ReadPacketInfo(msghdr& message, Datagram& datagram)
+{
+    for (cmsghdr* part = CMSG_FIRSTHDR(&message); part; part = CMSG_NXTHDR(&message, part)) {
+        if (part->cmsg_level != IPPROTO_IP || part->cmsg_type != IP_PKTINFO)
+            continue;
+        in_pktinfo info;
+        std::memcpy(&info, CMSG_DATA(part), sizeof info);
+        datagram.destination = info.ipi_addr.s_addr;
+        datagram.interfaceIndex = info.ipi_ifindex;
+    }
+}
+
+}
+
+UdpSocket::~UdpSocket()
+{
+    Close();
+}
+
+NtStatus UdpSocket::Open()
+{
+    if (IsOpen())
+        return kStatusBusy;
+    const int opened = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, IPPROTO_UDP);
+    if (opened < 0)
+        return kStatusNoResource;
+    m_socket = opened;
+    return kStatusSuccess;
+}
+
+NtStatus UdpSocket::Close()
+{
+    const int closed = m_socket.exchange(-1);
+    if (closed < 0)
+        return kStatusInvalidParameter;
+    shutdown(closed, SHUT_RDWR); // ends a receive of another thread
+    close(closed);
+    return kStatusSuccess;
+}
+
+NtStatus UdpSocket::Bind(Endpoint local)
+{
+    if (!IsOpen())
+        return kStatusInvalidParameter;
+    const sockaddr_in address = AddressOf(local);
+    const int result = bind(m_socket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
+    return result == 0 ? kStatusSuccess : LastError();
+}
+
+NtStatus UdpSocket::SetOption(int level, int option, const void* value, uint32_t size)
+{
+    if (!IsOpen())
+        return kStatusInvalidParameter;
+    return setsockopt(m_socket, level, option, value, size) == 0 ? kStatusSuccess : LastError();
+}
+
+NtStatus UdpSocket::BindToDevice(const std::string& adapter)
+{
+    return SetOption(SOL_SOCKET, SO_BINDTODEVICE, adapter.c_str(), adapter.size() + 1);
+}
+
+NtStatus UdpSocket::SetReuseAddress(bool on)
+{
+    const int value = on;
+    return SetOption(SOL_SOCKET, SO_REUSEADDR, &value, sizeof value);
+}
+
+NtStatus UdpSocket::SetBroadcast(bool on)
+{
+    const int value = on;
+    return SetOption(SOL_SOCKET, SO_BROADCAST, &value, sizeof value);
+}
+
+NtStatus UdpSocket::SetPacketInfo(bool on)
+{
+    const int value = on;
+    return SetOption(IPPROTO_IP, IP_PKTINFO, &value, sizeof value);
+}
+
+NtStatus UdpSocket::SetReceiveTimeout(uint32_t ms)
+{
+    const timeval time{ms / 1000, ms % 1000 * 1000};
+    return SetOption(SOL_SOCKET, SO_RCVTIMEO, &time, sizeof time);
+}
+
+NtStatus UdpSocket::SetReceiveBufferSize(uint32_t bytes)
+{
+    const int value = static_cast<int>(bytes);
+    return SetOption(SOL_SOCKET, SO_RCVBUF, &value, sizeof value);
+}
+
+NtStatus UdpSocket::GetReceiveBufferSize(uint32_t* bytes)
+{
+    *bytes = 0;
+    if (!IsOpen())
+        return kStatusInvalidParameter;
+    socklen_t size = sizeof *bytes;
+    return getsockopt(m_socket, SOL_SOCKET, SO_RCVBUF, bytes, &size) == 0 ? kStatusSuccess : LastError();
+}
+
+NtStatus UdpSocket::SetMulticastInterface(uint32_t adapterAddress)
+{
+    const in_addr address{adapterAddress};
+    return SetOption(IPPROTO_IP, IP_MULTICAST_IF, &address, sizeof address);
+}
+
+NtStatus UdpSocket::SetMulticastTtl(uint32_t hops)
+{
+    const auto value = static_cast<uint8_t>(hops);
+    return SetOption(IPPROTO_IP, IP_MULTICAST_TTL, &value, sizeof value);
+}
+
+NtStatus UdpSocket::JoinGroup(uint32_t group, uint32_t adapterAddress)
+{
+    const ip_mreq membership{{group}, {adapterAddress}};
+    return SetOption(IPPROTO_IP, IP_ADD_MEMBERSHIP, &membership, sizeof membership);
+}
+
+NtStatus UdpSocket::LeaveGroup(uint32_t group, uint32_t adapterAddress)
+{
+    const ip_mreq membership{{group}, {adapterAddress}};
+    return SetOption(IPPROTO_IP, IP_DROP_MEMBERSHIP, &membership, sizeof membership);
+}
+
+NtStatus UdpSocket::Receive(std::span<uint8_t> buffer, Datagram* datagram)
+{
+    if (!IsOpen())
+        return kStatusInvalidParameter;
+    sockaddr_in source{};
+    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(in_pktinfo))];
+    iovec data{buffer.data(), buffer.size()};
+    msghdr message{};
+    message.msg_name = &source;
+    message.msg_namelen = sizeof source;
+    message.msg_iov = &data;
+    message.msg_iovlen = 1;
+    message.msg_control = control;
+    message.msg_controllen = sizeof control;
+
+    const ssize_t size = recvmsg(m_socket, &message, 0);
+    if (size < 0)
+        return LastError();
+    if (size == 0)
+        return kStatusFailed;
+    *datagram = {static_cast<uint32_t>(size), {source.sin_addr.s_addr, ntohs(source.sin_port)}};
+    ReadPacketInfo(message, *datagram);
+    return kStatusSuccess;
+}
+
+}

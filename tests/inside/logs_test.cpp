@@ -1,0 +1,83 @@
+#include "core/log_file.h"
+#include "core/logger.h"
+
+#include "tests/settings_folder.h"
+
+#include <gtest/gtest.h>
+
+#include <regex>
+
+namespace {
+
+TEST(LogFile, WritesWholeEntriesAndCutsLongOnes)
+{
+    const SettingsFolder folder;
+    CLogFile log((folder.Path() / "api.log").string());
+    log.Printf("%s", "closed");
+    EXPECT_FALSE(std::filesystem::exists(folder.Path() / "api.log"));
+    log.Open(true);
+    log.Printf("abc\n");
+    log.Printf("%s", std::string(2000, 'x').c_str());
+    EXPECT_EQ(folder.Read("api.log"), "abc\n\n" + std::string(1022, 'x') + "\n") << "on disk at once";
+    log.Open(true);
+    log.WriteTimeStamp();
+    log.Close();
+    EXPECT_TRUE(
+        std::regex_match(folder.Read("api.log"), std::regex(R"(\d\d/\d\d/20\d\d, \d\d:\d\d:\d\d\n)")));
+}
+
+TEST(Logger, FiltersByLevelAndComponent)
+{
+    const SettingsFolder folder;
+    const std::string identity = std::to_string(LOGGER::kConfigIdentity);
+    folder.Write("log.json", "{ // comments are fine\n \"MagicCookie\": " + identity + R"(,
+        "LogLevelsEnabled": {"Error": true, "Info": true, "Flow": false},
+        "LogSettings": ["Dev", ["Quiet", {"Info": false}], ["Sensor:Timing", {"Info": true}],]})");
+    LOGGER logger;
+    EXPECT_FALSE(logger.IsEnabled("MyDevice", LogLevel::Error)) << "no configuration";
+    logger.LoadConfig(folder.Path() / "log.json");
+
+    const struct
+    {
+        const char* component;
+        LogLevel level;
+        bool passes;
+    } rows[] = {
+        {"MyDevice", LogLevel::Error, true},
+        {"MyDevice", LogLevel::Warning, false},
+        {"MyDevice", LogLevel::Flow, false},
+        {"Other", LogLevel::Error, false},
+        {"Quiet", LogLevel::Info, false},
+        {"Sensor:Timing", LogLevel::Info, true},
+        {"Sensor:Timing", LogLevel::Error, false},
+        {"Sensor:Gain", LogLevel::Info, false},
+        {"", LogLevel::Error, false},
+    };
+    for (const auto& row : rows)
+        EXPECT_EQ(logger.IsEnabled(row.component, row.level), row.passes) << row.component;
+
+    testing::internal::CaptureStderr();
+    logger.Emit("x", "DevCam", LogLevel::Error);
+    logger.Emit("x", "DevCam", LogLevel::Debug);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "DevCam: ERROR! x\n");
+}
+
+TEST(Logger, KeepsWhatStoodBeforeAMistake)
+{
+    const SettingsFolder folder;
+    const auto load = [&](LOGGER& logger, int64_t identity) {
+        folder.Write("log.json", "{\"MagicCookie\": " + std::to_string(identity) +
+                                     ", \"LogLevelsEnabled\": {\"Error\": true}, \"LogSettings\": [5]}");
+        testing::internal::CaptureStderr();
+        logger.LoadConfig(folder.Path() / "log.json");
+        return testing::internal::GetCapturedStderr();
+    };
+    LOGGER stranger;
+    EXPECT_EQ(load(stranger, LOGGER::kConfigIdentity + 1), "");
+    EXPECT_FALSE(stranger.IsLevelEnabled(LogLevel::Error));
+    LOGGER logger;
+    EXPECT_EQ(load(logger, LOGGER::kConfigIdentity).rfind("LOGGER::LoadConfig: ERROR! ", 0), 0u);
+    EXPECT_TRUE(logger.IsLevelEnabled(LogLevel::Error));
+}
+
+}

@@ -1,0 +1,115 @@
+#include "core/level_monitor.h"
+#include "oslib/event.h"
+#include "oslib/periodic_timer.h"
+#include "oslib/timer_thread.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+#include <vector>
+
+using oslib::Reason;
+
+namespace {
+
+TEST(TimerThread, StopComesBeforeAWaitingTrigger)
+{
+    std::vector<Reason> calls;
+    oslib::Event called(false), go(false);
+    oslib::TimerThread timer(oslib::TimerThread::kNoPeriod, [&](Reason reason) {
+        calls.push_back(reason);
+        called.Set();
+        if (reason == Reason::Triggered)
+            go.Wait(5000);
+    });
+    EXPECT_EQ(timer.Trigger(), kStatusNoResource);
+    EXPECT_EQ(timer.Start(), kStatusSuccess);
+    EXPECT_EQ(timer.Start(), kStatusBusy);
+    called.Wait(5000);
+    timer.Trigger();
+    called.Wait(5000);
+    timer.Trigger(); // while the function runs
+    timer.RequestStop();
+    EXPECT_EQ(timer.Stop(), kStatusBusy);
+    go.Set();
+    called.Wait(5000);
+    EXPECT_EQ(calls, (std::vector{Reason::Started, Reason::Triggered, Reason::Stopping}));
+}
+
+TEST(TimerThread, CallsEveryPeriodAndCanStartAgain)
+{
+    std::atomic<int> periods = 0;
+    oslib::Event enough(false);
+    oslib::TimerThread timer(2, [&](Reason reason) {
+        if (reason == Reason::Period && ++periods % 3 == 0)
+            enough.Set();
+    });
+    for (int run = 0; run < 2; ++run) {
+        timer.Start();
+        EXPECT_EQ(enough.Wait(5000), kStatusSuccess);
+        EXPECT_EQ(timer.Stop(), kStatusSuccess);
+        EXPECT_FALSE(timer.IsRunning());
+    }
+}
+
+TEST(PeriodicTimer, NothingRunsAfterItsEnd)
+{
+    for (int round = 0; round < 20; ++round) {
+        std::atomic<bool> alive = true, violated = false;
+        {
+            const oslib::PeriodicTimer timer(1, [&] {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                violated = violated || !alive;
+            });
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+        alive = false;
+        EXPECT_FALSE(violated);
+    }
+}
+
+TEST(PeriodicTimer, MayEndInItsOwnCall)
+{
+    oslib::Event ended(false);
+    std::unique_ptr<oslib::PeriodicTimer> timer;
+    std::mutex mutex;
+    {
+        std::lock_guard lock(mutex);
+        timer = std::make_unique<oslib::PeriodicTimer>(1, [&] {
+            std::lock_guard inside(mutex);
+            timer.reset();
+            ended.Set();
+        });
+    }
+    EXPECT_EQ(ended.Wait(5000), kStatusSuccess);
+}
+
+TEST(LevelMonitor, TellsEachCrossingOnce)
+{
+    double value = 0;
+    std::string fired;
+    LevelMonitor monitor({70, 75, 80}, [&] { return std::optional(value); });
+    for (uint32_t watch = 0; watch < 3; ++watch)
+        EXPECT_EQ(monitor.Connect(watch, 3, [&fired, watch] { fired += static_cast<char>('1' + watch); }), 0);
+    EXPECT_EQ(monitor.Connect(0, 2, [] {}), 32);
+    EXPECT_EQ(monitor.Connect(3, 3, [] {}), 32);
+    monitor.Start();
+
+    const struct
+    {
+        double value;
+        const char* fired; // since the start
+        uint32_t state;
+    } rows[] = {{20, "", 0},    {80, "3", 2},   {76, "3", 2},    {70, "3", 2},    {69, "31", 0},
+                {75, "312", 1}, {79, "312", 1}, {85, "3123", 2}, {60, "31231", 0}};
+    for (const auto& row : rows) {
+        value = row.value;
+        monitor.Poll();
+        EXPECT_EQ(fired, row.fired) << row.value;
+        EXPECT_EQ(monitor.GetState(), row.state) << row.value;
+    }
+}
+
+}
