@@ -180,6 +180,12 @@ bool ColorModeOfPixelTypeIndex(uint32_t row, uint16_t* colorMode)
     return type != nullptr;
 }
 
+uint64_t PixelTypeOfIndex(uint32_t row)
+{
+    const PixelType* type = TypeAt(row);
+    return type ? type->bit : 0;
+}
+
 bool FindPixelTypeIndex(uint64_t pixelType, uint32_t* row)
 {
     if (!row)
