@@ -57,11 +57,6 @@ Levels LevelsFor(double light, int bits)
     return levels;
 }
 
-uint8_t Luma(const Colour& colour)
-{
-    return (colour.red * 77 + colour.green * 150 + colour.blue * 29) >> 8;
-}
-
 // One line of samples at a time.
 class Lines
 {
@@ -104,27 +99,31 @@ private:
         const Colour colour{m_frame.pattern.red, m_frame.pattern.green, m_frame.pattern.blue};
         for (size_t i = 0; i < m_samples.size(); ++i) {
             const int x = m_layout.left + static_cast<int>(i);
-            m_samples[i] = static_cast<uint16_t>(SiteOf(colour, x, y) << (m_format.bits - 8));
+            m_samples[i] = static_cast<uint16_t>(SeenAt(colour, x, y, m_format.bayer) << (m_format.bits - 8));
         }
     }
 
+    // An image larger than the sensor shows the chart's edge again and again.
     void SceneLine(int y)
     {
+        const uint8_t* const chart = m_chart->Line(std::min(y, m_chart->Height() - 1), m_format.bayer);
+        const Levels* const levels[2] = {&LevelsOf(0, y), &LevelsOf(1, y)};
+        const int right = m_chart->Width() - 2;
         for (size_t i = 0; i < m_samples.size(); ++i) {
             const int x = m_layout.left + static_cast<int>(i);
-            const Colour colour = m_ball.Covers(x, y) ? m_ball.At(x, y) : m_chart->At(x, y);
-            m_samples[i] = LevelsOf(x, y)[SiteOf(colour, x, y)];
+            m_samples[i] = (*levels[x & 1])[chart[x < right ? x : right + (x & 1)]];
         }
+        DrawBall(y);
     }
 
-    // The sensor begins with a red pixel, which has green ones beside and below it.
-    uint8_t SiteOf(const Colour& colour, int x, int y) const
+    void DrawBall(int y)
     {
-        if (!m_format.bayer)
-            return Luma(colour);
-        if ((x ^ y) & 1)
-            return colour.green;
-        return y & 1 ? colour.blue : colour.red;
+        const int first = std::max(m_ball.left, m_layout.left);
+        const int last = std::min(m_ball.left + m_ball.size, m_layout.right);
+        for (int x = first; x <= last; ++x) {
+            if (m_ball.Covers(x, y))
+                m_samples[x - m_layout.left] = LevelsOf(x, y)[SeenAt(m_ball.At(x, y), x, y, m_format.bayer)];
+        }
     }
 
     const Levels& LevelsOf(int x, int y) const

@@ -62,6 +62,7 @@ Colour ChartAt(double x, double y, double aspect)
 {
     const double margin = 0.06;
     const double right = aspect - margin;
+    const double unit = aspect / 1.6; // of what must fit beside each other
 
     // Colour patches along the top, a grey wedge and a fine gradient along the bottom.
     if (y > margin && y < 0.30 && x > margin && x < right) {
@@ -78,25 +79,39 @@ Colour ChartAt(double x, double y, double aspect)
         return Mix({16, 16, 16}, {236, 236, 236}, (x - margin) / (right - margin));
 
     // A star whose rays show how sharp the image is.
-    const double dx = x - (aspect - 0.30), dy = y - 0.54;
-    const double radius = std::hypot(dx, dy);
+    const double dx = x - 1.3 * unit, dy = y - 0.54;
+    const double radius = std::hypot(dx, dy) / unit;
     if (radius < 0.19 && radius > 0.008)
         return std::sin(std::atan2(dy, dx) * 18) > 0 ? kInk : Colour{232, 232, 228};
 
-    if (IsTextDot(x, y, 0.12, 0.40, 0.036))
+    if (IsTextDot(x, y, 0.12 * unit, 0.54 - 0.126 * unit, 0.036 * unit))
         return kInk;
     return Mix(kPaper, {120, 128, 140}, y);
 }
 
 }
 
+uint8_t SeenAt(const Colour& colour, int x, int y, bool bayer)
+{
+    if (!bayer)
+        return (colour.red * 77 + colour.green * 150 + colour.blue * 29) >> 8;
+    if ((x ^ y) & 1)
+        return colour.green;
+    return y & 1 ? colour.blue : colour.red;
+}
+
 Chart::Chart(int width, int height) : m_width(width), m_height(height)
 {
-    m_colours.reserve(static_cast<size_t>(width) * height);
+    const size_t size = static_cast<size_t>(width) * height;
+    m_filtered.reserve(size);
+    m_grey.reserve(size);
     const double scale = 1.0 / height;
     for (int y = 0; y < height; ++y) {
-        for (int x = 0; x < width; ++x)
-            m_colours.push_back(ChartAt((x + 0.5) * scale, (y + 0.5) * scale, width * scale));
+        for (int x = 0; x < width; ++x) {
+            const Colour colour = ChartAt((x + 0.5) * scale, (y + 0.5) * scale, width * scale);
+            m_filtered.push_back(SeenAt(colour, x, y, true));
+            m_grey.push_back(SeenAt(colour, x, y, false));
+        }
     }
 }
 
@@ -113,9 +128,9 @@ std::shared_ptr<const Chart> Chart::OfSize(int width, int height)
 
 // It swings between text and star.
 Ball::Ball(int width, int height, double seconds)
-    : left(static_cast<int>(width * (0.46 + 0.06 * std::sin(seconds * std::numbers::pi / 2)))),
-      top(static_cast<int>(height * (0.60 + 0.03 * std::cos(seconds * std::numbers::pi)))),
-      size(height / 10)
+    : left(static_cast<int>(width * 0.613)),
+      top(static_cast<int>(height * (0.50 + 0.12 * std::sin(seconds * std::numbers::pi / 2)))),
+      size(width / 16)
 {
 }
 

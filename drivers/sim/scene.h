@@ -21,18 +21,22 @@ public:
     int Width() const { return m_width; }
     int Height() const { return m_height; }
 
-    // Repeats outside its size.
-    Colour At(int x, int y) const
+    // A line as the sensor's pixels see it, behind its colour filter or without.
+    const uint8_t* Line(int y, bool bayer) const
     {
-        return m_colours[static_cast<size_t>(y % m_height) * m_width + x % m_width];
+        return (bayer ? m_filtered : m_grey).data() + static_cast<size_t>(y) * m_width;
     }
 
 private:
     Chart(int width, int height);
 
     int m_width, m_height;
-    std::vector<Colour> m_colours;
+    std::vector<uint8_t> m_filtered, m_grey;
 };
+
+// What the pixel at x, y sees of a colour. The sensor begins with a red pixel, which has green ones beside
+// and below it.
+uint8_t SeenAt(const Colour& colour, int x, int y, bool bayer);
 
 // What moves before the chart.
 struct Ball
