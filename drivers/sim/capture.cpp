@@ -4,6 +4,7 @@
 #include "drivers/sim/frames.h"
 
 #include <algorithm>
+#include <cstring>
 #include <ctime>
 
 namespace sim {
@@ -176,6 +177,18 @@ void Capture::CountDown()
         ChangeState(CaptureCode::Stop);
 }
 
+// Cameras with a fast link send these words behind each image.
+void Capture::WriteHeader(const VyraImageLayout& layout, uint64_t timeStamp) const
+{
+    constexpr size_t timeStampAt = 4, lostFramesAt = 20;
+    constexpr uint32_t counterMask = 0xFFFFFF;
+    uint8_t header[60]{};
+    const uint32_t lost = m_lostFrames & counterMask;
+    std::memcpy(header + timeStampAt, &timeStamp, sizeof timeStamp);
+    std::memcpy(header + lostFramesAt, &lost, sizeof lost);
+    std::memcpy(layout.extraData, header, std::min<size_t>(layout.extraBytes, sizeof header));
+}
+
 ImageTrailer Capture::Fill(devicedriver::ImageBuffer& buffer, uint32_t number, const ImageWishes& wishes)
 {
     const VyraImageLayout& layout = *buffer.Layout();
@@ -185,6 +198,10 @@ ImageTrailer Capture::Fill(devicedriver::ImageBuffer& buffer, uint32_t number, c
     const size_t room = layout.firstLine < end ? end - layout.firstLine : 0;
     const FrameSize size =
         Paint({m_camera.sensor, wishes.pattern, number, seconds, m_camera.Light()}, layout, room);
+
+    m_lostFrames += wishes.lost;
+    if (layout.extraData)
+        WriteHeader(layout, sinceOpen.count());
 
     ImageTrailer trailer{};
     const auto now = std::chrono::duration_cast<std::chrono::microseconds>(sinceOpen);

@@ -39,6 +39,7 @@ private:
     bool MayExpose() const;
     void Expose(std::unique_lock<std::recursive_mutex>& lock);
     ImageTrailer Fill(devicedriver::ImageBuffer& buffer, uint32_t number, const ImageWishes& wishes);
+    void WriteHeader(const VyraImageLayout& layout, uint64_t timeStamp) const;
     void CountDown();
 
     CameraState& m_camera;
@@ -54,7 +55,9 @@ private:
     uint32_t m_left = 0;   // images to go, 0: endless
     Clock::time_point m_next;
 
-    std::chrono::microseconds m_lastImage{0}; // for the thread alone
+    // For the thread alone
+    std::chrono::microseconds m_lastImage{0};
+    uint32_t m_lostFrames = 0; // since opening
     std::thread m_thread;
 };
 
