@@ -17,6 +17,8 @@
 
 class CImageFormatList;
 class CRequestManager;
+struct CapturedImage;
+struct ImageInformation;
 
 namespace camera {
 namespace cfg {
@@ -306,6 +308,8 @@ public:
     virtual int DeviceFeature(uint32_t command, void* buffer, uint32_t size); // command 1 asks
     virtual int Focus(uint32_t command, void* buffer, uint32_t size);
     virtual int ImageStabilization(uint32_t command, void* buffer, uint32_t size);
+    // Runs on the capture thread for every image; tells lens position and movement with it.
+    virtual void FocusOnImage(const CapturedImage&, uint64_t /*time*/, ImageInformation*) {}
     virtual int ScenePreset(uint32_t /*command*/, void* /*buffer*/, uint32_t /*size*/) { return 7; }
     virtual int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size); // 3 and 4 ask
 
@@ -346,6 +350,8 @@ public:
     // ---- Registers and board features ----
     virtual int WriteFpgaRegister(uint32_t /*address*/, uint32_t /*value*/) { return 5; }
     virtual int ReadFpgaRegister(uint32_t /*address*/, uint32_t* /*value*/) { return 5; }
+    virtual int WriteMappedRegister(uint32_t /*id*/, uint32_t /*value*/) { return 7; } // of a register map
+    virtual int ReadMappedRegister(uint32_t /*id*/, uint32_t* /*value*/) { return 7; }
     virtual int SetExtendedRegister(uint32_t /*index*/, uint16_t /*value*/) { return -1; }
     virtual int GetExtendedRegister(uint32_t /*index*/, uint16_t* value)
     {
@@ -373,6 +379,10 @@ protected:
         *a = *b = *c = 0;
         return 0;
     }
+
+    static constexpr uint32_t kShortestFormatList = 24 + sizeof(VY_IMAGE_FORMAT);
+
+    int FillFormat(void* buffer) const; // a VY_IMAGE_FORMAT that names its id
 
     CDriverBase& m_device;
     std::unique_ptr<CImageFormatList> m_formats;

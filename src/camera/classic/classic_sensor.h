@@ -45,10 +45,10 @@ public:
     int QueryInitWord9(uint32_t* word) override { return Give(word, facts.initWord9); }
     int QueryInitWord10(uint32_t* word) override { return Give(word, facts.initWord10); }
     int GetSupportedCaptureModes(uint32_t* modes) override { return Give(modes, facts.captureModes); }
-    int GetAoiPosXInc(uint32_t* value) override { return Give(value, facts.positionStepX); }
-    int GetAoiPosYInc(uint32_t* value) override { return Give(value, facts.positionStepY); }
+    int GetAoiPosXInc(uint32_t* value) override;
+    int GetAoiPosYInc(uint32_t* value) override;
     int GetAoiWidthInc(uint32_t* value) override { return Give(value, facts.widthStep); }
-    int GetAoiHeightInc(uint32_t* value) override { return Give(value, facts.heightStep); }
+    int GetAoiHeightInc(uint32_t* value) override;
     int GetSupportedBinning(uint32_t* modes) override { return Give(modes, facts.binning); }
     int GetSupportedSubsampling(uint32_t* modes) override { return Give(modes, facts.subsampling); }
     int GetBinningFactor(uint32_t* kind) override { return Give(kind, facts.binningKind); }
@@ -133,7 +133,8 @@ public:
     int GetAutoReferenceDefault(uint32_t*) override { return 5; }
 
     // ---- Only classic sensors have these ----
-    virtual int SetKeptAuto(uint32_t function, uint32_t on, const Now&, uint32_t* gain, double* fps);
+    // Reports the gain and the frame rate that an automatic function had reached when it is switched off.
+    virtual int SwitchAutomatic(uint32_t function, uint32_t on, const Now& now, uint32_t* gain, double* fps);
     virtual int SetAutoSpeed(uint32_t) { return 5; }
     virtual int GetAutoSpeed(uint32_t*) { return 5; }
     virtual int SetAutoSkipFrames(uint32_t) { return 5; }
@@ -148,6 +149,12 @@ public:
     virtual int GetScalerInfo(VY_SENSOR_SCALER*) { return 5; }
     virtual int SetScaler(uint32_t /*on*/, double /*factor*/) { return 5; }
     virtual int WriteTimingRegister(int32_t /*value*/, uint32_t /*address*/, int32_t /*extra*/) { return 32; }
+    virtual int GetTimingWord() { return 0; }
+    virtual int SetExternalTrigger() { return 0; }
+    virtual void StopLiveVideo() {}
+    // Images that still come with the old area after a change, and the time they take.
+    virtual double FramesUntilSettled(bool triggered) { return triggered ? 2 : 1; }
+    virtual uint32_t SettlingMs(double frames, double fps);
     virtual void GetMinimumSize(uint32_t subsampling, uint32_t binning, uint32_t* width, uint32_t* height);
 };
 

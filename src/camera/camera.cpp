@@ -1,0 +1,173 @@
+#include "camera/camera.h"
+
+#include "device/errors.h"
+#include "device/memory/formats.h"
+
+#include <cstring>
+
+namespace camera {
+
+namespace {
+
+void SetStatus(VY_AOI_LIST* list, uint32_t status)
+{
+    for (uint32_t i = 0; i < list->count; ++i)
+        list->areas[i].status = status;
+}
+
+void CheckBuffer(const void* buffer, uint32_t size, uint32_t wanted)
+{
+    if (size != wanted)
+        throw VYIErrorException(kInvalidParameter);
+    if (!buffer)
+        throw VYIErrorException(kNullPointer);
+}
+
+int AnswerWord(void* buffer, uint32_t size, uint32_t value)
+{
+    CheckBuffer(buffer, size, sizeof value);
+    std::memcpy(buffer, &value, sizeof value);
+    return kSuccess;
+}
+
+// A model without the function says so when asked what there is.
+int NothingThere(bool asked, void* buffer, uint32_t size)
+{
+    return asked ? AnswerWord(buffer, size, 0) : kNotSupportedByCamera;
+}
+
+}
+
+CCamera::CCamera(uint16_t sensorId, CDriverBase& device)
+    : m_device(device), m_formats(std::make_unique<CImageFormatList>(true)), m_sensorId(sensorId)
+{
+}
+
+CCamera::~CCamera() = default;
+
+std::shared_ptr<sequencer::Sequencer>& CCamera::GetSequencer()
+{
+    if (!m_sequencer)
+        throw VYIErrorException(kNotSupported);
+    return m_sequencer;
+}
+
+int CCamera::GetSensorInfo(SensorInfoRecord* info)
+{
+    info->sensorId = m_sensorId;
+    std::strcpy(info->model, "Sensor");
+    return kSuccess;
+}
+
+int CCamera::GetMultiAoiSupport(VY_AOI_LIST* list)
+{
+    SetStatus(list, 32);
+    return kSuccess;
+}
+
+int CCamera::GetDefaultMultiAoi(VY_AOI_LIST* list)
+{
+    SetStatus(list, 32);
+    return kNotSupported;
+}
+
+int CCamera::ApplyMultiAoi(VY_AOI_LIST* list)
+{
+    SetStatus(list, 16);
+    return kFailure;
+}
+
+int CCamera::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets)
+{
+    *kind = 0;
+    sets = {};
+    return kSuccess;
+}
+
+int CCamera::ImageFormat(uint32_t command, void* buffer, uint32_t size)
+{
+    switch (command) {
+    case 1:
+        return AnswerWord(buffer, size, m_formats->GetCount());
+    case 2:
+        return buffer && size >= kShortestFormatList ? m_formats->FillFormatList(buffer, size)
+                                                     : kInvalidParameter;
+    case 4:
+        return AnswerWord(buffer, size, 1);
+    case 5:
+        CheckBuffer(buffer, size, sizeof(VY_IMAGE_FORMAT));
+        return FillFormat(buffer);
+    default:
+        return kInvalidParameter;
+    }
+}
+
+int CCamera::FillFormat(void* buffer) const
+{
+    VY_IMAGE_FORMAT answer{};
+    std::memcpy(&answer.id, buffer, sizeof answer.id);
+    const CImageFormatEl* format = m_formats->GetFormat(answer.id);
+    if (!format)
+        return kFailure;
+    answer.width = format->width;
+    answer.height = format->height;
+    answer.x = format->x;
+    answer.y = format->y;
+    answer.modes = format->modeA;
+    answer.binning = format->modeB;
+    answer.subsampling = format->modeC;
+    std::memcpy(buffer, &answer, sizeof answer);
+    return kSuccess;
+}
+
+int CCamera::Sharpness(uint32_t command, void* buffer, uint32_t size)
+{
+    return NothingThere(command == 0, buffer, size);
+}
+
+int CCamera::Saturation(uint32_t command, void* buffer, uint32_t size)
+{
+    return NothingThere(command == 0, buffer, size);
+}
+
+int CCamera::Zoom(uint32_t command, void* buffer, uint32_t size)
+{
+    return NothingThere(command == 0, buffer, size);
+}
+
+int CCamera::FaceDetection(uint32_t command, void* buffer, uint32_t size)
+{
+    return NothingThere(command == 0, buffer, size);
+}
+
+int CCamera::DeviceFeature(uint32_t command, void* buffer, uint32_t size)
+{
+    return NothingThere(command == 1, buffer, size);
+}
+
+int CCamera::Focus(uint32_t command, void* buffer, uint32_t size)
+{
+    return NothingThere(command == 0, buffer, size);
+}
+
+int CCamera::ImageStabilization(uint32_t command, void* buffer, uint32_t size)
+{
+    return NothingThere(command == 0, buffer, size);
+}
+
+int CCamera::SensorAutoCommand(uint32_t command, void* buffer, uint32_t size)
+{
+    return NothingThere(command == 3 || command == 4, buffer, size);
+}
+
+int CCamera::CallBoardFeature(uint32_t a, uint32_t b, uint32_t c, uint32_t d)
+{
+    uint32_t capabilities = 0;
+    if (!m_device.queue.GetCapabilities(&capabilities))
+        return kFailure;
+    if (!(capabilities & 0x1000))
+        return kNotSupported;
+    return m_device.queue.SetDeviceFeature1000(a, b, c, d);
+}
+
+}

@@ -1,0 +1,205 @@
+#include "camera/classic/classic_sensor.h"
+
+#include "camera/classic/mt9d001.h"
+#include "device/errors.h"
+#include "device/memory/formats.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+// These answer a bad buffer by code, unlike the functions of camera objects.
+int Answer(bool asked, void* buffer, uint32_t size, uint32_t value, int otherwise)
+{
+    if (!asked)
+        return otherwise;
+    if (!buffer || size != sizeof value)
+        return kInvalidParameter;
+    std::memcpy(buffer, &value, sizeof value);
+    return kSuccess;
+}
+
+// Sharpness and saturation: all questions get a 0, only the first counts as answered.
+int AnswerLevel(uint32_t command, void* buffer, uint32_t size)
+{
+    if (!buffer || size != sizeof(uint32_t))
+        return kInvalidParameter;
+    if (command > 5)
+        return kNotSupportedByCamera;
+    std::memset(buffer, 0, size);
+    return command == 0 ? kSuccess : kNotSupportedByCamera;
+}
+
+// With rows added in fours the sensor needs wide lines, which horizontal binning shortens.
+uint32_t Icx205MinWidth(uint32_t binning)
+{
+    if (!(binning & 0x4))
+        return 16;
+    uint32_t width = binning & 0x2 ? 320 : 640;
+    const struct
+    {
+        uint32_t bit, factor;
+    } steps[]{{0x20, 3}, {0x8, 4}, {0x80, 5}, {0x200, 6}, {0x800, 8}, {0x2000, 16}};
+    for (const auto& step : steps)
+        if (binning & step.bit)
+            width /= step.factor;
+    return width / 4 * 4;
+}
+
+}
+
+ClassicSensor::ClassicSensor(uint16_t sensorId, SensorPort& port)
+    : CCamera(sensorId, port), facts(FactsOf(sensorId))
+{
+}
+
+int ClassicSensor::GetAoiPosXInc(uint32_t* value)
+{
+    return Give(value, IsCcd(facts.family) ? 1 + IsColorSensorId(m_sensorId) : facts.positionStepX);
+}
+
+int ClassicSensor::GetAoiPosYInc(uint32_t* value)
+{
+    return Give(value, IsCcd(facts.family) ? 1 + IsColorSensorId(m_sensorId) : facts.positionStepY);
+}
+
+int ClassicSensor::GetAoiHeightInc(uint32_t* value)
+{
+    return Give(value, IsCcd(facts.family) ? 1 + IsColorSensorId(m_sensorId) : facts.heightStep);
+}
+
+int ClassicSensor::GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue)
+{
+    *master = facts.gains[0];
+    *red = facts.gains[1];
+    *green = facts.gains[2];
+    *blue = facts.gains[3];
+    return kSuccess;
+}
+
+int ClassicSensor::GetBlackLevelMode(uint32_t* automatic, uint32_t* offset)
+{
+    *automatic = facts.blackLevelMode;
+    *offset = facts.blackLevelOffset;
+    return kSuccess;
+}
+
+int ClassicSensor::ApplyPixelClock(uint32_t clock, uint32_t)
+{
+    return m_device.bus.SendMessageA240(static_cast<uint16_t>(clock), nullptr);
+}
+
+int ClassicSensor::SetBadPixelCorrection(uint32_t mode, uint32_t)
+{
+    if (facts.family == SensorFamily::None)
+        return kInvalidParameter;
+    if (IsModule(facts.family))
+        return kNotSupportedByCamera;
+    const bool sensorCorrection = mode & 1;
+    return sensorCorrection && !IsE2v(facts.family) ? kInvalidParameter : kSuccess;
+}
+
+int ClassicSensor::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>&)
+{
+    return Give(kind, 0);
+}
+
+int ClassicSensor::GetMultiAoiSupport(VY_AOI_LIST* list)
+{
+    return GetDefaultMultiAoi(list);
+}
+
+void ClassicSensor::GetMinimumSize(uint32_t, uint32_t binning, uint32_t* width, uint32_t* height)
+{
+    *width = facts.family == SensorFamily::ICX205 ? Icx205MinWidth(binning) : facts.minWidth;
+    *height = facts.minHeight;
+}
+
+uint32_t ClassicSensor::SettlingMs(double frames, double fps)
+{
+    return (fps > 0 ? std::max(static_cast<uint32_t>(frames * 1000 / fps), 20u) : 1000) + 10;
+}
+
+int ClassicSensor::SwitchAutomatic(uint32_t, uint32_t, const Now&, uint32_t*, double*)
+{
+    return kNotSupported;
+}
+
+int ClassicSensor::Sharpness(uint32_t command, void* buffer, uint32_t size)
+{
+    return AnswerLevel(command, buffer, size);
+}
+
+int ClassicSensor::Saturation(uint32_t command, void* buffer, uint32_t size)
+{
+    return AnswerLevel(command, buffer, size);
+}
+
+int ClassicSensor::Zoom(uint32_t command, void* buffer, uint32_t size)
+{
+    return Answer(command == 0, buffer, size, 0, kNotSupportedByCamera);
+}
+
+int ClassicSensor::FaceDetection(uint32_t command, void* buffer, uint32_t size)
+{
+    return Answer(command == 0, buffer, size, 0, kNotSupported);
+}
+
+int ClassicSensor::DeviceFeature(uint32_t command, void* buffer, uint32_t size)
+{
+    return Answer(command == 1, buffer, size, 0, kNotSupported);
+}
+
+int ClassicSensor::Focus(uint32_t command, void* buffer, uint32_t size)
+{
+    return Answer(command == 0, buffer, size, 0, kNotSupported);
+}
+
+int ClassicSensor::ImageStabilization(uint32_t command, void* buffer, uint32_t size)
+{
+    return Answer(command == 0, buffer, size, 0, kNotSupported);
+}
+
+int ClassicSensor::ScenePreset(uint32_t command, void* buffer, uint32_t size)
+{
+    const int code = Answer(command == 1, buffer, size, 0, kNotSupportedByCamera);
+    return code == kSuccess ? kNotSupportedByCamera : code;
+}
+
+int ClassicSensor::SensorAutoCommand(uint32_t command, void* buffer, uint32_t size)
+{
+    return Answer(command == 3 || command == 4, buffer, size, 0, kNotSupportedByCamera);
+}
+
+int ClassicSensor::ImageFormat(uint32_t command, void* buffer, uint32_t size)
+{
+    const uint32_t count = m_formats->GetCount();
+    switch (command) {
+    case 1:
+        if (int code = Answer(true, buffer, size, count, 0); code != kSuccess)
+            return code;
+        return count == 0 ? kNotSupported : kSuccess;
+    case 2:
+        if (count == 0)
+            return kNotSupported;
+        return buffer && size >= kShortestFormatList ? m_formats->FillFormatList(buffer, size)
+                                                     : kInvalidParameter;
+    case 4:
+        return Answer(true, buffer, size, !IsModule(facts.family), 0);
+    case 5:
+        return kNotSupported;
+    default:
+        return kFailure;
+    }
+}
+
+std::unique_ptr<ClassicSensor> MakeClassicSensor(uint16_t id, SensorPort& port)
+{
+    switch (FamilyOf(id)) {
+    case SensorFamily::MT9D001:
+        return std::make_unique<MT9D001>(id, port);
+    default:
+        return std::make_unique<ClassicSensor>(id, port);
+    }
+}

@@ -1,0 +1,388 @@
+// Device features: what vy_DeviceFeature reaches and no other operation serves. A command is answered here,
+// or goes to the sensor with live images stopped where it needs that.
+#include "camera/sensor_base.h"
+
+#include "auto/auto_white_balance.h"
+#include "auto/lut.h"
+#include "camera/trigger_capability.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/errors.h"
+
+#include <cstring>
+
+namespace {
+
+// Capabilities of the device.
+constexpr uint32_t kMode40000 = 0x40000, kMemoryModes = 0x800000;
+
+// Answers to VY_DEVICE_FEATURE_CAPS that are added here.
+constexpr uint32_t kRollingShutter = 0x1, kGlobalShutter = 0x2, kBothShutters = 0x40;
+constexpr uint32_t kMeasuresTemperature = 0x1000000, kLevelTrigger = 0x200000;
+
+// Commands without a name in the interface.
+enum Command : uint32_t
+{
+    GetMode40000 = 53,
+    SetMode40000 = 54,
+    SetSensorHalf77 = 77,
+    GetTemperatureLevel = 89,
+    GetFullRange = 100,
+    SetFullRange = 101,
+    GetMemoryMode = 107,
+    GetMemoryModeDefault = 108,
+    SetMemoryMode = 109,
+};
+
+// Settings that stop live images, but only when they change, and where to read them.
+struct Setting
+{
+    uint32_t set, get;
+};
+constexpr Setting kSettings[]{
+    {VY_DEVICE_FEATURE_SET_MERGE_POS, VY_DEVICE_FEATURE_GET_MERGE_POS},
+    {VY_DEVICE_FEATURE_SET_MERGE_POS_2, VY_DEVICE_FEATURE_GET_MERGE_POS_2},
+    {VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER, VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER},
+};
+
+struct Mode40000
+{
+    uint32_t low, high;
+    int32_t option;
+};
+
+template <class T>
+T Read(const void* buffer, uint32_t size)
+{
+    if (!buffer || size != sizeof(T))
+        throw VYIErrorException(kInvalidParameter);
+    T value;
+    std::memcpy(&value, buffer, sizeof value);
+    return value;
+}
+
+template <class T>
+void Write(void* buffer, uint32_t size, const T& value)
+{
+    Read<T>(buffer, size);
+    std::memcpy(buffer, &value, sizeof value);
+}
+
+void Require(bool condition, int code = kNotSupported)
+{
+    if (!condition)
+        throw VYIErrorException(code);
+}
+
+}
+
+int CSensorBase::DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size)
+{
+    const uint32_t oldMerge = m_base.queue.triggerKind;
+    bool answered = false;
+    int code = Guarded(
+        [&] { answered = AnswerFeature(command, buffer, size) || PrepareFeature(command, buffer, size); });
+    if (code == kSuccess && !answered) {
+        code = Guarded([&] { Check(Sensor().DeviceFeature(command, buffer, size)); });
+        code = Guarded([&] { Check(FinishFeature(command, buffer, size, code)); });
+        if (code != kSuccess && command == VY_DEVICE_FEATURE_SET_MERGE)
+            m_base.queue.triggerKind = oldMerge;
+    }
+    return ResumeLiveCapture(code);
+}
+
+// True: the command ends here.
+bool CSensorBase::AnswerFeature(uint32_t command, void* buffer, uint32_t size)
+{
+    CDrvQueueMgr& queue = m_base.queue;
+    switch (command) {
+    case VY_DEVICE_FEATURE_GET_RAW_LUT:
+        Write(buffer, size, settings.lutOnRawImages);
+        return true;
+    case VY_DEVICE_FEATURE_SET_RAW_LUT:
+        settings.lutOnRawImages = Read<uint32_t>(buffer, size);
+        m_lut->Apply();
+        return true;
+    case GetMode40000: {
+        uint64_t mode = 0;
+        Mode40000 record = Read<Mode40000>(buffer, size);
+        Require(queue.HasCapabilities(kMode40000));
+        Check(queue.GetFeature40000(&mode, &record.option));
+        record.low = static_cast<uint32_t>(mode);
+        record.high = static_cast<uint32_t>(mode >> 32);
+        Write(buffer, size, record);
+        return true;
+    }
+    case SetMode40000: {
+        const auto record = Read<Mode40000>(buffer, size);
+        Require(queue.HasCapabilities(kMode40000));
+        Check(queue.SetFeature40000(static_cast<uint64_t>(record.high) << 32 | record.low, record.option));
+        return true;
+    }
+    case VY_DEVICE_FEATURE_MERGE_CAPS:
+        Write(buffer, size, GetMergeCapability());
+        return true;
+    case GetTemperatureLevel: {
+        Require(size == sizeof(uint32_t), kInvalidParameter);
+        Require(buffer, kNullPointer);
+        Require(m_device);
+        uint32_t level = 0;
+        Check(m_device->GetTemperatureValue(&level));
+        Write(buffer, size, level);
+        return true;
+    }
+    case GetFullRange:
+        Require(m_device);
+        Write(buffer, size, m_device->autoWhiteBalance.GetFullRange());
+        return true;
+    case SetFullRange:
+        Require(m_device);
+        Check(m_device->autoWhiteBalance.SetFullRange(Read<uint32_t>(buffer, size)));
+        return true;
+    case GetMemoryMode:
+    case GetMemoryModeDefault:
+        Read<uint32_t>(buffer, size);
+        Require(queue.HasCapabilities(kMemoryModes));
+        Write(buffer, size, command == GetMemoryMode ? queue.GetDeviceFeature800000() : 0u);
+        return true;
+    case SetMemoryMode: {
+        uint32_t live = 0;
+        const auto mode = Read<uint32_t>(buffer, size);
+        Require(queue.HasCapabilities(kMemoryModes));
+        Require(queue.IsLiveActive(&live) && !live);
+        Check(queue.SetDeviceFeature800000(mode));
+        return true;
+    }
+    default:
+        return false;
+    }
+}
+
+// Before the sensor gets the command. True: nothing would change.
+bool CSensorBase::PrepareFeature(uint32_t command, void* buffer, uint32_t size)
+{
+    for (const Setting& setting : kSettings) {
+        if (command != setting.set)
+            continue;
+        uint32_t old = 0;
+        const auto wanted = Read<uint32_t>(buffer, size);
+        Check(DeviceFeatureCommand(setting.get, &old, sizeof old));
+        if (old == wanted)
+            return true;
+        if (command == VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER && wanted == 1)
+            Require(IsLevelTriggerPossible());
+        SuspendLiveCapture();
+        return false;
+    }
+    switch (command) {
+    case VY_DEVICE_FEATURE_SET_MERGE:
+        return PrepareMerge(buffer, Read<uint32_t>(buffer, size));
+    case VY_DEVICE_FEATURE_SET_BLACK_REFERENCE:
+    case VY_DEVICE_FEATURE_SET_BIT_DEPTH:
+    case VY_DEVICE_FEATURE_SET_MERGE_HEIGHT:
+        SuspendLiveCapture();
+        return false;
+    case VY_DEVICE_FEATURE_SET_BLACK_OFFSETS:
+        Require(m_base.queue.IsBoardType(0x88));
+        Read<uint32_t>(buffer, size);
+        return false;
+    default:
+        return false;
+    }
+}
+
+// After the sensor has answered with a code, which may still change.
+int CSensorBase::FinishFeature(uint32_t command, void* buffer, uint32_t size, int code)
+{
+    const bool switchable = GetGlobalShutter() == 1;
+    switch (command) {
+    case VY_DEVICE_FEATURE_CAPS:
+        if (code == kSuccess)
+            Write(buffer, size, Read<uint32_t>(buffer, size) | GetAddedCapabilities());
+        return code;
+    case VY_DEVICE_FEATURE_SET_SHUTTER:
+        return switchable ? SwitchShutter(Read<uint32_t>(buffer, size)) : code;
+    case VY_DEVICE_FEATURE_GET_SHUTTER:
+        if (switchable)
+            Write(buffer, size, GetGlobalShutterSupport() == 1 ? kBothShutters : kRollingShutter);
+        else if (code == kNotSupported)
+            Write(buffer, size, GetShutterKind());
+        else
+            return code;
+        return kSuccess;
+    case VY_DEVICE_FEATURE_SET_MERGE:
+        return code == kSuccess ? FinishMerge() : code;
+    case VY_DEVICE_FEATURE_SET_BIT_DEPTH:
+        return code == kSuccess ? FollowDeviceClock() : code;
+    case VY_DEVICE_FEATURE_SET_EFFECT:
+        m_lut->Apply();
+        return code;
+    case VY_DEVICE_FEATURE_GET_SHUTTER_MODE:
+        Write(buffer, size, GetShutterMode169());
+        return kSuccess;
+    case VY_DEVICE_FEATURE_SET_SHUTTER_MODE:
+        return m_base.queue.triggerKind ? kNotSupported : SetShutterMode168(Read<uint32_t>(buffer, size));
+    case VY_DEVICE_FEATURE_SET_BLACK_OFFSETS:
+        return code == kSuccess ? SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset) : code;
+    case VY_DEVICE_FEATURE_SET_WIDE_CLOCK:
+        return code == kSuccess && !camera ? LimitPixelClock() : code;
+    default:
+        return code;
+    }
+}
+
+// ---- Shutter
+
+uint32_t CSensorBase::GetShutterKind()
+{
+    SensorInfoRecord info{};
+    return GetSensorInfo(&info) == kSuccess && info.globalShutter ? kGlobalShutter : kRollingShutter;
+}
+
+uint32_t CSensorBase::GetAddedCapabilities()
+{
+    uint32_t added = GetShutterKind();
+    if (GetGlobalShutter() == 1)
+        added |= kBothShutters;
+    if (m_base.queue.HasCapabilities(kMemoryModes))
+        added |= kMemoryModes;
+    if (m_base.queue.temperature)
+        added |= kMeasuresTemperature;
+    return added;
+}
+
+int CSensorBase::SwitchShutter(uint32_t kind)
+{
+    if (m_base.queue.GetStandbyState())
+        return kStandby;
+    switch (kind) {
+    case kBothShutters:
+        return SetGlobalShutter(1);
+    case kRollingShutter:
+        return SetGlobalShutter(0);
+    default:
+        return kNotSupported;
+    }
+}
+
+int CSensorBase::FollowDeviceClock()
+{
+    uint32_t clock = 0;
+    if (!camera || camera->GetDeviceClockFrequency(&clock) != kSuccess || clock == settings.pixelClock)
+        return kSuccess;
+    return SetPixelClock(clock, 0);
+}
+
+// ---- Merging: several triggers or lines make one image
+
+bool CSensorBase::IsLevelTriggered()
+{
+    if (!camera)
+        return false;
+    uint32_t features = 0, on = 0;
+    return camera->DeviceFeature(VY_DEVICE_FEATURE_CAPS, &features, sizeof features) == kSuccess &&
+           (features & kLevelTrigger) &&
+           camera->DeviceFeature(VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER, &on, sizeof on) == kSuccess && on;
+}
+
+bool CSensorBase::IsLevelTriggerPossible()
+{
+    constexpr uint32_t kAnySource = 0x1000;
+    uint32_t merge = 0, frames = 0, lines = 0;
+    if ((GetDeviceTriggerMode() & ~kAnySource) == VY_TRIGGER_SOFTWARE)
+        return false;
+    if (DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MERGE, &merge, sizeof merge) == kSuccess && merge)
+        return false;
+    return m_base.queue.GetTriggerTimestampInfo(&frames, &lines) != kSuccess || (frames <= 1 && lines <= 1);
+}
+
+uint32_t CSensorBase::GetDeviceTriggerMode()
+{
+    return m_device ? m_device->capture.triggerMode.load() : 0;
+}
+
+uint32_t CSensorBase::TriggerCapabilityNow()
+{
+    const TriggerCapability all = GetTriggerCapability(m_base.queue.GetBoardType(), m_sensorId);
+    switch (GetDeviceTriggerMode()) {
+    case VY_TRIGGER_OFF:
+        return all.freeRun;
+    case VY_TRIGGER_SOFTWARE | 0x1000:
+    case VY_TRIGGER_FALLING | 0x1000:
+    case VY_TRIGGER_RISING | 0x1000:
+        return all.triggered;
+    default:
+        return 0;
+    }
+}
+
+uint32_t CSensorBase::GetMergeCapability()
+{
+    uint32_t images = 0, longExposure = 0;
+    if (GetAoiModeFlag() == 1 || GetSubsamplingMode() || GetBinningMode() || GetShutterMode169())
+        return 0;
+    if (IsInputDebounced() || m_base.queue.GetTriggerCount(&images) != kSuccess || images != 1)
+        return 0;
+    if ((GetLongExposure(&longExposure) == kSuccess && longExposure) || IsLevelTriggered())
+        return 0;
+    return TriggerCapabilityNow();
+}
+
+bool CSensorBase::IsInputDebounced()
+{
+    uint32_t mode = 0;
+    return m_base.queue.TriggerDebounce(VY_TRIGGER_DEBOUNCE_GET_MODE, &mode, sizeof mode) == kSuccess && mode;
+}
+
+// True: the mode is set already, or the shutter mode takes its place.
+bool CSensorBase::PrepareMerge(void* buffer, uint32_t mode)
+{
+    if (mode != 0) {
+        uint32_t old = 0, images = 0, sequence = 0, live = 0, endless = 0;
+        Check(DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MERGE, &old, sizeof old));
+        if (old == mode)
+            return true;
+        Require(GetAoiModeFlag() != 1 && !GetBinningMode());
+        if (GetShutterMode169()) {
+            Write(buffer, sizeof(uint32_t), 0u);
+            return true;
+        }
+        const CDrvQueueMgr& queue = m_base.queue;
+        const bool simpleBoard = queue.IsBoardFamily80() && !queue.IsBoardType8A8B8C();
+        Require(mode == 1 || !simpleBoard || Family() == SensorFamily::Cmosis);
+        AoiSequenceCommandE2v(84, &sequence, sizeof sequence);
+        Require(!sequence && !GetSubsamplingMode() && !IsInputDebounced());
+        Require(m_base.queue.GetTriggerCount(&images) != kSuccess || images == 1);
+        Require(GetDeviceTriggerMode() != VY_TRIGGER_OFF || mode <= 2);
+        Require(Value(&camera::CCamera::GetWord151, 0) == 0);
+        Require(
+            !(m_base.queue.IsLiveActive(&live) && live && m_base.queue.IsLiveAndFlag(&endless) && endless),
+            kCaptureRunning);
+        Require(!IsLevelTriggered());
+        Require(TriggerCapabilityNow() & (mode <= 2 ? mode : 4));
+        SetCaptureTimeout();
+    }
+    SuspendLiveCapture();
+    if (settings.captureTimeout > 0)
+        m_base.queue.SetTimeoutParameter(static_cast<uint32_t>(settings.captureTimeout));
+    m_base.queue.triggerKind = mode;
+    return false;
+}
+
+int CSensorBase::FinishMerge()
+{
+    UpdateMaxImageSize();
+    if (!m_device)
+        return kSuccess;
+    uint32_t mode = 0;
+    m_device->capture.GetExternalTrigger(&mode);
+    m_device->capture.SetExternalTrigger(mode);
+    if (camera)
+        camera->SetTriggerMode(mode != 0);
+    return kSuccess;
+}
+
+int CSensorBase::DeviceFeature182(uint32_t value)
+{
+    return Sensor().DeviceFeature182(value);
+}

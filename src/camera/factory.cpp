@@ -1,0 +1,30 @@
+// Which object drives the sensor.
+#include "camera/sensor_base.h"
+
+#include "device/errors.h"
+
+namespace {
+
+// Null: a classic sensor. A new object takes over what the previous one was set to.
+std::unique_ptr<camera::CCamera> MakeCamera(uint16_t id, CDriverBase&, camera::CCamera*)
+{
+    switch (FamilyOf(id)) {
+    default:
+        return nullptr;
+    }
+}
+
+}
+
+int CSensorBase::CreateCameraForSensor()
+{
+    camera = MakeCamera(m_sensorId, m_base, camera.get());
+    return camera ? kSuccess : kNotSupported;
+}
+
+void CSensorBase::SelectSensor(uint32_t id)
+{
+    SetSensorId(static_cast<uint16_t>(id));
+    m_color = IsColorSensorId(m_sensorId);
+    CreateCameraForSensor();
+}
