@@ -178,7 +178,7 @@ uint32_t CSensorBase::GetGainBoost()
         return Value(&CCamera::GetGainBoost, 0);
     const bool settable =
         Family() != SensorFamily::None && Family() != SensorFamily::MT9V403 && !IsModule(Family());
-    return settable ? settings.gainBoost : kNotSupportedByCamera;
+    return settable ? settings.gainBoost : uint32_t{kNotSupportedByCamera};
 }
 
 uint32_t CSensorBase::GetGainBoostSupport()

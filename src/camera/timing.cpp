@@ -332,7 +332,7 @@ int CSensorBase::SetGlobalShutter(uint32_t on)
 {
     const int code = Sensor().SetGlobalShutter(on);
     if (code == kNotSupportedByCamera) {
-        m_base.queue.SetGlobalShutterBit(false);
+        m_base.queue.ChangeTriggerConfigHeld2(false);
         return code;
     }
     // The driver has to know where the shutter also changes when an image begins.
@@ -341,7 +341,7 @@ int CSensorBase::SetGlobalShutter(uint32_t on)
                                     : Family() == MT9P001 || Family() == MT9J001;
     int result = code;
     if (code == kSuccess && driverKnows)
-        result = m_base.queue.SetGlobalShutterBit(on & 1);
+        result = m_base.queue.ChangeTriggerConfigHeld2(on & 1);
     if (result != kSuccess)
         return result;
     settings.globalShutter = on;

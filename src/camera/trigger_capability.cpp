@@ -1,6 +1,7 @@
 #include "camera/trigger_capability.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace {
 

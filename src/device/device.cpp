@@ -111,7 +111,7 @@ CDevice::CDevice(uint8_t boardType, uint16_t sensorId)
 {
     queue.SetBoardType(boardType);
     queue.SetSensorId(sensorId);
-    engine.SetSensor(&sensor);
+    sensor.InitFromDevice();
     engine.HotPixels().SetStore(&functions);
     events.SetEventManager(m_eventManager);
 }

@@ -180,3 +180,11 @@ int CDriverBase::SetSwitchState(bool on)
     m_mode = (m_mode & ~2u) | (on ? 2 : 0);
     return messages.SetSwitch(on);
 }
+
+int CDriverBase::SendControlBits(uint8_t operation, uint8_t mask, uint16_t parameter)
+{
+    m_mode &= ~5u;
+    if (operation == 0)
+        m_mode |= (mask & 1) | (mask & 2) << 1;
+    return messages.SetControlBits(operation, mask, parameter);
+}

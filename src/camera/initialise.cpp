@@ -1,0 +1,334 @@
+// Brings the sensor of an open camera into a defined state: all defaults, or the settings it had before.
+#include "camera/kept_settings.h"
+
+#include "auto/lut.h"
+#include "device/capture/timing.h"
+#include "device/device.h"
+#include "device/errors.h"
+#include "platform/system.h"
+
+#include <algorithm>
+
+using camera::CCamera;
+
+namespace {
+
+constexpr uint32_t kUnset = ~0u;
+constexpr uint8_t kRoboticBoard = 0x88;
+
+bool HasSwitch(SensorFamily family)
+{
+    using enum SensorFamily;
+    return family != Kl4 && family != Nsc1003 && family != MT9P111;
+}
+
+// The others get their clock with the sensor's own start.
+bool TakesClockFromBoard(uint16_t id)
+{
+    const struct
+    {
+        uint16_t first, last;
+    } own[]{{60, 65}, {68, 69}, {72, 79}, {516, 519}, {524, 527}, {548, 549}};
+    return std::ranges::none_of(own, [id](auto range) { return id >= range.first && id <= range.last; });
+}
+
+}
+
+int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t)
+{
+    m_base.host.RefreshBoardInfo();
+    SetSensorId(m_base.host.ReportedSensorId());
+    BuildReservedI2cAddresses();
+
+    Kept kept;
+    kept.frameRate = settings.frameRate;
+    kept.exposure = settings.exposure;
+    if (keep)
+        Save(kept);
+    int result = Guarded([&] { Start(kept, keep); });
+
+    if (!keep)
+        settings.savedHotPixelMode = SensorSettings::kNothingSaved;
+    if (m_base.queue.IsBoardType(kRoboticBoard)) {
+        int code = WriteBoardInitRegisters();
+        if (code != kSuccess)
+            code = WriteBoardInitRegisters();
+        result = result != kSuccess ? result : code;
+    }
+    classic->keepSettings = keep != 0;
+    SetSensorTestImage(0, 0);
+    classic->keepSettings = false;
+    return result;
+}
+
+// Throws the first failure.
+void CSensorBase::Start(Kept& kept, uint32_t keep)
+{
+    if (!keep && m_base.queue.IsBoardType(kRoboticBoard)) {
+        constexpr uint32_t kSelectBothHalves = 0x222BA0;
+        uint32_t request[8]{};
+        m_base.driver.DeviceIoRequest(kSelectBothHalves, request, sizeof request);
+    }
+    const int made = CreateCameraForSensor();
+    if (made != kSuccess && made != kNotSupported)
+        throw VYIErrorException(made);
+
+    PowerUp(keep);
+    platform::SleepMs(30);
+    FetchDefaults(kept);
+    m_base.queue.SetIoModeNibble(0);
+    StartSensor(kept, keep);
+    ConfigureCapture(kept, keep);
+
+    const int applied = Guarded([&] { ApplySettings(kept, keep); });
+    const bool lutInCamera =
+        m_base.queue.IsBoardFamily80() || m_base.queue.IsBoardFamily60() || HasHardwareLut();
+    if (!keep && lutInCamera)
+        m_lut->Apply();
+    Check(applied);
+    if (keep)
+        Check(RestoreSensorSettings(kept));
+}
+
+void CSensorBase::PowerUp(uint32_t keep)
+{
+    using enum SensorFamily;
+    const SensorFamily family = Family();
+    const uint8_t pause = 2;
+    if (settings.pixelClock == 0)
+        settings.pixelClock = GetDefaultPixelClock();
+    const auto clock = static_cast<uint16_t>(family == MT9J001 ? 24 : settings.pixelClock);
+
+    if (!HasDiscretePixelClocks())
+        Check(m_base.SendControlBits(1, 7, clock));
+    if (camera)
+        Check(camera->ResetSensor(keep));
+    else {
+        platform::SleepMs(20);
+        if (TakesClockFromBoard(m_sensorId))
+            Check(m_base.bus.SendMessageA240(static_cast<uint16_t>(settings.pixelClock), nullptr));
+    }
+    if (family == EV76C560)
+        Check(m_base.bus.SendMessageA240(20, &pause));
+    if (HasSwitch(family)) {
+        platform::SleepMs(20);
+        Check(m_base.SetSwitchState(true));
+    }
+    platform::SleepMs(20);
+    Check(m_base.SetSwitchState(false));
+    platform::SleepMs(20);
+    Check(Sensor().PrepareDevice());
+    if (!IsModule(family) && family != Zent && !HasDiscretePixelClocks())
+        Check(SetPixelClock(settings.pixelClock, 1));
+}
+
+void CSensorBase::FetchDefaults(Kept& kept)
+{
+    if (settings.blackLevelMode == kUnset)
+        GetBlackLevelMode(&settings.blackLevelMode, &settings.blackLevelOffset);
+    auto& gains = settings.gains;
+    if (gains[0] == kUnset)
+        Check(GetDefaultGains(&gains[0], &gains[1], &gains[2], &gains[3]));
+    if (kept.frameRate == 0)
+        kept.frameRate = GetDefaultFrameRate();
+    if (kept.exposure == 0)
+        kept.exposure = GetDefaultExposure();
+}
+
+void CSensorBase::StartSensor(Kept& kept, uint32_t keep)
+{
+    Check(Sensor().InitSensor(keep));
+    if (kept.sensor.isZero())
+        Check(GetWholeSensor(&kept.sensor));
+    Check(Sensor().AddFeatureIdentifiers(m_reservedI2cAddresses));
+
+    const SensorFamily family = Family();
+    if (family == SensorFamily::National9628 || family == SensorFamily::National9648)
+        m_base.queue.GetTimeoutControl()->SetTriggerFactor(3.0);
+    if (family == SensorFamily::MCB1172)
+        m_base.queue.SetTimeoutParameter(7000);
+    if (camera && keep && HasDiscretePixelClocks())
+        RestoreDiscreteClock(kept);
+}
+
+// The clocks on offer depend on the depth of the pixels.
+void CSensorBase::RestoreDiscreteClock(Kept& kept)
+{
+    constexpr uint32_t kWideClock = 0x40000, kBitDepth = 0x1000;
+    if (kept.features & kWideClock)
+        camera->DeviceFeature(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, &kept.wideClock, sizeof kept.wideClock);
+    if (!(kept.features & kBitDepth)) {
+        camera->ApplyPixelClock(settings.pixelClock, 0);
+        return;
+    }
+    camera->DeviceFeature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, &kept.bitDepth, sizeof kept.bitDepth);
+    int code = SetPixelClock(settings.pixelClock, 0);
+    if (code != kSuccess && kept.longExposure) // some clocks are there for long exposures only
+    {
+        SetLongExposure(1);
+        code = SetPixelClock(settings.pixelClock, 0);
+    }
+    Check(code);
+}
+
+int CSensorBase::GetWholeSensor(Rect* area)
+{
+    if (camera) {
+        const int code = camera->GetSensorAoiAbsolute(area);
+        return code == kNotSupported ? camera->GetAoi(area) : code;
+    }
+    SensorInfoRecord info;
+    const int code = GetSensorInfo(&info);
+    const uint32_t width = classic->facts.width ? classic->facts.width : info.width;
+    const uint32_t height = classic->facts.height ? classic->facts.height : info.height;
+    *area = {0, 0, width - 1, height - 1};
+    return code;
+}
+
+void CSensorBase::ConfigureCapture(Kept& kept, uint32_t keep)
+{
+    CDrvQueueMgr& queue = m_base.queue;
+    SensorInfoRecord info;
+    Check(GetSensorInfo(&info));
+    m_color = info.colour == 2 || info.colour == 4;
+    if (queue.IsBoardFamilyE0() || queue.IsBoardFamily40()) {
+        uint64_t board = 0, model = 0;
+        queue.GetFormatMask(&board, false);
+        GetCapabilityMask64(&model);
+        queue.SetFormatMask(board | model);
+        if (keep)
+            SelectPixelFormatForColourMode();
+    }
+
+    uint32_t word9 = 0, word10 = 0;
+    Check(Sensor().QueryInitWord9(&word9));
+    Check(Sensor().QueryInitWord10(&word10));
+    const uint32_t lutEntries = Value(&CCamera::GetLutEntries, 1024);
+    Check(queue.InitSensorGeometry(info, word9, word10, keep, lutEntries));
+    geometry.maxWidth = info.width;
+    geometry.maxHeight = info.height;
+    if (!keep) {
+        geometry.x = kept.sensor.x0;
+        geometry.y = kept.sensor.y0;
+        geometry.width = kept.sensor.width();
+        geometry.height = kept.sensor.height();
+    }
+}
+
+void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
+{
+    using enum SensorFamily;
+    const SensorFamily family = Family();
+    if (family != MCB1172)
+        Check(ApplyAoi(kept.sensor, 0));
+    if (kept.subsampling)
+        Check(ApplySubsampling(kept.subsampling, 1));
+    if (kept.binning)
+        Check(ApplyBinning(kept.binning, 1));
+    classic->keepSettings = false;
+
+    const bool keepsRate = family == MT9P001 || family == MT9J001 || family == MT9P111 || IsCcdSensor();
+    if (keep && !camera && !keepsRate)
+        kept.frameRate = GetFrameRate();
+    if (!keep || family != MT9P001)
+        ApplyTiming(kept.frameRate);
+    if (family != MCB1172)
+        Check(SetTriggerMode(settings.triggerMode, 1));
+    if (ApplyExposureAndTrigger(kept.exposure, 0) == -1.0)
+        throw VYIErrorException(kFailure);
+    Check(SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset));
+    const auto gains = settings.gains;
+    if (!IsLogarithmic())
+        Check(SetHardwareGain(gains[0], gains[1], gains[2], gains[3]));
+    Check(LoadGainFactorTables());
+    if (SupportsHotPixelCorrection())
+        Check(SetBadPixelCorrection(settings.badPixelMode, settings.badPixelThreshold));
+
+    if (kept.scaler.inc != 0)
+        Check(SetSensorScaler(kept.scaler.mode, kept.scaler.factor));
+    if (!keep) {
+        settings.shutterPhotometry = QuerySensorAutoParam8022();
+        settings.gainPhotometry = QuerySensorAutoParam8023();
+    }
+}
+
+// Such a sensor has no gain to set.
+bool CSensorBase::IsLogarithmic()
+{
+    constexpr uint32_t kOn = 2;
+    uint32_t mode = 0;
+    return !camera && IsE2v(Family()) &&
+           classic->DeviceFeature(VY_DEVICE_FEATURE_GET_LOG_MODE, &mode, sizeof mode) == kSuccess &&
+           mode == kOn;
+}
+
+// Chips on the camera's bus that the library drives itself: the API may not reach them.
+int CSensorBase::BuildReservedI2cAddresses()
+{
+    using enum SensorFamily;
+    const SensorFamily family = Family();
+    auto& addresses = m_reservedI2cAddresses;
+    addresses = {82, 105, 85, 92, 93, 72, 16, 60, 80};
+    if (m_device)
+        addresses.insert(m_device->GetBoardInformation().sensorBusAddress);
+    if (m_base.queue.status2)
+        addresses.insert(0x21);
+    else if (m_base.queue.blockStatus || m_base.host.IsPersistentMemorySupported())
+        addresses.insert(0x20);
+    if (m_base.queue.IsBoardFamily60())
+        addresses.insert(0x49);
+    if (family == MCB1172)
+        addresses.insert(0x1F);
+    if (family == MT9P111)
+        addresses.insert(0x3C);
+    if (family == Cmosis) {
+        addresses.erase(0x41);
+        addresses.erase(0x24);
+    }
+    return kSuccess;
+}
+
+// Starts the link between the two halves of the robotic board.
+int CSensorBase::WriteBoardInitRegisters()
+{
+    constexpr uint32_t kRegisters = 4; // kind of device memory
+    constexpr uint32_t kLinkState = 0x0A090000, kLinkControl = 0x0A090004, kReset = 0x0A0A0004;
+    constexpr uint32_t kStart = 0x0A0B0004, kPower = 0xF0000062, kOption = 0xF0000084;
+    constexpr uint32_t kLinkReady = 0xC0;
+    constexpr int kTries = 20;
+
+    const uint32_t device = m_base.queue.deviceId;
+    const auto read = [&](uint32_t address) {
+        uint32_t value = 0;
+        Check(m_base.driver.DeviceRead(kRegisters, address, &value, sizeof value, device));
+        return value;
+    };
+    const auto write = [&](uint32_t address, uint32_t value) {
+        Check(m_base.driver.DeviceWrite(kRegisters, address, &value, sizeof value, device, 0));
+    };
+    const auto train = [&] {
+        write(kLinkControl, 3);
+        write(kLinkControl, read(kLinkControl) | 0xC);
+        platform::SleepMs(100);
+        return (read(kLinkState) & kLinkReady) == kLinkReady;
+    };
+    return Guarded([&] {
+        write(kStart, 0);
+        write(kReset, 0);
+        write(kPower, 9);
+        write(kLinkControl, 0);
+        read(kLinkState);
+        int tries = kTries;
+        while (!train()) {
+            if (--tries == 0)
+                throw VYIErrorException(kTimeout);
+            write(kLinkControl, 0);
+        }
+        write(kReset, 1);
+        write(kOption, read(kOption) | 1);
+        write(kPower, read(kPower) | 0x10);
+        write(kStart, 2);
+        if (!(read(kStart) & 2))
+            throw VYIErrorException(kFailure);
+    });
+}
