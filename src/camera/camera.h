@@ -63,6 +63,7 @@ public:
     virtual int FreezeEnd() { return 0; }
     virtual int AutoOffsetAdjust() { return 0; }
     virtual int StopWorkers() { return 0; }
+    virtual int PrepareExit() { return 0; }
     virtual int BoardHook154() { return 0; } // the board closes
 
     // ---- Area of interest: inclusive corners in sensor pixels ----
