@@ -1,0 +1,270 @@
+#include "auto/color_correction.h"
+
+#include "device/errors.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr int kNoOwnMode = 592;
+
+enum State : uint32_t
+{
+    On = 1,
+    FactorActive = 2,
+    SaturationActive = 4,
+    SetBits = 0xF0,
+};
+
+enum ApiMode : uint32_t
+{
+    Selection = 0x67, // sets 1 to 4, and 64 for a correction in the camera
+    OwnMode = 0x80,
+    WithFactor = 0x100,
+    WithMatrix = 0x200,
+    FirstQuestion = 0x8000,
+};
+
+constexpr uint32_t kLoadedSet = 4;
+constexpr ColorMatrix kIdentity{1, 0, 0, 0, 1, 0, 0, 0, 1};
+
+struct Choice
+{
+    uint32_t apiMode, stateBits, set;
+};
+
+constexpr Choice kChoices[] = {{1, 0x10, 1}, {2, 0x20, 2}, {4, 0x40, 3}, {32, 0x80, kLoadedSet}};
+
+const Choice* FindChoice(uint32_t value, uint32_t Choice::*member)
+{
+    auto found = std::ranges::find(kChoices, value, member);
+    return found == std::end(kChoices) ? nullptr : found;
+}
+
+ColorMatrix operator*(const ColorMatrix& a, const ColorMatrix& b)
+{
+    ColorMatrix product{};
+    for (int row = 0; row < 3; ++row)
+        for (int column = 0; column < 3; ++column)
+            for (int i = 0; i < 3; ++i)
+                product[3 * row + column] += a[3 * row + i] * b[3 * i + column];
+    return product;
+}
+
+// Towards the identity; grey stays grey.
+void Weaken(ColorMatrix& matrix, double factor)
+{
+    for (double& element : matrix)
+        element = element > 1 ? (element - 1) * factor + 1 : element * factor;
+    for (int row = 0; row < 3; ++row) {
+        double* first = &matrix[3 * row];
+        const double sum = first[0] + first[1] + first[2];
+        if (sum == 0)
+            first[row] = 1;
+        else
+            std::for_each_n(first, 3, [&](double& element) { element /= sum; });
+    }
+}
+
+ColorMatrix SaturationMatrix(double u, double v)
+{
+    return {0.299 + 0.701 * v,
+            0.587 * (1 - v),
+            0.114 * (1 - v),
+            0.299 + 0.0581 * u - 0.357 * v,
+            0.587 + 0.114 * u + 0.299 * v,
+            0.114 - 0.172 * u + 0.058 * v,
+            0.299 * (1 - u),
+            0.587 * (1 - u),
+            0.114 + 0.886 * u};
+}
+
+bool IsFraction(double value)
+{
+    return value >= 0 && value <= 1;
+}
+
+int CopyMatrix(const ColorMatrix& from, double* to)
+{
+    if (!to)
+        return kInvalidParameter;
+    std::ranges::copy(from, to);
+    return kSuccess;
+}
+
+}
+
+int CColorCorrection::Init(uint32_t sensorFamily, uint32_t supportedModes, uint32_t proposedMode,
+                           const std::array<ColorCorrectionSet, 3>& sets)
+{
+    std::ranges::copy(sets, m_sets.begin() + 1);
+    m_sets[kLoadedSet] = {};
+    const ColorCorrectionSet& proposed = sets[proposedMode == 2 ? 1 : proposedMode == 4 ? 2 : 0];
+    m_sets[0].red = proposed.red;
+    m_sets[0].green = proposed.green;
+    m_sets[0].blue = proposed.blue;
+    m_supportedModes = supportedModes ? supportedModes | 32 : 0;
+    m_defaultMode = supportedModes & proposedMode ? proposedMode : 0;
+    m_sensorsOwnMode = 0;
+    if (sensorFamily == 512)
+        m_sensorsOwnMode = supportedModes & 2;
+    if (sensorFamily == 1024)
+        m_sensorsOwnMode = supportedModes & 4;
+    return Set(m_defaultMode, nullptr);
+}
+
+int CColorCorrection::Set(uint32_t apiMode, const double* parameter)
+{
+    double factor = m_factor;
+    if (apiMode & OwnMode) {
+        if (m_sensorsOwnMode == 0)
+            return m_defaultMode ? kNoOwnMode : kFailure;
+        factor = 1.0;
+        apiMode = (apiMode & ~(Selection | OwnMode)) | m_sensorsOwnMode;
+    }
+    if (apiMode & WithMatrix) {
+        if (!parameter)
+            return kInvalidParameter;
+        std::copy_n(parameter, 9, m_sets[kLoadedSet].matrix.begin());
+        if (m_setIndex != kLoadedSet)
+            return kSuccess;
+        Update();
+    }
+    const uint32_t selection = apiMode & Selection;
+    if (apiMode >= FirstQuestion || IsModeSupported(selection) != kSuccess)
+        return kFailure;
+
+    uint32_t state = 0;
+    if (selection != 0) {
+        const bool withFactor = apiMode & WithFactor;
+        if (withFactor && (!parameter || (selection != 32 && !IsFraction(*parameter))))
+            return kInvalidParameter;
+        const Choice* choice = FindChoice(selection, &Choice::apiMode);
+        state = choice ? choice->stateBits | On : 0;
+        if ((state & SetBits) != (m_state & SetBits))
+            factor = 1.0;
+        if (withFactor) {
+            state |= FactorActive;
+            factor = *parameter;
+        }
+    }
+    if ((m_state & (On | SaturationActive)) == (On | SaturationActive))
+        state |= On | SaturationActive;
+    m_state = state;
+    m_factor = factor;
+    return Update();
+}
+
+int CColorCorrection::SetFactor(double factor)
+{
+    if (!IsFraction(factor))
+        return kInvalidParameter;
+    m_factor = factor;
+    m_state = factor != 1.0 ? m_state | FactorActive : m_state & ~FactorActive;
+    return Update();
+}
+
+int CColorCorrection::SetSaturation(double u, double v)
+{
+    if (!(u >= 0 && u <= 2 && v >= 0 && v <= 2))
+        return kInvalidParameter;
+    if (u == m_saturationU && v == m_saturationV)
+        return kSuccess;
+    m_saturationU = u;
+    m_saturationV = v;
+    if (u != 1 || v != 1)
+        m_state |= On | SaturationActive;
+    else
+        m_state &= m_state & SetBits ? ~SaturationActive : ~(SaturationActive | On);
+    return Update();
+}
+
+int CColorCorrection::GetSaturation(double* u, double* v) const
+{
+    *u = m_saturationU;
+    *v = m_saturationV;
+    return kSuccess;
+}
+
+int CColorCorrection::Update()
+{
+    const Choice* choice = FindChoice(m_state & SetBits, &Choice::stateBits);
+    m_setIndex = choice ? choice->set : 0;
+    m_current = kIdentity;
+    if (!(m_state & On))
+        return kSuccess;
+    m_current = m_sets[m_setIndex].matrix;
+    if (m_state & FactorActive)
+        Weaken(m_current, m_factor);
+    if (m_state & SaturationActive)
+        m_current = m_current * SaturationMatrix(m_saturationU, m_saturationV);
+    return kSuccess;
+}
+
+int CColorCorrection::GetApiMode(uint32_t* mode) const
+{
+    const Choice* choice = m_state & On ? FindChoice(m_state & SetBits, &Choice::stateBits) : nullptr;
+    *mode = (choice ? choice->apiMode : 0) | (m_state & FactorActive ? uint32_t(WithFactor) : 0);
+    return kSuccess;
+}
+
+int CColorCorrection::IsModeSupported(uint32_t apiMode) const
+{
+    return !(apiMode & Selection) || (apiMode & m_supportedModes) ? kSuccess : kFailure;
+}
+
+bool CColorCorrection::IsCurrentIdentity() const
+{
+    return std::ranges::equal(m_current, kIdentity,
+                              [](double a, double b) { return std::abs(a - b) <= 5e-7; });
+}
+
+int CColorCorrection::GetCurrentMatrix(double* matrix) const
+{
+    return CopyMatrix(m_current, matrix);
+}
+
+int CColorCorrection::GetMatrixOfSet(uint32_t set, double* matrix) const
+{
+    return set < m_sets.size() ? CopyMatrix(m_sets[set].matrix, matrix) : kInvalidParameter;
+}
+
+int CColorCorrection::GetLoadedMatrix(double* matrix) const
+{
+    return CopyMatrix(m_sets[kLoadedSet].matrix, matrix);
+}
+
+int CColorCorrection::GetSetGains(uint32_t* red, uint32_t* green, uint32_t* blue) const
+{
+    const ColorCorrectionSet& set = m_sets[m_setIndex];
+    *red = set.red;
+    *green = set.green;
+    *blue = set.blue;
+    return kSuccess;
+}
+
+int CColorCorrection::GetFactor(double* factor) const
+{
+    *factor = m_factor;
+    return kSuccess;
+}
+
+int CColorCorrection::GetFactorRange(double* minimum, double* maximum) const
+{
+    *minimum = 0;
+    *maximum = 1;
+    return kSuccess;
+}
+
+int CColorCorrection::GetDefaultMode(uint32_t* mode) const
+{
+    *mode = m_defaultMode;
+    return kSuccess;
+}
+
+int CColorCorrection::GetSupportedModes(uint32_t* modes) const
+{
+    *modes = m_supportedModes;
+    return kSuccess;
+}
