@@ -4,6 +4,7 @@
 #include "auto/captured_image.h"
 #include "auto/software_control.h"
 
+#include <array>
 #include <cstdint>
 #include <mutex>
 
@@ -57,6 +58,9 @@ public:
 private:
     CDevice& m_device;
     mutable std::mutex m_mutex; // an image that arrives while a setter holds it is left out
+    ControlArea m_area;
+    SkipCounter m_skip;
+    std::array<uint8_t, 4> m_enabled{}; // by channel
     uint32_t m_supportedFeatures = 0;
     uint32_t m_speed = 50;
     uint8_t m_once = 0;

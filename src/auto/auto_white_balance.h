@@ -57,6 +57,8 @@ public:
 private:
     CDevice& m_device;
     mutable std::mutex m_mutex;
+    ControlArea m_area;
+    SkipCounter m_skip;
     uint32_t m_enabled = 0;
     uint32_t m_kind = 1;
     uint32_t m_speed = 50;

@@ -1,9 +1,13 @@
 // What automatic exposure, gain and white balance share: the regulator, skipped images, speed, hysteresis.
 #pragma once
 
+#include "device/now.h"
+
 #include <cstdint>
 #include <string>
 #include <vector>
+
+class CDriverBase;
 
 class CAutoRegulator
 {
@@ -45,4 +49,20 @@ struct ControlArea
     uint32_t x = 0, y = 0, width = 0, height = 0; // sensor coordinates; width or height 0: the whole image
 
     bool IsSet() const { return width != 0 && height != 0; }
+    bool FitsInto(const Rect& image) const;
+    ControlArea OrWhole(const Rect& image) const { return IsSet() ? *this : Whole(image); }
+    static ControlArea Whole(const Rect& image)
+    {
+        return {image.x0, image.y0, image.width(), image.height()};
+    }
 };
+
+// Cameras that measure the images themselves do so in an area of their own for each purpose.
+enum class Statistics : uint32_t // feature group, and capability
+{
+    WhiteBalance = 0x100,
+    Brightness = 0x200,
+};
+
+int ProgramStatisticsWindow(CDriverBase& base, Statistics purpose, const ControlArea& area,
+                            const Rect& image);
