@@ -33,6 +33,15 @@ std::shared_ptr<CDevice> CLibrary::LockDevice(uint32_t handle)
     return slot.device;
 }
 
+bool CLibrary::TryLockDevice(uint32_t handle)
+{
+    Slot& slot = m_slots[handle];
+    if (slot.busy > 0 || !slot.mutex.try_lock())
+        return false;
+    currentHandle = handle;
+    return true;
+}
+
 void CLibrary::UnlockDevice(uint32_t handle)
 {
     currentHandle = kNoHandle;

@@ -39,10 +39,10 @@ public:
     bool Hold(uint32_t timeoutMs); // holds are counted: the last release lets the capture go on
     bool Release(uint32_t timeoutMs);
 
-    CaptureCode GetState() const;  // Run, Stop or Hold
-    bool IsRunning() const;        // any number of images
-    bool IsLive() const;           // without end
-    uint32_t LastSequence() const; // of the last request
+    CaptureCode GetState() const;                                     // Run, Stop or Hold
+    bool IsRunning() const { return GetState() == CaptureCode::Run; } // any number of images
+    bool IsLive() const;                                              // without end
+    uint32_t LastSequence() const;                                    // of the last request
     void OnStopAcknowledged(uint32_t sequence);
     bool WaitRequestIdle(uint32_t timeoutMs); // until no start is under way
 
@@ -69,43 +69,61 @@ public:
     void UnlockStop() { m_stop.unlock(); }
 
 private:
-    struct Awaited;
+    // Events shared with the driver, in this order.
+    enum
+    {
+        kTransferWanted,
+        kBuffersGivenBack,
+        kEventsWaiting,
+        kBoardEvent,
+    };
+    struct RemoteEvent
+    {
+        uint32_t identifier;
+        devicedriver::IRemoteEvent* slot = nullptr;
+        std::thread listener{};
+    };
 
+    std::unique_lock<std::timed_mutex> LockRequests();
     bool PushConfigIfChanged();
-    bool Send(CaptureCode code, uint32_t argument, uint32_t flags, uint32_t timeoutMs, uint32_t* sequence,
-              bool* timedOut);
+    bool Send(CaptureStateRequest request, uint32_t timeoutMs, uint32_t* sequence, bool* timedOut);
+    bool AwaitReply(std::unique_lock<std::mutex>& lock, const CaptureStateRequest& request,
+                    uint32_t changesBefore, uint32_t timeoutMs, bool* timedOut);
+
     void RegisterEvents(bool reload);
+    void UnregisterEvents(bool force);
     void StartListeners();
     void StopListeners();
     void ReadEvents();
     void Dispatch(const CaptureEventEntry& event);
     void OnStateChanged(const CaptureEventEntry& event);
+    void OnConfigApplied();
+    void StartRestart();
     void RestartLive();
 
     CDrvQueueMgr& m_queue;
     ImgGeometryClass& m_geometry;
     std::atomic<bool> m_open = false;
 
-    std::timed_mutex m_stop;
-    std::mutex m_requests, m_pushing;
-    mutable std::mutex m_state;
-    mutable std::condition_variable m_changed;
+    std::recursive_mutex m_stop;
+    std::timed_mutex m_requests;
+    std::mutex m_pushing;
+    uint32_t m_holds = 0; // under m_requests
 
-    // Under m_state
-    CaptureConfigRecord m_wanted, m_applied;
+    mutable std::mutex m_state; // of all that follows up to the events
+    std::condition_variable m_changed;
+    CaptureConfigRecord m_wanted{}, m_applied{};
     bool m_forcePush = false;
     bool m_configApplied = false;
-    bool m_starting = false;
-    uint32_t m_captureState, m_images;         // CaptureCode; of the running capture, 0 endless
+    bool m_starting = false; // a start or release is under way
+    CaptureCode m_captureState = CaptureCode::Stop;
+    uint32_t m_images = 0;                     // of the last start, 0 endless
     uint32_t m_requested = 0, m_completed = 0; // sequence numbers
-    uint32_t m_holds = 0;
+    uint32_t m_stateChanges = 0;
 
-    devicedriver::IRemoteEvent* m_transferWanted = nullptr;
-    devicedriver::IRemoteEvent* m_buffersGivenBack = nullptr;
-    devicedriver::IRemoteEvent* m_eventsWaiting = nullptr;
-    devicedriver::IRemoteEvent* m_boardEvent = nullptr;
+    RemoteEvent m_events[4]{{TransferWanted}, {BuffersGivenBack}, {CaptureEventsWaiting}, {BoardEvent}};
     std::atomic<bool> m_stopListening = false;
-    std::thread m_eventListener, m_boardListener, m_restart;
+    std::thread m_restart;
     std::atomic<bool> m_restarting = false;
 };
 
@@ -124,6 +142,8 @@ public:
     int Release();
 
 private:
+    static constexpr uint32_t kHoldTimeout = 10000; // ms
+
     CDrvQueueMgr& m_queue;
     bool m_holding = false;
     int m_result;

@@ -4,6 +4,7 @@
 #include "device/now.h"
 #include "device/requests.h"
 #include "oslib/nt_status.h"
+#include "renderer/request.h"
 
 #include <atomic>
 #include <condition_variable>
@@ -291,19 +292,53 @@ public:
     CEventHandler& Events() const { return m_events; }
     uint32_t LookupEntries() const { return m_lookupEntries; }
     void SetBufferRequest(bool on);
+    bool IsCaptureThread() const { return m_captureThread == std::this_thread::get_id(); }
     int ApplyMemoryArea(const Rect& area);
+    renderer::ConversionRequest LargestLayout() const; // of the slots, for the whole sensor
+
+    // While one of these lives, the capture thread keeps away from the slots. False: it can't be had now,
+    // because the capture thread itself asks while others wait for it.
+    class BuffersInChange
+    {
+    public:
+        explicit BuffersInChange(CDrvQueueMgr& queue);
+        ~BuffersInChange();
+        BuffersInChange(const BuffersInChange&) = delete;
+        explicit operator bool() const { return m_lock.owns_lock(); }
+
+    private:
+        CDrvQueueMgr& m_queue;
+        std::unique_lock<std::recursive_mutex> m_lock;
+        bool m_before = false;
+    };
 
 private:
+    static constexpr uint32_t kCameraConverts = 8;
+    static constexpr uint32_t kMaxDebounceDelay = 16000; // microseconds
+
+    void CloseParts();
+    void AwaitCaptureThread();
     int SetFeature(uint32_t group, uint32_t id, const void* parameters, uint32_t size);
-    int GetFeature(uint32_t group, void* answer, uint32_t size);
+    int GetFeature(uint32_t group, void* answer, uint32_t size, uint32_t* id = nullptr);
+    bool CanCorrectHotPixels() const;
+    bool HasTransferControl() const { return IsBoardFamily80() || m_boardType >= 0xF0; }
     int ReadSupportedFactors();
     int EditConfig(auto change);
+    template <class Value>
+    int ReadConfig(Value* value, auto read);
+    int CheckTrigger(); // 5: the board has none
     int ChangeTriggerBit(uint32_t bit, bool on);
     int StoreFlash(uint32_t delay, uint32_t duration, uint32_t period);
     bool IsDebounceAvailable() const;
+    bool HasDebounceDelay() const { return IsBoardFamily80() || IsBoardFamily60() || IsBoardFamilyE0(); }
+    int SetDebounceMode(uint32_t mode);
+    int SetDebounceDelay(uint32_t microseconds);
     int SendDebounce(uint8_t mode, uint32_t rawDelay);
-    int ChoosePixelType(uint32_t mode, uint32_t converter, uint32_t* index) const;
     int ApplyColorMode(uint32_t mode);
+    uint32_t FirstPixelType(uint8_t colour) const;
+    uint32_t RawPixelType(uint32_t mode, uint32_t standardConverter) const;
+    bool IsDelivered(uint32_t pixelType) const;
+    int CheckDelivered(uint32_t* index) const;
 
     CDriver& m_driver;
     CEventHandler& m_events;
@@ -323,21 +358,24 @@ private:
     std::shared_ptr<EepromFpnCorrectionAccess> m_fpnCorrection;
 
     // The capture thread and the calls that change its slots take turns.
+    std::recursive_mutex m_buffers;
     mutable std::mutex m_turns;
     std::condition_variable m_turnsChanged;
     std::atomic<bool> m_bufferRequest = false;
-    std::thread::id m_captureThread; // while it works on the slots
+    std::atomic<std::thread::id> m_captureThread{}; // while it works on the slots
+    bool m_missedTransfer = false;                  // it was woken while it had to keep away
+    ImageSlot* m_peeked = nullptr;
 
     mutable std::mutex m_statusLock;
     CaptureStatusRecord m_status{};
 
     SensorInfoRecord m_sensor{};
     Rect m_area{};
-    uint32_t m_xPadding = 0, m_yPadding = 0, m_extraColumns = 0, m_lookupEntries = 1024;
+    uint32_t m_xPadding = 0, m_yPadding = 0, m_lookupEntries = 1024;
     bool m_directColorMode = false, m_countForced = false;
 
     uint64_t m_pixelTypes = 0;
-    uint32_t m_capabilities = 0;
+    std::atomic<uint32_t> m_capabilities = 0;
     uint32_t m_supportedFactors[2] = {};
     uint32_t m_triggerBurst[2] = {1, 1};
     uint64_t m_feature40000 = 0;

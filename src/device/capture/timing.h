@@ -82,9 +82,7 @@ public:
     void SetExtraColumns(uint32_t columns);
     void SetColorTypeFlag(bool bayer);
 
-    CaptureGeometryRecord GetRecord(bool clearChanged);
-    void ClearChanged();
-    bool IsChanged() const;
+    CaptureGeometryRecord GetRecord() const;
     uint32_t GetPixelTypeIndex() const;
 
 private:
@@ -92,7 +90,6 @@ private:
 
     mutable std::mutex m_lock;
     CaptureGeometryRecord m_record{};
-    bool m_changed = true;
 };
 
 }

@@ -19,16 +19,16 @@ class CDrvQueueMgr;
 // One image's place: guard lines, image, extra data, guard lines, trailer.
 struct ImageSlot
 {
-    uint32_t index;
-    uint8_t* dataArea;
-    uint8_t* image; // at the start of a page
-    size_t imageBytes;
-    uint8_t* extraData; // a header that some cameras send behind the image; null without
-    uint32_t extraBytes;
-    ImageTrailer* trailer;
-    renderer::ConversionRequest layout; // of the image; the source stands at its first line
-    VyraImageLayout driverLayout;       // what the driver needs of it
-    uint64_t driverValue;
+    uint32_t index = 0;
+    uint8_t* dataArea = nullptr;
+    uint8_t* image = nullptr; // at the start of a page
+    size_t imageBytes = 0, guardBytes = 0;
+    uint8_t* extraData = nullptr; // a header that some cameras send behind the image; null without
+    uint32_t extraBytes = 0;
+    ImageTrailer* trailer = nullptr;
+    renderer::ConversionRequest layout; // the source stands at the first line of the area
+    VyraImageLayout driverLayout{};     // what the driver needs of it
+    uint64_t driverValue = 0;           // given at registration
 };
 
 class ImageMemoryPool
@@ -36,17 +36,20 @@ class ImageMemoryPool
 public:
     explicit ImageMemoryPool(CDrvQueueMgr& queue) : m_queue(queue) {}
 
-    bool Initialize(); // reads the settings and allocates
+    // Reads the settings and allocates blocks that hold the sensor's largest image. False: did so before, or
+    // the format has no size.
+    bool Initialize();
     bool LayOut(const renderer::ConversionRequest& layout);
     bool Register();
     bool Unregister();
     void Release();
+    bool IsActive() const { return !m_blocks.empty(); }
 
-    // Both lay the slots out anew when they have to.
+    // These lay the slots out anew when they have to.
     bool UpdateAreaOfInterest(const Rect& area);
     bool UpdatePixelFormat(uint32_t pixelType);
     bool Rebuild(const renderer::ConversionRequest& layout, bool reallocate);
-    bool RebuildCurrent();
+    bool RebuildCurrent() { return Rebuild(m_layout, true); }
     std::optional<Rect> GetAreaOfInterest() const;
 
     uint32_t GetMinimumBlocks() const { return m_minimumBlocks; }
@@ -56,16 +59,14 @@ public:
     uint32_t GetDefaultTargetMemory() const;
     void SetTargetMemory(uint32_t mib);
 
-    // Completions: what the driver filled, oldest first.
-    bool PollCompletions();
+    // What the driver has completed, oldest first. Peek gives no slot for failures and events, which are then
+    // forgotten, and when nothing waits; Take hands the slot back to the driver.
+    bool PollCompletions() { return Exchange(nullptr); }
     bool PeekCompletion(CompletionRecord* record, ImageSlot** slot);
     bool TakeCompletion(const ImageSlot* slot, uint32_t* remaining);
     uint32_t GetWaitingCompletions() const { return static_cast<uint32_t>(m_completions.size()); }
     void ClearCompletions() { m_completions.clear(); }
 
-    // Figures of the present layout
-    size_t GetBlockBytes() const { return m_blockBytes; }
-    size_t GetSlotBytes() const { return m_slotBytes; }
     size_t GetBlockCount() const { return m_blocks.size(); }
     size_t GetSlotCount() const { return m_slots.size(); }
 
@@ -74,15 +75,15 @@ private:
     {
         void operator()(uint8_t* block) const { std::free(block); }
     };
-    struct Sizes
+    struct Sizes // of a slot's parts, bytes
     {
-        size_t image, guard, slot;
-        uint32_t pitch;
+        size_t image, pitch, guard, extra;
+        size_t Slot() const;
     };
 
-    std::optional<Sizes> SizesOf(uint32_t width, uint32_t height, const renderer::ConversionRequest& layout,
-                                 uint32_t guardLines) const;
-    bool Allocate();
+    std::optional<Sizes> SizesOf(uint32_t width, uint32_t height,
+                                 const renderer::ConversionRequest& layout) const;
+    bool Allocate(const renderer::ConversionRequest& largest);
     void PlaceSlot(ImageSlot& slot, uint8_t* start, const Sizes& sizes);
     bool SendTable(uint32_t code);
     bool Exchange(const CompletionRecord* handBack);
@@ -91,9 +92,9 @@ private:
     uint32_t m_minimumBlocks = 0, m_targetMemory = 0;
 
     std::vector<std::unique_ptr<uint8_t, Free>> m_blocks;
-    size_t m_blockBytes = 0, m_slotBytes = 0; // of a block without its head; of a slot when allocated
-    std::vector<ImageSlot> m_slots;
+    size_t m_smallestSlot = 0, m_blockBytes = 0;
     renderer::ConversionRequest m_layout;
+    std::vector<ImageSlot> m_slots;
     bool m_registered = false;
     std::deque<CompletionRecord> m_completions;
 };

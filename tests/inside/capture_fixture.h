@@ -1,0 +1,165 @@
+// The parts of a device around capture, on a simulated camera, without the device and without the library.
+#pragma once
+
+#include "api/pixel_types.h"
+#include "core/event_record.h"
+#include "device/capture/control.h"
+#include "device/capture/timing.h"
+#include "device/driver_base.h"
+#include "device/memory/pool.h"
+#include "drivers/sim/sim.h"
+#include "platform/shared_event.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <functional>
+#include <thread>
+#include <vector>
+
+class SharedRemoteEvent : public devicedriver::IRemoteEvent
+{
+public:
+    NtStatus Set() override { return m_event.Set(), 0; }
+    NtStatus Reset() override { return m_event.Reset(), 0; }
+    NtStatus Wait(const int32_t* ms) override { return m_event.Wait(uint32_t(*ms)) ? 0 : kStatusTimeout; }
+    int GetHandle() override { return m_event.Handle(); }
+
+private:
+    platform::SharedEvent m_event{false, false};
+};
+
+// Reaches a camera of the driver module directly.
+class ModuleDriver : public devicedriver::CDriver
+{
+public:
+    explicit ModuleDriver(const char* device) : m_device(VyraDriverOpen(device, &m_status)) {}
+    ~ModuleDriver() override { Close(); }
+
+    NtStatus Open() override { return m_status; }
+    NtStatus Close() override
+    {
+        if (void* device = std::exchange(m_device, nullptr))
+            VyraDriverClose(device);
+        return 0;
+    }
+    bool IsOpen() override { return m_device; }
+    NtStatus IoControl(uint32_t code, void* buffer, uint32_t size, uint32_t* returned, uint32_t*) override
+    {
+        return VyraDriverControl(m_device, code, buffer, size, returned);
+    }
+    NtStatus RegisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t creation, uint32_t identifier,
+                                 uint32_t resetKind, uint32_t initialState) override
+    {
+        if (creation == 0)
+            *slot = new SharedRemoteEvent;
+        RemoteEventDescriptor event{identifier, 0, uint64_t((*slot)->GetHandle()), resetKind, initialState};
+        return IoControl(request::RegisterEvent, &event, sizeof event, nullptr, nullptr);
+    }
+    NtStatus UnregisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t mode) override
+    {
+        RemoteEventDescriptor event{0, 0, uint64_t((*slot)->GetHandle()), 2, 0};
+        IoControl(request::UnregisterEvent, &event, sizeof event, nullptr, nullptr);
+        if (mode == 2)
+            delete std::exchange(*slot, nullptr);
+        return 0;
+    }
+
+private:
+    uint32_t m_status = 0;
+    void* m_device;
+};
+
+class CaptureTest : public testing::Test
+{
+protected:
+    struct Image
+    {
+        CompletionRecord record;
+        ImageSlot* slot;
+    };
+
+    static sim::CameraOptions Mono() { return {.sensorId = 550, .boardType = 0x60}; }
+
+    void Open(uint32_t width = 1936, uint32_t height = 1216)
+    {
+        device = std::make_unique<CDriverBase>(host, events, std::make_unique<ModuleDriver>("vyra_usb-1"));
+        device->queue.SetBoardType(0x60);
+        device->queue.SetSensorId(550);
+        sensor.sensorId = 550;
+        sensor.colour = 1;
+        sensor.width = width;
+        sensor.height = height;
+        ASSERT_TRUE(device->queue.InitCapture());
+        ASSERT_EQ(device->queue.InitSensorGeometry(sensor, 0, 0, true, 1024), 0);
+        captureThread = std::thread([this] { HandleTransfers(); });
+    }
+
+    void TearDown() override
+    {
+        if (!device)
+            return;
+        device->queue.StopLive(0);
+        ending = true;
+        device->queue.WakeCaptureThread();
+        captureThread.join();
+        device->queue.CloseCapture();
+    }
+
+    // As the capture engine does it.
+    void HandleTransfers()
+    {
+        CDrvQueueMgr& queue = device->queue;
+        while (!ending) {
+            if (!queue.WaitForTransfers())
+                continue;
+            queue.PollCompletions();
+            queue.WaitRequestIdle(60000);
+            Image image;
+            while (queue.PeekCompletion(&image.record, &image.slot) &&
+                   image.record.tag != CompletionRecord::NothingWaits && !queue.IsBufferRequested()) {
+                onImage(image);
+                ++arrived;
+                uint32_t remaining;
+                if (image.slot && !queue.TakeCompletion(&remaining))
+                    break;
+            }
+            queue.EndTransfers();
+        }
+    }
+
+    bool WaitForImages(uint32_t count, uint32_t ms = 2000)
+    {
+        for (uint32_t waited = 0; arrived < count && waited < ms; ++waited)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return arrived >= count;
+    }
+
+    size_t CountOf(uint32_t code) const
+    {
+        return std::ranges::count(camera.Requests(), code, &sim::Request::code);
+    }
+
+    std::vector<uint32_t> StateRequests() const
+    {
+        std::vector<uint32_t> codes;
+        for (const sim::Request& request : camera.Requests()) {
+            if (request.code == request::CaptureState)
+                codes.push_back(request.bytes[0]);
+        }
+        return codes;
+    }
+
+    sim::World world;
+    sim::Camera& camera = world.Plug(Mono());
+    DeviceHost host;
+    CEventHandler events;
+    SensorInfoRecord sensor{};
+    std::unique_ptr<CDriverBase> device;
+
+    std::thread captureThread;
+    std::atomic<bool> ending = false;
+    std::atomic<uint32_t> arrived = 0;
+    std::function<void(const Image&)> onImage = [](const Image&) {};
+};
