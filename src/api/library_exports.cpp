@@ -24,7 +24,6 @@ enum : uint32_t
 {
     kCapabilities = 0x1019,
     kOpenMP = 2,
-    kInitialParameterSet = 4,
 };
 
 platform::RegistryKey UsbDriverKey()
@@ -36,7 +35,7 @@ int32_t GetCapabilities(const Parameter& parameter)
 {
     uint32_t idleStates = 0;
     Check(GetLibrary().CpuIdleStatesCommand(VY_CONFIGURATION_CAPS, &idleStates, sizeof idleStates));
-    const uint32_t capabilities = kCapabilities | kOpenMP | kInitialParameterSet | idleStates;
+    const uint32_t capabilities = kCapabilities | kOpenMP | InitialParameterSetCapability() | idleStates;
     std::memcpy(parameter.data, &capabilities, sizeof capabilities);
     return kSuccess;
 }
