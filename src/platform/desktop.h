@@ -1,50 +1,102 @@
+// The X server: windows, drawing and messages. Every call is harmless without a display and on a dead window.
 #pragma once
+
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <vector>
+
 namespace platform {
+
 struct Size
 {
     uint32_t width, height;
+    bool operator==(const Size&) const = default;
 };
+
 struct Point
 {
     int32_t x, y;
 };
+
 struct Rect
 {
     int32_t x, y;
     uint32_t width, height;
 };
+
 struct Monitor
 {
     Rect area;
 };
+
 enum class Change
 {
-    Resized,
+    Resized, // or moved
     Exposed,
     Destroyed
 };
-struct Watch;
-struct Desktop
+
+// Windows and pixmaps are X11 ids, 0 none; pixels are 0x00RRGGBB.
+class Desktop
 {
-    static Desktop* Get();
-    int BitsPerPixel();
-    std::vector<Monitor> Monitors();
-    bool IsWindow(uint32_t window);
-    std::optional<Size> SizeOf(uint32_t drawable);
-    uint32_t Parent(uint32_t window);
-    Point OnScreen(uint32_t window);
-    void Post(uint32_t window, uint32_t message, uint32_t w, uint32_t l);
+public:
+    static Desktop* Get(); // never null
+
+    int BitsPerPixel() const;              // of the screen; 0 without a display
+    std::vector<Monitor> Monitors() const; // none without a display
+    bool IsWindow(uint32_t window) const;
+    std::optional<Size> SizeOf(uint32_t drawable) const;
+    uint32_t Parent(uint32_t window) const; // 0: it stands on the screen itself
+    Point OnScreen(uint32_t window) const;  // its first pixel
+
+    // A ClientMessage of type "VYRA_MESSAGE" with these three words, for whoever created the window.
+    void Post(uint32_t window, uint32_t message, uint32_t first, uint32_t second);
+
     uint32_t CreatePixmap(Size size);
     void FreePixmap(uint32_t pixmap);
-    std::vector<uint32_t> Grab(uint32_t drawable, Rect area);
+    std::vector<uint32_t> Grab(uint32_t drawable, Rect area) const; // empty when any part can't be read
+
+    // Calls the function, on a thread of its own, until the watch goes.
+    class Watch
+    {
+    public:
+        Watch() = default;
+        ~Watch();
+        Watch(Watch&& other) noexcept;
+        Watch& operator=(Watch&& other) noexcept;
+
+    private:
+        friend class Desktop;
+        uint64_t m_id = 0;
+    };
     Watch OnChange(uint32_t window, std::function<void(Change)> call);
+
+private:
+    friend class Painter;
+    struct Connection;
+    class Watcher;
+
+    Desktop();
+    ~Desktop() = delete;
+
+    std::unique_ptr<Connection> m_connection;
 };
-struct Painter
+
+// Draws images of one size after the other; keeps the memory that it shares with the X server.
+class Painter
 {
-    void Draw(uint32_t drawable, const uint32_t* xrgb, Size size, Point at);
+public:
+    Painter();
+    ~Painter();
+    Painter(const Painter&) = delete;
+
+    void Draw(uint32_t drawable, const uint32_t* pixels, Size size, Point at);
+
+private:
+    struct Memory;
+    std::unique_ptr<Memory> m_memory;
 };
+
 }

@@ -1,0 +1,446 @@
+#include "platform/desktop.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+#include <mutex>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/ipc.h>
+#include <sys/shm.h>
+#include <thread>
+#include <unistd.h>
+#include <utility>
+#include <xcb/randr.h>
+#include <xcb/shm.h>
+#include <xcb/xcb.h>
+
+namespace platform {
+namespace {
+
+constexpr uint32_t kColorBits = 0xFFFFFF;
+
+struct Free
+{
+    void operator()(void* reply) const { std::free(reply); }
+};
+
+template <class T>
+std::unique_ptr<T, Free> Own(T* reply)
+{
+    return std::unique_ptr<T, Free>(reply);
+}
+
+xcb_connection_t* Connect()
+{
+    xcb_connection_t* connection = xcb_connect(nullptr, nullptr);
+    if (!xcb_connection_has_error(connection))
+        return connection;
+    xcb_disconnect(connection);
+    return nullptr;
+}
+
+xcb_screen_t* ScreenOf(xcb_connection_t* connection)
+{
+    return xcb_setup_roots_iterator(xcb_get_setup(connection)).data;
+}
+
+}
+
+struct Desktop::Connection
+{
+    xcb_connection_t* x;
+    xcb_screen_t* screen;
+    xcb_atom_t message = XCB_NONE;
+
+    // Sends what waits, and drops the errors of windows that are gone.
+    void Flush() const
+    {
+        xcb_flush(x);
+        while (const auto event = Own(xcb_poll_for_event(x)))
+            ;
+    }
+
+    std::unique_ptr<xcb_get_geometry_reply_t, Free> Geometry(uint32_t drawable) const
+    {
+        return Own(xcb_get_geometry_reply(x, xcb_get_geometry(x, drawable), nullptr));
+    }
+};
+
+Desktop* Desktop::Get()
+{
+    static Desktop* const desktop = new Desktop;
+    return desktop;
+}
+
+Desktop::Desktop()
+{
+    xcb_connection_t* x = Connect();
+    if (!x)
+        return;
+    constexpr char kMessage[] = "VYRA_MESSAGE";
+    const auto atom =
+        Own(xcb_intern_atom_reply(x, xcb_intern_atom(x, false, sizeof kMessage - 1, kMessage), nullptr));
+    m_connection = std::make_unique<Connection>(x, ScreenOf(x), atom ? atom->atom : XCB_NONE);
+}
+
+int Desktop::BitsPerPixel() const
+{
+    if (!m_connection)
+        return 0;
+    const uint8_t depth = m_connection->screen->root_depth;
+    for (auto format = xcb_setup_pixmap_formats_iterator(xcb_get_setup(m_connection->x)); format.rem;
+         xcb_format_next(&format)) {
+        if (format.data->depth == depth)
+            return depth == 15 ? 15 : format.data->bits_per_pixel;
+    }
+    return 0;
+}
+
+std::vector<Monitor> Desktop::Monitors() const
+{
+    if (!m_connection)
+        return {};
+    const auto& [x, screen, message] = *m_connection;
+    std::vector<Monitor> monitors;
+    const auto reply =
+        Own(xcb_randr_get_monitors_reply(x, xcb_randr_get_monitors(x, screen->root, true), nullptr));
+    if (reply) {
+        for (auto monitor = xcb_randr_get_monitors_monitors_iterator(reply.get()); monitor.rem;
+             xcb_randr_monitor_info_next(&monitor)) {
+            const xcb_randr_monitor_info_t& info = *monitor.data;
+            monitors.push_back({{info.x, info.y, info.width, info.height}});
+        }
+    }
+    if (monitors.empty())
+        monitors.push_back({{0, 0, screen->width_in_pixels, screen->height_in_pixels}});
+    return monitors;
+}
+
+bool Desktop::IsWindow(uint32_t window) const
+{
+    if (!m_connection || window == 0)
+        return false;
+    xcb_connection_t* x = m_connection->x;
+    return Own(xcb_get_window_attributes_reply(x, xcb_get_window_attributes(x, window), nullptr)) != nullptr;
+}
+
+std::optional<Size> Desktop::SizeOf(uint32_t drawable) const
+{
+    if (!m_connection || drawable == 0)
+        return std::nullopt;
+    const auto geometry = m_connection->Geometry(drawable);
+    return geometry ? std::optional(Size{geometry->width, geometry->height}) : std::nullopt;
+}
+
+uint32_t Desktop::Parent(uint32_t window) const
+{
+    if (!m_connection || window == 0)
+        return 0;
+    xcb_connection_t* x = m_connection->x;
+    const auto tree = Own(xcb_query_tree_reply(x, xcb_query_tree(x, window), nullptr));
+    return tree && tree->parent != m_connection->screen->root ? tree->parent : 0;
+}
+
+Point Desktop::OnScreen(uint32_t window) const
+{
+    if (!m_connection || window == 0)
+        return {0, 0};
+    const auto& [x, screen, message] = *m_connection;
+    const auto place = Own(xcb_translate_coordinates_reply(
+        x, xcb_translate_coordinates(x, window, screen->root, 0, 0), nullptr));
+    return place ? Point{place->dst_x, place->dst_y} : Point{0, 0};
+}
+
+void Desktop::Post(uint32_t window, uint32_t message, uint32_t first, uint32_t second)
+{
+    if (!m_connection)
+        return;
+    xcb_client_message_event_t event{};
+    event.response_type = XCB_CLIENT_MESSAGE;
+    event.format = 32;
+    event.window = window;
+    event.type = m_connection->message;
+    event.data.data32[0] = message;
+    event.data.data32[1] = first;
+    event.data.data32[2] = second;
+    xcb_send_event(m_connection->x, false, window, XCB_EVENT_MASK_NO_EVENT,
+                   reinterpret_cast<const char*>(&event));
+    m_connection->Flush();
+}
+
+uint32_t Desktop::CreatePixmap(Size size)
+{
+    if (!m_connection || size.width == 0 || size.height == 0 || size.width > INT16_MAX ||
+        size.height > INT16_MAX)
+        return 0;
+    const auto& [x, screen, message] = *m_connection;
+    const uint32_t pixmap = xcb_generate_id(x);
+    const auto failed = Own(xcb_request_check(
+        x, xcb_create_pixmap_checked(x, screen->root_depth, pixmap, screen->root, size.width, size.height)));
+    return failed ? 0 : pixmap;
+}
+
+void Desktop::FreePixmap(uint32_t pixmap)
+{
+    if (!m_connection || pixmap == 0)
+        return;
+    xcb_free_pixmap(m_connection->x, pixmap);
+    m_connection->Flush();
+}
+
+std::vector<uint32_t> Desktop::Grab(uint32_t drawable, Rect area) const
+{
+    if (!m_connection || drawable == 0 || area.width == 0 || area.height == 0 || BitsPerPixel() != 32)
+        return {};
+    xcb_connection_t* x = m_connection->x;
+    const auto image = Own(xcb_get_image_reply(x,
+                                               xcb_get_image(x, XCB_IMAGE_FORMAT_Z_PIXMAP, drawable, area.x,
+                                                             area.y, area.width, area.height, UINT32_MAX),
+                                               nullptr));
+    const size_t count = size_t{area.width} * area.height;
+    if (!image || static_cast<size_t>(xcb_get_image_data_length(image.get())) < count * sizeof(uint32_t))
+        return {};
+    std::vector<uint32_t> pixels(count);
+    std::memcpy(pixels.data(), xcb_get_image_data(image.get()), count * sizeof(uint32_t));
+    for (uint32_t& pixel : pixels)
+        pixel &= kColorBits;
+    return pixels;
+}
+
+// ---- windows of the application that are watched
+
+// A connection of its own, which nobody else reads, so that its thread can sleep on it. The thread runs while
+// there are watches.
+class Desktop::Watcher
+{
+public:
+    static Watcher& Get()
+    {
+        static Watcher& watcher = *new Watcher;
+        return watcher;
+    }
+
+    uint64_t Add(uint32_t window, std::function<void(Change)> call)
+    {
+        std::lock_guard lock(m_mutex);
+        if (!m_x && !(m_x = Connect()))
+            return 0;
+        const uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_EXPOSURE;
+        const auto failed = Own(xcb_request_check(
+            m_x, xcb_change_window_attributes_checked(m_x, window, XCB_CW_EVENT_MASK, &events)));
+        if (failed)
+            return 0;
+        m_entries[++m_last] = {window, std::make_shared<std::function<void(Change)>>(std::move(call))};
+        if (!m_thread.joinable())
+            m_thread = std::thread([this] { Run(); });
+        Wake();
+        return m_last;
+    }
+
+    void Remove(uint64_t id)
+    {
+        std::unique_lock lock(m_mutex);
+        m_entries.erase(id);
+        if (std::this_thread::get_id() == m_thread.get_id())
+            return;
+        m_changed.wait(lock, [&] { return m_running != id; });
+        if (!m_entries.empty() || m_running != 0 || !m_thread.joinable())
+            return;
+        std::thread thread = std::move(m_thread);
+        Wake();
+        lock.unlock();
+        thread.join();
+    }
+
+private:
+    struct Entry
+    {
+        uint32_t window;
+        std::shared_ptr<std::function<void(Change)>> call;
+    };
+
+    void Wake() { eventfd_write(m_wake, 1); }
+
+    void Run()
+    {
+        std::unique_lock lock(m_mutex);
+        while (m_thread.get_id() == std::this_thread::get_id()) {
+            while (const auto event = Own(xcb_poll_for_event(m_x)))
+                Handle(lock, *event);
+            pollfd files[]{{xcb_get_file_descriptor(m_x), POLLIN, 0}, {m_wake, POLLIN, 0}};
+            if (xcb_connection_has_error(m_x))
+                files[0].fd = -1; // the server is gone, nothing will change any more
+            lock.unlock();
+            poll(files, std::size(files), -1);
+            eventfd_t count = 0;
+            if (files[1].revents)
+                eventfd_read(m_wake, &count);
+            lock.lock();
+        }
+    }
+
+    void Handle(std::unique_lock<std::mutex>& lock, const xcb_generic_event_t& event)
+    {
+        switch (event.response_type & 0x7F) {
+        case XCB_CONFIGURE_NOTIFY:
+            return Tell(lock, reinterpret_cast<const xcb_configure_notify_event_t&>(event).window,
+                        Change::Resized);
+        case XCB_EXPOSE:
+            return Tell(lock, reinterpret_cast<const xcb_expose_event_t&>(event).window, Change::Exposed);
+        case XCB_DESTROY_NOTIFY:
+            return Tell(lock, reinterpret_cast<const xcb_destroy_notify_event_t&>(event).window,
+                        Change::Destroyed);
+        }
+    }
+
+    void Tell(std::unique_lock<std::mutex>& lock, uint32_t window, Change change)
+    {
+        std::vector<uint64_t> ids;
+        for (const auto& [id, entry] : m_entries) {
+            if (entry.window == window)
+                ids.push_back(id);
+        }
+        for (uint64_t id : ids) {
+            const auto entry = m_entries.find(id);
+            if (entry == m_entries.end())
+                continue;
+            const auto call = entry->second.call;
+            m_running = id;
+            lock.unlock();
+            (*call)(change);
+            lock.lock();
+            m_running = 0;
+            m_changed.notify_all();
+        }
+    }
+
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::map<uint64_t, Entry> m_entries;
+    uint64_t m_last = 0, m_running = 0;
+    xcb_connection_t* m_x = nullptr;
+    const int m_wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    std::thread m_thread;
+};
+
+Desktop::Watch::~Watch()
+{
+    if (m_id != 0)
+        Watcher::Get().Remove(m_id);
+}
+
+Desktop::Watch::Watch(Watch&& other) noexcept : m_id(std::exchange(other.m_id, 0)) {}
+
+Desktop::Watch& Desktop::Watch::operator=(Watch&& other) noexcept
+{
+    std::swap(m_id, other.m_id);
+    return *this;
+}
+
+Desktop::Watch Desktop::OnChange(uint32_t window, std::function<void(Change)> call)
+{
+    Watch watch;
+    if (m_connection && window != 0)
+        watch.m_id = Watcher::Get().Add(window, std::move(call));
+    return watch;
+}
+
+// ---- drawing
+
+// The segment is marked for removal as soon as both sides have it: nothing stays behind.
+struct Painter::Memory
+{
+    ~Memory() { Release(); }
+
+    bool Reserve(xcb_connection_t* connection, size_t size)
+    {
+        if (size <= m_size)
+            return true;
+        Release();
+        const int id = shmget(IPC_PRIVATE, size, IPC_CREAT | 0600);
+        if (id < 0)
+            return false;
+        void* address = shmat(id, nullptr, 0);
+        const uint32_t segment = xcb_generate_id(connection);
+        const auto failed =
+            Own(xcb_request_check(connection, xcb_shm_attach_checked(connection, segment, id, true)));
+        shmctl(id, IPC_RMID, nullptr);
+        if (address == reinterpret_cast<void*>(-1))
+            return false;
+        if (failed) {
+            shmdt(address);
+            return false;
+        }
+        m_x = connection;
+        m_segment = segment;
+        m_address = address;
+        m_size = size;
+        return true;
+    }
+
+    void Release()
+    {
+        if (!m_address)
+            return;
+        xcb_shm_detach(m_x, m_segment);
+        xcb_flush(m_x);
+        shmdt(m_address);
+        m_address = nullptr;
+        m_size = 0;
+    }
+
+    void* Address() const { return m_address; }
+    uint32_t Segment() const { return m_segment; }
+
+    bool isRefused = false; // the server runs on another machine
+
+private:
+    xcb_connection_t* m_x = nullptr;
+    uint32_t m_segment = 0;
+    void* m_address = nullptr;
+    size_t m_size = 0;
+};
+
+Painter::Painter() : m_memory(std::make_unique<Memory>()) {}
+Painter::~Painter() = default;
+
+void Painter::Draw(uint32_t drawable, const uint32_t* pixels, Size size, Point at)
+{
+    const Desktop& desktop = *Desktop::Get();
+    if (!desktop.m_connection || drawable == 0 || size.width == 0 || size.height == 0 ||
+        desktop.BitsPerPixel() != 32)
+        return;
+    const Desktop::Connection& connection = *desktop.m_connection;
+    xcb_connection_t* x = connection.x;
+    const auto geometry = connection.Geometry(drawable);
+    if (!geometry)
+        return;
+    const uint32_t context = xcb_generate_id(x);
+    xcb_create_gc(x, context, drawable, 0, nullptr);
+
+    const size_t line = size_t{size.width} * sizeof(uint32_t);
+    m_memory->isRefused = m_memory->isRefused || !m_memory->Reserve(x, line * size.height);
+    if (!m_memory->isRefused) {
+        std::memcpy(m_memory->Address(), pixels, line * size.height);
+        xcb_shm_put_image(x, drawable, context, size.width, size.height, 0, 0, size.width, size.height, at.x,
+                          at.y, geometry->depth, XCB_IMAGE_FORMAT_Z_PIXMAP, false, m_memory->Segment(), 0);
+        // The server must have read the memory before the next image goes there.
+        Own(xcb_get_input_focus_reply(x, xcb_get_input_focus(x), nullptr));
+    } else {
+        const size_t most = size_t{xcb_get_maximum_request_length(x)} * 4 - 64;
+        const uint32_t band = std::clamp<size_t>(most / line, 1, size.height);
+        for (uint32_t first = 0; first < size.height; first += band) {
+            const uint32_t lines = std::min(band, size.height - first);
+            xcb_put_image(x, XCB_IMAGE_FORMAT_Z_PIXMAP, drawable, context, size.width, lines, at.x,
+                          at.y + static_cast<int32_t>(first), 0, geometry->depth, line * lines,
+                          reinterpret_cast<const uint8_t*>(pixels + size_t{first} * size.width));
+        }
+    }
+    xcb_free_gc(x, context);
+    connection.Flush();
+}
+
+}

@@ -1,0 +1,73 @@
+// A window of the application's own, with its own connection to the X server.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <cstdlib>
+#include <memory>
+#include <optional>
+#include <thread>
+#include <vector>
+#include <xcb/xcb.h>
+
+class TestWindow
+{
+public:
+    explicit TestWindow(uint16_t width = 200, uint16_t height = 100) : m_x(xcb_connect(nullptr, nullptr))
+    {
+        if (!HasDisplay())
+            return;
+        const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(m_x)).data;
+        const uint32_t background = 0;
+        m_window = xcb_generate_id(m_x);
+        xcb_create_window(m_x, XCB_COPY_FROM_PARENT, m_window, screen->root, 0, 0, width, height, 0,
+                          XCB_WINDOW_CLASS_INPUT_OUTPUT, screen->root_visual, XCB_CW_BACK_PIXEL, &background);
+        xcb_map_window(m_x, m_window);
+        Sync();
+    }
+    ~TestWindow() { xcb_disconnect(m_x); }
+    TestWindow(const TestWindow&) = delete;
+
+    bool HasDisplay() const { return !xcb_connection_has_error(m_x); }
+    uint32_t Id() const { return m_window; }
+
+    void Resize(uint32_t width, uint32_t height)
+    {
+        const uint32_t size[]{width, height};
+        xcb_configure_window(m_x, m_window, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, size);
+        Sync();
+    }
+
+    void Destroy()
+    {
+        xcb_destroy_window(m_x, m_window);
+        Sync();
+    }
+
+    struct Message
+    {
+        uint32_t words[3];
+    };
+
+    std::optional<Message> NextMessage(int ms = 5000)
+    {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(ms);
+        while (std::chrono::steady_clock::now() < end) {
+            const std::unique_ptr<xcb_generic_event_t, decltype(&std::free)> event(xcb_poll_for_event(m_x),
+                                                                                   std::free);
+            if (event && (event->response_type & 0x7F) == XCB_CLIENT_MESSAGE) {
+                const auto& data = reinterpret_cast<xcb_client_message_event_t&>(*event).data.data32;
+                return Message{{data[0], data[1], data[2]}};
+            }
+            if (!event)
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return std::nullopt;
+    }
+
+private:
+    void Sync() { std::free(xcb_get_input_focus_reply(m_x, xcb_get_input_focus(m_x), nullptr)); }
+
+    xcb_connection_t* m_x;
+    uint32_t m_window = 0;
+};
