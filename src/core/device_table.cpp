@@ -33,13 +33,19 @@ std::shared_ptr<CDevice> CLibrary::LockDevice(uint32_t handle)
     return slot.device;
 }
 
-bool CLibrary::TryLockDevice(uint32_t handle)
+bool CLibrary::LockDeviceUnless(const std::atomic<bool>& cancelled, uint32_t handle)
 {
     Slot& slot = m_slots[handle];
-    if (slot.busy > 0 || !slot.mutex.try_lock())
-        return false;
-    currentHandle = handle;
-    return true;
+    ++slot.busy;
+    bool locked = slot.mutex.try_lock();
+    while (!locked && !cancelled) {
+        platform::SleepMs(1);
+        locked = slot.mutex.try_lock();
+    }
+    --slot.busy;
+    if (locked)
+        currentHandle = handle;
+    return locked;
 }
 
 void CLibrary::UnlockDevice(uint32_t handle)

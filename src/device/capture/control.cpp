@@ -457,11 +457,8 @@ void CaptureControl::RestartLive()
 {
     const uint32_t handle = m_queue.Events().CameraHandle();
     CLibrary& library = GetLibrary();
-    while (!library.TryLockDevice(handle)) {
-        if (m_stopListening)
-            return; // whoever holds the lock is closing the camera
-        platform::SleepMs(5);
-    }
+    if (handle == 0 || !library.LockDeviceUnless(m_stopListening, handle))
+        return; // whoever holds the lock is closing the camera
     if (IsRunning() && m_queue.StopLive(0) == kSuccess)
         m_queue.Host().CaptureVideo(0, 0);
     library.UnlockDevice(handle);

@@ -1,0 +1,104 @@
+#include "device/memory/camera_memory.h"
+
+#include "device/driver.h"
+#include "device/errors.h"
+#include "device/features/records.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace {
+
+// Records what is sent to the camera; a refusal is answered once.
+struct RecordingDriver : devicedriver::CDriver
+{
+    explicit RecordingDriver(std::vector<DevFeatureCameraMemory>& records) : sent(records) {}
+    NtStatus Open() override { return 0; }
+    NtStatus Close() override { return 0; }
+    bool IsOpen() override { return true; }
+    NtStatus IoControl(uint32_t, void* buffer, uint32_t, uint32_t*, uint32_t*) override
+    {
+        sent.push_back(*static_cast<DevFeatureCameraMemory*>(buffer));
+        return 0;
+    }
+    NtStatus RegisterRemoteEvent(devicedriver::IRemoteEvent**, uint32_t, uint32_t, uint32_t,
+                                 uint32_t) override
+    {
+        return 0;
+    }
+    NtStatus UnregisterRemoteEvent(devicedriver::IRemoteEvent**, uint32_t) override { return 0; }
+
+    std::vector<DevFeatureCameraMemory>& sent;
+};
+
+struct StoredImages : testing::Test
+{
+    CompletionRecord Report(uint32_t buffer, uint32_t image, uint32_t part, bool complete = true,
+                            uint32_t overwritten = 0)
+    {
+        const uint32_t state = complete | (overwritten ? 0x100 : 0);
+        return {CompletionRecord::Event, 0, {buffer, image, part, state, overwritten}};
+    }
+
+    int CodeOf(auto work) { return Guarded(work); }
+
+    std::vector<DevFeatureCameraMemory> sent;
+    CDriver driver{std::make_unique<RecordingDriver>(sent)};
+    uint32_t notified = 0;
+    std::shared_ptr<ICameraMemoryAccessProvider> memory =
+        CreateCameraMemoryAccess(true, 1, driver, [this] { ++notified; });
+};
+
+TEST_F(StoredImages, FollowsWhatTheCameraReports)
+{
+    EXPECT_EQ(CodeOf([&] { memory->GetImageRange(); }), kFailure);
+    memory->OnTransferCompleted(Report(100, 5, 0));
+    memory->OnTransferCompleted(Report(101, 5, 1));
+    memory->OnTransferCompleted(Report(102, 6, 0, false));
+    EXPECT_EQ(notified, 2u);
+    EXPECT_EQ(memory->GetImageRange().last, 5u) << "6 is not complete";
+    EXPECT_EQ(memory->GetImageParts(5).last, 1u);
+    memory->OnTransferCompleted(Report(103, 6, 1, true, 100));
+    EXPECT_EQ(memory->GetImageParts(5).first, 1u) << "part 0 was overwritten";
+}
+
+TEST_F(StoredImages, OnePartIsRequestedAtATime)
+{
+    memory->OnTransferCompleted(Report(100, 5, 0));
+    memory->RequestPart({5, 0});
+    EXPECT_EQ(sent.back().parameters.list.images[0], 100u);
+    EXPECT_EQ(CodeOf([&] { memory->RequestPart({5, 0}); }), 55);
+    memory->OnTransferCompleted({}); // the image arrives, and then one of a live capture
+    memory->OnTransferCompleted({});
+    EXPECT_EQ(CodeOf([&] { memory->RequestPart({5, 0}); }), 0);
+}
+
+TEST_F(StoredImages, ReleasesInRecordsOf32AndNothingWhenAnImageIsMissing)
+{
+    for (uint32_t part = 0; part < 40; ++part)
+        memory->OnTransferCompleted(Report(100 + part, 5, part));
+    memory->OnTransferCompleted(Report(200, 7, 0));
+    EXPECT_EQ(CodeOf([&] { memory->ReleaseImage(7); }), kFailure) << "6 was never reported";
+    EXPECT_TRUE(sent.empty());
+    EXPECT_EQ(memory->GetImageRange().first, 5u);
+    memory->ReleaseImage(5);
+    ASSERT_EQ(sent.size(), 2u);
+    EXPECT_EQ(sent[0].parameters.list.count, 32);
+    EXPECT_EQ(sent[1].parameters.list.count, 8);
+    EXPECT_EQ(memory->GetImageRange().first, 7u);
+}
+
+TEST_F(StoredImages, OtherCamerasSayThatTheyHaveNone)
+{
+    const auto none = CreateCameraMemoryAccess(false, 1, driver, {});
+    none->Activate();
+    EXPECT_TRUE(sent.empty());
+    EXPECT_EQ(CodeOf([&] { none->GetImageRange(); }), 7);
+    const auto off = CreateCameraMemoryAccess(true, 2, driver, {});
+    off->Activate();
+    EXPECT_EQ(sent.back().parameters.value, 2u);
+    EXPECT_EQ(CodeOf([&] { off->ReleaseAll(); }), 7);
+}
+
+}
