@@ -191,13 +191,11 @@ void Capture::WriteHeader(const VyraImageLayout& layout, uint64_t timeStamp) con
 
 ImageTrailer Capture::Fill(devicedriver::ImageBuffer& buffer, uint32_t number, const ImageWishes& wishes)
 {
-    const VyraImageLayout& layout = *buffer.Layout();
+    const VyraImageLayout& layout = buffer.Layout();
     const Ticks sinceOpen = std::chrono::duration_cast<Ticks>(Clock::now() - m_opened);
     const double seconds = std::chrono::duration<double>(sinceOpen).count();
-    const uint8_t* const end = buffer.TrailerPlace();
-    const size_t room = layout.firstLine < end ? end - layout.firstLine : 0;
     const FrameSize size =
-        Paint({m_camera.sensor, wishes.pattern, number, seconds, m_camera.Light()}, layout, room);
+        Paint({m_camera.sensor, wishes.pattern, number, seconds, m_camera.Light()}, layout, buffer.Room());
 
     m_lostFrames += wishes.lost;
     if (layout.extraData)

@@ -57,7 +57,8 @@ std::list<camera_list_entry> EnumerateCameras()
 }
 
 // First equal entry of a list, or null.
-template <class List, class Test> auto* Find(List& entries, Test test)
+template <class List, class Test>
+auto* Find(List& entries, Test test)
 {
     const auto found = std::ranges::find_if(entries, test);
     return found == entries.end() ? nullptr : &*found;

@@ -94,6 +94,7 @@ public:
     NtStatus GetDeviceList(CameraListRecord* list, uint32_t* size);
     virtual std::unique_ptr<CDriver> CreateDeviceDriver(uint32_t deviceId) = 0;
     Technology GetTechnology() const { return m_technology.technology; }
+    virtual void Shutdown() {} // the library ends
 
     DeviceChangeListener listener; // must be stopped before the driver is destroyed
 

@@ -129,6 +129,7 @@ void SystemDriverMap::Shutdown()
         entry.users = 0;
         while (entry.driver->IsOpen())
             entry.driver->Close();
+        entry.driver->Shutdown();
     });
 }
 

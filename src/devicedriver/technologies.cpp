@@ -1,5 +1,6 @@
 #include "devicedriver/driver.h"
 #include "devicedriver/kernel_driver.h"
+#include "devicedriver/multicast/drivers.h"
 #include "devicedriver/system_drivers.h"
 
 #include <algorithm>
@@ -41,6 +42,8 @@ std::shared_ptr<CSystemDriver> CreateSystemDriver(uint32_t technologyBit)
     case Usb:
     case GigE:
         return std::make_shared<KernelSystemDriver>(*FindTechnology(technologyBit));
+    case PassiveMulticast:
+        return std::make_shared<multicast::CPassiveMCSystemDriver>(*FindTechnology(technologyBit));
     default:
         return nullptr;
     }

@@ -26,7 +26,9 @@ NtStatus VirtualCaptureEngine::RemoveBuffers(uint32_t count)
     if (count == 0 || count > m_buffers.size())
         return kStatusFailed;
     m_removing = true;
+    lock.unlock();
     OnRemoving();
+    lock.lock();
     // Whoever still writes into a buffer writes into memory that is freed after this call.
     m_changed.wait(lock, [&] { return m_filling == 0; });
     m_free.clear();
@@ -153,6 +155,12 @@ void VirtualCaptureEngine::PushEvent(EventCode code, uint32_t a, uint32_t b, uin
     m_signals.EventsWaiting();
 }
 
+const VyraImageLayout* VirtualCaptureEngine::FirstLayout() const
+{
+    const std::lock_guard lock(m_lock);
+    return m_buffers.empty() ? nullptr : &m_buffers.front()->Layout();
+}
+
 ImageBufferPtr VirtualCaptureEngine::TakeFree()
 {
     const Lock lock(m_lock);
@@ -172,12 +180,12 @@ void VirtualCaptureEngine::Requeue(const ImageBufferPtr& buffer)
     MakeFree(buffer);
 }
 
-void VirtualCaptureEngine::Deliver(const ImageBufferPtr& buffer)
+void VirtualCaptureEngine::Deliver(const ImageBufferPtr& buffer, uint32_t flags)
 {
     Lock lock(m_lock);
     --m_filling;
     buffer->m_place = Place::Ready;
-    buffer->information = {.tag = buffer->Position(), .sequence = m_imageSequence, .rest = {}};
+    buffer->information = {.tag = flags | buffer->Position(), .sequence = m_imageSequence, .rest = {}};
     m_ready.push_back(buffer);
     m_changed.notify_all();
     lock.unlock();

@@ -45,7 +45,7 @@ public:
     // For whoever fills buffers. Each buffer taken comes back through one of the next two.
     ImageBufferPtr TakeFree(); // null: none
     void Requeue(const ImageBufferPtr& buffer);
-    void Deliver(const ImageBufferPtr& buffer);
+    void Deliver(const ImageBufferPtr& buffer, uint32_t flags = 0); // bits of CompletionRecord::Tag
     void DeliverNotice(uint32_t tag); // a failure or an event instead of an image
 
     bool IsRunning() const;
@@ -68,7 +68,11 @@ protected:
     void ChangeState(CaptureCode state);
     virtual NtStatus Execute(CaptureCode code); // of a state request
     virtual void OnFree(const ImageBufferPtr&) {}
-    virtual void OnRemoving() {} // buffers that are being filled must come back soon
+
+    const VyraImageLayout* FirstLayout() const; // null: there are no buffers
+
+    // Buffers that are being filled must come back soon; called without the lock.
+    virtual void OnRemoving() {}
 
     // Recursive, because the hooks run under it and use the operations above.
     mutable std::recursive_mutex m_lock;

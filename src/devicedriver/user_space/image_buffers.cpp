@@ -4,8 +4,11 @@ namespace devicedriver {
 
 bool ImageBuffer::IsSound(const DriverBufferRecord& memory)
 {
-    return memory.image && memory.bytes >= sizeof(ImageTrailer) &&
-           memory.trailerOffset <= memory.bytes - sizeof(ImageTrailer);
+    if (!memory.image || !memory.layout || memory.bytes < sizeof(ImageTrailer) ||
+        memory.trailerOffset > memory.bytes - sizeof(ImageTrailer))
+        return false;
+    const uint8_t* const first = memory.layout->firstLine;
+    return first >= memory.image && first <= memory.image + memory.trailerOffset;
 }
 
 }

@@ -18,13 +18,14 @@ public:
     }
     explicit ImageBuffer(const CompletionRecord& notice) : information(notice) {}
 
-    static bool IsSound(const DriverBufferRecord& memory); // the trailer lies inside the buffer
+    // The image's first line and the trailer lie inside the buffer.
+    static bool IsSound(const DriverBufferRecord& memory);
 
     bool IsNotice() const { return m_memory.image == nullptr; }
     uint32_t Position() const { return m_position; } // in the device layer's table of buffers
-    uint8_t* Data() const { return m_memory.image; }
-    uint32_t ImageSize() const { return m_memory.bytes - sizeof(ImageTrailer); }
-    const VyraImageLayout* Layout() const { return m_memory.layout; }
+    const VyraImageLayout& Layout() const { return *m_memory.layout; }
+    uint8_t* Data() const { return Layout().firstLine; }
+    size_t Room() const { return TrailerPlace() - Data(); }                           // for the image
     uint8_t* TrailerPlace() const { return m_memory.image + m_memory.trailerOffset; } // at any address
     void SetTrailer(const ImageTrailer& trailer) const
     {

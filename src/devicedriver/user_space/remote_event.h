@@ -4,8 +4,6 @@
 #include "devicedriver/driver.h"
 #include "platform/shared_event.h"
 
-#include <optional>
-
 namespace devicedriver {
 
 class VirtualRemoteEvent : public IRemoteEvent
@@ -25,7 +23,7 @@ public:
 
 private:
     const uint32_t m_eventId, m_resetKind;
-    std::optional<platform::SharedEvent> m_event;
+    platform::SharedEvent m_event;
 };
 
 // The three events of a camera.

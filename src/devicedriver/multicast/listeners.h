@@ -1,0 +1,70 @@
+// Receives what cameras send on one network adapter: their messages and their images.
+#pragma once
+
+#include "devicedriver/multicast/datagrams.h"
+#include "oslib/nt_status.h"
+#include "oslib/udp_socket.h"
+#include "platform/network.h"
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <thread>
+
+namespace multicast {
+
+// Where datagrams go; called on the listeners' threads.
+struct DatagramSink
+{
+    virtual ~DatagramSink() = default;
+    virtual void OnMessage(const ReceivedDatagram& datagram, const platform::Adapter& adapter) = 0;
+    virtual void OnStream(DatagramPtr datagram) = 0;
+};
+
+class ChannelListener
+{
+public:
+    ChannelListener(size_t datagrams, size_t datagramSize) : m_pool(MakePool(datagrams, datagramSize)) {}
+    ~ChannelListener() { Stop(); }
+
+    NtStatus Start(std::function<void(DatagramPtr)> handler);
+    void RequestStop();
+    void Stop(); // waits for the thread
+
+    oslib::UdpSocket socket;
+
+private:
+    static std::shared_ptr<DatagramPool> MakePool(size_t datagrams, size_t datagramSize);
+    void Run(const std::function<void(DatagramPtr)>& handler);
+
+    const std::shared_ptr<DatagramPool> m_pool;
+    std::atomic<bool> m_running{false};
+    std::thread m_thread;
+};
+
+class CListeningInterface
+{
+public:
+    CListeningInterface(const platform::Adapter& adapter, DatagramSink& sink);
+
+    NtStatus Open();
+    NtStatus Start();
+    void RequestStop();
+    void Stop();
+
+    // Of the stream channel; nothing happens when the camera is not on this adapter's network.
+    NtStatus JoinGroup(uint32_t group, uint32_t cameraAddress);
+    NtStatus LeaveGroup(uint32_t group, uint32_t cameraAddress);
+
+private:
+    NtStatus OpenMessages();
+    NtStatus OpenStream();
+    bool IsInSubnet(uint32_t address) const;
+
+    const platform::Adapter m_adapter;
+    DatagramSink& m_sink;
+    ChannelListener m_messages, m_stream;
+};
+
+}

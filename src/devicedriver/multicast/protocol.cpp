@@ -1,0 +1,80 @@
+#include "devicedriver/multicast/protocol.h"
+
+#include <cstring>
+
+namespace multicast {
+namespace {
+
+template <class Value>
+Value Load(std::span<const uint8_t> bytes, size_t offset = 0)
+{
+    Value value;
+    std::memcpy(&value, bytes.data() + offset, sizeof value);
+    return value;
+}
+
+bool IsHarmlessControlPacket(uint32_t word)
+{
+    return (word & 0x0E) == 0x0C && (word & 0x7FF0) == 0;
+}
+
+}
+
+std::optional<ImageInfo> StreamPacket::GetImageInfo() const
+{
+    if (kind == PacketKind::Payload || data.size() < sizeof(ImageInfo))
+        return std::nullopt;
+    return Load<ImageInfo>(data);
+}
+
+ParsedPacket ParseStreamPacket(std::span<const uint8_t> datagram)
+{
+    constexpr uint32_t control = 1, version1 = 0x10, reserved = 0x1FFFFF00;
+    constexpr uint32_t startsNoImage = 1u << 29, keyBit = 1u << 30;
+    constexpr size_t headerSize = 8;
+    if (datagram.size() < sizeof(uint32_t))
+        return {kStatusInvalidParameter, {}};
+    const auto word = Load<uint32_t>(datagram);
+    if (word & control)
+        return {IsHarmlessControlPacket(word) ? kStatusSuccess : kStatusInvalidParameter, {}};
+
+    const auto kind = static_cast<PacketKind>(word & 0x0E);
+    const bool known =
+        kind == PacketKind::Payload || kind == PacketKind::Leader || kind == PacketKind::Trailer;
+    if (!known || (word & 0xF0) != version1 || word & reserved ||
+        (word & startsNoImage && kind != PacketKind::Trailer))
+        return {kStatusInvalidParameter, {}};
+    if (datagram.size() < headerSize)
+        return {kStatusSuccess, {}};
+    const auto place = Load<uint32_t>(datagram, 4);
+    return {kStatusSuccess, StreamPacket{.kind = kind,
+                                         .key = {static_cast<uint8_t>(place >> 24), (word & keyBit) != 0},
+                                         .id = place & 0xFFFFFF,
+                                         .startsNoImage = (word & startsNoImage) != 0,
+                                         .data = datagram.subspan(headerSize)}};
+}
+
+bool IsLeader(std::span<const uint8_t> datagram)
+{
+    const ParsedPacket parsed = ParseStreamPacket(datagram);
+    return parsed.packet && parsed.packet->kind == PacketKind::Leader;
+}
+
+ParsedMessage ParseMessage(std::span<const uint8_t> datagram)
+{
+    constexpr size_t headerSize = 8;
+    constexpr uint8_t magic = 0x71;
+    constexpr uint16_t deviceInformation = 0xE0, ignored1 = 0xE1, ignored2 = 0xE2;
+    if (datagram.size() < headerSize || datagram[0] != magic)
+        return {kStatusInvalidParameter, {}};
+    const auto type = Load<uint16_t>(datagram, 2);
+    if (type == ignored1 || type == ignored2)
+        return {kStatusSuccess, {}};
+    const auto length = Load<uint16_t>(datagram, 6);
+    if (type != deviceInformation || length != sizeof(DeviceInfo) ||
+        datagram.size() != headerSize + sizeof(DeviceInfo))
+        return {kStatusInvalidParameter, {}};
+    return {kStatusSuccess, Load<DeviceInfo>(datagram, headerSize)};
+}
+
+}
