@@ -223,16 +223,6 @@ uint32_t FactorOf(uint32_t mode, uint32_t direction, bool subsampling)
     return 0;
 }
 
-uint64_t PixelTypeBit(uint32_t index) // 0: no such format
-{
-    uint32_t contained = 0;
-    for (uint64_t bit = 1; bit; bit <<= 1) {
-        if (PixelTypeIndexInMask(index, bit, &contained) && contained)
-            return bit;
-    }
-    return 0;
-}
-
 SensorFactor FactorWithCode(uint32_t mode, uint32_t direction, bool subsampling)
 {
     const uint32_t value = FactorOf(mode, direction, subsampling);
@@ -300,7 +290,7 @@ bool ImgGeometryClass::SetMemoryRect(const Rect& area)
 
 bool ImgGeometryClass::SetPixelType(uint32_t index)
 {
-    const uint64_t bits = PixelTypeBit(index);
+    const uint64_t bits = PixelTypeOfIndex(index);
     if (!bits)
         return false;
     Change([&](CaptureGeometryRecord& record) {
