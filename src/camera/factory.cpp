@@ -1,14 +1,20 @@
 // Which object drives the sensor.
 #include "camera/sensor_base.h"
 
+#include "camera/imx/imx_camera.h"
+#include "camera/multi_io_board.h"
 #include "device/errors.h"
 
 namespace {
 
 // Null: a classic sensor. A new object takes over what the previous one was set to.
-std::unique_ptr<camera::CCamera> MakeCamera(uint16_t id, CDriverBase&, camera::CCamera*)
+std::unique_ptr<camera::CCamera> MakeCamera(uint16_t id, CDriverBase& device, camera::CCamera* previous)
 {
     switch (FamilyOf(id)) {
+    case SensorFamily::SonyImx:
+        return camera::imx::MakeCamera(id, device, previous);
+    case SensorFamily::MultiIoBoard:
+        return std::make_unique<miob::CMultiIoBoard>(id, device);
     default:
         return nullptr;
     }

@@ -1,0 +1,545 @@
+// What happens to the light in the sensor: gains, black level, gamma, HDR; binning, test images and the
+// scaler.
+#include "api/command.h"
+#include "api/frame.h"
+#include "auto/auto_contrast.h"
+#include "auto/lut.h"
+#include "camera/color_mode_groups.h"
+#include "camera/sensor_base.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "files/device_support.h"
+#include "renderer/engine.h"
+
+#include <vyra/vyra.h>
+
+#include <array>
+
+namespace {
+
+constexpr int32_t kHighestGain = 100;
+constexpr uint32_t kStopNow = 0x4000;
+constexpr int32_t kInvalidColorFormat = 545;
+constexpr int32_t kObsoleteTestImage = 504;
+
+using Gains = std::array<uint32_t, 4>; // master, red, green, blue
+
+Gains CurrentGains(CDevice& device)
+{
+    Gains gains{};
+    Check(device.sensor.GetCurrentGains(&gains[0], &gains[1], &gains[2], &gains[3]));
+    return gains;
+}
+
+Gains DefaultGains(CDevice& device)
+{
+    Gains gains{};
+    Check(device.GetDefaultHardwareGains(&gains[0], &gains[1], &gains[2], &gains[3]));
+    return gains;
+}
+
+void CheckGain(int32_t gain)
+{
+    Check(gain >= VY_KEEP && gain <= kHighestGain ? kSuccess : kInvalidParameter);
+}
+
+SensorInfoRecord SensorInfo(CDevice& device)
+{
+    SensorInfoRecord info{};
+    Check(device.sensor.GetSensorInfo(&info));
+    return info;
+}
+
+int SetGains(CDevice& device, int32_t master, int32_t red, int32_t green, int32_t blue)
+{
+    Awake(device);
+    for (int32_t gain : {master, red, green, blue})
+        CheckGain(gain);
+    const SensorInfoRecord info = SensorInfo(device);
+    const bool supported = (red == VY_KEEP || info.redGain) && (green == VY_KEEP || info.greenGain) &&
+                           (blue == VY_KEEP || info.blueGain);
+    Check(supported ? kSuccess : kNotSupported);
+    if (master != VY_KEEP)
+        device.autoContrast.Enable(CAutoContrastCtrl::Gain, false);
+    return device.sensor.SetHardwareGain(master, red, green, blue);
+}
+
+int SetAutomaticGain(CDevice& device, int32_t red, int32_t green, int32_t blue)
+{
+    Check(SensorInfo(device).masterGain ? kSuccess : kFailure);
+    for (int32_t gain : {red, green, blue})
+        CheckGain(gain);
+    Awake(device);
+    const int result = device.sensor.SetHardwareGain(VY_KEEP, red, green, blue);
+    device.autoContrast.Enable(CAutoContrastCtrl::Gain, true);
+    device.engine.SetAutoBrightnessActive(true);
+    return result;
+}
+
+int32_t FactorOf(CDevice& device, uint32_t channel, uint32_t gain)
+{
+    uint32_t factor = 0;
+    const int result = device.sensor.GetGainFactorTable(VY_GAIN_FACTOR_GET + channel, gain, &factor);
+    return result == kSuccess ? static_cast<int32_t>(factor) : -1;
+}
+
+struct BlackLevel
+{
+    uint32_t automatic, offset;
+};
+
+BlackLevel CurrentBlackLevel(CDevice& device)
+{
+    const SensorSettings& settings = device.sensor.settings;
+    return {settings.blackLevelMode, settings.blackLevelOffset};
+}
+
+enum BlackLevelCaps : uint32_t
+{
+    ModeCanChange = 1,
+    OffsetCanChange = 0x20,
+};
+
+uint32_t GetBlackLevelAbilities(CDevice& device)
+{
+    const uint32_t caps = device.sensor.GetBlackLevelCaps();
+    const SensorFamily family = device.sensor.Family();
+    const bool onlyByHand = family == SensorFamily::MT9V403 || family == SensorFamily::MT9M001;
+    const bool offset = (caps & OffsetCanChange) && !(onlyByHand && CurrentBlackLevel(device).automatic);
+    return (caps & ModeCanChange ? 1 : 0) | (offset ? 2 : 0);
+}
+
+int SetBlackLevelMode(CDevice& device, uint32_t automatic)
+{
+    uint32_t standard = 0;
+    uint32_t standardOffset = 0;
+    Check(device.sensor.GetBlackLevelMode(&standard, &standardOffset));
+    if (automatic != standard && !(device.sensor.GetBlackLevelCaps() & ModeCanChange))
+        return kNotSupported;
+    BlackLevel level = CurrentBlackLevel(device);
+    if (automatic == level.automatic)
+        return kSuccess;
+    const SensorFamily family = device.sensor.Family();
+    if (automatic == 1 && (family == SensorFamily::Kl4 || family == SensorFamily::Nsc1003))
+        level.offset = 128;
+    return device.sensor.SetBlackLevel(automatic, level.offset);
+}
+
+int SetBlackLevelOffset(CDevice& device, uint32_t offset)
+{
+    if (!(device.sensor.GetBlackLevelCaps() & OffsetCanChange))
+        return kNotSupported;
+    const BlackLevel level = CurrentBlackLevel(device);
+    if (offset == level.offset)
+        return kSuccess;
+    CheckRange(offset, 0, 255, 1);
+    return device.sensor.SetBlackLevel(level.automatic, offset);
+}
+
+constexpr uint32_t kHighestGamma = 1000; // hundredths
+
+int SetGamma(CDevice& device, uint32_t gamma)
+{
+    CheckRange(gamma, 1, kHighestGamma, 1);
+    return device.sensor.GetLut()->SetGamma(gamma / 100.0);
+}
+
+// Raw images pass the lookup table only where a device feature says so.
+void CheckLutInUse(CDevice& device)
+{
+    if (!camera::IsSensorRawMode(device.queue.colorMode))
+        return;
+    uint32_t inUse = 0;
+    Check(device.DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_RAW_LUT, &inUse, sizeof inUse));
+    Check(inUse ? kSuccess : kInvalidColorFormat);
+}
+
+bool IsQuestion(int32_t mode)
+{
+    return mode == VY_GET_BINNING || mode == VY_GET_BINNING_CAPS || mode == VY_GET_BINNING_KIND ||
+           mode == VY_GET_BINNING_X || mode == VY_GET_BINNING_Y;
+}
+
+// The colour gains of this family would colour a test image.
+void SuspendGains(CDevice& device, uint32_t image)
+{
+    const bool plain = image == 0 || image == 0x400000 || image == 0x800000;
+    auto& before = device.sensor.testImage.gainsBefore;
+    if (plain == !before.has_value())
+        return;
+    device.autoContrast.Enable(CAutoContrastCtrl::Gain, false);
+    if (plain) {
+        const Gains gains = *std::exchange(before, {});
+        device.sensor.SetHardwareGain(gains[0], gains[1], gains[2], gains[3]);
+    } else {
+        before = CurrentGains(device);
+        device.sensor.SetHardwareGain(VY_KEEP, 0, 0, 0);
+    }
+}
+
+// An automatic gain would follow the test image.
+void SuspendAutomaticGain(CDevice& device, uint32_t image)
+{
+    TestImageState& state = device.sensor.testImage;
+    if (image != 0 && state.image == 0) {
+        state.automaticGainBefore = device.autoContrast.IsEnabled(CAutoContrastCtrl::Gain);
+        if (state.automaticGainBefore)
+            device.autoContrast.Enable(CAutoContrastCtrl::Gain, false);
+    } else if (image == 0 && state.image != 0 && state.automaticGainBefore)
+        device.autoContrast.Enable(CAutoContrastCtrl::Gain, true);
+}
+
+// A record of the size that the caller names.
+void CheckRecord(const void* record, uint32_t size, size_t wanted)
+{
+    Parameter{const_cast<void*>(record), size, kNullPointer}.Check(wanted);
+}
+
+}
+
+int32_t vy_SetHardwareGain(uint32_t camera, int32_t master, int32_t red, int32_t green, int32_t blue)
+{
+    return Call("vy_SetHardwareGain", camera, [&](CDevice& device) -> Answer {
+        if (master >= VY_GET_GAIN && master <= VY_GET_BLUE_GAIN)
+            return Value(CurrentGains(device)[master - VY_GET_GAIN]);
+        if (master >= VY_GET_GAIN_DEFAULT && master <= VY_GET_BLUE_GAIN_DEFAULT)
+            return Value(DefaultGains(device)[master - VY_GET_GAIN_DEFAULT]);
+        if (master == VY_AUTO_GAIN)
+            return SetAutomaticGain(device, red, green, blue);
+        return SetGains(device, master, red, green, blue);
+    });
+}
+
+int32_t vy_SetHWGainFactor(uint32_t camera, int32_t mode, int32_t value)
+{
+    return Call("vy_SetHWGainFactor", camera, [&](CDevice& device) -> Answer {
+        const uint32_t channel = mode & 3;
+        switch (mode & ~3) {
+        case VY_GAIN_FACTOR_GET:
+            return Value(FactorOf(device, channel, CurrentGains(device)[channel]));
+        case VY_GAIN_FACTOR_SET:
+            return Value(device.sensor.SetHwGainFactor(mode, value, 1));
+        case VY_GAIN_FACTOR_DEFAULT:
+            return Value(FactorOf(device, channel, DefaultGains(device)[channel]));
+        case VY_GAIN_FACTOR_OF:
+            return Value(FactorOf(device, channel, value));
+        default:
+            return Value(-1);
+        }
+    });
+}
+
+int32_t vy_SetGainBoost(uint32_t camera, uint32_t mode)
+{
+    return Call("vy_SetGainBoost", camera, [&](CDevice& device) -> Answer {
+        if (mode == VY_GET_GAIN_BOOST)
+            return Value(device.sensor.GetGainBoost());
+        if (mode == VY_GET_GAIN_BOOST_CAPS)
+            return Value(device.sensor.GetGainBoostSupport());
+        Awake(device);
+        return device.sensor.SetGainBoost(mode);
+    });
+}
+
+int32_t vy_SetGlobalShutter(uint32_t camera, uint32_t mode)
+{
+    return Call("vy_SetGlobalShutter", camera, [&](CDevice& device) -> Answer {
+        if (mode == VY_GET_GLOBAL_SHUTTER)
+            return Value(device.sensor.GetGlobalShutterSupport()); // answers the state
+        if (mode == VY_GET_GLOBAL_SHUTTER_CAPS)
+            return Value(device.sensor.GetGlobalShutter());
+        Awake(device);
+        return device.sensor.SetGlobalShutter(mode);
+    });
+}
+
+int32_t vy_SetHardwareGamma(uint32_t camera, uint32_t mode)
+{
+    return Call("vy_SetHardwareGamma", camera, [&](CDevice& device) -> Answer {
+        GetLibrary().apiLog.Printf("% i", mode);
+        if (mode == VY_GET_HARDWARE_GAMMA)
+            return Value(device.sensor.settings.hardwareGamma);
+        if (mode == VY_GET_HARDWARE_GAMMA_CAPS)
+            return Value(device.sensor.GetHardwareGammaSupport());
+        Awake(device);
+        return device.sensor.SetHardwareGamma(mode);
+    });
+}
+
+int32_t vy_Blacklevel(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
+{
+    return Call("vy_Blacklevel", camera, [&](CDevice& device) -> Answer {
+        const Parameter buffer{parameter, size};
+        uint32_t other = 0;
+        switch (command) {
+        case VY_BLACKLEVEL_CAPS:
+            return buffer.Out<uint32_t>([&] { return GetBlackLevelAbilities(device); });
+        case VY_BLACKLEVEL_MODE_DEFAULT:
+            return buffer.Out<uint32_t>(
+                [&](uint32_t& mode) { return device.sensor.GetBlackLevelMode(&mode, &other); });
+        case VY_BLACKLEVEL_GET_MODE:
+            return buffer.Out<uint32_t>([&] { return CurrentBlackLevel(device).automatic; });
+        case VY_BLACKLEVEL_SET_MODE:
+            return SetBlackLevelMode(device, buffer.In<uint32_t>());
+        case VY_BLACKLEVEL_DEFAULT:
+            return buffer.Out<uint32_t>(
+                [&](uint32_t& offset) { return device.sensor.GetBlackLevelMode(&other, &offset); });
+        case VY_BLACKLEVEL_RANGE:
+            return buffer.Out<VY_RANGE>([] { return VY_RANGE{0, 255, 1}; });
+        case VY_BLACKLEVEL_GET:
+            return buffer.Out<uint32_t>([&] { return CurrentBlackLevel(device).offset; });
+        case VY_BLACKLEVEL_SET:
+            return SetBlackLevelOffset(device, buffer.In<uint32_t>());
+        default:
+            return kNotSupported;
+        }
+    });
+}
+
+int32_t vy_SetBlCompensation(uint32_t camera, int32_t on, int32_t offset)
+{
+    return Call("vy_SetBlCompensation", camera, [&](CDevice& device) -> Answer {
+        const BlackLevel current = CurrentBlackLevel(device);
+        BlackLevel standard{};
+        switch (on) {
+        case VY_GET_BLACK_LEVEL_MODE:
+            return Value(current.automatic);
+        case VY_GET_BLACK_LEVEL:
+            return Value(current.offset);
+        case VY_GET_BLACK_LEVEL_MODE_DEFAULT:
+            Check(device.sensor.GetBlackLevelMode(&standard.automatic, &standard.offset));
+            return Value(standard.automatic);
+        case VY_GET_BLACK_LEVEL_DEFAULT:
+            Check(device.sensor.GetBlackLevelMode(&standard.automatic, &standard.offset));
+            return Value(standard.offset);
+        case VY_GET_BLACK_LEVEL_CAPS:
+            return Value(device.sensor.GetBlackLevelCaps());
+        case VY_KEEP:
+        case 0:
+        case 1:
+            break;
+        default:
+            return kInvalidParameter;
+        }
+        Awake(device);
+        const uint32_t newMode = on == VY_KEEP ? current.automatic : on;
+        const uint32_t newOffset = offset == VY_KEEP ? current.offset : offset;
+        if (newMode == current.automatic && newOffset == current.offset)
+            return kSuccess;
+        return device.sensor.SetBlackLevel(newMode, newOffset);
+    });
+}
+
+int32_t vy_Gamma(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
+{
+    return Call("vy_Gamma", camera, [&](CDevice& device) -> Answer {
+        Check(device.sensor.GetGammaSupport() ? kSuccess : kNotSupported);
+        const Parameter buffer{parameter, size};
+        switch (command) {
+        case VY_GAMMA_SET: {
+            const auto gamma = buffer.In<uint32_t>();
+            CheckRange(gamma, 1, kHighestGamma, 1);
+            CheckLutInUse(device);
+            return SetGamma(device, gamma);
+        }
+        case VY_GAMMA_DEFAULT:
+            return buffer.Out<uint32_t>([] { return 100; });
+        case VY_GAMMA_GET:
+            return buffer.Out<uint32_t>([&] { return device.sensor.GetLut()->GetGamma() * 100 + 0.5; });
+        default:
+            return kInvalidParameter;
+        }
+    });
+}
+
+int32_t vy_SetGamma(uint32_t camera, int32_t gamma)
+{
+    return Call("vy_SetGamma", camera, [&](CDevice& device) -> Answer {
+        constexpr uint32_t kGammaMode = 1000;
+        CLut& lut = *device.sensor.GetLut();
+        if (gamma == VY_GET_GAMMA) {
+            if (!device.sensor.GetGammaSupport())
+                return kFailure;
+            return Value(static_cast<int32_t>(lut.GetGamma() * 100));
+        }
+        if (gamma == VY_KEEP)
+            gamma = 100;
+        CheckRange(gamma, 1, kHighestGamma, 1);
+        Check(lut.SetMode(kGammaMode));
+        return SetGamma(device, gamma);
+    });
+}
+
+int32_t vy_SetBinning(uint32_t camera, int32_t mode)
+{
+    return Call("vy_SetBinning", camera, [&](CDevice& device) -> Answer {
+        return {BinningCommand(camera, device, mode), IsQuestion(mode)};
+    });
+}
+
+int32_t vy_SetSubSampling(uint32_t camera, int32_t mode)
+{
+    return Call("vy_SetSubSampling", camera, [&](CDevice& device) -> Answer {
+        return {SubsamplingCommand(camera, device, mode), IsQuestion(mode)};
+    });
+}
+
+int32_t vy_AutoOffsetAdjustment(uint32_t camera)
+{
+    return Call("vy_AutoOffsetAdjustment", camera, [&](CDevice& device) -> Answer {
+        uint32_t live = 0;
+        device.queue.IsLiveActive(&live);
+        if (live)
+            Check(device.queue.StopLive(kStopNow)); // not started again
+        return device.sensor.AutoOffsetAdjustment();
+    });
+}
+
+int32_t vy_SetSaturation(uint32_t camera, int32_t u, int32_t v)
+{
+    return Call("vy_SetSaturation", camera, [&](CDevice& device) -> Answer {
+        constexpr uint32_t kHighestSaturation = 200;
+        if (u == VY_GET_SATURATION_U)
+            return Value(static_cast<int32_t>(device.engine.GetSaturationU() * 100 + 0.5));
+        if (v == VY_GET_SATURATION_V)
+            return Value(static_cast<int32_t>(device.engine.GetSaturationV() * 100 + 0.5));
+        CheckRange(u, 0, kHighestSaturation, 1);
+        CheckRange(v, 0, kHighestSaturation, 1);
+        device.engine.SetSaturation(u / 100.0, v / 100.0);
+        device.ReapplyColorCorrection();
+        return kSuccess;
+    });
+}
+
+int32_t vy_SetAGC(uint32_t camera, int32_t value)
+{
+    return Call("vy_SetAGC", camera, [&](CDevice&) -> Answer {
+        constexpr int32_t kGetAgc = 0x8000;
+        return value == kGetAgc ? Value(0) : Answer(kInvalidParameter);
+    });
+}
+
+int32_t vy_SetBrightness(uint32_t camera, int32_t)
+{
+    return CallUnsupported("vy_SetBrightness", camera, kNotSupported);
+}
+
+int32_t vy_SetContrast(uint32_t camera, int32_t)
+{
+    return CallUnsupported("vy_SetContrast", camera, kNotSupported);
+}
+
+int32_t vy_GetSensorInfo(uint32_t camera, VY_SENSOR_INFO* info)
+{
+    return Call("vy_GetSensorInfo", camera, [&](CDevice& device) -> Answer {
+        Check(info ? kSuccess : kInvalidParameter);
+        SensorInfoRecord record = SensorInfo(device);
+        record.sensorId = device.GetSensorId();
+        FixupSensorInfoName(device, record);
+        static_assert(sizeof record == sizeof *info);
+        std::memcpy(info, &record, sizeof record);
+        return kSuccess;
+    });
+}
+
+int32_t vy_EnableHdr(uint32_t camera, uint32_t on)
+{
+    return Call("vy_EnableHdr", camera,
+                [&](CDevice& device) -> Answer { return device.sensor.EnableHdr(on); });
+}
+
+int32_t vy_GetHdrMode(uint32_t camera, uint32_t* mode)
+{
+    return Call("vy_GetHdrMode", camera, [&](CDevice& device) -> Answer {
+        Check(mode ? kSuccess : kInvalidParameter);
+        *mode = 0;
+        return device.sensor.GetHdrMode(mode);
+    });
+}
+
+int32_t vy_GetHdrKneepoints(uint32_t camera, VY_KNEEPOINTS* points, uint32_t size)
+{
+    return Call("vy_GetHdrKneepoints", camera, [&](CDevice& device) -> Answer {
+        CheckRecord(points, size, sizeof *points);
+        *points = {};
+        return device.sensor.GetHdrKneepoints(points);
+    });
+}
+
+int32_t vy_GetHdrKneepointInfo(uint32_t camera, VY_KNEEPOINT_INFO* info, uint32_t size)
+{
+    return Call("vy_GetHdrKneepointInfo", camera, [&](CDevice& device) -> Answer {
+        CheckRecord(info, size, sizeof *info);
+        *info = {};
+        return device.sensor.GetHdrKneepointInfo(info);
+    });
+}
+
+int32_t vy_SetHdrKneepoints(uint32_t camera, const VY_KNEEPOINTS* points, uint32_t size)
+{
+    return Call("vy_SetHdrKneepoints", camera, [&](CDevice& device) -> Answer {
+        CheckRecord(points, size, sizeof *points);
+        return device.sensor.SetHdrKneepoints(*points);
+    });
+}
+
+int32_t vy_GetSupportedTestImages(uint32_t camera, uint32_t* mask)
+{
+    return Call("vy_GetSupportedTestImages", camera, [&](CDevice& device) -> Answer {
+        Check(mask ? kSuccess : kInvalidParameter);
+        *mask = 0;
+        return device.sensor.GetSupportedTestImages(mask);
+    });
+}
+
+int32_t vy_GetTestImageValueRange(uint32_t camera, uint32_t image, uint32_t* minimum, uint32_t* maximum)
+{
+    return Call("vy_GetTestImageValueRange", camera, [&](CDevice& device) -> Answer {
+        Check(minimum && maximum ? kSuccess : kInvalidParameter);
+        return device.sensor.GetTestImageValueRange(image, minimum, maximum);
+    });
+}
+
+int32_t vy_SetSensorTestImage(uint32_t camera, uint32_t image, int32_t value)
+{
+    return Call("vy_SetSensorTestImage", camera, [&](CDevice& device) -> Answer {
+        if (device.sensor.Family() == SensorFamily::MT9V022)
+            SuspendGains(device, image);
+        if (device.sensor.Family() == SensorFamily::MT9M131)
+            SuspendAutomaticGain(device, image);
+        PausedLive live(&device);
+        live.Pause();
+        const int result = device.sensor.SetSensorTestImage(image, value);
+        if (result != kSuccess)
+            return result;
+        device.sensor.testImage.image = image;
+        return live.Resume();
+    });
+}
+
+int32_t vy_SetTestImage(uint32_t camera, int32_t value)
+{
+    return Call("vy_SetTestImage", camera, [&](CDevice&) -> Answer {
+        GetLibrary().apiLog.Printf("% i", value);
+        return kObsoleteTestImage;
+    });
+}
+
+int32_t vy_GetSensorScalerInfo(uint32_t camera, VY_SENSOR_SCALER* scaler, uint32_t size)
+{
+    return Call("vy_GetSensorScalerInfo", camera, [&](CDevice& device) -> Answer {
+        Parameter{scaler, size}.Check(sizeof *scaler);
+        return device.sensor.GetSensorScalerInfo(scaler, size);
+    });
+}
+
+int32_t vy_SetSensorScaler(uint32_t camera, uint32_t mode, double factor)
+{
+    return Call("vy_SetSensorScaler", camera, [&](CDevice& device) -> Answer {
+        Check(device.sensor.GetAoiModeFlag() != 1 ? kSuccess : kNotSupported);
+        PausedLive live(&device);
+        live.Pause();
+        const int result = device.sensor.SetSensorScaler(mode, factor);
+        return result != kSuccess ? result : live.Resume();
+    });
+}

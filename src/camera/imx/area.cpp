@@ -1,0 +1,170 @@
+#include "camera/color_mode_groups.h"
+#include "camera/imx/imx_camera.h"
+
+#include <algorithm>
+
+namespace camera::imx {
+
+namespace {
+
+constexpr uint32_t kHorizontalModes = 0x2AAA;
+constexpr uint32_t kVerticalModes = 0x1555;
+
+uint32_t RoundDown(uint32_t value, uint32_t step)
+{
+    return value / step * step;
+}
+
+}
+
+// How many pixels one becomes; 3 and 5 don't count.
+uint32_t CCameraSonyImx::ModeFactor(uint32_t mode)
+{
+    struct Factor
+    {
+        uint32_t horizontal, vertical, factor;
+    };
+    static constexpr Factor kFactors[]{
+        {0x2, 0x1, 2}, {0x8, 0x4, 4}, {0x200, 0x100, 6}, {0x800, 0x400, 8}, {0x2000, 0x1000, 16},
+    };
+    uint32_t factor = 1;
+    for (const Factor& row : kFactors)
+        if ((mode & kHorizontalModes) == row.horizontal || (mode & kVerticalModes) == row.vertical)
+            factor = row.factor;
+    return factor;
+}
+
+uint32_t CCameraSonyImx::Ask(int (CCamera::*query)(uint32_t*))
+{
+    uint32_t value = 0;
+    Check((this->*query)(&value));
+    return value;
+}
+
+int CCameraSonyImx::GetAoi(Rect* area)
+{
+    return Give(area, {0, 0, m_model.width - 1u, m_maxHeight - 1});
+}
+
+int CCameraSonyImx::GetSensorAoiAbsolute(Rect* area)
+{
+    return Give(area, {0, 0, m_model.width - 1u, m_model.height - 1u});
+}
+
+int CCameraSonyImx::GetSensorArraySize(uint32_t* width, uint32_t* height)
+{
+    *width = m_model.width;
+    *height = m_model.height;
+    return kSuccess;
+}
+
+int CCameraSonyImx::GetAoiPosXMax(uint32_t* value)
+{
+    const uint32_t width = m_model.width / (m_set.binningH ? 2 : 1);
+    const uint32_t room = width - std::min(width, m_set.aoi.width);
+    return Give(value, RoundDown(room / ModeFactor(m_set.subsamplingH), 4));
+}
+
+int CCameraSonyImx::GetAoiPosYMax(uint32_t* value)
+{
+    const uint32_t height = m_maxHeight / (m_set.binningV ? 2 : 1);
+    const uint32_t factor = ModeFactor(m_set.subsamplingV);
+    const uint32_t room = height - std::min(height, factor * m_set.aoi.height);
+    return Give(value, RoundDown(room / factor, 2));
+}
+
+int CCameraSonyImx::GetAoiHeightMin(uint32_t* value)
+{
+    const bool processedColor = m_color && !IsSensorRawMode(m_queue.colorMode);
+    return Give(value, processedColor ? 4 : 2);
+}
+
+int CCameraSonyImx::GetAoiWidthMax(uint32_t* value)
+{
+    const uint32_t width = m_model.width / ModeFactor(m_set.subsamplingH) / (m_set.binningH ? 2 : 1);
+    uint32_t increment = 1;
+    GetAoiWidthInc(&increment);
+    return Give(value, RoundDown(RoundDown(width, 4), increment));
+}
+
+int CCameraSonyImx::GetAoiHeightMax(uint32_t* value)
+{
+    const uint32_t height = m_maxHeight / ModeFactor(m_set.subsamplingV) / (m_set.binningV ? 2 : 1);
+    uint32_t increment = 1;
+    GetAoiHeightInc(&increment);
+    return Give(value, RoundDown(RoundDown(height, 2), increment));
+}
+
+int CCameraSonyImx::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+{
+    return Guarded([&] { SetArea(x0, y0, x1, y1); });
+}
+
+void CCameraSonyImx::SetArea(int32_t x0, int32_t y0, int32_t x1, int32_t y1)
+{
+    Check(x0 >= 0 && y0 >= 0 && x1 >= x0 && y1 >= y0 ? kSuccess : kInvalidParameter);
+    const uint32_t factorX = ModeFactor(m_set.subsamplingH);
+    const uint32_t factorY = ModeFactor(m_set.subsamplingV);
+    const uint32_t width = x1 - x0 + 1;
+    const uint32_t height = y1 - y0 + 1;
+    const bool fits = width / factorX <= Ask(&CCamera::GetAoiWidthMax) &&
+                      height / factorY <= Ask(&CCamera::GetAoiHeightMax);
+    Check(fits ? kSuccess : kInvalidParameter);
+
+    const Area area{
+        .x = RoundDown(x0, Ask(&CCamera::GetAoiPosXInc)),
+        .y = RoundDown(y0, Ask(&CCamera::GetAoiPosYInc)),
+        .width = RoundDown(width, Ask(&CCamera::GetAoiWidthInc)),
+        .height = RoundDown(height, Ask(&CCamera::GetAoiHeightInc)),
+    };
+    const Area previous = m_set.aoi;
+    m_set.aoi = area; // the farthest position depends on the size
+    const bool inside =
+        area.x / factorX <= Ask(&CCamera::GetAoiPosXMax) && area.y / factorY <= Ask(&CCamera::GetAoiPosYMax);
+    const bool enoughLines = m_set.merge.mode == 0 || area.height >= m_set.merge.lines;
+    if (!inside || !enoughLines) {
+        m_set.aoi = previous;
+        throw VYIErrorException(kInvalidParameter);
+    }
+    if (m_set.merge.mode != 0)
+        m_set.merge.count = area.height / m_set.merge.lines;
+
+    WhileInStandby([&] {
+        UpdateAoiWindows();
+        RunUpdateList(Change::Area);
+    });
+}
+
+int CCameraSonyImx::SetBinning(uint32_t mode)
+{
+    return Guarded([&] {
+        const uint32_t ofSensor = Ask(&CCamera::GetSupportedBinning);
+        const uint32_t ofBoard = mode != ofSensor ? m_queue.GetSupportedFactors(0) : 0;
+        Check((mode & ~(ofSensor | ofBoard)) == 0 ? kSuccess : kInvalidParameter);
+        WhileInStandby([&] {
+            ApplyBinning(mode);
+            RunUpdateList(Change::Binning);
+        });
+    });
+}
+
+int CCameraSonyImx::SetSubsampling(uint32_t mode)
+{
+    m_set.subsamplingH = mode & kHorizontalModes;
+    m_set.subsamplingV = mode & kVerticalModes;
+    return kSuccess;
+}
+
+void CCameraSonyImx::SetFpgaCrop(uint32_t x, uint32_t width, uint32_t y, uint32_t height)
+{
+    Check(m_queue.SetDeviceFeature800Pair(x, width));
+    Check(m_queue.SetDeviceFeature80000Pair(y, height));
+}
+
+void CCameraSonyImx::ClearFpgaCrop()
+{
+    Check(m_queue.ClearDeviceFeature80000());
+    Check(m_queue.ClearDeviceFeature800());
+}
+
+}

@@ -1,0 +1,106 @@
+#include "camera/imx/imx_camera.h"
+#include "camera/truncate.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace camera::imx {
+
+namespace {
+
+constexpr uint32_t kLongestFrame = 0xFFFFF; // lines
+
+}
+
+uint32_t CCameraSonyImx::ExposureLines(double ms) const
+{
+    return ToU32((ms - kExposureOffset) / (GetLineTimeUs() / 1000) + 0.5);
+}
+
+VY_RANGE_D CCameraSonyImx::GetFrameTimes()
+{
+    VY_RANGE_D range{};
+    Check(GetFrameRateRange(&range.min, &range.max, &range.inc, {}));
+    return range;
+}
+
+// 0 stands for the longest exposure.
+double CCameraSonyImx::FitExposure(double ms)
+{
+    VY_RANGE_D range{};
+    Check(GetExposureRangeForTiming(&range.min, &range.max, &range.inc, {}));
+    return std::max(range.min, ms == 0 ? range.max : std::min(ms, range.max));
+}
+
+void CCameraSonyImx::SetFrameLength(uint32_t lines)
+{
+    CheckRange(lines, 1, kLongestFrame, 1);
+    m_pending.frameLines = m_frameLength = lines;
+}
+
+int CCameraSonyImx::SetFrameRate(double fps, const Now&, double* reached)
+{
+    return Guarded([&] {
+        const VY_RANGE_D times = GetFrameTimes();
+        const double rate = std::max(std::min(fps, 1 / times.min), 1 / times.max);
+        if (rate != m_set.frameRate) {
+            SetFrameRateInternal(rate);
+            RunUpdateList(Change::FrameRate);
+        }
+        *reached = m_set.frameRate;
+    });
+}
+
+int CCameraSonyImx::SetExposure(double ms, const Now&, double* reached)
+{
+    return Guarded([&] {
+        SetExposureLines(ExposureLines(FitExposure(ms)));
+        RunUpdateList(m_longExposure    ? Change::ExposureWhileLong
+                      : m_triggerActive ? Change::ExposureWhileTriggered
+                                        : Change::Exposure);
+        *reached = m_set.exposure;
+    });
+}
+
+int CCameraSonyImx::GetExposureRange(double* minimum, double* maximum, double* increment, const Now& now)
+{
+    const bool longExposure = std::exchange(m_longExposure, true);
+    const int result = GetExposureRangeForTiming(minimum, maximum, increment, now);
+    m_longExposure = longExposure;
+    return result;
+}
+
+int CCameraSonyImx::SetLongExposure(uint32_t on)
+{
+    return Guarded([&] {
+        if (m_longExposure == (on == 1))
+            return;
+        m_longExposure = on == 1;
+        WhileInStandby([&] { RunUpdateList(Change::LongExposure); });
+    });
+}
+
+int CCameraSonyImx::SetExposureSub78(double fps)
+{
+    return Guarded([&] {
+        m_longExposureFrameRate = fps;
+        SetFrameRateInternal(fps);
+    });
+}
+
+// Keeps the rate's place in its range.
+void CCameraSonyImx::UpdateFrameRate()
+{
+    if (m_keepFrameRate)
+        return;
+    const VY_RANGE_D times = GetFrameTimes();
+    const double lowest = 1 / times.max;
+    SetFrameRateInternal(lowest + m_frameRatePosition * (1 / times.min - lowest));
+}
+
+void CCameraSonyImx::UpdateExposure()
+{
+    SetExposureLines(ExposureLines(FitExposure(m_set.exposure)));
+}
+
+}

@@ -1,0 +1,273 @@
+#include "camera/imx/global_shutter.h"
+
+#include "camera/truncate.h"
+#include "device/features/request_manager.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace camera::imx {
+
+namespace {
+
+constexpr CommandBus kSensorBus{
+    .busType = 0,
+    .addressBytes = 2,
+    .addressBits = 15,
+    .dataBytes = 1,
+    .dataBits = 8,
+    .command = 0x14,
+    .clock = 10'000'000,
+};
+
+constexpr uint32_t kLongestFrame = 0xFFFFF;           // lines
+constexpr uint32_t kFirstTriggeredLine = 13;          // of an exposure
+constexpr double kShortestFrame = 307.69230769230774; // microseconds
+constexpr double kLongestExposure = 1000;             // milliseconds, as the next
+constexpr double kLongestLongExposure = 30000;
+constexpr double kHighestAnalogGain = 29.8;
+constexpr uint32_t kKeep = ~0u; // a gain that stays as it is
+
+// The factor for a gain of 0 to 100.
+double MasterFactor(uint32_t gain)
+{
+    const double x = gain / 25.0;
+    if (gain < 25)
+        return 1 + x;
+    if (gain < 50)
+        return 2 * x;
+    return gain < 75 ? 6 * (x - 1) - 2 : 14 * (x - 2) - 4;
+}
+
+double ColorFactor(uint32_t gain)
+{
+    if (gain < 50)
+        return 1 + gain / 50.0;
+    return gain < 80 ? 2 + (gain - 50) / 30.0 : 3 + (gain - 80) / 20.0;
+}
+
+uint32_t Hundredths(double factor)
+{
+    return ToU32(100 * factor + 0.5);
+}
+
+uint32_t TenthsOfDecibel(double factor)
+{
+    return ToU32(std::log10(factor) * 20 * 10);
+}
+
+}
+
+CCameraSonyImx_GS::CCameraSonyImx_GS(uint16_t sensorId, CDriverBase& device, const CCamera* previous)
+    : CCameraSonyImx(sensorId, device, kSensorBus, previous)
+{
+}
+
+void CCameraSonyImx_GS::RunUpdateList(Change change)
+{
+    switch (change) {
+    case Change::All:
+        UpdateBinning();
+        UpdateCaptureFlags();
+        UpdateTestPattern();
+        UpdateBitModeRegisters();
+        UpdateMirror();
+        UpdateAoiWindows();
+        UpdateTriggerMode();
+        UpdateLineScanConfig();
+        UpdateBlackLevel();
+        return UpdateClocks();
+    case Change::LineScan:
+        UpdateMirror();
+        UpdateAoiWindows();
+        UpdateTriggerMode();
+        UpdateLineScanConfig();
+        return UpdateTiming();
+    case Change::Area:
+        UpdateLineScanConfig();
+        return UpdateTiming();
+    case Change::Binning:
+        UpdateAoiWindows();
+        return UpdateTiming();
+    case Change::ColorMode:
+        UpdateBitModeRegisters(); // overwrites lane bits, which the clock's registers put right
+        [[fallthrough]];
+    case Change::BitMode:
+        UpdateTestPattern();
+        UpdateBlackLevel();
+        [[fallthrough]];
+    case Change::WideClocks:
+    case Change::LongExposure:
+        return UpdateClocks();
+    case Change::PixelClock:
+        UpdatePixelClockRegisters();
+        [[fallthrough]];
+    case Change::TriggerMode:
+    case Change::ExposureWhileLong:
+        return UpdateTiming();
+    case Change::FrameRate:
+        UpdateExposure();
+        [[fallthrough]];
+    case Change::Exposure:
+    case Change::ExposureWhileTriggered:
+    case Change::GainBoost:
+        UpdateGains();
+        return FlushShadowRegisters();
+    case Change::TestImage:
+        UpdateBlackLevel();
+        [[fallthrough]];
+    case Change::Gain:
+    case Change::BlackLevel:
+        return FlushShadowRegisters();
+    }
+}
+
+void CCameraSonyImx_GS::UpdateClocks()
+{
+    UpdatePixelClockList();
+    UpdatePixelClockChoice();
+    UpdatePixelClockRegisters();
+    UpdateTiming();
+}
+
+void CCameraSonyImx_GS::UpdateTiming()
+{
+    UpdateFrameRate();
+    UpdateExposure();
+    UpdateGains();
+    FlushShadowRegisters();
+}
+
+int CCameraSonyImx_GS::GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now&)
+{
+    constexpr double kSecond = 1e6; // microseconds, as all times here
+    const double line = GetLineTimeUs();
+    const double longest = kLongestFrame * line;
+    const double shortest = (GetFrameBlankingLines() + m_set.aoi.height) * line;
+
+    if (m_longExposure) {
+        double frame = m_set.exposure * 1000 + (m_triggerActive ? kFirstTriggeredLine * line : 0);
+        frame = std::max(std::min(frame, longest), shortest);
+        if (m_longExposureFrameRate != 0)
+            frame = std::max(frame, kSecond / m_longExposureFrameRate);
+        *minimum = *maximum = frame;
+    } else if (m_set.merge.mode != 0)
+        *minimum = *maximum = m_set.merge.count * line * (GetFrameBlankingLines() + m_set.merge.lines);
+    else if (m_debug & Debug::AnyFrameRate) {
+        *minimum = shortest;
+        *maximum = longest;
+    } else {
+        *minimum = std::max((ToU32(kShortestFrame / line) + 1) * line, shortest);
+        *maximum = std::min(kSecond, longest);
+    }
+    *minimum /= kSecond;
+    *maximum /= kSecond;
+    *increment = line / kSecond;
+    return kSuccess;
+}
+
+int CCameraSonyImx_GS::GetExposureRangeForTiming(double* minimum, double* maximum, double* increment,
+                                                 const Now&)
+{
+    const double line = GetLineTimeUs() / 1000;
+    uint32_t frame = m_frameLength;
+    uint32_t firstLine = m_minShutterLine;
+    if (m_set.merge.mode != 0) {
+        frame = GetFrameBlankingLines() + m_set.merge.lines;
+        firstLine = m_triggerActive ? kFirstTriggeredLine : m_minShutterLine;
+    } else if (m_triggerActive)
+        firstLine = std::max(m_minShutterLine, kFirstTriggeredLine);
+    if (m_longExposure) {
+        frame = kLongestFrame;
+        firstLine = m_minShutterLine;
+    }
+
+    double longest = (frame - firstLine) * line + kExposureOffset;
+    if (!(m_debug & Debug::AnyExposure))
+        longest = std::min(longest, m_longExposure ? kLongestLongExposure : kLongestExposure);
+    *minimum = line + kExposureOffset;
+    *maximum = ToU32((longest - kExposureOffset) / line) * line + kExposureOffset;
+    *increment = line;
+    return kSuccess;
+}
+
+// The exposure runs from the shutter line to the end of the frame.
+void CCameraSonyImx_GS::SetExposureLines(uint32_t lines)
+{
+    uint32_t start = m_frameLength > lines ? m_frameLength - lines : m_minShutterLine;
+    start = std::max(start, m_minShutterLine);
+    if (m_triggerActive && m_set.merge.mode != 1)
+        start = std::max(start, kFirstTriggeredLine);
+    m_pending.shutterLine = start;
+    const uint32_t exposed = m_longExposure ? lines : m_frameLength - start;
+    m_set.exposure = exposed * GetLineTimeUs() / 1000 + kExposureOffset;
+}
+
+void CCameraSonyImx_GS::SetFrameRateInternal(double fps)
+{
+    const double line = GetLineTimeUs();
+    if (m_longExposure && m_longExposureFrameRate != 0)
+        fps = std::min(m_longExposureFrameRate, fps);
+
+    uint32_t frames = 1;
+    uint32_t lines = ToU32(1e6 / fps / line + 0.5);
+    if (m_set.merge.mode != 0) {
+        frames = m_set.merge.count;
+        lines = GetFrameBlankingLines() + m_set.merge.lines;
+    }
+    SetFrameLength(lines);
+    m_set.frameRate = 1e6 / (frames * lines * line);
+
+    const VY_RANGE_D times = GetFrameTimes();
+    if (times.min != times.max && times.min > 0 && times.max > 0)
+        m_frameRatePosition = (m_set.frameRate - 1 / times.max) / (1 / times.min - 1 / times.max);
+}
+
+int CCameraSonyImx_GS::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue,
+                                       uint32_t)
+{
+    return Guarded([&] {
+        if (*red != kKeep || *green != kKeep || *blue != kKeep)
+            Check(m_queue.HasCapabilities(2) ? kSuccess : kNotSupported);
+        double factors[]{m_set.gainMaster, m_set.gainRed, m_set.gainGreen, m_set.gainBlue};
+        if (*master <= 100)
+            factors[0] = MasterFactor(*master);
+        if (m_color) {
+            const uint32_t gains[]{*red, *green, *blue};
+            for (int i = 0; i < 3; ++i)
+                if (gains[i] != kKeep)
+                    factors[i + 1] = ColorFactor(gains[i]);
+        } else
+            *red = *green = *blue = 0;
+        ApplyGainFactors(factors[0], factors[1], factors[2], factors[3]);
+        RunUpdateList(Change::Gain);
+    });
+}
+
+int CCameraSonyImx_GS::GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t* red, uint32_t* green,
+                                       uint32_t* blue)
+{
+    *master = Hundredths(MasterFactor(gain));
+    *red = *green = *blue = m_color ? Hundredths(ColorFactor(gain)) : 100;
+    return kSuccess;
+}
+
+void CCameraSonyImx_GS::ApplyGainFactors(double master, double red, double green, double blue)
+{
+    Check(m_queue.SetFirmwareRgbGains(red, green, blue));
+    const double gain = (m_set.gainBoost ? 4 : 1) * master * GetAnalogGainScale();
+    const double analog = std::min(gain, kHighestAnalogGain);
+    m_pending.analogGain = TenthsOfDecibel(analog);
+    m_pending.digitalGain = TenthsOfDecibel(gain / analog);
+    m_set.gainMaster = master;
+    m_set.gainRed = red;
+    m_set.gainGreen = green;
+    m_set.gainBlue = blue;
+}
+
+bool CCameraSonyImx_GS::IsTimedByTrigger()
+{
+    return m_triggerActive && (m_queue.GetTriggerMode() & ~0x1000u) != 8;
+}
+
+}

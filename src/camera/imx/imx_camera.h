@@ -1,0 +1,358 @@
+// What cameras with a Sony IMX sensor have in common. Settings are kept here; steps that build on one another
+// (changes.cpp) turn them into registers.
+#pragma once
+
+#include "camera/camera.h"
+#include "camera/data_interface.h"
+#include "camera/imx/models.h"
+#include "camera/register_cache.h"
+#include "device/errors.h"
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+struct CommandBus;
+
+namespace camera::imx {
+
+enum class Change // and so which steps have to run
+{
+    All,
+    Gain,
+    BlackLevel,
+    LineScan,
+    Binning,
+    TestImage,
+    ColorMode,
+    TriggerMode,
+    Area,
+    BitMode,
+    PixelClock,
+    FrameRate,
+    Exposure,
+    ExposureWhileTriggered,
+    ExposureWhileLong,
+    GainBoost,
+    WideClocks,
+    LongExposure,
+};
+
+enum TestImage : uint32_t // numbers of the C interface
+{
+    Off = 0,
+    White = 1,
+    Black = 2,
+    Wedge = 4,
+    ColorBars = 0x2000,
+    Grey = 0x20000,
+    GreyPair = 0x80000,
+    Row = 0x100000,
+    Column = 0x200000,
+    GreyPattern = 0x80000000,
+};
+
+struct RegisterValue
+{
+    uint16_t address;
+    uint8_t value;
+};
+
+// Failures inside the family are thrown; the operations of CCamera turn them into their answer.
+class CCameraSonyImx : public CCamera
+{
+public:
+    int GetSensorInfo(SensorInfoRecord* info) override;
+    int StartStream() override;
+    int StopStream() override;
+    int GetSupportedCaptureModes(uint32_t* modes) override { return Give(modes, 6); }
+    int SetTriggerMode(uint32_t triggered) override;
+    int GetModelFlag132() override { return m_color; }
+    int DeviceFeature(uint32_t command, void* buffer, uint32_t size) override;
+    int WriteFpgaRegister(uint32_t address, uint32_t value) override;
+    int ReadFpgaRegister(uint32_t address, uint32_t* value) override;
+    int ColorConverter(uint32_t colorMode, uint32_t* converters) override;
+
+    // ---- Area, binning, subsampling (area.cpp)
+    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int GetAoi(Rect* area) override;
+    int GetAoiPosXMax(uint32_t* value) override;
+    int GetAoiPosYMax(uint32_t* value) override;
+    int GetAoiHeightMin(uint32_t* value) override;
+    int GetAoiWidthMax(uint32_t* value) override;
+    int GetAoiHeightMax(uint32_t* value) override;
+    int GetAoiPosXInc(uint32_t* value) override { return Give(value, m_set.subsamplingH ? 4 : m_posXInc); }
+    int GetAoiPosYInc(uint32_t* value) override { return Give(value, 2); }
+    int GetSensorAoiAbsolute(Rect* area) override;
+    int GetSensorArraySize(uint32_t* width, uint32_t* height) override;
+    int GetAoiFlag149(uint32_t* several) override { return Give(several, 0); }
+    int IsAoiMergeSupported() override { return 1; }
+    int SetBinning(uint32_t mode) override;
+    int GetBinning(uint32_t* mode) override { return Give(mode, m_set.binningH | m_set.binningV); }
+    int SetSubsampling(uint32_t mode) override;
+    int GetSubsampling(uint32_t* mode) override
+    {
+        return Give(mode, m_set.subsamplingH | m_set.subsamplingV);
+    }
+    int GetSubsamplingFactor(uint32_t* kind) override { return Give(kind, m_color ? 1 : 2); }
+
+    // ---- Pixel clock (pixel_clock.cpp)
+    int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
+    int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
+    int GetDefaultPixelClock(uint32_t* clock) override;
+    int GetPixelClockSetIsFree(uint32_t* free) override { return Give(free, 0); }
+    int GetPixelClockCount(uint32_t* count) override;
+    int GetPixelClockList(uint32_t* clocks) override;
+    int HasDiscretePixelClocks() override { return 1; }
+    int GetDeviceClockFrequency(uint32_t* clock) override { return Give(clock, m_set.pixelClock); }
+    int SetDeviceParam155(uint32_t colorMode, uint32_t converter) override;
+
+    // ---- Frame rate and exposure (exposure.cpp)
+    int GetDefaultFrameRate(double* fps) override { return Give(fps, m_model.frameRate); }
+    int GetFrameRate(const Now&, double* fps) override { return Give(fps, m_set.frameRate); }
+    int SetFrameRate(double fps, const Now& now, double* reached) override;
+    int GetExposure(const Now&, double* ms) override { return Give(ms, m_set.exposure); }
+    int SetExposure(double ms, const Now& now, double* reached) override;
+    int GetExposureWord74(uint32_t* longSupport) override { return Give(longSupport, m_set.merge.mode == 0); }
+    int GetExposureRange(double* minimum, double* maximum, double* increment, const Now& now) override;
+    int SetLongExposure(uint32_t on) override;
+    int GetLongExposure(uint32_t* on) override { return Give(on, m_longExposure); }
+    int SetExposureSub78(double fps) override;
+    int GetExposureSub79(double* fps) override { return Give(fps, m_longExposureFrameRate); }
+
+    // ---- Gain, black level, test images (image_settings.cpp)
+    int SetGainBoost(uint32_t on) override;
+    int GetGainBoost(uint32_t* on) override { return Give(on, m_set.gainBoost); }
+    int GetGainBoostSupport(uint32_t* support) override { return Give(support, 1); }
+    int SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t clock) override;
+    int GetBlackLevelCaps(uint32_t* bits) override { return Give(bits, 32); }
+    int GetSupportedTestImages(uint32_t* images) override;
+    int GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum) override;
+    int SetTestImage(uint32_t image, uint32_t value) override;
+
+protected:
+    CCameraSonyImx(uint16_t sensorId, CDriverBase& device, const CommandBus& bus, const CCamera* previous);
+
+    struct Area // sensor pixels
+    {
+        uint32_t x = 0, y = 0, width = 0, height = 0;
+    };
+
+    // Line scan: the sensor reads a few lines again and again, and the board stacks them to an image.
+    struct Merge
+    {
+        uint32_t mode = 0;  // 0 off, 1 free running, 2 to 6 triggered
+        uint32_t lines = 2; // read each time
+        uint32_t position = 0;
+        uint32_t secondPosition = 0; // of the other half of the lines, 0: they stand together
+        uint32_t count = 1;          // readings an image
+    };
+
+    // What is put back after standby, in which the sensor forgets everything.
+    struct Settings
+    {
+        Area aoi;
+        uint32_t subsamplingH = 0, subsamplingV = 0; // mode bits of the C interface, as the next two
+        uint32_t binningH = 0, binningV = 0;
+        uint32_t pixelClock = 0;    // MHz
+        uint32_t bitMode = 2;       // 2: 10 bits a pixel, 4: 12 bits
+        uint32_t wantedBitMode = 2; // the one whose clocks are offered
+        double frameRate = 30;
+        double exposure = 0;                                             // milliseconds
+        double gainMaster = 1, gainRed = 1, gainGreen = 1, gainBlue = 1; // factors
+        bool gainBoost = false;
+        Merge merge;
+    };
+
+    // Values that reach the sensor together, between two frames.
+    struct FrameRegisters
+    {
+        uint32_t analogGain = 0, digitalGain = 0; // tenths of a decibel
+        uint32_t blackLevel = 0;
+        uint32_t shutterLine = 0; // where the exposure starts
+        uint32_t frameLines = 0;
+        bool triggered = false;
+
+        bool operator==(const FrameRegisters&) const = default;
+    };
+
+    struct TestPattern
+    {
+        uint32_t pattern = 0; // 1 to 7
+        uint32_t value1 = 0, value2 = 0, value3 = 0, value4 = 0;
+        bool on = true;
+        uint32_t bitMode = 0; // for which the values were made
+    };
+
+    enum Debug : uint32_t // switches for service, in the pseudo register 1
+    {
+        FullBlackLevel = 1,
+        FrameLengthToSensor = 2,
+        AnyFrameRate = 4,
+        AnyExposure = 8,
+        LineLengthToSensor = 16,
+        StepStandby = 64,   // through standby with each change
+        PulseStandby = 128, // once, and clears itself
+    };
+    static constexpr uint32_t kDebugRegister = 1;
+
+    // Bits of the capture configuration's extra word.
+    static constexpr uint32_t kBlackReferenceBit = 2;
+    static constexpr uint32_t kLevelTriggerBit = 4;
+
+    struct Standby // what leaving it has to undo
+    {
+        bool entered = false;
+        bool wasLive = false;
+    };
+
+    // ---- What each generation of the family does in its own way
+    virtual void RunUpdateList(Change change) = 0;
+    virtual void WriteShadowRegisters() = 0;
+    virtual void ApplyPixelClockRegisters(const TimingEntry& entry) = 0;
+    virtual std::span<const RegisterValue> GetBitModeRegisters(uint32_t bitMode) const = 0;
+    virtual uint32_t GetPixelClockRegisterAddress() const = 0;
+    virtual uint32_t GetMaxPixelClock() const = 0;
+    virtual uint32_t GetFrameBlankingLines() const = 0; // what a frame needs beyond the lines read out
+    virtual uint32_t GetWindowCount() const = 0;
+    virtual void SetSensorAoiWindow(const Area& window, uint32_t index, bool enable) = 0;
+    virtual void SetAoiWindow(const Area& window) = 0;
+    virtual void SetReadoutMirror() {}
+    virtual void ApplyBinning(uint32_t /*mode*/) { m_set.binningV = 0; }
+    virtual void SetExposureLines(uint32_t lines) = 0;
+    virtual void SetFrameRateInternal(double fps) = 0;
+    virtual void ApplyGainFactors(double master, double red, double green, double blue) = 0;
+    virtual void SetTriggerModeRegister(bool on) = 0;
+    virtual void SetSensorTestPattern(TestPattern pattern) = 0;
+    virtual uint32_t GetFeatureMask() const = 0;
+    virtual uint32_t GetDataInterfaceSettleMs() const = 0;
+
+    // ---- Steps of a change, in the order in which they build on one another (changes.cpp)
+    void UpdateBinning() { ApplyBinning(m_set.binningV | m_set.binningH); }
+    void UpdateCaptureFlags();
+    void UpdateTestPattern();
+    void UpdateBitModeRegisters() { WriteBitModeRegisters(m_set.bitMode); }
+    void UpdateMirror() { SetReadoutMirror(); }
+    void UpdateAoiWindows();
+    void UpdateTriggerMode() { SetTriggerModeRegister(MergeTriggers(m_triggerActive)); }
+    void UpdateLineScanConfig();
+    void UpdateBlackLevel();
+    void UpdatePixelClockList();
+    void UpdatePixelClockChoice();
+    void UpdatePixelClockRegisters();
+    void UpdateFrameRate();
+    void UpdateExposure();
+    void UpdateGains() { ApplyGainFactors(m_set.gainMaster, m_set.gainRed, m_set.gainGreen, m_set.gainBlue); }
+    void FlushShadowRegisters();
+
+    // ---- Standby and power. A failure in standby leaves the sensor there until it is initialised again.
+    Standby EnterStandby();
+    void LeaveStandby(Standby state);
+    void WhileInStandby(auto work)
+    {
+        const Standby state = EnterStandby();
+        work();
+        LeaveStandby(state);
+    }
+    void CheckInStandby() const { Check(m_inStandby ? kSuccess : kFailure); }
+    void StopDataInterface();
+    void StartDataInterface();
+    void PowerCycle();
+
+    // ---- Registers
+    void Write(uint32_t address, uint32_t value) { Check(m_registers.Write(address, value)); }
+    void WriteWord(uint32_t address, uint32_t value); // 16 bits, low byte first
+    void WriteMasked(uint32_t address, uint32_t value, uint32_t mask)
+    {
+        Check(m_registers.WriteMasked(address, value, mask));
+    }
+    void SetBits(uint32_t address, uint32_t mask, bool set)
+    {
+        Check(m_registers.SetBits(address, mask, set));
+    }
+    void WriteAll(std::span<const RegisterValue> values);
+    void WriteBitModeRegisters(uint32_t bitMode);
+    void ChangeFpga(uint16_t address, uint32_t clear, uint32_t set);
+    void ChangeConfigExtraWord(uint32_t bit, bool set);
+
+    // ---- Area and line scan
+    static uint32_t ModeFactor(uint32_t mode);
+    uint32_t Ask(int (CCamera::*query)(uint32_t*)); // throws what the query answers
+    void SetArea(int32_t x0, int32_t y0, int32_t x1, int32_t y1);
+    void ClearFpgaCrop();
+    void SetFpgaCrop(uint32_t x, uint32_t width, uint32_t y, uint32_t height);
+    bool MergeTriggers(bool otherwise) const;
+    void DeviceFeatureLineScan(uint32_t command, void* buffer, uint32_t size);
+    void SetMergeMode(uint32_t mode);
+    void SetMergeLines(uint32_t lines);
+    void SetMergePosition(uint32_t position);
+    void SetSecondMergePosition(uint32_t position);
+    VY_RANGE GetMergePositions();
+    VY_RANGE GetSecondMergePositions();
+    std::vector<uint32_t> GetMergeHeights();
+
+    // ---- Pixel clock and bit mode
+    std::span<const TimingEntry> GetTimingMap() const;
+    const TimingEntry& GetTiming(uint32_t clock) const; // throws 32 for a clock that the map lacks
+    bool IsOffered(const TimingEntry& entry) const;
+    uint32_t GetNearestClock() const;
+    void SetPixelClock(uint32_t clock);
+    void ApplyTimingEntry(const TimingEntry& entry);
+    void WritePixelClockRegisterWord(uint32_t lineLength);
+    void SelectTimingMap(uint32_t bitMode);
+    void SetBitModeChecked(uint32_t bitMode);
+
+    // ---- Frame rate, exposure and the rest
+    double GetLineTimeUs() const { return m_lineLength / 74.0; }
+    uint32_t ExposureLines(double ms) const;
+    VY_RANGE_D GetFrameTimes(); // seconds
+    VY_RANGE_D GetExposures();  // milliseconds
+    double FitExposure(double ms);
+    void SetFrameLength(uint32_t lines);
+    void SetBlackLevelRegister(uint32_t offset);
+    TestPattern MakeTestPattern(uint32_t image, uint32_t value) const;
+    void SetTriggerFlag(bool on);
+
+    static constexpr double kExposureOffset = 0.01373; // milliseconds
+
+    const Model& m_model;
+    const bool m_color;
+    CDrvQueueMgr& m_queue;
+    data_interface::CLvdsInterface m_link;
+    RegisterIO::CRegisterCache m_registers;
+    uint32_t m_posXInc = 4;
+
+    Settings m_set;
+    FrameRegisters m_pending, m_written;
+    TestPattern m_testPattern;
+    bool m_testImageActive = false;
+    uint32_t m_testImage = TestImage::Off;
+    uint32_t m_blackLevel = 0; // 0 to 255
+    uint32_t m_maxHeight;      // more than the sensor's while lines are merged
+    uint32_t m_debug = 0;      // bits of Debug
+
+    bool m_inStandby = true;
+    bool m_triggerActive = false;
+    bool m_blackReference = false;
+    bool m_levelTrigger = false;
+    uint32_t m_colorMode = 0, m_converter = 0; // as last told by the device
+
+    std::vector<uint32_t> m_clocks; // those offered now, rising
+    uint32_t m_channels = 1;        // of the current clock
+    uint32_t m_lineLength = 1000;   // periods of 74 MHz
+    uint32_t m_lastBitMode = 0;     // at the last change of the clock
+    bool m_wideClocks = false;
+
+    uint32_t m_frameLength = 0; // lines
+    uint32_t m_minShutterLine;
+    double m_frameRatePosition = 1; // in its range, 0 to 1
+    bool m_keepFrameRate = false;   // when its range moves
+    bool m_longExposure = false;
+    double m_longExposureFrameRate = 0; // the highest while it is on, 0: no limit
+};
+
+// Null: no model of this family. The new object keeps some settings of the previous one.
+std::unique_ptr<CCamera> MakeCamera(uint16_t sensorId, CDriverBase& device, const CCamera* previous);
+
+}

@@ -1,0 +1,187 @@
+#include "files/device_support.h"
+
+#include "api/command.h"
+#include "auto/auto_white_balance.h"
+#include "camera/sensor_base.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/functions/eeprom.h"
+#include "device/memory/formats.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <string_view>
+
+namespace {
+
+constexpr uint32_t kHorizontalModes = 0x2AAA;
+constexpr uint32_t kVerticalModes = 0x1555;
+
+// Display modes in which an image does not keep the size of the area.
+constexpr uint32_t kHalfSizeDisplay = 0x2;
+constexpr uint32_t kScaledDisplay = 0xC;
+
+int FollowImageSize(CDevice& device)
+{
+    const uint32_t mode = device.capture.GetDisplayMode();
+    if (mode & kHalfSizeDisplay)
+        return device.capture.SetDisplayMode(mode);
+    if (mode & kScaledDisplay) {
+        const Rect& area = device.sensor.geometry.image;
+        return device.capture.SetImageSize(area.width(), area.height(), false);
+    }
+    return kSuccess;
+}
+
+// Applies a mode while no live images arrive, and starts them again.
+int ChangeReduction(CDevice& device, int (CSensorBase::*apply)(uint32_t, uint32_t), uint32_t mode,
+                    bool hotPixelsWhileLive)
+{
+    Awake(device);
+    uint32_t live = 0;
+    device.queue.IsLiveActive(&live);
+    PausedLive paused(&device);
+    paused.Pause();
+    if (!live || hotPixelsWhileLive)
+        device.ApplyHotPixelMode(device.sensor.settings.badPixelMode);
+    int result = (device.sensor.*apply)(mode, 0);
+    if (result == kSuccess)
+        result = FollowImageSize(device);
+    const int restarted = paused.Resume();
+    return result != kSuccess ? result : restarted;
+}
+
+bool MayReduceFixedAreas(CDevice& device)
+{
+    uint32_t mirror = 0;
+    return device.sensor.Family() == SensorFamily::Cmosis &&
+           (device.GetRopEffect(&mirror) != kSuccess || mirror == 0);
+}
+
+int PlaceInTheMiddle(CDevice& device, const CImageFormatEl& format)
+{
+    Rect area;
+    Check(device.queue.GetSensorGeometry(&area));
+    if (area.width() == format.width && area.height() == format.height)
+        return kSuccess;
+    const uint32_t x = (area.width() - format.width) / 2 & ~(device.sensor.GetAoiPosXInc() - 1);
+    const uint32_t y = (area.height() - format.height) / 2 & ~(device.sensor.GetAoiPosYInc() - 1);
+    return device.ApplyImageAoi(x, y, format.width, format.height, 0);
+}
+
+// The whole sensor first, then what makes the format smaller.
+void ApplyReducedFormat(uint32_t handle, CDevice& device, const CImageFormatEl& format)
+{
+    CSensorBase& sensor = device.sensor;
+    uint32_t count = 0;
+    const bool hasFormats = sensor.ImageFormat(VY_IMAGE_FORMAT_COUNT, &count, sizeof count) == kSuccess;
+    Check(hasFormats && count != 0 ? kSuccess : kNotSupported);
+    Check(BinningCommand(handle, device, 0));
+    Check(SubsamplingCommand(handle, device, 0));
+
+    VY_SENSOR_SCALER scaler{};
+    const int scalerResult = sensor.GetSensorScalerInfo(&scaler, sizeof scaler);
+    const bool hasScaler = scalerResult == kSuccess;
+    if (hasScaler)
+        Check(sensor.SetSensorScaler(0, 0));
+    else
+        Check(scalerResult == kNotSupported ? kSuccess : scalerResult);
+
+    sensor.SetImagePos(0, 0);
+    Check(device.ApplyImageAoi(0, 0, sensor.GetAoiWidthMax(), sensor.GetAoiHeightMax(), 0));
+    if (format.modeB != 0)
+        Check(BinningCommand(handle, device, format.modeB));
+    if (format.modeC != 0)
+        Check(SubsamplingCommand(handle, device, format.modeC));
+    if (hasScaler && format.factor != 0 && !std::isnan(format.factor))
+        Check(sensor.SetSensorScaler(1 | (scaler.modes & 2), format.factor));
+    Check(PlaceInTheMiddle(device, format));
+}
+
+}
+
+// A camera may carry a name of its own behind a tag in its memory.
+void FixupSensorInfoName(CDevice& device, SensorInfoRecord& sensor)
+{
+    constexpr std::string_view kTag = "EMN";
+    constexpr size_t kNameLength = 15;
+    std::array<uint8_t, 512> memory{};
+    if (device.eeprom.ReadDeviceMemory(0, memory.data(), memory.size()) != kSuccess)
+        return;
+    const auto end = memory.end() - kNameLength;
+    const auto tag = std::search(memory.begin(), end, kTag.begin(), kTag.end());
+    if (tag == end)
+        return;
+    std::ranges::fill(sensor.model, 0);
+    std::copy_n(tag + kTag.size(), kNameLength, sensor.model);
+}
+
+int BinningCommand(uint32_t, CDevice& device, int32_t mode)
+{
+    CSensorBase& sensor = device.sensor;
+    switch (mode) {
+    case VY_GET_BINNING:
+        return sensor.GetBinningMode();
+    case VY_GET_BINNING_CAPS:
+        return sensor.GetSupportedBinning();
+    case VY_GET_BINNING_KIND:
+        return sensor.GetBinningFactor();
+    case VY_GET_BINNING_X:
+        return CSensorBase::BinningFactorX(sensor.GetBinningMode());
+    case VY_GET_BINNING_Y:
+        return CSensorBase::BinningFactorY(sensor.GetBinningMode());
+    }
+    if (sensor.GetAoiModeFlag() == 1 || (mode != 0 && sensor.IsTriggerDebounceOn()))
+        return kNotSupported;
+    Awake(device);
+    if (mode != 0)
+        device.autoWhiteBalance.EnableNoThrow(0, false);
+    return ChangeReduction(device, &CSensorBase::ApplyBinning, mode, false);
+}
+
+int SubsamplingCommand(uint32_t, CDevice& device, int32_t mode)
+{
+    CSensorBase& sensor = device.sensor;
+    switch (mode) {
+    case VY_GET_BINNING:
+        return sensor.GetSubsamplingMode();
+    case VY_GET_BINNING_CAPS:
+        return sensor.GetSupportedSubsampling();
+    case VY_GET_BINNING_KIND:
+        return sensor.GetSubsamplingFactor();
+    case VY_GET_BINNING_X:
+        return CSensorBase::SubsamplingFactorX(sensor.GetSubsamplingMode() & kHorizontalModes);
+    case VY_GET_BINNING_Y:
+        return CSensorBase::SubsamplingFactorY(sensor.GetSubsamplingMode() & kVerticalModes);
+    }
+    if ((sensor.GetAoiModeFlag() == 1 && !MayReduceFixedAreas(device)) || sensor.IsTriggerDebounceOn())
+        return kNotSupported;
+    return ChangeReduction(device, &CSensorBase::ApplySubsampling, mode, true);
+}
+
+int ApplyImageFormat(uint32_t handle, CDevice& device, uint32_t id)
+{
+    CSensorBase& sensor = device.sensor;
+    const SensorFamily family = sensor.Family();
+    if (family == SensorFamily::MCB1172 || family == SensorFamily::BlockCamera) {
+        VY_IMAGE_FORMAT format{};
+        format.id = id;
+        const int result = sensor.ImageFormat(VY_IMAGE_FORMAT_GET, &format, sizeof format);
+        return result != kSuccess ? result
+                                  : device.ApplyImageAoi(format.x, format.y, format.width, format.height, 0);
+    }
+
+    CImageFormatEl format;
+    if (int result = sensor.GetImageFormatElement(id, &format); result != kSuccess)
+        return result;
+    if (family == SensorFamily::OV5640) {
+        if ((format.modeB & ~sensor.GetSupportedBinning()) == 0)
+            sensor.ApplyBinning(format.modeB, 0);
+        if ((format.modeC & ~sensor.GetSupportedSubsampling()) == 0)
+            sensor.ApplySubsampling(format.modeC, 0);
+    }
+    if (family == SensorFamily::OV5640 || family == SensorFamily::MT9P111)
+        return device.ApplyImageAoi(format.x, format.y, format.width, format.height, 0);
+    return Guarded([&] { ApplyReducedFormat(handle, device, format); });
+}
