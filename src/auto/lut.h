@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdint>
 #include <filesystem>
+#include <mutex>
 
 class CDevice;
 
@@ -49,6 +50,13 @@ public:
     uint32_t IsCombinedChannelsEqual() const { return m_combined.channelsEqual; }
 
 private:
+    std::unique_lock<std::recursive_mutex> LockConversion() const;
+    void Rebuild();
+    void FindSupport();
+    int Decide();
+    uint32_t CompatiblePlace(uint32_t active) const;
+    int SwitchHardwareLutOff();
+
     CDevice* m_device = nullptr; // borrowed: the device owns this object
     uint32_t m_hardwareKind = 0;
     uint32_t m_mode = 0, m_savedMode = 0;
