@@ -4,7 +4,6 @@
 #include "renderer/request.h"
 
 #include <cstdint>
-#include <vector>
 
 class CEdgeEnhancement
 {
@@ -13,13 +12,9 @@ public:
     uint32_t SetLevel(uint32_t kind);   // 0 off, 1 strong, 2 weak
     uint32_t GetLevel() const { return m_kind; }
     uint8_t GetFactor() const { return m_factor; }
-    uint32_t Apply(const renderer::ConversionRequest& image); // 0, 30 or 31
 
-    // Memory is addressed in sensor coordinates on this axis: the area lies at its own column, line.
-    bool xAbsolute = false, yAbsolute = false;
-
-    // Target of the converters for the YCbCr packings, which are sharpened on their way into image memory.
-    std::vector<uint8_t> workBuffer;
+    // Target address: the area's first pixel, wherever it lies in the image memory. 0, 30 or 31.
+    uint32_t Apply(const renderer::ConversionRequest& image);
 
 private:
     uint32_t m_kind = 0;

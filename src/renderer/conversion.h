@@ -44,8 +44,8 @@ struct RenderParameters
     double polynomialGamma = 0; // second-order correction of packed 10-bit pixels, unless 0
     bool needBrightnessStats = false, needColorStats = false;
     bool tablesAreIdentity = true;      // no colour step at all
-    bool lutPathNeeded = false;         // tone step of the vector columns
-    bool colorCorrectionActive = false; // matrix step of the vector columns
+    bool toneActive = false;            // tone step
+    bool colorCorrectionActive = false; // matrix step
     bool whiteBalanceActive = false;    // matters for grey in BGR pixels only
 
     bool statistics() const { return needBrightnessStats || needColorStats; }
@@ -67,8 +67,11 @@ using Converter = Converted (*)(const ConversionRequest&, const RenderParameters
 
 enum class Demosaic : uint8_t
 {
-    Gradient,  // 5 x 5 samples, sharper
-    QuadCentre // bilinear at the centre of each 2 x 2 block, smoother
+    Gradient,   // 5 x 5 samples, the sharpest
+    QuadCentre, // bilinear at the centre of each 2 x 2 block, smoother
+    Nearest,    // means of the nearest samples; for 24 and 32 bits only
+    Grey,       // no mosaic: red, green and blue of a pixel are its own sample
+    Count
 };
 
 enum class Output : uint8_t
@@ -106,7 +109,7 @@ constexpr SimdLevel kGenericLevel = 100000, kSse2Level = 20000000, kSsse3Level =
 SimdLevel DetectCpuSimdLevel(); // what this processor and operating system can run
 SimdLevel GetForcedSimdLevel(); // the cap of the setting "ForceSimdInstructionSet" alone
 
-// Converts a Bayer image with the kernel for this processor.
+// Converts an image with the kernel for this processor.
 ChannelMeans RunKernel(Output output, Demosaic demosaic, bool colorStep, const ConversionRequest& request,
                        const RenderParameters& parameters);
 

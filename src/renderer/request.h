@@ -23,7 +23,7 @@ enum TargetFlag : uint32_t
 enum ConvertFlag : uint32_t
 {
     SkipHotPixels = 1,
-    SkipWhiteBalance = 2,    // the source was corrected before, for another target
+    SkipWhiteBalance = 2,    // done by the camera
     ColorMeansGiven = 0x100, // red, green, blue means come from ChannelSums
     OverallMeanGiven = 0x200
 };
@@ -38,8 +38,8 @@ enum class SourceClass : uint8_t
 
 struct ConversionRequest
 {
-    uint8_t* sourceBuffer = nullptr; // first sample of the area, which is all the source holds. Hot pixels
-                                     // and white balance are corrected in place.
+    uint8_t* sourceBuffer = nullptr;    // first sample of the area, which is all the source holds. Listed hot
+                                        // pixels are repaired in place.
     size_t sourceDataSize = 0;          // readable bytes, 0 if unknown; of a JPEG frame its length
     size_t sourcePitch = 0;             // bytes from one source line to the next
     int32_t xPadding = 0, yPadding = 0; // for image slots and driver only, as extraDataWords

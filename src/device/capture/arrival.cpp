@@ -420,7 +420,7 @@ int CCaptureEngine::Convert(Arrival& image)
 {
     renderer::ChannelSums sums;
     std::memcpy(&sums, image.trailer.conversionParameters, sizeof sums);
-    uint32_t flags = image.trailer.conversionFlags;
+    const uint32_t flags = image.trailer.conversionFlags;
     if (image.isStolen && (m_stealMode || (m_displayMode & kRendererDisplay))) {
         ImageLock display = m_memory.AcquireImage(CMemory::kDisplayMemoryId);
         if (!display)
@@ -431,7 +431,6 @@ int CCaptureEngine::Convert(Arrival& image)
         if (int code = m_device.engine.ConvertWithEngine(request, flags, &sums))
             return code;
         display->SetColorMode(request.targetColorMode);
-        flags |= renderer::SkipWhiteBalance;
     }
     const int code = m_device.engine.ConvertWithEngine(image.request, flags, &sums);
     if (code == kSuccess)

@@ -1,0 +1,75 @@
+#include "renderer/converters.h"
+
+#include <algorithm>
+
+namespace renderer {
+namespace {
+
+enum class ColorStepWhen : uint8_t
+{
+    TablesMatter,
+    WhiteBalanceOn,
+    Never
+};
+
+constexpr uint8_t Modes(auto... modes)
+{
+    return uint8_t(((1 << modes) | ...));
+}
+
+// What a colour mode asks of the kernels. A quality mode (0 to 4) that no interpolation lists is refused.
+struct Row
+{
+    uint8_t baseMode;
+    Output output;
+    uint8_t gradientModes, quadCentreModes;
+    ColorStepWhen colorStep = ColorStepWhen::TablesMatter;
+};
+
+constexpr Row kRows[] = {
+    {0, Output::Bgr32, Modes(0, 2), Modes(1)},  {1, Output::Bgr24, Modes(0, 2), Modes(1)},
+    {30, Output::Bgr12, Modes(0, 2), Modes(1)}, {31, Output::Bgr12x4, Modes(0, 2), Modes(1)},
+    {35, Output::Bgr10, Modes(0, 2), Modes(1)},
+};
+
+bool WantsColorStep(const Row& row, const RenderParameters& parameters)
+{
+    switch (row.colorStep) {
+    case ColorStepWhen::TablesMatter:
+        return !parameters.tablesAreIdentity;
+    case ColorStepWhen::WhiteBalanceOn:
+        return parameters.whiteBalanceActive;
+    case ColorStepWhen::Never:
+        break;
+    }
+    return false;
+}
+
+}
+
+Converted ConvertBayerImage(const ConversionRequest& request, const RenderParameters& parameters)
+{
+    const Row* row = std::ranges::find(kRows, request.baseMode(), &Row::baseMode);
+    if (row == std::end(kRows))
+        return {32, {}};
+
+    const bool planar = row->baseMode <= 1 && request.targetColorMode & Planar;
+    if (planar && request.target.bitsPerPixel != 24)
+        return {518, {}};
+
+    Demosaic demosaic;
+    const uint32_t mode = parameters.bayerConversionMode;
+    if (row->gradientModes >> mode & 1)
+        demosaic = Demosaic::Gradient;
+    else if (row->quadCentreModes >> mode & 1)
+        demosaic = Demosaic::QuadCentre;
+    else if (row->baseMode <= 1 && !planar && mode == 4)
+        demosaic = Demosaic::Nearest;
+    else
+        return {32, {}};
+
+    return {0, RunKernel(planar ? Output::BgrPlanar : row->output, demosaic, WantsColorStep(*row, parameters),
+                         request, parameters)};
+}
+
+}

@@ -1,0 +1,33 @@
+// Computes the lookup tables of the conversion from the engine's settings.
+#pragma once
+
+#include "auto/lut.h"
+#include "renderer/conversion.h"
+#include "renderer/engine.h"
+
+#include <array>
+
+namespace renderer {
+
+struct TableSettings
+{
+    const LutTable* curve = nullptr; // null: straight
+    double gamma = 1.0;
+    bool gammaInTables = false; // else the camera applies it
+    bool colorCorrection = false;
+    std::array<double, 9> matrix{1, 0, 0, 0, 1, 0, 0, 0, 1};
+    double saturationU = 1.0, saturationV = 1.0;
+};
+
+void BuildEngineTables(const TableSettings& settings, EngineTables& tables);
+
+// Factors on raw samples, before the interpolation.
+struct WhiteBalanceTables
+{
+    Channels<uint8_t, 256> samples8;
+    Channels<uint16_t, 4096> samples12;
+};
+
+void BuildWhiteBalanceTables(const ColorGains& gains, WhiteBalanceTables& tables);
+
+}

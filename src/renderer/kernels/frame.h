@@ -1,0 +1,121 @@
+// What all kernels share: the way through the image. A kernel is an interpolation and a class Pixels, which
+// says what becomes of the colours.
+#pragma once
+
+#include "renderer/kernels/cells.h"
+#include "renderer/kernels/demosaic.h"
+#include "renderer/kernels/kernel_table.h"
+#include "renderer/target.h"
+
+#include <algorithm>
+
+namespace renderer {
+namespace {
+
+struct Sums
+{
+    uint64_t red = 0, green = 0, blue = 0;
+
+#if VL
+    template <class V>
+    void Add(const CellColors<V>& cells)
+    {
+        auto total = [&](auto color) {
+            return Total(cells.pixel[0][0].*color + cells.pixel[0][1].*color + cells.pixel[1][0].*color +
+                         cells.pixel[1][1].*color);
+        };
+        red += total(&Color<V>::red);
+        green += total(&Color<V>::green);
+        blue += total(&Color<V>::blue);
+    }
+#endif
+};
+
+template <class Sample>
+inline Lines<Sample> LinesAround(const ConversionRequest& request, int y)
+{
+    Lines<Sample> lines;
+    for (int i = 0; i < 6; ++i) {
+        int line = y + i - 2;
+        line += line < 0 ? 2 : line >= request.height() ? -2 : 0;
+        line = std::max(line, 0);
+        lines.line[i] =
+            reinterpret_cast<const Sample*>(request.sourceBuffer + line * ptrdiff_t(request.sourcePitch));
+    }
+    return lines;
+}
+
+// Flattened: everything that it calls becomes part of it, so that the places of the samples are constants.
+template <class Interpolation, class Pixels>
+[[gnu::flatten]] void ConvertLinePair(const Lines<typename Pixels::Sample>& lines, int width, Pixels& pixels)
+{
+    using Sample = typename Pixels::Sample;
+    typename Pixels::Limit limit;
+    auto single = [&](int x, const auto& cell) {
+        auto colors = Interpolation::Colors(cell, limit);
+        for (int line = 0; line < 2; ++line)
+            for (int column = 0; column < 2 && cell.Has(column); ++column)
+                pixels.Write(line, x + column, colors.pixel[line][column]);
+    };
+
+    for (int x = 0; x < width;) {
+        const bool isEnd = x == 0 || x >= width - 3;
+#if VL
+        if constexpr (Pixels::kHasVectors)
+            if (x != 0 && x + kColumns<Sample> <= width - 2) {
+                pixels.Write(x, Interpolation::Colors(VectorOfCells<Sample>{lines, x}, limit));
+                x += kColumns<Sample>;
+                continue;
+            }
+#endif
+        if (isEnd)
+            single(x, EndCell<Sample>{lines, x, width});
+        else
+            single(x, InnerCell<Sample>{lines, x});
+        x += 2;
+    }
+}
+
+template <class Interpolation, class Pixels>
+ChannelMeans ConvertLines(const ConversionRequest& request, const RenderParameters& parameters)
+{
+    const int width = request.width(), height = request.height();
+    const int end = Interpolation::kRow != Demosaic::Grey ? height - 1
+                                                          : height; // a mosaic's odd last line is not written
+    uint64_t red = 0, green = 0, blue = 0;
+
+#pragma omp parallel for schedule(runtime) if (request.useOpenMp) reduction(+ : red, green, blue)
+    for (int y = 0; y < end; y += 2) {
+        Lines<typename Pixels::Sample> lines = LinesAround<typename Pixels::Sample>(request, y);
+        const bool isSingle = y == height - 1; // converted as a pair that lies twice at the same place
+        if (isSingle)
+            lines.line[3] = lines.line[2];
+        Pixels pixels(request, parameters, y, isSingle);
+        ConvertLinePair<Interpolation>(lines, width, pixels);
+        red += pixels.sums.red >> isSingle;
+        green += pixels.sums.green >> isSingle;
+        blue += pixels.sums.blue >> isSingle;
+    }
+    return Pixels::Means({red, green, blue}, std::max(double(int64_t(width) * height), 1.0));
+}
+
+// The kernels of an output: without and with colour step, by interpolation.
+template <template <class Interpolation, bool colorStep> class Pixels, class... Interpolation>
+constexpr KernelSet Kernels()
+{
+    KernelSet set;
+    auto add = [&]<class I>(Demosaic row, I) {
+        set.with[size_t(row)][0] = ConvertLines<I, Pixels<I, false>>;
+        set.with[size_t(row)][1] = ConvertLines<I, Pixels<I, true>>;
+    };
+    (add(Interpolation::kRow, Interpolation()), ...);
+    return set;
+}
+
+inline ChannelMeans ColorMeans(double red, double green, double blue)
+{
+    return {red, green, blue, (green + red + blue) / 3.0};
+}
+
+}
+}

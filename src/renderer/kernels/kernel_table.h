@@ -1,0 +1,47 @@
+// The kernels of the instruction-set levels, and the choice among them.
+#pragma once
+
+#include "renderer/conversion.h"
+
+namespace renderer {
+
+struct KernelSet
+{
+    Kernel with[size_t(Demosaic::Count)][2] = {}; // [interpolation][colour step]
+};
+
+struct KernelRow
+{
+    Output output = Output::Count;
+    KernelSet kernels;
+};
+
+// One table for each source file that is compiled for the levels; an empty row ends it. Names of levels:
+// cmake/levels.cmake.
+#define VYRA_KERNEL_TABLES(level)                                                                            \
+    namespace level {                                                                                        \
+    extern const KernelRow bgrKernels[], packedKernels[], greyKernels[];                                     \
+    }
+VYRA_KERNEL_TABLES(generic)
+VYRA_KERNEL_TABLES(sse2)
+VYRA_KERNEL_TABLES(ssse3)
+VYRA_KERNEL_TABLES(sse41)
+VYRA_KERNEL_TABLES(avx2)
+VYRA_KERNEL_TABLES(avx512)
+VYRA_KERNEL_TABLES(avx512vbmi)
+#undef VYRA_KERNEL_TABLES
+
+struct KernelLevel
+{
+    const char* name;
+    SimdLevel code;
+    const KernelRow* tables[1];
+    bool needsVbmi = false; // byte shuffles, not on all processors with AVX-512
+
+    bool CanRun() const;
+    Kernel Find(Output output, Demosaic demosaic, bool colorStep) const; // null: a lower level has it
+};
+
+extern const KernelLevel kKernelLevels[7]; // the best first
+
+}

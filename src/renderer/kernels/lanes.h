@@ -1,0 +1,158 @@
+// The vectors of one instruction-set level: VL bytes long, written with the compiler's vector types. Kernels
+// are compiled once for each level; everything here is local to them.
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <limits>
+#include <type_traits>
+#include <utility>
+
+#if VL
+#include <immintrin.h>
+#endif
+
+namespace renderer {
+namespace {
+
+template <int bits>
+using SampleOf = std::conditional_t<bits == 8, uint8_t, uint16_t>;
+template <int bits>
+constexpr int kHighest = (1 << bits) - 1;
+
+inline int Limit(int value, int highest)
+{
+    return value < 0 ? 0 : value > highest ? highest : value;
+}
+
+#if VL
+
+template <class T>
+struct VectorType
+{
+    typedef T type __attribute__((vector_size(VL)));
+};
+template <class T>
+using Vector = typename VectorType<T>::type;
+
+// Side by side, each sample of a line: bytes or words.
+template <class Sample>
+using Samples = Vector<Sample>;
+template <class Sample>
+constexpr int kColumns = VL / sizeof(Sample);
+
+// One value of each cell, in lanes twice as wide as the samples.
+template <class Sample>
+using Lane = std::conditional_t<sizeof(Sample) == 1, int16_t, int32_t>;
+template <class Sample>
+using Cells = Vector<Lane<Sample>>;
+template <class Sample>
+constexpr int kSampleBits = 8 * sizeof(Sample);
+
+template <class V>
+using ElementOf = std::remove_cvref_t<decltype(V{}[0])>;
+template <class V>
+constexpr int kElements = sizeof(V) / sizeof(ElementOf<V>);
+
+// Element i of the result is element from(i) of a and b in a row. With constant places the compiler finds the
+// level's cheapest instructions.
+template <auto from, class V>
+inline V Shuffle(V a, V b)
+{
+    return [&]<int... i>(std::integer_sequence<int, i...>)
+    {
+        return __builtin_shufflevector(a, b, from(i)...);
+    }
+    (std::make_integer_sequence<int, kElements<V>>());
+}
+
+template <class V>
+using Unsigned = Vector<std::make_unsigned_t<ElementOf<V>>>;
+
+template <class V>
+inline V Load(const void* from)
+{
+    V v;
+    std::memcpy(&v, from, VL);
+    return v;
+}
+
+template <class Sample>
+inline Cells<Sample> LoadEven(const Sample* pair)
+{
+    return Load<Cells<Sample>>(pair) & (Cells<Sample>{} + std::numeric_limits<Sample>::max());
+}
+
+template <class Sample>
+inline Cells<Sample> LoadOdd(const Sample* pair)
+{
+    return Cells<Sample>(Load<Unsigned<Cells<Sample>>>(pair) >> kSampleBits<Sample>);
+}
+
+// Even and odd columns back in their order.
+template <class Sample>
+inline Samples<Sample> Join(Cells<Sample> even, Cells<Sample> odd)
+{
+    return Samples<Sample>(even | odd << kSampleBits<Sample>);
+}
+
+template <class V>
+inline V Limit(V value, int highest)
+{
+    V top = V{} + ElementOf<V>(highest);
+    value = value < top ? value : top;
+    return value > V{} ? value : V{};
+}
+
+template <int distance = VL / 8>
+inline uint32_t Total(Vector<uint32_t> v)
+{
+    if constexpr (distance == 0)
+        return v[0];
+    else
+        return Total<distance / 2>(v + Shuffle<[](int i) { return i ^ distance; }>(v, v));
+}
+inline uint32_t Total(Vector<int32_t> v)
+{
+    return Total(Vector<uint32_t>(v));
+}
+inline uint32_t Total(Vector<int16_t> v)
+{
+    auto pairs = Vector<uint32_t>(v);
+    return Total((pairs & 0xFFFF) + (pairs >> 16));
+}
+
+#endif
+
+// Pixels of so many bits. Words may hold samples above their depth; bytes can't.
+template <int bits>
+struct DepthLimit
+{
+    template <class T>
+    static inline T Estimate(T value)
+    {
+        return Limit(value, kHighest<bits>);
+    }
+    template <class T>
+    static inline T Sample(T value)
+    {
+        return bits == 8 ? value : Limit(value, kHighest<bits>);
+    }
+};
+
+struct NoLimit
+{
+    template <class T>
+    static inline T Estimate(T value)
+    {
+        return value;
+    }
+    template <class T>
+    static inline T Sample(T value)
+    {
+        return value;
+    }
+};
+
+}
+}

@@ -1,0 +1,141 @@
+// Plain conversion of Bayer images, one pixel at a time: what every kernel is compared with. And memory that
+// ends at a page nobody may touch.
+#pragma once
+
+#include "renderer/conversion.h"
+
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+namespace reference {
+
+using renderer::Demosaic;
+
+// An image whose last byte is the last one before an unreadable page.
+template <class T>
+class GuardedImage
+{
+public:
+    explicit GuardedImage(size_t count, T fill = {})
+    {
+        const size_t page = size_t(sysconf(_SC_PAGESIZE)),
+                     bytes = (count * sizeof(T) + page - 1) / page * page;
+        m_mapped = bytes + page;
+        m_memory = mmap(nullptr, m_mapped, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        if (m_memory == MAP_FAILED || mprotect(static_cast<char*>(m_memory) + bytes, page, PROT_NONE) != 0)
+            throw std::bad_alloc();
+        m_end = reinterpret_cast<T*>(static_cast<char*>(m_memory) + bytes);
+        m_begin = m_end - count;
+        std::fill(m_begin, m_end, fill);
+    }
+    ~GuardedImage() { munmap(m_memory, m_mapped); }
+    GuardedImage(const GuardedImage&) = delete;
+
+    T* begin() const { return m_begin; }
+    T* end() const { return m_end; }
+    T& operator[](size_t i) const { return m_begin[i]; }
+    uint8_t* bytes() const { return reinterpret_cast<uint8_t*>(m_begin); }
+
+private:
+    void* m_memory;
+    size_t m_mapped;
+    T *m_begin, *m_end;
+};
+
+struct Rgb
+{
+    int red, green, blue;
+};
+
+// Red is at even lines and columns, blue at odd ones. Lines outside the image repeat with the same colours.
+template <class Sample>
+struct Mosaic
+{
+    const Sample* samples;
+    int width, height, highest;
+
+    int Limit(int value) const { return std::clamp(value, 0, highest); }
+
+    int at(int y, int x) const
+    {
+        y = y < 0 ? y + 2 : y >= height ? y - 2 : y;
+        return samples[y * width + x];
+    }
+
+    Rgb Color(Demosaic demosaic, int y, int x) const
+    {
+        switch (demosaic) {
+        case Demosaic::Gradient:
+            return GradientAt(y, x);
+        case Demosaic::QuadCentre:
+            return {QuadCentreAt(y, x, 0), GreenOfBlock(y, x), QuadCentreAt(y, x, 1)};
+        case Demosaic::Nearest:
+            return NearestAt(y, x);
+        default:
+            return {Limit(at(y, x)), Limit(at(y, x)), Limit(at(y, x))};
+        }
+    }
+
+    Rgb GradientAt(int y, int x) const
+    {
+        auto s = [&](int dx, int dy) { return at(y + dy, x + dx < 0 || x + dx >= width ? x - dx : x + dx); };
+        const int own = s(0, 0), north = s(0, -1), south = s(0, 1), west = s(-1, 0), east = s(1, 0);
+        const int north2 = s(0, -2), south2 = s(0, 2), west2 = s(-2, 0), east2 = s(2, 0);
+        const int diagonals = s(-1, -1) + s(1, -1) + s(-1, 1) + s(1, 1);
+        int greenNorth = north, greenNorth2 = north2;
+        if (x == 0 && y % 2 == 0) {
+            greenNorth = south;
+            greenNorth2 = south2;
+        }
+        if (x == 1 && y % 2 == 1)
+            greenNorth2 = south2;
+        const int green = Limit(
+            (8 * own + 4 * (greenNorth + south + west + east) - 2 * (greenNorth2 + south2 + west2 + east2)) >>
+            4);
+        const int cross = Limit((12 * own + 4 * diagonals - 3 * (north2 + south2 + west2 + east2)) >> 4);
+        const int ofLine = Limit(
+            (10 * own + 8 * (west + east) - 2 * diagonals - 2 * (west2 + east2) + north2 + south2) >> 4);
+        const int ofColumn = Limit(
+            (10 * own + 8 * (north + south) - 2 * diagonals - 2 * (north2 + south2) + west2 + east2) >> 4);
+        const int sample = Limit(own);
+        if (y % 2 == 0)
+            return x % 2 == 0 ? Rgb{sample, green, cross} : Rgb{ofLine, sample, ofColumn};
+        return x % 2 == 0 ? Rgb{ofColumn, sample, ofLine} : Rgb{cross, green, sample};
+    }
+
+    int GreenOfBlock(int y, int x) const
+    {
+        const bool isGreen = (x + y) % 2 != 0;
+        if (x + 1 >= width)
+            return Limit(at(isGreen ? y : y + 1, x));
+        return Limit(isGreen ? (at(y, x) + at(y + 1, x + 1)) >> 1 : (at(y, x + 1) + at(y + 1, x)) >> 1);
+    }
+
+    int QuadCentreAt(int y, int x, int parity) const
+    {
+        int nearX = x % 2 == parity ? x : x + 1, nearY = y % 2 == parity ? y : y + 1;
+        int farX = nearX == x ? nearX + 2 : nearX - 2, farY = nearY == y ? nearY + 2 : nearY - 2;
+        if (nearX >= width)
+            nearX = farX;
+        if (farX < 0 || farX >= width)
+            farX = nearX;
+        return Limit((9 * at(nearY, nearX) + 3 * at(nearY, farX) + 3 * at(farY, nearX) + at(farY, farX)) >>
+                     4);
+    }
+
+    Rgb NearestAt(int y, int x) const
+    {
+        auto s = [&](int dy, int dx) { return at(y + dy, x + dx < 0 || x + dx >= width ? x - dx : x + dx); };
+        const int sides = (s(0, -1) + s(0, 1)) >> 1, above = (s(-1, 0) + s(1, 0)) >> 1;
+        const int corners = (s(-1, -1) + s(-1, 1) + s(1, -1) + s(1, 1)) >> 2, green = GreenOfBlock(y, x);
+        if (y % 2 == 0)
+            return x % 2 == 0 ? Rgb{at(y, x), green, corners} : Rgb{sides, green, above};
+        return x % 2 == 0 ? Rgb{above, green, sides} : Rgb{corners, green, at(y, x)};
+    }
+};
+
+}
