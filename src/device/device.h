@@ -90,6 +90,7 @@ public:
     int ChooseSensorPixelType(int32_t colorMode, uint32_t converter);
     int SetColorCorrection(int32_t mode, const double* factor);
     int ReapplyColorCorrection();
+    bool UsesLinearLut() const { return m_keptGamma.has_value(); } // while the camera corrects colours
     int InitColorCorrection();
 
     // ---- gpio.cpp; refusals of the GPIO calls are thrown

@@ -1,5 +1,6 @@
 // Conversion of images that the application holds, and what cameras can do of the conversion themselves:
 // colour correction and hot pixels.
+#include "api/pixel_types.h"
 #include "auto/color_correction.h"
 #include "auto/lut.h"
 #include "camera/sensor_base.h"
@@ -87,6 +88,20 @@ int SendFeature(CDriver& driver, Record& record)
 
 // ---- images of the application
 
+renderer::CEngine& CCaptureEngine::Converter()
+{
+    if (!m_parts->converter) {
+        m_parts->converter = std::make_unique<renderer::CEngine>();
+        m_parts->converter->SetSensor(&m_device.sensor);
+    }
+    return *m_parts->converter;
+}
+
+int32_t CCaptureEngine::GetConvertBitsPerPixel() const
+{
+    return BitsPerPixelOfConversion(m_parts->convertColorMode);
+}
+
 int CCaptureEngine::SetConvertParam(const double* matrix, int32_t bayerMode, int32_t colorMode, int32_t gamma,
                                     const double* whiteBalance)
 {
@@ -94,11 +109,7 @@ int CCaptureEngine::SetConvertParam(const double* matrix, int32_t bayerMode, int
         return kFailure;
     if (BitsPerPixelOfConversion(colorMode) == 0)
         return kInvalidColorFormat;
-    if (!m_parts->converter) {
-        m_parts->converter = std::make_unique<renderer::CEngine>();
-        m_parts->converter->SetSensor(&m_device.sensor);
-    }
-    renderer::CEngine& converter = *m_parts->converter;
+    renderer::CEngine& converter = Converter();
     m_parts->convertColorMode = colorMode;
 
     int result = converter.SetBayerConversionMode(bayerMode);
@@ -116,36 +127,44 @@ int CCaptureEngine::SetConvertParam(const double* matrix, int32_t bayerMode, int
     return result;
 }
 
-// The source holds raw Bayer images of 8 bits. The conversion works on a copy, because it corrects its
-// source.
 int CCaptureEngine::ConvertImage(const ImageMemoryDescriptor& source, const ImageMemoryDescriptor& target)
 {
     if (!m_initialised)
         return kFailure;
-    if (!m_parts->converter || m_parts->convertColorMode < 0)
+    if (GetConvertBitsPerPixel() == 0)
         return kInvalidColorFormat;
-    if (target.width < source.width || target.height < source.height || source.bitsPerPixel != 8 ||
-        target.bitsPerPixel != BitsPerPixelOfConversion(m_parts->convertColorMode))
+    if (target.bitsPerPixel != GetConvertBitsPerPixel())
         return kBufferTooSmall;
+    return ConvertRaw(source, target, m_parts->convertColorMode, {renderer::SourceClass::Bayer, kBayer8});
+}
 
-    const size_t lineBytes = source.width;
-    m_parts->copy.resize(lineBytes * source.height);
+// Works on a copy, because the conversion corrects its source.
+int CCaptureEngine::ConvertRaw(const ImageMemoryDescriptor& source, const ImageMemoryDescriptor& target,
+                               uint32_t colorMode, RawFormat format)
+{
+    uint8_t bytesPerPixel = 0;
+    PixelTypeBytesPerPixel(format.pixelType, &bytesPerPixel);
+    if (target.width < source.width || target.height < source.height ||
+        bytesPerPixel > source.BytesPerPixel())
+        return kBufferTooSmall;
+    const size_t lineBytes = size_t(source.width) * bytesPerPixel;
+    std::vector<uint8_t>& copy = m_parts->copy;
+    copy.resize(lineBytes * source.height);
     for (int32_t line = 0; line < source.height; ++line)
-        std::memcpy(&m_parts->copy[line * lineBytes], source.address + size_t(line) * source.pitch,
-                    lineBytes);
+        std::memcpy(&copy[line * lineBytes], source.address + size_t(line) * source.pitch, lineBytes);
 
     renderer::ConversionRequest request;
-    request.sourceBuffer = m_parts->copy.data();
-    request.sourceDataSize = m_parts->copy.size();
+    request.sourceBuffer = copy.data();
+    request.sourceDataSize = copy.size();
     request.sourcePitch = lineBytes;
-    request.sourceClass = renderer::SourceClass::Bayer;
-    request.sourcePixelType = kBayer8;
+    request.sourceClass = format.sourceClass;
+    request.sourcePixelType = format.pixelType;
     request.target = target;
-    request.targetColorMode = m_parts->convertColorMode;
+    request.targetColorMode = colorMode;
     request.aoiRight = source.width - 1;
     request.aoiBottom = source.height - 1;
     request.useOpenMp = GetLibrary().IsOpenMPEnabled();
-    return m_parts->converter->ConvertWithEngine(request);
+    return Converter().ConvertWithEngine(request);
 }
 
 // ---- colour correction

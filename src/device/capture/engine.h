@@ -7,6 +7,7 @@
 #include "device/memory/images.h"
 #include "device/requests.h"
 #include "oslib/event.h"
+#include "renderer/request.h"
 
 #include <atomic>
 #include <condition_variable>
@@ -25,7 +26,6 @@ class ICameraMemoryAccessProvider;
 struct ImageSlot;
 namespace renderer {
 class CEngine;
-struct ConversionRequest;
 }
 
 constexpr uint32_t kStopByForce = 0x4000; // for CDrvQueueMgr::StopLive
@@ -131,7 +131,16 @@ public:
     // Conversion of images that the application holds, with settings of its own.
     int SetConvertParam(const double* matrix, int32_t bayerMode, int32_t colorMode, int32_t gamma,
                         const double* whiteBalance);
+    int32_t GetConvertBitsPerPixel() const; // 0: SetConvertParam was never called
     int ConvertImage(const ImageMemoryDescriptor& source, const ImageMemoryDescriptor& target);
+    struct RawFormat
+    {
+        renderer::SourceClass sourceClass;
+        uint32_t pixelType; // row of the table of pixel types
+    };
+    int ConvertRaw(const ImageMemoryDescriptor& source, const ImageMemoryDescriptor& target,
+                   uint32_t colorMode, RawFormat format);
+    renderer::CEngine& Converter(); // does it
 
     // Colour correction and hot pixels, in the camera where it can.
     int ApplyColorCorrection(uint32_t mode, const double* factor);

@@ -1,0 +1,302 @@
+// Colour modes, who converts them and how, and conversions on demand.
+#include "api/command.h"
+#include "api/edge_levels.h"
+#include "api/frame.h"
+#include "api/pixel_types.h"
+#include "auto/color_correction.h"
+#include "auto/edge_enhancement.h"
+#include "auto/lut.h"
+#include "camera/sensor_base.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/memory/images.h"
+#include "renderer/engine.h"
+
+#include <vyra/vyra.h>
+
+#include <algorithm>
+#include <initializer_list>
+
+namespace {
+
+constexpr int kWrongMemory = 110;
+constexpr int kInvalidColorFormat = 545;
+constexpr int32_t kPacked10 = 0x4000; // beside a colour mode: raw 10 bits travel packed
+constexpr int32_t kAllModes = VY_CM_ALL_POSSIBLE;
+
+bool IsOneOf(int32_t value, std::initializer_list<int32_t> values)
+{
+    return std::ranges::find(values, value) != values.end();
+}
+
+int32_t WithoutPacking(int32_t mode)
+{
+    return mode == kAllModes ? mode : mode & ~kPacked10;
+}
+
+bool CanSendPacked10(CDevice& device)
+{
+    constexpr uint32_t kMono = 22, kBayer = 23; // rows of the table of pixel types
+    uint64_t types = 0;
+    uint32_t contained = 0;
+    return device.queue.GetFormatMask(&types, false) && PixelTypeIndexInMask(kMono, types, &contained) &&
+           contained && PixelTypeIndexInMask(kBayer, types, &contained) && contained;
+}
+
+ImageMemoryDescriptor DescribeByAddress(CDevice& device, const void* address, int codeWithout)
+{
+    const auto memory = device.memory.FindByAddress(address);
+    if (!memory)
+        throw VYIErrorException(codeWithout);
+    return memory->GetDescriptor();
+}
+
+// What the sensor sends for an image that is to have this colour mode.
+CCaptureEngine::RawFormat RawFormatFor(CDevice& device, int32_t colorMode)
+{
+    SensorInfoRecord sensor{};
+    const bool isMono = device.sensor.GetSensorInfo(&sensor) == kSuccess && sensor.colour == 1;
+    const auto sourceClass = isMono ? renderer::SourceClass::Mono : renderer::SourceClass::Bayer;
+    if (IsOneOf(colorMode, {25, 26, 30, 31, 158, 159}))
+        return {sourceClass, isMono ? 30u : 7u};
+    if (IsOneOf(colorMode, {34, 35, 163}))
+        return {sourceClass, isMono ? 29u : 6u};
+    return {sourceClass, isMono ? 28u : 5u};
+}
+
+// The sensor's own correction and saturation, joined in one matrix.
+void SetCorrection(CDevice& device, const VY_CONVERT& wanted)
+{
+    renderer::CEngine& converter = device.capture.Converter();
+    if (uint32_t(wanted.u_factor) > 200 || uint32_t(wanted.v_factor) > 200 ||
+        !IsOneOf(wanted.correction, {0, 1, 2, 4}))
+        throw VYIErrorException(kInvalidParameter);
+    if (wanted.correction == 0 && wanted.u_factor == 100 && wanted.v_factor == 100 && wanted.gamma == 100) {
+        Check(converter.SetColorCorrection(0, nullptr));
+        return;
+    }
+    CColorCorrection correction;
+    std::array<ColorCorrectionSet, 3> sets;
+    uint32_t kind = 0;
+    Check(device.sensor.GetColorCorrectionMatrix(&kind, sets));
+    correction.Init(0, 7, 0, sets);
+    correction.SetSaturation(wanted.u_factor / 100.0, wanted.v_factor / 100.0);
+    Check(correction.Set(wanted.correction, nullptr));
+    double matrix[9];
+    correction.GetCurrentMatrix(matrix);
+    Check(converter.SetColorCorrection(1, matrix));
+}
+
+int Convert(CDevice& device, const VY_CONVERT& wanted)
+{
+    if (!IsOneOf(wanted.mode & 0x7F, {0, 1, 2, 6, 12, 13, 14, 25, 26, 30, 31, 34, 35}))
+        return kInvalidParameter;
+    const ImageMemoryDescriptor source = DescribeByAddress(device, wanted.from, kFailure);
+    const auto target = device.memory.FindByAddress(wanted.to);
+    if (!target)
+        return kFailure;
+    target->SetColorMode(wanted.mode);
+    SetCorrection(device, wanted);
+
+    renderer::CEngine& converter = device.capture.Converter();
+    constexpr int32_t kBestQuality = 4;
+    Check(converter.SetBayerConversionMode(wanted.quality == kBestQuality ? 2 : 1));
+    if (wanted.gamma < 1 || wanted.gamma > 1000)
+        return kInvalidParameter;
+    if (const auto lut = device.sensor.GetLut())
+        Check(lut->SetGamma(wanted.gamma / 100.0));
+    converter.EdgeEnhancement().SetFactor(EdgeFactorOfLevel(wanted.edges));
+    return device.capture.ConvertRaw(source, target->GetDescriptor(), wanted.mode,
+                                     RawFormatFor(device, wanted.mode));
+}
+
+int AskCorrection(const CColorCorrection& correction, int32_t command, double* factors)
+{
+    if (!factors)
+        return kInvalidParameter;
+    double minimum = 0, maximum = 0;
+    correction.GetFactorRange(&minimum, &maximum);
+    switch (command) {
+    case VY_COLOR_CORRECTION_GET_FACTOR:
+        return correction.GetFactor(factors);
+    case VY_COLOR_CORRECTION_FACTOR_MIN:
+        *factors = minimum;
+        return kSuccess;
+    case VY_COLOR_CORRECTION_FACTOR_MAX:
+    case VY_COLOR_CORRECTION_FACTOR_DEFAULT:
+        *factors = maximum;
+        return kSuccess;
+    case VY_COLOR_CORRECTION_SENSOR_MATRIX:
+        return correction.GetLoadedMatrix(factors);
+    default:
+        return *factors >= 0 && *factors < 4 ? correction.GetMatrixOfSet(uint32_t(*factors), factors)
+                                             : kInvalidParameter;
+    }
+}
+
+}
+
+int32_t vy_SetColorMode(uint32_t camera, int32_t mode)
+{
+    return Call("vy_SetColorMode", camera, [&](CDevice& device) -> Answer {
+        if (mode == VY_GET_COLOR_MODE)
+            return Value(device.SetColorMode(mode, 0) | (IsPackedRaw10Selected() ? kPacked10 : 0));
+        if (mode == VY_GET_BITS_PER_PIXEL)
+            return Value(device.SetColorMode(mode, 0));
+        const int32_t colorMode = mode & ~kPacked10;
+        const bool wantsPacked = (mode & kPacked10) && IsOneOf(colorMode, {33, 34, 35, 163});
+        SetPackedRaw10Selected(wantsPacked && CanSendPacked10(device));
+        device.capture.SetColorModeValue(colorMode);
+        return device.SetColorMode(colorMode, 0);
+    });
+}
+
+int32_t vy_Convert(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
+{
+    return Call("vy_Convert", camera, [&](CDevice& device) -> Answer {
+        if (command != VY_CONVERT_IMAGE)
+            return kNotSupported;
+        return Convert(device, Parameter{parameter, size}.In<VY_CONVERT>());
+    });
+}
+
+int32_t vy_ConvertImage(uint32_t camera, char* from, int32_t from_id, char** to, int32_t* to_id, void*)
+{
+    return Call("vy_ConvertImage", camera, [&](CDevice& device) -> Answer {
+        const auto source = device.memory.FindByAddress(from);
+        if (!to || !to_id)
+            return kInvalidParameter;
+        if (!*to && device.capture.GetConvertBitsPerPixel() == 0)
+            return kInvalidColorFormat;
+        if (!source)
+            return kFailure;
+        if (source->GetMemoryId() != uint32_t(from_id))
+            return kWrongMemory;
+        if (!*to) {
+            ImageMemoryDescriptor wanted;
+            wanted.memoryType = kLibraryMemory;
+            wanted.width = source->GetWidth();
+            wanted.height = source->GetHeight();
+            wanted.bitsPerPixel = device.capture.GetConvertBitsPerPixel();
+            Check(device.memory.AllocateMemory(wanted));
+            *to = reinterpret_cast<char*>(wanted.address);
+            *to_id = int32_t(wanted.memoryId);
+        }
+        const auto target = device.memory.FindByAddress(*to);
+        if (!target || target->GetMemoryId() != uint32_t(*to_id))
+            return kFailure;
+        return device.capture.ConvertImage(source->GetDescriptor(), target->GetDescriptor());
+    });
+}
+
+int32_t vy_SetColorConverter(uint32_t camera, int32_t mode, int32_t converter)
+{
+    return Call("vy_SetColorConverter", camera, [&](CDevice& device) -> Answer {
+        const int32_t colorMode = WithoutPacking(mode);
+        uint32_t supported = 0, selected = 0, standard = 0;
+        if (device.queue.GetConverterInfo(colorMode, &supported, &selected, &standard) == kSuccess) {
+            device.sensor.ColorConverter(colorMode, &supported);
+            if (converter & ~supported)
+                return kNotSupported;
+        }
+        return device.SetColorConverter(colorMode, converter);
+    });
+}
+
+int32_t vy_GetColorConverter(uint32_t camera, int32_t mode, int32_t* current, int32_t* standard,
+                             int32_t* supported)
+{
+    return Call("vy_GetColorConverter", camera, [&](CDevice& device) -> Answer {
+        const int32_t colorMode = WithoutPacking(mode);
+        uint32_t all = 0, selected = 0, usual = 0;
+        if (device.queue.GetConverterInfo(colorMode, &all, &selected, &usual) != kSuccess)
+            return kInvalidColorFormat;
+        device.sensor.ColorConverter(colorMode, &all);
+        if (current)
+            *current = int32_t(selected);
+        if (standard)
+            *standard = int32_t(usual);
+        if (supported)
+            *supported = int32_t(all);
+        return kSuccess;
+    });
+}
+
+int32_t vy_SetBayerConversion(uint32_t camera, int32_t mode)
+{
+    return Call("vy_SetBayerConversion", camera, [&](CDevice& device) -> Answer {
+        constexpr uint32_t kChoosesConverter = 0x1000;
+        GetLibrary().apiLog.Printf("% i", mode);
+        if (mode == VY_GET_BAYER)
+            return Value(int32_t(device.engine.GetBayerConversionMode()));
+        if (device.queue.GetStandbyState())
+            return kStandby;
+        Check(device.engine.SetBayerConversionMode(mode));
+        if (!device.queue.HasCapabilities(kChoosesConverter))
+            return device.SetColorConverter(kAllModes, 1);
+        constexpr uint32_t converters[] = {2, 2, 4, 0, 16}; // by mode
+        return mode == 3 ? kFailure : device.SetColorConverter(kAllModes, converters[mode]);
+    });
+}
+
+int32_t vy_SetColorCorrection(uint32_t camera, int32_t command, double* factors)
+{
+    return Call("vy_SetColorCorrection", camera, [&](CDevice& device) -> Answer {
+        const CColorCorrection& correction = device.engine.ColorCorrection();
+        const bool isInCamera = device.UsesLinearLut();
+        uint32_t modes = 0;
+        switch (command) {
+        case VY_COLOR_CORRECTION_GET:
+            correction.GetApiMode(&modes);
+            return Value(isInCamera ? VY_COLOR_CORRECTION_IN_CAMERA : int32_t(modes));
+        case VY_COLOR_CORRECTION_CAPS:
+            correction.GetSupportedModes(&modes);
+            return Value(int32_t(modes));
+        case VY_COLOR_CORRECTION_DEFAULT:
+            correction.GetDefaultMode(&modes);
+            return Value(int32_t(modes));
+        }
+        if (command >= VY_COLOR_CORRECTION_GET_FACTOR && command <= VY_COLOR_CORRECTION_MATRIX)
+            return isInCamera ? kNotSupported : AskCorrection(correction, command, factors);
+        Awake(device);
+        Check(correction.IsModeSupported(command));
+        return device.SetColorCorrection(command, factors);
+    });
+}
+
+int32_t vy_SetConvertParam(uint32_t camera, int32_t correction, int32_t bayer, int32_t mode, int32_t gamma,
+                           const double* white_balance)
+{
+    return Call("vy_SetConvertParam", camera, [&](CDevice& device) -> Answer {
+        double matrix[9];
+        device.engine.ColorCorrection().GetCurrentMatrix(matrix);
+        return device.capture.SetConvertParam(correction ? matrix : nullptr, bayer, mode, gamma,
+                                              white_balance);
+    });
+}
+
+int32_t vy_RetrievePixelsizeFromColormode_B(uint32_t camera, int32_t mode, int32_t* bytes)
+{
+    return Call("vy_RetrievePixelsizeFromColormode_B", camera, [&](CDevice&) -> Answer {
+        uint8_t size = 0;
+        if (!bytes)
+            return kInvalidParameter;
+        if (!BytesPerPixelOfColorMode(uint16_t(mode), &size))
+            return kFailure;
+        *bytes = size;
+        return kSuccess;
+    });
+}
+
+int32_t vy_RetrievePixelsizeFromColormode_b(uint32_t camera, int32_t mode, int32_t* bits)
+{
+    return Call("vy_RetrievePixelsizeFromColormode_b", camera, [&](CDevice&) -> Answer {
+        uint8_t size = 0;
+        if (!bits)
+            return kInvalidParameter;
+        if (!BitsPerPixelOfColorMode(uint16_t(mode), &size))
+            return kFailure;
+        *bits = size;
+        return kSuccess;
+    });
+}

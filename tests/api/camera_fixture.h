@@ -1,0 +1,78 @@
+// A simulated camera, opened as applications do it.
+#pragma once
+
+#include "drivers/sim/sim.h"
+
+#include <vyra/vyra.h>
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <sstream>
+#include <string>
+
+struct Memory
+{
+    char* address = nullptr;
+    int32_t id = 0, width = 0, height = 0, bits = 0, pitch = 0;
+
+    void Fill(int value) const { std::memset(address, value, size_t(pitch) * height); }
+
+    uint32_t At(int32_t x, int32_t y) const
+    {
+        const char* pixel = address + size_t(y) * pitch + x * (bits > 8 ? 2 : 1);
+        uint16_t word = uint8_t(*pixel);
+        if (bits > 8)
+            std::memcpy(&word, pixel, sizeof word);
+        return word;
+    }
+
+    // Empty when the memory holds that frame of a capture, with all pixels.
+    std::string FirstDifferenceFromRamp(uint32_t frame, int32_t left = 0, int32_t top = 0) const
+    {
+        for (int32_t y = 0; y < height; ++y) {
+            for (int32_t x = 0; x < width; ++x) {
+                const uint32_t expected = sim::RampValue(left + x, top + y, frame, bits);
+                if (At(x, y) != expected) {
+                    std::ostringstream text;
+                    text << "at " << x << ", " << y << ": " << At(x, y) << ", not " << expected;
+                    return text.str();
+                }
+            }
+        }
+        return "";
+    }
+};
+
+class CameraTest : public testing::Test
+{
+protected:
+    void Open(sim::Camera& opened)
+    {
+        camera = &opened;
+        ASSERT_EQ(vy_InitCamera(&handle, 0), 0);
+        VY_SENSOR_INFO sensor{};
+        ASSERT_EQ(vy_GetSensorInfo(handle, &sensor), 0);
+        width = int32_t(sensor.width);
+        height = int32_t(sensor.height);
+    }
+
+    Memory Allocate(int32_t bits)
+    {
+        Memory memory{.width = width, .height = height, .bits = bits};
+        EXPECT_EQ(vy_AllocImageMem(handle, width, height, bits, &memory.address, &memory.id), 0);
+        EXPECT_EQ(vy_InquireImageMem(handle, memory.address, memory.id, nullptr, nullptr, nullptr, &memory.pitch), 0);
+        return memory;
+    }
+
+    void TearDown() override
+    {
+        if (handle != 0)
+            EXPECT_EQ(vy_ExitCamera(handle), 0);
+    }
+
+    sim::World world;
+    sim::Camera* camera = nullptr;
+    uint32_t handle = 0;
+    int32_t width = 0, height = 0;
+};
