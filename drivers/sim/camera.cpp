@@ -90,7 +90,7 @@ uint8_t CameraState::BoardType() const
 {
     if (options.boardType)
         return options.boardType;
-    return gigE ? 0x80 : sensor.boardType;
+    return gigE ? 0x84 : sensor.boardType;
 }
 
 void CameraState::FillMemory()

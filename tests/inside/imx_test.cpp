@@ -183,7 +183,7 @@ TEST_F(Imx249, TellsItsModel)
 {
     SensorInfoRecord info{};
     EXPECT_EQ(imx->GetSensorInfo(&info), 0);
-    EXPECT_STREQ(info.model, "U249KA-M");
+    EXPECT_STREQ(info.model, "VY324KA-M");
     EXPECT_EQ(info.width, 1936u);
     EXPECT_EQ(info.height, 1216u);
     device->queue.SetBoardType(0x40);

@@ -1,7 +1,7 @@
 #include "camera/imx/imx_camera.h"
 
+#include "camera/classic/model_name.h"
 #include "camera/color_mode_groups.h"
-#include "camera/product_line.h"
 #include "device/capture/timing.h"
 #include "device/features/request_manager.h"
 #include "platform/system.h"
@@ -27,6 +27,11 @@ enum Feature : uint32_t // of GetFeatureMask
     BitDepth = 0x1000,
     WideClocks = 0x40000,
 };
+
+constexpr bool IsKnownBoard(uint8_t type)
+{
+    return type == 0x60 || type == 0x62 || type == 0x64 || type == 0x84 || (type >= 0x8A && type <= 0x8C);
+}
 
 uint32_t Take(const void* buffer, uint32_t size)
 {
@@ -68,17 +73,9 @@ int CCameraSonyImx::GetSensorInfo(SensorInfoRecord* info)
 {
     return Guarded([&] {
         Check(info ? kSuccess : kInvalidParameter);
-        const char* const line = ProductLine(m_queue.GetBoardType());
-        const char* code = nullptr;
-        if (m_queue.IsBoardFamily60())
-            code = m_model.usbCode;
-        else if (m_queue.IsBoardFamily80())
-            code = m_model.gigabitCode;
-        if (code)
-            std::snprintf(info->model, sizeof info->model, "%s%s-%s", code, line, m_color ? "C" : "M");
-        else
-            std::snprintf(info->model, sizeof info->model, "%s", line);
-
+        Check(IsKnownBoard(m_queue.GetBoardType()) ? kSuccess : kInvalidParameter);
+        const std::string name = ModelName(m_queue, m_model.code, m_color);
+        std::snprintf(info->model, sizeof info->model, "%s", name.c_str());
         info->sensorId = m_sensorId;
         info->colour = m_color ? 2 : 1;
         info->width = m_model.width;

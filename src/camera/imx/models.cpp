@@ -69,8 +69,7 @@ constexpr auto kClocks249At12Bits =
 constexpr Model kModels[]{
     {
         .monoId = 550,
-        .usbCode = "U249",
-        .gigabitCode = "G249",
+        .code = {"VY124", "VY524"},
         .width = 1936,
         .height = 1216,
         .pixelSize = 586,

@@ -1,6 +1,8 @@
 // The models of the Sony IMX family: a row for each.
 #pragma once
 
+#include "camera/classic/model_name.h"
+
 #include <cstdint>
 #include <span>
 
@@ -21,9 +23,8 @@ struct TimingEntry
 
 struct Model
 {
-    uint16_t monoId;     // the color model has the next one
-    const char* usbCode; // how the model's name begins
-    const char* gigabitCode;
+    uint16_t monoId; // the color model has the next one
+    ModelCode code;
     uint16_t width, height; // pixels
     uint16_t pixelSize;     // hundredths of a micron
     double frameRate;       // by default, as the clocks
