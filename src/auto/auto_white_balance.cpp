@@ -53,8 +53,18 @@ int CAutoWBCtrl::SetFullRange(uint32_t on)
     return kSuccess;
 }
 
+void CAutoWBCtrl::SwitchOff()
+{
+    std::lock_guard lock(m_mutex);
+    m_enabled = 0;
+}
+
 int CAutoWBCtrl::EnableNoThrow(uint32_t mode, uint8_t rethrow)
 {
+    if (mode == 0) {
+        SwitchOff();
+        return kSuccess;
+    }
     const int code = Guarded([&] { Enable(mode); });
     if (code != kSuccess && rethrow)
         throw VYIErrorException(code);

@@ -55,6 +55,8 @@ public:
     AutoChannelInfo GetInfo(uint32_t channel) const; // 0 red, 1 green, 2 blue
 
 private:
+    void SwitchOff();
+
     CDevice& m_device;
     mutable std::mutex m_mutex;
     ControlArea m_area;

@@ -1,14 +1,98 @@
 #include "correction/hot_pixels.h"
 
+#include "api/pixel_types.h"
+#include "camera/sensor_base.h"
+#include "device/errors.h"
+
+#include <algorithm>
+#include <span>
+
+// In sensor coordinates, and as they lie in the present image. All are sorted.
 struct CSoftwareBadPixel::Lists
 {
-    SharedHotpixelList camera, software; // in sensor coordinates
+    SharedHotpixelList camera, software;
+    SharedHotpixelList cameraInImage, softwareInImage;
 };
 
 struct CSoftwareBadPixel::Adaptive
 {
-    bool on = false;
+    AdaptiveHotPixelSettings settings;
+    bool detect = false, detectClusters = false; // in the next image
+    HotpixelList pixels, clusters;
 };
+
+namespace {
+
+void Sort(HotpixelList& list)
+{
+    std::ranges::sort(list, {}, [](const HotPixel& pixel) { return uint32_t(pixel.y) << 16 | pixel.x; });
+}
+
+SharedHotpixelList Share(HotpixelList list)
+{
+    Sort(list);
+    return std::make_shared<const HotpixelList>(std::move(list));
+}
+
+// What the camera's own list has already stays out.
+void Merge(HotpixelList& list, const HotpixelList& users)
+{
+    constexpr uint16_t kLineBits = 0x0FFF;
+    const HotpixelList factory = list;
+    for (const HotPixel& added : users) {
+        const bool isKnown = std::ranges::any_of(factory, [&](const HotPixel& pixel) {
+            return pixel.x == added.x && ((pixel.y ^ added.y) & kLineBits) == 0;
+        });
+        if (!isKnown)
+            list.push_back({added.x, uint16_t(added.y & kLineBits)});
+    }
+}
+
+// Each pixel becomes the mean of its neighbours of the same colour in its line; a neighbour that is listed
+// itself gives way to the next.
+template <class Sample>
+void CorrectPixels(const HotpixelList& list, const renderer::ConversionRequest& image, int distance)
+{
+    const int width = image.width(), height = image.height();
+    const int margin = 2 * distance;
+    for (size_t i = 0; i < list.size(); ++i) {
+        const HotPixel pixel = list[i];
+        if (pixel.x >= width || pixel.y >= height)
+            continue;
+        auto* line = reinterpret_cast<Sample*>(image.sourceBuffer + pixel.y * image.sourcePitch);
+        auto sample = [&](int x) -> uint32_t { return line[std::clamp(x, 0, width - 1)]; };
+        auto isListed = [&](size_t entry, int x) {
+            return entry < list.size() && list[entry].y == pixel.y && list[entry].x == x;
+        };
+        const int x = pixel.x;
+        const bool skipsRight = isListed(i + 1, x + distance) && x + 2 * distance < width;
+        const bool skipsLeft = isListed(i - 1, x - distance);
+        const uint32_t right = sample(x + (skipsRight ? 2 : 1) * distance);
+        const uint32_t left = sample(x - (skipsLeft ? 2 : 1) * distance);
+        line[x] = Sample(x < margin ? right : x > width - margin ? left : (left + right) / 2);
+    }
+}
+
+}
+
+HotpixelList FromWords(const uint16_t* words)
+{
+    HotpixelList list(words[0]);
+    for (HotPixel& pixel : list) {
+        pixel = {words[1], words[2]};
+        words += 2;
+    }
+    return list;
+}
+
+void ToWords(const HotpixelList& list, uint16_t* words)
+{
+    *words++ = uint16_t(list.size());
+    for (const HotPixel& pixel : list) {
+        *words++ = pixel.x;
+        *words++ = pixel.y;
+    }
+}
 
 CSoftwareBadPixel::CSoftwareBadPixel(IHotPixelStore* store)
     : m_store(store), m_lists(std::make_unique<Lists>()), m_adaptive(std::make_unique<Adaptive>())
@@ -17,7 +101,134 @@ CSoftwareBadPixel::CSoftwareBadPixel(IHotPixelStore* store)
 
 CSoftwareBadPixel::~CSoftwareBadPixel() = default;
 
+int CSoftwareBadPixel::SetCorrectionMode(uint32_t mode, uint32_t context)
+{
+    m_mode = mode;
+    int result = kSuccess;
+    if ((mode & CameraList) && !m_lists->camera) {
+        result = LoadCameraList(context);
+        if (result != kSuccess)
+            m_mode &= ~CameraList;
+    }
+    if ((mode & SoftwareList) && !m_lists->software) {
+        m_mode &= ~SoftwareList;
+        result = kFailure;
+    }
+    return result;
+}
+
+int CSoftwareBadPixel::LoadCameraList(uint32_t context)
+{
+    m_lists->camera = nullptr;
+    if (!m_store)
+        return kFailure;
+    std::optional<HotpixelList> list = m_store->ReadFactoryList(context);
+    if (!list)
+        return kFailure;
+    if (const std::optional<HotpixelList> users = m_store->ReadCameraUserList())
+        Merge(*list, *users);
+    SetCameraList(*list);
+    return kSuccess;
+}
+
+void CSoftwareBadPixel::SetCameraList(const HotpixelList& list)
+{
+    m_lists->camera = m_lists->cameraInImage = Share(list);
+}
+
+int CSoftwareBadPixel::SetSoftwareList(const HotpixelList& list)
+{
+    m_lists->software = m_lists->softwareInImage = list.empty() ? nullptr : Share(list);
+    return kSuccess;
+}
+
+SharedHotpixelList CSoftwareBadPixel::GetCameraList() const
+{
+    return m_lists->camera;
+}
+
+int32_t CSoftwareBadPixel::GetCameraListCount() const
+{
+    return m_lists->camera ? int32_t(m_lists->camera->size()) : -1;
+}
+
+SharedHotpixelList CSoftwareBadPixel::GetSoftwareList() const
+{
+    return m_lists->software;
+}
+
+SharedHotpixelList CSoftwareBadPixel::GetDeviceCameraList() const
+{
+    return m_lists->cameraInImage;
+}
+
+SharedHotpixelList CSoftwareBadPixel::GetSoftwareImageList() const
+{
+    return m_lists->softwareInImage;
+}
+
+int CSoftwareBadPixel::CorrectHotPixels(const renderer::ConversionRequest& image)
+{
+    const bool isBayer = image.sourceClass == renderer::SourceClass::Bayer;
+    if (!isBayer && image.sourceClass != renderer::SourceClass::Mono)
+        return kSuccess;
+    const SharedHotpixelList list = m_mode & CameraList ? m_lists->cameraInImage : m_lists->softwareInImage;
+    uint8_t bytesPerPixel = 0;
+    PixelTypeBytesPerPixel(image.sourcePixelType, &bytesPerPixel);
+    if (!list)
+        return kFailure;
+    const int distance = isBayer ? 2 : 1;
+    if (bytesPerPixel == 1)
+        CorrectPixels<uint8_t>(*list, image, distance);
+    else if (bytesPerPixel == 2)
+        CorrectPixels<uint16_t>(*list, image, distance);
+    return kSuccess;
+}
+
 bool CSoftwareBadPixel::IsAdaptiveEnabled() const
 {
-    return m_adaptive->on;
+    return m_adaptive->settings.enabled;
+}
+
+void CSoftwareBadPixel::SetAdaptive(const AdaptiveHotPixelSettings& settings)
+{
+    m_adaptive->settings = settings;
+}
+
+void CSoftwareBadPixel::RequestAdaptiveDetection(bool clustersToo)
+{
+    m_adaptive->detect = true;
+    m_adaptive->detectClusters |= clustersToo;
+}
+
+std::vector<HotPixel> CSoftwareBadPixel::GetAdaptiveList() const
+{
+    return m_adaptive->pixels;
+}
+
+std::vector<HotPixel> CSoftwareBadPixel::GetAdaptiveClusterList() const
+{
+    return m_adaptive->clusters;
+}
+
+// Cameras that correct by themselves want sensor coordinates. For the others the area's first pixel is 0, 0,
+// and binning brings neighbours together.
+void CSoftwareBadPixel::MapLists(const HotPixelGeometry& geometry)
+{
+    const uint32_t factorX =
+        CSensorBase::BinningFactorX(geometry.binning) * CSensorBase::SubsamplingFactorX(geometry.subsampling);
+    const uint32_t factorY =
+        CSensorBase::BinningFactorY(geometry.binning) * CSensorBase::SubsamplingFactorY(geometry.subsampling);
+    auto map = [&](const SharedHotpixelList& list) -> SharedHotpixelList {
+        if (!list || geometry.correctedInCamera)
+            return list;
+        HotpixelList mapped;
+        for (const HotPixel& pixel : *list)
+            if (pixel.x >= geometry.x && pixel.y >= geometry.y)
+                mapped.push_back(
+                    {uint16_t((pixel.x - geometry.x) / factorX), uint16_t((pixel.y - geometry.y) / factorY)});
+        return Share(std::move(mapped));
+    };
+    m_lists->cameraInImage = map(m_lists->camera);
+    m_lists->softwareInImage = map(m_lists->software);
 }

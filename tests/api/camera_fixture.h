@@ -61,7 +61,9 @@ protected:
     {
         Memory memory{.width = width, .height = height, .bits = bits};
         EXPECT_EQ(vy_AllocImageMem(handle, width, height, bits, &memory.address, &memory.id), 0);
-        EXPECT_EQ(vy_InquireImageMem(handle, memory.address, memory.id, nullptr, nullptr, nullptr, &memory.pitch), 0);
+        EXPECT_EQ(
+            vy_InquireImageMem(handle, memory.address, memory.id, nullptr, nullptr, nullptr, &memory.pitch),
+            0);
         return memory;
     }
 
