@@ -43,6 +43,15 @@ void CheckGain(int32_t gain)
     Check(gain >= VY_KEEP && gain <= kHighestGain ? kSuccess : kInvalidParameter);
 }
 
+// Answers whether it was on.
+bool StopAutomaticGain(CDevice& device)
+{
+    const bool on = device.autoContrast.IsEnabled(CAutoContrastCtrl::Gain);
+    if (on)
+        device.autoContrast.Enable(CAutoContrastCtrl::Gain, false);
+    return on;
+}
+
 SensorInfoRecord SensorInfo(CDevice& device)
 {
     SensorInfoRecord info{};
@@ -60,7 +69,7 @@ int SetGains(CDevice& device, int32_t master, int32_t red, int32_t green, int32_
                            (blue == VY_KEEP || info.blueGain);
     Check(supported ? kSuccess : kNotSupported);
     if (master != VY_KEEP)
-        device.autoContrast.Enable(CAutoContrastCtrl::Gain, false);
+        StopAutomaticGain(device);
     return device.sensor.SetHardwareGain(master, red, green, blue);
 }
 
@@ -167,7 +176,7 @@ void SuspendGains(CDevice& device, uint32_t image)
     auto& before = device.sensor.testImage.gainsBefore;
     if (plain == !before.has_value())
         return;
-    device.autoContrast.Enable(CAutoContrastCtrl::Gain, false);
+    StopAutomaticGain(device);
     if (plain) {
         const Gains gains = *std::exchange(before, {});
         device.sensor.SetHardwareGain(gains[0], gains[1], gains[2], gains[3]);
@@ -181,11 +190,9 @@ void SuspendGains(CDevice& device, uint32_t image)
 void SuspendAutomaticGain(CDevice& device, uint32_t image)
 {
     TestImageState& state = device.sensor.testImage;
-    if (image != 0 && state.image == 0) {
-        state.automaticGainBefore = device.autoContrast.IsEnabled(CAutoContrastCtrl::Gain);
-        if (state.automaticGainBefore)
-            device.autoContrast.Enable(CAutoContrastCtrl::Gain, false);
-    } else if (image == 0 && state.image != 0 && state.automaticGainBefore)
+    if (image != 0 && state.image == 0)
+        state.automaticGainBefore = StopAutomaticGain(device);
+    else if (image == 0 && state.image != 0 && state.automaticGainBefore)
         device.autoContrast.Enable(CAutoContrastCtrl::Gain, true);
 }
 

@@ -345,7 +345,7 @@ protected:
     bool m_wideClocks = false;
 
     uint32_t m_frameLength = 0; // lines
-    uint32_t m_minShutterLine;
+    uint32_t m_minShutterLine = 0;
     double m_frameRatePosition = 1; // in its range, 0 to 1
     bool m_keepFrameRate = false;   // when its range moves
     bool m_longExposure = false;
