@@ -3,6 +3,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <chrono>
+#include <set>
+#include <vector>
+
 namespace {
 
 struct Format
@@ -38,9 +43,113 @@ INSTANTIATE_TEST_SUITE_P(Capture, WholeImage,
                          testing::Values(Format{"Imx249Mono8", 550, false, VY_CM_MONO8, 8},
                                          Format{"Imx249Mono10", 550, false, VY_CM_MONO10, 10},
                                          Format{"Imx249Mono12", 550, false, VY_CM_MONO12, 12},
+                                         Format{"Imx249Gige8", 550, true, VY_CM_MONO8, 8},
+                                         Format{"Imx249Gige12", 550, true, VY_CM_MONO12, 12},
                                          Format{"Imx249FastLink", 550, false, VY_CM_MONO8, 8, true},
                                          Format{"Mt9d001Mono8", 7, false, VY_CM_MONO8, 8},
                                          Format{"Mt9d001Gige8", 7, true, VY_CM_MONO8, 8}),
                          [](const auto& info) { return info.param.name; });
+
+struct Capture : CameraTest
+{
+    void SetUp() override
+    {
+        Open(world.Plug({.sensorId = 550}));
+        camera->Pattern(sim::Ramp);
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    }
+
+    // The frame that the memory holds; Ramp shows it modulo 256.
+    static uint32_t FrameOf(const Memory& memory)
+    {
+        constexpr uint32_t kInverseOf7 = 183; // modulo 256
+        return memory.At(0, 0) * kInverseOf7 & 0xFF;
+    }
+};
+
+TEST_F(Capture, LiveImagesComeWholeAndOnceThroughTheQueue)
+{
+    constexpr int kImages = 200;
+    camera->FramePeriod(std::chrono::milliseconds(10));
+    std::vector<Memory> memories;
+    for (int i = 0; i < 5; ++i) {
+        memories.push_back(Allocate(8));
+        ASSERT_EQ(vy_AddToSequence(handle, memories[i].address, memories[i].id), 0);
+    }
+    memories[2].Fill(0xEE);
+    ASSERT_EQ(vy_LockSeqBuf(handle, 3, nullptr), 0);
+    ASSERT_EQ(vy_InitImageQueue(handle, 0), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 1);
+    EXPECT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), VY_ERROR_LIVE);
+
+    std::set<uint32_t> seen;
+    for (int i = 0; i < kImages; ++i) {
+        char* address = nullptr;
+        int32_t id = 0;
+        ASSERT_EQ(vy_WaitForNextImage(handle, 2000, &address, &id), 0) << i;
+        const auto memory = std::ranges::find(memories, id, &Memory::id);
+        ASSERT_NE(memory, memories.end());
+        EXPECT_EQ(memory->address, address);
+        const uint32_t frame = FrameOf(*memory);
+        EXPECT_TRUE(seen.insert(frame).second) << "frame " << frame << " again";
+        EXPECT_EQ(memory->FirstDifferenceFromRamp(frame), "") << i;
+        ASSERT_EQ(vy_UnlockSeqBuf(handle, 0, address), 0);
+    }
+    ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 0);
+
+    int32_t received = 0;
+    EXPECT_EQ(vy_GetVsyncCount(handle, &received, nullptr), 0);
+    EXPECT_EQ(uint32_t(received), camera->Delivered());
+    EXPECT_EQ(memories[2].At(width - 1, height - 1), 0xEEu);
+    EXPECT_EQ(vy_FreeImageMem(handle, memories[2].address, memories[2].id), VY_ERROR_LOCKED);
+}
+
+TEST_F(Capture, GivesUpOnASilentCameraAndWorksAgain)
+{
+    using Clock = std::chrono::steady_clock;
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    camera->Silent(true);
+    for (int32_t wait : {2, 50}) {
+        const auto start = Clock::now();
+        EXPECT_EQ(vy_FreezeVideo(handle, wait), VY_ERROR_TIMEOUT);
+        const std::chrono::duration<double> seconds = Clock::now() - start;
+        EXPECT_GE(seconds.count(), wait / 100.0);
+        EXPECT_LT(seconds.count(), wait / 100.0 + 0.5);
+    }
+    camera->Silent(false);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(memory.FirstDifferenceFromRamp(FrameOf(memory)), "");
+}
+
+TEST_F(Capture, TellsWhatHappenedToAnImage)
+{
+    const Memory memory = Allocate(8);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), VY_ERROR_NO_MEMORY);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+
+    camera->FailNext(214);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), VY_ERROR_TIMEOUT);
+    int32_t answer = 3;
+    EXPECT_EQ(vy_IsVideoFinish(handle, &answer), 0);
+    EXPECT_EQ(answer, 3);
+
+    camera->LoseNext(3);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    answer = 3;
+    EXPECT_EQ(vy_IsVideoFinish(handle, &answer), 0);
+    EXPECT_EQ(answer, 1);
+    VY_CAPTURE_STATUS status{};
+    EXPECT_EQ(vy_GetCaptureErrorInfo(handle, &status, sizeof status), 0);
+    EXPECT_EQ(status.counters[16 + 214], 1u);
+    EXPECT_EQ(status.counters[16 + 229], 3u);
+
+    Memory small{.width = width, .height = height - 1, .bits = 8};
+    ASSERT_EQ(vy_AllocImageMem(handle, small.width, small.height, 8, &small.address, &small.id), 0);
+    ASSERT_EQ(vy_SetImageMem(handle, small.address, small.id), 0);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), VY_ERROR_BUFFER_SIZE);
+}
 
 }
