@@ -5,11 +5,13 @@
 #include "auto/auto_image_controller.h"
 #include "auto/auto_white_balance.h"
 #include "camera/focus.h"
+#include "correction/hot_pixels.h"
 #include "device/board.h"
 #include "device/capture/timing.h"
 #include "device/device.h"
 #include "device/errors.h"
 #include "platform/system.h"
+#include "renderer/engine.h"
 
 #include <algorithm>
 #include <cmath>
@@ -448,7 +450,10 @@ int CSensorBase::SetSensorScaler(uint32_t mode, double factor)
     } else if (mode != 0)
         return kInvalidParameter;
 
-    return ApplyScaler(on, on ? factor : 1.0);
+    const int code = ApplyScaler(on, on ? factor : 1.0);
+    if (m_device)
+        m_device->engine.HotPixels().SetSensorScalingActive(geometry.scaler > 1.0);
+    return code;
 }
 
 int CSensorBase::ApplyScaler(bool on, double factor)

@@ -1,7 +1,7 @@
 #include "correction/hot_pixels.h"
 
 #include "api/pixel_types.h"
-#include "camera/sensor_base.h"
+#include "correction/hot_pixel_geometry.h"
 #include "device/errors.h"
 
 #include <algorithm>
@@ -12,6 +12,7 @@ struct CSoftwareBadPixel::Lists
 {
     SharedHotpixelList camera, software;
     SharedHotpixelList cameraInImage, softwareInImage;
+    SharedHotpixelList cameraForDevice; // where binning made pixels one
 };
 
 struct CSoftwareBadPixel::Adaptive
@@ -159,7 +160,7 @@ SharedHotpixelList CSoftwareBadPixel::GetSoftwareList() const
 
 SharedHotpixelList CSoftwareBadPixel::GetDeviceCameraList() const
 {
-    return m_lists->cameraInImage;
+    return m_lists->cameraForDevice ? m_lists->cameraForDevice : m_lists->cameraInImage;
 }
 
 SharedHotpixelList CSoftwareBadPixel::GetSoftwareImageList() const
@@ -169,6 +170,8 @@ SharedHotpixelList CSoftwareBadPixel::GetSoftwareImageList() const
 
 int CSoftwareBadPixel::CorrectHotPixels(const renderer::ConversionRequest& image)
 {
+    if (m_sensorScalingActive)
+        return kSuccess;
     const bool isBayer = image.sourceClass == renderer::SourceClass::Bayer;
     if (!isBayer && image.sourceClass != renderer::SourceClass::Mono)
         return kSuccess;
@@ -211,24 +214,17 @@ std::vector<HotPixel> CSoftwareBadPixel::GetAdaptiveClusterList() const
     return m_adaptive->clusters;
 }
 
-// Cameras that correct by themselves want sensor coordinates. For the others the area's first pixel is 0, 0,
-// and binning brings neighbours together.
 void CSoftwareBadPixel::MapLists(const HotPixelGeometry& geometry)
 {
-    const uint32_t factorX =
-        CSensorBase::BinningFactorX(geometry.binning) * CSensorBase::SubsamplingFactorX(geometry.subsampling);
-    const uint32_t factorY =
-        CSensorBase::BinningFactorY(geometry.binning) * CSensorBase::SubsamplingFactorY(geometry.subsampling);
-    auto map = [&](const SharedHotpixelList& list) -> SharedHotpixelList {
-        if (!list || geometry.correctedInCamera)
-            return list;
-        HotpixelList mapped;
-        for (const HotPixel& pixel : *list)
-            if (pixel.x >= geometry.x && pixel.y >= geometry.y)
-                mapped.push_back(
-                    {uint16_t((pixel.x - geometry.x) / factorX), uint16_t((pixel.y - geometry.y) / factorY)});
-        return Share(std::move(mapped));
-    };
-    m_lists->cameraInImage = map(m_lists->camera);
-    m_lists->softwareInImage = map(m_lists->software);
+    Lists& lists = *m_lists;
+    lists.cameraForDevice = nullptr;
+    if (lists.camera) {
+        lists.cameraInImage = Share(MapCameraPixels(*lists.camera, geometry));
+        HotpixelList different = *lists.cameraInImage;
+        different.erase(std::unique(different.begin(), different.end()), different.end());
+        if (geometry.correctedInCamera && different.size() < lists.cameraInImage->size())
+            lists.cameraForDevice = Share(std::move(different));
+    }
+    if (lists.software)
+        lists.softwareInImage = Share(MapSoftwarePixels(*lists.software, geometry));
 }

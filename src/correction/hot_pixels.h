@@ -38,7 +38,9 @@ struct HotPixelGeometry
 {
     uint16_t sensorId = 0;
     uint32_t x = 0, y = 0, width = 0, height = 0;
-    uint32_t binning = 0, subsampling = 0; // API modes
+    uint32_t binning = 0, subsampling = 0;                           // API modes
+    bool binningKeepsColors = false, subsamplingKeepsColors = false; // a Bayer image stays one
+    bool sensorMirrorsX = false;
     bool mirrorX = false, mirrorY = false;
     uint8_t boardType = 0;
     bool boardVariant = false; // the camera's information block has status 1 or 3

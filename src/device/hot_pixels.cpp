@@ -189,6 +189,9 @@ int CDevice::UpdateHotPixelGeometry()
     geometry.height = area.height();
     geometry.binning = sensor.GetBinningMode();
     geometry.subsampling = sensor.GetSubsamplingMode();
+    geometry.binningKeepsColors = sensor.GetBinningFactor() == 1;
+    geometry.subsamplingKeepsColors = sensor.GetSubsamplingFactor() == 1;
+    geometry.sensorMirrorsX = sensor.IsSensorMirror() && (mirror & 0x40);
     geometry.mirrorX = mirror & 0x40;
     geometry.mirrorY = mirror & 0x8;
     geometry.boardType = queue.GetBoardType();

@@ -1,0 +1,475 @@
+#include "correction/hot_pixel_geometry.h"
+
+#include "camera/sensor_base.h"
+#include "camera/sensor_family.h"
+
+#include <vyra/vyra.h>
+
+namespace {
+
+using enum SensorFamily;
+
+struct Board
+{
+    explicit Board(uint8_t boardType) : type(boardType) {}
+
+    bool Has(uint8_t bits) const { return (type & bits) == bits; }
+    bool IsFamily40() const { return (type & 0x60) == 0x40; }
+    bool IsGige() const { return (type & 0x80) && (type & 0x0F); }
+
+    uint8_t type;
+};
+
+struct Mirroring
+{
+    int offsetX = 0, offsetY = 0;
+    bool x = false, y = false; // the board doesn't turn the lists itself
+};
+
+struct Offset
+{
+    int before = 0, after = 0;
+};
+
+struct Scaling
+{
+    Offset x = {}, y = {};
+    bool parityX = false, parityY = false; // keep the colors of a Bayer image
+    bool mapX = true;
+};
+
+// Coordinates wrap: one that would be negative lies far outside of every image and is never corrected.
+uint16_t Scale(uint16_t value, uint32_t factor, Offset offset, bool parity)
+{
+    const auto moved = static_cast<int16_t>(value + offset.before);
+    auto scaled = static_cast<uint16_t>(static_cast<uint32_t>(static_cast<int32_t>(moved)) / factor);
+    if (parity && (moved & 1) != (scaled & 1))
+        scaled = static_cast<uint16_t>(moved & 1 ? scaled + 1 : scaled - 1);
+    return static_cast<uint16_t>(scaled - offset.before + offset.after);
+}
+
+bool IsTwoColumnT001(uint16_t id)
+{
+    return id == 10 || id == 45 || id == 55 || id == 69 || id == 521;
+}
+
+bool IsLateP001(uint16_t id)
+{
+    return id == 90 || id == 91 || id == 96 || id == 97 || id == 536 || id == 537;
+}
+
+// ---- For images that the library corrects: coordinates of the image
+
+Mirroring MirroringP001(Board board)
+{
+    if (board.Has(0x81) || board.Has(0x88) || board.Has(0x86))
+        return {0, 0, true, false};
+    if (board.IsFamily40() || (board.type & 0x60) == 0x60 || board.Has(0x82) || board.Has(0x84))
+        return {};
+    return {-2, 0, true, false};
+}
+
+Mirroring MirroringSony(uint16_t id, Board board)
+{
+    const bool smallBoard = board.type == 0x62;
+    switch (id) {
+    case 560:
+    case 562:
+    case 574:
+    case 576:
+    case 578:
+    case 580:
+        return {-2, 1, true, true};
+    case 561:
+    case 563:
+    case 575:
+    case 577:
+    case 579:
+    case 581:
+    case 583:
+        return {-2, 0, true, true};
+    case 564:
+    case 565:
+        return {-4, 0, true, true};
+    case 566:
+    case 567:
+        return {2, 0, true, true};
+    case 568:
+    case 570:
+        return smallBoard ? Mirroring{-1, -1, true, true} : Mirroring{-2, 1, true, true};
+    case 569:
+    case 571:
+        return {-2, 0, !smallBoard, !smallBoard};
+    case 582:
+        return {-1, -1, true, true};
+    default:
+        return {};
+    }
+}
+
+Mirroring MirroringOf(const HotPixelGeometry& g)
+{
+    const Board board(g.boardType);
+    const bool color = IsColorSensorId(g.sensorId);
+    const int small40 = board.IsFamily40() ? -2 : 0;
+    switch (FamilyOf(g.sensorId)) {
+    case MT9D001:
+        return color ? Mirroring{-2, 0, true, false} : Mirroring{};
+    case MT9V022:
+        return {-2, 0, true, false};
+    case MT9T001:
+        return IsTwoColumnT001(g.sensorId) && g.sensorId != 45 ? Mirroring{small40, 0, true, false}
+                                                               : Mirroring{};
+    case MT9P001:
+        return MirroringP001(board);
+    case MT9M131:
+    case MT9D131:
+        return {0, 0, true, false};
+    case MT9M001:
+        return {small40, 0, !(g.sensorId == 40 && board.type == 0x42), false};
+    case MT9J001:
+        return {board.IsFamily40() ? 4 : board.IsGige() ? 6 : 0, 0, true, false};
+    case EV76C560:
+    case EV76C570:
+        return color ? Mirroring{-8, -6, true, true} : Mirroring{-7, -5, true, true};
+    case Cmosis:
+        return {0, -1, false, true};
+    case Aptina:
+        if (g.boardVariant)
+            return {-2, 0, true, false};
+        return {g.mirrorX ? 10 - static_cast<int>(g.width % 12) : 0, 0, true, false};
+    case SonyImx:
+        return MirroringSony(g.sensorId, board);
+    default:
+        return {};
+    }
+}
+
+HotpixelList MirrorInImage(const HotpixelList& sensor, const HotPixelGeometry& g, bool cameraList)
+{
+    const Mirroring mirroring = MirroringOf(g);
+    const Board board(g.boardType);
+    const bool mirrorY = g.mirrorY || FamilyOf(g.sensorId) == Cmosis;
+    const bool raw = g.colorMode == VY_CM_SENSOR_RAW8 || g.colorMode == VY_CM_SENSOR_RAW10 ||
+                     g.colorMode == VY_CM_SENSOR_RAW12 || g.colorMode == VY_CM_SENSOR_RAW16;
+    const bool colorCcd = IsCcd(FamilyOf(g.sensorId)) && IsColorSensorId(g.sensorId);
+    const bool oneLess = cameraList && g.mirrorX && raw && colorCcd && (board.IsFamily40() || board.IsGige());
+    HotpixelList image = sensor;
+    for (HotPixel& pixel : image) {
+        pixel.x = static_cast<uint16_t>(pixel.x - g.x);
+        pixel.y = static_cast<uint16_t>(pixel.y - g.y);
+        if (g.mirrorX && mirroring.x)
+            pixel.x = static_cast<uint16_t>(g.width - pixel.x + mirroring.offsetX);
+        if (mirrorY && mirroring.y)
+            pixel.y = static_cast<uint16_t>(g.height - pixel.y + mirroring.offsetY);
+        if (oneLess && pixel.x != 0)
+            --pixel.x;
+    }
+    return image;
+}
+
+Scaling BinningSony(const HotPixelGeometry& g, uint32_t factorX, uint32_t factorY, Scaling s)
+{
+    const bool small = g.boardType == 0x62, color64 = g.boardType == 0x64;
+    const int mirrored = g.mirrorY ? -2 : 0;
+    const auto keepColors = [&](bool applies) {
+        if (applies && factorX == 2)
+            s.parityX = true;
+        if (applies && factorY == 2)
+            s.parityY = true;
+    };
+    switch (g.sensorId) {
+    case 539:
+    case 551:
+    case 561:
+    case 563:
+    case 565:
+    case 567:
+    case 571:
+    case 575:
+    case 577:
+    case 593:
+        keepColors(color64);
+        break;
+    case 579:
+        s.y.before = color64 ? -1 : 0;
+        keepColors(color64);
+        break;
+    case 560:
+    case 562:
+        s.y.before = -1;
+        break;
+    case 568:
+    case 570:
+        s.y = {-1, small ? mirrored : 0};
+        break;
+    case 569:
+        s.y = {color64 && factorY == 2 ? 0 : -1, small ? mirrored : 0};
+        keepColors(color64);
+        break;
+    case 574:
+        s.x.after = -2;
+        s.y = {-1, -2};
+        break;
+    case 576:
+    case 578:
+    case 580:
+    case 581:
+        s.x.after = -2;
+        s.y.before = -1;
+        break;
+    case 582:
+        s.x.after = -2;
+        s.y = {1, g.mirrorY ? 0 : 1};
+        break;
+    case 583: {
+        const int k = factorX != 2 && factorY != 2 && !g.mirrorY;
+        s.y = {k, k};
+        keepColors(true);
+        break;
+    }
+    }
+    return s;
+}
+
+Scaling BinningOf(const HotPixelGeometry& g, uint32_t factorX, uint32_t factorY)
+{
+    const Board board(g.boardType);
+    const bool mirrored = g.mirrorX, color = IsColorSensorId(g.sensorId);
+    const bool plain40 = board.IsFamily40() && board.type != 0x42 && board.type != 0x45;
+    const bool gige = !board.IsFamily40() && board.IsGige();
+    Scaling s{.parityX = g.binningKeepsColors, .parityY = g.binningKeepsColors};
+    switch (FamilyOf(g.sensorId)) {
+    case EV76C560:
+    case EV76C570:
+        s.x = color ? Offset{-1, 2} : Offset{1, 3};
+        break;
+    case MT9V022:
+        s.x = {1, mirrored};
+        s.y = {0, 1};
+        break;
+    case MT9D131:
+        s.x.before = mirrored ? 0 : -1;
+        break;
+    case MT9P001:
+        if (IsLateP001(g.sensorId)) {
+            const bool late = !board.IsFamily40() && board.Has(0x80) && !(board.type & 6) && (board.type & 9);
+            s.x = late && mirrored ? Offset{2, 2} : Offset{1, 0};
+        } else if (g.boardVariant)
+            s.x = mirrored ? Offset{2, 2} : Offset{1, 0};
+        else
+            s.x.before = mirrored ? 0 : 1;
+        break;
+    case MT9T001:
+        if (!IsTwoColumnT001(g.sensorId))
+            break;
+        if (factorX == 3)
+            s.x = mirrored ? Offset{-2, 0} : Offset{3, 2};
+        else if (mirrored && plain40)
+            s.x = {0, 2};
+        else
+            s.x = mirrored && gige ? Offset{2, 4} : Offset{1, 0};
+        break;
+    case MT9J001:
+        if (mirrored && board.IsFamily40())
+            s.x = {-2, 2};
+        else
+            s.x = mirrored && gige ? Offset{0, 4} : Offset{1, 0};
+        break;
+    case Aptina:
+        s.x.before = mirrored ? 0 : 1;
+        break;
+    case ICX204:
+    case ICX424:
+    case ICX414:
+    case ICX274:
+        s.y.after = factorY == 2 ? -1 : 0;
+        [[fallthrough]];
+    case ICX415:
+    case ICX205:
+        if (factorX == 2)
+            s.parityX = color;
+        break;
+    case SonyImx:
+        return BinningSony(g, factorX, factorY, s);
+    default:
+        break;
+    }
+    return s;
+}
+
+Scaling SubsamplingOf(const HotPixelGeometry& g)
+{
+    const Board board(g.boardType);
+    const bool mirrored = g.mirrorX;
+    const bool plain40 = board.IsFamily40() && board.type != 0x42 && board.type != 0x45;
+    const bool gige = !board.IsFamily40() && board.IsGige();
+    switch (FamilyOf(g.sensorId)) {
+    case MT9V022:
+    case Cmosis:
+    case Python:
+        return {{1, 1}, {1, 1}};
+    case MT9D131:
+        return {{mirrored, mirrored}, {1, 1}};
+    case MT9M131:
+        return {mirrored ? Offset{1, 2} : Offset{2, 0}, {-1, 0}};
+    case MT9P001:
+        if (IsLateP001(g.sensorId)) {
+            const bool late =
+                !board.IsFamily40() && board.Has(0x80) && !(board.type & 4) && (board.type & 11);
+            return {late && mirrored ? Offset{1, 1} : Offset{}, {-1, 0}};
+        }
+        return {mirrored ? Offset{1, g.boardVariant} : Offset{}, {-1, 0}};
+    case MT9M001:
+        return {{mirrored ? (board.IsFamily40() ? 1 : gige ? -1 : 0) : 0, 0}, {-1, 0}};
+    case MT9T001:
+        if (!IsTwoColumnT001(g.sensorId) && g.sensorId != 553)
+            return {};
+        return {!mirrored ? Offset{} : plain40 ? Offset{1, 1} : gige ? Offset{1, 2} : Offset{}, {-1, 0}};
+    case MT9J001:
+        return {!mirrored            ? Offset{}
+                : board.IsFamily40() ? Offset{1, 3}
+                : gige               ? Offset{1, 4}
+                                     : Offset{},
+                {1, 1}};
+    case Aptina:
+        return {{mirrored, 0}, {-1, 0}};
+    case SonyImx:
+        return {{-1, 0}, {-1, 0}};
+    default:
+        return {};
+    }
+}
+
+// ---- For cameras that correct by themselves: coordinates of the sensor
+
+Mirroring DeviceMirroringOf(const HotPixelGeometry& g)
+{
+    const uint16_t id = g.sensorId;
+    switch (FamilyOf(id)) {
+    case MT9P001:
+        return id <= 57 ? Mirroring{0, 0, true, false} : Mirroring{0, 0, g.sensorMirrorsX, false};
+    case MT9V022:
+        return {-2, 0, true, false};
+    case MT9J001:
+        return {6, 0, true, false};
+    case EV76C560:
+    case EV76C570:
+        return IsColorSensorId(id) ? Mirroring{-8, -6, true, true} : Mirroring{-7, -5, true, true};
+    case Cmosis:
+        return {0, -1, false, true};
+    case SonyImx:
+        if (id == 582)
+            return {-2, 0, true, true};
+        if (id >= 560 && id <= 583 && !(id >= 568 && id <= 571))
+            return MirroringSony(id, Board(0));
+        [[fallthrough]];
+    default:
+        return {0, 0, g.sensorMirrorsX, false};
+    }
+}
+
+void MirrorInside(uint16_t& value, uint32_t start, uint32_t size, int offset)
+{
+    const auto inside = static_cast<int16_t>(value - start);
+    const auto rest = static_cast<int16_t>(size - inside);
+    if (inside > 0 && rest > 0)
+        value = static_cast<uint16_t>(start + rest + offset);
+}
+
+HotpixelList MirrorOnSensor(const HotpixelList& sensor, const HotPixelGeometry& g)
+{
+    const Mirroring mirroring = DeviceMirroringOf(g);
+    const bool mirrorY = g.mirrorY || FamilyOf(g.sensorId) == Cmosis;
+    HotpixelList image = sensor;
+    for (HotPixel& pixel : image) {
+        if (g.mirrorX && mirroring.x)
+            MirrorInside(pixel.x, g.x, g.width, mirroring.offsetX);
+        if (mirrorY && mirroring.y)
+            MirrorInside(pixel.y, g.y, g.height, mirroring.offsetY);
+    }
+    return image;
+}
+
+Scaling DeviceBinningOf(const HotPixelGeometry& g, uint32_t factorY)
+{
+    const bool mirrored = g.mirrorX, color = IsColorSensorId(g.sensorId);
+    Scaling s{.parityX = g.binningKeepsColors, .parityY = g.binningKeepsColors};
+    switch (FamilyOf(g.sensorId)) {
+    case MT9T001:
+        if (IsTwoColumnT001(g.sensorId) || g.sensorId == 553)
+            s.x = mirrored ? Offset{-2, 2} : Offset{1, 0};
+        break;
+    case MT9P001:
+        s.x.before = mirrored && !IsLateP001(g.sensorId) ? -2 : 1;
+        break;
+    case MT9V022:
+        s.x = {1, mirrored};
+        s.y = {0, 1};
+        break;
+    case MT9D131:
+        s.x.before = mirrored ? 0 : -1;
+        break;
+    case MT9J001:
+        s.x = mirrored ? Offset{-4, 2} : Offset{1, 0};
+        break;
+    case EV76C560:
+    case EV76C570:
+        s.x = color ? Offset{-1, 2} : Offset{1, 3};
+        break;
+    case ICX204:
+    case ICX424:
+    case ICX414:
+    case ICX274:
+        s.y.after = factorY == 2 ? -1 : 0;
+        [[fallthrough]];
+    case ICX415:
+    case ICX205:
+        s.mapX = false;
+        break;
+    case SonyImx:
+        if (g.sensorId >= 560 && !(g.sensorId >= 564 && g.sensorId <= 567))
+            s.y.before = -1;
+        break;
+    default:
+        break;
+    }
+    return s;
+}
+
+void ScaleAll(HotpixelList& list, const Scaling& scaling, uint32_t factorX, uint32_t factorY)
+{
+    for (HotPixel& pixel : list) {
+        if (factorX != 1 && scaling.mapX)
+            pixel.x = Scale(pixel.x, factorX, scaling.x, scaling.parityX);
+        if (factorY != 1)
+            pixel.y = Scale(pixel.y, factorY, scaling.y, scaling.parityY);
+    }
+}
+
+}
+
+HotpixelList MapCameraPixels(const HotpixelList& sensor, const HotPixelGeometry& g)
+{
+    const uint32_t binX = CSensorBase::BinningFactorX(g.binning),
+                   binY = CSensorBase::BinningFactorY(g.binning);
+    const uint32_t skipX = CSensorBase::SubsamplingFactorX(g.subsampling);
+    const uint32_t skipY = CSensorBase::SubsamplingFactorY(g.subsampling);
+    if (g.correctedInCamera) {
+        const bool keep = g.subsamplingKeepsColors;
+        HotpixelList image = MirrorOnSensor(sensor, g);
+        ScaleAll(image, DeviceBinningOf(g, binY), binX, binY);
+        ScaleAll(image, {.parityX = keep, .parityY = keep}, skipX, skipY);
+        return image;
+    }
+    HotpixelList image = MirrorInImage(sensor, g, true);
+    ScaleAll(image, BinningOf(g, binX, binY), binX, binY);
+    // Other factors leave the pixels where they are.
+    ScaleAll(image, SubsamplingOf(g), skipX == 2 ? 2 : 1, skipY == 2 ? 2 : 1);
+    return image;
+}
+
+HotpixelList MapSoftwarePixels(const HotpixelList& sensor, const HotPixelGeometry& g)
+{
+    return g.correctedInCamera ? MirrorOnSensor(sensor, g) : MirrorInImage(sensor, g, false);
+}
