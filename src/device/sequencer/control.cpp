@@ -440,9 +440,9 @@ void SequencerControl::RestoreToCamera()
     for (int32_t feature : std::set(m_enabledFeatures))
         SwitchFeature(feature, true);
     for (uint32_t index = 0; index < kSets; ++index) {
-        SelectSet(index);
-        if (!Current().valid)
+        if (!m_sets[index].valid)
             continue;
+        SelectSet(index);
         for (int32_t feature : m_enabledFeatures)
             if (const auto value = Current().values.find(feature); value != Current().values.end())
                 ApplyFeature(feature, value->second);
@@ -459,7 +459,7 @@ void SequencerControl::RestoreToCamera()
         SetConfigurationMode(false);
     if (wasRunning)
         SetSequencerEnabled(true);
-    m_current = current;
+    SelectSet(current);
 }
 
 }

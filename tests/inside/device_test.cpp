@@ -1,0 +1,366 @@
+// A device with a simulated camera behind it: opened, closed, unplugged and set, without the C interface.
+#include "camera/sensor_base.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/digital_io.h"
+#include "device/errors.h"
+#include "device/features/records.h"
+#include "device/sequencer/control.h"
+#include "drivers/sim/sim.h"
+#include "platform/system.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <fstream>
+#include <optional>
+#include <sstream>
+
+namespace {
+
+struct OpenDevice
+{
+    explicit OpenDevice(const sim::CameraOptions& options, bool gige = false)
+        : camera(gige ? world.PlugGigE(options) : world.Plug(options)),
+          boardType(options.boardType ? options.boardType
+                    : gige            ? 0x80
+                                      : 0x60),
+          sensorId(options.sensorId)
+    {
+    }
+
+    // The record tells nothing that the device needs.
+    int Open()
+    {
+        device.emplace(boardType, sensorId);
+        uint32_t id = camera.DeviceId() | 0x8000;
+        return device->InitDevice(id, {});
+    }
+
+    CDevice& Start()
+    {
+        EXPECT_EQ(Open(), kSuccess);
+        EXPECT_EQ(device->sensor.SensorBaseReinit(0, 1), kSuccess);
+        camera.ForgetRequests();
+        return *device;
+    }
+
+    platform::TimeLapse noWaiting;
+    sim::World world;
+    sim::Camera& camera;
+    uint8_t boardType;
+    uint16_t sensorId;
+    std::optional<CDevice> device;
+};
+
+TEST(Device, TellsTheDriverThatItIsOpen)
+{
+    for (bool gige : {false, true}) {
+        SCOPED_TRACE(gige);
+        OpenDevice open({.sensorId = 550}, gige);
+        ASSERT_EQ(open.Open(), kSuccess);
+        EXPECT_EQ(open.device->GetDeviceId(), open.camera.DeviceId());
+        EXPECT_EQ(open.device->GetSensorId(), 550);
+        EXPECT_TRUE(open.camera.InUse());
+        EXPECT_EQ(open.device->CloseDevice(0), kSuccess);
+        EXPECT_EQ(open.device->GetDeviceId(), 0u);
+        EXPECT_FALSE(open.camera.InUse());
+    }
+}
+
+// Whatever request fails: nothing is left behind, and the next try works.
+TEST(Device, SurvivesEveryFailureWhileItOpens)
+{
+    OpenDevice open({.sensorId = 550});
+    open.Start().sensor.SensorBaseReinit(0, 1);
+    const size_t requests = open.camera.Requests().size() + 40; // those of the open itself
+    int failures = 0;
+    for (uint32_t n = 1; n < requests; ++n) {
+        SCOPED_TRACE(n);
+        open.camera.FailRequest(n);
+        int result = open.Open();
+        if (result == kSuccess)
+            result = open.device->sensor.SensorBaseReinit(0, 1);
+        failures += result != kSuccess;
+        open.camera.FailRequest(0);
+        open.device.reset();
+        EXPECT_FALSE(open.camera.InUse());
+    }
+    EXPECT_GT(failures, 5);
+    EXPECT_EQ(open.Open(), kSuccess);
+}
+
+TEST(Device, ComesBackWithItsSettings)
+{
+    OpenDevice open({.sensorId = 550});
+    CDevice& device = open.Start();
+    EXPECT_EQ(device.ApplyImageAoi(16, 8, 640, 480, 0), kSuccess);
+    const double exposure = device.sensor.ApplyExposureAndTrigger(5, 0);
+
+    open.camera.Unplug();
+    device.OnDeviceRemoved();
+    device.CloseDevice(1);
+    open.camera.Replug();
+    EXPECT_EQ(device.ReopenDevice(open.camera.DeviceId() | 0x8000, {}), kSuccess);
+    EXPECT_FALSE(device.removed);
+    EXPECT_EQ(device.sensor.geometry.image.width(), 640u);
+    EXPECT_EQ(device.sensor.geometry.image.x0, 16u);
+    EXPECT_NEAR(device.sensor.GetCurrentExposure(), exposure, 0.1);
+}
+
+TEST(ImageArea, RefusedOnesChangeNothing)
+{
+    OpenDevice open({.sensorId = 550});
+    CDevice& device = open.Start();
+    EXPECT_EQ(device.ApplyImageAoi(0, 0, 15, 100, 0), kInvalidParameter);
+    EXPECT_EQ(device.ApplyImageAoi(-4, 0, 640, 480, 0), kInvalidParameter);
+    EXPECT_EQ(device.ApplyImageAoi(0, 0, 5000, 480, 0), kInvalidParameter);
+    EXPECT_EQ(device.ApplyImageAoi(0, 0, 640, 480, 0), kSuccess);
+    EXPECT_EQ(device.ApplyImageAoi(0, 0, 320, 480, 1), kInvalidParameter);
+
+    open.camera.ForgetRequests();
+    EXPECT_EQ(device.ApplyImageAoi(0, 0, 640, 480, 0), kSuccess);
+    EXPECT_TRUE(open.camera.Requests().empty());
+    device.reapplyAoi = true;
+    EXPECT_EQ(device.ApplyImageAoi(0, 0, 640, 480, 0), kSuccess);
+    EXPECT_FALSE(open.camera.Requests().empty());
+}
+
+TEST(Mirror, ClassicSensorsDoItThemselvesOrLeaveIt)
+{
+    struct Case
+    {
+        uint16_t sensorId;
+        uint32_t effect;
+        uint32_t kept; // 0x80: by the conversion
+    };
+    for (const Case& item : {Case{100, 0x40, 0x80}, {105, 0x40, 0x88}, {105, 0x48, 0x80}, {8, 0x48, 0x48}}) {
+        SCOPED_TRACE(item.sensorId);
+        OpenDevice open({.sensorId = item.sensorId});
+        ASSERT_EQ(open.Open(), kSuccess);
+        EXPECT_EQ(open.device->SetRopEffect(item.effect, 0), kSuccess);
+        EXPECT_EQ(open.device->queue.mirror, item.kept);
+    }
+}
+
+// Gives the camera pins that remember direction and state.
+void AddPins(sim::Camera& camera)
+{
+    struct Pins
+    {
+        uint8_t states = 0, directions = 0;
+    };
+    const auto pins = std::make_shared<Pins>();
+    camera.Answer(request::SendMessage, [pins](std::span<uint8_t> buffer) {
+        const auto message = buffer.subspan(offsetof(CameraMessageRequest, message));
+        if (message[1] == 0x0F)
+            pins->states = (pins->states & ~message[3]) | (message[4] & message[3]);
+        if (message[1] == 0x2F)
+            pins->directions = message[3];
+        return 0;
+    });
+    camera.Answer(request::ExchangeMessage, [pins](std::span<uint8_t> buffer) {
+        const auto message = buffer.subspan(offsetof(CameraMessageRequest, message));
+        message[4] = message[1] == 0x0E ? pins->states : message[1] == 0x2E ? pins->directions : 0;
+        return 0;
+    });
+}
+
+TEST(Gpio, OneUseAtATime)
+{
+    OpenDevice open({.sensorId = 550});
+    open.camera.Answer(request::BoardInformation, [](std::span<uint8_t> buffer) {
+        BoardInformationRecord board{};
+        board.boardType = 0x60;
+        board.sensorId = 550;
+        board.gpioInputs = board.gpioOutputs = 3;
+        std::memcpy(buffer.data(), &board, sizeof board);
+        return 0;
+    });
+    CDevice& device = open.Start();
+    AddPins(open.camera);
+    VY_GPIO pin{64, 0, 0, 0, {}};
+    EXPECT_THROW(device.GetGpioConfig(&pin), VYIErrorException);
+
+    const auto configure = [&](uint32_t gpio, uint32_t use) {
+        VY_GPIO wanted{gpio, 0, use, 1, {}};
+        EXPECT_EQ(Guarded([&] { Check(device.SetGpioConfig(&wanted)); }), kSuccess) << gpio << " as " << use;
+        VY_GPIO now{gpio, 0, 0, 0, {}};
+        EXPECT_EQ(device.GetGpioConfig(&now), kSuccess);
+        EXPECT_TRUE(now.caps & use);
+        return now.config;
+    };
+    constexpr uint32_t kInput = 1, kOutput = 2, kPwm = 8, kIoMode = 0x80;
+    for (uint32_t use : {kOutput, kPwm, kIoMode, kInput})
+        EXPECT_EQ(configure(1, use), use);
+
+    device.queue.triggerKind = 3;
+    pin = {1, 0, kOutput, 0, {}};
+    EXPECT_THROW(device.SetGpioConfig(&pin), VYIErrorException);
+    pin.config = kInput;
+    EXPECT_EQ(device.SetGpioConfig(&pin), kSuccess);
+}
+
+TEST(PowerDelivery, TakesOneProfile)
+{
+    OpenDevice open({.sensorId = 550});
+    ASSERT_EQ(open.Open(), kSuccess);
+    EXPECT_TRUE(open.device->IsPowerDeliverySupported());
+    EXPECT_THROW(open.device->SetPowerDeliveryProfile(6), VYIErrorException);
+    open.device->queue.SetBoardType(0x61);
+    EXPECT_FALSE(open.device->IsPowerDeliverySupported());
+}
+
+TEST(UserEeprom, NetworkCamerasKeepItToo)
+{
+    for (bool gige : {false, true}) {
+        SCOPED_TRACE(gige);
+        OpenDevice open({.sensorId = 550}, gige);
+        ASSERT_EQ(open.Open(), kSuccess);
+        CDevice& device = *open.device;
+        uint8_t bytes[8]{1, 2, 3, 4};
+        EXPECT_EQ(device.WriteEeprom(60, bytes, 4), kSuccess);
+        EXPECT_EQ(device.ReadEeprom(60, bytes, 5), kInvalidParameter);
+        EXPECT_EQ(device.ReadEeprom(61, bytes, 3), kSuccess);
+        EXPECT_EQ(bytes[0], 2);
+        EXPECT_EQ(device.SetCameraId(device.GetDeviceId(), 77), kSuccess);
+        EXPECT_EQ(device.RefreshEepromImage(), kSuccess);
+        BoardEepromRecord record{};
+        EXPECT_EQ(device.CopyBoardInfo(&record), kSuccess);
+        EXPECT_EQ(record.cameraId, 77);
+    }
+}
+
+// ---- the camera's own sequencer
+
+struct SequencerDevice : OpenDevice
+{
+    SequencerDevice() : OpenDevice({.sensorId = 550})
+    {
+        camera.Answer(request::GetFeature, [](std::span<uint8_t> buffer) {
+            const uint32_t answer[]{0, 1, 12, 0x281802};
+            std::memcpy(buffer.data(), answer, sizeof answer);
+            return 0;
+        });
+    }
+
+    void StartWithTrigger()
+    {
+        Start();
+        device->queue.ApplyTriggerMode(7, false);
+        camera.ForgetRequests();
+    }
+
+    template <class Value>
+    int Command(uint32_t command, Value& value)
+    {
+        return sequencer::SequencerCommand(*device, command, &value, sizeof value);
+    }
+
+    int Set(uint32_t command, uint32_t value = 0) { return Command(command, value); }
+
+    // The firmware's commands since the last call, as "command:value".
+    std::string Commands()
+    {
+        std::string text;
+        for (const sim::Request& request : camera.Requests()) {
+            DevFeatureSequencer record;
+            if (request.code != request::SetFeature || request.bytes.size() != sizeof record)
+                continue;
+            std::memcpy(&record, request.bytes.data(), sizeof record);
+            if (record.group == FeatureGroup::Sequencer)
+                text += std::to_string(record.parameters.command) + ":" +
+                        std::to_string(record.parameters.value) + " ";
+        }
+        camera.ForgetRequests();
+        return text;
+    }
+};
+
+TEST(Sequencer, CamerasWithoutOneSaySo)
+{
+    OpenDevice open({.sensorId = 550});
+    ASSERT_EQ(open.Open(), kSuccess);
+    uint32_t word = 9;
+    using sequencer::SequencerCommand;
+    EXPECT_EQ(SequencerCommand(*open.device, VY_SEQUENCER_CAPS, &word, 4), kSuccess);
+    EXPECT_EQ(word, 0u);
+    EXPECT_EQ(SequencerCommand(*open.device, VY_SEQUENCER_GET, &word, 4), kNotSupported);
+    EXPECT_EQ(SequencerCommand(*open.device, VY_SEQUENCER_GET, &word, 8), kInvalidParameter);
+    EXPECT_EQ(SequencerCommand(*open.device, VY_SEQUENCER_GET, nullptr, 4), kNullPointer);
+    EXPECT_EQ(SequencerCommand(*open.device, VY_SEQUENCER_LOAD, nullptr, 0), kInvalidParameter);
+    for (uint32_t unknown : {0u, 9u, 18u, 26u, 32u})
+        EXPECT_EQ(SequencerCommand(*open.device, unknown, &word, 4), kInvalidParameter) << unknown;
+}
+
+TEST(Sequencer, EditsOnlyInItsOwnMode)
+{
+    SequencerDevice open;
+    open.Start();
+    EXPECT_EQ(open.Set(VY_SEQUENCER_SET_EDIT, 1), kNotSupported); // needs a trigger
+    open.device->queue.ApplyTriggerMode(7, false);
+    VY_PATH path{1, 4, 2, 3};
+    EXPECT_EQ(open.Command(VY_SEQUENCER_SET_PATH, path), kNotSupported);
+    EXPECT_EQ(open.Set(VY_SEQUENCER_SELECT, 31), kSuccess);
+    EXPECT_EQ(open.Set(VY_SEQUENCER_SELECT, 32), kInvalidParameter);
+
+    EXPECT_EQ(open.Set(VY_SEQUENCER_SET_EDIT, 1), kSuccess);
+    EXPECT_EQ(open.Set(VY_SEQUENCER_SET, 1), kNotSupported);
+    open.Commands();
+    EXPECT_EQ(open.Command(VY_SEQUENCER_SET_PATH, path), kSuccess);
+    EXPECT_EQ(open.Commands(), "10:1 12:2 13:3 11:4 ");
+    path = {1, 0, 0, 0};
+    EXPECT_EQ(open.Command(VY_SEQUENCER_GET_PATH, path), kSuccess);
+    EXPECT_EQ(path.next, 4u);
+    path.path = 2;
+    EXPECT_EQ(open.Command(VY_SEQUENCER_SET_PATH, path), kNotSupported);
+    EXPECT_EQ(open.Command(VY_SEQUENCER_GET_PATH, path), kInvalidParameter);
+}
+
+TEST(Sequencer, SetsSurviveFileAndReconnection)
+{
+    SequencerDevice open;
+    open.StartWithTrigger();
+    EXPECT_EQ(open.Set(VY_SEQUENCER_SET_EDIT, 1), kSuccess);
+    uint64_t feature = sequencer::Exposure;
+    EXPECT_EQ(open.Command(VY_SEQUENCER_SELECT_FEATURE, feature), kSuccess);
+    EXPECT_EQ(open.Set(VY_SEQUENCER_SET_FEATURE, 1), kSuccess);
+    double exposure = 0;
+    EXPECT_EQ(open.Command(VY_SEQUENCER_VALUE, exposure), kNotSupported); // never stored
+    const double wanted[]{2, 7};
+    for (uint32_t set : {0u, 1u}) {
+        EXPECT_EQ(open.Set(VY_SEQUENCER_SELECT, set), kSuccess);
+        open.device->sensor.ApplyExposureAndTrigger(wanted[set], 0);
+        EXPECT_EQ(sequencer::SequencerCommand(*open.device, VY_SEQUENCER_STORE, nullptr, 0), kSuccess);
+    }
+    const auto expectSets = [&] {
+        for (uint32_t set : {0u, 1u}) {
+            EXPECT_EQ(open.Set(VY_SEQUENCER_SELECT, set), kSuccess);
+            EXPECT_EQ(open.Command(VY_SEQUENCER_VALUE, exposure), kSuccess);
+            EXPECT_NEAR(exposure, wanted[set], 0.1);
+        }
+    };
+    expectSets();
+
+    const std::wstring file = L"vyra_sequencer_test.xml";
+    const auto fileCommand = [&](uint32_t command) {
+        return sequencer::SequencerCommand(*open.device, command, const_cast<wchar_t*>(file.c_str()), 0);
+    };
+    EXPECT_EQ(fileCommand(VY_SEQUENCER_SAVE), kSuccess);
+    EXPECT_EQ(fileCommand(VY_SEQUENCER_LOAD), kSuccess);
+    EXPECT_EQ(open.Command(VY_SEQUENCER_SELECT_FEATURE, feature), kSuccess);
+    expectSets();
+
+    open.Commands();
+    open.device->GetSequencerControl()->RestoreToCamera();
+    EXPECT_EQ(open.Commands(), "0:1 2:1 3:1 4:1 5:0 10:0 11:0 13:0 12:0 10:1 11:0 13:0 12:0 6:0 "
+                               "5:1 10:0 11:0 13:0 12:0 10:1 11:0 13:0 12:0 6:0 9:0 5:1 ");
+    expectSets();
+
+    std::ofstream("vyra_sequencer_test.xml") << "<Sequencer><Version>2</Version></Sequencer>";
+    EXPECT_EQ(fileCommand(VY_SEQUENCER_LOAD), kInvalidParameter);
+    std::remove("vyra_sequencer_test.xml");
+    EXPECT_EQ(fileCommand(VY_SEQUENCER_LOAD), 50);
+}
+
+}
