@@ -4,6 +4,7 @@
 #include "camera/imx/imx_camera.h"
 #include "camera/multi_io_board.h"
 #include "device/errors.h"
+#include "devicedriver/multicast/sensor.h"
 
 namespace {
 
@@ -15,6 +16,8 @@ std::unique_ptr<camera::CCamera> MakeCamera(uint16_t id, CDriverBase& device, ca
         return camera::imx::MakeCamera(id, device, previous);
     case SensorFamily::MultiIoBoard:
         return std::make_unique<miob::CMultiIoBoard>(id, device);
+    case SensorFamily::Multicast:
+        return std::make_unique<multicast::CPassiveMulticastSensor>(id, device);
     default:
         return nullptr;
     }

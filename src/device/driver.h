@@ -19,6 +19,7 @@ public:
     int CloseDevice();
     bool IsOpen() const;
     bool IsNetworkCamera() const { return m_network; }
+    uint32_t GetDeviceIndex() const { return m_driver ? m_driver->GetDeviceIndex() : 0; } // the driver's own
 
     // Every request but messages and command buffers goes through here; the buffer receives the answer.
     int DeviceIoRequest(uint32_t code, void* buffer, uint32_t size, uint32_t* returned = nullptr,
