@@ -90,7 +90,7 @@ uint8_t CameraState::BoardType() const
 {
     if (options.boardType)
         return options.boardType;
-    return gigE ? 0x84 : sensor.boardType;
+    return gigE ? sensor.networkBoard : sensor.usbBoard;
 }
 
 void CameraState::FillMemory()

@@ -146,8 +146,8 @@ void Capture::Expose(Lock& lock)
     if (m_triggers > 0)
         --m_triggers;
     if (wishes.failure) {
-        DeliverNotice(CompletionRecord::Failed | wishes.failure);
         CountDown();
+        DeliverNotice(CompletionRecord::Failed | wishes.failure);
         return;
     }
 
@@ -167,14 +167,18 @@ void Capture::Expose(Lock& lock)
         return;
     }
     ++m_camera.delivered;
+    // Whoever gets the last image may ask at once whether the capture has ended.
+    if (CountDown())
+        m_changed.wait_for(lock, 50ms, [&] { return m_end || !HasEvents(); });
     Deliver(buffer);
-    CountDown();
 }
 
-void Capture::CountDown()
+bool Capture::CountDown()
 {
-    if (m_left > 0 && --m_left == 0)
-        ChangeState(CaptureCode::Stop);
+    if (m_left == 0 || --m_left > 0)
+        return false;
+    ChangeState(CaptureCode::Stop);
+    return true;
 }
 
 // Cameras with a fast link send these words behind each image.

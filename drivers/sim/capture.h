@@ -40,7 +40,7 @@ private:
     void Expose(std::unique_lock<std::recursive_mutex>& lock);
     ImageTrailer Fill(devicedriver::ImageBuffer& buffer, uint32_t number, const ImageWishes& wishes);
     void WriteHeader(const VyraImageLayout& layout, uint64_t timeStamp) const;
-    void CountDown();
+    bool CountDown(); // true: that was the last image
 
     CameraState& m_camera;
     RemoteEvents& m_events;

@@ -12,9 +12,9 @@ struct Sensor
     const char* name;  // in lists of cameras, without "-color" and "-mono"
     int width, height; // the scene fills it
     bool colour;
-    uint8_t busAddress; // of its registers, 0: command channel
-    uint8_t boardType;  // of the USB camera that carries it
-    double exposureMs;  // that shows the scene as it is
+    uint8_t busAddress;             // of its registers, 0: command channel
+    uint8_t usbBoard, networkBoard; // types of the boards that carry it
+    double exposureMs;              // that shows the scene as it is
 
     std::string FullName() const { return std::string(name) + (colour ? "-color" : "-mono"); }
 };

@@ -17,7 +17,7 @@ namespace sim {
 struct CameraOptions
 {
     uint16_t sensorId = 551; // IMX249 colour; 550 mono, 7 MT9D001
-    uint8_t boardType = 0;   // 0: 0x60, with MT9D001 0x40, as GigE camera 0x84
+    uint8_t boardType = 0;   // 0: as the sensor needs it
     std::string serial = {}; // at most 12 characters; empty: made from the camera id
     uint32_t cameraId = 0;   // 0: the lowest free number
     std::string model = {};  // empty: by the sensor

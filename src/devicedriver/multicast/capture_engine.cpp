@@ -99,8 +99,8 @@ void CPMCCaptureEngine::DeliverImage(const devicedriver::ImageBufferPtr& buffer,
     trailer.headerWords[2] = BufferCount() - FreeCount();
     buffer->SetTrailer(trailer);
     m_dropped = 0;
-    Deliver(buffer, flags);
     CountDown();
+    Deliver(buffer, flags);
 }
 
 void CPMCCaptureEngine::CountDown()

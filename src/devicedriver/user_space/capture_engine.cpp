@@ -93,6 +93,7 @@ uint32_t VirtualCaptureEngine::TakeEvents(std::span<CaptureEventEntry> room)
     std::copy_n(m_events.begin(), taken, room.begin());
     m_events.erase(m_events.begin(), m_events.begin() + taken);
     const bool more = !m_events.empty();
+    m_changed.notify_all();
     lock.unlock();
     if (more)
         m_signals.EventsWaiting();
@@ -169,6 +170,7 @@ ImageBufferPtr VirtualCaptureEngine::TakeFree()
     ImageBufferPtr buffer = m_free.front();
     m_free.pop_front();
     buffer->m_place = Place::Filling;
+    buffer->information = {.tag = buffer->Position(), .sequence = m_imageSequence, .rest = {}};
     ++m_filling;
     return buffer;
 }
@@ -185,7 +187,7 @@ void VirtualCaptureEngine::Deliver(const ImageBufferPtr& buffer, uint32_t flags)
     Lock lock(m_lock);
     --m_filling;
     buffer->m_place = Place::Ready;
-    buffer->information = {.tag = flags | buffer->Position(), .sequence = m_imageSequence, .rest = {}};
+    buffer->information.tag = flags | buffer->Position();
     m_ready.push_back(buffer);
     m_changed.notify_all();
     lock.unlock();
@@ -224,6 +226,12 @@ uint32_t VirtualCaptureEngine::ReadyCount() const
 {
     const Lock lock(m_lock);
     return static_cast<uint32_t>(m_ready.size());
+}
+
+bool VirtualCaptureEngine::HasEvents() const
+{
+    const Lock lock(m_lock);
+    return !m_events.empty();
 }
 
 }
