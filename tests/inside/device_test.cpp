@@ -5,6 +5,7 @@
 #include "device/digital_io.h"
 #include "device/errors.h"
 #include "device/features/records.h"
+#include "device/memory/images.h"
 #include "device/sequencer/control.h"
 #include "drivers/sim/sim.h"
 #include "platform/system.h"
@@ -124,6 +125,73 @@ TEST(ImageArea, RefusedOnesChangeNothing)
     device.reapplyAoi = true;
     EXPECT_EQ(device.ApplyImageAoi(0, 0, 640, 480, 0), kSuccess);
     EXPECT_FALSE(open.camera.Requests().empty());
+}
+
+TEST(LiveImages, PauseForAChangeOfTheirGeometry)
+{
+    OpenDevice open({.sensorId = 550});
+    CDevice& device = open.Start();
+    ImageMemoryDescriptor memory;
+    memory.memoryType = kLibraryMemory;
+    memory.width = static_cast<int32_t>(device.sensor.geometry.maxWidth);
+    memory.height = static_cast<int32_t>(device.sensor.geometry.maxHeight);
+    memory.bitsPerPixel = 32;
+    ASSERT_EQ(device.memory.AllocateMemory(memory), kSuccess);
+    ASSERT_EQ(device.sequence.AddImage(memory.memoryId), kSuccess);
+    ASSERT_EQ(device.capture.CaptureVideo(0, true), kSuccess);
+
+    const auto isLive = [&] {
+        uint32_t live = 0;
+        return device.queue.IsLiveAndFlag(&live) && live;
+    };
+    EXPECT_TRUE(isLive());
+    EXPECT_EQ(device.SetColorMode(6, 0), kCaptureRunning);
+    EXPECT_EQ(device.ApplyImageAoi(0, 0, 640, 480, 0), kSuccess);
+    EXPECT_TRUE(isLive());
+    EXPECT_EQ(device.SetRopEffect(0x8, 0), kSuccess);
+    EXPECT_TRUE(isLive());
+    {
+        PausedLive paused(&device);
+        EXPECT_EQ(paused.Stop(), kSuccess);
+        EXPECT_FALSE(isLive());
+        const PausedLive later(std::move(paused));
+        EXPECT_EQ(paused.Resume(), kInvalidParameter);
+        EXPECT_FALSE(isLive());
+    }
+    EXPECT_TRUE(isLive());
+    EXPECT_EQ(device.queue.StopLive(kStopByForce), kSuccess);
+}
+
+TEST(ColorMode, ChangesWithWhatBelongsToIt)
+{
+    for (uint16_t sensorId : {550, 551}) {
+        SCOPED_TRACE(sensorId);
+        OpenDevice open({.sensorId = sensorId});
+        CDevice& device = open.Start();
+        constexpr int32_t kGetMode = 0x8000, kGetBits = 0x9000;
+        for (auto [mode, bits] : {std::pair{6, 8}, {1, 24}, {0, 32}, {11, 8}, {27, 16}}) {
+            EXPECT_EQ(device.SetColorMode(mode, 0), kSuccess) << mode;
+            EXPECT_EQ(device.SetColorMode(kGetMode, 0), mode);
+            EXPECT_EQ(device.SetColorMode(kGetBits, 0), bits);
+        }
+        EXPECT_EQ(device.SetColorMode(5, 1), kInvalidParameter);
+        EXPECT_EQ(device.SetColorMode(kGetMode, 0), 27);
+        EXPECT_EQ(device.InitColorCorrection(), kSuccess);
+    }
+}
+
+TEST(HotPixels, AdaptiveSettingsFitTogetherOrStay)
+{
+    CDevice device(0x60, 550);
+    for (uint32_t refused : {4u, 6u, 7u, 8u})
+        EXPECT_EQ(device.SetAdaptiveHotPixelMode(refused), kNotSupported) << refused;
+    EXPECT_EQ(device.SetAdaptiveHotPixelLevel(0), kNotSupported);
+    EXPECT_EQ(device.SetAdaptiveHotPixelLevel(6), kNotSupported);
+    EXPECT_EQ(device.SetAdaptiveHotPixelEnable(2), kNotSupported);
+    EXPECT_EQ(device.GetAdaptiveHotPixelMode(), 0u);
+    EXPECT_EQ(device.GetAdaptiveHotPixelLevel(), 3u);
+    EXPECT_EQ(device.SetAdaptiveHotPixelMode(5), kSuccess);
+    EXPECT_EQ(device.GetAdaptiveHotPixelMode(), 5u);
 }
 
 TEST(Mirror, ClassicSensorsDoItThemselvesOrLeaveIt)
