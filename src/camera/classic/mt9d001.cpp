@@ -51,6 +51,7 @@ constexpr uint16_t kSnapshot = 0x0100; // in ReadMode1
 constexpr int32_t kWidth = 1600, kHeight = 1200;
 constexpr int32_t kFirstColumn = 24, kFirstRow = 12; // before them are dark pixels
 constexpr uint32_t kExtraRows = 3;
+constexpr double kRounding = 1e-6; // an exposure that is set again keeps its last row
 constexpr uint32_t kMaxBlankRows = 2047;
 
 constexpr uint32_t kTestImages = 0x10003;
@@ -275,7 +276,7 @@ int MT9D001::SetExposure(double ms, const Now& now, double* reached)
     const uint32_t longest = m_blankRows + now.rect.height();
     uint32_t rows = longest; // exposure 0 asks for it
     if (ms != 0)
-        rows = static_cast<uint32_t>(std::clamp<double>(ms / row, 1, longest));
+        rows = static_cast<uint32_t>(std::clamp<double>(ms / row + kRounding, 1, longest));
     const int code = m_chip.Write(ShutterWidth, static_cast<uint16_t>(rows));
     if (code != kSuccess)
         return code;
