@@ -3,6 +3,7 @@
 #include "device/errors.h"
 #include "device/memory/images.h"
 #include "files/image_file.h"
+#include "files/image_formats.h"
 #include "platform/dialogs.h"
 
 #include <algorithm>
@@ -16,7 +17,6 @@ constexpr int kInvalidMemoryId = 133;
 constexpr int kInvalidBitmap = 58;
 constexpr int kBitmapTooLarge = 59;
 constexpr int kAborted = 517;
-constexpr NtStatus kStatusTooLarge = 0x80000005;
 
 enum PixelFormat : uint32_t
 {

@@ -1,0 +1,17 @@
+// Whole files in one piece.
+#pragma once
+
+#include "oslib/nt_status.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <span>
+#include <vector>
+
+// Empty when the file can't be read or is larger than the limit.
+std::optional<std::vector<uint8_t>> ReadFileBytes(const std::filesystem::path& file, size_t limit = SIZE_MAX);
+
+// 0 or kStatusIoError. A file that was there stays as it is until the new one is complete.
+NtStatus WriteFileBytes(const std::filesystem::path& file, std::span<const uint8_t> bytes);

@@ -1,0 +1,259 @@
+#include "files/image_formats.h"
+
+#include <png.h>
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+namespace {
+
+enum class Source
+{
+    Memory,
+    Bits555,
+    Bits565,
+    Bits10, // three in 32 bits
+};
+
+struct Layout
+{
+    int colorType, bitDepth;
+    int significant;
+    Source source = Source::Memory;
+    int significantGreen = 0; // 0: as the others
+};
+
+bool IsOneOf(uint32_t value, std::initializer_list<uint32_t> values)
+{
+    return std::ranges::find(values, value) != values.end();
+}
+
+Layout LayoutOf(const ImageMemoryDescriptor& memory)
+{
+    const uint32_t format = memory.pixelFormat;
+    switch (memory.bitsPerPixel) {
+    case 8:
+        return {PNG_COLOR_TYPE_GRAY, 8, 8};
+    case 10:
+    case 12:
+        return {PNG_COLOR_TYPE_GRAY, 16, memory.bitsPerPixel};
+    case 15:
+        if (IsOneOf(format, {1, 2}))
+            return {PNG_COLOR_TYPE_RGB, 8, 5, Source::Bits555};
+        break;
+    case 16:
+        if (IsOneOf(format, {14, 15}))
+            return {PNG_COLOR_TYPE_GRAY, 16, 16};
+        if (IsOneOf(format, {11, 12}))
+            return {PNG_COLOR_TYPE_GRAY, 16, 12};
+        if (IsOneOf(format, {21, 22}))
+            return {PNG_COLOR_TYPE_GRAY, 16, 10};
+        if (IsOneOf(format, {1, 2}))
+            return {PNG_COLOR_TYPE_RGB, 8, 5, Source::Bits565, 6};
+        break;
+    case 24:
+        return {PNG_COLOR_TYPE_RGB, 8, 8};
+    case 32:
+        if (IsOneOf(format, {9, 10}))
+            return {PNG_COLOR_TYPE_RGB, 16, 10, Source::Bits10};
+        if (IsOneOf(format, {1, 2, 7, 8}))
+            return {PNG_COLOR_TYPE_RGB_ALPHA, 8, 8};
+        break;
+    case 48:
+        if (IsOneOf(format, {16, 17}))
+            return {PNG_COLOR_TYPE_RGB, 16, 12};
+        if (IsOneOf(format, {23, 24}))
+            return {PNG_COLOR_TYPE_RGB, 16, 10};
+        break;
+    case 64:
+        return {PNG_COLOR_TYPE_RGB_ALPHA, 16, 12};
+    }
+    throw FileError{kStatusNotSupported};
+}
+
+// Samples of one pixel, lowest bits first, each as wide as the file's.
+template <class Pixel, class Sample, int... Bits>
+void UnpackLine(const uint8_t* from, int32_t width, uint8_t* to, int shift)
+{
+    for (int32_t x = 0; x < width; ++x) {
+        Pixel pixel;
+        std::memcpy(&pixel, from + x * sizeof pixel, sizeof pixel);
+        for (int bits : {Bits...}) {
+            const auto sample = Sample((pixel & ((1u << bits) - 1)) << (shift ? 8 - bits : 0));
+            std::memcpy(to, &sample, sizeof sample);
+            to += sizeof sample;
+            pixel = Pixel(pixel >> bits);
+        }
+    }
+}
+
+int CompressionLevel(int32_t quality)
+{
+    return quality < 20 || quality >= 110 ? 0 : 11 - quality / 10;
+}
+
+[[noreturn]] void Throw(png_structp, png_const_charp)
+{
+    throw FileError{kStatusRefused};
+}
+
+struct Writer
+{
+    png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, Throw, nullptr);
+    png_infop info = png ? png_create_info_struct(png) : nullptr;
+
+    ~Writer() { png_destroy_write_struct(&png, &info); }
+};
+
+struct Reader
+{
+    explicit Reader(std::span<const uint8_t> file) : rest(file)
+    {
+        if (file.size() < 8 || png_sig_cmp(file.data(), 0, 8) != 0)
+            throw FileError{kStatusFailed};
+        if (!info)
+            throw FileError{kStatusNoMemory};
+        png_set_read_fn(png, this, [](png_structp png, png_bytep to, size_t size) {
+            auto& rest = static_cast<Reader*>(png_get_io_ptr(png))->rest;
+            if (size > rest.size())
+                png_error(png, "too short");
+            std::memcpy(to, rest.data(), size);
+            rest = rest.subspan(size);
+        });
+        png_read_info(png, info);
+    }
+    ~Reader() { png_destroy_read_struct(&png, &info, nullptr); }
+
+    int BitsPerPixel() const { return png_get_channels(png, info) * png_get_bit_depth(png, info); }
+
+    std::span<const uint8_t> rest;
+    png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, Throw, nullptr);
+    png_infop info = png ? png_create_info_struct(png) : nullptr;
+};
+
+// The file's pixels become those of the memory.
+void ConvertTo(int32_t bitsPerPixel, Reader& file)
+{
+    const int colorType = png_get_color_type(file.png, file.info);
+    const bool hasAlpha = colorType & PNG_COLOR_MASK_ALPHA;
+    const bool isGrey = !(colorType & PNG_COLOR_MASK_COLOR);
+    if (png_get_bit_depth(file.png, file.info) == 16)
+        png_set_strip_16(file.png);
+    png_set_expand(file.png);
+    if (bitsPerPixel == 32 && !hasAlpha)
+        png_set_filler(file.png, 0xFFFF, PNG_FILLER_AFTER);
+    if (bitsPerPixel != 32)
+        png_set_strip_alpha(file.png);
+    if (bitsPerPixel == 8 && !isGrey)
+        png_set_rgb_to_gray_fixed(file.png, 1, -1, -1);
+    if (bitsPerPixel != 8 && isGrey)
+        png_set_gray_to_rgb(file.png);
+}
+
+}
+
+Bytes EncodePng(const ImageMemoryDescriptor& memory, int32_t quality)
+{
+    if (IsOneOf(memory.pixelFormat, {3, 4, 6, 13, 20}) || memory.pixelFormat > 25)
+        throw FileError{kStatusInvalidParameter};
+    const Layout layout = LayoutOf(memory);
+    Bytes file, line(size_t(memory.width) * 6);
+    Writer writer;
+    if (!writer.info)
+        throw FileError{kStatusNoMemory};
+    png_set_write_fn(
+        writer.png, &file,
+        [](png_structp png, png_bytep data, size_t size) {
+            auto& file = *static_cast<Bytes*>(png_get_io_ptr(png));
+            file.insert(file.end(), data, data + size);
+        },
+        nullptr);
+    png_set_compression_level(writer.png, CompressionLevel(quality));
+    png_set_IHDR(writer.png, writer.info, memory.width, memory.height, layout.bitDepth, layout.colorType,
+                 PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+    const auto bits = png_byte(layout.significant);
+    const png_color_8 significant{
+        .red = bits,
+        .green = layout.significantGreen ? png_byte(layout.significantGreen) : bits,
+        .blue = bits,
+        .gray = bits,
+        .alpha = bits,
+    };
+    png_set_sBIT(writer.png, writer.info, &significant);
+    png_set_invert_alpha(writer.png); // 0 in memory is opaque
+    png_write_info(writer.png, writer.info);
+    if (layout.bitDepth == 16) {
+        png_set_shift(writer.png, &significant);
+        png_set_swap(writer.png);
+    }
+    if (IsOneOf(memory.pixelFormat, {0, 2, 8, 10, 17, 19, 23}))
+        png_set_bgr(writer.png);
+
+    for (int32_t y = 0; y < memory.height; ++y) {
+        const uint8_t* row = LineOf(memory, y);
+        if (layout.source == Source::Bits555)
+            UnpackLine<uint16_t, uint8_t, 5, 5, 5>(row, memory.width, line.data(), true);
+        else if (layout.source == Source::Bits565)
+            UnpackLine<uint16_t, uint8_t, 5, 6, 5>(row, memory.width, line.data(), true);
+        else if (layout.source == Source::Bits10)
+            UnpackLine<uint32_t, uint16_t, 10, 10, 10>(row, memory.width, line.data(), false);
+        png_write_row(writer.png, layout.source == Source::Memory ? row : line.data());
+    }
+    png_write_end(writer.png, writer.info);
+    return file;
+}
+
+void DecodePng(std::span<const uint8_t> file, const ImageMemoryDescriptor& memory)
+{
+    Reader reader(file);
+    const int32_t width = int32_t(png_get_image_width(reader.png, reader.info));
+    const int32_t height = int32_t(png_get_image_height(reader.png, reader.info));
+    if (IsOneOf(memory.pixelFormat, {0, 2, 8, 10, 19}))
+        png_set_bgr(reader.png);
+    if (width > memory.width || height > memory.height)
+        throw FileError{kStatusFailed};
+    if (reader.BitsPerPixel() != memory.bitsPerPixel) {
+        if (!IsOneOf(memory.bitsPerPixel, {8, 24, 32}))
+            throw FileError{kStatusNotSupported};
+        ConvertTo(memory.bitsPerPixel, reader);
+    } else if (png_get_bit_depth(reader.png, reader.info) == 16) {
+        png_set_swap(reader.png);
+    }
+    png_read_update_info(reader.png, reader.info);
+    const size_t lineBytes = png_get_rowbytes(reader.png, reader.info);
+    if (lineBytes > memory.pitch)
+        throw FileError{kStatusNotSupported};
+
+    Bytes pixels(lineBytes * height);
+    std::vector<png_bytep> rows(height);
+    for (int32_t y = 0; y < height; ++y)
+        rows[y] = pixels.data() + y * lineBytes;
+    png_read_image(reader.png, rows.data());
+    png_read_end(reader.png, nullptr);
+    for (int32_t y = 0; y < height; ++y)
+        std::memcpy(LineOf(memory, y), rows[y], lineBytes);
+}
+
+void DescribePng(std::span<const uint8_t> file, ImageMemoryDescriptor& image)
+{
+    Reader reader(file);
+    const int colorType = png_get_color_type(reader.png, reader.info);
+    const int bits = reader.BitsPerPixel();
+    uint32_t format = 0;
+    if (colorType == PNG_COLOR_TYPE_GRAY && bits == 8)
+        format = 5;
+    else if (colorType == PNG_COLOR_TYPE_GRAY && bits == 16)
+        format = 15;
+    else if ((colorType == PNG_COLOR_TYPE_RGB && bits == 24) ||
+             (colorType == PNG_COLOR_TYPE_RGB_ALPHA && bits == 32))
+        format = 2;
+    else if (colorType == PNG_COLOR_TYPE_RGB && bits == 48)
+        format = 17;
+    else
+        throw FileError{kStatusNotSupported};
+    image.width = int32_t(png_get_image_width(reader.png, reader.info));
+    image.height = int32_t(png_get_image_height(reader.png, reader.info));
+    image.bitsPerPixel = bits;
+    image.pixelFormat = format;
+}

@@ -1,0 +1,125 @@
+// Image memories to files and back.
+#include "tests/api/camera_fixture.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <vector>
+
+namespace {
+
+class ImageFiles : public CameraTest
+{
+protected:
+    void SetUp() override
+    {
+        std::string name = (std::filesystem::temp_directory_path() / "vyra-XXXXXX").string();
+        folder = mkdtemp(name.data());
+        Open(world.Plug({.sensorId = 7}));
+        width = 33; // lines that files have to fill up
+        height = 20;
+    }
+    void TearDown() override
+    {
+        CameraTest::TearDown();
+        std::filesystem::remove_all(folder);
+    }
+
+    std::string File(const char* name) const { return (folder / name).string(); }
+
+    std::vector<uint8_t> Bytes(const Memory& memory) const
+    {
+        return {memory.address, memory.address + size_t(memory.pitch) * height};
+    }
+
+    Memory Painted(int32_t bits)
+    {
+        Memory memory = Allocate(bits);
+        for (int32_t y = 0; y < height; ++y)
+            for (int32_t x = 0; x < memory.pitch; ++x)
+                memory.address[y * memory.pitch + x] = char(bits == 32 && x % 4 == 3 ? 0 : 5 * x + 3 * y);
+        return memory;
+    }
+
+    std::filesystem::path folder;
+};
+
+TEST_F(ImageFiles, ComeBackAsTheyWere)
+{
+    const struct
+    {
+        int32_t type;
+        const char* name;
+        int32_t bits;
+    } rows[] = {
+        {VY_FILE_BMP, "a.bmp", 8},  {VY_FILE_BMP, "b.bmp", 24}, {VY_FILE_BMP, "c.bmp", 32},
+        {VY_FILE_BMP, "d.bmp", 16}, {VY_FILE_PNG, "e.png", 8},  {VY_FILE_PNG, "f.png", 24},
+    };
+    for (const auto& row : rows) {
+        const Memory memory = Painted(row.bits);
+        ASSERT_EQ(vy_SaveImageMemEx(handle, File(row.name).c_str(), memory.address, memory.id, row.type, -1),
+                  0)
+            << row.name;
+        char* loaded = nullptr;
+        int32_t id = 0;
+        const std::wstring name = std::filesystem::path(File(row.name)).wstring();
+        VY_IMAGE_FILE record{.name = name.c_str(), .type = uint32_t(row.type), .memory = &loaded, .id = &id};
+        ASSERT_EQ(vy_ImageFile(handle, VY_IMAGE_FILE_LOAD, &record, sizeof record), 0) << row.name;
+        int32_t w = 0, h = 0, bits = 0, pitch = 0;
+        ASSERT_EQ(vy_InquireImageMem(handle, loaded, id, &w, &h, &bits, &pitch), 0);
+        EXPECT_EQ(std::vector({w, h, bits}), std::vector({width, height, row.bits})) << row.name;
+        EXPECT_TRUE(std::equal(loaded, loaded + pitch * height, memory.address)) << row.name;
+    }
+}
+
+TEST_F(ImageFiles, JpegIsNearTheImage)
+{
+    const Memory memory = Allocate(24);
+    memory.Fill(100);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_SaveImageEx(handle, File("a.jpg").c_str(), VY_FILE_JPEG, 90), 0);
+    memory.Fill(0);
+    ASSERT_EQ(vy_LoadImage(handle, File("a.jpg").c_str()), 0);
+    for (uint8_t byte : Bytes(memory))
+        ASSERT_NEAR(byte, 100, 2);
+}
+
+TEST_F(ImageFiles, DamagedAndForeignFilesChangeNothing)
+{
+    const Memory memory = Painted(24);
+    const auto before = Bytes(memory);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    for (const auto& [type, name] : {std::pair(VY_FILE_BMP, "a.bmp"), std::pair(VY_FILE_PNG, "a.png"),
+                                     std::pair(VY_FILE_JPEG, "a.jpg")}) {
+        ASSERT_EQ(vy_SaveImageEx(handle, File(name).c_str(), type, 0), 0);
+        const auto size = std::filesystem::file_size(File(name));
+        for (uintmax_t part : {size / 2, uintmax_t(60), uintmax_t(3)}) {
+            std::filesystem::resize_file(File(name), part);
+            EXPECT_NE(vy_LoadImage(handle, File(name).c_str()), 0) << name << " of " << part;
+        }
+        EXPECT_EQ(Bytes(memory), before) << name;
+    }
+    EXPECT_EQ(vy_LoadImage(handle, File("missing.bmp").c_str()), VY_ERROR_IO);
+
+    const Memory wide{.width = width + 1, .height = height, .bits = 24};
+    Memory larger = wide;
+    ASSERT_EQ(vy_AllocImageMem(handle, wide.width, height, 24, &larger.address, &larger.id), 0);
+    ASSERT_EQ(vy_SaveImageMem(handle, File("wide.bmp").c_str(), larger.address, larger.id), 0);
+    EXPECT_EQ(vy_LoadImage(handle, File("wide.bmp").c_str()), VY_ERROR_BITMAP_SIZE);
+    EXPECT_EQ(Bytes(memory), before);
+}
+
+TEST_F(ImageFiles, RefusesWrongArguments)
+{
+    const Memory memory = Painted(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    EXPECT_EQ(vy_SaveImageEx(handle, File("a").c_str(), 3, 0), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_SaveImageMem(handle, File("a").c_str(), memory.address, memory.id + 1), -1);
+    EXPECT_EQ(vy_SaveImageEx(handle, File("no/such/folder.png").c_str(), VY_FILE_PNG, 0), VY_ERROR_IO);
+    VY_IMAGE_FILE record{.name = L"/no/such/folder/a.png", .type = VY_FILE_PNG};
+    EXPECT_EQ(vy_ImageFile(handle, 3, &record, sizeof record), VY_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(vy_ImageFile(handle, VY_IMAGE_FILE_SAVE, &record, 8), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_ImageFile(handle, VY_IMAGE_FILE_SAVE, &record, sizeof record), 209);
+}
+
+}
