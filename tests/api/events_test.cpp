@@ -1,0 +1,217 @@
+// Every way in which an open camera tells the application something.
+#include "tests/api/camera_fixture.h"
+#include "tests/settings_folder.h"
+#include "tests/test_window.h"
+
+#include <atomic>
+#include <chrono>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <thread>
+#include <unistd.h>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// An eventfd that is registered with the camera.
+class RegisteredEvent
+{
+public:
+    RegisteredEvent(uint32_t camera, uint32_t event) : m_camera(camera), m_event(event)
+    {
+        EXPECT_EQ(vy_InitEvent(camera, m_handle, event), 0);
+        EXPECT_EQ(vy_EnableEvent(camera, event), 0);
+    }
+    ~RegisteredEvent()
+    {
+        vy_ExitEvent(m_camera, m_event);
+        close(m_handle);
+    }
+    RegisteredEvent(const RegisteredEvent&) = delete;
+
+    uint64_t Take(int ms = 0)
+    {
+        pollfd file{m_handle, POLLIN, 0};
+        eventfd_t count = 0;
+        return poll(&file, 1, ms) == 1 && eventfd_read(m_handle, &count) == 0 ? count : 0;
+    }
+
+    // Events may come a moment after the call that captured the image has returned.
+    uint64_t TakeAll(uint64_t expected)
+    {
+        uint64_t total = 0;
+        while (total < expected) {
+            const uint64_t count = Take(2000);
+            if (count == 0)
+                break;
+            total += count;
+        }
+        return total + Take(20);
+    }
+
+private:
+    const uint32_t m_camera, m_event;
+    const int m_handle = eventfd(0, EFD_NONBLOCK);
+};
+
+class Events : public CameraTest
+{
+protected:
+    void OpenWithMemory()
+    {
+        Open(world.Plug({.sensorId = 7}));
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+        const Memory memory = Allocate(8);
+        ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    }
+};
+
+uint32_t CountImage(void* count, const void*, void*)
+{
+    ++*static_cast<std::atomic<uint32_t>*>(count);
+    return 0;
+}
+
+TEST_F(Events, EveryWayCountsEveryImage)
+{
+    constexpr uint32_t kImages = 25;
+    OpenWithMemory();
+    TestWindow window;
+    RegisteredEvent event(handle, VY_EV_IMAGE);
+    uint32_t managed = VY_EV_EVERY_IMAGE;
+    VY_NEW_EVENT create{managed, 0, 0};
+    EXPECT_EQ(vy_Event(handle, VY_EVENT_CREATE, &create, sizeof create), 0);
+    EXPECT_EQ(vy_Event(handle, VY_EVENT_ENABLE, &managed, sizeof managed), 0);
+    EXPECT_EQ(vy_EnableMessage(handle, VY_MSG_IMAGE, window.Id()), 0);
+    std::atomic<uint32_t> calls = 0;
+    VY_CALLBACK callback{1, CountImage, &calls, 0};
+    EXPECT_EQ(vy_Callback(handle, VY_CALLBACK_ADD, &callback, sizeof callback), 0);
+    EXPECT_EQ(vy_Callback(handle, VY_CALLBACK_ADD, &callback, sizeof callback), VY_ERROR_ACCESS);
+
+    for (uint32_t i = 0; i < kImages; ++i)
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+
+    EXPECT_EQ(calls, kImages);
+    EXPECT_EQ(vy_Callback(handle, VY_CALLBACK_REMOVE, &callback.id, sizeof callback.id), 0);
+    EXPECT_EQ(vy_Callback(handle, VY_CALLBACK_REMOVE, &callback.id, sizeof callback.id), VY_ERROR_NO_DEVICE);
+    EXPECT_EQ(event.TakeAll(kImages), kImages);
+    std::this_thread::sleep_for(20ms); // the library's own event is set last
+    VY_WAIT_EVENT wait{managed, 100, 0, 0};
+    EXPECT_EQ(vy_Event(handle, VY_EVENT_WAIT, &wait, sizeof wait), 0);
+    EXPECT_EQ(wait.count, kImages);
+    if (!window.HasDisplay())
+        GTEST_SKIP() << "window messages need an X server";
+    for (uint32_t i = 0; i < kImages; ++i) {
+        const auto message = window.NextMessage();
+        ASSERT_TRUE(message) << i;
+        EXPECT_EQ(message->words[0], uint32_t{VY_WINDOW_MESSAGE});
+        EXPECT_EQ(message->words[1], uint32_t{VY_MSG_IMAGE});
+        EXPECT_EQ(message->words[2], handle);
+    }
+    EXPECT_FALSE(window.NextMessage(20));
+}
+
+TEST_F(Events, AsksTheDriverForItsOwnEventOnlyWhileNeeded)
+{
+    constexpr uint32_t kDriverEvent = 20, kDriverMessage = 15, kRequest = 0x222B9C;
+    Open(world.Plug({.sensorId = 7}));
+    std::string switched;
+    camera->Answer(kRequest, [&](std::span<uint8_t> buffer) {
+        switched += buffer[12] ? '+' : '-';
+        return 0;
+    });
+    EXPECT_EQ(vy_EnableEvent(handle, kDriverEvent), 0);
+    EXPECT_EQ(vy_EnableMessage(handle, kDriverMessage, 1), 0);
+    EXPECT_EQ(vy_DisableEvent(handle, kDriverEvent), 0);
+    EXPECT_EQ(vy_EnableMessage(handle, kDriverMessage, 0), 0);
+    EXPECT_EQ(switched, "+-");
+
+    EXPECT_EQ(vy_EnableEvent(handle, 7), VY_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(vy_DisableEvent(handle, 7), 0);
+    EXPECT_EQ(vy_EnableMessage(handle, VY_MSG_CHANGED, 1), VY_ERROR_PARAMETER);
+    VY_NEW_EVENT create{7, 0, 0};
+    EXPECT_EQ(vy_Event(handle, VY_EVENT_CREATE, &create, sizeof create), VY_ERROR_NOT_SUPPORTED);
+}
+
+TEST_F(Events, LiveCameraSurvivesUnplugging)
+{
+    OpenWithMemory();
+    RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN),
+        images(handle, VY_EV_IMAGE);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    camera->Unplug();
+    EXPECT_EQ(removed.Take(5000), 1u);
+    EXPECT_NE(vy_FreezeVideo(handle, VY_WAIT), 0) << "the handle stays, the camera is away";
+
+    camera->Replug();
+    EXPECT_EQ(again.Take(10000), 1u);
+    images.Take();
+    EXPECT_NE(images.Take(5000), 0u) << "live again";
+    EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(removed.Take(), 0u) << "told once";
+}
+
+TEST_F(Events, UnpluggedCameraClosesItselfWhenAsked)
+{
+    OpenWithMemory();
+    EXPECT_EQ(vy_EnableAutoExit(handle, 1), 0);
+    camera->Unplug();
+    int32_t finished = 0;
+    for (int i = 0; i < 500 && vy_IsVideoFinish(handle, &finished) != VY_ERROR_HANDLE; ++i)
+        std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(vy_IsVideoFinish(handle, &finished), VY_ERROR_HANDLE);
+    handle = 0;
+}
+
+uint32_t Setting(const char* name, const SettingsFolder& folder)
+{
+    const std::string text = folder.Read("user.ini");
+    const size_t found = text.find(std::string(name) + " = ");
+    return found == text.npos ? ~0u : std::stoul(text.substr(found + std::strlen(name) + 3));
+}
+
+uint32_t AllowedIdleStates()
+{
+    uint32_t states = ~0u;
+    EXPECT_EQ(vy_Configuration(VY_CONFIGURATION_IDLE_STATES, &states, sizeof states), 0);
+    return states;
+}
+
+TEST(IdleStates, AreOffWhileUsbCamerasAreOpen)
+{
+    const SettingsFolder folder;
+    sim::World world;
+    world.Plug({.sensorId = 7});
+    world.Plug({.sensorId = 7});
+    uint32_t off = 3, first = 0, second = 0;
+    EXPECT_EQ(vy_Configuration(VY_CONFIGURATION_SET_IDLE_STATES_OFF, &off, sizeof off), 0);
+    EXPECT_EQ(vy_InitCamera(&first, 0), 0);
+    EXPECT_EQ(AllowedIdleStates(), 0u);
+    EXPECT_EQ(Setting("CpuIdleStatesOldValue", folder), 0u);
+    EXPECT_EQ(Setting("CpuIdleStatesResetRequired", folder), 1u);
+    EXPECT_EQ(vy_InitCamera(&second, 0), 0);
+    EXPECT_EQ(vy_ExitCamera(first), 0);
+    EXPECT_EQ(AllowedIdleStates(), 0u) << "one is still open";
+    EXPECT_EQ(vy_ExitCamera(second), 0);
+    EXPECT_EQ(AllowedIdleStates(), 3u);
+    EXPECT_EQ(Setting("CpuIdleStatesResetRequired", folder), 0u);
+}
+
+TEST(IdleStates, NextOpenRepairsWhatAKilledProcessLeft)
+{
+    const SettingsFolder folder;
+    folder.Write("user.ini", "[Software\\Orx\\vyra\\Parameters]\nCpuIdleStatesDisable = 1\n"
+                             "CpuIdleStatesOldValue = 0\nCpuIdleStatesResetRequired = 1\n"
+                             "[Software\\Orx\\vyra\\PowerScheme]\nAC = 1\nDC = 0\n");
+    sim::World world;
+    world.Plug({.sensorId = 7});
+    uint32_t camera = 0;
+    EXPECT_EQ(AllowedIdleStates(), 2u);
+    EXPECT_EQ(vy_InitCamera(&camera, 0), 0);
+    EXPECT_EQ(vy_ExitCamera(camera), 0);
+    EXPECT_EQ(AllowedIdleStates(), 3u);
+}
+
+}

@@ -1,0 +1,160 @@
+// Opening and closing cameras, and what the logs tell of it.
+#include "drivers/sim/sim.h"
+#include "tests/settings_folder.h"
+
+#include <vyra/vyra.h>
+
+#include <gtest/gtest.h>
+
+#include <thread>
+#include <vector>
+
+namespace {
+
+uint32_t Open(uint32_t wanted, int32_t result = 0)
+{
+    uint32_t camera = wanted;
+    EXPECT_EQ(vy_InitCamera(&camera, 0), result) << wanted;
+    return camera;
+}
+
+TEST(Open, FindsTheCameraThatWasMeant)
+{
+    sim::World world;
+    EXPECT_EQ(Open(0, VY_ERROR_NO_DEVICE), 0u);
+    sim::Camera& first = world.Plug({.cameraId = 7});
+    sim::Camera& second = world.Plug({.cameraId = 9});
+
+    const uint32_t byCamera = Open(9);
+    EXPECT_TRUE(second.InUse());
+    EXPECT_FALSE(first.InUse());
+    EXPECT_EQ(Open(9, VY_ERROR_IN_USE), 0u);
+    EXPECT_EQ(Open(8, VY_ERROR_NO_DEVICE), 0u);
+    const uint32_t byDevice = Open(VY_BY_DEVICE | first.DeviceId());
+    EXPECT_NE(byCamera, byDevice);
+    EXPECT_EQ(Open(0, VY_ERROR_IN_USE), 0u);
+
+    EXPECT_EQ(vy_ExitCamera(byCamera), 0);
+    EXPECT_FALSE(second.InUse());
+    EXPECT_EQ(vy_ExitCamera(byCamera), VY_ERROR_HANDLE);
+    EXPECT_EQ(Open(0), byCamera) << "the handle is free again";
+    EXPECT_EQ(vy_ExitCamera(byCamera), 0);
+    EXPECT_EQ(vy_ExitCamera(byDevice), 0);
+}
+
+TEST(Open, CameraWithoutFirmwareNeedsLeave)
+{
+    constexpr uint32_t kMayLoadFirmware = 0x10000;
+    sim::World world;
+    world.Plug({.cameraId = 3, .status = 0x10});
+    EXPECT_EQ(Open(3, VY_ERROR_FIRMWARE), 3u) << "the word stays, to ask again";
+    uint32_t camera = 3 | kMayLoadFirmware;
+    EXPECT_NE(vy_InitCamera(&camera, 0), VY_ERROR_FIRMWARE);
+}
+
+TEST(Open, ManyAtOnceGetDifferentCameras)
+{
+    constexpr int kCameras = 8;
+    sim::World world;
+    for (int i = 0; i < kCameras; ++i)
+        world.Plug({.sensorId = 7});
+    std::vector<uint32_t> handles(kCameras);
+    {
+        std::vector<std::jthread> openers;
+        for (uint32_t& handle : handles)
+            openers.emplace_back([&] { handle = Open(0); });
+    }
+    std::sort(handles.begin(), handles.end());
+    EXPECT_EQ(std::unique(handles.begin(), handles.end()), handles.end());
+    for (uint32_t handle : handles)
+        EXPECT_EQ(vy_ExitCamera(handle), 0);
+}
+
+TEST(LastError, StaysUntilTheNextFailure)
+{
+    sim::World world;
+    world.Plug({.sensorId = 7});
+    const uint32_t camera = Open(0);
+    int32_t error = -7;
+    const char* text = nullptr;
+    EXPECT_EQ(vy_GetError(camera, &error, &text), 0);
+    EXPECT_EQ(error, 0);
+    EXPECT_STREQ(text, "No error");
+    EXPECT_EQ(vy_SetVideoMode(camera, 0), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_SetVideoMode(camera, 0x8000), 3);
+    EXPECT_EQ(vy_SetScaler(camera, 0, 0), 0);
+    EXPECT_EQ(vy_SetScaler(camera, 1, 0), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_GetIRQ(camera, 1), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_SetDisplaySize(camera, 1, 2), 0);
+    EXPECT_EQ(vy_GetError(camera, &error, &text), 0);
+    EXPECT_EQ(error, VY_ERROR_PARAMETER);
+    EXPECT_STREQ(text, "An invalid parameter was specified");
+    EXPECT_EQ(vy_EnableAutoExit(camera, VY_GET_AUTO_EXIT), 0);
+    EXPECT_EQ(vy_EnableAutoExit(camera, 1), 0);
+    EXPECT_EQ(vy_EnableAutoExit(camera, VY_GET_AUTO_EXIT), 1);
+    EXPECT_EQ(vy_ExitCamera(camera), 0);
+}
+
+uint32_t OpenWithMemory()
+{
+    const uint32_t camera = Open(0);
+    VY_SENSOR_INFO sensor{};
+    char* memory = nullptr;
+    int32_t id = 0;
+    vy_GetSensorInfo(camera, &sensor);
+    vy_SetColorMode(camera, VY_CM_MONO8);
+    vy_AllocImageMem(camera, int32_t(sensor.width), int32_t(sensor.height), 8, &memory, &id);
+    vy_SetImageMem(camera, memory, id);
+    return camera;
+}
+
+// The library reads its settings once, so each of these needs a process of its own.
+class Process : public testing::Test
+{
+protected:
+    Process() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }
+};
+
+void CheckLogs()
+{
+    const SettingsFolder folder;
+    folder.Write("machine.ini", "[Software\\Orx\\vyra\\Parameters]\nLogAPI = 1\nLogError = 1\n");
+    std::filesystem::current_path(folder.Path());
+    sim::World world;
+    world.Plug({.sensorId = 7});
+    const uint32_t camera = OpenWithMemory();
+
+    const size_t before = folder.Read("VIZ2Adozez-Api.log").size();
+    EXPECT_EQ(vy_FreezeVideo(camera, 100), 0);
+    EXPECT_EQ(folder.Read("VIZ2Adozez-Api.log").substr(before), " 100\n -> Error = 0\n\n");
+    int32_t finished = 0;
+    EXPECT_EQ(vy_IsVideoFinish(0, &finished), VY_ERROR_HANDLE);
+    const std::string errors = folder.Read("VIZ2Adozez-Error.log");
+    EXPECT_NE(errors.find("f()=vy_IsVideoFinish (code=1)\n"), std::string::npos) << errors;
+    vy_ExitCamera(camera);
+    std::exit(testing::Test::HasFailure() ? 1 : 0);
+}
+
+TEST_F(Process, LogsWhatSomebodySwitchedOnByHand)
+{
+    EXPECT_EXIT(CheckLogs(), testing::ExitedWithCode(0), "");
+}
+
+void ExitWhileLive()
+{
+    static sim::World& world = *new sim::World;
+    world.Plug({.sensorId = 7}).Silent(true);
+    const uint32_t camera = OpenWithMemory();
+    std::thread([=] { vy_FreezeVideo(camera, VY_WAIT); }).detach();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    std::exit(0);
+}
+
+TEST_F(Process, EndsWhileAnotherThreadWaitsForAnImage)
+{
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EXIT(ExitWhileLive(), testing::ExitedWithCode(0), "");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
+}
+
+}
