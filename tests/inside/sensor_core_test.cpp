@@ -4,6 +4,7 @@
 #include "device/device.h"
 #include "device/errors.h"
 #include "drivers/sim/sim.h"
+#include "platform/system.h"
 
 #include <vyra/vyra.h>
 
@@ -112,5 +113,31 @@ TEST_P(KeptSettings, SurviveANewStartOfTheSensor)
 }
 
 INSTANTIATE_TEST_SUITE_P(Models, KeptSettings, testing::Values(7, 550, 551));
+
+struct FailedRequest : testing::TestWithParam<uint16_t>
+{
+};
+
+TEST_P(FailedRequest, LeavesTheCameraClosedOrUsable)
+{
+    const platform::TimeLapse noWaits;
+    sim::World world;
+    sim::Camera& camera = world.Plug({.sensorId = GetParam()});
+    size_t requests = 0;
+    for (uint32_t n = 1; n <= requests + 1; ++n) {
+        camera.ForgetRequests();
+        camera.FailRequest(n);
+        uint32_t handle = 0;
+        const int code = vy_InitCamera(&handle, 0);
+        requests = std::max(requests, camera.Requests().size());
+        camera.FailRequest(0);
+        if (code == 0)
+            EXPECT_EQ(vy_ExitCamera(handle), 0) << n;
+        EXPECT_FALSE(camera.InUse()) << n;
+    }
+    EXPECT_GT(requests, 50u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Models, FailedRequest, testing::Values(7, 551));
 
 }
