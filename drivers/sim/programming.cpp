@@ -77,7 +77,8 @@ Light ProgrammedLight(const Sensor& sensor, const Registers& registers)
     const double exposure = timing ? timing->exposureMs / sensor.exposureMs : 1;
     if (sensor.busAddress == 0) {
         const double light = exposure * DecibelGain(registers);
-        return {light, light, light};
+        // Silicon sees less red and blue. The library's default gains make up for it.
+        return sensor.colour ? Light{light / 1.68, light, light / 2.03} : Light{light, light, light};
     }
     const auto gain = [&](uint32_t address) {
         return exposure * MicronGain(registers.Get(sensor.busAddress, address));

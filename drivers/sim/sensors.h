@@ -14,6 +14,7 @@ struct Sensor
     bool colour;
     uint8_t busAddress;             // of its registers, 0: command channel
     uint8_t usbBoard, networkBoard; // types of the boards that carry it
+    bool hasFastLink;               // when it sits on a USB board
     double exposureMs;              // that shows the scene as it is
 
     std::string FullName() const { return std::string(name) + (colour ? "-color" : "-mono"); }

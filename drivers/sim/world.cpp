@@ -40,7 +40,9 @@ std::vector<std::shared_ptr<CameraState>> WorldState::Plug(const std::string& li
         if (gigE && camera.substr(colon) != ":gige")
             throw std::invalid_argument("unknown kind of camera: " + camera);
         CameraOptions options;
-        options.sensorId = FindSensor(camera.substr(0, colon)).id;
+        const Sensor sensor = FindSensor(camera.substr(0, colon));
+        options.sensorId = sensor.id;
+        options.fastLink = sensor.hasFastLink && !gigE;
         plugged.push_back(Plug(options, gigE));
     }
     return plugged;
