@@ -3,6 +3,8 @@
 #include "devicedriver/user_space/capture_requests.h"
 #include "drivers/sim/programming.h"
 
+#include <vyra/vyra.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstddef>
@@ -16,6 +18,7 @@ using Buffer = std::span<uint8_t>;
 
 // Camera messages; the number's low byte is 0x40 in all of them.
 constexpr uint16_t kFpgaMessage = 0x1440, kTriggerMessage = 0x0A40, kClockMessage = 0xA240;
+constexpr uint16_t kMulticastMessage = 0xA740;
 constexpr uint32_t kLinkState = 0x121, kLinkInStep = 0x300; // FPGA
 
 // Features that the simulated cameras have: colour gains, two kinds of cropping, a board feature.
@@ -80,6 +83,7 @@ CameraState::CameraState(const CameraOptions& wanted, bool network, uint32_t num
       sensor(FindSensor(wanted.sensorId)),
       gigE(network),
       index(number),
+      m_network{.address = 127 | (number + 20) << 24},
       m_recording(recording)
 {
     registers.Fix(Camera::Fpga, kLinkState, kLinkInStep);
@@ -195,6 +199,9 @@ NtStatus CameraState::Message(Buffer buffer, Capture& capture)
     if (number == kTriggerMessage) {
         capture.Trigger();
         Store<uint8_t>(buffer, start + 4, 1);
+    } else if (number == kMulticastMessage) {
+        const std::lock_guard lock(m_mutex);
+        m_network.streamsToGroup = Load<uint8_t>(buffer, start + 3) != 0;
     } else if (number == kClockMessage) {
         registers.Set(Camera::Fpga, Registers::kBoardClock, Load<uint16_t>(buffer, start + 4));
     } else if (number == kFpgaMessage) {
@@ -313,6 +320,48 @@ NtStatus CameraState::Configuration(Buffer buffer, bool write)
     if (block.empty())
         block = FirstBlock(tag, request);
     std::ranges::copy(block, buffer.begin());
+    return kStatusSuccess;
+}
+
+// Addresses, and the group to which the camera streams.
+NtStatus CameraState::ConfigureIp(Buffer buffer)
+{
+    constexpr size_t start = sizeof(IpConfigurationHeader);
+    const auto command = Load<IpConfigurationHeader>(buffer, 0).command;
+    const std::lock_guard lock(m_mutex);
+    if (command == VY_IP_CONFIG_SET_MULTICAST) {
+        m_network.group = Load<uint32_t>(buffer, start);
+        m_network.streamsToGroup = Load<uint8_t>(buffer, start + 5) != 0;
+    } else if (command == VY_IP_CONFIG_SET) {
+        m_network.address = Load<uint32_t>(buffer, start);
+        m_network.netmask = Load<uint32_t>(buffer, start + 4);
+        m_network.gateway = Load<uint32_t>(buffer, start + 8);
+    } else {
+        return kStatusNotImplemented;
+    }
+    return kStatusSuccess;
+}
+
+NtStatus CameraState::DeviceInformation(Buffer buffer) const
+{
+    constexpr uint32_t inUseFlag = 0x400, multicastFlag = 0x80;
+    constexpr uint16_t mbitPerSecond = 1000, tenthsOfDegree = 415;
+    const std::lock_guard lock(m_mutex);
+    VY_DEVICE_INFO info{};
+    SetText(info.serial, options.serial);
+    info.type = BoardType();
+    info.id = static_cast<uint8_t>(options.cameraId);
+    info.sensor_id = sensor.id;
+    info.flags = (inUse ? inUseFlag : 0) | (m_network.streamsToGroup ? multicastFlag : 0);
+    info.temperature = tenthsOfDegree;
+    info.link = mbitPerSecond;
+    info.ip = info.own_ip = m_network.address;
+    info.mask = info.own_mask = m_network.netmask;
+    info.group = m_network.group;
+    info.adapter_link = mbitPerSecond;
+    info.adapter_ip = 127 | 1 << 24; // this machine, so that groups can really be joined
+    info.adapter_mask = m_network.netmask;
+    Store(buffer, 0, info);
     return kStatusSuccess;
 }
 

@@ -36,6 +36,14 @@ struct ImageWishes
     uint8_t failure = 0;
 };
 
+// What a camera on the network keeps and tells about itself.
+struct NetworkSettings
+{
+    uint32_t address, netmask = 0x000000FF, gateway = 0; // as they travel
+    uint32_t group = 0;
+    bool streamsToGroup = false;
+};
+
 class Session;
 
 class CameraState
@@ -56,7 +64,10 @@ public:
     CameraInfoRecord ListEntry() const;
 
     NtStatus Answer(uint32_t code, std::span<uint8_t> buffer, Capture& capture, RemoteEvents& events);
-    NtStatus Configuration(std::span<uint8_t> buffer, bool write); // of network cameras
+    // Of network cameras
+    NtStatus Configuration(std::span<uint8_t> buffer, bool write);
+    NtStatus ConfigureIp(std::span<uint8_t> buffer);
+    NtStatus DeviceInformation(std::span<uint8_t> buffer) const;
     NtStatus Memory(uint32_t kind, uint32_t address, std::span<uint8_t> data, bool write);
 
     Registers registers;
@@ -94,6 +105,7 @@ private:
     std::map<uint32_t, std::vector<uint8_t>> m_features;                    // parameters, by group
     std::map<std::pair<uint32_t, uint32_t>, std::vector<uint8_t>> m_blocks; // by tag and selector
     uint32_t m_pixelClock = 0;
+    NetworkSettings m_network;
     ImageWishes m_wishes;
 
     const bool m_recording;

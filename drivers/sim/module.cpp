@@ -65,11 +65,22 @@ public:
         case request::DeviceConfiguration:
         case request::WriteDeviceConfiguration:
             return gigE ? Configuration(*world, code, buffer) : kStatusNotImplemented;
+        case request::IpConfiguration:
+            return gigE ? ConfigureIp(*world, buffer) : kStatusNotImplemented;
         case request::RegisterEvent:
         case request::UnregisterEvent:
             return RemoteEvent(code, buffer);
         case request::InUse:
+        case request::FetchRegistry:
             return kStatusSuccess;
+        case request::FetchIpSetup:
+        case request::AutomaticIp:
+        case request::PacketFilter:
+        case request::DhcpState:
+        case request::AdapterSpeed:
+        case request::AdapterOption:
+        case request::AdapterSwitch:
+            return gigE ? kStatusSuccess : kStatusNotImplemented;
         default:
             return kStatusNotImplemented;
         }
@@ -96,21 +107,23 @@ private:
 
     NtStatus DeviceInformation(const WorldState& world, Buffer buffer)
     {
-        constexpr uint16_t mbitPerSecond = 1000, tenthsOfDegree = 415;
-        constexpr size_t linkSpeed = 404;
-        if (buffer.size() != sizeof(DeviceInformationRecord))
-            return kStatusInvalidParameter;
         DeviceInformationRecord record;
-        std::memcpy(&record, buffer.data(), sizeof record);
-        if (!world.Find(gigE, record.device))
+        if (buffer.size() != sizeof record)
             return kStatusInvalidParameter;
-        record = {.device = record.device,
-                  .reserved4 = {},
-                  .temperature = tenthsOfDegree,
-                  .link = mbitPerSecond,
-                  .reserved40 = {}};
-        std::memcpy(buffer.data(), &record, sizeof record);
-        std::memcpy(buffer.data() + linkSpeed, &mbitPerSecond, sizeof mbitPerSecond);
+        std::memcpy(&record, buffer.data(), sizeof record);
+        const auto camera = world.Find(gigE, record.device);
+        return camera ? camera->DeviceInformation(buffer) : NtStatus{kStatusInvalidParameter};
+    }
+
+    NtStatus ConfigureIp(const WorldState& world, Buffer buffer)
+    {
+        IpConfigurationHeader header;
+        if (buffer.size() < sizeof header)
+            return kStatusInvalidParameter;
+        std::memcpy(&header, buffer.data(), sizeof header);
+        const auto camera = world.Find(gigE, header.target);
+        header.status = camera ? camera->ConfigureIp(buffer) : NtStatus{kStatusNoSuchDevice};
+        std::memcpy(buffer.data(), &header, sizeof header);
         return kStatusSuccess;
     }
 

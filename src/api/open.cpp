@@ -9,6 +9,7 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/functions/functions.h"
+#include "devicedriver/multicast/commands.h"
 #include "files/parameter_sets.h"
 #include "platform/registry.h"
 #include "platform/system.h"
@@ -184,6 +185,8 @@ int32_t Open(uint32_t* handleWord, uint32_t window, bool startSensor)
     if (code != kSuccess) {
         library.ExitBoard(handle, false, false);
         library.ApplyCpuIdleStatePolicy(false);
+    } else {
+        multicast::JoinGroupOfCamera(handle);
     }
     return ReportResult(kName, code);
 }
@@ -220,6 +223,7 @@ int32_t vy_ExitBoard(uint32_t camera)
     CLibrary& library = GetLibrary();
     if (library.CheckCameraHandle(camera) != kSuccess)
         return RefuseHandle("vy_ExitBoard");
+    multicast::LeaveGroupOfCamera(camera);
     const int32_t code = Guarded([&] {
         library.ExitBoard(camera, false, false);
         library.ApplyCpuIdleStatePolicy(false);

@@ -21,13 +21,25 @@ NtStatus Ask(uint32_t technology, uint32_t code, std::span<uint8_t> buffer, uint
     SystemDriverMap& drivers = SystemDrivers();
     drivers.OpenDrivers(technology);
     const auto driver = drivers.GetDriver(technology);
-    const NtStatus status = driver ? driver->IoControl(code, buffer.data(),
-                                                       static_cast<uint32_t>(buffer.size()), returned, nullptr)
-                                   : NtStatus{kStatusNoSuchDevice};
+    const NtStatus status =
+        driver
+            ? driver->IoControl(code, buffer.data(), static_cast<uint32_t>(buffer.size()), returned, nullptr)
+            : NtStatus{kStatusNoSuchDevice};
     drivers.CloseDrivers(technology);
     return status;
 }
 
+}
+
+NtStatus ReadNetworkCamera(uint32_t index, DeviceInformationRecord* record)
+{
+    DeviceInformationRecord answer{};
+    answer.device = index;
+    const NtStatus status =
+        Ask(GigE, request::DeviceInformation, {reinterpret_cast<uint8_t*>(&answer), sizeof answer}, nullptr);
+    if (!Failed(status))
+        *record = answer;
+    return status;
 }
 
 NtStatus ReadDeviceInformation(uint32_t deviceId, DeviceInformationRecord* record)

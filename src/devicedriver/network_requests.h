@@ -11,6 +11,9 @@ namespace devicedriver {
 
 constexpr uint32_t kFirstNetworkId = 1000; // of network cameras, as the library numbers them
 
+// A network camera by its number in the driver.
+NtStatus ReadNetworkCamera(uint32_t index, DeviceInformationRecord* record);
+
 // Of any technology; the answer names the camera by the library's number.
 NtStatus ReadDeviceInformation(uint32_t deviceId, DeviceInformationRecord* record);
 

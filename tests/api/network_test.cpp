@@ -1,0 +1,123 @@
+// Network cameras without opening them: information, configuration, groups.
+#include "tests/api/camera_fixture.h"
+#include "tests/settings_folder.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+constexpr uint32_t kByDevice = VY_BY_DEVICE;
+
+class NetworkTest : public CameraTest
+{
+protected:
+    uint32_t Multicast(uint32_t id, uint32_t command, uint32_t value = 0)
+    {
+        result = vy_Multicast(id, command, &value, sizeof value);
+        return value;
+    }
+
+    SettingsFolder settings;
+    int32_t result = 0;
+};
+
+TEST_F(NetworkTest, ArgumentsAreCheckedBeforeAnythingIsSent)
+{
+    world.PlugGigE();
+    uint8_t data[1451]{};
+    const VY_MAC mac{};
+    VY_DEVICE_INFO info{};
+    const std::pair<int32_t, int32_t> cases[] = {
+        {vy_AccessAdapterCfg(0, 2, 4, data, 384), 125},
+        {vy_AccessAdapterCfg(0, 0, 4, data, 383), 125},
+        {vy_AccessAdapterCfg(0, 1, 3, std::vector<uint32_t>{3}.data(), 4), 125},
+        {vy_AccessAdapterCfg(0, 1, 2, std::vector<uint32_t>{10}.data(), 4), 125},
+        {vy_AccessAdapterCfg(0, 0, 7, data, 4), 155},
+        {vy_AccessAdapterCfg(0, 0, 0x10000, data, 1451), 125},
+        {vy_AccessAdapterCfgByMAC(nullptr, 0, 4, data, 384), 125},
+        {vy_AccessDeviceCfg(999 | kByDevice, 0, 0, data, 640), 155},
+        {vy_DeviceInfo(kByDevice, VY_DEVICE_INFO_GET, &info, sizeof info), 212},
+        {vy_DeviceInfo(1001 | kByDevice, VY_DEVICE_INFO_GET, &info, 639), 125},
+        {vy_GetEthDeviceInfo(1001, &info, sizeof info), 155},
+        {vy_SetCameraID_Eth(1001 | kByDevice, 0), 125},
+        {vy_SetPacketFilter(0, 3), 125},
+        {vy_IpConfig(5, mac, 0x1010000, data, 12), 155},
+        {vy_Multicast(0, 0, nullptr, 0), 0},
+        {vy_Multicast(0, 0x200A, nullptr, 0), 125},
+    };
+    for (size_t i = 0; i < std::size(cases); ++i)
+        EXPECT_EQ(cases[i].first, cases[i].second) << i;
+    EXPECT_TRUE(std::ranges::none_of(world.Requests(), [](const sim::Request& request) {
+        return request.code != 0x2221C8 && request.code != 0x222788;
+    }));
+}
+
+TEST_F(NetworkTest, CamerasTellAboutThemselves)
+{
+    world.PlugGigE({.serial = "4002000007"});
+    VY_CAMERA_LIST list{.count = 127, .cameras = {}};
+    ASSERT_EQ(vy_GetCameraList(&list), 0);
+    ASSERT_EQ(list.count, 1u);
+    EXPECT_EQ(list.cameras[0].device_id, 1001u);
+    VY_DEVICE_INFO info{};
+    ASSERT_EQ(vy_DeviceInfo(1001 | kByDevice, VY_DEVICE_INFO_GET, &info, sizeof info), 0);
+    EXPECT_EQ(std::string(info.serial, 10), "4002000007");
+    EXPECT_EQ(info.device_id, 1001u);
+    EXPECT_EQ(info.link, 1000);
+}
+
+TEST_F(NetworkTest, GroupsAreSetWhileTheCameraIsClosed)
+{
+    world.PlugGigE();
+    constexpr uint32_t id = 1001 | kByDevice;
+    constexpr uint32_t group = 239 | 1 << 24, notAGroup = 192 | 168 << 8 | 1 << 24;
+    Multicast(id, VY_MULTICAST_SET, 1);
+    EXPECT_EQ(result, 125); // without a group
+    Multicast(id, VY_MULTICAST_SET_GROUP, notAGroup);
+    EXPECT_EQ(result, 125);
+    Multicast(id, VY_MULTICAST_SET_GROUP, group);
+    EXPECT_EQ(result, 0);
+    EXPECT_EQ(Multicast(id, VY_MULTICAST_GET_GROUP), group);
+    EXPECT_EQ(Multicast(id, VY_MULTICAST_GET), 0u);
+
+    Open(world[0]);
+    Multicast(handle, VY_MULTICAST_SET_GROUP, group);
+    EXPECT_EQ(result, 155);
+    Multicast(handle, VY_MULTICAST_SET, 1);
+    EXPECT_EQ(result, 0);
+    EXPECT_EQ(Multicast(handle, VY_MULTICAST_GET), 1u);
+    Multicast(handle, VY_MULTICAST_SET, 0);
+    EXPECT_EQ(Multicast(id, VY_MULTICAST_GET), 0u);
+}
+
+TEST_F(NetworkTest, TheReceiverStartsWhenItIsAllowed)
+{
+    Multicast(0, VY_MULTICAST_START);
+    EXPECT_EQ(result, 155);
+    Multicast(0, VY_MULTICAST_SET_RECEIVER, 1);
+    EXPECT_EQ(result, 0);
+    EXPECT_EQ(Multicast(0, VY_MULTICAST_GET_RECEIVER), 1u);
+    Multicast(0, VY_MULTICAST_START);
+    ASSERT_EQ(result, 0);
+
+    VY_MULTICAST_DEVICE device{.camera = 10 | 7 << 24, .group = 239 | 1 << 24, .id = 9, .mode = 5};
+    EXPECT_EQ(vy_Multicast(0, VY_MULTICAST_ADD, &device, sizeof device), 125);
+    device.mode = 1;
+    EXPECT_EQ(vy_Multicast(0, VY_MULTICAST_ADD, &device, 12), -1);
+    ASSERT_EQ(vy_Multicast(0, VY_MULTICAST_ADD, &device, sizeof device), 0);
+    int32_t count = 0;
+    vy_GetNumberOfCameras(&count);
+    EXPECT_EQ(count, 1);
+    Multicast(0, VY_MULTICAST_STORE);
+    Multicast(0, VY_MULTICAST_CLEAR);
+    Multicast(0, VY_MULTICAST_LOAD);
+    EXPECT_EQ(result, 0);
+    vy_GetNumberOfCameras(&count);
+    EXPECT_EQ(count, 1);
+    Multicast(0, VY_MULTICAST_STOP);
+    EXPECT_EQ(result, 0);
+    Multicast(0, VY_MULTICAST_SET_RECEIVER, 0);
+}
+
+}
