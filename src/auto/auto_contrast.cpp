@@ -1,23 +1,43 @@
 #include "auto/auto_contrast.h"
 
+#include "auto/brightness.h"
 #include "camera/sensor_base.h"
+#include "core/event_record.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/errors.h"
 
+#include <vyra/vyra.h>
+
 #include <algorithm>
+#include <cmath>
 #include <initializer_list>
 
 namespace {
+
+constexpr uint32_t kKeep = UINT32_MAX;
+constexpr uint32_t kMasterTable = 0x8000, kSetMasterFactor = 0x8004;
+constexpr int32_t kSmallestGainFactor = 100;
+constexpr double kTolerance = 0.0001; // ms
 
 bool IsOneOf(uint32_t value, std::initializer_list<uint32_t> values)
 {
     return std::ranges::find(values, value) != values.end();
 }
 
+int32_t Microseconds(double ms)
+{
+    return int32_t(std::clamp(ms * 1000 + 0.5, 0.0, 2e9));
 }
 
-CAutoContrastCtrl::CAutoContrastCtrl(CDevice& device) : m_device(device) {}
+}
+
+CAutoContrastCtrl::CAutoContrastCtrl(CDevice& device) : m_device(device)
+{
+    FollowSpeed();
+}
+
+// ---- what the camera can do, and where it measures
 
 int CAutoContrastCtrl::InitSupportedFeatures()
 {
@@ -44,6 +64,7 @@ int CAutoContrastCtrl::InitSupportedFeatures()
 
 int CAutoContrastCtrl::OnAoiChanged(uint32_t x, uint32_t y, uint32_t width, uint32_t height)
 {
+    ReadExposureRange();
     return SetAoi(x, y, width, height);
 }
 
@@ -54,12 +75,6 @@ int CAutoContrastCtrl::OnTriggerModeChanged()
     std::lock_guard lock(m_mutex);
     m_skip.SelectTriggered(!isFreeRunning);
     return kSuccess;
-}
-
-uint8_t CAutoContrastCtrl::IsEnabled(uint32_t channel) const
-{
-    std::lock_guard lock(m_mutex);
-    return channel < m_enabled.size() ? m_enabled[channel] : 0;
 }
 
 int CAutoContrastCtrl::SetAoi(uint32_t x, uint32_t y, uint32_t width, uint32_t height)
@@ -86,4 +101,406 @@ int CAutoContrastCtrl::GetAoi(uint32_t* x, uint32_t* y, uint32_t* width, uint32_
     *width = area.width;
     *height = area.height;
     return kSuccess;
+}
+
+// ---- settings
+
+uint8_t CAutoContrastCtrl::IsEnabled(uint32_t channel) const
+{
+    std::lock_guard lock(m_mutex);
+    return channel < m_enabled.size() ? m_enabled[channel] : 0;
+}
+
+int CAutoContrastCtrl::Enable(uint32_t channel, uint8_t on)
+{
+    if (channel != Gain && channel != Exposure && channel != FrameRate)
+        return kFailure;
+    std::lock_guard lock(m_mutex);
+    Switch(channel, on);
+    return kSuccess;
+}
+
+void CAutoContrastCtrl::Switch(uint32_t channel, uint8_t on)
+{
+    m_enabled[channel] = on;
+    const double exposure = m_device.sensor.GetCurrentExposure();
+    if (channel == Exposure && on) {
+        m_exposureRegulator.Reset();
+        m_active = &m_exposureRegulator;
+        if (IsOn(Gain) && exposure - m_exposureMax < -kTolerance) {
+            m_gainRegulator.Reset();
+            SetMasterGain(0);
+        }
+    }
+    if (channel == Gain && on) {
+        m_lastGainFactor = 0;
+        if (IsOn(Exposure) && exposure - ExposureLimit() < -kTolerance / 10) {
+            m_gainRegulator.Reset();
+            SetMasterGain(0);
+        }
+        ReadExposureRange();
+        LimitGain();
+    }
+    m_status = IsOn(Gain) || IsOn(Exposure) ? Regulating : Off;
+}
+
+// The gain's factor tables come with the sensor, so its limit is looked up anew.
+void CAutoContrastCtrl::LimitGain()
+{
+    m_gainFactorLimit = GainFactor(m_gainMax);
+    if (!m_active || !IsOn(Exposure))
+        m_active = &m_gainRegulator;
+}
+
+int CAutoContrastCtrl::SetReference(uint32_t channel, uint32_t value)
+{
+    std::lock_guard lock(m_mutex);
+    if (channel != Gain && channel != Exposure)
+        return kFailure;
+    (channel == Gain ? m_gainRegulator : m_exposureRegulator).SetReference(int32_t(value));
+    return kSuccess;
+}
+
+int CAutoContrastCtrl::GetReference(uint32_t channel) const
+{
+    std::lock_guard lock(m_mutex);
+    if (channel != Gain && channel != Exposure)
+        return kFailure;
+    return (channel == Gain ? m_gainRegulator : m_exposureRegulator).GetReference();
+}
+
+int CAutoContrastCtrl::SetSpeed(uint32_t speed)
+{
+    if (speed > 100)
+        return kFailure;
+    std::lock_guard lock(m_mutex);
+    m_speed = speed;
+    FollowSpeed();
+    return kSuccess;
+}
+
+void CAutoContrastCtrl::FollowSpeed()
+{
+    constexpr float kSlowest = 0.05f, kFastest = 0.5f;
+    const auto factor = float(kSlowest + (kFastest - kSlowest) / 100.0 * m_speed);
+    for (CAutoRegulator* regulator : {&m_gainRegulator, &m_exposureRegulator}) {
+        regulator->SetFactors(factor, 0.05f, 0.1f);
+        regulator->SetHysteresis(m_hysteresis);
+    }
+}
+
+void CAutoContrastCtrl::SetHysteresis(int32_t value)
+{
+    std::lock_guard lock(m_mutex);
+    m_hysteresis = value < 0 || value > 10 ? 10 : value;
+    FollowSpeed();
+}
+
+int32_t CAutoContrastCtrl::GetHysteresis() const
+{
+    std::lock_guard lock(m_mutex);
+    return m_hysteresis;
+}
+
+void CAutoContrastCtrl::GetHysteresisRange(int32_t* minimum, int32_t* maximum) const
+{
+    *minimum = 0;
+    *maximum = 10;
+}
+
+void CAutoContrastCtrl::SetSkipFrames(uint32_t count)
+{
+    std::lock_guard lock(m_mutex);
+    m_skip.Set(count);
+}
+
+uint32_t CAutoContrastCtrl::GetSkipFrames() const
+{
+    std::lock_guard lock(m_mutex);
+    return m_skip.Get();
+}
+
+void CAutoContrastCtrl::GetSkipFramesRange(uint32_t* minimum, uint32_t* maximum) const
+{
+    *minimum = 0;
+    *maximum = 1000;
+}
+
+int CAutoContrastCtrl::SetOnce(uint8_t once)
+{
+    std::lock_guard lock(m_mutex);
+    m_once = once;
+    return kSuccess;
+}
+
+int CAutoContrastCtrl::SetMaximum(uint32_t channel, double value)
+{
+    std::lock_guard lock(m_mutex);
+    ReadExposureRange();
+    if (channel == Gain) {
+        m_gainMax = int32_t(std::clamp(value, 0.0, 100.0));
+        LimitGain();
+        return kSuccess;
+    }
+    if (channel != Exposure || IsOn(Exposure))
+        return kFailure;
+    m_userExposureMax = value == 0 ? 0 : std::max(m_exposureMin, std::min(value, m_exposureMax));
+    return kSuccess;
+}
+
+double CAutoContrastCtrl::GetMaximum(uint32_t channel) const
+{
+    std::lock_guard lock(m_mutex);
+    return channel == Gain ? m_gainMax : channel == Exposure ? ExposureLimit() : -1.0;
+}
+
+double CAutoContrastCtrl::SetFrameRate(double framesPerSecond)
+{
+    const double reached = m_device.sensor.ApplyTiming(framesPerSecond);
+    std::lock_guard lock(m_mutex);
+    ReadExposureRange();
+    return reached;
+}
+
+int CAutoContrastCtrl::SetExternalTrigger(uint32_t mode, uint32_t flags)
+{
+    const int result = m_device.sensor.SetTriggerMode(mode, flags);
+    std::lock_guard lock(m_mutex);
+    ReadExposureRange();
+    return result;
+}
+
+uint32_t CAutoContrastCtrl::GetActiveChannel() const
+{
+    std::lock_guard lock(m_mutex);
+    return m_active == &m_exposureRegulator ? 1 : 2;
+}
+
+// ---- the sensor's values
+
+void CAutoContrastCtrl::ReadExposureRange()
+{
+    double minimum = 0, maximum = 0, increment = 0;
+    if (m_device.sensor.GetExposureRange(&minimum, &maximum, &increment) != kSuccess)
+        return;
+    std::lock_guard lock(m_mutex);
+    m_exposureMin = minimum;
+    m_exposureMax = maximum;
+    m_exposureInc = increment;
+}
+
+double CAutoContrastCtrl::ExposureLimit() const
+{
+    const bool byUser =
+        m_userExposureMax != 0 && !IsOn(FrameRate) && m_userExposureMax - m_exposureMax <= kTolerance;
+    return byUser ? m_userExposureMax : m_exposureMax;
+}
+
+int32_t CAutoContrastCtrl::GainFactor(uint32_t index) const
+{
+    uint32_t factor = 0;
+    return m_device.sensor.GetGainFactorTable(kMasterTable, index, &factor) == kSuccess ? int32_t(factor)
+                                                                                        : -1;
+}
+
+uint32_t CAutoContrastCtrl::MasterGain() const
+{
+    uint32_t master = 0, red = 0, green = 0, blue = 0;
+    m_device.sensor.GetCurrentGains(&master, &red, &green, &blue);
+    return master;
+}
+
+void CAutoContrastCtrl::SetMasterGain(uint32_t index)
+{
+    m_device.sensor.SetHardwareGain(index, kKeep, kKeep, kKeep);
+}
+
+// ---- one image
+
+int CAutoContrastCtrl::ProcessImage(const CapturedImage& image, int32_t converterBrightness)
+{
+    constexpr uint32_t kMeasuredByCamera = 0x200;
+    std::unique_lock lock(m_mutex, std::try_to_lock);
+    if (!lock)
+        return kSuccess;
+    if (!IsOn(Gain) && !IsOn(Exposure)) {
+        m_status = Off;
+        return kFailure;
+    }
+    if (m_speed == 0 || m_skip.Skip())
+        return kSuccess;
+
+    const bool isPart = m_area.IsSet() && (m_area.width != uint32_t(image.width()) ||
+                                           m_area.height != uint32_t(image.height()));
+    const bool measuresHere = isPart && !(image.statusFlags & kMeasuredByCamera);
+    m_brightness = std::max(1, measuresHere ? MeasureBrightness(image, m_area) : converterBrightness);
+    m_error = m_gainRegulator.GetError(m_brightness);
+    const Correction correction = Regulate();
+    const bool finished = FinishOnce();
+    if (!finished)
+        Apply(correction);
+    lock.unlock();
+    if (finished)
+        m_device.events.Signal(VY_MSG_BRIGHTNESS_DONE);
+    return kSuccess;
+}
+
+CAutoContrastCtrl::Correction CAutoContrastCtrl::Regulate()
+{
+    if (!m_active)
+        return {};
+    return m_active == &m_exposureRegulator ? RegulateExposure() : RegulateGain();
+}
+
+CAutoContrastCtrl::Correction CAutoContrastCtrl::RegulateExposure()
+{
+    const double exposure = m_device.sensor.GetCurrentExposure();
+    m_exposureRegulator.SetQuantum(Microseconds(m_exposureInc));
+    const int32_t input = m_exposureRegulator.GetCorrection(m_brightness, Microseconds(exposure));
+    int32_t change = 0;
+    const bool isShortest = m_exposureMin >= exposure && m_error < 0;
+    if (isShortest || (m_exposureRegulator.Step(m_error, input, &change) && exposure <= ExposureLimit())) {
+        m_status = Reached;
+        return {};
+    }
+    return {&m_exposureRegulator, change};
+}
+
+CAutoContrastCtrl::Correction CAutoContrastCtrl::RegulateGain()
+{
+    const uint32_t gain = MasterGain();
+    const int32_t factor = GainFactor(gain), above = GainFactor(gain + 1), below = GainFactor(gain - 1);
+    m_gainRegulator.SetQuantum(above <= 0  ? 0
+                               : below > 0 ? (above - below) / 2
+                               : below < 0 ? above - factor
+                                           : 0);
+    const int32_t input = m_gainRegulator.GetCorrection(m_brightness, factor);
+    int32_t change = 0;
+    if (m_gainRegulator.Step(m_error, input, &change) && int32_t(gain) <= m_gainMax) {
+        m_status = Reached;
+        return {};
+    }
+    return {&m_gainRegulator, change};
+}
+
+// Once means: until the reference held for some images in a row.
+bool CAutoContrastCtrl::FinishOnce()
+{
+    constexpr uint32_t kImagesToHold = 4;
+    if (m_once != 1)
+        return false;
+    if (m_status != Reached) {
+        m_reachedImages = 0;
+        return false;
+    }
+    m_skip.TakeNext();
+    if (++m_reachedImages < kImagesToHold)
+        return false;
+    for (uint32_t channel : {Exposure, Gain, FrameRate})
+        Switch(channel, 0);
+    m_reachedImages = 0;
+    m_once = 0;
+    return true;
+}
+
+void CAutoContrastCtrl::Apply(const Correction& correction)
+{
+    const double exposure = m_device.sensor.GetCurrentExposure();
+    const double limit = ExposureLimitFor(exposure);
+    if (correction.regulator == &m_exposureRegulator) {
+        const double change = correction.value / 1000.0;
+        ApplyExposure(exposure + change + (change > 0 ? m_exposureInc / 4 : 0), limit);
+    } else if (correction.regulator) {
+        ApplyGain(correction.value);
+    }
+    SelectRegulator();
+}
+
+// A frame rate that follows the exposure rises while the exposure leaves room.
+double CAutoContrastCtrl::ExposureLimitFor(double exposure)
+{
+    const double limit = ExposureLimit();
+    double shortest = 0, longest = 0, increment = 0;
+    if (IsOn(FrameRate) && limit - 0.5 > exposure &&
+        m_device.sensor.GetFrameTimeRange(&shortest, &longest, &increment) == kSuccess && shortest > 0 &&
+        1 / shortest > m_device.sensor.GetFrameRate())
+        SetFrameRate(1000 / (exposure + 0.25));
+    return limit;
+}
+
+void CAutoContrastCtrl::ApplyExposure(double exposure, double limit)
+{
+    const bool isLongest = exposure - limit > -kTolerance;
+    if (isLongest && IsOn(FrameRate))
+        SetFrameRate(1000 / (exposure + 0.25));
+    if (m_exposureMin > exposure) {
+        exposure = m_exposureMin;
+        m_status = Reached;
+    } else if (isLongest) {
+        exposure = limit;
+        m_status = IsOn(Gain) ? Regulating : Reached;
+        if (IsOn(Gain))
+            m_active = &m_gainRegulator;
+    } else {
+        m_status = Regulating;
+    }
+    m_device.sensor.ApplyExposureAndTrigger(exposure, 0);
+}
+
+void CAutoContrastCtrl::ApplyGain(int32_t change)
+{
+    CSensorBase& sensor = m_device.sensor;
+    int32_t wanted = change + GainFactor(MasterGain());
+    uint32_t high = 0, low = 0;
+    sensor.FindGainStep(kMasterTable, wanted, &high, &low);
+    uint32_t index = kKeep;
+    if (wanted <= kSmallestGainFactor) {
+        wanted = kSmallestGainFactor;
+        m_status = Reached;
+        index = 0;
+    }
+    if (wanted >= m_gainFactorLimit) {
+        wanted = m_gainFactorLimit;
+        m_status = Reached;
+        if (m_gainMax <= int32_t(high) && m_gainMax > int32_t(low))
+            index = m_gainMax;
+    }
+    if (wanted == m_lastGainFactor && index == kKeep) {
+        // The last change was too small for the sensor's steps.
+        m_lastGainFactor += m_lastGainDirection;
+        sensor.SetHwGainFactor(kSetMasterFactor, m_lastGainFactor, m_lastGainDirection);
+        return;
+    }
+    m_lastGainDirection = change < 0 ? -1 : 1;
+    if (index != kKeep) {
+        SetMasterGain(index);
+    } else {
+        sensor.SetHwGainFactor(kSetMasterFactor, wanted, m_lastGainDirection);
+        if (wanted != m_gainFactorLimit)
+            m_status = Regulating;
+    }
+    m_lastGainFactor = wanted;
+}
+
+// The exposure goes first. The gain takes over when the exposure can't grow, and goes back before it shrinks.
+void CAutoContrastCtrl::SelectRegulator()
+{
+    if (!IsOn(Gain)) {
+        m_active = IsOn(Exposure) ? &m_exposureRegulator : nullptr;
+        return;
+    }
+    if (!IsOn(Exposure)) {
+        m_active = &m_gainRegulator;
+        return;
+    }
+    const double room = ExposureLimit() - m_device.sensor.GetCurrentExposure();
+    const uint32_t gain = MasterGain();
+    if (room <= m_exposureInc && (m_error >= 0 || gain != 0)) {
+        m_active = &m_gainRegulator;
+        return;
+    }
+    m_gainRegulator.Reset();
+    if (gain != 0)
+        SetMasterGain(0);
+    m_active = &m_exposureRegulator;
 }

@@ -56,14 +56,55 @@ public:
     uint32_t GetActiveChannel() const; // 1 exposure, 2 gain
 
 private:
+    enum Status : uint32_t
+    {
+        Regulating = 1,
+        Reached = 2, // the reference, or a limit
+        Off = 4,
+    };
+    struct Correction
+    {
+        CAutoRegulator* regulator = nullptr; // null: none
+        int32_t value = 0;                   // microseconds, or gain factor
+    };
+
+    bool IsOn(Channel channel) const { return m_enabled[channel] != 0; }
+    void Switch(uint32_t channel, uint8_t on);
+    void ReadExposureRange();
+    double ExposureLimit() const;
+    int32_t GainFactor(uint32_t index) const; // -1 outside the table
+    uint32_t MasterGain() const;
+    void SetMasterGain(uint32_t index);
+    void FollowSpeed();
+    void LimitGain();
+
+    Correction Regulate();
+    Correction RegulateExposure();
+    Correction RegulateGain();
+    void Apply(const Correction& correction);
+    double ExposureLimitFor(double exposure);
+    void ApplyExposure(double exposure, double limit);
+    void ApplyGain(int32_t change);
+    void SelectRegulator();
+    bool FinishOnce();
+
     CDevice& m_device;
-    mutable std::mutex m_mutex; // an image that arrives while a setter holds it is left out
+    mutable std::recursive_mutex m_mutex; // an image that arrives while a setter holds it is left out
+    CAutoRegulator m_gainRegulator, m_exposureRegulator;
+    CAutoRegulator* m_active = nullptr; // one of the two
     ControlArea m_area;
     SkipCounter m_skip;
     std::array<uint8_t, 4> m_enabled{}; // by channel
     uint32_t m_supportedFeatures = 0;
     uint32_t m_speed = 50;
+    int32_t m_hysteresis = 2;
     uint8_t m_once = 0;
+    uint32_t m_reachedImages = 0; // in a row
     int32_t m_error = 0, m_brightness = 0;
-    uint32_t m_status = 4;
+    uint32_t m_status = Off;
+
+    double m_exposureMin = 0, m_exposureMax = 1, m_exposureInc = 1; // ms
+    double m_userExposureMax = 0;                                   // ms, 0: none
+    int32_t m_gainMax = 100, m_gainFactorLimit = 100;               // index, its factor
+    int32_t m_lastGainFactor = 0, m_lastGainDirection = 0;
 };

@@ -3,6 +3,66 @@
 #include "device/driver_base.h"
 #include "device/errors.h"
 
+#include <algorithm>
+#include <cstdlib>
+#include <numeric>
+
+void CAutoRegulator::SetFactors(float proportional, float integral, float derivative)
+{
+    m_proportional = proportional;
+    m_integral = integral;
+    m_derivative = derivative;
+}
+
+void CAutoRegulator::Reset()
+{
+    std::ranges::fill(m_inputs, 0);
+    std::ranges::fill(m_outputs, 0);
+}
+
+int32_t CAutoRegulator::GetCorrection(int32_t measured, int32_t value) const
+{
+    return int32_t(double(m_reference) / measured * value + 0.5) - value;
+}
+
+bool CAutoRegulator::Step(int32_t error, int32_t input, int32_t* output)
+{
+    constexpr int kOscillation = 3; // changes of sign
+    if (std::abs(error) <= m_hysteresis)
+        return true;
+    const int64_t sum = std::accumulate(m_inputs.begin(), m_inputs.end(), int64_t{input});
+    const int64_t change = int64_t{input} - m_inputs.front();
+    const double wanted =
+        double(m_integral) * sum + double(m_proportional) * input + double(m_derivative) * change;
+    auto result = int32_t(std::clamp<double>(wanted, INT32_MIN / 4, INT32_MAX / 4));
+
+    bool isSettled = false;
+    int signChanges = (input < 0) != (m_inputs.front() < 0);
+    for (size_t i = 1; i < m_inputs.size(); ++i)
+        signChanges += (m_inputs[i] < 0) != (m_inputs[i - 1] < 0);
+    if (signChanges >= kOscillation) {
+        const int32_t mean = (std::abs(m_outputs[0]) + std::abs(result) + std::abs(m_outputs[1])) / 3;
+        isSettled = mean <= m_quantum;
+        if (!isSettled)
+            result = (m_outputs[0] + result) / 2;
+    }
+    std::shift_right(m_inputs.begin(), m_inputs.end(), 1);
+    std::shift_right(m_outputs.begin(), m_outputs.end(), 1);
+    m_inputs[0] = input;
+    m_outputs[0] = *output = result;
+    return isSettled;
+}
+
+bool SkipCounter::Skip()
+{
+    if (m_frames < Get()) {
+        ++m_frames;
+        return true;
+    }
+    m_frames = 0;
+    return false;
+}
+
 bool ControlArea::FitsInto(const Rect& image) const
 {
     return !IsSet() || (x >= image.x0 && y >= image.y0 && uint64_t(x) + width <= uint64_t(image.x1) + 1 &&

@@ -4,27 +4,34 @@
 #include "device/now.h"
 
 #include <cstdint>
-#include <string>
 #include <vector>
 
 class CDriverBase;
 
+// Turns how far a measurement is off into a change of the exposure or gain that it depends on.
 class CAutoRegulator
 {
 public:
-    explicit CAutoRegulator(std::string name, int32_t reference = 128, uint32_t historyLength = 4);
+    explicit CAutoRegulator(uint32_t historyLength = 4) : m_inputs(historyLength), m_outputs(historyLength) {}
 
     void SetFactors(float proportional, float integral, float derivative);
     void SetHysteresis(int32_t hysteresis) { m_hysteresis = hysteresis; }
+    void SetQuantum(int32_t quantum) { m_quantum = quantum; } // the smallest change that has an effect
     void SetReference(int32_t reference) { m_reference = reference; }
     int32_t GetReference() const { return m_reference; }
 
+    void Reset();
+    int32_t GetError(int32_t measured) const { return m_reference - measured; }
+    // Of the value, if the measurement, at least 1, followed it in proportion.
+    int32_t GetCorrection(int32_t measured, int32_t value) const;
+    bool Step(int32_t error, int32_t input, int32_t* output); // true: settled
+
 private:
-    std::string m_name;
-    int32_t m_reference;
+    int32_t m_reference = 128;
     int32_t m_hysteresis = 2;
-    float m_proportional = 0, m_integral = 0, m_derivative = 0;
-    std::vector<int32_t> m_history;
+    int32_t m_quantum = 0;
+    float m_proportional = 0.5f, m_integral = 1.5f, m_derivative = 0;
+    std::vector<int32_t> m_inputs, m_outputs; // newest first
 };
 
 // Images left out between two processed ones; there is a count for free run and one for triggered capture.
@@ -35,6 +42,7 @@ public:
     uint32_t Get() const { return m_triggered ? m_triggerCount : m_freerunCount; }
     void SelectTriggered(bool triggered) { m_triggered = triggered; }
     bool Skip(); // true: leave this image out
+    void TakeNext() { m_frames = Get(); }
 
 private:
     uint32_t& Selected() { return m_triggered ? m_triggerCount : m_freerunCount; }
