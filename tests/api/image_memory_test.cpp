@@ -1,0 +1,150 @@
+// Image memories and the sequence, as applications see them.
+#include "tests/api/camera_fixture.h"
+
+#include <chrono>
+#include <cstring>
+#include <thread>
+#include <vector>
+
+namespace {
+
+struct ImageMemories : CameraTest
+{
+    void SetUp() override
+    {
+        Open(world.Plug({.sensorId = 7}));
+        camera->Pattern(sim::Ramp);
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    }
+
+    char* ActiveMemory()
+    {
+        char* address = nullptr;
+        EXPECT_EQ(vy_GetActiveImageMem(handle, &address, nullptr), 0);
+        return address;
+    }
+};
+
+TEST_F(ImageMemories, BelongToTheirNumber)
+{
+    const Memory a = Allocate(8), b = Allocate(8);
+    int32_t w = 0, h = 0, bits = 0, pitch = 0;
+    EXPECT_EQ(vy_InquireImageMem(handle, a.address, a.id, &w, &h, &bits, &pitch), 0);
+    EXPECT_EQ(std::vector({w, h, bits, pitch}), std::vector({width, height, 8, width}));
+    for (auto call : {vy_SetImageMem, vy_AddToSequence, vy_FreeImageMem})
+        EXPECT_EQ(call(handle, a.address, b.id), -1);
+    EXPECT_EQ(vy_AllocImageMem(handle, width, height, 8, nullptr, &w), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_FreeImageMem(handle, a.address, a.id), 0);
+    EXPECT_EQ(vy_FreeImageMem(handle, a.address, a.id), -1);
+}
+
+TEST_F(ImageMemories, OfTheApplicationAreFilledAndLeftToIt)
+{
+    std::vector<char> own(size_t(width) * height + 100, 0x55);
+    int32_t id = 0;
+    EXPECT_EQ(vy_SetAllocatedImageMem(handle, width, height, 8, nullptr, &id), VY_ERROR_PARAMETER);
+    ASSERT_EQ(vy_SetAllocatedImageMem(handle, width, height, 8, own.data(), &id), 0);
+    const Memory memory{own.data(), id, width, height, 8, width};
+    ASSERT_EQ(vy_SetImageMem(handle, own.data(), id), 0);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(memory.FirstDifferenceFromRamp(0), "");
+    EXPECT_EQ(vy_FreeImageMem(handle, own.data(), id), 0);
+    EXPECT_EQ(memory.FirstDifferenceFromRamp(0), "");
+    EXPECT_EQ(own.back(), 0x55);
+}
+
+TEST_F(ImageMemories, AreFilledInTurn)
+{
+    const Memory a = Allocate(8), b = Allocate(8), c = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, c.address, c.id), 0);
+    ASSERT_EQ(vy_AddToSequence(handle, a.address, a.id), 0); // a new sequence
+    ASSERT_EQ(vy_AddToSequence(handle, b.address, b.id), 0);
+    for (const Memory* expected : {&a, &b, &a}) {
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        void* last = nullptr;
+        EXPECT_EQ(vy_GetImageMem(handle, &last), 0);
+        EXPECT_EQ(last, expected->address);
+    }
+    EXPECT_EQ(ActiveMemory(), b.address);
+
+    int32_t number = 0x8008;
+    char *active = nullptr, *last = nullptr;
+    EXPECT_EQ(vy_GetActSeqBuf(handle, &number, &active, &last), 0);
+    EXPECT_EQ(number, a.id);
+    EXPECT_EQ(active, b.address);
+    EXPECT_EQ(last, a.address);
+    number = 0;
+    EXPECT_EQ(vy_GetActSeqBuf(handle, &number, nullptr, nullptr), 0);
+    EXPECT_EQ(number, 2); // place in the sequence
+}
+
+TEST_F(ImageMemories, ThatAreLockedKeepTheirImage)
+{
+    const Memory memory = Allocate(8);
+    EXPECT_EQ(vy_LockSeqBuf(handle, 1, nullptr), -1); // no sequence
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    memory.Fill(0xEE);
+    EXPECT_EQ(vy_LockSeqBuf(handle, -1, nullptr), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_LockSeqBuf(handle, 0x8000 | memory.id, nullptr), 0);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), VY_ERROR_NO_MEMORY);
+    EXPECT_EQ(memory.At(0, 0), 0xEEu);
+    EXPECT_EQ(vy_FreeImageMem(handle, memory.address, memory.id), VY_ERROR_LOCKED);
+    EXPECT_EQ(vy_ClearSequence(handle), VY_ERROR_LOCKED);
+    EXPECT_EQ(vy_UnlockSeqBuf(handle, 1, nullptr), 0);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(vy_FreeImageMem(handle, memory.address, memory.id), 0);
+}
+
+TEST_F(ImageMemories, GiveTheirImageWithoutGaps)
+{
+    const Memory memory = Allocate(8);
+    memory.Fill(7);
+    std::vector<char> copy(size_t(width) * height, 1);
+    EXPECT_EQ(vy_CopyImageMemLines(handle, memory.address, memory.id, -1, copy.data()), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_CopyImageMemLines(handle, memory.address, memory.id, 0, nullptr), 0);
+    EXPECT_EQ(vy_CopyImageMemLines(handle, memory.address, memory.id, 2, copy.data()), 0);
+    EXPECT_EQ(copy[2 * width - 1], 7);
+    EXPECT_EQ(copy[2 * width], 1);
+    EXPECT_EQ(vy_CopyImageMem(handle, memory.address, memory.id, copy.data()), 0);
+    EXPECT_EQ(copy.back(), 7);
+}
+
+TEST_F(ImageMemories, TellAboutTheirImage)
+{
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    VY_IMAGE_INFO info;
+    std::memset(&info, 0xAA, sizeof info);
+    EXPECT_EQ(vy_GetImageInfo(handle, memory.id, &info, 44), 0); // a program of old days
+    EXPECT_EQ(info.embedded_kind, 0xAAAA);
+    EXPECT_LE(info.inputs, 7u);
+    EXPECT_EQ(vy_GetImageInfo(handle, memory.id, &info, 100), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_GetImageInfo(handle, 0, &info, sizeof info), -1);
+    ASSERT_EQ(vy_GetImageInfo(handle, memory.id, &info, sizeof info), 0);
+    EXPECT_EQ(info.width, uint32_t(width));
+    EXPECT_EQ(info.height, uint32_t(height));
+    const std::chrono::year_month_day today{
+        std::chrono::floor<std::chrono::days>(std::chrono::system_clock::now())};
+    EXPECT_NEAR(info.year, int(today.year()), 1);
+}
+
+TEST_F(ImageMemories, MayChangeWhileImagesCome)
+{
+    const Memory first = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, first.address, first.id), 0);
+    camera->FramePeriod(std::chrono::milliseconds(2));
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    for (int i = 0; i < 30; ++i) {
+        const Memory more = Allocate(8);
+        ASSERT_EQ(vy_AddToSequence(handle, more.address, more.id), 0);
+        std::this_thread::sleep_for(std::chrono::milliseconds(3));
+        ASSERT_EQ(vy_FreeImageMem(handle, more.address, more.id), 0);
+        EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 1) << i;
+        if (i == 0)
+            ASSERT_EQ(vy_AddToSequence(handle, first.address, first.id), 0);
+    }
+    EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+}
+
+}
