@@ -26,9 +26,27 @@ struct Row
     ColorStepWhen colorStep = ColorStepWhen::TablesMatter;
 };
 
+constexpr uint8_t kAll = Modes(0, 1, 2, 3, 4);
+
 constexpr Row kRows[] = {
-    {0, Output::Bgr32, Modes(0, 2), Modes(1)},  {1, Output::Bgr24, Modes(0, 2), Modes(1)},
-    {30, Output::Bgr12, Modes(0, 2), Modes(1)}, {31, Output::Bgr12x4, Modes(0, 2), Modes(1)},
+    {0, Output::Bgr32, Modes(0, 2), Modes(1)},
+    {1, Output::Bgr24, Modes(0, 2), Modes(1)},
+    {2, Output::Bgr565, 0, kAll},
+    {3, Output::Bgr555, 0, kAll},
+    {6, Output::Y8, Modes(0, 2, 4), Modes(1)},
+    {12, Output::Uyvy, Modes(2), Modes(0, 1, 4)},
+    {13, Output::UyvyGrey, Modes(2), Modes(0, 1, 4)},
+    {15, Output::GreyBgr555, 0, kAll, ColorStepWhen::Never},
+    {17, Output::GreyBgr565, 0, kAll, ColorStepWhen::Never},
+    {19, Output::GreyBgr24, Modes(2), Modes(0, 1, 4), ColorStepWhen::WhiteBalanceOn},
+    {21, Output::GreyBgr32, Modes(2), Modes(0, 1, 4), ColorStepWhen::WhiteBalanceOn},
+    {23, Output::Uyvy, Modes(2), Modes(0, 1, 4)},
+    {25, Output::Bgr10Packed, Modes(0, 2), Modes(1)},
+    {26, Output::Y12, Modes(0, 2, 4), Modes(1)},
+    {28, Output::Y16, Modes(0, 2, 4), Modes(1)},
+    {30, Output::Bgr12, Modes(0, 2), Modes(1)},
+    {31, Output::Bgr12x4, Modes(0, 2), Modes(1)},
+    {34, Output::Y10, Modes(0, 2, 4), Modes(1)},
     {35, Output::Bgr10, Modes(0, 2), Modes(1)},
 };
 

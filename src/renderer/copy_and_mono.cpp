@@ -152,8 +152,10 @@ struct MonoRow
 };
 
 constexpr MonoRow kMonoRows[] = {
-    {0, Output::Bgr32},  {1, Output::Bgr24},  {19, Output::Bgr24},   {20, Output::Bgr24}, {21, Output::Bgr32},
-    {22, Output::Bgr32}, {30, Output::Bgr12}, {31, Output::Bgr12x4}, {35, Output::Bgr10},
+    {0, Output::Bgr32},        {1, Output::Bgr24},   {2, Output::Bgr565},   {3, Output::Bgr555},
+    {15, Output::Bgr555},      {16, Output::Bgr555}, {17, Output::Bgr565},  {18, Output::Bgr565},
+    {19, Output::Bgr24},       {20, Output::Bgr24},  {21, Output::Bgr32},   {22, Output::Bgr32},
+    {25, Output::Bgr10Packed}, {30, Output::Bgr12},  {31, Output::Bgr12x4}, {35, Output::Bgr10},
 };
 
 }

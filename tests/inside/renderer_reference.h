@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <new>
 
@@ -57,8 +58,9 @@ struct Mosaic
 {
     const Sample* samples;
     int width, height, highest;
+    bool limited = true; // to the range of the samples
 
-    int Limit(int value) const { return std::clamp(value, 0, highest); }
+    int Limit(int value) const { return limited ? std::clamp(value, 0, highest) : value; }
 
     int at(int y, int x) const
     {
@@ -137,5 +139,60 @@ struct Mosaic
         return x % 2 == 0 ? Rgb{above, green, sides} : Rgb{corners, green, at(y, x)};
     }
 };
+
+// ---- The colour step, as tables and as tone curve and matrix ----
+
+using Tables = renderer::EngineTables;
+
+inline Rgb FromTables(const Tables& tables, int bits, const Rgb& c, bool wraps)
+{
+    int result[3];
+    for (int output = 0; output < 3; ++output) {
+        auto sum = [&](const auto& shares, int offset) {
+            return shares[3 * output][c.red + offset] + shares[3 * output + 1][c.green + offset] +
+                   shares[3 * output + 2][c.blue + offset];
+        };
+        const int value = bits == 8    ? sum(tables.ccTable8, renderer::kTable8Offset)
+                          : bits == 10 ? sum(tables.ccTable10, 0)
+                                       : sum(tables.ccTable12, 0);
+        result[output] = std::clamp(wraps && bits == 8 ? int16_t(value) : value, 0, (1 << bits) - 1);
+    }
+    return {result[0], result[1], result[2]};
+}
+
+inline Rgb Tone(const Tables& tables, int bits, const Rgb& c)
+{
+    auto look = [&](const auto& tone) { return Rgb{tone[0][c.red], tone[1][c.green], tone[2][c.blue]}; };
+    return bits == 8    ? look(tables.lutGamma8)
+           : bits == 10 ? look(tables.lutGamma10)
+                        : look(tables.lutGamma12);
+}
+
+inline Rgb TimesMatrix(const Tables& tables, int bits, const Rgb& c, int64_t level)
+{
+    int result[3];
+    for (int output = 0; output < 3; ++output) {
+        if (bits == 8) {
+            const int32_t* m = &tables.ccMatrixInt[3 * output];
+            auto share = [](int value, int factor) { return (value * int16_t(factor) + 128) >> 8; };
+            result[output] = int16_t(share(c.red, m[0]) + share(c.green, m[1]) + share(c.blue, m[2]));
+        } else {
+            const float *m = &tables.ccMatrixFloat[3 * output], red = float(c.red), green = float(c.green),
+                        blue = float(c.blue);
+            volatile float sum = red * m[0], greenShare = green * m[1], blueShare = blue * m[2];
+            if (level >= renderer::kAvx512Level)
+                sum = std::fma(blue, m[2], std::fma(red, m[0], greenShare));
+            else if (level >= renderer::kAvx2Level)
+                sum = std::fma(blue, m[2], std::fma(green, m[1], sum));
+            else {
+                sum = sum + greenShare;
+                sum = sum + blueShare;
+            }
+            result[output] = int(std::nearbyint(std::clamp(float(sum), 0.0f, float((1 << bits) - 1))));
+        }
+        result[output] = std::clamp(result[output], 0, (1 << bits) - 1);
+    }
+    return {result[0], result[1], result[2]};
+}
 
 }

@@ -1,4 +1,4 @@
-// What the interpolations see of the image: a single cell, one at a line's end, or many cells in a vector.
+// What the interpolations see of the image: a single cell, or many side by side in a vector.
 #pragma once
 
 #include "renderer/kernels/lanes.h"
@@ -18,39 +18,57 @@ struct Lines
     const Sample* operator[](int i) const { return line[i + 2]; }
 };
 
-template <class Sample>
-struct InnerCell
+// Where the samples around a cell are, in columns from its first one. At a line's ends some are missing.
+struct Places
 {
-    const Lines<Sample>& lines;
-    int x;
+    Places() = default;
 
-    static constexpr bool IsFirst() { return false; }
-    static constexpr bool Has(int) { return true; }
-    int at(int line, int column) const { return lines[line][x + column]; }
-    int Mirrored(int line, int column, int right) const { return at(line, column + right); }
+    [[gnu::noinline]] Places(int x, int width)
+    {
+        auto has = [&](int column) { return x + column >= 0 && x + column < width; };
+        for (int column = -2; column < 4; ++column) {
+            // The one two further in has the same colours.
+            const int inside = x + column < 0 ? column + 2 : column - 2;
+            same[column + 2] = has(column) ? column : has(inside) ? inside : 0;
+        }
+        for (int pixel = 0; pixel < 2; ++pixel)
+            for (int right = -2; right <= 2; ++right) {
+                // So has the one on the other side of the pixel.
+                const int column = has(pixel + right) ? pixel + right : pixel - right;
+                mirrored[pixel][right + 2] = same[column + 2];
+            }
+    }
+
+    int same[6] = {-2, -1, 0, 1, 2, 3};
+    int mirrored[2][5] = {{-2, -1, 0, 1, 2}, {-1, 0, 1, 2, 3}};
+};
+
+struct PlacesInLine
+{
+    explicit PlacesInLine(int width)
+        : width(width), first(0, width), last{{width - 3, width}, {width - 2, width}, {width - 1, width}}
+    {
+    }
+
+    const Places& At(int x) const { return x == 0 ? first : x < width - 3 ? inner : last[x - (width - 3)]; }
+
+    int width;
+    Places first, inner, last[3];
 };
 
 template <class Sample>
-struct EndCell
+struct SingleCell
 {
     const Lines<Sample>& lines;
-    int x;
-    int width;
+    int x, width;
+    const Places& places;
 
     bool IsFirst() const { return x == 0; }
-    bool Has(int column) const { return x + column >= 0 && x + column < width; }
-
-    // In place of a missing column stands the one two further in, which has the same colours.
-    int at(int line, int column) const
-    {
-        int inside = x + column < 0 ? x + column + 2 : x + column >= width ? x + column - 2 : x + column;
-        return lines[line][inside >= 0 && inside < width ? inside : 0];
-    }
-
-    // Or the one on the other side of the pixel.
+    bool Has(int column) const { return x + column < width; }
+    int at(int line, int column) const { return lines[line][x + places.same[column + 2]]; }
     int Mirrored(int line, int column, int right) const
     {
-        return at(line, Has(column + right) ? column + right : column - right);
+        return lines[line][x + places.mirrored[column][right + 2]];
     }
 };
 

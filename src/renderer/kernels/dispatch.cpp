@@ -5,20 +5,20 @@
 #include <atomic>
 #include <cpuid.h>
 
-#define VYRA_LEVEL(name, code, ...)                                                                          \
-    {                                                                                                        \
-#name, code, {name::bgrKernels }, __VA_ARGS__                                                        \
-    }
-
 namespace renderer {
 
-const KernelLevel kKernelLevels[7] = {VYRA_LEVEL(avx512vbmi, kAvx512Level, true),
-                                      VYRA_LEVEL(avx512, kAvx512Level),
-                                      VYRA_LEVEL(avx2, kAvx2Level),
-                                      VYRA_LEVEL(sse41, kSse41Level),
-                                      VYRA_LEVEL(ssse3, kSsse3Level),
-                                      VYRA_LEVEL(sse2, kSse2Level),
-                                      VYRA_LEVEL(generic, kGenericLevel)};
+const KernelLevel kKernelLevels[7] = {
+    {"avx512vbmi",
+     {avx512vbmi::bgrKernels, avx512vbmi::packedKernels, avx512vbmi::greyKernels},
+     kAvx512Level,
+     true},
+    {"avx512", {avx512::bgrKernels, avx512::packedKernels, avx512::greyKernels}, kAvx512Level},
+    {"avx2", {avx2::bgrKernels, avx2::packedKernels, avx2::greyKernels}, kAvx2Level},
+    {"sse41", {sse41::bgrKernels, sse41::packedKernels, sse41::greyKernels}, kSse41Level},
+    {"ssse3", {ssse3::bgrKernels, ssse3::packedKernels, ssse3::greyKernels}, kSsse3Level},
+    {"sse2", {sse2::bgrKernels, sse2::packedKernels, sse2::greyKernels}, kSse2Level},
+    {"generic", {generic::bgrKernels, generic::packedKernels, generic::greyKernels}, kGenericLevel},
+};
 
 namespace {
 

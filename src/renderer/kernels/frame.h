@@ -47,19 +47,13 @@ inline Lines<Sample> LinesAround(const ConversionRequest& request, int y)
 
 // Flattened: everything that it calls becomes part of it, so that the places of the samples are constants.
 template <class Interpolation, class Pixels>
-[[gnu::flatten]] void ConvertLinePair(const Lines<typename Pixels::Sample>& lines, int width, Pixels& pixels)
+[[gnu::flatten]] void ConvertLinePair(const Lines<typename Pixels::Sample>& lines, const PlacesInLine& places,
+                                      Pixels& pixels)
 {
     using Sample = typename Pixels::Sample;
     typename Pixels::Limit limit;
-    auto single = [&](int x, const auto& cell) {
-        auto colors = Interpolation::Colors(cell, limit);
-        for (int line = 0; line < 2; ++line)
-            for (int column = 0; column < 2 && cell.Has(column); ++column)
-                pixels.Write(line, x + column, colors.pixel[line][column]);
-    };
-
+    const int width = places.width;
     for (int x = 0; x < width;) {
-        const bool isEnd = x == 0 || x >= width - 3;
 #if VL
         if constexpr (Pixels::kHasVectors)
             if (x != 0 && x + kColumns<Sample> <= width - 2) {
@@ -68,10 +62,11 @@ template <class Interpolation, class Pixels>
                 continue;
             }
 #endif
-        if (isEnd)
-            single(x, EndCell<Sample>{lines, x, width});
-        else
-            single(x, InnerCell<Sample>{lines, x});
+        const SingleCell<Sample> cell{lines, x, width, places.At(x)};
+        const CellColors<int> colors = Interpolation::Colors(cell, limit);
+        for (int line = 0; line < 2; ++line)
+            for (int column = 0; column < 2 && cell.Has(column); ++column)
+                pixels.Write(line, x + column, colors.pixel[line][column]);
         x += 2;
     }
 }
@@ -82,6 +77,7 @@ ChannelMeans ConvertLines(const ConversionRequest& request, const RenderParamete
     const int width = request.width(), height = request.height();
     const int end = Interpolation::kRow != Demosaic::Grey ? height - 1
                                                           : height; // a mosaic's odd last line is not written
+    const PlacesInLine places(width);
     uint64_t red = 0, green = 0, blue = 0;
 
 #pragma omp parallel for schedule(runtime) if (request.useOpenMp) reduction(+ : red, green, blue)
@@ -91,7 +87,7 @@ ChannelMeans ConvertLines(const ConversionRequest& request, const RenderParamete
         if (isSingle)
             lines.line[3] = lines.line[2];
         Pixels pixels(request, parameters, y, isSingle);
-        ConvertLinePair<Interpolation>(lines, width, pixels);
+        ConvertLinePair<Interpolation>(lines, places, pixels);
         red += pixels.sums.red >> isSingle;
         green += pixels.sums.green >> isSingle;
         blue += pixels.sums.blue >> isSingle;

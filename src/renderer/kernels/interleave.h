@@ -18,12 +18,6 @@ inline V Shuffle(V a, V b, V c)
     return Shuffle<[](int i) { return from(i) < ofTwo ? i : from(i) - kElements<V>; }>(ab, c);
 }
 
-template <class V>
-inline V Reversed(V v)
-{
-    return Shuffle<[](int i) { return kElements<V> - 1 - i; }>(v, v);
-}
-
 // Low or high half of each group: a0 b0 a1 b1 ...
 template <int half, class V>
 inline V Zip(V a, V b)

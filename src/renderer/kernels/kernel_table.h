@@ -34,8 +34,8 @@ VYRA_KERNEL_TABLES(avx512vbmi)
 struct KernelLevel
 {
     const char* name;
+    const KernelRow* tables[3];
     SimdLevel code;
-    const KernelRow* tables[1];
     bool needsVbmi = false; // byte shuffles, not on all processors with AVX-512
 
     bool CanRun() const;

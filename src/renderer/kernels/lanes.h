@@ -89,11 +89,33 @@ inline Cells<Sample> LoadOdd(const Sample* pair)
     return Cells<Sample>(Load<Unsigned<Cells<Sample>>>(pair) >> kSampleBits<Sample>);
 }
 
-// Even and odd columns back in their order.
+template <class V>
+inline V Reversed(V v)
+{
+    return Shuffle<[](int i) { return kElements<V> - 1 - i; }>(v, v);
+}
+
+// Even and odd columns back in their order: in halves of wide lanes, or as words that fill the lanes.
 template <class Sample>
 inline Samples<Sample> Join(Cells<Sample> even, Cells<Sample> odd)
 {
     return Samples<Sample>(even | odd << kSampleBits<Sample>);
+}
+
+template <class Word>
+inline void StoreInOrder(Word* first, Vector<Word> even, Vector<Word> odd, bool mirrored)
+{
+    constexpr int columns = kElements<Vector<Word>>;
+    auto low = Shuffle<[](int i) { return i / 2 + i % 2 * columns; }>(even, odd);
+    auto high = Shuffle<[](int i) { return (columns + i) / 2 + i % 2 * columns; }>(even, odd);
+    if (mirrored) {
+        first -= 2 * columns - 1;
+        std::swap(low, high);
+        low = Reversed(low);
+        high = Reversed(high);
+    }
+    std::memcpy(first, &low, VL);
+    std::memcpy(first + columns, &high, VL);
 }
 
 template <class V>
