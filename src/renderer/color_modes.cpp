@@ -3,212 +3,173 @@
 #include "api/pixel_types.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstdio>
 #include <string>
 
 namespace {
 
-constexpr const char* kSection = "Selected Converter";
-
-struct KnownMode
+struct Camera
 {
-    int32_t mode;
-    uint32_t recordByte; // where parameter records keep its converter; 0: nowhere
-    const char* name;    // the key in parameter files
+    bool isBoardE0, jpeg, raw12, raw10; // what it delivers
 };
 
-// clang-format off
-constexpr KnownMode kModes[]{
-    {0, 240, "VY_SET_CM_RGB32"},
-    {1, 241, "VY_SET_CM_RGB24"},
-    {2, 242, "VY_SET_CM_RGB16"},
-    {3, 243, "VY_SET_CM_RGB15"},
-    {6, 244, "VY_SET_CM_Y8"},
-    {7, 0, "VY_SET_CM_RGB8"},
-    {11, 245, "VY_SET_CM_BAYER"},
-    {12, 246, "VY_SET_CM_UYVY"},
-    {13, 247, "VY_SET_CM_UYVY_MONO"},
-    {14, 248, "VY_SET_CM_UYVY_BAYER"},
-    {23, 249, "VY_CM_CBYCRY_PACKED"},
-    {24, 250, "VY_SET_CM_RGBY"},
-    {25, 251, "VY_SET_CM_RGB30"},
-    {26, 252, "VY_SET_CM_Y12"},
-    {27, 253, "VY_SET_CM_BAYER12"},
-    {28, 254, "VY_SET_CM_Y16"},
-    {29, 255, "VY_SET_CM_BAYER16"},
-    {30, 261, "VY_CM_BGR12_UNPACKED"},
-    {31, 263, "VY_CM_BGRA12_UNPACKED"},
-    {32, 265, "VY_CM_JPEG"},
-    {33, 492, "VY_CM_SENSOR_RAW10"},
-    {34, 491, "VY_CM_MONO10"},
-    {35, 493, "VY_CM_BGR10_UNPACKED"},
-    {128, 256, "VY_CM_RGBA8_PACKED"},
-    {129, 257, "VY_CM_RGB8_PACKED"},
-    {152, 259, "VY_CM_RGBY8_PACKED"},
-    {153, 258, "VY_CM_RGB10V2_PACKED"},
-    {158, 260, "VY_CM_RGB12_UNPACKED"},
-    {159, 262, "VY_CM_RGBA12_UNPACKED"},
-    {163, 494, "VY_CM_RGB10_UNPACKED"},
-    {8321, 264, "VY_CM_RGB8_PLANAR"},
-};
-// clang-format on
-
-enum Converter : uint32_t
-{
-    Mono = 1,
-    Bayer = 2,
-    BayerFine = 4,
-    Camera = 8, // delivers the colour mode itself
-    BayerOther = 16,
-    Jpeg = 256,
-};
-
-constexpr bool IsConverter(uint32_t value)
-{
-    return value == 256 || (value != 0 && value <= 64 && (value & (value - 1)) == 0);
-}
-
-// Converters that may produce a mode, and the one that does so unless the application selects another.
-struct Offer
+struct Converters
 {
     uint32_t supported, standard;
 };
-constexpr Offer kNone{0, 0}, kCamera{0, Camera};
+using Rule = Converters (*)(const Camera&);
 
-struct CameraFormats
+constexpr Converters kNone{0, 0}, kByCamera{0, 8}, kMono{1, 1}, kBayer{6, 2}, kBayerFirst{2, 2};
+
+template <const Converters& converters>
+Converters Always(const Camera&)
 {
-    bool jpeg, raw10, raw12;
-    bool isFamilyE0; // whose images lack some formats
+    return converters;
+}
+template <const Converters& converters>
+Converters NotOnE0(const Camera& camera)
+{
+    return camera.isBoardE0 ? kNone : converters;
+}
+template <const Converters& converters>
+Converters From12Bits(const Camera& camera)
+{
+    return camera.raw12 ? converters : kByCamera;
+}
+template <const Converters& converters>
+Converters From12BitsNotOnE0(const Camera& camera)
+{
+    return camera.raw12 && !camera.isBoardE0 ? converters : kByCamera;
+}
+template <const Converters& converters>
+Converters From10Bits(const Camera& camera)
+{
+    return camera.raw10 ? converters : kByCamera;
+}
+
+// JPEG cameras.
+Converters MonoOrJpeg(const Camera& camera)
+{
+    return camera.jpeg ? Converters{257, 256} : kMono;
+}
+Converters BayerOrFast(const Camera& camera)
+{
+    return camera.jpeg ? Converters{278, 2} : Converters{22, 2};
+}
+Converters JpegFrames(const Camera& camera)
+{
+    return camera.jpeg ? Converters{0, 256} : kNone;
+}
+Converters Uyvy(const Camera& camera)
+{
+    return camera.isBoardE0 ? kNone : camera.jpeg ? Converters{0, 256} : kByCamera;
+}
+Converters CbYCrY(const Camera& camera)
+{
+    return camera.isBoardE0 ? kNone : camera.jpeg ? Converters{256, 256} : kByCamera;
+}
+
+struct Row
+{
+    int32_t colorMode;
+    const char* name;
+    uint16_t storedAt; // byte of its converter in the camera's parameter record; 0: none
+    Rule mono, bayer, ycbcr;
 };
 
-// Mono and Bayer cameras differ in the offer for most modes only.
-Offer OfferOfRawCamera(int32_t mode, bool bayer, const CameraFormats& camera)
-{
-    const Offer usual = bayer ? Offer{Bayer | BayerFine, Bayer} : Offer{Mono, Mono};
-    const Offer simple = bayer ? Offer{Bayer, Bayer} : Offer{Mono, Mono};
-    switch (mode) {
-    case 0:
-        return camera.jpeg && !bayer ? Offer{Jpeg | Mono, Jpeg} : usual;
-    case 1:
-        if (bayer)
-            return {Bayer | BayerFine | BayerOther | (camera.jpeg ? Jpeg : 0u), Bayer};
-        return camera.jpeg ? Offer{Jpeg | Mono, Jpeg} : usual;
-    case 6:
-    case 13:
-    case 128:
-    case 129:
-        return usual;
-    case 7:
-    case 14:
-        return simple;
-    case 2:
-    case 3:
-        return camera.isFamilyE0 ? kNone : simple;
-    case 12:
-    case 8321:
-        return camera.isFamilyE0 ? kNone : usual;
-    case 25:
-        return camera.raw12 && !camera.isFamilyE0 ? usual : kCamera;
-    case 26:
-    case 28:
-    case 30:
-    case 31:
-    case 158:
-    case 159:
-        return camera.raw12 ? usual : kCamera;
-    case 34:
-    case 35:
-    case 163:
-        return camera.raw10 ? usual : kCamera;
-    case 23:
-    case 32:
-        return kNone;
-    }
-    return kCamera;
+constexpr Rule kNever = Always<kNone>, kAsIs = Always<kByCamera>;
+
+constexpr Row kRows[] = {
+    {0, "VY_SET_CM_RGB32", 240, MonoOrJpeg, Always<kBayer>, MonoOrJpeg},
+    {1, "VY_SET_CM_RGB24", 241, MonoOrJpeg, BayerOrFast, MonoOrJpeg},
+    {2, "VY_SET_CM_RGB16", 242, NotOnE0<kMono>, NotOnE0<kBayerFirst>, NotOnE0<kByCamera>},
+    {3, "VY_SET_CM_RGB15", 243, NotOnE0<kMono>, NotOnE0<kBayerFirst>, NotOnE0<kByCamera>},
+    {6, "VY_SET_CM_Y8", 244, Always<kMono>, Always<kBayer>, kAsIs},
+    {7, "VY_SET_CM_RGB8", 0, Always<kMono>, Always<kBayerFirst>, kNever},
+    {11, "VY_SET_CM_BAYER", 245, kAsIs, kAsIs, kAsIs},
+    {12, "VY_SET_CM_UYVY", 246, NotOnE0<kMono>, NotOnE0<kBayer>, Uyvy},
+    {13, "VY_SET_CM_UYVY_MONO", 247, Always<kMono>, Always<kBayer>, kNever},
+    {14, "VY_SET_CM_UYVY_BAYER", 248, Always<kMono>, Always<kBayerFirst>, kNever},
+    {23, "VY_CM_CBYCRY_PACKED", 249, kNever, kNever, CbYCrY},
+    {24, "VY_SET_CM_RGBY", 250, kAsIs, kAsIs, kNever},
+    {25, "VY_SET_CM_RGB30", 251, From12BitsNotOnE0<kMono>, From12BitsNotOnE0<kBayer>, kNever},
+    {26, "VY_SET_CM_Y12", 252, From12Bits<kMono>, From12Bits<kBayer>, kNever},
+    {27, "VY_SET_CM_BAYER12", 253, kAsIs, kAsIs, kNever},
+    {28, "VY_SET_CM_Y16", 254, From12Bits<kMono>, From12Bits<kBayer>, kNever},
+    {29, "VY_SET_CM_BAYER16", 255, kAsIs, kAsIs, kNever},
+    {30, "VY_CM_BGR12_UNPACKED", 261, From12Bits<kMono>, From12Bits<kBayer>, kNever},
+    {31, "VY_CM_BGRA12_UNPACKED", 263, From12Bits<kMono>, From12Bits<kBayer>, kNever},
+    {32, "VY_CM_JPEG", 265, kNever, kNever, JpegFrames},
+    {33, "VY_CM_SENSOR_RAW10", 492, kAsIs, kAsIs, kAsIs},
+    {34, "VY_CM_MONO10", 491, From10Bits<kMono>, From10Bits<kBayer>, kNever},
+    {35, "VY_CM_BGR10_UNPACKED", 493, From10Bits<kMono>, From10Bits<kBayer>, kNever},
+    {128, "VY_CM_RGBA8_PACKED", 256, Always<kMono>, Always<kBayer>, kNever},
+    {129, "VY_CM_RGB8_PACKED", 257, Always<kMono>, Always<kBayer>, kNever},
+    {152, "VY_CM_RGBY8_PACKED", 259, kAsIs, kAsIs, kNever},
+    {153, "VY_CM_RGB10V2_PACKED", 258, kAsIs, kAsIs, kNever},
+    {158, "VY_CM_RGB12_UNPACKED", 260, From12Bits<kMono>, From12Bits<kBayer>, kNever},
+    {159, "VY_CM_RGBA12_UNPACKED", 262, From12Bits<kMono>, From12Bits<kBayer>, kNever},
+    {163, "VY_CM_RGB10_UNPACKED", 494, From10Bits<kMono>, From10Bits<kBayer>, kNever},
+    {8321, "VY_CM_RGB8_PLANAR", 264, NotOnE0<kMono>, NotOnE0<kBayer>, kNever},
+};
+
+constexpr const char* kSection = "Selected Converter";
+
 }
 
-Offer OfferOfYCbCrCamera(int32_t mode, const CameraFormats& camera)
+std::string_view ColorModeName(int32_t colorMode)
 {
-    switch (mode) {
-    case 0:
-    case 1:
-        return camera.jpeg ? Offer{Jpeg | Mono, Jpeg} : Offer{Mono, Mono};
-    case 2:
-    case 3:
-        return camera.isFamilyE0 ? kNone : kCamera;
-    case 6:
-    case 11:
-    case 33:
-        return kCamera;
-    case 12:
-        return camera.isFamilyE0 ? kNone : camera.jpeg ? Offer{0, Jpeg} : kCamera;
-    case 23:
-        return camera.isFamilyE0 ? kNone : camera.jpeg ? Offer{Jpeg, Jpeg} : kCamera;
-    case 32:
-        return camera.jpeg ? Offer{0, Jpeg} : kNone;
-    }
-    return kNone;
-}
-
-bool Contains(uint64_t pixelTypes, uint32_t row)
-{
-    uint32_t contained = 0;
-    return PixelTypeIndexInMask(row, pixelTypes, &contained) && contained;
-}
-
+    const Row* row = std::ranges::find(kRows, colorMode, &Row::colorMode);
+    return row == std::end(kRows) ? "" : row->name;
 }
 
 int CColmodeInfEl::SetConverter(uint32_t converter)
 {
-    if (!IsConverter(converter))
+    constexpr uint32_t known = 1 | 2 | 4 | 8 | 16 | 32 | 64 | 256;
+    if (!std::has_single_bit(converter) || !(converter & known))
         return 591;
-    if (!(supportedConverters & converter))
+    if (!(converter & supportedConverters))
         return 590;
     selectedConverter = converter;
     return 0;
 }
 
-void CColormodeInf::InitColorModeTable(uint64_t cameraTypes, uint8_t colorKind, uint8_t boardType)
-{
-    enum ColorKind
-    {
-        MonoSensor = 1,
-        BayerSensor = 2,
-        YCbCrSensor = 4
-    };
-    enum Row : uint32_t
-    {
-        BayerRG10 = 6,
-        BayerRG12 = 7,
-        JpegRow = 21,
-        Raw10 = 29,
-        Raw12 = 30
-    };
-    const bool mono = colorKind == MonoSensor;
-    const bool colour = colorKind == BayerSensor || colorKind == YCbCrSensor;
-    const CameraFormats camera{.jpeg = Contains(cameraTypes, JpegRow),
-                               .raw10 = Contains(cameraTypes, mono ? Raw10 : BayerRG10),
-                               .raw12 = Contains(cameraTypes, mono ? Raw12 : BayerRG12),
-                               .isFamilyE0 = (boardType & 0xF0) == 0xE0};
-    m_modes.clear();
-    for (const KnownMode& known : kModes) {
-        const int32_t mode = known.mode;
-        Offer offer = kNone;
-        if (mono || colorKind == BayerSensor)
-            offer = OfferOfRawCamera(mode, !mono, camera);
-        else if (colorKind == YCbCrSensor)
-            offer = OfferOfYCbCrCamera(mode, camera);
-        const bool neverDelivered = mode == 7 || mode == 13 || mode == 14;
-        if (!neverDelivered &&
-            ColorModeMatchesPixelTypeMask(static_cast<uint16_t>(mode), colour, cameraTypes))
-            offer.supported |= Camera;
-        m_modes[mode] = {offer.standard, offer.standard, offer.supported};
-    }
-}
-
 void CColormodeInf::Clear()
 {
     m_modes.clear();
+}
+
+void CColormodeInf::InitColorModeTable(uint64_t cameraTypes, uint8_t colorKind, uint8_t boardType)
+{
+    enum Kind : uint8_t
+    {
+        Mono = 1,
+        Bayer = 2,
+        YCbCr = 4
+    };
+    const bool color = colorKind == Bayer || colorKind == YCbCr;
+    auto delivers = [&](int32_t mode) {
+        return ColorModeMatchesPixelTypeMask(uint16_t(mode), color, cameraTypes);
+    };
+    const Camera camera{.isBoardE0 = (boardType & 0xF0) == 0xE0,
+                        .jpeg = delivers(32),
+                        .raw12 = delivers(27),
+                        .raw10 = delivers(33)};
+
+    Clear();
+    for (const Row& row : kRows) {
+        const Rule rule = colorKind == Mono    ? row.mono
+                          : colorKind == Bayer ? row.bayer
+                          : colorKind == YCbCr ? row.ycbcr
+                                               : kNever;
+        const Converters converters = rule(camera);
+        CColmodeInfEl& mode = m_modes[row.colorMode];
+        mode = {converters.standard, converters.standard, converters.supported};
+        const bool isConverted = row.colorMode == 7 || row.colorMode == 13 || row.colorMode == 14; // always
+        if (!isConverted && delivers(row.colorMode))
+            mode.supportedConverters |= 8;
+    }
 }
 
 const CColmodeInfEl* CColormodeInf::Find(int32_t colorMode) const
@@ -234,60 +195,47 @@ bool CColormodeInf::GetConverterInfo(int32_t colorMode, uint32_t* supported, uin
 
 int CColormodeInf::SetConverterForMode(int32_t colorMode, uint32_t converter)
 {
-    if (colorMode == kAllModes) {
+    if (colorMode == int32_t(kAllModes)) {
         for (auto& [code, mode] : m_modes)
-            mode.SetConverter(converter); // where it can
+            mode.SetConverter(converter); // modes that can't keep theirs
         return 0;
     }
     const auto found = m_modes.find(colorMode);
     if (found == m_modes.end())
         return 545;
-    if (!(found->second.supportedConverters & converter))
+    if (!(converter & found->second.supportedConverters))
         return 590;
     return found->second.SetConverter(converter);
 }
 
 void CColormodeInf::StoreSelectedConverters(std::span<uint8_t> record) const
 {
-    for (const KnownMode& known : kModes) {
-        const CColmodeInfEl* mode = Find(known.mode);
-        if (mode && known.recordByte && known.recordByte < record.size())
-            record[known.recordByte] = static_cast<uint8_t>(mode->selectedConverter); // 256 becomes 0, none
-    }
+    for (const Row& row : kRows)
+        if (const CColmodeInfEl* mode = Find(row.colorMode);
+            mode && row.storedAt && row.storedAt < record.size())
+            record[row.storedAt] = uint8_t(mode->selectedConverter); // 256 doesn't fit and becomes 0
 }
 
 void CColormodeInf::LoadSelectedConverters(std::span<const uint8_t> record)
 {
-    for (const KnownMode& known : kModes) {
-        const auto mode = m_modes.find(known.mode);
-        if (mode == m_modes.end() || !known.recordByte || known.recordByte >= record.size())
-            continue;
-        if (const uint8_t converter = record[known.recordByte])
-            mode->second.SetConverter(converter);
-    }
+    for (const Row& row : kRows)
+        if (const auto mode = m_modes.find(row.colorMode);
+            mode != m_modes.end() && row.storedAt && row.storedAt < record.size() && record[row.storedAt])
+            mode->second.SetConverter(record[row.storedAt]);
 }
 
 void CColormodeInf::LoadFromIni(const CSimpleIniA& file)
 {
-    for (const KnownMode& known : kModes) {
-        const auto mode = m_modes.find(known.mode);
-        const char* text = file.GetValue(kSection, known.name);
-        uint32_t converter;
-        if (mode != m_modes.end() && text && std::sscanf(text, "%u", &converter) == 1)
-            mode->second.SetConverter(converter);
+    for (auto& [code, mode] : m_modes) {
+        const char* text = file.GetValue(kSection, ColorModeName(code).data());
+        int converter = 0;
+        if (text && std::sscanf(text, "%d", &converter) == 1)
+            mode.SetConverter(uint32_t(converter));
     }
 }
 
 void CColormodeInf::SaveToIni(CSimpleIniA& file) const
 {
-    for (const auto& [code, mode] : m_modes) {
-        const std::string name(ColorModeName(code));
-        file.SetValue(kSection, name.c_str(), std::to_string(mode.selectedConverter).c_str());
-    }
-}
-
-std::string_view ColorModeName(int32_t colorMode)
-{
-    const auto known = std::ranges::find(kModes, colorMode, &KnownMode::mode);
-    return known == std::end(kModes) ? "" : known->name;
+    for (const auto& [code, mode] : m_modes)
+        file.SetValue(kSection, ColorModeName(code).data(), std::to_string(mode.selectedConverter).c_str());
 }
