@@ -37,4 +37,23 @@ INSTANTIATE_TEST_SUITE_P(Models, SensorStart,
                                          Model{"Imx249Fast", 551, false, true}),
                          [](const auto& info) { return info.param.name; });
 
+// 1924 periods of the pixel clock make a row of the MT9D001, 1235 rows its shortest frame.
+TEST_F(CameraTest, TimingOfTheMt9d001FollowsFromItsRows)
+{
+    Open(world.Plug({.sensorId = 7}));
+    const auto ask = [&]<class T>(auto function, uint32_t command, T value) {
+        EXPECT_EQ(function(handle, command, &value, sizeof value), 0) << command;
+        return value;
+    };
+    EXPECT_EQ(ask(vy_PixelClock, VY_PIXEL_CLOCK_GET, 0u), 21u);
+    EXPECT_EQ(ask(vy_PixelClock, VY_PIXEL_CLOCK_SET, 40u), 40u);
+    const double row = 1924 / 40e3; // ms
+    double fps = 0;
+    EXPECT_EQ(vy_SetFrameRate(handle, 100, &fps), 0);
+    EXPECT_NEAR(fps, 1000 / (1235 * row), 1e-6);
+    EXPECT_DOUBLE_EQ(ask(vy_Exposure, VY_EXPOSURE_SET, 10.0), 207 * row);
+    EXPECT_DOUBLE_EQ(ask(vy_Exposure, VY_EXPOSURE_GET, 0.0), 207 * row);
+    EXPECT_DOUBLE_EQ(ask(vy_Exposure, VY_EXPOSURE_MAX, 0.0), 1232 * row);
+}
+
 }
