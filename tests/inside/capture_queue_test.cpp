@@ -120,10 +120,14 @@ TEST_F(CaptureTest, FailuresOfTheDriverAreReported)
     }
 
     std::atomic<uint32_t> tag = 0;
-    onImage = [&](const Image& image) { tag = image.record.tag; };
+    onImage = [&](const Image& image) {
+        if (!image.slot) // images of the starts above may still come
+            tag = image.record.tag;
+    };
     camera.FailNext(214);
     EXPECT_EQ(queue.StartCapture(&sequence, 1), 0);
-    EXPECT_TRUE(WaitForImages(1));
+    for (uint32_t waited = 0; tag == 0 && waited < 2000; ++waited)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
     EXPECT_EQ(tag, CompletionRecord::Failed | 214u);
 }
 
