@@ -248,7 +248,7 @@ NtStatus CameraState::Feature(Buffer buffer, bool write)
 
 NtStatus CameraState::Answer(uint32_t code, Buffer buffer, Capture& capture, RemoteEvents& events)
 {
-    constexpr uint32_t timeoutMs = 1000, revision = 0x40001;
+    constexpr uint32_t revision = 0x40001;
     switch (code) {
     case request::BoardInformation:
         return BoardInformation(buffer);
@@ -275,7 +275,9 @@ NtStatus CameraState::Answer(uint32_t code, Buffer buffer, Capture& capture, Rem
     case request::PixelClock:
         return PixelClock(buffer);
     case request::DriverTimeout:
-        Store(buffer, 0, timeoutMs);
+        if (const auto wanted = Load<uint32_t>(buffer, 0); wanted != 0) // 0 only asks
+            m_timeoutMs = wanted;
+        Store(buffer, 0, m_timeoutMs);
         return kStatusSuccess;
     case request::DriverRevision:
         Store(buffer, 0, revision);

@@ -105,6 +105,7 @@ private:
     std::map<uint32_t, std::vector<uint8_t>> m_features;                    // parameters, by group
     std::map<std::pair<uint32_t, uint32_t>, std::vector<uint8_t>> m_blocks; // by tag and selector
     uint32_t m_pixelClock = 0;
+    uint32_t m_timeoutMs = 1000; // of the driver
     NetworkSettings m_network;
     ImageWishes m_wishes;
 

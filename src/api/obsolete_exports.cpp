@@ -6,6 +6,7 @@
 namespace {
 
 constexpr uint32_t kQuestion = 0x8000;
+constexpr int32_t kNotImplemented = 18, kObsolete = 504;
 
 // Refuses, except for the question after the present setting.
 int32_t Ask(const char* name, uint32_t camera, int32_t setting, int32_t answer)
@@ -84,4 +85,24 @@ int32_t vy_SetScaler(uint32_t camera, float x, float)
     if (x == 0)
         return CallUnsupported("vy_SetScaler", camera, kSuccess);
     return Ask("vy_SetScaler", camera, x == kAsk ? kQuestion : 0, 0);
+}
+
+int32_t vy_SPIExchangeBuffer(uint32_t camera, ...)
+{
+    return CallUnsupported("vy_SPIExchangeBuffer", camera, kNotImplemented);
+}
+
+int32_t vy_WriteDACRegister(uint32_t camera, ...)
+{
+    return CallUnsupported("vy_WriteDACRegister", camera, kNotImplemented);
+}
+
+int32_t vy_DSPCheckMemory(uint32_t camera, ...)
+{
+    return CallUnsupported("vy_DSPCheckMemory", camera, kObsolete);
+}
+
+int32_t vy_DownloadDSPFirmware(uint32_t camera, ...)
+{
+    return CallUnsupported("vy_DownloadDSPFirmware", camera, kObsolete);
 }

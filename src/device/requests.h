@@ -302,6 +302,7 @@ enum MemoryKind : uint32_t
     HotPixelMemory = 5,
     UserEeprom = 6,
     UserMemory = 7, // 512 bytes
+    PersistentMemory = 19,
     CameraInformation = 20,
 };
 constexpr uint32_t kEepromAddress = 0x1F00;

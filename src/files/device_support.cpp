@@ -5,6 +5,7 @@
 #include "camera/sensor_base.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
+#include "device/functions/device_configuration.h"
 #include "device/functions/eeprom.h"
 #include "device/memory/formats.h"
 
@@ -184,4 +185,93 @@ int ApplyImageFormat(uint32_t handle, CDevice& device, uint32_t id)
     if (family == SensorFamily::OV5640 || family == SensorFamily::MT9P111)
         return device.ApplyImageAoi(format.x, format.y, format.width, format.height, 0);
     return Guarded([&] { ApplyReducedFormat(handle, device, format); });
+}
+
+// ---- the camera's memories
+
+namespace {
+
+enum MemoryArea : int32_t
+{
+    UserArea = 1,
+    WholeEeprom = 2, // needs VY_EEPROM_KEY
+};
+
+void CheckMemoryRequest(int32_t area, int32_t offset, const void* buffer, int32_t size, uint32_t key)
+{
+    const bool allowed = area == UserArea || (area == WholeEeprom && key == VY_EEPROM_KEY);
+    Check(allowed && offset >= 0 && size >= 0 && buffer ? kSuccess : kInvalidParameter);
+}
+
+void CheckConfigurationRange(int32_t offset, int32_t size)
+{
+    const int32_t all = static_cast<int32_t>(sizeof(UserConfiguration::Data));
+    Check(size != 0 && offset <= all && size <= all - offset ? kSuccess : kInvalidParameter);
+}
+
+}
+
+int ReadCameraMemoryEx(CDevice& device, int32_t area, int32_t offset, void* buffer, int32_t size,
+                       uint32_t key)
+{
+    CheckMemoryRequest(area, offset, buffer, size, key);
+    auto* bytes = static_cast<uint8_t*>(buffer);
+    if (area == UserArea)
+        return device.ReadEeprom(offset, bytes, size);
+    if (!device.queue.IsBoardFamily80())
+        return device.eeprom.ReadDeviceMemory(offset, bytes, size);
+
+    CheckConfigurationRange(offset, size);
+    UserConfiguration::Data data;
+    UserConfiguration(device.GetDeviceId()).Read(data);
+    std::copy_n(data.begin() + offset, size, bytes);
+    return kSuccess;
+}
+
+int WriteCameraMemoryEx(CDevice& device, int32_t area, int32_t offset, const void* buffer, int32_t size,
+                        uint32_t key)
+{
+    CheckMemoryRequest(area, offset, buffer, size, key);
+    const auto* bytes = static_cast<const uint8_t*>(buffer);
+    if (area == UserArea)
+        return device.WriteEeprom(offset, bytes, size);
+    if (!device.queue.IsBoardFamily80())
+        return device.eeprom.WriteDeviceMemory(offset, bytes, size);
+
+    CheckConfigurationRange(offset, size);
+    UserConfiguration configuration(device.GetDeviceId());
+    UserConfiguration::Data data;
+    configuration.Read(data);
+    std::copy_n(bytes, size, data.begin() + offset);
+    configuration.Write(data);
+    return kSuccess;
+}
+
+// ---- registers of the camera's logic, and switches that look like registers
+
+int WriteFpgaRegisterChecked(CDevice& device, uint16_t address, uint32_t value)
+{
+    enum Switch : uint16_t
+    {
+        Live = 2048,
+        CaptureHold,
+        Power,
+        BoardTiming,
+    };
+    if (address < Live)
+        return device.messages.WriteFpgaRegister(address, value);
+    if (value > 1)
+        return kInvalidParameter;
+    switch (address) {
+    case Live:
+        return value ? device.capture.CaptureVideo(1, 0) : device.queue.StopLive(0x4000);
+    case CaptureHold:
+        return value ? device.queue.ReleaseCaptureHold() : device.queue.EnterCaptureHold();
+    case Power:
+        return device.base.SetSwitchState(value != 0);
+    case BoardTiming:
+        return device.sensor.SendBoardTiming(value == 0, 1);
+    default:
+        return kInvalidParameter;
+    }
 }

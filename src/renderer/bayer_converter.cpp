@@ -86,12 +86,8 @@ Converted ConvertBayerImage(const ConversionRequest& request, const RenderParame
     else
         return {32, {}};
 
-    const bool colorStep = WantsColorStep(*row, parameters);
-    const ChannelMeans means =
-        RunKernel(planar ? Output::BgrPlanar : row->output, demosaic, colorStep, request, parameters);
-    if (row->output == Output::Bgr10Packed && parameters.secondOrderGamma != 0 && !colorStep)
-        CorrectBySecondOrder(request, parameters.secondOrderGamma);
-    return {0, means};
+    return {0, RunKernel(planar ? Output::BgrPlanar : row->output, demosaic, WantsColorStep(*row, parameters),
+                         request, parameters)};
 }
 
 }
