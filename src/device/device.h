@@ -126,6 +126,7 @@ public:
     int UpdateHotPixelGeometry();
     int InitHotPixelCorrection();
 
+    // ---- user_eeprom.cpp
     // 64 user bytes; count -2 is the BoardEepromRecord, -4 the camera's number, others see CEEProm.
     int ReadEeprom(int32_t offset, uint8_t* buffer, int32_t count);
     int WriteEeprom(int32_t offset, const uint8_t* data, int32_t count);

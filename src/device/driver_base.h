@@ -93,7 +93,8 @@ struct CDriverBase
     uint32_t GetDeviceCfgMode() const { return m_mode; }
     int SetDeviceCfgMode(uint32_t mode, uint16_t parameter);
     int SetSwitchState(bool on);
-    // As the message of CDrvMessageIO, sent even when nothing changes. Mask bit 1 stands for bit 2 of the mode.
+    // As the message of CDrvMessageIO, sent even when nothing changes. Mask bit 1 stands for bit 2 of the
+    // mode.
     int SendControlBits(uint8_t operation, uint8_t mask, uint16_t parameter);
 
 private:

@@ -100,7 +100,8 @@ struct BoardInformationRecord
     uint16_t sensorId;
     char serial[12];
     uint8_t reserved20[14];
-    uint8_t triggerInputs; // bits: 0 falling edge, 1 rising edge, 2 by software, 3 both edges before the image
+    uint8_t
+        triggerInputs; // bits: 0 falling edge, 1 rising edge, 2 by software, 3 both edges before the image
     uint8_t gpioInputs, gpioOutputs; // pins that can be the one or the other
     uint8_t sensorBusAddress;
     uint8_t reserved38;

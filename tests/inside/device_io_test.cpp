@@ -258,23 +258,23 @@ TEST(ParameterMemory, AnEqualSetIsNotWrittenAgain)
     std::memcpy(&record[0], &size, sizeof size);
     std::memcpy(&record[499], &extension, sizeof extension);
 
-    EXPECT_EQ(functions.WriteEepromSet(Set1, record), kSuccess);
+    EXPECT_EQ(functions.WriteEepromSet(ParameterSet1, record), kSuccess);
     const int writes = camera.writes;
-    EXPECT_EQ(functions.WriteEepromSet(Set1, record), kSuccess);
+    EXPECT_EQ(functions.WriteEepromSet(ParameterSet1, record), kSuccess);
     EXPECT_EQ(camera.writes, writes);
 
     uint32_t readSize, readExtension;
-    EXPECT_EQ(functions.ReadEepromSet(Set1, read, &readSize, &readExtension), kSuccess);
+    EXPECT_EQ(functions.ReadEepromSet(ParameterSet1, read, &readSize, &readExtension), kSuccess);
     EXPECT_EQ(readSize, 498u);
     EXPECT_EQ(readExtension, 237u);
     record[498] = 0; // lies in no block
     EXPECT_EQ(read, record);
 
     camera.memories[ParameterSets][100] ^= 1;
-    EXPECT_EQ(functions.ReadEepromSet(Set1, read, &readSize, &readExtension), 510);
-    EXPECT_EQ(functions.ReadEepromSet(Set2, read, &readSize, &readExtension), 551);
-    EXPECT_EQ(functions.DeleteEepromBlock(Set1), kSuccess);
-    EXPECT_FALSE(functions.HasEepromBlock(Set1));
+    EXPECT_EQ(functions.ReadEepromSet(ParameterSet1, read, &readSize, &readExtension), 510);
+    EXPECT_EQ(functions.ReadEepromSet(ParameterSet2, read, &readSize, &readExtension), 551);
+    EXPECT_EQ(functions.DeleteEepromBlock(ParameterSet1), kSuccess);
+    EXPECT_FALSE(functions.HasEepromBlock(ParameterSet1));
 }
 
 TEST(CalibrationMemory, TheChecksumCountsWhenThereIsOne)

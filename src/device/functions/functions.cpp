@@ -304,11 +304,11 @@ constexpr BlockLayout kExtension{512, 249, "EXT", 499, 237};
 const BlockLayout* FindLayout(uint32_t block)
 {
     switch (block) {
-    case Set1:
+    case ParameterSet1:
         return &kFirstSet;
-    case Set2:
+    case ParameterSet2:
         return &kSecondSet;
-    case Set1Extension:
+    case ParameterExtension:
         return &kExtension;
     default:
         return nullptr;
@@ -427,21 +427,21 @@ int CFunctions::ReadEepromSet(uint32_t block, std::span<uint8_t, 736> record, ui
                               uint32_t* extension)
 {
     *size = *extension = 0;
-    if (block != Set1 && block != Set2)
+    if (block != ParameterSet1 && block != ParameterSet2)
         return kInvalidParameter;
     CDriver& driver = m_base.driver;
     const int result = ReadBlock<uint32_t>(driver, *FindLayout(block), record, 499, size);
-    if (result == kSuccess && block == Set1 && extendedBlockSupported)
+    if (result == kSuccess && block == ParameterSet1 && extendedBlockSupported)
         ReadBlock<uint16_t>(driver, kExtension, record, kExtension.recordBytes, extension);
     return result;
 }
 
 int CFunctions::WriteEepromSet(uint32_t block, std::span<const uint8_t, 736> record)
 {
-    if (block != Set1 && block != Set2)
+    if (block != ParameterSet1 && block != ParameterSet2)
         return kInvalidParameter;
     const int result = WriteBlock(m_base.driver, *FindLayout(block), record);
-    if (result == kSuccess && block == Set1 && extendedBlockSupported)
+    if (result == kSuccess && block == ParameterSet1 && extendedBlockSupported)
         return WriteBlock(m_base.driver, kExtension, record);
     return result;
 }

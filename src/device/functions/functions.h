@@ -22,9 +22,9 @@ struct CcdRecord
 // Memory blocks that hold parameter sets.
 enum ParameterBlock : uint32_t
 {
-    Set1 = 1025,
-    Set2 = 1026,
-    Set1Extension = 1027,
+    ParameterSet1 = 1025,
+    ParameterSet2 = 1026,
+    ParameterExtension = 1027,
 };
 
 class CFunctions : public IHotPixelStore
