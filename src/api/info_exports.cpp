@@ -81,9 +81,9 @@ Answer QueryStatus(CDevice& device, int32_t info, const ActiveImageState& image)
     case VY_STATUS_LAST_ERROR:
         return Value(TranslateReturnCode(image.lastResult));
     case VY_STATUS_PARAMETER_SET_1:
-        return Value(device.functions.HasEepromBlock(ParameterBlock::Set1));
+        return Value(device.functions.HasEepromBlock(ParameterBlock::ParameterSet1));
     case VY_STATUS_PARAMETER_SET_2:
-        return Value(device.functions.HasEepromBlock(ParameterBlock::Set2));
+        return Value(device.functions.HasEepromBlock(ParameterBlock::ParameterSet2));
     case VY_STATUS_STANDBY:
         return Value(static_cast<int32_t>(device.queue.GetStandbyState()));
     case VY_STATUS_STANDBY_CAPS: {
@@ -91,7 +91,7 @@ Answer QueryStatus(CDevice& device, int32_t info, const ActiveImageState& image)
         return Value(device.sensor.GetSupportedCaptureModes(&modes) == kSuccess && modes != 0);
     }
     case VY_STATUS_EXTENDED_BLOCK:
-        return Value(device.functions.HasEepromBlock(ParameterBlock::Set1Extension));
+        return Value(device.functions.HasEepromBlock(ParameterBlock::ParameterExtension));
     default:
         return Value(VY_ERROR_PARAMETER);
     }
