@@ -4,7 +4,6 @@
 #include "platform/system.h"
 
 #include <bitset>
-#include <optional>
 
 namespace {
 
@@ -84,21 +83,6 @@ uint32_t CLibrary::AssignHandle(std::shared_ptr<CDevice> device)
         return handle;
     }
     return 0;
-}
-
-std::shared_ptr<CDevice> CLibrary::FindAndLockDeviceById(uint32_t deviceId, uint32_t* handle, bool wake)
-{
-    for (*handle = 1; *handle <= kMaxHandle; ++*handle) {
-        const std::shared_ptr<CDevice> device = GetDevice(*handle);
-        if (!device || device->GetDeviceId() != deviceId)
-            continue;
-        std::optional<DeviceBusyGuard> busy;
-        if (wake)
-            busy.emplace(*this, *handle);
-        return LockDevice(*handle);
-    }
-    *handle = 0;
-    return nullptr;
 }
 
 DeviceBusyGuard::DeviceBusyGuard(CLibrary& library, uint32_t handle) : m_library(library), m_handle(handle)
