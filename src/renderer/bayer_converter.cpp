@@ -86,8 +86,12 @@ Converted ConvertBayerImage(const ConversionRequest& request, const RenderParame
     else
         return {32, {}};
 
-    return {0, RunKernel(planar ? Output::BgrPlanar : row->output, demosaic, WantsColorStep(*row, parameters),
-                         request, parameters)};
+    const bool colorStep = WantsColorStep(*row, parameters);
+    const ChannelMeans means =
+        RunKernel(planar ? Output::BgrPlanar : row->output, demosaic, colorStep, request, parameters);
+    if (row->output == Output::Bgr10Packed && parameters.secondOrderGamma != 0 && !colorStep)
+        CorrectBySecondOrder(request, parameters.secondOrderGamma);
+    return {0, means};
 }
 
 }

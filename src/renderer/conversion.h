@@ -41,7 +41,7 @@ struct RenderParameters
 {
     const EngineTables* tables = nullptr;
     uint32_t bayerConversionMode = 1;
-    double polynomialGamma = 0; // second-order correction of packed 10-bit pixels, unless 0
+    double secondOrderGamma = 0; // second-order correction of packed 10-bit pixels, unless 0
     bool needBrightnessStats = false, needColorStats = false;
     bool tablesAreIdentity = true;      // no colour step at all
     bool toneActive = false;            // tone step

@@ -14,9 +14,8 @@ Converted DecodeJpegImage(const ConversionRequest& request, const RenderParamete
 
 Converter ChooseConverter(const ConversionRequest& request); // null: no way between these formats
 
-// The colour tables without a kernel: on one pixel (red, green, blue), on a finished 24- or 32-bit image.
-std::array<int, 3> ApplyColorTables(const EngineTables& tables, const std::array<int, 3>& color);
-void ApplyColorTablesBGR8(const ConversionRequest& request, const RenderParameters& parameters);
+// Colour correction of finished 10-bit packed pixels, for cameras that ask for it.
+void CorrectBySecondOrder(const ConversionRequest& request, double gamma);
 
 // Rows of the pixel-type table.
 enum PixelType : uint32_t

@@ -38,7 +38,8 @@ void CopyLines(const ConversionRequest& request, int bytesPerPixel)
     ConversionRequest upright = request;
     upright.orientationFlags &= ~Mirrored;
     const Target<uint8_t> target(upright, bytesPerPixel);
-    const int width = request.width();
+    // Types that no converter reads may be shorter than the target's pixels.
+    const int width = int(std::min<size_t>(request.width(), request.sourcePitch / bytesPerPixel));
     for (int y = 0; y < request.height(); ++y) {
         const uint8_t* source = request.sourceBuffer + y * request.sourcePitch;
         if (request.orientationFlags & Mirrored)

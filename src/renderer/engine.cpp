@@ -33,6 +33,7 @@ struct Settings
     uint32_t bayerConversionMode = 1;
     uint32_t colorCorrectionMode = 0;
     std::array<double, 9> matrix{};
+    double secondOrderGamma = 0;
     double saturationU = 1.0, saturationV = 1.0;
     uint32_t whiteBalanceMode = WhiteBalanceOff;
     ColorGains gains;
@@ -186,6 +187,11 @@ uint32_t CEngine::GetColorCorrectionMode() const
     return m_state->Get(&Settings::colorCorrectionMode);
 }
 
+void CEngine::SetSecondOrderCorrection(double gamma)
+{
+    m_state->Change([&](Settings& s) { s.secondOrderGamma = gamma; });
+}
+
 void CEngine::SetSaturation(double u, double v)
 {
     constexpr uint16_t own[] = {76, 77, 522, 523}; // these sensors saturate by themselves
@@ -333,10 +339,14 @@ int PlaceTarget(ConversionRequest& image, bool xAbsolute, bool yAbsolute)
 
 bool HoldsWholeImage(const ConversionRequest& image)
 {
-    if (image.sourceDataSize == 0 || !IsRaw(image.sourcePixelType))
+    uint8_t bytes = 0;
+    if (image.sourceDataSize == 0 || image.sourcePixelType == Jpeg)
         return true;
-    const size_t line = size_t(image.width()) * SampleBytes(image.sourcePixelType);
-    return (image.height() - 1) * image.sourcePitch + line <= image.sourceDataSize;
+    if (PixelTypeBytesPerPixel(image.sourcePixelType, &bytes))
+        return (image.height() - 1) * image.sourcePitch + size_t(image.width()) * bytes <=
+               image.sourceDataSize;
+    const size_t pixels = size_t(image.width()) * image.height(); // packed: three in 32 bits
+    return (pixels + 2) / 3 * 4 <= image.sourceDataSize;
 }
 
 }
@@ -430,6 +440,7 @@ int CEngine::State::Convert(ConversionRequest image, uint32_t flags, const Chann
     const bool isRawTarget = ShowsRawSamples(image.baseMode());
     RenderParameters parameters{.tables = &tables,
                                 .bayerConversionMode = current.bayerConversionMode,
+                                .secondOrderGamma = current.secondOrderGamma,
                                 .needBrightnessStats = current.autoBrightness && !(flags & OverallMeanGiven),
                                 .needColorStats = current.autoWhiteBalance && !(flags & ColorMeansGiven),
                                 .toneActive = toneActive && !isRawTarget,
@@ -509,8 +520,13 @@ Converter ChooseConverter(const ConversionRequest& request)
             return CopyImage;
         return isAnyOf({14, 16, 18, 20, 22}) ? ConvertMonoImage : ConvertBayerImage;
     default:
-        return nullptr;
+        break;
     }
+    if (type == Jpeg)
+        return DecodeJpegImage;
+    if (request.sourceClass != SourceClass::Other)
+        return nullptr;
+    return type == Mono8 || type == BayerRG8 ? ConvertBayerImage : ConvertYCbCrImage;
 }
 
 }

@@ -89,19 +89,59 @@ void SourcePreparation::Unpack(ConversionRequest& image)
     image.sourcePixelType = image.sourcePixelType == Raw10p32 ? Raw10 : BayerRG10;
 }
 
-// Lines for which sourceLineOf answers -1 keep their place.
-template <class Function>
-void SourcePreparation::MoveLines(ConversionRequest& image, Function sourceLineOf)
+int SourceLine(LineOrder order, int linesPerBlock, int height, int y)
 {
-    const size_t pitch = size_t(image.width()) * SampleBytes(image.sourcePixelType);
-    uint8_t* buffer = BufferFor(image, pitch);
-    for (int y = 0; y < image.height(); ++y) {
-        const int from = sourceLineOf(y);
-        std::memcpy(buffer + y * pitch, image.sourceBuffer + (from < 0 ? y : from) * image.sourcePitch,
-                    pitch);
+    const int blocks = linesPerBlock ? height / linesPerBlock : 0;
+    const int half = linesPerBlock / 2; // of a block
+    const int upper = height / 2;       // lines of the upper part
+    switch (order) {
+    case LineOrder::Straight:
+        break;
+    case LineOrder::BlocksFromBelow:
+        if (const int block = y / linesPerBlock; block < blocks)
+            return (blocks - 1 - block) * linesPerBlock + y % linesPerBlock;
+        break;
+    case LineOrder::SplitBlocksFromBelow:
+    case LineOrder::SplitBlocks: {
+        if (half == 0 || y / half >= 2 * blocks)
+            break;
+        const bool isLower = y / half >= blocks;
+        const int block = y / half % blocks;
+        const int readAs = order == LineOrder::SplitBlocks ? block : blocks - 1 - block;
+        return readAs * linesPerBlock + isLower * half + y % half;
     }
-    image.sourceBuffer = buffer;
-    image.sourcePitch = pitch;
+    case LineOrder::Alternating:
+        if (y < 2 * upper)
+            return y < upper ? 2 * y : 2 * (y - upper) + 1;
+        break;
+    case LineOrder::AlternatingPairs:
+        if (y >= 2 * upper)
+            break;
+        if (const int line = y % upper; line < height / 4 * 2)
+            return line / 2 * 4 + line % 2 + (y < upper ? 2 : 0);
+        break;
+    }
+    return y;
+}
+
+static LineOrder AskLineOrder(CSensorBase& sensor, SourceClass sourceClass, int* linesPerBlock)
+{
+    const uint16_t id = sensor.GetSensorId();
+    const std::optional<uint32_t> inBlocks = Ask(sensor, BlockReadout);
+    if (inBlocks.value_or(0)) {
+        *linesPerBlock = int(Ask(sensor, LinesPerBlock).value_or(0));
+        const std::optional<uint32_t> split = Ask(sensor, SplitBlocks);
+        if (*linesPerBlock <= 0 || !split)
+            return LineOrder::Straight;
+        if (IsCmosis(id))
+            return *split ? LineOrder::SplitBlocksFromBelow : LineOrder::BlocksFromBelow;
+        const bool hasDualReadout = Ask(sensor, FeatureBits).value_or(0) & kHasDualReadout;
+        return *split && hasDualReadout ? LineOrder::SplitBlocks : LineOrder::Straight;
+    }
+    uint32_t percent = 100;
+    if (!IsCmosis(id) || !inBlocks || sensor.CmosisExposureCommand205(&percent) != 0 || percent == 100)
+        return LineOrder::Straight;
+    return sourceClass == SourceClass::Mono ? LineOrder::Alternating : LineOrder::AlternatingPairs;
 }
 
 void SourcePreparation::OrderLines(ConversionRequest& image, CSensorBase& sensor)
@@ -109,57 +149,20 @@ void SourcePreparation::OrderLines(ConversionRequest& image, CSensorBase& sensor
     const uint16_t id = sensor.GetSensorId();
     if (!IsRaw(image.sourcePixelType) || !(IsCmosis(id) || MayReadInTwoHalves(id)))
         return;
-    const int height = image.height();
-    constexpr uint32_t unknown = ~0u;
-    const int lines = Ask(sensor, BlockReadout).value_or(0) ? int(Ask(sensor, LinesPerBlock).value_or(0)) : 0;
-    const uint32_t split = lines > 0 ? Ask(sensor, SplitBlocks).value_or(unknown) : unknown;
-
-    if (MayReadInTwoHalves(id)) {
-        if (!(Ask(sensor, FeatureBits).value_or(0) & kHasDualReadout) || split == 0 || split == unknown ||
-            lines < 2)
-            return;
-        const int half = lines / 2, groups = height / lines;
-        MoveLines(image, [=](int y) {
-            const int part = y / half;
-            if (part >= 2 * groups)
-                return -1;
-            return part < groups ? part * lines + y % half : (part - groups) * lines + half + y % half;
-        });
+    int linesPerBlock = 0;
+    const LineOrder order = AskLineOrder(sensor, image.sourceClass, &linesPerBlock);
+    if (order == LineOrder::Straight)
         return;
-    }
 
-    if (split != unknown) {
-        const int blocks = height / lines;
-        if (split == 0)
-            MoveLines(image, [=](int y) {
-                const int block = y / lines;
-                return block < blocks ? (blocks - 1 - block) * lines + y % lines : -1;
-            });
-        else if (const int half = lines / 2)
-            MoveLines(image, [=](int y) {
-                const int part = y / half;
-                if (part >= 2 * blocks)
-                    return -1;
-                return part < blocks ? (blocks - 1 - part) * lines + y % half
-                                     : (2 * blocks - 1 - part) * lines + half + y % half;
-            });
-        return;
-    }
-
-    uint32_t percent = 100;
-    if (Ask(sensor, BlockReadout) != 0u || sensor.CmosisExposureCommand205(&percent) != 0 || percent == 100)
-        return;
-    if (image.sourceClass == SourceClass::Mono) // even lines above, odd ones below
-        MoveLines(image, [=](int y) {
-            const int half = height / 2;
-            return y >= 2 * half ? -1 : y < half ? 2 * y : 2 * (y - half) + 1;
-        });
-    else // the same with pairs, the second ones above
-        MoveLines(image, [=](int y) {
-            const int quarter = height / 4, half = height / 2;
-            const int line = y < half ? y : y - half;
-            return line >= 2 * quarter ? -1 : line / 2 * 4 + line % 2 + (y < half ? 2 : 0);
-        });
+    const size_t pitch = size_t(image.width()) * SampleBytes(image.sourcePixelType);
+    uint8_t* buffer = BufferFor(image, pitch);
+    for (int y = 0; y < image.height(); ++y)
+        std::memcpy(buffer + y * pitch,
+                    image.sourceBuffer +
+                        SourceLine(order, linesPerBlock, image.height(), y) * image.sourcePitch,
+                    pitch);
+    image.sourceBuffer = buffer;
+    image.sourcePitch = pitch;
 }
 
 void SourcePreparation::WhiteBalance(ConversionRequest& image, const WhiteBalanceTables& tables)

@@ -11,6 +11,21 @@ class CSensorBase;
 
 namespace renderer {
 
+// In which order a sensor reads its lines out.
+enum class LineOrder : uint8_t
+{
+    Straight,
+    BlocksFromBelow,      // the last block of lines comes first
+    SplitBlocksFromBelow, // so do they, but half of each belongs to the image's lower part
+    SplitBlocks,          // from above; half of each block belongs to the lower part
+    Alternating,          // the upper and the lower half by turns
+    AlternatingPairs      // the same with pairs of lines, the lower half first
+};
+
+// The line of the source that belongs at line y of the image. Lines left over by whole blocks keep their
+// place.
+int SourceLine(LineOrder order, int linesPerBlock, int height, int y);
+
 class SourcePreparation
 {
 public:
@@ -20,9 +35,6 @@ public:
 
 private:
     uint8_t* BufferFor(const ConversionRequest& image, size_t pitch);
-    template <class Function>
-    void MoveLines(ConversionRequest& image, Function sourceLineOf);
-
     std::vector<uint8_t> m_buffers[2]; // a step reads one and writes the other
 };
 

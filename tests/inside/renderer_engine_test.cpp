@@ -1,9 +1,15 @@
+#include "platform/registry.h"
 #include "renderer/converters.h"
 #include "renderer/engine.h"
+#include "renderer/engine_tables.h"
+#include "renderer/source_preparation.h"
 #include "renderer_reference.h"
+#include "tests/settings_folder.h"
 
 #include <gtest/gtest.h>
 
+#include <memory>
+#include <tuple>
 #include <vector>
 
 using namespace renderer;
@@ -82,6 +88,193 @@ TEST(Engine, AreaOutsideTheTargetChangesNothing)
     refuse([](Job& job) { job.target.pitch = kWidth; });         // lines too short for the mode
     engine.aoiXAbsolute = true;
     refuse([](Job& job) { job.aoiLeft = -2, job.aoiRight = 10; }); // before the image
+}
+
+TEST(Engine, KeepsTheAreasPlaceInTheTargetIfAsked)
+{
+    CEngine engine;
+    Job job(BayerRG8, 1, 3, 200, 100, 50);
+    job.aoiLeft = 10;
+    job.aoiTop = 2;
+    engine.aoiXAbsolute = engine.aoiYAbsolute = true;
+    EXPECT_EQ(engine.ConvertWithEngine(job), 0);
+    EXPECT_EQ(job.Pixel(1, 20), (std::vector{0xEE, 0xEE, 0xEE}));
+    EXPECT_EQ(job.Pixel(2, 9), (std::vector{0xEE, 0xEE, 0xEE}));
+    EXPECT_EQ(job.Pixel(2, 10), (std::vector{50, 100, 200}));
+    EXPECT_EQ(job.Pixel(5, 39), (std::vector{50, 100, 200}));
+}
+
+TEST(Engine, AutomaticWhiteBalanceMakesTheSecondImageGrey)
+{
+    for (const auto& [pixelType, colorMode, bytes, scale] :
+         {std::tuple(BayerRG8, 1, 3, 1), std::tuple(BayerRG12, 30, 6, 16)}) {
+        CEngine engine;
+        EXPECT_EQ(engine.SetWhiteBalancePreset(4), 0); // once
+        Job job(pixelType, colorMode, bytes, 60 * scale, 120 * scale, 30 * scale);
+        EXPECT_EQ(engine.ConvertWithEngine(job), 0);
+        EXPECT_EQ(engine.GetChannelMeans().green, 120);
+        EXPECT_EQ(engine.ConvertWithEngine(job), 0);
+        const std::vector<int> pixel = job.Pixel(3, 17), low{120 * scale & 255, 120 * scale >> 8};
+        for (int i = 0; i < bytes; ++i)
+            EXPECT_EQ(pixel[i], low[bytes == 3 ? 0 : i % 2]);
+
+        Job other(pixelType, colorMode, bytes, 10 * scale, 10 * scale, 10 * scale); // it stays at that
+        EXPECT_EQ(engine.ConvertWithEngine(other), 0);
+        const ColorGains gains = engine.GetWhiteBalanceMultipliers();
+        EXPECT_NEAR(gains.red, 2, 0.01);
+        EXPECT_EQ(gains.green, 1);
+        EXPECT_NEAR(gains.blue, 4, 0.01);
+    }
+}
+
+TEST(Engine, PresetsAndOffsetsOfWhiteBalanceAct)
+{
+    CEngine engine;
+    Job job(BayerRG8, 1, 3, 100, 100, 100);
+    EXPECT_EQ(engine.SetWhiteBalancePreset(257), 0);
+    EXPECT_EQ(engine.ConvertWithEngine(job), 0);
+    EXPECT_EQ(job.Pixel(3, 17), (std::vector{121, 100, 91}));
+    EXPECT_EQ(engine.SetWhiteBalancePreset(0), 0);
+    EXPECT_EQ(engine.ConvertWithEngine(job), 0);
+    EXPECT_EQ(job.Pixel(3, 17), (std::vector{100, 100, 100}));
+    EXPECT_EQ(engine.SetWhiteBalanceOffsets(25, 0, -1), 0); // 4 % each
+    EXPECT_EQ(engine.ConvertWithEngine(job), 0);
+    EXPECT_EQ(job.Pixel(3, 17), (std::vector{100, 100, 200}));
+    EXPECT_EQ(engine.SetWhiteBalancePreset(3), 32);
+}
+
+TEST(Engine, ColorCorrectionReachesTheWholeNextImage)
+{
+    CEngine engine;
+    Job job(BayerRG8, 1, 3, 200, 100, 50);
+    const double redOnly[9] = {0.5, 0, 0, 0, 0, 0, 0, 0, 0};
+    auto expect = [&](std::vector<int> color) {
+        EXPECT_EQ(engine.ConvertWithEngine(job), 0);
+        for (int x = 0; x < kWidth; ++x)
+            EXPECT_EQ(job.Pixel(3, x), color) << x;
+    };
+    engine.SetColorCorrection(1, redOnly);
+    expect({0, 0, 100});
+    engine.SetColorCorrection(0x80, redOnly); // the camera applies it: neither middle nor edges may
+    expect({50, 100, 200});
+}
+
+TEST(Engine, OneAndManyThreadsGiveTheSameImage)
+{
+    for (uint32_t mode : {0, 1, 2, 4}) {
+        std::vector<uint8_t> pixels[2];
+        ImageMeans means[2];
+        for (int threads = 0; threads < 2; ++threads) {
+            CEngine engine;
+            engine.SetAutoBrightnessActive(true);
+            engine.SetBayerConversionMode(mode);
+            Job job(BayerRG8, 1, 3, 0, 0, 0);
+            for (size_t i = 0; i < job.source.size(); ++i)
+                job.source[i] = uint8_t(i * i >> 3);
+            job.useOpenMp = threads;
+            EXPECT_EQ(engine.ConvertWithEngine(job), 0);
+            pixels[threads] = job.pixels;
+            means[threads] = engine.GetChannelMeans();
+        }
+        EXPECT_EQ(pixels[0], pixels[1]);
+        EXPECT_EQ(means[0].overall, means[1].overall);
+        EXPECT_GT(means[0].overall, 0);
+    }
+}
+
+TEST(Engine, CompressedAndYCbCrImages)
+{
+    CEngine engine;
+    Job job(YCbCr422, 1, 3, 0, 0, 0);
+    job.sourceClass = SourceClass::Other;
+    job.sourcePitch = 2 * kWidth;
+    job.source.resize(2 * kWidth * kHeight);
+    const uint8_t pairs[][4] = {{128, 100, 128, 100}, {90, 60, 200, 60}, {160, 235, 100, 235}};
+    const std::vector<int> colors[] = {{99, 99, 99}, {0, 21, 157}, {255, 243, 196}};
+    for (int i = 0; i < 3; ++i)
+        std::memcpy(&job.source[4 * i], pairs[i], 4);
+    EXPECT_EQ(engine.ConvertWithEngine(job), 0);
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(job.Pixel(0, 2 * i + 1), colors[i]);
+
+    const uint8_t lumaFirst[] = {100, 128, 100, 90,
+                                 60,  200, 60}; // the first pair borrows the next one's blue
+    std::memcpy(job.source.data(), lumaFirst, sizeof lumaFirst);
+    job.lumaFirst = true;
+    EXPECT_EQ(engine.ConvertWithEngine(job), 0);
+    EXPECT_EQ(job.Pixel(0, 0)[2], 99);
+    EXPECT_EQ(job.Pixel(0, 3), colors[1]);
+
+    Job jpeg(Jpeg, 1, 3, 0xFF, 0, 0); // no frame marks
+    jpeg.sourceClass = SourceClass::Other;
+    jpeg.sourceDataSize = 100;
+    EXPECT_EQ(engine.ConvertWithEngine(jpeg), 548);
+    EXPECT_EQ(jpeg.Pixel(0, 0), (std::vector{0xEE, 0xEE, 0xEE}));
+    jpeg.targetColorMode = 32;
+    jpeg.source.resize(jpeg.sourceDataSize = jpeg.pixels.size() + 1);
+    jpeg.sourceBuffer = jpeg.source.data();
+    EXPECT_EQ(engine.ConvertWithEngine(jpeg), 518); // the frame is longer than the memory
+}
+
+TEST(EngineTables, FollowGammaAndSaturation)
+{
+    const auto tables = std::make_unique<EngineTables>();
+    BuildEngineTables({}, *tables);
+    EXPECT_EQ(tables->lutGamma12[1][1234], 1234);
+    EXPECT_EQ(tables->luma8[0][100], 7654);
+    EXPECT_EQ(tables->ccTable8[0][kTable8Offset - 50], -50);
+    EXPECT_EQ(tables->ccTable8[1][kTable8Offset + 300], 0);
+    BuildEngineTables({.gamma = 2.0, .gammaInTables = true, .saturationU = 0}, *tables);
+    EXPECT_EQ(tables->lutGamma8[2][64], 127);
+    EXPECT_EQ(tables->yuvTable[0][200], 43683);
+    EXPECT_EQ(tables->ccTable8[8][kTable8Offset + 300], 255);
+}
+
+TEST(SourcePreparation, PutsLinesInTheirOrder)
+{
+    struct
+    {
+        LineOrder order;
+        int linesPerBlock;
+        std::vector<int> lines;
+    } const cases[] = {
+        {LineOrder::BlocksFromBelow, 2, {4, 5, 2, 3, 0, 1, 6}},
+        {LineOrder::SplitBlocksFromBelow, 4, {4, 5, 0, 1, 6, 7, 2, 3}},
+        {LineOrder::SplitBlocks, 4, {0, 1, 4, 5, 2, 3, 6, 7, 8}},
+        {LineOrder::Alternating, 0, {0, 2, 4, 1, 3, 5, 6}},
+        {LineOrder::AlternatingPairs, 0, {2, 3, 6, 7, 0, 1, 4, 5}},
+        {LineOrder::AlternatingPairs, 0, {0}},
+    };
+    for (const auto& test : cases)
+        for (int y = 0; y < int(test.lines.size()); ++y)
+            EXPECT_EQ(SourceLine(test.order, test.linesPerBlock, int(test.lines.size()), y), test.lines[y])
+                << int(test.order) << ", line " << y;
+}
+
+TEST(SourcePreparation, UnpacksThreeSamplesOfAWord)
+{
+    CEngine engine;
+    Job job(BayerRG10p32, 33, 2, 0, 0, 0);
+    for (int i = 0; i < kWidth * kHeight / 3; ++i) {
+        const uint32_t word = uint32_t(3 * i) | (3 * i + 1) << 10 | (3 * i + 2) << 20 | 3u << 30;
+        std::memcpy(&job.source[4 * i], &word, 4);
+    }
+    EXPECT_EQ(engine.ConvertWithEngine(job), 0);
+    EXPECT_EQ(job.Pixel(5, 39), (std::vector{239, 0}));
+}
+
+TEST(SimdLevels, TheSettingCapsThem)
+{
+    const SettingsFolder folder;
+    platform::RegistryKey key(platform::Root::User, "Software\\Orx\\vyra");
+    EXPECT_EQ(GetForcedSimdLevel(), kNoLevelCap);
+    const std::pair<uint32_t, SimdLevel> caps[] = {{0, kGenericLevel}, {2, kSse2Level},   {4, kSsse3Level},
+                                                   {5, kSse41Level},   {9, kAvx2Level},   {11, kAvx512Level},
+                                                   {12, kNoLevelCap},  {~0u, kNoLevelCap}};
+    for (const auto& [value, level] : caps) {
+        key.WriteDword("Parameters", "ForceSimdInstructionSet", value);
+        EXPECT_EQ(GetForcedSimdLevel(), level) << value;
+    }
 }
 
 }
