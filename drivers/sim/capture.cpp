@@ -19,13 +19,13 @@ constexpr uint32_t kSoftwareTrigger = 7;
 // Local time since 1601.
 Ticks SystemTime()
 {
-    constexpr auto from1601To1970 = std::chrono::seconds(11'644'473'600);
+    constexpr Ticks from1601To1970 = std::chrono::seconds(11'644'473'600);
     const auto now = std::chrono::system_clock::now();
     const std::time_t seconds = std::chrono::system_clock::to_time_t(now);
     std::tm local{};
     localtime_r(&seconds, &local);
-    return std::chrono::duration_cast<Ticks>(now.time_since_epoch() + from1601To1970 +
-                                             std::chrono::seconds(local.tm_gmtoff));
+    return std::chrono::duration_cast<Ticks>(now.time_since_epoch()) + from1601To1970 +
+           Ticks(std::chrono::seconds(local.tm_gmtoff));
 }
 
 }

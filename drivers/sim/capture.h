@@ -49,7 +49,7 @@ private:
     // Under the engine's lock
     bool m_end = false;
     bool m_configWaits = false;
-    CaptureTriggerBlock m_trigger;
+    CaptureTriggerBlock m_trigger{};
     uint32_t m_triggers = 0;
     uint32_t m_number = 0; // of the next image since the start
     uint32_t m_left = 0;   // images to go, 0: endless

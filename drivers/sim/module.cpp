@@ -101,7 +101,8 @@ private:
         const size_t fits = (buffer.size() - sizeof room) / sizeof cameras[0];
         const size_t told = std::min({cameras.size(), size_t{room}, fits});
         std::memcpy(buffer.data(), &count, sizeof count);
-        std::memcpy(buffer.data() + sizeof count, cameras.data(), told * sizeof cameras[0]);
+        std::copy_n(reinterpret_cast<const uint8_t*>(cameras.data()), told * sizeof cameras[0],
+                    buffer.begin() + sizeof count);
         return kStatusSuccess;
     }
 

@@ -26,14 +26,15 @@ template <class Record>
 std::vector<Record> LoadList(Buffer buffer, size_t offset, size_t count)
 {
     std::vector<Record> records(count);
-    std::memcpy(records.data(), buffer.data() + offset, count * sizeof(Record));
+    std::copy_n(buffer.begin() + offset, count * sizeof(Record), reinterpret_cast<uint8_t*>(records.data()));
     return records;
 }
 
 template <class Record>
 void Store(Buffer buffer, size_t offset, std::span<const Record> records)
 {
-    std::memcpy(buffer.data() + offset, records.data(), records.size_bytes());
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(records.data());
+    std::copy_n(bytes, records.size_bytes(), buffer.begin() + offset);
 }
 
 template <class Record>
