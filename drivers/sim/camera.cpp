@@ -102,7 +102,7 @@ void CameraState::FillMemory()
     BoardEepromRecord eeprom{};
     SetText(eeprom.serial, options.serial);
     SetText(eeprom.maker, "Simulation");
-    SetText(eeprom.version, "V1.0");
+    SetText(eeprom.version, "V2.0");
     SetText(eeprom.date, "01.01.2024");
     eeprom.cameraId = static_cast<uint8_t>(options.cameraId);
     eeprom.boardType = BoardType();
@@ -183,20 +183,23 @@ NtStatus CameraState::BoardInformation(Buffer buffer) const
     record.boardType = BoardType();
     record.sensorId = sensor.id;
     SetText(record.serial, options.serial);
+    record.triggerInputs = 0x7;
+    record.gpioInputs = record.gpioOutputs = Pins::kAll;
     record.sensorBusAddress = sensor.busAddress;
     record.linkFlags = options.fastLink ? 0x0C : 0;
     Store(buffer, 0, record);
     return kStatusSuccess;
 }
 
-// Messages to the camera's processor. Those for trigger, clock and FPGA registers have an effect; the others
-// change nothing that can be seen from here.
+// Messages to the camera's processor. Those for trigger, clock, pins and FPGA registers have an effect; the
+// others change nothing that can be seen from here.
 NtStatus CameraState::Message(Buffer buffer, Capture& capture)
 {
     constexpr uint16_t write = 1, read = 2;
     constexpr size_t start = offsetof(CameraMessageRequest, message);
     const auto number = Load<uint16_t>(buffer, start);
     if (number == kTriggerMessage) {
+        pins.CountTrigger();
         capture.Trigger();
         Store<uint8_t>(buffer, start + 4, 1);
     } else if (number == kMulticastMessage) {
@@ -211,6 +214,8 @@ NtStatus CameraState::Message(Buffer buffer, Capture& capture)
             registers.Set(Camera::Fpga, address, Load<uint32_t>(buffer, start + 10));
         else if (operation == read)
             Store(buffer, start + 10, registers.Get(Camera::Fpga, address));
+    } else if (buffer.size() >= sizeof(CameraMessageRequest)) {
+        pins.Answer(number, buffer.subspan(start));
     }
     return kStatusSuccess;
 }
@@ -484,6 +489,12 @@ NtStatus Session::Control(uint32_t code, Buffer buffer)
     if (const auto status = m_camera->TestAnswer(code, buffer))
         return *status;
     return m_camera->Answer(code, buffer, m_capture, m_events);
+}
+
+void Session::Trigger()
+{
+    m_camera->pins.CountTrigger();
+    m_capture.Trigger();
 }
 
 void Session::PullOut()

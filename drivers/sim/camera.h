@@ -4,6 +4,7 @@
 #include "device/requests.h"
 #include "drivers/sim/capture.h"
 #include "drivers/sim/frames.h"
+#include "drivers/sim/pins.h"
 #include "drivers/sim/registers.h"
 #include "drivers/sim/remote_events.h"
 #include "drivers/sim/sensors.h"
@@ -71,6 +72,7 @@ public:
     NtStatus Memory(uint32_t kind, uint32_t address, std::span<uint8_t> data, bool write);
 
     Registers registers;
+    Pins pins;
     std::atomic<bool> inUse{false};
     std::atomic<uint32_t> delivered{0};
     std::weak_ptr<Session> session; // of whoever has it open; the world's lock guards it
@@ -123,7 +125,7 @@ public:
 
     NtStatus Control(uint32_t code, std::span<uint8_t> buffer);
     void PullOut();
-    void Trigger() { m_capture.Trigger(); }
+    void Trigger();
     CameraState& Camera() { return *m_camera; }
 
 private:

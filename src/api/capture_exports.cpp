@@ -1,4 +1,5 @@
 // Starting, stopping and watching the capture of images.
+#include "api/command.h"
 #include "api/frame.h"
 #include "camera/sensor_base.h"
 #include "device/capture/engine.h"
@@ -49,14 +50,8 @@ uint32_t TriggerMode(CDevice& device)
 
 bool IsBurstOn(CDevice& device)
 {
-    constexpr uint32_t kGetCapabilities = 1, kGetBurst = 75, kHasBurst = 0x80000;
-    uint32_t capabilities = 0, burst = 0;
-    const int code = Guarded([&] {
-        Check(device.DeviceFeatureCommand(kGetCapabilities, &capabilities, sizeof capabilities));
-        if (capabilities & kHasBurst)
-            Check(device.DeviceFeatureCommand(kGetBurst, &burst, sizeof burst));
-    });
-    return code == kSuccess && burst != 0;
+    constexpr uint32_t kHasBurst = 0x80000;
+    return IsFeatureOn(device, kHasBurst, VY_DEVICE_FEATURE_GET_MULTI_EXPOSURE);
 }
 
 // Bursts and sequencer need certain triggers.

@@ -49,4 +49,13 @@ struct Parameter
     }
 };
 
+inline void Require(bool condition, int32_t code = kInvalidParameter)
+{
+    if (!condition)
+        throw VYIErrorException(code);
+}
+
 void Awake(CDevice& device); // throws kStandby while the camera is in standby
+
+// Whether the camera has a capability and the feature that belongs to it is on, VY_DEVICE_FEATURE_GET_...
+bool IsFeatureOn(CDevice& device, uint32_t capability, uint32_t getFeature);

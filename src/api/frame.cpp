@@ -5,6 +5,8 @@
 #include "devicedriver/system_drivers.h"
 #include "platform/system.h"
 
+#include <vyra/vyra.h>
+
 int32_t ReportResult(const char* name, Answer answer)
 {
     CLibrary& library = GetLibrary();
@@ -52,4 +54,15 @@ void Awake(CDevice& device)
 {
     if (device.queue.GetStandbyState() != 0)
         throw VYIErrorException(kStandby);
+}
+
+bool IsFeatureOn(CDevice& device, uint32_t capability, uint32_t getFeature)
+{
+    uint32_t capabilities = 0, on = 0;
+    const int code = Guarded([&] {
+        Check(device.DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &capabilities, sizeof capabilities));
+        if (capabilities & capability)
+            Check(device.DeviceFeatureCommand(getFeature, &on, sizeof on));
+    });
+    return code == kSuccess && on != 0;
 }

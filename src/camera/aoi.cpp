@@ -93,9 +93,9 @@ int CSensorBase::ApplyAoi(const Rect& area, uint32_t moveOnly)
         const int reset = ResetDependentAreas(area != old);
         if (result == kSuccess)
             result = reset;
-        if (m_device)
-            m_device->UpdateHotPixelGeometry();
     }
+    if (m_device)
+        m_device->UpdateHotPixelGeometry();
     if (result == kSuccess && m_device)
         m_device->RequestAdaptiveHotPixelDetection();
     return result;
@@ -189,17 +189,28 @@ int CSensorBase::CheckAoi(const Rect& area, uint32_t maxWidth, uint32_t maxHeigh
 
 int CSensorBase::SetImagePos(int32_t x, int32_t y)
 {
+    const SensorGeometry before = geometry;
     geometry.x = x * geometry.FactorX();
     geometry.y = y * geometry.FactorY();
-    const Rect& old = geometry.image;
-    return ApplyAoi(Area(static_cast<uint32_t>(x), static_cast<uint32_t>(y), old.width(), old.height()), 0);
+    const Rect& old = before.image;
+    return ApplyAoiOrRestore(
+        Area(static_cast<uint32_t>(x), static_cast<uint32_t>(y), old.width(), old.height()), before);
 }
 
 int CSensorBase::SetImageSize(uint32_t width, uint32_t height)
 {
+    const SensorGeometry before = geometry;
     geometry.width = width * geometry.FactorX();
     geometry.height = height * geometry.FactorY();
-    return ApplyAoi(Area(geometry.image.x0, geometry.image.y0, width, height), 0);
+    return ApplyAoiOrRestore(Area(before.image.x0, before.image.y0, width, height), before);
+}
+
+int CSensorBase::ApplyAoiOrRestore(const Rect& area, const SensorGeometry& before)
+{
+    const int code = ApplyAoi(area, 0);
+    if (code != kSuccess && geometry.image == before.image)
+        geometry = before;
+    return code;
 }
 
 void CSensorBase::SetImageAoiScaled(uint32_t x, uint32_t y, uint32_t width, uint32_t height)

@@ -582,7 +582,5 @@ int PausedLive::Resume()
 {
     if (!m_device)
         return kInvalidParameter;
-    if (std::exchange(m_stopped, false))
-        m_device->capture.CaptureVideo(m_wait, false);
-    return kSuccess;
+    return std::exchange(m_stopped, false) ? m_device->capture.CaptureVideo(m_wait, false) : kSuccess;
 }

@@ -116,6 +116,7 @@ public:
     int IsTriggerMode7x(uint32_t* result);
     int HasTrigger(uint32_t* has);
     int SetTriggerDelay(uint32_t microseconds);
+    uint32_t GetMinTriggerDelay() const { return IsNetworkCamera() ? 1 : 15; } // 0 is possible, too
     int GetTriggerDelay(uint32_t* microseconds);
     uint32_t GetTriggerDelayValue(); // 0xFFFFFFFF when it can't be read
     int SetTriggerConfigValue(uint32_t microseconds);

@@ -126,8 +126,7 @@ int CDrvQueueMgr::IsTriggerMode7x(uint32_t* result)
 
 int CDrvQueueMgr::SetTriggerDelay(uint32_t microseconds)
 {
-    const uint32_t least = IsNetworkCamera() ? 1 : 15;
-    const uint32_t delay = microseconds ? std::max(microseconds, least) : 0;
+    const uint32_t delay = microseconds ? std::max(microseconds, GetMinTriggerDelay()) : 0;
     if (EditConfig([&](CaptureConfigRecord& config) { config.trigger.delay = delay; }))
         return kFailure;
     return UpdateCaptureTimeout(0);
@@ -147,8 +146,7 @@ uint32_t CDrvQueueMgr::GetTriggerDelayValue()
 
 int CDrvQueueMgr::SetTriggerConfigValue(uint32_t microseconds)
 {
-    const uint32_t least = IsNetworkCamera() ? 1 : 15;
-    const uint32_t value = microseconds ? std::clamp(microseconds, least, 16383u) : 0;
+    const uint32_t value = microseconds ? std::clamp(microseconds, GetMinTriggerDelay(), 16383u) : 0;
     return EditConfig([&](CaptureConfigRecord& config) { config.trigger.word44 = value; });
 }
 

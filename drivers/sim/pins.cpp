@@ -1,0 +1,81 @@
+#include "drivers/sim/pins.h"
+
+#include <cstring>
+
+namespace sim {
+namespace {
+
+enum Number : uint16_t
+{
+    ReadLevels = 0x0E40,
+    WriteLevels = 0x0F40,
+    ReadCounter = 0x1040,
+    ResetCounter = 0x1140,
+    ReadDirections = 0x2E40,
+    WriteDirections = 0x2F40,
+};
+
+constexpr uint8_t kPins = 8, kNewLed = 5, kToggle = 16, kLed = 0x80; // selectors, and the LED's bit
+constexpr size_t kLongest = 10;
+
+void Put(std::span<uint8_t> message, size_t offset, uint32_t value)
+{
+    std::memcpy(message.data() + offset, &value, sizeof value);
+}
+
+}
+
+bool Pins::Answer(uint16_t number, std::span<uint8_t> message)
+{
+    if (message.size() < kLongest)
+        return false;
+    const std::lock_guard lock(m_mutex);
+    switch (number) {
+    case ReadLevels:
+        Put(message, 4, Read(message[2], message[3]));
+        return true;
+    case WriteLevels:
+        Write(message);
+        return true;
+    case ReadDirections:
+        Put(message, 4, m_outputs);
+        return true;
+    case WriteDirections:
+        m_outputs = message[3] & kAll;
+        return true;
+    case ReadCounter:
+        Put(message, 6, m_triggers);
+        return true;
+    case ResetCounter:
+        m_triggers = 0;
+        return true;
+    default:
+        return false;
+    }
+}
+
+uint32_t Pins::Read(uint8_t selector, uint8_t mask) const
+{
+    if (selector == kNewLed)
+        return m_led;
+    return selector == 0 && mask == kLed ? uint32_t{m_led} << 31 : m_levels;
+}
+
+void Pins::Write(std::span<const uint8_t> message)
+{
+    const uint8_t selector = message[2], mask = message[3], value = message[4];
+    if (selector == kPins)
+        m_levels = (m_levels & ~mask) | (value & mask & m_outputs);
+    else if (selector == kNewLed)
+        m_led = mask & 1;
+    else if (mask == kLed)
+        m_led = selector == kToggle ? !m_led : (value & kLed) != 0;
+}
+
+void Pins::CountTrigger()
+{
+    const std::lock_guard lock(m_mutex);
+    ++m_triggers;
+}
+
+}

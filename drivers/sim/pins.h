@@ -1,0 +1,28 @@
+// The pins, the LED and the trigger counter of a simulated camera, as its processor serves them.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <span>
+
+namespace sim {
+
+class Pins
+{
+public:
+    static constexpr uint8_t kAll = 3; // each can be input or output
+
+    bool Answer(uint16_t number, std::span<uint8_t> message); // false: not one of these messages
+    void CountTrigger();
+
+private:
+    uint32_t Read(uint8_t selector, uint8_t mask) const;
+    void Write(std::span<const uint8_t> message);
+
+    std::mutex m_mutex;
+    uint8_t m_levels = 0, m_outputs = 0;
+    bool m_led = true;
+    uint32_t m_triggers = 0;
+};
+
+}

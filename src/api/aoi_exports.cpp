@@ -1,0 +1,619 @@
+// The part of the sensor that is read, and the areas that the automatic functions look at.
+#include "api/command.h"
+#include "api/frame.h"
+#include "auto/auto_contrast.h"
+#include "auto/auto_white_balance.h"
+#include "camera/sensor_base.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "renderer/engine.h"
+
+#include <vyra/vyra.h>
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+
+namespace {
+
+constexpr int kWrongColorMode = 532;
+constexpr int32_t kPosition = 0x7FFF;        // the bits of a position that are not flags
+constexpr int32_t kAbsoluteBefore = 0x18000; // older forms of VY_AOI_ABSOLUTE
+constexpr uint32_t kMirrored = VY_MIRROR_UP_DOWN | VY_MIRROR_LEFT_RIGHT;
+
+VY_PAIR Pair(uint32_t x, uint32_t y)
+{
+    return {static_cast<int32_t>(x), static_cast<int32_t>(y)};
+}
+
+// ---- The image's area
+
+int GetImageArea(CDevice& device, VY_RECT& area)
+{
+    Rect image;
+    const int code = device.queue.GetSensorGeometry(&image);
+    area = {static_cast<int32_t>(image.x0), static_cast<int32_t>(image.y0),
+            static_cast<int32_t>(image.width()), static_cast<int32_t>(image.height())};
+    return code;
+}
+
+// The lines that the sensor adds below the image are none of the application's business.
+int GetVisibleArea(CDevice& device, VY_RECT& area)
+{
+    const int code = GetImageArea(device, area);
+    area.height -= static_cast<int32_t>(device.extraLines);
+    return code;
+}
+
+int32_t WithExtraLines(CDevice& device, int32_t height)
+{
+    return static_cast<int32_t>(static_cast<uint32_t>(height) + device.extraLines);
+}
+
+VY_RECT OriginalArea(const SensorGeometry& geometry)
+{
+    return {static_cast<int32_t>(geometry.x) & ~1, static_cast<int32_t>(geometry.y) & ~1,
+            static_cast<int32_t>(geometry.width) & ~3, static_cast<int32_t>(geometry.height) & ~1};
+}
+
+// Two areas of the sensor are read as one; then the image always begins at the top.
+bool IsMerging(CDevice& device)
+{
+    return device.sensor.IsTriggerDebounceOn();
+}
+
+void RequireSingleArea(CDevice& device)
+{
+    Require(device.sensor.GetAoiModeFlag() != 1, kNotSupported);
+}
+
+int SetImageArea(CDevice& device, const VY_RECT& area)
+{
+    return device.ApplyImageAoi(area.x, area.y, area.width, area.height, 0);
+}
+
+int MoveImage(CDevice& device, int32_t x, int32_t y)
+{
+    Require(x >= 0 && y >= 0);
+    const bool xAbsolute = x & VY_AOI_ABSOLUTE, yAbsolute = y & VY_AOI_ABSOLUTE;
+    x &= kPosition;
+    y &= kPosition;
+    const Rect& now = device.sensor.geometry.image;
+    const bool flagsChange =
+        device.engine.aoiXAbsolute != xAbsolute || device.engine.aoiYAbsolute != yAbsolute;
+    if (!flagsChange && now.x0 == static_cast<uint32_t>(x) && now.y0 == static_cast<uint32_t>(y))
+        return kSuccess;
+
+    PausedLive live(&device);
+    live.Pause();
+    device.engine.aoiXAbsolute = xAbsolute;
+    device.engine.aoiYAbsolute = yAbsolute;
+    Check(device.sensor.SetImagePos(x, y));
+    const uint32_t display = device.capture.GetDisplayMode();
+    return display & kDirectDrawDisplay ? device.capture.SetDisplayMode(display) : kSuccess;
+}
+
+// Without an interruption of live images.
+int MoveLiveImage(CDevice& device, const VY_PAIR& to)
+{
+    Require(!device.sensor.IsCcdSensor(), kNotSupportedByCamera);
+    VY_RECT area{};
+    Check(GetVisibleArea(device, area));
+    Require(((to.x & VY_AOI_ABSOLUTE) != 0) == device.engine.aoiXAbsolute &&
+            ((to.y & VY_AOI_ABSOLUTE) != 0) == device.engine.aoiYAbsolute);
+    return device.ApplyImageAoi(to.x, to.y, area.width, area.height, 1);
+}
+
+int FollowWithDisplay(CDevice& device, uint32_t width, uint32_t height)
+{
+    const uint32_t display = device.capture.GetDisplayMode();
+    if (display & kDirectDrawDisplay)
+        return device.capture.SetDisplayMode(display);
+    return display & kRendererDisplay ? device.capture.SetImageSize(width, height, false) : kSuccess;
+}
+
+int ResizeImage(CDevice& device, int32_t newWidth, int32_t newHeight)
+{
+    Require(newWidth >= 16 && newHeight >= 1);
+    const auto width = static_cast<uint32_t>(newWidth), height = static_cast<uint32_t>(newHeight);
+    CSensorBase& sensor = device.sensor;
+    const Rect before = sensor.geometry.image;
+    if (width == before.width() && height == before.height())
+        return kSuccess;
+
+    PausedLive live(&device);
+    live.Pause();
+    int code = sensor.SetImageSize(width, height);
+    if (code != kSuccess)
+        code = sensor.SetImageSize(width, height);
+    if (code != kSuccess) {
+        sensor.SetImageSize(before.width(), before.height());
+        return code;
+    }
+    Check(FollowWithDisplay(device, width, height));
+    return live.Resume();
+}
+
+// ---- The areas of automatic brightness and white balance
+
+int SetBrightnessArea(CDevice& device, const VY_RECT& area)
+{
+    uint32_t functions = 0;
+    device.sensor.GetSensorAutoSupport(&functions);
+    if (functions)
+        Check(device.sensor.SetAoiExt(area.x, area.y, area.width, area.height));
+    return device.autoContrast.SetAoi(area.x, area.y, area.width, area.height);
+}
+
+int GetBrightnessArea(CDevice& device, VY_RECT& area)
+{
+    uint32_t functions = 0, x = 0, y = 0, width = 0, height = 0;
+    device.sensor.GetSensorAutoState(&functions);
+    const int code = functions ? device.sensor.GetAutoAoiMt9v022(&x, &y, &width, &height)
+                               : device.autoContrast.GetAoi(&x, &y, &width, &height);
+    area = {int32_t(x), int32_t(y), int32_t(width), int32_t(height)};
+    return code;
+}
+
+int SetWhiteBalanceArea(CDevice& device, const VY_RECT& area, int refusal)
+{
+    if (refusal == kSuccess)
+        return device.autoWhiteBalance.SetAoi(area.x, area.y, area.width, area.height);
+    device.autoWhiteBalance.SetAoi(0, 0, 0, 0);
+    return refusal;
+}
+
+int GetWhiteBalanceArea(CDevice& device, VY_RECT& area)
+{
+    uint32_t x = 0, y = 0, width = 0, height = 0;
+    const int code = device.autoWhiteBalance.GetAoi(&x, &y, &width, &height);
+    area = {int32_t(x), int32_t(y), int32_t(width), int32_t(height)};
+    return code;
+}
+
+// Why the white balance can't look at an area now.
+int WhiteBalanceRefusal(CDevice& device)
+{
+    enum Color : uint8_t
+    {
+        Bayer = 2,
+        YCbCr = 4,
+    };
+    if (!IsAwbColorModeSupported(device.queue.colorMode))
+        return kWrongColorMode;
+    const uint8_t color = device.queue.GetSensorInfo().colour;
+    return color == Bayer || color == YCbCr ? kSuccess : kInvalidParameter;
+}
+
+VY_RECT CheckedArea(const Parameter& parameter)
+{
+    const auto area = parameter.In<VY_RECT>();
+    Require(area.x >= 0 && area.y >= 0 && area.width >= 1 && area.height >= 1);
+    return area;
+}
+
+// ---- Several areas in one image
+
+VY_AOI_LIST AreaList(CDevice& device, const Parameter& parameter)
+{
+    Require(parameter.data && parameter.size >= sizeof(VY_AOI_LIST));
+    VY_AOI_LIST list;
+    std::memcpy(&list, parameter.data, sizeof list);
+    uint32_t count = 0;
+    Check(device.sensor.GetMultiAoiCount(&count));
+    Require(list.count == count && list.areas);
+    return list;
+}
+
+int SetAreas(CDevice& device, const Parameter& parameter, bool onlyCheck)
+{
+    CSensorBase& sensor = device.sensor;
+    uint32_t mirror = 0;
+    device.GetRopEffect(&mirror);
+    const bool isPlain = !sensor.GetSubsamplingMode() && !sensor.GetBinningMode() && !(mirror & kMirrored) &&
+                         !device.queue.triggerKind && !IsSequencerActive(device);
+    Require(isPlain, kNotSupported);
+
+    VY_AOI_LIST list = AreaList(device, parameter);
+    uint32_t valid = 0, width = 0, height = 0;
+    Check(sensor.CheckMultiAoi(&list, &valid, &width, &height));
+    Require(valid);
+    if (onlyCheck)
+        return kSuccess;
+
+    VY_RECT before{};
+    Check(GetImageArea(device, before));
+    before.x |= device.engine.aoiXAbsolute ? VY_AOI_ABSOLUTE : 0;
+    before.y |= device.engine.aoiYAbsolute ? VY_AOI_ABSOLUTE : 0;
+    Check(SetImageArea(device, {0, 0, int32_t(width), int32_t(height)}));
+    const int code = sensor.ApplyMultiAoi(&list);
+    if (code != kSuccess)
+        SetImageArea(device, before);
+    return code;
+}
+
+// The e2v sensors' readout of several areas in turn.
+uint32_t SequenceMode(CDevice& device)
+{
+    uint32_t mode = 0;
+    device.sensor.AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &mode, sizeof mode);
+    return mode;
+}
+
+// Moves start and end, which is not included, to steps that the sensor can do; answers what lies between.
+uint32_t AlignWindow(uint32_t (&window)[2], uint32_t startStep, uint32_t sizeStep, uint32_t limit)
+{
+    auto& [start, end] = window;
+    Require(start <= end && end <= limit);
+    const uint32_t size = end - start;
+    start -= start % std::max(startStep, 1u);
+    end = start + size - size % std::max(sizeStep, 1u);
+    return end - start;
+}
+
+// Of two windows in a row the second may be empty.
+int32_t AlignPair(uint32_t (&windows)[2][2], uint32_t startStep, uint32_t sizeStep, uint32_t least,
+                  uint32_t limit)
+{
+    const uint32_t first = AlignWindow(windows[0], startStep, sizeStep, limit);
+    Require(first >= least);
+    return static_cast<int32_t>(first + AlignWindow(windows[1], startStep, sizeStep, limit));
+}
+
+int SetGrid(CDevice& device, const Parameter& parameter)
+{
+    CSensorBase& sensor = device.sensor;
+    auto grid = parameter.In<VY_AOI_GRID>();
+    if (sensor.Family() == SensorFamily::Cmosis)
+        return kNotSupported;
+    if (!IsE2v(sensor.Family()))
+        return kSuccess;
+    Require(!SequenceMode(device) && !IsMerging(device), kNotSupported);
+
+    const SensorGeometry& limits = sensor.geometry;
+    const int32_t width = AlignPair(grid.x, sensor.GetAoiPosXInc(), sensor.GetAoiWidthInc(),
+                                    sensor.GetAoiWidthMin(0, 0), limits.maxWidth);
+    const int32_t height = AlignPair(grid.y, sensor.GetAoiPosYInc(), sensor.GetAoiHeightInc(),
+                                     sensor.GetAoiHeightMin(0, 0), limits.maxHeight);
+    Check(SetImageArea(device, {0, 0, width, height}));
+    Check(sensor.SetLineAoiList(&grid, sizeof grid));
+    return parameter.Out<VY_AOI_GRID>([&] { return grid; });
+}
+
+int SetRows(CDevice& device, const Parameter& parameter)
+{
+    CSensorBase& sensor = device.sensor;
+    auto windows = parameter.In<VY_AOI_ROWS>();
+    if (IsE2v(sensor.Family()))
+        return kNotSupported;
+    if (sensor.Family() != SensorFamily::Cmosis)
+        return kSuccess;
+    Require(!IsMerging(device), kNotSupported);
+
+    const SensorGeometry& limits = sensor.geometry;
+    const uint32_t step = sensor.GetAoiPosYInc(), sizeStep = sensor.GetAoiHeightInc();
+    uint32_t height = 0;
+    for (auto& window : windows.rows) {
+        const uint32_t size = AlignWindow(window, step, sizeStep, limits.maxHeight);
+        Require(window[0] == 0 || size >= sensor.GetAoiHeightMin(0, 0));
+        const bool isEmpty = window[0] == 0 && window[1] == 0;
+        Require(!isEmpty || height == 0); // empty ones stand first
+        height += size;
+    }
+    Check(sensor.CheckLineAoiList(&windows, sizeof windows));
+    Check(SetImageArea(device, {0, 0, int32_t(limits.maxWidth), int32_t(height)}));
+    Check(sensor.SetLineAoiList(&windows, sizeof windows));
+    return parameter.Out<VY_AOI_ROWS>([&] { return windows; });
+}
+
+int ReadAllOfSensor(CDevice& device, uint32_t command)
+{
+    CSensorBase& sensor = device.sensor;
+    uint32_t applied = 0;
+    Check(sensor.IsMultiAoiApplied(&applied));
+    const bool isKnown = command == VY_AOI_RESET_MULTI  ? applied != 0
+                         : command == VY_AOI_RESET_GRID ? sensor.Family() != SensorFamily::Cmosis
+                                                        : !IsE2v(sensor.Family());
+    Require(isKnown && !SequenceMode(device) && !IsMerging(device), kNotSupported);
+    Check(sensor.ResetMultiAoi());
+    return SetImageArea(device,
+                        {0, 0, int32_t(sensor.geometry.maxWidth), int32_t(sensor.geometry.maxHeight)});
+}
+
+int SetSequenceArea(CDevice& device, const Parameter& parameter)
+{
+    CSensorBase& sensor = device.sensor;
+    RequireSingleArea(device);
+    auto area = parameter.In<VY_SEQUENCE_AOI>();
+    Require(area.x <= sensor.GetAoiPosXMax() && area.y <= sensor.GetAoiPosYMax());
+    area.x -= area.x % std::max(sensor.GetAoiPosXInc(), 1u);
+    area.y -= area.y % std::max(sensor.GetAoiPosYInc(), 1u);
+    Check(sensor.AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE_AREA, &area, sizeof area));
+    return parameter.Out<VY_SEQUENCE_AOI>([&] { return area; });
+}
+
+int SetSequence(CDevice& device, const Parameter& parameter)
+{
+    constexpr uint32_t modes[] = {0, 1, 3, 7};
+    CSensorBase& sensor = device.sensor;
+    RequireSingleArea(device);
+    const auto mode = parameter.In<uint32_t>();
+    Require(!IsMerging(device), kNotSupported);
+    Require(std::ranges::find(modes, mode) != std::end(modes));
+    VY_SENSOR_SCALER scaler{};
+    const bool isScaled = sensor.GetSensorScalerInfo(&scaler, sizeof scaler) == kSuccess && scaler.mode;
+    Require(!isScaled && !sensor.GetBinningMode(), kNotSupported);
+    Check(device.SetAoiMode83(mode));
+
+    uint32_t master = 0, red = 0, green = 0, blue = 0; // the sensor forgets them
+    if (sensor.GetCurrentGains(&master, &red, &green, &blue) == kSuccess)
+        sensor.SetHardwareGain(master, red, green, blue);
+    return kSuccess;
+}
+
+int AreaCommand(CDevice& device, uint32_t command, const Parameter& p)
+{
+    CSensorBase& sensor = device.sensor;
+    switch (command) {
+    case VY_AOI_SET: {
+        RequireSingleArea(device);
+        auto area = p.In<VY_RECT>();
+        Require(!(area.y & kPosition) || !IsMerging(device));
+        area.height = WithExtraLines(device, area.height);
+        return SetImageArea(device, area);
+    }
+    case VY_AOI_GET:
+        return p.Out<VY_RECT>([&](VY_RECT& area) { return GetVisibleArea(device, area); });
+    case VY_AOI_SET_POS: {
+        RequireSingleArea(device);
+        const auto to = p.In<VY_PAIR>();
+        Require(!(to.y & kPosition) || !IsMerging(device));
+        return MoveImage(device, to.x, to.y);
+    }
+    case VY_AOI_GET_POS:
+        return p.Out<VY_PAIR>([&](VY_PAIR& position) {
+            VY_RECT area{};
+            const int code = GetVisibleArea(device, area);
+            position = {area.x, area.y};
+            return code;
+        });
+    case VY_AOI_SET_SIZE: {
+        RequireSingleArea(device);
+        const auto size = p.In<VY_PAIR>();
+        return ResizeImage(device, size.x, WithExtraLines(device, size.y));
+    }
+    case VY_AOI_GET_SIZE:
+        return p.Out<VY_PAIR>([&](VY_PAIR& size) {
+            VY_RECT area{};
+            const int code = GetVisibleArea(device, area);
+            size = {area.width, area.height};
+            return code;
+        });
+    case VY_AOI_POS_MIN:
+        return p.Out<VY_PAIR>([&] { return Pair(sensor.GetAoiPosXMin(), sensor.GetAoiPosYMin()); });
+    case VY_AOI_POS_MAX:
+        return p.Out<VY_PAIR>([&] { return Pair(sensor.GetAoiPosXMax(), sensor.GetAoiPosYMax()); });
+    case VY_AOI_POS_INC:
+        return p.Out<VY_PAIR>([&] { return Pair(sensor.GetAoiPosXInc(), sensor.GetAoiPosYInc()); });
+    case VY_AOI_SIZE_MIN:
+        return p.Out<VY_PAIR>([&] {
+            const uint32_t subsampling = sensor.GetSubsamplingMode(), binning = sensor.GetBinningMode();
+            return Pair(sensor.GetAoiWidthMin(subsampling, binning),
+                        sensor.GetAoiHeightMin(subsampling, binning));
+        });
+    case VY_AOI_SIZE_MAX:
+        return p.Out<VY_PAIR>([&] { return Pair(sensor.GetAoiWidthMax(), sensor.GetAoiHeightMax()); });
+    case VY_AOI_SIZE_INC:
+        return p.Out<VY_PAIR>([&] { return Pair(sensor.GetAoiWidthInc(), sensor.GetAoiHeightInc()); });
+    case VY_AOI_X_ABSOLUTE:
+        return p.Out<uint32_t>([&] { return device.engine.aoiXAbsolute ? VY_AOI_ABSOLUTE : 0; });
+    case VY_AOI_Y_ABSOLUTE:
+        return p.Out<uint32_t>([&] { return device.engine.aoiYAbsolute ? VY_AOI_ABSOLUTE : 0; });
+    case VY_AOI_GET_ORIGINAL:
+        return p.Out<VY_RECT>([&] { return OriginalArea(sensor.geometry); });
+    case VY_AOI_MOVE:
+        return MoveLiveImage(device, p.In<VY_PAIR>());
+    case VY_AOI_MOVE_CAPS:
+        return p.Out<uint32_t>([&] { return !sensor.IsCcdSensor(); });
+
+    case VY_AOI_SET_BRIGHTNESS:
+        return SetBrightnessArea(device, CheckedArea(p));
+    case VY_AOI_GET_BRIGHTNESS:
+        return p.Out<VY_RECT>([&](VY_RECT& area) { return GetBrightnessArea(device, area); });
+    case VY_AOI_SET_WB:
+        return SetWhiteBalanceArea(device, CheckedArea(p), WhiteBalanceRefusal(device));
+    case VY_AOI_GET_WB:
+        return p.Out<VY_RECT>([&](VY_RECT& area) { return GetWhiteBalanceArea(device, area); });
+
+    case VY_AOI_SEQUENCE_CAPS:
+        return p.Out<uint32_t>([&](uint32_t& caps) { return sensor.GetAoiSequenceSupportE2v(&caps); });
+    case VY_AOI_SET_SEQUENCE_AREA:
+        return SetSequenceArea(device, p);
+    case VY_AOI_SET_SEQUENCE:
+        return SetSequence(device, p);
+    case VY_AOI_GET_SEQUENCE_AREA:
+    case VY_AOI_GET_SEQUENCE:
+        return sensor.AoiSequenceCommandE2v(command, p.data, p.size);
+
+    case VY_AOI_SET_MULTI:
+    case VY_AOI_CHECK_MULTI:
+        return SetAreas(device, p, command == VY_AOI_CHECK_MULTI);
+    case VY_AOI_GET_MULTI: {
+        VY_AOI_LIST list = AreaList(device, p);
+        return sensor.GetMultiAoiSupport(&list);
+    }
+    case VY_AOI_MULTI_DEFAULT: {
+        VY_AOI_LIST list = AreaList(device, p);
+        return sensor.GetDefaultMultiAoi(&list);
+    }
+    case VY_AOI_MULTI_COUNT:
+        return p.Out<uint32_t>([&](uint32_t& count) { return sensor.GetMultiAoiCount(&count); });
+    case VY_AOI_MULTI_MIN:
+        return p.Out<std::array<uint32_t, 2>>(
+            [&](auto& size) { return sensor.GetMultiAoiPair(size.data()); });
+    case VY_AOI_IS_MULTI:
+        return p.Out<uint32_t>([&] { return sensor.GetAoiModeFlag(); });
+    case VY_AOI_WINDOWS_CAPS:
+        return p.Out<uint32_t>([&](uint32_t& caps) { return sensor.GetLineAoiSupport(&caps); });
+    case VY_AOI_SET_GRID:
+        return SetGrid(device, p);
+    case VY_AOI_SET_ROWS:
+        return SetRows(device, p);
+    case VY_AOI_GET_GRID:
+        Require(IsE2v(sensor.Family()), kNotSupported);
+        return sensor.GetLineAoiList(p.data, p.size);
+    case VY_AOI_GET_ROWS:
+        Require(sensor.Family() == SensorFamily::Cmosis, kNotSupported);
+        return sensor.GetLineAoiList(p.data, p.size);
+    case VY_AOI_RESET_MULTI:
+    case VY_AOI_RESET_GRID:
+    case VY_AOI_RESET_ROWS:
+        return ReadAllOfSensor(device, command);
+    default:
+        return kInvalidParameter;
+    }
+}
+
+uint32_t ImageSizeQuestion(CDevice& device, int32_t question)
+{
+    CSensorBase& sensor = device.sensor;
+    switch (question) {
+    case VY_GET_WIDTH:
+        return sensor.geometry.image.width();
+    case VY_GET_HEIGHT:
+        return sensor.geometry.image.height();
+    case VY_GET_WIDTH_INC:
+        return sensor.GetAoiWidthInc();
+    case VY_GET_HEIGHT_INC:
+        return sensor.GetAoiHeightInc();
+    case VY_GET_WIDTH_MIN:
+        return sensor.GetAoiWidthMin(sensor.GetSubsamplingMode(), sensor.GetBinningMode());
+    case VY_GET_HEIGHT_MIN:
+        return sensor.GetAoiHeightMin(sensor.GetSubsamplingMode(), sensor.GetBinningMode());
+    case VY_GET_WIDTH_MAX:
+        return sensor.GetAoiWidthMax();
+    case VY_GET_HEIGHT_MAX:
+        return sensor.GetAoiHeightMax();
+    default:
+        return 0;
+    }
+}
+
+bool IsPositionQuestion(int32_t x)
+{
+    return x == VY_GET_X || x == VY_GET_Y || (x >= VY_GET_X_ABSOLUTE && x <= 0xCFFF);
+}
+
+uint32_t ImagePositionQuestion(CDevice& device, int32_t question)
+{
+    CSensorBase& sensor = device.sensor;
+    switch (question) {
+    case VY_GET_X:
+        return sensor.geometry.image.x0;
+    case VY_GET_Y:
+        return sensor.geometry.image.y0;
+    case VY_GET_X_ABSOLUTE:
+        return device.engine.aoiXAbsolute ? 0x8000 : 0;
+    case VY_GET_Y_ABSOLUTE:
+        return device.engine.aoiYAbsolute ? 0x8000 : 0;
+    case VY_GET_X_INC:
+        return sensor.GetAoiPosXInc();
+    case VY_GET_Y_INC:
+        return sensor.GetAoiPosYInc();
+    case VY_GET_X_MIN:
+        return sensor.GetAoiPosXMin();
+    case VY_GET_Y_MIN:
+        return sensor.GetAoiPosYMin();
+    case VY_GET_X_MAX:
+        return sensor.GetAoiPosXMax();
+    case VY_GET_Y_MAX:
+        return sensor.GetAoiPosYMax();
+    default:
+        return 0;
+    }
+}
+
+int32_t WithNewFlag(int32_t position)
+{
+    return position & kAbsoluteBefore ? (position & ~kAbsoluteBefore) | VY_AOI_ABSOLUTE : position;
+}
+
+}
+
+int32_t vy_AOI(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
+{
+    return Call("vy_Aoi", camera, [&](CDevice& device) -> Answer {
+        Awake(device);
+        return AreaCommand(device, command, {parameter, size});
+    });
+}
+
+int32_t vy_SetAOI(uint32_t camera, int32_t type, int32_t* x, int32_t* y, int32_t* width, int32_t* height)
+{
+    return Call("vy_SetAOI", camera, [&](CDevice& device) -> Answer {
+        Require(x && y && width && height);
+        Awake(device);
+        VY_RECT area{*x, *y, *width, *height};
+        int code = kInvalidParameter;
+        switch (type) {
+        case VY_AREA_SET_BRIGHTNESS:
+            return SetBrightnessArea(device, area);
+        case VY_AREA_SET_IMAGE:
+            return SetImageArea(device, area);
+        case VY_AREA_SET_WB: {
+            const bool isRefused = device.queue.colorMode == 12 || device.queue.colorMode == 23;
+            return SetWhiteBalanceArea(device, area, isRefused ? kWrongColorMode : kSuccess);
+        }
+        case VY_AREA_GET_BRIGHTNESS:
+            code = GetBrightnessArea(device, area);
+            break;
+        case VY_AREA_GET_IMAGE:
+            code = GetImageArea(device, area);
+            break;
+        case VY_AREA_GET_WB:
+            code = GetWhiteBalanceArea(device, area);
+            break;
+        }
+        if (code == kSuccess) {
+            *x = area.x;
+            *y = area.y;
+            *width = area.width;
+            *height = area.height;
+        }
+        return code;
+    });
+}
+
+int32_t vy_SetImageAOI(uint32_t camera, int32_t x, int32_t y, int32_t width, int32_t height)
+{
+    return Call("vy_SetImageAOI", camera, [&](CDevice& device) -> Answer {
+        for (int32_t argument : {x, y, width, height})
+            GetLibrary().apiLog.Printf("% i", argument);
+        Awake(device);
+        return SetImageArea(device, {x, y, width, height});
+    });
+}
+
+int32_t vy_SetImageSize(uint32_t camera, int32_t width, int32_t height)
+{
+    return Call("vy_SetImageSize", camera, [&](CDevice& device) -> Answer {
+        for (int32_t argument : {width, height})
+            GetLibrary().apiLog.Printf("% i", argument);
+        if (width >= VY_GET_WIDTH)
+            return Value(static_cast<int32_t>(ImageSizeQuestion(device, width)));
+        Awake(device);
+        return ResizeImage(device, width, height);
+    });
+}
+
+int32_t vy_SetImagePos(uint32_t camera, int32_t x, int32_t y)
+{
+    return Call("vy_SetImagePos", camera, [&](CDevice& device) -> Answer {
+        for (int32_t argument : {x, y})
+            GetLibrary().apiLog.Printf("% i", argument);
+        if (IsPositionQuestion(x))
+            return Value(static_cast<int32_t>(ImagePositionQuestion(device, x)));
+        Awake(device);
+        return MoveImage(device, WithNewFlag(x), WithNewFlag(y));
+    });
+}

@@ -1,0 +1,310 @@
+// What starts an image, and how often.
+#include "api/command.h"
+#include "api/frame.h"
+#include "auto/auto_contrast.h"
+#include "camera/sensor_base.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/digital_io.h"
+#include "device/functions/functions.h"
+#include "platform/system.h"
+
+#include <vyra/vyra.h>
+
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+constexpr int kWrongCaptureMode = 604;
+constexpr uint32_t kLiveAllowed = 0x1000; // live images under the trigger
+constexpr int32_t kMaxTriggerDelay = 4000000;
+constexpr uint32_t kHasMultiExposure = 0x80000, kHasLevelTrigger = 0x200000;
+
+// The steps of a change of trigger answer -1, whatever their own code.
+void Demand(bool succeeded)
+{
+    Require(succeeded, kFailure);
+}
+
+bool IsKnownMode(uint32_t mode)
+{
+    constexpr uint32_t modes[] = {VY_TRIGGER_OFF,      VY_TRIGGER_FALLING,      VY_TRIGGER_RISING,
+                                  VY_TRIGGER_SOFTWARE, VY_TRIGGER_SYNC_FALLING, VY_TRIGGER_SYNC_RISING};
+    return mode == VY_TRIGGER_FALLING_40 || mode == VY_TRIGGER_RISING_80 ||
+           std::ranges::find(modes, mode & ~kLiveAllowed) != std::end(modes);
+}
+
+uint32_t SupportedModes(CDevice& device)
+{
+    return device.GetSupportedTriggerModes() | (device.sensor.IsStreamingSensor() ? kLiveAllowed : 0);
+}
+
+bool IsMultiExposureOn(CDevice& device)
+{
+    return IsFeatureOn(device, kHasMultiExposure, VY_DEVICE_FEATURE_GET_MULTI_EXPOSURE);
+}
+
+bool IsLevelTriggerOn(CDevice& device)
+{
+    return IsFeatureOn(device, kHasLevelTrigger, VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER);
+}
+
+// Some readouts only work with a trigger.
+void CheckTriggerMayGoOff(CDevice& device)
+{
+    CSensorBase& sensor = device.sensor;
+    uint32_t merge = 0, flash = 0;
+    const bool needsTrigger =
+        sensor.Family() == SensorFamily::Cmosis &&
+        device.DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MERGE, &merge, sizeof merge) == kSuccess &&
+        merge >= 2 && merge <= 6;
+    Require(!needsTrigger && !IsSequencerActive(device), kNotSupported);
+
+    if (sensor.Family() == SensorFamily::Aptina && device.queue.type62 &&
+        sensor.GetIoModeBits(&flash) == kSuccess) {
+        const uint32_t flashMode = flash >> 16;
+        if (flashMode == VY_FLASH_TRIGGERED_LOW || flashMode == VY_FLASH_TRIGGERED_HIGH)
+            sensor.SetIoMode(VY_FLASH_OFF);
+    }
+}
+
+void StopForNewMode(CDevice& device, uint32_t mode)
+{
+    uint32_t current = 0;
+    Demand(device.capture.GetExternalTrigger(&current) == kSuccess);
+    if ((current & ~kLiveAllowed) != (mode & ~kLiveAllowed))
+        Demand(device.queue.StopLive(VY_STOP_NOW) == kSuccess);
+}
+
+void SetFlashTimerAgain(CDevice& device)
+{
+    uint32_t delay = 0, duration = 0, offset = 0;
+    if (device.queue.GetConfigWordSet(&delay, &duration) == kSuccess &&
+        device.sensor.GetFlashParams(&offset) == kSuccess)
+        device.sensor.SetTimer(delay, duration, offset);
+}
+
+// The trigger then lasts as long as the exposure, which nobody else may change.
+void PrepareSynchronousTrigger(CDevice& device)
+{
+    constexpr uint32_t kSynchronous = 0x10;
+    uint32_t synchronous = 0;
+    Demand(device.queue.TestTriggerBits(kSynchronous, &synchronous));
+    if (!synchronous)
+        return;
+    Demand(device.autoContrast.Enable(CAutoContrastCtrl::Exposure, false) == kSuccess);
+    platform::SleepMs(2 * (device.queue.GetWantedTimeout() / 100) + 10);
+}
+
+int SetTriggerMode(CDevice& device, uint32_t mode)
+{
+    const uint32_t base = mode & ~kLiveAllowed;
+    if (device.queue.GetStandbyState() != 0) {
+        Demand(device.sensor.PrepareCapture(0) == kSuccess);
+        Demand(device.queue.SetCaptureStopMode(0) == kSuccess);
+    } else {
+        if (base == VY_TRIGGER_OFF)
+            CheckTriggerMayGoOff(device);
+        Require(mode == device.capture.triggerMode || !IsMultiExposureOn(device), kNotSupported);
+        Require(base != VY_TRIGGER_SOFTWARE || !IsLevelTriggerOn(device), kNotSupported);
+        StopForNewMode(device, mode);
+    }
+
+    if (base != VY_TRIGGER_OFF)
+        Demand(device.GetSupportedTriggerModes() & base);
+    else
+        Require(device.sensor.SetExternalTriggerMcb1172() == kSuccess, kWrongCaptureMode);
+    Demand(device.capture.SetExternalTrigger(base) == kSuccess);
+    const bool isSynchronous = base == VY_TRIGGER_SYNC_FALLING || base == VY_TRIGGER_SYNC_RISING;
+    device.capture.triggerMode = isSynchronous ? mode | kLiveAllowed : mode;
+
+    SetFlashTimerAgain(device);
+    PrepareSynchronousTrigger(device);
+    uint32_t active = 0;
+    Demand(device.queue.IsTriggerActive(&active));
+    const bool isTriggered =
+        base == VY_TRIGGER_FALLING || base == VY_TRIGGER_RISING || base == VY_TRIGGER_SOFTWARE;
+    Demand(device.autoContrast.SetExternalTrigger(isTriggered, active) == kSuccess);
+    SetFlashTimerAgain(device);
+    return kSuccess;
+}
+
+// ---- Images for each trigger, and triggers for each image
+
+struct Prescalers
+{
+    uint32_t frames = 1, lines = 1;
+};
+
+int GetPrescalers(CDevice& device, Prescalers& prescalers)
+{
+    return device.queue.GetTriggerTimestampInfo(&prescalers.frames, &prescalers.lines);
+}
+
+int GetRange(CDevice& device, int (CDrvQueueMgr::*query)(ValueRange*), const Parameter& parameter)
+{
+    return parameter.Out<VY_STEPS>([&](VY_STEPS& steps) {
+        ValueRange range{};
+        const int code = (device.queue.*query)(&range);
+        steps = {range.minimum, range.maximum, range.increment, range.standard, range.reserved};
+        return code;
+    });
+}
+
+int SetBurst(CDevice& device, uint32_t images)
+{
+    CSensorBase& sensor = device.sensor;
+    Require(!sensor.IsTriggerDebounceOn(), kNotSupported);
+    const int code = device.queue.SetTriggerMode(images);
+    sensor.SetTriggerMode(sensor.settings.triggerMode, 1);
+    return code;
+}
+
+int SetFramePrescaler(CDevice& device, uint32_t frames)
+{
+    Prescalers now;
+    Check(GetPrescalers(device, now));
+    Demand(frames < 2 || !IsLevelTriggerOn(device));
+    return device.queue.SetTriggerBurst(frames, now.lines);
+}
+
+int SetLinePrescaler(CDevice& device, uint32_t lines)
+{
+    Prescalers now;
+    Check(GetPrescalers(device, now));
+    return device.queue.SetTriggerBurst(now.frames, lines);
+}
+
+bool HasLinePrescaler(CDevice& device)
+{
+    uint32_t supported = 0;
+    return device.sensor.TriggerCommand(&supported) == kSuccess && supported == 1;
+}
+
+int TriggerCommand(CDevice& device, uint32_t command, const Parameter& p)
+{
+    CDrvQueueMgr& queue = device.queue;
+    constexpr uint32_t kHasFramePrescaler = 0x4000;
+    if (command >= VY_TRIGGER_LINE_PRESCALER_RANGE && command <= VY_TRIGGER_SET_LINE_PRESCALER) {
+        p.Check(command == VY_TRIGGER_LINE_PRESCALER_RANGE ? sizeof(VY_STEPS) : sizeof(uint32_t));
+        Require(HasLinePrescaler(device), kNotSupported);
+    }
+    switch (command) {
+    case VY_TRIGGER_CAPS:
+        return p.Out<uint32_t>([&](uint32_t& has) { return queue.HasTrigger(&has); });
+    case VY_TRIGGER_BURST_RANGE:
+        return GetRange(device, &CDrvQueueMgr::GetTriggerInfo, p);
+    case VY_TRIGGER_GET_BURST:
+        return p.Out<uint32_t>([&](uint32_t& images) { return queue.GetTriggerCount(&images); });
+    case VY_TRIGGER_SET_BURST:
+        return SetBurst(device, p.In<uint32_t>());
+    case VY_TRIGGER_FRAME_PRESCALER_CAPS:
+        return p.Out<uint32_t>([&] { return queue.HasCapabilities(kHasFramePrescaler); });
+    case VY_TRIGGER_LINE_PRESCALER_CAPS:
+        return p.Out<uint32_t>([&] { return HasLinePrescaler(device); });
+    case VY_TRIGGER_FRAME_PRESCALER_RANGE:
+    case VY_TRIGGER_LINE_PRESCALER_RANGE:
+        return GetRange(device, &CDrvQueueMgr::GetTriggerBurstInfo, p);
+    case VY_TRIGGER_GET_FRAME_PRESCALER:
+    case VY_TRIGGER_GET_LINE_PRESCALER:
+        return p.Out<uint32_t>([&](uint32_t& value) {
+            Prescalers now;
+            const int code = GetPrescalers(device, now);
+            value = command == VY_TRIGGER_GET_FRAME_PRESCALER ? now.frames : now.lines;
+            return code;
+        });
+    case VY_TRIGGER_SET_FRAME_PRESCALER:
+        return SetFramePrescaler(device, p.In<uint32_t>());
+    case VY_TRIGGER_SET_LINE_PRESCALER:
+        return SetLinePrescaler(device, p.In<uint32_t>());
+    default:
+        return kInvalidParameter;
+    }
+}
+
+}
+
+int32_t vy_SetExternalTrigger(uint32_t camera, int32_t mode)
+{
+    return Call("vy_SetExternalTrigger", camera, [&](CDevice& device) -> Answer {
+        GetLibrary().apiLog.Printf("% i", mode);
+        uint32_t value = 0;
+        switch (static_cast<uint32_t>(mode) & ~kLiveAllowed) {
+        case VY_GET_TRIGGER:
+            return Value(device.capture.GetReportedTriggerMode(&value) == kSuccess ? int32_t(value) : -1);
+        case VY_GET_TRIGGER_INPUT:
+            return Value(device.io.GetTriggerInputState(&value) == kSuccess ? int32_t(value) : -1);
+        case VY_GET_TRIGGER_CAPS:
+            return Value(static_cast<int32_t>(SupportedModes(device)));
+        }
+        return IsKnownMode(mode) ? SetTriggerMode(device, mode) : kFailure;
+    });
+}
+
+int32_t vy_Trigger(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
+{
+    return Call("vy_Trigger", camera, [&](CDevice& device) -> Answer {
+        Require(parameter);
+        return TriggerCommand(device, command, {parameter, size});
+    });
+}
+
+int32_t vy_SetTriggerDelay(uint32_t camera, int32_t us)
+{
+    return Call("vy_SetTriggerDelay", camera, [&](CDevice& device) -> Answer {
+        const auto least = static_cast<int32_t>(device.queue.GetMinTriggerDelay());
+        switch (us) {
+        case VY_GET_TRIGGER_DELAY:
+            return Value(static_cast<int32_t>(device.queue.GetTriggerDelayValue()));
+        case VY_GET_TRIGGER_DELAY_MIN:
+            return Value(least);
+        case VY_GET_TRIGGER_DELAY_MAX:
+            return Value(kMaxTriggerDelay);
+        case VY_GET_TRIGGER_DELAY_INC:
+            return Value(1);
+        }
+        Require(device.sensor.IsTriggerDelaySupported(), kNotSupported);
+        Require(us == 0 || (us >= least && us <= kMaxTriggerDelay));
+        const int code = device.queue.SetTriggerDelay(us);
+        constexpr uint16_t kDelaysExposureToo = 547;
+        if (device.GetSensorId() == kDelaysExposureToo)
+            device.sensor.ApplyExposureAndTrigger(device.sensor.GetCurrentExposure(), 0);
+        return code;
+    });
+}
+
+int32_t vy_SetTriggerCounter(uint32_t camera, int32_t value)
+{
+    return Call("vy_SetTriggerCounter", camera, [&](CDevice& device) -> Answer {
+        if (value != VY_GET_TRIGGER_COUNTER)
+            return device.functions.ResetEventCounters();
+        uint32_t count = 0;
+        const int code = device.functions.GetEventCounters(&count, nullptr);
+        return Value(code == kSuccess ? static_cast<int32_t>(count) : -1);
+    });
+}
+
+int32_t vy_TriggerDebounce(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
+{
+    return Call("vy_TriggerDebounce", camera, [&](CDevice& device) -> Answer {
+        const bool isSetting =
+            command == VY_TRIGGER_DEBOUNCE_SET_MODE || command == VY_TRIGGER_DEBOUNCE_SET_DELAY;
+        Require(!isSetting || !device.sensor.IsTriggerDebounceOn(), kNotSupported);
+        return device.queue.TriggerDebounce(command, parameter, size);
+    });
+}
+
+// Takes no lock: another thread may be waiting for the image that this trigger starts.
+int32_t vy_ForceTrigger(uint32_t camera)
+{
+    const int32_t code = GetLibrary().CheckCameraHandle(camera);
+    if (code != kSuccess)
+        return code;
+    const std::shared_ptr<CDevice> device = GetLibrary().GetDevice(camera);
+    try {
+        return device ? device->capture.ForceTrigger() : kInvalidHandle;
+    } catch (...) {
+        return kException;
+    }
+}

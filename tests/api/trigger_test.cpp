@@ -1,0 +1,129 @@
+// Triggered images.
+#include "tests/api/camera_fixture.h"
+
+#include <chrono>
+#include <thread>
+
+namespace {
+
+struct Trigger : CameraTest, testing::WithParamInterface<bool>
+{
+    void SetUp() override
+    {
+        Open(GetParam() ? world.PlugGigE({.sensorId = 550}) : world.Plug({.sensorId = 550}));
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    }
+
+    template <class Function>
+    uint32_t Ask(Function function, uint32_t command)
+    {
+        uint32_t value = 0;
+        EXPECT_EQ(function(handle, command, &value, sizeof value), 0) << "command " << command;
+        return value;
+    }
+
+    template <class Function>
+    int32_t Tell(Function function, uint32_t command, uint32_t value)
+    {
+        return function(handle, command, &value, sizeof value);
+    }
+
+    int32_t HasImage()
+    {
+        int32_t answer = 0;
+        EXPECT_EQ(vy_IsVideoFinish(handle, &answer), 0);
+        return answer;
+    }
+};
+
+INSTANTIATE_TEST_SUITE_P(Links, Trigger, testing::Bool(),
+                         [](const auto& info) { return info.param ? "GigE" : "Usb"; });
+
+TEST_P(Trigger, StartsTheImage)
+{
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    EXPECT_TRUE(vy_SetExternalTrigger(handle, VY_GET_TRIGGER_CAPS) & VY_TRIGGER_RISING);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
+    EXPECT_EQ(vy_SetExternalTrigger(handle, VY_GET_TRIGGER), VY_TRIGGER_RISING);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_DONT_WAIT), 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    EXPECT_EQ(HasImage(), 0);
+
+    EXPECT_EQ(vy_ForceTrigger(handle), 0);
+    for (int i = 0; i < 100 && !HasImage(); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_EQ(HasImage(), 1);
+    EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+}
+
+TEST_P(Trigger, CanBeForcedWhileAnotherThreadWaits)
+{
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_FALLING), 0);
+    int32_t code = -2;
+    std::thread waiting([&] { code = vy_FreezeVideo(handle, 500); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_EQ(vy_ForceTrigger(handle), 0);
+    waiting.join();
+    EXPECT_EQ(code, 0);
+    EXPECT_EQ(vy_ForceTrigger(100), 1);
+}
+
+TEST_P(Trigger, ModesThatTheCameraLacksAreRefused)
+{
+    for (int32_t mode : {3, 4, 0x40, 0x80, int32_t{VY_TRIGGER_SYNC_RISING}})
+        EXPECT_EQ(vy_SetExternalTrigger(handle, mode), -1) << mode;
+    EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_FALLING_40), GetParam() ? 0 : -1);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, 0x1000 | VY_TRIGGER_RISING), 0);
+    EXPECT_EQ(vy_SetExternalTrigger(handle, VY_GET_TRIGGER), 0x1000 | VY_TRIGGER_RISING);
+}
+
+TEST_P(Trigger, StartsSeveralImages)
+{
+    VY_STEPS range{};
+    EXPECT_EQ(vy_Trigger(handle, VY_TRIGGER_BURST_RANGE, &range, sizeof range), 0);
+    EXPECT_EQ(range.max, 1023u);
+    EXPECT_EQ(Tell(vy_Trigger, VY_TRIGGER_SET_BURST, 3), 0);
+    EXPECT_EQ(Ask(vy_Trigger, VY_TRIGGER_GET_BURST), 3u);
+    EXPECT_EQ(Tell(vy_Trigger, VY_TRIGGER_SET_BURST, 1024), VY_ERROR_PARAMETER);
+    EXPECT_EQ(Ask(vy_Trigger, VY_TRIGGER_FRAME_PRESCALER_CAPS), 0u);
+    EXPECT_EQ(Tell(vy_Trigger, VY_TRIGGER_SET_FRAME_PRESCALER, 2), VY_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(Tell(vy_Trigger, 13, 0), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_Trigger(handle, VY_TRIGGER_CAPS, nullptr, 4), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_Trigger(handle, VY_TRIGGER_CAPS, &range, 8), VY_ERROR_PARAMETER);
+}
+
+TEST_P(Trigger, CanBeDelayed)
+{
+    const int32_t least = vy_SetTriggerDelay(handle, VY_GET_TRIGGER_DELAY_MIN);
+    EXPECT_EQ(least, GetParam() ? 1 : 15);
+    EXPECT_EQ(vy_SetTriggerDelay(handle, VY_GET_TRIGGER_DELAY_MAX), 4000000);
+    EXPECT_EQ(vy_SetTriggerDelay(handle, 4000001), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_SetTriggerDelay(handle, least - 1), GetParam() ? 0 : VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_SetTriggerDelay(handle, 500), 0);
+    EXPECT_EQ(vy_SetTriggerDelay(handle, VY_GET_TRIGGER_DELAY), 500);
+    EXPECT_EQ(vy_SetTriggerDelay(handle, 0), 0);
+    EXPECT_EQ(vy_SetTriggerDelay(handle, VY_GET_TRIGGER_DELAY), 0);
+}
+
+TEST_P(Trigger, ShortPulsesCanBeIgnored)
+{
+    EXPECT_EQ(Ask(vy_TriggerDebounce, VY_TRIGGER_DEBOUNCE_DELAY_MAX), 16000u);
+    EXPECT_EQ(Tell(vy_TriggerDebounce, VY_TRIGGER_DEBOUNCE_SET_DELAY, 16001), VY_ERROR_PARAMETER);
+    EXPECT_EQ(Tell(vy_TriggerDebounce, VY_TRIGGER_DEBOUNCE_SET_DELAY, 100), 0);
+    EXPECT_EQ(Ask(vy_TriggerDebounce, VY_TRIGGER_DEBOUNCE_GET_DELAY), 100u);
+    EXPECT_EQ(Tell(vy_TriggerDebounce, VY_TRIGGER_DEBOUNCE_SET_MODE, 3), VY_ERROR_PARAMETER);
+}
+
+TEST_P(Trigger, IsCountedByUsbCameras)
+{
+    EXPECT_EQ(vy_ForceTrigger(handle), 0);
+    EXPECT_EQ(vy_SetTriggerCounter(handle, VY_GET_TRIGGER_COUNTER), GetParam() ? 0 : 1);
+    EXPECT_EQ(vy_SetTriggerCounter(handle, 5), GetParam() ? VY_ERROR_NOT_SUPPORTED : 0);
+    EXPECT_EQ(vy_SetTriggerCounter(handle, VY_GET_TRIGGER_COUNTER), 0);
+}
+
+}
