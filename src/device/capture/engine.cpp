@@ -210,11 +210,13 @@ int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
         return kFailure;
     if (wait < 0 || wait > kLongestWait)
         return kInvalidParameter;
-    uint32_t live = 0, triggered = 0;
-    if (!queue.IsLiveActive(&live))
+    uint32_t running = 0, live = 0, triggered = 0;
+    if (!queue.IsLiveActive(&running))
         return kFailure;
-    if (live)
+    if (running && ((queue.IsLiveAndFlag(&live) && live) || !IsFinished()))
         return kCaptureRunning;
+    if (running)
+        queue.StopLive(kStopByForce);
     if (!queue.IsTriggerActive(&triggered))
         return kFailure;
     if (triggered && !(triggerMode & kAllowLiveWithTrigger))
