@@ -2,6 +2,7 @@
 # level's name as VYRA_LEVEL and the length of its vectors as VL; cmake/levels.cmake is the list of levels.
 #
 # Optimised in every build, and without fusing a * b + c behind the source's back: results are exact.
+# Sanitizers would make them a hundred times slower to compile; their tests put images between guard pages.
 # Such a file must keep everything but its kernel table to itself (anonymous namespace): a std:: function compiled for
 # AVX2 could otherwise become the one that the whole library uses.
 set(levels
@@ -21,7 +22,7 @@ function(add_level_objects source)
         set(file ${CMAKE_BINARY_DIR}/levels/${name}_${level}.cpp)
         file(CONFIGURE OUTPUT ${file} CONTENT "#include \"${source}\"\n")
         set_source_files_properties(${file} PROPERTIES
-            COMPILE_OPTIONS "-O3;-ffp-contract=off;${flags}"
+            COMPILE_OPTIONS "-O3;-g1;-ffp-contract=off;-fno-sanitize=all;${flags}"
             COMPILE_DEFINITIONS "VYRA_LEVEL=${level};VL=${vector_bytes}"
             SKIP_PRECOMPILE_HEADERS ON)
         target_sources(vyra_objects PRIVATE ${file})
