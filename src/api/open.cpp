@@ -8,7 +8,6 @@
 #include "core/event_record.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/functions/functions.h"
 #include "devicedriver/multicast/commands.h"
 #include "files/parameter_sets.h"
 #include "platform/registry.h"
@@ -140,13 +139,11 @@ void StartSensor(CDevice& device, uint32_t window)
 
 void LoadInitialParameters(CDevice& device)
 {
-    constexpr const wchar_t* kSets[] = {nullptr, L"/cam/set1", L"/cam/set2"};
+    constexpr const char* kSets[] = {nullptr, "/cam/set1", "/cam/set2"};
     const uint32_t set = ReadInitialParameterSetSetting();
     if (set == 0 || set >= std::size(kSets) || device.queue.IsBoardFamilyE0())
         return;
-    device.functions.loadingParameters = true;
     Guarded([&] { LoadParametersFromSource(device, kSets[set]); });
-    device.functions.loadingParameters = false;
 }
 
 void SetUp(CDevice& device, uint32_t handle, uint32_t window, bool startSensor)

@@ -220,6 +220,18 @@ uint32_t CAutoContrastCtrl::GetSkipFrames() const
     return m_skip.Get();
 }
 
+SkipCounts CAutoContrastCtrl::GetSkipCounts() const
+{
+    std::lock_guard lock(m_mutex);
+    return m_skip.counts;
+}
+
+void CAutoContrastCtrl::SetSkipCounts(const SkipCounts& counts)
+{
+    std::lock_guard lock(m_mutex);
+    m_skip.counts = counts;
+}
+
 void CAutoContrastCtrl::GetSkipFramesRange(uint32_t* minimum, uint32_t* maximum) const
 {
     *minimum = 0;

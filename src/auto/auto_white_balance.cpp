@@ -84,3 +84,15 @@ bool IsAwbColorModeSupported(uint32_t colorMode)
     constexpr uint32_t yuv[] = {12, 13, 14, 23};
     return IsAwbColorMode(colorMode) && std::ranges::find(yuv, colorMode) == std::end(yuv);
 }
+
+SkipCounts CAutoWBCtrl::GetSkipCounts() const
+{
+    std::lock_guard lock(m_mutex);
+    return m_skip.counts;
+}
+
+void CAutoWBCtrl::SetSkipCounts(const SkipCounts& counts)
+{
+    std::lock_guard lock(m_mutex);
+    m_skip.counts = counts;
+}

@@ -41,6 +41,8 @@ public:
     void GetHysteresisRange(int32_t* minimum, int32_t* maximum) const;
     void SetSkipFrames(uint32_t count);
     uint32_t GetSkipFrames() const;
+    SkipCounts GetSkipCounts() const; // for parameter sets, as the next
+    void SetSkipCounts(const SkipCounts& counts);
     void GetSkipFramesRange(uint32_t* minimum, uint32_t* maximum) const;
     int SetOnce(uint8_t once);
     uint8_t GetOnce() const { return m_once; }

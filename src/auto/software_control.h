@@ -35,19 +35,25 @@ private:
 };
 
 // Images left out between two processed ones; there is a count for free run and one for triggered capture.
+struct SkipCounts
+{
+    uint32_t triggered = 0, freeRunning = 4;
+};
+
 class SkipCounter
 {
 public:
+    SkipCounts counts;
+
     void Set(uint32_t count) { Selected() = count; }
-    uint32_t Get() const { return m_triggered ? m_triggerCount : m_freerunCount; }
+    uint32_t Get() const { return m_triggered ? counts.triggered : counts.freeRunning; }
     void SelectTriggered(bool triggered) { m_triggered = triggered; }
     bool Skip(); // true: leave this image out
     void TakeNext() { m_frames = Get(); }
 
 private:
-    uint32_t& Selected() { return m_triggered ? m_triggerCount : m_freerunCount; }
+    uint32_t& Selected() { return m_triggered ? counts.triggered : counts.freeRunning; }
 
-    uint32_t m_triggerCount = 0, m_freerunCount = 4;
     uint32_t m_frames = 0;
     bool m_triggered = false;
 };

@@ -2,10 +2,11 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <memory>
-#include <string>
 
 class CDevice;
+struct CameraParameterRecord;
 
 namespace parameter_set {
 
@@ -17,8 +18,8 @@ struct IParameterSetImpl
     virtual void SaveToCameraSet() = 0;
     virtual void EraseCameraSet() = 0;
     virtual bool IsCameraSetAvailable() = 0;
-    virtual void LoadFromFile(const wchar_t* file) = 0; // null: a dialog asks
-    virtual void SaveToFile(const wchar_t* file) = 0;
+    virtual void LoadFromFile(const std::filesystem::path& file) = 0; // empty: a dialog asks
+    virtual void SaveToFile(const std::filesystem::path& file) = 0;
     virtual uint32_t GetCameraSetCount() = 0;
 };
 
@@ -27,9 +28,20 @@ struct IParameterSetImpl
 std::shared_ptr<parameter_set::IParameterSetImpl> CreateParameterSet(CDevice& device);
 int ParameterSetCommand(CDevice& device, uint32_t command, void* parameter, uint32_t size);
 
-// A file name, "/cam/set1" or "/cam/set2"; null: a dialog asks.
-int LoadParametersFromSource(CDevice& device, const wchar_t* name);
-int SaveParametersToTarget(CDevice& device, const wchar_t* name);
+// A file name, "/cam/set1" or "/cam/set2"; empty: a dialog asks. A source that can't be used changes nothing.
+int LoadParametersFromSource(CDevice& device, const std::filesystem::path& name);
+int SaveParametersToTarget(CDevice& device, const std::filesystem::path& name);
+
+// What the camera is set to. Answers what the camera says about its sequence of areas, which most don't have.
+int CollectCameraParameters(CDevice& device, CameraParameterRecord& record);
+
+// Whether a record is for this camera: 0, 554 another sensor, 605 another use of the camera's memory.
+int CheckParameterSet(CDevice& device, const CameraParameterRecord& record);
+
+// Sets what the record holds. A value that the camera refuses stays as it was, and the others follow all the
+// same; the answer tells the first refusal that can't be ignored.
+int ApplyParameterSet(CDevice& device, const CameraParameterRecord& record);
+int ApplyDefaultParameterSet(CDevice& device);
 
 // The set that is loaded when a camera opens: 0 none, 1 and 2 the camera's own.
 uint32_t ReadInitialParameterSetSetting();

@@ -249,25 +249,23 @@ TEST(ParameterMemory, AnEqualSetIsNotWrittenAgain)
 {
     CameraWithMemory camera;
     CFunctions& functions = camera.functions;
-    functions.extendedBlockSupported = true;
     std::array<uint8_t, 736> record{}, read{};
     for (size_t i = 0; i < record.size(); ++i)
         record[i] = static_cast<uint8_t>(i * 7);
-    const uint32_t size = 498;
+    const uint32_t size = 499;
     const uint16_t extension = 237;
     std::memcpy(&record[0], &size, sizeof size);
     std::memcpy(&record[499], &extension, sizeof extension);
 
-    EXPECT_EQ(functions.WriteEepromSet(ParameterSet1, record), kSuccess);
+    EXPECT_EQ(functions.WriteEepromSet(ParameterSet1, record, false), kSuccess);
     const int writes = camera.writes;
-    EXPECT_EQ(functions.WriteEepromSet(ParameterSet1, record), kSuccess);
+    EXPECT_EQ(functions.WriteEepromSet(ParameterSet1, record, false), kSuccess);
     EXPECT_EQ(camera.writes, writes);
 
     uint32_t readSize, readExtension;
     EXPECT_EQ(functions.ReadEepromSet(ParameterSet1, read, &readSize, &readExtension), kSuccess);
-    EXPECT_EQ(readSize, 498u);
+    EXPECT_EQ(readSize, 499u);
     EXPECT_EQ(readExtension, 237u);
-    record[498] = 0; // lies in no block
     EXPECT_EQ(read, record);
 
     camera.memories[ParameterSets][100] ^= 1;
@@ -275,6 +273,19 @@ TEST(ParameterMemory, AnEqualSetIsNotWrittenAgain)
     EXPECT_EQ(functions.ReadEepromSet(ParameterSet2, read, &readSize, &readExtension), 551);
     EXPECT_EQ(functions.DeleteEepromBlock(ParameterSet1), kSuccess);
     EXPECT_FALSE(functions.HasEepromBlock(ParameterSet1));
+}
+
+TEST(ParameterMemory, TheFirstSetTakesThePlaceOfTheSecondOnlyWhenItMay)
+{
+    CameraWithMemory camera;
+    CFunctions& functions = camera.functions;
+    const std::array<uint8_t, 736> record{};
+    EXPECT_EQ(functions.WriteEepromSet(ParameterSet2, record, false), kSuccess);
+    EXPECT_EQ(functions.WriteEepromSet(ParameterSet1, record, false), kSuccess);
+    EXPECT_TRUE(functions.HasEepromBlock(ParameterSet2));
+    EXPECT_EQ(functions.WriteEepromSet(ParameterSet1, record, true), kSuccess);
+    EXPECT_FALSE(functions.HasEepromBlock(ParameterSet2));
+    EXPECT_TRUE(functions.HasEepromBlock(ParameterExtension));
 }
 
 TEST(CalibrationMemory, TheChecksumCountsWhenThereIsOne)

@@ -297,8 +297,8 @@ struct BlockLayout
 
 constexpr uint32_t kData = 8; // where a block's data begins
 
-constexpr BlockLayout kFirstSet{0, 512, "INI", 0, 498};
-constexpr BlockLayout kSecondSet{512, 512, "INI", 0, 498};
+constexpr BlockLayout kFirstSet{0, 512, "INI", 0, 499};
+constexpr BlockLayout kSecondSet{512, 512, "INI", 0, 499};
 constexpr BlockLayout kExtension{512, 249, "EXT", 499, 237};
 
 const BlockLayout* FindLayout(uint32_t block)
@@ -431,17 +431,17 @@ int CFunctions::ReadEepromSet(uint32_t block, std::span<uint8_t, 736> record, ui
         return kInvalidParameter;
     CDriver& driver = m_base.driver;
     const int result = ReadBlock<uint32_t>(driver, *FindLayout(block), record, 499, size);
-    if (result == kSuccess && block == ParameterSet1 && extendedBlockSupported)
+    if (result == kSuccess && block == ParameterSet1)
         ReadBlock<uint16_t>(driver, kExtension, record, kExtension.recordBytes, extension);
     return result;
 }
 
-int CFunctions::WriteEepromSet(uint32_t block, std::span<const uint8_t, 736> record)
+int CFunctions::WriteEepromSet(uint32_t block, std::span<const uint8_t, 736> record, bool overSecondSet)
 {
     if (block != ParameterSet1 && block != ParameterSet2)
         return kInvalidParameter;
     const int result = WriteBlock(m_base.driver, *FindLayout(block), record);
-    if (result == kSuccess && block == ParameterSet1 && extendedBlockSupported)
+    if (result == kSuccess && block == ParameterSet1 && (overSecondSet || !HasEepromBlock(ParameterSet2)))
         return WriteBlock(m_base.driver, kExtension, record);
     return result;
 }

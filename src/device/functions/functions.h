@@ -57,7 +57,8 @@ public:
     int DeleteEepromBlock(uint32_t block);
     // The parameter record's bytes: 499, and with the extension 736. size: how many of them are there.
     int ReadEepromSet(uint32_t block, std::span<uint8_t, 736> record, uint32_t* size, uint32_t* extension);
-    int WriteEepromSet(uint32_t block, std::span<const uint8_t, 736> record);
+    // The extension lies where the second set does: it is left out while there is one, unless that may go.
+    int WriteEepromSet(uint32_t block, std::span<const uint8_t, 736> record, bool overSecondSet);
 
     int GetRevisionInfo(VY_REVISION_INFO* record, bool readSpi, uint32_t deviceId);
     int WriteRevisionInfo(const VY_REVISION_INFO* record, uint32_t deviceId);
@@ -65,9 +66,6 @@ public:
     int ReadBoardStatus(uint32_t* status);
     int GetEventCounters(uint32_t* first, uint32_t* second);
     int ResetEventCounters();
-
-    bool extendedBlockSupported = false; // set 1 has an extension
-    bool loadingParameters = false;      // the first parameter set is being loaded
 
 private:
     CDriverBase& m_base;
