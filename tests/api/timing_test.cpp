@@ -2,7 +2,7 @@
 #include "tests/api/camera_fixture.h"
 
 #include <chrono>
-#include <thread>
+#include <cmath>
 #include <vector>
 
 namespace {
@@ -62,25 +62,32 @@ TEST_F(Timing, FasterClocksAllowMoreImages)
 TEST_F(Timing, AutomaticExposureFindsTheMiddle)
 {
     ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
-    const Memory memory = Allocate(8);
-    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
-    auto brightness = [&] {
+    const Memory memories[] = {Allocate(8), Allocate(8)};
+    for (const Memory& memory : memories)
+        ASSERT_EQ(vy_AddToSequence(handle, memory.address, memory.id), 0);
+    auto brightness = [&](const char* image) {
         uint64_t sum = 0;
-        for (int32_t y = 0; y < height; ++y)
-            for (int32_t x = 0; x < width; ++x)
-                sum += memory.At(x, y);
-        return double(sum) / (int64_t(width) * height);
+        for (int32_t i = 0; i < width * height; ++i)
+            sum += uint8_t(image[i]);
+        return double(sum) / (width * height);
     };
     ASSERT_EQ(vy_SetExposureTime(handle, 1, nullptr), 0);
     ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
-    EXPECT_LT(brightness(), 50);
+    EXPECT_LT(brightness(memories[0].address), 50);
 
     camera->FramePeriod(std::chrono::milliseconds(15));
     ASSERT_EQ(vy_SetExposureTime(handle, VY_AUTO_EXPOSURE, nullptr), 0);
-    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
-    std::this_thread::sleep_for(std::chrono::seconds(2));
-    ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
-    EXPECT_NEAR(brightness(), 128, 15);
+    ASSERT_EQ(vy_InitImageQueue(handle, 0), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    double reached = 0;
+    for (int i = 0; i < 500 && std::abs(reached - 128) > 10; ++i) {
+        char* image = nullptr;
+        ASSERT_EQ(vy_WaitForNextImage(handle, 5000, &image, nullptr), 0);
+        reached = brightness(image);
+        ASSERT_EQ(vy_UnlockSeqBuf(handle, 0, image), 0);
+    }
+    EXPECT_NEAR(reached, 128, 10);
+    EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
 }
 
 }

@@ -28,9 +28,9 @@ struct LiveChanges : CameraTest
         return code;
     }
 
-    int SetArea(int32_t x, int32_t y, int32_t w, int32_t h)
+    int SetArea(int32_t x, int32_t y, int32_t w, int32_t h, bool whileLive = false)
     {
-        return OnCamera([&](CDevice& device) { return device.ApplyImageAoi(x, y, w, h, 0); });
+        return OnCamera([&](CDevice& device) { return device.ApplyImageAoi(x, y, w, h, whileLive); });
     }
 };
 
@@ -84,7 +84,7 @@ TEST_F(LiveChanges, NeverHoldUpOtherCalls)
         else if (i % 3 == 1)
             timed([&] { return vy_SetExposureTime(handle, 1 + i % 7, nullptr); });
         else
-            timed([&] { return SetArea(16 * (i % 5), 2 * (i % 9), 640, 480); });
+            timed([&] { return SetArea(16 * (i % 5), 2 * (i % 9), 640, 480, i % 2); });
     }
     ending = true;
     other.join();

@@ -228,7 +228,7 @@ void CCaptureEngine::ProcessImage(const ImageSlot& slot, const ImageTrailer& tra
     }
 
     std::unique_lock lock(m_memoryMutex);
-    Arrival image{.slot = slot, .trailer = trailer, .request = slot.layout, .target = {}};
+    Arrival image{.slot = slot, .trailer = trailer, .request = queue.GetLayout(slot), .target = {}};
     if (!ChooseTarget(image)) {
         lock.unlock();
         FailImage(trailer, NoFreeMemory, kAllMemoriesInUse);

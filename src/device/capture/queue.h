@@ -236,6 +236,7 @@ public:
     bool PollCompletions();
     // The oldest completion. No slot for failures, events and when nothing waits (tag NothingWaits).
     bool PeekCompletion(CompletionRecord* record, ImageSlot** slot);
+    renderer::ConversionRequest GetLayout(const ImageSlot& slot) const; // of the image in the slot
     // Hands the slot of the peeked completion back to the driver and collects what is new.
     bool TakeCompletion(uint32_t* remaining);
     uint32_t GetWaitingCompletions() const;

@@ -267,12 +267,22 @@ bool ImageMemoryPool::UpdateAreaOfInterest(const Rect& area)
         layout.height() != m_layout.height())
         return Rebuild(layout, false);
 
-    // Only moved: images go on arriving.
-    m_layout = layout;
-    for (ImageSlot& slot : m_slots)
-        SetArea(slot, layout);
+    // Only moved: images go on arriving, but the driver must not fill a slot meanwhile.
+    {
+        const CaptureHold hold(m_queue);
+        std::lock_guard lock(m_areaMutex);
+        m_layout = layout;
+        for (ImageSlot& slot : m_slots)
+            SetArea(slot, layout);
+    }
     m_queue.ApplyMemoryArea(area);
     return true;
+}
+
+renderer::ConversionRequest ImageMemoryPool::GetLayout(const ImageSlot& slot) const
+{
+    std::lock_guard lock(m_areaMutex);
+    return slot.layout;
 }
 
 bool ImageMemoryPool::UpdatePixelFormat(uint32_t pixelType)

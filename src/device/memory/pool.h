@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <deque>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -51,6 +52,7 @@ public:
     bool Rebuild(const renderer::ConversionRequest& layout, bool reallocate);
     bool RebuildCurrent() { return Rebuild(m_layout, true); }
     std::optional<Rect> GetAreaOfInterest() const;
+    renderer::ConversionRequest GetLayout(const ImageSlot& slot) const; // while the area may move
 
     uint32_t GetMinimumBlocks() const { return m_minimumBlocks; }
     uint32_t GetDefaultMinimumBlocks() const;
@@ -95,6 +97,7 @@ private:
     size_t m_smallestSlot = 0, m_blockBytes = 0;
     renderer::ConversionRequest m_layout;
     std::vector<ImageSlot> m_slots;
+    mutable std::mutex m_areaMutex; // of the slots' areas
     bool m_registered = false;
     std::deque<CompletionRecord> m_completions;
 };
