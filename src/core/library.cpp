@@ -1,6 +1,7 @@
 #include "core/library.h"
 
 #include "device/device.h"
+#include "device/errors.h"
 #include "devicedriver/camera_list.h"
 #include "devicedriver/system_drivers.h"
 #include "platform/registry.h"
@@ -28,7 +29,9 @@ CLibrary::CLibrary() : m_eventManager(ManagedNumbers())
     OpenLogFiles();
     InitEvents();
     ReadSettings();
-    devicedriver::SystemDrivers().onDeviceChange = [this] { HandleDeviceChange(); };
+    devicedriver::SystemDrivers().onDeviceChange = [this] {
+        Guarded([this] { HandleDeviceChange(); }); // the next change tries again
+    };
     camera_list::SetDeviceEventHandler([this](uint32_t event, uint32_t) { SignalLibraryEvent(event); });
 }
 
