@@ -3,6 +3,7 @@
 #include "device/device.h"
 #include "platform/system.h"
 
+#include <array>
 #include <bitset>
 
 namespace {
@@ -11,6 +12,15 @@ constexpr uint32_t kNoHandle = UINT32_MAX;
 
 thread_local uint32_t currentHandle = kNoHandle;
 thread_local std::bitset<CLibrary::kMaxHandle + 1> heldBusy; // a thread's own marks don't stop it
+
+// How often a thread has locked each camera: exported functions call others.
+thread_local std::array<uint8_t, CLibrary::kMaxHandle + 1> lockDepth{};
+
+void OnLocked(uint32_t handle)
+{
+    ++lockDepth[handle];
+    currentHandle = handle;
+}
 
 }
 
@@ -23,12 +33,12 @@ std::shared_ptr<CDevice> CLibrary::LockDevice(uint32_t handle)
 {
     Slot& slot = m_slots[handle];
     slot.mutex.lock();
-    while (slot.busy > 0 && !heldBusy[handle]) {
+    while (slot.busy > 0 && !heldBusy[handle] && lockDepth[handle] == 0) {
         slot.mutex.unlock();
         platform::SleepMs(1);
         slot.mutex.lock();
     }
-    currentHandle = handle;
+    OnLocked(handle);
     return slot.device;
 }
 
@@ -43,13 +53,14 @@ bool CLibrary::LockDeviceUnless(const std::atomic<bool>& cancelled, uint32_t han
     }
     --slot.busy;
     if (locked)
-        currentHandle = handle;
+        OnLocked(handle);
     return locked;
 }
 
 void CLibrary::UnlockDevice(uint32_t handle)
 {
-    currentHandle = kNoHandle;
+    if (--lockDepth[handle] == 0)
+        currentHandle = kNoHandle;
     m_slots[handle].mutex.unlock();
 }
 

@@ -1,8 +1,12 @@
 // Exposure, frame rate and pixel clock.
 #include "tests/api/camera_fixture.h"
 
+#include <atomic>
 #include <chrono>
 #include <cmath>
+#include <mutex>
+#include <span>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -88,6 +92,94 @@ TEST_F(Timing, AutomaticExposureFindsTheMiddle)
     }
     EXPECT_NEAR(reached, 128, 10);
     EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+}
+
+// A link that loses images above a pixel clock.
+class WeakLink
+{
+public:
+    WeakLink(sim::Camera& camera, uint32_t highestMhz) : m_camera(camera), m_highestMhz(highestMhz)
+    {
+        constexpr uint32_t kPixelClock = 0x2221E0;
+        camera.Answer(kPixelClock, [this](std::span<uint8_t> clock) {
+            const std::lock_guard lock(m_mutex);
+            std::memcpy(&m_mhz, clock.data(), sizeof m_mhz);
+            Spoil();
+            return 0;
+        });
+        m_thread = std::thread([this] {
+            while (!m_done) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(5));
+                const std::lock_guard lock(m_mutex);
+                Spoil();
+            }
+        });
+    }
+    ~WeakLink()
+    {
+        m_done = true;
+        m_thread.join();
+    }
+
+private:
+    void Spoil()
+    {
+        constexpr uint8_t kTransferFailed = 214;
+        m_camera.FailNext(m_mhz > m_highestMhz ? kTransferFailed : 0);
+    }
+
+    sim::Camera& m_camera;
+    const uint32_t m_highestMhz;
+    std::mutex m_mutex;
+    uint32_t m_mhz = 0;
+    std::atomic<bool> m_done = false;
+    std::thread m_thread;
+};
+
+TEST_F(Timing, SearchFindsTheFastestClockWithoutLoss)
+{
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_SetExposureTime(handle, 5, nullptr), 0);
+    uint32_t count = 0;
+    ASSERT_EQ(vy_PixelClock(handle, VY_PIXEL_CLOCK_COUNT, &count, sizeof count), 0);
+    std::vector<uint32_t> clocks(count);
+    ASSERT_EQ(vy_PixelClock(handle, VY_PIXEL_CLOCK_LIST, clocks.data(), count * 4), 0);
+    const uint32_t best = clocks[count / 2];
+    const WeakLink link(*camera, best);
+    uint32_t mhz = 0;
+    double fps = 0;
+    VY_TIMING timing{0, 4000, &mhz, &fps};
+    constexpr uint32_t both = VY_OPTIMAL_CAMERA_TIMING_PIXEL_CLOCK | VY_OPTIMAL_CAMERA_TIMING_FRAME_RATE;
+    EXPECT_EQ(vy_OptimalCameraTiming(handle, both, &timing, sizeof timing), 0);
+    EXPECT_EQ(mhz, best);
+    EXPECT_EQ(vy_SetPixelClock(handle, VY_GET_PIXEL_CLOCK), int32_t(best));
+    double shortest = 0, exposure = 0;
+    EXPECT_EQ(vy_GetFrameTimeRange(handle, &shortest, nullptr, nullptr), 0);
+    EXPECT_DOUBLE_EQ(fps, 1 / shortest);
+    EXPECT_EQ(vy_SetExposureTime(handle, VY_GET_EXPOSURE, &exposure), 0);
+    EXPECT_NEAR(exposure, 5, 0.1);
+    EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 0);
+}
+
+TEST_F(Timing, SearchIsRefusedWithoutAnyChange)
+{
+    uint32_t mhz = 0;
+    const auto search = [&](VY_TIMING timing, uint32_t what) {
+        return vy_OptimalCameraTiming(handle, what, &timing, sizeof timing);
+    };
+    const int32_t before = vy_SetPixelClock(handle, VY_GET_PIXEL_CLOCK);
+    EXPECT_EQ(search({0, 3999, &mhz, nullptr}, 1), VY_ERROR_PARAMETER);
+    EXPECT_EQ(search({0, 20001, &mhz, nullptr}, 1), VY_ERROR_PARAMETER);
+    EXPECT_EQ(search({1, 4000, &mhz, nullptr}, 1), VY_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(search({0, 4000, &mhz, nullptr}, 2), VY_ERROR_PARAMETER);
+    EXPECT_EQ(search({0, 4000, &mhz, nullptr}, 0), VY_ERROR_PARAMETER);
+    EXPECT_NE(search({0, 4000, &mhz, nullptr}, 1), 0) << "there is no memory for images";
+    EXPECT_EQ(vy_SetOptimalCameraTiming(handle, 1, 4000, &mhz, nullptr), VY_ERROR_NOT_SUPPORTED);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+    EXPECT_EQ(search({0, 4000, &mhz, nullptr}, 1), VY_ERROR_TRIGGER_ON);
+    EXPECT_EQ(vy_SetPixelClock(handle, VY_GET_PIXEL_CLOCK), before);
 }
 
 }

@@ -1,0 +1,303 @@
+// Searches the fastest pixel clock at which no image gets lost between the camera and this computer.
+#include "api/command.h"
+#include "api/frame.h"
+#include "auto/auto_contrast.h"
+#include "camera/sensor_base.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "platform/system.h"
+
+#include <vyra/vyra.h>
+
+#include <algorithm>
+#include <cmath>
+#include <initializer_list>
+#include <optional>
+#include <vector>
+
+namespace {
+
+constexpr int kNotWithTrigger = 509, kNotWithBinning = 515, kNotWithAutomaticExposure = 530;
+
+struct Timing
+{
+    uint32_t mhz = 0;
+    double fps = 0; // the highest at this clock
+};
+
+// Takes live images at one clock after the other. In the end exposure, frame rate and live images are as
+// before, and so is the clock unless one was found.
+class TimingSearch
+{
+public:
+    TimingSearch(uint32_t camera, CDevice& device, uint32_t testMs);
+    ~TimingSearch();
+
+    Timing Run();
+
+private:
+    static constexpr uint32_t kTestImage = 1;
+
+    void RunAt(size_t clock);
+    std::optional<size_t> FindClockForNetwork();
+    size_t FindClockWithoutLoss(size_t highest);
+    bool LosesImages(uint32_t ms, uint32_t allowed);
+    bool IsCongested(uint32_t ms);
+    void Pause();
+    uint32_t LostImages();
+    uint32_t ReceivedImages();
+    uint32_t NetworkLoad();
+    double HighestFrameRate();
+
+    const uint32_t m_camera;
+    CDevice& m_device;
+    const uint32_t m_testMs;
+    std::vector<uint32_t> m_clocks; // MHz, ascending
+    const double m_exposure, m_frameRate;
+    uint32_t m_clock = 0, m_wasLive = 0;
+    const bool m_usesTestImage; // USB 2 boards are searched with the sensor's own picture
+};
+
+TimingSearch::TimingSearch(uint32_t camera, CDevice& device, uint32_t testMs)
+    : m_camera(camera),
+      m_device(device),
+      m_testMs(testMs),
+      m_exposure(device.sensor.GetCurrentExposure()),
+      m_frameRate(device.sensor.GetFrameRate()),
+      m_usesTestImage((device.queue.GetBoardType() & 0x60) == 0x40)
+{
+    uint32_t count = 0;
+    const bool hasCount = vy_PixelClock(camera, VY_PIXEL_CLOCK_COUNT, &count, sizeof count) == 0;
+    m_clocks.resize(count);
+    Require(hasCount && vy_PixelClock(camera, VY_PIXEL_CLOCK_LIST, m_clocks.data(), count * 4) == 0,
+            kFailure);
+    Check(device.sensor.GetDeviceClockFrequency(&m_clock));
+    device.queue.IsLiveAndFlag(&m_wasLive);
+}
+
+TimingSearch::~TimingSearch()
+{
+    vy_StopLiveVideo(m_camera, VY_STOP_NOW);
+    if (m_usesTestImage)
+        vy_SetSensorTestImage(m_camera, 0, 0);
+    vy_SetPixelClock(m_camera, m_clock);
+    vy_SetFrameRate(m_camera, m_frameRate, nullptr);
+    vy_SetExposureTime(m_camera, m_exposure, nullptr);
+    if (m_wasLive)
+        vy_CaptureVideo(m_camera, VY_DONT_WAIT);
+}
+
+Timing TimingSearch::Run()
+{
+    if (m_usesTestImage)
+        Require(vy_SetSensorTestImage(m_camera, kTestImage, 0) == 0, kNotSupported);
+    size_t found = m_clocks.size() - 1;
+    if (m_device.queue.GetBoardType() & 0x80) {
+        const std::optional<size_t> uncongested = FindClockForNetwork();
+        Require(uncongested.has_value(), kFailure);
+        found = *uncongested;
+    }
+    found = FindClockWithoutLoss(found);
+    m_clock = m_clocks[found];
+    return {m_clock, HighestFrameRate()};
+}
+
+void TimingSearch::RunAt(size_t clock)
+{
+    vy_StopLiveVideo(m_camera, VY_STOP_NOW);
+    Require(vy_SetPixelClock(m_camera, m_clocks[clock]) == 0, kFailure);
+    vy_SetFrameRate(m_camera, HighestFrameRate(), nullptr);
+    if (m_usesTestImage && m_device.sensor.IsCcdSensor()) // a new clock ends it there
+        vy_SetSensorTestImage(m_camera, kTestImage, 0);
+    Check(m_device.capture.CaptureVideo(VY_DONT_WAIT, true));
+}
+
+// Bisection. None: even the slowest clock is too fast.
+std::optional<size_t> TimingSearch::FindClockForNetwork()
+{
+    const uint32_t ms = std::max(m_testMs, 6000u);
+    size_t tooFast = m_clocks.size(), next = m_clocks.size() - 1;
+    std::optional<size_t> best;
+    while (true) {
+        RunAt(next);
+        if (IsCongested(ms))
+            tooFast = next;
+        else
+            best = next;
+        const size_t slowest = best ? *best + 1 : 0;
+        if (slowest >= tooFast)
+            return best;
+        next = (slowest + tooFast) / 2;
+    }
+}
+
+// In great steps down to a clock that seems right, then thoroughly from somewhat above it. The slowest is
+// taken as it is.
+size_t TimingSearch::FindClockWithoutLoss(size_t highest)
+{
+    constexpr size_t kStep = 5;
+    constexpr uint32_t kQuickMs = 3000;
+    size_t clock = highest;
+    for (RunAt(clock); clock > 0 && LosesImages(kQuickMs, 1); RunAt(clock))
+        clock -= std::min(clock, kStep);
+    clock = std::min(clock + kStep - 1, highest);
+    for (RunAt(clock); clock > 0 && LosesImages(m_testMs, 0); RunAt(clock))
+        --clock;
+    return clock;
+}
+
+// Somebody else may need the camera, because it was unplugged.
+void TimingSearch::Pause()
+{
+    constexpr uint32_t kMs = 10;
+    Require(!GetLibrary().IsCurrentHandleBusy(), kTimeout);
+    platform::SleepMs(kMs);
+}
+
+bool TimingSearch::LosesImages(uint32_t ms, uint32_t allowed)
+{
+    const uint32_t lost = LostImages(), received = ReceivedImages();
+    const uint64_t end = platform::TickMs() + ms;
+    while (platform::TickMs() < end) {
+        Pause();
+        if (LostImages() - lost > allowed)
+            return true;
+    }
+    return ReceivedImages() == received;
+}
+
+// Network cameras keep the images that the network can't take yet.
+bool TimingSearch::IsCongested(uint32_t ms)
+{
+    constexpr uint32_t kAllowed = 1, kHighLoad = 1, kManyBuffers = 10;
+    constexpr double kFilled = 0.25;
+    const uint64_t start = platform::TickMs();
+    const auto elapsed = [start] { return platform::TickMs() - start; };
+    uint32_t failures = 0, received = ReceivedImages(), images = 0;
+    uint64_t loadSum = 0, loads = 0, lastLoad = 0;
+    VY_IMAGE_INFO info{};
+
+    while (elapsed() < ms && failures <= kAllowed) {
+        Pause();
+        if (const uint32_t now = ReceivedImages(); now != received) {
+            received = now;
+            ++images;
+            char* memory = nullptr;
+            int32_t id = 0;
+            if (vy_GetActiveImageMem(m_camera, &memory, &id) == 0)
+                vy_GetImageInfo(m_camera, id, &info, sizeof info);
+            const bool isFull = info.buffers > 0 && info.buffers_used >= info.buffers;
+            failures +=
+                isFull || (info.buffers >= kManyBuffers && info.buffers_used > info.buffers * kFilled);
+        }
+        if (elapsed() - lastLoad < 1000)
+            continue;
+        lastLoad = elapsed();
+        if (const uint32_t load = NetworkLoad()) {
+            ++loads;
+            loadSum += load;
+            failures += load > 2 * kHighLoad;
+        }
+        const bool isIdle =
+            info.buffers >= kManyBuffers && info.buffers_used <= std::floor(info.buffers * kFilled / 2 + 0.5);
+        if (isIdle && elapsed() >= ms * 3 / 4)
+            break;
+    }
+    const uint64_t averageLoad = loads ? (loadSum + loads / 2) / loads : 0;
+    return failures + (averageLoad > kHighLoad) > kAllowed || images == 0;
+}
+
+uint32_t TimingSearch::LostImages()
+{
+    VY_CAPTURE_STATUS status{};
+    m_device.queue.GetCaptureStatus(&status, sizeof status);
+    return status.counters[0];
+}
+
+uint32_t TimingSearch::ReceivedImages()
+{
+    ActiveImageState state;
+    m_device.capture.GetActiveImageState(state);
+    return state.received;
+}
+
+uint32_t TimingSearch::NetworkLoad()
+{
+    DeviceInformationRecord record{};
+    VY_DEVICE_INFO info{};
+    static_assert(sizeof record == sizeof info);
+    if (m_device.QueryDeviceInfoRecord(&record) == kSuccess)
+        std::memcpy(&info, &record, sizeof info);
+    return info.load;
+}
+
+double TimingSearch::HighestFrameRate()
+{
+    double shortest = 0, longest = 0, step = 0;
+    Check(m_device.sensor.GetFrameTimeRange(&shortest, &longest, &step));
+    return shortest > 0 ? 1 / shortest : m_frameRate;
+}
+
+bool IsOneOf(uint32_t value, std::initializer_list<uint32_t> values)
+{
+    return std::ranges::find(values, value) != values.end();
+}
+
+// These choose their clock themselves, or have but one.
+bool HasNoChoice(CDevice& device)
+{
+    return IsOneOf(device.GetSensorId(), {76, 77, 82, 83, 119, 522, 523});
+}
+
+void CheckReady(CDevice& device, uint32_t testMs)
+{
+    constexpr uint32_t kShortest = 4000, kLongest = 20000;
+    Require(testMs >= kShortest && testMs <= kLongest);
+    Awake(device);
+    Require(!device.autoContrast.IsEnabled(CAutoContrastCtrl::Exposure), kNotWithAutomaticExposure);
+    uint32_t trigger = 0;
+    device.capture.GetExternalTrigger(&trigger);
+    Require(trigger == VY_TRIGGER_OFF, kNotWithTrigger);
+    Require(!device.sensor.GetBinningMode() && !device.sensor.GetSubsamplingMode(), kNotWithBinning);
+}
+
+}
+
+int32_t vy_OptimalCameraTiming(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
+{
+    return Call("vy_OptimalCameraTiming", camera, [&](CDevice& device) -> Answer {
+        constexpr uint32_t kBoth = VY_OPTIMAL_CAMERA_TIMING_PIXEL_CLOCK | VY_OPTIMAL_CAMERA_TIMING_FRAME_RATE;
+        const auto wanted = Parameter{parameter, size}.In<VY_TIMING>();
+        const bool wantsClock = command & VY_OPTIMAL_CAMERA_TIMING_PIXEL_CLOCK;
+        const bool wantsRate = command & VY_OPTIMAL_CAMERA_TIMING_FRAME_RATE;
+        Require((command & kBoth) && (!wantsClock || wanted.mhz) && (!wantsRate || wanted.fps));
+        Require(wanted.reserved == 0 && !HasNoChoice(device), kNotSupported);
+        CheckReady(device, wanted.ms);
+
+        const Timing found = TimingSearch(camera, device, wanted.ms).Run();
+        if (wantsClock)
+            *wanted.mhz = found.mhz;
+        if (wantsRate)
+            *wanted.fps = found.fps;
+        return kSuccess;
+    });
+}
+
+int32_t vy_SetOptimalCameraTiming(uint32_t camera, uint32_t mode, uint32_t ms, uint32_t* mhz, double* fps)
+{
+    return Call("vy_SetOptimalCameraTiming", camera, [&](CDevice& device) -> Answer {
+        constexpr uint32_t kHasMemorySwitch = 0x1000000;
+        const bool isSupported = !HasNoChoice(device) && device.sensor.IsNotBlockCamera() &&
+                                 device.sensor.Family() != SensorFamily::Zent &&
+                                 !device.queue.IsBoardType(0x60) && mode == 0 &&
+                                 !IsFeatureOn(device, kHasMemorySwitch, VY_DEVICE_FEATURE_GET_MEMORY_SWITCH);
+        Require(isSupported, kNotSupported);
+        CheckReady(device, ms);
+        const Timing found = TimingSearch(camera, device, ms).Run();
+        if (mhz)
+            *mhz = found.mhz;
+        if (fps)
+            *fps = found.fps;
+        return kSuccess;
+    });
+}
