@@ -100,7 +100,6 @@ class WeakLink
 public:
     WeakLink(sim::Camera& camera, uint32_t highestMhz) : m_camera(camera), m_highestMhz(highestMhz)
     {
-        constexpr uint32_t kPixelClock = 0x2221E0;
         camera.Answer(kPixelClock, [this](std::span<uint8_t> clock) {
             const std::lock_guard lock(m_mutex);
             std::memcpy(&m_mhz, clock.data(), sizeof m_mhz);
@@ -119,9 +118,12 @@ public:
     {
         m_done = true;
         m_thread.join();
+        m_camera.Answer(kPixelClock, nullptr);
     }
 
 private:
+    static constexpr uint32_t kPixelClock = 0x2221E0;
+
     void Spoil()
     {
         constexpr uint8_t kTransferFailed = 214;
