@@ -90,7 +90,9 @@ struct Level
     Level(const KernelLevel& level, const Format& format, int width, bool colorStep) : kernels(level)
     {
         const int bytes = level.code >= kAvx512Level ? 64 : level.code >= kAvx2Level ? 32 : 16;
-        const bool scalar = level.code < kSse2Level || (IsGreyInColor(format.output) && colorStep);
+        const bool fromTables =
+            IsUyvy(format.output) || (IsGreyInColor(format.output) && (colorStep || format.wordBytes == 2));
+        const bool scalar = level.code < kSse2Level || fromTables;
         if (scalar || width < 4)
             return;
         columnsPerStep = bytes / (format.bits == 8 ? 1 : 2);

@@ -45,6 +45,23 @@ inline Lines<Sample> LinesAround(const ConversionRequest& request, int y)
     return lines;
 }
 
+#if VL
+// For outputs that look everything up in tables: there vectors only help with the interpolation.
+template <class Pixels, class V>
+inline void WriteOneByOne(Pixels& pixels, int x, const CellColors<V>& cells)
+{
+    for (int line = 0; line < 2; ++line)
+        for (int column = 0; column < 2; ++column) {
+            ElementOf<V> red[kElements<V>], green[kElements<V>], blue[kElements<V>];
+            std::memcpy(red, &cells.pixel[line][column].red, sizeof red);
+            std::memcpy(green, &cells.pixel[line][column].green, sizeof green);
+            std::memcpy(blue, &cells.pixel[line][column].blue, sizeof blue);
+            for (int i = 0; i < kElements<V>; ++i)
+                pixels.Write(line, x + 2 * i + column, Color<int>{red[i], green[i], blue[i]});
+        }
+}
+#endif
+
 // Flattened: everything that it calls becomes part of it, so that the places of the samples are constants.
 template <class Interpolation, class Pixels>
 [[gnu::flatten]] void ConvertLinePair(const Lines<typename Pixels::Sample>& lines, const PlacesInLine& places,
@@ -55,12 +72,15 @@ template <class Interpolation, class Pixels>
     const int width = places.width;
     for (int x = 0; x < width;) {
 #if VL
-        if constexpr (Pixels::kHasVectors)
-            if (x != 0 && x + kColumns<Sample> <= width - 2) {
-                pixels.Write(x, Interpolation::Colors(VectorOfCells<Sample>{lines, x}, limit));
-                x += kColumns<Sample>;
-                continue;
-            }
+        if (x != 0 && x + kColumns<Sample> <= width - 2) {
+            const auto cells = Interpolation::Colors(VectorOfCells<Sample>{lines, x}, limit);
+            if constexpr (Pixels::kHasVectors)
+                pixels.Write(x, cells);
+            else
+                WriteOneByOne(pixels, x, cells);
+            x += kColumns<Sample>;
+            continue;
+        }
 #endif
         const SingleCell<Sample> cell{lines, x, width, places.At(x)};
         const CellColors<int> colors = Interpolation::Colors(cell, limit);

@@ -138,7 +138,7 @@ template <class Interpolation, bool>
 using Y16 = GreyPixels<Output::Y16>;
 
 // ---- Grey in colour pixels, UYVY ----
-// At the lowest levels only: higher ones would show in the columns' rounding.
+// At the lowest levels only: longer vectors would show in the rounding, and tables take most of the time.
 
 #if VL == 0 || !defined __SSSE3__
 
@@ -314,8 +314,6 @@ constinit const KernelRow VYRA_LEVEL::greyKernels[] = {
 #if VL == 0 || !defined __SSSE3__
     {Output::GreyBgr24, Kernels<GreyBgr24, Gradient, QuadCentre>()},
     {Output::GreyBgr32, Kernels<GreyBgr32, Gradient, QuadCentre>()},
-#endif
-#if VL == 0
     {Output::GreyBgr565, Kernels<GreyBgr565, QuadCentre>()},
     {Output::GreyBgr555, Kernels<GreyBgr555, QuadCentre>()},
     {Output::Uyvy, Kernels<Uyvy, Gradient, QuadCentre>()},

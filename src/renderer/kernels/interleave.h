@@ -37,42 +37,34 @@ inline void StoreQuads(Sample* to, V a, V b, V c)
     Pairs cLow = Pairs(Zip<0>(c, V{})), cHigh = Pairs(Zip<1>(c, V{}));
     V quads[4] = {V(Zip<0>(abLow, cLow)), V(Zip<1>(abLow, cLow)), V(Zip<0>(abHigh, cHigh)),
                   V(Zip<1>(abHigh, cHigh))};
+    typedef uint64_t Group __attribute__((vector_size(16)));
+    constexpr uint64_t fourth = sizeof(Sample) == 1 ? 0xFF000000FF000000 : 0xFFFF000000000000;
     for (int group = 0; group < VL / 16; ++group)
         for (const V& quad : quads) {
-            typedef Sample Group __attribute__((vector_size(16)));
             Group words;
             std::memcpy(&words, reinterpret_cast<const char*>(&quad) + 16 * group, 16);
             if constexpr (keepFourth) {
                 Group before;
                 std::memcpy(&before, to, 16);
-                for (int fourth = 3; fourth < kGroup<V>; fourth += 4)
-                    words[fourth] = before[fourth];
+                words |= before & fourth;
             }
             std::memcpy(to, &words, 16);
             to += kGroup<V>;
         }
 }
 
-// a0 b0 c0 a1 b1 c1 ...
-#if defined __AVX512VBMI__ // shuffles whole vectors of bytes
-
-template <class Sample, class V = Samples<Sample>>
-inline void StoreTriples(Sample* to, V a, V b, V c)
+// Element i of what is stored is element from(i) of all arguments in a row.
+template <auto from, class Sample, class V>
+inline void StoreShuffled(Sample* to, V a, V b, V c)
 {
     auto store = [&]<int part>(std::integral_constant<int, part>) {
-        constexpr int columns = kElements<V>;
-        V words = Shuffle<[](int i) {
-            int word = part * columns + i;
-            return word % 3 * columns + word / 3;
-        }>(a, b, c);
-        std::memcpy(to + part * columns, &words, VL);
+        V words = Shuffle<[](int i) { return from(part * kElements<V> + i); }>(a, b, c);
+        std::memcpy(to + part * VL / sizeof(Sample), &words, VL);
     };
     store(std::integral_constant<int, 0>());
     store(std::integral_constant<int, 1>());
     store(std::integral_constant<int, 2>());
 }
-
-#elif defined __SSSE3__ // shuffles bytes inside 16
 
 // Brings element i of a colour to place 3 * i + colour, modulo the size of the group.
 template <int color, class V>
@@ -101,42 +93,37 @@ inline V Weave(V a, V b, V c)
     return Only<third, 0>(a) | Only<third, 1>(b) | Only<third, 2>(c);
 }
 
-template <class Sample, class V = Samples<Sample>>
-inline void StoreTriples(Sample* to, V a, V b, V c)
-{
-    a = Spread<0>(a);
-    b = Spread<1>(b);
-    c = Spread<2>(c);
-    using Halves = Vector<int64_t>; // of groups
-    Halves x = Halves(Weave<0>(a, b, c)), y = Halves(Weave<1>(a, b, c)), z = Halves(Weave<2>(a, b, c));
-
-    // The first groups of all three vectors belong in front, then the second ones.
-    auto store = [&]<int part>(std::integral_constant<int, part>) {
-        Halves words = Shuffle<[](int i) {
-            int group = part * VL / 16 + i / 2;
-            return group % 3 * kElements<Halves> + group / 3 * 2 + i % 2;
-        }>(x, y, z);
-        std::memcpy(to + part * kElements<V>, &words, VL);
-    };
-    store(std::integral_constant<int, 0>());
-    store(std::integral_constant<int, 1>());
-    store(std::integral_constant<int, 2>());
-}
-
-#else
-
+// a0 b0 c0 a1 b1 c1 ...
 template <class Sample, class V = Samples<Sample>>
 inline void StoreTriples(Sample* to, V a, V b, V c)
 {
     constexpr int columns = kElements<V>;
+#ifdef __AVX512VBMI__
+    constexpr bool hasWholeShuffles = true;
+#else
+    constexpr bool hasWholeShuffles = VL == 64 && sizeof(Sample) == 2;
+#endif
+    if constexpr (hasWholeShuffles) {
+        StoreShuffled<[](int i) { return i % 3 * columns + i / 3; }>(to, a, b, c);
+        return;
+    }
+
+#ifdef __SSSE3__ // shuffles inside 16 bytes
+    a = Spread<0>(a);
+    b = Spread<1>(b);
+    c = Spread<2>(c);
+    // The first groups of all three vectors belong in front, then the second ones. In two halves each:
+    using Halves = Vector<int64_t>;
+    StoreShuffled<[](int i) { return i / 2 % 3 * kElements<Halves> + i / 6 * 2 + i % 2; }>(
+        to, Halves(Weave<0>(a, b, c)), Halves(Weave<1>(a, b, c)), Halves(Weave<2>(a, b, c)));
+#else
     Sample quads[4 * columns];
     StoreQuads<false>(quads, a, b, c);
     for (int i = 0; i < columns - 1; ++i)
         std::memcpy(to + 3 * i, quads + 4 * i, 4 * sizeof(Sample)); // each store mends the one before
     std::memcpy(to + 3 * columns - 3, quads + 4 * columns - 4, 3 * sizeof(Sample));
-}
-
 #endif
+}
 
 }
 }

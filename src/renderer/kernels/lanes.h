@@ -146,6 +146,26 @@ inline uint32_t Total(Vector<int16_t> v)
 
 #endif
 
+inline int LimitSample(int value, int highest)
+{
+    return value > highest ? highest : value;
+}
+
+#if VL
+// Of values that fit in 16 bits.
+inline Vector<int32_t> LimitSample(Vector<int32_t> value, int highest)
+{
+#if VL == 16 && !defined __SSE4_1__ // has no minimum of words, but a sum that stops at 65535
+    const __m128i above = _mm_set1_epi32(65535 - highest);
+    return Vector<int32_t>(_mm_sub_epi16(_mm_adds_epu16(__m128i(value), above), above));
+#else
+    using Halves = Vector<uint16_t>;
+    const Halves top = Halves{} + uint16_t(highest), halves = Halves(value);
+    return Vector<int32_t>(halves < top ? halves : top);
+#endif
+}
+#endif
+
 // Pixels of so many bits. Words may hold samples above their depth; bytes can't.
 template <int bits>
 struct DepthLimit
@@ -158,7 +178,10 @@ struct DepthLimit
     template <class T>
     static inline T Sample(T value)
     {
-        return bits == 8 ? value : Limit(value, kHighest<bits>);
+        if constexpr (bits == 8)
+            return value;
+        else
+            return LimitSample(value, kHighest<bits>);
     }
 };
 
