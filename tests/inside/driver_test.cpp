@@ -2,7 +2,9 @@
 #include "devicedriver/camera_list.h"
 #include "devicedriver/system_drivers.h"
 #include "drivers/sim/sim.h"
+#include "platform/registry.h"
 #include "tests/inside/capture_client.h"
+#include "tests/settings_folder.h"
 
 #include <gtest/gtest.h>
 
@@ -222,6 +224,23 @@ TEST(CameraList, TellsWhatComesAndGoes)
         EXPECT_TRUE(observer.Await({{0x82, id}, {0x82 + toClass, id}}));
         SystemDrivers().StopListeners(gigE ? GigE : Usb, true);
     }
+}
+
+TEST(CameraList, CompletesPlaceholdersOfSerialNumbers)
+{
+    const SettingsFolder settings;
+    platform::RegistryKey driver(platform::Root::Machine, platform::kUsbDriverKey);
+    driver.WriteString("ENUM", "0", "USB\\VID_1409\\004100123456789");
+    driver.WriteString("ENUM", "1", "4100000002");
+    sim::World world;
+    for (const char* serial : {"#1", "#23456789012", "4100000003"})
+        world.Plug({.serial = serial});
+    camera_list::RefreshCameraList();
+    camera_list::StoreLock lock;
+    std::vector<std::string> serials;
+    for (const auto& entry : camera_list::GetCameraListStore(lock))
+        serials.emplace_back(entry.record.serial, strnlen(entry.record.serial, sizeof entry.record.serial));
+    EXPECT_EQ(serials, (std::vector<std::string>{"004100123456789", "410000000212", "4100000003"}));
 }
 
 TEST(CameraList, KeepsOpenCamerasUntilTheyReturn)

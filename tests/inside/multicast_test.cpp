@@ -2,6 +2,7 @@
 #include "devicedriver/multicast/manager.h"
 #include "devicedriver/multicast/protocol.h"
 #include "devicedriver/multicast/reassembly.h"
+#include "devicedriver/multicast/text.h"
 #include "platform/network.h"
 #include "tests/inside/capture_client.h"
 #include "tests/other_host.h"
@@ -240,6 +241,21 @@ TEST(Reassembly, SurvivesMalformedPackets)
         ASSERT_FALSE(came.empty());
         EXPECT_TRUE(came.back().starts_with("12:1000") || came.back().starts_with("11:1000")) << came.back();
     }
+}
+
+TEST(Reassembly, TellsItsStateInWords)
+{
+    const Receiver receiver(IncompleteFrames::Drop);
+    EXPECT_EQ(ToText(receiver.engine), "PMCCapEngStatus: { free=2 , finished=0 , ready=0 }\n");
+    EXPECT_EQ(ToText(InfoOf(1)), "ImageInfo() { u32Width_Px=50 , u32Height_Px=20 , u32PitchByte=50 , "
+                                 "u64Pixeltype=1 , }");
+    DeviceInfo device{};
+    std::memcpy(device.serial, "123456789012", 12); // no room for an end
+    device.deviceType = device.deviceId = 'A';
+    device.hostMac[5] = 0x1F;
+    device.hostAddress = platform::ParseAddress("10.0.0.7");
+    EXPECT_EQ(ToText(device), "DeviceInfo() { abySerialNumbe=123456789012 , byDeviceType=A , byDeviceId=A , "
+                              "wSensorId=0 , macPairedHost=00:00:00:00:00:1f , ipPairedHostIp=10.0.0.7 , }");
 }
 
 TEST(VirtualDevices, HaveATextForm)

@@ -1,0 +1,17 @@
+// What the receiver works on, in words: for logs and debuggers.
+#pragma once
+
+#include "devicedriver/multicast/datagrams.h"
+#include "devicedriver/multicast/protocol.h"
+#include "devicedriver/user_space/capture_engine.h"
+
+#include <string>
+
+namespace multicast {
+
+std::string ToText(const oslib::Datagram& datagram);
+std::string ToText(const DeviceInfo& info);
+std::string ToText(const ImageInfo& info);
+std::string ToText(const devicedriver::VirtualCaptureEngine& engine);
+
+}
