@@ -14,6 +14,8 @@ Converted DecodeJpegImage(const ConversionRequest& request, const RenderParamete
 
 Converter ChooseConverter(const ConversionRequest& request); // null: no way between these formats
 
+int BytesPerTargetPixel(const ConversionRequest& request); // 0: packed or unknown
+
 // Colour correction of finished 10-bit packed pixels, for cameras that ask for it.
 void CorrectBySecondOrder(const ConversionRequest& request, double gamma);
 

@@ -161,13 +161,21 @@ constexpr MonoRow kMonoRows[] = {
 
 }
 
+int BytesPerTargetPixel(const ConversionRequest& request)
+{
+    if (IsUyvy(request.baseMode())) // the two grey kinds are no pixel types
+        return 2;
+    uint8_t bytes = 0;
+    return BytesPerPixelOfColorMode(uint16_t(request.targetColorMode), &bytes) ? bytes : 0;
+}
+
 Converted CopyImage(const ConversionRequest& request, const RenderParameters& parameters)
 {
     if (request.sourcePixelType == Jpeg)
         return CopyJpeg(request);
 
-    uint8_t bytes = 0;
-    if (!BytesPerPixelOfColorMode(uint16_t(request.targetColorMode), &bytes))
+    const int bytes = BytesPerTargetPixel(request);
+    if (bytes == 0)
         return {32, {}};
     CopyLines(request, bytes);
     if (!IsRaw(request.sourcePixelType))

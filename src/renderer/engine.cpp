@@ -326,12 +326,11 @@ int CheckRequest(const ConversionRequest& image, bool xAbsolute, bool yAbsolute)
 // From here on, the target begins with the area's first pixel.
 int PlaceTarget(ConversionRequest& image, bool xAbsolute, bool yAbsolute)
 {
-    uint8_t bytes = 0;
-    if (image.targetColorMode & Planar || image.baseMode() == 32 ||
-        !BytesPerPixelOfColorMode(uint16_t(image.targetColorMode), &bytes))
+    const size_t bytes = BytesPerTargetPixel(image);
+    if (image.targetColorMode & Planar || image.baseMode() == 32 || bytes == 0)
         return 0; // planes and JPEG files fill the memory from its start
-    const size_t left = xAbsolute ? size_t(image.aoiLeft) * bytes : 0;
-    if (left + size_t(image.width()) * bytes > image.target.pitch)
+    const size_t left = xAbsolute ? image.aoiLeft * bytes : 0;
+    if (left + image.width() * bytes > image.target.pitch)
         return 518;
     image.target.address += left + (yAbsolute ? size_t(image.aoiTop) * image.target.pitch : 0);
     return 0;

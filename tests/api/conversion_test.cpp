@@ -1,0 +1,96 @@
+// The colours of images: as they are captured, and converted afterwards.
+#include "tests/api/camera_fixture.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+struct Conversion : CameraTest
+{
+    void SetUp() override
+    {
+        Open(world.Plug({.sensorId = 551}));
+        ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_OFF, nullptr), 0);
+    }
+
+    Memory CaptureAs(int32_t colorMode)
+    {
+        EXPECT_EQ(vy_SetColorMode(handle, colorMode), 0) << colorMode;
+        int32_t bits = 16; // the grey kinds of UYVY are no pixel types
+        vy_RetrievePixelsizeFromColormode_b(handle, colorMode, &bits);
+        const Memory memory = Allocate(bits);
+        memory.Fill(0xEE);
+        EXPECT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0) << colorMode;
+        EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0); // the mode may change when the capture has ended
+        return memory;
+    }
+
+    void Free(const Memory& memory) { EXPECT_EQ(vy_FreeImageMem(handle, memory.address, memory.id), 0); }
+
+    // Blue, green, red in the middle of a 24-bit image.
+    std::vector<int> Color(const Memory& memory) const
+    {
+        const char* pixel = memory.address + size_t(height / 2) * memory.pitch + width / 2 * 3;
+        return {uint8_t(pixel[0]), uint8_t(pixel[1]), uint8_t(pixel[2])};
+    }
+};
+
+struct ModeOfRaw
+{
+    int32_t raw;
+    std::vector<int32_t> modes;
+};
+
+TEST_F(Conversion, OfARawImageGivesWhatCapturingGives)
+{
+    camera->Pattern(sim::Ramp);
+    const ModeOfRaw sources[] = {
+        {VY_CM_SENSOR_RAW8,
+         {0, 1, 2, 6, 12, 13, 14, VY_CM_RGBA8_PACKED, VY_CM_RGB8_PACKED, VY_CM_RGB8_PLANAR}},
+        {VY_CM_SENSOR_RAW10, {VY_CM_MONO10, VY_CM_BGR10_UNPACKED, VY_CM_RGB10_UNPACKED}},
+        {VY_CM_SENSOR_RAW12,
+         {VY_CM_BGR10_PACKED, VY_CM_MONO12, VY_CM_BGR12_UNPACKED, VY_CM_BGRA12_UNPACKED,
+          VY_CM_RGB12_UNPACKED}},
+    };
+    for (const ModeOfRaw& source : sources) {
+        const Memory raw = CaptureAs(source.raw);
+        for (int32_t mode : source.modes) {
+            const Memory captured = CaptureAs(mode), converted = Allocate(captured.bits);
+            converted.Fill(0xEE);
+            VY_CONVERT job{
+                .from = raw.address, .to = converted.address, .mode = mode, .quality = 1, .gamma = 100};
+            job.u_factor = job.v_factor = 100;
+            EXPECT_EQ(vy_Convert(handle, VY_CONVERT_IMAGE, &job, sizeof job), 0) << mode;
+            const size_t size = size_t(captured.pitch) * height;
+            const auto [a, b] = std::mismatch(captured.address, captured.address + size, converted.address);
+            EXPECT_EQ(size_t(a - captured.address), size) << "color mode " << mode;
+            Free(captured);
+            Free(converted);
+        }
+        Free(raw);
+    }
+}
+
+TEST_F(Conversion, SettingsActOnTheNextImage)
+{
+    camera->Pattern(sim::Flat(160, 80, 40));
+    const Memory plain = CaptureAs(VY_SET_CM_RGB24);
+    EXPECT_EQ(Color(plain), (std::vector{40, 80, 160}));
+
+    ASSERT_EQ(vy_SetGamma(handle, 200), 0);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(Color(plain), (std::vector{100, 142, 201}));
+    ASSERT_EQ(vy_SetGamma(handle, 100), 0);
+
+    double factor = 1.0;
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_SET_1, &factor), 0);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_NE(Color(plain), (std::vector{40, 80, 160}));
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_OFF, nullptr), 0);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(Color(plain), (std::vector{40, 80, 160}));
+}
+
+}
