@@ -86,9 +86,12 @@ Converted ConvertBayerImage(const ConversionRequest& request, const RenderParame
     else
         return {32, {}};
 
+    ConversionRequest upright = request;
+    if (demosaic == Demosaic::Nearest)
+        upright.orientationFlags &= ~Mirrored; // this mode only turns images upside down
     const bool colorStep = WantsColorStep(*row, parameters);
     const ChannelMeans means =
-        RunKernel(planar ? Output::BgrPlanar : row->output, demosaic, colorStep, request, parameters);
+        RunKernel(planar ? Output::BgrPlanar : row->output, demosaic, colorStep, upright, parameters);
     if (row->output == Output::Bgr10Packed && parameters.secondOrderGamma != 0 && !colorStep)
         CorrectBySecondOrder(request, parameters.secondOrderGamma);
     return {0, means};

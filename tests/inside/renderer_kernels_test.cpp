@@ -245,7 +245,7 @@ private:
             put(0, first);
             put(1, color.green);
             put(2, last);
-            if (m_format.words == 4 && inVector && m_demosaic != Demosaic::Grey)
+            if (m_format.words == 4 && inVector && m_demosaic < Demosaic::Nearest)
                 put(3, 0);
             return color;
         }

@@ -12,6 +12,8 @@ template <int bits, Output output, class Interpolation, bool colorStep>
 class BgrPixels
 {
     static constexpr bool kPlanar = output == Output::BgrPlanar;
+    static constexpr bool kKeepsFourth =
+        Interpolation::kRow == Demosaic::Nearest || Interpolation::kRow == Demosaic::Grey;
     static constexpr int kWords = kPlanar ? 1 : output == Output::Bgr32 || output == Output::Bgr12x4 ? 4 : 3;
 
 public:
@@ -74,7 +76,7 @@ private:
             std::memcpy(first + m_green, &b, VL);
             std::memcpy(first + 2 * m_green, &c, VL);
         } else if constexpr (kWords == 4)
-            StoreQuads<Interpolation::kRow == Demosaic::Grey>(first, a, b, c);
+            StoreQuads<kKeepsFourth>(first, a, b, c);
         else
             StoreTriples(first, a, b, c);
     }

@@ -95,8 +95,8 @@ template <class Interpolation, class Pixels>
 ChannelMeans ConvertLines(const ConversionRequest& request, const RenderParameters& parameters)
 {
     const int width = request.width(), height = request.height();
-    const int end = Interpolation::kRow != Demosaic::Grey ? height - 1
-                                                          : height; // a mosaic's odd last line is not written
+    const bool isMosaic = Interpolation::kRow != Demosaic::Grey;
+    const int end = isMosaic ? height - 1 : height; // a mosaic's odd last line is not written
     const PlacesInLine places(width);
     uint64_t red = 0, green = 0, blue = 0;
 

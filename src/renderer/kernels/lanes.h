@@ -95,13 +95,14 @@ inline V Reversed(V v)
     return Shuffle<[](int i) { return kElements<V> - 1 - i; }>(v, v);
 }
 
-// Even and odd columns back in their order: in halves of wide lanes, or as words that fill the lanes.
+// Even and odd columns back in their order, when a result fits in half a lane.
 template <class Sample>
 inline Samples<Sample> Join(Cells<Sample> even, Cells<Sample> odd)
 {
     return Samples<Sample>(even | odd << kSampleBits<Sample>);
 }
 
+// The same with results that fill the lanes.
 template <class Word>
 inline void StoreInOrder(Word* first, Vector<Word> even, Vector<Word> odd, bool mirrored)
 {
