@@ -90,6 +90,10 @@ inline V Only(V v)
 template <int third, class V>
 inline V Weave(V a, V b, V c)
 {
+#ifdef __SSE4_1__ // blends words
+    if constexpr (sizeof(ElementOf<V>) == 2)
+        return Shuffle<[](int i) { return (third * kGroup<V> + i % kGroup<V>) % 3 * kElements<V> + i; }>(a, b, c);
+#endif
     return Only<third, 0>(a) | Only<third, 1>(b) | Only<third, 2>(c);
 }
 
