@@ -7,6 +7,7 @@
 #include <cmath>
 #include <memory>
 #include <random>
+#include <string>
 #include <vector>
 
 using namespace renderer;
@@ -398,5 +399,114 @@ TEST_P(EveryOutput, EqualsTheReferenceAtEveryLevel)
 
 INSTANTIATE_TEST_SUITE_P(Renderer, EveryOutput, testing::ValuesIn(kFormats),
                          [](const auto& info) { return "Output" + std::to_string(int(info.param.output)); });
+
+// ---- Single figures, worked out by hand ----
+
+// A small image of one colour, converted at any level.
+template <class Sample>
+struct Figure
+{
+    Figure(int width, int height, int red, int green, int blue)
+        : width(width), height(height), source(size_t(width) * height), pixels(source.size() * 4)
+    {
+        for (int i = 0; i < width * height; ++i) {
+            const int y = i / width % 2, x = i % width % 2;
+            source[i] = Sample(y != x ? green : y ? blue : red);
+        }
+    }
+
+    ChannelMeans Convert(const char* level, Output output, Demosaic demosaic,
+                         const EngineTables* tables = nullptr)
+    {
+        format = std::ranges::find(kFormats, output, &Format::output);
+        ConversionRequest request;
+        request.sourceBuffer = reinterpret_cast<uint8_t*>(source.data());
+        request.sourcePitch = width * sizeof(Sample);
+        request.target.address = reinterpret_cast<uint8_t*>(pixels.data());
+        request.target.pitch = width * format->wordBytes * format->words;
+        request.aoiRight = width - 1;
+        request.aoiBottom = height - 1;
+        const RenderParameters parameters{
+            .tables = tables, .needColorStats = true, .colorCorrectionActive = tables != nullptr};
+        for (const KernelLevel& kernels : kKernelLevels)
+            if (kernels.name == std::string(level) && kernels.CanRun())
+                return kernels.Find(output, demosaic, tables != nullptr)(request, parameters);
+        return {};
+    }
+
+    int At(int y, int x, int word = 0) const
+    {
+        int value = 0;
+        std::memcpy(&value,
+                    reinterpret_cast<const uint8_t*>(pixels.data()) +
+                        ((y * width + x) * format->words + word) * format->wordBytes,
+                    format->wordBytes);
+        return value;
+    }
+
+    int width, height;
+    std::vector<Sample> source;
+    std::vector<uint32_t> pixels;
+    const Format* format = nullptr;
+};
+
+TEST(RendererFigures, OneBrighterSample)
+{
+    Figure<uint8_t> image(40, 12, 100, 100, 100);
+    image.source[6 * 40 + 10] = 116; // red
+    for (const char* level : {"generic", "sse2"}) {
+        image.Convert(level, Output::Bgr24, Demosaic::Gradient);
+        EXPECT_EQ(image.At(6, 10, 2), 116);
+        EXPECT_EQ(image.At(6, 10, 1), 108);
+        EXPECT_EQ(image.At(6, 10, 0), 112);
+        EXPECT_EQ(image.At(6, 11, 2), 108);
+        EXPECT_EQ(image.At(7, 11, 2), 104);
+        image.Convert(level, Output::Bgr24, Demosaic::QuadCentre);
+        EXPECT_EQ(image.At(6, 10, 2), 109);
+        EXPECT_EQ(image.At(5, 9, 2), 109);
+        EXPECT_EQ(image.At(6, 8, 2), 103);
+        EXPECT_EQ(image.At(4, 8, 2), 101);
+        image.Convert(level, Output::Bgr24, Demosaic::Nearest);
+        EXPECT_EQ(image.At(6, 11, 2), 108);
+        EXPECT_EQ(image.At(7, 11, 2), 104);
+    }
+}
+
+TEST(RendererFigures, EachLevelRoundsTheMatrixInItsOwnOrder)
+{
+    const auto tables = std::make_unique<EngineTables>();
+    struct
+    {
+        int red, green, blue;
+        std::array<float, 3> factors;
+        int sse2, avx2, avx512;
+    } const cases[] = {{121, 95, 271, {-0.2f, -0.3f, 0.2f}, 1, 2, 2},
+                       {109, 136, 345, {-0.1f, -0.6f, 0.4f}, 45, 46, 45}};
+    for (const auto& test : cases) {
+        std::copy_n(test.factors.begin(), 3, tables->ccMatrixFloat.begin());
+        Figure<uint16_t> image(80, 2, test.red, test.green, test.blue);
+        for (const auto& [level, expected] :
+             {std::pair("sse2", test.sse2), std::pair("avx2", test.avx2), std::pair("avx512", test.avx512)})
+            if (image.Convert(level, Output::Bgr12, Demosaic::Gradient, tables.get()).overall != 0)
+                EXPECT_EQ(image.At(0, 20, 2), expected) << level;
+    }
+}
+
+TEST(RendererFigures, GreyAndPackedPixels)
+{
+    Figure<uint16_t> bright(20, 2, 5000, 5000, 5000); // above 12 bits
+    for (const char* level : {"generic", "sse2", "ssse3", "sse41"}) {
+        bright.Convert(level, Output::Bgr12, Demosaic::QuadCentre);
+        for (int x = 0; x < 20; ++x)
+            EXPECT_EQ(bright.At(1, x), 4095) << level;
+    }
+    Figure<uint16_t> packed(12, 2, 1003, 2003, 3003);
+    EXPECT_DOUBLE_EQ(packed.Convert("generic", Output::Bgr10Packed, Demosaic::Gradient).red, 62.5);
+    EXPECT_DOUBLE_EQ(packed.Convert("sse2", Output::Bgr10Packed, Demosaic::Gradient).red, 62.625);
+    EXPECT_EQ(packed.At(1, 5), 250 << 20 | 500 << 10 | 750);
+    Figure<uint8_t> small(20, 2, 100, 100, 100);
+    EXPECT_DOUBLE_EQ(small.Convert("generic", Output::Bgr565, Demosaic::QuadCentre).red, 96);
+    EXPECT_EQ(small.At(1, 7), 0x632C);
+}
 
 }
