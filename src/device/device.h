@@ -91,6 +91,7 @@ public:
     int SetColorCorrection(int32_t mode, const double* factor);
     int ReapplyColorCorrection();
     bool UsesLinearLut() const { return m_keptGamma.has_value(); } // while the camera corrects colours
+    std::optional<double> GetKeptGamma() const { return m_keptGamma; }
     int InitColorCorrection();
 
     // ---- gpio.cpp; refusals of the GPIO calls are thrown

@@ -1,6 +1,7 @@
 #include "files/device_support.h"
 
 #include "api/command.h"
+#include "auto/auto_contrast.h"
 #include "auto/auto_white_balance.h"
 #include "camera/sensor_base.h"
 #include "device/capture/engine.h"
@@ -8,6 +9,8 @@
 #include "device/functions/device_configuration.h"
 #include "device/functions/eeprom.h"
 #include "device/memory/formats.h"
+#include "files/parameter_record.h"
+#include "platform/system.h"
 
 #include <algorithm>
 #include <array>
@@ -185,6 +188,37 @@ int ApplyImageFormat(uint32_t handle, CDevice& device, uint32_t id)
     if (family == SensorFamily::OV5640 || family == SensorFamily::MT9P111)
         return device.ApplyImageAoi(format.x, format.y, format.width, format.height, 0);
     return Guarded([&] { ApplyReducedFormat(handle, device, format); });
+}
+
+// ---- the trigger
+
+int ApplyTriggerModeFromRecord(CDevice& device, const CameraParameterRecord& record)
+{
+    constexpr uint32_t kLiveAllowed = 0x1000,
+                       kSynchronous = 0x10; // live images under the trigger; driver's bit
+    constexpr uint32_t kModes[] = {VY_TRIGGER_FALLING, VY_TRIGGER_RISING, VY_TRIGGER_SOFTWARE,
+                                   VY_TRIGGER_SYNC_FALLING, VY_TRIGGER_SYNC_RISING};
+    const auto wanted = Given(record, &CameraParameterRecord::TriggerMode);
+    if (!wanted)
+        return kSuccess;
+    uint32_t mode = *wanted & ~kLiveAllowed;
+    if (std::ranges::find(kModes, mode) == std::end(kModes))
+        mode = VY_TRIGGER_OFF;
+    else if (!(mode & device.GetSupportedTriggerModes()))
+        return kSuccess;
+    if (device.capture.SetExternalTrigger(mode) == kSuccess)
+        device.capture.triggerMode = mode ? mode | kLiveAllowed : 0;
+
+    uint32_t answer = 0;
+    if (!device.queue.TestTriggerBits(kSynchronous, &answer))
+        return kSuccess;
+    // The trigger then lasts as long as the exposure, which nobody else may change.
+    if (answer && device.autoContrast.Enable(CAutoContrastCtrl::Exposure, false) == kSuccess)
+        if (const uint32_t time = device.queue.GetWantedTimeout() / 100)
+            platform::SleepMs(2 * time + 10);
+    const bool isTriggered =
+        mode == VY_TRIGGER_FALLING || mode == VY_TRIGGER_RISING || mode == VY_TRIGGER_SOFTWARE;
+    return device.autoContrast.SetExternalTrigger(isTriggered, 0);
 }
 
 // ---- the camera's memories

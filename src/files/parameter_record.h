@@ -6,6 +6,7 @@
 #include <cstring>
 #include <optional>
 #include <span>
+#include <type_traits>
 
 // The layout is that of parameter sets in cameras. Later versions add values at the end of a part, and a set
 // that an older version stored is shorter.
@@ -279,4 +280,13 @@ std::optional<T> Given(const CameraParameterRecord& record, T CameraParameterRec
     T value;
     std::memcpy(&value, reinterpret_cast<const char*>(&record) + offset, sizeof value);
     return value;
+}
+
+// Adds a value to a record.
+template <class T>
+void Provide(CameraParameterRecord& record, T CameraParameterRecord::*member, std::type_identity_t<T> value)
+{
+    const size_t offset = OffsetOf(member);
+    std::memcpy(reinterpret_cast<char*>(&record) + offset, &value, sizeof value);
+    record.PresenceFlags[PresenceFlagOf(offset)] = 1;
 }

@@ -152,6 +152,8 @@ public:
     virtual int GetTimingWord() { return 0; }
     virtual int SetExternalTrigger() { return 0; }
     virtual void StopLiveVideo() {}
+    virtual int SetDigitalGain(uint32_t) { return 5; } // of modules with automatic functions
+    virtual int GetDigitalGain(uint32_t*) { return 5; }
     // Images that still come with the old area after a change, and the time they take.
     virtual double FramesUntilSettled(bool triggered) { return triggered ? 2 : 1; }
     virtual uint32_t SettlingMs(double frames, double fps);

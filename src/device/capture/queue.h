@@ -122,6 +122,7 @@ public:
     int SetTriggerConfigValue(uint32_t microseconds);
     int GetTriggerWord44(uint32_t* microseconds);
     int SetTriggerInput(uint32_t value) { return SetConfigWord36(value); }
+    int GetTriggerInput(uint32_t* value);
     int ChangeTriggerConfigHeld(bool on);                 // bit 0x20000 of the trigger mode
     int ChangeTriggerConfigHeld2(bool on);                // bit 0x10000: global shutter
     int SetTriggerBurst(uint32_t frames, uint32_t lines); // each 1 to 64; throws 32

@@ -336,6 +336,11 @@ int CDrvQueueMgr::SetConfigWord36(uint32_t value)
     return EditConfig([&](CaptureConfigRecord& config) { config.trigger.word36 = value; });
 }
 
+int CDrvQueueMgr::GetTriggerInput(uint32_t* value)
+{
+    return ReadConfig(value, [](const CaptureConfigRecord& config) { return config.trigger.word36; });
+}
+
 int CDrvQueueMgr::SetConfigWord204(uint8_t value)
 {
     if (!blockStatus && !status2)

@@ -1,0 +1,258 @@
+// Applying parameters: what the sensor reads out, when, and in which colour mode.
+#include "api/pixel_types.h"
+#include "auto/auto_contrast.h"
+#include "auto/auto_image_controller.h"
+#include "device/board.h"
+#include "device/capture/engine.h"
+#include "device/digital_io.h"
+#include "device/errors.h"
+#include "files/apply.h"
+#include "files/device_support.h"
+#include "renderer/engine.h"
+
+#include <algorithm>
+
+namespace {
+
+// Bits of VY_DEVICE_FEATURE_CAPS
+constexpr uint32_t kMerges = 0x100, kSourceGain = 0x400, kBlackReference = 0x800, kBitDepth = 0x1000;
+constexpr uint32_t kWideClock = 0x40000;
+
+constexpr uint16_t kBlockCamera = 541;
+
+bool IsModuleWithAutomatic(SensorFamily family)
+{
+    return family == SensorFamily::MT9P111 || family == SensorFamily::OV5640;
+}
+
+}
+
+// Starts the sensor anew; its settings survive.
+int ParameterApplier::RestartSensor(uint32_t mode) const
+{
+    m_device.queue.CloseCaptureControl();
+    m_device.queue.ReloadCaptureControl();
+    return m_sensor.SensorBaseReinit(1, mode);
+}
+
+void ParameterApplier::SelectTriggerInput()
+{
+    m_device.queue.SetTriggerInput(1);
+}
+
+void ParameterApplier::MergeAreas()
+{
+    const auto mode = Get(&Record::VerticalAoiMergeMode);
+    if (!mode || !(m_features & kMerges))
+        return;
+    if (*mode == 0) {
+        if (Ask(VY_DEVICE_FEATURE_GET_MERGE) != 0) // switching it restarts sensors
+            SeparateAreas();
+    } else if (MergeAreasBy(*mode) == kSuccess) {
+        Send(VY_DEVICE_FEATURE_SET_MERGE, *mode);
+        m_sensor.SetPixelClock(m_sensor.GetDefaultPixelClock(), 0);
+    }
+}
+
+void ParameterApplier::SeparateAreas() const
+{
+    SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_POS, &Record::VerticalAoiMergePosition);
+    SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, &Record::VerticalAoiMergeHeight);
+    SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_POS_2, &Record::VerticalAoiMergeAdditionalPosition);
+    uint32_t width = 0, height = 0;
+    if (m_sensor.GetSensorArraySize(&width, &height) == kSuccess)
+        m_sensor.SetImageSize(width, height);
+    Send(VY_DEVICE_FEATURE_SET_MERGE, 0);
+    if (m_sensor.Family() != SensorFamily::SonyImx && m_sensor.Family() != SensorFamily::Python)
+        RestartSensor(0);
+}
+
+// Some modes take the trigger from GPIO 1 or 2, which then has to be an input.
+int ParameterApplier::MergeAreasBy(uint32_t mode) const
+{
+    const int triggered = ApplyTriggerModeFromRecord(m_device, m_record);
+    m_sensor.SetCaptureTimeout();
+    if (m_sensor.Family() != SensorFamily::SonyImx)
+        RestartSensor(0);
+    if (mode < 3 || mode > 6)
+        return triggered;
+    const uint32_t gpio = mode <= 4 ? 1 : 2;
+    uint32_t directions = 0;
+    const int code = m_device.io.GetGpioDirection(CDigitalIO::kPins, &directions);
+    return code != kSuccess
+               ? code
+               : m_device.io.SetGpioDirection(CDigitalIO::kPins, static_cast<uint8_t>(directions & ~gpio));
+}
+
+void ParameterApplier::SetBlackReference()
+{
+    if (m_features & kBlackReference)
+        SendIfGiven(VY_DEVICE_FEATURE_SET_BLACK_REFERENCE, &Record::BlackReferenceMode);
+}
+
+void ParameterApplier::SetClockRange()
+{
+    const auto range = Get(&Record::ExtendedPixelClockRange);
+    if (!range || !(m_features & kWideClock) || *range == Ask(VY_DEVICE_FEATURE_GET_WIDE_CLOCK))
+        return;
+    if (m_sensor.Family() != SensorFamily::EV76C560 || RestartSensor(0) == kSuccess)
+        Send(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, *range);
+}
+
+// 2 or 4 are depths of the sensor's link; 0 lets the colour mode decide.
+void ParameterApplier::SetBitDepth()
+{
+    const auto depth = Get(&Record::SensorBitDepth);
+    const auto colorMode = Get(&Record::ColorMode);
+    const bool isCmosis = m_sensor.Family() == SensorFamily::Cmosis;
+    SensorSettings& settings = m_sensor.settings;
+    if (depth && (isCmosis || m_features & kBitDepth)) {
+        if (*depth == 2 || *depth == 4) {
+            settings.outputModeAutomatic = false;
+            if (isCmosis) {
+                settings.outputMode = *depth;
+                RestartSensor(1);
+            } else {
+                Send(VY_DEVICE_FEATURE_SET_BIT_DEPTH, *depth);
+            }
+        } else if (*depth == 0 && colorMode) {
+            settings.outputModeAutomatic = true;
+            m_device.SetSensorColorMode(*colorMode);
+        }
+    }
+    With(&Record::DualExposureRatio, [&](uint32_t percent) { m_sensor.CmosisExposureCommand204(percent); });
+}
+
+void ParameterApplier::SetSensorSources()
+{
+    if (m_features & kSourceGain)
+        SendIfGiven(VY_DEVICE_FEATURE_SET_SOURCE_GAIN, &Record::SensorSourceGain);
+    if (m_sensor.GetFpnFlag())
+        With(&Record::FpnCorrectionMode, [&](uint32_t on) { m_sensor.DeviceFeature182(on); });
+    Send(VY_DEVICE_FEATURE_SET_RAW_LUT, m_record.AllowRawWithLut); // 0 when the record has none
+}
+
+void ParameterApplier::ResetLineAreas()
+{
+    uint32_t kinds = 0;
+    if (m_sensor.GetLineAoiSupport(&kinds) == kSuccess && (kinds & 3) && m_sensor.GetAoiModeFlag() &&
+        m_sensor.ResetMultiAoi() == kSuccess)
+        m_device.ApplyImageAoi(0, 0, m_sensor.GetAoiWidthMax(), m_sensor.GetAoiHeightMax(), 0);
+}
+
+void ParameterApplier::SetScenePreset()
+{
+    if (Ask(&CSensorBase::ScenePreset, VY_SCENE_PRESET_CAPS))
+        SendIfGiven<uint32_t>(&CSensorBase::ScenePreset, VY_SCENE_PRESET_SET, &Record::ScenePreset);
+}
+
+void ParameterApplier::PrepareModule()
+{
+    if (IsModuleWithAutomatic(m_sensor.Family())) {
+        constexpr uint32_t kBgr8 = 1;
+        m_sensor.SetColorModeHook(kBgr8);
+        const auto exposure = Get(&Record::SensorAutoExposure), gain = Get(&Record::SensorAutoGain);
+        if (exposure && gain)
+            m_sensor.SetSensorAutoEnable(VY_AUTO_SET_SENSOR_BOTH, *exposure == 1 && *gain == 1);
+        With(&Record::SensorDigitalGain, [&](uint32_t gain) { m_sensor.classic->SetDigitalGain(gain); });
+    }
+    if (m_device.GetSensorId() == kBlockCamera) {
+        constexpr double kNone = 0;
+        constexpr uint32_t kStabilizationOff = 1;
+        Send(&CSensorBase::ImageStabilization, kStabilizationOff);
+        m_sensor.SetSensorAutoParam8024(kNone);
+        m_sensor.SetSensorAutoParam8031(&kNone);
+        ApplyTriggerModeFromRecord(m_device, m_record);
+    }
+}
+
+void ParameterApplier::SetArea()
+{
+    constexpr int32_t kAbsolute = 0x10000000; // the image stands in memory where it stands on the sensor
+    Rect area;
+    m_device.queue.GetSensorGeometry(&area);
+    const int32_t x = Get(&Record::StartX).value_or(area.x0), y = Get(&Record::StartY).value_or(area.y0);
+    int32_t width = Get(&Record::Width).value_or(area.width());
+    int32_t height = Get(&Record::Height).value_or(area.height());
+
+    With(&Record::Binning, [&](uint32_t mode) { m_sensor.ApplyBinning(mode, 0); });
+    With(&Record::Subsampling, [&](uint32_t mode) { m_sensor.ApplySubsampling(mode, 0); });
+    const auto scalerMode = Get(&Record::ScalerMode);
+    const auto scalerFactor = Get(&Record::ScalerFactor);
+    if (scalerMode && scalerFactor)
+        Guarded([&] { m_sensor.SetSensorScaler(*scalerMode, *scalerFactor); });
+
+    const bool isRendered = m_device.capture.GetDisplayMode() & kRendererDisplay;
+    const renderer::CEngine& engine = m_device.engine;
+    const auto place = [&](int32_t position, std::optional<uint8_t> wanted, bool current) {
+        const bool isAbsolute = !isRendered && (wanted ? *wanted != 0 : current);
+        return isAbsolute ? position | kAbsolute : position;
+    };
+    const auto fit = [](int32_t size, int32_t position, uint32_t most) {
+        return std::min<int64_t>(size, int64_t{most} - (position & ~kAbsolute));
+    };
+    width = fit(width, x, m_sensor.geometry.maxWidth);
+    height = fit(height, y, m_sensor.geometry.maxHeight);
+    m_device.ApplyImageAoi(place(x, Get(&Record::StartXAbsolute), engine.aoiXAbsolute),
+                           place(y, Get(&Record::StartYAbsolute), engine.aoiYAbsolute), width, height, 0);
+    if (m_device.GetSensorId() != kBlockCamera)
+        ApplyTriggerModeFromRecord(m_device, m_record);
+}
+
+void ParameterApplier::SetLongExposure()
+{
+    uint32_t supported = 0;
+    if (m_sensor.GetExposureWord74(&supported) == kSuccess && supported == 1)
+        With(&Record::LongExposure, [&](uint32_t on) { m_sensor.SetLongExposure(on); });
+}
+
+void ParameterApplier::StopAutomaticExposure()
+{
+    m_device.autoContrast.Enable(CAutoContrastCtrl::FrameRate, false);
+    m_device.autoContrast.Enable(CAutoContrastCtrl::Exposure, false);
+    m_device.board.GetAutoImageController().SetMode(0);
+}
+
+void ParameterApplier::SetColorMode()
+{
+    constexpr uint32_t kPacked10 = 0x4000;
+    With(&Record::ColorMode, [&](uint32_t mode) {
+        SetPackedRaw10Selected(mode & kPacked10);
+        m_device.SetColorMode(static_cast<int32_t>(mode & ~kPacked10), 1);
+    });
+}
+
+void ParameterApplier::SetTiming()
+{
+    With(&Record::PixelClock, [&](uint32_t clock) { m_sensor.SetPixelClock(clock, 0); });
+    With(&Record::FrameRate,
+         [&](double rate) { m_device.capture.SetFrameRate(m_device.autoContrast.SetFrameRate(rate)); });
+    if (Get(&Record::AutoExposure) == 0)
+        m_device.autoContrast.Enable(CAutoContrastCtrl::Exposure, false);
+    if (Get(&Record::SensorAutoExposure) == 0)
+        m_sensor.SetSensorAutoEnable(VY_AUTO_SET_SENSOR_EXPOSURE, 0);
+    SetExposure();
+}
+
+void ParameterApplier::SetExposure() const
+{
+    With(&Record::Exposure, [&](double ms) { m_sensor.ApplyExposureAndTrigger(ms, 0); });
+}
+
+void ParameterApplier::SetSensorWhiteBalance()
+{
+    constexpr uint32_t kWhiteBalance = 0x800, kSetMode = 2, kSetRed = 5, kSetBlue = 6;
+    if (!(m_automaticFunctions & kWhiteBalance))
+        return;
+    const auto send = [&](uint32_t command, auto member) {
+        With(member, [&](int32_t value) { m_sensor.SensorAutoCommand(command, &value, sizeof value); });
+    };
+    send(kSetMode, &Record::WhiteBalanceSensorMode);
+    send(kSetRed, &Record::AutoWbSensorOffsetR);
+    send(kSetBlue, &Record::AutoWbSensorOffsetB);
+}
+
+void ParameterApplier::FollowWithDisplay()
+{
+    m_device.capture.SetImageSize(Get(&Record::Width).value_or(0), Get(&Record::Height).value_or(0), true);
+}

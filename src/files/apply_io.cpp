@@ -1,0 +1,467 @@
+// Applying parameters: trigger, flash, pins, lens, several areas, and what only some cameras have.
+#include "auto/auto_contrast.h"
+#include "auto/auto_white_balance.h"
+#include "device/capture/engine.h"
+#include "device/digital_io.h"
+#include "device/errors.h"
+#include "files/apply.h"
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <iterator>
+
+namespace {
+
+template <class T>
+void ReplaceIfGiven(T& value, const auto& given)
+{
+    if (given)
+        value = static_cast<T>(*given);
+}
+
+}
+
+// ---- Trigger and flash
+
+void ParameterApplier::SetTrigger()
+{
+    CDrvQueueMgr& queue = m_device.queue;
+    With(&Record::TriggerTimeout, [&](uint32_t timeout) {
+        constexpr uint32_t kLeastOfBlockCameras = 200;
+        if (m_sensor.Family() == SensorFamily::BlockCamera)
+            timeout = std::max(timeout, kLeastOfBlockCameras);
+        queue.SetUserTimeout(timeout * 10);
+    });
+    With(&Record::TriggerDelay, [&](int32_t delay) {
+        if (delay >= 0) // else it could not be read
+            queue.SetTriggerDelay(delay);
+    });
+    const auto setDebounce = [&](uint32_t command, int32_t Record::*member) {
+        With(member, [&](int32_t value) { queue.TriggerDebounce(command, &value, sizeof value); });
+    };
+    setDebounce(VY_TRIGGER_DEBOUNCE_SET_MODE, &Record::TriggerDebounceMode);
+    setDebounce(VY_TRIGGER_DEBOUNCE_SET_DELAY, &Record::TriggerDebounceDelayTime);
+    With(&Record::TriggerBurstSize, [&](uint32_t images) { queue.SetTriggerMode(images); });
+    const auto frames = Get(&Record::TriggerPrescalerFrame), lines = Get(&Record::TriggerPrescalerLine);
+    if (frames && lines)
+        queue.SetTriggerBurst(*frames, *lines);
+}
+
+void ParameterApplier::SetFlash()
+{
+    With(&Record::FlashStrobe, [&](uint32_t mode) { m_sensor.SetIoMode(mode << 16); });
+    const auto newDelay = Get(&Record::FlashDelay), newDuration = Get(&Record::FlashDuration);
+    if (newDelay || newDuration) {
+        uint32_t delay = 0, duration = 0, offset = 0;
+        m_device.queue.GetConfigWordSet(&delay, &duration);
+        ReplaceIfGiven(delay, newDelay);
+        ReplaceIfGiven(duration, newDuration);
+        m_sensor.GetFlashParams(&offset);
+        m_device.queue.SetFlashDelayDuration(delay, duration, offset);
+    }
+    With(&Record::FlashAutoFreerun, [&](bool on) { m_sensor.settings.flashFollowsExposure = on; });
+}
+
+void ParameterApplier::SetSkipFrames()
+{
+    const auto set = [&](auto& control, int32_t Record::*both, int32_t Record::*triggered,
+                         int32_t Record::*freeRunning) {
+        uint32_t least = 0, most = 0;
+        control.GetSkipFramesRange(&least, &most);
+        SkipCounts counts = control.GetSkipCounts();
+        const auto take = [&](uint32_t& count, int32_t Record::*member) {
+            With(member, [&](int32_t value) { count = std::clamp<int64_t>(value, least, most); });
+        };
+        take(counts.triggered, both);
+        take(counts.freeRunning, both);
+        take(counts.triggered, triggered);
+        take(counts.freeRunning, freeRunning);
+        control.SetSkipCounts(counts);
+    };
+    set(m_device.autoContrast, &Record::BrightnessSkipFrames, &Record::BrightnessSkipFramesTrigger,
+        &Record::BrightnessSkipFramesFreerun);
+    set(m_device.autoWhiteBalance, &Record::AutoWbSkipFrames, &Record::AutoWbSkipFramesTrigger,
+        &Record::AutoWbSkipFramesFreerun);
+    With(&Record::BrightnessSkipFrames, [&](uint32_t count) { m_sensor.SetSensorAutoSkipFrames(count); });
+}
+
+// ---- Pins
+
+void ParameterApplier::SetPwm()
+{
+    const auto mode = Get(&Record::PwmMode);
+    if (!mode)
+        return;
+    if (*mode == 0) {
+        m_device.io.SetPwmMode(0);
+        m_device.io.SetPwmTicks(CDigitalIO::kDefaultTicks, CDigitalIO::kDefaultTicks);
+        return;
+    }
+    // Choosing the pins takes the flash from all of them.
+    uint32_t flash = 0;
+    const bool hasFlash = m_sensor.GetIoModeBits(&flash) == kSuccess && flash != 0;
+    const int code = Guarded([&] { Check(m_device.SetPwmGpios(*mode)); });
+    if (code == kSuccess && hasFlash)
+        m_sensor.SetIoMode(flash);
+    m_device.io.SetPwmTicks(m_record.PwmFrequency, m_record.PwmDutyCycle);
+}
+
+void ParameterApplier::SetGpios()
+{
+    if (!Get(&Record::GpioState))
+        return;
+    uint32_t directions = m_record.GpioDirection, states = m_record.GpioState;
+    m_device.RemapGpioMask(&directions);
+    m_device.RemapGpioMask(&states);
+    m_device.io.SetGpioDirection(CDigitalIO::kPins, static_cast<uint8_t>(directions));
+    m_device.io.SetGpioState(CDigitalIO::kPins, static_cast<uint8_t>(m_sensor.GetGpioConfigByte562()),
+                             static_cast<uint8_t>(states));
+}
+
+void ParameterApplier::SetTriggerInput()
+{
+    With(&Record::TriggerInput, [&](uint32_t input) { m_device.queue.SetTriggerInput(input); });
+}
+
+void ParameterApplier::SetGpioUses()
+{
+    enum : int32_t
+    {
+        kFollowsFirst = 0x10,
+        kFollowsSecond = 0x20,
+        kConfigWord = 0x100,
+    };
+    SendIfGiven(VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER, &Record::LevelControlledTriggerMode);
+    SendIfGiven(VY_DEVICE_FEATURE_SET_I2C_RESTART, &Record::I2cRepeatedStart);
+    if (!Get(&Record::Gpio1Config))
+        return;
+    const std::array<int32_t, 2> uses{m_record.Gpio1Config, m_record.Gpio2Config};
+    const auto use = [&](uint32_t gpio, uint32_t wanted) {
+        VY_GPIO pin{};
+        pin.gpio = gpio;
+        pin.config = wanted;
+        m_device.SetGpioConfig(&pin);
+    };
+    if (uses[0] == kFollowsFirst || uses[0] == kFollowsSecond)
+        use(1, uses[0]);
+    else
+        m_device.io.SetGpioMode(1, 0);
+
+    for (uint32_t gpio : {1, 2}) {
+        if (uses[gpio - 1] == kConfigWord)
+            use(gpio, kConfigWord);
+        else if (std::ranges::find(uses, kConfigWord) == uses.end())
+            m_device.io.SetGpioConfigWord(gpio, 0);
+    }
+}
+
+// ---- Lens and module
+
+void ParameterApplier::SetFocus()
+{
+    enum : uint32_t
+    {
+        kMeasure = 0x40,
+        kSearch = 0x80,
+        kAreas = 0x100,
+        kLimits = 0x200,
+        kLensTime = 0x400,
+        kHysteresis = 0x800,
+    };
+    constexpr Function kFocus = &CSensorBase::Focus;
+    const uint32_t abilities = Ask(kFocus, VY_FOCUS_CAPS);
+    if (abilities == 0)
+        return;
+
+    With(&Record::FocusManualValue, [&](uint32_t position) {
+        if (position >= Ask(kFocus, VY_FOCUS_MIN) && position <= Ask(kFocus, VY_FOCUS_MAX))
+            Send(kFocus, VY_FOCUS_SET, position);
+    });
+    With(&Record::FocusAfUseFdtAoi,
+         [&](uint32_t on) { Send(kFocus, on ? VY_FOCUS_FACES_ON : VY_FOCUS_FACES_OFF); });
+    if (abilities & kMeasure)
+        SendIfGiven<uint32_t>(kFocus, VY_FOCUS_SET_MEASURE, &Record::FocusAfSharpnessAlgorithm);
+    if (abilities & kSearch)
+        SendIfGiven<uint32_t>(kFocus, VY_FOCUS_SET_SEARCH, &Record::FocusAfOnceSearchAlgorithm);
+    if (abilities & kLimits && Get(&Record::FocusAfLimitMin))
+        Send(kFocus, VY_FOCUS_SET_LIMITS,
+             std::array<int32_t, 2>{m_record.FocusAfLimitMin, m_record.FocusAfLimitMax});
+    if (abilities & kLensTime)
+        SendIfGiven<uint16_t>(kFocus, VY_FOCUS_SET_LENS_MS, &Record::FocusAfSkipFrames);
+    if (abilities & kHysteresis)
+        SendIfGiven<uint8_t>(kFocus, VY_FOCUS_SET_HYSTERESIS, &Record::FocusAfHysteresis);
+    if (abilities & kAreas) {
+        const auto count = Get(&Record::FocusAfAoiCount);
+        FocusAfAoiEntry area = m_record.FocusAfAoi[0];
+        area.Number = 0;
+        if (!count)
+            Send(kFocus, VY_FOCUS_SET_AREA_PRESET, uint32_t{1});
+        else if (*count > 0)
+            Send(kFocus, VY_FOCUS_SET_AREA, area);
+    }
+    With(&Record::FocusAfEnable,
+         [&](uint32_t on) { Send(kFocus, on ? VY_FOCUS_AUTO_ON : VY_FOCUS_AUTO_OFF); });
+    SendIfGiven<uint32_t>(kFocus, VY_FOCUS_SET_PRESET, &Record::FocusAfZonePreset);
+}
+
+void ParameterApplier::SetModuleFunctions()
+{
+    constexpr Function kStabilization = &CSensorBase::ImageStabilization, kZoom = &CSensorBase::Zoom;
+    constexpr Function kSaturation = &CSensorBase::Saturation, kSharpness = &CSensorBase::Sharpness;
+    constexpr uint32_t kOff = 1, kOn = 2;
+    if (Ask(kStabilization, 0))
+        With(&Record::ImageStabilizationEnable, [&](uint32_t on) { Send(kStabilization, on ? kOn : kOff); });
+    if (m_sensor.GetAutoInfo127())
+        With(&Record::SensorAutoExposurePhotometry,
+             [&](uint32_t value) { m_sensor.SetSensorAutoParam801E(value); });
+    if (m_sensor.GetAutoInfo129())
+        With(&Record::SensorAutoGainPhotometry,
+             [&](uint32_t value) { m_sensor.SetSensorAutoParam801F(value); });
+    if (Ask(kZoom, VY_ZOOM_CAPS) & 1)
+        SendIfGiven<double>(kZoom, VY_ZOOM_SET, &Record::DigitalZoomFactor);
+    if (Ask(kSaturation, VY_SATURATION_CAPS) & 1)
+        SendIfGiven<uint32_t>(kSaturation, VY_SATURATION_SET, &Record::Saturation);
+    if (Ask(kSharpness, VY_SHARPNESS_CAPS) & 1)
+        SendIfGiven<uint32_t>(kSharpness, VY_SHARPNESS_SET, &Record::Sharpness);
+}
+
+void ParameterApplier::SetFaceDetection()
+{
+    constexpr Function kFaces = &CSensorBase::FaceDetection;
+    if (!Ask(kFaces, VY_FACE_DETECTION_CAPS))
+        return;
+    With(&Record::FaceDetectionSearchAngle, [&](uint32_t quarters) {
+        const uint32_t angle = quarters == 1 ? 90 : quarters == 3 ? 270 : quarters;
+        Send(kFaces, VY_FACE_DETECTION_SET_ANGLE, angle);
+    });
+    With(&Record::FaceDetectionSearchAngleEnable, [&](uint32_t on) {
+        Send(kFaces, on ? VY_FACE_DETECTION_ANGLE_ON : VY_FACE_DETECTION_ANGLE_OFF, on);
+    });
+    SendIfGiven<uint32_t>(kFaces, VY_FACE_DETECTION_SET_MARKS, &Record::FaceDetectionMaxOverlays);
+    SendIfGiven<uint32_t>(kFaces, VY_FACE_DETECTION_SET_LINE_WIDTH, &Record::FaceDetectionOverlayLineWidth);
+    With(&Record::FaceDetectionEnable,
+         [&](uint32_t on) { Send(kFaces, on ? VY_FACE_DETECTION_ON : VY_FACE_DETECTION_OFF, on); });
+}
+
+// ---- Several areas
+
+void ParameterApplier::SetLineAreas()
+{
+    uint32_t kinds = 0;
+    const auto mode = Get(&Record::MultiAoiMode);
+    if (m_sensor.GetLineAoiSupport(&kinds) != kSuccess || !(kinds & 3) ||
+        Get(&Record::MultiAoiEnabled) != 1 || (mode != 1 && mode != 2))
+        return;
+    if (IsE2v(m_sensor.Family()))
+        SetLineAreaPair();
+    else if (m_sensor.Family() == SensorFamily::Cmosis)
+        SetLineAreaList();
+}
+
+namespace {
+
+uint32_t RoundDown(uint32_t value, uint32_t step)
+{
+    return step ? value / step * step : value;
+}
+
+struct Span // end: the first line or column behind it
+{
+    Span(uint32_t from, uint32_t to, uint32_t positionStep, uint32_t sizeStep)
+        : start(RoundDown(from, positionStep)),
+          end(start + (to > start ? RoundDown(to - start, sizeStep) : 0))
+    {
+    }
+
+    uint32_t size() const { return end - start; }
+
+    uint32_t start, end;
+};
+
+}
+
+// Two areas, which are read out as one image.
+void ParameterApplier::SetLineAreaPair() const
+{
+    const Record& r = m_record;
+    const uint32_t xStep = m_sensor.GetAoiPosXInc(), yStep = m_sensor.GetAoiPosYInc();
+    const uint32_t widthStep = m_sensor.GetAoiWidthInc(), heightStep = m_sensor.GetAoiHeightInc();
+    const Span x1(r.MultiAoiX1, r.MultiAoiX2, xStep, widthStep),
+        x2(r.MultiAoiX3, r.MultiAoiX4, xStep, widthStep);
+    const Span y1(r.MultiAoiY1, r.MultiAoiY2, yStep, heightStep),
+        y2(r.MultiAoiY3, r.MultiAoiY4, yStep, heightStep);
+    const uint64_t width = uint64_t{x1.size()} + x2.size(), height = uint64_t{y1.size()} + y2.size();
+    if (x1.size() < m_sensor.GetAoiWidthMin(0, 0) || y1.size() < m_sensor.GetAoiHeightMin(0, 0) ||
+        width == 0 || height == 0 || width > m_sensor.GetAoiWidthMax() || height > m_sensor.GetAoiHeightMax())
+        return;
+    const uint32_t words[]{x1.start, x1.end, x2.start, x2.end, y1.start, y1.end, y2.start, y2.end};
+    if (m_device.ApplyImageAoi(0, 0, static_cast<int32_t>(width), static_cast<int32_t>(height), 0) ==
+        kSuccess)
+        m_sensor.SetLineAoiList(words, sizeof words);
+}
+
+// Up to eight bands of whole lines; the record holds start and end of each in one word.
+void ParameterApplier::SetLineAreaList() const
+{
+    const Record& r = m_record;
+    const uint32_t words[]{uint32_t(r.MultiAoiX1), uint32_t(r.MultiAoiX2), uint32_t(r.MultiAoiX3),
+                           uint32_t(r.MultiAoiX4), uint32_t(r.MultiAoiY1), uint32_t(r.MultiAoiY2),
+                           uint32_t(r.MultiAoiY3), uint32_t(r.MultiAoiY4)};
+    VY_AOI_ROWS list{};
+    uint32_t height = 0;
+    for (size_t i = 0; i < std::size(words); ++i) {
+        const Span band(words[i] & 0xFFFF, words[i] >> 16, m_sensor.GetAoiPosYInc(),
+                        m_sensor.GetAoiHeightInc());
+        list.rows[i][0] = band.start;
+        list.rows[i][1] = band.end;
+        if (band.start != 0 && band.size() < m_sensor.GetAoiHeightMin(0, 0))
+            break;
+        height += band.size();
+    }
+    if (m_sensor.CheckLineAoiList(&list, sizeof list) == kSuccess && height != 0 &&
+        height <= m_sensor.GetAoiHeightMax() &&
+        m_device.ApplyImageAoi(0, 0, m_sensor.GetAoiWidthMax(), height, 0) == kSuccess)
+        m_sensor.SetLineAoiList(&list, sizeof list);
+}
+
+// Areas that the sensor reads out in turn, each with an exposure of its own.
+void ParameterApplier::SetAreaSequence()
+{
+    constexpr uint32_t kFlagOfFirst = 890 - offsetof(Record, PresenceFlags);
+    uint32_t supported = 0;
+    if (m_sensor.GetAoiSequenceSupportE2v(&supported) != kSuccess || supported == 0)
+        return;
+    Guarded([&] { m_device.SetAoiMode83(Get(&Record::SequenceAoiCount).value_or(0)); });
+    for (uint32_t i = 0; i < std::size(m_record.SequenceAoi); ++i) {
+        const SequenceAoiEntry& entry = m_record.SequenceAoi[i];
+        VY_SEQUENCE_AOI area{};
+        area.area = 1u << i;
+        if (!m_record.PresenceFlags[kFlagOfFirst + i] || !(supported & area.area))
+            continue;
+        area.cycles = entry.ReadoutCycle;
+        area.x = entry.StartX;
+        area.y = entry.StartY;
+        area.exposure = entry.Exposure;
+        area.gain = entry.Gain;
+        area.binning = entry.BinningMode;
+        area.subsampling = entry.SubsamplingMode;
+        area.own = entry.DetachImageParameter;
+        area.scaler = entry.ScalerFactor;
+        m_sensor.AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE_AREA, &area, sizeof area);
+    }
+}
+
+void ParameterApplier::SetAutomaticAreas()
+{
+    struct Area
+    {
+        uint32_t x = 0, y = 0, width = 0, height = 0;
+    };
+    const auto change = [&](auto& control, int32_t Record::*x, int32_t Record::*y, int32_t Record::*width,
+                            int32_t Record::*height) {
+        Area area;
+        control.GetAoi(&area.x, &area.y, &area.width, &area.height);
+        ReplaceIfGiven(area.x, Get(x));
+        ReplaceIfGiven(area.y, Get(y));
+        ReplaceIfGiven(area.width, Get(width));
+        ReplaceIfGiven(area.height, Get(height));
+        control.SetAoi(area.x, area.y, area.width, area.height);
+        return area;
+    };
+    constexpr uint8_t kMean = 2; // the other kind has its area already
+    if (Get(&Record::AutoImageControlMode).value_or(kMean) == kMean) {
+        const Area area = change(m_device.autoContrast, &Record::BrightnessAoiLeft, &Record::BrightnessAoiTop,
+                                 &Record::BrightnessAoiWidth, &Record::BrightnessAoiHeight);
+        m_sensor.SetAoiExt(area.x, area.y, area.width, area.height);
+    }
+    change(m_device.autoWhiteBalance, &Record::AutoWbAoiLeft, &Record::AutoWbAoiTop, &Record::AutoWbAoiWidth,
+           &Record::AutoWbAoiHeight);
+}
+
+// ---- Shutter and features
+
+void ParameterApplier::SetShutter()
+{
+    constexpr uint32_t kLineScan = 4;
+    const auto mode = Get(&Record::ShutterMode);
+    if (!mode)
+        return;
+    const uint32_t before = Ask(VY_DEVICE_FEATURE_GET_LINE_SCAN);
+    if (*mode == kLineScan) {
+        Send(VY_DEVICE_FEATURE_SET_LINE_SCAN, kLineScan);
+        Send(VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW, m_record.LinescanNumber);
+        return;
+    }
+    Send(VY_DEVICE_FEATURE_SET_LINE_SCAN, 0);
+    Send(VY_DEVICE_FEATURE_SET_SHUTTER, *mode);
+    if (before == kLineScan) {
+        SetExposure();
+        SetBlackLevel();
+    }
+}
+
+void ParameterApplier::SetFeatures()
+{
+    SendIfGiven(VY_DEVICE_FEATURE_SET_LOG_MODE, &Record::LogMode);
+    SendIfGiven(VY_DEVICE_FEATURE_SET_LOG_VALUE, &Record::LogModeManualValue);
+    SendIfGiven(VY_DEVICE_FEATURE_SET_LOG_GAIN, &Record::LogModeManualGain);
+    SendIfGiven(VY_DEVICE_FEATURE_SET_JPEG, &Record::JpegCompression);
+    SendIfGiven(VY_DEVICE_FEATURE_SET_NOISE, &Record::NoiseMode);
+    With(&Record::LscModel, [&](uint32_t model) {
+        Send(&CSensorBase::ColorTemperatureCommand, VY_COLOR_TEMPERATURE_SET_PRESET, 1u << (model & 31));
+    });
+    SendIfGiven(VY_DEVICE_FEATURE_SET_EFFECT, &Record::ImageEffect);
+    SendIfGiven(VY_DEVICE_FEATURE_SET_WIDE_RANGE, &Record::WideDynamicRange);
+}
+
+void ParameterApplier::SetTransfer()
+{
+    CDrvQueueMgr& queue = m_device.queue;
+    if (!queue.IsBoardFamily80() && !queue.IsBoardFamilyF0())
+        return;
+    With(&Record::ImageDelayUs, [&](uint32_t us) { queue.Transfer(VY_TRANSFER_SET_DELAY, &us, sizeof us); });
+    With(&Record::PacketIntervalUs,
+         [&](uint32_t us) { queue.Transfer(VY_TRANSFER_SET_INTERVAL, &us, sizeof us); });
+}
+
+// The limits of these values depended on what has been set in between.
+void ParameterApplier::SetMergedAreasAgain()
+{
+    constexpr uint32_t kMerges = 0x100;
+    if (!(m_features & kMerges))
+        return;
+    SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_POS, &Record::VerticalAoiMergePosition);
+    SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, &Record::VerticalAoiMergeHeight);
+    SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_POS_2, &Record::VerticalAoiMergeAdditionalPosition);
+    if (m_sensor.IsTriggerDebounceOn() == 1) {
+        SetExposure();
+        With(&Record::BrightnessMaxExposure, [&](double ms) {
+            CAutoContrastCtrl& control = m_device.autoContrast;
+            const uint8_t wasOn = control.IsEnabled(CAutoContrastCtrl::Exposure);
+            control.Enable(CAutoContrastCtrl::Exposure, false);
+            control.SetMaximum(CAutoContrastCtrl::Exposure, ms);
+            m_sensor.SetSensorAutoParam8004(ms);
+            control.Enable(CAutoContrastCtrl::Exposure, wasOn);
+        });
+    }
+    if (IsE2v(m_sensor.Family()))
+        SetBlackLevel();
+}
+
+void ParameterApplier::SetKneepoints()
+{
+    uint32_t current = 0;
+    const auto mode = Get(&Record::KneepointHdrMode);
+    if (!mode || m_sensor.GetHdrMode(&current) != kSuccess)
+        return;
+    m_sensor.EnableHdr(*mode);
+    VY_KNEEPOINTS points{};
+    const auto add = [&](double time, double level) {
+        if (time > 0 || level > 0)
+            points.points[points.count++] = {time, level};
+    };
+    add(m_record.Kneepoint1ResetTime, m_record.Kneepoint1ResetLevel);
+    add(m_record.Kneepoint2ResetTime, m_record.Kneepoint2ResetLevel);
+    m_sensor.SetHdrKneepoints(points);
+}

@@ -1,0 +1,285 @@
+// Applying parameters: what happens to an image, and what follows the images by itself.
+#include "api/edge_levels.h"
+#include "auto/auto_contrast.h"
+#include "auto/auto_image_controller.h"
+#include "auto/auto_white_balance.h"
+#include "auto/color_correction.h"
+#include "auto/color_temperature.h"
+#include "auto/edge_enhancement.h"
+#include "auto/lut.h"
+#include "device/board.h"
+#include "device/errors.h"
+#include "files/apply.h"
+#include "renderer/engine.h"
+
+namespace {
+
+constexpr uint32_t kKeep = ~0u;
+constexpr uint32_t kPeakWhite = 1, kMean = 2; // kinds of automatic exposure
+
+}
+
+void ParameterApplier::SetGamma()
+{
+    With(&Record::Gamma, [&](double gamma) { SetLutGamma(gamma); });
+    With(&Record::HardwareGamma, [&](uint32_t on) { m_sensor.SetHardwareGamma(on); });
+}
+
+void ParameterApplier::SetLutGamma(double gamma) const
+{
+    uint32_t supported = 0, converter = 0, standard = 0;
+    const uint32_t colorMode = m_device.queue.colorMode;
+    const bool isModule =
+        m_sensor.Family() == SensorFamily::MT9P111 || m_sensor.Family() == SensorFamily::OV5640;
+    if (isModule && m_device.queue.GetConverterInfo(colorMode, &supported, &converter, &standard) == kSuccess)
+        m_sensor.ForwardColorModeToCamera(colorMode, converter);
+
+    // A correction in the camera takes the gamma away and gives it back at its end.
+    const bool inCamera = m_device.UsesLinearLut();
+    if (inCamera)
+        m_device.SetColorCorrection(VY_COLOR_CORRECTION_OFF, nullptr);
+    m_sensor.GetLut()->SetGamma(gamma);
+    if (inCamera)
+        m_device.SetColorCorrection(VY_COLOR_CORRECTION_IN_CAMERA, nullptr);
+    m_sensor.GetLut()->Apply();
+}
+
+void ParameterApplier::SetBlackLevel()
+{
+    const auto mode = Get(&Record::BlackLevelMode);
+    const auto offset = Get(&Record::BlackLevelOffset);
+    const SensorSettings& current = m_sensor.settings;
+    if (mode || offset)
+        m_sensor.SetBlackLevel(mode ? *mode : current.blackLevelMode,
+                               offset ? *offset : current.blackLevelOffset);
+}
+
+void ParameterApplier::SetHotPixels()
+{
+    const auto mode = Get(&Record::HotPixelMode);
+    const auto threshold = Get(&Record::HotPixelThreshold);
+    const SensorSettings& current = m_sensor.settings;
+    if (mode || threshold)
+        m_device.SetHotPixelCorrection(mode ? *mode : current.badPixelMode,
+                                       threshold ? *threshold : current.badPixelThreshold, nullptr, 1);
+    With(&Record::SensorHotPixel, [&](uint32_t on) { m_sensor.SetHotPixelMode(on == 1); });
+    With(&Record::AdaptiveHotPixelEnable, [&](uint32_t on) { m_device.SetAdaptiveHotPixelEnable(on); });
+    With(&Record::AdaptiveHotPixelMode, [&](uint32_t kind) { m_device.SetAdaptiveHotPixelMode(kind); });
+    With(&Record::AdaptiveHotPixelSensitivity,
+         [&](uint32_t level) { m_device.SetAdaptiveHotPixelLevel(level); });
+}
+
+void ParameterApplier::SetEdgeEnhancement()
+{
+    if (const auto level = Get(&Record::EdgeEnhancementFactor))
+        m_device.engine.EdgeEnhancement().SetFactor(EdgeFactorOfLevel(*level));
+    else
+        With(&Record::EdgeEnhancement, [&](uint32_t kind) { m_device.SetEdgeEnhancement(kind); });
+}
+
+void ParameterApplier::SetMirror()
+{
+    With(&Record::RopEffect,
+         [&](uint32_t effect) { m_device.SetRopEffect(effect, m_sensor.GetBinningMode()); });
+}
+
+void ParameterApplier::SetWhiteBalance()
+{
+    renderer::CEngine& engine = m_device.engine;
+    With(&Record::WhiteBalance, [&](uint32_t preset) { engine.SetWhiteBalancePreset(preset); });
+    const auto red = Get(&Record::WhiteBalanceRed), green = Get(&Record::WhiteBalanceGreen);
+    const auto blue = Get(&Record::WhiteBalanceBlue);
+    const renderer::ColorGains current = engine.GetWhiteBalanceMultipliers();
+    if (red || green || blue)
+        engine.SetWhiteBalanceMultipliers(red.value_or(current.red), green.value_or(current.green),
+                                          blue.value_or(current.blue));
+}
+
+void ParameterApplier::SetColorCorrection()
+{
+    constexpr int32_t kHighestSaturation = 200; // %
+    renderer::CEngine& engine = m_device.engine;
+    With(&Record::ColorCorrection, [&](int32_t mode) { m_device.SetColorCorrection(mode, nullptr); });
+    With(&Record::ColorCorrectionFactor, [&](double factor) { engine.ColorCorrection().SetFactor(factor); });
+    const auto u = Get(&Record::ColorCorrectionSatU), v = Get(&Record::ColorCorrectionSatV);
+    const auto isPossible = [&](std::optional<int32_t> percent) {
+        return percent && *percent >= 0 && *percent <= kHighestSaturation;
+    };
+    if (isPossible(u) && isPossible(v)) {
+        engine.SetSaturation(*u / 100.0, *v / 100.0);
+        m_device.ReapplyColorCorrection();
+    }
+    With(&Record::BayerConversion, [&](uint32_t mode) { engine.SetBayerConversionMode(mode); });
+}
+
+void ParameterApplier::SetGains()
+{
+    const auto gain = [&](auto member) {
+        const auto value = Get(member);
+        return value ? uint32_t{*value} : kKeep;
+    };
+    const uint32_t master = gain(&Record::MasterGain), red = gain(&Record::RedGain);
+    const uint32_t green = gain(&Record::GreenGain), blue = gain(&Record::BlueGain);
+    if (master != kKeep || red != kKeep || green != kKeep || blue != kKeep)
+        m_sensor.SetHardwareGain(master, red, green, blue);
+}
+
+void ParameterApplier::SetBoostAndShutter()
+{
+    With(&Record::GainBoost, [&](uint32_t on) { m_sensor.SetGainBoost(on); });
+    With(&Record::GlobalShutter, [&](uint32_t on) { m_sensor.SetGlobalShutter(on); });
+}
+
+// ---- Exposure and gain
+
+void ParameterApplier::SetAutomaticImage()
+{
+    const auto mode = Get(&Record::AutoImageControlMode);
+    if (mode == kPeakWhite)
+        ConfigureAutomaticImage(*mode);
+    else
+        ConfigureAutomaticContrast();
+    With(&Record::AutoFrameRate,
+         [&](uint32_t on) { m_device.autoContrast.Enable(CAutoContrastCtrl::FrameRate, on != 0); });
+}
+
+void ParameterApplier::ConfigureAutomaticImage(uint32_t mode) const
+{
+    const Record& r = m_record;
+    VY_PEAK_WHITE configuration{};
+    configuration.version = mode;
+    configuration.area = {r.BrightnessAoiLeft, r.BrightnessAoiTop, r.BrightnessAoiWidth,
+                          r.BrightnessAoiHeight};
+    configuration.skip_frames = r.BrightnessSkipFramesFreerun;
+    configuration.tolerance = r.BrightnessHysteresis;
+    configuration.target = r.BrightnessReference;
+    configuration.channel = r.AutoImageControlWhiteChannel;
+    configuration.exposure_max = r.BrightnessMaxExposure;
+    configuration.exposure_min = r.AutoImageControlExposureMinimum;
+    configuration.channel_mode = r.AutoImageControlWhiteChannelMode;
+    configuration.granularity = r.AutoImageControlWhiteGranularity;
+
+    auto& controller = m_device.board.GetAutoImageController();
+    controller.SetConfiguration(&configuration);
+    controller.SetSubMode(r.BrightnessControlOnce);
+    controller.SelectEvaluation(kPeakWhite);
+    controller.SetMode(r.AutoExposure != 0 || r.BrightnessControlOnce != 0);
+}
+
+void ParameterApplier::ConfigureAutomaticContrast() const
+{
+    using enum CAutoContrastCtrl::Channel;
+    CAutoContrastCtrl& control = m_device.autoContrast;
+    m_device.board.GetAutoImageController().SelectEvaluation(kMean);
+    With(&Record::BrightnessReference, [&](uint32_t value) {
+        control.SetReference(Exposure, value);
+        control.SetReference(Gain, value);
+        m_sensor.SetSensorAutoReference(value);
+    });
+    With(&Record::BrightnessSpeed, [&](uint32_t value) {
+        control.SetSpeed(value);
+        m_sensor.SetSensorAutoSpeed(value);
+    });
+    With(&Record::BrightnessMaxGain, [&](uint32_t value) {
+        control.SetMaximum(Gain, value);
+        m_sensor.SetSensorAutoParam8002(value);
+    });
+    With(&Record::BrightnessMaxExposure, [&](double value) {
+        control.SetMaximum(Exposure, value);
+        m_sensor.SetSensorAutoParam8004(value);
+    });
+    With(&Record::AutoExposure, [&](uint32_t on) { control.Enable(Exposure, on != 0); });
+    With(&Record::AutoGain, [&](uint32_t on) { control.Enable(Gain, on != 0); });
+    With(&Record::BrightnessHysteresis, [&](int32_t value) { control.SetHysteresis(value); });
+    With(&Record::BrightnessControlOnce, [&](uint32_t on) { control.SetOnce(on != 0); });
+}
+
+void ParameterApplier::SetSensorAutomatic()
+{
+    using enum SensorFamily;
+    const auto enable = [&](uint32_t function, uint8_t Record::*member) {
+        With(member, [&](uint32_t on) { m_sensor.SetSensorAutoEnable(function, on != 0); });
+    };
+    enable(VY_AUTO_SET_SENSOR_RATE, &Record::SensorAutoFrameRate);
+    const SensorFamily family = m_sensor.Family();
+    if (family == MT9P111 || family == OV5640)
+        return;
+    enable(VY_AUTO_SET_SENSOR_EXPOSURE, &Record::SensorAutoExposure);
+    enable(VY_AUTO_SET_SENSOR_GAIN, &Record::SensorAutoGain);
+
+    // Those that go on with the gain which the automatic function had reached.
+    const bool keepsGain = family == MT9V022 || family == Kl4;
+    const auto master = Get(&Record::MasterGain);
+    if (keepsGain && master && Get(&Record::SensorAutoGain) == 0)
+        m_sensor.SetHardwareGain(*master, kKeep, kKeep, kKeep);
+}
+
+void ParameterApplier::SetSensorBrightness()
+{
+    constexpr uint32_t kCorrection = 0x10000, kFaces = 0x20000, kBacklight = 0x40000;
+    if (m_automaticFunctions & kCorrection)
+        With(&Record::SensorBrightnessCorrection,
+             [&](double value) { m_sensor.SetSensorAutoParam8024(value); });
+    if (m_automaticFunctions & kFaces)
+        With(&Record::SensorBrightnessUseFdtAoi,
+             [&](uint32_t on) { m_sensor.SetSensorAutoParam8029(on == 1); });
+    if (m_automaticFunctions & kBacklight)
+        With(&Record::SensorBacklightCompensation,
+             [&](double value) { m_sensor.SetSensorAutoParam8031(&value); });
+    if (m_sensor.GetSensorAutoSupportExt())
+        With(&Record::AntiFlickerMode, [&](uint32_t mode) { m_sensor.SetSensorAutoParam8036(mode); });
+}
+
+// ---- White balance
+
+void ParameterApplier::SetAutomaticWhiteBalance()
+{
+    CAutoWBCtrl& control = m_device.autoWhiteBalance;
+    const auto setPair = [&](auto first, auto second, auto get, auto set) {
+        const auto a = Get(first);
+        const auto b = Get(second);
+        double oldA = 0, oldB = 0;
+        if (!a && !b)
+            return;
+        (control.*get)(&oldA, &oldB);
+        const double newA = a ? *a : oldA, newB = b ? *b : oldB;
+        (control.*set)(&newA, &newB);
+    };
+    setPair(&Record::AutoWbOffsetR, &Record::AutoWbOffsetB, &CAutoWBCtrl::GetOffsets,
+            &CAutoWBCtrl::SetOffsets);
+    setPair(&Record::AutoWbGainMin, &Record::AutoWbGainMax, &CAutoWBCtrl::GetGainRange,
+            &CAutoWBCtrl::SetGainRange);
+    With(&Record::AutoWbSpeed, [&](uint32_t value) { control.SetSpeed(value); });
+    With(&Record::AutoWbHysteresis, [&](int32_t value) { control.SetHysteresis(value); });
+
+    uint32_t checked = 0;
+    With(&Record::AutoWbType, [&](uint32_t kind) {
+        if (ValidateWbKind(kind, &checked, false) == kSuccess)
+            control.SetKind(checked);
+    });
+    With(&Record::AutoWbRgbColorModel, [&](uint32_t model) {
+        if (ValidateColorModel(model, &checked, false) != kSuccess)
+            return;
+        control.SetColorModel(checked, false);
+        m_sensor.StoreColorTemperatureMode(checked);
+    });
+    With(&Record::AutoWbRgbColorTemperature,
+         [&](uint32_t kelvin) { m_sensor.StoreColorTemperature(kelvin); });
+    With(&Record::AutoWhiteBalance, [&](uint32_t mode) {
+        if (ValidateEnableMode(mode, &checked, false) == kSuccess)
+            control.EnableNoThrow(checked, false);
+    });
+    With(&Record::AutoWbOnce, [&](uint32_t on) { control.SetOnce(on != 0); });
+}
+
+void ParameterApplier::FollowWithConversion()
+{
+    const CAutoContrastCtrl& contrast = m_device.autoContrast;
+    const bool balances = m_device.autoWhiteBalance.IsEnabled();
+    const bool measures = balances || contrast.IsEnabled(CAutoContrastCtrl::Exposure) ||
+                          contrast.IsEnabled(CAutoContrastCtrl::Gain);
+    m_device.engine.SetAutoBrightnessActive(measures);
+    m_device.engine.SetAutoWhiteBalanceActive(balances);
+    if (!balances)
+        SetGains(); // the end of an automatic white balance may have changed them
+}

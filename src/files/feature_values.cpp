@@ -1,0 +1,75 @@
+#include "files/feature_values.h"
+
+#include "device/device.h"
+#include "device/errors.h"
+#include "files/parameter_record.h"
+
+#include <algorithm>
+
+namespace {
+
+struct FeatureValue
+{
+    size_t offset;       // in the record
+    uint32_t capability; // bit of VY_DEVICE_FEATURE_CAPS; 0: any camera may have it
+    uint32_t current;    // question for the value, and for the standard if cameras differ in it
+    uint32_t standard = 0;
+};
+
+#define PLACE(member) offsetof(CameraParameterRecord, member)
+constexpr FeatureValue kValues[] = {
+    {PLACE(AllowRawWithLut), 0, VY_DEVICE_FEATURE_GET_RAW_LUT},
+    {PLACE(LogMode), 0, VY_DEVICE_FEATURE_GET_LOG_MODE},
+    {PLACE(LogModeManualValue), 0, VY_DEVICE_FEATURE_GET_LOG_VALUE},
+    {PLACE(LogModeManualGain), 0, VY_DEVICE_FEATURE_GET_LOG_GAIN},
+    {PLACE(VerticalAoiMergeMode), 0x100, VY_DEVICE_FEATURE_GET_MERGE, VY_DEVICE_FEATURE_MERGE_DEFAULT},
+    {PLACE(VerticalAoiMergePosition), 0x100, VY_DEVICE_FEATURE_GET_MERGE_POS,
+     VY_DEVICE_FEATURE_MERGE_POS_DEFAULT},
+    {PLACE(VerticalAoiMergeHeight), 0x100, VY_DEVICE_FEATURE_GET_MERGE_HEIGHT,
+     VY_DEVICE_FEATURE_MERGE_HEIGHT_DEFAULT},
+    {PLACE(VerticalAoiMergeAdditionalPosition), 0x100, VY_DEVICE_FEATURE_GET_MERGE_POS_2,
+     VY_DEVICE_FEATURE_MERGE_POS_2_DEFAULT},
+    {PLACE(SensorSourceGain), 0x400, VY_DEVICE_FEATURE_GET_SOURCE_GAIN,
+     VY_DEVICE_FEATURE_SOURCE_GAIN_DEFAULT},
+    {PLACE(BlackReferenceMode), 0x800, VY_DEVICE_FEATURE_GET_BLACK_REFERENCE},
+    {PLACE(JpegCompression), 0x4000, VY_DEVICE_FEATURE_GET_JPEG, VY_DEVICE_FEATURE_JPEG_DEFAULT},
+    {PLACE(NoiseMode), 0x8000, VY_DEVICE_FEATURE_GET_NOISE, VY_DEVICE_FEATURE_NOISE_DEFAULT},
+    {PLACE(ImageEffect), 0x20000, VY_DEVICE_FEATURE_GET_EFFECT, VY_DEVICE_FEATURE_EFFECT_DEFAULT},
+    {PLACE(ExtendedPixelClockRange), 0x40000, VY_DEVICE_FEATURE_GET_WIDE_CLOCK},
+    {PLACE(WideDynamicRange), 0x100000, VY_DEVICE_FEATURE_GET_WIDE_RANGE,
+     VY_DEVICE_FEATURE_WIDE_RANGE_DEFAULT},
+    {PLACE(LevelControlledTriggerMode), 0x200000, VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER,
+     VY_DEVICE_FEATURE_LEVEL_TRIGGER_DEFAULT},
+    {PLACE(I2cRepeatedStart), 0x400000, VY_DEVICE_FEATURE_GET_I2C_RESTART,
+     VY_DEVICE_FEATURE_I2C_RESTART_DEFAULT},
+};
+#undef PLACE
+
+void AskForAll(CDevice& device, CameraParameterRecord& record, uint32_t FeatureValue::*question, bool mark)
+{
+    uint32_t capabilities = 0;
+    device.DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &capabilities, sizeof capabilities);
+    for (const FeatureValue& value : kValues) {
+        const bool isThere = value.capability == 0 || capabilities & value.capability;
+        uint32_t answer = 0;
+        if (!isThere || value.*question == 0 ||
+            device.DeviceFeatureCommand(value.*question, &answer, sizeof answer) != kSuccess)
+            continue;
+        std::ranges::find(ParameterFields(), value.offset, &ParameterField::offset)
+            ->Store(record, static_cast<int32_t>(answer));
+        if (mark)
+            record.PresenceFlags[PresenceFlagOf(value.offset)] = 1;
+    }
+}
+
+}
+
+void CollectFeatures(CDevice& device, CameraParameterRecord& record)
+{
+    AskForAll(device, record, &FeatureValue::current, false);
+}
+
+void ProvideStandardFeatures(CDevice& device, CameraParameterRecord& record)
+{
+    AskForAll(device, record, &FeatureValue::standard, true);
+}

@@ -1,0 +1,547 @@
+// A camera's settings as a parameter record. What a camera lacks stays 0.
+#include "api/edge_levels.h"
+#include "api/pixel_types.h"
+#include "auto/auto_contrast.h"
+#include "auto/auto_image_controller.h"
+#include "auto/auto_white_balance.h"
+#include "auto/color_correction.h"
+#include "auto/edge_enhancement.h"
+#include "auto/lut.h"
+#include "camera/sensor_base.h"
+#include "device/board.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/digital_io.h"
+#include "device/errors.h"
+#include "files/device_support.h"
+#include "files/feature_values.h"
+#include "files/parameter_record.h"
+#include "files/parameter_sets.h"
+#include "renderer/color_modes.h"
+#include "renderer/engine.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <iterator>
+
+namespace {
+
+using Record = CameraParameterRecord;
+using Function = int (CSensorBase::*)(uint32_t, void*, uint32_t);
+
+// The answer to a command of a camera module, or what stands for none.
+template <class T = uint32_t>
+T Ask(CSensorBase& sensor, Function function, uint32_t command, T standard = {})
+{
+    T value = standard;
+    const int code = Guarded([&] { Check((sensor.*function)(command, &value, sizeof value)); });
+    return code == kSuccess ? value : standard;
+}
+
+bool IsModuleWithAutomatic(SensorFamily family)
+{
+    return family == SensorFamily::MT9P111 || family == SensorFamily::OV5640;
+}
+
+void CollectGeometry(CDevice& device, Record& r)
+{
+    CSensorBase& sensor = device.sensor;
+    const Rect& area = sensor.geometry.image;
+    r.StartX = area.x0;
+    r.StartY = area.y0;
+    r.Width = area.width();
+    r.Height = area.height();
+    r.StartXAbsolute = device.engine.aoiXAbsolute;
+    r.StartYAbsolute = device.engine.aoiYAbsolute;
+    r.Binning = sensor.GetBinningMode();
+    r.Subsampling = sensor.GetSubsamplingMode();
+    VY_SENSOR_SCALER scaler{};
+    if (sensor.GetSensorScalerInfo(&scaler, sizeof scaler) == kSuccess) {
+        r.ScalerMode = scaler.mode;
+        r.ScalerFactor = scaler.factor;
+    }
+}
+
+void CollectTiming(CDevice& device, Record& r)
+{
+    CSensorBase& sensor = device.sensor;
+    uint32_t clock = 0, supportsLong = 0, longExposure = 0, percent = 0;
+    sensor.GetDeviceClockFrequency(&clock);
+    r.PixelClock = clock;
+    r.FrameRate = sensor.GetFrameRate();
+    r.Exposure = sensor.GetCurrentExposure();
+    if (sensor.GetExposureWord74(&supportsLong) == kSuccess && supportsLong == 1 &&
+        sensor.GetLongExposure(&longExposure) == kSuccess)
+        r.LongExposure = longExposure;
+    if (sensor.CmosisExposureCommand205(&percent) == kSuccess)
+        r.DualExposureRatio = percent;
+}
+
+void CollectSensor(CDevice& device, Record& r)
+{
+    CSensorBase& sensor = device.sensor;
+    const SensorSettings& settings = sensor.settings;
+    constexpr uint32_t kNoGlobalShutter = 7, kFpnCorrection = 0x200, kBitDepth = 0x1000;
+    r.HardwareGamma = settings.hardwareGamma;
+    r.BlackLevelMode = settings.blackLevelMode;
+    r.BlackLevelOffset = settings.blackLevelOffset;
+
+    uint32_t master = 0, red = 0, green = 0, blue = 0;
+    sensor.GetCurrentGains(&master, &red, &green, &blue);
+    r.MasterGain = master;
+    r.RedGain = red;
+    r.GreenGain = green;
+    r.BlueGain = blue;
+    r.GainBoost = sensor.GetGainBoost();
+    const uint32_t shutter = sensor.GetGlobalShutterSupport(); // answers the state
+    r.GlobalShutter = shutter == kNoGlobalShutter ? 0 : shutter;
+
+    uint32_t features = 0, depth = 0;
+    device.DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, sizeof features);
+    if (features & kBitDepth && !settings.outputModeAutomatic &&
+        device.DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_BIT_DEPTH, &depth, sizeof depth) == kSuccess)
+        r.SensorBitDepth = depth;
+    if (features & kFpnCorrection)
+        r.FpnCorrectionMode = sensor.IsFpnCorrectionActive();
+    uint32_t digitalGain = 0;
+    if (sensor.classic->GetDigitalGain(&digitalGain) == kSuccess)
+        r.SensorDigitalGain = digitalGain;
+}
+
+void CollectHotPixels(CDevice& device, Record& r)
+{
+    uint32_t inSensor = 0;
+    r.HotPixelMode = device.SetHotPixelCorrection(VY_GET_HOT_PIXEL_MODE, 0, nullptr, 0);
+    r.HotPixelThreshold = device.sensor.settings.badPixelThreshold;
+    r.SensorHotPixel = device.sensor.GetSensorHotPixelState(&inSensor) == kSuccess && inSensor == 1;
+    r.AdaptiveHotPixelEnable = device.GetAdaptiveHotPixelEnable();
+    r.AdaptiveHotPixelMode = device.GetAdaptiveHotPixelMode();
+    r.AdaptiveHotPixelSensitivity = device.GetAdaptiveHotPixelLevel();
+}
+
+void CollectProcessing(CDevice& device, Record& r)
+{
+    constexpr uint16_t kPacked10 = 0x4000;
+    renderer::CEngine& engine = device.engine;
+    r.ColorMode = device.queue.colorMode | (IsPackedRaw10Selected() ? kPacked10 : 0);
+    uint32_t brightness = 0, contrast = 0, gamma = 0, mirror = 0, correction = 0;
+    device.sensor.GetDefaultProcessingValues(&brightness, &contrast, &gamma);
+    r.Brightness = brightness;
+    r.Contrast = contrast;
+    r.Gamma = device.GetKeptGamma().value_or(device.sensor.GetLut()->GetGamma());
+    r.EdgeEnhancementFactor = EdgeLevelOfFactor(engine.EdgeEnhancement().GetFactor());
+    device.GetRopEffect(&mirror);
+    r.RopEffect = mirror;
+
+    r.WhiteBalance = engine.GetWhiteBalanceMode();
+    const renderer::ColorGains gains = engine.GetWhiteBalanceMultipliers();
+    r.WhiteBalanceRed = gains.red;
+    r.WhiteBalanceGreen = gains.green;
+    r.WhiteBalanceBlue = gains.blue;
+
+    engine.ColorCorrection().GetApiMode(&correction);
+    r.ColorCorrection = device.UsesLinearLut() ? uint32_t{VY_COLOR_CORRECTION_IN_CAMERA} : correction;
+    double factor = 0;
+    if (engine.ColorCorrection().GetFactor(&factor) == kSuccess)
+        r.ColorCorrectionFactor = factor;
+    r.ColorCorrectionSatU = std::lround(engine.GetSaturationU() * 100);
+    r.ColorCorrectionSatV = std::lround(engine.GetSaturationV() * 100);
+    r.BayerConversion = engine.GetBayerConversionMode();
+    device.queue.ColorModes().StoreSelectedConverters({reinterpret_cast<uint8_t*>(&r), sizeof r});
+}
+
+// ---- Automatic functions
+
+void CollectAutomaticExposure(CDevice& device, Record& r)
+{
+    constexpr uint32_t kPeakWhite = 1;
+    const CAutoContrastCtrl& control = device.autoContrast;
+    const auto& images = device.board.GetAutoImageController();
+    r.AutoFrameRate = control.IsEnabled(CAutoContrastCtrl::FrameRate);
+    r.AutoImageControlMode = images.GetSelectedEvaluation();
+    if (r.AutoImageControlMode == kPeakWhite) {
+        VY_PEAK_WHITE c{};
+        c.version = 1;
+        images.GetConfiguration(&c);
+        r.AutoExposure = images.GetMode();
+        r.BrightnessControlOnce = images.GetSubMode();
+        r.BrightnessReference = c.target;
+        r.BrightnessMaxExposure = c.exposure_max;
+        r.BrightnessAoiLeft = c.area.x;
+        r.BrightnessAoiTop = c.area.y;
+        r.BrightnessAoiWidth = c.area.width;
+        r.BrightnessAoiHeight = c.area.height;
+        r.BrightnessHysteresis = c.tolerance;
+        r.BrightnessSkipFramesFreerun = c.skip_frames;
+        r.AutoImageControlWhiteChannel = c.channel;
+        r.AutoImageControlExposureMinimum = c.exposure_min;
+        r.AutoImageControlWhiteGranularity = c.granularity;
+        r.AutoImageControlWhiteChannelMode = c.channel_mode;
+        return;
+    }
+    r.AutoExposure = control.IsEnabled(CAutoContrastCtrl::Exposure);
+    r.AutoGain = control.IsEnabled(CAutoContrastCtrl::Gain);
+    r.BrightnessControlOnce = control.GetOnce();
+    r.BrightnessReference = control.GetReference(CAutoContrastCtrl::Exposure);
+    r.BrightnessMaxGain = control.GetMaximum(CAutoContrastCtrl::Gain);
+    r.BrightnessMaxExposure = control.GetMaximum(CAutoContrastCtrl::Exposure);
+    r.BrightnessSpeed = control.GetSpeed();
+    uint32_t x = 0, y = 0, width = 0, height = 0;
+    control.GetAoi(&x, &y, &width, &height);
+    r.BrightnessAoiLeft = x;
+    r.BrightnessAoiTop = y;
+    r.BrightnessAoiWidth = width;
+    r.BrightnessAoiHeight = height;
+    r.BrightnessHysteresis = control.GetHysteresis();
+    r.BrightnessSkipFrames = control.GetSkipFrames();
+    r.BrightnessSkipFramesTrigger = control.GetSkipCounts().triggered;
+    r.BrightnessSkipFramesFreerun = control.GetSkipCounts().freeRunning;
+}
+
+void CollectAutomaticWhiteBalance(CDevice& device, Record& r)
+{
+    constexpr uint32_t kByTemperature = 2;
+    const CAutoWBCtrl& control = device.autoWhiteBalance;
+    uint32_t mode = 0, kind = 0, model = 0, x = 0, y = 0, width = 0, height = 0;
+    control.GetEnabled(&mode);
+    r.AutoWhiteBalance = mode;
+    r.AutoWbOnce = control.GetOnce();
+    double red = 0, blue = 0, least = 0, most = 0;
+    control.GetOffsets(&red, &blue);
+    control.GetGainRange(&least, &most);
+    r.AutoWbOffsetR = red;
+    r.AutoWbOffsetB = blue;
+    r.AutoWbGainMin = least;
+    r.AutoWbGainMax = most;
+    r.AutoWbSpeed = control.GetSpeed();
+    control.GetAoi(&x, &y, &width, &height);
+    r.AutoWbAoiLeft = x;
+    r.AutoWbAoiTop = y;
+    r.AutoWbAoiWidth = width;
+    r.AutoWbAoiHeight = height;
+    r.AutoWbHysteresis = control.GetHysteresis();
+    r.AutoWbSkipFrames = control.GetSkipFrames();
+    r.AutoWbSkipFramesTrigger = control.GetSkipCounts().triggered;
+    r.AutoWbSkipFramesFreerun = control.GetSkipCounts().freeRunning;
+
+    control.GetKind(&kind);
+    r.AutoWbType = kind;
+    if (kind == kByTemperature && device.sensor.GetColorTemperatureMode(&model) == kSuccess)
+        r.AutoWbRgbColorModel = model;
+    r.AutoWbRgbColorTemperature =
+        Ask(device.sensor, &CSensorBase::ColorTemperatureCommand, VY_COLOR_TEMPERATURE_GET);
+}
+
+void CollectSensorAutomatic(CSensorBase& sensor, Record& r)
+{
+    enum : uint32_t
+    {
+        kExposure = 0x80,
+        kGain = 0x100,
+        kBoth = 0x200,
+        kFrameRate = 0x400,
+        kWhiteBalance = 0x800,
+        kCorrection = 0x10000,
+        kFaces = 0x20000,
+        kBacklight = 0x40000,
+    };
+    uint32_t functions = 0, on = 0, word = 0;
+    if (sensor.GetSensorAutoSupport(&functions) != kSuccess)
+        functions = 0;
+    if (sensor.GetSensorAutoState(&on) != kSuccess)
+        on = 0;
+    const bool together = IsModuleWithAutomatic(sensor.Family());
+    r.SensorAutoFrameRate = (on & kFrameRate) != 0;
+    r.SensorAutoExposure = (on & (together ? kBoth : kExposure)) != 0;
+    r.SensorAutoGain = (on & (together ? kBoth : kGain)) != 0;
+    r.SensorAutoExposurePhotometry = sensor.settings.shutterPhotometry;
+    r.SensorAutoGainPhotometry = sensor.settings.gainPhotometry;
+
+    if (functions & kWhiteBalance) {
+        constexpr uint32_t kGetMode = 3, kGetRed = 7, kGetBlue = 8;
+        r.WhiteBalanceSensorMode = Ask(sensor, &CSensorBase::SensorAutoCommand, kGetMode);
+        r.AutoWbSensorOffsetR = Ask(sensor, &CSensorBase::SensorAutoCommand, kGetRed);
+        r.AutoWbSensorOffsetB = Ask(sensor, &CSensorBase::SensorAutoCommand, kGetBlue);
+    }
+    double value = 0;
+    if (functions & kCorrection && sensor.GetSensorAutoParam8025(&value) == kSuccess)
+        r.SensorBrightnessCorrection = value;
+    if (functions & kFaces && sensor.GetSensorAutoParam8030(&word) == kSuccess)
+        r.SensorBrightnessUseFdtAoi = word != 0;
+    if (functions & kBacklight && sensor.GetSensorAutoParam8032(&value) == kSuccess)
+        r.SensorBacklightCompensation = value + 0.5;
+    if (sensor.GetSensorAutoSupportExt() && sensor.GetSensorAutoParam8037(&word) == kSuccess)
+        r.AntiFlickerMode = word;
+}
+
+// ---- Trigger, flash, pins
+
+void CollectTrigger(CDevice& device, Record& r)
+{
+    CDrvQueueMgr& queue = device.queue;
+    uint32_t mode = 0, timeout = 0, images = 1, frames = 1, lines = 1, input = 0;
+    if (device.capture.GetExternalTrigger(&mode) == kSuccess)
+        r.TriggerMode = mode;
+    queue.GetUserTimeout(&timeout);
+    constexpr uint32_t kLeastOfBlockCameras = 2000;
+    if (device.sensor.Family() == SensorFamily::BlockCamera)
+        timeout = std::max(timeout, kLeastOfBlockCameras);
+    r.TriggerTimeout = timeout / 10;
+    r.TriggerDelay = queue.GetTriggerDelayValue();
+
+    const auto debounce = [&](uint32_t command) {
+        uint32_t value = 0;
+        return queue.TriggerDebounce(command, &value, sizeof value) == kSuccess ? value : 0;
+    };
+    r.TriggerDebounceMode = debounce(VY_TRIGGER_DEBOUNCE_GET_MODE);
+    r.TriggerDebounceDelayTime = debounce(VY_TRIGGER_DEBOUNCE_GET_DELAY);
+    if (queue.GetTriggerCount(&images) != kSuccess)
+        images = 1;
+    if (queue.GetTriggerTimestampInfo(&frames, &lines) != kSuccess)
+        frames = lines = 1;
+    r.TriggerBurstSize = images;
+    r.TriggerPrescalerFrame = frames;
+    r.TriggerPrescalerLine = lines;
+    if (queue.GetTriggerInput(&input) == kSuccess)
+        r.TriggerInput = input;
+}
+
+void CollectPins(CDevice& device, Record& r)
+{
+    constexpr uint32_t kKeptPwmBit = 0x8000;
+    uint32_t flash = 0, delay = 0, duration = 0;
+    if (device.sensor.GetIoModeBits(&flash) == kSuccess)
+        r.FlashStrobe = flash >> 16;
+    if (device.queue.GetConfigWordSet(&delay, &duration) == kSuccess) {
+        r.FlashDelay = delay;
+        r.FlashDuration = duration;
+    }
+    r.FlashAutoFreerun = device.sensor.settings.flashFollowsExposure;
+
+    uint32_t pwm = 0, period = 0, highTime = 0, directions = 0, states = 0;
+    device.io.GetPwmMode(&pwm);
+    device.io.GetPwmTicks(&period, &highTime);
+    uint32_t pins = pwm & ~kKeptPwmBit;
+    device.RemapGpioMask(&pins);
+    r.PwmMode = pins | (pwm & kKeptPwmBit);
+    r.PwmFrequency = period;
+    r.PwmDutyCycle = highTime;
+    if (device.io.GetGpioDirection(CDigitalIO::kPins, &directions) == kSuccess) {
+        device.RemapGpioMask(&directions);
+        r.GpioDirection = directions;
+    }
+    if (device.io.GetGpioState(CDigitalIO::kPins, &states) == kSuccess) {
+        device.RemapGpioMask(&states);
+        r.GpioState = states & device.sensor.GetIoPortCount();
+    }
+    const auto use = [&](uint32_t gpio) {
+        VY_GPIO pin{};
+        pin.gpio = gpio;
+        const int code = Guarded([&] { Check(device.GetGpioConfig(&pin)); });
+        return code == kSuccess ? pin.config : 0;
+    };
+    r.Gpio1Config = use(1);
+    r.Gpio2Config = use(2);
+}
+
+void CollectTransfer(CDrvQueueMgr& queue, Record& r)
+{
+    uint32_t delay = 0, interval = 0;
+    if (!queue.IsBoardFamily80() && !queue.IsBoardFamilyF0())
+        return;
+    if (queue.Transfer(VY_TRANSFER_GET_DELAY, &delay, sizeof delay) == kSuccess)
+        r.ImageDelayUs = delay;
+    if (queue.Transfer(VY_TRANSFER_GET_INTERVAL, &interval, sizeof interval) == kSuccess)
+        r.PacketIntervalUs = interval;
+}
+
+// ---- Lens and module
+
+void CollectFocus(CSensorBase& sensor, Record& r)
+{
+    enum : uint32_t
+    {
+        kMeasure = 0x40,
+        kSearch = 0x80,
+        kAreas = 0x100,
+        kLimits = 0x200,
+        kLensTime = 0x400,
+        kHysteresis = 0x800,
+    };
+    constexpr Function kFocus = &CSensorBase::Focus;
+    r.FocusAfLimitMin = r.FocusAfLimitMax = -1;
+    const uint32_t abilities = Ask(sensor, kFocus, VY_FOCUS_CAPS);
+    if (abilities == 0)
+        return;
+    r.FocusAfEnable = Ask(sensor, kFocus, VY_FOCUS_GET_AUTO);
+    r.FocusManualValue = Ask(sensor, kFocus, VY_FOCUS_GET);
+    r.FocusAfUseFdtAoi = Ask(sensor, kFocus, VY_FOCUS_GET_FACES) != 0;
+    r.FocusAfZonePreset = Ask(sensor, kFocus, VY_FOCUS_GET_PRESET);
+    if (abilities & kMeasure)
+        r.FocusAfSharpnessAlgorithm = Ask(sensor, kFocus, VY_FOCUS_GET_MEASURE);
+    if (abilities & kSearch)
+        r.FocusAfOnceSearchAlgorithm = Ask(sensor, kFocus, VY_FOCUS_GET_SEARCH);
+    if (abilities & kLimits) {
+        const auto limits = Ask(sensor, kFocus, VY_FOCUS_GET_LIMITS, std::array<int32_t, 2>{-1, -1});
+        r.FocusAfLimitMin = limits[0];
+        r.FocusAfLimitMax = limits[1];
+    }
+    if (abilities & kLensTime)
+        r.FocusAfSkipFrames = Ask<uint16_t>(sensor, kFocus, VY_FOCUS_GET_LENS_MS);
+    if (abilities & kHysteresis)
+        r.FocusAfHysteresis = Ask<uint8_t>(sensor, kFocus, VY_FOCUS_GET_HYSTERESIS);
+    if (abilities & kAreas && Ask(sensor, kFocus, VY_FOCUS_AREA_COUNT) > 0) {
+        constexpr int32_t kStandardWeight = 66;
+        r.FocusAfAoiCount = 1;
+        r.FocusAfAoi[0] =
+            Ask(sensor, kFocus, VY_FOCUS_GET_AREA, FocusAfAoiEntry{0, 0, 0, 0, 0, kStandardWeight});
+    }
+}
+
+void CollectModule(CSensorBase& sensor, Record& r)
+{
+    constexpr uint32_t kIsStabilizationOn = 3;
+    const auto has = [&](Function function, uint32_t command = 0) { return Ask(sensor, function, command); };
+    if (has(&CSensorBase::ImageStabilization))
+        r.ImageStabilizationEnable = Ask(sensor, &CSensorBase::ImageStabilization, kIsStabilizationOn);
+    if (has(&CSensorBase::FaceDetection)) {
+        constexpr Function kFaces = &CSensorBase::FaceDetection;
+        const uint32_t angle = Ask(sensor, kFaces, VY_FACE_DETECTION_GET_ANGLE);
+        r.FaceDetectionSearchAngle = angle == 90 ? 1 : angle == 270 ? 3 : 0;
+        r.FaceDetectionSearchAngleEnable = Ask(sensor, kFaces, VY_FACE_DETECTION_GET_ANGLE_ON);
+        r.FaceDetectionMaxOverlays = Ask(sensor, kFaces, VY_FACE_DETECTION_GET_MARKS);
+        r.FaceDetectionOverlayLineWidth = Ask(sensor, kFaces, VY_FACE_DETECTION_GET_LINE_WIDTH);
+        r.FaceDetectionEnable = Ask(sensor, kFaces, VY_FACE_DETECTION_GET);
+    }
+    if (has(&CSensorBase::ScenePreset, VY_SCENE_PRESET_CAPS))
+        r.ScenePreset = Ask(sensor, &CSensorBase::ScenePreset, VY_SCENE_PRESET_GET);
+    r.DigitalZoomFactor =
+        has(&CSensorBase::Zoom) & 1 ? Ask(sensor, &CSensorBase::Zoom, VY_ZOOM_GET, 1.0) : 1.0;
+    if (has(&CSensorBase::Saturation) & 1)
+        r.Saturation = Ask(sensor, &CSensorBase::Saturation, VY_SATURATION_GET);
+    if (has(&CSensorBase::Sharpness) & 1)
+        r.Sharpness = Ask(sensor, &CSensorBase::Sharpness, VY_SHARPNESS_GET);
+
+    const uint32_t shading =
+        Ask(sensor, &CSensorBase::ColorTemperatureCommand, VY_COLOR_TEMPERATURE_GET_PRESET);
+    if (IsModuleWithAutomatic(sensor.Family()) && shading != 0)
+        r.LscModel = std::countr_zero(shading);
+}
+
+// ---- Several areas, shutter, high dynamic range
+
+void CollectLineAreas(CSensorBase& sensor, Record& r)
+{
+    uint32_t kinds = 0;
+    if (sensor.GetLineAoiSupport(&kinds) != kSuccess || !(kinds & 3))
+        return;
+    const bool isOn = sensor.GetAoiModeFlag() == 1;
+    const bool isPair = IsE2v(sensor.Family());
+    r.MultiAoiEnabled = isOn;
+    r.MultiAoiMode = isPair ? 1 : sensor.Family() == SensorFamily::Cmosis ? 2 : 0;
+    VY_AOI_ROWS list{};
+    if (!isOn || r.MultiAoiMode == 0 || sensor.GetLineAoiList(&list, isPair ? 32 : sizeof list) != kSuccess)
+        return;
+    int32_t words[8];
+    for (size_t i = 0; i < std::size(words); ++i)
+        words[i] = isPair ? (&list.rows[0][0])[i] : list.rows[i][1] << 16 | (list.rows[i][0] & 0xFFFF);
+    std::memcpy(reinterpret_cast<char*>(&r) + offsetof(Record, MultiAoiX1), words, sizeof words);
+}
+
+int CollectAreaSequence(CSensorBase& sensor, Record& r)
+{
+    uint32_t supported = 0, used = 0;
+    if (int code = sensor.GetAoiSequenceSupportE2v(&supported))
+        return code;
+    if (sensor.AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &used, sizeof used) == kSuccess)
+        r.SequenceAoiCount = used;
+    for (uint32_t i = 0; i < std::size(r.SequenceAoi); ++i) {
+        VY_SEQUENCE_AOI area{};
+        area.area = 1u << i;
+        if (sensor.AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE_AREA, &area, sizeof area) != kSuccess)
+            continue;
+        SequenceAoiEntry& entry = r.SequenceAoi[i];
+        entry.StartX = area.x;
+        entry.StartY = area.y;
+        entry.Exposure = area.exposure;
+        entry.Gain = area.gain;
+        entry.ReadoutCycle = area.cycles;
+        entry.ScalerFactor = area.scaler;
+        entry.BinningMode = area.binning;
+        entry.SubsamplingMode = area.subsampling;
+        entry.DetachImageParameter = area.own;
+    }
+    return kSuccess;
+}
+
+void CollectShutter(CDevice& device, Record& r)
+{
+    constexpr uint32_t kLineScan = 4;
+    uint32_t mode = 0, line = 0;
+    const auto ask = [&](uint32_t feature, uint32_t& value) {
+        return device.DeviceFeatureCommand(feature, &value, sizeof value) == kSuccess;
+    };
+    if (ask(VY_DEVICE_FEATURE_GET_LINE_SCAN, mode) && mode == kLineScan) {
+        r.ShutterMode = kLineScan;
+        if (ask(VY_DEVICE_FEATURE_GET_LINE_SCAN_ROW, line))
+            r.LinescanNumber = line;
+    } else if (ask(VY_DEVICE_FEATURE_GET_SHUTTER, mode)) {
+        r.ShutterMode = mode;
+    }
+}
+
+void CollectKneepoints(CSensorBase& sensor, Record& r)
+{
+    uint32_t mode = 0;
+    VY_KNEEPOINTS points{};
+    if (sensor.GetHdrMode(&mode) != kSuccess || mode == 0)
+        return;
+    r.KneepointHdrMode = 1;
+    if (sensor.GetHdrKneepoints(&points) != kSuccess)
+        return;
+    if (points.count >= 1) {
+        r.Kneepoint1ResetTime = points.points[0].x;
+        r.Kneepoint1ResetLevel = points.points[0].y;
+    }
+    if (points.count >= 2) {
+        r.Kneepoint2ResetTime = points.points[1].x;
+        r.Kneepoint2ResetLevel = points.points[1].y;
+    }
+}
+
+}
+
+int CollectCameraParameters(CDevice& device, CameraParameterRecord& record)
+{
+    constexpr uint32_t kHasMemoryModes = 0x800000;
+    record = {};
+    SensorInfoRecord info{};
+    device.sensor.GetSensorInfo(&info);
+    FixupSensorInfoName(device, info);
+    std::copy_n(info.model, sizeof record.SensorName - 1, record.SensorName);
+    record.RecordStamp = vy_GetDLLVersion();
+
+    CollectGeometry(device, record);
+    CollectTiming(device, record);
+    CollectSensor(device, record);
+    CollectHotPixels(device, record);
+    CollectProcessing(device, record);
+    CollectAutomaticExposure(device, record);
+    CollectAutomaticWhiteBalance(device, record);
+    CollectSensorAutomatic(device.sensor, record);
+    CollectTrigger(device, record);
+    CollectPins(device, record);
+    CollectTransfer(device.queue, record);
+    CollectFocus(device.sensor, record);
+    CollectModule(device.sensor, record);
+    CollectLineAreas(device.sensor, record);
+    CollectShutter(device, record);
+    CollectFeatures(device, record);
+    CollectKneepoints(device.sensor, record);
+    if (device.queue.HasCapabilities(kHasMemoryModes))
+        record.CameraMemoryMode = device.queue.GetDeviceFeature800000();
+    record.SettingsReplacementMethod = device.keepSettingsOnLoad;
+    return CollectAreaSequence(device.sensor, record);
+}

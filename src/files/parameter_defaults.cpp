@@ -1,0 +1,397 @@
+// A camera's standard settings: a record of them is applied like any other, then what no record holds is
+// reset.
+#include "auto/auto_contrast.h"
+#include "auto/auto_image_controller.h"
+#include "auto/color_correction.h"
+#include "auto/lut.h"
+#include "camera/sensor_base.h"
+#include "device/board.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/errors.h"
+#include "device/sequencer/control.h"
+#include "files/device_support.h"
+#include "files/feature_values.h"
+#include "files/parameter_record.h"
+#include "files/parameter_sets.h"
+#include "renderer/engine.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+#include <vector>
+
+namespace {
+
+using Record = CameraParameterRecord;
+
+constexpr uint16_t kColorMt9p111 = 523, kColorOv5640 = 119, kBlockCamera = 541;
+
+class Standards
+{
+public:
+    explicit Standards(CDevice& device)
+        : m_device(device), m_sensor(device.sensor), m_id(device.GetSensorId())
+    {
+        m_sensor.GetSensorInfo(&m_info);
+        FixupSensorInfoName(device, m_info);
+    }
+
+    Record Make()
+    {
+        std::copy_n(m_info.model, sizeof m_record.SensorName - 1, m_record.SensorName);
+        ProvideArea();
+        ProvideTiming();
+        ProvideProcessing();
+        ProvideSensor();
+        ProvideAutomatic();
+        ProvideSensorAutomatic();
+        ProvideTrigger();
+        ProvideStandardFeatures(m_device, m_record);
+        ProvideFocus();
+        ProvideModule();
+        ProvidePins();
+        return m_record;
+    }
+
+private:
+    template <class T>
+    void Set(T Record::*member, std::type_identity_t<T> value)
+    {
+        Provide(m_record, member, value);
+    }
+
+    template <class... T>
+    void SetAll(int value, T Record::*... members)
+    {
+        (Set(members, static_cast<T>(value)), ...);
+    }
+
+    // The camera's own proposal; without one the setting is left alone.
+    template <class Wire = uint32_t, class T>
+    void SetProposed(T Record::*member, int (CSensorBase::*function)(uint32_t, void*, uint32_t),
+                     uint32_t command)
+    {
+        Wire value{};
+        if (Guarded([&] { Check((m_sensor.*function)(command, &value, sizeof value)); }) == kSuccess)
+            Set(member, static_cast<T>(value));
+    }
+
+    template <class Wire, class T>
+    void SetProposed(T Record::*member, int (CSensorBase::*question)(Wire*))
+    {
+        Wire value{};
+        if ((m_sensor.*question)(&value) == kSuccess)
+            Set(member, static_cast<T>(value));
+    }
+
+    bool IsModuleWithAutomatic() const { return m_id == kColorMt9p111 || m_id == kColorOv5640; }
+
+    void ProvideArea()
+    {
+        Rect area{0, 0, m_info.width - 1, m_info.height - 1};
+        if (m_id == kColorMt9p111)
+            area = {0, 0, 1279, 719};
+        Rect whole;
+        const bool knowsWhole = m_sensor.GetSensorAoiAbsolute(&whole) == kSuccess;
+        if (knowsWhole)
+            area = whole;
+        Set(&Record::StartX, area.x0);
+        Set(&Record::StartY, area.y0);
+        Set(&Record::Width, area.width());
+        Set(&Record::Height, area.height());
+        SetAll(0, &Record::StartXAbsolute, &Record::StartYAbsolute, &Record::Subsampling,
+               &Record::MultiAoiEnabled, &Record::MultiAoiX1, &Record::ScalerMode);
+        Set(&Record::Binning, m_id == kColorOv5640 && knowsWhole ? 3 : 0);
+        Set(&Record::MultiAoiMode, 1);
+        Set(&Record::ScalerFactor, 1);
+    }
+
+    void ProvideTiming()
+    {
+        Set(&Record::ShutterMode, 2);
+        Set(&Record::LogMode, 3);
+        SetAll(0, &Record::LogModeManualValue, &Record::LogModeManualGain, &Record::LongExposure,
+               &Record::ExtendedPixelClockRange);
+        Set(&Record::PixelClock, m_sensor.GetDefaultPixelClock());
+        Set(&Record::FrameRate, m_sensor.GetDefaultFrameRate());
+        Set(&Record::Exposure, m_sensor.GetDefaultExposure());
+        Set(&Record::DualExposureRatio, 100);
+    }
+
+    void ProvideProcessing()
+    {
+        constexpr uint8_t kBayer = 2, kYuv = 4;
+        uint32_t brightness = 0, contrast = 0, gammaPercent = 0, correction = 0;
+        m_sensor.GetDefaultProcessingValues(&brightness, &contrast, &gammaPercent);
+        Set(&Record::ColorMode, m_info.colour == kBayer ? VY_CM_BGRA8_PACKED
+                                : m_info.colour == kYuv ? VY_CM_UYVY_PACKED
+                                                        : VY_CM_MONO8);
+        Set(&Record::Brightness, brightness);
+        Set(&Record::Contrast, contrast);
+        Set(&Record::Gamma, gammaPercent / 100.0);
+        SetAll(0, &Record::EdgeEnhancement, &Record::EdgeEnhancementFactor, &Record::RopEffect,
+               &Record::WhiteBalance);
+        SetAll(1, &Record::WhiteBalanceRed, &Record::WhiteBalanceGreen, &Record::WhiteBalanceBlue,
+               &Record::BayerConversion, &Record::ColorCorrectionFactor);
+        SetAll(100, &Record::ColorCorrectionSatU, &Record::ColorCorrectionSatV);
+        m_device.engine.ColorCorrection().GetApiMode(&correction);
+        Set(&Record::ColorCorrection, correction);
+        m_device.SetColorCorrection(static_cast<int32_t>(correction), nullptr);
+    }
+
+    void ProvideSensor()
+    {
+        uint32_t blackMode = 0, blackOffset = 0, master = 0, red = 0, green = 0, blue = 0;
+        m_sensor.GetBlackLevelMode(&blackMode, &blackOffset);
+        Set(&Record::BlackLevelMode, blackMode);
+        Set(&Record::BlackLevelOffset, blackOffset);
+        m_device.GetDefaultHardwareGains(&master, &red, &green, &blue);
+        Set(&Record::MasterGain, master);
+        Set(&Record::RedGain, red);
+        Set(&Record::GreenGain, green);
+        Set(&Record::BlueGain, blue);
+        SetAll(0, &Record::GainBoost, &Record::GlobalShutter, &Record::SensorBitDepth,
+               &Record::BlackReferenceMode, &Record::KneepointHdrMode);
+        Set(&Record::HardwareGamma, IsModuleWithAutomatic());
+        Set(&Record::FpnCorrectionMode, m_sensor.GetFpnFlag());
+
+        Set(&Record::HotPixelMode, 2);
+        Set(&Record::HotPixelThreshold, 0);
+        Set(&Record::SensorHotPixel, 1);
+        Set(&Record::AdaptiveHotPixelEnable, CDevice::kAdaptiveDefaultEnable);
+        Set(&Record::AdaptiveHotPixelMode, CDevice::kAdaptiveDefaultMode);
+        Set(&Record::AdaptiveHotPixelSensitivity, CDevice::kAdaptiveDefaultLevel);
+        Set(&Record::CameraMemoryMode, m_device.queue.GetDeviceFeature800000());
+    }
+
+    void ProvideAutomatic()
+    {
+        uint32_t reference = 128;
+        if (IsModuleWithAutomatic())
+            m_sensor.GetAutoReferenceDefault(&reference);
+        Set(&Record::BrightnessReference, reference);
+        SetAll(0, &Record::AutoFrameRate, &Record::AutoExposure, &Record::AutoGain,
+               &Record::BrightnessControlOnce, &Record::BrightnessMaxExposure, &Record::AutoWhiteBalance,
+               &Record::AutoWbOnce, &Record::AutoWbOffsetR, &Record::AutoWbOffsetB, &Record::AutoWbGainMin);
+        SetAll(50, &Record::BrightnessSpeed, &Record::AutoWbSpeed);
+        SetAll(100, &Record::BrightnessMaxGain, &Record::AutoWbGainMax);
+        SetAll(2, &Record::BrightnessHysteresis, &Record::AutoWbHysteresis);
+        SetAll(4, &Record::BrightnessSkipFramesTrigger, &Record::BrightnessSkipFramesFreerun,
+               &Record::AutoWbSkipFramesTrigger, &Record::AutoWbSkipFramesFreerun);
+    }
+
+    void ProvideSensorAutomatic()
+    {
+        constexpr uint32_t kRedDefault = 9, kBlueDefault = 10;
+        const bool isOn = IsModuleWithAutomatic() || m_id == kBlockCamera;
+        SetAll(isOn, &Record::SensorAutoExposure, &Record::SensorAutoGain);
+        Set(&Record::SensorAutoFrameRate, 0);
+        Set(&Record::WhiteBalanceSensorMode, 1);
+        SetProposed(&Record::AutoWbSensorOffsetR, &CSensorBase::SensorAutoCommand, kRedDefault);
+        SetProposed(&Record::AutoWbSensorOffsetB, &CSensorBase::SensorAutoCommand, kBlueDefault);
+        SetProposed(&Record::SensorBrightnessCorrection, &CSensorBase::GetSensorAutoParam8028);
+        SetProposed(&Record::SensorBacklightCompensation, &CSensorBase::GetSensorAutoParam8035);
+        SetProposed(&Record::AntiFlickerMode, &CSensorBase::GetSensorAutoParam8038);
+        Set(&Record::SensorAutoExposurePhotometry, m_sensor.QuerySensorAutoParam8022());
+        Set(&Record::SensorAutoGainPhotometry, m_sensor.QuerySensorAutoParam8023());
+    }
+
+    void ProvideTrigger()
+    {
+        CDrvQueueMgr& queue = m_device.queue;
+        const auto debounce = [&](uint32_t command) {
+            uint32_t value = 0;
+            return queue.TriggerDebounce(command, &value, sizeof value) == kSuccess ? value : 0;
+        };
+        const auto standard = [&](int (CDrvQueueMgr::*question)(ValueRange*)) {
+            ValueRange range{};
+            return (queue.*question)(&range) == kSuccess ? range.standard : 1;
+        };
+        Set(&Record::TriggerDebounceMode, debounce(VY_TRIGGER_DEBOUNCE_MODE_DEFAULT));
+        Set(&Record::TriggerDebounceDelayTime, debounce(VY_TRIGGER_DEBOUNCE_DELAY_DEFAULT));
+        Set(&Record::TriggerBurstSize, standard(&CDrvQueueMgr::GetTriggerInfo));
+        SetAll(standard(&CDrvQueueMgr::GetTriggerBurstInfo), &Record::TriggerPrescalerFrame,
+               &Record::TriggerPrescalerLine);
+        Set(&Record::TriggerInput, 1);
+        SetAll(0, &Record::TriggerDelay, &Record::FlashStrobe, &Record::FlashDelay, &Record::FlashDuration,
+               &Record::FlashAutoFreerun, &Record::ImageDelayUs, &Record::PacketIntervalUs);
+    }
+
+    void ProvideFocus()
+    {
+        enum : uint32_t
+        {
+            kAutomatic = 0x1,
+            kMeasure = 0x40,
+            kSearch = 0x80,
+            kLimits = 0x200,
+            kLensTime = 0x400,
+            kHysteresis = 0x800,
+        };
+        constexpr uint32_t kFocusBoard = 0x8000000;
+        constexpr auto kFocus = &CSensorBase::Focus;
+        const uint32_t abilities = Abilities(kFocus);
+        if (abilities == 0)
+            return;
+        if (abilities & kAutomatic)
+            Set(&Record::FocusAfEnable, !m_device.queue.HasCapabilities(kFocusBoard));
+        if (abilities & kMeasure)
+            SetProposed(&Record::FocusAfSharpnessAlgorithm, kFocus, VY_FOCUS_MEASURE_DEFAULT);
+        if (abilities & kSearch)
+            SetProposed(&Record::FocusAfOnceSearchAlgorithm, kFocus, VY_FOCUS_SEARCH_DEFAULT);
+        int32_t limits[2]{};
+        if (abilities & kLimits &&
+            m_sensor.Focus(VY_FOCUS_LIMITS_DEFAULT, limits, sizeof limits) == kSuccess) {
+            Set(&Record::FocusAfLimitMin, limits[0]);
+            Set(&Record::FocusAfLimitMax, limits[1]);
+        }
+        if (abilities & kLensTime)
+            SetProposed<uint16_t>(&Record::FocusAfSkipFrames, kFocus, VY_FOCUS_LENS_MS_DEFAULT);
+        if (abilities & kHysteresis)
+            SetProposed<uint8_t>(&Record::FocusAfHysteresis, kFocus, VY_FOCUS_HYSTERESIS_DEFAULT);
+        SetProposed(&Record::FocusAfZonePreset, kFocus, VY_FOCUS_PRESET_DEFAULT);
+    }
+
+    void ProvideModule()
+    {
+        enum : uint32_t
+        {
+            kCanEnable = 0x1,
+            kHasAngle = 0x2,
+            kHasMarks = 0x1000,
+            kHasLineWidth = 0x2000,
+        };
+        if (Abilities(&CSensorBase::ImageStabilization) & kCanEnable)
+            Set(&Record::ImageStabilizationEnable, 0);
+        if (Abilities(&CSensorBase::Zoom) & 1)
+            SetProposed<double>(&Record::DigitalZoomFactor, &CSensorBase::Zoom, VY_ZOOM_DEFAULT);
+        if (Abilities(&CSensorBase::Sharpness) & 1)
+            SetProposed(&Record::Sharpness, &CSensorBase::Sharpness, VY_SHARPNESS_DEFAULT);
+        if (Abilities(&CSensorBase::Saturation) & 1)
+            SetProposed(&Record::Saturation, &CSensorBase::Saturation, VY_SATURATION_DEFAULT);
+
+        const uint32_t faces = Abilities(&CSensorBase::FaceDetection);
+        if (faces & kCanEnable)
+            Set(&Record::FaceDetectionEnable, 0);
+        if (faces & kHasAngle)
+            SetAll(0, &Record::FaceDetectionSearchAngle, &Record::FaceDetectionSearchAngleEnable);
+        if (faces & kHasLineWidth)
+            Set(&Record::FaceDetectionOverlayLineWidth, 2);
+        if (faces & kHasMarks)
+            SetProposed(&Record::FaceDetectionMaxOverlays, &CSensorBase::FaceDetection,
+                        VY_FACE_DETECTION_MARKS_MAX);
+
+        uint32_t shading = 0;
+        if (IsModuleWithAutomatic() && m_sensor.ColorTemperatureCommand(VY_COLOR_TEMPERATURE_GET_PRESET_2,
+                                                                        &shading, sizeof shading) == kSuccess)
+            Set(&Record::LscModel, shading ? std::countr_zero(shading) : 0);
+    }
+
+    void ProvidePins()
+    {
+        if (!IsModuleWithAutomatic() && m_id != kBlockCamera)
+            SetAll(0, &Record::PwmMode, &Record::GpioState, &Record::Gpio1Config);
+    }
+
+    uint32_t Abilities(int (CSensorBase::*function)(uint32_t, void*, uint32_t))
+    {
+        uint32_t abilities = 0;
+        return Guarded([&] { Check((m_sensor.*function)(0, &abilities, sizeof abilities)); }) == kSuccess
+                   ? abilities
+                   : 0;
+    }
+
+    CDevice& m_device;
+    CSensorBase& m_sensor;
+    const uint16_t m_id;
+    SensorInfoRecord m_info{};
+    Record m_record{};
+};
+
+// ---- What no record holds
+
+void ResetSequences(CDevice& device)
+{
+    const auto sequencer = device.GetSequencerControl();
+    if (sequencer && sequencer->IsSupported())
+        Guarded([&] { sequencer->Reset(); });
+
+    uint32_t supported = 0;
+    if (device.sensor.GetAoiSequenceSupportE2v(&supported) != kSuccess || supported == 0)
+        return;
+    for (uint32_t id : {1, 2, 4}) {
+        VY_SEQUENCE_AOI area{};
+        area.area = id;
+        if (device.sensor.AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE_AREA, &area, sizeof area) != kSuccess)
+            continue;
+        area.cycles = 1;
+        area.gain = area.own = 0;
+        device.sensor.AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE_AREA, &area, sizeof area);
+    }
+    Guarded([&] { device.SetAoiMode83(0); });
+}
+
+void ResetMultiExposure(CDevice& device)
+{
+    constexpr uint32_t kCapability = 0x80000, kMostExposures = 1024, kBytes = 16; // of each
+    const auto call = [&](uint32_t feature, auto& value) {
+        return device.DeviceFeatureCommand(feature, &value, sizeof value) == kSuccess;
+    };
+    uint32_t capabilities = 0, mode = 0;
+    if (!call(VY_DEVICE_FEATURE_CAPS, capabilities) || !(capabilities & kCapability))
+        return;
+    call(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE, mode);
+    struct
+    {
+        uint32_t reserved[23], count, more[8];
+    } limits{};
+    static_assert(sizeof limits == 128);
+    if (!call(VY_DEVICE_FEATURE_GET_MULTI_EXPOSURE, mode) || mode == 0 ||
+        !call(VY_DEVICE_FEATURE_MULTI_EXPOSURE_DEFAULT, mode) ||
+        !call(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE, mode) ||
+        !call(VY_DEVICE_FEATURE_MULTI_EXPOSURE_LIMITS, limits) || limits.count > kMostExposures)
+        return;
+    std::vector<uint8_t> none(limits.count * kBytes);
+    device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURES, none.data(), none.size());
+}
+
+void ResetAutomaticImage(AutoImageControl::AutoImageController& controller)
+{
+    constexpr uint32_t kMean = 2;
+    controller.SelectEvaluation(kMean);
+    VY_PEAK_WHITE configuration{};
+    configuration.version = 1;
+    if (controller.GetDefaultConfiguration(&configuration) == kSuccess)
+        controller.SetConfiguration(&configuration);
+}
+
+void ResetLut(CLut& lut)
+{
+    constexpr int32_t kIdentity = 0;
+    LutDefinition definition{};
+    if (BuildPresetLut(kIdentity, &definition) != kSuccess)
+        return;
+    lut.SetUserLut(&definition);
+    lut.SetMode(0);
+    lut.SetEnabled(0);
+}
+
+}
+
+int ApplyDefaultParameterSet(CDevice& device)
+{
+    device.capture.SetExternalTrigger(VY_TRIGGER_OFF);
+    device.capture.triggerMode = VY_TRIGGER_OFF;
+    device.sensor.SetTriggerMode(0, 0);
+    ResetSequences(device);
+    ResetMultiExposure(device);
+    ApplyParameterSet(device, Standards(device).Make());
+
+    ResetAutomaticImage(device.board.GetAutoImageController());
+    if (std::exchange(device.sensor.testImage, {}).image != 0)
+        device.sensor.SetSensorTestImage(0, 0);
+    ResetLut(*device.sensor.GetLut());
+    device.keepSettingsOnLoad = false;
+    return kSuccess;
+}

@@ -1,0 +1,317 @@
+#include "files/parameter_file.h"
+
+#include "camera/sensor_base.h"
+#include "device/device.h"
+#include "device/errors.h"
+#include "files/file_bytes.h"
+#include "files/parameter_record.h"
+#include "platform/system.h"
+#include "renderer/color_modes.h"
+
+#include <vyra/vyra.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+#include <map>
+#include <string>
+#include <string_view>
+
+#define PLACE(member) offsetof(CameraParameterRecord, member)
+
+namespace {
+
+constexpr size_t kLargestFile = 1 << 20;
+constexpr int kFileNotOpened = 50, kInvalidCameraType = 554;
+
+using Type = ParameterField::Type;
+
+// ---- Reading
+
+std::string_view SkipBlanks(std::string_view text)
+{
+    text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n\v\f"), text.size()));
+    return text;
+}
+
+// Whatever the language of the user, numbers have a decimal point. What follows a number is ignored.
+template <class T>
+bool ParseNumber(std::string_view text, T& value)
+{
+    text = SkipBlanks(text);
+    if (text.starts_with('+'))
+        text.remove_prefix(1);
+    return std::from_chars(text.data(), text.data() + text.size(), value).ec == std::errc();
+}
+
+bool IsDecimal(const ParameterField& field)
+{
+    switch (field.offset) {
+    case PLACE(StartXAbsolute):
+    case PLACE(StartYAbsolute):
+    case PLACE(LongExposure):
+    case PLACE(DualExposureRatio):
+    case PLACE(BrightnessMaxGain):
+        return true; // although the record holds integers
+    default:
+        return field.type == Type::F64;
+    }
+}
+
+// An integer is there when it is a number of 32 bits; a decimal when there is any text, which then counts 0.
+std::optional<double> Parse(std::string_view text, const ParameterField& field)
+{
+    if (IsDecimal(field)) {
+        double value = 0;
+        if (SkipBlanks(text).empty())
+            return std::nullopt;
+        if (!ParseNumber(text, value) || !std::isfinite(value))
+            value = 0;
+        return field.type == Type::F64 ? value : std::trunc(std::clamp(value, -2147483648.0, 2147483647.0));
+    }
+    int64_t value = 0;
+    const bool isUnsigned = field.type == Type::U32;
+    const int64_t least = isUnsigned ? 0 : INT32_MIN, most = isUnsigned ? UINT32_MAX : INT32_MAX;
+    if (!ParseNumber(text, value) || value < least || value > most)
+        return std::nullopt;
+    return double(value);
+}
+
+// Some values look different in a file.
+double FromFile(const ParameterField& field, double value)
+{
+    constexpr double kNoGlobalShutter = 7;
+    switch (field.offset) {
+    case PLACE(StartXAbsolute):
+    case PLACE(StartYAbsolute):
+        return value != 0;
+    case PLACE(LongExposure):
+        return value == 1;
+    case PLACE(GlobalShutter):
+        return value == kNoGlobalShutter ? 0 : value;
+    case PLACE(FlashStrobe):
+        return int32_t(value) >> 16;
+    case PLACE(FocusAfAoiCount):
+        return std::min(uint32_t(int32_t(value)) & 0xFF, 1u);
+    default:
+        return value;
+    }
+}
+
+// Of values that share a presence flag, these may be missing: the first two came later, the others are two
+// names of one value.
+bool IsOptional(const ParameterField& field)
+{
+    return field.offset == PLACE(AutoImageControlWhiteChannelMode) ||
+           field.offset == PLACE(AutoImageControlWhiteGranularity) ||
+           field.offset == PLACE(FocusAfSkipFrames);
+}
+
+// Values that share a flag are taken together or not at all.
+void ReadFields(const CSimpleIniA& text, CameraParameterRecord& record)
+{
+    struct Value
+    {
+        const ParameterField& field;
+        double value;
+    };
+    std::multimap<uint16_t, Value> found; // by flag
+    std::vector<uint16_t> incomplete;
+    for (const ParameterField& field : ParameterFields()) {
+        const char* entry = text.GetValue(field.section, field.key);
+        if (const auto value = entry ? Parse(entry, field) : std::nullopt)
+            found.insert({field.flag, {field, FromFile(field, *value)}});
+        else if (!IsOptional(field))
+            incomplete.push_back(field.flag);
+    }
+    for (uint16_t flag : incomplete)
+        found.erase(flag);
+
+    constexpr int32_t kStandardWeight = 66;
+    record.FocusAfAoi[0].Weight = kStandardWeight;
+    for (const auto& [flag, value] : found) {
+        value.field.Store(record, value.value);
+        if (flag != 0)
+            record.PresenceFlags[flag - PLACE(PresenceFlags)] = 1;
+    }
+}
+
+// ---- Writing
+
+// What the camera can do, as far as values depend on it.
+struct Abilities
+{
+    explicit Abilities(CDevice& device)
+    {
+        CSensorBase& sensor = device.sensor;
+        constexpr uint32_t kSize = sizeof(uint32_t);
+        if (device.DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, kSize) != kSuccess)
+            features = 0;
+        if (sensor.GetSensorAutoSupport(&automatic) != kSuccess)
+            automatic = 0;
+        antiFlicker = sensor.GetSensorAutoSupportExt();
+        focus = Ask(sensor, &CSensorBase::Focus, VY_FOCUS_CAPS);
+        stabilization = Ask(sensor, &CSensorBase::ImageStabilization, 0);
+        faces = Ask(sensor, &CSensorBase::FaceDetection, VY_FACE_DETECTION_CAPS);
+        scenes = Ask(sensor, &CSensorBase::ScenePreset, VY_SCENE_PRESET_CAPS);
+        zoom = Ask(sensor, &CSensorBase::Zoom, VY_ZOOM_CAPS);
+        saturation = Ask(sensor, &CSensorBase::Saturation, VY_SATURATION_CAPS);
+        sharpness = Ask(sensor, &CSensorBase::Sharpness, VY_SHARPNESS_CAPS);
+        sensor.GetAoiSequenceSupportE2v(&areaSequence);
+        network = device.queue.IsBoardFamily80() || device.queue.IsBoardFamilyF0();
+    }
+
+    static uint32_t Ask(CSensorBase& sensor, int (CSensorBase::*command)(uint32_t, void*, uint32_t),
+                        uint32_t question)
+    {
+        uint32_t answer = 0;
+        const int code = Guarded([&] { Check((sensor.*command)(question, &answer, sizeof answer)); });
+        return code == kSuccess ? answer : 0;
+    }
+
+    uint32_t features = 0, automatic = 0, antiFlicker = 0, focus = 0, stabilization = 0, faces = 0;
+    uint32_t scenes = 0, zoom = 0, saturation = 0, sharpness = 0, areaSequence = 0, network = 0;
+    uint32_t none = 0;
+};
+
+struct Condition
+{
+    std::string_view section, key; // no key: the whole section
+    uint32_t Abilities::*word;
+    uint32_t bits = ~0u; // any of them
+};
+
+constexpr Condition kConditions[] = {
+    {"Processing", "Whitebalance Sensor Mode", &Abilities::automatic, 0x800},
+    {"Processing", "Saturation", &Abilities::saturation, 1},
+    {"Processing", "Sharpness", &Abilities::sharpness, 1},
+    {"Auto features", "Brightness Sensor Correction", &Abilities::automatic, 0x10000},
+    {"Auto features", "Brightness Sensor use FDT AOI", &Abilities::automatic, 0x20000},
+    {"Auto features", "Brightness Sensor Backlight Compensation", &Abilities::automatic, 0x40000},
+    {"Auto features", "Anti Flicker Mode", &Abilities::antiFlicker},
+    {"Auto features", "Auto WB Sensor offsetR", &Abilities::automatic, 0x800},
+    {"Auto features", "Auto WB Sensor offsetB", &Abilities::automatic, 0x800},
+    {"Trigger and Flash", "I2C Repeated Start", &Abilities::features, 0x400000},
+    {"Lens Focus", "", &Abilities::focus},
+    {"Lens Focus", "Focus AF sharpness calculation algorithm", &Abilities::focus, 0x40},
+    {"Lens Focus", "Focus AF once peak search algorithm", &Abilities::focus, 0x80},
+    {"Lens Focus", "Focus AF limit min", &Abilities::focus, 0x200},
+    {"Lens Focus", "Focus AF limit max", &Abilities::focus, 0x200},
+    {"Lens Focus", "Focus AF lens response time", &Abilities::focus, 0x400},
+    {"Lens Focus", "Focus AF hysteresis", &Abilities::focus, 0x800},
+    {"Lens Focus", "Focus AF number of aois", &Abilities::focus, 0x100},
+    {"Image Stabilization", "", &Abilities::stabilization},
+    {"Face Detection", "", &Abilities::faces},
+    {"Scene Preset", "", &Abilities::scenes},
+    {"Zoom", "", &Abilities::zoom, 1},
+    {"Sequence AOI", "", &Abilities::areaSequence},
+    {"Transfer", "", &Abilities::network},
+    {"Vertical AOI Merge Mode", "", &Abilities::features, 0x100},
+    {"Level Controlled Trigger Mode", "", &Abilities::features, 0x200000},
+    // Only read: names of older files, and what no file has held so far.
+    {"Parameters", "Brightness", &Abilities::none},
+    {"Parameters", "Contrast", &Abilities::none},
+    {"Processing", "EdgeEnhancement", &Abilities::none},
+    {"Auto features", "Brightness Skip Frames", &Abilities::none},
+    {"Auto features", "Auto WB Skip Frames", &Abilities::none},
+    {"Lens Focus", "Focus AF skip frames", &Abilities::none},
+    {"Kneepoint HDR", "", &Abilities::none},
+};
+
+bool IsWritten(const ParameterField& field, const Abilities& abilities, const CameraParameterRecord& record)
+{
+    if (field.offset == PLACE(SettingsReplacementMethod))
+        return record.SettingsReplacementMethod != 0;
+    if (field.offset >= PLACE(FocusAfAoi) && field.offset < PLACE(Part3Size))
+        return abilities.focus & 0x100 && record.FocusAfAoiCount > 0;
+    return std::ranges::all_of(kConditions, [&](const Condition& condition) {
+        const bool concerns =
+            condition.section == field.section && (condition.key.empty() || condition.key == field.key);
+        return !concerns || abilities.*condition.word & condition.bits;
+    });
+}
+
+std::string ToText(const ParameterField& field, const CameraParameterRecord& record)
+{
+    const double value = field.Load(record);
+    if (field.type != Type::F64)
+        return std::to_string(field.offset == PLACE(FlashStrobe) ? int32_t(uint32_t(value) << 16)
+                                                                 : int64_t(value));
+    char text[330]; // the largest double has 309 digits
+    const auto end = std::to_chars(text, std::end(text), value, std::chars_format::fixed, 6).ptr;
+    return {text, end};
+}
+
+std::string VersionText(uint32_t major, uint32_t minor, uint32_t build)
+{
+    char text[40];
+    std::snprintf(text, sizeof text, "%u.%02u.%04u", major, minor, build);
+    return text;
+}
+
+void WriteVersions(CSimpleIniA& text, CDevice& device)
+{
+    const auto version = static_cast<uint32_t>(vy_GetDLLVersion());
+    const std::string library = VersionText(version >> 24, version >> 16 & 0xFF, version & 0xFFFF);
+    const bool isNetworkCamera = device.queue.IsBoardFamily80();
+    const std::string driver = platform::DriverVersion(isNetworkCamera ? "vyra_eth" : "vyra_usb");
+    text.SetValue("Versions", "vyra_api.dll", library.c_str());
+    text.SetValue("Versions", isNetworkCamera ? "vyra_eth.sys" : "vyra_usb.sys",
+                  driver.empty() ? library.c_str() : driver.c_str());
+}
+
+std::string WithWindowsLineEnds(std::string_view text)
+{
+    std::string result;
+    for (char c : text) {
+        if (c == '\n')
+            result += '\r';
+        result += c;
+    }
+    return result;
+}
+
+}
+
+int ParameterFileReader(const std::filesystem::path& path, CameraParameterRecord& record, CSimpleIniA& text)
+{
+    const auto bytes = ReadFileBytes(path, kLargestFile);
+    if (!bytes)
+        return kFileNotOpened;
+    text.SetUnicode();
+    const SI_Error loaded = text.LoadData(reinterpret_cast<const char*>(bytes->data()), bytes->size());
+    if (loaded < 0)
+        return loaded == SI_NOMEM ? kOutOfMemory : kFileNotOpened;
+    const std::string_view sensor = text.GetValue("Sensor", "Sensor", "");
+    if (sensor.empty())
+        return kInvalidCameraType;
+    record = {};
+    sensor.copy(record.SensorName, sizeof record.SensorName - 1);
+    ReadFields(text, record);
+    return kSuccess;
+}
+
+int ParameterFileWriter(const std::filesystem::path& path, const CameraParameterRecord& record,
+                        CDevice& device)
+{
+    CSimpleIniA text;
+    text.SetUnicode();
+    text.SetSpaces(false);
+    WriteVersions(text, device);
+    text.SetValue("Sensor", "Sensor", record.SensorName);
+    const Abilities abilities(device);
+    for (const ParameterField& field : ParameterFields()) {
+        if (field.offset == PLACE(ColorMode))
+            device.queue.ColorModes().SaveToIni(text);
+        if (IsWritten(field, abilities, record))
+            text.SetValue(field.section, field.key, ToText(field, record).c_str());
+    }
+    std::string lines;
+    if (text.Save(lines, true) < 0)
+        return kOutOfMemory;
+    lines = WithWindowsLineEnds(lines);
+    const auto* bytes = reinterpret_cast<const uint8_t*>(lines.data());
+    return WriteFileBytes(path, {bytes, lines.size()}) == kStatusSuccess ? int{kSuccess} : kFileNotOpened;
+}

@@ -1,0 +1,194 @@
+#include "files/parameter_sets.h"
+
+#include "api/command.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/errors.h"
+#include "device/functions/functions.h"
+#include "files/parameter_file.h"
+#include "files/parameter_record.h"
+#include "platform/dialogs.h"
+#include "platform/system.h"
+#include "renderer/color_modes.h"
+
+#include <vyra/vyra.h>
+
+#include <optional>
+
+namespace {
+
+constexpr const char* kFirstSet = "/cam/set1";
+
+// A file, or one of the camera's own sets.
+struct Place
+{
+    std::filesystem::path file;
+    uint32_t set = 0; // ParameterSet1, ParameterSet2 or 0
+};
+
+Place Classify(const std::filesystem::path& name)
+{
+    constexpr size_t kLongestName = 259;
+    if (name == kFirstSet || name == "\\cam\\set1")
+        return {{}, ParameterSet1};
+    if (name == "/cam/set2" || name == "\\cam\\set2")
+        return {{}, ParameterSet2};
+    std::error_code error;
+    const std::filesystem::path file = std::filesystem::absolute(name, error);
+    if (error || file.native().size() > kLongestName)
+        throw VYIErrorException(kInvalidParameter);
+    return {file};
+}
+
+// Empty: the user was asked and chose none.
+std::optional<Place> Find(CDevice& device, const std::filesystem::path& name, platform::Purpose purpose)
+{
+    if (!name.empty())
+        return Classify(name);
+    const platform::Filter filter{"Ini-File (*.ini)", "*.ini"};
+    const auto choice = platform::AskFile(purpose, {&filter, 1}, 0, "ini", device.capture.GetDisplayWindow());
+    return choice ? std::optional(Place{choice->path}) : std::nullopt;
+}
+
+std::span<uint8_t, 736> StoredBytes(CameraParameterRecord& record)
+{
+    static_assert(offsetof(CameraParameterRecord, Part3Size) == 736);
+    return std::span<uint8_t, 736>(reinterpret_cast<uint8_t*>(&record), 736);
+}
+
+int ReadCameraSet(CDevice& device, uint32_t set, CameraParameterRecord& record)
+{
+    uint32_t firstPart = 0, secondPart = 0;
+    const int code = device.functions.ReadEepromSet(set, StoredBytes(record), &firstPart, &secondPart);
+    if (code == kSuccess)
+        MarkStoredFields(record, firstPart, secondPart);
+    return code;
+}
+
+// Settings that a file doesn't name become the standard ones, unless it says that they stay.
+bool KeepsOtherSettings(const CameraParameterRecord& record)
+{
+    return Given(record, &CameraParameterRecord::SettingsReplacementMethod) == 1 &&
+           Given(record, &CameraParameterRecord::VerticalAoiMergeMode).value_or(0) == 0;
+}
+
+int Load(CDevice& device, const Place& place)
+{
+    CameraParameterRecord record{};
+    CSimpleIniA text;
+    int code =
+        place.set ? ReadCameraSet(device, place.set, record) : ParameterFileReader(place.file, record, text);
+    if (code == kSuccess)
+        code = CheckParameterSet(device, record);
+    if (code != kSuccess)
+        return code;
+
+    CColormodeInf& colorModes = device.queue.ColorModes();
+    if (place.set)
+        colorModes.LoadSelectedConverters({reinterpret_cast<const uint8_t*>(&record), sizeof record});
+    else
+        colorModes.LoadFromIni(text);
+    const bool keep = KeepsOtherSettings(record);
+    if (!keep)
+        code = ApplyDefaultParameterSet(device);
+    device.keepSettingsOnLoad = keep;
+    return code == kSuccess ? ApplyParameterSet(device, record) : code;
+}
+
+int Save(CDevice& device, const Place& place, bool overSecondSet)
+{
+    CameraParameterRecord record{};
+    const int collected = CollectCameraParameters(device, record);
+    PausedLive paused(&device);
+    paused.Stop();
+    if (place.set)
+        return device.functions.WriteEepromSet(place.set, StoredBytes(record), overSecondSet);
+    return ParameterFileWriter(place.file, record, device) == kSuccess ? collected : int{kFailure};
+}
+
+}
+
+int LoadParametersFromSource(CDevice& device, const std::filesystem::path& name)
+{
+    const auto place = Find(device, name, platform::Purpose::Open);
+    if (!place)
+        return kFailure;
+    PausedLive paused(&device);
+    paused.Stop();
+    return Load(device, *place);
+}
+
+int SaveParametersToTarget(CDevice& device, const std::filesystem::path& name)
+{
+    const auto place = Find(device, name, platform::Purpose::Save);
+    return place ? Save(device, *place, false) : int{kSuccess};
+}
+
+namespace parameter_set::vyra {
+
+namespace {
+
+class ParameterSet : public IParameterSetImpl
+{
+public:
+    explicit ParameterSet(CDevice& device) : m_device(device) {}
+
+    void LoadFromCameraSet() override { Check(LoadParametersFromSource(m_device, kFirstSet)); }
+    // The set is complete, and takes the place of the second one for that.
+    void SaveToCameraSet() override { Check(Save(m_device, Classify(kFirstSet), true)); }
+    void EraseCameraSet() override { Check(m_device.functions.DeleteEepromBlock(ParameterSet1)); }
+    bool IsCameraSetAvailable() override { return m_device.functions.HasEepromBlock(ParameterSet1); }
+    void LoadFromFile(const std::filesystem::path& file) override
+    {
+        Check(LoadParametersFromSource(m_device, file));
+    }
+    void SaveToFile(const std::filesystem::path& file) override
+    {
+        Check(SaveParametersToTarget(m_device, file));
+    }
+    uint32_t GetCameraSetCount() override { return 1; }
+
+private:
+    CDevice& m_device;
+};
+
+}
+
+}
+
+std::shared_ptr<parameter_set::IParameterSetImpl> CreateParameterSet(CDevice& device)
+{
+    return std::make_shared<parameter_set::vyra::ParameterSet>(device);
+}
+
+int ParameterSetCommand(CDevice& device, uint32_t command, void* parameter, uint32_t size)
+{
+    const auto set = CreateParameterSet(device);
+    const Parameter answer{parameter, size, kNullPointer};
+    const auto file = [&] {
+        return parameter ? platform::ToPath(static_cast<const wchar_t*>(parameter)) : std::filesystem::path();
+    };
+    switch (command) {
+    case VY_PARAMETER_SET_LOAD:
+        set->LoadFromCameraSet();
+        return kSuccess;
+    case VY_PARAMETER_SET_LOAD_FILE:
+        set->LoadFromFile(file());
+        return kSuccess;
+    case VY_PARAMETER_SET_SAVE:
+        set->SaveToCameraSet();
+        return kSuccess;
+    case VY_PARAMETER_SET_SAVE_FILE:
+        set->SaveToFile(file());
+        return kSuccess;
+    case VY_PARAMETER_SET_COUNT:
+        return answer.Out<uint32_t>([&] { return set->GetCameraSetCount(); });
+    case VY_PARAMETER_SET_EXISTS:
+        return answer.Out<uint32_t>([&] { return set->IsCameraSetAvailable(); });
+    case VY_PARAMETER_SET_ERASE:
+        set->EraseCameraSet();
+        return kSuccess;
+    default:
+        return kInvalidParameter;
+    }
+}
