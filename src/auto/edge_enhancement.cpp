@@ -1,5 +1,239 @@
 #include "auto/edge_enhancement.h"
 
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <new>
+#include <vector>
+
+// Each sample P becomes ((f + 8) * P - the sum of its eight neighbours) / f, limited to its range: the
+// smaller the factor f, the sharper the image. Each channel is filtered by itself, from a copy of the
+// unfiltered image.
+
+namespace {
+
+// The three ways to divide by f. The reciprocal is a little too small: a result may be one less than exact.
+struct ByShift
+{
+    explicit ByShift(uint32_t factor) : shift(std::countr_zero(factor)) {}
+    uint32_t operator()(uint32_t value) const { return value >> shift; }
+
+    int shift;
+};
+
+struct ByReciprocal
+{
+    explicit ByReciprocal(uint32_t factor) : reciprocal((65536 - factor) / factor) {}
+    uint32_t operator()(uint32_t value) const { return static_cast<uint32_t>(value * reciprocal >> 16); }
+
+    uint64_t reciprocal;
+};
+
+struct ByDivision
+{
+    explicit ByDivision(uint32_t divisor) : factor(divisor) {}
+    uint32_t operator()(uint32_t value) const { return value / factor; }
+
+    uint32_t factor;
+};
+
+template <class Divide>
+uint32_t Sharpen(int32_t weight, int32_t sample, int32_t neighbours, uint32_t maximum, Divide divide)
+{
+    return std::min(divide(static_cast<uint32_t>(std::max(weight * sample - neighbours, 0))), maximum);
+}
+
+// An area whose samples are words of their own.
+template <class Word>
+struct Plane
+{
+    Word* first;  // sample of the area
+    size_t pitch; // samples
+    int32_t height;
+};
+
+constexpr int kNone = -1;
+
+// The image as it was before; the memory stays from one image to the next.
+template <class Word>
+const Word* Copy(const Plane<Word>& plane, size_t samplesOfLastLine, std::vector<uint8_t>& buffer)
+{
+    const size_t size = (plane.pitch * (plane.height - 1) + samplesOfLastLine) * sizeof(Word);
+    if (buffer.size() < size)
+        buffer.resize(size);
+    std::memcpy(buffer.data(), plane.first, size);
+    return reinterpret_cast<const Word*>(buffer.data());
+}
+
+// Filters the samples from..to - 1 of each inner line. Kept: the channel that stays as it is.
+template <int Channels, int Kept, class Word, class Divide>
+void FilterSamples(const Plane<Word>& plane, int32_t from, int32_t to, int32_t factor, uint32_t maximum,
+                   Divide divide, std::vector<uint8_t>& buffer, bool parallel)
+{
+    const Word* const copy = Copy(plane, to + Channels, buffer);
+    const int32_t weight = factor + 8;
+#pragma omp parallel for schedule(runtime) if (parallel)
+    for (int32_t y = 1; y < plane.height - 1; ++y) {
+        const Word* const line = copy + y * plane.pitch;
+        const Word* const above = line - plane.pitch;
+        const Word* const below = line + plane.pitch;
+        Word* const out = plane.first + y * plane.pitch;
+#pragma omp simd
+        for (int32_t x = from; x < to; ++x) {
+            const int32_t neighbours = above[x - Channels] + above[x] + above[x + Channels] +
+                                       line[x - Channels] + line[x + Channels] + below[x - Channels] +
+                                       below[x] + below[x + Channels];
+            const auto result = static_cast<Word>(Sharpen(weight, line[x], neighbours, maximum, divide));
+            out[x] = Kept != kNone && x % Channels == Kept ? line[x] : result;
+        }
+    }
+}
+
+// Pixels whose colours are fields of one word.
+template <class Word, class Divide>
+void FilterFields(const Plane<Word>& plane, int32_t width, int32_t factor,
+                  std::initializer_list<uint32_t> masks, Divide divide, std::vector<uint8_t>& buffer,
+                  bool parallel)
+{
+    const Word* const copy = Copy(plane, width, buffer);
+    const int32_t weight = factor + 8;
+#pragma omp parallel for schedule(runtime) if (parallel)
+    for (int32_t y = 1; y < plane.height - 1; ++y) {
+        const Word* const line = copy + y * plane.pitch;
+        const Word* const lines[]{line - plane.pitch, line, line + plane.pitch};
+        for (int32_t x = 1; x < width - 1; ++x) {
+            uint32_t word = 0;
+            for (uint32_t mask : masks) {
+                const int shift = std::countr_zero(mask);
+                int32_t all = 0; // the nine samples of the field
+                for (const Word* each : lines)
+                    all += ((each[x - 1] & mask) >> shift) + ((each[x] & mask) >> shift) +
+                           ((each[x + 1] & mask) >> shift);
+                const auto sample = static_cast<int32_t>((line[x] & mask) >> shift);
+                word |= Sharpen(weight, sample, all - sample, mask >> shift, divide) << shift;
+            }
+            plane.first[y * plane.pitch + x] = static_cast<Word>(word);
+        }
+    }
+}
+
+class Sharpener
+{
+public:
+    Sharpener(const renderer::ConversionRequest& request, uint8_t factor, std::vector<uint8_t>& buffer)
+        : m_request(request), m_width(request.width()), m_factor(factor), m_buffer(buffer)
+    {
+    }
+
+    void Run() const
+    {
+        if (m_width < 3 || m_request.height() < 3)
+            return;
+        switch (m_request.baseMode()) {
+        case 6:
+        case 11:
+            return Bytes<1, kNone>(Whole(m_width - 2));
+        case 1:
+        case 19:
+            if (m_request.targetColorMode & renderer::Planar)
+                return Planes();
+            return Bytes<3, kNone>(Whole(3 * (m_width - 2)));
+        case 0:
+        case 21:
+        case 24:
+            return Bytes<4, kNone>(Whole(4 * (m_width - 2)));
+        case 12:
+        case 13:
+        case 14:
+        case 23:
+            return Bytes<2, 0>(2 * Whole(m_width - 2) - 2); // luma only: the odd bytes
+        case 33:
+        case 34:
+            return Words<1, kNone>(1023);
+        case 26:
+        case 27:
+            return Words<1, kNone>(4095);
+        case 28:
+        case 29:
+            return Words<1, kNone>(65535);
+        case 35:
+            return Words<3, kNone>(1023);
+        case 30:
+            return Words<3, kNone>(4095);
+        case 31:
+            return Words<4, 3>(4095);
+        case 3:
+        case 15:
+            return Fields<uint16_t>({0x001F, 0x03E0, 0x7C00}, ByDivision(m_factor));
+        case 2:
+        case 17:
+            return Fields<uint16_t>({0x001F, 0x07E0, 0xF800}, ByDivision(m_factor));
+        case 7:
+            return Fields<uint8_t>({0x03, 0x1C, 0x60}, ByReciprocal(m_factor));
+        case 25:
+            return Fields<uint32_t>({0x3FF, 0xFFC00, 0x3FF00000}, ByReciprocal(m_factor));
+        default:
+            return;
+        }
+    }
+
+private:
+    // Eight-bit images are filtered in groups of eight samples; what is left at the right stays as it is.
+    static int32_t Whole(int32_t samples) { return samples / 8 * 8; }
+
+    template <class Word>
+    Plane<Word> Target() const
+    {
+        return {reinterpret_cast<Word*>(m_request.target.address), m_request.target.pitch / sizeof(Word),
+                m_request.height()};
+    }
+
+    template <int Channels, int Kept>
+    void Bytes(int32_t samples) const
+    {
+        const auto filter = [&](auto divide) {
+            FilterSamples<Channels, Kept>(Target<uint8_t>(), Channels, Channels + samples, m_factor, 255,
+                                          divide, m_buffer, m_request.useOpenMp);
+        };
+        if (std::has_single_bit(m_factor))
+            filter(ByShift(m_factor));
+        else
+            filter(ByReciprocal(m_factor));
+    }
+
+    template <int Channels, int Kept>
+    void Words(uint32_t maximum) const
+    {
+        FilterSamples<Channels, Kept>(Target<uint16_t>(), Channels, Channels * (m_width - 1), m_factor,
+                                      maximum, ByReciprocal(m_factor), m_buffer, m_request.useOpenMp);
+    }
+
+    // Red, green and blue behind one another, without gaps.
+    void Planes() const
+    {
+        const size_t size = size_t(m_width) * m_request.height();
+        for (int plane = 0; plane < 3; ++plane) {
+            const Plane<uint8_t> target{m_request.target.address + plane * size, size_t(m_width),
+                                        m_request.height()};
+            FilterSamples<1, kNone>(target, 1, m_width - 1, m_factor, 255, ByReciprocal(m_factor), m_buffer,
+                                    m_request.useOpenMp);
+        }
+    }
+
+    template <class Word, class Divide>
+    void Fields(std::initializer_list<uint32_t> masks, Divide divide) const
+    {
+        FilterFields(Target<Word>(), m_width, m_factor, masks, divide, m_buffer, m_request.useOpenMp);
+    }
+
+    const renderer::ConversionRequest& m_request;
+    int32_t m_width;
+    uint8_t m_factor;
+    std::vector<uint8_t>& m_buffer;
+};
+
+}
+
 uint32_t CEdgeEnhancement::SetFactor(uint8_t factor)
 {
     if (factor > 32)
@@ -17,4 +251,16 @@ uint32_t CEdgeEnhancement::SetLevel(uint32_t kind)
     else if (kind == 2)
         m_factor = 16;
     return 0;
+}
+
+uint32_t CEdgeEnhancement::Apply(const renderer::ConversionRequest& image)
+{
+    if (m_kind == 0 || m_factor == 0)
+        return 0;
+    try {
+        Sharpener(image, m_factor, m_buffer).Run();
+        return 0;
+    } catch (const std::bad_alloc&) {
+        return 30;
+    }
 }

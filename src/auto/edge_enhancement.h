@@ -4,6 +4,7 @@
 #include "renderer/request.h"
 
 #include <cstdint>
+#include <vector>
 
 class CEdgeEnhancement
 {
@@ -19,4 +20,5 @@ public:
 private:
     uint32_t m_kind = 0;
     uint8_t m_factor = 0;
+    std::vector<uint8_t> m_buffer; // the unfiltered image
 };
