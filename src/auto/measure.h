@@ -15,6 +15,9 @@ struct MeasureResult
 class CMeasure
 {
 public:
+    explicit CMeasure(uint32_t algorithm = 16) : m_algorithm(algorithm) {}
+
+    // Another image than before forgets regions and buffer.
     void SelectImage(const VY_RECT& area, bool xAbsolute, bool yAbsolute);
     void SetImageBuffer(const void* address, uint32_t pitch);
     int SetRegion(uint32_t index, VY_RECT region);
@@ -28,6 +31,6 @@ private:
     bool m_xAbsolute = false, m_yAbsolute = false;
     const void* m_address = nullptr;
     uint32_t m_pitch = 0;
-    uint32_t m_algorithm = 16;
+    uint32_t m_algorithm;
     std::array<VY_RECT, 5> m_regions{};
 };
