@@ -7,6 +7,7 @@
 #include <vector>
 
 class CDriver;
+struct CDriverBase;
 
 namespace DevFeatFW {
 
@@ -28,12 +29,14 @@ struct iFPNDataLoader
 class FPNDataLoaderCmosis : public iFPNDataLoader
 {
 public:
-    explicit FPNDataLoaderCmosis(CDriver& driver) : m_driver(driver) {}
+    explicit FPNDataLoaderCmosis(CDriverBase& base) : m_base(base) {}
 
     int GetEntries(FpnEntryList& list) override;
 
 private:
-    CDriver& m_driver;
+    int LoadEntries();
+
+    CDriverBase& m_base;
     bool m_loaded = false;
     FpnEntryList m_list;
 };
@@ -59,6 +62,11 @@ public:
 
 private:
     int ReadCorrectionData();
+    void BuildEntries();
+    uint32_t WordAt(size_t offset) const;
+    uint32_t InterpolatedWord(uint32_t column, size_t entry) const;
+    template <class T>
+    void Change(T& parameter, T value); // another value makes the entries stale
 
     CDriver& m_driver;
     bool m_dataRead = false, m_entriesBuilt = false, m_enabled = true, m_locked = false;

@@ -1,4 +1,5 @@
 // What reaches a camera's driver when its messages, buses, pins and memories are used.
+#include "tests/inside/camera_with_memory.h"
 #include "tests/inside/recording_driver.h"
 
 #include "device/digital_io.h"
@@ -163,43 +164,6 @@ TEST(DigitalIo, PwmLimitsHoldBeforeSupport)
 }
 
 // ---- memories
-
-// A camera whose memories can be read and written.
-struct CameraWithMemory : RecordedDevice
-{
-    CameraWithMemory()
-        : RecordedDevice([this](uint32_t code, std::span<uint8_t> buffer) { return Access(code, buffer); })
-    {
-    }
-
-    NtStatus Access(uint32_t code, std::span<uint8_t> buffer)
-    {
-        if (code != request::ReadMemory && code != request::WriteMemory)
-            return 0;
-        DeviceMemoryHeader header;
-        std::memcpy(&header, buffer.data(), sizeof header);
-        Bytes& memory = memories[header.kind];
-        memory.resize(std::max<size_t>(memory.size(), header.address + header.size));
-        uint8_t* data = buffer.data() + sizeof header;
-        if (code == request::ReadMemory)
-            std::copy_n(&memory[header.address], header.size, data);
-        else
-            std::copy_n(data, header.size, &memory[header.address]);
-        writes += code == request::WriteMemory;
-        return 0;
-    }
-
-    void Put(uint32_t kind, uint32_t address, const Bytes& bytes)
-    {
-        memories[kind].resize(std::max(memories[kind].size(), address + bytes.size()));
-        std::copy(bytes.begin(), bytes.end(), &memories[kind][address]);
-    }
-
-    std::map<uint32_t, Bytes> memories;
-    int writes = 0;
-    CFunctions functions{base};
-    CEEProm eeprom{base, functions};
-};
 
 TEST(CameraMemory, UserBytesHaveTheirLimits)
 {

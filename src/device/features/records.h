@@ -13,6 +13,7 @@ enum class FeatureGroup : uint32_t
 {
     CameraMemory = 0x20000,
     Sequencer = 0x200000,
+    FixedPatternNoise = 0x400000,
     LiquidLens = 0x8000000,
 };
 
