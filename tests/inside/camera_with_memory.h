@@ -2,7 +2,7 @@
 
 #include "device/functions/eeprom.h"
 #include "device/functions/functions.h"
-#include "recording_driver.h"
+#include "tests/inside/recording_driver.h"
 
 #include <algorithm>
 #include <map>

@@ -1,6 +1,6 @@
-#include "camera_with_memory.h"
 #include "correction/fpn_data.h"
 #include "correction/fpn_eeprom.h"
+#include "tests/inside/camera_with_memory.h"
 
 #include <gtest/gtest.h>
 
