@@ -114,6 +114,10 @@ void StoreCbYCrY(std::span<const uint8_t> line, uint8_t* to)
         *to++ = line[i + 2];
         *to++ = line[i + 3];
     }
+    if (line.size() % 6 != 0) { // a last pixel without a neighbour
+        *to++ = line[line.size() - 2];
+        *to++ = line[line.size() - 3];
+    }
 }
 
 void StoreLine(std::span<const uint8_t> line, int components, uint8_t* to, int bytesPerPixel,
@@ -157,14 +161,14 @@ Bytes EncodeJpeg(const ImageMemoryDescriptor& memory, int32_t quality)
 void DecodeJpeg(std::span<const uint8_t> bytes, const ImageMemoryDescriptor& memory)
 {
     Decompressor file(bytes);
+    const auto width = int32_t(file.jpeg.image_width), height = int32_t(file.jpeg.image_height);
+    if (width > memory.width || height > memory.height)
+        throw FileError{kStatusTooLarge};
     if (file.jpeg.out_color_space == JCS_RGB)
         file.jpeg.out_color_space = JCS_EXT_BGR;
     file.Start();
     const int components = file.jpeg.output_components;
-    const auto width = int32_t(file.jpeg.output_width), height = int32_t(file.jpeg.output_height);
     const int bytesPerPixel = int(memory.BytesPerPixel());
-    if (width > memory.width || height > memory.height)
-        throw FileError{kStatusTooLarge};
     const bool canStore = memory.bitsPerPixel == 32 || memory.bitsPerPixel == 24 ||
                           (memory.bitsPerPixel == 8 && components == 1);
     if (!canStore || (components != 1 && components != 3))

@@ -72,6 +72,18 @@ Layout LayoutOf(const ImageMemoryDescriptor& memory)
     throw FileError{kStatusNotSupported};
 }
 
+bool IsBlueFirst(const ImageMemoryDescriptor& memory)
+{
+    return IsOneOf(memory.pixelFormat, {0, 2, 8, 10, 17, 19, 23});
+}
+
+png_color_8 SignificantBits(const Layout& layout)
+{
+    const auto bits = png_byte(layout.significant);
+    const auto green = png_byte(layout.significantGreen ? layout.significantGreen : layout.significant);
+    return {.red = bits, .green = green, .blue = bits, .gray = bits, .alpha = bits};
+}
+
 // Samples of one pixel, lowest bits first, each as wide as the file's.
 template <class Pixel, class Sample, int... Bits>
 void UnpackLine(const uint8_t* from, int32_t width, uint8_t* to, int shift)
@@ -98,15 +110,25 @@ int CompressionLevel(int32_t quality)
     throw FileError{kStatusRefused};
 }
 
+void Ignore(png_structp, png_const_charp) {} // else warnings go to the standard error
+
 struct Writer
 {
-    png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, Throw, nullptr);
+    png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, Throw, Ignore);
     png_infop info = png ? png_create_info_struct(png) : nullptr;
 
     ~Writer() { png_destroy_write_struct(&png, &info); }
 };
 
-struct Reader
+struct ReadObjects // freed also when the header is damaged
+{
+    ~ReadObjects() { png_destroy_read_struct(&png, &info, nullptr); }
+
+    png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, Throw, Ignore);
+    png_infop info = png ? png_create_info_struct(png) : nullptr;
+};
+
+struct Reader : ReadObjects
 {
     explicit Reader(std::span<const uint8_t> file) : rest(file)
     {
@@ -123,13 +145,10 @@ struct Reader
         });
         png_read_info(png, info);
     }
-    ~Reader() { png_destroy_read_struct(&png, &info, nullptr); }
 
     int BitsPerPixel() const { return png_get_channels(png, info) * png_get_bit_depth(png, info); }
 
     std::span<const uint8_t> rest;
-    png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, Throw, nullptr);
-    png_infop info = png ? png_create_info_struct(png) : nullptr;
 };
 
 // The file's pixels become those of the memory.
@@ -172,14 +191,7 @@ Bytes EncodePng(const ImageMemoryDescriptor& memory, int32_t quality)
     png_set_compression_level(writer.png, CompressionLevel(quality));
     png_set_IHDR(writer.png, writer.info, memory.width, memory.height, layout.bitDepth, layout.colorType,
                  PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
-    const auto bits = png_byte(layout.significant);
-    const png_color_8 significant{
-        .red = bits,
-        .green = layout.significantGreen ? png_byte(layout.significantGreen) : bits,
-        .blue = bits,
-        .gray = bits,
-        .alpha = bits,
-    };
+    const png_color_8 significant = SignificantBits(layout);
     png_set_sBIT(writer.png, writer.info, &significant);
     png_set_invert_alpha(writer.png); // 0 in memory is opaque
     png_write_info(writer.png, writer.info);
@@ -187,7 +199,7 @@ Bytes EncodePng(const ImageMemoryDescriptor& memory, int32_t quality)
         png_set_shift(writer.png, &significant);
         png_set_swap(writer.png);
     }
-    if (IsOneOf(memory.pixelFormat, {0, 2, 8, 10, 17, 19, 23}))
+    if (IsBlueFirst(memory))
         png_set_bgr(writer.png);
 
     for (int32_t y = 0; y < memory.height; ++y) {
@@ -209,15 +221,21 @@ void DecodePng(std::span<const uint8_t> file, const ImageMemoryDescriptor& memor
     Reader reader(file);
     const int32_t width = int32_t(png_get_image_width(reader.png, reader.info));
     const int32_t height = int32_t(png_get_image_height(reader.png, reader.info));
-    if (IsOneOf(memory.pixelFormat, {0, 2, 8, 10, 19}))
-        png_set_bgr(reader.png);
     if (width > memory.width || height > memory.height)
         throw FileError{kStatusFailed};
-    if (reader.BitsPerPixel() != memory.bitsPerPixel) {
-        if (!IsOneOf(memory.bitsPerPixel, {8, 24, 32}))
+    if (IsBlueFirst(memory))
+        png_set_bgr(reader.png);
+    const Layout layout = LayoutOf(memory);
+    const bool holdsSame = layout.source == Source::Memory &&
+                           layout.colorType == png_get_color_type(reader.png, reader.info) &&
+                           layout.bitDepth == png_get_bit_depth(reader.png, reader.info);
+    if (!holdsSame) {
+        if (layout.source != Source::Memory || layout.bitDepth != 8)
             throw FileError{kStatusNotSupported};
         ConvertTo(memory.bitsPerPixel, reader);
-    } else if (png_get_bit_depth(reader.png, reader.info) == 16) {
+    } else if (layout.bitDepth == 16) {
+        const png_color_8 significant = SignificantBits(layout);
+        png_set_shift(reader.png, &significant);
         png_set_swap(reader.png);
     }
     png_read_update_info(reader.png, reader.info);

@@ -1,0 +1,172 @@
+// Image files of every kind from bytes to memory and back; damaged ones change nothing.
+#include "files/image_formats.h"
+
+#include "files/image_file.h"
+
+#include <gtest/gtest.h>
+#include <png.h>
+
+#include <random>
+
+namespace {
+
+struct Picture
+{
+    Picture(int32_t width, int32_t height, int32_t bits, uint32_t pixelFormat)
+        : bytes(size_t(width) * height * ((bits + 7) / 8))
+    {
+        memory.width = width;
+        memory.height = height;
+        memory.bitsPerPixel = bits;
+        memory.pixelFormat = pixelFormat;
+        memory.pitch = width * memory.BytesPerPixel();
+        memory.address = bytes.data();
+    }
+
+    // A slope in each channel; the fourth byte is opaque.
+    void Paint()
+    {
+        for (size_t i = 0; i < bytes.size(); ++i)
+            bytes[i] = memory.bitsPerPixel == 32 && i % 4 == 3 ? 0 : uint8_t(i * 3 / 2);
+    }
+
+    // Samples of 16 bits, as many of them significant.
+    void PaintWords(int significant)
+    {
+        auto* words = reinterpret_cast<uint16_t*>(bytes.data());
+        for (size_t i = 0; i < bytes.size() / 2; ++i)
+            words[i] = uint16_t((i * 77) & ((1u << significant) - 1));
+    }
+
+    Bytes bytes;
+    ImageMemoryDescriptor memory;
+};
+
+NtStatus StatusOf(auto work)
+{
+    try {
+        work();
+        return kStatusSuccess;
+    } catch (const FileError& error) {
+        return error.status;
+    }
+}
+
+TEST(ImageFormatFiles, DeepPicturesComeBackWithTheirOwnBits)
+{
+    const struct
+    {
+        int32_t bits;
+        uint32_t pixelFormat;
+        int significant;
+    } rows[] = {{16, 21, 10}, {16, 22, 10}, {48, 23, 10}, {48, 24, 10}};
+    for (const auto& row : rows) {
+        Picture picture(9, 5, row.bits, row.pixelFormat), loaded(9, 5, row.bits, row.pixelFormat);
+        picture.PaintWords(row.significant);
+        DecodePng(EncodePng(picture.memory, kDefaultQuality), loaded.memory);
+        EXPECT_EQ(loaded.bytes, picture.bytes) << "format " << row.pixelFormat;
+    }
+}
+
+// One pixel that is the second colour of a palette.
+Bytes MakePalettePng()
+{
+    Bytes file;
+    png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+    png_infop info = png_create_info_struct(png);
+    png_set_write_fn(
+        png, &file,
+        [](png_structp writer, png_bytep data, size_t size) {
+            auto& bytes = *static_cast<Bytes*>(png_get_io_ptr(writer));
+            bytes.insert(bytes.end(), data, data + size);
+        },
+        nullptr);
+    const png_color palette[] = {{0, 0, 0}, {200, 200, 200}};
+    png_set_IHDR(png, info, 1, 1, 8, PNG_COLOR_TYPE_PALETTE, PNG_INTERLACE_NONE, 0, 0);
+    png_set_PLTE(png, info, palette, 2);
+    png_write_info(png, info);
+    const uint8_t second = 1;
+    png_write_row(png, &second);
+    png_write_end(png, info);
+    png_destroy_write_struct(&png, &info);
+    return file;
+}
+
+TEST(ImageFormatFiles, PalettesAreLookedUp)
+{
+    Picture picture(1, 1, 8, 5);
+    DecodePng(MakePalettePng(), picture.memory);
+    EXPECT_EQ(picture.bytes[0], 200);
+}
+
+TEST(ImageFormatFiles, FramesOfOddWidthStayInTheirBuffer)
+{
+    Picture picture(5, 2, 24, 2);
+    for (uint8_t& byte : picture.bytes)
+        byte = 100;
+    const Bytes frame = EncodeJpeg(picture.memory, 90);
+    Picture target(5, 2, 16, 6);
+    Bytes guarded(target.bytes.size() + 4, 7);
+    target.memory.address = guarded.data();
+    ASSERT_EQ(Decompress(frame, target.memory, 23), kStatusSuccess);
+    for (size_t pixel : {0, 4, 5, 9}) {
+        EXPECT_NEAR(guarded[pixel * 2], 128, 2) << pixel;
+        EXPECT_NEAR(guarded[pixel * 2 + 1], 100, 2) << pixel;
+    }
+    EXPECT_EQ(guarded[20], 7);
+}
+
+struct Format
+{
+    const char* name;
+    Bytes (*encode)(const ImageMemoryDescriptor&);
+    void (*decode)(std::span<const uint8_t>, const ImageMemoryDescriptor&);
+    void (*describe)(std::span<const uint8_t>, ImageMemoryDescriptor&);
+};
+
+const Format kFormats[] = {
+    {"BMP", EncodeBmp, DecodeBmp, DescribeBmp},
+    {"PNG", [](auto& memory) { return EncodePng(memory, kDefaultQuality); }, DecodePng, DescribePng},
+    {"JPEG", [](auto& memory) { return EncodeJpeg(memory, kDefaultQuality); }, DecodeJpeg, DescribeJpeg},
+};
+
+TEST(ImageFormatFiles, NoPartOfAFileIsTakenForTheWhole)
+{
+    Picture picture(19, 7, 24, 2), target(19, 7, 24, 2);
+    picture.Paint();
+    for (const Format& format : kFormats) {
+        const Bytes file = format.encode(picture.memory);
+        for (size_t length = 0; length < file.size(); ++length)
+            EXPECT_NE(StatusOf([&] {
+                          format.decode({file.data(), length}, target.memory);
+                      }),
+                      kStatusSuccess)
+                << format.name << " of " << length;
+        EXPECT_EQ(target.bytes, Bytes(target.bytes.size())) << format.name;
+    }
+}
+
+// Whatever such a file holds, nothing is written beside the memory, which the sanitizers watch.
+TEST(ImageFormatFiles, DamagedFilesAreSurvived)
+{
+    constexpr int kCopies = 7000;
+    std::mt19937 random(1);
+    Picture picture(19, 7, 24, 2);
+    picture.Paint();
+    for (const Format& format : kFormats) {
+        const Bytes file = format.encode(picture.memory);
+        for (int copy = 0; copy < kCopies; ++copy) {
+            Bytes damaged = file;
+            for (uint32_t n = random() % 4 + 1; n > 0; --n)
+                damaged[random() % (copy % 2 ? damaged.size() : 60)] = uint8_t(random());
+            Picture target(19, 7, copy % 3 == 0 ? 8 : copy % 3 == 1 ? 24 : 32, copy % 3 == 0 ? 5 : 2);
+            const NtStatus status = StatusOf([&] { format.decode(damaged, target.memory); });
+            if (status != kStatusSuccess)
+                ASSERT_EQ(target.bytes, Bytes(target.bytes.size())) << format.name << " copy " << copy;
+            ImageMemoryDescriptor described;
+            StatusOf([&] { format.describe(damaged, described); });
+        }
+    }
+}
+
+}
