@@ -286,7 +286,7 @@ public:
     void SetSensorMode(uint32_t mhz) { pixelClock = m_open ? mhz : pixelClock; }
     uint32_t GetDeviceConfigSize() const { return m_open ? pixelClock : 0; }
     uint32_t GetPixelClock() const { return GetDeviceConfigSize(); }
-    std::shared_ptr<EepromFpnCorrectionAccess> GetFpnCorrectionAccess();
+    std::shared_ptr<EepromFpnCorrectionAccess> GetFpnCorrectionAccess() const { return m_fpnCorrection; }
 
     // ---- For the parts of the queue
     CapEng::CaptureControl* Control() const { return m_control.get(); }
@@ -358,7 +358,7 @@ private:
     const std::unique_ptr<ImageMemoryPool> m_pool;
     const std::unique_ptr<TransferControl> m_transfer;
     const std::unique_ptr<CColormodeInf> m_colorModes;
-    std::shared_ptr<EepromFpnCorrectionAccess> m_fpnCorrection;
+    const std::shared_ptr<EepromFpnCorrectionAccess> m_fpnCorrection;
 
     // The capture thread and the calls that change its slots take turns.
     std::recursive_mutex m_buffers;
