@@ -58,6 +58,8 @@ size_t MemorySize(uint32_t kind)
     switch (kind) {
     case CameraIdByte:
         return 1;
+    case PortSettings:
+        return 8;
     case UserEeprom:
         return 64;
     case UserMemory:

@@ -70,6 +70,7 @@ public:
     NtStatus ConfigureIp(std::span<uint8_t> buffer);
     NtStatus DeviceInformation(std::span<uint8_t> buffer) const;
     NtStatus Memory(uint32_t kind, uint32_t address, std::span<uint8_t> data, bool write);
+    NtStatus MemoryRequest(std::span<uint8_t> buffer, bool write);
 
     Registers registers;
     Pins pins;
@@ -94,7 +95,6 @@ private:
     uint8_t BoardType() const;
     void FillMemory();
     NtStatus BoardInformation(std::span<uint8_t> buffer) const;
-    NtStatus MemoryRequest(std::span<uint8_t> buffer, bool write);
     NtStatus Message(std::span<uint8_t> buffer, Capture& capture);
     NtStatus PixelClock(std::span<uint8_t> buffer);
     NtStatus Feature(std::span<uint8_t> buffer, bool write);

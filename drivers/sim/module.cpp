@@ -67,6 +67,9 @@ public:
             return gigE ? Configuration(*world, code, buffer) : kStatusNotImplemented;
         case request::IpConfiguration:
             return gigE ? ConfigureIp(*world, buffer) : kStatusNotImplemented;
+        case request::ReadMemory:
+        case request::WriteMemory:
+            return Memory(*world, code, buffer);
         case request::RegisterEvent:
         case request::UnregisterEvent:
             return RemoteEvent(code, buffer);
@@ -137,6 +140,16 @@ private:
         const auto camera = world.Find(gigE, header.target);
         return camera ? camera->Configuration(buffer, code == request::WriteDeviceConfiguration)
                       : kStatusNoSuchDevice;
+    }
+
+    NtStatus Memory(const WorldState& world, uint32_t code, Buffer buffer)
+    {
+        DeviceMemoryHeader header;
+        if (buffer.size() < sizeof header)
+            return kStatusInvalidParameter;
+        std::memcpy(&header, buffer.data(), sizeof header);
+        const auto camera = world.Find(gigE, header.device);
+        return camera ? camera->MemoryRequest(buffer, code == request::WriteMemory) : kStatusNoSuchDevice;
     }
 
     NtStatus RemoteEvent(uint32_t code, Buffer buffer)

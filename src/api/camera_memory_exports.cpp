@@ -15,7 +15,6 @@ namespace {
 
 constexpr uint32_t kDeviceIdMark = 0x8000;
 constexpr uint32_t kUserArea = 1, kNonVolatile = 2; // kinds of vy_Memory
-constexpr uint32_t kNonVolatileDeviceMemory = 0x13;
 constexpr uint32_t kUserAreaBytes = 64;
 constexpr int32_t kNoMemoryBoard = 504;
 
@@ -79,14 +78,14 @@ uint32_t NonVolatileBytes(CDriver& driver)
     static_assert(sizeof query == 32);
     constexpr size_t sizeOffset = 40, maxAnswer = 1 << 20;
 
-    query.kind = kNonVolatileDeviceMemory;
+    query.kind = PersistentMemory;
     if (driver.DeviceIoRequest(request::MemoryInformation, &query, sizeof query) ||
         query.answerBytes > maxAnswer)
         return 0;
     std::vector<uint8_t> answer(query.answerBytes + 31 + sizeOffset + sizeof(uint32_t));
     const uint32_t length = query.answerBytes;
     query = {};
-    query.kind = kNonVolatileDeviceMemory;
+    query.kind = PersistentMemory;
     query.answerBytes = length;
     std::memcpy(answer.data(), &query, sizeof query);
     if (driver.DeviceIoRequest(request::MemoryInformation, answer.data(), length + 31))
@@ -118,9 +117,8 @@ int32_t TransferMemory(CDevice& device, const VY_MEMORY& memory, bool write)
     }
     if (memory.kind != kNonVolatile || !data)
         return kInvalidParameter;
-    const int code =
-        write ? device.driver.DeviceWrite(kNonVolatileDeviceMemory, memory.offset, data, memory.size)
-              : device.driver.DeviceRead(kNonVolatileDeviceMemory, memory.offset, data, memory.size);
+    const int code = write ? device.driver.DeviceWrite(PersistentMemory, memory.offset, data, memory.size)
+                           : device.driver.DeviceRead(PersistentMemory, memory.offset, data, memory.size);
     return code ? kInvalidParameter : kSuccess;
 }
 
@@ -135,15 +133,16 @@ NtStatus TransferByDeviceId(uint32_t deviceId, uint32_t command, uint32_t kind, 
     NtStatus status = kStatusNotImplemented;
     try {
         const auto driver = drivers.GetDriver(technology);
+        const uint32_t driversNumber = deviceId - FindTechnology(technology)->idOffset;
         auto* bytes = static_cast<uint8_t*>(data);
         if (!driver)
             status = kStatusNoSuchDevice;
         else if (!data)
             status = kStatusInvalidParameter;
         else if (command == VY_MEM_CONTENT_READ)
-            status = driver->Read(kind, address, bytes, size, deviceId, 0);
+            status = driver->Read(kind, address, bytes, size, driversNumber, 0);
         else if (command == VY_MEM_CONTENT_WRITE)
-            status = driver->Write(kind, address, bytes, size, deviceId, true);
+            status = driver->Write(kind, address, bytes, size, driversNumber, true);
     } catch (...) {
         status = kStatusNoSuchDevice;
     }

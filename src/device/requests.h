@@ -302,7 +302,8 @@ enum MemoryKind : uint32_t
     ParameterSets = 4,
     HotPixelMemory = 5,
     UserEeprom = 6,
-    UserMemory = 7, // 512 bytes
+    UserMemory = 7,   // 512 bytes
+    PortSettings = 8, // 8 bytes, by the USB system driver
     PersistentMemory = 19,
     CameraInformation = 20,
 };

@@ -13,7 +13,6 @@ namespace {
 
 constexpr uint32_t kDeviceIdMark = 0x8000;
 constexpr uint32_t kLastUsbDevice = 255;
-constexpr uint32_t kPortMemory = 8; // memory kind of the port block
 
 enum Command : uint32_t
 {
@@ -86,7 +85,7 @@ private:
 
 int ReadPortBlock(uint32_t deviceId, PortBlock* block)
 {
-    const int code = UsbDriver().Read(deviceId, kPortMemory, 0, block);
+    const int code = UsbDriver().Read(deviceId, PortSettings, 0, block);
     if (code == kSuccess)
         Normalise(*block);
     return code;
@@ -100,7 +99,7 @@ int ChangePortBlock(uint32_t deviceId, auto change)
     if (int code = ReadPortBlock(deviceId, &block))
         return code;
     change(block);
-    return UsbDriver().Write(deviceId, kPortMemory, 0, block);
+    return UsbDriver().Write(deviceId, PortSettings, 0, block);
 }
 
 // Whether the driver lets the switch be used at all.

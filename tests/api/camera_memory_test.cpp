@@ -1,0 +1,105 @@
+// Memory inside the camera, and the settings and counts of capture.
+#include "tests/api/camera_fixture.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+
+namespace {
+
+struct CameraMemoryTest : CameraTest
+{
+    void SetUp() override
+    {
+        Open(world.Plug({.sensorId = 550}));
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    }
+};
+
+TEST_F(CameraMemoryTest, KeepsTheUsersBytes)
+{
+    VY_PAIR size{1, 0};
+    EXPECT_EQ(vy_Memory(handle, VY_MEMORY_SIZE, &size, sizeof size), 0);
+    EXPECT_EQ(size.y, 64);
+
+    std::array<char, 5> written{"abcd"}, read{};
+    VY_MEMORY memory{.kind = 1, .offset = 3, .data = written.data(), .size = 4};
+    EXPECT_EQ(vy_Memory(handle, VY_MEMORY_WRITE, &memory, sizeof memory), 0);
+    memory.data = read.data();
+    EXPECT_EQ(vy_Memory(handle, VY_MEMORY_READ, &memory, sizeof memory), 0);
+    EXPECT_STREQ(read.data(), "abcd");
+    EXPECT_EQ(vy_Memory(handle, VY_MEMORY_READ, &memory, sizeof memory - 1), 125);
+    memory.kind = 3;
+    EXPECT_EQ(vy_Memory(handle, VY_MEMORY_READ, &memory, sizeof memory), 125);
+    EXPECT_EQ(vy_Memory(handle, 4, &memory, sizeof memory), 155);
+}
+
+TEST_F(CameraMemoryTest, IsReadByDeviceIdentifierToo)
+{
+    std::array<uint8_t, 64> open{}, closed{};
+    constexpr uint32_t boardMemory = 1, eeprom = 0x1F00;
+    const uint32_t device = 0x8000 | camera->DeviceId();
+    EXPECT_EQ(vy_MemContent(handle, VY_MEM_CONTENT_READ, boardMemory, eeprom, open.data(), open.size()), 0);
+    EXPECT_EQ(vy_MemContent(device, VY_MEM_CONTENT_READ, boardMemory, eeprom, closed.data(), closed.size()),
+              0);
+    EXPECT_EQ(open, closed);
+    EXPECT_NE(std::ranges::count(open, 0), 64);
+    EXPECT_EQ(vy_MemContent(device, 9, boardMemory, eeprom, closed.data(), closed.size()), 155);
+    EXPECT_EQ(vy_MemContent(handle, VY_MEM_CONTENT_READ, boardMemory, eeprom, nullptr, 64), 125);
+}
+
+TEST_F(CameraMemoryTest, IsNoImageStore)
+{
+    VY_PAIR range;
+    EXPECT_EQ(vy_ImageBuffer(handle, VY_IMAGE_BUFFER_IMAGES, &range, sizeof range), 155);
+    EXPECT_EQ(vy_ImageBuffer(handle, VY_IMAGE_BUFFER_IMAGES, &range, 4), 125);
+    EXPECT_EQ(vy_ImageBuffer(handle, VY_IMAGE_BUFFER_IMAGES, nullptr, sizeof range), 125);
+    int32_t connected = 1;
+    EXPECT_EQ(vy_IsMemoryBoardConnected(handle, &connected), 0);
+    EXPECT_EQ(connected, 0);
+    EXPECT_EQ(vy_GetMemoryStatus(handle), 143);
+}
+
+TEST_F(CameraMemoryTest, DriverBuffersChangeOnlyWhileNothingRuns)
+{
+    auto get = [&](uint32_t command) {
+        uint32_t value = 0;
+        EXPECT_EQ(vy_CaptureConfiguration(handle, command, &value, sizeof value), 0);
+        return value;
+    };
+    auto set = [&](uint32_t command, uint32_t value) {
+        return vy_CaptureConfiguration(handle, command, &value, sizeof value);
+    };
+    EXPECT_EQ(get(VY_CAPTURE_CONFIGURATION_GET_MIB), 16u);
+    EXPECT_EQ(get(VY_CAPTURE_CONFIGURATION_BLOCKS_DEFAULT), 5u);
+    EXPECT_EQ(set(VY_CAPTURE_CONFIGURATION_SET_MIB, 64), 0);
+    EXPECT_EQ(get(VY_CAPTURE_CONFIGURATION_GET_MIB), 64u);
+    EXPECT_EQ(set(9, 0), 125);
+    EXPECT_EQ(vy_CaptureConfiguration(handle, VY_CAPTURE_CONFIGURATION_GET, nullptr, 4), 123);
+
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(set(VY_CAPTURE_CONFIGURATION_SET_BLOCKS, 8), 140);
+    EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(set(VY_CAPTURE_CONFIGURATION_SET_BLOCKS, 8), 0);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+}
+
+TEST_F(CameraMemoryTest, LostTransfersAreCounted)
+{
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    camera->FailNext(214);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 122);
+    VY_CAPTURE_STATUS status{};
+    EXPECT_EQ(vy_CaptureStatus(handle, VY_CAPTURE_STATUS_GET, &status, 1000), 125);
+    ASSERT_EQ(vy_CaptureStatus(handle, VY_CAPTURE_STATUS_GET, &status, sizeof status), 0);
+    EXPECT_EQ(status.counters[16 + 214], 1u);
+    EXPECT_EQ(vy_ResetCaptureErrorInfo(handle), 0);
+    ASSERT_EQ(vy_GetCaptureErrorInfo(handle, &status, sizeof status), 0);
+    EXPECT_EQ(status.counters[0], 0u);
+}
+
+}
