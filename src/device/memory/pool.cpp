@@ -302,11 +302,14 @@ bool ImageMemoryPool::Exchange(const CompletionRecord* handBack)
 {
     const CompletionHeader header{static_cast<uint32_t>(2 * m_slots.size()), handBack != nullptr};
     std::vector<uint8_t> buffer(sizeof header + header.capacity * sizeof(CompletionRecord) + kRequestTail);
-    std::memcpy(buffer.data(), &header, sizeof header);
-    if (handBack)
-        std::memcpy(buffer.data() + sizeof header, handBack, sizeof *handBack);
-    if (m_queue.Driver().DeviceIoRequest(request::Completions, buffer.data(),
-                                         static_cast<uint32_t>(buffer.size())))
+    auto exchange = [&] {
+        std::memcpy(buffer.data(), &header, sizeof header);
+        if (handBack)
+            std::memcpy(buffer.data() + sizeof header, handBack, sizeof *handBack);
+        return m_queue.Driver().DeviceIoRequest(request::Completions, buffer.data(),
+                                                static_cast<uint32_t>(buffer.size())) == kSuccess;
+    };
+    if (!exchange() && !exchange()) // the driver doesn't tell twice that an image is there
         return false;
 
     CompletionHeader answer;
