@@ -6,8 +6,7 @@
 namespace renderer {
 namespace { // pixel kernels are compiled for several instruction sets: each has its own copy
 
-// Where the pixels go: the one for line 0, column 0, and the steps from there, which turn and mirror the
-// image.
+// The pixel for line 0, column 0, and the steps from there: they turn and mirror the image.
 template <class Word>
 struct Target
 {

@@ -1,6 +1,6 @@
 // Bayer to colour pixels with a byte or word for each colour: three or four of them side by side, or three
 // planes.
-#include "renderer/kernels/colour.h"
+#include "renderer/kernels/color_step.h"
 #include "renderer/kernels/frame.h"
 #include "renderer/kernels/interleave.h"
 #include "renderer/kernels/kernel_table.h"

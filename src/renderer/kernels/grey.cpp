@@ -1,6 +1,6 @@
 // Bayer to grey: as grey pixels of 8 to 16 bits, as colour pixels that are grey, and as UYVY with or without
 // colour.
-#include "renderer/kernels/colour.h"
+#include "renderer/kernels/color_step.h"
 #include "renderer/kernels/frame.h"
 #include "renderer/kernels/interleave.h"
 

@@ -1,5 +1,5 @@
 // Bayer to colours packed in one word a pixel: 5-6-5 and 5-5-5 bits in 16, three times 10 bits in 32.
-#include "renderer/kernels/colour.h"
+#include "renderer/kernels/color_step.h"
 #include "renderer/kernels/frame.h"
 
 namespace renderer {
