@@ -84,7 +84,8 @@ public:
                 m_samples[x] = static_cast<uint16_t>(RampValue(x, y, m_frame.number, m_format.bits));
             break;
         case Pattern::Kind::Flat:
-            FlatLine(static_cast<int>(y) + m_layout.top);
+        case Pattern::Kind::Wall:
+            EvenLine(static_cast<int>(y) + m_layout.top);
             break;
         case Pattern::Kind::Scene:
             SceneLine(static_cast<int>(y) + m_layout.top);
@@ -94,12 +95,14 @@ public:
     }
 
 private:
-    void FlatLine(int y)
+    void EvenLine(int y)
     {
+        const bool isLit = m_frame.pattern.kind == Pattern::Kind::Wall;
         const Colour colour{m_frame.pattern.red, m_frame.pattern.green, m_frame.pattern.blue};
         for (size_t i = 0; i < m_samples.size(); ++i) {
             const int x = m_layout.left + static_cast<int>(i);
-            m_samples[i] = static_cast<uint16_t>(SeenAt(colour, x, y, m_format.bayer) << (m_format.bits - 8));
+            const uint8_t seen = SeenAt(colour, x, y, m_format.bayer);
+            m_samples[i] = isLit ? LevelsOf(x, y)[seen] : static_cast<uint16_t>(seen << (m_format.bits - 8));
         }
     }
 

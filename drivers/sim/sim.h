@@ -32,6 +32,7 @@ struct Pattern
         Scene,
         Ramp,
         Flat,
+        Wall,
     };
     Kind kind;
     uint8_t red = 0, green = 0, blue = 0;
@@ -39,9 +40,13 @@ struct Pattern
 
 inline constexpr Pattern Scene{Pattern::Kind::Scene}; // a test chart that moves a little
 inline constexpr Pattern Ramp{Pattern::Kind::Ramp};   // see RampValue
-constexpr Pattern Flat(uint8_t red, uint8_t green, uint8_t blue)
+constexpr Pattern Flat(uint8_t red, uint8_t green, uint8_t blue) // exactly these samples
 {
     return {Pattern::Kind::Flat, red, green, blue};
+}
+constexpr Pattern Wall(uint8_t red, uint8_t green, uint8_t blue) // as bright as exposure and gains make it
+{
+    return {Pattern::Kind::Wall, red, green, blue};
 }
 
 // The sample of Ramp at column x, line y of the image; frames count from 0 with each start of a capture.

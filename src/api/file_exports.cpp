@@ -1,4 +1,5 @@
 // Image memories to files and back.
+#include "api/active_image.h"
 #include "api/command.h"
 #include "api/frame.h"
 #include "device/capture/engine.h"
@@ -41,16 +42,6 @@ int32_t QualityFor(int32_t type, int32_t quality)
 {
     const bool hasQuality = type == VY_FILE_JPEG || type == VY_FILE_PNG;
     return hasQuality && quality != kStandardQuality ? quality : 0;
-}
-
-uint32_t ActiveImage(CDevice& device)
-{
-    ActiveImageState state;
-    Check(device.capture.GetActiveImageState(state));
-    uint32_t id = state.lastImage ? state.lastImage : state.nextImage;
-    if (id == 0)
-        device.sequence.GetImageAt(0, &id);
-    return id;
 }
 
 uint32_t FindMemory(CDevice& device, const char* address, int32_t id, int codeForOther)
@@ -150,6 +141,16 @@ int LoadFile(CDevice& device, VY_IMAGE_FILE& record)
     return Load(device, ActiveImage(device), name);
 }
 
+}
+
+uint32_t ActiveImage(CDevice& device)
+{
+    ActiveImageState state;
+    Check(device.capture.GetActiveImageState(state));
+    uint32_t id = state.lastImage ? state.lastImage : state.nextImage;
+    if (id == 0)
+        device.sequence.GetImageAt(0, &id);
+    return id;
 }
 
 int32_t vy_ImageFile(uint32_t camera, uint32_t command, void* parameter, uint32_t size)

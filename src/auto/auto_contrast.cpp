@@ -1,6 +1,6 @@
 #include "auto/auto_contrast.h"
 
-#include "auto/brightness.h"
+#include "auto/pixel_statistics.h"
 #include "camera/sensor_base.h"
 #include "core/event_record.h"
 #include "device/capture/engine.h"
@@ -181,10 +181,8 @@ int CAutoContrastCtrl::SetSpeed(uint32_t speed)
 
 void CAutoContrastCtrl::FollowSpeed()
 {
-    constexpr float kSlowest = 0.05f, kFastest = 0.5f;
-    const auto factor = float(kSlowest + (kFastest - kSlowest) / 100.0 * m_speed);
     for (CAutoRegulator* regulator : {&m_gainRegulator, &m_exposureRegulator}) {
-        regulator->SetFactors(factor, 0.05f, 0.1f);
+        regulator->FollowSpeed(m_speed);
         regulator->SetHysteresis(m_hysteresis);
     }
 }
@@ -381,11 +379,8 @@ CAutoContrastCtrl::Correction CAutoContrastCtrl::RegulateExposure()
 CAutoContrastCtrl::Correction CAutoContrastCtrl::RegulateGain()
 {
     const uint32_t gain = MasterGain();
-    const int32_t factor = GainFactor(gain), above = GainFactor(gain + 1), below = GainFactor(gain - 1);
-    m_gainRegulator.SetQuantum(above <= 0  ? 0
-                               : below > 0 ? (above - below) / 2
-                               : below < 0 ? above - factor
-                                           : 0);
+    const int32_t factor = GainFactor(gain);
+    m_gainRegulator.SetQuantum(GainQuantum(GainFactor(gain - 1), factor, GainFactor(gain + 1)));
     const int32_t input = m_gainRegulator.GetCorrection(m_brightness, factor);
     int32_t change = 0;
     if (m_gainRegulator.Step(m_error, input, &change) && int32_t(gain) <= m_gainMax) {

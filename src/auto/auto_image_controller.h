@@ -1,4 +1,4 @@
-// Automatic exposure by peak white or by the mean, with a configuration of its own.
+// Automatic exposure that keeps a share of the pixels at white, with a configuration of its own.
 #pragma once
 
 #include "auto/captured_image.h"
@@ -19,14 +19,14 @@ public:
     explicit AutoImageController(CDevice& device);
     ~AutoImageController();
 
-    // The memory's size in pixels comes with the image's area.
-    void ProcessImage(const CapturedImage& image, uint32_t memoryWidth, uint32_t memoryHeight);
+    void ProcessImage(const CapturedImage& image);
 
     uint32_t GetMode() const;
     void SetMode(uint32_t mode); // 0 off
     uint32_t GetSubMode() const;
     void SetSubMode(uint32_t once);
-    void SelectEvaluation(uint32_t evaluation); // 1 peak white, 2 mean; else throws 32
+    // 1 peak white, 2 mean, which leaves the exposure alone; else throws 32.
+    void SelectEvaluation(uint32_t evaluation);
     uint32_t GetSelectedEvaluation() const;
     void SetFinishedCallback(std::function<void()> call);
     uint32_t GetSkipFrames() const;

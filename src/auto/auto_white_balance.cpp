@@ -1,6 +1,7 @@
 #include "auto/auto_white_balance.h"
 
 #include "camera/sensor_base.h"
+#include "core/event_record.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/errors.h"
@@ -8,7 +9,282 @@
 #include <algorithm>
 #include <iterator>
 
-CAutoWBCtrl::CAutoWBCtrl(CDevice& device) : m_device(device) {}
+namespace {
+
+constexpr uint32_t kKeep = UINT32_MAX;
+constexpr uint32_t kFactorTables = 0x8001, kSetFactor = 0x8005; // of red; green and blue follow
+constexpr uint32_t kMoving = 1, kBalanced = 2;
+constexpr uint32_t kImagesForOnce = 12;
+constexpr uint32_t kAllColorModels = 31;
+
+int32_t Reference(int32_t value)
+{
+    return std::clamp(value, 0, 255);
+}
+
+// Of words that have three values.
+int ValidateUpToTwo(uint32_t value, uint32_t* out, uint8_t rethrow)
+{
+    *out = value <= 2 ? value : 0;
+    if (value > 2 && rethrow)
+        throw VYIErrorException(kInvalidParameter);
+    return value <= 2 ? kSuccess : kInvalidParameter;
+}
+
+int Refuse(uint8_t rethrow)
+{
+    if (rethrow)
+        throw VYIErrorException(kNotSupported);
+    return kNotSupported;
+}
+
+}
+
+CAutoWBCtrl::CAutoWBCtrl(CDevice& device) : m_device(device), m_temperature(device)
+{
+    m_temperature.estimator.SetDevice(&device);
+    FollowSpeed();
+}
+
+// ---- one image
+
+int CAutoWBCtrl::ProcessImage(const CapturedImage& image, int32_t red, int32_t green, int32_t blue)
+{
+    std::unique_lock lock(m_mutex, std::try_to_lock);
+    if (!lock || !IsEnabled())
+        return kFailure;
+    if (m_speed == 0)
+        return kSuccess;
+    if (m_skip.Skip())
+        return kFailure;
+
+    const ColorMeans means = Measure(image, {red, green, blue});
+    bool isDone = false;
+    if (m_kind == VY_WB_KIND_COLOR_TEMPERATURE) {
+        isDone = TrackTemperature(means);
+    } else {
+        m_channels[Red].info.mean = means.red;
+        m_channels[Green].info.mean = means.green;
+        m_channels[Blue].info.mean = means.blue;
+        if (!IsExposedWell())
+            return kFailure;
+        isDone = RegulateGains();
+    }
+    if (!isDone)
+        return kSuccess;
+    EnableNoThrow(VY_WB_OFF, false);
+    m_once = 0;
+    m_onceImages = 0;
+    lock.unlock();
+    m_device.events.Signal(VY_MSG_WB_DONE);
+    return kSuccess;
+}
+
+ColorMeans CAutoWBCtrl::Measure(const CapturedImage& image, const ColorMeans& ofWholeImage) const
+{
+    constexpr uint32_t kMeasuredByCamera = 0x100;
+    const bool isPart = m_area.IsSet() && (m_area.width != uint32_t(image.width()) ||
+                                           m_area.height != uint32_t(image.height()));
+    if (!isPart || image.statusFlags & kMeasuredByCamera)
+        return ofWholeImage;
+    return IsAwbColorModeSupported(image.colorMode) ? MeasureColors(image, m_area) : ColorMeans{};
+}
+
+bool CAutoWBCtrl::TrackTemperature(const ColorMeans& means)
+{
+    m_temperature.Step(means.red, means.green, means.blue);
+    return m_once == 1 && (++m_onceImages >= kImagesForOnce || m_temperature.IsSettled());
+}
+
+// In the dark and where all is white, colours tell nothing.
+bool CAutoWBCtrl::IsExposedWell() const
+{
+    const int32_t darkest = m_fullRange ? 0 : 5, brightest = m_fullRange ? 255 : 250;
+    const bool isWhite =
+        std::ranges::all_of(m_channels, [&](const Channel& c) { return c.info.mean > brightest; });
+    return m_channels[m_next].info.mean >= darkest && !isWhite;
+}
+
+// Red and blue follow green. Green moves only to keep all gains low, or when another can't follow.
+bool CAutoWBCtrl::RegulateGains()
+{
+    const Color color = m_next;
+    m_next = color == Red ? Blue : color == Blue ? Green : Red;
+    const Gains gains = CurrentGains();
+    int32_t change = 0;
+    const bool isSettled =
+        color == Green ? RegulateGreen(gains, &change) : FollowGreen(color, gains, &change);
+    const bool isAllowed = gains[color] >= m_minimumGain && gains[color] <= m_maximumGain;
+    if (isSettled && isAllowed)
+        m_channels[color].info.status = kBalanced;
+    if (FinishOnce())
+        return true;
+    if (!isSettled || !isAllowed)
+        Apply(color, gains[color], change);
+    return false;
+}
+
+bool CAutoWBCtrl::FollowGreen(Color color, const Gains& gains, int32_t* change)
+{
+    Channel& channel = m_channels[color];
+    CAutoRegulator& regulator = channel.regulator;
+    regulator.SetReference(Reference(m_channels[Green].info.mean + channel.offset));
+    regulator.SetQuantum(Quantum(color, gains[color]));
+    channel.info.error = regulator.GetError(channel.info.mean);
+    const int32_t input =
+        regulator.GetCorrection(std::max(1, channel.info.mean), Factor(color, gains[color]));
+    return regulator.Step(channel.info.error, input, change);
+}
+
+bool CAutoWBCtrl::RegulateGreen(const Gains& gains, int32_t* change)
+{
+    const Channel &red = m_channels[Red], &blue = m_channels[Blue];
+    Channel& green = m_channels[Green];
+    const bool isRedDone = red.info.status == kBalanced, isBlueDone = blue.info.status == kBalanced;
+    const int32_t factor = Factor(Green, gains[Green]);
+    const bool canAllSink = std::ranges::find(gains, m_minimumGain) == gains.end();
+    int32_t input = 0;
+    if (isRedDone && isBlueDone && canAllSink) {
+        green.regulator.SetReference(0);
+        input = m_minimumFactor - factor;
+    } else if ((isRedDone && IsAtLimit(gains[Red])) || (isBlueDone && IsAtLimit(gains[Blue]))) {
+        const int32_t wanted = (blue.info.mean - blue.offset + red.info.mean - red.offset) / 2;
+        green.regulator.SetReference(Reference(wanted));
+        input = green.regulator.GetCorrection(std::max(1, green.info.mean), factor);
+    } else {
+        return true;
+    }
+    green.regulator.SetQuantum(Quantum(Green, gains[Green]));
+    green.info.error = green.regulator.GetError(green.info.mean);
+    return green.regulator.Step(green.info.error, input, change);
+}
+
+bool CAutoWBCtrl::FinishOnce()
+{
+    if (m_once != 1)
+        return false;
+    const bool isBalanced =
+        std::ranges::all_of(m_channels, [](const Channel& c) { return c.info.status == kBalanced; });
+    m_onceImages = isBalanced ? m_onceImages + 1 : 0;
+    if (isBalanced)
+        m_skip.TakeNext();
+    return m_onceImages >= kImagesForOnce;
+}
+
+void CAutoWBCtrl::Apply(Color color, uint32_t gain, int32_t change)
+{
+    CSensorBase& sensor = m_device.sensor;
+    Channel& channel = m_channels[color];
+    const int32_t factor = Factor(color, gain);
+    int32_t wanted = factor + change;
+    uint32_t high = 0, low = 0; // several gains can have the same factor
+    sensor.FindGainStep(kFactorTables + color, factor, &high, &low);
+    uint32_t target = kKeep;
+    if (wanted <= m_minimumFactor) {
+        wanted = m_minimumFactor;
+        channel.info.status = kBalanced;
+        if (low <= m_minimumGain && m_minimumGain < high)
+            target = m_minimumGain;
+    }
+    if (wanted >= m_maximumFactor) {
+        wanted = m_maximumFactor;
+        channel.info.status = kBalanced;
+        if (low < m_maximumGain && m_maximumGain <= high)
+            target = m_maximumGain;
+    }
+    if (target != kKeep) {
+        Gains gains{kKeep, kKeep, kKeep};
+        gains[color] = target;
+        sensor.SetHardwareGain(kKeep, gains[Red], gains[Green], gains[Blue]);
+    } else if (wanted == channel.lastFactor) {
+        channel.info.status = kBalanced;
+    } else {
+        sensor.SetHwGainFactor(kSetFactor + color, wanted, change < 0 ? -1 : 1);
+        channel.info.status = kMoving;
+    }
+    channel.lastFactor = wanted;
+}
+
+// ---- the sensor's gains
+
+CAutoWBCtrl::Gains CAutoWBCtrl::CurrentGains() const
+{
+    uint32_t master = 0;
+    Gains gains{};
+    m_device.sensor.GetCurrentGains(&master, &gains[Red], &gains[Green], &gains[Blue]);
+    return gains;
+}
+
+int32_t CAutoWBCtrl::Factor(Color color, uint32_t gain) const
+{
+    uint32_t factor = 0;
+    const int code = m_device.sensor.GetGainFactorTable(kFactorTables + color, gain, &factor);
+    return code == kSuccess ? int32_t(factor) : -1;
+}
+
+int32_t CAutoWBCtrl::Quantum(Color color, uint32_t gain) const
+{
+    return GainQuantum(Factor(color, gain - 1), Factor(color, gain), Factor(color, gain + 1));
+}
+
+// ---- on and off
+
+void CAutoWBCtrl::Enable(uint32_t mode)
+{
+    std::lock_guard lock(m_mutex);
+    SensorInfoRecord sensor{};
+    m_device.sensor.GetSensorInfo(&sensor);
+    if (mode != VY_WB_OFF && !sensor.blueGain)
+        throw VYIErrorException(kNotSupportedByCamera);
+    if (mode != VY_WB_OFF && m_kind == VY_WB_KIND_OFF)
+        throw VYIErrorException(kNotSupported);
+    m_next = Red;
+    m_isStarted = true;
+    m_maximumFactor = Factor(Red, m_maximumGain);
+    if (mode == VY_WB_OFF) {
+        m_enabled = 0;
+        for (Channel& channel : m_channels)
+            channel.info = {};
+        return;
+    }
+    if (mode == VY_WB_ONCE) {
+        m_once = 1;
+        m_onceImages = 0;
+    }
+    StartGains();
+    m_enabled = 1;
+}
+
+// At least one gain rests on the lowest: the others need no more than the difference.
+void CAutoWBCtrl::StartGains()
+{
+    constexpr uint32_t kHighestGreen = 10;
+    Gains gains = CurrentGains();
+    for (Color color : {Red, Green, Blue})
+        m_channels[color].lastFactor = Factor(color, gains[color]);
+    if (std::ranges::find(gains, m_minimumGain) == gains.end())
+        gains.fill(m_minimumGain);
+    if (gains[Green] > kHighestGreen)
+        gains[Green] = m_minimumGain;
+    for (uint32_t& gain : gains)
+        gain = std::max(gain, m_minimumGain);
+    m_device.sensor.SetHardwareGain(kKeep, gains[Red], gains[Green], gains[Blue]);
+    ResetRegulators();
+}
+
+void CAutoWBCtrl::ResetRegulators()
+{
+    for (Channel& channel : m_channels)
+        channel.regulator.Reset();
+}
+
+int CAutoWBCtrl::EnableNoThrow(uint32_t mode, uint8_t rethrow)
+{
+    const int code = Guarded([&] { Enable(mode); });
+    if (code != kSuccess && rethrow)
+        throw VYIErrorException(code);
+    return code;
+}
 
 int CAutoWBCtrl::OnTriggerModeChanged()
 {
@@ -16,6 +292,144 @@ int CAutoWBCtrl::OnTriggerModeChanged()
     const bool isFreeRunning = m_device.capture.GetExternalTrigger(&mode) == kSuccess && mode == 0;
     std::lock_guard lock(m_mutex);
     m_skip.SelectTriggered(!isFreeRunning);
+    return kSuccess;
+}
+
+// ---- settings
+
+void CAutoWBCtrl::SetKind(uint32_t kind)
+{
+    std::lock_guard lock(m_mutex);
+    m_kind = kind;
+}
+
+int CAutoWBCtrl::SetOffsets(const double* red, const double* blue)
+{
+    std::lock_guard lock(m_mutex);
+    const auto set = [](int32_t& offset, const double* value) {
+        if (value)
+            offset = int32_t(std::clamp(*value, -50.0, 50.0));
+    };
+    set(m_channels[Red].offset, red);
+    set(m_channels[Blue].offset, blue);
+    return kSuccess;
+}
+
+int CAutoWBCtrl::GetOffsets(double* red, double* blue) const
+{
+    std::lock_guard lock(m_mutex);
+    if (red)
+        *red = m_channels[Red].offset;
+    if (blue)
+        *blue = m_channels[Blue].offset;
+    return kSuccess;
+}
+
+int CAutoWBCtrl::SetGainRange(const double* minimum, const double* maximum)
+{
+    std::lock_guard lock(m_mutex);
+    if (maximum) {
+        m_maximumGain = uint32_t(std::clamp<double>(*maximum, m_minimumGain, 100));
+        m_maximumFactor = Factor(Red, m_maximumGain);
+    }
+    if (minimum) {
+        m_minimumGain = uint32_t(std::clamp<double>(*minimum, 0, m_maximumGain));
+        m_minimumFactor = Factor(Red, m_minimumGain);
+    }
+    if ((!minimum && !maximum) || !IsEnabled())
+        return kSuccess;
+    Gains gains = CurrentGains();
+    for (uint32_t& gain : gains)
+        gain = std::max(gain, m_minimumGain);
+    if (std::ranges::find(gains, m_minimumGain) == gains.end())
+        gains.fill(m_minimumGain);
+    m_device.sensor.SetHardwareGain(kKeep, gains[Red], gains[Green], gains[Blue]);
+    ResetRegulators();
+    return kSuccess;
+}
+
+int CAutoWBCtrl::GetGainRange(double* minimum, double* maximum) const
+{
+    std::lock_guard lock(m_mutex);
+    if (minimum)
+        *minimum = m_minimumGain;
+    if (maximum)
+        *maximum = m_maximumGain;
+    return kSuccess;
+}
+
+int CAutoWBCtrl::SetSpeed(uint32_t speed)
+{
+    if (speed > 100)
+        return kInvalidParameter;
+    std::lock_guard lock(m_mutex);
+    m_speed = speed;
+    FollowSpeed();
+    return kSuccess;
+}
+
+void CAutoWBCtrl::FollowSpeed()
+{
+    for (Channel& channel : m_channels) {
+        channel.regulator.FollowSpeed(m_speed);
+        channel.regulator.SetHysteresis(m_hysteresis);
+    }
+}
+
+void CAutoWBCtrl::SetHysteresis(int32_t value)
+{
+    std::lock_guard lock(m_mutex);
+    m_hysteresis = value < 0 || value > 10 ? 10 : value;
+    FollowSpeed();
+}
+
+int32_t CAutoWBCtrl::GetHysteresis() const
+{
+    std::lock_guard lock(m_mutex);
+    return m_hysteresis;
+}
+
+void CAutoWBCtrl::GetHysteresisRange(int32_t* minimum, int32_t* maximum) const
+{
+    *minimum = 0;
+    *maximum = 10;
+}
+
+void CAutoWBCtrl::SetSkipFrames(uint32_t count)
+{
+    std::lock_guard lock(m_mutex);
+    m_skip.Set(count);
+}
+
+uint32_t CAutoWBCtrl::GetSkipFrames() const
+{
+    std::lock_guard lock(m_mutex);
+    return m_skip.Get();
+}
+
+SkipCounts CAutoWBCtrl::GetSkipCounts() const
+{
+    std::lock_guard lock(m_mutex);
+    return m_skip.counts;
+}
+
+void CAutoWBCtrl::SetSkipCounts(const SkipCounts& counts)
+{
+    std::lock_guard lock(m_mutex);
+    m_skip.counts = counts;
+}
+
+void CAutoWBCtrl::GetSkipFramesRange(uint32_t* minimum, uint32_t* maximum) const
+{
+    *minimum = 0;
+    *maximum = 1000;
+}
+
+int CAutoWBCtrl::SetOnce(uint8_t once)
+{
+    std::lock_guard lock(m_mutex);
+    m_once = once;
+    m_onceImages = 0;
     return kSuccess;
 }
 
@@ -49,26 +463,61 @@ int CAutoWBCtrl::GetAoi(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* hei
 
 int CAutoWBCtrl::SetFullRange(uint32_t on)
 {
+    std::lock_guard lock(m_mutex);
     m_fullRange = on;
     return kSuccess;
 }
 
-void CAutoWBCtrl::SwitchOff()
+int CAutoWBCtrl::SetColorModel(uint32_t model, uint8_t rethrow)
 {
     std::lock_guard lock(m_mutex);
-    m_enabled = 0;
+    if (m_kind != VY_WB_KIND_COLOR_TEMPERATURE)
+        return Refuse(rethrow);
+    return m_temperature.estimator.SetColorModel(int32_t(model), rethrow);
 }
 
-int CAutoWBCtrl::EnableNoThrow(uint32_t mode, uint8_t rethrow)
+int CAutoWBCtrl::GetColorModel(uint32_t* model, uint8_t rethrow) const
 {
-    if (mode == 0) {
-        SwitchOff();
-        return kSuccess;
-    }
-    const int code = Guarded([&] { Enable(mode); });
-    if (code != kSuccess && rethrow)
-        throw VYIErrorException(code);
-    return code;
+    std::lock_guard lock(m_mutex);
+    if (m_kind != VY_WB_KIND_COLOR_TEMPERATURE)
+        return Refuse(rethrow);
+    return m_temperature.estimator.GetColorModel(model);
+}
+
+int CAutoWBCtrl::GetSupportedColorModels(uint32_t kind, uint32_t* models, uint8_t rethrow) const
+{
+    *models = kind == VY_WB_KIND_COLOR_TEMPERATURE ? kAllColorModels : 0;
+    const bool isKind = kind == VY_WB_KIND_GAINS || kind == VY_WB_KIND_COLOR_TEMPERATURE;
+    return isKind ? kSuccess : Refuse(rethrow);
+}
+
+// ---- what applications are told
+
+AutoChannelInfo CAutoWBCtrl::GetInfo(uint32_t channel) const
+{
+    std::lock_guard lock(m_mutex);
+    return m_channels[channel].info;
+}
+
+int CAutoWBCtrl::GetActiveChannel() const
+{
+    std::lock_guard lock(m_mutex);
+    return m_isStarted ? 8 << m_next : -1;
+}
+
+void GetSupportedWbKinds(uint32_t* kinds)
+{
+    *kinds = VY_WB_KIND_GAINS | VY_WB_KIND_COLOR_TEMPERATURE;
+}
+
+int ValidateWbKind(uint32_t value, uint32_t* kind, uint8_t rethrow)
+{
+    return ValidateUpToTwo(value, kind, rethrow);
+}
+
+int ValidateEnableMode(uint32_t value, uint32_t* mode, uint8_t rethrow)
+{
+    return ValidateUpToTwo(value, mode, rethrow);
 }
 
 bool IsAwbColorMode(uint32_t colorMode)
@@ -83,16 +532,4 @@ bool IsAwbColorModeSupported(uint32_t colorMode)
 {
     constexpr uint32_t yuv[] = {12, 13, 14, 23};
     return IsAwbColorMode(colorMode) && std::ranges::find(yuv, colorMode) == std::end(yuv);
-}
-
-SkipCounts CAutoWBCtrl::GetSkipCounts() const
-{
-    std::lock_guard lock(m_mutex);
-    return m_skip.counts;
-}
-
-void CAutoWBCtrl::SetSkipCounts(const SkipCounts& counts)
-{
-    std::lock_guard lock(m_mutex);
-    m_skip.counts = counts;
 }

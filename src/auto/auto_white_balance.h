@@ -1,9 +1,16 @@
-// Automatic white balance by software: moves the colour gains until red, green and blue agree.
+// Automatic white balance by software: moves the colour gains until red, green and blue agree, or follows the
+// scene's colour temperature.
 #pragma once
 
 #include "auto/captured_image.h"
+#include "auto/color_temperature.h"
+#include "auto/pixel_statistics.h"
 #include "auto/software_control.h"
 
+#include <vyra/vyra.h>
+
+#include <array>
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 
@@ -11,8 +18,8 @@ class CDevice;
 
 struct AutoChannelInfo
 {
-    int32_t mean, error;
-    uint32_t status;
+    int32_t mean = 0, error = 0; // error: how far the mean lies below its reference
+    uint32_t status = 4;         // 1 moving, 2 balanced or at a limit, 4 not regulated
 };
 
 class CAutoWBCtrl
@@ -20,15 +27,15 @@ class CAutoWBCtrl
 public:
     explicit CAutoWBCtrl(CDevice& device);
 
-    int ProcessImage(const CapturedImage& image, int32_t red, int32_t green,
-                     int32_t blue); // means, 8-bit scale
+    // With the means of the whole image, 0 to 255. -1 when the image was left out.
+    int ProcessImage(const CapturedImage& image, int32_t red, int32_t green, int32_t blue);
     int OnTriggerModeChanged();
     bool IsEnabled() const { return m_enabled != 0; }
 
     void Enable(uint32_t mode); // throws 7 or 5
     int EnableNoThrow(uint32_t mode, uint8_t rethrow);
     void GetEnabled(uint32_t* mode) const { *mode = m_enabled; }
-    void SetKind(uint32_t kind) { m_kind = kind; }
+    void SetKind(uint32_t kind);
     void GetKind(uint32_t* kind) const { *kind = m_kind; }
     int SetOffsets(const double* red, const double* blue);
     int GetOffsets(double* red, double* blue) const;
@@ -48,8 +55,8 @@ public:
     uint8_t GetOnce() const { return m_once; }
     int SetAoi(uint32_t x, uint32_t y, uint32_t width, uint32_t height);
     int GetAoi(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height) const;
-    int GetActiveChannel() const; // 8 red, 16 green, 32 blue, -1 none
-    int SetFullRange(uint32_t on);
+    int GetActiveChannel() const;  // 8 red, 16 green, 32 blue, -1 none
+    int SetFullRange(uint32_t on); // not 0: dark and bright images count as well
     uint32_t GetFullRange() const { return m_fullRange; }
     int SetColorModel(uint32_t model, uint8_t rethrow);
     int GetColorModel(uint32_t* model, uint8_t rethrow) const;
@@ -57,17 +64,57 @@ public:
     AutoChannelInfo GetInfo(uint32_t channel) const; // 0 red, 1 green, 2 blue
 
 private:
-    void SwitchOff();
+    enum Color : uint32_t
+    {
+        Red,
+        Green,
+        Blue,
+    };
+    struct Channel
+    {
+        CAutoRegulator regulator{5};
+        AutoChannelInfo info;
+        int32_t offset = 0;      // added to the reference
+        int32_t lastFactor = -1; // gain factor written last
+    };
+    using Gains = std::array<uint32_t, 3>; // indices into the sensor's tables
+
+    void FollowSpeed();
+    void SwitchOn();
+    void StartGains();
+    void ResetRegulators();
+
+    ColorMeans Measure(const CapturedImage& image, const ColorMeans& ofWholeImage) const;
+    bool TrackTemperature(const ColorMeans& means); // true: once is done, as the next
+    bool RegulateGains();
+    bool IsExposedWell() const;
+    bool FollowGreen(Color color, const Gains& gains, int32_t* change);
+    bool RegulateGreen(const Gains& gains, int32_t* change);
+    bool FinishOnce();
+    void Apply(Color color, uint32_t gain, int32_t change);
+
+    Gains CurrentGains() const;
+    int32_t Factor(Color color, uint32_t gain) const; // -1 outside the table
+    int32_t Quantum(Color color, uint32_t gain) const;
+    bool IsAtLimit(uint32_t gain) const { return gain == m_minimumGain || gain == m_maximumGain; }
 
     CDevice& m_device;
-    mutable std::mutex m_mutex;
+    mutable std::recursive_mutex m_mutex; // an image that arrives while a setter holds it is left out
     ControlArea m_area;
     SkipCounter m_skip;
-    uint32_t m_enabled = 0;
-    uint32_t m_kind = 1;
+    std::atomic<uint32_t> m_enabled = 0;
+    uint32_t m_kind = VY_WB_KIND_COLOR_TEMPERATURE;
     uint32_t m_speed = 50;
+    int32_t m_hysteresis = 2;
     uint32_t m_fullRange = 0;
     uint8_t m_once = 0;
+    uint32_t m_onceImages = 0;
+    std::array<Channel, 3> m_channels;
+    Color m_next = Red; // one colour an image
+    bool m_isStarted = false;
+    uint32_t m_minimumGain = 0, m_maximumGain = 100;
+    int32_t m_minimumFactor = 100, m_maximumFactor = 100;
+    AwbTemperatureModel m_temperature;
 };
 
 void GetSupportedWbKinds(uint32_t* kinds);

@@ -1,31 +1,222 @@
 #include "auto/lut.h"
 
+#include "camera/sensor_base.h"
+#include "device/device.h"
+#include "device/errors.h"
+#include "renderer/engine.h"
+
+#include <algorithm>
+#include <cmath>
+
 namespace {
 
 LutTable StraightTable()
 {
     LutTable table;
     for (auto& channel : table.channels)
-        for (int i = 0; i < 128; ++i)
-            channel[i] = (i + 1) / 2 / 64.0;
+        for (size_t i = 0; i < channel.size(); ++i)
+            channel[i] = LutInput(i);
     table.channelsEqual = 1;
     return table;
+}
+
+bool IsEqual(const LutTable& table)
+{
+    return table.channels[0] == table.channels[1] && table.channels[0] == table.channels[2];
+}
+
+LutTable Expand(const LutDefinition& definition)
+{
+    LutTable table;
+    for (size_t channel = 0; channel < 3; ++channel) {
+        const auto& points = definition.points[definition.equal ? 0 : channel];
+        for (size_t k = 0; k < 32; ++k) {
+            double* out = &table.channels[channel][4 * k];
+            out[0] = points[k].x;
+            out[1] = out[2] = (points[k].x + points[k].y) * 0.5;
+            out[3] = points[k].y;
+        }
+    }
+    table.channelsEqual = IsEqual(table);
+    return table;
+}
+
+LutDefinition Reduce(const LutTable& table)
+{
+    LutDefinition definition{};
+    for (size_t channel = 0; channel < 3; ++channel)
+        for (size_t k = 0; k < 32; ++k)
+            definition.points[channel][k] = {table.channels[channel][4 * k],
+                                             table.channels[channel][4 * k + 3]};
+    definition.equal = table.channelsEqual;
+    return definition;
+}
+
+bool HasNoNumber(const LutDefinition& definition)
+{
+    for (const auto& channel : definition.points)
+        for (const VY_POINT& point : channel)
+            if (std::isnan(point.x) || std::isnan(point.y))
+                return true;
+    return false;
 }
 
 }
 
 CLut::CLut() : m_user(StraightTable()), m_combined(StraightTable()), m_gammaTable(StraightTable()) {}
 
+int LutDefinitionFromArrays(const double* red, const double* green, const double* blue,
+                            LutDefinition* definition)
+{
+    if (!red || !green || !blue || !definition)
+        return kInvalidParameter;
+    const double* const channels[]{red, green, blue};
+    for (size_t channel = 0; channel < 3; ++channel)
+        for (size_t k = 0; k < 32; ++k)
+            definition->points[channel][k] = {channels[channel][2 * k], channels[channel][2 * k + 1]};
+    definition->equal = 0;
+    return kSuccess;
+}
+
+int LutDefinitionToArrays(const LutDefinition* definition, double* red, double* green, double* blue)
+{
+    if (!red || !green || !blue || !definition)
+        return kInvalidParameter;
+    double* const channels[]{red, green, blue};
+    for (size_t channel = 0; channel < 3; ++channel)
+        for (size_t k = 0; k < 32; ++k) {
+            channels[channel][2 * k] = definition->points[channel][k].x;
+            channels[channel][2 * k + 1] = definition->points[channel][k].y;
+        }
+    return kSuccess;
+}
+
+// ---- Settings
+
+int CLut::SetEnabled(uint32_t on)
+{
+    if (!m_support.camera && !m_support.software)
+        return kNotSupported;
+    m_enabled = on;
+    Rebuild();
+    return Apply();
+}
+
+int CLut::SetMode(uint32_t mode)
+{
+    m_mode = mode;
+    return Apply();
+}
+
+void CLut::EnterCameraLutMode()
+{
+    if (m_mode != kCameraLutMode)
+        SetMode(kCameraLutMode);
+}
+
+int CLut::SetGamma(double gamma)
+{
+    if (!m_device)
+        return kFailure;
+    if (!m_device->sensor.GetGammaSupport())
+        return kNotSupported;
+    {
+        const auto lock = LockConversion();
+        m_gamma = gamma;
+        Rebuild();
+    }
+    return Apply();
+}
+
+int CLut::SetUserLut(const LutDefinition* definition)
+{
+    if (!definition || HasNoNumber(*definition))
+        return kInvalidParameter;
+    {
+        const auto lock = LockConversion();
+        m_user = Expand(*definition);
+        Rebuild();
+    }
+    return Apply();
+}
+
+int CLut::LoadCameraLutFile(const std::filesystem::path& file)
+{
+    LutDefinition definition{};
+    const int code = LutFileRead(file, &definition);
+    return code == kSuccess ? SetUserLut(&definition) : code;
+}
+
+int CLut::SaveCameraLutFile(const std::filesystem::path& file)
+{
+    const LutDefinition definition = Reduce(m_user);
+    return LutFileWrite(file, &definition);
+}
+
+int CLut::GetUserLut(LutDefinition* definition) const
+{
+    *definition = Reduce(m_user);
+    return kSuccess;
+}
+
+int CLut::GetCombinedLut(LutDefinition* definition) const
+{
+    *definition = Reduce(m_combined);
+    return kSuccess;
+}
+
+int CLut::GetLutTables(uint32_t selector, uint32_t entries, double* red, double* green, double* blue) const
+{
+    if (!red || !green || !blue)
+        return kInvalidParameter;
+    if (entries != 64 && entries != 128)
+        return kNotSupported;
+    const LutTable& table = selector == 16 ? m_combined : m_user;
+    if (entries == 64) {
+        const LutDefinition definition = Reduce(table);
+        return LutDefinitionToArrays(&definition, red, green, blue);
+    }
+    std::ranges::copy(table.channels[0], red);
+    std::ranges::copy(table.channels[1], green);
+    std::ranges::copy(table.channels[2], blue);
+    return kSuccess;
+}
+
+// The capture thread copies the tables while it converts.
+std::unique_lock<std::recursive_mutex> CLut::LockConversion() const
+{
+    return m_device ? std::unique_lock(m_device->engine.Mutex()) : std::unique_lock<std::recursive_mutex>();
+}
+
+void CLut::Rebuild()
+{
+    const auto lock = LockConversion();
+    const double exponent = m_gamma > 0 ? 1 / m_gamma : 1.0;
+    for (size_t channel = 0; channel < 3; ++channel)
+        for (size_t i = 0; i < 128; ++i) {
+            double& user = m_user.channels[channel][i];
+            double& gamma = m_gammaTable.channels[channel][i];
+            gamma = std::clamp(std::pow(LutInput(i), exponent), 0.0, 1.0);
+            if (m_enabled == 1)
+                user = std::clamp(user, 0.0, 1.0);
+            m_combined.channels[channel][i] =
+                m_enabled == 1 ? std::clamp(std::pow(user, exponent), 0.0, 1.0) : gamma;
+        }
+    m_combined.channelsEqual = m_enabled == 1 ? IsEqual(m_combined) : 1;
+}
+
+// ---- Answers
+
 int CLut::GetState(VY_LUT_INFO* state) const
 {
     *state = m_state;
-    return 0;
+    return kSuccess;
 }
 
 int CLut::GetSupportInfo(VY_LUT_STATE* support) const
 {
     *support = m_support;
-    return 0;
+    return kSuccess;
 }
 
 void CLut::CopyUserTable(LutTable* table) const

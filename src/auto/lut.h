@@ -4,6 +4,7 @@
 #include <vyra/vyra.h>
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 #include <filesystem>
 #include <mutex>
@@ -18,9 +19,18 @@ struct LutTable // 64 segments of a 12-bit input scale, each with its value at s
     uint32_t channelsEqual = 0;
 };
 
+// Input that belongs to an entry of a table.
+constexpr double LutInput(size_t entry)
+{
+    return static_cast<double>((entry + 1) / 2) / 64;
+}
+
 class CLut
 {
 public:
+    // Mode in which the camera takes the curve and the conversion only the gamma.
+    static constexpr uint32_t kCameraLutMode = 1000;
+
     CLut();
 
     int Attach(CDevice* device);
@@ -42,7 +52,7 @@ public:
     int GetLutTables(uint32_t selector, uint32_t entries, double* red, double* green, double* blue) const;
     void SetPerColorCameraLut(uint32_t on) { m_perColorCameraLut = on; }
     int WriteHardwareLut(uint32_t flags);
-    uint32_t GetHardwareKind() const { return m_hardwareKind; }
+    uint32_t GetHardwareKind() const { return m_hardwareKind; } // 0 none, 3 and 4 a table for each colour
 
     // For the conversion engine.
     void CopyUserTable(LutTable* table) const;
@@ -59,7 +69,7 @@ private:
 
     CDevice* m_device = nullptr; // borrowed: the device owns this object
     uint32_t m_hardwareKind = 0;
-    uint32_t m_mode = 0, m_savedMode = 0;
+    uint32_t m_mode = 0;
     uint32_t m_enabled = 0;
     uint32_t m_perColorCameraLut = 0;
     double m_gamma = 1.0;
@@ -74,6 +84,5 @@ int LutDefinitionFromArrays(const double* red, const double* green, const double
 int LutDefinitionToArrays(const LutDefinition* definition, double* red, double* green, double* blue);
 
 int BuildPresetLut(int32_t preset, LutDefinition* definition); // 0 to 14
-int BuildPresetLutTable(int32_t preset, LutTable* table);
 int LutFileRead(const std::filesystem::path& file, LutDefinition* definition);
 int LutFileWrite(const std::filesystem::path& file, const LutDefinition* definition);

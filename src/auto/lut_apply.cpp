@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr uint32_t kCompatibilityMode = 1000; // the camera takes the curve, the conversion only the gamma
-
 enum State : uint32_t
 {
     Unavailable = 0x1,
@@ -43,59 +41,19 @@ enum ConverterKind : uint32_t
 
 constexpr uint32_t kOff = 0, kWrite = 3, kWritePerColor = 7;
 constexpr uint32_t kCameraTable = 0x4; // device capability
-constexpr double kInputs = 4096;
-
-// Input of each entry: start and end of 64 segments.
-double Grid(size_t entry)
-{
-    return 64.0 * static_cast<double>((entry + 1) / 2);
-}
 
 int32_t ToEntry(double value, size_t entry)
 {
-    const int32_t largest = entry % 2 ? 4223 : 4095;
-    return std::clamp(static_cast<int32_t>(value * kInputs), 0, largest);
-}
-
-bool IsEqual(const LutTable& table)
-{
-    return table.channels[0] == table.channels[1] && table.channels[0] == table.channels[2];
+    return static_cast<int32_t>(std::clamp(value * 4096, 0.0, entry % 2 ? 4223.0 : 4095.0));
 }
 
 bool IsIdentity(const LutTable& table)
 {
     for (const auto& channel : table.channels)
         for (size_t i = 0; i < channel.size(); ++i)
-            if (channel[i] * kInputs != Grid(i))
+            if (channel[i] != LutInput(i))
                 return false;
     return true;
-}
-
-LutTable Expand(const LutDefinition& definition)
-{
-    LutTable table;
-    for (size_t channel = 0; channel < 3; ++channel) {
-        const auto& points = definition.points[definition.equal ? 0 : channel];
-        for (size_t k = 0; k < 32; ++k) {
-            double* out = &table.channels[channel][4 * k];
-            out[0] = points[k].x;
-            out[1] = out[2] = (points[k].x + points[k].y) * 0.5;
-            out[3] = points[k].y;
-        }
-    }
-    table.channelsEqual = IsEqual(table);
-    return table;
-}
-
-LutDefinition Reduce(const LutTable& table)
-{
-    LutDefinition definition{};
-    for (size_t channel = 0; channel < 3; ++channel)
-        for (size_t k = 0; k < 32; ++k)
-            definition.points[channel][k] = {table.channels[channel][4 * k],
-                                             table.channels[channel][4 * k + 3]};
-    definition.equal = table.channelsEqual;
-    return definition;
 }
 
 // Bits that the conversion's tables have for a color mode; 0: none.
@@ -206,139 +164,10 @@ int ProbeHardwareLutKind(CDevice* device, uint32_t* kind)
     return kSuccess;
 }
 
-int LutDefinitionFromArrays(const double* red, const double* green, const double* blue,
-                            LutDefinition* definition)
-{
-    if (!red || !green || !blue || !definition)
-        return kInvalidParameter;
-    const double* const channels[]{red, green, blue};
-    for (size_t channel = 0; channel < 3; ++channel)
-        for (size_t k = 0; k < 32; ++k)
-            definition->points[channel][k] = {channels[channel][2 * k], channels[channel][2 * k + 1]};
-    definition->equal = 0;
-    return kSuccess;
-}
-
-int LutDefinitionToArrays(const LutDefinition* definition, double* red, double* green, double* blue)
-{
-    if (!red || !green || !blue || !definition)
-        return kInvalidParameter;
-    double* const channels[]{red, green, blue};
-    for (size_t channel = 0; channel < 3; ++channel)
-        for (size_t k = 0; k < 32; ++k) {
-            channels[channel][2 * k] = definition->points[channel][k].x;
-            channels[channel][2 * k + 1] = definition->points[channel][k].y;
-        }
-    return kSuccess;
-}
-
 int CLut::Attach(CDevice* device)
 {
     m_device = device;
     return ProbeHardwareLutKind(device, &m_hardwareKind);
-}
-
-// ---- Settings
-
-int CLut::SetEnabled(uint32_t on)
-{
-    if (!m_support.camera && !m_support.software)
-        return kNotSupported;
-    m_enabled = on;
-    Rebuild();
-    return Apply();
-}
-
-int CLut::SetMode(uint32_t mode)
-{
-    m_mode = mode;
-    return Apply();
-}
-
-void CLut::EnterCameraLutMode()
-{
-    if (m_mode == kCompatibilityMode)
-        return;
-    m_savedMode = m_mode;
-    SetMode(kCompatibilityMode);
-}
-
-int CLut::SetGamma(double gamma)
-{
-    if (!m_device)
-        return kFailure;
-    if (!m_device->sensor.GetGammaSupport())
-        return kNotSupported;
-    m_gamma = gamma;
-    Rebuild();
-    return Apply();
-}
-
-int CLut::SetUserLut(const LutDefinition* definition)
-{
-    if (!definition)
-        return kInvalidParameter;
-    {
-        const auto lock = LockConversion();
-        m_user = Expand(*definition);
-    }
-    Rebuild();
-    return Apply();
-}
-
-int CLut::GetUserLut(LutDefinition* definition) const
-{
-    *definition = Reduce(m_user);
-    return kSuccess;
-}
-
-int CLut::GetCombinedLut(LutDefinition* definition) const
-{
-    *definition = Reduce(m_combined);
-    return kSuccess;
-}
-
-int CLut::GetLutTables(uint32_t selector, uint32_t entries, double* red, double* green, double* blue) const
-{
-    if (!red || !green || !blue)
-        return kInvalidParameter;
-    if (entries != 64 && entries != 128)
-        return kNotSupported;
-    const LutTable& table = selector == 16 ? m_combined : m_user;
-    const LutDefinition definition = Reduce(table);
-    double* const outputs[]{red, green, blue};
-    for (size_t channel = 0; channel < 3; ++channel)
-        if (entries == 128)
-            std::ranges::copy(table.channels[channel], outputs[channel]);
-        else
-            for (size_t k = 0; k < 32; ++k) {
-                outputs[channel][2 * k] = definition.points[channel][k].x;
-                outputs[channel][2 * k + 1] = definition.points[channel][k].y;
-            }
-    return kSuccess;
-}
-
-// The capture thread copies the tables while it converts.
-std::unique_lock<std::recursive_mutex> CLut::LockConversion() const
-{
-    return m_device ? std::unique_lock(m_device->engine.Mutex()) : std::unique_lock<std::recursive_mutex>();
-}
-
-void CLut::Rebuild()
-{
-    const auto lock = LockConversion();
-    const double exponent = m_gamma > 0 ? 1 / m_gamma : 1.0;
-    for (size_t channel = 0; channel < 3; ++channel)
-        for (size_t i = 0; i < 128; ++i) {
-            double& user = m_user.channels[channel][i];
-            double& gamma = m_gammaTable.channels[channel][i];
-            gamma = std::clamp(std::pow(Grid(i) / kInputs, exponent), 0.0, 1.0);
-            if (m_enabled == 1)
-                user = std::clamp(user, 0.0, 1.0);
-            m_combined.channels[channel][i] =
-                m_enabled == 1 ? std::clamp(std::pow(user, exponent), 0.0, 1.0) : gamma;
-        }
-    m_combined.channelsEqual = m_enabled == 1 ? IsEqual(m_combined) : 1;
 }
 
 // ---- Applying
@@ -399,7 +228,7 @@ int CLut::Decide()
     };
     const uint32_t camera = reached(m_support.camera, InCamera);
     const uint32_t software = reached(m_support.software, InConversion);
-    const bool known = m_mode <= 2 || m_mode == kCompatibilityMode;
+    const bool known = m_mode <= 2 || m_mode == kCameraLutMode;
 
     uint32_t place = active && !known ? uint32_t{Unavailable} : 0;
     if (active && known)
@@ -448,7 +277,7 @@ int CLut::WriteHardwareLut(uint32_t flags)
         return rawWithout ? kNotSupported : code;
     }
 
-    const bool gammaOnly = m_mode == kCompatibilityMode && !(m_state.place & WithCurve);
+    const bool gammaOnly = m_mode == kCameraLutMode && !(m_state.place & WithCurve);
     const LutTable& table = gammaOnly ? m_gammaTable : m_combined;
     LutFeatureRecord halves[2];
     int16_t red[128];
@@ -456,7 +285,7 @@ int CLut::WriteHardwareLut(uint32_t flags)
     for (size_t channel = 0; channel < 3; ++channel)
         for (size_t i = 0; i < 128; ++i) {
             const int32_t value = ToEntry(table.channels[channel][i], i);
-            const int32_t neutral = ToEntry(Grid(i) / kInputs, i);
+            const int32_t neutral = ToEntry(LutInput(i), i);
             straight &= value == neutral;
             userDiffers |= ToEntry(m_user.channels[channel][i], i) != neutral;
             halves[i / 64].values[channel][i % 64] = static_cast<uint16_t>(value);

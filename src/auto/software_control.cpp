@@ -14,6 +14,12 @@ void CAutoRegulator::SetFactors(float proportional, float integral, float deriva
     m_derivative = derivative;
 }
 
+void CAutoRegulator::FollowSpeed(uint32_t speed)
+{
+    constexpr float kSlowest = 0.05f, kFastest = 0.5f;
+    SetFactors(float(kSlowest + (kFastest - kSlowest) / 100.0 * speed), 0.05f, 0.1f);
+}
+
 void CAutoRegulator::Reset()
 {
     std::ranges::fill(m_inputs, 0);
@@ -51,6 +57,13 @@ bool CAutoRegulator::Step(int32_t error, int32_t input, int32_t* output)
     m_inputs[0] = input;
     m_outputs[0] = *output = result;
     return isSettled;
+}
+
+int32_t GainQuantum(int32_t below, int32_t factor, int32_t above)
+{
+    if (above <= 0 || below == 0)
+        return 0;
+    return below > 0 ? (above - below) / 2 : above - factor;
 }
 
 bool SkipCounter::Skip()

@@ -15,6 +15,7 @@ public:
     explicit CAutoRegulator(uint32_t historyLength = 4) : m_inputs(historyLength), m_outputs(historyLength) {}
 
     void SetFactors(float proportional, float integral, float derivative);
+    void FollowSpeed(uint32_t speed); // sets the factors; 0 to 100
     void SetHysteresis(int32_t hysteresis) { m_hysteresis = hysteresis; }
     void SetQuantum(int32_t quantum) { m_quantum = quantum; } // the smallest change that has an effect
     void SetReference(int32_t reference) { m_reference = reference; }
@@ -33,6 +34,9 @@ private:
     float m_proportional = 0.5f, m_integral = 1.5f, m_derivative = 0;
     std::vector<int32_t> m_inputs, m_outputs; // newest first
 };
+
+// The quantum at one step of a gain table; below is -1 at the lowest step, above at the highest.
+int32_t GainQuantum(int32_t below, int32_t factor, int32_t above);
 
 // Images left out between two processed ones; there is a count for free run and one for triggered capture.
 struct SkipCounts

@@ -3,6 +3,7 @@
 #include "auto/auto_contrast.h"
 #include "auto/auto_image_controller.h"
 #include "auto/auto_white_balance.h"
+#include "auto/measure.h"
 #include "camera/sensor_base.h"
 #include "core/event_record.h"
 #include "device/capture/engine.h"
@@ -17,7 +18,9 @@
 #include "renderer/engine.h"
 
 CBoard::CBoard(CDevice& device)
-    : m_device(device), m_controller(std::make_unique<AutoImageControl::AutoImageController>(device))
+    : m_device(device),
+      m_controller(std::make_unique<AutoImageControl::AutoImageController>(device)),
+      m_measure(std::make_unique<CMeasure>())
 {
     m_controller->SetFinishedCallback([this] { m_device.events.Signal(VY_MSG_BRIGHTNESS_DONE); });
 }
@@ -78,7 +81,7 @@ void CBoard::PerImageStep(const CapturedImage& image, CMemoryElement& memory)
     // The image is good whatever happens here.
     Guarded([&] {
         if (m_controller->GetMode() != 0)
-            m_controller->ProcessImage(image, memory.GetWidth(), memory.GetHeight());
+            m_controller->ProcessImage(image);
     });
     Guarded([&] {
         ImageInformation information = memory.GetInformation();

@@ -1,59 +1,16 @@
 // Every way in which an open camera tells the application something.
 #include "tests/api/camera_fixture.h"
+#include "tests/api/registered_event.h"
 #include "tests/settings_folder.h"
 #include "tests/test_window.h"
 
 #include <atomic>
 #include <chrono>
-#include <poll.h>
-#include <sys/eventfd.h>
 #include <thread>
-#include <unistd.h>
 
 namespace {
 
 using namespace std::chrono_literals;
-
-// An eventfd that is registered with the camera.
-class RegisteredEvent
-{
-public:
-    RegisteredEvent(uint32_t camera, uint32_t event) : m_camera(camera), m_event(event)
-    {
-        EXPECT_EQ(vy_InitEvent(camera, m_handle, event), 0);
-        EXPECT_EQ(vy_EnableEvent(camera, event), 0);
-    }
-    ~RegisteredEvent()
-    {
-        vy_ExitEvent(m_camera, m_event);
-        close(m_handle);
-    }
-    RegisteredEvent(const RegisteredEvent&) = delete;
-
-    uint64_t Take(int ms = 0)
-    {
-        pollfd file{m_handle, POLLIN, 0};
-        eventfd_t count = 0;
-        return poll(&file, 1, ms) == 1 && eventfd_read(m_handle, &count) == 0 ? count : 0;
-    }
-
-    // Events may come a moment after the call that captured the image has returned.
-    uint64_t TakeAll(uint64_t expected)
-    {
-        uint64_t total = 0;
-        while (total < expected) {
-            const uint64_t count = Take(2000);
-            if (count == 0)
-                break;
-            total += count;
-        }
-        return total + Take(20);
-    }
-
-private:
-    const uint32_t m_camera, m_event;
-    const int m_handle = eventfd(0, EFD_NONBLOCK);
-};
 
 class Events : public CameraTest
 {

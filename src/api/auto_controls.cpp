@@ -1,0 +1,62 @@
+#include "api/auto_controls.h"
+
+#include "api/command.h"
+#include "auto/auto_white_balance.h"
+#include "camera/sensor_base.h"
+#include "device/board.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "renderer/engine.h"
+
+#include <algorithm>
+#include <iterator>
+
+uint32_t SensorFunctions(CDevice& device)
+{
+    uint32_t functions = 0;
+    device.sensor.GetSensorAutoSupport(&functions);
+    return functions;
+}
+
+uint32_t RunningSensorFunctions(CDevice& device)
+{
+    uint32_t functions = 0;
+    device.sensor.GetSensorAutoState(&functions);
+    return functions;
+}
+
+AutoImageControl::AutoImageController& ImageController(CDevice& device)
+{
+    return device.board.GetAutoImageController();
+}
+
+void CheckWhiteBalancePreconditions(CDevice& device)
+{
+    constexpr int kWrongColorMode = 532, kWrongBinning = 546;
+    constexpr uint32_t withoutColors[] = {6, 11, 13, 14, 26, 27, 28, 29, 33, 34};
+    const bool hasColors =
+        std::ranges::find(withoutColors, device.queue.colorMode) == std::end(withoutColors) &&
+        !(device.capture.GetDisplayMode() & (kMonoDisplay | kBayerDisplay));
+    Require(hasColors, kWrongColorMode);
+    Require(device.sensor.GetBinningMode() == 0 || device.sensor.GetBinningFactor() == 1, kWrongBinning);
+}
+
+int DisableSensorWhiteBalance(CDevice& device)
+{
+    uint32_t functions = 0, off = 0;
+    const int code = device.sensor.GetSensorAutoSupport(&functions);
+    if (code != kSuccess || !(functions & SensorWhiteBalance))
+        return code;
+    return device.sensor.SensorAutoCommand(SwitchWb, &off, sizeof off);
+}
+
+void UpdateEngineAutoStatistics(CDevice& device)
+{
+    const bool isWhiteBalanceOn = device.autoWhiteBalance.IsEnabled();
+    const bool isOn =
+        device.autoContrast.IsEnabled(kExposure) || device.autoContrast.IsEnabled(kGain) || isWhiteBalanceOn;
+    device.engine.SetAutoBrightnessActive(isOn);
+    // The engine's own white balance needs the colours, too.
+    if (isWhiteBalanceOn || !isOn)
+        device.engine.SetAutoWhiteBalanceActive(isWhiteBalanceOn);
+}

@@ -1,0 +1,228 @@
+// Tone curves and their files, edge enhancement and histograms.
+#include "tests/api/camera_fixture.h"
+
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <vector>
+
+namespace {
+
+constexpr int32_t kNotSupported = 155, kInvalidParameter = 125;
+
+struct ToneCurves : CameraTest
+{
+    void SetUp() override
+    {
+        Open(world.Plug({.sensorId = 551}));
+        std::filesystem::remove(file);
+    }
+
+    int32_t Tell(uint32_t command, uint32_t value) { return vy_LUT(handle, command, &value, sizeof value); }
+
+    VY_LUT Preset(uint32_t id)
+    {
+        VY_LUT_PRESET preset{.preset = id};
+        EXPECT_EQ(vy_LUT(handle, VY_LUT_MAKE_PRESET, &preset, sizeof preset), 0) << id;
+        return preset.lut;
+    }
+
+    VY_LUT Current(uint32_t command = VY_LUT_GET)
+    {
+        VY_LUT lut{};
+        EXPECT_EQ(vy_LUT(handle, command, &lut, sizeof lut), 0);
+        return lut;
+    }
+
+    VY_LUT_INFO Info()
+    {
+        VY_LUT_INFO info{};
+        EXPECT_EQ(vy_LUT(handle, VY_LUT_GET_INFO, &info, sizeof info), 0);
+        return info;
+    }
+
+    int32_t File(uint32_t command)
+    {
+        const std::wstring name = file.wstring();
+        return vy_LUT(handle, command, const_cast<wchar_t*>(name.c_str()), 0);
+    }
+
+    std::filesystem::path file = std::filesystem::temp_directory_path() / "vyra-lut-test.xml";
+};
+
+TEST_F(ToneCurves, PresetsHaveTheirShapes)
+{
+    struct Case
+    {
+        uint32_t preset, channel, piece;
+        double from, to;
+    };
+    for (const Case& c : std::vector<Case>{{0, 1, 7, 7 / 32.0, 8 / 32.0},
+                                           {1, 2, 0, 1, 31 / 32.0},
+                                           {2, 0, 9, 0.9, 1},
+                                           {2, 2, 31, 0.9, 1},
+                                           {3, 2, 16, 0.0625, 0},
+                                           {4, 0, 31, 0.794, 0.765},
+                                           {5, 1, 31, 0.8, 1},
+                                           {6, 1, 31, 0.6, 0.8},
+                                           {7, 0, 15, 0, 0},
+                                           {7, 0, 16, 0.275, 0.366},
+                                           {7, 2, 15, 0.366, 0.275},
+                                           {7, 2, 16, 0, 0},
+                                           {7, 2, 31, 0.652, 0.745},
+                                           {8, 0, 0, 0.118, 1 / 32.0 + 0.118},
+                                           {11, 0, 31, 0, 0},
+                                           {14, 0, 3, 0.75, 1}}) {
+        const VY_POINT point = Preset(c.preset).points[c.channel][c.piece];
+        EXPECT_EQ(point.x, c.from) << c.preset << ", piece " << c.piece;
+        EXPECT_EQ(point.y, c.to) << c.preset << ", piece " << c.piece;
+    }
+    VY_LUT_PRESET unknown{.preset = 15};
+    EXPECT_EQ(vy_LUT(handle, VY_LUT_MAKE_PRESET, &unknown, sizeof unknown), kInvalidParameter);
+}
+
+TEST_F(ToneCurves, FilesKeepEveryDigit)
+{
+    VY_LUT lut = Preset(7);
+    lut.points[1][3].y = 0.1;
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &lut, sizeof lut), 0);
+    ASSERT_EQ(File(VY_LUT_SAVE), 0);
+    std::stringstream text;
+    text << std::ifstream(file).rdbuf();
+    EXPECT_NE(text.str().find("<Value_7>0.10000000000000001</Value_7>"), std::string::npos) << text.str();
+
+    VY_LUT straight = Preset(0);
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &straight, sizeof straight), 0);
+    ASSERT_EQ(File(VY_LUT_LOAD), 0);
+    EXPECT_EQ(std::memcmp(Current().points, lut.points, sizeof lut.points), 0);
+}
+
+TEST_F(ToneCurves, WrongFilesChangeNothing)
+{
+    VY_LUT lut = Preset(1);
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &lut, sizeof lut), 0);
+    ASSERT_EQ(File(VY_LUT_SAVE), 0);
+    std::stringstream whole;
+    whole << std::ifstream(file).rdbuf();
+    const std::string good = whole.str();
+    const auto with = [&](const std::string& old, const std::string& changed) {
+        std::string text = good;
+        return text.replace(text.find(old), old.size(), changed);
+    };
+    VY_LUT other = Preset(13);
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &other, sizeof other), 0);
+    std::string deep;
+    for (int i = 0; i < 20000; ++i)
+        deep += "<a>";
+    for (const std::string& text :
+         {std::string(), good.substr(0, good.size() / 2), with(">64<", ">128<"),
+          with("<Value_5>", "<Value_5>-"), with("<ChannelsEqual>1</ChannelsEqual>", ""), deep}) {
+        std::ofstream(file) << text;
+        EXPECT_EQ(File(VY_LUT_LOAD), -1) << text.substr(0, 200);
+    }
+    std::filesystem::remove(file);
+    EXPECT_NE(File(VY_LUT_LOAD), 0);
+    EXPECT_EQ(std::memcmp(Current().points[0], other.points[0], sizeof other.points[0]), 0);
+}
+
+TEST_F(ToneCurves, ActOnlyWhenTheyAreOnAndChangeSomething)
+{
+    EXPECT_EQ(Info().place, 0u);
+    VY_LUT lut = Preset(1);
+    lut.points[0][0].x = 1.5; // is cut off
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &lut, sizeof lut), 0);
+    EXPECT_EQ(Info().place, 0u);
+    EXPECT_EQ(Tell(VY_LUT_SET_MODE, 2), 0);
+    EXPECT_EQ(Tell(VY_LUT_SET_ON, 1), 0);
+    EXPECT_EQ(Info().place, 0x220u) << "in the conversion";
+    EXPECT_EQ(Current().points[0][0].x, 1);
+    uint32_t gamma = 200;
+    ASSERT_EQ(vy_Gamma(handle, VY_GAMMA_SET, &gamma, sizeof gamma), 0);
+    EXPECT_EQ(Info().place, 0x320u);
+    EXPECT_NEAR(Current(VY_LUT_GET_WITH_GAMMA).points[0][15].y, std::sqrt(0.5), 1e-12);
+    EXPECT_EQ(Tell(VY_LUT_SET_MODE, 3), kInvalidParameter);
+    EXPECT_EQ(Tell(3, 0), kInvalidParameter);
+
+    lut.points[0][4].x = std::nan("");
+    EXPECT_EQ(vy_LUT(handle, VY_LUT_SET, &lut, sizeof lut), kInvalidParameter);
+}
+
+TEST_F(ToneCurves, NegativeCurveTurnsTheImageRound)
+{
+    camera->Pattern(sim::Wall(255, 255, 255));
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    double exposure = 40;
+    ASSERT_EQ(vy_Exposure(handle, VY_EXPOSURE_SET, &exposure, sizeof exposure), 0);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_GT(memory.At(50, 50), 250u);
+    VY_LUT lut = Preset(1);
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &lut, sizeof lut), 0);
+    ASSERT_EQ(Tell(VY_LUT_SET_MODE, 2), 0);
+    ASSERT_EQ(Tell(VY_LUT_SET_ON, 1), 0);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_LT(memory.At(50, 50), 5u);
+}
+
+TEST_F(ToneCurves, EdgeEnhancementHasTenLevels)
+{
+    VY_RANGE range{};
+    EXPECT_EQ(vy_EdgeEnhancement(handle, VY_EDGE_ENHANCEMENT_RANGE, &range, sizeof range), 0);
+    EXPECT_EQ(range.max, 9u);
+    uint32_t level = 7;
+    EXPECT_EQ(vy_EdgeEnhancement(handle, VY_EDGE_ENHANCEMENT_SET, &level, sizeof level), 0);
+    level = 10;
+    EXPECT_EQ(vy_EdgeEnhancement(handle, VY_EDGE_ENHANCEMENT_SET, &level, sizeof level), kInvalidParameter);
+    EXPECT_EQ(vy_EdgeEnhancement(handle, VY_EDGE_ENHANCEMENT_GET, &level, sizeof level), 0);
+    EXPECT_EQ(level, 7u);
+    EXPECT_EQ(vy_EdgeEnhancement(handle, 5, &level, sizeof level), kNotSupported);
+    EXPECT_EQ(vy_SetEdgeEnhancement(handle, 2), 0);
+    EXPECT_EQ(vy_SetEdgeEnhancement(handle, 3), kInvalidParameter);
+    EXPECT_EQ(vy_SetEdgeEnhancement(handle, VY_GET_EDGE_ENHANCEMENT), 2);
+}
+
+TEST_F(ToneCurves, HistogramsCountEveryPixelByColor)
+{
+    struct Case
+    {
+        int32_t mode, bits;
+        std::vector<uint8_t> pixel;
+        std::vector<uint32_t> counters;
+    };
+    width = 6;
+    height = 4;
+    for (const Case& c : std::vector<Case>{{1, 24, {10, 20, 30}, {10, 276, 542}},
+                                           {129, 24, {10, 20, 30}, {522, 276, 30}},
+                                           {2, 16, {0xFF, 0xFF}, {31, 319, 543}},
+                                           {3, 16, {0xFF, 0xFF}, {31, 287, 543}},
+                                           {28, 16, {0x34, 0x12}, {0x12}},
+                                           {25, 32, {0xFF, 0xFF, 0xFF, 0xFF}, {255, 511, 767}},
+                                           {6, 8, {9}, {9}}}) {
+        const Memory memory = Allocate(c.bits);
+        memory.Fill(0xEE); // also behind the lines
+        for (int32_t y = 0; y < height; ++y)
+            for (int32_t x = 0; x < width; ++x)
+                std::memcpy(memory.address + size_t(y) * memory.pitch + x * c.pixel.size(), c.pixel.data(),
+                            c.pixel.size());
+        std::vector<uint32_t> counts(768);
+        ASSERT_EQ(vy_GetImageHistogram(handle, memory.id, c.mode, counts.data()), 0) << c.mode;
+        std::vector<uint32_t> expected(768);
+        for (uint32_t counter : c.counters)
+            expected[counter] = 24;
+        EXPECT_EQ(counts, expected) << c.mode;
+        EXPECT_EQ(vy_GetImageHistogram(handle, memory.id, 35, counts.data()), kInvalidParameter);
+    }
+    uint32_t counts[768];
+    EXPECT_EQ(vy_GetImageHistogram(handle, 0, 1, counts), kInvalidParameter);
+}
+
+TEST_F(ToneCurves, CameraTableTakesOnly64Entries)
+{
+    double red[64]{}, green[64]{}, blue[64]{};
+    EXPECT_EQ(vy_SetCameraLUT(handle, VY_CAMERA_LUT_ON, 32, red, green, blue), kNotSupported);
+    EXPECT_EQ(Info().mode, 1000u);
+}
+
+}
