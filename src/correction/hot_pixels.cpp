@@ -15,13 +15,6 @@ struct CSoftwareBadPixel::Lists
     SharedHotpixelList cameraForDevice; // where binning made pixels one
 };
 
-struct CSoftwareBadPixel::Adaptive
-{
-    AdaptiveHotPixelSettings settings;
-    bool detect = false, detectClusters = false; // in the next image
-    HotpixelList pixels, clusters;
-};
-
 namespace {
 
 void Sort(HotpixelList& list)
@@ -96,7 +89,7 @@ void ToWords(const HotpixelList& list, uint16_t* words)
 }
 
 CSoftwareBadPixel::CSoftwareBadPixel(IHotPixelStore* store)
-    : m_store(store), m_lists(std::make_unique<Lists>()), m_adaptive(std::make_unique<Adaptive>())
+    : m_store(store), m_lists(std::make_unique<Lists>())
 {
 }
 
@@ -186,32 +179,6 @@ int CSoftwareBadPixel::CorrectHotPixels(const renderer::ConversionRequest& image
     else if (bytesPerPixel == 2)
         CorrectPixels<uint16_t>(*list, image, distance);
     return kSuccess;
-}
-
-bool CSoftwareBadPixel::IsAdaptiveEnabled() const
-{
-    return m_adaptive->settings.enabled;
-}
-
-void CSoftwareBadPixel::SetAdaptive(const AdaptiveHotPixelSettings& settings)
-{
-    m_adaptive->settings = settings;
-}
-
-void CSoftwareBadPixel::RequestAdaptiveDetection(bool clustersToo)
-{
-    m_adaptive->detect = true;
-    m_adaptive->detectClusters |= clustersToo;
-}
-
-std::vector<HotPixel> CSoftwareBadPixel::GetAdaptiveList() const
-{
-    return m_adaptive->pixels;
-}
-
-std::vector<HotPixel> CSoftwareBadPixel::GetAdaptiveClusterList() const
-{
-    return m_adaptive->clusters;
 }
 
 void CSoftwareBadPixel::MapLists(const HotPixelGeometry& geometry)

@@ -1,6 +1,7 @@
 // Repairs single wrong pixels: by the camera's list, by a list of the application's, or found in each image.
 #pragma once
 
+#include "correction/adaptive_hot_pixels.h"
 #include "device/requests.h"
 #include "renderer/request.h"
 
@@ -9,12 +10,6 @@
 #include <memory>
 #include <optional>
 #include <vector>
-
-struct HotPixel
-{
-    uint16_t x, y;
-    bool operator==(const HotPixel&) const = default;
-};
 
 // Sorted by line and column. On its way to cameras and applications a list is 16-bit words: count, then x, y
 // of each.
@@ -46,15 +41,6 @@ struct HotPixelGeometry
     bool boardVariant = false; // the camera's information block has status 1 or 3
     uint32_t colorMode = 0;
     bool correctedInCamera = false; // the camera takes the lists, in sensor coordinates
-};
-
-// Hot pixels that are found in the images themselves.
-struct AdaptiveHotPixelSettings
-{
-    bool enabled = false;
-    uint32_t level = 3; // 1 to 5: finds more and more
-    bool detectInEveryImage = false;
-    bool correctClusters = false, detectClustersInEveryImage = false;
 };
 
 class CSoftwareBadPixel
@@ -89,20 +75,14 @@ public:
 
     // On the raw image, in place.
     int CorrectHotPixels(const renderer::ConversionRequest& image);
-    bool IsAdaptiveEnabled() const;
-    void SetAdaptive(const AdaptiveHotPixelSettings& settings);
-    void RequestAdaptiveDetection(bool clustersToo);      // in the next image
-    std::vector<HotPixel> GetAdaptiveList() const;        // single pixels; empty while it is off
-    std::vector<HotPixel> GetAdaptiveClusterList() const; // pixels beside others
-    int ApplyAdaptiveCorrection(const renderer::ConversionRequest& image, double gainFactor);
+
+    AdaptiveHotPixels adaptive; // those that no list knows
 
 private:
     struct Lists;
-    struct Adaptive;
 
     IHotPixelStore* m_store;
     uint32_t m_mode = 0;
     bool m_sensorScalingActive = false;
     std::unique_ptr<Lists> m_lists;
-    std::unique_ptr<Adaptive> m_adaptive;
 };

@@ -69,38 +69,38 @@ int CDevice::SetAdaptiveHotPixels(uint32_t enable, uint32_t mode, uint32_t level
         settings.detectClustersInEveryImage = mode & kClustersEveryImage;
     }
     std::lock_guard lock(engine.Mutex());
-    engine.HotPixels().SetAdaptive(settings);
+    engine.HotPixels().adaptive.Set(settings);
     return kSuccess;
 }
 
 uint64_t CDevice::GetAdaptiveHotPixelCount()
 {
-    return engine.HotPixels().GetAdaptiveList().size();
+    return engine.HotPixels().adaptive.Pixels().size();
 }
 
 uint64_t CDevice::GetAdaptiveHotPixelCount2()
 {
-    return engine.HotPixels().GetAdaptiveClusterList().size();
+    return engine.HotPixels().adaptive.Clusters().size();
 }
 
 int CDevice::GetAdaptiveHotPixelList(uint32_t* buffer)
 {
-    return CopyPairs(engine.HotPixels().GetAdaptiveList(), buffer);
+    return CopyPairs(engine.HotPixels().adaptive.Pixels(), buffer);
 }
 
 int CDevice::GetAdaptiveHotPixelList2(uint32_t* buffer)
 {
-    return CopyPairs(engine.HotPixels().GetAdaptiveClusterList(), buffer);
+    return CopyPairs(engine.HotPixels().adaptive.Clusters(), buffer);
 }
 
 void CDevice::RequestAdaptiveHotPixelDetection()
 {
-    engine.HotPixels().RequestAdaptiveDetection(false);
+    engine.HotPixels().adaptive.RequestDetection(false);
 }
 
 void CDevice::ResetAdaptiveHotPixelDetection()
 {
-    engine.HotPixels().RequestAdaptiveDetection(true);
+    engine.HotPixels().adaptive.RequestDetection(true);
 }
 
 // ---- by lists

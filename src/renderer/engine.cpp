@@ -405,12 +405,12 @@ int CEngine::State::CorrectHotPixels(ConversionRequest& image)
     if (hotPixels.GetCorrectionMode() & (CSoftwareBadPixel::CameraList | CSoftwareBadPixel::SoftwareList))
         if (int result = hotPixels.CorrectHotPixels(image))
             return result;
-    if (!hotPixels.IsAdaptiveEnabled() || !sensor)
+    if (!hotPixels.adaptive.IsEnabled() || !sensor)
         return 0;
     uint32_t master = 0, red = 0, green = 0, blue = 0, factor = 100;
     sensor->GetCurrentGains(&master, &red, &green, &blue);
     sensor->GetGainFactorTable(0x8000, master, &factor);
-    hotPixels.ApplyAdaptiveCorrection(image, factor / 100.0);
+    hotPixels.adaptive.Apply(image, factor / 100.0);
     return 0;
 }
 

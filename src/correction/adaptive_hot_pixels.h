@@ -1,0 +1,43 @@
+// Finds pixels that stand out from all their neighbours in the images themselves, and repairs them.
+#pragma once
+
+#include "renderer/request.h"
+
+#include <cstdint>
+#include <mutex>
+#include <vector>
+
+struct HotPixel
+{
+    uint16_t x, y;
+    bool operator==(const HotPixel&) const = default;
+};
+
+struct AdaptiveHotPixelSettings
+{
+    bool enabled = false;
+    uint32_t level = 3; // 1 to 5: finds more and more
+    bool detectInEveryImage = false;
+    bool correctClusters = false, detectClustersInEveryImage = false;
+};
+
+// Images come from one thread, settings and questions from others.
+class AdaptiveHotPixels
+{
+public:
+    void Set(const AdaptiveHotPixelSettings& settings);
+    bool IsEnabled() const;
+    void RequestDetection(bool clustersToo); // in the next image
+    std::vector<HotPixel> Pixels() const;    // by line and column; empty while it is off
+    std::vector<HotPixel> Clusters() const;  // pixels beside others
+
+    // Repairs the raw image in place. gainFactor: of the sensor, 1 for none. -1 for other images than mono
+    // and Bayer.
+    int Apply(const renderer::ConversionRequest& image, double gainFactor);
+
+private:
+    mutable std::mutex m_mutex;
+    AdaptiveHotPixelSettings m_settings;
+    bool m_detect = true, m_detectClusters = true;
+    std::vector<HotPixel> m_pixels, m_clusters;
+};
