@@ -17,14 +17,9 @@ struct CSoftwareBadPixel::Lists
 
 namespace {
 
-void Sort(HotpixelList& list)
-{
-    std::ranges::sort(list, {}, [](const HotPixel& pixel) { return uint32_t(pixel.y) << 16 | pixel.x; });
-}
-
 SharedHotpixelList Share(HotpixelList list)
 {
-    Sort(list);
+    SortHotpixelList(list);
     return std::make_shared<const HotpixelList>(std::move(list));
 }
 
@@ -86,6 +81,11 @@ void ToWords(const HotpixelList& list, uint16_t* words)
         *words++ = pixel.x;
         *words++ = pixel.y;
     }
+}
+
+void SortHotpixelList(HotpixelList& list)
+{
+    std::ranges::sort(list, {}, [](const HotPixel& pixel) { return uint32_t(pixel.y) << 16 | pixel.x; });
 }
 
 CSoftwareBadPixel::CSoftwareBadPixel(IHotPixelStore* store)
@@ -172,7 +172,7 @@ int CSoftwareBadPixel::CorrectHotPixels(const renderer::ConversionRequest& image
     uint8_t bytesPerPixel = 0;
     PixelTypeBytesPerPixel(image.sourcePixelType, &bytesPerPixel);
     if (!list)
-        return kFailure;
+        return kSuccess; // nothing is known to be wrong
     const int distance = isBayer ? 2 : 1;
     if (bytesPerPixel == 1)
         CorrectPixels<uint8_t>(*list, image, distance);

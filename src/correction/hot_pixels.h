@@ -16,6 +16,7 @@
 using HotpixelList = std::vector<HotPixel>;
 using SharedHotpixelList = std::shared_ptr<const HotpixelList>; // null: absent
 
+void SortHotpixelList(HotpixelList& list);
 HotpixelList FromWords(const uint16_t* words);
 void ToWords(const HotpixelList& list, uint16_t* words); // room for 2 * count + 1
 

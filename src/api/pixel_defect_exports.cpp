@@ -1,0 +1,415 @@
+// Wrong pixels: lists of the application's and the camera's, and those found in the images.
+#include "api/command.h"
+#include "api/frame.h"
+#include "camera/sensor_base.h"
+#include "correction/fpn_eeprom.h"
+#include "correction/hot_pixels.h"
+#include "device/board.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/functions/functions.h"
+#include "platform/system.h"
+#include "renderer/engine.h"
+
+#include <vyra/vyra.h>
+
+#include <filesystem>
+#include <mutex>
+#include <optional>
+
+namespace {
+
+constexpr size_t kLongestPath = 260;
+
+void CheckSupport(CDevice& device)
+{
+    Check(device.sensor.SupportsHotPixelCorrection() ? kSuccess : kNotSupportedByCamera);
+}
+
+SensorInfoRecord SensorInfo(CDevice& device)
+{
+    SensorInfoRecord info{};
+    Check(device.sensor.GetSensorInfo(&info));
+    return info;
+}
+
+// ---- lists on their way to and from applications: 16-bit words, a count, then x and y of each
+
+size_t BytesOf(const HotpixelList& list)
+{
+    return (2 * list.size() + 1) * sizeof(uint16_t);
+}
+
+int32_t CountOut(const std::optional<HotpixelList>& list, const Parameter& parameter)
+{
+    return parameter.Out<uint32_t>([&](uint32_t& count) {
+        count = list ? static_cast<uint32_t>(list->size()) : 0;
+        return list ? int{kSuccess} : int{kFailure};
+    });
+}
+
+int32_t ListOut(std::optional<HotpixelList> list, const Parameter& parameter)
+{
+    if (!list)
+        return kFailure;
+    parameter.Check(BytesOf(*list));
+    SortHotpixelList(*list);
+    ToWords(*list, static_cast<uint16_t*>(parameter.data));
+    return kSuccess;
+}
+
+// More than one pixel in two hundred is no list of defects.
+void CheckLength(CDevice& device, size_t count)
+{
+    const SensorInfoRecord sensor = SensorInfo(device);
+    Check(count <= uint64_t{sensor.width} * sensor.height / 200 ? kSuccess : kInvalidParameter);
+}
+
+HotpixelList ListIn(CDevice& device, const Parameter& parameter)
+{
+    Check(parameter.data && parameter.size >= sizeof(uint16_t) ? kSuccess : kInvalidParameter);
+    const auto* words = static_cast<const uint16_t*>(parameter.data);
+    Check(parameter.size == (2 * size_t{*words} + 1) * sizeof(uint16_t) ? kSuccess : kInvalidParameter);
+    CheckLength(device, *words);
+    return FromWords(words);
+}
+
+std::optional<HotpixelList> Copy(const SharedHotpixelList& list)
+{
+    return list ? std::optional(*list) : std::nullopt;
+}
+
+// ---- what the device corrects by
+
+int SetSoftwareList(CDevice& device, const HotpixelList& list)
+{
+    const std::lock_guard lock(device.engine.Mutex());
+    return device.engine.HotPixels().SetSoftwareList(list);
+}
+
+int ReloadCameraList(CDevice& device)
+{
+    const std::lock_guard lock(device.engine.Mutex());
+    return device.engine.HotPixels().LoadCameraList(device.board.flag);
+}
+
+// These sensors share a bus with the memory that holds the lists: they are off while it is used.
+class SensorOffBus
+{
+public:
+    explicit SensorOffBus(CDevice& device) : m_device(device)
+    {
+        const uint16_t id = device.GetSensorId();
+        m_needed = id == 16 || id == 17;
+        if (m_needed)
+            device.base.SetSwitchState(true);
+    }
+
+    ~SensorOffBus()
+    {
+        if (!m_needed)
+            return;
+        m_device.base.SetSwitchState(false);
+        m_device.sensor.SensorBaseReinit(1, 1);
+    }
+
+    SensorOffBus(const SensorOffBus&) = delete;
+    SensorOffBus& operator=(const SensorOffBus&) = delete;
+
+private:
+    CDevice& m_device;
+    bool m_needed;
+};
+
+int WriteCameraList(CDevice& device, const HotpixelList& list)
+{
+    const int result = device.functions.WriteFactoryList(list, device.board.flag);
+    if (result == kSuccess) {
+        const std::lock_guard lock(device.engine.Mutex());
+        device.engine.HotPixels().SetCameraList(list);
+    }
+    return result;
+}
+
+// A camera without a first list of its own gets an empty one: the second counts only beside it.
+int WriteSecondList(CDevice& device, const HotpixelList& list)
+{
+    Check(device.functions.WriteSecondHotPixelList(list));
+    if (ReloadCameraList(device) == kFailure) {
+        const SensorOffBus off(device);
+        WriteCameraList(device, {});
+    }
+    return ReloadCameraList(device);
+}
+
+int LoadOrSave(CDevice& device, const std::filesystem::path& name, bool save)
+{
+    const SensorInfoRecord sensor = SensorInfo(device);
+    std::filesystem::path file = name;
+    if (!file.empty())
+        file = std::filesystem::absolute(file);
+    Check(file.native().size() <= kLongestPath ? kSuccess : kInvalidParameter);
+    CSoftwareBadPixel& pixels = device.engine.HotPixels();
+    if (save)
+        return pixels.SaveHotpixelList(sensor, file, device.capture.GetDisplayWindow());
+    return pixels.LoadHotpixelList(sensor, file, device.capture.GetDisplayWindow());
+}
+
+std::filesystem::path NarrowName(const void* name)
+{
+    return name ? std::filesystem::path(static_cast<const char*>(name)) : std::filesystem::path();
+}
+
+std::filesystem::path WideName(const void* name)
+{
+    return name ? platform::ToPath(static_cast<const wchar_t*>(name)) : std::filesystem::path();
+}
+
+// ---- vy_HotPixel
+
+uint32_t CurrentMode(CDevice& device)
+{
+    const auto mode =
+        static_cast<uint32_t>(device.SetHotPixelCorrection(VY_GET_HOT_PIXEL_MODE, 0, nullptr, 0));
+    uint32_t inSensor = 0;
+    device.sensor.GetSensorHotPixelState(&inSensor);
+    return mode | (inSensor ? VY_HOT_PIXEL_SENSOR_ON : 0);
+}
+
+int SupportedModes(CDevice& device, uint32_t& modes)
+{
+    const CDrvQueueMgr& queue = device.queue;
+    const bool hasLists = queue.IsBoardFamily40() || queue.IsBoardFamily60() || queue.IsBoardFamily80();
+    modes = VY_HOT_PIXEL_SOFTWARE_LIST | (hasLists ? VY_HOT_PIXEL_CAMERA_LIST : 0);
+    uint32_t inSensor = 0;
+    const int result = device.sensor.IsSensorHotPixelSupported(&inSensor);
+    if (inSensor == 1)
+        modes |= VY_HOT_PIXEL_SENSOR_ON;
+    return result;
+}
+
+int32_t AdaptiveListOut(CDevice& device, const Parameter& parameter, uint64_t count,
+                        int (CDevice::*copy)(uint32_t*))
+{
+    parameter.Check((2 * count + 1) * sizeof(uint32_t));
+    return (device.*copy)(static_cast<uint32_t*>(parameter.data));
+}
+
+int32_t FoundCountOut(const Parameter& parameter, uint64_t count)
+{
+    Check(parameter.data ? kSuccess : kInvalidParameter);
+    *static_cast<uint32_t*>(parameter.data) = static_cast<uint32_t>(count);
+    return kSuccess;
+}
+
+int32_t AdaptiveCommand(CDevice& device, uint32_t command, const Parameter& parameter)
+{
+    const auto out = [&](uint32_t value) { return parameter.Out<uint32_t>([&] { return value; }); };
+    switch (command) {
+    case VY_HOT_PIXEL_GET_ADAPTIVE:
+        return out(device.GetAdaptiveHotPixelEnable());
+    case VY_HOT_PIXEL_ADAPTIVE_DEFAULT:
+        return out(CDevice::kAdaptiveDefaultEnable);
+    case VY_HOT_PIXEL_SET_ADAPTIVE:
+        return device.SetAdaptiveHotPixelEnable(parameter.In<uint32_t>());
+    case VY_HOT_PIXEL_GET_ADAPTIVE_MODE:
+        return out(device.GetAdaptiveHotPixelMode());
+    case VY_HOT_PIXEL_ADAPTIVE_MODE_DEFAULT:
+        return out(CDevice::kAdaptiveDefaultMode);
+    case VY_HOT_PIXEL_SET_ADAPTIVE_MODE:
+        return device.SetAdaptiveHotPixelMode(parameter.In<uint32_t>());
+    case VY_HOT_PIXEL_GET_ADAPTIVE_LEVEL:
+        return out(device.GetAdaptiveHotPixelLevel());
+    case VY_HOT_PIXEL_ADAPTIVE_LEVEL_DEFAULT:
+        return out(CDevice::kAdaptiveDefaultLevel);
+    case VY_HOT_PIXEL_ADAPTIVE_LEVEL_MIN:
+        return out(CDevice::kAdaptiveMinLevel);
+    case VY_HOT_PIXEL_ADAPTIVE_LEVEL_MAX:
+        return out(CDevice::kAdaptiveMaxLevel);
+    case VY_HOT_PIXEL_SET_ADAPTIVE_LEVEL:
+        return device.SetAdaptiveHotPixelLevel(parameter.In<uint32_t>());
+    case VY_HOT_PIXEL_DETECT:
+        device.RequestAdaptiveHotPixelDetection();
+        return kSuccess;
+    case VY_HOT_PIXEL_DETECT_ANEW:
+        device.ResetAdaptiveHotPixelDetection();
+        return kSuccess;
+    case VY_HOT_PIXEL_FOUND_COUNT:
+        return FoundCountOut(parameter, device.GetAdaptiveHotPixelCount());
+    case VY_HOT_PIXEL_FOUND_COUNT_2:
+        return FoundCountOut(parameter, device.GetAdaptiveHotPixelCount2());
+    case VY_HOT_PIXEL_GET_FOUND:
+        return AdaptiveListOut(device, parameter, device.GetAdaptiveHotPixelCount(),
+                               &CDevice::GetAdaptiveHotPixelList);
+    case VY_HOT_PIXEL_GET_FOUND_2:
+        return AdaptiveListOut(device, parameter, device.GetAdaptiveHotPixelCount2(),
+                               &CDevice::GetAdaptiveHotPixelList2);
+    default:
+        return kInvalidParameter;
+    }
+}
+
+int32_t HotPixelCommand(CDevice& device, uint32_t command, const Parameter& parameter)
+{
+    CSoftwareBadPixel& pixels = device.engine.HotPixels();
+    const auto exists = [](bool found) { return found ? int{kSuccess} : int{kFailure}; };
+    switch (command) {
+    case VY_HOT_PIXEL_OFF:
+    case VY_HOT_PIXEL_CAMERA_LIST:
+    case VY_HOT_PIXEL_SOFTWARE_LIST:
+        return device.SetHotPixelCorrection(static_cast<int32_t>(command), 0, nullptr, 0);
+    case VY_HOT_PIXEL_SENSOR_ON:
+        return device.sensor.SetHotPixelMode(1);
+    case VY_HOT_PIXEL_SENSOR_OFF:
+        return device.sensor.SetHotPixelMode(0);
+    case VY_HOT_PIXEL_GET:
+        return parameter.Out<uint32_t>([&] { return CurrentMode(device); });
+    case VY_HOT_PIXEL_CAPS:
+        return parameter.Out<uint32_t>([&](uint32_t& modes) { return SupportedModes(device, modes); });
+
+    case VY_HOT_PIXEL_HAS_SOFTWARE:
+        return exists(pixels.GetSoftwareList() != nullptr);
+    case VY_HOT_PIXEL_SOFTWARE_COUNT:
+        return CountOut(Copy(pixels.GetSoftwareList()), parameter);
+    case VY_HOT_PIXEL_GET_SOFTWARE:
+        return ListOut(Copy(pixels.GetSoftwareList()), parameter);
+    case VY_HOT_PIXEL_SET_SOFTWARE:
+        return SetSoftwareList(device, ListIn(device, parameter));
+
+    case VY_HOT_PIXEL_HAS_CAMERA:
+        return exists(device.functions.GetUbpCount() >= 0);
+    case VY_HOT_PIXEL_CAMERA_COUNT:
+        return CountOut(device.functions.ReadCameraUserList(), parameter);
+    case VY_HOT_PIXEL_GET_CAMERA:
+        return ListOut(device.functions.ReadCameraUserList(), parameter);
+    case VY_HOT_PIXEL_HAS_FACTORY:
+        return exists(device.functions.GetBadCount() >= 0);
+    case VY_HOT_PIXEL_FACTORY_COUNT:
+        return CountOut(device.functions.ReadFactoryList(device.board.flag), parameter);
+    case VY_HOT_PIXEL_GET_FACTORY:
+        return ListOut(device.functions.ReadFactoryList(device.board.flag), parameter);
+
+    case VY_HOT_PIXEL_SET_CAMERA_2:
+        return WriteSecondList(device, ListIn(device, parameter));
+    case VY_HOT_PIXEL_CAMERA_2_ROOM:
+        return parameter.Out<uint32_t>(
+            [&] { return static_cast<uint32_t>(device.functions.GetSecondHotPixelCapacity()); });
+    case VY_HOT_PIXEL_CLEAR_CAMERA_2:
+        Check(device.functions.ClearSecondHotPixelList());
+        return ReloadCameraList(device);
+    case VY_HOT_PIXEL_ACTIVE_COUNT:
+        return CountOut(Copy(pixels.GetCameraList()), parameter);
+    case VY_HOT_PIXEL_GET_ACTIVE:
+        return ListOut(Copy(pixels.GetCameraList()), parameter);
+
+    case VY_HOT_PIXEL_SAVE:
+    case VY_HOT_PIXEL_LOAD:
+        return LoadOrSave(device, NarrowName(parameter.data), command == VY_HOT_PIXEL_SAVE);
+    case VY_HOT_PIXEL_SAVE_WIDE:
+    case VY_HOT_PIXEL_LOAD_WIDE:
+        return LoadOrSave(device, WideName(parameter.data), command == VY_HOT_PIXEL_SAVE_WIDE);
+    default:
+        return AdaptiveCommand(device, command, parameter);
+    }
+}
+
+// ---- the older functions
+
+enum TableMode : int32_t
+{
+    SetTable = 1,
+    GetTable = 2,
+    GetTableLength = 3,
+};
+
+size_t LongestCameraList(CDevice& device)
+{
+    if (device.board.flag)
+        return 50;
+    const uint16_t id = device.GetSensorId();
+    const bool smallMemory = (id >= 128 && id <= 131) || id == 136 || id == 137 || (id >= 144 && id <= 147) ||
+                             (id >= 150 && id <= 153);
+    return smallMemory ? 20 : 1014;
+}
+
+}
+
+int32_t vy_HotPixel(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
+{
+    return Call("vy_HotPixel", camera, [&](CDevice& device) -> Answer {
+        if (command != VY_HOT_PIXEL_GET)
+            CheckSupport(device);
+        return HotPixelCommand(device, command, {parameter, size});
+    });
+}
+
+int32_t vy_SetBadPixelCorrection(uint32_t camera, int32_t mode, int32_t threshold)
+{
+    return Call("vy_SetBadPixelCorrection", camera, [&](CDevice& device) -> Answer {
+        CheckSupport(device);
+        const int result = device.SetHotPixelCorrection(mode, static_cast<uint32_t>(threshold), nullptr, 0);
+        return mode >= VY_GET_HOT_PIXEL_MODE && mode <= VY_GET_HOT_PIXEL_THRESHOLD + 1 ? Value(result)
+                                                                                       : Answer(result);
+    });
+}
+
+int32_t vy_SetBadPixelCorrectionTable(uint32_t camera, int32_t mode, uint16_t* list)
+{
+    return Call("vy_SetBadPixelCorrectionTable", camera, [&](CDevice& device) -> Answer {
+        const CSoftwareBadPixel& pixels = device.engine.HotPixels();
+        SharedHotpixelList current = pixels.GetSoftwareList();
+        if (!current)
+            current = pixels.GetCameraList();
+        if (mode == GetTableLength)
+            return Value(current ? static_cast<int32_t>(current->size()) : 0);
+        if (!list)
+            return kInvalidParameter;
+        switch (mode) {
+        case SetTable:
+            CheckLength(device, *list);
+            return SetSoftwareList(device, FromWords(list));
+        case GetTable:
+            ToWords(current ? *current : HotpixelList{}, list);
+            return kSuccess;
+        default:
+            return kInvalidParameter;
+        }
+    });
+}
+
+int32_t vy_SetBadPixelEEPROMList(uint32_t camera, int32_t mode, uint16_t* list)
+{
+    return Call("vy_SetBadPixelEEPROMList", camera, [&](CDevice& device) -> Answer {
+        const SensorOffBus off(device);
+        if (mode == GetTableLength)
+            return Value(device.functions.GetBadCount());
+        if (!list)
+            return kInvalidParameter;
+        switch (mode) {
+        case SetTable:
+            Check(*list <= LongestCameraList(device) ? kSuccess : kInvalidParameter);
+            return WriteCameraList(device, FromWords(list));
+        case GetTable: {
+            const auto stored = device.functions.ReadFactoryList(device.board.flag);
+            if (!stored)
+                return kFailure;
+            ToWords(*stored, list);
+            return kSuccess;
+        }
+        default:
+            return kInvalidParameter;
+        }
+    });
+}
+
+int32_t vy_LoadBadPixelCorrectionTable(uint32_t camera, const char* file)
+{
+    return Call("vy_LoadBadPixelCorrectionTable", camera,
+                [&](CDevice& device) -> Answer { return LoadOrSave(device, NarrowName(file), false); });
+}
+
+int32_t vy_SaveBadPixelCorrectionTable(uint32_t camera, const char* file)
+{
+    return Call("vy_SaveBadPixelCorrectionTable", camera,
+                [&](CDevice& device) -> Answer { return LoadOrSave(device, NarrowName(file), true); });
+}

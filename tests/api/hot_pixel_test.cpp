@@ -1,0 +1,81 @@
+#include "tests/api/camera_fixture.h"
+
+#include <filesystem>
+#include <unistd.h>
+#include <vector>
+
+namespace {
+
+class HotPixels : public CameraTest
+{
+protected:
+    void SetUp() override
+    {
+        Open(world.Plug({.sensorId = 550, .serial = "4100000001"}));
+        camera->Pattern(sim::Flat(100, 100, 100));
+    }
+
+    using List = std::vector<uint16_t>; // a count, then x and y of each
+
+    int32_t Set(List list)
+    {
+        return vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list.data(), uint32_t(list.size() * 2));
+    }
+
+    List Get()
+    {
+        uint32_t count = 0;
+        if (vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_COUNT, &count, sizeof count) != 0)
+            return {};
+        List list(2 * count + 1);
+        EXPECT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_GET_SOFTWARE, list.data(), uint32_t(list.size() * 2)), 0);
+        return list;
+    }
+};
+
+TEST_F(HotPixels, SoftwareListComesBackSorted)
+{
+    EXPECT_NE(vy_HotPixel(handle, VY_HOT_PIXEL_HAS_SOFTWARE, nullptr, 0), 0);
+    ASSERT_EQ(Set({3, 3, 2, 1, 2, 5, 1}), 0);
+    EXPECT_EQ(Get(), (List{3, 5, 1, 1, 2, 3, 2}));
+    EXPECT_EQ(Set({4, 3, 2, 1, 2, 5, 1}), VY_ERROR_PARAMETER); // count and size differ
+    EXPECT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
+    EXPECT_EQ(vy_SetBadPixelCorrection(handle, VY_GET_HOT_PIXEL_MODE, 0), VY_HOT_PIXEL_SOFTWARE_LIST);
+}
+
+TEST_F(HotPixels, ListsKeepInFilesAndDamagedFilesChangeNothing)
+{
+    const auto file =
+        std::filesystem::temp_directory_path() / ("hot_pixels_" + std::to_string(getpid()) + ".lst");
+    ASSERT_EQ(Set({2, 10, 20, 30, 40}), 0);
+    ASSERT_EQ(vy_SaveBadPixelCorrectionTable(handle, file.c_str()), 0);
+    ASSERT_EQ(Set({1, 1, 1}), 0);
+    ASSERT_EQ(vy_LoadBadPixelCorrectionTable(handle, file.c_str()), 0);
+    EXPECT_EQ(Get(), (List{2, 10, 20, 30, 40}));
+
+    std::filesystem::resize_file(file, 120);
+    EXPECT_NE(vy_LoadBadPixelCorrectionTable(handle, file.c_str()), 0);
+    EXPECT_EQ(Get(), (List{2, 10, 20, 30, 40}));
+    std::filesystem::remove(file);
+}
+
+TEST_F(HotPixels, CameraKeepsAListOfItsOwn)
+{
+    uint16_t list[]{2, 7, 8, 9, 10}, read[5]{};
+    ASSERT_EQ(vy_SetBadPixelEEPROMList(handle, 1, list), 0);
+    EXPECT_EQ(vy_SetBadPixelEEPROMList(handle, 3, nullptr), 2);
+    ASSERT_EQ(vy_SetBadPixelEEPROMList(handle, 2, read), 0);
+    EXPECT_EQ(std::memcmp(read, list, sizeof list), 0);
+}
+
+TEST_F(HotPixels, AdaptiveSettingsHaveRanges)
+{
+    uint32_t value = 5;
+    EXPECT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_ADAPTIVE_LEVEL, &value, sizeof value), 0);
+    value = 6;
+    EXPECT_NE(vy_HotPixel(handle, VY_HOT_PIXEL_SET_ADAPTIVE_LEVEL, &value, sizeof value), 0);
+    EXPECT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_GET_ADAPTIVE_LEVEL, &value, sizeof value), 0);
+    EXPECT_EQ(value, 5u);
+}
+
+}
