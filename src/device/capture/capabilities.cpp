@@ -1,5 +1,4 @@
 // What the camera can do, and the settings of its firmware that are only passed on.
-#include "correction/fpn_eeprom.h"
 #include "device/capture/control.h"
 #include "device/capture/queue.h"
 #include "device/capture/timing.h"
@@ -173,13 +172,6 @@ int CDrvQueueMgr::ReadSupportedFactors()
     m_supportedFactors[0] = binning;
     m_supportedFactors[1] = subsampling;
     return code;
-}
-
-std::shared_ptr<EepromFpnCorrectionAccess> CDrvQueueMgr::GetFpnCorrectionAccess()
-{
-    if (!m_fpnCorrection)
-        m_fpnCorrection = std::make_shared<EepromFpnCorrectionAccess>(m_driver);
-    return m_fpnCorrection;
 }
 
 bool CDrvQueueMgr::IsWriteFpgaRegisterAllowed()
