@@ -278,6 +278,13 @@ int32_t vy_AccessDeviceCfg(uint32_t id, uint32_t write, uint32_t command, void* 
     return found ? Run(*found, CameraOf(id), data, size) : kNotAvailable;
 }
 
+int32_t vy_SetStarterFirmware(uint32_t id, const void* firmware, uint32_t count)
+{
+    if (!firmware || count == 0)
+        return kBadParameter;
+    return IsNetworkId(id) ? WriteStarterFirmware(id, firmware, count) : kNotAvailable;
+}
+
 int32_t vy_SetPacketFilter(uint32_t adapter, uint32_t filter)
 {
     return filter < 3 ? Send(request::PacketFilter, NetworkTarget(adapter), filter) : kBadParameter;
