@@ -95,7 +95,6 @@ int Convert(CDevice& device, const VY_CONVERT& wanted)
     const auto target = device.memory.FindByAddress(wanted.to);
     if (!target)
         return kFailure;
-    target->SetColorMode(wanted.mode);
     SetCorrection(device, wanted);
 
     renderer::CEngine& converter = device.capture.Converter();
@@ -106,8 +105,11 @@ int Convert(CDevice& device, const VY_CONVERT& wanted)
     if (const auto lut = device.sensor.GetLut())
         Check(lut->SetGamma(wanted.gamma / 100.0));
     converter.EdgeEnhancement().SetFactor(EdgeFactorOfLevel(wanted.edges));
-    return device.capture.ConvertRaw(source, target->GetDescriptor(), wanted.mode,
-                                     RawFormatFor(device, wanted.mode));
+    const int code = device.capture.ConvertRaw(source, target->GetDescriptor(), wanted.mode,
+                                               RawFormatFor(device, wanted.mode));
+    if (code == kSuccess)
+        target->SetColorMode(wanted.mode);
+    return code;
 }
 
 int AskCorrection(const CColorCorrection& correction, int32_t command, double* factors)
