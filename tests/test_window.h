@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdint>
 #include <cstdlib>
+#include <cstring>
 #include <memory>
 #include <optional>
 #include <thread>
@@ -41,6 +42,28 @@ public:
     void Destroy()
     {
         xcb_destroy_window(m_x, m_window);
+        Sync();
+    }
+
+    uint32_t PixelAt(int16_t x, int16_t y) const
+    {
+        const std::unique_ptr<xcb_get_image_reply_t, decltype(&std::free)> image(
+            xcb_get_image_reply(
+                m_x, xcb_get_image(m_x, XCB_IMAGE_FORMAT_Z_PIXMAP, m_window, x, y, 1, 1, UINT32_MAX), nullptr),
+            std::free);
+        uint32_t pixel = UINT32_MAX;
+        if (image && xcb_get_image_data_length(image.get()) >= int(sizeof pixel))
+            std::memcpy(&pixel, xcb_get_image_data(image.get()), sizeof pixel);
+        return pixel & 0xFFFFFF;
+    }
+
+    // Draws into a window or pixmap as an application does that wants to write over the image.
+    void Fill(uint32_t drawable, xcb_rectangle_t area, uint32_t color)
+    {
+        const uint32_t context = xcb_generate_id(m_x);
+        xcb_create_gc(m_x, context, drawable, XCB_GC_FOREGROUND, &color);
+        xcb_poly_fill_rectangle(m_x, drawable, context, 1, &area);
+        xcb_free_gc(m_x, context);
         Sync();
     }
 

@@ -3,6 +3,7 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/memory/images.h"
+#include "display/display.h"
 #include "platform/system.h"
 
 #include <vyra/vyra.h>
@@ -152,7 +153,9 @@ int32_t vy_FreeImageMem(uint32_t camera, char* memory, int32_t id)
             Check(device.sequence.RemoveImage(id));
             device.capture.MarkSequenceChanged();
         }
-        return device.memory.FreeMemory(id);
+        const int result = device.memory.FreeMemory(id);
+        device.display.FinishDrawing();
+        return result;
     });
 }
 

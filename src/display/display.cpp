@@ -1,26 +1,184 @@
 #include "display/display.h"
 
 #include "device/errors.h"
+#include "device/memory/images.h"
+#include "display/surfaces.h"
 
-#include <mutex>
+#include <vyra/vyra.h>
 
-struct CDisplay::State
+#include <algorithm>
+#include <utility>
+
+using platform::Desktop;
+using platform::Size;
+
+namespace {
+
+constexpr int kInvalidMemoryId = 133;
+constexpr uint32_t kAnySize = 0xF;
+constexpr uint32_t kToTargetRect = 0x4000; // a drawable, limited to the memory's target rectangle
+constexpr uint32_t kToDrawable = kToTargetRect | VY_RENDER_TO_DRAWABLE;
+constexpr uint32_t kTurned = VY_RENDER_ROTATE_90 | VY_RENDER_ROTATE_180 | VY_RENDER_ROTATE_270;
+constexpr uint32_t kQuarterTurned = VY_RENDER_ROTATE_90 | VY_RENDER_ROTATE_270;
+
+uint32_t Turn(uint32_t mode)
 {
-    std::mutex mutex;
-    int32_t x = 0, y = 0; // of the image's first pixel in the window
-};
+    return mode & VY_RENDER_ROTATE_90    ? 90
+           : mode & VY_RENDER_ROTATE_180 ? 180
+           : mode & VY_RENDER_ROTATE_270 ? 270
+                                         : 0;
+}
 
-CDisplay::CDisplay(CMemory& memory, CDisplayManager& displays)
-    : m_state(std::make_unique<State>()), m_memory(memory), m_displays(displays)
+// From its first pixel on, as much of the image as the area has room for; or all of it, stretched.
+Placement Place(Size image, Size area, uint32_t mode)
 {
+    if (mode & kQuarterTurned)
+        std::swap(area.width, area.height);
+    Placement placement{.turn = Turn(mode), .upsideDown = (mode & VY_RENDER_UPSIDE_DOWN) != 0};
+    if (mode & VY_RENDER_FIT) {
+        placement.target = area;
+        placement.source = {0, 0, image.width, image.height};
+        return placement;
+    }
+    const uint32_t step = mode & VY_RENDER_HALF ? 2 : 1;
+    placement.target = {std::min(image.width / step, area.width),
+                        std::min(image.height / step, area.height)};
+    placement.source = {0, 0, placement.target.width * step, placement.target.height * step};
+    return placement;
+}
+
+Size SizeOf(const CMemoryElement& memory)
+{
+    return {uint32_t(memory.GetWidth()), uint32_t(memory.GetHeight())};
+}
+
 }
 
 CDisplay::~CDisplay() = default;
 
-int CDisplay::SetDisplayPosition(int32_t x, int32_t y)
+int CDisplay::RenderImage(int32_t memoryId, uint32_t mode)
 {
-    std::lock_guard lock(m_state->mutex);
-    m_state->x = x;
-    m_state->y = y;
+    std::lock_guard lock(m_mutex);
+    if (!(mode & kAnySize))
+        return kSuccess;
+    m_mode = mode;
+    const std::shared_ptr<CMemoryElement> memory = m_memory.GetElement(uint32_t(memoryId));
+    if (!memory)
+        return kInvalidMemoryId;
+    return Guarded([&] {
+        switch (memory->GetMemoryType()) {
+        case kOverlaySurface:
+            return Check(DrawOverlay(*memory));
+        case kDisplaySurface:
+            return Check(m_displays.ShowSurface());
+        default:
+            return Check(DrawBitmap(*memory));
+        }
+    });
+}
+
+int CDisplay::RenderLive(uint32_t memoryId, uint32_t window)
+{
+    if (!(m_liveMode & kAnySize))
+        return kSuccess;
+    if (const std::shared_ptr<CMemoryElement> memory = m_memory.GetElement(memoryId))
+        memory->SetDisplayWindow(window, 0);
+    return RenderImage(int32_t(memoryId), m_liveMode & ~kToDrawable);
+}
+
+void CDisplay::FinishDrawing()
+{
+    std::lock_guard lock(m_mutex);
+}
+
+int CDisplay::DrawBitmap(const CMemoryElement& memory)
+{
+    const uint32_t target = m_mode & kToDrawable ? memory.GetDrawable() : memory.GetWindow();
+    std::optional<Size> area = Desktop::Get()->SizeOf(target);
+    if (!area)
+        return kSuccess;
+    if (m_mode & kToTargetRect) {
+        const DisplayRect rect = memory.GetDisplayTarget();
+        if (rect.width > 0 && rect.height > 0)
+            area = {uint32_t(rect.width), uint32_t(rect.height)};
+    }
+    const platform::Point position = m_position;
+    if ((m_mode & kTurned) && (position.x != 0 || position.y != 0 || (m_mode & VY_RENDER_UPSIDE_DOWN)))
+        return kNotSupported;
+    const Placement placement = Place(SizeOf(memory), *area, m_mode);
+    if (int code = MakePicture(memory.GetDescriptor(), placement, m_mode, m_picture))
+        return code;
+    m_painter.Draw(target, m_picture.pixels.data(), m_picture.size, position);
     return kSuccess;
+}
+
+// ---- overlay surfaces
+
+int CDisplay::UpdateSurfaceMemory(CMemoryElement& memory)
+{
+    if (memory.GetMemoryType() != kOverlaySurface)
+        return m_displays.CopyToSurface(memory);
+    std::lock_guard lock(m_mutex);
+    return Guarded([&] { Check(DrawOverlay(memory)); });
+}
+
+// The application's own drawing stays: only pixels of the key colour, or of the last image, are replaced.
+int CDisplay::DrawOverlay(const CMemoryElement& memory)
+{
+    const uint32_t window = memory.GetWindow();
+    const std::optional<Size> area = Desktop::Get()->SizeOf(window);
+    if (!area)
+        return kSuccess;
+    const Placement placement = Place(SizeOf(memory), *area, m_mode & (VY_RENDER_FIT | VY_RENDER_HALF));
+    if (int code = MakePicture(memory.GetDescriptor(), placement, 0, m_picture))
+        return code;
+    const uint32_t key = SwapRedAndBlue(memory.GetKeyColor()) & 0xFFFFFF;
+    if (window != m_overlayWindow || key != m_paintedKey || m_picture.size != m_overlay.size)
+        PaintBackground(memory, m_picture.size);
+
+    Picture seen{m_picture.size, {}};
+    seen.pixels = Desktop::Get()->Grab(window, {0, 0, seen.size.width, seen.size.height});
+    if (seen.pixels.empty()) { // partly off the screen
+        m_painter.Draw(window, m_picture.pixels.data(), m_picture.size, {0, 0});
+        std::swap(m_overlay, m_picture);
+        return kSuccess;
+    }
+    for (size_t i = 0; i < seen.pixels.size(); ++i) {
+        if (seen.pixels[i] == key || seen.pixels[i] == m_overlay.pixels[i])
+            seen.pixels[i] = m_picture.pixels[i];
+    }
+    m_painter.Draw(window, seen.pixels.data(), seen.size, {0, 0});
+    std::swap(m_overlay, m_picture);
+    return kSuccess;
+}
+
+void CDisplay::PaintBackground(const CMemoryElement& memory, Size size)
+{
+    m_overlayWindow = memory.GetWindow();
+    m_paintedKey = SwapRedAndBlue(memory.GetKeyColor()) & 0xFFFFFF;
+    m_overlay.size = size;
+    m_overlay.pixels.assign(size_t{size.width} * size.height, m_paintedKey);
+    m_painter.Draw(m_overlayWindow, m_overlay.pixels.data(), size, {0, 0});
+}
+
+int CDisplay::HookDisplayWindow(uint32_t window, int32_t memoryId, bool on, uint32_t memoryType)
+{
+    if (memoryType != kOverlaySurface)
+        return kSuccess;
+    Desktop::Watch watch;
+    if (on) {
+        watch = Desktop::Get()->OnChange(window, [this, memoryId](platform::Change change) {
+            std::lock_guard lock(m_mutex);
+            m_overlayWindow = 0; // its background has to be painted anew
+            const std::shared_ptr<CMemoryElement> memory = m_memory.GetElement(uint32_t(memoryId));
+            if (memory && change != platform::Change::Destroyed)
+                Guarded([&] { Check(DrawOverlay(*memory)); });
+        });
+    }
+    {
+        std::lock_guard lock(m_mutex);
+        m_overlayWindow = 0;
+        std::swap(m_watch, watch);
+    }
+    return kSuccess; // the old watch ends here, without the lock that its call may wait for
 }

@@ -1,8 +1,12 @@
-// Draws image memories into the application's window.
+// Draws image memories into the application's window or into something that it draws into.
 #pragma once
 
+#include "display/pixels.h"
+#include "platform/desktop.h"
+
+#include <atomic>
 #include <cstdint>
-#include <memory>
+#include <mutex>
 
 class CDisplayManager;
 class CMemory;
@@ -11,18 +15,41 @@ class CMemoryElement;
 class CDisplay
 {
 public:
-    CDisplay(CMemory& memory, CDisplayManager& displays);
+    CDisplay(CMemory& memory, CDisplayManager& displays) : m_memory(memory), m_displays(displays) {}
     ~CDisplay();
 
+    // Mode: VY_RENDER_..., one of the low four bits at least. A memory without a window is no failure.
     int RenderImage(int32_t memoryId, uint32_t mode);
-    int UpdateSurfaceMemory(CMemoryElement& memory);
+
+    // A live image, as the application has chosen; at first live images are not drawn.
+    int RenderLive(uint32_t memoryId, uint32_t window);
+    void SetRenderMode(uint32_t mode) { m_liveMode = mode; }
+    uint32_t GetRenderMode() const { return m_liveMode; }
+
+    void SetDisplayPosition(int32_t x, int32_t y) { m_position = {x, y}; } // of the image in the window
+    platform::Point GetDisplayPosition() const { return m_position; }
+
+    int UpdateSurfaceMemory(CMemoryElement& memory); // a surface has a new image
     int HookDisplayWindow(uint32_t window, int32_t memoryId, bool on, uint32_t memoryType);
-    bool IsDisplayModeChange(uint32_t oldMode, uint32_t newMode) const;
-    int SetDisplayPosition(int32_t x, int32_t y);
+    void FinishDrawing(); // afterwards nobody draws a memory that was freed before
 
 private:
-    struct State;
-    std::unique_ptr<State> m_state;
+    int DrawBitmap(const CMemoryElement& memory);
+    int DrawOverlay(const CMemoryElement& memory);
+    void PaintBackground(const CMemoryElement& memory, platform::Size size);
+
     CMemory& m_memory;
     CDisplayManager& m_displays;
+    std::atomic<uint32_t> m_liveMode = 0;
+    std::atomic<platform::Point> m_position{};
+
+    std::recursive_mutex m_mutex; // held for each drawing; guards all below
+    uint32_t m_mode = 1;          // of the last image drawn
+    Picture m_picture;
+    platform::Painter m_painter;
+
+    // An overlay surface shows through where its window has the key colour.
+    Picture m_overlay; // as last drawn
+    uint32_t m_overlayWindow = 0, m_paintedKey = 0;
+    platform::Desktop::Watch m_watch;
 };

@@ -1,8 +1,14 @@
-// Display surfaces beside the image memories, the overlay over them, and their redraw timer.
+// The back buffer that shows live images in the application's window, an overlay over it that the application
+// draws into, and the timer that shows both.
 #pragma once
+
+#include "display/pixels.h"
+#include "oslib/periodic_timer.h"
+#include "platform/desktop.h"
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 
 class CMemoryElement;
 
@@ -13,25 +19,34 @@ public:
     ~CDisplayManager();
 
     void SetWindow(uint32_t window);
-    int ReleaseDirectDraw();
 
-    int CreateSurface(CMemoryElement& memory);
+    int CreateSurface(CMemoryElement& memory); // 300 without a display
     int FreeSurface(CMemoryElement& memory);
-    bool AcquireOverlaySlot();
-    bool ReleaseOverlaySlot();
     int CopyToSurface(CMemoryElement& memory);
+    int ShowSurface();
 
-    int EnableOverlay(uint32_t on);
-    int ShowOverlay(uint32_t on); // 542 unless enabled
+    // Black pixels of the overlay are transparent. While the application draws into it, no image is shown.
+    int EnableOverlay(bool on);
+    int ShowOverlay(bool on); // 542 unless enabled
     int GetOverlayDC(uint32_t* drawable);
     int ReleaseOverlayDC();
     int LockOverlayMemory(uint32_t zero, void** address, int32_t* pitch);
     int UnlockOverlayMemory(uint32_t zero);
     int SetUpdateTimer(uint32_t ms);
     void StopUpdateTimer();
-    void Redraw();
 
 private:
-    struct State;
-    std::unique_ptr<State> m_state;
+    void StartTimer();
+    void FreePixmap();
+
+    std::mutex m_timerMutex; // of timer and period; the timer's call takes only the next
+    std::unique_ptr<oslib::PeriodicTimer> m_timer;
+    uint32_t m_period = 40; // ms
+
+    std::mutex m_mutex; // guards all below
+    uint32_t m_window = 0;
+    Picture m_surface, m_mixed, m_overlay;
+    bool m_overlayEnabled = true, m_overlayShown = true;
+    uint32_t m_pixmap = 0; // the application draws into it, 0: not now
+    platform::Painter m_painter;
 };

@@ -522,7 +522,7 @@ void CCaptureEngine::ShowAfterwards(uint32_t memoryId, bool isStolen)
     if (m_displayWindow != 0 && !(mode & (kRendererDisplay | kOverlayDisplay)) &&
         (!isStolen || m_stealMode)) {
         if (!(mode & kDirectDrawDisplay))
-            m_device.display.RenderImage(int32_t(memoryId), VY_RENDER_NORMAL);
+            m_device.display.RenderLive(memoryId, m_displayWindow);
         else if (!(mode & kBackBufferDisplay))
             RenderActiveMemory();
     }

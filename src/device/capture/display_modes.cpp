@@ -15,6 +15,8 @@
 
 namespace {
 
+constexpr int kNoDisplay = 300;
+
 struct RendererFormat
 {
     uint32_t colorMode, pixelFormat;
@@ -136,8 +138,8 @@ int CCaptureEngine::ReplaceDisplayMemory(uint32_t mode)
             wanted.pixelFormat = m_displayColorMode == VY_CM_UYVY_PACKED ? 3 : 6;
         }
     }
-    if (wanted.bitsPerPixel == 0)
-        return kFailure; // no desktop
+    if (DesktopBitsPerPixel() == 0)
+        return mode & kDirectDrawDisplay ? kNoDisplay : kFailure;
 
     ReleaseDisplayMemory();
     m_device.displays.SetWindow(m_displayWindow);
@@ -162,11 +164,8 @@ void CCaptureEngine::ReleaseDisplayMemory()
     std::shared_ptr<CMemoryElement> memory = GetDisplayMemory();
     if (!memory)
         return;
-    if (memory->GetMemoryType() == kOverlaySurface) {
-        m_device.displays.ReleaseOverlaySlot();
-        m_device.display.HookDisplayWindow(m_displayWindow, CMemory::kDisplayMemoryId, false,
-                                           kOverlaySurface);
-    }
+    m_device.display.HookDisplayWindow(m_displayWindow, CMemory::kDisplayMemoryId, false,
+                                       memory->GetMemoryType());
     if (memory->GetMemoryType() != kLibraryMemory)
         m_device.displays.FreeSurface(*memory);
     m_memory.SetDisplayMemory(nullptr);
@@ -174,13 +173,9 @@ void CCaptureEngine::ReleaseDisplayMemory()
 
 int CCaptureEngine::AttachDisplayMemory(CMemoryElement& memory)
 {
-    if (memory.GetMemoryType() == kOverlaySurface && m_displayWindow != 0) {
-        if (!m_device.displays.AcquireOverlaySlot())
-            return kFailure;
-        m_device.display.HookDisplayWindow(m_displayWindow, CMemory::kDisplayMemoryId, true, kOverlaySurface);
-    }
     memory.SetDisplayWindow(m_displayWindow, 0);
-    return kSuccess;
+    return m_device.display.HookDisplayWindow(m_displayWindow, CMemory::kDisplayMemoryId, true,
+                                              memory.GetMemoryType());
 }
 
 std::shared_ptr<CMemoryElement> CCaptureEngine::GetDisplayMemory()

@@ -1,0 +1,235 @@
+#include "display/pixels.h"
+
+#include "device/errors.h"
+#include "device/memory/images.h"
+
+#include <vyra/vyra.h>
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <utility>
+
+namespace {
+
+constexpr int kLinesNotAligned = 619;
+constexpr uint32_t kUyvy = 3, kCbYCrY = 6, kPlanar = 20; // pixel-format codes
+
+constexpr uint32_t Pixel(uint32_t red, uint32_t green, uint32_t blue)
+{
+    return red << 16 | green << 8 | blue;
+}
+
+// ---- Readers: the pixel of a line at a column
+
+uint32_t ReadGrey(const uint8_t* line, uint32_t x)
+{
+    return line[x] * 0x010101u;
+}
+
+// Channels of any width as 8 bits.
+class MaskedPixels
+{
+public:
+    MaskedPixels(const PixelLayout& layout, uint32_t bytesPerPixel)
+        : m_bytes(bytesPerPixel), m_channels{Channel(layout.red), Channel(layout.green), Channel(layout.blue)}
+    {
+    }
+
+    uint32_t operator()(const uint8_t* line, uint32_t x) const
+    {
+        uint32_t word = 0;
+        const uint8_t* pixel = line + size_t{x} * m_bytes;
+        for (uint32_t i = 0; i < m_bytes; ++i)
+            word |= uint32_t{pixel[i]} << 8 * i;
+        return Pixel(m_channels[0](word), m_channels[1](word), m_channels[2](word));
+    }
+
+private:
+    struct Channel
+    {
+        explicit Channel(uint32_t mask)
+            : shift(std::countr_zero(mask)), highest(mask >> shift), surplus(std::bit_width(highest) - 8)
+        {
+        }
+
+        uint32_t operator()(uint32_t word) const
+        {
+            const uint32_t value = word >> shift & highest;
+            return surplus >= 0 ? value >> surplus : value * 255 / highest;
+        }
+
+        int shift;
+        uint32_t highest;
+        int surplus; // bits beyond 8
+    };
+
+    uint32_t m_bytes;
+    Channel m_channels[3];
+};
+
+// Blue, green and red in a byte each, perhaps with a fourth: by far the most frequent.
+template <int bytes>
+uint32_t ReadBgr(const uint8_t* line, uint32_t x)
+{
+    const uint8_t* pixel = line + size_t{x} * bytes;
+    return Pixel(pixel[2], pixel[1], pixel[0]);
+}
+
+// 10 or 12 bits in a 16-bit word for each channel.
+struct WidePixels
+{
+    int channels, red, blue, surplus;
+
+    uint32_t operator()(const uint8_t* line, uint32_t x) const
+    {
+        auto channel = [&](int number) {
+            uint16_t value;
+            std::memcpy(&value, line + (size_t{x} * channels + number) * sizeof value, sizeof value);
+            return uint32_t(value >> surplus & 0xFF);
+        };
+        return Pixel(channel(red), channel(1), channel(blue));
+    }
+};
+
+// Two neighbours share their chroma: U Y V Y. Luma goes from 16 to 255.
+uint32_t ReadUyvy(const uint8_t* line, uint32_t x)
+{
+    const uint8_t* pair = line + size_t{x / 2} * 4;
+    const int luma = (pair[x % 2 ? 3 : 1] - 16) * 1092; // times 1024, as the factors below
+    const int u = pair[0] - 128, v = pair[2] - 128;
+    auto channel = [&](int chroma) { return uint32_t(std::clamp((luma + chroma + 512) >> 10, 0, 255)); };
+    return Pixel(channel(1436 * v), channel(-352 * u - 731 * v), channel(1815 * u));
+}
+
+// ---- From target to source
+
+template <class Reader>
+void Sample(const ImageMemoryDescriptor& image, const Placement& placement, const Reader& read,
+            Picture& picture)
+{
+    const auto [width, height] = placement.target;
+    std::vector<uint32_t> columns(width), lines(height);
+    for (uint32_t x = 0; x < width; ++x)
+        columns[x] = placement.source.x + uint64_t{x} * placement.source.width / width;
+    for (uint32_t y = 0; y < height; ++y)
+        lines[y] = placement.source.y + uint64_t{y} * placement.source.height / height;
+    if (placement.upsideDown)
+        std::ranges::reverse(lines);
+
+    const bool isBackwards = placement.turn == 180 || placement.turn == 270;
+    if (isBackwards)
+        std::ranges::reverse(columns);
+    if (placement.turn == 90 || placement.turn == 180)
+        std::ranges::reverse(lines);
+    const bool isUpright = placement.turn % 180 == 0;
+    picture.size = isUpright ? placement.target : platform::Size{height, width};
+    picture.pixels.resize(size_t{width} * height);
+
+#pragma omp parallel for schedule(runtime)
+    for (uint32_t y = 0; y < picture.size.height; ++y) {
+        uint32_t* target = picture.Line(y);
+        if (isUpright) {
+            const uint8_t* line = image.address + size_t{lines[y]} * image.pitch;
+            for (uint32_t x = 0; x < width; ++x)
+                target[x] = read(line, columns[x]);
+        } else {
+            for (uint32_t x = 0; x < height; ++x)
+                target[x] = read(image.address + size_t{lines[x]} * image.pitch, columns[y]);
+        }
+    }
+}
+
+// Three planes of 8 bits, one after the other.
+void SamplePlanar(const ImageMemoryDescriptor& image, const Placement& placement, uint32_t planes,
+                  Picture& picture)
+{
+    const size_t plane = size_t(image.width) * image.height;
+    ImageMemoryDescriptor first = image;
+    first.pitch = uint32_t(image.width);
+    auto sample = [&](auto read) { Sample(first, placement, read, picture); };
+
+    constexpr std::pair<uint32_t, int> colors[]{
+        {VY_RENDER_PLANE_3_BLUE, 2}, {VY_RENDER_PLANE_2_GREEN, 1}, {VY_RENDER_PLANE_1_RED, 0}};
+    constexpr std::pair<uint32_t, int> greys[]{
+        {VY_RENDER_PLANE_3, 2}, {VY_RENDER_PLANE_2, 1}, {VY_RENDER_PLANE_1, 0}};
+    for (auto [flag, number] : colors) {
+        if (planes & flag)
+            return sample([=](const uint8_t* line, uint32_t x) {
+                return uint32_t{line[plane * number + x]} << (16 - 8 * number);
+            });
+    }
+    for (auto [flag, number] : greys) {
+        if (planes & flag)
+            return sample(
+                [=](const uint8_t* line, uint32_t x) { return line[plane * number + x] * 0x010101u; });
+    }
+    sample([=](const uint8_t* line, uint32_t x) {
+        return Pixel(line[x], line[plane + x], line[2 * plane + x]);
+    });
+}
+
+bool HasAlignedLines(const ImageMemoryDescriptor& image, uint32_t planes)
+{
+    constexpr uint32_t greyPlanes = VY_RENDER_PLANE_1 | VY_RENDER_PLANE_2 | VY_RENDER_PLANE_3;
+    const bool isGreyPlane = image.pixelFormat == kPlanar && (planes & greyPlanes);
+    const uint32_t bytes = isGreyPlane ? 1 : image.BytesPerPixel();
+    return image.width * bytes % 4 == 0;
+}
+
+}
+
+int MakePicture(const ImageMemoryDescriptor& image, const Placement& placement, uint32_t planes,
+                Picture& picture)
+{
+    if (!HasAlignedLines(image, planes))
+        return kLinesNotAligned;
+    auto sample = [&](auto read) {
+        Sample(image, placement, read, picture);
+        return kSuccess;
+    };
+    const PixelLayout layout = GetPixelLayout(image.bitsPerPixel, image.pixelFormat);
+    switch (image.pixelFormat) {
+    case kUyvy:
+    case kCbYCrY:
+        return image.BytesPerPixel() == 2 ? sample(ReadUyvy) : kInvalidParameter;
+    case kPlanar:
+        if (image.BytesPerPixel() != 3)
+            return kInvalidParameter;
+        SamplePlanar(image, placement, planes, picture);
+        return kSuccess;
+    case 16: // RGB and BGR of 12 bits, with and without a fourth channel
+    case 17:
+    case 18:
+    case 19:
+    case 23: // and of 10 bits
+    case 24: {
+        const int channels = int(layout.bits / 8);
+        if (image.BytesPerPixel() != channels * sizeof(uint16_t))
+            return kInvalidParameter;
+        const int red = layout.red == 0xFF ? 0 : 2;
+        return sample(WidePixels{channels, red, 2 - red, image.pixelFormat >= 23 ? 2 : 4});
+    }
+    }
+    if (layout.grey)
+        return sample(ReadGrey);
+    if (layout.red == 0)
+        return kInvalidParameter;
+    if (layout.red == 0xFF0000 && layout.blue == 0xFF && image.BytesPerPixel() >= 3)
+        return image.BytesPerPixel() == 3 ? sample(ReadBgr<3>) : sample(ReadBgr<4>);
+    return sample(MaskedPixels(layout, std::min(image.BytesPerPixel(), 4u)));
+}
+
+void DrawOver(Picture& picture, const Picture& over, platform::Point at, uint32_t keyColor)
+{
+    const int64_t right = std::min<int64_t>(picture.size.width, int64_t{at.x} + over.size.width);
+    const int64_t bottom = std::min<int64_t>(picture.size.height, int64_t{at.y} + over.size.height);
+    for (int64_t y = std::max(at.y, 0); y < bottom; ++y) {
+        uint32_t* to = picture.Line(uint32_t(y));
+        const uint32_t* from = over.Line(uint32_t(y - at.y));
+        for (int64_t x = std::max(at.x, 0); x < right; ++x) {
+            if (from[x - at.x] != keyColor)
+                to[x] = from[x - at.x];
+        }
+    }
+}

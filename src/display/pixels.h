@@ -1,0 +1,42 @@
+// Image memories of any format as pixels of the screen: parts of them, stretched, turned and mirrored.
+#pragma once
+
+#include "device/memory/image_descriptor.h"
+#include "platform/desktop.h"
+
+#include <cstdint>
+#include <vector>
+
+struct Picture
+{
+    platform::Size size{};
+    std::vector<uint32_t> pixels; // 0x00RRGGBB
+
+    const uint32_t* Line(uint32_t y) const { return pixels.data() + size_t{y} * size.width; }
+    uint32_t* Line(uint32_t y) { return pixels.data() + size_t{y} * size.width; }
+};
+
+// How an image comes to its target: the part of it that is seen, stretched to the target's size, then turned.
+struct Placement
+{
+    platform::Rect source{};
+    platform::Size target{};
+    uint32_t turn = 0; // degrees clockwise
+    bool upsideDown = false;
+
+    static Placement Whole(platform::Size image) { return {{0, 0, image.width, image.height}, image}; }
+};
+
+// Planes: which planes of a planar image are seen, VY_RENDER_PLANE_..., 0: all. Refuses formats that have no
+// pixels to show, and lines that are no multiple of 4 bytes (619).
+int MakePicture(const ImageMemoryDescriptor& image, const Placement& placement, uint32_t planes,
+                Picture& picture);
+
+// Lays one over the other; pixels of the key colour are transparent.
+void DrawOver(Picture& picture, const Picture& over, platform::Point at, uint32_t keyColor);
+
+// A key colour of the C interface, 0x00BBGGRR, as a pixel, and back.
+constexpr uint32_t SwapRedAndBlue(uint32_t color)
+{
+    return (color & 0xFF00) | (color & 0xFF) << 16 | (color >> 16 & 0xFF);
+}
