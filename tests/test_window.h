@@ -49,7 +49,8 @@ public:
     {
         const std::unique_ptr<xcb_get_image_reply_t, decltype(&std::free)> image(
             xcb_get_image_reply(
-                m_x, xcb_get_image(m_x, XCB_IMAGE_FORMAT_Z_PIXMAP, m_window, x, y, 1, 1, UINT32_MAX), nullptr),
+                m_x, xcb_get_image(m_x, XCB_IMAGE_FORMAT_Z_PIXMAP, m_window, x, y, 1, 1, UINT32_MAX),
+                nullptr),
             std::free);
         uint32_t pixel = UINT32_MAX;
         if (image && xcb_get_image_data_length(image.get()) >= int(sizeof pixel))

@@ -41,8 +41,7 @@ Placement Place(Size image, Size area, uint32_t mode)
         return placement;
     }
     const uint32_t step = mode & VY_RENDER_HALF ? 2 : 1;
-    placement.target = {std::min(image.width / step, area.width),
-                        std::min(image.height / step, area.height)};
+    placement.target = {std::min(image.width / step, area.width), std::min(image.height / step, area.height)};
     placement.source = {0, 0, placement.target.width * step, placement.target.height * step};
     return placement;
 }

@@ -95,8 +95,9 @@ TEST_F(DisplayTest, BitmapsAreStretchedTurnedAndMirrored)
         window.Fill(window.Id(), {0, 0, 200, 100}, 0x123456);
         ASSERT_EQ(vy_RenderBitmap(handle, id, window.Id(), expected.mode), 0);
         EXPECT_EQ(CornersOf(expected.width, expected.height), expected.corners) << expected.mode;
-        if (expected.width < 200)
+        if (expected.width < 200) {
             EXPECT_EQ(window.PixelAt(expected.width, 0), 0x123456u) << expected.mode;
+        }
     }
 }
 
@@ -154,13 +155,14 @@ TEST_F(DisplayTest, OverlayLeavesTheApplicationsDrawingAlone)
     constexpr uint32_t magenta = 0xFF00FF;
     EXPECT_TRUE(Soon([&] { return window.PixelAt(50, 50) != magenta && window.PixelAt(50, 50) != 0; }));
     EXPECT_EQ(window.PixelAt(15, 15), kGreen);
-    EXPECT_EQ(vy_StopLiveVideo(handle, VY_FORCE_VIDEO_STOP), 0);
+    EXPECT_EQ(vy_StopLiveVideo(handle, VY_STOP_NOW), 0);
 }
 
 TEST_F(DisplayTest, WindowsMayVanishWhileLive)
 {
-    for (int32_t mode : {VY_DISPLAY_BITMAP, VY_DISPLAY_DIRECT_DRAW | VY_DISPLAY_BACK_BUFFER,
-                         VY_DISPLAY_DIRECT_DRAW | VY_DISPLAY_OVERLAY}) {
+    constexpr int32_t modes[]{VY_DISPLAY_BITMAP, VY_DISPLAY_DIRECT_DRAW | VY_DISPLAY_BACK_BUFFER,
+                              VY_DISPLAY_DIRECT_DRAW | VY_DISPLAY_OVERLAY};
+    for (int32_t mode : modes) {
         TestWindow first, second;
         const Memory memory = Allocate(32);
         ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGRA8_PACKED), 0);
@@ -175,7 +177,7 @@ TEST_F(DisplayTest, WindowsMayVanishWhileLive)
         ASSERT_EQ(vy_SetDisplayMode(handle, mode), 0);
         EXPECT_TRUE(Soon([&] { return second.PixelAt(50, 50) != 0; })) << mode;
         ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
-        EXPECT_EQ(vy_StopLiveVideo(handle, VY_FORCE_VIDEO_STOP), 0);
+        EXPECT_EQ(vy_StopLiveVideo(handle, VY_STOP_NOW), 0);
     }
 }
 
