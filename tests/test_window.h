@@ -5,8 +5,11 @@
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
+#include <fcntl.h>
 #include <memory>
 #include <optional>
+#include <string>
+#include <sys/file.h>
 #include <thread>
 #include <vector>
 #include <xcb/xcb.h>
@@ -18,6 +21,7 @@ public:
     {
         if (!HasDisplay())
             return;
+        TakeScreen();
         const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(m_x)).data;
         const uint32_t background = 0;
         m_window = xcb_generate_id(m_x);
@@ -90,6 +94,18 @@ public:
     }
 
 private:
+    // A window that another test's covers can't be read. The screen is free again when the process ends.
+    static void TakeScreen()
+    {
+        static const int lock = [] {
+            const std::string name = "/tmp/vyra-tests-screen" + std::string(std::getenv("DISPLAY"));
+            const int file = open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+            flock(file, LOCK_EX);
+            return file;
+        }();
+        static_cast<void>(lock);
+    }
+
     void Sync() { std::free(xcb_get_input_focus_reply(m_x, xcb_get_input_focus(m_x), nullptr)); }
 
     xcb_connection_t* m_x;
