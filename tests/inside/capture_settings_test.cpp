@@ -1,0 +1,131 @@
+// What the driver queue makes of settings before it sends them.
+#include "tests/inside/capture_fixture.h"
+
+#include "device/errors.h"
+
+namespace {
+
+class CaptureSettings : public CaptureTest
+{
+protected:
+    void SetUp() override
+    {
+        Open();
+        Queue().SetSensorId(7); // one whose time-outs have no rule of their own
+    }
+
+    CDrvQueueMgr& Queue() { return device->queue; }
+
+    // The last request with this code.
+    template <class Record>
+    Record Sent(uint32_t code)
+    {
+        Record record{};
+        for (const sim::Request& request : camera.Requests()) {
+            if (request.code == code && request.bytes.size() >= sizeof record)
+                std::memcpy(&record, request.bytes.data(), sizeof record);
+        }
+        return record;
+    }
+
+    uint32_t TimeoutSent() { return Sent<CaptureTimingRecord>(request::CaptureTiming).timeoutA; }
+};
+
+TEST_F(CaptureSettings, TimeoutsFollowTheSlowestOfFrameAndExposure)
+{
+    const auto timeouts = Queue().GetTimeoutControl();
+    EXPECT_EQ(Queue().UpdateCaptureTimeout(0), 0);
+    EXPECT_EQ(TimeoutSent(), 40u) << "the shortest";
+    timeouts->SetExposureAndFrameRate(10, 10); // a frame of 100 ms, and two more
+    Queue().UpdateCaptureTimeout(0);
+    EXPECT_EQ(TimeoutSent(), 300u);
+    timeouts->SetExposure(1000);
+    Queue().UpdateCaptureTimeout(0);
+    EXPECT_EQ(TimeoutSent(), 1300u);
+
+    Queue().ApplyTriggerMode(0x10B, true); // from outside: as long as the driver says, or the application
+    Queue().UpdateCaptureTimeout(0);
+    EXPECT_EQ(TimeoutSent(), 1000u);
+    EXPECT_EQ(Queue().SetUserTimeout(10), 0);
+    EXPECT_EQ(TimeoutSent(), 40u);
+}
+
+TEST_F(CaptureSettings, ShorterTimeoutsWaitForTheImagesOnTheirWay)
+{
+    camera.Silent(true);
+    const auto timeouts = Queue().GetTimeoutControl();
+    uint32_t sequence;
+    ASSERT_EQ(Queue().StartCapture(&sequence, 0), 0);
+    timeouts->SetExposure(1000);
+    Queue().UpdateCaptureTimeout(0);
+    EXPECT_EQ(TimeoutSent(), 1100u) << "longer ones hold at once";
+    timeouts->SetExposure(100);
+    Queue().UpdateCaptureTimeout(0);
+    EXPECT_EQ(TimeoutSent(), 1100u);
+    timeouts->OnFrame(false);
+    EXPECT_EQ(TimeoutSent(), 110u);
+}
+
+TEST_F(CaptureSettings, TriggerCountsAndDebounceHaveLimits)
+{
+    EXPECT_EQ(Guarded([&] { Queue().SetTriggerMode(0); }), kInvalidParameter);
+    EXPECT_EQ(Guarded([&] { Queue().SetTriggerMode(1024); }), kInvalidParameter);
+    EXPECT_EQ(Queue().ApplyTriggerMode(0x109, true), 0);
+    uint32_t count = 7;
+    EXPECT_EQ(Queue().GetTriggerCount(&count), 0);
+    EXPECT_EQ(count, 0u) << "in this mode the application decides";
+    EXPECT_EQ(Guarded([&] { Queue().SetTriggerMode(0); }), 0);
+
+    struct
+    {
+        uint8_t boardType;
+        uint32_t delay;
+        int32_t code;
+        uint32_t raw;
+    } const cases[]{{0x80, 1, 0, 62}, {0x60, 1, 0, 20}, {0x60, 16000, 0, 320000}, {0x60, 16001, 32, 320000}};
+    for (const auto& [boardType, delay, code, raw] : cases) {
+        Queue().SetBoardType(boardType);
+        uint32_t value = delay, sent = 0;
+        EXPECT_EQ(Queue().TriggerDebounce(1, &value, sizeof value), code) << delay;
+        const auto message = Sent<CameraMessageRequest>(request::SendMessage).message;
+        std::memcpy(&sent, message.data + 5, sizeof sent);
+        EXPECT_EQ(sent, raw) << delay;
+    }
+}
+
+TEST_F(CaptureSettings, TransferParametersAreSentWhenTheyChange)
+{
+    uint32_t value = 7;
+    EXPECT_EQ(Queue().Transfer(0, &value, sizeof value), 0);
+    EXPECT_EQ(value, 0u) << "a USB board has none";
+    EXPECT_EQ(Queue().Transfer(1000, &value, sizeof value), kNotSupported);
+
+    Queue().SetBoardType(0x80);
+    EXPECT_EQ(Queue().Transfer(0, &value, sizeof value), kFailure) << "not started";
+    EXPECT_EQ(Queue().StartTransfer(false), 0u);
+    const size_t before = CountOf(request::TransferParameters);
+    value = 0;
+    EXPECT_EQ(Queue().Transfer(1000, &value, sizeof value), 0);
+    EXPECT_EQ(CountOf(request::TransferParameters), before);
+    value = 250;
+    EXPECT_EQ(Queue().Transfer(1000, &value, sizeof value), 0);
+    EXPECT_EQ(Sent<TransferParamRecord>(request::TransferParameters).parameters[0], 250u);
+    value = 0xFFFFFFFF;
+    EXPECT_EQ(Queue().Transfer(1000, &value, sizeof value), kInvalidParameter);
+    EXPECT_EQ(Queue().Transfer(3000, &value, sizeof value), kInvalidParameter) << "a range needs 20 bytes";
+}
+
+TEST_F(CaptureSettings, FailuresAreCountedByKind)
+{
+    CaptureStatusRecord status{};
+    Queue().CountCaptureError(162, 0);
+    Queue().CountCaptureError(229, 5);
+    Queue().CountCaptureError(161, 9); // none that is counted
+    ASSERT_TRUE(Queue().GetCaptureStatus(&status, sizeof status));
+    EXPECT_EQ(status.total, 6u);
+    EXPECT_EQ(status.counts[162], 1u);
+    EXPECT_EQ(status.counts[229], 5u);
+    EXPECT_FALSE(Queue().GetCaptureStatus(&status, sizeof status - 1));
+}
+
+}
