@@ -156,8 +156,9 @@ void Capture::Expose(Lock& lock)
         return;
     const uint32_t sequence = m_imageSequence;
     const uint32_t number = m_number++;
+    const VyraImageLayout layout = buffer->Layout(); // may change once the capture is held
     lock.unlock();
-    ImageTrailer trailer = Fill(*buffer, number, wishes);
+    ImageTrailer trailer = Fill(layout, buffer->Room(), number, wishes);
     trailer.sequence = sequence;
     buffer->SetTrailer(trailer);
     lock.lock();
@@ -193,13 +194,13 @@ void Capture::WriteHeader(const VyraImageLayout& layout, uint64_t timeStamp) con
     std::memcpy(layout.extraData, header, std::min<size_t>(layout.extraBytes, sizeof header));
 }
 
-ImageTrailer Capture::Fill(devicedriver::ImageBuffer& buffer, uint32_t number, const ImageWishes& wishes)
+ImageTrailer Capture::Fill(const VyraImageLayout& layout, size_t room, uint32_t number,
+                           const ImageWishes& wishes)
 {
-    const VyraImageLayout& layout = buffer.Layout();
     const Ticks sinceOpen = std::chrono::duration_cast<Ticks>(Clock::now() - m_opened);
     const double seconds = std::chrono::duration<double>(sinceOpen).count();
     const FrameSize size =
-        Paint({m_camera.sensor, wishes.pattern, number, seconds, m_camera.Light()}, layout, buffer.Room());
+        Paint({m_camera.sensor, wishes.pattern, number, seconds, m_camera.Light()}, layout, room);
 
     m_lostFrames += wishes.lost;
     if (layout.extraData)

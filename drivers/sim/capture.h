@@ -38,7 +38,7 @@ private:
     void TakeOverConfig(std::unique_lock<std::recursive_mutex>& lock);
     bool MayExpose() const;
     void Expose(std::unique_lock<std::recursive_mutex>& lock);
-    ImageTrailer Fill(devicedriver::ImageBuffer& buffer, uint32_t number, const ImageWishes& wishes);
+    ImageTrailer Fill(const VyraImageLayout& layout, size_t room, uint32_t number, const ImageWishes& wishes);
     void WriteHeader(const VyraImageLayout& layout, uint64_t timeStamp) const;
     bool CountDown(); // true: that was the last image
 
