@@ -1,54 +1,112 @@
-// The two renderers with a thread of their own: kind 0 draws by software surfaces, kind 1 by OpenGL.
+// Shows live images from a thread of its own, with an overlay over them that the application draws into.
 #pragma once
 
+#include "display/pixels.h"
+#include "platform/desktop.h"
+
+#include <vyra/vyra.h>
+
+#include <atomic>
 #include <cstdint>
-#include <memory>
+#include <future>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
 
 class CEventHandler;
 class CMemoryElement;
+class Presenter;
 
 class DirectRendererBackends
 {
 public:
-    DirectRendererBackends();
+    enum Kind : uint32_t
+    {
+        Direct3d = 0, // drawn by software here
+        OpenGl = 1,
+        None = 1000, // until the first Initialize
+    };
+    enum class Scaling
+    {
+        Native,
+        FitToWindow,
+        Canvas, // the image fills the window, the overlay keeps its size; with OpenGL the same as FitToWindow
+    };
+
+    explicit DirectRendererBackends(CEventHandler& events) : m_events(events) {}
     ~DirectRendererBackends();
 
-    int Initialize(uint32_t kind, uint32_t width, uint32_t height, uint32_t pixelFormat,
-                   uint32_t bitsPerPixel, uint32_t window);
+    int Initialize(uint32_t kind, platform::Size image, uint32_t pixelFormat, uint32_t bitsPerPixel,
+                   uint32_t window);
     int Exit();
-    int RenderImage(CMemoryElement& memory);
-    int CheckSupport(uint32_t width, uint32_t height, uint32_t window, uint32_t selector);
-    int CheckFormatConversion(uint32_t source, uint32_t target);
-    void SetEventHandler(CEventHandler* events); // borrowed
-    void SignalDisplayReset();
-    void MarkDirty(uint32_t flag);
+    Kind GetKind() const { return m_kind; }
+    int SetWindow(uint32_t window); // 0: pause
+    int RenderImage(const CMemoryElement& memory);
 
+    int CheckSupport(platform::Size image, uint32_t window, Kind kind);
+    static int CheckFormatConversion(uint32_t source, uint32_t target);
+
+    int SetScaling(Scaling scaling); // 606 while the application draws into the overlay
+    int SetVsync(bool on);
+    void SetStealColorMode(uint32_t mode) { m_stealColorMode = mode; }
+    uint32_t GetStealColorMode() const { return m_stealColorMode; } // of images taken out of the display
+
+    // The overlay. Its pixels of the key colour are transparent.
     int GetOverlayDC(uint32_t* drawable);
     int ReleaseOverlayDC();
-    int GetMaxOverlaySize(uint32_t* width, uint32_t* height);
-    int GetOverlaySize(uint32_t* width, uint32_t* height);
-    int SetOverlaySize(uint32_t width, uint32_t height);
-    int SetOverlayPosition(uint32_t x, uint32_t y);
-    int ShowOverlay(uint32_t on);
+    int GetOverlayMemory(void** address); // OpenGL only: from the last line to the first
+    int RefreshOverlay();                 // takes over what was drawn or written since
+    int LoadOverlayFromFile(const std::string& name);
     int ClearOverlay();
-    int SetOverlayAlpha(uint32_t on);
-    int RefreshOverlay();
-    int GetOverlayMemory(void** address);
-    int LoadOverlayFromFile(const char* file);
-    int GetKeyColor(uint32_t* red, uint32_t* green, uint32_t* blue);
-    int SetKeyColor(uint32_t red, uint32_t green, uint32_t blue);
-    int SetWindow(uint32_t window);
-    int SetFitToWindow();
-    int SetNativeSize();
-    int SetScaledBackBuffer();
-    int EnableVsync();
-    int DisableVsync();
-    int SetScanline(uint32_t line);
-    int GetScanlineRange(uint32_t* first, uint32_t* last);
-    int SetStealColorMode(uint32_t mode);
-    int GetStealColorMode(uint32_t* mode);
+    int ShowOverlay(bool on);
+    int SetOverlayAlpha(bool on); // added to the image instead of covering it
+    int SetKeyColor(VY_KEY_COLOR color);
+    VY_KEY_COLOR GetKeyColor() const;
+    int GetMaxOverlaySize(platform::Size* size) const;
+    platform::Size GetOverlaySize() const;
+    int SetOverlaySize(platform::Size size);
+    int SetOverlayPosition(uint32_t x, uint32_t y);
 
 private:
-    struct State;
-    std::unique_ptr<State> m_state;
+    int Start();
+    void Run(std::promise<int> opened);
+    uint32_t Cycle(Presenter& presenter);
+    void FollowWindow(platform::Size window);
+    void Compose();
+    platform::Size MaxOverlaySize() const;
+    void MakeOverlay(platform::Size size);
+    void TakeDrawing();
+    bool IsDrawnInto() const { return m_kind == Direct3d && m_pixmap != 0; }
+    uint32_t KeyPixel() const;
+
+    CEventHandler& m_events;
+    std::atomic<Kind> m_kind = None;
+    std::atomic<uint32_t> m_stealColorMode = 0;
+
+    std::recursive_mutex m_startMutex; // held while the thread starts and ends
+    std::thread m_thread;
+    std::atomic<bool> m_isRunning = false;
+    Picture m_shown; // the thread's
+
+    mutable std::mutex m_mutex; // guards all below
+    uint32_t m_window = 0;
+    bool m_isPaused = false;
+    uint32_t m_pixelFormat = 0, m_bitsPerPixel = 32;
+    platform::Size m_imageSize{}, m_canvasSize{};
+    Picture m_image;
+    bool m_hasImage = false;
+    bool m_isNew = false;   // the image was not shown yet
+    bool m_changed = false; // compose again
+    Scaling m_scaling = Scaling::Native;
+    bool m_vsync = true;
+
+    Picture m_overlay;
+    std::vector<uint32_t> m_overlayMemory; // what GetOverlayMemory gave out
+    uint32_t m_pixmap = 0;                 // what GetOverlayDC gave out
+    platform::Size m_pixmapSize{};
+    platform::Painter m_painter;
+    platform::Point m_overlayPosition{};
+    VY_KEY_COLOR m_keyColor{};
+    bool m_overlayVisible = false, m_overlayAdds = false;
 };

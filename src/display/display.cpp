@@ -2,6 +2,7 @@
 
 #include "device/errors.h"
 #include "device/memory/images.h"
+#include "display/direct_renderer.h"
 #include "display/surfaces.h"
 
 #include <vyra/vyra.h>
@@ -15,6 +16,8 @@ using platform::Size;
 namespace {
 
 constexpr int kInvalidMemoryId = 133;
+constexpr int kLinesNotAligned = 619;
+constexpr uint32_t kPlanar = 20; // pixel-format code
 constexpr uint32_t kAnySize = 0xF;
 constexpr uint32_t kToTargetRect = 0x4000; // a drawable, limited to the memory's target rectangle
 constexpr uint32_t kToDrawable = kToTargetRect | VY_RENDER_TO_DRAWABLE;
@@ -51,7 +54,17 @@ Size SizeOf(const CMemoryElement& memory)
     return {uint32_t(memory.GetWidth()), uint32_t(memory.GetHeight())};
 }
 
+bool HasAlignedLines(const ImageMemoryDescriptor& image, uint32_t planes)
+{
+    constexpr uint32_t greyPlanes = VY_RENDER_PLANE_1 | VY_RENDER_PLANE_2 | VY_RENDER_PLANE_3;
+    const bool isGreyPlane = image.pixelFormat == kPlanar && (planes & greyPlanes);
+    const uint32_t bytes = isGreyPlane ? 1 : image.BytesPerPixel();
+    return image.width * bytes % 4 == 0;
 }
+
+}
+
+CDisplay::CDisplay(CMemory& memory, CDisplayManager& displays) : m_memory(memory), m_displays(displays) {}
 
 CDisplay::~CDisplay() = default;
 
@@ -85,6 +98,14 @@ int CDisplay::RenderLive(uint32_t memoryId, uint32_t window)
     return RenderImage(int32_t(memoryId), m_liveMode & ~kToDrawable);
 }
 
+DirectRendererBackends& CDisplay::GetRenderer(CEventHandler& events)
+{
+    std::lock_guard lock(m_mutex);
+    if (!m_renderer)
+        m_renderer = std::make_unique<DirectRendererBackends>(events);
+    return *m_renderer;
+}
+
 void CDisplay::FinishDrawing()
 {
     std::lock_guard lock(m_mutex);
@@ -104,8 +125,10 @@ int CDisplay::DrawBitmap(const CMemoryElement& memory)
     const platform::Point position = m_position;
     if ((m_mode & kTurned) && (position.x != 0 || position.y != 0 || (m_mode & VY_RENDER_UPSIDE_DOWN)))
         return kNotSupported;
-    const Placement placement = Place(SizeOf(memory), *area, m_mode);
-    if (int code = MakePicture(memory.GetDescriptor(), placement, m_mode, m_picture))
+    const ImageMemoryDescriptor image = memory.GetDescriptor();
+    if (!HasAlignedLines(image, m_mode))
+        return kLinesNotAligned;
+    if (int code = MakePicture(image, Place(SizeOf(memory), *area, m_mode), m_mode, m_picture))
         return code;
     m_painter.Draw(target, m_picture.pixels.data(), m_picture.size, position);
     return kSuccess;

@@ -6,16 +6,19 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 
 class CDisplayManager;
+class CEventHandler;
 class CMemory;
 class CMemoryElement;
+class DirectRendererBackends;
 
 class CDisplay
 {
 public:
-    CDisplay(CMemory& memory, CDisplayManager& displays) : m_memory(memory), m_displays(displays) {}
+    CDisplay(CMemory& memory, CDisplayManager& displays);
     ~CDisplay();
 
     // Mode: VY_RENDER_..., one of the low four bits at least. A memory without a window is no failure.
@@ -28,6 +31,8 @@ public:
 
     void SetDisplayPosition(int32_t x, int32_t y) { m_position = {x, y}; } // of the image in the window
     platform::Point GetDisplayPosition() const { return m_position; }
+
+    DirectRendererBackends& GetRenderer(CEventHandler& events); // made when somebody asks for it
 
     int UpdateSurfaceMemory(CMemoryElement& memory); // a surface has a new image
     int HookDisplayWindow(uint32_t window, int32_t memoryId, bool on, uint32_t memoryType);
@@ -45,6 +50,7 @@ private:
 
     std::recursive_mutex m_mutex; // held for each drawing; guards all below
     uint32_t m_mode = 1;          // of the last image drawn
+    std::unique_ptr<DirectRendererBackends> m_renderer;
     Picture m_picture;
     platform::Painter m_painter;
 

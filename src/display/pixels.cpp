@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr int kLinesNotAligned = 619;
 constexpr uint32_t kUyvy = 3, kCbYCrY = 6, kPlanar = 20; // pixel-format codes
 
 constexpr uint32_t Pixel(uint32_t red, uint32_t green, uint32_t blue)
@@ -169,21 +168,11 @@ void SamplePlanar(const ImageMemoryDescriptor& image, const Placement& placement
     });
 }
 
-bool HasAlignedLines(const ImageMemoryDescriptor& image, uint32_t planes)
-{
-    constexpr uint32_t greyPlanes = VY_RENDER_PLANE_1 | VY_RENDER_PLANE_2 | VY_RENDER_PLANE_3;
-    const bool isGreyPlane = image.pixelFormat == kPlanar && (planes & greyPlanes);
-    const uint32_t bytes = isGreyPlane ? 1 : image.BytesPerPixel();
-    return image.width * bytes % 4 == 0;
-}
-
 }
 
 int MakePicture(const ImageMemoryDescriptor& image, const Placement& placement, uint32_t planes,
                 Picture& picture)
 {
-    if (!HasAlignedLines(image, planes))
-        return kLinesNotAligned;
     auto sample = [&](auto read) {
         Sample(image, placement, read, picture);
         return kSuccess;
@@ -220,16 +209,30 @@ int MakePicture(const ImageMemoryDescriptor& image, const Placement& placement, 
     return sample(MaskedPixels(layout, std::min(image.BytesPerPixel(), 4u)));
 }
 
-void DrawOver(Picture& picture, const Picture& over, platform::Point at, uint32_t keyColor)
+void Stretch(const Picture& from, platform::Size size, Picture& to)
 {
+    ImageMemoryDescriptor image;
+    image.pitch = from.size.width * sizeof(uint32_t);
+    image.address = reinterpret_cast<uint8_t*>(const_cast<uint32_t*>(from.pixels.data()));
+    Sample(image, {{0, 0, from.size.width, from.size.height}, size}, ReadBgr<4>, to);
+}
+
+void DrawOver(Picture& picture, const Picture& over, platform::Point at, uint32_t keyColor, bool add)
+{
+    auto sum = [](uint32_t a, uint32_t b, uint32_t channel) {
+        return std::min((a & channel) + (b & channel), channel) & channel;
+    };
     const int64_t right = std::min<int64_t>(picture.size.width, int64_t{at.x} + over.size.width);
     const int64_t bottom = std::min<int64_t>(picture.size.height, int64_t{at.y} + over.size.height);
     for (int64_t y = std::max(at.y, 0); y < bottom; ++y) {
         uint32_t* to = picture.Line(uint32_t(y));
         const uint32_t* from = over.Line(uint32_t(y - at.y));
         for (int64_t x = std::max(at.x, 0); x < right; ++x) {
-            if (from[x - at.x] != keyColor)
-                to[x] = from[x - at.x];
+            const uint32_t pixel = from[x - at.x];
+            if (pixel == keyColor)
+                continue;
+            to[x] = add ? sum(to[x], pixel, 0xFF0000) | sum(to[x], pixel, 0xFF00) | sum(to[x], pixel, 0xFF)
+                        : pixel;
         }
     }
 }

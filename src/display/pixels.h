@@ -28,12 +28,14 @@ struct Placement
 };
 
 // Planes: which planes of a planar image are seen, VY_RENDER_PLANE_..., 0: all. Refuses formats that have no
-// pixels to show, and lines that are no multiple of 4 bytes (619).
+// pixels to show.
 int MakePicture(const ImageMemoryDescriptor& image, const Placement& placement, uint32_t planes,
                 Picture& picture);
 
-// Lays one over the other; pixels of the key colour are transparent.
-void DrawOver(Picture& picture, const Picture& over, platform::Point at, uint32_t keyColor);
+void Stretch(const Picture& from, platform::Size size, Picture& to);
+
+// Lays one over the other, or adds it; pixels of the key colour are transparent.
+void DrawOver(Picture& picture, const Picture& over, platform::Point at, uint32_t keyColor, bool add = false);
 
 // A key colour of the C interface, 0x00BBGGRR, as a pixel, and back.
 constexpr uint32_t SwapRedAndBlue(uint32_t color)

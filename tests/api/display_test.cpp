@@ -19,17 +19,22 @@ protected:
     }
 
     // Red and green above blue and white.
+    static void PaintQuarters(void* memory, int32_t pitch, int32_t w, int32_t h)
+    {
+        constexpr uint32_t colors[]{kRed, kGreen, kBlue, kWhite};
+        for (int32_t y = 0; y < h; ++y) {
+            for (int32_t x = 0; x < w; ++x)
+                std::memcpy(static_cast<char*>(memory) + y * pitch + x * 4,
+                            &colors[(y >= h / 2) * 2 + (x >= w / 2)], 4);
+        }
+    }
+
     int32_t AllocateQuarters(int32_t w, int32_t h)
     {
         char* memory = nullptr;
         int32_t id = 0;
         EXPECT_EQ(vy_AllocImageMem(handle, w, h, 32, &memory, &id), 0);
-        for (int32_t y = 0; y < h; ++y) {
-            for (int32_t x = 0; x < w; ++x) {
-                const uint32_t colors[]{kRed, kGreen, kBlue, kWhite};
-                std::memcpy(memory + 4 * (y * w + x), &colors[(y >= h / 2) * 2 + (x >= w / 2)], 4);
-            }
-        }
+        PaintQuarters(memory, w * 4, w, h);
         return id;
     }
 
@@ -158,10 +163,79 @@ TEST_F(DisplayTest, OverlayLeavesTheApplicationsDrawingAlone)
     EXPECT_EQ(vy_StopLiveVideo(handle, VY_STOP_NOW), 0);
 }
 
+TEST_F(DisplayTest, RenderersShowImagesUnderTheOverlay)
+{
+    auto command = [&](uint32_t number) { return vy_DirectRenderer(handle, number, nullptr, 0); };
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGRA8_PACKED), 0);
+    ASSERT_EQ(vy_SetHwnd(handle, window.Id()), 0);
+    EXPECT_EQ(command(VY_DIRECT_RENDERER_SHOW), -1) << "no renderer is on";
+    for (const int32_t mode : {int32_t{VY_DISPLAY_DIRECT3D}, int32_t{VY_DISPLAY_OPENGL}}) {
+        SCOPED_TRACE(mode);
+        window.Fill(window.Id(), {0, 0, 200, 100}, 0);
+        ASSERT_EQ(vy_SetDisplayMode(handle, mode), 0);
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        EXPECT_TRUE(Soon([&] { return window.PixelAt(100, 50) != 0; }));
+
+        VY_RENDERER_IMAGE image;
+        ASSERT_EQ(vy_DirectRenderer(handle, VY_DIRECT_RENDERER_IMAGE, &image, sizeof image), 0);
+        PaintQuarters(image.memory, int32_t(image.pitch), int32_t(image.width), int32_t(image.height));
+        EXPECT_TRUE(
+            Soon([&] { return command(VY_DIRECT_RENDERER_DRAW) == 0 && window.PixelAt(199, 99) == kRed; }));
+
+        uint32_t drawable = 0;
+        ASSERT_EQ(vy_DirectRenderer(handle, VY_DIRECT_RENDERER_GET_DC, &drawable, sizeof drawable), 0);
+        window.Fill(drawable, {10, 10, 20, 20}, kGreen);
+        EXPECT_EQ(command(VY_DIRECT_RENDERER_STRETCH), mode == VY_DISPLAY_DIRECT3D ? 196 : 0);
+        ASSERT_EQ(command(VY_DIRECT_RENDERER_RELEASE_DC), 0);
+        ASSERT_EQ(command(VY_DIRECT_RENDERER_NORMAL), 0);
+        ASSERT_EQ(command(VY_DIRECT_RENDERER_SHOW), 0);
+        ASSERT_EQ(command(VY_DIRECT_RENDERER_DRAW), 0);
+        EXPECT_TRUE(Soon([&] { return window.PixelAt(20, 20) == kGreen; }));
+        EXPECT_EQ(window.PixelAt(5, 5), kRed);
+
+        ASSERT_EQ(command(VY_DIRECT_RENDERER_STRETCH), 0);
+        ASSERT_EQ(command(VY_DIRECT_RENDERER_HIDE), 0);
+        ASSERT_EQ(command(VY_DIRECT_RENDERER_DRAW), 0);
+        EXPECT_TRUE(Soon([&] { return CornersOf(200, 100) == Corners{kRed, kGreen, kBlue, kWhite}; }));
+        ASSERT_EQ(command(VY_DIRECT_RENDERER_NORMAL), 0);
+    }
+    EXPECT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
+}
+
+TEST_F(DisplayTest, RendererCommandsCheckTheirParameters)
+{
+    const struct
+    {
+        uint32_t command, size;
+        int32_t result;
+    } cases[]{
+        {VY_DIRECT_RENDERER_GET_KEY_COLOR, 8, 125},
+        {VY_DIRECT_RENDERER_INIT, sizeof(VY_RENDERER), -1},
+        {VY_DIRECT_RENDERER_OVERLAY_MEMORY, 8, 155},
+        {VY_DIRECT_RENDERER_SET_SCAN_LINE, 4, 155},
+        {VY_DIRECT_RENDERER_CHECK_KIND, 4, 155},
+        {VY_DIRECT_RENDERER_DRAW, 4, 125},
+        {999, 4, -1},
+    };
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGRA8_PACKED), 0);
+    ASSERT_EQ(vy_SetHwnd(handle, window.Id()), 0);
+    ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_DIRECT3D), 0);
+    for (const auto& wrong : cases) {
+        uint32_t buffer[8]{};
+        EXPECT_EQ(vy_DirectRenderer(handle, wrong.command, buffer, wrong.size), wrong.result)
+            << wrong.command;
+    }
+    VY_KEY_COLOR key{300, 1, 2};
+    EXPECT_EQ(vy_DirectRenderer(handle, VY_DIRECT_RENDERER_SET_KEY_COLOR, &key, sizeof key), 0);
+    EXPECT_EQ(vy_DirectRenderer(handle, VY_DIRECT_RENDERER_GET_KEY_COLOR, &key, sizeof key), 0);
+    EXPECT_EQ(key.red, 44u);
+}
+
 TEST_F(DisplayTest, WindowsMayVanishWhileLive)
 {
     constexpr int32_t modes[]{VY_DISPLAY_BITMAP, VY_DISPLAY_DIRECT_DRAW | VY_DISPLAY_BACK_BUFFER,
-                              VY_DISPLAY_DIRECT_DRAW | VY_DISPLAY_OVERLAY};
+                              VY_DISPLAY_DIRECT_DRAW | VY_DISPLAY_OVERLAY, VY_DISPLAY_DIRECT3D,
+                              VY_DISPLAY_OPENGL};
     for (int32_t mode : modes) {
         TestWindow first, second;
         const Memory memory = Allocate(32);

@@ -11,6 +11,7 @@
 #include "device/errors.h"
 #include "device/memory/camera_memory.h"
 #include "device/memory/pool.h"
+#include "display/direct_renderer.h"
 #include "display/display.h"
 #include "oslib/crc32.h"
 #include "oslib/stopwatch.h"
@@ -358,7 +359,7 @@ uint32_t CCaptureEngine::TargetColorMode(const Arrival& image)
         return m_device.queue.colorMode;
     uint32_t mode = m_stolenColorMode;
     if (m_displayMode & kRendererDisplay)
-        Renderer().GetStealColorMode(&mode);
+        mode = Renderer().GetStealColorMode();
     return mode;
 }
 

@@ -3,6 +3,7 @@
 #include "device/capture/engine_parts.h"
 #include "device/device.h"
 #include "device/errors.h"
+#include "display/direct_renderer.h"
 #include "display/display.h"
 #include "display/surfaces.h"
 #include "platform/desktop.h"
@@ -47,11 +48,7 @@ int32_t DesktopBitsPerPixel()
 
 DirectRendererBackends& CCaptureEngine::Renderer()
 {
-    if (!m_parts->renderer) {
-        m_parts->renderer = std::make_unique<DirectRendererBackends>();
-        m_parts->renderer->SetEventHandler(&m_device.events);
-    }
-    return *m_parts->renderer;
+    return m_device.display.GetRenderer(m_device.events);
 }
 
 int CCaptureEngine::SetDisplayMode(uint32_t mode)
@@ -108,9 +105,10 @@ int CCaptureEngine::StartRenderer(uint32_t mode, uint32_t width, uint32_t height
     if (int code = m_memory.GetDescriptor(CMemory::kDisplayMemoryId, memory))
         return code;
     ResetDirectRenderer();
-    return Renderer().Initialize(mode & kDirect3dDisplay ? 0 : 1, width ? width : memory.width,
-                                 height ? height : memory.height, memory.pixelFormat, memory.bitsPerPixel,
-                                 m_displayWindow);
+    const platform::Size size{width ? width : uint32_t(memory.width),
+                              height ? height : uint32_t(memory.height)};
+    return Renderer().Initialize(mode & kDirect3dDisplay ? 0 : 1, size, memory.pixelFormat,
+                                 uint32_t(memory.bitsPerPixel), m_displayWindow);
 }
 
 int CCaptureEngine::ReplaceDisplayMemory(uint32_t mode)
@@ -225,14 +223,15 @@ int CCaptureEngine::InitDirectRenderer(uint32_t kind, uint32_t colorMode, uint32
     std::lock_guard lock(m_memoryMutex);
     ResetDirectRenderer();
     if (int code =
-            Renderer().Initialize(kind, width, height, format->pixelFormat, format->bitsPerPixel, window))
+            Renderer().Initialize(kind, {width, height}, format->pixelFormat, format->bitsPerPixel, window))
         return code;
-    return fitToWindow ? Renderer().SetFitToWindow() : Renderer().SetNativeSize();
+    using Scaling = DirectRendererBackends::Scaling;
+    return Renderer().SetScaling(fitToWindow ? Scaling::FitToWindow : Scaling::Native);
 }
 
 int CCaptureEngine::ResetDirectRenderer()
 {
-    return m_parts->renderer ? m_parts->renderer->Exit() : kSuccess;
+    return Renderer().Exit();
 }
 
 int CCaptureEngine::DrawWithDirectRenderer(CMemoryElement& memory)

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "device/capture/engine.h"
-#include "display/direct_renderer.h"
 #include "renderer/engine.h"
 
 #include <memory>
@@ -10,8 +9,6 @@
 
 struct CCaptureEngine::Parts
 {
-    std::unique_ptr<DirectRendererBackends> renderer;
-
     // For images that the application holds
     std::unique_ptr<renderer::CEngine> converter;
     int32_t convertColorMode = -1; // none set

@@ -1,0 +1,22 @@
+// The ways of a finished picture into a window. A presenter belongs to the thread that opens it.
+#pragma once
+
+#include "display/pixels.h"
+
+#include <cstdint>
+#include <memory>
+
+class Presenter
+{
+public:
+    virtual ~Presenter() = default;
+
+    virtual int Open(uint32_t window, platform::Size largest) = 0; // largest picture that will be shown
+    // Stretched over the whole window, or pixel by pixel from its first one on.
+    virtual void Show(const Picture& picture, bool stretched, bool waitForRefresh) = 0;
+};
+
+constexpr uint32_t kLargestPicture = 16384; // pixels in each direction, without OpenGL
+
+std::unique_ptr<Presenter> MakeSoftwarePresenter();
+std::unique_ptr<Presenter> MakeOpenGlPresenter();

@@ -1,0 +1,192 @@
+// OpenGL through EGL on XCB: unlike GLX, it survives that the application destroys its window meanwhile.
+#include "device/errors.h"
+#include "display/presenter.h"
+#include "platform/shared_library.h"
+
+#include <EGL/egl.h>
+#include <EGL/eglext.h>
+#include <GL/gl.h>
+#include <xcb/xcb.h>
+
+#include <cstdlib>
+#include <vector>
+
+namespace {
+
+constexpr int kTextureTooSmall = 598;
+
+// Loaded when first used, so that the library runs where there is no OpenGL.
+struct Functions
+{
+    static const Functions& Get()
+    {
+        static const Functions& functions = *new Functions;
+        return functions;
+    }
+
+    template <class Function>
+    Function* Find(const char* name) const
+    {
+        return getProcAddress ? reinterpret_cast<Function*>(getProcAddress(name)) : nullptr;
+    }
+
+    platform::SharedLibrary egl{"libEGL.so.1"};
+    decltype(eglGetProcAddress)* getProcAddress =
+        egl ? egl.Get<decltype(eglGetProcAddress)>("eglGetProcAddress") : nullptr;
+
+#define FUNCTION(name) decltype(::name)* name = Find<decltype(::name)>(#name)
+    FUNCTION(eglGetPlatformDisplay);
+    FUNCTION(eglInitialize);
+    FUNCTION(eglTerminate);
+    FUNCTION(eglBindAPI);
+    FUNCTION(eglChooseConfig);
+    FUNCTION(eglGetConfigAttrib);
+    FUNCTION(eglCreatePlatformWindowSurface);
+    FUNCTION(eglCreateContext);
+    FUNCTION(eglDestroyContext);
+    FUNCTION(eglDestroySurface);
+    FUNCTION(eglMakeCurrent);
+    FUNCTION(eglSwapInterval);
+    FUNCTION(eglSwapBuffers);
+    FUNCTION(eglReleaseThread);
+    FUNCTION(glGetIntegerv);
+    FUNCTION(glEnable);
+    FUNCTION(glGenTextures);
+    FUNCTION(glBindTexture);
+    FUNCTION(glTexParameteri);
+    FUNCTION(glTexImage2D);
+    FUNCTION(glTexSubImage2D);
+    FUNCTION(glViewport);
+    FUNCTION(glClear);
+    FUNCTION(glBegin);
+    FUNCTION(glTexCoord2f);
+    FUNCTION(glVertex2f);
+    FUNCTION(glEnd);
+#undef FUNCTION
+};
+
+class OpenGlPresenter : public Presenter
+{
+public:
+    ~OpenGlPresenter() override
+    {
+        if (m_display != EGL_NO_DISPLAY) {
+            gl.eglMakeCurrent(m_display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+            if (m_context != EGL_NO_CONTEXT)
+                gl.eglDestroyContext(m_display, m_context);
+            if (m_surface != EGL_NO_SURFACE)
+                gl.eglDestroySurface(m_display, m_surface);
+            gl.eglTerminate(m_display);
+            gl.eglReleaseThread();
+        }
+        if (m_x)
+            xcb_disconnect(m_x);
+    }
+
+    int Open(uint32_t window, platform::Size largest) override
+    {
+        m_window = window;
+        if (!gl.eglGetPlatformDisplay || !OpenDisplay() || !MakeContext())
+            return kNotSupported;
+        GLint limit = 0;
+        gl.glGetIntegerv(GL_MAX_TEXTURE_SIZE, &limit);
+        if (uint32_t(limit) < largest.width || uint32_t(limit) < largest.height)
+            return kTextureTooSmall;
+        GLuint texture = 0;
+        gl.glGenTextures(1, &texture);
+        gl.glBindTexture(GL_TEXTURE_2D, texture);
+        gl.glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+        gl.glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        gl.glEnable(GL_TEXTURE_2D);
+        return kSuccess;
+    }
+
+    void Show(const Picture& picture, bool stretched, bool waitForRefresh) override
+    {
+        const std::optional<platform::Size> area = platform::Desktop::Get()->SizeOf(m_window);
+        if (!area)
+            return;
+        const auto [width, height] = picture.size;
+        if (picture.size != m_textureSize) {
+            gl.glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, width, height, 0, GL_BGRA, GL_UNSIGNED_BYTE,
+                            picture.pixels.data());
+            m_textureSize = picture.size;
+        } else {
+            gl.glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GL_BGRA, GL_UNSIGNED_BYTE,
+                               picture.pixels.data());
+        }
+
+        // The window goes from -1 to 1, upwards.
+        const float right = stretched ? 1.0f : 2.0f * width / area->width - 1;
+        const float bottom = stretched ? -1.0f : 1 - 2.0f * height / area->height;
+        gl.glViewport(0, 0, area->width, area->height);
+        gl.glClear(GL_COLOR_BUFFER_BIT);
+        gl.glBegin(GL_QUADS);
+        Corner(0, 0, -1, 1);
+        Corner(1, 0, right, 1);
+        Corner(1, 1, right, bottom);
+        Corner(0, 1, -1, bottom);
+        gl.glEnd();
+        gl.eglSwapInterval(m_display, waitForRefresh ? 1 : 0);
+        gl.eglSwapBuffers(m_display, m_surface);
+    }
+
+private:
+    bool OpenDisplay()
+    {
+        m_x = xcb_connect(nullptr, nullptr);
+        if (xcb_connection_has_error(m_x))
+            return false;
+        m_display = gl.eglGetPlatformDisplay(EGL_PLATFORM_XCB_EXT, m_x, nullptr);
+        return m_display != EGL_NO_DISPLAY && gl.eglInitialize(m_display, nullptr, nullptr) &&
+               gl.eglBindAPI(EGL_OPENGL_API);
+    }
+
+    // With the configuration that belongs to the window's visual.
+    bool MakeContext()
+    {
+        xcb_get_window_attributes_reply_t* attributes =
+            xcb_get_window_attributes_reply(m_x, xcb_get_window_attributes(m_x, m_window), nullptr);
+        const EGLint visual = attributes ? EGLint(attributes->visual) : 0;
+        std::free(attributes);
+
+        constexpr EGLint wanted[]{EGL_SURFACE_TYPE, EGL_WINDOW_BIT, EGL_RENDERABLE_TYPE, EGL_OPENGL_BIT,
+                                  EGL_NONE};
+        EGLint count = 0;
+        gl.eglChooseConfig(m_display, wanted, nullptr, 0, &count);
+        std::vector<EGLConfig> configurations(count);
+        gl.eglChooseConfig(m_display, wanted, configurations.data(), count, &count);
+        for (EGLConfig configuration : configurations) {
+            EGLint own = 0;
+            gl.eglGetConfigAttrib(m_display, configuration, EGL_NATIVE_VISUAL_ID, &own);
+            if (own != visual)
+                continue;
+            m_surface = gl.eglCreatePlatformWindowSurface(m_display, configuration, &m_window, nullptr);
+            m_context = gl.eglCreateContext(m_display, configuration, EGL_NO_CONTEXT, nullptr);
+            return m_surface != EGL_NO_SURFACE && m_context != EGL_NO_CONTEXT &&
+                   gl.eglMakeCurrent(m_display, m_surface, m_surface, m_context);
+        }
+        return false;
+    }
+
+    void Corner(float u, float v, float x, float y)
+    {
+        gl.glTexCoord2f(u, v);
+        gl.glVertex2f(x, y);
+    }
+
+    const Functions& gl = Functions::Get();
+    uint32_t m_window = 0;
+    xcb_connection_t* m_x = nullptr;
+    EGLDisplay m_display = EGL_NO_DISPLAY;
+    EGLSurface m_surface = EGL_NO_SURFACE;
+    EGLContext m_context = EGL_NO_CONTEXT;
+    platform::Size m_textureSize{};
+};
+
+}
+
+std::unique_ptr<Presenter> MakeOpenGlPresenter()
+{
+    return std::make_unique<OpenGlPresenter>();
+}
