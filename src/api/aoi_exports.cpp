@@ -84,13 +84,14 @@ int MoveImage(CDevice& device, int32_t x, int32_t y)
     if (!flagsChange && now.x0 == static_cast<uint32_t>(x) && now.y0 == static_cast<uint32_t>(y))
         return kSuccess;
 
-    PausedLive live(&device);
-    live.Pause();
-    device.engine.aoiXAbsolute = xAbsolute;
-    device.engine.aoiYAbsolute = yAbsolute;
-    Check(device.sensor.SetImagePos(x, y));
-    const uint32_t display = device.capture.GetDisplayMode();
-    return display & kDirectDrawDisplay ? device.capture.SetDisplayMode(display) : kSuccess;
+    return WhilePaused(device, [&] {
+        device.engine.aoiXAbsolute = xAbsolute;
+        device.engine.aoiYAbsolute = yAbsolute;
+        const int code = device.sensor.SetImagePos(x, y);
+        const uint32_t display = device.capture.GetDisplayMode();
+        const bool isDisplayed = code == kSuccess && (display & kDirectDrawDisplay);
+        return isDisplayed ? device.capture.SetDisplayMode(display) : code;
+    });
 }
 
 // Without an interruption of live images.
@@ -121,17 +122,15 @@ int ResizeImage(CDevice& device, int32_t newWidth, int32_t newHeight)
     if (width == before.width() && height == before.height())
         return kSuccess;
 
-    PausedLive live(&device);
-    live.Pause();
-    int code = sensor.SetImageSize(width, height);
-    if (code != kSuccess)
-        code = sensor.SetImageSize(width, height);
-    if (code != kSuccess) {
+    return WhilePaused(device, [&] {
+        int code = sensor.SetImageSize(width, height);
+        if (code != kSuccess)
+            code = sensor.SetImageSize(width, height);
+        if (code == kSuccess)
+            return FollowWithDisplay(device, width, height);
         sensor.SetImageSize(before.width(), before.height());
         return code;
-    }
-    Check(FollowWithDisplay(device, width, height));
-    return live.Resume();
+    });
 }
 
 // ---- The areas of automatic brightness and white balance

@@ -33,6 +33,8 @@ platform::RegistryKey UsbDriverKey()
 
 int32_t GetCapabilities(const Parameter& parameter)
 {
+    if (parameter.size < sizeof(uint32_t)) // but any larger buffer
+        return kInvalidParameter;
     uint32_t idleStates = 0;
     Check(GetLibrary().CpuIdleStatesCommand(VY_CONFIGURATION_CAPS, &idleStates, sizeof idleStates));
     const uint32_t capabilities = kCapabilities | kOpenMP | InitialParameterSetCapability() | idleStates;

@@ -92,7 +92,7 @@ int CDevice::ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, 
         capture.SetDisplayMode(display);
     if ((display & kRendererDisplay) && !keepSize)
         capture.SetImageSize(newWidth, newHeight, false);
-    return kSuccess;
+    return paused.Resume();
 }
 
 int CDevice::SetAoiMode83(uint32_t on)

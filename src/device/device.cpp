@@ -582,5 +582,9 @@ int PausedLive::Resume()
 {
     if (!m_device)
         return kInvalidParameter;
-    return std::exchange(m_stopped, false) ? m_device->capture.CaptureVideo(m_wait, false) : kSuccess;
+    if (!std::exchange(m_stopped, false))
+        return kSuccess;
+    const int code = m_device->capture.CaptureVideo(m_wait, false);
+    // Once more: a request that gets lost must not end the images.
+    return code == kSuccess ? code : m_device->capture.CaptureVideo(m_wait, false);
 }

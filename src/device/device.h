@@ -240,6 +240,17 @@ private:
     bool m_wait;
 };
 
+// Makes a change that live images can't go through. The first failure is the answer.
+int WhilePaused(CDevice& device, auto change)
+{
+    PausedLive live(&device);
+    if (const int code = live.Stop())
+        return code;
+    const int code = change();
+    const int restarted = live.Resume();
+    return code != 0 ? code : restarted;
+}
+
 // Feature bits of the camera's firmware.
 int GetDeviceFeatureCapabilities(CDriverBase& base, uint32_t out[2]);
 bool IsDeviceFeatureSupported(CDriverBase& base, uint32_t lowMask, uint32_t highMask);

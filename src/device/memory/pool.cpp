@@ -214,7 +214,11 @@ bool ImageMemoryPool::SendTable(uint32_t code)
         record.layout = &slot.driverLayout;
         std::memcpy(recordAt(slot.index), &record, sizeof record);
     }
-    if (m_queue.Driver().DeviceIoRequest(code, buffer.data(), static_cast<uint32_t>(buffer.size())))
+    const auto send = [&] {
+        const auto size = static_cast<uint32_t>(buffer.size());
+        return m_queue.Driver().DeviceIoRequest(code, buffer.data(), size) == kSuccess;
+    };
+    if (!send() && !send()) // a camera without buffers would be silent for ever
         return false;
     for (ImageSlot& slot : m_slots) {
         DriverBufferRecord answer;

@@ -1,0 +1,115 @@
+// Settings that the camera refuses while live images run.
+#include "tests/api/camera_fixture.h"
+
+#include <chrono>
+#include <ostream>
+#include <thread>
+
+namespace {
+
+struct Setter
+{
+    const char* name;
+    int32_t (*set)(uint32_t camera, bool other); // one of two values
+};
+
+std::ostream& operator<<(std::ostream& out, const Setter& setter)
+{
+    return out << setter.name;
+}
+
+template <class Value>
+int32_t Tell(int32_t (*function)(uint32_t, uint32_t, void*, uint32_t), uint32_t camera, uint32_t command,
+             Value value)
+{
+    return function(camera, command, &value, sizeof value);
+}
+
+const Setter kSetters[] = {
+    {"PixelClock",
+     [](uint32_t camera, bool other) {
+         uint32_t least = 0, most = 0;
+         vy_GetPixelClockRange(camera, &least, &most);
+         return vy_SetPixelClock(camera, other ? least : most);
+     }},
+    {"FrameRate",
+     [](uint32_t camera, bool other) { return vy_SetFrameRate(camera, other ? 4 : 5, nullptr); }},
+    {"Exposure",
+     [](uint32_t camera, bool other) { return vy_SetExposureTime(camera, other ? 10 : 20, nullptr); }},
+    {"Gain",
+     [](uint32_t camera, bool other) {
+         return vy_SetHardwareGain(camera, other ? 10 : 20, VY_KEEP, VY_KEEP, VY_KEEP);
+     }},
+    {"BlackLevel",
+     [](uint32_t camera, bool other) { return vy_SetBlCompensation(camera, VY_KEEP, other ? 100 : 50); }},
+    {"Area",
+     [](uint32_t camera, bool other) { return vy_SetImageAOI(camera, 0, 0, other ? 320 : 640, 240); }},
+    {"Size", [](uint32_t camera, bool other) { return vy_SetImageSize(camera, other ? 320 : 640, 240); }},
+    {"Position",
+     [](uint32_t camera, bool other) { return vy_SetImageAOI(camera, other ? 32 : 64, 32, 320, 240); }},
+    {"Flash",
+     [](uint32_t camera, bool other) {
+         return vy_SetFlashStrobe(camera, other ? VY_FLASH_LIVE_HIGH : VY_FLASH_LIVE_LOW);
+     }},
+    {"FlashDelay",
+     [](uint32_t camera, bool other) { return vy_SetFlashDelay(camera, other ? 100 : 200, 1000); }},
+    {"Pins", [](uint32_t camera, bool other) { return vy_SetIO(camera, other); }},
+    {"Led", [](uint32_t camera, bool other) { return vy_SetLED(camera, other); }},
+};
+
+struct FailingSetter : CameraTest, testing::WithParamInterface<std::tuple<Setter, uint16_t>>
+{
+    void SetUp() override
+    {
+        Open(world.Plug({.sensorId = std::get<1>(GetParam())}));
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+        const Memory memory = Allocate(8);
+        ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+        camera->FramePeriod(std::chrono::milliseconds(10));
+    }
+
+    bool ImagesArrive()
+    {
+        int32_t before = 0, now = 0;
+        vy_GetVsyncCount(handle, &before, nullptr);
+        for (int i = 0; i < 200 && now <= before; ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            vy_GetVsyncCount(handle, &now, nullptr);
+        }
+        return now > before;
+    }
+
+    // Whether the camera got that far.
+    bool SetWithFailure(uint32_t request, int32_t* code)
+    {
+        const auto set = std::get<0>(GetParam()).set;
+        EXPECT_EQ(set(handle, false), 0);
+        camera->ForgetRequests();
+        camera->FailRequest(request);
+        *code = set(handle, true);
+        camera->FailRequest(0);
+        return camera->Requests().size() >= request;
+    }
+};
+
+// Whichever request fails: the images go on.
+TEST_P(FailingSetter, TellsItAndImagesGoOn)
+{
+    constexpr uint32_t kMost = 60; // more than any setter sends
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    int reported = 0;
+    int32_t code = 0;
+    for (uint32_t request = 1; request <= kMost && SetWithFailure(request, &code); ++request) {
+        reported += code != 0;
+        ASSERT_TRUE(ImagesArrive()) << "after request " << request;
+    }
+    EXPECT_GT(reported, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Live, FailingSetter,
+                         testing::Combine(testing::ValuesIn(kSetters), testing::Values(550, 7)),
+                         [](const auto& info) {
+                             return std::get<0>(info.param).name + std::to_string(std::get<1>(info.param));
+                         });
+
+}

@@ -1,0 +1,164 @@
+// What holds for all functions and commands of the public header.
+#include "tests/api/camera_fixture.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace {
+
+// ---- Commands: a buffer of the wrong size, or none, is refused and left alone
+
+using Function = int32_t (*)(uint32_t, uint32_t, void*, uint32_t);
+
+struct Command
+{
+    Function function;
+    uint32_t number;
+    uint32_t size;
+    std::string name;
+};
+
+[[maybe_unused]] constexpr Function AsFunction(Function function)
+{
+    return function;
+}
+
+// vy_Configuration concerns no camera.
+[[maybe_unused]] constexpr Function AsFunction(int32_t (*)(uint32_t, void*, uint32_t))
+{
+    return [](uint32_t, uint32_t command, void* parameter, uint32_t size) {
+        return vy_Configuration(command, parameter, size);
+    };
+}
+
+const std::vector<Command>& Commands()
+{
+#define COMMAND(function, command, type) {AsFunction(function), command, sizeof(type), #command},
+    static const std::vector<Command> commands{
+#include "commands.inc"
+    };
+#undef COMMAND
+    return commands;
+}
+
+// These need no buffer, take a larger one, or write into it although they fail.
+const std::set<std::string> kTakeAnything{
+    "VY_CALIBRATE_FPN_BUSY",
+    "VY_CONFIGURATION_CAPS",
+    "VY_DIRECT_RENDERER_CHECK",
+    "VY_HOT_PIXEL_FOUND_COUNT",
+    "VY_HOT_PIXEL_FOUND_COUNT_2",
+    "VY_IMAGE_QUEUE_COUNT",
+    "VY_IMAGE_QUEUE_KEEP_NEWEST",
+    "VY_IO_BOARD_CAPS",
+};
+
+struct Plug
+{
+    uint16_t sensorId;
+    bool gige;
+};
+
+struct EveryCommand : CameraTest, testing::WithParamInterface<Plug>
+{
+    void SetUp() override
+    {
+        const auto [id, gige] = GetParam();
+        Open(gige ? world.PlugGigE({.sensorId = id}) : world.Plug({.sensorId = id}));
+    }
+};
+
+TEST_P(EveryCommand, RefusesAWrongBuffer)
+{
+    for (const Command& command : Commands()) {
+        if (kTakeAnything.contains(command.name))
+            continue;
+        std::vector<uint8_t> buffer(command.size + 1, 0xA5);
+        const std::vector<uint8_t> before = buffer;
+        const auto size = static_cast<uint32_t>(buffer.size());
+        EXPECT_NE(command.function(handle, command.number, buffer.data(), size), 0) << command.name;
+        EXPECT_EQ(buffer, before) << command.name;
+        EXPECT_NE(command.function(handle, command.number, nullptr, command.size), 0)
+            << command.name << " without a buffer";
+    }
+    EXPECT_EQ(vy_SetImageAOI(handle, 0, 0, 320, 240), 0) << "the camera works";
+}
+
+INSTANTIATE_TEST_SUITE_P(Cameras, EveryCommand,
+                         testing::Values(Plug{550, false}, Plug{551, false}, Plug{551, true}, Plug{7, false},
+                                         Plug{8, true}),
+                         [](const auto& info) {
+                             return std::to_string(info.param.sensorId) + (info.param.gige ? "gige" : "usb");
+                         });
+
+// ---- Functions: without a camera they say so
+
+template <class... Arguments>
+int32_t CallWithZeros(int32_t (*function)(Arguments...))
+{
+    return function(Arguments{}...);
+}
+
+int32_t CallWithZeros(int32_t (*function)(uint32_t, ...))
+{
+    return function(0);
+}
+
+// All others answer VY_ERROR_HANDLE.
+const std::map<std::string, int32_t> kNeedNoCamera{
+    {"vy_GetDLLVersion", 0x0461100F},
+    {"vy_GetOsVersion", 15},
+    {"vy_GetNumberOfDevices", 0},
+    {"vy_SetErrorReport", 0},
+    {"vy_InitBoard", -1},
+    {"vy_InitTorvil", -1},
+    {"vy_InitCamera", VY_ERROR_PARAMETER},
+    {"vy_GetCameraList", VY_ERROR_PARAMETER},
+    {"vy_GetNumberOfBoards", VY_ERROR_PARAMETER},
+    {"vy_GetNumberOfCameras", VY_ERROR_PARAMETER},
+    {"vy_GetDuration", VY_ERROR_PARAMETER},
+    {"vy_Configuration", VY_ERROR_PARAMETER},
+    {"vy_Event", VY_ERROR_PARAMETER},
+    {"vy_Func", VY_ERROR_PARAMETER},
+    {"vy_SetStarterFirmware", VY_ERROR_PARAMETER},
+    {"vy_ComportWrite", VY_ERROR_PARAMETER},
+    {"vy_SetComportConfig", VY_ERROR_PARAMETER},
+    // Cameras on the network, and the driver itself
+    {"vy_Multicast", 0},
+    {"vy_FetchRegistryValues", 0},
+    {"vy_FetchTCPIP_Setup", 0},
+    {"vy_SetPacketFilter", 0},
+    {"vy_GetBusSpeed", -1},
+    {"vy_AccessAdapterCfg", VY_ERROR_NOT_SUPPORTED},
+    {"vy_AccessDeviceCfg", VY_ERROR_NOT_SUPPORTED},
+    {"vy_SetCameraID_Eth", VY_ERROR_NOT_SUPPORTED},
+    {"vy_SetDebugOutMask", VY_ERROR_NOT_SUPPORTED},
+    {"vy_BootBoost", VY_ERROR_NOT_SUPPORTED},
+    {"vy_AccessAdapterCfgByMAC", VY_ERROR_PARAMETER},
+    {"vy_DeviceInfo", VY_ERROR_PARAMETER},
+    {"vy_GetDebugOutMask", VY_ERROR_PARAMETER},
+    {"vy_GetEthDeviceInfo", VY_ERROR_PARAMETER},
+    {"vy_IpConfig", VY_ERROR_PARAMETER},
+    {"vy_SetAutoCfgIpSetup", VY_ERROR_PARAMETER},
+    {"vy_SetDHCP_Status", VY_ERROR_PARAMETER},
+    {"vy_SetPersistentIpCfg", VY_ERROR_PARAMETER},
+};
+
+TEST(EveryFunction, AnswersWithoutACamera)
+{
+    const sim::World empty;
+    const auto check = [](const std::string& name, int32_t answer) {
+        const auto own = kNeedNoCamera.find(name);
+        if (answer == VY_ERROR_NOT_SUPPORTED && own == kNeedNoCamera.end())
+            return; // not written yet
+        EXPECT_EQ(answer, own == kNeedNoCamera.end() ? VY_ERROR_HANDLE : own->second) << name;
+    };
+#define FUNCTION(name) check(#name, CallWithZeros(name));
+#include "functions.inc"
+#undef FUNCTION
+}
+
+}
