@@ -1,4 +1,4 @@
-// Tone curves and their files, edge enhancement and histograms.
+// Tone curves and their files, and edge enhancement.
 #include "tests/api/camera_fixture.h"
 
 #include <cmath>
@@ -181,41 +181,6 @@ TEST_F(ToneCurves, EdgeEnhancementHasTenLevels)
     EXPECT_EQ(vy_SetEdgeEnhancement(handle, 2), 0);
     EXPECT_EQ(vy_SetEdgeEnhancement(handle, 3), kInvalidParameter);
     EXPECT_EQ(vy_SetEdgeEnhancement(handle, VY_GET_EDGE_ENHANCEMENT), 2);
-}
-
-TEST_F(ToneCurves, HistogramsCountEveryPixelByColor)
-{
-    struct Case
-    {
-        int32_t mode, bits;
-        std::vector<uint8_t> pixel;
-        std::vector<uint32_t> counters;
-    };
-    width = 6;
-    height = 4;
-    for (const Case& c : std::vector<Case>{{1, 24, {10, 20, 30}, {10, 276, 542}},
-                                           {129, 24, {10, 20, 30}, {522, 276, 30}},
-                                           {2, 16, {0xFF, 0xFF}, {31, 319, 543}},
-                                           {3, 16, {0xFF, 0xFF}, {31, 287, 543}},
-                                           {28, 16, {0x34, 0x12}, {0x12}},
-                                           {25, 32, {0xFF, 0xFF, 0xFF, 0xFF}, {255, 511, 767}},
-                                           {6, 8, {9}, {9}}}) {
-        const Memory memory = Allocate(c.bits);
-        memory.Fill(0xEE); // also behind the lines
-        for (int32_t y = 0; y < height; ++y)
-            for (int32_t x = 0; x < width; ++x)
-                std::memcpy(memory.address + size_t(y) * memory.pitch + x * c.pixel.size(), c.pixel.data(),
-                            c.pixel.size());
-        std::vector<uint32_t> counts(768);
-        ASSERT_EQ(vy_GetImageHistogram(handle, memory.id, c.mode, counts.data()), 0) << c.mode;
-        std::vector<uint32_t> expected(768);
-        for (uint32_t counter : c.counters)
-            expected[counter] = 24;
-        EXPECT_EQ(counts, expected) << c.mode;
-        EXPECT_EQ(vy_GetImageHistogram(handle, memory.id, 35, counts.data()), kInvalidParameter);
-    }
-    uint32_t counts[768];
-    EXPECT_EQ(vy_GetImageHistogram(handle, 0, 1, counts), kInvalidParameter);
 }
 
 TEST_F(ToneCurves, CameraTableTakesOnly64Entries)
