@@ -102,17 +102,17 @@ std::optional<int> BrightnessCommand(CDevice& device, int32_t command, const Num
 {
     CSensorBase& sensor = device.sensor;
     CAutoContrastCtrl& control = device.autoContrast;
-    const bool isBySensor = RunningSensorFunctions(device) != 0;
-    const uint32_t functions = SensorFunctions(device);
+    const auto isBySensor = [&] { return RunningSensorFunctions(device) != 0; };
+    const auto hasSensor = [&](uint32_t functions) { return (SensorFunctions(device) & functions) != 0; };
     const auto ask = [&](auto question, double ofLibrary) {
-        return isBySensor ? numbers.Ask(sensor, question) : numbers.Out(ofLibrary);
+        return isBySensor() ? numbers.Ask(sensor, question) : numbers.Out(ofLibrary);
     };
     uint32_t minimum = 0, maximum = 0;
     int32_t lowest = 0, highest = 0;
     int code = kSuccess;
     switch (command) {
     case VY_AUTO_SET_REFERENCE:
-        if (functions & SensorReference)
+        if (hasSensor(SensorReference))
             sensor.SetSensorAutoReference(numbers.Word());
         control.SetReference(kGain, numbers.Word());
         control.SetReference(kExposure, numbers.Word());
@@ -122,19 +122,19 @@ std::optional<int> BrightnessCommand(CDevice& device, int32_t command, const Num
     case VY_AUTO_REFERENCE_DEFAULT:
         return ask(&CSensorBase::GetAutoReferenceDefault, 128);
     case VY_AUTO_SET_GAIN_MAX:
-        if (functions & (SensorGain | SensorBoth))
+        if (hasSensor(SensorGain | SensorBoth))
             sensor.SetSensorAutoParam8002(numbers.Word());
         return OrFailure(control.SetMaximum(kGain, numbers.In()));
     case VY_AUTO_GET_GAIN_MAX:
         return ask(&CSensorBase::GetSensorAutoParam8003, control.GetMaximum(kGain));
     case VY_AUTO_SET_EXPOSURE_MAX:
-        if (functions & (SensorExposure | SensorBoth))
+        if (hasSensor(SensorExposure | SensorBoth))
             code = sensor.SetSensorAutoParam8004(numbers.In());
         return control.SetMaximum(kExposure, numbers.In()) == kSuccess ? code : int{kFailure};
     case VY_AUTO_GET_EXPOSURE_MAX:
         return ask(&CSensorBase::GetSensorAutoParam8005, control.GetMaximum(kExposure));
     case VY_AUTO_SET_SPEED:
-        if (functions & SensorSpeed)
+        if (hasSensor(SensorSpeed))
             code = sensor.SetSensorAutoSpeed(numbers.Word());
         return control.SetSpeed(numbers.Word()) == kSuccess ? code : int{kFailure};
     case VY_AUTO_GET_SPEED:
@@ -146,7 +146,7 @@ std::optional<int> BrightnessCommand(CDevice& device, int32_t command, const Num
     case VY_AUTO_SET_HYSTERESIS:
     case VY_AUTO_GET_HYSTERESIS:
     case VY_AUTO_HYSTERESIS_RANGE:
-        if (isBySensor)
+        if (isBySensor())
             return kNotSupported;
         if (command == VY_AUTO_GET_HYSTERESIS)
             return numbers.Out(control.GetHysteresis());
@@ -157,7 +157,7 @@ std::optional<int> BrightnessCommand(CDevice& device, int32_t command, const Num
         control.GetHysteresisRange(&lowest, &highest);
         return numbers.Out(lowest, highest);
     case VY_AUTO_SET_SKIP:
-        if (isBySensor)
+        if (isBySensor())
             return sensor.SetSensorAutoSkipFrames(numbers.Word());
         control.SetSkipFrames(numbers.Word());
         return kSuccess;
@@ -165,7 +165,7 @@ std::optional<int> BrightnessCommand(CDevice& device, int32_t command, const Num
         return ask(&CSensorBase::GetSensorAutoSkipFrames, control.GetSkipFrames());
     case VY_AUTO_SKIP_RANGE:
         control.GetSkipFramesRange(&minimum, &maximum);
-        if (isBySensor)
+        if (isBySensor())
             code = sensor.GetSensorAutoSkipFramesRange(&minimum, &maximum);
         return code == kSuccess ? numbers.Out(minimum, maximum) : code;
     default:
@@ -202,21 +202,21 @@ int AskSensorOffsets(CDevice& device, const Numbers& numbers, uint32_t redComman
 std::optional<int> WhiteBalanceCommand(CDevice& device, int32_t command, const Numbers& numbers)
 {
     CAutoWBCtrl& control = device.autoWhiteBalance;
-    const bool isBySensor = SensorFunctions(device) & SensorWhiteBalance;
+    const auto isBySensor = [&] { return (SensorFunctions(device) & SensorWhiteBalance) != 0; };
     uint32_t minimum = 0, maximum = 0;
     int32_t lowest = 0, highest = 0;
     switch (command) {
     case VY_AUTO_SET_WB_OFFSETS:
         numbers.CheckGiven();
-        return isBySensor ? SetSensorOffsets(device, numbers)
-                          : OrFailure(control.SetOffsets(numbers.first, numbers.second));
+        return isBySensor() ? SetSensorOffsets(device, numbers)
+                            : OrFailure(control.SetOffsets(numbers.first, numbers.second));
     case VY_AUTO_GET_WB_OFFSETS:
-        return isBySensor ? AskSensorOffsets(device, numbers, RedOffset, BlueOffset)
-                          : control.GetOffsets(numbers.first, numbers.second);
+        return isBySensor() ? AskSensorOffsets(device, numbers, RedOffset, BlueOffset)
+                            : control.GetOffsets(numbers.first, numbers.second);
     case VY_AUTO_WB_OFFSETS_DEFAULT:
     case VY_AUTO_WB_OFFSETS_MIN:
     case VY_AUTO_WB_OFFSETS_MAX:
-        if (!isBySensor)
+        if (!isBySensor())
             return kNotSupported;
         if (command == VY_AUTO_WB_OFFSETS_DEFAULT)
             return AskSensorOffsets(device, numbers, RedOffsetDefault, BlueOffsetDefault);

@@ -107,8 +107,7 @@ int CAutoContrastCtrl::GetAoi(uint32_t* x, uint32_t* y, uint32_t* width, uint32_
 
 uint8_t CAutoContrastCtrl::IsEnabled(uint32_t channel) const
 {
-    std::lock_guard lock(m_mutex);
-    return channel < m_enabled.size() ? m_enabled[channel] : 0;
+    return channel < m_enabled.size() ? m_enabled[channel].load() : 0;
 }
 
 int CAutoContrastCtrl::Enable(uint32_t channel, uint8_t on)

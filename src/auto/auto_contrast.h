@@ -5,6 +5,7 @@
 #include "auto/software_control.h"
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 
@@ -32,7 +33,7 @@ public:
     int SetReference(uint32_t channel, uint32_t value);
     int GetReference(uint32_t channel) const;
     int SetSpeed(uint32_t speed);
-    uint32_t GetSpeed() const { return m_speed; }
+    uint32_t GetSpeed() const { return Read(m_speed); }
     void SetHysteresis(int32_t value);
     int32_t GetHysteresis() const;
     void GetHysteresisRange(int32_t* minimum, int32_t* maximum) const;
@@ -42,7 +43,7 @@ public:
     void SetSkipCounts(const SkipCounts& counts);
     void GetSkipFramesRange(uint32_t* minimum, uint32_t* maximum) const;
     int SetOnce(uint8_t once);
-    uint8_t GetOnce() const { return m_once; }
+    uint8_t GetOnce() const { return Read(m_once); }
     int SetMaximum(uint32_t channel, double value);
     double GetMaximum(uint32_t channel) const;
     int SetAoi(uint32_t x, uint32_t y, uint32_t width, uint32_t height);
@@ -52,9 +53,9 @@ public:
 
     // What vy_GetAutoInfo tells.
     uint32_t GetSupportedFeatures() const { return m_supportedFeatures; }
-    int32_t GetBrightness() const { return m_brightness; }
-    int32_t GetError() const { return m_error; }
-    uint32_t GetStatus() const { return m_status; }
+    int32_t GetBrightness() const { return Read(m_brightness); }
+    int32_t GetError() const { return Read(m_error); }
+    uint32_t GetStatus() const { return Read(m_status); }
     uint32_t GetActiveChannel() const; // 1 exposure, 2 gain
 
 private:
@@ -69,6 +70,13 @@ private:
         CAutoRegulator* regulator = nullptr; // null: none
         int32_t value = 0;                   // microseconds, or gain factor
     };
+
+    template <class T>
+    T Read(const T& member) const
+    {
+        std::lock_guard lock(m_mutex);
+        return member;
+    }
 
     bool IsOn(Channel channel) const { return m_enabled[channel] != 0; }
     void Switch(uint32_t channel, uint8_t on);
@@ -96,7 +104,7 @@ private:
     CAutoRegulator* m_active = nullptr; // one of the two
     ControlArea m_area;
     SkipCounter m_skip;
-    std::array<uint8_t, 4> m_enabled{}; // by channel
+    std::array<std::atomic<uint8_t>, 4> m_enabled{}; // by channel; asked without the lock
     uint32_t m_supportedFeatures = 0;
     uint32_t m_speed = 50;
     int32_t m_hysteresis = 2;

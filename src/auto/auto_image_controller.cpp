@@ -174,7 +174,9 @@ void AutoImageController::ProcessImage(const CapturedImage& image)
     if (counts.pixels == 0)
         return;
     if (const auto factor = CorrectionOf(counts, s.configuration)) {
-        MultiplyExposure(s.device.sensor, *factor, s.configuration);
+        const VY_PEAK_WHITE configuration = s.configuration;
+        lock.unlock(); // nobody waits for the sensor
+        MultiplyExposure(s.device.sensor, *factor, configuration);
         return;
     }
     if (s.once == 0)

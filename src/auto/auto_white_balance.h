@@ -36,13 +36,13 @@ public:
     int EnableNoThrow(uint32_t mode, uint8_t rethrow);
     void GetEnabled(uint32_t* mode) const { *mode = m_enabled; }
     void SetKind(uint32_t kind);
-    void GetKind(uint32_t* kind) const { *kind = m_kind; }
+    void GetKind(uint32_t* kind) const { *kind = Read(m_kind); }
     int SetOffsets(const double* red, const double* blue);
     int GetOffsets(double* red, double* blue) const;
     int SetGainRange(const double* minimum, const double* maximum);
     int GetGainRange(double* minimum, double* maximum) const;
     int SetSpeed(uint32_t speed);
-    uint32_t GetSpeed() const { return m_speed; }
+    uint32_t GetSpeed() const { return Read(m_speed); }
     void SetHysteresis(int32_t value);
     int32_t GetHysteresis() const;
     void GetHysteresisRange(int32_t* minimum, int32_t* maximum) const;
@@ -52,12 +52,12 @@ public:
     void SetSkipCounts(const SkipCounts& counts);
     void GetSkipFramesRange(uint32_t* minimum, uint32_t* maximum) const;
     int SetOnce(uint8_t once);
-    uint8_t GetOnce() const { return m_once; }
+    uint8_t GetOnce() const { return Read(m_once); }
     int SetAoi(uint32_t x, uint32_t y, uint32_t width, uint32_t height);
     int GetAoi(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height) const;
     int GetActiveChannel() const;  // 8 red, 16 green, 32 blue, -1 none
     int SetFullRange(uint32_t on); // not 0: dark and bright images count as well
-    uint32_t GetFullRange() const { return m_fullRange; }
+    uint32_t GetFullRange() const { return Read(m_fullRange); }
     int SetColorModel(uint32_t model, uint8_t rethrow);
     int GetColorModel(uint32_t* model, uint8_t rethrow) const;
     int GetSupportedColorModels(uint32_t kind, uint32_t* models, uint8_t rethrow) const;
@@ -79,8 +79,14 @@ private:
     };
     using Gains = std::array<uint32_t, 3>; // indices into the sensor's tables
 
+    template <class T>
+    T Read(const T& member) const
+    {
+        std::lock_guard lock(m_mutex);
+        return member;
+    }
+
     void FollowSpeed();
-    void SwitchOn();
     void StartGains();
     void ResetRegulators();
 
