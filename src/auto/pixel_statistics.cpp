@@ -251,21 +251,25 @@ void Count(const CapturedImage& image, const Area& area, ValueCounts& counts)
     // Modes of 15 and 16 bits have always been counted as if red came first.
     const bool isPacked16 = image.colorMode == 2 || image.colorMode == 3;
     const bool isRedFirst = Layout::count == 1 || isPacked16 || IsRedFirst(image.colorMode);
-    for (int i = 0; i < Layout::count; ++i)
+    std::array<uint32_t*, Layout::count> channels; // by sample
+    for (int i = 0; i < Layout::count; ++i) {
         counts.channels[i].assign(1u << binBits, 0);
+        channels[isRedFirst ? i : Layout::count - 1 - i] = counts.channels[i].data();
+    }
     if constexpr (Layout::count == 3)
         counts.mean.assign(1u << binBits, 0);
+    uint32_t* const mean = counts.mean.data();
     ForEachPixel<Layout>(image, area, [&](const auto& samples) {
         uint32_t sum = 0;
         for (int i = 0; i < Layout::count; ++i) {
             const uint32_t bin = BinOf(samples[i], Layout::BitsOf(i), binBits);
-            ++counts.channels[isRedFirst ? i : Layout::count - 1 - i][bin];
+            ++channels[i][bin];
             sum += bin;
         }
         if constexpr (Layout::count == 3)
-            ++counts.mean[sum / 3];
-        ++counts.pixels;
+            ++mean[sum / 3];
     });
+    counts.pixels = uint64_t(area.columns.size()) * area.lines.size();
 }
 
 }
@@ -338,12 +342,13 @@ void ComputeImageHistogram(const ImageMemoryDescriptor& memory, uint32_t colorMo
         return;
     }
     WithLayout(mode, [&]<class Layout>(Layout) {
+        std::array<uint32_t*, Layout::count> channels; // by sample
+        for (int i = 0; i < Layout::count; ++i)
+            channels[i] = counters + kBins * (Layout::count == 3 && IsRedFirst(mode) ? 2 - i : i);
         ForEachPixel<Layout>(image, area, [&](const auto& samples) {
             for (int i = 0; i < Layout::count; ++i) {
                 const int bits = Layout::BitsOf(i);
-                const uint32_t bin = bits > 8 ? samples[i] >> (bits - 8) & 0xFF : samples[i];
-                const int channel = Layout::count == 3 && IsRedFirst(mode) ? 2 - i : i;
-                ++counters[channel * kBins + bin];
+                ++channels[i][bits > 8 ? samples[i] >> (bits - 8) & 0xFF : samples[i]];
             }
         });
     });
