@@ -59,6 +59,8 @@ int CAutoContrastCtrl::InitSupportedFeatures()
         if (!IsOneOf(id, {3, 4}))
             m_supportedFeatures |= kFrameRate;
     }
+    std::lock_guard lock(m_mutex);
+    ReadExposureRange();
     return kSuccess;
 }
 

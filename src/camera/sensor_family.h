@@ -61,3 +61,9 @@ constexpr bool IsModule(SensorFamily family)
 {
     return family == SensorFamily::MCB1172 || family == SensorFamily::MT9P111;
 }
+
+// A module that regulates exposure and gain together and can deliver JPEG.
+constexpr bool IsAutomaticModule(SensorFamily family)
+{
+    return family == SensorFamily::MT9P111 || family == SensorFamily::OV5640;
+}

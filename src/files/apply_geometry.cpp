@@ -20,11 +20,6 @@ constexpr uint32_t kWideClock = 0x40000;
 
 constexpr uint16_t kBlockCamera = 541;
 
-bool IsModuleWithAutomatic(SensorFamily family)
-{
-    return family == SensorFamily::MT9P111 || family == SensorFamily::OV5640;
-}
-
 }
 
 // Starts the sensor anew; its settings survive.
@@ -148,7 +143,7 @@ void ParameterApplier::SetScenePreset()
 
 void ParameterApplier::PrepareModule()
 {
-    if (IsModuleWithAutomatic(m_sensor.Family())) {
+    if (IsAutomaticModule(m_sensor.Family())) {
         constexpr uint32_t kBgr8 = 1;
         m_sensor.SetColorModeHook(kBgr8);
         const auto exposure = Get(&Record::SensorAutoExposure), gain = Get(&Record::SensorAutoGain);

@@ -328,7 +328,6 @@ void ParameterApplier::SetLineAreaList() const
 // Areas that the sensor reads out in turn, each with an exposure of its own.
 void ParameterApplier::SetAreaSequence()
 {
-    constexpr uint32_t kFlagOfFirst = 890 - offsetof(Record, PresenceFlags);
     uint32_t supported = 0;
     if (m_sensor.GetAoiSequenceSupportE2v(&supported) != kSuccess || supported == 0)
         return;
@@ -337,7 +336,8 @@ void ParameterApplier::SetAreaSequence()
         const SequenceAoiEntry& entry = m_record.SequenceAoi[i];
         VY_SEQUENCE_AOI area{};
         area.area = 1u << i;
-        if (!m_record.PresenceFlags[kFlagOfFirst + i] || !(supported & area.area))
+        const size_t offset = offsetof(Record, SequenceAoi) + i * sizeof entry;
+        if (!m_record.PresenceFlags[PresenceFlagOf(offset)] || !(supported & area.area))
             continue;
         area.cycles = entry.ReadoutCycle;
         area.x = entry.StartX;

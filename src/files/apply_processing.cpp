@@ -202,7 +202,7 @@ void ParameterApplier::SetSensorAutomatic()
     };
     enable(VY_AUTO_SET_SENSOR_RATE, &Record::SensorAutoFrameRate);
     const SensorFamily family = m_sensor.Family();
-    if (family == MT9P111 || family == OV5640)
+    if (IsAutomaticModule(family))
         return;
     enable(VY_AUTO_SET_SENSOR_EXPOSURE, &Record::SensorAutoExposure);
     enable(VY_AUTO_SET_SENSOR_GAIN, &Record::SensorAutoGain);

@@ -40,11 +40,6 @@ T Ask(CSensorBase& sensor, Function function, uint32_t command, T standard = {})
     return code == kSuccess ? value : standard;
 }
 
-bool IsModuleWithAutomatic(SensorFamily family)
-{
-    return family == SensorFamily::MT9P111 || family == SensorFamily::OV5640;
-}
-
 void CollectGeometry(CDevice& device, Record& r)
 {
     CSensorBase& sensor = device.sensor;
@@ -252,7 +247,7 @@ void CollectSensorAutomatic(CSensorBase& sensor, Record& r)
         functions = 0;
     if (sensor.GetSensorAutoState(&on) != kSuccess)
         on = 0;
-    const bool together = IsModuleWithAutomatic(sensor.Family());
+    const bool together = IsAutomaticModule(sensor.Family());
     r.SensorAutoFrameRate = (on & kFrameRate) != 0;
     r.SensorAutoExposure = (on & (together ? kBoth : kExposure)) != 0;
     r.SensorAutoGain = (on & (together ? kBoth : kGain)) != 0;
@@ -426,7 +421,7 @@ void CollectModule(CSensorBase& sensor, Record& r)
 
     const uint32_t shading =
         Ask(sensor, &CSensorBase::ColorTemperatureCommand, VY_COLOR_TEMPERATURE_GET_PRESET);
-    if (IsModuleWithAutomatic(sensor.Family()) && shading != 0)
+    if (IsAutomaticModule(sensor.Family()) && shading != 0)
         r.LscModel = std::countr_zero(shading);
 }
 

@@ -83,12 +83,15 @@ std::optional<double> Parse(std::string_view text, const ParameterField& field)
 double FromFile(const ParameterField& field, double value)
 {
     constexpr double kNoGlobalShutter = 7;
+    constexpr double kHalfDigit = 5e-7; // a file's last; without it an exposure could lose a row
     switch (field.offset) {
     case PLACE(StartXAbsolute):
     case PLACE(StartYAbsolute):
         return value != 0;
     case PLACE(LongExposure):
         return value == 1;
+    case PLACE(Exposure):
+        return value > 0 ? value + kHalfDigit : value; // 0 stands for the longest
     case PLACE(GlobalShutter):
         return value == kNoGlobalShutter ? 0 : value;
     case PLACE(FlashStrobe):

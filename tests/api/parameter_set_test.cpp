@@ -1,0 +1,273 @@
+// All settings of a camera saved, reset and loaded, by file and by the camera's own memory.
+#include "tests/api/camera_fixture.h"
+#include "tests/settings_folder.h"
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+#include <thread>
+
+namespace {
+
+std::string ReadText(const std::filesystem::path& file)
+{
+    std::ifstream stream(file, std::ios::binary);
+    return {std::istreambuf_iterator<char>(stream), {}};
+}
+
+// Empty when both texts are the same.
+std::string Differences(const std::string& a, const std::string& b)
+{
+    std::istringstream first(a), second(b);
+    std::string result, line, other;
+    while (std::getline(first, line) && std::getline(second, other))
+        if (line != other)
+            result += line + " -> " + other + "\n";
+    return result;
+}
+
+struct ParameterSet : CameraTest
+{
+    void SetUp() override { Open(world.Plug({.sensorId = 551})); }
+
+    void TearDown() override
+    {
+        CameraTest::TearDown();
+        std::filesystem::remove_all(folder);
+    }
+
+    std::string Settings()
+    {
+        EXPECT_EQ(vy_SaveParameters(handle, (folder / "now.ini").c_str()), 0);
+        return ReadText(folder / "now.ini");
+    }
+
+    int32_t Load(const std::string& text)
+    {
+        std::ofstream(folder / "made.ini", std::ios::binary) << text;
+        return vy_LoadParameters(handle, (folder / "made.ini").c_str());
+    }
+
+    template <class Value>
+    void Tell(int32_t (*function)(uint32_t, uint32_t, void*, uint32_t), uint32_t command, Value value)
+    {
+        EXPECT_EQ(function(handle, command, &value, sizeof value), 0) << "command " << command;
+    }
+
+    uint32_t Ask(uint32_t command)
+    {
+        uint32_t value = 7;
+        EXPECT_EQ(vy_ParameterSet(handle, command, &value, sizeof value), 0);
+        return value;
+    }
+
+    void TellAutomatic(int32_t command, double first, double second = 0)
+    {
+        EXPECT_EQ(vy_SetAutoParameter(handle, command, &first, &second), 0) << "command " << command;
+    }
+
+    void ChangeSettings();
+
+    const std::filesystem::path folder = [] {
+        char name[] = "/tmp/vyra-parameters-XXXXXX";
+        return std::filesystem::path(mkdtemp(name));
+    }();
+};
+
+void ParameterSet::ChangeSettings()
+{
+    EXPECT_EQ(vy_SetColorMode(handle, VY_CM_BGR565_PACKED), 0);
+    EXPECT_EQ(vy_SetImageAOI(handle, 64, 32, 1024, 768), 0);
+    EXPECT_EQ(vy_SetHardwareGain(handle, 30, 20, 10, 40), 0);
+    EXPECT_EQ(vy_SetGamma(handle, 160), 0);
+    EXPECT_EQ(vy_SetBlCompensation(handle, VY_KEEP, 77), 0);
+    EXPECT_EQ(vy_SetSaturation(handle, 115, 80), 0);
+    EXPECT_EQ(vy_SetColorConverter(handle, VY_CM_BGRA8_PACKED, 4), 0);
+    Tell<uint32_t>(vy_EdgeEnhancement, VY_EDGE_ENHANCEMENT_SET, 3);
+
+    Tell(vy_AOI, VY_AOI_SET_BRIGHTNESS, VY_RECT{80, 40, 100, 60});
+    Tell(vy_AOI, VY_AOI_SET_WB, VY_RECT{96, 48, 200, 100});
+    TellAutomatic(VY_AUTO_SET_REFERENCE, 100);
+    TellAutomatic(VY_AUTO_SET_GAIN_MAX, 60);
+    TellAutomatic(VY_AUTO_SET_EXPOSURE_MAX, 20);
+    TellAutomatic(VY_AUTO_SET_SPEED, 33);
+    TellAutomatic(VY_AUTO_SET_HYSTERESIS, 5);
+    TellAutomatic(VY_AUTO_SET_SKIP, 7);
+    TellAutomatic(VY_AUTO_SET_WB_OFFSETS, -5, 9);
+    TellAutomatic(VY_AUTO_SET_WB_GAINS, 10, 90);
+    TellAutomatic(VY_AUTO_SET_WB_SPEED, 44);
+    TellAutomatic(VY_AUTO_SET_WB_HYSTERESIS, 3);
+    TellAutomatic(VY_AUTO_SET_WB_SKIP, 8);
+
+    Tell<uint32_t>(vy_Trigger, VY_TRIGGER_SET_BURST, 3);
+    EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
+    EXPECT_EQ(vy_SetTriggerDelay(handle, 500), 0);
+    EXPECT_EQ(vy_SetTimeout(handle, 0, 1234), 0);
+    Tell<uint32_t>(vy_IO, VY_IO_SET_FLASH_MODE, VY_FLASH_TRIGGERED_HIGH);
+    Tell(vy_IO, VY_IO_SET_FLASH, VY_PAIR{100, 2000});
+    Tell<uint32_t>(vy_IO, VY_IO_SET_DIRECTION, 1);
+    Tell<uint32_t>(vy_IO, VY_IO_SET, 1);
+    Tell(vy_IO, VY_IO_SET_PWM, VY_POINT{100, 0.25});
+    Tell<uint32_t>(vy_IO, VY_IO_SET_PWM_GPIOS, 2);
+
+    double rate = 0;
+    EXPECT_EQ(vy_SetFrameRate(handle, 8, &rate), 0);
+    Tell(vy_Exposure, VY_EXPOSURE_SET, 12.5);
+}
+
+TEST_F(ParameterSet, ComesBackFromAFile)
+{
+    ChangeSettings();
+    const std::string changed = Settings();
+    EXPECT_EQ(vy_SaveParameters(handle, (folder / "set.ini").c_str()), 0);
+    EXPECT_EQ(vy_ResetToDefault(handle), 0);
+    EXPECT_NE(Settings(), changed);
+    EXPECT_EQ(vy_LoadParameters(handle, (folder / "set.ini").c_str()), 0);
+    EXPECT_EQ(Differences(changed, Settings()), "");
+}
+
+TEST_F(ParameterSet, ComesBackFromTheCamera)
+{
+    EXPECT_EQ(Ask(VY_PARAMETER_SET_EXISTS), 0u);
+    EXPECT_EQ(vy_ParameterSet(handle, VY_PARAMETER_SET_LOAD, nullptr, 0), VY_ERROR_NO_PARAMETER_SET);
+    ChangeSettings();
+    const std::string changed = Settings();
+    EXPECT_EQ(vy_ParameterSet(handle, VY_PARAMETER_SET_SAVE, nullptr, 0), 0);
+    EXPECT_EQ(Ask(VY_PARAMETER_SET_EXISTS), 1u);
+    EXPECT_EQ(Ask(VY_PARAMETER_SET_COUNT), 1u);
+
+    for (const char* name : {"/cam/set1", "\\cam\\set1"}) {
+        EXPECT_EQ(vy_ResetToDefault(handle), 0);
+        EXPECT_EQ(vy_LoadParameters(handle, name), 0);
+        EXPECT_EQ(Differences(changed, Settings()), "");
+    }
+    EXPECT_EQ(vy_ParameterSet(handle, VY_PARAMETER_SET_ERASE, nullptr, 0), 0);
+    EXPECT_EQ(Ask(VY_PARAMETER_SET_EXISTS), 0u);
+}
+
+TEST_F(ParameterSet, TheSecondSetIsAnotherOne)
+{
+    ASSERT_EQ(vy_SetHardwareGain(handle, 22, 0, 0, 0), 0);
+    EXPECT_EQ(vy_SaveParameters(handle, "/cam/set2"), 0);
+    ASSERT_EQ(vy_SetHardwareGain(handle, 11, 0, 0, 0), 0);
+    EXPECT_EQ(vy_SaveParameters(handle, "/cam/set1"), 0);
+    EXPECT_EQ(vy_LoadParameters(handle, "/cam/set2"), 0);
+    EXPECT_EQ(vy_SetHardwareGain(handle, VY_GET_GAIN, 0, 0, 0), 22);
+    EXPECT_EQ(vy_LoadParameters(handle, "/cam/set1"), 0);
+    EXPECT_EQ(vy_SetHardwareGain(handle, VY_GET_GAIN, 0, 0, 0), 11);
+}
+
+// Whatever is refused leaves the camera as it is, and live images go on.
+TEST_F(ParameterSet, ForeignOnesChangeNothing)
+{
+
+    const Memory memory = Allocate(24);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ChangeSettings();
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
+    ASSERT_EQ(vy_SaveParameters(handle, "/cam/set2"), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    const std::string before = Settings();
+
+    EXPECT_EQ(Load("[Sensor]\nSensor=VY999-M\n[Gain]\nMaster=99\n"), VY_ERROR_CAMERA_TYPE);
+    EXPECT_EQ(Load("[Gain]\nMaster=99\n"), VY_ERROR_CAMERA_TYPE);
+    EXPECT_EQ(vy_LoadParameters(handle, (folder / "missing.ini").c_str()), VY_ERROR_FILE_OPEN);
+    EXPECT_EQ(vy_LoadParameters(handle, "/cam/set1"), VY_ERROR_NO_PARAMETER_SET);
+    const uint8_t other = 99;
+    constexpr uint32_t kParameterSets = 4, kInSecondSet = 512 + 100;
+    camera->WriteMemory(kParameterSets, kInSecondSet, {&other, 1});
+    EXPECT_EQ(vy_LoadParameters(handle, "/cam/set2"), VY_ERROR_CRC);
+
+    const uint32_t delivered = camera->Delivered();
+    for (int i = 0; i < 100 && camera->Delivered() < delivered + 2; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_GE(camera->Delivered(), delivered + 2);
+    EXPECT_EQ(vy_StopLiveVideo(handle, VY_STOP_NOW), 0);
+    EXPECT_EQ(Differences(before, Settings()), "");
+}
+
+TEST_F(ParameterSet, BelongsToSimilarModels)
+{
+    const struct
+    {
+        const char* sensor;
+        bool fits;
+    } rows[] = {
+        {"VY324KA-C", true},  {"VY324-C", true},    {"VY324KA-M", false},  {"vy324ka-c", false},
+        {"*VY324KA-M", true}, {"*VY924KA-C", true}, {"*VY334KA-C", false}, {"#", true},
+    };
+    for (const auto& row : rows)
+        EXPECT_EQ(Load("[Sensor]\nSensor=" + std::string(row.sensor) + "\n") == 0, row.fits) << row.sensor;
+}
+
+TEST_F(ParameterSet, MayKeepOtherSettings)
+{
+    ASSERT_EQ(vy_SetHardwareGain(handle, 30, 0, 0, 0), 0);
+    const std::string part = "[Sensor]\nSensor=#\n[Parameters]\nGamma=2.2\n";
+    const std::string keep = "[Ini File Settings]\nSettings replacement method=1\n";
+    EXPECT_EQ(Load(part + keep), 0);
+    EXPECT_EQ(vy_SetGamma(handle, VY_GET_GAMMA), 220);
+    EXPECT_EQ(vy_SetHardwareGain(handle, VY_GET_GAIN, 0, 0, 0), 30);
+    EXPECT_NE(Settings().find("Settings replacement method=1"), std::string::npos);
+    EXPECT_EQ(Load(part), 0);
+    EXPECT_EQ(vy_SetHardwareGain(handle, VY_GET_GAIN, 0, 0, 0), 0);
+    EXPECT_EQ(Settings().find("Settings replacement method"), std::string::npos);
+}
+
+TEST_F(ParameterSet, RefusesWrongArguments)
+{
+    uint64_t large = 0;
+    EXPECT_EQ(vy_ParameterSet(handle, 8, nullptr, 0), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_ParameterSet(handle, VY_PARAMETER_SET_EXISTS, &large, sizeof large), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_ParameterSet(handle, VY_PARAMETER_SET_COUNT, nullptr, 4), 123);
+    EXPECT_EQ(vy_LoadParameters(handle, std::string(300, 'x').c_str()), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_SaveParameters(handle, (folder / "no" / "folder.ini").c_str()), -1);
+}
+
+TEST(ParameterSets, ComeBackOnEveryKindOfCamera)
+{
+    const SettingsFolder settings;
+    const std::string first = settings.Path() / "a.ini", second = settings.Path() / "b.ini";
+    for (uint16_t sensor : {7, 8, 550}) {
+        for (bool network : {false, true}) {
+            sim::World world;
+            network ? world.PlugGigE({.sensorId = sensor}) : world.Plug({.sensorId = sensor});
+            uint32_t handle = 0;
+            ASSERT_EQ(vy_InitCamera(&handle, 0), 0);
+            const int32_t half =
+                vy_SetSubSampling(handle, VY_GET_BINNING_CAPS) & (VY_BINNING_X2 | VY_BINNING_Y2);
+            EXPECT_EQ(vy_SetSubSampling(handle, half), 0);
+            EXPECT_EQ(vy_SetImageAOI(handle, 64, 32, 320, 240), 0);
+            EXPECT_EQ(vy_SaveParameters(handle, first.c_str()), 0);
+            EXPECT_EQ(vy_ResetToDefault(handle), 0);
+            EXPECT_EQ(vy_SetSubSampling(handle, VY_GET_BINNING), 0);
+            EXPECT_EQ(vy_LoadParameters(handle, first.c_str()), 0);
+            EXPECT_EQ(vy_SaveParameters(handle, second.c_str()), 0);
+            EXPECT_EQ(Differences(ReadText(first), ReadText(second)), "") << sensor << " network " << network;
+            EXPECT_EQ(vy_ExitCamera(handle), 0);
+        }
+    }
+}
+
+// The user can choose a set that every camera loads when it opens.
+TEST(InitialParameterSet, IsLoadedWhenTheCameraOpens)
+{
+    const SettingsFolder settings;
+    sim::World world;
+    world.Plug({.sensorId = 551});
+    uint32_t handle = 0, first = 1, none = 0;
+    ASSERT_EQ(vy_InitCamera(&handle, 0), 0);
+    ASSERT_EQ(vy_SetHardwareGain(handle, 42, 0, 0, 0), 0);
+    ASSERT_EQ(vy_SaveParameters(handle, "/cam/set1"), 0);
+    ASSERT_EQ(vy_ExitCamera(handle), 0);
+    for (uint32_t* set : {&none, &first}) {
+        handle = 0;
+        ASSERT_EQ(vy_Configuration(VY_CONFIGURATION_SET_INITIAL_PARAMETERS, set, sizeof *set), 0);
+        ASSERT_EQ(vy_InitCamera(&handle, 0), 0);
+        EXPECT_EQ(vy_SetHardwareGain(handle, VY_GET_GAIN, 0, 0, 0), *set ? 42 : 0);
+        EXPECT_EQ(vy_ExitCamera(handle), 0);
+    }
+}
+
+}
