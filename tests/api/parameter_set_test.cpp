@@ -84,6 +84,10 @@ void ParameterSet::ChangeSettings()
     EXPECT_EQ(vy_SetBlCompensation(handle, VY_KEEP, 77), 0);
     EXPECT_EQ(vy_SetSaturation(handle, 115, 80), 0);
     EXPECT_EQ(vy_SetColorConverter(handle, VY_CM_BGRA8_PACKED, 4), 0);
+    EXPECT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0), 0);
+    Tell<uint32_t>(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE_LEVEL, 5);
+    Tell<uint32_t>(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE, 1);
+    Tell<uint32_t>(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_RAW_LUT, 1);
     Tell<uint32_t>(vy_EdgeEnhancement, VY_EDGE_ENHANCEMENT_SET, 3);
 
     Tell(vy_AOI, VY_AOI_SET_BRIGHTNESS, VY_RECT{80, 40, 100, 60});

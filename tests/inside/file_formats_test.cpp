@@ -52,6 +52,43 @@ NtStatus StatusOf(auto work)
     }
 }
 
+Bytes EncodeStandardPng(const ImageMemoryDescriptor& memory)
+{
+    return EncodePng(memory, kDefaultQuality);
+}
+
+Bytes EncodeStandardJpeg(const ImageMemoryDescriptor& memory)
+{
+    return EncodeJpeg(memory, kDefaultQuality);
+}
+
+TEST(ImageFormatFiles, PicturesComeBackAsTheyWere)
+{
+    const struct
+    {
+        const char* name;
+        Bytes (*encode)(const ImageMemoryDescriptor&);
+        void (*decode)(std::span<const uint8_t>, const ImageMemoryDescriptor&);
+        int tolerance;
+        std::vector<std::pair<int32_t, uint32_t>> kinds; // bits of a pixel, pixel format
+    } rows[] = {
+        {"BMP", EncodeBmp, DecodeBmp, 0, {{8, 5}, {15, 2}, {16, 2}, {24, 1}, {24, 2}, {32, 1}, {32, 2}}},
+        {"PNG", EncodeStandardPng, DecodePng, 0, {{8, 5}, {24, 1}, {24, 2}}},
+        {"JPEG", EncodeStandardJpeg, DecodeJpeg, 3, {{8, 5}, {24, 1}, {24, 2}}},
+    };
+    for (const auto& row : rows) {
+        for (const auto& [bits, pixelFormat] : row.kinds) {
+            Picture picture(19, 7, bits, pixelFormat), loaded(19, 7, bits, pixelFormat);
+            for (size_t i = 0; i < picture.bytes.size(); ++i)
+                picture.bytes[i] = uint8_t(90 + i / picture.memory.pitch * 4 + i % 3 * 10 * (bits == 24));
+            row.decode(row.encode(picture.memory), loaded.memory);
+            for (size_t i = 0; i < picture.bytes.size(); ++i)
+                ASSERT_NEAR(loaded.bytes[i], picture.bytes[i], row.tolerance) << row.name << " of " << bits;
+        }
+    }
+    EXPECT_EQ(EncodeBmp(Picture(640, 480, 8, 5).memory).size(), 308278u);
+}
+
 TEST(ImageFormatFiles, DeepPicturesComeBackWithTheirOwnBits)
 {
     const struct
@@ -126,8 +163,8 @@ struct Format
 
 const Format kFormats[] = {
     {"BMP", EncodeBmp, DecodeBmp, DescribeBmp},
-    {"PNG", [](auto& memory) { return EncodePng(memory, kDefaultQuality); }, DecodePng, DescribePng},
-    {"JPEG", [](auto& memory) { return EncodeJpeg(memory, kDefaultQuality); }, DecodeJpeg, DescribeJpeg},
+    {"PNG", EncodeStandardPng, DecodePng, DescribePng},
+    {"JPEG", EncodeStandardJpeg, DecodeJpeg, DescribeJpeg},
 };
 
 TEST(ImageFormatFiles, NoPartOfAFileIsTakenForTheWhole)
@@ -161,8 +198,9 @@ TEST(ImageFormatFiles, DamagedFilesAreSurvived)
                 damaged[random() % (copy % 2 ? damaged.size() : 60)] = uint8_t(random());
             Picture target(19, 7, copy % 3 == 0 ? 8 : copy % 3 == 1 ? 24 : 32, copy % 3 == 0 ? 5 : 2);
             const NtStatus status = StatusOf([&] { format.decode(damaged, target.memory); });
-            if (status != kStatusSuccess)
+            if (status != kStatusSuccess) {
                 ASSERT_EQ(target.bytes, Bytes(target.bytes.size())) << format.name << " copy " << copy;
+            }
             ImageMemoryDescriptor described;
             StatusOf([&] { format.describe(damaged, described); });
         }
