@@ -294,7 +294,8 @@ public:
     virtual int FpnCalibrationHook192(uint32_t) { return 0; }
     virtual int FpnCalibrationHook193() { return 0; }
     virtual int FpnCalibrationHook194() { return 0; }
-    virtual int FpnCalibrationStep(std::vector<uint64_t>, std::vector<uint64_t>, uint32_t, uint32_t)
+    virtual int FpnCalibrationStep(std::vector<double> /*gains*/, std::vector<double> /*offsets*/,
+                                   uint32_t /*force*/, uint32_t /*pass*/)
     {
         return 5;
     }

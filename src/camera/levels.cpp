@@ -353,9 +353,10 @@ int CSensorBase::FpnCalibrationHook194()
     return Sensor().FpnCalibrationHook194();
 }
 
-int CSensorBase::FpnCalibrationStep(std::vector<uint64_t> a, std::vector<uint64_t> b, uint32_t c, uint32_t d)
+int CSensorBase::FpnCalibrationStep(std::vector<double> gains, std::vector<double> offsets, uint32_t force,
+                                    uint32_t pass)
 {
-    return Sensor().FpnCalibrationStep(std::move(a), std::move(b), c, d);
+    return Sensor().FpnCalibrationStep(std::move(gains), std::move(offsets), force, pass);
 }
 
 int CSensorBase::IsFpnCorrectionActive()
