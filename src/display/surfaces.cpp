@@ -17,11 +17,11 @@ constexpr int kNoOverlaySurface = 538;
 constexpr int kOverlayNotEnabled = 542;
 constexpr uint32_t kBlack = 0;
 
-void LogSection(CLogFile& log, const char* title, size_t dashes)
+void LogSection(CLogFile& log, const std::string& title)
 {
-    const std::string line(dashes, '-');
+    const std::string line(title.size() - 2, '-');
     log.Printf("/%s\\", line.c_str());
-    log.Printf("%s", title);
+    log.Printf("%s", title.c_str());
     log.Printf("+%s/", line.c_str());
     log.Printf("I NOT HARDWARE SUPPORT");
     log.Printf("\\-\n");
@@ -35,8 +35,8 @@ void LogDisplay()
     log.Printf("Logging directX function call flow");
     log.WriteTimeStamp();
     log.Printf("Primary surface created");
-    LogSection(log, "I Blitting I", 10);
-    LogSection(log, "I Overlay I", 9);
+    LogSection(log, "I Blitting I");
+    LogSection(log, "I Overlay I");
 }
 
 void Clear(Picture& picture, Size size)
