@@ -48,18 +48,12 @@ uint32_t TriggerMode(CDevice& device)
     return mode;
 }
 
-bool IsBurstOn(CDevice& device)
-{
-    constexpr uint32_t kHasBurst = 0x80000;
-    return IsFeatureOn(device, kHasBurst, VY_DEVICE_FEATURE_GET_MULTI_EXPOSURE);
-}
-
-// Bursts and sequencer need certain triggers.
-void CheckTrigger(CDevice& device, std::initializer_list<uint32_t> modesForBurst)
+// Several exposures for each trigger, and the sequencer, need certain triggers.
+void CheckTrigger(CDevice& device, std::initializer_list<uint32_t> modesForMultiExposure)
 {
     constexpr uint32_t software = kTriggered | VY_TRIGGER_SOFTWARE, falling = kTriggered | VY_TRIGGER_FALLING,
                        rising = kTriggered | VY_TRIGGER_RISING;
-    if (IsBurstOn(device) && !IsOneOf(TriggerMode(device), modesForBurst))
+    if (IsMultiExposureOn(device) && !IsOneOf(TriggerMode(device), modesForMultiExposure))
         throw VYIErrorException(kNotSupported);
     if (IsSequencerActive(device) && !IsOneOf(TriggerMode(device), {software, falling, rising}))
         throw VYIErrorException(kNotSupported);

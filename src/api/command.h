@@ -59,3 +59,4 @@ void Awake(CDevice& device); // throws kStandby while the camera is in standby
 
 // Whether the camera has a capability and the feature that belongs to it is on, VY_DEVICE_FEATURE_GET_...
 bool IsFeatureOn(CDevice& device, uint32_t capability, uint32_t getFeature);
+bool IsMultiExposureOn(CDevice& device); // several exposures for each trigger

@@ -66,3 +66,9 @@ bool IsFeatureOn(CDevice& device, uint32_t capability, uint32_t getFeature)
     });
     return code == kSuccess && on != 0;
 }
+
+bool IsMultiExposureOn(CDevice& device)
+{
+    constexpr uint32_t kHasMultiExposure = 0x80000;
+    return IsFeatureOn(device, kHasMultiExposure, VY_DEVICE_FEATURE_GET_MULTI_EXPOSURE);
+}

@@ -175,12 +175,6 @@ bool HasPwm(CDevice& device)
     return isRightBoard && !queue.IsIoExtensionBoard() && !isException;
 }
 
-void CheckPwmMayChange(CDevice& device)
-{
-    constexpr uint32_t kHasMultiExposure = 0x80000; // uses the same unit
-    Require(!IsFeatureOn(device, kHasMultiExposure, VY_DEVICE_FEATURE_GET_MULTI_EXPOSURE), kNotSupported);
-}
-
 int SetPwm(CDevice& device, const VY_POINT& pwm)
 {
     return device.queue.IsBoardFamilyE0() ? device.io.SetPwmParams(pwm.x, pwm.y)
@@ -194,7 +188,7 @@ int PwmCommand(CDevice& device, uint32_t command, const Parameter& p)
         return p.Out<VY_POINT>([&](VY_POINT& pwm) { return (io.*question)(&pwm.x, &pwm.y); });
     };
     if (command == VY_IO_SET_PWM || command == VY_IO_SET_PWM_GPIOS)
-        CheckPwmMayChange(device);
+        Require(!IsMultiExposureOn(device), kNotSupported); // which uses the same unit
     Require(HasPwm(device), kNotSupported);
     switch (command) {
     case VY_IO_PWM_PORTS:

@@ -19,7 +19,6 @@ namespace {
 constexpr int kWrongCaptureMode = 604;
 constexpr uint32_t kLiveAllowed = 0x1000; // live images under the trigger
 constexpr int32_t kMaxTriggerDelay = 4000000;
-constexpr uint32_t kHasMultiExposure = 0x80000, kHasLevelTrigger = 0x200000;
 
 // The steps of a change of trigger answer -1, whatever their own code.
 void Demand(bool succeeded)
@@ -40,13 +39,9 @@ uint32_t SupportedModes(CDevice& device)
     return device.GetSupportedTriggerModes() | (device.sensor.IsStreamingSensor() ? kLiveAllowed : 0);
 }
 
-bool IsMultiExposureOn(CDevice& device)
-{
-    return IsFeatureOn(device, kHasMultiExposure, VY_DEVICE_FEATURE_GET_MULTI_EXPOSURE);
-}
-
 bool IsLevelTriggerOn(CDevice& device)
 {
+    constexpr uint32_t kHasLevelTrigger = 0x200000;
     return IsFeatureOn(device, kHasLevelTrigger, VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER);
 }
 

@@ -148,17 +148,15 @@ int CDevice::SetRopEffect(uint32_t effect, uint32_t binningMode)
         if (result == kSuccess)
             queue.mirror = effect;
     }
-    UpdateCaptureFormat(queue.colorMode);
+    const int format = UpdateCaptureFormat(queue.colorMode);
     UpdateHotPixelGeometry();
-    return result;
+    return result != kSuccess ? result : format;
 }
 
 // The driver learns of the image's format; live images pause.
 int CDevice::UpdateCaptureFormat(uint32_t colorMode)
 {
-    PausedLive paused(this);
-    const int result = paused.Stop();
-    return result == kSuccess ? queue.SetColorMode(colorMode) : result;
+    return WhilePaused(*this, [&] { return queue.SetColorMode(colorMode); });
 }
 
 namespace {

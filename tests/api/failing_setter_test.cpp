@@ -47,6 +47,14 @@ const Setter kSetters[] = {
     {"Size", [](uint32_t camera, bool other) { return vy_SetImageSize(camera, other ? 320 : 640, 240); }},
     {"Position",
      [](uint32_t camera, bool other) { return vy_SetImageAOI(camera, other ? 32 : 64, 32, 320, 240); }},
+    {"Mirror",
+     [](uint32_t camera, bool other) { return vy_SetRopEffect(camera, VY_MIRROR_LEFT_RIGHT, other, 0); }},
+    {"TestImage",
+     [](uint32_t camera, bool other) {
+         uint32_t images = 0;
+         vy_GetSupportedTestImages(camera, &images);
+         return vy_SetSensorTestImage(camera, other ? images & -images : 0, 0);
+     }},
     {"Flash",
      [](uint32_t camera, bool other) {
          return vy_SetFlashStrobe(camera, other ? VY_FLASH_LIVE_HIGH : VY_FLASH_LIVE_LOW);
