@@ -148,9 +148,13 @@ int CDevice::SetRopEffect(uint32_t effect, uint32_t binningMode)
         if (result == kSuccess)
             queue.mirror = effect;
     }
-    const int format = UpdateCaptureFormat(queue.colorMode);
+    // The color mode stays; a sensor that isn't running yet may have none.
+    const int paused = WhilePaused(*this, [&] {
+        queue.SetColorMode(queue.colorMode);
+        return int{kSuccess};
+    });
     UpdateHotPixelGeometry();
-    return result != kSuccess ? result : format;
+    return result != kSuccess ? result : paused;
 }
 
 // The driver learns of the image's format; live images pause.
