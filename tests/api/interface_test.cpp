@@ -46,14 +46,9 @@ const std::vector<Command>& Commands()
 
 // These need no buffer, take a larger one, or write into it although they fail.
 const std::set<std::string> kTakeAnything{
-    "VY_CALIBRATE_FPN_BUSY",
-    "VY_CONFIGURATION_CAPS",
-    "VY_DIRECT_RENDERER_CHECK",
-    "VY_HOT_PIXEL_FOUND_COUNT",
-    "VY_HOT_PIXEL_FOUND_COUNT_2",
-    "VY_IMAGE_QUEUE_COUNT",
-    "VY_IMAGE_QUEUE_KEEP_NEWEST",
-    "VY_IO_BOARD_CAPS",
+    "VY_CALIBRATE_FPN_BUSY",      "VY_CONFIGURATION_CAPS",      "VY_DIRECT_RENDERER_CHECK",
+    "VY_HOT_PIXEL_FOUND_COUNT",   "VY_HOT_PIXEL_FOUND_COUNT_2", "VY_IMAGE_QUEUE_COUNT",
+    "VY_IMAGE_QUEUE_KEEP_NEWEST", "VY_IO_BOARD_CAPS",
 };
 
 struct Plug
@@ -152,8 +147,6 @@ TEST(EveryFunction, AnswersWithoutACamera)
     const sim::World empty;
     const auto check = [](const std::string& name, int32_t answer) {
         const auto own = kNeedNoCamera.find(name);
-        if (answer == VY_ERROR_NOT_SUPPORTED && own == kNeedNoCamera.end())
-            return; // not written yet
         EXPECT_EQ(answer, own == kNeedNoCamera.end() ? VY_ERROR_HANDLE : own->second) << name;
     };
 #define FUNCTION(name) check(#name, CallWithZeros(name));

@@ -11,9 +11,6 @@
 #include <cstring>
 #include <vector>
 
-// Fills the record of a camera of the Zent SDK: 0 or -1.
-int ReadZentRevisionInfo(uint32_t deviceId, VY_REVISION_INFO* record);
-
 namespace {
 
 constexpr int kRecordTooLarge = 6, kNoVersionStamp = 153, kCrcError = 510, kNoBlock = 512,
@@ -534,8 +531,6 @@ int CFunctions::GetRevisionInfo(VY_REVISION_INFO* record, bool readSpi, uint32_t
     if (family == 0xF0) // a camera that somebody else controls tells nothing
         return kSuccess;
     record->size = sizeof *record;
-    if (family == 0xE0)
-        return ReadZentRevisionInfo(deviceId, record);
 
     record->sensor = m_base.host.ReadSensorRegisterWord();
     record->driver = DriverRevision(driver, family == 0x80);
