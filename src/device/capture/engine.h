@@ -2,7 +2,6 @@
 // application's memory.
 #pragma once
 
-#include "auto/measure.h"
 #include "core/callbacks.h"
 #include "device/capture/image_queue.h"
 #include "device/memory/images.h"
@@ -154,7 +153,6 @@ public:
     bool IsHotPixelListTruncated() const { return m_hotPixelListTruncated; }
 
     CImageQueue imageQueue;
-    CMeasure measure;                      // of vy_Measure
     Callback::Mgr imageCallback;           // sees every image before it is converted
     std::atomic<uint32_t> imageLimit = 0;  // drop images while more than this wait; 0: never
     std::atomic<uint32_t> triggerMode = 0; // last one given to vy_SetExternalTrigger
