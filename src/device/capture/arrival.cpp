@@ -489,7 +489,9 @@ bool CCaptureEngine::PassOn(Arrival& image, bool isDamaged)
         m_state.lastImage = m_state.nextImage = CMemory::kDisplayMemoryId;
         return false;
     }
-    m_memory.LockImage(memoryId);
+    const bool isQueued = imageQueue.IsOpen();
+    if (isQueued)
+        m_memory.LockImage(memoryId);
     image.target = {};
     uint32_t next = image.position, nextId = 0;
     FindNextFreeMemory(&next);
@@ -501,7 +503,8 @@ bool CCaptureEngine::PassOn(Arrival& image, bool isDamaged)
         m_state.nextImage = nextId;
         m_state.position = next;
     }
-    imageQueue.Push(isDamaged ? -int32_t(memoryId) : int32_t(memoryId));
+    if (isQueued)
+        imageQueue.Push(isDamaged ? -int32_t(memoryId) : int32_t(memoryId));
     return next <= image.position;
 }
 

@@ -112,6 +112,12 @@ int CImageQueue::KeepNewest(uint32_t count)
     return kSuccess;
 }
 
+bool CImageQueue::IsOpen()
+{
+    std::lock_guard lock(m_mutex);
+    return m_open;
+}
+
 void CImageQueue::Push(int32_t image)
 {
     std::lock_guard lock(m_mutex);

@@ -26,7 +26,8 @@ public:
     int Flush();
     int KeepNewest(uint32_t count);
 
-    void Push(int32_t image); // without a queue the image's memory is unlocked at once
+    bool IsOpen();
+    void Push(int32_t image); // its memory is locked; a queue that was closed meanwhile unlocks it
 
 private:
     void Close();
