@@ -74,8 +74,11 @@ bool CaptureControl::Open(bool reload)
 
 void CaptureControl::Close(bool force)
 {
-    if (!m_open)
+    if (!m_open) {
+        if (force)
+            UnregisterEvents(true); // kept while the camera was away
         return;
+    }
     Stop(kCloseTimeout, nullptr);
     m_open = false;
     StopListeners();
