@@ -188,55 +188,6 @@ void CAutoContrastCtrl::FollowSpeed()
     }
 }
 
-void CAutoContrastCtrl::SetHysteresis(int32_t value)
-{
-    std::lock_guard lock(m_mutex);
-    m_hysteresis = value < 0 || value > 10 ? 10 : value;
-    FollowSpeed();
-}
-
-int32_t CAutoContrastCtrl::GetHysteresis() const
-{
-    std::lock_guard lock(m_mutex);
-    return m_hysteresis;
-}
-
-void CAutoContrastCtrl::GetHysteresisRange(int32_t* minimum, int32_t* maximum) const
-{
-    *minimum = 0;
-    *maximum = 10;
-}
-
-void CAutoContrastCtrl::SetSkipFrames(uint32_t count)
-{
-    std::lock_guard lock(m_mutex);
-    m_skip.Set(count);
-}
-
-uint32_t CAutoContrastCtrl::GetSkipFrames() const
-{
-    std::lock_guard lock(m_mutex);
-    return m_skip.Get();
-}
-
-SkipCounts CAutoContrastCtrl::GetSkipCounts() const
-{
-    std::lock_guard lock(m_mutex);
-    return m_skip.counts;
-}
-
-void CAutoContrastCtrl::SetSkipCounts(const SkipCounts& counts)
-{
-    std::lock_guard lock(m_mutex);
-    m_skip.counts = counts;
-}
-
-void CAutoContrastCtrl::GetSkipFramesRange(uint32_t* minimum, uint32_t* maximum) const
-{
-    *minimum = 0;
-    *maximum = 1000;
-}
-
 int CAutoContrastCtrl::SetOnce(uint8_t once)
 {
     std::lock_guard lock(m_mutex);

@@ -11,7 +11,7 @@
 
 class CDevice;
 
-class CAutoContrastCtrl
+class CAutoContrastCtrl : public SoftwareControl
 {
 public:
     enum Channel : uint32_t
@@ -33,15 +33,6 @@ public:
     int SetReference(uint32_t channel, uint32_t value);
     int GetReference(uint32_t channel) const;
     int SetSpeed(uint32_t speed);
-    uint32_t GetSpeed() const { return Read(m_speed); }
-    void SetHysteresis(int32_t value);
-    int32_t GetHysteresis() const;
-    void GetHysteresisRange(int32_t* minimum, int32_t* maximum) const;
-    void SetSkipFrames(uint32_t count);
-    uint32_t GetSkipFrames() const;
-    SkipCounts GetSkipCounts() const; // for parameter sets, as the next
-    void SetSkipCounts(const SkipCounts& counts);
-    void GetSkipFramesRange(uint32_t* minimum, uint32_t* maximum) const;
     int SetOnce(uint8_t once);
     uint8_t GetOnce() const { return Read(m_once); }
     int SetMaximum(uint32_t channel, double value);
@@ -71,13 +62,6 @@ private:
         int32_t value = 0;                   // microseconds, or gain factor
     };
 
-    template <class T>
-    T Read(const T& member) const
-    {
-        std::lock_guard lock(m_mutex);
-        return member;
-    }
-
     bool IsOn(Channel channel) const { return m_enabled[channel] != 0; }
     void Switch(uint32_t channel, uint8_t on);
     void ReadExposureRange();
@@ -85,7 +69,7 @@ private:
     int32_t GainFactor(uint32_t index) const; // -1 outside the table
     uint32_t MasterGain() const;
     void SetMasterGain(uint32_t index);
-    void FollowSpeed();
+    void FollowSpeed() override;
     void LimitGain();
 
     Correction Regulate();
@@ -99,15 +83,11 @@ private:
     bool FinishOnce();
 
     CDevice& m_device;
-    mutable std::recursive_mutex m_mutex; // an image that arrives while a setter holds it is left out
     CAutoRegulator m_gainRegulator, m_exposureRegulator;
     CAutoRegulator* m_active = nullptr; // one of the two
     ControlArea m_area;
-    SkipCounter m_skip;
     std::array<std::atomic<uint8_t>, 4> m_enabled{}; // by channel; asked without the lock
     uint32_t m_supportedFeatures = 0;
-    uint32_t m_speed = 50;
-    int32_t m_hysteresis = 2;
     uint8_t m_once = 0;
     uint32_t m_reachedImages = 0; // in a row
     int32_t m_error = 0, m_brightness = 0;

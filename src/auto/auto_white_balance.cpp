@@ -376,55 +376,6 @@ void CAutoWBCtrl::FollowSpeed()
     }
 }
 
-void CAutoWBCtrl::SetHysteresis(int32_t value)
-{
-    std::lock_guard lock(m_mutex);
-    m_hysteresis = value < 0 || value > 10 ? 10 : value;
-    FollowSpeed();
-}
-
-int32_t CAutoWBCtrl::GetHysteresis() const
-{
-    std::lock_guard lock(m_mutex);
-    return m_hysteresis;
-}
-
-void CAutoWBCtrl::GetHysteresisRange(int32_t* minimum, int32_t* maximum) const
-{
-    *minimum = 0;
-    *maximum = 10;
-}
-
-void CAutoWBCtrl::SetSkipFrames(uint32_t count)
-{
-    std::lock_guard lock(m_mutex);
-    m_skip.Set(count);
-}
-
-uint32_t CAutoWBCtrl::GetSkipFrames() const
-{
-    std::lock_guard lock(m_mutex);
-    return m_skip.Get();
-}
-
-SkipCounts CAutoWBCtrl::GetSkipCounts() const
-{
-    std::lock_guard lock(m_mutex);
-    return m_skip.counts;
-}
-
-void CAutoWBCtrl::SetSkipCounts(const SkipCounts& counts)
-{
-    std::lock_guard lock(m_mutex);
-    m_skip.counts = counts;
-}
-
-void CAutoWBCtrl::GetSkipFramesRange(uint32_t* minimum, uint32_t* maximum) const
-{
-    *minimum = 0;
-    *maximum = 1000;
-}
-
 int CAutoWBCtrl::SetOnce(uint8_t once)
 {
     std::lock_guard lock(m_mutex);

@@ -22,7 +22,7 @@ struct AutoChannelInfo
     uint32_t status = 4;         // 1 moving, 2 balanced or at a limit, 4 not regulated
 };
 
-class CAutoWBCtrl
+class CAutoWBCtrl : public SoftwareControl
 {
 public:
     explicit CAutoWBCtrl(CDevice& device);
@@ -42,15 +42,6 @@ public:
     int SetGainRange(const double* minimum, const double* maximum);
     int GetGainRange(double* minimum, double* maximum) const;
     int SetSpeed(uint32_t speed);
-    uint32_t GetSpeed() const { return Read(m_speed); }
-    void SetHysteresis(int32_t value);
-    int32_t GetHysteresis() const;
-    void GetHysteresisRange(int32_t* minimum, int32_t* maximum) const;
-    void SetSkipFrames(uint32_t count);
-    uint32_t GetSkipFrames() const;
-    SkipCounts GetSkipCounts() const; // for parameter sets, as the next
-    void SetSkipCounts(const SkipCounts& counts);
-    void GetSkipFramesRange(uint32_t* minimum, uint32_t* maximum) const;
     int SetOnce(uint8_t once);
     uint8_t GetOnce() const { return Read(m_once); }
     int SetAoi(uint32_t x, uint32_t y, uint32_t width, uint32_t height);
@@ -79,14 +70,7 @@ private:
     };
     using Gains = std::array<uint32_t, 3>; // indices into the sensor's tables
 
-    template <class T>
-    T Read(const T& member) const
-    {
-        std::lock_guard lock(m_mutex);
-        return member;
-    }
-
-    void FollowSpeed();
+    void FollowSpeed() override;
     void StartGains();
     void ResetRegulators();
 
@@ -105,13 +89,9 @@ private:
     bool IsAtLimit(uint32_t gain) const { return gain == m_minimumGain || gain == m_maximumGain; }
 
     CDevice& m_device;
-    mutable std::recursive_mutex m_mutex; // an image that arrives while a setter holds it is left out
     ControlArea m_area;
-    SkipCounter m_skip;
     std::atomic<uint32_t> m_enabled = 0;
     uint32_t m_kind = VY_WB_KIND_COLOR_TEMPERATURE;
-    uint32_t m_speed = 50;
-    int32_t m_hysteresis = 2;
     uint32_t m_fullRange = 0;
     uint8_t m_once = 0;
     uint32_t m_onceImages = 0;

@@ -101,3 +101,40 @@ int ProgramStatisticsWindow(CDriverBase& base, Statistics purpose, const Control
                     top + area.height - 1};
     return base.driver.DeviceIoRequest(request::SetFeature, &feature, sizeof feature);
 }
+
+void SoftwareControl::SetHysteresis(int32_t value)
+{
+    std::lock_guard lock(m_mutex);
+    m_hysteresis = value < 0 || value > 10 ? 10 : value;
+    FollowSpeed();
+}
+
+void SoftwareControl::GetHysteresisRange(int32_t* minimum, int32_t* maximum) const
+{
+    *minimum = 0;
+    *maximum = 10;
+}
+
+void SoftwareControl::SetSkipFrames(uint32_t count)
+{
+    std::lock_guard lock(m_mutex);
+    m_skip.Set(count);
+}
+
+uint32_t SoftwareControl::GetSkipFrames() const
+{
+    std::lock_guard lock(m_mutex);
+    return m_skip.Get();
+}
+
+void SoftwareControl::GetSkipFramesRange(uint32_t* minimum, uint32_t* maximum) const
+{
+    *minimum = 0;
+    *maximum = 1000;
+}
+
+void SoftwareControl::SetSkipCounts(const SkipCounts& counts)
+{
+    std::lock_guard lock(m_mutex);
+    m_skip.counts = counts;
+}

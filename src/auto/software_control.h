@@ -4,6 +4,7 @@
 #include "device/now.h"
 
 #include <cstdint>
+#include <mutex>
 #include <vector>
 
 class CDriverBase;
@@ -84,3 +85,35 @@ enum class Statistics : uint32_t // feature group, and capability
 
 int ProgramStatisticsWindow(CDriverBase& base, Statistics purpose, const ControlArea& area,
                             const Rect& image);
+
+// The settings that both controls have.
+class SoftwareControl
+{
+public:
+    uint32_t GetSpeed() const { return Read(m_speed); }
+    void SetHysteresis(int32_t value); // 0 to 10; anything else is 10
+    int32_t GetHysteresis() const { return Read(m_hysteresis); }
+    void GetHysteresisRange(int32_t* minimum, int32_t* maximum) const;
+    void SetSkipFrames(uint32_t count);
+    uint32_t GetSkipFrames() const;
+    void GetSkipFramesRange(uint32_t* minimum, uint32_t* maximum) const;
+    SkipCounts GetSkipCounts() const { return Read(m_skip.counts); } // for parameter sets, as the next
+    void SetSkipCounts(const SkipCounts& counts);
+
+protected:
+    ~SoftwareControl() = default;
+
+    virtual void FollowSpeed() = 0; // hands speed and hysteresis to the regulators
+
+    template <class T>
+    T Read(const T& member) const
+    {
+        std::lock_guard lock(m_mutex);
+        return member;
+    }
+
+    mutable std::recursive_mutex m_mutex; // an image that arrives while a setter holds it is left out
+    SkipCounter m_skip;
+    uint32_t m_speed = 50;
+    int32_t m_hysteresis = 2;
+};
