@@ -41,7 +41,7 @@ int main(void)
         vy_AddToSequence(camera, memory, id);
     }
 
-    double milliseconds = 10;
+    double milliseconds = 40;
     vy_Exposure(camera, VY_EXPOSURE_SET, &milliseconds, sizeof milliseconds); /* becomes the value reached */
     if (vy_FreezeVideo(camera, VY_WAIT))
         return failed(camera, "take a picture");
