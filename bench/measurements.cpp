@@ -2,6 +2,7 @@
 #include "auto/edge_enhancement.h"
 #include "auto/measure.h"
 #include "auto/pixel_statistics.h"
+#include "correction/adaptive_hot_pixels.h"
 #include "device/memory/image_descriptor.h"
 
 #include <algorithm>
@@ -17,6 +18,7 @@
 namespace {
 
 constexpr int kWidth = 2592, kHeight = 1944, kRounds = 10;
+constexpr uint32_t kBayer8 = 5; // pixel type
 
 double BestTime(const std::function<void()>& work)
 {
@@ -69,6 +71,11 @@ void Measure(const char* name, uint32_t colorMode, int bytesPerPixel)
     sharpness.SelectImage({0, 0, kWidth, kHeight}, false, false);
     sharpness.SetImageBuffer(image.data(), pitch);
     sharpness.SetRegion(0, {0, 0, kWidth, kHeight});
+    AdaptiveHotPixels hotPixels; // on the same image, taken for a raw one
+    hotPixels.Set({.enabled = true, .detectInEveryImage = true});
+    request.sourceBuffer = image.data();
+    request.sourcePitch = pitch;
+    request.sourcePixelType = kBayer8;
     CEdgeEnhancement edges;
     edges.SetFactor(9);
     const int most = omp_get_max_threads();
@@ -81,6 +88,8 @@ void Measure(const char* name, uint32_t colorMode, int bytesPerPixel)
             report(what.c_str(), [&] { sharpness.MeasureSharpness(0, colorMode, true); });
         }
         report("edge enhancement", [&] { edges.Apply(request); });
+        if (bytesPerPixel == 1)
+            report("hot pixels, found and repaired", [&] { hotPixels.Apply(request, 1.0); });
     }
     omp_set_num_threads(most);
 }
