@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -48,7 +49,8 @@ struct ToneCurves : CameraTest
         return vy_LUT(handle, command, const_cast<wchar_t*>(name.c_str()), 0);
     }
 
-    std::filesystem::path file = std::filesystem::temp_directory_path() / "vyra-lut-test.xml";
+    std::filesystem::path file =
+        std::filesystem::temp_directory_path() / ("vyra-lut-" + std::to_string(getpid()) + ".xml");
 };
 
 TEST_F(ToneCurves, PresetsHaveTheirShapes)
