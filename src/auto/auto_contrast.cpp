@@ -32,7 +32,7 @@ int32_t Microseconds(double ms)
 
 }
 
-CAutoContrastCtrl::CAutoContrastCtrl(CDevice& device) : m_device(device)
+CAutoContrastCtrl::CAutoContrastCtrl(CDevice& device) : SoftwareControl(device)
 {
     FollowSpeed();
 }
@@ -70,39 +70,9 @@ int CAutoContrastCtrl::OnAoiChanged(uint32_t x, uint32_t y, uint32_t width, uint
     return SetAoi(x, y, width, height);
 }
 
-int CAutoContrastCtrl::OnTriggerModeChanged()
-{
-    uint32_t mode = 0;
-    const bool isFreeRunning = m_device.capture.GetExternalTrigger(&mode) == kSuccess && mode == 0;
-    std::lock_guard lock(m_mutex);
-    m_skip.SelectTriggered(!isFreeRunning);
-    return kSuccess;
-}
-
 int CAutoContrastCtrl::SetAoi(uint32_t x, uint32_t y, uint32_t width, uint32_t height)
 {
-    const Rect image = m_device.sensor.geometry.image;
-    const ControlArea area{x, y, width, height};
-    if (!area.FitsInto(image))
-        return kInvalidParameter;
-    {
-        std::lock_guard lock(m_mutex);
-        m_area = area;
-    }
-    if (!m_device.queue.HasCapabilities(uint32_t(Statistics::Brightness)))
-        return kSuccess;
-    return ProgramStatisticsWindow(m_device.base, Statistics::Brightness, area.OrWhole(image), image);
-}
-
-int CAutoContrastCtrl::GetAoi(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height) const
-{
-    std::lock_guard lock(m_mutex);
-    const ControlArea area = m_area.OrWhole(m_device.sensor.geometry.image);
-    *x = area.x;
-    *y = area.y;
-    *width = area.width;
-    *height = area.height;
-    return kSuccess;
+    return ChangeArea({x, y, width, height}, Statistics::Brightness, true);
 }
 
 // ---- settings

@@ -26,7 +26,6 @@ public:
     int ProcessImage(const CapturedImage& image, int32_t converterBrightness);
     int InitSupportedFeatures();
     int OnAoiChanged(uint32_t x, uint32_t y, uint32_t width, uint32_t height);
-    int OnTriggerModeChanged();
 
     int Enable(uint32_t channel, uint8_t on);
     uint8_t IsEnabled(uint32_t channel) const;
@@ -38,7 +37,6 @@ public:
     int SetMaximum(uint32_t channel, double value);
     double GetMaximum(uint32_t channel) const;
     int SetAoi(uint32_t x, uint32_t y, uint32_t width, uint32_t height);
-    int GetAoi(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height) const;
     double SetFrameRate(double framesPerSecond);
     int SetExternalTrigger(uint32_t mode, uint32_t flags);
 
@@ -82,10 +80,8 @@ private:
     void SelectRegulator();
     bool FinishOnce();
 
-    CDevice& m_device;
     CAutoRegulator m_gainRegulator, m_exposureRegulator;
-    CAutoRegulator* m_active = nullptr; // one of the two
-    ControlArea m_area;
+    CAutoRegulator* m_active = nullptr;              // one of the two
     std::array<std::atomic<uint8_t>, 4> m_enabled{}; // by channel; asked without the lock
     uint32_t m_supportedFeatures = 0;
     uint8_t m_once = 0;

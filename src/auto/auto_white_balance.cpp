@@ -40,7 +40,7 @@ int Refuse(uint8_t rethrow)
 
 }
 
-CAutoWBCtrl::CAutoWBCtrl(CDevice& device) : m_device(device), m_temperature(device)
+CAutoWBCtrl::CAutoWBCtrl(CDevice& device) : SoftwareControl(device), m_temperature(device)
 {
     m_temperature.estimator.SetDevice(&device);
     FollowSpeed();
@@ -286,15 +286,6 @@ int CAutoWBCtrl::EnableNoThrow(uint32_t mode, uint8_t rethrow)
     return code;
 }
 
-int CAutoWBCtrl::OnTriggerModeChanged()
-{
-    uint32_t mode = 0;
-    const bool isFreeRunning = m_device.capture.GetExternalTrigger(&mode) == kSuccess && mode == 0;
-    std::lock_guard lock(m_mutex);
-    m_skip.SelectTriggered(!isFreeRunning);
-    return kSuccess;
-}
-
 // ---- settings
 
 void CAutoWBCtrl::SetKind(uint32_t kind)
@@ -386,30 +377,9 @@ int CAutoWBCtrl::SetOnce(uint8_t once)
 
 int CAutoWBCtrl::SetAoi(uint32_t x, uint32_t y, uint32_t width, uint32_t height)
 {
-    const Rect image = m_device.sensor.geometry.image;
-    const ControlArea area{x, y, width, height};
-    if (!area.FitsInto(image))
-        return kInvalidParameter;
-    {
-        std::lock_guard lock(m_mutex);
-        m_area = area;
-    }
     // The camera measures only what it delivers as the application gets it.
-    if (!m_device.queue.IsDirectColorMode(m_device.queue.colorMode) ||
-        !m_device.queue.HasCapabilities(uint32_t(Statistics::WhiteBalance)))
-        return kSuccess;
-    return ProgramStatisticsWindow(m_device.base, Statistics::WhiteBalance, area.OrWhole(image), image);
-}
-
-int CAutoWBCtrl::GetAoi(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height) const
-{
-    std::lock_guard lock(m_mutex);
-    const ControlArea area = m_area.OrWhole(m_device.sensor.geometry.image);
-    *x = area.x;
-    *y = area.y;
-    *width = area.width;
-    *height = area.height;
-    return kSuccess;
+    const bool isDirect = m_device.queue.IsDirectColorMode(m_device.queue.colorMode);
+    return ChangeArea({x, y, width, height}, Statistics::WhiteBalance, isDirect);
 }
 
 int CAutoWBCtrl::SetFullRange(uint32_t on)

@@ -29,7 +29,6 @@ public:
 
     // With the means of the whole image, 0 to 255. -1 when the image was left out.
     int ProcessImage(const CapturedImage& image, int32_t red, int32_t green, int32_t blue);
-    int OnTriggerModeChanged();
     bool IsEnabled() const { return m_enabled != 0; }
 
     void Enable(uint32_t mode); // throws 7 or 5
@@ -45,7 +44,6 @@ public:
     int SetOnce(uint8_t once);
     uint8_t GetOnce() const { return Read(m_once); }
     int SetAoi(uint32_t x, uint32_t y, uint32_t width, uint32_t height);
-    int GetAoi(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height) const;
     int GetActiveChannel() const;  // 8 red, 16 green, 32 blue, -1 none
     int SetFullRange(uint32_t on); // not 0: dark and bright images count as well
     uint32_t GetFullRange() const { return Read(m_fullRange); }
@@ -88,8 +86,6 @@ private:
     int32_t Quantum(Color color, uint32_t gain) const;
     bool IsAtLimit(uint32_t gain) const { return gain == m_minimumGain || gain == m_maximumGain; }
 
-    CDevice& m_device;
-    ControlArea m_area;
     std::atomic<uint32_t> m_enabled = 0;
     uint32_t m_kind = VY_WB_KIND_COLOR_TEMPERATURE;
     uint32_t m_fullRange = 0;

@@ -1,5 +1,8 @@
 #include "auto/software_control.h"
 
+#include "camera/sensor_base.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
 #include "device/driver_base.h"
 #include "device/errors.h"
 
@@ -137,4 +140,38 @@ void SoftwareControl::SetSkipCounts(const SkipCounts& counts)
 {
     std::lock_guard lock(m_mutex);
     m_skip.counts = counts;
+}
+
+int SoftwareControl::OnTriggerModeChanged()
+{
+    uint32_t mode = 0;
+    const bool isFreeRunning = m_device.capture.GetExternalTrigger(&mode) == kSuccess && mode == 0;
+    std::lock_guard lock(m_mutex);
+    m_skip.SelectTriggered(!isFreeRunning);
+    return kSuccess;
+}
+
+int SoftwareControl::ChangeArea(const ControlArea& area, Statistics purpose, bool cameraMeasures)
+{
+    const Rect image = m_device.sensor.geometry.image;
+    if (!area.FitsInto(image))
+        return kInvalidParameter;
+    {
+        std::lock_guard lock(m_mutex);
+        m_area = area;
+    }
+    if (!cameraMeasures || !m_device.queue.HasCapabilities(uint32_t(purpose)))
+        return kSuccess;
+    return ProgramStatisticsWindow(m_device.base, purpose, area.OrWhole(image), image);
+}
+
+int SoftwareControl::GetAoi(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height) const
+{
+    std::lock_guard lock(m_mutex);
+    const ControlArea area = m_area.OrWhole(m_device.sensor.geometry.image);
+    *x = area.x;
+    *y = area.y;
+    *width = area.width;
+    *height = area.height;
+    return kSuccess;
 }

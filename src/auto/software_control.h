@@ -7,6 +7,7 @@
 #include <mutex>
 #include <vector>
 
+class CDevice;
 class CDriverBase;
 
 // Turns how far a measurement is off into a change of the exposure or gain that it depends on.
@@ -90,6 +91,8 @@ int ProgramStatisticsWindow(CDriverBase& base, Statistics purpose, const Control
 class SoftwareControl
 {
 public:
+    int OnTriggerModeChanged();
+    int GetAoi(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height) const;
     uint32_t GetSpeed() const { return Read(m_speed); }
     void SetHysteresis(int32_t value); // 0 to 10; anything else is 10
     int32_t GetHysteresis() const { return Read(m_hysteresis); }
@@ -101,7 +104,11 @@ public:
     void SetSkipCounts(const SkipCounts& counts);
 
 protected:
+    explicit SoftwareControl(CDevice& device) : m_device(device) {}
     ~SoftwareControl() = default;
+
+    // 32 outside the image. A camera that can measure by itself gets the area too, if it shall measure now.
+    int ChangeArea(const ControlArea& area, Statistics purpose, bool cameraMeasures);
 
     virtual void FollowSpeed() = 0; // hands speed and hysteresis to the regulators
 
@@ -112,7 +119,9 @@ protected:
         return member;
     }
 
+    CDevice& m_device;
     mutable std::recursive_mutex m_mutex; // an image that arrives while a setter holds it is left out
+    ControlArea m_area;
     SkipCounter m_skip;
     uint32_t m_speed = 50;
     int32_t m_hysteresis = 2;
