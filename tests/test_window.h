@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
+#include <filesystem>
 #include <memory>
 #include <optional>
 #include <string>
@@ -98,7 +99,8 @@ private:
     static void TakeScreen()
     {
         static const int lock = [] {
-            const std::string name = "/tmp/vyra-tests-screen" + std::string(std::getenv("DISPLAY"));
+            const auto name = std::filesystem::temp_directory_path() /
+                              ("vyra-tests-screen" + std::string(std::getenv("DISPLAY")));
             const int file = open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
             flock(file, LOCK_EX);
             return file;

@@ -70,8 +70,8 @@ struct ParameterSet : CameraTest
     void ChangeSettings();
 
     const std::filesystem::path folder = [] {
-        char name[] = "/tmp/vyra-parameters-XXXXXX";
-        return std::filesystem::path(mkdtemp(name));
+        std::string name = std::filesystem::temp_directory_path() / "vyra-parameters-XXXXXX";
+        return std::filesystem::path(mkdtemp(name.data()));
     }();
 };
 
