@@ -58,6 +58,18 @@ TEST_F(Imx249, IsProgrammedForFullSizeAndLongestExposure)
     EXPECT_NEAR(value, 39.828, 1e-3);
 }
 
+TEST_F(Imx249, OnASlowLinkStartsWithTheHighestRateOfItsFirstArea)
+{
+    device->queue.blockStatus = false;
+    imx = std::make_unique<CCameraSonyImx_GS_Gen1>(550, *device, nullptr);
+    ASSERT_EQ(imx->InitSensor(0), 0);
+    ASSERT_EQ(imx->SetAoi(0, 0, 1935, 1215, 0), 0);
+    EXPECT_EQ(device->queue.GetFramePeriodMs(), 97u) << "what an open waits for";
+    EXPECT_EQ(Timer()[0], 1253u);
+    imx->GetFrameRate({}, &value);
+    EXPECT_NEAR(value, 10.245, 1e-3);
+}
+
 TEST_F(Imx249, ExposesInWholeLines)
 {
     EXPECT_EQ(imx->SetExposure(10, {}, &value), 0);

@@ -128,6 +128,10 @@ void CCameraSonyImx::SetArea(int32_t x0, int32_t y0, int32_t x1, int32_t y1)
     }
     if (m_set.merge.mode != 0)
         m_set.merge.count = area.height / m_set.merge.lines;
+    // Without an area the rate had no real range. Keeping its place there would give frames of 0.6 s, and
+    // leaving standby waits for one.
+    if (previous.height == 0)
+        SetFrameRateInternal(FitFrameRate(m_set.frameRate));
 
     WhileInStandby([&] {
         UpdateAoiWindows();

@@ -24,6 +24,12 @@ VY_RANGE_D CCameraSonyImx::GetFrameTimes()
     return range;
 }
 
+double CCameraSonyImx::FitFrameRate(double fps)
+{
+    const VY_RANGE_D times = GetFrameTimes();
+    return std::max(std::min(fps, 1 / times.min), 1 / times.max);
+}
+
 // 0 stands for the longest exposure.
 double CCameraSonyImx::FitExposure(double ms)
 {
@@ -41,8 +47,7 @@ void CCameraSonyImx::SetFrameLength(uint32_t lines)
 int CCameraSonyImx::SetFrameRate(double fps, const Now&, double* reached)
 {
     return Guarded([&] {
-        const VY_RANGE_D times = GetFrameTimes();
-        const double rate = std::max(std::min(fps, 1 / times.min), 1 / times.max);
+        const double rate = FitFrameRate(fps);
         if (rate != m_set.frameRate) {
             SetFrameRateInternal(rate);
             RunUpdateList(Change::FrameRate);

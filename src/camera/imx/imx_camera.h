@@ -307,7 +307,7 @@ protected:
     double GetLineTimeUs() const { return m_lineLength / 74.0; }
     uint32_t ExposureLines(double ms) const;
     VY_RANGE_D GetFrameTimes(); // seconds
-    VY_RANGE_D GetExposures();  // milliseconds
+    double FitFrameRate(double fps);
     double FitExposure(double ms);
     void SetFrameLength(uint32_t lines);
     void SetBlackLevelRegister(uint32_t offset);
