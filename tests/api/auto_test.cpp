@@ -3,9 +3,9 @@
 #include "tests/api/registered_event.h"
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <cmath>
-#include <thread>
 #include <vector>
 
 namespace {
@@ -13,10 +13,11 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int32_t kNotSupported = 155, kInvalidParameter = 125, kBadPointer = 123;
+constexpr uint32_t kReached = 2, kOff = 4; // what VY_AUTO_INFO tells as status
 
+// Images are taken one by one, so each shows all that the one before has changed, however slow the machine.
 struct Automatic : CameraTest
 {
-    static constexpr uint32_t kSkip = 12; // images that are under way when a setting changes
     const int32_t columns = 320, lines = 240;
     Memory memory;
 
@@ -24,13 +25,13 @@ struct Automatic : CameraTest
     {
         Open(world.Plug({.sensorId = 551}));
         ASSERT_EQ(vy_SetColorMode(handle, VY_SET_CM_RGB24), 0);
-        Set(VY_AUTO_SET_SKIP, kSkip);
-        Set(VY_AUTO_SET_WB_SKIP, kSkip);
+        Set(VY_AUTO_SET_SKIP, 0);
+        Set(VY_AUTO_SET_WB_SKIP, 0);
     }
 
     void Watch(sim::Pattern pattern)
     {
-        camera->FramePeriod(5ms);
+        camera->FramePeriod(100us);
         camera->Pattern(pattern);
         VY_RECT area{0, 0, columns, lines};
         ASSERT_EQ(vy_AOI(handle, VY_AOI_SET, &area, sizeof area), 0);
@@ -39,7 +40,34 @@ struct Automatic : CameraTest
         ASSERT_EQ(vy_SetFrameRate(handle, 10, nullptr), 0); // leaves room for the exposure
         memory = Allocate(24);
         ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
-        ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    }
+
+    void TakeImages(int count = 1)
+    {
+        constexpr int32_t kHalfAMinute = 3000; // in 10 ms
+        for (int i = 0; i < count; ++i)
+            ASSERT_EQ(vy_FreezeVideo(handle, kHalfAMinute), 0);
+    }
+
+    // How many images it takes until the condition holds; -1 when it doesn't come true.
+    int ImagesUntil(auto condition)
+    {
+        for (int images = 0; images < 300 && !HasFailure(); ++images) {
+            if (condition())
+                return images;
+            TakeImages();
+        }
+        return -1;
+    }
+
+    bool Becomes(auto condition) { return ImagesUntil(condition) >= 0; }
+
+    // Blue, green and red in the middle of the last image.
+    std::array<int, 3> Color() const
+    {
+        const auto* pixel = reinterpret_cast<uint8_t*>(memory.address) + lines / 2 * memory.pitch;
+        pixel += 3 * (columns / 2);
+        return {pixel[0], pixel[1], pixel[2]};
     }
 
     int32_t Tell(int32_t command, double value, double other = 0)
@@ -66,17 +94,6 @@ struct Automatic : CameraTest
         return info;
     }
 
-    bool Becomes(auto condition)
-    {
-        const auto end = std::chrono::steady_clock::now() + 20s;
-        while (!condition()) {
-            if (std::chrono::steady_clock::now() > end)
-                return false;
-            std::this_thread::sleep_for(2ms);
-        }
-        return true;
-    }
-
     int32_t Gain() { return vy_SetHardwareGain(handle, VY_GET_GAIN, 0, 0, 0); }
 
     double Exposure()
@@ -85,65 +102,164 @@ struct Automatic : CameraTest
         EXPECT_EQ(vy_Exposure(handle, VY_EXPOSURE_GET, &ms, sizeof ms), 0);
         return ms;
     }
+
+    void Expose(double ms) { EXPECT_EQ(vy_Exposure(handle, VY_EXPOSURE_SET, &ms, sizeof ms), 0); }
+
+    bool IsAtReference() { return Info().status == kReached && std::abs(Info().deviation) <= 2; }
 };
 
-TEST_F(Automatic, ExposureReachesTheReferenceAndSwitchesOffOnce)
+TEST_F(Automatic, ExposureReachesTheReference)
 {
-    RegisteredEvent done(handle, VY_EV_BRIGHTNESS_DONE);
     Watch(sim::Wall(120, 120, 120));
-    double bright = 60; // ms
-    ASSERT_EQ(vy_Exposure(handle, VY_EXPOSURE_SET, &bright, sizeof bright), 0);
-    Set(VY_AUTO_SET_ONCE, 1);
+    Expose(60);
     Set(VY_AUTO_SET_EXPOSURE, 1);
-    EXPECT_EQ(Get(VY_AUTO_GET_EXPOSURE), 1);
-    ASSERT_TRUE(Becomes([&] { return Get(VY_AUTO_GET_EXPOSURE) == 0; }));
-    EXPECT_NEAR(Info().brightness, 128, 2);
-    EXPECT_EQ(Info().status, 4u) << "off";
+    ASSERT_TRUE(Becomes([&] { return IsAtReference(); }));
+    EXPECT_NEAR(Color()[1], 128, 3);
     EXPECT_LT(Exposure(), 45);
     EXPECT_EQ(Gain(), 0);
+
+    Set(VY_AUTO_SET_REFERENCE, 60);
+    TakeImages();
+    ASSERT_TRUE(Becomes([&] { return IsAtReference(); }));
+    EXPECT_NEAR(Color()[1], 60, 3);
+}
+
+TEST_F(Automatic, ExposureOnceEndsAfterFourGoodImages)
+{
+    RegisteredEvent done(handle, VY_EV_BRIGHTNESS_DONE);
+    Watch(sim::Flat(128, 128, 128));
+    Set(VY_AUTO_SET_ONCE, 1);
+    Set(VY_AUTO_SET_EXPOSURE, 1);
+    EXPECT_EQ(ImagesUntil([&] { return Get(VY_AUTO_GET_EXPOSURE) == 0; }), 4);
+    EXPECT_EQ(Info().status, kOff);
+    EXPECT_EQ(Get(VY_AUTO_GET_ONCE), 0);
+    TakeImages(5);
     EXPECT_EQ(done.TakeAll(1), 1u);
+}
+
+TEST_F(Automatic, SkippedImagesChangeNothing)
+{
+    Watch(sim::Wall(120, 120, 120));
+    Expose(10);
+    Set(VY_AUTO_SET_SKIP, 4);
+    Set(VY_AUTO_SET_EXPOSURE, 1);
+    for (int round = 0; round < 2; ++round)
+        EXPECT_EQ(ImagesUntil([&, before = Exposure()] { return Exposure() != before; }), 5);
+
+    Set(VY_AUTO_SET_SPEED, 0);
+    const double held = Exposure();
+    TakeImages(6);
+    EXPECT_EQ(Exposure(), held);
 }
 
 TEST_F(Automatic, InTheDarkTheLongestExposureComesBeforeTheGain)
 {
-    Watch(sim::Wall(3, 3, 3));
+    Watch(sim::Wall(12, 12, 12));
     double longest = 0;
     ASSERT_EQ(vy_Exposure(handle, VY_EXPOSURE_MAX, &longest, sizeof longest), 0);
     Set(VY_AUTO_SET_EXPOSURE, 1);
     Set(VY_AUTO_SET_GAIN, 1);
-    bool isGainEarly = false;
-    ASSERT_TRUE(Becomes([&] {
-        const int32_t gain = Gain();
-        isGainEarly |= gain > 0 && Exposure() < longest - 0.1;
-        return gain > 0 && Info().status == 2;
-    }));
-    EXPECT_FALSE(isGainEarly);
+    const auto isSettledInOrder = [&] {
+        EXPECT_TRUE(Gain() == 0 || Exposure() > longest - 0.1) << Gain() << " at " << Exposure() << " ms";
+        return IsAtReference();
+    };
+    ASSERT_TRUE(Becomes(isSettledInOrder));
+    EXPECT_GT(Gain(), 0);
 
     camera->Pattern(sim::Wall(200, 200, 200));
-    EXPECT_TRUE(Becomes([&] { return Gain() == 0 && std::abs(int(Info().brightness) - 128) <= 2; }));
+    TakeImages();
+    ASSERT_TRUE(Becomes(isSettledInOrder));
+    EXPECT_EQ(Gain(), 0);
     EXPECT_LT(Exposure(), longest);
+}
+
+TEST_F(Automatic, ExposureAndGainStayBelowTheirLimits)
+{
+    Watch(sim::Wall(3, 3, 3));
+    Set(VY_AUTO_SET_EXPOSURE_MAX, 50);
+    Set(VY_AUTO_SET_GAIN_MAX, 20);
+    Set(VY_AUTO_SET_EXPOSURE, 1);
+    Set(VY_AUTO_SET_GAIN, 1);
+    EXPECT_EQ(Tell(VY_AUTO_SET_EXPOSURE_MAX, 60), -1) << "not while it runs";
+    ASSERT_TRUE(Becomes([&] { return Info().status == kReached; }));
+    TakeImages(10);
+    EXPECT_NEAR(Exposure(), 50, 0.1);
+    EXPECT_EQ(Gain(), 20);
+}
+
+TEST_F(Automatic, FrameRateFollowsTheExposure)
+{
+    const auto rate = [&] {
+        double fps = 0;
+        EXPECT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &fps), 0);
+        return fps;
+    };
+    Watch(sim::Wall(120, 120, 120));
+    Set(VY_AUTO_SET_EXPOSURE, 1);
+    Set(VY_AUTO_SET_RATE, 1);
+    for (const uint8_t light : {120, 20}) {
+        camera->Pattern(sim::Wall(light, light, light));
+        TakeImages();
+        ASSERT_TRUE(Becomes([&] { return IsAtReference(); }));
+        EXPECT_NEAR(1000 / rate(), Exposure(), 2) << "ms";
+    }
+    EXPECT_LT(rate(), 10);
+}
+
+TEST_F(Automatic, OnlyTheControlAreaCounts)
+{
+    Watch(sim::Scene);
+    VY_RECT redPatch{100, 100, 120, 120};
+    ASSERT_EQ(vy_AOI(handle, VY_AOI_SET_BRIGHTNESS, &redPatch, sizeof redPatch), 0);
+    Set(VY_AUTO_SET_REFERENCE, 80);
+    Set(VY_AUTO_SET_EXPOSURE, 1);
+    ASSERT_TRUE(Becomes([&] { return IsAtReference(); }));
+    const auto [blue, green, red] = Color();
+    EXPECT_NEAR((blue + green + red) / 3, 80, 3);
 }
 
 TEST_F(Automatic, WhiteBalanceMakesGreyOfGrey)
 {
-    RegisteredEvent done(handle, VY_EV_WB_DONE);
     Watch(sim::Wall(110, 100, 70));
     Set(VY_AUTO_SET_WB_ONCE, 1);
-    Set(VY_AUTO_SET_WB, 1);
+    Set(VY_AUTO_SET_WB, VY_WB_KIND_GAINS);
     ASSERT_TRUE(Becomes([&] { return Get(VY_AUTO_GET_WB) == 0; }));
-    EXPECT_EQ(done.TakeAll(1), 1u);
+    const auto [blue, green, red] = Color();
+    EXPECT_NEAR(blue, green, 3);
+    EXPECT_NEAR(red, green, 3);
+}
 
-    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
-    const auto* pixel = reinterpret_cast<uint8_t*>(memory.address) + 100 * memory.pitch + 300;
-    EXPECT_NEAR(pixel[0], pixel[1], 6) << "blue";
-    EXPECT_NEAR(pixel[2], pixel[1], 6) << "red";
+TEST_F(Automatic, WhiteBalanceOnceEndsAfterTwelveGoodImages)
+{
+    RegisteredEvent done(handle, VY_EV_WB_DONE);
+    Watch(sim::Flat(128, 128, 128));
+    Set(VY_AUTO_SET_WB, VY_WB_KIND_GAINS);
+    ASSERT_TRUE(Becomes([&] { return Info().green.status == kReached; })) << "it comes last";
+    Set(VY_AUTO_SET_WB_ONCE, 1);
+    EXPECT_EQ(ImagesUntil([&] { return Get(VY_AUTO_GET_WB) == 0; }), 12);
+    TakeImages(13);
+    EXPECT_EQ(done.TakeAll(1), 1u);
+}
+
+TEST_F(Automatic, ColorTemperatureFollowsTheLight)
+{
+    const auto settleIn = [&](sim::Pattern light) {
+        camera->Pattern(light);
+        TakeImages(20);
+        uint32_t kelvin = 0;
+        EXPECT_EQ(vy_ColorTemperature(handle, VY_COLOR_TEMPERATURE_GET, &kelvin, sizeof kelvin), 0);
+        return kelvin;
+    };
+    Watch(sim::Scene);
+    Set(VY_AUTO_SET_WB, VY_WB_KIND_COLOR_TEMPERATURE);
+    EXPECT_LT(settleIn(sim::Wall(130, 100, 70)), 4500u);
+    EXPECT_GT(settleIn(sim::Wall(80, 100, 130)), 5500u);
 }
 
 TEST_F(Automatic, WhiteLevelKeepsAShareOfWhitePixels)
 {
     Watch(sim::Scene);
-    VY_PEAK_WHITE configuration{
-        .version = 1, .skip_frames = kSkip, .tolerance = 10, .target = 20, .channel = 7};
+    VY_PEAK_WHITE configuration{.version = 1, .tolerance = 10, .target = 20, .channel = 7};
     ASSERT_EQ(vy_AutoParameter(handle, VY_AUTO_PARAMETER_SET_PEAK_WHITE_CONFIG, &configuration,
                                sizeof configuration),
               0);
@@ -154,7 +270,6 @@ TEST_F(Automatic, WhiteLevelKeepsAShareOfWhitePixels)
         return mode == 0;
     };
     ASSERT_TRUE(Becomes(isOff));
-    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
     int white = 0;
     for (int32_t y = 0; y < lines; ++y)
         for (int32_t x = 0; x < columns; ++x) {
