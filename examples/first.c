@@ -1,10 +1,11 @@
-/* Opens the first free camera, takes a picture, watches live images for a second, and saves picture.png. */
+/* Opens the first free camera, lets it find exposure and white balance, saves picture.png, and watches live
+ * images for a second. */
 #include <vyra/vyra.h>
 
 #include <stdio.h>
 #include <time.h>
 
-enum { MEMORIES = 4 };
+enum { MEMORIES = 4, MOST_TRIES = 100 };
 
 static double seconds(void)
 {
@@ -20,6 +21,18 @@ static int failed(uint32_t camera, const char* what)
     vy_GetError(camera, &code, &text);
     fprintf(stderr, "Can't %s: %s\n", what, text);
     return 1;
+}
+
+static void set_automatic(uint32_t camera, int32_t command, double value)
+{
+    vy_SetAutoParameter(camera, command, &value, NULL);
+}
+
+static int is_on(uint32_t camera, int32_t question)
+{
+    double on = 0;
+    vy_SetAutoParameter(camera, question, &on, NULL);
+    return on != 0;
 }
 
 int main(void)
@@ -41,11 +54,22 @@ int main(void)
         vy_AddToSequence(camera, memory, id);
     }
 
-    double milliseconds = 40;
-    vy_Exposure(camera, VY_EXPOSURE_SET, &milliseconds, sizeof milliseconds); /* becomes the value reached */
-    if (vy_FreezeVideo(camera, VY_WAIT))
-        return failed(camera, "take a picture");
-    printf("one picture, exposed for %.2f ms\n", milliseconds);
+    /* Both automatics learn from every picture, and switch themselves off when they are content. */
+    set_automatic(camera, VY_AUTO_SET_SKIP, 0);
+    set_automatic(camera, VY_AUTO_SET_ONCE, 1);
+    set_automatic(camera, VY_AUTO_SET_EXPOSURE, 1);
+    set_automatic(camera, VY_AUTO_SET_WB_SKIP, 0);
+    set_automatic(camera, VY_AUTO_SET_WB_ONCE, 1);
+    set_automatic(camera, VY_AUTO_SET_WB, VY_WB_KIND_GAINS);
+    int tries = 0;
+    do {
+        if (vy_FreezeVideo(camera, VY_WAIT))
+            return failed(camera, "take a picture");
+    } while (++tries < MOST_TRIES && (is_on(camera, VY_AUTO_GET_EXPOSURE) || is_on(camera, VY_AUTO_GET_WB)));
+
+    double milliseconds = 0;
+    vy_Exposure(camera, VY_EXPOSURE_GET, &milliseconds, sizeof milliseconds);
+    printf("exposure and white balance found in %d pictures: %.2f ms\n", tries, milliseconds);
     if (vy_SaveImageEx(camera, "picture.png", VY_FILE_PNG, 0))
         return failed(camera, "save picture.png");
     printf("saved as picture.png\n");
