@@ -41,13 +41,13 @@ int GetImageArea(CDevice& device, VY_RECT& area)
 int GetVisibleArea(CDevice& device, VY_RECT& area)
 {
     const int code = GetImageArea(device, area);
-    area.height -= static_cast<int32_t>(device.extraLines);
+    area.height -= static_cast<int32_t>(device.queue.embeddedLines);
     return code;
 }
 
 int32_t WithExtraLines(CDevice& device, int32_t height)
 {
-    return static_cast<int32_t>(static_cast<uint32_t>(height) + device.extraLines);
+    return static_cast<int32_t>(static_cast<uint32_t>(height) + device.queue.embeddedLines);
 }
 
 VY_RECT OriginalArea(const SensorGeometry& geometry)

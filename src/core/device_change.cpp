@@ -19,7 +19,6 @@ using devicedriver::SystemDrivers;
 
 namespace {
 
-constexpr uint32_t kMaxListed = 127;
 constexpr uint32_t kMaxAttempts = 5; // to connect a camera again before somebody plugs something
 constexpr uint32_t kByDevice = 0x8000;
 
@@ -34,20 +33,13 @@ int CLibrary::GetCameraList(CameraListRecord* list, uint32_t technologies)
 {
     if (!list)
         return kInvalidParameter;
-    if (list->cameraCount == 0)
-        list->cameraCount = GetNumberOfCameras(technologies);
-    else
-        SystemDrivers().ListCameras(list, technologies);
+    SystemDrivers().ListCameras(list, technologies);
     return kSuccess;
 }
 
 std::vector<CameraInfoRecord> CLibrary::ListCameras(uint32_t technologies)
 {
-    std::vector<uint8_t> buffer(sizeof(uint32_t) + kMaxListed * sizeof(CameraInfoRecord));
-    CameraListRecord& list = *reinterpret_cast<CameraListRecord*>(buffer.data());
-    list.cameraCount = kMaxListed;
-    GetCameraList(&list, technologies);
-    return {list.cameras, list.cameras + std::min(list.cameraCount, kMaxListed)};
+    return SystemDrivers().ListCameras(technologies);
 }
 
 int CLibrary::FindCameraListEntry(uint32_t deviceId, CameraInfoRecord* camera)
@@ -134,7 +126,8 @@ void CLibrary::Reconnect(const camera_list_entry& entry)
         }
     }
     camera_list::ClearEntryFlags(entry, result == kSuccess);
-    if (result != kSuccess && entry.reattachCount < kMaxAttempts && !m_ending)
+    // Also after a success: the camera may have gone again while its entry said that it was gone.
+    if ((result == kSuccess || entry.reattachCount < kMaxAttempts) && !m_ending)
         SystemDrivers().SignalListeners();
 }
 

@@ -37,8 +37,9 @@ int SwitchOff(uint32_t policy)
     const uint32_t old = Read(kResetRequired, 0) == 1 ? Read(kOldValue, now.packed) : now.packed;
     if (UserKey().WriteDword("Parameters", kOldValue, old) != 0)
         return kIdleStatesFailed;
-    const bool acAllowed = !(policy & 1);
-    const bool dcAllowed = !(policy & 2);
+    const bool isAnyAllowed = now.acAllowed || now.dcAllowed; // if not, they stay off
+    const bool acAllowed = isAnyAllowed && !(policy & 1);
+    const bool dcAllowed = isAnyAllowed && !(policy & 2);
     scheme.Apply(acAllowed, dcAllowed);
     if (acAllowed != now.acAllowed || dcAllowed != now.dcAllowed)
         UserKey().WriteDword("Parameters", kResetRequired, 1);

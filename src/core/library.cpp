@@ -12,6 +12,7 @@
 namespace {
 
 constexpr uint32_t kPatienceMs = 2000; // for a call that is still busy with a camera when the library ends
+constexpr uint32_t kWayOutMs = 200;    // for that call to leave the library's code, before it is unloaded
 
 // Free numbers of the application, then those of the library's own events.
 std::vector<uint32_t> ManagedNumbers()
@@ -63,15 +64,20 @@ void CLibrary::Shutdown()
 void CLibrary::CloseAtEnd(uint32_t handle)
 {
     Slot& slot = m_slots[handle];
-    ++slot.busy; // stays: ends waits for images, and holds new calls off
+    ++slot.busy; // ends waits for images, and holds new calls off
     const uint64_t end = platform::TickMs() + kPatienceMs;
+    bool wasInUse = false;
     while (!slot.mutex.try_lock()) {
+        wasInUse = true;
         if (platform::TickMs() >= end)
             return;
         platform::SleepMs(1);
     }
     SetDevice(handle, nullptr);
+    --slot.busy;
     slot.mutex.unlock();
+    if (wasInUse)
+        platform::SleepMs(kWayOutMs);
 }
 
 // The object outlives everything, so that a late call finds a library without cameras.

@@ -7,11 +7,11 @@
 #include "device/errors.h"
 #include "devicedriver/camera_list.h"
 #include "devicedriver/system_drivers.h"
+#include "oslib/one_of.h"
 
 #include <vyra/vyra.h>
 
 #include <algorithm>
-#include <iterator>
 
 using camera_list::camera_list_entry;
 using devicedriver::SystemDrivers;
@@ -33,11 +33,9 @@ constexpr uint32_t kUploadBit = 0x10000;
 constexpr uint32_t kWantsFirmware = 0x10; // in the status of a listed camera
 constexpr uint32_t kFirmwareUploadMs = 25000;
 
-template <class... Ids>
-bool IsSensor(const CDevice& device, Ids... ids)
+bool IsSensor(const CDevice& device, auto... ids)
 {
-    const uint16_t id = device.queue.GetSensorId();
-    return ((id == ids) || ...);
+    return IsOneOf(device.queue.GetSensorId(), {ids...});
 }
 
 bool IsCmosis(const CDevice& device)
@@ -128,8 +126,7 @@ int CLibrary::GetDuration(uint32_t handleWord, uint32_t* ms)
     CameraInfoRecord camera{};
     if (int code = SelectCamera(&camera, wanted, wanted == 0, true))
         return code;
-    constexpr uint8_t kBoards[] = {0x81, 0x82, 0x84, 0x86, 0x87, 0x88};
-    if (std::find(std::begin(kBoards), std::end(kBoards), BoardTypeOf(camera)) == std::end(kBoards))
+    if (!IsOneOf(BoardTypeOf(camera), {0x81, 0x82, 0x84, 0x86, 0x87, 0x88}))
         return kNotSupportedByCamera;
     *ms = kFirmwareUploadMs;
     return kSuccess;
@@ -166,17 +163,14 @@ int CLibrary::OpenCamera(const CameraInfoRecord& camera, uint32_t* handleWord)
             *handleWord = handle;
             if (handle == 0)
                 throw VYIErrorException(kAllInUse);
-            {
-                camera_list::StoreLock lock;
-                camera_list::GetCameraListStore(lock);
-                camera_list::SetEntryDevice({camera}, device.get(), handle);
-            }
+            camera_list::SetEntryDevice({camera}, device.get(), handle);
             StartDeviceChangeMonitoring(devicedriver::TechnologyOfDeviceId(camera.deviceId));
         });
     }
     if (code == kSuccess)
         return kSuccess;
     if (handle != 0) {
+        camera_list::SetEntryDevice({camera}, nullptr, 0);
         // Another thread may have found the camera by now.
         LockDevice(handle);
         SetDevice(handle, nullptr);
@@ -214,7 +208,9 @@ int CLibrary::ExitBoard(uint32_t handle, bool keepSensor, bool signalRemoval)
     device->CloseDevice(0);
     if (signalRemoval)
         device->events.Signal(CEventHandler::kRemovalMessage);
-    StopDeviceChangeMonitoring(technology, true);
+    // A removal is handled under the lock of the list, perhaps by the listener of another technology, while
+    // this one's waits for that lock.
+    StopDeviceChangeMonitoring(technology, !signalRemoval);
     SetDevice(handle, nullptr);
     device.reset();
     UnlockDevice(handle);

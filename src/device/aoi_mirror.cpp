@@ -5,11 +5,10 @@
 #include "device/device.h"
 #include "device/errors.h"
 #include "device/sequencer/control.h"
+#include "oslib/one_of.h"
 #include "renderer/engine.h"
 
 #include <algorithm>
-#include <iterator>
-#include <mutex>
 #include <optional>
 
 namespace {
@@ -30,11 +29,6 @@ struct Position
 
 constexpr uint32_t kSwitchMergeMode = 83; // command of e2v sensors, which read out two areas as one
 
-bool IsOneOf(uint16_t id, std::initializer_list<uint16_t> ids)
-{
-    return std::find(ids.begin(), ids.end(), id) != ids.end();
-}
-
 // These show the picture upside down by themselves.
 bool IsBuiltInUpsideDown(uint16_t sensorId)
 {
@@ -54,7 +48,7 @@ int CDevice::ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, 
     const Rect old = sensor.geometry.image;
     const Position left(x), top(y);
     const auto maxWidth = static_cast<int32_t>(sensor.geometry.maxWidth);
-    const auto maxHeight = static_cast<int32_t>(sensor.geometry.maxHeight + extraLines);
+    const auto maxHeight = static_cast<int32_t>(sensor.geometry.maxHeight + queue.embeddedLines);
     if (x < 0 || y < 0 || width < 16 || height < 1 || width > maxWidth || height > maxHeight)
         return kInvalidParameter;
     const auto newWidth = static_cast<uint32_t>(width), newHeight = static_cast<uint32_t>(height);
@@ -103,6 +97,8 @@ int CDevice::SetAoiMode83(uint32_t on)
     if (on && (sensor.GetAoiModeFlag() || IsSequencerActive(*this)))
         throw VYIErrorException(kNotSupported);
     queue.GetConfigExtraWord(&aoiMode);
+    const Rect area = sensor.geometry.image;
+    const uint32_t height = area.height() - queue.embeddedLines; // as the application sees it
     {
         PausedLive paused(this);
         if (int result = paused.Stop())
@@ -110,16 +106,15 @@ int CDevice::SetAoiMode83(uint32_t on)
         if (int result = sensor.AoiSequenceCommandE2v(kSwitchMergeMode, &on, sizeof on))
             return result;
         const bool needsLines = (queue.GetBoardType() & 0x60) == 0x40 && !queue.blockStatus;
-        extraLines = on && needsLines ? 2 : 0;
+        queue.embeddedLines = on && needsLines ? 2 : 0;
         queue.SetConfigExtraWord(on ? aoiMode | 1 : aoiMode & ~1u);
     }
     if (sensor.GetAoiModeFlag())
         return kSuccess;
     reapplyAoi = true;
-    const Rect area = sensor.geometry.image;
     return ApplyImageAoi(static_cast<int32_t>(area.x0), static_cast<int32_t>(area.y0),
-                         static_cast<int32_t>(area.width()), static_cast<int32_t>(area.height() + extraLines),
-                         0);
+                         static_cast<int32_t>(area.width()),
+                         static_cast<int32_t>(height + queue.embeddedLines), 0);
 }
 
 int CDevice::GetRopEffect(uint32_t* flags)
@@ -230,17 +225,17 @@ int CDevice::MirrorClassicSensor(uint32_t& effect, uint32_t binningMode)
     }
     if (IsOneOf(id, {11, 12, 47, 57}))
         return MirrorStopped(1, [&] {
-            int result = ChangeRegister(bus, 0x48, kMirrorByte, [&](Word& value) {
+            const int mirrorResult = ChangeRegister(bus, 0x48, kMirrorByte, [&](Word& value) {
                 value.high = WithBits(value.high, 0x40, mirrored);
             });
             Word skipped;
             bus.ReadRegister16(0x48, 0x23, &skipped.high, &skipped.low);
-            result = ChangeRegister(bus, 0x48, 2, [&](Word& start) {
+            const int startResult = ChangeRegister(bus, 0x48, 2, [&](Word& start) {
                 const bool even = mirrored && ((binningMode & 0x8) || (skipped.low & 3));
                 start.low = WithBits(start.low, 1, !even);
             });
             StoreMirrorOffset(mirrored, true);
-            return result;
+            return mirrorResult != kSuccess ? mirrorResult : startResult;
         });
     if (IsOneOf(id, {18, 19, 34, 35})) {
         std::optional<CaptureHold> hold;
@@ -278,12 +273,10 @@ int CDevice::MirrorClassicSensor(uint32_t& effect, uint32_t binningMode)
 // the camera itself.
 void CDevice::StoreMirrorOffset(bool mirrored, bool newerCrop)
 {
-    if (driver.IsNetworkCamera() || (newerCrop && (queue.blockStatus || queue.status2))) {
+    if (driver.IsNetworkCamera() || (newerCrop && (queue.blockStatus || queue.status2)))
         queue.SetExtraColumns(mirrored);
-        return;
-    }
-    std::lock_guard lock(engine.Mutex());
-    queue.rawStart = mirrored;
+    else
+        queue.rawStart = mirrored;
 }
 
 // Sensors that can't be mirrored while they run. They need some images' time before they start again.

@@ -17,6 +17,24 @@
 #include "platform/registry.h"
 #include "renderer/engine.h"
 
+namespace {
+
+void ControlByMeans(CDevice& device, const CapturedImage& image)
+{
+    const bool brightness = device.autoContrast.IsEnabled(CAutoContrastCtrl::Exposure) ||
+                            device.autoContrast.IsEnabled(CAutoContrastCtrl::Gain);
+    const bool whiteBalance = device.autoWhiteBalance.IsEnabled();
+    if (!brightness && !whiteBalance)
+        return;
+    const renderer::ImageMeans means = device.engine.GetChannelMeans();
+    if (brightness)
+        device.autoContrast.ProcessImage(image, means.overall);
+    if (whiteBalance)
+        device.autoWhiteBalance.ProcessImage(image, means.red, means.green, means.blue);
+}
+
+}
+
 CBoard::CBoard(CDevice& device)
     : m_device(device),
       m_controller(std::make_unique<AutoImageControl::AutoImageController>(device)),
@@ -68,17 +86,8 @@ uint32_t CBoard::GetCameraId(uint32_t address, uint32_t deviceId)
 
 void CBoard::PerImageStep(const CapturedImage& image, CMemoryElement& memory)
 {
-    const bool brightness = m_device.autoContrast.IsEnabled(CAutoContrastCtrl::Exposure) ||
-                            m_device.autoContrast.IsEnabled(CAutoContrastCtrl::Gain);
-    const bool whiteBalance = m_device.autoWhiteBalance.IsEnabled();
-    if (brightness || whiteBalance) {
-        const renderer::ImageMeans means = m_device.engine.GetChannelMeans();
-        if (brightness)
-            m_device.autoContrast.ProcessImage(image, means.overall);
-        if (whiteBalance)
-            m_device.autoWhiteBalance.ProcessImage(image, means.red, means.green, means.blue);
-    }
     // The image is good whatever happens here.
+    Guarded([&] { ControlByMeans(m_device, image); });
     Guarded([&] {
         if (m_controller->GetMode() != 0)
             m_controller->ProcessImage(image);

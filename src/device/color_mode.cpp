@@ -9,6 +9,7 @@
 #include "device/device.h"
 #include "device/errors.h"
 #include "device/functions/functions.h"
+#include "oslib/one_of.h"
 #include "platform/desktop.h"
 #include "renderer/engine.h"
 
@@ -19,12 +20,6 @@
 namespace {
 
 constexpr uint32_t kByCamera = 8; // the converter that leaves the colour mode to the camera
-
-template <class Value>
-bool IsOneOf(Value value, std::initializer_list<int> list)
-{
-    return std::find(list.begin(), list.end(), static_cast<int>(value)) != list.end();
-}
 
 // Raw data, which the application converts itself.
 bool IsRawMode(int32_t mode)
@@ -162,6 +157,7 @@ int CDevice::SetColorMode(int32_t mode, uint32_t force)
             kept.emplace(*this, m_keptGamma.has_value());
         ChooseSensorPixelType(mode, converter);
         Check(sensor.SetColorModeHook(mode));
+        queue.UpdateDirectFlag(mode); // decides who corrects the colours
         if (kept)
             Check(kept->Apply(IsColorCamera()));
         sensor.GetLut()->Apply();

@@ -202,7 +202,7 @@ void CDevice::Restore()
 {
     if (HasTransferControl(queue) && static_cast<int32_t>(queue.StartTransfer(true)) < 0)
         throw VYIErrorException(kFailure);
-    if (sensor.camera)
+    if (sensor.camera && sensor.Family() == SensorFamily::Cmosis)
         sensor.SetCmosisModeRequest(1);
 
     Check(capture.ResumeCapture());
@@ -218,8 +218,7 @@ void CDevice::Restore()
     queue.PushIoBlock();
     Check(sensor.SetColorModeHook(queue.colorMode));
     RestoreAutomaticAreas();
-    constexpr uint8_t kColour = 0x10;
-    if (m_board.flags & kColour)
+    if (IsColorCamera())
         Check(capture.ReapplyColorCorrection());
     RestoreHotPixels();
     constexpr uint32_t kCameraLut = 4;
@@ -276,11 +275,7 @@ void CDevice::RestoreHotPixels()
 
 void CDevice::RestoreIo()
 {
-    constexpr uint32_t kHasPinUses = 0x80000, kGetPinUse = 75;
-    uint32_t features = 0, use = 0;
-    const bool usedOtherwise =
-        DeviceFeatureCommand(1, &features, sizeof features) == kSuccess && (features & kHasPinUses) &&
-        sensor.DeviceFeatureCommand(kGetPinUse, &use, sizeof use) == kSuccess && use == 1;
+    const bool usedOtherwise = GetPinUseByFeature() == 1;
     uint32_t mode, period, highTime;
     if (!usedOtherwise && io.GetPwmMode(&mode) == kSuccess && io.SetPwmMode(mode) == kSuccess &&
         io.GetPwmTicks(&period, &highTime) == kSuccess)

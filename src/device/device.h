@@ -160,7 +160,6 @@ public:
     bool removed = false;            // the camera is gone, the object waits for its return
     bool liveAtRemoval = false;
     bool autoClose = false;  // close the camera when it is removed
-    uint32_t extraLines = 0; // that the sensor adds below the image while it merges two areas
     bool reapplyAoi = false; // the next ApplyImageAoi sends the area even when it is the same
 
 private:

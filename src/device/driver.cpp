@@ -11,7 +11,7 @@
 namespace {
 
 constexpr int kInvalidDeviceId = 130, kAllInUse = 140;
-constexpr NtStatus kNoSuchDevice = static_cast<NtStatus>(0xC000000E);
+constexpr uint32_t kFpgaRegisters = 7; // kind of a register block
 
 // Flags of a bus request come with the address; two cameras need one more for their bus device 15.
 uint8_t BusFlags(uint8_t device, uint32_t address, uint16_t sensorId)
@@ -40,14 +40,14 @@ int CDriver::OpenDevice(uint32_t& deviceId)
     const uint32_t wanted = deviceId & ~0x8000u;
     if (wanted > 255 && wanted <= 1000)
         return kInvalidDeviceId;
-    if (wanted != 0)
-        return OpenById(wanted) == kSuccess ? (deviceId = wanted, kSuccess) : kCannotOpen;
-    for (uint32_t id = 1; id <= 255; ++id)
+    const bool any = wanted == 0;
+    for (uint32_t id = any ? 1 : wanted; id <= (any ? 255 : wanted); ++id) {
         if (OpenById(id) == kSuccess) {
             deviceId = id;
             return kSuccess;
         }
-    return kAllInUse;
+    }
+    return any ? kAllInUse : kCannotOpen;
 }
 
 int CDriver::OpenById(uint32_t deviceId)
@@ -224,8 +224,6 @@ int CDriver::SendRegisterList(RegisterListRequest* list)
     return DeviceIoRequest(request::RegisterList, list, size);
 }
 
-constexpr uint32_t kFpgaRegisters = 7;
-
 int CDriver::ReadRegisterBlock(uint16_t deviceId, uint32_t kind, uint32_t address, uint32_t* out,
                                uint16_t bytes)
 {
@@ -310,16 +308,16 @@ NtStatus CDriver::RegisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_
                                       uint32_t resetKind, uint32_t initialState)
 {
     if (!m_driver)
-        return kNoSuchDevice;
+        return kStatusNoSuchDevice;
     return m_driver->RegisterRemoteEvent(slot, creation, eventId, resetKind, initialState);
 }
 
 NtStatus CDriver::UnregisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t mode)
 {
-    return m_driver ? m_driver->UnregisterRemoteEvent(slot, mode) : kNoSuchDevice;
+    return m_driver ? m_driver->UnregisterRemoteEvent(slot, mode) : kStatusNoSuchDevice;
 }
 
 int CDriver::QueryDriverValue(uint32_t id, uint32_t* value)
 {
-    return NtStatusToErrorCode(m_driver ? m_driver->QueryDriverValue(id, value) : kNoSuchDevice);
+    return NtStatusToErrorCode(m_driver ? m_driver->QueryDriverValue(id, value) : kStatusNoSuchDevice);
 }

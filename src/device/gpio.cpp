@@ -1,8 +1,10 @@
 // What each GPIO pin is used for, and the triggers that a camera offers.
 #include "camera/sensor_base.h"
+#include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/digital_io.h"
 #include "device/errors.h"
+#include "oslib/one_of.h"
 
 #include <algorithm>
 #include <bit>
@@ -38,9 +40,8 @@ bool IsPin(uint32_t gpio)
 
 bool IsBoardWithIoMode(const CDrvQueueMgr& queue)
 {
-    constexpr uint8_t kTypes[]{0x60, 0x62, 0x64, 0x65, 0x82, 0x86, 0x8B, 0x8C};
     return queue.IsBoardFamilyE0() ||
-           std::find(std::begin(kTypes), std::end(kTypes), queue.GetBoardType()) != std::end(kTypes);
+           IsOneOf(queue.GetBoardType(), {0x60, 0x62, 0x64, 0x65, 0x82, 0x86, 0x8B, 0x8C});
 }
 
 bool HasPwmOutput(const CDrvQueueMgr& queue)
@@ -55,7 +56,7 @@ bool HasSpecialModes(const CDrvQueueMgr& queue)
 
 bool SwapsPins(uint16_t sensorId)
 {
-    return sensorId == 87 || sensorId == 516 || sensorId == 517 || sensorId == 548 || sensorId == 549;
+    return IsOneOf(sensorId, {87, 516, 517, 548, 549});
 }
 
 // GPIO 1 and 2 have their own value of some words.
@@ -354,8 +355,7 @@ uint32_t CDevice::GetSupportedTriggerModes()
         if ((major < 2 && minor < 20) || queue.IsBoardType(0x42))
             modes &= ~kNeedsFirmware;
     }
-    constexpr uint16_t kWithBoth[]{9, 10, 44, 45, 54, 55, 68, 69, 520, 521, 552, 553};
-    if (std::find(std::begin(kWithBoth), std::end(kWithBoth), ReportedSensorId()) == std::end(kWithBoth))
+    if (!CanTriggerSynchronously(ReportedSensorId()))
         modes &= ~kOnlySome;
     return modes;
 }

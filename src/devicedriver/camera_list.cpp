@@ -41,17 +41,11 @@ void CompleteSerial(CameraInfoRecord& camera, size_t position)
 
 std::list<camera_list_entry> EnumerateCameras()
 {
-    constexpr uint32_t most = 127;
-    constexpr size_t size = offsetof(CameraListRecord, cameras) + most * sizeof(CameraInfoRecord);
-    std::vector<uint32_t> buffer(size / sizeof(uint32_t));
-    auto& list = *reinterpret_cast<CameraListRecord*>(buffer.data());
-    list.cameraCount = most;
-    devicedriver::SystemDrivers().ListCameras(&list, devicedriver::AllTechnologies);
-
     std::list<camera_list_entry> cameras;
-    for (uint32_t i = 0; i < std::min(list.cameraCount, most); ++i) {
-        CompleteSerial(list.cameras[i], i);
-        cameras.emplace_back().record = list.cameras[i];
+    for (CameraInfoRecord& camera :
+         devicedriver::SystemDrivers().ListCameras(devicedriver::AllTechnologies)) {
+        CompleteSerial(camera, cameras.size());
+        cameras.emplace_back().record = camera;
     }
     return cameras;
 }

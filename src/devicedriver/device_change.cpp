@@ -80,6 +80,7 @@ void DeviceChangeListener::Listen(const StopFlag& stop)
             Unregister();
             m_driver.Close();
             SystemDrivers().HandleDeviceChange();
+            PauseBeforeReopening(stop); // a driver that stays loaded would open again at once
             return;
         }
         SystemDrivers().HandleDeviceChange();

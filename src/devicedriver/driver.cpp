@@ -8,9 +8,6 @@
 namespace devicedriver {
 namespace {
 
-constexpr NtStatus kInvalid = 0xC000000D;
-constexpr NtStatus kDataDiffers = 0xC000003F;
-
 bool Failed(NtStatus status)
 {
     return static_cast<int32_t>(status) < 0;
@@ -63,7 +60,7 @@ NtStatus CDriver::Read(uint32_t kind, uint32_t address, uint8_t* buffer, uint32_
                        uint32_t mode)
 {
     if (!IsValid(buffer, size))
-        return kInvalid;
+        return kStatusInvalidParameter;
     const uint32_t step = mode == 1 && kind == FactoryBlocks ? 1 : size;
     for (uint32_t at = 0; at < size; at += step) {
         const NtStatus status = ReadOnce(kind, address + at, buffer + at, step, deviceIndex);
@@ -87,7 +84,7 @@ NtStatus CDriver::Write(uint32_t kind, uint32_t address, const uint8_t* buffer, 
                         uint32_t deviceIndex, bool verify)
 {
     if (!IsValid(buffer, size))
-        return kInvalid;
+        return kStatusInvalidParameter;
     MemoryBlock block(kind, address, size, deviceIndex ? deviceIndex : GetDeviceIndex());
     std::copy_n(buffer, size, block.Data());
     NtStatus status = block.Send(*this, request::WriteMemory);
@@ -98,13 +95,13 @@ NtStatus CDriver::Write(uint32_t kind, uint32_t address, const uint8_t* buffer, 
     status = Read(kind, address, readBack.data(), size, deviceIndex, 0);
     if (Failed(status))
         return status;
-    return std::equal(readBack.begin(), readBack.end(), buffer) ? 0 : kDataDiffers;
+    return std::equal(readBack.begin(), readBack.end(), buffer) ? kStatusSuccess : kStatusDataDiffers;
 }
 
 NtStatus CDriver::QueryDriverValue(uint32_t selector, uint32_t* value)
 {
     if (!value)
-        return kInvalid;
+        return kStatusInvalidParameter;
     DriverValueRequest query{};
     query.selector = selector;
     const NtStatus status = IoControl(request::DriverValue, &query, sizeof query, nullptr, nullptr);

@@ -11,6 +11,13 @@ constexpr uint32_t kEventKinds = 5;
 constexpr uint32_t kCreate = 0, kReuse = 1;
 constexpr uint32_t kDelete = 2, kKeep = 3;
 
+// Without one of these the camera would open, and then never deliver an image.
+bool IsNeededForImages(uint32_t identifier)
+{
+    return identifier == TransferWanted || identifier == BuffersGivenBack ||
+           identifier == CaptureEventsWaiting;
+}
+
 }
 
 RemoteEvent::RemoteEvent(const RemoteEventDescriptor& wanted)
@@ -104,13 +111,15 @@ NtStatus KernelPort::Register(IRemoteEvent** slot, uint32_t creation, const Remo
     if (!event)
         return kStatusInvalidParameter;
 
-    // The event serves the library also when the driver does not know it.
+    // Other events serve the library also when the driver does not know them.
     RemoteEventDescriptor descriptor = event->descriptor;
     const NtStatus status =
         IoControl(request::RegisterEvent, &descriptor, sizeof descriptor, nullptr, nullptr);
     if (status != kStatusSuccess && status != kStatusNoSuchDevice) {
         descriptor = event->descriptor;
         IoControl(request::UnregisterEvent, &descriptor, sizeof descriptor, nullptr, nullptr);
+        if (IsNeededForImages(event->descriptor.identifier))
+            return status;
     }
     if (event->descriptor.identifier == DevicesChanged)
         m_hasSystemEvent = true;

@@ -2,10 +2,31 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <span>
 #include <stdexcept>
 #include <vector>
 
 namespace devicedriver {
+namespace {
+
+struct LongestList
+{
+    static constexpr uint32_t kRoom = 127;
+    static constexpr uint32_t kBytes = offsetof(CameraListRecord, cameras) + kRoom * sizeof(CameraInfoRecord);
+
+    LongestList() { record.cameraCount = kRoom; }
+
+    // The count of an answer tells all cameras, also those that there was no room for.
+    std::span<const CameraInfoRecord> Cameras() const
+    {
+        return {record.cameras, std::min(record.cameraCount, kRoom)};
+    }
+
+    std::vector<uint32_t> words = std::vector<uint32_t>(kBytes / sizeof(uint32_t));
+    CameraListRecord& record = *reinterpret_cast<CameraListRecord*>(words.data());
+};
+
+}
 
 SystemDriverMap& SystemDrivers()
 {
@@ -78,24 +99,27 @@ void SystemDriverMap::ListCameras(CameraListRecord* list, uint32_t mask)
         list->cameraCount = CountCameras(mask);
         return;
     }
-    constexpr uint32_t most = 127; // cameras of one driver
-    constexpr uint32_t size = offsetof(CameraListRecord, cameras) + most * sizeof(CameraInfoRecord);
-    std::vector<uint32_t> buffer(size / sizeof(uint32_t));
-    auto& found = *reinterpret_cast<CameraListRecord*>(buffer.data());
-
     uint32_t filled = 0;
     OpenDrivers(mask);
     ForEach(mask, [&](Entry& entry) {
-        found.cameraCount = most;
-        uint32_t answered = size;
-        if (entry.driver->GetDeviceList(&found, &answered) != kStatusSuccess || filled >= room)
+        LongestList found;
+        uint32_t answered = LongestList::kBytes;
+        if (entry.driver->GetDeviceList(&found.record, &answered) != kStatusSuccess || filled >= room)
             return;
-        const uint32_t taken = std::min({room - filled, found.cameraCount, most});
-        std::copy_n(found.cameras, taken, list->cameras + filled);
-        filled += found.cameraCount;
+        const auto cameras = found.Cameras();
+        std::copy_n(cameras.begin(), std::min<size_t>(room - filled, cameras.size()), list->cameras + filled);
+        filled += found.record.cameraCount;
     });
     CloseDrivers(mask);
     list->cameraCount = filled;
+}
+
+std::vector<CameraInfoRecord> SystemDriverMap::ListCameras(uint32_t mask)
+{
+    LongestList list;
+    ListCameras(&list.record, mask);
+    const auto cameras = list.Cameras();
+    return {cameras.begin(), cameras.end()};
 }
 
 void SystemDriverMap::StartListeners(uint32_t mask)

@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <vector>
 
 namespace devicedriver {
 
@@ -29,6 +30,7 @@ public:
     // before, and afterwards the number of cameras, which may be more than there was room for.
     uint32_t CountCameras(uint32_t mask);
     void ListCameras(CameraListRecord* list, uint32_t mask);
+    std::vector<CameraInfoRecord> ListCameras(uint32_t mask); // the first 127
 
     // Listeners for changes; each start also holds the technology's driver open.
     void StartListeners(uint32_t mask);

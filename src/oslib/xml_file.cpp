@@ -18,6 +18,17 @@ constexpr int kCannotOpenFile = 50;
 constexpr size_t kMaxBytes = 64 * 1024;
 constexpr int kMaxLevels = 16;
 
+// Values of attributes may hold brackets.
+size_t EndOfTag(std::string_view tag)
+{
+    size_t at = tag.find_first_of(">\"'");
+    while (at != tag.npos && tag[at] != '>') {
+        const size_t closing = tag.find(tag[at], at + 1);
+        at = closing == tag.npos ? closing : tag.find_first_of(">\"'", closing + 1);
+    }
+    return at;
+}
+
 // The parser calls itself for every level.
 bool IsTooDeep(std::string_view text)
 {
@@ -31,11 +42,14 @@ bool IsTooDeep(std::string_view text)
             at = end;
             continue;
         }
-        const size_t end = tag.find('>');
+        const size_t end = EndOfTag(tag);
+        if (end == tag.npos)
+            return true; // what the parser makes of it can't be told
         if (tag.starts_with("</"))
             --level;
-        else if (!tag.starts_with("<?") && !tag.starts_with("<!") && end != tag.npos && tag[end - 1] != '/')
+        else if (!tag.starts_with("<?") && !tag.starts_with("<!") && tag[end - 1] != '/')
             ++level;
+        at += end;
         if (level > kMaxLevels)
             return true;
     }

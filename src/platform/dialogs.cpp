@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <spawn.h>
+#include <strings.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
@@ -98,7 +99,7 @@ bool Fits(const Filter& filter, const std::filesystem::path& path)
     std::string rest = filter.pattern;
     while (!rest.empty()) {
         const size_t end = std::min(rest.find(';'), rest.size());
-        if (EndingOf(rest.substr(0, end)) == path.extension())
+        if (strcasecmp(EndingOf(rest.substr(0, end)).c_str(), path.extension().c_str()) == 0)
             return true;
         rest.erase(0, end + 1);
     }

@@ -318,7 +318,7 @@ void CCaptureEngine::FillRequest(Arrival& image)
 
     uint8_t bytesPerPixel = 0;
     PixelTypeBytesPerPixel(request.sourcePixelType, &bytesPerPixel);
-    SkipSource(request, queue.sourceOffset + queue.rawStart * std::max<size_t>(bytesPerPixel, 1));
+    SkipSource(request, queue.rawStart * std::max<size_t>(bytesPerPixel, 1));
 }
 
 void CCaptureEngine::SkipSource(renderer::ConversionRequest& request, size_t bytes)
@@ -333,7 +333,7 @@ void CCaptureEngine::SkipEmbeddedLines(Arrival& image)
 {
     const CDrvQueueMgr& queue = m_device.queue;
     renderer::ConversionRequest& request = image.request;
-    if (queue.embeddedLineMode != 1 || queue.embeddedLines == 0 || queue.embeddedLinesBelow == 0) {
+    if (queue.embeddedLines == 0) {
         image.embeddedKind = EmbeddedKind(image.trailer.embeddedLineKind);
         image.embeddedValue = image.trailer.embeddedLineValue;
         return;
@@ -348,7 +348,7 @@ void CCaptureEngine::SkipEmbeddedLines(Arrival& image)
             SkipSource(request, header[5] << 8 | header[6]);
         }
     }
-    request.aoiBottom -= int32_t(queue.embeddedLinesBelow);
+    request.aoiBottom -= int32_t(queue.embeddedLines);
 }
 
 uint32_t CCaptureEngine::TargetColorMode(const Arrival& image)

@@ -5,6 +5,7 @@
 #include "device/capture/transfer_control.h"
 #include "device/driver_base.h"
 #include "device/errors.h"
+#include "oslib/one_of.h"
 #include "platform/registry.h"
 
 #include <algorithm>
@@ -39,11 +40,6 @@ constexpr uint32_t kMaxPrescaler = 64;
 
 // Direct writes to the camera's FPGA can destroy it. Only who has read this may switch them on.
 constexpr uint32_t kFpgaWriteKey = 0x46504741;
-
-bool IsOneOf(uint16_t id, std::initializer_list<uint16_t> ids)
-{
-    return std::ranges::find(ids, id) != ids.end();
-}
 
 }
 
@@ -106,7 +102,7 @@ bool CDrvQueueMgr::CanCorrectHotPixels() const
         IsOneOf(id, {104, 105, 106, 107, 530, 532, 538, 539, 550, 551, 542, 543, 544, 545, 572, 573}) ||
         (id >= 554 && id <= 559) || (id >= 584 && id <= 587);
     const uint32_t format = m_geometry->GetPixelTypeIndex();
-    const bool isRaw = IsOneOf(static_cast<uint16_t>(format), {5, 6, 7, 22, 23, 24, 25, 28, 29, 30});
+    const bool isRaw = IsOneOf(format, {5, 6, 7, 22, 23, 24, 25, 28, 29, 30});
     return !((blockStatus || restricted) && isRaw);
 }
 
@@ -360,10 +356,10 @@ int CDrvQueueMgr::Transfer(uint32_t command, void* parameter, uint32_t size)
             return kInvalidParameter;
         return status == kStatusSuccess ? kSuccess : kFailure;
     }
-    if (!parameter || size != sizeof(uint32_t))
-        return kInvalidParameter;
     if (command != 0)
         return kNotSupported;
+    if (!parameter || size != sizeof(uint32_t))
+        return kInvalidParameter;
     std::memset(parameter, 0, sizeof(uint32_t));
     return kSuccess;
 }

@@ -463,7 +463,7 @@ void CaptureControl::RestartLive()
     if (handle == 0 || !library.LockDeviceUnless(m_stopListening, handle))
         return; // whoever holds the lock is closing the camera
     if (IsRunning() && m_queue.StopLive(0) == kSuccess)
-        m_queue.Host().CaptureVideo(0, 0);
+        Guarded([this] { m_queue.Host().CaptureVideo(0, 0); }); // nobody is there to be told
     library.UnlockDevice(handle);
 }
 

@@ -9,6 +9,7 @@
 #include "device/capture/engine_parts.h"
 #include "device/device.h"
 #include "device/errors.h"
+#include "oslib/one_of.h"
 
 #include <vyra/vyra.h>
 
@@ -191,7 +192,7 @@ int CCaptureEngine::ApplyColorCorrection(uint32_t mode, const double* factor)
 
 bool CCaptureEngine::CorrectsColorInCamera()
 {
-    return m_device.queue.cameraColorCorrection && m_device.queue.HasCapabilities(kCorrectsColor);
+    return m_device.queue.ConvertsInCamera() && m_device.queue.HasCapabilities(kCorrectsColor);
 }
 
 int CCaptureEngine::ReapplyColorCorrection()
@@ -220,11 +221,9 @@ int CCaptureEngine::SendColorCorrectionToDevice(uint32_t mode, const double* mat
 
 int CCaptureEngine::UpdateDeviceColorCorrection(bool send)
 {
-    constexpr uint32_t withoutColor[] = {6, 11, 26, 27, 28, 29, 33, 34};
-    const uint32_t colorMode = m_device.queue.colorMode & 0x7F;
+    const bool isWithoutColor = IsOneOf(m_device.queue.colorMode & 0x7F, {6, 11, 26, 27, 28, 29, 33, 34});
     std::lock_guard lock(m_memoryMutex);
-    const bool corrects = m_device.queue.cameraColorCorrection &&
-                          std::ranges::find(withoutColor, colorMode) == std::end(withoutColor);
+    const bool corrects = m_device.queue.ConvertsInCamera() && !isWithoutColor;
     const bool changed = std::exchange(m_cameraCorrectsColor, corrects) != corrects;
     const CColorCorrection& correction = m_device.engine.ColorCorrection();
     if (!send || !changed || !m_device.queue.HasCapabilities(kCorrectsColor) || !correction.IsOn())

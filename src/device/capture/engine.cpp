@@ -8,6 +8,7 @@
 #include "device/errors.h"
 #include "device/memory/camera_memory.h"
 #include "device/memory/pool.h"
+#include "oslib/one_of.h"
 #include "renderer/engine.h"
 
 #include "api/pixel_types.h"
@@ -41,20 +42,11 @@ constexpr TriggerCode kTriggerCodes[] = {
     {VY_TRIGGER_RISING_80, 0x109}, {VY_TRIGGER_FALLING_40, 0x209},
 };
 
+}
+
 bool CanTriggerSynchronously(uint16_t sensorId)
 {
-    constexpr uint16_t sensors[] = {9, 10, 44, 45, 54, 55, 68, 69, 520, 521, 552, 553};
-    return std::ranges::find(sensors, sensorId) != std::end(sensors);
-}
-
-// Failures that the image's own way has told the application already.
-bool IsReportedByArrival(uint8_t code)
-{
-    constexpr uint8_t codes[] = {160, 162, 163, 165, 168, 176, 177, 178, 180, 192,
-                                 199, 208, 214, 217, 224, 226, 227, 228, 230};
-    return std::ranges::find(codes, code) != std::end(codes);
-}
-
+    return IsOneOf(sensorId, {9, 10, 44, 45, 54, 55, 68, 69, 520, 521, 552, 553});
 }
 
 CCaptureEngine::CCaptureEngine(CDevice& device, CMemory& memory)
@@ -236,8 +228,6 @@ int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
         result = WaitForImage(wait, 4, sequence);
         queue.startConfirmed = true;
     }
-    queue.liveResult = result == kSuccess;
-    queue.captureRequested = true;
     return result;
 }
 
@@ -258,7 +248,6 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
     uint32_t sequence = 0;
     if (int code = StartCapture(wait, 1, &sequence))
         return code;
-    queue.captureRequested = true;
     if (wait == 0)
         return kSuccess;
     if (wait < 0 || wait > kLongestWait)
@@ -356,7 +345,7 @@ int CCaptureEngine::CheckMemorySize()
     const bool isPlanar = queue.colorMode & renderer::Planar;
     if (!(m_displayMode & kLibraryDisplay) && !isPlanar)
         BytesPerPixelOfColorMode(queue.colorMode & 0x7F, &bytesPerPixel);
-    const bool fits = uint32_t(memory.width) >= width && memory.height + queue.lineOffset >= height &&
+    const bool fits = uint32_t(memory.width) >= width && memory.height + queue.embeddedLines >= height &&
                       memory.pitch >= size_t(width) * bytesPerPixel;
     return fits ? kSuccess : kBufferTooSmall;
 }
@@ -386,7 +375,7 @@ int CCaptureEngine::ResultOfFreeze()
     const auto code = uint8_t(state.lastStatus);
     if (!failed || code == 0)
         return kSuccess;
-    if (IsReportedByArrival(code))
+    if (CaptureStatusRecord::IsCounted(code)) // the image's own way has told the application
         return state.lastResult;
     SetResult(state.lastStatus, kFailure);
     m_device.events.SignalError(code);

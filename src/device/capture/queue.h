@@ -36,6 +36,9 @@ struct ValueRange
 // Counts of what went wrong since the last reset; vy_CaptureStatus hands it out whole.
 struct CaptureStatusRecord
 {
+    static constexpr uint8_t kLostImages = 229;
+    static bool IsCounted(uint8_t code); // as one failure; lost images count each
+
     uint32_t total;
     uint32_t reserved4[15];
     uint32_t counts[256]; // by failure code
@@ -191,6 +194,7 @@ public:
     int SetConverter(uint32_t mode, uint32_t converter);
     bool IsDirectColorMode(uint32_t mode); // the camera delivers the mode itself
     void UpdateDirectFlag(uint32_t mode);
+    bool ConvertsInCamera() const { return m_directColorMode; } // the present mode
     CColormodeInf& ColorModes() { return *m_colorModes; }
 
     // ---- Device features, forwarded to the camera
@@ -271,17 +275,13 @@ public:
     uint32_t triggerKind = 0;                          // 3 to 6: from an input
     uint32_t mirror = 0;                               // bits 0x40 and 0x80 left-right, 0x100 up-down
     uint32_t sensorBinning = 0, sensorSubsampling = 0; // modes that the sensor does itself
-    uint32_t rawStart = 0;                             // pixels to skip at the start of the raw data
-    uint32_t sourceOffset = 0;
-    uint32_t lineOffset = 0;
-    uint32_t embeddedLineMode = 0, embeddedLines = 0, embeddedLinesBelow = 0;
+    std::atomic<uint32_t> rawStart = 0;                // pixels to skip at the start of the raw data
+    uint32_t embeddedLines = 0;                        // that the sensor adds while it merges two areas
     uint32_t boardVariant = 0, mergeTiming = 0, flushMode = 0, mipiPacking = 0;
-    bool cameraColorCorrection = false;
     // Capture
     uint32_t colorMode = 1;
-    std::atomic<bool> liveResult = false, startConfirmed = false, captureRequested = false;
-    std::atomic<bool> freezePending = false, frameReady = false;
-    std::atomic<bool> automaticTimeout = false;
+    std::atomic<bool> startConfirmed =
+        false; // the application has waited for a live image: failures are told
 
     void SetSensorMode(uint32_t mhz) { pixelClock = m_open ? mhz : pixelClock; }
     uint32_t GetDeviceConfigSize() const { return m_open ? pixelClock : 0; }
@@ -375,7 +375,8 @@ private:
     SensorInfoRecord m_sensor{};
     Rect m_area{};
     uint32_t m_xPadding = 0, m_yPadding = 0, m_lookupEntries = 1024;
-    bool m_directColorMode = false, m_countForced = false;
+    std::atomic<bool> m_directColorMode = false;
+    bool m_countForced = false;
 
     uint64_t m_pixelTypes = 0;
     std::atomic<uint32_t> m_capabilities = 0;

@@ -4,6 +4,7 @@
 #include "device/capture/control.h"
 #include "device/driver_base.h"
 #include "device/errors.h"
+#include "oslib/one_of.h"
 
 #include <algorithm>
 #include <bit>
@@ -19,11 +20,6 @@ constexpr uint32_t kNoLimit = 0xFFFFFFFF;
 uint32_t ToWord(double value)
 {
     return value > 0 ? static_cast<uint32_t>(std::min(value, 4294967295.0)) : 0;
-}
-
-bool IsOneOf(uint16_t id, std::initializer_list<uint16_t> ids)
-{
-    return std::ranges::find(ids, id) != ids.end();
 }
 
 bool IsInRange(uint16_t id, uint16_t first, uint16_t last)
@@ -138,10 +134,8 @@ int CTimeoutControl::UpdateTimeout(uint32_t mode)
     const bool external = triggerMode & 0x8 || (queue->triggerKind >= 3 && queue->triggerKind <= 6);
     const bool inWindow = triggerMode & 0x4 && m_triggerWindow != 0;
 
-    if (inWindow && external) {
-        queue->automaticTimeout = automatic;
+    if (inWindow && external)
         return Adopt({kNoLimit, automatic ? kNoLimit : std::max(wait, kShortestTimeout)}, 0);
-    }
     if (external) {
         uint32_t timeout = m_user;
         if (!timeout) {
@@ -150,13 +144,11 @@ int CTimeoutControl::UpdateTimeout(uint32_t mode)
                 return code;
         }
         timeout = std::max(timeout, kShortestTimeout);
-        queue->automaticTimeout = automatic;
         return Adopt({timeout, automatic ? timeout : std::max(wait, kShortestTimeout)}, 0);
     }
 
     const uint32_t timeout = inWindow ? m_triggerWindow / 1000 * 3 / 2
                                       : std::max(ToWord(AdjustForSensor(FreeRunningMs())), m_minimum.load());
-    queue->automaticTimeout = automatic;
     const Pair pair{timeout, automatic ? timeout : std::max({wait, kShortestTimeout, m_minimum.load()})};
     return Adopt(pair, control->IsRunning() ? m_delayFrames.load() : 0);
 }

@@ -538,7 +538,8 @@ int CFunctions::GetRevisionInfo(VY_REVISION_INFO* record, bool readSpi, uint32_t
         ReadSpiRevision(m_base.messages, *record);
 
     uint16_t valid = 0;
-    int result = ReadValue(driver, FactoryBlocks, kRevisionValid, valid);
+    int result =
+        m_base.queue.IsBoardFamilyE0() ? kSuccess : ReadValue(driver, FactoryBlocks, kRevisionValid, valid);
     if (result == kSuccess && valid == 1)
         result = ReadValue(driver, FactoryBlocks, kRevisionValue, record->value16);
 
@@ -621,11 +622,10 @@ int CFunctions::GetEventCounters(uint32_t* first, uint32_t* second)
             *first = 0;
             return kSuccess;
         }
-        constexpr uint32_t kLostFrames = 229;
         CaptureStatusRecord status{};
         queue.GetCaptureStatus(&status, sizeof status);
-        const uint32_t count = status.counts[kLostFrames];
-        *second = count - m_lostCounter;
+        const uint32_t count = status.counts[CaptureStatusRecord::kLostImages];
+        *second = count >= m_lostCounter ? count - m_lostCounter : count; // the counts may have been reset
         m_lostCounter = count;
         return kSuccess;
     }

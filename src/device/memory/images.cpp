@@ -15,7 +15,6 @@ constexpr int kInvalidImageId = 134;
 constexpr int kImageLocked = 119;
 constexpr int kSequenceEmpty = 126;
 constexpr int kNotInSequence = 136;
-constexpr int kNoBuffer = 110;
 constexpr size_t kAlignment = 64; // a cache line, and the widest vector registers
 
 size_t SizeInBytes(const ImageMemoryDescriptor& memory)
@@ -148,8 +147,7 @@ uint32_t CMemoryElement::GetWindow() const
     }
     if (window == 0)
         return 0;
-    platform::Desktop* desktop = platform::Desktop::Get();
-    return desktop && desktop->IsWindow(window) ? window : 0;
+    return platform::Desktop::Get()->IsWindow(window) ? window : 0;
 }
 
 uint32_t CMemoryElement::GetDrawable() const
@@ -188,10 +186,17 @@ ImageLock::ImageLock(std::shared_ptr<CMemoryElement> memory)
         return;
     std::unique_lock busy(memory->m_busy);
     std::lock_guard state(memory->m_state);
-    if (memory->m_userLocks != 0)
+    if (memory->m_userLocks != 0 || memory->m_isFreed)
         return;
     m_memory = std::move(memory);
     m_lock = std::move(busy);
+}
+
+ImageLock& ImageLock::operator=(ImageLock&& other) noexcept
+{
+    m_lock = std::move(other.m_lock); // first: the mutex may end with its memory
+    m_memory = std::move(other.m_memory);
+    return *this;
 }
 
 // ---- all memories
@@ -230,6 +235,10 @@ int CMemory::FreeMemory(uint32_t memoryId)
     ImageLock image(element);
     if (!image)
         return kImageLocked;
+    {
+        std::lock_guard state(element->m_state); // the capture thread may have chosen it already
+        element->m_isFreed = true;
+    }
     std::unique_lock lock(m_mutex);
     m_elements[memoryId - 1] = nullptr;
     return kSuccess;

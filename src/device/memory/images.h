@@ -84,6 +84,7 @@ private:
     std::recursive_mutex m_busy; // held while the image is written, read from a file or freed
     mutable std::mutex m_state;  // guards all below
     uint32_t m_userLocks = 0;
+    bool m_isFreed = false; // the application may have given its buffer to somebody else
     uint32_t m_pixelFormat = 0;
     uint32_t m_colorMode = 0;
     ImageInformation m_information;
@@ -99,6 +100,8 @@ class ImageLock
 public:
     ImageLock() = default;
     explicit ImageLock(std::shared_ptr<CMemoryElement> memory); // waits for others that write
+    ImageLock(ImageLock&&) = default;
+    ImageLock& operator=(ImageLock&& other) noexcept;
 
     explicit operator bool() const { return m_memory != nullptr; }
     CMemoryElement* operator->() const { return m_memory.get(); }
