@@ -1,8 +1,6 @@
 // A second host on this machine, for tests of what cameras send over the network.
 #pragma once
 
-#include <gtest/gtest.h>
-
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <sched.h>
@@ -11,64 +9,72 @@
 
 #include <cstdint>
 #include <cstdlib>
+#include <span>
 #include <string>
-#include <thread>
-#include <vector>
 
-// A second host: a network namespace of its own behind a pair of virtual adapters.
+// Two new network namespaces joined by a pair of virtual adapters. The thread that makes this object lives in
+// one of them meanwhile, so that it meets neither the machine's adapters nor those of other tests.
 class OtherHost
 {
 public:
+    static constexpr const char* kOwnAddress = "192.168.50.1";
+    static constexpr const char* kAddress = "192.168.50.20";
+    static constexpr const char* kNeeds = "needs root and the ip command for a second network namespace";
+
     OtherHost()
     {
-        const bool joined =
-            geteuid() == 0 &&
-            Run("ip netns add " + m_name + " && ip link add " + m_name + " type veth peer name there netns " +
-                m_name + " && ip addr add " + m_network + "1/24 dev " + m_name + " && ip link set " + m_name +
-                " up && ip -n " + m_name + " addr add " + Address() + "/24 dev there && ip -n " + m_name +
-                " link set there up && ip -n " + m_name + " route add default dev there");
-        if (joined)
-            std::thread([this] { OpenSocket(); }).join(); // a thread may be in another namespace
+        if (unshare(CLONE_NEWNET) != 0)
+            return;
+        const int own = OpenNamespace();
+        const std::string ownPath = "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(own);
+        m_isThere = unshare(CLONE_NEWNET) == 0 &&
+                    Run("ip link add there type veth peer name here netns " + ownPath) &&
+                    SetUp("there", kAddress) && Run("ip route add default dev there");
+        m_socket = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0); // keeps its namespace alive
+        const int on = 1;
+        setsockopt(m_socket, SOL_SOCKET, SO_BROADCAST, &on, sizeof on);
+        m_isThere = setns(own, CLONE_NEWNET) == 0 && m_isThere && SetUp("here", kOwnAddress);
+        close(own);
     }
 
     ~OtherHost()
     {
-        if (m_socket >= 0)
-            close(m_socket);
-        Run("ip link del " + m_name + "; ip netns del " + m_name);
+        close(m_socket);
+        setns(m_home, CLONE_NEWNET);
+        close(m_home);
     }
 
-    std::string Address() const { return m_network + "20"; }
-    bool IsThere() const { return m_socket >= 0; }
+    OtherHost(const OtherHost&) = delete;
 
-    void Send(const std::string& address, uint16_t port, const std::vector<uint8_t>& packet)
+    bool IsThere() const { return m_isThere; }
+    int Socket() const { return m_socket; } // UDP
+
+    static sockaddr_in Target(const char* address, uint16_t port)
     {
-        sockaddr_in target{AF_INET, htons(port), {inet_addr(address.c_str())}, {}};
-        EXPECT_EQ(sendto(m_socket, packet.data(), packet.size(), 0, reinterpret_cast<sockaddr*>(&target),
-                         sizeof target),
-                  static_cast<ssize_t>(packet.size()));
+        return {AF_INET, htons(port), {inet_addr(address)}, {}};
+    }
+
+    void Send(const char* address, uint16_t port, std::span<const uint8_t> packet) const
+    {
+        const sockaddr_in target = Target(address, port);
+        sendto(m_socket, packet.data(), packet.size(), 0, reinterpret_cast<const sockaddr*>(&target),
+               sizeof target);
     }
 
 private:
+    static int OpenNamespace() { return open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC); }
+
     static bool Run(const std::string& commands)
     {
         return std::system(("(" + commands + ") >/dev/null 2>&1").c_str()) == 0;
     }
 
-    void OpenSocket()
+    static bool SetUp(const std::string& adapter, const std::string& address)
     {
-        const int there = open(("/run/netns/" + m_name).c_str(), O_RDONLY | O_CLOEXEC);
-        const int on = 1;
-        if (there < 0 || setns(there, CLONE_NEWNET) != 0)
-            return;
-        close(there);
-        m_socket = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-        setsockopt(m_socket, SOL_SOCKET, SO_BROADCAST, &on, sizeof on);
+        return Run("ip addr add " + address + "/24 dev " + adapter + " && ip link set " + adapter + " up");
     }
 
-    // Several tests may run at once.
-    const std::string m_name = "vyra" + std::to_string(getpid());
-    const std::string m_network =
-        "10." + std::to_string(getpid() / 256 % 256) + "." + std::to_string(getpid() % 256) + ".";
+    const int m_home = OpenNamespace();
     int m_socket = -1;
+    bool m_isThere = false;
 };

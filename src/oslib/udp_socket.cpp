@@ -1,5 +1,6 @@
 #include "oslib/udp_socket.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <netinet/in.h>
@@ -24,6 +25,26 @@ sockaddr_in AddressOf(Endpoint endpoint)
     return address;
 }
 
+// What the system needs for one datagram besides its buffer.
+struct Envelope
+{
+    iovec data;
+    sockaddr_in source;
+    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(in_pktinfo))];
+
+    msghdr MessageFor(const Datagram& datagram)
+    {
+        data = {datagram.buffer.data(), datagram.buffer.size()};
+        return {.msg_name = &source,
+                .msg_namelen = sizeof source,
+                .msg_iov = &data,
+                .msg_iovlen = 1,
+                .msg_control = control,
+                .msg_controllen = sizeof control,
+                .msg_flags = 0};
+    }
+};
+
 // Where the datagram was sent to, and over which adapter it came.
 void ReadPacketInfo(msghdr& message, Datagram& datagram)
 {
@@ -35,6 +56,15 @@ void ReadPacketInfo(msghdr& message, Datagram& datagram)
         datagram.destination = info.ipi_addr.s_addr;
         datagram.interfaceIndex = info.ipi_ifindex;
     }
+}
+
+void Describe(mmsghdr& message, const sockaddr_in& source, Datagram& datagram)
+{
+    const bool hasSource = message.msg_hdr.msg_namelen == sizeof source; // not after EndReceiving
+    datagram.size = message.msg_hdr.msg_flags & MSG_TRUNC ? 0 : message.msg_len;
+    datagram.source = hasSource ? Endpoint{source.sin_addr.s_addr, ntohs(source.sin_port)} : Endpoint{};
+    if (hasSource)
+        ReadPacketInfo(message.msg_hdr, datagram);
 }
 
 }
@@ -149,29 +179,29 @@ NtStatus UdpSocket::LeaveGroup(uint32_t group, uint32_t adapterAddress)
     return SetOption(IPPROTO_IP, IP_DROP_MEMBERSHIP, &membership, sizeof membership);
 }
 
-NtStatus UdpSocket::Receive(std::span<uint8_t> buffer, Datagram* datagram)
+NtStatus UdpSocket::Receive(std::span<Datagram* const> datagrams, size_t* received)
 {
+    *received = 0;
     if (!IsOpen())
         return kStatusInvalidParameter;
-    sockaddr_in source{};
-    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(in_pktinfo))];
-    iovec data{buffer.data(), buffer.size()};
-    msghdr message{};
-    message.msg_name = &source;
-    message.msg_namelen = sizeof source;
-    message.msg_iov = &data;
-    message.msg_iovlen = 1;
-    message.msg_control = control;
-    message.msg_controllen = sizeof control;
+    Envelope envelopes[kMostAtOnce];
+    mmsghdr messages[kMostAtOnce];
+    const size_t room = std::min(datagrams.size(), kMostAtOnce);
+    for (size_t i = 0; i < room; ++i)
+        messages[i] = {envelopes[i].MessageFor(*datagrams[i]), 0};
 
-    const ssize_t size = recvmsg(m_socket, &message, 0);
-    if (size < 0)
+    const int count = recvmmsg(m_socket, messages, room, MSG_WAITFORONE, nullptr);
+    if (count < 0)
         return LastError();
-    if (size == 0)
-        return kStatusFailed;
-    *datagram = {static_cast<uint32_t>(size), {source.sin_addr.s_addr, ntohs(source.sin_port)}};
-    ReadPacketInfo(message, *datagram);
+    for (int i = 0; i < count; ++i)
+        Describe(messages[i], envelopes[i].source, *datagrams[i]);
+    *received = count;
     return kStatusSuccess;
+}
+
+void UdpSocket::EndReceiving()
+{
+    shutdown(m_socket, SHUT_RD); // complains that nothing is connected, but does it
 }
 
 }

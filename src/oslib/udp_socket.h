@@ -4,6 +4,7 @@
 #include "oslib/nt_status.h"
 
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <span>
 #include <string>
@@ -19,10 +20,13 @@ struct Endpoint
 
 struct Datagram
 {
-    uint32_t size = 0;
+    std::span<uint8_t> buffer;
+    uint32_t size = 0; // 0 also for one that was too long for the buffer
     Endpoint source;
     uint32_t destination = 0; // this and the next only with SetPacketInfo
     uint32_t interfaceIndex = 0;
+
+    std::span<const uint8_t> Bytes() const { return buffer.first(size); }
 };
 
 // Answers kStatusInvalidParameter while closed, kStatusTimeout when the receive time-out has passed.
@@ -50,7 +54,10 @@ public:
     NtStatus JoinGroup(uint32_t group, uint32_t adapterAddress);
     NtStatus LeaveGroup(uint32_t group, uint32_t adapterAddress);
 
-    NtStatus Receive(std::span<uint8_t> buffer, Datagram* datagram);
+    // Waits for one datagram, and takes with it those that are there already.
+    static constexpr size_t kMostAtOnce = 64;
+    NtStatus Receive(std::span<Datagram* const> datagrams, size_t* received);
+    void EndReceiving(); // nobody waits any more, now or later
 
 private:
     NtStatus SetOption(int level, int option, const void* value, uint32_t size);

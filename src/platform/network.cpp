@@ -4,24 +4,25 @@
 #include <arpa/inet.h>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <ifaddrs.h>
 #include <memory>
-#include <net/if.h>
+#include <net/if_arp.h>
 #include <netpacket/packet.h>
 
 namespace platform {
 namespace {
 
-const std::filesystem::path kAdapters = "/sys/class/net";
-
-bool IsWired(const std::string& name)
+const sockaddr_ll* LinkOf(const ifaddrs& entry)
 {
-    constexpr int kEthernet = 1;
-    int type = 0;
-    std::ifstream(kAdapters / name / "type") >> type;
+    const bool isLink = entry.ifa_addr && entry.ifa_addr->sa_family == AF_PACKET;
+    return isLink ? reinterpret_cast<const sockaddr_ll*>(entry.ifa_addr) : nullptr;
+}
+
+// Wireless adapters call themselves Ethernet too.
+bool IsWireless(const std::string& name)
+{
     std::error_code failed;
-    return type == kEthernet && !std::filesystem::exists(kAdapters / name / "wireless", failed);
+    return std::filesystem::exists("/sys/class/net/" + name + "/wireless", failed);
 }
 
 uint32_t Ipv4Of(const sockaddr* address)
@@ -40,16 +41,16 @@ std::vector<Adapter> EthernetAdapters()
 
     std::vector<Adapter> adapters;
     for (const ifaddrs* entry = first; entry; entry = entry->ifa_next) {
-        if (!entry->ifa_addr || !IsWired(entry->ifa_name))
+        const sockaddr_ll* link = LinkOf(*entry);
+        if (!link || link->sll_hatype != ARPHRD_ETHER || IsWireless(entry->ifa_name))
             continue;
-        auto adapter = std::find_if(adapters.begin(), adapters.end(),
-                                    [&](const Adapter& known) { return known.name == entry->ifa_name; });
-        if (adapter == adapters.end())
-            adapter = adapters.insert(adapter, Adapter{entry->ifa_name, if_nametoindex(entry->ifa_name)});
-        if (entry->ifa_addr->sa_family == AF_PACKET) {
-            const auto& link = *reinterpret_cast<const sockaddr_ll*>(entry->ifa_addr);
-            std::copy_n(link.sll_addr, adapter->mac.size(), adapter->mac.begin());
-        } else if (entry->ifa_addr->sa_family == AF_INET && adapter->address == 0) {
+        Adapter& adapter = adapters.emplace_back(entry->ifa_name, static_cast<uint32_t>(link->sll_ifindex));
+        std::copy_n(link->sll_addr, adapter.mac.size(), adapter.mac.begin());
+    }
+    for (const ifaddrs* entry = first; entry; entry = entry->ifa_next) {
+        const auto adapter = std::ranges::find(adapters, std::string(entry->ifa_name), &Adapter::name);
+        const bool isIpv4 = entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET;
+        if (isIpv4 && adapter != adapters.end() && adapter->address == 0) {
             adapter->address = Ipv4Of(entry->ifa_addr);
             adapter->netmask = Ipv4Of(entry->ifa_netmask);
         }

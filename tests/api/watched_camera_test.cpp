@@ -1,143 +1,211 @@
 // A camera that another host controls, watched as applications do it.
-#include "devicedriver/multicast/protocol.h"
-#include "tests/api/camera_fixture.h"
-#include "tests/other_host.h"
-#include "tests/settings_folder.h"
+#include "drivers/sim/sim.h"
+#include "tests/damaged_packets.h"
+#include "tests/other_camera.h"
 
-#include <atomic>
-#include <chrono>
-#include <thread>
+#include <gtest/gtest.h>
+
+#include <future>
+#include <sstream>
 
 namespace {
 
-using namespace multicast;
+using Images = std::vector<std::string>; // see CameraStream::Describe
 
-// Sends 640 x 480 pixels, 8 bits, frame after frame.
-class Streamer
+enum Mode : uint32_t
 {
-public:
-    static constexpr uint32_t kWidth = 640, kHeight = 480, kPayload = 1400;
-    static constexpr const char* kGroup = "239.1.2.3";
-
-    explicit Streamer(OtherHost& host) : m_host(host), m_thread([this] { Run(); }) {}
-    ~Streamer()
-    {
-        m_done = true;
-        m_thread.join();
-    }
-
-private:
-    using Packet = std::vector<uint8_t>;
-
-    template <class Record>
-    static void Append(Packet& packet, const Record& record)
-    {
-        const auto* const bytes = reinterpret_cast<const uint8_t*>(&record);
-        packet.insert(packet.end(), bytes, bytes + sizeof record);
-    }
-
-    void SendPacket(PacketKind kind, uint32_t id, const Packet& data)
-    {
-        Packet packet;
-        Append(packet, uint32_t{0x10} | static_cast<uint32_t>(kind));
-        Append(packet, id | (m_frame & 0xFF) << 24);
-        packet.insert(packet.end(), data.begin(), data.end());
-        m_host.Send(kGroup, kStreamPort, packet);
-    }
-
-    void SendDescription()
-    {
-        Packet message{0x71, 0, 0xE0, 0, 0, 0, sizeof(DeviceInfo), 0};
-        DeviceInfo info{};
-        std::strcpy(info.serial, "4002000001");
-        info.deviceType = 0x84;
-        info.sensorId = 550;
-        info.status = 0x480;
-        Append(message, info);
-        m_host.Send("255.255.255.255", kMessagePort, message);
-    }
-
-    void SendFrame()
-    {
-        ImageInfo info{};
-        info.width = info.pitch = kWidth;
-        info.height = kHeight;
-        info.pixelType = uint64_t{1} << 55; // raw, 8 bits
-        info.timeStamp = 10'000 * uint64_t{++m_frame};
-        Packet record;
-        Append(record, info);
-        SendPacket(PacketKind::Leader, 0, record);
-        uint32_t id = 1;
-        for (uint32_t at = 0; at < kWidth * kHeight; at += kPayload, ++id) {
-            Packet payload;
-            for (uint32_t i = at; i < std::min(at + kPayload, kWidth * kHeight); ++i)
-                payload.push_back(uint8_t(sim::RampValue(i % kWidth, i / kWidth, 0, 8)));
-            SendPacket(PacketKind::Payload, id, payload);
-        }
-        SendPacket(PacketKind::Trailer, id, record);
-    }
-
-    void Run()
-    {
-        while (!m_done) {
-            SendDescription();
-            SendFrame();
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
-    }
-
-    OtherHost& m_host;
-    uint32_t m_frame = 0;
-    std::atomic<bool> m_done{false};
-    std::thread m_thread;
+    Drop = 1,
+    Deliver,
+    FillUp,
+    Continuous
 };
 
-class WatchedCamera : public CameraTest
+class WatchedCamera : public testing::Test
 {
 protected:
-    SettingsFolder settings;
+    void SetUp() override
+    {
+        if (!camera.host.IsThere())
+            GTEST_SKIP() << OtherHost::kNeeds;
+    }
+
+    void Watch(Mode mode)
+    {
+        camera.Leave();
+        ASSERT_TRUE(camera.Add(mode));
+        ASSERT_TRUE(camera.Open());
+        ASSERT_TRUE(camera.StartLive(12));
+        base = camera.lastImage;
+    }
+
+    // "1 2.0-3 3.0 2.4": all of image 1, packets 0 to 3 of image 2, the leader of image 3, a late one of
+    // image 2. Numbers count from the base.
+    void Send(const std::string& script)
+    {
+        std::istringstream words(script);
+        for (std::string word; words >> word;) {
+            uint32_t image = 0, first = 0, last = camera.stream.TrailerId();
+            if (std::sscanf(word.c_str(), "%u.%u-%u", &image, &first, &last) == 2)
+                last = first;
+            const std::vector<Packet> packets = camera.stream.Packets(base + image);
+            for (uint32_t id = first; id <= last; ++id)
+                camera.Send(packets[id]);
+            camera.lastImage = std::max(camera.lastImage, base + image);
+        }
+    }
+
+    // What arrives until that image is there; the next script begins behind all that was sent.
+    Images ReceiveUpTo(const std::string& last)
+    {
+        Images images;
+        while (images.empty() || images.back() != last) {
+            char* memory = nullptr;
+            int32_t id = 0;
+            const int32_t code = vy_WaitForNextImage(camera.handle, 10'000, &memory, &id);
+            if (code == VY_ERROR_TIMEOUT)
+                break;
+            VY_IMAGE_INFO info{};
+            vy_GetImageInfo(camera.handle, id, &info, sizeof info);
+            const auto* pixels = reinterpret_cast<const uint8_t*>(memory);
+            images.push_back(code ? "lost" : camera.stream.Describe(pixels, info.device_time, base));
+            if (code == 0)
+                vy_UnlockSeqBuf(camera.handle, id, memory);
+        }
+        base = camera.lastImage;
+        return images;
+    }
+
+    sim::World world; // without cameras
+    OtherCamera camera;
+    uint32_t base = 0;
 };
 
-TEST_F(WatchedCamera, DeliversImagesToApplications)
+TEST_F(WatchedCamera, IsListedOnceItIsHeardAndTakesSingleImages)
 {
-    OtherHost host;
-    if (!host.IsThere())
-        GTEST_SKIP() << "needs root and the ip command for a second network namespace";
-    const Streamer streamer(host);
-    uint32_t on = 1;
-    ASSERT_EQ(vy_Multicast(0, VY_MULTICAST_SET_RECEIVER, &on, sizeof on), 0);
-    ASSERT_EQ(vy_Multicast(0, VY_MULTICAST_START, nullptr, 0), 0);
-    VY_MULTICAST_DEVICE device{.camera = inet_addr(host.Address().c_str()),
-                               .group = inet_addr(Streamer::kGroup),
-                               .id = 9,
-                               .mode = 1};
-    ASSERT_EQ(vy_Multicast(0, VY_MULTICAST_ADD, &device, sizeof device), 0);
-    VY_CAMERA_LIST list{};
-    for (int i = 0; i < 200 && list.cameras[0].status != 1; ++i) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        list.count = 127;
-        ASSERT_EQ(vy_GetCameraList(&list), 0);
-    }
-    ASSERT_EQ(list.cameras[0].status, 1u);
+    camera.stream = {.width = 320, .height = 240, .payload = 1400};
+    ASSERT_TRUE(camera.Add(Drop));
+    EXPECT_EQ(camera.Listed().device_id, 1501u);
+    EXPECT_STREQ(camera.Listed().serial, OtherCamera::kGroup);
+    EXPECT_EQ(camera.Listed().in_use, 1u) << "nobody has heard it yet";
+    ASSERT_TRUE(camera.Open());
+    EXPECT_STREQ(camera.Listed().serial, "4002000001");
+    EXPECT_NE(vy_Multicast(0, VY_MULTICAST_STOP, nullptr, 0), 0) << "it is open";
+    EXPECT_NE(vy_Multicast(0, VY_MULTICAST_CLEAR, nullptr, 0), 0);
 
-    handle = VY_BY_DEVICE | list.cameras[0].device_id;
-    const int32_t opened = vy_InitCamera(&handle, 0);
-    if (opened != 0)
-        handle = 0;
-    ASSERT_EQ(opened, 0);
     VY_SENSOR_INFO sensor{};
-    ASSERT_EQ(vy_GetSensorInfo(handle, &sensor), 0);
-    EXPECT_EQ(sensor.width, Streamer::kWidth);
-    EXPECT_EQ(sensor.height, Streamer::kHeight);
-    width = Streamer::kWidth;
-    height = Streamer::kHeight;
-    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW8), 0);
-    const Memory memory = Allocate(8);
-    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_GetSensorInfo(camera.handle, &sensor), 0);
+    EXPECT_EQ(sensor.width, 320u);
+    EXPECT_EQ(sensor.height, 240u);
+    char* memory = nullptr;
+    int32_t id = 0;
+    ASSERT_EQ(vy_AllocImageMem(camera.handle, 320, 240, 8, &memory, &id), 0);
+    ASSERT_EQ(vy_SetImageMem(camera.handle, memory, id), 0);
     for (int i = 0; i < 3; ++i) {
-        memory.Fill(0);
-        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
-        EXPECT_EQ(memory.FirstDifferenceFromRamp(0), "");
+        auto frozen = std::async(std::launch::async, vy_FreezeVideo, camera.handle, 1000);
+        while (frozen.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready)
+            camera.SendImage();
+        ASSERT_EQ(frozen.get(), 0);
+        VY_IMAGE_INFO info{};
+        ASSERT_EQ(vy_GetImageInfo(camera.handle, id, &info, sizeof info), 0);
+        const auto image = uint32_t(info.device_time / CameraStream::kTicksAnImage);
+        EXPECT_EQ(camera.stream.Describe(reinterpret_cast<uint8_t*>(memory), info.device_time, image), "0");
+    }
+}
+
+TEST_F(WatchedCamera, IsKeptInTheSettings)
+{
+    ASSERT_TRUE(camera.Add(FillUp));
+    ASSERT_EQ(vy_Multicast(0, VY_MULTICAST_STORE, nullptr, 0), 0);
+    EXPECT_NE(camera.settings.Read("user.ini").find("9,192.168.50.20,239.1.2.3,3"), std::string::npos);
+    ASSERT_EQ(vy_Multicast(0, VY_MULTICAST_CLEAR, nullptr, 0), 0);
+    EXPECT_EQ(camera.Listed().device_id, 0u);
+    ASSERT_EQ(vy_Multicast(0, VY_MULTICAST_LOAD, nullptr, 0), 0);
+    EXPECT_TRUE(camera.Open());
+}
+
+TEST_F(WatchedCamera, MakesTheBestOfLostDoubledAndLatePackets)
+{
+    const struct
+    {
+        const char *name, *script; // images 3 to 5 follow, whole
+        Images expected[4];        // by mode, before image 4
+    } cases[]{
+        {"nothing wrong", "1 2", {{"1", "2", "3"}, {"1", "2", "3"}, {"1", "2", "3"}, {"1", "2", "3"}}},
+        {"a payload lost",
+         "1 2.0-2 2.4-8",
+         {{"1", "lost", "3"}, {"1", "2:22.2222", "3"}, {"1", "3:3332222"}, {"1", "2:2212222", "3"}}},
+        {"a leader lost", "1 2.1-8", {{"1", "lost", "3"}, {"1", "2", "3"}, {"1", "2", "3"}, {"1", "2", "3"}}},
+        {"a trailer lost", "1 2.0-7", {{"1", "lost", "3"}, {"1", "2", "3"}, {"1", "3"}, {"1", "2", "3"}}},
+        {"all but two payloads lost", "1 2.3-4", {{"1", "lost", "3"}, {"1", "lost", "3"}, {"1", "3"}, {"3"}}},
+        {"each kind doubled",
+         "1.0 1.0-3 1.3-8 1.8 2 2.7",
+         {{"1", "2", "3"}, {"1", "2", "3"}, {"1", "2", "3"}, {"1", "2", "3"}}},
+        {"out of order",
+         "1 2.0-2 2.5 2.8 2.3-4 2.6-7",
+         {{"1", "2", "3"}, {"1", "2", "3"}, {"1", "2", "3"}, {"1", "2", "3"}}},
+        {"a payload comes after the next image has begun",
+         "1.0-4 1.6-8 2.0-2 1.5 2.3-8",
+         {{"lost", "2", "3"}, {"1:1111.11", "2", "3"}, {"2:2211111", "3"}, {"1:1111011", "2", "3"}}},
+    };
+    for (const Mode mode : {Drop, Deliver, FillUp, Continuous}) {
+        ASSERT_NO_FATAL_FAILURE(Watch(mode));
+        for (const auto& each : cases) {
+            Send(std::string(each.script) + " 3 4 5");
+            Images came = ReceiveUpTo(mode == Continuous ? "4" : "5");
+            std::erase_if(
+                came, [](const std::string& image) { return image == "0" || image == "4" || image == "5"; });
+            EXPECT_EQ(came, each.expected[mode - Drop]) << each.name << " in mode " << mode;
+        }
+    }
+}
+
+TEST_F(WatchedCamera, FollowsWhenTheCameraCutsItsImagesAnotherWay)
+{
+    ASSERT_NO_FATAL_FAILURE(Watch(Drop));
+    for (const uint32_t payload : {300, 1024, 2040, 100}) {
+        camera.stream.payload = payload;
+        Send("1");
+        EXPECT_EQ(ReceiveUpTo("1"), Images{"1"}) << payload;
+    }
+}
+
+using DamagedNetwork = WatchedCamera;
+
+TEST_F(DamagedNetwork, ChangesNothingForApplications)
+{
+    ASSERT_NO_FATAL_FAILURE(Watch(Deliver)); // the mode that would show most
+    const DamagedPackets messages = DamagedPackets::OfMessages();
+    const DamagedPackets packets = DamagedPackets::OfStream(camera.stream, 0);
+    constexpr size_t kInOneImage = 40; // few enough for any socket buffer
+    for (size_t first = 0; first < packets.size(); first += kInOneImage) {
+        Send("1.0-1");
+        for (size_t i = first; i < std::min(first + kInOneImage, packets.size()); ++i) {
+            Packet packet = packets[i].bytes;
+            if (packet.size() >= 8)
+                packet[7] = uint8_t(base + 1);
+            camera.Send(packet);
+            camera.SendMessage(messages[i % messages.size()].bytes);
+        }
+        Packet jumbo = camera.stream.Packets(base + 1)[1];
+        jumbo.resize(9000); // longer than the receiver's buffers: its beginning is no first payload
+        camera.Send(jumbo);
+        Send("1.2-8");
+        ASSERT_EQ(ReceiveUpTo("1"), Images{"1"}) << "from " << packets[first].name;
+    }
+    EXPECT_STREQ(camera.Listed().serial, "4002000001");
+}
+
+// Such packets may be well-formed, and then reach the conversion with whatever they tell.
+TEST_F(DamagedNetwork, AtRandomIsForgottenSoon)
+{
+    ASSERT_NO_FATAL_FAILURE(Watch(Deliver));
+    std::mt19937 random(1);
+    for (int round = 0; round < 300; ++round) {
+        for (const Packet& packet : camera.stream.Packets(base + 1))
+            camera.Send(random() % 4 ? packet : DamagedPackets::AtRandom(packet, random));
+        Send("2 3");
+        const Images came = ReceiveUpTo("3");
+        ASSERT_TRUE(!came.empty() && came.back() == "3") << "round " << round;
     }
 }
 

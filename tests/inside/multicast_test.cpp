@@ -1,254 +1,258 @@
-// Cameras of other hosts: what becomes of their packets, and a camera watched over a network.
-#include "devicedriver/multicast/manager.h"
-#include "devicedriver/multicast/protocol.h"
+// Cameras of other hosts: what becomes of their packets.
 #include "devicedriver/multicast/reassembly.h"
+#include "devicedriver/multicast/receive_state.h"
 #include "devicedriver/multicast/text.h"
 #include "platform/network.h"
-#include "tests/inside/capture_client.h"
-#include "tests/other_host.h"
+#include "tests/damaged_packets.h"
 
 #include <gtest/gtest.h>
-
-#include <algorithm>
-#include <chrono>
-#include <functional>
-#include <numeric>
-#include <thread>
 
 namespace {
 
 using namespace multicast;
+using Images = std::vector<std::string>; // see CameraStream::Describe
 
-constexpr uint32_t kWidth = 50, kHeight = 20; // 1000 bytes: payloads of 400, 400 and 200
-constexpr uint32_t kPayload = 400;
-constexpr uint32_t kMono8 = 1; // row of the table of pixel types
+constexpr CameraStream kStream;
+constexpr IncompleteFrames kModes[]{IncompleteFrames::Drop, IncompleteFrames::Deliver,
+                                    IncompleteFrames::FillUp, IncompleteFrames::Continuous};
 
-using Packet = std::vector<uint8_t>;
-
-template <class Value>
-void Append(Packet& packet, const Value& value)
-{
-    const auto* const bytes = reinterpret_cast<const uint8_t*>(&value);
-    packet.insert(packet.end(), bytes, bytes + sizeof value);
-}
-
-Packet MakePacket(PacketKind kind, uint8_t block, uint32_t id)
-{
-    Packet packet;
-    Append(packet, uint32_t{0x10} | static_cast<uint32_t>(kind));
-    Append(packet, id | uint32_t{block} << 24);
-    return packet;
-}
-
-ImageInfo InfoOf(uint8_t block)
-{
-    ImageInfo info{};
-    info.width = info.pitch = kWidth;
-    info.height = kHeight;
-    info.pixelType = 1; // Mono8
-    info.timeStamp = 1000u * block;
-    return info;
-}
-
-uint8_t PixelOf(uint8_t block, size_t position)
-{
-    return static_cast<uint8_t>(position * 7 + block);
-}
-
-// Leader, three payloads and trailer of an image.
-std::vector<Packet> PacketsOf(uint8_t block)
-{
-    std::vector<Packet> packets{MakePacket(PacketKind::Leader, block, 0)};
-    Append(packets[0], InfoOf(block));
-    uint32_t id = 1;
-    for (size_t at = 0; at < kWidth * kHeight; at += kPayload, ++id) {
-        packets.push_back(MakePacket(PacketKind::Payload, block, id));
-        for (size_t i = at; i < std::min<size_t>(at + kPayload, kWidth * kHeight); ++i)
-            packets.back().push_back(PixelOf(block, i));
-    }
-    packets.push_back(MakePacket(PacketKind::Trailer, block, id));
-    Append(packets.back(), InfoOf(block));
-    return packets;
-}
-
-// An engine with two buffers that has been started, and what it delivers.
+// An engine with a few buffers that has been started, and what it delivers.
 struct Receiver : devicedriver::CaptureSignals
 {
+    static constexpr size_t kBuffers = 4;
+    static constexpr uint32_t kRaw8Row = 28; // of the table of pixel types
+
     explicit Receiver(IncompleteFrames mode, uint32_t count = 0)
     {
         engine.SetIncompleteFrames(mode);
-        DriverBufferRecord records[2]{};
-        for (int i = 0; i < 2; ++i) {
-            images[i].assign(kWidth * kHeight + sizeof(ImageTrailer), 0xEE);
-            layouts[i] = {images[i].data(), kWidth, 0, 0, kWidth - 1, kHeight - 1, kMono8, nullptr, 0};
-            records[i].image = images[i].data();
-            records[i].bytes = static_cast<uint32_t>(images[i].size());
-            records[i].trailerOffset = kWidth * kHeight;
+        const int32_t right = kStream.width - 1, bottom = kStream.height - 1;
+        DriverBufferRecord records[kBuffers]{};
+        for (size_t i = 0; i < kBuffers; ++i) {
+            memories[i].assign(kStream.Size() + sizeof(ImageTrailer), 0xEE);
+            layouts[i] = {memories[i].data(), kStream.width, 0, 0, right, bottom, kRaw8Row, nullptr, 0};
+            records[i].image = memories[i].data();
+            records[i].bytes = static_cast<uint32_t>(memories[i].size());
+            records[i].trailerOffset = kStream.Size();
             records[i].layout = &layouts[i];
         }
         EXPECT_EQ(engine.SetBuffers(records), kStatusSuccess);
         CaptureStateRequest start{static_cast<uint32_t>(CaptureCode::Run), 0, count, 5, 0};
         engine.HandleStateRequest(start);
-        assembler.Add(PacketsOf(0)[1]); // the end of an earlier image tells how images are cut
     }
 
-    void Send(uint8_t block, std::vector<uint32_t> missing = {})
+    void Send(std::span<const Packet> packets)
     {
-        const std::vector<Packet> packets = PacketsOf(block);
-        for (uint32_t id = 0; id < packets.size(); ++id) {
-            if (std::ranges::find(missing, id) == missing.end())
-                assembler.Add(packets[id]);
-        }
+        for (const Packet& packet : packets)
+            assembler.Add(packet);
     }
+    void Send(uint32_t image) { Send(kStream.Packets(image)); }
 
-    // What came, as "block:pixels of that block" and "!code" for notices; buffers go back at once.
-    std::vector<std::string> Delivered()
+    // With "!code" for notices; buffers go back at once.
+    Images Delivered()
     {
-        std::vector<std::string> result;
+        Images images;
         CompletionRecord record;
         while (engine.TakeReady({&record, 1}) == 1) {
-            if (record.tag & CompletionRecord::Failed) {
-                result.push_back("!" + std::to_string(record.tag & 0xFF));
+            if (record.tag & (CompletionRecord::Failed | CompletionRecord::Event)) {
+                images.push_back("!" + std::to_string(record.tag & 0xFF));
                 continue;
             }
+            const uint8_t* memory = memories[record.tag & CompletionRecord::Index].data();
             ImageTrailer trailer;
-            std::memcpy(&trailer, images[record.tag].data() + kWidth * kHeight, sizeof trailer);
-            const auto block = static_cast<uint8_t>(trailer.timeStamp / 1000);
+            std::memcpy(&trailer, memory + kStream.Size(), sizeof trailer);
             EXPECT_EQ(trailer.sequence, 5u);
-            size_t right = 0;
-            for (size_t i = 0; i < kWidth * kHeight; ++i)
-                right += images[record.tag][i] == PixelOf(block, i);
-            result.push_back(std::to_string(block) + ":" + std::to_string(right) + " lost " +
-                             std::to_string(trailer.lostFrames));
+            if (trailer.lostFrames > 0)
+                images.push_back(std::to_string(trailer.lostFrames) + " lost");
+            images.push_back(kStream.Describe(memory, trailer.timeStamp));
             engine.QueueByIndex(record.tag);
         }
-        return result;
+        return images;
     }
 
     void ImageReady() override {}
     void EventsWaiting() override {}
 
-    std::vector<uint8_t> images[2];
-    VyraImageLayout layouts[2];
+    std::vector<uint8_t> memories[kBuffers];
+    VyraImageLayout layouts[kBuffers];
     CPMCCaptureEngine engine{*this};
     FrameAssembler assembler{engine, [this](const ImageInfo&) { ++formats; }};
     int formats = 0;
 };
 
-using Results = std::vector<std::string>;
-
-TEST(Reassembly, TreatsIncompleteImagesAsWished)
+// What a camera tells of itself, and what its receiver does about it.
+struct Listener : ReceiverHost
 {
-    struct Case
+    Listener() { state.Begin(); }
+
+    NtStatus JoinMulticastGroup(uint32_t, uint32_t) override { return Count(memberships, 1); }
+    NtStatus LeaveMulticastGroup(uint32_t, uint32_t) override { return Count(memberships, -1); }
+    void NotifyDeviceChange() override { ++changes; }
+
+    static NtStatus Count(int& number, int step)
     {
-        IncompleteFrames mode;
-        std::vector<uint32_t> missing; // packets of image 2
-        Results expected;              // until images 3 and 4 have come whole
-    };
-    const Case cases[] = {
-        {IncompleteFrames::Drop, {}, {"2:1000 lost 0", "3:1000 lost 0", "4:1000 lost 0"}},
-        {IncompleteFrames::Drop, {2}, {"3:1000 lost 1", "4:1000 lost 0"}},
-        {IncompleteFrames::Drop, {4}, {"3:1000 lost 1", "4:1000 lost 0"}},
-        {IncompleteFrames::Deliver, {3}, {"2:801 lost 0", "3:1000 lost 0", "4:1000 lost 0"}},
-    };
-    for (const Case& each : cases) {
-        Receiver receiver(each.mode);
-        receiver.Send(2, each.missing);
-        Results came = receiver.Delivered();
-        for (const uint8_t block : {3, 4}) {
-            receiver.Send(block);
-            for (const std::string& image : receiver.Delivered())
-                came.push_back(image);
-        }
-        EXPECT_EQ(came, each.expected);
-        EXPECT_EQ(receiver.formats, 1);
+        number += step;
+        return kStatusSuccess;
     }
-}
 
-TEST(Reassembly, CompletesImagesWithPacketsOfLaterOnes)
-{
-    Receiver receiver(IncompleteFrames::FillUp);
-    receiver.Send(2, {2, 4});
-    EXPECT_EQ(receiver.Delivered(), Results{});
-    receiver.Send(3, {4});
-    EXPECT_EQ(receiver.Delivered(), Results{});
-    receiver.Send(4);
-    EXPECT_EQ(receiver.Delivered(), Results{"4:1000 lost 0"});
-}
-
-TEST(Reassembly, GoesOnContinuously)
-{
-    Receiver receiver(IncompleteFrames::Continuous);
-    receiver.Send(1);
-    receiver.Send(2);
-    receiver.Delivered();
-    receiver.Send(3);
-    EXPECT_EQ(receiver.Delivered(), Results{"2:1000 lost 0"}); // when the next one began
-}
+    int memberships = 0, changes = 0;
+    const VirtualMCDeviceConfig config;
+    PMCDeviceState state{config, *this};
+};
 
 TEST(Reassembly, CountsImagesDown)
 {
     Receiver receiver(IncompleteFrames::Drop, 2);
-    for (const uint8_t block : {1, 2, 3, 4, 5})
-        receiver.Send(block);
-    EXPECT_EQ(receiver.Delivered().size(), 2u);
+    for (const uint32_t image : {1, 2, 3, 4, 5})
+        receiver.Send(image);
+    EXPECT_EQ(receiver.Delivered(), (Images{"1", "2"}));
     EXPECT_FALSE(receiver.engine.IsRunning());
     EXPECT_EQ(receiver.engine.RemoveBuffers(2), kStatusSuccess);
 }
 
-// Nothing that a network can send writes past a buffer, stops the receiver or is taken for an image.
-TEST(Reassembly, SurvivesMalformedPackets)
+TEST(Reassembly, FindsBackIntoStepAfterABufferCameInMidImage)
 {
-    const auto change = [](std::function<void(ImageInfo&)> edit) {
-        Packet leader = MakePacket(PacketKind::Leader, 9, 0);
-        ImageInfo info = InfoOf(9);
-        edit(info);
-        Append(leader, info);
-        return leader;
+    Receiver receiver(IncompleteFrames::FillUp);
+    for (const uint32_t image : {1, 2, 3, 4})
+        receiver.Send(image);
+    const std::vector<Packet> packets = kStream.Packets(5);
+    receiver.Send(std::span(packets).first(3)); // no buffer is free
+    receiver.Delivered();
+    receiver.Send(std::span(packets).subspan(3));
+    for (const uint32_t image : {6, 7, 8})
+        receiver.Send(image);
+    EXPECT_EQ(receiver.Delivered(), (Images{"6:6655555", "7", "8"}));
+}
+
+TEST(Reassembly, ReportsImagesOfAnotherFormatAndRefusesOldLeaders)
+{
+    Receiver receiver(IncompleteFrames::Drop);
+    receiver.Send(1);
+    receiver.Send(CameraStream{.width = 128}.Packets(2));
+    receiver.Send(3);
+    receiver.Send(3);
+    receiver.Send(4);
+    EXPECT_EQ(receiver.Delivered(), (Images{"1", "!224", "3", "4"}));
+    EXPECT_EQ(receiver.formats, 3);
+}
+
+TEST(ReceiveState, JoinsTheGroupOnlyWhileItsStreamIsNeeded)
+{
+    Listener listener;
+    EXPECT_EQ(listener.memberships, 1) << "to learn the format";
+    listener.state.HandleMessagePacket(CameraStream::Description());
+    EXPECT_FALSE(listener.state.IsAvailable());
+    listener.state.SetImageInfo(kStream.Info(1));
+    EXPECT_TRUE(listener.state.IsAvailable());
+    EXPECT_EQ(listener.memberships, 0);
+    listener.state.SetInUse(true);
+    EXPECT_EQ(listener.memberships, 1);
+}
+
+TEST(ReceiveState, IsLostForGoodWhenAnotherCameraAnswers)
+{
+    Listener listener;
+    Packet other = CameraStream::Description();
+    other[8 + offsetof(DeviceInfo, sensorId)] ^= 1;
+    for (const Packet& message : {CameraStream::Description(), other, CameraStream::Description()})
+        listener.state.HandleMessagePacket(message);
+    EXPECT_TRUE(listener.state.IsLost());
+    EXPECT_FALSE(listener.state.GetDeviceInfo());
+}
+
+// Before and behind each packet of image 2; as a part of it, and of another one.
+TEST(DamagedStream, ChangesNothingWhereverItComes)
+{
+    const std::vector<Packet> first = kStream.Packets(1), second = kStream.Packets(2),
+                              third = kStream.Packets(3);
+    const auto cameWith = [&](IncompleteFrames mode, const Packet& damaged) {
+        Receiver receiver(mode);
+        receiver.Send(first);
+        for (const Packet& packet : second) {
+            receiver.assembler.Add(damaged);
+            receiver.assembler.Add(packet);
+        }
+        receiver.assembler.Add(damaged);
+        receiver.Send(third);
+        EXPECT_EQ(receiver.formats, 1);
+        return receiver.Delivered();
     };
-    Packet reservedBits = PacketsOf(9)[0];
-    reservedBits[2] = 1;
-    Packet noStart = PacketsOf(9)[0];
-    noStart[3] = 0x20;
-    Packet farPayload = MakePacket(PacketKind::Payload, 9, 0xFFFFFF);
-    farPayload.resize(8 + kPayload);
-    Packet longPayload = MakePacket(PacketKind::Payload, 9, 3);
-    longPayload.resize(8 + kPayload);
-    const Packet cases[] = {
-        {},
-        {0x18},
-        {0x18, 0, 0, 0, 0, 0},
-        reservedBits,
-        noStart,
-        MakePacket(PacketKind::Leader, 9, 0),
-        MakePacket(PacketKind::Payload, 9, 0),
-        MakePacket(PacketKind::Payload, 9, 1),
-        farPayload,
-        longPayload,
-        change([](ImageInfo& info) { info.height = info.pitch = 0xFFFFFFFF; }),
-        change([](ImageInfo& info) { info.height = 0; }),
-        change([](ImageInfo& info) { info.pixelType = 0; }),
-    };
-    for (const Packet& packet : cases) {
+    for (const uint32_t claimedImage : {2, 7}) {
+        const DamagedPackets all = DamagedPackets::OfStream(kStream, claimedImage);
+        for (const IncompleteFrames mode : kModes) {
+            const Images whole =
+                mode == IncompleteFrames::Continuous ? Images{"1", "2"} : Images{"1", "2", "3"};
+            for (const DamagedPacket& packet : all)
+                ASSERT_EQ(cameWith(mode, packet.bytes), whole) << packet.name << " in mode " << int(mode);
+        }
+    }
+}
+
+// It can't be told from a camera that cuts its images another way.
+TEST(DamagedStream, FirstPayloadOfAnotherLengthCostsOnlyItsOwnImage)
+{
+    for (size_t length = 9; length <= 2048; ++length) {
         Receiver receiver(IncompleteFrames::Drop);
-        receiver.Send(1);
+        std::vector<Packet> packets = kStream.Packets(1);
+        packets[1].resize(length);
+        receiver.Send(packets);
         receiver.Send(2);
-        receiver.Delivered();
-        receiver.assembler.Add(packet);
-        for (const uint8_t block : {10, 11, 12})
-            receiver.Send(block);
-        const Results came = receiver.Delivered();
-        ASSERT_FALSE(came.empty());
-        EXPECT_TRUE(came.back().starts_with("12:1000") || came.back().starts_with("11:1000")) << came.back();
+        const Images came = receiver.Delivered();
+        ASSERT_TRUE(!came.empty() && came.back() == "2") << length;
+    }
+}
+
+// Such a packet may be well-formed: a time stamp from the future costs the next image too.
+TEST(DamagedStream, AtRandomIsForgottenSoon)
+{
+    std::mt19937 random(1);
+    const std::vector<Packet> images[]{kStream.Packets(1), kStream.Packets(2), kStream.Packets(3),
+                                       kStream.Packets(4), kStream.Packets(5)};
+    for (int round = 0; round < 4000; ++round) {
+        Receiver receiver(kModes[round % std::size(kModes)]);
+        for (const Packet& packet : images[0])
+            receiver.assembler.Add(random() % 3 ? packet : DamagedPackets::AtRandom(packet, random));
+        Images came;
+        for (const std::vector<Packet>& image : std::span(images).subspan(1)) {
+            receiver.Send(image);
+            std::ranges::copy(receiver.Delivered(), std::back_inserter(came));
+        }
+        ASSERT_EQ(std::ranges::count(came, "4"), 1) << "round " << round << testing::PrintToString(came);
+    }
+}
+
+TEST(DamagedMessages, ChangeNothing)
+{
+    Listener unheard, heard;
+    heard.state.HandleMessagePacket(CameraStream::Description());
+    for (const DamagedPacket& packet : DamagedPackets::OfMessages()) {
+        unheard.state.HandleMessagePacket(packet.bytes);
+        heard.state.HandleMessagePacket(packet.bytes);
+        ASSERT_EQ(unheard.changes, 0) << packet.name;
+        ASSERT_EQ(heard.changes, 1) << packet.name;
+        ASSERT_EQ(heard.state.GetDeviceInfo().value().sensorId, 550) << packet.name;
+    }
+}
+
+TEST(DamagedMessages, AtRandomLeaveASerialNumberThatEnds)
+{
+    std::mt19937 random(1);
+    Packet good = CameraStream::Description();
+    std::fill_n(good.begin() + 8, sizeof(DeviceInfo::serial), '7');
+    for (int round = 0; round < 4000; ++round) {
+        Listener listener;
+        listener.state.HandleMessagePacket(DamagedPackets::AtRandom(good, random));
+        CameraInfoRecord entry{};
+        listener.state.FillCameraListEntry(entry);
+        ASSERT_LT(strnlen(entry.serial, sizeof entry.serial), sizeof(DeviceInfo::serial));
     }
 }
 
 TEST(Reassembly, TellsItsStateInWords)
 {
     const Receiver receiver(IncompleteFrames::Drop);
-    EXPECT_EQ(ToText(receiver.engine), "PMCCapEngStatus: { free=2 , finished=0 , ready=0 }\n");
-    EXPECT_EQ(ToText(InfoOf(1)), "ImageInfo() { u32Width_Px=50 , u32Height_Px=20 , u32PitchByte=50 , "
-                                 "u64Pixeltype=1 , }");
+    EXPECT_EQ(ToText(receiver.engine), "PMCCapEngStatus: { free=4 , finished=0 , ready=0 }\n");
+    EXPECT_EQ(ToText(kStream.Info(1)), "ImageInfo() { u32Width_Px=64 , u32Height_Px=32 , u32PitchByte=64 , "
+                                       "u64Pixeltype=36028797018963968 , }");
     DeviceInfo device{};
     std::memcpy(device.serial, "123456789012", 12); // no room for an end
     device.deviceType = device.deviceId = 'A';
@@ -267,86 +271,6 @@ TEST(VirtualDevices, HaveATextForm)
     EXPECT_EQ(ParseVirtualDeviceConfig("x,10.0.0.7,239.0.0.1,1")->cameraId, 0u);
     for (const char* text : {"5,10.0.0.7,239.0.0.1,5", "5,10.0.0.7,239.0.0.1", "5,10.0.0,239.0.0.1,1", ""})
         EXPECT_FALSE(ParseVirtualDeviceConfig(text)) << text;
-}
-
-Packet DeviceInfoMessage()
-{
-    Packet message{0x71, 0, 0xE0, 0, 0, 0, sizeof(DeviceInfo), 0};
-    DeviceInfo info{};
-    std::strcpy(info.serial, "4002000001");
-    info.deviceType = 0x80;
-    info.sensorId = 550;
-    info.status = 0x480;
-    Append(message, info);
-    return message;
-}
-
-bool Eventually(const std::function<bool()>& condition)
-{
-    for (int i = 0; i < 200; ++i) {
-        if (condition())
-            return true;
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    return false;
-}
-
-TEST(WatchedCamera, AppearsAndDeliversImages)
-{
-    OtherHost camera;
-    if (!camera.IsThere())
-        GTEST_SKIP() << "needs root and the ip command for a second network namespace";
-    PassiveMulticastManager& manager = GetPassiveMulticastManager();
-    ASSERT_EQ(manager.Start(), kStatusSuccess);
-    const auto config = ParseVirtualDeviceConfig("7," + camera.Address() + ",239.1.1.1,1");
-    ASSERT_EQ(manager.AddVirtualDevice(*config), kStatusSuccess);
-    EXPECT_EQ(manager.AddVirtualDevice(*config), kStatusFailed);
-
-    const auto system = devicedriver::CreateSystemDriver(devicedriver::PassiveMulticast);
-    CameraListRecord list{};
-    const auto read = [&] {
-        uint32_t size = sizeof list;
-        list.cameraCount = 1;
-        return system->GetDeviceList(&list, &size);
-    };
-    EXPECT_EQ(read(), kStatusSuccess);
-    EXPECT_EQ(list.cameras[0].deviceId, 1501u);
-    EXPECT_STREQ(list.cameras[0].serial, "239.1.1.1");
-    EXPECT_EQ(list.cameras[0].inUse, 1u); // nobody has heard it yet
-
-    uint8_t block = 1;
-    const bool found = Eventually([&] {
-        camera.Send("255.255.255.255", kMessagePort, DeviceInfoMessage());
-        for (const Packet& packet : PacketsOf(block++))
-            camera.Send("239.1.1.1", kStreamPort, packet);
-        return read() == kStatusSuccess && list.cameras[0].status == 1;
-    });
-    ASSERT_TRUE(found);
-    EXPECT_STREQ(list.cameras[0].serial, "4002000001");
-    EXPECT_EQ(list.cameras[0].inUse, 0u);
-    {
-        CaptureClient client(1501, kMono8, kWidth, kHeight, 1);
-        EXPECT_EQ(manager.Stop(), kStatusBusy);
-        client.Request(CaptureCode::Run, 3);
-        std::atomic<bool> done{false};
-        std::thread sender([&] {
-            while (!done) {
-                for (const Packet& packet : PacketsOf(block++))
-                    camera.Send("239.1.1.1", kStreamPort, packet);
-                std::this_thread::sleep_for(std::chrono::milliseconds(5));
-            }
-        });
-        for (int i = 0; i < 3; ++i) {
-            const CompletionRecord record = client.NextCompletion();
-            const auto sent = static_cast<uint8_t>(client.Trailer(record.tag).timeStamp / 1000);
-            for (size_t at = 0; at < kWidth * kHeight; ++at)
-                ASSERT_EQ(client.images[record.tag][at], PixelOf(sent, at));
-        }
-        done = true;
-        sender.join();
-    }
-    EXPECT_EQ(manager.RemoveVirtualDevice(config->cameraAddress), kStatusSuccess);
-    EXPECT_EQ(manager.Stop(), kStatusSuccess);
 }
 
 }

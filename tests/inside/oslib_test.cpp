@@ -75,6 +75,9 @@ TEST(UdpSocket, TellsWhereADatagramCameFromAndWentTo)
     constexpr uint16_t kPort = 50917;
     std::array<uint8_t, 16> buffer{};
     oslib::Datagram datagram;
+    datagram.buffer = buffer;
+    oslib::Datagram* const room[]{&datagram};
+    size_t received = 0;
     oslib::UdpSocket receiver;
     EXPECT_EQ(receiver.SetBroadcast(true), kStatusInvalidParameter) << "closed";
     ASSERT_EQ(receiver.Open(), kStatusSuccess);
@@ -82,12 +85,13 @@ TEST(UdpSocket, TellsWhereADatagramCameFromAndWentTo)
     ASSERT_EQ(receiver.SetPacketInfo(true), kStatusSuccess);
     ASSERT_EQ(receiver.SetReceiveTimeout(5), kStatusSuccess);
     ASSERT_EQ(receiver.Bind({0, kPort}), kStatusSuccess);
-    EXPECT_EQ(receiver.Receive(buffer, &datagram), kStatusTimeout);
+    EXPECT_EQ(receiver.Receive(room, &received), kStatusTimeout);
 
     const std::string send = "exec 3>/dev/udp/127.0.0.1/" + std::to_string(kPort) + "; printf hello >&3";
     ASSERT_EQ(std::system(("bash -c '" + send + "'").c_str()), 0);
     ASSERT_EQ(receiver.SetReceiveTimeout(5000), kStatusSuccess);
-    ASSERT_EQ(receiver.Receive(buffer, &datagram), kStatusSuccess);
+    ASSERT_EQ(receiver.Receive(room, &received), kStatusSuccess);
+    EXPECT_EQ(received, 1u);
     EXPECT_EQ(datagram.size, 5u);
     EXPECT_EQ(datagram.source.address, loopback);
     EXPECT_EQ(datagram.destination, loopback);

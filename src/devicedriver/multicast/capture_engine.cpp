@@ -7,7 +7,7 @@
 namespace multicast {
 namespace {
 
-constexpr uint32_t kWrongFormat = 0xE0;
+constexpr uint8_t kWrongFormat = 0xE0, kIncomplete = 0xE5; // codes of failures
 
 // The end of a trailer is the image information; the fields before it have meanings of their own.
 static_assert(sizeof(ImageTrailer) == 80 + sizeof(ImageInfo));
@@ -51,12 +51,6 @@ CPMCCaptureEngine::Format CPMCCaptureEngine::Accept(const ImageInfo& info)
     return Format::Changed;
 }
 
-ImageInfo CPMCCaptureEngine::GetImageInfo() const
-{
-    const std::lock_guard lock(m_lock);
-    return m_info;
-}
-
 bool CPMCCaptureEngine::FitsBuffers() const
 {
     const std::lock_guard lock(m_lock);
@@ -86,6 +80,10 @@ void CPMCCaptureEngine::DeliverImage(const devicedriver::ImageBufferPtr& buffer,
         return;
     }
     const uint32_t flags = info.flags & ~CompletionRecord::Index;
+    if (flags & CompletionRecord::Failed && static_cast<uint8_t>(info.flags) == kIncomplete) {
+        DropImage(buffer);
+        return;
+    }
     if (flags & withoutBuffer) {
         Requeue(buffer);
         DeliverNotice(info.flags);

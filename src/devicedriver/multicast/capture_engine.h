@@ -37,7 +37,6 @@ public:
         Changed,
     };
     Format Accept(const ImageInfo& info);
-    ImageInfo GetImageInfo() const;
     bool FitsBuffers() const; // the device layer laid them out for this format
 
     // Buffers come from TakeFree. None is delivered while the capture is stopped.

@@ -3,6 +3,7 @@
 #include "platform/network.h"
 #include "platform/registry.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdlib>
 #include <sstream>
@@ -27,7 +28,7 @@ std::string EntryName(uint32_t index)
 
 uint32_t ToNumber(const std::string& digits)
 {
-    return static_cast<uint32_t>(std::strtoul(digits.c_str(), nullptr, 10));
+    return std::min<unsigned long>(std::strtoul(digits.c_str(), nullptr, 10), UINT32_MAX);
 }
 
 }

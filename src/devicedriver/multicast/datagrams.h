@@ -1,4 +1,4 @@
-// Received datagrams: buffers that are made once and go back to their pool by themselves, and queues of them.
+// Received datagrams: buffers that are made once, travel in batches and go back to their pool by themselves.
 #pragma once
 
 #include "oslib/udp_socket.h"
@@ -7,100 +7,86 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <iterator>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <span>
-#include <vector>
+#include <utility>
 
 namespace multicast {
 
-constexpr size_t kQueueLength = 4000;
-
-// Whoever pushes into a full queue is refused, whoever takes from an empty one waits.
-template <class Item>
-class BoundedQueue
-{
-public:
-    explicit BoundedQueue(size_t capacity) : m_capacity(capacity) {}
-
-    bool Push(Item&& item) // false: full or closed; the item stays with the caller
-    {
-        std::unique_lock lock(m_mutex);
-        if (m_closed || m_items.size() >= m_capacity)
-            return false;
-        m_items.push_back(std::move(item));
-        lock.unlock();
-        m_changed.notify_one();
-        return true;
-    }
-
-    void PutBack(Item item) // to be taken next
-    {
-        std::unique_lock lock(m_mutex);
-        m_items.push_front(std::move(item));
-        lock.unlock();
-        m_changed.notify_one();
-    }
-
-    std::optional<Item> Take() // nothing: closed
-    {
-        std::unique_lock lock(m_mutex);
-        m_changed.wait(lock, [&] { return m_closed || !m_items.empty(); });
-        if (m_closed)
-            return std::nullopt;
-        std::optional<Item> item(std::move(m_items.front()));
-        m_items.pop_front();
-        return item;
-    }
-
-    void Close() // ends everybody who waits, now and later
-    {
-        const std::lock_guard lock(m_mutex);
-        m_closed = true;
-        m_changed.notify_all();
-    }
-
-private:
-    const size_t m_capacity;
-    std::mutex m_mutex;
-    std::condition_variable m_changed;
-    std::deque<Item> m_items;
-    bool m_closed = false;
-};
+constexpr size_t kQueueLength = 4000; // datagrams
 
 class DatagramPool;
 
-struct ReceivedDatagram
+// A gigabit stream has 85,000 datagrams a second: locks and wake-ups are paid once for a batch of them.
+class DatagramBatch
 {
-    std::span<uint8_t> buffer;
-    oslib::Datagram info;
+public:
+    DatagramBatch(DatagramBatch&&) = default;
+    ~DatagramBatch();
 
-    std::span<const uint8_t> Bytes() const { return buffer.first(info.size); }
+    auto begin() { return m_datagrams.begin(); }
+    auto end() { return m_datagrams.end(); }
+    size_t size() const { return m_datagrams.size(); }
+    bool empty() const { return m_datagrams.empty(); }
+
+    // Both keep the order of arrival.
+    DatagramBatch TakeFirst(size_t count);
+    template <class Predicate>
+    DatagramBatch TakeIf(Predicate isWanted)
+    {
+        DatagramBatch taken(m_pool);
+        for (auto next = begin(); next != end();) {
+            const auto datagram = next++;
+            if (isWanted(*datagram))
+                taken.m_datagrams.splice(taken.end(), m_datagrams, datagram);
+        }
+        return taken;
+    }
+
+private:
+    friend DatagramPool;
+    explicit DatagramBatch(std::shared_ptr<DatagramPool> pool) : m_pool(std::move(pool)) {}
+
+    std::shared_ptr<DatagramPool> m_pool;   // lives as long as one of its buffers is somewhere
+    std::list<oslib::Datagram> m_datagrams; // change hands by splicing, which allocates nothing
 };
-
-struct ReturnToPool
-{
-    std::shared_ptr<DatagramPool> pool; // lives as long as one of its buffers is somewhere
-    void operator()(ReceivedDatagram* datagram) const;
-};
-
-using DatagramPtr = std::unique_ptr<ReceivedDatagram, ReturnToPool>;
 
 class DatagramPool : public std::enable_shared_from_this<DatagramPool>
 {
 public:
     DatagramPool(size_t count, size_t size);
 
-    DatagramPtr Take(); // waits for a free one; null: closed
-    void Close() { m_free.Close(); }
+    DatagramBatch Take(size_t most); // waits until one is free; empty: closed
+    void Close();                    // ends everybody who waits, now and later
 
 private:
-    friend ReturnToPool;
+    friend DatagramBatch;
+    void PutBack(std::list<oslib::Datagram>& datagrams);
 
     const std::unique_ptr<uint8_t[]> m_memory; // untouched, and so not there, until a datagram needs it
-    std::vector<ReceivedDatagram> m_datagrams;
-    BoundedQueue<ReceivedDatagram*> m_free;
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::list<oslib::Datagram> m_free;
+    bool m_closed = false;
+};
+
+// Whoever pushes into a full queue is refused, whoever takes from an empty one waits.
+class DatagramQueue
+{
+public:
+    bool Push(DatagramBatch batch);      // false: full or closed
+    std::optional<DatagramBatch> Take(); // nothing: closed
+    void Close();                        // ends everybody who waits, now and later
+
+private:
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::deque<DatagramBatch> m_batches;
+    size_t m_datagrams = 0; // in all of them
+    bool m_closed = false;
 };
 
 }

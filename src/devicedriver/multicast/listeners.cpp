@@ -2,13 +2,17 @@
 
 #include "devicedriver/multicast/protocol.h"
 
+#include <chrono>
 #include <utility>
 
 namespace multicast {
 namespace {
 
-// Time-outs let a listener notice that it shall stop.
 constexpr uint32_t kReceiveTimeoutMs = 500;
+constexpr size_t kMessageBuffers = 2, kMessageSize = 500, kStreamPacketSize = 2048;
+
+// After the socket has run empty. Without it two threads would wake up for nearly every datagram.
+constexpr std::chrono::microseconds kTimeToGather{100};
 
 // The first failure of a row of steps.
 template <class... Steps>
@@ -21,12 +25,12 @@ NtStatus InTurn(Steps... steps)
 
 }
 
-std::shared_ptr<DatagramPool> ChannelListener::MakePool(size_t datagrams, size_t datagramSize)
+ChannelListener::ChannelListener(size_t datagrams, size_t datagramSize)
+    : m_pool(std::make_shared<DatagramPool>(datagrams, datagramSize))
 {
-    return std::make_shared<DatagramPool>(datagrams, datagramSize);
 }
 
-NtStatus ChannelListener::Start(std::function<void(DatagramPtr)> handler)
+NtStatus ChannelListener::Start(Handler handler)
 {
     if (m_thread.joinable() || !socket.IsOpen())
         return kStatusFailed;
@@ -35,23 +39,34 @@ NtStatus ChannelListener::Start(std::function<void(DatagramPtr)> handler)
     return kStatusSuccess;
 }
 
-void ChannelListener::Run(const std::function<void(DatagramPtr)>& handler)
+void ChannelListener::Run(const Handler& handler)
 {
-    DatagramPtr datagram;
     while (m_running) {
-        if (!datagram)
-            datagram = m_pool->Take();
-        if (!datagram)
-            return;
-        if (socket.Receive(datagram->buffer, &datagram->info) == kStatusSuccess)
-            handler(std::move(datagram));
+        DatagramBatch batch = Receive();
+        const bool moreWait = batch.size() == oslib::UdpSocket::kMostAtOnce;
+        handler(std::move(batch));
+        if (!moreWait)
+            std::this_thread::sleep_for(kTimeToGather);
     }
+}
+
+// Nothing after a time-out or a failure.
+DatagramBatch ChannelListener::Receive()
+{
+    DatagramBatch free = m_pool->Take(oslib::UdpSocket::kMostAtOnce);
+    oslib::Datagram* room[oslib::UdpSocket::kMostAtOnce];
+    size_t count = 0;
+    for (oslib::Datagram& datagram : free)
+        room[count++] = &datagram;
+    socket.Receive({room, count}, &count);
+    return free.TakeFirst(count);
 }
 
 void ChannelListener::RequestStop()
 {
     m_running = false;
     m_pool->Close();
+    socket.EndReceiving();
 }
 
 void ChannelListener::Stop()
@@ -63,7 +78,10 @@ void ChannelListener::Stop()
 }
 
 CListeningInterface::CListeningInterface(const platform::Adapter& adapter, DatagramSink& sink)
-    : m_adapter(adapter), m_sink(sink), m_messages(2, 500), m_stream(kQueueLength, 2048)
+    : m_adapter(adapter),
+      m_sink(sink),
+      m_messages(kMessageBuffers, kMessageSize),
+      m_stream(kQueueLength, kStreamPacketSize)
 {
 }
 
@@ -107,13 +125,12 @@ NtStatus CListeningInterface::OpenStream()
 
 NtStatus CListeningInterface::Start()
 {
-    return InTurn(
-        [&] {
-            return m_stream.Start([this](DatagramPtr datagram) { m_sink.OnStream(std::move(datagram)); });
-        },
-        [&] {
-            return m_messages.Start([this](DatagramPtr datagram) { m_sink.OnMessage(*datagram, m_adapter); });
-        });
+    const auto onStream = [this](DatagramBatch batch) { m_sink.OnStream(std::move(batch)); };
+    const auto onMessages = [this](DatagramBatch batch) {
+        for (const oslib::Datagram& datagram : batch)
+            m_sink.OnMessage(datagram, m_adapter);
+    };
+    return InTurn([&] { return m_stream.Start(onStream); }, [&] { return m_messages.Start(onMessages); });
 }
 
 void CListeningInterface::RequestStop()

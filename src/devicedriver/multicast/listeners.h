@@ -18,25 +18,27 @@ namespace multicast {
 struct DatagramSink
 {
     virtual ~DatagramSink() = default;
-    virtual void OnMessage(const ReceivedDatagram& datagram, const platform::Adapter& adapter) = 0;
-    virtual void OnStream(DatagramPtr datagram) = 0;
+    virtual void OnMessage(const oslib::Datagram& datagram, const platform::Adapter& adapter) = 0;
+    virtual void OnStream(DatagramBatch batch) = 0;
 };
 
 class ChannelListener
 {
 public:
-    ChannelListener(size_t datagrams, size_t datagramSize) : m_pool(MakePool(datagrams, datagramSize)) {}
+    using Handler = std::function<void(DatagramBatch)>;
+
+    ChannelListener(size_t datagrams, size_t datagramSize);
     ~ChannelListener() { Stop(); }
 
-    NtStatus Start(std::function<void(DatagramPtr)> handler);
+    NtStatus Start(Handler handler);
     void RequestStop();
     void Stop(); // waits for the thread
 
     oslib::UdpSocket socket;
 
 private:
-    static std::shared_ptr<DatagramPool> MakePool(size_t datagrams, size_t datagramSize);
-    void Run(const std::function<void(DatagramPtr)>& handler);
+    void Run(const Handler& handler);
+    DatagramBatch Receive();
 
     const std::shared_ptr<DatagramPool> m_pool;
     std::atomic<bool> m_running{false};

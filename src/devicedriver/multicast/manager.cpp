@@ -45,7 +45,7 @@ NtStatus CVirtualMCDevice::Stop()
     return m_worker.Stop();
 }
 
-NtStatus CVirtualMCDevice::OnMessagePacket(const ReceivedDatagram& datagram, const platform::Adapter& adapter)
+NtStatus CVirtualMCDevice::OnMessagePacket(const oslib::Datagram& datagram, const platform::Adapter& adapter)
 {
     if (!m_running)
         return kStatusFailed;
@@ -55,9 +55,16 @@ NtStatus CVirtualMCDevice::OnMessagePacket(const ReceivedDatagram& datagram, con
     return status;
 }
 
-NtStatus CVirtualMCDevice::OnStreamPacket(DatagramPtr datagram)
+// A camera that nobody has opened still teaches its image format, once.
+NtStatus CVirtualMCDevice::OnStreamPackets(DatagramBatch batch)
 {
-    return m_running ? m_worker.Queue(std::move(datagram)) : kStatusFailed;
+    if (!m_running)
+        return kStatusFailed;
+    if (state.IsInUse())
+        return m_worker.Queue(std::move(batch));
+    if (state.GetImageInfo())
+        return kStatusCancelled;
+    return m_worker.Queue(batch.TakeIf([](const auto& datagram) { return IsLeader(datagram.Bytes()); }));
 }
 
 PassiveMulticastManager& GetPassiveMulticastManager()
@@ -187,6 +194,7 @@ NtStatus PassiveMulticastManager::StoreVirtualDevices()
 
 NtStatus PassiveMulticastManager::OpenDevice(uint32_t slot, DevicePtr* device)
 {
+    const std::lock_guard lock(m_configMutex); // nobody removes it meanwhile
     const DevicePtr found = FindDeviceByIndex(slot);
     if (!found)
         return kStatusInvalidParameter;
@@ -225,18 +233,21 @@ std::vector<DevicePtr> PassiveMulticastManager::GetDevices() const
     return devices;
 }
 
-void PassiveMulticastManager::OnMessage(const ReceivedDatagram& datagram, const platform::Adapter& adapter)
+void PassiveMulticastManager::OnMessage(const oslib::Datagram& datagram, const platform::Adapter& adapter)
 {
-    if (const DevicePtr device = FindDevice(datagram.info.source.address))
+    if (const DevicePtr device = FindDevice(datagram.source.address))
         device->OnMessagePacket(datagram, adapter);
 }
 
-// A camera that nobody has opened still teaches its image format, once.
-void PassiveMulticastManager::OnStream(DatagramPtr datagram)
+void PassiveMulticastManager::OnStream(DatagramBatch batch)
 {
-    const DevicePtr device = FindDevice(datagram->info.source.address);
-    if (device && (device->state.IsInUse() || (IsLeader(datagram->Bytes()) && !device->state.GetImageInfo())))
-        device->OnStreamPacket(std::move(datagram));
+    while (!batch.empty()) {
+        const uint32_t camera = batch.begin()->source.address;
+        DatagramBatch own =
+            batch.TakeIf([&](const auto& datagram) { return datagram.source.address == camera; });
+        if (const DevicePtr device = FindDevice(camera))
+            device->OnStreamPackets(std::move(own));
+    }
 }
 
 NtStatus PassiveMulticastManager::JoinMulticastGroup(uint32_t group, uint32_t cameraAddress)

@@ -28,8 +28,8 @@ public:
     NtStatus Start();
     NtStatus Stop(); // kStatusBusy: somebody has it open
 
-    NtStatus OnMessagePacket(const ReceivedDatagram& datagram, const platform::Adapter& adapter);
-    NtStatus OnStreamPacket(DatagramPtr datagram);
+    NtStatus OnMessagePacket(const oslib::Datagram& datagram, const platform::Adapter& adapter);
+    NtStatus OnStreamPackets(DatagramBatch batch);
 
     const VirtualMCDeviceConfig config;
     const uint32_t slot;
@@ -77,8 +77,8 @@ public:
     std::vector<DevicePtr> GetDevices() const; // by camera address
 
 private:
-    void OnMessage(const ReceivedDatagram& datagram, const platform::Adapter& adapter) override;
-    void OnStream(DatagramPtr datagram) override;
+    void OnMessage(const oslib::Datagram& datagram, const platform::Adapter& adapter) override;
+    void OnStream(DatagramBatch batch) override;
     NtStatus JoinMulticastGroup(uint32_t group, uint32_t cameraAddress) override;
     NtStatus LeaveMulticastGroup(uint32_t group, uint32_t cameraAddress) override;
     void NotifyDeviceChange() override;
@@ -89,7 +89,7 @@ private:
 
     Listeners m_listeners{*this};
     std::recursive_mutex m_configMutex;      // of all that changes the receiver or its devices
-    mutable std::mutex m_tableMutex;         // held for single look-ups; listeners use it for each datagram
+    mutable std::mutex m_tableMutex;         // held for single look-ups; listeners use it for each batch
     std::map<uint32_t, DevicePtr> m_devices; // by camera address
 };
 

@@ -18,12 +18,25 @@ bool IsHarmlessControlPacket(uint32_t word)
     return (word & 0x0E) == 0x0C && (word & 0x7FF0) == 0;
 }
 
+bool IsSound(const StreamPacket& packet)
+{
+    if ((packet.id == 0) != (packet.kind == PacketKind::Leader))
+        return false;
+    if (packet.kind == PacketKind::Payload)
+        return !packet.data.empty();
+    return packet.data.size() >= sizeof(ImageInfo) && packet.GetImageInfo().IsPossible();
 }
 
-std::optional<ImageInfo> StreamPacket::GetImageInfo() const
+}
+
+// A pixel takes a byte at least, and no image memory is larger than 2 GiB.
+bool ImageInfo::IsPossible() const
 {
-    if (kind == PacketKind::Payload || data.size() < sizeof(ImageInfo))
-        return std::nullopt;
+    return width > 0 && width <= pitch && height > 0 && ImageSize() <= INT32_MAX;
+}
+
+ImageInfo StreamPacket::GetImageInfo() const
+{
     return Load<ImageInfo>(data);
 }
 
@@ -47,11 +60,14 @@ ParsedPacket ParseStreamPacket(std::span<const uint8_t> datagram)
     if (datagram.size() < headerSize)
         return {kStatusSuccess, {}};
     const auto place = Load<uint32_t>(datagram, 4);
-    return {kStatusSuccess, StreamPacket{.kind = kind,
-                                         .key = {static_cast<uint8_t>(place >> 24), (word & keyBit) != 0},
-                                         .id = place & 0xFFFFFF,
-                                         .startsNoImage = (word & startsNoImage) != 0,
-                                         .data = datagram.subspan(headerSize)}};
+    const StreamPacket packet{.kind = kind,
+                              .key = {static_cast<uint8_t>(place >> 24), (word & keyBit) != 0},
+                              .id = place & 0xFFFFFF,
+                              .startsNoImage = (word & startsNoImage) != 0,
+                              .data = datagram.subspan(headerSize)};
+    if (!IsSound(packet))
+        return {kStatusInvalidParameter, {}};
+    return {kStatusSuccess, packet};
 }
 
 bool IsLeader(std::span<const uint8_t> datagram)

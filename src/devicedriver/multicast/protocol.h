@@ -56,6 +56,7 @@ struct ImageInfo
     uint8_t reserved80[32];
 
     uint64_t ImageSize() const { return uint64_t{height} * pitch; }
+    bool IsPossible() const; // as the format of an image
     bool HasFormatOf(const ImageInfo& other) const
     {
         return width == other.width && height == other.height && pitch == other.pitch &&
@@ -91,11 +92,10 @@ struct StreamPacket
     bool startsNoImage;
     std::span<const uint8_t> data;
 
-    // Of a leader or trailer; nothing when it is cut short.
-    std::optional<ImageInfo> GetImageInfo() const;
+    ImageInfo GetImageInfo() const; // of a leader or trailer
 };
 
-// Nothing with status 0 for datagrams that carry nothing for the receiver.
+// Refuses what is wrong in itself. Nothing with status 0 for datagrams that carry nothing for the receiver.
 struct ParsedPacket
 {
     NtStatus status;

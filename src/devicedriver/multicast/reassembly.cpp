@@ -19,163 +19,58 @@ Cut::Cut(uint64_t size, uint32_t payload)
 {
 }
 
+bool Cut::HasPlaceFor(const StreamPacket& packet) const
+{
+    if (packet.kind == PacketKind::Payload)
+        return packet.id < trailerId && packet.data.size() == SizeOf(packet.id);
+    return packet.kind == PacketKind::Leader || packet.id == trailerId;
+}
+
 void PartialImage::Begin(const Cut& cut, uint8_t* target)
 {
     m_cut = cut;
     m_target = target;
     m_received.assign(cut.trailerId + 1, false);
-    m_count = 0;
+    m_missing = m_received.size();
     m_info.reset();
 }
 
-NtStatus PartialImage::Add(const StreamPacket& packet)
+void PartialImage::Add(const StreamPacket& packet)
 {
-    if (packet.kind != PacketKind::Payload) {
-        const auto info = packet.GetImageInfo();
-        if (info)
-            m_info = info;
-        return info ? kStatusSuccess : kStatusInvalidParameter;
-    }
-    if (packet.id == 0 || packet.id >= m_cut.trailerId || packet.data.size() != m_cut.SizeOf(packet.id))
-        return kStatusInvalidParameter;
-    std::ranges::copy(packet.data, m_target + uint64_t{packet.id - 1} * m_cut.payloadSize);
-    return kStatusSuccess;
+    // Not std::ranges::copy, which takes a span to a pointer byte by byte.
+    if (packet.kind == PacketKind::Payload)
+        std::memcpy(PlaceOf(packet.id), packet.data.data(), packet.data.size());
+    else
+        m_info = packet.GetImageInfo();
+    if (!m_received[packet.id])
+        --m_missing;
+    m_received[packet.id] = true;
 }
 
-void PartialImage::Mark(uint32_t id)
+bool PartialImage::HasAllPayloads() const
 {
-    if (!m_received[id])
-        ++m_count;
-    m_received[id] = true;
+    return m_missing == size_t{!Has(0)} + size_t{!Has(m_cut.trailerId)};
 }
 
 void PartialImage::ClearMissing()
 {
     for (uint32_t id = 1; id < m_cut.trailerId; ++id) {
         if (!m_received[id])
-            std::memset(m_target + uint64_t{id - 1} * m_cut.payloadSize, 0, m_cut.SizeOf(id));
+            std::memset(PlaceOf(id), 0, m_cut.SizeOf(id));
     }
 }
 
-NtStatus FrameAssembler::Add(std::span<const uint8_t> datagram)
+void FrameAssembler::Add(std::span<const uint8_t> datagram)
 {
-    const ParsedPacket parsed = ParseStreamPacket(datagram);
-    if (!parsed.packet)
-        return parsed.status;
-    const StreamPacket& packet = *parsed.packet;
     const std::lock_guard lock(m_mutex);
-    if (packet.kind == PacketKind::Leader) {
-        const auto info = packet.GetImageInfo();
-        const NtStatus status = info ? AddLeader(*info) : kStatusInvalidParameter;
-        if (status)
-            return status;
-    } else if (packet.kind == PacketKind::Payload && packet.id == 1 && packet.data.size() != m_payloadSize) {
-        m_payloadSize = static_cast<uint32_t>(packet.data.size());
-        UseCut();
-    }
-    if (!m_running || !m_formatFits)
-        return kStatusSuccess;
-    if (!m_cut || packet.id > m_cut->trailerId)
-        return kStatusFailed;
-    return m_engine.GetIncompleteFrames() == IncompleteFrames::Continuous ? AddToContinuous(packet)
-                                                                          : AddToBuffer(packet);
+    Process(datagram);
 }
 
-NtStatus FrameAssembler::AddLeader(const ImageInfo& info)
+void FrameAssembler::Add(DatagramBatch batch)
 {
-    const auto format = m_engine.Accept(info);
-    if (format == CPMCCaptureEngine::Format::Refused)
-        return kStatusRefused;
-    if (format == CPMCCaptureEngine::Format::Changed) {
-        m_onFormat(info);
-        UseCut();
-    }
-    m_formatFits = m_engine.FitsBuffers();
-    const bool runs = m_engine.IsRunning();
-    if (runs && !m_running) {
-        ReleaseBuffer();
-        m_continuous.End();
-    }
-    m_running = runs;
-    if (!m_formatFits)
-        m_engine.ReportWrongFormat();
-    return kStatusSuccess;
-}
-
-// Sizes come from the network: they count when the buffers of the device layer have room for them.
-void FrameAssembler::UseCut()
-{
-    const uint64_t imageSize = m_engine.GetImageInfo().ImageSize();
-    std::optional<Cut> cut;
-    if (imageSize > 0 && m_payloadSize > 0)
-        cut = Cut(imageSize, m_payloadSize);
-    if (cut && cut->trailerId > kMostPackets)
-        cut.reset();
-    if (cut == m_cut)
-        return;
-    ReleaseBuffer();
-    m_continuous.End();
-    m_cut = cut;
-}
-
-NtStatus FrameAssembler::AddToBuffer(const StreamPacket& packet)
-{
-    const IncompleteFrames mode = m_engine.GetIncompleteFrames();
-    if (m_buffer && packet.key != m_key && mode != IncompleteFrames::FillUp)
-        EndIncomplete();
-    if (!m_buffer) {
-        if (const NtStatus status = BeginBuffer(packet))
-            return status;
-    }
-    if (m_image.Has(packet.id) && mode != IncompleteFrames::FillUp)
-        return kStatusCancelled; // came twice
-    if (const NtStatus status = m_image.Add(packet))
-        return status;
-    m_image.Mark(packet.id);
-    if (m_image.IsComplete())
-        DeliverBuffer();
-    return kStatusSuccess;
-}
-
-NtStatus FrameAssembler::BeginBuffer(const StreamPacket& packet)
-{
-    if (packet.startsNoImage)
-        return kStatusNotImplemented;
-    devicedriver::ImageBufferPtr buffer = m_engine.TakeFree();
-    if (!buffer)
-        return kStatusCancelled;
-    if (buffer->Room() < m_cut->imageSize) {
-        m_engine.Requeue(buffer);
-        return kStatusInvalidParameter;
-    }
-    m_buffer = std::move(buffer);
-    m_key = packet.key;
-    m_image.Begin(*m_cut, m_buffer->Data());
-    return kStatusSuccess;
-}
-
-void FrameAssembler::EndIncomplete()
-{
-    if (m_engine.GetIncompleteFrames() == IncompleteFrames::Deliver && m_image.Info()) {
-        m_image.ClearMissing();
-        DeliverBuffer();
-        return;
-    }
-    m_image.End();
-    m_engine.DropImage(std::exchange(m_buffer, nullptr));
-}
-
-void FrameAssembler::DeliverBuffer()
-{
-    m_image.End();
-    m_engine.DeliverImage(std::exchange(m_buffer, nullptr), *m_image.Info());
-}
-
-void FrameAssembler::ReleaseBuffer()
-{
-    m_image.End();
-    if (m_buffer)
-        m_engine.Requeue(std::exchange(m_buffer, nullptr));
+    const std::lock_guard lock(m_mutex);
+    for (const oslib::Datagram& datagram : batch)
+        Process(datagram.Bytes());
 }
 
 void FrameAssembler::Abandon()
@@ -185,56 +80,191 @@ void FrameAssembler::Abandon()
     m_running = false;
 }
 
-// The image goes out when the next one begins, if nearly all of it has been renewed.
-bool FrameAssembler::ContinuousImageIsDue(uint32_t nextId) const
+void FrameAssembler::Process(std::span<const uint8_t> datagram)
 {
-    const uint32_t last = m_cut->trailerId;
-    return m_payloads > (last + 1) / 2 && m_lastPayload > 2 * uint64_t{last} / 3 && nextId < last / 3 &&
-           m_continuous.Info() && m_continuous.Count() == last - 1;
+    const std::optional<StreamPacket> packet = ParseStreamPacket(datagram).packet;
+    if (!packet)
+        return;
+    if (packet->kind == PacketKind::Leader && !AcceptLeader(*packet))
+        return;
+    // The conversion believes what a trailer tells of the image's lines.
+    if (packet->kind == PacketKind::Trailer && !packet->GetImageInfo().HasFormatOf(m_leader))
+        return;
+    if (packet->kind == PacketKind::Payload && packet->id == 1 && packet->data.size() != m_payloadSize)
+        AcceptPayloadSize(*packet);
+    Assemble(*packet);
 }
 
-NtStatus FrameAssembler::AddToContinuous(const StreamPacket& packet)
+bool FrameAssembler::AcceptLeader(const StreamPacket& leader)
 {
-    if (!m_continuous.IsBegun()) {
-        m_continuousBytes.assign(m_cut->imageSize, 0);
-        m_continuous.Begin(*m_cut, m_continuousBytes.data());
-        m_payloads = m_lastPayload = 0;
+    const ImageInfo info = leader.GetImageInfo();
+    const auto format = m_engine.Accept(info);
+    if (format == CPMCCaptureEngine::Format::Refused)
+        return false;
+    m_leader = info;
+    m_leaderKey = leader.key;
+    if (m_ended == leader.key)
+        m_ended.reset(); // keys come round again
+    if (format == CPMCCaptureEngine::Format::Changed) {
+        m_onFormat(info);
+        UseCut();
     }
-    if (ContinuousImageIsDue(packet.id)) {
-        if (const NtStatus status = DeliverContinuous(packet))
-            return status;
+    const bool wasRunning = std::exchange(m_running, m_engine.IsRunning());
+    if (m_running && !wasRunning) {
+        ReleaseBuffer();
+        m_continuous.reset();
     }
-    if (const NtStatus status = m_continuous.Add(packet))
-        return status;
-    if (packet.kind == PacketKind::Payload) {
-        m_continuous.Mark(packet.id);
-        ++m_payloads;
-        m_lastPayload = packet.id;
-    }
-    return kStatusSuccess;
+    m_formatFits = m_engine.FitsBuffers();
+    if (!m_formatFits)
+        m_engine.ReportWrongFormat();
+    return true;
 }
 
-NtStatus FrameAssembler::DeliverContinuous(const StreamPacket& next)
+// An image tells how it is cut only after its leader, which therefore has to be added anew.
+void FrameAssembler::AcceptPayloadSize(const StreamPacket& first)
+{
+    m_payloadSize = static_cast<uint32_t>(first.data.size());
+    UseCut();
+    if (first.key != m_leaderKey)
+        return;
+    const std::span info(reinterpret_cast<const uint8_t*>(&m_leader), sizeof m_leader);
+    Assemble({.kind = PacketKind::Leader, .key = m_leaderKey, .id = 0, .startsNoImage = false, .data = info});
+}
+
+void FrameAssembler::UseCut()
 {
     ReleaseBuffer();
-    if (const NtStatus status = BeginBuffer(next))
-        return status;
-    std::ranges::copy(m_continuousBytes, m_buffer->Data());
-    m_image.End();
-    m_engine.DeliverImage(std::exchange(m_buffer, nullptr), *m_continuous.Info());
-    m_payloads = m_lastPayload = 0;
-    return kStatusSuccess;
+    m_continuous.reset();
+    m_cut.reset();
+    if (m_leader.ImageSize() == 0 || m_payloadSize == 0)
+        return;
+    const Cut cut(m_leader.ImageSize(), m_payloadSize);
+    if (cut.trailerId <= kMostPackets)
+        m_cut = cut;
 }
+
+// Sizes come from the network: they count when the buffers of the device layer are laid out for them.
+void FrameAssembler::Assemble(const StreamPacket& packet)
+{
+    if (!m_running || !m_formatFits || !m_cut || !m_cut->HasPlaceFor(packet))
+        return;
+    if (m_engine.GetIncompleteFrames() == IncompleteFrames::Continuous)
+        AddToContinuous(packet);
+    else
+        AddToBuffer(packet);
+}
+
+// ---- straight into a buffer
+
+void FrameAssembler::AddToBuffer(const StreamPacket& packet)
+{
+    if (m_ended == packet.key)
+        return;
+    if (m_buffer && packet.key != m_key)
+        MeetOtherImage(packet);
+    if (!m_buffer && !BeginBuffer(packet))
+        return;
+    if (m_image.Has(packet.id) && m_engine.GetIncompleteFrames() != IncompleteFrames::FillUp)
+        return; // came twice
+    m_image.Add(packet);
+    if (m_image.Missing() > 0)
+        return;
+    DeliverBuffer(*m_image.Info());
+    m_ended = m_key;
+}
+
+// The buffer is incomplete, and here is a packet of another image.
+void FrameAssembler::MeetOtherImage(const StreamPacket& packet)
+{
+    const IncompleteFrames mode = m_engine.GetIncompleteFrames();
+    if (mode == IncompleteFrames::FillUp) {
+        if (packet.kind != PacketKind::Leader)
+            return;
+        if (m_image.Missing() > 1 || m_image.Has(0)) {
+            // The new image ends with the last gap that it fills. Were its rest to begin the next buffer,
+            // every image from here on would be made of two.
+            m_key = packet.key;
+            return;
+        }
+        DeliverBuffer(*m_image.Info()); // lacks only its leader, and its trailer tells the same
+    } else if (mode == IncompleteFrames::Deliver && m_image.Info()) {
+        m_image.ClearMissing();
+        DeliverBuffer(*m_image.Info());
+    } else {
+        m_engine.DropImage(std::exchange(m_buffer, nullptr));
+    }
+    m_ended = m_key;
+}
+
+bool FrameAssembler::BeginBuffer(const StreamPacket& packet)
+{
+    if (packet.startsNoImage)
+        return false;
+    m_buffer = m_engine.TakeFree();
+    if (!m_buffer || m_buffer->Room() < m_cut->imageSize) {
+        ReleaseBuffer();
+        return false;
+    }
+    m_key = packet.key;
+    m_image.Begin(*m_cut, m_buffer->Data());
+    return true;
+}
+
+void FrameAssembler::DeliverBuffer(const ImageInfo& info)
+{
+    m_engine.DeliverImage(std::exchange(m_buffer, nullptr), info);
+}
+
+void FrameAssembler::ReleaseBuffer()
+{
+    if (m_buffer)
+        m_engine.Requeue(std::exchange(m_buffer, nullptr));
+}
+
+// ---- continuously
+
+void FrameAssembler::AddToContinuous(const StreamPacket& packet)
+{
+    if (!m_continuous) {
+        m_continuous = ContinuousImage{};
+        m_continuous->bytes.resize(m_cut->imageSize);
+        m_continuous->parts.Begin(*m_cut, m_continuous->bytes.data());
+    }
+    ContinuousImage& image = *m_continuous;
+    if (ContinuousImageIsDue(packet.id)) {
+        if (!BeginBuffer(packet))
+            return;
+        std::memcpy(m_buffer->Data(), image.bytes.data(), image.bytes.size());
+        DeliverBuffer(*image.parts.Info());
+        image.payloads = image.lastPayload = 0;
+    }
+    image.parts.Add(packet);
+    if (packet.kind == PacketKind::Payload) {
+        ++image.payloads;
+        image.lastPayload = packet.id;
+    }
+}
+
+// The image goes out when the next one begins, if most of it has been renewed.
+bool FrameAssembler::ContinuousImageIsDue(uint32_t nextId) const
+{
+    const ContinuousImage& image = *m_continuous;
+    const uint32_t last = m_cut->trailerId;
+    return image.payloads > (last + 1) / 2 && image.lastPayload > 2 * last / 3 && nextId < last / 3 &&
+           image.parts.Info() && image.parts.HasAllPayloads();
+}
+
+// ---- the thread
 
 NtStatus CStreamChannelWorker::Start()
 {
     const std::lock_guard lock(m_mutex);
     if (m_thread.joinable())
         return kStatusFailed;
-    m_queue = std::make_shared<BoundedQueue<DatagramPtr>>(kQueueLength);
+    m_queue = std::make_shared<DatagramQueue>();
     m_thread = std::thread([this, queue = m_queue] {
-        while (const auto datagram = queue->Take())
-            m_assembler.Add((*datagram)->Bytes());
+        while (std::optional<DatagramBatch> batch = queue->Take())
+            m_assembler.Add(std::move(*batch));
     });
     return kStatusSuccess;
 }
@@ -252,12 +282,12 @@ NtStatus CStreamChannelWorker::Stop()
     return kStatusSuccess;
 }
 
-NtStatus CStreamChannelWorker::Queue(DatagramPtr datagram)
+NtStatus CStreamChannelWorker::Queue(DatagramBatch batch)
 {
     std::unique_lock lock(m_mutex);
     const auto queue = m_queue;
     lock.unlock();
-    return queue && queue->Push(std::move(datagram)) ? kStatusSuccess : kStatusNoMemory;
+    return queue && queue->Push(std::move(batch)) ? kStatusSuccess : kStatusNoMemory;
 }
 
 }

@@ -28,7 +28,7 @@ struct Cut
     uint32_t trailerId = 0;
 
     uint32_t SizeOf(uint32_t id) const { return id == trailerId - 1 ? lastPayload : payloadSize; }
-    bool operator==(const Cut&) const = default;
+    bool HasPlaceFor(const StreamPacket& packet) const;
 };
 
 // Which packets of an image have come, and where their bytes go.
@@ -36,24 +36,22 @@ class PartialImage
 {
 public:
     void Begin(const Cut& cut, uint8_t* target);
-    void End() { m_target = nullptr; }
-    bool IsBegun() const { return m_target != nullptr; }
 
     bool Has(uint32_t id) const { return m_received[id]; }
-    NtStatus Add(const StreamPacket& packet); // a payload's bytes, an image information
-    void Mark(uint32_t id);
-    bool IsComplete() const { return m_count == m_received.size(); }
+    void Add(const StreamPacket& packet); // one that the cut has a place for
+    size_t Missing() const { return m_missing; }
+    bool HasAllPayloads() const;
     void ClearMissing(); // so that no bytes of an older image show
 
-    const Cut& GetCut() const { return m_cut; }
-    uint32_t Count() const { return m_count; }
     const std::optional<ImageInfo>& Info() const { return m_info; }
 
 private:
+    uint8_t* PlaceOf(uint32_t id) const { return m_target + uint64_t{id - 1} * m_cut.payloadSize; }
+
     Cut m_cut;
     uint8_t* m_target = nullptr;
     std::vector<bool> m_received; // by packet id
-    uint32_t m_count = 0;
+    size_t m_missing = 0;
     std::optional<ImageInfo> m_info;
 };
 
@@ -67,36 +65,53 @@ public:
     {
     }
 
-    NtStatus Add(std::span<const uint8_t> datagram); // what is wrong with a packet concerns only this packet
-    void Abandon();                                  // gives the buffer back that is being filled
+    // What is wrong with a packet concerns only this packet.
+    void Add(std::span<const uint8_t> datagram);
+    void Add(DatagramBatch batch);
+    void Abandon(); // gives the buffer back that is being filled
 
 private:
-    NtStatus AddLeader(const ImageInfo& info);
+    // Later images replace earlier ones part by part, in memory of our own.
+    struct ContinuousImage
+    {
+        std::vector<uint8_t> bytes;
+        PartialImage parts;
+        uint32_t payloads = 0, lastPayload = 0; // since the last delivery
+    };
+
+    void Process(std::span<const uint8_t> datagram);
+    bool AcceptLeader(const StreamPacket& leader);
+    void AcceptPayloadSize(const StreamPacket& first);
     void UseCut();
-    NtStatus AddToBuffer(const StreamPacket& packet);
-    NtStatus AddToContinuous(const StreamPacket& packet);
-    NtStatus BeginBuffer(const StreamPacket& packet);
-    bool ContinuousImageIsDue(uint32_t nextId) const;
-    NtStatus DeliverContinuous(const StreamPacket& next);
-    void EndIncomplete();
-    void DeliverBuffer();
+    void Assemble(const StreamPacket& packet);
+
+    void AddToBuffer(const StreamPacket& packet);
+    void MeetOtherImage(const StreamPacket& packet);
+    bool BeginBuffer(const StreamPacket& packet);
+    void DeliverBuffer(const ImageInfo& info);
     void ReleaseBuffer();
+
+    void AddToContinuous(const StreamPacket& packet);
+    bool ContinuousImageIsDue(uint32_t nextId) const;
 
     CPMCCaptureEngine& m_engine;
     const FormatHandler m_onFormat;
     std::mutex m_mutex;
+
+    // As of the last leader
+    ImageKey m_leaderKey;
+    ImageInfo m_leader{};
+    bool m_running = false, m_formatFits = false;
+
     uint32_t m_payloadSize = 0;
     std::optional<Cut> m_cut;
-    bool m_running = false, m_formatFits = false; // at the last leader
 
-    devicedriver::ImageBufferPtr m_buffer;
+    devicedriver::ImageBufferPtr m_buffer; // null: the next two mean nothing
     ImageKey m_key;
     PartialImage m_image;
+    std::optional<ImageKey> m_ended; // image that was delivered or dropped last: its packets come too late
 
-    // Only for IncompleteFrames::Continuous
-    std::vector<uint8_t> m_continuousBytes;
-    PartialImage m_continuous;
-    uint32_t m_payloads = 0, m_lastPayload = 0; // since the last delivery
+    std::optional<ContinuousImage> m_continuous;
 };
 
 // A camera's thread that assembles what the listeners queue.
@@ -111,13 +126,13 @@ public:
 
     NtStatus Start();
     NtStatus Stop();
-    NtStatus Queue(DatagramPtr datagram); // kStatusNoMemory: too many wait
+    NtStatus Queue(DatagramBatch batch); // kStatusNoMemory: too many wait
     void Abandon() { m_assembler.Abandon(); }
 
 private:
     FrameAssembler m_assembler;
     std::mutex m_mutex; // of the next two
-    std::shared_ptr<BoundedQueue<DatagramPtr>> m_queue;
+    std::shared_ptr<DatagramQueue> m_queue;
     std::thread m_thread;
 };
 

@@ -177,7 +177,7 @@ void PMCDeviceState::FillCameraListEntry(CameraInfoRecord& entry) const
     const std::lock_guard lock(m_mutex);
     if (!m_device)
         return;
-    entry.boardType = m_device->deviceType | kWatchedType;
+    entry.boardType = kWatchedType;
     entry.listedSensorId = entry.sensorId = m_device->sensorId;
     std::memset(entry.serial, 0, sizeof entry.serial);
     std::copy_n(m_device->serial, sizeof m_device->serial - 1, entry.serial);
