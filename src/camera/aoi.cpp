@@ -18,17 +18,12 @@
 #include <cstring>
 
 using camera::CCamera;
+using camera::RoundDown;
 
 namespace {
 
 constexpr int kInvalidSize = 515;
-constexpr uint32_t kHorizontal = 0x2AAA, kVertical = 0x1555; // mode bits
-constexpr uint32_t kAutoExposureRuns = 0x40;                 // sensor's automatic functions
-
-uint32_t RoundDown(uint32_t value, uint32_t step)
-{
-    return step == 0 ? value : value / step * step;
-}
+constexpr uint32_t kAutoExposureRuns = 0x40; // sensor's automatic functions
 
 uint32_t Difference(uint32_t a, uint32_t b)
 {
@@ -94,7 +89,7 @@ int CSensorBase::ApplyAoi(const Rect& area, uint32_t moveOnly)
         if (result == kSuccess)
             result = reset;
     }
-    if (m_device)
+    if (m_device) // also after a move: the list of hot pixels counts from the area's corner
         m_device->UpdateHotPixelGeometry();
     if (result == kSuccess && m_device)
         m_device->RequestAdaptiveHotPixelDetection();
@@ -155,13 +150,13 @@ int CSensorBase::ResetDependentAreas(bool changed)
 
 void CSensorBase::RestartFocus()
 {
-    constexpr uint32_t kOff = 1, kOn = 2, kState = 3, kAreaChanged = 0x30;
+    constexpr uint32_t kAreaChanged = 0x30;
     uint32_t automatic = 0, changed = 1;
-    const int known = m_focus->Focus(kState, &automatic, sizeof automatic);
-    m_focus->Focus(kOff, nullptr, 0);
+    const int known = m_focus->Focus(VY_FOCUS_GET_AUTO, &automatic, sizeof automatic);
+    m_focus->Focus(VY_FOCUS_AUTO_OFF, nullptr, 0);
     m_focus->Focus(kAreaChanged, &changed, sizeof changed);
     if (known == kSuccess && automatic)
-        m_focus->Focus(kOn, nullptr, 0);
+        m_focus->Focus(VY_FOCUS_AUTO_ON, nullptr, 0);
 }
 
 int CSensorBase::CheckAoi(const Rect& area, uint32_t maxWidth, uint32_t maxHeight)
@@ -179,10 +174,10 @@ int CSensorBase::CheckAoi(const Rect& area, uint32_t maxWidth, uint32_t maxHeigh
     if (int code = GetSensorInfo(&info); code != kSuccess)
         return code;
     const uint32_t modes = subsampling | binning;
-    if ((modes & kVertical) && area.y0 + height > maxHeight)
+    if ((modes & camera::kVerticalModes) && area.y0 + height > maxHeight)
         return kInvalidParameter;
     const bool scaledLater = Family() == SensorFamily::MT9J001 && classic->keepSettings;
-    if ((modes & kHorizontal) && !scaledLater && area.x0 + width > maxWidth)
+    if ((modes & camera::kHorizontalModes) && !scaledLater && area.x0 + width > maxWidth)
         return kInvalidParameter;
     return IsCcdSensor() && height < GetAoiHeightMin(0, 0) ? kInvalidParameter : kSuccess;
 }
@@ -430,9 +425,8 @@ int CSensorBase::AoiSequenceCommandE2v(uint32_t command, void* buffer, uint32_t 
 
 int CSensorBase::GetAoiSequenceSupportE2v(uint32_t* support)
 {
-    constexpr uint32_t kSupport = 80;
     *support = 0;
-    const int code = classic->AoiSequenceCommand(kSupport, support, sizeof *support);
+    const int code = classic->AoiSequenceCommand(VY_AOI_SEQUENCE_CAPS, support, sizeof *support);
     return code == kNotSupported ? kSuccess : code;
 }
 
@@ -461,13 +455,13 @@ int CSensorBase::SetSensorScaler(uint32_t mode, double factor)
     } else if (mode != 0)
         return kInvalidParameter;
 
-    const int code = ApplyScaler(on, on ? factor : 1.0);
+    const int code = ApplyScaler(mode, on ? factor : 1.0);
     if (m_device)
         m_device->engine.HotPixels().SetSensorScalingActive(geometry.scaler > 1.0);
     return code;
 }
 
-int CSensorBase::ApplyScaler(bool on, double factor)
+int CSensorBase::ApplyScaler(uint32_t mode, double factor)
 {
     SensorGeometry scaled = geometry;
     scaled.scaler = factor;
@@ -475,11 +469,11 @@ int CSensorBase::ApplyScaler(bool on, double factor)
     const uint32_t height = RoundDown(static_cast<uint32_t>(scaled.height / scaled.FactorY()), 2);
     uint32_t minWidth = 0, minHeight = 0;
     classic->GetMinimumSize(geometry.subsampling.mode, geometry.binning.mode, &minWidth, &minHeight);
-    if (on && (width < minWidth || height < minHeight))
+    if (mode != 0 && (width < minWidth || height < minHeight))
         return kInvalidParameter;
 
     const double exposure = GetCurrentExposure();
-    if (int code = classic->SetScaler(on, factor); code != kSuccess)
+    if (int code = classic->SetScaler(mode, factor); code != kSuccess)
         return code;
     if (int code = LimitPixelClock(); code != kSuccess)
         return code;
@@ -489,7 +483,7 @@ int CSensorBase::ApplyScaler(bool on, double factor)
     uint32_t widthStep = GetAoiWidthInc(), heightStep = GetAoiHeightInc();
     const auto left = RoundDown(static_cast<uint32_t>(geometry.x / geometry.FactorX()), 4);
     const auto top = RoundDown(static_cast<uint32_t>(geometry.y / geometry.FactorY()), 2);
-    const Rect area =
+    const Rect area = geometry.image =
         Area(RoundDown(left, GetAoiPosXInc()), RoundDown(top, GetAoiPosYInc()),
              RoundDown(width, widthStep ? widthStep : 4), RoundDown(height, heightStep ? heightStep : 2));
     const int code = ApplyAoi(area, 0);

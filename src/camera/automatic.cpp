@@ -30,12 +30,18 @@ int CSensorBase::SetSensorAutoEnable(uint32_t function, uint32_t on)
 {
     if (camera)
         return camera->SetSensorAutoEnable(function, on);
-    uint32_t gain = ~0u;
+    const bool endsExposureControl =
+        !on && (function == VY_AUTO_SET_EXPOSURE || function == VY_AUTO_SET_SENSOR_BOTH);
+    if (Family() == SensorFamily::MT9P111 && endsExposureControl) {
+        settings.exposure = GetCurrentExposure();
+        GetSensorAutoGain(&settings.gains[0]);
+    }
+    uint32_t gain = camera::kKeep;
     double fps = 0;
     const int code = classic->SwitchAutomatic(function, on, CurrentTiming(), &gain, &fps);
     if (code != kSuccess)
         return code;
-    if (gain != ~0u)
+    if (gain != camera::kKeep)
         settings.gains[0] = gain;
     if (fps > 0)
         ApplyTiming(fps);
@@ -267,8 +273,7 @@ void CSensorBase::FocusPerImage(const CapturedImage& image, uint64_t time, Image
     if (!m_focus)
         return Sensor().FocusOnImage(image, time, information);
     if (information) {
-        constexpr uint32_t kPosition = 8;
-        m_focus->Focus(kPosition, &information->reserved100, sizeof information->reserved100);
+        m_focus->Focus(VY_FOCUS_GET, &information->reserved100, sizeof information->reserved100);
         information->reserved108 = m_focus->IsBusy();
     }
     m_focus->OnImage(image, time);

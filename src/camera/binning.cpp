@@ -8,27 +8,27 @@
 #include <utility>
 
 using camera::CCamera;
+using camera::RoundDown;
 
 namespace {
 
 constexpr int kInvalidSize = 515;
-constexpr uint32_t kHorizontal = 0x2AAA, kVertical = 0x1555;
 constexpr int kBoardBinning = 0, kBoardSubsampling = 1;
 constexpr uint32_t kMirrorBits = 0x48;
 constexpr uint32_t kHotPixelMode = 0x8000; // asks for the mode
 
-struct FactorBits
+// Their greatest pixel clock depends on how many columns they leave out.
+bool ClockFollowsBinning(SensorFamily family)
 {
-    uint32_t factor, vertical, horizontal;
-};
-constexpr FactorBits kFactors[]{
-    {2, 0x1, 0x2},     {3, 0x10, 0x20},   {4, 0x4, 0x8},        {5, 0x40, 0x80},
-    {6, 0x100, 0x200}, {8, 0x400, 0x800}, {16, 0x1000, 0x2000},
-};
+    using enum SensorFamily;
+    return family == MT9T001 || family == MT9P001 || family == MT9V022 || family == MT9D131 || IsE2v(family);
+}
 
-uint32_t RoundDown(uint32_t value, uint32_t step)
+bool ClockFollowsSubsampling(SensorFamily family)
 {
-    return step == 0 ? value : value / step * step;
+    using enum SensorFamily;
+    return family == MT9D001 || family == MT9T001 || family == MT9P001 || family == MT9M001 ||
+           family == MT9D131;
 }
 
 uint32_t Rescale(uint32_t value, uint32_t from, uint32_t to)
@@ -38,36 +38,14 @@ uint32_t Rescale(uint32_t value, uint32_t from, uint32_t to)
 
 }
 
-uint32_t CSensorBase::BinningFactorX(uint32_t mode)
-{
-    for (const FactorBits& row : kFactors)
-        if ((mode & kHorizontal) == row.horizontal)
-            return row.factor;
-    return 1;
-}
-
-uint32_t CSensorBase::BinningFactorY(uint32_t mode)
-{
-    for (const FactorBits& row : kFactors)
-        if ((mode & kVertical) == row.vertical)
-            return row.factor;
-    return 1;
-}
-
 uint32_t CSensorBase::FactorToHorizontalBit(uint32_t factor)
 {
-    for (const FactorBits& row : kFactors)
-        if (factor == row.factor)
-            return row.horizontal;
-    return 0;
+    return camera::FindFactor(&camera::FactorBits::factor, factor).horizontal;
 }
 
 uint32_t CSensorBase::FactorToVerticalBit(uint32_t factor)
 {
-    for (const FactorBits& row : kFactors)
-        if (factor == row.factor)
-            return row.vertical;
-    return 0;
+    return camera::FindFactor(&camera::FactorBits::factor, factor).vertical;
 }
 
 // ---- What there is
@@ -138,7 +116,7 @@ uint32_t CSensorBase::GetSubsamplingFactor()
     return Value(&CCamera::GetSubsamplingFactor, 0);
 }
 
-// Fewer columns a clock may lower the greatest clock.
+// After a change that may have lowered the greatest clock.
 int CSensorBase::LimitPixelClock()
 {
     uint32_t minimum = 0, maximum = 0, clock = 0;
@@ -190,6 +168,7 @@ int CSensorBase::ApplyBinning(uint32_t mode, uint32_t force)
     wanted.x = BinningFactorX(wanted.inSensor | wanted.onBoard);
     wanted.y = BinningFactorY(wanted.inSensor | wanted.onBoard);
     geometry.binning = wanted;
+    geometry.image = area;
     UpdateMaxImageSize();
     if (int code = ApplyAoi(area, 0); code != kSuccess)
         return code;
@@ -267,7 +246,7 @@ int CSensorBase::ProgramBinning(SensorGeometry::Reduction* wanted)
         if (wanted->mode != 0 && (IsE2v(Family()) || Family() == SensorFamily::MT9D131))
             wanted->mode = wanted->inSensor = 3;
         const int code = classic->SetBinning(wanted->inSensor);
-        return code != kSuccess ? code : LimitPixelClock();
+        return code == kSuccess && ClockFollowsBinning(Family()) ? LimitPixelClock() : code;
     }
     constexpr int kHorizontalForBoth = 517, kVerticalForBoth = 700; // what the sensor did instead
     const int code = camera->SetBinning(wanted->mode);
@@ -328,7 +307,7 @@ int CSensorBase::ApplySubsampling(uint32_t mode, uint32_t force)
         return kInvalidSize;
 
     geometry.subsampling.inSensor = wanted.inSensor;
-    int code = ProgramSubsampling(mode);
+    int code = ProgramSubsampling(wanted.inSensor);
     if (code != kSuccess) {
         geometry = before;
         return code;
@@ -336,12 +315,12 @@ int CSensorBase::ApplySubsampling(uint32_t mode, uint32_t force)
     code = m_base.queue.ReapplySubsampling(wanted.onBoard);
     if (code == kSuccess) {
         m_base.queue.sensorSubsampling = wanted.inSensor;
-        const Rect area = SubsampledArea(wanted);
+        const Rect area = geometry.image = SubsampledArea(wanted);
         code = ApplyAoi(area, 0);
     }
     if (code != kSuccess) {
         geometry = before;
-        ProgramSubsampling(before.subsampling.mode);
+        ProgramSubsampling(before.subsampling.inSensor);
         m_base.queue.ReapplySubsampling(before.subsampling.onBoard);
         m_base.queue.sensorSubsampling = before.subsampling.inSensor;
         return code;
@@ -364,12 +343,10 @@ bool CSensorBase::IsHighEnough(uint32_t sensorPart)
            area.height() / factor >= GetAoiHeightMin(0, sensorPart);
 }
 
-int CSensorBase::ProgramSubsampling(uint32_t mode)
+int CSensorBase::ProgramSubsampling(uint32_t sensorPart)
 {
-    if (camera)
-        return camera->SetSubsampling(mode);
-    const int code = classic->SetSubsampling(geometry.subsampling.inSensor);
-    return code != kSuccess ? code : LimitPixelClock();
+    const int code = Sensor().SetSubsampling(sensorPart);
+    return code == kSuccess && !camera && ClockFollowsSubsampling(Family()) ? LimitPixelClock() : code;
 }
 
 int CSensorBase::SplitSubsampling(uint32_t mode, SensorGeometry::Reduction* parts)

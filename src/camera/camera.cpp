@@ -1,6 +1,6 @@
 #include "camera/camera.h"
 
-#include "device/errors.h"
+#include "camera/command_buffer.h"
 #include "device/memory/formats.h"
 
 #include <cstring>
@@ -15,18 +15,9 @@ void SetStatus(VY_AOI_LIST* list, uint32_t status)
         list->areas[i].status = status;
 }
 
-void CheckBuffer(const void* buffer, uint32_t size, uint32_t wanted)
-{
-    if (size != wanted)
-        throw VYIErrorException(kInvalidParameter);
-    if (!buffer)
-        throw VYIErrorException(kNullPointer);
-}
-
 int AnswerWord(void* buffer, uint32_t size, uint32_t value)
 {
-    CheckBuffer(buffer, size, sizeof value);
-    std::memcpy(buffer, &value, sizeof value);
+    CommandBuffer{buffer, size, kNullPointer}.Put(value);
     return kSuccess;
 }
 
@@ -87,15 +78,15 @@ int CCamera::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrection
 int CCamera::ImageFormat(uint32_t command, void* buffer, uint32_t size)
 {
     switch (command) {
-    case 1:
+    case VY_IMAGE_FORMAT_COUNT:
         return AnswerWord(buffer, size, m_formats->GetCount());
-    case 2:
+    case VY_IMAGE_FORMAT_LIST:
         return buffer && size >= kShortestFormatList ? m_formats->FillFormatList(buffer, size)
                                                      : kInvalidParameter;
-    case 4:
+    case VY_IMAGE_FORMAT_ANY_SIZE:
         return AnswerWord(buffer, size, 1);
-    case 5:
-        CheckBuffer(buffer, size, sizeof(VY_IMAGE_FORMAT));
+    case VY_IMAGE_FORMAT_GET:
+        CommandBuffer{buffer, size, kNullPointer}.Expect<VY_IMAGE_FORMAT>();
         return FillFormat(buffer);
     default:
         return kInvalidParameter;

@@ -28,6 +28,10 @@ namespace sequencer {
 class Sequencer;
 }
 
+inline constexpr uint32_t kKeep = ~0u;              // in place of a setting that is to stay as it is
+inline constexpr uint32_t kBoardAppliesGains = 0x2; // a capability of the device: it multiplies each color
+inline constexpr uint8_t kRoboticBoard = 0x88; // a board type: two sensor halves with a link between them
+
 // Results are return codes (device/errors.h): 5 the model lacks the operation, 7 it cannot take the value.
 // Clocks are in MHz, exposures in ms, frame times in s, flash times in us, gains 0 to 100.
 class CCamera
@@ -66,6 +70,17 @@ public:
     virtual int PrepareExit() { return 0; }
     virtual int BoardHook154() { return 0; } // the board closes
 
+    // CMOSIS models send 2 or 4 bytes a pixel. Each of these output modes has clocks of its own, and another
+    // mode or clock needs a new start. Mode 0 stands for the current one.
+    virtual int InitCmosis(uint32_t /*keep*/, uint32_t /*clock*/, uint32_t /*mode*/, uint32_t /*slow*/)
+    {
+        return 5; // not with this clock
+    }
+    virtual bool IsPixelClockInModeList(uint32_t /*clock*/, uint32_t /*mode*/) { return true; }
+    virtual int LookupClockTable(uint32_t /*clock*/, uint32_t /*mode*/) { return 0; } // 5: no entry
+    virtual int GetDefaultPixelClockForMode(uint32_t /*mode*/, uint32_t* /*clock*/) { return 5; }
+    virtual int StreamStartFollowUp() { return 0; }
+
     // ---- Area of interest: inclusive corners in sensor pixels ----
     virtual int SetAoi(int32_t /*x0*/, int32_t /*y0*/, int32_t /*x1*/, int32_t /*y1*/, uint32_t /*moveOnly*/)
     {
@@ -97,6 +112,7 @@ public:
         return -1;
     }
     virtual int IsAoiMergeSupported() { return 0; }
+    virtual void SetLineCount(uint32_t /*lines*/) {} // the most that a merged image has
     virtual int SetAoiExt(uint32_t /*x*/, uint32_t /*y*/, uint32_t /*width*/, uint32_t /*height*/)
     {
         return 5; // the area of the sensor's own automatic functions
@@ -136,7 +152,7 @@ public:
     virtual int GetMirror(uint32_t* mode) { return Give(mode, 0); }
     virtual bool IsMirrorX() { return false; } // the sensor mirrors, not the board
 
-    // ---- Gain and black level. A value of ~0 leaves its channel as it is. ----
+    // ---- Gain and black level. kKeep leaves its channel as it is. ----
     virtual int GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue)
     {
         *master = *red = *green = *blue = 0;
@@ -365,7 +381,10 @@ public:
     virtual int Operation131(uint32_t, uint32_t, uint32_t) { return 5; }
     virtual int GetModelFlag132() { return 0; } // a color sensor
     virtual int GetWord151(uint32_t* word) { return Give(word, 0); }
-    virtual int SetDeviceParam155(uint32_t, uint32_t) { return 0; }
+    virtual int SetDeviceParam155(uint32_t /*colorMode*/, uint32_t /*converter*/)
+    {
+        return 0;
+    } // these changed
     virtual int GetWord177(uint32_t* word) { return Give(word, 0); }
     virtual int DeviceFeature182(uint32_t) { return 5; }
 

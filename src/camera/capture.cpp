@@ -87,14 +87,18 @@ int CSensorBase::SendBoardTiming(uint32_t on, uint32_t mask)
 
 int CSensorBase::StartStream()
 {
-    if (HasImageClock(m_base.queue))
-        m_base.bus.SendMessageA240(20, &kBoardPause);
-    return Sensor().StartStream();
+    const int paused = HasImageClock(m_base.queue) ? m_base.bus.SendMessageA240(20, &kBoardPause) : kSuccess;
+    const int code = Sensor().StartStream();
+    if (camera && Family() == SensorFamily::Cmosis)
+        camera->StreamStartFollowUp();
+    return IsCcdSensor() && code == kSuccess ? paused : code;
 }
 
 int CSensorBase::StopStream()
 {
-    const int code = Sensor().StopStream();
+    int code = Sensor().StopStream();
+    if (code == kSuccess && !camera && IsCcdSensor())
+        code = SetPixelClock(settings.pixelClock, 1);
     if (Family() == SensorFamily::Cmosis) {
         m_base.queue.CloseCaptureControl();
         const int reloaded = m_base.queue.ReloadCaptureControl();
@@ -133,6 +137,8 @@ int CSensorBase::SetTriggerMode(uint32_t mode, uint32_t force)
         if (int code = Sensor().SetTriggerMode(mode); code != kSuccess)
             return code;
         settings.triggerMode = mode;
+        if (Family() == SensorFamily::MCB1172) // chooses its clock by the mode
+            classic->GetDeviceClockFrequency(&settings.pixelClock);
     }
     if (IsCcdSensor() && mode == 0) {
         ApplyExposureAndTrigger(settings.exposure, 1);
@@ -185,7 +191,7 @@ uint32_t CSensorBase::GetSupportedTriggerModes()
 uint32_t CSensorBase::IsTriggerDebounceOn()
 {
     uint32_t mode = 0;
-    return DeviceFeatureCommand(23, &mode, sizeof mode) == kSuccess && mode != 0;
+    return DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MERGE, &mode, sizeof mode) == kSuccess && mode != 0;
 }
 
 // ---- Flash

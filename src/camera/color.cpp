@@ -2,47 +2,27 @@
 #include "camera/sensor_base.h"
 
 #include "auto/color_temperature.h"
+#include "camera/command_buffer.h"
 #include "device/device.h"
 #include "device/errors.h"
 
-#include <cstring>
-
 using camera::CCamera;
+using camera::kKeep;
 
 namespace {
 
-constexpr uint32_t kKeep = ~0u;
+constexpr uint32_t kCameraConverter = 8, kJpegConverter = 0x100;
 constexpr uint64_t kBayer8 = 1ull << 8, kBayer10 = 1ull << 16, kMono8 = 1ull << 55, kMono10 = 1ull << 57;
 
-// A command with a buffer of one word.
-struct WordBuffer
+// The buffer is written only when the question could be answered.
+int Answer(const camera::CommandBuffer& buffer, auto question)
 {
-    void* buffer;
-
-    WordBuffer(void* data, uint32_t size) : buffer(data)
-    {
-        if (size != sizeof(uint32_t))
-            throw VYIErrorException(kInvalidParameter);
-        if (!data)
-            throw VYIErrorException(kNullPointer);
-    }
-
-    uint32_t Get() const
-    {
-        uint32_t value = 0;
-        std::memcpy(&value, buffer, sizeof value);
-        return value;
-    }
-
-    int Answer(auto question) const // written only when it could be answered
-    {
-        uint32_t value = Get();
-        const int code = question(&value);
-        if (code == kSuccess)
-            std::memcpy(buffer, &value, sizeof value);
-        return code;
-    }
-};
+    uint32_t value = buffer.Get();
+    const int code = question(&value);
+    if (code == kSuccess)
+        buffer.Put(value);
+    return code;
+}
 
 bool IsColor(const SensorInfoRecord& info)
 {
@@ -71,12 +51,12 @@ int CSensorBase::ColorTemperatureCommand(uint32_t command, void* buffer, uint32_
     if (command > VY_COLOR_TEMPERATURE_GET_PRESET_2)
         return gate;
 
-    const WordBuffer word(buffer, size);
+    const camera::CommandBuffer word{buffer, size, kNullPointer};
     const auto model = [&](auto question) {
-        return word.Answer([&](uint32_t* out) { return (*m_colorTemperature.*question)(out); });
+        return Answer(word, [&](uint32_t* out) { return (*m_colorTemperature.*question)(out); });
     };
     const auto sensor = [&](Question<uint32_t> question) {
-        return word.Answer([&](uint32_t* out) { return (Sensor().*question)(out); });
+        return Answer(word, [&](uint32_t* out) { return (Sensor().*question)(out); });
     };
     switch (command) {
     case VY_COLOR_TEMPERATURE_SET:
@@ -188,8 +168,15 @@ int CSensorBase::ApplyColorModeToSensor(uint32_t colorMode, uint32_t converter)
 {
     if (int code = Sensor().SetOutputMode185(colorMode, converter); code != kSuccess)
         return code;
+    if (Family() == SensorFamily::MT9P111 && colorMode == m_base.queue.colorMode) {
+        if (converter == kJpegConverter)
+            settings.pixelClock = m_base.queue.GetPixelClock();
+        if (int code = m_base.queue.SetFrameRate(GetFrameRate()); code != kSuccess)
+            return code;
+    }
     if (BinsColorOnBoard()) {
-        const bool inCamera = converter == 8 && m_base.queue.IsDirectColorMode(m_base.queue.colorMode);
+        const bool inCamera =
+            converter == kCameraConverter && m_base.queue.IsDirectColorMode(m_base.queue.colorMode);
         SuspendHotPixelCorrection(m_color && geometry.binning.mode != 0 && inCamera);
     }
     return m_base.queue.SetConverter(colorMode, converter);
@@ -197,12 +184,18 @@ int CSensorBase::ApplyColorModeToSensor(uint32_t colorMode, uint32_t converter)
 
 int CSensorBase::SetColorModeHook(uint32_t colorMode)
 {
+    if (Family() == SensorFamily::MT9P111) {
+        const int code = classic->SetColorMode(colorMode);
+        ApplyTiming(GetFrameRate());
+        if (code != kSuccess)
+            return code;
+    }
     return m_base.queue.SetColorMode(colorMode);
 }
 
 int CSensorBase::ForwardColorModeToCamera(uint32_t colorMode, uint32_t converter)
 {
-    return camera ? camera->SetOutputMode185(colorMode, converter) : kSuccess;
+    return camera ? camera->SetDeviceParam155(colorMode, converter) : kSuccess;
 }
 
 int CSensorBase::ColorConverter(uint32_t colorMode, uint32_t* converters)

@@ -4,21 +4,21 @@
 
 #include "auto/auto_white_balance.h"
 #include "auto/lut.h"
+#include "camera/command_buffer.h"
+#include "camera/feature_bits.h"
 #include "camera/trigger_capability.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/errors.h"
 
-#include <cstring>
+using camera::CommandBuffer;
+using camera::kRoboticBoard;
+namespace feature = camera::feature;
 
 namespace {
 
 // Capabilities of the device.
 constexpr uint32_t kMode40000 = 0x40000, kMemoryModes = 0x800000;
-
-// Answers to VY_DEVICE_FEATURE_CAPS that are added here.
-constexpr uint32_t kRollingShutter = 0x1, kGlobalShutter = 0x2, kBothShutters = 0x40;
-constexpr uint32_t kMeasuresTemperature = 0x1000000, kLevelTrigger = 0x200000;
 
 // Commands without a name in the interface.
 enum Command : uint32_t
@@ -51,23 +51,6 @@ struct Mode40000
     int32_t option;
 };
 
-template <class T>
-T Read(const void* buffer, uint32_t size)
-{
-    if (!buffer || size != sizeof(T))
-        throw VYIErrorException(kInvalidParameter);
-    T value;
-    std::memcpy(&value, buffer, sizeof value);
-    return value;
-}
-
-template <class T>
-void Write(void* buffer, uint32_t size, const T& value)
-{
-    Read<T>(buffer, size);
-    std::memcpy(buffer, &value, sizeof value);
-}
-
 void Require(bool condition, int code = kNotSupported)
 {
     if (!condition)
@@ -76,15 +59,15 @@ void Require(bool condition, int code = kNotSupported)
 
 }
 
-int CSensorBase::DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size)
+int CSensorBase::DeviceFeatureCommand(uint32_t command, void* data, uint32_t size)
 {
+    const CommandBuffer buffer{data, size};
     const uint32_t oldMerge = m_base.queue.triggerKind;
     bool answered = false;
-    int code = Guarded(
-        [&] { answered = AnswerFeature(command, buffer, size) || PrepareFeature(command, buffer, size); });
+    int code = Guarded([&] { answered = AnswerFeature(command, buffer) || PrepareFeature(command, buffer); });
     if (code == kSuccess && !answered) {
-        code = Guarded([&] { Check(Sensor().DeviceFeature(command, buffer, size)); });
-        code = Guarded([&] { Check(FinishFeature(command, buffer, size, code)); });
+        code = Guarded([&] { Check(Sensor().DeviceFeature(command, data, size)); });
+        code = Guarded([&] { Check(FinishFeature(command, buffer, code)); });
         if (code != kSuccess && command == VY_DEVICE_FEATURE_SET_MERGE)
             m_base.queue.triggerKind = oldMerge;
     }
@@ -92,62 +75,61 @@ int CSensorBase::DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t s
 }
 
 // True: the command ends here.
-bool CSensorBase::AnswerFeature(uint32_t command, void* buffer, uint32_t size)
+bool CSensorBase::AnswerFeature(uint32_t command, const CommandBuffer& buffer)
 {
     CDrvQueueMgr& queue = m_base.queue;
     switch (command) {
     case VY_DEVICE_FEATURE_GET_RAW_LUT:
-        Write(buffer, size, settings.lutOnRawImages);
+        buffer.Put(settings.lutOnRawImages);
         return true;
     case VY_DEVICE_FEATURE_SET_RAW_LUT:
-        settings.lutOnRawImages = Read<uint32_t>(buffer, size);
+        settings.lutOnRawImages = buffer.Get();
         m_lut->Apply();
         return true;
     case GetMode40000: {
         uint64_t mode = 0;
-        Mode40000 record = Read<Mode40000>(buffer, size);
+        Mode40000 record = buffer.Get<Mode40000>();
         Require(queue.HasCapabilities(kMode40000));
         Check(queue.GetFeature40000(&mode, &record.option));
         record.low = static_cast<uint32_t>(mode);
         record.high = static_cast<uint32_t>(mode >> 32);
-        Write(buffer, size, record);
+        buffer.PutRecord(record);
         return true;
     }
     case SetMode40000: {
-        const auto record = Read<Mode40000>(buffer, size);
+        const auto record = buffer.Get<Mode40000>();
         Require(queue.HasCapabilities(kMode40000));
         Check(queue.SetFeature40000(static_cast<uint64_t>(record.high) << 32 | record.low, record.option));
         return true;
     }
     case VY_DEVICE_FEATURE_MERGE_CAPS:
-        Write(buffer, size, GetMergeCapability());
+        buffer.Put(GetMergeCapability());
         return true;
     case GetTemperatureLevel: {
-        Require(size == sizeof(uint32_t), kInvalidParameter);
-        Require(buffer, kNullPointer);
+        CommandBuffer{buffer.data, buffer.size, kNullPointer}.Expect();
         Require(m_device);
         uint32_t level = 0;
         Check(m_device->GetTemperatureValue(&level));
-        Write(buffer, size, level);
+        buffer.Put(level);
         return true;
     }
     case GetFullRange:
         Require(m_device);
-        Write(buffer, size, m_device->autoWhiteBalance.GetFullRange());
+        buffer.Put(m_device->autoWhiteBalance.GetFullRange());
         return true;
     case SetFullRange:
         Require(m_device);
-        Check(m_device->autoWhiteBalance.SetFullRange(Read<uint32_t>(buffer, size)));
+        Check(m_device->autoWhiteBalance.SetFullRange(buffer.Get()));
         return true;
     case GetMemoryMode:
     case GetMemoryModeDefault:
-        Read<uint32_t>(buffer, size);
+        buffer.Expect();
         Require(queue.HasCapabilities(kMemoryModes));
-        Write(buffer, size, command == GetMemoryMode ? queue.GetDeviceFeature800000() : 0u);
+        buffer.Put(command == GetMemoryMode ? queue.GetDeviceFeature800000() : 0u);
         return true;
     case SetMemoryMode: {
         uint32_t live = 0;
-        const auto mode = Read<uint32_t>(buffer, size);
+        const auto mode = buffer.Get();
         Require(queue.HasCapabilities(kMemoryModes));
         Require(queue.IsLiveActive(&live) && !live);
         Check(queue.SetDeviceFeature800000(mode));
@@ -159,13 +141,13 @@ bool CSensorBase::AnswerFeature(uint32_t command, void* buffer, uint32_t size)
 }
 
 // Before the sensor gets the command. True: nothing would change.
-bool CSensorBase::PrepareFeature(uint32_t command, void* buffer, uint32_t size)
+bool CSensorBase::PrepareFeature(uint32_t command, const CommandBuffer& buffer)
 {
     for (const Setting& setting : kSettings) {
         if (command != setting.set)
             continue;
         uint32_t old = 0;
-        const auto wanted = Read<uint32_t>(buffer, size);
+        const auto wanted = buffer.Get();
         Check(DeviceFeatureCommand(setting.get, &old, sizeof old));
         if (old == wanted)
             return true;
@@ -176,37 +158,58 @@ bool CSensorBase::PrepareFeature(uint32_t command, void* buffer, uint32_t size)
     }
     switch (command) {
     case VY_DEVICE_FEATURE_SET_MERGE:
-        return PrepareMerge(buffer, Read<uint32_t>(buffer, size));
+        return PrepareMerge(buffer);
     case VY_DEVICE_FEATURE_SET_BLACK_REFERENCE:
     case VY_DEVICE_FEATURE_SET_BIT_DEPTH:
     case VY_DEVICE_FEATURE_SET_MERGE_HEIGHT:
         SuspendLiveCapture();
         return false;
+    case SetSensorHalf77:
+    case VY_DEVICE_FEATURE_SET_SENSOR_HALF:
+        SelectSensorHalf(command, buffer);
+        return false;
     case VY_DEVICE_FEATURE_SET_BLACK_OFFSETS:
-        Require(m_base.queue.IsBoardType(0x88));
-        Read<uint32_t>(buffer, size);
+        Require(m_base.queue.IsBoardType(kRoboticBoard));
+        buffer.Expect();
         return false;
     default:
         return false;
     }
 }
 
-// After the sensor has answered with a code, which may still change.
-int CSensorBase::FinishFeature(uint32_t command, void* buffer, uint32_t size, int code)
+// The driver has to know as well, unless the sensor refuses.
+void CSensorBase::SelectSensorHalf(uint32_t command, const CommandBuffer& buffer)
 {
+    if (!m_base.queue.IsBoardType(kRoboticBoard))
+        return;
+    uint32_t record[8]{0, 0, buffer.Get()};
+    Check(classic->DeviceFeature(command, buffer.data, buffer.size));
+    const uint32_t code = command == SetSensorHalf77 ? request::SensorFeatureSet : request::SensorFeatureGet;
+    Check(m_base.driver.DeviceIoRequest(code, record, sizeof record));
+}
+
+// After the sensor has answered with a code, which may still change.
+int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, int code)
+{
+    const bool newReadout =
+        command == VY_DEVICE_FEATURE_SET_LINE_SCAN || command == VY_DEVICE_FEATURE_SET_SHUTTER;
+    if (code == kSuccess && newReadout && IsE2v(Family())) { // each has a black level of its own
+        uint32_t automatic = 0;
+        GetBlackLevelMode(&automatic, &settings.blackLevelOffset);
+    }
     const bool switchable = GetGlobalShutter() == 1;
     switch (command) {
     case VY_DEVICE_FEATURE_CAPS:
         if (code == kSuccess)
-            Write(buffer, size, Read<uint32_t>(buffer, size) | GetAddedCapabilities());
+            buffer.Put(buffer.Get() | GetAddedCapabilities());
         return code;
     case VY_DEVICE_FEATURE_SET_SHUTTER:
-        return switchable ? SwitchShutter(Read<uint32_t>(buffer, size)) : code;
+        return switchable ? SwitchShutter(buffer.Get()) : code;
     case VY_DEVICE_FEATURE_GET_SHUTTER:
         if (switchable)
-            Write(buffer, size, GetGlobalShutterSupport() == 1 ? kBothShutters : kRollingShutter);
+            buffer.Put(GetGlobalShutterSupport() == 1 ? feature::GlobalStart : feature::RollingShutter);
         else if (code == kNotSupported)
-            Write(buffer, size, GetShutterKind());
+            buffer.Put(GetShutterKind());
         else
             return code;
         return kSuccess;
@@ -218,14 +221,14 @@ int CSensorBase::FinishFeature(uint32_t command, void* buffer, uint32_t size, in
         m_lut->Apply();
         return code;
     case VY_DEVICE_FEATURE_GET_SHUTTER_MODE:
-        Write(buffer, size, GetShutterMode169());
+        buffer.Put(GetShutterMode169());
         return kSuccess;
     case VY_DEVICE_FEATURE_SET_SHUTTER_MODE:
-        return m_base.queue.triggerKind ? kNotSupported : SetShutterMode168(Read<uint32_t>(buffer, size));
+        return m_base.queue.triggerKind ? kNotSupported : SetShutterMode168(buffer.Get());
     case VY_DEVICE_FEATURE_SET_BLACK_OFFSETS:
         return code == kSuccess ? SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset) : code;
     case VY_DEVICE_FEATURE_SET_WIDE_CLOCK:
-        return code == kSuccess && !camera ? LimitPixelClock() : code;
+        return code == kSuccess && Family() == SensorFamily::EV76C560 ? LimitPixelClock() : code;
     default:
         return code;
     }
@@ -236,18 +239,19 @@ int CSensorBase::FinishFeature(uint32_t command, void* buffer, uint32_t size, in
 uint32_t CSensorBase::GetShutterKind()
 {
     SensorInfoRecord info{};
-    return GetSensorInfo(&info) == kSuccess && info.globalShutter ? kGlobalShutter : kRollingShutter;
+    return GetSensorInfo(&info) == kSuccess && info.globalShutter ? feature::GlobalShutter
+                                                                  : feature::RollingShutter;
 }
 
 uint32_t CSensorBase::GetAddedCapabilities()
 {
     uint32_t added = GetShutterKind();
     if (GetGlobalShutter() == 1)
-        added |= kBothShutters;
+        added |= feature::GlobalStart;
     if (m_base.queue.HasCapabilities(kMemoryModes))
-        added |= kMemoryModes;
+        added |= feature::MemoryModes;
     if (m_base.queue.temperature)
-        added |= kMeasuresTemperature;
+        added |= feature::TemperatureLevel;
     return added;
 }
 
@@ -256,9 +260,9 @@ int CSensorBase::SwitchShutter(uint32_t kind)
     if (m_base.queue.GetStandbyState())
         return kStandby;
     switch (kind) {
-    case kBothShutters:
+    case feature::GlobalStart:
         return SetGlobalShutter(1);
-    case kRollingShutter:
+    case feature::RollingShutter:
         return SetGlobalShutter(0);
     default:
         return kNotSupported;
@@ -281,7 +285,7 @@ bool CSensorBase::IsLevelTriggered()
         return false;
     uint32_t features = 0, on = 0;
     return camera->DeviceFeature(VY_DEVICE_FEATURE_CAPS, &features, sizeof features) == kSuccess &&
-           (features & kLevelTrigger) &&
+           (features & feature::LevelTrigger) &&
            camera->DeviceFeature(VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER, &on, sizeof on) == kSuccess && on;
 }
 
@@ -335,31 +339,20 @@ bool CSensorBase::IsInputDebounced()
 }
 
 // True: the mode is set already, or the shutter mode takes its place.
-bool CSensorBase::PrepareMerge(void* buffer, uint32_t mode)
+bool CSensorBase::PrepareMerge(const CommandBuffer& buffer)
 {
+    const uint32_t mode = buffer.Get();
     if (mode != 0) {
-        uint32_t old = 0, images = 0, sequence = 0, live = 0, endless = 0;
+        uint32_t old = 0;
         Check(DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MERGE, &old, sizeof old));
         if (old == mode)
             return true;
         Require(GetAoiModeFlag() != 1 && !GetBinningMode());
         if (GetShutterMode169()) {
-            Write(buffer, sizeof(uint32_t), 0u);
+            buffer.Put(0);
             return true;
         }
-        const CDrvQueueMgr& queue = m_base.queue;
-        const bool simpleBoard = queue.IsBoardFamily80() && !queue.IsBoardType8A8B8C();
-        Require(mode == 1 || !simpleBoard || Family() == SensorFamily::Cmosis);
-        AoiSequenceCommandE2v(84, &sequence, sizeof sequence);
-        Require(!sequence && !GetSubsamplingMode() && !IsInputDebounced());
-        Require(m_base.queue.GetTriggerCount(&images) != kSuccess || images == 1);
-        Require(GetDeviceTriggerMode() != VY_TRIGGER_OFF || mode <= 2);
-        Require(Value(&camera::CCamera::GetWord151, 0) == 0);
-        Require(
-            !(m_base.queue.IsLiveActive(&live) && live && m_base.queue.IsLiveAndFlag(&endless) && endless),
-            kCaptureRunning);
-        Require(!IsLevelTriggered());
-        Require(TriggerCapabilityNow() & (mode <= 2 ? mode : 4));
+        CheckMergePossible(mode);
         SetCaptureTimeout();
     }
     SuspendLiveCapture();
@@ -367,6 +360,24 @@ bool CSensorBase::PrepareMerge(void* buffer, uint32_t mode)
         m_base.queue.SetTimeoutParameter(static_cast<uint32_t>(settings.captureTimeout));
     m_base.queue.triggerKind = mode;
     return false;
+}
+
+// Mode 1 runs freely, 2 follows the software trigger, 3 to 6 an input.
+void CSensorBase::CheckMergePossible(uint32_t mode)
+{
+    CDrvQueueMgr& queue = m_base.queue;
+    const bool simpleBoard = queue.IsBoardFamily80() && !queue.IsBoardType8A8B8C();
+    Require(mode == 1 || !simpleBoard || Family() == SensorFamily::Cmosis);
+
+    uint32_t sequence = 0, images = 0;
+    AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &sequence, sizeof sequence);
+    Require(!sequence && !GetSubsamplingMode() && !IsInputDebounced());
+    Require(queue.GetTriggerCount(&images) != kSuccess || images == 1);
+    Require(GetDeviceTriggerMode() != VY_TRIGGER_OFF || mode <= 2);
+    Require(Value(&camera::CCamera::GetWord151, 0) == 0);
+    Require(!IsLiveEndless(), kCaptureRunning);
+    Require(!IsLevelTriggered());
+    Require(TriggerCapabilityNow() & (mode <= 2 ? mode : 4));
 }
 
 int CSensorBase::FinishMerge()

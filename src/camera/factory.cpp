@@ -6,10 +6,9 @@
 #include "device/errors.h"
 #include "devicedriver/multicast/sensor.h"
 
-namespace {
-
-// Null: a classic sensor. A new object takes over what the previous one was set to.
-std::unique_ptr<camera::CCamera> MakeCamera(uint16_t id, CDriverBase& device, camera::CCamera* previous)
+// Null: a classic sensor.
+std::unique_ptr<camera::CCamera> CSensorBase::MakeCamera(uint16_t id, CDriverBase& device,
+                                                         const camera::CCamera* previous)
 {
     switch (FamilyOf(id)) {
     case SensorFamily::SonyImx:
@@ -23,11 +22,9 @@ std::unique_ptr<camera::CCamera> MakeCamera(uint16_t id, CDriverBase& device, ca
     }
 }
 
-}
-
 int CSensorBase::CreateCameraForSensor()
 {
-    camera = MakeCamera(m_sensorId, m_base, camera.get());
+    camera = makeCamera(m_sensorId, m_base, camera.get());
     return camera ? kSuccess : kNotSupported;
 }
 

@@ -2,19 +2,21 @@
 #include "camera/kept_settings.h"
 
 #include "auto/lut.h"
+#include "camera/feature_bits.h"
 #include "device/capture/timing.h"
 #include "device/device.h"
 #include "device/errors.h"
 #include "platform/system.h"
 
 #include <algorithm>
+#include <utility>
 
 using camera::CCamera;
+using camera::kRoboticBoard;
 
 namespace {
 
 constexpr uint32_t kUnset = ~0u;
-constexpr uint8_t kRoboticBoard = 0x88;
 
 bool HasSwitch(SensorFamily family)
 {
@@ -34,7 +36,7 @@ bool TakesClockFromBoard(uint16_t id)
 
 }
 
-int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t)
+int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
 {
     m_base.host.RefreshBoardInfo();
     SetSensorId(m_base.host.ReportedSensorId());
@@ -45,7 +47,7 @@ int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t)
     kept.exposure = settings.exposure;
     if (keep)
         Save(kept);
-    int result = Guarded([&] { Start(kept, keep); });
+    int result = Guarded([&] { Start(kept, keep, mode); });
 
     if (!keep)
         settings.savedHotPixelMode = SensorSettings::kNothingSaved;
@@ -62,22 +64,21 @@ int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t)
 }
 
 // Throws the first failure.
-void CSensorBase::Start(Kept& kept, uint32_t keep)
+void CSensorBase::Start(Kept& kept, uint32_t keep, uint32_t mode)
 {
     if (!keep && m_base.queue.IsBoardType(kRoboticBoard)) {
-        constexpr uint32_t kSelectBothHalves = 0x222BA0;
-        uint32_t request[8]{};
-        m_base.driver.DeviceIoRequest(kSelectBothHalves, request, sizeof request);
+        uint32_t bothHalves[8]{};
+        m_base.driver.DeviceIoRequest(request::SensorFeatureSet, bothHalves, sizeof bothHalves);
     }
     const int made = CreateCameraForSensor();
-    if (made != kSuccess && made != kNotSupported)
-        throw VYIErrorException(made);
-
-    PowerUp(keep);
-    platform::SleepMs(30);
-    FetchDefaults(kept);
-    m_base.queue.SetIoModeNibble(0);
-    StartSensor(kept, keep);
+    if (Family() == SensorFamily::Cmosis)
+        StartCmosis(kept, keep, mode);
+    else {
+        if (made != kNotSupported || IsTb3Only(m_sensorId))
+            Check(made);
+        PowerUp(keep);
+        StartSensor(kept, keep);
+    }
     ConfigureCapture(kept, keep);
 
     const int applied = Guarded([&] { ApplySettings(kept, keep); });
@@ -88,6 +89,7 @@ void CSensorBase::Start(Kept& kept, uint32_t keep)
     Check(applied);
     if (keep)
         Check(RestoreSensorSettings(kept));
+    ReapplyAll(kept);
 }
 
 void CSensorBase::PowerUp(uint32_t keep)
@@ -99,6 +101,11 @@ void CSensorBase::PowerUp(uint32_t keep)
         settings.pixelClock = GetDefaultPixelClock();
     const auto clock = static_cast<uint16_t>(family == MT9J001 ? 24 : settings.pixelClock);
 
+    if (family == MT9P111) { // starts only from being without power
+        m_base.SendControlBits(0, 7, clock);
+        m_base.SetSwitchState(true);
+        platform::SleepMs(20);
+    }
     if (!HasDiscretePixelClocks())
         Check(m_base.SendControlBits(1, 7, clock));
     if (camera)
@@ -120,44 +127,125 @@ void CSensorBase::PowerUp(uint32_t keep)
     Check(Sensor().PrepareDevice());
     if (!IsModule(family) && family != Zent && !HasDiscretePixelClocks())
         Check(SetPixelClock(settings.pixelClock, 1));
+    platform::SleepMs(30);
 }
 
 void CSensorBase::FetchDefaults(Kept& kept)
 {
     if (settings.blackLevelMode == kUnset)
         GetBlackLevelMode(&settings.blackLevelMode, &settings.blackLevelOffset);
-    auto& gains = settings.gains;
-    if (gains[0] == kUnset)
-        Check(GetDefaultGains(&gains[0], &gains[1], &gains[2], &gains[3]));
     if (kept.frameRate == 0)
         kept.frameRate = GetDefaultFrameRate();
     if (kept.exposure == 0)
         kept.exposure = GetDefaultExposure();
 }
 
+void CSensorBase::FetchDefaultGains()
+{
+    auto& gains = settings.gains;
+    Check(GetDefaultGains(&gains[0], &gains[1], &gains[2], &gains[3]));
+}
+
 void CSensorBase::StartSensor(Kept& kept, uint32_t keep)
 {
+    const SensorFamily family = Family();
+    FetchDefaults(kept);
+    if (settings.gains[0] == kUnset)
+        FetchDefaultGains();
+    m_base.queue.SetIoModeNibble(0);
+    if (family == SensorFamily::National9628) {
+        SetPixelClock(settings.pixelClock, 1);
+        platform::SleepMs(30);
+    }
+
     Check(Sensor().InitSensor(keep));
+    if (IsE2v(family) && settings.captureTimeout > 0)
+        classic->SetLineCount(static_cast<uint32_t>(settings.captureTimeout));
     if (kept.sensor.isZero())
         Check(GetWholeSensor(&kept.sensor));
     Check(Sensor().AddFeatureIdentifiers(m_reservedI2cAddresses));
 
-    const SensorFamily family = Family();
     if (family == SensorFamily::National9628 || family == SensorFamily::National9648)
         m_base.queue.GetTimeoutControl()->SetTriggerFactor(3.0);
     if (family == SensorFamily::MCB1172)
         m_base.queue.SetTimeoutParameter(7000);
+    if (family == SensorFamily::MT9P111)
+        FinishMt9p111Start(keep);
     if (camera && keep && HasDiscretePixelClocks())
         RestoreDiscreteClock(kept);
+}
+
+// The module starts with its gamma and its automatic functions on.
+void CSensorBase::FinishMt9p111Start(uint32_t keep)
+{
+    constexpr uint32_t kExposureAndGain = 0x200;
+    if (!keep) {
+        settings.hardwareGamma = 1;
+        return;
+    }
+    uint32_t running = 0, gain = 0;
+    double fps = 0;
+    if (GetSensorAutoState(&running) == kSuccess) {
+        const bool on = running & kExposureAndGain;
+        classic->SwitchAutomatic(VY_AUTO_SET_SENSOR_BOTH, on, CurrentTiming(), &gain, &fps);
+    }
+    Check(classic->SetHardwareGamma(settings.hardwareGamma));
+}
+
+// These cameras power their board themselves. Mode 1 lets one on a slow link fall back to what that carries.
+void CSensorBase::StartCmosis(Kept& kept, uint32_t keep, uint32_t mode)
+{
+    constexpr uint32_t kSlowClock = 33, kSlowOutputMode = 4;
+    if (!camera)
+        throw VYIErrorException(kFailure);
+    uint32_t& clock = settings.pixelClock;
+    if (clock == 0)
+        clock = GetDefaultPixelClock();
+    if (!camera->IsPixelClockInModeList(clock, settings.outputMode))
+        camera->GetDefaultPixelClockForMode(settings.outputMode, &clock);
+    FetchDefaults(kept);
+
+    const bool requested = std::exchange(settings.keepsOutputMode, false);
+    if (m_base.queue.IsBoardFamily60() && !m_base.queue.extended && !requested && mode == 1) {
+        clock = kSlowClock;
+        settings.outputMode = kSlowOutputMode;
+        settings.outputModeAutomatic = false;
+        settings.slowStart = true;
+    }
+    int code = camera->InitCmosis(keep, clock, settings.outputMode, settings.slowStart);
+    if (code == kNotSupported) {
+        camera->GetDefaultPixelClockForMode(settings.outputMode, &clock);
+        code = camera->InitCmosis(keep, clock, settings.outputMode, settings.slowStart);
+    }
+    Check(code);
+
+    if (settings.captureTimeout > 0)
+        camera->SetLineCount(static_cast<uint32_t>(settings.captureTimeout));
+    if (kept.sensor.isZero())
+        Check(camera->GetAoi(&kept.sensor));
+    Check(camera->AddFeatureIdentifiers(m_reservedI2cAddresses));
+    if (settings.gains[0] == kUnset)
+        FetchDefaultGains();
+}
+
+// What these sensors take only when everything else is set.
+void CSensorBase::ReapplyAll(const Kept& kept)
+{
+    if (Family() == SensorFamily::MCB1172) {
+        Check(SetTriggerMode(settings.triggerMode, 1));
+        Check(SetPixelClock(settings.pixelClock, 0));
+        Check(ApplyAoi(kept.sensor, 0));
+    }
+    if (Family() == SensorFamily::EV76C570)
+        RestoreMultiExposure(kept);
 }
 
 // The clocks on offer depend on the depth of the pixels.
 void CSensorBase::RestoreDiscreteClock(Kept& kept)
 {
-    constexpr uint32_t kWideClock = 0x40000, kBitDepth = 0x1000;
-    if (kept.features & kWideClock)
+    if (kept.features & camera::feature::WideClock)
         camera->DeviceFeature(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, &kept.wideClock, sizeof kept.wideClock);
-    if (!(kept.features & kBitDepth)) {
+    if (!(kept.features & camera::feature::BitDepth)) {
         camera->ApplyPixelClock(settings.pixelClock, 0);
         return;
     }
@@ -219,12 +307,13 @@ void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
 {
     using enum SensorFamily;
     const SensorFamily family = Family();
-    if (family != MCB1172)
+    if (family != MCB1172) {
         Check(ApplyAoi(kept.sensor, 0));
-    if (kept.subsampling)
-        Check(ApplySubsampling(kept.subsampling, 1));
-    if (kept.binning)
-        Check(ApplyBinning(kept.binning, 1));
+        if (kept.subsampling)
+            Check(ApplySubsampling(kept.subsampling, 1));
+        if (kept.binning)
+            Check(ApplyBinning(kept.binning, 1));
+    }
     classic->keepSettings = false;
 
     const bool keepsRate = family == MT9P001 || family == MT9J001 || family == MT9P111 || IsCcdSensor();
@@ -237,6 +326,8 @@ void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
     if (ApplyExposureAndTrigger(kept.exposure, 0) == -1.0)
         throw VYIErrorException(kFailure);
     Check(SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset));
+    if (!keep && family == MT9P001) // they depend on the variant, which it knows only now
+        FetchDefaultGains();
     const auto gains = settings.gains;
     if (!IsLogarithmic())
         Check(SetHardwareGain(gains[0], gains[1], gains[2], gains[3]));
@@ -255,15 +346,14 @@ void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
 // Such a sensor has no gain to set.
 bool CSensorBase::IsLogarithmic()
 {
-    constexpr uint32_t kOn = 2;
     uint32_t mode = 0;
     return !camera && IsE2v(Family()) &&
            classic->DeviceFeature(VY_DEVICE_FEATURE_GET_LOG_MODE, &mode, sizeof mode) == kSuccess &&
-           mode == kOn;
+           mode == camera::feature::kLogModeManual;
 }
 
 // Chips on the camera's bus that the library drives itself: the API may not reach them.
-int CSensorBase::BuildReservedI2cAddresses()
+void CSensorBase::BuildReservedI2cAddresses()
 {
     using enum SensorFamily;
     const SensorFamily family = Family();
@@ -285,7 +375,6 @@ int CSensorBase::BuildReservedI2cAddresses()
         addresses.erase(0x41);
         addresses.erase(0x24);
     }
-    return kSuccess;
 }
 
 // Starts the link between the two halves of the robotic board.

@@ -4,6 +4,7 @@
 #include "camera/sensor_base.h"
 
 #include <array>
+#include <optional>
 #include <vector>
 
 struct CSensorBase::Kept
@@ -18,11 +19,17 @@ struct CSensorBase::Kept
     {
         uint32_t set, value;
     };
-    std::vector<Feature> values;
+    std::vector<Feature> values;       // each has to come back
+    std::vector<Feature> cameraValues; // go straight to the sensor, which may refuse them
     uint32_t wideClock = 0, bitDepth = 0;
-    uint32_t merge = 0; // with the three that go with it
+    uint32_t merge = 0; // with the area and the values that go with it
+    Rect mergeArea;
     std::vector<Feature> mergeValues;
+    uint32_t multiExposure = 0;
+    std::vector<uint8_t> exposureTable;
 
+    uint32_t gainBoost = 0;
+    std::optional<uint32_t> dualExposure;
     bool longExposureSupported = false;
     uint32_t longExposure = 0;
     VY_SENSOR_SCALER scaler{};

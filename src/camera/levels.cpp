@@ -10,11 +10,10 @@
 #include <cmath>
 
 using camera::CCamera;
+using camera::kBoardAppliesGains;
+using camera::kKeep;
 
 namespace {
-
-constexpr uint32_t kKeep = ~0u;
-constexpr uint32_t kBoardAppliesGains = 0x2; // device capability
 
 // Of two steps that enclose a factor, the nearer one; the lower on a tie.
 uint32_t Nearer(const std::array<uint32_t, 101>& table, uint32_t step, int32_t factor)
@@ -54,10 +53,12 @@ int CSensorBase::SetHardwareGain(uint32_t master, uint32_t red, uint32_t green, 
 // This sensor has one gain for all colors; the board multiplies each color, or else the conversion does.
 int CSensorBase::SetGainsWithBoard(const std::array<uint32_t, 4>& gains)
 {
-    uint32_t master = gains[0], none = kKeep;
-    if (master != kKeep)
-        if (int code = classic->SetHardwareGain(&master, &none, &none, &none, settings.pixelClock); code != 0)
+    if (gains[0] != kKeep) {
+        uint32_t master = gains[0], red = kKeep, green = kKeep, blue = kKeep;
+        const int code = classic->SetHardwareGain(&master, &red, &green, &blue, settings.pixelClock);
+        if (code != kSuccess)
             return code;
+    }
     if (gains[1] == kKeep && gains[2] == kKeep && gains[3] == kKeep)
         return kSuccess;
 
@@ -114,7 +115,8 @@ int32_t CSensorBase::SetHwGainFactor(uint32_t command, int32_t factor, int32_t d
         return -1;
     std::array<uint32_t, 4> gains{kKeep, kKeep, kKeep, kKeep};
     gains[channel] = step;
-    SetHardwareGain(gains[0], gains[1], gains[2], gains[3]);
+    if (SetHardwareGain(gains[0], gains[1], gains[2], gains[3]) != kSuccess)
+        return -1;
     return static_cast<int32_t>(m_gainFactors[channel][step]);
 }
 

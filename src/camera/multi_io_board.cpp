@@ -168,7 +168,9 @@ int CMultiIoBoard::GetOutput(uint32_t channel, uint32_t* on)
 
 int CMultiIoBoard::SetLevel(uint32_t channel, uint32_t level)
 {
-    return channel < kChannels ? m_levels.TryWriteRegister(channel, level) : kInvalidParameter;
+    if (channel >= kChannels || level > kHighestLevel)
+        return kInvalidParameter;
+    return m_levels.TryWriteRegister(channel, level);
 }
 
 int CMultiIoBoard::GetLevel(uint32_t channel, uint32_t* level)

@@ -45,6 +45,7 @@ enum class SensorFamily : uint8_t
 
 SensorFamily FamilyOf(uint16_t sensorId);
 bool IsColorSensorId(uint16_t sensorId);
+bool IsTb3Only(uint16_t sensorId); // a CCD that no classic class could drive in place of its camera object
 
 constexpr bool IsCcd(SensorFamily family)
 {
@@ -60,6 +61,12 @@ constexpr bool IsE2v(SensorFamily family)
 constexpr bool IsModule(SensorFamily family)
 {
     return family == SensorFamily::MCB1172 || family == SensorFamily::MT9P111;
+}
+
+// The others leave mirroring to the board, or say for themselves.
+constexpr bool MirrorsInSensor(SensorFamily family)
+{
+    return IsE2v(family) || IsModule(family);
 }
 
 // A module that regulates exposure and gain together and can deliver JPEG.

@@ -23,20 +23,13 @@ uint32_t OnClockGrid(const CDrvQueueMgr& queue, uint32_t clock)
 // Their clock comes from the board alone, so setting it again is nothing to the sensor.
 bool KeepsClockOnReapply(uint16_t sensorId)
 {
-    switch (sensorId) {
-    case 60:
-    case 61:
-    case 68:
-    case 69:
-    case 72:
-    case 73:
-    case 92:
-    case 93:
-    case 521:
-        return true;
-    default:
-        return false;
-    }
+    constexpr uint16_t kIds[]{60, 61, 68, 69, 72, 73, 92, 93, 521};
+    return std::ranges::binary_search(kIds, sensorId);
+}
+
+bool IsFirstImxGeneration(uint16_t sensorId)
+{
+    return sensorId == 538 || sensorId == 539 || sensorId == 550 || sensorId == 551;
 }
 
 }
@@ -52,9 +45,7 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
 
     clock = OnClockGrid(queue, clock);
     if (clock != settings.pixelClock || reapply) {
-        int code = kSuccess;
-        if (camera || !reapply || !KeepsClockOnReapply(m_sensorId))
-            code = Sensor().ApplyPixelClock(clock, reapply);
+        int code = ProgramPixelClock(clock, reapply);
         if (code == kSuccess && camera && Family() == SensorFamily::Cmosis)
             return RetimeCmosis(clock);
         if (code == kSuccess && m_sensorId == 547 && queue.IsBoardType(0x62))
@@ -69,7 +60,7 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
     UpdateTriggerWord();
     settings.frameRate = GetFrameRate();
     settings.exposure = GetCurrentExposure();
-    if (camera && (m_sensorId == 538 || m_sensorId == 539 || m_sensorId == 550 || m_sensorId == 551))
+    if (camera && IsFirstImxGeneration(m_sensorId))
         camera->ApplyPixelClock(clock, 0);
     else
         queue.SetSensorMode(clock);
@@ -84,26 +75,45 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
     return code;
 }
 
+int CSensorBase::ProgramPixelClock(uint32_t clock, uint32_t reapply)
+{
+    constexpr uint16_t kClockedByBoardAlone = 520;
+    if (camera)
+        return camera->ApplyPixelClock(clock, reapply);
+    if (m_sensorId == kClockedByBoardAlone)
+        return classic->ClassicSensor::ApplyPixelClock(clock, reapply);
+    return reapply && KeepsClockOnReapply(m_sensorId) ? kSuccess : classic->ApplyPixelClock(clock, reapply);
+}
+
 // These cameras start anew with another clock. Frame rate and exposure keep their share of what is possible.
 int CSensorBase::RetimeCmosis(uint32_t clock)
 {
+    if (!camera->IsPixelClockInModeList(clock, 0))
+        return kInvalidParameter;
+    if (camera->LookupClockTable(clock, settings.outputMode) != kSuccess)
+        clock = GetDefaultPixelClock();
     if (clock == settings.pixelClock)
         return kSuccess;
+
+    const auto shortestFrame = [&] {
+        double shortest = 0, longest = 0, step = 0;
+        Check(GetFrameTimeRange(&shortest, &longest, &step));
+        return shortest;
+    };
     return Guarded([&] {
-        double oldFrame = 0, newFrame = 0, longest = 0, step = 0;
-        Check(GetFrameTimeRange(&oldFrame, &longest, &step));
+        const double oldFrame = shortestFrame();
         const double rateShare = GetFrameRate() * oldFrame;
         const double exposureShare = GetCurrentExposure() / oldFrame;
 
         m_base.queue.CloseCaptureControl();
         Check(m_base.queue.ReloadCaptureControl());
         settings.pixelClock = clock;
-        SensorBaseReinit(1, 0);
+        Check(SensorBaseReinit(1, 0));
 
-        Check(GetFrameTimeRange(&newFrame, &longest, &step));
+        const double newFrame = shortestFrame();
         ApplyTiming(rateShare / newFrame);
         ApplyExposureAndTrigger(exposureShare * newFrame, 0);
-        m_base.queue.SetSensorMode(clock);
+        m_base.queue.SetSensorMode(settings.pixelClock);
     });
 }
 
@@ -196,7 +206,7 @@ double CSensorBase::ApplyExposureAndTrigger(double ms, uint32_t keep)
     now.reapply = keep != 0;
     double reached = 0;
     if (Sensor().SetExposure(ms, now, &reached) != kSuccess)
-        reached = camera ? 0.0 : -1.0;
+        reached = -1.0;
 
     const auto timeouts = m_base.queue.GetTimeoutControl();
     if (reached == -1.0) {

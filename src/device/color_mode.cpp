@@ -162,6 +162,7 @@ int CDevice::SetColorMode(int32_t mode, uint32_t force)
             Check(kept->Apply(IsColorCamera()));
         sensor.GetLut()->Apply();
         Check(sensor.ApplyColorModeToSensor(mode, converter));
+        Check(sensor.ForwardColorModeToCamera(mode, converter));
     });
     const int updated = UpdateCaptureFormat(result == kSuccess ? mode : old);
     if (sensor.Family() == SensorFamily::Cmosis)
@@ -294,6 +295,7 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
             Check(kept->Apply(IsColorCamera()));
             Check(sensor.SetColorModeHook(current));
             Check(sensor.ApplyColorModeToSensor(current, converterMode));
+            Check(sensor.ForwardColorModeToCamera(current, converterMode));
         }
         sensor.GetLut()->Apply();
     });

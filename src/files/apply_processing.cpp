@@ -32,7 +32,7 @@ void ParameterApplier::SetLutGamma(double gamma) const
     const bool isModule =
         m_sensor.Family() == SensorFamily::MT9P111 || m_sensor.Family() == SensorFamily::OV5640;
     if (isModule && m_device.queue.GetConverterInfo(colorMode, &supported, &converter, &standard) == kSuccess)
-        m_sensor.ForwardColorModeToCamera(colorMode, converter);
+        m_sensor.ApplyColorModeToSensor(colorMode, converter);
 
     // A correction in the camera takes the gamma away and gives it back at its end.
     const bool inCamera = m_device.UsesLinearLut();

@@ -1,6 +1,7 @@
 #include "camera/classic/classic_sensor.h"
 
 #include "camera/classic/mt9d001.h"
+#include "camera/truncate.h"
 #include "device/errors.h"
 #include "device/memory/formats.h"
 
@@ -52,6 +53,13 @@ uint32_t Icx205MinWidth(uint32_t binning)
 ClassicSensor::ClassicSensor(uint16_t sensorId, SensorPort& port)
     : CCamera(sensorId, port), facts(FactsOf(sensorId))
 {
+}
+
+int ClassicSensor::GetSupportedCaptureModes(uint32_t* modes)
+{
+    constexpr uint32_t kClockToo = 4;
+    const bool stopsClock = facts.family == SensorFamily::MT9M131 && m_device.queue.blockStatus;
+    return Give(modes, facts.captureModes | (stopsClock ? kClockToo : 0));
 }
 
 int ClassicSensor::GetAoiPosXInc(uint32_t* value)
@@ -116,9 +124,16 @@ void ClassicSensor::GetMinimumSize(uint32_t, uint32_t binning, uint32_t* width, 
     *height = facts.minHeight;
 }
 
+double ClassicSensor::FramesUntilSettled(bool triggered)
+{
+    if (facts.family == SensorFamily::National9628 || facts.family == SensorFamily::National9648)
+        return 3;
+    return triggered ? 2 : 1;
+}
+
 uint32_t ClassicSensor::SettlingMs(double frames, double fps)
 {
-    return (fps > 0 ? std::max(static_cast<uint32_t>(frames * 1000 / fps), 20u) : 1000) + 10;
+    return (fps > 0 ? std::max(camera::ToU32(frames * 1000 / fps), 20u) : 1000) + 10;
 }
 
 int ClassicSensor::SwitchAutomatic(uint32_t, uint32_t, const Now&, uint32_t*, double*)
@@ -176,18 +191,18 @@ int ClassicSensor::ImageFormat(uint32_t command, void* buffer, uint32_t size)
 {
     const uint32_t count = m_formats->GetCount();
     switch (command) {
-    case 1:
+    case VY_IMAGE_FORMAT_COUNT:
         if (int code = Answer(true, buffer, size, count, 0); code != kSuccess)
             return code;
         return count == 0 ? kNotSupported : kSuccess;
-    case 2:
+    case VY_IMAGE_FORMAT_LIST:
         if (count == 0)
             return kNotSupported;
         return buffer && size >= kShortestFormatList ? m_formats->FillFormatList(buffer, size)
                                                      : kInvalidParameter;
-    case 4:
+    case VY_IMAGE_FORMAT_ANY_SIZE:
         return Answer(true, buffer, size, !IsModule(facts.family), 0);
-    case 5:
+    case VY_IMAGE_FORMAT_GET:
         return kNotSupported;
     default:
         return kFailure;

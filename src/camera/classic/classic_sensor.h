@@ -27,6 +27,7 @@ struct SensorFacts
     uint8_t captureModes = 0; // 0: no standby
     uint8_t defaultClock = 0; // MHz
     double defaultFrameRate = 0;
+    uint64_t pixelTypes = 0; // beside those of the board
 };
 
 const SensorFacts& FactsOf(uint16_t sensorId); // of an id without a class: the defaults above
@@ -44,7 +45,9 @@ public:
     // ---- Constant answers ----
     int QueryInitWord9(uint32_t* word) override { return Give(word, facts.initWord9); }
     int QueryInitWord10(uint32_t* word) override { return Give(word, facts.initWord10); }
-    int GetSupportedCaptureModes(uint32_t* modes) override { return Give(modes, facts.captureModes); }
+    int GetSupportedCaptureModes(uint32_t* modes) override;
+    int GetCapabilityMask64(uint64_t* pixelTypes) override { return Give(pixelTypes, facts.pixelTypes); }
+    bool IsMirrorX() override { return MirrorsInSensor(facts.family); }
     int GetAoiPosXInc(uint32_t* value) override;
     int GetAoiPosYInc(uint32_t* value) override;
     int GetAoiWidthInc(uint32_t* value) override { return Give(value, facts.widthStep); }
@@ -147,15 +150,16 @@ public:
     }
     virtual int AoiSequenceCommand(uint32_t /*command*/, void* /*buffer*/, uint32_t /*size*/) { return 5; }
     virtual int GetScalerInfo(VY_SENSOR_SCALER*) { return 5; }
-    virtual int SetScaler(uint32_t /*on*/, double /*factor*/) { return 5; }
+    virtual int SetScaler(uint32_t /*mode*/, double /*factor*/) { return 5; }
     virtual int WriteTimingRegister(int32_t /*value*/, uint32_t /*address*/, int32_t /*extra*/) { return 32; }
     virtual int GetTimingWord() { return 0; }
+    virtual int SetColorMode(uint32_t /*mode*/) { return 0; } // of modules that deliver it themselves
     virtual int SetExternalTrigger() { return 0; }
     virtual void StopLiveVideo() {}
     virtual int SetDigitalGain(uint32_t) { return 5; } // of modules with automatic functions
     virtual int GetDigitalGain(uint32_t*) { return 5; }
     // Images that still come with the old area after a change, and the time they take.
-    virtual double FramesUntilSettled(bool triggered) { return triggered ? 2 : 1; }
+    virtual double FramesUntilSettled(bool triggered);
     virtual uint32_t SettlingMs(double frames, double fps);
     virtual void GetMinimumSize(uint32_t subsampling, uint32_t binning, uint32_t* width, uint32_t* height);
 };

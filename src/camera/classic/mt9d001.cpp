@@ -54,8 +54,10 @@ constexpr uint32_t kExtraRows = 3;
 constexpr double kRounding = 1e-6; // an exposure that is set again keeps its last row
 constexpr uint32_t kMaxBlankRows = 2047;
 
-constexpr uint32_t kTestImages = 0x10003;
-constexpr uint32_t kTestValueImage = 0x10000;
+constexpr uint32_t kWhiteImage = 1, kBlackImage = 2, kTestValueImage = 0x10000;
+constexpr uint32_t kHighestTestValue = 4095;
+
+constexpr int kClockTooSlow = 519, kUnknownBoard = 554;
 
 // Skipping: mode bits, factor, and where the sensor wants it.
 struct Skip
@@ -93,7 +95,7 @@ uint32_t GainPercent(uint32_t gain)
 
 bool IsSet(uint32_t gain)
 {
-    return gain != ~0u;
+    return gain != camera::kKeep;
 }
 
 }
@@ -202,7 +204,7 @@ int MT9D001::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
     const ClockRange range = GetClockRange();
     *minimum = range.minimum;
     if (!range.known)
-        return 554;
+        return kUnknownBoard;
     *maximum = range.maximum;
     return kSuccess;
 }
@@ -365,7 +367,7 @@ int MT9D001::SetSubsampling(uint32_t mode)
         }
     }
     if (!m_device.queue.IsBoardFamily80() && factorX > 1 && m_device.queue.GetPixelClock() < 4 * factorX)
-        return 519;
+        return kClockTooSlow;
 
     uint16_t mode1 = 0, mode2 = 0;
     int code = m_chip.Read(ReadMode1, &mode1);
@@ -377,7 +379,6 @@ int MT9D001::SetSubsampling(uint32_t mode)
         code = m_chip.Write(ReadMode2, static_cast<uint16_t>((mode2 & ~kSkipBits2) | bits2));
     if (code != kSuccess)
         return code;
-    m_subsampling = mode;
     m_factorX = factorX;
     m_factorY = factorY;
     return kSuccess;
@@ -438,7 +439,7 @@ int MT9D001::SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t)
     int code = kSuccess;
     if (IsSet(automatic))
         code = m_chip.Modify(BlackLevelControl, 1, automatic == 0);
-    if (IsSet(offset))
+    if (code == kSuccess && IsSet(offset))
         code = m_chip.Write(BlackLevelTarget, static_cast<uint16_t>(static_cast<int32_t>(offset) / 4));
     return code;
 }
@@ -453,13 +454,13 @@ int MT9D001::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrection
 
 int MT9D001::GetSupportedTestImages(uint32_t* images)
 {
-    return Give(images, kTestImages);
+    return Give(images, kWhiteImage | kBlackImage | kTestValueImage);
 }
 
 int MT9D001::GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum)
 {
     *minimum = 0;
-    *maximum = image == kTestValueImage ? 4095 : 0;
+    *maximum = image == kTestValueImage ? kHighestTestValue : 0;
     return image == kTestValueImage ? kSuccess : kNotSupportedByCamera;
 }
 
@@ -469,24 +470,25 @@ int MT9D001::SetTestImage(uint32_t image, uint32_t value)
     switch (image) {
     case 0:
         break;
-    case 1:
+    case kWhiteImage:
         level = 0x03FF;
         break;
-    case 2:
+    case kBlackImage:
         pattern = TestPattern;
         level = 0;
         break;
     case kTestValueImage:
-        if (value > 4095)
+        if (value > kHighestTestValue)
             return kInvalidParameter;
         pattern = TestValue;
         break;
     default:
         return kNotSupportedByCamera;
     }
-    m_chip.Modify(OutputControl, TestPattern | TestValue, pattern);
-    m_chip.Write(BlackLevelTarget, level);
-    if (image == kTestValueImage)
-        m_chip.Write(TestData, static_cast<uint16_t>(value));
-    return kSuccess;
+    int code = m_chip.Modify(OutputControl, TestPattern | TestValue, pattern);
+    if (code == kSuccess)
+        code = m_chip.Write(BlackLevelTarget, level);
+    if (code == kSuccess && image == kTestValueImage)
+        code = m_chip.Write(TestData, static_cast<uint16_t>(value));
+    return code;
 }

@@ -59,7 +59,6 @@ private:
     uint16_t m_blankRows = 0, m_shutterRows = 0;
     uint16_t m_blankPixels = 19;
     uint32_t m_minBlankRows = 32;
-    uint32_t m_subsampling = 0;
     uint32_t m_factorX = 1, m_factorY = 1;
     uint16_t m_blackLevelTarget = 0;
 };

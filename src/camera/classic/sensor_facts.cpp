@@ -219,7 +219,8 @@ constexpr SensorFacts kFacts[]{
      .minHeight = 240,
      .gains = {1, 0, 0, 0},
      .blackLevelCaps = 0x20,
-     .captureModes = 6},
+     .captureModes = 6,
+     .pixelTypes = 0xA000004000000101}, // Mono8, BayerRG8, JPEG, BGR555, BGR565
     {.family = ICX098,
      .minHeight = 120,
      .binning = 0x15,

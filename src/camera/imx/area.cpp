@@ -1,37 +1,16 @@
 #include "camera/color_mode_groups.h"
+#include "camera/factors.h"
 #include "camera/imx/imx_camera.h"
 
 #include <algorithm>
 
 namespace camera::imx {
 
-namespace {
-
-constexpr uint32_t kHorizontalModes = 0x2AAA;
-constexpr uint32_t kVerticalModes = 0x1555;
-
-uint32_t RoundDown(uint32_t value, uint32_t step)
-{
-    return value / step * step;
-}
-
-}
-
 // How many pixels one becomes; 3 and 5 don't count.
 uint32_t CCameraSonyImx::ModeFactor(uint32_t mode)
 {
-    struct Factor
-    {
-        uint32_t horizontal, vertical, factor;
-    };
-    static constexpr Factor kFactors[]{
-        {0x2, 0x1, 2}, {0x8, 0x4, 4}, {0x200, 0x100, 6}, {0x800, 0x400, 8}, {0x2000, 0x1000, 16},
-    };
-    uint32_t factor = 1;
-    for (const Factor& row : kFactors)
-        if ((mode & kHorizontalModes) == row.horizontal || (mode & kVerticalModes) == row.vertical)
-            factor = row.factor;
-    return factor;
+    const auto counted = [](uint32_t factor) { return factor % 2 == 0 ? factor : 1; };
+    return std::max(counted(FactorX(mode)), counted(FactorY(mode)));
 }
 
 uint32_t CCameraSonyImx::Ask(int (CCamera::*query)(uint32_t*))
@@ -43,7 +22,7 @@ uint32_t CCameraSonyImx::Ask(int (CCamera::*query)(uint32_t*))
 
 int CCameraSonyImx::GetAoi(Rect* area)
 {
-    return Give(area, {0, 0, m_model.width - 1u, m_maxHeight - 1});
+    return Give(area, {0, 0, m_model.width - 1u, m_set.maxHeight - 1});
 }
 
 int CCameraSonyImx::GetSensorAoiAbsolute(Rect* area)
@@ -67,7 +46,7 @@ int CCameraSonyImx::GetAoiPosXMax(uint32_t* value)
 
 int CCameraSonyImx::GetAoiPosYMax(uint32_t* value)
 {
-    const uint32_t height = m_maxHeight / (m_set.binningV ? 2 : 1);
+    const uint32_t height = m_set.maxHeight / (m_set.binningV ? 2 : 1);
     const uint32_t factor = ModeFactor(m_set.subsamplingV);
     const uint32_t room = height - std::min(height, factor * m_set.aoi.height);
     return Give(value, RoundDown(room / factor, 2));
@@ -89,7 +68,7 @@ int CCameraSonyImx::GetAoiWidthMax(uint32_t* value)
 
 int CCameraSonyImx::GetAoiHeightMax(uint32_t* value)
 {
-    const uint32_t height = m_maxHeight / ModeFactor(m_set.subsamplingV) / (m_set.binningV ? 2 : 1);
+    const uint32_t height = m_set.maxHeight / ModeFactor(m_set.subsamplingV) / (m_set.binningV ? 2 : 1);
     uint32_t increment = 1;
     GetAoiHeightInc(&increment);
     return Give(value, RoundDown(RoundDown(height, 2), increment));
@@ -97,7 +76,17 @@ int CCameraSonyImx::GetAoiHeightMax(uint32_t* value)
 
 int CCameraSonyImx::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
 {
-    return Guarded([&] { SetArea(x0, y0, x1, y1); });
+    return Apply([&] { SetArea(x0, y0, x1, y1); });
+}
+
+int CCameraSonyImx::ResetMultiAoi()
+{
+    return Apply([&] { SetArea(m_set.aoi); });
+}
+
+void CCameraSonyImx::SetArea(const Area& area)
+{
+    SetArea(area.x, area.y, area.x + area.width - 1, area.y + area.height - 1);
 }
 
 void CCameraSonyImx::SetArea(int32_t x0, int32_t y0, int32_t x1, int32_t y1)
@@ -117,20 +106,17 @@ void CCameraSonyImx::SetArea(int32_t x0, int32_t y0, int32_t x1, int32_t y1)
         .width = RoundDown(width, Ask(&CCamera::GetAoiWidthInc)),
         .height = RoundDown(height, Ask(&CCamera::GetAoiHeightInc)),
     };
-    const Area previous = m_set.aoi;
+    const bool first = m_set.aoi.height == 0;
     m_set.aoi = area; // the farthest position depends on the size
     const bool inside =
         area.x / factorX <= Ask(&CCamera::GetAoiPosXMax) && area.y / factorY <= Ask(&CCamera::GetAoiPosYMax);
     const bool enoughLines = m_set.merge.mode == 0 || area.height >= m_set.merge.lines;
-    if (!inside || !enoughLines) {
-        m_set.aoi = previous;
-        throw VYIErrorException(kInvalidParameter);
-    }
+    Check(inside && enoughLines ? kSuccess : kInvalidParameter);
     if (m_set.merge.mode != 0)
         m_set.merge.count = area.height / m_set.merge.lines;
     // Without an area the rate had no real range. Keeping its place there would give frames of 0.6 s, and
     // leaving standby waits for one.
-    if (previous.height == 0)
+    if (first)
         SetFrameRateInternal(FitFrameRate(m_set.frameRate));
 
     WhileInStandby([&] {
@@ -141,7 +127,7 @@ void CCameraSonyImx::SetArea(int32_t x0, int32_t y0, int32_t x1, int32_t y1)
 
 int CCameraSonyImx::SetBinning(uint32_t mode)
 {
-    return Guarded([&] {
+    return Apply([&] {
         const uint32_t ofSensor = Ask(&CCamera::GetSupportedBinning);
         const uint32_t ofBoard = mode != ofSensor ? m_queue.GetSupportedFactors(0) : 0;
         Check((mode & ~(ofSensor | ofBoard)) == 0 ? kSuccess : kInvalidParameter);

@@ -8,18 +8,18 @@ namespace camera::imx {
 
 void CCameraSonyImx::UpdateCaptureFlags()
 {
-    ChangeConfigExtraWord(kLevelTriggerBit, m_levelTrigger);
-    ChangeConfigExtraWord(kBlackReferenceBit, m_blackReference);
+    ChangeConfigExtraWord(kLevelTriggerBit, m_set.levelTrigger);
+    ChangeConfigExtraWord(kBlackReferenceBit, m_set.blackReference);
 }
 
 void CCameraSonyImx::UpdateTestPattern()
 {
-    const bool scales = m_testImage == TestImage::Grey || m_testImage == TestImage::GreyPair ||
-                        m_testImage == TestImage::GreyPattern;
-    if (scales && m_testPattern.bitMode != m_set.bitMode)
-        for (uint32_t* value : {&m_testPattern.value1, &m_testPattern.value2})
+    const bool scales = m_set.testImage == TestImage::Grey || m_set.testImage == TestImage::GreyPair ||
+                        m_set.testImage == TestImage::GreyPattern;
+    if (scales && m_set.testPattern.bitMode != m_set.bitMode)
+        for (uint32_t* value : {&m_set.testPattern.value1, &m_set.testPattern.value2})
             *value = m_set.bitMode == 2 ? *value >> 2 : *value * 4 + (*value & 3);
-    SetSensorTestPattern(m_testPattern);
+    SetSensorTestPattern(m_set.testPattern);
 }
 
 void CCameraSonyImx::UpdateAoiWindows()
@@ -67,7 +67,7 @@ void CCameraSonyImx::UpdateLineScanConfig()
 void CCameraSonyImx::UpdateBlackLevel()
 {
     // An offset would falsify the test image.
-    SetBlackLevelRegister(m_testImageActive ? 0 : m_blackLevel);
+    SetBlackLevelRegister(m_set.testImageActive ? 0 : m_set.blackLevel);
 }
 
 void CCameraSonyImx::FlushShadowRegisters()

@@ -6,12 +6,6 @@
 
 namespace camera::imx {
 
-namespace {
-
-constexpr uint32_t kLongestFrame = 0xFFFFF; // lines
-
-}
-
 uint32_t CCameraSonyImx::ExposureLines(double ms) const
 {
     return ToU32((ms - kExposureOffset) / (GetLineTimeUs() / 1000) + 0.5);
@@ -41,12 +35,12 @@ double CCameraSonyImx::FitExposure(double ms)
 void CCameraSonyImx::SetFrameLength(uint32_t lines)
 {
     CheckRange(lines, 1, kLongestFrame, 1);
-    m_pending.frameLines = m_frameLength = lines;
+    m_pending.frameLines = lines;
 }
 
 int CCameraSonyImx::SetFrameRate(double fps, const Now&, double* reached)
 {
-    return Guarded([&] {
+    return Apply([&] {
         const double rate = FitFrameRate(fps);
         if (rate != m_set.frameRate) {
             SetFrameRateInternal(rate);
@@ -58,36 +52,36 @@ int CCameraSonyImx::SetFrameRate(double fps, const Now&, double* reached)
 
 int CCameraSonyImx::SetExposure(double ms, const Now&, double* reached)
 {
-    return Guarded([&] {
+    return Apply([&] {
         SetExposureLines(ExposureLines(FitExposure(ms)));
-        RunUpdateList(m_longExposure    ? Change::ExposureWhileLong
-                      : m_triggerActive ? Change::ExposureWhileTriggered
-                                        : Change::Exposure);
+        RunUpdateList(m_set.longExposure ? Change::ExposureWhileLong
+                      : m_set.triggered  ? Change::ExposureWhileTriggered
+                                         : Change::Exposure);
         *reached = m_set.exposure;
     });
 }
 
 int CCameraSonyImx::GetExposureRange(double* minimum, double* maximum, double* increment, const Now& now)
 {
-    const bool longExposure = std::exchange(m_longExposure, true);
+    const bool longExposure = std::exchange(m_set.longExposure, true);
     const int result = GetExposureRangeForTiming(minimum, maximum, increment, now);
-    m_longExposure = longExposure;
+    m_set.longExposure = longExposure;
     return result;
 }
 
 int CCameraSonyImx::SetLongExposure(uint32_t on)
 {
-    return Guarded([&] {
-        if (m_longExposure == (on == 1))
+    return Apply([&] {
+        if (m_set.longExposure == (on == 1))
             return;
-        m_longExposure = on == 1;
+        m_set.longExposure = on == 1;
         WhileInStandby([&] { RunUpdateList(Change::LongExposure); });
     });
 }
 
 int CCameraSonyImx::SetExposureSub78(double fps)
 {
-    return Guarded([&] {
+    return Apply([&] {
         m_longExposureFrameRate = fps;
         SetFrameRateInternal(fps);
     });
@@ -100,7 +94,7 @@ void CCameraSonyImx::UpdateFrameRate()
         return;
     const VY_RANGE_D times = GetFrameTimes();
     const double lowest = 1 / times.max;
-    SetFrameRateInternal(lowest + m_frameRatePosition * (1 / times.min - lowest));
+    SetFrameRateInternal(lowest + m_set.frameRatePosition * (1 / times.min - lowest));
 }
 
 void CCameraSonyImx::UpdateExposure()

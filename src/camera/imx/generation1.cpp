@@ -1,5 +1,6 @@
 #include "camera/imx/generation1.h"
 
+#include "camera/feature_bits.h"
 #include "camera/truncate.h"
 #include "device/features/request_manager.h"
 #include "device/memory/formats.h"
@@ -30,6 +31,7 @@ constexpr RegisterValue kRegistersAt12Bits[]{
     {0x2D2, 15}, {0x412, 32}, {0x413, 32}, {0x41A, 8},  {0x568, 17}, {0x575, 15},
 };
 
+constexpr uint32_t kTriggerControl = 0x213;
 constexpr uint32_t kWindows = 0x300; // 9 registers each
 constexpr uint32_t kGains = 0x402;
 constexpr uint32_t kBlackLevel = 0x458;
@@ -122,7 +124,7 @@ void CCameraSonyImx_GS_Gen1::CreateSequencer()
     declare(Flash, {});
     declare(Exposure, {kFrameWord, kExposureWord, kStartWord});
     RegisterStore& gain = declare(Gain, {kGains, kGains + 1, kGains + 2, kGains + 3});
-    if (m_queue.HasCapabilities(2))
+    if (m_queue.HasCapabilities(kBoardAppliesGains))
         m_sequencer->AddRegister(gain, RegisterKind::Feature, 2);
     declare(AoiOffsetX, {kWindows + 1, kWindows + 2});
     declare(AoiOffsetY, {kWindows + 3, kWindows + 4});
@@ -136,7 +138,7 @@ int CCameraSonyImx_GS_Gen1::InitSensor(uint32_t keep)
         StopDataInterface();
         PowerCycle();
 
-        Standby state = EnterStandby();
+        EnterStandby();
         for (uint32_t address : {0x292, 0x294}) {
             Write(address, 0x10);
             WriteMasked(address + 1, 0, 0x0F);
@@ -145,7 +147,7 @@ int CCameraSonyImx_GS_Gen1::InitSensor(uint32_t keep)
         SetPixelClock(Ask(&CCamera::GetDefaultPixelClock));
         SetFrameRateInternal(m_model.frameRate);
         if (!keep)
-            m_blackLevel = kDefaultBlackLevel;
+            m_set.blackLevel = kDefaultBlackLevel;
         UpdateBlackLevel();
         WriteMasked(0x215, 0, 0x0F);
         WriteMasked(0x21F, 0, 0x01);
@@ -153,8 +155,7 @@ int CCameraSonyImx_GS_Gen1::InitSensor(uint32_t keep)
         WriteAll(kStartRegisters);
         RunUpdateList(Change::All);
 
-        state.entered = true; // also when a failure had left the sensor in standby
-        LeaveStandby(state);
+        LeaveStandby();
         Check(m_queue.SetIoModeNibble(1));
     });
 }
@@ -170,6 +171,13 @@ int CCameraSonyImx_GS_Gen1::GetAoiHeightMin(uint32_t* value)
     if (m_color && m_set.merge.mode != 0)
         return Give(value, 4);
     return CCameraSonyImx_GS::GetAoiHeightMin(value);
+}
+
+// The smallest of several areas.
+int CCameraSonyImx_GS_Gen1::GetAoiPair150(uint32_t* pair)
+{
+    pair[0] = pair[1] = 8;
+    return kSuccess;
 }
 
 int CCameraSonyImx_GS_Gen1::GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue)
@@ -204,15 +212,15 @@ int CCameraSonyImx_GS_Gen1::GetFlashParams82(uint32_t* offset, const Now&)
     constexpr uint32_t kFirstLine = 22;
     const double line = GetLineTimeUs();
     const uint32_t shutterLine = std::max(m_written.shutterLine, kFirstLine) - kFirstLine;
-    *offset = ToU32(m_triggerActive ? 2.75 * line : (shutterLine - 0.5) * line);
+    *offset = ToU32(m_set.triggered ? 2.75 * line : (shutterLine - 0.5) * line);
     if (m_queue.IsBoardType(0x84)) {
         const uint32_t slow = m_set.bitMode == 4 ? 25 : 30;
         const uint32_t middle = m_set.bitMode == 4 ? 49 : 59;
-        uint32_t correction = m_triggerActive ? 35 : 30;
+        uint32_t correction = m_set.triggered ? 35 : 30;
         if (m_set.pixelClock <= slow)
-            correction = m_triggerActive ? 20 : 0;
+            correction = m_set.triggered ? 20 : 0;
         else if (m_set.pixelClock <= middle)
-            correction = m_triggerActive ? 30 : 20;
+            correction = m_set.triggered ? 30 : 20;
         *offset -= std::min(*offset, correction);
     }
     return kSuccess;
@@ -241,7 +249,10 @@ uint32_t CCameraSonyImx_GS_Gen1::GetMaxPixelClock() const
 
 uint32_t CCameraSonyImx_GS_Gen1::GetFeatureMask() const
 {
-    return m_queue.typeFlag || m_queue.IsBoardFamily80() ? 0x241900 : 0x201900;
+    const bool highClocks = m_queue.typeFlag || m_queue.IsBoardFamily80();
+    const uint32_t always =
+        feature::Merge | feature::BlackReference | feature::BitDepth | feature::LevelTrigger;
+    return highClocks ? always | feature::WideClock : always;
 }
 
 void CCameraSonyImx_GS_Gen1::ApplyPixelClockRegisters(const TimingEntry& entry)
@@ -288,8 +299,8 @@ void CCameraSonyImx_GS_Gen1::SetAoiWindow(const Area& window)
 
 void CCameraSonyImx_GS_Gen1::SetTriggerModeRegister(bool on)
 {
-    m_registers.SetBits(0x213, 1, on);
-    m_triggerActive = m_pending.triggered = on;
+    SetBits(kTriggerControl, 1, on);
+    m_set.triggered = m_pending.triggered = on;
     if (const uint32_t settle = ToU32(20 * GetLineTimeUs() / 1000); settle != 0)
         platform::SleepMs(settle + 10);
 }
@@ -299,7 +310,7 @@ void CCameraSonyImx_GS_Gen1::SetSensorTestPattern(TestPattern pattern)
     constexpr uint32_t kControl = 0x43D;
     static constexpr uint8_t kCodes[]{0, 0x40, 0x18, 0x38, 0x28, 0x20, 0x08, 0x10};
     const bool known = pattern.pattern < std::size(kCodes);
-    m_testImageActive = known && pattern.pattern != 0;
+    m_set.testImageActive = known && pattern.pattern != 0;
 
     const auto writeValue = [&](uint32_t address, uint32_t value, uint32_t highMask) {
         Write(address, value & 0xFF);
@@ -312,19 +323,23 @@ void CCameraSonyImx_GS_Gen1::SetSensorTestPattern(TestPattern pattern)
     writeValue(0x449, pattern.value2, 0x1F);
     writeValue(0x43E, pattern.value3, 0x0F);
     writeValue(0x440, pattern.value4, 0x0F);
-    m_testPattern = pattern;
-    m_testPattern.bitMode = m_set.bitMode;
+    m_set.testPattern = pattern;
+    m_set.testPattern.bitMode = m_set.bitMode;
 }
 
 void CCameraSonyImx_GS_Gen1::WriteShadowRegisters()
 {
     const bool live = m_queue.IsRunningOrThrow();
     const bool triggered = IsTimedByTrigger();
-    Standby state;
-    if (!m_inStandby && !live && triggered)
-        state = EnterStandby();
+    if (!live && triggered)
+        WhileInStandby([&] { SendPending(live, triggered); });
+    else
+        SendPending(live, triggered);
+}
 
-    const bool atOnce = m_inStandby || (m_triggerActive && !triggered && !live);
+void CCameraSonyImx_GS_Gen1::SendPending(bool live, bool triggered)
+{
+    const bool atOnce = m_inStandby || (m_set.triggered && !triggered && !live);
     const uint8_t mode = atOnce ? 2 : 1; // 1: with the next frame
     Check(m_registers.BeginBatch());
     const int result = Guarded([&] { SendFrameRegisters(triggered); });
@@ -336,7 +351,6 @@ void CCameraSonyImx_GS_Gen1::WriteShadowRegisters()
         Write(0x219, m_pending.frameLines >> 16);
     }
     m_written = m_pending;
-    LeaveStandby(state);
 }
 
 void CCameraSonyImx_GS_Gen1::SendFrameRegisters(bool triggered)
@@ -357,7 +371,7 @@ void CCameraSonyImx_GS_Gen1::SendFrameRegisters(bool triggered)
     Check(m_requestManager->Write24(kStartWord, FirstExposedLine(triggered) + 1));
     write(kGains, {byte(analog, 0), byte(analog, 1), byte(digital, 0), byte(digital, 1)});
     write(kBlackLevel, {byte(black, 0), byte(black, 1)});
-    if (!m_triggerActive)
+    if (!m_set.triggered)
         write(kShutterLine, {byte(shutter, 0), byte(shutter, 1), byte(shutter, 2)});
 }
 

@@ -15,6 +15,7 @@ public:
     int GetAoiHeightMin(uint32_t* value) override;
     int GetAoiWidthInc(uint32_t* value) override { return Give(value, m_set.subsamplingH ? 4 : 8); }
     int GetAoiHeightInc(uint32_t* value) override { return Give(value, 2); }
+    int GetAoiPair150(uint32_t* pair) override;
     int GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue) override;
     int GetBlackLevelMode(uint32_t* automatic, uint32_t* offset) override;
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
@@ -35,11 +36,12 @@ protected:
     void SetSensorTestPattern(TestPattern pattern) override;
     uint32_t GetFeatureMask() const override;
     uint32_t GetDataInterfaceSettleMs() const override { return 10; }
-    double GetAnalogGainScale() const override { return m_longExposure ? 1.2 : 1; }
+    double GetAnalogGainScale() const override { return m_set.longExposure ? 1.2 : 1; }
 
 private:
     void FillImageFormatList();
     void CreateSequencer();
+    void SendPending(bool live, bool triggered);
     void SendFrameRegisters(bool triggered);
     uint32_t FirstExposedLine(bool triggered) const;
 };

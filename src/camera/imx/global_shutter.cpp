@@ -20,13 +20,11 @@ constexpr CommandBus kSensorBus{
     .clock = 10'000'000,
 };
 
-constexpr uint32_t kLongestFrame = 0xFFFFF;           // lines
 constexpr uint32_t kFirstTriggeredLine = 13;          // of an exposure
 constexpr double kShortestFrame = 307.69230769230774; // microseconds
 constexpr double kLongestExposure = 1000;             // milliseconds, as the next
 constexpr double kLongestLongExposure = 30000;
 constexpr double kHighestAnalogGain = 29.8;
-constexpr uint32_t kKeep = ~0u; // a gain that stays as it is
 
 // The factor for a gain of 0 to 100.
 double MasterFactor(uint32_t gain)
@@ -145,8 +143,8 @@ int CCameraSonyImx_GS::GetFrameRateRange(double* minimum, double* maximum, doubl
     const double longest = kLongestFrame * line;
     const double shortest = (GetFrameBlankingLines() + m_set.aoi.height) * line;
 
-    if (m_longExposure) {
-        double frame = m_set.exposure * 1000 + (m_triggerActive ? kFirstTriggeredLine * line : 0);
+    if (m_set.longExposure) {
+        double frame = m_set.exposure * 1000 + (m_set.triggered ? kFirstTriggeredLine * line : 0);
         frame = std::max(std::min(frame, longest), shortest);
         if (m_longExposureFrameRate != 0)
             frame = std::max(frame, kSecond / m_longExposureFrameRate);
@@ -170,21 +168,21 @@ int CCameraSonyImx_GS::GetExposureRangeForTiming(double* minimum, double* maximu
                                                  const Now&)
 {
     const double line = GetLineTimeUs() / 1000;
-    uint32_t frame = m_frameLength;
+    uint32_t frame = m_pending.frameLines;
     uint32_t firstLine = m_minShutterLine;
     if (m_set.merge.mode != 0) {
         frame = GetFrameBlankingLines() + m_set.merge.lines;
-        firstLine = m_triggerActive ? kFirstTriggeredLine : m_minShutterLine;
-    } else if (m_triggerActive)
+        firstLine = m_set.triggered ? kFirstTriggeredLine : m_minShutterLine;
+    } else if (m_set.triggered)
         firstLine = std::max(m_minShutterLine, kFirstTriggeredLine);
-    if (m_longExposure) {
+    if (m_set.longExposure) {
         frame = kLongestFrame;
         firstLine = m_minShutterLine;
     }
 
     double longest = (frame - firstLine) * line + kExposureOffset;
     if (!(m_debug & Debug::AnyExposure))
-        longest = std::min(longest, m_longExposure ? kLongestLongExposure : kLongestExposure);
+        longest = std::min(longest, m_set.longExposure ? kLongestLongExposure : kLongestExposure);
     *minimum = line + kExposureOffset;
     *maximum = ToU32((longest - kExposureOffset) / line) * line + kExposureOffset;
     *increment = line;
@@ -194,19 +192,19 @@ int CCameraSonyImx_GS::GetExposureRangeForTiming(double* minimum, double* maximu
 // The exposure runs from the shutter line to the end of the frame.
 void CCameraSonyImx_GS::SetExposureLines(uint32_t lines)
 {
-    uint32_t start = m_frameLength > lines ? m_frameLength - lines : m_minShutterLine;
+    uint32_t start = m_pending.frameLines > lines ? m_pending.frameLines - lines : m_minShutterLine;
     start = std::max(start, m_minShutterLine);
-    if (m_triggerActive && m_set.merge.mode != 1)
+    if (m_set.triggered && m_set.merge.mode != 1)
         start = std::max(start, kFirstTriggeredLine);
     m_pending.shutterLine = start;
-    const uint32_t exposed = m_longExposure ? lines : m_frameLength - start;
+    const uint32_t exposed = m_set.longExposure ? lines : m_pending.frameLines - start;
     m_set.exposure = exposed * GetLineTimeUs() / 1000 + kExposureOffset;
 }
 
 void CCameraSonyImx_GS::SetFrameRateInternal(double fps)
 {
     const double line = GetLineTimeUs();
-    if (m_longExposure && m_longExposureFrameRate != 0)
+    if (m_set.longExposure && m_longExposureFrameRate != 0)
         fps = std::min(m_longExposureFrameRate, fps);
 
     uint32_t frames = 1;
@@ -220,15 +218,15 @@ void CCameraSonyImx_GS::SetFrameRateInternal(double fps)
 
     const VY_RANGE_D times = GetFrameTimes();
     if (times.min != times.max && times.min > 0 && times.max > 0)
-        m_frameRatePosition = (m_set.frameRate - 1 / times.max) / (1 / times.min - 1 / times.max);
+        m_set.frameRatePosition = (m_set.frameRate - 1 / times.max) / (1 / times.min - 1 / times.max);
 }
 
 int CCameraSonyImx_GS::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue,
                                        uint32_t)
 {
-    return Guarded([&] {
+    return Apply([&] {
         if (*red != kKeep || *green != kKeep || *blue != kKeep)
-            Check(m_queue.HasCapabilities(2) ? kSuccess : kNotSupported);
+            Check(m_queue.HasCapabilities(kBoardAppliesGains) ? kSuccess : kNotSupported);
         double factors[]{m_set.gainMaster, m_set.gainRed, m_set.gainGreen, m_set.gainBlue};
         if (*master <= 100)
             factors[0] = MasterFactor(*master);
@@ -267,7 +265,7 @@ void CCameraSonyImx_GS::ApplyGainFactors(double master, double red, double green
 
 bool CCameraSonyImx_GS::IsTimedByTrigger()
 {
-    return m_triggerActive && (m_queue.GetTriggerMode() & ~0x1000u) != 8;
+    return m_set.triggered && (m_queue.GetTriggerMode() & ~0x1000u) != 8;
 }
 
 }

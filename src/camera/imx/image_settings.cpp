@@ -6,7 +6,7 @@ namespace camera::imx {
 
 int CCameraSonyImx::SetGainBoost(uint32_t on)
 {
-    return Guarded([&] {
+    return Apply([&] {
         CheckRange(on, 0, 1, 1);
         if (m_set.gainBoost == (on == 1))
             return;
@@ -17,8 +17,8 @@ int CCameraSonyImx::SetGainBoost(uint32_t on)
 
 int CCameraSonyImx::SetBlackLevel(uint32_t, uint32_t offset, uint32_t)
 {
-    return Guarded([&] {
-        m_blackLevel = offset;
+    return Apply([&] {
+        m_set.blackLevel = offset;
         UpdateBlackLevel();
         RunUpdateList(Change::BlackLevel);
     });
@@ -32,13 +32,13 @@ void CCameraSonyImx::SetBlackLevelRegister(uint32_t offset)
 
 int CCameraSonyImx::SetTriggerMode(uint32_t triggered)
 {
-    return Guarded([&] { SetTriggerFlag(triggered == 1); });
+    return Apply([&] { SetTriggerFlag(triggered == 1); });
 }
 
 void CCameraSonyImx::SetTriggerFlag(bool on)
 {
     on = MergeTriggers(on);
-    if (on != m_triggerActive)
+    if (on != m_set.triggered)
         return WhileInStandby([&] {
             SetTriggerModeRegister(on);
             RunUpdateList(Change::TriggerMode);
@@ -83,7 +83,7 @@ int CCameraSonyImx::GetTestImageValueRange(uint32_t image, uint32_t* minimum, ui
 
 int CCameraSonyImx::SetTestImage(uint32_t image, uint32_t value)
 {
-    return Guarded([&] {
+    return Apply([&] {
         uint32_t minimum = 0;
         uint32_t maximum = 0;
         Check(GetTestImageValueRange(image, &minimum, &maximum));
@@ -92,7 +92,7 @@ int CCameraSonyImx::SetTestImage(uint32_t image, uint32_t value)
         WhileInStandby([&] {
             SetSensorTestPattern(pattern);
             RunUpdateList(Change::TestImage);
-            m_testImage = image;
+            m_set.testImage = image;
         });
     });
 }

@@ -2,9 +2,8 @@
 
 #include "camera/classic/model_name.h"
 #include "camera/color_mode_groups.h"
-#include "device/capture/timing.h"
+#include "camera/feature_bits.h"
 #include "device/features/request_manager.h"
-#include "platform/system.h"
 
 #include <cstdio>
 
@@ -12,42 +11,16 @@ namespace camera::imx {
 
 namespace {
 
-constexpr uint32_t kStandbyRegister = 0x200;
-constexpr uint16_t kDataLinkRegister = 0x1A1; // of the FPGA
-
-// Power lines of the sensor, with the parameter that the board wants.
-constexpr uint8_t kAllSupplies = 7;
-constexpr uint8_t kMainSupply = 1;
-constexpr uint16_t kSupplyParameter = 0x4A;
-
 constexpr uint32_t kBlackReferenceOn = 2; // as the C interface tells it
-
-enum Feature : uint32_t // of GetFeatureMask
-{
-    BitDepth = 0x1000,
-    WideClocks = 0x40000,
-};
 
 constexpr bool IsKnownBoard(uint8_t type)
 {
     return type == 0x60 || type == 0x62 || type == 0x64 || type == 0x84 || (type >= 0x8A && type <= 0x8C);
 }
 
-uint32_t Take(const void* buffer, uint32_t size)
+bool GetSwitch(const CommandBuffer& buffer)
 {
-    Check(size == sizeof(uint32_t) ? kSuccess : kInvalidParameter);
-    return *static_cast<const uint32_t*>(buffer);
-}
-
-void Put(void* buffer, uint32_t size, uint32_t value)
-{
-    Check(size == sizeof(uint32_t) ? kSuccess : kInvalidParameter);
-    *static_cast<uint32_t*>(buffer) = value;
-}
-
-bool TakeSwitch(const void* buffer, uint32_t size)
-{
-    const uint32_t value = Take(buffer, size);
+    const uint32_t value = buffer.Get();
     CheckRange(value, 0, 1, 1);
     return value == 1;
 }
@@ -62,9 +35,9 @@ CCameraSonyImx::CCameraSonyImx(uint16_t sensorId, CDriverBase& device, const Com
       m_queue(device.queue),
       m_link(device),
       m_registers(std::make_unique<RegisterIO::CRegisterIO_RequestMgr>(
-          m_requestManager = std::make_shared<CRequestManager>(device.driver, bus))),
-      m_maxHeight(m_model.height)
+          m_requestManager = std::make_shared<CRequestManager>(device.driver, bus)))
 {
+    m_set.maxHeight = m_model.height;
     if (auto camera = dynamic_cast<const CCameraSonyImx*>(previous))
         m_set.gainBoost = camera->m_set.gainBoost;
 }
@@ -79,7 +52,7 @@ int CCameraSonyImx::GetSensorInfo(SensorInfoRecord* info)
         info->sensorId = m_sensorId;
         info->colour = m_color ? 2 : 1;
         info->width = m_model.width;
-        info->height = m_maxHeight;
+        info->height = m_set.maxHeight;
         info->masterGain = 1;
         info->redGain = info->greenGain = info->blueGain = m_color;
         info->globalShutter = 1;
@@ -88,103 +61,77 @@ int CCameraSonyImx::GetSensorInfo(SensorInfoRecord* info)
     });
 }
 
-int CCameraSonyImx::StartStream()
+int CCameraSonyImx::DeviceFeature(uint32_t command, void* data, uint32_t size)
 {
-    return Guarded([&] {
-        EnterStandby();
-        Check(m_device.messages.SetControlBits(0, kMainSupply, kSupplyParameter));
-    });
-}
-
-int CCameraSonyImx::StopStream()
-{
-    const Settings kept = m_set;
-    const int result = InitSensor(1);
-    if (result != kSuccess || kept.pixelClock == 0) // 0: there was nothing yet to put back
-        return result;
-    return Guarded([&] {
-        WhileInStandby([&] {
-            WriteBitModeRegisters(kept.bitMode);
-            m_set = kept;
-            UpdatePixelClockList();
-            SetPixelClock(kept.pixelClock);
-            SetFrameRateInternal(kept.frameRate);
-            SetExposureLines(ExposureLines(kept.exposure));
-            RunUpdateList(Change::All);
-        });
-    });
-}
-
-int CCameraSonyImx::DeviceFeature(uint32_t command, void* buffer, uint32_t size)
-{
-    const auto need = [&](uint32_t feature) { Check(GetFeatureMask() & feature ? kSuccess : kNotSupported); };
-    return Guarded([&] {
-        Check(buffer ? kSuccess : kInvalidParameter);
+    const CommandBuffer buffer{data, size};
+    const auto need = [&](feature::Bit bit) { Check(GetFeatureMask() & bit ? kSuccess : kNotSupported); };
+    return Apply([&] {
+        Check(data ? kSuccess : kInvalidParameter);
         switch (command) {
         case VY_DEVICE_FEATURE_CAPS:
-            return Put(buffer, size, GetFeatureMask());
+            return buffer.Put(GetFeatureMask());
 
         case VY_DEVICE_FEATURE_BLACK_REFERENCE_CAPS:
-            return Put(buffer, size, kBlackReferenceOn);
+            return buffer.Put(kBlackReferenceOn);
         case VY_DEVICE_FEATURE_BLACK_REFERENCE_DEFAULT:
-            return Put(buffer, size, 0);
+            return buffer.Put(0);
         case VY_DEVICE_FEATURE_GET_BLACK_REFERENCE:
-            return Put(buffer, size, m_blackReference ? kBlackReferenceOn : 0);
+            return buffer.Put(m_set.blackReference ? kBlackReferenceOn : 0);
         case VY_DEVICE_FEATURE_SET_BLACK_REFERENCE:
-            if (const bool on = Take(buffer, size) == kBlackReferenceOn; on != m_blackReference)
+            if (const bool on = buffer.Get() == kBlackReferenceOn; on != m_set.blackReference)
                 WhileInStandby([&] {
                     ChangeConfigExtraWord(kBlackReferenceBit, on);
-                    m_blackReference = on;
+                    m_set.blackReference = on;
                 });
             return;
 
         case VY_DEVICE_FEATURE_BIT_DEPTHS:
-            need(Feature::BitDepth);
-            return Put(buffer, size, 2 | 4);
+            need(feature::BitDepth);
+            return buffer.Put(2 | 4);
         case VY_DEVICE_FEATURE_BIT_DEPTH_DEFAULT:
-            need(Feature::BitDepth);
-            return Put(buffer, size, 2);
+            need(feature::BitDepth);
+            return buffer.Put(2);
         case VY_DEVICE_FEATURE_GET_BIT_DEPTH:
-            need(Feature::BitDepth);
-            return Put(buffer, size, m_set.bitMode);
+            need(feature::BitDepth);
+            return buffer.Put(m_set.bitMode);
         case VY_DEVICE_FEATURE_SET_BIT_DEPTH:
-            need(Feature::BitDepth);
-            return SelectTimingMap(Take(buffer, size));
+            need(feature::BitDepth);
+            return SelectTimingMap(buffer.Get());
 
         case VY_DEVICE_FEATURE_WIDE_CLOCK_DEFAULT:
-            need(Feature::WideClocks);
-            return Put(buffer, size, 0);
+            need(feature::WideClock);
+            return buffer.Put(0);
         case VY_DEVICE_FEATURE_GET_WIDE_CLOCK:
-            need(Feature::WideClocks);
-            return Put(buffer, size, m_wideClocks);
+            need(feature::WideClock);
+            return buffer.Put(m_set.wideClocks);
         case VY_DEVICE_FEATURE_SET_WIDE_CLOCK:
-            need(Feature::WideClocks);
-            if (const bool on = TakeSwitch(buffer, size); on != m_wideClocks) {
-                m_wideClocks = on;
+            need(feature::WideClock);
+            if (const bool on = GetSwitch(buffer); on != m_set.wideClocks) {
+                m_set.wideClocks = on;
                 WhileInStandby([&] { RunUpdateList(Change::WideClocks); });
             }
             return;
 
         case VY_DEVICE_FEATURE_LEVEL_TRIGGER_DEFAULT:
-            return Put(buffer, size, 0);
+            return buffer.Put(0);
         case VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER:
-            return Put(buffer, size, m_levelTrigger);
+            return buffer.Put(m_set.levelTrigger);
         case VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER:
-            if (const bool on = TakeSwitch(buffer, size); on != m_levelTrigger)
+            if (const bool on = GetSwitch(buffer); on != m_set.levelTrigger)
                 WhileInStandby([&] {
                     ChangeConfigExtraWord(kLevelTriggerBit, on);
-                    m_levelTrigger = on;
+                    m_set.levelTrigger = on;
                 });
             return;
 
         case VY_DEVICE_FEATURE_GET_KEEP_RATE:
-            return Put(buffer, size, m_keepFrameRate);
+            return buffer.Put(m_keepFrameRate);
         case VY_DEVICE_FEATURE_SET_KEEP_RATE:
-            m_keepFrameRate = Take(buffer, size) != 0;
+            m_keepFrameRate = buffer.Get() != 0;
             return;
 
         default:
-            return DeviceFeatureLineScan(command, buffer, size);
+            return DeviceFeatureLineScan(command, buffer);
         }
     });
 }
@@ -193,7 +140,7 @@ int CCameraSonyImx::WriteFpgaRegister(uint32_t address, uint32_t value)
 {
     if (address != kDebugRegister)
         return m_registers.Write(address, value, true);
-    return Guarded([&] {
+    return Apply([&] {
         const bool pulse = ((m_debug ^ value) & Debug::StepStandby) || (value & Debug::PulseStandby);
         m_debug = value & 0xFF & ~Debug::PulseStandby;
         if (pulse)
@@ -212,77 +159,14 @@ int CCameraSonyImx::ReadFpgaRegister(uint32_t address, uint32_t* value)
 int CCameraSonyImx::ColorConverter(uint32_t colorMode, uint32_t* converters)
 {
     constexpr uint32_t kCameraItself = 8;
-    if (IsSensorRawMode(colorMode))
-        return kSuccess;
-    if (m_channels > 1)
+    const bool processed = !IsSensorRawMode(colorMode);
+    if (processed && m_channels > 1)
         *converters &= ~kCameraItself;
     if (!IsEightBitMode(colorMode) && m_channels > (m_queue.IsBoardFamily80() ? 1 : 2))
         *converters = 0;
-    if (m_color && m_set.aoi.height == 2)
+    if (processed && m_color && m_set.aoi.height == 2)
         *converters = 0;
     return kSuccess;
-}
-
-CCameraSonyImx::Standby CCameraSonyImx::EnterStandby()
-{
-    Standby state;
-    uint32_t endless = 0;
-    if (m_queue.IsRunningOrThrow() && m_queue.IsLiveAndFlag(&endless)) {
-        state.wasLive = true;
-        m_queue.StopLive(0x4000);
-    }
-    if (!m_inStandby) {
-        StopDataInterface();
-        SetBits(kStandbyRegister, 1, true);
-        m_inStandby = true;
-        state.entered = true;
-    }
-    return state;
-}
-
-void CCameraSonyImx::LeaveStandby(Standby state)
-{
-    if (m_inStandby && state.entered) {
-        SetBits(kStandbyRegister, 1, false);
-        StartDataInterface();
-        if (m_triggerActive)
-            platform::SleepMs(20);
-        else {
-            // The first frame may still be exposed with the old settings.
-            m_queue.GetTimeoutControl()->SetExposureAndFrameRate(m_set.exposure, m_set.frameRate);
-            const uint32_t frame = m_queue.GetFramePeriodMs();
-            Check(m_device.messages.SendTimedCommand(1, frame, frame, frame));
-        }
-        m_inStandby = false;
-    }
-    if (state.wasLive)
-        m_queue.Host().CaptureVideo(0, 0);
-}
-
-void CCameraSonyImx::StopDataInterface()
-{
-    Check(m_link.PowerDown());
-    ChangeFpga(kDataLinkRegister, 1, 0);
-}
-
-void CCameraSonyImx::StartDataInterface()
-{
-    ChangeFpga(kDataLinkRegister, 0, 1);
-    if (const uint32_t settle = GetDataInterfaceSettleMs(); settle != 0)
-        platform::SleepMs(settle + 10);
-    Check(m_link.PowerUp());
-}
-
-void CCameraSonyImx::PowerCycle()
-{
-    Check(m_device.messages.SetControlBits(0, kAllSupplies, kSupplyParameter));
-    Check(m_device.bus.SendMessageA240(kSupplyParameter, nullptr));
-    Check(m_device.messages.SetControlBits(1, kAllSupplies, kSupplyParameter));
-    platform::SleepMs(20);
-
-    // The sensor has forgotten everything.
-    m_registers.InvalidateAll();
-    m_written = {};
 }
 
 void CCameraSonyImx::WriteWord(uint32_t address, uint32_t value)

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "camera/camera.h"
+#include "camera/command_buffer.h"
 #include "camera/data_interface.h"
 #include "camera/imx/models.h"
 #include "camera/register_cache.h"
@@ -87,6 +88,7 @@ public:
     int GetSensorAoiAbsolute(Rect* area) override;
     int GetSensorArraySize(uint32_t* width, uint32_t* height) override;
     int GetAoiFlag149(uint32_t* several) override { return Give(several, 0); }
+    int ResetMultiAoi() override;
     int IsAoiMergeSupported() override { return 1; }
     int SetBinning(uint32_t mode) override;
     int GetBinning(uint32_t* mode) override { return Give(mode, m_set.binningH | m_set.binningV); }
@@ -117,7 +119,7 @@ public:
     int GetExposureWord74(uint32_t* longSupport) override { return Give(longSupport, m_set.merge.mode == 0); }
     int GetExposureRange(double* minimum, double* maximum, double* increment, const Now& now) override;
     int SetLongExposure(uint32_t on) override;
-    int GetLongExposure(uint32_t* on) override { return Give(on, m_longExposure); }
+    int GetLongExposure(uint32_t* on) override { return Give(on, m_set.longExposure); }
     int SetExposureSub78(double fps) override;
     int GetExposureSub79(double* fps) override { return Give(fps, m_longExposureFrameRate); }
 
@@ -149,22 +151,6 @@ protected:
         uint32_t count = 1;          // readings an image
     };
 
-    // What is put back after standby, in which the sensor forgets everything.
-    struct Settings
-    {
-        Area aoi;
-        uint32_t subsamplingH = 0, subsamplingV = 0; // mode bits of the C interface, as the next two
-        uint32_t binningH = 0, binningV = 0;
-        uint32_t pixelClock = 0;    // MHz
-        uint32_t bitMode = 2;       // 2: 10 bits a pixel, 4: 12 bits
-        uint32_t wantedBitMode = 2; // the one whose clocks are offered
-        double frameRate = 30;
-        double exposure = 0;                                             // milliseconds
-        double gainMaster = 1, gainRed = 1, gainGreen = 1, gainBlue = 1; // factors
-        bool gainBoost = false;
-        Merge merge;
-    };
-
     // Values that reach the sensor together, between two frames.
     struct FrameRegisters
     {
@@ -185,6 +171,35 @@ protected:
         uint32_t bitMode = 0; // for which the values were made
     };
 
+    // What is put back after the sensor was without power, and after a change that failed.
+    struct Settings
+    {
+        Area aoi;
+        uint32_t maxHeight = 0;                      // more than the sensor's while lines are merged
+        uint32_t subsamplingH = 0, subsamplingV = 0; // mode bits of the C interface, as the next two
+        uint32_t binningH = 0, binningV = 0;
+        Merge merge;
+
+        uint32_t pixelClock = 0;    // MHz
+        uint32_t bitMode = 2;       // 2: 10 bits a pixel, 4: 12 bits
+        uint32_t wantedBitMode = 2; // the one whose clocks are offered
+        bool wideClocks = false;
+        double frameRate = 30;
+        double frameRatePosition = 1; // in its range, 0 to 1
+        double exposure = 0;          // milliseconds
+        bool longExposure = false;
+        bool triggered = false;
+        bool levelTrigger = false;
+
+        double gainMaster = 1, gainRed = 1, gainGreen = 1, gainBlue = 1; // factors
+        bool gainBoost = false;
+        uint32_t blackLevel = 0; // 0 to 255
+        bool blackReference = false;
+        uint32_t testImage = TestImage::Off;
+        TestPattern testPattern;
+        bool testImageActive = false;
+    };
+
     enum Debug : uint32_t // switches for service, in the pseudo register 1
     {
         FullBlackLevel = 1,
@@ -200,12 +215,6 @@ protected:
     // Bits of the capture configuration's extra word.
     static constexpr uint32_t kBlackReferenceBit = 2;
     static constexpr uint32_t kLevelTriggerBit = 4;
-
-    struct Standby // what leaving it has to undo
-    {
-        bool entered = false;
-        bool wasLive = false;
-    };
 
     // ---- What each generation of the family does in its own way
     virtual void RunUpdateList(Change change) = 0;
@@ -235,7 +244,7 @@ protected:
     void UpdateBitModeRegisters() { WriteBitModeRegisters(m_set.bitMode); }
     void UpdateMirror() { SetReadoutMirror(); }
     void UpdateAoiWindows();
-    void UpdateTriggerMode() { SetTriggerModeRegister(MergeTriggers(m_triggerActive)); }
+    void UpdateTriggerMode() { SetTriggerModeRegister(MergeTriggers(m_set.triggered)); }
     void UpdateLineScanConfig();
     void UpdateBlackLevel();
     void UpdatePixelClockList();
@@ -246,15 +255,36 @@ protected:
     void UpdateGains() { ApplyGainFactors(m_set.gainMaster, m_set.gainRed, m_set.gainGreen, m_set.gainBlue); }
     void FlushShadowRegisters();
 
-    // ---- Standby and power. A failure in standby leaves the sensor there until it is initialised again.
-    Standby EnterStandby();
-    void LeaveStandby(Standby state);
+    // The answer of a change. One that fails leaves the settings as they were, and the sensor running.
+    int Apply(auto change)
+    {
+        const Settings settings = m_set;
+        const FrameRegisters pending = m_pending;
+        const bool asleep = m_inStandby;
+        const int result = Guarded(change);
+        if (result == kSuccess)
+            return result;
+        m_set = settings;
+        m_pending = pending;
+        if (m_inStandby && !asleep)
+            RecoverFromStandby();
+        return result;
+    }
+
+    // ---- Standby and power (standby.cpp). Live images pause meanwhile.
+    void EnterStandby();
+    void LeaveStandby();
     void WhileInStandby(auto work)
     {
-        const Standby state = EnterStandby();
+        if (m_inStandby)
+            return work();
+        EnterStandby();
         work();
-        LeaveStandby(state);
+        LeaveStandby();
     }
+    void RecoverFromStandby();
+    void ProgramSettings();
+    void ResumeLive();
     void CheckInStandby() const { Check(m_inStandby ? kSuccess : kFailure); }
     void StopDataInterface();
     void StartDataInterface();
@@ -280,10 +310,11 @@ protected:
     static uint32_t ModeFactor(uint32_t mode);
     uint32_t Ask(int (CCamera::*query)(uint32_t*)); // throws what the query answers
     void SetArea(int32_t x0, int32_t y0, int32_t x1, int32_t y1);
+    void SetArea(const Area& area);
     void ClearFpgaCrop();
     void SetFpgaCrop(uint32_t x, uint32_t width, uint32_t y, uint32_t height);
     bool MergeTriggers(bool otherwise) const;
-    void DeviceFeatureLineScan(uint32_t command, void* buffer, uint32_t size);
+    void DeviceFeatureLineScan(uint32_t command, const CommandBuffer& buffer);
     void SetMergeMode(uint32_t mode);
     void SetMergeLines(uint32_t lines);
     void SetMergePosition(uint32_t position);
@@ -314,6 +345,7 @@ protected:
     TestPattern MakeTestPattern(uint32_t image, uint32_t value) const;
     void SetTriggerFlag(bool on);
 
+    static constexpr uint32_t kLongestFrame = 0xFFFFF; // lines
     static constexpr double kExposureOffset = 0.01373; // milliseconds
 
     const Model& m_model;
@@ -325,30 +357,18 @@ protected:
 
     Settings m_set;
     FrameRegisters m_pending, m_written;
-    TestPattern m_testPattern;
-    bool m_testImageActive = false;
-    uint32_t m_testImage = TestImage::Off;
-    uint32_t m_blackLevel = 0; // 0 to 255
-    uint32_t m_maxHeight;      // more than the sensor's while lines are merged
-    uint32_t m_debug = 0;      // bits of Debug
-
+    uint32_t m_debug = 0; // bits of Debug
     bool m_inStandby = true;
-    bool m_triggerActive = false;
-    bool m_blackReference = false;
-    bool m_levelTrigger = false;
+    bool m_livePaused = false;
     uint32_t m_colorMode = 0, m_converter = 0; // as last told by the device
 
     std::vector<uint32_t> m_clocks; // those offered now, rising
     uint32_t m_channels = 1;        // of the current clock
     uint32_t m_lineLength = 1000;   // periods of 74 MHz
     uint32_t m_lastBitMode = 0;     // at the last change of the clock
-    bool m_wideClocks = false;
 
-    uint32_t m_frameLength = 0; // lines
     uint32_t m_minShutterLine = 0;
-    double m_frameRatePosition = 1; // in its range, 0 to 1
-    bool m_keepFrameRate = false;   // when its range moves
-    bool m_longExposure = false;
+    bool m_keepFrameRate = false;       // when its range moves
     double m_longExposureFrameRate = 0; // the highest while it is on, 0: no limit
 };
 

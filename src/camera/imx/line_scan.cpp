@@ -2,7 +2,6 @@
 #include "camera/imx/imx_camera.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace camera::imx {
 
@@ -11,18 +10,6 @@ namespace {
 constexpr uint32_t kHighestMode = 6;
 constexpr uint32_t kDefaultLines = 2;
 
-void Answer(void* buffer, uint32_t size, const auto& value)
-{
-    Check(size == sizeof value ? kSuccess : kInvalidParameter);
-    std::memcpy(buffer, &value, sizeof value);
-}
-
-uint32_t Argument(const void* buffer, uint32_t size)
-{
-    Check(size == sizeof(uint32_t) ? kSuccess : kInvalidParameter);
-    return *static_cast<const uint32_t*>(buffer);
-}
-
 }
 
 bool CCameraSonyImx::MergeTriggers(bool otherwise) const
@@ -30,11 +17,11 @@ bool CCameraSonyImx::MergeTriggers(bool otherwise) const
     return m_set.merge.mode == 0 ? otherwise : m_set.merge.mode > 1;
 }
 
-void CCameraSonyImx::DeviceFeatureLineScan(uint32_t command, void* buffer, uint32_t size)
+void CCameraSonyImx::DeviceFeatureLineScan(uint32_t command, const CommandBuffer& buffer)
 {
     const Merge& merge = m_set.merge;
     const auto change = [&](void (CCameraSonyImx::*set)(uint32_t)) {
-        const uint32_t value = Argument(buffer, size);
+        const uint32_t value = buffer.Get();
         Check(merge.mode != 0 ? kSuccess : kNotSupported);
         (this->*set)(value);
     };
@@ -42,41 +29,41 @@ void CCameraSonyImx::DeviceFeatureLineScan(uint32_t command, void* buffer, uint3
     case VY_DEVICE_FEATURE_MERGE_DEFAULT:
     case VY_DEVICE_FEATURE_MERGE_POS_DEFAULT:
     case VY_DEVICE_FEATURE_MERGE_POS_2_DEFAULT:
-        return Answer(buffer, size, 0u);
+        return buffer.Put(0);
     case VY_DEVICE_FEATURE_GET_MERGE:
-        return Answer(buffer, size, merge.mode);
+        return buffer.Put(merge.mode);
     case VY_DEVICE_FEATURE_SET_MERGE:
-        return SetMergeMode(Argument(buffer, size));
+        return SetMergeMode(buffer.Get());
 
     case VY_DEVICE_FEATURE_MERGE_HEIGHT_DEFAULT:
-        return Answer(buffer, size, kDefaultLines);
+        return buffer.Put(kDefaultLines);
     case VY_DEVICE_FEATURE_MERGE_HEIGHT_COUNT:
-        return Answer(buffer, size, static_cast<uint32_t>(GetMergeHeights().size()));
+        return buffer.Put(static_cast<uint32_t>(GetMergeHeights().size()));
     case VY_DEVICE_FEATURE_MERGE_HEIGHTS: {
         const std::vector<uint32_t> heights = GetMergeHeights();
-        Check(size == heights.size() * sizeof(uint32_t) ? kSuccess : kInvalidParameter);
-        std::ranges::copy(heights, static_cast<uint32_t*>(buffer));
+        Check(buffer.size == heights.size() * sizeof(uint32_t) ? kSuccess : kInvalidParameter);
+        std::ranges::copy(heights, static_cast<uint32_t*>(buffer.data));
         return;
     }
     case VY_DEVICE_FEATURE_GET_MERGE_HEIGHT:
-        return Answer(buffer, size, merge.lines);
+        return buffer.Put(merge.lines);
     case VY_DEVICE_FEATURE_SET_MERGE_HEIGHT:
         return change(&CCameraSonyImx::SetMergeLines);
 
     case VY_DEVICE_FEATURE_MERGE_POS_RANGE:
-        return Answer(buffer, size, GetMergePositions());
+        return buffer.PutRecord(GetMergePositions());
     case VY_DEVICE_FEATURE_GET_MERGE_POS:
-        return Answer(buffer, size, merge.position);
+        return buffer.Put(merge.position);
     case VY_DEVICE_FEATURE_SET_MERGE_POS:
         return change(&CCameraSonyImx::SetMergePosition);
 
     case VY_DEVICE_FEATURE_MERGE_POS_2_RANGE:
-        return Answer(buffer, size, GetSecondMergePositions());
+        return buffer.PutRecord(GetSecondMergePositions());
     case VY_DEVICE_FEATURE_GET_MERGE_POS_2:
-        return Answer(buffer, size, merge.secondPosition);
+        return buffer.Put(merge.secondPosition);
     case VY_DEVICE_FEATURE_SET_MERGE_POS_2:
         if (!m_model.secondMergePosition)
-            return Check(Argument(buffer, size) == 0 ? kSuccess : kNotSupported);
+            return Check(buffer.Get() == 0 ? kSuccess : kNotSupported);
         return change(&CCameraSonyImx::SetSecondMergePosition);
 
     default:
@@ -97,18 +84,18 @@ void CCameraSonyImx::SetMergeMode(uint32_t mode)
             if (m_queue.HasCapabilities(0x80000))
                 Check(m_queue.ClearDeviceFeature80000());
             Check(CallBoardFeature(0, 0, 0, 0));
-            m_maxHeight = m_model.height;
-            const uint32_t end = std::min(area.y + area.height, m_maxHeight);
+            m_set.maxHeight = m_model.height;
+            const uint32_t end = std::min(area.y + area.height, m_set.maxHeight);
             SetArea(area.x, area.y, area.x + area.width - 1, end - 1);
             return;
         }
         const bool large = m_queue.IsBoardFamily60() || m_queue.IsBoardType8B8C();
-        m_maxHeight = large ? 8000 : 4000;
+        m_set.maxHeight = large ? 8000 : 4000;
         if (merge.lines > area.height)
             merge.lines = kDefaultLines;
         merge.count = area.height / merge.lines;
         SetTriggerFlag(mode != 1);
-        SetArea(area.x, area.y, area.x + area.width - 1, area.y + area.height - 1);
+        SetArea(area);
         RunUpdateList(Change::LineScan);
     });
 }

@@ -40,10 +40,10 @@ bool CCameraSonyImx::IsOffered(const TimingEntry& entry) const
     if (entry.clock > GetMaxPixelClock())
         return false;
     const bool highClocks = m_queue.typeFlag || m_queue.IsBoardFamily80();
-    const bool forLongExposure = m_longExposure && entry.clock == m_model.longExposureClock;
+    const bool forLongExposure = m_set.longExposure && entry.clock == m_model.longExposureClock;
     if (entry.longExposureOnly && highClocks && !forLongExposure)
         return false;
-    return !entry.wideOnly || m_wideClocks;
+    return !entry.wideOnly || m_set.wideClocks;
 }
 
 void CCameraSonyImx::UpdatePixelClockList()
@@ -118,7 +118,7 @@ void CCameraSonyImx::SetBitModeChecked(uint32_t bitMode)
 
 int CCameraSonyImx::ApplyPixelClock(uint32_t clock, uint32_t)
 {
-    return Guarded([&] {
+    return Apply([&] {
         if (clock == m_set.pixelClock)
             return;
         UpdatePixelClockList();
@@ -165,7 +165,7 @@ int CCameraSonyImx::GetPixelClockList(uint32_t* clocks)
 
 int CCameraSonyImx::SetDeviceParam155(uint32_t colorMode, uint32_t converter)
 {
-    return Guarded([&] {
+    return Apply([&] {
         if (colorMode != m_colorMode || converter != m_converter)
             WhileInStandby([&] { RunUpdateList(Change::ColorMode); });
         m_colorMode = colorMode;

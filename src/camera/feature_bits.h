@@ -1,0 +1,30 @@
+// What a sensor answers to VY_DEVICE_FEATURE_CAPS.
+#pragma once
+
+#include <cstdint>
+
+namespace camera::feature {
+
+enum Bit : uint32_t
+{
+    RollingShutter = 0x1,
+    GlobalShutter = 0x2,
+    LogMode = 0x20,
+    GlobalStart = 0x40, // a rolling shutter that can start all rows at once
+    Merge = 0x100,
+    SourceGain = 0x400,
+    BlackReference = 0x800,
+    BitDepth = 0x1000,
+    Jpeg = 0x4000,
+    Noise = 0x8000,
+    WideClock = 0x40000,
+    MultiExposure = 0x80000,
+    WideRange = 0x100000,
+    LevelTrigger = 0x200000,
+    MemoryModes = 0x800000,
+    TemperatureLevel = 0x1000000,
+};
+
+inline constexpr uint32_t kLogModeManual = 2; // takes the place of the gain
+
+}

@@ -1,0 +1,123 @@
+// Standby and power of the sensor, and the way back from a change that failed half-way.
+#include "camera/imx/imx_camera.h"
+#include "device/capture/timing.h"
+#include "platform/system.h"
+
+#include <utility>
+
+namespace camera::imx {
+
+namespace {
+
+constexpr uint32_t kStandbyRegister = 0x200;
+constexpr uint16_t kDataLinkRegister = 0x1A1; // of the FPGA
+
+// Power lines of the sensor, with the parameter that the board wants.
+constexpr uint8_t kAllSupplies = 7;
+constexpr uint8_t kMainSupply = 1;
+constexpr uint16_t kSupplyParameter = 0x4A;
+
+}
+
+int CCameraSonyImx::StartStream()
+{
+    const int result = Apply([&] {
+        EnterStandby();
+        Check(m_device.messages.SetControlBits(0, kMainSupply, kSupplyParameter));
+    });
+    m_livePaused = false;
+    return result;
+}
+
+int CCameraSonyImx::StopStream()
+{
+    const Settings kept = m_set;
+    const int result = InitSensor(1);
+    if (kept.pixelClock == 0) // there was nothing yet to put back
+        return result;
+    m_set = kept;
+    return result != kSuccess ? result : Guarded([&] { WhileInStandby([&] { ProgramSettings(); }); });
+}
+
+void CCameraSonyImx::ProgramSettings()
+{
+    WriteBitModeRegisters(m_set.bitMode);
+    UpdatePixelClockList();
+    SetPixelClock(m_set.pixelClock);
+    SetFrameRateInternal(m_set.frameRate);
+    SetExposureLines(ExposureLines(m_set.exposure));
+    RunUpdateList(Change::All);
+}
+
+// Some of the change's registers have been written, and the link may be up or down. Should the camera fail
+// again, the next change takes it through standby anew.
+void CCameraSonyImx::RecoverFromStandby()
+{
+    m_inStandby = false;
+    Guarded([&] { WhileInStandby([&] { ProgramSettings(); }); });
+    m_inStandby = false;
+    ResumeLive();
+}
+
+void CCameraSonyImx::EnterStandby()
+{
+    uint32_t endless = 0;
+    if (m_queue.IsRunningOrThrow() && m_queue.IsLiveAndFlag(&endless)) {
+        m_livePaused = true;
+        m_queue.StopLive(VY_STOP_NOW);
+    }
+    if (std::exchange(m_inStandby, true))
+        return;
+    StopDataInterface();
+    SetBits(kStandbyRegister, 1, true);
+}
+
+void CCameraSonyImx::LeaveStandby()
+{
+    SetBits(kStandbyRegister, 1, false);
+    StartDataInterface();
+    if (m_set.triggered)
+        platform::SleepMs(20);
+    else {
+        // The first frame may still be exposed with the old settings.
+        m_queue.GetTimeoutControl()->SetExposureAndFrameRate(m_set.exposure, m_set.frameRate);
+        const uint32_t frame = m_queue.GetFramePeriodMs();
+        Check(m_device.messages.SendTimedCommand(1, frame, frame, frame));
+    }
+    m_inStandby = false;
+    ResumeLive();
+}
+
+void CCameraSonyImx::ResumeLive()
+{
+    if (std::exchange(m_livePaused, false))
+        m_queue.Host().CaptureVideo(0, 0);
+}
+
+void CCameraSonyImx::StopDataInterface()
+{
+    Check(m_link.PowerDown());
+    ChangeFpga(kDataLinkRegister, 1, 0);
+}
+
+void CCameraSonyImx::StartDataInterface()
+{
+    ChangeFpga(kDataLinkRegister, 0, 1);
+    if (const uint32_t settle = GetDataInterfaceSettleMs(); settle != 0)
+        platform::SleepMs(settle + 10);
+    Check(m_link.PowerUp());
+}
+
+void CCameraSonyImx::PowerCycle()
+{
+    Check(m_device.messages.SetControlBits(0, kAllSupplies, kSupplyParameter));
+    Check(m_device.bus.SendMessageA240(kSupplyParameter, nullptr));
+    Check(m_device.messages.SetControlBits(1, kAllSupplies, kSupplyParameter));
+    platform::SleepMs(20);
+
+    // The sensor has forgotten everything.
+    m_registers.InvalidateAll();
+    m_written = {};
+}
+
+}
