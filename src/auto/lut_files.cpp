@@ -7,6 +7,7 @@
 #include <boost/property_tree/stream_translator.hpp>
 
 #include <locale>
+#include <sstream>
 #include <string>
 
 namespace {
@@ -27,8 +28,10 @@ std::string PathOf(const char* color, int entry)
 void ReadChannel(const boost::property_tree::ptree& tree, const char* color, VY_POINT* points)
 {
     for (int i = 0; i < kEntries; ++i) {
-        const double value = tree.get(PathOf(color, i), -1.0, kNumber);
-        if (!(value >= 0 && value <= 1))
+        std::istringstream text(tree.get<std::string>(PathOf(color, i)));
+        text.imbue(std::locale::classic());
+        double value = 0;
+        if (!(text >> value) || !(text >> std::ws).eof() || value < 0 || value > 1)
             throw VYIErrorException(kWrongContent);
         (i % 2 ? points[i / 2].y : points[i / 2].x) = value;
     }

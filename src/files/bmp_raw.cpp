@@ -119,6 +119,8 @@ void DecodeBmp(std::span<const uint8_t> file, const ImageMemoryDescriptor& memor
 void DescribeBmp(std::span<const uint8_t> file, ImageMemoryDescriptor& image)
 {
     const BmpHeader header = ReadHeader(file);
+    if (header.height == 0) // no memory can be made for it
+        throw FileError{kStatusRefused};
     uint32_t masks[3] = {};
     if (file.size() >= sizeof header + sizeof masks)
         std::memcpy(masks, file.data() + sizeof header, sizeof masks);

@@ -193,6 +193,12 @@ void DescribeJpeg(std::span<const uint8_t> bytes, ImageMemoryDescriptor& image)
     const J_COLOR_SPACE space = file.jpeg.out_color_space;
     if (space != JCS_GRAYSCALE && space != JCS_RGB)
         throw FileError{kStatusNotSupported};
+
+    // A damaged header must not cost gigabytes of memory. Huffman codes take a bit or more for 8 x 8 pixels.
+    constexpr uint64_t kMostPixelsInAByte = 8 * DCTSIZE2;
+    const uint64_t pixels = uint64_t{file.jpeg.image_width} * file.jpeg.image_height;
+    if (!file.jpeg.arith_code && pixels > kMostPixelsInAByte * bytes.size())
+        throw FileError{kStatusRefused};
     image.width = int32_t(file.jpeg.image_width);
     image.height = int32_t(file.jpeg.image_height);
     image.bitsPerPixel = file.jpeg.num_components * 8;

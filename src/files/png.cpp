@@ -133,7 +133,7 @@ struct Reader : ReadObjects
     explicit Reader(std::span<const uint8_t> file) : rest(file)
     {
         if (file.size() < 8 || png_sig_cmp(file.data(), 0, 8) != 0)
-            throw FileError{kStatusFailed};
+            throw FileError{kStatusRefused};
         if (!info)
             throw FileError{kStatusNoMemory};
         png_set_read_fn(png, this, [](png_structp png, png_bytep to, size_t size) {
@@ -168,6 +168,17 @@ void ConvertTo(int32_t bitsPerPixel, Reader& file)
         png_set_rgb_to_gray_fixed(file.png, 1, -1, -1);
     if (bitsPerPixel != 8 && isGrey)
         png_set_gray_to_rgb(file.png);
+}
+
+// Memories with more than 8 bits a sample take only files of their own kind.
+void TakeDeepSamples(const Layout& layout, Reader& file)
+{
+    if (layout.source != Source::Memory || layout.colorType != png_get_color_type(file.png, file.info) ||
+        layout.bitDepth != png_get_bit_depth(file.png, file.info))
+        throw FileError{kStatusNotSupported};
+    const png_color_8 significant = SignificantBits(layout);
+    png_set_shift(file.png, &significant);
+    png_set_swap(file.png);
 }
 
 }
@@ -225,19 +236,11 @@ void DecodePng(std::span<const uint8_t> file, const ImageMemoryDescriptor& memor
         throw FileError{kStatusFailed};
     if (IsBlueFirst(memory))
         png_set_bgr(reader.png);
-    const Layout layout = LayoutOf(memory);
-    const bool holdsSame = layout.source == Source::Memory &&
-                           layout.colorType == png_get_color_type(reader.png, reader.info) &&
-                           layout.bitDepth == png_get_bit_depth(reader.png, reader.info);
-    if (!holdsSame) {
-        if (layout.source != Source::Memory || layout.bitDepth != 8)
-            throw FileError{kStatusNotSupported};
+    if (memory.bitsPerPixel == 8 || memory.bitsPerPixel == 24 || memory.bitsPerPixel == 32)
         ConvertTo(memory.bitsPerPixel, reader);
-    } else if (layout.bitDepth == 16) {
-        const png_color_8 significant = SignificantBits(layout);
-        png_set_shift(reader.png, &significant);
-        png_set_swap(reader.png);
-    }
+    else
+        TakeDeepSamples(LayoutOf(memory), reader);
+    png_set_interlace_handling(reader.png);
     png_read_update_info(reader.png, reader.info);
     const size_t lineBytes = png_get_rowbytes(reader.png, reader.info);
     if (lineBytes > memory.pitch)
@@ -270,8 +273,14 @@ void DescribePng(std::span<const uint8_t> file, ImageMemoryDescriptor& image)
         format = 17;
     else
         throw FileError{kStatusNotSupported};
+
+    // A damaged header must not cost gigabytes of memory.
+    constexpr uint64_t kBestCompression = 1032;
+    const uint32_t height = png_get_image_height(reader.png, reader.info);
+    if (uint64_t{png_get_rowbytes(reader.png, reader.info)} * height > kBestCompression * file.size())
+        throw FileError{kStatusRefused};
     image.width = int32_t(png_get_image_width(reader.png, reader.info));
-    image.height = int32_t(png_get_image_height(reader.png, reader.info));
+    image.height = int32_t(height);
     image.bitsPerPixel = bits;
     image.pixelFormat = format;
 }

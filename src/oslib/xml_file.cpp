@@ -1,6 +1,7 @@
 #include "oslib/xml_file.h"
 
 #include "device/errors.h"
+#include "files/file_bytes.h"
 
 #include <boost/property_tree/xml_parser.hpp>
 
@@ -9,6 +10,7 @@
 #include <stdexcept>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace oslib {
 
@@ -18,42 +20,41 @@ constexpr int kCannotOpenFile = 50;
 constexpr size_t kMaxBytes = 64 * 1024;
 constexpr int kMaxLevels = 16;
 
-// Values of attributes may hold brackets.
-size_t EndOfTag(std::string_view tag)
+// Where the tag that begins the text ends. Values of attributes and comments may hold anything.
+size_t EndOfTag(std::string_view text)
 {
-    size_t at = tag.find_first_of(">\"'");
-    while (at != tag.npos && tag[at] != '>') {
-        const size_t closing = tag.find(tag[at], at + 1);
-        at = closing == tag.npos ? closing : tag.find_first_of(">\"'", closing + 1);
+    constexpr std::pair<std::string_view, std::string_view> kBrackets[] = {
+        {"<!--", "-->"}, {"<![CDATA[", "]]>"}, {"<?", "?>"}};
+    for (const auto& [begin, end] : kBrackets)
+        if (text.starts_with(begin))
+            return text.find(end, begin.size());
+    size_t at = text.find_first_of(">\"'");
+    while (at != text.npos && text[at] != '>') {
+        at = text.find(text[at], at + 1);
+        if (at != text.npos)
+            at = text.find_first_of(">\"'", at + 1);
     }
     return at;
 }
 
 // The parser calls itself for every level.
-bool IsTooDeep(std::string_view text)
+bool IsWholeAndFlat(std::string_view text)
 {
     int level = 0;
-    for (size_t at = text.find('<'); at != text.npos; at = text.find('<', at + 1)) {
-        const std::string_view tag = text.substr(at);
-        if (tag.starts_with("<!--") || tag.starts_with("<![CDATA[")) {
-            const size_t end = text.find(tag[2] == '-' ? "-->" : "]]>", at);
-            if (end == text.npos)
-                return false;
-            at = end;
-            continue;
-        }
-        const size_t end = EndOfTag(tag);
-        if (end == tag.npos)
-            return true; // what the parser makes of it can't be told
-        if (tag.starts_with("</"))
+    for (size_t at = text.find('<'); at != text.npos; at = text.find('<')) {
+        text.remove_prefix(at);
+        const size_t end = EndOfTag(text);
+        if (end == text.npos)
+            return false;
+        if (text[1] == '/')
             --level;
-        else if (!tag.starts_with("<?") && !tag.starts_with("<!") && tag[end - 1] != '/')
+        else if (text[1] != '?' && text[1] != '!' && text[end - 1] != '/')
             ++level;
-        at += end;
-        if (level > kMaxLevels)
-            return true;
+        if (level < 0 || level > kMaxLevels)
+            return false;
+        text.remove_prefix(end);
     }
-    return false;
+    return true;
 }
 
 }
@@ -66,7 +67,7 @@ boost::property_tree::ptree ReadXmlFile(const std::filesystem::path& file)
     std::string text(kMaxBytes + 1, '\0');
     stream.read(text.data(), static_cast<std::streamsize>(text.size()));
     text.resize(static_cast<size_t>(stream.gcount()));
-    if (text.size() > kMaxBytes || IsTooDeep(text))
+    if (text.size() > kMaxBytes || !IsWholeAndFlat(text))
         throw std::runtime_error("no file of ours");
 
     std::istringstream source(text);
@@ -77,13 +78,11 @@ boost::property_tree::ptree ReadXmlFile(const std::filesystem::path& file)
 
 void WriteXmlFile(const std::filesystem::path& file, const boost::property_tree::ptree& tree)
 {
-    std::ofstream stream(file, std::ios::binary);
-    if (!stream)
-        throw VYIErrorException(kCannotOpenFile);
+    std::ostringstream stream;
     write_xml(stream, tree, boost::property_tree::xml_writer_make_settings<std::string>(' ', 4));
-    stream.close();
-    if (!stream)
-        throw VYIErrorException(kFailure);
+    const std::string_view text = stream.view();
+    if (WriteFileBytes(file, {reinterpret_cast<const uint8_t*>(text.data()), text.size()}) != kStatusSuccess)
+        throw VYIErrorException(kCannotOpenFile);
 }
 
 }

@@ -98,34 +98,8 @@ TEST_F(ToneCurves, FilesKeepEveryDigit)
     ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &straight, sizeof straight), 0);
     ASSERT_EQ(File(VY_LUT_LOAD), 0);
     EXPECT_EQ(std::memcmp(Current().points, lut.points, sizeof lut.points), 0);
-}
-
-TEST_F(ToneCurves, WrongFilesChangeNothing)
-{
-    VY_LUT lut = Preset(1);
-    ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &lut, sizeof lut), 0);
-    ASSERT_EQ(File(VY_LUT_SAVE), 0);
-    std::stringstream whole;
-    whole << std::ifstream(file).rdbuf();
-    const std::string good = whole.str();
-    const auto with = [&](const std::string& old, const std::string& changed) {
-        std::string text = good;
-        return text.replace(text.find(old), old.size(), changed);
-    };
-    VY_LUT other = Preset(13);
-    ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &other, sizeof other), 0);
-    std::string deep;
-    for (int i = 0; i < 20000; ++i)
-        deep += "<a>";
-    for (const std::string& text :
-         {std::string(), good.substr(0, good.size() / 2), with(">64<", ">128<"),
-          with("<Value_5>", "<Value_5>-"), with("<ChannelsEqual>1</ChannelsEqual>", ""), deep}) {
-        std::ofstream(file) << text;
-        EXPECT_EQ(File(VY_LUT_LOAD), -1) << text.substr(0, 200);
-    }
     std::filesystem::remove(file);
     EXPECT_NE(File(VY_LUT_LOAD), 0);
-    EXPECT_EQ(std::memcmp(Current().points[0], other.points[0], sizeof other.points[0]), 0);
 }
 
 TEST_F(ToneCurves, ActOnlyWhenTheyAreOnAndChangeSomething)

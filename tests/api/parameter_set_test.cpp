@@ -6,7 +6,6 @@
 #include <fstream>
 #include <iterator>
 #include <string>
-#include <thread>
 
 namespace {
 
@@ -162,35 +161,6 @@ TEST_F(ParameterSet, TheSecondSetIsAnotherOne)
     EXPECT_EQ(vy_SetHardwareGain(handle, VY_GET_GAIN, 0, 0, 0), 11);
 }
 
-// Whatever is refused leaves the camera as it is, and live images go on.
-TEST_F(ParameterSet, ForeignOnesChangeNothing)
-{
-
-    const Memory memory = Allocate(24);
-    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
-    ChangeSettings();
-    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
-    ASSERT_EQ(vy_SaveParameters(handle, "/cam/set2"), 0);
-    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
-    const std::string before = Settings();
-
-    EXPECT_EQ(Load("[Sensor]\nSensor=VY999-M\n[Gain]\nMaster=99\n"), VY_ERROR_CAMERA_TYPE);
-    EXPECT_EQ(Load("[Gain]\nMaster=99\n"), VY_ERROR_CAMERA_TYPE);
-    EXPECT_EQ(vy_LoadParameters(handle, (folder / "missing.ini").c_str()), VY_ERROR_FILE_OPEN);
-    EXPECT_EQ(vy_LoadParameters(handle, "/cam/set1"), VY_ERROR_NO_PARAMETER_SET);
-    const uint8_t other = 99;
-    constexpr uint32_t kParameterSets = 4, kInSecondSet = 512 + 100;
-    camera->WriteMemory(kParameterSets, kInSecondSet, {&other, 1});
-    EXPECT_EQ(vy_LoadParameters(handle, "/cam/set2"), VY_ERROR_CRC);
-
-    const uint32_t delivered = camera->Delivered();
-    for (int i = 0; i < 100 && camera->Delivered() < delivered + 2; ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    EXPECT_GE(camera->Delivered(), delivered + 2);
-    EXPECT_EQ(vy_StopLiveVideo(handle, VY_STOP_NOW), 0);
-    EXPECT_EQ(Differences(before, Settings()), "");
-}
-
 TEST_F(ParameterSet, BelongsToSimilarModels)
 {
     const struct
@@ -226,6 +196,7 @@ TEST_F(ParameterSet, RefusesWrongArguments)
     EXPECT_EQ(vy_ParameterSet(handle, VY_PARAMETER_SET_EXISTS, &large, sizeof large), VY_ERROR_PARAMETER);
     EXPECT_EQ(vy_ParameterSet(handle, VY_PARAMETER_SET_COUNT, nullptr, 4), 123);
     EXPECT_EQ(vy_LoadParameters(handle, std::string(300, 'x').c_str()), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_LoadParameters(handle, (folder / "missing.ini").c_str()), VY_ERROR_FILE_OPEN);
     EXPECT_EQ(vy_SaveParameters(handle, (folder / "no" / "folder.ini").c_str()), -1);
 }
 

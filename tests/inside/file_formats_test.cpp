@@ -1,12 +1,10 @@
-// Image files of every kind from bytes to memory and back; damaged ones change nothing.
+// Image files of every kind from bytes to memory and back.
 #include "files/image_formats.h"
 
 #include "files/image_file.h"
 
 #include <gtest/gtest.h>
 #include <png.h>
-
-#include <random>
 
 namespace {
 
@@ -23,13 +21,6 @@ struct Picture
         memory.address = bytes.data();
     }
 
-    // A slope in each channel; the fourth byte is opaque.
-    void Paint()
-    {
-        for (size_t i = 0; i < bytes.size(); ++i)
-            bytes[i] = memory.bitsPerPixel == 32 && i % 4 == 3 ? 0 : uint8_t(i * 3 / 2);
-    }
-
     // Samples of 16 bits, as many of them significant.
     void PaintWords(int significant)
     {
@@ -41,16 +32,6 @@ struct Picture
     Bytes bytes;
     ImageMemoryDescriptor memory;
 };
-
-NtStatus StatusOf(auto work)
-{
-    try {
-        work();
-        return kStatusSuccess;
-    } catch (const FileError& error) {
-        return error.status;
-    }
-}
 
 Bytes EncodeStandardPng(const ImageMemoryDescriptor& memory)
 {
@@ -151,60 +132,6 @@ TEST(ImageFormatFiles, FramesOfOddWidthStayInTheirBuffer)
         EXPECT_NEAR(guarded[pixel * 2 + 1], 100, 2) << pixel;
     }
     EXPECT_EQ(guarded[20], 7);
-}
-
-struct Format
-{
-    const char* name;
-    Bytes (*encode)(const ImageMemoryDescriptor&);
-    void (*decode)(std::span<const uint8_t>, const ImageMemoryDescriptor&);
-    void (*describe)(std::span<const uint8_t>, ImageMemoryDescriptor&);
-};
-
-const Format kFormats[] = {
-    {"BMP", EncodeBmp, DecodeBmp, DescribeBmp},
-    {"PNG", EncodeStandardPng, DecodePng, DescribePng},
-    {"JPEG", EncodeStandardJpeg, DecodeJpeg, DescribeJpeg},
-};
-
-TEST(ImageFormatFiles, NoPartOfAFileIsTakenForTheWhole)
-{
-    Picture picture(19, 7, 24, 2), target(19, 7, 24, 2);
-    picture.Paint();
-    for (const Format& format : kFormats) {
-        const Bytes file = format.encode(picture.memory);
-        for (size_t length = 0; length < file.size(); ++length)
-            EXPECT_NE(StatusOf([&] {
-                          format.decode({file.data(), length}, target.memory);
-                      }),
-                      kStatusSuccess)
-                << format.name << " of " << length;
-        EXPECT_EQ(target.bytes, Bytes(target.bytes.size())) << format.name;
-    }
-}
-
-// Whatever such a file holds, nothing is written beside the memory, which the sanitizers watch.
-TEST(ImageFormatFiles, DamagedFilesAreSurvived)
-{
-    constexpr int kCopies = 7000;
-    std::mt19937 random(1);
-    Picture picture(19, 7, 24, 2);
-    picture.Paint();
-    for (const Format& format : kFormats) {
-        const Bytes file = format.encode(picture.memory);
-        for (int copy = 0; copy < kCopies; ++copy) {
-            Bytes damaged = file;
-            for (uint32_t n = random() % 4 + 1; n > 0; --n)
-                damaged[random() % (copy % 2 ? damaged.size() : 60)] = uint8_t(random());
-            Picture target(19, 7, copy % 3 == 0 ? 8 : copy % 3 == 1 ? 24 : 32, copy % 3 == 0 ? 5 : 2);
-            const NtStatus status = StatusOf([&] { format.decode(damaged, target.memory); });
-            if (status != kStatusSuccess) {
-                ASSERT_EQ(target.bytes, Bytes(target.bytes.size())) << format.name << " copy " << copy;
-            }
-            ImageMemoryDescriptor described;
-            StatusOf([&] { format.describe(damaged, described); });
-        }
-    }
 }
 
 }

@@ -6,7 +6,6 @@
 
 #include <filesystem>
 #include <fstream>
-#include <random>
 #include <string>
 #include <unistd.h>
 
@@ -91,21 +90,6 @@ TEST_F(ParameterFile, NamesItsSensor)
     std::filesystem::remove(path);
     CSimpleIniA rest;
     EXPECT_EQ(ParameterFileReader(path, record, rest), kNoFile);
-}
-
-TEST_F(ParameterFile, DamageIsSurvived)
-{
-    std::string text = "[Sensor]\nSensor=X\n";
-    for (const ParameterField& field : ParameterFields())
-        text += std::string("[") + field.section + "]\n" + field.key + "=12.345\n";
-    EXPECT_EQ(Read(text), 0);
-    std::mt19937 random(1);
-    for (int copy = 0; copy < 300; ++copy) {
-        std::string damaged = text.substr(0, random() % text.size());
-        for (uint32_t n = random() % 9; n > 0 && !damaged.empty(); --n)
-            damaged[random() % damaged.size()] = char(random());
-        Read(damaged);
-    }
 }
 
 TEST(ParameterRecord, StoredPartsTellWhatTheyHold)

@@ -65,6 +65,7 @@ TEST(XmlFiles, LargeOrDeepOnesAreRefused)
         {"many elements side by side", "<a>" + std::string(9000, ' ') + "<b/><c x=\"1\"/><d></d></a>", true},
         {"too large", "<a>" + std::string(65536, ' ') + "</a>", false},
         {"comments don't count", "<a><!-- " + Nested(20) + " --></a>", true},
+        {"ends that are none", "<? " + Nested(20).substr(60) + " ?>" + Nested(17), false},
         {"no end", "<a><b>", false},
     };
     const std::string file = testing::TempDir() + "vyra_xml_test.xml";

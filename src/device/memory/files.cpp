@@ -2,13 +2,13 @@
 #include "api/return_codes.h"
 #include "device/errors.h"
 #include "device/memory/images.h"
+#include "files/file_bytes.h"
 #include "files/image_file.h"
 #include "files/image_formats.h"
 #include "platform/dialogs.h"
 
 #include <algorithm>
 #include <cmath>
-#include <fstream>
 #include <span>
 
 namespace {
@@ -204,10 +204,7 @@ int SaveCompressed(const ImageMemoryDescriptor& memory, const std::filesystem::p
 {
     const size_t bytes =
         std::min<size_t>(memory.information.compressedSize, size_t(memory.pitch) * memory.height);
-    std::ofstream file(name, std::ios::binary);
-    file.write(reinterpret_cast<const char*>(memory.address), std::streamsize(bytes));
-    file.close();
-    return file ? kSuccess : kIoFailed;
+    return WriteFileBytes(name, {memory.address, bytes}) == kStatusSuccess ? kSuccess : kIoFailed;
 }
 
 struct SaveChoice

@@ -9,6 +9,9 @@
 #include <locale>
 #include <optional>
 #include <sstream>
+#include <stdexcept>
+#include <tuple>
+#include <vector>
 
 namespace sequencer {
 
@@ -86,6 +89,67 @@ Tree ToTree(uint32_t index, const Path& path)
 
 }
 
+// What a file holds. Reading throws when something that must be there is missing or out of range.
+struct SequencerControl::FileContent
+{
+    struct Path
+    {
+        uint32_t index;
+        std::vector<std::pair<Command, uint32_t>> fields;
+    };
+    struct Set
+    {
+        uint32_t index;
+        std::map<int32_t, FeatureValue> values = {};
+        std::vector<Path> paths = {};
+    };
+
+    explicit FileContent(const Tree& document)
+    {
+        if (document.get<uint32_t>("Sequencer.Version", kVersion + 1) > kVersion)
+            throw VYIErrorException(kInvalidParameter);
+        if (const auto start = document.get_optional<uint32_t>("Sequencer.Configuration.StartSet"))
+            startSet = *start;
+        for (const auto& [element, set] : document.get_child("Sequencer.Configuration.Sets"))
+            if (element == "Set")
+                sets.push_back(ReadSet(set));
+    }
+
+    static Set ReadSet(const Tree& tree)
+    {
+        Set set{tree.get<uint32_t>("Index")};
+        if (set.index >= kSets)
+            throw VYIErrorException(kInvalidParameter);
+        const Tree& features = tree.get_child("Features");
+        for (const auto& [feature, name] : kFeatureNames)
+            if (const auto value = FromText(feature, features.get(std::string(name), "")))
+                set.values[feature] = *value;
+        for (const auto& [element, path] : tree.get_child("Paths"))
+            if (element == "Path")
+                set.paths.push_back(ReadPath(path));
+        return set;
+    }
+
+    static Path ReadPath(const Tree& tree)
+    {
+        constexpr std::pair<const char*, Command> kFields[]{
+            {"NextIndex", kNextIndex},
+            {"TriggerActivation", kTriggerActivation},
+            {"TriggerSource", kTriggerSource},
+        };
+        Path path{tree.get<uint32_t>("Index"), {}};
+        if (path.index >= kPaths)
+            throw std::out_of_range("no such path");
+        for (const auto& [name, command] : kFields)
+            if (const auto value = tree.get_optional<uint32_t>(name))
+                path.fields.emplace_back(command, *value);
+        return path;
+    }
+
+    std::optional<uint32_t> startSet;
+    std::vector<Set> sets;
+};
+
 void SequencerControl::SaveConfiguration(const wchar_t* file)
 {
     SensorInfoRecord sensor{};
@@ -118,45 +182,44 @@ void SequencerControl::SaveConfiguration(const wchar_t* file)
     oslib::WriteXmlFile(platform::ToPath(file), document);
 }
 
-// What was loaded before a failure stays.
+// A file that can't be read changes nothing; after one that the camera refuses, the old sets come back.
 void SequencerControl::LoadConfiguration(const wchar_t* file)
 {
     RequireConfigurationMode();
-    const Tree document = oslib::ReadXmlFile(platform::ToPath(file));
+    const FileContent content(oslib::ReadXmlFile(platform::ToPath(file)));
+
+    std::map<int32_t, FeatureValue> ofSensor;
+    for (const auto& [feature, name] : kFeatureNames)
+        Guarded([&] { ofSensor.emplace(feature, ReadFeature(feature)); });
+    auto state = std::tie(m_sets, m_enabledFeatures, m_current, m_startSet, m_selectedFeature, m_editing);
+    const auto before = std::apply([](const auto&... values) { return std::tuple(values...); }, state);
+    try {
+        Replay(content);
+    } catch (...) {
+        state = before;
+        RestoreToCamera();
+        for (const auto& [feature, value] : ofSensor)
+            Guarded([&] { ApplyFeature(feature, value); });
+        throw;
+    }
+}
+
+void SequencerControl::Replay(const FileContent& content)
+{
     Reset();
     SetConfigurationMode(true);
-    if (document.get<uint32_t>("Sequencer.Version", kVersion + 1) > kVersion)
-        throw VYIErrorException(kInvalidParameter);
-    if (const auto start = document.get_optional<uint32_t>("Sequencer.Configuration.StartSet"))
-        SetStartSet(*start);
-
-    for (const auto& [element, set] : document.get_child("Sequencer.Configuration.Sets")) {
-        if (element != "Set")
-            continue;
-        SelectSet(set.get<uint32_t>("Index"));
-        const Tree& features = set.get_child("Features");
-        for (const auto& [feature, name] : kFeatureNames) {
-            const auto text = features.get_optional<std::string>(std::string(name));
-            const auto value = text ? FromText(feature, *text) : std::nullopt;
-            if (!value)
-                continue;
-            ApplyFeature(feature, *value);
+    if (content.startSet)
+        SetStartSet(*content.startSet);
+    for (const FileContent::Set& set : content.sets) {
+        SelectSet(set.index);
+        for (const auto& [feature, value] : set.values) {
+            ApplyFeature(feature, value);
             SwitchFeature(feature, true);
         }
-        for (const auto& [pathElement, path] : set.get_child("Paths")) {
-            if (pathElement != "Path")
-                continue;
-            const auto index = path.get<uint32_t>("Index");
-            Send(kSelectPath, index);
-            const std::pair<const char*, Command> fields[]{
-                {"NextIndex", kNextIndex},
-                {"TriggerActivation", kTriggerActivation},
-                {"TriggerSource", kTriggerSource},
-            };
-            Current().paths.at(index); // throws for a path that there is not
-            for (const auto& [field, command] : fields)
-                if (const auto value = path.get_optional<uint32_t>(field))
-                    SetPathField(index, command, *value);
+        for (const FileContent::Path& path : set.paths) {
+            Send(kSelectPath, path.index);
+            for (const auto& [command, value] : path.fields)
+                SetPathField(path.index, command, value);
         }
         StoreSet();
     }

@@ -75,11 +75,13 @@ private:
         std::array<Path, kPaths> paths;
     };
     class Recorder;
+    struct FileContent;
 
     void Send(Command command, uint32_t value);
     uint32_t Ask(Command command);
     void SetPathField(uint32_t path, Command field, uint32_t value);
     void Clear();
+    void Replay(const FileContent& content);
     void RequireConfigurationMode() const;
     bool CanBeUsed();
     void SwitchFeature(int32_t feature, bool on);
