@@ -275,17 +275,17 @@ std::optional<int> SensorCommand(CDevice& device, int32_t command, const Numbers
         Require(sensor.GetSensorAutoSupportExt() != 0, kNotSupportedByCamera);
 
     switch (command) {
-    case VY_AUTO_SET_EXPOSURE_AREA:
+    case VY_AUTO_SET_EXPOSURE_METERING:
         return sensor.SetSensorAutoParam801E(numbers.Word());
-    case VY_AUTO_SET_GAIN_AREA:
+    case VY_AUTO_SET_GAIN_METERING:
         return sensor.SetSensorAutoParam801F(numbers.Word());
-    case VY_AUTO_GET_EXPOSURE_AREA:
+    case VY_AUTO_GET_EXPOSURE_METERING:
         return numbers.Out(int32_t(sensor.settings.shutterPhotometry));
-    case VY_AUTO_GET_GAIN_AREA:
+    case VY_AUTO_GET_GAIN_METERING:
         return numbers.Out(int32_t(sensor.settings.gainPhotometry));
-    case VY_AUTO_EXPOSURE_AREA_CAPS:
+    case VY_AUTO_EXPOSURE_METERING_DEFAULT:
         return numbers.Out(int32_t(sensor.QuerySensorAutoParam8022()));
-    case VY_AUTO_GAIN_AREA_CAPS:
+    case VY_AUTO_GAIN_METERING_DEFAULT:
         return numbers.Out(int32_t(sensor.QuerySensorAutoParam8023()));
     case VY_AUTO_SET_CORRECTION:
         return sensor.SetSensorAutoParam8024(numbers.In());
@@ -522,9 +522,9 @@ int32_t vy_GetAutoInfo(uint32_t camera, VY_AUTO_INFO* info)
         *info = {};
         info->caps = brightness.GetSupportedFeatures() | SensorFunctions(device);
         info->wb_channel = whiteBalance.GetActiveChannel();
-        info->value60 = sensor.GetAutoInfo127();
-        info->value64 = sensor.GetAutoInfo129();
-        info->caps2 = sensor.GetSensorAutoSupportExt();
+        info->exposure_meterings = sensor.GetAutoInfo127();
+        info->gain_meterings = sensor.GetAutoInfo129();
+        info->anti_flicker_modes = sensor.GetSensorAutoSupportExt();
         if (RunningSensorFunctions(device)) {
             uint32_t measured = 0, deviation = 0;
             if (sensor.GetAutoInfoMt9v022(&measured, &deviation) == kSuccess) {
@@ -542,6 +542,6 @@ int32_t vy_GetAutoInfo(uint32_t camera, VY_AUTO_INFO* info)
             const AutoChannelInfo state = whiteBalance.GetInfo(channel++);
             *color = {uint32_t(state.mean), state.error, state.status};
         }
-        return sensor.SensorAutoCommand(AskFunctions, &info->value72, sizeof info->value72);
+        return sensor.SensorAutoCommand(AskFunctions, &info->sensor_wb_modes, sizeof info->sensor_wb_modes);
     });
 }

@@ -39,7 +39,7 @@ int WhiteBalanceParameter(CDevice& device, uint32_t command, const Parameter& pa
 {
     CAutoWBCtrl& control = device.autoWhiteBalance;
     const bool isAvailable = IsWhiteBalanceAvailable(device);
-    if (!isAvailable && (command == VY_AUTO_PARAMETER_WB_KINDS || command == VY_AUTO_PARAMETER_WB_VALUE))
+    if (!isAvailable && (command == VY_AUTO_PARAMETER_WB_KINDS || command == VY_AUTO_PARAMETER_WB_MODELS))
         parameter.Out<uint32_t>([] { return 0; });
     if (!isAvailable)
         return kNotSupported;
@@ -66,7 +66,7 @@ int WhiteBalanceParameter(CDevice& device, uint32_t command, const Parameter& pa
         });
     case VY_AUTO_PARAMETER_SET_WB:
         return SetWhiteBalanceMode(device, parameter.In<uint32_t>());
-    case VY_AUTO_PARAMETER_WB_VALUE:
+    case VY_AUTO_PARAMETER_WB_MODELS:
         ValidateWbKind(parameter.In<uint32_t>(), &checked, true);
         return parameter.Out<uint32_t>(
             [&](uint32_t& models) { return control.GetSupportedColorModels(checked, &models, true); });

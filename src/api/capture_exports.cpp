@@ -103,8 +103,8 @@ int32_t vy_CaptureVideo(uint32_t camera, int32_t wait)
                               kTriggered | VY_TRIGGER_RISING});
         if (device.capture.GetCameraMemoryMode() == kImagesInCamera &&
             !IsOneOf(device.capture.triggerMode,
-                     {kTriggered | VY_TRIGGER_FALLING, kTriggered | VY_TRIGGER_RISING, VY_TRIGGER_FALLING_40,
-                      VY_TRIGGER_RISING_80}))
+                     {kTriggered | VY_TRIGGER_FALLING, kTriggered | VY_TRIGGER_RISING,
+                      VY_TRIGGER_FREERUN_FALLING, VY_TRIGGER_FREERUN_RISING}))
             return kNotSupported;
         uint32_t triggered = 0;
         if (!device.queue.IsTriggerActive(&triggered))

@@ -128,7 +128,7 @@ int AskCorrection(const CColorCorrection& correction, int32_t command, double* f
     case VY_COLOR_CORRECTION_FACTOR_DEFAULT:
         *factors = maximum;
         return kSuccess;
-    case VY_COLOR_CORRECTION_SENSOR_MATRIX:
+    case VY_COLOR_CORRECTION_LOADED_MATRIX:
         return correction.GetLoadedMatrix(factors);
     default:
         return *factors >= 0 && *factors < 4 ? correction.GetMatrixOfSet(uint32_t(*factors), factors)

@@ -43,7 +43,7 @@ int DrawActiveMemory(CDevice& device)
     const std::shared_ptr<CMemoryElement> memory = device.memory.GetElement(id);
     if (memory && window != 0 && id != CMemory::kDisplayMemoryId)
         memory->SetDisplayWindow(window, 0);
-    const bool fit = device.capture.GetDisplayMode() & VY_DISPLAY_HALF_SIZE;
+    const bool fit = device.capture.GetDisplayMode() & VY_DISPLAY_FIT;
     return device.display.RenderImage(int32_t(id), fit ? VY_RENDER_FIT : VY_RENDER_NORMAL);
 }
 

@@ -56,7 +56,7 @@ Answer CounterOrCode(CDevice& device, bool second)
 Answer QueryStatus(CDevice& device, int32_t info, const ActiveImageState& image)
 {
     switch (info) {
-    case VY_STATUS_COUNTER:
+    case VY_STATUS_TRIGGERS:
         return CounterOrCode(device, false);
     case 1:
     case 11:
@@ -76,7 +76,7 @@ Answer QueryStatus(CDevice& device, int32_t info, const ActiveImageState& image)
         const int result = device.functions.ReadBoardStatus(&ms);
         return Value(result == kSuccess ? static_cast<int32_t>(ms) : kInvalidParameter);
     }
-    case VY_STATUS_COUNTER_2:
+    case VY_STATUS_MISSED_TRIGGERS:
         return CounterOrCode(device, true);
     case VY_STATUS_LAST_ERROR:
         return Value(TranslateReturnCode(image.lastResult));
@@ -100,7 +100,7 @@ Answer QueryStatus(CDevice& device, int32_t info, const ActiveImageState& image)
 int SetStatus(CDevice& device, int32_t info, uint32_t value, const ActiveImageState& image)
 {
     switch (info) {
-    case VY_STATUS_COUNTER:
+    case VY_STATUS_TRIGGERS:
         return device.functions.ResetEventCounters();
     case 7:
         return kSuccess;
@@ -111,7 +111,7 @@ int SetStatus(CDevice& device, int32_t info, uint32_t value, const ActiveImageSt
     case VY_STATUS_STANDBY:
     case VY_STATUS_STANDBY_CAPS:
         return StopLiveAndForwardSwitch(&device, value == 1);
-    case VY_STATUS_COUNTER_2:
+    case VY_STATUS_MISSED_TRIGGERS:
     case VY_STATUS_PARAMETER_SET_1:
     case VY_STATUS_PARAMETER_SET_2:
     case VY_STATUS_EXTENDED_BLOCK:

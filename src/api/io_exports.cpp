@@ -329,7 +329,7 @@ int IoCommand(CDevice& device, uint32_t command, const Parameter& p)
     case VY_IO_GET:
     case VY_IO_SET:
     case VY_IO_RAW:
-    case VY_IO_RAW_3:
+    case VY_IO_RAW_GPIOS:
         return PinCommand(device, command, p);
     case VY_IO_GET_LED:
     case VY_IO_SET_LED:
@@ -404,7 +404,7 @@ int32_t vy_SetIO(uint32_t camera, int32_t bits)
             return ValueOr(-1, [&](uint32_t& levels) { return GetPins(device, levels); });
         case VY_GET_IO_RAW:
             return ValueOr(-1, [&](uint32_t& raw) { return device.io.GetGpioState(kAllPins, &raw); });
-        case VY_GET_IO_RAW_3:
+        case VY_GET_IO_RAW_GPIOS:
             return ValueOr(-1, [&](uint32_t& raw) { return device.io.GetGpioState(kInputPins, &raw); });
         default:
             return SetPins(device, bits);

@@ -192,7 +192,7 @@ int32_t vy_SetCameraLUT(uint32_t camera, uint32_t mode, uint32_t entries, double
         lut.EnterCameraLutMode();
         if (entries != 64 || lut.GetHardwareKind() == 0)
             return kNotSupported;
-        lut.SetPerColorCameraLut((mode & VY_CAMERA_LUT_FLAG) != 0);
+        lut.SetPerColorCameraLut((mode & VY_CAMERA_LUT_PER_COLOR) != 0);
         lut.SetEnabled((mode & VY_CAMERA_LUT_ON) != 0);
         if (mode & VY_CAMERA_LUT_SET)
             Check(device.sensor.SetCameraLut(mode, entries, red, green, blue));

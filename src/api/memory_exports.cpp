@@ -346,10 +346,10 @@ int32_t vy_GetImageInfo(uint32_t camera, int32_t id, VY_IMAGE_INFO* info, int32_
         all.value64 = image.deviceWordB;
         all.height = memory.height;
         all.width = memory.width;
-        all.value76 = image.reserved100;
+        all.focus = image.reserved100;
         all.gpios = image.ioState >> 4 & 0x3F;
         all.compressed_size = image.compressedSize;
-        all.value88 = image.reserved108;
+        all.focus_busy = image.reserved108;
         all.color = memory.pixelFormat;
 
         // Older programs pass a shorter record. A field is written when the record reaches its end.
@@ -368,8 +368,8 @@ int32_t vy_GetImageInfo(uint32_t camera, int32_t id, VY_IMAGE_INFO* info, int32_
             FIELD(inputs),       FIELD(embedded_kind), FIELD(embedded_value),
             FIELD(frame_number), FIELD(buffers),       FIELD(buffers_used),
             FIELD(value64),      FIELD(height),        FIELD(width),
-            FIELD(value76),      FIELD(gpios),         FIELD(compressed_size),
-            FIELD(value88),      FIELD(color),
+            FIELD(focus),        FIELD(gpios),         FIELD(compressed_size),
+            FIELD(focus_busy),   FIELD(color),
         };
 #undef FIELD
         for (const Field& field : fields)

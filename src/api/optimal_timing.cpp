@@ -211,7 +211,7 @@ uint32_t TimingSearch::LostImages()
 {
     VY_CAPTURE_STATUS status{};
     m_device.queue.GetCaptureStatus(&status, sizeof status);
-    return status.counters[0];
+    return status.total;
 }
 
 uint32_t TimingSearch::ReceivedImages()

@@ -235,17 +235,17 @@ int32_t AdaptiveCommand(CDevice& device, uint32_t command, const Parameter& para
     case VY_HOT_PIXEL_DETECT:
         device.RequestAdaptiveHotPixelDetection();
         return kSuccess;
-    case VY_HOT_PIXEL_DETECT_ANEW:
+    case VY_HOT_PIXEL_DETECT_CLUSTERS:
         device.ResetAdaptiveHotPixelDetection();
         return kSuccess;
     case VY_HOT_PIXEL_FOUND_COUNT:
         return FoundCountOut(parameter, device.GetAdaptiveHotPixelCount());
-    case VY_HOT_PIXEL_FOUND_COUNT_2:
+    case VY_HOT_PIXEL_CLUSTER_COUNT:
         return FoundCountOut(parameter, device.GetAdaptiveHotPixelCount2());
     case VY_HOT_PIXEL_GET_FOUND:
         return AdaptiveListOut(device, parameter, device.GetAdaptiveHotPixelCount(),
                                &CDevice::GetAdaptiveHotPixelList);
-    case VY_HOT_PIXEL_GET_FOUND_2:
+    case VY_HOT_PIXEL_GET_CLUSTERS:
         return AdaptiveListOut(device, parameter, device.GetAdaptiveHotPixelCount2(),
                                &CDevice::GetAdaptiveHotPixelList2);
     default:
@@ -293,12 +293,12 @@ int32_t HotPixelCommand(CDevice& device, uint32_t command, const Parameter& para
     case VY_HOT_PIXEL_GET_FACTORY:
         return ListOut(device.functions.ReadFactoryList(device.board.flag), parameter);
 
-    case VY_HOT_PIXEL_SET_CAMERA_2:
+    case VY_HOT_PIXEL_SET_CAMERA:
         return WriteSecondList(device, ListIn(device, parameter));
-    case VY_HOT_PIXEL_CAMERA_2_ROOM:
+    case VY_HOT_PIXEL_CAMERA_ROOM:
         return parameter.Out<uint32_t>(
             [&] { return static_cast<uint32_t>(device.functions.GetSecondHotPixelCapacity()); });
-    case VY_HOT_PIXEL_CLEAR_CAMERA_2:
+    case VY_HOT_PIXEL_CLEAR_CAMERA:
         Check(device.functions.ClearSecondHotPixelList());
         return ReloadCameraList(device);
     case VY_HOT_PIXEL_ACTIVE_COUNT:
@@ -479,7 +479,7 @@ int32_t vy_CalibrateFPN(uint32_t camera, uint32_t command, void* parameter, uint
         switch (command) {
         case VY_CALIBRATE_FPN_RUN:
             return CalibrateFixedPattern(device, hasWord && word.In<uint32_t>() == VY_EEPROM_KEY);
-        case VY_CALIBRATE_FPN_BUSY:
+        case VY_CALIBRATE_FPN_LOCKED:
             return hasWord ? word.Out<uint32_t>([&] { return device.sensor.IsFpnCalibrationBusy(); })
                            : kSuccess;
         case VY_CALIBRATE_FPN_ERASE:

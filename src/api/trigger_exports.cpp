@@ -30,7 +30,7 @@ bool IsKnownMode(uint32_t mode)
 {
     constexpr uint32_t modes[] = {VY_TRIGGER_OFF,      VY_TRIGGER_FALLING,      VY_TRIGGER_RISING,
                                   VY_TRIGGER_SOFTWARE, VY_TRIGGER_SYNC_FALLING, VY_TRIGGER_SYNC_RISING};
-    return mode == VY_TRIGGER_FALLING_40 || mode == VY_TRIGGER_RISING_80 ||
+    return mode == VY_TRIGGER_FREERUN_FALLING || mode == VY_TRIGGER_FREERUN_RISING ||
            std::ranges::find(modes, mode & ~kLiveAllowed) != std::end(modes);
 }
 

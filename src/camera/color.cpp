@@ -45,10 +45,10 @@ int CSensorBase::ColorTemperatureCommand(uint32_t command, void* buffer, uint32_
     if (!info.redGain && !info.greenGain && !info.blueGain && !presets)
         return kNotSupported;
 
-    if (command == VY_COLOR_TEMPERATURE_TEXT)
+    if (command == VY_COLOR_TEMPERATURE_LOAD_PRESET)
         return buffer ? Sensor().SetColorTemperatureText(static_cast<const wchar_t*>(buffer))
                       : kInvalidParameter;
-    if (command > VY_COLOR_TEMPERATURE_GET_PRESET_2)
+    if (command > VY_COLOR_TEMPERATURE_PRESET_DEFAULT)
         return gate;
 
     const camera::CommandBuffer word{buffer, size, kNullPointer};

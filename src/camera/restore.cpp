@@ -35,7 +35,7 @@ constexpr FeatureRow kManualLogFeatures[]{
 constexpr FeatureRow kMergeFeatures[]{
     {feature::Merge, VY_DEVICE_FEATURE_GET_MERGE_POS, VY_DEVICE_FEATURE_SET_MERGE_POS},
     {feature::Merge, VY_DEVICE_FEATURE_GET_MERGE_HEIGHT, VY_DEVICE_FEATURE_SET_MERGE_HEIGHT},
-    {feature::Merge, VY_DEVICE_FEATURE_GET_MERGE_POS_2, VY_DEVICE_FEATURE_SET_MERGE_POS_2},
+    {feature::Merge, VY_DEVICE_FEATURE_GET_SECOND_POS, VY_DEVICE_FEATURE_SET_SECOND_POS},
 };
 
 // The sensor's own automatic functions.

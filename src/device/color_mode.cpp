@@ -369,7 +369,7 @@ int CDevice::InitColorCorrection()
     int result = functions.GetRevisionInfo(&revision, false, m_deviceId);
 
     const uint16_t id = ReportedSensorId();
-    const uint16_t filter = revision.values[2];
+    const uint16_t filter = revision.filter;
     uint32_t mode = 1;
     if ((id >= 154 && id <= 157) || (id >= 384 && id <= 389) ||
         IsOneOf(id, {392, 393, 402, 403, 406, 407, 414, 415}))

@@ -53,7 +53,7 @@ void ParameterApplier::SeparateAreas() const
 {
     SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_POS, &Record::VerticalAoiMergePosition);
     SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, &Record::VerticalAoiMergeHeight);
-    SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_POS_2, &Record::VerticalAoiMergeAdditionalPosition);
+    SendIfGiven(VY_DEVICE_FEATURE_SET_SECOND_POS, &Record::VerticalAoiMergeAdditionalPosition);
     uint32_t width = 0, height = 0;
     if (m_sensor.GetSensorArraySize(&width, &height) == kSuccess)
         m_sensor.SetImageSize(width, height);

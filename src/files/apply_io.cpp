@@ -433,7 +433,7 @@ void ParameterApplier::SetMergedAreasAgain()
         return;
     SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_POS, &Record::VerticalAoiMergePosition);
     SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, &Record::VerticalAoiMergeHeight);
-    SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_POS_2, &Record::VerticalAoiMergeAdditionalPosition);
+    SendIfGiven(VY_DEVICE_FEATURE_SET_SECOND_POS, &Record::VerticalAoiMergeAdditionalPosition);
     if (m_sensor.IsTriggerDebounceOn() == 1) {
         SetExposure();
         With(&Record::BrightnessMaxExposure, [&](double ms) {

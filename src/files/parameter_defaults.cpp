@@ -283,7 +283,7 @@ private:
                         VY_FACE_DETECTION_MARKS_MAX);
 
         uint32_t shading = 0;
-        if (IsModuleWithAutomatic() && m_sensor.ColorTemperatureCommand(VY_COLOR_TEMPERATURE_GET_PRESET_2,
+        if (IsModuleWithAutomatic() && m_sensor.ColorTemperatureCommand(VY_COLOR_TEMPERATURE_PRESET_DEFAULT,
                                                                         &shading, sizeof shading) == kSuccess)
             Set(&Record::LscModel, shading ? std::countr_zero(shading) : 0);
     }

@@ -325,8 +325,8 @@ TEST_F(Automatic, WhiteBalanceHasKindsAndModels)
         return vy_AutoParameter(handle, command, &value, sizeof value);
     };
     EXPECT_EQ(ask(VY_AUTO_PARAMETER_WB_KINDS), 3u);
-    EXPECT_EQ(ask(VY_AUTO_PARAMETER_WB_VALUE, 1), 0u);
-    EXPECT_EQ(ask(VY_AUTO_PARAMETER_WB_VALUE, 2), 31u);
+    EXPECT_EQ(ask(VY_AUTO_PARAMETER_WB_MODELS, 1), 0u);
+    EXPECT_EQ(ask(VY_AUTO_PARAMETER_WB_MODELS, 2), 31u);
     EXPECT_EQ(tell(VY_AUTO_PARAMETER_SET_WB_MODEL, 4), 0);
     EXPECT_EQ(ask(VY_AUTO_PARAMETER_GET_WB_MODEL), 4u);
     EXPECT_EQ(tell(VY_AUTO_PARAMETER_SET_WB_MODEL, 3), kInvalidParameter);

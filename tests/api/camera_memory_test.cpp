@@ -96,10 +96,10 @@ TEST_F(CameraMemoryTest, LostTransfersAreCounted)
     VY_CAPTURE_STATUS status{};
     EXPECT_EQ(vy_CaptureStatus(handle, VY_CAPTURE_STATUS_GET, &status, 1000), 125);
     ASSERT_EQ(vy_CaptureStatus(handle, VY_CAPTURE_STATUS_GET, &status, sizeof status), 0);
-    EXPECT_EQ(status.counters[16 + 214], 1u);
+    EXPECT_EQ(status.by_cause[VY_LOST_TIMEOUT], 1u);
     EXPECT_EQ(vy_ResetCaptureErrorInfo(handle), 0);
     ASSERT_EQ(vy_GetCaptureErrorInfo(handle, &status, sizeof status), 0);
-    EXPECT_EQ(status.counters[0], 0u);
+    EXPECT_EQ(status.total, 0u);
 }
 
 }

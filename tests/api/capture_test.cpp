@@ -143,8 +143,8 @@ TEST_F(Capture, TellsWhatHappenedToAnImage)
     EXPECT_EQ(answer, 1);
     VY_CAPTURE_STATUS status{};
     EXPECT_EQ(vy_GetCaptureErrorInfo(handle, &status, sizeof status), 0);
-    EXPECT_EQ(status.counters[16 + 214], 1u);
-    EXPECT_EQ(status.counters[16 + 229], 3u);
+    EXPECT_EQ(status.by_cause[VY_LOST_TIMEOUT], 1u);
+    EXPECT_EQ(status.by_cause[VY_LOST_IN_CAMERA], 3u);
 
     Memory small{.width = width, .height = height - 1, .bits = 8};
     ASSERT_EQ(vy_AllocImageMem(handle, small.width, small.height, 8, &small.address, &small.id), 0);

@@ -80,9 +80,9 @@ TEST_F(HotPixels, FixedPatternIsCalibratedOnlyWhereTheSensorCan)
     EXPECT_EQ(vy_CalibrateFPN(handle, VY_CALIBRATE_FPN_RUN, nullptr, 0), VY_ERROR_NOT_SUPPORTED);
     EXPECT_TRUE(camera->Requests().empty());
     uint32_t busy = 7;
-    EXPECT_EQ(vy_CalibrateFPN(handle, VY_CALIBRATE_FPN_BUSY, &busy, 2), 0);
+    EXPECT_EQ(vy_CalibrateFPN(handle, VY_CALIBRATE_FPN_LOCKED, &busy, 2), 0);
     EXPECT_EQ(busy, 7u);
-    EXPECT_EQ(vy_CalibrateFPN(handle, VY_CALIBRATE_FPN_BUSY, &busy, sizeof busy), 0);
+    EXPECT_EQ(vy_CalibrateFPN(handle, VY_CALIBRATE_FPN_LOCKED, &busy, sizeof busy), 0);
     EXPECT_LE(busy, 1u);
     EXPECT_EQ(vy_CalibrateFPN(handle, 4, nullptr, 0), VY_ERROR_PARAMETER);
 }

@@ -46,8 +46,8 @@ const std::vector<Command>& Commands()
 
 // These need no buffer, take a larger one, or write into it although they fail.
 const std::set<std::string> kTakeAnything{
-    "VY_CALIBRATE_FPN_BUSY",      "VY_CONFIGURATION_CAPS",      "VY_DIRECT_RENDERER_CHECK",
-    "VY_HOT_PIXEL_FOUND_COUNT",   "VY_HOT_PIXEL_FOUND_COUNT_2", "VY_IMAGE_QUEUE_COUNT",
+    "VY_CALIBRATE_FPN_LOCKED",    "VY_CONFIGURATION_CAPS",      "VY_DIRECT_RENDERER_CHECK",
+    "VY_HOT_PIXEL_FOUND_COUNT",   "VY_HOT_PIXEL_CLUSTER_COUNT", "VY_IMAGE_QUEUE_COUNT",
     "VY_IMAGE_QUEUE_KEEP_NEWEST", "VY_IO_BOARD_CAPS",
 };
 

@@ -76,7 +76,7 @@ TEST_P(Trigger, ModesThatTheCameraLacksAreRefused)
 {
     for (int32_t mode : {3, 4, 0x40, 0x80, int32_t{VY_TRIGGER_SYNC_RISING}})
         EXPECT_EQ(vy_SetExternalTrigger(handle, mode), -1) << mode;
-    EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_FALLING_40), GetParam() ? 0 : -1);
+    EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_FREERUN_FALLING), GetParam() ? 0 : -1);
     ASSERT_EQ(vy_SetExternalTrigger(handle, 0x1000 | VY_TRIGGER_RISING), 0);
     EXPECT_EQ(vy_SetExternalTrigger(handle, VY_GET_TRIGGER), 0x1000 | VY_TRIGGER_RISING);
 }

@@ -183,7 +183,7 @@ TEST_F(Imx249, MergesLinesToAnImage)
     uint32_t height = 0;
     imx->GetAoiHeightMax(&height);
     EXPECT_EQ(height, 8000u);
-    EXPECT_EQ(feature(VY_DEVICE_FEATURE_SET_MERGE_POS_2, 700), kNotSupported);
+    EXPECT_EQ(feature(VY_DEVICE_FEATURE_SET_SECOND_POS, 700), kNotSupported);
 
     EXPECT_EQ(feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
     EXPECT_EQ(Sensor(0x300, 9), (Words{3, 0, 0, 0, 0, 0x90, 0x07, 0xC0, 0x04}));

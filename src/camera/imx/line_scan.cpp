@@ -28,7 +28,7 @@ void CCameraSonyImx::DeviceFeatureLineScan(uint32_t command, const CommandBuffer
     switch (command) {
     case VY_DEVICE_FEATURE_MERGE_DEFAULT:
     case VY_DEVICE_FEATURE_MERGE_POS_DEFAULT:
-    case VY_DEVICE_FEATURE_MERGE_POS_2_DEFAULT:
+    case VY_DEVICE_FEATURE_SECOND_POS_DEFAULT:
         return buffer.Put(0);
     case VY_DEVICE_FEATURE_GET_MERGE:
         return buffer.Put(merge.mode);
@@ -57,11 +57,11 @@ void CCameraSonyImx::DeviceFeatureLineScan(uint32_t command, const CommandBuffer
     case VY_DEVICE_FEATURE_SET_MERGE_POS:
         return change(&CCameraSonyImx::SetMergePosition);
 
-    case VY_DEVICE_FEATURE_MERGE_POS_2_RANGE:
+    case VY_DEVICE_FEATURE_SECOND_POS_RANGE:
         return buffer.PutRecord(GetSecondMergePositions());
-    case VY_DEVICE_FEATURE_GET_MERGE_POS_2:
+    case VY_DEVICE_FEATURE_GET_SECOND_POS:
         return buffer.Put(merge.secondPosition);
-    case VY_DEVICE_FEATURE_SET_MERGE_POS_2:
+    case VY_DEVICE_FEATURE_SET_SECOND_POS:
         if (!m_model.secondMergePosition)
             return Check(buffer.Get() == 0 ? kSuccess : kNotSupported);
         return change(&CCameraSonyImx::SetSecondMergePosition);

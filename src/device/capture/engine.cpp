@@ -36,12 +36,15 @@ struct TriggerCode
 };
 
 constexpr TriggerCode kTriggerCodes[] = {
-    {VY_TRIGGER_OFF, 0},           {VY_TRIGGER_SOFTWARE, 7},
-    {VY_TRIGGER_RISING, 0x10B},    {VY_TRIGGER_SYNC_RISING, 0x111},
-    {VY_TRIGGER_FALLING, 0x20B},   {VY_TRIGGER_SYNC_FALLING, 0x211},
-    {VY_TRIGGER_RISING_80, 0x109}, {VY_TRIGGER_FALLING_40, 0x209},
+    {VY_TRIGGER_OFF, 0},
+    {VY_TRIGGER_SOFTWARE, 7},
+    {VY_TRIGGER_RISING, 0x10B},
+    {VY_TRIGGER_SYNC_RISING, 0x111},
+    {VY_TRIGGER_FALLING, 0x20B},
+    {VY_TRIGGER_SYNC_FALLING, 0x211},
+    {VY_TRIGGER_FREERUN_RISING, 0x109},
+    {VY_TRIGGER_FREERUN_FALLING, 0x209},
 };
-
 }
 
 bool CanTriggerSynchronously(uint16_t sensorId)

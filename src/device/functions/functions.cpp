@@ -455,13 +455,13 @@ struct RevisionWords
     explicit RevisionWords() = default;
     explicit RevisionWords(const VY_REVISION_INFO& r)
         : words{r.value14,
-                r.value18,
-                r.values[0],
-                r.values[1],
-                r.values[2],
-                r.values[3],
-                r.values[4],
-                r.values[7],
+                r.connector_board_type,
+                r.value20,
+                r.logic_board_code,
+                r.filter,
+                r.value26,
+                r.value28,
+                r.value34,
                 r.value36,
                 static_cast<uint16_t>(r.value40),
                 static_cast<uint16_t>(r.value40 >> 16)}
@@ -471,9 +471,13 @@ struct RevisionWords
     void CopyTo(VY_REVISION_INFO& r) const
     {
         r.value14 = words[0];
-        r.value18 = words[1];
-        std::copy_n(words + 2, 5, r.values);
-        r.values[7] = words[7];
+        r.connector_board_type = words[1];
+        r.value20 = words[2];
+        r.logic_board_code = words[3];
+        r.filter = words[4];
+        r.value26 = words[5];
+        r.value28 = words[6];
+        r.value34 = words[7];
         r.value36 = words[8];
         r.value40 = words[9] | words[10] << 16;
     }
@@ -491,9 +495,8 @@ void ReadSpiRevision(CDrvMessageIO& messages, VY_REVISION_INFO& record)
     uint8_t bytes[8]{};
     for (uint8_t& byte : bytes)
         messages.ExchangeSpiByte(0, &byte);
-    const uint32_t first = bytes[0] << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
-    std::memcpy(&record.r1[1], &first, sizeof first);
-    record.r1[3] = static_cast<uint16_t>(bytes[4] << 8 | bytes[5]);
+    record.logic_board_type = bytes[0] << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
+    record.value12 = static_cast<uint16_t>(bytes[4] << 8 | bytes[5]);
 }
 
 uint16_t DriverRevision(CDriver& driver, bool gige)
@@ -511,11 +514,11 @@ int ReadNetworkRevision(uint32_t deviceId, VY_REVISION_INFO& record)
     RevisionConfigurationBlock block{};
     if (ReadDeviceConfiguration(deviceId, block) != kSuccess)
         return kFailure;
-    record.values[1] = block.value108;
-    record.values[2] = block.value110;
-    record.values[3] = block.value112;
-    record.values[5] = block.value104;
-    record.values[6] = block.value102;
+    record.logic_board_code = block.value108;
+    record.filter = block.value110;
+    record.value26 = block.value112;
+    record.connector_board = block.value104;
+    record.logic_board = block.value102;
     return kSuccess;
 }
 
@@ -541,12 +544,12 @@ int CFunctions::GetRevisionInfo(VY_REVISION_INFO* record, bool readSpi, uint32_t
     int result =
         m_base.queue.IsBoardFamilyE0() ? kSuccess : ReadValue(driver, FactoryBlocks, kRevisionValid, valid);
     if (result == kSuccess && valid == 1)
-        result = ReadValue(driver, FactoryBlocks, kRevisionValue, record->value16);
+        result = ReadValue(driver, FactoryBlocks, kRevisionValue, record->sensor_board);
 
     CcdRecord ccd{};
     if (ReadCcdRecord(&ccd, sizeof ccd) == kSuccess && ccd.crc != 0) {
         const auto* bytes = reinterpret_cast<const uint8_t*>(&ccd);
-        record->values[3] = static_cast<uint16_t>(bytes[725] << 8 | bytes[726]);
+        record->value26 = static_cast<uint16_t>(bytes[725] << 8 | bytes[726]);
     }
 
     if (family == 0x80)
@@ -568,17 +571,17 @@ int CFunctions::WriteRevisionInfo(const VY_REVISION_INFO* record, uint32_t devic
     CDriver& driver = m_base.driver;
     return Guarded([&] {
         Check(WriteValue(driver, FactoryBlocks, kRevisionValid, uint16_t{1}));
-        Check(WriteValue(driver, FactoryBlocks, kRevisionValue, record->value16));
+        Check(WriteValue(driver, FactoryBlocks, kRevisionValue, record->sensor_board));
         if (m_base.queue.IsBoardFamily80()) {
             RevisionConfigurationBlock block{};
             if (ReadDeviceConfiguration(deviceId, block) != kSuccess)
                 throw VYIErrorException(kFailure);
             block.tag = ::RevisionBlock;
-            block.value108 = record->values[1];
-            block.value110 = record->values[2];
-            block.value112 = record->values[3];
-            block.value104 = record->values[5];
-            block.value102 = record->values[6];
+            block.value108 = record->logic_board_code;
+            block.value110 = record->filter;
+            block.value112 = record->value26;
+            block.value104 = record->connector_board;
+            block.value102 = record->logic_board;
             block.written170 = 0;
             if (WriteDeviceConfiguration(deviceId, block) != kSuccess)
                 throw VYIErrorException(kFailure);

@@ -84,7 +84,7 @@ void Execute(ISequencerControl& control, uint32_t command, const Parameter& para
         return Store(parameter, control.GetFeatureValue());
     case VY_SEQUENCER_PATHS:
         return Answer(parameter, [&] { return control.GetMaxPaths(); });
-    case VY_SEQUENCER_CAPS_2:
+    case VY_SEQUENCER_FIRMWARE_CAPS:
         return Answer(parameter, [&] { return control.GetCapabilities(); });
     case VY_SEQUENCER_SEND:
         return control.SendCurrentSetCommand();
