@@ -1,123 +1,89 @@
-// What capturing costs: live images beside converting the same images alone, a cheap call, and an open camera
-// that does nothing. One thread converts, so that the figures compare.
-#include "drivers/sim/sim.h"
+// What capturing costs: live images beside converting the same images alone, and an open camera that does
+// nothing.
+#include "bench/color_camera.h"
 
-#include <vyra/vyra.h>
-
-#include <chrono>
-#include <cstdio>
-#include <cstdlib>
+#include <algorithm>
 #include <ctime>
 #include <thread>
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
-using namespace std::chrono_literals;
+using namespace bench;
 
-double Seconds(Clock::duration time)
-{
-    return std::chrono::duration<double>(time).count();
-}
+// Both ways read and write as many images in turn, so that the processor's cache helps both alike.
+constexpr size_t kRawImages = 6; // the driver's buffers
+constexpr size_t kPictures = 4;
+constexpr int kRounds = 20, kImagesARound = 120;
 
-struct Memory
+std::vector<Memory> TakeRawImages(const ColorCamera& camera)
 {
-    char* address = nullptr;
-    int32_t id = 0;
-};
-
-Memory Allocate(uint32_t camera, const VY_SENSOR_INFO& sensor, int32_t bits)
-{
-    Memory memory;
-    vy_AllocImageMem(camera, int32_t(sensor.width), int32_t(sensor.height), bits, &memory.address,
-                     &memory.id);
-    return memory;
-}
-
-double ImagesASecond(uint32_t camera)
-{
-    vy_InitImageQueue(camera, 0);
-    vy_CaptureVideo(camera, VY_DONT_WAIT);
-    int images = 0;
-    const auto start = Clock::now();
-    while (Clock::now() < start + 2s) {
-        char* memory = nullptr;
-        int32_t id = 0;
-        if (vy_WaitForNextImage(camera, 1000, &memory, &id) != 0)
-            break;
-        vy_UnlockSeqBuf(camera, id, memory);
-        ++images;
+    Must(vy_SetColorMode(camera.handle, VY_SET_CM_BAYER));
+    std::vector<Memory> images(kRawImages);
+    for (Memory& image : images) {
+        image = camera.Allocate(8);
+        Must(vy_SetImageMem(camera.handle, image.address, image.id));
+        Must(vy_FreezeVideo(camera.handle, VY_WAIT));
     }
-    const double rate = images / Seconds(Clock::now() - start);
-    vy_StopLiveVideo(camera, VY_WAIT);
-    vy_ExitImageQueue(camera);
-    return rate;
+    return images;
 }
 
-double ConversionsASecond(uint32_t camera, Memory raw, Memory picture)
+double SecondsALiveImage(uint32_t camera)
+{
+    const auto fetch = [&](int) {
+        Memory image;
+        Must(vy_WaitForNextImage(camera, 1000, &image.address, &image.id));
+        Must(vy_UnlockSeqBuf(camera, VY_KEEP, image.address));
+    };
+    Must(vy_InitImageQueue(camera, 0));
+    Must(vy_CaptureVideo(camera, VY_DONT_WAIT));
+    fetch(0);
+    const double seconds = SecondsEach(kImagesARound, fetch);
+    Must(vy_StopLiveVideo(camera, VY_WAIT));
+    Must(vy_ExitImageQueue(camera));
+    return seconds;
+}
+
+double SecondsAConversion(uint32_t camera, const std::vector<Memory>& raw,
+                          const std::vector<Memory>& pictures)
 {
     VY_CONVERT convert{};
-    convert.from = raw.address;
-    convert.to = picture.address;
     convert.mode = VY_SET_CM_RGB24;
     convert.quality = VY_BAYER_SIMPLE;
     convert.gamma = 100;
-    int conversions = 0;
-    const auto start = Clock::now();
-    while (Clock::now() < start + 2s && vy_Convert(camera, VY_CONVERT_IMAGE, &convert, sizeof convert) == 0)
-        ++conversions;
-    return conversions / Seconds(Clock::now() - start);
+    return SecondsEach(kImagesARound, [&](int i) {
+        convert.from = raw[i % raw.size()].address;
+        convert.to = pictures[i % pictures.size()].address;
+        Must(vy_Convert(camera, VY_CONVERT_IMAGE, &convert, sizeof convert));
+    });
 }
 
-double NanosecondsACall(uint32_t camera)
+void CompareLiveWithConverting(const ColorCamera& camera)
 {
-    constexpr int kCalls = 1'000'000;
-    int32_t finished = 0;
-    const auto start = Clock::now();
-    for (int i = 0; i < kCalls; ++i)
-        vy_IsVideoFinish(camera, &finished);
-    return Seconds(Clock::now() - start) * 1e9 / kCalls;
+    const std::vector<Memory> raw = TakeRawImages(camera);
+    const std::vector<Memory> pictures = camera.MakeSequence(kPictures);
+    double alone = 1, live = 1;
+    for (int round = 0; round < kRounds; ++round) {
+        alone = std::min(alone, SecondsAConversion(camera.handle, raw, pictures));
+        live = std::min(live, SecondsALiveImage(camera.handle));
+    }
+    std::printf("%u x %u to BGR: %.0f images a second live, %.0f converted alone: ratio %.2f (aim: 0.9)\n",
+                camera.sensor.width, camera.sensor.height, 1 / live, 1 / alone, alone / live);
 }
 
 double IdleLoad()
 {
+    constexpr auto kTime = 3s;
+    std::this_thread::sleep_for(100ms); // images that had arrived before the stop are still converted
     const std::clock_t before = std::clock();
-    std::this_thread::sleep_for(3s);
-    return double(std::clock() - before) / CLOCKS_PER_SEC / 3;
+    std::this_thread::sleep_for(kTime);
+    return double(std::clock() - before) / CLOCKS_PER_SEC / kTime.count();
 }
 
 }
 
 int main()
 {
-    setenv("OMP_NUM_THREADS", "1", 1);
-    sim::World world;
-    sim::Camera& simulated = world.Plug({.sensorId = 551});
-    simulated.FramePeriod(100us); // faster than anybody can convert
-    simulated.Pattern(sim::Flat(90, 120, 100));
-    uint32_t camera = 0;
-    if (vy_InitCamera(&camera, 0) != 0)
-        return 1;
-    VY_SENSOR_INFO sensor{};
-    vy_GetSensorInfo(camera, &sensor);
-
-    vy_SetColorMode(camera, VY_SET_CM_BAYER);
-    const Memory raw = Allocate(camera, sensor, 8);
-    vy_SetImageMem(camera, raw.address, raw.id);
-    vy_FreezeVideo(camera, VY_WAIT);
-    const Memory picture = Allocate(camera, sensor, 24);
-    const double alone = ConversionsASecond(camera, raw, picture);
-
-    vy_SetColorMode(camera, VY_SET_CM_RGB24);
-    vy_ClearSequence(camera);
-    for (int i = 0; i < 4; ++i) {
-        const Memory memory = Allocate(camera, sensor, 24);
-        vy_AddToSequence(camera, memory.address, memory.id);
-    }
-    const double live = ImagesASecond(camera);
-    std::printf("%u x %u to BGR: %.0f images a second live, %.0f converted alone: ratio %.2f (aim: 0.9)\n",
-                sensor.width, sensor.height, live, alone, live / alone);
-    std::printf("vy_IsVideoFinish: %.0f ns (aim: below 200)\n", NanosecondsACall(camera));
+    const ColorCamera camera;
+    CompareLiveWithConverting(camera);
     std::printf("an open camera that does nothing: %.2f %% of a processor\n", 100 * IdleLoad());
-    return vy_ExitCamera(camera);
 }

@@ -146,13 +146,13 @@ void CaptureControl::StopListeners()
 
 // While the driver takes its buffers back, a request waits for the capture thread; so that thread must not
 // wait for the request.
-std::unique_lock<std::timed_mutex> CaptureControl::LockRequests()
+std::unique_lock<std::mutex> CaptureControl::LockRequests()
 {
+    if (!m_queue.IsCaptureThread())
+        return std::unique_lock(m_requests);
     std::unique_lock lock(m_requests, std::defer_lock);
-    while (!lock.try_lock_for(milliseconds(10))) {
-        if (m_queue.IsCaptureThread() && m_queue.IsBufferRequested())
-            break;
-    }
+    while (!lock.try_lock() && !m_queue.IsBufferRequested())
+        std::this_thread::sleep_for(milliseconds(1));
     return lock;
 }
 

@@ -84,7 +84,7 @@ private:
         std::thread listener{};
     };
 
-    std::unique_lock<std::timed_mutex> LockRequests();
+    std::unique_lock<std::mutex> LockRequests();
     bool PushConfigIfChanged();
     bool Send(CaptureStateRequest request, uint32_t timeoutMs, uint32_t* sequence, bool* timedOut);
     bool AwaitReply(std::unique_lock<std::mutex>& lock, const CaptureStateRequest& request,
@@ -106,7 +106,7 @@ private:
     std::atomic<bool> m_open = false;
 
     std::recursive_mutex m_stop;
-    std::timed_mutex m_requests;
+    std::mutex m_requests;
     std::mutex m_pushing;
     uint32_t m_holds = 0; // under m_requests
 

@@ -1,0 +1,84 @@
+// What the benchmarks of the C interface share: an open simulated camera that is faster than anybody can
+// convert, and a clock. One thread converts, so that the figures compare.
+#pragma once
+
+#include "drivers/sim/sim.h"
+
+#include <vyra/vyra.h>
+
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <source_location>
+#include <vector>
+
+namespace bench {
+
+using namespace std::chrono_literals;
+
+// A call that fails is quick, and its time worthless.
+inline void Must(int32_t answer, std::source_location where = std::source_location::current())
+{
+    if (answer == 0)
+        return;
+    std::fprintf(stderr, "%s:%u: error %d\n", where.file_name(), where.line(), answer);
+    std::exit(1);
+}
+
+double SecondsEach(int count, auto work)
+{
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < count; ++i)
+        work(i);
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() / count;
+}
+
+struct Memory
+{
+    char* address = nullptr;
+    int32_t id = 0;
+};
+
+class ColorCamera
+{
+public:
+    ColorCamera()
+    {
+        setenv("OMP_NUM_THREADS", "1", 1);
+        sim::Camera& simulated = m_world.Plug({.sensorId = 551});
+        simulated.FramePeriod(100us);
+        simulated.Pattern(sim::Flat(90, 120, 100));
+        Must(vy_InitCamera(&handle, 0));
+        Must(vy_GetSensorInfo(handle, &sensor));
+    }
+    ~ColorCamera() { vy_ExitCamera(handle); }
+
+    Memory Allocate(int32_t bits) const
+    {
+        Memory memory;
+        Must(vy_AllocImageMem(handle, int32_t(sensor.width), int32_t(sensor.height), bits, &memory.address,
+                              &memory.id));
+        return memory;
+    }
+
+    // The memories that live images fill from now on, in BGR.
+    std::vector<Memory> MakeSequence(size_t length) const
+    {
+        Must(vy_SetColorMode(handle, VY_SET_CM_RGB24));
+        Must(vy_ClearSequence(handle));
+        std::vector<Memory> memories(length);
+        for (Memory& memory : memories) {
+            memory = Allocate(24);
+            Must(vy_AddToSequence(handle, memory.address, memory.id));
+        }
+        return memories;
+    }
+
+    uint32_t handle = 0;
+    VY_SENSOR_INFO sensor{};
+
+private:
+    sim::World m_world;
+};
+
+}
