@@ -35,7 +35,7 @@ void CheckWhiteBalancePreconditions(CDevice& device)
     constexpr int kWrongColorMode = 532, kWrongBinning = 546;
     constexpr uint32_t withoutColors[] = {6, 11, 13, 14, 26, 27, 28, 29, 33, 34};
     const bool hasColors =
-        std::ranges::find(withoutColors, device.queue.colorMode) == std::end(withoutColors) &&
+        std::ranges::find(withoutColors, device.queue.colorMode.load()) == std::end(withoutColors) &&
         !(device.capture.GetDisplayMode() & (kMonoDisplay | kBayerDisplay));
     Require(hasColors, kWrongColorMode);
     Require(device.sensor.GetBinningMode() == 0 || device.sensor.GetBinningFactor() == 1, kWrongBinning);

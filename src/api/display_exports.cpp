@@ -3,6 +3,7 @@
 #include "api/frame.h"
 #include "auto/auto_white_balance.h"
 #include "camera/sensor_base.h"
+#include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/memory/images.h"
@@ -163,6 +164,7 @@ int32_t vy_RenderBitmap(uint32_t camera, int32_t id, uint32_t target, int32_t mo
             else
                 memory->SetDisplayWindow(target, 0);
         }
+        const SettingsLock::Loan loan(device.board.settingsLock);
         return device.display.RenderImage(id, uint32_t(mode));
     });
 }

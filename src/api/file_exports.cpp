@@ -2,6 +2,7 @@
 #include "api/active_image.h"
 #include "api/command.h"
 #include "api/frame.h"
+#include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/memory/images.h"
@@ -69,6 +70,7 @@ private:
 
 int Save(CDevice& device, uint32_t id, const Path& name, int32_t type, int32_t quality)
 {
+    const SettingsLock::Loan loan(device.board.settingsLock);
     return device.memory.SaveImageFile(id, ImageFileType(type), name, device.capture.GetDisplayWindow(),
                                        QualityFor(type, quality));
 }

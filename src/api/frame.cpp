@@ -1,6 +1,7 @@
 #include "api/frame.h"
 
 #include "api/command.h"
+#include "device/board.h"
 #include "device/device.h"
 #include "devicedriver/system_drivers.h"
 #include "platform/system.h"
@@ -24,10 +25,21 @@ int32_t RefuseHandle(const char* name)
     return ReportResult(name, kInvalidHandle);
 }
 
+std::shared_ptr<CDevice> BeginCall(uint32_t handle)
+{
+    std::shared_ptr<CDevice> device = GetLibrary().LockDevice(handle);
+    if (device)
+        device->board.settingsLock.lock();
+    return device;
+}
+
 int32_t FinishCall(const char* name, uint32_t handle, std::shared_ptr<CDevice> device, Answer answer)
 {
-    if (device && answer.code != kSuccess && !answer.isValue)
-        device->lastError = answer.code;
+    if (device) {
+        device->board.settingsLock.unlock();
+        if (answer.code != kSuccess && !answer.isValue)
+            device->lastError = answer.code;
+    }
     const int32_t result = ReportResult(name, answer);
     device.reset(); // before others get the camera: it may have been closed by this very call
     GetLibrary().UnlockDevice(handle);

@@ -27,6 +27,7 @@ inline Answer Value(int32_t value)
 
 // The parts of the frame that don't depend on the work.
 int32_t RefuseHandle(const char* name);
+std::shared_ptr<CDevice> BeginCall(uint32_t handle); // null: closed in the meantime
 int32_t FinishCall(const char* name, uint32_t handle, std::shared_ptr<CDevice> device, Answer answer);
 int32_t ReportResult(const char* name, Answer answer); // logs, error box, code of the C interface
 
@@ -37,10 +38,9 @@ int32_t ReportResult(const char* name, Answer answer); // logs, error box, code 
 //     }
 int32_t Call(const char* name, uint32_t handle, auto work)
 {
-    CLibrary& library = GetLibrary();
-    if (library.CheckCameraHandle(handle) != kSuccess)
+    if (GetLibrary().CheckCameraHandle(handle) != kSuccess)
         return RefuseHandle(name);
-    std::shared_ptr<CDevice> device = library.LockDevice(handle);
+    std::shared_ptr<CDevice> device = BeginCall(handle);
     Answer answer = kInvalidHandle;
     try {
         if (device)

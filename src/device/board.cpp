@@ -19,18 +19,10 @@
 
 namespace {
 
-void ControlByMeans(CDevice& device, const CapturedImage& image)
+bool ControlsBrightness(const CDevice& device)
 {
-    const bool brightness = device.autoContrast.IsEnabled(CAutoContrastCtrl::Exposure) ||
-                            device.autoContrast.IsEnabled(CAutoContrastCtrl::Gain);
-    const bool whiteBalance = device.autoWhiteBalance.IsEnabled();
-    if (!brightness && !whiteBalance)
-        return;
-    const renderer::ImageMeans means = device.engine.GetChannelMeans();
-    if (brightness)
-        device.autoContrast.ProcessImage(image, means.overall);
-    if (whiteBalance)
-        device.autoWhiteBalance.ProcessImage(image, means.red, means.green, means.blue);
+    return device.autoContrast.IsEnabled(CAutoContrastCtrl::Exposure) ||
+           device.autoContrast.IsEnabled(CAutoContrastCtrl::Gain);
 }
 
 }
@@ -86,15 +78,36 @@ uint32_t CBoard::GetCameraId(uint32_t address, uint32_t deviceId)
 
 void CBoard::PerImageStep(const CapturedImage& image, CMemoryElement& memory)
 {
-    // The image is good whatever happens here.
-    Guarded([&] { ControlByMeans(m_device, image); });
-    Guarded([&] {
-        if (m_controller->GetMode() != 0)
-            m_controller->ProcessImage(image);
-    });
+    // The controls leave out an image that arrives while the application changes settings.
+    constexpr std::chrono::milliseconds kPatience{2};
+    if (HasControlsOn()) {
+        if (const std::unique_lock turn{settingsLock, kPatience})
+            RunControls(image);
+    }
     Guarded([&] {
         ImageInformation information = memory.GetInformation();
         m_device.sensor.FocusPerImage(image, information.systemTime, &information);
         memory.SetInformation(information);
+    });
+}
+
+bool CBoard::HasControlsOn() const
+{
+    return ControlsBrightness(m_device) || m_device.autoWhiteBalance.IsEnabled() ||
+           m_controller->GetMode() != 0;
+}
+
+void CBoard::RunControls(const CapturedImage& image)
+{
+    Guarded([&] {
+        const renderer::ImageMeans means = m_device.engine.GetChannelMeans();
+        if (ControlsBrightness(m_device))
+            m_device.autoContrast.ProcessImage(image, means.overall);
+        if (m_device.autoWhiteBalance.IsEnabled())
+            m_device.autoWhiteBalance.ProcessImage(image, means.red, means.green, means.blue);
+    });
+    Guarded([&] {
+        if (m_controller->GetMode() != 0)
+            m_controller->ProcessImage(image);
     });
 }

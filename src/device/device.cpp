@@ -498,6 +498,7 @@ int CDevice::StealVideo(uint32_t wait)
     uint32_t live = 0;
     if (!queue.IsLiveActive(&live) || !live || !(capture.GetDisplayMode() & kLibraryDisplay))
         return kInvalidParameter;
+    const SettingsLock::Loan loan(board.settingsLock);
     capture.RequestSteal();
     return wait == 1 ? capture.WaitForDisplayDone(queue.GetWantedTimeout()) : kSuccess;
 }

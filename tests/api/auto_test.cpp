@@ -124,6 +124,21 @@ TEST_F(Automatic, ExposureReachesTheReference)
     EXPECT_NEAR(Color()[1], 60, 3);
 }
 
+// Both reach the same sensor: one from the capture thread, one from its own. ThreadSanitizer sees most here.
+TEST_F(Automatic, ControlsWorkBesideAProgramThatNeverPauses)
+{
+    Watch(sim::Wall(120, 120, 120));
+    Expose(60);
+    Set(VY_AUTO_SET_EXPOSURE, 1);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    const auto end = std::chrono::steady_clock::now() + 60s;
+    for (int turn = 0; !IsAtReference() || Exposure() > 45; ++turn) {
+        ASSERT_LT(std::chrono::steady_clock::now(), end);
+        ASSERT_EQ(vy_SetHardwareGain(handle, VY_KEEP, turn % 2, VY_KEEP, VY_KEEP), 0);
+    }
+    EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+}
+
 TEST_F(Automatic, ExposureOnceEndsAfterFourGoodImages)
 {
     RegisteredEvent done(handle, VY_EV_BRIGHTNESS_DONE);

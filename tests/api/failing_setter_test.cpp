@@ -1,9 +1,9 @@
 // Settings that the camera refuses while live images run.
 #include "tests/api/camera_fixture.h"
+#include "tests/eventually.h"
 
 #include <chrono>
 #include <ostream>
-#include <thread>
 
 namespace {
 
@@ -80,11 +80,7 @@ struct FailingSetter : CameraTest, testing::WithParamInterface<std::tuple<Setter
     {
         int32_t before = 0, now = 0;
         vy_GetVsyncCount(handle, &before, nullptr);
-        for (int i = 0; i < 200 && now <= before; ++i) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-            vy_GetVsyncCount(handle, &now, nullptr);
-        }
-        return now > before;
+        return Eventually([&] { return vy_GetVsyncCount(handle, &now, nullptr) == 0 && now > before; });
     }
 
     // Whether the camera got that far.

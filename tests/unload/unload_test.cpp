@@ -8,6 +8,7 @@
 #include <dlfcn.h>
 #include <filesystem>
 #include <iterator>
+#include <thread>
 
 // What the library never destroys, for the sake of threads that come late, has no owner once it is unloaded.
 extern "C" const char* __asan_default_options()
@@ -26,6 +27,7 @@ TEST(Unload, LeavesNoThreadOfALiveCamera)
 {
     sim::World world;
     sim::Camera& camera = world.Plug({.sensorId = 7});
+    std::thread([] {}).join(); // ThreadSanitizer starts a thread of its own with the first one
     const auto threads = CountThreads();
     void* library = dlopen(VYRA_LIBRARY, RTLD_LAZY | RTLD_LOCAL);
     ASSERT_NE(library, nullptr) << dlerror();

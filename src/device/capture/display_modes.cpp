@@ -130,7 +130,7 @@ int CCaptureEngine::ReplaceDisplayMemory(uint32_t mode)
         }
     } else {
         wanted.memoryType = kLibraryMemory;
-        m_displayColorMode = m_device.queue.colorMode;
+        m_displayColorMode = m_device.queue.colorMode.load();
         if (m_displayColorMode == VY_CM_UYVY_PACKED || m_displayColorMode == VY_CM_CBYCRY_PACKED) {
             wanted.bitsPerPixel = 16;
             wanted.pixelFormat = m_displayColorMode == VY_CM_UYVY_PACKED ? 3 : 6;

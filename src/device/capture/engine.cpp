@@ -2,6 +2,7 @@
 
 #include "core/event_record.h"
 #include "core/library.h"
+#include "device/board.h"
 #include "device/capture/engine_parts.h"
 #include "device/capture/timing.h"
 #include "device/device.h"
@@ -223,8 +224,11 @@ int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
     }
     ResetImageState(FirstImage());
 
+    if (int code = PrepareStart(wait, true))
+        return code;
+    const SettingsLock::Loan loan(m_device.board.settingsLock);
     uint32_t sequence = 0;
-    int result = StartCapture(wait, 0, &sequence);
+    int result = queue.StartCapture(&sequence, 0);
     if (result != kSuccess)
         return result;
     if (wait != 0) {
@@ -248,8 +252,11 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
     if (running && ((queue.IsLiveAndFlag(&live) && live) || IsFinished()))
         queue.StopLive(kStopByForce);
 
+    if (int code = PrepareStart(wait, false))
+        return code;
+    const SettingsLock::Loan loan(m_device.board.settingsLock);
     uint32_t sequence = 0;
-    if (int code = StartCapture(wait, 1, &sequence))
+    if (int code = queue.StartCapture(&sequence, 1))
         return code;
     if (wait == 0)
         return kSuccess;
@@ -289,10 +296,9 @@ void CCaptureEngine::AdaptFlashMode(bool triggered)
             m_device.queue.SetIoModeBits((triggered ? pair.triggered : pair.freeRunning) << 16);
 }
 
-int CCaptureEngine::StartCapture(int32_t wait, uint32_t images, uint32_t* sequence)
+int CCaptureEngine::PrepareStart(int32_t wait, bool endless)
 {
     CDrvQueueMgr& queue = m_device.queue;
-    const bool endless = images == 0;
     if (m_displayMode & kDirectDrawDisplay)
         RedrawDisplay();
     m_frameReceived = false;
@@ -307,7 +313,7 @@ int CCaptureEngine::StartCapture(int32_t wait, uint32_t images, uint32_t* sequen
     if (int code = UpdateDeviceColorCorrection(true))
         return code;
     m_restartCounters = true;
-    return queue.StartCapture(sequence, images);
+    return kSuccess;
 }
 
 uint32_t CCaptureEngine::FirstImage()

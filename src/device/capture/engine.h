@@ -172,7 +172,7 @@ private:
     void HandleFailedTransfer(const CompletionRecord& record);
 
     // Starting a capture
-    int StartCapture(int32_t wait, uint32_t images, uint32_t* sequence);
+    int PrepareStart(int32_t wait, bool endless);
     void AdaptFlashMode(bool triggered);
     bool IsFinished();
     uint32_t FirstImage();

@@ -279,9 +279,8 @@ public:
     uint32_t embeddedLines = 0;                        // that the sensor adds while it merges two areas
     uint32_t boardVariant = 0, mergeTiming = 0, flushMode = 0, mipiPacking = 0;
     // Capture
-    uint32_t colorMode = 1;
-    std::atomic<bool> startConfirmed =
-        false; // the application has waited for a live image: failures are told
+    std::atomic<uint32_t> colorMode = 1;
+    std::atomic<bool> startConfirmed = false; // somebody has waited for a live image: failures are told
 
     void SetSensorMode(uint32_t mhz) { pixelClock = m_open ? mhz : pixelClock; }
     uint32_t GetDeviceConfigSize() const { return m_open ? pixelClock : 0; }

@@ -1,0 +1,45 @@
+// Automatic controls change exposure and gains from the capture thread, through the same sensor objects as
+// the application's calls. So the two take turns: every call holds this lock, and so do the controls at work.
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+#include <thread>
+
+class SettingsLock
+{
+public:
+    // For calls, which may call others. They let waiting controls go first: a program that asks without a
+    // pause must not keep them out.
+    void lock();
+    void unlock();
+
+    // For the controls. They can't wait for long, as the call may be waiting for their thread.
+    bool try_lock_for(std::chrono::milliseconds patience);
+
+    // Gives the lock away while a call waits for images, or works long without the sensor. Does nothing on a
+    // thread that doesn't hold it.
+    class [[nodiscard]] Loan
+    {
+    public:
+        explicit Loan(SettingsLock& lock);
+        ~Loan();
+        Loan(const Loan&) = delete;
+
+    private:
+        SettingsLock& m_lock;
+        uint32_t m_depth = 0;
+    };
+
+private:
+    bool IsMine() const { return m_depth > 0 && m_owner == std::this_thread::get_id(); }
+    void Take(uint32_t depth);
+
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::thread::id m_owner;
+    uint32_t m_depth = 0; // 0: free
+    bool m_controlsWait = false;
+};
