@@ -1,7 +1,9 @@
 // Triggered images.
 #include "tests/api/camera_fixture.h"
+#include "tests/eventually.h"
 
 #include <chrono>
+#include <future>
 #include <thread>
 
 namespace {
@@ -51,9 +53,7 @@ TEST_P(Trigger, StartsTheImage)
     EXPECT_EQ(HasImage(), 0);
 
     EXPECT_EQ(vy_ForceTrigger(handle), 0);
-    for (int i = 0; i < 100 && !HasImage(); ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    EXPECT_EQ(HasImage(), 1);
+    EXPECT_TRUE(Eventually([&] { return HasImage() == 1; }));
     EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
     EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
 }
@@ -63,12 +63,12 @@ TEST_P(Trigger, CanBeForcedWhileAnotherThreadWaits)
     const Memory memory = Allocate(8);
     ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
     ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_FALLING), 0);
-    int32_t code = -2;
-    std::thread waiting([&] { code = vy_FreezeVideo(handle, 500); });
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    EXPECT_EQ(vy_ForceTrigger(handle), 0);
-    waiting.join();
-    EXPECT_EQ(code, 0);
+    constexpr int32_t kHalfAMinute = 3000; // in 10 ms
+    auto code = std::async(std::launch::async, vy_FreezeVideo, handle, kHalfAMinute);
+    // A trigger that comes before the capture has started is lost.
+    while (code.wait_for(std::chrono::milliseconds(100)) != std::future_status::ready)
+        vy_ForceTrigger(handle);
+    EXPECT_EQ(code.get(), 0);
     EXPECT_EQ(vy_ForceTrigger(100), 1);
 }
 

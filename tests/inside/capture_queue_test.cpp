@@ -1,3 +1,4 @@
+#include "tests/eventually.h"
 #include "tests/inside/capture_fixture.h"
 
 #include "device/errors.h"
@@ -126,8 +127,7 @@ TEST_F(CaptureTest, FailuresOfTheDriverAreReported)
     };
     camera.FailNext(214);
     EXPECT_EQ(queue.StartCapture(&sequence, 1), 0);
-    for (uint32_t waited = 0; tag == 0 && waited < 2000; ++waited)
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_TRUE(Eventually([&] { return tag != 0; }));
     EXPECT_EQ(tag, CompletionRecord::Failed | 214u);
 }
 
