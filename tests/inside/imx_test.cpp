@@ -191,6 +191,39 @@ TEST_F(Imx249, MergesLinesToAnImage)
     EXPECT_EQ(height, 1216u);
 }
 
+TEST_F(Imx249, RunsAsBeforeWhenAChangeFails)
+{
+    uint32_t twelveBits = 4;
+    const std::pair<const char*, std::function<int()>> changes[]{
+        {"area", [&] { return imx->SetAoi(104, 50, 743, 529, 0); }},
+        {"clock", [&] { return imx->ApplyPixelClock(59, 0); }},
+        {"depth", [&] { return imx->DeviceFeature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, &twelveBits, 4); }},
+        {"rate", [&] { return imx->SetFrameRate(5, {}, &value); }},
+        {"exposure", [&] { return imx->SetExposure(3, {}, &value); }},
+        {"trigger", [&] { return imx->SetTriggerMode(1); }},
+    };
+    const auto state = [&] {
+        double fps = 0, ms = 0;
+        imx->GetFrameRate({}, &fps);
+        imx->GetExposure({}, &ms);
+        return std::tuple(Sensor(0x200, 1), Sensor(0x213, 2), Sensor(0x300, 9), Timer(), fps, ms);
+    };
+    for (const auto& [name, change] : changes) {
+        const auto before = state();
+        uint32_t request = 1;
+        for (; request < 200; ++request) {
+            camera.ForgetRequests();
+            camera.FailRequest(request);
+            if (change() == kSuccess)
+                break;
+            ASSERT_EQ(state(), before) << name << ", request " << request;
+        }
+        camera.FailRequest(0);
+        EXPECT_EQ(camera.Requests().size(), request - 1) << name << ": a failure went unnoticed";
+        EXPECT_NE(state(), before) << name;
+    }
+}
+
 TEST_F(Imx249, TellsItsModel)
 {
     SensorInfoRecord info{};

@@ -4,7 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <map>
+#include <optional>
 
 namespace {
 
@@ -20,6 +22,8 @@ protected:
             return 0;
         auto& access = reinterpret_cast<BusRegisterRequest&>(*buffer.data());
         EXPECT_EQ(access.device, kSensorAddress);
+        if (failing == std::pair<uint32_t, bool>{access.address, access.operation == 1})
+            return 0xC00000E9;
         uint16_t& value = registers[access.address];
         if (access.operation == 1)
             value = static_cast<uint16_t>(access.data[0] << 8 | access.data[1]);
@@ -37,6 +41,7 @@ protected:
     }
 
     std::map<uint32_t, uint16_t> registers;
+    std::optional<std::pair<uint32_t, bool>> failing; // register, and whether it is writing that fails
     RecordedDevice device{[this](uint32_t code, std::span<uint8_t> buffer) { return Answer(code, buffer); }};
 };
 
@@ -169,6 +174,42 @@ TEST_F(Mt9d001Test, TestImagesReplaceTheBlackLevel)
     EXPECT_EQ(sensor->SetBlackLevel(0, 100, 0), 0);
     EXPECT_EQ(registers[0x49], 25);
     EXPECT_EQ(registers[0x62], 0x201) << "manual";
+}
+
+TEST_F(Mt9d001Test, FailedAccessIsReportedAndNothingIsBuiltOnIt)
+{
+    constexpr bool kRead = false, kWrite = true;
+    const auto sensor = Make(7, 0x80);
+    double reached = 0;
+    const struct
+    {
+        const char* name;
+        std::pair<uint32_t, bool> failing;
+        std::function<int()> operation;
+    } cases[]{
+        {"window", {0x01, kWrite}, [&] { return sensor->SetAoi(2, 2, 101, 101, 0); }},
+        {"rate", {0x06, kWrite}, [&] { return sensor->SetFrameRate(5, kWhole, &reached); }},
+        {"exposure", {0x09, kWrite}, [&] { return sensor->SetExposure(10, kWhole, &reached); }},
+        {"trigger", {0x1E, kRead}, [&] { return sensor->SetTriggerMode(1); }},
+        {"subsampling", {0x20, kRead}, [&] { return sensor->SetSubsampling(0xC); }},
+        {"boost", {0x42, kWrite}, [&] { return sensor->SetGainBoost(1); }},
+        {"black level", {0x62, kRead}, [&] { return sensor->SetBlackLevel(0, 100, 0); }},
+        {"test image", {0x07, kWrite}, [&] { return sensor->SetTestImage(1, 0); }},
+    };
+    const auto state = [&] {
+        double fps = 0, ms = 0;
+        sensor->GetFrameRate(kWhole, &fps);
+        sensor->GetExposure(kWhole, &ms);
+        auto written = registers;
+        std::erase_if(written, [](const auto& entry) { return entry.second == 0; });
+        return std::tuple(written, fps, ms);
+    };
+    const auto before = state();
+    for (const auto& one : cases) {
+        failing = one.failing;
+        EXPECT_NE(one.operation(), 0) << one.name;
+        EXPECT_EQ(state(), before) << one.name;
+    }
 }
 
 TEST_F(Mt9d001Test, NameTellsBoardAndColor)

@@ -25,6 +25,13 @@ struct Question
 
 uint32_t word = 0;
 double value = 0;
+VY_AOI_LIST noAreas{};
+
+// For operations that the core reaches only with an open camera.
+camera::CCamera& Inner(CSensorBase& sensor)
+{
+    return sensor.camera ? *sensor.camera : *sensor.classic;
+}
 
 const Question kQuestions[]{
     {"GetSensorInfo",
@@ -117,6 +124,45 @@ const Question kQuestions[]{
     {"DeviceFeature 1, wrong size", [](CSensorBase& s) { return s.DeviceFeatureCommand(1, &word, 8); }, 32,
      32, 32},
     {"AutoOffsetAdjustment", [](CSensorBase& s) { return s.AutoOffsetAdjustment(); }, 32, 32, 0},
+    {"SetAoi", [](CSensorBase& s) { return Inner(s).SetAoi(0, 0, 99, 99, 0); }, 32, 0, 0},
+    {"SetBinning", [](CSensorBase& s) { return Inner(s).SetBinning(0); }, 32, 32, 0},
+    {"SetSubsampling", [](CSensorBase& s) { return Inner(s).SetSubsampling(0); }, 32, 0, 0},
+    {"SetTriggerMode", [](CSensorBase& s) { return Inner(s).SetTriggerMode(0); }, 32, 0, 0},
+    {"SetByteFlag53", [](CSensorBase& s) { return Inner(s).SetByteFlag53(0); }, 7, 7, 0},
+    {"GetAoiWidthInc", [](CSensorBase& s) { return s.GetAoiWidthInc(); }, 4, 4, 4},
+    {"GetAoiHeightInc", [](CSensorBase& s) { return s.GetAoiHeightInc(); }, 2, 2, 2},
+    {"GetAoiHeightMin", [](CSensorBase& s) { return s.geometry.maxHeight = 480, s.GetAoiHeightMin(0, 0); },
+     480, 4, 0},
+    {"GetPixelClockRange", [](CSensorBase& s) { return s.GetPixelClockRange(&word, &word); }, 32, 0, 0},
+    {"GetDefaultPixelClock", [](CSensorBase& s) { return s.GetDefaultPixelClock(); }, 0, 21, 10},
+    {"GetPixelClockList", [](CSensorBase& s) { return s.GetPixelClockList(&word); }, 5, 5, 5},
+    {"ApplyTiming", [](CSensorBase& s) { return s.ApplyTiming(10); }, -1, 0, 1},
+    {"GetExposureRange", [](CSensorBase& s) { return s.GetExposureRange(&value, &value, &value); }, 32, -1,
+     0},
+    {"GetExposureIncrement", [](CSensorBase& s) { return s.GetExposureIncrement(&value, &value, &value); }, 5,
+     5, 0},
+    {"GetLongExposure", [](CSensorBase& s) { return s.GetLongExposure(&word); }, 5, 5, 0},
+    {"GetGammaSupport", [](CSensorBase& s) { return s.GetGammaSupport(); }, 1, 1, 1},
+    {"EnableHdr, off", [](CSensorBase& s) { return s.EnableHdr(0); }, 0, 0, 0},
+    {"SetHdrKneepoints", [](CSensorBase& s) { return s.SetHdrKneepoints({}); }, 7, 7, 7},
+    {"SetHardwareLut", [](CSensorBase& s) { return s.SetHardwareLut(0, 0, nullptr, 0); }, 7, 7, 7},
+    {"FpnCalibrationStep", [](CSensorBase& s) { return s.FpnCalibrationStep({}, {}, 0, 0); }, 5, 5, 5},
+    {"GetSupportedTestImageMask", [](CSensorBase& s) { return s.GetSupportedTestImageMask(&word); }, 7, 0, 0},
+    {"GetSensorAutoGain", [](CSensorBase& s) { return s.GetSensorAutoGain(&word); }, 5, 5, 5},
+    {"GetAutoReferenceDefault", [](CSensorBase& s) { return s.GetAutoReferenceDefault(&word); }, 5, 5, 0},
+    {"SetSensorAutoParam801F", [](CSensorBase& s) { return s.SetSensorAutoParam801F(1); }, 5, 5, 5},
+    {"SetSensorAutoParam8036", [](CSensorBase& s) { return s.SetSensorAutoParam8036(1); }, 7, 7, 7},
+    {"Zoom 0", [](CSensorBase& s) { return s.Zoom(0, &word, 4); }, 0, 0, 0},
+    {"Zoom 3", [](CSensorBase& s) { return s.Zoom(3, &value, 8); }, 7, 7, 7},
+    {"FaceDetection 2", [](CSensorBase& s) { return s.FaceDetection(2, nullptr, 0); }, 5, 5, 7},
+    {"ImageStabilization 2", [](CSensorBase& s) { return s.ImageStabilization(2, nullptr, 0); }, 5, 5, 7},
+    {"GetLineAoiList", [](CSensorBase& s) { return s.GetLineAoiList(&word, 4); }, 5, 5, 5},
+    {"AoiSequenceCommandE2v", [](CSensorBase& s) { return s.AoiSequenceCommandE2v(84, &word, 4); }, 5, 5, 5},
+    {"GetMultiAoiSupport", [](CSensorBase& s) { return s.GetMultiAoiSupport(&noAreas); }, 5, 5, 0},
+    {"GetDefaultMultiAoi", [](CSensorBase& s) { return s.GetDefaultMultiAoi(&noAreas); }, 5, 5, 5},
+    {"CheckMultiAoi", [](CSensorBase& s) { return s.CheckMultiAoi(&noAreas, &word, &word, &word); }, -1, -1,
+     0},
+    {"SetExtendedRegister", [](CSensorBase& s) { return s.SetExtendedRegister(0, 0); }, -1, -1, -1},
     {"SetAgc", [](CSensorBase& s) { return s.SetAgc(0); }, 32, 32, 32},
 };
 
@@ -135,6 +181,38 @@ TEST(SensorAnswers, DependOnWhatThereIs)
         EXPECT_EQ(question.ask(classic), question.mt9d001) << question.name;
         EXPECT_EQ(question.ask(camera), question.camera) << question.name;
     }
+}
+
+TEST(SensorAnswers, FailingCameraObjectGetsTheUsualOnes)
+{
+    struct FailingCamera : camera::CCamera
+    {
+        using CCamera::CCamera;
+        int GetAoiPosXInc(uint32_t* out) override { return Give(out, 99, -1); }
+        int GetAoiHeightInc(uint32_t* out) override { return Give(out, 99, -1); }
+        int GetAoiWidthMin(uint32_t* out) override { return Give(out, 99, -1); }
+        int GetAoiWidthMax(uint32_t* out) override { return Give(out, 640); }
+        int GetAoiPosXMax(uint32_t* out) override { return Give(out, 99, -1); }
+        int GetPixelClockSetIsFree(uint32_t* out) override { return Give(out, 0, -1); }
+        int GetExposure(const Now&, double* out) override { return Give(out, 99, -1); }
+        int GetTimerDelayRange(uint32_t*, uint32_t* maximum) override { return Give(maximum, 99, -1); }
+    };
+    RecordedDevice device;
+    CSensorBase sensor(device.base);
+    sensor.camera = std::make_unique<FailingCamera>(5, device.base);
+    EXPECT_EQ(sensor.GetAoiPosXInc(), 4u);
+    EXPECT_EQ(sensor.GetAoiHeightInc(), 2u);
+    EXPECT_EQ(sensor.GetAoiWidthMin(0, 0), 640u) << "a fixed width";
+    EXPECT_EQ(sensor.GetAoiPosXMax(), 0u);
+    EXPECT_EQ(sensor.GetPixelClockSetIsFree(), 1u);
+    EXPECT_EQ(sensor.GetCurrentExposure(), -1.0);
+    EXPECT_EQ(sensor.GetFlashDelayRange(), 0u);
+    EXPECT_EQ(sensor.GetFlashDurationRange(), 4000000u) << "the board's, as the camera has none";
+
+    uint32_t clock = 0;
+    sensor.settings.pixelClock = 30;
+    EXPECT_EQ(sensor.GetDeviceClockFrequency(&clock), 0);
+    EXPECT_EQ(clock, 30u);
 }
 
 TEST(SensorAnswers, GainFactorsAreFoundFromBothEnds)

@@ -10,14 +10,18 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 namespace {
 
 class SensorCoreTest : public testing::Test
 {
 protected:
-    CSensorBase& Open(const sim::CameraOptions& options)
+    CSensorBase& Open(const sim::CameraOptions& options) { return Open(world.Plug(options)); }
+
+    CSensorBase& Open(sim::Camera& plugged)
     {
-        camera = &world.Plug(options);
+        camera = &plugged;
         EXPECT_EQ(vy_InitCamera(&handle, 0), 0);
         device = GetLibrary().GetDevice(handle);
         return device->sensor;
@@ -29,6 +33,7 @@ protected:
         EXPECT_EQ(vy_ExitCamera(handle), 0);
     }
 
+    platform::TimeLapse noWaits;
     sim::World world;
     sim::Camera* camera = nullptr;
     uint32_t handle = 0;
@@ -87,6 +92,146 @@ TEST_F(SensorCoreTest, SubsamplingKeepsThePartOfTheSensor)
     EXPECT_EQ(sensor.GetSubsamplingMode(), 3u);
     EXPECT_EQ(sensor.ApplySubsampling(0, 0), 0);
     EXPECT_EQ(sensor.geometry.image, (Rect{200, 100, 999, 699}));
+}
+
+// A board that bins and subsamples by 2 and by 4.
+uint32_t AnswerWithFactors(std::span<uint8_t> record)
+{
+    FeatureHeader header;
+    std::memcpy(&header, record.data(), sizeof header);
+    const uint32_t answer = header.group == 0 ? 0x818F2 : 0xA;
+    header.id |= 1;
+    std::memcpy(record.data(), &header, sizeof header);
+    std::memcpy(record.data() + sizeof header, &answer, std::min<size_t>(sizeof answer, header.size));
+    return 0;
+}
+
+TEST_F(SensorCoreTest, BoardReducesTheImageOfAnImx249)
+{
+    sim::Camera& plugged = world.Plug({.sensorId = 550});
+    plugged.Answer(request::GetFeature, AnswerWithFactors);
+    CSensorBase& sensor = Open(plugged);
+    for (const auto apply : {&CSensorBase::ApplySubsampling, &CSensorBase::ApplyBinning}) {
+        EXPECT_EQ((sensor.*apply)(0x3, 0), 0);
+        EXPECT_EQ(sensor.geometry.image, (Rect{0, 0, 967, 607}));
+        EXPECT_EQ(sensor.geometry.sensor, (Rect{0, 0, 1935, 1215}));
+        EXPECT_EQ(sensor.GetAoiWidthMax(), 968u);
+        EXPECT_EQ(sensor.GetAoiHeightMax(), 608u);
+        EXPECT_EQ(sensor.GetAoiWidthInc(), 4u);
+
+        EXPECT_EQ(sensor.ApplyAoi({648, 368, 967, 607}, 0), 0) << "in the far corner";
+        EXPECT_EQ(sensor.GetAoiPosXMax(), 648u);
+        EXPECT_EQ(sensor.GetAoiPosYMax(), 368u);
+        EXPECT_EQ(sensor.SensorBaseReinit(1, 1), 0);
+        EXPECT_EQ(sensor.geometry.image, (Rect{648, 368, 967, 607}));
+        EXPECT_EQ(sensor.ApplyAoi({0, 0, 967, 607}, 0), 0);
+    }
+    EXPECT_EQ(sensor.GetSubsamplingMode(), 0u) << "binning took its place";
+}
+
+TEST_F(SensorCoreTest, MergedImageHigherThanTheSensorSurvivesANewStart)
+{
+    CSensorBase& sensor = Open({.sensorId = 550});
+    const auto feature = [&](uint32_t command, uint32_t value = 0) {
+        EXPECT_EQ(vy_DeviceFeature(handle, command, &value, sizeof value), 0) << command;
+        return value;
+    };
+    feature(VY_DEVICE_FEATURE_SET_MERGE, 1);
+    ASSERT_EQ(vy_SetImageAOI(handle, 0, 0, 640, 3000), 0);
+    feature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 10);
+    feature(VY_DEVICE_FEATURE_SET_MERGE_POS, 600);
+
+    EXPECT_EQ(sensor.SensorBaseReinit(1, 1), 0);
+    EXPECT_EQ(sensor.geometry.image, (Rect{0, 0, 639, 2999}));
+    EXPECT_EQ(feature(VY_DEVICE_FEATURE_GET_MERGE), 1u);
+    EXPECT_EQ(feature(VY_DEVICE_FEATURE_GET_MERGE_HEIGHT), 10u);
+    EXPECT_EQ(feature(VY_DEVICE_FEATURE_GET_MERGE_POS), 600u);
+
+    char* memory = nullptr;
+    int32_t id = 0;
+    camera->FramePeriod(std::chrono::milliseconds(10));
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    ASSERT_EQ(vy_AllocImageMem(handle, 640, 3000, 8, &memory, &id), 0);
+    ASSERT_EQ(vy_SetImageMem(handle, memory, id), 0);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+}
+
+TEST_F(SensorCoreTest, FeaturesOfAnImx249SurviveANewStart)
+{
+    CSensorBase& sensor = Open({.sensorId = 550});
+    const struct
+    {
+        uint32_t set, get, value;
+    } features[]{
+        {VY_DEVICE_FEATURE_SET_WIDE_CLOCK, VY_DEVICE_FEATURE_GET_WIDE_CLOCK, 1},
+        {VY_DEVICE_FEATURE_SET_BIT_DEPTH, VY_DEVICE_FEATURE_GET_BIT_DEPTH, 4},
+        {VY_DEVICE_FEATURE_SET_BLACK_REFERENCE, VY_DEVICE_FEATURE_GET_BLACK_REFERENCE, 2},
+        {VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER, VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER, 1},
+    };
+    for (auto [set, get, value] : features)
+        EXPECT_EQ(sensor.DeviceFeatureCommand(set, &value, sizeof value), 0) << set;
+    EXPECT_EQ(sensor.SetGainBoost(1), 0);
+    EXPECT_EQ(sensor.SetLongExposure(1), 0);
+    EXPECT_NEAR(sensor.ApplyExposureAndTrigger(2500, 0), 2500, 1);
+
+    EXPECT_EQ(sensor.SensorBaseReinit(1, 1), 0);
+    for (const auto& [set, get, value] : features) {
+        uint32_t now = 0;
+        EXPECT_EQ(sensor.DeviceFeatureCommand(get, &now, sizeof now), 0);
+        EXPECT_EQ(now, value) << get;
+    }
+    EXPECT_EQ(sensor.GetGainBoost(), 1u);
+    EXPECT_NEAR(sensor.GetCurrentExposure(), 2500, 1);
+}
+
+TEST_F(SensorCoreTest, RefusedExposureAndGainAreReportedAndLeaveTheOldOnes)
+{
+    CSensorBase& sensor = Open({.sensorId = 550});
+    const double exposure = sensor.GetCurrentExposure();
+    camera->Answer(request::CommandBuffer, [](std::span<uint8_t>) { return 0xC00000E9; });
+    EXPECT_EQ(sensor.ApplyExposureAndTrigger(10, 0), -1.0);
+    EXPECT_EQ(sensor.GetCurrentExposure(), exposure);
+    EXPECT_EQ(sensor.settings.exposure, exposure);
+    EXPECT_EQ(sensor.SetHwGainFactor(0x8004, 200, 1), -1);
+    EXPECT_EQ(sensor.settings.gains[0], 0u);
+}
+
+TEST_F(SensorCoreTest, Imx249HasOneAreaAndGoesBackToAllOfIt)
+{
+    CSensorBase& sensor = Open({.sensorId = 550});
+    uint32_t count = 1, smallest[2]{};
+    EXPECT_EQ(vy_AOI(handle, VY_AOI_MULTI_COUNT, &count, sizeof count), 0);
+    EXPECT_EQ(count, 0u);
+    EXPECT_EQ(vy_AOI(handle, VY_AOI_MULTI_MIN, smallest, sizeof smallest), 0);
+    EXPECT_EQ(smallest[1], 8u);
+    EXPECT_EQ(sensor.ApplyAoi({8, 8, 647, 487}, 0), 0);
+    EXPECT_EQ(vy_AOI(handle, VY_AOI_RESET_GRID, nullptr, 0), 0);
+    EXPECT_EQ(sensor.geometry.image, (Rect{0, 0, 1935, 1215}));
+}
+
+TEST_F(SensorCoreTest, CameraObjectHearsOfANewColorMode)
+{
+    struct Listener : camera::CCamera
+    {
+        using CCamera::CCamera;
+        int SetDeviceParam155(uint32_t colorMode, uint32_t) override { return Give(&mode, colorMode); }
+        uint32_t mode = 0;
+    };
+    CSensorBase& sensor = Open({.sensorId = 551});
+    const auto imx = std::exchange(sensor.camera, std::make_unique<Listener>(551, device->base));
+    EXPECT_EQ(device->SetColorMode(VY_CM_SENSOR_RAW8, 0), 0);
+    EXPECT_EQ(static_cast<Listener&>(*sensor.camera).mode, uint32_t{VY_CM_SENSOR_RAW8});
+}
+
+TEST_F(SensorCoreTest, MultiIoBoardOpensLikeACamera)
+{
+    Open({.sensorId = 0x800, .boardType = 0x40});
+    uint32_t level = 200;
+    EXPECT_EQ(vy_IO(handle, VY_IO_SET_LEVEL, &level, sizeof level), 0);
+    level = 256;
+    EXPECT_EQ(vy_IO(handle, VY_IO_SET_LEVEL, &level, sizeof level), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_IO(handle, VY_IO_GET_LEVEL, &level, sizeof level), 0);
+    EXPECT_EQ(level, 200u);
 }
 
 struct KeptSettings : SensorCoreTest, testing::WithParamInterface<uint16_t>

@@ -1,0 +1,385 @@
+// What the sensor core does for single families of sensors, shown with stand-ins that only keep their
+// settings.
+#include "camera/command_buffer.h"
+#include "camera/feature_bits.h"
+#include "camera/sensor_base.h"
+#include "platform/system.h"
+#include "tests/inside/capture_fixture.h"
+
+#include <map>
+#include <set>
+#include <string>
+
+namespace {
+
+using Calls = std::vector<std::string>;
+
+// 640 x 480 pixels. Its shortest frame takes a second divided by the clock in MHz.
+template <class Base>
+struct StandIn : Base
+{
+    StandIn(uint16_t id, CDriverBase& device, Calls& log) : Base(id, device), calls(log) {}
+
+    int Note(const std::string& call, int code = 0)
+    {
+        calls.push_back(call);
+        return code;
+    }
+
+    int GetSensorInfo(SensorInfoRecord* info) override
+    {
+        info->colour = 1;
+        info->width = 640;
+        info->height = 480;
+        return 0;
+    }
+    int InitSensor(uint32_t) override { return Note("start"); }
+    int StartStream() override { return Note("sleep"); }
+    int GetAoi(Rect* area) override { return Base::Give(area, {0, 0, 639, 479}); }
+    int SetAoi(int32_t, int32_t, int32_t x1, int32_t, uint32_t) override
+    {
+        return Note("area to " + std::to_string(x1));
+    }
+    int SetTriggerMode(uint32_t) override { return Note("trigger"); }
+    int SetMirror(uint32_t mode) override { return Note("mirror " + std::to_string(mode)); }
+    int SetBlackLevel(uint32_t, uint32_t, uint32_t) override { return 0; }
+    int SetHardwareGain(uint32_t*, uint32_t*, uint32_t*, uint32_t*, uint32_t) override { return 0; }
+    int GetHardwareGain(uint32_t, uint32_t*, uint32_t*, uint32_t*, uint32_t*) override { return 0; }
+
+    int GetDefaultPixelClock(uint32_t* clock) override { return Base::Give(clock, 50); }
+    int ApplyPixelClock(uint32_t clock, uint32_t) override { return Note("clock " + std::to_string(clock)); }
+    int GetFrameRateRange(double* minimum, double* maximum, double* step, const Now& now) override
+    {
+        *minimum = *step = 1.0 / now.clock;
+        return Base::Give(maximum, 1);
+    }
+    int GetDefaultFrameRate(double* fps) override { return Base::Give(fps, 25); }
+    int GetFrameRate(const Now&, double* fps) override { return Base::Give(fps, rate); }
+    int SetFrameRate(double fps, const Now&, double* reached) override
+    {
+        return Base::Give(reached, rate = fps);
+    }
+    int GetExposureRangeForTiming(double* minimum, double* maximum, double* step, const Now&) override
+    {
+        *minimum = *step = 0.1;
+        return Base::Give(maximum, 1000 / rate);
+    }
+    int GetExposure(const Now&, double* ms) override { return Base::Give(ms, exposure); }
+    int SetExposure(double ms, const Now&, double* reached) override
+    {
+        return Base::Give(reached, exposure = ms);
+    }
+
+    Calls& calls;
+    double rate = 25, exposure = 1;
+};
+
+struct Cmosis : StandIn<camera::CCamera>
+{
+    using StandIn::StandIn;
+
+    static constexpr uint32_t kClockThatFails = 70;
+
+    int InitCmosis(uint32_t, uint32_t clock, uint32_t mode, uint32_t slow) override
+    {
+        Note("start " + std::to_string(clock) + " mode " + std::to_string(mode) + (slow ? " slow" : ""));
+        return clock == kClockThatFails ? kNotSupported : kSuccess;
+    }
+    bool IsPixelClockInModeList(uint32_t clock, uint32_t mode) override
+    {
+        return clock <= (mode == 4 ? 60 : 100);
+    }
+    int GetDefaultPixelClockForMode(uint32_t mode, uint32_t* clock) override
+    {
+        return Give(clock, mode == 4 ? 40 : 80);
+    }
+    int StreamStartFollowUp() override { return Note("asleep"); }
+    int GetSupportedCaptureModes(uint32_t* modes) override { return Give(modes, 7); }
+    int GetGainBoostSupport(uint32_t* support) override { return Give(support, 1); }
+    int SetGainBoost(uint32_t on) override { return Give(&boost, on); }
+    int GetGainBoost(uint32_t* on) override { return Give(on, boost); }
+    int SetDualExposure(uint32_t value) override { return Give(&percent, value); }
+    int GetDualExposure(uint32_t* value) override { return Give(value, percent); }
+
+    uint32_t boost = 0, percent = 100;
+};
+
+// Focuses by hand, at position 40, and looks for faces at a fixed angle.
+struct BlockCamera : StandIn<camera::CCamera>
+{
+    using StandIn::StandIn;
+
+    int Command(const std::string& name, const std::map<uint32_t, uint32_t>& answers, uint32_t command,
+                const camera::CommandBuffer& buffer)
+    {
+        if (!answers.contains(command))
+            return Note(name + " " + std::to_string(command) +
+                        (buffer.data ? " = " + std::to_string(buffer.Get()) : ""));
+        buffer.Put(answers.at(command));
+        return kSuccess;
+    }
+    int Focus(uint32_t command, void* data, uint32_t size) override
+    {
+        return Command("focus", {{VY_FOCUS_CAPS, 3}, {VY_FOCUS_GET_AUTO, 0}, {VY_FOCUS_GET, 40}}, command,
+                       {data, size});
+    }
+    int FaceDetection(uint32_t command, void* data, uint32_t size) override
+    {
+        const std::map<uint32_t, uint32_t> answers{
+            {VY_FACE_DETECTION_CAPS, 2},
+            {VY_FACE_DETECTION_GET_ANGLE, 90},
+            {VY_FACE_DETECTION_GET_ANGLE_ON, 0},
+            {VY_FACE_DETECTION_GET, 1},
+        };
+        return Command("faces", answers, command, {data, size});
+    }
+    int ScenePreset(uint32_t command, void* data, uint32_t size) override
+    {
+        return Command("scene", {{VY_SCENE_PRESET_CAPS, 7}, {VY_SCENE_PRESET_GET, 4}}, command, {data, size});
+    }
+};
+
+struct Classic : StandIn<ClassicSensor>
+{
+    using StandIn::StandIn;
+
+    void GetMinimumSize(uint32_t, uint32_t, uint32_t* width, uint32_t* height) override
+    {
+        *width = *height = 16;
+    }
+};
+
+// Answers the questions in `features` and notes what it is told.
+struct E2v : Classic
+{
+    using Classic::Classic;
+
+    int GetBlackLevelMode(uint32_t* automatic, uint32_t* offset) override
+    {
+        *automatic = 1;
+        return Give(offset, blackLevel);
+    }
+    int DeviceFeature(uint32_t command, void* data, uint32_t size) override
+    {
+        const camera::CommandBuffer buffer{data, size};
+        if (command == VY_DEVICE_FEATURE_MULTI_EXPOSURE_LIMITS)
+            static_cast<uint32_t*>(data)[23] = 3;
+        else if (command == VY_DEVICE_FEATURE_SET_MULTI_EXPOSURES)
+            Note("table of " + std::to_string(size));
+        else if (features.contains(command))
+            buffer.Put(features[command]);
+        else if (settings.contains(command))
+            Note(std::to_string(command) + " = " + std::to_string(buffer.Get()));
+        else if (command != VY_DEVICE_FEATURE_GET_MULTI_EXPOSURES)
+            return kNotSupported;
+        return kSuccess;
+    }
+
+    std::map<uint32_t, uint32_t> features{{VY_DEVICE_FEATURE_CAPS, 0}};
+    std::set<uint32_t> settings{VY_DEVICE_FEATURE_SET_SHUTTER, VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE,
+                                VY_DEVICE_FEATURE_SET_SENSOR_HALF};
+    uint32_t blackLevel = 90;
+};
+
+class SensorFamilies : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        device.queue.SetBoardType(0x60);
+        device.queue.extended = true;
+        ASSERT_TRUE(device.queue.InitCapture());
+    }
+
+    void TearDown() override { device.queue.CloseCapture(); }
+
+    template <class Camera>
+    int StartCamera(uint16_t sensorId)
+    {
+        host.id = sensorId;
+        sensor.makeCamera = [this](uint16_t id, CDriverBase& base, const camera::CCamera*) {
+            return std::make_unique<Camera>(id, base, calls);
+        };
+        return sensor.SensorBaseReinit(0, 1);
+    }
+
+    template <class Sensor = Classic>
+    Sensor& StartClassic(uint16_t id)
+    {
+        host.id = id;
+        sensor.SelectSensor(id);
+        sensor.classic = std::make_unique<Sensor>(id, device, calls);
+        EXPECT_EQ(sensor.SensorBaseReinit(0, 1), 0);
+        return static_cast<Sensor&>(*sensor.classic);
+    }
+
+    Calls CallsLike(const std::string& start) const
+    {
+        Calls found;
+        std::ranges::copy_if(calls, std::back_inserter(found),
+                             [&](auto& call) { return call.starts_with(start); });
+        return found;
+    }
+
+    Calls LastCalls(size_t count) const { return {calls.end() - std::min(count, calls.size()), calls.end()}; }
+
+    struct Host : DeviceHost
+    {
+        uint16_t ReportedSensorId() override { return id; }
+        uint16_t id = 0;
+    } host;
+    platform::TimeLapse noWaits;
+    sim::World world;
+    sim::Camera& board = world.Plug({.sensorId = 550, .boardType = 0x60});
+    CEventHandler events;
+    CDriverBase device{host, events, std::make_unique<ModuleDriver>("vyra_usb-1")};
+    Calls calls;
+    CSensorBase sensor{device};
+};
+
+TEST_F(SensorFamilies, StartFailsWithoutWhatDrivesTheSensor)
+{
+    const std::pair<uint16_t, int> cases[]{{5, kInvalidParameter}, {104, kFailure}, {386, kNotSupported}};
+    for (const auto& [id, code] : cases) {
+        host.id = id;
+        EXPECT_EQ(sensor.SensorBaseReinit(0, 1), code) << id;
+    }
+}
+
+TEST_F(SensorFamilies, NewClockKeepsACmosisExposuresShareOfTheFrame)
+{
+    ASSERT_EQ(StartCamera<Cmosis>(104), 0);
+    EXPECT_EQ(sensor.ApplyExposureAndTrigger(10, 0), 10);
+    EXPECT_EQ(sensor.SetGainBoost(1), 0);
+    EXPECT_EQ(sensor.CmosisExposureCommand204(30), 0);
+
+    EXPECT_EQ(sensor.SetPixelClock(100, 0), 0);
+    EXPECT_EQ(CallsLike("start"), (Calls{"start 50 mode 2", "start 100 mode 2"}));
+    EXPECT_DOUBLE_EQ(sensor.GetFrameRate(), 50) << "half of what is possible, as before";
+    EXPECT_DOUBLE_EQ(sensor.GetCurrentExposure(), 5) << "a quarter of the frame, as before";
+    EXPECT_EQ(device.queue.GetPixelClock(), 100u);
+    EXPECT_EQ(sensor.GetGainBoost(), 1u);
+    uint32_t percent = 0;
+    EXPECT_EQ(sensor.CmosisExposureCommand205(&percent), 0);
+    EXPECT_EQ(percent, 30u);
+
+    EXPECT_EQ(sensor.SetPixelClock(120, 0), kInvalidParameter);
+    EXPECT_EQ(sensor.settings.pixelClock, 100u);
+}
+
+TEST_F(SensorFamilies, CmosisFallsBackToTheClockOfItsMode)
+{
+    ASSERT_EQ(StartCamera<Cmosis>(104), 0);
+    calls.clear();
+    EXPECT_EQ(sensor.SetPixelClock(Cmosis::kClockThatFails, 0), 0);
+    EXPECT_EQ(device.queue.GetPixelClock(), 80u);
+    sensor.settings.outputMode = 4;
+    EXPECT_EQ(sensor.SensorBaseReinit(1, 1), 0);
+    EXPECT_EQ(CallsLike("start"), (Calls{"start 70 mode 2", "start 80 mode 2", "start 40 mode 4"}));
+}
+
+TEST_F(SensorFamilies, CmosisOnASlowLinkStartsSlowlyUnlessAModeIsAskedFor)
+{
+    device.queue.extended = false;
+    sensor.SetCmosisModeRequest(1);
+    ASSERT_EQ(StartCamera<Cmosis>(104), 0);
+    EXPECT_EQ(sensor.SensorBaseReinit(1, 0), 0);
+    EXPECT_EQ(sensor.SensorBaseReinit(1, 1), 0);
+    EXPECT_EQ(CallsLike("start"), (Calls{"start 50 mode 2", "start 50 mode 2", "start 33 mode 4 slow"}));
+    EXPECT_FALSE(sensor.settings.outputModeAutomatic);
+}
+
+TEST_F(SensorFamilies, CmosisWakesByANewStart)
+{
+    ASSERT_EQ(StartCamera<Cmosis>(104), 0);
+    calls.clear();
+    EXPECT_EQ(sensor.PrepareCapture(1), 0);
+    EXPECT_EQ(calls, (Calls{"sleep", "asleep"}));
+    EXPECT_EQ(sensor.PrepareCapture(0), 0);
+    EXPECT_EQ(CallsLike("start").size(), 1u);
+}
+
+TEST_F(SensorFamilies, BlockCameraGetsItsSceneBeforeItsAreaAndItsFocusAfterIt)
+{
+    ASSERT_EQ(StartCamera<BlockCamera>(540), 0);
+    EXPECT_EQ(sensor.SensorBaseReinit(1, 1), 0);
+    EXPECT_EQ(LastCalls(7), (Calls{"mirror 0", "scene 2 = 4", "area to 639", "focus 7 = 40", "faces 3 = 90",
+                                   "faces 6", "faces 2"}));
+}
+
+TEST_F(SensorFamilies, OnlySomeSensorsAreToldAClockThatIsSetAgain)
+{
+    for (const auto& [id, told] : {std::pair{40, true}, {60, false}, {520, false}}) {
+        StartClassic(id);
+        calls.clear();
+        EXPECT_EQ(sensor.SetPixelClock(sensor.settings.pixelClock, 1), 0);
+        EXPECT_EQ(calls.size(), told) << id;
+    }
+}
+
+TEST_F(SensorFamilies, ClockGridLeavesOutHighClocks)
+{
+    StartClassic(40);
+    device.queue.blockStatus = true;
+    device.queue.extended = false;
+    for (const auto& [wanted, reached] : {std::pair{103u, 100u}, {99u, 98u}, {49u, 49u}}) {
+        EXPECT_EQ(sensor.SetPixelClock(wanted, 0), 0);
+        EXPECT_EQ(sensor.settings.pixelClock, reached);
+    }
+}
+
+TEST_F(SensorFamilies, CcdGetsItsClockAgainAfterStandbyAndTakesOddHeights)
+{
+    StartClassic(130);
+    EXPECT_EQ(sensor.PrepareCapture(1), 0);
+    EXPECT_EQ(sensor.PrepareCapture(0), 0);
+    EXPECT_EQ(LastCalls(2), (Calls{"sleep", "clock 50"}));
+    EXPECT_EQ(sensor.ApplyAoi({0, 0, 319, 200}, 0), 0);
+}
+
+TEST_F(SensorFamilies, Mcb1172GetsTriggerAndAreaLastAndWaitsForFifteenImages)
+{
+    StartClassic(76);
+    EXPECT_EQ(calls, (Calls{"start", "trigger", "area to 1279"}));
+    EXPECT_EQ(sensor.ApplyTiming(1), 1);
+    EXPECT_GE(device.queue.GetWantedTimeout(), 15000u);
+}
+
+TEST_F(SensorFamilies, E2vGetsMirrorShutterAndExposureTableBack)
+{
+    E2v& chip = StartClassic<E2v>(108);
+    chip.features = {
+        {VY_DEVICE_FEATURE_CAPS, camera::feature::MultiExposure},
+        {VY_DEVICE_FEATURE_GET_SHUTTER, camera::feature::RollingShutter},
+        {VY_DEVICE_FEATURE_GET_MULTI_EXPOSURE, 1},
+    };
+    EXPECT_EQ(sensor.SetMirror(8), 0);
+    calls.clear();
+    EXPECT_EQ(sensor.SensorBaseReinit(1, 1), 0);
+    EXPECT_EQ(CallsLike("mirror"), Calls{"mirror 8"});
+    EXPECT_EQ(LastCalls(5), (Calls{"6 = 1", "76 = 0", "6 = 2", "76 = 1", "table of 48"}));
+}
+
+TEST_F(SensorFamilies, E2vBlackLevelFollowsItsShutter)
+{
+    StartClassic<E2v>(108).blackLevel = 132;
+    EXPECT_EQ(sensor.settings.blackLevelOffset, 90u);
+    uint32_t shutter = camera::feature::RollingShutter;
+    EXPECT_EQ(sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_SHUTTER, &shutter, sizeof shutter), 0);
+    EXPECT_EQ(sensor.settings.blackLevelOffset, 132u);
+}
+
+TEST_F(SensorFamilies, DriverOfARoboticBoardHearsOfTheSensorHalf)
+{
+    StartClassic<E2v>(80);
+    device.queue.SetBoardType(camera::kRoboticBoard);
+    board.Answer(request::SensorFeatureGet, [](std::span<uint8_t>) { return 0; });
+    uint32_t half = 2;
+    EXPECT_EQ(sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_SENSOR_HALF, &half, sizeof half), 0);
+    const sim::Request told = board.Requests().back();
+    EXPECT_EQ(told.code, 0x222BBCu);
+    ASSERT_EQ(told.bytes.size(), 32u);
+    EXPECT_EQ(told.bytes[8], 2);
+}
+
+}
