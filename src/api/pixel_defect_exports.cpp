@@ -193,10 +193,10 @@ int SupportedModes(CDevice& device, uint32_t& modes)
 }
 
 int32_t AdaptiveListOut(CDevice& device, const Parameter& parameter, uint64_t count,
-                        int (CDevice::*copy)(uint32_t*))
+                        int (CDevice::*copy)(std::span<uint32_t>))
 {
     parameter.Check((2 * count + 1) * sizeof(uint32_t));
-    return (device.*copy)(static_cast<uint32_t*>(parameter.data));
+    return (device.*copy)({static_cast<uint32_t*>(parameter.data), 2 * count + 1});
 }
 
 int32_t FoundCountOut(const Parameter& parameter, uint64_t count)

@@ -190,7 +190,9 @@ int CDevice::ReopenDevice(uint32_t deviceId, const CameraInfoRecord& camera)
     if (result == kSuccess) {
         m_deviceId = queue.deviceId = deviceId;
         result = Guarded([&] { Restore(); });
-        if (result != kSuccess)
+        if (result == kSuccess)
+            SetInUse(1); // or the list of cameras would offer it as free
+        else
             CloseDevice(1);
     }
     removed = result != kSuccess;

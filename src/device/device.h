@@ -115,8 +115,8 @@ public:
     int SetAdaptiveHotPixelLevel(uint32_t level);
     uint64_t GetAdaptiveHotPixelCount();
     uint64_t GetAdaptiveHotPixelCount2();
-    int GetAdaptiveHotPixelList(uint32_t* buffer); // count, then x and y of each
-    int GetAdaptiveHotPixelList2(uint32_t* buffer);
+    int GetAdaptiveHotPixelList(std::span<uint32_t> room); // count, then x and y of each
+    int GetAdaptiveHotPixelList2(std::span<uint32_t> room);
     void RequestAdaptiveHotPixelDetection();
     void ResetAdaptiveHotPixelDetection();
 

@@ -19,10 +19,13 @@ enum Mode : uint32_t
     kFactoryList = 4,
 };
 
-int CopyPairs(const std::vector<HotPixel>& list, uint32_t* buffer)
+int CopyPairs(const std::vector<HotPixel>& list, std::span<uint32_t> room)
 {
-    if (!buffer || list.empty())
+    if (list.empty())
         return kFailure;
+    if (room.size() < 2 * list.size() + 1)
+        return kInvalidParameter; // a live camera found more since the caller asked for their number
+    uint32_t* buffer = room.data();
     *buffer++ = static_cast<uint32_t>(list.size());
     for (const HotPixel& pixel : list) {
         *buffer++ = pixel.x;
@@ -83,14 +86,14 @@ uint64_t CDevice::GetAdaptiveHotPixelCount2()
     return engine.HotPixels().adaptive.Clusters().size();
 }
 
-int CDevice::GetAdaptiveHotPixelList(uint32_t* buffer)
+int CDevice::GetAdaptiveHotPixelList(std::span<uint32_t> room)
 {
-    return CopyPairs(engine.HotPixels().adaptive.Pixels(), buffer);
+    return CopyPairs(engine.HotPixels().adaptive.Pixels(), room);
 }
 
-int CDevice::GetAdaptiveHotPixelList2(uint32_t* buffer)
+int CDevice::GetAdaptiveHotPixelList2(std::span<uint32_t> room)
 {
-    return CopyPairs(engine.HotPixels().adaptive.Clusters(), buffer);
+    return CopyPairs(engine.HotPixels().adaptive.Clusters(), room);
 }
 
 void CDevice::RequestAdaptiveHotPixelDetection()

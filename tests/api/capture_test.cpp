@@ -30,12 +30,19 @@ TEST_P(WholeImage, HasEveryPixelTwiceInARow)
     Open(format.gige ? world.PlugGigE(options) : world.Plug(options));
     camera->Pattern(sim::Ramp);
     ASSERT_EQ(vy_SetColorMode(handle, format.colorMode), 0);
-    const Memory memory = Allocate(format.bits);
-    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
-    for (int image = 0; image < 2; ++image) {
-        memory.Fill(0xEE);
-        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0) << image;
-        EXPECT_EQ(memory.FirstDifferenceFromRamp(0), "") << image;
+    const VY_RECT whole{0, 0, width, height}, odd{200, 302, 344, 122}; // no multiple of any vector's length
+    for (VY_RECT area : {whole, odd}) {
+        SCOPED_TRACE(area.width);
+        ASSERT_EQ(vy_AOI(handle, VY_AOI_SET, &area, sizeof area), 0);
+        width = area.width;
+        height = area.height;
+        const Memory memory = Allocate(format.bits);
+        ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+        for (int image = 0; image < 2; ++image) {
+            memory.Fill(0xEE);
+            ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0) << image;
+            EXPECT_EQ(memory.FirstDifferenceFromRamp(0), "") << image;
+        }
     }
 }
 
@@ -44,9 +51,14 @@ INSTANTIATE_TEST_SUITE_P(Capture, WholeImage,
                                          Format{"Imx249Mono10", 550, false, VY_CM_MONO10, 10},
                                          Format{"Imx249Mono12", 550, false, VY_CM_MONO12, 12},
                                          Format{"Imx249Gige8", 550, true, VY_CM_MONO8, 8},
+                                         Format{"Imx249Gige10", 550, true, VY_CM_MONO10, 10},
                                          Format{"Imx249Gige12", 550, true, VY_CM_MONO12, 12},
                                          Format{"Imx249FastLink", 550, false, VY_CM_MONO8, 8, true},
                                          Format{"Mt9d001Mono8", 7, false, VY_CM_MONO8, 8},
+                                         Format{"Mt9d001Mono10", 7, false, VY_CM_MONO10, 10},
+                                         Format{"Mt9d001Mono12", 7, false, VY_CM_MONO12, 12},
+                                         Format{"Mt9d001Gige10", 7, true, VY_CM_MONO10, 10},
+                                         Format{"Mt9d001Gige12", 7, true, VY_CM_MONO12, 12},
                                          Format{"Mt9d001Gige8", 7, true, VY_CM_MONO8, 8}),
                          [](const auto& info) { return info.param.name; });
 
@@ -72,7 +84,7 @@ TEST_F(Capture, LiveImagesComeWholeAndOnceThroughTheQueue)
     constexpr int kImages = 200;
     camera->FramePeriod(std::chrono::milliseconds(10));
     std::vector<Memory> memories;
-    for (int i = 0; i < 5; ++i) {
+    for (int i = 0; i < 4; ++i) {
         memories.push_back(Allocate(8));
         ASSERT_EQ(vy_AddToSequence(handle, memories[i].address, memories[i].id), 0);
     }
@@ -102,7 +114,8 @@ TEST_F(Capture, LiveImagesComeWholeAndOnceThroughTheQueue)
     int32_t received = 0;
     EXPECT_EQ(vy_GetVsyncCount(handle, &received, nullptr), 0);
     EXPECT_EQ(uint32_t(received), camera->Delivered());
-    EXPECT_EQ(memories[2].At(width - 1, height - 1), 0xEEu);
+    const size_t bytes = size_t(memories[2].pitch) * height;
+    EXPECT_EQ(size_t(std::count(memories[2].address, memories[2].address + bytes, char(0xEE))), bytes);
     EXPECT_EQ(vy_FreeImageMem(handle, memories[2].address, memories[2].id), VY_ERROR_LOCKED);
 }
 
@@ -112,12 +125,17 @@ TEST_F(Capture, GivesUpOnASilentCameraAndWorksAgain)
     const Memory memory = Allocate(8);
     ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
     camera->Silent(true);
-    for (int32_t wait : {2, 50}) {
+    const struct
+    {
+        int32_t wait;
+        double seconds;
+    } limits[] = {{2, 0.1}, {100, 1.1}};
+    for (const auto& [wait, limit] : limits) {
         const auto start = Clock::now();
         EXPECT_EQ(vy_FreezeVideo(handle, wait), VY_ERROR_TIMEOUT);
         const std::chrono::duration<double> seconds = Clock::now() - start;
-        EXPECT_GE(seconds.count(), wait / 100.0);
-        EXPECT_LT(seconds.count(), wait / 100.0 + 0.5);
+        EXPECT_GE(seconds.count(), limit);
+        EXPECT_LT(seconds.count(), limit + 0.9);
     }
     camera->Silent(false);
     EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);

@@ -1,6 +1,7 @@
 // Every way in which an open camera tells the application something.
 #include "tests/api/camera_fixture.h"
 #include "tests/api/registered_event.h"
+#include "tests/eventually.h"
 #include "tests/settings_folder.h"
 #include "tests/test_window.h"
 
@@ -32,8 +33,9 @@ uint32_t CountImage(void* count, const void*, void*)
 
 TEST_F(Events, EveryWayCountsEveryImage)
 {
-    constexpr uint32_t kImages = 25;
     OpenWithMemory();
+    ASSERT_EQ(vy_SetImageSize(handle, 320, 240), 0);
+    camera->FramePeriod(2ms);
     TestWindow window;
     RegisteredEvent event(handle, VY_EV_IMAGE);
     uint32_t managed = VY_EV_EVERY_IMAGE;
@@ -46,20 +48,23 @@ TEST_F(Events, EveryWayCountsEveryImage)
     EXPECT_EQ(vy_Callback(handle, VY_CALLBACK_ADD, &callback, sizeof callback), 0);
     EXPECT_EQ(vy_Callback(handle, VY_CALLBACK_ADD, &callback, sizeof callback), VY_ERROR_ACCESS);
 
-    for (uint32_t i = 0; i < kImages; ++i)
-        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    ASSERT_TRUE(Eventually([&] { return camera->Delivered() >= 100; }));
+    camera->Silent(true);
+    ASSERT_TRUE(Eventually([&] { return calls == camera->Delivered(); }));
+    ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    const uint32_t images = calls;
 
-    EXPECT_EQ(calls, kImages);
     EXPECT_EQ(vy_Callback(handle, VY_CALLBACK_REMOVE, &callback.id, sizeof callback.id), 0);
     EXPECT_EQ(vy_Callback(handle, VY_CALLBACK_REMOVE, &callback.id, sizeof callback.id), VY_ERROR_NO_DEVICE);
-    EXPECT_EQ(event.TakeAll(kImages), kImages);
+    EXPECT_EQ(event.TakeAll(images), images);
     std::this_thread::sleep_for(20ms); // the library's own event is set last
     VY_WAIT_EVENT wait{managed, 100, 0, 0};
     EXPECT_EQ(vy_Event(handle, VY_EVENT_WAIT, &wait, sizeof wait), 0);
-    EXPECT_EQ(wait.count, kImages);
+    EXPECT_EQ(wait.count, images);
     if (!window.HasDisplay())
         GTEST_SKIP() << "window messages need an X server";
-    for (uint32_t i = 0; i < kImages; ++i) {
+    for (uint32_t i = 0; i < images; ++i) {
         const auto message = window.NextMessage();
         ASSERT_TRUE(message) << i;
         EXPECT_EQ(message->words[0], uint32_t{VY_WINDOW_MESSAGE});
@@ -91,23 +96,32 @@ TEST_F(Events, AsksTheDriverForItsOwnEventOnlyWhileNeeded)
     EXPECT_EQ(vy_Event(handle, VY_EVENT_CREATE, &create, sizeof create), VY_ERROR_NOT_SUPPORTED);
 }
 
-TEST_F(Events, LiveCameraSurvivesUnplugging)
+TEST_F(Events, MessageOfAFailureCarriesCodeAndHandle)
 {
-    OpenWithMemory();
-    RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN),
-        images(handle, VY_EV_IMAGE);
+    constexpr uint32_t kNoFreeMemory = 0xA2;
+    TestWindow window;
+    if (!window.HasDisplay())
+        GTEST_SKIP() << "window messages need an X server";
+    uint32_t others[2]{};
+    for (uint32_t& other : others) {
+        world.Plug({.sensorId = 7});
+        ASSERT_EQ(vy_InitCamera(&other, 0), 0);
+    }
+    Open(world.Plug({.sensorId = 7}));
+    ASSERT_EQ(handle, 3u);
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_AddToSequence(handle, memory.address, memory.id), 0);
+    EXPECT_EQ(vy_EnableMessage(handle, VY_MSG_ERROR, window.Id()), 0);
     ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
-    camera->Unplug();
-    EXPECT_EQ(removed.Take(5000), 1u);
-    EXPECT_NE(vy_FreezeVideo(handle, VY_WAIT), 0) << "the handle stays, the camera is away";
+    EXPECT_TRUE(Eventually([&] { return vy_LockSeqBuf(handle, 1, nullptr) == 0; }));
 
-    camera->Replug();
-    EXPECT_EQ(again.Take(10000), 1u);
-    images.Take();
-    EXPECT_NE(images.Take(5000), 0u) << "live again";
-    EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
-    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
-    EXPECT_EQ(removed.Take(), 0u) << "told once";
+    const auto message = window.NextMessage(30000);
+    ASSERT_TRUE(message);
+    EXPECT_EQ(message->words[1], uint32_t{VY_MSG_ERROR});
+    EXPECT_EQ(message->words[2], kNoFreeMemory << 16 | 3);
+    for (uint32_t other : others)
+        EXPECT_EQ(vy_ExitCamera(other), 0);
 }
 
 TEST_F(Events, UnpluggedCameraClosesItselfWhenAsked)

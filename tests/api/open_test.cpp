@@ -1,5 +1,7 @@
 // Opening and closing cameras, and what the logs tell of it.
 #include "drivers/sim/sim.h"
+#include "tests/capture_started.h"
+#include "tests/eventually.h"
 #include "tests/settings_folder.h"
 
 #include <vyra/vyra.h>
@@ -7,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -143,18 +146,22 @@ TEST_F(Process, LogsWhatSomebodySwitchedOnByHand)
 void ExitWhileLive()
 {
     static sim::World& world = *new sim::World;
-    world.Plug({.sensorId = 7}).Silent(true);
+    world.Plug({.sensorId = 7});
+    if (vy_CaptureVideo(OpenWithMemory(), VY_WAIT) != 0)
+        std::exit(1);
+    sim::Camera& silent = world.Plug({.sensorId = 7});
+    silent.Silent(true);
     const uint32_t camera = OpenWithMemory();
     std::thread([=] { vy_FreezeVideo(camera, VY_WAIT); }).detach();
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    if (!Eventually([&] { return WasStarted(silent); }))
+        std::exit(2);
+    alarm(3); // ends a process that takes longer, but not with 0
     std::exit(0);
 }
 
 TEST_F(Process, EndsWhileAnotherThreadWaitsForAnImage)
 {
-    const auto start = std::chrono::steady_clock::now();
     EXPECT_EXIT(ExitWhileLive(), testing::ExitedWithCode(0), "");
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
 }
 
 }

@@ -1,21 +1,15 @@
 // Many cameras at once, and drivers that fail.
 #include "tests/api/camera_fixture.h"
+#include "tests/eventually.h"
+#include "tests/process_counts.h"
 
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <filesystem>
-#include <iterator>
 #include <thread>
 #include <vector>
 
 namespace {
-
-size_t CountOf(const char* folder)
-{
-    const std::filesystem::directory_iterator entries(folder);
-    return std::distance(begin(entries), end(entries));
-}
 
 void InParallel(size_t count, auto work)
 {
@@ -54,7 +48,7 @@ TEST(Robustness, AsManyCamerasAsThereAreHandles)
     ASSERT_EQ(Open(*cameras[0], &handle), 0);
     EXPECT_EQ(TakeImage(handle), 0);
     ASSERT_EQ(vy_ExitCamera(handle), 0);
-    const size_t files = CountOf("/proc/self/fd"), threads = CountOf("/proc/self/task");
+    const size_t files = CountOpenFiles(), threads = CountThreads();
 
     std::vector<uint32_t> handles(all);
     InParallel(all, [&](size_t i) {
@@ -64,8 +58,8 @@ TEST(Robustness, AsManyCamerasAsThereAreHandles)
     EXPECT_NE(Open(*cameras[all], &handle), 0);
     InParallel(all, [&](size_t i) { EXPECT_EQ(vy_ExitCamera(handles[i]), 0) << i; });
 
-    EXPECT_EQ(CountOf("/proc/self/fd"), files);
-    EXPECT_LE(CountOf("/proc/self/task"), threads + std::thread::hardware_concurrency());
+    EXPECT_EQ(CountOpenFiles(), files);
+    EXPECT_TRUE(Eventually([&] { return CountThreads() <= threads; })) << CountThreads() << " of " << threads;
 }
 
 // Whichever request fails: the call says so or does without it, and afterwards the camera works.

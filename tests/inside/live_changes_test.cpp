@@ -1,11 +1,11 @@
 // Areas of the sensor, and settings that change while images come.
-#include "core/library.h"
-#include "device/device.h"
 #include "platform/system.h"
 #include "tests/api/camera_fixture.h"
+#include "tests/eventually.h"
 
 #include <atomic>
 #include <chrono>
+#include <mutex>
 #include <thread>
 
 namespace {
@@ -19,29 +19,16 @@ struct LiveChanges : CameraTest
         ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
     }
 
-    // What the functions of the C interface do around their work.
-    int OnCamera(auto work)
-    {
-        const auto device = GetLibrary().LockDevice(handle);
-        const int code = work(*device);
-        GetLibrary().UnlockDevice(handle);
-        return code;
-    }
-
-    int SetArea(int32_t x, int32_t y, int32_t w, int32_t h, bool whileLive = false)
-    {
-        return OnCamera([&](CDevice& device) { return device.ApplyImageAoi(x, y, w, h, whileLive); });
-    }
+    int SetArea(VY_RECT area) { return vy_AOI(handle, VY_AOI_SET, &area, sizeof area); }
+    int Move(VY_PAIR to) { return vy_AOI(handle, VY_AOI_MOVE, &to, sizeof to); }
 };
 
 TEST_F(LiveChanges, PartsOfTheSensorComeWhole)
 {
-    const struct
-    {
-        int32_t x, y, width, height;
-    } areas[] = {{16, 2, 640, 480}, {400, 302, 336, 122}, {0, 0, 1936, 1216}, {1600, 1200, 336, 16}};
-    for (const auto& area : areas) {
-        ASSERT_EQ(SetArea(area.x, area.y, area.width, area.height), 0) << area.x;
+    const VY_RECT areas[] = {
+        {16, 2, 640, 480}, {400, 302, 336, 122}, {0, 0, 1936, 1216}, {1600, 1200, 336, 16}};
+    for (const VY_RECT& area : areas) {
+        ASSERT_EQ(SetArea(area), 0) << area.x;
         width = area.width;
         height = area.height;
         const Memory memory = Allocate(8);
@@ -56,9 +43,9 @@ TEST_F(LiveChanges, NeverHoldUpOtherCalls)
     using Clock = std::chrono::steady_clock;
     constexpr auto kLongest = std::chrono::seconds(1);
     const platform::TimeLapse noWaiting; // the sensor asks for long pauses
-    const Memory memory = Allocate(8);
+    const Memory memory = Allocate(12);
     ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
-    ASSERT_EQ(SetArea(0, 0, 640, 480), 0);
+    ASSERT_EQ(SetArea({0, 0, 640, 480}), 0);
     camera->FramePeriod(std::chrono::milliseconds(4));
     ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
 
@@ -78,19 +65,42 @@ TEST_F(LiveChanges, NeverHoldUpOtherCalls)
             timed([&] { return vy_GetFramesPerSecond(handle, &rate); });
         }
     });
-    for (int i = 0; i < 500; ++i) {
-        if (i % 3 == 0)
-            timed([&] { return vy_SetTimeout(handle, 0, 100 + i); });
-        else if (i % 3 == 1)
-            timed([&] { return vy_SetExposureTime(handle, 1 + i % 7, nullptr); });
-        else
-            timed([&] { return SetArea(16 * (i % 5), 2 * (i % 9), 640, 480, i % 2); });
-    }
+    std::mutex oneRestart;
+    const auto changeColorMode = [&](int32_t mode) {
+        const std::lock_guard lock(oneRestart);
+        EXPECT_EQ(vy_SetColorMode(handle, mode), VY_ERROR_LIVE);
+        timed([&] { return vy_StopLiveVideo(handle, VY_WAIT); });
+        timed([&] { return vy_SetColorMode(handle, mode); });
+        timed([&] { return vy_CaptureVideo(handle, VY_DONT_WAIT); });
+    };
+    const auto change = [&](int first) {
+        for (int i = first; i < first + 250; ++i) {
+            if (i % 5 == 0)
+                timed([&] { return vy_SetTimeout(handle, 0, 100 + i); });
+            else if (i % 5 == 1)
+                timed([&] { return vy_SetExposureTime(handle, 1 + i % 7, nullptr); });
+            else if (i % 5 == 2)
+                changeColorMode(i % 2 ? VY_CM_MONO8 : VY_CM_MONO12);
+            else if (i % 5 == 3)
+                timed([&] { return Move({16 * (i % 7), 2 * (i % 9)}); });
+            else
+                timed([&] { return SetArea({16 * (i % 7), 2 * (i % 9), 640 - 32 * (i % 3), 480}); });
+        }
+    };
+    std::thread second(change, 253);
+    change(0);
+    second.join();
     ending = true;
     other.join();
     EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 1);
+    const uint32_t delivered = camera->Delivered();
+    EXPECT_TRUE(Eventually([&] { return camera->Delivered() > delivered; }));
     EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO12), 0);
+    ASSERT_EQ(SetArea({0, 0, width, height}), 0);
     EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(memory.FirstDifferenceFromRamp(0), "");
 }
 
 }

@@ -40,11 +40,11 @@ TEST(SequencerRecording, KeepsTheLastWriteOfDeclaredRegisters)
     EXPECT_EQ(gain, expected);
 }
 
-std::string Nested(int levels)
+std::string Nested(int levels, const char* tag = "<a>")
 {
     std::string text;
     for (int i = 0; i < levels; ++i)
-        text += "<a>";
+        text += tag;
     for (int i = 0; i < levels; ++i)
         text += "</a>";
     return text;
@@ -66,6 +66,7 @@ TEST(XmlFiles, LargeOrDeepOnesAreRefused)
         {"too large", "<a>" + std::string(65536, ' ') + "</a>", false},
         {"comments don't count", "<a><!-- " + Nested(20) + " --></a>", true},
         {"ends that are none", "<? " + Nested(20).substr(60) + " ?>" + Nested(17), false},
+        {"an end of a tag in quotes", Nested(17, "<a b=\"/>\">"), false},
         {"no end", "<a><b>", false},
     };
     const std::string file = testing::TempDir() + "vyra_xml_test.xml";

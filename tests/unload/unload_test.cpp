@@ -1,13 +1,12 @@
 // An application that loads the library while it runs, and lets it go again with a camera still live.
 #include "drivers/sim/sim.h"
+#include "tests/process_counts.h"
 
 #include <vyra/vyra.h>
 
 #include <gtest/gtest.h>
 
 #include <dlfcn.h>
-#include <filesystem>
-#include <iterator>
 #include <thread>
 
 // What the library never destroys, for the sake of threads that come late, has no owner once it is unloaded.
@@ -17,11 +16,6 @@ extern "C" const char* __asan_default_options()
 }
 
 namespace {
-
-auto CountThreads()
-{
-    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
-}
 
 TEST(Unload, LeavesNoThreadOfALiveCamera)
 {

@@ -1,0 +1,198 @@
+// What a camera's driver is asked while an application captures: all that it needs, and nothing twice.
+#include "device/requests.h"
+#include "tests/api/camera_fixture.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+struct DriverRequests : CameraTest
+{
+    void OpenMono(uint16_t sensorId = 550)
+    {
+        Open(world.Plug({.sensorId = sensorId}));
+        camera->Pattern(sim::Ramp);
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    }
+
+    Memory UseNewMemory()
+    {
+        const Memory memory = Allocate(8);
+        EXPECT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+        return memory;
+    }
+
+    std::vector<sim::Request> Sent(uint32_t code) const
+    {
+        std::vector<sim::Request> requests = camera->Requests();
+        std::erase_if(requests, [&](const sim::Request& request) { return request.code != code; });
+        return requests;
+    }
+
+    using Codes = std::vector<CaptureCode>;
+    Codes TakeStateRequests()
+    {
+        Codes codes;
+        for (const sim::Request& request : Sent(request::CaptureState))
+            codes.push_back(CaptureCode{request.bytes[0]});
+        camera->ForgetRequests();
+        return codes;
+    }
+
+    std::vector<DriverBufferRecord> RegisteredBuffers() const
+    {
+        const std::vector<sim::Request> tables = Sent(request::RegisterBuffers);
+        if (tables.empty())
+            return {};
+        const std::vector<uint8_t>& table = tables.back().bytes;
+        BufferTableHeader header;
+        std::memcpy(&header, table.data(), sizeof header);
+        std::vector<DriverBufferRecord> records(header.count);
+        std::memcpy(records.data(), table.data() + sizeof header, records.size() * sizeof records[0]);
+        return records;
+    }
+};
+
+TEST_F(DriverRequests, ConfigurationIsSentWhenItHasChanged)
+{
+    OpenMono();
+    UseNewMemory();
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    camera->ForgetRequests();
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(Sent(request::CaptureConfiguration).size(), 0u);
+
+    ASSERT_EQ(vy_SetImageSize(handle, 640, 480), 0);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(Sent(request::CaptureConfiguration).size(), 1u);
+}
+
+TEST_F(DriverRequests, CaptureIsHeldAndStoppedOnce)
+{
+    OpenMono(7); // the area of this sensor moves without a stop
+    UseNewMemory();
+    ASSERT_EQ(vy_SetImageSize(handle, 640, 480), 0);
+    camera->ForgetRequests();
+    EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(TakeStateRequests(), Codes{}) << "nothing runs";
+
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(TakeStateRequests(), Codes{CaptureCode::Run});
+    VY_PAIR position{32, 16};
+    ASSERT_EQ(vy_AOI(handle, VY_AOI_MOVE, &position, sizeof position), 0);
+    EXPECT_EQ(TakeStateRequests(), (Codes{CaptureCode::Hold, CaptureCode::Release}));
+
+    EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(TakeStateRequests(), Codes{CaptureCode::Stop});
+}
+
+TEST_F(DriverRequests, SmallerImagesGetMoreBuffersInTheSameBlocks)
+{
+    constexpr size_t kBlockBytes = 2674560, kImagesInABlock = 8;
+    OpenMono();
+    UseNewMemory();
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    const std::vector<DriverBufferRecord> blocks = RegisteredBuffers();
+    ASSERT_EQ(blocks.size(), 6u);
+
+    width = 640;
+    height = 480;
+    ASSERT_EQ(vy_SetImageSize(handle, width, height), 0);
+    const Memory memory = UseNewMemory();
+    camera->FramePeriod(std::chrono::milliseconds(1));
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    const std::vector<DriverBufferRecord> buffers = RegisteredBuffers();
+    ASSERT_EQ(buffers.size(), blocks.size() * kImagesInABlock);
+    for (size_t i = 0; i < buffers.size(); ++i) {
+        const uint8_t* const block = blocks[i / kImagesInABlock].dataArea;
+        EXPECT_GE(buffers[i].image,
+                  i % kImagesInABlock ? buffers[i - 1].trailer + sizeof(ImageTrailer) : block)
+            << i;
+        EXPECT_GE(buffers[i].trailer - buffers[i].image, width * height) << i;
+        EXPECT_LE(buffers[i].trailer + sizeof(ImageTrailer), block + kBlockBytes) << i;
+    }
+    for (size_t i = 0; i < buffers.size(); ++i) {
+        memory.Fill(0xEE);
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0) << i;
+        ASSERT_EQ(memory.FirstDifferenceFromRamp(0), "") << i;
+    }
+}
+
+TEST_F(DriverRequests, PausesOnTheBusAreForNetworkCameras)
+{
+    OpenMono(7);
+    uint32_t capabilities = 1;
+    VY_STEPS range{};
+    EXPECT_EQ(vy_Transfer(handle, VY_TRANSFER_CAPS, &capabilities, sizeof capabilities), 0);
+    EXPECT_EQ(capabilities, 0u);
+    EXPECT_EQ(vy_Transfer(handle, VY_TRANSFER_DELAY_RANGE, &range, sizeof range), VY_ERROR_NOT_SUPPORTED);
+}
+
+using ConvertingCamera = CameraTest;
+
+TEST_F(ConvertingCamera, GetsTheColorMatrixWhileItConverts)
+{
+    constexpr uint64_t kBayerAndBgr8 = 1 << 8 | 1 << 12 | 1 << 16 | 1 << 20;
+    constexpr uint32_t kColorMatrix = 8; // both a capability and a group of features
+    constexpr int32_t kByCamera = 8;
+    sim::Camera& plugged = world.Plug({.sensorId = 551});
+    plugged.Answer(request::Capabilities, [=](std::span<uint8_t> bytes) {
+        std::memcpy(bytes.data(), &kBayerAndBgr8, sizeof kBayerAndBgr8);
+        return 0;
+    });
+    plugged.Answer(request::GetFeature, [=](std::span<uint8_t> bytes) {
+        auto& header = reinterpret_cast<FeatureHeader&>(bytes[0]);
+        if (header.group == 0) {
+            header.id |= 1;
+            const uint32_t capabilities = 0x81802 | kColorMatrix; // more than simulated cameras have
+            std::memcpy(&bytes[sizeof header], &capabilities, sizeof capabilities);
+        }
+        return 0;
+    });
+    Open(plugged);
+    const Memory memory = Allocate(24);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    camera->Silent(true);
+    const auto correctsColor = [&] {
+        EXPECT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+        EXPECT_EQ(vy_StopLiveVideo(handle, VY_DONT_WAIT), 0);
+        bool isOn = false;
+        for (const sim::Request& request : camera->Requests()) {
+            const auto* header = reinterpret_cast<const FeatureHeader*>(request.bytes.data());
+            if (request.code == request::SetFeature && header->group == kColorMatrix)
+                isOn = header->id != 0;
+        }
+        return isOn;
+    };
+
+    ASSERT_EQ(vy_SetColorMode(handle, VY_SET_CM_RGB24), 0);
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_SET_1, nullptr), 0);
+    EXPECT_FALSE(correctsColor());
+    ASSERT_EQ(vy_SetColorConverter(handle, VY_SET_CM_RGB24, kByCamera), 0);
+    EXPECT_TRUE(correctsColor());
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW8), 0);
+    EXPECT_FALSE(correctsColor());
+}
+
+// Such a camera would open, and the first wait for an image would never end.
+TEST(RefusedEvent, FailsTheOpenWhenImagesNeedIt)
+{
+    sim::World world;
+    sim::Camera& camera = world.Plug({.sensorId = 7});
+    uint32_t refused = 0;
+    camera.Answer(request::RegisterEvent, [&](std::span<uint8_t> bytes) {
+        uint32_t identifier;
+        std::memcpy(&identifier, bytes.data(), sizeof identifier);
+        return identifier == refused ? 0xC00000E9 : 0;
+    });
+    for (uint32_t event : {TransferWanted, BuffersGivenBack, CaptureEventsWaiting}) {
+        refused = event;
+        uint32_t handle = 0;
+        EXPECT_NE(vy_InitCamera(&handle, 0), 0) << std::hex << event;
+        EXPECT_FALSE(camera.InUse());
+    }
+}
+
+}

@@ -1,0 +1,42 @@
+// The library is let go while a thread of the application is still inside one of its functions.
+#include "drivers/sim/sim.h"
+#include "tests/capture_started.h"
+#include "tests/eventually.h"
+
+#include <vyra/vyra.h>
+
+#include <gtest/gtest.h>
+
+#include <dlfcn.h>
+#include <future>
+
+namespace {
+
+TEST(Unload, EndsTheWaitOfAnotherThread)
+{
+    sim::World world;
+    sim::Camera& camera = world.Plug({.sensorId = 7});
+    camera.Silent(true);
+    void* library = dlopen(VYRA_LIBRARY, RTLD_LAZY | RTLD_LOCAL);
+    ASSERT_NE(library, nullptr) << dlerror();
+#define CALL(name) reinterpret_cast<decltype(&name)>(dlsym(library, #name))
+    uint32_t handle = 0;
+    char* memory = nullptr;
+    int32_t id = 0;
+    ASSERT_EQ(CALL(vy_InitCamera)(&handle, 0), 0);
+    CALL(vy_SetColorMode)(handle, VY_CM_MONO8);
+    CALL(vy_AllocImageMem)(handle, 1600, 1200, 8, &memory, &id);
+    CALL(vy_SetImageMem)(handle, memory, id);
+    auto waiting = std::async(std::launch::async, CALL(vy_FreezeVideo), handle, VY_WAIT);
+#undef CALL
+    EXPECT_TRUE(Eventually([&] { return WasStarted(camera); }));
+
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(dlclose(library), 0);
+    EXPECT_NE(waiting.get(), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
+    EXPECT_EQ(dlopen(VYRA_LIBRARY, RTLD_LAZY | RTLD_NOLOAD), nullptr) << "still loaded";
+    EXPECT_FALSE(camera.InUse());
+}
+
+}
