@@ -2,46 +2,69 @@
 #include "auto/edge_enhancement.h"
 #include "auto/measure.h"
 #include "auto/pixel_statistics.h"
+#include "auto/vectorized.h"
 #include "correction/adaptive_hot_pixels.h"
 #include "device/memory/image_descriptor.h"
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <functional>
 #include <omp.h>
 #include <random>
-#include <string>
 #include <vector>
 
 namespace {
 
-constexpr int kWidth = 2592, kHeight = 1944, kRounds = 10;
+constexpr int kWidth = 2592, kHeight = 1944, kRounds = 10, kHotPixels = 3000;
 constexpr uint32_t kBayer8 = 5; // pixel type
 
-double BestTime(const std::function<void()>& work)
+// Waves of brightness with a little noise and some hot pixels.
+std::vector<uint8_t> Photograph(int bytesPerPixel)
 {
-    double best = 1e9;
-    for (int round = 0; round < kRounds; ++round) {
-        const auto start = std::chrono::steady_clock::now();
-        work();
-        const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-        best = std::min(best, time.count());
+    std::minstd_rand random;
+    std::vector<uint8_t> image;
+    for (int y = 0; y < kHeight; ++y) {
+        for (int x = 0; x < kWidth; ++x) {
+            const double light = 110 + 80 * std::sin(x / 50.0) * std::cos(y / 70.0);
+            for (int i = 0; i < bytesPerPixel; ++i)
+                image.push_back(uint8_t(light + random() % 7));
+        }
     }
-    return best;
+    for (int i = 0; i < kHotPixels; ++i)
+        image[random() % image.size()] = 255;
+    return image;
 }
 
 void Measure(const char* name, uint32_t colorMode, int bytesPerPixel)
 {
     const uint32_t pitch = kWidth * bytesPerPixel;
-    std::vector<uint8_t> image(size_t(pitch) * kHeight), copy(image.size());
-    std::ranges::generate(image, std::minstd_rand());
-    const double copying = BestTime([&] { std::memcpy(copy.data(), image.data(), image.size()); });
-    std::printf("%s: copying takes %.2f ms\n", name, copying);
+    const std::vector<uint8_t> original = Photograph(bytesPerPixel);
+    std::vector<uint8_t> image = original;
+    const auto copy = [&] { std::memcpy(image.data(), original.data(), image.size()); };
+    const auto bestTime = [&](const std::function<void()>& work) {
+        double best = 1e9;
+        for (int round = 0; round < kRounds; ++round) {
+            copy(); // some work changes the image
+            const auto start = std::chrono::steady_clock::now();
+            work();
+            const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
+            best = std::min(best, time.count());
+        }
+        return best;
+    };
+    const double copying = bestTime(copy);
+    std::printf("\n%s: memcpy takes %.2f ms\n%36s%22s%22s\n", name, copying, "", "1 thread", "8 threads");
     const auto report = [&](const char* what, const std::function<void()>& work) {
-        const double time = BestTime(work);
-        std::printf("  %-32s %7.2f ms, %5.1f copies\n", what, time, time / copying);
+        std::printf("  %-34s", what);
+        for (int threads : {1, 8}) {
+            omp_set_num_threads(threads);
+            const double time = bestTime(work);
+            std::printf("  %7.2f ms = %5.1f x", time, time / copying);
+        }
+        std::printf("\n");
     };
 
     const CapturedImage captured{.address = image.data(),
@@ -50,9 +73,10 @@ void Measure(const char* name, uint32_t colorMode, int bytesPerPixel)
                                  .right = kWidth - 1,
                                  .bottom = kHeight - 1};
     const ControlArea all{0, 0, kWidth, kHeight};
-    report("brightness", [&] { MeasureBrightness(captured, all); });
-    report("colours", [&] { MeasureColors(captured, all); });
-    report("white level", [&] { CountValues(captured, all); });
+    report("mean brightness (one thread)", [&] { MeasureBrightness(captured, all); });
+    if (bytesPerPixel > 1)
+        report("mean colours (one thread)", [&] { MeasureColors(captured, all); });
+    report("white level", [&] { CountValues(captured, all, true); });
 
     renderer::ConversionRequest request;
     request.target.width = kWidth;
@@ -65,39 +89,40 @@ void Measure(const char* name, uint32_t colorMode, int bytesPerPixel)
     request.aoiBottom = kHeight - 1;
     request.useOpenMp = true;
     std::vector<uint32_t> counters(768);
-    report("histogram", [&] { ComputeImageHistogram(request.target, colorMode, counters.data()); });
+    report("histogram", [&] { ComputeImageHistogram(request.target, colorMode, counters.data(), true); });
 
     CMeasure sharpness;
     sharpness.SelectImage({0, 0, kWidth, kHeight}, false, false);
     sharpness.SetImageBuffer(image.data(), pitch);
     sharpness.SetRegion(0, {0, 0, kWidth, kHeight});
-    AdaptiveHotPixels hotPixels; // on the same image, taken for a raw one
-    hotPixels.Set({.enabled = true, .detectInEveryImage = true});
-    request.sourceBuffer = image.data();
-    request.sourcePitch = pitch;
-    request.sourcePixelType = kBayer8;
+    for (const auto& [algorithm, what] : {std::pair{1, "sharpness, squared gradients"},
+                                          {2, "sharpness, diagonals"},
+                                          {4, "sharpness, variance"},
+                                          {16, "sharpness, gradients"}}) {
+        sharpness.SetAlgorithm(algorithm);
+        report(what, [&] { sharpness.MeasureSharpness(0, colorMode, true); });
+    }
+
     CEdgeEnhancement edges;
     edges.SetFactor(9);
-    const int most = omp_get_max_threads();
-    for (int threads : {1, most}) {
-        omp_set_num_threads(threads);
-        std::printf("  with %d threads\n", threads);
-        for (uint32_t algorithm : {1, 2, 4, 16}) {
-            sharpness.SetAlgorithm(algorithm);
-            const std::string what = "sharpness, algorithm " + std::to_string(algorithm);
-            report(what.c_str(), [&] { sharpness.MeasureSharpness(0, colorMode, true); });
-        }
-        report("edge enhancement", [&] { edges.Apply(request); });
-        if (bytesPerPixel == 1)
-            report("hot pixels, found and repaired", [&] { hotPixels.Apply(request, 1.0); });
+    report("edge enhancement", [&] { edges.Apply(request); });
+
+    if (bytesPerPixel == 1) {
+        AdaptiveHotPixels hotPixels; // on the same image, taken for a raw one
+        hotPixels.Set({.enabled = true, .detectInEveryImage = true});
+        request.sourceBuffer = image.data();
+        request.sourcePitch = pitch;
+        request.sourcePixelType = kBayer8;
+        report("hot pixels, found and repaired", [&] { hotPixels.Apply(request, 1.0); });
     }
-    omp_set_num_threads(most);
 }
 
 }
 
 int main()
 {
-    Measure("Grey, 8 bits", 6, 1);
-    Measure("BGR, 24 bits", 1, 3);
+    std::printf("%d x %d pixels, %s AVX2, %d processors\n", kWidth, kHeight, UsesAvx2() ? "with" : "without",
+                omp_get_num_procs());
+    Measure("Grey, 8 bits", VY_CM_MONO8, 1);
+    Measure("BGR, 24 bits", VY_SET_CM_RGB24, 3);
 }

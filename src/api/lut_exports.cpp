@@ -292,7 +292,7 @@ int32_t vy_GetImageHistogram(uint32_t camera, int32_t id, int32_t mode, uint32_t
         ImageMemoryDescriptor image;
         Check(device.memory.GetDescriptor(uint32_t(id), image));
         Require(BitsForHistogram(uint32_t(mode)) == image.bitsPerPixel);
-        ComputeImageHistogram(image, uint32_t(mode), histogram);
+        ComputeImageHistogram(image, uint32_t(mode), histogram, GetLibrary().IsOpenMPEnabled());
         return kSuccess;
     });
 }

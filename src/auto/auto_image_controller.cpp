@@ -2,6 +2,7 @@
 
 #include "auto/pixel_statistics.h"
 #include "camera/sensor_base.h"
+#include "core/library.h"
 #include "device/device.h"
 #include "device/errors.h"
 
@@ -170,7 +171,7 @@ void AutoImageController::ProcessImage(const CapturedImage& image)
     const ControlArea all{uint32_t(image.left), uint32_t(image.top), uint32_t(image.width()),
                           uint32_t(image.height())};
     const ControlArea area{uint32_t(part.x), uint32_t(part.y), uint32_t(part.width), uint32_t(part.height)};
-    const ValueCounts counts = CountValues(image, area.IsSet() ? area : all);
+    const ValueCounts counts = CountValues(image, area.IsSet() ? area : all, GetLibrary().IsOpenMPEnabled());
     if (counts.pixels == 0)
         return;
     if (const auto factor = CorrectionOf(counts, s.configuration)) {

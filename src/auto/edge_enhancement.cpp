@@ -1,5 +1,8 @@
 #include "auto/edge_enhancement.h"
 
+#include "auto/pixel_layout.h"
+#include "auto/vectorized.h"
+
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -13,20 +16,22 @@
 namespace {
 
 // The three ways to divide by f. The reciprocal is a little too small: a result may be one less than exact.
-struct ByShift
-{
-    explicit ByShift(uint32_t factor) : shift(std::countr_zero(factor)) {}
-    uint32_t operator()(uint32_t value) const { return value >> shift; }
-
-    int shift;
-};
-
 struct ByReciprocal
 {
-    explicit ByReciprocal(uint32_t factor) : reciprocal((65536 - factor) / factor) {}
-    uint32_t operator()(uint32_t value) const { return static_cast<uint32_t>(value * reciprocal >> 16); }
+    explicit ByReciprocal(uint32_t factor) : reciprocal(uint16_t(65536 / factor - 1)) {}
+    uint16_t operator()(uint16_t value) const { return uint16_t(uint32_t{value} * reciprocal >> 16); }
+    uint32_t operator()(uint32_t value) const { return uint32_t(uint64_t{value} * reciprocal >> 16); }
 
-    uint64_t reciprocal;
+    uint16_t reciprocal;
+};
+
+// Exact, for values of 15 bits.
+struct ByPowerOfTwo
+{
+    explicit ByPowerOfTwo(uint32_t factor) : half(uint16_t(32768 / factor)) {}
+    uint16_t operator()(uint16_t value) const { return uint16_t(uint32_t{uint16_t(2 * value)} * half >> 16); }
+
+    uint16_t half; // of the reciprocal
 };
 
 struct ByDivision
@@ -37,10 +42,12 @@ struct ByDivision
     uint32_t factor;
 };
 
-template <class Divide>
-uint32_t Sharpen(int32_t weight, int32_t sample, int32_t neighbours, uint32_t maximum, Divide divide)
+template <class Number, class Divide>
+Number Sharpen(Number weight, Number sample, Number neighbours, Number maximum, Divide divide)
 {
-    return std::min(divide(static_cast<uint32_t>(std::max(weight * sample - neighbours, 0))), maximum);
+    const auto lifted = Number(weight * sample - neighbours);
+    const auto result = Number(divide(std::make_unsigned_t<Number>(lifted > 0 ? lifted : 0)));
+    return result < maximum ? result : maximum;
 }
 
 // An area whose samples are words of their own.
@@ -65,27 +72,31 @@ const Word* Copy(const Plane<Word>& plane, size_t samplesOfLastLine, std::vector
     return reinterpret_cast<const Word*>(buffer.data());
 }
 
-// Filters the samples from..to - 1 of each inner line. Kept: the channel that stays as it is.
+// Filters the samples from..to - 1 of each inner line. Kept: the one of two or four channels that stays.
 template <int Channels, int Kept, class Word, class Divide>
 void FilterSamples(const Plane<Word>& plane, int32_t from, int32_t to, int32_t factor, uint32_t maximum,
                    Divide divide, std::vector<uint8_t>& buffer, bool parallel)
 {
+    using Number = std::conditional_t<sizeof(Word) == 1, int16_t, int32_t>; // the narrower, the faster
     const Word* const copy = Copy(plane, to + Channels, buffer);
-    const int32_t weight = factor + 8;
+    const auto weight = Number(factor + 8), highest = Number(maximum);
 #pragma omp parallel for schedule(runtime) if (parallel)
     for (int32_t y = 1; y < plane.height - 1; ++y) {
         const Word* const line = copy + y * plane.pitch;
         const Word* const above = line - plane.pitch;
         const Word* const below = line + plane.pitch;
         Word* const out = plane.first + y * plane.pitch;
+        Vectorized([=] {
 #pragma omp simd
-        for (int32_t x = from; x < to; ++x) {
-            const int32_t neighbours = above[x - Channels] + above[x] + above[x + Channels] +
-                                       line[x - Channels] + line[x + Channels] + below[x - Channels] +
-                                       below[x] + below[x + Channels];
-            const auto result = static_cast<Word>(Sharpen(weight, line[x], neighbours, maximum, divide));
-            out[x] = Kept != kNone && x % Channels == Kept ? line[x] : result;
-        }
+            for (int32_t x = from; x < to; ++x) {
+                const Word own = line[x];
+                const auto neighbours =
+                    Number(above[x - Channels] + above[x] + above[x + Channels] + line[x - Channels] +
+                           line[x + Channels] + below[x - Channels] + below[x] + below[x + Channels]);
+                const auto result = Word(Sharpen<Number>(weight, own, neighbours, highest, divide));
+                out[x] = Kept != kNone && (x & (Channels - 1)) == Kept ? own : result;
+            }
+        });
     }
 }
 
@@ -110,7 +121,8 @@ void FilterFields(const Plane<Word>& plane, int32_t width, int32_t factor,
                     all += ((each[x - 1] & mask) >> shift) + ((each[x] & mask) >> shift) +
                            ((each[x + 1] & mask) >> shift);
                 const auto sample = static_cast<int32_t>((line[x] & mask) >> shift);
-                word |= Sharpen(weight, sample, all - sample, mask >> shift, divide) << shift;
+                word |= uint32_t(Sharpen<int32_t>(weight, sample, all - sample, mask >> shift, divide))
+                        << shift;
             }
             plane.first[y * plane.pitch + x] = static_cast<Word>(word);
         }
@@ -129,48 +141,44 @@ public:
     {
         if (m_width < 3 || m_request.height() < 3)
             return;
-        switch (m_request.baseMode()) {
-        case 6:
-        case 11:
+        switch (pixel_layout::StoredLike(m_request.baseMode())) {
+        case VY_CM_MONO8:
+        case VY_CM_SENSOR_RAW8:
             return Bytes<1, kNone>(Whole(m_width - 2));
-        case 1:
-        case 19:
+        case VY_SET_CM_RGB24:
             if (m_request.targetColorMode & renderer::Planar)
                 return Planes();
             return Bytes<3, kNone>(Whole(3 * (m_width - 2)));
-        case 0:
-        case 21:
-        case 24:
+        case VY_CM_BGRA8_PACKED:
+        case VY_CM_BGRY8_PACKED:
             return Bytes<4, kNone>(Whole(4 * (m_width - 2)));
-        case 12:
-        case 13:
-        case 14:
-        case 23:
+        case VY_CM_UYVY_PACKED:
+        case VY_SET_CM_UYVY_MONO:
+        case VY_SET_CM_UYVY_BAYER:
+        case VY_CM_CBYCRY_PACKED:
             return Bytes<2, 0>(2 * Whole(m_width - 2) - 2); // luma only: the odd bytes
-        case 33:
-        case 34:
+        case VY_CM_SENSOR_RAW10:
+        case VY_CM_MONO10:
             return Words<1, kNone>(1023);
-        case 26:
-        case 27:
+        case VY_CM_MONO12:
+        case VY_CM_SENSOR_RAW12:
             return Words<1, kNone>(4095);
-        case 28:
-        case 29:
+        case VY_CM_MONO16:
+        case VY_CM_SENSOR_RAW16:
             return Words<1, kNone>(65535);
-        case 35:
+        case VY_CM_BGR10_UNPACKED:
             return Words<3, kNone>(1023);
-        case 30:
+        case VY_CM_BGR12_UNPACKED:
             return Words<3, kNone>(4095);
-        case 31:
+        case VY_CM_BGRA12_UNPACKED:
             return Words<4, 3>(4095);
-        case 3:
-        case 15:
+        case VY_CM_BGR5_PACKED:
             return Fields<uint16_t>({0x001F, 0x03E0, 0x7C00}, ByDivision(m_factor));
-        case 2:
-        case 17:
+        case VY_CM_BGR565_PACKED:
             return Fields<uint16_t>({0x001F, 0x07E0, 0xF800}, ByDivision(m_factor));
-        case 7:
+        case VY_SET_CM_RGB8:
             return Fields<uint8_t>({0x03, 0x1C, 0x60}, ByReciprocal(m_factor));
-        case 25:
+        case VY_CM_BGR10_PACKED:
             return Fields<uint32_t>({0x3FF, 0xFFC00, 0x3FF00000}, ByReciprocal(m_factor));
         default:
             return;
@@ -196,7 +204,7 @@ private:
                                           divide, m_buffer, m_request.useOpenMp);
         };
         if (std::has_single_bit(m_factor))
-            filter(ByShift(m_factor));
+            filter(ByPowerOfTwo(m_factor));
         else
             filter(ByReciprocal(m_factor));
     }

@@ -13,7 +13,7 @@ struct PixelSource
 };
 
 // Writes (29 * blue + 150 * green + 76 * red + 128) / 256 of count pixels of line y, from column x on. Wider
-// samples count with their highest 8 bits, narrower ones are widened. 8-bit grey comes out as it is.
+// samples count with their highest 8 bits, narrower ones are widened. Grey counts for all three.
 using LumaReader = void (*)(const PixelSource& source, uint32_t x, uint32_t y, uint32_t count, uint16_t* out);
 
 LumaReader LumaReaderOf(uint32_t colorMode); // null: no pixels that could be measured, as JPEG

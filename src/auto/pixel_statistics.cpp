@@ -1,67 +1,16 @@
 #include "auto/pixel_statistics.h"
 
+#include "auto/pixel_layout.h"
 #include "device/errors.h"
 #include "device/memory/image_descriptor.h"
 
 #include <algorithm>
-#include <bit>
-#include <cstring>
+#include <omp.h>
+#include <span>
 
 namespace {
 
-constexpr uint32_t kPlanar = 8321, kRaw8 = 11, kMono8 = 6;
-constexpr uint32_t kRedFirst = 0x80;
-
-// ---- How pixels lie in memory. Read takes the distance to the next line or plane, where one is needed.
-
-// Samples of whole words, some of which may be left out.
-template <class Word, int WordsPerPixel, int Count, int Bits, int First = 0>
-struct Words
-{
-    static constexpr int bytes = WordsPerPixel * sizeof(Word);
-    static constexpr int count = Count;
-    static constexpr int BitsOf(int) { return Bits; }
-
-    static std::array<uint32_t, Count> Read(const uint8_t* pixel, size_t)
-    {
-        std::array<uint32_t, Count> samples;
-        for (int i = 0; i < Count; ++i) {
-            Word word;
-            std::memcpy(&word, pixel + (First + i) * sizeof word, sizeof word);
-            samples[i] = word;
-        }
-        return samples;
-    }
-};
-
-// Samples that share a word, from its lowest bit on.
-template <class Word, int First, int Second, int Third>
-struct Fields
-{
-    static constexpr int bytes = sizeof(Word);
-    static constexpr int count = 3;
-    static constexpr int BitsOf(int sample) { return std::array{First, Second, Third}[sample]; }
-
-    static std::array<uint32_t, 3> Read(const uint8_t* pixel, size_t)
-    {
-        constexpr auto mask = [](int bits) { return (1u << bits) - 1; };
-        Word word;
-        std::memcpy(&word, pixel, sizeof word);
-        return {word & mask(First), word >> First & mask(Second), word >> (First + Second) & mask(Third)};
-    }
-};
-
-struct Planes
-{
-    static constexpr int bytes = 1;
-    static constexpr int count = 3;
-    static constexpr int BitsOf(int) { return 8; }
-
-    static std::array<uint32_t, 3> Read(const uint8_t* pixel, size_t plane)
-    {
-        return {pixel[0], pixel[plane], pixel[2 * plane]};
-    }
-};
+using namespace pixel_layout;
 
 // A raw pixel with the three that complete its colours.
 struct MosaicCell
@@ -75,80 +24,6 @@ struct MosaicCell
         return {pixel[0], pixel[1], pixel[line], pixel[line + 1]};
     }
 };
-
-// Calls visit(layout) for the layout of a colour mode; false when there is none.
-template <class Visitor>
-bool WithLayout(uint32_t colorMode, Visitor visit)
-{
-    if (colorMode == kPlanar) {
-        visit(Planes{});
-        return true;
-    }
-    switch (colorMode & ~kRedFirst) {
-    case 0:
-    case 24:
-        visit(Words<uint8_t, 4, 3, 8>{});
-        return true;
-    case 1:
-        visit(Words<uint8_t, 3, 3, 8>{});
-        return true;
-    case 2:
-        visit(Fields<uint16_t, 5, 6, 5>{});
-        return true;
-    case 3:
-        visit(Fields<uint16_t, 5, 5, 5>{});
-        return true;
-    case kMono8:
-    case kRaw8:
-        visit(Words<uint8_t, 1, 1, 8>{});
-        return true;
-    case 7:
-        visit(Fields<uint8_t, 2, 3, 2>{});
-        return true;
-    case 12: // of a luma and half a colour
-    case 13:
-    case 14:
-    case 23:
-        visit(Words<uint8_t, 2, 1, 8, 1>{});
-        return true;
-    case 25:
-        visit(Fields<uint32_t, 10, 10, 10>{});
-        return true;
-    case 26:
-    case 27:
-        visit(Words<uint16_t, 1, 1, 12>{});
-        return true;
-    case 28:
-    case 29:
-        visit(Words<uint16_t, 1, 1, 16>{});
-        return true;
-    case 30:
-        visit(Words<uint16_t, 3, 3, 12>{});
-        return true;
-    case 31:
-        visit(Words<uint16_t, 4, 3, 12>{});
-        return true;
-    case 33:
-    case 34:
-        visit(Words<uint16_t, 1, 1, 10>{});
-        return true;
-    case 35:
-        visit(Words<uint16_t, 3, 3, 10>{});
-        return true;
-    default:
-        return false;
-    }
-}
-
-constexpr uint32_t To8Bits(uint32_t sample, int bits)
-{
-    return bits > 8 ? sample >> (bits - 8) : sample << (8 - bits);
-}
-
-bool IsRedFirst(uint32_t colorMode)
-{
-    return colorMode & kRedFirst;
-}
 
 // ---- Which pixels
 
@@ -191,7 +66,7 @@ struct Area
 };
 
 template <class Layout, class Visitor>
-void ForEachPixel(const CapturedImage& image, const Area& area, Visitor visit)
+void ForEachPixel(const CapturedImage& image, const Area area, Visitor visit)
 {
     constexpr bool isPlanar = std::is_same_v<Layout, Planes>;
     const size_t pitch = isPlanar ? size_t(image.width()) : image.pitch;
@@ -201,6 +76,25 @@ void ForEachPixel(const CapturedImage& image, const Area& area, Visitor visit)
         for (int32_t x = area.columns.first; x < area.columns.end; x += area.columns.step)
             visit(Layout::Read(line + size_t(x) * Layout::bytes, next));
     }
+}
+
+// Calls count(samples, counters) for every pixel. Each thread has counters of its own, which are added up.
+template <class Layout>
+void CountPixels(const CapturedImage& image, const Area& area, bool parallel, std::span<uint32_t> counters,
+                 auto count)
+{
+    constexpr int32_t kBand = 32; // lines that a thread takes at once; a multiple of every step
+    std::vector<uint32_t> all(counters.size() * (parallel ? omp_get_max_threads() : 1));
+#pragma omp parallel for schedule(runtime) if (parallel)
+    for (int32_t top = area.lines.first; top < area.lines.end; top += kBand) {
+        uint32_t* const own = &all[omp_get_thread_num() * counters.size()];
+        Area band = area;
+        band.lines = {top, std::min(top + kBand, area.lines.end), area.lines.step};
+        ForEachPixel<Layout>(image, band, [=](const auto& samples) { count(samples, own); });
+    }
+    std::ranges::fill(counters, 0);
+    for (size_t first = 0; first < all.size(); first += counters.size())
+        std::transform(counters.begin(), counters.end(), &all[first], counters.begin(), std::plus());
 }
 
 template <class Layout>
@@ -244,32 +138,33 @@ uint32_t BinOf(uint32_t sample, int bits, int binBits)
 }
 
 template <class Layout>
-void Count(const CapturedImage& image, const Area& area, ValueCounts& counts)
+ValueCounts Count(const CapturedImage& image, const Area& area, bool parallel)
 {
-    constexpr int binBits =
-        Layout::count == 3 ? std::max(Layout::BitsOf(0), Layout::BitsOf(1)) : Layout::BitsOf(0);
-    // Modes of 15 and 16 bits have always been counted as if red came first.
-    const bool isPacked16 = image.colorMode == 2 || image.colorMode == 3;
-    const bool isRedFirst = Layout::count == 1 || isPacked16 || IsRedFirst(image.colorMode);
-    std::array<uint32_t*, Layout::count> channels; // by sample
-    for (int i = 0; i < Layout::count; ++i) {
-        counts.channels[i].assign(1u << binBits, 0);
-        channels[isRedFirst ? i : Layout::count - 1 - i] = counts.channels[i].data();
-    }
-    if constexpr (Layout::count == 3)
-        counts.mean.assign(1u << binBits, 0);
-    uint32_t* const mean = counts.mean.data();
-    ForEachPixel<Layout>(image, area, [&](const auto& samples) {
+    constexpr bool isColor = Layout::count == 3;
+    constexpr int binBits = isColor ? std::max(Layout::BitsOf(0), Layout::BitsOf(1)) : Layout::BitsOf(0);
+    constexpr size_t bins = 1 << binBits;
+    std::vector<uint32_t> all((Layout::count + isColor) * bins); // by sample, then for their mean
+    CountPixels<Layout>(image, area, parallel, all, [](const auto& samples, uint32_t* counters) {
         uint32_t sum = 0;
+#pragma GCC unroll 3
         for (int i = 0; i < Layout::count; ++i) {
             const uint32_t bin = BinOf(samples[i], Layout::BitsOf(i), binBits);
-            ++channels[i][bin];
+            ++counters[i * bins + bin];
             sum += bin;
         }
-        if constexpr (Layout::count == 3)
-            ++mean[sum / 3];
+        if constexpr (isColor)
+            ++counters[3 * bins + sum / 3];
     });
+
+    // Modes of 15 and 16 bits have always been counted as if red came first.
+    const bool isPacked16 = image.colorMode == VY_CM_BGR565_PACKED || image.colorMode == VY_CM_BGR5_PACKED;
+    const bool isRedFirst = !isColor || isPacked16 || IsRedFirst(image.colorMode);
+    ValueCounts counts;
+    for (int i = 0; i < Layout::count; ++i)
+        counts.channels[isRedFirst ? i : 2 - i].assign(all.begin() + i * bins, all.begin() + (i + 1) * bins);
+    counts.mean.assign(all.begin() + Layout::count * bins, all.end());
     counts.pixels = uint64_t(area.columns.size()) * area.lines.size();
+    return counts;
 }
 
 }
@@ -277,7 +172,7 @@ void Count(const CapturedImage& image, const Area& area, ValueCounts& counts)
 int32_t MeasureBrightness(const CapturedImage& image, const ControlArea& area)
 {
     Area sampled = Area(image, area).Sampled();
-    if (image.colorMode == kRaw8) {
+    if (image.colorMode == VY_CM_SENSOR_RAW8) {
         --sampled.columns.end;
         --sampled.lines.end;
         return MeanOfSamples<MosaicCell>(image, sampled);
@@ -299,57 +194,59 @@ ColorMeans MeasureColors(const CapturedImage& image, const ControlArea& area)
 
 bool CanCountValues(uint32_t colorMode)
 {
-    constexpr uint32_t modes[] = {0,  1,  2,  3,  6,   11,  25,  26,  27,  28,  29,     30,
-                                  31, 33, 34, 35, 128, 129, 153, 158, 159, 163, kPlanar};
-    return std::ranges::find(modes, colorMode) != std::end(modes);
+    // Not those that bring a luma, nor the coarsest.
+    const uint32_t mode = colorMode & ~renderer::RgbOrder;
+    bool can = false;
+    WithLayout(colorMode, [&]<class Layout>(Layout) { can = !std::is_same_v<Layout, Uyvy>; });
+    return can && mode != VY_CM_BGRY8_PACKED && mode != VY_SET_CM_RGB8;
 }
 
-ValueCounts CountValues(const CapturedImage& image, const ControlArea& area)
+ValueCounts CountValues(const CapturedImage& image, const ControlArea& area, bool parallel)
 {
     if (!CanCountValues(image.colorMode))
         throw VYIErrorException(kNotSupported);
     ValueCounts counts;
     WithLayout(image.colorMode,
-               [&]<class Layout>(Layout) { Count<Layout>(image, Area(image, area), counts); });
+               [&]<class Layout>(Layout) { counts = Count<Layout>(image, Area(image, area), parallel); });
     return counts;
 }
 
-void ComputeImageHistogram(const ImageMemoryDescriptor& memory, uint32_t colorMode, uint32_t* counters)
+void ComputeImageHistogram(const ImageMemoryDescriptor& memory, uint32_t colorMode, uint32_t* histogram,
+                           bool parallel)
 {
-    constexpr size_t kBins = 256;
-    const bool isPlanar = colorMode == kPlanar;
-    const uint32_t mode = isPlanar ? kPlanar : colorMode & 0xFF;
+    static constexpr size_t kBins = 256;
+    const uint32_t mode = colorMode == VY_CM_RGB8_PLANAR ? colorMode : colorMode & 0xFF;
     const CapturedImage image{.address = memory.address,
                               .pitch = memory.pitch,
                               .colorMode = mode,
                               .right = memory.width - 1,
                               .bottom = memory.height - 1};
     Area area(image, ControlArea{0, 0, uint32_t(memory.width), uint32_t(memory.height)});
-    std::fill_n(counters, (mode & 0x7F) == kMono8 ? kBins : 3 * kBins, 0);
+    const uint32_t baseMode = mode & ~renderer::RgbOrder;
+    const std::span all(histogram, baseMode == VY_CM_MONO8 ? kBins : 3 * kBins);
 
-    if ((mode & 0x7F) == kRaw8) {
-        uint32_t* const blue = counters;
-        uint32_t* const green = counters + kBins;
-        uint32_t* const red = counters + 2 * kBins;
+    if (baseMode == VY_CM_SENSOR_RAW8) {
         area.columns = {0, memory.width - 1, 2}; // whole cells
         area.lines = {0, memory.height - 1, 2};
-        ForEachPixel<MosaicCell>(image, area, [&](const auto& cell) {
-            ++red[cell[0]];
-            ++green[cell[1]];
-            ++green[cell[2]];
-            ++blue[cell[3]];
+        CountPixels<MosaicCell>(image, area, parallel, all, [](const auto& cell, uint32_t* counters) {
+            constexpr size_t kBlue = 0, kGreen = kBins, kRed = 2 * kBins;
+            ++counters[kRed + cell[0]];
+            ++counters[kGreen + cell[1]];
+            ++counters[kGreen + cell[2]];
+            ++counters[kBlue + cell[3]];
         });
         return;
     }
+    std::ranges::fill(all, 0);
     WithLayout(mode, [&]<class Layout>(Layout) {
-        std::array<uint32_t*, Layout::count> channels; // by sample
-        for (int i = 0; i < Layout::count; ++i)
-            channels[i] = counters + kBins * (Layout::count == 3 && IsRedFirst(mode) ? 2 - i : i);
-        ForEachPixel<Layout>(image, area, [&](const auto& samples) {
+        CountPixels<Layout>(image, area, parallel, all, [](const auto& samples, uint32_t* counters) {
+#pragma GCC unroll 3
             for (int i = 0; i < Layout::count; ++i) {
                 const int bits = Layout::BitsOf(i);
-                ++channels[i][bits > 8 ? samples[i] >> (bits - 8) & 0xFF : samples[i]];
+                ++counters[i * kBins + (bits > 8 ? To8Bits(samples[i], bits) % kBins : samples[i])];
             }
         });
+        if (Layout::count == 3 && IsRedFirst(mode))
+            std::ranges::swap_ranges(all.first(kBins), all.last(kBins));
     });
 }

@@ -1,6 +1,7 @@
 #include "auto/sharpness.h"
 
 #include "auto/luma.h"
+#include "auto/vectorized.h"
 
 #include <algorithm>
 #include <array>
@@ -19,64 +20,74 @@ struct Sums
     uint32_t counted = 0;
 };
 
-int32_t GradientX(const Rows& row, int32_t x)
+// Gradients and differences fit into 16 bits, of which a vector holds twice as many.
+int16_t GradientX(const Rows& row, int32_t x)
 {
-    return row[0][x] + 2 * row[1][x] + row[2][x] - row[0][x + 2] - 2 * row[1][x + 2] - row[2][x + 2];
+    return int16_t(row[0][x] + 2 * row[1][x] + row[2][x] - row[0][x + 2] - 2 * row[1][x + 2] - row[2][x + 2]);
 }
 
-int32_t GradientY(const Rows& row, int32_t x)
+int16_t GradientY(const Rows& row, int32_t x)
 {
-    return row[0][x] + 2 * row[0][x + 1] + row[0][x + 2] - row[2][x] - 2 * row[2][x + 1] - row[2][x + 2];
+    return int16_t(row[0][x] + 2 * row[0][x + 1] + row[0][x + 2] - row[2][x] - 2 * row[2][x + 1] -
+                   row[2][x + 2]);
 }
 
-// Adds value(x) of every step-th position. Sums of so many positions fit into 32 bits, which vectors add
-// fastest.
+// Adds value(x) of every step-th position, where it isn't below the least. Sums of so many positions fit
+// into 32 bits, which vectors add fastest.
 template <int32_t Positions>
-void AddValues(int32_t count, int32_t step, int32_t least, Sums& sums, auto value)
+void AddValues(int32_t count, int32_t step, auto least, Sums& sums, auto value)
 {
+    const auto add = [=](int32_t begin, int32_t end, auto distance) {
+        uint32_t sum = 0;
+        uint16_t counted = 0;
+        static_assert(Positions <= UINT16_MAX);
+#pragma omp simd reduction(+ : sum, counted)
+        for (int32_t x = begin; x < end; x += distance) {
+            const auto each = value(x);
+            const bool counts = each >= least;
+            sum += decltype(each)(counts ? each : 0);
+            counted += counts;
+        }
+        return std::pair(sum, counted);
+    };
     for (int32_t begin = 0; begin < count; begin += Positions * step) {
         const int32_t end = std::min(count, begin + Positions * step);
-        uint32_t sum = 0, counted = 0;
-#pragma omp simd reduction(+ : sum, counted)
-        for (int32_t x = begin; x < end; x += step) {
-            const auto each = static_cast<int32_t>(value(x));
-            sum += each >= least ? each : 0;
-            counted += each >= least;
-        }
+        const auto [sum, counted] =
+            step == 1 ? Vectorized([=] { return add(begin, end, 1); }) : add(begin, end, step);
         sums.values += sum;
         sums.counted += counted;
     }
 }
 
-void AddGradients(const Rows& row, int32_t count, int32_t step, int32_t threshold, Sums& sums)
+void AddGradients(const Rows& row, int32_t count, int32_t step, int16_t threshold, Sums& sums)
 {
-    AddValues<4096>(count, step, threshold, sums,
-                    [&](int32_t x) { return std::abs(GradientX(row, x)) + std::abs(GradientY(row, x)); });
+    AddValues<32768>(count, step, threshold, sums, [=](int32_t x) {
+        return int16_t(std::abs(GradientX(row, x)) + std::abs(GradientY(row, x)));
+    });
 }
 
-void AddSquaredGradients(const Rows& row, int32_t count, int32_t step, int32_t threshold, Sums& sums)
+void AddSquaredGradients(const Rows& row, int32_t count, int32_t step, int16_t threshold, Sums& sums)
 {
-    constexpr int32_t kHighest = 1 << 11; // no gradient reaches it
-    threshold = std::clamp(threshold, 0, kHighest);
-    AddValues<1024>(count, step, threshold * threshold, sums, [&](int32_t x) {
-        const int32_t a = GradientX(row, x), b = GradientY(row, x);
+    AddValues<1024>(count, step, threshold * threshold, sums, [=](int32_t x) {
+        const int16_t a = GradientX(row, x), b = GradientY(row, x);
         return a * a + b * b;
     });
 }
 
-void AddDiagonals(const Rows& row, int32_t count, int32_t step, int32_t, Sums& sums)
+void AddDiagonals(const Rows& row, int32_t count, int32_t step, int16_t, Sums& sums)
 {
-    AddValues<32768>(count, step, 0, sums, [&](int32_t x) {
-        const int32_t difference = row[0][x] + row[1][x + 1] - row[2][x + 2] - row[3][x + 3];
-        return difference * difference >> 2;
+    AddValues<32768>(count, step, 0u, sums, [=](int32_t x) {
+        const auto difference = int16_t(row[0][x] + row[1][x + 1] - row[2][x + 2] - row[3][x + 3]);
+        return uint32_t(difference * difference) / 4;
     });
 }
 
-void AddStatistics(const Rows& row, int32_t count, int32_t step, int32_t, Sums& sums)
+void AddStatistics(const Rows& row, int32_t count, int32_t step, int16_t, Sums& sums)
 {
     Sums squares;
-    AddValues<32768>(count, step, 0, sums, [&](int32_t x) { return row[0][x]; });
-    AddValues<32768>(count, step, 0, squares, [&](int32_t x) { return row[0][x] * row[0][x]; });
+    AddValues<32768>(count, step, uint16_t{0}, sums, [=](int32_t x) { return row[0][x]; });
+    AddValues<32768>(count, step, uint16_t{0}, squares,
+                     [=](int32_t x) { return uint16_t(row[0][x] * row[0][x]); });
     sums.squares += squares.values;
 }
 
@@ -85,15 +96,14 @@ struct Algorithm
     uint8_t id;
     int32_t rows;   // that a position needs
     int32_t border; // positions that are left out at the right and at the bottom
-    void (*add)(const Rows& row, int32_t count, int32_t step, int32_t threshold, Sums& sums);
-    bool usesThreshold;
+    void (*add)(const Rows& row, int32_t count, int32_t step, int16_t threshold, Sums& sums);
 };
 
 constexpr Algorithm kAlgorithms[]{
-    {1, 3, 2, AddSquaredGradients, true},
-    {2, 4, 3, AddDiagonals, false},
-    {3, 1, 0, AddStatistics, false},
-    {6, 3, 2, AddGradients, true},
+    {1, 3, 2, AddSquaredGradients},
+    {2, 4, 3, AddDiagonals},
+    {3, 1, 0, AddStatistics},
+    {6, 3, 2, AddGradients},
 };
 
 // The positions to look at, in pixels of the memory.
@@ -104,10 +114,10 @@ struct Window
     Window(int32_t regionStart, int32_t regionSize, int32_t areaStart, int32_t areaSize, bool relative,
            int32_t border)
     {
-        if (regionSize > 0) {
-            begin = relative ? regionStart : regionStart - areaStart;
-            last = std::min(areaStart + areaSize - 1, begin + regionSize - 1);
-        }
+        const int64_t first = relative ? regionStart : int64_t{regionStart} - areaStart;
+        const int32_t memorySize = relative ? areaStart + areaSize : areaSize;
+        begin = int32_t(std::clamp<int64_t>(first, 0, memorySize));
+        last = int32_t(std::clamp<int64_t>(first + regionSize, 0, memorySize)) - 1;
         end = last > border ? last - border : 0;
     }
 };
@@ -116,7 +126,7 @@ class Measurement
 {
 public:
     Measurement(const Algorithm& algorithm, LumaReader read, const PixelSource& source,
-                const SharpnessRegion& region, const Window& x, const Window& y, int32_t threshold,
+                const SharpnessRegion& region, const Window& x, const Window& y, uint32_t threshold,
                 const std::atomic<bool>& cancel)
         : m_algorithm(algorithm),
           m_read(read),
@@ -124,7 +134,7 @@ public:
           m_region(region),
           m_x(x),
           m_y(y),
-          m_threshold(algorithm.usesThreshold ? threshold : 0),
+          m_threshold(int16_t(std::min<uint32_t>(threshold, INT16_MAX))),
           m_cancel(cancel)
     {
     }
@@ -186,7 +196,7 @@ private:
     const PixelSource& m_source;
     const SharpnessRegion& m_region;
     Window m_x, m_y;
-    int32_t m_threshold;
+    int16_t m_threshold;
     const std::atomic<bool>& m_cancel;
 };
 
@@ -197,6 +207,10 @@ public:
                            uint32_t threshold, const std::atomic<bool>& cancel)
         : m_algorithm(algorithm), m_regions(regions), m_threshold(threshold), m_cancel(cancel)
     {
+        for (SharpnessRegion& region : m_regions) {
+            region.x_step = std::max<uint8_t>(region.x_step, 1);
+            region.y_step = std::max<uint8_t>(region.y_step, 1);
+        }
     }
 
     bool supports_color_mode(uint32_t color_mode) const override
@@ -207,9 +221,8 @@ public:
     double measure(const void* image, int pitch, uint32_t color_mode, const VY_RECT& area,
                    bool region_x_relative, bool region_y_relative, bool parallel) const override
     {
-        constexpr uint32_t kPlanar = 0x2000;
         PixelSource source{static_cast<const uint8_t*>(image), static_cast<uint32_t>(pitch), 0};
-        if (color_mode & kPlanar) {
+        if (color_mode & renderer::Planar) {
             source.pitch = area.width;
             source.planeSize = uint32_t(area.width) * area.height;
         }
@@ -221,9 +234,9 @@ public:
             const Window x(rect.x, rect.width, area.x, area.width, region_x_relative, border);
             const Window y(rect.y, rect.height, area.y, area.height, region_y_relative, border);
             if (read)
-                sum += region.weight * Measurement(m_algorithm, read, source, region, x, y,
-                                                   static_cast<int32_t>(m_threshold), m_cancel)
-                                           .Run(parallel);
+                sum +=
+                    region.weight *
+                    Measurement(m_algorithm, read, source, region, x, y, m_threshold, m_cancel).Run(parallel);
             weights += region.weight;
         }
         return sum / std::max(weights, 1.0);
@@ -231,7 +244,7 @@ public:
 
 private:
     const Algorithm& m_algorithm;
-    const std::vector<SharpnessRegion> m_regions;
+    std::vector<SharpnessRegion> m_regions;
     const uint32_t m_threshold;
     const std::atomic<bool>& m_cancel;
 };

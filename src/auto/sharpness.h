@@ -12,7 +12,7 @@ struct SharpnessRegion
 {
     VY_RECT rect;
     uint32_t weight;
-    uint8_t x_step, y_step; // every so many columns and lines, at least 1
+    uint8_t x_step, y_step; // every so many columns and lines; 0 is taken for 1
 };
 
 namespace auto_focus::sharpness {

@@ -1,10 +1,12 @@
 #include "correction/adaptive_hot_pixels.h"
 
+#include "auto/vectorized.h"
 #include "device/errors.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <cstring>
 #include <span>
 
 namespace {
@@ -53,7 +55,10 @@ struct Threshold
         offsetTerm = noise * noise * gain * gain / 10000 * scale * scale;
     }
 
-    uint32_t Of(uint32_t value) const { return value * gainTerm + offsetTerm; }
+    bool IsExceeded(uint32_t value, int difference) const
+    {
+        return uint32_t(difference) * uint32_t(difference) > value * gainTerm + offsetTerm;
+    }
 };
 
 template <class Sample, bool Bayer>
@@ -164,17 +169,35 @@ private:
 
     void DetectLines(const Threshold& threshold, int first, int end, std::vector<HotPixel>& found) const
     {
+        std::vector<uint8_t> marks(m_width + 1);
+        marks.back() = true; // ends every search
+        const auto nextMark = [&](int x) {
+            return int(static_cast<uint8_t*>(std::memchr(&marks[x], true, marks.size() - x)) - marks.data());
+        };
         for (int y = std::max(first, kMargin); y < std::min(end, m_height - kMargin); ++y) {
             const Sample* const line = m_first + y * m_pitch;
-            for (int x = kMargin; x < m_width - kMargin; ++x) {
+            MarkSuspects(line, threshold, marks.data());
+            for (int x = nextMark(0); x < m_width; x = nextMark(x + 1)) {
                 if (StandsOut(line + x, NeighboursOf(x, y), threshold))
                     found.push_back({static_cast<uint16_t>(x), static_cast<uint16_t>(y)});
             }
         }
     }
 
+    // Few pixels stand out in their line and column, where the neighbours of all colours lie alike.
+    void MarkSuspects(const Sample* line, Threshold threshold, uint8_t* marks) const
+    {
+        Vectorized([=, *this] {
+#pragma omp simd
+            for (int x = kMargin; x < m_width - kMargin; ++x) {
+                marks[x] = threshold.IsExceeded(line[x], Difference(line + x, {kMargin, 0})) &
+                           threshold.IsExceeded(line[x], Difference(line + x, {0, kMargin}));
+            }
+        });
+    }
+
     // How much the pixel is above the mean of both neighbours, times two.
-    int Difference(const Sample* pixel, const Neighbour& neighbour) const
+    int Difference(const Sample* pixel, Neighbour neighbour) const
     {
         const ptrdiff_t offset = neighbour.y * m_pitch + neighbour.x;
         return 2 * int{*pixel} - pixel[offset] - pixel[-offset];
@@ -183,11 +206,10 @@ private:
     // Above all its neighbours, or below all.
     bool StandsOut(const Sample* pixel, const Neighbours& neighbours, const Threshold& threshold) const
     {
-        const uint32_t least = threshold.Of(*pixel);
         bool above = false, below = false;
         for (const Neighbour& neighbour : neighbours) {
             const int difference = Difference(pixel, neighbour);
-            if (static_cast<uint32_t>(difference * difference) <= least)
+            if (!threshold.IsExceeded(*pixel, difference))
                 return false;
             (difference > 0 ? above : below) = true;
         }

@@ -1,4 +1,5 @@
 #include "correction/adaptive_hot_pixels.h"
+#include "tests/inside/both_levels.h"
 
 #include <gtest/gtest.h>
 
@@ -49,20 +50,24 @@ struct RawImage
 
 TEST(AdaptiveHotPixels, PlantedOnesGoInEveryFormat)
 {
-    for (const Format& format : kFormats) {
-        RawImage image(format);
-        std::ranges::fill(image.samples, uint16_t(image.Scaled(100)));
-        for (int y = 10; y < kHeight - 10; y += 9) {
-            for (int x = 10; x < kWidth - 10; x += 7)
-                image.At(x, y) = uint16_t(image.Scaled((x + y) % 2 ? 200 : 20));
+    constexpr int kColumns = 60, kLines = 50;
+    WithAndWithoutAvx2([] {
+        for (const Format& format : kFormats) {
+            RawImage image(format);
+            std::ranges::fill(image.samples, uint16_t(image.Scaled(100)));
+            std::vector<HotPixel> planted;
+            for (int i = 0; i < kColumns * kLines; ++i) {
+                const auto [x, y] = planted.emplace_back(2 + 5 * (i % kColumns), 2 + 3 * (i / kColumns));
+                image.At(x, y) = uint16_t(image.Scaled(i % 3 ? 200 : 20));
+            }
+            AdaptiveHotPixels pixels;
+            pixels.Set({.enabled = true});
+            image.Apply(pixels);
+            EXPECT_TRUE(pixels.Pixels() == planted) << format.pixelType;
+            EXPECT_EQ(std::ranges::count(image.samples, image.Scaled(100)), kWidth * kHeight)
+                << format.pixelType;
         }
-        AdaptiveHotPixels pixels;
-        pixels.Set({.enabled = true});
-        image.Apply(pixels);
-        const size_t planted = 20 * 41;
-        EXPECT_EQ(pixels.Pixels().size(), planted) << format.pixelType;
-        EXPECT_EQ(std::ranges::count(image.samples, image.Scaled(100)), kWidth * kHeight) << format.pixelType;
-    }
+    });
 }
 
 TEST(AdaptiveHotPixels, TwoNeighboursNeedTheClusterPass)

@@ -1,9 +1,14 @@
 #include "auto/edge_enhancement.h"
+#include "tests/inside/both_levels.h"
 
 #include <gtest/gtest.h>
+#include <vyra/vyra.h>
 
+#include <algorithm>
+#include <bit>
 #include <cstring>
 #include <numeric>
+#include <random>
 #include <vector>
 
 namespace {
@@ -46,6 +51,47 @@ TEST(EdgeEnhancement, LiftsAPointAndLowersItsNeighbours)
         EXPECT_EQ(image.bytes[neighbour], 90) << neighbour;
     EXPECT_EQ(image.bytes[33], 100);
     EXPECT_EQ(image.bytes[9], 100);
+}
+
+template <class Word>
+void ExpectThePlainFormula(uint32_t mode, int channels, int maximum)
+{
+    constexpr int kWidth = 66, kHeight = 5;
+    const int pitch = kWidth * channels;
+    std::vector<Word> before(pitch * kHeight);
+    std::minstd_rand random;
+    std::ranges::generate(before, [&] { return Word(random() % (maximum + 1)); });
+    for (const uint8_t factor : {1, 2, 3, 9, 16, 31, 32}) {
+        std::vector<Word> expected = before;
+        for (int y = 1; y < kHeight - 1; ++y) {
+            for (int at = y * pitch + channels; at < (y + 1) * pitch - channels; ++at) {
+                int64_t value = (factor + 9) * before[at];
+                for (const int line : {at - pitch, at, at + pitch})
+                    value -= before[line - channels] + before[line] + before[line + channels];
+                const bool isExact = sizeof(Word) == 1 && std::has_single_bit(factor);
+                value = isExact ? value / factor : value * ((65536 - factor) / factor) / 65536;
+                expected[at] = Word(std::clamp<int64_t>(value, 0, maximum));
+            }
+        }
+        WithAndWithoutAvx2([&] {
+            Image image(kWidth, kHeight, mode, channels * sizeof(Word));
+            std::ranges::copy(before, image.As<Word>());
+            CEdgeEnhancement filter;
+            filter.SetFactor(factor);
+            filter.Apply(image.request);
+            EXPECT_TRUE(std::equal(expected.begin(), expected.end(), image.As<Word>()))
+                << "mode " << mode << ", factor " << int{factor};
+        });
+    }
+}
+
+TEST(EdgeEnhancement, EqualsThePlainFormula)
+{
+    ExpectThePlainFormula<uint8_t>(VY_CM_MONO8, 1, 255);
+    ExpectThePlainFormula<uint8_t>(VY_CM_RGB8_PACKED, 3, 255);
+    ExpectThePlainFormula<uint8_t>(VY_CM_BGRA8_PACKED, 4, 255);
+    ExpectThePlainFormula<uint16_t>(VY_CM_MONO16, 1, 65535);
+    ExpectThePlainFormula<uint16_t>(VY_CM_BGR12_UNPACKED, 3, 4095);
 }
 
 TEST(EdgeEnhancement, WideSamplesStayInTheirRange)

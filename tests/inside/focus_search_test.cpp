@@ -1,4 +1,5 @@
 #include "auto/focus_search.h"
+#include "auto/sharpness.h"
 
 #include <gtest/gtest.h>
 
@@ -97,17 +98,39 @@ TEST(FocusSearch, MeasuresWhereTheStrategySays)
         {GoldenRatioSearch, 1000, 1, 300, {618, 382, 236}},
         {GoldenRatioSearch, 1000, 1, 700, {618, 382, 763}},
         {GlobalSearch, 1000, 1, 437, {0, 100, 200, 300, 400, 500, 600, 700, 800, 900, 1000, 300}},
-        {HillClimbingSearch,
-         1000,
-         1,
-         437,
-         {0, 100, 200, 300, 400, 500, 600, 300, 320, 340, 360, 380, 400, 420, 440, 460, 480, 420}},
         {RuleBasedSearch, 1000, 1, 999, {0, 1, 2, 3, 4, 5, 6, 7}},
     };
     for (const Case& c : cases) {
         Trial run(c.strategy, 0, 0, c.high, c.step);
         Find(run, {0, c.high, c.peak});
         EXPECT_EQ(First(run, c.first.size()), c.first) << int{c.strategy};
+    }
+}
+
+TEST(FocusSearch, HillClimbingNarrowsItsRange)
+{
+    Trial run(HillClimbingSearch, 0, 0, 1000, 1);
+    EXPECT_EQ(Find(run, {0, 1000, 437}), (Search_result{State_id::Focused, 437}));
+    EXPECT_EQ(run.measured, (Positions{0}));
+}
+
+TEST(FocusSearch, FindsWhereImagesAreSharpest)
+{
+    constexpr int kSize = 64, kSharpest = 437;
+    const VY_RECT all{0, 0, kSize, kSize};
+    for (const Strategy strategy : {GoldenRatioSearch, HillClimbingSearch, GlobalSearch}) {
+        Trial run(strategy, 0, 0, 1000, 1);
+        const auto measure = CreateSharpnessMeasure(1, {{all, 1, 1, 1}}, 0, run.cancel);
+        const Search_result result = run.Until(2000, [&](uint32_t position) {
+            const double blur = 1 + std::abs(int(position) - kSharpest) / 50.0; // pixels
+            std::vector<uint8_t> disc;
+            for (int y = -kSize / 2; y < kSize / 2; ++y)
+                for (int x = -kSize / 2; x < kSize / 2; ++x)
+                    disc.push_back(uint8_t(128 + 120 * std::erf((std::hypot(x, y) - kSize / 4) / blur)));
+            return int32_t(measure->measure(disc.data(), kSize, VY_CM_MONO8, all, false, false, false));
+        });
+        EXPECT_EQ(result.state, State_id::Focused) << int{strategy};
+        EXPECT_NEAR(result.position, kSharpest, 2) << int{strategy};
     }
 }
 

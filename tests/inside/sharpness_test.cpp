@@ -1,9 +1,13 @@
 #include "auto/measure.h"
 #include "auto/sharpness.h"
+#include "tests/inside/both_levels.h"
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <cmath>
 #include <cstring>
+#include <random>
 #include <vector>
 
 namespace {
@@ -50,34 +54,126 @@ TEST(Sharpness, ThresholdLeavesWeakGradientsOut)
               Measure(kGradients, steps.data(), 6, kWidth, {{kArea, 1, 1, 1}}, 0));
 }
 
-TEST(Sharpness, GreyMeasuresTheSameInEveryColourMode)
+// The samples of a pixel as bits of a long number, so that no code is shared with the library.
+struct Layout
 {
-    const auto grey = Grey([](int x, int y) { return (x * 7 + y * 13) % 250; });
-    const double expected = Measure(kGradients, grey.data());
-    struct Case
+    struct Sample
     {
-        uint32_t mode, bytes, shift;
+        int firstBit, bits, weight;
     };
-    for (const auto& [mode, bytes, shift] : {Case{1, 3, 0},
-                                             {0, 4, 0},
-                                             {129, 3, 0},
-                                             {34, 2, 2},
-                                             {26, 2, 4},
-                                             {28, 2, 8},
-                                             {30, 6, 4},
-                                             {35, 6, 2},
-                                             {159, 8, 4}}) {
-        std::vector<uint8_t> image(grey.size() * bytes);
-        const uint32_t sampleBytes = shift ? 2 : 1;
-        for (size_t i = 0; i < grey.size(); ++i) {
-            for (uint32_t sample = 0; sample < bytes / sampleBytes; ++sample) {
-                const uint16_t value = uint16_t(grey[i] << shift);
-                std::memcpy(&image[i * bytes + sample * sampleBytes], &value, sampleBytes);
+    std::vector<uint32_t> modes;
+    int bytes;
+    std::vector<Sample> samples;
+};
+
+constexpr int kBlue = 29, kGreen = 150, kRed = 76, kAll = 255;
+constexpr int kPlane = 8 * kWidth * kHeight;
+
+const Layout kLayouts[] = {
+    {{8321}, 1, {{0, 8, kRed}, {kPlane, 8, kGreen}, {2 * kPlane, 8, kBlue}}},
+    {{6, 11}, 1, {{0, 8, kAll}}},
+    {{12, 13, 14, 23}, 2, {{8, 8, kAll}}},
+    {{1, 19, 20}, 3, {{0, 8, kBlue}, {8, 8, kGreen}, {16, 8, kRed}}},
+    {{0, 21, 22, 24}, 4, {{0, 8, kBlue}, {8, 8, kGreen}, {16, 8, kRed}}},
+    {{129}, 3, {{0, 8, kRed}, {8, 8, kGreen}, {16, 8, kBlue}}},
+    {{128, 152}, 4, {{0, 8, kRed}, {8, 8, kGreen}, {16, 8, kBlue}}},
+    {{3, 15, 16}, 2, {{0, 5, kBlue}, {5, 5, kGreen}, {10, 5, kRed}}},
+    {{2, 17, 18}, 2, {{0, 5, kBlue}, {5, 6, kGreen}, {11, 5, kRed}}},
+    {{33, 34}, 2, {{0, 10, kAll}}},
+    {{26, 27}, 2, {{0, 12, kAll}}},
+    {{28, 29}, 2, {{0, 16, kAll}}},
+    {{35}, 6, {{0, 10, kBlue}, {16, 10, kGreen}, {32, 10, kRed}}},
+    {{30}, 6, {{0, 12, kBlue}, {16, 12, kGreen}, {32, 12, kRed}}},
+    {{31}, 8, {{0, 12, kBlue}, {16, 12, kGreen}, {32, 12, kRed}}},
+    {{163}, 6, {{0, 10, kRed}, {16, 10, kGreen}, {32, 10, kBlue}}},
+    {{158}, 6, {{0, 12, kRed}, {16, 12, kGreen}, {32, 12, kBlue}}},
+    {{159}, 8, {{0, 12, kRed}, {16, 12, kGreen}, {32, 12, kBlue}}},
+    {{25}, 4, {{0, 10, kBlue}, {10, 10, kGreen}, {20, 10, kRed}}},
+    {{153}, 4, {{0, 10, kRed}, {10, 10, kGreen}, {20, 10, kBlue}}},
+};
+
+struct RandomImage
+{
+    explicit RandomImage(const Layout& layout) : bytes(kWidth * kHeight * std::max(layout.bytes, 3))
+    {
+        std::minstd_rand random;
+        for (int pixel = 0; pixel < kWidth * kHeight; ++pixel) {
+            int sum = 128;
+            for (const auto& [firstBit, bits, weight] : layout.samples) {
+                const uint32_t value = random() % (1 << bits);
+                for (int bit = 0, at = 8 * pixel * layout.bytes + firstBit; bit < bits; ++bit, ++at)
+                    bytes[at / 8] |= (value >> bit & 1) << at % 8;
+                sum += (value << 8 >> bits) * weight;
+            }
+            luma[pixel / kWidth][pixel % kWidth] = sum / 256;
+        }
+    }
+
+    // The last line and column of a region are never looked at.
+    double PlainSharpness(uint8_t algorithm, const SharpnessRegion& region, int threshold) const
+    {
+        const int size = algorithm == kStatistics ? 1 : algorithm == kDiagonals ? 4 : 3;
+        const VY_RECT& rect = region.rect;
+        double sum = 0, squares = 0, count = 0;
+        for (int y = rect.y; y + size < rect.y + rect.height; y += region.y_step) {
+            for (int x = rect.x; x + size < rect.x + rect.width; x += region.x_step) {
+                const auto at = [&](int right, int down) { return luma[y + down][x + right]; };
+                int value = at(0, 0);
+                if (algorithm == kDiagonals) {
+                    value = int(std::pow(at(0, 0) + at(1, 1) - at(2, 2) - at(3, 3), 2)) / 4;
+                } else if (algorithm != kStatistics) {
+                    const int a = at(0, 0) + 2 * at(0, 1) + at(0, 2) - at(2, 0) - 2 * at(2, 1) - at(2, 2);
+                    const int b = at(0, 0) + 2 * at(1, 0) + at(2, 0) - at(0, 2) - 2 * at(1, 2) - at(2, 2);
+                    value = algorithm == kSquares ? a * a + b * b : std::abs(a) + std::abs(b);
+                    if ((algorithm == kSquares ? std::sqrt(value) : value) < threshold)
+                        continue;
+                }
+                sum += value;
+                squares += double(value) * value;
+                ++count;
             }
         }
-        EXPECT_NEAR(Measure(kGradients, image.data(), mode, int(kWidth * bytes)), expected, 1.0)
-            << "mode " << mode;
+        return algorithm == kStatistics ? squares / sum - sum / count : sum / count;
     }
+
+    std::vector<uint8_t> bytes;
+    std::array<std::array<int, kWidth>, kHeight> luma;
+};
+
+TEST(Sharpness, EqualsThePlainFormulasInEveryColourMode)
+{
+    constexpr int kThreshold = 130;
+    for (const Layout& layout : kLayouts) {
+        const RandomImage image(layout);
+        for (const uint8_t algorithm : {kSquares, kDiagonals, kStatistics, kGradients}) {
+            for (const SharpnessRegion& region :
+                 {SharpnessRegion{kArea, 1, 1, 1}, {{5, 3, 77, 70}, 1, 3, 2}}) {
+                const double expected = image.PlainSharpness(algorithm, region, kThreshold);
+                WithAndWithoutAvx2([&] {
+                    for (const uint32_t mode : layout.modes) {
+                        EXPECT_DOUBLE_EQ(Measure(algorithm, image.bytes.data(), mode, kWidth * layout.bytes,
+                                                 {region}, kThreshold),
+                                         expected)
+                            << "mode " << mode << ", algorithm " << int{algorithm};
+                    }
+                });
+            }
+        }
+    }
+}
+
+TEST(Sharpness, RegionsEndWithTheImage)
+{
+    const auto image = Grey([](int x, int y) { return (x * x + y * 31) % 251; });
+    const std::atomic<bool> cancel = false;
+    const VY_RECT area{500, 400, kWidth, kHeight};
+    const auto measure = [&](VY_RECT region) {
+        return CreateSharpnessMeasure(kSquares, {{region, 1, 0, 0}}, 0, cancel)
+            ->measure(image.data(), kWidth, 6, area, false, false, false);
+    };
+    EXPECT_EQ(measure({0, 0, INT32_MAX, INT32_MAX}), Measure(kSquares, image.data()));
+    EXPECT_EQ(measure({600, 400, 50, 50}), 0.0);
+    EXPECT_EQ(measure({500, 400, 50, 0}), 0.0);
 }
 
 TEST(Sharpness, RegionsCountByWeightAndThreadsAgree)
