@@ -11,11 +11,7 @@ class CDevice;
 inline constexpr uint32_t kGain = CAutoContrastCtrl::Gain, kExposure = CAutoContrastCtrl::Exposure,
                           kFrameRate = CAutoContrastCtrl::FrameRate;
 
-enum Evaluation : uint32_t // of the image controller
-{
-    WhiteLevel = 1,
-    MeanLevel = 2,
-};
+using enum AutoImageControl::Evaluation;
 
 enum SensorFunction : uint32_t // which the sensor has, and which of them run
 {

@@ -422,9 +422,13 @@ void CAutoContrastCtrl::SelectRegulator()
         m_active = &m_gainRegulator;
         return;
     }
-    const double room = ExposureLimit() - m_device.sensor.GetCurrentExposure();
+    // Compared in whole microseconds. A user's limit next to the sensor's may have lost one to rounding.
+    const auto micros = [](double ms) { return int64_t(ms * 1000); };
+    const double betweenLimits = std::abs(m_userExposureMax - m_exposureMax);
+    const bool isRounded = betweenLimits > 1e-8 && betweenLimits < kTolerance;
+    const int64_t room = micros(ExposureLimit()) - micros(m_device.sensor.GetCurrentExposure()) - isRounded;
     const uint32_t gain = MasterGain();
-    if (room <= m_exposureInc && (m_error >= 0 || gain != 0)) {
+    if (room <= micros(m_exposureInc) && (m_error >= 0 || gain != 0)) {
         m_active = &m_gainRegulator;
         return;
     }

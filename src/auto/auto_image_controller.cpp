@@ -23,12 +23,6 @@ constexpr uint32_t kMaxSkippedImages = 1000;
 // White pixels: their share aimed at, and how far it may be off.
 constexpr uint32_t kMaxTarget = 20, kMaxTolerance = 10; // %
 
-enum Evaluation : uint32_t
-{
-    PeakWhite = 1,
-    Mean = 2,
-};
-
 uint32_t StepsPerPercent(uint32_t granularity)
 {
     return granularity == 0 ? 1 : granularity == 1 ? 10 : 100;
@@ -146,7 +140,7 @@ struct AutoImageController::State
     CDevice& device;
     std::mutex mutex; // of all below
     uint32_t mode = 0, once = 0;
-    uint32_t evaluation = Mean;
+    uint32_t evaluation = MeanLevel;
     uint32_t images = 0; // left out since the last one that counted
     VY_PEAK_WHITE configuration = DefaultConfiguration();
     std::function<void()> finished;
@@ -161,7 +155,7 @@ void AutoImageController::ProcessImage(const CapturedImage& image)
     State& s = *m_state;
     std::unique_lock lock(s.mutex,
                           std::try_to_lock); // an image that arrives while settings change is left out
-    if (!lock || s.evaluation != PeakWhite || !CanCountValues(image.colorMode))
+    if (!lock || s.evaluation != WhiteLevel || !CanCountValues(image.colorMode))
         return;
     if (s.images++ < s.configuration.skip_frames)
         return;
@@ -215,7 +209,7 @@ void AutoImageController::SetSubMode(uint32_t once)
 
 void AutoImageController::SelectEvaluation(uint32_t evaluation)
 {
-    if (evaluation != PeakWhite && evaluation != Mean)
+    if (evaluation != WhiteLevel && evaluation != MeanLevel)
         throw VYIErrorException(kInvalidParameter);
     std::lock_guard lock(m_state->mutex);
     m_state->evaluation = evaluation;

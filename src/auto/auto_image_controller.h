@@ -13,6 +13,12 @@ class CDevice;
 
 namespace AutoImageControl {
 
+enum Evaluation : uint32_t
+{
+    WhiteLevel = 1,
+    MeanLevel = 2, // leaves the exposure to CAutoContrastCtrl
+};
+
 class AutoImageController
 {
 public:
@@ -25,8 +31,7 @@ public:
     void SetMode(uint32_t mode); // 0 off
     uint32_t GetSubMode() const;
     void SetSubMode(uint32_t once);
-    // 1 peak white, 2 mean, which leaves the exposure alone; else throws 32.
-    void SelectEvaluation(uint32_t evaluation);
+    void SelectEvaluation(uint32_t evaluation); // throws 32 for an unknown one
     uint32_t GetSelectedEvaluation() const;
     void SetFinishedCallback(std::function<void()> call);
     uint32_t GetSkipFrames() const;

@@ -259,15 +259,15 @@ void CAutoWBCtrl::Enable(uint32_t mode)
 void CAutoWBCtrl::StartGains()
 {
     constexpr uint32_t kHighestGreen = 10;
-    Gains gains = CurrentGains();
+    const Gains before = CurrentGains();
     for (Color color : {Red, Green, Blue})
-        m_channels[color].lastFactor = Factor(color, gains[color]);
-    if (std::ranges::find(gains, m_minimumGain) == gains.end())
-        gains.fill(m_minimumGain);
-    if (gains[Green] > kHighestGreen)
-        gains[Green] = m_minimumGain;
-    for (uint32_t& gain : gains)
-        gain = std::max(gain, m_minimumGain);
+        m_channels[color].lastFactor = Factor(color, before[color]);
+    Gains gains{};
+    const bool oneRests = std::ranges::find(before, m_minimumGain) != before.end();
+    for (Color color : {Red, Green, Blue}) {
+        const bool isTooHigh = color == Green && before[color] > kHighestGreen;
+        gains[color] = !oneRests || isTooHigh || before[color] < m_minimumGain ? m_minimumGain : kKeep;
+    }
     m_device.sensor.SetHardwareGain(kKeep, gains[Red], gains[Green], gains[Blue]);
     ResetRegulators();
 }

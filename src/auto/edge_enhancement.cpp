@@ -5,12 +5,11 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
 #include <new>
 #include <vector>
 
 // Each sample P becomes ((f + 8) * P - the sum of its eight neighbours) / f, limited to its range: the
-// smaller the factor f, the sharper the image. Each channel is filtered by itself, from a copy of the
+// smaller the factor f, the sharper the image. Each channel is filtered by itself, from the
 // unfiltered image.
 
 namespace {
@@ -61,15 +60,43 @@ struct Plane
 
 constexpr int kNone = -1;
 
-// The image as it was before; the memory stays from one image to the next.
+// Calls filter(above, line, below, out) for each inner line, with the first samples of the three lines as
+// they were before. Each thread takes a band of lines and keeps copies of those that it or others overwrite.
 template <class Word>
-const Word* Copy(const Plane<Word>& plane, size_t samplesOfLastLine, std::vector<uint8_t>& buffer)
+void ForEachLine(const Plane<Word>& plane, size_t samples, std::vector<uint8_t>& buffer, bool parallel,
+                 auto filter)
 {
-    const size_t size = (plane.pitch * (plane.height - 1) + samplesOfLastLine) * sizeof(Word);
-    if (buffer.size() < size)
-        buffer.resize(size);
-    std::memcpy(buffer.data(), plane.first, size);
-    return reinterpret_cast<const Word*>(buffer.data());
+    constexpr int32_t kBand = 64; // lines
+    enum Slot
+    {
+        AboveBand,
+        BelowBand,
+        EvenLine,
+        OddLine,
+        Slots
+    };
+    const int32_t end = plane.height - 1, bands = (end - 1 + kBand - 1) / kBand;
+    buffer.resize(size_t(bands) * Slots * samples * sizeof(Word));
+    const auto lineOf = [&](int32_t y) { return plane.first + y * plane.pitch; };
+    const auto slotOf = [&](int32_t band, Slot slot) {
+        return reinterpret_cast<Word*>(buffer.data()) + (band * Slots + slot) * samples;
+    };
+    const auto endOf = [&](int32_t band) { return std::min(1 + (band + 1) * kBand, end); };
+
+    for (int32_t band = 0; band < bands; ++band) {
+        std::copy_n(lineOf(band * kBand), samples, slotOf(band, AboveBand));
+        std::copy_n(lineOf(endOf(band)), samples, slotOf(band, BelowBand));
+    }
+#pragma omp parallel for schedule(runtime) if (parallel)
+    for (int32_t band = 0; band < bands; ++band) {
+        const Word* above = slotOf(band, AboveBand);
+        for (int32_t y = 1 + band * kBand; y < endOf(band); ++y) {
+            Word* const line = slotOf(band, y % 2 ? OddLine : EvenLine);
+            std::copy_n(lineOf(y), samples, line);
+            filter(above, line, y + 1 < endOf(band) ? lineOf(y + 1) : slotOf(band, BelowBand), lineOf(y));
+            above = line;
+        }
+    }
 }
 
 // Filters the samples from..to - 1 of each inner line. Kept: the one of two or four channels that stays.
@@ -78,14 +105,8 @@ void FilterSamples(const Plane<Word>& plane, int32_t from, int32_t to, int32_t f
                    Divide divide, std::vector<uint8_t>& buffer, bool parallel)
 {
     using Number = std::conditional_t<sizeof(Word) == 1, int16_t, int32_t>; // the narrower, the faster
-    const Word* const copy = Copy(plane, to + Channels, buffer);
     const auto weight = Number(factor + 8), highest = Number(maximum);
-#pragma omp parallel for schedule(runtime) if (parallel)
-    for (int32_t y = 1; y < plane.height - 1; ++y) {
-        const Word* const line = copy + y * plane.pitch;
-        const Word* const above = line - plane.pitch;
-        const Word* const below = line + plane.pitch;
-        Word* const out = plane.first + y * plane.pitch;
+    const auto filter = [=](const Word* above, const Word* line, const Word* below, Word* out) {
         Vectorized([=] {
 #pragma omp simd
             for (int32_t x = from; x < to; ++x) {
@@ -97,7 +118,8 @@ void FilterSamples(const Plane<Word>& plane, int32_t from, int32_t to, int32_t f
                 out[x] = Kept != kNone && (x & (Channels - 1)) == Kept ? own : result;
             }
         });
-    }
+    };
+    ForEachLine(plane, to + Channels, buffer, parallel, filter);
 }
 
 // Pixels whose colours are fields of one word.
@@ -106,27 +128,24 @@ void FilterFields(const Plane<Word>& plane, int32_t width, int32_t factor,
                   std::initializer_list<uint32_t> masks, Divide divide, std::vector<uint8_t>& buffer,
                   bool parallel)
 {
-    const Word* const copy = Copy(plane, width, buffer);
     const int32_t weight = factor + 8;
-#pragma omp parallel for schedule(runtime) if (parallel)
-    for (int32_t y = 1; y < plane.height - 1; ++y) {
-        const Word* const line = copy + y * plane.pitch;
-        const Word* const lines[]{line - plane.pitch, line, line + plane.pitch};
+    const auto filter = [=](const Word* above, const Word* line, const Word* below, Word* out) {
         for (int32_t x = 1; x < width - 1; ++x) {
             uint32_t word = 0;
             for (uint32_t mask : masks) {
                 const int shift = std::countr_zero(mask);
                 int32_t all = 0; // the nine samples of the field
-                for (const Word* each : lines)
+                for (const Word* each : {above, line, below})
                     all += ((each[x - 1] & mask) >> shift) + ((each[x] & mask) >> shift) +
                            ((each[x + 1] & mask) >> shift);
                 const auto sample = static_cast<int32_t>((line[x] & mask) >> shift);
                 word |= uint32_t(Sharpen<int32_t>(weight, sample, all - sample, mask >> shift, divide))
                         << shift;
             }
-            plane.first[y * plane.pitch + x] = static_cast<Word>(word);
+            out[x] = static_cast<Word>(word);
         }
-    }
+    };
+    ForEachLine(plane, width, buffer, parallel, filter);
 }
 
 class Sharpener

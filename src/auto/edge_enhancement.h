@@ -20,5 +20,5 @@ public:
 private:
     uint32_t m_kind = 0;
     uint8_t m_factor = 0;
-    std::vector<uint8_t> m_buffer; // the unfiltered image
+    std::vector<uint8_t> m_buffer; // unfiltered lines; the memory stays from one image to the next
 };

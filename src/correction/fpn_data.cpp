@@ -135,7 +135,8 @@ int FPNDataLoaderOnSemiPython::GetEntries(FpnEntryList& list)
         const int result = ReadCorrectionData();
         if (result != kSuccess)
             return result;
-        m_dataRead = true;
+        m_dataRead = m_enabled; // a camera that has them switched off gives none
+        m_entriesBuilt = false;
     }
     if (!m_entriesBuilt) {
         BuildEntries();

@@ -9,6 +9,8 @@
 #include <string>
 #include <string_view>
 
+using namespace parameters;
+
 namespace {
 
 constexpr int kInvalidCameraType = 554, kOtherSetting = 605;
@@ -80,7 +82,6 @@ int CheckParameterSet(CDevice& device, const CameraParameterRecord& record)
     if (!IsSameModel(Text(record.SensorName), std::string(Text(info.model))))
         return kInvalidCameraType;
 
-    constexpr uint32_t kHasMemoryModes = 0x800000;
     const auto memoryMode = Given(record, &CameraParameterRecord::CameraMemoryMode);
     const bool isOther = memoryMode && device.queue.HasCapabilities(kHasMemoryModes) &&
                          *memoryMode != device.queue.GetDeviceFeature800000();
@@ -94,12 +95,13 @@ int ApplyParameterSet(CDevice& device, const CameraParameterRecord& record)
 }
 
 const ParameterApplier::Step ParameterApplier::kSteps[] = {
-    &ParameterApplier::SelectTriggerInput,
     &ParameterApplier::MergeAreas,
     &ParameterApplier::SetBlackReference,
-    &ParameterApplier::SetClockRange,
+    &ParameterApplier::SelectTriggerInput,
+    &ParameterApplier::RestartWithClockRange,
     &ParameterApplier::SetBitDepth,
     &ParameterApplier::SetSensorSources,
+    &ParameterApplier::SetClockRange,
     &ParameterApplier::ResetLineAreas,
     &ParameterApplier::SetScenePreset,
     &ParameterApplier::PrepareModule,
@@ -136,6 +138,7 @@ const ParameterApplier::Step ParameterApplier::kSteps[] = {
     &ParameterApplier::SetFocus,
     &ParameterApplier::SetModuleFunctions,
     &ParameterApplier::SetFaceDetection,
+    &ParameterApplier::SetModuleImage,
     &ParameterApplier::SetLineAreas,
     &ParameterApplier::SetAreaSequence,
     &ParameterApplier::SetAutomaticAreas,
@@ -178,7 +181,5 @@ int ParameterApplier::Send(Function function, uint32_t command) const
 
 uint32_t ParameterApplier::Ask(Function function, uint32_t command) const
 {
-    uint32_t value = 0;
-    const int code = Guarded([&] { Check((m_sensor.*function)(command, &value, sizeof value)); });
-    return code == kSuccess ? value : 0;
+    return AskModule(m_sensor, function, command);
 }

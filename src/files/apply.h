@@ -4,6 +4,7 @@
 #include "camera/sensor_base.h"
 #include "device/device.h"
 #include "device/errors.h"
+#include "files/abilities.h"
 #include "files/parameter_record.h"
 
 #include <cstdint>
@@ -27,6 +28,7 @@ private:
     void SelectTriggerInput();
     void MergeAreas();
     void SetBlackReference();
+    void RestartWithClockRange();
     void SetClockRange();
     void SetBitDepth();
     void SetSensorSources();
@@ -67,6 +69,7 @@ private:
     void SetFocus();
     void SetModuleFunctions();
     void SetFaceDetection();
+    void SetModuleImage();
     void SetLineAreas();
     void SetAreaSequence();
     void SetAutomaticAreas();
@@ -105,8 +108,7 @@ private:
 
     uint32_t Ask(uint32_t feature) const; // VY_DEVICE_FEATURE_GET_..., 0 when there is no answer
 
-    // Commands of camera modules: CSensorBase::Focus and the like.
-    using Function = int (CSensorBase::*)(uint32_t, void*, uint32_t);
+    using Function = parameters::Function;
 
     template <class T>
     int Send(Function function, uint32_t command, T value) const
@@ -122,6 +124,7 @@ private:
 
     int Send(Function function, uint32_t command) const;     // without a value
     uint32_t Ask(Function function, uint32_t command) const; // 0 when there is no answer
+    bool ChangesClockRange() const;
     int RestartSensor(uint32_t mode) const;
     int MergeAreasBy(uint32_t mode) const;
     void SeparateAreas() const;

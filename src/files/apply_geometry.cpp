@@ -12,15 +12,7 @@
 
 #include <algorithm>
 
-namespace {
-
-// Bits of VY_DEVICE_FEATURE_CAPS
-constexpr uint32_t kMerges = 0x100, kSourceGain = 0x400, kBlackReference = 0x800, kBitDepth = 0x1000;
-constexpr uint32_t kWideClock = 0x40000;
-
-constexpr uint16_t kBlockCamera = 541;
-
-}
+using namespace parameters;
 
 // Starts the sensor anew; its settings survive.
 int ParameterApplier::RestartSensor(uint32_t mode) const
@@ -38,7 +30,7 @@ void ParameterApplier::SelectTriggerInput()
 void ParameterApplier::MergeAreas()
 {
     const auto mode = Get(&Record::VerticalAoiMergeMode);
-    if (!mode || !(m_features & kMerges))
+    if (!mode || !(m_features & feature::Merge))
         return;
     if (*mode == 0) {
         if (Ask(VY_DEVICE_FEATURE_GET_MERGE) != 0) // switching it restarts sensors
@@ -81,17 +73,27 @@ int ParameterApplier::MergeAreasBy(uint32_t mode) const
 
 void ParameterApplier::SetBlackReference()
 {
-    if (m_features & kBlackReference)
+    if (m_features & feature::BlackReference)
         SendIfGiven(VY_DEVICE_FEATURE_SET_BLACK_REFERENCE, &Record::BlackReferenceMode);
+}
+
+// The one sensor that has to start anew for another range of clocks.
+void ParameterApplier::RestartWithClockRange()
+{
+    if (m_sensor.Family() == SensorFamily::EV76C560 && ChangesClockRange() && RestartSensor(0) == kSuccess)
+        SetClockRange();
 }
 
 void ParameterApplier::SetClockRange()
 {
+    if (ChangesClockRange())
+        SendIfGiven(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, &Record::ExtendedPixelClockRange);
+}
+
+bool ParameterApplier::ChangesClockRange() const
+{
     const auto range = Get(&Record::ExtendedPixelClockRange);
-    if (!range || !(m_features & kWideClock) || *range == Ask(VY_DEVICE_FEATURE_GET_WIDE_CLOCK))
-        return;
-    if (m_sensor.Family() != SensorFamily::EV76C560 || RestartSensor(0) == kSuccess)
-        Send(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, *range);
+    return range && m_features & feature::WideClock && *range != Ask(VY_DEVICE_FEATURE_GET_WIDE_CLOCK);
 }
 
 // 2 or 4 are depths of the sensor's link; 0 lets the colour mode decide.
@@ -101,7 +103,7 @@ void ParameterApplier::SetBitDepth()
     const auto colorMode = Get(&Record::ColorMode);
     const bool isCmosis = m_sensor.Family() == SensorFamily::Cmosis;
     SensorSettings& settings = m_sensor.settings;
-    if (depth && (isCmosis || m_features & kBitDepth)) {
+    if (depth && (isCmosis || m_features & feature::BitDepth)) {
         if (*depth == 2 || *depth == 4) {
             settings.outputModeAutomatic = false;
             if (isCmosis) {
@@ -120,7 +122,7 @@ void ParameterApplier::SetBitDepth()
 
 void ParameterApplier::SetSensorSources()
 {
-    if (m_features & kSourceGain)
+    if (m_features & feature::SourceGain)
         SendIfGiven(VY_DEVICE_FEATURE_SET_SOURCE_GAIN, &Record::SensorSourceGain);
     if (m_sensor.GetFpnFlag())
         With(&Record::FpnCorrectionMode, [&](uint32_t on) { m_sensor.DeviceFeature182(on); });
@@ -144,8 +146,7 @@ void ParameterApplier::SetScenePreset()
 void ParameterApplier::PrepareModule()
 {
     if (IsAutomaticModule(m_sensor.Family())) {
-        constexpr uint32_t kBgr8 = 1;
-        m_sensor.SetColorModeHook(kBgr8);
+        m_sensor.SetColorModeHook(VY_SET_CM_RGB24);
         const auto exposure = Get(&Record::SensorAutoExposure), gain = Get(&Record::SensorAutoGain);
         if (exposure && gain)
             m_sensor.SetSensorAutoEnable(VY_AUTO_SET_SENSOR_BOTH, *exposure == 1 && *gain == 1);
@@ -210,7 +211,6 @@ void ParameterApplier::StopAutomaticExposure()
 
 void ParameterApplier::SetColorMode()
 {
-    constexpr uint32_t kPacked10 = 0x4000;
     With(&Record::ColorMode, [&](uint32_t mode) {
         SetPackedRaw10Selected(mode & kPacked10);
         m_device.SetColorMode(static_cast<int32_t>(mode & ~kPacked10), 1);
@@ -236,15 +236,14 @@ void ParameterApplier::SetExposure() const
 
 void ParameterApplier::SetSensorWhiteBalance()
 {
-    constexpr uint32_t kWhiteBalance = 0x800, kSetMode = 2, kSetRed = 5, kSetBlue = 6;
-    if (!(m_automaticFunctions & kWhiteBalance))
+    if (!(m_automaticFunctions & SensorWhiteBalance))
         return;
     const auto send = [&](uint32_t command, auto member) {
         With(member, [&](int32_t value) { m_sensor.SensorAutoCommand(command, &value, sizeof value); });
     };
-    send(kSetMode, &Record::WhiteBalanceSensorMode);
-    send(kSetRed, &Record::AutoWbSensorOffsetR);
-    send(kSetBlue, &Record::AutoWbSensorOffsetB);
+    send(SwitchWb, &Record::WhiteBalanceSensorMode);
+    send(SetRedOffset, &Record::AutoWbSensorOffsetR);
+    send(SetBlueOffset, &Record::AutoWbSensorOffsetB);
 }
 
 void ParameterApplier::FollowWithDisplay()

@@ -11,6 +11,8 @@
 #include <cstddef>
 #include <iterator>
 
+using namespace parameters;
+
 namespace {
 
 template <class T>
@@ -160,15 +162,6 @@ void ParameterApplier::SetGpioUses()
 
 void ParameterApplier::SetFocus()
 {
-    enum : uint32_t
-    {
-        kMeasure = 0x40,
-        kSearch = 0x80,
-        kAreas = 0x100,
-        kLimits = 0x200,
-        kLensTime = 0x400,
-        kHysteresis = 0x800,
-    };
     constexpr Function kFocus = &CSensorBase::Focus;
     const uint32_t abilities = Ask(kFocus, VY_FOCUS_CAPS);
     if (abilities == 0)
@@ -180,18 +173,18 @@ void ParameterApplier::SetFocus()
     });
     With(&Record::FocusAfUseFdtAoi,
          [&](uint32_t on) { Send(kFocus, on ? VY_FOCUS_FACES_ON : VY_FOCUS_FACES_OFF); });
-    if (abilities & kMeasure)
+    if (abilities & FocusMeasure)
         SendIfGiven<uint32_t>(kFocus, VY_FOCUS_SET_MEASURE, &Record::FocusAfSharpnessAlgorithm);
-    if (abilities & kSearch)
+    if (abilities & FocusSearch)
         SendIfGiven<uint32_t>(kFocus, VY_FOCUS_SET_SEARCH, &Record::FocusAfOnceSearchAlgorithm);
-    if (abilities & kLimits && Get(&Record::FocusAfLimitMin))
+    if (abilities & FocusLimits && Get(&Record::FocusAfLimitMin))
         Send(kFocus, VY_FOCUS_SET_LIMITS,
              std::array<int32_t, 2>{m_record.FocusAfLimitMin, m_record.FocusAfLimitMax});
-    if (abilities & kLensTime)
+    if (abilities & FocusLensTime)
         SendIfGiven<uint16_t>(kFocus, VY_FOCUS_SET_LENS_MS, &Record::FocusAfSkipFrames);
-    if (abilities & kHysteresis)
+    if (abilities & FocusHysteresis)
         SendIfGiven<uint8_t>(kFocus, VY_FOCUS_SET_HYSTERESIS, &Record::FocusAfHysteresis);
-    if (abilities & kAreas) {
+    if (abilities & FocusAreas) {
         const auto count = Get(&Record::FocusAfAoiCount);
         FocusAfAoiEntry area = m_record.FocusAfAoi[0];
         area.Number = 0;
@@ -207,8 +200,7 @@ void ParameterApplier::SetFocus()
 
 void ParameterApplier::SetModuleFunctions()
 {
-    constexpr Function kStabilization = &CSensorBase::ImageStabilization, kZoom = &CSensorBase::Zoom;
-    constexpr Function kSaturation = &CSensorBase::Saturation, kSharpness = &CSensorBase::Sharpness;
+    constexpr Function kStabilization = &CSensorBase::ImageStabilization;
     constexpr uint32_t kOff = 1, kOn = 2;
     if (Ask(kStabilization, 0))
         With(&Record::ImageStabilizationEnable, [&](uint32_t on) { Send(kStabilization, on ? kOn : kOff); });
@@ -218,12 +210,6 @@ void ParameterApplier::SetModuleFunctions()
     if (m_sensor.GetAutoInfo129())
         With(&Record::SensorAutoGainPhotometry,
              [&](uint32_t value) { m_sensor.SetSensorAutoParam801F(value); });
-    if (Ask(kZoom, VY_ZOOM_CAPS) & 1)
-        SendIfGiven<double>(kZoom, VY_ZOOM_SET, &Record::DigitalZoomFactor);
-    if (Ask(kSaturation, VY_SATURATION_CAPS) & 1)
-        SendIfGiven<uint32_t>(kSaturation, VY_SATURATION_SET, &Record::Saturation);
-    if (Ask(kSharpness, VY_SHARPNESS_CAPS) & 1)
-        SendIfGiven<uint32_t>(kSharpness, VY_SHARPNESS_SET, &Record::Sharpness);
 }
 
 void ParameterApplier::SetFaceDetection()
@@ -242,6 +228,18 @@ void ParameterApplier::SetFaceDetection()
     SendIfGiven<uint32_t>(kFaces, VY_FACE_DETECTION_SET_LINE_WIDTH, &Record::FaceDetectionOverlayLineWidth);
     With(&Record::FaceDetectionEnable,
          [&](uint32_t on) { Send(kFaces, on ? VY_FACE_DETECTION_ON : VY_FACE_DETECTION_OFF, on); });
+}
+
+void ParameterApplier::SetModuleImage()
+{
+    constexpr Function kZoom = &CSensorBase::Zoom, kSaturation = &CSensorBase::Saturation;
+    constexpr Function kSharpness = &CSensorBase::Sharpness;
+    if (Ask(kZoom, VY_ZOOM_CAPS) & 1)
+        SendIfGiven<double>(kZoom, VY_ZOOM_SET, &Record::DigitalZoomFactor);
+    if (Ask(kSaturation, VY_SATURATION_CAPS) & 1)
+        SendIfGiven<uint32_t>(kSaturation, VY_SATURATION_SET, &Record::Saturation);
+    if (Ask(kSharpness, VY_SHARPNESS_CAPS) & 1)
+        SendIfGiven<uint32_t>(kSharpness, VY_SHARPNESS_SET, &Record::Sharpness);
 }
 
 // ---- Several areas
@@ -369,8 +367,8 @@ void ParameterApplier::SetAutomaticAreas()
         control.SetAoi(area.x, area.y, area.width, area.height);
         return area;
     };
-    constexpr uint8_t kMean = 2; // the other kind has its area already
-    if (Get(&Record::AutoImageControlMode).value_or(kMean) == kMean) {
+    // The other kind has its area already.
+    if (Get(&Record::AutoImageControlMode).value_or(MeanLevel) == MeanLevel) {
         const Area area = change(m_device.autoContrast, &Record::BrightnessAoiLeft, &Record::BrightnessAoiTop,
                                  &Record::BrightnessAoiWidth, &Record::BrightnessAoiHeight);
         m_sensor.SetAoiExt(area.x, area.y, area.width, area.height);
@@ -383,19 +381,18 @@ void ParameterApplier::SetAutomaticAreas()
 
 void ParameterApplier::SetShutter()
 {
-    constexpr uint32_t kLineScan = 4;
     const auto mode = Get(&Record::ShutterMode);
     if (!mode)
         return;
     const uint32_t before = Ask(VY_DEVICE_FEATURE_GET_LINE_SCAN);
-    if (*mode == kLineScan) {
-        Send(VY_DEVICE_FEATURE_SET_LINE_SCAN, kLineScan);
+    if (*mode == feature::LineScan) {
+        Send(VY_DEVICE_FEATURE_SET_LINE_SCAN, feature::LineScan);
         Send(VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW, m_record.LinescanNumber);
         return;
     }
     Send(VY_DEVICE_FEATURE_SET_LINE_SCAN, 0);
     Send(VY_DEVICE_FEATURE_SET_SHUTTER, *mode);
-    if (before == kLineScan) {
+    if (before == feature::LineScan) {
         SetExposure();
         SetBlackLevel();
     }
@@ -428,8 +425,7 @@ void ParameterApplier::SetTransfer()
 // The limits of these values depended on what has been set in between.
 void ParameterApplier::SetMergedAreasAgain()
 {
-    constexpr uint32_t kMerges = 0x100;
-    if (!(m_features & kMerges))
+    if (!(m_features & feature::Merge))
         return;
     SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_POS, &Record::VerticalAoiMergePosition);
     SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, &Record::VerticalAoiMergeHeight);

@@ -15,7 +15,6 @@
 namespace {
 
 constexpr uint32_t kKeep = ~0u;
-constexpr uint32_t kPeakWhite = 1, kMean = 2; // kinds of automatic exposure
 
 }
 
@@ -135,7 +134,7 @@ void ParameterApplier::SetBoostAndShutter()
 void ParameterApplier::SetAutomaticImage()
 {
     const auto mode = Get(&Record::AutoImageControlMode);
-    if (mode == kPeakWhite)
+    if (mode == WhiteLevel)
         ConfigureAutomaticImage(*mode);
     else
         ConfigureAutomaticContrast();
@@ -162,7 +161,7 @@ void ParameterApplier::ConfigureAutomaticImage(uint32_t mode) const
     auto& controller = m_device.board.GetAutoImageController();
     controller.SetConfiguration(&configuration);
     controller.SetSubMode(r.BrightnessControlOnce);
-    controller.SelectEvaluation(kPeakWhite);
+    controller.SelectEvaluation(WhiteLevel);
     controller.SetMode(r.AutoExposure != 0 || r.BrightnessControlOnce != 0);
 }
 
@@ -170,7 +169,7 @@ void ParameterApplier::ConfigureAutomaticContrast() const
 {
     using enum CAutoContrastCtrl::Channel;
     CAutoContrastCtrl& control = m_device.autoContrast;
-    m_device.board.GetAutoImageController().SelectEvaluation(kMean);
+    m_device.board.GetAutoImageController().SelectEvaluation(MeanLevel);
     With(&Record::BrightnessReference, [&](uint32_t value) {
         control.SetReference(Exposure, value);
         control.SetReference(Gain, value);
@@ -216,14 +215,13 @@ void ParameterApplier::SetSensorAutomatic()
 
 void ParameterApplier::SetSensorBrightness()
 {
-    constexpr uint32_t kCorrection = 0x10000, kFaces = 0x20000, kBacklight = 0x40000;
-    if (m_automaticFunctions & kCorrection)
+    if (m_automaticFunctions & SensorCorrection)
         With(&Record::SensorBrightnessCorrection,
              [&](double value) { m_sensor.SetSensorAutoParam8024(value); });
-    if (m_automaticFunctions & kFaces)
+    if (m_automaticFunctions & SensorFaces)
         With(&Record::SensorBrightnessUseFdtAoi,
              [&](uint32_t on) { m_sensor.SetSensorAutoParam8029(on == 1); });
-    if (m_automaticFunctions & kBacklight)
+    if (m_automaticFunctions & SensorBacklight)
         With(&Record::SensorBacklightCompensation,
              [&](double value) { m_sensor.SetSensorAutoParam8031(&value); });
     if (m_sensor.GetSensorAutoSupportExt())

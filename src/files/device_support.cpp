@@ -113,7 +113,7 @@ void FixupSensorInfoName(CDevice& device, SensorInfoRecord& sensor)
     std::array<uint8_t, 512> memory{};
     if (device.eeprom.ReadDeviceMemory(0, memory.data(), memory.size()) != kSuccess)
         return;
-    const auto end = memory.end() - kNameLength;
+    const auto end = memory.end() - kNameLength - 1; // the last byte is never part of a name
     const auto tag = std::search(memory.begin(), end, kTag.begin(), kTag.end());
     if (tag == end)
         return;

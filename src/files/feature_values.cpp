@@ -1,5 +1,6 @@
 #include "files/feature_values.h"
 
+#include "camera/feature_bits.h"
 #include "device/device.h"
 #include "device/errors.h"
 #include "files/parameter_record.h"
@@ -7,6 +8,8 @@
 #include <algorithm>
 
 namespace {
+
+using enum camera::feature::Bit;
 
 struct FeatureValue
 {
@@ -22,25 +25,25 @@ constexpr FeatureValue kValues[] = {
     {PLACE(LogMode), 0, VY_DEVICE_FEATURE_GET_LOG_MODE},
     {PLACE(LogModeManualValue), 0, VY_DEVICE_FEATURE_GET_LOG_VALUE},
     {PLACE(LogModeManualGain), 0, VY_DEVICE_FEATURE_GET_LOG_GAIN},
-    {PLACE(VerticalAoiMergeMode), 0x100, VY_DEVICE_FEATURE_GET_MERGE, VY_DEVICE_FEATURE_MERGE_DEFAULT},
-    {PLACE(VerticalAoiMergePosition), 0x100, VY_DEVICE_FEATURE_GET_MERGE_POS,
+    {PLACE(VerticalAoiMergeMode), Merge, VY_DEVICE_FEATURE_GET_MERGE, VY_DEVICE_FEATURE_MERGE_DEFAULT},
+    {PLACE(VerticalAoiMergePosition), Merge, VY_DEVICE_FEATURE_GET_MERGE_POS,
      VY_DEVICE_FEATURE_MERGE_POS_DEFAULT},
-    {PLACE(VerticalAoiMergeHeight), 0x100, VY_DEVICE_FEATURE_GET_MERGE_HEIGHT,
+    {PLACE(VerticalAoiMergeHeight), Merge, VY_DEVICE_FEATURE_GET_MERGE_HEIGHT,
      VY_DEVICE_FEATURE_MERGE_HEIGHT_DEFAULT},
-    {PLACE(VerticalAoiMergeAdditionalPosition), 0x100, VY_DEVICE_FEATURE_GET_SECOND_POS,
+    {PLACE(VerticalAoiMergeAdditionalPosition), Merge, VY_DEVICE_FEATURE_GET_SECOND_POS,
      VY_DEVICE_FEATURE_SECOND_POS_DEFAULT},
-    {PLACE(SensorSourceGain), 0x400, VY_DEVICE_FEATURE_GET_SOURCE_GAIN,
+    {PLACE(SensorSourceGain), SourceGain, VY_DEVICE_FEATURE_GET_SOURCE_GAIN,
      VY_DEVICE_FEATURE_SOURCE_GAIN_DEFAULT},
-    {PLACE(BlackReferenceMode), 0x800, VY_DEVICE_FEATURE_GET_BLACK_REFERENCE},
-    {PLACE(JpegCompression), 0x4000, VY_DEVICE_FEATURE_GET_JPEG, VY_DEVICE_FEATURE_JPEG_DEFAULT},
-    {PLACE(NoiseMode), 0x8000, VY_DEVICE_FEATURE_GET_NOISE, VY_DEVICE_FEATURE_NOISE_DEFAULT},
-    {PLACE(ImageEffect), 0x20000, VY_DEVICE_FEATURE_GET_EFFECT, VY_DEVICE_FEATURE_EFFECT_DEFAULT},
-    {PLACE(ExtendedPixelClockRange), 0x40000, VY_DEVICE_FEATURE_GET_WIDE_CLOCK},
-    {PLACE(WideDynamicRange), 0x100000, VY_DEVICE_FEATURE_GET_WIDE_RANGE,
+    {PLACE(BlackReferenceMode), BlackReference, VY_DEVICE_FEATURE_GET_BLACK_REFERENCE},
+    {PLACE(JpegCompression), Jpeg, VY_DEVICE_FEATURE_GET_JPEG, VY_DEVICE_FEATURE_JPEG_DEFAULT},
+    {PLACE(NoiseMode), Noise, VY_DEVICE_FEATURE_GET_NOISE, VY_DEVICE_FEATURE_NOISE_DEFAULT},
+    {PLACE(ImageEffect), Effect, VY_DEVICE_FEATURE_GET_EFFECT, VY_DEVICE_FEATURE_EFFECT_DEFAULT},
+    {PLACE(ExtendedPixelClockRange), WideClock, VY_DEVICE_FEATURE_GET_WIDE_CLOCK},
+    {PLACE(WideDynamicRange), WideRange, VY_DEVICE_FEATURE_GET_WIDE_RANGE,
      VY_DEVICE_FEATURE_WIDE_RANGE_DEFAULT},
-    {PLACE(LevelControlledTriggerMode), 0x200000, VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER,
+    {PLACE(LevelControlledTriggerMode), LevelTrigger, VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER,
      VY_DEVICE_FEATURE_LEVEL_TRIGGER_DEFAULT},
-    {PLACE(I2cRepeatedStart), 0x400000, VY_DEVICE_FEATURE_GET_I2C_RESTART,
+    {PLACE(I2cRepeatedStart), I2cRestart, VY_DEVICE_FEATURE_GET_I2C_RESTART,
      VY_DEVICE_FEATURE_I2C_RESTART_DEFAULT},
 };
 #undef PLACE

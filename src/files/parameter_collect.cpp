@@ -13,6 +13,7 @@
 #include "device/device.h"
 #include "device/digital_io.h"
 #include "device/errors.h"
+#include "files/abilities.h"
 #include "files/device_support.h"
 #include "files/feature_values.h"
 #include "files/parameter_record.h"
@@ -26,19 +27,11 @@
 #include <cstring>
 #include <iterator>
 
+using namespace parameters;
+
 namespace {
 
 using Record = CameraParameterRecord;
-using Function = int (CSensorBase::*)(uint32_t, void*, uint32_t);
-
-// The answer to a command of a camera module, or what stands for none.
-template <class T = uint32_t>
-T Ask(CSensorBase& sensor, Function function, uint32_t command, T standard = {})
-{
-    T value = standard;
-    const int code = Guarded([&] { Check((sensor.*function)(command, &value, sizeof value)); });
-    return code == kSuccess ? value : standard;
-}
 
 void CollectGeometry(CDevice& device, Record& r)
 {
@@ -78,7 +71,7 @@ void CollectSensor(CDevice& device, Record& r)
 {
     CSensorBase& sensor = device.sensor;
     const SensorSettings& settings = sensor.settings;
-    constexpr uint32_t kNoGlobalShutter = 7, kFpnCorrection = 0x200, kBitDepth = 0x1000;
+    constexpr uint32_t kNoGlobalShutter = 7;
     r.HardwareGamma = settings.hardwareGamma;
     r.BlackLevelMode = settings.blackLevelMode;
     r.BlackLevelOffset = settings.blackLevelOffset;
@@ -95,10 +88,10 @@ void CollectSensor(CDevice& device, Record& r)
 
     uint32_t features = 0, depth = 0;
     device.DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, sizeof features);
-    if (features & kBitDepth && !settings.outputModeAutomatic &&
+    if (features & feature::BitDepth && !settings.outputModeAutomatic &&
         device.DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_BIT_DEPTH, &depth, sizeof depth) == kSuccess)
         r.SensorBitDepth = depth;
-    if (features & kFpnCorrection)
+    if (features & feature::FpnCorrection)
         r.FpnCorrectionMode = sensor.IsFpnCorrectionActive();
     uint32_t digitalGain = 0;
     if (sensor.classic->GetDigitalGain(&digitalGain) == kSuccess)
@@ -118,7 +111,6 @@ void CollectHotPixels(CDevice& device, Record& r)
 
 void CollectProcessing(CDevice& device, Record& r)
 {
-    constexpr uint16_t kPacked10 = 0x4000;
     renderer::CEngine& engine = device.engine;
     r.ColorMode = device.queue.colorMode | (IsPackedRaw10Selected() ? kPacked10 : 0);
     uint32_t brightness = 0, contrast = 0, gamma = 0, mirror = 0, correction = 0;
@@ -151,12 +143,11 @@ void CollectProcessing(CDevice& device, Record& r)
 
 void CollectAutomaticExposure(CDevice& device, Record& r)
 {
-    constexpr uint32_t kPeakWhite = 1;
     const CAutoContrastCtrl& control = device.autoContrast;
     const auto& images = device.board.GetAutoImageController();
     r.AutoFrameRate = control.IsEnabled(CAutoContrastCtrl::FrameRate);
     r.AutoImageControlMode = images.GetSelectedEvaluation();
-    if (r.AutoImageControlMode == kPeakWhite) {
+    if (r.AutoImageControlMode == WhiteLevel) {
         VY_PEAK_WHITE c{};
         c.version = 1;
         images.GetConfiguration(&c);
@@ -226,46 +217,34 @@ void CollectAutomaticWhiteBalance(CDevice& device, Record& r)
     if (kind == kByTemperature && device.sensor.GetColorTemperatureMode(&model) == kSuccess)
         r.AutoWbRgbColorModel = model;
     r.AutoWbRgbColorTemperature =
-        Ask(device.sensor, &CSensorBase::ColorTemperatureCommand, VY_COLOR_TEMPERATURE_GET);
+        AskModule(device.sensor, &CSensorBase::ColorTemperatureCommand, VY_COLOR_TEMPERATURE_GET);
 }
 
 void CollectSensorAutomatic(CSensorBase& sensor, Record& r)
 {
-    enum : uint32_t
-    {
-        kExposure = 0x80,
-        kGain = 0x100,
-        kBoth = 0x200,
-        kFrameRate = 0x400,
-        kWhiteBalance = 0x800,
-        kCorrection = 0x10000,
-        kFaces = 0x20000,
-        kBacklight = 0x40000,
-    };
     uint32_t functions = 0, on = 0, word = 0;
     if (sensor.GetSensorAutoSupport(&functions) != kSuccess)
         functions = 0;
     if (sensor.GetSensorAutoState(&on) != kSuccess)
         on = 0;
     const bool together = IsAutomaticModule(sensor.Family());
-    r.SensorAutoFrameRate = (on & kFrameRate) != 0;
-    r.SensorAutoExposure = (on & (together ? kBoth : kExposure)) != 0;
-    r.SensorAutoGain = (on & (together ? kBoth : kGain)) != 0;
+    r.SensorAutoFrameRate = (on & SensorFrameRate) != 0;
+    r.SensorAutoExposure = (on & (together ? SensorBoth : SensorExposure)) != 0;
+    r.SensorAutoGain = (on & (together ? SensorBoth : SensorGain)) != 0;
     r.SensorAutoExposurePhotometry = sensor.settings.shutterPhotometry;
     r.SensorAutoGainPhotometry = sensor.settings.gainPhotometry;
 
-    if (functions & kWhiteBalance) {
-        constexpr uint32_t kGetMode = 3, kGetRed = 7, kGetBlue = 8;
-        r.WhiteBalanceSensorMode = Ask(sensor, &CSensorBase::SensorAutoCommand, kGetMode);
-        r.AutoWbSensorOffsetR = Ask(sensor, &CSensorBase::SensorAutoCommand, kGetRed);
-        r.AutoWbSensorOffsetB = Ask(sensor, &CSensorBase::SensorAutoCommand, kGetBlue);
+    if (functions & SensorWhiteBalance) {
+        r.WhiteBalanceSensorMode = AskModule(sensor, &CSensorBase::SensorAutoCommand, AskWb);
+        r.AutoWbSensorOffsetR = AskModule(sensor, &CSensorBase::SensorAutoCommand, RedOffset);
+        r.AutoWbSensorOffsetB = AskModule(sensor, &CSensorBase::SensorAutoCommand, BlueOffset);
     }
     double value = 0;
-    if (functions & kCorrection && sensor.GetSensorAutoParam8025(&value) == kSuccess)
+    if (functions & SensorCorrection && sensor.GetSensorAutoParam8025(&value) == kSuccess)
         r.SensorBrightnessCorrection = value;
-    if (functions & kFaces && sensor.GetSensorAutoParam8030(&word) == kSuccess)
+    if (functions & SensorFaces && sensor.GetSensorAutoParam8030(&word) == kSuccess)
         r.SensorBrightnessUseFdtAoi = word != 0;
-    if (functions & kBacklight && sensor.GetSensorAutoParam8032(&value) == kSuccess)
+    if (functions & SensorBacklight && sensor.GetSensorAutoParam8032(&value) == kSuccess)
         r.SensorBacklightCompensation = value + 0.5;
     if (sensor.GetSensorAutoSupportExt() && sensor.GetSensorAutoParam8037(&word) == kSuccess)
         r.AntiFlickerMode = word;
@@ -356,71 +335,63 @@ void CollectTransfer(CDrvQueueMgr& queue, Record& r)
 
 void CollectFocus(CSensorBase& sensor, Record& r)
 {
-    enum : uint32_t
-    {
-        kMeasure = 0x40,
-        kSearch = 0x80,
-        kAreas = 0x100,
-        kLimits = 0x200,
-        kLensTime = 0x400,
-        kHysteresis = 0x800,
-    };
     constexpr Function kFocus = &CSensorBase::Focus;
     r.FocusAfLimitMin = r.FocusAfLimitMax = -1;
-    const uint32_t abilities = Ask(sensor, kFocus, VY_FOCUS_CAPS);
+    const uint32_t abilities = AskModule(sensor, kFocus, VY_FOCUS_CAPS);
     if (abilities == 0)
         return;
-    r.FocusAfEnable = Ask(sensor, kFocus, VY_FOCUS_GET_AUTO);
-    r.FocusManualValue = Ask(sensor, kFocus, VY_FOCUS_GET);
-    r.FocusAfUseFdtAoi = Ask(sensor, kFocus, VY_FOCUS_GET_FACES) != 0;
-    r.FocusAfZonePreset = Ask(sensor, kFocus, VY_FOCUS_GET_PRESET);
-    if (abilities & kMeasure)
-        r.FocusAfSharpnessAlgorithm = Ask(sensor, kFocus, VY_FOCUS_GET_MEASURE);
-    if (abilities & kSearch)
-        r.FocusAfOnceSearchAlgorithm = Ask(sensor, kFocus, VY_FOCUS_GET_SEARCH);
-    if (abilities & kLimits) {
-        const auto limits = Ask(sensor, kFocus, VY_FOCUS_GET_LIMITS, std::array<int32_t, 2>{-1, -1});
+    r.FocusAfEnable = AskModule(sensor, kFocus, VY_FOCUS_GET_AUTO);
+    r.FocusManualValue = AskModule(sensor, kFocus, VY_FOCUS_GET);
+    r.FocusAfUseFdtAoi = AskModule(sensor, kFocus, VY_FOCUS_GET_FACES) != 0;
+    r.FocusAfZonePreset = AskModule(sensor, kFocus, VY_FOCUS_GET_PRESET);
+    if (abilities & FocusMeasure)
+        r.FocusAfSharpnessAlgorithm = AskModule(sensor, kFocus, VY_FOCUS_GET_MEASURE);
+    if (abilities & FocusSearch)
+        r.FocusAfOnceSearchAlgorithm = AskModule(sensor, kFocus, VY_FOCUS_GET_SEARCH);
+    if (abilities & FocusLimits) {
+        const auto limits = AskModule(sensor, kFocus, VY_FOCUS_GET_LIMITS, std::array<int32_t, 2>{-1, -1});
         r.FocusAfLimitMin = limits[0];
         r.FocusAfLimitMax = limits[1];
     }
-    if (abilities & kLensTime)
-        r.FocusAfSkipFrames = Ask<uint16_t>(sensor, kFocus, VY_FOCUS_GET_LENS_MS);
-    if (abilities & kHysteresis)
-        r.FocusAfHysteresis = Ask<uint8_t>(sensor, kFocus, VY_FOCUS_GET_HYSTERESIS);
-    if (abilities & kAreas && Ask(sensor, kFocus, VY_FOCUS_AREA_COUNT) > 0) {
-        constexpr int32_t kStandardWeight = 66;
+    if (abilities & FocusLensTime)
+        r.FocusAfSkipFrames = AskModule<uint16_t>(sensor, kFocus, VY_FOCUS_GET_LENS_MS);
+    if (abilities & FocusHysteresis)
+        r.FocusAfHysteresis = AskModule<uint8_t>(sensor, kFocus, VY_FOCUS_GET_HYSTERESIS);
+    if (abilities & FocusAreas && AskModule(sensor, kFocus, VY_FOCUS_AREA_COUNT) > 0) {
         r.FocusAfAoiCount = 1;
-        r.FocusAfAoi[0] =
-            Ask(sensor, kFocus, VY_FOCUS_GET_AREA, FocusAfAoiEntry{0, 0, 0, 0, 0, kStandardWeight});
+        r.FocusAfAoi[0] = AskModule(sensor, kFocus, VY_FOCUS_GET_AREA,
+                                    FocusAfAoiEntry{0, 0, 0, 0, 0, kStandardFocusWeight});
     }
 }
 
 void CollectModule(CSensorBase& sensor, Record& r)
 {
     constexpr uint32_t kIsStabilizationOn = 3;
-    const auto has = [&](Function function, uint32_t command = 0) { return Ask(sensor, function, command); };
+    const auto has = [&](Function function, uint32_t command = 0) {
+        return AskModule(sensor, function, command);
+    };
     if (has(&CSensorBase::ImageStabilization))
-        r.ImageStabilizationEnable = Ask(sensor, &CSensorBase::ImageStabilization, kIsStabilizationOn);
+        r.ImageStabilizationEnable = AskModule(sensor, &CSensorBase::ImageStabilization, kIsStabilizationOn);
     if (has(&CSensorBase::FaceDetection)) {
         constexpr Function kFaces = &CSensorBase::FaceDetection;
-        const uint32_t angle = Ask(sensor, kFaces, VY_FACE_DETECTION_GET_ANGLE);
+        const uint32_t angle = AskModule(sensor, kFaces, VY_FACE_DETECTION_GET_ANGLE);
         r.FaceDetectionSearchAngle = angle == 90 ? 1 : angle == 270 ? 3 : 0;
-        r.FaceDetectionSearchAngleEnable = Ask(sensor, kFaces, VY_FACE_DETECTION_GET_ANGLE_ON);
-        r.FaceDetectionMaxOverlays = Ask(sensor, kFaces, VY_FACE_DETECTION_GET_MARKS);
-        r.FaceDetectionOverlayLineWidth = Ask(sensor, kFaces, VY_FACE_DETECTION_GET_LINE_WIDTH);
-        r.FaceDetectionEnable = Ask(sensor, kFaces, VY_FACE_DETECTION_GET);
+        r.FaceDetectionSearchAngleEnable = AskModule(sensor, kFaces, VY_FACE_DETECTION_GET_ANGLE_ON);
+        r.FaceDetectionMaxOverlays = AskModule(sensor, kFaces, VY_FACE_DETECTION_GET_MARKS);
+        r.FaceDetectionOverlayLineWidth = AskModule(sensor, kFaces, VY_FACE_DETECTION_GET_LINE_WIDTH);
+        r.FaceDetectionEnable = AskModule(sensor, kFaces, VY_FACE_DETECTION_GET);
     }
     if (has(&CSensorBase::ScenePreset, VY_SCENE_PRESET_CAPS))
-        r.ScenePreset = Ask(sensor, &CSensorBase::ScenePreset, VY_SCENE_PRESET_GET);
+        r.ScenePreset = AskModule(sensor, &CSensorBase::ScenePreset, VY_SCENE_PRESET_GET);
     r.DigitalZoomFactor =
-        has(&CSensorBase::Zoom) & 1 ? Ask(sensor, &CSensorBase::Zoom, VY_ZOOM_GET, 1.0) : 1.0;
+        has(&CSensorBase::Zoom) & 1 ? AskModule(sensor, &CSensorBase::Zoom, VY_ZOOM_GET, 1.0) : 1.0;
     if (has(&CSensorBase::Saturation) & 1)
-        r.Saturation = Ask(sensor, &CSensorBase::Saturation, VY_SATURATION_GET);
+        r.Saturation = AskModule(sensor, &CSensorBase::Saturation, VY_SATURATION_GET);
     if (has(&CSensorBase::Sharpness) & 1)
-        r.Sharpness = Ask(sensor, &CSensorBase::Sharpness, VY_SHARPNESS_GET);
+        r.Sharpness = AskModule(sensor, &CSensorBase::Sharpness, VY_SHARPNESS_GET);
 
     const uint32_t shading =
-        Ask(sensor, &CSensorBase::ColorTemperatureCommand, VY_COLOR_TEMPERATURE_GET_PRESET);
+        AskModule(sensor, &CSensorBase::ColorTemperatureCommand, VY_COLOR_TEMPERATURE_GET_PRESET);
     if (IsAutomaticModule(sensor.Family()) && shading != 0)
         r.LscModel = std::countr_zero(shading);
 }
@@ -473,13 +444,12 @@ int CollectAreaSequence(CSensorBase& sensor, Record& r)
 
 void CollectShutter(CDevice& device, Record& r)
 {
-    constexpr uint32_t kLineScan = 4;
     uint32_t mode = 0, line = 0;
     const auto ask = [&](uint32_t feature, uint32_t& value) {
         return device.DeviceFeatureCommand(feature, &value, sizeof value) == kSuccess;
     };
-    if (ask(VY_DEVICE_FEATURE_GET_LINE_SCAN, mode) && mode == kLineScan) {
-        r.ShutterMode = kLineScan;
+    if (ask(VY_DEVICE_FEATURE_GET_LINE_SCAN, mode) && mode == feature::LineScan) {
+        r.ShutterMode = feature::LineScan;
         if (ask(VY_DEVICE_FEATURE_GET_LINE_SCAN_ROW, line))
             r.LinescanNumber = line;
     } else if (ask(VY_DEVICE_FEATURE_GET_SHUTTER, mode)) {
@@ -510,7 +480,6 @@ void CollectKneepoints(CSensorBase& sensor, Record& r)
 
 int CollectCameraParameters(CDevice& device, CameraParameterRecord& record)
 {
-    constexpr uint32_t kHasMemoryModes = 0x800000;
     record = {};
     SensorInfoRecord info{};
     device.sensor.GetSensorInfo(&info);

@@ -10,6 +10,7 @@
 #include "device/device.h"
 #include "device/errors.h"
 #include "device/sequencer/control.h"
+#include "files/abilities.h"
 #include "files/device_support.h"
 #include "files/feature_values.h"
 #include "files/parameter_record.h"
@@ -21,11 +22,13 @@
 #include <utility>
 #include <vector>
 
+using namespace parameters;
+
 namespace {
 
 using Record = CameraParameterRecord;
 
-constexpr uint16_t kColorMt9p111 = 523, kColorOv5640 = 119, kBlockCamera = 541;
+constexpr uint16_t kColorMt9p111 = 523, kColorOv5640 = 119;
 
 class Standards
 {
@@ -183,13 +186,12 @@ private:
 
     void ProvideSensorAutomatic()
     {
-        constexpr uint32_t kRedDefault = 9, kBlueDefault = 10;
         const bool isOn = IsModuleWithAutomatic() || m_id == kBlockCamera;
         SetAll(isOn, &Record::SensorAutoExposure, &Record::SensorAutoGain);
         Set(&Record::SensorAutoFrameRate, 0);
         Set(&Record::WhiteBalanceSensorMode, 1);
-        SetProposed(&Record::AutoWbSensorOffsetR, &CSensorBase::SensorAutoCommand, kRedDefault);
-        SetProposed(&Record::AutoWbSensorOffsetB, &CSensorBase::SensorAutoCommand, kBlueDefault);
+        SetProposed(&Record::AutoWbSensorOffsetR, &CSensorBase::SensorAutoCommand, RedOffsetDefault);
+        SetProposed(&Record::AutoWbSensorOffsetB, &CSensorBase::SensorAutoCommand, BlueOffsetDefault);
         SetProposed(&Record::SensorBrightnessCorrection, &CSensorBase::GetSensorAutoParam8028);
         SetProposed(&Record::SensorBacklightCompensation, &CSensorBase::GetSensorAutoParam8035);
         SetProposed(&Record::AntiFlickerMode, &CSensorBase::GetSensorAutoParam8038);
@@ -220,35 +222,26 @@ private:
 
     void ProvideFocus()
     {
-        enum : uint32_t
-        {
-            kAutomatic = 0x1,
-            kMeasure = 0x40,
-            kSearch = 0x80,
-            kLimits = 0x200,
-            kLensTime = 0x400,
-            kHysteresis = 0x800,
-        };
         constexpr uint32_t kFocusBoard = 0x8000000;
         constexpr auto kFocus = &CSensorBase::Focus;
         const uint32_t abilities = Abilities(kFocus);
         if (abilities == 0)
             return;
-        if (abilities & kAutomatic)
+        if (abilities & FocusAutomatic)
             Set(&Record::FocusAfEnable, !m_device.queue.HasCapabilities(kFocusBoard));
-        if (abilities & kMeasure)
+        if (abilities & FocusMeasure)
             SetProposed(&Record::FocusAfSharpnessAlgorithm, kFocus, VY_FOCUS_MEASURE_DEFAULT);
-        if (abilities & kSearch)
+        if (abilities & FocusSearch)
             SetProposed(&Record::FocusAfOnceSearchAlgorithm, kFocus, VY_FOCUS_SEARCH_DEFAULT);
         int32_t limits[2]{};
-        if (abilities & kLimits &&
+        if (abilities & FocusLimits &&
             m_sensor.Focus(VY_FOCUS_LIMITS_DEFAULT, limits, sizeof limits) == kSuccess) {
             Set(&Record::FocusAfLimitMin, limits[0]);
             Set(&Record::FocusAfLimitMax, limits[1]);
         }
-        if (abilities & kLensTime)
+        if (abilities & FocusLensTime)
             SetProposed<uint16_t>(&Record::FocusAfSkipFrames, kFocus, VY_FOCUS_LENS_MS_DEFAULT);
-        if (abilities & kHysteresis)
+        if (abilities & FocusHysteresis)
             SetProposed<uint8_t>(&Record::FocusAfHysteresis, kFocus, VY_FOCUS_HYSTERESIS_DEFAULT);
         SetProposed(&Record::FocusAfZonePreset, kFocus, VY_FOCUS_PRESET_DEFAULT);
     }
@@ -294,13 +287,7 @@ private:
             SetAll(0, &Record::PwmMode, &Record::GpioState, &Record::Gpio1Config);
     }
 
-    uint32_t Abilities(int (CSensorBase::*function)(uint32_t, void*, uint32_t))
-    {
-        uint32_t abilities = 0;
-        return Guarded([&] { Check((m_sensor.*function)(0, &abilities, sizeof abilities)); }) == kSuccess
-                   ? abilities
-                   : 0;
-    }
+    uint32_t Abilities(Function function) { return AskModule(m_sensor, function, 0); }
 
     CDevice& m_device;
     CSensorBase& m_sensor;
@@ -334,12 +321,12 @@ void ResetSequences(CDevice& device)
 
 void ResetMultiExposure(CDevice& device)
 {
-    constexpr uint32_t kCapability = 0x80000, kMostExposures = 1024, kBytes = 16; // of each
+    constexpr uint32_t kMostExposures = 1024, kBytes = 16; // of each
     const auto call = [&](uint32_t feature, auto& value) {
         return device.DeviceFeatureCommand(feature, &value, sizeof value) == kSuccess;
     };
     uint32_t capabilities = 0, mode = 0;
-    if (!call(VY_DEVICE_FEATURE_CAPS, capabilities) || !(capabilities & kCapability))
+    if (!call(VY_DEVICE_FEATURE_CAPS, capabilities) || !(capabilities & feature::MultiExposure))
         return;
     call(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE, mode);
     struct
@@ -358,8 +345,7 @@ void ResetMultiExposure(CDevice& device)
 
 void ResetAutomaticImage(AutoImageControl::AutoImageController& controller)
 {
-    constexpr uint32_t kMean = 2;
-    controller.SelectEvaluation(kMean);
+    controller.SelectEvaluation(MeanLevel);
     VY_PEAK_WHITE configuration{};
     configuration.version = 1;
     if (controller.GetDefaultConfiguration(&configuration) == kSuccess)

@@ -3,6 +3,7 @@
 #include "camera/sensor_base.h"
 #include "device/device.h"
 #include "device/errors.h"
+#include "files/abilities.h"
 #include "files/file_bytes.h"
 #include "files/parameter_record.h"
 #include "platform/system.h"
@@ -18,6 +19,8 @@
 #include <map>
 #include <string>
 #include <string_view>
+
+using namespace parameters;
 
 #define PLACE(member) offsetof(CameraParameterRecord, member)
 
@@ -132,8 +135,7 @@ void ReadFields(const CSimpleIniA& text, CameraParameterRecord& record)
     for (uint16_t flag : incomplete)
         found.erase(flag);
 
-    constexpr int32_t kStandardWeight = 66;
-    record.FocusAfAoi[0].Weight = kStandardWeight;
+    record.FocusAfAoi[0].Weight = kStandardFocusWeight;
     for (const auto& [flag, value] : found) {
         value.field.Store(record, value.value);
         if (flag != 0)
@@ -155,23 +157,15 @@ struct Abilities
         if (sensor.GetSensorAutoSupport(&automatic) != kSuccess)
             automatic = 0;
         antiFlicker = sensor.GetSensorAutoSupportExt();
-        focus = Ask(sensor, &CSensorBase::Focus, VY_FOCUS_CAPS);
-        stabilization = Ask(sensor, &CSensorBase::ImageStabilization, 0);
-        faces = Ask(sensor, &CSensorBase::FaceDetection, VY_FACE_DETECTION_CAPS);
-        scenes = Ask(sensor, &CSensorBase::ScenePreset, VY_SCENE_PRESET_CAPS);
-        zoom = Ask(sensor, &CSensorBase::Zoom, VY_ZOOM_CAPS);
-        saturation = Ask(sensor, &CSensorBase::Saturation, VY_SATURATION_CAPS);
-        sharpness = Ask(sensor, &CSensorBase::Sharpness, VY_SHARPNESS_CAPS);
+        focus = AskModule(sensor, &CSensorBase::Focus, VY_FOCUS_CAPS);
+        stabilization = AskModule(sensor, &CSensorBase::ImageStabilization, 0);
+        faces = AskModule(sensor, &CSensorBase::FaceDetection, VY_FACE_DETECTION_CAPS);
+        scenes = AskModule(sensor, &CSensorBase::ScenePreset, VY_SCENE_PRESET_CAPS);
+        zoom = AskModule(sensor, &CSensorBase::Zoom, VY_ZOOM_CAPS);
+        saturation = AskModule(sensor, &CSensorBase::Saturation, VY_SATURATION_CAPS);
+        sharpness = AskModule(sensor, &CSensorBase::Sharpness, VY_SHARPNESS_CAPS);
         sensor.GetAoiSequenceSupportE2v(&areaSequence);
         network = device.queue.IsBoardFamily80() || device.queue.IsBoardFamilyF0();
-    }
-
-    static uint32_t Ask(CSensorBase& sensor, int (CSensorBase::*command)(uint32_t, void*, uint32_t),
-                        uint32_t question)
-    {
-        uint32_t answer = 0;
-        const int code = Guarded([&] { Check((sensor.*command)(question, &answer, sizeof answer)); });
-        return code == kSuccess ? answer : 0;
     }
 
     uint32_t features = 0, automatic = 0, antiFlicker = 0, focus = 0, stabilization = 0, faces = 0;
@@ -187,32 +181,32 @@ struct Condition
 };
 
 constexpr Condition kConditions[] = {
-    {"Processing", "Whitebalance Sensor Mode", &Abilities::automatic, 0x800},
+    {"Processing", "Whitebalance Sensor Mode", &Abilities::automatic, SensorWhiteBalance},
     {"Processing", "Saturation", &Abilities::saturation, 1},
     {"Processing", "Sharpness", &Abilities::sharpness, 1},
-    {"Auto features", "Brightness Sensor Correction", &Abilities::automatic, 0x10000},
-    {"Auto features", "Brightness Sensor use FDT AOI", &Abilities::automatic, 0x20000},
-    {"Auto features", "Brightness Sensor Backlight Compensation", &Abilities::automatic, 0x40000},
+    {"Auto features", "Brightness Sensor Correction", &Abilities::automatic, SensorCorrection},
+    {"Auto features", "Brightness Sensor use FDT AOI", &Abilities::automatic, SensorFaces},
+    {"Auto features", "Brightness Sensor Backlight Compensation", &Abilities::automatic, SensorBacklight},
     {"Auto features", "Anti Flicker Mode", &Abilities::antiFlicker},
-    {"Auto features", "Auto WB Sensor offsetR", &Abilities::automatic, 0x800},
-    {"Auto features", "Auto WB Sensor offsetB", &Abilities::automatic, 0x800},
-    {"Trigger and Flash", "I2C Repeated Start", &Abilities::features, 0x400000},
+    {"Auto features", "Auto WB Sensor offsetR", &Abilities::automatic, SensorWhiteBalance},
+    {"Auto features", "Auto WB Sensor offsetB", &Abilities::automatic, SensorWhiteBalance},
+    {"Trigger and Flash", "I2C Repeated Start", &Abilities::features, feature::I2cRestart},
     {"Lens Focus", "", &Abilities::focus},
-    {"Lens Focus", "Focus AF sharpness calculation algorithm", &Abilities::focus, 0x40},
-    {"Lens Focus", "Focus AF once peak search algorithm", &Abilities::focus, 0x80},
-    {"Lens Focus", "Focus AF limit min", &Abilities::focus, 0x200},
-    {"Lens Focus", "Focus AF limit max", &Abilities::focus, 0x200},
-    {"Lens Focus", "Focus AF lens response time", &Abilities::focus, 0x400},
-    {"Lens Focus", "Focus AF hysteresis", &Abilities::focus, 0x800},
-    {"Lens Focus", "Focus AF number of aois", &Abilities::focus, 0x100},
+    {"Lens Focus", "Focus AF sharpness calculation algorithm", &Abilities::focus, FocusMeasure},
+    {"Lens Focus", "Focus AF once peak search algorithm", &Abilities::focus, FocusSearch},
+    {"Lens Focus", "Focus AF limit min", &Abilities::focus, FocusLimits},
+    {"Lens Focus", "Focus AF limit max", &Abilities::focus, FocusLimits},
+    {"Lens Focus", "Focus AF lens response time", &Abilities::focus, FocusLensTime},
+    {"Lens Focus", "Focus AF hysteresis", &Abilities::focus, FocusHysteresis},
+    {"Lens Focus", "Focus AF number of aois", &Abilities::focus, FocusAreas},
     {"Image Stabilization", "", &Abilities::stabilization},
     {"Face Detection", "", &Abilities::faces},
     {"Scene Preset", "", &Abilities::scenes},
     {"Zoom", "", &Abilities::zoom, 1},
     {"Sequence AOI", "", &Abilities::areaSequence},
     {"Transfer", "", &Abilities::network},
-    {"Vertical AOI Merge Mode", "", &Abilities::features, 0x100},
-    {"Level Controlled Trigger Mode", "", &Abilities::features, 0x200000},
+    {"Vertical AOI Merge Mode", "", &Abilities::features, feature::Merge},
+    {"Level Controlled Trigger Mode", "", &Abilities::features, feature::LevelTrigger},
     // Only read: names of older files, and what no file has held so far.
     {"Parameters", "Brightness", &Abilities::none},
     {"Parameters", "Contrast", &Abilities::none},
@@ -228,7 +222,7 @@ bool IsWritten(const ParameterField& field, const Abilities& abilities, const Ca
     if (field.offset == PLACE(SettingsReplacementMethod))
         return record.SettingsReplacementMethod != 0;
     if (field.offset >= PLACE(FocusAfAoi) && field.offset < PLACE(Part3Size))
-        return abilities.focus & 0x100 && record.FocusAfAoiCount > 0;
+        return abilities.focus & FocusAreas && record.FocusAfAoiCount > 0;
     return std::ranges::all_of(kConditions, [&](const Condition& condition) {
         const bool concerns =
             condition.section == field.section && (condition.key.empty() || condition.key == field.key);

@@ -56,7 +56,7 @@ TEST(EdgeEnhancement, LiftsAPointAndLowersItsNeighbours)
 template <class Word>
 void ExpectThePlainFormula(uint32_t mode, int channels, int maximum)
 {
-    constexpr int kWidth = 66, kHeight = 5;
+    constexpr int kWidth = 34, kHeight = 131; // two bands and a line
     const int pitch = kWidth * channels;
     std::vector<Word> before(pitch * kHeight);
     std::minstd_rand random;
@@ -76,6 +76,7 @@ void ExpectThePlainFormula(uint32_t mode, int channels, int maximum)
         WithAndWithoutAvx2([&] {
             Image image(kWidth, kHeight, mode, channels * sizeof(Word));
             std::ranges::copy(before, image.As<Word>());
+            image.request.useOpenMp = factor == 9;
             CEdgeEnhancement filter;
             filter.SetFactor(factor);
             filter.Apply(image.request);

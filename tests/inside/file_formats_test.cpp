@@ -54,17 +54,21 @@ TEST(ImageFormatFiles, PicturesComeBackAsTheyWere)
         std::vector<std::pair<int32_t, uint32_t>> kinds; // bits of a pixel, pixel format
     } rows[] = {
         {"BMP", EncodeBmp, DecodeBmp, 0, {{8, 5}, {15, 2}, {16, 2}, {24, 1}, {24, 2}, {32, 1}, {32, 2}}},
-        {"PNG", EncodeStandardPng, DecodePng, 0, {{8, 5}, {24, 1}, {24, 2}}},
+        {"PNG", EncodeStandardPng, DecodePng, 0, {{8, 5}, {24, 1}, {24, 2}, {32, 1}, {32, 2}}},
         {"JPEG", EncodeStandardJpeg, DecodeJpeg, 3, {{8, 5}, {24, 1}, {24, 2}}},
     };
     for (const auto& row : rows) {
         for (const auto& [bits, pixelFormat] : row.kinds) {
             Picture picture(19, 7, bits, pixelFormat), loaded(19, 7, bits, pixelFormat);
             for (size_t i = 0; i < picture.bytes.size(); ++i)
-                picture.bytes[i] = uint8_t(90 + i / picture.memory.pitch * 4 + i % 3 * 10 * (bits == 24));
+                picture.bytes[i] =
+                    uint8_t(90 + i / picture.memory.pitch * 4 + (bits >= 24 ? i % (bits / 8) * 10 : 0));
             row.decode(row.encode(picture.memory), loaded.memory);
-            for (size_t i = 0; i < picture.bytes.size(); ++i)
+            for (size_t i = 0; i < picture.bytes.size(); ++i) {
+                if (bits == 32 && i % 4 == 3 && row.encode != EncodeBmp)
+                    continue; // no colour
                 ASSERT_NEAR(loaded.bytes[i], picture.bytes[i], row.tolerance) << row.name << " of " << bits;
+            }
         }
     }
     EXPECT_EQ(EncodeBmp(Picture(640, 480, 8, 5).memory).size(), 308278u);

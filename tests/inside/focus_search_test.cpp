@@ -111,7 +111,15 @@ TEST(FocusSearch, HillClimbingNarrowsItsRange)
 {
     Trial run(HillClimbingSearch, 0, 0, 1000, 1);
     EXPECT_EQ(Find(run, {0, 1000, 437}), (Search_result{State_id::Focused, 437}));
-    EXPECT_EQ(run.measured, (Positions{0}));
+    const Positions passes[] = {{0, 100, 200, 300, 400, 500, 600},
+                                {300, 320, 340, 360, 380, 400, 420, 440, 460, 480},
+                                {420, 424, 428, 432, 436, 440, 444},
+                                {432, 433, 434, 435, 436, 437, 438, 439},
+                                {437}}; // between 436 and 438
+    Positions expected;
+    for (const Positions& pass : passes)
+        expected.insert(expected.end(), pass.begin(), pass.end());
+    EXPECT_EQ(run.measured, expected);
 }
 
 TEST(FocusSearch, FindsWhereImagesAreSharpest)

@@ -1,0 +1,43 @@
+// What collecting, applying, resetting and writing parameters need to know of a camera's abilities.
+#pragma once
+
+#include "api/auto_controls.h"
+#include "camera/feature_bits.h"
+#include "camera/sensor_base.h"
+#include "device/errors.h"
+
+#include <cstdint>
+
+namespace parameters {
+
+namespace feature = camera::feature;
+
+constexpr uint16_t kBlockCamera = 541;         // sensor id
+constexpr uint16_t kPacked10 = 0x4000;         // in a record's colour mode
+constexpr uint32_t kHasMemoryModes = 0x800000; // capability of the board
+constexpr int32_t kStandardFocusWeight = 66;
+
+enum FocusAbility : uint32_t // answer to VY_FOCUS_CAPS
+{
+    FocusAutomatic = 0x1,
+    FocusMeasure = 0x40,
+    FocusSearch = 0x80,
+    FocusAreas = 0x100,
+    FocusLimits = 0x200,
+    FocusLensTime = 0x400,
+    FocusHysteresis = 0x800,
+};
+
+// Commands of camera modules: CSensorBase::Focus and the like.
+using Function = int (CSensorBase::*)(uint32_t, void*, uint32_t);
+
+// The answer to such a command, or what stands for none.
+template <class T = uint32_t>
+T AskModule(CSensorBase& sensor, Function function, uint32_t command, T standard = {})
+{
+    T value = standard;
+    const int code = Guarded([&] { Check((sensor.*function)(command, &value, sizeof value)); });
+    return code == kSuccess ? value : standard;
+}
+
+}
