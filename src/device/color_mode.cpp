@@ -328,7 +328,7 @@ bool CDevice::IsColorCamera() const
     return (m_board.flags & kColour) != 0;
 }
 
-// Some corrections are exact only with a linear lookup table.
+// The second-order correction needs linear samples: it takes over the gamma, and applies it last.
 void CDevice::SwitchLinearLut(bool on)
 {
     if (on == m_keptGamma.has_value())
@@ -343,6 +343,7 @@ void CDevice::SwitchLinearLut(bool on)
     } else {
         lut->SetGamma(*std::exchange(m_keptGamma, std::nullopt));
     }
+    engine.SetSecondOrderCorrection(m_keptGamma.value_or(0));
 }
 
 int CDevice::SetColorCorrection(int32_t mode, const double* factor)

@@ -1,6 +1,10 @@
+#include "device/errors.h"
 #include "renderer/converters.h"
+#include "renderer/lines.h"
 
 #include <algorithm>
+#include <cmath>
+#include <optional>
 
 namespace renderer {
 namespace {
@@ -63,38 +67,62 @@ bool WantsColorStep(const Row& row, const RenderParameters& parameters)
     return false;
 }
 
+std::optional<Demosaic> ChooseInterpolation(const Row& row, uint32_t quality, bool planar)
+{
+    if (row.gradientModes >> quality & 1)
+        return Demosaic::Gradient;
+    if (row.quadCentreModes >> quality & 1)
+        return Demosaic::QuadCentre;
+    if (quality == 4 && row.baseMode <= 1 && !planar)
+        return Demosaic::Nearest;
+    return std::nullopt;
+}
+
+// Of finished words with three times 10 bits.
+void CorrectBySecondOrder(const ConversionRequest& request, double gamma)
+{
+    std::array<uint32_t, 1024> tone;
+    for (int i = 0; i < 1024; ++i)
+        tone[i] = uint32_t(std::pow(i / 1023.0, 1 / gamma) * 1023);
+    const int written = request.height() & ~1;
+    ForEachBand(request, written, [&](int first, int end) {
+        for (int y = first; y < end; ++y)
+            GetLineKernels().correctBySecondOrder(TargetLine<uint32_t>(request, y, request.target.pitch),
+                                                  request.width(), tone.data());
+    });
+}
+
+// This one only turns images upside down, and always measures them.
+ChannelMeans RunNearest(Output output, bool colorStep, ConversionRequest request, RenderParameters parameters)
+{
+    request.orientationFlags &= ~Mirrored;
+    parameters.needColorStats = true;
+    return RunKernel(output, Demosaic::Nearest, colorStep, request, parameters);
+}
+
 }
 
 Converted ConvertBayerImage(const ConversionRequest& request, const RenderParameters& parameters)
 {
     const Row* row = std::ranges::find(kRows, request.baseMode(), &Row::baseMode);
-    if (row == std::end(kRows))
-        return {32, {}};
-
-    const bool planar = row->baseMode <= 1 && request.targetColorMode & Planar;
+    if (row == std::end(kRows) || !HasSamplesFor(request))
+        return {kInvalidParameter, {}};
+    const bool planar = IsPlanar(request);
     if (planar && request.target.bitsPerPixel != 24)
-        return {518, {}};
+        return {kBufferTooSmall, {}};
+    const std::optional<Demosaic> demosaic =
+        ChooseInterpolation(*row, parameters.bayerConversionMode, planar);
+    if (!demosaic)
+        return {kInvalidParameter, {}};
 
-    Demosaic demosaic;
-    const uint32_t mode = parameters.bayerConversionMode;
-    if (row->gradientModes >> mode & 1)
-        demosaic = Demosaic::Gradient;
-    else if (row->quadCentreModes >> mode & 1)
-        demosaic = Demosaic::QuadCentre;
-    else if (row->baseMode <= 1 && !planar && mode == 4)
-        demosaic = Demosaic::Nearest;
-    else
-        return {32, {}};
-
-    ConversionRequest upright = request;
-    if (demosaic == Demosaic::Nearest)
-        upright.orientationFlags &= ~Mirrored; // this mode only turns images upside down
+    const Output output = planar ? Output::BgrPlanar : row->output;
     const bool colorStep = WantsColorStep(*row, parameters);
-    const ChannelMeans means =
-        RunKernel(planar ? Output::BgrPlanar : row->output, demosaic, colorStep, upright, parameters);
-    if (row->output == Output::Bgr10Packed && parameters.secondOrderGamma != 0 && !colorStep)
+    if (demosaic == Demosaic::Nearest)
+        return {kSuccess, RunNearest(output, colorStep, request, parameters)};
+    const ChannelMeans means = RunKernel(output, *demosaic, colorStep, request, parameters);
+    if (output == Output::Bgr10Packed && parameters.secondOrderGamma != 0 && !colorStep)
         CorrectBySecondOrder(request, parameters.secondOrderGamma);
-    return {0, means};
+    return {kSuccess, means};
 }
 
 }

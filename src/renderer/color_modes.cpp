@@ -1,6 +1,7 @@
 #include "renderer/color_modes.h"
 
 #include "api/pixel_types.h"
+#include "renderer/converters.h"
 
 #include <algorithm>
 #include <bit>
@@ -152,10 +153,11 @@ void CColormodeInf::InitColorModeTable(uint64_t cameraTypes, uint8_t colorKind, 
     auto delivers = [&](int32_t mode) {
         return ColorModeMatchesPixelTypeMask(uint16_t(mode), color, cameraTypes);
     };
+    auto has = [&](uint32_t pixelType) { return (PixelTypeOfIndex(pixelType) & cameraTypes) != 0; };
     const Camera camera{.isBoardE0 = (boardType & 0xF0) == 0xE0,
-                        .jpeg = delivers(32),
-                        .raw12 = delivers(27),
-                        .raw10 = delivers(33)};
+                        .jpeg = has(renderer::Jpeg),
+                        .raw12 = has(color ? renderer::BayerRG12 : renderer::Raw12),
+                        .raw10 = has(color ? renderer::BayerRG10 : renderer::Raw10)};
 
     Clear();
     for (const Row& row : kRows) {

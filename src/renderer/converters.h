@@ -3,6 +3,9 @@
 
 #include "renderer/conversion.h"
 
+#include <algorithm>
+#include <initializer_list>
+
 namespace renderer {
 
 Converted ConvertBayerImage(const ConversionRequest& request, const RenderParameters& parameters);
@@ -14,10 +17,13 @@ Converted DecodeJpegImage(const ConversionRequest& request, const RenderParamete
 
 Converter ChooseConverter(const ConversionRequest& request); // null: no way between these formats
 
-int BytesPerTargetPixel(const ConversionRequest& request); // 0: packed or unknown
+bool FillsTargetFromStart(const ConversionRequest& request); // wherever the area lies
+int BytesPerTargetPixel(const ConversionRequest& request);   // 0: packed or unknown
 
-// Colour correction of finished 10-bit packed pixels, for cameras that ask for it.
-void CorrectBySecondOrder(const ConversionRequest& request, double gamma);
+inline bool IsAnyOf(uint32_t value, std::initializer_list<uint32_t> values)
+{
+    return std::ranges::find(values, value) != values.end();
+}
 
 // Rows of the pixel-type table.
 enum PixelType : uint32_t
@@ -39,19 +45,34 @@ enum PixelType : uint32_t
 
 inline bool IsRaw(uint32_t pixelType)
 {
-    return (pixelType >= BayerRG8 && pixelType <= BayerRG12) || pixelType == Raw16 ||
-           pixelType == BayerRG16 || (pixelType >= Raw8 && pixelType <= Raw12);
+    return IsAnyOf(pixelType, {BayerRG8, BayerRG10, BayerRG12, BayerRG16, Raw8, Raw10, Raw12, Raw16});
 }
 
 inline int SampleBytes(uint32_t pixelType)
 {
-    return pixelType == Mono8 || pixelType == BayerRG8 || pixelType == Raw8 ? 1 : 2;
+    return IsAnyOf(pixelType, {Mono8, BayerRG8, Raw8}) ? 1 : 2;
 }
 
 // Base modes that hold the sensor's samples as they are.
 inline bool IsRawMode(uint32_t baseMode)
 {
-    return baseMode == 11 || baseMode == 27 || baseMode == 29 || baseMode == 33;
+    return IsAnyOf(baseMode, {11, 27, 29, 33});
+}
+
+inline bool IsUyvy(uint32_t baseMode)
+{
+    return IsAnyOf(baseMode, {12, 13, 14, 23});
+}
+
+inline bool IsPlanar(const ConversionRequest& request)
+{
+    return request.baseMode() <= 1 && request.targetColorMode & Planar;
+}
+
+// The modes from 25 on are made of words: a source of bytes would be read past its end.
+inline bool HasSamplesFor(const ConversionRequest& request)
+{
+    return request.baseMode() < 25 || SampleBytes(request.sourcePixelType) == 2;
 }
 
 }

@@ -5,6 +5,7 @@
 #include "auto/edge_enhancement.h"
 #include "camera/sensor_base.h"
 #include "correction/hot_pixels.h"
+#include "device/errors.h"
 #include "renderer/converters.h"
 #include "renderer/engine_tables.h"
 #include "renderer/source_preparation.h"
@@ -25,6 +26,7 @@ enum WhiteBalanceMode : uint32_t
 };
 
 constexpr uint32_t kColorCorrectionModes = 0x67; // those in which the software applies the matrix
+constexpr uint32_t kNoConversion = 0x60;         // selected converters that are not the engine's
 
 // What the application sets. A conversion works with a copy, so nobody waits for it to end.
 struct Settings
@@ -36,6 +38,7 @@ struct Settings
     double secondOrderGamma = 0;
     double saturationU = 1.0, saturationV = 1.0;
     uint32_t whiteBalanceMode = WhiteBalanceOff;
+    bool wbOnceDone = false;
     ColorGains gains;
     std::array<int32_t, 3> whiteBalanceOffsets{-1, -1, -1}; // -1: never set
     bool offsetsActive = false;
@@ -50,13 +53,27 @@ bool ActsOnImage(const ColorGains& gains)
 // Grey and raw targets keep the camera's balance.
 bool TakesWhiteBalance(uint32_t baseMode)
 {
-    constexpr uint32_t others[] = {6, 11, 13, 14, 26, 27, 28, 29, 33, 34};
-    return std::ranges::find(others, baseMode) == std::end(others);
+    return !IsRawMode(baseMode) && !IsAnyOf(baseMode, {6, 13, 14, 26, 28, 34});
 }
 
+// Without tone curve. Raw samples in words of 15 and 16 bits do pass through it.
 bool ShowsRawSamples(uint32_t baseMode)
 {
-    return IsRawMode(baseMode) || baseMode == 14 || baseMode == 20 || baseMode == 22;
+    return IsRawMode(baseMode) || IsAnyOf(baseMode, {14, 20, 22});
+}
+
+// What the camera has summed up goes before what the converter measured.
+ChannelMeans WithSumsOfCamera(ChannelMeans means, uint32_t flags, const ChannelSums* sums)
+{
+    auto mean = [](uint32_t sum, uint32_t count) { return count ? double(sum) / count : 0.0; };
+    if (sums && flags & ColorMeansGiven) {
+        means.red = mean(sums->red, sums->colorCount);
+        means.green = mean(sums->green, sums->colorCount);
+        means.blue = mean(sums->blue, sums->colorCount);
+    }
+    if (sums && flags & OverallMeanGiven)
+        means.overall = mean(sums->luma, sums->lumaCount);
+    return means;
 }
 
 }
@@ -75,12 +92,19 @@ struct CEngine::State
     bool tablesDirty = true;
 
     EngineTables tables;
-    WhiteBalanceTables whiteBalance;
-    bool toneActive = false;
+    bool lutPathNeeded = false; // the tone curve in the tables is not straight
+    bool lutIsInUse = false;    // there is a curve or a gamma, here or in the camera
+    std::atomic<uint64_t> tableBuilds = 0;
     SourcePreparation preparation;
 
     template <class Function>
     void Change(Function change)
+    {
+        std::scoped_lock lock(settingsMutex);
+        change(settings);
+    }
+    template <class Function>
+    void ChangeTables(Function change)
     {
         std::scoped_lock lock(settingsMutex);
         change(settings);
@@ -93,12 +117,14 @@ struct CEngine::State
         return settings.*member;
     }
 
-    Settings TakeSettings();
-    void BuildTables(const Settings& current);
     int Convert(ConversionRequest image, uint32_t flags, const ChannelSums* sums);
+    Settings SnapshotParameters();
+    void BuildTables(const Settings& current);
+    int PrepareSource(ConversionRequest& image, const Settings& current, uint32_t flags);
     int CorrectHotPixels(ConversionRequest& image);
-    void AdjustWhiteBalance(const ConversionRequest& image, uint32_t mode,
-                            const renderer::ChannelMeans& measured);
+    RenderParameters BuildRenderParameters(uint32_t baseMode, const Settings& current, uint32_t flags) const;
+    void AdjustWhiteBalanceFromMeans(const ConversionRequest& image, uint32_t mode,
+                                     const ChannelMeans& measured);
 };
 
 CEngine::CEngine() : m_state(std::make_unique<State>()) {}
@@ -138,7 +164,12 @@ CSensorBase* CEngine::GetSensor() const
 
 void CEngine::InvalidateTables()
 {
-    m_state->Change([](Settings&) {});
+    m_state->ChangeTables([](Settings&) {});
+}
+
+uint64_t CEngine::GetTableBuilds() const
+{
+    return m_state->tableBuilds;
 }
 
 // ---- Settings ----
@@ -162,7 +193,7 @@ void CEngine::SetAutoWhiteBalanceActive(bool active)
 int CEngine::SetBayerConversionMode(uint32_t mode)
 {
     if (mode > 4)
-        return 32;
+        return kInvalidParameter;
     m_state->Change([&](Settings& s) { s.bayerConversionMode = mode; });
     return 0;
 }
@@ -174,7 +205,7 @@ uint32_t CEngine::GetBayerConversionMode() const
 
 int CEngine::SetColorCorrection(uint32_t mode, const double* matrix)
 {
-    m_state->Change([&](Settings& s) {
+    m_state->ChangeTables([&](Settings& s) {
         s.colorCorrectionMode = mode;
         if (matrix)
             std::copy_n(matrix, 9, s.matrix.begin());
@@ -194,10 +225,9 @@ void CEngine::SetSecondOrderCorrection(double gamma)
 
 void CEngine::SetSaturation(double u, double v)
 {
-    constexpr uint16_t own[] = {76, 77, 522, 523}; // these sensors saturate by themselves
-    if (m_state->sensor && std::ranges::find(own, m_state->sensor->GetSensorId()) != std::end(own))
-        return;
-    m_state->Change([&](Settings& s) {
+    if (m_state->sensor && IsAnyOf(m_state->sensor->GetSensorId(), {76, 77, 522, 523}))
+        return; // these saturate by themselves
+    m_state->ChangeTables([&](Settings& s) {
         s.saturationU = u;
         s.saturationV = v;
     });
@@ -239,13 +269,14 @@ int CEngine::SetWhiteBalancePreset(uint32_t code)
 
     m_state->Change([&](Settings& s) {
         s.whiteBalanceMode = code; // even one that is refused
+        s.wbOnceDone = false;
         s.autoWhiteBalance = isAuto || s.offsetsActive;
         if (preset != std::end(presets))
             s.gains = preset->gains;
         else if (code == WhiteBalanceOff && !s.offsetsActive)
             s.gains = {};
     });
-    return isAuto || code <= WhiteBalanceOn || preset != std::end(presets) ? 0 : 32;
+    return isAuto || code <= WhiteBalanceOn || preset != std::end(presets) ? kSuccess : kInvalidParameter;
 }
 
 uint32_t CEngine::GetWhiteBalanceMode() const
@@ -280,17 +311,17 @@ int CEngine::SetWhiteBalanceOffsets(int32_t red, int32_t green, int32_t blue)
 }
 
 // Makes the means of red, green and blue equal: the strongest keeps its level.
-void CEngine::State::AdjustWhiteBalance(const ConversionRequest& image, uint32_t mode,
-                                        const renderer::ChannelMeans& measured)
+void CEngine::State::AdjustWhiteBalanceFromMeans(const ConversionRequest& image, uint32_t mode,
+                                                 const ChannelMeans& measured)
 {
     if (image.sourceClass != SourceClass::Bayer || !TakesWhiteBalance(image.baseMode()) ||
         image.targetColorMode & Planar || (mode != WhiteBalanceAuto && mode != WhiteBalanceAutoOnce))
         return;
 
     std::scoped_lock lock(settingsMutex);
-    if (settings.whiteBalanceMode != mode || !settings.autoWhiteBalance)
-        return; // changed meanwhile
-    auto raw = [](double mean, double gain) { return (mean == 0 ? 1.0 : mean) / gain; };
+    if (settings.whiteBalanceMode != mode || !settings.autoWhiteBalance || settings.wbOnceDone)
+        return; // changed meanwhile, or done
+    auto raw = [](double mean, double gain) { return (mean == 0 ? 1.0 : mean) / (gain > 0 ? gain : 1.0); };
     const ColorGains& now = settings.gains;
     const double red = raw(measured.red, now.red), green = raw(measured.green, now.green),
                  blue = raw(measured.blue, now.blue);
@@ -299,12 +330,12 @@ void CEngine::State::AdjustWhiteBalance(const ConversionRequest& image, uint32_t
     const ColorGains next{gain(red), gain(green), gain(blue)};
 
     auto isNear = [](double a, double b) { return std::abs(a - b) <= 0.01; };
-    if (!isNear(next.red, now.red) || !isNear(next.green, now.green) || !isNear(next.blue, now.blue)) {
+    if (!isNear(next.red, now.red) || !isNear(next.green, now.green) || !isNear(next.blue, now.blue))
         settings.gains = next;
-        tablesDirty = true;
-    }
-    if (mode == WhiteBalanceAutoOnce)
+    if (mode == WhiteBalanceAutoOnce) {
+        settings.wbOnceDone = true;
         settings.autoWhiteBalance = false;
+    }
 }
 
 // ---- Conversion ----
@@ -316,22 +347,22 @@ int CheckRequest(const ConversionRequest& image, bool xAbsolute, bool yAbsolute)
     const int64_t width = int64_t(image.aoiRight) - image.aoiLeft + 1,
                   height = int64_t(image.aoiBottom) - image.aoiTop + 1;
     if (width < 1 || height < 1 || (xAbsolute && image.aoiLeft < 0) || (yAbsolute && image.aoiTop < 0))
-        return 518;
+        return kBufferTooSmall;
     if ((xAbsolute ? image.aoiRight + int64_t(1) : width) > image.target.width ||
         (yAbsolute ? image.aoiBottom + int64_t(1) : height) > image.target.height)
-        return 518;
-    return image.sourceBuffer && image.target.address ? 0 : 32;
+        return kBufferTooSmall;
+    return image.sourceBuffer && image.target.address ? kSuccess : kInvalidParameter;
 }
 
 // From here on, the target begins with the area's first pixel.
 int PlaceTarget(ConversionRequest& image, bool xAbsolute, bool yAbsolute)
 {
     const size_t bytes = BytesPerTargetPixel(image);
-    if (image.targetColorMode & Planar || image.baseMode() == 32 || bytes == 0)
-        return 0; // planes and JPEG files fill the memory from its start
+    if (FillsTargetFromStart(image))
+        xAbsolute = yAbsolute = false;
     const size_t left = xAbsolute ? image.aoiLeft * bytes : 0;
     if (left + image.width() * bytes > image.target.pitch)
-        return 518;
+        return kBufferTooSmall;
     image.target.address += left + (yAbsolute ? size_t(image.aoiTop) * image.target.pitch : 0);
     return 0;
 }
@@ -355,18 +386,19 @@ int CEngine::ConvertWithEngine(const ConversionRequest& request, uint32_t conver
 {
     std::scoped_lock lock(m_state->conversion);
     ConversionRequest image = request;
-    if (int result = CheckRequest(image, aoiXAbsolute, aoiYAbsolute))
+    const bool xAbsolute = aoiXAbsolute, yAbsolute = aoiYAbsolute; // what is checked must be what is used
+    if (int result = CheckRequest(image, xAbsolute, yAbsolute))
         return result;
-    if (int result = PlaceTarget(image, aoiXAbsolute, aoiYAbsolute))
+    if (int result = PlaceTarget(image, xAbsolute, yAbsolute))
         return result;
     try {
         return m_state->Convert(image, convertFlags, sums);
     } catch (const std::exception&) {
-        return 31;
+        return kException;
     }
 }
 
-Settings CEngine::State::TakeSettings()
+Settings CEngine::State::SnapshotParameters()
 {
     std::unique_lock lock(settingsMutex);
     const Settings current = settings;
@@ -395,9 +427,10 @@ void CEngine::State::BuildTables(const Settings& current)
             build.curve = &curve;
         }
     }
-    toneActive = build.curve || (build.gammaInTables && build.gamma != 1.0);
+    lutPathNeeded = build.curve || (build.gammaInTables && build.gamma != 1.0);
+    lutIsInUse = build.curve || build.gamma != 1.0;
     BuildEngineTables(build, tables);
-    BuildWhiteBalanceTables(current.gains, whiteBalance);
+    ++tableBuilds;
 }
 
 int CEngine::State::CorrectHotPixels(ConversionRequest& image)
@@ -414,118 +447,68 @@ int CEngine::State::CorrectHotPixels(ConversionRequest& image)
     return 0;
 }
 
-int CEngine::State::Convert(ConversionRequest image, uint32_t flags, const ChannelSums* sums)
+int CEngine::State::PrepareSource(ConversionRequest& image, const Settings& current, uint32_t flags)
 {
-    const Settings current = TakeSettings();
-    const bool balance = current.offsetsActive ||
-                         (current.whiteBalanceMode != WhiteBalanceOff && TakesWhiteBalance(image.baseMode()));
-
     if (!HoldsWholeImage(image))
-        return 518;
-    preparation.Unpack(image);
+        return kBufferTooSmall;
+    preparation.UnpackTenBitPacked(image);
     if (sensor)
         preparation.OrderLines(image, *sensor);
     if (!(flags & SkipHotPixels))
         if (int result = CorrectHotPixels(image))
             return result;
-    if (balance && ActsOnImage(current.gains) && !(flags & SkipWhiteBalance) &&
-        image.sourceClass == SourceClass::Bayer && IsRaw(image.sourcePixelType))
-        preparation.WhiteBalance(image, whiteBalance);
 
-    const Converter convert = current.selectedConverter & 0x60 ? nullptr : ChooseConverter(image);
+    const bool isWanted = current.offsetsActive || (current.whiteBalanceMode != WhiteBalanceOff &&
+                                                    TakesWhiteBalance(image.baseMode()));
+    const bool isMosaic = image.sourceClass == SourceClass::Bayer && IsRaw(image.sourcePixelType);
+    if (isWanted && isMosaic && ActsOnImage(current.gains) && !(flags & SkipWhiteBalance))
+        preparation.WhiteBalance(image, current.gains);
+    return kSuccess;
+}
+
+RenderParameters CEngine::State::BuildRenderParameters(uint32_t baseMode, const Settings& current,
+                                                       uint32_t flags) const
+{
+    const bool tone = lutPathNeeded && !ShowsRawSamples(baseMode);
+    const bool matrix = current.colorCorrectionMode & kColorCorrectionModes && !ShowsRawSamples(baseMode);
+    const bool whiteBalance = current.whiteBalanceMode != WhiteBalanceOff;
+    const bool isLinear = !lutIsInUse && !(whiteBalance && ActsOnImage(current.gains));
+    return {.tables = &tables,
+            .bayerConversionMode = current.bayerConversionMode,
+            .secondOrderGamma = isLinear ? current.secondOrderGamma : 0,
+            .needBrightnessStats = current.autoBrightness && !(flags & OverallMeanGiven),
+            .needColorStats = current.autoWhiteBalance && !(flags & ColorMeansGiven),
+            .tablesAreIdentity = !tone && !matrix,
+            .lutPathNeeded = tone,
+            .colorCorrectionActive = matrix,
+            .whiteBalanceActive = whiteBalance};
+}
+
+int CEngine::State::Convert(ConversionRequest image, uint32_t flags, const ChannelSums* sums)
+{
+    const Settings current = SnapshotParameters();
+    if (int result = PrepareSource(image, current, flags))
+        return result;
+
+    const Converter convert = current.selectedConverter & kNoConversion ? nullptr : ChooseConverter(image);
     if (!convert)
-        return 32;
-
-    const bool isRawTarget = ShowsRawSamples(image.baseMode());
-    RenderParameters parameters{.tables = &tables,
-                                .bayerConversionMode = current.bayerConversionMode,
-                                .secondOrderGamma = current.secondOrderGamma,
-                                .needBrightnessStats = current.autoBrightness && !(flags & OverallMeanGiven),
-                                .needColorStats = current.autoWhiteBalance && !(flags & ColorMeansGiven),
-                                .toneActive = toneActive && !isRawTarget,
-                                .colorCorrectionActive =
-                                    (current.colorCorrectionMode & kColorCorrectionModes) && !isRawTarget,
-                                .whiteBalanceActive = current.whiteBalanceMode != WhiteBalanceOff};
-    parameters.tablesAreIdentity = !parameters.toneActive && !parameters.colorCorrectionActive;
-
-    Converted converted = convert(image, parameters);
-    if (converted.result != 0)
+        return kInvalidParameter;
+    const RenderParameters parameters = BuildRenderParameters(image.baseMode(), current, flags);
+    const Converted converted = convert(image, parameters);
+    if (converted.result != kSuccess)
         return converted.result;
 
-    ChannelMeans means = parameters.statistics() ? converted.means : ChannelMeans();
-    auto mean = [](uint32_t sum, uint32_t count) { return count ? double(sum) / count : 0.0; };
-    if (sums && flags & ColorMeansGiven) {
-        means.red = mean(sums->red, sums->colorCount);
-        means.green = mean(sums->green, sums->colorCount);
-        means.blue = mean(sums->blue, sums->colorCount);
-    }
-    if (sums && flags & OverallMeanGiven)
-        means.overall = mean(sums->luma, sums->lumaCount);
+    const ChannelMeans measured = WithSumsOfCamera(converted.means, flags, sums);
     {
         std::scoped_lock lock(settingsMutex);
-        this->means = {int32_t(means.overall), int32_t(means.red), int32_t(means.green), int32_t(means.blue)};
+        means = {int32_t(measured.overall), int32_t(measured.red), int32_t(measured.green),
+                 int32_t(measured.blue)};
     }
-
     if (parameters.needColorStats)
-        AdjustWhiteBalance(image, current.whiteBalanceMode, means);
+        AdjustWhiteBalanceFromMeans(image, current.whiteBalanceMode, measured);
     if (edgeEnhancement.GetLevel() != 0 && !IsRawMode(image.baseMode()) && image.baseMode() != 14)
         edgeEnhancement.Apply(image); // whatever happens, the image is converted
-    return 0;
-}
-
-// ---- Choice of the converter ----
-
-// Whether the source already is what the target shall hold. So are all types that no converter reads.
-static bool IsPassThrough(uint32_t pixelType, uint32_t baseMode)
-{
-    switch (pixelType) {
-    case Mono8:
-        return baseMode == 6;
-    case BayerRG8:
-    case Raw8:
-        return baseMode == 11;
-    case BayerRG10:
-    case Raw10:
-        return baseMode == 33;
-    case BayerRG12:
-    case Raw12:
-        return baseMode == 27;
-    case Jpeg:
-        return baseMode == 32;
-    case BayerRG16:
-        return baseMode == 29;
-    case YCbCr422:
-        return baseMode == 23;
-    default:
-        return true;
-    }
-}
-
-Converter ChooseConverter(const ConversionRequest& request)
-{
-    const uint32_t type = request.sourcePixelType;
-    if (IsPassThrough(type, request.baseMode()))
-        return CopyImage;
-    auto isAnyOf = [&](std::initializer_list<uint32_t> modes) {
-        return std::ranges::find(modes, request.baseMode()) != modes.end();
-    };
-    switch (request.sourceClass) {
-    case SourceClass::Mono:
-        if (type != Mono8 && !(type >= Raw8 && type <= Raw12))
-            return nullptr;
-        return isAnyOf({6, 11, 26, 28, 34}) ? CopyImage : ConvertMonoImage;
-    case SourceClass::Bayer:
-        if (isAnyOf({11}))
-            return CopyImage;
-        return isAnyOf({14, 16, 18, 20, 22}) ? ConvertMonoImage : ConvertBayerImage;
-    default:
-        break;
-    }
-    if (type == Jpeg)
-        return DecodeJpegImage;
-    if (request.sourceClass != SourceClass::Other)
-        return nullptr;
-    return type == Mono8 || type == BayerRG8 ? ConvertBayerImage : ConvertYCbCrImage;
+    return kSuccess;
 }
 
 }

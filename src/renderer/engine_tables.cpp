@@ -7,8 +7,6 @@
 namespace renderer {
 namespace {
 
-constexpr double kLumaWeights[3] = {0.299, 0.587, 0.114};
-
 // The tone curve of one channel at n points, brought to 0 ... n - 1, then gamma.
 std::vector<int32_t> ToneTable(const TableSettings& settings, int channel, int n)
 {
@@ -30,14 +28,14 @@ std::vector<int32_t> ToneTable(const TableSettings& settings, int channel, int n
 }
 
 // The tables of one depth. Those with the colour correction begin "offset" entries before value 0.
-template <class Tone, size_t n, size_t m>
-void BuildDepth(const TableSettings& settings, Channels<Tone, n>& tones, Channels<int32_t, n>& lumas,
+template <class ToneTables, size_t n, size_t m>
+void BuildDepth(const TableSettings& settings, ToneTables& tones, Channels<int32_t, n>& lumas,
                 Matrix<m>& corrections, int offset)
 {
     for (int input = 0; input < 3; ++input) {
         const std::vector<int32_t> tone = ToneTable(settings, input, n);
         for (size_t value = 0; value < n; ++value) {
-            tones[input][value] = Tone(tone[value]);
+            tones[input][value] = tone[value];
             lumas[input][value] = int32_t(double(tone[value] * int32_t(n)) * kLumaWeights[input] + 0.5);
             for (int output = 0; output < 3; ++output) {
                 const int i = 3 * output + input;
@@ -80,14 +78,68 @@ void BuildLumaRange(TableSettings settings, std::array<uint8_t, 256>& range)
 void BuildYuv(const TableSettings& settings, Matrix<256>& yuv)
 {
     constexpr double third = 42.66 * 1024; // of the chroma offset, 128
+    auto usable = [](double saturation) {
+        return std::abs(saturation) < 6 ? saturation : 6;
+    }; // vectors overflow at 7
+    const double u = usable(settings.saturationU), v = usable(settings.saturationV);
+    const double chromaSlopes[6] = {u * 512, -u * 429.056, -u * 82.944, -v * 173.056, -v * 338.944, v * 512};
     for (int value = 0; value < 256; ++value) {
-        const double u = settings.saturationU * value, v = settings.saturationV * value;
+        for (int i = 0; i < 6; ++i)
+            yuv[i][value] = int32_t(chromaSlopes[i] * value + third);
         const float luma = value * 0.9372549f + 16.0f;
-        const double entries[9] = {u * 512 + third,      third - u * 429.056,  third - u * 82.944,
-                                   third - v * 173.056,  third - v * 338.944,  v * 512 + third,
-                                   luma * 306.176 + 0.5, luma * 601.088 + 0.5, luma * 116.736 + 0.5};
-        for (int i = 0; i < 9; ++i)
-            yuv[i][value] = int32_t(entries[i]);
+        for (int input = 0; input < 3; ++input)
+            yuv[kLumaTables + input][value] = int32_t(luma * (kLumaWeights[input] * 1024) + 0.5);
+    }
+}
+
+// ---- The same in forms that are faster to look up ----
+
+void NoteChanges(ByteTable& table)
+{
+    for (size_t i = 0; i < table.size(); ++i)
+        table.changes[i] = i % 128 < 16 ? table[i] : table[i] ^ table[i - 16];
+}
+
+void CombineColorTables(const Matrix<650>& corrections, Channels<uint64_t, 650>& shares)
+{
+    constexpr int32_t largest = INT16_MAX / 3; // three fit in a word; it takes factors above 24 to get there
+    for (int input = 0; input < 3; ++input)
+        for (size_t i = 0; i < shares[input].size(); ++i) {
+            int64_t words = 0;
+            for (int output = 0; output < 3; ++output)
+                words = words * 0x10000 + std::clamp(corrections[3 * output + input][i], -largest, largest) +
+                        (input == 0 ? kShareBias : 0);
+            shares[input][i] = uint64_t(words);
+        }
+}
+
+// Adds what the lines leave over to the rests, at a bit.
+StraightTables Straighten(const std::array<int32_t, 256>* three, std::array<ByteTable, 3>& rests, int bit)
+{
+    StraightTables lines{};
+    for (int input = 0; input < 3; ++input) {
+        std::array<int32_t, 256> left = three[input];
+        const auto slope = int32_t(std::lround((left[255] - left[0]) * 256 / 255.0));
+        lines.coarse[input] = int16_t(slope >> 13);
+        lines.fine[input] = int16_t(slope & 8191);
+        for (int value = 0; value < 256; ++value)
+            left[value] -= (value * slope + 128) >> 8;
+        const int32_t least = std::ranges::min(left);
+        lines.start += least;
+        for (int value = 0; value < 256; ++value)
+            rests[input][value] |= (left[value] - least) << bit;
+    }
+    return lines;
+}
+
+void StraightenYuv(EngineTables& tables)
+{
+    for (int i = 0; i < 2; ++i) {
+        std::array<ByteTable, 3>& rests = tables.yuvRests[i];
+        rests = {};
+        tables.lumaLines = Straighten(&tables.yuvTable[kLumaTables], rests, 0);
+        tables.chromaLines[i] = Straighten(&tables.yuvTable[i == 0 ? kCbTables : kCrTables], rests, 4);
+        std::ranges::for_each(rests, NoteChanges);
     }
 }
 
@@ -100,27 +152,17 @@ void BuildEngineTables(const TableSettings& settings, EngineTables& tables)
     BuildDepth(settings, tables.lutGamma12, tables.luma12, tables.ccTable12, 0);
     ExtendCorrections(settings, tables.ccTable8);
     BuildYuv(settings, tables.yuvTable);
-
     BuildLumaRange(settings, tables.lumaRange8);
     for (int i = 0; i < 9; ++i) {
         tables.ccMatrixInt[i] = int32_t(settings.matrix[i] * 256 + 0.5);
         tables.ccMatrixFloat[i] = float(settings.matrix[i]);
     }
-}
 
-void BuildWhiteBalanceTables(const ColorGains& gains, WhiteBalanceTables& tables)
-{
-    auto build = [](auto& table, double gain) {
-        const double highest = double(table.size() - 1);
-        for (size_t value = 0; value < table.size(); ++value)
-            table[value] =
-                std::remove_cvref_t<decltype(table[0])>(std::clamp(value * gain + 0.5, 0.0, highest));
-    };
-    const double gain[3] = {gains.red, gains.green, gains.blue};
-    for (int channel = 0; channel < 3; ++channel) {
-        build(tables.samples8[channel], gain[channel]);
-        build(tables.samples12[channel], gain[channel]);
-    }
+    for (ByteTable& table : tables.lutGamma8)
+        NoteChanges(table);
+    NoteChanges(tables.lumaRange8);
+    CombineColorTables(tables.ccTable8, tables.colorShares8);
+    StraightenYuv(tables);
 }
 
 }

@@ -3,7 +3,6 @@
 
 #include "auto/lut.h"
 #include "renderer/conversion.h"
-#include "renderer/engine.h"
 
 #include <array>
 
@@ -20,14 +19,5 @@ struct TableSettings
 };
 
 void BuildEngineTables(const TableSettings& settings, EngineTables& tables);
-
-// Factors on raw samples, before the interpolation.
-struct WhiteBalanceTables
-{
-    Channels<uint8_t, 256> samples8;
-    Channels<uint16_t, 4096> samples12;
-};
-
-void BuildWhiteBalanceTables(const ColorGains& gains, WhiteBalanceTables& tables);
 
 }

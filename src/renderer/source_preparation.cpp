@@ -2,6 +2,7 @@
 
 #include "camera/sensor_base.h"
 #include "renderer/converters.h"
+#include "renderer/lines.h"
 
 #include <algorithm>
 #include <cstring>
@@ -38,28 +39,30 @@ bool MayReadInTwoHalves(uint16_t id)
            (id >= 570 && id <= 573) || (id >= 584 && id <= 587);
 }
 
-int HighestSample(uint32_t pixelType)
+LineKernels::Balance BalanceOf(uint32_t pixelType)
 {
-    return pixelType == BayerRG10 ? 1023 : 4095;
+    const LineKernels& kernels = GetLineKernels();
+    switch (pixelType) {
+    case BayerRG8:
+    case Raw8:
+        return kernels.balance8;
+    case BayerRG10:
+    case Raw10:
+        return kernels.balance10;
+    case BayerRG12:
+    case Raw12:
+        return kernels.balance12;
+    default:
+        return kernels.balance16;
+    }
 }
 
-template <class Sample, class Balance>
-void BalanceMosaic(const ConversionRequest& image, uint8_t* target, size_t pitch, Balance balance)
+// From here on, the image is what a step has written.
+void ContinueWith(ConversionRequest& image, uint8_t* buffer, size_t pitch)
 {
-    constexpr int kColor[2][2] = {{0, 1}, {1, 2}};
-#pragma omp parallel for schedule(runtime) if (image.useOpenMp)
-    for (int y = 0; y < image.height(); ++y) {
-        const auto* from = reinterpret_cast<const Sample*>(image.sourceBuffer + y * image.sourcePitch);
-        auto* to = reinterpret_cast<Sample*>(target + y * pitch);
-        const int even = kColor[y & 1][0], odd = kColor[y & 1][1];
-        int x = 0;
-        for (; x + 1 < image.width(); x += 2) {
-            to[x] = balance(even, from[x]);
-            to[x + 1] = balance(odd, from[x + 1]);
-        }
-        if (x < image.width())
-            to[x] = balance(even, from[x]);
-    }
+    image.sourceBuffer = buffer;
+    image.sourcePitch = pitch;
+    image.sourceDataSize = pitch * image.height();
 }
 
 }
@@ -71,25 +74,18 @@ uint8_t* SourcePreparation::BufferFor(const ConversionRequest& image, size_t pit
     return buffer.data();
 }
 
-void SourcePreparation::Unpack(ConversionRequest& image)
+void SourcePreparation::UnpackTenBitPacked(ConversionRequest& image)
 {
     if (image.sourcePixelType != Raw10p32 && image.sourcePixelType != BayerRG10p32)
         return;
     const size_t pitch = image.width() * sizeof(uint16_t), pixels = size_t(image.width()) * image.height();
     uint8_t* buffer = BufferFor(image, pitch);
-    auto* to = reinterpret_cast<uint16_t*>(buffer);
-    for (size_t i = 0; i < pixels; i += 3) {
-        uint32_t word;
-        std::memcpy(&word, image.sourceBuffer + i / 3 * sizeof word, sizeof word);
-        for (size_t k = 0; k < 3 && i + k < pixels; ++k)
-            to[i + k] = word >> (10 * k) & 1023;
-    }
-    image.sourceBuffer = buffer;
-    image.sourcePitch = pitch;
+    GetLineKernels().unpackTenBits(reinterpret_cast<uint16_t*>(buffer), image.sourceBuffer, pixels);
+    ContinueWith(image, buffer, pitch);
     image.sourcePixelType = image.sourcePixelType == Raw10p32 ? Raw10 : BayerRG10;
 }
 
-int SourceLine(LineOrder order, int linesPerBlock, int height, int y)
+int LineAsRead(LineOrder order, int linesPerBlock, int height, int y)
 {
     const int blocks = linesPerBlock ? height / linesPerBlock : 0;
     const int half = linesPerBlock / 2; // of a block
@@ -156,35 +152,27 @@ void SourcePreparation::OrderLines(ConversionRequest& image, CSensorBase& sensor
 
     const size_t pitch = size_t(image.width()) * SampleBytes(image.sourcePixelType);
     uint8_t* buffer = BufferFor(image, pitch);
-    for (int y = 0; y < image.height(); ++y)
-        std::memcpy(buffer + y * pitch,
-                    image.sourceBuffer +
-                        SourceLine(order, linesPerBlock, image.height(), y) * image.sourcePitch,
-                    pitch);
-    image.sourceBuffer = buffer;
-    image.sourcePitch = pitch;
+    for (int y = 0; y < image.height(); ++y) {
+        const int line = LineAsRead(order, linesPerBlock, image.height(), y);
+        std::memcpy(buffer + y * pitch, SourceLine<uint8_t>(image, line), pitch);
+    }
+    ContinueWith(image, buffer, pitch);
 }
 
-void SourcePreparation::WhiteBalance(ConversionRequest& image, const WhiteBalanceTables& tables)
+void SourcePreparation::WhiteBalance(ConversionRequest& image, const ColorGains& gains)
 {
+    auto usable = [](double gain) {
+        return gain > 0 ? std::min(gain, 65536.0) : 0.0;
+    }; // any number may be set
+    const double ofSite[3] = {usable(gains.red), usable(gains.green), usable(gains.blue)};
     const size_t pitch = size_t(image.width()) * SampleBytes(image.sourcePixelType);
     uint8_t* buffer = BufferFor(image, pitch);
-    if (image.sourcePixelType == BayerRG8)
-        BalanceMosaic<uint8_t>(image, buffer, pitch,
-                               [&](int color, uint8_t sample) { return tables.samples8[color][sample]; });
-    else if (image.sourcePixelType == BayerRG16)
-        BalanceMosaic<uint16_t>(image, buffer, pitch, [&](int color, uint16_t sample) {
-            const uint16_t balanced = tables.samples12[color][sample >> 4];
-            return uint16_t(balanced << 4 | balanced >> 8);
-        });
-    else {
-        const int highest = HighestSample(image.sourcePixelType);
-        BalanceMosaic<uint16_t>(image, buffer, pitch, [&](int color, uint16_t sample) {
-            return uint16_t(std::min<int>(tables.samples12[color][std::min<int>(sample, highest)], highest));
-        });
-    }
-    image.sourceBuffer = buffer;
-    image.sourcePitch = pitch;
+    const LineKernels::Balance balance = BalanceOf(image.sourcePixelType);
+    ForEachLine(image, [&](int y) {
+        balance(buffer + y * pitch, SourceLine<uint8_t>(image, y), image.width(), ofSite[y % 2],
+                ofSite[y % 2 + 1]);
+    });
+    ContinueWith(image, buffer, pitch);
 }
 
 }

@@ -2,7 +2,7 @@
 // The camera's own buffer stays as it is.
 #pragma once
 
-#include "renderer/engine_tables.h"
+#include "renderer/engine.h"
 #include "renderer/request.h"
 
 #include <vector>
@@ -24,14 +24,14 @@ enum class LineOrder : uint8_t
 
 // The line of the source that belongs at line y of the image. Lines left over by whole blocks keep their
 // place.
-int SourceLine(LineOrder order, int linesPerBlock, int height, int y);
+int LineAsRead(LineOrder order, int linesPerBlock, int height, int y);
 
 class SourcePreparation
 {
 public:
-    void Unpack(ConversionRequest& image); // three 10-bit samples in 32 bits
+    void UnpackTenBitPacked(ConversionRequest& image); // three 10-bit samples in 32 bits
     void OrderLines(ConversionRequest& image, CSensorBase& sensor);
-    void WhiteBalance(ConversionRequest& image, const WhiteBalanceTables& tables);
+    void WhiteBalance(ConversionRequest& image, const ColorGains& gains);
 
 private:
     uint8_t* BufferFor(const ConversionRequest& image, size_t pitch);

@@ -1,76 +1,70 @@
+// Sources that have their colours already. They fill the target from its start, upright, blue first.
 #include "api/return_codes.h"
+#include "device/errors.h"
 #include "files/image_file.h"
 #include "renderer/converters.h"
+#include "renderer/lines.h"
 
 #include <algorithm>
+#include <cstring>
+#include <emmintrin.h>
 #include <span>
 
 namespace renderer {
 namespace {
 
-constexpr int32_t kFailure = -1, kBadFrame = 548;
+constexpr int32_t kBadFrame = 548;
 
-// 4:2:2 to blue, green, red, in 1/65536. Luma from 1 to 254 is stretched over the whole range.
-class YCbCr
+int BytesPerPixel(const ConversionRequest& request)
 {
-public:
-    YCbCr()
-    {
-        for (int i = 0; i < 256; ++i)
-            m_luma[i] = int32_t(i * 255.0 / 253.0 - 255.0 / 253.0) * 65536;
-    }
+    return request.baseMode() == 0 ? 4 : 3;
+}
 
-    void ToBgr(uint8_t* pixel, int luma, int cb, int cr) const
-    {
-        const int32_t grey = m_luma[luma];
-        cb -= 128;
-        cr -= 128;
-        auto code = [](int32_t value) { return uint8_t(std::clamp(value >> 16, 0, 255)); };
-        pixel[0] = code(grey + 113508 * cb);
-        pixel[1] = code(grey - 45744 * cr - 22020 * cb);
-        pixel[2] = code(grey + 89849 * cr);
-    }
-
-private:
-    int32_t m_luma[256];
-};
+uint8_t* UprightLine(const ConversionRequest& request, int y)
+{
+    return request.target.address + size_t(y) * request.target.pitch;
+}
 
 // Two pixels share their chroma: Cb Y0 Cr Y1. Where luma comes first, the line begins within a pair, as Y0 Cr
-// Y1, and borrows the Cb of the next one.
-void ConvertLine(const YCbCr& colors, const uint8_t* source, uint8_t* target, int width, int bytesPerPixel,
-                 bool lumaFirst)
+// Y1, and borrows the Cb of the next one. A last pixel without a partner borrows the Cr before it.
+void ConvertLine(const ConversionRequest& request, int y)
 {
-    for (int x = 0; x < width; x += 2) {
-        const bool borrows = x == 0 && lumaFirst, isWhole = x + 1 < width;
-        const uint8_t* luma = borrows ? source : source + 1;
-        const int cb = borrows ? source[3] : source[0], cr = isWhole || x == 0 ? luma[1] : luma[-3];
-        for (int i = 0; i < (isWhole ? 2 : 1); ++i, target += bytesPerPixel) {
-            colors.ToBgr(target, luma[2 * i], cb, cr);
-            if (bytesPerPixel == 4)
-                target[3] = 0;
-        }
-        source += borrows ? 3 : 4;
+    const int bytes = BytesPerPixel(request);
+    const auto convert = bytes == 4 ? GetLineKernels().yCbCrToBgr32 : GetLineKernels().yCbCrToBgr24;
+    const uint8_t* source = SourceLine<uint8_t>(request, y);
+    uint8_t* target = UprightLine(request, y);
+    int pairs = request.width() / 2;
+    if (request.lumaFirst && pairs > 0) {
+        const uint8_t first[4] = {source[3], source[0], source[1], source[2]};
+        convert(target, first, 1);
+        source += 3;
+        target += 2 * bytes;
+        --pairs;
+    }
+    convert(target, source, pairs);
+    if (request.width() % 2) {
+        const uint8_t* rest = source + 4 * pairs;
+        const uint8_t last[4] = {rest[0], rest[1], request.width() > 1 ? rest[-2] : uint8_t(128), 0};
+        uint8_t pixels[8];
+        convert(pixels, last, 1);
+        std::memcpy(target + 2 * pairs * bytes, pixels, bytes);
     }
 }
 
-void ApplyColorTables(const ConversionRequest& request, const RenderParameters& parameters)
+// Tone curve and colour correction on a finished line.
+void ApplyColorTablesBGR8(const ConversionRequest& request, const RenderParameters& parameters, int y)
 {
     if (parameters.tablesAreIdentity)
         return;
-    const auto& shares = parameters.tables->ccTable8;
-    const int bytesPerPixel = request.baseMode() == 0 ? 4 : 3;
-#pragma omp parallel for schedule(runtime) if (request.useOpenMp)
-    for (int y = 0; y < request.height(); ++y) {
-        uint8_t* pixel = request.target.address + size_t(y) * request.target.pitch;
-        for (int x = 0; x < request.width(); ++x, pixel += bytesPerPixel) {
-            const int color[3] = {pixel[2] + kTable8Offset, pixel[1] + kTable8Offset,
-                                  pixel[0] + kTable8Offset};
-            for (int output = 0; output < 3; ++output) {
-                const int sum = shares[3 * output][color[0]] + shares[3 * output + 1][color[1]] +
-                                shares[3 * output + 2][color[2]];
-                pixel[2 - output] = uint8_t(std::clamp(sum, 0, 255));
-            }
-        }
+    const auto& [red, green, blue] = parameters.tables->colorShares8;
+    const int bytes = BytesPerPixel(request);
+    uint8_t* pixel = UprightLine(request, y);
+    for (const uint8_t* end = pixel + size_t(request.width()) * bytes; pixel != end; pixel += bytes) {
+        const uint64_t sum =
+            blue[pixel[0] + kTable8Offset] + green[pixel[1] + kTable8Offset] + red[pixel[2] + kTable8Offset];
+        const __m128i words = _mm_cvtsi64_si128(int64_t(sum)) ^ _mm_set1_epi16(int16_t(kShareBias));
+        const int limited = _mm_cvtsi128_si32(_mm_packus_epi16(words, words));
+        std::memcpy(pixel, &limited, 3);
     }
 }
 
@@ -80,14 +74,10 @@ Converted ConvertYCbCrImage(const ConversionRequest& request, const RenderParame
 {
     if (request.baseMode() > 1)
         return {kFailure, {}};
-    static const YCbCr colors;
-    const int bytesPerPixel = request.baseMode() == 0 ? 4 : 3;
-#pragma omp parallel for schedule(runtime) if (request.useOpenMp)
-    for (int y = 0; y < request.height(); ++y)
-        ConvertLine(colors, request.sourceBuffer + y * request.sourcePitch,
-                    request.target.address + size_t(y) * request.target.pitch, request.width(), bytesPerPixel,
-                    request.lumaFirst);
-    ApplyColorTables(request, parameters);
+    ForEachLine(request, [&](int y) {
+        ConvertLine(request, y);
+        ApplyColorTablesBGR8(request, parameters, y);
+    });
     return {};
 }
 
@@ -103,7 +93,7 @@ Converted DecodeJpegImage(const ConversionRequest& request, const RenderParamete
     if (const int32_t code = NtStatusToErrorCode(Decompress(frame, request.target, request.baseMode())))
         return {code, {}};
     if (request.baseMode() != 23)
-        ApplyColorTables(request, parameters);
+        ForEachLine(request, [&](int y) { ApplyColorTablesBGR8(request, parameters, y); });
     return {};
 }
 

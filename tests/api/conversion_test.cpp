@@ -2,6 +2,9 @@
 #include "tests/api/camera_fixture.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -28,6 +31,25 @@ struct Conversion : CameraTest
     }
 
     void Free(const Memory& memory) { EXPECT_EQ(vy_FreeImageMem(handle, memory.address, memory.id), 0); }
+
+    // Presets of the white balance and some corrections come from parameter files only.
+    void LoadProcessing(const std::string& settings)
+    {
+        const auto file =
+            std::filesystem::temp_directory_path() / ("vyra-colors-" + std::to_string(getpid()) + ".ini");
+        std::ofstream(file) << "[Sensor]\nSensor=#\n[Ini File Settings]\nSettings replacement method=1\n"
+                            << "[Processing]\n"
+                            << settings << "\n";
+        EXPECT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        std::filesystem::remove(file);
+    }
+
+    std::vector<int> NextColor(const Memory& memory)
+    {
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+        return Color(memory);
+    }
 
     // Blue, green, red in the middle of a 24-bit image.
     std::vector<int> Color(const Memory& memory) const
@@ -91,6 +113,59 @@ TEST_F(Conversion, SettingsActOnTheNextImage)
     ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_OFF, nullptr), 0);
     EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
     EXPECT_EQ(Color(plain), (std::vector{40, 80, 160}));
+}
+
+TEST_F(Conversion, WhiteBalancePresetsAndMultipliersAct)
+{
+    camera->Pattern(sim::Flat(100, 100, 100));
+    const Memory memory = CaptureAs(VY_CM_BGR8_PACKED);
+    LoadProcessing("Whitebalance=260");
+    EXPECT_EQ(NextColor(memory), (std::vector{163, 100, 65}));
+    LoadProcessing("Whitebalance=1\nWhitebalance Red=1.5\nWhitebalance Green=1.1\nWhitebalance Blue=3");
+    EXPECT_EQ(NextColor(memory), (std::vector{255, 110, 150}));
+    LoadProcessing("Whitebalance=0");
+    EXPECT_EQ(NextColor(memory), (std::vector{100, 100, 100}));
+
+    const Memory raw = CaptureAs(VY_CM_SENSOR_RAW8);
+    Memory converted = Allocate(24);
+    const double multipliers[3] = {2, 1, 0.5};
+    ASSERT_EQ(vy_SetConvertParam(handle, 0, 1, VY_CM_BGR8_PACKED, 100, multipliers), 0);
+    EXPECT_EQ(vy_ConvertImage(handle, raw.address, raw.id, &converted.address, &converted.id, nullptr), 0);
+    EXPECT_EQ(Color(converted), (std::vector{50, 100, 200}));
+}
+
+TEST_F(Conversion, SoftwareWhiteBalanceMakesTheSecondImageGrey)
+{
+    camera->Pattern(sim::Flat(100, 200, 50));
+    const Memory memory = CaptureAs(VY_CM_BGR8_PACKED);
+    LoadProcessing("Whitebalance=2\n[Auto features]\nAuto WB control=1"); // without it nobody measures
+    EXPECT_EQ(NextColor(memory), (std::vector{50, 200, 100}));
+    for (int image = 0; image < 2; ++image) {
+        EXPECT_EQ(NextColor(memory), (std::vector{200, 200, 200}));
+        double red = 0, green = 0, blue = 0;
+        EXPECT_EQ(vy_GetWhiteBalanceMultipliers(handle, &red, &green, &blue), 0);
+        EXPECT_EQ((std::vector{red, green, blue}), (std::vector{2.0, 1.0, 4.0}));
+    }
+}
+
+TEST_F(Conversion, SecondOrderCorrectionTakesOverTheGamma)
+{
+    camera->Pattern(sim::Flat(125, 100, 75));
+    const Memory memory = CaptureAs(VY_CM_BGR10_PACKED);
+    auto next = [&] {
+        NextColor(memory);
+        uint32_t word = 0;
+        std::memcpy(&word, memory.address + height / 2 * memory.pitch + 400, sizeof word);
+        return std::vector{word >> 20, word >> 10 & 1023, word & 1023};
+    };
+    const std::vector<uint32_t> plain = next();
+    ASSERT_EQ(plain, (std::vector{500u, 400u, 300u}));
+    ASSERT_EQ(vy_SetGamma(handle, 200), 0);
+    LoadProcessing("Color correction=64");
+    EXPECT_EQ(next(), (std::vector{776u, 657u, 502u})); // 589, 423, 247, then the gamma
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_OFF, nullptr), 0);
+    ASSERT_EQ(vy_SetGamma(handle, 100), 0);
+    EXPECT_EQ(next(), plain);
 }
 
 }

@@ -2,6 +2,7 @@
 #include "renderer/converters.h"
 #include "renderer/engine.h"
 #include "renderer/engine_tables.h"
+#include "renderer/kernels/kernel_table.h"
 #include "renderer/source_preparation.h"
 #include "renderer_reference.h"
 #include "tests/settings_folder.h"
@@ -9,6 +10,8 @@
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <numeric>
+#include <random>
 #include <tuple>
 #include <vector>
 
@@ -16,7 +19,7 @@ using namespace renderer;
 
 namespace {
 
-constexpr int kWidth = 40, kHeight = 6;
+constexpr int kWidth = 40, kHeight = 50; // several bands for the threads
 
 // A raw image of one colour, and a target memory of the same size.
 struct Job : ConversionRequest
@@ -66,6 +69,158 @@ TEST(Engine, ConvertsColorGreyAndRawImages)
     Job raw(BayerRG12, 27, 2, 0x123, 0x456, 0x789);
     EXPECT_EQ(engine.ConvertWithEngine(raw), 0);
     EXPECT_EQ(raw.pixels, std::vector<uint8_t>(raw.source.begin(), raw.source.end()));
+}
+
+// Which kernel a colour mode gets in each quality, 0 to 4: Gradient, Quad centre, Nearest, or none.
+struct Choice
+{
+    uint32_t colorMode, pixelType;
+    int bytes;
+    Output output;
+    const char* interpolations;
+};
+
+constexpr Choice kChoices[] = {
+    {0, BayerRG8, 4, Output::Bgr32, "GQG-N"},          {129, BayerRG8, 3, Output::Bgr24, "GQG-N"},
+    {8321, BayerRG8, 3, Output::BgrPlanar, "GQG--"},   {2, BayerRG8, 2, Output::Bgr565, "QQQQQ"},
+    {3, BayerRG8, 2, Output::Bgr555, "QQQQQ"},         {6, BayerRG8, 1, Output::Y8, "GQG-G"},
+    {34, BayerRG10, 2, Output::Y10, "GQG-G"},          {26, BayerRG12, 2, Output::Y12, "GQG-G"},
+    {28, BayerRG12, 2, Output::Y16, "GQG-G"},          {12, BayerRG8, 2, Output::Uyvy, "QQG-Q"},
+    {23, BayerRG8, 2, Output::Uyvy, "QQG-Q"},          {13, BayerRG8, 2, Output::UyvyGrey, "QQG-Q"},
+    {15, BayerRG8, 2, Output::GreyBgr555, "QQQQQ"},    {17, BayerRG8, 2, Output::GreyBgr565, "QQQQQ"},
+    {19, BayerRG8, 3, Output::GreyBgr24, "QQG-Q"},     {21, BayerRG8, 4, Output::GreyBgr32, "QQG-Q"},
+    {153, BayerRG12, 4, Output::Bgr10Packed, "GQG--"}, {35, BayerRG10, 6, Output::Bgr10, "GQG--"},
+    {30, BayerRG12, 6, Output::Bgr12, "GQG--"},        {159, BayerRG12, 8, Output::Bgr12x4, "GQG--"},
+    {30, BayerRG8, 6, Output::Bgr12, "-----"}, // would be read as words
+};
+
+void CheckChoice(const Choice& choice, uint32_t quality, bool corrects, bool balances)
+{
+    static const TableSettings correction{.colorCorrection = true,
+                                          .matrix = {1.4, -0.3, -0.1, -0.2, 1.3, -0.1, 0, -0.4, 1.4}};
+    static CEngine engines[2];
+    static const auto tables = [] {
+        auto both = std::make_unique<EngineTables[]>(2);
+        BuildEngineTables({}, both[0]);
+        BuildEngineTables(correction, both[1]);
+        engines[1].SetColorCorrection(1, correction.matrix.data());
+        return both;
+    }();
+    CEngine& engine = engines[corrects];
+    engine.SetBayerConversionMode(quality);
+    engine.SetWhiteBalancePreset(balances);
+    engine.SetAutoBrightnessActive(true);
+
+    Job job(choice.pixelType, choice.colorMode, choice.bytes, 0, 0, 0), direct = job;
+    std::ranges::generate(job.source, [random = std::minstd_rand(), i = 0, &choice]() mutable {
+        return uint8_t(choice.pixelType != BayerRG8 && i++ % 2 ? random() % 4 : random());
+    });
+    job.orientationFlags = direct.orientationFlags = (corrects ? BottomUp : 0u) | (balances ? Mirrored : 0u);
+    const char letter = choice.interpolations[quality];
+    ASSERT_EQ(engine.ConvertWithEngine(job), letter == '-' ? 32 : 0);
+
+    direct.target.address = direct.pixels.data();
+    if (letter == 'N')
+        direct.orientationFlags &= ~Mirrored;
+    if (letter != '-') {
+        const bool isGreyBgr = choice.output == Output::GreyBgr24 || choice.output == Output::GreyBgr32;
+        const bool isGreyWord = choice.output == Output::GreyBgr565 || choice.output == Output::GreyBgr555;
+        const ChannelMeans means = RunKernel(
+            choice.output,
+            letter == 'G'   ? Demosaic::Gradient
+            : letter == 'Q' ? Demosaic::QuadCentre
+                            : Demosaic::Nearest,
+            isGreyBgr ? balances : corrects && !isGreyWord, direct,
+            {.tables = &tables[corrects], .needBrightnessStats = true, .colorCorrectionActive = corrects});
+        EXPECT_EQ(engine.GetChannelMeans().overall, int(means.overall));
+    }
+    EXPECT_TRUE(job.pixels == direct.pixels);
+}
+
+TEST(Engine, GivesEveryModeAndQualityItsKernel)
+{
+    for (const Choice& choice : kChoices)
+        for (uint32_t i = 0; i < 5 * 4; ++i) {
+            SCOPED_TRACE(testing::Message()
+                         << "mode " << choice.colorMode << ", quality " << i / 4 << ", case " << i % 4);
+            CheckChoice(choice, i / 4, i & 1, i & 2);
+        }
+}
+
+TEST(Engine, MeansOfImagesThatAreNotInterpolated)
+{
+    struct
+    {
+        uint32_t pixelType, colorMode;
+        int bytes, red, green, blue;
+        std::array<int, 4> means; // overall, red, green, blue
+    } const cases[] = {
+        {BayerRG8, 11, 1, 8, 10, 12, {10, 8, 10, 12}},      {BayerRG8, 14, 2, 8, 10, 12, {10, 8, 10, 12}},
+        {BayerRG10, 33, 2, 403, 402, 7, {67, 100, 100, 1}}, {BayerRG12, 27, 2, 31, 31, 31, {1, 1, 1, 1}},
+        {Raw12, 26, 2, 1600, 1600, 1600, {100, 0, 0, 0}},   {Raw12, 28, 2, 1600, 1600, 1600, {100, 0, 0, 0}},
+        {Raw12, 30, 6, 31, 31, 47, {1, 0, 0, 0}},           {Raw8, 2, 2, 103, 103, 103, {97, 96, 100, 96}},
+        {Raw8, 12, 2, 50, 50, 50, {50, 0, 0, 0}},
+    };
+    CEngine engine;
+    engine.SetAutoBrightnessActive(true);
+    for (const auto& test : cases) {
+        Job job(test.pixelType, test.colorMode, test.bytes, test.red, test.green, test.blue);
+        EXPECT_EQ(engine.ConvertWithEngine(job), 0);
+        const ImageMeans means = engine.GetChannelMeans();
+        EXPECT_EQ((std::array{means.overall, means.red, means.green, means.blue}), test.means)
+            << test.colorMode;
+    }
+
+    const ChannelSums sums{.luma = 900, .red = 10, .green = 20, .blue = 30, .lumaCount = 9, .colorCount = 0};
+    EXPECT_EQ(
+        engine.ConvertWithEngine(Job(BayerRG8, 1, 3, 9, 9, 9), ColorMeansGiven | OverallMeanGiven, &sums), 0);
+    EXPECT_EQ(engine.GetChannelMeans().overall, 100);
+    EXPECT_EQ(engine.GetChannelMeans().red, 0);
+}
+
+TEST(Engine, CopiesAreTurnedAndMirrored)
+{
+    struct
+    {
+        uint32_t pixelType, colorMode;
+        int bytes;
+        std::vector<uint8_t> lastFour; // bytes of the target, from 1 2 3 4 5 6 ... at the source's start
+    } const cases[] = {{BayerRG8, 11, 1, {4, 3, 2, 1}},
+                       {BayerRG12, 27, 2, {3, 4, 1, 2}},
+                       {Mono8, 6, 1, {4, 3, 2, 1}},
+                       {YCbCr422, 23, 2, {1, 4, 3, 2}}};
+    CEngine engine;
+    for (const auto& test : cases) {
+        Job job(test.pixelType, test.colorMode, test.bytes, 0, 0, 0);
+        std::iota(job.source.begin(), job.source.end(), 1);
+        job.orientationFlags = BottomUp | Mirrored;
+        EXPECT_EQ(engine.ConvertWithEngine(job), 0);
+        EXPECT_EQ(std::vector(job.pixels.end() - 4, job.pixels.end()), test.lastFour) << test.colorMode;
+    }
+}
+
+TEST(Engine, BuildsItsTablesOnceAfterAChangeOfThem)
+{
+    CEngine engine;
+    Job job(BayerRG8, 12, 2, 200, 100, 50);
+    auto builds = [&] {
+        const uint64_t before = engine.GetTableBuilds();
+        EXPECT_EQ(engine.ConvertWithEngine(job), 0);
+        EXPECT_EQ(engine.ConvertWithEngine(job), 0);
+        return engine.GetTableBuilds() - before;
+    };
+    EXPECT_EQ(builds(), 1u);
+    EXPECT_EQ(job.Pixel(3, 16), (std::vector{86, 132}));
+    engine.SetAutoBrightnessActive(true);
+    engine.SetBayerConversionMode(2);
+    EXPECT_EQ(builds(), 0u);
+    engine.SetSaturation(0, 0);
+    EXPECT_EQ(builds(), 1u);
+    EXPECT_EQ(job.Pixel(3, 16), (std::vector{127, 132}));
+    const double black[9] = {};
+    engine.SetColorCorrection(1, black);
+    EXPECT_EQ(builds(), 1u);
+    EXPECT_EQ(job.Pixel(3, 16), (std::vector{127, 16}));
 }
 
 TEST(Engine, AreaOutsideTheTargetChangesNothing)
@@ -119,6 +274,7 @@ TEST(Engine, AutomaticWhiteBalanceMakesTheSecondImageGrey)
             EXPECT_EQ(pixel[i], low[bytes == 3 ? 0 : i % 2]);
 
         Job other(pixelType, colorMode, bytes, 10 * scale, 10 * scale, 10 * scale); // it stays at that
+        engine.SetAutoWhiteBalanceActive(true); // somebody else wants the means
         EXPECT_EQ(engine.ConvertWithEngine(other), 0);
         const ColorGains gains = engine.GetWhiteBalanceMultipliers();
         EXPECT_NEAR(gains.red, 2, 0.01);
@@ -205,6 +361,13 @@ TEST(Engine, CompressedAndYCbCrImages)
     EXPECT_EQ(job.Pixel(0, 0)[2], 99);
     EXPECT_EQ(job.Pixel(0, 3), colors[1]);
 
+    const double halfRed[9] = {0.5, 0, 0, 0, 1, 0, 0, 0, 1};
+    engine.SetColorCorrection(1, halfRed);
+    engine.aoiXAbsolute = true; // these images begin at the target's start all the same
+    job.aoiLeft = 3;
+    EXPECT_EQ(engine.ConvertWithEngine(job), 0);
+    EXPECT_EQ(job.Pixel(0, 3), (std::vector{0, 21, 78}));
+
     Job jpeg(Jpeg, 1, 3, 0xFF, 0, 0); // no frame marks
     jpeg.sourceClass = SourceClass::Other;
     jpeg.sourceDataSize = 100;
@@ -247,7 +410,7 @@ TEST(SourcePreparation, PutsLinesInTheirOrder)
     };
     for (const auto& test : cases)
         for (int y = 0; y < int(test.lines.size()); ++y)
-            EXPECT_EQ(SourceLine(test.order, test.linesPerBlock, int(test.lines.size()), y), test.lines[y])
+            EXPECT_EQ(LineAsRead(test.order, test.linesPerBlock, int(test.lines.size()), y), test.lines[y])
                 << int(test.order) << ", line " << y;
 }
 
@@ -274,6 +437,9 @@ TEST(SimdLevels, TheSettingCapsThem)
     for (const auto& [value, level] : caps) {
         key.WriteDword("Parameters", "ForceSimdInstructionSet", value);
         EXPECT_EQ(GetForcedSimdLevel(), level) << value;
+        if (level <= DetectCpuSimdLevel()) {
+            EXPECT_EQ(ChooseKernelLevel().code, level) << value;
+        }
     }
 }
 

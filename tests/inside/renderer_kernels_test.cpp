@@ -1,5 +1,6 @@
 #include "renderer_reference.h"
 
+#include "renderer/engine_tables.h"
 #include "renderer/kernels/kernel_table.h"
 
 #include <gtest/gtest.h>
@@ -52,29 +53,21 @@ bool IsPacked(Output output)
     return output >= Output::Bgr10Packed && output <= Output::Bgr555;
 }
 
-// Tables that agree in nothing, so that a step in the wrong place shows.
-std::unique_ptr<EngineTables> RandomTables()
+// A curve of noise, and another matrix for the vectors than in the tables: a step in the wrong place shows.
+std::unique_ptr<EngineTables> Tables(bool withCurve)
 {
-    auto tables = std::make_unique<EngineTables>();
     std::mt19937 random(5);
-    auto fill = [&](auto& channels, int lowest, int highest) {
-        for (auto& channel : channels)
-            for (auto& entry : channel)
-                entry = std::remove_cvref_t<decltype(entry)>(lowest + int(random() % (highest - lowest + 1)));
-    };
-    fill(tables->lutGamma8, 0, 255);
-    fill(tables->lutGamma10, 0, 1023);
-    fill(tables->lutGamma12, 0, 4095);
-    fill(tables->luma8, 0, 255 * 85);
-    fill(tables->luma10, 0, 1023 * 341);
-    fill(tables->luma12, 0, 4095 * 1365);
-    fill(tables->ccTable8, -150, 250);
-    fill(tables->ccTable10, -600, 1000);
-    fill(tables->ccTable12, -2400, 4000);
-    fill(tables->yuvTable, -20000, 87000);
-    for (int luma = 6; luma < 9; ++luma)
-        for (int32_t& entry : tables->yuvTable[luma])
-            entry = std::max(entry, 0);
+    LutTable curve;
+    for (auto& channel : curve.channels)
+        for (double& end : channel)
+            end = random() % 1001 / 1000.0;
+    const TableSettings settings{.curve = withCurve ? &curve : nullptr,
+                                 .colorCorrection = true,
+                                 .matrix = {0.9, 0.5, -0.3, -0.4, 1.3, 0.1, 0.7, -0.6, 0.8},
+                                 .saturationU = withCurve ? 2.0 : 1.0,
+                                 .saturationV = withCurve ? 0.37 : 1.0};
+    auto tables = std::make_unique<EngineTables>();
+    BuildEngineTables(settings, *tables);
     for (int i = 0; i < 9; ++i) {
         tables->ccMatrixInt[i] = int(random() % 400) - 150;
         tables->ccMatrixFloat[i] = float(tables->ccMatrixInt[i]) / 256 + 0.001f;
@@ -82,25 +75,13 @@ std::unique_ptr<EngineTables> RandomTables()
     return tables;
 }
 
-struct Level
+struct Case
 {
-    const KernelLevel& kernels;
-    int firstVectorColumn = 0, columnsPerStep = 0, endOfVectors = 0;
-
-    // From column 2 on, in whole steps, and never the last two.
-    Level(const KernelLevel& level, const Format& format, int width, bool colorStep) : kernels(level)
-    {
-        const int bytes = level.code >= kAvx512Level ? 64 : level.code >= kAvx2Level ? 32 : 16;
-        const bool fromTables =
-            IsUyvy(format.output) || (IsGreyInColor(format.output) && (colorStep || format.wordBytes == 2));
-        const bool scalar = level.code < kSse2Level || fromTables;
-        if (scalar || width < 4)
-            return;
-        columnsPerStep = bytes / (format.bits == 8 ? 1 : 2);
-        firstVectorColumn = 2;
-        endOfVectors = 2 + (width - 4) / columnsPerStep * columnsPerStep;
-    }
-    bool IsVector(int x) const { return x >= firstVectorColumn && x < endOfVectors; }
+    const Format& format;
+    Demosaic demosaic;
+    bool colorStep;
+    ConversionRequest request;
+    RenderParameters parameters;
 };
 
 // The same conversion as a kernel's, one pixel at a time.
@@ -108,272 +89,304 @@ template <class Sample>
 class Reference
 {
 public:
-    Reference(const Format& format, const Level& level, Demosaic demosaic, bool colorStep,
-              const ConversionRequest& request, const RenderParameters& parameters)
-        : m_format(format),
+    Reference(const Case& test, SimdLevel level)
+        : m_case(test),
+          m_output(test.format.output),
+          m_bits(test.format.bits),
+          m_tables(*test.parameters.tables),
           m_level(level),
-          m_demosaic(demosaic),
-          m_colorStep(colorStep),
-          m_request(request),
-          m_tables(*parameters.tables),
-          m_width(request.width()),
-          m_height(request.height())
+          m_width(test.request.width()),
+          m_height(test.request.height()),
+          m_isMono(test.demosaic == Demosaic::None),
+          m_step(ColumnsOfAStep(test, level))
     {
     }
 
-    ChannelMeans Write(uint8_t* target)
+    // What depends on the level: those with the same answer write the same.
+    static int ColumnsOfAStep(const Case& test, SimdLevel level)
     {
-        const bool unlimited = m_colorStep && (IsGreyInColor(m_format.output) || IsUyvy(m_format.output));
-        const reference::Mosaic<Sample> mosaic{reinterpret_cast<const Sample*>(m_request.sourceBuffer),
-                                               m_width, m_height, (1 << m_format.bits) - 1, !unlimited};
-        const int written =
-            m_demosaic == Demosaic::Grey ? m_height : m_height & ~1; // a mosaic's odd last line is not
+        const Format& format = test.format;
+        if (IsGreyInColor(format.output))
+            return format.wordBytes == 1 && !test.colorStep ? 16 : 0;
+        if (level < kSse2Level || IsUyvy(format.output) || test.demosaic >= Demosaic::Nearest)
+            return 0;
+        return (level >= kAvx512Level ? 64 : level >= kAvx2Level ? 32 : 16) / int(sizeof(Sample));
+    }
+
+    ChannelMeans Write(uint8_t* target) const
+    {
+        const bool fromTables = m_case.colorStep && (IsGreyInColor(m_output) || IsUyvy(m_output));
+        const reference::Mosaic<Sample> mosaic{
+            .samples = reinterpret_cast<const Sample*>(m_case.request.sourceBuffer),
+            .width = m_width,
+            .height = m_height,
+            .highest = (1 << m_bits) - 1,
+            .limited = !fromTables,
+            .mirrored = IsGreyInColor(m_output) && m_step != 0};
         std::vector<Rgb> results;
-        for (int y = 0; y < written; ++y)
-            for (int x = 0; x < m_width; ++x)
-                results.push_back(WritePixel(target, y, x, mosaic.Color(m_demosaic, y, x)));
-        return Means(results, written);
+        for (int y = 0; y < (m_isMono ? m_height : m_height & ~1);
+             ++y) // a mosaic's odd last line is left out
+            for (int x = 0; x < m_width; ++x) {
+                const Rgb color =
+                    m_isMono ? OfMono(mosaic.at(y, x)) : OfBayer(mosaic.Color(m_case.demosaic, y, x), x);
+                results.push_back(Put(target, y, x, color));
+            }
+        return Means(results);
     }
 
 private:
-    Rgb Correct(const Rgb& color, bool inVector) const
+    // From column 2 on, in whole steps, and never the last two.
+    bool IsVector(int x) const { return m_step != 0 && x >= 2 && x < 2 + (m_width - 4) / m_step * m_step; }
+
+    Rgb OfMono(int sample) const
     {
-        if (!m_colorStep)
+        const int limited = std::min(sample, (1 << m_bits) - 1);
+        const Rgb tone = reference::Tone(m_tables, m_bits, {limited, limited, limited});
+        if (!IsGrey(m_output) && !IsUyvy(m_output))
+            return m_case.colorStep ? tone : Rgb{limited, limited, limited};
+        const int grey = !m_case.colorStep  ? sample
+                         : IsGrey(m_output) ? tone.red
+                                            : m_tables.lumaRange8[sample];
+        return {grey, grey, grey};
+    }
+
+    Rgb OfBayer(Rgb color, int x) const
+    {
+        const bool isColor = !IsGrey(m_output) && !IsGreyInColor(m_output) && !IsUyvy(m_output);
+        if (m_case.colorStep && isColor && IsVector(x)) {
+            color = Tone(color);
+            return m_case.parameters.colorCorrectionActive
+                       ? reference::TimesMatrix(m_tables, m_bits, color, m_level)
+                       : color;
+        }
+        if (m_case.colorStep && !IsGrey(m_output))
+            color = reference::FromTables(m_tables, m_bits, color, isColor);
+        if (isColor || m_output == Output::Uyvy)
             return color;
-        if (m_demosaic == Demosaic::Grey)
-            return reference::Tone(m_tables, m_format.bits, color);
-        if (!inVector)
-            return reference::FromTables(m_tables, m_format.bits, color,
-                                         !IsGreyInColor(m_format.output) && !IsUyvy(m_format.output));
-        return reference::TimesMatrix(m_tables, m_format.bits,
-                                      reference::Tone(m_tables, m_format.bits, color), m_level.kernels.code);
+        const int grey = m_output == Output::UyvyGrey ? Yuv(color, kLumaTables) : Grey(color, IsVector(x));
+        return {grey, grey, grey};
+    }
+
+    Rgb Tone(const Rgb& color) const
+    {
+        return m_case.parameters.lutPathNeeded ? reference::Tone(m_tables, m_bits, color) : color;
     }
 
     int Grey(const Rgb& color, bool inVector) const
     {
-        auto sum = [&](const auto& luma) {
-            return luma[0][color.red] + luma[1][color.green] + luma[2][color.blue];
+        auto sum = [&](const auto& luma, int red, int green, int blue) {
+            const Rgb tone = Tone(color);
+            return inVector ? red * tone.red + green * tone.green + blue * tone.blue
+                            : luma[0][color.red] + luma[1][color.green] + luma[2][color.blue];
         };
-        const Rgb tone = m_colorStep ? reference::Tone(m_tables, m_format.bits, color) : color;
-        auto weigh = [&](int red, int green, int blue) {
-            return red * tone.red + green * tone.green + blue * tone.blue;
-        };
-        switch (m_format.output) {
+        switch (m_output) {
         case Output::Y8:
-            return (inVector ? weigh(77, 150, 29) : sum(m_tables.luma8)) >> 8;
+            return sum(m_tables.luma8, 77, 150, 29) >> 8;
         case Output::Y10:
-            return (inVector ? weigh(306, 601, 117) : sum(m_tables.luma10)) >> 10;
+            return sum(m_tables.luma10, 306, 601, 117) >> 10;
         case Output::Y12:
-            return (inVector ? weigh(1225, 2404, 467) : sum(m_tables.luma12)) >> 12;
+            return sum(m_tables.luma12, 1225, 2404, 467) >> 12;
         case Output::Y16: {
-            const int wide = inVector ? weigh(1225, 2404, 467) : sum(m_tables.luma12);
-            return uint16_t(wide >> 8 | wide >> 16);
+            const int wide = sum(m_tables.luma12, 1225, 2404, 467);
+            return wide >> 8 | wide >> 16;
         }
         default:
-            return (inVector ? weigh(76, 151, 29) : sum(m_tables.luma8)) >> 8;
+            return sum(m_tables.luma8, 76, 151, 29) >> 8;
         }
     }
 
     int Yuv(const Rgb& color, int first) const
     {
-        return (m_tables.yuvTable[first][color.red] + m_tables.yuvTable[first + 1][color.green] +
-                m_tables.yuvTable[first + 2][color.blue]) >>
-               10;
+        const auto* three = &m_tables.yuvTable[first];
+        return (three[0][color.red] + three[1][color.green] + three[2][color.blue]) >> 10;
     }
 
-    // Answers what counts for the means.
-    Rgb WritePixel(uint8_t* target, int y, int x, Rgb color)
+    Rgb Put(uint8_t* target, int y, int x, const Rgb& color) const
     {
-        const bool inVector = m_level.IsVector(x), redFirst = m_request.targetColorMode & RgbOrder;
-        const int line = m_request.orientationFlags & BottomUp ? m_height - 1 - y : y;
-        const int column = m_request.orientationFlags & Mirrored ? m_width - 1 - x : x;
+        const ConversionRequest& request = m_case.request;
+        const Format& format = m_case.format;
+        const int line = request.orientationFlags & BottomUp ? m_height - 1 - y : y;
+        const int column = request.orientationFlags & Mirrored ? m_width - 1 - x : x;
         uint8_t* pixel =
-            target + size_t(line) * m_request.target.pitch + column * m_format.words * m_format.wordBytes;
+            target + size_t(line) * request.target.pitch + column * format.words * format.wordBytes;
         auto put = [&](size_t word, int value) {
-            std::memcpy(pixel + word * m_format.wordBytes, &value, m_format.wordBytes);
+            std::memcpy(pixel + word * format.wordBytes, &value, format.wordBytes);
         };
 
-        if (IsGrey(m_format.output)) {
-            const int grey = Grey(color, inVector);
-            put(0, grey);
-            return {grey, grey, grey};
-        }
-        if (!IsGreyInColor(m_format.output) || m_colorStep)
-            color = Correct(color, inVector);
+        const bool redFirst = request.targetColorMode & RgbOrder;
         const int first = redFirst ? color.red : color.blue, last = redFirst ? color.blue : color.red;
-        switch (m_format.output) {
-        case Output::BgrPlanar:
-            pixel = target + size_t(line) * m_width + column;
-            put(0, first);
-            put(size_t(m_width) * m_height, color.green);
-            put(size_t(2) * m_width * m_height, last);
-            return color;
-        case Output::Bgr565:
-            put(0, last >> 3 << 11 | color.green >> 2 << 5 | first >> 3);
-            return color;
-        case Output::Bgr555:
-            put(0, last >> 3 << 10 | color.green >> 3 << 5 | first >> 3);
-            return color;
-        case Output::Bgr10Packed:
-            put(0, last >> 2 << 20 | color.green >> 2 << 10 | first >> 2);
-            return color;
-        case Output::Uyvy:
-            put(0, std::clamp(Yuv(color, column % 2 ? 0 : 3), 0, 255));
-            put(1, Yuv(color, 6));
-            return color;
-        case Output::UyvyGrey: {
-            const int luma = uint8_t(Yuv(color, 6));
+        if (IsGrey(m_output)) {
+            put(0, color.green);
+        } else if (m_output == Output::Uyvy) {
+            put(0, std::clamp(Yuv(color, column % 2 ? kCrTables : kCbTables), 0, 255));
+            put(1, Yuv(color, kLumaTables));
+        } else if (m_output == Output::UyvyGrey) {
             put(0, 128);
-            put(1, luma);
-            return {luma, luma, luma};
-        }
-        case Output::GreyBgr24:
-        case Output::GreyBgr32:
-        case Output::GreyBgr565:
-        case Output::GreyBgr555: {
-            const bool tone = std::exchange(m_colorStep, false);
-            const int grey = Grey(color, inVector);
-            m_colorStep = tone;
-            if (m_format.wordBytes == 1)
-                put(0, grey), put(1, grey), put(2, grey);
-            else if (m_format.output == Output::GreyBgr565)
-                put(0, grey >> 3 << 11 | grey >> 2 << 5 | grey >> 3);
-            else
-                put(0, grey >> 3 << 10 | grey >> 3 << 5 | grey >> 3);
-            return {grey, grey, grey};
-        }
-        default:
-            put(0, first);
             put(1, color.green);
-            put(2, last);
-            if (m_format.words == 4 && inVector && m_demosaic < Demosaic::Nearest)
+        } else if (m_output == Output::Bgr565 || m_output == Output::GreyBgr565) {
+            put(0, last >> 3 << 11 | color.green >> 2 << 5 | first >> 3);
+        } else if (m_output == Output::Bgr555 || m_output == Output::GreyBgr555) {
+            put(0, last >> 3 << 10 | color.green >> 3 << 5 | first >> 3);
+        } else if (m_output == Output::Bgr10Packed) {
+            put(0, last >> 2 << 20 | color.green >> 2 << 10 | first >> 2);
+        } else {
+            const size_t next = m_output == Output::BgrPlanar ? size_t(m_width) * m_height : 1;
+            put(0, first);
+            put(next, color.green);
+            put(2 * next, last);
+            if (format.words == 4 && IsVector(x) && !IsGreyInColor(m_output))
                 put(3, 0);
-            return color;
         }
+        return color;
     }
 
-    ChannelMeans Means(const std::vector<Rgb>& results, int written) const
+    // Without so many low bits of each value; but a vector adds all its pixels up before it drops them.
+    uint64_t Sum(const std::vector<Rgb>& results, int Rgb::*color, int dropped) const
     {
-        ChannelMeans means;
-        means.red = Mean(results, written, &Rgb::red, m_format.output == Output::Bgr10Packed ? 2 : 3);
-        means.green = Mean(results, written, &Rgb::green, m_format.output == Output::Bgr555 ? 3 : 2);
-        means.blue = Mean(results, written, &Rgb::blue, m_format.output == Output::Bgr10Packed ? 2 : 3);
-        return means;
+        uint64_t sum = 0;
+        for (int y = 0; y < int(results.size()) / m_width; ++y)
+            for (int x = 0; x < m_width; ++x)
+                if (!IsVector(x)) {
+                    sum += results[y * m_width + x].*color >> dropped;
+                } else if (y % 2 == 0 && (x - 2) % m_step == 0) {
+                    uint64_t whole = 0;
+                    for (int i = 0; i < 2 * m_step; ++i)
+                        whole += results[(y + i / m_step) * m_width + x + i % m_step].*color;
+                    sum += whole >> dropped;
+                }
+        return sum;
     }
 
-    double Mean(const std::vector<Rgb>& results, int written, int Rgb::*color, int dropped) const
+    ChannelMeans Means(const std::vector<Rgb>& results) const
     {
         const double pixels = double(m_width) * m_height;
-        auto at = [&](int y, int x) { return results[y * m_width + x].*color; };
-        uint64_t sum = 0;
-        if (!IsPacked(m_format.output)) {
-            for (const Rgb& result : results)
-                sum += result.*color;
-            return double(sum >> (m_format.output == Output::Y16 ? 8 : m_format.bits - 8)) / pixels;
-        }
-        // Of packed pixels the fields count; but a vector adds all its columns up before it drops the low
-        // bits.
-        for (int y = 0; y < written; y += 2) {
-            const int lines = std::min(2, written - y);
-            uint64_t pair = 0;
-            for (int x = 0; x < m_width;) {
-                const int columns = m_level.IsVector(x) ? m_level.columnsPerStep : 1;
-                uint64_t whole = 0;
-                for (int i = 0; i < 2 * columns; ++i) {
-                    const int value = at(lines == 2 ? y + i / columns : y, x + i % columns);
-                    whole += columns > 1 ? value : value >> dropped << dropped;
-                }
-                pair += whole >> dropped;
-                x += columns;
-            }
-            sum += lines == 2 ? pair : pair / 2; // a single line counts as a pair of equal ones
-        }
-        return double(m_format.bits == 8 ? sum << dropped : sum >> 2) / pixels;
+        auto single = [&](uint64_t sum) { return double(float(sum) / float(pixels)); };
+        const uint64_t grey = Sum(results, &Rgb::green, 0);
+        const int above8 = m_output == Output::Y16 ? 8 : m_bits - 8;
+        if (IsGrey(m_output))
+            return {.overall = m_isMono ? grey / pixels / (1 << above8) : (grey >> above8) / pixels};
+        if (IsGreyInColor(m_output) || m_output == Output::UyvyGrey)
+            return {.overall = single(grey)};
+        if (m_isMono && m_output != Output::Bgr565 && m_output != Output::Bgr555)
+            return {.overall = single((Sum(results, &Rgb::red, above8) + Sum(results, &Rgb::green, above8) +
+                                       Sum(results, &Rgb::blue, above8)) /
+                                      3)};
+        auto mean = [&](int Rgb::*color) {
+            const bool hasSixBits = m_output == Output::Bgr565 && color == &Rgb::green;
+            const int dropped = !IsPacked(m_output)                             ? 0
+                                : m_output == Output::Bgr10Packed || hasSixBits ? 2
+                                                                                : 3;
+            const uint64_t sum = Sum(results, color, dropped);
+            const bool isSingle = m_output == Output::Uyvy || m_case.demosaic == Demosaic::Nearest;
+            return isSingle ? single(sum) : (sum << dropped >> above8) / pixels;
+        };
+        const double red = mean(&Rgb::red), green = mean(&Rgb::green), blue = mean(&Rgb::blue);
+        return {red, green, blue, (green + red + blue) / 3};
     }
 
-    const Format& m_format;
-    const Level& m_level;
-    const Demosaic m_demosaic;
-    bool m_colorStep;
-    const ConversionRequest& m_request;
+    const Case& m_case;
+    const Output m_output;
+    const int m_bits;
     const EngineTables& m_tables;
+    const SimdLevel m_level;
     const int m_width, m_height;
+    const bool m_isMono;
+    const int m_step;
 };
 
-// Noise, black and white, or nearly flat.
+// Noise, black and white, nearly flat, or with samples above their depth.
 template <class Sample>
 void Paint(const GuardedImage<Sample>& image, int highest, uint32_t seed)
 {
-    std::mt19937 random(seed);
+    std::minstd_rand random(seed);
     for (Sample& sample : image)
-        switch (seed % 3) {
+        switch (seed % 5) {
         case 0:
-            sample = Sample(random() % (highest + 1));
-            break;
-        case 1:
             sample = random() % 2 ? Sample(highest) : Sample(0);
             break;
-        default:
+        case 1:
             sample = Sample(highest / 2 + random() % 20);
+            break;
+        case 2:
+            sample = Sample(random() % 16 ? random() % (highest + 1) : random());
+            break;
+        default:
+            sample = Sample(random() % (highest + 1));
         }
 }
 
-template <class Sample>
-void CompareWithReference(const Format& format, const EngineTables& tables, int width, int height,
-                          uint32_t seed)
+std::tuple<double, double, double, double> Tuple(const ChannelMeans& means)
 {
+    return {means.red, means.green, means.blue, means.overall};
+}
+
+// With means and without: then the kernels may take another way.
+template <class Sample>
+void CompareLevels(Case test, const GuardedImage<uint8_t>& target)
+{
+    std::vector<uint8_t> expected;
+    ChannelMeans expectedMeans;
+    int stepOfExpected = -1;
+    for (const KernelLevel& level : kKernelLevels) {
+        const Kernel kernel = level.Find(test.format.output, test.demosaic, test.colorStep);
+        if (!level.CanRun())
+            continue;
+        ASSERT_TRUE(kernel) << level.name;
+        const int step = Reference<Sample>::ColumnsOfAStep(test, level.code);
+        if (std::exchange(stepOfExpected, step) != step) {
+            expected.assign(target.end() - target.begin(), 0xEE);
+            expectedMeans = Reference<Sample>(test, level.code).Write(expected.data());
+        }
+        for (const bool withMeans : {true, false}) {
+            std::ranges::fill(target, 0xEE);
+            test.parameters.needColorStats = withMeans;
+            const ChannelMeans means = kernel(test.request, test.parameters);
+            const auto [wrong, right] = std::ranges::mismatch(target, expected);
+            const size_t at = wrong - target.begin(), pitch = test.request.target.pitch;
+            ASSERT_TRUE(wrong == target.end())
+                << level.name << ", means " << withMeans << ": line " << at / pitch << ", byte " << at % pitch
+                << " is " << int(*wrong) << ", not " << int(*right);
+            ASSERT_EQ(Tuple(means), Tuple(withMeans ? expectedMeans : ChannelMeans())) << level.name;
+        }
+    }
+}
+
+template <class Sample>
+void CompareWithReference(const Format& format, int width, int height, uint32_t seed)
+{
+    static const std::unique_ptr<EngineTables> straight = Tables(false), curved = Tables(true);
     const GuardedImage<Sample> source(size_t(width) * height);
     Paint(source, (1 << format.bits) - 1, seed);
 
     const bool planar = format.output == Output::BgrPlanar;
     const size_t line = size_t(width) * format.words * format.wordBytes;
     const size_t pitch = line + (planar ? 0 : seed % 3 * format.wordBytes);
-    const size_t bytes = planar ? 3 * line * height : pitch * (height - 1) + line;
+    const GuardedImage<uint8_t> target(planar ? 3 * line * height : pitch * (height - 1) + line);
     ConversionRequest request;
     request.sourceBuffer = source.bytes();
     request.sourcePitch = width * sizeof(Sample);
+    request.target.address = target.bytes();
     request.target.pitch = uint32_t(pitch);
     request.aoiRight = width - 1;
     request.aoiBottom = height - 1;
-    request.targetColorMode = seed & 4 ? RgbOrder : 0;
-    request.orientationFlags = (seed & 8 ? BottomUp : 0u) | (seed & 16 ? Mirrored : 0u);
+    const uint32_t choices = std::mt19937(seed)();
+    request.targetColorMode = choices & 1 ? RgbOrder : 0;
+    request.orientationFlags = choices & (BottomUp | Mirrored);
 
+    const KernelLevel& generic = std::end(kKernelLevels)[-1];
     for (int i = 0; i < 2 * int(Demosaic::Count); ++i) {
         const auto demosaic = Demosaic(i / 2);
         const bool colorStep = i % 2;
-        const RenderParameters parameters{.tables = &tables,
-                                          .needColorStats = true,
-                                          .tablesAreIdentity = !colorStep,
-                                          .toneActive = colorStep,
-                                          .colorCorrectionActive = colorStep};
-        for (const KernelLevel& kernels : kKernelLevels) {
-            const Kernel kernel = kernels.Find(format.output, demosaic, colorStep);
-            if (!kernel || !kernels.CanRun())
-                continue;
-            const Level level(kernels, format, width, colorStep);
-            std::vector<uint8_t> expected(bytes, 0xEE);
-            const ChannelMeans expectedMeans =
-                Reference<Sample>(format, level, demosaic, colorStep, request, parameters)
-                    .Write(expected.data());
-
-            const GuardedImage<uint8_t> target(bytes, 0xEE);
-            request.target.address = target.bytes();
-            const ChannelMeans means = kernel(request, parameters);
-
-            const auto [wrong, right] = std::mismatch(target.begin(), target.end(), expected.begin());
-            SCOPED_TRACE(testing::Message()
-                         << kernels.name << ", output " << int(format.output) << ", interpolation "
-                         << int(demosaic) << ", colour step " << colorStep << ", " << width << " x " << height
-                         << ", seed " << seed);
-            ASSERT_EQ(wrong, target.end())
-                << "line " << (wrong - target.begin()) / pitch << ", byte "
-                << (wrong - target.begin()) % pitch << " is " << int(*wrong) << ", not " << int(*right);
-            const bool grey =
-                IsGrey(format.output) || IsGreyInColor(format.output) || format.output == Output::UyvyGrey;
-            ASSERT_DOUBLE_EQ(grey ? means.overall : means.green, expectedMeans.green);
-            ASSERT_DOUBLE_EQ(grey ? expectedMeans.red : means.red, expectedMeans.red);
-            ASSERT_DOUBLE_EQ(grey ? expectedMeans.blue : means.blue, expectedMeans.blue);
-        }
+        if (!generic.Find(format.output, demosaic, colorStep))
+            continue;
+        const bool tone = (colorStep || IsGreyInColor(format.output)) && choices & 0x300;
+        const RenderParameters parameters{.tables = tone || demosaic == Demosaic::None ? curved.get()
+                                                                                       : straight.get(),
+                                          .lutPathNeeded = tone,
+                                          .colorCorrectionActive = colorStep && choices & 0xC00};
+        SCOPED_TRACE(testing::Message() << "interpolation " << int(demosaic) << ", colour step " << colorStep
+                                        << ", " << width << " x " << height << ", seed " << seed);
+        CompareLevels<Sample>({format, demosaic, colorStep, request, parameters}, target);
     }
 }
 
@@ -383,18 +396,33 @@ class EveryOutput : public testing::TestWithParam<Format>
 
 TEST_P(EveryOutput, EqualsTheReferenceAtEveryLevel)
 {
-    const std::unique_ptr<EngineTables> tables = RandomTables();
-    uint32_t seed = 1;
-    for (int width = 4; width <= 200; width += width < 140 ? 2 : 10)
-        for (int i = 0; i < 2; ++i) {
-            const int height = 2 + int(++seed * 7 % 6);
-            if (GetParam().bits == 8)
-                CompareWithReference<uint8_t>(GetParam(), *tables, width, height, seed);
-            else
-                CompareWithReference<uint16_t>(GetParam(), *tables, width, height, seed);
-            if (HasFatalFailure())
-                return;
-        }
+    uint32_t seed = 0;
+    for (int width = 4; width <= 270 && !HasFatalFailure(); width += width < 136 ? 1 : 7) {
+        const int height = 2 + int(++seed / 2 % 6);
+        if (GetParam().bits == 8)
+            CompareWithReference<uint8_t>(GetParam(), width, height, seed);
+        else
+            CompareWithReference<uint16_t>(GetParam(), width, height, seed);
+    }
+}
+
+// Too narrow to have a rule of their own, but a flat image stays flat, and nothing else is touched.
+TEST(RendererFigures, NarrowestImages)
+{
+    const auto tables = std::make_unique<EngineTables>();
+    for (int i = 0; i < 3 * 3 * 3; ++i) {
+        const int width = 1 + i % 3, height = 1 + i / 3 % 3;
+        const GuardedImage<uint8_t> source(width * height, 77), target(3 * width * height);
+        ConversionRequest request;
+        request.sourceBuffer = source.bytes();
+        request.sourcePitch = width;
+        request.target.address = target.bytes();
+        request.target.pitch = 3 * width;
+        request.aoiRight = width - 1;
+        request.aoiBottom = height - 1;
+        RunKernel(Output::Bgr24, Demosaic(i / 9), false, request, {.tables = tables.get()});
+        EXPECT_EQ(std::ranges::count(target, 77), 3 * width * (height & ~1)) << width << " x " << height;
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Renderer, EveryOutput, testing::ValuesIn(kFormats),
@@ -409,14 +437,15 @@ struct Figure
     Figure(int width, int height, int red, int green, int blue)
         : width(width), height(height), source(size_t(width) * height), pixels(source.size() * 4)
     {
+        BuildEngineTables({}, *tables);
         for (int i = 0; i < width * height; ++i) {
             const int y = i / width % 2, x = i % width % 2;
             source[i] = Sample(y != x ? green : y ? blue : red);
         }
     }
 
-    ChannelMeans Convert(const char* level, Output output, Demosaic demosaic,
-                         const EngineTables* tables = nullptr)
+    // False: this processor lacks the level.
+    bool Convert(std::string_view levelName, Output output, Demosaic demosaic, bool colorStep = false)
     {
         format = std::ranges::find(kFormats, output, &Format::output);
         ConversionRequest request;
@@ -426,12 +455,18 @@ struct Figure
         request.target.pitch = width * format->wordBytes * format->words;
         request.aoiRight = width - 1;
         request.aoiBottom = height - 1;
-        const RenderParameters parameters{
-            .tables = tables, .needColorStats = true, .colorCorrectionActive = tables != nullptr};
-        for (const KernelLevel& kernels : kKernelLevels)
-            if (kernels.name == std::string(level) && kernels.CanRun())
-                return kernels.Find(output, demosaic, tables != nullptr)(request, parameters);
-        return {};
+        const KernelLevel& level = *std::ranges::find(kKernelLevels, levelName, &KernelLevel::name);
+        if (level.CanRun())
+            means = level.Find(output, demosaic, colorStep)(request, parameters);
+        return level.CanRun();
+    }
+
+    std::vector<int> Line(int y, int word = 0) const
+    {
+        std::vector<int> line;
+        for (int x = 0; x < width; ++x)
+            line.push_back(At(y, x, word));
+        return line;
     }
 
     int At(int y, int x, int word = 0) const
@@ -448,7 +483,18 @@ struct Figure
     std::vector<Sample> source;
     std::vector<uint32_t> pixels;
     const Format* format = nullptr;
+    std::unique_ptr<EngineTables> tables = std::make_unique<EngineTables>();
+    RenderParameters parameters{.tables = tables.get(), .needColorStats = true};
+    ChannelMeans means;
 };
+
+// One value in the columns from first to last, another outside.
+std::vector<int> Middle(int width, int first, int last, int inside, int outside)
+{
+    std::vector<int> line(width, outside);
+    std::fill(&line[first], &line[last] + 1, inside);
+    return line;
+}
 
 TEST(RendererFigures, OneBrighterSample)
 {
@@ -461,6 +507,8 @@ TEST(RendererFigures, OneBrighterSample)
         EXPECT_EQ(image.At(6, 10, 0), 112);
         EXPECT_EQ(image.At(6, 11, 2), 108);
         EXPECT_EQ(image.At(7, 11, 2), 104);
+        EXPECT_EQ(image.At(6, 12, 1), 98);
+        EXPECT_EQ(image.At(6, 12, 0), 97);
         image.Convert(level, Output::Bgr24, Demosaic::QuadCentre);
         EXPECT_EQ(image.At(6, 10, 2), 109);
         EXPECT_EQ(image.At(5, 9, 2), 109);
@@ -474,7 +522,6 @@ TEST(RendererFigures, OneBrighterSample)
 
 TEST(RendererFigures, EachLevelRoundsTheMatrixInItsOwnOrder)
 {
-    const auto tables = std::make_unique<EngineTables>();
     struct
     {
         int red, green, blue;
@@ -483,30 +530,149 @@ TEST(RendererFigures, EachLevelRoundsTheMatrixInItsOwnOrder)
     } const cases[] = {{121, 95, 271, {-0.2f, -0.3f, 0.2f}, 1, 2, 2},
                        {109, 136, 345, {-0.1f, -0.6f, 0.4f}, 45, 46, 45}};
     for (const auto& test : cases) {
-        std::copy_n(test.factors.begin(), 3, tables->ccMatrixFloat.begin());
         Figure<uint16_t> image(80, 2, test.red, test.green, test.blue);
+        std::ranges::copy(test.factors, image.tables->ccMatrixFloat.begin());
+        image.parameters.colorCorrectionActive = true;
         for (const auto& [level, expected] :
-             {std::pair("sse2", test.sse2), std::pair("avx2", test.avx2), std::pair("avx512", test.avx512)})
-            if (image.Convert(level, Output::Bgr12, Demosaic::Gradient, tables.get()).overall != 0)
-                EXPECT_EQ(image.At(0, 20, 2), expected) << level;
+             {std::pair("sse2", test.sse2), std::pair("avx2", test.avx2), std::pair("avx512", test.avx512)}) {
+            if (!image.Convert(level, Output::Bgr12, Demosaic::Gradient, true))
+                continue;
+            EXPECT_EQ(image.At(0, 20, 2), expected) << level;
+        }
     }
 }
 
-TEST(RendererFigures, GreyAndPackedPixels)
+TEST(RendererFigures, VectorsTakeTheToneCurveAndTheEdgesTheTables)
 {
-    Figure<uint16_t> bright(20, 2, 5000, 5000, 5000); // above 12 bits
-    for (const char* level : {"generic", "sse2", "ssse3", "sse41"}) {
-        bright.Convert(level, Output::Bgr12, Demosaic::QuadCentre);
-        for (int x = 0; x < 20; ++x)
-            EXPECT_EQ(bright.At(1, x), 4095) << level;
+    auto expect = [](auto image, Output output, const char* level, int lastOfVectors) {
+        image.parameters.lutPathNeeded = true;
+        image.tables->lutGamma8[2].fill(7);
+        image.tables->lutGamma8[2].changes = {7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7};
+        image.tables->lutGamma10[2].fill(7);
+        if (!image.Convert(level, output, Demosaic::Gradient, true))
+            return;
+        EXPECT_EQ(image.Line(0), Middle(image.width, 2, lastOfVectors, 7, 50)) << level;
+    };
+    expect(Figure<uint8_t>(52, 2, 50, 50, 50), Output::Bgr24, "ssse3", 49);
+    expect(Figure<uint8_t>(52, 2, 50, 50, 50), Output::Bgr24, "avx2", 33);
+    expect(Figure<uint16_t>(46, 2, 50, 50, 50), Output::Bgr10, "sse41", 41);
+    expect(Figure<uint16_t>(46, 2, 50, 50, 50), Output::Bgr10, "avx512", 33);
+}
+
+TEST(RendererFigures, TablesThatAgreeWithTheMatrixGiveOnePictureAtEveryLevel)
+{
+    Figure<uint8_t> image(150, 4, 0, 0, 0);
+    std::ranges::generate(image.source, std::minstd_rand());
+    EngineTables& tables = *image.tables;
+    BuildEngineTables({.gamma = 2.2, .gammaInTables = true}, tables);
+    tables.ccMatrixInt = {358, -77, -26, -51, 333, -26, 0, -102, 358};
+    for (int i = 0; i < 9; ++i)
+        for (int value = 0; value < 256; ++value)
+            tables.ccTable8[i][kTable8Offset + value] =
+                (tables.ccMatrixInt[i] * tables.lutGamma8[i % 3][value] + 128) >> 8;
+    image.parameters.lutPathNeeded = image.parameters.colorCorrectionActive = true;
+    image.Convert("generic", Output::Bgr24, Demosaic::Gradient, true);
+    const std::vector<uint32_t> generic = image.pixels;
+    for (const KernelLevel& level : kKernelLevels) {
+        image.Convert(level.name, Output::Bgr24, Demosaic::Gradient, true);
+        EXPECT_EQ(image.pixels, generic) << level.name;
     }
-    Figure<uint16_t> packed(12, 2, 1003, 2003, 3003);
-    EXPECT_DOUBLE_EQ(packed.Convert("generic", Output::Bgr10Packed, Demosaic::Gradient).red, 62.5);
-    EXPECT_DOUBLE_EQ(packed.Convert("sse2", Output::Bgr10Packed, Demosaic::Gradient).red, 62.625);
-    EXPECT_EQ(packed.At(1, 5), 250 << 20 | 500 << 10 | 750);
+}
+
+TEST(RendererFigures, SumsThatAreTooLargeWrapOrVanish)
+{
+    constexpr double largest = 32767 / 256.0; // 255 times it is 32639
+    for (const auto& [third, red] : {std::pair(0.0, 0), std::pair(largest, 255)}) {
+        Figure<uint8_t> image(70, 2, 255, 255, 255);
+        BuildEngineTables({.colorCorrection = true, .matrix = {largest, largest, third}}, *image.tables);
+        image.parameters.colorCorrectionActive = true;
+        for (const KernelLevel& level : kKernelLevels) {
+            if (!image.Convert(level.name, Output::Bgr24, Demosaic::Gradient, true))
+                continue;
+            EXPECT_EQ(image.Line(0, 2), std::vector(70, red)) << level.name;
+        }
+    }
+    for (const auto& [red, expected] :
+         {std::pair(2147, 4095), std::pair(2148, 0)}) { // times a million: 2 to the 31st
+        Figure<uint16_t> image(12, 2, red, 0, 0);
+        image.tables->ccMatrixFloat[0] = 1e6f;
+        image.parameters.colorCorrectionActive = true;
+        image.Convert("sse2", Output::Bgr12, Demosaic::Gradient, true);
+        EXPECT_EQ(image.At(0, 5, 2), expected);
+    }
+}
+
+TEST(RendererFigures, SamplesAboveTheirDepthAreLimited)
+{
+    Figure<uint16_t> image(70, 2, 5000, 5000, 5000);
+    for (const KernelLevel& level : kKernelLevels)
+        for (const Demosaic demosaic : {Demosaic::Gradient, Demosaic::QuadCentre}) {
+            if (!image.Convert(level.name, Output::Bgr12, demosaic))
+                continue;
+            EXPECT_EQ(image.Line(1), std::vector(70, 4095)) << level.name;
+        }
+}
+
+TEST(RendererFigures, MeansOfPackedPixels)
+{
+    Figure<uint16_t> deep(12, 2, 1003, 2003, 3003);
+    deep.Convert("generic", Output::Bgr10Packed, Demosaic::Gradient);
+    EXPECT_EQ(Tuple(deep.means), std::tuple(62.5, 125, 187.5, 125));
+    deep.Convert("sse2", Output::Bgr10Packed, Demosaic::Gradient);
+    EXPECT_EQ(Tuple(deep.means), std::tuple(62.625, 125.125, 187.625, 125.125));
+    EXPECT_EQ(deep.Line(1), std::vector(12, 250 << 20 | 500 << 10 | 750));
+
     Figure<uint8_t> small(20, 2, 100, 100, 100);
-    EXPECT_DOUBLE_EQ(small.Convert("generic", Output::Bgr565, Demosaic::QuadCentre).red, 96);
-    EXPECT_EQ(small.At(1, 7), 0x632C);
+    small.Convert("generic", Output::Bgr565, Demosaic::QuadCentre);
+    EXPECT_DOUBLE_EQ(small.means.red, 96);
+    small.Convert("sse2", Output::Bgr565, Demosaic::QuadCentre);
+    EXPECT_DOUBLE_EQ(small.means.red, 99.2);
+    EXPECT_EQ(small.Line(1), std::vector(20, 0x632C));
+}
+
+TEST(RendererFigures, GreyOfFlatImages)
+{
+    Figure<uint16_t> dark(28, 4, 9, 9, 9), middle(28, 2, 100, 100, 100), white(28, 2, 4095, 4095, 4095);
+    dark.Convert("sse2", Output::Y12, Demosaic::Gradient);
+    EXPECT_EQ(dark.Line(2), Middle(28, 2, 25, 9, 8));
+    EXPECT_DOUBLE_EQ(dark.means.overall, 62.0 / 112);
+    middle.Convert("sse2", Output::Y16, Demosaic::Gradient);
+    EXPECT_EQ(middle.Line(0), Middle(28, 2, 25, 1606, 1599));
+    white.Convert("sse2", Output::Y16, Demosaic::Gradient);
+    EXPECT_EQ(white.Line(0), std::vector(28, 65535));
+
+    Figure<uint8_t> red(40, 4, 255, 0, 0);
+    for (const KernelLevel& level : kKernelLevels) {
+        if (!red.Convert(level.name, Output::GreyBgr24, Demosaic::Gradient))
+            continue;
+        EXPECT_EQ(red.Line(1), Middle(40, 2, 33, 75, 76)) << level.name;
+        EXPECT_FLOAT_EQ(float(red.means.overall), 12032.0f / 160);
+    }
+}
+
+TEST(RendererFigures, GreyOfOneSample)
+{
+    Figure<uint16_t> image(20, 8, 0, 0, 0);
+    image.source[2 * 20 + 4] = 1023; // red
+    image.Convert("sse2", Output::Y10, Demosaic::Gradient);
+    EXPECT_EQ(std::tuple(image.At(2, 4), image.At(2, 5), image.At(3, 5)), std::tuple(693, 152, 76));
+    image.Convert("sse2", Output::Y10, Demosaic::QuadCentre);
+    EXPECT_EQ(std::tuple(image.At(1, 3), image.At(0, 3), image.At(3, 5)), std::tuple(171, 57, 18));
+}
+
+// Vectors compute what single cells look up, at any saturation.
+TEST(RendererFigures, UyvyOfEveryValue)
+{
+    Figure<uint8_t> image(1028, 6, 0, 0, 0);
+    std::ranges::generate(image.source, std::minstd_rand());
+    for (int percent = 0; percent <= 600; percent += percent < 200 ? 5 : 100) {
+        BuildEngineTables({.saturationU = percent / 100.0, .saturationV = 2 - percent / 100.0},
+                          *image.tables);
+        image.Convert("generic", Output::Uyvy, Demosaic::Gradient);
+        const std::vector<uint32_t> generic = image.pixels;
+        image.Convert(ChooseKernelLevel().name, Output::Uyvy, Demosaic::Gradient);
+        ASSERT_TRUE(image.pixels == generic) << percent;
+    }
 }
 
 }

@@ -58,7 +58,8 @@ struct Mosaic
 {
     const Sample* samples;
     int width, height, highest;
-    bool limited = true; // to the range of the samples
+    bool limited = true;   // to the range of the samples
+    bool mirrored = false; // the bilinear interpolation's missing columns
 
     int Limit(int value) const { return limited ? std::clamp(value, 0, highest) : value; }
 
@@ -75,10 +76,8 @@ struct Mosaic
             return GradientAt(y, x);
         case Demosaic::QuadCentre:
             return {QuadCentreAt(y, x, 0), GreenOfBlock(y, x), QuadCentreAt(y, x, 1)};
-        case Demosaic::Nearest:
-            return NearestAt(y, x);
         default:
-            return {Limit(at(y, x)), Limit(at(y, x)), Limit(at(y, x))};
+            return NearestAt(y, x);
         }
     }
 
@@ -124,7 +123,7 @@ struct Mosaic
         if (nearX >= width)
             nearX = farX;
         if (farX < 0 || farX >= width)
-            farX = nearX;
+            farX = mirrored ? 2 * x - farX : nearX;
         return Limit((9 * at(nearY, nearX) + 3 * at(nearY, farX) + 3 * at(farY, nearX) + at(farY, farX)) >>
                      4);
     }

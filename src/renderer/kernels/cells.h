@@ -2,6 +2,7 @@
 #pragma once
 
 #include "renderer/kernels/lanes.h"
+#include "renderer/lines.h"
 
 #include <cstdint>
 
@@ -13,9 +14,18 @@ namespace {
 template <class Sample>
 struct Lines
 {
-    const Sample* line[6];
+    Lines(const ConversionRequest& request, int y)
+    {
+        for (int i = 0; i < 6; ++i) {
+            const int wanted = y + i - 2;
+            const int inside = wanted < 0 ? wanted + 2 : wanted >= request.height() ? wanted - 2 : wanted;
+            line[i] = SourceLine<Sample>(request, inside);
+        }
+    }
 
     const Sample* operator[](int i) const { return line[i + 2]; }
+
+    const Sample* line[6];
 };
 
 // Where the samples around a cell are, in columns from its first one. At a line's ends some are missing.
@@ -59,7 +69,7 @@ struct PlacesInLine
 template <class Sample>
 struct SingleCell
 {
-    const Lines<Sample>& lines;
+    Lines<Sample> lines;
     int x, width;
     const Places& places;
 
@@ -82,13 +92,13 @@ struct VectorOfCells
     static constexpr bool IsFirst() { return false; }
     static constexpr bool Has(int) { return true; }
 
-    Cells<Sample> at(int line, int column) const
+    Wide<Sample> at(int line, int column) const
     {
         // One load has an even and an odd column of each cell, so none reaches past the line's last sample.
-        const Sample* pair = lines[line] + x + (column & ~1);
-        return column & 1 ? LoadOdd(pair) : LoadEven(pair);
+        const Vector<Sample> pairs = Load(lines[line] + x + (column & ~1));
+        return column & 1 ? Odd(pairs) : Even(pairs);
     }
-    Cells<Sample> Mirrored(int line, int column, int right) const { return at(line, column + right); }
+    Wide<Sample> Mirrored(int line, int column, int right) const { return at(line, column + right); }
 };
 #endif
 

@@ -1,167 +1,154 @@
-// The colour step: tone curve, white balance and colour correction on interpolated pixels.
+// The colour step: tone curve and colour correction on interpolated pixels.
 //
-// A single cell looks up tables in which all of that is multiplied out. Vectors apply the tone curve and then
-// the matrix, so their pixels may differ by a code or two from those at the ends of the same line.
+// A single cell looks up tables in which both are multiplied out. Vectors apply the tone curve and then the
+// matrix, so their pixels may differ by a code or two from those at the ends of the same line.
 #pragma once
 
-#include "renderer/kernels/demosaic.h"
-#include "renderer/kernels/lanes.h"
-
-#include <algorithm>
+#include "renderer/kernels/look_up.h"
 
 namespace renderer {
 namespace {
 
+// Of three tables, the one for this depth.
+template <int bits>
+inline const auto& OfDepth(const auto& table8, const auto& table10, const auto& table12)
+{
+    if constexpr (bits == 8)
+        return table8;
+    else if constexpr (bits == 10)
+        return table10;
+    else
+        return table12;
+}
+
 template <int bits>
 inline const auto& ToneTables(const EngineTables& tables)
 {
-    if constexpr (bits == 8)
-        return tables.lutGamma8;
-    else if constexpr (bits == 10)
-        return tables.lutGamma10;
-    else
-        return tables.lutGamma12;
+    return OfDepth<bits>(tables.lutGamma8, tables.lutGamma10, tables.lutGamma12);
 }
-
-template <class T>
-inline int LookUp(int value, const T* table)
-{
-    return table[value];
-}
-
-#if VL
-template <class V, class T>
-inline V LookUp(V values, const T* table)
-{
-#ifdef __AVX512VBMI__
-    if constexpr (sizeof(T) == 1) // the 256 entries fit in four vectors
-    {
-        __m512i index = __m512i(values);
-        __m512i low =
-            _mm512_permutex2var_epi8(_mm512_loadu_si512(table), index, _mm512_loadu_si512(table + 64));
-        __m512i high =
-            _mm512_permutex2var_epi8(_mm512_loadu_si512(table + 128), index, _mm512_loadu_si512(table + 192));
-        return V(_mm512_mask_blend_epi8(_mm512_movepi8_mask(index), low, high)) & 255;
-    }
-#endif
-    ElementOf<V> lane[kElements<V>];
-    std::memcpy(lane, &values, sizeof lane);
-    for (auto& value : lane)
-        value = table[value];
-    std::memcpy(&values, lane, sizeof lane);
-    return values;
-}
-
-#endif
 
 template <int bits, class T>
-inline void ApplyTone(Color<T>& color, const EngineTables& tables)
+inline Color<T> WithTone(const Color<T>& color, const EngineTables& tables)
 {
-    const auto& tone = ToneTables<bits>(tables);
-    color = {LookUp(color.red, tone[0].data()), LookUp(color.green, tone[1].data()),
-             LookUp(color.blue, tone[2].data())};
+    return LookUp(color, ToneTables<bits>(tables));
 }
 
 template <int bits>
-inline int TableSum(const EngineTables& tables, int output, const Color<int>& c)
+inline Color<int> ColorStep(const Color<int>& color, const EngineTables& tables)
 {
-    auto sum = [&](const auto& shares, int offset) {
-        return shares[3 * output][c.red + offset] + shares[3 * output + 1][c.green + offset] +
-               shares[3 * output + 2][c.blue + offset];
+    const auto& shares = OfDepth<bits>(tables.ccTable8, tables.ccTable10, tables.ccTable12);
+    constexpr int offset = bits == 8 ? kTable8Offset : 0;
+    auto output = [&](int row) {
+        const int sum = shares[3 * row][color.red + offset] + shares[3 * row + 1][color.green + offset] +
+                        shares[3 * row + 2][color.blue + offset];
+        return Limit<bits>(bits == 8 ? int16_t(sum) : sum); // wraps, as the lanes of the vectors do
     };
-    if constexpr (bits == 8)
-        return int16_t(sum(tables.ccTable8, kTable8Offset)); // wraps, as the 16-bit lanes of the vectors do
-    else if constexpr (bits == 10)
-        return sum(tables.ccTable10, 0);
-    else
-        return sum(tables.ccTable12, 0);
+    return {output(0), output(1), output(2)};
 }
 
-template <int bits>
-inline void CorrectColors(Color<int>& color, const RenderParameters& parameters)
+inline uint64_t SumOfShares(const Color<int>& color, const EngineTables& tables)
 {
-    const EngineTables& tables = *parameters.tables;
-    color = {Limit(TableSum<bits>(tables, 0, color), kHighest<bits>),
-             Limit(TableSum<bits>(tables, 1, color), kHighest<bits>),
-             Limit(TableSum<bits>(tables, 2, color), kHighest<bits>)};
+    const auto& [red, green, blue] = tables.colorShares8;
+    return red[color.red + kTable8Offset] + green[color.green + kTable8Offset] +
+           blue[color.blue + kTable8Offset];
+}
+
+// For outputs that use the tables in every column, on estimates that are not limited yet. Nor is the result.
+inline Color<int> FromColorTables(const Color<int>& estimate, const EngineTables& tables)
+{
+    const uint64_t sum = SumOfShares(estimate, tables);
+    auto word = [&](int i) { return uint16_t(sum >> 16 * i) - kShareBias; };
+    return {word(2), word(1), word(0)};
 }
 
 #if VL
 
-// value * factor / 256, to the nearest, of values from 0 to 255.
-inline Vector<int16_t> Share(Vector<int16_t> value, Vector<int16_t> factor)
+// Apart, and a whole step at a time: a vector can't be loaded until its pieces have been stored for a while.
+[[gnu::noinline]] inline void SumUpShares(uint64_t (&sums)[2][2][kElements<Shorts>],
+                                          const CellColors<Shorts>& cells, const EngineTables& tables)
 {
-#if VL == 64
-    return Vector<int16_t>(_mm512_mulhrs_epi16(__m512i(value << 7), __m512i(factor)));
-#elif VL == 32
-    return Vector<int16_t>(_mm256_mulhrs_epi16(__m256i(value << 7), __m256i(factor)));
-#elif defined __SSSE3__
-    return Vector<int16_t>(_mm_mulhrs_epi16(__m128i(value << 7), __m128i(factor)));
-#else
-    Vector<int16_t> low = value * factor,
-                    high = Vector<int16_t>(_mm_mulhi_epi16(__m128i(value), __m128i(factor)));
-    Vector<int16_t> carry = ((low >> 7) & 1); // low + 128 rounds up
-    return (high << 8) + Vector<int16_t>(Vector<uint16_t>(low) >> 8) + carry;
-#endif
+    for (int pixel = 0; pixel < 4; ++pixel) {
+        const Color<Shorts>& colors = cells.pixel[pixel / 2][pixel % 2];
+#pragma GCC unroll 32
+        for (int i = 0; i < kElements<Shorts>; ++i) {
+            uint64_t sum = SumOfShares({colors.red[i], colors.green[i], colors.blue[i]}, tables);
+            __asm__("" : "+r"(sum)); // vectors of look-ups would be slower
+            sums[pixel / 2][pixel % 2][i] = sum;
+        }
+    }
 }
 
-inline Vector<int16_t> MatrixRow(const Color<Vector<int16_t>>& c, const EngineTables& tables, int row)
+inline CellColors<Shorts> FromColorTables(CellColors<Shorts> cells, const EngineTables& tables)
 {
-    const int32_t* factor = &tables.ccMatrixInt[3 * row];
-    Vector<int16_t> zero{};
-    return Share(c.red, zero + int16_t(factor[0])) + Share(c.green, zero + int16_t(factor[1])) +
-           Share(c.blue, zero + int16_t(factor[2]));
+    uint64_t sums[2][2][kElements<Shorts>];
+    SumUpShares(sums, cells, tables);
+    for (int line = 0; line < 2; ++line)
+        for (int column = 0; column < 2; ++column) {
+            auto quarter = [&](int i) { return Ints(Load(&sums[line][column][i * VL / 8])); };
+            const Words blueGreen[2] = {Words(Unzip<0>(quarter(0), quarter(1))),
+                                        Words(Unzip<0>(quarter(2), quarter(3)))};
+            const Words red[2] = {Words(Unzip<1>(quarter(0), quarter(1))),
+                                  Words(Unzip<1>(quarter(2), quarter(3)))};
+            const Color<Words> words{Unzip<0>(red[0], red[1]), Unzip<1>(blueGreen[0], blueGreen[1]),
+                                     Unzip<0>(blueGreen[0], blueGreen[1])};
+            cells.pixel[line][column] =
+                EachChannel([](Words word) { return Shorts(word - kShareBias); }, words);
+        }
+    return cells;
+}
+
+// Each term to the nearest 1/256.
+inline Shorts MatrixRow(const Color<Shorts>& color, const EngineTables& tables, int row)
+{
+    auto term = [&](Shorts value, int column) {
+        return TimesFraction(value << 7, Shorts{} + int16_t(tables.ccMatrixInt[3 * row + column]));
+    };
+    return term(color.red, 0) + term(color.green, 1) + term(color.blue, 2);
 }
 
 // Single precision, each level in its own order of rounding.
-inline Vector<int32_t> MatrixRow(const Color<Vector<int32_t>>& c, const EngineTables& tables, int row,
-                                 int highest)
+inline Ints MatrixRow(const Color<Ints>& color, const EngineTables& tables, int row)
 {
     using Floats = Vector<float>;
     const float* factor = &tables.ccMatrixFloat[3 * row];
-    Floats red = __builtin_convertvector(c.red, Floats), green = __builtin_convertvector(c.green, Floats),
-           blue = __builtin_convertvector(c.blue, Floats);
+    const auto [red, green, blue] =
+        EachChannel([](Ints v) { return __builtin_convertvector(v, Floats); }, color);
+    auto all = [](float value) { return value - Floats{}; };
 #if VL == 64
-    Floats sum = _mm512_fmadd_ps(red, Floats{} + factor[0], green * factor[1]);
-    sum = _mm512_fmadd_ps(blue, Floats{} + factor[2], sum);
+    const Floats sum =
+        _mm512_fmadd_ps(blue, all(factor[2]), _mm512_fmadd_ps(red, all(factor[0]), green * factor[1]));
+    return Ints(_mm512_maskz_cvtps_epi32(0xFFFF, sum));
 #elif VL == 32
-    Floats sum = _mm256_fmadd_ps(green, Floats{} + factor[1], red * factor[0]);
-    sum = _mm256_fmadd_ps(blue, Floats{} + factor[2], sum);
+    const Floats sum =
+        _mm256_fmadd_ps(blue, all(factor[2]), _mm256_fmadd_ps(green, all(factor[1]), red * factor[0]));
+    return Ints(_mm256_cvtps_epi32(sum));
 #else
-    Floats sum = (red * factor[0] + green * factor[1]) + blue * factor[2];
+    return Ints(_mm_cvtps_epi32((red * all(factor[0]) + green * factor[1]) + blue * factor[2]));
 #endif
-    sum = sum > float(highest) ? Floats{} + float(highest) : sum;
-    sum = sum < 0 ? Floats{} : sum;
-    return Vector<int32_t>(sum + 8388608.0f) & 0xFFFF; // 2 to the 23rd: what remains is the nearest integer
 }
 
-template <int bits, class V>
-inline void CorrectColors(Color<V>& color, const RenderParameters& parameters)
+template <int bits>
+inline LineColors<bits> ToneStep(const LineColors<bits>& lines, const RenderParameters& parameters)
 {
-    const EngineTables& tables = *parameters.tables;
-    if (parameters.toneActive)
-        ApplyTone<bits>(color, tables);
+    if (!parameters.lutPathNeeded)
+        return lines;
+    return {WithTone<bits>(lines[0], *parameters.tables), WithTone<bits>(lines[1], *parameters.tables)};
+}
+
+template <int bits>
+inline LineColors<bits> MatrixStep(const LineColors<bits>& lines, const RenderParameters& parameters)
+{
     if (!parameters.colorCorrectionActive)
-        return;
-    if constexpr (bits == 8)
-        color = {Limit(MatrixRow(color, tables, 0), 255), Limit(MatrixRow(color, tables, 1), 255),
-                 Limit(MatrixRow(color, tables, 2), 255)};
-    else
-        color = {MatrixRow(color, tables, 0, kHighest<bits>), MatrixRow(color, tables, 1, kHighest<bits>),
-                 MatrixRow(color, tables, 2, kHighest<bits>)};
+        return lines;
+    const EngineTables& tables = *parameters.tables;
+    auto cells = AsCells(lines);
+    for (auto& line : cells.pixel)
+        for (auto& color : line)
+            color = {MatrixRow(color, tables, 0), MatrixRow(color, tables, 1), MatrixRow(color, tables, 2)};
+    return AsLines<bits>(cells);
 }
 
 #endif
-
-// Grey images have no colours to correct, but each channel its tone curve.
-template <int bits, class Interpolation, class T>
-inline void ColorStep(Color<T>& color, const RenderParameters& parameters)
-{
-    if constexpr (Interpolation::kRow != Demosaic::Grey)
-        CorrectColors<bits>(color, parameters);
-    else
-        ApplyTone<bits>(color, *parameters.tables);
-}
 
 }
 }

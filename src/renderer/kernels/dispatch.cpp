@@ -2,23 +2,24 @@
 
 #include "platform/registry.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cpuid.h>
 
 namespace renderer {
 
+#define VYRA_KERNELS(level)                                                                                  \
+#level, {level::colorKernels, level::greyKernels, level::monoKernels }, level::lineKernels
 const KernelLevel kKernelLevels[7] = {
-    {"avx512vbmi",
-     {avx512vbmi::bgrKernels, avx512vbmi::packedKernels, avx512vbmi::greyKernels},
-     kAvx512Level,
-     true},
-    {"avx512", {avx512::bgrKernels, avx512::packedKernels, avx512::greyKernels}, kAvx512Level},
-    {"avx2", {avx2::bgrKernels, avx2::packedKernels, avx2::greyKernels}, kAvx2Level},
-    {"sse41", {sse41::bgrKernels, sse41::packedKernels, sse41::greyKernels}, kSse41Level},
-    {"ssse3", {ssse3::bgrKernels, ssse3::packedKernels, ssse3::greyKernels}, kSsse3Level},
-    {"sse2", {sse2::bgrKernels, sse2::packedKernels, sse2::greyKernels}, kSse2Level},
-    {"generic", {generic::bgrKernels, generic::packedKernels, generic::greyKernels}, kGenericLevel},
+    {VYRA_KERNELS(avx512vbmi), kAvx512Level, true},
+    {VYRA_KERNELS(avx512), kAvx512Level},
+    {VYRA_KERNELS(avx2), kAvx2Level},
+    {VYRA_KERNELS(sse41), kSse41Level},
+    {VYRA_KERNELS(ssse3), kSsse3Level},
+    {VYRA_KERNELS(sse2), kSse2Level},
+    {VYRA_KERNELS(generic), kGenericLevel},
 };
+#undef VYRA_KERNELS
 
 namespace {
 
@@ -84,19 +85,22 @@ Kernel KernelLevel::Find(Output output, Demosaic demosaic, bool colorStep) const
 {
     for (const KernelRow* row : tables)
         for (; row->output != Output::Count; ++row)
-            if (row->output == output)
-                return row->kernels.with[size_t(demosaic)][colorStep];
+            if (row->output == output && row->demosaic == demosaic)
+                return colorStep ? row->kernels.withColorStep : row->kernels.plain;
     return nullptr;
 }
 
-static Kernel ChooseKernel(Output output, Demosaic demosaic, bool colorStep)
+const KernelLevel& ChooseKernelLevel()
 {
-    const SimdLevel cap = GetForcedSimdLevel();
-    for (const KernelLevel& level : kKernelLevels)
-        if (level.code <= cap && level.CanRun())
-            if (const Kernel kernel = level.Find(output, demosaic, colorStep))
-                return kernel;
-    return nullptr; // not reached: the generic level has them all
+    const SimdLevel cap = GetForcedSimdLevel(); // never below the generic level
+    return *std::ranges::find_if(
+        kKernelLevels, [&](const KernelLevel& level) { return level.code <= cap && level.CanRun(); });
+}
+
+const LineKernels& GetLineKernels()
+{
+    static const LineKernels& kernels = ChooseKernelLevel().lineKernels;
+    return kernels;
 }
 
 ChannelMeans RunKernel(Output output, Demosaic demosaic, bool colorStep, const ConversionRequest& request,
@@ -108,7 +112,7 @@ ChannelMeans RunKernel(Output output, Demosaic demosaic, bool colorStep, const C
     std::atomic<Kernel>& slot = chosen[size_t(output)][size_t(demosaic)][colorStep];
     Kernel kernel = slot.load(std::memory_order_relaxed);
     if (!kernel) {
-        kernel = ChooseKernel(output, demosaic, colorStep);
+        kernel = ChooseKernelLevel().Find(output, demosaic, colorStep);
         slot.store(kernel, std::memory_order_relaxed);
     }
     return kernel(request, parameters);

@@ -1,137 +1,99 @@
-// What all kernels share: the way through the image. A kernel is an interpolation and a class Pixels, which
-// says what becomes of the colours.
+// The way through a Bayer image, which all its kernels share. A kernel is made of three things:
+//
+//   an interpolation (demosaic.h)           estimates the colours of a cell's pixels,
+//   a class Pixels (color.cpp, grey.cpp)    corrects them or makes grey of them, and sums them up,
+//   a layout (layouts.h)                    puts them into the target.
+//
+// Each is written for a single value and for a vector of them. Vectors begin at column 2 and leave out the
+// last two columns, where neighbours are missing; single cells do the rest.
 #pragma once
 
 #include "renderer/kernels/cells.h"
 #include "renderer/kernels/demosaic.h"
 #include "renderer/kernels/kernel_table.h"
-#include "renderer/target.h"
-
-#include <algorithm>
+#include "renderer/kernels/totals.h"
 
 namespace renderer {
 namespace {
 
-struct Sums
+// What every class Pixels begins with: it writes two lines. It adds
+//   Write(line, x, Color<int>) and Write(x, CellColors<vector>), which take estimates,
+//   kVectorsDiffer: whether these two write different pixels,
+//   Means(totals, pixels).
+template <class Layout>
+struct LinePair
 {
-    uint64_t red = 0, green = 0, blue = 0;
-
-#if VL
-    template <class V>
-    void Add(const CellColors<V>& cells)
+    LinePair(const ConversionRequest& request, const RenderParameters& parameters, int y)
+        : parameters(parameters), tables(*parameters.tables), target{{request, y}, {request, y + 1}}
     {
-        auto total = [&](auto color) {
-            return Total(cells.pixel[0][0].*color + cells.pixel[0][1].*color + cells.pixel[1][0].*color +
-                         cells.pixel[1][1].*color);
-        };
-        red += total(&Color<V>::red);
-        green += total(&Color<V>::green);
-        blue += total(&Color<V>::blue);
     }
-#endif
+
+    const RenderParameters parameters; // a copy, which no store into the target can change
+    const EngineTables& tables;
+    const Layout target[2];
+    Color<Sum> sums;
 };
 
-template <class Sample>
-inline Lines<Sample> LinesAround(const ConversionRequest& request, int y)
+// One copy for all kernels: only a few cells of a line come here.
+template <class Interpolation, class Sample>
+[[gnu::flatten, gnu::noinline]] CellColors<int> ColorsOfSingle(const SingleCell<Sample>& cell)
 {
-    Lines<Sample> lines;
-    for (int i = 0; i < 6; ++i) {
-        int line = y + i - 2;
-        line += line < 0 ? 2 : line >= request.height() ? -2 : 0;
-        line = std::max(line, 0);
-        lines.line[i] =
-            reinterpret_cast<const Sample*>(request.sourceBuffer + line * ptrdiff_t(request.sourcePitch));
-    }
-    return lines;
+    return Interpolation::Colors(cell);
 }
-
-#if VL
-// For outputs that look everything up in tables: there vectors only help with the interpolation.
-template <class Pixels, class V>
-inline void WriteOneByOne(Pixels& pixels, int x, const CellColors<V>& cells)
-{
-    for (int line = 0; line < 2; ++line)
-        for (int column = 0; column < 2; ++column) {
-            ElementOf<V> red[kElements<V>], green[kElements<V>], blue[kElements<V>];
-            std::memcpy(red, &cells.pixel[line][column].red, sizeof red);
-            std::memcpy(green, &cells.pixel[line][column].green, sizeof green);
-            std::memcpy(blue, &cells.pixel[line][column].blue, sizeof blue);
-            for (int i = 0; i < kElements<V>; ++i)
-                pixels.Write(line, x + 2 * i + column, Color<int>{red[i], green[i], blue[i]});
-        }
-}
-#endif
 
 // Flattened: everything that it calls becomes part of it, so that the places of the samples are constants.
 template <class Interpolation, class Pixels>
-[[gnu::flatten]] void ConvertLinePair(const Lines<typename Pixels::Sample>& lines, const PlacesInLine& places,
-                                      Pixels& pixels)
+[[gnu::flatten, gnu::noinline]] Totals ConvertLinePair(const ConversionRequest& request,
+                                                       const RenderParameters& parameters,
+                                                       const PlacesInLine& places, int y)
 {
     using Sample = typename Pixels::Sample;
-    typename Pixels::Limit limit;
+    const Lines<Sample> lines(request, y);
+    Pixels pixels(request, parameters, y);
     const int width = places.width;
-    for (int x = 0; x < width;) {
+
+    int afterVectors = 2;
 #if VL
-        if (x != 0 && x + kColumns<Sample> <= width - 2) {
-            const auto cells = Interpolation::Colors(VectorOfCells<Sample>{lines, x}, limit);
-            if constexpr (Pixels::kHasVectors)
-                pixels.Write(x, cells);
-            else
-                WriteOneByOne(pixels, x, cells);
-            x += kColumns<Sample>;
-            continue;
-        }
+    // Where nobody can tell, a last vector that overlaps the one before saves many single cells.
+    constexpr int columns = kColumns<Sample>;
+    const size_t twoLines = 2 * request.sourcePitch;
+    const int lastVector = (width & ~1) - 2 - columns;
+    const bool overlaps = !Pixels::kVectorsDiffer && !parameters.statistics() && lastVector > 2;
+    const int end = overlaps ? lastVector + columns : lastVector + 1;
+    for (int next = 2; next < end; next += columns) {
+        const int x = next < lastVector ? next : lastVector;
+        for (int line = 2; line < 4; ++line) // the next pair's two new ones
+            __builtin_prefetch(reinterpret_cast<const char*>(lines[line] + x) + twoLines);
+        pixels.Write(x, Interpolation::Colors(VectorOfCells<Sample>{lines, x}));
+        afterVectors = x + columns;
+    }
 #endif
+    for (int x = 0; x < width; x = x == 0 ? afterVectors : x + 2) {
         const SingleCell<Sample> cell{lines, x, width, places.At(x)};
-        const CellColors<int> colors = Interpolation::Colors(cell, limit);
-        for (int line = 0; line < 2; ++line)
-            for (int column = 0; column < 2 && cell.Has(column); ++column)
-                pixels.Write(line, x + column, colors.pixel[line][column]);
-        x += 2;
+        const CellColors<int> colors = ColorsOfSingle<Interpolation>(cell);
+        const int count = cell.Has(1) ? 4 : 2;
+#pragma GCC unroll 1
+        for (int i = 0; i < count; ++i)
+            pixels.Write(i % 2, x + i / 2, colors.pixel[i % 2][i / 2]);
     }
+    return parameters.statistics() ? TotalsOf(pixels.sums) : Totals();
 }
 
+// An odd last line is not written, but counts for the means.
 template <class Interpolation, class Pixels>
-ChannelMeans ConvertLines(const ConversionRequest& request, const RenderParameters& parameters)
+ChannelMeans ConvertMosaic(const ConversionRequest& request, const RenderParameters& parameters)
 {
-    const int width = request.width(), height = request.height();
-    const bool isMosaic = Interpolation::kRow != Demosaic::Grey;
-    const int end = isMosaic ? height - 1 : height; // a mosaic's odd last line is not written
-    const PlacesInLine places(width);
-    uint64_t red = 0, green = 0, blue = 0;
-
-#pragma omp parallel for schedule(runtime) if (request.useOpenMp) reduction(+ : red, green, blue)
-    for (int y = 0; y < end; y += 2) {
-        Lines<typename Pixels::Sample> lines = LinesAround<typename Pixels::Sample>(request, y);
-        const bool isSingle = y == height - 1; // converted as a pair that lies twice at the same place
-        if (isSingle)
-            lines.line[3] = lines.line[2];
-        Pixels pixels(request, parameters, y, isSingle);
-        ConvertLinePair<Interpolation>(lines, places, pixels);
-        red += pixels.sums.red >> isSingle;
-        green += pixels.sums.green >> isSingle;
-        blue += pixels.sums.blue >> isSingle;
-    }
-    return Pixels::Means({red, green, blue}, std::max(double(int64_t(width) * height), 1.0));
+    const PlacesInLine places(request.width());
+    const Totals totals = SumOverLines<2>(request, [&](int y) {
+        return ConvertLinePair<Interpolation, Pixels>(request, parameters, places, y);
+    });
+    return Pixels::Means(totals, PixelCount(request));
 }
 
-// The kernels of an output: without and with colour step, by interpolation.
-template <template <class Interpolation, bool colorStep> class Pixels, class... Interpolation>
-constexpr KernelSet Kernels()
-{
-    KernelSet set;
-    auto add = [&]<class I>(Demosaic row, I) {
-        set.with[size_t(row)][0] = ConvertLines<I, Pixels<I, false>>;
-        set.with[size_t(row)][1] = ConvertLines<I, Pixels<I, true>>;
-    };
-    (add(Interpolation::kRow, Interpolation()), ...);
-    return set;
-}
-
-inline ChannelMeans ColorMeans(double red, double green, double blue)
-{
-    return {red, green, blue, (green + red + blue) / 3.0};
-}
+// The kernels of one interpolation: without and with colour step.
+template <class Interpolation, class Plain, class Corrected = Plain>
+constexpr KernelPair kKernels = {ConvertMosaic<Interpolation, Plain>,
+                                 ConvertMosaic<Interpolation, Corrected>};
 
 }
 }

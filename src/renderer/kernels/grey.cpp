@@ -2,323 +2,298 @@
 // colour.
 #include "renderer/kernels/color_step.h"
 #include "renderer/kernels/frame.h"
-#include "renderer/kernels/interleave.h"
+#include "renderer/kernels/layouts.h"
 
 namespace renderer {
 namespace {
 
-// Grey is the sum of the colours' shares, in units of 1 / 2^shift.
-struct Weights
-{
-    int red, green, blue, shift;
-};
-
+// Grey is the sum of the colours' shares, in units of 1 / 2^bits. Single cells find the shares in tables,
+// tone included; vectors apply the tone curve and whole weights, which is a little less exact.
 template <int bits>
-inline int LumaSum(const EngineTables& tables, const Color<int>& c)
+inline int LumaSum(const Color<int>& color, const EngineTables& tables)
 {
-    auto sum = [&](const auto& luma) { return luma[0][c.red] + luma[1][c.green] + luma[2][c.blue]; };
-    if constexpr (bits == 8)
-        return sum(tables.luma8);
-    else if constexpr (bits == 10)
-        return sum(tables.luma10);
-    else
-        return sum(tables.luma12);
+    const auto& luma = OfDepth<bits>(tables.luma8, tables.luma10, tables.luma12);
+    return luma[0][color.red] + luma[1][color.green] + luma[2][color.blue];
+}
+
+#if VL
+// sum(color) of the even and of the odd columns, in 16 bits; its high byte.
+template <class Function>
+inline Bytes HighBytes(const Color<Bytes>& color, Function sum)
+{
+    const Words even = sum(EachChannel([](Bytes v) { return Words(Even(v)); }, color));
+    const Words odd = sum(EachChannel([](Bytes v) { return Words(Odd(v)); }, color));
+    return Bytes(even >> 8 | (odd & 0xFF00));
+}
+#endif
+
+template <class T>
+inline T Weighted(const Color<T>& color, const Color<uint16_t>& weights)
+{
+    return color.red * weights.red + color.green * weights.green + color.blue * weights.blue;
 }
 
 // ---- Grey pixels ----
 
-template <Output output>
-struct GreyFormat;
-template <>
-struct GreyFormat<Output::Y8>
+// 16 bits are made of 12.
+template <int outputBits, int bits = outputBits == 16 ? 12 : outputBits>
+struct GreyPixels : LinePair<GreyLine<SampleOf<bits>>>
 {
-    static constexpr int bits = 8, meanShift = 0;
-    static constexpr Weights weights{77, 150, 29, 8};
-};
-template <>
-struct GreyFormat<Output::Y10>
-{
-    static constexpr int bits = 10, meanShift = 2;
-    static constexpr Weights weights{306, 601, 117, 10};
-};
-template <>
-struct GreyFormat<Output::Y12>
-{
-    static constexpr int bits = 12, meanShift = 4;
-    static constexpr Weights weights{1225, 2404, 467, 12};
-};
-template <>
-struct GreyFormat<Output::Y16> // 12-bit samples, spread over 16 bits
-{
-    static constexpr int bits = 12, meanShift = 8;
-    static constexpr Weights weights{1225, 2404, 467, 0};
-};
+    using Sample = SampleOf<bits>;
+    using LinePair<GreyLine<Sample>>::LinePair;
+    static constexpr bool kVectorsDiffer = true;
+    static constexpr Color<uint16_t> kWeights = bits == 8    ? Color<uint16_t>{77, 150, 29}
+                                                : bits == 10 ? Color<uint16_t>{306, 601, 117}
+                                                             : Color<uint16_t>{1225, 2404, 467};
 
-template <Output output>
-class GreyPixels
-{
-    using Format = GreyFormat<output>;
-    static constexpr int kBits = Format::bits;
-
-public:
-    using Sample = SampleOf<kBits>;
-    using Limit = DepthLimit<kBits>;
-    static constexpr bool kHasVectors = true;
-
-    GreyPixels(const ConversionRequest& request, const RenderParameters& parameters, int y, bool)
-        : m_parameters(parameters), m_target(request, 1), m_line{m_target.Line(y), m_target.Line(y + 1)}
+    void Write(int line, int x, const Color<int>& estimate)
     {
-    }
-
-    void Write(int line, int x, const Color<int>& color)
-    {
-        const int grey = Scale(LumaSum<kBits>(*m_parameters.tables, color));
-        m_line[line][x * m_target.step] = Sample(grey);
-        sums.green += grey;
+        const int grey = Scaled(LumaSum<bits>(Limit<bits>(estimate), this->tables));
+        this->sums.green += grey;
+        this->target[line].Put(x, grey);
     }
 
 #if VL
-    void Write(int x, CellColors<Cells<Sample>> cells)
+    void Write(int x, const CellColors<Wide<Sample>>& estimates)
     {
-        using Grey = Unsigned<Cells<Sample>>;
-        Grey total{};
+        const LineColors<bits> lines = ToneStep<bits>(AsLines<bits>(estimates), this->parameters);
         for (int line = 0; line < 2; ++line) {
-            Grey grey[2];
-            for (int column = 0; column < 2; ++column) {
-                Color<Cells<Sample>>& color = cells.pixel[line][column];
-                if (m_parameters.toneActive)
-                    ApplyTone<kBits>(color, *m_parameters.tables);
-                constexpr Weights weights = Format::weights;
-                grey[column] = Scale(Grey(color.red) * weights.red + Grey(color.green) * weights.green +
-                                     Grey(color.blue) * weights.blue);
-                total += grey[column];
-            }
-            auto pixels = Join<Sample>(Cells<Sample>(grey[0]), Cells<Sample>(grey[1]));
-            Sample* first = m_line[line] + x * m_target.step;
-            if (m_target.IsMirrored()) {
-                first -= kColumns<Sample> - 1;
-                pixels = Reversed(pixels);
-            }
-            std::memcpy(first, &pixels, VL);
+            const Vector<Sample> grey = Grey(lines[line]);
+            if (this->parameters.statistics())
+                this->sums.green += grey;
+            this->target[line].Put(x, grey);
         }
-        if (m_parameters.statistics())
-            sums.green += Total(Cells<Sample>(total));
+    }
+
+    static Bytes Grey(const Color<Bytes>& color)
+    {
+        return HighBytes(color, [](const Color<Words>& wide) { return Weighted(wide, kWeights); });
+    }
+
+    static Words Grey(const Color<Words>& color)
+    {
+        const auto even = EachChannel(WideProduct<0>, color, kWeights);
+        const auto odd = EachChannel(WideProduct<1>, color, kWeights);
+        return Join(Scaled(even.red + even.green + even.blue), Scaled(odd.red + odd.green + odd.blue));
     }
 #endif
 
-    static ChannelMeans Means(const Sums& sums, double pixels)
+    static auto Scaled(auto sum)
     {
-        return {.overall = double(sums.green >> Format::meanShift) / pixels};
+        return outputBits == 16 ? sum >> 8 | sum >> 16 : sum >> bits;
     }
 
-    Sums sums; // green stands for grey
-
-private:
-    template <class T>
-    static T Scale(T sum)
+    static ChannelMeans Means(const Totals& totals, double pixels)
     {
-        if constexpr (output == Output::Y16)
-            return sum >> 8 | sum >> 16;
-        else
-            return sum >> Format::weights.shift;
+        return {.overall = double(totals.green >> (outputBits - 8)) / pixels};
     }
-
-    const RenderParameters& m_parameters;
-    const Target<Sample> m_target;
-    Sample* const m_line[2];
 };
 
-template <class Interpolation, bool>
-using Y8 = GreyPixels<Output::Y8>;
-template <class Interpolation, bool>
-using Y10 = GreyPixels<Output::Y10>;
-template <class Interpolation, bool>
-using Y12 = GreyPixels<Output::Y12>;
-template <class Interpolation, bool>
-using Y16 = GreyPixels<Output::Y16>;
+// ---- Grey in colour pixels ----
+// These are the same at every level.
 
-// ---- Grey in colour pixels, UYVY ----
-// At the lowest levels only: longer vectors would show in the rounding, and tables take most of the time.
-
-#if VL == 0 || !defined __SSSE3__
-
-// The colour tables of these outputs also take estimates outside 0 to 255.
-inline void CorrectEstimates(Color<int>& c, const EngineTables& tables)
+enum class Luma
 {
-    auto sum = [&](int output) {
-        const auto& shares = tables.ccTable8;
-        return Limit(shares[3 * output][c.red + kTable8Offset] +
-                         shares[3 * output + 1][c.green + kTable8Offset] +
-                         shares[3 * output + 2][c.blue + kTable8Offset],
-                     255);
-    };
-    c = {sum(0), sum(1), sum(2)};
+    Exact,           // as in the tables
+    Corrected,       // the same, after the colour tables
+    WholeInTheMiddle // whole weights from column 2 on, in blocks of 16 that leave out the last two columns
+};
+
+template <class Layout, Luma luma>
+class GreyBgrPixels : public LinePair<Layout>
+{
+    static constexpr Color<uint16_t> kWholeWeights{76, 151, 29};
+
+public:
+    using Sample = uint8_t;
+    static constexpr bool kVectorsDiffer = luma == Luma::WholeInTheMiddle;
+
+    GreyBgrPixels(const ConversionRequest& request, const RenderParameters& parameters, int y)
+        : LinePair<Layout>(request, parameters, y), m_endOfBlocks(2 + (request.width() - 4) / 16 * 16)
+    {
+    }
+
+    void Write(int line, int x, const Color<int>& estimate)
+    {
+        const Color<int> color = Limit<8>(Corrected(estimate));
+        const bool isInBlock = luma == Luma::WholeInTheMiddle && x >= 2 && x < m_endOfBlocks;
+        const int sum = isInBlock ? Weighted(WithTone<8>(color, this->tables), kWholeWeights)
+                                  : LumaSum<8>(color, this->tables);
+        Put(line, x, sum >> 8);
+    }
+
+#if VL
+    void Write(int x, const CellColors<Shorts>& estimates)
+    {
+        const LineColors<8> lines = ToneStep<8>(AsLines<8>(Corrected(estimates)), this->parameters);
+        for (int line = 0; line < 2; ++line)
+            Put(line, x, HighBytes(lines[line], VectorSum));
+    }
+#endif
+
+    static ChannelMeans Means(const Totals& totals, double pixels)
+    {
+        return {.overall = SingleMean(totals.green, pixels)};
+    }
+
+private:
+    auto Corrected(const auto& estimate) const
+    {
+        return luma == Luma::Corrected ? FromColorTables(estimate, this->tables) : estimate;
+    }
+
+    void Put(int line, int x, auto grey)
+    {
+        this->sums.green += grey;
+        this->target[line].Put(x, Color{grey, grey, grey});
+    }
+
+#if VL
+    static Words VectorSum(const Color<Words>& color)
+    {
+        if constexpr (luma == Luma::WholeInTheMiddle)
+            return Weighted(color, kWholeWeights);
+        // Computes the tables' entries: 15 bits of a weight's fraction are enough to round all of them right.
+        auto share = [](Words value, double weight) {
+            const auto whole = uint16_t(256 * weight);
+            const auto fraction = int16_t((256 * weight - whole) * 32768 + 0.5);
+            return value * whole + Words(TimesFraction(Shorts(value), Shorts{} + fraction));
+        };
+        return share(color.red, kLumaWeights[0]) + share(color.green, kLumaWeights[1]) +
+               share(color.blue, kLumaWeights[2]);
+    }
+#endif
+
+    const int m_endOfBlocks;
+};
+
+// ---- UYVY ----
+
+inline int Component(const Color<int>& color, const EngineTables& tables, int first)
+{
+    const auto* three = &tables.yuvTable[first];
+    return (three[0][color.red] + three[1][color.green] + three[2][color.blue]) >> 10;
 }
 
-template <Output output, bool colorStep>
-class GreyBgrPixels
+#if VL
+// The same, computed: only the rests are looked up.
+inline Shorts Component(const Color<Shorts>& color, const StraightTables& lines, Shorts rests)
 {
-    using Word =
-        std::conditional_t<output == Output::GreyBgr24 || output == Output::GreyBgr32, uint8_t, uint16_t>;
-    static constexpr int kWords = output == Output::GreyBgr24 ? 3 : output == Output::GreyBgr32 ? 4 : 1;
-
-public:
-    using Sample = uint8_t;
-    using Limit = std::conditional_t<colorStep, NoLimit, DepthLimit<8>>;
-    static constexpr bool kHasVectors = kWords > 1 && !colorStep;
-
-    GreyBgrPixels(const ConversionRequest& request, const RenderParameters& parameters, int y, bool)
-        : m_parameters(parameters), m_target(request, kWords), m_line{m_target.Line(y), m_target.Line(y + 1)}
-    {
+    const Shorts values[3] = {color.red, color.green, color.blue};
+    Shorts coarse = Shorts{} + int16_t(lines.start >> 5), fine = rests + int16_t(lines.start & 31);
+    for (int i = 0; i < 3; ++i) {
+        coarse += values[i] * lines.coarse[i];
+        fine += TimesFraction(values[i] << 7, Shorts{} + lines.fine[i]);
     }
+    return (coarse + (fine >> 5)) >> 5;
+}
+#endif
 
-    void Write(int line, int x, Color<int> color)
+// Even columns of the target have Cb, odd ones Cr.
+template <bool inColor, bool colorStep>
+class UyvyPixels : public LinePair<UyvyLine>
+{
+public:
+    using LinePair::LinePair;
+    using Sample = uint8_t;
+    static constexpr bool kVectorsDiffer = false;
+
+    void Write(int line, int x, const Color<int>& estimate)
     {
-        if constexpr (colorStep)
-            CorrectEstimates(color, *m_parameters.tables);
-        const int grey = LumaSum<8>(*m_parameters.tables, color) >> 8;
-        sums.green += grey;
-        Word* pixel = m_line[line] + x * m_target.step;
-        if constexpr (kWords > 1)
-            pixel[0] = pixel[1] = pixel[2] = Word(grey);
-        else if constexpr (output == Output::GreyBgr565)
-            *pixel = Word(grey >> 3 << 11 | grey >> 2 << 5 | grey >> 3);
-        else
-            *pixel = Word(grey >> 3 << 10 | grey >> 3 << 5 | grey >> 3);
+        const Color<int> color = Limit<8>(Corrected(estimate));
+        const int chroma = Component(color, tables, target[line].Column(x) % 2 ? kCrTables : kCbTables);
+        Put(line, x, color, Component(color, tables, kLumaTables), Limit<8>(chroma));
     }
 
 #if VL
-    void Write(int x, CellColors<Cells<Sample>> cells)
+    void Write(int x, const CellColors<Shorts>& estimates)
     {
-        using Grey = Unsigned<Cells<Sample>>;
-        Grey total{};
-        for (int line = 0; line < 2; ++line) {
-            Grey grey[2];
-            for (int column = 0; column < 2; ++column) {
-                Color<Cells<Sample>>& color = cells.pixel[line][column];
-                if (m_parameters.toneActive)
-                    ApplyTone<8>(color, *m_parameters.tables);
-                grey[column] = (Grey(color.red) * 76 + Grey(color.green) * 151 + Grey(color.blue) * 29) >> 8;
-                total += grey[column];
+        const LineColors<8> lines = AsLines<8>(Corrected(estimates));
+        const CellColors<Shorts> cells = AsCells(lines);
+        Shorts luma[2][2], chroma[2][2];
+        for (int column = 0; column < 2; ++column) {
+            const int kind = target[0].Column(column) % 2;
+            const auto narrow = [](Shorts upper, Shorts lower) { return Narrow(upper, lower); };
+            const Color<Bytes> both = EachChannel(narrow, cells.pixel[0][column], cells.pixel[1][column]);
+            const Color<Bytes> each = LookUp(both, tables.yuvRests[kind]);
+            const Bytes sum = each.red + each.green + each.blue;
+            const Shorts rests[2] = {Shorts(Zip<0>(sum, Bytes{})), Shorts(Zip<1>(sum, Bytes{}))};
+            for (int line = 0; line < 2; ++line) {
+                const Color<Shorts>& color = cells.pixel[line][column];
+                luma[line][column] = Component(color, tables.lumaLines, rests[line] & 15);
+                chroma[line][column] = Component(color, tables.chromaLines[kind], rests[line] >> 4);
             }
-            auto pixels = Join<Sample>(Cells<Sample>(grey[0]), Cells<Sample>(grey[1]));
-            Word* first = m_line[line] + x * m_target.step;
-            if (m_target.IsMirrored()) {
-                first += (kColumns<Sample> - 1) * m_target.step;
-                pixels = Reversed(pixels);
-            }
-            if constexpr (kWords == 4)
-                StoreQuads<true>(first, pixels, pixels, pixels);
-            else
-                StoreTriples(first, pixels, pixels, pixels);
         }
-        sums.green += Total(Cells<Sample>(total));
+        for (int line = 0; line < 2; ++line)
+            Put(line, x, lines[line], JoinLimited(luma[line][0], luma[line][1]),
+                JoinLimited(chroma[line][0], chroma[line][1]));
     }
 #endif
 
-    static ChannelMeans Means(const Sums& sums, double pixels)
+    static ChannelMeans Means(const Totals& totals, double pixels)
     {
-        return {.overall = double(sums.green) / pixels};
+        return inColor ? SingleColorMeans(totals, pixels)
+                       : ChannelMeans{.overall = SingleMean(totals.green, pixels)};
     }
-
-    Sums sums;
 
 private:
-    const RenderParameters& m_parameters;
-    const Target<Word> m_target;
-    Word* const m_line[2];
-};
-
-template <class Interpolation, bool colorStep>
-using GreyBgr24 = GreyBgrPixels<Output::GreyBgr24, colorStep>;
-template <class Interpolation, bool colorStep>
-using GreyBgr32 = GreyBgrPixels<Output::GreyBgr32, colorStep>;
-template <class Interpolation, bool colorStep>
-using GreyBgr565 = GreyBgrPixels<Output::GreyBgr565, colorStep>;
-template <class Interpolation, bool colorStep>
-using GreyBgr555 = GreyBgrPixels<Output::GreyBgr555, colorStep>;
-
-// Two bytes a pixel: chroma, which two neighbours share, and luma.
-template <bool inColor, bool colorStep>
-class UyvyPixels
-{
-public:
-    using Sample = uint8_t;
-    using Limit = std::conditional_t<colorStep, NoLimit, DepthLimit<8>>;
-    static constexpr bool kHasVectors = false;
-
-    UyvyPixels(const ConversionRequest& request, const RenderParameters& parameters, int y, bool)
-        : m_parameters(parameters),
-          m_target(request, 2),
-          m_line{m_target.Line(y), m_target.Line(y + 1)},
-          m_lastColumn(request.width() - 1)
+    auto Corrected(const auto& estimate) const
     {
+        return colorStep ? FromColorTables(estimate, tables) : estimate;
     }
 
-    void Write(int line, int x, Color<int> color)
+    template <class T>
+    void Put(int line, int x, const Color<T>& color, T luma, T chroma)
     {
-        const EngineTables& tables = *m_parameters.tables;
-        if constexpr (colorStep)
-            CorrectEstimates(color, tables);
-        auto component = [&](int first) {
-            return (tables.yuvTable[first][color.red] + tables.yuvTable[first + 1][color.green] +
-                    tables.yuvTable[first + 2][color.blue]) >>
-                   10;
-        };
-        const int luma = component(6);
-        uint8_t* pixel = m_line[line] + x * m_target.step;
-        pixel[1] = uint8_t(luma);
         if constexpr (inColor) {
-            const int column = m_target.IsMirrored() ? m_lastColumn - x : x;
-            pixel[0] = uint8_t(renderer::Limit(component(column & 1 ? 0 : 3), 255)); // Cb first, then Cr
-            sums.red += color.red;
-            sums.green += color.green;
-            sums.blue += color.blue;
+            Add(sums, color);
+            target[line].Put(x, luma, chroma);
         } else {
-            pixel[0] = 128;
             sums.green += luma;
+            target[line].Put(x, luma);
         }
     }
-
-    static ChannelMeans Means(const Sums& sums, double pixels)
-    {
-        if constexpr (inColor)
-            return ColorMeans(sums.red / pixels, sums.green / pixels, sums.blue / pixels);
-        else
-            return {.overall = double(sums.green) / pixels};
-    }
-
-    Sums sums;
-
-private:
-    const RenderParameters& m_parameters;
-    const Target<uint8_t> m_target;
-    uint8_t* const m_line[2];
-    const int m_lastColumn;
 };
 
-template <class Interpolation, bool colorStep>
-using Uyvy = UyvyPixels<true, colorStep>;
-template <class Interpolation, bool colorStep>
-using UyvyGrey = UyvyPixels<false, colorStep>;
+// Without colour tables, these mirror the samples at the image's edges even in the bilinear interpolation.
+template <class Interpolation, class Layout>
+constexpr KernelPair kGreyBgr = {
+    ConvertMosaic<
+        std::conditional_t<std::is_same_v<Interpolation, QuadCentre>, Bilinear<true>, Interpolation>,
+        GreyBgrPixels<Layout, Luma::WholeInTheMiddle>>,
+    ConvertMosaic<Interpolation, GreyBgrPixels<Layout, Luma::Corrected>>};
 
-#endif
+template <class Interpolation, bool inColor>
+constexpr KernelPair kUyvy = kKernels<Interpolation, UyvyPixels<inColor, false>, UyvyPixels<inColor, true>>;
+
+using Bgr24 = BgrLine<uint8_t>;
+using Bgr32 = BgrLine<uint8_t, Fourth::Kept>;
 
 }
 
 constinit const KernelRow VYRA_LEVEL::greyKernels[] = {
-    {Output::Y8, Kernels<Y8, Gradient, QuadCentre>()},
-    {Output::Y10, Kernels<Y10, Gradient, QuadCentre>()},
-    {Output::Y12, Kernels<Y12, Gradient, QuadCentre>()},
-    {Output::Y16, Kernels<Y16, Gradient, QuadCentre>()},
-#if VL == 0 || !defined __SSSE3__
-    {Output::GreyBgr24, Kernels<GreyBgr24, Gradient, QuadCentre>()},
-    {Output::GreyBgr32, Kernels<GreyBgr32, Gradient, QuadCentre>()},
-    {Output::GreyBgr565, Kernels<GreyBgr565, QuadCentre>()},
-    {Output::GreyBgr555, Kernels<GreyBgr555, QuadCentre>()},
-    {Output::Uyvy, Kernels<Uyvy, Gradient, QuadCentre>()},
-    {Output::UyvyGrey, Kernels<UyvyGrey, Gradient, QuadCentre>()},
-#endif
+    {Output::Y8, Demosaic::Gradient, kKernels<Gradient, GreyPixels<8>>},
+    {Output::Y8, Demosaic::QuadCentre, kKernels<QuadCentre, GreyPixels<8>>},
+    {Output::Y10, Demosaic::Gradient, kKernels<Gradient, GreyPixels<10>>},
+    {Output::Y10, Demosaic::QuadCentre, kKernels<QuadCentre, GreyPixels<10>>},
+    {Output::Y12, Demosaic::Gradient, kKernels<Gradient, GreyPixels<12>>},
+    {Output::Y12, Demosaic::QuadCentre, kKernels<QuadCentre, GreyPixels<12>>},
+    {Output::Y16, Demosaic::Gradient, kKernels<Gradient, GreyPixels<16>>},
+    {Output::Y16, Demosaic::QuadCentre, kKernels<QuadCentre, GreyPixels<16>>},
+    {Output::GreyBgr24, Demosaic::Gradient, kGreyBgr<Gradient, Bgr24>},
+    {Output::GreyBgr24, Demosaic::QuadCentre, kGreyBgr<QuadCentre, Bgr24>},
+    {Output::GreyBgr32, Demosaic::Gradient, kGreyBgr<Gradient, Bgr32>},
+    {Output::GreyBgr32, Demosaic::QuadCentre, kGreyBgr<QuadCentre, Bgr32>},
+    {Output::GreyBgr565,
+     Demosaic::QuadCentre,
+     {ConvertMosaic<QuadCentre, GreyBgrPixels<Bgr565Line, Luma::Exact>>}},
+    {Output::GreyBgr555,
+     Demosaic::QuadCentre,
+     {ConvertMosaic<QuadCentre, GreyBgrPixels<Bgr555Line, Luma::Exact>>}},
+    {Output::Uyvy, Demosaic::Gradient, kUyvy<Gradient, true>},
+    {Output::Uyvy, Demosaic::QuadCentre, kUyvy<QuadCentre, true>},
+    {Output::UyvyGrey, Demosaic::Gradient, kUyvy<Gradient, false>},
+    {Output::UyvyGrey, Demosaic::QuadCentre, kUyvy<QuadCentre, false>},
     {}};
 
 }

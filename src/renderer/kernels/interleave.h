@@ -1,4 +1,4 @@
-// Writes vectors of three colours as pixels side by side.
+// Stores two, three or four vectors so that their elements take turns.
 #pragma once
 
 #include "renderer/kernels/lanes.h"
@@ -6,9 +6,6 @@
 #if VL
 namespace renderer {
 namespace {
-
-template <class V>
-constexpr int kGroup = 16 / sizeof(V{}[0]); // shuffles are cheap inside 16 bytes
 
 template <auto from, class V>
 inline V Shuffle(V a, V b, V c)
@@ -18,39 +15,47 @@ inline V Shuffle(V a, V b, V c)
     return Shuffle<[](int i) { return from(i) < ofTwo ? i : from(i) - kElements<V>; }>(ab, c);
 }
 
-// Low or high half of each group: a0 b0 a1 b1 ...
-template <int half, class V>
-inline V Zip(V a, V b)
+// Zipping works inside groups. Dealt out to the groups like this first, parts of a vector come out in order.
+template <class Part, class V>
+inline V Dealt(V v)
 {
-    return Shuffle<[](int i) {
-        constexpr int group = kGroup<V>;
-        return i / group * group + half * group / 2 + i % group / 2 + i % 2 * kElements<V>;
-    }>(a, b);
+    using Parts = Vector<Part>;
+    constexpr int groups = VL / 16;
+    return V(
+        Shuffle<[](int i) { return i % kGroup<Parts> * groups + i / kGroup<Parts>; }>(Parts(v), Parts(v)));
+}
+
+// a0 b0 a1 b1 ...
+template <class V>
+inline void StorePairs(void* to, V a, V b)
+{
+    a = Dealt<uint64_t>(a);
+    b = Dealt<uint64_t>(b);
+    Store(to, Zip<0>(a, b));
+    Store(static_cast<char*>(to) + VL, Zip<1>(a, b));
 }
 
 // a0 b0 c0 0 a1 b1 c1 0 ..., or in place of the 0 what was there.
-template <bool keepFourth, class Sample, class V = Samples<Sample>>
+template <bool keepFourth, class Sample, class V>
 inline void StoreQuads(Sample* to, V a, V b, V c)
 {
-    using Pairs = Vector<std::conditional_t<sizeof(Sample) == 1, uint16_t, uint32_t>>;
-    Pairs abLow = Pairs(Zip<0>(a, b)), abHigh = Pairs(Zip<1>(a, b));
-    Pairs cLow = Pairs(Zip<0>(c, V{})), cHigh = Pairs(Zip<1>(c, V{}));
-    V quads[4] = {V(Zip<0>(abLow, cLow)), V(Zip<1>(abLow, cLow)), V(Zip<0>(abHigh, cHigh)),
-                  V(Zip<1>(abHigh, cHigh))};
-    typedef uint64_t Group __attribute__((vector_size(16)));
-    constexpr uint64_t fourth = sizeof(Sample) == 1 ? 0xFF000000FF000000 : 0xFFFF000000000000;
-    for (int group = 0; group < VL / 16; ++group)
-        for (const V& quad : quads) {
-            Group words;
-            std::memcpy(&words, reinterpret_cast<const char*>(&quad) + 16 * group, 16);
-            if constexpr (keepFourth) {
-                Group before;
-                std::memcpy(&before, to, 16);
-                words |= before & fourth;
-            }
-            std::memcpy(to, &words, 16);
-            to += kGroup<V>;
-        }
+    using Pairs = Wide<Sample>;
+    a = Dealt<uint32_t>(a);
+    b = Dealt<uint32_t>(b);
+    c = Dealt<uint32_t>(c);
+    const Pairs ab[2] = {Pairs(Zip<0>(a, b)), Pairs(Zip<1>(a, b))};
+    const Pairs c0[2] = {Pairs(Zip<0>(c, V{})), Pairs(Zip<1>(c, V{}))};
+    auto store = [&](int part, Pairs quads) {
+        constexpr uint64_t fourth = sizeof(Sample) == 1 ? 0xFF000000FF000000 : 0xFFFF000000000000;
+        Sample* place = to + part * kElements<V>;
+        if constexpr (keepFourth)
+            quads |= Pairs(Vector<uint64_t>(Load(place)) & fourth);
+        Store(place, quads);
+    };
+    store(0, Zip<0>(ab[0], c0[0]));
+    store(1, Zip<1>(ab[0], c0[0]));
+    store(2, Zip<0>(ab[1], c0[1]));
+    store(3, Zip<1>(ab[1], c0[1]));
 }
 
 // Element i of what is stored is element from(i) of all arguments in a row.
@@ -58,47 +63,28 @@ template <auto from, class Sample, class V>
 inline void StoreShuffled(Sample* to, V a, V b, V c)
 {
     auto store = [&]<int part>(std::integral_constant<int, part>) {
-        V words = Shuffle<[](int i) { return from(part * kElements<V> + i); }>(a, b, c);
-        std::memcpy(to + part * VL / sizeof(Sample), &words, VL);
+        Store(to + part * kColumns<Sample>,
+              Shuffle<[](int i) { return from(part * kElements<V> + i); }>(a, b, c));
     };
     store(std::integral_constant<int, 0>());
     store(std::integral_constant<int, 1>());
     store(std::integral_constant<int, 2>());
 }
 
-// Brings element i of a colour to place 3 * i + colour, modulo the size of the group.
-template <int color, class V>
-inline V Spread(V v)
+// A third of the triples of each group, from the pairs a0 b0 a1 b1 ... of half a group, and from c. The pairs
+// of the second third begin at a quarter of the group, those of the last at its middle.
+template <int third, class V>
+inline V Weave(V pairs, V c)
 {
     return Shuffle<[](int i) {
-        constexpr int group = kGroup<V>, third = group == 16 ? 11 : 3; // 3 * third is 1, modulo group
-        return i / group * group + (i % group + group - color) * third % group;
-    }>(v, v);
-}
-
-// After that one of the colours belongs in each place, in each third of the group's pixels another one.
-template <int third, int color, class V>
-inline V Only(V v)
-{
-    return [&]<int... i>(std::integer_sequence<int, i...>)
-    {
-        return v & V{ElementOf<V>((third * kGroup<V> + i % kGroup<V>) % 3 == color ? -1 : 0)...};
-    }
-    (std::make_integer_sequence<int, kElements<V>>());
-}
-
-template <int third, class V>
-inline V Weave(V a, V b, V c)
-{
-#ifdef __SSE4_1__ // blends words
-    if constexpr (sizeof(ElementOf<V>) == 2)
-        return Shuffle<[](int i) { return (third * kGroup<V> + i % kGroup<V>) % 3 * kElements<V> + i; }>(a, b, c);
-#endif
-    return Only<third, 0>(a) | Only<third, 1>(b) | Only<third, 2>(c);
+        constexpr int group = kGroup<V>;
+        const int first = i / group * group, place = third * group + i % group, triple = place / 3;
+        return first + (place % 3 == 2 ? kElements<V> + triple : 2 * triple + place % 3 - third * group / 2);
+    }>(pairs, c);
 }
 
 // a0 b0 c0 a1 b1 c1 ...
-template <class Sample, class V = Samples<Sample>>
+template <class Sample, class V>
 inline void StoreTriples(Sample* to, V a, V b, V c)
 {
     constexpr int columns = kElements<V>;
@@ -112,14 +98,14 @@ inline void StoreTriples(Sample* to, V a, V b, V c)
         return;
     }
 
-#ifdef __SSSE3__ // shuffles inside 16 bytes
-    a = Spread<0>(a);
-    b = Spread<1>(b);
-    c = Spread<2>(c);
-    // The first groups of all three vectors belong in front, then the second ones. In two halves each:
-    using Halves = Vector<int64_t>;
+#ifdef __SSSE3__                    // shuffles inside 16 bytes
+    using Halves = Vector<int64_t>; // of groups
+    const V low = Zip<0>(a, b), high = Zip<1>(a, b);
+    const auto middle = V(
+        Shuffle<[](int i) { return i % 2 ? kElements<Halves> + i - 1 : i + 1; }>(Halves(low), Halves(high)));
+    // The first groups of all three thirds belong in front, then the second ones.
     StoreShuffled<[](int i) { return i / 2 % 3 * kElements<Halves> + i / 6 * 2 + i % 2; }>(
-        to, Halves(Weave<0>(a, b, c)), Halves(Weave<1>(a, b, c)), Halves(Weave<2>(a, b, c)));
+        to, Halves(Weave<0>(low, c)), Halves(Weave<1>(middle, c)), Halves(Weave<2>(high, c)));
 #else
     Sample quads[4 * columns];
     StoreQuads<false>(quads, a, b, c);

@@ -5,22 +5,24 @@
 
 namespace renderer {
 
-struct KernelSet
+struct KernelPair
 {
-    Kernel with[size_t(Demosaic::Count)][2] = {}; // [interpolation][colour step]
+    Kernel plain = nullptr, withColorStep = nullptr;
 };
 
 struct KernelRow
 {
     Output output = Output::Count;
-    KernelSet kernels;
+    Demosaic demosaic = Demosaic::None;
+    KernelPair kernels = {};
 };
 
 // One table for each source file that is compiled for the levels; an empty row ends it. Names of levels:
 // cmake/levels.cmake.
 #define VYRA_KERNEL_TABLES(level)                                                                            \
     namespace level {                                                                                        \
-    extern const KernelRow bgrKernels[], packedKernels[], greyKernels[];                                     \
+    extern const KernelRow colorKernels[], greyKernels[], monoKernels[];                                     \
+    extern const LineKernels lineKernels;                                                                    \
     }
 VYRA_KERNEL_TABLES(generic)
 VYRA_KERNEL_TABLES(sse2)
@@ -31,17 +33,21 @@ VYRA_KERNEL_TABLES(avx512)
 VYRA_KERNEL_TABLES(avx512vbmi)
 #undef VYRA_KERNEL_TABLES
 
+// Every level has all kernels.
 struct KernelLevel
 {
     const char* name;
     const KernelRow* tables[3];
+    const LineKernels& lineKernels;
     SimdLevel code;
     bool needsVbmi = false; // byte shuffles, not on all processors with AVX-512
 
     bool CanRun() const;
-    Kernel Find(Output output, Demosaic demosaic, bool colorStep) const; // null: a lower level has it
+    Kernel Find(Output output, Demosaic demosaic, bool colorStep) const; // null: no such conversion
 };
 
 extern const KernelLevel kKernelLevels[7]; // the best first
+
+const KernelLevel& ChooseKernelLevel(); // the best that the processor and the settings allow
 
 }

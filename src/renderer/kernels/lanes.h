@@ -1,10 +1,9 @@
 // The vectors of one instruction-set level: VL bytes long, written with the compiler's vector types. Kernels
-// are compiled once for each level; everything here is local to them.
+// are compiled once for each level; everything here is local to them. The generic level has no vectors.
 #pragma once
 
 #include <cstdint>
 #include <cstring>
-#include <limits>
 #include <type_traits>
 #include <utility>
 
@@ -20,9 +19,15 @@ using SampleOf = std::conditional_t<bits == 8, uint8_t, uint16_t>;
 template <int bits>
 constexpr int kHighest = (1 << bits) - 1;
 
-inline int Limit(int value, int highest)
+template <int bits>
+inline int Limit(int value)
 {
-    return value < 0 ? 0 : value > highest ? highest : value;
+    return value < 0 ? 0 : value > kHighest<bits> ? kHighest<bits> : value;
+}
+
+inline int Times(int factor, int value)
+{
+    return factor * value;
 }
 
 #if VL
@@ -35,24 +40,38 @@ struct VectorType
 template <class T>
 using Vector = typename VectorType<T>::type;
 
-// Side by side, each sample of a line: bytes or words.
-template <class Sample>
-using Samples = Vector<Sample>;
-template <class Sample>
-constexpr int kColumns = VL / sizeof(Sample);
-
-// One value of each cell, in lanes twice as wide as the samples.
-template <class Sample>
-using Lane = std::conditional_t<sizeof(Sample) == 1, int16_t, int32_t>;
-template <class Sample>
-using Cells = Vector<Lane<Sample>>;
-template <class Sample>
-constexpr int kSampleBits = 8 * sizeof(Sample);
-
 template <class V>
 using ElementOf = std::remove_cvref_t<decltype(V{}[0])>;
 template <class V>
 constexpr int kElements = sizeof(V) / sizeof(ElementOf<V>);
+
+// Samples side by side, as they lie in a line.
+using Bytes = Vector<uint8_t>;
+using Words = Vector<uint16_t>;
+template <class Sample>
+constexpr int kColumns = VL / sizeof(Sample);
+
+// Every second one, in lanes twice as wide: there is room to compute.
+using Shorts = Vector<int16_t>;
+using Ints = Vector<int32_t>;
+template <class Sample>
+using Wide = std::conditional_t<sizeof(Sample) == 1, Shorts, Ints>;
+
+template <class T>
+inline Vector<T> Load(const T* from)
+{
+    Vector<T> v;
+    std::memcpy(&v, from, VL);
+    return v;
+}
+
+template <class V>
+inline void Store(void* to, V v)
+{
+    std::memcpy(to, &v, VL);
+}
+
+// ---- Order ----
 
 // Element i of the result is element from(i) of a and b in a row. With constant places the compiler finds the
 // level's cheapest instructions.
@@ -67,137 +86,197 @@ inline V Shuffle(V a, V b)
 }
 
 template <class V>
-using Unsigned = Vector<std::make_unsigned_t<ElementOf<V>>>;
+constexpr int kGroup = 16 / sizeof(ElementOf<V>); // shuffles are cheap inside 16 bytes
 
-template <class V>
-inline V Load(const void* from)
+// The low or high half of each group: a0 b0 a1 b1 ...
+template <int half, class V>
+inline V Zip(V a, V b)
 {
-    V v;
-    std::memcpy(&v, from, VL);
-    return v;
+    return Shuffle<[](int i) {
+        constexpr int group = kGroup<V>;
+        return i / group * group + half * group / 2 + i % group / 2 + i % 2 * kElements<V>;
+    }>(a, b);
 }
 
-template <class Sample>
-inline Cells<Sample> LoadEven(const Sample* pair)
+// The even or odd elements of a, then those of b.
+template <int parity, class V>
+inline V Unzip(V a, V b)
 {
-    return Load<Cells<Sample>>(pair) & (Cells<Sample>{} + std::numeric_limits<Sample>::max());
-}
-
-template <class Sample>
-inline Cells<Sample> LoadOdd(const Sample* pair)
-{
-    return Cells<Sample>(Load<Unsigned<Cells<Sample>>>(pair) >> kSampleBits<Sample>);
+    return Shuffle<[](int i) { return 2 * i + parity; }>(a, b);
 }
 
 template <class V>
 inline V Reversed(V v)
 {
-    return Shuffle<[](int i) { return kElements<V> - 1 - i; }>(v, v);
+    using Halves = Vector<int64_t>;
+    const auto groups = Halves(Shuffle<[](int i) { return i ^ (kGroup<V> - 1); }>(v, v));
+    return V(Shuffle<[](int i) { return i ^ (kElements<Halves> - 2); }>(groups, groups));
 }
 
-// Even and odd columns back in their order, when a result fits in half a lane.
-template <class Sample>
-inline Samples<Sample> Join(Cells<Sample> even, Cells<Sample> odd)
+// ---- Instructions that the compiler doesn't find by itself ----
+
+#if VL == 64
+using Native = __m512i;
+#define VYRA_NATIVE(operation) _mm512_##operation
+#elif VL == 32
+using Native = __m256i;
+#define VYRA_NATIVE(operation) _mm256_##operation
+#else
+using Native = __m128i;
+#define VYRA_NATIVE(operation) _mm_##operation
+#endif
+
+// In lanes half as wide, and limited to what fits there. Of each group, the values of a come first.
+inline Bytes Narrow(Shorts a, Shorts b)
 {
-    return Samples<Sample>(even | odd << kSampleBits<Sample>);
+    return Bytes(VYRA_NATIVE(packus_epi16)(Native(a), Native(b)));
 }
-
-// The same with results that fill the lanes.
-template <class Word>
-inline void StoreInOrder(Word* first, Vector<Word> even, Vector<Word> odd, bool mirrored)
+inline auto Narrow(Ints a, Ints b)
 {
-    constexpr int columns = kElements<Vector<Word>>;
-    auto low = Shuffle<[](int i) { return i / 2 + i % 2 * columns; }>(even, odd);
-    auto high = Shuffle<[](int i) { return (columns + i) / 2 + i % 2 * columns; }>(even, odd);
-    if (mirrored) {
-        first -= 2 * columns - 1;
-        std::swap(low, high);
-        low = Reversed(low);
-        high = Reversed(high);
-    }
-    std::memcpy(first, &low, VL);
-    std::memcpy(first + columns, &high, VL);
+#ifdef __SSE4_1__
+    return Words(VYRA_NATIVE(packus_epi32)(Native(a), Native(b)));
+#else
+    return Shorts(_mm_packs_epi32(Native(a), Native(b)));
+#endif
 }
 
-template <class V>
-inline V Limit(V value, int highest)
+// a * b / 32768, to the nearest.
+inline Shorts TimesFraction(Shorts a, Shorts b)
 {
-    V top = V{} + ElementOf<V>(highest);
-    value = value < top ? value : top;
-    return value > V{} ? value : V{};
+#ifdef __SSSE3__
+    return Shorts(VYRA_NATIVE(mulhrs_epi16)(Native(a), Native(b)));
+#else
+    const Shorts high = Shorts(_mm_mulhi_epi16(Native(a), Native(b)));
+    return 2 * high + Shorts(((Words(a) * Words(b) >> 14) + 1) >> 1);
+#endif
 }
 
-template <int distance = VL / 8>
-inline uint32_t Total(Vector<uint32_t> v)
+// The even or odd elements of values below 32768, times a factor.
+template <int parity>
+inline Ints WideProduct(Words values, int16_t factor)
+{
+    return Ints(VYRA_NATIVE(madd_epi16)(Native(values), Native(Ints{} + (factor << 16 * parity))));
+}
+
+// Multiplying is faster than the shifts and additions that the compiler would make of a factor that it knows.
+inline Shorts Times(int16_t factor, Shorts value)
+{
+    Shorts factors = Shorts{} + factor;
+    __asm__("" : "+v"(factors));
+    return factors * value;
+}
+inline Ints Times(int factor, Ints value)
+{
+    return factor * value;
+}
+
+// ---- Between samples and wide lanes ----
+
+inline Shorts Even(Bytes samples)
+{
+    return Shorts(samples) & 0xFF;
+}
+inline Shorts Odd(Bytes samples)
+{
+    return Shorts(Words(samples) >> 8);
+}
+inline Ints Even(Words samples)
+{
+    return Ints(samples) & 0xFFFF;
+}
+inline Ints Odd(Words samples)
+{
+    return Ints(Vector<uint32_t>(samples) >> 16);
+}
+
+// Back again, of values that fit.
+inline Words Join(Ints even, Ints odd)
+{
+    return Words(even | odd << 16);
+}
+
+inline Bytes JoinLimited(Shorts even, Shorts odd)
+{
+    return Zip<0>(Narrow(even, even), Narrow(odd, odd));
+}
+
+// Words may hold more than their depth allows; bytes can't.
+template <int bits>
+inline Bytes Limit(Bytes samples)
+{
+    return samples;
+}
+template <int bits>
+inline Words Limit(Shorts values)
+{
+    const Native capped = VYRA_NATIVE(min_epi16)(Native(values), Native(Shorts{} + kHighest<bits>));
+    return Words(VYRA_NATIVE(max_epi16)(capped, Native{}));
+}
+template <int bits>
+inline Words Limit(Words samples)
+{
+    const auto highest = Native(Words{} + kHighest<bits>);
+#ifdef __SSE4_1__
+    return Words(VYRA_NATIVE(min_epu16)(Native(samples), highest));
+#else
+    return samples - Words(_mm_subs_epu16(Native(samples), highest));
+#endif
+}
+
+// ---- Sums ----
+
+inline Ints PartialSums(Bytes samples)
+{
+    return Ints(VYRA_NATIVE(sad_epu8)(Native(samples), Native{}));
+}
+inline Ints PartialSums(Words samples)
+{
+    return Even(samples) + Odd(samples);
+}
+
+template <int distance = kElements<Ints> / 2>
+inline int Total(Ints v)
 {
     if constexpr (distance == 0)
         return v[0];
     else
         return Total<distance / 2>(v + Shuffle<[](int i) { return i ^ distance; }>(v, v));
 }
-inline uint32_t Total(Vector<int32_t> v)
-{
-    return Total(Vector<uint32_t>(v));
-}
-inline uint32_t Total(Vector<int16_t> v)
-{
-    auto pairs = Vector<uint32_t>(v);
-    return Total((pairs & 0xFFFF) + (pairs >> 16));
-}
 
 #endif
 
-inline int LimitSample(int value, int highest)
+// Of the samples in a line or two, however they come.
+class Sum
 {
-    return value > highest ? highest : value;
-}
+public:
+    void operator+=(int value) { m_total += value; }
 
 #if VL
-// Of values that fit in 16 bits.
-inline Vector<int32_t> LimitSample(Vector<int32_t> value, int highest)
-{
-#if VL == 16 && !defined __SSE4_1__ // has no minimum of words, but a sum that stops at 65535
-    const __m128i above = _mm_set1_epi32(65535 - highest);
-    return Vector<int32_t>(_mm_sub_epi16(_mm_adds_epu16(__m128i(value), above), above));
-#else
-    using Halves = Vector<uint16_t>;
-    const Halves top = Halves{} + uint16_t(highest), halves = Halves(value);
-    return Vector<int32_t>(halves < top ? halves : top);
-#endif
-}
+    void operator+=(Bytes samples)
+    {
+        m_lanes += PartialSums(samples);
+    }
+    void operator+=(Words samples)
+    {
+        m_lanes += PartialSums(samples);
+    }
 #endif
 
-// Pixels of so many bits. Words may hold samples above their depth; bytes can't.
-template <int bits>
-struct DepthLimit
-{
-    template <class T>
-    static inline T Estimate(T value)
+    operator uint64_t() const
     {
-        return Limit(value, kHighest<bits>);
+        uint64_t total = m_total;
+#if VL
+        for (int i = 0; i < kElements<Ints>; ++i)
+            total += uint32_t(m_lanes[i]);
+#endif
+        return total;
     }
-    template <class T>
-    static inline T Sample(T value)
-    {
-        if constexpr (bits == 8)
-            return value;
-        else
-            return LimitSample(value, kHighest<bits>);
-    }
-};
 
-struct NoLimit
-{
-    template <class T>
-    static inline T Estimate(T value)
-    {
-        return value;
-    }
-    template <class T>
-    static inline T Sample(T value)
-    {
-        return value;
-    }
+private:
+    uint64_t m_total = 0;
+#if VL
+    Ints m_lanes = {};
+#endif
 };
 
 }
