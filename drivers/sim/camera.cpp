@@ -71,8 +71,9 @@ size_t MemorySize(uint32_t kind)
     case CameraInformation:
         return sizeof(CameraInformationBlock);
     case BoardMemory:
-    case FactoryBlocks:
         return 0x2000;
+    case FactoryBlocks: // with room for the fixed pattern
+        return 0x8000;
     default:
         return 0;
     }

@@ -16,7 +16,7 @@ namespace {
 // ---- persistent memory
 
 constexpr uint32_t kPersistentBytes = 65535, kUserBytes = 64, kEepromBytes = 512;
-constexpr int32_t kUserArea = 1, kWholeEeprom = 2; // of vy_ReadEEPROMEx
+constexpr int32_t kWholeEeprom = 2; // of vy_ReadEEPROMEx
 
 bool HasPersistentMemory(CDevice& device)
 {
@@ -82,12 +82,12 @@ int32_t PersistentMemoryCommand(CDevice& device, uint32_t command, const Paramet
     case VY_PERSISTENT_MEMORY_READ:
     case VY_PERSISTENT_MEMORY_WRITE:
         parameter.Check(sizeof(VY_PERSISTENT_MEMORY));
-        Check(HasPersistentMemory(device) ? kSuccess : kNotSupported);
+        Require(HasPersistentMemory(device), kNotSupported);
         return TransferPersistentMemory(device, RecordWithin(parameter, PersistentMemorySize(device)),
                                         command == VY_PERSISTENT_MEMORY_WRITE);
     case VY_PERSISTENT_MEMORY_SIZE:
         parameter.Check(sizeof(uint32_t));
-        Check(HasPersistentMemory(device) ? kSuccess : kNotSupported);
+        Require(HasPersistentMemory(device), kNotSupported);
         return parameter.Out<uint32_t>([&] { return PersistentMemorySize(device); });
 
     case VY_PERSISTENT_MEMORY_READ_USER:
@@ -128,7 +128,7 @@ constexpr uint32_t kLastLogicRegister = 0x7FF;
 
 void CheckBuffer(const void* data, uint32_t size, uint32_t maximum = UINT32_MAX)
 {
-    Check(data && size >= 1 && size <= maximum ? kSuccess : kInvalidParameter);
+    Require(data && size >= 1 && size <= maximum);
 }
 
 uint32_t WordFrom(const void* data, uint32_t size)
@@ -199,10 +199,10 @@ bool IsInsideBoard(uint32_t word, bool write)
 
 int TransferOnBus(CDevice& device, uint32_t word, int32_t address, uint8_t* data, int32_t count, bool write)
 {
-    Check(data && count >= (write ? 0 : 1) ? kSuccess : kInvalidParameter);
+    Require(data && count >= (write ? 0 : 1));
     const auto busAddress = static_cast<uint8_t>(word >> 1);
     if (!IsInsideBoard(word, write))
-        Check(device.sensor.CheckI2cAddress(busAddress));
+        Check(device.sensor.CheckI2cAddress(busAddress & 0x7F));
     const auto length = static_cast<uint32_t>(count);
     if (!write)
         return device.eeprom.ReadI2C(busAddress, address, data, length);
@@ -230,6 +230,7 @@ int32_t CallOnBus(const char* name, uint32_t camera, auto work)
 int32_t vy_ReadEEPROM(uint32_t camera, int32_t address, void* data, int32_t count)
 {
     return Call("vy_ReadEEPROM", camera, [&](CDevice& device) -> Answer {
+        LogAddress(static_cast<uint32_t>(address));
         return device.ReadEeprom(address, static_cast<uint8_t*>(data), count);
     });
 }
@@ -237,6 +238,7 @@ int32_t vy_ReadEEPROM(uint32_t camera, int32_t address, void* data, int32_t coun
 int32_t vy_WriteEEPROM(uint32_t camera, int32_t address, void* data, int32_t count)
 {
     return Call("vy_WriteEEPROM", camera, [&](CDevice& device) -> Answer {
+        LogAddress(static_cast<uint32_t>(address));
         Awake(device);
         return device.WriteEeprom(address, static_cast<const uint8_t*>(data), count);
     });
@@ -246,6 +248,7 @@ int32_t vy_ReadEEPROMEx(uint32_t camera, int32_t kind, int32_t address, void* da
                         uint32_t key)
 {
     return Call("vy_ReadEEPROMEx", camera, [&](CDevice& device) -> Answer {
+        LogAddress(static_cast<uint32_t>(address));
         return ReadCameraMemoryEx(device, kind, address, data, count, key);
     });
 }
@@ -254,6 +257,7 @@ int32_t vy_WriteEEPROMEx(uint32_t camera, int32_t kind, int32_t address, void* d
                          uint32_t key)
 {
     return Call("vy_WriteEEPROMEx", camera, [&](CDevice& device) -> Answer {
+        LogAddress(static_cast<uint32_t>(address));
         Awake(device);
         return WriteCameraMemoryEx(device, kind, address, data, count, key);
     });

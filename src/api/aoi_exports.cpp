@@ -12,11 +12,9 @@
 
 #include <algorithm>
 #include <array>
-#include <iterator>
 
 namespace {
 
-constexpr int kWrongColorMode = 532;
 constexpr int32_t kPosition = 0x7FFF;        // the bits of a position that are not flags
 constexpr int32_t kAbsoluteBefore = 0x18000; // older forms of VY_AOI_ABSOLUTE
 constexpr uint32_t kMirrored = VY_MIRROR_UP_DOWN | VY_MIRROR_LEFT_RIGHT;
@@ -62,11 +60,6 @@ bool IsMerging(CDevice& device)
     return device.sensor.IsTriggerDebounceOn();
 }
 
-void RequireSingleArea(CDevice& device)
-{
-    Require(device.sensor.GetAoiModeFlag() != 1, kNotSupported);
-}
-
 int SetImageArea(CDevice& device, const VY_RECT& area)
 {
     return device.ApplyImageAoi(area.x, area.y, area.width, area.height, 0);
@@ -99,7 +92,7 @@ int MoveLiveImage(CDevice& device, const VY_PAIR& to)
 {
     Require(!device.sensor.IsCcdSensor(), kNotSupportedByCamera);
     VY_RECT area{};
-    Check(GetVisibleArea(device, area));
+    Check(GetImageArea(device, area));
     Require(((to.x & VY_AOI_ABSOLUTE) != 0) == device.engine.aoiXAbsolute &&
             ((to.y & VY_AOI_ABSOLUTE) != 0) == device.engine.aoiYAbsolute);
     return device.ApplyImageAoi(to.x, to.y, area.width, area.height, 1);
@@ -179,7 +172,7 @@ int WhiteBalanceRefusal(CDevice& device)
         YCbCr = 4,
     };
     if (!IsAwbColorModeSupported(device.queue.colorMode))
-        return kWrongColorMode;
+        return kNoColorsToBalance;
     const uint8_t color = device.queue.GetSensorInfo().colour;
     return color == Bayer || color == YCbCr ? kSuccess : kInvalidParameter;
 }
@@ -263,11 +256,6 @@ int SetGrid(CDevice& device, const Parameter& parameter)
 {
     CSensorBase& sensor = device.sensor;
     auto grid = parameter.In<VY_AOI_GRID>();
-    if (sensor.Family() == SensorFamily::Cmosis)
-        return kNotSupported;
-    if (!IsE2v(sensor.Family()))
-        return kSuccess;
-    Require(!SequenceMode(device) && !IsMerging(device), kNotSupported);
 
     const SensorGeometry& limits = sensor.geometry;
     const int32_t width = AlignPair(grid.x, sensor.GetAoiPosXInc(), sensor.GetAoiWidthInc(),
@@ -283,11 +271,6 @@ int SetRows(CDevice& device, const Parameter& parameter)
 {
     CSensorBase& sensor = device.sensor;
     auto windows = parameter.In<VY_AOI_ROWS>();
-    if (IsE2v(sensor.Family()))
-        return kNotSupported;
-    if (sensor.Family() != SensorFamily::Cmosis)
-        return kSuccess;
-    Require(!IsMerging(device), kNotSupported);
 
     const SensorGeometry& limits = sensor.geometry;
     const uint32_t step = sensor.GetAoiPosYInc(), sizeStep = sensor.GetAoiHeightInc();
@@ -303,6 +286,21 @@ int SetRows(CDevice& device, const Parameter& parameter)
     Check(SetImageArea(device, {0, 0, int32_t(limits.maxWidth), int32_t(height)}));
     Check(sensor.SetLineAoiList(&windows, sizeof windows));
     return parameter.Out<VY_AOI_ROWS>([&] { return windows; });
+}
+
+// The e2v sensors take a grid, the CMOSIS sensors rows; the others stay as they are.
+int SetWindows(CDevice& device, uint32_t command, const Parameter& parameter)
+{
+    const SensorFamily family = device.sensor.Family();
+    const bool isGrid = command == VY_AOI_SET_GRID, takesGrid = IsE2v(family);
+    if (!takesGrid && family != SensorFamily::Cmosis) {
+        parameter.Check(isGrid ? sizeof(VY_AOI_GRID) : sizeof(VY_AOI_ROWS));
+        return kSuccess;
+    }
+    Require(!SequenceMode(device), kNotSupported);
+    parameter.Check(takesGrid ? sizeof(VY_AOI_GRID) : sizeof(VY_AOI_ROWS));
+    Require(isGrid == takesGrid && !IsMerging(device), kNotSupported);
+    return isGrid ? SetGrid(device, parameter) : SetRows(device, parameter);
 }
 
 int ReadAllOfSensor(CDevice& device, uint32_t command)
@@ -333,12 +331,11 @@ int SetSequenceArea(CDevice& device, const Parameter& parameter)
 
 int SetSequence(CDevice& device, const Parameter& parameter)
 {
-    constexpr uint32_t modes[] = {0, 1, 3, 7};
     CSensorBase& sensor = device.sensor;
     RequireSingleArea(device);
-    const auto mode = parameter.In<uint32_t>();
     Require(!IsMerging(device), kNotSupported);
-    Require(std::ranges::find(modes, mode) != std::end(modes));
+    const auto mode = parameter.In<uint32_t>();
+    Require(IsOneOf(mode, {0, 1, 3, 7}));
     VY_SENSOR_SCALER scaler{};
     const bool isScaled = sensor.GetSensorScalerInfo(&scaler, sizeof scaler) == kSuccess && scaler.mode;
     Require(!isScaled && !sensor.GetBinningMode(), kNotSupported);
@@ -455,9 +452,8 @@ int AreaCommand(CDevice& device, uint32_t command, const Parameter& p)
     case VY_AOI_WINDOWS_CAPS:
         return p.Out<uint32_t>([&](uint32_t& caps) { return sensor.GetLineAoiSupport(&caps); });
     case VY_AOI_SET_GRID:
-        return SetGrid(device, p);
     case VY_AOI_SET_ROWS:
-        return SetRows(device, p);
+        return SetWindows(device, command, p);
     case VY_AOI_GET_GRID:
         Require(IsE2v(sensor.Family()), kNotSupported);
         return sensor.GetLineAoiList(p.data, p.size);
@@ -560,8 +556,9 @@ int32_t vy_SetAOI(uint32_t camera, int32_t type, int32_t* x, int32_t* y, int32_t
         case VY_AREA_SET_IMAGE:
             return SetImageArea(device, area);
         case VY_AREA_SET_WB: {
-            const bool isRefused = device.queue.colorMode == 12 || device.queue.colorMode == 23;
-            return SetWhiteBalanceArea(device, area, isRefused ? kWrongColorMode : kSuccess);
+            const bool isRefused =
+                IsOneOf(device.queue.colorMode.load(), {VY_CM_UYVY_PACKED, VY_CM_CBYCRY_PACKED});
+            return SetWhiteBalanceArea(device, area, isRefused ? kNoColorsToBalance : kSuccess);
         }
         case VY_AREA_GET_BRIGHTNESS:
             code = GetBrightnessArea(device, area);
@@ -573,7 +570,7 @@ int32_t vy_SetAOI(uint32_t camera, int32_t type, int32_t* x, int32_t* y, int32_t
             code = GetWhiteBalanceArea(device, area);
             break;
         }
-        if (code == kSuccess) {
+        if (code == kSuccess || type == VY_AREA_GET_IMAGE) {
             *x = area.x;
             *y = area.y;
             *width = area.width;
@@ -586,8 +583,7 @@ int32_t vy_SetAOI(uint32_t camera, int32_t type, int32_t* x, int32_t* y, int32_t
 int32_t vy_SetImageAOI(uint32_t camera, int32_t x, int32_t y, int32_t width, int32_t height)
 {
     return Call("vy_SetImageAOI", camera, [&](CDevice& device) -> Answer {
-        for (int32_t argument : {x, y, width, height})
-            GetLibrary().apiLog.Printf("% i", argument);
+        LogNumbers({x, y, width, height});
         Awake(device);
         return SetImageArea(device, {x, y, width, height});
     });
@@ -596,8 +592,7 @@ int32_t vy_SetImageAOI(uint32_t camera, int32_t x, int32_t y, int32_t width, int
 int32_t vy_SetImageSize(uint32_t camera, int32_t width, int32_t height)
 {
     return Call("vy_SetImageSize", camera, [&](CDevice& device) -> Answer {
-        for (int32_t argument : {width, height})
-            GetLibrary().apiLog.Printf("% i", argument);
+        LogNumbers({width, height});
         if (width >= VY_GET_WIDTH)
             return Value(static_cast<int32_t>(ImageSizeQuestion(device, width)));
         Awake(device);
@@ -608,8 +603,7 @@ int32_t vy_SetImageSize(uint32_t camera, int32_t width, int32_t height)
 int32_t vy_SetImagePos(uint32_t camera, int32_t x, int32_t y)
 {
     return Call("vy_SetImagePos", camera, [&](CDevice& device) -> Answer {
-        for (int32_t argument : {x, y})
-            GetLibrary().apiLog.Printf("% i", argument);
+        LogNumbers({x, y});
         if (IsPositionQuestion(x))
             return Value(static_cast<int32_t>(ImagePositionQuestion(device, x)));
         Awake(device);

@@ -15,7 +15,6 @@
 
 namespace {
 
-constexpr int kSynchronousTrigger = 553;
 enum SoftwareFunction : uint32_t // what CAutoContrastCtrl::GetSupportedFeatures tells
 {
     SoftwareExposure = 0x1,
@@ -369,7 +368,7 @@ int SwitchExposure(CDevice& device, bool on)
     if (!device.queue.TestTriggerBits(kSynchronous, &isSynchronous))
         return kFailure;
     if (isSynchronous)
-        return kSynchronousTrigger;
+        return kNotWithSyncTrigger;
     SwitchBrightness(device, kExposure, on);
     return kSuccess;
 }

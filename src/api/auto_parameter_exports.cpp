@@ -171,12 +171,9 @@ int32_t vy_GetWhiteBalanceMultipliers(uint32_t camera, double* red, double* gree
 {
     return Call("vy_GetWhiteBalanceMultipliers", camera, [&](CDevice& device) -> Answer {
         const renderer::ColorGains gains = device.engine.GetWhiteBalanceMultipliers();
-        if (red)
-            *red = gains.red;
-        if (green)
-            *green = gains.green;
-        if (blue)
-            *blue = gains.blue;
+        Store(red, gains.red);
+        Store(green, gains.green);
+        Store(blue, gains.blue);
         return kSuccess;
     });
 }

@@ -13,10 +13,8 @@
 
 namespace {
 
-constexpr uint32_t kDeviceIdMark = 0x8000;
 constexpr uint32_t kUserArea = 1, kNonVolatile = 2; // kinds of vy_Memory
 constexpr uint32_t kUserAreaBytes = 64;
-constexpr int32_t kNoMemoryBoard = 504;
 
 // How many images of one trigger the camera counts together.
 int32_t ImagesPerTrigger(CDevice& device)
@@ -127,7 +125,9 @@ NtStatus TransferByDeviceId(uint32_t deviceId, uint32_t command, uint32_t kind, 
                             uint32_t size)
 {
     using namespace devicedriver;
-    const uint32_t technology = deviceId ? TechnologyOfDeviceId(deviceId) : AllTechnologies;
+    if (deviceId == 0) // no driver's
+        return kStatusNoSuchDevice;
+    const uint32_t technology = TechnologyOfDeviceId(deviceId);
     SystemDriverMap& drivers = SystemDrivers();
     drivers.OpenDrivers(technology);
     NtStatus status = kStatusNotImplemented;
@@ -180,8 +180,8 @@ int32_t vy_Memory(uint32_t camera, uint32_t command, void* parameter, uint32_t s
 int32_t vy_MemContent(uint32_t camera, uint32_t command, uint32_t kind, uint32_t address, void* data,
                       uint32_t size)
 {
-    if (camera & kDeviceIdMark) {
-        const uint32_t deviceId = camera & ~kDeviceIdMark;
+    if (camera & VY_BY_DEVICE) {
+        const uint32_t deviceId = camera & ~uint32_t{VY_BY_DEVICE};
         return TranslateReturnCode(
             NtStatusToErrorCode(TransferByDeviceId(deviceId, command, kind, address, data, size)));
     }
@@ -210,8 +210,7 @@ int32_t vy_MemContent(uint32_t camera, uint32_t command, uint32_t kind, uint32_t
 int32_t vy_IsMemoryBoardConnected(uint32_t camera, int32_t* connected)
 {
     return Call("vy_IsMemoryBoardConnected", camera, [&](CDevice&) -> Answer {
-        if (connected)
-            *connected = 0;
+        Store(connected, 0);
         return kSuccess;
     });
 }

@@ -182,9 +182,7 @@ int32_t vy_WaitForNextImage(uint32_t camera, uint32_t ms, char** memory, int32_t
         const int32_t code = FindMemory(device, image, &address);
         return code == kSuccess && image < 0 ? kNoImage : code;
     });
-    if (memory)
-        *memory = result == 0 ? address : nullptr;
-    if (id)
-        *id = result == 0 ? image : 0;
+    Store(memory, result == 0 ? address : nullptr);
+    Store(id, result == 0 ? image : 0);
     return result;
 }

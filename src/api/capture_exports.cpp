@@ -9,27 +9,15 @@
 
 #include <vyra/vyra.h>
 
-#include <algorithm>
 #include <initializer_list>
 
 namespace {
 
 constexpr int kNotHighSpeed = 501;
-constexpr int kNotWithTrigger = 509;
 constexpr int kCameraRemoved = 513;
 constexpr uint32_t kHighSpeed = 4;
 constexpr uint32_t kTriggered = 0x1000; // the application allowed live images under this trigger
 constexpr uint32_t kImagesInCamera = 1; // transfer mode
-
-bool IsOneOf(uint32_t value, std::initializer_list<uint32_t> values)
-{
-    return std::ranges::find(values, value) != values.end();
-}
-
-void LogNumber(int32_t number)
-{
-    GetLibrary().apiLog.Printf("% i", number);
-}
 
 void WakeUp(CDevice& device)
 {
@@ -49,7 +37,7 @@ uint32_t TriggerMode(CDevice& device)
 }
 
 // Several exposures for each trigger, and the sequencer, need certain triggers.
-void CheckTrigger(CDevice& device, std::initializer_list<uint32_t> modesForMultiExposure)
+void CheckTrigger(CDevice& device, std::initializer_list<int> modesForMultiExposure)
 {
     constexpr uint32_t software = kTriggered | VY_TRIGGER_SOFTWARE, falling = kTriggered | VY_TRIGGER_FALLING,
                        rising = kTriggered | VY_TRIGGER_RISING;
@@ -61,7 +49,7 @@ void CheckTrigger(CDevice& device, std::initializer_list<uint32_t> modesForMulti
 
 bool IsModuleWithLongStart(const CDevice& device)
 {
-    return IsOneOf(device.queue.GetSensorId(), {540, 541});
+    return device.sensor.Family() == SensorFamily::BlockCamera;
 }
 
 }
@@ -69,7 +57,7 @@ bool IsModuleWithLongStart(const CDevice& device)
 int32_t vy_FreezeVideo(uint32_t camera, int32_t wait)
 {
     return Call("vy_FreezeVideo", camera, [&](CDevice& device) -> Answer {
-        LogNumber(wait);
+        LogNumbers({wait});
         WakeUp(device);
         if (IsModuleWithLongStart(device) && wait == 0)
             return kNotSupported;
@@ -92,7 +80,7 @@ int32_t vy_FreezeVideo(uint32_t camera, int32_t wait)
 int32_t vy_CaptureVideo(uint32_t camera, int32_t wait)
 {
     return Call("vy_CaptureVideo", camera, [&](CDevice& device) -> Answer {
-        LogNumber(wait);
+        LogNumbers({wait});
         if (wait == VY_GET_LIVE) {
             uint32_t live = 0;
             device.queue.IsLiveAndFlag(&live);
@@ -102,14 +90,14 @@ int32_t vy_CaptureVideo(uint32_t camera, int32_t wait)
         CheckTrigger(device, {kTriggered | VY_TRIGGER_SOFTWARE, kTriggered | VY_TRIGGER_FALLING,
                               kTriggered | VY_TRIGGER_RISING});
         if (device.capture.GetCameraMemoryMode() == kImagesInCamera &&
-            !IsOneOf(device.capture.triggerMode,
+            !IsOneOf(device.capture.triggerMode.load(),
                      {kTriggered | VY_TRIGGER_FALLING, kTriggered | VY_TRIGGER_RISING,
                       VY_TRIGGER_FREERUN_FALLING, VY_TRIGGER_FREERUN_RISING}))
             return kNotSupported;
         uint32_t triggered = 0;
         if (!device.queue.IsTriggerActive(&triggered))
             return kFailure;
-        if (triggered && IsOneOf(device.queue.GetSensorId(), {76, 77, 522, 523, 540, 541}))
+        if (triggered && !device.sensor.IsStreamingSensor())
             return kNotWithTrigger;
         return device.capture.CaptureVideo(wait, true);
     });
@@ -118,7 +106,7 @@ int32_t vy_CaptureVideo(uint32_t camera, int32_t wait)
 int32_t vy_StopLiveVideo(uint32_t camera, int32_t wait)
 {
     return Call("vy_StopLiveVideo", camera, [&](CDevice& device) -> Answer {
-        LogNumber(wait);
+        LogNumbers({wait});
         if (device.removed)
             return kCameraRemoved;
         const int code = device.queue.StopLive(wait);
@@ -218,10 +206,8 @@ int32_t vy_GetVsyncCount(uint32_t camera, int32_t* images, int32_t* again)
         ActiveImageState state;
         if (int code = device.capture.GetActiveImageState(state))
             return code;
-        if (images)
-            *images = int32_t(state.received);
-        if (again)
-            *again = int32_t(state.received);
+        Store(images, int32_t(state.received));
+        Store(again, int32_t(state.received));
         return kSuccess;
     });
 }

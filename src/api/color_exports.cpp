@@ -14,20 +14,13 @@
 
 #include <vyra/vyra.h>
 
-#include <algorithm>
-#include <initializer_list>
+#include <array>
 
 namespace {
 
 constexpr int kWrongMemory = 110;
-constexpr int kInvalidColorFormat = 545;
 constexpr int32_t kPacked10 = 0x4000; // beside a colour mode: raw 10 bits travel packed
 constexpr int32_t kAllModes = VY_CM_ALL_POSSIBLE;
-
-bool IsOneOf(int32_t value, std::initializer_list<int32_t> values)
-{
-    return std::ranges::find(values, value) != values.end();
-}
 
 int32_t WithoutPacking(int32_t mode)
 {
@@ -57,9 +50,10 @@ CCaptureEngine::RawFormat RawFormatFor(CDevice& device, int32_t colorMode)
     SensorInfoRecord sensor{};
     const bool isMono = device.sensor.GetSensorInfo(&sensor) == kSuccess && sensor.colour == 1;
     const auto sourceClass = isMono ? renderer::SourceClass::Mono : renderer::SourceClass::Bayer;
-    if (IsOneOf(colorMode, {25, 26, 30, 31, 158, 159}))
+    if (IsOneOf(colorMode, {VY_CM_BGR10_PACKED, VY_CM_MONO12, VY_CM_BGR12_UNPACKED, VY_CM_BGRA12_UNPACKED,
+                            VY_CM_RGB12_UNPACKED, VY_CM_RGBA12_UNPACKED}))
         return {sourceClass, isMono ? 30u : 7u};
-    if (IsOneOf(colorMode, {34, 35, 163}))
+    if (IsOneOf(colorMode, {VY_CM_MONO10, VY_CM_BGR10_UNPACKED, VY_CM_RGB10_UNPACKED}))
         return {sourceClass, isMono ? 29u : 6u};
     return {sourceClass, isMono ? 28u : 5u};
 }
@@ -68,9 +62,6 @@ CCaptureEngine::RawFormat RawFormatFor(CDevice& device, int32_t colorMode)
 void SetCorrection(CDevice& device, const VY_CONVERT& wanted)
 {
     renderer::CEngine& converter = device.capture.Converter();
-    if (uint32_t(wanted.u_factor) > 200 || uint32_t(wanted.v_factor) > 200 ||
-        !IsOneOf(wanted.correction, {0, 1, 2, 4}))
-        throw VYIErrorException(kInvalidParameter);
     if (wanted.correction == 0 && wanted.u_factor == 100 && wanted.v_factor == 100 && wanted.gamma == 100) {
         Check(converter.SetColorCorrection(0, nullptr));
         return;
@@ -87,10 +78,24 @@ void SetCorrection(CDevice& device, const VY_CONVERT& wanted)
     Check(converter.SetColorCorrection(1, matrix));
 }
 
+void CheckConversion(const VY_CONVERT& wanted)
+{
+    constexpr int32_t kWithoutOrder = 0x7F;
+    constexpr uint32_t kHighestSaturation = 200, kHighestGamma = 1000; // hundredths
+    Require(IsOneOf(wanted.mode & kWithoutOrder,
+                    {VY_SET_CM_RGB32, VY_SET_CM_RGB24, VY_SET_CM_RGB16, VY_CM_MONO8, VY_CM_MONO10,
+                     VY_CM_MONO12, VY_SET_CM_UYVY, VY_SET_CM_UYVY_MONO, VY_SET_CM_UYVY_BAYER,
+                     VY_CM_BGR10_PACKED, VY_CM_BGR10_UNPACKED, VY_CM_BGR12_UNPACKED, VY_CM_BGRA12_UNPACKED}));
+    Require(IsOneOf(wanted.correction, {VY_COLOR_CORRECTION_OFF, VY_COLOR_CORRECTION_SET_1,
+                                        VY_COLOR_CORRECTION_SET_2, VY_COLOR_CORRECTION_SET_3}));
+    CheckRange(wanted.u_factor, 0, kHighestSaturation, 1);
+    CheckRange(wanted.v_factor, 0, kHighestSaturation, 1);
+    CheckRange(wanted.gamma, 1, kHighestGamma, 1);
+}
+
 int Convert(CDevice& device, const VY_CONVERT& wanted)
 {
-    if (!IsOneOf(wanted.mode & 0x7F, {0, 1, 2, 6, 12, 13, 14, 25, 26, 30, 31, 34, 35}))
-        return kInvalidParameter;
+    CheckConversion(wanted); // the settings stay for live images: none changes before all are right
     const ImageMemoryDescriptor source = DescribeByAddress(device, wanted.from, kFailure);
     const auto target = device.memory.FindByAddress(wanted.to);
     if (!target)
@@ -100,8 +105,6 @@ int Convert(CDevice& device, const VY_CONVERT& wanted)
     renderer::CEngine& converter = device.capture.Converter();
     constexpr int32_t kBestQuality = 4;
     Check(converter.SetBayerConversionMode(wanted.quality == kBestQuality ? 2 : 1));
-    if (wanted.gamma < 1 || wanted.gamma > 1000)
-        return kInvalidParameter;
     if (const auto lut = device.sensor.GetLut())
         Check(lut->SetGamma(wanted.gamma / 100.0));
     converter.EdgeEnhancement().SetFactor(EdgeFactorOfLevel(wanted.edges));
@@ -114,8 +117,6 @@ int Convert(CDevice& device, const VY_CONVERT& wanted)
 
 int AskCorrection(const CColorCorrection& correction, int32_t command, double* factors)
 {
-    if (!factors)
-        return kInvalidParameter;
     double minimum = 0, maximum = 0;
     correction.GetFactorRange(&minimum, &maximum);
     switch (command) {
@@ -146,9 +147,13 @@ int32_t vy_SetColorMode(uint32_t camera, int32_t mode)
         if (mode == VY_GET_BITS_PER_PIXEL)
             return Value(device.SetColorMode(mode, 0));
         const int32_t colorMode = mode & ~kPacked10;
-        const bool wantsPacked = (mode & kPacked10) && IsOneOf(colorMode, {33, 34, 35, 163});
+        const bool wantsPacked =
+            (mode & kPacked10) && IsOneOf(colorMode, {VY_CM_SENSOR_RAW10, VY_CM_MONO10, VY_CM_BGR10_UNPACKED,
+                                                      VY_CM_RGB10_UNPACKED});
         SetPackedRaw10Selected(wantsPacked && CanSendPacked10(device));
         device.capture.SetColorModeValue(colorMode);
+        if (device.sensor.settings.outputModeAutomatic)
+            device.SetSensorColorMode(colorMode); // what would make it fail refuses the mode itself, too
         return device.SetColorMode(colorMode, 0);
     });
 }
@@ -214,12 +219,9 @@ int32_t vy_GetColorConverter(uint32_t camera, int32_t mode, int32_t* current, in
         if (device.queue.GetConverterInfo(colorMode, &all, &selected, &usual) != kSuccess)
             return kInvalidColorFormat;
         device.sensor.ColorConverter(colorMode, &all);
-        if (current)
-            *current = int32_t(selected);
-        if (standard)
-            *standard = int32_t(usual);
-        if (supported)
-            *supported = int32_t(all);
+        Store(current, int32_t(selected));
+        Store(standard, int32_t(usual));
+        Store(supported, int32_t(all));
         return kSuccess;
     });
 }
@@ -228,11 +230,10 @@ int32_t vy_SetBayerConversion(uint32_t camera, int32_t mode)
 {
     return Call("vy_SetBayerConversion", camera, [&](CDevice& device) -> Answer {
         constexpr uint32_t kChoosesConverter = 0x1000;
-        GetLibrary().apiLog.Printf("% i", mode);
+        LogNumbers({mode});
         if (mode == VY_GET_BAYER)
             return Value(int32_t(device.engine.GetBayerConversionMode()));
-        if (device.queue.GetStandbyState())
-            return kStandby;
+        Awake(device);
         Check(device.engine.SetBayerConversionMode(mode));
         if (!device.queue.HasCapabilities(kChoosesConverter))
             return device.SetColorConverter(kAllModes, 1);
@@ -258,8 +259,10 @@ int32_t vy_SetColorCorrection(uint32_t camera, int32_t command, double* factors)
             correction.GetDefaultMode(&modes);
             return Value(int32_t(modes));
         }
-        if (command >= VY_COLOR_CORRECTION_GET_FACTOR && command <= VY_COLOR_CORRECTION_MATRIX)
+        if (command >= VY_COLOR_CORRECTION_GET_FACTOR && command <= VY_COLOR_CORRECTION_MATRIX) {
+            Require(factors);
             return isInCamera ? kNotSupported : AskCorrection(correction, command, factors);
+        }
         Awake(device);
         Check(correction.IsModeSupported(command));
         return device.SetColorCorrection(command, factors);

@@ -1,13 +1,16 @@
-// The buffer of a command function, checked when a command takes it.
+// The buffer of a command function, checked when a command takes it, and the checks that commands share.
 #pragma once
 
 #include "device/errors.h"
+#include "oslib/one_of.h"
 
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <type_traits>
 
 class CDevice;
+struct SensorInfoRecord;
 
 struct Parameter
 {
@@ -55,7 +58,18 @@ inline void Require(bool condition, int32_t code = kInvalidParameter)
         throw VYIErrorException(code);
 }
 
+// For answers that the application may do without.
+template <class T>
+void Store(T* target, std::type_identity_t<T> value)
+{
+    if (target)
+        *target = value;
+}
+
 void Awake(CDevice& device); // throws kStandby while the camera is in standby
+
+SensorInfoRecord SensorInfo(CDevice& device); // throws what the sensor refuses
+void RequireSingleArea(CDevice& device);      // throws kNotSupported while an image is made of several areas
 
 // Whether the camera has a capability and the feature that belongs to it is on, VY_DEVICE_FEATURE_GET_...
 bool IsFeatureOn(CDevice& device, uint32_t capability, uint32_t getFeature);

@@ -1,52 +1,395 @@
-// vy_DeviceFeature: abilities of single camera families. Most commands are the sensor's own.
+// vy_DeviceFeature: abilities of single camera families. Most commands are the sensor's own; here stands what
+// concerns the board, the pins or live images, and what makes a sensor start anew.
 #include "api/command.h"
 #include "api/frame.h"
 #include "camera/sensor_base.h"
+#include "correction/fpn_eeprom.h"
+#include "device/capture/engine.h"
 #include "device/device.h"
+#include "device/digital_io.h"
 #include "device/memory/configurator.h"
+#include "platform/registry.h"
 
 #include <vyra/vyra.h>
 
 namespace {
 
-constexpr uint32_t kExtendedBoard = 0x2000000,
-                   kSpecialCapture = 0x10000; // in the answer to VY_DEVICE_FEATURE_CAPS
-constexpr uint32_t kSpecialCaptureCapability = 0x40000;
-constexpr uint32_t kCommand97 = 97;
+// Commands without a name in the interface.
+constexpr uint32_t kSetSensorHalves = 77, kMemorySwitchSupport = 92, kBusDeviceCaps = 97;
 
-bool IsImageMemoryCommand(uint32_t command)
+// A command on its way to the sensor.
+struct Feature
 {
-    return (command >= 90 && command <= 92) || command == VY_DEVICE_FEATURE_MEMORY_SWITCH_CAPS;
+    CDevice& device;
+    uint32_t command;
+    Parameter parameter;
+
+    int Forward() const { return device.DeviceFeatureCommand(command, parameter.data, parameter.size); }
+    int ForwardWhilePaused() const
+    {
+        return WhilePaused(device, [this] { return Forward(); });
+    }
+    uint32_t Word() const { return parameter.In<uint32_t>(); }
+    int Answer(uint32_t word) const
+    {
+        return parameter.Out<uint32_t>([word] { return word; });
+    }
+};
+
+// ---- Pins that a feature takes as its input; as the board counts them
+
+int MakeInput(CDevice& device, uint32_t pin)
+{
+    uint32_t outputs = 0;
+    Check(device.io.GetGpioDirection(CDigitalIO::kPins, &outputs));
+    return device.io.SetGpioDirection(CDigitalIO::kPins, static_cast<uint8_t>(outputs & ~pin));
+}
+
+// GPIO 1 or 2 no longer carries the flash, pulses, the trigger or a special mode.
+int FreeGpio(CDevice& device, uint32_t gpio)
+{
+    constexpr uint32_t kFirstFlashPin = 20; // bit of the I/O mode word
+    constexpr uint32_t kUsualTriggerInput = 1;
+    uint32_t pin = gpio, flash = 0, pulses = 0, triggerInput = 0;
+    device.RemapGpioMask(&pin);
+
+    Check(device.sensor.GetIoModeBits(&flash));
+    Check(device.sensor.SetIoMode(flash & ~(pin << kFirstFlashPin)));
+    Check(device.io.GetPwmMode(&pulses));
+    Check(device.io.SetPwmMode(pulses & ~pin));
+    Check(device.queue.GetIoModeNibble(&triggerInput));
+    if (triggerInput == kUsualTriggerInput + gpio)
+        Check(device.queue.SetIoModeNibble(kUsualTriggerInput));
+    Check(device.io.SetGpioMode(gpio, 0));
+    return MakeInput(device, pin);
+}
+
+// Modes 3 and 4 take their lines from GPIO 1, 5 and 6 from GPIO 2.
+int FreeGpioForMerging(CDevice& device, uint32_t mode)
+{
+    return mode >= 3 && mode <= 6 ? FreeGpio(device, mode <= 4 ? 1 : 2) : int{kSuccess};
+}
+
+// ---- EV76C560
+
+// The sensor doesn't always settle at the new clock.
+int RestartUntilSettled(CDevice& device)
+{
+    constexpr int kMostRepeats = 4;
+    device.queue.CloseCaptureControl();
+    device.queue.ReloadCaptureControl();
+    device.sensor.StartStream();
+    int code = device.sensor.SensorBaseReinit(1, 0);
+    for (int i = 0; i < kMostRepeats && code == kSuccess && device.sensor.classic->settleTimedOut; ++i)
+        code = device.RestartSensor(0);
+    device.sensor.StopStream();
+    return code;
+}
+
+// The sensor takes its range of clocks when it starts.
+int SetClockRange(const Feature& feature)
+{
+    CDevice& device = feature.device;
+    Require(platform::LibrarySetting(platform::Root::Machine, "ExtendedPixelClockE2V") == 1, kNotSupported);
+    const bool isWide = feature.Word() == 1;
+    return WhilePaused(device, [&] {
+        device.sensor.settings.wideClockMode = isWide;
+        device.sensor.classic->sendsTimedCommands = false;
+        const int code = Guarded([&] {
+            Check(RestartUntilSettled(device));
+            Check(feature.Forward());
+        });
+        device.sensor.classic->sendsTimedCommands = true;
+        return code;
+    });
+}
+
+int ForwardOnBoard(const Feature& feature, uint8_t boardType)
+{
+    Require(feature.device.queue.IsBoardType(boardType), kNotSupported);
+    feature.parameter.Check(sizeof(uint32_t));
+    return feature.Forward();
+}
+
+int Ev76c560Command(const Feature& feature)
+{
+    switch (feature.command) {
+    case VY_DEVICE_FEATURE_SET_WIDE_CLOCK:
+        return SetClockRange(feature);
+    case kSetSensorHalves:
+    case VY_DEVICE_FEATURE_SET_SENSOR_HALF:
+        return ForwardOnBoard(feature, 0x88);
+    case VY_DEVICE_FEATURE_SET_I2C_RESTART:
+    case VY_DEVICE_FEATURE_GET_I2C_RESTART:
+    case VY_DEVICE_FEATURE_I2C_RESTART_DEFAULT:
+        return ForwardOnBoard(feature, 0x42);
+    default:
+        return feature.Forward();
+    }
+}
+
+// ---- EV76C570
+
+// Modes 2 and 3 are timed by GPIO 1 and 2.
+int SetMultiExposure(const Feature& feature)
+{
+    CDevice& device = feature.device;
+    const uint32_t mode = feature.Word();
+    if (mode == 2 || mode == 3) {
+        const uint32_t pin = mode - 1;
+        Require(device.sensor.GetGpioConfigByte561() & pin, kNotSupported);
+        Check(MakeInput(device, pin));
+    }
+    return feature.Forward();
+}
+
+int Ev76c570Command(const Feature& feature)
+{
+    CDevice& device = feature.device;
+    uint32_t isTriggered = 0;
+    switch (feature.command) {
+    case VY_DEVICE_FEATURE_SET_SHUTTER:
+        return feature.ForwardWhilePaused();
+    case VY_DEVICE_FEATURE_SET_MULTI_EXPOSURES:
+        Require(device.queue.IsTriggerActive(&isTriggered) && isTriggered, kNotSupported);
+        return feature.ForwardWhilePaused();
+    case VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE:
+        Require(device.queue.IsTriggerActive(&isTriggered) && isTriggered, kNotSupported);
+        return WhilePaused(device, [&] { return SetMultiExposure(feature); });
+    default:
+        return feature.Forward();
+    }
+}
+
+// ---- CMOSIS
+
+bool IsLive(CDevice& device)
+{
+    uint32_t live = 0;
+    return device.queue.IsLiveAndFlag(&live) && live;
+}
+
+// 2 or 4 are depths of the sensor's link; 0 lets the colour mode decide.
+int SetBitDepth(CDevice& device, uint32_t depth)
+{
+    SensorSettings& settings = device.sensor.settings;
+    Require(IsOneOf(depth, {0, 2, 4}));
+    uint32_t isCapturing = 0; // a single image that is under way couldn't be asked for again
+    Require(device.queue.IsLiveActive(&isCapturing) && (!isCapturing || IsLive(device)), kFailure);
+
+    return WhilePaused(device, [&] {
+        if (depth == 0) {
+            const auto colorMode = static_cast<int32_t>(device.queue.colorMode);
+            settings.outputModeAutomatic = true;
+            Check(device.SetColorMode(colorMode, 0));
+            return device.SetSensorColorMode(colorMode);
+        }
+        settings.outputMode = depth;
+        const int code = device.RestartSensor(1);
+        settings.outputModeAutomatic = false;
+        return code;
+    });
+}
+
+bool IsPlainTrigger(CDrvQueueMgr& queue)
+{
+    uint32_t debounce = 0, images = 1;
+    const bool isDebounced =
+        queue.TriggerDebounce(VY_TRIGGER_DEBOUNCE_GET_MODE, &debounce, sizeof debounce) == kSuccess &&
+        debounce;
+    return !isDebounced && (queue.GetTriggerCount(&images) != kSuccess || images == 1);
+}
+
+void CheckMergeMode(CDevice& device, uint32_t mode)
+{
+    constexpr uint32_t kFreeRunning = 1, kBySoftware = 2;
+    CSensorBase& sensor = device.sensor;
+    CDrvQueueMgr& queue = device.queue;
+    Require(sensor.GetAoiModeFlag() != 1 && !sensor.GetSubsamplingMode() && !IsSequencerActive(device) &&
+                IsPlainTrigger(queue),
+            kNotSupported);
+    if (mode == kFreeRunning)
+        return;
+    uint32_t trigger = VY_TRIGGER_OFF;
+    device.capture.GetExternalTrigger(&trigger);
+    const bool hasLineInputs = !queue.IsBoardFamily80() || queue.IsBoardType8B8C();
+    Require(trigger != VY_TRIGGER_OFF && (mode == kBySoftware || hasLineInputs), kNotSupported);
+}
+
+void StartMerging(const Feature& feature)
+{
+    CSensorBase& sensor = feature.device.sensor;
+    sensor.SetCaptureTimeout();
+    Check(feature.device.RestartSensor(0));
+    Check(feature.Forward());
+    Check(sensor.SetPixelClock(sensor.GetDefaultPixelClock(), 0));
+}
+
+// Back to images of the whole sensor.
+void EndMerging(const Feature& feature)
+{
+    CSensorBase& sensor = feature.device.sensor;
+    uint32_t width = 0, height = 0;
+    Check(sensor.GetSensorArraySize(&width, &height));
+    sensor.settings.captureTimeout = static_cast<int32_t>(height); // as the most lines of an image
+    Check(feature.Forward());
+    Check(sensor.SetImagePos(0, 0));
+    Check(sensor.SetImageSize(width, height));
+    Check(feature.device.RestartSensor(0));
+}
+
+int SetMergeMode(const Feature& feature)
+{
+    CDevice& device = feature.device;
+    const uint32_t mode = feature.Word();
+    uint32_t now = 0;
+    if (mode != 0)
+        CheckMergeMode(device, mode);
+    else if (device.DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MERGE, &now, sizeof now) == kSuccess &&
+             now == 0)
+        return kSuccess;
+
+    Require(!IsLive(device), kCaptureRunning);
+    if (mode != 0)
+        StartMerging(feature);
+    else
+        EndMerging(feature);
+    device.queue.triggerKind = feature.Word(); // the sensor may have made it 0
+    return kSuccess;
+}
+
+int FixedPatternCommand(CDevice& device, uint32_t command, const Parameter& parameter)
+{
+    const auto memory = device.queue.GetFpnCorrectionAccess();
+    auto* const data = static_cast<uint8_t*>(parameter.data);
+    uint16_t length = 0;
+    switch (command) {
+    case VY_DEVICE_FEATURE_READ_FPN:
+        Check(memory->ReadFpnData(data, parameter.size, &length));
+        return length == parameter.size ? kSuccess : kFailure;
+    case VY_DEVICE_FEATURE_WRITE_FPN:
+        Require(parameter.size <= UINT16_MAX);
+        return memory->WriteFpnData(data, static_cast<uint16_t>(parameter.size));
+    default:
+        return memory->EraseAllFpnBlocks();
+    }
+}
+
+constexpr uint32_t kExtendedBoard = 0x2000000; // in the answer to VY_DEVICE_FEATURE_CAPS
+
+int CmosisCommand(const Feature& feature)
+{
+    CDevice& device = feature.device;
+    CSensorBase& sensor = device.sensor;
+    switch (feature.command) {
+    case VY_DEVICE_FEATURE_CAPS: // whether the board is an extended one is not the sensor's to say
+        feature.parameter.Check(sizeof(uint32_t));
+        return feature.Answer(feature.Forward() == kSuccess ? feature.Word() & ~kExtendedBoard : 0);
+
+    case VY_DEVICE_FEATURE_SET_MERGE:
+        return SetMergeMode(feature);
+    case VY_DEVICE_FEATURE_SET_MERGE_POS:
+    case VY_DEVICE_FEATURE_SET_SECOND_POS:
+    case VY_DEVICE_FEATURE_SET_MERGE_HEIGHT:
+        return feature.ForwardWhilePaused();
+
+    case VY_DEVICE_FEATURE_BIT_DEPTH_DEFAULT:
+        Check(feature.Forward());
+        return feature.Answer(0);
+    case VY_DEVICE_FEATURE_GET_BIT_DEPTH:
+        Check(feature.Forward());
+        return feature.Answer(sensor.settings.outputModeAutomatic ? 0 : feature.Word());
+    case VY_DEVICE_FEATURE_SET_BIT_DEPTH:
+        return SetBitDepth(device, feature.Word());
+
+    case VY_DEVICE_FEATURE_FPN_CAPS:
+        return feature.Answer(sensor.GetFpnFlag());
+    case VY_DEVICE_FEATURE_GET_FPN:
+        return feature.Answer(sensor.IsFpnCorrectionActive() != 0);
+    case VY_DEVICE_FEATURE_SET_FPN:
+        return sensor.DeviceFeature182(feature.Word());
+    case VY_DEVICE_FEATURE_READ_FPN:
+    case VY_DEVICE_FEATURE_WRITE_FPN:
+    case VY_DEVICE_FEATURE_ERASE_FPN:
+        return FixedPatternCommand(device, feature.command, feature.parameter);
+    default:
+        return feature.Forward();
+    }
+}
+
+// ---- All sensors
+
+int SensorCommand(const Feature& feature)
+{
+    switch (feature.device.sensor.Family()) {
+    case SensorFamily::EV76C560:
+        return Ev76c560Command(feature);
+    case SensorFamily::EV76C570:
+        return Ev76c570Command(feature);
+    case SensorFamily::Cmosis:
+        return CmosisCommand(feature);
+    default:
+        return feature.Forward();
+    }
 }
 
 // What the board adds to the sensor's abilities.
 uint32_t BoardCapabilities(const CDrvQueueMgr& queue)
 {
-    const bool isExtended =
-        queue.IsBoardFamily60() || queue.GetBoardType() == 0x8B || queue.GetBoardType() == 0x8C;
+    constexpr uint32_t kSpecialCapture = 0x10000, kBoardHasSpecialCapture = 0x40000;
+    const bool isExtended = queue.IsBoardFamily60() || queue.IsBoardType8B8C();
     return (isExtended ? kExtendedBoard : 0) |
-           (queue.HasCapabilities(kSpecialCaptureCapability) ? kSpecialCapture : 0);
+           (queue.HasCapabilities(kBoardHasSpecialCapture) ? kSpecialCapture : 0);
 }
 
-int32_t OrOut(const Parameter& parameter, int32_t result, uint32_t bits)
+// A chip of the application's on the camera's bus; it must keep off the addresses of the camera's own.
+int SetBusDevice(CDevice& device, const BusDeviceRecord& record)
 {
-    const uint32_t value = parameter.In<uint32_t>() | bits;
-    std::memcpy(parameter.data, &value, sizeof value);
-    return result;
+    const uint32_t address = record[2] >> 1;
+    Require(device.sensor.CheckI2cAddress(address) == kSuccess);
+    Require(device.queue.IsBoardFamily60(), kNotSupported);
+    return device.queue.SetFeature100000(record);
 }
 
-int32_t Command(CDevice& device, uint32_t command, const Parameter& parameter)
+int FeatureCommand(const Feature& feature)
 {
-    if (IsImageMemoryCommand(command)) {
-        ImageMemoryCommand(*MakeImageMemoryConfigurator(device), command, parameter.data, parameter.size);
-        return kSuccess;
+    CDevice& device = feature.device;
+    CDrvQueueMgr& queue = device.queue;
+    const Parameter& parameter = feature.parameter;
+    switch (feature.command) {
+    case VY_DEVICE_FEATURE_CAPS: {
+        const int code = SensorCommand(feature);
+        feature.Answer(feature.Word() | BoardCapabilities(queue));
+        return code;
     }
-    const int result = device.DeviceFeatureCommand(command, parameter.data, parameter.size);
-    if (command == VY_DEVICE_FEATURE_CAPS)
-        return OrOut(parameter, result, BoardCapabilities(device.queue));
-    if (command == kCommand97 && device.queue.IsBoardFamily60())
-        return OrOut(parameter, kSuccess, 1);
-    return result;
+    case VY_DEVICE_FEATURE_SET_MERGE:
+        Check(SensorCommand(feature));
+        return FreeGpioForMerging(device, feature.Word());
+    case VY_DEVICE_FEATURE_SET_WIDE_CLOCK:
+        return WhilePaused(device, [&] { return SensorCommand(feature); });
+
+    case VY_DEVICE_FEATURE_GET_MEMORY_SWITCH:
+    case VY_DEVICE_FEATURE_SET_MEMORY_SWITCH:
+    case kMemorySwitchSupport:
+    case VY_DEVICE_FEATURE_MEMORY_SWITCH_CAPS:
+        ImageMemoryCommand(*MakeImageMemoryConfigurator(device), feature.command, parameter.data,
+                           parameter.size);
+        return kSuccess;
+
+    case kBusDeviceCaps: {
+        parameter.Check(sizeof(uint32_t));
+        const int code = SensorCommand(feature);
+        return queue.IsBoardFamily60() ? feature.Answer(feature.Word() | 1) : code;
+    }
+    case VY_DEVICE_FEATURE_GET_BUS_DEVICE:
+        parameter.Check(sizeof(BusDeviceRecord));
+        Require(queue.IsBoardFamily60(), kNotSupported);
+        return parameter.Out<BusDeviceRecord>([&] { return queue.GetFeature100000(); });
+    case VY_DEVICE_FEATURE_SET_BUS_DEVICE:
+        return SetBusDevice(device, parameter.In<BusDeviceRecord>());
+    default:
+        return SensorCommand(feature);
+    }
 }
 
 }
@@ -56,11 +399,6 @@ int32_t vy_DeviceFeature(uint32_t camera, uint32_t command, void* parameter, uin
     if (camera & VY_BY_DEVICE)
         return TranslateReturnCode(DeviceFeatureImageMemoryConfig(camera, command, parameter, size));
     return Call("vy_DeviceFeature", camera, [&](CDevice& device) -> Answer {
-        PausedLive paused(&device);
-        if (command == VY_DEVICE_FEATURE_SET_WIDE_CLOCK)
-            paused.Stop();
-        const int32_t result = Command(device, command, {parameter, size});
-        const int32_t restarted = paused.Resume();
-        return result != kSuccess ? result : restarted;
+        return FeatureCommand({device, command, {parameter, size}});
     });
 }

@@ -187,7 +187,7 @@ event_mgr::EventList Find(uint32_t camera, const std::vector<uint32_t>& numbers)
         const auto own = owner.Get()->GetEventManager().GetEvents(numbers);
         events.insert(events.end(), own.begin(), own.end());
     }
-    if (events.empty() || events.size() != numbers.size())
+    if (events.size() != numbers.size())
         throw VYIErrorException(kInvalidParameter);
     return events;
 }

@@ -19,7 +19,6 @@ namespace {
 
 using Path = std::filesystem::path;
 
-constexpr int kImageLocked = 119;
 constexpr int kInvalidBitmap = 58;
 constexpr int kNoSuchFile = 620;
 constexpr int32_t kStandardQuality = -1;

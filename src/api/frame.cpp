@@ -1,12 +1,15 @@
 #include "api/frame.h"
 
 #include "api/command.h"
+#include "camera/sensor_base.h"
 #include "device/board.h"
 #include "device/device.h"
 #include "devicedriver/system_drivers.h"
 #include "platform/system.h"
 
 #include <vyra/vyra.h>
+
+#include <cinttypes>
 
 int32_t ReportResult(const char* name, Answer answer)
 {
@@ -46,18 +49,30 @@ int32_t FinishCall(const char* name, uint32_t handle, std::shared_ptr<CDevice> d
     return result;
 }
 
+void LogNumbers(std::initializer_list<int32_t> numbers)
+{
+    for (int32_t number : numbers)
+        GetLibrary().apiLog.Printf("% i", number);
+}
+
+void LogAddress(uintptr_t address)
+{
+    GetLibrary().apiLog.Printf("0x %08" PRIXPTR, address);
+}
+
 int32_t CallUnsupported(const char* name, uint32_t handle, int32_t code)
 {
     return Call(name, handle, [&](CDevice&) -> Answer { return code; });
 }
 
-NtStatus AskDriver(uint32_t technology, uint32_t request, void* buffer, uint32_t size)
+NtStatus AskDriver(uint32_t technology, uint32_t request, void* buffer, uint32_t size,
+                   uint32_t* answeredBytes)
 {
     devicedriver::SystemDriverMap& drivers = devicedriver::SystemDrivers();
     drivers.OpenDrivers(technology);
     const auto driver = drivers.GetDriver(technology);
-    const NtStatus status =
-        driver ? driver->IoControl(request, buffer, size, nullptr, nullptr) : NtStatus{kStatusNoSuchDevice};
+    const NtStatus status = driver ? driver->IoControl(request, buffer, size, answeredBytes, nullptr)
+                                   : NtStatus{kStatusNoSuchDevice};
     drivers.CloseDrivers(technology);
     return status;
 }
@@ -66,6 +81,18 @@ void Awake(CDevice& device)
 {
     if (device.queue.GetStandbyState() != 0)
         throw VYIErrorException(kStandby);
+}
+
+SensorInfoRecord SensorInfo(CDevice& device)
+{
+    SensorInfoRecord info{};
+    Check(device.sensor.GetSensorInfo(&info));
+    return info;
+}
+
+void RequireSingleArea(CDevice& device)
+{
+    Require(device.sensor.GetAoiModeFlag() != 1, kNotSupported);
 }
 
 bool IsFeatureOn(CDevice& device, uint32_t capability, uint32_t getFeature)
@@ -81,6 +108,5 @@ bool IsFeatureOn(CDevice& device, uint32_t capability, uint32_t getFeature)
 
 bool IsMultiExposureOn(CDevice& device)
 {
-    constexpr uint32_t kHasMultiExposure = 0x80000;
-    return IsFeatureOn(device, kHasMultiExposure, VY_DEVICE_FEATURE_GET_MULTI_EXPOSURE);
+    return IsFeatureOn(device, VY_FEATURE_MULTI_EXPOSURE, VY_DEVICE_FEATURE_GET_MULTI_EXPOSURE);
 }

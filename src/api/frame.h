@@ -6,6 +6,7 @@
 #include "device/errors.h"
 
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 
 class CDevice;
@@ -51,8 +52,13 @@ int32_t Call(const char* name, uint32_t handle, auto work)
     return FinishCall(name, handle, std::move(device), answer);
 }
 
+// Some functions write arguments to the log of calls, a line for each.
+void LogNumbers(std::initializer_list<int32_t> numbers);
+void LogAddress(uintptr_t address);
+
 // For functions that don't exist on any camera of today: refuses with the code.
 int32_t CallUnsupported(const char* name, uint32_t handle, int32_t code);
 
 // One request to the driver of a technology, without a camera.
-NtStatus AskDriver(uint32_t technology, uint32_t request, void* buffer, uint32_t size);
+NtStatus AskDriver(uint32_t technology, uint32_t request, void* buffer, uint32_t size,
+                   uint32_t* answeredBytes = nullptr);

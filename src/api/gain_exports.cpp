@@ -1,5 +1,4 @@
-// What happens to the light in the sensor: gains, black level, gamma, HDR; binning, test images and the
-// scaler.
+// What happens to the light in the sensor: gains, black level, gamma, binning.
 #include "api/command.h"
 #include "api/frame.h"
 #include "auto/auto_contrast.h"
@@ -18,9 +17,6 @@
 namespace {
 
 constexpr int32_t kHighestGain = 100;
-constexpr uint32_t kStopNow = 0x4000;
-constexpr int32_t kInvalidColorFormat = 545;
-constexpr int32_t kObsoleteTestImage = 504;
 
 using Gains = std::array<uint32_t, 4>; // master, red, green, blue
 
@@ -40,23 +36,7 @@ Gains DefaultGains(CDevice& device)
 
 void CheckGain(int32_t gain)
 {
-    Check(gain >= VY_KEEP && gain <= kHighestGain ? kSuccess : kInvalidParameter);
-}
-
-// Answers whether it was on.
-bool StopAutomaticGain(CDevice& device)
-{
-    const bool on = device.autoContrast.IsEnabled(CAutoContrastCtrl::Gain);
-    if (on)
-        device.autoContrast.Enable(CAutoContrastCtrl::Gain, false);
-    return on;
-}
-
-SensorInfoRecord SensorInfo(CDevice& device)
-{
-    SensorInfoRecord info{};
-    Check(device.sensor.GetSensorInfo(&info));
-    return info;
+    Require(gain >= VY_KEEP && gain <= kHighestGain);
 }
 
 int SetGains(CDevice& device, int32_t master, int32_t red, int32_t green, int32_t blue)
@@ -67,15 +47,15 @@ int SetGains(CDevice& device, int32_t master, int32_t red, int32_t green, int32_
     const SensorInfoRecord info = SensorInfo(device);
     const bool supported = (red == VY_KEEP || info.redGain) && (green == VY_KEEP || info.greenGain) &&
                            (blue == VY_KEEP || info.blueGain);
-    Check(supported ? kSuccess : kNotSupported);
+    Require(supported, kNotSupported);
     if (master != VY_KEEP)
-        StopAutomaticGain(device);
+        device.autoContrast.Enable(CAutoContrastCtrl::Gain, false);
     return device.sensor.SetHardwareGain(master, red, green, blue);
 }
 
 int SetAutomaticGain(CDevice& device, int32_t red, int32_t green, int32_t blue)
 {
-    Check(SensorInfo(device).masterGain ? kSuccess : kFailure);
+    Require(SensorInfo(device).masterGain, kFailure);
     for (int32_t gain : {red, green, blue})
         CheckGain(gain);
     Awake(device);
@@ -147,10 +127,9 @@ int SetBlackLevelOffset(CDevice& device, uint32_t offset)
 
 constexpr uint32_t kHighestGamma = 1000; // hundredths
 
-int SetGamma(CDevice& device, uint32_t gamma)
+int32_t Hundredths(double value)
 {
-    CheckRange(gamma, 1, kHighestGamma, 1);
-    return device.sensor.GetLut()->SetGamma(gamma / 100.0);
+    return static_cast<int32_t>(value * 100 + 0.5);
 }
 
 // Raw images pass the lookup table only where a device feature says so.
@@ -160,46 +139,13 @@ void CheckLutInUse(CDevice& device)
         return;
     uint32_t inUse = 0;
     Check(device.DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_RAW_LUT, &inUse, sizeof inUse));
-    Check(inUse ? kSuccess : kInvalidColorFormat);
+    Require(inUse, kInvalidColorFormat);
 }
 
 bool IsQuestion(int32_t mode)
 {
     return mode == VY_GET_BINNING || mode == VY_GET_BINNING_CAPS || mode == VY_GET_BINNING_KIND ||
            mode == VY_GET_BINNING_X || mode == VY_GET_BINNING_Y;
-}
-
-// The colour gains of this family would colour a test image.
-void SuspendGains(CDevice& device, uint32_t image)
-{
-    const bool plain = image == 0 || image == 0x400000 || image == 0x800000;
-    auto& before = device.sensor.testImage.gainsBefore;
-    if (plain == !before.has_value())
-        return;
-    StopAutomaticGain(device);
-    if (plain) {
-        const Gains gains = *std::exchange(before, {});
-        device.sensor.SetHardwareGain(gains[0], gains[1], gains[2], gains[3]);
-    } else {
-        before = CurrentGains(device);
-        device.sensor.SetHardwareGain(VY_KEEP, 0, 0, 0);
-    }
-}
-
-// An automatic gain would follow the test image.
-void SuspendAutomaticGain(CDevice& device, uint32_t image)
-{
-    TestImageState& state = device.sensor.testImage;
-    if (image != 0 && state.image == 0)
-        state.automaticGainBefore = StopAutomaticGain(device);
-    else if (image == 0 && state.image != 0 && state.automaticGainBefore)
-        device.autoContrast.Enable(CAutoContrastCtrl::Gain, true);
-}
-
-// A record of the size that the caller names.
-void CheckRecord(const void* record, uint32_t size, size_t wanted)
-{
-    Parameter{const_cast<void*>(record), size, kNullPointer}.Check(wanted);
 }
 
 }
@@ -263,7 +209,7 @@ int32_t vy_SetGlobalShutter(uint32_t camera, uint32_t mode)
 int32_t vy_SetHardwareGamma(uint32_t camera, uint32_t mode)
 {
     return Call("vy_SetHardwareGamma", camera, [&](CDevice& device) -> Answer {
-        GetLibrary().apiLog.Printf("% i", mode);
+        LogNumbers({int32_t(mode)});
         if (mode == VY_GET_HARDWARE_GAMMA)
             return Value(device.sensor.settings.hardwareGamma);
         if (mode == VY_GET_HARDWARE_GAMMA_CAPS)
@@ -340,19 +286,19 @@ int32_t vy_SetBlCompensation(uint32_t camera, int32_t on, int32_t offset)
 int32_t vy_Gamma(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
     return Call("vy_Gamma", camera, [&](CDevice& device) -> Answer {
-        Check(device.sensor.GetGammaSupport() ? kSuccess : kNotSupported);
+        Require(device.sensor.GetGammaSupport(), kNotSupported);
         const Parameter buffer{parameter, size};
         switch (command) {
         case VY_GAMMA_SET: {
             const auto gamma = buffer.In<uint32_t>();
             CheckRange(gamma, 1, kHighestGamma, 1);
             CheckLutInUse(device);
-            return SetGamma(device, gamma);
+            return device.SetGamma(gamma / 100.0);
         }
         case VY_GAMMA_DEFAULT:
             return buffer.Out<uint32_t>([] { return 100; });
         case VY_GAMMA_GET:
-            return buffer.Out<uint32_t>([&] { return device.sensor.GetLut()->GetGamma() * 100 + 0.5; });
+            return buffer.Out<uint32_t>([&] { return Hundredths(device.GetGamma()); });
         default:
             return kInvalidParameter;
         }
@@ -362,18 +308,17 @@ int32_t vy_Gamma(uint32_t camera, uint32_t command, void* parameter, uint32_t si
 int32_t vy_SetGamma(uint32_t camera, int32_t gamma)
 {
     return Call("vy_SetGamma", camera, [&](CDevice& device) -> Answer {
-        constexpr uint32_t kGammaMode = 1000;
         CLut& lut = *device.sensor.GetLut();
         if (gamma == VY_GET_GAMMA) {
             if (!device.sensor.GetGammaSupport())
                 return kFailure;
-            return Value(static_cast<int32_t>(lut.GetGamma() * 100));
+            return Value(Hundredths(lut.GetGamma()));
         }
         if (gamma == VY_KEEP)
             gamma = 100;
         CheckRange(gamma, 1, kHighestGamma, 1);
-        Check(lut.SetMode(kGammaMode));
-        return SetGamma(device, gamma);
+        Check(lut.SetMode(CLut::kCameraLutMode));
+        return lut.SetGamma(gamma / 100.0);
     });
 }
 
@@ -397,7 +342,7 @@ int32_t vy_AutoOffsetAdjustment(uint32_t camera)
         uint32_t live = 0;
         device.queue.IsLiveActive(&live);
         if (live)
-            Check(device.queue.StopLive(kStopNow)); // not started again
+            Check(device.queue.StopLive(VY_STOP_NOW)); // not started again
         return device.sensor.AutoOffsetAdjustment();
     });
 }
@@ -407,9 +352,9 @@ int32_t vy_SetSaturation(uint32_t camera, int32_t u, int32_t v)
     return Call("vy_SetSaturation", camera, [&](CDevice& device) -> Answer {
         constexpr uint32_t kHighestSaturation = 200;
         if (u == VY_GET_SATURATION_U)
-            return Value(static_cast<int32_t>(device.engine.GetSaturationU() * 100 + 0.5));
+            return Value(Hundredths(device.engine.GetSaturationU()));
         if (v == VY_GET_SATURATION_V)
-            return Value(static_cast<int32_t>(device.engine.GetSaturationV() * 100 + 0.5));
+            return Value(Hundredths(device.engine.GetSaturationV()));
         CheckRange(u, 0, kHighestSaturation, 1);
         CheckRange(v, 0, kHighestSaturation, 1);
         device.engine.SetSaturation(u / 100.0, v / 100.0);
@@ -434,119 +379,4 @@ int32_t vy_SetBrightness(uint32_t camera, int32_t)
 int32_t vy_SetContrast(uint32_t camera, int32_t)
 {
     return CallUnsupported("vy_SetContrast", camera, kNotSupported);
-}
-
-int32_t vy_GetSensorInfo(uint32_t camera, VY_SENSOR_INFO* info)
-{
-    return Call("vy_GetSensorInfo", camera, [&](CDevice& device) -> Answer {
-        Check(info ? kSuccess : kInvalidParameter);
-        SensorInfoRecord record = SensorInfo(device);
-        record.sensorId = device.GetSensorId();
-        FixupSensorInfoName(device, record);
-        static_assert(sizeof record == sizeof *info);
-        std::memcpy(info, &record, sizeof record);
-        return kSuccess;
-    });
-}
-
-int32_t vy_EnableHdr(uint32_t camera, uint32_t on)
-{
-    return Call("vy_EnableHdr", camera,
-                [&](CDevice& device) -> Answer { return device.sensor.EnableHdr(on); });
-}
-
-int32_t vy_GetHdrMode(uint32_t camera, uint32_t* mode)
-{
-    return Call("vy_GetHdrMode", camera, [&](CDevice& device) -> Answer {
-        Check(mode ? kSuccess : kInvalidParameter);
-        *mode = 0;
-        return device.sensor.GetHdrMode(mode);
-    });
-}
-
-int32_t vy_GetHdrKneepoints(uint32_t camera, VY_KNEEPOINTS* points, uint32_t size)
-{
-    return Call("vy_GetHdrKneepoints", camera, [&](CDevice& device) -> Answer {
-        CheckRecord(points, size, sizeof *points);
-        *points = {};
-        return device.sensor.GetHdrKneepoints(points);
-    });
-}
-
-int32_t vy_GetHdrKneepointInfo(uint32_t camera, VY_KNEEPOINT_INFO* info, uint32_t size)
-{
-    return Call("vy_GetHdrKneepointInfo", camera, [&](CDevice& device) -> Answer {
-        CheckRecord(info, size, sizeof *info);
-        *info = {};
-        return device.sensor.GetHdrKneepointInfo(info);
-    });
-}
-
-int32_t vy_SetHdrKneepoints(uint32_t camera, const VY_KNEEPOINTS* points, uint32_t size)
-{
-    return Call("vy_SetHdrKneepoints", camera, [&](CDevice& device) -> Answer {
-        CheckRecord(points, size, sizeof *points);
-        return device.sensor.SetHdrKneepoints(*points);
-    });
-}
-
-int32_t vy_GetSupportedTestImages(uint32_t camera, uint32_t* mask)
-{
-    return Call("vy_GetSupportedTestImages", camera, [&](CDevice& device) -> Answer {
-        Check(mask ? kSuccess : kInvalidParameter);
-        *mask = 0;
-        return device.sensor.GetSupportedTestImages(mask);
-    });
-}
-
-int32_t vy_GetTestImageValueRange(uint32_t camera, uint32_t image, uint32_t* minimum, uint32_t* maximum)
-{
-    return Call("vy_GetTestImageValueRange", camera, [&](CDevice& device) -> Answer {
-        Check(minimum && maximum ? kSuccess : kInvalidParameter);
-        return device.sensor.GetTestImageValueRange(image, minimum, maximum);
-    });
-}
-
-int32_t vy_SetSensorTestImage(uint32_t camera, uint32_t image, int32_t value)
-{
-    return Call("vy_SetSensorTestImage", camera, [&](CDevice& device) -> Answer {
-        if (device.sensor.Family() == SensorFamily::MT9V022)
-            SuspendGains(device, image);
-        if (device.sensor.Family() == SensorFamily::MT9M131)
-            SuspendAutomaticGain(device, image);
-        PausedLive live(&device);
-        live.Pause();
-        const int result = device.sensor.SetSensorTestImage(image, value);
-        if (result != kSuccess)
-            return result;
-        device.sensor.testImage.image = image;
-        return live.Resume();
-    });
-}
-
-int32_t vy_SetTestImage(uint32_t camera, int32_t value)
-{
-    return Call("vy_SetTestImage", camera, [&](CDevice&) -> Answer {
-        GetLibrary().apiLog.Printf("% i", value);
-        return kObsoleteTestImage;
-    });
-}
-
-int32_t vy_GetSensorScalerInfo(uint32_t camera, VY_SENSOR_SCALER* scaler, uint32_t size)
-{
-    return Call("vy_GetSensorScalerInfo", camera, [&](CDevice& device) -> Answer {
-        Parameter{scaler, size}.Check(sizeof *scaler);
-        return device.sensor.GetSensorScalerInfo(scaler, size);
-    });
-}
-
-int32_t vy_SetSensorScaler(uint32_t camera, uint32_t mode, double factor)
-{
-    return Call("vy_SetSensorScaler", camera, [&](CDevice& device) -> Answer {
-        Check(device.sensor.GetAoiModeFlag() != 1 ? kSuccess : kNotSupported);
-        PausedLive live(&device);
-        live.Pause();
-        const int result = device.sensor.SetSensorScaler(mode, factor);
-        return result != kSuccess ? result : live.Resume();
-    });
 }

@@ -19,8 +19,13 @@ namespace {
 
 using devicedriver::Technology;
 
-constexpr int32_t kBadParameter = VY_ERROR_PARAMETER, kNotAvailable = 155;
 constexpr uint32_t kFirstGigE = 1000, kLastGigE = 1500;
+
+bool HasInformationBlock(const CDevice& device)
+{
+    constexpr uint8_t kFlag = 8;
+    return device.GetBoardInformation().linkFlags & kFlag;
+}
 
 // ---- numbers in the camera's memories
 
@@ -183,10 +188,13 @@ NtStatus SendBoost(uint32_t command, void* parameter, uint32_t size)
     if (command & DataIn && dataSize)
         std::memcpy(buffer.data() + sizeof request, parameter, dataSize);
 
-    const NtStatus status =
-        AskDriver(Technology::GigE, request::BootBoost, buffer.data(), static_cast<uint32_t>(buffer.size()));
+    const auto bytes = static_cast<uint32_t>(buffer.size());
+    uint32_t answered = 0;
+    const NtStatus status = AskDriver(Technology::GigE, request::BootBoost, buffer.data(), bytes, &answered);
     if (status != kStatusSuccess)
         return status;
+    if (answered != bytes)
+        return kStatusIoError;
     std::memcpy(&request, buffer.data(), sizeof request);
     if (static_cast<int32_t>(request.status) >= 0 && command & DataOut && dataSize)
         std::memcpy(parameter, buffer.data() + sizeof request, std::min(request.size, dataSize));
@@ -226,10 +234,10 @@ NtStatus WaitForCameras(uint32_t command, uint32_t seconds, NtStatus result)
 
 int32_t vy_SetCameraID(uint32_t camera, int32_t id)
 {
-    constexpr int32_t kAsk = 0x8000;
     uint32_t deviceId = 0;
     const int32_t result = Call("vy_SetCameraID", camera, [&](CDevice& device) -> Answer {
-        if (id == kAsk) {
+        LogNumbers({id});
+        if (id == VY_GET_CAMERA_ID) {
             BoardEepromRecord board{};
             device.CopyBoardInfo(&board);
             return Value(board.cameraId);
@@ -266,11 +274,10 @@ int32_t vy_SetSensorID(uint32_t camera, uint32_t command, uint32_t* value)
 
 int32_t vy_SetUSBBoardID(uint32_t camera, uint32_t command, uint32_t* value)
 {
-    constexpr uint8_t kHasInformationBlock = 8;
     constexpr uint16_t kMultiIoBoard = 0x800;
     constexpr int32_t kOnlyMultiIo = 614;
     return Call("vy_SetUSBBoardID", camera, [&](CDevice& device) -> Answer {
-        if (device.GetBoardInformation().linkFlags & kHasInformationBlock || device.queue.IsBoardFamily80())
+        if (HasInformationBlock(device) || device.queue.IsBoardFamily80())
             return kNotSupported;
         device.queue.StopLive(kStopByForce);
         switch (command) {
@@ -302,7 +309,7 @@ int32_t vy_Renumerate(uint32_t camera, uint32_t value)
     }
     const uint32_t deviceId = camera & ~uint32_t{VY_BY_DEVICE};
     if (deviceId == 0 || deviceId > kLastGigE)
-        return kNotAvailable;
+        return VY_ERROR_NOT_SUPPORTED;
     const bool isGigE = deviceId > kFirstGigE;
     RenumerateRequest request{0, isGigE ? deviceId - kFirstGigE : deviceId, value, {}};
     return NtStatusToApiCode(AskDriver(isGigE ? Technology::GigE : Technology::Usb, request::ConfigureMemory,
@@ -331,7 +338,7 @@ int32_t vy_ComportWrite(uint32_t id, const uint8_t* port, uint16_t number, const
                         uint32_t* status)
 {
     if (!port || !data || count == 0 || count > sizeof(SerialPortData::data))
-        return kBadParameter;
+        return VY_ERROR_PARAMETER;
     auto request = ForPort<SerialPortData>(port, number);
     request.count = count;
     std::memcpy(request.data, data, count);
@@ -339,8 +346,7 @@ int32_t vy_ComportWrite(uint32_t id, const uint8_t* port, uint16_t number, const
     const NtStatus result = technology
                                 ? AskDriver(technology, request::SerialPortWrite, &request, sizeof request)
                                 : NtStatus{kStatusNotSupported};
-    if (status)
-        *status = request.header.status;
+    Store(status, request.header.status);
     return NtStatusToApiCode(result);
 }
 
@@ -348,7 +354,7 @@ int32_t vy_SetComportConfig(uint32_t id, const uint8_t* port, uint16_t number, c
                             uint32_t size, uint32_t* status)
 {
     if (!port || !config || size != sizeof(SerialPortConfig::config))
-        return kBadParameter;
+        return VY_ERROR_PARAMETER;
     auto request = ForPort<SerialPortConfig>(port, number);
     std::memcpy(request.config, config, size);
     const uint32_t technology = SerialPortTechnology(id);
@@ -388,20 +394,20 @@ int32_t vy_Func(uint32_t camera, uint32_t function, void* buffer, uint32_t size)
         UsbDriverText = 0x10000002,
         BoardGeneration = 0x10000003,
     };
-    constexpr uint8_t kHasInformationBlock = 8;
     constexpr int32_t kLookIntoTheBuffer = -1;
     if (!buffer || size == 0 || function < GigEDriverText || function > BoardGeneration)
-        return kBadParameter;
+        return VY_ERROR_PARAMETER;
     if (function != BoardGeneration)
         return kLookIntoTheBuffer;
     CLibrary& library = GetLibrary();
     if (size < sizeof(uint32_t))
-        return kBadParameter;
+        return VY_ERROR_PARAMETER;
     if (library.CheckCameraHandle(camera) != kSuccess)
         return VY_ERROR_HANDLE;
     if (const auto device = library.LockDevice(camera)) {
-        const bool isNewer = device->GetBoardInformation().linkFlags & kHasInformationBlock;
-        const uint32_t generation = device->queue.IsBoardFamily80() ? 3 : isNewer ? 2 : 1;
+        const uint32_t generation = device->queue.IsBoardFamily80() ? 3
+                                    : HasInformationBlock(*device)  ? 2
+                                                                    : 1;
         std::memcpy(buffer, &generation, sizeof generation);
     }
     library.UnlockDevice(camera);

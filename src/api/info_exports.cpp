@@ -1,4 +1,5 @@
 // What a camera tells of itself: identity, revisions, load and states.
+#include "api/command.h"
 #include "api/frame.h"
 #include "camera/sensor_base.h"
 #include "device/capture/engine.h"
@@ -22,15 +23,15 @@ int32_t ColorModeOfDepth(int bitsPerPixel, int32_t other)
 {
     switch (bitsPerPixel) {
     case 32:
-        return 0;
+        return VY_SET_CM_RGB32;
     case 24:
-        return 1;
+        return VY_SET_CM_RGB24;
     case 16:
-        return 2;
+        return VY_SET_CM_RGB16;
     case 15:
-        return 3;
+        return VY_SET_CM_RGB15;
     case 8:
-        return 6;
+        return VY_SET_CM_Y8;
     default:
         return other;
     }
@@ -44,20 +45,26 @@ int SetDriverTimeout(CDevice& device, uint32_t ms)
     return device.queue.UpdateCaptureTimeout(0);
 }
 
-Answer CounterOrCode(CDevice& device, bool second)
+// One at a time: on the network, missed triggers count anew after each reading.
+Answer Triggers(CDevice& device)
 {
-    uint32_t counters[2]{};
-    const int result = device.functions.GetEventCounters(&counters[0], &counters[1]);
-    if (result != kSuccess)
-        return Value(second ? kFailure : result);
-    return Value(static_cast<int32_t>(counters[second]));
+    uint32_t count = 0;
+    const int code = device.functions.GetEventCounters(&count, nullptr);
+    return Value(code == kSuccess ? static_cast<int32_t>(count) : code);
+}
+
+Answer MissedTriggers(CDevice& device)
+{
+    uint32_t count = 0;
+    const int code = device.functions.GetEventCounters(nullptr, &count);
+    return Value(code == kSuccess ? static_cast<int32_t>(count) : -1);
 }
 
 Answer QueryStatus(CDevice& device, int32_t info, const ActiveImageState& image)
 {
     switch (info) {
     case VY_STATUS_TRIGGERS:
-        return CounterOrCode(device, false);
+        return Triggers(device);
     case 1:
     case 11:
         return Value(static_cast<int32_t>(image.reserved28));
@@ -77,7 +84,7 @@ Answer QueryStatus(CDevice& device, int32_t info, const ActiveImageState& image)
         return Value(result == kSuccess ? static_cast<int32_t>(ms) : kInvalidParameter);
     }
     case VY_STATUS_MISSED_TRIGGERS:
-        return CounterOrCode(device, true);
+        return MissedTriggers(device);
     case VY_STATUS_LAST_ERROR:
         return Value(TranslateReturnCode(image.lastResult));
     case VY_STATUS_PARAMETER_SET_1:
@@ -160,8 +167,7 @@ int32_t vy_GetColorDepth(uint32_t camera, int32_t* bits, int32_t* mode)
         const int depth = platform::Desktop::Get()->BitsPerPixel();
         if (depth == 0)
             return kInvalidParameter;
-        if (bits)
-            *bits = depth;
+        Store(bits, depth);
         if (mode)
             *mode = ColorModeOfDepth(depth, *mode);
         return kSuccess;

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int kTriggerOn = 509, kTriggerOff = 516;
+constexpr int kTriggerOff = 516;
 constexpr uint32_t kUpperHalf = 16; // of the I/O mode word: the flash mode
 constexpr uint32_t kFlashGpios = 0x3F0;
 constexpr uint32_t kMaxFlashTime = 4000000; // us
@@ -65,6 +65,13 @@ int SetPins(CDevice& device, uint32_t levels)
                                   static_cast<uint8_t>(Remapped(device, levels)));
 }
 
+// A pin or a use that the camera doesn't have counts as a wrong parameter.
+int RefusingPins(auto work)
+{
+    int code = kSuccess;
+    return Guarded([&] { code = work(); }) == kSuccess ? code : int{kInvalidParameter};
+}
+
 int ConfigurePin(CDevice& device, const VY_GPIO& wanted)
 {
     constexpr uint32_t kOutput = 2;
@@ -74,8 +81,7 @@ int ConfigurePin(CDevice& device, const VY_GPIO& wanted)
     Require(std::has_single_bit(wanted.config) && (wanted.config & now.caps) &&
                 (wanted.config != kOutput || wanted.state <= 1),
             kNotSupported);
-    const int code = Guarded([&] { Check(device.SetGpioConfig(&wanted)); });
-    return code == kSuccess ? code : kInvalidParameter;
+    return RefusingPins([&] { return device.SetGpioConfig(&wanted); });
 }
 
 // ---- LED
@@ -136,7 +142,7 @@ void CheckFlashTrigger(CDevice& device, uint32_t mode)
     Require(device.queue.IsTriggerActive(&triggered), kFailure);
     const bool isForLive = mode == VY_FLASH_LIVE_LOW || mode == VY_FLASH_LIVE_HIGH;
     const bool isForTrigger = mode == VY_FLASH_TRIGGERED_LOW || mode == VY_FLASH_TRIGGERED_HIGH;
-    Require(!isForLive || !triggered, kTriggerOn);
+    Require(!isForLive || !triggered, kNotWithTrigger);
     Require(!isForTrigger || triggered, kTriggerOff);
 }
 
@@ -337,7 +343,7 @@ int IoCommand(CDevice& device, uint32_t command, const Parameter& p)
         return LedCommand(device, command, p);
     case VY_IO_GET_GPIO: {
         auto record = p.In<VY_GPIO>();
-        Require(Guarded([&] { Check(device.GetGpioConfig(&record)); }) == kSuccess);
+        Check(RefusingPins([&] { return device.GetGpioConfig(&record); }));
         return p.Out<VY_GPIO>([&] { return record; });
     }
     case VY_IO_SET_GPIO:
@@ -487,10 +493,8 @@ int32_t vy_GetGlobalFlashDelays(uint32_t camera, uint32_t* delay, uint32_t* dura
         const int code = device.sensor.GetGlobalFlashDelays(&flash.delay, &flash.duration);
         if (code != kSuccess)
             flash = {};
-        if (delay)
-            *delay = flash.delay;
-        if (duration)
-            *duration = flash.duration;
+        Store(delay, flash.delay);
+        Store(duration, flash.duration);
         return code;
     });
 }
@@ -498,7 +502,7 @@ int32_t vy_GetGlobalFlashDelays(uint32_t camera, uint32_t* delay, uint32_t* dura
 int32_t vy_SetLED(uint32_t camera, int32_t value)
 {
     return Call("vy_SetLED", camera, [&](CDevice& device) -> Answer {
-        GetLibrary().apiLog.Printf("% i", value);
+        LogNumbers({value});
         if (value == VY_GET_LED)
             return ValueOr(-1, [&](uint32_t& on) { return device.io.GetLedState(&on); });
         return value <= 2 ? device.io.SetLedState(static_cast<uint32_t>(value)) : kInvalidParameter;

@@ -218,8 +218,7 @@ int32_t vy_EnableAutoExit(uint32_t camera, int32_t mode)
 int32_t vy_GetError(uint32_t camera, int32_t* error, const char** text)
 {
     return Call("vy_GetError", camera, [&](CDevice& device) -> Answer {
-        if (error)
-            *error = TranslateReturnCode(device.lastError);
+        Store(error, TranslateReturnCode(device.lastError));
         if (!text)
             return kSuccess;
         const char* found = GetErrorText(device.lastError);

@@ -25,8 +25,6 @@
 
 namespace {
 
-constexpr int kInvalidColorFormat = 545;
-
 std::filesystem::path FileName(const void* name)
 {
     Require(name);
@@ -196,7 +194,7 @@ int32_t vy_SetCameraLUT(uint32_t camera, uint32_t mode, uint32_t entries, double
         lut.SetEnabled((mode & VY_CAMERA_LUT_ON) != 0);
         if (mode & VY_CAMERA_LUT_SET)
             Check(device.sensor.SetCameraLut(mode, entries, red, green, blue));
-        return lut.Apply();
+        return lut.Apply() == kSuccess ? kSuccess : kFailure;
     });
 }
 

@@ -1,4 +1,5 @@
 // Image memories, the sequence that live images fill in turn, and what is known of each image.
+#include "api/command.h"
 #include "api/frame.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
@@ -14,7 +15,6 @@
 
 namespace {
 
-constexpr int kImageLocked = 119;
 constexpr int kNoActiveMemory = 114;
 
 uint8_t* Bytes(char* memory)
@@ -25,12 +25,6 @@ uint8_t* Bytes(char* memory)
 char* Chars(uint8_t* memory)
 {
     return reinterpret_cast<char*>(memory);
-}
-
-void LogNumbers(std::initializer_list<int32_t> numbers)
-{
-    for (int32_t number : numbers)
-        GetLibrary().apiLog.Printf("% i", number);
 }
 
 // The number and the address that the application names have to belong together.
@@ -162,7 +156,7 @@ int32_t vy_FreeImageMem(uint32_t camera, char* memory, int32_t id)
 int32_t vy_SetImageMem(uint32_t camera, char* memory, int32_t id)
 {
     return Call("vy_SetImageMem", camera, [&](CDevice& device) -> Answer {
-        GetLibrary().apiLog.Printf("0x %p", static_cast<void*>(memory));
+        LogAddress(reinterpret_cast<uintptr_t>(memory));
         LogNumbers({id});
         FindMemory(device, memory, id);
         PausedLive live(&device);
@@ -210,10 +204,8 @@ int32_t vy_GetActSeqBuf(uint32_t camera, int32_t* number, char** active, char** 
         ImageMemoryDescriptor activeMemory{}, lastMemory{};
         Find(device, state.nextImage, activeMemory);
         const int code = Find(device, state.lastImage, lastMemory);
-        if (active)
-            *active = Chars(activeMemory.address);
-        if (last)
-            *last = Chars(lastMemory.address);
+        Store(active, Chars(activeMemory.address));
+        Store(last, Chars(lastMemory.address));
         if (!number || code != kSuccess)
             return code;
 
@@ -254,10 +246,8 @@ int32_t vy_GetActiveImageMem(uint32_t camera, char** memory, int32_t* id)
         ActiveImageState state;
         Check(device.capture.GetActiveImageState(state));
         const ImageMemoryDescriptor active = Describe(device, state.nextImage);
-        if (memory)
-            *memory = Chars(active.address);
-        if (id)
-            *id = int32_t(active.memoryId);
+        Store(memory, Chars(active.address));
+        Store(id, int32_t(active.memoryId));
         return kSuccess;
     });
 }
@@ -271,8 +261,7 @@ int32_t vy_GetImageMem(uint32_t camera, void** memory)
             Check(device.capture.GetActiveImageState(state));
             last = Describe(device, state.lastImage);
         });
-        if (memory)
-            *memory = last.address;
+        Store(memory, last.address);
         return code;
     });
 }
@@ -281,8 +270,7 @@ int32_t vy_GetImageMemPitch(uint32_t camera, int32_t* pitch)
 {
     return Call("vy_GetImageMemPitch", camera, [&](CDevice& device) -> Answer {
         const ImageMemoryDescriptor memory = Describe(device, 0);
-        if (pitch)
-            *pitch = int32_t(memory.pitch);
+        Store(pitch, int32_t(memory.pitch));
         return kSuccess;
     });
 }
@@ -292,14 +280,10 @@ int32_t vy_InquireImageMem(uint32_t camera, char* memory, int32_t id, int32_t* w
 {
     return Call("vy_InquireImageMem", camera, [&](CDevice& device) -> Answer {
         const ImageMemoryDescriptor found = FindMemory(device, memory, id)->GetDescriptor();
-        if (width)
-            *width = found.width;
-        if (height)
-            *height = found.height;
-        if (bits)
-            *bits = found.bitsPerPixel;
-        if (pitch)
-            *pitch = int32_t(found.pitch);
+        Store(width, found.width);
+        Store(height, found.height);
+        Store(bits, found.bitsPerPixel);
+        Store(pitch, int32_t(found.pitch));
         return kSuccess;
     });
 }

@@ -65,7 +65,7 @@ int32_t vy_ImageFormat(uint32_t camera, uint32_t command, void* parameter, uint3
         return CallSensor("vy_ImageFormat", camera, &CSensorBase::ImageFormat, command, parameter, size);
     return Call("vy_ImageFormat", camera, [&](CDevice& device) -> Answer {
         const auto format = Parameter{parameter, size}.In<uint32_t>();
-        Check(device.sensor.GetAoiModeFlag() != 1 ? kSuccess : kNotSupported);
+        RequireSingleArea(device);
         return ApplyImageFormat(camera, device, format);
     });
 }

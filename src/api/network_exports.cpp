@@ -17,7 +17,6 @@ namespace {
 
 using namespace devicedriver;
 
-constexpr int32_t kBadParameter = 125, kNotAvailable = 155, kBadSize = 158;
 constexpr uint32_t kMostData = 1450; // of a datagram that carries a configuration
 constexpr uint32_t kConfiguration = 0x10000, kConfigurationMode = 0x10001;
 
@@ -97,10 +96,10 @@ const ConfigurationCommand* Find(std::span<const ConfigurationCommand> commands,
 int32_t Run(const ConfigurationCommand& command, const NetworkTarget& target, void* data, uint32_t size)
 {
     if (size < command.least || size > command.most)
-        return kBadParameter;
+        return VY_ERROR_PARAMETER;
     auto* const bytes = static_cast<uint8_t*>(data);
     if (command.accepts && !command.accepts(bytes))
-        return kBadParameter;
+        return VY_ERROR_PARAMETER;
     const std::span<uint8_t> whole(bytes, size);
     return NtStatusToApiCode(SendConfiguration(command.request, target,
                                                whole.first(command.taken ? command.taken : size),
@@ -119,12 +118,12 @@ int32_t AccessAdapter(const NetworkTarget& target, uint32_t write, uint32_t comm
     constexpr uint32_t statistics = 4, leastStatistics = 384;
     if (!write && command == statistics) {
         if (size < leastStatistics)
-            return kBadParameter;
+            return VY_ERROR_PARAMETER;
         return NtStatusToApiCode(
             QueryAdapter(request::AdapterStatistics, target, {static_cast<uint8_t*>(data), size}));
     }
     const ConfigurationCommand* const found = Find(kAdapterCommands, write, command);
-    return found ? Run(*found, target, data, size) : kNotAvailable;
+    return found ? Run(*found, target, data, size) : VY_ERROR_NOT_SUPPORTED;
 }
 
 // A handle that is disguised as a device identifier: 1000 + handle, with bit 0x4000.
@@ -150,9 +149,9 @@ int32_t AccessConfigurationMode(uint32_t id, uint32_t write, void* data)
 // The driver takes firmware only behind this word.
 int32_t WriteStarterFirmware(uint32_t id, const void* data, uint32_t size)
 {
-    constexpr uint32_t guard = 0x56595246, mostFirmware = 64 << 20;
+    constexpr uint32_t guard = 0x5C3F3F5C, mostFirmware = 64 << 20;
     if (size > mostFirmware)
-        return kBadParameter;
+        return VY_ERROR_PARAMETER;
     std::vector<uint8_t> guarded(sizeof guard + size);
     std::memcpy(guarded.data(), &guard, sizeof guard);
     std::ranges::copy(Bytes(data, size), guarded.begin() + sizeof guard);
@@ -164,7 +163,7 @@ int32_t WriteStarterFirmware(uint32_t id, const void* data, uint32_t size)
 int32_t vy_GetCameraList(VY_CAMERA_LIST* list)
 {
     if (!list)
-        return kBadParameter;
+        return VY_ERROR_PARAMETER;
     return TranslateReturnCode(
         GetLibrary().GetCameraList(reinterpret_cast<CameraListRecord*>(list), AllTechnologies));
 }
@@ -172,12 +171,12 @@ int32_t vy_GetCameraList(VY_CAMERA_LIST* list)
 int32_t vy_DeviceInfo(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
     if (command != VY_DEVICE_INFO_GET || !parameter || size != sizeof(VY_DEVICE_INFO))
-        return kBadParameter;
+        return VY_ERROR_PARAMETER;
     uint32_t deviceId = camera & ~uint32_t{VY_BY_DEVICE};
     if (!(camera & VY_BY_DEVICE)) {
         int32_t opened = 0;
         if (vy_GetDeviceID(camera, &opened) != 0)
-            return kBadParameter;
+            return VY_ERROR_PARAMETER;
         deviceId = static_cast<uint32_t>(opened);
     }
     return NtStatusToApiCode(
@@ -187,11 +186,11 @@ int32_t vy_DeviceInfo(uint32_t camera, uint32_t command, void* parameter, uint32
 int32_t vy_GetEthDeviceInfo(uint32_t id, VY_DEVICE_INFO* info, uint32_t size)
 {
     if (!info)
-        return kBadParameter;
+        return VY_ERROR_PARAMETER;
     if (size != sizeof *info)
-        return kBadSize;
+        return VY_ERROR_STRUCT_SIZE;
     if (!IsNetworkId(id))
-        return kNotAvailable;
+        return VY_ERROR_NOT_SUPPORTED;
     return NtStatusToApiCode(
         ReadNetworkCamera(CameraOf(id).number, reinterpret_cast<DeviceInformationRecord*>(info)));
 }
@@ -200,36 +199,36 @@ int32_t vy_IpConfig(int32_t id, VY_MAC mac, uint32_t command, void* parameter, u
 {
     constexpr uint32_t networkOnly = 0xB0100;
     if (id < -1 || !parameter || size == 0)
-        return kBadParameter;
+        return VY_ERROR_PARAMETER;
     const bool usb = id >= 0 && id < static_cast<int32_t>(kFirstNetworkId);
     if (usb && command == 0) { // which commands there are: none
         if (size != sizeof(uint32_t))
-            return kBadParameter;
+            return VY_ERROR_PARAMETER;
         std::memset(parameter, 0, size);
         return 0;
     }
     if (usb && command & networkOnly)
-        return kNotAvailable;
+        return VY_ERROR_NOT_SUPPORTED;
     return NtStatusToApiCode(ConfigureIp(id, mac.bytes, command, {static_cast<uint8_t*>(parameter), size}));
 }
 
 int32_t vy_SetPersistentIpCfg(uint32_t id, const void* config, uint32_t size)
 {
     if (!config)
-        return kBadParameter;
+        return VY_ERROR_PARAMETER;
     if (size != 12)
-        return kBadSize;
+        return VY_ERROR_STRUCT_SIZE;
     if (!IsNetworkId(id))
-        return kNotAvailable;
+        return VY_ERROR_NOT_SUPPORTED;
     return NtStatusToApiCode(SendConfiguration(request::PersistentIp, CameraOf(id), Bytes(config, size)));
 }
 
 int32_t vy_SetAutoCfgIpSetup(uint32_t adapter, const void* config, uint32_t size)
 {
     if (!config)
-        return kBadParameter;
+        return VY_ERROR_PARAMETER;
     if (size != 12)
-        return kBadSize;
+        return VY_ERROR_STRUCT_SIZE;
     uint32_t range[] = {0, 0, 0xFFFFFFFF};
     std::memcpy(range, config, 8);
     return Send(request::AutomaticIp, NetworkTarget(adapter), range);
@@ -238,7 +237,7 @@ int32_t vy_SetAutoCfgIpSetup(uint32_t adapter, const void* config, uint32_t size
 int32_t vy_AccessAdapterCfg(uint32_t adapter, uint32_t write, uint32_t command, void* data, uint32_t size)
 {
     return IsAccess(write, data, size) ? AccessAdapter(NetworkTarget(adapter), write, command, data, size)
-                                       : kBadParameter;
+                                       : VY_ERROR_PARAMETER;
 }
 
 int32_t vy_AccessAdapterCfgByMAC(const uint8_t* mac, uint32_t write, uint32_t command, void* data,
@@ -246,12 +245,12 @@ int32_t vy_AccessAdapterCfgByMAC(const uint8_t* mac, uint32_t write, uint32_t co
 {
     constexpr uint32_t whole = 0, wholeSize = 160;
     if (!mac || !IsAccess(write, data, size))
-        return kBadParameter;
+        return VY_ERROR_PARAMETER;
     const NetworkTarget target(mac);
     if (!write && command == whole) {
         return size == wholeSize ? NtStatusToApiCode(QueryAdapter(request::AdapterByMac, target,
                                                                   {static_cast<uint8_t*>(data), size}))
-                                 : kBadParameter;
+                                 : VY_ERROR_PARAMETER;
     }
     if (const ConfigurationCommand* const found = Find(kAdapterByMacCommands, write, command))
         return Run(*found, target, data, size);
@@ -262,45 +261,45 @@ int32_t vy_AccessDeviceCfg(uint32_t id, uint32_t write, uint32_t command, void* 
 {
     constexpr uint32_t information = 0, firmware = 2;
     if (!IsAccess(write, data, size))
-        return kBadParameter;
+        return VY_ERROR_PARAMETER;
+    if (!IsNetworkId(id))
+        return VY_ERROR_NOT_SUPPORTED;
     if (command == kConfigurationMode)
         return AccessConfigurationMode(id, write, data);
-    if (!IsNetworkId(id))
-        return kNotAvailable;
     if (!write && command == information) {
         return size < sizeof(VY_DEVICE_INFO)
-                   ? kBadParameter
+                   ? VY_ERROR_PARAMETER
                    : vy_GetEthDeviceInfo(id, static_cast<VY_DEVICE_INFO*>(data), sizeof(VY_DEVICE_INFO));
     }
     if (write && command == firmware)
         return WriteStarterFirmware(id, data, size);
     const ConfigurationCommand* const found = Find(kCameraCommands, write, command);
-    return found ? Run(*found, CameraOf(id), data, size) : kNotAvailable;
+    return found ? Run(*found, CameraOf(id), data, size) : VY_ERROR_NOT_SUPPORTED;
 }
 
 int32_t vy_SetStarterFirmware(uint32_t id, const void* firmware, uint32_t count)
 {
     if (!firmware || count == 0)
-        return kBadParameter;
-    return IsNetworkId(id) ? WriteStarterFirmware(id, firmware, count) : kNotAvailable;
+        return VY_ERROR_PARAMETER;
+    return IsNetworkId(id) ? WriteStarterFirmware(id, firmware, count) : VY_ERROR_NOT_SUPPORTED;
 }
 
 int32_t vy_SetPacketFilter(uint32_t adapter, uint32_t filter)
 {
-    return filter < 3 ? Send(request::PacketFilter, NetworkTarget(adapter), filter) : kBadParameter;
+    return filter < 3 ? Send(request::PacketFilter, NetworkTarget(adapter), filter) : VY_ERROR_PARAMETER;
 }
 
 int32_t vy_SetDHCP_Status(const uint8_t* mac, uint32_t on)
 {
-    return mac ? Send(request::DhcpState, NetworkTarget(mac), on) : kBadParameter;
+    return mac ? Send(request::DhcpState, NetworkTarget(mac), on) : VY_ERROR_PARAMETER;
 }
 
 int32_t vy_SetCameraID_Eth(uint32_t id, uint8_t camera_id)
 {
     if (!IsNetworkId(id))
-        return kNotAvailable;
+        return VY_ERROR_NOT_SUPPORTED;
     if (camera_id == 0 || camera_id == 255)
-        return kBadParameter;
+        return VY_ERROR_PARAMETER;
     return Send(request::NetworkCameraId, CameraOf(id), camera_id);
 }
 

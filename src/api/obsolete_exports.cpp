@@ -6,7 +6,7 @@
 namespace {
 
 constexpr uint32_t kQuestion = 0x8000;
-constexpr int32_t kNotImplemented = 18, kObsolete = 504;
+constexpr int32_t kNotImplemented = 18;
 
 // Refuses, except for the question after the present setting.
 int32_t Ask(const char* name, uint32_t camera, int32_t setting, int32_t answer)
@@ -99,10 +99,10 @@ int32_t vy_WriteDACRegister(uint32_t camera, ...)
 
 int32_t vy_DSPCheckMemory(uint32_t camera, ...)
 {
-    return CallUnsupported("vy_DSPCheckMemory", camera, kObsolete);
+    return CallUnsupported("vy_DSPCheckMemory", camera, kNoMemoryBoard);
 }
 
 int32_t vy_DownloadDSPFirmware(uint32_t camera, ...)
 {
-    return CallUnsupported("vy_DownloadDSPFirmware", camera, kObsolete);
+    return CallUnsupported("vy_DownloadDSPFirmware", camera, kNoMemoryBoard);
 }

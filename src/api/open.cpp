@@ -91,25 +91,17 @@ void SetDefaultColors(CDevice& device)
 // What single sensors need before their first image.
 void SetUpSpecialSensor(CDevice& device)
 {
-    switch (device.queue.GetSensorId()) {
-    case 118:
-    case 119:
-    case 522:
-    case 523:
-        for (uint32_t colorMode : {1, 0, 23, 1})
+    const SensorFamily family = device.sensor.Family();
+    if (IsAutomaticModule(family)) {
+        constexpr uint32_t kModes[] = {VY_SET_CM_RGB24, VY_SET_CM_RGB32, VY_CM_CBYCRY_PACKED,
+                                       VY_SET_CM_RGB24};
+        for (uint32_t colorMode : kModes)
             Check(device.sensor.ApplyColorModeToSensor(colorMode, kNormalConverter));
-        break;
-    case 104:
-    case 105:
-    case 106:
-    case 107:
-    case 530:
-    case 532:
-        if (platform::LibrarySetting(platform::Root::Machine, "NoCmosisCorrection") == 1)
-            break;
-        if (int32_t code = device.sensor.DeviceFeature182(1); code != kNotCalibrated)
+    }
+    if (family == SensorFamily::Cmosis &&
+        platform::LibrarySetting(platform::Root::Machine, "NoCmosisCorrection") != 1) {
+        if (const int32_t code = device.sensor.DeviceFeature182(1); code != kNotCalibrated)
             Check(code);
-        break;
     }
 }
 

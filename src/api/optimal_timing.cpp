@@ -6,18 +6,18 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "platform/system.h"
+#include "renderer/engine.h"
 
 #include <vyra/vyra.h>
 
 #include <algorithm>
 #include <cmath>
-#include <initializer_list>
 #include <optional>
 #include <vector>
 
 namespace {
 
-constexpr int kNotWithTrigger = 509, kNotWithBinning = 515, kNotWithAutomaticExposure = 530;
+constexpr int kNotWithBinning = 515, kNotWithAutomaticExposure = 530;
 
 struct Timing
 {
@@ -25,12 +25,18 @@ struct Timing
     double fps = 0; // the highest at this clock
 };
 
+struct SearchSteps
+{
+    bool withTestImage; // the sensor's own picture, which fills the bus evenly
+    bool forNetwork;    // first the clock at which images don't pile up in the camera
+};
+
 // Takes live images at one clock after the other. In the end exposure, frame rate and live images are as
 // before, and so is the clock unless one was found.
 class TimingSearch
 {
 public:
-    TimingSearch(uint32_t camera, CDevice& device, uint32_t testMs);
+    TimingSearch(uint32_t camera, CDevice& device, uint32_t testMs, SearchSteps steps);
     ~TimingSearch();
 
     Timing Run();
@@ -55,16 +61,16 @@ private:
     std::vector<uint32_t> m_clocks; // MHz, ascending
     const double m_exposure, m_frameRate;
     uint32_t m_clock = 0, m_wasLive = 0;
-    const bool m_usesTestImage; // USB 2 boards are searched with the sensor's own picture
+    const SearchSteps m_steps;
 };
 
-TimingSearch::TimingSearch(uint32_t camera, CDevice& device, uint32_t testMs)
+TimingSearch::TimingSearch(uint32_t camera, CDevice& device, uint32_t testMs, SearchSteps steps)
     : m_camera(camera),
       m_device(device),
       m_testMs(testMs),
       m_exposure(device.sensor.GetCurrentExposure()),
       m_frameRate(device.sensor.GetFrameRate()),
-      m_usesTestImage((device.queue.GetBoardType() & 0x60) == 0x40)
+      m_steps(steps)
 {
     uint32_t count = 0;
     const bool hasCount = vy_PixelClock(camera, VY_PIXEL_CLOCK_COUNT, &count, sizeof count) == 0;
@@ -78,7 +84,7 @@ TimingSearch::TimingSearch(uint32_t camera, CDevice& device, uint32_t testMs)
 TimingSearch::~TimingSearch()
 {
     vy_StopLiveVideo(m_camera, VY_STOP_NOW);
-    if (m_usesTestImage)
+    if (m_steps.withTestImage)
         vy_SetSensorTestImage(m_camera, 0, 0);
     vy_SetPixelClock(m_camera, m_clock);
     vy_SetFrameRate(m_camera, m_frameRate, nullptr);
@@ -89,10 +95,10 @@ TimingSearch::~TimingSearch()
 
 Timing TimingSearch::Run()
 {
-    if (m_usesTestImage)
+    if (m_steps.withTestImage)
         Require(vy_SetSensorTestImage(m_camera, kTestImage, 0) == 0, kNotSupported);
     size_t found = m_clocks.size() - 1;
-    if (m_device.queue.GetBoardType() & 0x80) {
+    if (m_steps.forNetwork) {
         const std::optional<size_t> uncongested = FindClockForNetwork();
         Require(uncongested.has_value(), kFailure);
         found = *uncongested;
@@ -107,7 +113,7 @@ void TimingSearch::RunAt(size_t clock)
     vy_StopLiveVideo(m_camera, VY_STOP_NOW);
     Require(vy_SetPixelClock(m_camera, m_clocks[clock]) == 0, kFailure);
     vy_SetFrameRate(m_camera, HighestFrameRate(), nullptr);
-    if (m_usesTestImage && m_device.sensor.IsCcdSensor()) // a new clock ends it there
+    if (m_steps.withTestImage && m_device.sensor.IsCcdSensor()) // a new clock ends it there
         vy_SetSensorTestImage(m_camera, kTestImage, 0);
     Check(m_device.capture.CaptureVideo(VY_DONT_WAIT, true));
 }
@@ -238,11 +244,6 @@ double TimingSearch::HighestFrameRate()
     return shortest > 0 ? 1 / shortest : m_frameRate;
 }
 
-bool IsOneOf(uint32_t value, std::initializer_list<uint32_t> values)
-{
-    return std::ranges::find(values, value) != values.end();
-}
-
 // These choose their clock themselves, or have but one.
 bool HasNoChoice(CDevice& device)
 {
@@ -258,8 +259,37 @@ void CheckReady(CDevice& device, uint32_t testMs)
     uint32_t trigger = 0;
     device.capture.GetExternalTrigger(&trigger);
     Require(trigger == VY_TRIGGER_OFF, kNotWithTrigger);
-    Require(!device.sensor.GetBinningMode() && !device.sensor.GetSubsamplingMode(), kNotWithBinning);
 }
+
+bool IsReduced(CDevice& device)
+{
+    return device.sensor.GetBinningMode() || device.sensor.GetSubsamplingMode();
+}
+
+// The older function searches with images of the whole sensor; afterwards the area is as before.
+class WholeSensor
+{
+public:
+    explicit WholeSensor(CDevice& device) : m_device(device), m_before(device.sensor.geometry.image)
+    {
+        const SensorInfoRecord sensor = SensorInfo(device);
+        Check(device.ApplyImageAoi(0, 0, int32_t(sensor.width), int32_t(sensor.height), 0));
+    }
+    ~WholeSensor()
+    {
+        Guarded([this] {
+            m_device.ApplyImageAoi(int32_t(m_before.x0) | m_xFlag, int32_t(m_before.y0) | m_yFlag,
+                                   int32_t(m_before.width()), int32_t(m_before.height()), 0);
+        });
+    }
+    WholeSensor(const WholeSensor&) = delete;
+
+private:
+    CDevice& m_device;
+    const Rect m_before;
+    const int32_t m_xFlag = m_device.engine.aoiXAbsolute ? VY_AOI_ABSOLUTE : 0;
+    const int32_t m_yFlag = m_device.engine.aoiYAbsolute ? VY_AOI_ABSOLUTE : 0;
+};
 
 }
 
@@ -273,8 +303,11 @@ int32_t vy_OptimalCameraTiming(uint32_t camera, uint32_t command, void* paramete
         Require((command & kBoth) && (!wantsClock || wanted.mhz) && (!wantsRate || wanted.fps));
         Require(wanted.reserved == 0 && !HasNoChoice(device), kNotSupported);
         CheckReady(device, wanted.ms);
+        Require(!IsReduced(device), kNotWithBinning);
 
-        const Timing found = TimingSearch(camera, device, wanted.ms).Run();
+        const uint8_t board = device.queue.GetBoardType();
+        const SearchSteps steps{.withTestImage = (board & 0x60) == 0x40, .forNetwork = (board & 0x80) != 0};
+        const Timing found = TimingSearch(camera, device, wanted.ms, steps).Run();
         if (wantsClock)
             *wanted.mhz = found.mhz;
         if (wantsRate)
@@ -286,18 +319,24 @@ int32_t vy_OptimalCameraTiming(uint32_t camera, uint32_t command, void* paramete
 int32_t vy_SetOptimalCameraTiming(uint32_t camera, uint32_t mode, uint32_t ms, uint32_t* mhz, double* fps)
 {
     return Call("vy_SetOptimalCameraTiming", camera, [&](CDevice& device) -> Answer {
-        constexpr uint32_t kHasMemorySwitch = 0x1000000;
-        const bool isSupported = !HasNoChoice(device) && device.sensor.IsNotBlockCamera() &&
-                                 device.sensor.Family() != SensorFamily::Zent &&
-                                 !device.queue.IsBoardType(0x60) && mode == 0 &&
-                                 !IsFeatureOn(device, kHasMemorySwitch, VY_DEVICE_FEATURE_GET_MEMORY_SWITCH);
+        constexpr int32_t kRefusedWithBinning = 30; // a code of this function alone
+        const bool isSupported =
+            !HasNoChoice(device) && device.sensor.IsNotBlockCamera() &&
+            device.sensor.Family() != SensorFamily::Zent && !device.queue.IsBoardType(0x60) && mode == 0 &&
+            !IsFeatureOn(device, VY_FEATURE_MEMORY_SWITCH, VY_DEVICE_FEATURE_GET_MEMORY_SWITCH);
         Require(isSupported, kNotSupported);
         CheckReady(device, ms);
-        const Timing found = TimingSearch(camera, device, ms).Run();
-        if (mhz)
-            *mhz = found.mhz;
-        if (fps)
-            *fps = found.fps;
+        if (IsReduced(device))
+            return Value(kRefusedWithBinning);
+
+        // Made first, it ends last: exposure and frame rate come back when the area allows them.
+        TimingSearch search(
+            camera, device, ms,
+            {.withTestImage = (device.queue.GetBoardType() & 0x40) != 0, .forNetwork = false});
+        const WholeSensor whole(device);
+        const Timing found = search.Run();
+        Store(mhz, found.mhz);
+        Store(fps, found.fps);
         return kSuccess;
     });
 }

@@ -27,14 +27,7 @@ constexpr size_t kLongestPath = 260;
 
 void CheckSupport(CDevice& device)
 {
-    Check(device.sensor.SupportsHotPixelCorrection() ? kSuccess : kNotSupportedByCamera);
-}
-
-SensorInfoRecord SensorInfo(CDevice& device)
-{
-    SensorInfoRecord info{};
-    Check(device.sensor.GetSensorInfo(&info));
-    return info;
+    Require(device.sensor.SupportsHotPixelCorrection(), kNotSupportedByCamera);
 }
 
 // ---- lists on their way to and from applications: 16-bit words, a count, then x and y of each
@@ -46,10 +39,8 @@ size_t BytesOf(const HotpixelList& list)
 
 int32_t CountOut(const std::optional<HotpixelList>& list, const Parameter& parameter)
 {
-    return parameter.Out<uint32_t>([&](uint32_t& count) {
-        count = list ? static_cast<uint32_t>(list->size()) : 0;
-        return list ? int{kSuccess} : int{kFailure};
-    });
+    parameter.Out<uint32_t>([&] { return list ? static_cast<uint32_t>(list->size()) : 0; });
+    return list ? kSuccess : kFailure;
 }
 
 int32_t ListOut(std::optional<HotpixelList> list, const Parameter& parameter)
@@ -66,14 +57,14 @@ int32_t ListOut(std::optional<HotpixelList> list, const Parameter& parameter)
 void CheckLength(CDevice& device, size_t count)
 {
     const SensorInfoRecord sensor = SensorInfo(device);
-    Check(count <= uint64_t{sensor.width} * sensor.height / 200 ? kSuccess : kInvalidParameter);
+    Require(count <= uint64_t{sensor.width} * sensor.height / 200);
 }
 
 HotpixelList ListIn(CDevice& device, const Parameter& parameter)
 {
-    Check(parameter.data && parameter.size >= sizeof(uint16_t) ? kSuccess : kInvalidParameter);
+    Require(parameter.data && parameter.size >= sizeof(uint16_t));
     const auto* words = static_cast<const uint16_t*>(parameter.data);
-    Check(parameter.size == (2 * size_t{*words} + 1) * sizeof(uint16_t) ? kSuccess : kInvalidParameter);
+    Require(parameter.size == (2 * size_t{*words} + 1) * sizeof(uint16_t));
     CheckLength(device, *words);
     return FromWords(words);
 }
@@ -101,10 +92,9 @@ int ReloadCameraList(CDevice& device)
 class SensorOffBus
 {
 public:
-    explicit SensorOffBus(CDevice& device) : m_device(device)
+    explicit SensorOffBus(CDevice& device)
+        : m_device(device), m_needed(device.sensor.Family() == SensorFamily::MT9V403)
     {
-        const uint16_t id = device.GetSensorId();
-        m_needed = id == 16 || id == 17;
         if (m_needed)
             device.base.SetSwitchState(true);
     }
@@ -152,7 +142,7 @@ int LoadOrSave(CDevice& device, const std::filesystem::path& name, bool save)
     std::filesystem::path file = name;
     if (!file.empty())
         file = std::filesystem::absolute(file);
-    Check(file.native().size() <= kLongestPath ? kSuccess : kInvalidParameter);
+    Require(file.native().size() <= kLongestPath);
     CSoftwareBadPixel& pixels = device.engine.HotPixels();
     if (save)
         return pixels.SaveHotpixelList(sensor, file, device.capture.GetDisplayWindow());
@@ -201,7 +191,7 @@ int32_t AdaptiveListOut(CDevice& device, const Parameter& parameter, uint64_t co
 
 int32_t FoundCountOut(const Parameter& parameter, uint64_t count)
 {
-    Check(parameter.data ? kSuccess : kInvalidParameter);
+    Require(parameter.data);
     *static_cast<uint32_t*>(parameter.data) = static_cast<uint32_t>(count);
     return kSuccess;
 }
@@ -296,8 +286,10 @@ int32_t HotPixelCommand(CDevice& device, uint32_t command, const Parameter& para
     case VY_HOT_PIXEL_SET_CAMERA:
         return WriteSecondList(device, ListIn(device, parameter));
     case VY_HOT_PIXEL_CAMERA_ROOM:
-        return parameter.Out<uint32_t>(
-            [&] { return static_cast<uint32_t>(device.functions.GetSecondHotPixelCapacity()); });
+        return parameter.Out<int32_t>([&](int32_t& room) {
+            room = device.functions.GetSecondHotPixelCapacity();
+            return room < 0 ? kFailure : kSuccess;
+        });
     case VY_HOT_PIXEL_CLEAR_CAMERA:
         Check(device.functions.ClearSecondHotPixelList());
         return ReloadCameraList(device);
@@ -330,10 +322,7 @@ size_t LongestCameraList(CDevice& device)
 {
     if (device.board.flag)
         return 50;
-    const uint16_t id = device.GetSensorId();
-    const bool smallMemory = (id >= 128 && id <= 131) || id == 136 || id == 137 || (id >= 144 && id <= 147) ||
-                             (id >= 150 && id <= 153);
-    return smallMemory ? 20 : 1014;
+    return IsCcd(device.sensor.Family()) ? 20 : 1014;
 }
 
 // ---- fixed pattern
@@ -444,7 +433,7 @@ int32_t vy_SetBadPixelEEPROMList(uint32_t camera, int32_t mode, uint16_t* list)
             return kInvalidParameter;
         switch (mode) {
         case SetTable:
-            Check(*list <= LongestCameraList(device) ? kSuccess : kInvalidParameter);
+            Require(*list <= LongestCameraList(device));
             return WriteCameraList(device, FromWords(list));
         case GetTable: {
             const auto stored = device.functions.ReadFactoryList(device.board.flag);

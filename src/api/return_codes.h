@@ -5,6 +5,14 @@
 
 #include <cstdint>
 
+// Refusals of more than one family of functions, beside those of device/errors.h.
+inline constexpr int32_t kImageLocked = 119;
+inline constexpr int32_t kNoMemoryBoard = 504;
+inline constexpr int32_t kNotWithTrigger = 509;
+inline constexpr int32_t kNoColorsToBalance = 532;
+inline constexpr int32_t kInvalidColorFormat = 545;
+inline constexpr int32_t kNotWithSyncTrigger = 553;
+
 int32_t TranslateReturnCode(int32_t internal); // the code of the C interface, -1 when it has none
 int32_t NtStatusToErrorCode(NtStatus status);  // a driver's answer as internal code
 int32_t NtStatusToApiCode(NtStatus status);

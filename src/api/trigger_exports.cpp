@@ -11,9 +11,6 @@
 
 #include <vyra/vyra.h>
 
-#include <algorithm>
-#include <iterator>
-
 namespace {
 
 constexpr int kWrongCaptureMode = 604;
@@ -28,10 +25,10 @@ void Demand(bool succeeded)
 
 bool IsKnownMode(uint32_t mode)
 {
-    constexpr uint32_t modes[] = {VY_TRIGGER_OFF,      VY_TRIGGER_FALLING,      VY_TRIGGER_RISING,
-                                  VY_TRIGGER_SOFTWARE, VY_TRIGGER_SYNC_FALLING, VY_TRIGGER_SYNC_RISING};
     return mode == VY_TRIGGER_FREERUN_FALLING || mode == VY_TRIGGER_FREERUN_RISING ||
-           std::ranges::find(modes, mode & ~kLiveAllowed) != std::end(modes);
+           IsOneOf(mode & ~kLiveAllowed,
+                   {VY_TRIGGER_OFF, VY_TRIGGER_FALLING, VY_TRIGGER_RISING, VY_TRIGGER_SOFTWARE,
+                    VY_TRIGGER_SYNC_FALLING, VY_TRIGGER_SYNC_RISING});
 }
 
 uint32_t SupportedModes(CDevice& device)
@@ -41,8 +38,7 @@ uint32_t SupportedModes(CDevice& device)
 
 bool IsLevelTriggerOn(CDevice& device)
 {
-    constexpr uint32_t kHasLevelTrigger = 0x200000;
-    return IsFeatureOn(device, kHasLevelTrigger, VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER);
+    return IsFeatureOn(device, VY_FEATURE_LEVEL_TRIGGER, VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER);
 }
 
 // Some readouts only work with a trigger.
@@ -89,7 +85,8 @@ void PrepareSynchronousTrigger(CDevice& device)
     if (!synchronous)
         return;
     Demand(device.autoContrast.Enable(CAutoContrastCtrl::Exposure, false) == kSuccess);
-    platform::SleepMs(2 * (device.queue.GetWantedTimeout() / 100) + 10);
+    if (const uint32_t frameMs = device.queue.GetFramePeriodMs())
+        platform::SleepMs(2 * frameMs + 10);
 }
 
 int SetTriggerMode(CDevice& device, uint32_t mode)
@@ -223,7 +220,7 @@ int TriggerCommand(CDevice& device, uint32_t command, const Parameter& p)
 int32_t vy_SetExternalTrigger(uint32_t camera, int32_t mode)
 {
     return Call("vy_SetExternalTrigger", camera, [&](CDevice& device) -> Answer {
-        GetLibrary().apiLog.Printf("% i", mode);
+        LogNumbers({mode});
         uint32_t value = 0;
         switch (static_cast<uint32_t>(mode) & ~kLiveAllowed) {
         case VY_GET_TRIGGER:

@@ -189,10 +189,8 @@ int CDevice::SetSensorColorMode(int32_t mode)
         if (sensor.settings.outputMode == bytes)
             return kSuccess;
         sensor.GetDeviceClockFrequency(&clock);
-        queue.CloseCaptureControl();
-        queue.ReloadCaptureControl();
         sensor.settings.outputMode = bytes;
-        return sensor.SensorBaseReinit(1, 1);
+        return RestartSensor(1);
     }
     const uint16_t id = ReportedSensorId();
     const bool hasOutputModes = IsOneOf(id, {538, 539, 550, 551, 582, 583, 592, 593}) ||
@@ -344,6 +342,19 @@ void CDevice::SwitchLinearLut(bool on)
         lut->SetGamma(*std::exchange(m_keptGamma, std::nullopt));
     }
     engine.SetSecondOrderCorrection(m_keptGamma.value_or(0));
+}
+
+double CDevice::GetGamma() const
+{
+    return m_keptGamma.value_or(sensor.GetLut()->GetGamma());
+}
+
+int CDevice::SetGamma(double gamma)
+{
+    if (!m_keptGamma)
+        return sensor.GetLut()->SetGamma(gamma);
+    m_keptGamma = gamma;
+    return kSuccess;
 }
 
 int CDevice::SetColorCorrection(int32_t mode, const double* factor)

@@ -454,6 +454,13 @@ int CDevice::GetTemperatureValue(uint32_t* level)
 
 // ---- features and gains
 
+int CDevice::RestartSensor(uint32_t mode)
+{
+    queue.CloseCaptureControl();
+    queue.ReloadCaptureControl();
+    return sensor.SensorBaseReinit(1, mode);
+}
+
 int CDevice::DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size)
 {
     const int result = sensor.DeviceFeatureCommand(command, buffer, size);
@@ -542,9 +549,16 @@ double CDevice::GetExposureRangeCurrent()
     return sensor.GetExposureRangeCurrent(&minimum, &maximum, &increment) == kSuccess ? maximum : 0;
 }
 
+// With a second try: a request that gets lost must not end the images.
+static int ResumeCapture(CCaptureEngine& capture, int wait, bool checkMemories)
+{
+    const int code = capture.CaptureVideo(wait, checkMemories);
+    return code == kSuccess ? code : capture.CaptureVideo(wait, checkMemories);
+}
+
 int CDevice::CaptureVideo(int wait, int mode)
 {
-    return capture.CaptureVideo(wait, mode != 0);
+    return ResumeCapture(capture, wait, mode != 0);
 }
 
 // ---- live capture, paused
@@ -582,7 +596,5 @@ int PausedLive::Resume()
         return kInvalidParameter;
     if (!std::exchange(m_stopped, false))
         return kSuccess;
-    const int code = m_device->capture.CaptureVideo(m_wait, false);
-    // Once more: a request that gets lost must not end the images.
-    return code == kSuccess ? code : m_device->capture.CaptureVideo(m_wait, false);
+    return ResumeCapture(m_device->capture, m_wait, false);
 }

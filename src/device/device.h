@@ -63,6 +63,7 @@ public:
 
     event_mgr::Event_manager& GetEventManager() { return *m_eventManager; } // events that the library makes
 
+    int RestartSensor(uint32_t mode); // with a fresh capture control; the settings survive
     int DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size);
     int GetDefaultHardwareGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue);
     uint32_t GetEdgeEnhancement();
@@ -91,7 +92,8 @@ public:
     int SetColorCorrection(int32_t mode, const double* factor);
     int ReapplyColorCorrection();
     bool UsesLinearLut() const { return m_keptGamma.has_value(); } // while the camera corrects colours
-    std::optional<double> GetKeptGamma() const { return m_keptGamma; }
+    double GetGamma() const;                                       // the application's, which then waits
+    int SetGamma(double gamma);
     int InitColorCorrection();
 
     // ---- gpio.cpp; refusals of the GPIO calls are thrown

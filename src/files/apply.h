@@ -125,7 +125,6 @@ private:
     int Send(Function function, uint32_t command) const;     // without a value
     uint32_t Ask(Function function, uint32_t command) const; // 0 when there is no answer
     bool ChangesClockRange() const;
-    int RestartSensor(uint32_t mode) const;
     int MergeAreasBy(uint32_t mode) const;
     void SeparateAreas() const;
     void SetLutGamma(double gamma) const;

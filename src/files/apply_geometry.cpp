@@ -14,14 +14,6 @@
 
 using namespace parameters;
 
-// Starts the sensor anew; its settings survive.
-int ParameterApplier::RestartSensor(uint32_t mode) const
-{
-    m_device.queue.CloseCaptureControl();
-    m_device.queue.ReloadCaptureControl();
-    return m_sensor.SensorBaseReinit(1, mode);
-}
-
 void ParameterApplier::SelectTriggerInput()
 {
     m_device.queue.SetTriggerInput(1);
@@ -51,7 +43,7 @@ void ParameterApplier::SeparateAreas() const
         m_sensor.SetImageSize(width, height);
     Send(VY_DEVICE_FEATURE_SET_MERGE, 0);
     if (m_sensor.Family() != SensorFamily::SonyImx && m_sensor.Family() != SensorFamily::Python)
-        RestartSensor(0);
+        m_device.RestartSensor(0);
 }
 
 // Some modes take the trigger from GPIO 1 or 2, which then has to be an input.
@@ -60,7 +52,7 @@ int ParameterApplier::MergeAreasBy(uint32_t mode) const
     const int triggered = ApplyTriggerModeFromRecord(m_device, m_record);
     m_sensor.SetCaptureTimeout();
     if (m_sensor.Family() != SensorFamily::SonyImx)
-        RestartSensor(0);
+        m_device.RestartSensor(0);
     if (mode < 3 || mode > 6)
         return triggered;
     const uint32_t gpio = mode <= 4 ? 1 : 2;
@@ -80,8 +72,13 @@ void ParameterApplier::SetBlackReference()
 // The one sensor that has to start anew for another range of clocks.
 void ParameterApplier::RestartWithClockRange()
 {
-    if (m_sensor.Family() == SensorFamily::EV76C560 && ChangesClockRange() && RestartSensor(0) == kSuccess)
+    if (m_sensor.Family() != SensorFamily::EV76C560 || !ChangesClockRange())
+        return;
+    m_sensor.settings.wideClockMode = Get(&Record::ExtendedPixelClockRange) == 1;
+    m_sensor.classic->sendsTimedCommands = false;
+    if (m_device.RestartSensor(0) == kSuccess)
         SetClockRange();
+    m_sensor.classic->sendsTimedCommands = true;
 }
 
 void ParameterApplier::SetClockRange()
@@ -108,7 +105,7 @@ void ParameterApplier::SetBitDepth()
             settings.outputModeAutomatic = false;
             if (isCmosis) {
                 settings.outputMode = *depth;
-                RestartSensor(1);
+                m_device.RestartSensor(1);
             } else {
                 Send(VY_DEVICE_FEATURE_SET_BIT_DEPTH, *depth);
             }

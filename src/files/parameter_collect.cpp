@@ -117,7 +117,7 @@ void CollectProcessing(CDevice& device, Record& r)
     device.sensor.GetDefaultProcessingValues(&brightness, &contrast, &gamma);
     r.Brightness = brightness;
     r.Contrast = contrast;
-    r.Gamma = device.GetKeptGamma().value_or(device.sensor.GetLut()->GetGamma());
+    r.Gamma = device.GetGamma();
     r.EdgeEnhancementFactor = EdgeLevelOfFactor(engine.EdgeEnhancement().GetFactor());
     device.GetRopEffect(&mirror);
     r.RopEffect = mirror;

@@ -47,6 +47,9 @@ TEST_F(CameraMemoryTest, IsReadByDeviceIdentifierToo)
     EXPECT_NE(std::ranges::count(open, 0), 64);
     EXPECT_EQ(vy_MemContent(device, 9, boardMemory, eeprom, closed.data(), closed.size()), 155);
     EXPECT_EQ(vy_MemContent(handle, VY_MEM_CONTENT_READ, boardMemory, eeprom, nullptr, 64), 125);
+    EXPECT_EQ(
+        vy_MemContent(VY_BY_DEVICE, VY_MEM_CONTENT_READ, boardMemory, eeprom, closed.data(), closed.size()),
+        VY_ERROR_NO_DEVICE);
 }
 
 TEST_F(CameraMemoryTest, IsNoImageStore)

@@ -1,5 +1,9 @@
 #include "tests/api/camera_fixture.h"
 
+#include <algorithm>
+#include <array>
+#include <numeric>
+
 namespace {
 
 constexpr uint32_t kExtendedBoard = 0x2000000;
@@ -29,6 +33,54 @@ TEST_F(DeviceFeature, MemorySwitchCannotChangeWhileTheCameraIsOpen)
     uint32_t on = 1;
     EXPECT_NE(vy_DeviceFeature(handle, VY_DEVICE_FEATURE_SET_MEMORY_SWITCH, &on, sizeof on), 0);
     EXPECT_EQ(vy_DeviceFeature(handle, VY_DEVICE_FEATURE_MEMORY_SWITCH_CAPS, &on, sizeof on), 0);
+}
+
+using BusDevice = std::array<uint8_t, 22>;
+
+TEST_F(DeviceFeature, BusDeviceIsSentAndKept)
+{
+    constexpr uint32_t kSetFeature = 0x222210;
+    Open(world.Plug({.sensorId = 550, .boardType = 0x60}));
+    const auto set = [&](BusDevice record) {
+        return vy_DeviceFeature(handle, VY_DEVICE_FEATURE_SET_BUS_DEVICE, &record, sizeof record);
+    };
+    BusDevice record, sent{}, kept{};
+    std::iota(record.begin(), record.end(), 1);
+    camera->Answer(kSetFeature, [&](std::span<uint8_t> request) {
+        std::ranges::copy(request.last(sent.size()), sent.begin());
+        return 0;
+    });
+    EXPECT_EQ(set(record), 0);
+    camera->Answer(kSetFeature, nullptr);
+    EXPECT_EQ(sent, (BusDevice{1, 2, 3, 4, 5, 6, 7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 19, 20, 21, 22}));
+
+    EXPECT_EQ(set({0, 0, 0x50 << 1}), VY_ERROR_PARAMETER) << "the address of the camera's own memory";
+    camera->FailRequest(1);
+    EXPECT_NE(set({9, 9, 2}), 0);
+    EXPECT_EQ(vy_DeviceFeature(handle, VY_DEVICE_FEATURE_GET_BUS_DEVICE, &kept, 21), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_DeviceFeature(handle, VY_DEVICE_FEATURE_GET_BUS_DEVICE, &kept, sizeof kept), 0);
+    EXPECT_EQ(kept, record);
+}
+
+TEST_F(DeviceFeature, OlderBoardsHaveNoBusDevice)
+{
+    Open(world.Plug({.sensorId = 7}));
+    BusDevice record{0, 0, 2};
+    for (uint32_t command : {VY_DEVICE_FEATURE_GET_BUS_DEVICE, VY_DEVICE_FEATURE_SET_BUS_DEVICE})
+        EXPECT_EQ(vy_DeviceFeature(handle, command, &record, sizeof record), VY_ERROR_NOT_SUPPORTED);
+}
+
+TEST_F(DeviceFeature, BitDepthFollowsTheColorMode)
+{
+    Open(world.Plug({.sensorId = 550}));
+    const auto depthFor = [&](int32_t colorMode) {
+        uint32_t depth = 0;
+        EXPECT_EQ(vy_SetColorMode(handle, colorMode), 0);
+        EXPECT_EQ(vy_DeviceFeature(handle, VY_DEVICE_FEATURE_GET_BIT_DEPTH, &depth, sizeof depth), 0);
+        return depth;
+    };
+    EXPECT_EQ(depthFor(VY_CM_MONO12), 4u);
+    EXPECT_EQ(depthFor(VY_CM_MONO8), 2u);
 }
 
 }

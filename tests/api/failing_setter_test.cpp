@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <ostream>
+#include <vector>
 
 namespace {
 
@@ -11,6 +12,7 @@ struct Setter
 {
     const char* name;
     int32_t (*set)(uint32_t camera, bool other); // one of two values
+    std::vector<uint16_t> sensors{550, 7};       // that have the setting
 };
 
 std::ostream& operator<<(std::ostream& out, const Setter& setter)
@@ -63,7 +65,60 @@ const Setter kSetters[] = {
      [](uint32_t camera, bool other) { return vy_SetFlashDelay(camera, other ? 100 : 200, 1000); }},
     {"Pins", [](uint32_t camera, bool other) { return vy_SetIO(camera, other); }},
     {"Led", [](uint32_t camera, bool other) { return vy_SetLED(camera, other); }},
+    {"Directions", [](uint32_t camera, bool other) { return vy_SetIOMask(camera, other); }, {550}},
+    {"Pulses",
+     [](uint32_t camera, bool other) {
+         return Tell(vy_IO, camera, VY_IO_SET_PWM, VY_POINT{other ? 100.0 : 200.0, 0.5});
+     },
+     {550}},
+    {"TriggerDelay",
+     [](uint32_t camera, bool other) { return vy_SetTriggerDelay(camera, other ? 100 : 200); },
+     {550}},
+    {"Debounce",
+     [](uint32_t camera, bool other) {
+         return Tell(vy_TriggerDebounce, camera, VY_TRIGGER_DEBOUNCE_SET_MODE, other ? 8 : 0);
+     },
+     {550}},
+    {"GainFactor",
+     [](uint32_t camera, bool other) {
+         return vy_SetHWGainFactor(camera, VY_GAIN_FACTOR_SET, other ? 200 : 100) < 0 ? -1 : 0;
+     }},
+    {"GainBoost", [](uint32_t camera, bool other) { return vy_SetGainBoost(camera, other); }, {7}},
+    {"ColorTemperature",
+     [](uint32_t camera, bool other) {
+         return Tell(vy_ColorTemperature, camera, VY_COLOR_TEMPERATURE_SET, other ? 4000 : 7000);
+     },
+     {8}},
+    {"Subsampling",
+     [](uint32_t camera, bool other) {
+         return vy_SetSubSampling(camera, other ? VY_BINNING_X2 | VY_BINNING_Y2 : VY_BINNING_OFF);
+     },
+     {7}},
+    {"HotPixels",
+     [](uint32_t camera, bool other) {
+         return vy_HotPixel(camera, other ? VY_HOT_PIXEL_CAMERA_LIST : VY_HOT_PIXEL_OFF, nullptr, 0);
+     },
+     {7}},
+    {"LongExposure",
+     [](uint32_t camera, bool other) {
+         return Tell(vy_Exposure, camera, VY_EXPOSURE_SET_LONG, uint32_t{other});
+     },
+     {550}},
+    {"BitDepth",
+     [](uint32_t camera, bool other) {
+         return Tell(vy_DeviceFeature, camera, VY_DEVICE_FEATURE_SET_BIT_DEPTH, other ? 4 : 2);
+     },
+     {550}},
 };
+
+std::vector<std::tuple<Setter, uint16_t>> SettersOfEachSensor()
+{
+    std::vector<std::tuple<Setter, uint16_t>> cases;
+    for (const Setter& setter : kSetters)
+        for (uint16_t sensor : setter.sensors)
+            cases.emplace_back(setter, sensor);
+    return cases;
+}
 
 struct FailingSetter : CameraTest, testing::WithParamInterface<std::tuple<Setter, uint16_t>>
 {
@@ -110,10 +165,8 @@ TEST_P(FailingSetter, TellsItAndImagesGoOn)
     EXPECT_GT(reported, 0);
 }
 
-INSTANTIATE_TEST_SUITE_P(Live, FailingSetter,
-                         testing::Combine(testing::ValuesIn(kSetters), testing::Values(550, 7)),
-                         [](const auto& info) {
-                             return std::get<0>(info.param).name + std::to_string(std::get<1>(info.param));
-                         });
+INSTANTIATE_TEST_SUITE_P(Live, FailingSetter, testing::ValuesIn(SettersOfEachSensor()), [](const auto& info) {
+    return std::get<0>(info.param).name + std::to_string(std::get<1>(info.param));
+});
 
 }

@@ -80,6 +80,8 @@ TEST_F(Levels, GammaIsKeptInHundredths)
     EXPECT_EQ(Tell(vy_Gamma, VY_GAMMA_SET, 1001), kInvalidParameter);
     EXPECT_EQ(vy_SetGamma(handle, VY_KEEP), 0);
     EXPECT_EQ(vy_SetGamma(handle, VY_GET_GAMMA), 100);
+    EXPECT_EQ(vy_SetGamma(handle, 115), 0);
+    EXPECT_EQ(vy_SetGamma(handle, VY_GET_GAMMA), 115) << "1.15 * 100 is less";
 }
 
 TEST_F(Levels, RecordsNeedTheirSizeAndABuffer)

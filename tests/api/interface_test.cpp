@@ -1,5 +1,6 @@
 // What holds for all functions and commands of the public header.
 #include "tests/api/camera_fixture.h"
+#include "tests/settings_folder.h"
 
 #include <algorithm>
 #include <map>
@@ -51,6 +52,8 @@ const std::set<std::string> kTakeAnything{
     "VY_IMAGE_QUEUE_KEEP_NEWEST", "VY_IO_BOARD_CAPS",
 };
 
+constexpr uint16_t kMultiIoBoard = 0x800;
+
 struct Plug
 {
     uint16_t sensorId;
@@ -68,6 +71,7 @@ struct EveryCommand : CameraTest, testing::WithParamInterface<Plug>
 
 TEST_P(EveryCommand, RefusesAWrongBuffer)
 {
+    ASSERT_GT(Commands().size(), 500u) << "the list is made from the types that the header's comments name";
     for (const Command& command : Commands()) {
         if (kTakeAnything.contains(command.name))
             continue;
@@ -79,12 +83,13 @@ TEST_P(EveryCommand, RefusesAWrongBuffer)
         EXPECT_NE(command.function(handle, command.number, nullptr, command.size), 0)
             << command.name << " without a buffer";
     }
-    EXPECT_EQ(vy_SetImageAOI(handle, 0, 0, 320, 240), 0) << "the camera works";
+    if (GetParam().sensorId != kMultiIoBoard)
+        EXPECT_EQ(vy_SetImageAOI(handle, 0, 0, 320, 240), 0) << "the camera works";
 }
 
 INSTANTIATE_TEST_SUITE_P(Cameras, EveryCommand,
                          testing::Values(Plug{550, false}, Plug{551, false}, Plug{551, true}, Plug{7, false},
-                                         Plug{8, true}),
+                                         Plug{8, true}, Plug{kMultiIoBoard, false}),
                          [](const auto& info) {
                              return std::to_string(info.param.sensorId) + (info.param.gige ? "gige" : "usb");
                          });
@@ -152,6 +157,83 @@ TEST(EveryFunction, AnswersWithoutACamera)
 #define FUNCTION(name) check(#name, CallWithZeros(name));
 #include "functions.inc"
 #undef FUNCTION
+}
+
+// ---- Figures that applications rely on
+
+struct Figures : CameraTest
+{
+};
+
+TEST_F(Figures, OfAMonoSensor)
+{
+    Open(world.Plug({.sensorId = 7}));
+    VY_RANGE clocks{}, black{};
+    uint32_t count = 0, kelvin = 5000;
+    VY_KNEEPOINTS points{};
+    ASSERT_EQ(vy_PixelClock(handle, VY_PIXEL_CLOCK_RANGE, &clocks, sizeof clocks), 0);
+    ASSERT_EQ(vy_PixelClock(handle, VY_PIXEL_CLOCK_COUNT, &count, sizeof count), 0);
+    ASSERT_EQ(vy_Blacklevel(handle, VY_BLACKLEVEL_RANGE, &black, sizeof black), 0);
+    std::vector<uint32_t> list(40);
+
+    const struct
+    {
+        const char* what;
+        int64_t is, shallBe;
+    } figures[] = {
+        {"slowest clock", clocks.min, 5},
+        {"fastest clock", clocks.max, 43},
+        {"clocks", count, 39},
+        {"list of clocks", vy_PixelClock(handle, VY_PIXEL_CLOCK_LIST, list.data(), 39 * 4), 0},
+        {"too long a list", vy_PixelClock(handle, VY_PIXEL_CLOCK_LIST, list.data(), 40 * 4), 125},
+        {"short HDR record", vy_GetHdrKneepoints(handle, &points, 167), 125},
+        {"no HDR record", vy_GetHdrKneepoints(handle, nullptr, 168), 123},
+        {"least trigger delay", vy_SetTriggerDelay(handle, VY_GET_TRIGGER_DELAY_MIN), 15},
+        {"delay below it", vy_SetTriggerDelay(handle, 14), 125},
+        {"least black level", black.min, 0},
+        {"greatest black level", black.max, 255},
+        {"step of the black level", black.inc, 1},
+        {"colour temperature", vy_ColorTemperature(handle, VY_COLOR_TEMPERATURE_SET, &kelvin, 4), 155},
+    };
+    for (const auto& figure : figures)
+        EXPECT_EQ(figure.is, figure.shallBe) << figure.what;
+}
+
+TEST_F(Figures, OfAColorSensor)
+{
+    Open(world.Plug({.sensorId = 8}));
+    uint32_t highest = 10000, tooHigh = 10001;
+    EXPECT_EQ(vy_ColorTemperature(handle, VY_COLOR_TEMPERATURE_SET, &highest, 4), 0);
+    EXPECT_EQ(vy_ColorTemperature(handle, VY_COLOR_TEMPERATURE_SET, &tooHigh, 4), 125);
+}
+
+// ---- The few calls that every application makes
+
+TEST(FirstProgram, SavesAPicture)
+{
+    const SettingsFolder folder;
+    sim::World world;
+    world.Plug().Pattern(sim::Flat(90, 90, 90));
+    uint32_t camera = 0;
+    VY_SENSOR_INFO sensor{};
+    char* memory = nullptr;
+    int32_t id = 0;
+    double ms = 20;
+    ASSERT_EQ(vy_InitCamera(&camera, 0), 0);
+    EXPECT_EQ(vy_GetSensorInfo(camera, &sensor), 0);
+    EXPECT_EQ(vy_SetColorMode(camera, VY_CM_MONO8), 0);
+    EXPECT_EQ(vy_AllocImageMem(camera, int32_t(sensor.width), int32_t(sensor.height), 8, &memory, &id), 0);
+    EXPECT_EQ(vy_SetImageMem(camera, memory, id), 0);
+    EXPECT_EQ(vy_Exposure(camera, VY_EXPOSURE_SET, &ms, sizeof ms), 0);
+    EXPECT_EQ(vy_FreezeVideo(camera, VY_WAIT), 0);
+    EXPECT_EQ(vy_SaveImage(camera, (folder.Path() / "first.bmp").c_str()), 0);
+    EXPECT_EQ(vy_ExitCamera(camera), 0);
+
+    constexpr size_t kHeadersAndPalette = 14 + 40 + 1024;
+    const std::string file = folder.Read("first.bmp");
+    ASSERT_EQ(file.size(), kHeadersAndPalette + sensor.width * sensor.height);
+    EXPECT_EQ(file.substr(0, 2), "BM");
+    EXPECT_NEAR(uint8_t(file[file.size() / 2 + 100]), 90, 2);
 }
 
 }

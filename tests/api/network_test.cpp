@@ -120,4 +120,26 @@ TEST_F(NetworkTest, TheReceiverStartsWhenItIsAllowed)
     Multicast(0, VY_MULTICAST_SET_RECEIVER, 0);
 }
 
+TEST_F(NetworkTest, FirmwareGoesOutBehindItsGuard)
+{
+    const uint32_t id = world.PlugGigE().DeviceId() | kByDevice;
+    const uint8_t firmware[]{7, 8};
+    vy_SetStarterFirmware(id, firmware, sizeof firmware);
+    const std::vector<sim::Request> requests = world.Requests();
+    const auto sent = std::ranges::find(requests, 0x2227ACu, &sim::Request::code);
+    ASSERT_NE(sent, requests.end());
+    EXPECT_EQ(sent->bytes, (std::vector<uint8_t>{1, 0, 0, 0,    0,    0,    0,    0, 0, 0, 0, 0, 6,
+                                                 0, 0, 0, 0x5C, 0x3F, 0x3F, 0x5C, 7, 8, 0, 0, 0}));
+}
+
+TEST_F(NetworkTest, ConfigurationModeIsAskedByADisguisedHandle)
+{
+    constexpr uint32_t kMode = 0x10001;
+    Open(world.Plug({.sensorId = 7}));
+    uint32_t mode = 99;
+    EXPECT_EQ(vy_AccessDeviceCfg(handle, 0, kMode, &mode, sizeof mode), VY_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(vy_AccessDeviceCfg(0xC000 | (1000 + handle), 0, kMode, &mode, sizeof mode), 0);
+    EXPECT_LT(mode, 8u);
+}
+
 }

@@ -130,6 +130,9 @@ void CheckLogs()
     const size_t before = folder.Read("VIZ2Adozez-Api.log").size();
     EXPECT_EQ(vy_FreezeVideo(camera, 100), 0);
     EXPECT_EQ(folder.Read("VIZ2Adozez-Api.log").substr(before), " 100\n -> Error = 0\n\n");
+    uint8_t byte = 0;
+    EXPECT_EQ(vy_ReadEEPROM(camera, 42, &byte, 1), 0);
+    EXPECT_TRUE(folder.Read("VIZ2Adozez-Api.log").ends_with("\n0x 0000002A\n -> Error = 0\n\n"));
     int32_t finished = 0;
     EXPECT_EQ(vy_IsVideoFinish(0, &finished), VY_ERROR_HANDLE);
     const std::string errors = folder.Read("VIZ2Adozez-Error.log");

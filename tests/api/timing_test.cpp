@@ -184,4 +184,19 @@ TEST_F(Timing, SearchIsRefusedWithoutAnyChange)
     EXPECT_EQ(vy_SetPixelClock(handle, VY_GET_PIXEL_CLOCK), before);
 }
 
+TEST_F(CameraTest, OlderTimingSearchGivesTheAreaBack)
+{
+    Open(world.Plug({.sensorId = 7}));
+    ASSERT_EQ(vy_SetImageAOI(handle, 64 | VY_AOI_ABSOLUTE, 32, 320, 240), 0);
+    EXPECT_NE(vy_SetOptimalCameraTiming(handle, 0, 4000, nullptr, nullptr), 0)
+        << "there is no memory for images";
+    VY_RECT area{};
+    EXPECT_EQ(vy_AOI(handle, VY_AOI_GET, &area, sizeof area), 0);
+    EXPECT_EQ(std::tuple(area.x, area.y, area.width, area.height), std::tuple(64, 32, 320, 240));
+    EXPECT_NE(vy_SetImagePos(handle, VY_GET_X_ABSOLUTE, 0), 0);
+
+    ASSERT_EQ(vy_SetSubSampling(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
+    EXPECT_EQ(vy_SetOptimalCameraTiming(handle, 0, 4000, nullptr, nullptr), 30);
+}
+
 }

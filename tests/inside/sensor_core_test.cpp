@@ -234,6 +234,19 @@ TEST_F(SensorCoreTest, MultiIoBoardOpensLikeACamera)
     EXPECT_EQ(level, 200u);
 }
 
+TEST_F(SensorCoreTest, GammaWaitsWhileTheCameraCorrectsColors)
+{
+    Open({.sensorId = 8});
+    uint32_t gamma = 160, asked = 0;
+    ASSERT_EQ(device->SetColorCorrection(VY_COLOR_CORRECTION_IN_CAMERA, nullptr), 0);
+    EXPECT_EQ(vy_Gamma(handle, VY_GAMMA_SET, &gamma, sizeof gamma), 0);
+    EXPECT_EQ(vy_Gamma(handle, VY_GAMMA_GET, &asked, sizeof asked), 0);
+    EXPECT_EQ(asked, 160u);
+    EXPECT_EQ(vy_SetGamma(handle, VY_GET_GAMMA), 100) << "what the lookup table does";
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_OFF, nullptr), 0);
+    EXPECT_EQ(vy_SetGamma(handle, VY_GET_GAMMA), 160);
+}
+
 struct KeptSettings : SensorCoreTest, testing::WithParamInterface<uint16_t>
 {
 };

@@ -41,6 +41,9 @@ public:
 
     // Set while the sensor is initialised again: what it holds is to survive.
     bool keepSettings = false;
+    // EV76C560, around a change of its range of clocks.
+    bool sendsTimedCommands = true; // not meanwhile
+    bool settleTimedOut = false;    // it didn't come to rest at its last start
 
     // ---- Constant answers ----
     int QueryInitWord9(uint32_t* word) override { return Give(word, facts.initWord9); }

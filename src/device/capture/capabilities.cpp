@@ -315,14 +315,15 @@ int CDrvQueueMgr::GetFeature40000(uint64_t* mode, int32_t* option)
     return kSuccess;
 }
 
-int CDrvQueueMgr::SetFeature100000(const uint8_t (&block)[16], uint32_t word, uint16_t value)
+int CDrvQueueMgr::SetFeature100000(const BusDeviceRecord& record)
 {
-    uint8_t record[22] = {};
-    const auto high = static_cast<uint16_t>(word >> 16);
-    std::memcpy(record, block, 7);
-    std::memcpy(record + 18, &high, sizeof high);
-    std::memcpy(record + 20, &value, sizeof value);
-    return SetFeature(Group100000, kSet, record, sizeof record);
+    constexpr size_t kFirstUnsent = 7, kUnsent = 11; // the camera gets zeros for these bytes
+    BusDeviceRecord sent = record;
+    std::fill_n(sent.begin() + kFirstUnsent, kUnsent, 0);
+    const int code = SetFeature(Group100000, kSet, sent.data(), sizeof sent);
+    if (!code)
+        m_busDevice = record;
+    return code;
 }
 
 int CDrvQueueMgr::SetDeviceFeature800000(uint32_t value)

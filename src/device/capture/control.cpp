@@ -200,8 +200,11 @@ bool CaptureControl::Release(uint32_t timeoutMs)
         --m_holds;
     if (m_holds > 0 || GetState() != CaptureCode::Hold)
         return true;
-    return PushConfigIfChanged() &&
-           Send({uint32_t(CaptureCode::Release), 0, 1, 0, 0}, timeoutMs, nullptr, nullptr);
+    const auto release = [&] {
+        return PushConfigIfChanged() &&
+               Send({uint32_t(CaptureCode::Release), 0, 1, 0, 0}, timeoutMs, nullptr, nullptr);
+    };
+    return release() || release(); // a request that gets lost must not end the images
 }
 
 bool CaptureControl::PushConfigIfChanged()

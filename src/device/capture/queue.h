@@ -6,6 +6,7 @@
 #include "oslib/nt_status.h"
 #include "renderer/request.h"
 
+#include <array>
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
@@ -44,6 +45,9 @@ struct CaptureStatusRecord
     uint32_t counts[256]; // by failure code
 };
 static_assert(sizeof(CaptureStatusRecord) == 1088);
+
+// Describes a chip of the application's on the camera's bus. Byte 2: its address, times two.
+using BusDeviceRecord = std::array<uint8_t, 22>;
 
 // Unless stated otherwise an operation returns an internal code: 0, or -1 while the queue is not open. Those
 // that return bool and fill an output answer false, with 0 in the output, when there is nothing to ask.
@@ -208,7 +212,8 @@ public:
     int GetFeature40000(uint64_t* mode, int32_t* option);
     int ClearDeviceFeature80000();
     int SetDeviceFeature80000Pair(uint16_t a, uint16_t b);
-    int SetFeature100000(const uint8_t (&block)[16], uint32_t word, uint16_t value);
+    int SetFeature100000(const BusDeviceRecord& record);
+    const BusDeviceRecord& GetFeature100000() const { return m_busDevice; } // the last that was accepted
     int SetDeviceFeature800000(uint32_t value);
     uint32_t GetDeviceFeature800000() const { return m_feature800000; }
 
@@ -384,6 +389,7 @@ private:
     uint64_t m_feature40000 = 0;
     int32_t m_feature40000Option = 0;
     uint32_t m_feature800000 = 0;
+    BusDeviceRecord m_busDevice{};
     uint32_t m_ioExtension = 0, m_ioFlags = 0; // boards of family 0xE0
     uint8_t m_debounceMode = 0;
     uint32_t m_debounceRaw = 62, m_debounceDelay = 1; // the latter in microseconds
