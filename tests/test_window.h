@@ -50,18 +50,23 @@ public:
         Sync();
     }
 
-    uint32_t PixelAt(int16_t x, int16_t y) const
+    // Line after line; none when the area is not on the screen.
+    std::vector<uint32_t> Pixels(xcb_rectangle_t area) const
     {
+        const auto request = xcb_get_image(m_x, XCB_IMAGE_FORMAT_Z_PIXMAP, m_window, area.x, area.y,
+                                           area.width, area.height, UINT32_MAX);
         const std::unique_ptr<xcb_get_image_reply_t, decltype(&std::free)> image(
-            xcb_get_image_reply(
-                m_x, xcb_get_image(m_x, XCB_IMAGE_FORMAT_Z_PIXMAP, m_window, x, y, 1, 1, UINT32_MAX),
-                nullptr),
-            std::free);
-        uint32_t pixel = UINT32_MAX;
-        if (image && xcb_get_image_data_length(image.get()) >= int(sizeof pixel))
-            std::memcpy(&pixel, xcb_get_image_data(image.get()), sizeof pixel);
-        return pixel & 0xFFFFFF;
+            xcb_get_image_reply(m_x, request, nullptr), std::free);
+        if (!image)
+            return {};
+        const auto* first = reinterpret_cast<const uint32_t*>(xcb_get_image_data(image.get()));
+        std::vector<uint32_t> pixels(first, first + xcb_get_image_data_length(image.get()) / sizeof *first);
+        for (uint32_t& pixel : pixels)
+            pixel &= 0xFFFFFF;
+        return pixels;
     }
+
+    uint32_t PixelAt(int16_t x, int16_t y) const { return Pixels({x, y, 1, 1}).at(0); }
 
     // Draws into a window or pixmap as an application does that wants to write over the image.
     void Fill(uint32_t drawable, xcb_rectangle_t area, uint32_t color)

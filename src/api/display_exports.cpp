@@ -254,7 +254,7 @@ int32_t vy_LockDDOverlayMem(uint32_t camera, void** memory, int32_t* pitch)
     return Call("vy_LockDDOverlayMem", camera, [&](CDevice& device) -> Answer {
         if (!ShowsBackBuffer(device))
             return Value(kOnlyForBackBuffer);
-        if (device.displays.LockOverlayMemory(0, memory, pitch) == kSuccess)
+        if (device.displays.LockOverlayMemory(memory, pitch) == kSuccess)
             return kSuccess;
         if (memory)
             *memory = nullptr;
@@ -265,7 +265,7 @@ int32_t vy_LockDDOverlayMem(uint32_t camera, void** memory, int32_t* pitch)
 int32_t vy_UnlockDDOverlayMem(uint32_t camera)
 {
     return Call("vy_UnlockDDOverlayMem", camera,
-                [](CDevice& device) -> Answer { return device.displays.UnlockOverlayMemory(0); });
+                [](CDevice& device) -> Answer { return device.displays.UnlockOverlayMemory(); });
 }
 
 int32_t vy_GetDDOvlSurface(uint32_t camera, void** surface)

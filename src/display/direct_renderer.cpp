@@ -14,13 +14,22 @@ using platform::Size;
 
 namespace {
 
-constexpr int kNoOverlaySurface = 596;
+constexpr int kNoSurface = 596;
 constexpr int kNoOverlayDrawable = 601;
 constexpr int kNotCapable = 603;
 constexpr int kOverlayDrawnInto = 606;
 constexpr int kInvalidWindow = 621;
 
-constexpr uint32_t kNoKey = 0xFF000000; // equals no pixel
+constexpr Size kLargestPicture{16384, 16384};
+
+// Pauses of the thread, in ms
+constexpr uint32_t kDirect3dPause = 20;
+constexpr uint32_t kOpenGlPause = 11, kOpenGlIdlePause = 35, kPauseInPlaceOfVsync = 35;
+
+bool IsEmpty(Size size)
+{
+    return size.width == 0 || size.height == 0;
+}
 
 bool IsWithin(Size size, Size limit)
 {
@@ -34,7 +43,6 @@ bool IsWithin(Size size, Size limit)
 DirectRendererBackends::~DirectRendererBackends()
 {
     Exit();
-    Desktop::Get()->FreePixmap(m_pixmap);
 }
 
 int DirectRendererBackends::Initialize(uint32_t kind, Size image, uint32_t pixelFormat, uint32_t bitsPerPixel,
@@ -51,17 +59,21 @@ int DirectRendererBackends::Initialize(uint32_t kind, Size image, uint32_t pixel
         if (bitsPerPixel != 16 && bitsPerPixel != 24 && bitsPerPixel != 32)
             return kFailure;
     }
-    if (!Desktop::Get()->IsWindow(window))
-        return kind == OpenGl ? kInvalidWindow : kFailure;
+    if (IsEmpty(image) || !IsWithin(image, kLargestPicture))
+        return kind == OpenGl ? kTextureTooSmall : kNoSurface;
     {
         std::lock_guard lock(m_mutex);
         m_window = window;
         m_isPaused = m_hasImage = m_isNew = false;
+        m_vsync = m_vsync || kind == OpenGl;
         m_pixelFormat = pixelFormat;
         m_bitsPerPixel = bitsPerPixel;
         m_imageSize = m_canvasSize = image;
+        m_overlay.ReleaseDrawable();
         MakeOverlay(image);
     }
+    if (!Desktop::Get()->IsWindow(window)) // SetWindow can make up for it
+        return kind == OpenGl ? kInvalidWindow : kFailure;
     return Start();
 }
 
@@ -84,28 +96,26 @@ int DirectRendererBackends::Exit()
         return m_kind == Direct3d ? kFailure : kSuccess;
     m_isRunning = false;
     m_thread.join();
-    m_thread = {};
     return kSuccess;
 }
 
 int DirectRendererBackends::SetWindow(uint32_t window)
 {
-    std::lock_guard start(m_startMutex);
-    const bool isRunning = m_thread.joinable();
-    if (m_kind == OpenGl) {
-        Exit();
+    std::unique_lock start(m_startMutex);
+    Exit();
+    if (m_kind == OpenGl)
         return Initialize(m_kind, m_imageSize, m_pixelFormat, m_bitsPerPixel, window);
-    }
-    if (isRunning && window != 0)
-        Exit();
+    const bool isThere = Desktop::Get()->IsWindow(window);
     {
         std::lock_guard lock(m_mutex);
-        m_isPaused = window == 0;
-        m_window = window != 0 ? window : m_window;
+        m_window = isThere ? window : m_window;
+        m_isPaused = !isThere;
+        m_changed = true;
     }
-    const int code = isRunning && window != 0 ? Start() : kSuccess;
+    const int code = Start();
+    start.unlock();
     m_events.Signal(VY_MSG_DISPLAY);
-    return code;
+    return isThere || window == 0 ? code : kFailure;
 }
 
 int DirectRendererBackends::CheckSupport(Size image, uint32_t window, Kind kind)
@@ -115,11 +125,14 @@ int DirectRendererBackends::CheckSupport(Size image, uint32_t window, Kind kind)
             return kSuccess;
         if (!Desktop::Get()->IsWindow(window))
             return kInvalidWindow;
-        return MakeOpenGlPresenter()->Open(window, image) == kSuccess ? kSuccess : kNotSupported;
+        // On a thread of its own: the caller's may have a context of the application's.
+        auto opened =
+            std::async(std::launch::async, [&] { return MakeOpenGlPresenter()->Open(window, image); });
+        return opened.get() == kSuccess ? kSuccess : kNotSupported;
     }
     if (Desktop::Get()->BitsPerPixel() == 0)
         return kFailure;
-    return IsWithin(image, {kLargestPicture, kLargestPicture}) ? kSuccess : kNotCapable;
+    return IsWithin(image, kLargestPicture) ? kSuccess : kNotCapable;
 }
 
 int DirectRendererBackends::CheckFormatConversion(uint32_t source, uint32_t target)
@@ -159,76 +172,83 @@ void DirectRendererBackends::Run(std::promise<int> opened)
     opened.set_value(code);
     if (code != kSuccess)
         return;
-    while (m_isRunning)
-        platform::SleepMs(Cycle(*presenter));
+    while (m_isRunning) {
+        uint32_t pause = kOpenGlIdlePause;
+        Guarded([&] { pause = Cycle(*presenter); }); // a window may be too large for the memory
+        platform::SleepMs(pause);
+    }
 }
 
 // Shows the picture, also when it is the same: the window may have been covered. Answers the pause after it.
 uint32_t DirectRendererBackends::Cycle(Presenter& presenter)
 {
+    const std::optional<Size> area = Desktop::Get()->SizeOf(m_window);
     std::unique_lock lock(m_mutex);
-    const uint32_t window = m_window;
-    lock.unlock();
-    const std::optional<Size> area = Desktop::Get()->SizeOf(window);
-    lock.lock();
-
+    const bool hasNewOverlay = area && FollowWindow(*area);
     const bool isShown = area && m_hasImage && !m_isPaused;
+    const bool isComposed = isShown && m_changed;
     const bool stretched =
         m_scaling == Scaling::FitToWindow || (m_kind == OpenGl && m_scaling == Scaling::Canvas);
     const bool vsync = m_vsync;
-    if (area)
-        FollowWindow(*area);
-    if (isShown && m_changed)
+    if (isComposed)
         Compose();
     m_isNew = false;
     lock.unlock();
 
+    if (hasNewOverlay)
+        m_events.Signal(VY_MSG_DISPLAY);
+    if (isComposed)
+        presenter.SetPicture(m_shown);
     if (isShown)
-        presenter.Show(m_shown, stretched, vsync);
+        presenter.Show(*area, stretched, vsync);
     if (m_kind == Direct3d)
-        return 20;
-    return (isShown ? 11 : 35) + (vsync ? 0 : 35);
+        return kDirect3dPause;
+    return (isShown ? kOpenGlPause : kOpenGlIdlePause) + (vsync ? 0 : kPauseInPlaceOfVsync);
 }
 
-// A canvas is as large as the window, and so becomes its overlay.
-void DirectRendererBackends::FollowWindow(Size window)
+// A canvas is as large as the window, and so becomes its overlay. Answers whether that was made anew.
+bool DirectRendererBackends::FollowWindow(Size window)
 {
     if (m_kind != Direct3d || IsDrawnInto())
-        return;
+        return false;
     const Size canvas = m_scaling == Scaling::Canvas ? window : m_imageSize;
     if (canvas == m_canvasSize)
-        return;
+        return false;
     m_canvasSize = canvas;
     MakeOverlay(MaxOverlaySize());
-    m_events.Signal(VY_MSG_DISPLAY);
+    return true;
 }
 
 void DirectRendererBackends::Compose()
 {
-    m_changed = false;
     if (m_canvasSize == m_imageSize)
         m_shown = m_image;
     else
         Stretch(m_image, m_canvasSize, m_shown);
-    if (!m_overlayVisible)
-        return;
-    if (m_kind == OpenGl)
-        return DrawOver(m_shown, m_overlay, m_overlayPosition, KeyPixel(), m_overlayAdds);
-    // This kind covers one more column and line.
-    Picture stretched;
-    Stretch(m_overlay, {m_overlay.size.width + 1, m_overlay.size.height + 1}, stretched);
-    DrawOver(m_shown, stretched, m_overlayPosition, KeyPixel(), m_overlayAdds);
+    if (m_overlayVisible) {
+        const Picture* overlay = &m_overlay.GetPicture();
+        if (m_kind == Direct3d) { // covers one more column and line
+            Stretch(*overlay, {overlay->size.width + 1, overlay->size.height + 1}, m_widenedOverlay);
+            overlay = &m_widenedOverlay;
+        }
+        DrawOver(m_shown, *overlay, m_overlayPosition, KeyPixel(), m_overlayAdds);
+    }
+    m_changed = false;
 }
 
 int DirectRendererBackends::SetScaling(Scaling scaling)
 {
-    std::lock_guard lock(m_mutex);
+    std::unique_lock lock(m_mutex);
     if (IsDrawnInto())
         return kOverlayDrawnInto;
     m_scaling = scaling;
     m_changed = true;
     if (m_kind == OpenGl)
         m_hasImage = false; // the next image shows it
+    const bool hasNewOverlay = FollowWindow(Desktop::Get()->SizeOf(m_window).value_or(m_canvasSize));
+    lock.unlock();
+    if (hasNewOverlay)
+        m_events.Signal(VY_MSG_DISPLAY);
     return kSuccess;
 }
 
@@ -244,23 +264,17 @@ int DirectRendererBackends::SetVsync(bool on)
 int DirectRendererBackends::GetOverlayDC(uint32_t* drawable)
 {
     std::lock_guard lock(m_mutex);
-    if (m_pixmap == 0) {
-        m_pixmap = Desktop::Get()->CreatePixmap(m_overlay.size);
-        if (m_pixmap == 0)
-            return kNoOverlayDrawable;
-        m_pixmapSize = m_overlay.size;
-        m_painter.Draw(m_pixmap, m_overlay.pixels.data(), m_overlay.size, {0, 0});
-    }
-    *drawable = m_pixmap;
-    return kSuccess;
+    *drawable = m_overlay.GetDrawable();
+    return *drawable != 0 ? kSuccess : kNoOverlayDrawable;
 }
 
 int DirectRendererBackends::ReleaseOverlayDC()
 {
     std::lock_guard lock(m_mutex);
-    TakeDrawing();
-    Desktop::Get()->FreePixmap(m_pixmap);
-    m_pixmap = 0;
+    m_overlay.TakeDrawing();
+    if (m_kind == Direct3d)
+        m_overlay.ReleaseDrawable();
+    m_changed = true;
     return kSuccess;
 }
 
@@ -269,13 +283,7 @@ int DirectRendererBackends::GetOverlayMemory(void** address)
     if (m_kind != OpenGl)
         return kNotSupported;
     std::lock_guard lock(m_mutex);
-    if (m_overlayMemory.empty()) {
-        m_overlayMemory.resize(m_overlay.pixels.size());
-        const uint32_t height = m_overlay.size.height, width = m_overlay.size.width;
-        for (uint32_t y = 0; y < height; ++y)
-            std::copy_n(m_overlay.Line(y), width, m_overlayMemory.data() + size_t{height - 1 - y} * width);
-    }
-    *address = m_overlayMemory.data();
+    *address = m_overlay.GetMemory();
     return kSuccess;
 }
 
@@ -284,28 +292,16 @@ int DirectRendererBackends::RefreshOverlay()
     if (m_kind != OpenGl)
         return kNotSupported;
     std::lock_guard lock(m_mutex);
-    TakeDrawing();
+    OverlayChanged();
     return kSuccess;
 }
 
-void DirectRendererBackends::TakeDrawing()
+// With OpenGL a drawing is never open or closed: whatever is there by now counts.
+void DirectRendererBackends::OverlayChanged()
 {
+    if (m_kind == OpenGl)
+        m_overlay.TakeDrawing();
     m_changed = true;
-    const uint32_t height = m_overlay.size.height, width = m_overlay.size.width;
-    if (m_pixmap != 0) {
-        const platform::Rect all{0, 0, m_pixmapSize.width, m_pixmapSize.height};
-        const Picture drawn{m_pixmapSize, Desktop::Get()->Grab(m_pixmap, all)};
-        if (!drawn.pixels.empty())
-            DrawOver(m_overlay, drawn, {0, 0}, kNoKey);
-        for (uint32_t y = 0; y < height && !m_overlayMemory.empty(); ++y)
-            std::copy_n(m_overlay.Line(y), width, m_overlayMemory.data() + size_t{height - 1 - y} * width);
-    } else if (!m_overlayMemory.empty()) {
-        for (uint32_t y = 0; y < height; ++y) {
-            const uint32_t* line = m_overlayMemory.data() + size_t{height - 1 - y} * width;
-            std::transform(line, line + width, m_overlay.Line(y),
-                           [](uint32_t pixel) { return pixel & 0xFFFFFF; });
-        }
-    }
 }
 
 int DirectRendererBackends::LoadOverlayFromFile(const std::string& name)
@@ -313,7 +309,7 @@ int DirectRendererBackends::LoadOverlayFromFile(const std::string& name)
     if (m_kind != Direct3d)
         return kNotSupported;
     std::lock_guard lock(m_mutex);
-    if (m_pixmap != 0)
+    if (IsDrawnInto())
         return kNoOverlayDrawable;
     ImageMemoryDescriptor image;
     if (ImageFileGetDescriptor(ImageFileType::Bmp, name, &image) != kStatusSuccess)
@@ -327,7 +323,7 @@ int DirectRendererBackends::LoadOverlayFromFile(const std::string& name)
     Picture picture;
     if (MakePicture(memory.GetDescriptor(), Placement::Whole(size), 0, picture) != kSuccess)
         return kNotSupported;
-    DrawOver(m_overlay, picture, {0, 0}, kNoKey);
+    m_overlay.Paste(picture);
     m_changed = true;
     return kSuccess;
 }
@@ -335,21 +331,14 @@ int DirectRendererBackends::LoadOverlayFromFile(const std::string& name)
 int DirectRendererBackends::ClearOverlay()
 {
     std::lock_guard lock(m_mutex);
-    MakeOverlay(m_overlay.size);
+    MakeOverlay(m_overlay.GetSize());
     return kSuccess;
 }
 
 // Empty: transparent in one kind, black in the other.
 void DirectRendererBackends::MakeOverlay(Size size)
 {
-    m_overlay.size = size;
-    m_overlay.pixels.assign(size_t{size.width} * size.height, m_kind == Direct3d ? KeyPixel() : 0);
-    if (m_overlayMemory.size() == m_overlay.pixels.size())
-        std::ranges::fill(m_overlayMemory, 0);
-    else
-        m_overlayMemory.clear();
-    if (m_pixmap != 0)
-        m_painter.Draw(m_pixmap, m_overlay.pixels.data(), size, {0, 0});
+    m_overlay.Clear(size, m_kind == Direct3d ? KeyPixel() : 0);
     m_changed = true;
 }
 
@@ -357,7 +346,7 @@ int DirectRendererBackends::ShowOverlay(bool on)
 {
     std::lock_guard lock(m_mutex);
     m_overlayVisible = on;
-    m_changed = true;
+    OverlayChanged();
     return kSuccess;
 }
 
@@ -372,29 +361,36 @@ int DirectRendererBackends::SetOverlayAlpha(bool on)
 int DirectRendererBackends::SetKeyColor(VY_KEY_COLOR color)
 {
     std::lock_guard lock(m_mutex);
-    if (m_kind == Direct3d)
-        color = {color.red & 0xFF, color.green & 0xFF, color.blue & 0xFF};
     m_keyColor = color;
-    m_changed = true;
+    OverlayChanged();
     return kSuccess;
 }
 
 VY_KEY_COLOR DirectRendererBackends::GetKeyColor() const
 {
     std::lock_guard lock(m_mutex);
-    return m_keyColor;
+    const auto [red, green, blue] = m_keyColor;
+    return m_kind == Direct3d ? VY_KEY_COLOR{red & 0xFF, green & 0xFF, blue & 0xFF} : m_keyColor;
 }
 
 uint32_t DirectRendererBackends::KeyPixel() const
 {
     const auto [red, green, blue] = m_keyColor;
-    return std::max({red, green, blue}) > 0xFF ? kNoKey : red << 16 | green << 8 | blue;
+    if (m_kind == OpenGl && std::max({red, green, blue}) > 0xFF)
+        return kNoKeyColor;
+    return (red & 0xFF) << 16 | (green & 0xFF) << 8 | (blue & 0xFF);
 }
 
 Size DirectRendererBackends::MaxOverlaySize() const
 {
-    const Size size = m_kind == Direct3d ? m_canvasSize : m_imageSize;
-    return {std::min(size.width, kLargestPicture), std::min(size.height, kLargestPicture)};
+    return {std::min(m_canvasSize.width, kLargestPicture.width),
+            std::min(m_canvasSize.height, kLargestPicture.height)};
+}
+
+// Of its size, and of its position.
+Size DirectRendererBackends::OverlayLimit() const
+{
+    return m_kind == Direct3d && m_scaling == Scaling::Canvas ? kLargestPicture : m_imageSize;
 }
 
 int DirectRendererBackends::GetMaxOverlaySize(Size* size) const
@@ -407,17 +403,16 @@ int DirectRendererBackends::GetMaxOverlaySize(Size* size) const
 Size DirectRendererBackends::GetOverlaySize() const
 {
     std::lock_guard lock(m_mutex);
-    return m_overlay.size;
+    return m_overlay.GetSize();
 }
 
 int DirectRendererBackends::SetOverlaySize(Size size)
 {
     std::lock_guard lock(m_mutex);
-    const bool isFree = m_kind == Direct3d && m_scaling == Scaling::Canvas;
-    if (!IsWithin(size, isFree ? Size{kLargestPicture, kLargestPicture} : m_imageSize))
+    if (!IsWithin(size, OverlayLimit()))
         return kInvalidParameter;
-    if (size.width == 0 || size.height == 0)
-        return kNoOverlaySurface;
+    if (IsEmpty(size))
+        return kNoSurface;
     MakeOverlay(size);
     return kSuccess;
 }
@@ -425,8 +420,7 @@ int DirectRendererBackends::SetOverlaySize(Size size)
 int DirectRendererBackends::SetOverlayPosition(uint32_t x, uint32_t y)
 {
     std::lock_guard lock(m_mutex);
-    const bool isFree = m_kind == Direct3d && m_scaling == Scaling::Canvas;
-    if (!IsWithin({x, y}, isFree ? Size{kLargestPicture, kLargestPicture} : m_imageSize))
+    if (!IsWithin({x, y}, OverlayLimit()))
         return kInvalidParameter;
     m_overlayPosition = {int32_t(x), int32_t(y)};
     m_changed = true;

@@ -1,6 +1,7 @@
 // Shows live images from a thread of its own, with an overlay over them that the application draws into.
 #pragma once
 
+#include "display/overlay.h"
 #include "display/pixels.h"
 #include "platform/desktop.h"
 
@@ -12,7 +13,6 @@
 #include <mutex>
 #include <string>
 #include <thread>
-#include <vector>
 
 class CEventHandler;
 class CMemoryElement;
@@ -54,7 +54,7 @@ public:
 
     // The overlay. Its pixels of the key colour are transparent.
     int GetOverlayDC(uint32_t* drawable);
-    int ReleaseOverlayDC();
+    int ReleaseOverlayDC();               // with OpenGL the drawable stays, as long as the overlay's size
     int GetOverlayMemory(void** address); // OpenGL only: from the last line to the first
     int RefreshOverlay();                 // takes over what was drawn or written since
     int LoadOverlayFromFile(const std::string& name);
@@ -72,12 +72,13 @@ private:
     int Start();
     void Run(std::promise<int> opened);
     uint32_t Cycle(Presenter& presenter);
-    void FollowWindow(platform::Size window);
+    bool FollowWindow(platform::Size window);
     void Compose();
     platform::Size MaxOverlaySize() const;
+    platform::Size OverlayLimit() const;
     void MakeOverlay(platform::Size size);
-    void TakeDrawing();
-    bool IsDrawnInto() const { return m_kind == Direct3d && m_pixmap != 0; }
+    void OverlayChanged();
+    bool IsDrawnInto() const { return m_kind == Direct3d && m_overlay.HasDrawable(); }
     uint32_t KeyPixel() const;
 
     CEventHandler& m_events;
@@ -87,10 +88,10 @@ private:
     std::recursive_mutex m_startMutex; // held while the thread starts and ends
     std::thread m_thread;
     std::atomic<bool> m_isRunning = false;
-    Picture m_shown; // the thread's
+    Picture m_shown, m_widenedOverlay; // the thread's
 
     mutable std::mutex m_mutex; // guards all below
-    uint32_t m_window = 0;
+    uint32_t m_window = 0;      // changes only while the thread doesn't run
     bool m_isPaused = false;
     uint32_t m_pixelFormat = 0, m_bitsPerPixel = 32;
     platform::Size m_imageSize{}, m_canvasSize{};
@@ -101,11 +102,7 @@ private:
     Scaling m_scaling = Scaling::Native;
     bool m_vsync = true;
 
-    Picture m_overlay;
-    std::vector<uint32_t> m_overlayMemory; // what GetOverlayMemory gave out
-    uint32_t m_pixmap = 0;                 // what GetOverlayDC gave out
-    platform::Size m_pixmapSize{};
-    platform::Painter m_painter;
+    Overlay m_overlay{Overlay::Lines::BottomUp};
     platform::Point m_overlayPosition{};
     VY_KEY_COLOR m_keyColor{};
     bool m_overlayVisible = false, m_overlayAdds = false;

@@ -17,7 +17,6 @@ namespace {
 
 constexpr int kInvalidMemoryId = 133;
 constexpr int kLinesNotAligned = 619;
-constexpr uint32_t kPlanar = 20; // pixel-format code
 constexpr uint32_t kAnySize = 0xF;
 constexpr uint32_t kToTargetRect = 0x4000; // a drawable, limited to the memory's target rectangle
 constexpr uint32_t kToDrawable = kToTargetRect | VY_RENDER_TO_DRAWABLE;
@@ -54,11 +53,17 @@ Size SizeOf(const CMemoryElement& memory)
     return {uint32_t(memory.GetWidth()), uint32_t(memory.GetHeight())};
 }
 
+uint32_t KeyPixelOf(const CMemoryElement& memory)
+{
+    return SwapRedAndBlue(memory.GetKeyColor());
+}
+
 bool HasAlignedLines(const ImageMemoryDescriptor& image, uint32_t planes)
 {
     constexpr uint32_t greyPlanes = VY_RENDER_PLANE_1 | VY_RENDER_PLANE_2 | VY_RENDER_PLANE_3;
-    const bool isGreyPlane = image.pixelFormat == kPlanar && (planes & greyPlanes);
-    const uint32_t bytes = isGreyPlane ? 1 : image.BytesPerPixel();
+    const bool isGreyPlane = image.pixelFormat == kPlanarFormat && (planes & greyPlanes);
+    const bool isHalved = SurplusBits(image.pixelFormat) > 0; // its channels are shown as bytes
+    const uint32_t bytes = isGreyPlane ? 1 : image.BytesPerPixel() / (isHalved ? 2 : 1);
     return image.width * bytes % 4 == 0;
 }
 
@@ -73,7 +78,7 @@ int CDisplay::RenderImage(int32_t memoryId, uint32_t mode)
     std::lock_guard lock(m_mutex);
     if (!(mode & kAnySize))
         return kSuccess;
-    m_mode = mode;
+    m_mode = (mode & kToDrawable) == kToDrawable ? mode & ~kToDrawable : mode; // both kinds: neither
     const std::shared_ptr<CMemoryElement> memory = m_memory.GetElement(uint32_t(memoryId));
     if (!memory)
         return kInvalidMemoryId;
@@ -154,22 +159,18 @@ int CDisplay::DrawOverlay(const CMemoryElement& memory)
     const Placement placement = Place(SizeOf(memory), *area, m_mode & (VY_RENDER_FIT | VY_RENDER_HALF));
     if (int code = MakePicture(memory.GetDescriptor(), placement, 0, m_picture))
         return code;
-    const uint32_t key = SwapRedAndBlue(memory.GetKeyColor()) & 0xFFFFFF;
+    const uint32_t key = KeyPixelOf(memory);
     if (window != m_overlayWindow || key != m_paintedKey || m_picture.size != m_overlay.size)
         PaintBackground(memory, m_picture.size);
 
-    Picture seen{m_picture.size, {}};
-    seen.pixels = Desktop::Get()->Grab(window, {0, 0, seen.size.width, seen.size.height});
-    if (seen.pixels.empty()) { // partly off the screen
-        m_painter.Draw(window, m_picture.pixels.data(), m_picture.size, {0, 0});
-        std::swap(m_overlay, m_picture);
-        return kSuccess;
+    const Size size = m_picture.size;
+    std::vector<uint32_t> seen = Desktop::Get()->Grab(window, {0, 0, size.width, size.height});
+    for (size_t i = 0; i < seen.size(); ++i) {
+        if (seen[i] == key || seen[i] == m_overlay.pixels[i])
+            seen[i] = m_picture.pixels[i];
     }
-    for (size_t i = 0; i < seen.pixels.size(); ++i) {
-        if (seen.pixels[i] == key || seen.pixels[i] == m_overlay.pixels[i])
-            seen.pixels[i] = m_picture.pixels[i];
-    }
-    m_painter.Draw(window, seen.pixels.data(), seen.size, {0, 0});
+    const bool isPartlyOffScreen = seen.empty();
+    m_painter.Draw(window, isPartlyOffScreen ? m_picture.pixels.data() : seen.data(), size, {0, 0});
     std::swap(m_overlay, m_picture);
     return kSuccess;
 }
@@ -177,9 +178,8 @@ int CDisplay::DrawOverlay(const CMemoryElement& memory)
 void CDisplay::PaintBackground(const CMemoryElement& memory, Size size)
 {
     m_overlayWindow = memory.GetWindow();
-    m_paintedKey = SwapRedAndBlue(memory.GetKeyColor()) & 0xFFFFFF;
-    m_overlay.size = size;
-    m_overlay.pixels.assign(size_t{size.width} * size.height, m_paintedKey);
+    m_paintedKey = KeyPixelOf(memory);
+    m_overlay.Fill(size, m_paintedKey);
     m_painter.Draw(m_overlayWindow, m_overlay.pixels.data(), size, {0, 0});
 }
 

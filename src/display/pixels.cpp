@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr uint32_t kUyvy = 3, kCbYCrY = 6, kPlanar = 20; // pixel-format codes
-
 constexpr uint32_t Pixel(uint32_t red, uint32_t green, uint32_t blue)
 {
     return red << 16 | green << 8 | blue;
@@ -170,6 +168,13 @@ void SamplePlanar(const ImageMemoryDescriptor& image, const Placement& placement
 
 }
 
+int SurplusBits(uint32_t pixelFormat)
+{
+    const bool has12Bits = pixelFormat >= 16 && pixelFormat <= 19; // RGB, BGR, RGBA, BGRA
+    const bool has10Bits = pixelFormat == 23 || pixelFormat == 24; // BGR, RGB
+    return has12Bits ? 4 : has10Bits ? 2 : 0;
+}
+
 int MakePicture(const ImageMemoryDescriptor& image, const Placement& placement, uint32_t planes,
                 Picture& picture)
 {
@@ -178,27 +183,20 @@ int MakePicture(const ImageMemoryDescriptor& image, const Placement& placement, 
         return kSuccess;
     };
     const PixelLayout layout = GetPixelLayout(image.bitsPerPixel, image.pixelFormat);
-    switch (image.pixelFormat) {
-    case kUyvy:
-    case kCbYCrY:
-        return image.BytesPerPixel() == 2 ? sample(ReadUyvy) : kInvalidParameter;
-    case kPlanar:
+    if (image.pixelFormat == kUyvyFormat || image.pixelFormat == kCbYCrYFormat)
+        return image.BytesPerPixel() == 2 && image.width % 2 == 0 ? sample(ReadUyvy) : kInvalidParameter;
+    if (image.pixelFormat == kPlanarFormat) {
         if (image.BytesPerPixel() != 3)
             return kInvalidParameter;
         SamplePlanar(image, placement, planes, picture);
         return kSuccess;
-    case 16: // RGB and BGR of 12 bits, with and without a fourth channel
-    case 17:
-    case 18:
-    case 19:
-    case 23: // and of 10 bits
-    case 24: {
+    }
+    if (const int surplus = SurplusBits(image.pixelFormat)) {
         const int channels = int(layout.bits / 8);
         if (image.BytesPerPixel() != channels * sizeof(uint16_t))
             return kInvalidParameter;
         const int red = layout.red == 0xFF ? 0 : 2;
-        return sample(WidePixels{channels, red, 2 - red, image.pixelFormat >= 23 ? 2 : 4});
-    }
+        return sample(WidePixels{channels, red, 2 - red, surplus});
     }
     if (layout.grey)
         return sample(ReadGrey);

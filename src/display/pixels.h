@@ -14,7 +14,26 @@ struct Picture
 
     const uint32_t* Line(uint32_t y) const { return pixels.data() + size_t{y} * size.width; }
     uint32_t* Line(uint32_t y) { return pixels.data() + size_t{y} * size.width; }
+
+    void Fill(platform::Size newSize, uint32_t color)
+    {
+        pixels.assign(size_t{newSize.width} * newSize.height, color);
+        size = newSize;
+    }
 };
+
+// Pixel-format codes of image memories that the displays tell apart.
+enum DisplayFormat : uint32_t
+{
+    kRgbFormat = 1,
+    kBgrFormat = 2, // laid out by the bits per pixel, as the last
+    kUyvyFormat = 3,
+    kCbYCrYFormat = 6,
+    kPlanarFormat = 20,
+};
+
+// Bits that a channel has beyond the 8 that are shown, if it takes a 16-bit word; else 0.
+int SurplusBits(uint32_t pixelFormat);
 
 // How an image comes to its target: the part of it that is seen, stretched to the target's size, then turned.
 struct Placement
@@ -33,6 +52,8 @@ int MakePicture(const ImageMemoryDescriptor& image, const Placement& placement, 
                 Picture& picture);
 
 void Stretch(const Picture& from, platform::Size size, Picture& to);
+
+constexpr uint32_t kNoKeyColor = 0xFF000000; // equals no pixel
 
 // Lays one over the other, or adds it; pixels of the key colour are transparent.
 void DrawOver(Picture& picture, const Picture& over, platform::Point at, uint32_t keyColor, bool add = false);

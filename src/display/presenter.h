@@ -12,11 +12,12 @@ public:
     virtual ~Presenter() = default;
 
     virtual int Open(uint32_t window, platform::Size largest) = 0; // largest picture that will be shown
+    virtual void SetPicture(const Picture& picture) = 0;           // stays as it is until the next one
     // Stretched over the whole window, or pixel by pixel from its first one on.
-    virtual void Show(const Picture& picture, bool stretched, bool waitForRefresh) = 0;
+    virtual void Show(platform::Size window, bool stretched, bool waitForRefresh) = 0;
 };
 
-constexpr uint32_t kLargestPicture = 16384; // pixels in each direction, without OpenGL
+constexpr int kTextureTooSmall = 598;
 
 std::unique_ptr<Presenter> MakeSoftwarePresenter();
 std::unique_ptr<Presenter> MakeOpenGlPresenter();

@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr int kTextureTooSmall = 598;
-
 // Loaded when first used, so that the library runs where there is no OpenGL.
 struct Functions
 {
@@ -57,6 +55,7 @@ struct Functions
     FUNCTION(glTexImage2D);
     FUNCTION(glTexSubImage2D);
     FUNCTION(glViewport);
+    FUNCTION(glClearColor);
     FUNCTION(glClear);
     FUNCTION(glBegin);
     FUNCTION(glTexCoord2f);
@@ -98,28 +97,29 @@ public:
         gl.glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
         gl.glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
         gl.glEnable(GL_TEXTURE_2D);
+        gl.glClearColor(0, 0, 0, 1);
         return kSuccess;
     }
 
-    void Show(const Picture& picture, bool stretched, bool waitForRefresh) override
+    void SetPicture(const Picture& picture) override
     {
-        const std::optional<platform::Size> area = platform::Desktop::Get()->SizeOf(m_window);
-        if (!area)
-            return;
         const auto [width, height] = picture.size;
         if (picture.size != m_textureSize) {
-            gl.glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, width, height, 0, GL_BGRA, GL_UNSIGNED_BYTE,
+            gl.glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, width, height, 0, GL_BGRA, GL_UNSIGNED_BYTE,
                             picture.pixels.data());
             m_textureSize = picture.size;
         } else {
             gl.glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GL_BGRA, GL_UNSIGNED_BYTE,
                                picture.pixels.data());
         }
+    }
 
+    void Show(platform::Size window, bool stretched, bool waitForRefresh) override
+    {
         // The window goes from -1 to 1, upwards.
-        const float right = stretched ? 1.0f : 2.0f * width / area->width - 1;
-        const float bottom = stretched ? -1.0f : 1 - 2.0f * height / area->height;
-        gl.glViewport(0, 0, area->width, area->height);
+        const float right = stretched ? 1.0f : 2.0f * m_textureSize.width / window.width - 1;
+        const float bottom = stretched ? -1.0f : 1 - 2.0f * m_textureSize.height / window.height;
+        gl.glViewport(0, 0, window.width, window.height);
         gl.glClear(GL_COLOR_BUFFER_BIT);
         gl.glBegin(GL_QUADS);
         Corner(0, 0, -1, 1);

@@ -1,35 +1,34 @@
 #include "device/errors.h"
 #include "display/presenter.h"
 
-#include <algorithm>
-
 namespace {
 
 class SoftwarePresenter : public Presenter
 {
 public:
-    int Open(uint32_t window, platform::Size largest) override
+    int Open(uint32_t window, platform::Size) override
     {
         m_window = window;
-        const bool fits = std::max(largest.width, largest.height) <= kLargestPicture;
-        return fits && platform::Desktop::Get()->IsWindow(window) ? kSuccess : kFailure;
+        return kSuccess;
     }
 
-    void Show(const Picture& picture, bool stretched, bool) override
+    void SetPicture(const Picture& picture) override
     {
-        const Picture* shown = &picture;
-        if (stretched) {
-            const std::optional<platform::Size> area = platform::Desktop::Get()->SizeOf(m_window);
-            if (!area)
-                return;
-            Stretch(picture, *area, m_stretched);
-            shown = &m_stretched;
-        }
-        m_painter.Draw(m_window, shown->pixels.data(), shown->size, {0, 0});
+        m_picture = &picture;
+        m_stretched.size = {};
+    }
+
+    void Show(platform::Size window, bool stretched, bool) override
+    {
+        if (stretched && m_stretched.size != window)
+            Stretch(*m_picture, window, m_stretched);
+        const Picture& shown = stretched ? m_stretched : *m_picture;
+        m_painter.Draw(m_window, shown.pixels.data(), shown.size, {0, 0});
     }
 
 private:
     uint32_t m_window = 0;
+    const Picture* m_picture = nullptr;
     Picture m_stretched;
     platform::Painter m_painter;
 };

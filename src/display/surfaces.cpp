@@ -4,7 +4,8 @@
 #include "device/errors.h"
 #include "device/memory/images.h"
 
-#include <algorithm>
+#include <cstring>
+#include <initializer_list>
 #include <string>
 
 using platform::Desktop;
@@ -17,16 +18,18 @@ constexpr int kNoOverlaySurface = 538;
 constexpr int kOverlayNotEnabled = 542;
 constexpr uint32_t kBlack = 0;
 
-void LogSection(CLogFile& log, const std::string& title)
+void LogSection(CLogFile& log, const std::string& title, std::initializer_list<const char*> lines)
 {
-    const std::string line(title.size() - 2, '-');
-    log.Printf("/%s\\", line.c_str());
+    const std::string dashes(title.size() - 2, '-');
+    log.Printf("/%s\\", dashes.c_str());
     log.Printf("%s", title.c_str());
-    log.Printf("+%s/", line.c_str());
-    log.Printf("I NOT HARDWARE SUPPORT");
+    log.Printf("+%s/", dashes.c_str());
+    for (const char* line : lines)
+        log.Printf("%s", line);
     log.Printf("\\-\n");
 }
 
+// Surfaces lie in the computer's own memory, and the processor draws them.
 void LogDisplay()
 {
     CLogFile& log = GetLibrary().directXLog;
@@ -34,15 +37,20 @@ void LogDisplay()
         return;
     log.Printf("Logging directX function call flow");
     log.WriteTimeStamp();
+    LogSection(log, "I Memory I",
+               {"I Total available video memory: 0 bytes", "I Total free      video memory: 0 bytes"});
+    LogSection(log, "I Blitting I", {"I NOT HARDWARE SUPPORT"});
+    LogSection(log, "I Overlay I", {"I NOT HARDWARE SUPPORT"});
+    LogSection(log, "I FOURCC I", {"I 1 FOURCC codes supported", "I    1 -> UYVY"});
     log.Printf("Primary surface created");
-    LogSection(log, "I Blitting I");
-    LogSection(log, "I Overlay I");
 }
 
-void Clear(Picture& picture, Size size)
+// Zeros would be green.
+void FillSurfaceBlack(CMemoryElement& uyvy)
 {
-    picture.size = size;
-    picture.pixels.assign(size_t{size.width} * size.height, kBlack);
+    constexpr uint8_t black[]{0x80, 0x00};
+    for (size_t at = 0; at + sizeof black <= uyvy.GetSizeInBytes(); at += sizeof black)
+        std::memcpy(uyvy.GetAddress() + at, black, sizeof black);
 }
 
 }
@@ -52,7 +60,6 @@ CDisplayManager::CDisplayManager() = default;
 CDisplayManager::~CDisplayManager()
 {
     StopUpdateTimer();
-    FreePixmap();
 }
 
 void CDisplayManager::SetWindow(uint32_t window)
@@ -68,15 +75,17 @@ int CDisplayManager::CreateSurface(CMemoryElement& memory)
     if (Desktop::Get()->BitsPerPixel() == 0)
         return kNoDisplay;
     LogDisplay();
-    if (memory.GetMemoryType() != kDisplaySurface)
+    if (memory.GetMemoryType() == kOverlaySurface) {
+        FillSurfaceBlack(memory);
         return kSuccess;
+    }
     StopUpdateTimer();
     const int result = Guarded([&] {
         std::lock_guard lock(m_mutex);
         const Size size{uint32_t(memory.GetWidth()), uint32_t(memory.GetHeight())};
-        FreePixmap();
-        Clear(m_surface, size);
-        Clear(m_overlay, m_overlayEnabled ? size : Size{});
+        m_surface.Fill(size, kBlack);
+        m_overlay.ReleaseDrawable();
+        m_overlay.Clear(m_overlayEnabled ? size : Size{}, kBlack);
     });
     if (result == kSuccess)
         StartTimer();
@@ -89,8 +98,8 @@ int CDisplayManager::FreeSurface(CMemoryElement& memory)
         return kSuccess;
     StopUpdateTimer();
     std::lock_guard lock(m_mutex);
-    FreePixmap();
-    m_surface = m_mixed = m_overlay = {};
+    m_surface = m_mixed = {};
+    m_overlay.Clear({}, kBlack);
     return kSuccess;
 }
 
@@ -109,10 +118,10 @@ int CDisplayManager::ShowSurface()
         return kFailure;
     const Picture* shown = &m_surface;
     if (m_overlayEnabled && m_overlayShown) {
-        if (m_pixmap != 0)
+        if (m_overlay.HasDrawable())
             return kSuccess;
         m_mixed = m_surface;
-        DrawOver(m_mixed, m_overlay, {0, 0}, kBlack);
+        DrawOver(m_mixed, m_overlay.GetPicture(), {0, 0}, kBlack);
         shown = &m_mixed;
     }
     m_painter.Draw(m_window, shown->pixels.data(), shown->size, {0, 0});
@@ -142,57 +151,41 @@ int CDisplayManager::GetOverlayDC(uint32_t* drawable)
     std::lock_guard lock(m_mutex);
     if (!m_overlayEnabled)
         return kOverlayNotEnabled;
-    if (!drawable || m_overlay.pixels.empty())
+    if (!drawable || m_overlay.IsEmpty())
         return kNullPointer;
-    if (m_pixmap == 0) {
-        m_pixmap = Desktop::Get()->CreatePixmap(m_overlay.size);
-        if (m_pixmap == 0)
-            return kFailure;
-        m_painter.Draw(m_pixmap, m_overlay.pixels.data(), m_overlay.size, {0, 0});
-    }
-    *drawable = m_pixmap;
-    return kSuccess;
+    *drawable = m_overlay.GetDrawable();
+    return *drawable != 0 ? kSuccess : kFailure;
 }
 
 int CDisplayManager::ReleaseOverlayDC()
 {
     std::lock_guard lock(m_mutex);
-    if (m_pixmap == 0)
-        return kSuccess;
-    const Size size = m_overlay.size;
-    const std::vector<uint32_t> drawn = Desktop::Get()->Grab(m_pixmap, {0, 0, size.width, size.height});
-    std::ranges::copy(drawn, m_overlay.pixels.begin()); // whose address the application may hold
-    FreePixmap();
+    m_overlay.TakeDrawing();
+    m_overlay.ReleaseDrawable();
     return kSuccess;
 }
 
-void CDisplayManager::FreePixmap()
-{
-    Desktop::Get()->FreePixmap(m_pixmap);
-    m_pixmap = 0;
-}
-
-int CDisplayManager::LockOverlayMemory(uint32_t zero, void** address, int32_t* pitch)
+int CDisplayManager::LockOverlayMemory(void** address, int32_t* pitch)
 {
     if (!address || !pitch)
         return kInvalidParameter;
     *address = nullptr;
     *pitch = 0;
-    if (zero != 0)
-        return kInvalidParameter;
     std::lock_guard lock(m_mutex);
     if (!m_overlayEnabled)
         return kOverlayNotEnabled;
-    if (m_overlay.pixels.empty())
+    if (m_overlay.IsEmpty())
         return kNoOverlaySurface;
-    *address = m_overlay.pixels.data();
-    *pitch = int32_t(m_overlay.size.width * sizeof(uint32_t));
+    *address = m_overlay.GetMemory();
+    *pitch = int32_t(m_overlay.GetSize().width * sizeof(uint32_t));
     return kSuccess;
 }
 
-int CDisplayManager::UnlockOverlayMemory(uint32_t zero)
+int CDisplayManager::UnlockOverlayMemory()
 {
-    return zero == 0 ? kSuccess : kInvalidParameter;
+    std::lock_guard lock(m_mutex);
+    m_overlay.TakeDrawing();
+    return kSuccess;
 }
 
 // ---- the timer

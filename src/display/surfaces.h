@@ -2,6 +2,7 @@
 // draws into, and the timer that shows both.
 #pragma once
 
+#include "display/overlay.h"
 #include "display/pixels.h"
 #include "oslib/periodic_timer.h"
 #include "platform/desktop.h"
@@ -30,14 +31,13 @@ public:
     int ShowOverlay(bool on); // 542 unless enabled
     int GetOverlayDC(uint32_t* drawable);
     int ReleaseOverlayDC();
-    int LockOverlayMemory(uint32_t zero, void** address, int32_t* pitch);
-    int UnlockOverlayMemory(uint32_t zero);
+    int LockOverlayMemory(void** address, int32_t* pitch);
+    int UnlockOverlayMemory();
     int SetUpdateTimer(uint32_t ms);
     void StopUpdateTimer();
 
 private:
     void StartTimer();
-    void FreePixmap();
 
     std::mutex m_timerMutex; // of timer and period; the timer's call takes only the next
     std::unique_ptr<oslib::PeriodicTimer> m_timer;
@@ -45,8 +45,8 @@ private:
 
     std::mutex m_mutex; // guards all below
     uint32_t m_window = 0;
-    Picture m_surface, m_mixed, m_overlay;
+    Picture m_surface, m_mixed;
+    Overlay m_overlay{Overlay::Lines::TopDown};
     bool m_overlayEnabled = true, m_overlayShown = true;
-    uint32_t m_pixmap = 0; // the application draws into it, 0: not now
     platform::Painter m_painter;
 };

@@ -13,14 +13,11 @@
 #include <thread>
 #include <unistd.h>
 #include <utility>
-#include <xcb/randr.h>
 #include <xcb/shm.h>
 #include <xcb/xcb.h>
 
 namespace platform {
 namespace {
-
-constexpr uint32_t kColorBits = 0xFFFFFF;
 
 struct Free
 {
@@ -99,26 +96,6 @@ int Desktop::BitsPerPixel() const
     return 0;
 }
 
-std::vector<Monitor> Desktop::Monitors() const
-{
-    if (!m_connection)
-        return {};
-    const auto& [x, screen, message] = *m_connection;
-    std::vector<Monitor> monitors;
-    const auto reply =
-        Own(xcb_randr_get_monitors_reply(x, xcb_randr_get_monitors(x, screen->root, true), nullptr));
-    if (reply) {
-        for (auto monitor = xcb_randr_get_monitors_monitors_iterator(reply.get()); monitor.rem;
-             xcb_randr_monitor_info_next(&monitor)) {
-            const xcb_randr_monitor_info_t& info = *monitor.data;
-            monitors.push_back({{info.x, info.y, info.width, info.height}});
-        }
-    }
-    if (monitors.empty())
-        monitors.push_back({{0, 0, screen->width_in_pixels, screen->height_in_pixels}});
-    return monitors;
-}
-
 bool Desktop::IsWindow(uint32_t window) const
 {
     if (!m_connection || window == 0)
@@ -133,25 +110,6 @@ std::optional<Size> Desktop::SizeOf(uint32_t drawable) const
         return std::nullopt;
     const auto geometry = m_connection->Geometry(drawable);
     return geometry ? std::optional(Size{geometry->width, geometry->height}) : std::nullopt;
-}
-
-uint32_t Desktop::Parent(uint32_t window) const
-{
-    if (!m_connection || window == 0)
-        return 0;
-    xcb_connection_t* x = m_connection->x;
-    const auto tree = Own(xcb_query_tree_reply(x, xcb_query_tree(x, window), nullptr));
-    return tree && tree->parent != m_connection->screen->root ? tree->parent : 0;
-}
-
-Point Desktop::OnScreen(uint32_t window) const
-{
-    if (!m_connection || window == 0)
-        return {0, 0};
-    const auto& [x, screen, message] = *m_connection;
-    const auto place = Own(xcb_translate_coordinates_reply(
-        x, xcb_translate_coordinates(x, window, screen->root, 0, 0), nullptr));
-    return place ? Point{place->dst_x, place->dst_y} : Point{0, 0};
 }
 
 void Desktop::Post(uint32_t window, uint32_t message, uint32_t first, uint32_t second)
@@ -225,7 +183,8 @@ public:
 
     uint64_t Add(uint32_t window, std::function<void(Change)> call)
     {
-        std::lock_guard lock(m_mutex);
+        std::unique_lock lock(m_mutex);
+        m_changed.wait(lock, [&] { return !m_isEnding; }); // a new thread would take the old one's wake-up
         if (!m_x && !(m_x = Connect()))
             return 0;
         const uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_EXPOSURE;
@@ -250,9 +209,14 @@ public:
         if (!m_entries.empty() || m_running != 0 || !m_thread.joinable())
             return;
         std::thread thread = std::move(m_thread);
+        m_isEnding = true;
         Wake();
         lock.unlock();
         thread.join();
+        lock.lock();
+        xcb_disconnect(std::exchange(m_x, nullptr)); // else events would pile up, and reach the next watch
+        m_isEnding = false;
+        m_changed.notify_all();
     }
 
 private:
@@ -321,6 +285,7 @@ private:
     std::condition_variable m_changed;
     std::map<uint64_t, Entry> m_entries;
     uint64_t m_last = 0, m_running = 0;
+    bool m_isEnding = false;
     xcb_connection_t* m_x = nullptr;
     const int m_wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     std::thread m_thread;
@@ -350,6 +315,47 @@ Desktop::Watch Desktop::OnChange(uint32_t window, std::function<void(Change)> ca
 
 // ---- drawing
 
+namespace {
+
+// The part of a picture at this place that the drawable has room for, as the drawable counts.
+std::optional<xcb_rectangle_t> Visible(Size size, Point at, const xcb_get_geometry_reply_t& drawable)
+{
+    const int64_t left = std::max(at.x, 0), top = std::max(at.y, 0);
+    const int64_t right = std::min<int64_t>(int64_t{at.x} + size.width, drawable.width);
+    const int64_t bottom = std::min<int64_t>(int64_t{at.y} + size.height, drawable.height);
+    if (left >= right || top >= bottom)
+        return std::nullopt;
+    return xcb_rectangle_t{int16_t(left), int16_t(top), uint16_t(right - left), uint16_t(bottom - top)};
+}
+
+// Opaque also in windows that have an alpha channel.
+void CopyOpaque(const uint32_t* from, size_t pitch, const xcb_rectangle_t& area, uint32_t* to)
+{
+    const size_t width = area.width;
+    for (size_t y = 0; y < area.height; ++y, from += pitch, to += width) {
+#pragma omp simd
+        for (size_t x = 0; x < width; ++x)
+            to[x] = from[x] | ~kColorBits;
+    }
+}
+
+void PutInBands(xcb_connection_t* x, uint32_t drawable, uint32_t context, uint8_t depth,
+                const xcb_rectangle_t& area, const uint32_t* pixels)
+{
+    constexpr size_t roomForHeader = 64;
+    const size_t most = size_t{xcb_get_maximum_request_length(x)} * 4 - roomForHeader;
+    const size_t line = area.width * sizeof *pixels;
+    const size_t band = std::max<size_t>(most / line, 1);
+    for (size_t first = 0; first < area.height; first += band) {
+        const size_t lines = std::min(band, area.height - first);
+        xcb_put_image(x, XCB_IMAGE_FORMAT_Z_PIXMAP, drawable, context, area.width, lines, area.x,
+                      area.y + first, 0, depth, line * lines,
+                      reinterpret_cast<const uint8_t*>(pixels + first * area.width));
+    }
+}
+
+}
+
 // The segment is marked for removal as soon as both sides have it: nothing stays behind.
 struct Painter::Memory
 {
@@ -360,6 +366,9 @@ struct Painter::Memory
         if (size <= m_size)
             return true;
         Release();
+        const xcb_query_extension_reply_t* extension = xcb_get_extension_data(connection, &xcb_shm_id);
+        if (!extension || !extension->present) // a request of it would end the connection
+            return false;
         const int id = shmget(IPC_PRIVATE, size, IPC_CREAT | 0600);
         if (id < 0)
             return false;
@@ -392,7 +401,7 @@ struct Painter::Memory
         m_size = 0;
     }
 
-    void* Address() const { return m_address; }
+    uint32_t* Pixels() const { return static_cast<uint32_t*>(m_address); }
     uint32_t Segment() const { return m_segment; }
 
     bool isRefused = false; // the server runs on another machine
@@ -410,36 +419,31 @@ Painter::~Painter() = default;
 void Painter::Draw(uint32_t drawable, const uint32_t* pixels, Size size, Point at)
 {
     const Desktop& desktop = *Desktop::Get();
-    if (!desktop.m_connection || drawable == 0 || size.width == 0 || size.height == 0 ||
-        desktop.BitsPerPixel() != 32)
+    if (drawable == 0 || desktop.BitsPerPixel() != 32)
         return;
     const Desktop::Connection& connection = *desktop.m_connection;
     xcb_connection_t* x = connection.x;
     const auto geometry = connection.Geometry(drawable);
-    if (!geometry)
+    const std::optional<xcb_rectangle_t> area = geometry ? Visible(size, at, *geometry) : std::nullopt;
+    if (!area)
         return;
+    const size_t count = size_t{area->width} * area->height;
+    m_memory->isRefused = m_memory->isRefused || !m_memory->Reserve(x, count * sizeof *pixels);
+    std::vector<uint32_t> unshared(m_memory->isRefused ? count : 0);
+    const uint32_t* first = pixels + size_t(area->y - at.y) * size.width + (area->x - at.x);
+    CopyOpaque(first, size.width, *area, m_memory->isRefused ? unshared.data() : m_memory->Pixels());
+
     const uint32_t context = xcb_generate_id(x);
     xcb_create_gc(x, context, drawable, 0, nullptr);
-
-    const size_t line = size_t{size.width} * sizeof(uint32_t);
-    m_memory->isRefused = m_memory->isRefused || !m_memory->Reserve(x, line * size.height);
-    if (!m_memory->isRefused) {
-        std::memcpy(m_memory->Address(), pixels, line * size.height);
-        xcb_shm_put_image(x, drawable, context, size.width, size.height, 0, 0, size.width, size.height, at.x,
-                          at.y, geometry->depth, XCB_IMAGE_FORMAT_Z_PIXMAP, false, m_memory->Segment(), 0);
-        // The server must have read the memory before the next image goes there.
-        Own(xcb_get_input_focus_reply(x, xcb_get_input_focus(x), nullptr));
-    } else {
-        const size_t most = size_t{xcb_get_maximum_request_length(x)} * 4 - 64;
-        const uint32_t band = std::clamp<size_t>(most / line, 1, size.height);
-        for (uint32_t first = 0; first < size.height; first += band) {
-            const uint32_t lines = std::min(band, size.height - first);
-            xcb_put_image(x, XCB_IMAGE_FORMAT_Z_PIXMAP, drawable, context, size.width, lines, at.x,
-                          at.y + static_cast<int32_t>(first), 0, geometry->depth, line * lines,
-                          reinterpret_cast<const uint8_t*>(pixels + size_t{first} * size.width));
-        }
-    }
+    if (m_memory->isRefused)
+        PutInBands(x, drawable, context, geometry->depth, *area, unshared.data());
+    else
+        xcb_shm_put_image(x, drawable, context, area->width, area->height, 0, 0, area->width, area->height,
+                          area->x, area->y, geometry->depth, XCB_IMAGE_FORMAT_Z_PIXMAP, false,
+                          m_memory->Segment(), 0);
     xcb_free_gc(x, context);
+    // Afterwards the memory is free for the next image, and the application can draw over this one.
+    Own(xcb_get_input_focus_reply(x, xcb_get_input_focus(x), nullptr));
     connection.Flush();
 }
 

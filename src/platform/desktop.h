@@ -26,10 +26,7 @@ struct Rect
     uint32_t width, height;
 };
 
-struct Monitor
-{
-    Rect area;
-};
+constexpr uint32_t kColorBits = 0xFFFFFF; // of a pixel
 
 enum class Change
 {
@@ -44,12 +41,9 @@ class Desktop
 public:
     static Desktop* Get(); // never null
 
-    int BitsPerPixel() const;              // of the screen; 0 without a display
-    std::vector<Monitor> Monitors() const; // none without a display
+    int BitsPerPixel() const; // of the screen; 0 without a display
     bool IsWindow(uint32_t window) const;
     std::optional<Size> SizeOf(uint32_t drawable) const;
-    uint32_t Parent(uint32_t window) const; // 0: it stands on the screen itself
-    Point OnScreen(uint32_t window) const;  // its first pixel
 
     // A ClientMessage of type "VYRA_MESSAGE" with these three words, for whoever created the window.
     void Post(uint32_t window, uint32_t message, uint32_t first, uint32_t second);
@@ -92,6 +86,7 @@ public:
     ~Painter();
     Painter(const Painter&) = delete;
 
+    // What falls outside the drawable is cut off.
     void Draw(uint32_t drawable, const uint32_t* pixels, Size size, Point at);
 
 private:

@@ -2,11 +2,81 @@
 #include "tests/api/camera_fixture.h"
 #include "tests/test_window.h"
 
-#include <array>
+#include <functional>
+#include <future>
 
 namespace {
 
-constexpr uint32_t kRed = 0xFF0000, kGreen = 0x00FF00, kBlue = 0x0000FF, kWhite = 0xFFFFFF;
+constexpr uint32_t kBlack = 0, kGreen = 0x00FF00, kBlue = 0x0000FF, kMagenta = 0xFF00FF;
+constexpr int32_t kWidth = 96, kHeight = 48; // of the image; the window is twice as large
+constexpr xcb_rectangle_t kWindow{0, 0, 2 * kWidth, 2 * kHeight};
+constexpr xcb_rectangle_t kDrawing{10, 10, 20, 20};
+
+constexpr int32_t kBackBuffer = VY_DISPLAY_DIRECT_DRAW | VY_DISPLAY_BACK_BUFFER;
+constexpr int32_t kOverlay = VY_DISPLAY_DIRECT_DRAW | VY_DISPLAY_OVERLAY;
+constexpr int32_t kRenderers[]{VY_DISPLAY_DIRECT3D, VY_DISPLAY_OPENGL};
+constexpr int32_t kAllDisplays[]{VY_DISPLAY_BITMAP, kBackBuffer, kOverlay, VY_DISPLAY_DIRECT3D,
+                                 VY_DISPLAY_OPENGL};
+
+// Which pixel of the image is seen at a pixel of the window; where it has none, the window is black.
+struct Point
+{
+    int32_t x, y;
+};
+using View = Point (*)(int32_t x, int32_t y);
+constexpr View kAsItIs = [](int32_t x, int32_t y) { return Point{x, y}; };
+constexpr View kStretched = [](int32_t x, int32_t y) { return Point{x / 2, y / 2}; };
+
+using Expected = std::function<uint32_t(int32_t x, int32_t y)>;
+
+Expected Covered(Expected below, xcb_rectangle_t area, uint32_t color)
+{
+    return [=](int32_t x, int32_t y) {
+        const bool isInside =
+            x >= area.x && x < area.x + area.width && y >= area.y && y < area.y + area.height;
+        return isInside ? color : below(x, y);
+    };
+}
+
+bool AreAlike(uint32_t a, uint32_t b, int tolerance)
+{
+    const auto differ = [&](int shift) { return std::abs(int(a >> shift & 0xFF) - int(b >> shift & 0xFF)); };
+    return std::max({differ(0), differ(8), differ(16)}) <= tolerance;
+}
+
+bool Soon(auto condition)
+{
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    while (!condition()) {
+        if (std::chrono::steady_clock::now() > end)
+            return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(3));
+    }
+    return true;
+}
+
+// Waits until every pixel of the window is as expected; meanwhile does what the display needs to get there.
+testing::AssertionResult Shows(
+    const TestWindow& window, const Expected& expected, int tolerance = 0,
+    const std::function<void()>& meanwhile = [] {})
+{
+    std::ostringstream difference;
+    const bool shows = Soon([&] {
+        const std::vector<uint32_t> seen = window.Pixels(kWindow);
+        for (int32_t i = 0; i < kWindow.width * kWindow.height; ++i) {
+            const int32_t x = i % kWindow.width, y = i / kWindow.width;
+            if (AreAlike(seen.at(i), expected(x, y), tolerance))
+                continue;
+            difference = {};
+            difference << "at " << x << ", " << y << ": " << std::hex << seen[i] << ", not "
+                       << expected(x, y);
+            meanwhile();
+            return false;
+        }
+        return true;
+    });
+    return shows ? testing::AssertionSuccess() : testing::AssertionFailure() << difference.str();
+}
 
 class DisplayTest : public CameraTest
 {
@@ -16,190 +86,272 @@ protected:
         if (!window.HasDisplay())
             GTEST_SKIP() << "needs an X server";
         Open(world.Plug({}));
+        camera->FramePeriod(std::chrono::milliseconds(2));
+        width = kWidth;
+        height = kHeight;
+        ASSERT_EQ(vy_SetImageSize(handle, kWidth, kHeight), 0);
+        memory = Allocate(32);
+        Look(sim::Ramp);
+        ASSERT_EQ(vy_SetHwnd(handle, window.Id()), 0);
     }
 
-    // Red and green above blue and white.
-    static void PaintQuarters(void* memory, int32_t pitch, int32_t w, int32_t h)
+    // The camera's first image of this pattern, as the application's memory gets it, is what shall be seen.
+    void Look(sim::Pattern pattern)
     {
-        constexpr uint32_t colors[]{kRed, kGreen, kBlue, kWhite};
-        for (int32_t y = 0; y < h; ++y) {
-            for (int32_t x = 0; x < w; ++x)
-                std::memcpy(static_cast<char*>(memory) + y * pitch + x * 4,
-                            &colors[(y >= h / 2) * 2 + (x >= w / 2)], 4);
-        }
+        camera->Pattern(pattern);
+        ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGRA8_PACKED), 0);
+        ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        std::memcpy(image, memory.address, sizeof image);
     }
 
-    int32_t AllocateQuarters(int32_t w, int32_t h)
+    Expected Image(View view = kAsItIs) const
     {
-        char* memory = nullptr;
-        int32_t id = 0;
-        EXPECT_EQ(vy_AllocImageMem(handle, w, h, 32, &memory, &id), 0);
-        PaintQuarters(memory, w * 4, w, h);
-        return id;
+        return [this, view](int32_t x, int32_t y) {
+            const Point at = view(x, y);
+            const bool isInside = at.x >= 0 && at.x < kWidth && at.y >= 0 && at.y < kHeight;
+            return isInside ? image[at.y][at.x] & 0xFFFFFF : kBlack;
+        };
     }
 
-    using Corners = std::array<uint32_t, 4>;
+    // Luma and chroma round, and neighbours share the latter.
+    static int ToleranceOf(int32_t display) { return display & VY_DISPLAY_OVERLAY ? 6 : 0; }
 
-    Corners CornersOf(int16_t w, int16_t h) const
+    // Takes images until the window shows this: a display may leave one out.
+    testing::AssertionResult Takes(const Expected& expected, int tolerance = 0)
     {
-        const int16_t right = w - 1, bottom = h - 1;
-        return {window.PixelAt(0, 0), window.PixelAt(right, 0), window.PixelAt(0, bottom),
-                window.PixelAt(right, bottom)};
+        return Shows(window, expected, tolerance, [&] { EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0); });
     }
 
-    // The shown image is the one in memory, whatever colours the camera's processing made.
-    bool ShowsMemory(int32_t w = 100, int32_t h = 50)
+    void Switch(int32_t display)
     {
-        char* memory = nullptr;
-        int32_t pitch = 0;
-        EXPECT_EQ(vy_LockDDMem(handle, reinterpret_cast<void**>(&memory), &pitch), 0);
-        bool same = memory != nullptr;
-        for (int32_t y = 0; same && y < h; y += 7) {
-            for (int32_t x = 0; same && x < w; x += 7) {
-                uint32_t pixel;
-                std::memcpy(&pixel, memory + y * pitch + x * 4, sizeof pixel);
-                same = window.PixelAt(x, y) == (pixel & 0xFFFFFF);
-            }
-        }
-        EXPECT_EQ(vy_UnlockDDMem(handle), 0);
-        return same;
+        ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
+        ASSERT_EQ(vy_SetRenderMode(handle, 0), 0);
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0); // by now earlier images have been drawn
+        window.Fill(window.Id(), kWindow, kBlack);
+        ASSERT_EQ(vy_SetDisplayMode(handle, display), 0);
     }
 
-    static bool Soon(auto condition)
+    int32_t Command(uint32_t command) { return vy_DirectRenderer(handle, command, nullptr, 0); }
+    int32_t Command(uint32_t command, auto&& parameter)
     {
-        for (int i = 0; i < 200; ++i) {
-            if (condition())
-                return true;
-            std::this_thread::sleep_for(std::chrono::milliseconds(25));
-        }
-        return false;
+        return vy_DirectRenderer(handle, command, &parameter, sizeof parameter);
     }
 
-    TestWindow window{200, 100};
+    TestWindow window{kWindow.width, kWindow.height};
+    Memory memory;
+    uint32_t image[kHeight][kWidth]{};
 };
 
-TEST_F(DisplayTest, BitmapsAreStretchedTurnedAndMirrored)
+TEST_F(DisplayTest, EveryWayShowsEveryPixelOfTheCamera)
 {
     const struct
     {
-        int32_t mode;
-        int16_t width, height; // as it is seen
-        Corners corners;
-    } cases[]{
-        {VY_RENDER_NORMAL, 40, 20, {kRed, kGreen, kBlue, kWhite}},
-        {VY_RENDER_FIT, 200, 100, {kRed, kGreen, kBlue, kWhite}},
-        {VY_RENDER_HALF, 20, 10, {kRed, kGreen, kBlue, kWhite}},
-        {VY_RENDER_NORMAL | VY_RENDER_UPSIDE_DOWN, 40, 20, {kBlue, kWhite, kRed, kGreen}},
-        {VY_RENDER_NORMAL | VY_RENDER_ROTATE_90, 20, 40, {kBlue, kRed, kWhite, kGreen}},
-        {VY_RENDER_NORMAL | VY_RENDER_ROTATE_180, 40, 20, {kWhite, kBlue, kGreen, kRed}},
-        {VY_RENDER_NORMAL | VY_RENDER_ROTATE_270, 20, 40, {kGreen, kWhite, kRed, kBlue}},
-        {VY_RENDER_FIT | VY_RENDER_ROTATE_90, 200, 100, {kBlue, kRed, kWhite, kGreen}},
+        int32_t display, renderMode;
+        uint32_t command;
+        View view;
+    } ways[]{
+        {VY_DISPLAY_BITMAP, VY_RENDER_NORMAL, 0, kAsItIs},
+        {VY_DISPLAY_BITMAP, VY_RENDER_FIT, 0, kStretched},
+        {VY_DISPLAY_BITMAP, VY_RENDER_NORMAL | VY_RENDER_ROTATE_90, 0,
+         [](int32_t x, int32_t y) {
+             return Point{y, kHeight - 1 - x};
+         }},
+        {kBackBuffer, 0, 0, kAsItIs},
+        {kOverlay, 0, 0, kAsItIs},
+        {kOverlay | VY_DISPLAY_FIT, 0, 0, kStretched},
+        {VY_DISPLAY_DIRECT3D, 0, VY_DIRECT_RENDERER_NORMAL, kAsItIs},
+        {VY_DISPLAY_DIRECT3D, 0, VY_DIRECT_RENDERER_STRETCH, kStretched},
+        {VY_DISPLAY_DIRECT3D, 0, VY_DIRECT_RENDERER_FIT_WINDOW, kStretched},
+        {VY_DISPLAY_OPENGL, 0, VY_DIRECT_RENDERER_NORMAL, kAsItIs},
+        {VY_DISPLAY_OPENGL, 0, VY_DIRECT_RENDERER_STRETCH, kStretched},
     };
-    const int32_t id = AllocateQuarters(40, 20);
-    for (const auto& expected : cases) {
-        window.Fill(window.Id(), {0, 0, 200, 100}, 0x123456);
-        ASSERT_EQ(vy_RenderBitmap(handle, id, window.Id(), expected.mode), 0);
-        EXPECT_EQ(CornersOf(expected.width, expected.height), expected.corners) << expected.mode;
-        if (expected.width < 200) {
-            EXPECT_EQ(window.PixelAt(expected.width, 0), 0x123456u) << expected.mode;
+    for (const sim::Pattern pattern : {sim::Ramp, sim::Flat(200, 100, 50)}) { // places; colours
+        Look(pattern);
+        ASSERT_NE(image[0][0] & 0xFFFFFF, pattern.kind == sim::Ramp.kind ? image[10][10] & 0xFFFFFF : kBlack);
+        for (const auto& way : ways) {
+            SCOPED_TRACE(testing::Message() << "way " << &way - ways);
+            ASSERT_NO_FATAL_FAILURE(Switch(way.display));
+            ASSERT_EQ(vy_SetRenderMode(handle, way.renderMode), 0);
+            ASSERT_EQ(way.command ? Command(way.command) : 0, 0);
+            EXPECT_TRUE(Takes(Image(way.view), ToleranceOf(way.display)));
         }
+    }
+}
+
+TEST_F(DisplayTest, BitmapsAreStretchedTurnedAndMirrored)
+{
+    using P = Point;
+    constexpr int32_t right = kWidth - 1, bottom = kHeight - 1;
+    const std::pair<int32_t, View> cases[]{
+        {VY_RENDER_HALF,
+         [](int x, int y) {
+             return P{2 * x, 2 * y};
+         }},
+        {VY_RENDER_NORMAL | VY_RENDER_UPSIDE_DOWN,
+         [](int x, int y) {
+             return P{x, bottom - y};
+         }},
+        {VY_RENDER_NORMAL | VY_RENDER_ROTATE_180,
+         [](int x, int y) {
+             return P{right - x, bottom - y};
+         }},
+        {VY_RENDER_NORMAL | VY_RENDER_ROTATE_270,
+         [](int x, int y) {
+             return P{right - y, x};
+         }},
+        {VY_RENDER_FIT | VY_RENDER_UPSIDE_DOWN,
+         [](int x, int y) {
+             return P{x / 2, bottom - y / 2};
+         }},
+        {VY_RENDER_FIT | VY_RENDER_ROTATE_90,
+         [](int x, int y) {
+             return P{y, bottom - x / 4};
+         }},
+        {VY_RENDER_FIT | VY_RENDER_ROTATE_180,
+         [](int x, int y) {
+             return P{right - x / 2, bottom - y / 2};
+         }},
+        {VY_RENDER_FIT | VY_RENDER_ROTATE_270,
+         [](int x, int y) {
+             return P{right - y, x / 4};
+         }},
+    };
+    for (const auto& [mode, view] : cases) {
+        window.Fill(window.Id(), kWindow, kBlack);
+        ASSERT_EQ(vy_RenderBitmap(handle, memory.id, window.Id(), mode), 0);
+        EXPECT_TRUE(Shows(window, Image(view))) << mode;
     }
 }
 
 TEST_F(DisplayTest, PositionMovesTheImageAndForbidsTurning)
 {
-    const int32_t id = AllocateQuarters(40, 20);
-    EXPECT_EQ(vy_SetDisplayPos(handle, 10, 5), 0);
-    EXPECT_EQ(vy_SetDisplayPos(handle, VY_GET_DISPLAY_Y, 0), 5);
-    ASSERT_EQ(vy_RenderBitmap(handle, id, window.Id(), VY_RENDER_NORMAL), 0);
-    EXPECT_EQ(window.PixelAt(9, 5), 0u);
-    EXPECT_EQ(window.PixelAt(10, 5), kRed);
-    EXPECT_EQ(window.PixelAt(49, 24), kWhite);
-    EXPECT_EQ(vy_RenderBitmap(handle, id, window.Id(), VY_RENDER_NORMAL | VY_RENDER_ROTATE_90), 155);
+    const std::pair<Point, View> cases[]{
+        {{150, 5},
+         [](int x, int y) {
+             return Point{x - 150, y - 5};
+         }},
+        {{-10, -20},
+         [](int x, int y) {
+             return Point{x + 10, y + 20};
+         }},
+        {{0x10000, 0},
+         [](int, int) {
+             return Point{-1, -1};
+         }},
+    };
+    for (const auto& [position, view] : cases) {
+        window.Fill(window.Id(), kWindow, kBlack);
+        EXPECT_EQ(vy_SetDisplayPos(handle, position.x, position.y), 0);
+        EXPECT_EQ(vy_SetDisplayPos(handle, VY_GET_DISPLAY_Y, 0), position.y);
+        ASSERT_EQ(vy_RenderBitmap(handle, memory.id, window.Id(), VY_RENDER_NORMAL), 0);
+        EXPECT_TRUE(Shows(window, Image(view))) << position.x;
+    }
+    EXPECT_EQ(vy_RenderBitmap(handle, memory.id, window.Id(), VY_RENDER_NORMAL | VY_RENDER_ROTATE_90), 155);
     EXPECT_EQ(vy_RenderBitmap(handle, 0, window.Id(), VY_RENDER_NORMAL), 125);
 }
 
-TEST_F(DisplayTest, LiveImagesAppearOnceTheyAreWanted)
+TEST_F(DisplayTest, LiveImagesAppearOnlyOnceTheyAreWanted)
 {
-    camera->Pattern(sim::Flat(200, 100, 50));
-    const Memory memory = Allocate(32);
-    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGRA8_PACKED), 0);
-    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
-    ASSERT_EQ(vy_SetHwnd(handle, window.Id()), 0);
-    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
-    EXPECT_EQ(window.PixelAt(50, 50), 0u) << "nobody asked for it";
-    ASSERT_EQ(vy_SetRenderMode(handle, VY_RENDER_FIT), 0);
-    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
-    EXPECT_TRUE(Soon([&] { return window.PixelAt(199, 99) != 0; }));
+    for (int i = 0; i < 2; ++i) // the first would have been drawn by the time of the second
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(window.PixelAt(20, 20), kBlack);
+    ASSERT_EQ(vy_UpdateDisplay(handle), 0);
+    EXPECT_TRUE(Shows(window, Image()));
 }
 
-TEST_F(DisplayTest, BackBufferShowsLiveImagesUnderWhatTheApplicationDraws)
+TEST_F(DisplayTest, BackBufferShowsImagesUnderWhatTheApplicationDrawsAndWrites)
 {
-    ASSERT_EQ(vy_SetHwnd(handle, window.Id()), 0);
-    EXPECT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_DIRECT_DRAW), -1);
-    ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_DIRECT_DRAW | VY_DISPLAY_BACK_BUFFER), 0);
-    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
-    EXPECT_TRUE(Soon([&] { return ShowsMemory(); }));
-
+    EXPECT_NE(vy_SetDisplayMode(handle, VY_DISPLAY_DIRECT_DRAW), 0);
+    EXPECT_NE(vy_SetDisplayMode(handle, kBackBuffer | VY_DISPLAY_FIT), 0) << "it can't stretch";
+    ASSERT_NO_FATAL_FAILURE(Switch(kBackBuffer));
     uint32_t drawable = 0;
     ASSERT_EQ(vy_GetDC(handle, &drawable), 0);
-    window.Fill(drawable, {10, 10, 20, 20}, kGreen);
+    window.Fill(drawable, kDrawing, kGreen);
     ASSERT_EQ(vy_ReleaseDC(handle, drawable), 0);
-    EXPECT_TRUE(Soon([&] { return window.PixelAt(15, 15) == kGreen; }));
+    void* overlay = nullptr;
+    int32_t pitch = 0;
+    ASSERT_EQ(vy_LockDDOverlayMem(handle, &overlay, &pitch), 0);
+    static_cast<uint32_t*>(overlay)[2 * pitch / 4 + 3] = kBlue;
+    ASSERT_EQ(vy_UnlockDDOverlayMem(handle), 0);
+    EXPECT_TRUE(Takes(Covered(Covered(Image(), kDrawing, kGreen), {3, 2, 1, 1}, kBlue)));
     ASSERT_EQ(vy_HideDDOverlay(handle), 0);
-    EXPECT_TRUE(Soon([&] { return ShowsMemory(); }));
-    EXPECT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
+    EXPECT_TRUE(Shows(window, Image()));
 }
 
-TEST_F(DisplayTest, OverlayLeavesTheApplicationsDrawingAlone)
+TEST_F(DisplayTest, OverlayBeginsBlackAndLeavesTheApplicationsDrawingAlone)
 {
-    ASSERT_EQ(vy_SetHwnd(handle, window.Id()), 0);
-    ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_DIRECT_DRAW | VY_DISPLAY_OVERLAY), 0);
-    window.Fill(window.Id(), {10, 10, 20, 20}, kGreen);
-    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
-    constexpr uint32_t magenta = 0xFF00FF;
-    EXPECT_TRUE(Soon([&] { return window.PixelAt(50, 50) != magenta && window.PixelAt(50, 50) != 0; }));
-    EXPECT_EQ(window.PixelAt(15, 15), kGreen);
-    EXPECT_EQ(vy_StopLiveVideo(handle, VY_STOP_NOW), 0);
+    ASSERT_NO_FATAL_FAILURE(Switch(kOverlay));
+    EXPECT_EQ(window.PixelAt(50, 20), kBlack);
+    window.Fill(window.Id(), kDrawing, kGreen);
+    EXPECT_TRUE(Takes(Covered(Image(), kDrawing, kGreen), ToleranceOf(kOverlay)));
+    window.Fill(window.Id(), kDrawing, kMagenta); // the key colour
+    EXPECT_TRUE(Takes(Image(), ToleranceOf(kOverlay)));
 }
 
 TEST_F(DisplayTest, RenderersShowImagesUnderTheOverlay)
 {
-    auto command = [&](uint32_t number) { return vy_DirectRenderer(handle, number, nullptr, 0); };
-    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGRA8_PACKED), 0);
-    ASSERT_EQ(vy_SetHwnd(handle, window.Id()), 0);
-    EXPECT_EQ(command(VY_DIRECT_RENDERER_SHOW), -1) << "no renderer is on";
-    for (const int32_t mode : {int32_t{VY_DISPLAY_DIRECT3D}, int32_t{VY_DISPLAY_OPENGL}}) {
-        SCOPED_TRACE(mode);
-        window.Fill(window.Id(), {0, 0, 200, 100}, 0);
-        ASSERT_EQ(vy_SetDisplayMode(handle, mode), 0);
-        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
-        EXPECT_TRUE(Soon([&] { return window.PixelAt(100, 50) != 0; }));
-
-        VY_RENDERER_IMAGE image;
-        ASSERT_EQ(vy_DirectRenderer(handle, VY_DIRECT_RENDERER_IMAGE, &image, sizeof image), 0);
-        PaintQuarters(image.memory, int32_t(image.pitch), int32_t(image.width), int32_t(image.height));
-        EXPECT_TRUE(
-            Soon([&] { return command(VY_DIRECT_RENDERER_DRAW) == 0 && window.PixelAt(199, 99) == kRed; }));
-
+    EXPECT_EQ(Command(VY_DIRECT_RENDERER_SHOW), -1) << "no renderer is on";
+    for (const int32_t display : kRenderers) {
+        SCOPED_TRACE(display);
+        const bool isDirect3d = display == VY_DISPLAY_DIRECT3D;
+        ASSERT_NO_FATAL_FAILURE(Switch(display));
         uint32_t drawable = 0;
-        ASSERT_EQ(vy_DirectRenderer(handle, VY_DIRECT_RENDERER_GET_DC, &drawable, sizeof drawable), 0);
-        window.Fill(drawable, {10, 10, 20, 20}, kGreen);
-        EXPECT_EQ(command(VY_DIRECT_RENDERER_STRETCH), mode == VY_DISPLAY_DIRECT3D ? 196 : 0);
-        ASSERT_EQ(command(VY_DIRECT_RENDERER_RELEASE_DC), 0);
-        ASSERT_EQ(command(VY_DIRECT_RENDERER_NORMAL), 0);
-        ASSERT_EQ(command(VY_DIRECT_RENDERER_SHOW), 0);
-        ASSERT_EQ(command(VY_DIRECT_RENDERER_DRAW), 0);
-        EXPECT_TRUE(Soon([&] { return window.PixelAt(20, 20) == kGreen; }));
-        EXPECT_EQ(window.PixelAt(5, 5), kRed);
-
-        ASSERT_EQ(command(VY_DIRECT_RENDERER_STRETCH), 0);
-        ASSERT_EQ(command(VY_DIRECT_RENDERER_HIDE), 0);
-        ASSERT_EQ(command(VY_DIRECT_RENDERER_DRAW), 0);
-        EXPECT_TRUE(Soon([&] { return CornersOf(200, 100) == Corners{kRed, kGreen, kBlue, kWhite}; }));
-        ASSERT_EQ(command(VY_DIRECT_RENDERER_NORMAL), 0);
+        ASSERT_EQ(Command(VY_DIRECT_RENDERER_GET_DC, drawable), 0);
+        window.Fill(drawable, kDrawing, kGreen);
+        EXPECT_EQ(Command(VY_DIRECT_RENDERER_NORMAL), isDirect3d ? 196 : 0);
+        ASSERT_EQ(Command(VY_DIRECT_RENDERER_RELEASE_DC), 0);
+        ASSERT_EQ(Command(VY_DIRECT_RENDERER_SET_OVERLAY_POS, VY_PAIR{30, 5}), 0);
+        ASSERT_EQ(Command(VY_DIRECT_RENDERER_SHOW), 0);
+        const int16_t shift = isDirect3d; // its overlay is stretched by a pixel
+        EXPECT_TRUE(Takes(Covered(Image(), {int16_t(40 + shift), int16_t(15 + shift), 20, 20}, kGreen)));
+        ASSERT_EQ(Command(VY_DIRECT_RENDERER_CLEAR), 0);
+        EXPECT_TRUE(Takes(Image()));
     }
-    EXPECT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
+}
+
+TEST_F(DisplayTest, OpenGlOverlayIsOnePictureForDrawingAndWriting)
+{
+    ASSERT_NO_FATAL_FAILURE(Switch(VY_DISPLAY_OPENGL));
+    uint32_t drawable = 0;
+    uint32_t* bottomUp = nullptr;
+    ASSERT_EQ(Command(VY_DIRECT_RENDERER_GET_DC, drawable), 0);
+    ASSERT_EQ(Command(VY_DIRECT_RENDERER_RELEASE_DC), 0);
+    ASSERT_EQ(Command(VY_DIRECT_RENDERER_OVERLAY_MEMORY, bottomUp), 0);
+    ASSERT_EQ(Command(VY_DIRECT_RENDERER_SHOW), 0);
+    window.Fill(drawable, kDrawing, kGreen);
+    bottomUp[3] = kBlue;
+    ASSERT_EQ(Command(VY_DIRECT_RENDERER_UPDATE_OVERLAY), 0);
+    EXPECT_TRUE(Takes(Covered(Covered(Image(), kDrawing, kGreen), {3, kHeight - 1, 1, 1}, kBlue)));
+    EXPECT_EQ(bottomUp[(kHeight - 1 - kDrawing.y) * kWidth + kDrawing.x], kGreen);
+}
+
+TEST_F(DisplayTest, OverlayOfAWindowSizedRendererFollowsTheWindow)
+{
+    ASSERT_NO_FATAL_FAILURE(Switch(VY_DISPLAY_DIRECT3D));
+    ASSERT_EQ(Command(VY_DIRECT_RENDERER_FIT_WINDOW), 0);
+    VY_PAIR size{};
+    ASSERT_EQ(Command(VY_DIRECT_RENDERER_OVERLAY_SIZE, size), 0);
+    EXPECT_EQ(size.x, kWindow.width);
+    window.Resize(300, 200);
+    EXPECT_TRUE(Soon([&] { return Command(VY_DIRECT_RENDERER_OVERLAY_SIZE, size) == 0 && size.y == 200; }));
+}
+
+TEST_F(DisplayTest, ApplicationsOwnRendererShowsTheMemoriesItIsGiven)
+{
+    VY_RENDERER wanted{100'000, 100'000, VY_CM_BGRA8_PACKED, 1, window.Id()};
+    EXPECT_EQ(Command(VY_DIRECT_RENDERER_INIT, wanted), 187);
+    wanted.width = kWidth;
+    wanted.height = kHeight + 1;
+    ASSERT_EQ(Command(VY_DIRECT_RENDERER_INIT, wanted), 0);
+    EXPECT_EQ(Command(VY_DIRECT_RENDERER_DRAW, memory.id), 125) << "too small";
+    wanted.height = kHeight;
+    ASSERT_EQ(Command(VY_DIRECT_RENDERER_INIT, wanted), 0);
+    ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
+    ASSERT_EQ(Command(VY_DIRECT_RENDERER_DRAW, memory.id), 0);
+    EXPECT_TRUE(Shows(window, Image(kStretched)));
+    EXPECT_EQ(Command(VY_DIRECT_RENDERER_EXIT), 0);
 }
 
 TEST_F(DisplayTest, RendererCommandsCheckTheirParameters)
@@ -217,8 +369,7 @@ TEST_F(DisplayTest, RendererCommandsCheckTheirParameters)
         {VY_DIRECT_RENDERER_DRAW, 4, 125},
         {999, 4, -1},
     };
-    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGRA8_PACKED), 0);
-    ASSERT_EQ(vy_SetHwnd(handle, window.Id()), 0);
+    ASSERT_EQ(Command(VY_DIRECT_RENDERER_CHECK_KIND, uint32_t{VY_DISPLAY_OPENGL}), 0);
     ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_DIRECT3D), 0);
     for (const auto& wrong : cases) {
         uint32_t buffer[8]{};
@@ -226,32 +377,54 @@ TEST_F(DisplayTest, RendererCommandsCheckTheirParameters)
             << wrong.command;
     }
     VY_KEY_COLOR key{300, 1, 2};
-    EXPECT_EQ(vy_DirectRenderer(handle, VY_DIRECT_RENDERER_SET_KEY_COLOR, &key, sizeof key), 0);
-    EXPECT_EQ(vy_DirectRenderer(handle, VY_DIRECT_RENDERER_GET_KEY_COLOR, &key, sizeof key), 0);
+    EXPECT_EQ(Command(VY_DIRECT_RENDERER_SET_KEY_COLOR, key), 0);
+    EXPECT_EQ(Command(VY_DIRECT_RENDERER_GET_KEY_COLOR, key), 0);
     EXPECT_EQ(key.red, 44u);
 }
 
-TEST_F(DisplayTest, WindowsMayVanishWhileLive)
+TEST_F(DisplayTest, RenderersMoveToAnotherWindowAlsoFromOneThatIsGone)
 {
-    constexpr int32_t modes[]{VY_DISPLAY_BITMAP, VY_DISPLAY_DIRECT_DRAW | VY_DISPLAY_BACK_BUFFER,
-                              VY_DISPLAY_DIRECT_DRAW | VY_DISPLAY_OVERLAY, VY_DISPLAY_DIRECT3D,
-                              VY_DISPLAY_OPENGL};
-    for (int32_t mode : modes) {
-        TestWindow first, second;
-        const Memory memory = Allocate(32);
-        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGRA8_PACKED), 0);
-        ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
-        ASSERT_EQ(vy_SetRenderMode(handle, VY_RENDER_NORMAL), 0);
-        ASSERT_EQ(vy_SetHwnd(handle, first.Id()), 0);
-        ASSERT_EQ(vy_SetDisplayMode(handle, mode), 0) << mode;
-        ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
-        first.Destroy();
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        ASSERT_EQ(vy_SetHwnd(handle, second.Id()), 0);
-        ASSERT_EQ(vy_SetDisplayMode(handle, mode), 0);
-        EXPECT_TRUE(Soon([&] { return second.PixelAt(50, 50) != 0; })) << mode;
+    for (const int32_t display : kRenderers) {
+        SCOPED_TRACE(display);
+        TestWindow gone;
+        gone.Destroy();
+        window.Fill(window.Id(), kWindow, kBlack);
+        ASSERT_EQ(vy_SetHwnd(handle, gone.Id()), 0);
+        EXPECT_NE(vy_SetDisplayMode(handle, display), 0);
+        EXPECT_NE(Command(VY_DIRECT_RENDERER_SET_WINDOW, gone.Id()), 0);
+        ASSERT_EQ(Command(VY_DIRECT_RENDERER_SET_WINDOW, window.Id()), 0);
+        EXPECT_TRUE(Takes(Image()));
         ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
-        EXPECT_EQ(vy_StopLiveVideo(handle, VY_STOP_NOW), 0);
+    }
+}
+
+// While the display is being set up, and later while it draws.
+TEST_F(DisplayTest, WindowsMayVanishAtAnyMoment)
+{
+    Look(sim::Flat(200, 100, 50));
+    ASSERT_EQ(vy_SetRenderMode(handle, VY_RENDER_NORMAL), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    for (const int32_t display : kAllDisplays) {
+        SCOPED_TRACE(display);
+        for (const int microseconds : {0, 100, 300, 1000, 3000, 10'000, 30'000}) {
+            TestWindow doomed;
+            ASSERT_EQ(vy_SetHwnd(handle, doomed.Id()), 0);
+            const auto vanishing = std::async(std::launch::async, [&] {
+                std::this_thread::sleep_for(std::chrono::microseconds(microseconds));
+                doomed.Destroy();
+            });
+            vy_SetDisplayMode(handle, display);
+        }
+        for (int windows = 0; windows < 2; ++windows) {
+            TestWindow next{kWindow.width, kWindow.height};
+            ASSERT_EQ(vy_SetHwnd(handle, next.Id()), 0);
+            ASSERT_EQ(vy_SetDisplayMode(handle, display), 0);
+            EXPECT_TRUE(Shows(next, Image(), ToleranceOf(display)));
+            next.Destroy();
+            const uint32_t delivered = camera->Delivered();
+            EXPECT_TRUE(Soon([&] { return camera->Delivered() > delivered + 20; })) << "images go on";
+        }
+        ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
     }
 }
 

@@ -77,7 +77,6 @@ TEST_F(DesktopTest, DeadWindowsAreHarmless)
     const uint32_t pixel = 0;
     EXPECT_FALSE(desktop.IsWindow(window.Id()));
     EXPECT_FALSE(desktop.SizeOf(window.Id()));
-    EXPECT_EQ(desktop.Parent(window.Id()), 0u);
     desktop.Post(window.Id(), 0x500, 0, 0);
     Painter().Draw(window.Id(), &pixel, {1, 1}, {0, 0});
     const Desktop::Watch watch = desktop.OnChange(window.Id(), [](Change) {});

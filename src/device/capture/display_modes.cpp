@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <span>
 
 namespace {
 
@@ -25,23 +24,42 @@ struct RendererFormat
 };
 
 constexpr RendererFormat kRendererFormats[] = {
-    {0, 2, 32}, {128, 1, 32}, {2, 2, 16}, {12, 3, 16}, {13, 3, 16}, {14, 3, 16}, {23, 6, 16},
+    {VY_CM_BGRA8_PACKED, kBgrFormat, 32},     {VY_CM_RGBA8_PACKED, kRgbFormat, 32},
+    {VY_CM_BGR565_PACKED, kBgrFormat, 16},    {VY_CM_UYVY_PACKED, kUyvyFormat, 16},
+    {VY_SET_CM_UYVY_MONO, kUyvyFormat, 16},   {VY_SET_CM_UYVY_BAYER, kUyvyFormat, 16},
+    {VY_CM_CBYCRY_PACKED, kCbYCrYFormat, 16},
 };
 
 bool CanRendererShow(uint32_t displayMode, uint32_t colorMode)
 {
-    constexpr uint32_t direct3d[] = {0, 1, 6, 11, 12, 23};
-    constexpr uint32_t openGl[] = {0, 1, 6, 11};
-    const std::span<const uint32_t> modes = displayMode & kDirect3dDisplay
-                                                ? std::span<const uint32_t>(direct3d)
-                                                : std::span<const uint32_t>(openGl);
-    return std::ranges::find(modes, colorMode) != modes.end();
+    switch (colorMode) {
+    case VY_CM_BGRA8_PACKED:
+    case VY_SET_CM_RGB24:
+    case VY_CM_MONO8:
+    case VY_CM_SENSOR_RAW8:
+        return true;
+    case VY_CM_UYVY_PACKED:
+    case VY_CM_CBYCRY_PACKED:
+        return displayMode & kDirect3dDisplay;
+    default:
+        return false;
+    }
 }
 
-int32_t DesktopBitsPerPixel()
+// As the screen has its pixels, unless the display takes luma and chroma.
+ImageMemoryDescriptor DisplayMemoryFormat(uint32_t displayMode, uint32_t colorMode)
 {
-    platform::Desktop* desktop = platform::Desktop::Get();
-    return desktop ? desktop->BitsPerPixel() : 0;
+    ImageMemoryDescriptor format;
+    format.memoryType = kLibraryMemory;
+    format.pixelFormat = colorMode == VY_CM_UYVY_PACKED     ? kUyvyFormat
+                         : colorMode == VY_CM_CBYCRY_PACKED ? kCbYCrYFormat
+                                                            : kBgrFormat;
+    if (displayMode & kDirectDrawDisplay) {
+        format.memoryType = displayMode & kOverlayDisplay ? kOverlaySurface : kDisplaySurface;
+        format.pixelFormat = displayMode & kBackBufferDisplay ? kBgrFormat : kUyvyFormat;
+    }
+    format.bitsPerPixel = format.pixelFormat == kBgrFormat ? platform::Desktop::Get()->BitsPerPixel() : 16;
+    return format;
 }
 
 }
@@ -67,7 +85,7 @@ int CCaptureEngine::SetDisplayMode(uint32_t mode)
         if (int code = ReplaceDisplayMemory(mode))
             return code;
         result = StartRenderer(mode, 0, 0);
-    } else {
+    } else if (GetDisplayMemory()) { // a renderer that the application started itself goes on
         ReleaseDisplayMemory();
         ResetDirectRenderer();
     }
@@ -107,36 +125,24 @@ int CCaptureEngine::StartRenderer(uint32_t mode, uint32_t width, uint32_t height
     ResetDirectRenderer();
     const platform::Size size{width ? width : uint32_t(memory.width),
                               height ? height : uint32_t(memory.height)};
-    return Renderer().Initialize(mode & kDirect3dDisplay ? 0 : 1, size, memory.pixelFormat,
-                                 uint32_t(memory.bitsPerPixel), m_displayWindow);
+    const auto kind =
+        mode & kDirect3dDisplay ? DirectRendererBackends::Direct3d : DirectRendererBackends::OpenGl;
+    return Renderer().Initialize(kind, size, memory.pixelFormat, uint32_t(memory.bitsPerPixel),
+                                 m_displayWindow);
 }
 
 int CCaptureEngine::ReplaceDisplayMemory(uint32_t mode)
 {
     const renderer::CEngine& engine = m_device.engine;
-    ImageMemoryDescriptor wanted;
+    ImageMemoryDescriptor wanted = DisplayMemoryFormat(mode, m_device.queue.colorMode);
     uint32_t width = 0, height = 0;
     if (int code = m_device.queue.GetCaptureSize(&width, &height, engine.aoiXAbsolute, engine.aoiYAbsolute))
         return code;
     wanted.width = int32_t(width);
     wanted.height = int32_t(height);
-    wanted.bitsPerPixel = DesktopBitsPerPixel();
-    wanted.pixelFormat = 2;
-    if (mode & kDirectDrawDisplay) {
-        wanted.memoryType = mode & kOverlayDisplay ? kOverlaySurface : kDisplaySurface;
-        if (!(mode & kBackBufferDisplay)) {
-            wanted.bitsPerPixel = 16;
-            wanted.pixelFormat = 3;
-        }
-    } else {
-        wanted.memoryType = kLibraryMemory;
+    if (!(mode & kDirectDrawDisplay))
         m_displayColorMode = m_device.queue.colorMode.load();
-        if (m_displayColorMode == VY_CM_UYVY_PACKED || m_displayColorMode == VY_CM_CBYCRY_PACKED) {
-            wanted.bitsPerPixel = 16;
-            wanted.pixelFormat = m_displayColorMode == VY_CM_UYVY_PACKED ? 3 : 6;
-        }
-    }
-    if (DesktopBitsPerPixel() == 0)
+    if (platform::Desktop::Get()->BitsPerPixel() == 0)
         return mode & kDirectDrawDisplay ? kNoDisplay : kFailure;
 
     ReleaseDisplayMemory();
@@ -204,7 +210,7 @@ int CCaptureEngine::RenderActiveMemory()
 {
     if (!GetDisplayMemory())
         return kFailure;
-    const uint32_t renderMode = m_displayMode & kHalfSizeDisplay ? 2 : VY_RENDER_NORMAL;
+    const uint32_t renderMode = m_displayMode & kHalfSizeDisplay ? VY_RENDER_FIT : VY_RENDER_NORMAL;
     return m_device.display.RenderImage(CMemory::kDisplayMemoryId, renderMode);
 }
 
@@ -232,9 +238,4 @@ int CCaptureEngine::InitDirectRenderer(uint32_t kind, uint32_t colorMode, uint32
 int CCaptureEngine::ResetDirectRenderer()
 {
     return Renderer().Exit();
-}
-
-int CCaptureEngine::DrawWithDirectRenderer(CMemoryElement& memory)
-{
-    return Renderer().RenderImage(memory);
 }

@@ -125,7 +125,6 @@ public:
     int InitDirectRenderer(uint32_t kind, uint32_t colorMode, uint32_t width, uint32_t height,
                            uint32_t window, bool show);
     int ResetDirectRenderer();
-    int DrawWithDirectRenderer(CMemoryElement& memory);
     int RedrawDisplay();
     int RenderActiveMemory();
     std::shared_ptr<CMemoryElement> GetDisplayMemory();
