@@ -19,6 +19,7 @@ namespace {
 
 struct Format
 {
+    const char* name;
     Output output;
     int bits;      // of a sample and of its colours
     int wordBytes; // of the target
@@ -26,15 +27,32 @@ struct Format
 };
 
 constexpr Format kFormats[] = {
-    {Output::Bgr24, 8, 1, 3},      {Output::Bgr32, 8, 1, 4},      {Output::BgrPlanar, 8, 1, 1},
-    {Output::Bgr10, 10, 2, 3},     {Output::Bgr12, 12, 2, 3},     {Output::Bgr12x4, 12, 2, 4},
-    {Output::Bgr565, 8, 2, 1},     {Output::Bgr555, 8, 2, 1},     {Output::Bgr10Packed, 12, 4, 1},
-    {Output::Y8, 8, 1, 1},         {Output::Y10, 10, 2, 1},       {Output::Y12, 12, 2, 1},
-    {Output::Y16, 12, 2, 1},       {Output::GreyBgr24, 8, 1, 3},  {Output::GreyBgr32, 8, 1, 4},
-    {Output::GreyBgr565, 8, 2, 1}, {Output::GreyBgr555, 8, 2, 1}, {Output::Uyvy, 8, 1, 2},
-    {Output::UyvyGrey, 8, 1, 2},
+    {"Bgr24", Output::Bgr24, 8, 1, 3},
+    {"Bgr32", Output::Bgr32, 8, 1, 4},
+    {"BgrPlanar", Output::BgrPlanar, 8, 1, 1},
+    {"Bgr10", Output::Bgr10, 10, 2, 3},
+    {"Bgr12", Output::Bgr12, 12, 2, 3},
+    {"Bgr12x4", Output::Bgr12x4, 12, 2, 4},
+    {"Bgr565", Output::Bgr565, 8, 2, 1},
+    {"Bgr555", Output::Bgr555, 8, 2, 1},
+    {"Bgr10Packed", Output::Bgr10Packed, 12, 4, 1},
+    {"Y8", Output::Y8, 8, 1, 1},
+    {"Y10", Output::Y10, 10, 2, 1},
+    {"Y12", Output::Y12, 12, 2, 1},
+    {"Y16", Output::Y16, 12, 2, 1},
+    {"GreyBgr24", Output::GreyBgr24, 8, 1, 3},
+    {"GreyBgr32", Output::GreyBgr32, 8, 1, 4},
+    {"GreyBgr565", Output::GreyBgr565, 8, 2, 1},
+    {"GreyBgr555", Output::GreyBgr555, 8, 2, 1},
+    {"Uyvy", Output::Uyvy, 8, 1, 2},
+    {"UyvyGrey", Output::UyvyGrey, 8, 1, 2},
 };
 static_assert(std::size(kFormats) == size_t(Output::Count));
+
+void PrintTo(const Format& format, std::ostream* to)
+{
+    *to << format.name;
+}
 
 bool IsGreyInColor(Output output)
 {
@@ -406,6 +424,9 @@ TEST_P(EveryOutput, EqualsTheReferenceAtEveryLevel)
     }
 }
 
+INSTANTIATE_TEST_SUITE_P(Renderer, EveryOutput, testing::ValuesIn(kFormats),
+                         testing::PrintToStringParamName());
+
 // Too narrow to have a rule of their own, but a flat image stays flat, and nothing else is touched.
 TEST(RendererFigures, NarrowestImages)
 {
@@ -424,9 +445,6 @@ TEST(RendererFigures, NarrowestImages)
         EXPECT_EQ(std::ranges::count(target, 77), 3 * width * (height & ~1)) << width << " x " << height;
     }
 }
-
-INSTANTIATE_TEST_SUITE_P(Renderer, EveryOutput, testing::ValuesIn(kFormats),
-                         [](const auto& info) { return "Output" + std::to_string(int(info.param.output)); });
 
 // ---- Single figures, worked out by hand ----
 

@@ -14,7 +14,7 @@ namespace {
 template <class Sample>
 struct Lines
 {
-    Lines(const ConversionRequest& request, int y)
+    Lines(const ConversionRequest& request, int y) : pitch(request.sourcePitch)
     {
         for (int i = 0; i < 6; ++i) {
             const int wanted = y + i - 2;
@@ -25,7 +25,15 @@ struct Lines
 
     const Sample* operator[](int i) const { return line[i + 2]; }
 
+    // The two lines that the next pair needs beside these.
+    void PrefetchNextPair(int x) const
+    {
+        __builtin_prefetch(reinterpret_cast<const char*>(line[5] + x) + pitch);
+        __builtin_prefetch(reinterpret_cast<const char*>(line[5] + x) + 2 * pitch);
+    }
+
     const Sample* line[6];
+    size_t pitch;
 };
 
 // Where the samples around a cell are, in columns from its first one. At a line's ends some are missing.

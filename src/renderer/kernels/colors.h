@@ -32,6 +32,7 @@ template <class T>
 struct CellColors
 {
     Color<T> pixel[2][2]; // [line][column]
+    bool mayBeNegative = true;
 };
 
 #if VL
@@ -45,8 +46,11 @@ inline LineColors<bits> AsLines(const CellColors<V>& cells)
     const auto narrow = [](V upper, V lower) { return Narrow(upper, lower); };
     const auto even = EachChannel(narrow, cells.pixel[0][0], cells.pixel[1][0]);
     const auto odd = EachChannel(narrow, cells.pixel[0][1], cells.pixel[1][1]);
-    return {Limit<bits>(EachChannel([](auto a, auto b) { return Zip<0>(a, b); }, even, odd)),
-            Limit<bits>(EachChannel([](auto a, auto b) { return Zip<1>(a, b); }, even, odd))};
+    const auto limit = [&](auto values) {
+        return Limit<bits>(cells.mayBeNegative ? NotNegative(values) : values);
+    };
+    return {EachChannel([&](auto a, auto b) { return limit(Zip<0>(a, b)); }, even, odd),
+            EachChannel([&](auto a, auto b) { return limit(Zip<1>(a, b)); }, even, odd)};
 }
 
 template <class V>

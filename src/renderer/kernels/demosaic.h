@@ -98,24 +98,33 @@ inline auto GreenOfBlock(const Cell& cell, int line, int column)
 template <bool mirrorsAtEdges>
 struct Bilinear
 {
+    // The two lines, or columns, of a colour around the centre.
+    struct Bracket
+    {
+        int near, far;
+    };
+    static constexpr Bracket kRed[2] = {{0, 2}, {2, 0}}, kBlue[2] = {{1, -1}, {1, 3}}; // by the pixel's own
+
+    template <class Cell>
+    static auto Pixel(const Cell& cell, int line, int column)
+    {
+        auto at = [&](int y, int x) {
+            return mirrorsAtEdges ? cell.Mirrored(y, column, x - column) : cell.at(y, x);
+        };
+        auto weighted = [&](Bracket lines, Bracket columns) {
+            auto down = [&](int x) { return Times(3, at(lines.near, x)) + at(lines.far, x); };
+            return (Times(3, down(columns.near)) + down(columns.far)) >> 4;
+        };
+        return Color{weighted(kRed[line], kRed[column]), GreenOfBlock(cell, line, column),
+                     weighted(kBlue[line], kBlue[column])};
+    }
+
     template <class Cell>
     static auto Colors(const Cell& cell)
     {
-        auto pixel = [&](int line, int column) {
-            auto at = [&](int y, int x) {
-                return mirrorsAtEdges ? cell.Mirrored(y, column, x - column) : cell.at(y, x);
-            };
-            // Of red (0) or blue (1): one line or column is the block's own, the other lies beyond the
-            // centre.
-            auto weighted = [&](int color) {
-                auto near = [&](int first) { return first + (first != color); };
-                auto far = [&](int first) { return first + (first == color ? 2 : -1); };
-                auto down = [&](int x) { return Times(3, at(near(line), x)) + at(far(line), x); };
-                return (Times(3, down(near(column))) + down(far(column))) >> 4;
-            };
-            return Color{weighted(0), GreenOfBlock(cell, line, column), weighted(1)};
-        };
-        return CellColors<decltype(cell.at(0, 0))>{{{pixel(0, 0), pixel(0, 1)}, {pixel(1, 0), pixel(1, 1)}}};
+        return CellColors<decltype(cell.at(0, 0))>{
+            .pixel = {{Pixel(cell, 0, 0), Pixel(cell, 0, 1)}, {Pixel(cell, 1, 0), Pixel(cell, 1, 1)}},
+            .mayBeNegative = false};
     }
 };
 using QuadCentre = Bilinear<false>;

@@ -41,6 +41,25 @@ template <class Interpolation, class Sample>
     return Interpolation::Colors(cell);
 }
 
+#if VL
+// Answers the first column that is left. Where nobody can tell, the last vector overlaps the one before: that
+// saves many single cells.
+template <class Interpolation, class Pixels, class Sample>
+inline int ConvertVectors(const Lines<Sample>& lines, int width, Pixels& pixels)
+{
+    constexpr int step = kColumns<Sample>;
+    const int last = (width & ~1) - 2 - step; // where a vector can begin
+    const bool overlaps = !Pixels::kVectorsDiffer && !pixels.parameters.statistics() && last >= 2;
+    int x = 2;
+    for (; x < (overlaps ? last + step : last + 1); x += step) {
+        x = x < last ? x : last;
+        lines.PrefetchNextPair(x);
+        pixels.Write(x, Interpolation::Colors(VectorOfCells<Sample>{lines, x}));
+    }
+    return x;
+}
+#endif
+
 // Flattened: everything that it calls becomes part of it, so that the places of the samples are constants.
 template <class Interpolation, class Pixels>
 [[gnu::flatten, gnu::noinline]] Totals ConvertLinePair(const ConversionRequest& request,
@@ -52,21 +71,10 @@ template <class Interpolation, class Pixels>
     Pixels pixels(request, parameters, y);
     const int width = places.width;
 
-    int afterVectors = 2;
 #if VL
-    // Where nobody can tell, a last vector that overlaps the one before saves many single cells.
-    constexpr int columns = kColumns<Sample>;
-    const size_t twoLines = 2 * request.sourcePitch;
-    const int lastVector = (width & ~1) - 2 - columns;
-    const bool overlaps = !Pixels::kVectorsDiffer && !parameters.statistics() && lastVector > 2;
-    const int end = overlaps ? lastVector + columns : lastVector + 1;
-    for (int next = 2; next < end; next += columns) {
-        const int x = next < lastVector ? next : lastVector;
-        for (int line = 2; line < 4; ++line) // the next pair's two new ones
-            __builtin_prefetch(reinterpret_cast<const char*>(lines[line] + x) + twoLines);
-        pixels.Write(x, Interpolation::Colors(VectorOfCells<Sample>{lines, x}));
-        afterVectors = x + columns;
-    }
+    const int afterVectors = ConvertVectors<Interpolation>(lines, width, pixels);
+#else
+    const int afterVectors = 2;
 #endif
     for (int x = 0; x < width; x = x == 0 ? afterVectors : x + 2) {
         const SingleCell<Sample> cell{lines, x, width, places.At(x)};

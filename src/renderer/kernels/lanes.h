@@ -158,12 +158,19 @@ inline Ints WideProduct(Words values, int16_t factor)
     return Ints(VYRA_NATIVE(madd_epi16)(Native(values), Native(Ints{} + (factor << 16 * parity))));
 }
 
-// Multiplying is faster than the shifts and additions that the compiler would make of a factor that it knows.
+// The compiler must take the value as it is, in a register: it can't compute it in a way that it likes
+// better.
+template <class V>
+inline V Opaque(V value)
+{
+    __asm__("" : "+v"(value));
+    return value;
+}
+
+// Multiplying is faster than shifting and adding.
 inline Shorts Times(int16_t factor, Shorts value)
 {
-    Shorts factors = Shorts{} + factor;
-    __asm__("" : "+v"(factors));
-    return factors * value;
+    return Opaque(Shorts{} + factor) * value;
 }
 inline Ints Times(int factor, Ints value)
 {
@@ -200,6 +207,15 @@ inline Bytes JoinLimited(Shorts even, Shorts odd)
     return Zip<0>(Narrow(even, even), Narrow(odd, odd));
 }
 
+template <class V>
+inline V NotNegative(V values)
+{
+    if constexpr (std::is_signed_v<ElementOf<V>>)
+        return values > 0 ? values : 0;
+    else
+        return values;
+}
+
 // Words may hold more than their depth allows; bytes can't.
 template <int bits>
 inline Bytes Limit(Bytes samples)
@@ -207,10 +223,9 @@ inline Bytes Limit(Bytes samples)
     return samples;
 }
 template <int bits>
-inline Words Limit(Shorts values)
+inline Words Limit(Shorts notNegative)
 {
-    const Native capped = VYRA_NATIVE(min_epi16)(Native(values), Native(Shorts{} + kHighest<bits>));
-    return Words(VYRA_NATIVE(max_epi16)(capped, Native{}));
+    return Words(VYRA_NATIVE(min_epi16)(Native(notNegative), Native(Shorts{} + kHighest<bits>)));
 }
 template <int bits>
 inline Words Limit(Words samples)

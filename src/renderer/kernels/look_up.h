@@ -59,12 +59,17 @@ inline Bytes LookUp(Bytes values, const ByteTable& table)
                                                  Native(Load(&table[128 * i + 64]))));
 #else
     // A shuffle looks into one row of 16 entries, and answers 0 for a negative index. So each value gathers
-    // the changes from row to row, up to its own.
+    // the changes from row to row, up to its own. Without Opaque all rows would be looked up first, and wait
+    // in memory.
     Bytes index = values & 127;
-    for (int row = 0; row < 128; row += 16, index -= 16)
-        for (int i = 0; i < 2; ++i)
-            half[i] ^=
+    for (int row = 0; row < 128; row += 16) {
+        for (int i = 0; i < 2; ++i) {
+            const auto change =
                 Bytes(VYRA_NATIVE(shuffle_epi8)(InEveryGroup(&table.changes[128 * i + row]), Native(index)));
+            half[i] = row == 0 ? change : Opaque(half[i] ^ change);
+        }
+        index = Opaque(index - 16);
+    }
 #endif
     return Vector<int8_t>(values) < 0 ? half[1] : half[0];
 #else
