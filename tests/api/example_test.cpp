@@ -27,6 +27,9 @@ struct Example : CameraTest
 
 TEST_F(Example, SavesAWellExposedNeutralPicture)
 {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    setenv("VYRA_DRIVER", VYRA_DRIVER_FILE, 1); // a sanitizer's dlopen doesn't look beside the library
+#endif
     const std::string command = "cd '" + folder.Path().string() + "' && '" VYRA_FIRST_EXAMPLE "' > output";
     ASSERT_EQ(std::system(command.c_str()), 0);
     EXPECT_EQ(folder.Read("output").find("100 pictures"), std::string::npos) << "the automatics never ended";
