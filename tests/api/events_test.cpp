@@ -33,8 +33,10 @@ uint32_t CountImage(void* count, const void*, void*)
 
 TEST_F(Events, EveryWayCountsEveryImage)
 {
+    constexpr uint32_t kImages = 100;
     OpenWithMemory();
     ASSERT_EQ(vy_SetImageSize(handle, 320, 240), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
     camera->FramePeriod(2ms);
     TestWindow window;
     RegisteredEvent event(handle, VY_EV_IMAGE);
@@ -49,22 +51,25 @@ TEST_F(Events, EveryWayCountsEveryImage)
     EXPECT_EQ(vy_Callback(handle, VY_CALLBACK_ADD, &callback, sizeof callback), VY_ERROR_ACCESS);
 
     ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
-    ASSERT_TRUE(Eventually([&] { return camera->Delivered() >= 100; }));
-    camera->Silent(true);
-    ASSERT_TRUE(Eventually([&] { return calls == camera->Delivered(); }));
-    ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
-    const uint32_t images = calls;
+    for (uint32_t i = 0; i < kImages; ++i) {
+        camera->Trigger();
+        ASSERT_TRUE(Eventually([&] { return calls > i; })) << i;
+    }
 
+    EXPECT_EQ(calls, kImages);
     EXPECT_EQ(vy_Callback(handle, VY_CALLBACK_REMOVE, &callback.id, sizeof callback.id), 0);
     EXPECT_EQ(vy_Callback(handle, VY_CALLBACK_REMOVE, &callback.id, sizeof callback.id), VY_ERROR_NO_DEVICE);
-    EXPECT_EQ(event.TakeAll(images), images);
-    std::this_thread::sleep_for(20ms); // the library's own event is set last
-    VY_WAIT_EVENT wait{managed, 100, 0, 0};
-    EXPECT_EQ(vy_Event(handle, VY_EVENT_WAIT, &wait, sizeof wait), 0);
-    EXPECT_EQ(wait.count, images);
+    EXPECT_EQ(event.TakeAll(kImages), kImages);
+    uint32_t counted = 0;
+    while (counted < kImages) {
+        VY_WAIT_EVENT wait{managed, 30000, 0, 0};
+        ASSERT_EQ(vy_Event(handle, VY_EVENT_WAIT, &wait, sizeof wait), 0);
+        counted += wait.count;
+    }
+    EXPECT_EQ(counted, kImages);
     if (!window.HasDisplay())
         GTEST_SKIP() << "window messages need an X server";
-    for (uint32_t i = 0; i < images; ++i) {
+    for (uint32_t i = 0; i < kImages; ++i) {
         const auto message = window.NextMessage();
         ASSERT_TRUE(message) << i;
         EXPECT_EQ(message->words[0], uint32_t{VY_WINDOW_MESSAGE});

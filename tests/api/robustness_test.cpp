@@ -53,6 +53,8 @@ TEST(Robustness, AsManyCamerasAsThereAreHandles)
     std::vector<uint32_t> handles(all);
     InParallel(all, [&](size_t i) {
         EXPECT_EQ(Open(*cameras[i], &handles[i]), 0) << i;
+        EXPECT_EQ(vy_SetImageSize(handles[i], 160, 120), 0)
+            << i; // or all at once are too much for a busy machine
         EXPECT_EQ(TakeImage(handles[i]), 0) << i;
     });
     EXPECT_NE(Open(*cameras[all], &handle), 0);
