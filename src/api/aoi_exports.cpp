@@ -166,15 +166,10 @@ int GetWhiteBalanceArea(CDevice& device, VY_RECT& area)
 // Why the white balance can't look at an area now.
 int WhiteBalanceRefusal(CDevice& device)
 {
-    enum Color : uint8_t
-    {
-        Bayer = 2,
-        YCbCr = 4,
-    };
     if (!IsAwbColorModeSupported(device.queue.colorMode))
         return kNoColorsToBalance;
     const uint8_t color = device.queue.GetSensorInfo().colour;
-    return color == Bayer || color == YCbCr ? kSuccess : kInvalidParameter;
+    return color == VY_SENSOR_BAYER || color == VY_SENSOR_YCBCR ? kSuccess : kInvalidParameter;
 }
 
 VY_RECT CheckedArea(const Parameter& parameter)

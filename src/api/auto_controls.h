@@ -4,6 +4,8 @@
 #include "auto/auto_contrast.h"
 #include "auto/auto_image_controller.h"
 
+#include <vyra/vyra.h>
+
 #include <cstdint>
 
 class CDevice;
@@ -15,16 +17,16 @@ using enum AutoImageControl::Evaluation;
 
 enum SensorFunction : uint32_t // which the sensor has, and which of them run
 {
-    SensorExposure = 0x80,
-    SensorGain = 0x100,
-    SensorBoth = 0x200,
-    SensorFrameRate = 0x400,
-    SensorWhiteBalance = 0x800,
-    SensorReference = 0x1000,
-    SensorSpeed = 0x2000,
-    SensorCorrection = 0x10000,
-    SensorFaces = 0x20000,
-    SensorBacklight = 0x40000,
+    SensorExposure = VY_AUTO_CAN_SENSOR_EXPOSURE,
+    SensorGain = VY_AUTO_CAN_SENSOR_GAIN,
+    SensorBoth = VY_AUTO_CAN_SENSOR_BOTH,
+    SensorFrameRate = VY_AUTO_CAN_SENSOR_RATE,
+    SensorWhiteBalance = VY_AUTO_CAN_SENSOR_WB,
+    SensorReference = VY_AUTO_CAN_SENSOR_REFERENCE,
+    SensorSpeed = VY_AUTO_CAN_SENSOR_SPEED,
+    SensorCorrection = VY_AUTO_CAN_CORRECTION,
+    SensorFaces = VY_AUTO_CAN_FACES,
+    SensorBacklight = VY_AUTO_CAN_BACKLIGHT,
 };
 
 // What a sensor with a white balance of its own calls by number.

@@ -15,14 +15,6 @@
 
 namespace {
 
-enum SoftwareFunction : uint32_t // what CAutoContrastCtrl::GetSupportedFeatures tells
-{
-    SoftwareExposure = 0x1,
-    SoftwareGain = 0x2,
-    SoftwareWhiteBalance = 0x4,
-    SoftwareFrameRate = 0x40,
-};
-
 // The two numbers of vy_SetAutoParameter. What isn't there or no number is refused.
 struct Numbers
 {
@@ -349,7 +341,7 @@ int SwitchGain(CDevice& device, bool on)
         StopImageController(device);
     if (RunningSensorFunctions(device) & SensorGain)
         return kFailure;
-    if (!(device.autoContrast.GetSupportedFeatures() & SoftwareGain))
+    if (!(device.autoContrast.GetSupportedFeatures() & VY_AUTO_CAN_GAIN))
         return kNotSupported;
     SwitchBrightness(device, kGain, on);
     return kSuccess;
@@ -362,7 +354,7 @@ int SwitchExposure(CDevice& device, bool on)
         StopImageController(device);
     if (RunningSensorFunctions(device) & SensorExposure)
         return kFailure;
-    if (!(device.autoContrast.GetSupportedFeatures() & SoftwareExposure))
+    if (!(device.autoContrast.GetSupportedFeatures() & VY_AUTO_CAN_EXPOSURE))
         return kNotSupported;
     uint32_t isSynchronous = 0;
     if (!device.queue.TestTriggerBits(kSynchronous, &isSynchronous))
@@ -376,7 +368,7 @@ int SwitchExposure(CDevice& device, bool on)
 int SwitchWhiteBalance(CDevice& device, double value)
 {
     CAutoWBCtrl& control = device.autoWhiteBalance;
-    if (!(device.autoContrast.GetSupportedFeatures() & SoftwareWhiteBalance))
+    if (!(device.autoContrast.GetSupportedFeatures() & VY_AUTO_CAN_WB))
         return kNotSupported;
     const uint32_t kind = value == 1.0   ? VY_WB_KIND_GAINS
                           : value == 2.0 ? VY_WB_KIND_COLOR_TEMPERATURE
@@ -406,7 +398,7 @@ int SwitchFrameRate(CDevice& device, bool on)
     CAutoContrastCtrl& control = device.autoContrast;
     if (RunningSensorFunctions(device) & SensorFrameRate)
         return kFailure;
-    if (!(control.GetSupportedFeatures() & SoftwareFrameRate))
+    if (!(control.GetSupportedFeatures() & VY_AUTO_CAN_RATE))
         return kNotSupported;
     if (on && (control.IsEnabled(kGain) || !control.IsEnabled(kExposure)))
         return kFailure;

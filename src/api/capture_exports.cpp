@@ -15,9 +15,6 @@ namespace {
 
 constexpr int kNotHighSpeed = 501;
 constexpr int kCameraRemoved = 513;
-constexpr uint32_t kHighSpeed = 4;
-constexpr uint32_t kTriggered = 0x1000; // the application allowed live images under this trigger
-constexpr uint32_t kImagesInCamera = 1; // transfer mode
 
 void WakeUp(CDevice& device)
 {
@@ -39,8 +36,9 @@ uint32_t TriggerMode(CDevice& device)
 // Several exposures for each trigger, and the sequencer, need certain triggers.
 void CheckTrigger(CDevice& device, std::initializer_list<int> modesForMultiExposure)
 {
-    constexpr uint32_t software = kTriggered | VY_TRIGGER_SOFTWARE, falling = kTriggered | VY_TRIGGER_FALLING,
-                       rising = kTriggered | VY_TRIGGER_RISING;
+    constexpr uint32_t software = VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_SOFTWARE,
+                       falling = VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_FALLING,
+                       rising = VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_RISING;
     if (IsMultiExposureOn(device) && !IsOneOf(TriggerMode(device), modesForMultiExposure))
         throw VYIErrorException(kNotSupported);
     if (IsSequencerActive(device) && !IsOneOf(TriggerMode(device), {software, falling, rising}))
@@ -63,12 +61,12 @@ int32_t vy_FreezeVideo(uint32_t camera, int32_t wait)
             return kNotSupported;
         if (IsModuleWithLongStart(device) && wait >= 2 && wait < 200)
             return kInvalidParameter;
-        if (device.capture.GetCameraMemoryMode() == kImagesInCamera)
+        if (device.capture.GetCameraMemoryMode() == VY_TRANSFER_ON_REQUEST)
             return kNotSupported;
-        CheckTrigger(device, {kTriggered | VY_TRIGGER_SOFTWARE, kTriggered});
+        CheckTrigger(device, {VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_SOFTWARE, VY_TRIGGER_ALLOW_LIVE});
 
         int code = device.sensor.FreezeBegin();
-        if (code == kSuccess && device.busSpeed < kHighSpeed && !device.allowNonHighSpeed)
+        if (code == kSuccess && device.busSpeed < VY_BUS_USB_2 && !device.allowNonHighSpeed)
             code = kNotHighSpeed;
         else if (code == kSuccess)
             code = device.capture.FreezeVideo(wait);
@@ -87,11 +85,12 @@ int32_t vy_CaptureVideo(uint32_t camera, int32_t wait)
             return Value(live != 0);
         }
         WakeUp(device);
-        CheckTrigger(device, {kTriggered | VY_TRIGGER_SOFTWARE, kTriggered | VY_TRIGGER_FALLING,
-                              kTriggered | VY_TRIGGER_RISING});
-        if (device.capture.GetCameraMemoryMode() == kImagesInCamera &&
+        CheckTrigger(device,
+                     {VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_SOFTWARE, VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_FALLING,
+                      VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_RISING});
+        if (device.capture.GetCameraMemoryMode() == VY_TRANSFER_ON_REQUEST &&
             !IsOneOf(device.capture.triggerMode.load(),
-                     {kTriggered | VY_TRIGGER_FALLING, kTriggered | VY_TRIGGER_RISING,
+                     {VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_FALLING, VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_RISING,
                       VY_TRIGGER_FREERUN_FALLING, VY_TRIGGER_FREERUN_RISING}))
             return kNotSupported;
         uint32_t triggered = 0;
@@ -120,11 +119,10 @@ int32_t vy_StopLiveVideo(uint32_t camera, int32_t wait)
 int32_t vy_IsVideoFinish(uint32_t camera, int32_t* answer)
 {
     return Call("vy_IsVideoFinish", camera, [&](CDevice& device) -> Answer {
-        constexpr int32_t kAskForArrival = -1, kAskForFailure = 3;
         if (!answer)
             return kInvalidParameter;
-        *answer = *answer == kAskForArrival ? device.capture.IsVideoFinishEvent()
-                                            : device.capture.IsVideoFinish(*answer == kAskForFailure);
+        *answer = *answer == VY_FINISH_ARRIVED ? device.capture.IsVideoFinishEvent()
+                                               : device.capture.IsVideoFinish(*answer == VY_FINISH_FAILED);
         return kSuccess;
     });
 }
@@ -188,9 +186,8 @@ int32_t vy_Transfer(uint32_t camera, uint32_t command, void* parameter, uint32_t
 int32_t vy_PrepareStealVideo(uint32_t camera, int32_t mode)
 {
     return Call("vy_PrepareStealVideo", camera, [&](CDevice& device) -> Answer {
-        constexpr int32_t kOn = 0x1000, kOff = 0x2000;
-        if (mode & (kOn | kOff))
-            device.capture.SetStealMode(!(mode & kOff));
+        if (mode & (VY_STEAL_AND_SHOW | VY_STEAL_ONLY))
+            device.capture.SetStealMode(!(mode & VY_STEAL_ONLY));
         return kSuccess;
     });
 }

@@ -19,12 +19,11 @@
 namespace {
 
 constexpr int kWrongMemory = 110;
-constexpr int32_t kPacked10 = 0x4000; // beside a colour mode: raw 10 bits travel packed
 constexpr int32_t kAllModes = VY_CM_ALL_POSSIBLE;
 
 int32_t WithoutPacking(int32_t mode)
 {
-    return mode == kAllModes ? mode : mode & ~kPacked10;
+    return mode == kAllModes ? mode : mode & ~VY_CM_PACKED_TRANSFER;
 }
 
 bool CanSendPacked10(CDevice& device)
@@ -143,13 +142,14 @@ int32_t vy_SetColorMode(uint32_t camera, int32_t mode)
 {
     return Call("vy_SetColorMode", camera, [&](CDevice& device) -> Answer {
         if (mode == VY_GET_COLOR_MODE)
-            return Value(device.SetColorMode(mode, 0) | (IsPackedRaw10Selected() ? kPacked10 : 0));
+            return Value(device.SetColorMode(mode, 0) |
+                         (IsPackedRaw10Selected() ? VY_CM_PACKED_TRANSFER : 0));
         if (mode == VY_GET_BITS_PER_PIXEL)
             return Value(device.SetColorMode(mode, 0));
-        const int32_t colorMode = mode & ~kPacked10;
-        const bool wantsPacked =
-            (mode & kPacked10) && IsOneOf(colorMode, {VY_CM_SENSOR_RAW10, VY_CM_MONO10, VY_CM_BGR10_UNPACKED,
-                                                      VY_CM_RGB10_UNPACKED});
+        const int32_t colorMode = mode & ~VY_CM_PACKED_TRANSFER;
+        const bool wantsPacked = (mode & VY_CM_PACKED_TRANSFER) &&
+                                 IsOneOf(colorMode, {VY_CM_SENSOR_RAW10, VY_CM_MONO10, VY_CM_BGR10_UNPACKED,
+                                                     VY_CM_RGB10_UNPACKED});
         SetPackedRaw10Selected(wantsPacked && CanSendPacked10(device));
         device.capture.SetColorModeValue(colorMode);
         if (device.sensor.settings.outputModeAutomatic)
@@ -236,9 +236,10 @@ int32_t vy_SetBayerConversion(uint32_t camera, int32_t mode)
         Awake(device);
         Check(device.engine.SetBayerConversionMode(mode));
         if (!device.queue.HasCapabilities(kChoosesConverter))
-            return device.SetColorConverter(kAllModes, 1);
-        constexpr uint32_t converters[] = {2, 2, 4, 0, 16}; // by mode
-        return mode == 3 ? kFailure : device.SetColorConverter(kAllModes, converters[mode]);
+            return device.SetColorConverter(kAllModes, VY_CONVERTER_MONO);
+        constexpr uint32_t converters[] = {VY_CONVERTER_BAYER_SIMPLE, VY_CONVERTER_BAYER_SIMPLE,
+                                           VY_CONVERTER_BAYER_BEST, 0, VY_CONVERTER_BAYER_NEAREST}; // by mode
+        return mode == VY_BAYER_MODE_3 ? kFailure : device.SetColorConverter(kAllModes, converters[mode]);
     });
 }
 

@@ -34,13 +34,12 @@ Size SensorSize(CDevice& device)
 
 int CheckKind(CDevice& device, Renderer& renderer, const Parameter& parameter)
 {
-    constexpr uint32_t direct3d = 4, openGl = 8;
     Require(parameter.data && parameter.size == sizeof(uint32_t), kNotSupported);
     const Size size = SensorSize(device);
     const uint32_t kind = parameter.In<uint32_t>();
-    Require(kind == direct3d || kind == openGl, kNotSupported);
+    Require(kind == VY_DISPLAY_DIRECT3D || kind == VY_DISPLAY_OPENGL, kNotSupported);
     return renderer.CheckSupport(size, device.capture.GetDisplayWindow(),
-                                 kind == direct3d ? Renderer::Direct3d : Renderer::OpenGl);
+                                 kind == VY_DISPLAY_DIRECT3D ? Renderer::Direct3d : Renderer::OpenGl);
 }
 
 int DrawMemory(CDevice& device, Renderer& renderer, uint32_t id)

@@ -156,9 +156,6 @@ enum BootBoost : uint32_t
     Wait = 0x100, // until all cameras are there
     DataIn = 1 << 28,
     DataOut = 1 << 29,
-    WaitOnly = 0x10100,
-    SwitchOnAndWait = 0x10101,
-    SwitchOffAndWait = 0x10111,
 };
 
 bool CarriesData(uint32_t command)
@@ -175,8 +172,8 @@ bool IsValidBoost(uint32_t command, const void* parameter, uint32_t size)
         std::memcpy(&length, parameter, sizeof length);
         return uint64_t{length} + sizeof length <= size;
     }
-    return !(command & Wait) || command == WaitOnly || command == SwitchOnAndWait ||
-           command == SwitchOffAndWait;
+    return !(command & Wait) || command == VY_BOOT_BOOST_WAIT || command == VY_BOOT_BOOST_ON ||
+           command == VY_BOOT_BOOST_OFF;
 }
 
 NtStatus SendBoost(uint32_t command, void* parameter, uint32_t size)
@@ -210,7 +207,7 @@ bool IsReady(const CameraInfoRecord& camera, uint32_t command)
     const bool slowing = !(camera.status & kBoosted) && stages != 0;
     if (camera.inUse)
         return false;
-    return !(boosting && command != SwitchOffAndWait) && !(slowing && command != SwitchOnAndWait);
+    return !(boosting && command != VY_BOOT_BOOST_OFF) && !(slowing && command != VY_BOOT_BOOST_ON);
 }
 
 NtStatus WaitForCameras(uint32_t command, uint32_t seconds, NtStatus result)
@@ -375,7 +372,7 @@ int32_t vy_BootBoost(uint32_t, uint32_t command, void* parameter, uint32_t size)
     if (!IsValidBoost(command, parameter, size))
         return NtStatusToApiCode(kStatusInvalidParameter);
     NtStatus result = kStatusSuccess;
-    if (command != WaitOnly)
+    if (command != VY_BOOT_BOOST_WAIT)
         result = SendBoost(command, parameter, size);
     if (command & Wait && static_cast<int32_t>(result) >= 0) {
         uint32_t seconds = kUsualSeconds;
@@ -388,16 +385,10 @@ int32_t vy_BootBoost(uint32_t, uint32_t command, void* parameter, uint32_t size)
 
 int32_t vy_Func(uint32_t camera, uint32_t function, void* buffer, uint32_t size)
 {
-    enum Function : uint32_t
-    {
-        GigEDriverText = 0x10000001, // drivers have none
-        UsbDriverText = 0x10000002,
-        BoardGeneration = 0x10000003,
-    };
     constexpr int32_t kLookIntoTheBuffer = -1;
-    if (!buffer || size == 0 || function < GigEDriverText || function > BoardGeneration)
+    if (!buffer || size == 0 || function < VY_FUNC_GIGE_DRIVER_TEXT || function > VY_FUNC_BOARD_GENERATION)
         return VY_ERROR_PARAMETER;
-    if (function != BoardGeneration)
+    if (function != VY_FUNC_BOARD_GENERATION) // drivers have no text
         return kLookIntoTheBuffer;
     CLibrary& library = GetLibrary();
     if (size < sizeof(uint32_t))

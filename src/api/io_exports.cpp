@@ -74,12 +74,11 @@ int RefusingPins(auto work)
 
 int ConfigurePin(CDevice& device, const VY_GPIO& wanted)
 {
-    constexpr uint32_t kOutput = 2;
     VY_GPIO now{};
     now.gpio = wanted.gpio;
     Check(device.GetGpioConfig(&now));
     Require(std::has_single_bit(wanted.config) && (wanted.config & now.caps) &&
-                (wanted.config != kOutput || wanted.state <= 1),
+                (wanted.config != VY_GPIO_OUTPUT || wanted.state <= 1),
             kNotSupported);
     return RefusingPins([&] { return device.SetGpioConfig(&wanted); });
 }

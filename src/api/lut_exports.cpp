@@ -140,8 +140,13 @@ int32_t BitsForHistogram(uint32_t colorMode)
         uint32_t colorMode;
         int32_t bits;
     };
-    constexpr Row rows[] = {{0, 32}, {24, 32}, {25, 32}, {1, 24},  {2, 16},  {3, 16}, {28, 16},
-                            {6, 8},  {11, 8},  {34, 10}, {26, 12}, {30, 48}, {35, 48}};
+    constexpr Row rows[] = {
+        {VY_CM_BGRA8_PACKED, 32},   {VY_CM_BGRY8_PACKED, 32},  {VY_CM_BGR10_PACKED, 32},
+        {VY_CM_BGR8_PACKED, 24},    {VY_CM_BGR565_PACKED, 16}, {VY_CM_BGR5_PACKED, 16},
+        {VY_CM_MONO16, 16},         {VY_CM_MONO8, 8},          {VY_CM_SENSOR_RAW8, 8},
+        {VY_CM_MONO10, 10},         {VY_CM_MONO12, 12},        {VY_CM_BGR12_UNPACKED, 48},
+        {VY_CM_BGR10_UNPACKED, 48},
+    };
     const auto row = std::ranges::find(rows, colorMode & 0x7F, &Row::colorMode);
     if (row == std::end(rows))
         throw VYIErrorException(kInvalidColorFormat);
@@ -202,7 +207,6 @@ int32_t vy_GetCameraLUT(uint32_t camera, uint32_t mode, uint32_t entries, double
                         double* blue)
 {
     return Call("vy_GetCameraLUT", camera, [&](CDevice& device) -> Answer {
-        constexpr uint32_t kCurve = 8, kCurveWithGamma = 16;
         const CLut& lut = *device.sensor.GetLut();
         Require(red && green && blue);
         if (mode == VY_CAMERA_LUT_LAYOUT)
@@ -211,7 +215,8 @@ int32_t vy_GetCameraLUT(uint32_t camera, uint32_t mode, uint32_t entries, double
             return kFailure;
         if (lut.GetHardwareKind() == 0)
             return kNotSupported;
-        const uint32_t curve = mode & VY_CAMERA_LUT_GET_WITH_GAMMA ? kCurveWithGamma : kCurve;
+        const uint32_t curve =
+            mode & VY_CAMERA_LUT_GET_WITH_GAMMA ? VY_CAMERA_LUT_GET_WITH_GAMMA : VY_CAMERA_LUT_GET;
         lut.GetLutTables(curve, entries, red, green, blue); // other numbers of entries write nothing
         return kSuccess;
     });

@@ -79,10 +79,9 @@ int CopyLines(CDevice& device, const char* source, int32_t id, int32_t lines, ch
     return kSuccess;
 }
 
-// Address first, else number: with bit 0x8000 that of the memory, else the place in the sequence from 1.
+// Address first, else number: the id of the memory, or its place in the sequence from 1.
 uint32_t FindInSequence(CDevice& device, int32_t number, const char* address)
 {
-    constexpr int32_t kIsMemoryNumber = 0x8000;
     if (!address && number == -1)
         throw VYIErrorException(kInvalidParameter);
     if (device.sequence.GetLength() == 0)
@@ -93,8 +92,8 @@ uint32_t FindInSequence(CDevice& device, int32_t number, const char* address)
     }
     if (number <= 0)
         throw VYIErrorException(kInvalidParameter);
-    uint32_t id = number & ~kIsMemoryNumber;
-    if (!(number & kIsMemoryNumber))
+    uint32_t id = number & ~VY_SEQ_BUF_BY_ID;
+    if (!(number & VY_SEQ_BUF_BY_ID))
         device.sequence.GetImageAt(number - 1, &id);
     else if (!device.sequence.Contains(id))
         throw VYIErrorException(kInvalidParameter);
@@ -198,7 +197,6 @@ int32_t vy_ClearSequence(uint32_t camera)
 int32_t vy_GetActSeqBuf(uint32_t camera, int32_t* number, char** active, char** last)
 {
     return Call("vy_GetActSeqBuf", camera, [&](CDevice& device) -> Answer {
-        constexpr int32_t kLockLast = 0x8002, kActiveId = 0x8004, kLastId = 0x8008;
         ActiveImageState state;
         Check(device.capture.GetActiveImageState(state));
         ImageMemoryDescriptor activeMemory{}, lastMemory{};
@@ -216,11 +214,11 @@ int32_t vy_GetActSeqBuf(uint32_t camera, int32_t* number, char** active, char** 
         const int positionCode = device.sequence.GetSequencePosition(activeMemory.memoryId, &position);
         if (positionCode == kSuccess)
             *number = int32_t(position) + 1;
-        if (asked(kActiveId))
+        if (asked(VY_SEQ_BUF_ACTIVE_ID))
             *number = int32_t(activeMemory.memoryId);
-        if (asked(kLastId))
+        if (asked(VY_SEQ_BUF_LAST_ID))
             *number = int32_t(lastMemory.memoryId);
-        return asked(kLockLast) ? device.memory.LockImage(lastMemory.memoryId) : positionCode;
+        return asked(VY_SEQ_BUF_LOCK_LAST) ? device.memory.LockImage(lastMemory.memoryId) : positionCode;
     });
 }
 

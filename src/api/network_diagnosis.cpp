@@ -6,7 +6,6 @@
 
 #include <vyra/vyra.h>
 
-#include <cstring>
 #include <optional>
 
 namespace {
@@ -34,13 +33,6 @@ std::optional<VY_DEVICE_INFO> ReadInfo(uint32_t deviceId)
     if (deviceId == 0 || vy_GetEthDeviceInfo(deviceId | VY_BY_DEVICE, &info, sizeof info) != 0)
         return std::nullopt;
     return info;
-}
-
-uint32_t WordAt(const VY_DEVICE_INFO& info, size_t offset)
-{
-    uint32_t word = 0;
-    std::memcpy(&word, reinterpret_cast<const uint8_t*>(&info) + offset, sizeof word);
-    return word;
 }
 
 // The camera that the application meant: the first that fits.
@@ -77,8 +69,7 @@ int32_t DiagnoseNetworkOpenFailure(uint32_t handleWord, int32_t code)
     }
     if (!(info->adapter_status & kCompatible))
         return kIncompatibleDevice;
-    const uint32_t adapterFrame = WordAt(*info, 500);
-    if (adapterFrame != 0 && adapterFrame < WordAt(*info, 484) + kFrameOverhead)
+    if (info->adapter_frame_size != 0 && info->adapter_frame_size < info->frame_size + kFrameOverhead)
         return kFrameSizes;
     if (!(info->adapter_status & kAdapterValid))
         return kBadAdapter;

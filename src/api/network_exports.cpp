@@ -18,7 +18,6 @@ namespace {
 using namespace devicedriver;
 
 constexpr uint32_t kMostData = 1450; // of a datagram that carries a configuration
-constexpr uint32_t kConfiguration = 0x10000, kConfigurationMode = 0x10001;
 
 bool IsNetworkId(uint32_t id)
 {
@@ -62,13 +61,13 @@ uint32_t WordOf(const uint8_t* data)
 
 constexpr ConfigurationCommand kAdapterCommands[] = {
     {0, 5, 8, 8, request::AdapterLimits},
-    {0, kConfiguration, 0, kMostData, request::ReadAdapter},
+    {0, VY_ADAPTER_BLOCK, 0, kMostData, request::ReadAdapter},
     {1, VY_ADAPTER_SET_AUTO_IP, 12, kAnySize, request::AutomaticIp, 12},
     {1, VY_ADAPTER_SET_LINK, 4, kAnySize, request::AdapterSpeed, 4,
      [](const uint8_t* data) { return WordOf(data) == 100 || WordOf(data) == 1000; }},
     {1, VY_ADAPTER_SET_FILTER, 4, kAnySize, request::PacketFilter, 4,
      [](const uint8_t* data) { return WordOf(data) < 3; }},
-    {1, kConfiguration, 0, kMostData, request::WriteAdapter},
+    {1, VY_ADAPTER_BLOCK, 0, kMostData, request::WriteAdapter},
     {1, VY_ADAPTER_SET_DHCP, 4, kAnySize, request::DhcpState, 4},
     {1, 0x10002, 4, kAnySize, request::AdapterOption, 4},
 };
@@ -79,10 +78,10 @@ constexpr ConfigurationCommand kAdapterByMacCommands[] = {
 };
 
 constexpr ConfigurationCommand kCameraCommands[] = {
-    {0, kConfiguration, 0, kMostData, request::DeviceConfiguration},
-    {1, 1, 12, kAnySize, request::PersistentIp, 12},
-    {1, 3, 1, kMostData, request::NetworkCameraId},
-    {1, kConfiguration, 0, kMostData, request::WriteDeviceConfiguration},
+    {0, VY_DEVICE_CFG_BLOCK, 0, kMostData, request::DeviceConfiguration},
+    {1, VY_DEVICE_CFG_SET_IP, 12, kAnySize, request::PersistentIp, 12},
+    {1, VY_DEVICE_CFG_SET_CAMERA_ID, 1, kMostData, request::NetworkCameraId},
+    {1, VY_DEVICE_CFG_BLOCK, 0, kMostData, request::WriteDeviceConfiguration},
 };
 
 const ConfigurationCommand* Find(std::span<const ConfigurationCommand> commands, uint32_t write,
@@ -115,8 +114,8 @@ bool IsAccess(uint32_t write, const void* data, uint32_t size)
 int32_t AccessAdapter(const NetworkTarget& target, uint32_t write, uint32_t command, void* data,
                       uint32_t size)
 {
-    constexpr uint32_t statistics = 4, leastStatistics = 384;
-    if (!write && command == statistics) {
+    constexpr uint32_t leastStatistics = 384;
+    if (!write && command == VY_ADAPTER_GET_STATISTICS) {
         if (size < leastStatistics)
             return VY_ERROR_PARAMETER;
         return NtStatusToApiCode(
@@ -243,11 +242,11 @@ int32_t vy_AccessAdapterCfg(uint32_t adapter, uint32_t write, uint32_t command, 
 int32_t vy_AccessAdapterCfgByMAC(const uint8_t* mac, uint32_t write, uint32_t command, void* data,
                                  uint32_t size)
 {
-    constexpr uint32_t whole = 0, wholeSize = 160;
+    constexpr uint32_t wholeSize = 160;
     if (!mac || !IsAccess(write, data, size))
         return VY_ERROR_PARAMETER;
     const NetworkTarget target(mac);
-    if (!write && command == whole) {
+    if (!write && command == VY_ADAPTER_GET_INFO) {
         return size == wholeSize ? NtStatusToApiCode(QueryAdapter(request::AdapterByMac, target,
                                                                   {static_cast<uint8_t*>(data), size}))
                                  : VY_ERROR_PARAMETER;
@@ -259,19 +258,18 @@ int32_t vy_AccessAdapterCfgByMAC(const uint8_t* mac, uint32_t write, uint32_t co
 
 int32_t vy_AccessDeviceCfg(uint32_t id, uint32_t write, uint32_t command, void* data, uint32_t size)
 {
-    constexpr uint32_t information = 0, firmware = 2;
     if (!IsAccess(write, data, size))
         return VY_ERROR_PARAMETER;
     if (!IsNetworkId(id))
         return VY_ERROR_NOT_SUPPORTED;
-    if (command == kConfigurationMode)
+    if (command == VY_DEVICE_CFG_MODE)
         return AccessConfigurationMode(id, write, data);
-    if (!write && command == information) {
+    if (!write && command == VY_DEVICE_CFG_GET_INFO) {
         return size < sizeof(VY_DEVICE_INFO)
                    ? VY_ERROR_PARAMETER
                    : vy_GetEthDeviceInfo(id, static_cast<VY_DEVICE_INFO*>(data), sizeof(VY_DEVICE_INFO));
     }
-    if (write && command == firmware)
+    if (write && command == VY_DEVICE_CFG_SET_FIRMWARE)
         return WriteStarterFirmware(id, data, size);
     const ConfigurationCommand* const found = Find(kCameraCommands, write, command);
     return found ? Run(*found, CameraOf(id), data, size) : VY_ERROR_NOT_SUPPORTED;

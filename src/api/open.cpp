@@ -24,33 +24,23 @@ constexpr uint32_t kNoWindow = UINT32_MAX; // start the sensor, but leave its se
 constexpr int32_t kNeedsFirmware = 593;
 constexpr int32_t kSensorInitFailed = 618;
 constexpr int32_t kNotCalibrated = 512;
-constexpr uint32_t kCorrectionWithGains = 0x80;
 constexpr uint32_t kNormalConverter = 0x100;
-
-enum BusSpeed : uint32_t
-{
-    FullSpeedUsb = 1,
-    Link10 = 0x80,
-    Link100 = 0x100,
-    Link1000 = 0x200,
-    Link10000 = 0x400,
-};
 
 uint32_t NetworkSpeed(CDevice& device)
 {
     VY_DEVICE_INFO info{};
     static_assert(sizeof info == sizeof(DeviceInformationRecord));
     if (device.QueryDeviceInfoRecord(reinterpret_cast<DeviceInformationRecord*>(&info)) != kSuccess)
-        return Link1000;
+        return VY_BUS_ETHERNET_1000;
     switch (std::min<uint32_t>(info.link, info.adapter_link)) { // Mbit/s
     case 10:
-        return Link10;
+        return VY_BUS_ETHERNET_10;
     case 100:
-        return Link100;
+        return VY_BUS_ETHERNET_100;
     case 10000:
-        return Link10000;
+        return VY_BUS_ETHERNET_10000;
     default:
-        return Link1000;
+        return VY_BUS_ETHERNET_1000;
     }
 }
 
@@ -60,7 +50,7 @@ void SetBusSpeed(CDevice& device)
     if (device.queue.IsBoardFamily80() || device.queue.IsBoardFamilyF0())
         device.busSpeed = NetworkSpeed(device);
     else if (!device.queue.IsBoardFamilyE0() && !(device.GetBoardInformation().flags & kHighSpeed))
-        device.busSpeed = FullSpeedUsb;
+        device.busSpeed = VY_BUS_USB_1;
 }
 
 // Results don't count: the camera works with the settings that it started with.
@@ -80,8 +70,8 @@ void SetDefaultTiming(CDevice& device)
 void SetDefaultColors(CDevice& device)
 {
     const CColorCorrection& correction = device.engine.ColorCorrection();
-    if (correction.IsModeSupported(kCorrectionWithGains) != kSuccess ||
-        device.SetColorCorrection(kCorrectionWithGains, nullptr) != kSuccess)
+    if (correction.IsModeSupported(VY_COLOR_CORRECTION_SENSORS_OWN) != kSuccess ||
+        device.SetColorCorrection(VY_COLOR_CORRECTION_SENSORS_OWN, nullptr) != kSuccess)
         return;
     uint32_t red = 0, green = 0, blue = 0;
     correction.GetSetGains(&red, &green, &blue);

@@ -42,8 +42,6 @@ public:
     Timing Run();
 
 private:
-    static constexpr uint32_t kTestImage = 1;
-
     void RunAt(size_t clock);
     std::optional<size_t> FindClockForNetwork();
     size_t FindClockWithoutLoss(size_t highest);
@@ -96,7 +94,7 @@ TimingSearch::~TimingSearch()
 Timing TimingSearch::Run()
 {
     if (m_steps.withTestImage)
-        Require(vy_SetSensorTestImage(m_camera, kTestImage, 0) == 0, kNotSupported);
+        Require(vy_SetSensorTestImage(m_camera, VY_TEST_IMAGE_WHITE, 0) == 0, kNotSupported);
     size_t found = m_clocks.size() - 1;
     if (m_steps.forNetwork) {
         const std::optional<size_t> uncongested = FindClockForNetwork();
@@ -114,7 +112,7 @@ void TimingSearch::RunAt(size_t clock)
     Require(vy_SetPixelClock(m_camera, m_clocks[clock]) == 0, kFailure);
     vy_SetFrameRate(m_camera, HighestFrameRate(), nullptr);
     if (m_steps.withTestImage && m_device.sensor.IsCcdSensor()) // a new clock ends it there
-        vy_SetSensorTestImage(m_camera, kTestImage, 0);
+        vy_SetSensorTestImage(m_camera, VY_TEST_IMAGE_WHITE, 0);
     Check(m_device.capture.CaptureVideo(VY_DONT_WAIT, true));
 }
 

@@ -311,13 +311,6 @@ int32_t HotPixelCommand(CDevice& device, uint32_t command, const Parameter& para
 
 // ---- the older functions
 
-enum TableMode : int32_t
-{
-    SetTable = 1,
-    GetTable = 2,
-    GetTableLength = 3,
-};
-
 size_t LongestCameraList(CDevice& device)
 {
     if (device.board.flag)
@@ -406,15 +399,15 @@ int32_t vy_SetBadPixelCorrectionTable(uint32_t camera, int32_t mode, uint16_t* l
         SharedHotpixelList current = pixels.GetSoftwareList();
         if (!current)
             current = pixels.GetCameraList();
-        if (mode == GetTableLength)
+        if (mode == VY_BAD_PIXELS_COUNT)
             return Value(current ? static_cast<int32_t>(current->size()) : 0);
         if (!list)
             return kInvalidParameter;
         switch (mode) {
-        case SetTable:
+        case VY_BAD_PIXELS_SET:
             CheckLength(device, *list);
             return SetSoftwareList(device, FromWords(list));
-        case GetTable:
+        case VY_BAD_PIXELS_GET:
             ToWords(current ? *current : HotpixelList{}, list);
             return kSuccess;
         default:
@@ -427,15 +420,15 @@ int32_t vy_SetBadPixelEEPROMList(uint32_t camera, int32_t mode, uint16_t* list)
 {
     return Call("vy_SetBadPixelEEPROMList", camera, [&](CDevice& device) -> Answer {
         const SensorOffBus off(device);
-        if (mode == GetTableLength)
+        if (mode == VY_BAD_PIXELS_COUNT)
             return Value(device.functions.GetBadCount());
         if (!list)
             return kInvalidParameter;
         switch (mode) {
-        case SetTable:
+        case VY_BAD_PIXELS_SET:
             Require(*list <= LongestCameraList(device));
             return WriteCameraList(device, FromWords(list));
-        case GetTable: {
+        case VY_BAD_PIXELS_GET: {
             const auto stored = device.functions.ReadFactoryList(device.board.flag);
             if (!stored)
                 return kFailure;

@@ -14,7 +14,6 @@
 namespace {
 
 constexpr int kWrongCaptureMode = 604;
-constexpr uint32_t kLiveAllowed = 0x1000; // live images under the trigger
 constexpr int32_t kMaxTriggerDelay = 4000000;
 
 // The steps of a change of trigger answer -1, whatever their own code.
@@ -26,14 +25,15 @@ void Demand(bool succeeded)
 bool IsKnownMode(uint32_t mode)
 {
     return mode == VY_TRIGGER_FREERUN_FALLING || mode == VY_TRIGGER_FREERUN_RISING ||
-           IsOneOf(mode & ~kLiveAllowed,
+           IsOneOf(mode & ~VY_TRIGGER_ALLOW_LIVE,
                    {VY_TRIGGER_OFF, VY_TRIGGER_FALLING, VY_TRIGGER_RISING, VY_TRIGGER_SOFTWARE,
                     VY_TRIGGER_SYNC_FALLING, VY_TRIGGER_SYNC_RISING});
 }
 
 uint32_t SupportedModes(CDevice& device)
 {
-    return device.GetSupportedTriggerModes() | (device.sensor.IsStreamingSensor() ? kLiveAllowed : 0);
+    return device.GetSupportedTriggerModes() |
+           (device.sensor.IsStreamingSensor() ? VY_TRIGGER_ALLOW_LIVE : 0);
 }
 
 bool IsLevelTriggerOn(CDevice& device)
@@ -64,7 +64,7 @@ void StopForNewMode(CDevice& device, uint32_t mode)
 {
     uint32_t current = 0;
     Demand(device.capture.GetExternalTrigger(&current) == kSuccess);
-    if ((current & ~kLiveAllowed) != (mode & ~kLiveAllowed))
+    if ((current & ~VY_TRIGGER_ALLOW_LIVE) != (mode & ~VY_TRIGGER_ALLOW_LIVE))
         Demand(device.queue.StopLive(VY_STOP_NOW) == kSuccess);
 }
 
@@ -91,7 +91,7 @@ void PrepareSynchronousTrigger(CDevice& device)
 
 int SetTriggerMode(CDevice& device, uint32_t mode)
 {
-    const uint32_t base = mode & ~kLiveAllowed;
+    const uint32_t base = mode & ~VY_TRIGGER_ALLOW_LIVE;
     if (device.queue.GetStandbyState() != 0) {
         Demand(device.sensor.PrepareCapture(0) == kSuccess);
         Demand(device.queue.SetCaptureStopMode(0) == kSuccess);
@@ -109,7 +109,7 @@ int SetTriggerMode(CDevice& device, uint32_t mode)
         Require(device.sensor.SetExternalTriggerMcb1172() == kSuccess, kWrongCaptureMode);
     Demand(device.capture.SetExternalTrigger(base) == kSuccess);
     const bool isSynchronous = base == VY_TRIGGER_SYNC_FALLING || base == VY_TRIGGER_SYNC_RISING;
-    device.capture.triggerMode = isSynchronous ? mode | kLiveAllowed : mode;
+    device.capture.triggerMode = isSynchronous ? mode | VY_TRIGGER_ALLOW_LIVE : mode;
 
     SetFlashTimerAgain(device);
     PrepareSynchronousTrigger(device);
@@ -222,7 +222,7 @@ int32_t vy_SetExternalTrigger(uint32_t camera, int32_t mode)
     return Call("vy_SetExternalTrigger", camera, [&](CDevice& device) -> Answer {
         LogNumbers({mode});
         uint32_t value = 0;
-        switch (static_cast<uint32_t>(mode) & ~kLiveAllowed) {
+        switch (static_cast<uint32_t>(mode) & ~VY_TRIGGER_ALLOW_LIVE) {
         case VY_GET_TRIGGER:
             return Value(device.capture.GetReportedTriggerMode(&value) == kSuccess ? int32_t(value) : -1);
         case VY_GET_TRIGGER_INPUT:
