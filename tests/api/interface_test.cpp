@@ -40,6 +40,12 @@ const std::vector<Command>& Commands()
 #define COMMAND(function, command, type) {AsFunction(function), command, sizeof(type), #command},
     static const std::vector<Command> commands{
 #include "commands.inc"
+        // clang-format off
+        // Their buffers have several sizes, but none of five bytes.
+        COMMAND(vy_ImageFormat, VY_IMAGE_FORMAT_LIST, uint32_t)
+        COMMAND(vy_Sequencer, VY_SEQUENCER_VALUE, uint32_t)
+        COMMAND(vy_DirectRenderer, VY_DIRECT_RENDERER_OVERLAY_MEMORY, uint32_t)
+        // clang-format on
     };
 #undef COMMAND
     return commands;

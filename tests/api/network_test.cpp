@@ -142,4 +142,16 @@ TEST_F(NetworkTest, ConfigurationModeIsAskedByADisguisedHandle)
     EXPECT_LT(mode, 8u);
 }
 
+TEST_F(NetworkTest, BootBoostHandsOnTheDriversAnswer)
+{
+    constexpr uint32_t kBootBoost = 0x2221D0, kAskingCommand = 0x20010001;
+    world.Answer(kBootBoost, [](std::span<uint8_t> request) {
+        request.back() = 7;
+        return 0;
+    });
+    uint8_t answer[4]{};
+    EXPECT_EQ(vy_BootBoost(0, kAskingCommand, answer, sizeof answer), 0);
+    EXPECT_EQ(answer[3], 7);
+}
+
 }
