@@ -25,11 +25,12 @@ struct CameraStream
     using ImageInfo = multicast::ImageInfo;
     using PacketKind = multicast::PacketKind;
 
-    static constexpr uint64_t kRaw8 = uint64_t{1} << 55;
+    static constexpr uint64_t kRaw8 = uint64_t{1} << 55, kBayer8 = 1 << 8; // pixel types
     static constexpr uint64_t kTicksAnImage = 1000;
 
     uint32_t width = 64, height = 32;
     uint32_t payload = 300; // seven of them, the last one shorter
+    uint64_t pixelType = kRaw8;
 
     uint32_t Size() const { return width * height; }
     uint32_t TrailerId() const { return (Size() + payload - 1) / payload + 1; }
@@ -42,7 +43,7 @@ struct CameraStream
         ImageInfo info{};
         info.width = info.pitch = width;
         info.height = height;
-        info.pixelType = kRaw8;
+        info.pixelType = pixelType;
         info.timeStamp = kTicksAnImage * image;
         return info;
     }
@@ -81,13 +82,13 @@ struct CameraStream
         return packets;
     }
 
-    static Packet Description()
+    static Packet Description(uint16_t sensorId = 550)
     {
         Packet message{0x71, 0, 0xE0, 0, 0, 0, sizeof(multicast::DeviceInfo), 0};
         multicast::DeviceInfo info{};
         std::strcpy(info.serial, "4002000001");
         info.deviceType = 0x84;
-        info.sensorId = 550;
+        info.sensorId = sensorId;
         info.status = 0x480;
         Append(message, info);
         return message;

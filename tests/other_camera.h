@@ -55,7 +55,7 @@ public:
     bool Open()
     {
         for (int tries = 0; tries < 2000 && Listed().status != 1; ++tries) {
-            SendMessage(CameraStream::Description());
+            SendMessage(CameraStream::Description(stream.pixelType == CameraStream::kBayer8 ? 551 : 550));
             ++lastImage;
             Send(CameraStream::Leader(lastImage, stream.Info(lastImage)));
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -68,12 +68,12 @@ public:
     }
 
     // Live images into the image queue.
-    bool StartLive(int memories)
+    bool StartLive(int memories, int32_t bits = 8)
     {
         for (int i = 0; i < memories; ++i) {
             char* memory = nullptr;
             int32_t id = 0;
-            vy_AllocImageMem(handle, int32_t(stream.width), int32_t(stream.height), 8, &memory, &id);
+            vy_AllocImageMem(handle, int32_t(stream.width), int32_t(stream.height), bits, &memory, &id);
             vy_AddToSequence(handle, memory, id);
         }
         return vy_InitImageQueue(handle, 0) == 0 && vy_CaptureVideo(handle, VY_DONT_WAIT) == 0;

@@ -1,5 +1,6 @@
 // Images in the application's window, read back from the X server.
 #include "tests/api/camera_fixture.h"
+#include "tests/settings_folder.h"
 #include "tests/test_window.h"
 
 #include <functional>
@@ -325,6 +326,33 @@ TEST_F(DisplayTest, OpenGlOverlayIsOnePictureForDrawingAndWriting)
     ASSERT_EQ(Command(VY_DIRECT_RENDERER_UPDATE_OVERLAY), 0);
     EXPECT_TRUE(Takes(Covered(Covered(Image(), kDrawing, kGreen), {3, kHeight - 1, 1, 1}, kBlue)));
     EXPECT_EQ(bottomUp[(kHeight - 1 - kDrawing.y) * kWidth + kDrawing.x], kGreen);
+}
+
+TEST_F(DisplayTest, OverlayComesFromABitmapFile)
+{
+    const SettingsFolder folder;
+    std::string file = folder.Path() / "overlay.bmp";
+    memory.Fill(0);
+    std::memcpy(memory.address, &kGreen, sizeof kGreen);
+    ASSERT_EQ(vy_SaveImageEx(handle, file.c_str(), VY_FILE_BMP, 0), 0);
+    ASSERT_NO_FATAL_FAILURE(Switch(VY_DISPLAY_DIRECT3D));
+    ASSERT_EQ(vy_DirectRenderer(handle, VY_DIRECT_RENDERER_LOAD_OVERLAY, file.data(), 0), 0);
+    ASSERT_EQ(Command(VY_DIRECT_RENDERER_SHOW), 0);
+    EXPECT_TRUE(Takes(Covered(Image(), {0, 0, 2, 2}, kGreen)));
+    file += ".missing";
+    EXPECT_EQ(vy_DirectRenderer(handle, VY_DIRECT_RENDERER_LOAD_OVERLAY, file.data(), 0), 155);
+}
+
+TEST_F(DisplayTest, AnImageIsStolenFromARunningRenderer)
+{
+    Look(sim::Flat(200, 100, 50));
+    ASSERT_NO_FATAL_FAILURE(Switch(VY_DISPLAY_DIRECT3D));
+    ASSERT_EQ(Command(VY_DIRECT_RENDERER_SET_STEAL_MODE, uint32_t{VY_CM_RGBA8_PACKED}), 0);
+    EXPECT_EQ(Command(VY_DIRECT_RENDERER_STEAL, uint32_t{VY_WAIT}), 125) << "not live";
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    ASSERT_TRUE(Soon([&] { return Command(VY_DIRECT_RENDERER_STEAL, uint32_t{VY_WAIT}) == 0; }));
+    EXPECT_EQ(uint8_t(memory.address[0]), image[0][0] >> 16 & 0xFF) << "red comes first now";
+    EXPECT_TRUE(Shows(window, Image()));
 }
 
 TEST_F(DisplayTest, OverlayOfAWindowSizedRendererFollowsTheWindow)

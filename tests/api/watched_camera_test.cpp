@@ -112,6 +112,35 @@ TEST_F(WatchedCamera, IsListedOnceItIsHeardAndTakesSingleImages)
     }
 }
 
+TEST_F(WatchedCamera, OfColourIsConvertedHere)
+{
+    CameraStream& stream = camera.stream;
+    stream.pixelType = CameraStream::kBayer8;
+    stream.payload = stream.width;
+    ASSERT_TRUE(camera.Add(Drop));
+    ASSERT_TRUE(camera.Open());
+    VY_SENSOR_INFO sensor{};
+    ASSERT_EQ(vy_GetSensorInfo(camera.handle, &sensor), 0);
+    EXPECT_TRUE(std::string(sensor.model).ends_with("-RO")) << sensor.model;
+    EXPECT_NE(vy_SetImageSize(camera.handle, 32, 16), 0) << "the camera is another host's";
+    ASSERT_EQ(vy_SetColorMode(camera.handle, VY_CM_BGRA8_PACKED), 0);
+    ASSERT_TRUE(camera.StartLive(2, 32));
+
+    std::vector<Packet> packets = stream.Packets(++camera.lastImage);
+    for (uint32_t y = 0; y < stream.height; ++y) {
+        for (uint32_t x = 0; x < stream.width; ++x)
+            packets[1 + y][8 + x] = x % 2 == 0 && y % 2 == 0 ? 200 : 0; // only the red sites
+    }
+    for (const Packet& packet : packets)
+        camera.Send(packet);
+    char* memory = nullptr;
+    int32_t id = 0;
+    ASSERT_EQ(vy_WaitForNextImage(camera.handle, 10'000, &memory, &id), 0);
+    const uint32_t pixel = reinterpret_cast<uint32_t*>(memory)[10 * stream.width + 11];
+    EXPECT_GE(pixel >> 16 & 0xFF, 200u);
+    EXPECT_LT(std::max(pixel >> 8 & 0xFF, pixel & 0xFF), 50u); // colour correction mixes a little
+}
+
 TEST_F(WatchedCamera, IsKeptInTheSettings)
 {
     ASSERT_TRUE(camera.Add(FillUp));
