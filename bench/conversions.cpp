@@ -20,6 +20,7 @@
 #include <omp.h>
 #include <random>
 #include <string>
+#include <thread>
 #include <vector>
 
 #ifdef HAS_PEERS
@@ -48,20 +49,25 @@ struct Options
     }
 };
 
+double Milliseconds(const Work& work)
+{
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+
 // The best time of each, in milliseconds. They take turns, so that what else the machine does hits all alike,
 // and each runs twice in its turn, so that none depends on what the one before left in the caches.
 std::vector<double> BestTimes(const std::vector<Work>& works, int rounds)
 {
     std::vector<double> best(works.size(), INFINITY);
     for (int round = 0; round < rounds; ++round)
-        for (size_t i = 0; i < works.size(); ++i)
-            for (int run = 0; run < 2 && works[i]; ++run) {
-                const auto start = std::chrono::steady_clock::now();
-                works[i]();
-                const std::chrono::duration<double, std::milli> time =
-                    std::chrono::steady_clock::now() - start;
-                best[i] = std::min(best[i], time.count());
-            }
+        for (size_t i = 0; i < works.size(); ++i) {
+            if (omp_get_max_threads() > 1) // the peer's threads spin for a while after their work
+                std::this_thread::sleep_for(std::chrono::milliseconds(2));
+            if (works[i])
+                best[i] = std::min({best[i], Milliseconds(works[i]), Milliseconds(works[i])});
+        }
     return best;
 }
 
@@ -364,7 +370,6 @@ int PrintRatios(Images& images, const Comparison& comparison, const Floors& floo
 int CompareWithPeers(Images& images, const Options& options, int threads)
 {
     omp_set_num_threads(threads);
-    cv::setNumThreads(threads);
     int rows = 0, misses = 0;
     for (const Comparison& comparison : kComparisons) {
         const Floors& floors = threads == 1 ? comparison.oneThread : comparison.manyThreads;
@@ -372,6 +377,7 @@ int CompareWithPeers(Images& images, const Options& options, int threads)
         if (floors == Floors() || !options.Wants(table + comparison.name))
             continue;
         if (rows++ == 0) {
+            cv::setNumThreads(threads);
             std::printf("\nThe peer's time : ours (its floor), %d thread%s\n%48s", threads,
                         threads > 1 ? "s" : "", "peer, ms");
             for (const char* level : kLevels)
