@@ -115,8 +115,8 @@ bool Capture::MayExpose() const
 {
     if (m_state != CaptureCode::Run || FreeCount() == 0)
         return false;
-    const bool triggersItself = m_trigger.mode == kSoftwareTrigger && m_images > 0;
-    return m_trigger.mode == 0 || m_triggers > 0 || triggersItself;
+    // The driver itself gives the software trigger, for every image that is wanted.
+    return m_trigger.mode == 0 || m_trigger.mode == kSoftwareTrigger || m_triggers > 0;
 }
 
 // The library first gives back the buffers that it holds, which may wait for an image that it handles.

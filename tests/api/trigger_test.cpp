@@ -58,6 +58,16 @@ TEST_P(Trigger, StartsTheImage)
     EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
 }
 
+TEST_P(Trigger, BySoftwareGivesLiveImagesOnlyWhenAllowed)
+{
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+    EXPECT_EQ(vy_CaptureVideo(handle, VY_WAIT), VY_ERROR_TRIGGER_ON);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE), 0);
+    EXPECT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+}
+
 TEST_P(Trigger, CanBeForcedWhileAnotherThreadWaits)
 {
     const Memory memory = Allocate(8);
