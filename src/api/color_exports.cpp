@@ -247,12 +247,12 @@ int32_t vy_SetColorCorrection(uint32_t camera, int32_t command, double* factors)
 {
     return Call("vy_SetColorCorrection", camera, [&](CDevice& device) -> Answer {
         const CColorCorrection& correction = device.engine.ColorCorrection();
-        const bool isInCamera = device.UsesLinearLut();
+        const bool isSecondOrder = device.UsesSecondOrderCorrection();
         uint32_t modes = 0;
         switch (command) {
         case VY_COLOR_CORRECTION_GET:
             correction.GetApiMode(&modes);
-            return Value(isInCamera ? VY_COLOR_CORRECTION_IN_CAMERA : int32_t(modes));
+            return Value(isSecondOrder ? VY_COLOR_CORRECTION_SECOND_ORDER : int32_t(modes));
         case VY_COLOR_CORRECTION_CAPS:
             correction.GetSupportedModes(&modes);
             return Value(int32_t(modes));
@@ -262,7 +262,7 @@ int32_t vy_SetColorCorrection(uint32_t camera, int32_t command, double* factors)
         }
         if (command >= VY_COLOR_CORRECTION_GET_FACTOR && command <= VY_COLOR_CORRECTION_MATRIX) {
             Require(factors);
-            return isInCamera ? kNotSupported : AskCorrection(correction, command, factors);
+            return isSecondOrder ? kNotSupported : AskCorrection(correction, command, factors);
         }
         Awake(device);
         Check(correction.IsModeSupported(command));

@@ -77,7 +77,7 @@ int SetDisplayMode(CDevice& device, uint32_t mode)
     Awake(device);
     const bool isOverlay = (mode & (kBackBufferDisplay | kOverlayDisplay)) == kOverlayDisplay;
     const bool isBackBuffer =
-        (mode & (kBackBufferDisplay | kHalfSizeDisplay | kOverlayDisplay)) == kBackBufferDisplay;
+        (mode & (kBackBufferDisplay | kFitDisplay | kOverlayDisplay)) == kBackBufferDisplay;
     if ((mode & kDirectDrawDisplay) && !isOverlay && !isBackBuffer)
         return kInvalidDisplayMode;
 

@@ -484,9 +484,7 @@ void CSensorBase::RestoreFeatures(const Kept& kept)
     if (kept.dualExposure)
         Check(CmosisExposureCommand204(*kept.dualExposure));
 
-    uint32_t frames = 0, lines = 0;
-    if (m_base.queue.GetTriggerBurst(&frames, &lines) == kSuccess && frames && lines)
-        m_base.queue.SetTriggerBurst(frames, lines);
+    m_base.queue.RestoreTriggerBurst();
     for (const auto& [set, value] : kept.values)
         CheckSupported(features.Try(set, value));
 }

@@ -327,7 +327,7 @@ bool CDevice::IsColorCamera() const
 }
 
 // The second-order correction needs linear samples: it takes over the gamma, and applies it last.
-void CDevice::SwitchLinearLut(bool on)
+void CDevice::SwitchSecondOrderCorrection(bool on)
 {
     if (on == m_keptGamma.has_value())
         return;
@@ -359,10 +359,10 @@ int CDevice::SetGamma(double gamma)
 
 int CDevice::SetColorCorrection(int32_t mode, const double* factor)
 {
-    const bool needsLinearLut = mode == 64 || mode == 320;
+    const bool isSecondOrder = (mode & ~VY_COLOR_CORRECTION_WITH_FACTOR) == VY_COLOR_CORRECTION_SECOND_ORDER;
     return Guarded([&] {
-        SwitchLinearLut(needsLinearLut);
-        if (!needsLinearLut)
+        SwitchSecondOrderCorrection(isSecondOrder);
+        if (!isSecondOrder)
             Check(capture.ApplyColorCorrection(mode, factor));
     });
 }

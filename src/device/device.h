@@ -91,8 +91,8 @@ public:
     int ChooseSensorPixelType(int32_t colorMode, uint32_t converter);
     int SetColorCorrection(int32_t mode, const double* factor);
     int ReapplyColorCorrection();
-    bool UsesLinearLut() const { return m_keptGamma.has_value(); } // while the camera corrects colours
-    double GetGamma() const;                                       // the application's, which then waits
+    bool UsesSecondOrderCorrection() const { return m_keptGamma.has_value(); }
+    double GetGamma() const; // the application's, which then waits
     int SetGamma(double gamma);
     int InitColorCorrection();
 
@@ -196,7 +196,7 @@ private:
     void RememberColorMode();
     int RestoreColorMode();
     bool IsColorCamera() const;
-    void SwitchLinearLut(bool on);
+    void SwitchSecondOrderCorrection(bool on);
     uint32_t GetPinUseByFeature();
     uint32_t GetPinCapabilities(uint32_t gpio);
     uint32_t GetPinConfiguration(uint32_t gpio);

@@ -33,13 +33,13 @@ void ParameterApplier::SetLutGamma(double gamma) const
     if (isModule && m_device.queue.GetConverterInfo(colorMode, &supported, &converter, &standard) == kSuccess)
         m_sensor.ApplyColorModeToSensor(colorMode, converter);
 
-    // A correction in the camera takes the gamma away and gives it back at its end.
-    const bool inCamera = m_device.UsesLinearLut();
-    if (inCamera)
+    // The second-order correction takes the gamma away and gives it back at its end.
+    const bool isSecondOrder = m_device.UsesSecondOrderCorrection();
+    if (isSecondOrder)
         m_device.SetColorCorrection(VY_COLOR_CORRECTION_OFF, nullptr);
     m_sensor.GetLut()->SetGamma(gamma);
-    if (inCamera)
-        m_device.SetColorCorrection(VY_COLOR_CORRECTION_IN_CAMERA, nullptr);
+    if (isSecondOrder)
+        m_device.SetColorCorrection(VY_COLOR_CORRECTION_SECOND_ORDER, nullptr);
     m_sensor.GetLut()->Apply();
 }
 

@@ -22,16 +22,13 @@ namespace {
 constexpr uint32_t kHorizontalModes = 0x2AAA;
 constexpr uint32_t kVerticalModes = 0x1555;
 
-// Display modes in which an image does not keep the size of the area.
-constexpr uint32_t kHalfSizeDisplay = 0x2;
-constexpr uint32_t kScaledDisplay = 0xC;
-
+// The displays of the library have an image memory of their own, as large as the area.
 int FollowImageSize(CDevice& device)
 {
     const uint32_t mode = device.capture.GetDisplayMode();
-    if (mode & kHalfSizeDisplay)
+    if (mode & kDirectDrawDisplay)
         return device.capture.SetDisplayMode(mode);
-    if (mode & kScaledDisplay) {
+    if (mode & kRendererDisplay) {
         const Rect& area = device.sensor.geometry.image;
         return device.capture.SetImageSize(area.width(), area.height(), false);
     }

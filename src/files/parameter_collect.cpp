@@ -129,7 +129,8 @@ void CollectProcessing(CDevice& device, Record& r)
     r.WhiteBalanceBlue = gains.blue;
 
     engine.ColorCorrection().GetApiMode(&correction);
-    r.ColorCorrection = device.UsesLinearLut() ? uint32_t{VY_COLOR_CORRECTION_IN_CAMERA} : correction;
+    r.ColorCorrection =
+        device.UsesSecondOrderCorrection() ? uint32_t{VY_COLOR_CORRECTION_SECOND_ORDER} : correction;
     double factor = 0;
     if (engine.ColorCorrection().GetFactor(&factor) == kSuccess)
         r.ColorCorrectionFactor = factor;

@@ -53,6 +53,7 @@ TEST(Open, CameraWithoutFirmwareNeedsLeave)
     EXPECT_EQ(Open(3, VY_ERROR_FIRMWARE), 3u) << "the word stays, to ask again";
     uint32_t camera = 3 | kMayLoadFirmware;
     EXPECT_NE(vy_InitCamera(&camera, 0), VY_ERROR_FIRMWARE);
+    vy_ExitCamera(camera);
 }
 
 TEST(Open, ManyAtOnceGetDifferentCameras)

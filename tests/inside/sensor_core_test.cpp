@@ -238,7 +238,7 @@ TEST_F(SensorCoreTest, GammaWaitsWhileTheCameraCorrectsColors)
 {
     Open({.sensorId = 8});
     uint32_t gamma = 160, asked = 0;
-    ASSERT_EQ(device->SetColorCorrection(VY_COLOR_CORRECTION_IN_CAMERA, nullptr), 0);
+    ASSERT_EQ(device->SetColorCorrection(VY_COLOR_CORRECTION_SECOND_ORDER, nullptr), 0);
     EXPECT_EQ(vy_Gamma(handle, VY_GAMMA_SET, &gamma, sizeof gamma), 0);
     EXPECT_EQ(vy_Gamma(handle, VY_GAMMA_GET, &asked, sizeof asked), 0);
     EXPECT_EQ(asked, 160u);

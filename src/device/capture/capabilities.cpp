@@ -268,6 +268,12 @@ int CDrvQueueMgr::SetTriggerBurst(uint32_t frames, uint32_t lines)
     return code;
 }
 
+void CDrvQueueMgr::RestoreTriggerBurst()
+{
+    if (SetTriggerBurst(m_triggerBurst[0], m_triggerBurst[1]) != kSuccess)
+        m_triggerBurst[0] = m_triggerBurst[1] = 1;
+}
+
 int CDrvQueueMgr::GetTriggerBurst(uint32_t* frames, uint32_t* lines)
 {
     *frames = m_triggerBurst[0];

@@ -210,7 +210,7 @@ int CCaptureEngine::RenderActiveMemory()
 {
     if (!GetDisplayMemory())
         return kFailure;
-    const uint32_t renderMode = m_displayMode & kHalfSizeDisplay ? VY_RENDER_FIT : VY_RENDER_NORMAL;
+    const uint32_t renderMode = m_displayMode & kFitDisplay ? VY_RENDER_FIT : VY_RENDER_NORMAL;
     return m_device.display.RenderImage(CMemory::kDisplayMemoryId, renderMode);
 }
 

@@ -42,7 +42,7 @@ enum DisplayModeBits : uint32_t
     kRendererDisplay = kDirect3dDisplay | kOpenGlDisplay,
     kLibraryDisplay = kDirectDrawDisplay | kRendererDisplay, // images go to the library's own memory first
     kOverlayDisplay = 0x100,
-    kHalfSizeDisplay = 0x200,
+    kFitDisplay = 0x200,
     kMonoDisplay = 0x800,
     kBayerDisplay = 0x1000,
     kBackBufferDisplay = 0x2000,

@@ -133,6 +133,7 @@ public:
     int ChangeTriggerConfigHeld(bool on);                 // bit 0x20000 of the trigger mode
     int ChangeTriggerConfigHeld2(bool on);                // bit 0x10000: global shutter
     int SetTriggerBurst(uint32_t frames, uint32_t lines); // each 1 to 64; throws 32
+    void RestoreTriggerBurst(); // after a new start of the camera, which has 1 and 1 until it is told
     int GetTriggerBurst(uint32_t* frames, uint32_t* lines);
     int GetTriggerBurstInfo(ValueRange* range);
     int GetTriggerTimestampInfo(uint32_t* frames, uint32_t* lines); // asks the camera
