@@ -134,7 +134,8 @@ int GetPrescalers(CDevice& device, Prescalers& prescalers)
     return device.queue.GetTriggerTimestampInfo(&prescalers.frames, &prescalers.lines);
 }
 
-int GetRange(CDevice& device, int (CDrvQueueMgr::*query)(ValueRange*), const Parameter& parameter)
+template <int (CDrvQueueMgr::*query)(ValueRange*)>
+int GetRange(CDevice& device, const Parameter& parameter)
 {
     return parameter.Out<VY_STEPS>([&](VY_STEPS& steps) {
         ValueRange range{};
@@ -186,7 +187,7 @@ int TriggerCommand(CDevice& device, uint32_t command, const Parameter& p)
     case VY_TRIGGER_CAPS:
         return p.Out<uint32_t>([&](uint32_t& has) { return queue.HasTrigger(&has); });
     case VY_TRIGGER_BURST_RANGE:
-        return GetRange(device, &CDrvQueueMgr::GetTriggerInfo, p);
+        return GetRange<&CDrvQueueMgr::GetTriggerInfo>(device, p);
     case VY_TRIGGER_GET_BURST:
         return p.Out<uint32_t>([&](uint32_t& images) { return queue.GetTriggerCount(&images); });
     case VY_TRIGGER_SET_BURST:
@@ -197,7 +198,7 @@ int TriggerCommand(CDevice& device, uint32_t command, const Parameter& p)
         return p.Out<uint32_t>([&] { return HasLinePrescaler(device); });
     case VY_TRIGGER_FRAME_PRESCALER_RANGE:
     case VY_TRIGGER_LINE_PRESCALER_RANGE:
-        return GetRange(device, &CDrvQueueMgr::GetTriggerBurstInfo, p);
+        return GetRange<&CDrvQueueMgr::GetTriggerBurstInfo>(device, p);
     case VY_TRIGGER_GET_FRAME_PRESCALER:
     case VY_TRIGGER_GET_LINE_PRESCALER:
         return p.Out<uint32_t>([&](uint32_t& value) {

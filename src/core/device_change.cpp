@@ -1,6 +1,7 @@
 #include "core/library.h"
 
 #include "core/event_record.h"
+#include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/errors.h"
@@ -121,6 +122,7 @@ void CLibrary::Reconnect(const camera_list_entry& entry)
         const DeviceBusyGuard guard(*this, entry.ownerHandle);
         const std::shared_ptr<CDevice> device = m_slots[entry.ownerHandle].device;
         if (device && device.get() == entry.ownerDevice && device->removed && entry.removed) {
+            const std::lock_guard turn(device->board.settingsLock);
             result = Guarded(
                 [&] { Check(device->ReopenDevice(entry.record.deviceId | kByDevice, entry.record)); });
         }

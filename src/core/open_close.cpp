@@ -2,6 +2,7 @@
 
 #include "camera/sensor_base.h"
 #include "core/event_record.h"
+#include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/errors.h"
@@ -87,6 +88,20 @@ void SwitchSensorOff(CDevice& device)
         device.base.SetSwitchState(true);
     else if (IsCmosis(device))
         device.sensor.PrepareCmosisExit();
+}
+
+void StopAndClose(CDevice& device, bool keepSensor)
+{
+    // Images that have arrived are still handled, but no automatic control shall wake the sensor for them.
+    const std::lock_guard turn(device.board.settingsLock);
+    Guarded([&] {
+        StopForGood(device);
+        device.capture.SetDisplayMode(VY_DISPLAY_BITMAP);
+        device.capture.SetDisplayWindow(0);
+        if (!device.removed && !keepSensor)
+            SwitchSensorOff(device);
+    });
+    device.CloseDevice(0);
 }
 
 }
@@ -198,14 +213,7 @@ int CLibrary::ExitBoard(uint32_t handle, bool keepSensor, bool signalRemoval)
     }
 
     const uint32_t technology = devicedriver::TechnologyOfDeviceId(device->GetCameraInfo().deviceId);
-    Guarded([&] {
-        StopForGood(*device);
-        device->capture.SetDisplayMode(VY_DISPLAY_BITMAP);
-        device->capture.SetDisplayWindow(0);
-        if (!device->removed && !keepSensor)
-            SwitchSensorOff(*device);
-    });
-    device->CloseDevice(0);
+    StopAndClose(*device, keepSensor);
     if (signalRemoval)
         device->events.Signal(CEventHandler::kRemovalMessage);
     // A removal is handled under the lock of the list, perhaps by the listener of another technology, while

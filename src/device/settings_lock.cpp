@@ -35,10 +35,10 @@ bool SettingsLock::try_lock_for(std::chrono::milliseconds patience)
     return isFree;
 }
 
-SettingsLock::Loan::Loan(SettingsLock& lock) : m_lock(lock)
+SettingsLock::Loan::Loan(SettingsLock& lock, bool isNeeded) : m_lock(lock)
 {
     const std::lock_guard guard(lock.m_mutex);
-    if (lock.IsMine()) {
+    if (isNeeded && lock.IsMine()) {
         m_depth = std::exchange(lock.m_depth, 0);
         lock.m_changed.notify_all();
     }

@@ -19,12 +19,12 @@ public:
     // For the controls. They can't wait for long, as the call may be waiting for their thread.
     bool try_lock_for(std::chrono::milliseconds patience);
 
-    // Gives the lock away while a call waits for images, or works long without the sensor. Does nothing on a
-    // thread that doesn't hold it.
+    // Gives the lock away while a call waits for images, or works long without the sensor; never in the
+    // middle of a change. Does nothing on a thread that doesn't hold it.
     class [[nodiscard]] Loan
     {
     public:
-        explicit Loan(SettingsLock& lock);
+        explicit Loan(SettingsLock& lock, bool isNeeded = true);
         ~Loan();
         Loan(const Loan&) = delete;
 

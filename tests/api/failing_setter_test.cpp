@@ -129,6 +129,7 @@ struct FailingSetter : CameraTest, testing::WithParamInterface<std::tuple<Setter
         const Memory memory = Allocate(8);
         ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
         camera->FramePeriod(std::chrono::milliseconds(10));
+        camera->Pattern(sim::Flat(1, 2, 3)); // nobody looks
     }
 
     bool ImagesArrive()

@@ -125,7 +125,7 @@ void CheckLogs()
     folder.Write("machine.ini", "[Software\\Orx\\vyra\\Parameters]\nLogAPI = 1\nLogError = 1\n");
     std::filesystem::current_path(folder.Path());
     sim::World world;
-    world.Plug({.sensorId = 7});
+    world.Plug({.sensorId = 7}).Pattern(sim::Flat(1, 2, 3)); // quick to paint, also under sanitizers
     const uint32_t camera = OpenWithMemory();
 
     const size_t before = folder.Read("VIZ2Adozez-Api.log").size();

@@ -53,8 +53,8 @@ TEST(Robustness, AsManyCamerasAsThereAreHandles)
     std::vector<uint32_t> handles(all);
     InParallel(all, [&](size_t i) {
         EXPECT_EQ(Open(*cameras[i], &handles[i]), 0) << i;
-        EXPECT_EQ(vy_SetImageSize(handles[i], 160, 120), 0)
-            << i; // or all at once are too much for a busy machine
+        // Small images: all at once would be too much for a busy machine.
+        EXPECT_EQ(vy_SetImageSize(handles[i], 160, 120), 0) << i;
         EXPECT_EQ(TakeImage(handles[i]), 0) << i;
     });
     EXPECT_NE(Open(*cameras[all], &handle), 0);
@@ -76,6 +76,7 @@ TEST(Robustness, AnyRequestMayFail)
 
     InParallel(cameras, [&](size_t i) {
         sim::Camera& camera = *plugged[i];
+        camera.Pattern(sim::Flat(1, 2, 3)); // nobody looks
         for (uint32_t n = 1 + i; n <= requests; n += cameras) {
             uint32_t handle;
             camera.FailRequest(n);

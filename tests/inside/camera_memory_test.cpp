@@ -67,7 +67,7 @@ TEST_F(StoredImages, OnePartIsRequestedAtATime)
 {
     memory->OnTransferCompleted(Report(100, 5, 0));
     memory->RequestPart({5, 0});
-    EXPECT_EQ(sent.back().parameters.list.images[0], 100u);
+    EXPECT_EQ(uint32_t{sent.back().parameters.list.images[0]}, 100u);
     EXPECT_EQ(CodeOf([&] { memory->RequestPart({5, 0}); }), 55);
     memory->OnTransferCompleted({}); // the image arrives, and then one of a live capture
     memory->OnTransferCompleted({});

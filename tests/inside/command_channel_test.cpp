@@ -138,7 +138,7 @@ TEST(FeatureRecords, HaveTheirFixedLayout)
         images.Add(image);
     ASSERT_EQ(images.records.size(), 2u);
     EXPECT_EQ(images.records.front().parameters.list.count, 32);
-    EXPECT_EQ(images.records.back().parameters.list.images[0], 32u);
+    EXPECT_EQ(uint32_t{images.records.back().parameters.list.images[0]}, 32u);
 }
 
 }

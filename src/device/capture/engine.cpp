@@ -226,7 +226,7 @@ int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
 
     if (int code = PrepareStart(wait, true))
         return code;
-    const SettingsLock::Loan loan(m_device.board.settingsLock);
+    const SettingsLock::Loan loan(m_device.board.settingsLock, wait != 0);
     uint32_t sequence = 0;
     int result = queue.StartCapture(&sequence, 0);
     if (result != kSuccess)
@@ -254,7 +254,7 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
 
     if (int code = PrepareStart(wait, false))
         return code;
-    const SettingsLock::Loan loan(m_device.board.settingsLock);
+    const SettingsLock::Loan loan(m_device.board.settingsLock, wait != 0);
     uint32_t sequence = 0;
     if (int code = queue.StartCapture(&sequence, 1))
         return code;
