@@ -1,16 +1,14 @@
 // A window of the application's own, with its own connection to the X server.
 #pragma once
 
+#include "tests/x_server.h"
+
 #include <chrono>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
-#include <fcntl.h>
-#include <filesystem>
 #include <memory>
 #include <optional>
-#include <string>
-#include <sys/file.h>
 #include <thread>
 #include <vector>
 #include <xcb/xcb.h>
@@ -18,11 +16,8 @@
 class TestWindow
 {
 public:
-    explicit TestWindow(uint16_t width = 200, uint16_t height = 100) : m_x(xcb_connect(nullptr, nullptr))
+    explicit TestWindow(uint16_t width = 200, uint16_t height = 100) : m_x(Connect())
     {
-        if (!HasDisplay())
-            return;
-        TakeScreen();
         const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(m_x)).data;
         const uint32_t background = 0;
         m_window = xcb_generate_id(m_x);
@@ -34,7 +29,6 @@ public:
     ~TestWindow() { xcb_disconnect(m_x); }
     TestWindow(const TestWindow&) = delete;
 
-    bool HasDisplay() const { return !xcb_connection_has_error(m_x); }
     uint32_t Id() const { return m_window; }
 
     void Resize(uint32_t width, uint32_t height)
@@ -100,17 +94,10 @@ public:
     }
 
 private:
-    // A window that another test's covers can't be read. The screen is free again when the process ends.
-    static void TakeScreen()
+    static xcb_connection_t* Connect()
     {
-        static const int lock = [] {
-            const auto name = std::filesystem::temp_directory_path() /
-                              ("vyra-tests-screen" + std::string(std::getenv("DISPLAY")));
-            const int file = open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
-            flock(file, LOCK_EX);
-            return file;
-        }();
-        static_cast<void>(lock);
+        XServer::Need();
+        return xcb_connect(nullptr, nullptr);
     }
 
     void Sync() { std::free(xcb_get_input_focus_reply(m_x, xcb_get_input_focus(m_x), nullptr)); }

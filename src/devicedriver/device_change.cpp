@@ -60,7 +60,7 @@ void DeviceChangeListener::Run(const StopFlag& stop)
 {
     while (!stop) {
         const bool mayBeAbsent = m_kind != ListenerKind::Permanent;
-        if (mayBeAbsent && !m_driver.IsOpen() && m_driver.Open() != kStatusSuccess)
+        if (mayBeAbsent && !SystemDrivers().Reopen(m_driver))
             PauseBeforeReopening(stop);
         else if (Register() == kStatusSuccess)
             Listen(stop);
@@ -78,7 +78,8 @@ void DeviceChangeListener::Listen(const StopFlag& stop)
             continue;
         if (m_kind == ListenerKind::ReleasesDriver && m_driver.GetDeviceCount() == 0) {
             Unregister();
-            m_driver.Close();
+            if (!SystemDrivers().ReleaseIfEmpty(m_driver))
+                return; // a camera came at this very moment
             SystemDrivers().HandleDeviceChange();
             PauseBeforeReopening(stop); // a driver that stays loaded would open again at once
             return;

@@ -56,7 +56,8 @@ bool SystemDriverMap::OpenDrivers(uint32_t mask)
 {
     const std::lock_guard lock(m_mutex);
     ForEach(mask, [](Entry& entry) {
-        if (entry.users++ > 0 || entry.driver->IsOpen())
+        ++entry.users;
+        if (entry.driver->IsOpen()) // not even with other users: it may have been released
             return;
         // One that is not installed stays counted, and has no cameras.
         const NtStatus status = entry.driver->Open();
@@ -73,6 +74,21 @@ void SystemDriverMap::CloseDrivers(uint32_t mask)
         if (entry.users > 0 && --entry.users == 0 && entry.driver->IsOpen())
             entry.driver->Close();
     });
+}
+
+bool SystemDriverMap::ReleaseIfEmpty(CSystemDriver& driver)
+{
+    const std::lock_guard lock(m_mutex);
+    if (driver.GetDeviceCount() != 0)
+        return false;
+    driver.Close();
+    return true;
+}
+
+bool SystemDriverMap::Reopen(CSystemDriver& driver)
+{
+    const std::lock_guard lock(m_mutex);
+    return driver.IsOpen() || driver.Open() == kStatusSuccess;
 }
 
 std::shared_ptr<CSystemDriver> SystemDriverMap::GetDriver(uint32_t technologyBit)

@@ -20,6 +20,11 @@ public:
     bool OpenDrivers(uint32_t mask);
     void CloseDrivers(uint32_t mask);
 
+    // For listeners: they let go of a driver without cameras, so that it can be unloaded, and wait for it to
+    // come back. Whoever opens the drivers meanwhile sees all cameras nevertheless.
+    bool ReleaseIfEmpty(CSystemDriver& driver);
+    bool Reopen(CSystemDriver& driver);
+
     std::shared_ptr<CSystemDriver> GetUsbDriver() { return GetDriver(Usb); }
     std::shared_ptr<CSystemDriver> GetGigEDriver() { return GetDriver(GigE); }
     std::shared_ptr<CSystemDriver> GetPassiveMulticastDriver() { return GetDriver(PassiveMulticast); }

@@ -127,14 +127,16 @@ TEST_F(Automatic, ExposureReachesTheReference)
 // Both reach the same sensor: one from the capture thread, one from its own. ThreadSanitizer sees most here.
 TEST_F(Automatic, ControlsWorkBesideAProgramThatNeverPauses)
 {
-    Watch(sim::Wall(120, 120, 120));
-    Expose(60);
+    Watch(sim::Flat(90, 90, 90)); // stays too dark: the exposure grows step by step
+    Expose(1);
     Set(VY_AUTO_SET_EXPOSURE, 1);
     ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
     const auto end = std::chrono::steady_clock::now() + 60s;
-    for (int turn = 0; !IsAtReference() || Exposure() > 45; ++turn) {
+    for (int32_t seen = 0, images = 0; Exposure() < 50; seen = images) {
         ASSERT_LT(std::chrono::steady_clock::now(), end);
-        ASSERT_EQ(vy_SetHardwareGain(handle, VY_KEEP, turn % 2, VY_KEEP, VY_KEEP), 0);
+        ASSERT_EQ(vy_GetVsyncCount(handle, &images, nullptr), 0);
+        if (images != seen) // not more often: a change may cost the image that is on its way
+            ASSERT_EQ(vy_SetHardwareGain(handle, VY_KEEP, images % 2, VY_KEEP, VY_KEEP), 0);
     }
     EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
 }

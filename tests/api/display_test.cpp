@@ -84,8 +84,6 @@ class DisplayTest : public CameraTest
 protected:
     void SetUp() override
     {
-        if (!window.HasDisplay())
-            GTEST_SKIP() << "needs an X server";
         Open(world.Plug({}));
         camera->FramePeriod(std::chrono::milliseconds(2));
         width = kWidth;

@@ -67,8 +67,6 @@ TEST_F(Events, EveryWayCountsEveryImage)
         counted += wait.count;
     }
     EXPECT_EQ(counted, kImages);
-    if (!window.HasDisplay())
-        GTEST_SKIP() << "window messages need an X server";
     for (uint32_t i = 0; i < kImages; ++i) {
         const auto message = window.NextMessage();
         ASSERT_TRUE(message) << i;
@@ -105,8 +103,6 @@ TEST_F(Events, MessageOfAFailureCarriesCodeAndHandle)
 {
     constexpr uint32_t kNoFreeMemory = 0xA2;
     TestWindow window;
-    if (!window.HasDisplay())
-        GTEST_SKIP() << "window messages need an X server";
     uint32_t others[2]{};
     for (uint32_t& other : others) {
         world.Plug({.sensorId = 7});

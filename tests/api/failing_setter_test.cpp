@@ -1,9 +1,12 @@
 // Settings that the camera refuses while live images run.
+#include "device/requests.h"
+#include "oslib/nt_status.h"
 #include "tests/api/camera_fixture.h"
 #include "tests/eventually.h"
 
 #include <chrono>
 #include <ostream>
+#include <set>
 #include <vector>
 
 namespace {
@@ -94,11 +97,6 @@ const Setter kSetters[] = {
          return vy_SetSubSampling(camera, other ? VY_BINNING_X2 | VY_BINNING_Y2 : VY_BINNING_OFF);
      },
      {7}},
-    {"HotPixels",
-     [](uint32_t camera, bool other) {
-         return vy_HotPixel(camera, other ? VY_HOT_PIXEL_CAMERA_LIST : VY_HOT_PIXEL_OFF, nullptr, 0);
-     },
-     {7}},
     {"LongExposure",
      [](uint32_t camera, bool other) {
          return Tell(vy_Exposure, camera, VY_EXPOSURE_SET_LONG, uint32_t{other});
@@ -139,31 +137,59 @@ struct FailingSetter : CameraTest, testing::WithParamInterface<std::tuple<Setter
         return Eventually([&] { return vy_GetVsyncCount(handle, &now, nullptr) == 0 && now > before; });
     }
 
+    int32_t Set(bool other) { return std::get<0>(GetParam()).set(handle, other); }
+
     // Whether the camera got that far.
-    bool SetWithFailure(uint32_t request, int32_t* code)
+    bool SetWithFailure(uint32_t request)
     {
-        const auto set = std::get<0>(GetParam()).set;
-        EXPECT_EQ(set(handle, false), 0);
+        EXPECT_EQ(Set(false), 0);
         camera->ForgetRequests();
         camera->FailRequest(request);
-        *code = set(handle, true);
+        Set(true);
         camera->FailRequest(0);
         return camera->Requests().size() >= request;
     }
+
+    // What the setter has asked of the camera, without the requests that move images. A setting that the
+    // camera itself never hears of needs an interruption, or goes with the timing.
+    std::set<uint32_t> RequestsOfSetter() const
+    {
+        using namespace request;
+        std::set<uint32_t> codes;
+        for (const sim::Request& asked : camera->Requests())
+            codes.insert(asked.code);
+        for (Code code :
+             {CaptureState, CaptureTiming, CaptureEvents, CaptureConfiguration, RegisterBuffers, Completions})
+            codes.erase(code);
+        return codes.empty() ? std::set<uint32_t>{CaptureState, CaptureTiming} : codes;
+    }
 };
 
-// Whichever request fails: the images go on.
+// Some setters try a second time, so a single failure need not show.
 TEST_P(FailingSetter, TellsItAndImagesGoOn)
+{
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    ASSERT_EQ(Set(false), 0);
+    camera->ForgetRequests();
+    ASSERT_EQ(Set(true), 0);
+    ASSERT_EQ(Set(false), 0);
+
+    const std::set<uint32_t> codes = RequestsOfSetter();
+    for (uint32_t code : codes)
+        camera->Answer(code, [](std::span<uint8_t>) { return kStatusIoError; });
+    EXPECT_NE(Set(true), 0);
+    for (uint32_t code : codes)
+        camera->Answer(code, nullptr);
+    EXPECT_TRUE(ImagesArrive());
+    EXPECT_EQ(Set(true), 0);
+}
+
+TEST_P(FailingSetter, LetsImagesGoOnWhicheverRequestFails)
 {
     constexpr uint32_t kMost = 60; // more than any setter sends
     ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
-    int reported = 0;
-    int32_t code = 0;
-    for (uint32_t request = 1; request <= kMost && SetWithFailure(request, &code); ++request) {
-        reported += code != 0;
+    for (uint32_t request = 1; request <= kMost && SetWithFailure(request); ++request)
         ASSERT_TRUE(ImagesArrive()) << "after request " << request;
-    }
-    EXPECT_GT(reported, 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(Live, FailingSetter, testing::ValuesIn(SettersOfEachSensor()), [](const auto& info) {

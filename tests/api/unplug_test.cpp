@@ -81,13 +81,11 @@ TEST_P(Unplugged, GoesOnLiveWithItsSettings)
     EXPECT_EQ(memory.FirstDifferenceFromRamp(0), "");
 
     EXPECT_EQ(removed.Take() + again.Take(), 0u) << "each is told once";
-    if (window.HasDisplay()) {
-        const auto message = window.NextMessage(kLongMs);
-        ASSERT_TRUE(message);
-        EXPECT_EQ(message->words[1], uint32_t{VY_MSG_REMOVED});
-        EXPECT_EQ(message->words[2], handle);
-        EXPECT_FALSE(window.NextMessage(20));
-    }
+    const auto message = window.NextMessage(kLongMs);
+    ASSERT_TRUE(message);
+    EXPECT_EQ(message->words[1], uint32_t{VY_MSG_REMOVED});
+    EXPECT_EQ(message->words[2], handle);
+    EXPECT_FALSE(window.NextMessage(20));
 }
 
 TEST_P(Unplugged, IsConnectedOnceWhileCallsWait)

@@ -14,12 +14,6 @@ namespace {
 class DesktopTest : public testing::Test
 {
 protected:
-    void SetUp() override
-    {
-        if (!window.HasDisplay())
-            GTEST_SKIP() << "needs an X server";
-    }
-
     TestWindow window{200, 100};
     Desktop& desktop = *Desktop::Get();
 };

@@ -1,0 +1,65 @@
+// An X server without a screen that belongs to this process: no other test's window covers ours, and nothing
+// appears on the developer's desktop.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <fcntl.h>
+#include <sys/prctl.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <stdexcept>
+#include <string>
+
+class XServer : public testing::Environment
+{
+public:
+    // Starts it at the first call; DISPLAY then names it. It ends with the calling thread.
+    static void Need()
+    {
+        static const std::string name = Start();
+        setenv("DISPLAY", name.c_str(), 1);
+    }
+
+private:
+    // The library looks for a server only once, perhaps in an earlier test that has no window.
+    void SetUp() override
+    {
+        unsetenv("DISPLAY");
+        if (testing::UnitTest::GetInstance()->test_to_run_count() > 1)
+            Need();
+    }
+
+    static std::string Start()
+    {
+        int ends[2];
+        if (pipe2(ends, O_CLOEXEC) != 0)
+            throw std::runtime_error("no pipe to Xvfb");
+        if (fork() == 0)
+            BecomeServer(ends[1]);
+        close(ends[1]);
+        std::string name = ":";
+        for (char digit; read(ends[0], &digit, 1) == 1 && digit != '\n';)
+            name += digit;
+        close(ends[0]);
+        if (name == ":")
+            throw std::runtime_error("tests with windows need Xvfb");
+        return name;
+    }
+
+    // It writes the number that it has chosen when it is ready.
+    [[noreturn]] static void BecomeServer(int numberGoesHere)
+    {
+        prctl(PR_SET_PDEATHSIG, SIGTERM);
+        dup2(numberGoesHere, STDOUT_FILENO);
+        dup2(open("/dev/null", O_WRONLY), STDERR_FILENO);
+        execlp("Xvfb", "Xvfb", "-displayfd", "1", "-screen", "0", "1280x1024x24", "-noreset", nullptr);
+        _exit(1);
+    }
+
+    static const testing::Environment* const registered;
+};
+
+inline const testing::Environment* const XServer::registered = testing::AddGlobalTestEnvironment(new XServer);
