@@ -13,7 +13,7 @@ using namespace bench;
 // Both ways read and write as many images in turn, so that the processor's cache helps both alike.
 constexpr size_t kRawImages = 6; // the driver's buffers
 constexpr size_t kPictures = 4;
-constexpr int kRounds = 20, kImagesARound = 120;
+constexpr int kRounds = 41, kImagesARound = 120;
 
 std::vector<Memory> TakeRawImages(const ColorCamera& camera)
 {
@@ -61,11 +61,16 @@ void CompareLiveWithConverting(const ColorCamera& camera)
 {
     const std::vector<Memory> raw = TakeRawImages(camera);
     const std::vector<Memory> pictures = camera.MakeSequence(kPictures);
-    double alone = 1, live = 1;
-    for (int round = 0; round < kRounds; ++round) {
-        alone = std::min(alone, SecondsAConversion(camera.handle, raw, pictures));
-        live = std::min(live, SecondsALiveImage(camera.handle));
-    }
+    // Each round measures both, as the machine is at that moment. The one with the middle ratio counts.
+    struct Round
+    {
+        double alone, live;
+    };
+    std::vector<Round> rounds(kRounds);
+    for (Round& round : rounds)
+        round = {SecondsAConversion(camera.handle, raw, pictures), SecondsALiveImage(camera.handle)};
+    std::ranges::sort(rounds, {}, [](const Round& round) { return round.alone / round.live; });
+    const auto [alone, live] = rounds[kRounds / 2];
     std::printf("%u x %u to BGR: %.0f images a second live, %.0f converted alone: ratio %.2f (aim: 0.9)\n",
                 camera.sensor.width, camera.sensor.height, 1 / live, 1 / alone, alone / live);
 }

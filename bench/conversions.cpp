@@ -29,6 +29,8 @@
 #include <opencv2/imgproc.hpp>
 #endif
 
+extern "C" void kmp_set_blocktime(int ms); // of libomp: how long its threads stay awake after their work
+
 using namespace renderer;
 
 namespace {
@@ -63,7 +65,7 @@ std::vector<double> BestTimes(const std::vector<Work>& works, int rounds)
     std::vector<double> best(works.size(), INFINITY);
     for (int round = 0; round < rounds; ++round)
         for (size_t i = 0; i < works.size(); ++i) {
-            if (omp_get_max_threads() > 1) // the peer's threads spin for a while after their work
+            if (omp_get_max_threads() > 1) // the threads of the one before may still be awake
                 std::this_thread::sleep_for(std::chrono::milliseconds(2));
             if (works[i])
                 best[i] = std::min({best[i], Milliseconds(works[i]), Milliseconds(works[i])});
@@ -344,7 +346,8 @@ Work OwnWork(Images& images, const Comparison& comparison, std::string_view leve
 }
 
 // Answers how many floors were missed.
-int PrintRatios(Images& images, const Comparison& comparison, const Floors& floors, int rounds)
+int PrintRatios(Images& images, const Comparison& comparison, const char* name, const Floors& floors,
+                int rounds)
 {
     std::vector<Work> works;
     for (const char* level : kLevels)
@@ -353,7 +356,7 @@ int PrintRatios(Images& images, const Comparison& comparison, const Floors& floo
     const std::vector<double> times = BestTimes(works, rounds);
 
     int misses = 0;
-    std::printf("%-40s%8.2f", comparison.name, times.back());
+    std::printf("%-40s%8.2f", name, times.back());
     for (size_t i = 0; i < floors.size(); ++i) {
         const double ratio = times.back() / times[i];
         const bool missed = works[i] && ratio < floors[i];
@@ -384,8 +387,14 @@ int CompareWithPeers(Images& images, const Options& options, int threads)
                 std::printf("   %-16s", level);
             std::printf("\n");
         }
-        misses +=
-            PrintRatios(images, comparison, floors, options.rounds * threads); // threads are less steady
+        // The peer's threads stay awake between two images, so for the floors ours do too. In applications
+        // they sleep, which leaves the processor to others and costs about 0.1 ms an image.
+        const int rounds = options.rounds * threads; // threads are less steady
+        kmp_set_blocktime(1);
+        misses += PrintRatios(images, comparison, comparison.name, floors, rounds);
+        kmp_set_blocktime(0);
+        if (threads > 1)
+            PrintRatios(images, comparison, "  ours asleep, as in applications", Floors(), rounds);
     }
     return misses;
 }

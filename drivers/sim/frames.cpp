@@ -197,7 +197,7 @@ void PaintPlain(Lines& lines, const VyraImageLayout& layout, uint32_t height, St
         }
         const auto& samples = lines.Line(y);
         if (storage == Storage::Bytes)
-            std::ranges::copy(samples, target);
+            std::copy_n(samples.data(), samples.size(), target);
         else
             std::memcpy(target, samples.data(), samples.size() * sizeof samples[0]);
     }

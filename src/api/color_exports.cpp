@@ -104,8 +104,9 @@ int Convert(CDevice& device, const VY_CONVERT& wanted)
     renderer::CEngine& converter = device.capture.Converter();
     constexpr int32_t kBestQuality = 4;
     Check(converter.SetBayerConversionMode(wanted.quality == kBestQuality ? 2 : 1));
-    if (const auto lut = device.sensor.GetLut())
-        Check(lut->SetGamma(wanted.gamma / 100.0));
+    const double gamma = wanted.gamma / 100.0;
+    if (const auto lut = device.sensor.GetLut(); lut && lut->GetGamma() != gamma)
+        Check(lut->SetGamma(gamma));
     converter.EdgeEnhancement().SetFactor(EdgeFactorOfLevel(wanted.edges));
     const int code = device.capture.ConvertRaw(source, target->GetDescriptor(), wanted.mode,
                                                RawFormatFor(device, wanted.mode));

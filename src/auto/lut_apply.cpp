@@ -188,7 +188,7 @@ int CLut::Apply()
     if (oldPath && path && oldPath != path)
         live.Stop();
     WriteHardwareLut(!(path & InCamera) ? kOff : m_perColorCameraLut == 1 ? kWritePerColor : kWrite);
-    m_device->engine.InvalidateTables();
+    m_device->capture.InvalidateTables();
     return result;
 }
 

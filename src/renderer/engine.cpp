@@ -205,11 +205,14 @@ uint32_t CEngine::GetBayerConversionMode() const
 
 int CEngine::SetColorCorrection(uint32_t mode, const double* matrix)
 {
-    m_state->ChangeTables([&](Settings& s) {
-        s.colorCorrectionMode = mode;
-        if (matrix)
-            std::copy_n(matrix, 9, s.matrix.begin());
-    });
+    std::scoped_lock lock(m_state->settingsMutex);
+    Settings& settings = m_state->settings;
+    const auto before = std::pair(settings.colorCorrectionMode, settings.matrix);
+    settings.colorCorrectionMode = mode;
+    if (matrix)
+        std::copy_n(matrix, 9, settings.matrix.begin());
+    // vy_Convert sets it for every image.
+    m_state->tablesDirty |= before != std::pair(settings.colorCorrectionMode, settings.matrix);
     return 0;
 }
 

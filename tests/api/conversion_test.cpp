@@ -95,6 +95,24 @@ TEST_F(Conversion, OfARawImageGivesWhatCapturingGives)
     }
 }
 
+TEST_F(Conversion, OfARawImageFollowsEachJobAndLeavesTheImageAlone)
+{
+    camera->Pattern(sim::Flat(160, 80, 40));
+    const Memory raw = CaptureAs(VY_CM_SENSOR_RAW8), picture = Allocate(24);
+    ASSERT_EQ(vy_SetColorMode(handle, VY_SET_CM_RGB24), 0); // raw modes have no gamma
+    const auto convert = [&](uint32_t gamma) {
+        VY_CONVERT job{.from = raw.address, .to = picture.address, .mode = VY_SET_CM_RGB24, .quality = 1};
+        job.gamma = gamma;
+        job.u_factor = job.v_factor = 100;
+        EXPECT_EQ(vy_Convert(handle, VY_CONVERT_IMAGE, &job, sizeof job), 0);
+        return Color(picture);
+    };
+    EXPECT_EQ(convert(100), (std::vector{40, 80, 160}));
+    EXPECT_EQ(convert(200), (std::vector{100, 142, 201}));
+    EXPECT_EQ(convert(50), (std::vector{6, 25, 100})) << "only the gamma differs";
+    EXPECT_EQ(convert(100), (std::vector{40, 80, 160}));
+}
+
 TEST_F(Conversion, SettingsActOnTheNextImage)
 {
     camera->Pattern(sim::Flat(160, 80, 40));

@@ -98,6 +98,13 @@ renderer::CEngine& CCaptureEngine::Converter()
     return *m_parts->converter;
 }
 
+void CCaptureEngine::InvalidateTables()
+{
+    m_device.engine.InvalidateTables();
+    if (m_parts->converter)
+        m_parts->converter->InvalidateTables();
+}
+
 int32_t CCaptureEngine::GetConvertBitsPerPixel() const
 {
     return BitsPerPixelOfConversion(m_parts->convertColorMode);
@@ -139,7 +146,7 @@ int CCaptureEngine::ConvertImage(const ImageMemoryDescriptor& source, const Imag
     return ConvertRaw(source, target, m_parts->convertColorMode, {renderer::SourceClass::Bayer, kBayer8});
 }
 
-// Works on a copy, because the conversion corrects its source.
+// This engine knows no hot pixels, so it only reads the source.
 int CCaptureEngine::ConvertRaw(const ImageMemoryDescriptor& source, const ImageMemoryDescriptor& target,
                                uint32_t colorMode, RawFormat format)
 {
@@ -148,16 +155,15 @@ int CCaptureEngine::ConvertRaw(const ImageMemoryDescriptor& source, const ImageM
     if (target.width < source.width || target.height < source.height ||
         bytesPerPixel > source.BytesPerPixel())
         return kBufferTooSmall;
-    const size_t lineBytes = size_t(source.width) * bytesPerPixel;
-    std::vector<uint8_t>& copy = m_parts->copy;
-    copy.resize(lineBytes * source.height);
-    for (int32_t line = 0; line < source.height; ++line)
-        std::memcpy(&copy[line * lineBytes], source.address + size_t(line) * source.pitch, lineBytes);
 
     renderer::ConversionRequest request;
-    request.sourceBuffer = copy.data();
-    request.sourceDataSize = copy.size();
-    request.sourcePitch = lineBytes;
+    request.sourceBuffer = source.address;
+    request.sourceDataSize = size_t(source.pitch) * source.height;
+    request.sourcePitch = source.pitch;
+    if (source.address == target.address) {
+        m_parts->copy.assign(source.address, source.address + request.sourceDataSize);
+        request.sourceBuffer = m_parts->copy.data();
+    }
     request.sourceClass = format.sourceClass;
     request.sourcePixelType = format.pixelType;
     request.target = target;

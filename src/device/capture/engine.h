@@ -142,6 +142,7 @@ public:
     int ConvertRaw(const ImageMemoryDescriptor& source, const ImageMemoryDescriptor& target,
                    uint32_t colorMode, RawFormat format);
     renderer::CEngine& Converter(); // does it
+    void InvalidateTables();        // of that engine and the live one: the tone curve has changed
 
     // Colour correction and hot pixels, in the camera where it can.
     int ApplyColorCorrection(uint32_t mode, const double* factor);

@@ -12,5 +12,5 @@ struct CCaptureEngine::Parts
     // For images that the application holds
     std::unique_ptr<renderer::CEngine> converter;
     int32_t convertColorMode = -1; // none set
-    std::vector<uint8_t> copy;
+    std::vector<uint8_t> copy;     // of an image that is converted into its own memory
 };
