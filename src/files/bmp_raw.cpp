@@ -37,8 +37,9 @@ size_t PaddedTo4(size_t bytes)
 template <class T>
 void Append(Bytes& bytes, const T& value)
 {
-    const auto* start = reinterpret_cast<const uint8_t*>(&value);
-    bytes.insert(bytes.end(), start, start + sizeof value);
+    const size_t end = bytes.size();
+    bytes.resize(end + sizeof value);
+    std::memcpy(bytes.data() + end, &value, sizeof value);
 }
 
 bool CanHold(uint32_t pixelFormat)

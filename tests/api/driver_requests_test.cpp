@@ -1,5 +1,6 @@
 // What a camera's driver is asked while an application captures: all that it needs, and nothing twice.
 #include "device/requests.h"
+#include "oslib/nt_status.h"
 #include "tests/api/camera_fixture.h"
 
 #include <algorithm>
@@ -53,6 +54,22 @@ struct DriverRequests : CameraTest
         return records;
     }
 };
+
+TEST_F(DriverRequests, BuffersThatTheDriverKeepsStayAsTheyAre)
+{
+    OpenMono(7);
+    camera->Answer(request::UnregisterBuffers, [](std::span<uint8_t>) { return kStatusIoError; });
+    camera->ForgetRequests();
+    for (int32_t lines : {480, 240})
+        EXPECT_NE(vy_SetImageAOI(handle, 0, 0, 640, lines), 0);
+    EXPECT_TRUE(Sent(request::RegisterBuffers).empty());
+
+    camera->Answer(request::UnregisterBuffers, nullptr);
+    const Memory memory = UseNewMemory();
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(memory.FirstDifferenceFromRamp(0), "");
+    EXPECT_EQ(vy_SetImageAOI(handle, 0, 0, 640, 480), 0);
+}
 
 TEST_F(DriverRequests, ConfigurationIsSentWhenItHasChanged)
 {

@@ -128,8 +128,11 @@ void CheckLogs()
     world.Plug({.sensorId = 7}).Pattern(sim::Flat(1, 2, 3)); // quick to paint, also under sanitizers
     const uint32_t camera = OpenWithMemory();
 
-    const size_t before = folder.Read("VIZ2Adozez-Api.log").size();
-    EXPECT_EQ(vy_FreezeVideo(camera, 100), 0);
+    size_t before = 0;
+    EXPECT_TRUE(Eventually([&] { // on a busy machine an image may come later than this call waits
+        before = folder.Read("VIZ2Adozez-Api.log").size();
+        return vy_FreezeVideo(camera, 100) == 0;
+    }));
     EXPECT_EQ(folder.Read("VIZ2Adozez-Api.log").substr(before), " 100\n -> Error = 0\n\n");
     uint8_t byte = 0;
     EXPECT_EQ(vy_ReadEEPROM(camera, 42, &byte, 1), 0);

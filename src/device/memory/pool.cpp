@@ -166,6 +166,7 @@ void ImageMemoryPool::PlaceSlot(ImageSlot& slot, uint8_t* start, const Sizes& si
 void ImageMemoryPool::Release()
 {
     Unregister();
+    m_registered = false; // a camera that is gone doesn't answer
     m_slots.clear();
     m_completions.clear();
     m_blocks.clear();
@@ -177,20 +178,20 @@ bool ImageMemoryPool::Register()
 {
     if (m_registered || m_slots.empty())
         return false;
-    m_registered = true;
     auto isAccepted = [](const ImageSlot& slot) { return slot.driverValue != 0; };
-    if (SendTable(request::RegisterBuffers) && std::ranges::all_of(m_slots, isAccepted))
-        return true;
-    Unregister();
-    return false;
+    m_registered = SendTable(request::RegisterBuffers) && std::ranges::all_of(m_slots, isAccepted);
+    if (!m_registered)
+        SendTable(request::UnregisterBuffers); // the driver may have taken some
+    return m_registered;
 }
 
+// Slots that the driver doesn't let go of stay registered: it goes on writing into them.
 bool ImageMemoryPool::Unregister()
 {
-    if (!m_registered)
+    if (!m_registered || !SendTable(request::UnregisterBuffers))
         return false;
     m_registered = false;
-    return SendTable(request::UnregisterBuffers);
+    return true;
 }
 
 bool ImageMemoryPool::SendTable(uint32_t code)
