@@ -76,10 +76,10 @@ int CSensorBase::ApplyAoi(const Rect& area, uint32_t moveOnly)
     const double frames = classic->FramesUntilSettled(triggered);
     if (!move)
         FollowAoiWithExposure(frames);
-    m_base.queue.SetCaptureAoiSize(area);
-    const int code = m_base.queue.SetAoiRect(onSensor);
-    if (result == kSuccess)
-        result = code;
+    for (const int code : {m_base.queue.SetCaptureAoiSize(area), m_base.queue.SetAoiRect(onSensor)}) {
+        if (result == kSuccess)
+            result = code;
+    }
 
     if (!move) {
         m_base.queue.SetSize(onSensor.width(), onSensor.height());

@@ -5,8 +5,12 @@
 void SettingsLock::Take(uint32_t depth)
 {
     std::unique_lock lock(m_mutex);
-    m_changed.wait(lock, [&] { return IsMine() || (m_depth == 0 && !m_controlsWait); });
-    m_owner = std::this_thread::get_id();
+    if (!IsMine()) {
+        const uint32_t ticket = m_ticketsGiven++;
+        m_changed.wait(lock, [&] { return ticket == m_ticketsServed && m_depth == 0 && !m_controlsWait; });
+        ++m_ticketsServed;
+        m_owner = std::this_thread::get_id();
+    }
     m_depth += depth;
 }
 

@@ -11,8 +11,8 @@
 class SettingsLock
 {
 public:
-    // For calls, which may call others. They let waiting controls go first: a program that asks without a
-    // pause must not keep them out.
+    // For calls, which may call others. They go in the order of their coming, and let waiting controls go
+    // first: a thread that asks without a pause must not keep anybody out.
     void lock();
     void unlock();
 
@@ -41,5 +41,6 @@ private:
     std::condition_variable m_changed;
     std::thread::id m_owner;
     uint32_t m_depth = 0; // 0: free
+    uint32_t m_ticketsGiven = 0, m_ticketsServed = 0;
     bool m_controlsWait = false;
 };

@@ -55,20 +55,28 @@ struct DriverRequests : CameraTest
     }
 };
 
-TEST_F(DriverRequests, BuffersThatTheDriverKeepsStayAsTheyAre)
+TEST_F(DriverRequests, AreaIsRefusedWhenItsBuffersAre)
 {
     OpenMono(7);
-    camera->Answer(request::UnregisterBuffers, [](std::span<uint8_t>) { return kStatusIoError; });
-    camera->ForgetRequests();
-    for (int32_t lines : {480, 240})
-        EXPECT_NE(vy_SetImageAOI(handle, 0, 0, 640, lines), 0);
-    EXPECT_TRUE(Sent(request::RegisterBuffers).empty());
-
-    camera->Answer(request::UnregisterBuffers, nullptr);
     const Memory memory = UseNewMemory();
-    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
-    EXPECT_EQ(memory.FirstDifferenceFromRamp(0), "");
-    EXPECT_EQ(vy_SetImageAOI(handle, 0, 0, 640, 480), 0);
+    for (const uint32_t refused : {request::UnregisterBuffers, request::RegisterBuffers}) {
+        SCOPED_TRACE(refused);
+        camera->Answer(refused, [](std::span<uint8_t>) { return kStatusIoError; });
+        camera->ForgetRequests();
+        EXPECT_NE(vy_SetImageAOI(handle, 0, 0, 640, 480), 0);
+        if (refused == request::UnregisterBuffers)
+            EXPECT_TRUE(Sent(request::RegisterBuffers).empty())
+                << "the driver still writes into the old ones";
+        camera->Answer(refused, nullptr);
+
+        if (refused == request::RegisterBuffers) { // the driver has none until an area is accepted
+            ASSERT_EQ(vy_SetImageAOI(handle, 0, 0, 640, 480), 0);
+            ASSERT_EQ(vy_SetImageAOI(handle, 0, 0, width, height), 0);
+        }
+        memory.Fill(0);
+        ASSERT_EQ(vy_FreezeVideo(handle, 3000), 0);
+        EXPECT_EQ(memory.FirstDifferenceFromRamp(0), "");
+    }
 }
 
 TEST_F(DriverRequests, ConfigurationIsSentWhenItHasChanged)

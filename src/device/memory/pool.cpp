@@ -268,7 +268,7 @@ bool ImageMemoryPool::UpdateAreaOfInterest(const Rect& area)
     layout.aoiTop = area.y0;
     layout.aoiRight = area.x1;
     layout.aoiBottom = area.y1;
-    if (layout.xPadding != m_layout.xPadding || layout.width() != m_layout.width() ||
+    if (!m_registered || layout.xPadding != m_layout.xPadding || layout.width() != m_layout.width() ||
         layout.height() != m_layout.height())
         return Rebuild(layout, false);
 
@@ -294,7 +294,7 @@ bool ImageMemoryPool::UpdatePixelFormat(uint32_t pixelType)
 {
     if (m_slots.empty())
         return false;
-    if (m_layout.sourcePixelType == pixelType)
+    if (m_registered && m_layout.sourcePixelType == pixelType)
         return true;
     renderer::ConversionRequest layout = m_layout;
     layout.sourcePixelType = pixelType;
