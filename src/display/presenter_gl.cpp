@@ -9,6 +9,7 @@
 #include <xcb/xcb.h>
 
 #include <cstdlib>
+#include <string_view>
 #include <vector>
 
 namespace {
@@ -36,6 +37,7 @@ struct Functions
     FUNCTION(eglGetPlatformDisplay);
     FUNCTION(eglInitialize);
     FUNCTION(eglTerminate);
+    FUNCTION(eglQueryString);
     FUNCTION(eglBindAPI);
     FUNCTION(eglChooseConfig);
     FUNCTION(eglGetConfigAttrib);
@@ -142,14 +144,35 @@ private:
                gl.eglBindAPI(EGL_OPENGL_API);
     }
 
-    // With the configuration that belongs to the window's visual.
-    bool MakeContext()
+    // 0: the window is gone.
+    EGLint WindowVisual() const
     {
         xcb_get_window_attributes_reply_t* attributes =
             xcb_get_window_attributes_reply(m_x, xcb_get_window_attributes(m_x, m_window), nullptr);
         const EGLint visual = attributes ? EGLint(attributes->visual) : 0;
         std::free(attributes);
+        return visual;
+    }
 
+    // Mesa 22 crashes when it makes a surface for a window that is gone, so the server serves nobody else
+    // between our look and its own. Other drivers might talk through a second connection, and wait for ever.
+    EGLSurface MakeSurface(EGLConfig configuration)
+    {
+        const char* vendor = gl.eglQueryString(m_display, EGL_VENDOR);
+        if (vendor && std::string_view(vendor).starts_with("Mesa"))
+            xcb_grab_server(m_x);
+        EGLSurface surface = EGL_NO_SURFACE;
+        if (WindowVisual() != 0)
+            surface = gl.eglCreatePlatformWindowSurface(m_display, configuration, &m_window, nullptr);
+        xcb_ungrab_server(m_x);
+        xcb_flush(m_x);
+        return surface;
+    }
+
+    // With the configuration that belongs to the window's visual.
+    bool MakeContext()
+    {
+        const EGLint visual = WindowVisual();
         constexpr EGLint wanted[]{EGL_SURFACE_TYPE, EGL_WINDOW_BIT, EGL_RENDERABLE_TYPE, EGL_OPENGL_BIT,
                                   EGL_NONE};
         EGLint count = 0;
@@ -161,7 +184,7 @@ private:
             gl.eglGetConfigAttrib(m_display, configuration, EGL_NATIVE_VISUAL_ID, &own);
             if (own != visual)
                 continue;
-            m_surface = gl.eglCreatePlatformWindowSurface(m_display, configuration, &m_window, nullptr);
+            m_surface = MakeSurface(configuration);
             m_context = gl.eglCreateContext(m_display, configuration, EGL_NO_CONTEXT, nullptr);
             return m_surface != EGL_NO_SURFACE && m_context != EGL_NO_CONTEXT &&
                    gl.eglMakeCurrent(m_display, m_surface, m_surface, m_context);

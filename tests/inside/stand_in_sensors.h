@@ -105,6 +105,16 @@ struct Classic : StandIn<ClassicSensor>
 {
     using StandIn::StandIn;
 
+    // As large as the sensor that it stands in for, where the library knows that.
+    int GetSensorInfo(SensorInfoRecord* info) override
+    {
+        StandIn::GetSensorInfo(info);
+        if (facts.width != 0) {
+            info->width = facts.width;
+            info->height = facts.height;
+        }
+        return 0;
+    }
     void GetMinimumSize(uint32_t, uint32_t, uint32_t* width, uint32_t* height) override
     {
         *width = *height = 16;
