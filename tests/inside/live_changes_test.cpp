@@ -41,7 +41,11 @@ TEST_F(LiveChanges, PartsOfTheSensorComeWhole)
 TEST_F(LiveChanges, NeverHoldUpOtherCalls)
 {
     using Clock = std::chrono::steady_clock;
+#ifdef __SANITIZE_THREAD__
+    constexpr auto kLongest = std::chrono::seconds(5); // this test then runs eight times as long
+#else
     constexpr auto kLongest = std::chrono::seconds(1);
+#endif
     const platform::TimeLapse noWaiting; // the sensor asks for long pauses
     const Memory memory = Allocate(12);
     ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
