@@ -2,9 +2,9 @@
 #include "auto/edge_enhancement.h"
 #include "auto/measure.h"
 #include "auto/pixel_statistics.h"
-#include "auto/vectorized.h"
 #include "correction/adaptive_hot_pixels.h"
-#include "device/memory/image_descriptor.h"
+#include "img/image_descriptor.h"
+#include "platform/vectorized.h"
 
 #include <algorithm>
 #include <chrono>

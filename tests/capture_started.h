@@ -1,6 +1,6 @@
 #pragma once
 
-#include "device/requests.h"
+#include "devicedriver/requests.h"
 #include "drivers/sim/sim.h"
 
 #include <algorithm>

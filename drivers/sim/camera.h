@@ -1,7 +1,7 @@
 // One simulated camera, plugged in or not, and how it answers requests.
 #pragma once
 
-#include "device/requests.h"
+#include "devicedriver/requests.h"
 #include "drivers/sim/capture.h"
 #include "drivers/sim/frames.h"
 #include "drivers/sim/pins.h"

@@ -1,7 +1,7 @@
 // The registers of a camera: what was written last reads back, unless a test wants another answer.
 #pragma once
 
-#include "device/requests.h"
+#include "devicedriver/requests.h"
 #include "oslib/nt_status.h"
 
 #include <cstdint>

@@ -2,7 +2,7 @@
 // taken back. No duplicates are kept: with 127 cameras they would exceed the usual limit of open files.
 #pragma once
 
-#include "device/requests.h"
+#include "devicedriver/requests.h"
 #include "oslib/nt_status.h"
 
 #include <cstdint>

@@ -1,7 +1,7 @@
 // The cameras of a simulated world, as the driver module sees them.
 #pragma once
 
-#include "device/requests.h"
+#include "devicedriver/requests.h"
 #include "drivers/sim/camera.h"
 #include "drivers/sim/sim.h"
 

@@ -1,10 +1,10 @@
 // The memories, registers and buses of a camera, as they are.
 #include "api/command.h"
 #include "api/frame.h"
-#include "camera/sensor_base.h"
 #include "device/device.h"
 #include "device/functions/eeprom.h"
 #include "device/functions/functions.h"
+#include "device/sensor/sensor_base.h"
 #include "files/device_support.h"
 
 #include <vyra/vyra.h>
@@ -41,7 +41,7 @@ uint32_t PersistentMemorySize(CDevice& device)
     return size;
 }
 
-VY_PERSISTENT_MEMORY RecordWithin(const Parameter& parameter, uint32_t size)
+VY_PERSISTENT_MEMORY RecordWithin(const CommandBuffer& parameter, uint32_t size)
 {
     const auto record = parameter.In<VY_PERSISTENT_MEMORY>();
     if (record.offset > size || record.size > size - record.offset || !record.data)
@@ -74,7 +74,7 @@ int TransferWholeEeprom(CDevice& device, const VY_PERSISTENT_MEMORY& record, boo
                  : ReadCameraMemoryEx(device, kWholeEeprom, offset, record.data, count, record.key);
 }
 
-int32_t PersistentMemoryCommand(CDevice& device, uint32_t command, const Parameter& parameter)
+int32_t PersistentMemoryCommand(CDevice& device, uint32_t command, const CommandBuffer& parameter)
 {
     const bool sdkCamera = device.queue.IsBoardFamilyE0(); // has the first memory only
     const uint32_t userBytes = sdkCamera ? 0 : kUserBytes, eepromBytes = sdkCamera ? 0 : kEepromBytes;

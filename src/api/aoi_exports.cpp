@@ -3,9 +3,9 @@
 #include "api/frame.h"
 #include "auto/auto_contrast.h"
 #include "auto/auto_white_balance.h"
-#include "camera/sensor_base.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
+#include "device/sensor/sensor_base.h"
 #include "renderer/engine.h"
 
 #include <vyra/vyra.h>
@@ -172,7 +172,7 @@ int WhiteBalanceRefusal(CDevice& device)
     return color == VY_SENSOR_BAYER || color == VY_SENSOR_YCBCR ? kSuccess : kInvalidParameter;
 }
 
-VY_RECT CheckedArea(const Parameter& parameter)
+VY_RECT CheckedArea(const CommandBuffer& parameter)
 {
     const auto area = parameter.In<VY_RECT>();
     Require(area.x >= 0 && area.y >= 0 && area.width >= 1 && area.height >= 1);
@@ -181,7 +181,7 @@ VY_RECT CheckedArea(const Parameter& parameter)
 
 // ---- Several areas in one image
 
-VY_AOI_LIST AreaList(CDevice& device, const Parameter& parameter)
+VY_AOI_LIST AreaList(CDevice& device, const CommandBuffer& parameter)
 {
     Require(parameter.data && parameter.size >= sizeof(VY_AOI_LIST));
     VY_AOI_LIST list;
@@ -192,7 +192,7 @@ VY_AOI_LIST AreaList(CDevice& device, const Parameter& parameter)
     return list;
 }
 
-int SetAreas(CDevice& device, const Parameter& parameter, bool onlyCheck)
+int SetAreas(CDevice& device, const CommandBuffer& parameter, bool onlyCheck)
 {
     CSensorBase& sensor = device.sensor;
     uint32_t mirror = 0;
@@ -247,7 +247,7 @@ int32_t AlignPair(uint32_t (&windows)[2][2], uint32_t startStep, uint32_t sizeSt
     return static_cast<int32_t>(first + AlignWindow(windows[1], startStep, sizeStep, limit));
 }
 
-int SetGrid(CDevice& device, const Parameter& parameter)
+int SetGrid(CDevice& device, const CommandBuffer& parameter)
 {
     CSensorBase& sensor = device.sensor;
     auto grid = parameter.In<VY_AOI_GRID>();
@@ -262,7 +262,7 @@ int SetGrid(CDevice& device, const Parameter& parameter)
     return parameter.Out<VY_AOI_GRID>([&] { return grid; });
 }
 
-int SetRows(CDevice& device, const Parameter& parameter)
+int SetRows(CDevice& device, const CommandBuffer& parameter)
 {
     CSensorBase& sensor = device.sensor;
     auto windows = parameter.In<VY_AOI_ROWS>();
@@ -284,7 +284,7 @@ int SetRows(CDevice& device, const Parameter& parameter)
 }
 
 // The e2v sensors take a grid, the CMOSIS sensors rows; the others stay as they are.
-int SetWindows(CDevice& device, uint32_t command, const Parameter& parameter)
+int SetWindows(CDevice& device, uint32_t command, const CommandBuffer& parameter)
 {
     const SensorFamily family = device.sensor.Family();
     const bool isGrid = command == VY_AOI_SET_GRID, takesGrid = IsE2v(family);
@@ -312,7 +312,7 @@ int ReadAllOfSensor(CDevice& device, uint32_t command)
                         {0, 0, int32_t(sensor.geometry.maxWidth), int32_t(sensor.geometry.maxHeight)});
 }
 
-int SetSequenceArea(CDevice& device, const Parameter& parameter)
+int SetSequenceArea(CDevice& device, const CommandBuffer& parameter)
 {
     CSensorBase& sensor = device.sensor;
     RequireSingleArea(device);
@@ -324,7 +324,7 @@ int SetSequenceArea(CDevice& device, const Parameter& parameter)
     return parameter.Out<VY_SEQUENCE_AOI>([&] { return area; });
 }
 
-int SetSequence(CDevice& device, const Parameter& parameter)
+int SetSequence(CDevice& device, const CommandBuffer& parameter)
 {
     CSensorBase& sensor = device.sensor;
     RequireSingleArea(device);
@@ -342,7 +342,7 @@ int SetSequence(CDevice& device, const Parameter& parameter)
     return kSuccess;
 }
 
-int AreaCommand(CDevice& device, uint32_t command, const Parameter& p)
+int AreaCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
 {
     CSensorBase& sensor = device.sensor;
     switch (command) {

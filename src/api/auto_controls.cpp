@@ -1,12 +1,12 @@
 #include "api/auto_controls.h"
 
 #include "api/command.h"
-#include "api/return_codes.h"
 #include "auto/auto_white_balance.h"
-#include "camera/sensor_base.h"
+#include "base/errors.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
+#include "device/sensor/sensor_base.h"
 #include "renderer/engine.h"
 
 uint32_t SensorFunctions(CDevice& device)
@@ -30,14 +30,14 @@ AutoImageControl::AutoImageController& ImageController(CDevice& device)
 
 void CheckWhiteBalancePreconditions(CDevice& device)
 {
-    constexpr int kWrongBinning = 546;
     const bool hasColors = !IsOneOf(device.queue.colorMode.load(),
                                     {VY_CM_MONO8, VY_CM_MONO10, VY_CM_MONO12, VY_CM_MONO16, VY_CM_SENSOR_RAW8,
                                      VY_CM_SENSOR_RAW10, VY_CM_SENSOR_RAW12, VY_CM_SENSOR_RAW16,
                                      VY_SET_CM_UYVY_MONO, VY_SET_CM_UYVY_BAYER}) &&
                            !(device.capture.GetDisplayMode() & (kMonoDisplay | kBayerDisplay));
     Require(hasColors, kNoColorsToBalance);
-    Require(device.sensor.GetBinningMode() == 0 || device.sensor.GetBinningFactor() == 1, kWrongBinning);
+    Require(device.sensor.GetBinningMode() == 0 || device.sensor.GetBinningFactor() == 1,
+            kWrongBinningToBalance);
 }
 
 int DisableSensorWhiteBalance(CDevice& device)

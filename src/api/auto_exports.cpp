@@ -3,8 +3,8 @@
 #include "api/command.h"
 #include "api/frame.h"
 #include "auto/auto_white_balance.h"
-#include "camera/sensor_base.h"
 #include "device/device.h"
+#include "device/sensor/sensor_base.h"
 #include "renderer/engine.h"
 
 #include <vyra/vyra.h>

@@ -3,8 +3,8 @@
 #include "api/command.h"
 #include "api/frame.h"
 #include "auto/auto_white_balance.h"
-#include "camera/sensor_base.h"
 #include "device/device.h"
+#include "device/sensor/sensor_base.h"
 #include "renderer/engine.h"
 
 #include <vyra/vyra.h>
@@ -35,7 +35,7 @@ int SetWhiteBalanceMode(CDevice& device, uint32_t value)
     return kSuccess;
 }
 
-int WhiteBalanceParameter(CDevice& device, uint32_t command, const Parameter& parameter)
+int WhiteBalanceParameter(CDevice& device, uint32_t command, const CommandBuffer& parameter)
 {
     CAutoWBCtrl& control = device.autoWhiteBalance;
     const bool isAvailable = IsWhiteBalanceAvailable(device);
@@ -78,7 +78,7 @@ int WhiteBalanceParameter(CDevice& device, uint32_t command, const Parameter& pa
     }
 }
 
-int SetPeakWhite(CDevice& device, const Parameter& parameter)
+int SetPeakWhite(CDevice& device, const CommandBuffer& parameter)
 {
     if (device.autoContrast.IsEnabled(kGain))
         return kNotSupported;
@@ -97,7 +97,7 @@ int SetPeakWhite(CDevice& device, const Parameter& parameter)
 }
 
 // An older form of the configuration is longer, but has nothing behind the exposure limits.
-int PeakWhiteConfiguration(CDevice& device, uint32_t command, const Parameter& parameter)
+int PeakWhiteConfiguration(CDevice& device, uint32_t command, const CommandBuffer& parameter)
 {
     constexpr uint32_t kOldSize = 87;
     constexpr size_t kCommon = offsetof(VY_PEAK_WHITE, channel_mode);
@@ -120,7 +120,7 @@ int PeakWhiteConfiguration(CDevice& device, uint32_t command, const Parameter& p
     return kSuccess;
 }
 
-int PeakWhiteRanges(CDevice& device, const Parameter& parameter)
+int PeakWhiteRanges(CDevice& device, const CommandBuffer& parameter)
 {
     constexpr uint32_t kOldSize = 75;
     Require(parameter.data);
@@ -133,7 +133,7 @@ int PeakWhiteRanges(CDevice& device, const Parameter& parameter)
 int32_t vy_AutoParameter(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
     return Call("vy_AutoParameter", camera, [&](CDevice& device) -> Answer {
-        const Parameter buffer{parameter, size, kNullPointer};
+        const CommandBuffer buffer{parameter, size, kNullPointer};
         AutoImageController& controller = ImageController(device);
         if (command >= VY_AUTO_PARAMETER_WB_KINDS && command <= VY_AUTO_PARAMETER_SET_WB_MODEL)
             return WhiteBalanceParameter(device, command, buffer);

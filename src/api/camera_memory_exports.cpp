@@ -29,7 +29,7 @@ int32_t ImagesPerTrigger(CDevice& device)
 // trigger.
 void ImageBufferCommand(CDevice& device, uint32_t command, void* data, uint32_t size)
 {
-    const Parameter parameter{data, size};
+    const CommandBuffer parameter{data, size};
     const int32_t depth = ImagesPerTrigger(device);
     auto readParts = [&](VY_IMAGE_PARTS& parts) {
         CameraMemoryCommand(device, VY_IMAGE_BUFFER_PARTS, &parts, sizeof parts);
@@ -93,7 +93,7 @@ uint32_t NonVolatileBytes(CDriver& driver)
     return bytes;
 }
 
-int32_t MemorySize(CDevice& device, const Parameter& parameter)
+int32_t MemorySize(CDevice& device, const CommandBuffer& parameter)
 {
     auto pair = parameter.In<VY_PAIR>(); // kind, size
     if (pair.x != kUserArea && pair.x != kNonVolatile)
@@ -165,7 +165,7 @@ int32_t vy_ImageBuffer(uint32_t camera, uint32_t command, void* parameter, uint3
 int32_t vy_Memory(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
     return Call("vy_Memory", camera, [&](CDevice& device) -> Answer {
-        const Parameter buffer{parameter, size};
+        const CommandBuffer buffer{parameter, size};
         switch (command) {
         case VY_MEMORY_SIZE:
             return MemorySize(device, buffer);
@@ -198,7 +198,7 @@ int32_t vy_MemContent(uint32_t camera, uint32_t command, uint32_t kind, uint32_t
             return code;
         }
         case VY_MEM_CONTENT_SIZE:
-            return Parameter{data, size}.Out<uint32_t>(
+            return CommandBuffer{data, size}.Out<uint32_t>(
                 [&](uint32_t& bytes) { return device.driver.QueryDriverValue(kind, &bytes); });
         }
         return kNotSupported;

@@ -1,6 +1,7 @@
 // Memory for capture, counts of what went wrong, and the queue from which the application fetches images.
 #include "api/command.h"
 #include "api/frame.h"
+#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/memory/images.h"
@@ -13,7 +14,6 @@
 namespace {
 
 constexpr int32_t kNoImage = 3; // a failure took the image's place, or its checksum was wrong
-constexpr int32_t kCancelled = 517;
 
 int32_t Status(bool done)
 {
@@ -41,7 +41,7 @@ int32_t FindMemory(CDevice& device, int32_t image, char** address)
 int32_t vy_CaptureConfiguration(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
     return Call("vy_CaptureConfiguration", camera, [&](CDevice& device) -> Answer {
-        const Parameter buffer{parameter, size, kNullPointer};
+        const CommandBuffer buffer{parameter, size, kNullPointer};
         CDrvQueueMgr& queue = device.queue;
         auto value = buffer.In<uint32_t>();
         switch (command) {
@@ -84,10 +84,10 @@ int32_t vy_CaptureStatus(uint32_t camera, uint32_t command, void* parameter, uin
         case VY_CAPTURE_STATUS_RESET:
             return Status(device.queue.ResetCaptureStatus());
         case VY_CAPTURE_STATUS_GET:
-            Parameter{parameter, size}.Check(sizeof(VY_CAPTURE_STATUS));
+            CommandBuffer{parameter, size}.Check(sizeof(VY_CAPTURE_STATUS));
             return Status(device.queue.GetCaptureStatus(parameter, size));
         case VY_CAPTURE_STATUS_CAMERA:
-            return Parameter{parameter, size, kNullPointer}.Out<uint32_t>(
+            return CommandBuffer{parameter, size, kNullPointer}.Out<uint32_t>(
                 [&](uint32_t& status) { return CameraStatus(device, status); });
         }
         return kInvalidParameter;

@@ -1,20 +1,17 @@
 // Starting, stopping and watching the capture of images.
 #include "api/command.h"
 #include "api/frame.h"
-#include "camera/sensor_base.h"
+#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/errors.h"
 #include "device/memory/camera_memory.h"
+#include "device/sensor/sensor_base.h"
 
 #include <vyra/vyra.h>
 
 #include <initializer_list>
 
 namespace {
-
-constexpr int kNotHighSpeed = 501;
-constexpr int kCameraRemoved = 513;
 
 void WakeUp(CDevice& device)
 {

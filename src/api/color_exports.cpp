@@ -2,14 +2,15 @@
 #include "api/command.h"
 #include "api/edge_levels.h"
 #include "api/frame.h"
-#include "api/pixel_types.h"
 #include "auto/color_correction.h"
 #include "auto/edge_enhancement.h"
 #include "auto/lut.h"
-#include "camera/sensor_base.h"
+#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/memory/images.h"
+#include "device/sensor/sensor_base.h"
+#include "img/pixel_types.h"
 #include "renderer/engine.h"
 
 #include <vyra/vyra.h>
@@ -18,7 +19,6 @@
 
 namespace {
 
-constexpr int kWrongMemory = 110;
 constexpr int32_t kAllModes = VY_CM_ALL_POSSIBLE;
 
 int32_t WithoutPacking(int32_t mode)
@@ -164,7 +164,7 @@ int32_t vy_Convert(uint32_t camera, uint32_t command, void* parameter, uint32_t 
     return Call("vy_Convert", camera, [&](CDevice& device) -> Answer {
         if (command != VY_CONVERT_IMAGE)
             return kNotSupported;
-        return Convert(device, Parameter{parameter, size}.In<VY_CONVERT>());
+        return Convert(device, CommandBuffer{parameter, size}.In<VY_CONVERT>());
     });
 }
 
@@ -179,7 +179,7 @@ int32_t vy_ConvertImage(uint32_t camera, char* from, int32_t from_id, char** to,
         if (!source)
             return kFailure;
         if (source->GetMemoryId() != uint32_t(from_id))
-            return kWrongMemory;
+            return kUnfitUserMemory;
         if (!*to) {
             ImageMemoryDescriptor wanted;
             wanted.memoryType = kLibraryMemory;

@@ -2,12 +2,12 @@
 // concerns the board, the pins or live images, and what makes a sensor start anew.
 #include "api/command.h"
 #include "api/frame.h"
-#include "camera/sensor_base.h"
-#include "correction/fpn_eeprom.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/digital_io.h"
 #include "device/memory/configurator.h"
+#include "device/sensor/sensor_base.h"
+#include "link/fpn_eeprom.h"
 #include "platform/registry.h"
 
 #include <vyra/vyra.h>
@@ -22,7 +22,7 @@ struct Feature
 {
     CDevice& device;
     uint32_t command;
-    Parameter parameter;
+    CommandBuffer parameter;
 
     int Forward() const { return device.DeviceFeatureCommand(command, parameter.data, parameter.size); }
     int ForwardWhilePaused() const
@@ -258,7 +258,7 @@ int SetMergeMode(const Feature& feature)
     return kSuccess;
 }
 
-int FixedPatternCommand(CDevice& device, uint32_t command, const Parameter& parameter)
+int FixedPatternCommand(CDevice& device, uint32_t command, const CommandBuffer& parameter)
 {
     const auto memory = device.queue.GetFpnCorrectionAccess();
     auto* const data = static_cast<uint8_t*>(parameter.data);
@@ -355,7 +355,7 @@ int FeatureCommand(const Feature& feature)
 {
     CDevice& device = feature.device;
     CDrvQueueMgr& queue = device.queue;
-    const Parameter& parameter = feature.parameter;
+    const CommandBuffer& parameter = feature.parameter;
     switch (feature.command) {
     case VY_DEVICE_FEATURE_CAPS: {
         const int code = SensorCommand(feature);

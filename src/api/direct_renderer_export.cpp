@@ -1,10 +1,10 @@
 // The command function of the displays with a thread of their own, and of the overlay over them.
 #include "api/command.h"
 #include "api/frame.h"
-#include "camera/sensor_base.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/memory/images.h"
+#include "device/sensor/sensor_base.h"
 #include "display/direct_renderer.h"
 #include "display/display.h"
 
@@ -32,7 +32,7 @@ Size SensorSize(CDevice& device)
     return {info.width, info.height};
 }
 
-int CheckKind(CDevice& device, Renderer& renderer, const Parameter& parameter)
+int CheckKind(CDevice& device, Renderer& renderer, const CommandBuffer& parameter)
 {
     Require(parameter.data && parameter.size == sizeof(uint32_t), kNotSupported);
     const Size size = SensorSize(device);
@@ -51,7 +51,7 @@ int DrawMemory(CDevice& device, Renderer& renderer, uint32_t id)
 }
 
 // What works in every display mode.
-int CommonCommand(CDevice& device, Renderer& renderer, uint32_t command, const Parameter& parameter)
+int CommonCommand(CDevice& device, Renderer& renderer, uint32_t command, const CommandBuffer& parameter)
 {
     switch (command) {
     case VY_DIRECT_RENDERER_CHECK: {
@@ -66,7 +66,8 @@ int CommonCommand(CDevice& device, Renderer& renderer, uint32_t command, const P
 }
 
 // While another display is on, the application may use the renderer for itself.
-int CommandBesideDisplay(CDevice& device, Renderer& renderer, uint32_t command, const Parameter& parameter)
+int CommandBesideDisplay(CDevice& device, Renderer& renderer, uint32_t command,
+                         const CommandBuffer& parameter)
 {
     switch (command) {
     case VY_DIRECT_RENDERER_CHECK_FORMATS: {
@@ -86,7 +87,7 @@ int CommandBesideDisplay(CDevice& device, Renderer& renderer, uint32_t command, 
     return CommonCommand(device, renderer, command, parameter);
 }
 
-int DrawActiveMemory(CDevice& device, Renderer& renderer, const Parameter& parameter)
+int DrawActiveMemory(CDevice& device, Renderer& renderer, const CommandBuffer& parameter)
 {
     Require(!parameter.data && parameter.size == 0);
     ActiveImageState state;
@@ -94,7 +95,7 @@ int DrawActiveMemory(CDevice& device, Renderer& renderer, const Parameter& param
     return DrawMemory(device, renderer, state.lastImage);
 }
 
-int DescribeDisplayMemory(CDevice& device, const Parameter& parameter)
+int DescribeDisplayMemory(CDevice& device, const CommandBuffer& parameter)
 {
     return parameter.Out<VY_RENDERER_IMAGE>([&](VY_RENDERER_IMAGE& image) {
         ImageMemoryDescriptor memory;
@@ -105,7 +106,7 @@ int DescribeDisplayMemory(CDevice& device, const Parameter& parameter)
     });
 }
 
-int OverlayCommand(Renderer& renderer, uint32_t command, const Parameter& parameter)
+int OverlayCommand(Renderer& renderer, uint32_t command, const CommandBuffer& parameter)
 {
     switch (command) {
     case VY_DIRECT_RENDERER_GET_DC:
@@ -151,7 +152,7 @@ int OverlayCommand(Renderer& renderer, uint32_t command, const Parameter& parame
     return kFailure;
 }
 
-int DisplayCommand(CDevice& device, Renderer& renderer, uint32_t command, const Parameter& parameter)
+int DisplayCommand(CDevice& device, Renderer& renderer, uint32_t command, const CommandBuffer& parameter)
 {
     switch (command) {
     case VY_DIRECT_RENDERER_SET_WINDOW:

@@ -2,20 +2,18 @@
 #include "api/command.h"
 #include "api/frame.h"
 #include "auto/auto_white_balance.h"
-#include "camera/sensor_base.h"
+#include "base/errors.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/memory/images.h"
+#include "device/sensor/sensor_base.h"
 #include "display/display.h"
 #include "display/surfaces.h"
 
 #include <vyra/vyra.h>
 
 namespace {
-
-constexpr int32_t kOnlyForBackBuffer = 543;
-constexpr int32_t kInvalidDisplayMode = 544;
 
 bool BothSet(uint32_t mode, uint32_t bits)
 {

@@ -2,9 +2,9 @@
 // library, and a function for every raw image.
 #include "api/command.h"
 #include "api/frame.h"
-#include "core/event_record.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
+#include "link/event_record.h"
 
 #include <vyra/vyra.h>
 
@@ -96,7 +96,7 @@ int32_t vy_Callback(uint32_t camera, uint32_t command, void* parameter, uint32_t
 {
     return Call("vy_Callback", camera, [&](CDevice& device) -> Answer {
         constexpr uint32_t kImageProcessing = 1;
-        const Parameter p{parameter, size};
+        const CommandBuffer p{parameter, size};
         switch (command) {
         case VY_CALLBACK_ADD: {
             auto record = p.In<VY_CALLBACK>();
@@ -208,7 +208,7 @@ void Enable(uint32_t camera, const std::vector<uint32_t>& numbers, bool on)
         event->Enable(on);
 }
 
-void Wait(uint32_t camera, const Parameter& parameter)
+void Wait(uint32_t camera, const CommandBuffer& parameter)
 {
     if (parameter.size == sizeof(VY_WAIT_EVENT)) {
         auto wait = parameter.In<VY_WAIT_EVENT>();
@@ -230,7 +230,7 @@ void Wait(uint32_t camera, const Parameter& parameter)
     Check(result.status);
 }
 
-void RunEventCommand(uint32_t camera, uint32_t command, const Parameter& parameter)
+void RunEventCommand(uint32_t camera, uint32_t command, const CommandBuffer& parameter)
 {
     const auto listOf = [&]<class T>(T) {
         if (parameter.size % sizeof(T) != 0 || !parameter.data)

@@ -2,6 +2,7 @@
 #include "api/active_image.h"
 #include "api/command.h"
 #include "api/frame.h"
+#include "base/errors.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
@@ -19,8 +20,6 @@ namespace {
 
 using Path = std::filesystem::path;
 
-constexpr int kInvalidBitmap = 58;
-constexpr int kNoSuchFile = 620;
 constexpr int32_t kStandardQuality = -1;
 
 // Empty: the user is asked.
@@ -119,7 +118,7 @@ int SaveFile(CDevice& device, VY_IMAGE_FILE& record)
     if (!name.empty()) {
         name = std::filesystem::absolute(name);
         if (!std::filesystem::exists(name.parent_path()))
-            return kNoSuchFile;
+            return kNoSuchPath;
     }
     return Save(device, id, name, int32_t(record.type), int32_t(record.quality));
 }
@@ -136,7 +135,7 @@ int LoadFile(CDevice& device, VY_IMAGE_FILE& record)
     }
     name = std::filesystem::absolute(name);
     if (!std::filesystem::exists(name))
-        return kNoSuchFile;
+        return kNoSuchPath;
     if (record.memory && record.id)
         return LoadIntoNew(device, name, ImageFileType(record.type), record.memory, record.id);
     return Load(device, ActiveImage(device), name);
@@ -159,7 +158,7 @@ int32_t vy_ImageFile(uint32_t camera, uint32_t command, void* parameter, uint32_
     return Call("vy_ImageFile", camera, [&](CDevice& device) -> Answer {
         if (command != VY_IMAGE_FILE_LOAD && command != VY_IMAGE_FILE_SAVE)
             return kNotSupported;
-        auto record = Parameter{parameter, size}.In<VY_IMAGE_FILE>();
+        auto record = CommandBuffer{parameter, size}.In<VY_IMAGE_FILE>();
         const int code = Guarded([&] {
             Check(command == VY_IMAGE_FILE_LOAD ? LoadFile(device, record) : SaveFile(device, record));
         });

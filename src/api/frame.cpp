@@ -1,9 +1,10 @@
 #include "api/frame.h"
 
 #include "api/command.h"
-#include "camera/sensor_base.h"
+#include "api/error_report.h"
 #include "device/board.h"
 #include "device/device.h"
+#include "device/sensor/sensor_base.h"
 #include "devicedriver/system_drivers.h"
 #include "platform/system.h"
 

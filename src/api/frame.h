@@ -1,9 +1,8 @@
 // What every exported function with a camera handle does around its own work.
 #pragma once
 
-#include "api/return_codes.h"
+#include "base/errors.h"
 #include "core/library.h"
-#include "device/errors.h"
 
 #include <cstdint>
 #include <initializer_list>

@@ -3,11 +3,11 @@
 #include "api/frame.h"
 #include "auto/auto_contrast.h"
 #include "auto/lut.h"
-#include "camera/color_mode_groups.h"
-#include "camera/sensor_base.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
+#include "device/sensor/sensor_base.h"
 #include "files/device_support.h"
+#include "img/color_mode_groups.h"
 #include "renderer/engine.h"
 
 #include <vyra/vyra.h>
@@ -222,7 +222,7 @@ int32_t vy_SetHardwareGamma(uint32_t camera, uint32_t mode)
 int32_t vy_Blacklevel(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
     return Call("vy_Blacklevel", camera, [&](CDevice& device) -> Answer {
-        const Parameter buffer{parameter, size};
+        const CommandBuffer buffer{parameter, size};
         uint32_t other = 0;
         switch (command) {
         case VY_BLACKLEVEL_CAPS:
@@ -287,7 +287,7 @@ int32_t vy_Gamma(uint32_t camera, uint32_t command, void* parameter, uint32_t si
 {
     return Call("vy_Gamma", camera, [&](CDevice& device) -> Answer {
         Require(device.sensor.GetGammaSupport(), kNotSupported);
-        const Parameter buffer{parameter, size};
+        const CommandBuffer buffer{parameter, size};
         switch (command) {
         case VY_GAMMA_SET: {
             const auto gamma = buffer.In<uint32_t>();

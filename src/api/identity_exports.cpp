@@ -1,6 +1,7 @@
 // Numbers that a camera keeps of itself, its firmware, its way back to the bus and its serial port.
 #include "api/command.h"
 #include "api/frame.h"
+#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/functions/functions.h"
@@ -272,7 +273,6 @@ int32_t vy_SetSensorID(uint32_t camera, uint32_t command, uint32_t* value)
 int32_t vy_SetUSBBoardID(uint32_t camera, uint32_t command, uint32_t* value)
 {
     constexpr uint16_t kMultiIoBoard = 0x800;
-    constexpr int32_t kOnlyMultiIo = 614;
     return Call("vy_SetUSBBoardID", camera, [&](CDevice& device) -> Answer {
         if (HasInformationBlock(device) || device.queue.IsBoardFamily80())
             return kNotSupported;
@@ -289,7 +289,7 @@ int32_t vy_SetUSBBoardID(uint32_t camera, uint32_t command, uint32_t* value)
         }
         case VY_USB_BOARD_ID_SET_MULTI_IO:
             return device.GetSensorId() == kMultiIoBoard ? WriteBootRecordAndWait(device, kMultiIoProduct)
-                                                         : int{kOnlyMultiIo};
+                                                         : int{kDeviceIncompatible};
         default:
             return kSuccess;
         }

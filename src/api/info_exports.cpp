@@ -1,11 +1,11 @@
 // What a camera tells of itself: identity, revisions, load and states.
 #include "api/command.h"
 #include "api/frame.h"
-#include "camera/sensor_base.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/functions/functions.h"
 #include "device/memory/images.h"
+#include "device/sensor/sensor_base.h"
 #include "platform/desktop.h"
 #include "platform/system.h"
 

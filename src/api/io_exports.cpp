@@ -1,12 +1,13 @@
 // Pins, flash, pulse-width output, LED, and the power that a camera takes from its port.
 #include "api/command.h"
 #include "api/frame.h"
+#include "base/errors.h"
 #include "camera/multi_io_board.h"
-#include "camera/sensor_base.h"
 #include "core/library.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/digital_io.h"
+#include "device/sensor/sensor_base.h"
 #include "platform/system.h"
 
 #include <vyra/vyra.h>
@@ -15,7 +16,6 @@
 
 namespace {
 
-constexpr int kTriggerOff = 516;
 constexpr uint32_t kUpperHalf = 16; // of the I/O mode word: the flash mode
 constexpr uint32_t kFlashGpios = 0x3F0;
 constexpr uint32_t kMaxFlashTime = 4000000; // us
@@ -186,7 +186,7 @@ int SetPwm(CDevice& device, const VY_POINT& pwm)
                                           : device.SetPwmParams(pwm.x, pwm.y);
 }
 
-int PwmCommand(CDevice& device, uint32_t command, const Parameter& p)
+int PwmCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
 {
     CDigitalIO& io = device.io;
     const auto ask = [&](int (CDigitalIO::*question)(double*, double*)) {
@@ -220,7 +220,7 @@ int PwmCommand(CDevice& device, uint32_t command, const Parameter& p)
     }
 }
 
-int PinCommand(CDevice& device, uint32_t command, const Parameter& p)
+int PinCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
 {
     if (const int32_t code = device.sensor.GetIoPortMask())
         return code;
@@ -236,7 +236,7 @@ int PinCommand(CDevice& device, uint32_t command, const Parameter& p)
     }
 }
 
-int LedCommand(CDevice& device, uint32_t command, const Parameter& p)
+int LedCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
 {
     constexpr uint32_t kToggle = 2;
     if (command != VY_IO_TOGGLE_LED)
@@ -252,7 +252,7 @@ int LedCommand(CDevice& device, uint32_t command, const Parameter& p)
     }
 }
 
-int FlashCommand(CDevice& device, uint32_t command, const Parameter& p)
+int FlashCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
 {
     CSensorBase& sensor = device.sensor;
     CDrvQueueMgr& queue = device.queue;
@@ -317,7 +317,7 @@ int FlashCommand(CDevice& device, uint32_t command, const Parameter& p)
     }
 }
 
-int IoCommand(CDevice& device, uint32_t command, const Parameter& p)
+int IoCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
 {
     CSensorBase& sensor = device.sensor;
     switch (command) {
@@ -511,7 +511,7 @@ int32_t vy_SetLED(uint32_t camera, int32_t value)
 int32_t vy_PowerDelivery(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
     return Call("vy_PowerDelivery", camera, [&](CDevice& device) -> Answer {
-        const Parameter p{parameter, size, kNullPointer};
+        const CommandBuffer p{parameter, size, kNullPointer};
         const bool isSupported = device.IsPowerDeliverySupported();
         if (command == VY_POWER_DELIVERY_CAPS)
             return p.Out<uint32_t>([&] { return isSupported; });

@@ -1,5 +1,6 @@
 // Functions that concern the library, not one camera.
 #include "api/command.h"
+#include "api/error_report.h"
 #include "api/frame.h"
 #include "device/device.h"
 #include "devicedriver/driver.h"
@@ -31,7 +32,7 @@ platform::RegistryKey UsbDriverKey()
     return {platform::Root::Machine, platform::kUsbDriverKey};
 }
 
-int32_t GetCapabilities(const Parameter& parameter)
+int32_t GetCapabilities(const CommandBuffer& parameter)
 {
     if (parameter.size < sizeof(uint32_t)) // but any larger buffer
         return kInvalidParameter;
@@ -82,7 +83,7 @@ int32_t SetDriverPair(VY_PAIR pair)
     return NtStatusToErrorCode(AskDriver(GigE, request::DriverOptionPair, words, sizeof words));
 }
 
-int32_t Configure(uint32_t command, const Parameter& parameter)
+int32_t Configure(uint32_t command, const CommandBuffer& parameter)
 {
     CLibrary& library = GetLibrary();
     switch (command) {

@@ -3,15 +3,15 @@
 #include "api/command.h"
 #include "api/edge_levels.h"
 #include "api/frame.h"
-#include "api/pixel_types.h"
 #include "auto/edge_enhancement.h"
 #include "auto/lut.h"
 #include "auto/measure.h"
 #include "auto/pixel_statistics.h"
-#include "camera/sensor_base.h"
 #include "device/board.h"
 #include "device/device.h"
 #include "device/memory/images.h"
+#include "device/sensor/sensor_base.h"
+#include "img/pixel_types.h"
 #include "platform/system.h"
 #include "renderer/engine.h"
 
@@ -47,14 +47,14 @@ int SwitchLut(CLut& lut, bool on)
     return kSuccess;
 }
 
-int SetLut(CLut& lut, const Parameter& parameter)
+int SetLut(CLut& lut, const CommandBuffer& parameter)
 {
     const LutDefinition definition =
         parameter.size == sizeof(VY_LUT_PRESET) ? parameter.In<VY_LUT_PRESET>().lut : parameter.In<VY_LUT>();
     return lut.SetUserLut(&definition);
 }
 
-int MakePreset(const Parameter& parameter)
+int MakePreset(const CommandBuffer& parameter)
 {
     auto preset = parameter.In<VY_LUT_PRESET>();
     const int code = BuildPresetLut(int32_t(preset.preset), &preset.lut);
@@ -98,7 +98,7 @@ MeasuredImage FindImage(CDevice& device, const void* address)
     return image;
 }
 
-int MeasureSharpness(CDevice& device, CMeasure& measure, const Parameter& parameter)
+int MeasureSharpness(CDevice& device, CMeasure& measure, const CommandBuffer& parameter)
 {
     const bool isLong = parameter.size == sizeof(VY_MEASURE_IMAGE);
     VY_MEASURE_IMAGE record{};
@@ -121,7 +121,7 @@ int MeasureSharpness(CDevice& device, CMeasure& measure, const Parameter& parame
     });
 }
 
-int SetMeasuredArea(CMeasure& measure, const Parameter& parameter)
+int SetMeasuredArea(CMeasure& measure, const CommandBuffer& parameter)
 {
     if (parameter.size == sizeof(VY_MEASURE_IMAGE)) {
         const auto record = parameter.In<VY_MEASURE_IMAGE>();
@@ -159,7 +159,7 @@ int32_t vy_LUT(uint32_t camera, uint32_t command, void* parameter, uint32_t size
 {
     return Call("vy_LUT", camera, [&](CDevice& device) -> Answer {
         CLut& lut = *device.sensor.GetLut();
-        const Parameter buffer{parameter, size};
+        const CommandBuffer buffer{parameter, size};
         switch (command) {
         case VY_LUT_SET_ON:
             return SwitchLut(lut, buffer.In<uint32_t>() == 1);
@@ -227,7 +227,7 @@ int32_t vy_EdgeEnhancement(uint32_t camera, uint32_t command, void* parameter, u
     return Call("vy_EdgeEnhancement", camera, [&](CDevice& device) -> Answer {
         constexpr uint32_t kHighestLevel = 9;
         CEdgeEnhancement& enhancement = device.engine.EdgeEnhancement();
-        const Parameter buffer{parameter, size};
+        const CommandBuffer buffer{parameter, size};
         switch (command) {
         case VY_EDGE_ENHANCEMENT_RANGE:
             return buffer.Out<VY_RANGE>([] { return VY_RANGE{0, kHighestLevel, 1}; });
@@ -265,7 +265,7 @@ int32_t vy_Measure(uint32_t camera, uint32_t command, void* parameter, uint32_t 
         measure.SelectImage(
             {int32_t(area.x0), int32_t(area.y0), int32_t(area.width()), int32_t(area.height())},
             device.engine.aoiXAbsolute, device.engine.aoiYAbsolute);
-        const Parameter buffer{parameter, size};
+        const CommandBuffer buffer{parameter, size};
         switch (command) {
         case VY_MEASURE_SET_AREA:
             return SetMeasuredArea(measure, buffer);

@@ -1,6 +1,7 @@
 // Image memories, the sequence that live images fill in turn, and what is known of each image.
 #include "api/command.h"
 #include "api/frame.h"
+#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/memory/images.h"
@@ -14,8 +15,6 @@
 #include <cstring>
 
 namespace {
-
-constexpr int kNoActiveMemory = 114;
 
 uint8_t* Bytes(char* memory)
 {

@@ -2,8 +2,8 @@
 // sequencer.
 #include "api/command.h"
 #include "api/frame.h"
-#include "camera/sensor_base.h"
 #include "device/device.h"
+#include "device/sensor/sensor_base.h"
 #include "device/sequencer/control.h"
 #include "files/device_support.h"
 
@@ -64,7 +64,7 @@ int32_t vy_ImageFormat(uint32_t camera, uint32_t command, void* parameter, uint3
     if (command != VY_IMAGE_FORMAT_SET)
         return CallSensor("vy_ImageFormat", camera, &CSensorBase::ImageFormat, command, parameter, size);
     return Call("vy_ImageFormat", camera, [&](CDevice& device) -> Answer {
-        const auto format = Parameter{parameter, size}.In<uint32_t>();
+        const auto format = CommandBuffer{parameter, size}.In<uint32_t>();
         RequireSingleArea(device);
         return ApplyImageFormat(camera, device, format);
     });

@@ -1,7 +1,7 @@
 #include "api/network_diagnosis.h"
 
+#include "base/errors.h"
 #include "core/library.h"
-#include "device/errors.h"
 #include "devicedriver/driver.h"
 
 #include <vyra/vyra.h>
@@ -9,17 +9,6 @@
 #include <optional>
 
 namespace {
-
-enum : int32_t
-{
-    kPaired = 610,
-    kSubnetMasksDiffer = 611,
-    kSubnetsDiffer = 612,
-    kBadIpConfiguration = 613,
-    kIncompatibleDevice = 614,
-    kFrameSizes = 615,
-    kBadAdapter = 616,
-};
 
 constexpr uint32_t kPairedFlag = 0x400;
 constexpr uint32_t kReachable = 0x6;
@@ -60,18 +49,18 @@ int32_t DiagnoseNetworkOpenFailure(uint32_t handleWord, int32_t code)
     if (!info)
         return code;
     if (info->flags & kPairedFlag)
-        return kPaired;
+        return kAlreadyPaired;
     if (!(info->adapter_status & kReachable)) {
         if (info->mask != info->adapter_mask)
             return kSubnetMasksDiffer;
         const bool sameSubnet = ((info->ip ^ info->adapter_ip) & info->adapter_mask) == 0;
-        return sameSubnet ? kBadIpConfiguration : kSubnetsDiffer;
+        return sameSubnet ? kInvalidIpConfiguration : kSubnetsDiffer;
     }
     if (!(info->adapter_status & kCompatible))
-        return kIncompatibleDevice;
+        return kDeviceIncompatible;
     if (info->adapter_frame_size != 0 && info->adapter_frame_size < info->frame_size + kFrameOverhead)
-        return kFrameSizes;
+        return kFrameSizesIncompatible;
     if (!(info->adapter_status & kAdapterValid))
-        return kBadAdapter;
+        return kInvalidAdapterConfiguration;
     return code;
 }

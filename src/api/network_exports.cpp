@@ -1,9 +1,9 @@
 // Cameras and adapters on the network: what needs no open camera. No lock, no log, no error box.
 #include "api/frame.h"
-#include "api/return_codes.h"
+#include "api/multicast_commands.h"
+#include "base/return_codes.h"
 #include "core/library.h"
 #include "device/device.h"
-#include "devicedriver/multicast/commands.h"
 #include "devicedriver/network_requests.h"
 
 #include <vyra/vyra.h>

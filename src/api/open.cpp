@@ -1,15 +1,16 @@
 // Opening and closing a camera, and what a fresh one is set to.
 #include "api/frame.h"
+#include "api/multicast_commands.h"
 #include "api/network_diagnosis.h"
 #include "auto/auto_contrast.h"
 #include "auto/color_correction.h"
 #include "auto/lut.h"
-#include "camera/sensor_base.h"
-#include "core/event_record.h"
+#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "devicedriver/multicast/commands.h"
+#include "device/sensor/sensor_base.h"
 #include "files/parameter_sets.h"
+#include "link/event_record.h"
 #include "platform/registry.h"
 #include "platform/system.h"
 #include "renderer/engine.h"
@@ -21,9 +22,6 @@
 namespace {
 
 constexpr uint32_t kNoWindow = UINT32_MAX; // start the sensor, but leave its settings alone
-constexpr int32_t kNeedsFirmware = 593;
-constexpr int32_t kSensorInitFailed = 618;
-constexpr int32_t kNotCalibrated = 512;
 constexpr uint32_t kNormalConverter = 0x100;
 
 uint32_t NetworkSpeed(CDevice& device)

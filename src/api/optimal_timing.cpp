@@ -2,9 +2,10 @@
 #include "api/command.h"
 #include "api/frame.h"
 #include "auto/auto_contrast.h"
-#include "camera/sensor_base.h"
+#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
+#include "device/sensor/sensor_base.h"
 #include "platform/system.h"
 #include "renderer/engine.h"
 
@@ -16,8 +17,6 @@
 #include <vector>
 
 namespace {
-
-constexpr int kNotWithBinning = 515, kNotWithAutomaticExposure = 530;
 
 struct Timing
 {
@@ -253,7 +252,7 @@ void CheckReady(CDevice& device, uint32_t testMs)
     constexpr uint32_t kShortest = 4000, kLongest = 20000;
     Require(testMs >= kShortest && testMs <= kLongest);
     Awake(device);
-    Require(!device.autoContrast.IsEnabled(CAutoContrastCtrl::Exposure), kNotWithAutomaticExposure);
+    Require(!device.autoContrast.IsEnabled(CAutoContrastCtrl::Exposure), kNotWithAutoExposure);
     uint32_t trigger = 0;
     device.capture.GetExternalTrigger(&trigger);
     Require(trigger == VY_TRIGGER_OFF, kNotWithTrigger);
@@ -295,13 +294,13 @@ int32_t vy_OptimalCameraTiming(uint32_t camera, uint32_t command, void* paramete
 {
     return Call("vy_OptimalCameraTiming", camera, [&](CDevice& device) -> Answer {
         constexpr uint32_t kBoth = VY_OPTIMAL_CAMERA_TIMING_PIXEL_CLOCK | VY_OPTIMAL_CAMERA_TIMING_FRAME_RATE;
-        const auto wanted = Parameter{parameter, size}.In<VY_TIMING>();
+        const auto wanted = CommandBuffer{parameter, size}.In<VY_TIMING>();
         const bool wantsClock = command & VY_OPTIMAL_CAMERA_TIMING_PIXEL_CLOCK;
         const bool wantsRate = command & VY_OPTIMAL_CAMERA_TIMING_FRAME_RATE;
         Require((command & kBoth) && (!wantsClock || wanted.mhz) && (!wantsRate || wanted.fps));
         Require(wanted.reserved == 0 && !HasNoChoice(device), kNotSupported);
         CheckReady(device, wanted.ms);
-        Require(!IsReduced(device), kNotWithBinning);
+        Require(!IsReduced(device), kInvalidImageSize);
 
         const uint8_t board = device.queue.GetBoardType();
         const SearchSteps steps{.withTestImage = (board & 0x60) == 0x40, .forNetwork = (board & 0x80) != 0};

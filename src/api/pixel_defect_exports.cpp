@@ -1,15 +1,15 @@
 // Wrong pixels: lists of the application's and the camera's, and those found in the images.
 #include "api/command.h"
 #include "api/frame.h"
-#include "camera/sensor_base.h"
 #include "correction/fpn_calibration.h"
-#include "correction/fpn_eeprom.h"
 #include "correction/hot_pixels.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/functions/functions.h"
+#include "device/sensor/sensor_base.h"
 #include "files/parameter_sets.h"
+#include "link/fpn_eeprom.h"
 #include "platform/system.h"
 #include "renderer/engine.h"
 
@@ -37,13 +37,13 @@ size_t BytesOf(const HotpixelList& list)
     return (2 * list.size() + 1) * sizeof(uint16_t);
 }
 
-int32_t CountOut(const std::optional<HotpixelList>& list, const Parameter& parameter)
+int32_t CountOut(const std::optional<HotpixelList>& list, const CommandBuffer& parameter)
 {
     parameter.Out<uint32_t>([&] { return list ? static_cast<uint32_t>(list->size()) : 0; });
     return list ? kSuccess : kFailure;
 }
 
-int32_t ListOut(std::optional<HotpixelList> list, const Parameter& parameter)
+int32_t ListOut(std::optional<HotpixelList> list, const CommandBuffer& parameter)
 {
     if (!list)
         return kFailure;
@@ -60,7 +60,7 @@ void CheckLength(CDevice& device, size_t count)
     Require(count <= uint64_t{sensor.width} * sensor.height / 200);
 }
 
-HotpixelList ListIn(CDevice& device, const Parameter& parameter)
+HotpixelList ListIn(CDevice& device, const CommandBuffer& parameter)
 {
     Require(parameter.data && parameter.size >= sizeof(uint16_t));
     const auto* words = static_cast<const uint16_t*>(parameter.data);
@@ -182,21 +182,21 @@ int SupportedModes(CDevice& device, uint32_t& modes)
     return result;
 }
 
-int32_t AdaptiveListOut(CDevice& device, const Parameter& parameter, uint64_t count,
+int32_t AdaptiveListOut(CDevice& device, const CommandBuffer& parameter, uint64_t count,
                         int (CDevice::*copy)(std::span<uint32_t>))
 {
     parameter.Check((2 * count + 1) * sizeof(uint32_t));
     return (device.*copy)({static_cast<uint32_t*>(parameter.data), 2 * count + 1});
 }
 
-int32_t FoundCountOut(const Parameter& parameter, uint64_t count)
+int32_t FoundCountOut(const CommandBuffer& parameter, uint64_t count)
 {
     Require(parameter.data);
     *static_cast<uint32_t*>(parameter.data) = static_cast<uint32_t>(count);
     return kSuccess;
 }
 
-int32_t AdaptiveCommand(CDevice& device, uint32_t command, const Parameter& parameter)
+int32_t AdaptiveCommand(CDevice& device, uint32_t command, const CommandBuffer& parameter)
 {
     const auto out = [&](uint32_t value) { return parameter.Out<uint32_t>([&] { return value; }); };
     switch (command) {
@@ -243,7 +243,7 @@ int32_t AdaptiveCommand(CDevice& device, uint32_t command, const Parameter& para
     }
 }
 
-int32_t HotPixelCommand(CDevice& device, uint32_t command, const Parameter& parameter)
+int32_t HotPixelCommand(CDevice& device, uint32_t command, const CommandBuffer& parameter)
 {
     CSoftwareBadPixel& pixels = device.engine.HotPixels();
     const auto exists = [](bool found) { return found ? int{kSuccess} : int{kFailure}; };
@@ -457,7 +457,7 @@ int32_t vy_CalibrateFPN(uint32_t camera, uint32_t command, void* parameter, uint
 {
     return Call("vy_CalibrateFPN", camera, [&](CDevice& device) -> Answer {
         const bool hasWord = parameter && size == sizeof(uint32_t);
-        const Parameter word{parameter, size};
+        const CommandBuffer word{parameter, size};
         switch (command) {
         case VY_CALIBRATE_FPN_RUN:
             return CalibrateFixedPattern(device, hasWord && word.In<uint32_t>() == VY_EEPROM_KEY);

@@ -2,8 +2,8 @@
 #include "api/command.h"
 #include "api/frame.h"
 #include "auto/auto_contrast.h"
-#include "camera/sensor_base.h"
 #include "device/device.h"
+#include "device/sensor/sensor_base.h"
 #include "files/device_support.h"
 
 #include <vyra/vyra.h>
@@ -54,7 +54,7 @@ void SuspendAutomaticGain(CDevice& device, uint32_t image)
 // A record of the size that the caller names.
 void CheckRecord(const void* record, uint32_t size, size_t wanted)
 {
-    Parameter{const_cast<void*>(record), size, kNullPointer}.Check(wanted);
+    CommandBuffer{const_cast<void*>(record), size, kNullPointer}.Check(wanted);
 }
 
 }
@@ -157,7 +157,7 @@ int32_t vy_SetTestImage(uint32_t camera, int32_t value)
 int32_t vy_GetSensorScalerInfo(uint32_t camera, VY_SENSOR_SCALER* scaler, uint32_t size)
 {
     return Call("vy_GetSensorScalerInfo", camera, [&](CDevice& device) -> Answer {
-        Parameter{scaler, size}.Check(sizeof *scaler);
+        CommandBuffer{scaler, size}.Check(sizeof *scaler);
         return device.sensor.GetSensorScalerInfo(scaler, size);
     });
 }

@@ -2,18 +2,18 @@
 #include "api/command.h"
 #include "api/frame.h"
 #include "auto/auto_contrast.h"
-#include "camera/sensor_base.h"
+#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/digital_io.h"
 #include "device/functions/functions.h"
+#include "device/sensor/sensor_base.h"
 #include "platform/system.h"
 
 #include <vyra/vyra.h>
 
 namespace {
 
-constexpr int kWrongCaptureMode = 604;
 constexpr int32_t kMaxTriggerDelay = 4000000;
 
 // The steps of a change of trigger answer -1, whatever their own code.
@@ -135,7 +135,7 @@ int GetPrescalers(CDevice& device, Prescalers& prescalers)
 }
 
 template <int (CDrvQueueMgr::*query)(ValueRange*)>
-int GetRange(CDevice& device, const Parameter& parameter)
+int GetRange(CDevice& device, const CommandBuffer& parameter)
 {
     return parameter.Out<VY_STEPS>([&](VY_STEPS& steps) {
         ValueRange range{};
@@ -175,7 +175,7 @@ bool HasLinePrescaler(CDevice& device)
     return device.sensor.TriggerCommand(&supported) == kSuccess && supported == 1;
 }
 
-int TriggerCommand(CDevice& device, uint32_t command, const Parameter& p)
+int TriggerCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
 {
     CDrvQueueMgr& queue = device.queue;
     constexpr uint32_t kHasFramePrescaler = 0x4000;

@@ -1,8 +1,8 @@
 // Automatic exposure, gain and frame rate by software: keeps the brightness of the images at a reference.
 #pragma once
 
-#include "auto/captured_image.h"
 #include "auto/software_control.h"
+#include "img/captured_image.h"
 
 #include <array>
 #include <atomic>

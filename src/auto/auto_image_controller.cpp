@@ -1,10 +1,10 @@
 #include "auto/auto_image_controller.h"
 
 #include "auto/pixel_statistics.h"
-#include "camera/sensor_base.h"
+#include "base/errors.h"
 #include "core/library.h"
 #include "device/device.h"
-#include "device/errors.h"
+#include "device/sensor/sensor_base.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 // Automatic exposure that keeps a share of the pixels at white, with a configuration of its own.
 #pragma once
 
-#include "auto/captured_image.h"
+#include "img/captured_image.h"
 
 #include <vyra/vyra.h>
 

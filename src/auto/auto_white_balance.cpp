@@ -1,10 +1,10 @@
 #include "auto/auto_white_balance.h"
 
-#include "camera/sensor_base.h"
-#include "core/event_record.h"
+#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/errors.h"
+#include "device/sensor/sensor_base.h"
+#include "link/event_record.h"
 
 #include <algorithm>
 #include <iterator>

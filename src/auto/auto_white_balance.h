@@ -2,10 +2,10 @@
 // scene's colour temperature.
 #pragma once
 
-#include "auto/captured_image.h"
 #include "auto/color_temperature.h"
 #include "auto/pixel_statistics.h"
 #include "auto/software_control.h"
+#include "img/captured_image.h"
 
 #include <vyra/vyra.h>
 

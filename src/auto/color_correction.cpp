@@ -1,13 +1,11 @@
 #include "auto/color_correction.h"
 
-#include "device/errors.h"
+#include "base/errors.h"
 
 #include <algorithm>
 #include <cmath>
 
 namespace {
-
-constexpr int kNoOwnMode = 592;
 
 enum State : uint32_t
 {
@@ -119,7 +117,7 @@ int CColorCorrection::Set(uint32_t apiMode, const double* parameter)
     double factor = m_factor;
     if (apiMode & OwnMode) {
         if (m_sensorsOwnMode == 0)
-            return m_defaultMode ? kNoOwnMode : kFailure;
+            return m_defaultMode ? kNoIrFilter : kFailure;
         factor = 1.0;
         apiMode = (apiMode & ~(Selection | OwnMode)) | m_sensorsOwnMode;
     }

@@ -1,9 +1,9 @@
 #include "auto/color_temperature.h"
 
 #include "auto/light_color.h"
-#include "camera/sensor_base.h"
+#include "base/errors.h"
 #include "device/device.h"
-#include "device/errors.h"
+#include "device/sensor/sensor_base.h"
 
 #include <vyra/vyra.h>
 

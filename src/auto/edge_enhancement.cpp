@@ -1,7 +1,7 @@
 #include "auto/edge_enhancement.h"
 
-#include "auto/pixel_layout.h"
-#include "auto/vectorized.h"
+#include "img/pixel_layout.h"
+#include "platform/vectorized.h"
 
 #include <algorithm>
 #include <bit>

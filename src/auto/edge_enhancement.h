@@ -1,7 +1,7 @@
 // Sharpens converted images in place.
 #pragma once
 
-#include "renderer/request.h"
+#include "img/conversion_request.h"
 
 #include <cstdint>
 #include <vector>

@@ -1,8 +1,8 @@
 #include "auto/lut.h"
 
-#include "camera/sensor_base.h"
+#include "base/errors.h"
 #include "device/device.h"
-#include "device/errors.h"
+#include "device/sensor/sensor_base.h"
 #include "renderer/engine.h"
 
 #include <algorithm>

@@ -2,10 +2,10 @@
 // table.
 #include "auto/lut.h"
 
-#include "camera/sensor_base.h"
+#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/errors.h"
+#include "device/sensor/sensor_base.h"
 #include "renderer/engine.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 // Tone curves in XML files.
 #include "auto/lut.h"
 
-#include "device/errors.h"
+#include "base/errors.h"
 #include "oslib/xml_file.h"
 
 #include <boost/property_tree/stream_translator.hpp>
@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr int kNoFile = 49, kCannotCreate = 50, kWrongContent = 115;
 constexpr int kEntries = 64;
 constexpr const char* kColors[] = {"Red", "Green", "Blue"};
 
@@ -32,7 +31,7 @@ void ReadChannel(const boost::property_tree::ptree& tree, const char* color, VY_
         text.imbue(std::locale::classic());
         double value = 0;
         if (!(text >> value) || !(text >> std::ws).eof() || value < 0 || value > 1)
-            throw VYIErrorException(kWrongContent);
+            throw VYIErrorException(kFormatMismatch);
         (i % 2 ? points[i / 2].y : points[i / 2].x) = value;
     }
 }
@@ -52,7 +51,7 @@ int LutFileRead(const std::filesystem::path& file, LutDefinition* definition)
     try {
         const boost::property_tree::ptree tree = oslib::ReadXmlFile(file);
         if (tree.get("CameraLUT.NumberOfEntries", 0) != kEntries)
-            return kWrongContent;
+            return kFormatMismatch;
         LutDefinition read{};
         read.equal = uint32_t(tree.get<int32_t>("CameraLUT.ChannelsEqual"));
         if (read.equal)
@@ -63,9 +62,9 @@ int LutFileRead(const std::filesystem::path& file, LutDefinition* definition)
         *definition = read;
         return kSuccess;
     } catch (const VYIErrorException& error) {
-        return error.code == kWrongContent ? kWrongContent : kNoFile;
+        return error.code == kFormatMismatch ? kFormatMismatch : kCannotReadFile;
     } catch (const std::exception&) {
-        return kWrongContent;
+        return kFormatMismatch;
     }
 }
 
@@ -85,7 +84,7 @@ int LutFileWrite(const std::filesystem::path& file, const LutDefinition* definit
         oslib::WriteXmlFile(file, tree);
         return kSuccess;
     } catch (const VYIErrorException& error) {
-        return error.code == kCannotCreate ? kCannotCreate : kInvalidParameter;
+        return error.code == kCannotOpenFile ? kCannotOpenFile : kInvalidParameter;
     } catch (const std::exception&) {
         return kInvalidParameter;
     }

@@ -1,7 +1,7 @@
 // Tone curves that come with the library.
 #include "auto/lut.h"
 
-#include "device/errors.h"
+#include "base/errors.h"
 
 #include <algorithm>
 #include <array>

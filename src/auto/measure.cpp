@@ -1,11 +1,9 @@
 #include "auto/measure.h"
 
-#include "auto/sharpness.h"
-#include "device/errors.h"
+#include "base/errors.h"
+#include "focus/sharpness.h"
 
 namespace {
-
-constexpr int32_t kNoImageMemory = 114;
 
 struct AlgorithmBit
 {
@@ -108,7 +106,7 @@ int CMeasure::SetAlgorithm(uint32_t bit)
 MeasureResult CMeasure::MeasureSharpness(uint32_t index, uint32_t colorMode, bool parallel) const
 {
     if (!m_address || m_pitch == 0)
-        return {0, kNoImageMemory};
+        return {0, kNoActiveMemory};
     if (index >= m_regions.size() || !IsRegionInsideArea(m_regions[index], m_area))
         return {0, kInvalidParameter};
     if (!IsSet(m_regions[index]))

@@ -1,8 +1,8 @@
 #include "auto/pixel_statistics.h"
 
-#include "auto/pixel_layout.h"
-#include "device/errors.h"
-#include "device/memory/image_descriptor.h"
+#include "base/errors.h"
+#include "img/image_descriptor.h"
+#include "img/pixel_layout.h"
 
 #include <algorithm>
 #include <omp.h>

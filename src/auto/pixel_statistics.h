@@ -1,8 +1,8 @@
 // What automatic controls and applications want to know of an image's pixels: means and histograms.
 #pragma once
 
-#include "auto/captured_image.h"
 #include "auto/software_control.h"
+#include "img/captured_image.h"
 
 #include <array>
 #include <cstdint>

@@ -1,10 +1,10 @@
 #include "auto/software_control.h"
 
-#include "camera/sensor_base.h"
+#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/driver_base.h"
-#include "device/errors.h"
+#include "device/sensor/sensor_base.h"
+#include "link/driver_base.h"
 
 #include <algorithm>
 #include <cstdlib>

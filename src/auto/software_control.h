@@ -1,7 +1,7 @@
 // What automatic exposure, gain and white balance share: the regulator, skipped images, speed, hysteresis.
 #pragma once
 
-#include "device/now.h"
+#include "base/now.h"
 
 #include <cstdint>
 #include <mutex>

@@ -1,7 +1,7 @@
 #include "camera/camera.h"
 
-#include "camera/command_buffer.h"
-#include "device/memory/formats.h"
+#include "base/command_buffer.h"
+#include "camera/formats.h"
 
 #include <cstring>
 

@@ -1,9 +1,10 @@
 // What a camera's sensor can do. A model overrides what it has; the answers here stand for the rest.
 #pragma once
 
-#include "auto/color_correction.h"
-#include "device/driver_base.h"
-#include "device/now.h"
+#include "base/errors.h"
+#include "base/now.h"
+#include "img/color_matrix.h"
+#include "link/driver_base.h"
 
 #include <vyra/vyra.h>
 
@@ -32,7 +33,7 @@ inline constexpr uint32_t kKeep = ~0u;              // in place of a setting tha
 inline constexpr uint32_t kBoardAppliesGains = 0x2; // a capability of the device: it multiplies each color
 inline constexpr uint8_t kRoboticBoard = 0x88; // a board type: two sensor halves with a link between them
 
-// Results are return codes (device/errors.h): 5 the model lacks the operation, 7 it cannot take the value.
+// Results are return codes (base/errors.h): 5 the model lacks the operation, 7 it cannot take the value.
 // Clocks are in MHz, exposures in ms, frame times in s, flash times in us, gains 0 to 100.
 class CCamera
 {
@@ -48,43 +49,46 @@ public:
     std::shared_ptr<sequencer::Sequencer>& GetSequencer(); // throws 5 when the model has none
 
     // ---- Start and stop ----
-    virtual int InitFromModelConfig(cfg::CCfg* /*config*/) { return 0; }
-    virtual int ResetSensor(uint32_t /*keep*/) { return 0; }
-    virtual int PrepareDevice() { return 0; }
-    virtual int BeginInit() { return 0; } // the camera is about to be replaced by a copy
-    virtual int InitSensor(uint32_t /*keep*/) { return 0; }
-    virtual int AddFeatureIdentifiers(std::set<int>& /*i2cAddresses*/) { return 0; } // those the model drives
+    virtual int InitFromModelConfig(cfg::CCfg* /*config*/) { return kSuccess; }
+    virtual int ResetSensor(uint32_t /*keep*/) { return kSuccess; }
+    virtual int PrepareDevice() { return kSuccess; }
+    virtual int BeginInit() { return kSuccess; } // the camera is about to be replaced by a copy
+    virtual int InitSensor(uint32_t /*keep*/) { return kSuccess; }
+    virtual int AddFeatureIdentifiers(std::set<int>& /*i2cAddresses*/)
+    {
+        return kSuccess;
+    } // those the model drives
     virtual int ReadSensorRegisterWord(uint16_t* chip) { return Give(chip, 0); }
     virtual int GetSensorInfo(SensorInfoRecord* info);
     virtual int QueryInitWord9(uint32_t* word) { return Give(word, 0); }
     virtual int QueryInitWord10(uint32_t* word) { return Give(word, 0); }
-    virtual int StartStream() { return 0; } // into standby
-    virtual int StopStream() { return 0; }  // back from it
+    virtual int StartStream() { return kSuccess; } // into standby
+    virtual int StopStream() { return kSuccess; }  // back from it
     virtual int GetSupportedCaptureModes(uint32_t* modes) { return Give(modes, 0); }
-    virtual int SetTriggerMode(uint32_t /*triggered*/) { return 0; }
+    virtual int SetTriggerMode(uint32_t /*triggered*/) { return kSuccess; }
     virtual int QueryRange15(uint32_t* captureWord, const Now&) { return Give(captureWord, 0); }
-    virtual int FreezeBegin() { return 0; }
-    virtual int FreezeEnd() { return 0; }
-    virtual int AutoOffsetAdjust() { return 0; }
-    virtual int StopWorkers() { return 0; }
-    virtual int PrepareExit() { return 0; }
-    virtual int BoardHook154() { return 0; } // the board closes
+    virtual int FreezeBegin() { return kSuccess; }
+    virtual int FreezeEnd() { return kSuccess; }
+    virtual int AutoOffsetAdjust() { return kSuccess; }
+    virtual int StopWorkers() { return kSuccess; }
+    virtual int PrepareExit() { return kSuccess; }
+    virtual int BoardHook154() { return kSuccess; } // the board closes
 
     // CMOSIS models send 2 or 4 bytes a pixel. Each of these output modes has clocks of its own, and another
     // mode or clock needs a new start. Mode 0 stands for the current one.
     virtual int InitCmosis(uint32_t /*keep*/, uint32_t /*clock*/, uint32_t /*mode*/, uint32_t /*slow*/)
     {
-        return 5; // not with this clock
+        return kNotSupported; // not with this clock
     }
     virtual bool IsPixelClockInModeList(uint32_t /*clock*/, uint32_t /*mode*/) { return true; }
-    virtual int LookupClockTable(uint32_t /*clock*/, uint32_t /*mode*/) { return 0; } // 5: no entry
-    virtual int GetDefaultPixelClockForMode(uint32_t /*mode*/, uint32_t* /*clock*/) { return 5; }
-    virtual int StreamStartFollowUp() { return 0; }
+    virtual int LookupClockTable(uint32_t /*clock*/, uint32_t /*mode*/) { return kSuccess; } // 5: no entry
+    virtual int GetDefaultPixelClockForMode(uint32_t /*mode*/, uint32_t* /*clock*/) { return kNotSupported; }
+    virtual int StreamStartFollowUp() { return kSuccess; }
 
     // ---- Area of interest: inclusive corners in sensor pixels ----
     virtual int SetAoi(int32_t /*x0*/, int32_t /*y0*/, int32_t /*x1*/, int32_t /*y1*/, uint32_t /*moveOnly*/)
     {
-        return 0;
+        return kSuccess;
     }
     virtual int GetAoi(Rect* area) { return Give(area, {}); }
     virtual int GetAoiPosXMin(uint32_t* value) { return Give(value, 0); }
@@ -99,23 +103,23 @@ public:
     virtual int GetAoiPosYInc(uint32_t* value) { return Give(value, 2); }
     virtual int GetAoiWidthInc(uint32_t* value) { return Give(value, 4); }
     virtual int GetAoiHeightInc(uint32_t* value) { return Give(value, 2); }
-    virtual int GetSensorAoiAbsolute(Rect* /*area*/) { return 5; }
+    virtual int GetSensorAoiAbsolute(Rect* /*area*/) { return kNotSupported; }
     virtual int GetSensorArraySize(uint32_t* width, uint32_t* height)
     {
         *width = *height = 0;
-        return 5;
+        return kNotSupported;
     }
     virtual int GetAoiFlag149(uint32_t* several) { return Give(several, 0, 5); }
     virtual int GetAoiPair150(uint32_t* pair) // two values
     {
         pair[0] = pair[1] = 0;
-        return -1;
+        return kFailure;
     }
-    virtual int IsAoiMergeSupported() { return 0; }
+    virtual int IsAoiMergeSupported() { return kSuccess; }
     virtual void SetLineCount(uint32_t /*lines*/) {} // the most that a merged image has
     virtual int SetAoiExt(uint32_t /*x*/, uint32_t /*y*/, uint32_t /*width*/, uint32_t /*height*/)
     {
-        return 5; // the area of the sensor's own automatic functions
+        return kNotSupported; // the area of the sensor's own automatic functions
     }
 
     // Several areas at once. A list's areas get a status each: 4 accepted, 8 overlaps, 16 refused, 32
@@ -124,31 +128,31 @@ public:
     virtual int GetMultiAoiSupport(VY_AOI_LIST* list);
     virtual int GetDefaultMultiAoi(VY_AOI_LIST* list);
     virtual int ApplyMultiAoi(VY_AOI_LIST* list);
-    virtual int ResetMultiAoi() { return 5; }
+    virtual int ResetMultiAoi() { return kNotSupported; }
     virtual int CheckMultiAoi(VY_AOI_LIST* /*list*/, uint32_t* valid, uint32_t* width, uint32_t* height)
     {
         *valid = *width = *height = 0;
-        return 0;
+        return kSuccess;
     }
 
     // Windows of whole rows, a list of 32 or 64 bytes.
     virtual int GetLineAoiSupport(uint32_t* support) { return Give(support, 0); }
-    virtual int GetLineAoiList(void* /*list*/, uint32_t /*size*/) { return 5; }
-    virtual int SetLineAoiList(const void* /*list*/, uint32_t /*size*/) { return 5; }
-    virtual int CheckLineAoiList(const void* /*list*/, uint32_t /*size*/) { return 5; }
+    virtual int GetLineAoiList(void* /*list*/, uint32_t /*size*/) { return kNotSupported; }
+    virtual int SetLineAoiList(const void* /*list*/, uint32_t /*size*/) { return kNotSupported; }
+    virtual int CheckLineAoiList(const void* /*list*/, uint32_t /*size*/) { return kNotSupported; }
 
     // ---- Binning and subsampling: horizontal bits 0x2AAA, vertical bits 0x1555 ----
-    virtual int SetBinning(uint32_t /*mode*/) { return 0; }
+    virtual int SetBinning(uint32_t /*mode*/) { return kSuccess; }
     virtual int GetBinning(uint32_t* mode) { return Give(mode, 0); }
     virtual int GetSupportedBinning(uint32_t* modes) { return Give(modes, 0); }
     virtual int GetBinningFactor(uint32_t* kind) { return Give(kind, 0); }
-    virtual int SetSubsampling(uint32_t /*mode*/) { return 0; }
+    virtual int SetSubsampling(uint32_t /*mode*/) { return kSuccess; }
     virtual int GetSubsampling(uint32_t* mode) { return Give(mode, 0); }
     virtual int GetSupportedSubsampling(uint32_t* modes) { return Give(modes, 0); }
     virtual int GetSubsamplingFactor(uint32_t* kind) { return Give(kind, 0); }
 
     // ---- Mirror ----
-    virtual int SetMirror(uint32_t /*mode*/) { return 5; }
+    virtual int SetMirror(uint32_t /*mode*/) { return kNotSupported; }
     virtual int GetMirror(uint32_t* mode) { return Give(mode, 0); }
     virtual bool IsMirrorX() { return false; } // the sensor mirrors, not the board
 
@@ -156,47 +160,50 @@ public:
     virtual int GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue)
     {
         *master = *red = *green = *blue = 0;
-        return 0;
+        return kSuccess;
     }
     virtual int SetHardwareGain(uint32_t* /*master*/, uint32_t* /*red*/, uint32_t* /*green*/,
                                 uint32_t* /*blue*/, uint32_t /*clock*/)
     {
-        return 0;
+        return kSuccess;
     }
     // The factors, in hundredths, that a gain of 0 to 100 gives.
     virtual int GetHardwareGain(uint32_t /*gain*/, uint32_t* /*master*/, uint32_t* /*red*/,
                                 uint32_t* /*green*/, uint32_t* /*blue*/)
     {
-        return 0;
+        return kSuccess;
     }
     virtual int SetHardwareGamma(uint32_t on) { return on ? 7 : 0; }
     virtual int GetHardwareGammaSupport(uint32_t* support) { return Give(support, 0); }
     virtual int GetGammaSupport(uint32_t* support) { return Give(support, 1); }
-    virtual int SetGainBoost(uint32_t /*on*/) { return 0; }
+    virtual int SetGainBoost(uint32_t /*on*/) { return kSuccess; }
     virtual int GetGainBoost(uint32_t* on) { return Give(on, 0); }
     virtual int GetGainBoostSupport(uint32_t* support) { return Give(support, 0); }
-    virtual int SetBlackLevel(uint32_t /*automatic*/, uint32_t /*offset*/, uint32_t /*clock*/) { return 0; }
+    virtual int SetBlackLevel(uint32_t /*automatic*/, uint32_t /*offset*/, uint32_t /*clock*/)
+    {
+        return kSuccess;
+    }
     virtual int GetBlackLevelMode(uint32_t* automatic, uint32_t* offset)
     {
         *automatic = *offset = 0;
-        return 0;
+        return kSuccess;
     }
     virtual int GetBlackLevelCaps(uint32_t* bits) { return Give(bits, 0); }
-    virtual int IsBlackLevelFlag175() { return 0; } // live images have to stop for a change
+    virtual int IsBlackLevelFlag175() { return kSuccess; } // live images have to stop for a change
 
     // ---- Pixel clock, frame rate, exposure ----
-    virtual int ApplyPixelClock(uint32_t /*clock*/, uint32_t /*reapply*/) { return 0; }
+    virtual int ApplyPixelClock(uint32_t /*clock*/, uint32_t /*reapply*/) { return kSuccess; }
     virtual int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
     {
         *minimum = *maximum = 10;
-        return 0;
+        return kSuccess;
     }
     virtual int GetDefaultPixelClock(uint32_t* clock) { return Give(clock, 10); }
-    virtual int SetByteFlag53(uint8_t) { return 0; }
+    virtual int SetByteFlag53(uint8_t) { return kSuccess; }
     virtual int GetPixelClockSetIsFree(uint32_t* free) { return Give(free, 1); }
-    virtual int GetPixelClockCount(uint32_t* /*count*/) { return 5; }
-    virtual int GetPixelClockList(uint32_t* /*clocks*/) { return 5; }
-    virtual int HasDiscretePixelClocks() { return 0; }
+    virtual int GetPixelClockCount(uint32_t* /*count*/) { return kNotSupported; }
+    virtual int GetPixelClockList(uint32_t* /*clocks*/) { return kNotSupported; }
+    virtual int HasDiscretePixelClocks() { return kSuccess; }
     virtual int GetDeviceClockFrequency(uint32_t* clock) { return Give(clock, 0, 5); }
     virtual int GetWord164(uint32_t* triggerWord) { return Give(triggerWord, 0); }
     // Shortest and longest frame time and its step, in s.
@@ -231,89 +238,89 @@ public:
     }
     virtual int SetLongExposure(uint32_t on) { return on ? 7 : 0; }
     virtual int GetLongExposure(uint32_t* on) { return Give(on, 0); }
-    virtual int SetExposureSub78(double) { return 7; }
-    virtual int GetExposureSub79(double*) { return 7; }
+    virtual int SetExposureSub78(double) { return kNotSupportedByCamera; }
+    virtual int GetExposureSub79(double*) { return kNotSupportedByCamera; }
     // A second exposure for every other row, in percent of the first.
     virtual int GetDualExposureSupport(uint32_t* support) { return Give(support, 0); }
-    virtual int SetDualExposure(uint32_t /*percent*/) { return 5; }
-    virtual int GetDualExposure(uint32_t* /*percent*/) { return 5; }
-    virtual int GetDualExposureDefault(uint32_t* /*percent*/) { return 5; }
-    virtual int GetDualExposureRange(uint32_t* /*minimumMaximumIncrement*/) { return 5; }
+    virtual int SetDualExposure(uint32_t /*percent*/) { return kNotSupported; }
+    virtual int GetDualExposure(uint32_t* /*percent*/) { return kNotSupported; }
+    virtual int GetDualExposureDefault(uint32_t* /*percent*/) { return kNotSupported; }
+    virtual int GetDualExposureRange(uint32_t* /*minimumMaximumIncrement*/) { return kNotSupported; }
 
     // ---- Shutter, flash, inputs and outputs ----
-    virtual int SetGlobalShutter(uint32_t /*on*/) { return 7; }
+    virtual int SetGlobalShutter(uint32_t /*on*/) { return kNotSupportedByCamera; }
     virtual int GetGlobalShutterSupport(uint32_t* on) { return Give(on, 0, 5); } // answers the state
     virtual int GetGlobalShutter(uint32_t* support) { return Give(support, 0); } // answers the support
-    virtual int SetShutterMode168(uint32_t /*mode*/) { return 7; }
+    virtual int SetShutterMode168(uint32_t /*mode*/) { return kNotSupportedByCamera; }
     virtual int GetShutterMode169(uint32_t* mode) { return Give(mode, 0, 5); }
     virtual int GetFlashParams82(uint32_t* offset, const Now&) { return Give(offset, 0); }
     virtual int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now&) // while all rows expose
     {
         *delay = *duration = 0;
-        return 0;
+        return kSuccess;
     }
-    virtual int SetTimer(uint32_t /*delay*/, uint32_t /*duration*/, uint32_t /*offset*/) { return 0; }
+    virtual int SetTimer(uint32_t /*delay*/, uint32_t /*duration*/, uint32_t /*offset*/) { return kSuccess; }
     virtual int GetTimerDurationRange(uint32_t* minimum, uint32_t* maximum)
     {
         *minimum = *maximum = 0;
-        return 5;
+        return kNotSupported;
     }
     virtual int GetTimerDelayRange(uint32_t* minimum, uint32_t* maximum)
     {
         *minimum = *maximum = 0;
-        return 5;
+        return kNotSupported;
     }
-    virtual int GetIoMode(uint32_t* /*bits*/) { return 0; }
-    virtual int SetIoMode(uint32_t /*bits*/) { return 0; }
+    virtual int GetIoMode(uint32_t* /*bits*/) { return kSuccess; }
+    virtual int SetIoMode(uint32_t /*bits*/) { return kSuccess; }
 
     // ---- High dynamic range ----
     virtual int EnableHdr(uint32_t on) { return on == 1 ? 7 : 0; }
     virtual int GetHdrMode(uint32_t* mode) { return Give(mode, 0); }
-    virtual int SetHdrKneepoints(const VY_KNEEPOINTS&) { return 7; }
-    virtual int GetHdrKneepoints(VY_KNEEPOINTS*) { return 7; }
-    virtual int GetHdrKneepointInfo(VY_KNEEPOINT_INFO*) { return 7; }
+    virtual int SetHdrKneepoints(const VY_KNEEPOINTS&) { return kNotSupportedByCamera; }
+    virtual int GetHdrKneepoints(VY_KNEEPOINTS*) { return kNotSupportedByCamera; }
+    virtual int GetHdrKneepointInfo(VY_KNEEPOINT_INFO*) { return kNotSupportedByCamera; }
 
     // ---- Color, formats, lookup table, test images ----
     virtual int GetColorCorrectionFactorBits(uint32_t* bits) { return Give(bits, 4); }
     virtual int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets);
-    virtual int GetColorTemperaturePresets(uint32_t* /*presets*/) { return 5; }
-    virtual int SetColorTemperatureText(std::wstring) { return 5; }
-    virtual int ApplyColorTemperature(uint32_t /*preset*/) { return 5; }
-    virtual int GetColorTemperatureA(uint32_t* /*preset*/) { return 5; }
-    virtual int GetColorTemperatureB(uint32_t* /*preset*/) { return 5; }
+    virtual int GetColorTemperaturePresets(uint32_t* /*presets*/) { return kNotSupported; }
+    virtual int SetColorTemperatureText(std::wstring) { return kNotSupported; }
+    virtual int ApplyColorTemperature(uint32_t /*preset*/) { return kNotSupported; }
+    virtual int GetColorTemperatureA(uint32_t* /*preset*/) { return kNotSupported; }
+    virtual int GetColorTemperatureB(uint32_t* /*preset*/) { return kNotSupported; }
     virtual int GetCapabilityMask64(uint64_t* pixelTypes) { return Give(pixelTypes, 0); }
-    virtual int SetPixelFormat(uint64_t /*pixelType*/) { return 7; }
-    virtual int ColorConverter(uint32_t /*colorMode*/, uint32_t* /*converters*/) { return 0; }
-    virtual int SetOutputMode185(uint32_t /*colorMode*/, uint32_t /*converter*/) { return 0; }
+    virtual int SetPixelFormat(uint64_t /*pixelType*/) { return kNotSupportedByCamera; }
+    virtual int ColorConverter(uint32_t /*colorMode*/, uint32_t* /*converters*/) { return kSuccess; }
+    virtual int SetOutputMode185(uint32_t /*colorMode*/, uint32_t /*converter*/) { return kSuccess; }
     virtual int ImageFormat(uint32_t command, void* buffer, uint32_t size);
-    virtual int HasHardwareLut() { return 0; }
+    virtual int HasHardwareLut() { return kSuccess; }
     virtual int SetHardwareLut(uint32_t /*on*/, uint32_t /*load*/, const int16_t* /*table*/,
                                uint32_t /*entries*/)
     {
-        return 7;
+        return kNotSupportedByCamera;
     }
     virtual int GetLutEntries(uint32_t* count) { return Give(count, 1024); }
     virtual int GetSupportedTestImages(uint32_t* images) { return Give(images, 0); }
     virtual int GetTestImageValueRange(uint32_t /*image*/, uint32_t* /*minimum*/, uint32_t* /*maximum*/)
     {
-        return 0;
+        return kSuccess;
     }
-    virtual int SetTestImage(uint32_t /*image*/, uint32_t /*value*/) { return 0; }
+    virtual int SetTestImage(uint32_t /*image*/, uint32_t /*value*/) { return kSuccess; }
 
     // ---- Pixel defects ----
-    virtual int SetBadPixelCorrection(uint32_t /*mode*/, uint32_t /*threshold*/) { return 0; }
+    virtual int SetBadPixelCorrection(uint32_t /*mode*/, uint32_t /*threshold*/) { return kSuccess; }
     virtual int IsHotPixelSupported(uint32_t* support) { return Give(support, 0); }
     virtual int GetHotPixelState(uint32_t* on) { return Give(on, 0); }
-    virtual int SetHotPixelMode(uint32_t /*on*/) { return 5; }
-    virtual int IsFpnCorrectionActive() { return 0; }
+    virtual int SetHotPixelMode(uint32_t /*on*/) { return kNotSupported; }
+    virtual int IsFpnCorrectionActive() { return kSuccess; }
     virtual bool GetFlag184() { return false; }
-    virtual int FpnCalibrationHook192(uint32_t) { return 0; }
-    virtual int FpnCalibrationHook193() { return 0; }
-    virtual int FpnCalibrationHook194() { return 0; }
+    virtual int FpnCalibrationHook192(uint32_t) { return kSuccess; }
+    virtual int FpnCalibrationHook193() { return kSuccess; }
+    virtual int FpnCalibrationHook194() { return kSuccess; }
     virtual int FpnCalibrationStep(std::vector<double> /*gains*/, std::vector<double> /*offsets*/,
                                    uint32_t /*force*/, uint32_t /*pass*/)
     {
-        return 5;
+        return kNotSupported;
     }
     virtual bool IsFpnCalibrationBusy() { return false; }
 
@@ -328,49 +335,58 @@ public:
     virtual int ImageStabilization(uint32_t command, void* buffer, uint32_t size);
     // Runs on the capture thread for every image; tells lens position and movement with it.
     virtual void FocusOnImage(const CapturedImage&, uint64_t /*time*/, ImageInformation*) {}
-    virtual int ScenePreset(uint32_t /*command*/, void* /*buffer*/, uint32_t /*size*/) { return 7; }
+    virtual int ScenePreset(uint32_t /*command*/, void* /*buffer*/, uint32_t /*size*/)
+    {
+        return kNotSupportedByCamera;
+    }
     virtual int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size); // 3 and 4 ask
 
     // ---- The sensor's own automatic functions; numbers as those of vy_SetAutoParameter ----
     virtual int GetSensorAutoSupport(uint32_t* functions) { return Give(functions, 0); }
     virtual int GetSensorAutoSupportExt(uint32_t* functions) { return Give(functions, 0); }
     virtual int GetSensorAutoState(uint32_t* functions) { return Give(functions, 0); }
-    virtual int SetSensorAutoEnable(uint32_t /*function*/, uint32_t /*on*/) { return 7; }
-    virtual int SetAutoReference(uint32_t /*brightness*/) { return 0; }
+    virtual int SetSensorAutoEnable(uint32_t /*function*/, uint32_t /*on*/) { return kNotSupportedByCamera; }
+    virtual int SetAutoReference(uint32_t /*brightness*/) { return kSuccess; }
     virtual int GetAutoReference(uint32_t* brightness) { return Give(brightness, 0); }
     virtual int GetAutoReferenceDefault(uint32_t* brightness) { return Give(brightness, 0); }
-    virtual int SetAutoParam8002(uint32_t) { return 5; }
-    virtual int GetAutoParam8003(uint32_t*) { return 5; }
-    virtual int SetAutoParam8004(double, const Now&) { return 5; }
-    virtual int GetAutoParam8005(double*, const Now&) { return 5; }
-    virtual int SetAutoParam801E(uint32_t) { return 5; }
+    virtual int SetAutoParam8002(uint32_t) { return kNotSupported; }
+    virtual int GetAutoParam8003(uint32_t*) { return kNotSupported; }
+    virtual int SetAutoParam8004(double, const Now&) { return kNotSupported; }
+    virtual int GetAutoParam8005(double*, const Now&) { return kNotSupported; }
+    virtual int SetAutoParam801E(uint32_t) { return kNotSupported; }
     virtual int SetAutoParam8022(uint32_t* value) { return Give(value, 0); }
     virtual int SetAutoParam8023(uint32_t* value) { return Give(value, 0); }
-    virtual int SetAutoParam8024(double) { return 7; }
-    virtual int GetAutoParam8025(double*) { return 7; }
-    virtual int GetAutoParam8026(double*, double*) { return 7; }
-    virtual int GetAutoParam8027(double*) { return 7; }
-    virtual int GetAutoParam8028(double*) { return 7; }
-    virtual int SetAutoParam8029(uint32_t) { return 7; }
-    virtual int GetAutoParam8030(uint32_t*) { return 7; }
-    virtual int SetAutoParam8031(double) { return 7; }
-    virtual int GetAutoParam8032(double*) { return 7; }
-    virtual int GetAutoParam8033(double*, double*) { return 7; }
-    virtual int GetAutoParam8034(double*) { return 7; }
-    virtual int GetAutoParam8035(double*) { return 7; }
-    virtual int SetAutoParam8036(uint32_t) { return 7; }
+    virtual int SetAutoParam8024(double) { return kNotSupportedByCamera; }
+    virtual int GetAutoParam8025(double*) { return kNotSupportedByCamera; }
+    virtual int GetAutoParam8026(double*, double*) { return kNotSupportedByCamera; }
+    virtual int GetAutoParam8027(double*) { return kNotSupportedByCamera; }
+    virtual int GetAutoParam8028(double*) { return kNotSupportedByCamera; }
+    virtual int SetAutoParam8029(uint32_t) { return kNotSupportedByCamera; }
+    virtual int GetAutoParam8030(uint32_t*) { return kNotSupportedByCamera; }
+    virtual int SetAutoParam8031(double) { return kNotSupportedByCamera; }
+    virtual int GetAutoParam8032(double*) { return kNotSupportedByCamera; }
+    virtual int GetAutoParam8033(double*, double*) { return kNotSupportedByCamera; }
+    virtual int GetAutoParam8034(double*) { return kNotSupportedByCamera; }
+    virtual int GetAutoParam8035(double*) { return kNotSupportedByCamera; }
+    virtual int SetAutoParam8036(uint32_t) { return kNotSupportedByCamera; }
     virtual int GetAutoParam8037(uint32_t* value) { return Give(value, 0); }
     virtual int GetAutoParam8038(uint32_t* value) { return Give(value, 0); }
-    virtual int GetAutoParam160(uint32_t* /*gain*/) { return 5; } // what the automatic gain has reached
+    virtual int GetAutoParam160(uint32_t* /*gain*/)
+    {
+        return kNotSupported;
+    } // what the automatic gain has reached
     virtual int GetAutoInfo127(uint32_t* value) { return Give(value, 0); }
     virtual int GetAutoInfo129(uint32_t* value) { return Give(value, 0); }
 
     // ---- Registers and board features ----
-    virtual int WriteFpgaRegister(uint32_t /*address*/, uint32_t /*value*/) { return 5; }
-    virtual int ReadFpgaRegister(uint32_t /*address*/, uint32_t* /*value*/) { return 5; }
-    virtual int WriteMappedRegister(uint32_t /*id*/, uint32_t /*value*/) { return 7; } // of a register map
-    virtual int ReadMappedRegister(uint32_t /*id*/, uint32_t* /*value*/) { return 7; }
-    virtual int SetExtendedRegister(uint32_t /*index*/, uint16_t /*value*/) { return -1; }
+    virtual int WriteFpgaRegister(uint32_t /*address*/, uint32_t /*value*/) { return kNotSupported; }
+    virtual int ReadFpgaRegister(uint32_t /*address*/, uint32_t* /*value*/) { return kNotSupported; }
+    virtual int WriteMappedRegister(uint32_t /*id*/, uint32_t /*value*/)
+    {
+        return kNotSupportedByCamera;
+    } // of a register map
+    virtual int ReadMappedRegister(uint32_t /*id*/, uint32_t* /*value*/) { return kNotSupportedByCamera; }
+    virtual int SetExtendedRegister(uint32_t /*index*/, uint16_t /*value*/) { return kFailure; }
     virtual int GetExtendedRegister(uint32_t /*index*/, uint16_t* value)
     {
         return value ? Give(value, 0xBEEF, -1) : -1;
@@ -378,15 +394,15 @@ public:
     virtual int CallBoardFeature(uint32_t a, uint32_t b, uint32_t c, uint32_t d);
 
     // ---- Words whose meaning lies with the models ----
-    virtual int Operation131(uint32_t, uint32_t, uint32_t) { return 5; }
-    virtual int GetModelFlag132() { return 0; } // a color sensor
+    virtual int Operation131(uint32_t, uint32_t, uint32_t) { return kNotSupported; }
+    virtual int GetModelFlag132() { return kSuccess; } // a color sensor
     virtual int GetWord151(uint32_t* word) { return Give(word, 0); }
     virtual int SetDeviceParam155(uint32_t /*colorMode*/, uint32_t /*converter*/)
     {
-        return 0;
+        return kSuccess;
     } // these changed
     virtual int GetWord177(uint32_t* word) { return Give(word, 0); }
-    virtual int DeviceFeature182(uint32_t) { return 5; }
+    virtual int DeviceFeature182(uint32_t) { return kNotSupported; }
 
 protected:
     template <class T>
@@ -398,7 +414,7 @@ protected:
     static int Give3(double* a, double* b, double* c)
     {
         *a = *b = *c = 0;
-        return 0;
+        return kSuccess;
     }
 
     static constexpr uint32_t kShortestFormatList = 24 + sizeof(VY_IMAGE_FORMAT);

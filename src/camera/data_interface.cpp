@@ -1,8 +1,8 @@
 #include "camera/data_interface.h"
 
-#include "device/capture/control.h"
-#include "device/driver_base.h"
-#include "device/errors.h"
+#include "base/errors.h"
+#include "link/control.h"
+#include "link/driver_base.h"
 #include "platform/system.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 // A focus drive that sits on a board of its own in front of the sensor.
 #pragma once
 
-#include "auto/captured_image.h"
+#include "img/captured_image.h"
 
 #include <cstdint>
 

@@ -1,6 +1,6 @@
 #include "camera/multi_io_board.h"
 
-#include "device/errors.h"
+#include "base/errors.h"
 
 #include <algorithm>
 #include <cstdio>

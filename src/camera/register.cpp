@@ -1,7 +1,7 @@
 #include "camera/register.h"
 
-#include "device/driver_base.h"
-#include "device/errors.h"
+#include "base/errors.h"
+#include "link/driver_base.h"
 
 namespace Register {
 

@@ -1,8 +1,8 @@
 #include "camera/register_cache.h"
 
-#include "device/driver_base.h"
-#include "device/errors.h"
-#include "device/features/request_manager.h"
+#include "base/errors.h"
+#include "link/driver_base.h"
+#include "link/features/request_manager.h"
 
 #include <cstdio>
 

@@ -1,6 +1,6 @@
 #include "camera/register_map.h"
 
-#include "device/errors.h"
+#include "base/errors.h"
 #include "oslib/ini.h"
 #include "platform/system.h"
 

@@ -1,6 +1,6 @@
 #include "core/callbacks.h"
 
-#include "device/errors.h"
+#include "base/errors.h"
 
 namespace Callback {
 

@@ -1,13 +1,13 @@
 #include "core/library.h"
 
-#include "core/event_record.h"
+#include "base/errors.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/errors.h"
 #include "device/functions/functions.h"
 #include "devicedriver/camera_list.h"
 #include "devicedriver/system_drivers.h"
+#include "link/event_record.h"
 
 #include <algorithm>
 #include <chrono>

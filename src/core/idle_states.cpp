@@ -1,6 +1,6 @@
 #include "core/library.h"
 
-#include "device/errors.h"
+#include "base/errors.h"
 #include "devicedriver/driver.h"
 #include "platform/power_scheme.h"
 #include "platform/registry.h"
@@ -13,7 +13,6 @@ using platform::RegistryKey;
 
 namespace {
 
-constexpr int32_t kIdleStatesFailed = 617;
 constexpr uint32_t kBothSources = 3; // bit 0: off on mains power, bit 1: off on battery power
 constexpr const char* kPolicy = "CpuIdleStatesDisable";
 constexpr const char* kOldValue = "CpuIdleStatesOldValue";

@@ -1,7 +1,7 @@
 #include "core/level_monitor.h"
 
+#include "base/errors.h"
 #include "device/device.h"
-#include "device/errors.h"
 
 #include <vector>
 

@@ -1,7 +1,7 @@
 #include "core/library.h"
 
+#include "base/errors.h"
 #include "device/device.h"
-#include "device/errors.h"
 #include "devicedriver/camera_list.h"
 #include "devicedriver/system_drivers.h"
 #include "platform/registry.h"

@@ -1,6 +1,6 @@
 #include "core/library.h"
 
-#include "device/errors.h"
+#include "base/errors.h"
 #include "devicedriver/driver.h"
 #include "platform/desktop.h"
 

@@ -1,13 +1,13 @@
 #include "core/library.h"
 
-#include "camera/sensor_base.h"
-#include "core/event_record.h"
+#include "base/errors.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/errors.h"
+#include "device/sensor/sensor_base.h"
 #include "devicedriver/camera_list.h"
 #include "devicedriver/system_drivers.h"
+#include "link/event_record.h"
 #include "oslib/one_of.h"
 
 #include <vyra/vyra.h>
@@ -18,15 +18,6 @@ using camera_list::camera_list_entry;
 using devicedriver::SystemDrivers;
 
 namespace {
-
-// Internal return codes that only opening a camera gives.
-enum : int32_t
-{
-    kAllInUse = 140,
-    kNeedsFirmware = 593,
-    kNoSuchDevice = 623,
-    kDeviceInUse = 624,
-};
 
 constexpr uint32_t kByDevice = 0x8000;
 constexpr uint32_t kDeviceIdMask = 0x7FF;
@@ -177,7 +168,7 @@ int CLibrary::OpenCamera(const CameraInfoRecord& camera, uint32_t* handleWord)
             handle = AssignHandle(device);
             *handleWord = handle;
             if (handle == 0)
-                throw VYIErrorException(kAllInUse);
+                throw VYIErrorException(kAllDevicesInUse);
             camera_list::SetEntryDevice({camera}, device.get(), handle);
             StartDeviceChangeMonitoring(devicedriver::TechnologyOfDeviceId(camera.deviceId));
         });

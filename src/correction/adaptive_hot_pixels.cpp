@@ -1,7 +1,7 @@
 #include "correction/adaptive_hot_pixels.h"
 
-#include "auto/vectorized.h"
-#include "device/errors.h"
+#include "base/errors.h"
+#include "platform/vectorized.h"
 
 #include <algorithm>
 #include <array>

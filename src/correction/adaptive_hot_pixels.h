@@ -1,7 +1,7 @@
 // Finds pixels that stand out from all their neighbours in the images themselves, and repairs them.
 #pragma once
 
-#include "renderer/request.h"
+#include "img/conversion_request.h"
 
 #include <cstdint>
 #include <mutex>

@@ -1,11 +1,11 @@
 #include "correction/fpn_calibration.h"
 
-#include "camera/sensor_base.h"
+#include "base/errors.h"
 #include "correction/fpn_fit.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/errors.h"
 #include "device/memory/images.h"
+#include "device/sensor/sensor_base.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,6 +1,6 @@
 #include "correction/fpn_fit.h"
 
-#include "device/errors.h"
+#include "base/errors.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 // Lists of hot pixels in files.
+#include "base/errors.h"
+#include "base/file_bytes.h"
 #include "correction/hot_pixels.h"
-#include "device/errors.h"
-#include "files/file_bytes.h"
 #include "platform/dialogs.h"
 
 #include <cstring>

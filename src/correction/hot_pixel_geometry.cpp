@@ -1,7 +1,7 @@
 #include "correction/hot_pixel_geometry.h"
 
-#include "camera/sensor_base.h"
 #include "camera/sensor_family.h"
+#include "device/sensor/sensor_base.h"
 
 #include <vyra/vyra.h>
 

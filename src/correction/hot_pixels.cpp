@@ -1,8 +1,8 @@
 #include "correction/hot_pixels.h"
 
-#include "api/pixel_types.h"
+#include "base/errors.h"
 #include "correction/hot_pixel_geometry.h"
-#include "device/errors.h"
+#include "img/pixel_types.h"
 
 #include <algorithm>
 #include <span>

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "correction/adaptive_hot_pixels.h"
-#include "device/requests.h"
-#include "renderer/request.h"
+#include "devicedriver/requests.h"
+#include "img/conversion_request.h"
 
 #include <cstdint>
 #include <filesystem>

@@ -1,10 +1,10 @@
 // The image's area on the sensor, and mirrored images.
-#include "camera/sensor_base.h"
-#include "device/capture/control.h"
+#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/errors.h"
+#include "device/sensor/sensor_base.h"
 #include "device/sequencer/control.h"
+#include "link/control.h"
 #include "oslib/one_of.h"
 #include "renderer/engine.h"
 

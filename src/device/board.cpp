@@ -4,16 +4,16 @@
 #include "auto/auto_image_controller.h"
 #include "auto/auto_white_balance.h"
 #include "auto/measure.h"
-#include "camera/sensor_base.h"
-#include "core/event_record.h"
+#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/digital_io.h"
-#include "device/errors.h"
-#include "device/functions/device_configuration.h"
 #include "device/functions/eeprom.h"
 #include "device/functions/functions.h"
 #include "device/memory/images.h"
+#include "device/sensor/sensor_base.h"
+#include "link/device_configuration.h"
+#include "link/event_record.h"
 #include "platform/registry.h"
 #include "renderer/engine.h"
 
@@ -39,7 +39,6 @@ CBoard::~CBoard() = default;
 
 int CBoard::InitBoard()
 {
-    constexpr int kNoCapture = 13;
     const auto isOn = [](const char* name) {
         return platform::LibrarySetting(platform::Root::Machine, name) == 1;
     };
@@ -49,7 +48,7 @@ int CBoard::InitBoard()
     queue.unlockMaxPixelClock = isOn("UnlockMaxPclk");
     queue.openUncalibrated = isOn("OpenUncalibratedCameras");
     if (m_device.io.StartUp() != kSuccess || m_device.capture.InitCaptureEngine() != kSuccess)
-        return kNoCapture;
+        return kBoardInitFailed;
     return kSuccess;
 }
 

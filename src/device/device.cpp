@@ -5,22 +5,22 @@
 #include "auto/color_correction.h"
 #include "auto/edge_enhancement.h"
 #include "auto/lut.h"
-#include "camera/sensor_base.h"
-#include "core/event_record.h"
+#include "base/errors.h"
 #include "core/level_monitor.h"
 #include "core/library.h"
 #include "correction/hot_pixels.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/digital_io.h"
-#include "device/errors.h"
-#include "device/functions/device_configuration.h"
 #include "device/functions/eeprom.h"
 #include "device/functions/functions.h"
 #include "device/memory/images.h"
+#include "device/sensor/sensor_base.h"
 #include "device/sequencer/control.h"
 #include "display/display.h"
 #include "display/surfaces.h"
+#include "link/device_configuration.h"
+#include "link/event_record.h"
 #include "platform/registry.h"
 #include "platform/system.h"
 #include "renderer/engine.h"
@@ -484,10 +484,9 @@ int CDevice::DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size)
 
 int CDevice::GetDefaultHardwareGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue)
 {
-    constexpr int kNotHandled = 592;
     const int result = sensor.GetDefaultGains(master, red, green, blue);
     if (result != kSuccess)
-        return result == kNotHandled ? kSuccess : result;
+        return result == kNoIrFilter ? kSuccess : result;
     engine.ColorCorrection().GetSetGains(red, green, blue);
     return kSuccess;
 }

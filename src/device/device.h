@@ -1,7 +1,7 @@
 // An open camera: its parts, and what concerns more than one of them.
 #pragma once
 
-#include "device/driver_base.h"
+#include "link/driver_base.h"
 
 #include <vyra/vyra.h>
 

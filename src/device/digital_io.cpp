@@ -1,6 +1,6 @@
 #include "device/digital_io.h"
 
-#include "device/errors.h"
+#include "base/errors.h"
 
 #include <cstring>
 

@@ -1,6 +1,6 @@
 // Feature bits of the camera's firmware, and how much power a USB camera asks for.
+#include "base/errors.h"
 #include "device/device.h"
-#include "device/errors.h"
 
 #include <algorithm>
 #include <bit>

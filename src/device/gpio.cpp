@@ -1,9 +1,9 @@
 // What each GPIO pin is used for, and the triggers that a camera offers.
-#include "camera/sensor_base.h"
+#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/digital_io.h"
-#include "device/errors.h"
+#include "device/sensor/sensor_base.h"
 #include "oslib/one_of.h"
 
 #include <algorithm>

@@ -1,11 +1,11 @@
 // Correction of hot pixels: by lists, in the camera or in the conversion, and by what the images show.
 #include "correction/hot_pixels.h"
 
-#include "camera/sensor_base.h"
+#include "base/errors.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/errors.h"
+#include "device/sensor/sensor_base.h"
 #include "renderer/engine.h"
 
 #include <mutex>

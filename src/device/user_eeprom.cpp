@@ -1,9 +1,9 @@
 // The camera's number, its board record and the 64 bytes for applications. USB cameras keep them in their
 // EEPROM, network cameras in configuration blocks.
+#include "base/errors.h"
 #include "device/device.h"
-#include "device/errors.h"
-#include "device/functions/device_configuration.h"
 #include "device/functions/eeprom.h"
+#include "link/device_configuration.h"
 
 #include <cstring>
 

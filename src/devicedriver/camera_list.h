@@ -1,7 +1,7 @@
 // The process-wide list of cameras, each with the device object that has it open.
 #pragma once
 
-#include "device/requests.h"
+#include "devicedriver/requests.h"
 
 #include <cstdint>
 #include <functional>

@@ -1,8 +1,8 @@
 // The drivers that reach cameras: their interfaces, the technologies and the numbers of their cameras.
 #pragma once
 
-#include "device/requests.h"
 #include "devicedriver/device_change.h"
+#include "devicedriver/requests.h"
 #include "oslib/nt_status.h"
 
 #include <cstdint>

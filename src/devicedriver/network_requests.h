@@ -1,7 +1,7 @@
 // Requests to the drivers of network cameras that need no open camera: addresses, adapters, stored blocks.
 #pragma once
 
-#include "device/requests.h"
+#include "devicedriver/requests.h"
 #include "oslib/nt_status.h"
 
 #include <cstdint>

@@ -1,10 +1,10 @@
 #include "display/direct_renderer.h"
 
-#include "core/event_record.h"
-#include "device/errors.h"
+#include "base/errors.h"
 #include "device/memory/images.h"
 #include "display/presenter.h"
 #include "files/image_file.h"
+#include "link/event_record.h"
 #include "platform/system.h"
 
 #include <algorithm>
@@ -13,12 +13,6 @@ using platform::Desktop;
 using platform::Size;
 
 namespace {
-
-constexpr int kNoSurface = 596;
-constexpr int kNoOverlayDrawable = 601;
-constexpr int kNotCapable = 603;
-constexpr int kOverlayDrawnInto = 606;
-constexpr int kInvalidWindow = 621;
 
 constexpr Size kLargestPicture{16384, 16384};
 
@@ -60,7 +54,7 @@ int DirectRendererBackends::Initialize(uint32_t kind, Size image, uint32_t pixel
             return kFailure;
     }
     if (IsEmpty(image) || !IsWithin(image, kLargestPicture))
-        return kind == OpenGl ? kTextureTooSmall : kNoSurface;
+        return kind == OpenGl ? kCannotCreateTexture : kCannotCreateSurface;
     {
         std::lock_guard lock(m_mutex);
         m_window = window;
@@ -132,7 +126,7 @@ int DirectRendererBackends::CheckSupport(Size image, uint32_t window, Kind kind)
     }
     if (Desktop::Get()->BitsPerPixel() == 0)
         return kFailure;
-    return IsWithin(image, kLargestPicture) ? kSuccess : kNotCapable;
+    return IsWithin(image, kLargestPicture) ? kSuccess : kGraphicsNotCapable;
 }
 
 int DirectRendererBackends::CheckFormatConversion(uint32_t source, uint32_t target)
@@ -412,7 +406,7 @@ int DirectRendererBackends::SetOverlaySize(Size size)
     if (!IsWithin(size, OverlayLimit()))
         return kInvalidParameter;
     if (IsEmpty(size))
-        return kNoSurface;
+        return kCannotCreateSurface;
     MakeOverlay(size);
     return kSuccess;
 }

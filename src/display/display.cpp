@@ -1,6 +1,6 @@
 #include "display/display.h"
 
-#include "device/errors.h"
+#include "base/errors.h"
 #include "device/memory/images.h"
 #include "display/direct_renderer.h"
 #include "display/surfaces.h"
@@ -15,8 +15,6 @@ using platform::Size;
 
 namespace {
 
-constexpr int kInvalidMemoryId = 133;
-constexpr int kLinesNotAligned = 619;
 constexpr uint32_t kAnySize = 0xF;
 constexpr uint32_t kToTargetRect = 0x4000; // a drawable, limited to the memory's target rectangle
 constexpr uint32_t kToDrawable = kToTargetRect | VY_RENDER_TO_DRAWABLE;

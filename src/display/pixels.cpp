@@ -1,6 +1,6 @@
 #include "display/pixels.h"
 
-#include "device/errors.h"
+#include "base/errors.h"
 #include "device/memory/images.h"
 
 #include <vyra/vyra.h>

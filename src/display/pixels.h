@@ -1,7 +1,7 @@
 // Image memories of any format as pixels of the screen: parts of them, stretched, turned and mirrored.
 #pragma once
 
-#include "device/memory/image_descriptor.h"
+#include "img/image_descriptor.h"
 #include "platform/desktop.h"
 
 #include <cstdint>

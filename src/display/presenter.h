@@ -1,6 +1,7 @@
 // The ways of a finished picture into a window. A presenter belongs to the thread that opens it.
 #pragma once
 
+#include "base/errors.h"
 #include "display/pixels.h"
 
 #include <cstdint>
@@ -16,8 +17,6 @@ public:
     // Stretched over the whole window, or pixel by pixel from its first one on.
     virtual void Show(platform::Size window, bool stretched, bool waitForRefresh) = 0;
 };
-
-constexpr int kTextureTooSmall = 598;
 
 std::unique_ptr<Presenter> MakeSoftwarePresenter();
 std::unique_ptr<Presenter> MakeOpenGlPresenter();

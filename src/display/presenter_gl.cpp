@@ -1,5 +1,5 @@
 // OpenGL through EGL on XCB: unlike GLX, it survives that the application destroys its window meanwhile.
-#include "device/errors.h"
+#include "base/errors.h"
 #include "display/presenter.h"
 #include "platform/shared_library.h"
 
@@ -92,7 +92,7 @@ public:
         GLint limit = 0;
         gl.glGetIntegerv(GL_MAX_TEXTURE_SIZE, &limit);
         if (uint32_t(limit) < largest.width || uint32_t(limit) < largest.height)
-            return kTextureTooSmall;
+            return kCannotCreateTexture;
         GLuint texture = 0;
         gl.glGenTextures(1, &texture);
         gl.glBindTexture(GL_TEXTURE_2D, texture);

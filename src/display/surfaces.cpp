@@ -1,7 +1,7 @@
 #include "display/surfaces.h"
 
+#include "base/errors.h"
 #include "core/library.h"
-#include "device/errors.h"
 #include "device/memory/images.h"
 
 #include <cstring>
@@ -13,9 +13,6 @@ using platform::Size;
 
 namespace {
 
-constexpr int kNoDisplay = 300;
-constexpr int kNoOverlaySurface = 538;
-constexpr int kOverlayNotEnabled = 542;
 constexpr uint32_t kBlack = 0;
 
 void LogSection(CLogFile& log, const std::string& title, std::initializer_list<const char*> lines)
@@ -175,7 +172,7 @@ int CDisplayManager::LockOverlayMemory(void** address, int32_t* pitch)
     if (!m_overlayEnabled)
         return kOverlayNotEnabled;
     if (m_overlay.IsEmpty())
-        return kNoOverlaySurface;
+        return kInvalidSurface;
     *address = m_overlay.GetMemory();
     *pitch = int32_t(m_overlay.GetSize().width * sizeof(uint32_t));
     return kSuccess;

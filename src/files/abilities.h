@@ -2,9 +2,9 @@
 #pragma once
 
 #include "api/auto_controls.h"
+#include "base/errors.h"
 #include "camera/feature_bits.h"
-#include "camera/sensor_base.h"
-#include "device/errors.h"
+#include "device/sensor/sensor_base.h"
 
 #include <cstdint>
 

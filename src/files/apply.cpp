@@ -1,7 +1,7 @@
 // Which camera a parameter record is for, and the order in which its values are set.
 #include "files/apply.h"
 
-#include "device/errors.h"
+#include "base/errors.h"
 #include "files/device_support.h"
 #include "files/parameter_sets.h"
 
@@ -12,8 +12,6 @@
 using namespace parameters;
 
 namespace {
-
-constexpr int kInvalidCameraType = 554, kOtherSetting = 605;
 
 std::string_view Text(const char (&characters)[32])
 {
@@ -85,7 +83,7 @@ int CheckParameterSet(CDevice& device, const CameraParameterRecord& record)
     const auto memoryMode = Given(record, &CameraParameterRecord::CameraMemoryMode);
     const bool isOther = memoryMode && device.queue.HasCapabilities(kHasMemoryModes) &&
                          *memoryMode != device.queue.GetDeviceFeature800000();
-    return isOther ? kOtherSetting : int{kSuccess};
+    return isOther ? kIncompatibleSetting : int{kSuccess};
 }
 
 int ApplyParameterSet(CDevice& device, const CameraParameterRecord& record)

@@ -1,9 +1,9 @@
 // Brings a camera into the state that a parameter record describes.
 #pragma once
 
-#include "camera/sensor_base.h"
+#include "base/errors.h"
 #include "device/device.h"
-#include "device/errors.h"
+#include "device/sensor/sensor_base.h"
 #include "files/abilities.h"
 #include "files/parameter_record.h"
 

@@ -1,13 +1,13 @@
 // Applying parameters: what the sensor reads out, when, and in which colour mode.
-#include "api/pixel_types.h"
 #include "auto/auto_contrast.h"
 #include "auto/auto_image_controller.h"
+#include "base/errors.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/digital_io.h"
-#include "device/errors.h"
 #include "files/apply.h"
 #include "files/device_support.h"
+#include "img/pixel_types.h"
 #include "renderer/engine.h"
 
 #include <algorithm>

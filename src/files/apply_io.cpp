@@ -1,9 +1,9 @@
 // Applying parameters: trigger, flash, pins, lens, several areas, and what only some cameras have.
 #include "auto/auto_contrast.h"
 #include "auto/auto_white_balance.h"
+#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/digital_io.h"
-#include "device/errors.h"
 #include "files/apply.h"
 
 #include <algorithm>

@@ -7,8 +7,8 @@
 #include "auto/color_temperature.h"
 #include "auto/edge_enhancement.h"
 #include "auto/lut.h"
+#include "base/errors.h"
 #include "device/board.h"
-#include "device/errors.h"
 #include "files/apply.h"
 #include "renderer/engine.h"
 

@@ -3,13 +3,13 @@
 #include "api/command.h"
 #include "auto/auto_contrast.h"
 #include "auto/auto_white_balance.h"
-#include "camera/sensor_base.h"
+#include "camera/formats.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/functions/device_configuration.h"
 #include "device/functions/eeprom.h"
-#include "device/memory/formats.h"
+#include "device/sensor/sensor_base.h"
 #include "files/parameter_record.h"
+#include "link/device_configuration.h"
 #include "platform/system.h"
 
 #include <algorithm>

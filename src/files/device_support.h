@@ -1,7 +1,7 @@
 // Settings that exports and parameter sets change in the same way.
 #pragma once
 
-#include "device/requests.h"
+#include "devicedriver/requests.h"
 
 #include <cstdint>
 

@@ -1,8 +1,8 @@
 #include "files/feature_values.h"
 
+#include "base/errors.h"
 #include "camera/feature_bits.h"
 #include "device/device.h"
-#include "device/errors.h"
 #include "files/parameter_record.h"
 
 #include <algorithm>

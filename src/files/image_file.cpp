@@ -1,7 +1,7 @@
 #include "files/image_file.h"
 
+#include "base/file_bytes.h"
 #include "device/memory/images.h"
-#include "files/file_bytes.h"
 #include "files/image_formats.h"
 
 #include <fstream>

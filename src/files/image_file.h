@@ -1,7 +1,7 @@
 // Image files: BMP, JPEG, PNG and RAW.
 #pragma once
 
-#include "device/memory/image_descriptor.h"
+#include "img/image_descriptor.h"
 #include "oslib/nt_status.h"
 
 #include <cstdint>

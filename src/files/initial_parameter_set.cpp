@@ -1,6 +1,6 @@
 // Which parameter set a camera loads when it opens: a setting of the user.
 #include "api/command.h"
-#include "device/errors.h"
+#include "base/errors.h"
 #include "files/parameter_sets.h"
 #include "platform/registry.h"
 
@@ -41,7 +41,7 @@ int WriteInitialParameterSetSetting(uint32_t kind)
 
 int ConfigureInitialParameterSet(uint32_t command, void* parameter, uint32_t size)
 {
-    const Parameter p{parameter, size, kNullPointer};
+    const CommandBuffer p{parameter, size, kNullPointer};
     switch (command) {
     case VY_CONFIGURATION_SET_INITIAL_PARAMETERS:
         return WriteInitialParameterSetSetting(p.In<uint32_t>());

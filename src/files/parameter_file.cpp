@@ -1,13 +1,13 @@
 #include "files/parameter_file.h"
 
-#include "camera/sensor_base.h"
+#include "base/errors.h"
+#include "base/file_bytes.h"
 #include "device/device.h"
-#include "device/errors.h"
+#include "device/sensor/sensor_base.h"
 #include "files/abilities.h"
-#include "files/file_bytes.h"
 #include "files/parameter_record.h"
+#include "img/color_modes.h"
 #include "platform/system.h"
-#include "renderer/color_modes.h"
 
 #include <vyra/vyra.h>
 
@@ -27,7 +27,6 @@ using namespace parameters;
 namespace {
 
 constexpr size_t kLargestFile = 1 << 20;
-constexpr int kFileNotOpened = 50, kInvalidCameraType = 554;
 
 using Type = ParameterField::Type;
 
@@ -276,11 +275,11 @@ int ParameterFileReader(const std::filesystem::path& path, CameraParameterRecord
 {
     const auto bytes = ReadFileBytes(path, kLargestFile);
     if (!bytes)
-        return kFileNotOpened;
+        return kCannotOpenFile;
     text.SetUnicode();
     const SI_Error loaded = text.LoadData(reinterpret_cast<const char*>(bytes->data()), bytes->size());
     if (loaded < 0)
-        return loaded == SI_NOMEM ? kOutOfMemory : kFileNotOpened;
+        return loaded == SI_NOMEM ? kOutOfMemory : kCannotOpenFile;
     const std::string_view sensor = text.GetValue("Sensor", "Sensor", "");
     if (sensor.empty())
         return kInvalidCameraType;
@@ -310,5 +309,5 @@ int ParameterFileWriter(const std::filesystem::path& path, const CameraParameter
         return kOutOfMemory;
     lines = WithWindowsLineEnds(lines);
     const auto* bytes = reinterpret_cast<const uint8_t*>(lines.data());
-    return WriteFileBytes(path, {bytes, lines.size()}) == kStatusSuccess ? int{kSuccess} : kFileNotOpened;
+    return WriteFileBytes(path, {bytes, lines.size()}) == kStatusSuccess ? int{kSuccess} : kCannotOpenFile;
 }

@@ -1,15 +1,15 @@
 #include "files/parameter_sets.h"
 
 #include "api/command.h"
+#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/errors.h"
 #include "device/functions/functions.h"
 #include "files/parameter_file.h"
 #include "files/parameter_record.h"
+#include "img/color_modes.h"
 #include "platform/dialogs.h"
 #include "platform/system.h"
-#include "renderer/color_modes.h"
 
 #include <vyra/vyra.h>
 
@@ -164,7 +164,7 @@ std::shared_ptr<parameter_set::IParameterSetImpl> CreateParameterSet(CDevice& de
 int ParameterSetCommand(CDevice& device, uint32_t command, void* parameter, uint32_t size)
 {
     const auto set = CreateParameterSet(device);
-    const Parameter answer{parameter, size, kNullPointer};
+    const CommandBuffer answer{parameter, size, kNullPointer};
     const auto file = [&] {
         return parameter ? platform::ToPath(static_cast<const wchar_t*>(parameter)) : std::filesystem::path();
     };

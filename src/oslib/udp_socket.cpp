@@ -100,7 +100,7 @@ NtStatus UdpSocket::Bind(Endpoint local)
     if (!IsOpen())
         return kStatusInvalidParameter;
     const sockaddr_in address = AddressOf(local);
-    const int result = bind(m_socket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
+    const int result = ::bind(m_socket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
     return result == 0 ? kStatusSuccess : LastError();
 }
 

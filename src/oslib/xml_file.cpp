@@ -1,7 +1,7 @@
 #include "oslib/xml_file.h"
 
-#include "device/errors.h"
-#include "files/file_bytes.h"
+#include "base/errors.h"
+#include "base/file_bytes.h"
 
 #include <boost/property_tree/xml_parser.hpp>
 
@@ -16,7 +16,6 @@ namespace oslib {
 
 namespace {
 
-constexpr int kCannotOpenFile = 50;
 constexpr size_t kMaxBytes = 64 * 1024;
 constexpr int kMaxLevels = 16;
 

@@ -1,4 +1,5 @@
 #include "platform/registry.h"
+#include "base/errors.h"
 
 #include <SimpleIni.h>
 
@@ -14,8 +15,6 @@
 namespace platform {
 namespace {
 
-constexpr int kNoKey = 11;
-constexpr int kNoValue = 12;
 constexpr size_t kMaxText = 255;
 
 std::filesystem::path FileOf(Root root)
@@ -62,17 +61,17 @@ int Change(Root root, const std::function<int(CSimpleIniA&)>& change)
     std::filesystem::create_directories(path.parent_path(), failed);
     const WriteLock lock(path);
     if (!lock)
-        return kNoKey;
+        return kNoRegistryKey;
 
     CSimpleIniA file;
     file.SetUnicode();
     if (std::filesystem::exists(path, failed) && file.LoadFile(path.c_str()) != SI_OK)
-        return kNoKey;
+        return kNoRegistryKey;
     if (int code = change(file))
         return code;
     const std::string fresh = path.string() + ".new";
     if (file.SaveFile(fresh.c_str(), false) != SI_OK || std::rename(fresh.c_str(), path.c_str()) != 0)
-        return kNoKey;
+        return kNoRegistryKey;
     return 0;
 }
 
@@ -97,10 +96,10 @@ int RegistryKey::ReadString(std::string_view subkey, std::string_view name, std:
     CSimpleIniA file;
     file.SetUnicode();
     if (file.LoadFile(FileOf(m_root).c_str()) != SI_OK || !file.GetSection(section.c_str()))
-        return kNoKey;
+        return kNoRegistryKey;
     const char* text = file.GetValue(section.c_str(), std::string(name).c_str());
     if (!text || std::string_view(text).size() > kMaxText)
-        return kNoValue;
+        return kNoRegistryValue;
     *value = text;
     return 0;
 }
@@ -114,7 +113,7 @@ int RegistryKey::ReadDword(std::string_view subkey, std::string_view name, uint3
     char* end = nullptr;
     const long long number = std::strtoll(text.c_str(), &end, 0);
     if (text.empty() || *end || number < INT32_MIN || number > UINT32_MAX)
-        return kNoValue;
+        return kNoRegistryValue;
     *value = static_cast<uint32_t>(number);
     return 0;
 }
@@ -122,11 +121,11 @@ int RegistryKey::ReadDword(std::string_view subkey, std::string_view name, uint3
 int RegistryKey::WriteString(std::string_view subkey, std::string_view name, std::string_view value)
 {
     if (!CanBeWritten(value))
-        return kNoValue;
+        return kNoRegistryValue;
     return Change(m_root, [&](CSimpleIniA& file) {
         const SI_Error result =
             file.SetValue(SectionOf(subkey).c_str(), std::string(name).c_str(), std::string(value).c_str());
-        return result < 0 ? kNoValue : 0;
+        return result < 0 ? kNoRegistryValue : 0;
     });
 }
 
@@ -140,8 +139,8 @@ int RegistryKey::DeleteValue(std::string_view subkey, std::string_view name)
     return Change(m_root, [&](CSimpleIniA& file) {
         const std::string section = SectionOf(subkey);
         if (!file.GetSection(section.c_str()))
-            return kNoKey;
-        return file.Delete(section.c_str(), std::string(name).c_str()) ? 0 : kNoValue;
+            return kNoRegistryKey;
+        return file.Delete(section.c_str(), std::string(name).c_str()) ? 0 : kNoRegistryValue;
     });
 }
 

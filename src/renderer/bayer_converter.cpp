@@ -1,4 +1,4 @@
-#include "device/errors.h"
+#include "base/errors.h"
 #include "renderer/converters.h"
 #include "renderer/lines.h"
 

@@ -2,7 +2,7 @@
 // output.
 #pragma once
 
-#include "renderer/request.h"
+#include "img/conversion_request.h"
 
 #include <array>
 #include <cstddef>

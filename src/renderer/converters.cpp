@@ -1,6 +1,6 @@
 #include "renderer/converters.h"
 
-#include "api/pixel_types.h"
+#include "img/pixel_types.h"
 
 namespace renderer {
 namespace {

@@ -1,5 +1,5 @@
 // Sources that need no interpolation: copies, and grey images.
-#include "device/errors.h"
+#include "base/errors.h"
 #include "renderer/converters.h"
 #include "renderer/lines.h"
 

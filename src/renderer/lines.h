@@ -1,7 +1,7 @@
 // The lines of a request's source and target, and how threads share them.
 #pragma once
 
-#include "renderer/request.h"
+#include "img/conversion_request.h"
 
 namespace renderer {
 namespace { // pixel kernels are compiled for several instruction sets: each has its own copy

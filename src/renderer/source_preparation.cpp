@@ -1,6 +1,6 @@
 #include "renderer/source_preparation.h"
 
-#include "camera/sensor_base.h"
+#include "device/sensor/sensor_base.h"
 #include "renderer/converters.h"
 #include "renderer/lines.h"
 

@@ -2,8 +2,8 @@
 // The camera's own buffer stays as it is.
 #pragma once
 
+#include "img/conversion_request.h"
 #include "renderer/engine.h"
-#include "renderer/request.h"
 
 #include <vector>
 

@@ -1,6 +1,5 @@
 // Sources that have their colours already. They fill the target from its start, upright, blue first.
-#include "api/return_codes.h"
-#include "device/errors.h"
+#include "base/errors.h"
 #include "files/image_file.h"
 #include "renderer/converters.h"
 #include "renderer/lines.h"
@@ -12,8 +11,6 @@
 
 namespace renderer {
 namespace {
-
-constexpr int32_t kBadFrame = 548;
 
 int BytesPerPixel(const ConversionRequest& request)
 {
@@ -89,7 +86,7 @@ Converted DecodeJpegImage(const ConversionRequest& request, const RenderParamete
     constexpr uint8_t begin[] = {0xFF, 0xD8}, end[] = {0xFF, 0xD9};
     if (frame.size() < 4 || !std::ranges::equal(frame.first(2), begin) ||
         !std::ranges::equal(frame.last(2), end))
-        return {kBadFrame, {}};
+        return {kCannotConvertImage, {}};
     if (const int32_t code = NtStatusToErrorCode(Decompress(frame, request.target, request.baseMode())))
         return {code, {}};
     if (request.baseMode() != 23)

@@ -1,5 +1,5 @@
 // What a camera's driver is asked while an application captures: all that it needs, and nothing twice.
-#include "device/requests.h"
+#include "devicedriver/requests.h"
 #include "oslib/nt_status.h"
 #include "tests/api/camera_fixture.h"
 

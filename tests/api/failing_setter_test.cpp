@@ -1,5 +1,5 @@
 // Settings that the camera refuses while live images run.
-#include "device/requests.h"
+#include "devicedriver/requests.h"
 #include "oslib/nt_status.h"
 #include "tests/api/camera_fixture.h"
 #include "tests/eventually.h"

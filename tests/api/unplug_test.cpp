@@ -1,5 +1,5 @@
 // Open cameras that go away and come back.
-#include "device/requests.h"
+#include "devicedriver/requests.h"
 #include "tests/api/camera_models.h"
 #include "tests/api/registered_event.h"
 #include "tests/eventually.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "auto/vectorized.h"
+#include "platform/vectorized.h"
 
 #include <gtest/gtest.h>
 

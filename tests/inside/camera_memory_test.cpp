@@ -1,8 +1,8 @@
 #include "device/memory/camera_memory.h"
 
-#include "device/driver.h"
-#include "device/errors.h"
-#include "device/features/records.h"
+#include "base/errors.h"
+#include "link/driver.h"
+#include "link/features/records.h"
 
 #include <gtest/gtest.h>
 

@@ -1,13 +1,13 @@
 // The parts of a device around capture, on a simulated camera, without the device and without the library.
 #pragma once
 
-#include "api/pixel_types.h"
-#include "core/event_record.h"
-#include "device/capture/control.h"
-#include "device/capture/timing.h"
-#include "device/driver_base.h"
-#include "device/memory/pool.h"
 #include "drivers/sim/sim.h"
+#include "img/pixel_types.h"
+#include "link/control.h"
+#include "link/driver_base.h"
+#include "link/event_record.h"
+#include "link/pool.h"
+#include "link/timing.h"
 #include "platform/shared_event.h"
 
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
 #include "tests/eventually.h"
 #include "tests/inside/capture_fixture.h"
 
-#include "device/errors.h"
+#include "base/errors.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // What the driver queue makes of settings before it sends them.
 #include "tests/inside/capture_fixture.h"
 
-#include "device/errors.h"
+#include "base/errors.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "renderer/color_modes.h"
+#include "img/color_modes.h"
 
 #include <gtest/gtest.h>
 

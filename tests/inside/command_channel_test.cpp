@@ -1,6 +1,6 @@
-#include "device/features/records.h"
-#include "device/features/request_manager.h"
-#include "device/sequencer/recording.h"
+#include "link/features/records.h"
+#include "link/features/request_manager.h"
+#include "link/recording.h"
 #include "recording_driver.h"
 
 #include <gtest/gtest.h>

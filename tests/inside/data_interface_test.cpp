@@ -1,5 +1,5 @@
+#include "base/errors.h"
 #include "camera/data_interface.h"
-#include "device/errors.h"
 #include "recording_driver.h"
 
 #include <gtest/gtest.h>

@@ -2,8 +2,8 @@
 #include "tests/inside/camera_with_memory.h"
 #include "tests/inside/recording_driver.h"
 
+#include "base/errors.h"
 #include "device/digital_io.h"
-#include "device/errors.h"
 #include "device/functions/eeprom.h"
 #include "device/functions/functions.h"
 #include "oslib/crc32.h"

@@ -1,13 +1,13 @@
 // A device with a simulated camera behind it: opened, closed, unplugged and set, without the C interface.
-#include "camera/sensor_base.h"
+#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/digital_io.h"
-#include "device/errors.h"
-#include "device/features/records.h"
 #include "device/memory/images.h"
+#include "device/sensor/sensor_base.h"
 #include "device/sequencer/control.h"
 #include "drivers/sim/sim.h"
+#include "link/features/records.h"
 #include "platform/system.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
-#include "core/event_manager.h"
-#include "core/event_record.h"
+#include "link/event_manager.h"
+#include "link/event_record.h"
 #include "oslib/event.h"
 
 #include <gtest/gtest.h>

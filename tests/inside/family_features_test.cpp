@@ -1,7 +1,7 @@
 // What vy_DeviceFeature does for single sensor families, around a sensor that accepts everything.
-#include "camera/sensor_base.h"
 #include "core/library.h"
 #include "device/device.h"
+#include "device/sensor/sensor_base.h"
 #include "drivers/sim/sim.h"
 #include "platform/system.h"
 #include "tests/inside/stand_in_sensors.h"

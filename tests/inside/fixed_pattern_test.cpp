@@ -1,5 +1,6 @@
-#include "correction/fpn_data.h"
-#include "correction/fpn_eeprom.h"
+#include "base/errors.h"
+#include "camera/fpn_data.h"
+#include "link/fpn_eeprom.h"
 #include "tests/inside/camera_with_memory.h"
 
 #include <gtest/gtest.h>
@@ -8,8 +9,6 @@
 #include <numeric>
 
 namespace {
-
-constexpr int kWrongLength = 6, kWrongVersion = 7, kNoBlock = 512;
 
 std::vector<uint8_t> Counting(size_t size)
 {
@@ -33,11 +32,11 @@ TEST(FixedPatternBlocks, BothKindsLieSideBySide)
     EXPECT_EQ(read, large);
     EXPECT_EQ(access.ReadFpnData(read.data(), 8192, &length), 0);
     EXPECT_EQ(length, 8192);
-    EXPECT_EQ(access.ReadFpnData(read.data(), 10239, &length), kWrongLength);
+    EXPECT_EQ(access.ReadFpnData(read.data(), 10239, &length), kWrongRecordSize);
 
     EXPECT_EQ(access.EraseAllFpnBlocks(), 0);
-    EXPECT_EQ(access.ReadFpnData(read.data(), 10240, &length), kNoBlock);
-    EXPECT_EQ(access.ReadFpnData(read.data(), 8192, &length), kNoBlock);
+    EXPECT_EQ(access.ReadFpnData(read.data(), 10240, &length), kNotCalibrated);
+    EXPECT_EQ(access.ReadFpnData(read.data(), 8192, &length), kNotCalibrated);
 }
 
 TEST(FixedPatternBlocks, FlagsSwitchABlockOffWithoutLosingIt)
@@ -45,7 +44,7 @@ TEST(FixedPatternBlocks, FlagsSwitchABlockOffWithoutLosingIt)
     CameraWithMemory camera;
     EepromFpnCorrectionAccess access(camera.base.driver);
     bool disabled = false, locked = false;
-    EXPECT_EQ(access.SetFpnDisabled(true), kNoBlock);
+    EXPECT_EQ(access.SetFpnDisabled(true), kNotCalibrated);
 
     const auto data = Counting(100);
     ASSERT_EQ(access.WriteFpnDataWithFlags(data.data(), 100, 1), 0);
@@ -63,7 +62,7 @@ TEST(FixedPatternBlocks, FlagsSwitchABlockOffWithoutLosingIt)
 
     // The other kind of block stands in the same place.
     access.WriteFpnData(data.data(), 100);
-    EXPECT_EQ(access.GetFpnDisabled(&disabled), kWrongVersion);
+    EXPECT_EQ(access.GetFpnDisabled(&disabled), kNotSupportedByCamera);
     EXPECT_FALSE(access.HasFpnBlock());
 }
 

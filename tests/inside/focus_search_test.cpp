@@ -1,5 +1,5 @@
-#include "auto/focus_search.h"
-#include "auto/sharpness.h"
+#include "focus/focus_search.h"
+#include "focus/sharpness.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "device/memory/formats.h"
+#include "camera/formats.h"
 
 #include <vyra/vyra.h>
 

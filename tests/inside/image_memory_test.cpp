@@ -1,5 +1,5 @@
+#include "base/errors.h"
 #include "device/capture/image_queue.h"
-#include "device/errors.h"
 #include "device/memory/images.h"
 
 #include <gtest/gtest.h>

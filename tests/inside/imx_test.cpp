@@ -1,5 +1,5 @@
+#include "base/errors.h"
 #include "camera/imx/generation1.h"
-#include "device/errors.h"
 #include "platform/system.h"
 #include "tests/inside/capture_fixture.h"
 

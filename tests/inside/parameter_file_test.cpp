@@ -1,4 +1,5 @@
 // What a parameter file may look like, and what becomes of it.
+#include "base/errors.h"
 #include "files/parameter_file.h"
 #include "files/parameter_record.h"
 
@@ -81,15 +82,14 @@ TEST_F(ParameterFile, WhatBelongsTogetherComesTogether)
 
 TEST_F(ParameterFile, NamesItsSensor)
 {
-    constexpr int kNoFile = 50, kInvalidCamera = 554;
     EXPECT_EQ(Read("\xEF\xBB\xBF[Sensor]\r\nSensor=A camera with a name of more than 31 characters\r\n"), 0);
     EXPECT_STREQ(record.SensorName, "A camera with a name of more th");
-    EXPECT_EQ(Read("[Sensor]\nSensor=\n"), kInvalidCamera);
-    EXPECT_EQ(Read(""), kInvalidCamera);
-    EXPECT_EQ(Read(std::string((1 << 20) + 1, ' ')), kNoFile);
+    EXPECT_EQ(Read("[Sensor]\nSensor=\n"), kInvalidCameraType);
+    EXPECT_EQ(Read(""), kInvalidCameraType);
+    EXPECT_EQ(Read(std::string((1 << 20) + 1, ' ')), kCannotOpenFile);
     std::filesystem::remove(path);
     CSimpleIniA rest;
-    EXPECT_EQ(ParameterFileReader(path, record, rest), kNoFile);
+    EXPECT_EQ(ParameterFileReader(path, record, rest), kCannotOpenFile);
 }
 
 TEST(ParameterRecord, StoredPartsTellWhatTheyHold)

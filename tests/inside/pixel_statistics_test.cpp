@@ -1,5 +1,5 @@
 #include "auto/pixel_statistics.h"
-#include "device/memory/image_descriptor.h"
+#include "img/image_descriptor.h"
 
 #include <gtest/gtest.h>
 #include <vyra/vyra.h>

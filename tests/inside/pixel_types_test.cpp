@@ -1,4 +1,4 @@
-#include "api/pixel_types.h"
+#include "img/pixel_types.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 // A camera driver for tests of single classes: keeps every request and answers as the test says.
 #pragma once
 
-#include "core/event_record.h"
-#include "device/driver_base.h"
+#include "link/driver_base.h"
+#include "link/event_record.h"
 
 #include <cstring>
 #include <functional>

@@ -1,5 +1,5 @@
+#include "base/errors.h"
 #include "camera/register_cache.h"
-#include "device/errors.h"
 
 #include <gtest/gtest.h>
 

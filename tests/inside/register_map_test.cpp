@@ -1,6 +1,6 @@
+#include "base/errors.h"
 #include "camera/multi_io_board.h"
 #include "camera/register_map.h"
-#include "device/errors.h"
 #include "platform/system.h"
 #include "recording_driver.h"
 

@@ -1,7 +1,7 @@
 // What the sensor core answers where a sensor lacks something: one without a class, a classic one, a camera
 // object.
-#include "camera/sensor_base.h"
-#include "device/errors.h"
+#include "base/errors.h"
+#include "device/sensor/sensor_base.h"
 #include "platform/system.h"
 #include "tests/inside/recording_driver.h"
 

@@ -1,8 +1,8 @@
 // What the sensor core makes of its settings, on open simulated cameras.
-#include "camera/sensor_base.h"
+#include "base/errors.h"
 #include "core/library.h"
 #include "device/device.h"
-#include "device/errors.h"
+#include "device/sensor/sensor_base.h"
 #include "drivers/sim/sim.h"
 #include "platform/system.h"
 

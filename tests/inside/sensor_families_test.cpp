@@ -1,8 +1,8 @@
 // What the sensor core does for single families of sensors, shown with stand-ins that only keep their
 // settings.
-#include "camera/command_buffer.h"
+#include "base/command_buffer.h"
 #include "camera/feature_bits.h"
-#include "camera/sensor_base.h"
+#include "device/sensor/sensor_base.h"
 #include "platform/system.h"
 #include "tests/inside/capture_fixture.h"
 #include "tests/inside/stand_in_sensors.h"
@@ -21,11 +21,11 @@ struct BlockCamera : StandIn<camera::CCamera>
     using StandIn::StandIn;
 
     int Command(const std::string& name, const std::map<uint32_t, uint32_t>& answers, uint32_t command,
-                const camera::CommandBuffer& buffer)
+                const CommandBuffer& buffer)
     {
         if (!answers.contains(command))
             return Note(name + " " + std::to_string(command) +
-                        (buffer.data ? " = " + std::to_string(buffer.Get()) : ""));
+                        (buffer.data ? " = " + std::to_string(buffer.In()) : ""));
         buffer.Put(answers.at(command));
         return kSuccess;
     }
@@ -62,7 +62,7 @@ struct E2v : Classic
     }
     int DeviceFeature(uint32_t command, void* data, uint32_t size) override
     {
-        const camera::CommandBuffer buffer{data, size};
+        const CommandBuffer buffer{data, size};
         if (command == VY_DEVICE_FEATURE_MULTI_EXPOSURE_LIMITS)
             static_cast<uint32_t*>(data)[23] = 3;
         else if (command == VY_DEVICE_FEATURE_SET_MULTI_EXPOSURES)
@@ -70,7 +70,7 @@ struct E2v : Classic
         else if (features.contains(command))
             buffer.Put(features[command]);
         else if (settings.contains(command))
-            Note(std::to_string(command) + " = " + std::to_string(buffer.Get()));
+            Note(std::to_string(command) + " = " + std::to_string(buffer.In()));
         else if (command != VY_DEVICE_FEATURE_GET_MULTI_EXPOSURES)
             return kNotSupported;
         return kSuccess;

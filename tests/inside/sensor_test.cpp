@@ -1,5 +1,5 @@
-#include "core/event_record.h"
-#include "device/driver_base.h"
+#include "link/driver_base.h"
+#include "link/event_record.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 // The recording of register writes, and the limits of files from outside.
-#include "device/errors.h"
-#include "device/sequencer/recording.h"
+#include "base/errors.h"
+#include "link/recording.h"
 #include "oslib/xml_file.h"
 
 #include <gtest/gtest.h>

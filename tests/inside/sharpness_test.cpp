@@ -1,5 +1,5 @@
 #include "auto/measure.h"
-#include "auto/sharpness.h"
+#include "focus/sharpness.h"
 #include "tests/inside/both_levels.h"
 
 #include <gtest/gtest.h>

@@ -1,8 +1,8 @@
 // Sensors that only keep their settings and note what they are asked to do.
 #pragma once
 
+#include "base/errors.h"
 #include "camera/classic/classic_sensor.h"
-#include "device/errors.h"
 
 #include <string>
 #include <vector>

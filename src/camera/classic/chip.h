@@ -1,7 +1,7 @@
 // Registers of 16 bits in a sensor on the camera's bus, high byte first.
 #pragma once
 
-#include "device/driver_base.h"
+#include "link/driver_base.h"
 
 #include <cstdint>
 

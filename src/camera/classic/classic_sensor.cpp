@@ -1,9 +1,9 @@
 #include "camera/classic/classic_sensor.h"
 
+#include "base/errors.h"
 #include "camera/classic/mt9d001.h"
+#include "camera/formats.h"
 #include "camera/truncate.h"
-#include "device/errors.h"
-#include "device/memory/formats.h"
 
 #include <algorithm>
 #include <cstring>

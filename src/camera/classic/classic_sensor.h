@@ -67,59 +67,65 @@ public:
     int GetDefaultFrameRate(double* fps) override { return Give(fps, facts.defaultFrameRate); }
 
     // ---- Refused by a sensor without a class ----
-    int GetSensorInfo(SensorInfoRecord*) override { return 32; }
-    int InitSensor(uint32_t) override { return 32; }
-    int StartStream() override { return 7; }
-    int SetTriggerMode(uint32_t) override { return 32; }
-    int AutoOffsetAdjust() override { return 32; }
-    int SetAoi(int32_t, int32_t, int32_t, int32_t, uint32_t) override { return 32; }
-    int SetBinning(uint32_t) override { return 32; }
-    int SetSubsampling(uint32_t) override { return 32; }
-    int GetMirror(uint32_t*) override { return 32; }
-    int SetHardwareGain(uint32_t*, uint32_t*, uint32_t*, uint32_t*, uint32_t) override { return 32; }
-    int GetHardwareGain(uint32_t, uint32_t*, uint32_t*, uint32_t*, uint32_t*) override { return -1; }
-    int SetGainBoost(uint32_t) override { return 7; }
-    int GetGainBoost(uint32_t*) override { return 7; }
-    int SetBlackLevel(uint32_t, uint32_t, uint32_t) override { return 32; }
+    int GetSensorInfo(SensorInfoRecord*) override { return kInvalidParameter; }
+    int InitSensor(uint32_t) override { return kInvalidParameter; }
+    int StartStream() override { return kNotSupportedByCamera; }
+    int SetTriggerMode(uint32_t) override { return kInvalidParameter; }
+    int AutoOffsetAdjust() override { return kInvalidParameter; }
+    int SetAoi(int32_t, int32_t, int32_t, int32_t, uint32_t) override { return kInvalidParameter; }
+    int SetBinning(uint32_t) override { return kInvalidParameter; }
+    int SetSubsampling(uint32_t) override { return kInvalidParameter; }
+    int GetMirror(uint32_t*) override { return kInvalidParameter; }
+    int SetHardwareGain(uint32_t*, uint32_t*, uint32_t*, uint32_t*, uint32_t) override
+    {
+        return kInvalidParameter;
+    }
+    int GetHardwareGain(uint32_t, uint32_t*, uint32_t*, uint32_t*, uint32_t*) override { return kFailure; }
+    int SetGainBoost(uint32_t) override { return kNotSupportedByCamera; }
+    int GetGainBoost(uint32_t*) override { return kNotSupportedByCamera; }
+    int SetBlackLevel(uint32_t, uint32_t, uint32_t) override { return kInvalidParameter; }
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override; // the board gets the clock all the same
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override
     {
         *minimum = *maximum = 0;
-        return 32;
+        return kInvalidParameter;
     }
-    int SetByteFlag53(uint8_t) override { return 7; }
-    int GetFrameRateRange(double*, double*, double*, const Now&) override { return 32; }
+    int SetByteFlag53(uint8_t) override { return kNotSupportedByCamera; }
+    int GetFrameRateRange(double*, double*, double*, const Now&) override { return kInvalidParameter; }
     int GetFrameRate(const Now&, double* fps) override { return Give(fps, 0); }
     int SetFrameRate(double, const Now&, double* reached) override { return Give(reached, -1); }
-    int GetExposureRangeForTiming(double*, double*, double*, const Now&) override { return 32; }
+    int GetExposureRangeForTiming(double*, double*, double*, const Now&) override
+    {
+        return kInvalidParameter;
+    }
     int GetExposureRangeForTiming2(double* minimum, double* maximum, double* increment, const Now&) override
     {
         Give3(minimum, maximum, increment);
-        return 5;
+        return kNotSupported;
     }
-    int GetExposureTime(double*, uint32_t) override { return 5; }
+    int GetExposureTime(double*, uint32_t) override { return kNotSupported; }
     int GetExposure(const Now&, double* ms) override { return Give(ms, -1); }
     int SetExposure(double, const Now&, double* reached) override { return Give(reached, -1); }
-    int GetExposureRange(double*, double*, double*, const Now&) override { return 5; }
-    int SetLongExposure(uint32_t) override { return 5; }
-    int GetLongExposure(uint32_t*) override { return 5; }
-    int SetExposureSub78(double) override { return 5; }
-    int GetExposureSub79(double*) override { return 5; }
-    int GetFlashDelayRange(uint32_t*, uint32_t*, const Now&) override { return 7; }
-    int GetSupportedTestImages(uint32_t*) override { return 7; }
-    int GetTestImageValueRange(uint32_t, uint32_t*, uint32_t*) override { return 7; }
-    int SetTestImage(uint32_t image, uint32_t) override { return image ? 7 : 0; }
+    int GetExposureRange(double*, double*, double*, const Now&) override { return kNotSupported; }
+    int SetLongExposure(uint32_t) override { return kNotSupported; }
+    int GetLongExposure(uint32_t*) override { return kNotSupported; }
+    int SetExposureSub78(double) override { return kNotSupported; }
+    int GetExposureSub79(double*) override { return kNotSupported; }
+    int GetFlashDelayRange(uint32_t*, uint32_t*, const Now&) override { return kNotSupportedByCamera; }
+    int GetSupportedTestImages(uint32_t*) override { return kNotSupportedByCamera; }
+    int GetTestImageValueRange(uint32_t, uint32_t*, uint32_t*) override { return kNotSupportedByCamera; }
+    int SetTestImage(uint32_t image, uint32_t) override { return image ? kNotSupportedByCamera : kSuccess; }
     int SetBadPixelCorrection(uint32_t mode, uint32_t threshold) override;
-    int GetHotPixelState(uint32_t*) override { return 5; }
+    int GetHotPixelState(uint32_t*) override { return kNotSupported; }
     bool IsFpnCalibrationBusy() override { return true; }
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
     int GetGammaSupport(uint32_t* support) override { return Give(support, !IsModule(facts.family)); }
-    int ApplyMultiAoi(VY_AOI_LIST*) override { return -1; }
+    int ApplyMultiAoi(VY_AOI_LIST*) override { return kFailure; }
     int GetMultiAoiSupport(VY_AOI_LIST* list) override;
     int CheckMultiAoi(VY_AOI_LIST*, uint32_t* valid, uint32_t* width, uint32_t* height) override
     {
         *valid = *width = *height = 0;
-        return -1;
+        return kFailure;
     }
 
     // Module functions: no exceptions here, 32 for a bad buffer.
@@ -134,33 +140,39 @@ public:
     int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size) override;
     int ImageFormat(uint32_t command, void* buffer, uint32_t size) override;
 
-    int SetAutoReference(uint32_t) override { return 5; }
-    int GetAutoReference(uint32_t*) override { return 5; }
-    int GetAutoReferenceDefault(uint32_t*) override { return 5; }
+    int SetAutoReference(uint32_t) override { return kNotSupported; }
+    int GetAutoReference(uint32_t*) override { return kNotSupported; }
+    int GetAutoReferenceDefault(uint32_t*) override { return kNotSupported; }
 
     // ---- Only classic sensors have these ----
     // Reports the gain and the frame rate that an automatic function had reached when it is switched off.
     virtual int SwitchAutomatic(uint32_t function, uint32_t on, const Now& now, uint32_t* gain, double* fps);
-    virtual int SetAutoSpeed(uint32_t) { return 5; }
-    virtual int GetAutoSpeed(uint32_t*) { return 5; }
-    virtual int SetAutoSkipFrames(uint32_t) { return 5; }
-    virtual int GetAutoSkipFrames(uint32_t*) { return 5; }
-    virtual int GetAutoSkipFramesRange(uint32_t* /*minimum*/, uint32_t* /*maximum*/) { return 5; }
-    virtual int GetAutoInfo(uint32_t*, uint32_t*) { return 5; }
+    virtual int SetAutoSpeed(uint32_t) { return kNotSupported; }
+    virtual int GetAutoSpeed(uint32_t*) { return kNotSupported; }
+    virtual int SetAutoSkipFrames(uint32_t) { return kNotSupported; }
+    virtual int GetAutoSkipFrames(uint32_t*) { return kNotSupported; }
+    virtual int GetAutoSkipFramesRange(uint32_t* /*minimum*/, uint32_t* /*maximum*/) { return kNotSupported; }
+    virtual int GetAutoInfo(uint32_t*, uint32_t*) { return kNotSupported; }
     virtual int GetAutoAoi(uint32_t* /*x*/, uint32_t* /*y*/, uint32_t* /*width*/, uint32_t* /*height*/)
     {
-        return 5;
+        return kNotSupported;
     }
-    virtual int AoiSequenceCommand(uint32_t /*command*/, void* /*buffer*/, uint32_t /*size*/) { return 5; }
-    virtual int GetScalerInfo(VY_SENSOR_SCALER*) { return 5; }
-    virtual int SetScaler(uint32_t /*mode*/, double /*factor*/) { return 5; }
-    virtual int WriteTimingRegister(int32_t /*value*/, uint32_t /*address*/, int32_t /*extra*/) { return 32; }
-    virtual int GetTimingWord() { return 0; }
-    virtual int SetColorMode(uint32_t /*mode*/) { return 0; } // of modules that deliver it themselves
-    virtual int SetExternalTrigger() { return 0; }
+    virtual int AoiSequenceCommand(uint32_t /*command*/, void* /*buffer*/, uint32_t /*size*/)
+    {
+        return kNotSupported;
+    }
+    virtual int GetScalerInfo(VY_SENSOR_SCALER*) { return kNotSupported; }
+    virtual int SetScaler(uint32_t /*mode*/, double /*factor*/) { return kNotSupported; }
+    virtual int WriteTimingRegister(int32_t /*value*/, uint32_t /*address*/, int32_t /*extra*/)
+    {
+        return kInvalidParameter;
+    }
+    virtual int GetTimingWord() { return kSuccess; }
+    virtual int SetColorMode(uint32_t /*mode*/) { return kSuccess; } // of modules that deliver it themselves
+    virtual int SetExternalTrigger() { return kSuccess; }
     virtual void StopLiveVideo() {}
-    virtual int SetDigitalGain(uint32_t) { return 5; } // of modules with automatic functions
-    virtual int GetDigitalGain(uint32_t*) { return 5; }
+    virtual int SetDigitalGain(uint32_t) { return kNotSupported; } // of modules with automatic functions
+    virtual int GetDigitalGain(uint32_t*) { return kNotSupported; }
     // Images that still come with the old area after a change, and the time they take.
     virtual double FramesUntilSettled(bool triggered);
     virtual uint32_t SettlingMs(double frames, double fps);

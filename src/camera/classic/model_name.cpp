@@ -1,6 +1,6 @@
 #include "camera/classic/model_name.h"
 
-#include "device/capture/queue.h"
+#include "link/queue.h"
 
 namespace {
 

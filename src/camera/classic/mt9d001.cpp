@@ -1,9 +1,9 @@
 #include "camera/classic/mt9d001.h"
 
+#include "base/errors.h"
 #include "camera/classic/model_name.h"
 #include "camera/classic/rolling_shutter.h"
-#include "device/capture/control.h"
-#include "device/errors.h"
+#include "link/control.h"
 #include "platform/system.h"
 
 #include <algorithm>
@@ -56,8 +56,6 @@ constexpr uint32_t kMaxBlankRows = 2047;
 
 constexpr uint32_t kWhiteImage = 1, kBlackImage = 2, kTestValueImage = 0x10000;
 constexpr uint32_t kHighestTestValue = 4095;
-
-constexpr int kClockTooSlow = 519, kUnknownBoard = 554;
 
 // Skipping: mode bits, factor, and where the sensor wants it.
 struct Skip
@@ -204,7 +202,7 @@ int MT9D001::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
     const ClockRange range = GetClockRange();
     *minimum = range.minimum;
     if (!range.known)
-        return kUnknownBoard;
+        return kInvalidCameraType;
     *maximum = range.maximum;
     return kSuccess;
 }
@@ -367,7 +365,7 @@ int MT9D001::SetSubsampling(uint32_t mode)
         }
     }
     if (!m_device.queue.IsBoardFamily80() && factorX > 1 && m_device.queue.GetPixelClock() < 4 * factorX)
-        return kClockTooSlow;
+        return kInvalidPixelClock;
 
     uint16_t mode1 = 0, mode2 = 0;
     int code = m_chip.Read(ReadMode1, &mode1);

@@ -1,6 +1,6 @@
 #include "camera/classic/rolling_shutter.h"
 
-#include "device/capture/queue.h"
+#include "link/queue.h"
 
 int RollingFlashWindow(CDrvQueueMgr& queue, double rowMs, uint32_t height, uint32_t shutterRows,
                        FlashWindow* window)

@@ -1,6 +1,6 @@
-#include "camera/color_mode_groups.h"
 #include "camera/factors.h"
 #include "camera/imx/imx_camera.h"
+#include "img/color_mode_groups.h"
 
 #include <algorithm>
 

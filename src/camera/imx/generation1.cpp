@@ -1,10 +1,10 @@
 #include "camera/imx/generation1.h"
 
 #include "camera/feature_bits.h"
+#include "camera/formats.h"
 #include "camera/truncate.h"
-#include "device/features/request_manager.h"
-#include "device/memory/formats.h"
-#include "device/sequencer/recording.h"
+#include "link/features/request_manager.h"
+#include "link/recording.h"
 #include "platform/system.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "camera/imx/global_shutter.h"
 
 #include "camera/truncate.h"
-#include "device/features/request_manager.h"
+#include "link/features/request_manager.h"
 
 #include <algorithm>
 #include <cmath>

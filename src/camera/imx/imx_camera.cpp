@@ -1,9 +1,9 @@
 #include "camera/imx/imx_camera.h"
 
 #include "camera/classic/model_name.h"
-#include "camera/color_mode_groups.h"
 #include "camera/feature_bits.h"
-#include "device/features/request_manager.h"
+#include "img/color_mode_groups.h"
+#include "link/features/request_manager.h"
 
 #include <cstdio>
 
@@ -20,7 +20,7 @@ constexpr bool IsKnownBoard(uint8_t type)
 
 bool GetSwitch(const CommandBuffer& buffer)
 {
-    const uint32_t value = buffer.Get();
+    const uint32_t value = buffer.In();
     CheckRange(value, 0, 1, 1);
     return value == 1;
 }
@@ -78,7 +78,7 @@ int CCameraSonyImx::DeviceFeature(uint32_t command, void* data, uint32_t size)
         case VY_DEVICE_FEATURE_GET_BLACK_REFERENCE:
             return buffer.Put(m_set.blackReference ? kBlackReferenceOn : 0);
         case VY_DEVICE_FEATURE_SET_BLACK_REFERENCE:
-            if (const bool on = buffer.Get() == kBlackReferenceOn; on != m_set.blackReference)
+            if (const bool on = buffer.In() == kBlackReferenceOn; on != m_set.blackReference)
                 WhileInStandby([&] {
                     ChangeConfigExtraWord(kBlackReferenceBit, on);
                     m_set.blackReference = on;
@@ -96,7 +96,7 @@ int CCameraSonyImx::DeviceFeature(uint32_t command, void* data, uint32_t size)
             return buffer.Put(m_set.bitMode);
         case VY_DEVICE_FEATURE_SET_BIT_DEPTH:
             need(feature::BitDepth);
-            return SelectTimingMap(buffer.Get());
+            return SelectTimingMap(buffer.In());
 
         case VY_DEVICE_FEATURE_WIDE_CLOCK_DEFAULT:
             need(feature::WideClock);
@@ -127,7 +127,7 @@ int CCameraSonyImx::DeviceFeature(uint32_t command, void* data, uint32_t size)
         case VY_DEVICE_FEATURE_GET_KEEP_RATE:
             return buffer.Put(m_keepFrameRate);
         case VY_DEVICE_FEATURE_SET_KEEP_RATE:
-            m_keepFrameRate = buffer.Get() != 0;
+            m_keepFrameRate = buffer.In() != 0;
             return;
 
         default:

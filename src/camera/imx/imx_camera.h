@@ -2,12 +2,12 @@
 // (changes.cpp) turn them into registers.
 #pragma once
 
+#include "base/command_buffer.h"
+#include "base/errors.h"
 #include "camera/camera.h"
-#include "camera/command_buffer.h"
 #include "camera/data_interface.h"
 #include "camera/imx/models.h"
 #include "camera/register_cache.h"
-#include "device/errors.h"
 
 #include <cstdint>
 #include <memory>

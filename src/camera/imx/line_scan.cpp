@@ -21,7 +21,7 @@ void CCameraSonyImx::DeviceFeatureLineScan(uint32_t command, const CommandBuffer
 {
     const Merge& merge = m_set.merge;
     const auto change = [&](void (CCameraSonyImx::*set)(uint32_t)) {
-        const uint32_t value = buffer.Get();
+        const uint32_t value = buffer.In();
         Check(merge.mode != 0 ? kSuccess : kNotSupported);
         (this->*set)(value);
     };
@@ -33,7 +33,7 @@ void CCameraSonyImx::DeviceFeatureLineScan(uint32_t command, const CommandBuffer
     case VY_DEVICE_FEATURE_GET_MERGE:
         return buffer.Put(merge.mode);
     case VY_DEVICE_FEATURE_SET_MERGE:
-        return SetMergeMode(buffer.Get());
+        return SetMergeMode(buffer.In());
 
     case VY_DEVICE_FEATURE_MERGE_HEIGHT_DEFAULT:
         return buffer.Put(kDefaultLines);
@@ -63,7 +63,7 @@ void CCameraSonyImx::DeviceFeatureLineScan(uint32_t command, const CommandBuffer
         return buffer.Put(merge.secondPosition);
     case VY_DEVICE_FEATURE_SET_SECOND_POS:
         if (!m_model.secondMergePosition)
-            return Check(buffer.Get() == 0 ? kSuccess : kNotSupported);
+            return Check(buffer.In() == 0 ? kSuccess : kNotSupported);
         return change(&CCameraSonyImx::SetSecondMergePosition);
 
     default:

@@ -1,7 +1,7 @@
-#include "camera/color_mode_groups.h"
 #include "camera/imx/imx_camera.h"
-#include "device/features/request_manager.h"
-#include "renderer/color_modes.h"
+#include "img/color_mode_groups.h"
+#include "img/color_modes.h"
+#include "link/features/request_manager.h"
 
 #include <algorithm>
 #include <array>

@@ -1,6 +1,6 @@
 // Standby and power of the sensor, and the way back from a change that failed half-way.
 #include "camera/imx/imx_camera.h"
-#include "device/capture/timing.h"
+#include "link/timing.h"
 #include "platform/system.h"
 
 #include <utility>

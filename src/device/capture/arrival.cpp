@@ -1,18 +1,18 @@
 // The way of one image: from the driver's slot through the conversion into an image memory.
-#include "api/pixel_types.h"
-#include "auto/captured_image.h"
-#include "core/event_record.h"
+#include "base/errors.h"
 #include "core/library.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/capture/engine_parts.h"
-#include "device/capture/timing.h"
 #include "device/device.h"
-#include "device/errors.h"
 #include "device/memory/camera_memory.h"
-#include "device/memory/pool.h"
 #include "display/direct_renderer.h"
 #include "display/display.h"
+#include "img/captured_image.h"
+#include "img/pixel_types.h"
+#include "link/event_record.h"
+#include "link/pool.h"
+#include "link/timing.h"
 #include "oslib/crc32.h"
 #include "oslib/stopwatch.h"
 
@@ -22,10 +22,6 @@
 #include <cstring>
 
 namespace {
-
-constexpr int kAllMemoriesInUse = 108;
-constexpr int kWrongChecksum = 510;
-constexpr int kTransferError = 549;
 
 enum FailureCode : uint8_t
 {

@@ -1,14 +1,14 @@
 // Conversion of images that the application holds, and what cameras can do of the conversion themselves:
 // colour correction and hot pixels.
-#include "api/pixel_types.h"
 #include "auto/color_correction.h"
 #include "auto/lut.h"
-#include "camera/sensor_base.h"
+#include "base/errors.h"
 #include "core/library.h"
 #include "correction/hot_pixels.h"
 #include "device/capture/engine_parts.h"
 #include "device/device.h"
-#include "device/errors.h"
+#include "device/sensor/sensor_base.h"
+#include "img/pixel_types.h"
 #include "oslib/one_of.h"
 
 #include <vyra/vyra.h>
@@ -19,7 +19,6 @@
 
 namespace {
 
-constexpr int kInvalidColorFormat = 545;
 constexpr uint32_t kCorrectionModes = 0x67; // bits of an API mode that select a matrix
 constexpr uint32_t kCorrectsColor = 0x8;    // capability of a camera
 constexpr uint32_t kFeatureOn = 16;         // identifier of a feature record

@@ -1,8 +1,8 @@
 // Where live images are shown: by the application's own drawing, by surfaces, or by a renderer with a thread
 // of its own. The last two show a memory of the library's.
+#include "base/errors.h"
 #include "device/capture/engine_parts.h"
 #include "device/device.h"
-#include "device/errors.h"
 #include "display/direct_renderer.h"
 #include "display/display.h"
 #include "display/surfaces.h"
@@ -14,8 +14,6 @@
 #include <iterator>
 
 namespace {
-
-constexpr int kNoDisplay = 300;
 
 struct RendererFormat
 {

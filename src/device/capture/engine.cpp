@@ -1,18 +1,18 @@
 #include "device/capture/engine.h"
 
-#include "core/event_record.h"
+#include "base/errors.h"
 #include "core/library.h"
 #include "device/board.h"
 #include "device/capture/engine_parts.h"
-#include "device/capture/timing.h"
 #include "device/device.h"
-#include "device/errors.h"
 #include "device/memory/camera_memory.h"
-#include "device/memory/pool.h"
+#include "link/event_record.h"
+#include "link/pool.h"
+#include "link/timing.h"
 #include "oslib/one_of.h"
 #include "renderer/engine.h"
 
-#include "api/pixel_types.h"
+#include "img/pixel_types.h"
 
 #include <vyra/vyra.h>
 
@@ -22,8 +22,6 @@
 
 namespace {
 
-constexpr int kNoActiveMemory = 114;
-constexpr int kNotWithTrigger = 509;
 constexpr int32_t kLongestWait = 429496729; // in 10 ms; more does not fit the driver's time-outs
 constexpr uint32_t kAllowLiveWithTrigger = 0x1000;
 constexpr uint32_t kImageInCameraMessage = 12;

@@ -5,9 +5,9 @@
 #include "core/callbacks.h"
 #include "device/capture/image_queue.h"
 #include "device/memory/images.h"
-#include "device/requests.h"
+#include "devicedriver/requests.h"
+#include "img/conversion_request.h"
 #include "oslib/event.h"
-#include "renderer/request.h"
 
 #include <atomic>
 #include <condition_variable>

@@ -1,6 +1,6 @@
 #include "device/capture/image_queue.h"
 
-#include "device/errors.h"
+#include "base/errors.h"
 #include "device/memory/images.h"
 
 #include <chrono>

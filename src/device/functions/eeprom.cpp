@@ -1,6 +1,6 @@
 #include "device/functions/eeprom.h"
 
-#include "device/errors.h"
+#include "base/errors.h"
 #include "device/functions/functions.h"
 
 #include <cstring>

@@ -1,7 +1,7 @@
 // The small memories of a camera that applications read and write, and its bus.
 #pragma once
 
-#include "device/driver_base.h"
+#include "link/driver_base.h"
 
 #include <cstdint>
 

@@ -1,8 +1,8 @@
 #include "device/functions/functions.h"
 
-#include "api/pixel_types.h"
-#include "device/errors.h"
-#include "device/functions/device_configuration.h"
+#include "base/errors.h"
+#include "img/pixel_types.h"
+#include "link/device_configuration.h"
 #include "oslib/crc32.h"
 #include "platform/system.h"
 
@@ -12,9 +12,6 @@
 #include <vector>
 
 namespace {
-
-constexpr int kRecordTooLarge = 6, kNoVersionStamp = 153, kCrcError = 510, kNoBlock = 512,
-              kNoParameterSet = 551;
 
 // Where the blocks of memory kind 2 begin: a tag of three letters, then the data.
 constexpr uint32_t kRevisionValid = 6, kRevisionValue = 8;
@@ -208,11 +205,11 @@ int CFunctions::ReadCcdRecord(CcdRecord* record, uint32_t size)
         return kInvalidParameter;
     CDriver& driver = m_base.driver;
     if (!HasTag(driver, FactoryBlocks, kCcdBlock, "CCD"))
-        return kNoBlock;
+        return kNotCalibrated;
     if (int result = ReadValue(driver, FactoryBlocks, kCcdBlock + 3, record->size))
         return result;
     if (record->size > size || record->size > sizeof *record || record->size < sizeof record->size)
-        return kRecordTooLarge;
+        return kWrongRecordSize;
     const uint32_t rest = record->size - sizeof record->size;
     if (rest > 0)
         if (int result = driver.DeviceRead(FactoryBlocks, kCcdBlock + 5, record->data, rest))
@@ -222,7 +219,7 @@ int CFunctions::ReadCcdRecord(CcdRecord* record, uint32_t size)
 
     auto* bytes = reinterpret_cast<uint8_t*>(record);
     if (oslib::BufferCrc32({bytes, offsetof(CcdRecord, crc)}) != record->crc)
-        return kCrcError;
+        return kWrongChecksum;
     constexpr size_t kLayout = 718, kGroups = 17, kGroupSize = 42, kFirstGroup = 2;
     if (bytes[kLayout] == 0) // an older layout with one value where there are nine now
         for (size_t group = 0; group < kGroups; ++group) {
@@ -252,7 +249,7 @@ int CFunctions::ReadTc3Block(CDriver* driver, uint8_t* buffer, uint32_t size)
     if (int result = driver->DeviceRead(FactoryBlocks, kTc3Block, block.data(), kHeader))
         return result;
     if (!std::equal(block.begin(), block.begin() + 3, MakeTag("TC3").begin()))
-        return kNoBlock;
+        return kNotCalibrated;
     const uint32_t total = block[kSizeField] | block[kSizeField + 1] << 8;
     if (total > block.size())
         return kBufferTooSmall;
@@ -273,7 +270,7 @@ int CFunctions::ReadVersionStamp(CDriver* driver, uint32_t* version)
     if (int result = driver->DeviceRead(FactoryBlocks, kVersionBlock, block.data(), block.size()))
         return result;
     if (!std::equal(block.begin(), block.begin() + 3, MakeTag("VSC").begin()))
-        return kNoVersionStamp;
+        return kEepromNotProgrammed;
     *version = block[3];
     return kSuccess;
 }
@@ -377,7 +374,7 @@ int ReadBlock(CDriver& driver, const BlockLayout& layout, std::span<uint8_t> rec
     const size_t olderPlace = kData + count;
     if (!HasChecksum(block, layout.ChecksumAt()) &&
         !(&layout == &kExtension && olderPlace <= layout.ChecksumAt() && HasChecksum(block, olderPlace)))
-        return kCrcError;
+        return kWrongChecksum;
     std::copy_n(block.begin() + kData, count, record.begin() + layout.recordOffset);
     *length = count;
     return kSuccess;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "correction/hot_pixels.h"
-#include "device/driver_base.h"
+#include "link/driver_base.h"
 
 #include <vyra/vyra.h>
 

@@ -1,10 +1,10 @@
 #include "device/memory/camera_memory.h"
 
 #include "api/command.h"
+#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/errors.h"
-#include "device/features/records.h"
+#include "link/features/records.h"
 
 #include <vyra/vyra.h>
 
@@ -21,8 +21,6 @@ enum Command : uint32_t
     kRelease = 2,
     kSwitch = 3, // value 1 on, 2 off
 };
-
-constexpr int kMultiplexerBusy = 55;
 
 void Switch(CDriver& driver, bool on)
 {
@@ -284,7 +282,7 @@ CreateCameraMemoryAccess(bool supported, uint32_t mode, CDriver& driver, std::fu
 
 void CameraMemoryCommand(CDevice& device, uint32_t command, void* buffer, uint32_t size)
 {
-    const Parameter parameter{buffer, size, kNullPointer};
+    const CommandBuffer parameter{buffer, size, kNullPointer};
     const auto memory = device.capture.GetCameraMemory();
     if (!memory)
         NotAvailable();
@@ -311,7 +309,7 @@ void CameraMemoryCommand(CDevice& device, uint32_t command, void* buffer, uint32
 void CaptureTransferModeCommand(CDevice& device, uint32_t command, void* buffer, uint32_t size)
 {
     constexpr uint32_t withMemory = 1, bothModes = 3, withoutMemory = 2;
-    const Parameter parameter{buffer, size, kNullPointer};
+    const CommandBuffer parameter{buffer, size, kNullPointer};
     const bool supported = device.queue.IsBoardFamily80();
     switch (command) {
     case VY_TRANSFER_SET_MODE: {

@@ -1,7 +1,7 @@
 // Images that a camera keeps in a memory of its own and sends when asked.
 #pragma once
 
-#include "device/requests.h"
+#include "devicedriver/requests.h"
 
 #include <cstdint>
 #include <functional>

@@ -1,7 +1,7 @@
 #include "device/memory/configurator.h"
 
 #include "api/command.h"
-#include "api/return_codes.h"
+#include "base/return_codes.h"
 #include "core/library.h"
 #include "device/device.h"
 #include "devicedriver/system_drivers.h"
@@ -198,7 +198,7 @@ std::unique_ptr<ImageMemoryConfigurator> MakeImageMemoryConfigurator(CDevice& de
 
 void ImageMemoryCommand(ImageMemoryConfigurator& configurator, uint32_t command, void* buffer, uint32_t size)
 {
-    const Parameter parameter{buffer, size, kNullPointer};
+    const CommandBuffer parameter{buffer, size, kNullPointer};
     auto answer = [&](auto query) { parameter.Out<uint32_t>([&] { return uint32_t{query()}; }); };
     switch (command) {
     case kIsEnabled:

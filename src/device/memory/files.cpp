@@ -1,8 +1,7 @@
 // Loading and saving image memories. What the file formats can't hold goes through a copy in 24-bit colour.
-#include "api/return_codes.h"
-#include "device/errors.h"
+#include "base/errors.h"
+#include "base/file_bytes.h"
 #include "device/memory/images.h"
-#include "files/file_bytes.h"
 #include "files/image_file.h"
 #include "files/image_formats.h"
 #include "platform/dialogs.h"
@@ -12,11 +11,6 @@
 #include <span>
 
 namespace {
-
-constexpr int kInvalidMemoryId = 133;
-constexpr int kInvalidBitmap = 58;
-constexpr int kBitmapTooLarge = 59;
-constexpr int kAborted = 517;
 
 enum PixelFormat : uint32_t
 {
@@ -223,7 +217,7 @@ SaveChoice AskForName(uint32_t pixelFormat, ImageFileType wanted, uint32_t owner
         platform::AskFile(platform::Purpose::Save, filters, pngOnly || index > 2 ? 0 : int(index),
                           index < std::size(endings) ? endings[index] : "raw", owner);
     if (!choice)
-        throw VYIErrorException(kAborted);
+        throw VYIErrorException(kCancelled);
     if (pngOnly)
         return {ImageFileType::Png, choice->path};
     return {choice->filter >= 0 && choice->filter <= 2 ? ImageFileType(choice->filter) : ImageFileType::Raw,
@@ -237,7 +231,7 @@ int CMemory::LoadImageFile(uint32_t memoryId, std::filesystem::path name, uint32
     if (name.empty()) {
         const auto choice = platform::AskFile(platform::Purpose::Open, kFilters, 0, "bmp", owner);
         if (!choice)
-            return kAborted;
+            return kCancelled;
         name = choice->path;
     }
     const std::shared_ptr<CMemoryElement> memory = GetElement(memoryId);

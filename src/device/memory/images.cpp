@@ -1,6 +1,6 @@
 #include "device/memory/images.h"
 
-#include "device/errors.h"
+#include "base/errors.h"
 #include "platform/desktop.h"
 
 #include <algorithm>
@@ -10,11 +10,6 @@
 
 namespace {
 
-constexpr int kInvalidMemoryId = 133;
-constexpr int kInvalidImageId = 134;
-constexpr int kImageLocked = 119;
-constexpr int kSequenceEmpty = 126;
-constexpr int kNotInSequence = 136;
 constexpr size_t kAlignment = 64; // a cache line, and the widest vector registers
 
 size_t SizeInBytes(const ImageMemoryDescriptor& memory)
@@ -342,7 +337,7 @@ int CSequence::CheckRemoval(uint32_t memoryId) const
         return kInvalidImageId;
     if (!m_memory.AcquireImage(memoryId))
         return kImageLocked;
-    return Contains(memoryId) ? kSuccess : kNotInSequence;
+    return Contains(memoryId) ? kSuccess : kInvalidChannelId;
 }
 
 int CSequence::RemoveImage(uint32_t memoryId)
@@ -392,7 +387,7 @@ int CSequence::GetSequencePosition(uint32_t memoryId, uint32_t* index) const
         return kInvalidImageId;
     auto found = std::ranges::find(m_images, memoryId);
     if (found == m_images.end())
-        return kNotInSequence;
+        return kInvalidChannelId;
     *index = uint32_t(found - m_images.begin());
     return kSuccess;
 }

@@ -1,7 +1,7 @@
 // The image memories of a camera, the sequence that live images fill in turn, and who may touch them when.
 #pragma once
 
-#include "device/memory/image_descriptor.h"
+#include "img/image_descriptor.h"
 
 #include <cstdint>
 #include <cstdlib>

@@ -10,24 +10,24 @@ namespace sequencer {
 namespace {
 
 // The question comes only after the parameter was found good.
-void Answer(const Parameter& parameter, auto question)
+void Answer(const CommandBuffer& parameter, auto question)
 {
     parameter.Out<decltype(question())>(question);
 }
 
-const wchar_t* FileName(const Parameter& parameter)
+const wchar_t* FileName(const CommandBuffer& parameter)
 {
     Require(parameter.data != nullptr);
     return static_cast<const wchar_t*>(parameter.data);
 }
 
-void Store(const Parameter& parameter, const FeatureValue& value)
+void Store(const CommandBuffer& parameter, const FeatureValue& value)
 {
     Require(parameter.data != nullptr);
     std::visit([&](const auto& content) { Answer(parameter, [&] { return content; }); }, value);
 }
 
-void Execute(ISequencerControl& control, uint32_t command, const Parameter& parameter)
+void Execute(ISequencerControl& control, uint32_t command, const CommandBuffer& parameter)
 {
     const auto word = [&] { return parameter.In<uint32_t>(); };
     switch (command) {

@@ -1,11 +1,11 @@
 #include "device/sequencer/control.h"
 
-#include "camera/sensor_base.h"
-#include "device/capture/control.h"
 #include "device/device.h"
-#include "device/features/records.h"
-#include "device/features/request_manager.h"
+#include "device/sensor/sensor_base.h"
 #include "device/sequencer/sequencer_control.h"
+#include "link/control.h"
+#include "link/features/records.h"
+#include "link/features/request_manager.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,8 +1,8 @@
 // Cameras that switch by themselves, image by image, between sets of exposure, gain, position and flash.
 #pragma once
 
-#include "device/errors.h"
-#include "device/sequencer/recording.h"
+#include "base/errors.h"
+#include "link/recording.h"
 
 #include <cstdint>
 #include <memory>

@@ -1,6 +1,6 @@
 // The sequencer's configuration as an XML file.
-#include "camera/sensor_base.h"
 #include "device/device.h"
+#include "device/sensor/sensor_base.h"
 #include "device/sequencer/sequencer_control.h"
 #include "oslib/xml_file.h"
 #include "platform/system.h"

@@ -1,6 +1,6 @@
 #include "devicedriver/multicast/capture_engine.h"
 
-#include "api/pixel_types.h"
+#include "img/pixel_types.h"
 
 #include <cstring>
 

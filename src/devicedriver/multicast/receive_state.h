@@ -2,9 +2,9 @@
 // host takes part in its group.
 #pragma once
 
-#include "device/requests.h"
 #include "devicedriver/multicast/config.h"
 #include "devicedriver/multicast/protocol.h"
+#include "devicedriver/requests.h"
 #include "oslib/nt_status.h"
 #include "platform/network.h"
 

@@ -1,7 +1,7 @@
 // The buffers, states and events of one camera whose driver runs in this process.
 #pragma once
 
-#include "device/requests.h"
+#include "devicedriver/requests.h"
 #include "devicedriver/user_space/image_buffers.h"
 #include "oslib/nt_status.h"
 

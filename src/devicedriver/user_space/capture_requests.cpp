@@ -1,6 +1,6 @@
 #include "devicedriver/user_space/capture_requests.h"
 
-#include "device/requests.h"
+#include "devicedriver/requests.h"
 #include "devicedriver/user_space/capture_engine.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 // Image buffers as the drivers in this process see them: memory of the device layer, or a notice without any.
 #pragma once
 
-#include "device/requests.h"
+#include "devicedriver/requests.h"
 
 #include <cstdint>
 #include <cstring>

@@ -1,0 +1,332 @@
+#include "api/multicast_commands.h"
+
+#include "api/frame.h"
+#include "base/errors.h"
+#include "core/library.h"
+#include "device/device.h"
+#include "devicedriver/camera_list.h"
+#include "devicedriver/multicast/manager.h"
+#include "devicedriver/network_requests.h"
+#include "oslib/udp_socket.h"
+#include "platform/network.h"
+
+#include <vyra/vyra.h>
+
+#include <cstring>
+#include <map>
+#include <mutex>
+#include <utility>
+
+namespace multicast {
+namespace {
+
+using devicedriver::NetworkTarget;
+
+constexpr uint32_t kMulticastEnabled = 0x80; // flag of a device information
+constexpr uint32_t kNoAddress = 0xFFFFFFFF;
+
+// Addresses are kept as they travel: the first number is the low byte.
+bool IsGroup(uint32_t address)
+{
+    const uint32_t first = address & 0xFF;
+    return address != kNoAddress && first >= 224 && first <= 239;
+}
+
+int32_t ReadInfo(uint32_t deviceId, VY_DEVICE_INFO& info)
+{
+    if (!camera_list::IsGigEDeviceId(deviceId))
+        return kInvalidParameter;
+    return NtStatusToErrorCode(
+        devicedriver::ReadDeviceInformation(deviceId, reinterpret_cast<DeviceInformationRecord*>(&info)));
+}
+
+// ---- Groups of this host's own cameras
+
+class HostGroups
+{
+public:
+    static HostGroups& Instance()
+    {
+        static HostGroups& groups = *new HostGroups;
+        return groups;
+    }
+
+    int32_t Join(uint32_t group, uint32_t adapter)
+    {
+        const std::lock_guard lock(m_mutex);
+        if (!m_socket.IsOpen()) {
+            if (const NtStatus status = Open()) {
+                m_socket.Close();
+                return NtStatusToErrorCode(status);
+            }
+        }
+        // Counted also when joining fails, so that leaving finds it.
+        return m_users[{group, adapter}]++ > 0 ? int32_t{kSuccess}
+                                               : NtStatusToErrorCode(m_socket.JoinGroup(group, adapter));
+    }
+
+    int32_t Leave(uint32_t group, uint32_t adapter)
+    {
+        const std::lock_guard lock(m_mutex);
+        const auto users = m_users.find({group, adapter});
+        if (users == m_users.end())
+            return kInvalidParameter;
+        if (--users->second > 0)
+            return kSuccess;
+        m_users.erase(users);
+        return NtStatusToErrorCode(m_socket.LeaveGroup(group, adapter));
+    }
+
+private:
+    NtStatus Open()
+    {
+        constexpr uint16_t port = 50000;
+        NtStatus status = m_socket.Open();
+        if (!status)
+            status = m_socket.SetReuseAddress(true);
+        return status ? status : m_socket.Bind({0, port});
+    }
+
+    std::mutex m_mutex;
+    oslib::UdpSocket m_socket;
+    std::map<std::pair<uint32_t, uint32_t>, uint32_t> m_users; // by group and adapter
+};
+
+// Old boards, 0x80 itself, stream to one host only; 0xF0 and above are watched cameras.
+bool CanStreamToGroup(uint8_t boardType)
+{
+    return boardType & 0x80 && boardType < 0xF0 && boardType != 0x80;
+}
+
+uint32_t DeviceIdOf(uint32_t handle, bool& canStreamToGroup)
+{
+    CLibrary& library = GetLibrary();
+    if (library.CheckCameraHandle(handle) != kSuccess)
+        return 0;
+    const std::shared_ptr<CDevice> device = library.GetDevice(handle);
+    canStreamToGroup = device && CanStreamToGroup(device->queue.GetBoardType());
+    return device ? device->GetDeviceId() : 0;
+}
+
+using GroupOperation = int32_t (HostGroups::*)(uint32_t group, uint32_t adapter);
+
+int32_t ForGroupOf(uint32_t deviceId, GroupOperation operation)
+{
+    VY_DEVICE_INFO info{};
+    const int32_t code = ReadInfo(deviceId, info);
+    return code || info.group == 0 ? code : (HostGroups::Instance().*operation)(info.group, info.adapter_ip);
+}
+
+void ForOpenCamera(uint32_t handle, GroupOperation operation)
+{
+    bool canStreamToGroup = false;
+    VY_DEVICE_INFO info{};
+    const uint32_t deviceId = DeviceIdOf(handle, canStreamToGroup);
+    if (canStreamToGroup && ReadInfo(deviceId, info) == kSuccess && info.flags & kMulticastEnabled)
+        ForGroupOf(deviceId, operation);
+}
+
+// ---- Cameras that this host controls
+
+int32_t Configure(uint32_t deviceId, uint32_t group, bool enabled)
+{
+    if (group ? !IsGroup(group) : enabled)
+        return kInvalidParameter;
+    const uint8_t anyMac[6]{};
+    uint8_t record[8]{0, 0, 0, 0, 1, enabled};
+    std::memcpy(record, &group, sizeof group);
+    return NtStatusToErrorCode(devicedriver::ConfigureIp(static_cast<int32_t>(deviceId), anyMac,
+                                                         VY_IP_CONFIG_SET_MULTICAST, record));
+}
+
+// An open camera is told by a message, and this host joins or leaves the group with it.
+int32_t SwitchOpenCamera(uint32_t handle, uint32_t deviceId, bool canStreamToGroup, bool enable)
+{
+    VY_DEVICE_INFO info{};
+    if (const int32_t code = ReadInfo(deviceId, info))
+        return code;
+    if (enable && !IsGroup(info.group))
+        return kInvalidParameter;
+    const bool enabled = info.flags & kMulticastEnabled;
+    if (enable != enabled && canStreamToGroup) {
+        if (const int32_t code = ForGroupOf(deviceId, enable ? &HostGroups::Join : &HostGroups::Leave))
+            return code;
+    }
+    int32_t code = kSuccess;
+    Call("AMCAPIInterface::SetMCEnabledPaired", handle, [&](CDevice& device) -> Answer {
+        constexpr uint16_t number = 0xA740;
+        CameraMessage message{number, {0, enable}};
+        code = device.messages.Send(&message, 6);
+        return code;
+    });
+    return code;
+}
+
+// What a camera can do: bit 0 streams to a group, bit 1 can be switched while it is open.
+int32_t GetCapabilities(uint32_t deviceId, uint32_t& bits)
+{
+    constexpr uint32_t firmwareAt = 20, switchesWhileOpen = 0x01040021;
+    constexpr uint8_t oneHostOnly = 0x80;
+    bits = 0;
+    if (!camera_list::IsGigEDeviceId(deviceId))
+        return kSuccess;
+    VY_DEVICE_INFO info{};
+    if (const int32_t code = ReadInfo(deviceId, info))
+        return code;
+    CameraInfoRecord camera{};
+    const uint8_t type = info.type == 0 && GetLibrary().FindCameraListEntry(deviceId, &camera) == kSuccess
+                             ? camera.boardType
+                             : info.type;
+    if (type == oneHostOnly)
+        return kSuccess;
+    uint32_t firmware = 0;
+    std::memcpy(&firmware, reinterpret_cast<const uint8_t*>(&info) + firmwareAt, sizeof firmware);
+    bits = firmware >= switchesWhileOpen ? 3 : 1;
+    return kSuccess;
+}
+
+int32_t ControlledCameraCommand(uint32_t id, uint32_t command, void* parameter, uint32_t size)
+{
+    const bool byDevice = id & VY_BY_DEVICE;
+    if (command < VY_MULTICAST_SET_GROUP || command > VY_MULTICAST_CAPS || size != sizeof(uint32_t) ||
+        !parameter)
+        return kInvalidParameter;
+    bool canStreamToGroup = false;
+    const uint32_t deviceId = byDevice ? id & ~uint32_t{VY_BY_DEVICE} : DeviceIdOf(id, canStreamToGroup);
+    if (!byDevice && deviceId == 0)
+        return kInvalidHandle;
+
+    uint32_t value = 0;
+    std::memcpy(&value, parameter, sizeof value);
+    VY_DEVICE_INFO info{};
+    int32_t code = kSuccess;
+    if (command == VY_MULTICAST_CAPS)
+        code = GetCapabilities(deviceId, value);
+    else if (!byDevice && command == VY_MULTICAST_SET_GROUP)
+        return camera_list::IsGigEDeviceId(deviceId) ? kNotSupported : kInvalidParameter;
+    else if (!byDevice && command == VY_MULTICAST_SET)
+        return SwitchOpenCamera(id, deviceId, canStreamToGroup, value != 0);
+    else
+        code = ReadInfo(deviceId, info);
+    if (code)
+        return code;
+
+    const bool enabled = info.flags & kMulticastEnabled;
+    if (command == VY_MULTICAST_SET_GROUP)
+        return Configure(deviceId, value, enabled);
+    if (command == VY_MULTICAST_SET)
+        return Configure(deviceId, info.group, value != 0);
+    if (command != VY_MULTICAST_CAPS)
+        value = command == VY_MULTICAST_GET_GROUP ? info.group : enabled;
+    std::memcpy(parameter, &value, sizeof value);
+    return kSuccess;
+}
+
+// ---- Cameras that another host controls
+
+// The network driver lets the streams of such cameras through. Without one, or for adapters that are not its
+// own, there is nothing to switch.
+int32_t SwitchAdapters(bool on)
+{
+    const uint8_t value = on;
+    for (const platform::Adapter& adapter : platform::EthernetAdapters()) {
+        const NtStatus status = devicedriver::SendConfiguration(
+            request::AdapterSwitch, NetworkTarget(adapter.mac.data()), {&value, 1});
+        const bool nothingToSwitch = status == kStatusNoSuchDevice || status == kStatusNoResource ||
+                                     status == kStatusNotImplemented || status == kStatusIoError;
+        if (status && !nothingToSwitch)
+            return NtStatusToErrorCode(status);
+    }
+    return kSuccess;
+}
+
+int32_t StartReceiver()
+{
+    bool enabled = false;
+    if (ReadPmcEnabled(&enabled) || !enabled)
+        return kNotSupported;
+    const int32_t code = NtStatusToErrorCode(GetPassiveMulticastManager().Start());
+    if (code == kSuccess)
+        SwitchAdapters(true);
+    return code;
+}
+
+int32_t SetReceiver(bool on)
+{
+    const int32_t code = SwitchAdapters(on);
+    return code ? code : NtStatusToErrorCode(WritePmcEnabled(on));
+}
+
+int32_t WatchedCameraCommand(uint32_t command, void* parameter, uint32_t size)
+{
+    PassiveMulticastManager& manager = GetPassiveMulticastManager();
+    const auto parameterOf = [&](auto& value) {
+        const bool fits = parameter && size == sizeof value;
+        if (fits)
+            std::memcpy(&value, parameter, sizeof value);
+        return fits;
+    };
+    VY_MULTICAST_DEVICE device{};
+    uint32_t value = 0;
+    switch (command) {
+    case VY_MULTICAST_START:
+        return StartReceiver();
+    case VY_MULTICAST_STOP:
+        return NtStatusToErrorCode(manager.Stop());
+    case VY_MULTICAST_ADD: {
+        if (!parameterOf(device))
+            return kFailure;
+        const VirtualMCDeviceConfig config{device.group, device.camera, device.id, device.mode};
+        return config.IsValid() ? NtStatusToErrorCode(manager.AddVirtualDevice(config)) : kInvalidParameter;
+    }
+    case VY_MULTICAST_REMOVE:
+        if (!parameterOf(device))
+            return kFailure;
+        return device.camera == kNoAddress ? kInvalidParameter
+                                           : NtStatusToErrorCode(manager.RemoveVirtualDevice(device.camera));
+    case VY_MULTICAST_STORE:
+        return NtStatusToErrorCode(manager.StoreVirtualDevices());
+    case VY_MULTICAST_LOAD:
+        return NtStatusToErrorCode(manager.LoadVirtualDevices());
+    case VY_MULTICAST_CLEAR:
+        return NtStatusToErrorCode(manager.RemoveAllVirtualDevices());
+    case VY_MULTICAST_SET_RECEIVER:
+        return parameterOf(value) ? SetReceiver(value != 0) : kInvalidParameter;
+    case VY_MULTICAST_GET_RECEIVER: {
+        bool enabled = false;
+        if (!parameterOf(value))
+            return kInvalidParameter;
+        ReadPmcEnabled(&enabled);
+        value = enabled;
+        std::memcpy(parameter, &value, sizeof value);
+        return kSuccess;
+    }
+    default:
+        return kInvalidParameter;
+    }
+}
+
+}
+
+int32_t MulticastCommand(uint32_t id, uint32_t command, void* parameter, uint32_t size)
+{
+    constexpr uint32_t watched = 0x2000, controlled = 0x1000;
+    int32_t code = kSuccess;
+    if (command & watched)
+        code = WatchedCameraCommand(command, parameter, size);
+    if (code == kSuccess && command & controlled)
+        code = ControlledCameraCommand(id, command, parameter, size);
+    return code;
+}
+
+void JoinGroupOfCamera(uint32_t handle)
+{
+    ForOpenCamera(handle, &HostGroups::Join);
+}
+
+void LeaveGroupOfCamera(uint32_t handle)
+{
+    ForOpenCamera(handle, &HostGroups::Leave);
+}
+
+}

@@ -1,0 +1,83 @@
+#include "base/file_bytes.h"
+
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <memory>
+#include <string>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Close
+{
+    void operator()(std::FILE* file) const { std::fclose(file); }
+};
+using File = std::unique_ptr<std::FILE, Close>;
+
+bool WriteAndClose(File file, std::span<const uint8_t> bytes)
+{
+    if (!file || (!bytes.empty() && std::fwrite(bytes.data(), bytes.size(), 1, file.get()) != 1))
+        return false;
+    return std::fclose(file.release()) == 0;
+}
+
+bool WriteInPlace(const fs::path& target, std::span<const uint8_t> bytes)
+{
+    return WriteAndClose(File(std::fopen(target.c_str(), "wbe")), bytes);
+}
+
+// Beside the target, as renaming works only within a file system. No two threads or processes get the same.
+fs::path TemporaryName(const fs::path& target)
+{
+    static std::atomic<uint32_t> count;
+    return target.parent_path() / (".vyra-" + std::to_string(getpid()) + "-" + std::to_string(count++));
+}
+
+// The target is a plain file, or not there yet.
+bool Replace(const fs::path& target, const fs::file_status& old, std::span<const uint8_t> bytes)
+{
+    if (fs::exists(old) && access(target.c_str(), W_OK) != 0)
+        return false;
+    const fs::path temporary = TemporaryName(target);
+    File file(std::fopen(temporary.c_str(), "wbxe"));
+    if (!file) // a folder that takes no new files may still hold one that can be written
+        return errno == EACCES && WriteInPlace(target, bytes);
+    if (fs::exists(old))
+        fchmod(fileno(file.get()), static_cast<mode_t>(old.permissions() & fs::perms::all));
+    if (WriteAndClose(std::move(file), bytes) && std::rename(temporary.c_str(), target.c_str()) == 0)
+        return true;
+    std::remove(temporary.c_str());
+    return false;
+}
+
+}
+
+std::optional<std::vector<uint8_t>> ReadFileBytes(const fs::path& name, size_t limit)
+{
+    std::error_code error;
+    const uintmax_t size = fs::file_size(name, error); // fails for all but plain files
+    if (error || size > limit)
+        return std::nullopt;
+    const File file(std::fopen(name.c_str(), "rbe"));
+    if (!file)
+        return std::nullopt;
+    std::vector<uint8_t> bytes(size);
+    if (size != 0 && std::fread(bytes.data(), 1, size, file.get()) != size)
+        return std::nullopt;
+    return bytes;
+}
+
+NtStatus WriteFileBytes(const fs::path& name, std::span<const uint8_t> bytes)
+{
+    std::error_code error;
+    const fs::path resolved = fs::canonical(name, error); // a link stays one
+    const fs::path& target = error ? name : resolved;
+    const fs::file_status old = fs::symlink_status(target, error);
+    const bool isSpecial = fs::exists(old) && !fs::is_regular_file(old); // a pipe, a device, a loose link
+    const bool isWritten = isSpecial ? WriteInPlace(target, bytes) : Replace(target, old, bytes);
+    return isWritten ? kStatusSuccess : kStatusIoError;
+}

@@ -1,0 +1,494 @@
+// The area of interest: its three forms, its limits, several areas at once, and the sensor's scaler.
+#include "device/sensor/sensor_base.h"
+
+#include "auto/auto_contrast.h"
+#include "auto/auto_image_controller.h"
+#include "auto/auto_white_balance.h"
+#include "base/errors.h"
+#include "camera/focus.h"
+#include "correction/hot_pixels.h"
+#include "device/board.h"
+#include "device/device.h"
+#include "link/timing.h"
+#include "platform/system.h"
+#include "renderer/engine.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+using camera::CCamera;
+using camera::RoundDown;
+
+namespace {
+
+constexpr uint32_t kAutoExposureRuns = 0x40; // sensor's automatic functions
+
+uint32_t Difference(uint32_t a, uint32_t b)
+{
+    return a > b ? a - b : 0;
+}
+
+Rect Area(uint32_t x, uint32_t y, uint32_t width, uint32_t height)
+{
+    return {x, y, x + width - 1, y + height - 1};
+}
+
+}
+
+uint32_t CSensorBase::BoardFactorX() const
+{
+    return BinningFactorX(geometry.binning.onBoard) * SubsamplingFactorX(geometry.subsampling.onBoard);
+}
+
+uint32_t CSensorBase::BoardFactorY() const
+{
+    return BinningFactorY(geometry.binning.onBoard) * SubsamplingFactorY(geometry.subsampling.onBoard);
+}
+
+// ---- Setting the area
+
+int CSensorBase::ApplyAoi(const Rect& area, uint32_t moveOnly)
+{
+    const Rect old = geometry.image;
+    const bool sameSize = area.width() == old.width() && area.height() == old.height();
+    const bool move = moveOnly && sameSize;
+
+    uint32_t triggered = 0;
+    if (!m_base.queue.IsTriggerActive(&triggered))
+        return kFailure;
+    if (int code = CheckAoi(area, geometry.maxWidth, geometry.maxHeight); code != kSuccess)
+        return code;
+    const Rect onSensor = Area(area.x0 * BoardFactorX(), area.y0 * BoardFactorY(),
+                               area.width() * BoardFactorX(), area.height() * BoardFactorY());
+
+    PausedLive live(m_device);
+    if (!move && m_device)
+        live.Pause();
+    if (int code = ProgramAoi(area, onSensor, move); code != kSuccess)
+        return code;
+
+    // The sensor has the new area: whatever fails from here on, the rest has to follow it.
+    int result = area.width() != old.width() ? UpdateTriggerWord() : kSuccess;
+    geometry.image = area;
+    geometry.sensor = onSensor;
+    const double frames = classic->FramesUntilSettled(triggered);
+    if (!move)
+        FollowAoiWithExposure(frames);
+    for (const int code : {m_base.queue.SetCaptureAoiSize(area), m_base.queue.SetAoiRect(onSensor)}) {
+        if (result == kSuccess)
+            result = code;
+    }
+
+    if (!move) {
+        m_base.queue.SetSize(onSensor.width(), onSensor.height());
+        if (!camera && settings.triggerMode == 0)
+            platform::SleepMs(classic->SettlingMs(frames, settings.frameRate));
+        const int reset = ResetDependentAreas(area != old);
+        if (result == kSuccess)
+            result = reset;
+    }
+    if (m_device) // also after a move: the list of hot pixels counts from the area's corner
+        m_device->UpdateHotPixelGeometry();
+    if (result == kSuccess && m_device)
+        m_device->RequestAdaptiveHotPixelDetection();
+    return result;
+}
+
+int CSensorBase::ProgramAoi(const Rect& area, const Rect& onSensor, bool move)
+{
+    const SensorFamily family = Family();
+    if (!camera && area.width() < 20 && (family == SensorFamily::MT9P001 || family == SensorFamily::MT9M001))
+        return kInvalidParameter;
+    const int code =
+        Sensor().SetAoi(static_cast<int32_t>(onSensor.x0), static_cast<int32_t>(onSensor.y0),
+                        static_cast<int32_t>(onSensor.x1), static_cast<int32_t>(onSensor.y1), move);
+    if (code == kSuccess && family == SensorFamily::MCB1172) // chooses its clock by the area
+        Sensor().GetDeviceClockFrequency(&settings.pixelClock);
+    return code;
+}
+
+void CSensorBase::FollowAoiWithExposure(double frames)
+{
+    double shortest = 0, longest = 0, step = 0;
+    GetExposureRange(&shortest, &longest, &step);
+    const bool unset = settings.exposure == 0;
+    ApplyExposureAndTrigger(unset ? longest : std::max(std::min(settings.exposure, longest), shortest), 0);
+    settings.frameRate = GetFrameRate();
+    settings.exposure = GetCurrentExposure();
+
+    uint32_t automatic = 0;
+    if (GetSensorAutoState(&automatic) == kSuccess && (automatic & kAutoExposureRuns))
+        m_base.queue.GetTimeoutControl()->SetLongExposure(true, longest);
+    m_base.queue.SetFrameRate(settings.frameRate / frames);
+}
+
+// The areas of all automatic functions become the whole image.
+int CSensorBase::ResetDependentAreas(bool changed)
+{
+    if (m_device) {
+        m_device->autoContrast.OnAoiChanged(0, 0, 0, 0);
+        m_device->autoWhiteBalance.SetAoi(0, 0, 0, 0);
+        auto& controller = m_device->board.GetAutoImageController();
+        VY_PEAK_WHITE configuration{};
+        if (controller.GetConfiguration(&configuration) == kSuccess) {
+            configuration.area = {};
+            controller.SetConfiguration(&configuration);
+        }
+    }
+    uint32_t functions = 0;
+    int code = GetSensorAutoSupport(&functions);
+    if (code == kSuccess && functions)
+        code = SetAoiExt(0, 0, 0, 0);
+    if (code != kSuccess && code != kNotSupported)
+        return code;
+    if (m_focus && changed)
+        RestartFocus();
+    return kSuccess;
+}
+
+void CSensorBase::RestartFocus()
+{
+    constexpr uint32_t kAreaChanged = 0x30;
+    uint32_t automatic = 0, changed = 1;
+    const int known = m_focus->Focus(VY_FOCUS_GET_AUTO, &automatic, sizeof automatic);
+    m_focus->Focus(VY_FOCUS_AUTO_OFF, nullptr, 0);
+    m_focus->Focus(kAreaChanged, &changed, sizeof changed);
+    if (known == kSuccess && automatic)
+        m_focus->Focus(VY_FOCUS_AUTO_ON, nullptr, 0);
+}
+
+int CSensorBase::CheckAoi(const Rect& area, uint32_t maxWidth, uint32_t maxHeight)
+{
+    const uint32_t width = area.width(), height = area.height();
+    const uint32_t subsampling = geometry.subsampling.mode, binning = geometry.binning.mode;
+    uint32_t step = GetAoiWidthInc();
+    step = step ? step : 4;
+    if (width % step != 0 || (height % 2 != 0 && !IsCcdCamera()))
+        return kInvalidImageSize;
+    if (height < GetAoiHeightMin(subsampling, binning) || width < GetAoiWidthMin(subsampling, binning))
+        return kInvalidImageSize;
+
+    SensorInfoRecord info;
+    if (int code = GetSensorInfo(&info); code != kSuccess)
+        return code;
+    const uint32_t modes = subsampling | binning;
+    if ((modes & camera::kVerticalModes) && area.y0 + height > maxHeight)
+        return kInvalidParameter;
+    const bool scaledLater = Family() == SensorFamily::MT9J001 && classic->keepSettings;
+    if ((modes & camera::kHorizontalModes) && !scaledLater && area.x0 + width > maxWidth)
+        return kInvalidParameter;
+    return IsCcdSensor() && height < GetAoiHeightMin(0, 0) ? kInvalidParameter : kSuccess;
+}
+
+int CSensorBase::SetImagePos(int32_t x, int32_t y)
+{
+    const SensorGeometry before = geometry;
+    geometry.x = x * geometry.FactorX();
+    geometry.y = y * geometry.FactorY();
+    const Rect& old = before.image;
+    return ApplyAoiOrRestore(
+        Area(static_cast<uint32_t>(x), static_cast<uint32_t>(y), old.width(), old.height()), before);
+}
+
+int CSensorBase::SetImageSize(uint32_t width, uint32_t height)
+{
+    const SensorGeometry before = geometry;
+    geometry.width = width * geometry.FactorX();
+    geometry.height = height * geometry.FactorY();
+    return ApplyAoiOrRestore(Area(before.image.x0, before.image.y0, width, height), before);
+}
+
+int CSensorBase::ApplyAoiOrRestore(const Rect& area, const SensorGeometry& before)
+{
+    const int code = ApplyAoi(area, 0);
+    if (code != kSuccess && geometry.image == before.image)
+        geometry = before;
+    return code;
+}
+
+void CSensorBase::SetImageAoiScaled(uint32_t x, uint32_t y, uint32_t width, uint32_t height)
+{
+    geometry.x = x * geometry.FactorX();
+    geometry.width = width * geometry.FactorX();
+    geometry.y = y * geometry.FactorY();
+    geometry.height = height * geometry.FactorY();
+}
+
+void CSensorBase::UpdateMaxImageSize()
+{
+    SensorInfoRecord info;
+    if (GetSensorInfo(&info) != kSuccess)
+        return;
+    geometry.maxWidth = RoundDown(static_cast<uint32_t>(info.width / geometry.FactorX()), 4);
+    geometry.maxHeight = RoundDown(static_cast<uint32_t>(info.height / geometry.FactorY()), 2);
+}
+
+// ---- Limits. Camera objects of some families count sensor pixels, what the board bins included.
+
+uint32_t CSensorBase::CameraLimit(Question<uint32_t> question, uint32_t boardFactor, uint32_t step)
+{
+    uint32_t value = 0;
+    if ((Sensor().*question)(&value) != kSuccess)
+        return 0;
+    return Family() == SensorFamily::SonyImx ? RoundDown(value / boardFactor, step) : value;
+}
+
+uint32_t CSensorBase::GetAoiPosXMin()
+{
+    return Value(&CCamera::GetAoiPosXMin, 0);
+}
+
+uint32_t CSensorBase::GetAoiPosYMin()
+{
+    return 0;
+}
+
+uint32_t CSensorBase::GetAoiPosXMax()
+{
+    if (camera)
+        return CameraLimit(&CCamera::GetAoiPosXMax, BoardFactorX(), GetAoiPosXInc());
+    return RoundDown(Difference(geometry.maxWidth, geometry.image.width()), GetAoiPosXInc());
+}
+
+uint32_t CSensorBase::GetAoiPosYMax()
+{
+    if (camera)
+        return CameraLimit(&CCamera::GetAoiPosYMax, BoardFactorY(), GetAoiPosYInc());
+    const uint32_t lines = geometry.maxHeight + m_base.queue.embeddedLines;
+    return RoundDown(Difference(lines, geometry.image.height()), GetAoiPosYInc());
+}
+
+uint32_t CSensorBase::GetAoiWidthMax()
+{
+    if (!camera)
+        return RoundDown(Difference(geometry.maxWidth, geometry.image.x0), GetAoiPosXInc());
+    const uint32_t value = CameraLimit(&CCamera::GetAoiWidthMax, BoardFactorX(), GetAoiWidthInc());
+    return Family() == SensorFamily::Cmosis ? RoundDown(value / BoardFactorX(), GetAoiWidthInc()) : value;
+}
+
+uint32_t CSensorBase::GetAoiHeightMax()
+{
+    if (!camera)
+        return RoundDown(Difference(geometry.maxHeight, geometry.image.y0), GetAoiPosYInc());
+    const uint32_t value = CameraLimit(&CCamera::GetAoiHeightMax, BoardFactorY(), GetAoiHeightInc());
+    return Family() == SensorFamily::Cmosis ? RoundDown(value / BoardFactorY(), GetAoiHeightInc()) : value;
+}
+
+uint32_t CSensorBase::GetAoiWidthMin(uint32_t subsampling, uint32_t binning)
+{
+    uint32_t width = 0, height = 0;
+    if (!camera) {
+        classic->GetMinimumSize(subsampling, binning, &width, &height);
+        return width;
+    }
+    if (camera->GetAoiWidthMin(&width) != kSuccess) // a fixed width
+        return GetAoiWidthMax();
+    if (Family() != SensorFamily::SonyImx)
+        return width;
+    return std::max(RoundDown(width / BoardFactorX(), GetAoiWidthInc()), 16u);
+}
+
+uint32_t CSensorBase::GetAoiHeightMin(uint32_t subsampling, uint32_t binning)
+{
+    uint32_t width = 0, height = 0;
+    if (camera)
+        return camera->GetAoiHeightMin(&height) == kSuccess ? height : GetAoiHeightMax();
+    classic->GetMinimumSize(subsampling, binning, &width, &height);
+    if (height == 0)
+        return GetAoiHeightMax();
+    return IsCcdSensor() ? std::min(height, GetAoiHeightMax()) : height;
+}
+
+uint32_t CSensorBase::GetAoiPosXInc()
+{
+    return Value(&CCamera::GetAoiPosXInc, 4);
+}
+
+uint32_t CSensorBase::GetAoiPosYInc()
+{
+    return Value(&CCamera::GetAoiPosYInc, 2);
+}
+
+uint32_t CSensorBase::GetAoiWidthInc()
+{
+    const uint32_t step = Value(&CCamera::GetAoiWidthInc, 4);
+    return Family() == SensorFamily::SonyImx && BoardFactorX() > 1 ? step / 2 : step;
+}
+
+uint32_t CSensorBase::GetAoiHeightInc()
+{
+    return Value(&CCamera::GetAoiHeightInc, 2);
+}
+
+int CSensorBase::GetSensorArraySize(uint32_t* width, uint32_t* height)
+{
+    return Sensor().GetSensorArraySize(width, height);
+}
+
+int CSensorBase::GetSensorAoiAbsolute(Rect* area)
+{
+    return Sensor().GetSensorAoiAbsolute(area);
+}
+
+int CSensorBase::SetAoiExt(uint32_t x, uint32_t y, uint32_t width, uint32_t height)
+{
+    return Sensor().SetAoiExt(x, y, width, height);
+}
+
+int CSensorBase::GetAutoAoiMt9v022(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height)
+{
+    return classic->GetAutoAoi(x, y, width, height);
+}
+
+// ---- Several areas
+
+int CSensorBase::GetMultiAoiCount(uint32_t* count)
+{
+    return Sensor().GetMultiAoiCount(count);
+}
+
+int CSensorBase::GetMultiAoiSupport(VY_AOI_LIST* list)
+{
+    std::fill_n(list->areas, list->count, VY_AOI_AREA{});
+    return Sensor().GetMultiAoiSupport(list);
+}
+
+int CSensorBase::GetDefaultMultiAoi(VY_AOI_LIST* list)
+{
+    std::fill_n(list->areas, list->count, VY_AOI_AREA{});
+    return Sensor().GetDefaultMultiAoi(list);
+}
+
+int CSensorBase::ApplyMultiAoi(VY_AOI_LIST* list)
+{
+    const int code = Sensor().ApplyMultiAoi(list);
+    if (code == kSuccess)
+        m_multiAoiApplied = true;
+    return code;
+}
+
+int CSensorBase::CheckMultiAoi(VY_AOI_LIST* list, uint32_t* valid, uint32_t* width, uint32_t* height)
+{
+    return Sensor().CheckMultiAoi(list, valid, width, height);
+}
+
+int CSensorBase::ResetMultiAoi()
+{
+    return Sensor().ResetMultiAoi();
+}
+
+int CSensorBase::GetMultiAoiPair(uint32_t* pair)
+{
+    return Sensor().GetAoiPair150(pair);
+}
+
+int CSensorBase::IsMultiAoiApplied(uint32_t* applied)
+{
+    *applied = m_multiAoiApplied && GetAoiModeFlag();
+    return kSuccess;
+}
+
+uint32_t CSensorBase::GetAoiModeFlag()
+{
+    return Value(&CCamera::GetAoiFlag149, 0);
+}
+
+int CSensorBase::GetLineAoiSupport(uint32_t* support)
+{
+    return Sensor().GetLineAoiSupport(support);
+}
+
+int CSensorBase::GetLineAoiList(void* list, uint32_t size)
+{
+    return Sensor().GetLineAoiList(list, size);
+}
+
+int CSensorBase::SetLineAoiList(const void* list, uint32_t size)
+{
+    const int code = Sensor().SetLineAoiList(list, size);
+    if (code == kSuccess)
+        m_multiAoiApplied = false;
+    return code;
+}
+
+int CSensorBase::CheckLineAoiList(const void* list, uint32_t size)
+{
+    return Sensor().CheckLineAoiList(list, size);
+}
+
+int CSensorBase::AoiSequenceCommandE2v(uint32_t command, void* buffer, uint32_t size)
+{
+    return classic->AoiSequenceCommand(command, buffer, size);
+}
+
+int CSensorBase::GetAoiSequenceSupportE2v(uint32_t* support)
+{
+    *support = 0;
+    const int code = classic->AoiSequenceCommand(VY_AOI_SEQUENCE_CAPS, support, sizeof *support);
+    return code == kNotSupported ? kSuccess : code;
+}
+
+// ---- Scaler
+
+int CSensorBase::GetSensorScalerInfo(void* info, uint32_t size)
+{
+    VY_SENSOR_SCALER scaler{};
+    if (!info || size != sizeof scaler)
+        return kInvalidParameter;
+    const int code = classic->GetScalerInfo(&scaler);
+    if (code == kSuccess)
+        std::memcpy(info, &scaler, sizeof scaler);
+    return code;
+}
+
+int CSensorBase::SetSensorScaler(uint32_t mode, double factor)
+{
+    const bool on = mode & 1;
+    VY_SENSOR_SCALER scaler{};
+    if (on) {
+        if (classic->GetScalerInfo(&scaler) != kSuccess)
+            return kInvalidParameter;
+        if (factor < scaler.min || factor > scaler.max || std::fmod(factor, scaler.inc) != 0)
+            throw VYIErrorException(kInvalidParameter);
+    } else if (mode != 0)
+        return kInvalidParameter;
+
+    const int code = ApplyScaler(mode, on ? factor : 1.0);
+    if (m_device)
+        m_device->engine.HotPixels().SetSensorScalingActive(geometry.scaler > 1.0);
+    return code;
+}
+
+int CSensorBase::ApplyScaler(uint32_t mode, double factor)
+{
+    SensorGeometry scaled = geometry;
+    scaled.scaler = factor;
+    const uint32_t width = RoundDown(static_cast<uint32_t>(scaled.width / scaled.FactorX()), 4);
+    const uint32_t height = RoundDown(static_cast<uint32_t>(scaled.height / scaled.FactorY()), 2);
+    uint32_t minWidth = 0, minHeight = 0;
+    classic->GetMinimumSize(geometry.subsampling.mode, geometry.binning.mode, &minWidth, &minHeight);
+    if (mode != 0 && (width < minWidth || height < minHeight))
+        return kInvalidParameter;
+
+    const double exposure = GetCurrentExposure();
+    if (int code = classic->SetScaler(mode, factor); code != kSuccess)
+        return code;
+    if (int code = LimitPixelClock(); code != kSuccess)
+        return code;
+
+    geometry.scaler = factor;
+    UpdateMaxImageSize();
+    uint32_t widthStep = GetAoiWidthInc(), heightStep = GetAoiHeightInc();
+    const auto left = RoundDown(static_cast<uint32_t>(geometry.x / geometry.FactorX()), 4);
+    const auto top = RoundDown(static_cast<uint32_t>(geometry.y / geometry.FactorY()), 2);
+    const Rect area = geometry.image =
+        Area(RoundDown(left, GetAoiPosXInc()), RoundDown(top, GetAoiPosYInc()),
+             RoundDown(width, widthStep ? widthStep : 4), RoundDown(height, heightStep ? heightStep : 2));
+    const int code = ApplyAoi(area, 0);
+    if (Family() == SensorFamily::MT9J001) {
+        ApplyTiming(settings.frameRate);
+        ApplyExposureAndTrigger(exposure, 0);
+    }
+    return code;
+}

@@ -1,0 +1,415 @@
+// Binning, subsampling and mirroring. What the sensor can't do is left to the board.
+#include "device/sensor/sensor_base.h"
+
+#include "base/errors.h"
+#include "device/device.h"
+
+#include <algorithm>
+#include <utility>
+
+using camera::CCamera;
+using camera::RoundDown;
+
+namespace {
+
+constexpr int kBoardBinning = 0, kBoardSubsampling = 1;
+constexpr uint32_t kMirrorBits = 0x48;
+constexpr uint32_t kHotPixelMode = 0x8000; // asks for the mode
+
+// Their greatest pixel clock depends on how many columns they leave out.
+bool ClockFollowsBinning(SensorFamily family)
+{
+    using enum SensorFamily;
+    return family == MT9T001 || family == MT9P001 || family == MT9V022 || family == MT9D131 || IsE2v(family);
+}
+
+bool ClockFollowsSubsampling(SensorFamily family)
+{
+    using enum SensorFamily;
+    return family == MT9D001 || family == MT9T001 || family == MT9P001 || family == MT9M001 ||
+           family == MT9D131;
+}
+
+uint32_t Rescale(uint32_t value, uint32_t from, uint32_t to)
+{
+    return static_cast<uint32_t>(static_cast<uint64_t>(value) * from / to);
+}
+
+}
+
+uint32_t CSensorBase::FactorToHorizontalBit(uint32_t factor)
+{
+    return camera::FindFactor(&camera::FactorBits::factor, factor).horizontal;
+}
+
+uint32_t CSensorBase::FactorToVerticalBit(uint32_t factor)
+{
+    return camera::FindFactor(&camera::FactorBits::factor, factor).vertical;
+}
+
+// ---- What there is
+
+uint32_t CSensorBase::GetBinningMode()
+{
+    if (camera && Family() == SensorFamily::Zent)
+        camera->GetBinning(&geometry.binning.mode);
+    return geometry.binning.mode;
+}
+
+uint32_t CSensorBase::GetSubsamplingMode()
+{
+    if (camera && Family() == SensorFamily::Zent)
+        camera->GetSubsampling(&geometry.subsampling.mode);
+    return geometry.subsampling.mode;
+}
+
+uint32_t CSensorBase::GetSupportedBinningLegacy()
+{
+    return Value(&CCamera::GetSupportedBinning, 0);
+}
+
+uint32_t CSensorBase::GetSupportedBinning()
+{
+    const uint32_t board = m_base.queue.GetSupportedFactors(kBoardBinning);
+    if (camera)
+        return GetSupportedBinningLegacy() | board;
+    return GetSupportedBinningLegacy() | (IsCcdSensor() ? board & 0x2A : 0);
+}
+
+uint32_t CSensorBase::GetSupportedSubsampling()
+{
+    return Value(&CCamera::GetSupportedSubsampling, 0);
+}
+
+uint32_t CSensorBase::GetSupportedSubsamplingAll()
+{
+    const uint32_t board = m_base.queue.GetSupportedFactors(kBoardSubsampling);
+    if (camera) {
+        uint32_t modes = 0;
+        if (camera->GetSupportedSubsampling(&modes) != kSuccess)
+            return board;
+        return camera->IsAoiMergeSupported() ? modes | board : modes;
+    }
+    const uint32_t modes = GetSupportedSubsampling();
+    switch (Family()) {
+    case SensorFamily::MT9V022:
+        return modes | (board & 0xF);
+    case SensorFamily::ICX098:
+        return modes | (board & 0x2);
+    case SensorFamily::ICX205:
+        return modes | (board & 0x8);
+    case SensorFamily::ICX274:
+        return modes | (board & 0xA);
+    default:
+        return modes;
+    }
+}
+
+uint32_t CSensorBase::GetBinningFactor()
+{
+    return Value(&CCamera::GetBinningFactor, 0);
+}
+
+uint32_t CSensorBase::GetSubsamplingFactor()
+{
+    return Value(&CCamera::GetSubsamplingFactor, 0);
+}
+
+// After a change that may have lowered the greatest clock.
+int CSensorBase::LimitPixelClock()
+{
+    uint32_t minimum = 0, maximum = 0, clock = 0;
+    if (int code = GetPixelClockRange(&minimum, &maximum); code != kSuccess)
+        return code;
+    GetDeviceClockFrequency(&clock);
+    return clock > maximum ? SetPixelClock(maximum, 0) : kSuccess;
+}
+
+// ---- Binning
+
+// Color sensors of one family whose board bins what the sensor can't, across the colors.
+bool CSensorBase::BinsColorOnBoard() const
+{
+    const uint8_t board = m_base.queue.GetBoardType();
+    if ((board != 0x60 && board != 0x64) || Family() != SensorFamily::SonyImx)
+        return false;
+    return IsColorSensorId(m_sensorId) || m_sensorId == 564 || m_sensorId == 566 || m_sensorId == 592;
+}
+
+int CSensorBase::ApplyBinning(uint32_t mode, uint32_t force)
+{
+    if (mode & ~GetSupportedBinning())
+        return kNotSupportedByCamera;
+    const double rate = settings.frameRate;
+    const uint32_t subsampling = GetSubsamplingMode();
+    if (mode != 0)
+        ApplySubsampling(0, 0); // there is either one or the other
+    uint32_t mirror = 0;
+    if (m_device)
+        m_device->GetRopEffect(&mirror);
+    if (mode == geometry.binning.mode && !force)
+        return kSuccess;
+
+    SensorGeometry::Reduction wanted;
+    if (int code = SplitBinning(mode, &wanted); code != kSuccess)
+        return code;
+    if (int code = CheckBinnedSize(wanted); code != kSuccess) {
+        ApplySubsampling(subsampling, 0);
+        return code;
+    }
+    if (int code = ProgramBinning(&wanted); code != kSuccess)
+        return code;
+
+    const Rect area = BinnedArea(wanted.inSensor | wanted.onBoard);
+    if (int code = m_base.queue.ReapplyBinning(wanted.onBoard); code != kSuccess)
+        return code;
+    m_base.queue.sensorBinning = wanted.inSensor;
+    wanted.x = BinningFactorX(wanted.inSensor | wanted.onBoard);
+    wanted.y = BinningFactorY(wanted.inSensor | wanted.onBoard);
+    geometry.binning = wanted;
+    geometry.image = area;
+    UpdateMaxImageSize();
+    if (int code = ApplyAoi(area, 0); code != kSuccess)
+        return code;
+    if (int code = KeepRateReachable(rate, 0.0005); code != kSuccess)
+        return code;
+    return m_color && BinsColorOnBoard() ? MoveMirror(mirror) : kSuccess;
+}
+
+int CSensorBase::SplitBinning(uint32_t mode, SensorGeometry::Reduction* parts)
+{
+    const uint32_t sensor = GetSupportedBinningLegacy() & mode;
+    uint32_t board = m_base.queue.GetSupportedFactors(kBoardBinning) & mode & ~sensor;
+    *parts = {.mode = mode, .inSensor = sensor, .onBoard = board};
+    if (BinsColorOnBoard()) {
+        const bool direct = m_color && m_base.queue.IsDirectColorMode(m_base.queue.colorMode);
+        SuspendHotPixelCorrection(board != 0 && direct);
+        if (direct && (board & 0x1)) // the board then bins both ways
+            *parts = {.mode = (sensor & ~3u) | 3, .inSensor = sensor & ~3u, .onBoard = 3};
+    }
+    return (parts->inSensor | parts->onBoard) == parts->mode ? kSuccess : kInvalidParameter;
+}
+
+// Binned color images have no single pixels left to correct.
+void CSensorBase::SuspendHotPixelCorrection(bool suspend)
+{
+    if (!m_device)
+        return;
+    uint32_t& saved = settings.savedHotPixelMode;
+    const auto mode = static_cast<uint32_t>(m_device->SetHotPixelCorrection(kHotPixelMode, 0, nullptr, 0));
+    if (suspend && mode != 0) {
+        saved = mode;
+        m_device->SetHotPixelCorrection(0, 0, nullptr, 0);
+    } else if (!suspend && saved != SensorSettings::kNothingSaved)
+        m_device->SetHotPixelCorrection(
+            static_cast<int32_t>(std::exchange(saved, SensorSettings::kNothingSaved)), 0, nullptr, 0);
+}
+
+// The part of the sensor that the image shows now, with another binning.
+Rect CSensorBase::BinnedArea(uint32_t binning)
+{
+    const uint32_t oldX = BinningFactorX(geometry.binning.mode), newX = BinningFactorX(binning);
+    const uint32_t oldY = BinningFactorY(geometry.binning.mode), newY = BinningFactorY(binning);
+    const Rect& old = geometry.image;
+    const uint32_t width = std::max(RoundDown(Rescale(old.width(), oldX, newX), GetAoiWidthInc()),
+                                    GetAoiWidthMin(geometry.subsampling.mode, binning));
+    const uint32_t height =
+        std::max(RoundDown(Rescale(old.height(), oldY, newY), GetAoiHeightInc()), GetAoiHeightMin(0, 0));
+    const uint32_t left = Rescale(old.x0, oldX, newX) & ~1u, top = Rescale(old.y0, oldY, newY) & ~1u;
+    return {left, top, left + width - 1, top + height - 1};
+}
+
+int CSensorBase::CheckBinnedSize(const SensorGeometry::Reduction& wanted)
+{
+    if (IsCcdSensor()) {
+        const uint32_t factor =
+            std::max(BinningFactorY(wanted.inSensor) / BinningFactorY(geometry.binning.mode), 1u);
+        const bool tooLow = factor > 1 && geometry.sensor.height() / factor < GetAoiHeightMin(0, 0);
+        const uint32_t minWidth = GetAoiWidthMin(0, geometry.binning.inSensor | wanted.inSensor);
+        return tooLow || minWidth > geometry.sensor.width() ? kInvalidImageSize : kSuccess;
+    }
+    SensorInfoRecord info;
+    if (int code = GetSensorInfo(&info); code != kSuccess)
+        return code;
+    const uint32_t binning = wanted.inSensor | wanted.onBoard;
+    const Rect area = BinnedArea(binning);
+    const uint32_t maxWidth = RoundDown(info.width / BinningFactorX(binning), 4);
+    const uint32_t maxHeight = RoundDown(info.height / BinningFactorY(binning), 2);
+    return area.x1 > maxWidth || area.y1 > maxHeight ? kInvalidImageSize : kSuccess;
+}
+
+int CSensorBase::ProgramBinning(SensorGeometry::Reduction* wanted)
+{
+    if (!camera) {
+        // These bin both ways or not at all.
+        if (wanted->mode != 0 && (IsE2v(Family()) || Family() == SensorFamily::MT9D131))
+            wanted->mode = wanted->inSensor = 3;
+        const int code = classic->SetBinning(wanted->inSensor);
+        return code == kSuccess && ClockFollowsBinning(Family()) ? LimitPixelClock() : code;
+    }
+    constexpr int kHorizontalForBoth = 517, kVerticalForBoth = 700; // what the sensor did instead
+    const int code = camera->SetBinning(wanted->mode);
+    if (Family() != SensorFamily::Zent || (code != kHorizontalForBoth && code != kVerticalForBoth))
+        return code;
+    const uint32_t mode = wanted->inSensor | wanted->onBoard;
+    const uint32_t factor = code == kHorizontalForBoth ? BinningFactorX(mode) : BinningFactorY(mode);
+    const uint32_t both = FactorToHorizontalBit(factor) | FactorToVerticalBit(factor);
+    if (both == 0)
+        return kFailure;
+    *wanted = {.mode = both, .inSensor = both};
+    return kSuccess;
+}
+
+// A CCD that reads fewer rows is faster; the slowest rate may now lie above the one that was set.
+int CSensorBase::KeepRateReachable(double rate, double margin)
+{
+    if (!IsCcdSensor())
+        return kSuccess;
+    double shortest = 0, longest = 0, step = 0;
+    const int code = GetFrameTimeRange(&shortest, &longest, &step);
+    if (code == kSuccess && longest != 0 && 1 / longest > rate)
+        ApplyTiming(1 / longest + margin);
+    return code;
+}
+
+// Binning on the board turns the image before or after the sensor's own mirror.
+int CSensorBase::MoveMirror(uint32_t flags)
+{
+    if (!m_device)
+        return kSuccess;
+    if (geometry.binning.onBoard & 0x2) {
+        GetMirror(&flags);
+        SetMirror(flags & ~kMirrorBits);
+    } else
+        m_base.queue.mirror = flags & ~kMirrorBits;
+    return m_device->SetRopEffect(flags & kMirrorBits, geometry.binning.mode);
+}
+
+// ---- Subsampling
+
+int CSensorBase::ApplySubsampling(uint32_t mode, uint32_t force)
+{
+    const double rate = settings.frameRate;
+    if (mode != 0) {
+        if (mode & ~GetSupportedSubsamplingAll())
+            return kNotSupportedByCamera;
+        if (int code = ApplyBinning(0, 0); code != kSuccess)
+            return code;
+    }
+    const SensorGeometry before = geometry;
+    SensorGeometry::Reduction wanted;
+    if (int code = SplitSubsampling(mode, &wanted); code != kSuccess)
+        return code;
+    if (mode == geometry.subsampling.mode && !force)
+        return kSuccess;
+    if (IsCcdSensor() && !IsHighEnough(wanted.inSensor))
+        return kInvalidImageSize;
+
+    geometry.subsampling.inSensor = wanted.inSensor;
+    int code = ProgramSubsampling(wanted.inSensor);
+    if (code != kSuccess) {
+        geometry = before;
+        return code;
+    }
+    code = m_base.queue.ReapplySubsampling(wanted.onBoard);
+    if (code == kSuccess) {
+        m_base.queue.sensorSubsampling = wanted.inSensor;
+        const Rect area = geometry.image = SubsampledArea(wanted);
+        code = ApplyAoi(area, 0);
+    }
+    if (code != kSuccess) {
+        geometry = before;
+        ProgramSubsampling(before.subsampling.inSensor);
+        m_base.queue.ReapplySubsampling(before.subsampling.onBoard);
+        m_base.queue.sensorSubsampling = before.subsampling.inSensor;
+        return code;
+    }
+    if (Family() == SensorFamily::Cmosis && GetAoiModeFlag()) // its windows follow
+    {
+        VY_AOI_ROWS rows{};
+        GetLineAoiList(&rows, sizeof rows);
+        return SetLineAoiList(&rows, sizeof rows);
+    }
+    return KeepRateReachable(rate, 0);
+}
+
+bool CSensorBase::IsHighEnough(uint32_t sensorPart)
+{
+    const uint32_t factor =
+        std::max(BinningFactorY(sensorPart) / BinningFactorY(geometry.subsampling.mode), 1u);
+    Rect area;
+    return factor == 1 || m_base.queue.GetSensorGeometry(&area) != kSuccess ||
+           area.height() / factor >= GetAoiHeightMin(0, sensorPart);
+}
+
+int CSensorBase::ProgramSubsampling(uint32_t sensorPart)
+{
+    const int code = Sensor().SetSubsampling(sensorPart);
+    return code == kSuccess && !camera && ClockFollowsSubsampling(Family()) ? LimitPixelClock() : code;
+}
+
+int CSensorBase::SplitSubsampling(uint32_t mode, SensorGeometry::Reduction* parts)
+{
+    const uint32_t own = GetSupportedSubsampling();
+    *parts = {.mode = mode, .x = double(BinningFactorX(mode)), .y = double(BinningFactorY(mode))};
+    const bool boardHelps =
+        Family() == SensorFamily::SonyImx && m_sensorId >= 560 && !(m_sensorId >= 564 && m_sensorId <= 567);
+    if (!boardHelps) {
+        parts->inSensor = own & mode;
+        parts->onBoard = m_base.queue.GetSupportedFactors(kBoardSubsampling) & mode & ~own;
+        return (parts->inSensor | parts->onBoard) == mode ? kSuccess : kInvalidParameter;
+    }
+    // The greatest factor that the sensor has and that leaves a whole factor to the board.
+    const auto split = [&](uint32_t factor, uint32_t (*bitOf)(uint32_t)) {
+        uint32_t sensor = factor;
+        while (sensor > 1 && (factor % sensor != 0 || !(own & bitOf(sensor))))
+            --sensor;
+        parts->inSensor |= bitOf(sensor);
+        parts->onBoard |= bitOf(factor / sensor);
+    };
+    split(BinningFactorX(mode), FactorToHorizontalBit);
+    split(BinningFactorY(mode), FactorToVerticalBit);
+    return kSuccess;
+}
+
+// Takes the new factors over and gives the area that shows the same part of the sensor.
+Rect CSensorBase::SubsampledArea(const SensorGeometry::Reduction& wanted)
+{
+    const SensorGeometry::Reduction old = geometry.subsampling;
+    const uint32_t oldX = BinningFactorX(old.mode), newX = BinningFactorX(wanted.mode);
+    const uint32_t oldY = BinningFactorY(old.mode), newY = BinningFactorY(wanted.mode);
+    const Rect image = geometry.image;
+    geometry.subsampling = wanted;
+    UpdateMaxImageSize();
+
+    uint32_t left = RoundDown(Rescale(image.x0, oldX, newX) & ~1u, GetAoiPosXInc());
+    const uint32_t top = Rescale(RoundDown(image.y0, GetAoiPosYInc()), oldY, newY) & ~1u;
+    const uint32_t width = std::max(RoundDown(Rescale(image.width(), oldX, newX), GetAoiWidthInc()),
+                                    GetAoiWidthMin(old.mode, geometry.binning.mode));
+    const uint32_t height =
+        std::max(RoundDown(Rescale(image.height(), oldY, newY), GetAoiHeightInc()), GetAoiHeightMin(0, 0));
+    if (left + width > geometry.maxWidth)
+        left = geometry.maxWidth > width ? geometry.maxWidth - width : 0;
+    return {left, top, left + width - 1, top + height - 1};
+}
+
+// ---- Mirror
+
+int CSensorBase::SetMirror(uint32_t mode)
+{
+    SuspendLiveCapture();
+    const int code = Sensor().SetMirror(mode);
+    if (code == kSuccess)
+        settings.mirror = mode;
+    return ResumeLiveCapture(code);
+}
+
+int CSensorBase::GetMirror(uint32_t* mode)
+{
+    return Sensor().GetMirror(mode);
+}
+
+bool CSensorBase::IsSensorMirror()
+{
+    return Sensor().IsMirrorX();
+}

@@ -1,0 +1,319 @@
+// Starting and stopping the sensor, trigger, flash, inputs and outputs.
+#include "device/sensor/sensor_base.h"
+
+#include "auto/auto_contrast.h"
+#include "auto/auto_white_balance.h"
+#include "base/errors.h"
+#include "device/device.h"
+#include "device/digital_io.h"
+#include "device/sensor/trigger_capability.h"
+#include "link/timing.h"
+#include "platform/system.h"
+
+using camera::CCamera;
+
+namespace {
+
+// Selectors of the board message that carries the pixel clock.
+constexpr uint8_t kBoardPause = 2, kBoardClock = 3;
+
+// The part of the board that passes images on has a clock of its own here.
+bool HasImageClock(const CDrvQueueMgr& queue)
+{
+    return queue.blockStatus || queue.type62 || queue.IsBoardType8A8B8C();
+}
+
+}
+
+// ---- Standby
+
+int CSensorBase::PrepareCapture(uint32_t standby)
+{
+    uint32_t modes = 0;
+    if (int code = GetSupportedCaptureModes(&modes); code != kSuccess)
+        return code;
+    if (modes == 0)
+        return kNotSupportedByCamera;
+
+    const SensorFamily family = Family();
+    const bool needsTiming = IsE2v(family) || family == SensorFamily::Cmosis;
+    if (HasDiscretePixelClocks() || needsTiming) {
+        const int timing = HasDiscretePixelClocks() ? kSuccess : SendBoardTiming(standby ? 0 : 1, 0);
+        if (standby)
+            return StartStream();
+        return timing != kSuccess ? timing : StopStream();
+    }
+    return standby ? PutToSleep(modes) : WakeUp(modes);
+}
+
+int CSensorBase::PutToSleep(uint32_t modes)
+{
+    const int code = StartStream();
+    if (code == kSuccess && (modes & 1))
+        SendBoardTiming(0, 1);
+    platform::SleepMs(11);
+    return code != kSuccess || !(modes & 6) ? code : SendBoardTiming(0, modes & 6);
+}
+
+int CSensorBase::WakeUp(uint32_t modes)
+{
+    int code = modes & 6 ? SendBoardTiming(1, modes & 6) : kSuccess;
+    platform::SleepMs(11);
+    if (code == kSuccess && (modes & 1))
+        code = SendBoardTiming(1, 1);
+    return code != kSuccess ? code : StopStream();
+}
+
+int CSensorBase::GetSupportedCaptureModes(uint32_t* modes)
+{
+    return Sensor().GetSupportedCaptureModes(modes);
+}
+
+// on 0 switches the parts of the mask off. Bit 4 of the mask tells them the pixel clock.
+int CSensorBase::SendBoardTiming(uint32_t on, uint32_t mask)
+{
+    uint32_t clock = 0, highest = 0;
+    if (mask & 4) {
+        if (!on)
+            GetPixelClockRange(&clock, &highest);
+        else if (Family() == SensorFamily::MT9J001)
+            clock = 24;
+        else
+            GetDeviceClockFrequency(&clock);
+    }
+    return m_base.SendControlBits(static_cast<uint8_t>(on), static_cast<uint8_t>(mask),
+                                  static_cast<uint16_t>(clock));
+}
+
+int CSensorBase::StartStream()
+{
+    const int paused = HasImageClock(m_base.queue) ? m_base.bus.SendMessageA240(20, &kBoardPause) : kSuccess;
+    const int code = Sensor().StartStream();
+    if (camera && Family() == SensorFamily::Cmosis)
+        camera->StreamStartFollowUp();
+    return IsCcdSensor() && code == kSuccess ? paused : code;
+}
+
+int CSensorBase::StopStream()
+{
+    int code = Sensor().StopStream();
+    if (code == kSuccess && !camera && IsCcdSensor())
+        code = SetPixelClock(settings.pixelClock, 1);
+    if (Family() == SensorFamily::Cmosis) {
+        m_base.queue.CloseCaptureControl();
+        const int reloaded = m_base.queue.ReloadCaptureControl();
+        return reloaded != kSuccess ? reloaded : SensorBaseReinit(1, 0);
+    }
+    if (HasDiscretePixelClocks() || !HasImageClock(m_base.queue))
+        return code;
+    platform::SleepMs(20);
+    const int clocked = m_base.bus.SendMessageA240(static_cast<uint16_t>(settings.pixelClock), &kBoardClock);
+    return code != kSuccess ? code : clocked;
+}
+
+int CSensorBase::FreezeBegin()
+{
+    return Sensor().FreezeBegin();
+}
+
+int CSensorBase::FreezeEnd()
+{
+    return Sensor().FreezeEnd();
+}
+
+void CSensorBase::StopLiveVideo()
+{
+    classic->StopLiveVideo();
+}
+
+// ---- Trigger
+
+int CSensorBase::SetTriggerMode(uint32_t mode, uint32_t force)
+{
+    uint32_t pending = 0;
+    if (!m_base.queue.TestTriggerBits(16, &pending))
+        return kFailure;
+    if (mode != settings.triggerMode || pending || force) {
+        if (int code = Sensor().SetTriggerMode(mode); code != kSuccess)
+            return code;
+        settings.triggerMode = mode;
+        if (Family() == SensorFamily::MCB1172) // chooses its clock by the mode
+            classic->GetDeviceClockFrequency(&settings.pixelClock);
+    }
+    if (IsCcdSensor() && mode == 0) {
+        ApplyExposureAndTrigger(settings.exposure, 1);
+        ApplyTiming(settings.frameRate);
+    } else if (settings.flashFollowsExposure)
+        ApplyExposureAndTrigger(settings.exposure, 1);
+
+    m_base.queue.GetTimeoutControl()->SetExposureAndFrameRate(GetCurrentExposure(), GetFrameRate());
+    const int code = m_base.queue.UpdateCaptureTimeout(0);
+    if (m_device) {
+        m_device->autoContrast.OnTriggerModeChanged();
+        m_device->autoWhiteBalance.OnTriggerModeChanged();
+    }
+    return code;
+}
+
+int CSensorBase::SetExternalTriggerMcb1172()
+{
+    return classic->SetExternalTrigger();
+}
+
+int CSensorBase::TriggerCommand(uint32_t* supported)
+{
+    *supported = (GetTriggerCapability(m_base.queue.GetBoardType(), m_sensorId).triggered & 4) != 0;
+    return kSuccess;
+}
+
+uint32_t CSensorBase::GetSupportedTriggerModes()
+{
+    const SensorFamily family = Family();
+    if (family == SensorFamily::MT9P111)
+        return 0;
+    if (!IsNotBlockCamera())
+        return VY_TRIGGER_SOFTWARE;
+    if (m_base.queue.IsBoardFamilyF0())
+        return VY_TRIGGER_SOFTWARE;
+    if (m_base.queue.IsBoardFamily80())
+        return 0x10CB;
+    if (!m_device)
+        return 0;
+    const uint8_t inputs = m_device->GetBoardInformation().triggerInputs;
+    uint32_t modes = (inputs & 1) | (inputs & 2);
+    if (inputs & 4)
+        modes |= VY_TRIGGER_SOFTWARE;
+    if (inputs & 8) // the same edges, before the image
+        modes |= (inputs & 2 ? 0x20 : 0) | (inputs & 1 ? 0x10 : 0);
+    return modes;
+}
+
+uint32_t CSensorBase::IsTriggerDebounceOn()
+{
+    uint32_t mode = 0;
+    return DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MERGE, &mode, sizeof mode) == kSuccess && mode != 0;
+}
+
+// ---- Flash
+
+int CSensorBase::GetFlashParams(uint32_t* offset)
+{
+    *offset = 0;
+    Sensor().GetFlashParams82(offset, CurrentTiming());
+    return kSuccess;
+}
+
+int CSensorBase::GetGlobalFlashDelays(uint32_t* delay, uint32_t* duration)
+{
+    return Sensor().GetFlashDelayRange(delay, duration, CurrentTiming());
+}
+
+// The sensor's limits; the board's when the sensor has none of its own. Another failure gives 0.
+CSensorBase::Limits CSensorBase::FlashLimits(TimerRange range, Limits board)
+{
+    Limits limits{};
+    const int code = (Sensor().*range)(&limits.minimum, &limits.maximum);
+    if (code == kNotSupported)
+        return board;
+    return code == kSuccess ? limits : Limits{};
+}
+
+uint32_t CSensorBase::GetFlashDelayRange()
+{
+    return FlashLimits(&CCamera::GetTimerDelayRange, {0, m_base.queue.GetExposureLimitValue()}).maximum;
+}
+
+uint32_t CSensorBase::GetFlashDurationRange()
+{
+    return FlashLimits(&CCamera::GetTimerDurationRange, {0, m_base.queue.GetExposureLimitValue()}).maximum;
+}
+
+uint32_t CSensorBase::GetFlashDelayRange2()
+{
+    return FlashLimits(&CCamera::GetTimerDelayRange, {m_base.queue.GetMinBufferCount(), 0}).minimum;
+}
+
+uint32_t CSensorBase::GetFlashDurationRange2()
+{
+    return FlashLimits(&CCamera::GetTimerDurationRange, {m_base.queue.GetFortyFrames(), 0}).minimum;
+}
+
+int CSensorBase::SetTimer(uint32_t delay, uint32_t duration, uint32_t offset)
+{
+    const int code = camera ? camera->SetTimer(delay, duration, offset) : kSuccess;
+    return code != kSuccess ? code : m_base.queue.SetFlashDelayDuration(delay, duration, offset);
+}
+
+// ---- Inputs and outputs
+
+int CSensorBase::SetIoMode(uint32_t bits)
+{
+    const int code = camera ? camera->SetIoMode(bits) : kSuccess;
+    return code != kSuccess ? code : m_base.queue.SetIoModeBits(bits);
+}
+
+int CSensorBase::GetIoModeBits(uint32_t* bits)
+{
+    return m_base.queue.GetIoModeBits(bits);
+}
+
+uint32_t CSensorBase::GetGpioConfigByte561()
+{
+    return m_device ? m_device->GetBoardInformation().gpioInputs : 0;
+}
+
+uint32_t CSensorBase::GetGpioConfigByte562()
+{
+    return m_device ? m_device->GetBoardInformation().gpioOutputs : 0;
+}
+
+uint32_t CSensorBase::GetIoPortCount()
+{
+    const uint32_t lines = GetGpioConfigByte561() | GetGpioConfigByte562();
+    if (!m_base.queue.IsBoardFamily80())
+        return lines;
+    switch (m_base.queue.GetBoardType()) {
+    case 0x81:
+    case 0x84:
+        return 0;
+    case 0x86:
+    case 0x8A:
+        return lines == 63 ? lines : 3;
+    default:
+        return 3;
+    }
+}
+
+int32_t CSensorBase::GetIoPortMask()
+{
+    constexpr int32_t kAll = -1;
+    if (!m_base.queue.IsBoardFamily80())
+        return GetGpioConfigByte561() || GetGpioConfigByte562() ? 0 : kAll;
+    switch (m_base.queue.GetBoardType()) {
+    case 0x81:
+    case 0x84:
+    case 0x86:
+    case 0x8A:
+        return kAll;
+    default:
+        return 0;
+    }
+}
+
+uint32_t CSensorBase::GetFlashStrobeIoSupport()
+{
+    const uint32_t outputs = GetGpioConfigByte562() << 4;
+    switch (m_base.queue.GetBoardType()) {
+    case 0x80:
+    case 0x82:
+    case 0x86:
+    case 0x87:
+        return outputs;
+    case 0x81:
+    case 0x84:
+        return 0;
+    }
+    if (m_base.queue.IsBoardFamilyE0())
+        return m_device ? m_device->io.GetIoCapabilities()[2] << 4 : 0;
+    return m_base.queue.type62 || IsModule(Family()) ? 0 : outputs;
+}

@@ -1,0 +1,240 @@
+// Color temperature, color correction and the color modes that concern the sensor.
+#include "device/sensor/sensor_base.h"
+
+#include "auto/color_temperature.h"
+#include "base/command_buffer.h"
+#include "base/errors.h"
+#include "device/device.h"
+
+using camera::CCamera;
+using camera::kKeep;
+
+namespace {
+
+constexpr uint32_t kCameraConverter = 8, kJpegConverter = 0x100;
+constexpr uint64_t kBayer8 = 1ull << 8, kBayer10 = 1ull << 16, kMono8 = 1ull << 55, kMono10 = 1ull << 57;
+
+// The buffer is written only when the question could be answered.
+int Answer(const CommandBuffer& buffer, auto question)
+{
+    uint32_t value = buffer.In();
+    const int code = question(&value);
+    if (code == kSuccess)
+        buffer.Put(value);
+    return code;
+}
+
+bool IsColor(const SensorInfoRecord& info)
+{
+    return info.colour == 2 || info.colour == 4;
+}
+
+}
+
+// ---- Color temperature
+
+int CSensorBase::ColorTemperatureCommand(uint32_t command, void* buffer, uint32_t size)
+{
+    SensorInfoRecord info;
+    if (int code = GetSensorInfo(&info); code != kSuccess)
+        return code;
+    if (!IsColor(info))
+        return kNotSupported;
+    uint32_t presets = 0;
+    const int gate = Sensor().GetColorTemperaturePresets(&presets);
+    if (!info.redGain && !info.greenGain && !info.blueGain && !presets)
+        return kNotSupported;
+
+    if (command == VY_COLOR_TEMPERATURE_LOAD_PRESET)
+        return buffer ? Sensor().SetColorTemperatureText(static_cast<const wchar_t*>(buffer))
+                      : kInvalidParameter;
+    if (command > VY_COLOR_TEMPERATURE_PRESET_DEFAULT)
+        return gate;
+
+    const CommandBuffer word{buffer, size, kNullPointer};
+    const auto model = [&](auto question) {
+        return Answer(word, [&](uint32_t* out) { return (*m_colorTemperature.*question)(out); });
+    };
+    const auto sensor = [&](Question<uint32_t> question) {
+        return Answer(word, [&](uint32_t* out) { return (Sensor().*question)(out); });
+    };
+    switch (command) {
+    case VY_COLOR_TEMPERATURE_SET:
+        return SetColorTemperature(word.In());
+    case VY_COLOR_TEMPERATURE_SET_MODEL:
+        return SetColorTemperatureModel(word.In());
+    case VY_COLOR_TEMPERATURE_MODELS:
+        return model(&ColorTemperatureCtrl::GetSupportedColorModels);
+    case VY_COLOR_TEMPERATURE_GET:
+        return model(&ColorTemperatureCtrl::GetTemperature);
+    case VY_COLOR_TEMPERATURE_GET_MODEL:
+        return model(&ColorTemperatureCtrl::GetColorModel);
+    case VY_COLOR_TEMPERATURE_MIN:
+        return model(&ColorTemperatureCtrl::GetMinimumTemperature);
+    case VY_COLOR_TEMPERATURE_MAX:
+        return model(&ColorTemperatureCtrl::GetMaximumTemperature);
+    case VY_COLOR_TEMPERATURE_INC:
+        return model(&ColorTemperatureCtrl::GetTemperatureIncrement);
+    case VY_COLOR_TEMPERATURE_DEFAULT:
+        return model(&ColorTemperatureCtrl::GetDefaultTemperature);
+    case VY_COLOR_TEMPERATURE_MODEL_DEFAULT:
+        return model(&ColorTemperatureCtrl::GetDefaultColorModel);
+    case VY_COLOR_TEMPERATURE_SET_PRESET:
+        return Sensor().ApplyColorTemperature(word.In());
+    case VY_COLOR_TEMPERATURE_GET_PRESET:
+        return sensor(&CCamera::GetColorTemperatureA);
+    case VY_COLOR_TEMPERATURE_PRESETS:
+        return sensor(&CCamera::GetColorTemperaturePresets);
+    default:
+        return sensor(&CCamera::GetColorTemperatureB);
+    }
+}
+
+int CSensorBase::SetColorTemperature(uint32_t kelvin)
+{
+    uint32_t minimum = 0, maximum = 0;
+    int code = m_colorTemperature->GetMinimumTemperature(&minimum);
+    if (code == kSuccess)
+        code = m_colorTemperature->GetMaximumTemperature(&maximum);
+    if (code != kSuccess)
+        return code;
+    if (kelvin < minimum || kelvin > maximum)
+        return kInvalidParameter;
+    code = ApplyColorTemperatureGains(kelvin);
+    return code != kSuccess ? code : m_colorTemperature->SetTemperature(kelvin);
+}
+
+int CSensorBase::SetColorTemperatureModel(uint32_t model)
+{
+    uint32_t kelvin = 0, minimum = 0;
+    int code = m_colorTemperature->SetColorModel(static_cast<int32_t>(model), 0);
+    if (code == kSuccess)
+        code = m_colorTemperature->GetTemperature(&kelvin);
+    if (code == kSuccess)
+        code = m_colorTemperature->GetMinimumTemperature(&minimum);
+    if (code != kSuccess)
+        return code;
+    if (kelvin < minimum)
+        m_colorTemperature->SetTemperature(kelvin = minimum);
+    return ApplyColorTemperatureGains(kelvin);
+}
+
+int CSensorBase::ApplyColorTemperatureGains(uint32_t kelvin)
+{
+    std::array<uint32_t, 3> factors{}; // percent
+    if (int code = m_colorTemperature->ComputeGains(kelvin, &factors[0], &factors[1], &factors[2]);
+        code != kSuccess)
+        return code;
+    std::array<uint32_t, 3> gains{kKeep, kKeep, kKeep};
+    for (uint32_t i = 0; i < 3; ++i) {
+        uint32_t fromTop = kKeep, fromBottom = kKeep;
+        FindGainStep(0x8001 + i, static_cast<int32_t>(factors[i]), &fromTop, &fromBottom);
+        gains[i] = fromBottom; // a factor out of reach leaves its color
+    }
+    return SetHardwareGain(kKeep, gains[0], gains[1], gains[2]);
+}
+
+int CSensorBase::GetColorTemperatureMode(uint32_t* mode)
+{
+    return m_colorTemperature->GetColorModel(mode);
+}
+
+void CSensorBase::StoreColorTemperature(uint32_t kelvin)
+{
+    m_colorTemperature->SetTemperature(kelvin);
+}
+
+void CSensorBase::StoreColorTemperatureMode(uint32_t mode)
+{
+    m_colorTemperature->SetColorModelValue(mode);
+}
+
+int CSensorBase::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets)
+{
+    *kind = 0;
+    return Sensor().GetColorCorrectionMatrix(kind, sets);
+}
+
+void CSensorBase::GetDefaultProcessingValues(uint32_t* first, uint32_t* second, uint32_t* gammaPercent) const
+{
+    *first = 100;
+    *second = 215;
+    *gammaPercent = 100;
+}
+
+// ---- Color modes
+
+int CSensorBase::ApplyColorModeToSensor(uint32_t colorMode, uint32_t converter)
+{
+    if (int code = Sensor().SetOutputMode185(colorMode, converter); code != kSuccess)
+        return code;
+    if (Family() == SensorFamily::MT9P111 && colorMode == m_base.queue.colorMode) {
+        if (converter == kJpegConverter)
+            settings.pixelClock = m_base.queue.GetPixelClock();
+        if (int code = m_base.queue.SetFrameRate(GetFrameRate()); code != kSuccess)
+            return code;
+    }
+    if (BinsColorOnBoard()) {
+        const bool inCamera =
+            converter == kCameraConverter && m_base.queue.IsDirectColorMode(m_base.queue.colorMode);
+        SuspendHotPixelCorrection(m_color && geometry.binning.mode != 0 && inCamera);
+    }
+    return m_base.queue.SetConverter(colorMode, converter);
+}
+
+int CSensorBase::SetColorModeHook(uint32_t colorMode)
+{
+    if (Family() == SensorFamily::MT9P111) {
+        const int code = classic->SetColorMode(colorMode);
+        ApplyTiming(GetFrameRate());
+        if (code != kSuccess)
+            return code;
+    }
+    return m_base.queue.SetColorMode(colorMode);
+}
+
+int CSensorBase::ForwardColorModeToCamera(uint32_t colorMode, uint32_t converter)
+{
+    return camera ? camera->SetDeviceParam155(colorMode, converter) : kSuccess;
+}
+
+int CSensorBase::ColorConverter(uint32_t colorMode, uint32_t* converters)
+{
+    Sensor().ColorConverter(colorMode, converters);
+    return kSuccess;
+}
+
+int CSensorBase::GetCapabilityMask64(uint64_t* pixelTypes)
+{
+    *pixelTypes = 0;
+    return Sensor().GetCapabilityMask64(pixelTypes);
+}
+
+int CSensorBase::ApplyPixelFormat(uint64_t pixelType)
+{
+    if (!camera)
+        return kNotSupportedByCamera;
+    return Guarded([&] {
+        Check(camera->SetPixelFormat(pixelType));
+        Check(camera->GetDeviceClockFrequency(&settings.pixelClock));
+        if (m_sensorId == 547 && m_base.queue.IsBoardType(0x62))
+            Check(ApplyAoi(geometry.image, 0));
+    });
+}
+
+// Color modes of more than 8 bits need 10 from the sensor.
+int CSensorBase::SelectPixelFormatForColourMode()
+{
+    uint64_t available = 0;
+    SensorInfoRecord info;
+    if (!m_base.queue.GetFormatMask(&available, false))
+        return kFailure;
+    if (int code = GetSensorInfo(&info); code != kSuccess)
+        return code;
+    if (!(available & (kBayer10 | kMono10)))
+        return kSuccess;
+    const uint32_t mode = m_base.queue.colorMode;
+    const bool deep = (mode >= 25 && mode <= 27) || mode == 30 || mode == 31;
+    const uint64_t wanted = info.colour == 2 ? (deep ? kBayer10 : kBayer8) : (deep ? kMono10 : kMono8);
+    return available & wanted ? ApplyPixelFormat(wanted) : kSuccess;
+}

@@ -1,0 +1,392 @@
+// Device features: what vy_DeviceFeature reaches and no other operation serves. A command is answered here,
+// or goes to the sensor with live images stopped where it needs that.
+#include "device/sensor/sensor_base.h"
+
+#include "auto/auto_white_balance.h"
+#include "auto/lut.h"
+#include "base/command_buffer.h"
+#include "base/errors.h"
+#include "camera/feature_bits.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/sensor/trigger_capability.h"
+
+using camera::kRoboticBoard;
+namespace feature = camera::feature;
+
+namespace {
+
+// Capabilities of the device.
+constexpr uint32_t kMode40000 = 0x40000, kMemoryModes = 0x800000;
+
+// Commands without a name in the interface.
+enum Command : uint32_t
+{
+    GetMode40000 = 53,
+    SetMode40000 = 54,
+    SetSensorHalf77 = 77,
+    GetTemperatureLevel = 89,
+    GetFullRange = 100,
+    SetFullRange = 101,
+    GetMemoryMode = 107,
+    GetMemoryModeDefault = 108,
+    SetMemoryMode = 109,
+};
+
+// Settings that stop live images, but only when they change, and where to read them.
+struct Setting
+{
+    uint32_t set, get;
+};
+constexpr Setting kSettings[]{
+    {VY_DEVICE_FEATURE_SET_MERGE_POS, VY_DEVICE_FEATURE_GET_MERGE_POS},
+    {VY_DEVICE_FEATURE_SET_SECOND_POS, VY_DEVICE_FEATURE_GET_SECOND_POS},
+    {VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER, VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER},
+};
+
+struct Mode40000
+{
+    uint32_t low, high;
+    int32_t option;
+};
+
+}
+
+int CSensorBase::DeviceFeatureCommand(uint32_t command, void* data, uint32_t size)
+{
+    const CommandBuffer buffer{data, size};
+    const uint32_t oldMerge = m_base.queue.triggerKind;
+    bool answered = false;
+    int code = Guarded([&] { answered = AnswerFeature(command, buffer) || PrepareFeature(command, buffer); });
+    if (code == kSuccess && !answered) {
+        code = Guarded([&] { Check(Sensor().DeviceFeature(command, data, size)); });
+        code = Guarded([&] { Check(FinishFeature(command, buffer, code)); });
+        if (code != kSuccess && command == VY_DEVICE_FEATURE_SET_MERGE)
+            m_base.queue.triggerKind = oldMerge;
+    }
+    return ResumeLiveCapture(code);
+}
+
+// True: the command ends here.
+bool CSensorBase::AnswerFeature(uint32_t command, const CommandBuffer& buffer)
+{
+    CDrvQueueMgr& queue = m_base.queue;
+    switch (command) {
+    case VY_DEVICE_FEATURE_GET_RAW_LUT:
+        buffer.Put(settings.lutOnRawImages);
+        return true;
+    case VY_DEVICE_FEATURE_SET_RAW_LUT:
+        settings.lutOnRawImages = buffer.In();
+        m_lut->Apply();
+        return true;
+    case GetMode40000: {
+        uint64_t mode = 0;
+        Mode40000 record = buffer.In<Mode40000>();
+        Require(queue.HasCapabilities(kMode40000), kNotSupported);
+        Check(queue.GetFeature40000(&mode, &record.option));
+        record.low = static_cast<uint32_t>(mode);
+        record.high = static_cast<uint32_t>(mode >> 32);
+        buffer.PutRecord(record);
+        return true;
+    }
+    case SetMode40000: {
+        const auto record = buffer.In<Mode40000>();
+        Require(queue.HasCapabilities(kMode40000), kNotSupported);
+        Check(queue.SetFeature40000(static_cast<uint64_t>(record.high) << 32 | record.low, record.option));
+        return true;
+    }
+    case VY_DEVICE_FEATURE_MERGE_CAPS:
+        buffer.Put(GetMergeCapability());
+        return true;
+    case GetTemperatureLevel: {
+        CommandBuffer{buffer.data, buffer.size, kNullPointer}.Expect();
+        Require(m_device, kNotSupported);
+        uint32_t level = 0;
+        Check(m_device->GetTemperatureValue(&level));
+        buffer.Put(level);
+        return true;
+    }
+    case GetFullRange:
+        Require(m_device, kNotSupported);
+        buffer.Put(m_device->autoWhiteBalance.GetFullRange());
+        return true;
+    case SetFullRange:
+        Require(m_device, kNotSupported);
+        Check(m_device->autoWhiteBalance.SetFullRange(buffer.In()));
+        return true;
+    case GetMemoryMode:
+    case GetMemoryModeDefault:
+        buffer.Expect();
+        Require(queue.HasCapabilities(kMemoryModes), kNotSupported);
+        buffer.Put(command == GetMemoryMode ? queue.GetDeviceFeature800000() : 0u);
+        return true;
+    case SetMemoryMode: {
+        uint32_t live = 0;
+        const auto mode = buffer.In();
+        Require(queue.HasCapabilities(kMemoryModes), kNotSupported);
+        Require(queue.IsLiveActive(&live) && !live, kNotSupported);
+        Check(queue.SetDeviceFeature800000(mode));
+        return true;
+    }
+    default:
+        return false;
+    }
+}
+
+// Before the sensor gets the command. True: nothing would change.
+bool CSensorBase::PrepareFeature(uint32_t command, const CommandBuffer& buffer)
+{
+    for (const Setting& setting : kSettings) {
+        if (command != setting.set)
+            continue;
+        uint32_t old = 0;
+        const auto wanted = buffer.In();
+        Check(DeviceFeatureCommand(setting.get, &old, sizeof old));
+        if (old == wanted)
+            return true;
+        if (command == VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER && wanted == 1)
+            Require(IsLevelTriggerPossible(), kNotSupported);
+        SuspendLiveCapture();
+        return false;
+    }
+    switch (command) {
+    case VY_DEVICE_FEATURE_SET_MERGE:
+        return PrepareMerge(buffer);
+    case VY_DEVICE_FEATURE_SET_BLACK_REFERENCE:
+    case VY_DEVICE_FEATURE_SET_BIT_DEPTH:
+    case VY_DEVICE_FEATURE_SET_MERGE_HEIGHT:
+        SuspendLiveCapture();
+        return false;
+    case SetSensorHalf77:
+    case VY_DEVICE_FEATURE_SET_SENSOR_HALF:
+        SelectSensorHalf(command, buffer);
+        return false;
+    case VY_DEVICE_FEATURE_SET_BLACK_OFFSETS:
+        Require(m_base.queue.IsBoardType(kRoboticBoard), kNotSupported);
+        buffer.Expect();
+        return false;
+    default:
+        return false;
+    }
+}
+
+// The driver has to know as well, unless the sensor refuses.
+void CSensorBase::SelectSensorHalf(uint32_t command, const CommandBuffer& buffer)
+{
+    if (!m_base.queue.IsBoardType(kRoboticBoard))
+        return;
+    uint32_t record[8]{0, 0, buffer.In()};
+    Check(classic->DeviceFeature(command, buffer.data, buffer.size));
+    const uint32_t code = command == SetSensorHalf77 ? request::SensorFeatureSet : request::SensorFeatureGet;
+    Check(m_base.driver.DeviceIoRequest(code, record, sizeof record));
+}
+
+// After the sensor has answered with a code, which may still change.
+int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, int code)
+{
+    const bool newReadout =
+        command == VY_DEVICE_FEATURE_SET_LINE_SCAN || command == VY_DEVICE_FEATURE_SET_SHUTTER;
+    if (code == kSuccess && newReadout && IsE2v(Family())) { // each has a black level of its own
+        uint32_t automatic = 0;
+        GetBlackLevelMode(&automatic, &settings.blackLevelOffset);
+    }
+    const bool switchable = GetGlobalShutter() == 1;
+    switch (command) {
+    case VY_DEVICE_FEATURE_CAPS:
+        if (code == kSuccess)
+            buffer.Put(buffer.In() | GetAddedCapabilities());
+        return code;
+    case VY_DEVICE_FEATURE_SET_SHUTTER:
+        return switchable ? SwitchShutter(buffer.In()) : code;
+    case VY_DEVICE_FEATURE_GET_SHUTTER:
+        if (switchable)
+            buffer.Put(GetGlobalShutterSupport() == 1 ? feature::GlobalStart : feature::RollingShutter);
+        else if (code == kNotSupported)
+            buffer.Put(GetShutterKind());
+        else
+            return code;
+        return kSuccess;
+    case VY_DEVICE_FEATURE_SET_MERGE:
+        return code == kSuccess ? FinishMerge() : code;
+    case VY_DEVICE_FEATURE_SET_BIT_DEPTH:
+        return code == kSuccess ? FollowDeviceClock() : code;
+    case VY_DEVICE_FEATURE_SET_EFFECT:
+        m_lut->Apply();
+        return code;
+    case VY_DEVICE_FEATURE_GET_SHUTTER_MODE:
+        buffer.Put(GetShutterMode169());
+        return kSuccess;
+    case VY_DEVICE_FEATURE_SET_SHUTTER_MODE:
+        return m_base.queue.triggerKind ? kNotSupported : SetShutterMode168(buffer.In());
+    case VY_DEVICE_FEATURE_SET_BLACK_OFFSETS:
+        return code == kSuccess ? SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset) : code;
+    case VY_DEVICE_FEATURE_SET_WIDE_CLOCK:
+        return code == kSuccess && Family() == SensorFamily::EV76C560 ? LimitPixelClock() : code;
+    default:
+        return code;
+    }
+}
+
+// ---- Shutter
+
+uint32_t CSensorBase::GetShutterKind()
+{
+    SensorInfoRecord info{};
+    return GetSensorInfo(&info) == kSuccess && info.globalShutter ? feature::GlobalShutter
+                                                                  : feature::RollingShutter;
+}
+
+uint32_t CSensorBase::GetAddedCapabilities()
+{
+    uint32_t added = GetShutterKind();
+    if (GetGlobalShutter() == 1)
+        added |= feature::GlobalStart;
+    if (m_base.queue.HasCapabilities(kMemoryModes))
+        added |= feature::MemoryModes;
+    if (m_base.queue.temperature)
+        added |= feature::TemperatureLevel;
+    return added;
+}
+
+int CSensorBase::SwitchShutter(uint32_t kind)
+{
+    if (m_base.queue.GetStandbyState())
+        return kStandby;
+    switch (kind) {
+    case feature::GlobalStart:
+        return SetGlobalShutter(1);
+    case feature::RollingShutter:
+        return SetGlobalShutter(0);
+    default:
+        return kNotSupported;
+    }
+}
+
+int CSensorBase::FollowDeviceClock()
+{
+    uint32_t clock = 0;
+    if (!camera || camera->GetDeviceClockFrequency(&clock) != kSuccess || clock == settings.pixelClock)
+        return kSuccess;
+    return SetPixelClock(clock, 0);
+}
+
+// ---- Merging: several triggers or lines make one image
+
+bool CSensorBase::IsLevelTriggered()
+{
+    if (!camera)
+        return false;
+    uint32_t features = 0, on = 0;
+    return camera->DeviceFeature(VY_DEVICE_FEATURE_CAPS, &features, sizeof features) == kSuccess &&
+           (features & feature::LevelTrigger) &&
+           camera->DeviceFeature(VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER, &on, sizeof on) == kSuccess && on;
+}
+
+bool CSensorBase::IsLevelTriggerPossible()
+{
+    constexpr uint32_t kAnySource = 0x1000;
+    uint32_t merge = 0, frames = 0, lines = 0;
+    if ((GetDeviceTriggerMode() & ~kAnySource) == VY_TRIGGER_SOFTWARE)
+        return false;
+    if (DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MERGE, &merge, sizeof merge) == kSuccess && merge)
+        return false;
+    return m_base.queue.GetTriggerTimestampInfo(&frames, &lines) != kSuccess || (frames <= 1 && lines <= 1);
+}
+
+uint32_t CSensorBase::GetDeviceTriggerMode()
+{
+    return m_device ? m_device->capture.triggerMode.load() : 0;
+}
+
+uint32_t CSensorBase::TriggerCapabilityNow()
+{
+    const TriggerCapability all = GetTriggerCapability(m_base.queue.GetBoardType(), m_sensorId);
+    switch (GetDeviceTriggerMode()) {
+    case VY_TRIGGER_OFF:
+        return all.freeRun;
+    case VY_TRIGGER_SOFTWARE | 0x1000:
+    case VY_TRIGGER_FALLING | 0x1000:
+    case VY_TRIGGER_RISING | 0x1000:
+        return all.triggered;
+    default:
+        return 0;
+    }
+}
+
+uint32_t CSensorBase::GetMergeCapability()
+{
+    uint32_t images = 0, longExposure = 0;
+    if (GetAoiModeFlag() == 1 || GetSubsamplingMode() || GetBinningMode() || GetShutterMode169())
+        return 0;
+    if (IsInputDebounced() || m_base.queue.GetTriggerCount(&images) != kSuccess || images != 1)
+        return 0;
+    if ((GetLongExposure(&longExposure) == kSuccess && longExposure) || IsLevelTriggered())
+        return 0;
+    return TriggerCapabilityNow();
+}
+
+bool CSensorBase::IsInputDebounced()
+{
+    uint32_t mode = 0;
+    return m_base.queue.TriggerDebounce(VY_TRIGGER_DEBOUNCE_GET_MODE, &mode, sizeof mode) == kSuccess && mode;
+}
+
+// True: the mode is set already, or the shutter mode takes its place.
+bool CSensorBase::PrepareMerge(const CommandBuffer& buffer)
+{
+    const uint32_t mode = buffer.In();
+    if (mode != 0) {
+        uint32_t old = 0;
+        Check(DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MERGE, &old, sizeof old));
+        if (old == mode)
+            return true;
+        Require(GetAoiModeFlag() != 1 && !GetBinningMode(), kNotSupported);
+        if (GetShutterMode169()) {
+            buffer.Put(0);
+            return true;
+        }
+        CheckMergePossible(mode);
+        SetCaptureTimeout();
+    }
+    SuspendLiveCapture();
+    if (settings.captureTimeout > 0)
+        m_base.queue.SetTimeoutParameter(static_cast<uint32_t>(settings.captureTimeout));
+    m_base.queue.triggerKind = mode;
+    return false;
+}
+
+// Mode 1 runs freely, 2 follows the software trigger, 3 to 6 an input.
+void CSensorBase::CheckMergePossible(uint32_t mode)
+{
+    CDrvQueueMgr& queue = m_base.queue;
+    const bool simpleBoard = queue.IsBoardFamily80() && !queue.IsBoardType8A8B8C();
+    Require(mode == 1 || !simpleBoard || Family() == SensorFamily::Cmosis, kNotSupported);
+
+    uint32_t sequence = 0, images = 0;
+    AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &sequence, sizeof sequence);
+    Require(!sequence && !GetSubsamplingMode() && !IsInputDebounced(), kNotSupported);
+    Require(queue.GetTriggerCount(&images) != kSuccess || images == 1, kNotSupported);
+    Require(GetDeviceTriggerMode() != VY_TRIGGER_OFF || mode <= 2, kNotSupported);
+    Require(Value(&camera::CCamera::GetWord151, 0) == 0, kNotSupported);
+    Require(!IsLiveEndless(), kCaptureRunning);
+    Require(!IsLevelTriggered(), kNotSupported);
+    Require(TriggerCapabilityNow() & (mode <= 2 ? mode : 4), kNotSupported);
+}
+
+int CSensorBase::FinishMerge()
+{
+    UpdateMaxImageSize();
+    if (!m_device)
+        return kSuccess;
+    uint32_t mode = 0;
+    m_device->capture.GetExternalTrigger(&mode);
+    m_device->capture.SetExternalTrigger(mode);
+    if (camera)
+        camera->SetTriggerMode(mode != 0);
+    return kSuccess;
+}
+
+int CSensorBase::DeviceFeature182(uint32_t value)
+{
+    return Sensor().DeviceFeature182(value);
+}

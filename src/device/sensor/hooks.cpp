@@ -1,0 +1,25 @@
+// How the device reaches the sensor outside its operations.
+#include "device/sensor/sensor_base.h"
+
+#include "base/errors.h"
+#include "camera/focus.h"
+
+int CSensorBase::SaveFocusBoardState()
+{
+    return m_focus ? m_focus->SaveState() : kSuccess;
+}
+
+int CSensorBase::RestoreFocusBoardState()
+{
+    return m_focus ? m_focus->RestoreState() : kSuccess;
+}
+
+int CSensorBase::StopWorkers()
+{
+    return Sensor().StopWorkers();
+}
+
+int CSensorBase::OnBoardClose()
+{
+    return Sensor().BoardHook154();
+}

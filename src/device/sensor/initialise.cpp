@@ -1,0 +1,423 @@
+// Brings the sensor of an open camera into a defined state: all defaults, or the settings it had before.
+#include "device/sensor/kept_settings.h"
+
+#include "auto/lut.h"
+#include "base/errors.h"
+#include "camera/feature_bits.h"
+#include "device/device.h"
+#include "link/timing.h"
+#include "platform/system.h"
+
+#include <algorithm>
+#include <utility>
+
+using camera::CCamera;
+using camera::kRoboticBoard;
+
+namespace {
+
+constexpr uint32_t kUnset = ~0u;
+
+bool HasSwitch(SensorFamily family)
+{
+    using enum SensorFamily;
+    return family != Kl4 && family != Nsc1003 && family != MT9P111;
+}
+
+// The others get their clock with the sensor's own start.
+bool TakesClockFromBoard(uint16_t id)
+{
+    const struct
+    {
+        uint16_t first, last;
+    } own[]{{60, 65}, {68, 69}, {72, 79}, {516, 519}, {524, 527}, {548, 549}};
+    return std::ranges::none_of(own, [id](auto range) { return id >= range.first && id <= range.last; });
+}
+
+}
+
+int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
+{
+    m_base.host.RefreshBoardInfo();
+    SetSensorId(m_base.host.ReportedSensorId());
+    BuildReservedI2cAddresses();
+
+    Kept kept;
+    kept.frameRate = settings.frameRate;
+    kept.exposure = settings.exposure;
+    if (keep)
+        Save(kept);
+    int result = Guarded([&] { Start(kept, keep, mode); });
+
+    if (!keep)
+        settings.savedHotPixelMode = SensorSettings::kNothingSaved;
+    if (m_base.queue.IsBoardType(kRoboticBoard)) {
+        int code = WriteBoardInitRegisters();
+        if (code != kSuccess)
+            code = WriteBoardInitRegisters();
+        result = result != kSuccess ? result : code;
+    }
+    classic->keepSettings = keep != 0;
+    SetSensorTestImage(0, 0);
+    classic->keepSettings = false;
+    return result;
+}
+
+// Throws the first failure.
+void CSensorBase::Start(Kept& kept, uint32_t keep, uint32_t mode)
+{
+    if (!keep && m_base.queue.IsBoardType(kRoboticBoard)) {
+        uint32_t bothHalves[8]{};
+        m_base.driver.DeviceIoRequest(request::SensorFeatureSet, bothHalves, sizeof bothHalves);
+    }
+    const int made = CreateCameraForSensor();
+    if (Family() == SensorFamily::Cmosis)
+        StartCmosis(kept, keep, mode);
+    else {
+        if (made != kNotSupported || IsTb3Only(m_sensorId))
+            Check(made);
+        PowerUp(keep);
+        StartSensor(kept, keep);
+    }
+    ConfigureCapture(kept, keep);
+
+    const int applied = Guarded([&] { ApplySettings(kept, keep); });
+    const bool lutInCamera =
+        m_base.queue.IsBoardFamily80() || m_base.queue.IsBoardFamily60() || HasHardwareLut();
+    if (!keep && lutInCamera)
+        m_lut->Apply();
+    Check(applied);
+    if (keep)
+        Check(RestoreSensorSettings(kept));
+    ReapplyAll(kept);
+}
+
+void CSensorBase::PowerUp(uint32_t keep)
+{
+    using enum SensorFamily;
+    const SensorFamily family = Family();
+    const uint8_t pause = 2;
+    if (settings.pixelClock == 0)
+        settings.pixelClock = GetDefaultPixelClock();
+    const auto clock = static_cast<uint16_t>(family == MT9J001 ? 24 : settings.pixelClock);
+
+    if (family == MT9P111) { // starts only from being without power
+        m_base.SendControlBits(0, 7, clock);
+        m_base.SetSwitchState(true);
+        platform::SleepMs(20);
+    }
+    if (!HasDiscretePixelClocks())
+        Check(m_base.SendControlBits(1, 7, clock));
+    if (camera)
+        Check(camera->ResetSensor(keep));
+    else {
+        platform::SleepMs(20);
+        if (TakesClockFromBoard(m_sensorId))
+            Check(m_base.bus.SendMessageA240(static_cast<uint16_t>(settings.pixelClock), nullptr));
+    }
+    if (family == EV76C560)
+        Check(m_base.bus.SendMessageA240(20, &pause));
+    if (HasSwitch(family)) {
+        platform::SleepMs(20);
+        Check(m_base.SetSwitchState(true));
+    }
+    platform::SleepMs(20);
+    Check(m_base.SetSwitchState(false));
+    platform::SleepMs(20);
+    Check(Sensor().PrepareDevice());
+    if (!IsModule(family) && family != Zent && !HasDiscretePixelClocks())
+        Check(SetPixelClock(settings.pixelClock, 1));
+    platform::SleepMs(30);
+}
+
+void CSensorBase::FetchDefaults(Kept& kept)
+{
+    if (settings.blackLevelMode == kUnset)
+        GetBlackLevelMode(&settings.blackLevelMode, &settings.blackLevelOffset);
+    if (kept.frameRate == 0)
+        kept.frameRate = GetDefaultFrameRate();
+    if (kept.exposure == 0)
+        kept.exposure = GetDefaultExposure();
+}
+
+void CSensorBase::FetchDefaultGains()
+{
+    auto& gains = settings.gains;
+    Check(GetDefaultGains(&gains[0], &gains[1], &gains[2], &gains[3]));
+}
+
+void CSensorBase::StartSensor(Kept& kept, uint32_t keep)
+{
+    const SensorFamily family = Family();
+    FetchDefaults(kept);
+    if (settings.gains[0] == kUnset)
+        FetchDefaultGains();
+    m_base.queue.SetIoModeNibble(0);
+    if (family == SensorFamily::National9628) {
+        SetPixelClock(settings.pixelClock, 1);
+        platform::SleepMs(30);
+    }
+
+    Check(Sensor().InitSensor(keep));
+    if (IsE2v(family) && settings.captureTimeout > 0)
+        classic->SetLineCount(static_cast<uint32_t>(settings.captureTimeout));
+    if (kept.sensor.isZero())
+        Check(GetWholeSensor(&kept.sensor));
+    Check(Sensor().AddFeatureIdentifiers(m_reservedI2cAddresses));
+
+    if (family == SensorFamily::National9628 || family == SensorFamily::National9648)
+        m_base.queue.GetTimeoutControl()->SetTriggerFactor(3.0);
+    if (family == SensorFamily::MCB1172)
+        m_base.queue.SetTimeoutParameter(7000);
+    if (family == SensorFamily::MT9P111)
+        FinishMt9p111Start(keep);
+    if (camera && keep && HasDiscretePixelClocks())
+        RestoreDiscreteClock(kept);
+}
+
+// The module starts with its gamma and its automatic functions on.
+void CSensorBase::FinishMt9p111Start(uint32_t keep)
+{
+    constexpr uint32_t kExposureAndGain = 0x200;
+    if (!keep) {
+        settings.hardwareGamma = 1;
+        return;
+    }
+    uint32_t running = 0, gain = 0;
+    double fps = 0;
+    if (GetSensorAutoState(&running) == kSuccess) {
+        const bool on = running & kExposureAndGain;
+        classic->SwitchAutomatic(VY_AUTO_SET_SENSOR_BOTH, on, CurrentTiming(), &gain, &fps);
+    }
+    Check(classic->SetHardwareGamma(settings.hardwareGamma));
+}
+
+// These cameras power their board themselves. Mode 1 lets one on a slow link fall back to what that carries.
+void CSensorBase::StartCmosis(Kept& kept, uint32_t keep, uint32_t mode)
+{
+    constexpr uint32_t kSlowClock = 33, kSlowOutputMode = 4;
+    if (!camera)
+        throw VYIErrorException(kFailure);
+    uint32_t& clock = settings.pixelClock;
+    if (clock == 0)
+        clock = GetDefaultPixelClock();
+    if (!camera->IsPixelClockInModeList(clock, settings.outputMode))
+        camera->GetDefaultPixelClockForMode(settings.outputMode, &clock);
+    FetchDefaults(kept);
+
+    const bool requested = std::exchange(settings.keepsOutputMode, false);
+    if (m_base.queue.IsBoardFamily60() && !m_base.queue.extended && !requested && mode == 1) {
+        clock = kSlowClock;
+        settings.outputMode = kSlowOutputMode;
+        settings.outputModeAutomatic = false;
+        settings.slowStart = true;
+    }
+    int code = camera->InitCmosis(keep, clock, settings.outputMode, settings.slowStart);
+    if (code == kNotSupported) {
+        camera->GetDefaultPixelClockForMode(settings.outputMode, &clock);
+        code = camera->InitCmosis(keep, clock, settings.outputMode, settings.slowStart);
+    }
+    Check(code);
+
+    if (settings.captureTimeout > 0)
+        camera->SetLineCount(static_cast<uint32_t>(settings.captureTimeout));
+    if (kept.sensor.isZero())
+        Check(camera->GetAoi(&kept.sensor));
+    Check(camera->AddFeatureIdentifiers(m_reservedI2cAddresses));
+    if (settings.gains[0] == kUnset)
+        FetchDefaultGains();
+}
+
+// What these sensors take only when everything else is set.
+void CSensorBase::ReapplyAll(const Kept& kept)
+{
+    if (Family() == SensorFamily::MCB1172) {
+        Check(SetTriggerMode(settings.triggerMode, 1));
+        Check(SetPixelClock(settings.pixelClock, 0));
+        Check(ApplyAoi(kept.sensor, 0));
+    }
+    if (Family() == SensorFamily::EV76C570)
+        RestoreMultiExposure(kept);
+}
+
+// The clocks on offer depend on the depth of the pixels.
+void CSensorBase::RestoreDiscreteClock(Kept& kept)
+{
+    if (kept.features & camera::feature::WideClock)
+        camera->DeviceFeature(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, &kept.wideClock, sizeof kept.wideClock);
+    if (!(kept.features & camera::feature::BitDepth)) {
+        camera->ApplyPixelClock(settings.pixelClock, 0);
+        return;
+    }
+    camera->DeviceFeature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, &kept.bitDepth, sizeof kept.bitDepth);
+    int code = SetPixelClock(settings.pixelClock, 0);
+    if (code != kSuccess && kept.longExposure) // some clocks are there for long exposures only
+    {
+        SetLongExposure(1);
+        code = SetPixelClock(settings.pixelClock, 0);
+    }
+    Check(code);
+}
+
+int CSensorBase::GetWholeSensor(Rect* area)
+{
+    if (camera) {
+        const int code = camera->GetSensorAoiAbsolute(area);
+        return code == kNotSupported ? camera->GetAoi(area) : code;
+    }
+    SensorInfoRecord info;
+    const int code = GetSensorInfo(&info);
+    const uint32_t width = classic->facts.width ? classic->facts.width : info.width;
+    const uint32_t height = classic->facts.height ? classic->facts.height : info.height;
+    *area = {0, 0, width - 1, height - 1};
+    return code;
+}
+
+void CSensorBase::ConfigureCapture(Kept& kept, uint32_t keep)
+{
+    CDrvQueueMgr& queue = m_base.queue;
+    SensorInfoRecord info;
+    Check(GetSensorInfo(&info));
+    m_color = info.colour == 2 || info.colour == 4;
+    if (queue.IsBoardFamilyE0() || queue.IsBoardFamily40()) {
+        uint64_t board = 0, model = 0;
+        queue.GetFormatMask(&board, false);
+        GetCapabilityMask64(&model);
+        queue.SetFormatMask(board | model);
+        if (keep)
+            SelectPixelFormatForColourMode();
+    }
+
+    uint32_t word9 = 0, word10 = 0;
+    Check(Sensor().QueryInitWord9(&word9));
+    Check(Sensor().QueryInitWord10(&word10));
+    const uint32_t lutEntries = Value(&CCamera::GetLutEntries, 1024);
+    Check(queue.InitSensorGeometry(info, word9, word10, keep, lutEntries));
+    geometry.maxWidth = info.width;
+    geometry.maxHeight = info.height;
+    if (!keep) {
+        geometry.x = kept.sensor.x0;
+        geometry.y = kept.sensor.y0;
+        geometry.width = kept.sensor.width();
+        geometry.height = kept.sensor.height();
+    }
+}
+
+void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
+{
+    using enum SensorFamily;
+    const SensorFamily family = Family();
+    if (family != MCB1172) {
+        Check(ApplyAoi(kept.sensor, 0));
+        if (kept.subsampling)
+            Check(ApplySubsampling(kept.subsampling, 1));
+        if (kept.binning)
+            Check(ApplyBinning(kept.binning, 1));
+    }
+    classic->keepSettings = false;
+
+    const bool keepsRate = family == MT9P001 || family == MT9J001 || family == MT9P111 || IsCcdSensor();
+    if (keep && !camera && !keepsRate)
+        kept.frameRate = GetFrameRate();
+    if (!keep || family != MT9P001)
+        ApplyTiming(kept.frameRate);
+    if (family != MCB1172)
+        Check(SetTriggerMode(settings.triggerMode, 1));
+    if (ApplyExposureAndTrigger(kept.exposure, 0) == -1.0)
+        throw VYIErrorException(kFailure);
+    Check(SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset));
+    if (!keep && family == MT9P001) // they depend on the variant, which it knows only now
+        FetchDefaultGains();
+    const auto gains = settings.gains;
+    if (!IsLogarithmic())
+        Check(SetHardwareGain(gains[0], gains[1], gains[2], gains[3]));
+    Check(LoadGainFactorTables());
+    if (SupportsHotPixelCorrection())
+        Check(SetBadPixelCorrection(settings.badPixelMode, settings.badPixelThreshold));
+
+    if (kept.scaler.inc != 0)
+        Check(SetSensorScaler(kept.scaler.mode, kept.scaler.factor));
+    if (!keep) {
+        settings.shutterPhotometry = QuerySensorAutoParam8022();
+        settings.gainPhotometry = QuerySensorAutoParam8023();
+    }
+}
+
+// Such a sensor has no gain to set.
+bool CSensorBase::IsLogarithmic()
+{
+    uint32_t mode = 0;
+    return !camera && IsE2v(Family()) &&
+           classic->DeviceFeature(VY_DEVICE_FEATURE_GET_LOG_MODE, &mode, sizeof mode) == kSuccess &&
+           mode == camera::feature::kLogModeManual;
+}
+
+// Chips on the camera's bus that the library drives itself: the API may not reach them.
+void CSensorBase::BuildReservedI2cAddresses()
+{
+    using enum SensorFamily;
+    const SensorFamily family = Family();
+    auto& addresses = m_reservedI2cAddresses;
+    addresses = {82, 105, 85, 92, 93, 72, 16, 60, 80};
+    if (m_device)
+        addresses.insert(m_device->GetBoardInformation().sensorBusAddress);
+    if (m_base.queue.status2)
+        addresses.insert(0x21);
+    else if (m_base.queue.blockStatus || m_base.host.IsPersistentMemorySupported())
+        addresses.insert(0x20);
+    if (m_base.queue.IsBoardFamily60())
+        addresses.insert(0x49);
+    if (family == MCB1172)
+        addresses.insert(0x1F);
+    if (family == MT9P111)
+        addresses.insert(0x3C);
+    if (family == Cmosis) {
+        addresses.erase(0x41);
+        addresses.erase(0x24);
+    }
+}
+
+// Starts the link between the two halves of the robotic board.
+int CSensorBase::WriteBoardInitRegisters()
+{
+    constexpr uint32_t kRegisters = 4; // kind of device memory
+    constexpr uint32_t kLinkState = 0x0A090000, kLinkControl = 0x0A090004, kReset = 0x0A0A0004;
+    constexpr uint32_t kStart = 0x0A0B0004, kPower = 0xF0000062, kOption = 0xF0000084;
+    constexpr uint32_t kLinkReady = 0xC0;
+    constexpr int kTries = 20;
+
+    const uint32_t device = m_base.queue.deviceId;
+    const auto read = [&](uint32_t address) {
+        uint32_t value = 0;
+        Check(m_base.driver.DeviceRead(kRegisters, address, &value, sizeof value, device));
+        return value;
+    };
+    const auto write = [&](uint32_t address, uint32_t value) {
+        Check(m_base.driver.DeviceWrite(kRegisters, address, &value, sizeof value, device, 0));
+    };
+    const auto train = [&] {
+        write(kLinkControl, 3);
+        write(kLinkControl, read(kLinkControl) | 0xC);
+        platform::SleepMs(100);
+        return (read(kLinkState) & kLinkReady) == kLinkReady;
+    };
+    return Guarded([&] {
+        write(kStart, 0);
+        write(kReset, 0);
+        write(kPower, 9);
+        write(kLinkControl, 0);
+        read(kLinkState);
+        int tries = kTries;
+        while (!train()) {
+            if (--tries == 0)
+                throw VYIErrorException(kTimeout);
+            write(kLinkControl, 0);
+        }
+        write(kReset, 1);
+        write(kOption, read(kOption) | 1);
+        write(kPower, read(kPower) | 0x10);
+        write(kStart, 2);
+        if (!(read(kStart) & 2))
+            throw VYIErrorException(kFailure);
+    });
+}

@@ -1,0 +1,42 @@
+// What a camera that is initialised again gets back, apart from the SensorSettings.
+#pragma once
+
+#include "device/sensor/sensor_base.h"
+
+#include <array>
+#include <optional>
+#include <vector>
+
+struct CSensorBase::Kept
+{
+    Rect image;  // as the application set it
+    Rect sensor; // the same at full resolution, for the sensor's start; zero: the whole sensor
+    double frameRate = 0, exposure = 0;
+    uint32_t binning = 0, subsampling = 0;
+
+    uint32_t features = 0; // answer of VY_DEVICE_FEATURE_CAPS
+    struct Feature
+    {
+        uint32_t set, value;
+    };
+    std::vector<Feature> values;       // each has to come back
+    std::vector<Feature> cameraValues; // go straight to the sensor, which may refuse them
+    uint32_t wideClock = 0, bitDepth = 0;
+    uint32_t merge = 0; // with the area and the values that go with it
+    Rect mergeArea;
+    std::vector<Feature> mergeValues;
+    uint32_t multiExposure = 0;
+    std::vector<uint8_t> exposureTable;
+
+    uint32_t gainBoost = 0;
+    std::optional<uint32_t> dualExposure;
+    bool longExposureSupported = false;
+    uint32_t longExposure = 0;
+    VY_SENSOR_SCALER scaler{};
+    std::array<uint32_t, 4> autoArea{}; // x, y, width, height of the sensor's automatic functions
+    uint32_t lineAreas = 0;             // bytes in use
+    VY_AOI_ROWS lineList{};
+    uint32_t sequenceMask = 0;
+    std::array<VY_SEQUENCE_AOI, 3> sequence{};
+    std::vector<VY_AOI_AREA> areas;
+};

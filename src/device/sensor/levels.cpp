@@ -1,0 +1,377 @@
+// Gain, black level, gamma, high dynamic range, and pixel defects.
+#include "device/sensor/sensor_base.h"
+
+#include "auto/lut.h"
+#include "base/errors.h"
+#include "device/device.h"
+#include "renderer/engine.h"
+
+#include <algorithm>
+#include <cmath>
+
+using camera::CCamera;
+using camera::kBoardAppliesGains;
+using camera::kKeep;
+
+namespace {
+
+// Of two steps that enclose a factor, the nearer one; the lower on a tie.
+uint32_t Nearer(const std::array<uint32_t, 101>& table, uint32_t step, int32_t factor)
+{
+    const int32_t below = factor - static_cast<int32_t>(table[step]);
+    const int32_t above = static_cast<int32_t>(table[step + 1]) - factor;
+    return above < below ? step + 1 : step;
+}
+
+bool Encloses(const std::array<uint32_t, 101>& table, uint32_t step, int32_t factor)
+{
+    return factor >= static_cast<int32_t>(table[step]) && factor <= static_cast<int32_t>(table[step + 1]);
+}
+
+}
+
+// ---- Gain
+
+int CSensorBase::SetHardwareGain(uint32_t master, uint32_t red, uint32_t green, uint32_t blue)
+{
+    std::array<uint32_t, 4> gains{master, red, green, blue};
+    int code = kSuccess;
+    if (Family() == SensorFamily::MT9V022 && IsColorSensorId(m_sensorId) && !camera)
+        code = SetGainsWithBoard(gains);
+    else
+        code = Sensor().SetHardwareGain(&gains[0], &gains[1], &gains[2], &gains[3], settings.pixelClock);
+    if (code != kSuccess)
+        return code;
+    std::ranges::transform(gains, settings.gains, settings.gains.begin(),
+                           [](uint32_t given, uint32_t old) { return given == kKeep ? old : given; });
+    // Manual black level is counted behind the gain.
+    if (Family() == SensorFamily::MT9M001 && settings.blackLevelMode == 0)
+        return classic->SetBlackLevel(0, settings.blackLevelOffset, settings.gains[0]);
+    return code;
+}
+
+// This sensor has one gain for all colors; the board multiplies each color, or else the conversion does.
+int CSensorBase::SetGainsWithBoard(const std::array<uint32_t, 4>& gains)
+{
+    if (gains[0] != kKeep) {
+        uint32_t master = gains[0], red = kKeep, green = kKeep, blue = kKeep;
+        const int code = classic->SetHardwareGain(&master, &red, &green, &blue, settings.pixelClock);
+        if (code != kSuccess)
+            return code;
+    }
+    if (gains[1] == kKeep && gains[2] == kKeep && gains[3] == kKeep)
+        return kSuccess;
+
+    uint32_t capabilities = 0;
+    if (!m_base.queue.GetCapabilities(&capabilities))
+        return kFailure;
+    if (!(capabilities & kBoardAppliesGains))
+        return m_device ? m_device->engine.SetWhiteBalanceOffsets(static_cast<int32_t>(gains[1]),
+                                                                  static_cast<int32_t>(gains[2]),
+                                                                  static_cast<int32_t>(gains[3]))
+                        : kFailure;
+    for (size_t i = 0; i < 3; ++i)
+        if (gains[i + 1] != kKeep)
+            settings.firmwareGains[i] = gains[i + 1] * 4 / 100.0 + 1.0;
+    return m_base.queue.SetFirmwareRgbGains(settings.firmwareGains[0], settings.firmwareGains[1],
+                                            settings.firmwareGains[2]);
+}
+
+int CSensorBase::LoadGainFactorTables()
+{
+    for (uint32_t gain = 0; gain <= 100; ++gain) {
+        std::array<int32_t, 4> factors{};
+        const auto word = [&](size_t channel) { return reinterpret_cast<uint32_t*>(&factors[channel]); };
+        if (Sensor().GetHardwareGain(gain, word(0), word(1), word(2), word(3)) != kSuccess)
+            return kFailure;
+        for (size_t channel = 0; channel < 4; ++channel)
+            if (factors[channel] > 0)
+                m_gainFactors[channel][gain] = static_cast<uint32_t>(factors[channel]);
+    }
+    return kSuccess;
+}
+
+int CSensorBase::GetGainFactorTable(uint32_t command, uint32_t index, uint32_t* factor) const
+{
+    if (index > 100) {
+        *factor = kKeep;
+        return kFailure;
+    }
+    const uint32_t channel = command - 0x8000;
+    if (channel < m_gainFactors.size())
+        *factor = channel != 0 && !m_color ? 100 : m_gainFactors[channel][index];
+    return kSuccess;
+}
+
+int32_t CSensorBase::SetHwGainFactor(uint32_t command, int32_t factor, int32_t direction)
+{
+    const uint32_t channel = command - 0x8004;
+    if (channel >= m_gainFactors.size())
+        return -1;
+    uint32_t rising = kKeep, falling = kKeep;
+    FindGainStep(0x8000 + channel, factor, &falling, &rising);
+    const uint32_t step = direction < 0 ? falling : rising;
+    if (step == kKeep)
+        return -1;
+    std::array<uint32_t, 4> gains{kKeep, kKeep, kKeep, kKeep};
+    gains[channel] = step;
+    if (SetHardwareGain(gains[0], gains[1], gains[2], gains[3]) != kSuccess)
+        return -1;
+    return static_cast<int32_t>(m_gainFactors[channel][step]);
+}
+
+// Tables need not rise everywhere, so both ends are asked: rising is found from the top, falling from the
+// bottom.
+int32_t CSensorBase::FindGainStep(uint32_t table, int32_t factor, uint32_t* rising, uint32_t* falling) const
+{
+    const uint32_t channel = table - 0x8000;
+    if (channel >= m_gainFactors.size())
+        return -1;
+    const auto& factors = m_gainFactors[channel];
+    int32_t result = -1;
+    for (uint32_t step = 0; step < 100 && result == -1; ++step)
+        if (Encloses(factors, step, factor)) {
+            *falling = Nearer(factors, step, factor);
+            result = static_cast<int32_t>(factors[*falling]);
+        }
+    for (uint32_t step = 100; step-- > 0;)
+        if (Encloses(factors, step, factor)) {
+            *rising = Nearer(factors, step, factor);
+            return static_cast<int32_t>(factors[*rising]);
+        }
+    return result;
+}
+
+int CSensorBase::GetCurrentGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue)
+{
+    *master = settings.gains[0];
+    *red = settings.gains[1];
+    *green = settings.gains[2];
+    *blue = settings.gains[3];
+    constexpr uint32_t kAutomaticGain = 0x300;
+    uint32_t running = 0;
+    if (m_sensorId != 541 && GetSensorAutoState(&running) == kSuccess && (running & kAutomaticGain))
+        GetSensorAutoGain(master);
+    return kSuccess;
+}
+
+int CSensorBase::GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue)
+{
+    *master = 0;
+    return Sensor().GetDefaultGains(master, red, green, blue);
+}
+
+int CSensorBase::GetSensorAutoGain(uint32_t* gain)
+{
+    return Sensor().GetAutoParam160(gain);
+}
+
+int CSensorBase::SetGainBoost(uint32_t on)
+{
+    const int code = Sensor().SetGainBoost(on);
+    if (code == kSuccess)
+        settings.gainBoost = on;
+    return code;
+}
+
+uint32_t CSensorBase::GetGainBoost()
+{
+    if (camera)
+        return Value(&CCamera::GetGainBoost, 0);
+    const bool settable =
+        Family() != SensorFamily::None && Family() != SensorFamily::MT9V403 && !IsModule(Family());
+    return settable ? settings.gainBoost : uint32_t{kNotSupportedByCamera};
+}
+
+uint32_t CSensorBase::GetGainBoostSupport()
+{
+    return Value(&CCamera::GetGainBoostSupport, 0);
+}
+
+// ---- Black level
+
+int CSensorBase::SetBlackLevel(uint32_t automatic, uint32_t offset)
+{
+    if (IsBlackLevelFlag175() == 1)
+        SuspendLiveCapture();
+    const uint32_t third = Family() == SensorFamily::MT9M001 ? settings.gains[0] : settings.pixelClock;
+    const int code = Sensor().SetBlackLevel(automatic, offset, third);
+    if (code == kSuccess) {
+        settings.blackLevelMode = automatic;
+        settings.blackLevelOffset = offset;
+    }
+    return ResumeLiveCapture(code);
+}
+
+int CSensorBase::GetBlackLevelMode(uint32_t* automatic, uint32_t* offset)
+{
+    return Sensor().GetBlackLevelMode(automatic, offset);
+}
+
+uint32_t CSensorBase::GetBlackLevelCaps()
+{
+    return Value(&CCamera::GetBlackLevelCaps, 0);
+}
+
+uint32_t CSensorBase::IsBlackLevelFlag175()
+{
+    return Sensor().IsBlackLevelFlag175();
+}
+
+// ---- Gamma and high dynamic range
+
+int CSensorBase::SetHardwareGamma(uint32_t on)
+{
+    const int code = Sensor().SetHardwareGamma(on);
+    if (code == kSuccess)
+        settings.hardwareGamma = on;
+    return code;
+}
+
+uint32_t CSensorBase::GetHardwareGammaSupport()
+{
+    return Value(&CCamera::GetHardwareGammaSupport, 0);
+}
+
+uint32_t CSensorBase::GetGammaSupport()
+{
+    return Value(&CCamera::GetGammaSupport, 0);
+}
+
+int CSensorBase::EnableHdr(uint32_t on)
+{
+    const int code = Sensor().EnableHdr(on);
+    if (code == kSuccess)
+        settings.hdr = on;
+    return code;
+}
+
+int CSensorBase::GetHdrMode(uint32_t* mode)
+{
+    return Sensor().GetHdrMode(mode);
+}
+
+int CSensorBase::SetHdrKneepoints(const VY_KNEEPOINTS& points)
+{
+    const int code = Sensor().SetHdrKneepoints(points);
+    if (code == kSuccess)
+        settings.kneepoints = points;
+    return code;
+}
+
+int CSensorBase::GetHdrKneepoints(VY_KNEEPOINTS* points)
+{
+    return Sensor().GetHdrKneepoints(points);
+}
+
+int CSensorBase::GetHdrKneepointInfo(VY_KNEEPOINT_INFO* info)
+{
+    return Sensor().GetHdrKneepointInfo(info);
+}
+
+int CSensorBase::AutoOffsetAdjustment()
+{
+    const int code = Sensor().AutoOffsetAdjust();
+    if (code == kInvalidParameter)
+        return code;
+    ApplyAoi(geometry.image, 0);
+    SetHardwareGain(settings.gains[0], settings.gains[1], settings.gains[2], settings.gains[3]);
+    const int restored = SetBlackLevel(1, settings.blackLevelOffset);
+    return code != kSuccess ? code : restored;
+}
+
+// ---- Pixel defects
+
+int CSensorBase::SetBadPixelCorrection(uint32_t mode, uint32_t threshold)
+{
+    mode = mode == kKeep ? settings.badPixelMode : mode;
+    threshold = threshold == kKeep ? settings.badPixelThreshold : threshold;
+    const int code = Sensor().SetBadPixelCorrection(mode, threshold);
+    if (code == kSuccess) {
+        settings.badPixelMode = mode;
+        settings.badPixelThreshold = threshold;
+    }
+    return code;
+}
+
+int CSensorBase::SetHotPixelMode(uint32_t on)
+{
+    if (!camera && IsE2v(Family()))
+        SuspendLiveCapture();
+    return ResumeLiveCapture(Sensor().SetHotPixelMode(on));
+}
+
+int CSensorBase::GetSensorHotPixelState(uint32_t* on)
+{
+    return Sensor().GetHotPixelState(on);
+}
+
+int CSensorBase::IsSensorHotPixelSupported(uint32_t* support)
+{
+    return Sensor().IsHotPixelSupported(support);
+}
+
+int CSensorBase::SetCameraLut(uint32_t mode, uint32_t count, double* red, double* green, double* blue)
+{
+    if (count != 64)
+        return kNotSupported;
+    constexpr uint32_t kFirstPreset = 0x100, kPresets = 12, kApply = 0x2;
+    LutDefinition curve{};
+    int code = kFailure;
+    uint32_t preset = 0;
+    while (preset < kPresets && !(mode & (kFirstPreset << preset)))
+        ++preset;
+    if (preset < kPresets)
+        code = BuildPresetLut(static_cast<int32_t>(preset), &curve);
+    else
+        code = red && green && blue ? LutDefinitionFromArrays(red, green, blue, &curve) : kInvalidParameter;
+    if (code == kSuccess && red && green && blue)
+        code = LutDefinitionToArrays(&curve, red, green, blue);
+    return code == kSuccess && (mode & kApply) ? m_lut->SetUserLut(&curve) : code;
+}
+
+uint32_t CSensorBase::HasHardwareLut()
+{
+    return Sensor().HasHardwareLut();
+}
+
+int CSensorBase::SetHardwareLut(uint32_t on, uint32_t load, const int16_t* table, uint32_t bytes)
+{
+    return Sensor().SetHardwareLut(on, load, table, bytes / sizeof *table);
+}
+
+int CSensorBase::FpnCalibrationHook192(uint32_t value)
+{
+    return Sensor().FpnCalibrationHook192(value);
+}
+
+int CSensorBase::FpnCalibrationHook193()
+{
+    return Sensor().FpnCalibrationHook193();
+}
+
+int CSensorBase::FpnCalibrationHook194()
+{
+    return Sensor().FpnCalibrationHook194();
+}
+
+int CSensorBase::FpnCalibrationStep(std::vector<double> gains, std::vector<double> offsets, uint32_t force,
+                                    uint32_t pass)
+{
+    return Sensor().FpnCalibrationStep(std::move(gains), std::move(offsets), force, pass);
+}
+
+int CSensorBase::IsFpnCorrectionActive()
+{
+    return Sensor().IsFpnCorrectionActive();
+}
+
+uint32_t CSensorBase::IsFpnCalibrationBusy()
+{
+    return Sensor().IsFpnCalibrationBusy();
+}
+
+bool CSensorBase::GetFpnFlag()
+{
+    return Sensor().GetFlag184();
+}

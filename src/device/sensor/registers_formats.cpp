@@ -1,0 +1,191 @@
+// Registers, test images and image formats: what reaches past the ordinary settings.
+#include "device/sensor/sensor_base.h"
+
+#include "base/errors.h"
+#include "camera/formats.h"
+#include "device/device.h"
+
+#include <array>
+
+using camera::CCamera;
+
+namespace {
+
+constexpr uint32_t kBoardTestImages = 0x400; // device capability
+constexpr uint32_t kBoardRampImage = 0x80000000;
+
+// Test images of GigE boards; their place is what the camera calls them.
+constexpr std::array<uint32_t, 7> kGigeImages{0x20, 0x40, 0x80, 0x100, 0x8000, 0x400000, 0x800000};
+constexpr uint32_t kAllGigeImages = 0xC081E0;
+
+bool HasFeatureBits(const CDrvQueueMgr& queue)
+{
+    return queue.IsBoardFamily60() || queue.IsBoardType8A8B8C();
+}
+
+}
+
+// ---- Registers
+
+int CSensorBase::ReadFpgaRegister(uint32_t address, uint32_t* value, uint32_t size)
+{
+    if (!camera)
+        return kNotSupportedByCamera;
+    if (size != sizeof *value || !value)
+        return kInvalidParameter;
+    return camera->ReadMappedRegister(address, value);
+}
+
+int CSensorBase::WriteFpgaRegister(uint32_t address, const uint32_t* value, uint32_t size)
+{
+    if (!camera)
+        return kNotSupportedByCamera;
+    if (size != sizeof *value || !value)
+        return kInvalidParameter;
+    return camera->WriteMappedRegister(address, *value);
+}
+
+int CSensorBase::ReadFpgaRegisterCamera(uint32_t address, uint32_t* value)
+{
+    return Sensor().ReadFpgaRegister(address, value);
+}
+
+int CSensorBase::WriteFpgaRegisterCamera(uint32_t address, uint32_t value)
+{
+    return Sensor().WriteFpgaRegister(address, value);
+}
+
+int CSensorBase::GetExtendedRegister(uint32_t index, uint16_t* value)
+{
+    return value ? Sensor().GetExtendedRegister(index, value) : kFailure;
+}
+
+int CSensorBase::SetExtendedRegister(uint32_t index, uint16_t value)
+{
+    return Sensor().SetExtendedRegister(index, value);
+}
+
+int CSensorBase::CheckI2cAddress(uint32_t device) const
+{
+    return m_reservedI2cAddresses.contains(static_cast<int>(device)) ? kInvalidBusAddress : kSuccess;
+}
+
+// ---- Test images, of the sensor or of the board
+
+int CSensorBase::GetSupportedTestImageMask(uint32_t* images)
+{
+    *images = 0;
+    if (int code = Sensor().GetSupportedTestImages(images); code != kSuccess)
+        return code;
+    if (m_base.queue.IsBoardType(0x80))
+        *images |= kAllGigeImages;
+    return kSuccess;
+}
+
+int CSensorBase::GetSupportedTestImages(uint32_t* images)
+{
+    uint32_t board[2]{};
+    Check(GetSupportedTestImageMask(images));
+    Check(GetDeviceFeatureCapabilities(m_base, board));
+    *images |= board[0];
+    return kSuccess;
+}
+
+int CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
+{
+    if (m_base.queue.IsBoardFamily80() && !camera)
+        if (int code = SetGigeTestImage(&image); code != kSuccess)
+            return code;
+    if (camera || HasFeatureBits(m_base.queue)) {
+        uint32_t own = 0;
+        const int code = camera ? camera->GetSupportedTestImages(&own) : GetSupportedTestImageMask(&own);
+        if (camera && code != kSuccess)
+            return code;
+        if (code == kSuccess && image != 0 && !(own & image)) {
+            const int off = camera ? camera->SetTestImage(0, 0) : kSuccess;
+            return off != kSuccess ? off : SetDeviceFeatureBits(m_base, image, 0, value, 0);
+        }
+        uint32_t capabilities = 0;
+        if (m_base.queue.GetCapabilities(&capabilities) && (capabilities & kBoardTestImages))
+            if (int off = SetDeviceFeatureBits(m_base, 0, 0, 0, 0); camera && off != kSuccess)
+                return off;
+    }
+    return Sensor().SetTestImage(image, value);
+}
+
+// Takes the image over when it is one of the board's: the sensor's own is then switched off.
+int CSensorBase::SetGigeTestImage(uint32_t* image)
+{
+    struct
+    {
+        uint32_t group = 0x400, on = 0, size = 8, mode = 0, index = 0;
+    } feature;
+    for (uint32_t i = 0; i < kGigeImages.size(); ++i)
+        if (*image == kGigeImages[i]) {
+            if (!IsDeviceFeatureSupported(m_base, *image, 0))
+                return kNotSupported;
+            feature.on = 16;
+            feature.mode = 2;
+            feature.index = i;
+            *image = 0;
+        }
+    return m_base.driver.DeviceIoRequest(request::SetFeature, &feature, sizeof feature);
+}
+
+int CSensorBase::GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum)
+{
+    if (!minimum || !maximum)
+        return kInvalidParameter;
+    uint32_t own = 0, lowest = 0, highest = 0;
+    bool board = false;
+    if (camera) {
+        camera->GetSupportedTestImages(&own);
+        board = !(own & image);
+    } else if (HasFeatureBits(m_base.queue))
+        board = GetSupportedTestImageMask(&own) == kSuccess && image != 0 && !(own & image);
+
+    const int code = board ? GetBoardTestImageRange(image, &lowest, &highest)
+                           : Sensor().GetTestImageValueRange(image, &lowest, &highest);
+    if (code == kSuccess) {
+        *minimum = lowest;
+        *maximum = highest;
+    }
+    return code;
+}
+
+int CSensorBase::GetBoardTestImageRange(uint32_t image, uint32_t* minimum, uint32_t* maximum)
+{
+    if (!IsDeviceFeatureSupported(m_base, image, 0))
+        return kInvalidParameter;
+    *minimum = *maximum = 0;
+    if (HasFeatureBits(m_base.queue) && image == kBoardRampImage) {
+        *maximum = 7;
+        return kSuccess;
+    }
+    return HasFeatureBits(m_base.queue) || m_base.queue.IsBoardFamily80() ? kNotSupported : kFailure;
+}
+
+// ---- Image formats
+
+int CSensorBase::ImageFormat(uint32_t command, void* buffer, uint32_t size)
+{
+    return Sensor().ImageFormat(command, buffer, size);
+}
+
+int CSensorBase::GetImageFormatElement(uint32_t formatId, CImageFormatEl* element)
+{
+    const CImageFormatList* formats = GetImageFormatList();
+    if (!formats)
+        return kNotSupported;
+    const CImageFormatEl* found = formats->GetFormat(formatId);
+    if (!found)
+        return kFailure;
+    *element = *found;
+    return kSuccess;
+}
+
+CImageFormatList* CSensorBase::GetImageFormatList()
+{
+    CImageFormatList& formats = Sensor().GetImageFormatList();
+    return camera || formats.GetCount() ? &formats : nullptr;
+}

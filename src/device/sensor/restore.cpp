@@ -1,0 +1,504 @@
+// What an initialisation of a running camera keeps, and how it is put back: each setting is read before the
+// sensor starts anew and written after it, in an order in which no setting undoes another.
+#include "device/sensor/kept_settings.h"
+
+#include "base/errors.h"
+#include "camera/feature_bits.h"
+
+#include <utility>
+
+using camera::CCamera;
+namespace feature = camera::feature;
+
+namespace {
+
+// Device features come back in the order of their rows.
+struct FeatureRow
+{
+    uint32_t capability, get, set;
+};
+constexpr FeatureRow kCameraFeatures[]{
+    {feature::LevelTrigger, VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER, VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER},
+    {feature::SourceGain, VY_DEVICE_FEATURE_GET_SOURCE_GAIN, VY_DEVICE_FEATURE_SET_SOURCE_GAIN},
+    {feature::BlackReference, VY_DEVICE_FEATURE_GET_BLACK_REFERENCE, VY_DEVICE_FEATURE_SET_BLACK_REFERENCE},
+};
+constexpr FeatureRow kFeatures[]{
+    {feature::LogMode, VY_DEVICE_FEATURE_GET_LOG_MODE, VY_DEVICE_FEATURE_SET_LOG_MODE},
+    {feature::Jpeg, VY_DEVICE_FEATURE_GET_JPEG, VY_DEVICE_FEATURE_SET_JPEG},
+    {feature::Noise, VY_DEVICE_FEATURE_GET_NOISE, VY_DEVICE_FEATURE_SET_NOISE},
+    {feature::WideRange, VY_DEVICE_FEATURE_GET_WIDE_RANGE, VY_DEVICE_FEATURE_SET_WIDE_RANGE},
+};
+constexpr FeatureRow kManualLogFeatures[]{
+    {feature::LogMode, VY_DEVICE_FEATURE_GET_LOG_VALUE, VY_DEVICE_FEATURE_SET_LOG_VALUE},
+    {feature::LogMode, VY_DEVICE_FEATURE_GET_LOG_GAIN, VY_DEVICE_FEATURE_SET_LOG_GAIN},
+};
+constexpr FeatureRow kMergeFeatures[]{
+    {feature::Merge, VY_DEVICE_FEATURE_GET_MERGE_POS, VY_DEVICE_FEATURE_SET_MERGE_POS},
+    {feature::Merge, VY_DEVICE_FEATURE_GET_MERGE_HEIGHT, VY_DEVICE_FEATURE_SET_MERGE_HEIGHT},
+    {feature::Merge, VY_DEVICE_FEATURE_GET_SECOND_POS, VY_DEVICE_FEATURE_SET_SECOND_POS},
+};
+
+// The sensor's own automatic functions.
+enum Automatic : uint32_t
+{
+    FrameRate = 0x40,
+    Exposure = 0x80,
+    Gain = 0x100,
+    ExposureAndGain = 0x200,
+    WhiteBalance = 0x800,
+    Param8024 = 0x10000,
+    Param8029 = 0x20000,
+    Param8031 = 0x40000,
+};
+
+// What the sensor lacks is no failure.
+void CheckSupported(int code)
+{
+    if (code != kNotSupported && code != kNotSupportedByCamera)
+        Check(code);
+}
+
+// One of the sensor's functions that take a command and a word.
+struct Commands
+{
+    CSensorBase& sensor;
+    int (CSensorBase::*call)(uint32_t command, void* buffer, uint32_t size);
+
+    uint32_t Ask(uint32_t command) const // 0 without an answer
+    {
+        uint32_t value = 0;
+        return (sensor.*call)(command, &value, sizeof value) == kSuccess ? value : 0;
+    }
+    int Try(uint32_t command, uint32_t value) const { return (sensor.*call)(command, &value, sizeof value); }
+    void Tell(uint32_t command, uint32_t value) const { Check(Try(command, value)); }
+    void Tell(uint32_t command) const { Check((sensor.*call)(command, nullptr, 0)); }
+
+    template <class T = uint32_t>
+    T Read(uint32_t command) const
+    {
+        T value{};
+        Check((sensor.*call)(command, &value, sizeof value));
+        return value;
+    }
+
+    template <class T = uint32_t>
+    void Repeat(uint32_t get, uint32_t set) const
+    {
+        T value = Read<T>(get);
+        Check((sensor.*call)(set, &value, sizeof value));
+    }
+};
+
+Commands Features(CSensorBase& sensor)
+{
+    return {sensor, &CSensorBase::DeviceFeatureCommand};
+}
+
+// ---- Functions of camera modules: each tells first what it has, and holds its own settings
+
+void RestoreScene(CSensorBase& sensor)
+{
+    const Commands scene{sensor, &CSensorBase::ScenePreset};
+    if (scene.Ask(VY_SCENE_PRESET_CAPS))
+        scene.Repeat(VY_SCENE_PRESET_GET, VY_SCENE_PRESET_SET);
+}
+
+void RestoreFocusBoard(CSensorBase& sensor)
+{
+    const Commands focus{sensor, &CSensorBase::Focus};
+    const uint32_t automatic = focus.Read(VY_FOCUS_GET_AUTO);
+    focus.Tell(VY_FOCUS_AUTO_OFF);
+    if (automatic)
+        focus.Tell(VY_FOCUS_AUTO_ON);
+}
+
+void RestoreFocus(CSensorBase& sensor)
+{
+    constexpr uint32_t kAutomatic = 1, kManual = 2, kRanges = 8, kFaces = 0x10; // what it has
+    constexpr uint32_t kSetRange = 4, kGetRange = 5;
+    const Commands focus{sensor, &CSensorBase::Focus};
+    const uint32_t functions = focus.Ask(VY_FOCUS_CAPS);
+    if (functions & kAutomatic) {
+        if (focus.Read(VY_FOCUS_GET_AUTO))
+            focus.Tell(VY_FOCUS_AUTO_ON);
+        else if (const uint32_t position = functions & kManual ? focus.Read(VY_FOCUS_GET) : 0)
+            focus.Tell(VY_FOCUS_SET, position);
+    }
+    if (functions & kRanges)
+        focus.Repeat(kGetRange, kSetRange);
+    if (functions & kFaces) {
+        const uint32_t on = focus.Read(VY_FOCUS_GET_FACES);
+        focus.Tell(on ? VY_FOCUS_FACES_ON : VY_FOCUS_FACES_OFF, on);
+    }
+}
+
+void RestoreStabilization(CSensorBase& sensor)
+{
+    const Commands stabilization{sensor, &CSensorBase::ImageStabilization};
+    if (stabilization.Ask(VY_IMAGE_STABILIZATION_CAPS) & 1) {
+        const bool on = stabilization.Read(VY_IMAGE_STABILIZATION_GET);
+        stabilization.Tell(on ? VY_IMAGE_STABILIZATION_ON : VY_IMAGE_STABILIZATION_OFF);
+    }
+}
+
+void RestoreFaceDetection(CSensorBase& sensor)
+{
+    constexpr uint32_t kAngle = 2, kMarks = 0x1000, kLineWidth = 0x2000; // what it has
+    const Commands faces{sensor, &CSensorBase::FaceDetection};
+    const uint32_t functions = faces.Ask(VY_FACE_DETECTION_CAPS);
+    if (functions == 0)
+        return;
+    if (functions & kAngle) {
+        faces.Repeat(VY_FACE_DETECTION_GET_ANGLE, VY_FACE_DETECTION_SET_ANGLE);
+        const bool on = faces.Read(VY_FACE_DETECTION_GET_ANGLE_ON);
+        faces.Tell(on ? VY_FACE_DETECTION_ANGLE_ON : VY_FACE_DETECTION_ANGLE_OFF);
+    }
+    if (functions & kMarks)
+        faces.Repeat(VY_FACE_DETECTION_GET_MARKS, VY_FACE_DETECTION_SET_MARKS);
+    if (functions & kLineWidth)
+        faces.Repeat(VY_FACE_DETECTION_GET_LINE_WIDTH, VY_FACE_DETECTION_SET_LINE_WIDTH);
+    faces.Tell(faces.Read(VY_FACE_DETECTION_GET) ? VY_FACE_DETECTION_ON : VY_FACE_DETECTION_OFF);
+}
+
+void RestoreZoom(CSensorBase& sensor)
+{
+    const Commands zoom{sensor, &CSensorBase::Zoom};
+    if (zoom.Ask(VY_ZOOM_CAPS) & 1)
+        zoom.Repeat<double>(VY_ZOOM_GET, VY_ZOOM_SET);
+}
+
+void RestoreSaturationAndSharpness(CSensorBase& sensor)
+{
+    const Commands saturation{sensor, &CSensorBase::Saturation};
+    if (saturation.Ask(VY_SATURATION_CAPS) & 1)
+        saturation.Repeat(VY_SATURATION_GET, VY_SATURATION_SET);
+    const Commands sharpness{sensor, &CSensorBase::Sharpness};
+    if (sharpness.Ask(VY_SHARPNESS_CAPS) & 1)
+        sharpness.Repeat(VY_SHARPNESS_GET, VY_SHARPNESS_SET);
+}
+
+}
+
+// ---- Before
+
+void CSensorBase::Save(Kept& kept)
+{
+    if (camera)
+        camera->BeginInit();
+    classic->keepSettings = true;
+    kept.image = geometry.image;
+    kept.binning = geometry.binning.mode;
+    kept.subsampling = geometry.subsampling.mode;
+    kept.gainBoost = GetGainBoost();
+    if (uint32_t percent = 0; CmosisExposureCommand205(&percent) == kSuccess)
+        kept.dualExposure = percent;
+    if (classic->GetScalerInfo(&kept.scaler) != kSuccess)
+        kept.scaler = {};
+    if (IsE2v(Family()))
+        classic->SetBinning(0);
+    SaveFeatures(kept);
+    SaveAreas(kept);
+    uint32_t supported = 0;
+    kept.longExposureSupported = GetExposureWord74(&supported) == kSuccess && supported;
+    if (kept.longExposureSupported)
+        GetLongExposure(&kept.longExposure);
+
+    // The sensor starts with the same part of it, unbinned. The OV5640 chooses that by the image's size.
+    const bool scaled = Family() != SensorFamily::OV5640;
+    const uint32_t x = scaled ? BinningFactorX(kept.binning) * BinningFactorX(kept.subsampling) : 1;
+    const uint32_t y = scaled ? BinningFactorY(kept.binning) * BinningFactorY(kept.subsampling) : 1;
+    const Rect& image = kept.image;
+    if (!image.isZero())
+        kept.sensor = {image.x0 * x, image.y0 * y, (image.x1 + 1) * x - 1, (image.y1 + 1) * y - 1};
+    geometry.image = geometry.sensor = {};
+    geometry.binning = geometry.subsampling = {};
+}
+
+void CSensorBase::SaveFeatures(Kept& kept)
+{
+    const Commands features = Features(*this);
+    kept.features = features.Ask(VY_DEVICE_FEATURE_CAPS);
+    const auto save = [&](const auto& rows, std::vector<Kept::Feature>& values) {
+        for (const FeatureRow& row : rows)
+            if (kept.features & row.capability)
+                values.push_back({row.set, features.Ask(row.get)});
+    };
+    if (kept.features & feature::WideClock)
+        kept.wideClock = features.Ask(VY_DEVICE_FEATURE_GET_WIDE_CLOCK);
+    if (kept.features & feature::BitDepth)
+        kept.bitDepth = features.Ask(VY_DEVICE_FEATURE_GET_BIT_DEPTH);
+    save(kCameraFeatures, kept.cameraValues);
+    save(kFeatures, kept.values);
+    if (features.Ask(VY_DEVICE_FEATURE_GET_LOG_MODE) == feature::kLogModeManual)
+        save(kManualLogFeatures, kept.values);
+    if (kept.features & feature::MultiExposure)
+        SaveMultiExposure(kept);
+
+    kept.merge = kept.features & feature::Merge ? features.Ask(VY_DEVICE_FEATURE_GET_MERGE) : 0;
+    if (kept.merge) {
+        save(kMergeFeatures, kept.mergeValues);
+        // A merged image may be higher than the sensor, which therefore starts with the whole of itself.
+        kept.mergeArea = std::exchange(kept.image, {});
+        features.Try(VY_DEVICE_FEATURE_SET_MERGE, 0);
+    }
+    if (Family() ==
+        SensorFamily::EV76C560) // a camera that came back has forgotten it, and the start needs it
+        Guarded(
+            [&] { features.Repeat(VY_DEVICE_FEATURE_GET_I2C_RESTART, VY_DEVICE_FEATURE_SET_I2C_RESTART); });
+}
+
+void CSensorBase::SaveMultiExposure(Kept& kept)
+{
+    constexpr uint32_t kFromTable = 1;
+    constexpr size_t kCountWord = 23, kEntryBytes = 16;
+    kept.multiExposure = Features(*this).Ask(VY_DEVICE_FEATURE_GET_MULTI_EXPOSURE);
+    uint32_t limits[32]{};
+    if (kept.multiExposure != kFromTable ||
+        DeviceFeatureCommand(VY_DEVICE_FEATURE_MULTI_EXPOSURE_LIMITS, limits, sizeof limits) != kSuccess)
+        return;
+    std::vector<uint8_t>& table = kept.exposureTable;
+    table.resize(limits[kCountWord] * kEntryBytes);
+    DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MULTI_EXPOSURES, table.data(),
+                         static_cast<uint32_t>(table.size()));
+}
+
+void CSensorBase::SaveAreas(Kept& kept)
+{
+    auto& area = kept.autoArea;
+    GetAutoAoiMt9v022(&area[0], &area[1], &area[2], &area[3]);
+
+    uint32_t support = 0;
+    GetLineAoiSupport(&support);
+    if (support && GetAoiModeFlag()) {
+        const uint32_t bytes = support & 1 ? 32 : 64;
+        if (GetLineAoiList(&kept.lineList, bytes) == kSuccess)
+            kept.lineAreas = bytes;
+    }
+    if (GetAoiSequenceSupportE2v(&support) == kSuccess && support) {
+        AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &kept.sequenceMask, sizeof kept.sequenceMask);
+        for (uint32_t i = 0; i < kept.sequence.size(); ++i) {
+            kept.sequence[i].area = 1u << i;
+            if (kept.sequenceMask & 1u << i)
+                AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE_AREA, &kept.sequence[i], sizeof kept.sequence[i]);
+        }
+    }
+    uint32_t count = 0;
+    if (camera && GetMultiAoiCount(&count) == kSuccess && count && GetAoiModeFlag()) {
+        kept.areas.resize(count);
+        VY_AOI_LIST list{count, kept.areas.data()};
+        GetMultiAoiSupport(&list);
+    }
+}
+
+// ---- After
+
+int CSensorBase::RestoreSensorSettings(const Kept& kept)
+{
+    int result = Guarded([&] {
+        RestoreImageAndTiming(kept);
+        RestoreAutomatic(kept);
+        m_focus ? RestoreFocusBoard(*this) : RestoreFocus(*this);
+        RestoreStabilization(*this);
+        RestoreFaceDetection(*this);
+        RestoreZoom(*this);
+        SetGlobalShutter(settings.globalShutter);
+        SetShutterMode168(settings.shutterMode);
+    });
+    // Several areas come back whatever has failed before.
+    const int areas = Guarded([&] { RestoreAreas(kept); });
+    result = result != kSuccess ? result : areas;
+    if (result == kSuccess)
+        result = Guarded([&] {
+            RestoreLevels(kept);
+            RestoreSequence(kept);
+            RestoreHdr();
+            RestoreFeatures(kept);
+            RestoreSaturationAndSharpness(*this);
+        });
+
+    const uint32_t memoryMode = m_base.queue.GetDeviceFeature800000();
+    const int memory = memoryMode ? m_base.queue.SetDeviceFeature800000(memoryMode) : kSuccess;
+    return result != kSuccess ? result : memory;
+}
+
+void CSensorBase::RestoreImageAndTiming(const Kept& kept)
+{
+    using enum SensorFamily;
+    const SensorFamily family = Family();
+    if (MirrorsInSensor(family) || family == BlockCamera)
+        Check(SetMirror(settings.mirror));
+    RestoreScene(*this);
+    if (!kept.image.isZero() && family != MCB1172)
+        Check(ApplyAoi(kept.image, 0));
+    if (family == MT9J001 || family == MT9P111)
+        ApplyTiming(kept.frameRate);
+    if (kept.longExposureSupported)
+        SetLongExposure(kept.longExposure);
+    ApplyExposureAndTrigger(kept.exposure, 0);
+    if (IsCcdSensor()) { // lets the frame with the old exposure pass
+        const uint32_t period = m_base.queue.GetFramePeriodMs();
+        m_base.messages.SendTimedCommand(1, static_cast<uint16_t>(period / 2), static_cast<uint16_t>(period),
+                                         2 * period);
+    }
+}
+
+// Reads a setting that the model still holds and writes it to the sensor.
+template <class T, class... More>
+void CSensorBase::Reapply(int (CCamera::*get)(T*, More...), int (CCamera::*set)(T, More...), More... more)
+{
+    T value{};
+    const int code = (Sensor().*get)(&value, more...);
+    CheckSupported(code != kSuccess ? code : (Sensor().*set)(value, more...));
+}
+
+void CSensorBase::RestoreAutomatic(const Kept& kept)
+{
+    uint32_t support = 0, state = 0;
+    if (GetSensorAutoSupport(&support) != kSuccess || support == 0)
+        return;
+    Reapply(&CCamera::GetAutoReference, &CCamera::SetAutoReference);
+    uint32_t word = 0;
+    if (GetSensorAutoSpeed(&word) == kSuccess)
+        Check(SetSensorAutoSpeed(word));
+    if (GetSensorAutoSkipFrames(&word) == kSuccess)
+        Check(SetSensorAutoSkipFrames(word));
+    if (support & (Exposure | ExposureAndGain)) {
+        double value = 0;
+        const int code = GetSensorAutoParam8005(&value);
+        CheckSupported(code != kSuccess ? code : SetSensorAutoParam8004(value));
+    }
+    if (support & (Gain | ExposureAndGain)) {
+        Reapply(&CCamera::GetAutoParam8003, &CCamera::SetAutoParam8002);
+        const auto& area = kept.autoArea;
+        CheckSupported(SetAoiExt(area[0], area[1], area[2], area[3]));
+    }
+
+    const struct
+    {
+        uint32_t function, bit;
+    } switches[]{
+        {VY_AUTO_SET_SENSOR_GAIN, Gain},
+        {VY_AUTO_SET_SENSOR_EXPOSURE, Exposure},
+        {VY_AUTO_SET_SENSOR_BOTH, ExposureAndGain},
+        {VY_AUTO_SET_RATE, FrameRate},
+    };
+    Check(GetSensorAutoState(&state));
+    for (const auto& one : switches)
+        if (support & one.bit)
+            Check(SetSensorAutoEnable(one.function, (state & one.bit) != 0));
+    CheckSupported(SetSensorAutoParam801E(settings.shutterPhotometry));
+    CheckSupported(SetSensorAutoParam801F(settings.gainPhotometry));
+    if (support & Param8029)
+        Reapply(&CCamera::GetAutoParam8030, &CCamera::SetAutoParam8029);
+    if (support & WhiteBalance)
+        RestoreWhiteBalance();
+    if (support & Param8024)
+        Reapply(&CCamera::GetAutoParam8025, &CCamera::SetAutoParam8024);
+    if (support & Param8031)
+        Reapply(&CCamera::GetAutoParam8032, &CCamera::SetAutoParam8031);
+    if (GetSensorAutoSupportExt())
+        Reapply(&CCamera::GetAutoParam8037, &CCamera::SetAutoParam8036);
+}
+
+void CSensorBase::RestoreWhiteBalance()
+{
+    enum : uint32_t
+    {
+        SetMode = 2,
+        GetMode = 3,
+        SetRed = 5,
+        SetBlue = 6,
+        GetRed = 7,
+        GetBlue = 8
+    };
+    uint32_t red = 0, blue = 0, mode = 0;
+    const int knowsRed = SensorAutoCommand(GetRed, &red, sizeof red);
+    const int knowsBlue = SensorAutoCommand(GetBlue, &blue, sizeof blue);
+    Check(SensorAutoCommand(GetMode, &mode, sizeof mode));
+    Check(SensorAutoCommand(SetMode, &mode, sizeof mode));
+    const bool automaticOnly = (m_sensorId == 523 || m_sensorId == 119) && mode == 1;
+    if (automaticOnly || knowsRed == kNotSupported || knowsBlue == kNotSupported)
+        return;
+    Check(SensorAutoCommand(SetRed, &red, sizeof red));
+    Check(SensorAutoCommand(SetBlue, &blue, sizeof blue));
+}
+
+void CSensorBase::RestoreAreas(const Kept& kept)
+{
+    if (!kept.areas.empty()) {
+        std::vector<VY_AOI_AREA> areas = kept.areas;
+        VY_AOI_LIST list{static_cast<uint32_t>(areas.size()), areas.data()};
+        if (areas[0].width && areas[0].height)
+            Check(ApplyMultiAoi(&list));
+    } else if (kept.lineAreas)
+        Check(SetLineAoiList(&kept.lineList, kept.lineAreas));
+}
+
+void CSensorBase::RestoreLevels(const Kept& kept)
+{
+    if (GetGainBoostSupport() && kept.gainBoost == 1)
+        Check(SetGainBoost(1));
+    if (GetHardwareGammaSupport() && settings.hardwareGamma == 1)
+        Check(SetHardwareGamma(1));
+    if (IsE2v(Family())) { // starts with the global shutter
+        const Commands features = Features(*this);
+        const uint32_t shutter = features.Ask(VY_DEVICE_FEATURE_GET_SHUTTER);
+        if (shutter != 0 && shutter != feature::GlobalShutter)
+            features.Tell(VY_DEVICE_FEATURE_SET_SHUTTER, shutter);
+    }
+}
+
+void CSensorBase::RestoreSequence(const Kept& kept)
+{
+    uint32_t mask = kept.sequenceMask;
+    if (mask == 0)
+        return;
+    Check(AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE, &mask, sizeof mask));
+    for (VY_SEQUENCE_AOI area : kept.sequence)
+        if (mask & area.area)
+            Check(AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE_AREA, &area, sizeof area));
+}
+
+void CSensorBase::RestoreHdr()
+{
+    uint32_t mode = 0;
+    if (GetHdrMode(&mode) != kSuccess || mode != 1)
+        return;
+    if (settings.kneepoints.count)
+        Check(SetHdrKneepoints(settings.kneepoints));
+    Check(EnableHdr(settings.hdr));
+}
+
+void CSensorBase::RestoreFeatures(const Kept& kept)
+{
+    const Commands features = Features(*this);
+    if (kept.merge) {
+        features.Tell(VY_DEVICE_FEATURE_SET_MERGE, kept.merge);
+        Check(ApplyAoi(kept.mergeArea, 0));
+        for (const auto& [set, value] : kept.mergeValues)
+            CheckSupported(features.Try(set, value));
+        ApplyExposureAndTrigger(kept.exposure, 0);
+    }
+    for (auto [set, value] : kept.cameraValues)
+        Sensor().DeviceFeature(set, &value, sizeof value);
+    if (kept.dualExposure)
+        Check(CmosisExposureCommand204(*kept.dualExposure));
+
+    m_base.queue.RestoreTriggerBurst();
+    for (const auto& [set, value] : kept.values)
+        CheckSupported(features.Try(set, value));
+}
+
+// Several exposures in an image need the global shutter.
+void CSensorBase::RestoreMultiExposure(const Kept& kept)
+{
+    if (kept.multiExposure == 0)
+        return;
+    const Commands features = Features(*this);
+    features.Tell(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE, 0);
+    features.Tell(VY_DEVICE_FEATURE_SET_SHUTTER, feature::GlobalShutter);
+    features.Tell(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE, kept.multiExposure);
+    if (std::vector<uint8_t> table = kept.exposureTable; !table.empty())
+        Check(DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURES, table.data(),
+                                   static_cast<uint32_t>(table.size())));
+}

@@ -1,0 +1,150 @@
+#include "device/sensor/sensor_base.h"
+
+#include "auto/color_temperature.h"
+#include "auto/lut.h"
+#include "base/errors.h"
+#include "camera/focus.h"
+#include "device/device.h"
+#include "link/timing.h"
+#include "renderer/engine.h"
+
+CSensorBase::CSensorBase(CDriverBase& base, CDevice* device)
+    : classic(MakeClassicSensor(0, base)),
+      m_base(base),
+      m_device(device),
+      m_lut(std::make_shared<CLut>()),
+      m_colorTemperature(std::make_unique<ColorTemperatureCtrl>())
+{
+    for (auto& table : m_gainFactors)
+        table.fill(100);
+}
+
+CSensorBase::~CSensorBase() = default;
+
+void CSensorBase::InitFromDevice()
+{
+    m_device->engine.SetSensor(this);
+    m_colorTemperature->SetDevice(m_device);
+    m_lut->Attach(m_device);
+}
+
+void CSensorBase::SetSensorId(uint16_t id)
+{
+    if (id == m_sensorId)
+        return;
+    m_sensorId = id;
+    classic = MakeClassicSensor(id, m_base);
+}
+
+Now CSensorBase::CurrentTiming() const
+{
+    return {.clock = settings.pixelClock, .rect = geometry.sensor, .globalShutter = settings.globalShutter};
+}
+
+int CSensorBase::GetSensorInfo(SensorInfoRecord* info)
+{
+    if (!info)
+        return kInvalidParameter;
+    if (m_sensorId == 0)
+        SetSensorId(m_base.host.ReportedSensorId());
+    *info = {};
+    return Sensor().GetSensorInfo(info);
+}
+
+uint32_t CSensorBase::IsCcdSensor() const
+{
+    return IsCcd(Family());
+}
+
+uint32_t CSensorBase::IsCcdCamera() const
+{
+    return IsCcdSensor() && !IsColorSensorId(m_sensorId);
+}
+
+bool CSensorBase::IsColorCcdSensor() const
+{
+    return IsCcdSensor() && IsColorSensorId(m_sensorId);
+}
+
+uint32_t CSensorBase::IsNotBlockCamera() const
+{
+    return Family() != SensorFamily::MCB1172 && Family() != SensorFamily::BlockCamera;
+}
+
+uint32_t CSensorBase::IsStreamingSensor() const
+{
+    return !IsModule(Family()) && Family() != SensorFamily::BlockCamera;
+}
+
+bool CSensorBase::SupportsHotPixelCorrection() const
+{
+    return IsStreamingSensor() && Family() != SensorFamily::OV5640;
+}
+
+int CSensorBase::GetMicronReadoutHint(uint32_t* hint) const
+{
+    using enum SensorFamily;
+    const SensorFamily family = Family();
+    *hint = family == MT9P001 || family == MT9M131 || family == MT9D131 ? 1 : 4;
+    return kSuccess;
+}
+
+int CSensorBase::GetCcdTimingWord()
+{
+    return classic->GetTimingWord();
+}
+
+uint16_t CSensorBase::ReadSensorRegisterWord()
+{
+    return Value(&camera::CCamera::ReadSensorRegisterWord, 0);
+}
+
+std::shared_ptr<camera::sequencer::Sequencer> CSensorBase::GetSequencer()
+{
+    return Sensor().GetSequencer();
+}
+
+bool CSensorBase::IsLiveEndless()
+{
+    uint32_t live = 0, endless = 0;
+    return m_base.queue.IsLiveActive(&live) && live && m_base.queue.IsLiveAndFlag(&endless) && endless;
+}
+
+int CSensorBase::SuspendLiveCapture()
+{
+    if (IsLiveEndless()) {
+        Check(m_base.queue.StopLive(VY_STOP_NOW));
+        m_livePaused = true;
+    }
+    return kSuccess;
+}
+
+// The first failure counts: that of the change, else that of the restart.
+int CSensorBase::ResumeLiveCapture(int result)
+{
+    if (!m_livePaused)
+        return result;
+    const int code = m_base.host.CaptureVideo(0, 0);
+    m_livePaused = false;
+    return result != kSuccess ? result : code;
+}
+
+int CSensorBase::UpdateTriggerWord()
+{
+    uint32_t word = 0;
+    const int code = GetWord164(&word);
+    return code != kSuccess ? code : m_base.queue.SetTriggerConfigValue(word);
+}
+
+int CSensorBase::UpdateCaptureWord()
+{
+    uint32_t word = 0;
+    const int code = QueryRange15(&word);
+    return code != kSuccess ? code : m_base.queue.SetCaptureConfigValue(word);
+}
+
+int CSensorBase::UpdateTimeouts()
+{
+    m_base.queue.GetTimeoutControl()->SetExposureAndFrameRate(settings.exposure, settings.frameRate);
+    return m_base.queue.UpdateCaptureTimeout(0);
+}

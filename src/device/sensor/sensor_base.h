@@ -1,0 +1,553 @@
+// The sensor of an open camera. Every sensor operation of the API ends here and goes on to the camera object
+// of newer models, or to the classic sensor class of the sensor id.
+#pragma once
+
+#include "camera/camera.h"
+#include "camera/classic/classic_sensor.h"
+#include "camera/factors.h"
+#include "camera/sensor_family.h"
+
+#include <array>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+class CDevice;
+class CImageFormatEl;
+class CLut;
+class ColorTemperatureCtrl;
+struct CapturedImage;
+struct ImageInformation;
+
+struct CommandBuffer;
+namespace focus {
+struct iface;
+}
+
+// The last accepted settings, which a new initialisation puts back. ~0 and 0.0 stand for: take the default.
+struct SensorSettings
+{
+    uint32_t pixelClock = 0;                           // MHz
+    double frameRate = 0, exposure = 0;                // per second, ms
+    std::array<uint32_t, 4> gains{~0u, ~0u, ~0u, ~0u}; // master, red, green, blue: 0 to 100
+    std::array<double, 3> firmwareGains{1, 1, 1};      // color factors that the board applies
+    uint32_t gainBoost = 0, hardwareGamma = 0;
+    uint32_t blackLevelMode = ~0u, blackLevelOffset = ~0u;
+    uint32_t triggerMode = 0;
+    uint32_t globalShutter = 0, shutterMode = 0;
+    uint32_t badPixelMode = 0, badPixelThreshold = 0;
+    uint32_t hdr = 0;
+    VY_KNEEPOINTS kneepoints{};
+    uint32_t mirror = 0;
+    uint32_t shutterPhotometry = 0, gainPhotometry = 0; // of the sensor's own automatic functions
+    bool flashFollowsExposure = false;
+    uint32_t lutOnRawImages = 0;
+    int32_t captureTimeout = -1;                // ms, and the most lines of a merged image; -1: not set
+    uint32_t savedHotPixelMode = kNothingSaved; // suspended while the board bins color images
+    bool wideClockMode = false;                 // EV76C560: starts with the extended range of pixel clocks
+    // CMOSIS models: output mode 2 or 4, and whether it follows the color mode.
+    uint32_t outputMode = 2;
+    bool outputModeAutomatic = true;
+    bool keepsOutputMode = false; // at the next initialisation
+    bool slowStart = false;       // on a slow link
+
+    static constexpr uint32_t kNothingSaved = 666;
+};
+
+// The area of interest in its three forms, and how much smaller than the sensor an image is.
+struct SensorGeometry
+{
+    Rect image;                                 // image pixels
+    Rect sensor;                                // the same area without what the board bins
+    double x = 0, y = 0, width = 0, height = 0; // the same area at full resolution
+    uint32_t maxWidth = 0, maxHeight = 0;       // of an image
+    double scaler = 1;
+
+    struct Reduction
+    {
+        uint32_t mode = 0, inSensor = 0, onBoard = 0; // bits of the whole and of the two parts
+        double x = 1, y = 1;                          // factors of the whole
+    } binning, subsampling;
+
+    double FactorX() const { return scaler * binning.x * subsampling.x; }
+    double FactorY() const { return scaler * binning.y * subsampling.y; }
+};
+
+// What a test image has suspended.
+struct TestImageState
+{
+    uint32_t image = 0;                                 // 0: none
+    std::optional<std::array<uint32_t, 4>> gainsBefore; // of sensors whose gains would colour it
+    bool automaticGainBefore = false;
+};
+
+class CSensorBase
+{
+public:
+    // Without a device it still computes: for cameras whose object only borrows sensor data.
+    explicit CSensorBase(CDriverBase& base, CDevice* device = nullptr);
+    ~CSensorBase();
+    CSensorBase(const CSensorBase&) = delete;
+    CSensorBase& operator=(const CSensorBase&) = delete;
+
+    // ---- Selection and initialisation ----
+    void InitFromDevice();          // once the parts of the device can be reached
+    void SelectSensor(uint32_t id); // for devices that are always driven by a camera object
+    int SensorBaseReinit(uint32_t keep, uint32_t mode); // keep 0: first start, 1: settings survive
+    int SaveFocusBoardState();
+    int RestoreFocusBoardState();
+    int StopWorkers();  // the device is gone
+    int OnBoardClose(); // the board closes
+    int PrepareCmosisExit() { return camera ? camera->PrepareExit() : -1; }
+    void SetCmosisModeRequest(uint32_t keep) { settings.keepsOutputMode = keep != 0; }
+
+    // ---- Identity ----
+    uint16_t GetSensorId() const { return m_sensorId; }
+    SensorFamily Family() const { return FamilyOf(m_sensorId); }
+    int GetSensorInfo(SensorInfoRecord* info);
+    uint32_t GetColorFlag() const { return m_color; }
+    uint32_t IsCcdCamera() const; // mono
+    bool IsColorCcdSensor() const;
+    uint32_t IsCcdSensor() const;
+    uint32_t IsNotBlockCamera() const;
+    uint32_t IsStreamingSensor() const; // live images under a trigger
+    bool SupportsHotPixelCorrection() const;
+    int GetMicronReadoutHint(uint32_t* hint) const;
+    int GetCcdTimingWord();
+    uint16_t ReadSensorRegisterWord();
+    std::shared_ptr<camera::sequencer::Sequencer> GetSequencer(); // throws 5
+    std::shared_ptr<CLut> GetLut() const { return m_lut; }
+    ColorTemperatureCtrl& GetColorTemperature() { return *m_colorTemperature; }
+
+    // ---- Area of interest (aoi.cpp) ----
+    int ApplyAoi(const Rect& area, uint32_t moveOnly); // image pixels
+    int CheckAoi(const Rect& area, uint32_t maxWidth, uint32_t maxHeight);
+    int SetImagePos(int32_t x, int32_t y);
+    int SetImageSize(uint32_t width, uint32_t height);
+    void SetImageAoiScaled(uint32_t x, uint32_t y, uint32_t width, uint32_t height);
+    void UpdateMaxImageSize();
+    uint32_t GetAoiPosXMin();
+    uint32_t GetAoiPosYMin();
+    uint32_t GetAoiPosXMax();
+    uint32_t GetAoiPosYMax();
+    uint32_t GetAoiWidthMin(uint32_t subsampling, uint32_t binning);
+    uint32_t GetAoiHeightMin(uint32_t subsampling, uint32_t binning);
+    uint32_t GetAoiWidthMax();
+    uint32_t GetAoiHeightMax();
+    uint32_t GetAoiPosXInc();
+    uint32_t GetAoiPosYInc();
+    uint32_t GetAoiWidthInc();
+    uint32_t GetAoiHeightInc();
+    int GetSensorArraySize(uint32_t* width, uint32_t* height);
+    int GetSensorAoiAbsolute(Rect* area);
+    int SetAoiExt(uint32_t x, uint32_t y, uint32_t width, uint32_t height);
+    int GetAutoAoiMt9v022(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height);
+
+    int GetMultiAoiCount(uint32_t* count);
+    int GetMultiAoiSupport(VY_AOI_LIST* list);
+    int GetDefaultMultiAoi(VY_AOI_LIST* list);
+    int ApplyMultiAoi(VY_AOI_LIST* list);
+    int CheckMultiAoi(VY_AOI_LIST* list, uint32_t* valid, uint32_t* width, uint32_t* height);
+    int ResetMultiAoi();
+    int GetMultiAoiPair(uint32_t* pair);
+    int IsMultiAoiApplied(uint32_t* applied);
+    uint32_t GetAoiModeFlag();
+    int GetLineAoiSupport(uint32_t* support);
+    int GetLineAoiList(void* list, uint32_t size);
+    int SetLineAoiList(const void* list, uint32_t size);
+    int CheckLineAoiList(const void* list, uint32_t size);
+    int AoiSequenceCommandE2v(uint32_t command, void* buffer, uint32_t size);
+    int GetAoiSequenceSupportE2v(uint32_t* support);
+
+    int GetSensorScalerInfo(void* info, uint32_t size);
+    int SetSensorScaler(uint32_t mode, double factor); // throws 32 for a factor that is not offered
+
+    // ---- Binning, subsampling, mirror (binning.cpp) ----
+    int ApplyBinning(uint32_t mode, uint32_t force);
+    int ApplySubsampling(uint32_t mode, uint32_t force);
+    uint32_t GetBinningMode();
+    uint32_t GetSubsamplingMode();
+    uint32_t GetSupportedBinning();
+    uint32_t GetSupportedBinningLegacy();
+    uint32_t GetSupportedSubsampling();
+    uint32_t GetSupportedSubsamplingAll();
+    uint32_t GetBinningFactor();
+    uint32_t GetSubsamplingFactor();
+    static uint32_t BinningFactorX(uint32_t mode) { return camera::FactorX(mode); }
+    static uint32_t BinningFactorY(uint32_t mode) { return camera::FactorY(mode); }
+    static uint32_t SubsamplingFactorX(uint32_t mode) { return BinningFactorX(mode); }
+    static uint32_t SubsamplingFactorY(uint32_t mode) { return BinningFactorY(mode); }
+    static uint32_t FactorToHorizontalBit(uint32_t factor);
+    static uint32_t FactorToVerticalBit(uint32_t factor);
+    int SetMirror(uint32_t mode);
+    int GetMirror(uint32_t* mode);
+    bool IsSensorMirror();
+    uint32_t GetSupportedRopEffects() const { return 72; }
+
+    // ---- Gain, black level, gamma, HDR, pixel defects (levels.cpp) ----
+    int SetHardwareGain(uint32_t master, uint32_t red, uint32_t green, uint32_t blue); // ~0 keeps
+    int LoadGainFactorTables();
+    int GetGainFactorTable(uint32_t command, uint32_t index, uint32_t* factor) const;
+    int32_t SetHwGainFactor(uint32_t command, int32_t factor, int32_t direction);
+    int32_t FindGainStep(uint32_t table, int32_t factor, uint32_t* rising, uint32_t* falling) const;
+    int GetCurrentGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue);
+    int GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue);
+    int GetSensorAutoGain(uint32_t* gain);
+    int SetGainBoost(uint32_t on);
+    uint32_t GetGainBoost();
+    uint32_t GetGainBoostSupport();
+    int SetBlackLevel(uint32_t automatic, uint32_t offset);
+    int GetBlackLevelMode(uint32_t* automatic, uint32_t* offset); // the defaults
+    uint32_t GetBlackLevelCaps();
+    uint32_t IsBlackLevelFlag175();
+    int SetHardwareGamma(uint32_t on);
+    uint32_t GetHardwareGammaSupport();
+    uint32_t GetGammaSupport();
+    int EnableHdr(uint32_t on);
+    int GetHdrMode(uint32_t* mode);
+    int SetHdrKneepoints(const VY_KNEEPOINTS& points);
+    int GetHdrKneepoints(VY_KNEEPOINTS* points);
+    int GetHdrKneepointInfo(VY_KNEEPOINT_INFO* info);
+    int AutoOffsetAdjustment();
+
+    int SetBadPixelCorrection(uint32_t mode, uint32_t threshold); // ~0 keeps
+    int SetHotPixelMode(uint32_t on);
+    int GetSensorHotPixelState(uint32_t* on);
+    int IsSensorHotPixelSupported(uint32_t* support);
+    int SetCameraLut(uint32_t mode, uint32_t count, double* red, double* green, double* blue);
+    uint32_t HasHardwareLut();
+    int SetHardwareLut(uint32_t on, uint32_t load, const int16_t* table, uint32_t bytes);
+    int FpnCalibrationHook192(uint32_t value);
+    int FpnCalibrationHook193();
+    int FpnCalibrationHook194();
+    int FpnCalibrationStep(std::vector<double> gains, std::vector<double> offsets, uint32_t force,
+                           uint32_t pass);
+    int IsFpnCorrectionActive();
+    uint32_t IsFpnCalibrationBusy();
+    bool GetFpnFlag();
+
+    // ---- Pixel clock, frame rate, exposure, shutter (timing.cpp) ----
+    int SetPixelClock(uint32_t clock, uint32_t reapply);
+    int GetDeviceClockFrequency(uint32_t* clock);
+    int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum);
+    uint32_t GetDefaultPixelClock();
+    int GetPixelClockList(uint32_t* clocks);
+    int GetPixelClockCount(uint32_t* count);
+    uint32_t HasDiscretePixelClocks();
+    uint32_t GetPixelClockSetIsFree();
+    double ApplyTiming(double fps); // the rate reached, 0.0 on failure
+    double GetFrameRate();
+    int GetFrameTimeRange(double* minimum, double* maximum, double* increment); // s
+    double GetDefaultFrameRate();
+    double ApplyExposureAndTrigger(double ms, uint32_t keep); // the exposure reached, -1.0 on failure
+    double GetCurrentExposure();
+    double GetDefaultExposure();
+    int GetExposureRange(double* minimum, double* maximum, double* increment);
+    int GetExposureIncrement(double* minimum, double* maximum, double* increment);
+    int GetExposureTime(double* fineIncrement);
+    int GetExposureWord72(uint32_t* fineSupport);
+    int GetExposureWord74(uint32_t* longSupport);
+    int GetExposureRangeCurrent(double* minimum, double* maximum, double* increment); // of long exposure
+    int GetLongExposure(uint32_t* on);
+    int SetLongExposure(uint32_t on);
+    int GetExposureSub79(double* value);
+    int SetExposureSub78(double value);
+    int CmosisExposureCommand203(uint32_t* supported);
+    int CmosisExposureCommand204(uint32_t percent);
+    int CmosisExposureCommand205(uint32_t* percent);
+    int CmosisExposureCommand206(uint32_t* standard);
+    int CmosisExposureCommand207(uint32_t* minimumMaximumIncrement);
+    int SetGlobalShutter(uint32_t on);
+    uint32_t GetGlobalShutterSupport(); // answers the state, 7 without one
+    uint32_t GetGlobalShutter();        // answers the support
+    int SetShutterMode168(uint32_t mode);
+    uint32_t GetShutterMode169();
+    uint32_t GetWord177();
+    int GetWord164(uint32_t* triggerWord);
+    int QueryRange15(uint32_t* captureWord);
+    bool IsTriggerDelaySupported();
+    void SetCaptureTimeout();
+    int WriteTimingRegister(int32_t value, uint32_t address, int32_t extra);
+
+    // ---- Capture, trigger, flash, inputs and outputs (capture.cpp) ----
+    int PrepareCapture(uint32_t standby); // 1 puts the sensor to sleep, 0 wakes it
+    int StartStream();
+    int StopStream();
+    int FreezeBegin();
+    int FreezeEnd();
+    void StopLiveVideo();
+    int GetSupportedCaptureModes(uint32_t* modes);
+    int SetTriggerMode(uint32_t mode, uint32_t force);
+    int SetExternalTriggerMcb1172();
+    int TriggerCommand(uint32_t* supported);
+    uint32_t GetSupportedTriggerModes();
+    uint32_t IsTriggerDebounceOn();
+    int SendBoardTiming(uint32_t on, uint32_t mask);
+    int GetFlashParams(uint32_t* offset); // us, as all flash times
+    int GetGlobalFlashDelays(uint32_t* delay, uint32_t* duration);
+    uint32_t GetFlashDelayRange();     // greatest delay
+    uint32_t GetFlashDurationRange();  // longest
+    uint32_t GetFlashDelayRange2();    // least delay
+    uint32_t GetFlashDurationRange2(); // shortest
+    int SetTimer(uint32_t delay, uint32_t duration, uint32_t offset);
+    int SetIoMode(uint32_t bits);
+    int GetIoModeBits(uint32_t* bits);
+    uint32_t GetIoPortCount(); // a mask of lines
+    int32_t GetIoPortMask();
+    uint32_t GetGpioConfigByte561();
+    uint32_t GetGpioConfigByte562();
+    uint32_t GetFlashStrobeIoSupport();
+    int SetAgc(uint32_t) { return 32; }
+
+    // ---- Color (color.cpp) ----
+    int ColorTemperatureCommand(uint32_t command, void* buffer, uint32_t size);
+    int GetColorTemperatureMode(uint32_t* mode);
+    void StoreColorTemperature(uint32_t kelvin);
+    void StoreColorTemperatureMode(uint32_t mode);
+    int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets);
+    int ApplyColorModeToSensor(uint32_t colorMode, uint32_t converter);
+    int SetColorModeHook(uint32_t colorMode);
+    int ForwardColorModeToCamera(uint32_t colorMode, uint32_t converter);
+    int ApplyPixelFormat(uint64_t pixelType);
+    int SelectPixelFormatForColourMode();
+    int ColorConverter(uint32_t colorMode, uint32_t* converters);
+    int GetCapabilityMask64(uint64_t* pixelTypes);
+    void GetDefaultProcessingValues(uint32_t* first, uint32_t* second, uint32_t* gammaPercent) const;
+
+    // ---- The sensor's own automatic functions and module functions (automatic.cpp) ----
+    int GetSensorAutoSupport(uint32_t* functions);
+    int GetSensorAutoState(uint32_t* functions);
+    uint32_t GetSensorAutoSupportExt();
+    int SetSensorAutoEnable(uint32_t function, uint32_t on);
+    int SetSensorAutoReference(uint32_t brightness);
+    int GetSensorAutoReference(uint32_t* brightness);
+    int GetAutoReferenceDefault(uint32_t* brightness);
+    int SetSensorAutoParam8002(uint32_t value);
+    int GetSensorAutoParam8003(uint32_t* value);
+    int SetSensorAutoParam8004(double value);
+    int GetSensorAutoParam8005(double* value);
+    int SetSensorAutoSpeed(uint32_t speed);
+    int GetSensorAutoSpeed(uint32_t* speed);
+    int SetSensorAutoSkipFrames(uint32_t count);
+    int GetSensorAutoSkipFrames(uint32_t* count);
+    int GetSensorAutoSkipFramesRange(uint32_t* minimum, uint32_t* maximum);
+    int SetSensorAutoParam801E(uint32_t value);
+    int SetSensorAutoParam801F(uint32_t value);
+    uint32_t QuerySensorAutoParam8022();
+    uint32_t QuerySensorAutoParam8023();
+    int SetSensorAutoParam8024(double value);
+    int GetSensorAutoParam8025(double* value);
+    int GetSensorAutoParam8026(double* first, double* second);
+    int GetSensorAutoParam8027(double* value);
+    int GetSensorAutoParam8028(double* value);
+    int SetSensorAutoParam8029(uint32_t value);
+    int GetSensorAutoParam8030(uint32_t* value);
+    int SetSensorAutoParam8031(const double* value);
+    int GetSensorAutoParam8032(double* value);
+    int GetSensorAutoParam8033(double* first, double* second);
+    int GetSensorAutoParam8034(double* value);
+    int GetSensorAutoParam8035(double* value);
+    int SetSensorAutoParam8036(uint32_t value);
+    int GetSensorAutoParam8037(uint32_t* value);
+    int GetSensorAutoParam8038(uint32_t* value);
+    uint32_t GetAutoInfo127();
+    uint32_t GetAutoInfo129();
+    int GetAutoInfoMt9v022(uint32_t* first, uint32_t* second);
+    int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size);
+
+    int Focus(uint32_t command, void* buffer, uint32_t size);
+    int Zoom(uint32_t command, void* buffer, uint32_t size);
+    int Sharpness(uint32_t command, void* buffer, uint32_t size);
+    int Saturation(uint32_t command, void* buffer, uint32_t size);
+    int FaceDetection(uint32_t command, void* buffer, uint32_t size);
+    int ImageStabilization(uint32_t command, void* buffer, uint32_t size);
+    int ScenePreset(uint32_t command, void* buffer, uint32_t size);
+    void FocusPerImage(const CapturedImage& image, uint64_t time, ImageInformation* information);
+
+    // ---- Device features (device_feature.cpp) ----
+    int DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size);
+    int DeviceFeature182(uint32_t value);
+
+    // ---- Registers, test images, formats (registers_formats.cpp) ----
+    int ReadFpgaRegister(uint32_t address, uint32_t* value, uint32_t size);
+    int WriteFpgaRegister(uint32_t address, const uint32_t* value, uint32_t size);
+    int ReadFpgaRegisterCamera(uint32_t address, uint32_t* value);
+    int WriteFpgaRegisterCamera(uint32_t address, uint32_t value);
+    int GetExtendedRegister(uint32_t index, uint16_t* value);
+    int SetExtendedRegister(uint32_t index, uint16_t value);
+    int CheckI2cAddress(uint32_t device) const; // 547: the library's own
+    int GetSupportedTestImageMask(uint32_t* images);
+    int GetSupportedTestImages(uint32_t* images); // with the board's; throws
+    int SetSensorTestImage(uint32_t image, uint32_t value);
+    int GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum);
+    int ImageFormat(uint32_t command, void* buffer, uint32_t size);
+    int GetImageFormatElement(uint32_t formatId, CImageFormatEl* element);
+    CImageFormatList* GetImageFormatList(); // null: none
+
+    SensorSettings settings;
+    SensorGeometry geometry;
+    TestImageState testImage;
+    std::unique_ptr<camera::CCamera> camera; // null: a classic sensor
+    std::unique_ptr<ClassicSensor> classic;  // never null
+
+    // Makes the camera object at each initialisation; it takes over what the previous one was set to.
+    using CameraMaker = std::unique_ptr<camera::CCamera>(uint16_t id, CDriverBase& device,
+                                                         const camera::CCamera* previous);
+    static CameraMaker MakeCamera;
+    std::function<CameraMaker> makeCamera = MakeCamera;
+
+private:
+    struct Kept; // what an initialisation of a running camera puts back
+
+    // factory.cpp
+    int CreateCameraForSensor();
+
+    // initialise.cpp; those without an answer throw
+    void Start(Kept& kept, uint32_t keep, uint32_t mode);
+    void PowerUp(uint32_t keep);
+    void FetchDefaults(Kept& kept);
+    void FetchDefaultGains();
+    void StartSensor(Kept& kept, uint32_t keep);
+    void StartCmosis(Kept& kept, uint32_t keep, uint32_t mode);
+    void FinishMt9p111Start(uint32_t keep);
+    void ReapplyAll(const Kept& kept);
+    void RestoreDiscreteClock(Kept& kept);
+    int GetWholeSensor(Rect* area);
+    void ConfigureCapture(Kept& kept, uint32_t keep);
+    void ApplySettings(Kept& kept, uint32_t keep);
+    bool IsLogarithmic();
+    void BuildReservedI2cAddresses();
+    int WriteBoardInitRegisters();
+
+    // restore.cpp
+    void Save(Kept& kept);
+    void SaveFeatures(Kept& kept);
+    void SaveMultiExposure(Kept& kept);
+    void SaveAreas(Kept& kept);
+    int RestoreSensorSettings(const Kept& kept);
+    template <class T, class... More>
+    void Reapply(int (camera::CCamera::*get)(T*, More...), int (camera::CCamera::*set)(T, More...),
+                 More... more);
+    void RestoreImageAndTiming(const Kept& kept);
+    void RestoreAutomatic(const Kept& kept);
+    void RestoreWhiteBalance();
+    void RestoreAreas(const Kept& kept);
+    void RestoreLevels(const Kept& kept);
+    void RestoreSequence(const Kept& kept);
+    void RestoreHdr();
+    void RestoreFeatures(const Kept& kept);
+    void RestoreMultiExposure(const Kept& kept);
+
+    // aoi.cpp
+    int ApplyAoiOrRestore(const Rect& area, const SensorGeometry& before);
+    int ProgramAoi(const Rect& area, const Rect& onSensor, bool move);
+    void FollowAoiWithExposure(double frames);
+    int ResetDependentAreas(bool changed);
+    void RestartFocus();
+    uint32_t BoardFactorX() const; // what the board leaves out or bins
+    uint32_t BoardFactorY() const;
+    int ApplyScaler(uint32_t mode, double factor);
+
+    // binning.cpp
+    bool BinsColorOnBoard() const;
+    int SplitBinning(uint32_t mode, SensorGeometry::Reduction* parts);
+    void SuspendHotPixelCorrection(bool suspend);
+    Rect BinnedArea(uint32_t binning);
+    int CheckBinnedSize(const SensorGeometry::Reduction& wanted);
+    int ProgramBinning(SensorGeometry::Reduction* wanted);
+    int KeepRateReachable(double rate, double margin);
+    int MoveMirror(uint32_t flags);
+    bool IsHighEnough(uint32_t sensorPart);
+    int ProgramSubsampling(uint32_t sensorPart);
+    int SplitSubsampling(uint32_t mode, SensorGeometry::Reduction* parts);
+    Rect SubsampledArea(const SensorGeometry::Reduction& wanted);
+    int LimitPixelClock();
+
+    // levels.cpp
+    int SetGainsWithBoard(const std::array<uint32_t, 4>& gains);
+
+    // timing.cpp
+    int ProgramPixelClock(uint32_t clock, uint32_t reapply);
+    int RetimeCmosis(uint32_t clock);
+    void FollowExposureWithFlash();
+
+    // capture.cpp
+    struct Limits
+    {
+        uint32_t minimum = 0, maximum = 0;
+    };
+    using TimerRange = int (camera::CCamera::*)(uint32_t*, uint32_t*);
+    Limits FlashLimits(TimerRange range, Limits board);
+    int PutToSleep(uint32_t modes);
+    int WakeUp(uint32_t modes);
+
+    // color.cpp
+    int SetColorTemperature(uint32_t kelvin);
+    int SetColorTemperatureModel(uint32_t model);
+    int ApplyColorTemperatureGains(uint32_t kelvin);
+
+    // device_feature.cpp
+    bool AnswerFeature(uint32_t command, const CommandBuffer& buffer);
+    bool PrepareFeature(uint32_t command, const CommandBuffer& buffer);
+    int FinishFeature(uint32_t command, const CommandBuffer& buffer, int code);
+    void SelectSensorHalf(uint32_t command, const CommandBuffer& buffer);
+    uint32_t GetShutterKind();
+    uint32_t GetAddedCapabilities();
+    int SwitchShutter(uint32_t kind);
+    int FollowDeviceClock();
+    bool IsLevelTriggered();
+    bool IsLevelTriggerPossible();
+    uint32_t GetDeviceTriggerMode();
+    uint32_t TriggerCapabilityNow();
+    uint32_t GetMergeCapability();
+    bool IsInputDebounced();
+    bool PrepareMerge(const CommandBuffer& buffer);
+    void CheckMergePossible(uint32_t mode);
+    int FinishMerge();
+
+    // registers_formats.cpp
+    int SetGigeTestImage(uint32_t* image);
+    int GetBoardTestImageRange(uint32_t image, uint32_t* minimum, uint32_t* maximum);
+
+    bool IsLiveEndless();
+    int SuspendLiveCapture(); // throws the stop's code
+    int ResumeLiveCapture(int result);
+
+    // What the driver has to know after a change of the timing.
+    int UpdateTriggerWord();
+    int UpdateCaptureWord();
+    int UpdateTimeouts();
+
+    void SetSensorId(uint16_t id);
+
+    template <class T = uint32_t>
+    using Question = int (camera::CCamera::*)(T*);
+
+    // The answer, or what stands for a sensor that has none.
+    template <class T>
+    T Value(Question<T> question, std::type_identity_t<T> failed)
+    {
+        T value{};
+        return (Sensor().*question)(&value) == 0 ? value : failed;
+    }
+    uint32_t CameraLimit(Question<> question, uint32_t boardFactor, uint32_t step);
+
+    camera::CCamera& Sensor() { return camera ? *camera : *classic; }
+    Now CurrentTiming() const;
+
+    CDriverBase& m_base;
+    CDevice* m_device;
+    std::shared_ptr<CLut> m_lut;
+    std::unique_ptr<ColorTemperatureCtrl> m_colorTemperature;
+    std::unique_ptr<focus::iface> m_focus;
+    uint16_t m_sensorId = 0;
+    uint32_t m_color = 0;
+    std::array<std::array<uint32_t, 101>, 4> m_gainFactors; // hundredths, for each gain of 0 to 100
+    std::set<int> m_reservedI2cAddresses;
+    bool m_multiAoiApplied = false;
+    bool m_livePaused = false;
+};

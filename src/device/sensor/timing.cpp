@@ -1,0 +1,436 @@
+// Pixel clock, frame rate, exposure and shutter. A new clock or rate changes what the exposure can be, and
+// all three change how long the driver has to wait for an image.
+#include "device/sensor/sensor_base.h"
+
+#include "base/errors.h"
+#include "link/timing.h"
+
+#include <algorithm>
+
+using camera::CCamera;
+
+namespace {
+
+// Cameras with the older clock generator reach only every second clock above 50 MHz, every fourth above 100.
+uint32_t OnClockGrid(const CDrvQueueMgr& queue, uint32_t clock)
+{
+    const bool grid = queue.blockStatus && !queue.fastLink && !queue.extended;
+    if (!grid || clock <= 50)
+        return clock;
+    return clock > 100 ? clock / 4 * 4 : clock / 2 * 2;
+}
+
+// Their clock comes from the board alone, so setting it again is nothing to the sensor.
+bool KeepsClockOnReapply(uint16_t sensorId)
+{
+    constexpr uint16_t kIds[]{60, 61, 68, 69, 72, 73, 92, 93, 521};
+    return std::ranges::binary_search(kIds, sensorId);
+}
+
+bool IsFirstImxGeneration(uint16_t sensorId)
+{
+    return sensorId == 538 || sensorId == 539 || sensorId == 550 || sensorId == 551;
+}
+
+}
+
+// ---- Pixel clock
+
+int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
+{
+    CDrvQueueMgr& queue = m_base.queue;
+    uint32_t triggered = 0;
+    if (!queue.IsTriggerActive(&triggered))
+        return kFailure;
+
+    clock = OnClockGrid(queue, clock);
+    if (clock != settings.pixelClock || reapply) {
+        int code = ProgramPixelClock(clock, reapply);
+        if (code == kSuccess && camera && Family() == SensorFamily::Cmosis)
+            return RetimeCmosis(clock);
+        if (code == kSuccess && m_sensorId == 547 && queue.IsBoardType(0x62))
+            code = ApplyAoi(geometry.image, 0);
+        if (code != kSuccess)
+            return code == kInvalidParameter ? code : kFailure;
+    }
+    settings.pixelClock = clock;
+
+    if (IsCcdSensor() && settings.triggerMode == 1)
+        ApplyExposureAndTrigger(GetCurrentExposure(), 1);
+    UpdateTriggerWord();
+    settings.frameRate = GetFrameRate();
+    settings.exposure = GetCurrentExposure();
+    if (camera && IsFirstImxGeneration(m_sensorId))
+        camera->ApplyPixelClock(clock, 0);
+    else
+        queue.SetSensorMode(clock);
+    if (settings.frameRate < 1e-14)
+        settings.frameRate = GetDefaultFrameRate();
+
+    int code = UpdateTimeouts();
+    if (code == kSuccess)
+        code = UpdateCaptureWord();
+    if (code == kSuccess)
+        code = m_base.driver.DeviceIoRequest(request::PixelClock, &clock, sizeof clock);
+    return code;
+}
+
+int CSensorBase::ProgramPixelClock(uint32_t clock, uint32_t reapply)
+{
+    constexpr uint16_t kClockedByBoardAlone = 520;
+    if (camera)
+        return camera->ApplyPixelClock(clock, reapply);
+    if (m_sensorId == kClockedByBoardAlone)
+        return classic->ClassicSensor::ApplyPixelClock(clock, reapply);
+    return reapply && KeepsClockOnReapply(m_sensorId) ? kSuccess : classic->ApplyPixelClock(clock, reapply);
+}
+
+// These cameras start anew with another clock. Frame rate and exposure keep their share of what is possible.
+int CSensorBase::RetimeCmosis(uint32_t clock)
+{
+    if (!camera->IsPixelClockInModeList(clock, 0))
+        return kInvalidParameter;
+    if (camera->LookupClockTable(clock, settings.outputMode) != kSuccess)
+        clock = GetDefaultPixelClock();
+    if (clock == settings.pixelClock)
+        return kSuccess;
+
+    const auto shortestFrame = [&] {
+        double shortest = 0, longest = 0, step = 0;
+        Check(GetFrameTimeRange(&shortest, &longest, &step));
+        return shortest;
+    };
+    return Guarded([&] {
+        const double oldFrame = shortestFrame();
+        const double rateShare = GetFrameRate() * oldFrame;
+        const double exposureShare = GetCurrentExposure() / oldFrame;
+
+        m_base.queue.CloseCaptureControl();
+        Check(m_base.queue.ReloadCaptureControl());
+        settings.pixelClock = clock;
+        Check(SensorBaseReinit(1, 0));
+
+        const double newFrame = shortestFrame();
+        ApplyTiming(rateShare / newFrame);
+        ApplyExposureAndTrigger(exposureShare * newFrame, 0);
+        m_base.queue.SetSensorMode(settings.pixelClock);
+    });
+}
+
+int CSensorBase::GetDeviceClockFrequency(uint32_t* clock)
+{
+    return Guarded([&] {
+        uint32_t value = 0;
+        if (camera && camera->GetDeviceClockFrequency(&value) == kSuccess)
+            settings.pixelClock = value;
+        *clock = settings.pixelClock;
+    });
+}
+
+int CSensorBase::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
+{
+    return Sensor().GetPixelClockRange(minimum, maximum);
+}
+
+uint32_t CSensorBase::GetDefaultPixelClock()
+{
+    return Value(&CCamera::GetDefaultPixelClock, 0);
+}
+
+int CSensorBase::GetPixelClockList(uint32_t* clocks)
+{
+    return Sensor().GetPixelClockList(clocks);
+}
+
+int CSensorBase::GetPixelClockCount(uint32_t* count)
+{
+    return Sensor().GetPixelClockCount(count);
+}
+
+uint32_t CSensorBase::HasDiscretePixelClocks()
+{
+    return Sensor().HasDiscretePixelClocks();
+}
+
+uint32_t CSensorBase::GetPixelClockSetIsFree()
+{
+    return Value(&CCamera::GetPixelClockSetIsFree, 1);
+}
+
+// ---- Frame rate
+
+double CSensorBase::ApplyTiming(double fps)
+{
+    settings.exposure = GetCurrentExposure();
+    double reached = 0;
+    const int code = Sensor().SetFrameRate(fps, CurrentTiming(), &reached);
+    if (camera && code != kSuccess)
+        return 0.0;
+    if (Family() == SensorFamily::MCB1172 && reached > 0.001) // waits for 15 images, at least 7 s
+        m_base.queue.SetTimeoutParameter(std::max(static_cast<uint32_t>(15000 / reached), 7000u));
+    if (reached == 0.0)
+        return 0.0;
+    m_base.queue.SetFrameRate(reached);
+    settings.frameRate = reached;
+
+    if (!IsCcdSensor()) // the sensor may have shortened it
+        settings.exposure = GetCurrentExposure();
+    ApplyExposureAndTrigger(settings.exposure, 1);
+    if (Family() == SensorFamily::MT9P001) // a long exposure lengthens the frame
+        settings.frameRate = reached = GetFrameRate();
+    m_base.queue.UpdateCaptureTimeout(0);
+    return reached;
+}
+
+double CSensorBase::GetFrameRate()
+{
+    double fps = 0;
+    return Sensor().GetFrameRate(CurrentTiming(), &fps) == kSuccess ? fps : 0.0;
+}
+
+int CSensorBase::GetFrameTimeRange(double* minimum, double* maximum, double* increment)
+{
+    return Sensor().GetFrameRateRange(minimum, maximum, increment, CurrentTiming());
+}
+
+double CSensorBase::GetDefaultFrameRate()
+{
+    return Value(&CCamera::GetDefaultFrameRate, 0.0);
+}
+
+// ---- Exposure
+
+double CSensorBase::ApplyExposureAndTrigger(double ms, uint32_t keep)
+{
+    Now now = CurrentTiming();
+    now.reapply = keep != 0;
+    double reached = 0;
+    if (Sensor().SetExposure(ms, now, &reached) != kSuccess)
+        reached = -1.0;
+
+    const auto timeouts = m_base.queue.GetTimeoutControl();
+    if (reached == -1.0) {
+        timeouts->SetExposure(settings.exposure);
+        m_base.queue.UpdateCaptureTimeout(0);
+    } else {
+        settings.exposure = reached;
+        timeouts->SetExposure(reached);
+        const bool known = m_base.queue.UpdateCaptureTimeout(0) == kSuccess;
+        if (!known || UpdateCaptureWord() != kSuccess)
+            reached = -1.0;
+    }
+    if (settings.flashFollowsExposure)
+        FollowExposureWithFlash();
+    return reached;
+}
+
+void CSensorBase::FollowExposureWithFlash()
+{
+    uint32_t delay = 0, duration = 0, offset = 0;
+    if (GetGlobalFlashDelays(&delay, &duration) == kSuccess && GetFlashParams(&offset) == kSuccess)
+        SetTimer(delay, duration, offset);
+}
+
+double CSensorBase::GetCurrentExposure()
+{
+    double ms = 0;
+    return Sensor().GetExposure(CurrentTiming(), &ms) == kSuccess ? ms : -1.0;
+}
+
+double CSensorBase::GetDefaultExposure()
+{
+    return Value(&CCamera::GetDefaultExposure, 0.0);
+}
+
+int CSensorBase::GetExposureRange(double* minimum, double* maximum, double* increment)
+{
+    return Sensor().GetExposureRangeForTiming(minimum, maximum, increment, CurrentTiming());
+}
+
+int CSensorBase::GetExposureIncrement(double* minimum, double* maximum, double* increment)
+{
+    return Sensor().GetExposureRangeForTiming2(minimum, maximum, increment, CurrentTiming());
+}
+
+int CSensorBase::GetExposureTime(double* fineIncrement)
+{
+    return Sensor().GetExposureTime(fineIncrement, settings.pixelClock);
+}
+
+int CSensorBase::GetExposureWord72(uint32_t* fineSupport)
+{
+    Sensor().GetExposureWord72(fineSupport);
+    return kSuccess;
+}
+
+int CSensorBase::GetExposureWord74(uint32_t* longSupport)
+{
+    return Sensor().GetExposureWord74(longSupport);
+}
+
+int CSensorBase::GetExposureRangeCurrent(double* minimum, double* maximum, double* increment)
+{
+    Now now = CurrentTiming();
+    now.rect = geometry.image;
+    return Sensor().GetExposureRange(minimum, maximum, increment, now);
+}
+
+int CSensorBase::GetLongExposure(uint32_t* on)
+{
+    return Sensor().GetLongExposure(on);
+}
+
+int CSensorBase::SetLongExposure(uint32_t on)
+{
+    return Guarded([&] {
+        if (Family() == SensorFamily::MT9P001) {
+            double shortest = 0, longest = 0, step = 0;
+            Check(GetExposureRange(&shortest, &longest, &step));
+            Check(classic->SetLongExposure(on));
+            ApplyExposureAndTrigger(settings.exposure + step * 0.5, 0); // the sensor rounds it anew
+        } else
+            Check(Sensor().SetLongExposure(on));
+
+        const double fps = GetFrameRate();
+        if (fps < 0)
+            throw VYIErrorException(kFailure);
+        if (fps > 0)
+            m_base.queue.SetFrameRate(fps);
+        m_base.queue.GetTimeoutControl()->SetExposure(GetCurrentExposure());
+        Check(m_base.queue.UpdateCaptureTimeout(0));
+    });
+}
+
+int CSensorBase::GetExposureSub79(double* value)
+{
+    return Sensor().GetExposureSub79(value);
+}
+
+int CSensorBase::SetExposureSub78(double value)
+{
+    return Sensor().SetExposureSub78(value);
+}
+
+int CSensorBase::CmosisExposureCommand203(uint32_t* supported)
+{
+    return Sensor().GetDualExposureSupport(supported);
+}
+
+int CSensorBase::CmosisExposureCommand204(uint32_t percent)
+{
+    return Sensor().SetDualExposure(percent);
+}
+
+int CSensorBase::CmosisExposureCommand205(uint32_t* percent)
+{
+    return Sensor().GetDualExposure(percent);
+}
+
+int CSensorBase::CmosisExposureCommand206(uint32_t* standard)
+{
+    return Sensor().GetDualExposureDefault(standard);
+}
+
+int CSensorBase::CmosisExposureCommand207(uint32_t* minimumMaximumIncrement)
+{
+    return Sensor().GetDualExposureRange(minimumMaximumIncrement);
+}
+
+// ---- Shutter
+
+int CSensorBase::SetGlobalShutter(uint32_t on)
+{
+    const int code = Sensor().SetGlobalShutter(on);
+    if (code == kNotSupportedByCamera) {
+        m_base.queue.ChangeTriggerConfigHeld2(false);
+        return code;
+    }
+    // The driver has to know where the shutter also changes when an image begins.
+    using enum SensorFamily;
+    const bool driverKnows = camera ? Family() == Aptina || (m_sensorId >= 564 && m_sensorId <= 567)
+                                    : Family() == MT9P001 || Family() == MT9J001;
+    int result = code;
+    if (code == kSuccess && driverKnows)
+        result = m_base.queue.ChangeTriggerConfigHeld2(on & 1);
+    if (result != kSuccess)
+        return result;
+    settings.globalShutter = on;
+    return Family() == MT9P001 ? UpdateCaptureWord() : kSuccess;
+}
+
+uint32_t CSensorBase::GetGlobalShutterSupport()
+{
+    if (Family() == SensorFamily::MT9P001 || Family() == SensorFamily::MT9J001)
+        return settings.globalShutter;
+    return Value(&CCamera::GetGlobalShutterSupport, kNotSupportedByCamera);
+}
+
+uint32_t CSensorBase::GetGlobalShutter()
+{
+    return Value(&CCamera::GetGlobalShutter, 0);
+}
+
+int CSensorBase::SetShutterMode168(uint32_t mode)
+{
+    int code = kSuccess;
+    if (camera) {
+        code = camera->SetShutterMode168(mode);
+        if (code != kNotSupportedByCamera)
+            code = m_base.queue.ChangeTriggerConfigHeld(mode != 0);
+    }
+    if (code == kSuccess)
+        settings.shutterMode = mode;
+    return code;
+}
+
+uint32_t CSensorBase::GetShutterMode169()
+{
+    return Value(&CCamera::GetShutterMode169, 0);
+}
+
+uint32_t CSensorBase::GetWord177()
+{
+    return Value(&CCamera::GetWord177, 0) != 0;
+}
+
+// ---- Words for the driver, and the rest
+
+int CSensorBase::GetWord164(uint32_t* triggerWord)
+{
+    *triggerWord = 0;
+    return Sensor().GetWord164(triggerWord);
+}
+
+int CSensorBase::QueryRange15(uint32_t* captureWord)
+{
+    return Sensor().QueryRange15(captureWord, CurrentTiming());
+}
+
+bool CSensorBase::IsTriggerDelaySupported()
+{
+    if (m_base.queue.IsBoardFamilyE0())
+        return m_base.queue.IsIoFlag2();
+    const SensorFamily family = FamilyOf(m_base.host.ReportedSensorId());
+    if (family == SensorFamily::Aptina)
+        return GetGlobalShutterSupport() != 1;
+    return family != SensorFamily::OV5640;
+}
+
+void CSensorBase::SetCaptureTimeout()
+{
+    const CDrvQueueMgr& queue = m_base.queue;
+    if (queue.IsBoardType8A8B8C())
+        settings.captureTimeout = m_sensorId >= 574 && m_sensorId <= 581 ? 7000 : 8000;
+    else
+        settings.captureTimeout = queue.IsBoardFamily60() ? 8000 : 4000;
+}
+
+int CSensorBase::WriteTimingRegister(int32_t value, uint32_t address, int32_t extra)
+{
+    const int code = classic->WriteTimingRegister(value, address, extra);
+    if (address < 4096)
+        return code;
+    Rect area;
+    const int asked = m_base.queue.GetSensorGeometry(&area);
+    return asked != kSuccess ? asked : ApplyAoi(area, 0);
+}

@@ -1,0 +1,463 @@
+// What the camera can do, and the settings of its firmware that are only passed on.
+#include "base/errors.h"
+#include "link/control.h"
+#include "link/driver_base.h"
+#include "link/queue.h"
+#include "link/timing.h"
+#include "link/transfer_control.h"
+#include "oslib/one_of.h"
+#include "platform/registry.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+// Groups of device features.
+enum Group : uint32_t
+{
+    CapabilityGroup = 0,
+    ColourGains = 2,
+    SensorBinningX = 0x10,
+    SensorBinningY = 0x20,
+    SensorSubsamplingX = 0x40,
+    SensorSubsamplingY = 0x80,
+    HorizontalCrop = 0x800,
+    AreaMerge = 0x1000,
+    Block2000 = 0x2000,
+    TriggerPrescalers = 0x4000,
+    Group40000 = 0x40000,
+    VerticalCrop = 0x80000,
+    Group100000 = 0x100000,
+    Group800000 = 0x800000,
+};
+
+constexpr uint32_t kSet = 16; // identifier of most set requests
+
+constexpr uint32_t kHotPixelCorrection = 1; // capability bit
+
+constexpr uint32_t kMaxPrescaler = 64;
+
+// Direct writes to the camera's FPGA can destroy it. Only who has read this may switch them on.
+constexpr uint32_t kFpgaWriteKey = 0x46504741;
+
+}
+
+int CDrvQueueMgr::SetFeature(uint32_t group, uint32_t id, const void* parameters, uint32_t size)
+{
+    const FeatureHeader header{group, id, size};
+    std::vector<uint8_t> record(sizeof header + size);
+    std::memcpy(record.data(), &header, sizeof header);
+    std::memcpy(record.data() + sizeof header, parameters, size);
+    return m_driver.DeviceIoRequest(request::SetFeature, record.data(), static_cast<uint32_t>(record.size()));
+}
+
+int CDrvQueueMgr::GetFeature(uint32_t group, void* answer, uint32_t size, uint32_t* id)
+{
+    FeatureHeader header{group, 0, size};
+    std::vector<uint8_t> record(sizeof header + size);
+    std::memcpy(record.data(), &header, sizeof header);
+    const int code =
+        m_driver.DeviceIoRequest(request::GetFeature, record.data(), static_cast<uint32_t>(record.size()));
+    std::memcpy(&header, record.data(), sizeof header);
+    std::memcpy(answer, record.data() + sizeof header, size);
+    if (id)
+        *id = header.id;
+    return code;
+}
+
+// ---- capabilities
+
+int CDrvQueueMgr::ReadCapabilityTriple(uint32_t* a, uint32_t* b, uint32_t* c)
+{
+    constexpr uint32_t valid = 1;
+    uint32_t words[3], id = 0;
+    if (int code = GetFeature(CapabilityGroup, words, sizeof words, &id))
+        return code;
+    *a = words[0];
+    *b = words[1];
+    *c = words[2];
+    return id & valid ? kSuccess : kFailure;
+}
+
+int CDrvQueueMgr::ReadCapabilities()
+{
+    uint32_t word = 0, unused;
+    m_capabilities = 0;
+    if (int code = ReadCapabilityTriple(&word, &unused, &unused))
+        return code;
+    if (!CanCorrectHotPixels())
+        word &= ~kHotPixelCorrection;
+    m_capabilities = word;
+    return kSuccess;
+}
+
+// Some cameras announce a correction of hot pixels that doesn't work on raw images.
+bool CDrvQueueMgr::CanCorrectHotPixels() const
+{
+    const uint16_t id = m_sensorId;
+    if (IsBoardType8A8B8C())
+        return false;
+    const bool restricted =
+        IsOneOf(id, {104, 105, 106, 107, 530, 532, 538, 539, 550, 551, 542, 543, 544, 545, 572, 573}) ||
+        (id >= 554 && id <= 559) || (id >= 584 && id <= 587);
+    const uint32_t format = m_geometry->GetPixelTypeIndex();
+    const bool isRaw = IsOneOf(format, {5, 6, 7, 22, 23, 24, 25, 28, 29, 30});
+    return !((blockStatus || restricted) && isRaw);
+}
+
+bool CDrvQueueMgr::GetCapabilities(uint32_t* capabilities)
+{
+    *capabilities = m_open ? m_capabilities.load() : 0;
+    return m_open;
+}
+
+bool CDrvQueueMgr::HasCapabilities(uint32_t mask) const
+{
+    return m_open && (m_capabilities & mask) == mask;
+}
+
+bool CDrvQueueMgr::HasCapabilityBit0(uint32_t* has)
+{
+    *has = HasCapabilities(kHotPixelCorrection);
+    return m_open;
+}
+
+bool CDrvQueueMgr::GetFormatMask(uint64_t* pixelTypes, bool force)
+{
+    const bool answers = m_open || force;
+    *pixelTypes = answers ? m_pixelTypes : 0;
+    return answers;
+}
+
+// Binning and subsampling of the board, as mode bits of the C interface: vertical and horizontal ones take
+// turns, in the order 2, 4 and so on of each answer.
+int CDrvQueueMgr::ReadSupportedFactors()
+{
+    struct Bit
+    {
+        uint32_t answer, vertical; // the horizontal mode is the next bit
+    };
+    static constexpr Bit bits[]{{0x02, 0x1},   {0x04, 0x10},  {0x08, 0x4},     {0x10, 0x40},
+                                {0x20, 0x100}, {0x80, 0x400}, {0x8000, 0x1000}};
+    constexpr size_t binningBits = 5;
+
+    auto read = [&](uint32_t group, size_t count, uint32_t shift, uint32_t* modes) {
+        uint8_t answer[8];
+        if (int code = GetFeature(group, answer, sizeof answer))
+            return code;
+        const uint32_t factors = answer[0] | answer[1] << 8;
+        for (const Bit& bit : std::span(bits, count)) {
+            if (factors & bit.answer)
+                *modes |= bit.vertical << shift;
+        }
+        return int{kSuccess};
+    };
+    uint32_t binning = 0, subsampling = 0;
+    int code = kSuccess;
+    if (m_capabilities & (SensorBinningX | SensorBinningY)) {
+        code = read(SensorBinningY, binningBits, 0, &binning);
+        if (!code)
+            code = read(SensorBinningX, binningBits, 1, &binning);
+    }
+    if (!code && m_capabilities & (SensorSubsamplingX | SensorSubsamplingY)) {
+        code = read(SensorSubsamplingY, std::size(bits), 0, &subsampling);
+        if (!code)
+            code = read(SensorSubsamplingX, std::size(bits), 1, &subsampling);
+    }
+    m_supportedFactors[0] = binning;
+    m_supportedFactors[1] = subsampling;
+    return code;
+}
+
+bool CDrvQueueMgr::IsWriteFpgaRegisterAllowed()
+{
+    if (!m_fpgaWriteAllowed)
+        m_fpgaWriteAllowed =
+            platform::LibrarySetting(platform::Root::Machine, "WriteFPGARegisterAllowed") == kFpgaWriteKey;
+    return *m_fpgaWriteAllowed;
+}
+
+// ---- features
+
+int CDrvQueueMgr::SetFeatureGroup0(uint32_t value)
+{
+    const uint32_t words[]{value, 0xFFFFFFFF, 0};
+    return SetFeature(CapabilityGroup, kSet, words, sizeof words);
+}
+
+int CDrvQueueMgr::SetFirmwareRgbGains(double red, double green, double blue)
+{
+    auto fixedPoint = [](double gain) {
+        return static_cast<uint32_t>(static_cast<int64_t>(gain * 256)) & 0xFFF;
+    };
+    const uint32_t words[]{1, fixedPoint(red), fixedPoint(green), fixedPoint(blue)};
+    return SetFeature(ColourGains, kSet, words, sizeof words);
+}
+
+int CDrvQueueMgr::ClearDeviceFeature800()
+{
+    return SetFeature(HorizontalCrop, 0, "\0\0\0", 4);
+}
+
+int CDrvQueueMgr::SetDeviceFeature800Pair(uint16_t a, uint16_t b)
+{
+    const uint16_t words[]{a, b};
+    return SetFeature(HorizontalCrop, kSet, words, sizeof words);
+}
+
+int CDrvQueueMgr::ClearDeviceFeature80000()
+{
+    return SetFeature(VerticalCrop, 0, "\0\0\0", 4);
+}
+
+int CDrvQueueMgr::SetDeviceFeature80000Pair(uint16_t a, uint16_t b)
+{
+    const uint16_t words[]{a, b};
+    return SetFeature(VerticalCrop, kSet, words, sizeof words);
+}
+
+int CDrvQueueMgr::SetDeviceFeature1000(uint32_t a, uint32_t b, uint32_t c, uint32_t d)
+{
+    const uint32_t words[]{a, b, c, d};
+    const int code = SetFeature(AreaMerge, kSet, words, sizeof words);
+    return m_open ? code : kFailure;
+}
+
+int CDrvQueueMgr::TransferFeatureBlock2000(uint32_t command, const uint8_t* buffer, uint32_t size)
+{
+    struct
+    {
+        uint32_t command, size;
+        uint8_t data[512];
+    } block{command, 0, {}};
+    static_assert(sizeof block == 520);
+    constexpr uint32_t write = 1;
+    if (command == write) {
+        if (size == 0)
+            return kSuccess;
+        block.size = size;
+        std::memcpy(block.data, buffer, sizeof block.data);
+    }
+    return SetFeature(Block2000, kSet, &block, sizeof block);
+}
+
+int CDrvQueueMgr::GetTriggerTimestampInfo(uint32_t* frames, uint32_t* lines)
+{
+    if (!HasCapabilities(TriggerPrescalers))
+        return kNotSupported;
+    uint32_t words[2];
+    const int code = GetFeature(TriggerPrescalers, words, sizeof words);
+    *lines = words[0];
+    *frames = words[1];
+    return code;
+}
+
+int CDrvQueueMgr::SetTriggerBurst(uint32_t frames, uint32_t lines)
+{
+    if (!HasCapabilities(TriggerPrescalers))
+        return kNotSupported;
+    CheckRange(frames, 1, kMaxPrescaler, 1);
+    CheckRange(lines, 1, kMaxPrescaler, 1);
+    const uint32_t words[]{lines, frames};
+    const int code = SetFeature(TriggerPrescalers, kSet, words, sizeof words);
+    if (!code) {
+        m_triggerBurst[0] = frames;
+        m_triggerBurst[1] = lines;
+    }
+    return code;
+}
+
+void CDrvQueueMgr::RestoreTriggerBurst()
+{
+    if (SetTriggerBurst(m_triggerBurst[0], m_triggerBurst[1]) != kSuccess)
+        m_triggerBurst[0] = m_triggerBurst[1] = 1;
+}
+
+int CDrvQueueMgr::GetTriggerBurst(uint32_t* frames, uint32_t* lines)
+{
+    *frames = m_triggerBurst[0];
+    *lines = m_triggerBurst[1];
+    return kSuccess;
+}
+
+int CDrvQueueMgr::GetTriggerBurstInfo(ValueRange* range)
+{
+    if (!HasCapabilities(TriggerPrescalers))
+        return kNotSupported;
+    *range = {1, kMaxPrescaler, 1, 1, 0};
+    return kSuccess;
+}
+
+int CDrvQueueMgr::SetFeature40000(uint64_t mode, int32_t option)
+{
+    constexpr uint32_t hasValue = 1, hasOption = 2, always = 4, noValue = 0xFFFFFFFF, maxValue = 3;
+    const auto value = static_cast<uint32_t>(mode >> 32);
+    if (static_cast<uint32_t>(mode) != 1 || option < -1 || option > 1 ||
+        (value != noValue && value > maxValue))
+        return kInvalidParameter;
+
+    uint32_t words[]{always, 0, 0};
+    if (option != -1) {
+        words[0] |= hasOption;
+        words[2] = static_cast<uint32_t>(option);
+    }
+    if (value != noValue) {
+        words[0] |= hasValue;
+        words[1] = value;
+    }
+    const int code = SetFeature(Group40000, kSet, words, sizeof words);
+    if (!code) {
+        m_feature40000 = mode;
+        m_feature40000Option = option;
+    }
+    return code;
+}
+
+int CDrvQueueMgr::GetFeature40000(uint64_t* mode, int32_t* option)
+{
+    *mode = m_feature40000;
+    *option = m_feature40000Option;
+    return kSuccess;
+}
+
+int CDrvQueueMgr::SetFeature100000(const BusDeviceRecord& record)
+{
+    constexpr size_t kFirstUnsent = 7, kUnsent = 11; // the camera gets zeros for these bytes
+    BusDeviceRecord sent = record;
+    std::fill_n(sent.begin() + kFirstUnsent, kUnsent, 0);
+    const int code = SetFeature(Group100000, kSet, sent.data(), sizeof sent);
+    if (!code)
+        m_busDevice = record;
+    return code;
+}
+
+int CDrvQueueMgr::SetDeviceFeature800000(uint32_t value)
+{
+    const int code = SetFeature(Group800000, kSet, &value, sizeof value);
+    if (!code)
+        m_feature800000 = value;
+    return code;
+}
+
+// ---- transfer parameters
+
+NtStatus CDrvQueueMgr::StartTransfer(bool keep)
+{
+    return HasTransferControl() ? m_transfer->Start(keep) : kStatusNotSupported;
+}
+
+NtStatus CDrvQueueMgr::StopTransfer()
+{
+    if (!HasTransferControl())
+        return kStatusNotSupported;
+    m_transfer->Stop();
+    return kStatusSuccess;
+}
+
+int CDrvQueueMgr::Transfer(uint32_t command, void* parameter, uint32_t size)
+{
+    if (HasTransferControl()) {
+        const NtStatus status = m_transfer->Command(command, parameter, size);
+        if (status == kStatusInvalidParameter)
+            return kInvalidParameter;
+        return status == kStatusSuccess ? kSuccess : kFailure;
+    }
+    if (command != 0)
+        return kNotSupported;
+    if (!parameter || size != sizeof(uint32_t))
+        return kInvalidParameter;
+    std::memset(parameter, 0, sizeof(uint32_t));
+    return kSuccess;
+}
+
+// ---- trigger debounce
+
+bool CDrvQueueMgr::IsDebounceAvailable() const
+{
+    constexpr uint32_t canDebounce = 2;
+    if (IsBoardFamilyE0())
+        return m_ioFlags & canDebounce;
+    return !(m_sensorId == 0x223 && (m_boardType & 0x62) == 0x62) && !type62 &&
+           !(blockStatus && IsBoardFamily40());
+}
+
+int CDrvQueueMgr::SendDebounce(uint8_t mode, uint32_t rawDelay)
+{
+    constexpr uint32_t length = 11;
+    CameraMessage message{.number = 0x3340, .data = {}};
+    message.data[4] = mode == 4 ? 3 : mode == 8 ? 4 : mode;
+    std::memcpy(message.data + 5, &rawDelay, sizeof rawDelay);
+    if (int code = m_driver.SendMessage(&message, length))
+        return code;
+    m_debounceMode = mode;
+    m_debounceRaw = rawDelay;
+    return kSuccess;
+}
+
+int CDrvQueueMgr::SetDebounceMode(uint32_t mode)
+{
+    if (!IsDebounceAvailable())
+        return mode == 0 ? kSuccess : kInvalidParameter;
+    const bool known = HasDebounceDelay() ? mode <= 2 || mode == 4 || mode == 8 : mode == 0 || mode == 8;
+    return known ? SendDebounce(static_cast<uint8_t>(mode), m_debounceRaw) : kInvalidParameter;
+}
+
+int CDrvQueueMgr::SetDebounceDelay(uint32_t microseconds)
+{
+    if (!IsDebounceAvailable())
+        return kNotSupported;
+    if (!HasDebounceDelay())
+        return SendDebounce(m_debounceMode, 0);
+    if (microseconds < 1 || microseconds > kMaxDebounceDelay)
+        return kInvalidParameter;
+    const uint32_t nanoseconds = microseconds * 1000;
+    const uint32_t raw = IsBoardFamily80()   ? nanoseconds / 16
+                         : IsBoardFamily60() ? nanoseconds / 50
+                                             : nanoseconds;
+    const int code = SendDebounce(m_debounceMode, raw);
+    if (!code)
+        m_debounceDelay = microseconds;
+    return code;
+}
+
+int CDrvQueueMgr::TriggerDebounce(uint32_t command, void* parameter, uint32_t size)
+{
+    if (!parameter || size != sizeof(uint32_t))
+        return kInvalidParameter;
+    uint32_t value;
+    std::memcpy(&value, parameter, sizeof value);
+    if (command == 0)
+        return SetDebounceMode(value);
+    if (command == 1)
+        return SetDebounceDelay(value);
+
+    const bool available = IsDebounceAvailable();
+    const bool aboutDelay = (command >= 4 && command <= 7) || command == 9;
+    if (aboutDelay && !(available && HasDebounceDelay()))
+        return kNotSupported;
+    switch (command) {
+    case 2: // modes that the camera knows
+        value = !available ? 0 : IsBoardFamily80() || IsBoardFamily60() ? 15 : 8;
+        break;
+    case 3:
+        value = m_debounceMode;
+        break;
+    case 4:
+        value = m_debounceDelay;
+        break;
+    case 5: // least delay, step and default
+    case 7:
+    case 9:
+        value = 1;
+        break;
+    case 6:
+        value = kMaxDebounceDelay;
+        break;
+    case 8: // default mode
+        value = 0;
+        break;
+    }
+    std::memcpy(parameter, &value, sizeof value);
+    return kSuccess;
+}

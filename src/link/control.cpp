@@ -1,0 +1,496 @@
+#include "link/control.h"
+
+#include "base/errors.h"
+#include "core/library.h"
+#include "link/driver_base.h"
+#include "link/event_record.h"
+#include "link/timing.h"
+#include "platform/system.h"
+
+#include <chrono>
+#include <cstring>
+#include <vector>
+
+using std::chrono::milliseconds;
+
+namespace CapEng {
+
+namespace {
+
+constexpr uint32_t kEventRoom = 20;
+constexpr milliseconds kConfigTimeout{5000};
+constexpr uint32_t kCloseTimeout = 10000; // ms
+
+// Events of the board that are only passed on to the application.
+constexpr struct
+{
+    uint32_t type, code;
+    uint32_t message; // VY_MSG_...
+} kBoardEvents[]{{4, 4, 13}, {4, 5, 15}, {4, 6, 16}, {5, 1, 17}, {5, 2, 18}};
+constexpr uint32_t kOtherBoardMessage = 20; // has a remote event of its own
+
+CaptureCode StateFrom(uint32_t code)
+{
+    // A released capture runs.
+    return code == uint32_t(CaptureCode::Release) ? CaptureCode::Run : CaptureCode{code};
+}
+
+}
+
+CaptureControl::CaptureControl(CDrvQueueMgr& queue, ImgGeometryClass& geometry)
+    : m_queue(queue), m_geometry(geometry)
+{
+}
+
+CaptureControl::~CaptureControl()
+{
+    Close(true);
+}
+
+// ---- opening and closing
+
+bool CaptureControl::Open(bool reload)
+{
+    if (m_open) {
+        Close(true);
+        return false;
+    }
+    {
+        std::lock_guard lock(m_state);
+        if (!reload)
+            m_wanted = {};
+        m_wanted.geometry = {};
+        m_applied = {};
+        m_captureState = CaptureCode::Stop;
+        m_images = 0;
+        m_holds = 0;
+        m_starting = false;
+    }
+    RegisterEvents(reload);
+    StartListeners();
+    m_open = true;
+    return true;
+}
+
+void CaptureControl::Close(bool force)
+{
+    if (!m_open) {
+        if (force)
+            UnregisterEvents(true); // kept while the camera was away
+        return;
+    }
+    Stop(kCloseTimeout, nullptr);
+    m_open = false;
+    StopListeners();
+    UnregisterEvents(force);
+    std::lock_guard lock(m_state);
+    m_captureState = CaptureCode::Stop;
+    m_holds = 0;
+    m_applied = {};
+}
+
+void CaptureControl::RegisterEvents(bool reload)
+{
+    for (RemoteEvent& event : m_events) {
+        const bool again = reload && event.slot;
+        if (m_queue.Driver().RegisterRemoteEvent(&event.slot, again, event.identifier, 2, 0) == 0)
+            continue;
+        UnregisterEvents(true);
+        throw VYIErrorException(kException);
+    }
+}
+
+void CaptureControl::UnregisterEvents(bool force)
+{
+    for (RemoteEvent& event : m_events) {
+        if (!event.slot)
+            continue;
+        const NtStatus status = m_queue.Driver().UnregisterRemoteEvent(&event.slot, force ? 2 : 3);
+        if (force && status != 0) {
+            delete event.slot;
+            event.slot = nullptr;
+        }
+    }
+}
+
+void CaptureControl::StartListeners()
+{
+    m_stopListening = false;
+    auto listen = [this](RemoteEvent& event, auto work) {
+        if (!event.slot)
+            return;
+        event.listener = std::thread([this, slot = event.slot, work] {
+            const int32_t unlimited = -1;
+            while (slot->Wait(&unlimited) == 0 && !m_stopListening)
+                work();
+        });
+    };
+    listen(m_events[kEventsWaiting], [this] { ReadEvents(); });
+    listen(m_events[kBoardEvent], [this] { m_queue.Events().Signal(kOtherBoardMessage); });
+}
+
+void CaptureControl::StopListeners()
+{
+    m_stopListening = true;
+    for (RemoteEvent& event : m_events) {
+        if (!event.listener.joinable())
+            continue;
+        event.slot->Set();
+        event.listener.join();
+    }
+    if (m_restart.joinable())
+        m_restart.join();
+}
+
+// ---- requests
+
+// While the driver takes its buffers back, a request waits for the capture thread; so that thread must not
+// wait for the request.
+std::unique_lock<std::mutex> CaptureControl::LockRequests()
+{
+    if (!m_queue.IsCaptureThread())
+        return std::unique_lock(m_requests);
+    std::unique_lock lock(m_requests, std::defer_lock);
+    while (!lock.try_lock() && !m_queue.IsBufferRequested())
+        std::this_thread::sleep_for(milliseconds(1));
+    return lock;
+}
+
+bool CaptureControl::Start(uint32_t images, uint32_t* sequence, uint32_t timeoutMs)
+{
+    auto lock = LockRequests();
+    if (!lock || !m_open)
+        return false;
+    if (GetState() != CaptureCode::Stop) {
+        *sequence = LastSequence();
+        return true;
+    }
+    return PushConfigIfChanged() &&
+           Send({uint32_t(CaptureCode::Run), 0, images, 0, 0}, timeoutMs, sequence, nullptr);
+}
+
+bool CaptureControl::Stop(uint32_t timeoutMs, bool* timedOut)
+{
+    std::lock_guard stopping(m_stop);
+    auto lock = LockRequests();
+    if (!lock || !m_open)
+        return false;
+    if (GetState() == CaptureCode::Stop)
+        return true;
+    return Send({uint32_t(CaptureCode::Stop), 1, 1, 0, 0}, timeoutMs, nullptr, timedOut);
+}
+
+bool CaptureControl::Hold(uint32_t timeoutMs)
+{
+    auto lock = LockRequests();
+    if (!lock || !m_open)
+        return false;
+    if (IsRunning() && !Send({uint32_t(CaptureCode::Hold), 0, 1, 0, 0}, timeoutMs, nullptr, nullptr))
+        return false;
+    ++m_holds;
+    return true;
+}
+
+bool CaptureControl::Release(uint32_t timeoutMs)
+{
+    auto lock = LockRequests();
+    if (!lock || !m_open)
+        return false;
+    if (m_holds > 0)
+        --m_holds;
+    if (m_holds > 0 || GetState() != CaptureCode::Hold)
+        return true;
+    const auto release = [&] {
+        return PushConfigIfChanged() &&
+               Send({uint32_t(CaptureCode::Release), 0, 1, 0, 0}, timeoutMs, nullptr, nullptr);
+    };
+    return release() || release(); // a request that gets lost must not end the images
+}
+
+bool CaptureControl::PushConfigIfChanged()
+{
+    CaptureConfigRecord wanted;
+    {
+        std::lock_guard lock(m_state);
+        m_wanted.geometry = m_geometry.GetRecord();
+        m_wanted.lookupEntries = m_queue.LookupEntries();
+        wanted = m_wanted;
+        CaptureConfigRecord applied = m_applied;
+        if (m_queue.IsBoardFamily80()) { // these get the timing block at every change
+            applied.word20 = wanted.word20;
+            applied.timeoutA = wanted.timeoutA;
+            applied.timeoutB = wanted.timeoutB;
+        }
+        if (!m_forcePush && std::memcmp(&applied, &wanted, sizeof wanted) == 0)
+            return true;
+        m_configApplied = false;
+    }
+    CaptureConfigRecord buffer = wanted;
+    if (m_queue.Driver().DeviceIoRequest(request::CaptureConfiguration, &buffer, sizeof buffer))
+        return false;
+
+    std::unique_lock lock(m_state);
+    if (!m_changed.wait_for(lock, kConfigTimeout, [&] { return m_configApplied; }))
+        return false;
+    m_applied = wanted;
+    m_forcePush = false;
+    return true;
+}
+
+bool CaptureControl::Send(CaptureStateRequest request, uint32_t timeoutMs, uint32_t* sequence, bool* timedOut)
+{
+    const CaptureCode code{request.request};
+    uint32_t changes;
+    {
+        std::lock_guard lock(m_state);
+        if (++m_requested == 0)
+            m_requested = 1;
+        request.sequence = m_requested;
+        changes = m_stateChanges;
+        if (code == CaptureCode::Run)
+            m_images = request.flags;
+        m_starting = code == CaptureCode::Run || code == CaptureCode::Release;
+        if (sequence)
+            *sequence = request.sequence;
+    }
+    const bool sent = m_queue.Driver().DeviceIoRequest(request::CaptureState, &request, sizeof request) == 0;
+
+    std::unique_lock lock(m_state);
+    const bool done = sent && AwaitReply(lock, request, changes, timeoutMs, timedOut);
+    m_starting = false;
+    m_changed.notify_all();
+    return done;
+}
+
+bool CaptureControl::AwaitReply(std::unique_lock<std::mutex>& lock, const CaptureStateRequest& request,
+                                uint32_t changesBefore, uint32_t timeoutMs, bool* timedOut)
+{
+    constexpr uint32_t asRequested = 0x40000100, stopped = 0x40000200, alsoStopped = 0x40000400;
+    if (request.reply == asRequested || request.reply == stopped || request.reply == alsoStopped) {
+        m_captureState = request.reply == asRequested ? StateFrom(request.request) : CaptureCode::Stop;
+        return true;
+    }
+    const bool willStop = request.reply & CaptureStateRequest::kWillStop;
+    if (!willStop && !(request.reply & CaptureStateRequest::kWillReach))
+        return false;
+
+    // Of a stop only the answer to this request counts: an earlier capture may end on its own meanwhile.
+    const CaptureCode awaited = StateFrom(request.reply & ~CaptureStateRequest::kWillReach);
+    const bool done = m_changed.wait_for(lock, milliseconds(timeoutMs), [&] {
+        return m_completed == request.sequence ||
+               (!willStop && m_stateChanges != changesBefore && m_captureState == awaited);
+    });
+    if (!done && timedOut)
+        *timedOut = true;
+    return done;
+}
+
+// ---- state
+
+CaptureCode CaptureControl::GetState() const
+{
+    std::lock_guard lock(m_state);
+    return m_captureState;
+}
+
+bool CaptureControl::IsLive() const
+{
+    std::lock_guard lock(m_state);
+    return m_captureState == CaptureCode::Run && m_images == 0;
+}
+
+uint32_t CaptureControl::LastSequence() const
+{
+    std::lock_guard lock(m_state);
+    return m_requested;
+}
+
+void CaptureControl::OnStopAcknowledged(uint32_t sequence)
+{
+    std::lock_guard lock(m_state);
+    if (sequence != m_requested)
+        return;
+    m_captureState = CaptureCode::Stop;
+    m_completed = sequence;
+    m_changed.notify_all();
+}
+
+bool CaptureControl::WaitRequestIdle(uint32_t timeoutMs)
+{
+    std::unique_lock lock(m_state);
+    return m_changed.wait_for(lock, milliseconds(timeoutMs),
+                              [&] { return !m_starting || m_queue.IsBufferRequested(); });
+}
+
+// ---- configuration
+
+CaptureConfigRecord CaptureControl::GetWantedConfig() const
+{
+    std::lock_guard lock(m_state);
+    return m_wanted;
+}
+
+void CaptureControl::ForceConfigPush()
+{
+    std::lock_guard lock(m_state);
+    m_forcePush = true;
+}
+
+bool CaptureControl::PushTiming()
+{
+    if (!m_open)
+        return false;
+    std::lock_guard inOrder(m_pushing);
+    const CaptureConfigRecord wanted = GetWantedConfig();
+    CaptureTimingRecord timing{.word20 = wanted.word20,
+                               .timeoutA = wanted.timeoutA,
+                               .timeoutB = wanted.timeoutB,
+                               .triggerDelay = wanted.trigger.delay,
+                               .triggerCount = wanted.trigger.count};
+    return m_queue.Driver().DeviceIoRequest(request::CaptureTiming, &timing, sizeof timing) == 0;
+}
+
+bool CaptureControl::PushIoBlock()
+{
+    if (!m_open)
+        return false;
+    std::lock_guard inOrder(m_pushing);
+    CaptureIoBlock block = GetWantedConfig().io;
+    return m_queue.Driver().DeviceIoRequest(request::IoBlock, &block, sizeof block) == 0;
+}
+
+bool CaptureControl::SetConfigTimeouts(uint32_t timeoutA, uint32_t timeoutB)
+{
+    return Edit([&](CaptureConfigRecord& config) {
+               config.timeoutA = timeoutA;
+               config.timeoutB = timeoutB;
+           }) &&
+           PushTiming();
+}
+
+// ---- what the driver reports
+
+bool CaptureControl::WaitRemoteEvent(uint32_t timeoutMs)
+{
+    const auto ms = static_cast<int32_t>(timeoutMs);
+    devicedriver::IRemoteEvent* event = m_events[kTransferWanted].slot;
+    return event && event->Wait(&ms) == 0;
+}
+
+void CaptureControl::SignalDriverEvent()
+{
+    if (devicedriver::IRemoteEvent* event = m_events[kTransferWanted].slot)
+        event->Set();
+}
+
+void CaptureControl::ReadEvents()
+{
+    struct
+    {
+        CaptureEventHeader header;
+        CaptureEventEntry entries[kEventRoom];
+    } list;
+    static_assert(sizeof list == 820);
+    auto read = [&] {
+        list = {};
+        list.header.size = sizeof list;
+        list.header.capacity = kEventRoom;
+        return m_queue.Driver().DeviceIoRequest(request::CaptureEvents, &list, sizeof list) == kSuccess;
+    };
+    do {
+        if (!read() && !read()) // somebody may wait for one of these
+            return;
+        list.header.count = std::min(list.header.count, kEventRoom);
+        for (uint32_t i = 0; i < list.header.count && !m_stopListening; ++i)
+            Dispatch(list.entries[i]);
+    } while (list.header.count == kEventRoom && !m_stopListening);
+}
+
+void CaptureControl::Dispatch(const CaptureEventEntry& event)
+{
+    auto is = [&](uint32_t type, uint32_t code) { return event.type == type && event.code == code; };
+    if (is(4, 1)) { // the driver wants its buffers back before it changes the format
+        m_queue.HandleBufferRequest();
+        if (m_events[kBuffersGivenBack].slot)
+            m_events[kBuffersGivenBack].slot->Set();
+    } else if (is(4, 2)) {
+        OnStateChanged(event);
+    } else if (is(4, 3)) {
+        m_queue.SetBufferRequest(false);
+        OnConfigApplied();
+    } else if (is(4, 4)) {
+        m_queue.Host().RefreshBoardInfo();
+    } else if (is(2, 1)) {
+        StartRestart();
+    }
+    for (const auto& board : kBoardEvents) {
+        if (is(board.type, board.code))
+            m_queue.Events().Signal(board.message);
+    }
+}
+
+void CaptureControl::OnStateChanged(const CaptureEventEntry& event)
+{
+    std::lock_guard lock(m_state);
+    m_captureState = StateFrom(event.a);
+    m_completed = event.c;
+    ++m_stateChanges;
+    m_changed.notify_all();
+}
+
+void CaptureControl::OnConfigApplied()
+{
+    std::lock_guard lock(m_state);
+    m_configApplied = true;
+    m_changed.notify_all();
+}
+
+// The driver asks for live images to be started anew. That needs the camera's lock, which a call that waits
+// for the driver may hold; so it happens on a thread of its own.
+void CaptureControl::StartRestart()
+{
+    if (m_restarting.exchange(true))
+        return;
+    if (m_restart.joinable())
+        m_restart.join();
+    m_restart = std::thread([this] {
+        RestartLive();
+        m_restarting = false;
+    });
+}
+
+void CaptureControl::RestartLive()
+{
+    const uint32_t handle = m_queue.Events().CameraHandle();
+    CLibrary& library = GetLibrary();
+    if (handle == 0 || !library.LockDeviceUnless(m_stopListening, handle))
+        return; // whoever holds the lock is closing the camera
+    if (IsRunning() && m_queue.StopLive(0) == kSuccess)
+        Guarded([this] { m_queue.Host().CaptureVideo(0, 0); }); // nobody is there to be told
+    library.UnlockDevice(handle);
+}
+
+}
+
+// ---- holding
+
+int CaptureHold::Hold()
+{
+    if (m_holding)
+        return kFailure;
+    CapEng::CaptureControl* control = m_queue.Control();
+    if (!control)
+        return kInvalidParameter;
+    if (!control->IsRunning())
+        return kSuccess;
+    m_holding = control->Hold(kHoldTimeout);
+    return m_holding ? kSuccess : kFailure;
+}
+
+int CaptureHold::Release()
+{
+    if (!m_holding)
+        return kSuccess;
+    m_holding = false;
+    return m_queue.Control()->Release(kHoldTimeout) ? kSuccess : kFailure;
+}

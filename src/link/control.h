@@ -1,0 +1,150 @@
+// Tells a camera's driver to start, stop and hold the transfer of images, and hears what it reports.
+#pragma once
+
+#include "devicedriver/requests.h"
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+#include <span>
+#include <thread>
+
+class CDrvQueueMgr;
+namespace devicedriver {
+struct IRemoteEvent;
+}
+
+namespace CapEng {
+
+class ImgGeometryClass;
+
+// Locks: m_stop (while a capture is being stopped), then m_requests (one request at a time), then m_pushing
+// (small blocks reach the driver in order), then m_state. Nobody waits or talks to the driver under m_state:
+// the driver answers a new configuration by asking for its buffers, which takes the capture thread, and that
+// may just be changing the time-outs.
+class CaptureControl
+{
+public:
+    CaptureControl(CDrvQueueMgr& queue, ImgGeometryClass& geometry);
+    ~CaptureControl();
+
+    bool Open(bool reload); // reload: keeps the wanted configuration but the geometry; throws 31
+    void Close(bool force); // force: also forgets the driver's events
+    bool IsOpen() const { return m_open; }
+
+    // Each waits until the driver has done it. The outputs may be null.
+    bool Start(uint32_t images, uint32_t* sequence, uint32_t timeoutMs);
+    bool Stop(uint32_t timeoutMs, bool* timedOut);
+    bool Hold(uint32_t timeoutMs); // holds are counted: the last release lets the capture go on
+    bool Release(uint32_t timeoutMs);
+
+    CaptureCode GetState() const;                                     // Run, Stop or Hold
+    bool IsRunning() const { return GetState() == CaptureCode::Run; } // any number of images
+    bool IsLive() const;                                              // without end
+    uint32_t LastSequence() const;                                    // of the last request
+    void OnStopAcknowledged(uint32_t sequence);
+    bool WaitRequestIdle(uint32_t timeoutMs); // until no start is under way
+
+    // The configuration that the next start sends.
+    CaptureConfigRecord GetWantedConfig() const;
+    bool Edit(auto change) // change(CaptureConfigRecord&)
+    {
+        if (!m_open)
+            return false;
+        std::lock_guard lock(m_state);
+        change(m_wanted);
+        return true;
+    }
+    void ForceConfigPush();
+    bool PushTiming(); // time-outs, trigger delay and count: at once
+    bool PushIoBlock();
+    bool SetConfigTimeouts(uint32_t timeoutA, uint32_t timeoutB);
+
+    // The event that the driver sets when it has images.
+    bool WaitRemoteEvent(uint32_t timeoutMs);
+    void SignalDriverEvent();
+
+    bool TryLockStop() { return m_stop.try_lock(); }
+    void UnlockStop() { m_stop.unlock(); }
+
+private:
+    // Events shared with the driver, in this order.
+    enum
+    {
+        kTransferWanted,
+        kBuffersGivenBack,
+        kEventsWaiting,
+        kBoardEvent,
+    };
+    struct RemoteEvent
+    {
+        uint32_t identifier;
+        devicedriver::IRemoteEvent* slot = nullptr;
+        std::thread listener{};
+    };
+
+    std::unique_lock<std::mutex> LockRequests();
+    bool PushConfigIfChanged();
+    bool Send(CaptureStateRequest request, uint32_t timeoutMs, uint32_t* sequence, bool* timedOut);
+    bool AwaitReply(std::unique_lock<std::mutex>& lock, const CaptureStateRequest& request,
+                    uint32_t changesBefore, uint32_t timeoutMs, bool* timedOut);
+
+    void RegisterEvents(bool reload);
+    void UnregisterEvents(bool force);
+    void StartListeners();
+    void StopListeners();
+    void ReadEvents();
+    void Dispatch(const CaptureEventEntry& event);
+    void OnStateChanged(const CaptureEventEntry& event);
+    void OnConfigApplied();
+    void StartRestart();
+    void RestartLive();
+
+    CDrvQueueMgr& m_queue;
+    ImgGeometryClass& m_geometry;
+    std::atomic<bool> m_open = false;
+
+    std::recursive_mutex m_stop;
+    std::mutex m_requests;
+    std::mutex m_pushing;
+    uint32_t m_holds = 0; // under m_requests
+
+    mutable std::mutex m_state; // of all that follows up to the events
+    std::condition_variable m_changed;
+    CaptureConfigRecord m_wanted{}, m_applied{};
+    bool m_forcePush = false;
+    bool m_configApplied = false;
+    bool m_starting = false; // a start or release is under way
+    CaptureCode m_captureState = CaptureCode::Stop;
+    uint32_t m_images = 0;                     // of the last start, 0 endless
+    uint32_t m_requested = 0, m_completed = 0; // sequence numbers
+    uint32_t m_stateChanges = 0;
+
+    RemoteEvent m_events[4]{{TransferWanted}, {BuffersGivenBack}, {CaptureEventsWaiting}, {BoardEvent}};
+    std::atomic<bool> m_stopListening = false;
+    std::thread m_restart;
+    std::atomic<bool> m_restarting = false;
+};
+
+}
+
+// Holds a running capture while the sensor's registers change; does nothing when none runs.
+class CaptureHold
+{
+public:
+    explicit CaptureHold(CDrvQueueMgr& queue) : m_queue(queue) { m_result = Hold(); }
+    ~CaptureHold() { Release(); }
+    CaptureHold(const CaptureHold&) = delete;
+
+    int Result() const { return m_result; } // 0, or why the capture could not be held
+    int Hold();
+    int Release();
+
+private:
+    static constexpr uint32_t kHoldTimeout = 10000; // ms
+
+    CDrvQueueMgr& m_queue;
+    bool m_holding = false;
+    int m_result;
+};

@@ -1,0 +1,65 @@
+// The one place where a camera talks to its driver.
+#pragma once
+
+#include "devicedriver/driver.h"
+#include "link/recording.h"
+
+#include <cstdint>
+#include <memory>
+
+class CDriver
+{
+public:
+    explicit CDriver(std::unique_ptr<devicedriver::CDriver> attached = nullptr);
+    ~CDriver();
+    CDriver(const CDriver&) = delete;
+    CDriver& operator=(const CDriver&) = delete;
+
+    int OpenDevice(uint32_t& deviceId); // 0 opens the first camera that is free
+    int CloseDevice();
+    bool IsOpen() const;
+    bool IsNetworkCamera() const { return m_network; }
+    uint32_t GetDeviceIndex() const { return m_driver ? m_driver->GetDeviceIndex() : 0; } // the driver's own
+
+    // Every request but messages and command buffers goes through here; the buffer receives the answer.
+    int DeviceIoRequest(uint32_t code, void* buffer, uint32_t size, uint32_t* returned = nullptr,
+                        uint32_t* systemError = nullptr);
+
+    int ExchangeMessage(CameraMessage* message, uint32_t p1, uint32_t p2, uint32_t p3);
+    int SendMessage(CameraMessage* message, uint32_t length);
+    int ExchangeShortMessage(CameraMessage* message, uint8_t length);
+    int SendModuleMessage(uint8_t* message); // its first 16 bits hold its length
+    int SendCommandBuffer(uint8_t* buffer);  // CommandBufferHeader and records
+
+    // Bits 28 and 29 of a bus address are flags of the request.
+    int ReadI2C(uint8_t device, uint32_t address, uint32_t length, uint8_t* out, uint16_t sensorId);
+    int WriteI2C(uint8_t device, uint32_t address, uint32_t length, const uint8_t* data, uint32_t flag,
+                 uint16_t sensorId);
+
+    int ReadRegister(uint16_t address, uint32_t* value);
+    int SendRegisterList(RegisterListRequest* list);
+    int ReadRegisterBlock(uint16_t deviceId, uint32_t kind, uint32_t address, uint32_t* out, uint16_t bytes);
+    int WriteRegisterBlock(uint16_t deviceId, uint32_t kind, uint32_t address, uint32_t* data,
+                           const uint8_t* mask, uint16_t bytes); // data receives what the camera answers
+
+    int DeviceRead(uint32_t kind, uint32_t address, void* buffer, uint32_t size, uint32_t deviceIndex = 0);
+    int DeviceWrite(uint32_t kind, uint32_t address, const void* buffer, uint32_t size,
+                    uint32_t deviceIndex = 0, uint32_t verify = 1);
+
+    NtStatus RegisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t creation, uint32_t eventId,
+                                 uint32_t resetKind, uint32_t initialState);
+    NtStatus UnregisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t mode);
+    int QueryDriverValue(uint32_t id, uint32_t* value); // of a memory kind: its size
+
+    sequencer::SequencerObserver& GetSequencerObserver() { return m_observer; }
+
+private:
+    int OpenById(uint32_t deviceId);
+    int SendDirectly(uint32_t code, void* buffer, uint32_t size);
+    void Observe(uint32_t code, const void* buffer, uint32_t size);
+    int TransferRegisterList(uint16_t address, uint32_t* values, uint16_t bytes, bool write);
+
+    std::unique_ptr<devicedriver::CDriver> m_driver;
+    bool m_network = false;
+    sequencer::SequencerObserver m_observer;
+};

@@ -1,0 +1,102 @@
+// What every sensor class gets: the way to the camera's driver, its queue, its processor and its buses.
+#pragma once
+
+#include "link/driver.h"
+#include "link/queue.h"
+
+#include <cstdint>
+#include <memory>
+#include <span>
+
+class CEventHandler;
+
+// What the parts of a device ask of the whole; the defaults serve parts that stand alone.
+struct DeviceHost
+{
+    virtual int GetSensorInfo(SensorInfoRecord&) { return 0; }
+    virtual int CopyEepromImage(std::span<uint8_t, 64>) { return -1; }
+    virtual uint16_t ReportedSensorId() { return 0; }       // as the camera's board tells it
+    virtual uint16_t ReadSensorRegisterWord() { return 0; } // the sensor chip's own revision
+    virtual void RefreshBoardInfo() {}
+    virtual void SetSourceFormat(uint16_t /*format*/, uint32_t /*colorMode*/, uint32_t /*converter*/) {}
+    virtual bool IsPersistentMemorySupported() { return false; }
+    virtual uint32_t ExternalTrigger() { return 0; }
+    virtual uint32_t GetLongExposure() { return 0; }
+    virtual double GetExposureRangeCurrent() { return 0; } // ms, the longest; 0: not known
+    virtual int CaptureVideo(int /*wait*/, int /*mode*/) { return -1; }
+};
+
+// Messages to the camera's processor.
+class CDrvMessageIO
+{
+public:
+    explicit CDrvMessageIO(CDriver& driver) : m_driver(driver) {}
+
+    int ReadFpgaRegister(uint16_t address, uint32_t* value);
+    int WriteFpgaRegister(uint16_t address, uint32_t value);
+    int SetControlBits(uint8_t operation, uint8_t mask, uint16_t parameter); // operation 0 sets, 1 clears
+    int SetSwitch(uint32_t on);
+    // Only network cameras do the waiting themselves; for others the call waits, unless the kind is 8.
+    int SendTimedCommand(uint32_t kind, uint16_t first, uint16_t second, uint32_t delayMs);
+    int ExchangeSpiByte(uint8_t byte, uint8_t* answer);
+    int Send(CameraMessage* message, uint32_t length);
+    int ExchangeShort(CameraMessage* message, uint8_t length);
+    int Renumerate(uint32_t argument);
+
+private:
+    CDriver& m_driver;
+};
+
+// Registers of the chips on the camera's bus. Bits 28 and 29 of an address are flags of the request.
+class CDrvRegisterIO
+{
+public:
+    CDrvRegisterIO(CDriver& driver, DeviceHost& host) : m_driver(driver), m_host(host) {}
+
+    int ReadRegister16(uint8_t device, uint32_t address, uint8_t* first, uint8_t* second);
+    int ReadRegister8(uint8_t device, uint32_t address, uint8_t* value);
+    int WriteRegister16(uint8_t device, uint32_t address, uint8_t first, uint8_t second, uint32_t flag);
+    int WriteRegister8(uint8_t device, uint32_t address, uint8_t value, uint32_t flag);
+    int SendMessageA240(uint16_t value, const uint8_t* selector);
+
+private:
+    CDriver& m_driver;
+    DeviceHost& m_host;
+};
+
+// Single registers by register lists.
+class CSPI
+{
+public:
+    explicit CSPI(CDriver& driver) : m_driver(driver) {}
+
+    int ReadRegister(uint16_t address, uint32_t* value);
+    int WriteRegister(uint16_t address, uint32_t value);
+
+private:
+    CDriver& m_driver;
+};
+
+struct CDriverBase
+{
+    CDriverBase(DeviceHost& deviceHost, CEventHandler& events,
+                std::unique_ptr<devicedriver::CDriver> attached = nullptr);
+
+    DeviceHost& host;
+    CDriver driver;
+    CDrvQueueMgr queue;
+    CDrvMessageIO messages;
+    CDrvRegisterIO bus;
+    CSPI spi;
+
+    // Bits 0 and 2 switch parts of the camera on, bit 1 its switch.
+    uint32_t GetDeviceCfgMode() const { return m_mode; }
+    int SetDeviceCfgMode(uint32_t mode, uint16_t parameter);
+    int SetSwitchState(bool on);
+    // As the message of CDrvMessageIO, sent even when nothing changes. Mask bit 1 stands for bit 2 of the
+    // mode.
+    int SendControlBits(uint8_t operation, uint8_t mask, uint16_t parameter);
+
+private:
+    uint32_t m_mode = 0;
+};

@@ -1,0 +1,369 @@
+#include "link/pool.h"
+
+#include "base/errors.h"
+#include "img/pixel_types.h"
+#include "link/control.h"
+#include "link/driver_base.h"
+#include "platform/registry.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+namespace {
+
+constexpr size_t kPageBytes = 4096;
+constexpr size_t kBlockSpare = 32;
+constexpr size_t kSlotSpare = 248;    // for aligning the image and its trailer
+constexpr size_t kSlotsPerBlock = 16; // a block holds one image of the largest size, or up to 16 small ones
+constexpr uint32_t kGuardLines = 8;
+constexpr uint32_t kMaxMinimumBlocks = 256;
+constexpr size_t kRequestTail = 3; // bytes that drivers expect behind the records
+
+uint32_t Setting(std::string_view name, uint32_t standard)
+{
+    return std::max(platform::LibrarySetting(platform::Root::Machine, name).value_or(standard), 1u);
+}
+
+uint32_t BytesPerPixel(uint32_t pixelType) // 0: packed
+{
+    uint8_t bytes = 0;
+    PixelTypeBytesPerPixel(pixelType, &bytes);
+    return bytes;
+}
+
+uint8_t* AlignUp(uint8_t* address, size_t alignment)
+{
+    return address + (alignment - reinterpret_cast<uintptr_t>(address) % alignment) % alignment;
+}
+
+void SetArea(ImageSlot& slot, const renderer::ConversionRequest& layout)
+{
+    slot.layout.aoiLeft = slot.driverLayout.left = layout.aoiLeft;
+    slot.layout.aoiTop = slot.driverLayout.top = layout.aoiTop;
+    slot.layout.aoiRight = slot.driverLayout.right = layout.aoiRight;
+    slot.layout.aoiBottom = slot.driverLayout.bottom = layout.aoiBottom;
+}
+
+}
+
+// ---- settings
+
+uint32_t ImageMemoryPool::GetDefaultMinimumBlocks() const
+{
+    return m_queue.IsBoardFamilyE0() ? 10 : 5;
+}
+
+uint32_t ImageMemoryPool::GetDefaultTargetMemory() const
+{
+    return m_queue.IsBoardFamilyE0() ? 32 : 16;
+}
+
+void ImageMemoryPool::SetMinimumBlocks(uint32_t blocks)
+{
+    m_minimumBlocks = std::max(std::min(blocks, kMaxMinimumBlocks), GetDefaultMinimumBlocks());
+    RebuildCurrent();
+}
+
+void ImageMemoryPool::SetTargetMemory(uint32_t mib)
+{
+    m_targetMemory = mib;
+    RebuildCurrent();
+}
+
+// ---- blocks and slots
+
+size_t ImageMemoryPool::Sizes::Slot() const
+{
+    return image + extra + kPageBytes + 2 * guard + kSlotSpare + sizeof(ImageTrailer);
+}
+
+std::optional<ImageMemoryPool::Sizes>
+ImageMemoryPool::SizesOf(uint32_t width, uint32_t height, const renderer::ConversionRequest& layout) const
+{
+    PixelTypeSize size;
+    if (!PixelTypeImageSize(width, height, layout.sourcePixelType, layout.xPadding, layout.yPadding,
+                            kGuardLines, &size))
+        return std::nullopt;
+    return Sizes{size.size, size.pitch, size.block, layout.extraDataWords * sizeof(uint32_t)};
+}
+
+bool ImageMemoryPool::Initialize()
+{
+    if (IsActive())
+        return false;
+    m_minimumBlocks = Setting("MinNumImageMem", GetDefaultMinimumBlocks());
+    m_targetMemory = Setting("TargetMemUsage_MB", GetDefaultTargetMemory());
+    return Allocate(m_queue.LargestLayout());
+}
+
+bool ImageMemoryPool::Allocate(const renderer::ConversionRequest& largest)
+{
+    auto quarter = SizesOf((largest.width() + 3) / 4, (largest.height() + 3) / 4, largest);
+    if (!quarter)
+        return false;
+    quarter->guard *= 2;
+    m_smallestSlot = quarter->Slot();
+    m_blockBytes = m_smallestSlot * kSlotsPerBlock;
+
+    const size_t target = size_t{m_targetMemory} << 20;
+    const size_t count = std::max<size_t>(m_minimumBlocks, target / (m_blockBytes + kBlockSpare));
+    while (m_blocks.size() < count) {
+        // Fresh pages cost nothing until the driver writes into them.
+        m_blocks.emplace_back(static_cast<uint8_t*>(std::calloc(1, m_blockBytes + kBlockSpare)));
+        if (!m_blocks.back()) {
+            m_blocks.clear();
+            throw std::bad_alloc();
+        }
+    }
+    return true;
+}
+
+bool ImageMemoryPool::LayOut(const renderer::ConversionRequest& layout)
+{
+    m_slots.clear();
+    if (!IsActive() || layout.width() <= 0 || layout.height() <= 0)
+        return false;
+    const auto sizes = SizesOf(layout.width(), layout.height(), layout);
+    if (!sizes || sizes->Slot() > m_blockBytes)
+        return false;
+    m_layout = layout;
+    m_layout.sourcePitch = sizes->pitch;
+
+    const size_t slotBytes = std::max(sizes->Slot(), m_smallestSlot);
+    const size_t perBlock = std::min(kSlotsPerBlock, m_blockBytes / slotBytes);
+    m_slots.resize(perBlock * m_blocks.size()); // the driver keeps addresses of these
+    for (size_t i = 0; i < m_slots.size(); ++i) {
+        m_slots[i].index = static_cast<uint32_t>(i);
+        PlaceSlot(m_slots[i], m_blocks[i / perBlock].get() + i % perBlock * slotBytes, *sizes);
+    }
+    m_queue.ApplyMemoryArea(*GetAreaOfInterest());
+    return true;
+}
+
+void ImageMemoryPool::PlaceSlot(ImageSlot& slot, uint8_t* start, const Sizes& sizes)
+{
+    slot.dataArea = start;
+    slot.image = AlignUp(start + sizes.guard, kPageBytes);
+    slot.guardBytes = sizes.guard;
+    slot.imageBytes = sizes.image;
+    slot.extraData = sizes.extra ? slot.image + sizes.image : nullptr;
+    slot.extraBytes = static_cast<uint32_t>(sizes.extra);
+    uint8_t* trailer = AlignUp(slot.image + sizes.image + sizes.extra + sizes.guard, alignof(uint64_t));
+    slot.trailer = new (trailer) ImageTrailer{};
+
+    slot.layout = m_layout;
+    slot.layout.sourceBuffer = slot.image + sizes.pitch * m_layout.yPadding;
+    slot.layout.sourceDataSize = sizes.image - sizes.pitch * m_layout.yPadding;
+    slot.driverLayout.firstLine = slot.layout.sourceBuffer;
+    slot.driverLayout.pitch = static_cast<uint32_t>(sizes.pitch);
+    slot.driverLayout.pixelType = m_layout.sourcePixelType;
+    slot.driverLayout.extraData = slot.extraData;
+    slot.driverLayout.extraBytes = slot.extraBytes;
+    SetArea(slot, m_layout);
+}
+
+void ImageMemoryPool::Release()
+{
+    Unregister();
+    m_registered = false; // a camera that is gone doesn't answer
+    m_slots.clear();
+    m_completions.clear();
+    m_blocks.clear();
+}
+
+// ---- the driver's knowledge of the slots
+
+bool ImageMemoryPool::Register()
+{
+    if (m_registered || m_slots.empty())
+        return false;
+    auto isAccepted = [](const ImageSlot& slot) { return slot.driverValue != 0; };
+    m_registered = SendTable(request::RegisterBuffers) && std::ranges::all_of(m_slots, isAccepted);
+    if (!m_registered)
+        SendTable(request::UnregisterBuffers); // the driver may have taken some
+    return m_registered;
+}
+
+// Slots that the driver doesn't let go of stay registered: it goes on writing into them.
+bool ImageMemoryPool::Unregister()
+{
+    if (!m_registered || !SendTable(request::UnregisterBuffers))
+        return false;
+    m_registered = false;
+    return true;
+}
+
+bool ImageMemoryPool::SendTable(uint32_t code)
+{
+    const auto count = static_cast<uint32_t>(m_slots.size());
+    const BufferTableHeader header{count, count};
+    std::vector<uint8_t> buffer(sizeof header + count * sizeof(DriverBufferRecord) + kRequestTail);
+    std::memcpy(buffer.data(), &header, sizeof header);
+    auto recordAt = [&](size_t i) { return buffer.data() + sizeof header + i * sizeof(DriverBufferRecord); };
+
+    for (const ImageSlot& slot : m_slots) {
+        DriverBufferRecord record{};
+        record.dataArea = slot.dataArea;
+        record.image = record.image2 = slot.image;
+        record.trailer = reinterpret_cast<uint8_t*>(slot.trailer);
+        record.trailerOffset = record.trailer - slot.image;
+        record.bytes = static_cast<uint32_t>(record.trailerOffset + sizeof(ImageTrailer));
+        record.afterPadding = slot.image - slot.guardBytes;
+        record.driverValue = slot.driverValue;
+        record.index = slot.index;
+        record.layout = &slot.driverLayout;
+        std::memcpy(recordAt(slot.index), &record, sizeof record);
+    }
+    const auto send = [&] {
+        const auto size = static_cast<uint32_t>(buffer.size());
+        return m_queue.Driver().DeviceIoRequest(code, buffer.data(), size) == kSuccess;
+    };
+    if (!send() && !send()) // a camera without buffers would be silent for ever
+        return false;
+    for (ImageSlot& slot : m_slots) {
+        DriverBufferRecord answer;
+        std::memcpy(&answer, recordAt(slot.index), sizeof answer);
+        slot.driverValue = answer.driverValue;
+    }
+    return true;
+}
+
+// ---- changes
+
+bool ImageMemoryPool::Rebuild(const renderer::ConversionRequest& layout, bool reallocate)
+{
+    const renderer::ConversionRequest wanted = layout; // may be our own, which changes
+    CDrvQueueMgr::BuffersInChange change(m_queue);
+    if (!change || !IsActive())
+        return false;
+    if (m_registered && !Unregister())
+        return false;
+    m_slots.clear();
+    if (reallocate) {
+        m_blocks.clear();
+        renderer::ConversionRequest largest = m_queue.LargestLayout();
+        largest.sourcePixelType = wanted.sourcePixelType;
+        if (!Allocate(largest))
+            return false;
+    }
+    return LayOut(wanted) && Register();
+}
+
+std::optional<Rect> ImageMemoryPool::GetAreaOfInterest() const
+{
+    if (m_slots.empty())
+        return std::nullopt;
+    return Rect{uint32_t(m_layout.aoiLeft), uint32_t(m_layout.aoiTop), uint32_t(m_layout.aoiRight),
+                uint32_t(m_layout.aoiBottom)};
+}
+
+bool ImageMemoryPool::UpdateAreaOfInterest(const Rect& area)
+{
+    if (m_slots.empty())
+        return false;
+    renderer::ConversionRequest layout = m_layout;
+    layout.xPadding = m_queue.LargestLayout().xPadding;
+    layout.aoiLeft = area.x0;
+    layout.aoiTop = area.y0;
+    layout.aoiRight = area.x1;
+    layout.aoiBottom = area.y1;
+    if (!m_registered || layout.xPadding != m_layout.xPadding || layout.width() != m_layout.width() ||
+        layout.height() != m_layout.height())
+        return Rebuild(layout, false);
+
+    // Only moved: images go on arriving, but the driver must not fill a slot meanwhile.
+    {
+        const CaptureHold hold(m_queue);
+        std::lock_guard lock(m_areaMutex);
+        m_layout = layout;
+        for (ImageSlot& slot : m_slots)
+            SetArea(slot, layout);
+    }
+    m_queue.ApplyMemoryArea(area);
+    return true;
+}
+
+renderer::ConversionRequest ImageMemoryPool::GetLayout(const ImageSlot& slot) const
+{
+    std::lock_guard lock(m_areaMutex);
+    return slot.layout;
+}
+
+bool ImageMemoryPool::UpdatePixelFormat(uint32_t pixelType)
+{
+    if (m_slots.empty())
+        return false;
+    if (m_registered && m_layout.sourcePixelType == pixelType)
+        return true;
+    renderer::ConversionRequest layout = m_layout;
+    layout.sourcePixelType = pixelType;
+    return Rebuild(layout, BytesPerPixel(pixelType) != BytesPerPixel(m_layout.sourcePixelType));
+}
+
+// ---- completions
+
+bool ImageMemoryPool::Exchange(const CompletionRecord* handBack)
+{
+    const CompletionHeader header{static_cast<uint32_t>(2 * m_slots.size()), handBack != nullptr};
+    std::vector<uint8_t> buffer(sizeof header + header.capacity * sizeof(CompletionRecord) + kRequestTail);
+    auto exchange = [&] {
+        std::memcpy(buffer.data(), &header, sizeof header);
+        if (handBack)
+            std::memcpy(buffer.data() + sizeof header, handBack, sizeof *handBack);
+        return m_queue.Driver().DeviceIoRequest(request::Completions, buffer.data(),
+                                                static_cast<uint32_t>(buffer.size())) == kSuccess;
+    };
+    if (!exchange() && !exchange()) // the driver doesn't tell twice that an image is there
+        return false;
+
+    CompletionHeader answer;
+    std::memcpy(&answer, buffer.data(), sizeof answer);
+    for (uint32_t i = 0; i < std::min(answer.count, header.capacity); ++i) {
+        CompletionRecord record;
+        std::memcpy(&record, buffer.data() + sizeof header + i * sizeof record, sizeof record);
+        m_completions.push_back(record);
+    }
+    return true;
+}
+
+bool ImageMemoryPool::PeekCompletion(CompletionRecord* record, ImageSlot** slot)
+{
+    *slot = nullptr;
+    if (!IsActive())
+        return false;
+    if (m_completions.empty()) {
+        *record = {.tag = CompletionRecord::NothingWaits, .sequence = 0, .rest = {}};
+        return true;
+    }
+    *record = m_completions.front();
+    if (record->tag == CompletionRecord::Invalid) {
+        m_completions.pop_front();
+        return false;
+    }
+    if (record->tag & (CompletionRecord::Failed | CompletionRecord::Event)) {
+        m_completions.pop_front();
+        return true;
+    }
+    const uint32_t index = record->tag & CompletionRecord::Index;
+    if (index >= m_slots.size()) {
+        m_completions.pop_front();
+        return false;
+    }
+    *slot = &m_slots[index];
+    return true;
+}
+
+bool ImageMemoryPool::TakeCompletion(const ImageSlot* slot, uint32_t* remaining)
+{
+    if (m_completions.empty())
+        return false;
+    const CompletionRecord record = m_completions.front();
+    m_completions.pop_front();
+    const uint32_t index = record.tag & CompletionRecord::Index;
+    if (!slot || index != slot->index)
+        return false;
+    const bool exchanged = Exchange(&record);
+    *remaining = GetWaitingCompletions();
+    return exchanged;
+}

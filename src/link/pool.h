@@ -1,0 +1,103 @@
+// The memory into which a driver writes images: blocks, divided into slots that fit the present image.
+#pragma once
+
+#include "base/now.h"
+#include "devicedriver/requests.h"
+#include "drivers/vyra_driver.h"
+#include "img/conversion_request.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+class CDrvQueueMgr;
+
+// One image's place: guard lines, image, extra data, guard lines, trailer.
+struct ImageSlot
+{
+    uint32_t index = 0;
+    uint8_t* dataArea = nullptr;
+    uint8_t* image = nullptr; // at the start of a page
+    size_t imageBytes = 0, guardBytes = 0;
+    uint8_t* extraData = nullptr; // a header that some cameras send behind the image; null without
+    uint32_t extraBytes = 0;
+    ImageTrailer* trailer = nullptr;
+    renderer::ConversionRequest layout; // the source stands at the first line of the area
+    VyraImageLayout driverLayout{};     // what the driver needs of it
+    uint64_t driverValue = 0;           // given at registration
+};
+
+class ImageMemoryPool
+{
+public:
+    explicit ImageMemoryPool(CDrvQueueMgr& queue) : m_queue(queue) {}
+
+    // Reads the settings and allocates blocks that hold the sensor's largest image. False: did so before, or
+    // the format has no size.
+    bool Initialize();
+    bool LayOut(const renderer::ConversionRequest& layout);
+    bool Register();
+    bool Unregister();
+    void Release();
+    bool IsActive() const { return !m_blocks.empty(); }
+
+    // These lay the slots out anew when they have to.
+    bool UpdateAreaOfInterest(const Rect& area);
+    bool UpdatePixelFormat(uint32_t pixelType);
+    bool Rebuild(const renderer::ConversionRequest& layout, bool reallocate);
+    bool RebuildCurrent() { return Rebuild(m_layout, true); }
+    std::optional<Rect> GetAreaOfInterest() const;
+    renderer::ConversionRequest GetLayout(const ImageSlot& slot) const; // while the area may move
+
+    uint32_t GetMinimumBlocks() const { return m_minimumBlocks; }
+    uint32_t GetDefaultMinimumBlocks() const;
+    void SetMinimumBlocks(uint32_t blocks);
+    uint32_t GetTargetMemory() const { return m_targetMemory; } // MiB
+    uint32_t GetDefaultTargetMemory() const;
+    void SetTargetMemory(uint32_t mib);
+
+    // What the driver has completed, oldest first. Peek gives no slot for failures and events, which are then
+    // forgotten, and when nothing waits; Take hands the slot back to the driver.
+    bool PollCompletions() { return Exchange(nullptr); }
+    bool PeekCompletion(CompletionRecord* record, ImageSlot** slot);
+    bool TakeCompletion(const ImageSlot* slot, uint32_t* remaining);
+    uint32_t GetWaitingCompletions() const { return static_cast<uint32_t>(m_completions.size()); }
+    void ClearCompletions() { m_completions.clear(); }
+
+    size_t GetBlockCount() const { return m_blocks.size(); }
+    size_t GetSlotCount() const { return m_slots.size(); }
+
+private:
+    struct Free
+    {
+        void operator()(uint8_t* block) const { std::free(block); }
+    };
+    struct Sizes // of a slot's parts, bytes
+    {
+        size_t image, pitch, guard, extra;
+        size_t Slot() const;
+    };
+
+    std::optional<Sizes> SizesOf(uint32_t width, uint32_t height,
+                                 const renderer::ConversionRequest& layout) const;
+    bool Allocate(const renderer::ConversionRequest& largest);
+    void PlaceSlot(ImageSlot& slot, uint8_t* start, const Sizes& sizes);
+    bool SendTable(uint32_t code);
+    bool Exchange(const CompletionRecord* handBack);
+
+    CDrvQueueMgr& m_queue;
+    uint32_t m_minimumBlocks = 0, m_targetMemory = 0;
+
+    std::vector<std::unique_ptr<uint8_t, Free>> m_blocks;
+    size_t m_smallestSlot = 0, m_blockBytes = 0;
+    renderer::ConversionRequest m_layout;
+    std::vector<ImageSlot> m_slots;
+    mutable std::mutex m_areaMutex; // of the slots' areas
+    bool m_registered = false;
+    std::deque<CompletionRecord> m_completions;
+};

@@ -1,0 +1,729 @@
+#include "link/queue.h"
+
+#include "base/errors.h"
+#include "img/color_modes.h"
+#include "img/pixel_types.h"
+#include "link/control.h"
+#include "link/driver_base.h"
+#include "link/fpn_eeprom.h"
+#include "link/pool.h"
+#include "link/timing.h"
+#include "link/transfer_control.h"
+#include "oslib/one_of.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+namespace {
+
+constexpr uint32_t kStartTimeout = 10000; // ms, as the next two
+constexpr uint32_t kStopTimeout = 12000;
+constexpr uint32_t kHoldTimeout = 10000;
+
+constexpr uint32_t kNoLimit = std::numeric_limits<uint32_t>::max();
+
+constexpr int Status(bool done)
+{
+    return done ? kSuccess : kFailure;
+}
+
+}
+
+CDrvQueueMgr::CDrvQueueMgr(CDriver& driver, CEventHandler& events, DeviceHost& host)
+    : m_driver(driver),
+      m_events(events),
+      m_host(host),
+      m_timeouts(std::make_shared<CapEng::CTimeoutControl>()),
+      m_geometry(std::make_unique<CapEng::ImgGeometryClass>()),
+      m_control(std::make_unique<CapEng::CaptureControl>(*this, *m_geometry)),
+      m_pool(std::make_unique<ImageMemoryPool>(*this)),
+      m_transfer(std::make_unique<TransferControl>(driver)),
+      m_colorModes(std::make_unique<CColormodeInf>()),
+      m_fpnCorrection(std::make_shared<EepromFpnCorrectionAccess>(driver))
+{
+}
+
+CDrvQueueMgr::~CDrvQueueMgr()
+{
+    CloseCapture();
+    m_transfer->Stop();
+}
+
+// ---- opening and closing
+
+bool CDrvQueueMgr::InitCapture()
+{
+    if (m_open)
+        return false;
+    m_directColorMode = false;
+    m_bufferRequest = false;
+    m_geometry->Reset();
+    if (Guarded([&] { m_control->Open(false); }) != kSuccess)
+        return false;
+    m_timeouts->Attach(m_control.get(), this);
+    m_sensor = {};
+    m_status = {};
+
+    CapabilityRecord capabilities{};
+    m_open = m_driver.DeviceIoRequest(request::Capabilities, &capabilities, sizeof capabilities) == 0;
+    m_pixelTypes = capabilities.pixelTypes;
+    m_open = m_open && ReadCapabilities() == 0 && ReadSupportedFactors() == 0;
+    if (!m_open) {
+        CloseParts();
+        return false;
+    }
+    RefreshIoState();
+    return true;
+}
+
+bool CDrvQueueMgr::CloseCapture()
+{
+    if (!m_open.exchange(false))
+        return false;
+    CloseParts();
+    return true;
+}
+
+void CDrvQueueMgr::CloseParts()
+{
+    m_control->Close(true);
+    m_pool->Release();
+    m_timeouts->Attach(nullptr, nullptr);
+}
+
+int CDrvQueueMgr::ReloadCaptureControl()
+{
+    return Status(m_open && m_control->Open(true));
+}
+
+void CDrvQueueMgr::CloseCaptureControl()
+{
+    m_control->Close(false);
+    BuffersInChange change(*this);
+    if (change)
+        m_pool->Release();
+}
+
+int CDrvQueueMgr::InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xPadding, uint32_t yPadding,
+                                     bool keepColorModes, uint32_t lookupEntries)
+{
+    if (!m_open)
+        return kFailure;
+    m_lookupEntries = lookupEntries;
+    if (!keepColorModes)
+        m_colorModes->InitColorModeTable(m_pixelTypes, sensor.colour, m_boardType);
+    if (m_geometry->GetPixelTypeIndex() == 0 && !m_geometry->SetPixelType(FirstPixelType(sensor.colour)))
+        return kFailure;
+
+    const bool boardCutsLines =
+        IsBoardFamily80() || blockStatus || (status2 && !IsOneOf(m_sensorId, {546, 547}));
+    m_xPadding = boardCutsLines ? 0 : xPadding;
+    m_yPadding = boardCutsLines ? 0 : yPadding;
+    if (boardCutsLines) {
+        m_geometry->AddExtraWidth(xPadding);
+        SetExtraColumns(0);
+    }
+    m_sensor = sensor;
+    m_area = {0, 0, sensor.width - 1, sensor.height - 1};
+    if (blockStatus || status2) {
+        constexpr uint32_t headerWords = 15; // that the camera sends behind each image
+        const uint32_t words = blockStatus && !IsBoardFamily40() ? headerWords : 0;
+        m_control->Edit([&](CaptureConfigRecord& config) { config.word204 = words; });
+    }
+
+    {
+        BuffersInChange change(*this);
+        if (!change)
+            return kFailure;
+        m_pool->Release();
+        if (!m_pool->Initialize() || !m_pool->LayOut(LargestLayout()) || !m_pool->Register()) {
+            m_pool->Release();
+            return kFailure;
+        }
+    }
+    return IsOneOf(m_sensorId, {104, 105, 106, 107, 530, 532}) ? ReadCapabilities() : kSuccess;
+}
+
+// The raw format of a sensor before any colour mode is set.
+uint32_t CDrvQueueMgr::FirstPixelType(uint8_t colour) const
+{
+    enum : uint32_t
+    {
+        BayerRG8 = 5,
+        Yuv422 = 17,
+        Raw8 = 28,
+        YCbCr422 = 32
+    };
+    if (colour == 2)
+        return BayerRG8;
+    if (colour != 4)
+        return Raw8;
+    if (IsDelivered(Yuv422))
+        return Yuv422;
+    return IsDelivered(YCbCr422) ? uint32_t{YCbCr422} : 0;
+}
+
+// ---- board and sensor
+
+bool CDrvQueueMgr::IsBoardType84Model() const
+{
+    return IsBoardType(0x84) && IsOneOf(m_sensorId, {104, 105, 106, 107, 530, 532, 550, 551});
+}
+
+bool CDrvQueueMgr::IsIoExtensionBoard() const
+{
+    if (!IsBoardType(0x62))
+        return false;
+    return IsOneOf(m_sensorId, {564, 565, 566, 567, 568, 569, 572, 573, 582, 583, 592, 593}) ||
+           (IsOneOf(m_sensorId, {546, 547}) && blockStatus);
+}
+
+bool CDrvQueueMgr::IsNetworkCamera() const
+{
+    return m_driver.IsNetworkCamera();
+}
+
+// ---- starting and stopping
+
+int CDrvQueueMgr::StartCapture(uint32_t* sequence, uint32_t flags)
+{
+    if (!m_open)
+        return kFailure;
+    SetBufferRequest(false);
+    return Status(m_control->Start(flags, sequence, kStartTimeout));
+}
+
+int CDrvQueueMgr::StopLive(uint32_t mode)
+{
+    if (mode != 0 && mode != 1 && mode != 0x4000)
+        return kInvalidParameter;
+    if (!m_open)
+        return kFailure;
+    bool timedOut = false;
+    if (!m_control->Stop(kStopTimeout, &timedOut))
+        return timedOut ? kTimeout : kFailure;
+    return kSuccess;
+}
+
+int CDrvQueueMgr::EnterCaptureHold()
+{
+    return Status(m_open && m_control->Hold(kHoldTimeout));
+}
+
+int CDrvQueueMgr::ReleaseCaptureHold()
+{
+    return Status(m_open && m_control->Release(kHoldTimeout));
+}
+
+bool CDrvQueueMgr::IsLiveActive(uint32_t* live)
+{
+    *live = m_open && m_control->IsRunning();
+    return m_open && m_control->IsOpen();
+}
+
+bool CDrvQueueMgr::IsLiveAndFlag(uint32_t* live)
+{
+    *live = m_open && m_control->IsLive();
+    return *live;
+}
+
+bool CDrvQueueMgr::IsRunningOrThrow()
+{
+    uint32_t live;
+    if (!IsLiveActive(&live))
+        throw VYIErrorException(kFailure);
+    return live;
+}
+
+int CDrvQueueMgr::SetCaptureStopMode(uint32_t standby)
+{
+    if (!m_open)
+        return kFailure;
+    m_standby = standby;
+    return kSuccess;
+}
+
+uint32_t CDrvQueueMgr::GetStandbyState() const
+{
+    return m_open ? m_standby.load() : 0;
+}
+
+int CDrvQueueMgr::GetBoardStatusWord(uint32_t* standby) const
+{
+    if (!m_open)
+        return kFailure;
+    *standby = m_standby;
+    return kSuccess;
+}
+
+// ---- time-outs
+
+uint32_t CDrvQueueMgr::GetFramePeriod() const
+{
+    return m_timeouts->GetFramePeriod();
+}
+
+uint32_t CDrvQueueMgr::GetFramePeriodMs() const
+{
+    return m_timeouts->GetFramePeriodMs();
+}
+
+int CDrvQueueMgr::UpdateCaptureTimeout(uint32_t mode)
+{
+    return m_timeouts->UpdateTimeout(mode);
+}
+
+int CDrvQueueMgr::SetUserTimeout(uint32_t ms)
+{
+    return m_timeouts->SetUserTimeout(ms);
+}
+
+int CDrvQueueMgr::GetUserTimeout(uint32_t* ms)
+{
+    return m_timeouts->GetUserTimeout(ms);
+}
+
+int CDrvQueueMgr::SetFrameRate(double framesPerSecond)
+{
+    if (!m_open)
+        return kFailure;
+    if (!(framesPerSecond > 0))
+        return kInvalidParameter;
+    return SetFramePeriodUnits(static_cast<uint32_t>(std::min(100000 / framesPerSecond, double{kNoLimit})));
+}
+
+int CDrvQueueMgr::SetFramePeriodUnits(uint32_t tenMicroseconds)
+{
+    return m_timeouts->SetFramePeriod(tenMicroseconds);
+}
+
+int CDrvQueueMgr::SetTimeoutParameter(uint32_t ms)
+{
+    m_timeouts->SetMinimumTimeout(ms);
+    return kSuccess;
+}
+
+uint32_t CDrvQueueMgr::GetWantedTimeout()
+{
+    return m_open ? m_control->GetWantedConfig().timeoutA : 0;
+}
+
+// ---- geometry
+
+renderer::ConversionRequest CDrvQueueMgr::LargestLayout() const
+{
+    renderer::ConversionRequest layout;
+    layout.sourceClass = static_cast<renderer::SourceClass>(m_sensor.colour);
+    layout.sourcePixelType = m_geometry->GetPixelTypeIndex();
+    layout.lumaFirst = IsOneOf(m_sensorId, {76, 77, 118, 119, 522, 523});
+    layout.xPadding = static_cast<int32_t>(m_xPadding);
+    layout.yPadding = static_cast<int32_t>(m_yPadding);
+    layout.extraDataWords = m_control->GetWantedConfig().word204;
+    layout.aoiRight = static_cast<int32_t>(m_sensor.width) - 1;
+    layout.aoiBottom = static_cast<int32_t>(m_sensor.height) - 1;
+    return layout;
+}
+
+int CDrvQueueMgr::SetCaptureAoiSize(const Rect& area)
+{
+    if (!m_open)
+        return kFailure;
+    const bool accepted = m_pool->UpdateAreaOfInterest(area);
+    m_area = accepted ? area : Rect{};
+    return Status(accepted || !m_pool->IsActive()); // a sensor that is being started has no buffers yet
+}
+
+int CDrvQueueMgr::GetSensorGeometry(Rect* area)
+{
+    if (!m_open)
+        return kFailure;
+    *area = m_area;
+    return kSuccess;
+}
+
+int CDrvQueueMgr::GetCaptureSize(uint32_t* width, uint32_t* height, bool fullWidth, bool fullHeight)
+{
+    const auto area = m_open ? m_pool->GetAreaOfInterest() : std::nullopt;
+    if (!area)
+        return kFailure;
+    *width = fullWidth ? area->x1 + 1 : area->width();
+    *height = fullHeight ? area->y1 + 1 : area->height();
+    return kSuccess;
+}
+
+int CDrvQueueMgr::SetAoiRect(const Rect& area)
+{
+    m_geometry->SetAoi(area, m_sensor.width, m_sensor.height);
+    return kSuccess;
+}
+
+int CDrvQueueMgr::SetSize(uint32_t width, uint32_t height)
+{
+    m_geometry->SetSize(width, height);
+    return kSuccess;
+}
+
+int CDrvQueueMgr::ReapplyBinning(uint32_t mode)
+{
+    m_geometry->SetBoardBinning(mode);
+    return kSuccess;
+}
+
+int CDrvQueueMgr::ReapplySubsampling(uint32_t mode)
+{
+    m_geometry->SetBoardSubsampling(mode);
+    return kSuccess;
+}
+
+int CDrvQueueMgr::SetExtraColumns(uint32_t columns)
+{
+    m_geometry->SetExtraColumns(columns);
+    return kSuccess;
+}
+
+uint32_t CDrvQueueMgr::GetPixelTypeIndex()
+{
+    return m_geometry->GetPixelTypeIndex();
+}
+
+int CDrvQueueMgr::RebuildMemoryLayout(uint32_t xPadding)
+{
+    if (!m_open)
+        return kFailure;
+    m_xPadding = xPadding;
+    renderer::ConversionRequest layout = LargestLayout();
+    layout.aoiLeft = static_cast<int32_t>(m_area.x0);
+    layout.aoiTop = static_cast<int32_t>(m_area.y0);
+    layout.aoiRight = static_cast<int32_t>(m_area.x1);
+    layout.aoiBottom = static_cast<int32_t>(m_area.y1);
+    return Status(m_pool->Rebuild(layout, true));
+}
+
+// The area of the images that the slots now hold. Network cameras are told at once.
+int CDrvQueueMgr::ApplyMemoryArea(const Rect& area)
+{
+    m_geometry->SetSensorFactors(sensorBinning, sensorSubsampling);
+    m_geometry->SetColorTypeFlag(m_sensor.colour == 2);
+    const bool heightChanged = m_geometry->SetMemoryRect(area);
+    if (!heightChanged || !(IsBoardFamily80() || IsBoardFamilyF0()))
+        return kSuccess;
+    constexpr uint32_t duringTransfer = 64;
+    CaptureGeometryRecord record = m_geometry->GetRecord();
+    record.change = duringTransfer;
+    return m_driver.DeviceIoRequest(request::Geometry, &record, sizeof record);
+}
+
+// ---- colour modes
+
+int CDrvQueueMgr::GetConverterInfo(uint32_t mode, uint32_t* supported, uint32_t* selected, uint32_t* standard)
+{
+    if (!m_open)
+        return kFailure;
+    return m_colorModes->GetConverterInfo(static_cast<int32_t>(mode), supported, selected, standard)
+               ? kSuccess
+               : kInvalidColorFormat;
+}
+
+int CDrvQueueMgr::SetColorMode(uint32_t mode)
+{
+    return m_open ? ApplyColorMode(mode) : kFailure;
+}
+
+int CDrvQueueMgr::SetConverter(uint32_t mode, uint32_t converter)
+{
+    if (!m_open)
+        return kFailure;
+    const int code = m_colorModes->SetConverterForMode(static_cast<int32_t>(mode), converter);
+    const bool isCurrent = mode == colorMode || mode == CColormodeInf::kAllModes;
+    return code == kSuccess && isCurrent ? ApplyColorMode(colorMode) : code;
+}
+
+bool CDrvQueueMgr::IsDirectColorMode(uint32_t mode)
+{
+    uint32_t selected = 0;
+    const bool isRaw = IsOneOf(mode, {11, 27, 29, 33});
+    return !isRaw && GetConverterInfo(mode, nullptr, &selected, nullptr) == kSuccess &&
+           selected == kCameraConverts;
+}
+
+void CDrvQueueMgr::UpdateDirectFlag(uint32_t mode)
+{
+    m_directColorMode = IsDirectColorMode(mode);
+}
+
+int CDrvQueueMgr::ApplyColorMode(uint32_t mode)
+{
+    uint32_t supported = 0, selected = 0, standard = 0;
+    if (!m_colorModes->GetConverterInfo(static_cast<int32_t>(mode), &supported, &selected, &standard))
+        return kFailure;
+    if (supported == 0)
+        return kInvalidColorFormat;
+    uint32_t index = 0;
+    if (selected == kCameraConverts)
+        PixelTypeIndexOfColorMode(static_cast<uint16_t>(mode), m_sensor.colour != 1, &index);
+    else
+        index = RawPixelType(mode, standard);
+    if (int code = CheckDelivered(&index))
+        return code;
+
+    m_directColorMode = selected == kCameraConverts;
+    if (!m_pool->UpdatePixelFormat(index) || !m_geometry->SetPixelType(index))
+        return kFailure;
+    colorMode = mode;
+    uint16_t format = 0;
+    ColorModeOfPixelTypeIndex(index, &format);
+    m_host.SetSourceFormat(format, mode, selected);
+    return kSuccess;
+}
+
+// What the camera has to send so that the library can make the mode of it.
+uint32_t CDrvQueueMgr::RawPixelType(uint32_t mode, uint32_t standardConverter) const
+{
+    struct Row
+    {
+        uint32_t bits8, bits10, bits10Packed, bits12, bits16;
+    };
+    constexpr Row bayer{5, 6, 23, 7, 7}, mono{28, 29, 22, 30, 24};
+    constexpr uint32_t jpeg = 21, ycbcr = 32, jpegConverter = 256;
+
+    if (m_sensor.colour == 4) {
+        if (standardConverter == jpegConverter)
+            return jpeg;
+        return mode == 11 || mode == 6 ? bayer.bits8 : mode == 33 ? bayer.bits10 : ycbcr;
+    }
+    const Row& row = m_sensor.colour == 2 ? bayer : mono;
+    if (mode == 25 || mode == 26 || (mode & 30) == 30)
+        return row.bits12;
+    if (mode == 34 || mode == 35 || mode == 163)
+        return IsPackedRaw10Selected() ? row.bits10Packed : row.bits10;
+    return mode == 28 ? row.bits16 : row.bits8;
+}
+
+bool CDrvQueueMgr::IsDelivered(uint32_t pixelType) const
+{
+    uint32_t contained = 0;
+    return PixelTypeIndexInMask(pixelType, m_pixelTypes, &contained) && contained;
+}
+
+int CDrvQueueMgr::CheckDelivered(uint32_t* index) const
+{
+    enum : uint32_t
+    {
+        Raw8 = 28,
+        Raw10 = 29,
+        Raw12 = 30
+    };
+    if (*index == 0)
+        return kInvalidPixelFormat;
+    if (IsDelivered(*index))
+        return kSuccess;
+    if (IsBoardFamilyE0() && *index == Raw8) { // these cameras may have more bits only
+        *index = IsDelivered(Raw10) ? Raw10 : Raw12;
+        return IsDelivered(*index) ? kSuccess : kPixelFormatNotSupported;
+    }
+    return kPixelFormatNotSupported;
+}
+
+// ---- the driver's image buffers
+
+uint32_t CDrvQueueMgr::GetImageMemoryCount() const
+{
+    return m_pool->GetMinimumBlocks();
+}
+
+uint32_t CDrvQueueMgr::GetImageMemoryCountDefault() const
+{
+    return m_pool->GetDefaultMinimumBlocks();
+}
+
+uint32_t CDrvQueueMgr::GetImageMemoryCountMin() const
+{
+    return m_pool->GetTargetMemory();
+}
+
+uint32_t CDrvQueueMgr::GetImageMemoryCountMax() const
+{
+    return m_pool->GetDefaultTargetMemory();
+}
+
+void CDrvQueueMgr::SetImageMemoryCount(uint32_t blocks)
+{
+    if (IsRunningOrThrow())
+        throw VYIErrorException(kCaptureRunning);
+    m_pool->SetMinimumBlocks(blocks);
+}
+
+void CDrvQueueMgr::SetImageMemoryCountMode(uint32_t mib)
+{
+    if (IsRunningOrThrow())
+        throw VYIErrorException(kCaptureRunning);
+    m_pool->SetTargetMemory(mib);
+}
+
+// ---- what went wrong
+
+bool CDrvQueueMgr::GetCaptureStatus(void* record, uint32_t size) const
+{
+    if (!m_open || !record || size != sizeof m_status)
+        return false;
+    std::lock_guard lock(m_statusLock);
+    std::memcpy(record, &m_status, sizeof m_status);
+    return true;
+}
+
+bool CDrvQueueMgr::ResetCaptureStatus()
+{
+    if (!m_open)
+        return false;
+    std::lock_guard lock(m_statusLock);
+    m_status = {};
+    return true;
+}
+
+bool CaptureStatusRecord::IsCounted(uint8_t code)
+{
+    return IsOneOf(code, {160, 162, 163, 165, 168, 176, 177, 178, 180, 192, 199, 208, 214, 217, 224, 226, 227,
+                          228, 230});
+}
+
+void CDrvQueueMgr::CountCaptureError(uint8_t code, uint32_t count)
+{
+    if (!m_open)
+        return;
+    std::lock_guard lock(m_statusLock);
+    if (CaptureStatusRecord::IsCounted(code)) {
+        ++m_status.counts[code];
+        ++m_status.total;
+    } else if (code != CaptureStatusRecord::kLostImages) {
+        return;
+    }
+    m_status.counts[CaptureStatusRecord::kLostImages] += count;
+    m_status.total += count;
+}
+
+// ---- the capture thread and those who change its slots
+
+bool CDrvQueueMgr::WaitForTransfers()
+{
+    m_control->WaitRemoteEvent(kNoLimit);
+    std::lock_guard lock(m_turns);
+    if (m_bufferRequest) {
+        m_missedTransfer = true;
+        return false;
+    }
+    m_captureThread = std::this_thread::get_id();
+    return true;
+}
+
+void CDrvQueueMgr::EndTransfers()
+{
+    std::lock_guard lock(m_turns);
+    m_captureThread = std::thread::id();
+    m_turnsChanged.notify_all();
+}
+
+void CDrvQueueMgr::WakeCaptureThread()
+{
+    m_control->SignalDriverEvent();
+}
+
+int CDrvQueueMgr::HandleBufferRequest()
+{
+    std::lock_guard buffers(m_buffers);
+    AwaitCaptureThread();
+    return Status(m_open);
+}
+
+void CDrvQueueMgr::AwaitCaptureThread()
+{
+    std::unique_lock lock(m_turns);
+    m_bufferRequest = true;
+    m_turnsChanged.wait(lock, [&] { return m_captureThread == std::thread::id() || IsCaptureThread(); });
+    m_pool->ClearCompletions();
+}
+
+void CDrvQueueMgr::SetBufferRequest(bool on)
+{
+    bool missed;
+    {
+        std::lock_guard lock(m_turns);
+        m_bufferRequest = on;
+        missed = !on && std::exchange(m_missedTransfer, false);
+    }
+    if (missed)
+        WakeCaptureThread();
+}
+
+CDrvQueueMgr::BuffersInChange::BuffersInChange(CDrvQueueMgr& queue)
+    : m_queue(queue), m_lock(queue.m_buffers, std::defer_lock)
+{
+    // Whoever holds the buffers waits for the capture thread, so that one must not wait in turn.
+    if (!queue.IsCaptureThread())
+        m_lock.lock();
+    else if (!m_lock.try_lock())
+        return;
+    m_before = queue.m_bufferRequest;
+    if (!m_before)
+        queue.AwaitCaptureThread();
+}
+
+CDrvQueueMgr::BuffersInChange::~BuffersInChange()
+{
+    if (m_lock && !m_before)
+        m_queue.SetBufferRequest(false);
+}
+
+void CDrvQueueMgr::WaitRequestIdle(uint32_t timeoutMs)
+{
+    m_control->WaitRequestIdle(timeoutMs);
+}
+
+bool CDrvQueueMgr::PollCompletions()
+{
+    return m_open && m_pool->IsActive() && m_pool->PollCompletions();
+}
+
+bool CDrvQueueMgr::PeekCompletion(CompletionRecord* record, ImageSlot** slot)
+{
+    const bool peeked = m_open && m_pool->PeekCompletion(record, slot);
+    m_peeked = peeked ? *slot : nullptr;
+    return peeked;
+}
+
+renderer::ConversionRequest CDrvQueueMgr::GetLayout(const ImageSlot& slot) const
+{
+    return m_pool->GetLayout(slot);
+}
+
+bool CDrvQueueMgr::TakeCompletion(uint32_t* remaining)
+{
+    return m_open && m_pool->TakeCompletion(std::exchange(m_peeked, nullptr), remaining);
+}
+
+uint32_t CDrvQueueMgr::GetWaitingCompletions() const
+{
+    return m_pool->GetWaitingCompletions();
+}
+
+void CDrvQueueMgr::OnStopAcknowledged(uint32_t sequence)
+{
+    m_control->OnStopAcknowledged(sequence);
+}
+
+bool CDrvQueueMgr::TryLockStop()
+{
+    return m_control->TryLockStop();
+}
+
+void CDrvQueueMgr::UnlockStop()
+{
+    m_control->UnlockStop();
+}
+
+bool CDrvQueueMgr::GetCaptureState(uint32_t* state, uint32_t* sequence)
+{
+    *state = static_cast<uint32_t>(m_control->GetState());
+    *sequence = m_control->LastSequence();
+    return m_control->IsOpen();
+}

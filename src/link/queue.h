@@ -1,0 +1,398 @@
+// Everything that is asked of the driver around image capture, and the tests on board type and sensor.
+#pragma once
+
+#include "base/now.h"
+#include "devicedriver/requests.h"
+#include "img/conversion_request.h"
+#include "oslib/nt_status.h"
+
+#include <array>
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <thread>
+
+class CColormodeInf;
+class CDriver;
+class CEventHandler;
+class EepromFpnCorrectionAccess;
+class TransferControl;
+struct DeviceHost;
+class ImageMemoryPool;
+struct ImageSlot;
+namespace CapEng {
+class CaptureControl;
+class CTimeoutControl;
+class ImgGeometryClass;
+}
+
+struct ValueRange
+{
+    uint32_t minimum, maximum, increment, standard, reserved;
+};
+
+// Counts of what went wrong since the last reset; vy_CaptureStatus hands it out whole.
+struct CaptureStatusRecord
+{
+    static constexpr uint8_t kLostImages = 229;
+    static bool IsCounted(uint8_t code); // as one failure; lost images count each
+
+    uint32_t total;
+    uint32_t reserved4[15];
+    uint32_t counts[256]; // by failure code
+};
+static_assert(sizeof(CaptureStatusRecord) == 1088);
+
+// Describes a chip of the application's on the camera's bus. Byte 2: its address, times two.
+using BusDeviceRecord = std::array<uint8_t, 22>;
+
+// Unless stated otherwise an operation returns an internal code: 0, or -1 while the queue is not open. Those
+// that return bool and fill an output answer false, with 0 in the output, when there is nothing to ask.
+class CDrvQueueMgr
+{
+public:
+    CDrvQueueMgr(CDriver& driver, CEventHandler& events, DeviceHost& host);
+    ~CDrvQueueMgr();
+
+    // ---- Opening and closing
+    bool InitCapture();
+    bool CloseCapture();
+    int ReloadCaptureControl(); // the camera came back, or its sensor starts anew
+    void CloseCaptureControl();
+    bool IsOpen() const { return m_open; }
+    int InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xPadding, uint32_t yPadding,
+                           bool keepColorModes, uint32_t lookupEntries);
+
+    // ---- Board and sensor; these answer at any time
+    uint8_t GetBoardType() const { return m_boardType; }
+    uint8_t GetBoardFamily() const { return m_boardType & 0xF0; }
+    bool IsBoardType(uint8_t type) const { return m_boardType == type; }
+    bool IsBoardType8A8B8C() const { return m_boardType >= 0x8A && m_boardType <= 0x8C; }
+    bool IsBoardType8B8C() const { return m_boardType == 0x8B || m_boardType == 0x8C; }
+    bool IsBoardFamily40() const { return GetBoardFamily() == 0x40; }
+    bool IsBoardFamily60() const { return GetBoardFamily() == 0x60; }
+    bool IsBoardFamily80() const { return GetBoardFamily() == 0x80; } // GigE
+    bool IsBoardFamilyE0() const { return GetBoardFamily() == 0xE0; }
+    bool IsBoardFamilyF0() const { return GetBoardFamily() == 0xF0; }
+    bool IsBoardType84Model() const;
+    bool IsIoExtensionBoard() const;
+    bool IsNetworkCamera() const;
+    uint16_t GetSensorId() const { return m_sensorId; }
+    bool IsSensorFamily(uint16_t code) const { return (m_sensorId & 0xFF00) == (code & 0xFF00); }
+    void SetBoardType(uint8_t type) { m_boardType = type; }
+    void SetSensorId(uint16_t id) { m_sensorId = id; }
+
+    // ---- What the camera can do
+    bool GetCapabilities(uint32_t* capabilities);
+    bool HasCapabilities(uint32_t mask) const; // all bits of the mask
+    int ReadCapabilities();                    // asks the camera again
+    int ReadCapabilityTriple(uint32_t* a, uint32_t* b, uint32_t* c);
+    bool HasCapabilityBit0(uint32_t* has);                // the camera corrects hot pixels itself
+    bool GetFormatMask(uint64_t* pixelTypes, bool force); // force: also while not open
+    void SetFormatMask(uint64_t pixelTypes) { m_pixelTypes = pixelTypes; }
+    // Binning and subsampling that the board adds to the sensor's, as mode bits of the C interface
+    uint32_t GetSupportedFactors(int set) const { return m_supportedFactors[set]; }
+    bool IsWriteFpgaRegisterAllowed();
+
+    // ---- Starting and stopping
+    // flags: number of images, 0 endless. The sequence number is known before the first image arrives.
+    int StartCapture(uint32_t* sequence, uint32_t flags);
+    int StopLive(uint32_t mode); // 0, 1 or 0x4000, which all do the same
+    int EnterCaptureHold();      // holds are counted; CaptureHold in control.h does it by scope
+    int ReleaseCaptureHold();
+    bool IsLiveActive(uint32_t* live);  // a capture runs, of any number of images
+    bool IsLiveAndFlag(uint32_t* live); // an endless capture runs; start it again after an interruption
+    bool IsRunningOrThrow();
+    int SetCaptureStopMode(uint32_t standby); // 1: the camera is in standby
+    uint32_t GetStandbyState() const;         // 0 while not open
+    uint32_t GetOpenState() const { return GetStandbyState(); }
+    int GetBoardStatusWord(uint32_t* standby) const;
+
+    // ---- Trigger
+    int SetTriggerMode(uint32_t count); // images a trigger; throws 32
+    int GetTriggerCount(uint32_t* count);
+    int GetTriggerBlock(uint32_t* count) { return GetTriggerCount(count); }
+    int GetTriggerInfo(ValueRange* range);
+    int ApplyTriggerMode(uint32_t mode, bool low16Only);
+    uint32_t GetTriggerMode(); // 0 while not open, 0xFFFFFFFF when it can't be read
+    bool TestTriggerBits(uint32_t mask, uint32_t* any);
+    bool IsTriggerActive(uint32_t* active);
+    int IsTriggerMode7x(uint32_t* result);
+    int HasTrigger(uint32_t* has);
+    int SetTriggerDelay(uint32_t microseconds);
+    uint32_t GetMinTriggerDelay() const { return IsNetworkCamera() ? 1 : 15; } // 0 is possible, too
+    int GetTriggerDelay(uint32_t* microseconds);
+    uint32_t GetTriggerDelayValue(); // 0xFFFFFFFF when it can't be read
+    int SetTriggerConfigValue(uint32_t microseconds);
+    int GetTriggerWord44(uint32_t* microseconds);
+    int SetTriggerInput(uint32_t value) { return SetConfigWord36(value); }
+    int GetTriggerInput(uint32_t* value);
+    int ChangeTriggerConfigHeld(bool on);                 // bit 0x20000 of the trigger mode
+    int ChangeTriggerConfigHeld2(bool on);                // bit 0x10000: global shutter
+    int SetTriggerBurst(uint32_t frames, uint32_t lines); // each 1 to 64; throws 32
+    void RestoreTriggerBurst(); // after a new start of the camera, which has 1 and 1 until it is told
+    int GetTriggerBurst(uint32_t* frames, uint32_t* lines);
+    int GetTriggerBurstInfo(ValueRange* range);
+    int GetTriggerTimestampInfo(uint32_t* frames, uint32_t* lines); // asks the camera
+    int TriggerDebounce(uint32_t command, void* parameter, uint32_t size);
+
+    // ---- Flash and I/O; times in microseconds
+    int SetFlashParams(uint32_t delay, uint32_t duration, uint32_t period);
+    int SetFlashDelayDuration(uint32_t delay, uint32_t duration, uint32_t period);
+    int SetFlashDelayDurationInternal(uint32_t delay, uint32_t duration, uint32_t period)
+    {
+        return SetFlashDelayDuration(delay, duration, period);
+    }
+    int GetConfigWordSet(uint32_t* flashDelay, uint32_t* flashDuration);
+    uint32_t GetMinBufferCount() const;            // the shortest flash delay
+    uint32_t GetFortyFrames() const { return 40; } // the shortest flash duration
+    uint32_t GetExposureLimitValue() const { return type62 ? 1000000 : 4000000; } // longest delay, duration
+    int SetIoModeBits(uint32_t bits);
+    int GetIoModeBits(uint32_t* bits);
+    int SetIoModeNibble(uint32_t value);
+    int GetIoModeNibble(uint32_t* value);
+    int PushIoBlock(); // again, after the camera came back
+    uint32_t GetIoExtensionState() const;
+    bool IsIoFlag2() const;
+    int RefreshIoState(); // boards of family 0xE0
+
+    // ---- Other words of the capture configuration
+    int SetConfigExtraWord(uint32_t aoiMode);
+    int GetConfigExtraWord(uint32_t* aoiMode);
+    int SetConfigWord12(uint8_t value);
+    int GetConfigWord12(uint32_t* value);
+    int SetCaptureConfigValue(uint32_t value); // word 20, sent at once
+    int SetConfigWord36(uint32_t value);
+    int SetConfigWord204(uint8_t value);
+
+    // ---- Time-outs
+    std::shared_ptr<CapEng::CTimeoutControl> GetTimeoutControl() const { return m_timeouts; }
+    uint32_t GetFramePeriod() const; // 10 microseconds
+    uint32_t GetFramePeriodMs() const;
+    int UpdateCaptureTimeout(uint32_t mode);
+    int SetUserTimeout(uint32_t ms);
+    int GetUserTimeout(uint32_t* ms);
+    int SetFrameRate(double framesPerSecond);
+    int SetFramePeriodUnits(uint32_t tenMicroseconds);
+    int SetTimeoutParameter(uint32_t ms); // the shortest time-out
+    uint32_t GetWantedTimeout();          // milliseconds
+
+    // ---- Image geometry
+    int SetCaptureAoiSize(const Rect& area);
+    int GetSensorGeometry(Rect* area);
+    int GetCaptureSize(uint32_t* width, uint32_t* height, bool fullWidth, bool fullHeight);
+    int SetAoiRect(const Rect& area); // of the sensor, as the next
+    int SetSize(uint32_t width, uint32_t height);
+    int ReapplyBinning(uint32_t mode); // mode bits of the C interface, as the next
+    int ReapplySubsampling(uint32_t mode);
+    int SetExtraColumns(uint32_t columns);
+    uint32_t GetPixelTypeIndex();
+    int RebuildMemoryLayout(uint32_t xPadding);
+    const SensorInfoRecord& GetSensorInfo() const { return m_sensor; }
+
+    // ---- Colour modes
+    int GetConverterInfo(uint32_t mode, uint32_t* supported, uint32_t* selected, uint32_t* standard);
+    int SetColorMode(uint32_t mode); // 545, 589, 590
+    int SetConverter(uint32_t mode, uint32_t converter);
+    bool IsDirectColorMode(uint32_t mode); // the camera delivers the mode itself
+    void UpdateDirectFlag(uint32_t mode);
+    bool ConvertsInCamera() const { return m_directColorMode; } // the present mode
+    CColormodeInf& ColorModes() { return *m_colorModes; }
+
+    // ---- Device features, forwarded to the camera
+    int SetFeatureGroup0(uint32_t value);
+    int SetFirmwareRgbGains(double red, double green, double blue);
+    int ClearDeviceFeature800();
+    int SetDeviceFeature800Pair(uint16_t a, uint16_t b);
+    int SetDeviceFeature1000(uint32_t a, uint32_t b, uint32_t c, uint32_t d);
+    int TransferFeatureBlock2000(uint32_t command, const uint8_t* buffer, uint32_t size);
+    int SetFeature40000(uint64_t mode, int32_t option);
+    int GetFeature40000(uint64_t* mode, int32_t* option);
+    int ClearDeviceFeature80000();
+    int SetDeviceFeature80000Pair(uint16_t a, uint16_t b);
+    int SetFeature100000(const BusDeviceRecord& record);
+    const BusDeviceRecord& GetFeature100000() const { return m_busDevice; } // the last that was accepted
+    int SetDeviceFeature800000(uint32_t value);
+    uint32_t GetDeviceFeature800000() const { return m_feature800000; }
+
+    // ---- Transfer parameters of network cameras
+    NtStatus StartTransfer(bool keep);
+    NtStatus StopTransfer();
+    int Transfer(uint32_t command, void* parameter, uint32_t size);
+
+    // ---- The driver's image buffers
+    uint32_t GetImageMemoryCount() const; // blocks
+    uint32_t GetImageMemoryCountDefault() const;
+    void SetImageMemoryCount(uint32_t blocks);  // throws 54 while capturing, as the next
+    void SetImageMemoryCountMode(uint32_t mib); // memory to aim at
+    uint32_t GetImageMemoryCountMin() const;    // MiB now
+    uint32_t GetImageMemoryCountMax() const;    // MiB by default
+
+    // ---- What went wrong
+    bool GetCaptureStatus(void* record, uint32_t size) const; // the size must be that of the record
+    bool ResetCaptureStatus();
+    void CountCaptureError(uint8_t code, uint32_t count);
+
+    // ---- For the capture thread alone
+    // Sleeps until the driver has something, or WakeCaptureThread. True: images may be fetched until
+    // EndTransfers. False: look whether to end, and wait again.
+    bool WaitForTransfers();
+    void EndTransfers();
+    void WakeCaptureThread();
+    // Waits until a start that is under way knows its sequence number.
+    void WaitRequestIdle(uint32_t timeoutMs);
+    bool PollCompletions();
+    // The oldest completion. No slot for failures, events and when nothing waits (tag NothingWaits).
+    bool PeekCompletion(CompletionRecord* record, ImageSlot** slot);
+    renderer::ConversionRequest GetLayout(const ImageSlot& slot) const; // of the image in the slot
+    // Hands the slot of the peeked completion back to the driver and collects what is new.
+    bool TakeCompletion(uint32_t* remaining);
+    uint32_t GetWaitingCompletions() const;
+    bool IsBufferRequested() const { return m_bufferRequest; } // leave the slots and wait again
+    void OnStopAcknowledged(uint32_t sequence);                // a completion with the tag NewTimeout
+    // False while a stop is under way. Unlock after use.
+    bool TryLockStop();
+    void UnlockStop();
+    bool GetCaptureState(uint32_t* state, uint32_t* sequence); // CaptureCode, number of the last request
+    int HandleBufferRequest();                                 // waits until the thread has left the slots
+
+    // ---- Words that other parts write and read
+    // From the camera's board information and its information block
+    uint32_t deviceId = 0;
+    bool blockStatus = false; // status 1 or 3; each image has a header of its own
+    bool extended = false;    // status 1 and the fast pixel clocks
+    bool extendedBit3 = false;
+    bool status2 = false;  // status 2; the device crops and mirrors
+    bool fastLink = false; // shorter limits for flash and clock
+    bool type62 = false;   // board type 0x62 without its options: no trigger
+    bool type64 = false;
+    bool typeFlag = true; // high pixel clocks; not on network cameras
+    bool temperature = false;
+    // Settings of the machine
+    uint32_t timingLevel = 3;
+    bool unlockMaxPixelClock = false;
+    bool openUncalibrated = false;
+    // Sensor core
+    uint32_t pixelClock = 0; // MHz
+    uint32_t boardBinning = 0, boardSubsampling = 0;
+    uint32_t triggerKind = 0;                          // 3 to 6: from an input
+    uint32_t mirror = 0;                               // bits 0x40 and 0x80 left-right, 0x100 up-down
+    uint32_t sensorBinning = 0, sensorSubsampling = 0; // modes that the sensor does itself
+    std::atomic<uint32_t> rawStart = 0;                // pixels to skip at the start of the raw data
+    uint32_t embeddedLines = 0;                        // that the sensor adds while it merges two areas
+    uint32_t boardVariant = 0, mergeTiming = 0, flushMode = 0, mipiPacking = 0;
+    // Capture
+    std::atomic<uint32_t> colorMode = 1;
+    std::atomic<bool> startConfirmed = false; // somebody has waited for a live image: failures are told
+
+    void SetSensorMode(uint32_t mhz) { pixelClock = m_open ? mhz : pixelClock; }
+    uint32_t GetDeviceConfigSize() const { return m_open ? pixelClock : 0; }
+    uint32_t GetPixelClock() const { return GetDeviceConfigSize(); }
+    std::shared_ptr<EepromFpnCorrectionAccess> GetFpnCorrectionAccess() const { return m_fpnCorrection; }
+
+    // ---- For the parts of the queue
+    CapEng::CaptureControl* Control() const { return m_control.get(); }
+    CDriver& Driver() const { return m_driver; }
+    DeviceHost& Host() const { return m_host; }
+    CEventHandler& Events() const { return m_events; }
+    uint32_t LookupEntries() const { return m_lookupEntries; }
+    void SetBufferRequest(bool on);
+    bool IsCaptureThread() const { return m_captureThread == std::this_thread::get_id(); }
+    int ApplyMemoryArea(const Rect& area);
+    renderer::ConversionRequest LargestLayout() const; // of the slots, for the whole sensor
+
+    // While one of these lives, the capture thread keeps away from the slots. False: it can't be had now,
+    // because the capture thread itself asks while others wait for it.
+    class BuffersInChange
+    {
+    public:
+        explicit BuffersInChange(CDrvQueueMgr& queue);
+        ~BuffersInChange();
+        BuffersInChange(const BuffersInChange&) = delete;
+        explicit operator bool() const { return m_lock.owns_lock(); }
+
+    private:
+        CDrvQueueMgr& m_queue;
+        std::unique_lock<std::recursive_mutex> m_lock;
+        bool m_before = false;
+    };
+
+private:
+    static constexpr uint32_t kCameraConverts = 8;
+    static constexpr uint32_t kMaxDebounceDelay = 16000; // microseconds
+
+    void CloseParts();
+    void AwaitCaptureThread();
+    int SetFeature(uint32_t group, uint32_t id, const void* parameters, uint32_t size);
+    int GetFeature(uint32_t group, void* answer, uint32_t size, uint32_t* id = nullptr);
+    bool CanCorrectHotPixels() const;
+    bool HasTransferControl() const { return IsBoardFamily80() || m_boardType >= 0xF0; }
+    int ReadSupportedFactors();
+    int EditConfig(auto change);
+    template <class Value>
+    int ReadConfig(Value* value, auto read);
+    int CheckTrigger(); // 5: the board has none
+    int ChangeTriggerBit(uint32_t bit, bool on);
+    int StoreFlash(uint32_t delay, uint32_t duration, uint32_t period);
+    bool IsDebounceAvailable() const;
+    bool HasDebounceDelay() const { return IsBoardFamily80() || IsBoardFamily60() || IsBoardFamilyE0(); }
+    int SetDebounceMode(uint32_t mode);
+    int SetDebounceDelay(uint32_t microseconds);
+    int SendDebounce(uint8_t mode, uint32_t rawDelay);
+    int ApplyColorMode(uint32_t mode);
+    uint32_t FirstPixelType(uint8_t colour) const;
+    uint32_t RawPixelType(uint32_t mode, uint32_t standardConverter) const;
+    bool IsDelivered(uint32_t pixelType) const;
+    int CheckDelivered(uint32_t* index) const;
+
+    CDriver& m_driver;
+    CEventHandler& m_events;
+    DeviceHost& m_host;
+    uint8_t m_boardType = 0x60;
+    uint16_t m_sensorId = 0;
+    std::atomic<bool> m_open = false;
+    std::atomic<uint32_t> m_standby = 0;
+
+    // Made once and kept, so that other threads may ask while the queue closes.
+    const std::shared_ptr<CapEng::CTimeoutControl> m_timeouts;
+    const std::unique_ptr<CapEng::ImgGeometryClass> m_geometry;
+    const std::unique_ptr<CapEng::CaptureControl> m_control;
+    const std::unique_ptr<ImageMemoryPool> m_pool;
+    const std::unique_ptr<TransferControl> m_transfer;
+    const std::unique_ptr<CColormodeInf> m_colorModes;
+    const std::shared_ptr<EepromFpnCorrectionAccess> m_fpnCorrection;
+
+    // The capture thread and the calls that change its slots take turns.
+    std::recursive_mutex m_buffers;
+    mutable std::mutex m_turns;
+    std::condition_variable m_turnsChanged;
+    std::atomic<bool> m_bufferRequest = false;
+    std::atomic<std::thread::id> m_captureThread{}; // while it works on the slots
+    bool m_missedTransfer = false;                  // it was woken while it had to keep away
+    ImageSlot* m_peeked = nullptr;
+
+    mutable std::mutex m_statusLock;
+    CaptureStatusRecord m_status{};
+
+    SensorInfoRecord m_sensor{};
+    Rect m_area{};
+    uint32_t m_xPadding = 0, m_yPadding = 0, m_lookupEntries = 1024;
+    std::atomic<bool> m_directColorMode = false;
+    bool m_countForced = false;
+
+    uint64_t m_pixelTypes = 0;
+    std::atomic<uint32_t> m_capabilities = 0;
+    uint32_t m_supportedFactors[2] = {};
+    uint32_t m_triggerBurst[2] = {1, 1};
+    uint64_t m_feature40000 = 0;
+    int32_t m_feature40000Option = 0;
+    uint32_t m_feature800000 = 0;
+    BusDeviceRecord m_busDevice{};
+    uint32_t m_ioExtension = 0, m_ioFlags = 0; // boards of family 0xE0
+    uint8_t m_debounceMode = 0;
+    uint32_t m_debounceRaw = 62, m_debounceDelay = 1; // the latter in microseconds
+    std::optional<bool> m_fpgaWriteAllowed;
+};

@@ -1,0 +1,343 @@
+#include "link/timing.h"
+
+#include "base/errors.h"
+#include "img/pixel_types.h"
+#include "link/control.h"
+#include "link/driver_base.h"
+#include "oslib/one_of.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+namespace CapEng {
+
+namespace {
+
+constexpr uint32_t kShortestTimeout = 40; // ms
+constexpr uint32_t kNoLimit = 0xFFFFFFFF;
+
+uint32_t ToWord(double value)
+{
+    return value > 0 ? static_cast<uint32_t>(std::min(value, 4294967295.0)) : 0;
+}
+
+bool IsInRange(uint16_t id, uint16_t first, uint16_t last)
+{
+    return id >= first && id <= last;
+}
+
+}
+
+void CTimeoutControl::Attach(CaptureControl* control, CDrvQueueMgr* queue)
+{
+    m_control = control;
+    m_queue = queue;
+}
+
+int CTimeoutControl::SetUserTimeout(uint32_t ms)
+{
+    if (!IsAttached())
+        return kFailure;
+    m_user = ms;
+    return UpdateTimeout(0);
+}
+
+int CTimeoutControl::GetUserTimeout(uint32_t* ms) const
+{
+    if (!IsAttached())
+        return kFailure;
+    *ms = m_user;
+    return kSuccess;
+}
+
+int CTimeoutControl::SetFramePeriod(uint32_t tenMicroseconds)
+{
+    if (!IsAttached())
+        return kFailure;
+    m_framePeriod = tenMicroseconds;
+    return kSuccess;
+}
+
+uint32_t CTimeoutControl::GetFramePeriod() const
+{
+    return IsAttached() ? m_framePeriod.load() : 0;
+}
+
+void CTimeoutControl::SetExposureAndFrameRate(double exposureMs, double framesPerSecond)
+{
+    if (!IsAttached())
+        return;
+    SetExposure(exposureMs);
+    if (framesPerSecond > 0)
+        m_framePeriod = ToWord(100000 / framesPerSecond);
+}
+
+void CTimeoutControl::SetExposure(double ms)
+{
+    if (IsAttached())
+        m_exposure = ToWord(std::round(ms * 1000));
+}
+
+void CTimeoutControl::SetLongExposure(bool on, double ms)
+{
+    if (!IsAttached())
+        return;
+    m_longExposure = ToWord(std::round(ms * 1000));
+    m_isLongExposure = on;
+}
+
+// The time in which an image must arrive when nothing has to trigger it.
+double CTimeoutControl::FreeRunningMs() const
+{
+    const CaptureConfigRecord config = m_control.load()->GetWantedConfig();
+    const double period = m_framePeriod * 10.0;
+    const double exposure = m_isLongExposure ? m_longExposure : m_exposure;
+    const bool triggered = config.trigger.mode != 0;
+    const double frames = (config.trigger.mode & 0xFFFF) == 0 ? 2.0 : m_triggerFactor + 3.0;
+    const double total =
+        std::max(period, exposure * 1.1) + period * frames + (triggered ? config.trigger.delay : 0);
+    const double ms = std::floor(std::max(total, kShortestTimeout * 1000.0) / 1000 + 0.5);
+    return m_queue.load()->triggerKind == 2 ? ms * 20 : ms;
+}
+
+double CTimeoutControl::AdjustForSensor(double ms) const
+{
+    CDrvQueueMgr& queue = *m_queue;
+    DeviceHost& host = queue.Host();
+    const uint16_t id = queue.GetSensorId();
+    if (IsOneOf(id, {0x50, 0x51, 0x54, 0x55, 0x62, 0x64, 0x66,  0x67,  0x6C,  0x6D,  0x6E,  0x70,
+                     0x71, 0x72, 0x74, 0x75, 0x78, 0x79, 0x200, 0x202, 0x234, 0x235, 0x24E, 0x24F}))
+        return host.GetLongExposure() && m_control.load()->GetWantedConfig().trigger.mode ? ms * 2 : ms;
+    if (IsOneOf(id, {0x21A, 0x21B, 0x222, 0x223, 0x226, 0x227}))
+        return ms * 10;
+    if (IsOneOf(id, {0x236, 0x237}))
+        return ms * 3;
+    const bool hasLongRange = IsInRange(id, 0x21E, 0x221) || IsInRange(id, 0x22A, 0x22F) ||
+                              IsInRange(id, 0x23C, 0x23D) || IsInRange(id, 0x248, 0x24B);
+    if (!hasLongRange || !host.GetLongExposure())
+        return ms;
+    const double longest = host.GetExposureRangeCurrent();
+    return longest > 0 ? std::max(ms, std::floor(longest * 1.1)) : ms * 20;
+}
+
+int CTimeoutControl::UpdateTimeout(uint32_t mode)
+{
+    CaptureControl* control = m_control;
+    CDrvQueueMgr* queue = m_queue;
+    if (!control || !queue)
+        return kFailure;
+
+    const bool automatic = mode <= 1;
+    const auto wait = static_cast<uint32_t>(std::min<uint64_t>(mode * uint64_t{10}, kNoLimit));
+    const uint32_t triggerMode = control->GetWantedConfig().trigger.mode;
+    const bool external = triggerMode & 0x8 || (queue->triggerKind >= 3 && queue->triggerKind <= 6);
+    const bool inWindow = triggerMode & 0x4 && m_triggerWindow != 0;
+
+    if (inWindow && external)
+        return Adopt({kNoLimit, automatic ? kNoLimit : std::max(wait, kShortestTimeout)}, 0);
+    if (external) {
+        uint32_t timeout = m_user;
+        if (!timeout) {
+            int code = queue->Driver().DeviceIoRequest(request::DriverTimeout, &timeout, sizeof timeout);
+            if (code)
+                return code;
+        }
+        timeout = std::max(timeout, kShortestTimeout);
+        return Adopt({timeout, automatic ? timeout : std::max(wait, kShortestTimeout)}, 0);
+    }
+
+    const uint32_t timeout = inWindow ? m_triggerWindow / 1000 * 3 / 2
+                                      : std::max(ToWord(AdjustForSensor(FreeRunningMs())), m_minimum.load());
+    const Pair pair{timeout, automatic ? timeout : std::max({wait, kShortestTimeout, m_minimum.load()})};
+    return Adopt(pair, control->IsRunning() ? m_delayFrames.load() : 0);
+}
+
+// Longer time-outs hold at once, shorter ones after delayFrames.
+int CTimeoutControl::Adopt(Pair pair, uint32_t delayFrames)
+{
+    std::lock_guard lock(m_lock);
+    m_pending = pair;
+    m_countdown = pair.a <= m_current.a && pair.b <= m_current.b ? delayFrames : 0;
+    if (m_countdown == 0)
+        return Write(m_pending);
+    --m_countdown;
+    return Write(m_current);
+}
+
+int CTimeoutControl::Write(Pair pair)
+{
+    m_current = pair;
+    CaptureControl* control = m_control;
+    return control && control->SetConfigTimeouts(pair.a, pair.b) ? kSuccess : kFailure;
+}
+
+void CTimeoutControl::OnFrame(bool force)
+{
+    std::lock_guard lock(m_lock);
+    if (m_countdown > 0) {
+        --m_countdown;
+        if (force)
+            Write(m_current);
+    } else if (force || m_pending != m_current) {
+        Write(m_pending);
+    }
+}
+
+// ---- geometry
+
+namespace {
+
+constexpr uint32_t kVertical = 0x1555, kHorizontal = 0x2AAA;
+
+// The mode bits of one direction, moved to the vertical places; more than one bit means no factor.
+uint32_t FactorOf(uint32_t mode, uint32_t direction, bool subsampling)
+{
+    uint32_t bits = mode & direction;
+    if (direction == kHorizontal)
+        bits >>= 1;
+    switch (bits) {
+    case 0x1:
+        return 2;
+    case 0x4:
+        return 8;
+    case 0x10:
+        return 4;
+    case 0x40:
+        return 16;
+    case 0x100:
+        return 32;
+    case 0x400:
+        return subsampling ? 128 : 0;
+    case 0x1000:
+        return subsampling ? 32768 : 0;
+    }
+    return 0;
+}
+
+SensorFactor FactorWithCode(uint32_t mode, uint32_t direction, bool subsampling)
+{
+    const uint32_t value = FactorOf(mode, direction, subsampling);
+    return {value, value ? static_cast<uint32_t>(std::countr_zero(value)) : 0};
+}
+
+}
+
+void ImgGeometryClass::Change(auto change)
+{
+    std::lock_guard lock(m_lock);
+    change(m_record);
+    m_record.change = 0xFFFFFFFF;
+}
+
+void ImgGeometryClass::Reset()
+{
+    std::lock_guard lock(m_lock);
+    m_record = {};
+}
+
+void ImgGeometryClass::SetAoi(const Rect& area, uint32_t sensorWidth, uint32_t sensorHeight)
+{
+    Change([&](CaptureGeometryRecord& record) {
+        record.startX = area.x0;
+        record.startY = area.y0;
+        record.endX = area.x1 + record.extraWidth;
+        record.endY = area.y1;
+        const bool whole =
+            area.x0 == 0 && area.y0 == 0 && area.x1 + 1 == sensorWidth && area.y1 + 1 == sensorHeight;
+        record.partial = !whole;
+    });
+}
+
+void ImgGeometryClass::SetSize(uint32_t width, uint32_t height)
+{
+    Change([&](CaptureGeometryRecord& record) {
+        record.width = width + record.extraWidth;
+        record.height = height;
+        record.pixels = record.width * record.height;
+    });
+}
+
+void ImgGeometryClass::AddExtraWidth(uint32_t pixels)
+{
+    Change([&](CaptureGeometryRecord& record) {
+        record.endX += pixels - record.extraWidth;
+        record.width += pixels - record.extraWidth;
+        record.extraWidth = pixels;
+    });
+}
+
+bool ImgGeometryClass::SetMemoryRect(const Rect& area)
+{
+    bool endChanged = false;
+    Change([&](CaptureGeometryRecord& record) {
+        endChanged = record.memoryArea[2] != area.y1;
+        record.memoryArea[0] = area.x0;
+        record.memoryArea[1] = area.y0;
+        record.memoryArea[2] = area.y1;
+        record.memoryArea[3] = area.x1;
+    });
+    return endChanged;
+}
+
+bool ImgGeometryClass::SetPixelType(uint32_t index)
+{
+    const uint64_t bits = PixelTypeOfIndex(index);
+    if (!bits)
+        return false;
+    Change([&](CaptureGeometryRecord& record) {
+        record.pixelType = index;
+        record.pixelTypeBits = bits;
+    });
+    return true;
+}
+
+void ImgGeometryClass::SetBoardBinning(uint32_t mode)
+{
+    Change([&](CaptureGeometryRecord& record) {
+        record.binningVertical = FactorWithCode(mode, kVertical, false);
+        record.binningHorizontal = FactorWithCode(mode, kHorizontal, false);
+    });
+}
+
+void ImgGeometryClass::SetBoardSubsampling(uint32_t mode)
+{
+    Change([&](CaptureGeometryRecord& record) {
+        record.subsamplingVertical = FactorWithCode(mode, kVertical, true);
+        record.subsamplingHorizontal = FactorWithCode(mode, kHorizontal, true);
+    });
+}
+
+void ImgGeometryClass::SetSensorFactors(uint32_t binning, uint32_t subsampling)
+{
+    Change([&](CaptureGeometryRecord& record) {
+        record.verticalFactor = FactorOf(binning, kVertical, false);
+        record.horizontalFactor = FactorOf(binning, kHorizontal, false);
+        record.verticalFactor2 = FactorOf(subsampling, kVertical, true);
+        record.horizontalFactor2 = FactorOf(subsampling, kHorizontal, true);
+    });
+}
+
+void ImgGeometryClass::SetExtraColumns(uint32_t columns)
+{
+    Change([&](CaptureGeometryRecord& record) { record.extraColumns = columns; });
+}
+
+void ImgGeometryClass::SetColorTypeFlag(bool bayer)
+{
+    Change([&](CaptureGeometryRecord& record) { record.bayer = bayer; });
+}
+
+CaptureGeometryRecord ImgGeometryClass::GetRecord() const
+{
+    std::lock_guard lock(m_lock);
+    return m_record;
+}
+
+uint32_t ImgGeometryClass::GetPixelTypeIndex() const
+{
+    std::lock_guard lock(m_lock);
+    return m_record.pixelType;
+}
+
+}

@@ -1,0 +1,349 @@
+// Trigger, flash, I/O and the other words of the capture configuration.
+#include "base/errors.h"
+#include "link/control.h"
+#include "link/driver_base.h"
+#include "link/queue.h"
+#include "link/timing.h"
+
+#include <algorithm>
+
+namespace {
+
+// Trigger modes in which a capture may start without any image being taken.
+bool AllowsZeroCount(uint32_t triggerMode)
+{
+    return triggerMode == 0x109 || triggerMode == 0x209;
+}
+
+constexpr uint32_t kMaxTriggerCount = 1023;
+constexpr uint32_t kExtensionBits = 0x03F00000; // of the I/O mode, which has a word of its own for them
+
+}
+
+int CDrvQueueMgr::EditConfig(auto change)
+{
+    return m_open && m_control->Edit(change) ? kSuccess : kFailure;
+}
+
+template <class Value>
+int CDrvQueueMgr::ReadConfig(Value* value, auto read)
+{
+    if (!m_open)
+        return kFailure;
+    *value = read(m_control->GetWantedConfig());
+    return kSuccess;
+}
+
+// ---- trigger
+
+int CDrvQueueMgr::HasTrigger(uint32_t* has)
+{
+    if (!m_open)
+        return kFailure;
+    constexpr uint32_t canTrigger = 1;
+    *has =
+        IsBoardFamily80() || (IsBoardFamilyE0() && m_ioFlags & canTrigger) || (IsBoardFamily60() && !type62);
+    return kSuccess;
+}
+
+int CDrvQueueMgr::CheckTrigger()
+{
+    uint32_t has;
+    if (int code = HasTrigger(&has))
+        return code;
+    return has ? kSuccess : kNotSupported;
+}
+
+int CDrvQueueMgr::GetTriggerInfo(ValueRange* range)
+{
+    if (int code = CheckTrigger())
+        return code;
+    const uint32_t least = AllowsZeroCount(GetTriggerMode()) ? 0 : 1;
+    *range = {least, kMaxTriggerCount, 1, least, 0};
+    return kSuccess;
+}
+
+int CDrvQueueMgr::SetTriggerMode(uint32_t count)
+{
+    ValueRange range;
+    if (int code = GetTriggerInfo(&range))
+        return code;
+    CheckRange(count, range.minimum, range.maximum, range.increment);
+    m_countForced = false;
+    EditConfig([&](CaptureConfigRecord& config) { config.trigger.count = count; });
+    return m_control->PushTiming() ? kSuccess : kFailure;
+}
+
+int CDrvQueueMgr::GetTriggerCount(uint32_t* count)
+{
+    if (int code = CheckTrigger())
+        return code;
+    return ReadConfig(count, [](const CaptureConfigRecord& config) { return config.trigger.count; });
+}
+
+int CDrvQueueMgr::ApplyTriggerMode(uint32_t mode, bool low16Only)
+{
+    const bool hasCount = CheckTrigger() == kSuccess;
+    return EditConfig([&](CaptureConfigRecord& config) {
+        CaptureTriggerBlock& trigger = config.trigger;
+        trigger.mode = low16Only ? (trigger.mode & 0xFFFF0000) | (mode & 0xFFFF) : mode;
+        if (!hasCount)
+            return;
+        if (!AllowsZeroCount(mode)) {
+            trigger.count = std::max(trigger.count, 1u);
+            m_countForced = false;
+        } else if (!m_countForced) { // once, so that a count set later stays
+            trigger.count = 0;
+            m_countForced = true;
+        }
+    });
+}
+
+uint32_t CDrvQueueMgr::GetTriggerMode()
+{
+    return m_open ? m_control->GetWantedConfig().trigger.mode : 0;
+}
+
+bool CDrvQueueMgr::TestTriggerBits(uint32_t mask, uint32_t* any)
+{
+    *any = (GetTriggerMode() & mask) != 0;
+    return m_open;
+}
+
+bool CDrvQueueMgr::IsTriggerActive(uint32_t* active)
+{
+    return TestTriggerBits(0xFFFFFFFF, active);
+}
+
+int CDrvQueueMgr::IsTriggerMode7x(uint32_t* result)
+{
+    if (int code = CheckTrigger())
+        return code;
+    const uint32_t mode = GetTriggerMode();
+    *result = mode == 0x7 || mode == 0x10B || mode == 0x20B;
+    return kSuccess;
+}
+
+int CDrvQueueMgr::SetTriggerDelay(uint32_t microseconds)
+{
+    const uint32_t delay = microseconds ? std::max(microseconds, GetMinTriggerDelay()) : 0;
+    if (EditConfig([&](CaptureConfigRecord& config) { config.trigger.delay = delay; }))
+        return kFailure;
+    return UpdateCaptureTimeout(0);
+}
+
+int CDrvQueueMgr::GetTriggerDelay(uint32_t* microseconds)
+{
+    return ReadConfig(microseconds, [](const CaptureConfigRecord& config) { return config.trigger.delay; });
+}
+
+uint32_t CDrvQueueMgr::GetTriggerDelayValue()
+{
+    uint32_t delay = 0xFFFFFFFF;
+    GetTriggerDelay(&delay);
+    return delay;
+}
+
+int CDrvQueueMgr::SetTriggerConfigValue(uint32_t microseconds)
+{
+    const uint32_t value = microseconds ? std::clamp(microseconds, GetMinTriggerDelay(), 16383u) : 0;
+    return EditConfig([&](CaptureConfigRecord& config) { config.trigger.word44 = value; });
+}
+
+int CDrvQueueMgr::GetTriggerWord44(uint32_t* microseconds)
+{
+    return ReadConfig(microseconds, [](const CaptureConfigRecord& config) { return config.trigger.word44; });
+}
+
+int CDrvQueueMgr::ChangeTriggerConfigHeld(bool on)
+{
+    return ChangeTriggerBit(0x20000, on);
+}
+
+int CDrvQueueMgr::ChangeTriggerConfigHeld2(bool on)
+{
+    return ChangeTriggerBit(0x10000, on);
+}
+
+int CDrvQueueMgr::ChangeTriggerBit(uint32_t bit, bool on)
+{
+    if (!m_open)
+        return kFailure;
+    CaptureHold hold(*this);
+    if (hold.Result())
+        return hold.Result();
+    EditConfig([&](CaptureConfigRecord& config) {
+        config.trigger.mode = on ? config.trigger.mode | bit : config.trigger.mode & ~bit;
+    });
+    return hold.Release();
+}
+
+// ---- flash
+
+uint32_t CDrvQueueMgr::GetMinBufferCount() const
+{
+    return IsNetworkCamera() || fastLink ? 1 : 40;
+}
+
+int CDrvQueueMgr::SetFlashParams(uint32_t delay, uint32_t duration, uint32_t period)
+{
+    if (!m_open)
+        return kFailure;
+    if (m_sensorId == 1 || m_sensorId == 2) {
+        uint32_t triggered;
+        IsTriggerActive(&triggered);
+        period = duration && triggered ? GetFramePeriod() * 10 : 0;
+    }
+    return StoreFlash(delay ? std::max(delay, GetMinBufferCount()) : 0, duration, period);
+}
+
+int CDrvQueueMgr::SetFlashDelayDuration(uint32_t delay, uint32_t duration, uint32_t period)
+{
+    if (!m_open)
+        return kFailure;
+    if (uint64_t{delay} + period < GetMinBufferCount())
+        delay = period = 0;
+    return StoreFlash(delay, duration, period);
+}
+
+int CDrvQueueMgr::StoreFlash(uint32_t delay, uint32_t duration, uint32_t period)
+{
+    if (duration)
+        duration = std::max(duration, GetFortyFrames());
+    bool changed = false;
+    EditConfig([&](CaptureConfigRecord& config) {
+        CaptureIoBlock& io = config.io;
+        changed = io.flashDelay != delay || io.flashDuration != duration || io.flashPeriod != period;
+        io.flashDelay = delay;
+        io.flashDuration = duration;
+        io.flashPeriod = period;
+    });
+    return changed ? PushIoBlock() : kSuccess;
+}
+
+int CDrvQueueMgr::GetConfigWordSet(uint32_t* flashDelay, uint32_t* flashDuration)
+{
+    CaptureIoBlock io;
+    if (ReadConfig(&io, [](const CaptureConfigRecord& config) { return config.io; }))
+        return kFailure;
+    *flashDelay = io.flashDelay;
+    *flashDuration = io.flashDuration;
+    return kSuccess;
+}
+
+// ---- I/O
+
+int CDrvQueueMgr::SetIoModeBits(uint32_t bits)
+{
+    if (EditConfig([&](CaptureConfigRecord& config) {
+            config.io.ioMode = (config.io.ioMode & 0xFFFF) | (bits & ~kExtensionBits);
+            config.io.ioModeExtension = (bits & kExtensionBits) >> 20;
+            if (m_sensorId == 1 || m_sensorId == 2)
+                config.io.flashPeriod = 0;
+        }))
+        return kFailure;
+    return PushIoBlock();
+}
+
+int CDrvQueueMgr::GetIoModeBits(uint32_t* bits)
+{
+    return ReadConfig(bits, [](const CaptureConfigRecord& config) {
+        return config.io.ioModeExtension << 20 | (config.io.ioMode & 0xFFFF0000);
+    });
+}
+
+int CDrvQueueMgr::SetIoModeNibble(uint32_t value)
+{
+    if (EditConfig([&](CaptureConfigRecord& config) {
+            config.io.ioMode = (config.io.ioMode & ~0xFu) | (value & 0xF);
+        }))
+        return kFailure;
+    return PushIoBlock();
+}
+
+int CDrvQueueMgr::GetIoModeNibble(uint32_t* value)
+{
+    return ReadConfig(value, [](const CaptureConfigRecord& config) { return config.io.ioMode & 0xF; });
+}
+
+int CDrvQueueMgr::PushIoBlock()
+{
+    return m_open && m_control->PushIoBlock() ? kSuccess : kFailure;
+}
+
+uint32_t CDrvQueueMgr::GetIoExtensionState() const
+{
+    return IsBoardFamilyE0() ? m_ioExtension : 0;
+}
+
+bool CDrvQueueMgr::IsIoFlag2() const
+{
+    return IsBoardFamilyE0() && m_ioFlags & 4;
+}
+
+int CDrvQueueMgr::RefreshIoState()
+{
+    if (!IsBoardFamilyE0())
+        return kNotSupported;
+    constexpr uint8_t length = 18;
+    CameraMessage message{.number = 0x2240, .data = {}};
+    if (int code = m_driver.ExchangeShortMessage(&message, length))
+        return code;
+    struct
+    {
+        uint16_t ioMode;
+        uint16_t reserved2;
+        uint32_t extension;
+        uint32_t flags;
+    } answer; // at byte 6 of the message
+    std::copy_n(message.data + 4, sizeof answer, reinterpret_cast<uint8_t*>(&answer));
+    m_ioExtension = answer.extension;
+    m_ioFlags = answer.flags;
+    return EditConfig([&](CaptureConfigRecord& config) { config.io.ioMode = uint32_t{answer.ioMode} << 16; });
+}
+
+// ---- single words
+
+int CDrvQueueMgr::SetConfigExtraWord(uint32_t aoiMode)
+{
+    return EditConfig([&](CaptureConfigRecord& config) { config.aoiMode = aoiMode; });
+}
+
+int CDrvQueueMgr::GetConfigExtraWord(uint32_t* aoiMode)
+{
+    return ReadConfig(aoiMode, [](const CaptureConfigRecord& config) { return config.aoiMode; });
+}
+
+int CDrvQueueMgr::SetConfigWord12(uint8_t value)
+{
+    return EditConfig([&](CaptureConfigRecord& config) { config.word12 = value; });
+}
+
+int CDrvQueueMgr::GetConfigWord12(uint32_t* value)
+{
+    return ReadConfig(value, [](const CaptureConfigRecord& config) { return config.word12; });
+}
+
+int CDrvQueueMgr::SetCaptureConfigValue(uint32_t value)
+{
+    if (EditConfig([&](CaptureConfigRecord& config) { config.word20 = value; }))
+        return kFailure;
+    return m_control->PushTiming() ? kSuccess : kFailure;
+}
+
+int CDrvQueueMgr::SetConfigWord36(uint32_t value)
+{
+    return EditConfig([&](CaptureConfigRecord& config) { config.trigger.word36 = value; });
+}
+
+int CDrvQueueMgr::GetTriggerInput(uint32_t* value)
+{
+    return ReadConfig(value, [](const CaptureConfigRecord& config) { return config.trigger.word36; });
+}
+
+int CDrvQueueMgr::SetConfigWord204(uint8_t value)
+{
+    if (!blockStatus && !status2)
+        return kNotSupported;
+    return EditConfig([&](CaptureConfigRecord& config) { config.word204 = value; });
+}
