@@ -112,8 +112,6 @@ void CCameraSonyImx::SetArea(int32_t x0, int32_t y0, int32_t x1, int32_t y1)
         area.x / factorX <= Ask(&CCamera::GetAoiPosXMax) && area.y / factorY <= Ask(&CCamera::GetAoiPosYMax);
     const bool enoughLines = m_set.merge.mode == 0 || area.height >= m_set.merge.lines;
     Check(inside && enoughLines ? kSuccess : kInvalidParameter);
-    if (m_set.merge.mode != 0)
-        m_set.merge.count = area.height / m_set.merge.lines;
     // Without an area the rate had no real range. Keeping its place there would give frames of 0.6 s, and
     // leaving standby waits for one.
     if (first)

@@ -24,13 +24,13 @@ void CCameraSonyImx::UpdateTestPattern()
 
 void CCameraSonyImx::UpdateAoiWindows()
 {
-    const Merge& merge = m_set.merge;
+    const LineScan& merge = m_set.merge;
     const Area& aoi = m_set.aoi;
     if (merge.mode == 0) {
         SetAoiWindow(aoi);
         SetSensorAoiWindow({}, 1, false);
     } else {
-        const uint32_t lines = aoi.height / merge.count / (merge.secondPosition ? 2 : 1);
+        const uint32_t lines = aoi.height / ReadingsPerImage() / (merge.secondPosition ? 2 : 1);
         const uint32_t minimum = Ask(&CCamera::GetAoiHeightMin);
         if (lines >= minimum)
             ClearFpgaCrop();
@@ -48,20 +48,8 @@ void CCameraSonyImx::UpdateAoiWindows()
 
 void CCameraSonyImx::UpdateLineScanConfig()
 {
-    struct BoardWords
-    {
-        uint32_t enable, source, dual;
-    };
-    static constexpr BoardWords kBoardWords[]{{0, 0, 0}, {1, 0, 0}, {1, 2, 0},
-                                              {1, 2, 1}, {1, 3, 0}, {1, 3, 1}};
-
-    Merge& merge = m_set.merge;
-    merge.count = 1;
-    if (merge.mode == 0)
-        return;
-    merge.count = m_set.aoi.height / merge.lines;
-    const auto& [enable, source, dual] = kBoardWords[merge.mode - 1];
-    Check(CallBoardFeature(merge.count, enable, source, dual));
+    if (m_set.merge.IsOn())
+        Check(SetUpBoardForLineScan(*this, m_set.merge.mode, ReadingsPerImage()));
 }
 
 void CCameraSonyImx::UpdateBlackLevel()

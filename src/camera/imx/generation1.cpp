@@ -2,6 +2,7 @@
 
 #include "camera/feature_bits.h"
 #include "camera/formats.h"
+#include "camera/table_checksum.h"
 #include "camera/truncate.h"
 #include "link/features/request_manager.h"
 #include "link/recording.h"
@@ -20,6 +21,7 @@ constexpr RegisterValue kStartRegisters[]{
     {0x573, 12},  {0x58F, 124}, {0x7B7, 4},   {0x7C5, 133}, {0x7D5, 90}, {0x825, 16},
     {0x82B, 224}, {0x82C, 10},  {0x830, 175}, {0x831, 16},
 };
+static_assert(Checksum(kStartRegisters, &RegisterValue::address, &RegisterValue::value) == 0x2A847ED4);
 
 constexpr RegisterValue kRegistersAt10Bits[]{
     {0x214, 0}, {0x21C, 0},  {0x2BC, 48}, {0x2BF, 64}, {0x2C0, 1},  {0x2C6, 1},

@@ -26,28 +26,10 @@ constexpr double kLongestExposure = 1000;             // milliseconds, as the ne
 constexpr double kLongestLongExposure = 30000;
 constexpr double kHighestAnalogGain = 29.8;
 
-// The factor for a gain of 0 to 100.
-double MasterFactor(uint32_t gain)
-{
-    const double x = gain / 25.0;
-    if (gain < 25)
-        return 1 + x;
-    if (gain < 50)
-        return 2 * x;
-    return gain < 75 ? 6 * (x - 1) - 2 : 14 * (x - 2) - 4;
-}
-
-double ColorFactor(uint32_t gain)
-{
-    if (gain < 50)
-        return 1 + gain / 50.0;
-    return gain < 80 ? 2 + (gain - 50) / 30.0 : 3 + (gain - 80) / 20.0;
-}
-
-uint32_t Hundredths(double factor)
-{
-    return ToU32(100 * factor + 0.5);
-}
+constexpr GainCurves kGainCurves{
+    .master = {{0, 1}, {25, 2}, {50, 4}, {75, 10}, {100, 24}},
+    .color = kFourfoldColorGain,
+};
 
 uint32_t TenthsOfDecibel(double factor)
 {
@@ -150,7 +132,7 @@ int CCameraSonyImx_GS::GetFrameRateRange(double* minimum, double* maximum, doubl
             frame = std::max(frame, kSecond / m_longExposureFrameRate);
         *minimum = *maximum = frame;
     } else if (m_set.merge.mode != 0)
-        *minimum = *maximum = m_set.merge.count * line * (GetFrameBlankingLines() + m_set.merge.lines);
+        *minimum = *maximum = ReadingsPerImage() * line * (GetFrameBlankingLines() + m_set.merge.lines);
     else if (m_debug & Debug::AnyFrameRate) {
         *minimum = shortest;
         *maximum = longest;
@@ -210,7 +192,7 @@ void CCameraSonyImx_GS::SetFrameRateInternal(double fps)
     uint32_t frames = 1;
     uint32_t lines = ToU32(1e6 / fps / line + 0.5);
     if (m_set.merge.mode != 0) {
-        frames = m_set.merge.count;
+        frames = ReadingsPerImage();
         lines = GetFrameBlankingLines() + m_set.merge.lines;
     }
     SetFrameLength(lines);
@@ -225,19 +207,7 @@ int CCameraSonyImx_GS::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t
                                        uint32_t)
 {
     return Apply([&] {
-        if (*red != kKeep || *green != kKeep || *blue != kKeep)
-            Check(m_queue.HasCapabilities(kBoardAppliesGains) ? kSuccess : kNotSupported);
-        double factors[]{m_set.gainMaster, m_set.gainRed, m_set.gainGreen, m_set.gainBlue};
-        if (*master <= 100)
-            factors[0] = MasterFactor(*master);
-        if (m_color) {
-            const uint32_t gains[]{*red, *green, *blue};
-            for (int i = 0; i < 3; ++i)
-                if (gains[i] != kKeep)
-                    factors[i + 1] = ColorFactor(gains[i]);
-        } else
-            *red = *green = *blue = 0;
-        ApplyGainFactors(factors[0], factors[1], factors[2], factors[3]);
+        ApplyGainFactors(kGainCurves.Change(m_set.gains, m_queue, m_color, *master, red, green, blue));
         RunUpdateList(Change::Gain);
     });
 }
@@ -245,22 +215,17 @@ int CCameraSonyImx_GS::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t
 int CCameraSonyImx_GS::GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t* red, uint32_t* green,
                                        uint32_t* blue)
 {
-    *master = Hundredths(MasterFactor(gain));
-    *red = *green = *blue = m_color ? Hundredths(ColorFactor(gain)) : 100;
-    return kSuccess;
+    return kGainCurves.Tell(gain, m_color, master, red, green, blue);
 }
 
-void CCameraSonyImx_GS::ApplyGainFactors(double master, double red, double green, double blue)
+void CCameraSonyImx_GS::ApplyGainFactors(const GainFactors& gains)
 {
-    Check(m_queue.SetFirmwareRgbGains(red, green, blue));
-    const double gain = (m_set.gainBoost ? 4 : 1) * master * GetAnalogGainScale();
+    Check(m_queue.SetFirmwareRgbGains(gains.red, gains.green, gains.blue));
+    const double gain = (m_set.gainBoost ? 4 : 1) * gains.master * GetAnalogGainScale();
     const double analog = std::min(gain, kHighestAnalogGain);
     m_pending.analogGain = TenthsOfDecibel(analog);
     m_pending.digitalGain = TenthsOfDecibel(gain / analog);
-    m_set.gainMaster = master;
-    m_set.gainRed = red;
-    m_set.gainGreen = green;
-    m_set.gainBlue = blue;
+    m_set.gains = gains;
 }
 
 bool CCameraSonyImx_GS::IsTimedByTrigger()

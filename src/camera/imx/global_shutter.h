@@ -24,7 +24,7 @@ protected:
     void RunUpdateList(Change change) override;
     void SetExposureLines(uint32_t lines) override;
     void SetFrameRateInternal(double fps) override;
-    void ApplyGainFactors(double master, double red, double green, double blue) override;
+    void ApplyGainFactors(const GainFactors& gains) override;
     bool IsTimedByTrigger(); // and not by the camera itself
 
 private:

@@ -37,7 +37,7 @@ int CCameraSonyImx::SetTriggerMode(uint32_t triggered)
 
 void CCameraSonyImx::SetTriggerFlag(bool on)
 {
-    on = MergeTriggers(on);
+    on = m_set.merge.IsTriggered(on);
     if (on != m_set.triggered)
         return WhileInStandby([&] {
             SetTriggerModeRegister(on);

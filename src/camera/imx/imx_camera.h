@@ -6,7 +6,9 @@
 #include "base/errors.h"
 #include "camera/camera.h"
 #include "camera/data_interface.h"
+#include "camera/gain_curve.h"
 #include "camera/imx/models.h"
+#include "camera/line_scan.h"
 #include "camera/register_cache.h"
 
 #include <cstdint>
@@ -141,16 +143,6 @@ protected:
         uint32_t x = 0, y = 0, width = 0, height = 0;
     };
 
-    // Line scan: the sensor reads a few lines again and again, and the board stacks them to an image.
-    struct Merge
-    {
-        uint32_t mode = 0;  // 0 off, 1 free running, 2 to 6 triggered
-        uint32_t lines = 2; // read each time
-        uint32_t position = 0;
-        uint32_t secondPosition = 0; // of the other half of the lines, 0: they stand together
-        uint32_t count = 1;          // readings an image
-    };
-
     // Values that reach the sensor together, between two frames.
     struct FrameRegisters
     {
@@ -178,7 +170,7 @@ protected:
         uint32_t maxHeight = 0;                      // more than the sensor's while lines are merged
         uint32_t subsamplingH = 0, subsamplingV = 0; // mode bits of the C interface, as the next two
         uint32_t binningH = 0, binningV = 0;
-        Merge merge;
+        LineScan merge;
 
         uint32_t pixelClock = 0;    // MHz
         uint32_t bitMode = 2;       // 2: 10 bits a pixel, 4: 12 bits
@@ -191,7 +183,7 @@ protected:
         bool triggered = false;
         bool levelTrigger = false;
 
-        double gainMaster = 1, gainRed = 1, gainGreen = 1, gainBlue = 1; // factors
+        GainFactors gains;
         bool gainBoost = false;
         uint32_t blackLevel = 0; // 0 to 255
         bool blackReference = false;
@@ -231,7 +223,7 @@ protected:
     virtual void ApplyBinning(uint32_t /*mode*/) { m_set.binningV = 0; }
     virtual void SetExposureLines(uint32_t lines) = 0;
     virtual void SetFrameRateInternal(double fps) = 0;
-    virtual void ApplyGainFactors(double master, double red, double green, double blue) = 0;
+    virtual void ApplyGainFactors(const GainFactors& gains) = 0;
     virtual void SetTriggerModeRegister(bool on) = 0;
     virtual void SetSensorTestPattern(TestPattern pattern) = 0;
     virtual uint32_t GetFeatureMask() const = 0;
@@ -244,7 +236,7 @@ protected:
     void UpdateBitModeRegisters() { WriteBitModeRegisters(m_set.bitMode); }
     void UpdateMirror() { SetReadoutMirror(); }
     void UpdateAoiWindows();
-    void UpdateTriggerMode() { SetTriggerModeRegister(MergeTriggers(m_set.triggered)); }
+    void UpdateTriggerMode() { SetTriggerModeRegister(m_set.merge.IsTriggered(m_set.triggered)); }
     void UpdateLineScanConfig();
     void UpdateBlackLevel();
     void UpdatePixelClockList();
@@ -252,7 +244,7 @@ protected:
     void UpdatePixelClockRegisters();
     void UpdateFrameRate();
     void UpdateExposure();
-    void UpdateGains() { ApplyGainFactors(m_set.gainMaster, m_set.gainRed, m_set.gainGreen, m_set.gainBlue); }
+    void UpdateGains() { ApplyGainFactors(m_set.gains); }
     void FlushShadowRegisters();
 
     // The answer of a change. One that fails leaves the settings as they were, and the sensor running.
@@ -313,15 +305,9 @@ protected:
     void SetArea(const Area& area);
     void ClearFpgaCrop();
     void SetFpgaCrop(uint32_t x, uint32_t width, uint32_t y, uint32_t height);
-    bool MergeTriggers(bool otherwise) const;
+    uint32_t ReadingsPerImage() const { return m_set.merge.ReadingsPerImage(m_set.aoi.height); }
     void DeviceFeatureLineScan(uint32_t command, const CommandBuffer& buffer);
     void SetMergeMode(uint32_t mode);
-    void SetMergeLines(uint32_t lines);
-    void SetMergePosition(uint32_t position);
-    void SetSecondMergePosition(uint32_t position);
-    VY_RANGE GetMergePositions();
-    VY_RANGE GetSecondMergePositions();
-    std::vector<uint32_t> GetMergeHeights();
 
     // ---- Pixel clock and bit mode
     std::span<const TimingEntry> GetTimingMap() const;

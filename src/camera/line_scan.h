@@ -1,0 +1,63 @@
+// Line scan, which the C interface calls merging: the sensor reads a band of a few lines again and again, and
+// the board stacks the readings to an image. The band may be split in two halves at different places.
+#pragma once
+
+#include "base/command_buffer.h"
+
+#include <vyra/vyra.h>
+
+#include <cstdint>
+#include <vector>
+
+namespace camera {
+
+class CCamera;
+
+// What the rules need to know of the camera as it is set now. All in lines.
+struct LineScanLimits
+{
+    bool color;
+    uint32_t sensorHeight;
+    uint32_t minHeight;   // the fewest that the sensor reads
+    uint32_t imageHeight; // of the stacked image
+    bool hasSecondBand = true;
+};
+
+struct LineScan
+{
+    static constexpr uint32_t kOff = 0;
+    static constexpr uint32_t kFreeRunning = 1; // the modes above it are triggered
+    static constexpr uint32_t kHighestMode = 6;
+    static constexpr uint32_t kDefaultLines = 2;
+
+    uint32_t mode = kOff;
+    uint32_t lines = kDefaultLines; // of one reading
+    uint32_t position = 0;
+    uint32_t secondPosition = 0; // of the other half of the lines, 0: they stand together
+
+    bool IsOn() const { return mode != kOff; }
+    bool IsSplit() const { return secondPosition != 0; }
+    bool IsTriggered(bool whileOff) const { return IsOn() ? mode != kFreeRunning : whileOff; }
+    uint32_t ReadingsPerImage(uint32_t imageHeight) const { return IsOn() ? imageHeight / lines : 1; }
+
+    static bool IsCommand(uint32_t command); // one of the device features that belong here
+
+    // Answers or carries out each of them but VY_DEVICE_FEATURE_SET_MERGE, which is the family's own. True:
+    // the bands have changed, and the sensor has to be told. Throws what it refuses, and then changes
+    // nothing.
+    bool RunCommand(uint32_t command, const CommandBuffer& buffer, const LineScanLimits& limits);
+
+private:
+    std::vector<uint32_t> Heights(const LineScanLimits& limits) const;
+    VY_RANGE Positions(const LineScanLimits& limits) const;
+    VY_RANGE SecondPositions(const LineScanLimits& limits) const;
+    bool SetLines(uint32_t value, const LineScanLimits& limits);
+    bool SetPosition(uint32_t value, const LineScanLimits& limits);
+    bool SetSecondPosition(uint32_t value, const LineScanLimits& limits);
+    void KeepSecondBandBehindFirst(const LineScanLimits& limits);
+};
+
+// Tells the board how many readings make an image and what starts them; mode 0 switches the stacking off.
+int SetUpBoardForLineScan(CCamera& camera, uint32_t mode, uint32_t readings);
+
+}
