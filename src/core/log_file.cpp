@@ -21,10 +21,14 @@ CLogFile::~CLogFile()
 bool CLogFile::Open(bool enable)
 {
     Close();
-    if (!enable)
-        return true;
+    return !enable || OpenFile();
+}
+
+bool CLogFile::OpenFile()
+{
     std::lock_guard lock(m_mutex);
-    m_file = std::fopen(m_name.c_str(), "we");
+    if (!m_file)
+        m_file = std::fopen(m_name.c_str(), "we");
     m_open = m_file != nullptr;
     return true;
 }
@@ -38,13 +42,14 @@ void CLogFile::Close()
     m_file = nullptr;
 }
 
-void CLogFile::Write(std::string_view text)
+CLogFile& CLogFile::Write(std::string_view text)
 {
     if (!IsOpen())
-        return;
+        return *this;
     std::lock_guard lock(m_mutex);
     if (m_file)
         std::fwrite(text.data(), 1, text.size(), m_file);
+    return *this;
 }
 
 void CLogFile::Printf(const char* format, ...)

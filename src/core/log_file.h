@@ -15,13 +15,14 @@ public:
     CLogFile(const CLogFile&) = delete;
 
     bool Open(bool enable); // starts an empty file, or closes it; always true
+    bool OpenFile();        // starts an empty file unless one is open; always true
     void Close();
     bool IsOpen() const { return m_open.load(std::memory_order_relaxed); }
 
     // One entry, a line feed, and straight to the disk. At most 1022 characters.
     void Printf(const char* format, ...) __attribute__((format(printf, 2, 3)));
     void WriteTimeStamp();
-    void Write(std::string_view text);
+    CLogFile& Write(std::string_view text); // as it is; reaches the disk with the next Printf
 
 private:
     const std::string m_name;

@@ -40,6 +40,11 @@ uint32_t BufferCrc32(std::span<const uint8_t> data)
     return ~value;
 }
 
+uint32_t StringCrc32(std::string_view text)
+{
+    return BufferCrc32({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+}
+
 uint32_t WordCrc32Msb(uint32_t value, std::span<const uint8_t> data)
 {
     for (size_t word = 0; word + 4 <= data.size(); word += 4) {

@@ -1,41 +1,58 @@
 #include "oslib/timer_thread.h"
 
-#include <chrono>
+#include "oslib/thread_priority.h"
+#include "platform/system.h"
+
+#include <utility>
 
 namespace oslib {
 
 TimerThread::TimerThread(uint32_t periodMs, std::function<void(Reason)> call)
-    : m_period(periodMs), m_call(std::move(call))
+    : m_call(std::move(call)), m_period(periodMs)
 {
 }
 
 TimerThread::~TimerThread()
 {
     RequestStop();
-    if (m_thread.joinable())
-        m_thread.join();
+    Join();
 }
 
 NtStatus TimerThread::Start()
 {
     std::lock_guard lock(m_mutex);
+    if (m_period == 0 || !m_call)
+        return kStatusInvalidParameter;
     if (m_thread.joinable())
         return kStatusBusy;
     m_stopping = false;
     m_triggered = false;
-    m_thread = std::thread([this] { Run(); });
+    m_threadId = 0;
+    BeginPeriod();
+    try {
+        m_thread = std::thread([this] { Run(); });
+    } catch (const std::exception&) {
+        return kStatusNoResource;
+    }
     return kStatusSuccess;
 }
 
 NtStatus TimerThread::Trigger()
 {
     std::lock_guard lock(m_mutex);
-    if (!m_thread.joinable())
-        return kStatusNoResource;
-    if (m_stopping)
-        return kStatusBusy;
+    if (const NtStatus status = CheckRunning())
+        return status;
     m_triggered = true;
     m_changed.notify_all();
+    return kStatusSuccess;
+}
+
+NtStatus TimerThread::Arm()
+{
+    std::lock_guard lock(m_mutex);
+    if (const NtStatus status = CheckRunning())
+        return status;
+    BeginPeriod();
     return kStatusSuccess;
 }
 
@@ -57,7 +74,19 @@ NtStatus TimerThread::Stop()
         return kStatusNoResource;
     if (const NtStatus status = RequestStop())
         return status;
-    m_thread.join();
+    return Join();
+}
+
+NtStatus TimerThread::Join()
+{
+    std::unique_lock lock(m_mutex);
+    if (!m_thread.joinable())
+        return kStatusNoResource;
+    m_changed.wait(lock, [this] { return m_stopping; });
+    std::thread ending = std::move(m_thread);
+    lock.unlock();
+    if (ending.joinable())
+        ending.join();
     return kStatusSuccess;
 }
 
@@ -67,35 +96,76 @@ bool TimerThread::IsRunning() const
     return m_thread.joinable();
 }
 
+NtStatus TimerThread::SetPeriod(uint32_t ms)
+{
+    if (ms == 0)
+        return kStatusInvalidParameter;
+    std::lock_guard lock(m_mutex);
+    m_period = ms;
+    BeginPeriod();
+    return kStatusSuccess;
+}
+
+NtStatus TimerThread::SetPriority(uint32_t priority)
+{
+    if (!IsThreadPriority(priority))
+        return kStatusInvalidParameter;
+    std::unique_lock lock(m_mutex);
+    if (!m_thread.joinable())
+        return kStatusNoResource;
+    m_changed.wait(lock, [this] { return m_threadId != 0; });
+    return SetThreadPriority(m_threadId, priority);
+}
+
+NtStatus TimerThread::CheckRunning() const
+{
+    if (!m_thread.joinable())
+        return kStatusNoResource;
+    return m_stopping ? kStatusBusy : kStatusSuccess;
+}
+
+void TimerThread::BeginPeriod()
+{
+    m_due = Clock::now() + std::chrono::milliseconds(m_period);
+    m_changed.notify_all();
+}
+
 // A stop comes before a trigger, and a trigger before the period. What falls due while the function runs is
 // made up for by one call.
-void TimerThread::Run()
+Reason TimerThread::WaitForReason()
 {
-    using Clock = std::chrono::steady_clock;
-    const std::chrono::milliseconds period(m_period);
-    m_call(Reason::Started);
-    auto due = Clock::now() + period;
-
     std::unique_lock lock(m_mutex);
     while (!m_stopping) {
-        Reason reason = Reason::Triggered;
-        const auto wanted = [this] { return m_stopping || m_triggered; };
+        if (std::exchange(m_triggered, false))
+            return Reason::Triggered;
+        const Clock::time_point due = m_due;
+        const Clock::time_point now = Clock::now();
         if (m_period == kNoPeriod) {
-            m_changed.wait(lock, wanted);
-        } else if (!m_changed.wait_until(lock, due, wanted)) {
-            reason = Reason::Period;
-            due = std::max(due + period, Clock::now());
+            m_changed.wait(lock);
+        } else if (now < due) {
+            m_changed.wait_until(lock, due);
+        } else {
+            const std::chrono::milliseconds period(m_period);
+            m_due += period * ((now - due) / period + 1);
+            return Reason::Period;
         }
-        if (m_stopping)
-            break;
-        if (reason == Reason::Triggered)
-            m_triggered = false;
-        lock.unlock();
-        m_call(reason);
-        lock.lock();
     }
-    lock.unlock();
-    m_call(Reason::Stopping);
+    return Reason::Stopping;
+}
+
+void TimerThread::Run()
+{
+    {
+        std::lock_guard lock(m_mutex);
+        m_threadId = platform::ThreadId();
+        m_changed.notify_all();
+    }
+    Reason reason = Reason::Started;
+    m_call(reason);
+    while (reason != Reason::Stopping) {
+        reason = WaitForReason();
+        m_call(reason);
+    }
 }
 
 }

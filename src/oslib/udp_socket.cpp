@@ -111,6 +111,13 @@ NtStatus UdpSocket::SetOption(int level, int option, const void* value, uint32_t
     return setsockopt(m_socket, level, option, value, size) == 0 ? kStatusSuccess : LastError();
 }
 
+NtStatus UdpSocket::GetOption(int level, int option, void* value, uint32_t* size) const
+{
+    if (!IsOpen())
+        return kStatusInvalidParameter;
+    return getsockopt(m_socket, level, option, value, size) == 0 ? kStatusSuccess : LastError();
+}
+
 NtStatus UdpSocket::BindToDevice(const std::string& adapter)
 {
     return SetOption(SOL_SOCKET, SO_BINDTODEVICE, adapter.c_str(), adapter.size() + 1);
@@ -149,10 +156,8 @@ NtStatus UdpSocket::SetReceiveBufferSize(uint32_t bytes)
 NtStatus UdpSocket::GetReceiveBufferSize(uint32_t* bytes)
 {
     *bytes = 0;
-    if (!IsOpen())
-        return kStatusInvalidParameter;
-    socklen_t size = sizeof *bytes;
-    return getsockopt(m_socket, SOL_SOCKET, SO_RCVBUF, bytes, &size) == 0 ? kStatusSuccess : LastError();
+    uint32_t size = sizeof *bytes;
+    return GetOption(SOL_SOCKET, SO_RCVBUF, bytes, &size);
 }
 
 NtStatus UdpSocket::SetMulticastInterface(uint32_t adapterAddress)

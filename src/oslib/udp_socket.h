@@ -45,7 +45,7 @@ public:
     NtStatus BindToDevice(const std::string& adapter); // takes only what arrives there, broadcasts too
     NtStatus SetReuseAddress(bool on);
     NtStatus SetBroadcast(bool on);
-    NtStatus SetPacketInfo(bool on);
+    NtStatus SetPacketInfo(bool on); // the receiver does without: it has sockets for each adapter
     NtStatus SetReceiveTimeout(uint32_t ms);
     NtStatus SetReceiveBufferSize(uint32_t bytes);
     NtStatus GetReceiveBufferSize(uint32_t* bytes);
@@ -59,9 +59,11 @@ public:
     NtStatus Receive(std::span<Datagram* const> datagrams, size_t* received);
     void EndReceiving(); // nobody waits any more, now or later
 
-private:
+    // Any option, by the system's numbers. GetOption takes the room in `size` and leaves there what it used.
     NtStatus SetOption(int level, int option, const void* value, uint32_t size);
+    NtStatus GetOption(int level, int option, void* value, uint32_t* size) const;
 
+private:
     std::atomic<int> m_socket = -1;
 };
 

@@ -7,7 +7,8 @@
 #include <cstdlib>
 #include <ctime>
 #include <fstream>
-
+#include <sys/resource.h>
+#include <sys/sysinfo.h>
 #include <thread>
 #include <unistd.h>
 
@@ -79,8 +80,13 @@ void SleepMs(uint32_t ms)
 
 uint64_t TickMs()
 {
+    return TickUs() / 1000;
+}
+
+uint64_t TickUs()
+{
     const auto sinceStart = std::chrono::steady_clock::now().time_since_epoch();
-    return std::chrono::duration_cast<std::chrono::milliseconds>(sinceStart).count() + skippedMs;
+    return std::chrono::duration_cast<std::chrono::microseconds>(sinceStart).count() + skippedMs * 1000;
 }
 
 uint64_t SystemFileTime()
@@ -132,6 +138,30 @@ std::filesystem::path ProgramFolder()
 {
     std::error_code failed;
     return std::filesystem::read_symlink("/proc/self/exe", failed).parent_path();
+}
+
+SystemSummary GetSystemSummary()
+{
+    constexpr uint64_t kUserAddressSpace = uint64_t{1} << 47;
+    struct sysinfo memory = {};
+    sysinfo(&memory);
+    rlimit addresses{RLIM_INFINITY, RLIM_INFINITY};
+    getrlimit(RLIMIT_AS, &addresses);
+    const uint64_t totalVirtual = std::min<uint64_t>(addresses.rlim_cur, kUserAddressSpace);
+    const uint64_t mapped = std::strtoull(FirstLine("/proc/self/statm").c_str(), nullptr, 10) * GetPageSize();
+    return {.pageSize = GetPageSize(),
+            .allocationGranularity = GetPageSize(),
+            .totalPhysical = memory.totalram * memory.mem_unit,
+            .availablePhysical = memory.freeram * memory.mem_unit,
+            .totalPageFile = memory.totalswap * memory.mem_unit,
+            .availablePageFile = memory.freeswap * memory.mem_unit,
+            .totalVirtual = totalVirtual,
+            .availableVirtual = totalVirtual - std::min(mapped, totalVirtual)};
+}
+
+uint32_t GetPageSize()
+{
+    return static_cast<uint32_t>(sysconf(_SC_PAGESIZE));
 }
 
 uint32_t ProcessorCount()

@@ -26,6 +26,18 @@ TEST(LogFile, WritesWholeEntriesAndCutsLongOnes)
         std::regex_match(folder.Read("api.log"), std::regex(R"(\d\d/\d\d/20\d\d, \d\d:\d\d:\d\d\n)")));
 }
 
+TEST(LogFile, WritesCanBeChained)
+{
+    const SettingsFolder folder;
+    CLogFile log((folder.Path() / "api.log").string());
+    log.Write("closed").Write("still");
+    log.OpenFile();
+    log.Write("100%").Write(" of it");
+    log.OpenFile();
+    log.Close();
+    EXPECT_EQ(folder.Read("api.log"), "100% of it");
+}
+
 TEST(Logger, FiltersByLevelAndComponent)
 {
     const SettingsFolder folder;

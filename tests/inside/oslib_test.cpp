@@ -2,6 +2,7 @@
 #include "oslib/ini.h"
 #include "oslib/udp_socket.h"
 #include "platform/network.h"
+#include "platform/processor_info.h"
 #include "platform/system.h"
 
 #include <gtest/gtest.h>
@@ -9,6 +10,10 @@
 #include <array>
 #include <cstring>
 #include <string_view>
+#include <sys/mman.h>
+#include <sys/socket.h>
+#include <thread>
+#include <x86intrin.h>
 
 namespace {
 
@@ -22,6 +27,8 @@ TEST(Crc32, KnownSums)
     EXPECT_EQ(oslib::BufferCrc32(Bytes("123456789")), 0xCBF43926);
     EXPECT_EQ(oslib::BufferCrc32(Bytes("abc")), 0x352441C2u);
     EXPECT_EQ(oslib::BufferCrc32({}), 0u);
+    EXPECT_EQ(oslib::StringCrc32("abc"), 0x352441C2u);
+    EXPECT_EQ(oslib::StringCrc32(""), 0u);
     // "1234" from its last byte on: the published sum of "4321" with this polynomial, start 0, no reflection.
     uint32_t bitwise = 0;
     for (char c : std::string_view("4321")) {
@@ -67,6 +74,59 @@ TEST(System, TestsLetTimePassAtOnce)
     const uint64_t before = platform::TickMs();
     platform::SleepMs(3600000);
     EXPECT_GE(platform::TickMs() - before, 3600000u);
+}
+
+TEST(System, TheSummaryFollowsWhatTheProcessMaps)
+{
+    constexpr size_t kGiB = 1 << 30;
+    const platform::SystemSummary before = platform::GetSystemSummary();
+    EXPECT_EQ(before.pageSize, 4096u);
+    EXPECT_GT(before.totalPhysical, before.availablePhysical);
+    EXPECT_GE(before.totalPageFile, before.availablePageFile);
+    void* mapped = mmap(nullptr, kGiB, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    ASSERT_NE(mapped, MAP_FAILED);
+    EXPECT_NEAR(before.availableVirtual - platform::GetSystemSummary().availableVirtual, kGiB, kGiB / 10);
+    munmap(mapped, kGiB);
+}
+
+TEST(Processor, TellsWhatTheCompilerFindsToo)
+{
+    using platform::CCPUid;
+    const CCPUid processor;
+    EXPECT_TRUE(processor.HasFeature(CCPUid::kSse2));
+    EXPECT_EQ(processor.HasFeature(CCPUid::kSse42), __builtin_cpu_supports("sse4.2") != 0);
+    EXPECT_FALSE(processor.HasFeature(64 + CCPUid::kSse2));
+    EXPECT_FALSE(processor.HasFeature(100));
+    EXPECT_EQ(processor.GetIdentity().cacheLineFlushSize * 8, 64);
+    EXPECT_FALSE(processor.Query(processor.Query(0)->eax + 1));
+}
+
+TEST(Processor, ItsClockIsThatOfALongMeasurement)
+{
+    const uint64_t startUs = platform::TickUs();
+    const uint64_t startCycles = __rdtsc();
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    const double mhz = double(__rdtsc() - startCycles) / (platform::TickUs() - startUs);
+
+    const auto info = platform::GetProcessorInfo(0);
+    ASSERT_TRUE(info);
+    EXPECT_NEAR(info->mhz, mhz, mhz / 5);
+    EXPECT_EQ(info->mhz % 10, 0u);
+    EXPECT_TRUE(info->hasMmx && info->hasSse);
+    EXPECT_FALSE(platform::GetProcessorInfo(platform::ProcessorCount()));
+}
+
+TEST(UdpSocket, AnyOptionCanBeRead)
+{
+    oslib::UdpSocket socket;
+    int values[2] = {};
+    uint32_t size = sizeof values;
+    EXPECT_EQ(socket.GetOption(SOL_SOCKET, SO_TYPE, values, &size), kStatusInvalidParameter) << "closed";
+    ASSERT_EQ(socket.Open(), kStatusSuccess);
+    EXPECT_EQ(socket.GetOption(SOL_SOCKET, SO_TYPE, values, &size), kStatusSuccess);
+    EXPECT_EQ(values[0], SOCK_DGRAM);
+    EXPECT_EQ(size, sizeof(int));
+    EXPECT_EQ(socket.GetOption(SOL_SOCKET, -1, values, &size), kStatusFailed);
 }
 
 TEST(UdpSocket, TellsWhereADatagramCameFromAndWentTo)

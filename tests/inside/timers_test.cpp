@@ -1,12 +1,15 @@
 #include "core/level_monitor.h"
 #include "oslib/event.h"
 #include "oslib/periodic_timer.h"
+#include "oslib/stopwatch.h"
 #include "oslib/timer_thread.h"
 
 #include <gtest/gtest.h>
 
 #include <atomic>
 #include <chrono>
+#include <regex>
+#include <sys/resource.h>
 #include <thread>
 #include <vector>
 
@@ -52,6 +55,78 @@ TEST(TimerThread, CallsEveryPeriodAndCanStartAgain)
         EXPECT_EQ(timer.Stop(), kStatusSuccess);
         EXPECT_FALSE(timer.IsRunning());
     }
+}
+
+TEST(TimerThread, TakesANewPeriodButNotNone)
+{
+    oslib::Event called(false);
+    oslib::TimerThread timer(0, [&](Reason reason) {
+        if (reason == Reason::Period)
+            called.Set();
+    });
+    EXPECT_EQ(timer.Start(), kStatusInvalidParameter);
+    EXPECT_EQ(timer.SetPeriod(0), kStatusInvalidParameter);
+    EXPECT_EQ(timer.SetPeriod(oslib::TimerThread::kNoPeriod), kStatusSuccess);
+    ASSERT_EQ(timer.Start(), kStatusSuccess);
+    EXPECT_EQ(called.Wait(10), kStatusTimeout);
+    EXPECT_EQ(timer.SetPeriod(1), kStatusSuccess);
+    EXPECT_EQ(called.Wait(5000), kStatusSuccess);
+}
+
+TEST(TimerThread, ArmingBeginsThePeriodAnewAndJoinWaitsForItsOwnEnd)
+{
+    using Clock = std::chrono::steady_clock;
+    Clock::time_point armed, called;
+    oslib::TimerThread timer(20, [&](Reason reason) {
+        if (reason == Reason::Started) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(25));
+            armed = Clock::now();
+            EXPECT_EQ(timer.Arm(), kStatusSuccess);
+        } else if (reason == Reason::Period) {
+            called = Clock::now();
+            timer.RequestStop();
+        }
+    });
+    EXPECT_EQ(timer.Arm(), kStatusNoResource);
+    EXPECT_EQ(timer.Join(), kStatusNoResource);
+    timer.Start();
+    EXPECT_EQ(timer.Join(), kStatusSuccess);
+    EXPECT_FALSE(timer.IsRunning());
+    EXPECT_GE(called - armed, std::chrono::milliseconds(20));
+}
+
+TEST(TimerThread, ItsPriorityIsItsOwn)
+{
+    const int ours = getpriority(PRIO_PROCESS, 0);
+    int its = ours;
+    oslib::TimerThread timer(oslib::TimerThread::kNoPeriod,
+                             [&](Reason) { its = getpriority(PRIO_PROCESS, 0); });
+    EXPECT_EQ(timer.SetPriority(14), kStatusNoResource);
+    timer.Start();
+    EXPECT_EQ(timer.SetPriority(0), kStatusInvalidParameter);
+    EXPECT_EQ(timer.SetPriority(101), kStatusInvalidParameter);
+    EXPECT_EQ(timer.SetPriority(14), kStatusSuccess);
+    const bool granted = timer.SetPriority(89) == kStatusSuccess;
+    timer.Stop();
+    EXPECT_EQ(its, granted ? -10 : 19);
+    EXPECT_EQ(getpriority(PRIO_PROCESS, 0), ours);
+}
+
+TEST(Stopwatch, StandsWhenStoppedAndFollowsTheTestClock)
+{
+    const platform::TimeLapse lapse;
+    oslib::Stopwatch stopwatch;
+    platform::SleepMs(100000);
+    stopwatch.Stop();
+    platform::SleepMs(100000);
+    EXPECT_EQ(stopwatch.ElapsedMs() / 100000, 1);
+
+    testing::internal::CaptureStderr();
+    EXPECT_NEAR(stopwatch.Print("wait"), stopwatch.ElapsedMs(), 1);
+    EXPECT_TRUE(
+        std::regex_match(testing::internal::GetCapturedStderr(), std::regex(R"(wait : 1\d{5}\.\d{3}\n)")));
+    stopwatch.Restart();
+    EXPECT_LT(stopwatch.ElapsedMs(), 100000);
 }
 
 TEST(PeriodicTimer, NothingRunsAfterItsEnd)
