@@ -93,7 +93,7 @@ int SetClockRange(const Feature& feature)
     Require(platform::LibrarySetting(platform::Root::Machine, "ExtendedPixelClockE2V") == 1, kNotSupported);
     const bool isWide = feature.Word() == 1;
     return WhilePaused(device, [&] {
-        device.sensor.settings.wideClockMode = isWide;
+        device.sensor.classic->wideClockMode = isWide;
         device.sensor.classic->sendsTimedCommands = false;
         const int code = Guarded([&] {
             Check(RestartUntilSettled(device));

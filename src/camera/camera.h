@@ -31,9 +31,11 @@ class Sequencer;
 
 inline constexpr uint32_t kKeep = ~0u;              // in place of a setting that is to stay as it is
 inline constexpr uint32_t kBoardAppliesGains = 0x2; // a capability of the device: it multiplies each color
+inline constexpr uint32_t kBoardDrivesLens = 0x08000000; // another: it has a focus board
 inline constexpr uint8_t kRoboticBoard = 0x88; // a board type: two sensor halves with a link between them
 
-// Results are return codes (base/errors.h): 5 the model lacks the operation, 7 it cannot take the value.
+// Results are return codes: kNotSupported where the model lacks the operation, kNotSupportedByCamera where it
+// cannot take the value.
 // Clocks are in MHz, exposures in ms, frame times in s, flash times in us, gains 0 to 100.
 class CCamera
 {
@@ -46,7 +48,7 @@ public:
     uint16_t GetSensorId() const { return m_sensorId; }
     CImageFormatList& GetImageFormatList() { return *m_formats; }
     std::shared_ptr<CRequestManager>& GetRequestManager() { return m_requestManager; }
-    std::shared_ptr<sequencer::Sequencer>& GetSequencer(); // throws 5 when the model has none
+    std::shared_ptr<sequencer::Sequencer>& GetSequencer(); // throws kNotSupported without one
 
     // ---- Start and stop ----
     virtual int InitFromModelConfig(cfg::CCfg* /*config*/) { return kSuccess; }
@@ -81,7 +83,8 @@ public:
         return kNotSupported; // not with this clock
     }
     virtual bool IsPixelClockInModeList(uint32_t /*clock*/, uint32_t /*mode*/) { return true; }
-    virtual int LookupClockTable(uint32_t /*clock*/, uint32_t /*mode*/) { return kSuccess; } // 5: no entry
+    // kNotSupported: no entry.
+    virtual int LookupClockTable(uint32_t /*clock*/, uint32_t /*mode*/) { return kSuccess; }
     virtual int GetDefaultPixelClockForMode(uint32_t /*mode*/, uint32_t* /*clock*/) { return kNotSupported; }
     virtual int StreamStartFollowUp() { return kSuccess; }
 
@@ -109,13 +112,13 @@ public:
         *width = *height = 0;
         return kNotSupported;
     }
-    virtual int GetAoiFlag149(uint32_t* several) { return Give(several, 0, 5); }
+    virtual int GetAoiFlag149(uint32_t* several) { return Give(several, 0, kNotSupported); }
     virtual int GetAoiPair150(uint32_t* pair) // two values
     {
         pair[0] = pair[1] = 0;
         return kFailure;
     }
-    virtual int IsAoiMergeSupported() { return kSuccess; }
+    virtual int IsAoiMergeSupported() { return false; }
     virtual void SetLineCount(uint32_t /*lines*/) {} // the most that a merged image has
     virtual int SetAoiExt(uint32_t /*x*/, uint32_t /*y*/, uint32_t /*width*/, uint32_t /*height*/)
     {
@@ -173,7 +176,7 @@ public:
     {
         return kSuccess;
     }
-    virtual int SetHardwareGamma(uint32_t on) { return on ? 7 : 0; }
+    virtual int SetHardwareGamma(uint32_t on) { return on ? kNotSupportedByCamera : kSuccess; }
     virtual int GetHardwareGammaSupport(uint32_t* support) { return Give(support, 0); }
     virtual int GetGammaSupport(uint32_t* support) { return Give(support, 1); }
     virtual int SetGainBoost(uint32_t /*on*/) { return kSuccess; }
@@ -189,7 +192,7 @@ public:
         return kSuccess;
     }
     virtual int GetBlackLevelCaps(uint32_t* bits) { return Give(bits, 0); }
-    virtual int IsBlackLevelFlag175() { return kSuccess; } // live images have to stop for a change
+    virtual int IsBlackLevelFlag175() { return false; } // live images have to stop for a change
 
     // ---- Pixel clock, frame rate, exposure ----
     virtual int ApplyPixelClock(uint32_t /*clock*/, uint32_t /*reapply*/) { return kSuccess; }
@@ -203,8 +206,8 @@ public:
     virtual int GetPixelClockSetIsFree(uint32_t* free) { return Give(free, 1); }
     virtual int GetPixelClockCount(uint32_t* /*count*/) { return kNotSupported; }
     virtual int GetPixelClockList(uint32_t* /*clocks*/) { return kNotSupported; }
-    virtual int HasDiscretePixelClocks() { return kSuccess; }
-    virtual int GetDeviceClockFrequency(uint32_t* clock) { return Give(clock, 0, 5); }
+    virtual int HasDiscretePixelClocks() { return false; }
+    virtual int GetDeviceClockFrequency(uint32_t* clock) { return Give(clock, 0, kNotSupported); }
     virtual int GetWord164(uint32_t* triggerWord) { return Give(triggerWord, 0); }
     // Shortest and longest frame time and its step, in s.
     virtual int GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now&)
@@ -224,7 +227,7 @@ public:
     }
     virtual int GetExposureTime(double* fineIncrement, uint32_t /*clock*/)
     {
-        return fineIncrement ? Give(fineIncrement, 0) : 32;
+        return fineIncrement ? Give(fineIncrement, 0) : kInvalidParameter;
     }
     virtual int GetDefaultExposure(double* ms) { return Give(ms, 0); }
     virtual int GetExposure(const Now&, double* ms) { return Give(ms, 0); }
@@ -236,7 +239,7 @@ public:
     {
         return Give3(minimum, maximum, increment);
     }
-    virtual int SetLongExposure(uint32_t on) { return on ? 7 : 0; }
+    virtual int SetLongExposure(uint32_t on) { return on ? kNotSupportedByCamera : kSuccess; }
     virtual int GetLongExposure(uint32_t* on) { return Give(on, 0); }
     virtual int SetExposureSub78(double) { return kNotSupportedByCamera; }
     virtual int GetExposureSub79(double*) { return kNotSupportedByCamera; }
@@ -249,10 +252,13 @@ public:
 
     // ---- Shutter, flash, inputs and outputs ----
     virtual int SetGlobalShutter(uint32_t /*on*/) { return kNotSupportedByCamera; }
-    virtual int GetGlobalShutterSupport(uint32_t* on) { return Give(on, 0, 5); } // answers the state
+    virtual int GetGlobalShutterSupport(uint32_t* on)
+    {
+        return Give(on, 0, kNotSupported);
+    }                                                                            // answers the state
     virtual int GetGlobalShutter(uint32_t* support) { return Give(support, 0); } // answers the support
     virtual int SetShutterMode168(uint32_t /*mode*/) { return kNotSupportedByCamera; }
-    virtual int GetShutterMode169(uint32_t* mode) { return Give(mode, 0, 5); }
+    virtual int GetShutterMode169(uint32_t* mode) { return Give(mode, 0, kNotSupported); }
     virtual int GetFlashParams82(uint32_t* offset, const Now&) { return Give(offset, 0); }
     virtual int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now&) // while all rows expose
     {
@@ -274,7 +280,7 @@ public:
     virtual int SetIoMode(uint32_t /*bits*/) { return kSuccess; }
 
     // ---- High dynamic range ----
-    virtual int EnableHdr(uint32_t on) { return on == 1 ? 7 : 0; }
+    virtual int EnableHdr(uint32_t on) { return on == 1 ? kNotSupportedByCamera : kSuccess; }
     virtual int GetHdrMode(uint32_t* mode) { return Give(mode, 0); }
     virtual int SetHdrKneepoints(const VY_KNEEPOINTS&) { return kNotSupportedByCamera; }
     virtual int GetHdrKneepoints(VY_KNEEPOINTS*) { return kNotSupportedByCamera; }
@@ -293,7 +299,7 @@ public:
     virtual int ColorConverter(uint32_t /*colorMode*/, uint32_t* /*converters*/) { return kSuccess; }
     virtual int SetOutputMode185(uint32_t /*colorMode*/, uint32_t /*converter*/) { return kSuccess; }
     virtual int ImageFormat(uint32_t command, void* buffer, uint32_t size);
-    virtual int HasHardwareLut() { return kSuccess; }
+    virtual int HasHardwareLut() { return false; }
     virtual int SetHardwareLut(uint32_t /*on*/, uint32_t /*load*/, const int16_t* /*table*/,
                                uint32_t /*entries*/)
     {
@@ -306,13 +312,17 @@ public:
         return kSuccess;
     }
     virtual int SetTestImage(uint32_t /*image*/, uint32_t /*value*/) { return kSuccess; }
+    virtual int GetTestImage(uint32_t* image)
+    {
+        return Give(image, 0);
+    } // of CMOSIS models, which keep theirs
 
     // ---- Pixel defects ----
     virtual int SetBadPixelCorrection(uint32_t /*mode*/, uint32_t /*threshold*/) { return kSuccess; }
     virtual int IsHotPixelSupported(uint32_t* support) { return Give(support, 0); }
     virtual int GetHotPixelState(uint32_t* on) { return Give(on, 0); }
     virtual int SetHotPixelMode(uint32_t /*on*/) { return kNotSupported; }
-    virtual int IsFpnCorrectionActive() { return kSuccess; }
+    virtual int IsFpnCorrectionActive() { return false; }
     virtual bool GetFlag184() { return false; }
     virtual int FpnCalibrationHook192(uint32_t) { return kSuccess; }
     virtual int FpnCalibrationHook193() { return kSuccess; }
@@ -325,7 +335,7 @@ public:
     virtual bool IsFpnCalibrationBusy() { return false; }
 
     // ---- Functions of camera modules: a command with its buffer. Command 0 asks what there is. ----
-    // These throw 32 for a wrong size and 33 for a missing buffer, once they know the command.
+    // Once they know the command they throw kInvalidParameter for a wrong size, kNullPointer for no buffer.
     virtual int Sharpness(uint32_t command, void* buffer, uint32_t size);
     virtual int Saturation(uint32_t command, void* buffer, uint32_t size);
     virtual int Zoom(uint32_t command, void* buffer, uint32_t size);
@@ -389,13 +399,13 @@ public:
     virtual int SetExtendedRegister(uint32_t /*index*/, uint16_t /*value*/) { return kFailure; }
     virtual int GetExtendedRegister(uint32_t /*index*/, uint16_t* value)
     {
-        return value ? Give(value, 0xBEEF, -1) : -1;
+        return value ? Give(value, 0xBEEF, kFailure) : kFailure;
     }
     virtual int CallBoardFeature(uint32_t a, uint32_t b, uint32_t c, uint32_t d);
 
     // ---- Words whose meaning lies with the models ----
     virtual int Operation131(uint32_t, uint32_t, uint32_t) { return kNotSupported; }
-    virtual int GetModelFlag132() { return kSuccess; } // a color sensor
+    virtual int GetModelFlag132() { return false; } // a color sensor
     virtual int GetWord151(uint32_t* word) { return Give(word, 0); }
     virtual int SetDeviceParam155(uint32_t /*colorMode*/, uint32_t /*converter*/)
     {
@@ -406,7 +416,7 @@ public:
 
 protected:
     template <class T>
-    static int Give(T* out, std::type_identity_t<T> value, int code = 0)
+    static int Give(T* out, std::type_identity_t<T> value, int code = kSuccess)
     {
         *out = value;
         return code;

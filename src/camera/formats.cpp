@@ -1,6 +1,7 @@
 #include "camera/formats.h"
 
 #include "base/errors.h"
+#include "camera/factors.h"
 
 #include <vyra/vyra.h>
 
@@ -104,6 +105,33 @@ void CImageFormatList::AddFormat(const ImageFormatRecord& record)
         format.height = known->height;
     }
     m_formats.emplace(record.id, format);
+}
+
+void CImageFormatList::AddCentered(std::span<const CenteredFormat> formats, uint32_t sensorWidth,
+                                   uint32_t sensorHeight, uint32_t stepX, uint32_t stepY)
+{
+    using camera::FactorX, camera::FactorY;
+    const auto margin = [](uint32_t sensor, uint32_t size, uint32_t factor, uint32_t step) {
+        const bool fills = size == 0 || size * factor > sensor;
+        return static_cast<int32_t>(fills ? 0
+                                          : camera::RoundDown((sensor - size * factor) / (2 * factor), step));
+    };
+    int32_t position = 0;
+    for (const auto& [id, subsampling, binning] : formats) {
+        const auto known = std::ranges::find(kFormats, id, &KnownFormat::id);
+        Require(known != std::end(kFormats));
+        AddFormat({
+            .id = id,
+            .x = margin(sensorWidth, known->width, FactorX(subsampling) * FactorX(binning), stepX),
+            .y = margin(sensorHeight, known->height, FactorY(subsampling) * FactorY(binning), stepY),
+            .modeA = ImageFormatRecord::kEveryCaptureMode,
+            .modeB = binning,
+            .modeC = subsampling,
+            .position = position++,
+        });
+    }
+    SetMaxFormatSize(sensorWidth, sensorHeight);
+    SetMaxFormatCaption(std::to_string(sensorWidth) + " x " + std::to_string(sensorHeight) + " (Maximum)");
 }
 
 const CImageFormatEl* CImageFormatList::GetFormat(uint32_t id) const

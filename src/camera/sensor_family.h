@@ -32,6 +32,7 @@ enum class SensorFamily : uint8_t
     ICX415,
     ICX424,
     // Served by a camera object.
+    Tb3, // CCDs with a timing core
     Cmosis,
     SonyImx,
     Python,
@@ -47,6 +48,7 @@ SensorFamily FamilyOf(uint16_t sensorId);
 bool IsColorSensorId(uint16_t sensorId);
 bool IsTb3Only(uint16_t sensorId); // a CCD that no classic class could drive in place of its camera object
 
+// A classic one, not Tb3.
 constexpr bool IsCcd(SensorFamily family)
 {
     return family >= SensorFamily::ICX098 && family <= SensorFamily::ICX424;

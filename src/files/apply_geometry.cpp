@@ -74,7 +74,7 @@ void ParameterApplier::RestartWithClockRange()
 {
     if (m_sensor.Family() != SensorFamily::EV76C560 || !ChangesClockRange())
         return;
-    m_sensor.settings.wideClockMode = Get(&Record::ExtendedPixelClockRange) == 1;
+    m_sensor.classic->wideClockMode = Get(&Record::ExtendedPixelClockRange) == 1;
     m_sensor.classic->sendsTimedCommands = false;
     if (m_device.RestartSensor(0) == kSuccess)
         SetClockRange();

@@ -164,7 +164,7 @@ TEST_F(FamilyFeatures, Ev76c560StartsAnewForAWideClockUntilItSettles)
     sensor.restlessStarts = 2;
     EXPECT_EQ(Tell(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, 1), 0);
     EXPECT_EQ(Starts().size(), 3u);
-    EXPECT_TRUE(device->sensor.settings.wideClockMode);
+    EXPECT_TRUE(device->sensor.classic->wideClockMode);
     EXPECT_EQ(features.told[VY_DEVICE_FEATURE_SET_WIDE_CLOCK], 1u);
     EXPECT_FALSE(sensor.hadTimedCommands);
     EXPECT_TRUE(sensor.sendsTimedCommands);
@@ -172,7 +172,7 @@ TEST_F(FamilyFeatures, Ev76c560StartsAnewForAWideClockUntilItSettles)
     sensor.restlessStarts = 100;
     EXPECT_EQ(Tell(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, 0), 0);
     EXPECT_EQ(Starts().size(), 5u);
-    EXPECT_FALSE(device->sensor.settings.wideClockMode);
+    EXPECT_FALSE(device->sensor.classic->wideClockMode);
 }
 
 TEST_F(FamilyFeatures, Ev76c560HasSomeOnOneBoardOnly)

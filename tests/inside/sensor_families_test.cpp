@@ -140,6 +140,7 @@ protected:
 
 TEST_F(SensorFamilies, StartFailsWithoutWhatDrivesTheSensor)
 {
+    sensor.makeCamera = [](uint16_t, CDriverBase&, const camera::CCamera*) { return nullptr; };
     const std::pair<uint16_t, int> cases[]{{5, kInvalidParameter}, {104, kFailure}, {386, kNotSupported}};
     for (const auto& [id, code] : cases) {
         host.id = id;

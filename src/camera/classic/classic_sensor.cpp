@@ -1,9 +1,9 @@
 #include "camera/classic/classic_sensor.h"
 
 #include "base/errors.h"
-#include "camera/classic/mt9d001.h"
 #include "camera/formats.h"
 #include "camera/truncate.h"
+#include "link/control.h"
 
 #include <algorithm>
 #include <cstring>
@@ -209,12 +209,71 @@ int ClassicSensor::ImageFormat(uint32_t command, void* buffer, uint32_t size)
     }
 }
 
-std::unique_ptr<ClassicSensor> MakeClassicSensor(uint16_t id, SensorPort& port)
+// ---- What the classes share
+
+int ClassicSensor::Describe(SensorInfoRecord* info, const Description& sensor) const
 {
-    switch (FamilyOf(id)) {
-    case SensorFamily::MT9D001:
-        return std::make_unique<MT9D001>(id, port);
-    default:
-        return std::make_unique<ClassicSensor>(id, port);
-    }
+    if (!info)
+        return kInvalidParameter;
+    const bool color = IsColor();
+    *info = {};
+    info->sensorId = m_sensorId;
+    ModelName(m_device.queue, sensor.code, color, sensor.suffix).copy(info->model, sizeof info->model - 1);
+    info->colour = color ? 2 : 1;
+    info->width = facts.width;
+    info->height = facts.height;
+    info->masterGain = !color || sensor.masterGainWithColor;
+    info->redGain = info->greenGain = info->blueGain = color;
+    info->globalShutter = sensor.globalShutter;
+    info->pixelSize = sensor.pixelSize;
+    return kSuccess;
+}
+
+int ClassicSensor::WaitForBoard(uint32_t frames)
+{
+    const uint32_t period = m_device.queue.GetFramePeriodMs();
+    return m_device.messages.SendTimedCommand(1, static_cast<uint16_t>(period / 2),
+                                              static_cast<uint16_t>(period), frames * period);
+}
+
+int ClassicSensor::GiveClockRange(std::optional<ClockRange> range, uint32_t* minimum, uint32_t* maximum)
+{
+    if (!range)
+        return kInvalidCameraType;
+    *minimum = range->minimum;
+    *maximum = range->maximum;
+    return kSuccess;
+}
+
+bool ClassicSensor::IsClockAllowed(uint32_t clock, std::optional<ClockRange> range) const
+{
+    constexpr ClockRange kOnUnknownBoard{5, 5};
+    const auto [minimum, maximum] = range.value_or(kOnUnknownBoard);
+    return clock >= minimum && (clock <= maximum || m_device.queue.unlockMaxPixelClock);
+}
+
+int ClassicSensor::ChangeBoardClock(uint32_t clock, std::optional<ClockRange> range)
+{
+    if (!IsClockAllowed(clock, range))
+        return kInvalidParameter;
+    CaptureHold hold(m_device.queue);
+    const int code = ClassicSensor::ApplyPixelClock(clock, 0);
+    WaitForBoard();
+    return code;
+}
+
+bool ClassicSensor::IsWindowValid(int32_t x0, int32_t y0, int32_t x1, int32_t y1) const
+{
+    const auto fits = [](int32_t first, int32_t last, int32_t size) {
+        return first >= 0 && first % 2 == 0 && first <= last && last < size;
+    };
+    return fits(x0, x1, facts.width) && fits(y0, y1, facts.height);
+}
+
+// Half a window fits no capture size.
+int ClassicSensor::FinishWindow(int code)
+{
+    if (code != kSuccess)
+        m_device.queue.SetCaptureAoiSize({});
+    return code;
 }

@@ -3,10 +3,12 @@
 #pragma once
 
 #include "camera/camera.h"
+#include "camera/classic/clock_band.h"
+#include "camera/model_name.h"
 #include "camera/sensor_family.h"
 
 #include <cstdint>
-#include <memory>
+#include <optional>
 
 using SensorPort = CDriverBase;
 
@@ -42,6 +44,7 @@ public:
     // Set while the sensor is initialised again: what it holds is to survive.
     bool keepSettings = false;
     // EV76C560, around a change of its range of clocks.
+    bool wideClockMode = false;     // starts with the extended range
     bool sendsTimedCommands = true; // not meanwhile
     bool settleTimedOut = false;    // it didn't come to rest at its last start
 
@@ -128,7 +131,7 @@ public:
         return kFailure;
     }
 
-    // Module functions: no exceptions here, 32 for a bad buffer.
+    // Module functions: no exceptions here, kInvalidParameter for a bad buffer.
     int Sharpness(uint32_t command, void* buffer, uint32_t size) override;
     int Saturation(uint32_t command, void* buffer, uint32_t size) override;
     int Zoom(uint32_t command, void* buffer, uint32_t size) override;
@@ -167,16 +170,50 @@ public:
     {
         return kInvalidParameter;
     }
-    virtual int GetTimingWord() { return kSuccess; }
+    virtual int GetTimingWord() { return 0; }
     virtual int SetColorMode(uint32_t /*mode*/) { return kSuccess; } // of modules that deliver it themselves
     virtual int SetExternalTrigger() { return kSuccess; }
     virtual void StopLiveVideo() {}
-    virtual int SetDigitalGain(uint32_t) { return kNotSupported; } // of modules with automatic functions
-    virtual int GetDigitalGain(uint32_t*) { return kNotSupported; }
+    // MT9P001: begins a new frame, which ends every start.
+    virtual int WriteRestart(uint32_t /*bits*/) { return kSuccess; }
+    // MT9P111: a gain that its automatic exposure moves. Without refresh, the value last read or written.
+    virtual int SetDigitalGain(uint32_t) { return kNotSupported; }
+    virtual int GetDigitalGain(uint32_t*, bool /*refresh*/) { return kNotSupported; }
+    virtual uint32_t GetOutputMode() { return 0; } // MT9P111: only mode 1 has a zoom
+    // EV76C560 on the robotic board: the half that is selected (0: both), and the black level of half 1 or 2.
+    virtual uint32_t GetSensorHalf() { return 0; }
+    virtual int SetBlackLevelHalf(uint32_t automatic, uint32_t offset, uint32_t clock, uint32_t /*half*/)
+    {
+        return SetBlackLevel(automatic, offset, clock);
+    }
     // Images that still come with the old area after a change, and the time they take.
     virtual double FramesUntilSettled(bool triggered);
     virtual uint32_t SettlingMs(double frames, double fps);
     virtual void GetMinimumSize(uint32_t subsampling, uint32_t binning, uint32_t* width, uint32_t* height);
-};
 
-std::unique_ptr<ClassicSensor> MakeClassicSensor(uint16_t id, SensorPort& port); // never null
+    // Lets frames pass that may still be on their way with the old settings.
+    int WaitForBoard(uint32_t frames = 1);
+
+protected:
+    struct Description
+    {
+        ModelCode code;
+        const char* suffix = "";
+        uint16_t pixelSize = 0; // hundredths of a micron
+        bool globalShutter = false;
+        bool masterGainWithColor = false; // else a color sensor has only the gains of its colors
+    };
+    // For GetSensorInfo, with the size of the facts.
+    int Describe(SensorInfoRecord* info, const Description& sensor) const;
+    virtual bool IsColor() const { return IsColorSensorId(m_sensorId); }
+
+    // For GetPixelClockRange and ApplyPixelClock. No range: the sensor isn't built into this board.
+    static int GiveClockRange(std::optional<ClockRange> range, uint32_t* minimum, uint32_t* maximum);
+    bool IsClockAllowed(uint32_t clock, std::optional<ClockRange> range) const;
+    int ChangeBoardClock(uint32_t clock, std::optional<ClockRange> range); // checks, holds the capture, waits
+
+    // For SetAoi: whether the window is on the sensor and starts at an even pixel, and the answer after its
+    // registers were written.
+    bool IsWindowValid(int32_t x0, int32_t y0, int32_t x1, int32_t y1) const;
+    int FinishWindow(int code);
+};

@@ -1,18 +1,15 @@
 #include "camera/classic/mt9d001.h"
 
 #include "base/errors.h"
-#include "camera/classic/model_name.h"
-#include "camera/classic/rolling_shutter.h"
 #include "link/control.h"
 #include "platform/system.h"
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 namespace {
 
-enum Register : uint8_t
+enum Address : uint8_t
 {
     ChipVersion = 0x00,
     RowStart = 0x01,
@@ -48,11 +45,12 @@ enum OutputBit : uint16_t
 
 constexpr uint16_t kSnapshot = 0x0100; // in ReadMode1
 
-constexpr int32_t kWidth = 1600, kHeight = 1200;
-constexpr int32_t kFirstColumn = 24, kFirstRow = 12; // before them are dark pixels
-constexpr uint32_t kExtraRows = 3;
-constexpr double kRounding = 1e-6; // an exposure that is set again keeps its last row
-constexpr uint32_t kMaxBlankRows = 2047;
+constexpr uint32_t kFirstColumn = 24, kFirstRow = 12; // before them are dark pixels
+
+constexpr ClockBand kClocks[]{
+    {.boards = kUsb2Boards, .minimum = 5, .maximum = 50, .base = 36, .perFactor = 7, .minimumPerFactor = 4},
+    {.boards = kClassicGigeBoards, .minimum = 5, .maximum = 60},
+};
 
 constexpr uint32_t kWhiteImage = 1, kBlackImage = 2, kTestValueImage = 0x10000;
 constexpr uint32_t kHighestTestValue = 4095;
@@ -61,7 +59,7 @@ constexpr uint32_t kHighestTestValue = 4095;
 struct Skip
 {
     uint32_t modeX, modeY, factor;
-    Register where;
+    Address where;
     uint16_t bitX, bitY;
 };
 constexpr Skip kSkips[]{
@@ -98,23 +96,13 @@ bool IsSet(uint32_t gain)
 
 }
 
-MT9D001::MT9D001(uint16_t sensorId, SensorPort& port)
-    : ClassicSensor(sensorId, port), m_chip(port.bus, 0x5D), m_colorSensor(IsColorSensorId(sensorId))
+MT9D001::MT9D001(uint16_t sensorId, SensorPort& port) : RowTimedSensor(sensorId, port), m_chip(port.bus, 0x5D)
 {
 }
 
 int MT9D001::GetSensorInfo(SensorInfoRecord* info)
 {
-    *info = {};
-    info->sensorId = m_sensorId;
-    const std::string name = ModelName(m_device.queue, {"VY122", "VY522"}, m_colorSensor);
-    name.copy(info->model, sizeof info->model - 1);
-    info->colour = m_colorSensor ? 2 : 1;
-    info->width = kWidth;
-    info->height = kHeight;
-    info->masterGain = !m_colorSensor;
-    info->redGain = info->greenGain = info->blueGain = m_colorSensor;
-    return kSuccess;
+    return Describe(info, {.code = {"VY122", "VY522"}});
 }
 
 int MT9D001::InitSensor(uint32_t)
@@ -169,184 +157,71 @@ int MT9D001::ReadSensorRegisterWord(uint16_t* chip)
     return m_chip.Read(ChipVersion, chip);
 }
 
-// One frame with the old settings may still be on its way.
-int MT9D001::WaitForBoard()
-{
-    const uint32_t period = m_device.queue.GetFramePeriodMs();
-    return m_device.messages.SendTimedCommand(1, static_cast<uint16_t>(period / 2),
-                                              static_cast<uint16_t>(period), period);
-}
-
 // ---- Timing
 
-MT9D001::ClockRange MT9D001::GetClockRange() const
+std::optional<ClockRange> MT9D001::GetClockRange() const
 {
-    const uint32_t factor = m_factorX;
-    switch (m_device.queue.GetBoardType()) {
-    case 0x40:
-    case 0x41:
-    case 0x42:
-        return {factor == 1 ? 5 : 4 * factor, std::min(7 * factor + 36, 50u), true};
-    case 0x80:
-    case 0x81:
-    case 0x84:
-    case 0x86:
-        return {5, std::min(5 * (factor + 11), 60u), true};
-    default:
-        return {5, 5, false};
-    }
+    return FindClockRange(kClocks, m_device.queue.GetBoardType(), m_factorX);
 }
 
 int MT9D001::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
 {
-    const ClockRange range = GetClockRange();
-    *minimum = range.minimum;
-    if (!range.known)
-        return kInvalidCameraType;
-    *maximum = range.maximum;
-    return kSuccess;
+    *minimum = 5; // also on a board that it doesn't know
+    return GiveClockRange(GetClockRange(), minimum, maximum);
 }
 
 int MT9D001::ApplyPixelClock(uint32_t clock, uint32_t)
 {
-    const ClockRange range = GetClockRange();
-    if (clock < range.minimum || (clock > range.maximum && !m_device.queue.unlockMaxPixelClock))
-        return kInvalidParameter;
-    CaptureHold hold(m_device.queue);
-    const int code = m_device.bus.SendMessageA240(static_cast<uint16_t>(clock), nullptr);
-    WaitForBoard();
-    return code;
+    return ChangeBoardClock(clock, GetClockRange());
 }
 
-double MT9D001::RowSeconds(const Now& now) const
+RowTiming MT9D001::Timing(const Rect& area) const
 {
-    if (now.clock == 0)
-        return 0;
-    const int32_t pixels = static_cast<int32_t>(now.rect.width()) + m_blankPixels - 17;
-    return (std::max(pixels, 295) + 322) / (now.clock * 1e6);
+    const int32_t pixels = static_cast<int32_t>(area.width()) + m_blankPixels - 17;
+    return {.rowClocks = std::max(pixels, 295) + 322.0,
+            .readRows = area.height() + 3,
+            .minBlank = m_minBlankRows,
+            .maxBlank = 2047,
+            .longestFrame = area.height() + 2048};
 }
 
-int MT9D001::GetFrameRate(const Now& now, double* fps)
+int MT9D001::WriteBlankRows(uint32_t rows)
 {
-    const double row = RowSeconds(now);
-    *fps = row == 0 ? -1.0 : 1 / ((m_blankRows + now.rect.height() + kExtraRows) * row);
-    return kSuccess;
+    return m_chip.Write(VerticalBlanking, rows);
 }
 
-int MT9D001::SetFrameRate(double fps, const Now& now, double* reached)
+int MT9D001::WriteShutterRows(uint32_t rows)
 {
-    *reached = 0;
-    const double row = RowSeconds(now);
-    if (row == 0 || fps == 0)
-        return kFailure;
-    const double rows = now.rect.height() + kExtraRows;
-    const double blank = std::clamp<double>(1 / (row * fps) - rows, m_minBlankRows, kMaxBlankRows);
-    const int code = m_chip.Write(VerticalBlanking, static_cast<uint16_t>(blank));
-    if (code != kSuccess)
-        return code;
-    m_blankRows = static_cast<uint16_t>(blank);
-    *reached = 1 / ((m_blankRows + rows) * row);
-    return kSuccess;
-}
-
-int MT9D001::GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now& now)
-{
-    const double row = RowSeconds(now);
-    if (row == 0)
-        return kFailure;
-    *minimum = (m_minBlankRows + now.rect.height() + kExtraRows) * row;
-    *maximum = (now.rect.height() + 2048) * row;
-    *increment = row;
-    return kSuccess;
-}
-
-int MT9D001::GetExposure(const Now& now, double* ms)
-{
-    const double row = RowSeconds(now) * 1000;
-    *ms = row == 0 ? -1.0 : row * m_shutterRows;
-    return kSuccess;
-}
-
-int MT9D001::SetExposure(double ms, const Now& now, double* reached)
-{
-    *reached = -1.0;
-    const double row = RowSeconds(now) * 1000;
-    if (row == 0)
-        return kFailure;
-    const uint32_t longest = m_blankRows + now.rect.height();
-    uint32_t rows = longest; // exposure 0 asks for it
-    if (ms != 0)
-        rows = static_cast<uint32_t>(std::clamp<double>(ms / row + kRounding, 1, longest));
-    const int code = m_chip.Write(ShutterWidth, static_cast<uint16_t>(rows));
-    if (code != kSuccess)
-        return code;
-    m_shutterRows = static_cast<uint16_t>(rows);
-    *reached = row * rows;
-    return kSuccess;
-}
-
-int MT9D001::GetExposureRangeForTiming(double* minimum, double* maximum, double* increment, const Now& now)
-{
-    const double row = RowSeconds(now) * 1000;
-    if (row == 0)
-        return kFailure;
-    *minimum = *increment = row;
-    *maximum = (now.rect.height() + m_blankRows) * row;
-    return kSuccess;
-}
-
-int MT9D001::GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now)
-{
-    const double row = RowSeconds(now) * 1000;
-    FlashWindow window{};
-    const int code = row == 0
-                         ? kFailure
-                         : RollingFlashWindow(m_device.queue, row, now.rect.height(), m_shutterRows, &window);
-    *delay = window.delay;
-    *duration = window.duration;
-    return code;
+    return m_chip.Write(ShutterWidth, rows);
 }
 
 // ---- Area
 
 int MT9D001::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
 {
-    if (x0 < 0 || y0 < 0 || x0 > x1 || y0 > y1 || x1 >= kWidth || y1 >= kHeight || x0 % 2 || y0 % 2)
+    if (!IsWindowValid(x0, y0, x1, y1))
         return kInvalidParameter;
-    m_chip.Modify(OutputControl, 0, Synchronize);
-    const int code = WriteWindow(x0, y0, x1, y1);
-    if (code != kSuccess)
-        m_device.queue.SetCaptureAoiSize({});
-    m_chip.Modify(OutputControl, Synchronize, 0);
-    return code;
+    const ScopedBits together(m_chip, OutputControl, Synchronize);
+    return FinishWindow(WriteWindow(x0, y0, x1, y1));
 }
 
-int MT9D001::WriteWindow(int32_t x0, int32_t y0, int32_t x1, int32_t y1)
+int MT9D001::WriteWindow(uint32_t x0, uint32_t y0, uint32_t x1, uint32_t y1)
 {
-    const int32_t factorX = static_cast<int32_t>(m_factorX), factorY = static_cast<int32_t>(m_factorY);
-    int32_t left = x0, right = x1, top = y0, bottom = y1;
-    if (factorX > 1) {
-        left = factorX * x0;
-        right = factorX * (x1 - x0 + 1) + left;
+    uint32_t left = x0, right = x1, top = y0, bottom = y1;
+    if (m_factorX > 1) {
+        left = m_factorX * x0;
+        right = m_factorX * (x1 - x0 + 1) + left;
     }
-    if (factorY > 1) {
-        top = factorY * y0;
-        bottom = factorY * (y1 - y0 + 1) - 2 + top;
+    if (m_factorY > 1) {
+        top = m_factorY * y0;
+        bottom = m_factorY * (y1 - y0 + 1) - 2 + top;
     }
-    const struct
-    {
-        Register where;
-        int32_t value;
-    } writes[]{
+    return m_chip.Run({
         {RowStart, top + kFirstRow},
         {ColumnStart, left + kFirstColumn},
         {RowSize, bottom - top},
         {ColumnSize, right - left + 2},
-    };
-    for (const auto& write : writes)
-        if (int code = m_chip.Write(write.where, static_cast<uint16_t>(write.value)); code != kSuccess)
-            return code;
-    return kSuccess;
+    });
 }
 
 int MT9D001::SetSubsampling(uint32_t mode)
@@ -372,9 +247,9 @@ int MT9D001::SetSubsampling(uint32_t mode)
     if (code == kSuccess)
         code = m_chip.Read(ReadMode2, &mode2);
     if (code == kSuccess)
-        code = m_chip.Write(ReadMode1, static_cast<uint16_t>((mode1 & ~kSkipBits1) | bits1));
+        code = m_chip.Write(ReadMode1, (mode1 & ~kSkipBits1) | bits1);
     if (code == kSuccess)
-        code = m_chip.Write(ReadMode2, static_cast<uint16_t>((mode2 & ~kSkipBits2) | bits2));
+        code = m_chip.Write(ReadMode2, (mode2 & ~kSkipBits2) | bits2);
     if (code != kSuccess)
         return code;
     m_factorX = factorX;
@@ -386,12 +261,10 @@ int MT9D001::SetSubsampling(uint32_t mode)
 
 int MT9D001::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue, uint32_t)
 {
-    m_chip.Modify(OutputControl, 0, Synchronize);
-    const int code = WriteGains(*master, *red, *green, *blue);
-    m_chip.Modify(OutputControl, Synchronize, 0);
-    if (code != kSuccess)
+    const ScopedBits together(m_chip, OutputControl, Synchronize);
+    if (const int code = WriteGains(*master, *red, *green, *blue); code != kSuccess)
         return code;
-    if (m_colorSensor)
+    if (IsColor())
         *master = 0;
     else
         *red = *green = *blue = 0;
@@ -402,7 +275,7 @@ int MT9D001::WriteGains(uint32_t master, uint32_t red, uint32_t green, uint32_t 
 {
     const struct
     {
-        Register where;
+        Address where;
         uint32_t gain;
         bool color;
     } writes[]{
@@ -410,7 +283,7 @@ int MT9D001::WriteGains(uint32_t master, uint32_t red, uint32_t green, uint32_t 
         {GreenGain2, green, true},   {BlueGain, blue, true},
     };
     for (const auto& write : writes) {
-        if (write.color != m_colorSensor || !IsSet(write.gain))
+        if (write.color != IsColor() || !IsSet(write.gain))
             continue;
         if (int code = m_chip.Write(write.where, GainToRegister(write.gain)); code != kSuccess)
             return code;
@@ -421,8 +294,8 @@ int MT9D001::WriteGains(uint32_t master, uint32_t red, uint32_t green, uint32_t 
 int MT9D001::GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue)
 {
     const uint32_t percent = GainPercent(gain);
-    *master = m_colorSensor ? 100 : percent;
-    *red = *green = *blue = m_colorSensor ? percent : 100;
+    *master = IsColor() ? 100 : percent;
+    *red = *green = *blue = IsColor() ? percent : 100;
     return kSuccess;
 }
 
@@ -445,7 +318,7 @@ int MT9D001::SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t)
 int MT9D001::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets)
 {
     sets = kColorSets;
-    return Give(kind, m_colorSensor ? 0x107 : 0);
+    return Give(kind, IsColor() ? 0x107 : 0);
 }
 
 // ---- Test images: black, white, or a value of the application
@@ -487,6 +360,6 @@ int MT9D001::SetTestImage(uint32_t image, uint32_t value)
     if (code == kSuccess)
         code = m_chip.Write(BlackLevelTarget, level);
     if (code == kSuccess && image == kTestValueImage)
-        code = m_chip.Write(TestData, static_cast<uint16_t>(value));
+        code = m_chip.Write(TestData, value);
     return code;
 }

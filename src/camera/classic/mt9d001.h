@@ -2,9 +2,9 @@
 #pragma once
 
 #include "camera/classic/chip.h"
-#include "camera/classic/classic_sensor.h"
+#include "camera/classic/rolling_shutter.h"
 
-class MT9D001 : public ClassicSensor
+class MT9D001 : public RowTimedSensor
 {
 public:
     MT9D001(uint16_t sensorId, SensorPort& port);
@@ -18,14 +18,6 @@ public:
 
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
-    int GetFrameRate(const Now& now, double* fps) override;
-    int SetFrameRate(double fps, const Now& now, double* reached) override;
-    int GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now& now) override;
-    int GetExposure(const Now& now, double* ms) override;
-    int SetExposure(double ms, const Now& now, double* reached) override;
-    int GetExposureRangeForTiming(double* minimum, double* maximum, double* increment,
-                                  const Now& now) override;
-    int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now) override;
 
     int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
     int SetSubsampling(uint32_t mode) override;
@@ -43,20 +35,15 @@ public:
     int SetTestImage(uint32_t image, uint32_t value) override;
 
 private:
-    struct ClockRange
-    {
-        uint32_t minimum, maximum; // MHz
-        bool known;                // false: not on this board
-    };
-    ClockRange GetClockRange() const;
-    double RowSeconds(const Now& now) const; // 0 without a clock
-    int WaitForBoard();
-    int WriteWindow(int32_t x0, int32_t y0, int32_t x1, int32_t y1);
+    RowTiming Timing(const Rect& area) const override;
+    int WriteBlankRows(uint32_t rows) override;
+    int WriteShutterRows(uint32_t rows) override;
+
+    std::optional<ClockRange> GetClockRange() const;
+    int WriteWindow(uint32_t x0, uint32_t y0, uint32_t x1, uint32_t y1);
     int WriteGains(uint32_t master, uint32_t red, uint32_t green, uint32_t blue);
 
     Chip m_chip;
-    bool m_colorSensor;
-    uint16_t m_blankRows = 0, m_shutterRows = 0;
     uint16_t m_blankPixels = 19;
     uint32_t m_minBlankRows = 32;
     uint32_t m_factorX = 1, m_factorY = 1;

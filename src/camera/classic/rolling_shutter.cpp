@@ -1,30 +1,163 @@
 #include "camera/classic/rolling_shutter.h"
 
+#include "camera/truncate.h"
 #include "link/queue.h"
 
-int RollingFlashWindow(CDrvQueueMgr& queue, double rowMs, uint32_t height, uint32_t shutterRows,
+#include <algorithm>
+
+namespace {
+
+double RowSeconds(const RowTiming& timing, uint32_t clock)
+{
+    return timing.rowClocks / (clock * 1e6);
+}
+
+double ExposureMs(const RowTiming& timing, uint32_t clock, uint32_t rows)
+{
+    return (rows * timing.rowClocks - timing.shutterLostClocks) / (clock * 1e3);
+}
+
+uint32_t WholeRows(double rows, bool rounded, uint32_t least, uint32_t most)
+{
+    constexpr double kSlack = 1e-6; // a time that is set again keeps its last row
+    return std::min(std::max(camera::ToU32(rows + (rounded ? 0.5 : kSlack)), least), most);
+}
+
+}
+
+int RollingFlashWindow(double rowUs, uint32_t height, uint32_t shutterRows, double frameUs, bool triggered,
+                       FlashWindow* window)
+{
+    *window = {};
+    const double exposure = rowUs * shutterRows;
+    double delay = 0, duration = 0, latest = 0;
+    if (triggered) {
+        delay = (height + 2.0) * rowUs;
+        duration = (static_cast<double>(shutterRows) - height + 3) * rowUs;
+        latest = exposure + 2;
+    } else {
+        latest = frameUs - rowUs;
+        delay = (height - 1.0) * rowUs + (frameUs - exposure);
+        duration = latest - delay;
+    }
+    if (delay > latest || duration < 0 || delay < 0)
+        return kFailure;
+    *window = {static_cast<uint32_t>(delay), static_cast<uint32_t>(duration)};
+    return kSuccess;
+}
+
+int RollingFlashWindow(CDrvQueueMgr& queue, double rowUs, uint32_t height, uint32_t shutterRows,
                        FlashWindow* window)
 {
     *window = {};
     uint32_t triggered = 0;
     if (!queue.IsTriggerActive(&triggered))
-        return -1;
+        return kFailure;
+    return RollingFlashWindow(rowUs, height, shutterRows, queue.GetFramePeriod() * 10.0, triggered, window);
+}
 
-    const double row = rowMs * 1000;
-    const double exposure = row * shutterRows;
-    double delay = 0, duration = 0, latest = 0;
-    if (triggered) {
-        delay = (height + 2.0) * row;
-        duration = (static_cast<double>(shutterRows) - height + 3) * row;
-        latest = exposure + 2;
-    } else {
-        const double frame = queue.GetFramePeriod() * 10.0;
-        latest = frame - row;
-        delay = (height - 1.0) * row + (frame - exposure);
-        duration = latest - delay;
+// ---- Frame rate
+
+int RowTimedSensor::GetFrameRate(const Now& now, double* fps)
+{
+    if (now.clock == 0)
+        return Give(fps, -1);
+    const RowTiming timing = Timing(now.rect);
+    const uint32_t rows = timing.readRows + std::min(m_blankRows, timing.maxBlank);
+    return Give(fps, rows ? 1 / (rows * RowSeconds(timing, now.clock)) : 0);
+}
+
+int RowTimedSensor::SetFrameRate(double fps, const Now& now, double* reached)
+{
+    if (now.clock == 0 || fps == 0)
+        return Give(reached, 0, kFailure);
+    const RowTiming timing = Timing(now.rect);
+    const double wanted = 1 / (RowSeconds(timing, now.clock) * fps) - timing.readRows;
+    const uint32_t rows = WholeRows(wanted, timing.roundsBlank, timing.minBlank, timing.maxBlank);
+    if (const int code = WriteBlankRows(rows); code != kSuccess)
+        return Give(reached, 0, code);
+    m_blankRows = rows;
+    return GetFrameRate(now, reached);
+}
+
+int RowTimedSensor::GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now& now)
+{
+    if (now.clock == 0)
+        return kFailure;
+    const RowTiming timing = Timing(now.rect);
+    const double row = RowSeconds(timing, now.clock);
+    *minimum = (timing.readRows + timing.minBlank) * row;
+    *maximum = (timing.longestFrame ? timing.longestFrame : timing.readRows + timing.maxBlank) * row;
+    *increment = row;
+    return kSuccess;
+}
+
+// ---- Exposure
+
+uint32_t RowTimedSensor::LongestShutter(const RowTiming& timing, const Rect& area) const
+{
+    return timing.maxShutter ? timing.maxShutter : area.height() + m_blankRows;
+}
+
+int RowTimedSensor::GetExposure(const Now& now, double* ms)
+{
+    return Give(ms, now.clock == 0 ? -1 : ExposureMs(Timing(now.rect), now.clock, m_shutterRows));
+}
+
+int RowTimedSensor::SetExposure(double ms, const Now& now, double* reached)
+{
+    if (now.clock == 0)
+        return Give(reached, -1, kFailure);
+    const RowTiming timing = Timing(now.rect);
+    const uint32_t longest = LongestShutter(timing, now.rect);
+    const double wanted = (ms * now.clock * 1e3 + timing.shutterLostClocks) / timing.rowClocks;
+    const uint32_t rows =
+        ms == 0 ? longest : WholeRows(wanted, timing.roundsShutter, timing.minShutter, longest);
+    if (const int code = WriteShutterRows(rows); code != kSuccess)
+        return Give(reached, -1, code);
+    m_shutterRows = rows;
+    return Give(reached, ExposureMs(timing, now.clock, rows));
+}
+
+int RowTimedSensor::GetExposureRangeForTiming(double* minimum, double* maximum, double* increment,
+                                              const Now& now)
+{
+    if (now.clock == 0)
+        return kFailure;
+    const RowTiming timing = Timing(now.rect);
+    *minimum = ExposureMs(timing, now.clock, timing.minShutter);
+    *maximum = ExposureMs(timing, now.clock, LongestShutter(timing, now.rect));
+    *increment = timing.rowClocks / (now.clock * 1e3);
+    return kSuccess;
+}
+
+// ---- Flash
+
+int RowTimedSensor::GetFlashParams82(uint32_t* offset, const Now& now)
+{
+    const RowTiming timing = Timing(now.rect);
+    if (timing.flashOffsetRows == 0)
+        return ClassicSensor::GetFlashParams82(offset, now);
+    uint32_t triggered = 0;
+    if (now.clock == 0 || !m_device.queue.IsTriggerActive(&triggered))
+        return Give(offset, 0, kFailure);
+    if (!triggered)
+        return Give(offset, 0);
+    double us = timing.flashOffsetRows * timing.rowClocks / now.clock;
+    if (timing.flashOffsetHasBoardLag)
+        us += m_device.queue.IsBoardFamily80() ? 100 : -26;
+    return Give(offset, camera::ToU32(us));
+}
+
+int RowTimedSensor::GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now)
+{
+    FlashWindow window{};
+    int code = kFailure;
+    if (now.clock != 0) {
+        const double rowUs = Timing(now.rect).rowClocks / now.clock;
+        code = RollingFlashWindow(m_device.queue, rowUs, now.rect.height(), m_shutterRows, &window);
     }
-    if (delay > latest || duration < 0 || delay < 0)
-        return -1;
-    *window = {static_cast<uint32_t>(delay), static_cast<uint32_t>(duration)};
-    return 0;
+    *delay = window.delay;
+    *duration = window.duration;
+    return code;
 }

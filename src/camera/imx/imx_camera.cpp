@@ -1,7 +1,7 @@
 #include "camera/imx/imx_camera.h"
 
-#include "camera/classic/model_name.h"
 #include "camera/feature_bits.h"
+#include "camera/model_name.h"
 #include "img/color_mode_groups.h"
 #include "link/features/request_manager.h"
 

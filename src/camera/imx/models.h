@@ -1,7 +1,7 @@
 // The models of the Sony IMX family: a row for each.
 #pragma once
 
-#include "camera/classic/model_name.h"
+#include "camera/model_name.h"
 
 #include <cstdint>
 #include <span>

@@ -87,6 +87,7 @@ void CSensorBase::Start(Kept& kept, uint32_t keep, uint32_t mode)
     if (!keep && lutInCamera)
         m_lut->Apply();
     Check(applied);
+    Check(classic->WriteRestart(1));
     if (keep)
         Check(RestoreSensorSettings(kept));
     ReapplyAll(kept);
@@ -124,6 +125,7 @@ void CSensorBase::PowerUp(uint32_t keep)
     platform::SleepMs(20);
     Check(m_base.SetSwitchState(false));
     platform::SleepMs(20);
+    AttachFocusBoard();
     Check(Sensor().PrepareDevice());
     if (!IsModule(family) && family != Zent && !HasDiscretePixelClocks())
         Check(SetPixelClock(settings.pixelClock, 1));
@@ -203,6 +205,8 @@ void CSensorBase::StartCmosis(Kept& kept, uint32_t keep, uint32_t mode)
         clock = GetDefaultPixelClock();
     if (!camera->IsPixelClockInModeList(clock, settings.outputMode))
         camera->GetDefaultPixelClockForMode(settings.outputMode, &clock);
+    if (!keep)
+        m_base.queue.mirror = VY_MIRROR_UP_DOWN; // the sensor is built in upside down
     FetchDefaults(kept);
 
     const bool requested = std::exchange(settings.keepsOutputMode, false);

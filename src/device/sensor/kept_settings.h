@@ -29,7 +29,7 @@ struct CSensorBase::Kept
     std::vector<uint8_t> exposureTable;
 
     uint32_t gainBoost = 0;
-    std::optional<uint32_t> dualExposure;
+    std::optional<uint32_t> dualExposure, digitalGain, testImage;
     bool longExposureSupported = false;
     uint32_t longExposure = 0;
     VY_SENSOR_SCALER scaler{};

@@ -195,12 +195,31 @@ int CSensorBase::SetBlackLevel(uint32_t automatic, uint32_t offset)
     if (IsBlackLevelFlag175() == 1)
         SuspendLiveCapture();
     const uint32_t third = Family() == SensorFamily::MT9M001 ? settings.gains[0] : settings.pixelClock;
-    const int code = Sensor().SetBlackLevel(automatic, offset, third);
+    const bool halves = Family() == SensorFamily::EV76C560 && m_base.queue.IsBoardType(camera::kRoboticBoard);
+    const int code =
+        halves ? SetBlackLevelOfHalves(automatic, offset) : Sensor().SetBlackLevel(automatic, offset, third);
     if (code == kSuccess) {
         settings.blackLevelMode = automatic;
         settings.blackLevelOffset = offset;
     }
     return ResumeLiveCapture(code);
+}
+
+// Each half has an offset of its own. The one that was selected is selected again, whatever has failed.
+int CSensorBase::SetBlackLevelOfHalves(uint32_t automatic, uint32_t offset)
+{
+    const auto select = [&](uint32_t half) {
+        return DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_SENSOR_HALF, &half, sizeof half);
+    };
+    const uint32_t selected = classic->GetSensorHalf();
+    const int code = Guarded([&] {
+        for (const uint32_t half : {1u, 2u}) {
+            Check(select(half));
+            Check(classic->SetBlackLevelHalf(automatic, offset, settings.pixelClock, half));
+        }
+    });
+    const int back = select(selected);
+    return code != kSuccess ? code : back;
 }
 
 int CSensorBase::GetBlackLevelMode(uint32_t* automatic, uint32_t* offset)

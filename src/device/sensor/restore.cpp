@@ -4,6 +4,7 @@
 
 #include "base/errors.h"
 #include "camera/feature_bits.h"
+#include "device/device.h"
 
 #include <utility>
 
@@ -162,6 +163,9 @@ void RestoreFaceDetection(CSensorBase& sensor)
 
 void RestoreZoom(CSensorBase& sensor)
 {
+    constexpr uint16_t kColorMt9p111 = 523;
+    if (sensor.GetSensorId() == kColorMt9p111 && sensor.classic->GetOutputMode() != 1)
+        return;
     const Commands zoom{sensor, &CSensorBase::Zoom};
     if (zoom.Ask(VY_ZOOM_CAPS) & 1)
         zoom.Repeat<double>(VY_ZOOM_GET, VY_ZOOM_SET);
@@ -192,6 +196,11 @@ void CSensorBase::Save(Kept& kept)
     kept.gainBoost = GetGainBoost();
     if (uint32_t percent = 0; CmosisExposureCommand205(&percent) == kSuccess)
         kept.dualExposure = percent;
+    if (uint32_t gain = 0; classic->GetDigitalGain(&gain, false) == kSuccess)
+        kept.digitalGain = gain;
+    const bool simpleGigeBoard = m_base.queue.IsBoardFamily80() && !m_base.queue.IsBoardType8A8B8C();
+    if (Family() == SensorFamily::Cmosis && simpleGigeBoard)
+        kept.testImage = Value(&CCamera::GetTestImage, 0);
     if (classic->GetScalerInfo(&kept.scaler) != kSuccess)
         kept.scaler = {};
     if (IsE2v(Family()))
@@ -335,11 +344,8 @@ void CSensorBase::RestoreImageAndTiming(const Kept& kept)
     if (kept.longExposureSupported)
         SetLongExposure(kept.longExposure);
     ApplyExposureAndTrigger(kept.exposure, 0);
-    if (IsCcdSensor()) { // lets the frame with the old exposure pass
-        const uint32_t period = m_base.queue.GetFramePeriodMs();
-        m_base.messages.SendTimedCommand(1, static_cast<uint16_t>(period / 2), static_cast<uint16_t>(period),
-                                         2 * period);
-    }
+    if (IsCcdSensor())
+        classic->WaitForBoard(2);
 }
 
 // Reads a setting that the model still holds and writes it to the sensor.
@@ -353,7 +359,7 @@ void CSensorBase::Reapply(int (CCamera::*get)(T*, More...), int (CCamera::*set)(
 
 void CSensorBase::RestoreAutomatic(const Kept& kept)
 {
-    uint32_t support = 0, state = 0;
+    uint32_t support = 0;
     if (GetSensorAutoSupport(&support) != kSuccess || support == 0)
         return;
     Reapply(&CCamera::GetAutoReference, &CCamera::SetAutoReference);
@@ -373,19 +379,7 @@ void CSensorBase::RestoreAutomatic(const Kept& kept)
         CheckSupported(SetAoiExt(area[0], area[1], area[2], area[3]));
     }
 
-    const struct
-    {
-        uint32_t function, bit;
-    } switches[]{
-        {VY_AUTO_SET_SENSOR_GAIN, Gain},
-        {VY_AUTO_SET_SENSOR_EXPOSURE, Exposure},
-        {VY_AUTO_SET_SENSOR_BOTH, ExposureAndGain},
-        {VY_AUTO_SET_RATE, FrameRate},
-    };
-    Check(GetSensorAutoState(&state));
-    for (const auto& one : switches)
-        if (support & one.bit)
-            Check(SetSensorAutoEnable(one.function, (state & one.bit) != 0));
+    SwitchAutomaticAgain(kept, support);
     CheckSupported(SetSensorAutoParam801E(settings.shutterPhotometry));
     CheckSupported(SetSensorAutoParam801F(settings.gainPhotometry));
     if (support & Param8029)
@@ -398,6 +392,29 @@ void CSensorBase::RestoreAutomatic(const Kept& kept)
         Reapply(&CCamera::GetAutoParam8032, &CCamera::SetAutoParam8031);
     if (GetSensorAutoSupportExt())
         Reapply(&CCamera::GetAutoParam8037, &CCamera::SetAutoParam8036);
+}
+
+void CSensorBase::SwitchAutomaticAgain(const Kept& kept, uint32_t support)
+{
+    const struct
+    {
+        uint32_t function, bit;
+    } switches[]{
+        {VY_AUTO_SET_SENSOR_GAIN, Gain},
+        {VY_AUTO_SET_SENSOR_EXPOSURE, Exposure},
+        {VY_AUTO_SET_SENSOR_BOTH, ExposureAndGain},
+        {VY_AUTO_SET_RATE, FrameRate},
+    };
+    uint32_t state = 0;
+    Check(GetSensorAutoState(&state));
+    for (const auto& [function, bit] : switches) {
+        if (!(support & bit))
+            continue;
+        const bool on = state & bit;
+        Check(SetSensorAutoEnable(function, on));
+        if (bit == ExposureAndGain && !on && kept.digitalGain) // where the automatic had left it
+            Check(classic->SetDigitalGain(*kept.digitalGain));
+    }
 }
 
 void CSensorBase::RestoreWhiteBalance()
@@ -453,7 +470,9 @@ void CSensorBase::RestoreSequence(const Kept& kept)
     uint32_t mask = kept.sequenceMask;
     if (mask == 0)
         return;
-    Check(AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE, &mask, sizeof mask));
+    // The device also tells the driver, and adds the lines that name an image's area.
+    Check(m_device ? m_device->SetAoiMode83(mask)
+                   : AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE, &mask, sizeof mask));
     for (VY_SEQUENCE_AOI area : kept.sequence)
         if (mask & area.area)
             Check(AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE_AREA, &area, sizeof area));
@@ -483,6 +502,8 @@ void CSensorBase::RestoreFeatures(const Kept& kept)
         Sensor().DeviceFeature(set, &value, sizeof value);
     if (kept.dualExposure)
         Check(CmosisExposureCommand204(*kept.dualExposure));
+    if (kept.testImage)
+        Check(Sensor().SetTestImage(*kept.testImage, 0));
 
     m_base.queue.RestoreTriggerBurst();
     for (const auto& [set, value] : kept.values)

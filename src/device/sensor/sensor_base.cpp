@@ -3,13 +3,14 @@
 #include "auto/color_temperature.h"
 #include "auto/lut.h"
 #include "base/errors.h"
+#include "camera/factory.h"
 #include "camera/focus.h"
 #include "device/device.h"
 #include "link/timing.h"
 #include "renderer/engine.h"
 
 CSensorBase::CSensorBase(CDriverBase& base, CDevice* device)
-    : classic(MakeClassicSensor(0, base)),
+    : classic(camera::MakeClassicSensor(0, base)),
       m_base(base),
       m_device(device),
       m_lut(std::make_shared<CLut>()),
@@ -33,7 +34,7 @@ void CSensorBase::SetSensorId(uint16_t id)
     if (id == m_sensorId)
         return;
     m_sensorId = id;
-    classic = MakeClassicSensor(id, m_base);
+    classic = camera::MakeClassicSensor(id, m_base);
 }
 
 Now CSensorBase::CurrentTiming() const
@@ -78,7 +79,8 @@ uint32_t CSensorBase::IsStreamingSensor() const
 
 bool CSensorBase::SupportsHotPixelCorrection() const
 {
-    return IsStreamingSensor() && Family() != SensorFamily::OV5640;
+    constexpr uint16_t kMonoOv5640 = 118; // has no class
+    return IsStreamingSensor() && Family() != SensorFamily::OV5640 && m_sensorId != kMonoOv5640;
 }
 
 int CSensorBase::GetMicronReadoutHint(uint32_t* hint) const

@@ -48,7 +48,6 @@ struct SensorSettings
     uint32_t lutOnRawImages = 0;
     int32_t captureTimeout = -1;                // ms, and the most lines of a merged image; -1: not set
     uint32_t savedHotPixelMode = kNothingSaved; // suspended while the board bins color images
-    bool wideClockMode = false;                 // EV76C560: starts with the extended range of pixel clocks
     // CMOSIS models: output mode 2 or 4, and whether it follows the color mode.
     uint32_t outputMode = 2;
     bool outputModeAutomatic = true;
@@ -96,7 +95,7 @@ public:
 
     // ---- Selection and initialisation ----
     void InitFromDevice();          // once the parts of the device can be reached
-    void SelectSensor(uint32_t id); // for devices that are always driven by a camera object
+    void SelectSensor(uint32_t id); // only to be asked about: for a camera that another host drives
     int SensorBaseReinit(uint32_t keep, uint32_t mode); // keep 0: first start, 1: settings survive
     int SaveFocusBoardState();
     int RestoreFocusBoardState();
@@ -403,8 +402,9 @@ public:
 private:
     struct Kept; // what an initialisation of a running camera puts back
 
-    // factory.cpp
+    // selection.cpp
     int CreateCameraForSensor();
+    void AttachFocusBoard(); // throws
 
     // initialise.cpp; those without an answer throw
     void Start(Kept& kept, uint32_t keep, uint32_t mode);
@@ -434,6 +434,7 @@ private:
                  More... more);
     void RestoreImageAndTiming(const Kept& kept);
     void RestoreAutomatic(const Kept& kept);
+    void SwitchAutomaticAgain(const Kept& kept, uint32_t support);
     void RestoreWhiteBalance();
     void RestoreAreas(const Kept& kept);
     void RestoreLevels(const Kept& kept);
@@ -468,6 +469,7 @@ private:
     int LimitPixelClock();
 
     // levels.cpp
+    int SetBlackLevelOfHalves(uint32_t automatic, uint32_t offset);
     int SetGainsWithBoard(const std::array<uint32_t, 4>& gains);
 
     // timing.cpp

@@ -1,4 +1,4 @@
-#include "camera/classic/model_name.h"
+#include "camera/model_name.h"
 
 #include "link/queue.h"
 
@@ -22,7 +22,7 @@ constexpr BoardName kBoards[]{
 
 }
 
-std::string ModelName(const CDrvQueueMgr& board, ModelCode code, bool color, const char* suffix)
+std::string ModelName(const CDrvQueueMgr& board, ModelCode code, Spectrum spectrum, const char* suffix)
 {
     BoardName found{0, board.IsBoardFamily80() ? "KD" : "", nullptr, false};
     for (const BoardName& row : kBoards)
@@ -31,7 +31,7 @@ std::string ModelName(const CDrvQueueMgr& board, ModelCode code, bool color, con
 
     std::string name = board.IsBoardFamily80() ? code.gige : code.usb;
     name += found.newerSensor && board.IsSensorFamily(0x500) ? found.newerSensor : found.name;
-    name += color ? "-C" : "-M";
+    name += spectrum == Spectrum::Color ? "-C" : spectrum == Spectrum::Mono ? "-M" : "-NIR";
     name += suffix;
     // The third character tells the interface: 1 is USB 2, 3 is USB 3.
     if (found.usb3 && name.size() > 3 && name[2] == '1')

@@ -1,0 +1,43 @@
+#include "camera/factory.h"
+
+#include "camera/classic/mt9d001.h"
+#include "camera/focus.h"
+#include "camera/imx/imx_camera.h"
+#include "camera/multi_io_board.h"
+#include "camera/sensor_family.h"
+
+namespace camera {
+
+std::unique_ptr<CCamera> MakeCamera(uint16_t id, CDriverBase& device, const CCamera* previous)
+{
+    switch (FamilyOf(id)) {
+    case SensorFamily::SonyImx:
+        return imx::MakeCamera(id, device, previous);
+    case SensorFamily::MultiIoBoard:
+        return std::make_unique<miob::CMultiIoBoard>(id, device);
+    default:
+        return nullptr;
+    }
+}
+
+std::unique_ptr<CCamera> MakeDescribingCamera(uint16_t id, CDriverBase& device)
+{
+    return MakeCamera(id, device, nullptr);
+}
+
+std::unique_ptr<ClassicSensor> MakeClassicSensor(uint16_t id, CDriverBase& device)
+{
+    switch (FamilyOf(id)) {
+    case SensorFamily::MT9D001:
+        return std::make_unique<MT9D001>(id, device);
+    default:
+        return std::make_unique<ClassicSensor>(id, device);
+    }
+}
+
+std::unique_ptr<focus::iface> MakeFocusBoard(CDriverBase&, const Rect&)
+{
+    return nullptr;
+}
+
+}

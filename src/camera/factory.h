@@ -1,0 +1,34 @@
+// Which object drives a sensor. A family of cameras adds its line to factory.cpp and nothing elsewhere.
+// Constructors do no I/O and work without a driver.
+#pragma once
+
+#include "base/rect.h"
+
+#include <cstdint>
+#include <memory>
+
+class ClassicSensor;
+struct CDriverBase;
+
+namespace focus {
+struct iface;
+}
+
+namespace camera {
+
+class CCamera;
+
+// Made anew at each start of the sensor; takes over what the previous object (may be null) was set to.
+// Null: the id has no camera object. Other failures are thrown.
+std::unique_ptr<CCamera> MakeCamera(uint16_t id, CDriverBase& device, const CCamera* previous);
+
+// For a camera that another host drives: an object that tells the sensor's name, size and colors.
+std::unique_ptr<CCamera> MakeDescribingCamera(uint16_t id, CDriverBase& device);
+
+// Made once for an id. Never null: an id without a class gets an object that refuses everything.
+std::unique_ptr<ClassicSensor> MakeClassicSensor(uint16_t id, CDriverBase& device);
+
+// For a camera with a lens drive. The image's area is the sensor core's own and outlives the board.
+std::unique_ptr<focus::iface> MakeFocusBoard(CDriverBase& device, const Rect& imageArea); // throws
+
+}

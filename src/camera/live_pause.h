@@ -1,0 +1,41 @@
+// Keeps live images stopped while a camera changes something that they can't go through.
+#pragma once
+
+#include "base/errors.h"
+#include "link/driver_base.h"
+
+#include <vyra/vyra.h>
+
+#include <utility>
+
+namespace camera {
+
+// Starts them again on every way out. Does nothing where none run, so pauses may be nested.
+class LivePause
+{
+public:
+    explicit LivePause(CDriverBase& device) : m_device(device) // throws when they can't be stopped
+    {
+        uint32_t running = 0, endless = 0;
+        if (!device.queue.IsLiveActive(&running) || !running)
+            return;
+        device.queue.IsLiveAndFlag(&endless);
+        Check(device.queue.StopLive(VY_STOP_NOW));
+        m_stopped = endless != 0;
+    }
+    ~LivePause()
+    {
+        Guarded([&] { Resume(); });
+    }
+    LivePause(const LivePause&) = delete;
+    LivePause& operator=(const LivePause&) = delete;
+
+    // For a caller that reports how the new start went.
+    int Resume() { return std::exchange(m_stopped, false) ? m_device.host.CaptureVideo(0, 0) : kSuccess; }
+
+private:
+    CDriverBase& m_device;
+    bool m_stopped = false;
+};
+
+}

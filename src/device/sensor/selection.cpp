@@ -1,0 +1,42 @@
+// Which object drives the sensor: one of the camera factory, or that of a camera which needs the device's
+// other parts.
+#include "device/sensor/sensor_base.h"
+
+#include "base/errors.h"
+#include "camera/factory.h"
+#include "camera/focus.h"
+#include "device/sensor/multicast_sensor.h"
+
+std::unique_ptr<camera::CCamera> CSensorBase::MakeCamera(uint16_t id, CDriverBase& device,
+                                                         const camera::CCamera* previous)
+{
+    switch (FamilyOf(id)) {
+    case SensorFamily::Multicast:
+        return std::make_unique<multicast::CPassiveMulticastSensor>(id, device);
+    default:
+        return camera::MakeCamera(id, device, previous);
+    }
+}
+
+// After a failure the previous object stays, so that the next attempt can still take over its settings.
+int CSensorBase::CreateCameraForSensor()
+{
+    return Guarded([&] {
+        camera = makeCamera(m_sensorId, m_base, camera.get());
+        Require(camera != nullptr, kNotSupported);
+    });
+}
+
+void CSensorBase::SelectSensor(uint32_t id)
+{
+    SetSensorId(static_cast<uint16_t>(id));
+    m_color = IsColorSensorId(m_sensorId);
+    camera.reset();
+    Guarded([&] { camera = camera::MakeDescribingCamera(m_sensorId, m_base); });
+}
+
+void CSensorBase::AttachFocusBoard()
+{
+    if (!m_focus && m_base.queue.HasCapabilities(camera::kBoardDrivesLens))
+        m_focus = camera::MakeFocusBoard(m_base, geometry.image);
+}
