@@ -371,19 +371,22 @@ int CDevice::ReadCameraInformation(CameraInformationBlock* block)
     return driver.DeviceRead(CameraInformation, 0, block, sizeof *block);
 }
 
-void CDevice::RefreshBoardInfo()
+int CDevice::RefreshBoardInfo()
 {
-    if (driver.DeviceIoRequest(request::BoardInformation, &m_board, sizeof m_board) != kSuccess)
-        return;
+    if (const int code = driver.DeviceIoRequest(request::BoardInformation, &m_board, sizeof m_board))
+        return code;
     const uint8_t type = queue.GetBoardType();
     queue.typeFlag = type != 0x63 && type != 0x43 && !queue.IsBoardFamily80() && !queue.IsBoardFamilyE0() &&
                      (!queue.IsBoardFamily40() || type == 0x40);
     CameraInformationBlock block{};
-    if (Has(m_board, kHasInformationBlock) && ReadCameraInformation(&block) == kSuccess) {
+    if (Has(m_board, kHasInformationBlock)) {
+        if (const int code = ReadCameraInformation(&block))
+            return code;
         queue.blockStatus = block.status == 1 || block.status == 3;
         queue.status2 = block.status == 2;
     }
     TakeLinkSpeed();
+    return kSuccess;
 }
 
 bool CDevice::IsPersistentMemorySupported()

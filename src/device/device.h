@@ -54,7 +54,7 @@ public:
     const BoardInformationRecord& GetBoardInformation() const { return m_board; }
     uint16_t GetSensorId() { return ReportedSensorId(); } // as the board reports it
     int QueryDeviceInfoRecord(DeviceInformationRecord* out);
-    void RefreshBoardInfo() override;
+    int RefreshBoardInfo() override;
     int RefreshEepromImage();
     int CopyBoardInfo(BoardEepromRecord* out) const;
     bool IsPersistentMemorySupported() override;

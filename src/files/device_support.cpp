@@ -148,7 +148,7 @@ int SubsamplingCommand(uint32_t, CDevice& device, int32_t mode)
     case VY_GET_BINNING:
         return sensor.GetSubsamplingMode();
     case VY_GET_BINNING_CAPS:
-        return sensor.GetSupportedSubsampling();
+        return sensor.GetSupportedSubsamplingAll();
     case VY_GET_BINNING_KIND:
         return sensor.GetSubsamplingFactor();
     case VY_GET_BINNING_X:

@@ -17,7 +17,7 @@ struct DeviceHost
     virtual int CopyEepromImage(std::span<uint8_t, 64>) { return -1; }
     virtual uint16_t ReportedSensorId() { return 0; }       // as the camera's board tells it
     virtual uint16_t ReadSensorRegisterWord() { return 0; } // the sensor chip's own revision
-    virtual void RefreshBoardInfo() {}
+    virtual int RefreshBoardInfo() { return 0; }
     virtual void SetSourceFormat(uint16_t /*format*/, uint32_t /*colorMode*/, uint32_t /*converter*/) {}
     virtual bool IsPersistentMemorySupported() { return false; }
     virtual uint32_t ExternalTrigger() { return 0; }

@@ -68,6 +68,8 @@ int CSensorBase::ApplyAoi(const Rect& area, uint32_t moveOnly)
     if (int code = ProgramAoi(area, onSensor, move); code != kSuccess)
         return code;
 
+    m_unrestored.reset(); // the application carries on from what a failed start has left
+
     // The sensor has the new area: whatever fails from here on, the rest has to follow it.
     int result = area.width() != old.width() ? UpdateTriggerWord() : kSuccess;
     geometry.image = area;

@@ -278,7 +278,8 @@ int CSensorBase::MoveMirror(uint32_t flags)
     if (!m_device)
         return kSuccess;
     if (geometry.binning.onBoard & 0x2) {
-        GetMirror(&flags);
+        if (IsSensorMirror())
+            GetMirror(&flags);
         SetMirror(flags & ~kMirrorBits);
     } else
         m_base.queue.mirror = flags & ~kMirrorBits;

@@ -10,6 +10,7 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/sensor/trigger_capability.h"
+#include "link/control.h"
 
 using camera::kRoboticBoard;
 namespace feature = camera::feature;
@@ -346,13 +347,30 @@ bool CSensorBase::PrepareMerge(const CommandBuffer& buffer)
             return true;
         }
         CheckMergePossible(mode);
-        SetCaptureTimeout();
     }
     SuspendLiveCapture();
+    AnnounceMerge(mode);
+    return false;
+}
+
+void CSensorBase::AnnounceMerge(uint32_t mode)
+{
+    if (mode != 0)
+        SetCaptureTimeout();
     if (settings.captureTimeout > 0)
         m_base.queue.SetTimeoutParameter(static_cast<uint32_t>(settings.captureTimeout));
     m_base.queue.triggerKind = mode;
-    return false;
+}
+
+// Without the checks of a new mode: trigger and inputs may have changed since it was accepted.
+void CSensorBase::RestoreMerge(uint32_t mode)
+{
+    AnnounceMerge(mode);
+    const int code = Sensor().DeviceFeature(VY_DEVICE_FEATURE_SET_MERGE, &mode, sizeof mode);
+    if (code != kSuccess)
+        m_base.queue.triggerKind = 0;
+    Check(code);
+    Check(FinishMerge());
 }
 
 // Mode 1 runs freely, 2 follows the software trigger, 3 to 6 an input.
@@ -376,14 +394,19 @@ void CSensorBase::CheckMergePossible(uint32_t mode)
 int CSensorBase::FinishMerge()
 {
     UpdateMaxImageSize();
-    if (!m_device)
-        return kSuccess;
-    uint32_t mode = 0;
-    m_device->capture.GetExternalTrigger(&mode);
-    m_device->capture.SetExternalTrigger(mode);
-    if (camera)
-        camera->SetTriggerMode(mode != 0);
-    return kSuccess;
+    if (const auto control = m_base.queue.Control())
+        control->ForceConfigPush();
+    if (m_device) {
+        uint32_t mode = 0;
+        m_device->capture.GetExternalTrigger(&mode);
+        m_device->capture.SetExternalTrigger(mode);
+        if (camera)
+            camera->SetTriggerMode(mode != 0);
+    }
+    // The sensor counts its time in other ways now.
+    settings.frameRate = GetFrameRate();
+    settings.exposure = GetCurrentExposure();
+    return UpdateTimeouts();
 }
 
 int CSensorBase::DeviceFeature182(uint32_t value)

@@ -24,6 +24,12 @@ bool HasSwitch(SensorFamily family)
     return family != Kl4 && family != Nsc1003 && family != MT9P111;
 }
 
+bool IsRefusal(int code)
+{
+    return code == kNotSupported || code == kNotSupportedByCamera || code == kInvalidParameter ||
+           code == kInvalidImageSize || code == kInvalidPixelClock;
+}
+
 // The others get their clock with the sensor's own start.
 bool TakesClockFromBoard(uint16_t id)
 {
@@ -38,16 +44,11 @@ bool TakesClockFromBoard(uint16_t id)
 
 int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
 {
-    m_base.host.RefreshBoardInfo();
+    if (const int code = m_base.host.RefreshBoardInfo(); code != kSuccess)
+        return code;
     SetSensorId(m_base.host.ReportedSensorId());
     BuildReservedI2cAddresses();
-
-    Kept kept;
-    kept.frameRate = settings.frameRate;
-    kept.exposure = settings.exposure;
-    if (keep)
-        Save(kept);
-    int result = Guarded([&] { Start(kept, keep, mode); });
+    int result = keep ? Restart(mode) : StartWithDefaults(mode);
 
     if (!keep)
         settings.savedHotPixelMode = SensorSettings::kNothingSaved;
@@ -60,6 +61,39 @@ int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
     classic->keepSettings = keep != 0;
     SetSensorTestImage(0, 0);
     classic->keepSettings = false;
+    return result;
+}
+
+int CSensorBase::StartWithDefaults(uint32_t mode)
+{
+    m_unrestored.reset();
+    Kept kept;
+    kept.frameRate = settings.frameRate;
+    kept.exposure = settings.exposure;
+    return Guarded([&] { Start(kept, 0, mode); });
+}
+
+// A start that fails leaves the sensor with defaults. What it was set to then waits for the next attempt,
+// unless the camera has refused it: that would keep it from ever starting again.
+int CSensorBase::Restart(uint32_t mode)
+{
+    const SensorSettings before = settings;
+    std::shared_ptr<const Kept> wanted = std::move(m_unrestored);
+    const int result = Guarded([&] {
+        Kept kept;
+        Save(kept);
+        if (wanted)
+            kept = *wanted;
+        else
+            wanted = std::make_shared<const Kept>(kept);
+        kept.frameRate = before.frameRate;
+        kept.exposure = before.exposure;
+        Start(kept, 1, mode);
+    });
+    if (result != kSuccess && !IsRefusal(result)) {
+        settings = before;
+        m_unrestored = std::move(wanted);
+    }
     return result;
 }
 
@@ -254,13 +288,25 @@ void CSensorBase::RestoreDiscreteClock(Kept& kept)
         return;
     }
     camera->DeviceFeature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, &kept.bitDepth, sizeof kept.bitDepth);
-    int code = SetPixelClock(settings.pixelClock, 0);
-    if (code != kSuccess && kept.longExposure) // some clocks are there for long exposures only
-    {
+    const uint32_t wanted = std::exchange(settings.pixelClock, Value(&CCamera::GetDeviceClockFrequency, 0));
+    int code = SetPixelClock(wanted, 0);
+    if (code != kSuccess && kept.longExposure) { // some clocks are there for long exposures only
         SetLongExposure(1);
-        code = SetPixelClock(settings.pixelClock, 0);
+        code = SetPixelClock(wanted, 0);
     }
+    if (code == kInvalidParameter && settings.pixelClock != 0) // it came back on a slower link
+        code = SetPixelClock(settings.pixelClock, 0);
     Check(code);
+}
+
+// An area that was scaled back to sensor pixels may lie between the steps that the sensor has.
+Rect CSensorBase::OnSensorGrid(const Rect& area)
+{
+    using camera::RoundDown;
+    const uint32_t x = RoundDown(area.x0, GetAoiPosXInc()), y = RoundDown(area.y0, GetAoiPosYInc());
+    const uint32_t width = RoundDown(area.width(), GetAoiWidthInc());
+    const uint32_t height = RoundDown(area.height(), GetAoiHeightInc());
+    return {x, y, x + width - 1, y + height - 1};
 }
 
 int CSensorBase::GetWholeSensor(Rect* area)
@@ -312,7 +358,7 @@ void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
     using enum SensorFamily;
     const SensorFamily family = Family();
     if (family != MCB1172) {
-        Check(ApplyAoi(kept.sensor, 0));
+        Check(ApplyAoi(kept.binning || kept.subsampling ? OnSensorGrid(kept.sensor) : kept.sensor, 0));
         if (kept.subsampling)
             Check(ApplySubsampling(kept.subsampling, 1));
         if (kept.binning)

@@ -13,6 +13,7 @@ struct CSensorBase::Kept
     Rect sensor; // the same at full resolution, for the sensor's start; zero: the whole sensor
     double frameRate = 0, exposure = 0;
     uint32_t binning = 0, subsampling = 0;
+    uint32_t mirror = 0; // of a camera object, whichever of sensor and library does it
 
     uint32_t features = 0; // answer of VY_DEVICE_FEATURE_CAPS
     struct Feature

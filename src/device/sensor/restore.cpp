@@ -193,6 +193,8 @@ void CSensorBase::Save(Kept& kept)
     kept.image = geometry.image;
     kept.binning = geometry.binning.mode;
     kept.subsampling = geometry.subsampling.mode;
+    if (camera && m_device)
+        m_device->GetRopEffect(&kept.mirror);
     kept.gainBoost = GetGainBoost();
     if (uint32_t percent = 0; CmosisExposureCommand205(&percent) == kSuccess)
         kept.dualExposure = percent;
@@ -330,12 +332,20 @@ int CSensorBase::RestoreSensorSettings(const Kept& kept)
     return result != kSuccess ? result : memory;
 }
 
+void CSensorBase::RestoreMirror(const Kept& kept)
+{
+    uint32_t now = 0;
+    if (MirrorsInSensor(Family()) || Family() == SensorFamily::BlockCamera)
+        Check(SetMirror(settings.mirror));
+    else if (camera && m_device && m_device->GetRopEffect(&now) == kSuccess && now != kept.mirror)
+        CheckSupported(m_device->SetRopEffect(kept.mirror, geometry.binning.mode));
+}
+
 void CSensorBase::RestoreImageAndTiming(const Kept& kept)
 {
     using enum SensorFamily;
     const SensorFamily family = Family();
-    if (MirrorsInSensor(family) || family == BlockCamera)
-        Check(SetMirror(settings.mirror));
+    RestoreMirror(kept);
     RestoreScene(*this);
     if (!kept.image.isZero() && family != MCB1172)
         Check(ApplyAoi(kept.image, 0));
@@ -492,10 +502,11 @@ void CSensorBase::RestoreFeatures(const Kept& kept)
 {
     const Commands features = Features(*this);
     if (kept.merge) {
-        features.Tell(VY_DEVICE_FEATURE_SET_MERGE, kept.merge);
+        RestoreMerge(kept.merge);
         Check(ApplyAoi(kept.mergeArea, 0));
         for (const auto& [set, value] : kept.mergeValues)
             CheckSupported(features.Try(set, value));
+        ApplyTiming(kept.frameRate);
         ApplyExposureAndTrigger(kept.exposure, 0);
     }
     for (auto [set, value] : kept.cameraValues)

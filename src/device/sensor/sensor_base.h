@@ -407,6 +407,8 @@ private:
     void AttachFocusBoard(); // throws
 
     // initialise.cpp; those without an answer throw
+    int StartWithDefaults(uint32_t mode);
+    int Restart(uint32_t mode);
     void Start(Kept& kept, uint32_t keep, uint32_t mode);
     void PowerUp(uint32_t keep);
     void FetchDefaults(Kept& kept);
@@ -416,6 +418,7 @@ private:
     void FinishMt9p111Start(uint32_t keep);
     void ReapplyAll(const Kept& kept);
     void RestoreDiscreteClock(Kept& kept);
+    Rect OnSensorGrid(const Rect& area);
     int GetWholeSensor(Rect* area);
     void ConfigureCapture(Kept& kept, uint32_t keep);
     void ApplySettings(Kept& kept, uint32_t keep);
@@ -432,6 +435,7 @@ private:
     template <class T, class... More>
     void Reapply(int (camera::CCamera::*get)(T*, More...), int (camera::CCamera::*set)(T, More...),
                  More... more);
+    void RestoreMirror(const Kept& kept);
     void RestoreImageAndTiming(const Kept& kept);
     void RestoreAutomatic(const Kept& kept);
     void SwitchAutomaticAgain(const Kept& kept, uint32_t support);
@@ -509,9 +513,12 @@ private:
     bool IsInputDebounced();
     bool PrepareMerge(const CommandBuffer& buffer);
     void CheckMergePossible(uint32_t mode);
+    void AnnounceMerge(uint32_t mode);
     int FinishMerge();
+    void RestoreMerge(uint32_t mode); // throws
 
     // registers_formats.cpp
+    int SetOwnTestImage(uint32_t image, uint32_t value);
     int SetGigeTestImage(uint32_t* image);
     int GetBoardTestImageRange(uint32_t image, uint32_t* minimum, uint32_t* maximum);
 
@@ -546,6 +553,7 @@ private:
     std::shared_ptr<CLut> m_lut;
     std::unique_ptr<ColorTemperatureCtrl> m_colorTemperature;
     std::unique_ptr<focus::iface> m_focus;
+    std::shared_ptr<const Kept> m_unrestored; // after a start that failed
     uint16_t m_sensorId = 0;
     uint32_t m_color = 0;
     std::array<std::array<uint32_t, 101>, 4> m_gainFactors; // hundredths, for each gain of 0 to 100
