@@ -1,7 +1,7 @@
 // White balance by kind, exposure by white level, colour temperatures.
-#include "api/auto_controls.h"
 #include "api/command.h"
 #include "api/frame.h"
+#include "auto/auto_controls.h"
 #include "auto/auto_white_balance.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"

@@ -1,9 +1,9 @@
 // Colour modes, who converts them and how, and conversions on demand.
 #include "api/command.h"
-#include "api/edge_levels.h"
 #include "api/frame.h"
 #include "auto/color_correction.h"
 #include "auto/edge_enhancement.h"
+#include "auto/edge_levels.h"
 #include "auto/lut.h"
 #include "base/errors.h"
 #include "device/capture/engine.h"

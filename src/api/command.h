@@ -18,8 +18,6 @@ void Store(T* target, std::type_identity_t<T> value)
         *target = value;
 }
 
-void Awake(CDevice& device); // throws kStandby while the camera is in standby
-
 SensorInfoRecord SensorInfo(CDevice& device); // throws what the sensor refuses
 void RequireSingleArea(CDevice& device);      // throws kNotSupported while an image is made of several areas
 

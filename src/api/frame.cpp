@@ -78,12 +78,6 @@ NtStatus AskDriver(uint32_t technology, uint32_t request, void* buffer, uint32_t
     return status;
 }
 
-void Awake(CDevice& device)
-{
-    if (device.queue.GetStandbyState() != 0)
-        throw VYIErrorException(kStandby);
-}
-
 SensorInfoRecord SensorInfo(CDevice& device)
 {
     SensorInfoRecord info{};

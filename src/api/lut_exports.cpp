@@ -1,9 +1,9 @@
 // Tone curves, edge enhancement, sharpness and histograms.
 #include "api/active_image.h"
 #include "api/command.h"
-#include "api/edge_levels.h"
 #include "api/frame.h"
 #include "auto/edge_enhancement.h"
+#include "auto/edge_levels.h"
 #include "auto/lut.h"
 #include "auto/measure.h"
 #include "auto/pixel_statistics.h"

@@ -174,6 +174,16 @@ int CDevice::SetInUse(uint32_t inUse)
     return driver.DeviceIoRequest(request::InUse, &inUse, sizeof inUse);
 }
 
+void CDevice::WithCameraLocked(const std::atomic<bool>& cancelled, const std::function<void()>& work)
+{
+    const uint32_t handle = events.CameraHandle();
+    CLibrary& library = GetLibrary();
+    if (handle == 0 || !library.LockDeviceUnless(cancelled, handle))
+        return;
+    Guarded(work);
+    library.UnlockDevice(handle);
+}
+
 int CDevice::OnDeviceRemoved()
 {
     StopTemperatureMonitor();

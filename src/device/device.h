@@ -1,6 +1,7 @@
 // An open camera: its parts, and what concerns more than one of them.
 #pragma once
 
+#include "base/errors.h"
 #include "link/driver_base.h"
 
 #include <vyra/vyra.h>
@@ -55,6 +56,7 @@ public:
     uint16_t GetSensorId() { return ReportedSensorId(); } // as the board reports it
     int QueryDeviceInfoRecord(DeviceInformationRecord* out);
     int RefreshBoardInfo() override;
+    void WithCameraLocked(const std::atomic<bool>& cancelled, const std::function<void()>& work) override;
     int RefreshEepromImage();
     int CopyBoardInfo(BoardEepromRecord* out) const;
     bool IsPersistentMemorySupported() override;
@@ -240,6 +242,11 @@ private:
     bool m_stopped = false;
     bool m_wait;
 };
+
+inline void Awake(CDevice& device) // throws kStandby while the camera is in standby
+{
+    Require(device.queue.GetStandbyState() == 0, kStandby);
+}
 
 // Makes a change that live images can't go through. The first failure is the answer.
 int WhilePaused(CDevice& device, auto change)

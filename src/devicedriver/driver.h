@@ -102,7 +102,8 @@ protected:
     const TechnologyInfo& m_technology;
 };
 
-std::shared_ptr<CSystemDriver> CreateSystemDriver(uint32_t technologyBit); // null: no such technology
-std::unique_ptr<CDriver> CreateDeviceDriverById(uint32_t deviceId);        // not opened; throws for 0
+// Null: no such technology. Whoever knows them all provides it: core/system_driver_factory.cpp.
+std::shared_ptr<CSystemDriver> CreateSystemDriver(uint32_t technologyBit);
+std::unique_ptr<CDriver> CreateDeviceDriverById(uint32_t deviceId); // not opened; throws for 0
 
 }

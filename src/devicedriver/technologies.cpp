@@ -1,6 +1,4 @@
 #include "devicedriver/driver.h"
-#include "devicedriver/kernel_driver.h"
-#include "devicedriver/multicast/drivers.h"
 #include "devicedriver/system_drivers.h"
 
 #include <algorithm>
@@ -34,19 +32,6 @@ Technology TechnologyOfDeviceId(uint32_t deviceId)
             technology = each.technology;
     }
     return technology;
-}
-
-std::shared_ptr<CSystemDriver> CreateSystemDriver(uint32_t technologyBit)
-{
-    switch (technologyBit) {
-    case Usb:
-    case GigE:
-        return std::make_shared<KernelSystemDriver>(*FindTechnology(technologyBit));
-    case PassiveMulticast:
-        return std::make_shared<multicast::CPassiveMCSystemDriver>(*FindTechnology(technologyBit));
-    default:
-        return nullptr;
-    }
 }
 
 std::unique_ptr<CDriver> CreateDeviceDriverById(uint32_t deviceId)

@@ -1,7 +1,7 @@
 // What collecting, applying, resetting and writing parameters need to know of a camera's abilities.
 #pragma once
 
-#include "api/auto_controls.h"
+#include "auto/auto_controls.h"
 #include "base/errors.h"
 #include "camera/feature_bits.h"
 #include "device/sensor/sensor_base.h"

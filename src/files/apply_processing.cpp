@@ -1,11 +1,11 @@
 // Applying parameters: what happens to an image, and what follows the images by itself.
-#include "api/edge_levels.h"
 #include "auto/auto_contrast.h"
 #include "auto/auto_image_controller.h"
 #include "auto/auto_white_balance.h"
 #include "auto/color_correction.h"
 #include "auto/color_temperature.h"
 #include "auto/edge_enhancement.h"
+#include "auto/edge_levels.h"
 #include "auto/lut.h"
 #include "base/errors.h"
 #include "device/board.h"

@@ -1,6 +1,5 @@
 #include "files/device_support.h"
 
-#include "api/command.h"
 #include "auto/auto_contrast.h"
 #include "auto/auto_white_balance.h"
 #include "camera/formats.h"
@@ -10,6 +9,7 @@
 #include "device/sensor/sensor_base.h"
 #include "files/parameter_record.h"
 #include "link/device_configuration.h"
+#include "oslib/one_of.h"
 #include "platform/system.h"
 
 #include <algorithm>

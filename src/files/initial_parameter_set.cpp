@@ -1,5 +1,5 @@
 // Which parameter set a camera loads when it opens: a setting of the user.
-#include "api/command.h"
+#include "base/command_buffer.h"
 #include "base/errors.h"
 #include "files/parameter_sets.h"
 #include "platform/registry.h"

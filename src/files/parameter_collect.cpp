@@ -1,10 +1,10 @@
 // A camera's settings as a parameter record. What a camera lacks stays 0.
-#include "api/edge_levels.h"
 #include "auto/auto_contrast.h"
 #include "auto/auto_image_controller.h"
 #include "auto/auto_white_balance.h"
 #include "auto/color_correction.h"
 #include "auto/edge_enhancement.h"
+#include "auto/edge_levels.h"
 #include "auto/lut.h"
 #include "base/errors.h"
 #include "device/board.h"

@@ -1,6 +1,6 @@
 #include "files/parameter_sets.h"
 
-#include "api/command.h"
+#include "base/command_buffer.h"
 #include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"

@@ -1,5 +1,6 @@
 #include "focus/sharpness.h"
 
+#include "img/conversion_request.h"
 #include "img/luma.h"
 #include "platform/vectorized.h"
 

@@ -1,7 +1,6 @@
 #include "img/color_modes.h"
 
 #include "img/pixel_types.h"
-#include "renderer/converters.h"
 
 #include <algorithm>
 #include <bit>
@@ -155,9 +154,9 @@ void CColormodeInf::InitColorModeTable(uint64_t cameraTypes, uint8_t colorKind, 
     };
     auto has = [&](uint32_t pixelType) { return (PixelTypeOfIndex(pixelType) & cameraTypes) != 0; };
     const Camera camera{.isBoardE0 = (boardType & 0xF0) == 0xE0,
-                        .jpeg = has(renderer::Jpeg),
-                        .raw12 = has(color ? renderer::BayerRG12 : renderer::Raw12),
-                        .raw10 = has(color ? renderer::BayerRG10 : renderer::Raw10)};
+                        .jpeg = has(img::Jpeg),
+                        .raw12 = has(color ? img::BayerRG12 : img::Raw12),
+                        .raw10 = has(color ? img::BayerRG10 : img::Raw10)};
 
     Clear();
     for (const Row& row : kRows) {

@@ -3,6 +3,28 @@
 
 #include <cstdint>
 
+namespace img {
+
+// Rows of the table that code has to tell apart.
+enum PixelType : uint32_t
+{
+    Mono8 = 1,
+    BayerRG8 = 5,
+    BayerRG10 = 6,
+    BayerRG12 = 7,
+    Jpeg = 21,
+    Raw10p32 = 22,
+    BayerRG10p32 = 23,
+    Raw16 = 24,
+    BayerRG16 = 25,
+    Raw8 = 28,
+    Raw10 = 29,
+    Raw12 = 30,
+    YCbCr422 = 32
+};
+
+}
+
 // Rows 1 to 67 of the table are formats. A colour mode of the C interface (VY_CM_...) can stand for two of
 // them; the Bayer flag, and for raw 10 bits the packed switch, select one. Functions answer false when there
 // is no such format; what they write then is 0 unless stated.

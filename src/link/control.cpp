@@ -1,7 +1,6 @@
 #include "link/control.h"
 
 #include "base/errors.h"
-#include "core/library.h"
 #include "link/driver_base.h"
 #include "link/event_record.h"
 #include "link/timing.h"
@@ -461,13 +460,11 @@ void CaptureControl::StartRestart()
 
 void CaptureControl::RestartLive()
 {
-    const uint32_t handle = m_queue.Events().CameraHandle();
-    CLibrary& library = GetLibrary();
-    if (handle == 0 || !library.LockDeviceUnless(m_stopListening, handle))
-        return; // whoever holds the lock is closing the camera
-    if (IsRunning() && m_queue.StopLive(0) == kSuccess)
-        Guarded([this] { m_queue.Host().CaptureVideo(0, 0); }); // nobody is there to be told
-    library.UnlockDevice(handle);
+    // Cancelled when whoever holds the lock is closing the camera.
+    m_queue.Host().WithCameraLocked(m_stopListening, [this] {
+        if (IsRunning() && m_queue.StopLive(0) == kSuccess)
+            m_queue.Host().CaptureVideo(0, 0); // nobody is there to be told of a failure
+    });
 }
 
 }

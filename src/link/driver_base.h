@@ -4,7 +4,9 @@
 #include "link/driver.h"
 #include "link/queue.h"
 
+#include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 
@@ -23,6 +25,9 @@ struct DeviceHost
     virtual uint32_t ExternalTrigger() { return 0; }
     virtual uint32_t GetLongExposure() { return 0; }
     virtual double GetExposureRangeCurrent() { return 0; } // ms, the longest; 0: not known
+    // For the library's own threads: does the work between two calls of the application, unless it is
+    // cancelled before its turn comes.
+    virtual void WithCameraLocked(const std::atomic<bool>& /*cancelled*/, const std::function<void()>&) {}
     virtual int CaptureVideo(int /*wait*/, int /*mode*/) { return -1; }
 };
 

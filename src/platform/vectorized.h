@@ -1,7 +1,7 @@
 // Plain loops over pixels, compiled twice: for every processor, and for those with AVX2.
 #pragma once
 
-#include "renderer/conversion.h"
+#include "platform/simd_level.h"
 
 #include <algorithm>
 #include <atomic>
@@ -9,7 +9,6 @@
 // Tests switch it off to compare both.
 inline std::atomic<bool>& UsesAvx2()
 {
-    using namespace renderer;
     static std::atomic<bool> uses = std::min(DetectCpuSimdLevel(), GetForcedSimdLevel()) >= kAvx2Level;
     return uses;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "img/conversion_request.h"
+#include "platform/simd_level.h"
 
 #include <array>
 #include <cstddef>
@@ -125,15 +126,6 @@ enum class Output : uint8_t
 };
 
 using Kernel = ChannelMeans (*)(const ConversionRequest&, const RenderParameters&);
-
-// Instruction sets by number: the higher, the larger.
-using SimdLevel = int64_t;
-constexpr SimdLevel kGenericLevel = 100000, kSse2Level = 20000000, kSsse3Level = 30100000,
-                    kSse41Level = 40100000, kAvx2Level = 50300000, kAvx512Level = 60100000,
-                    kNoLevelCap = 80100000;
-
-SimdLevel DetectCpuSimdLevel(); // what this processor and operating system can run
-SimdLevel GetForcedSimdLevel(); // the cap of the setting "ForceSimdInstructionSet" alone
 
 // Converts an image with the kernel for this processor.
 ChannelMeans RunKernel(Output output, Demosaic demosaic, bool colorStep, const ConversionRequest& request,

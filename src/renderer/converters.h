@@ -1,6 +1,7 @@
 // The ways from a prepared source image to the target, and the choice among them.
 #pragma once
 
+#include "img/pixel_types.h"
 #include "renderer/conversion.h"
 
 #include <algorithm>
@@ -25,23 +26,8 @@ inline bool IsAnyOf(uint32_t value, std::initializer_list<uint32_t> values)
     return std::ranges::find(values, value) != values.end();
 }
 
-// Rows of the pixel-type table.
-enum PixelType : uint32_t
-{
-    Mono8 = 1,
-    BayerRG8 = 5,
-    BayerRG10 = 6,
-    BayerRG12 = 7,
-    Jpeg = 21,
-    Raw10p32 = 22,
-    BayerRG10p32 = 23,
-    Raw16 = 24,
-    BayerRG16 = 25,
-    Raw8 = 28,
-    Raw10 = 29,
-    Raw12 = 30,
-    YCbCr422 = 32
-};
+using img::PixelType;
+using enum img::PixelType;
 
 inline bool IsRaw(uint32_t pixelType)
 {

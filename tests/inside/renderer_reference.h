@@ -179,9 +179,9 @@ inline Rgb TimesMatrix(const Tables& tables, int bits, const Rgb& c, int64_t lev
             const float *m = &tables.ccMatrixFloat[3 * output], red = float(c.red), green = float(c.green),
                         blue = float(c.blue);
             volatile float sum = red * m[0], greenShare = green * m[1], blueShare = blue * m[2];
-            if (level >= renderer::kAvx512Level)
+            if (level >= kAvx512Level)
                 sum = std::fma(blue, m[2], std::fma(red, m[0], greenShare));
-            else if (level >= renderer::kAvx2Level)
+            else if (level >= kAvx2Level)
                 sum = std::fma(blue, m[2], std::fma(green, m[1], sum));
             else {
                 sum = sum + greenShare;

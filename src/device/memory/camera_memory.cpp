@@ -1,6 +1,6 @@
 #include "device/memory/camera_memory.h"
 
-#include "api/command.h"
+#include "base/command_buffer.h"
 #include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"

@@ -1,6 +1,6 @@
 #include "device/memory/configurator.h"
 
-#include "api/command.h"
+#include "base/command_buffer.h"
 #include "base/return_codes.h"
 #include "core/library.h"
 #include "device/device.h"

@@ -1,5 +1,5 @@
 // The commands of vy_Sequencer.
-#include "api/command.h"
+#include "base/command_buffer.h"
 #include "device/device.h"
 #include "device/sequencer/control.h"
 

@@ -1,12 +1,12 @@
-#include "api/auto_controls.h"
+#include "auto/auto_controls.h"
 
-#include "api/command.h"
 #include "auto/auto_white_balance.h"
 #include "base/errors.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
+#include "oslib/one_of.h"
 #include "renderer/engine.h"
 
 uint32_t SensorFunctions(CDevice& device)
