@@ -1,50 +1,18 @@
 #include "drivers/sim/camera.h"
 
 #include "devicedriver/user_space/capture_requests.h"
-#include "drivers/sim/programming.h"
 
 #include <vyra/vyra.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstddef>
 #include <cstring>
 
 namespace sim {
 namespace {
 
-using namespace std::chrono_literals;
-using Buffer = std::span<uint8_t>;
-
 // Camera messages; the number's low byte is 0x40 in all of them.
-constexpr uint16_t kFpgaMessage = 0x1440, kTriggerMessage = 0x0A40, kClockMessage = 0xA240;
-constexpr uint16_t kMulticastMessage = 0xA740;
-constexpr uint32_t kLinkState = 0x121, kLinkInStep = 0x300; // FPGA
-
-// Features that the simulated cameras have: colour gains, two kinds of cropping, a board feature.
-constexpr uint32_t kCapabilities = 0x81802;
-constexpr uint32_t kColourGains = 2; // group
-
-constexpr uint32_t Bit(int n)
-{
-    return 1u << n;
-}
-
-template <class Value>
-Value Load(std::span<const uint8_t> buffer, size_t offset)
-{
-    Value value{};
-    if (offset + sizeof value <= buffer.size())
-        std::memcpy(&value, buffer.data() + offset, sizeof value);
-    return value;
-}
-
-template <class Value>
-void Store(Buffer buffer, size_t offset, const Value& value)
-{
-    if (offset + sizeof value <= buffer.size())
-        std::memcpy(buffer.data() + offset, &value, sizeof value);
-}
+constexpr uint16_t kTriggerMessage = 0x0A40, kMulticastMessage = 0xA740;
 
 template <size_t N>
 void SetText(char (&target)[N], const std::string& text)
@@ -84,20 +52,20 @@ size_t MemorySize(uint32_t kind)
 CameraState::CameraState(const CameraOptions& wanted, bool network, uint32_t number, bool recording)
     : options(wanted),
       sensor(FindSensor(wanted.sensorId)),
+      board(ChooseBoard(*sensor.model, wanted, network)),
       gigE(network),
       index(number),
       m_network{.address = 127 | (number + 20) << 24},
       m_recording(recording)
 {
-    registers.Fix(Camera::Fpga, kLinkState, kLinkInStep);
     FillMemory();
 }
 
-uint8_t CameraState::BoardType() const
+uint64_t CameraState::PixelTypes() const
 {
-    if (options.boardType)
-        return options.boardType;
-    return gigE ? sensor.networkBoard : sensor.usbBoard;
+    using namespace pixels;
+    const uint64_t usual = sensor.colour ? Bayer8 | Bayer10 | Bayer12 : Raw8 | Raw10 | Raw12;
+    return (sensor.model->pixelTypes ? sensor.model->pixelTypes : usual) | board.pixelTypes;
 }
 
 void CameraState::FillMemory()
@@ -108,13 +76,13 @@ void CameraState::FillMemory()
     SetText(eeprom.version, "V2.0");
     SetText(eeprom.date, "01.01.2024");
     eeprom.cameraId = static_cast<uint8_t>(options.cameraId);
-    eeprom.boardType = BoardType();
+    eeprom.boardType = board.type;
     Memory(BoardMemory, kEepromAddress, {reinterpret_cast<uint8_t*>(&eeprom), sizeof eeprom}, true);
     Memory(CameraIdByte, 0, {&eeprom.cameraId, 1}, true);
 
     CameraInformationBlock information{};
-    information.status = 1;
-    information.flags = Bit(9);
+    information.status = board.blockStatus;
+    information.flags = board.blockFlags;
     Memory(CameraInformation, 0, {reinterpret_cast<uint8_t*>(&information), sizeof information}, true);
 }
 
@@ -132,7 +100,7 @@ CameraInfoRecord CameraState::ListEntry() const
     SetText(record.model, model);
     SetText(record.fullModelName, model);
     record.status = options.status;
-    record.boardType = BoardType();
+    record.boardType = board.type;
     record.sensorId = sensor.id;
     const uint32_t key = m_key;
     std::memcpy(record.uniqueKey, &key, sizeof key);
@@ -142,7 +110,7 @@ CameraInfoRecord CameraState::ListEntry() const
 void CameraState::PlugIn()
 {
     static std::atomic<uint32_t> last{0};
-    registers.PowerUp();
+    electronics.PowerUp();
     inUse = false;
     m_key = ++last;
 }
@@ -159,7 +127,10 @@ NtStatus CameraState::Memory(uint32_t kind, uint32_t address, std::span<uint8_t>
     if (address > size || data.size() > size - address)
         return kStatusInvalidParameter;
     std::vector<uint8_t>& memory = m_memory[kind];
-    memory.resize(size);
+    if (memory.size() < size) {
+        memory.resize(size);
+        electronics.Calibrate(static_cast<MemoryKind>(kind), memory);
+    }
     if (write)
         std::ranges::copy(data, memory.begin() + address);
     else
@@ -183,22 +154,21 @@ NtStatus CameraState::BoardInformation(Buffer buffer) const
 {
     BoardInformationRecord record{};
     record.flags = 0x08 | (sensor.colour ? 0x10 : 0);
-    record.boardType = BoardType();
+    record.boardType = board.type;
     record.sensorId = sensor.id;
     SetText(record.serial, options.serial);
     record.triggerInputs = 0x7;
     record.gpioInputs = record.gpioOutputs = Pins::kAll;
-    record.sensorBusAddress = sensor.busAddress;
-    record.linkFlags = options.fastLink ? 0x0C : 0;
+    record.sensorBusAddress = sensor.model->busAddress;
+    record.linkFlags = (board.fastLink ? 0x04 : 0) | (board.blockStatus ? 0x08 : 0);
     Store(buffer, 0, record);
     return kStatusSuccess;
 }
 
-// Messages to the camera's processor. Those for trigger, clock, pins and FPGA registers have an effect; the
-// others change nothing that can be seen from here.
+// Messages to the camera's processor that don't concern the sensor. Those for trigger, pins and multicast
+// have an effect; the others change nothing that can be seen from here.
 NtStatus CameraState::Message(Buffer buffer, Capture& capture)
 {
-    constexpr uint16_t write = 1, read = 2;
     constexpr size_t start = offsetof(CameraMessageRequest, message);
     const auto number = Load<uint16_t>(buffer, start);
     if (number == kTriggerMessage) {
@@ -208,15 +178,6 @@ NtStatus CameraState::Message(Buffer buffer, Capture& capture)
     } else if (number == kMulticastMessage) {
         const std::lock_guard lock(m_mutex);
         m_network.streamsToGroup = Load<uint8_t>(buffer, start + 3) != 0;
-    } else if (number == kClockMessage) {
-        registers.Set(Camera::Fpga, Registers::kBoardClock, Load<uint16_t>(buffer, start + 4));
-    } else if (number == kFpgaMessage) {
-        const auto operation = Load<uint16_t>(buffer, start + 6);
-        const auto address = Load<uint16_t>(buffer, start + 8);
-        if (operation == write)
-            registers.Set(Camera::Fpga, address, Load<uint32_t>(buffer, start + 10));
-        else if (operation == read)
-            Store(buffer, start + 10, registers.Get(Camera::Fpga, address));
     } else if (buffer.size() >= sizeof(CameraMessageRequest)) {
         pins.Answer(number, buffer.subspan(start));
     }
@@ -234,29 +195,11 @@ NtStatus CameraState::PixelClock(Buffer buffer)
     return kStatusSuccess;
 }
 
-// Group 0 tells what the camera can do; the others read back what was set.
-NtStatus CameraState::Feature(Buffer buffer, bool write)
-{
-    if (buffer.size() < sizeof(FeatureHeader))
-        return kStatusInvalidParameter;
-    auto header = Load<FeatureHeader>(buffer, 0);
-    const Buffer parameters = buffer.subspan(sizeof header);
-    const std::lock_guard lock(m_mutex);
-    if (write) {
-        m_features[header.group].assign(parameters.begin(), parameters.end());
-    } else if (header.group == 0) {
-        header.id |= 1; // the answer is valid
-        Store(buffer, 0, header);
-        Store(parameters, 0, kCapabilities);
-    } else if (const auto set = m_features.find(header.group); set != m_features.end()) {
-        std::copy_n(set->second.begin(), std::min(set->second.size(), parameters.size()), parameters.begin());
-    }
-    return kStatusSuccess;
-}
-
 NtStatus CameraState::Answer(uint32_t code, Buffer buffer, Capture& capture, RemoteEvents& events)
 {
     constexpr uint32_t revision = 0x40001;
+    if (const auto status = electronics.Answer(code, buffer))
+        return *status;
     switch (code) {
     case request::BoardInformation:
         return BoardInformation(buffer);
@@ -266,20 +209,9 @@ NtStatus CameraState::Answer(uint32_t code, Buffer buffer, Capture& capture, Rem
     case request::SendMessage:
     case request::ExchangeMessage:
         return Message(buffer, capture);
-    case request::BusRegister:
-        return registers.Bus(buffer);
-    case request::RegisterList:
-        return registers.List(buffer);
-    case request::CommandBuffer:
-        return registers.Commands(buffer);
-    case request::Capabilities: {
-        constexpr uint64_t mono = 7ull << 55, bayer = 1ull << 8 | 1ull << 12 | 1ull << 16;
-        Store(buffer, 0, sensor.colour ? bayer : mono);
+    case request::Capabilities:
+        Store(buffer, 0, PixelTypes());
         return kStatusSuccess;
-    }
-    case request::SetFeature:
-    case request::GetFeature:
-        return Feature(buffer, code == request::SetFeature);
     case request::PixelClock:
         return PixelClock(buffer);
     case request::DriverTimeout:
@@ -297,8 +229,6 @@ NtStatus CameraState::Answer(uint32_t code, Buffer buffer, Capture& capture, Rem
     case request::InUse:
         inUse = Load<uint32_t>(buffer, 0) != 0;
         return kStatusSuccess;
-    case request::ShortMessage:
-    case request::ModuleMessage:
     case request::CaptureTiming:
     case request::IoBlock:
     case request::LinkState:
@@ -359,7 +289,7 @@ NtStatus CameraState::DeviceInformation(Buffer buffer) const
     const std::lock_guard lock(m_mutex);
     VY_DEVICE_INFO info{};
     SetText(info.serial, options.serial);
-    info.type = BoardType();
+    info.type = board.type;
     info.id = static_cast<uint8_t>(options.cameraId);
     info.sensor_id = sensor.id;
     info.flags = (inUse ? inUseFlag : 0) | (m_network.streamsToGroup ? multicastFlag : 0);
@@ -388,7 +318,7 @@ std::vector<uint8_t> CameraState::FirstBlock(uint32_t tag, std::span<const uint8
         SetText(revision.maker, "Simulation");
         SetText(revision.version, "V1.0");
         SetText(revision.date, "01.01.2024");
-        revision.boardType = BoardType();
+        revision.boardType = board.type;
         Store(block, 0, revision);
     }
     return block;
@@ -446,6 +376,12 @@ std::optional<NtStatus> CameraState::TestAnswer(uint32_t code, Buffer buffer)
     return answer(buffer);
 }
 
+ImageWishes CameraState::Wishes() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_wishes;
+}
+
 ImageWishes CameraState::TakeWishes()
 {
     const std::lock_guard lock(m_mutex);
@@ -459,29 +395,6 @@ void CameraState::ChangeWishes(const std::function<void(ImageWishes&)>& change)
 {
     const std::lock_guard lock(m_mutex);
     change(m_wishes);
-}
-
-std::chrono::microseconds CameraState::Period() const
-{
-    {
-        const std::lock_guard lock(m_mutex);
-        if (m_wishes.period > 0us)
-            return m_wishes.period;
-    }
-    return ProgrammedPeriod(sensor, registers).value_or(40ms);
-}
-
-sim::Light CameraState::Light() const
-{
-    sim::Light light = ProgrammedLight(sensor, registers);
-    const std::lock_guard lock(m_mutex);
-    if (const auto set = m_features.find(kColourGains); set != m_features.end()) {
-        constexpr double one = 256;
-        light.red *= Load<uint32_t>(set->second, 4) / one;
-        light.green *= Load<uint32_t>(set->second, 8) / one;
-        light.blue *= Load<uint32_t>(set->second, 12) / one;
-    }
-    return light;
 }
 
 NtStatus Session::Control(uint32_t code, Buffer buffer)

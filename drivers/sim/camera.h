@@ -3,11 +3,9 @@
 
 #include "devicedriver/requests.h"
 #include "drivers/sim/capture.h"
-#include "drivers/sim/frames.h"
+#include "drivers/sim/electronics.h"
 #include "drivers/sim/pins.h"
-#include "drivers/sim/registers.h"
 #include "drivers/sim/remote_events.h"
-#include "drivers/sim/sensors.h"
 #include "drivers/sim/sim.h"
 
 #include <atomic>
@@ -56,6 +54,7 @@ public:
 
     const CameraOptions options;
     const Sensor sensor;
+    const Board board;
     const bool gigE;
     const uint32_t index; // under which the driver knows it, from 1
 
@@ -72,16 +71,15 @@ public:
     NtStatus Memory(uint32_t kind, uint32_t address, std::span<uint8_t> data, bool write);
     NtStatus MemoryRequest(std::span<uint8_t> buffer, bool write);
 
-    Registers registers;
+    Electronics electronics{sensor, board, options.plainChip};
     Pins pins;
     std::atomic<bool> inUse{false};
     std::atomic<uint32_t> delivered{0};
     std::weak_ptr<Session> session; // of whoever has it open; the world's lock guards it
 
+    ImageWishes Wishes() const;
     ImageWishes TakeWishes(); // those for the next image are used up
     void ChangeWishes(const std::function<void(ImageWishes&)>& change);
-    std::chrono::microseconds Period() const;
-    sim::Light Light() const;
 
     // For tests
     void Log(uint32_t code, std::span<const uint8_t> buffer);
@@ -92,19 +90,17 @@ public:
     std::optional<NtStatus> TestAnswer(uint32_t code, std::span<uint8_t> buffer);
 
 private:
-    uint8_t BoardType() const;
+    uint64_t PixelTypes() const;
     void FillMemory();
     NtStatus BoardInformation(std::span<uint8_t> buffer) const;
     NtStatus Message(std::span<uint8_t> buffer, Capture& capture);
     NtStatus PixelClock(std::span<uint8_t> buffer);
-    NtStatus Feature(std::span<uint8_t> buffer, bool write);
     std::vector<uint8_t> FirstBlock(uint32_t tag, std::span<const uint8_t> request) const;
 
     std::atomic<uint32_t> m_key{0}; // another at each plugging; 0: pulled out
 
     mutable std::mutex m_mutex;
     std::map<uint32_t, std::vector<uint8_t>> m_memory;                      // by kind
-    std::map<uint32_t, std::vector<uint8_t>> m_features;                    // parameters, by group
     std::map<std::pair<uint32_t, uint32_t>, std::vector<uint8_t>> m_blocks; // by tag and selector
     uint32_t m_pixelClock = 0;
     uint32_t m_timeoutMs = 1000; // of the driver

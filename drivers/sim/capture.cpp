@@ -16,6 +16,23 @@ using Lock = std::unique_lock<std::recursive_mutex>;
 
 constexpr uint32_t kSoftwareTrigger = 7;
 
+constexpr auto kWhileSensorRests = 5ms; // from one look at it to the next
+
+std::chrono::microseconds PeriodOf(const Output& output)
+{
+    constexpr double longestMs = 3'600'000;
+    const double ms = std::max(output.periodMs, output.exposureMs);
+    return std::chrono::microseconds(static_cast<int64_t>((ms > 0 ? std::min(ms, longestMs) : 1) * 1000));
+}
+
+double MeanLevel(const Pattern& pattern)
+{
+    constexpr double ofCharts = 0.5;
+    if (pattern.kind != Pattern::Kind::Flat && pattern.kind != Pattern::Kind::Wall)
+        return ofCharts;
+    return Colour{pattern.red, pattern.green, pattern.blue}.Through(Clear) / 255.0;
+}
+
 // Local time since 1601.
 Ticks SystemTime()
 {
@@ -64,7 +81,7 @@ void Capture::Trigger()
 NtStatus Capture::ApplyCaptureConfig(const CaptureConfigRecord& config)
 {
     const Lock lock(m_lock);
-    m_trigger = config.trigger;
+    m_config = config;
     m_configWaits = true;
     m_changed.notify_all();
     return kStatusSuccess;
@@ -116,7 +133,7 @@ bool Capture::MayExpose() const
     if (m_state != CaptureCode::Run || FreeCount() == 0)
         return false;
     // The driver itself gives the software trigger, for every image that is wanted.
-    return m_trigger.mode == 0 || m_trigger.mode == kSoftwareTrigger || m_triggers > 0;
+    return m_config.trigger.mode == 0 || m_config.trigger.mode == kSoftwareTrigger || m_triggers > 0;
 }
 
 // The library first gives back the buffers that it holds, which may wait for an image that it handles.
@@ -137,10 +154,30 @@ void Capture::TakeOverConfig(Lock& lock)
     PushEvent(ConfigApplied);
 }
 
+std::optional<Output> Capture::AskSensor(const sim::Pattern& pattern)
+{
+    const VyraImageLayout& layout = *FirstLayout();
+    return m_camera.electronics.NextImage({
+        .config = m_config,
+        .left = layout.left,
+        .top = layout.top,
+        .width = layout.right - layout.left + 1,
+        .height = layout.bottom - layout.top + 1,
+        .pixelType = layout.pixelType,
+        .number = m_number,
+        .sceneLevel = MeanLevel(pattern),
+    });
+}
+
 void Capture::Expose(Lock& lock)
 {
-    m_next = std::max(m_next + m_camera.Period(), Clock::now());
+    const std::optional<Output> output = AskSensor(m_camera.Wishes().pattern);
+    if (!output) {
+        m_next = Clock::now() + kWhileSensorRests;
+        return;
+    }
     const ImageWishes wishes = m_camera.TakeWishes();
+    m_next = std::max(m_next + (wishes.period > 0us ? wishes.period : PeriodOf(*output)), Clock::now());
     if (wishes.silent)
         return;
     if (m_triggers > 0)
@@ -158,7 +195,7 @@ void Capture::Expose(Lock& lock)
     const uint32_t number = m_number++;
     const VyraImageLayout layout = buffer->Layout(); // may change once the capture is held
     lock.unlock();
-    ImageTrailer trailer = Fill(layout, buffer->Room(), number, wishes);
+    ImageTrailer trailer = Fill(layout, buffer->Room(), number, *output, wishes);
     trailer.sequence = sequence;
     buffer->SetTrailer(trailer);
     lock.lock();
@@ -168,6 +205,7 @@ void Capture::Expose(Lock& lock)
         return;
     }
     ++m_camera.delivered;
+    m_camera.electronics.ImageSent();
     // Whoever gets the last image may ask at once whether the capture has ended.
     if (CountDown())
         m_changed.wait_for(lock, 50ms, [&] { return m_end || !HasEvents(); });
@@ -194,17 +232,19 @@ void Capture::WriteHeader(const VyraImageLayout& layout, uint64_t timeStamp) con
     std::memcpy(layout.extraData, header, std::min<size_t>(layout.extraBytes, sizeof header));
 }
 
-ImageTrailer Capture::Fill(const VyraImageLayout& layout, size_t room, uint32_t number,
+ImageTrailer Capture::Fill(const VyraImageLayout& layout, size_t room, uint32_t number, const Output& output,
                            const ImageWishes& wishes)
 {
     const Ticks sinceOpen = std::chrono::duration_cast<Ticks>(Clock::now() - m_opened);
     const double seconds = std::chrono::duration<double>(sinceOpen).count();
     const FrameSize size =
-        Paint({m_camera.sensor, wishes.pattern, number, seconds, m_camera.Light()}, layout, room);
+        Paint({*m_camera.sensor.model, output, wishes.pattern, number, seconds}, layout, room);
 
     m_lostFrames += wishes.lost;
     if (layout.extraData)
         WriteHeader(layout, sinceOpen.count());
+    if (layout.extraData && output.header)
+        output.header({layout.extraData, layout.extraBytes});
 
     ImageTrailer trailer{};
     const auto now = std::chrono::duration_cast<std::chrono::microseconds>(sinceOpen);

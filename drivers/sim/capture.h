@@ -2,8 +2,8 @@
 #pragma once
 
 #include "devicedriver/user_space/capture_engine.h"
+#include "drivers/sim/chip.h"
 #include "drivers/sim/remote_events.h"
-#include "drivers/sim/sensors.h"
 #include "drivers/sim/sim.h"
 
 #include <chrono>
@@ -38,7 +38,9 @@ private:
     void TakeOverConfig(std::unique_lock<std::recursive_mutex>& lock);
     bool MayExpose() const;
     void Expose(std::unique_lock<std::recursive_mutex>& lock);
-    ImageTrailer Fill(const VyraImageLayout& layout, size_t room, uint32_t number, const ImageWishes& wishes);
+    std::optional<Output> AskSensor(const sim::Pattern& pattern);
+    ImageTrailer Fill(const VyraImageLayout& layout, size_t room, uint32_t number, const Output& output,
+                      const ImageWishes& wishes);
     void WriteHeader(const VyraImageLayout& layout, uint64_t timeStamp) const;
     bool CountDown(); // true: that was the last image
 
@@ -49,7 +51,7 @@ private:
     // Under the engine's lock
     bool m_end = false;
     bool m_configWaits = false;
-    CaptureTriggerBlock m_trigger{};
+    CaptureConfigRecord m_config{};
     uint32_t m_triggers = 0;
     uint32_t m_number = 0; // of the next image since the start
     uint32_t m_left = 0;   // images to go, 0: endless

@@ -13,8 +13,6 @@
 namespace sim {
 namespace {
 
-using Buffer = std::span<uint8_t>;
-
 struct Port
 {
     virtual ~Port() = default;

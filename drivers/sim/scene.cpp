@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <numbers>
 #include <string_view>
@@ -11,6 +13,8 @@
 
 namespace sim {
 namespace {
+
+constexpr int kMostPoints = 2600; // in a line of the chart
 
 // Letters of 5 by 7 dots, a line a byte, the leftmost dot in bit 4.
 struct Glyph
@@ -80,7 +84,7 @@ Colour ChartAt(double x, double y, double aspect)
 
     // A star whose rays show how sharp the image is.
     const double dx = x - 1.3 * unit, dy = y - 0.54;
-    const double radius = std::hypot(dx, dy) / unit;
+    const double radius = std::sqrt(dx * dx + dy * dy) / unit;
     if (radius < 0.19 && radius > 0.008)
         return std::sin(std::atan2(dy, dx) * 18) > 0 ? kInk : Colour{232, 232, 228};
 
@@ -91,39 +95,46 @@ Colour ChartAt(double x, double y, double aspect)
 
 }
 
-uint8_t SeenAt(const Colour& colour, int x, int y, bool bayer)
+uint8_t Colour::Through(Filter filter) const
 {
-    if (!bayer)
-        return (colour.red * 77 + colour.green * 150 + colour.blue * 29) >> 8;
-    if ((x ^ y) & 1)
-        return colour.green;
-    return y & 1 ? colour.blue : colour.red;
+    if (filter == Clear)
+        return (red * 77 + green * 150 + blue * 29) >> 8;
+    return filter == Red ? red : filter == Green ? green : blue;
 }
 
-Chart::Chart(int width, int height) : m_width(width), m_height(height)
+Chart::Chart(int width, int height)
+    : m_shift(std::bit_width(static_cast<unsigned>(width / kMostPoints))),
+      m_width(width >> m_shift),
+      m_lines(height >> m_shift)
 {
-    const size_t size = static_cast<size_t>(width) * height;
-    m_filtered.reserve(size);
-    m_grey.reserve(size);
-    const double scale = 1.0 / height;
-    for (int y = 0; y < height; ++y) {
-        for (int x = 0; x < width; ++x) {
-            const Colour colour = ChartAt((x + 0.5) * scale, (y + 0.5) * scale, width * scale);
-            m_filtered.push_back(SeenAt(colour, x, y, true));
-            m_grey.push_back(SeenAt(colour, x, y, false));
+}
+
+const uint8_t* Chart::Line(int row, Filter filter) const
+{
+    const auto height = static_cast<int>(m_lines.size());
+    const int y = std::clamp(row >> m_shift, 0, height - 1);
+    Painted& line = m_lines[y];
+    std::call_once(line.once, [&] {
+        const double scale = 1.0 / height;
+        line.points.resize(kFilters * m_width);
+        for (int x = 0; x < m_width; ++x) {
+            const Colour colour = ChartAt((x + 0.5) * scale, (y + 0.5) * scale, m_width * scale);
+            for (const Filter each : {Red, Green, Blue, Clear})
+                line.points[each * m_width + x] = colour.Through(each);
         }
-    }
+    });
+    return &line.points[filter * m_width];
 }
 
-std::shared_ptr<const Chart> Chart::OfSize(int width, int height)
+const Chart& Chart::OfSize(int width, int height)
 {
     static std::mutex& mutex = *new std::mutex;
-    static auto& charts = *new std::map<std::pair<int, int>, std::shared_ptr<const Chart>>;
+    static auto& charts = *new std::map<std::pair<int, int>, std::unique_ptr<const Chart>>;
     const std::lock_guard lock(mutex);
     auto& chart = charts[{width, height}];
     if (!chart)
         chart.reset(new Chart(width, height));
-    return chart;
+    return *chart;
 }
 
 // It swings between text and star.

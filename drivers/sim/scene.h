@@ -1,42 +1,51 @@
 // What simulated cameras look at: a test chart with colours, edges, text and a gradient.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
-#include <memory>
+#include <mutex>
 #include <vector>
 
 namespace sim {
 
+enum Filter : uint8_t // before a pixel
+{
+    Red,
+    Green,
+    Blue,
+    Clear,
+};
+constexpr size_t kFilters = 4;
+
 struct Colour
 {
     uint8_t red, green, blue;
+
+    uint8_t Through(Filter filter) const;
 };
 
+// Lines are painted when they are first looked at. The largest sensors see each point of it with several
+// pixels, and all see its edge again and again beyond their own.
 class Chart
 {
 public:
-    // The chart in the size of a sensor; painted once for each size.
-    static std::shared_ptr<const Chart> OfSize(int width, int height);
+    static const Chart& OfSize(int width, int height); // of a sensor
 
-    int Width() const { return m_width; }
-    int Height() const { return m_height; }
-
-    // A line as the sensor's pixels see it, behind its colour filter or without.
-    const uint8_t* Line(int y, bool bayer) const
-    {
-        return (bayer ? m_filtered : m_grey).data() + static_cast<size_t>(y) * m_width;
-    }
+    const uint8_t* Line(int row, Filter filter) const;
+    int Place(int column) const { return std::clamp(column >> m_shift, 0, m_width - 1); } // in a line
 
 private:
     Chart(int width, int height);
 
-    int m_width, m_height;
-    std::vector<uint8_t> m_filtered, m_grey;
-};
+    struct Painted
+    {
+        std::once_flag once;
+        std::vector<uint8_t> points; // a line for each filter
+    };
 
-// What the pixel at x, y sees of a colour. The sensor begins with a red pixel, which has green ones beside
-// and below it.
-uint8_t SeenAt(const Colour& colour, int x, int y, bool bayer);
+    const int m_shift, m_width;
+    mutable std::vector<Painted> m_lines;
+};
 
 // What moves before the chart.
 struct Ball

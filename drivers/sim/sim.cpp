@@ -49,6 +49,21 @@ uint32_t Camera::Delivered() const
     return m_state->delivered;
 }
 
+std::optional<Output> Camera::Programmed() const
+{
+    return m_state->electronics.Programmed();
+}
+
+void Camera::SharpestAt(double position)
+{
+    m_state->electronics.SharpestAt(position);
+}
+
+double Camera::LensPosition() const
+{
+    return m_state->electronics.LensPosition();
+}
+
 void Camera::FailRequest(uint32_t n, uint32_t status)
 {
     m_state->FailRequest(n, status);
@@ -71,12 +86,12 @@ void Camera::Answer(uint32_t code, std::function<uint32_t(std::span<uint8_t>)> a
 
 uint32_t Camera::Register(uint32_t device, uint32_t address) const
 {
-    return m_state->registers.Get(device, address);
+    return m_state->electronics.Register(device, address);
 }
 
 void Camera::SetRegister(uint32_t device, uint32_t address, uint32_t value)
 {
-    m_state->registers.Fix(device, address, value);
+    m_state->electronics.FixRegister(device, address, value);
 }
 
 void Camera::WriteMemory(uint32_t kind, uint32_t address, std::span<const uint8_t> data)

@@ -2,12 +2,15 @@
 // name, and both see the same World.
 #pragma once
 
+#include "drivers/sim/models.h"
+#include "drivers/sim/output.h"
 #include "drivers/vyra_driver.h"
 
 #include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -23,6 +26,12 @@ struct CameraOptions
     std::string model = {};  // empty: by the sensor
     uint32_t status = 0;     // 0x10: wants firmware, can't be opened
     bool fastLink = false;   // a camera with a camera-information block and a header after each image
+
+    // In place of what the sensor's row has
+    std::optional<Board> board = {};
+    std::optional<uint32_t> capabilities = {}; // all that the camera has
+    std::optional<uint32_t> blockStatus = {}, blockFlags = {};
+    bool plainChip = false; // registers are mere memory: for tests whose stand-in programs no sensor
 };
 
 struct Pattern
@@ -33,13 +42,15 @@ struct Pattern
         Ramp,
         Flat,
         Wall,
+        Tiles,
     };
     Kind kind;
     uint8_t red = 0, green = 0, blue = 0;
 };
 
-inline constexpr Pattern Scene{Pattern::Kind::Scene}; // a test chart that moves a little
-inline constexpr Pattern Ramp{Pattern::Kind::Ramp};   // see RampValue
+inline constexpr Pattern Scene{Pattern::Kind::Scene};            // a test chart that moves a little
+inline constexpr Pattern Ramp{Pattern::Kind::Ramp};              // see RampValue
+inline constexpr Pattern Tiles{Pattern::Kind::Tiles};            // see TileValue
 constexpr Pattern Flat(uint8_t red, uint8_t green, uint8_t blue) // exactly these samples
 {
     return {Pattern::Kind::Flat, red, green, blue};
@@ -53,6 +64,17 @@ constexpr Pattern Wall(uint8_t red, uint8_t green, uint8_t blue) // as bright as
 constexpr uint32_t RampValue(uint32_t x, uint32_t y, uint32_t frame, uint32_t bits)
 {
     return (x + 3 * y + 7 * frame) & ((1u << bits) - 1);
+}
+
+// Tiles are grey squares, dark or bright without any order, whatever exposure and gains are: an image of them
+// tells which part of the sensor it shows, and which way round.
+constexpr int kTileSize = 16;
+constexpr uint8_t kDarkTile = 40, kBrightTile = 200;
+constexpr uint8_t TileValue(int column, int row) // of the sensor
+{
+    uint32_t mixed = uint32_t(column / kTileSize) * 0x9E3779B1 + uint32_t(row / kTileSize) * 0x85EBCA77;
+    mixed = (mixed ^ mixed >> 15) * 0x2C1B3C6D;
+    return mixed >> 31 ? kBrightTile : kDarkTile;
 }
 
 struct Request
@@ -74,11 +96,16 @@ public:
     // Images
     void FramePeriod(std::chrono::microseconds period); // 0: as the sensor is programmed, else 25 a second
     void Pattern(sim::Pattern pattern);
-    void LoseNext(uint32_t frames); // lost on the way; the next image tells their number
-    void FailNext(uint8_t code);    // the next transfer fails with this code
-    void Silent(bool silent);       // no images and no failures
-    void Trigger();                 // at the trigger input
-    uint32_t Delivered() const;     // images since the World began
+    void LoseNext(uint32_t frames);           // lost on the way; the next image tells their number
+    void FailNext(uint8_t code);              // the next transfer fails with this code
+    void Silent(bool silent);                 // no images and no failures
+    void Trigger();                           // at the trigger input
+    uint32_t Delivered() const;               // images since the World began
+    std::optional<Output> Programmed() const; // what the sensor puts out; nothing: no images
+
+    // The lens, from 0 to 1. Images are sharp everywhere until a test says where they are.
+    void SharpestAt(double position);
+    double LensPosition() const;
 
     // Requests
     void FailRequest(uint32_t n, uint32_t status = 0xC00000E9); // the n-th from now, counted from 1; 0: none
@@ -91,9 +118,11 @@ public:
     // or one of these.
     enum : uint32_t
     {
-        Fpga = 0,           // by messages and register lists
+        Fpga = 0,           // by messages, and register lists of models without SPI
         SensorChip = 0x100, // by the command channel
         TimerWords = 0x200, // the camera timer, by the same
+        Spi = 0x300,        // by register lists
+        OwnDevices = 0x400, // from here on, as a chip has it
     };
     uint32_t Register(uint32_t device, uint32_t address) const;
     void SetRegister(uint32_t device, uint32_t address, uint32_t value); // writes no longer change it
@@ -123,7 +152,8 @@ public:
     Camera& Plug(const CameraOptions& options = {});
     Camera& PlugGigE(const CameraOptions& options = {});
 
-    // "imx249-color,mt9d001:gige": sensor names or numbers, each USB unless it says gige.
+    // "imx249-color,mt9d001:gige": sensor names or numbers, each USB unless it says gige or, as in
+    // "imx249:0x62", the type of its board.
     void PlugAll(const std::string& list);
     Camera& operator[](size_t position) { return *m_cameras.at(position); } // in the order of plugging
 

@@ -1,10 +1,42 @@
 #include "drivers/sim/world.h"
 
 #include <algorithm>
+#include <charconv>
 #include <sstream>
 #include <stdexcept>
 
 namespace sim {
+namespace {
+
+// "gige" or "0x62"; the type is 0 when the text doesn't tell it.
+std::pair<bool, uint8_t> KindOfCamera(const std::string& text)
+{
+    if (text == "gige")
+        return {true, 0};
+    Board board{.type = 0};
+    const char* const end = text.data() + text.size();
+    if (!text.starts_with("0x") || std::from_chars(text.data() + 2, end, board.type, 16).ptr != end)
+        throw std::invalid_argument("unknown kind of camera: " + text + "; say gige, or a board as 0x60");
+    return {board.IsGigE(), board.type};
+}
+
+// A sensor that sits on network boards alone needs no word; USB cameras get the fast link if they can.
+std::pair<CameraOptions, bool> DescribedCamera(const std::string& text)
+{
+    const size_t colon = text.find(':');
+    auto [gigE, type] =
+        colon == text.npos ? std::pair<bool, uint8_t>() : KindOfCamera(text.substr(colon + 1));
+    const Sensor sensor = FindSensor(text.substr(0, colon), gigE);
+    const std::vector<Board>& boards = sensor.model->boards;
+    if (colon == text.npos && !boards.empty())
+        gigE = std::ranges::all_of(boards, &Board::IsGigE);
+    const bool fastLink = !gigE && std::ranges::any_of(boards, [wanted = type](const Board& board) {
+        return board.fastLink && (wanted == 0 || board.type == wanted);
+    });
+    return {{.sensorId = sensor.id, .boardType = type, .fastLink = fastLink}, gigE};
+}
+
+}
 
 std::shared_ptr<CameraState> WorldState::Plug(CameraOptions options, bool gigE)
 {
@@ -35,14 +67,7 @@ std::vector<std::shared_ptr<CameraState>> WorldState::Plug(const std::string& li
     std::vector<std::shared_ptr<CameraState>> plugged;
     std::istringstream cameras(list);
     for (std::string camera; std::getline(cameras, camera, ',');) {
-        const size_t colon = camera.find(':');
-        const bool gigE = colon != std::string::npos;
-        if (gigE && camera.substr(colon) != ":gige")
-            throw std::invalid_argument("unknown kind of camera: " + camera);
-        CameraOptions options;
-        const Sensor sensor = FindSensor(camera.substr(0, colon));
-        options.sensorId = sensor.id;
-        options.fastLink = sensor.hasFastLink && !gigE;
+        const auto [options, gigE] = DescribedCamera(camera);
         plugged.push_back(Plug(options, gigE));
     }
     return plugged;

@@ -278,8 +278,8 @@ public:
     // Sensor core
     uint32_t pixelClock = 0; // MHz
     uint32_t boardBinning = 0, boardSubsampling = 0;
-    uint32_t triggerKind = 0;                          // 3 to 6: from an input
-    uint32_t mirror = 0;                               // bits 0x40 and 0x80 left-right, 0x100 up-down
+    uint32_t triggerKind = 0;         // 3 to 6: from an input
+    std::atomic<uint32_t> mirror = 0; // left-right 0x40 in the sensor, 0x80 in the conversion; up-down 8
     uint32_t sensorBinning = 0, sensorSubsampling = 0; // modes that the sensor does itself
     std::atomic<uint32_t> rawStart = 0;                // pixels to skip at the start of the raw data
     uint32_t embeddedLines = 0;                        // that the sensor adds while it merges two areas

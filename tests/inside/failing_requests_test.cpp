@@ -3,6 +3,7 @@
 #include "tests/api/camera_models.h"
 #include "tests/api/registered_event.h"
 #include "tests/eventually.h"
+#include "tests/inside/simulated_camera.h"
 #include "tests/process_counts.h"
 
 namespace {
@@ -68,6 +69,19 @@ TEST_P(FailingRequest, OfALiveStartDoesNotHarmTheNext)
             break;
     }
     EXPECT_GT(refused, 0);
+}
+
+struct FailingSensorRequest : SimulatedCameraTest
+{
+};
+
+TEST_F(FailingSensorRequest, GivesAnErrorOrImages)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 7}));
+    const VY_RECT area = UseSmallArea(), other{0, 0, 64, 32};
+    ExpectChangeToFailCleanly([&] { return Tell(vy_AOI, VY_AOI_SET, other); },
+                              [&] { return Tell(vy_AOI, VY_AOI_SET, area); });
+    ExpectOpenToFailCleanly();
 }
 
 }

@@ -303,6 +303,7 @@ void CCaptureEngine::FillRequest(Arrival& image)
     renderer::ConversionRequest& request = image.request;
     request.target = image.target->GetDescriptor();
     request.targetColorMode = TargetColorMode(image);
+    request.orientationFlags = queue.mirror;
     request.useOpenMp = GetLibrary().IsOpenMPEnabled();
     if (queue.IsBoardFamilyE0() && image.trailer.sourcePixelType != 0)
         request.sourcePixelType = image.trailer.sourcePixelType;

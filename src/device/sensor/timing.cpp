@@ -43,7 +43,8 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
     if (!queue.IsTriggerActive(&triggered))
         return kFailure;
 
-    clock = OnClockGrid(queue, clock);
+    if (!HasDiscretePixelClocks()) // rounded, a clock of their list would be none of it
+        clock = OnClockGrid(queue, clock);
     if (clock != settings.pixelClock || reapply) {
         int code = ProgramPixelClock(clock, reapply);
         if (code == kSuccess && camera && Family() == SensorFamily::Cmosis)
