@@ -410,7 +410,8 @@ NtStatus Session::Control(uint32_t code, Buffer buffer)
 void Session::Trigger()
 {
     m_camera->pins.CountTrigger();
-    m_capture.Trigger();
+    if (m_camera->electronics.PassesTrigger())
+        m_capture.Trigger();
 }
 
 void Session::PullOut()

@@ -154,7 +154,7 @@ void Capture::TakeOverConfig(Lock& lock)
     PushEvent(ConfigApplied);
 }
 
-std::optional<Output> Capture::AskSensor(const sim::Pattern& pattern)
+std::optional<Delivery> Capture::AskSensor(const sim::Pattern& pattern)
 {
     const VyraImageLayout& layout = *FirstLayout();
     return m_camera.electronics.NextImage({
@@ -171,13 +171,14 @@ std::optional<Output> Capture::AskSensor(const sim::Pattern& pattern)
 
 void Capture::Expose(Lock& lock)
 {
-    const std::optional<Output> output = AskSensor(m_camera.Wishes().pattern);
-    if (!output) {
+    const std::optional<Delivery> delivery = AskSensor(m_camera.Wishes().pattern);
+    if (!delivery) {
         m_next = Clock::now() + kWhileSensorRests;
         return;
     }
     const ImageWishes wishes = m_camera.TakeWishes();
-    m_next = std::max(m_next + (wishes.period > 0us ? wishes.period : PeriodOf(*output)), Clock::now());
+    m_next =
+        std::max(m_next + (wishes.period > 0us ? wishes.period : PeriodOf(delivery->output)), Clock::now());
     if (wishes.silent)
         return;
     if (m_triggers > 0)
@@ -195,7 +196,7 @@ void Capture::Expose(Lock& lock)
     const uint32_t number = m_number++;
     const VyraImageLayout layout = buffer->Layout(); // may change once the capture is held
     lock.unlock();
-    ImageTrailer trailer = Fill(layout, buffer->Room(), number, *output, wishes);
+    ImageTrailer trailer = Fill(layout, buffer->Room(), number, *delivery, wishes);
     trailer.sequence = sequence;
     buffer->SetTrailer(trailer);
     lock.lock();
@@ -232,19 +233,18 @@ void Capture::WriteHeader(const VyraImageLayout& layout, uint64_t timeStamp) con
     std::memcpy(layout.extraData, header, std::min<size_t>(layout.extraBytes, sizeof header));
 }
 
-ImageTrailer Capture::Fill(const VyraImageLayout& layout, size_t room, uint32_t number, const Output& output,
-                           const ImageWishes& wishes)
+ImageTrailer Capture::Fill(const VyraImageLayout& layout, size_t room, uint32_t number,
+                           const Delivery& delivery, const ImageWishes& wishes)
 {
     const Ticks sinceOpen = std::chrono::duration_cast<Ticks>(Clock::now() - m_opened);
     const double seconds = std::chrono::duration<double>(sinceOpen).count();
-    const FrameSize size =
-        Paint({*m_camera.sensor.model, output, wishes.pattern, number, seconds}, layout, room);
+    const FrameSize size = Paint({m_camera.sensor, delivery, wishes.pattern, number, seconds}, layout, room);
 
     m_lostFrames += wishes.lost;
     if (layout.extraData)
         WriteHeader(layout, sinceOpen.count());
-    if (layout.extraData && output.header)
-        output.header({layout.extraData, layout.extraBytes});
+    if (layout.extraData && delivery.output.header)
+        delivery.output.header({layout.extraData, layout.extraBytes});
 
     ImageTrailer trailer{};
     const auto now = std::chrono::duration_cast<std::chrono::microseconds>(sinceOpen);
@@ -255,6 +255,7 @@ ImageTrailer Capture::Fill(const VyraImageLayout& layout, size_t room, uint32_t 
     trailer.timeStamp = sinceOpen.count();
     trailer.timeStampFrequency = Ticks::period::den;
     trailer.deviceWordC = 1;
+    trailer.deviceWordA = size.compressedBytes;
     trailer.lines = size.lines;
     trailer.lineBytes = size.lineBytes;
     trailer.lostFrames = wishes.lost;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "devicedriver/user_space/capture_engine.h"
-#include "drivers/sim/chip.h"
+#include "drivers/sim/delivery.h"
 #include "drivers/sim/remote_events.h"
 #include "drivers/sim/sim.h"
 
@@ -38,8 +38,8 @@ private:
     void TakeOverConfig(std::unique_lock<std::recursive_mutex>& lock);
     bool MayExpose() const;
     void Expose(std::unique_lock<std::recursive_mutex>& lock);
-    std::optional<Output> AskSensor(const sim::Pattern& pattern);
-    ImageTrailer Fill(const VyraImageLayout& layout, size_t room, uint32_t number, const Output& output,
+    std::optional<Delivery> AskSensor(const sim::Pattern& pattern);
+    ImageTrailer Fill(const VyraImageLayout& layout, size_t room, uint32_t number, const Delivery& delivery,
                       const ImageWishes& wishes);
     void WriteHeader(const VyraImageLayout& layout, uint64_t timeStamp) const;
     bool CountDown(); // true: that was the last image

@@ -20,6 +20,13 @@
 //
 // With that, world.Plug({.sensorId = 2}) and VYRA_SIMULATE=example-color work, and the ids are in the test
 // over all cameras: ctest -R EveryCamera.*example. models.h explains the row, output.h the description.
+// tests/inside/simulated_camera.h has what a family's own tests need.
+//
+// The board is not the chip's business. By its capabilities it crops, bins and subsamples, joins frames for
+// line scan, applies colour gains and a lookup table, corrects hot pixels, draws test images of its own,
+// divides triggers and plays the sequencer's sets into the chip. It also makes whatever pixel type the
+// library wants of those in the row, grey, Bayer, RGB, YCbCr or JPEG, and adds the blur of the lens and the
+// flaws that a test asks for. A chip that moves the lens sets `lens.position`.
 //
 // A chip knows nothing of the library: it goes by what it was sent, so that wrong programming shows as a
 // wrong image or as none. Every register is plain memory, 0 at first, until the chip overrides something.
@@ -56,7 +63,7 @@ struct Socket
 //
 //     bus request 0x2221CC                     the address on the bus
 //     register list 0x222200                   Camera::Spi if the model has SPI, else Camera::Fpga
-//     command channel 0x222208, on SPI         Camera::SensorChip
+//     command channel 0x222208, on SPI         Camera::Spi if the model has SPI, else Camera::SensorChip
 //                               on I2C         the command byte, which is the address on the bus
 //                               with its flag  Camera::TimerWords
 //     message 0x1440                           Camera::Fpga

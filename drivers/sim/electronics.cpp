@@ -30,7 +30,7 @@ void Electronics::PowerUp()
 {
     const std::lock_guard lock(m_mutex);
     m_registers.ForgetAll();
-    m_firmware.PowerUp();
+    m_firmware.emplace(m_sensor, m_board);
     m_lens.position = 0;
     m_situation = {};
 
@@ -135,7 +135,16 @@ NtStatus Electronics::Commands(Buffer request)
     const auto header = Load<CommandBufferHeader>(request, 0);
     if (request.size() < sizeof header + header.used)
         return kStatusInvalidParameter;
-    Buffer records = request.subspan(sizeof header, header.used);
+    if (!Sequencer::IsForASet(header))
+        return Execute(request);
+    m_firmware->sequencer.Keep(request);
+    return kStatusSuccess;
+}
+
+NtStatus Electronics::Execute(Buffer commandBuffer)
+{
+    const auto header = Load<CommandBufferHeader>(commandBuffer, 0);
+    Buffer records = commandBuffer.subspan(sizeof header, header.used);
     while (records.size() >= sizeof(CommandRecord)) {
         const size_t length = Load<CommandRecord>(records, 0).length;
         if (length < sizeof(CommandRecord) || length > records.size())
@@ -149,14 +158,19 @@ NtStatus Electronics::Commands(Buffer request)
 
 NtStatus Electronics::Command(const CommandBufferHeader& header, Buffer record)
 {
-    constexpr uint8_t i2c = 1;
+    constexpr uint8_t i2c = 1, features = 3, flash = 4; // buses
     auto command = Load<CommandRecord>(record, 0);
     const Buffer body = record.subspan(sizeof command);
     if (body.size() < size_t{command.addressLength} + command.dataLength)
         return kStatusInvalidParameter;
+    if (header.bus == features)
+        return Feature(body.subspan(command.addressLength, command.dataLength), true);
+    if (header.bus == flash)
+        return kStatusSuccess;
 
+    const uint32_t onSpi = m_sensor.model->hasSpi ? Camera::Spi : Camera::SensorChip;
     Access access{
-        .device = header.bus == i2c ? command.command : uint32_t{Camera::SensorChip},
+        .device = header.bus == i2c ? command.command : onSpi,
         .address = BigEndian(body.first(command.addressLength)),
         .write = header.type != kQuery,
         .data = body.subspan(command.addressLength, command.dataLength),
@@ -183,9 +197,9 @@ NtStatus Electronics::Feature(Buffer request, bool write)
     const auto answers = [&](const auto& component) { return component->Feature(header, parameters, write); };
     if (std::ranges::none_of(m_components, answers)) {
         if (write)
-            m_firmware.SetFeature(header, parameters);
+            m_firmware->SetFeature(header, parameters);
         else
-            m_firmware.GetFeature(header, parameters);
+            m_firmware->GetFeature(header, parameters);
     }
     Store(request, 0, header);
     return kStatusSuccess;
@@ -222,22 +236,38 @@ bool Electronics::Message(Buffer message)
 
 // ---- Images
 
-std::optional<Output> Electronics::NextImage(const Situation& situation)
+bool Electronics::PassesTrigger()
+{
+    const std::lock_guard lock(m_mutex);
+    return m_firmware->PassesTrigger();
+}
+
+std::optional<Delivery> Electronics::NextImage(const Situation& situation)
 {
     const std::lock_guard lock(m_mutex);
     m_situation = situation;
+    for (auto& commandBuffer : m_firmware->sequencer.ForNextImage())
+        Execute(commandBuffer);
     auto output = m_chip->Describe(situation);
-    if (output) {
-        output->blur += m_lens.Blur();
-        m_firmware.Process(*output, situation);
+    if (!output)
+        return std::nullopt;
+
+    output->blur += m_lens.Blur();
+    if (m_columnPattern != 0) {
+        output->columnOffset = [strength = m_columnPattern, ofChip = output->columnOffset](int column) {
+            return strength * ColumnPatternValue(column) + (ofChip ? ofChip(column) : 0);
+        };
     }
-    return output;
+    Delivery delivery = m_firmware->Process(std::move(*output), situation);
+    delivery.hotPixels = m_hotPixels;
+    return delivery;
 }
 
 void Electronics::ImageSent()
 {
     const std::lock_guard lock(m_mutex);
     m_chip->ImageSent();
+    m_firmware->sequencer.ImageSent();
 }
 
 // ---- For tests
@@ -270,6 +300,18 @@ void Electronics::SharpestAt(double position)
 {
     const std::lock_guard lock(m_mutex);
     m_lens.sharpest = position;
+}
+
+void Electronics::SetHotPixels(std::vector<Pixel> pixels)
+{
+    const std::lock_guard lock(m_mutex);
+    m_hotPixels = std::move(pixels);
+}
+
+void Electronics::SetColumnPattern(double strength)
+{
+    const std::lock_guard lock(m_mutex);
+    m_columnPattern = strength;
 }
 
 }

@@ -21,7 +21,8 @@ public:
 
     std::optional<NtStatus> Answer(uint32_t code, Buffer buffer); // nothing: the request is not for these
 
-    std::optional<Output> NextImage(const Situation& situation); // as it leaves the board
+    bool PassesTrigger(); // of the input
+    std::optional<Delivery> NextImage(const Situation& situation);
     void ImageSent();
 
     // For tests
@@ -30,11 +31,14 @@ public:
     void FixRegister(uint32_t device, uint32_t address, uint32_t value);
     double LensPosition() const;
     void SharpestAt(double position);
+    void SetHotPixels(std::vector<Pixel> pixels);
+    void SetColumnPattern(double strength);
 
 private:
     NtStatus Bus(Buffer request);
     NtStatus List(Buffer request);
     NtStatus Commands(Buffer request);
+    NtStatus Execute(Buffer commandBuffer);
     NtStatus Command(const CommandBufferHeader& header, Buffer record);
     NtStatus Feature(Buffer request, bool write);
     bool Message(Buffer message);
@@ -47,7 +51,9 @@ private:
     mutable std::mutex m_mutex;
     Registers m_registers;
     Lens m_lens;
-    Firmware m_firmware{m_sensor, m_board};
+    std::vector<Pixel> m_hotPixels;
+    double m_columnPattern = 0;
+    std::optional<Firmware> m_firmware;                   // new at each power-up
     std::vector<std::unique_ptr<Component>> m_components; // in the order in which they are asked
     Chip* m_chip = nullptr;                               // the last of them
     Situation m_situation;                                // of the last image

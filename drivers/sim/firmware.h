@@ -2,8 +2,11 @@
 #pragma once
 
 #include "drivers/sim/chip.h"
+#include "drivers/sim/delivery.h"
+#include "drivers/sim/sequencer.h"
 
 #include <map>
+#include <optional>
 #include <vector>
 
 namespace sim {
@@ -13,20 +16,36 @@ class Firmware
 public:
     Firmware(const Sensor& sensor, const Board& board) : m_sensor(sensor), m_board(board) {}
 
-    void PowerUp() { m_features.clear(); }
     void SetFeature(const FeatureHeader& header, std::span<const uint8_t> parameters);
     void GetFeature(FeatureHeader& header, Buffer parameters) const;
 
-    void Process(Output& output, const Situation& situation) const;
+    bool PassesTrigger(); // the prescaler counts those at the input
+    Delivery Process(Output output, const Situation& situation) const;
+
+    Sequencer sequencer;
 
 private:
+    bool Has(uint32_t capability) const { return m_board.capabilities & capability; }
     std::span<const uint8_t> Setting(uint32_t group) const; // empty: never set
+
+    void LoadHotPixels(std::span<const uint8_t> parameters);
+    void LoadTable(bool on, std::span<const uint8_t> parameters);
+    void ChooseTestImage(bool on, std::span<const uint8_t> parameters);
+
+    std::vector<Pixel> CorrectedPixels(const Output& output, const Situation& situation) const;
     Axis Cropped(const Axis& axis, uint32_t group) const;
     void Shape(Output& output, const Situation& situation) const;
 
     const Sensor& m_sensor;
     const Board& m_board;
     std::map<uint32_t, std::vector<uint8_t>> m_features; // parameters, by group
+
+    std::vector<uint16_t> m_hotPixelWords; // y and x of each
+    bool m_correctsHotPixels = false;
+    LookupTable m_table{};
+    bool m_usesTable = false;
+    std::optional<size_t> m_testImage;
+    uint32_t m_triggers = 0; // since the last that passed
 };
 
 }

@@ -1,97 +1,145 @@
 #include "drivers/sim/frames.h"
 
+#include "drivers/sim/jpeg.h"
+
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 namespace sim {
 namespace {
 
 enum class Storage
 {
-    Bytes,
-    Words,
+    Plain,    // samples of more than 8 bits take two bytes
     Packed10, // three samples in four bytes
+    YCbCr,    // 4:2:2
+    Jpeg,
 };
 
 struct Format
 {
+    uint32_t pixelType; // row of the library's table
     int bits;
     Storage storage;
-    bool bayer;
+    std::string_view samples; // of a pixel: Y grey, P of the Bayer pattern, R, G, B, and - for an empty one
+
+    int SampleBytes() const { return bits > 8 ? 2 : 1; }
+    int PixelBytes() const { return storage == Storage::YCbCr ? 2 : SampleBytes() * int(samples.size()); }
 };
 
-// Rows of the library's table of pixel types that cameras send.
-const Format* FindFormat(uint32_t pixelType)
-{
-    struct Row
-    {
-        uint32_t pixelType;
-        Format format;
-    };
-    static constexpr Row rows[] = {
-        {1, {8, Storage::Bytes, false}},      {28, {8, Storage::Bytes, false}},
-        {2, {10, Storage::Words, false}},     {29, {10, Storage::Words, false}},
-        {3, {12, Storage::Words, false}},     {30, {12, Storage::Words, false}},
-        {4, {16, Storage::Words, false}},     {24, {16, Storage::Words, false}},
-        {5, {8, Storage::Bytes, true}},       {6, {10, Storage::Words, true}},
-        {7, {12, Storage::Words, true}},      {25, {16, Storage::Words, true}},
-        {22, {10, Storage::Packed10, false}}, {23, {10, Storage::Packed10, true}},
-    };
-    const auto row = std::ranges::find(rows, pixelType, &Row::pixelType);
-    return row == std::end(rows) ? nullptr : &row->format;
-}
+constexpr Format kFormats[] = {
+    {1, 8, Storage::Plain, "Y"},      {28, 8, Storage::Plain, "Y"},     {2, 10, Storage::Plain, "Y"},
+    {29, 10, Storage::Plain, "Y"},    {3, 12, Storage::Plain, "Y"},     {30, 12, Storage::Plain, "Y"},
+    {4, 16, Storage::Plain, "Y"},     {24, 16, Storage::Plain, "Y"},    {5, 8, Storage::Plain, "P"},
+    {6, 10, Storage::Plain, "P"},     {7, 12, Storage::Plain, "P"},     {25, 16, Storage::Plain, "P"},
+    {22, 10, Storage::Packed10, "Y"}, {23, 10, Storage::Packed10, "P"}, {8, 8, Storage::Plain, "RGB"},
+    {9, 8, Storage::Plain, "BGR"},    {10, 8, Storage::Plain, "RGB-"},  {11, 8, Storage::Plain, "BGR-"},
+    {12, 10, Storage::Plain, "RGB"},  {13, 10, Storage::Plain, "BGR"},  {14, 12, Storage::Plain, "RGB"},
+    {15, 12, Storage::Plain, "BGR"},  {19, 12, Storage::Plain, "RGB-"}, {20, 12, Storage::Plain, "BGR-"},
+    {26, 8, Storage::Plain, "RGBY"},  {27, 8, Storage::Plain, "BGRY"},  {17, 8, Storage::YCbCr, "RGB"},
+    {32, 8, Storage::YCbCr, "RGB"},   {21, 8, Storage::Jpeg, "RGB"},
+};
 
-// Packs samples without regard to the ends of lines.
-class Packer
+// The lines of an image, with the samples of each pixel side by side.
+class Pixels
 {
 public:
-    explicit Packer(uint8_t* target) : m_target(target) {}
-    ~Packer()
+    Pixels(const Frame& frame, const Format& format, int width, int height) : m_format(format), m_width(width)
     {
-        if (m_count)
-            Flush();
+        m_channels.reserve(format.samples.size());
+        for (const char letter : format.samples) {
+            if (letter != '-')
+                m_channels.emplace_back(frame, width, height, format.bits, FilterOf(letter, frame.sensor));
+        }
     }
 
-    void Put(uint16_t sample)
+    bool RepeatsLineBeforeLast(int y) const { return m_channels[0].RepeatsLineBeforeLast(y); }
+    std::span<const uint16_t> OnlyChannel(int y) { return m_channels[0].Line(y); }
+
+    void WriteLine(int y, uint8_t* target)
     {
-        m_word |= static_cast<uint32_t>(sample) << (10 * m_count);
-        if (++m_count == 3)
-            Flush();
+        if (m_format.samples.size() > m_channels.size())
+            std::fill_n(target, m_width * m_format.PixelBytes(), 0);
+        for (size_t n = 0; n < m_channels.size(); ++n) {
+            if (m_format.SampleBytes() == 1)
+                Spread<uint8_t>(m_channels[n].Line(y), target + n);
+            else
+                Spread<uint16_t>(m_channels[n].Line(y), target + 2 * n);
+        }
     }
 
 private:
-    void Flush()
+    static std::optional<Filter> FilterOf(char letter, const Sensor& sensor)
     {
-        std::memcpy(m_target, &m_word, sizeof m_word);
-        m_target += sizeof m_word;
-        m_word = 0;
-        m_count = 0;
+        if (letter == 'P')
+            return std::nullopt;
+        if (letter == 'Y' || !sensor.colour)
+            return Clear;
+        return letter == 'R' ? Red : letter == 'G' ? Green : Blue;
     }
 
-    uint8_t* m_target;
-    uint32_t m_word = 0;
-    int m_count = 0;
+    template <class Sample>
+    void Spread(std::span<const uint16_t> line, uint8_t* target) const
+    {
+        const size_t step = m_format.samples.size() * sizeof(Sample);
+        for (const uint16_t value : line) {
+            const auto sample = static_cast<Sample>(value);
+            std::memcpy(target, &sample, sizeof sample);
+            target += step;
+        }
+    }
+
+    const Format& m_format;
+    const int m_width;
+    std::vector<Samples> m_channels;
 };
 
-void PaintPacked(Samples& samples, const VyraImageLayout& layout, int height)
+// Samples are packed without regard to the ends of lines.
+void PaintPacked(Pixels& pixels, uint8_t* target, int height)
 {
-    Packer packer(layout.firstLine);
+    uint32_t word = 0;
+    size_t count = 0;
     for (int y = 0; y < height; ++y) {
-        for (const uint16_t sample : samples.Line(y))
-            packer.Put(sample);
+        for (const uint32_t sample : pixels.OnlyChannel(y)) {
+            word = (count % 3 == 0 ? 0 : word) | sample << (10 * (count % 3));
+            std::memcpy(target + count++ / 3 * sizeof word, &word, sizeof word);
+        }
     }
 }
 
-void PaintPlain(Samples& samples, const VyraImageLayout& layout, int height, Storage storage)
+// A pair of pixels has the colour of its first: Cb Y Cr Y. With luma first, the line begins a byte later in
+// that row. The differences are scaled as the library takes them.
+void ToYCbCr(std::span<const uint8_t> rgb, bool lumaFirst, uint8_t* target)
 {
+    const size_t width = rgb.size() / 3;
+    const auto colourAt = [&](size_t x) { return Colour{rgb[3 * x], rgb[3 * x + 1], rgb[3 * x + 2]}; };
+    const auto chroma = [&](size_t x) {
+        const Colour first = colourAt(std::min(x, width - 1) & ~size_t{1});
+        const int luma = first.Through(Clear);
+        const int difference = x % 2 == 0 ? (first.blue - luma) * 148 : (first.red - luma) * 187;
+        return static_cast<uint8_t>(std::clamp(128 + difference / 256, 0, 255));
+    };
+    for (size_t x = 0; x < width; ++x) {
+        target[2 * x + !lumaFirst] = colourAt(x).Through(Clear);
+        target[2 * x + lumaFirst] = chroma(x + lumaFirst);
+    }
+}
+
+void PaintLines(Pixels& pixels, const Format& format, const VyraImageLayout& layout, int height,
+                bool lumaFirst)
+{
+    std::vector<uint8_t> rgb(format.storage == Storage::YCbCr ? layout.pitch / 2 * 3 : 0);
     for (int y = 0; y < height; ++y) {
         uint8_t* target = layout.firstLine + static_cast<size_t>(y) * layout.pitch;
-        if (samples.RepeatsLineBeforeLast(y))
+        if (pixels.RepeatsLineBeforeLast(y)) {
             std::memcpy(target, target - 2 * layout.pitch, layout.pitch);
-        else if (const auto line = samples.Line(y); storage == Storage::Bytes)
-            std::ranges::copy(line, target);
-        else
-            std::memcpy(target, line.data(), line.size_bytes());
+        } else if (format.storage == Storage::YCbCr) {
+            pixels.WriteLine(y, rgb.data());
+            ToYCbCr(rgb, lumaFirst, target);
+        } else {
+            pixels.WriteLine(y, target);
+        }
     }
 }
 
@@ -99,27 +147,32 @@ void PaintPlain(Samples& samples, const VyraImageLayout& layout, int height, Sto
 
 FrameSize Paint(const Frame& frame, const VyraImageLayout& layout, size_t room)
 {
-    const Format* format = FindFormat(layout.pixelType);
+    const Format* format = std::ranges::find(kFormats, layout.pixelType, &Format::pixelType);
     const int width = layout.right - layout.left + 1, height = layout.bottom - layout.top + 1;
-    if (!format || width <= 0 || height <= 0 || layout.left < 0 || layout.top < 0)
+    if (format == std::end(kFormats) || width <= 0 || height <= 0 || layout.left < 0 || layout.top < 0)
         return {};
-    const auto filter = format->bayer ? std::nullopt : std::optional(Clear);
     const auto lines = static_cast<uint32_t>(height);
 
     if (format->storage == Storage::Packed10) {
-        const size_t words = (static_cast<size_t>(width) * height + 2) / 3;
-        if (words * 4 > room)
+        if ((static_cast<size_t>(width) * height + 2) / 3 * 4 > room)
             return {};
-        Samples samples(frame, width, height, format->bits, filter);
-        PaintPacked(samples, layout, height);
+        Pixels pixels(frame, *format, width, height);
+        PaintPacked(pixels, layout.firstLine, height);
         return {lines, static_cast<uint32_t>(width * 4 / 3)};
     }
+    if (format->storage == Storage::Jpeg) {
+        Pixels pixels(frame, *format, width, height);
+        const uint32_t bytes =
+            CompressJpeg({width, height, frame.delivery.output.jpegQuality, frame.number},
+                         [&](int y, uint8_t* rgb) { pixels.WriteLine(y, rgb); }, {layout.firstLine, room});
+        return bytes > 0 ? FrameSize{lines, layout.pitch, bytes} : FrameSize{};
+    }
     // Some sensors send more columns than the image has, and the buffer has room for them.
-    const auto columns = static_cast<int>(layout.pitch / (format->storage == Storage::Bytes ? 1 : 2));
+    const auto columns = static_cast<int>(layout.pitch) / format->PixelBytes();
     if (columns < width || size_t{lines} * layout.pitch > room)
         return {};
-    Samples samples(frame, columns, height, format->bits, filter);
-    PaintPlain(samples, layout, height, format->storage);
+    Pixels pixels(frame, *format, columns, height);
+    PaintLines(pixels, *format, layout, height, frame.delivery.output.lumaFirst);
     return {lines, layout.pitch};
 }
 

@@ -10,7 +10,8 @@ namespace sim {
 
 struct FrameSize
 {
-    uint32_t lines, lineBytes;
+    uint32_t lines = 0, lineBytes = 0;
+    uint32_t compressedBytes = 0;
 };
 
 // Writes at most room bytes from the layout's first line on. Nothing, and no lines, when the image does not

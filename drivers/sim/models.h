@@ -138,7 +138,7 @@ struct Model
 
     uint8_t busAddress = 0; // that the board tells as the sensor's
     BusRegisters busRegisters = BusRegisters::AsTheyCome;
-    bool hasSpi = false; // register lists reach Camera::Spi; without, the FPGA
+    bool hasSpi = false; // register lists and the command channel reach Camera::Spi
 
     double exposureMs = 40; // that shows the scene as it is
     uint32_t capabilities = capability::Usual;

@@ -54,6 +54,9 @@ struct Output
     double black = 0;
     double blur = 0; // radius in pixels of the image, besides that of the lens
 
+    int jpegQuality = 90;
+    bool lumaFirst = false; // YCbCr comes as Y Cr Y Cb, not as Cb Y Cr Y
+
     // Each may be empty.
     std::function<double(double level)> response = {};   // knee points, gamma, a table
     std::function<double(int column)> columnOffset = {}; // a fixed pattern, or its correction

@@ -11,6 +11,15 @@ std::span<const int> First(const Axis& axis, int count)
     return axis.Places().first(std::min(axis.Count(), count));
 }
 
+double LookedUp(const LookupTable::value_type& table, double level)
+{
+    constexpr int pieces = 64;
+    constexpr double white = 4096;
+    const double place = std::clamp(level, 0.0, 1.0) * pieces;
+    const int piece = std::min(static_cast<int>(place), pieces - 1);
+    return std::lerp(table[2 * piece], table[2 * piece + 1], place - piece) / white;
+}
+
 // Each value becomes the mean of its neighbourhood. Its outermost two count in part, so that the least change
 // of the radius changes the image.
 void Smooth(uint8_t* values, int count, size_t stride, double radius, std::vector<int>& sums)
@@ -31,18 +40,18 @@ void Smooth(uint8_t* values, int count, size_t stride, double radius, std::vecto
 
 Samples::Samples(const Frame& frame, int width, int height, int bits, std::optional<Filter> filter)
     : m_frame(frame),
-      m_output(frame.output),
+      m_output(frame.delivery.output),
       m_bits(bits),
       m_filter(filter),
       m_isLit(frame.pattern.kind == Pattern::Kind::Scene || frame.pattern.kind == Pattern::Kind::Wall),
-      m_columns(First(frame.output.columns, width)),
-      m_rows(First(frame.output.rows, height)),
+      m_columns(First(frame.delivery.output.columns, width)),
+      m_rows(First(frame.delivery.output.rows, height)),
       m_seen(m_columns.size()),
       m_samples(width)
 {
-    m_levels[Red] = LevelsFor(m_output.gains.red);
-    m_levels[Green] = m_levels[Clear] = LevelsFor(m_output.gains.green);
-    m_levels[Blue] = LevelsFor(m_output.gains.blue);
+    m_levels[Red] = LevelsFor(Red, m_output.gains.red);
+    m_levels[Green] = m_levels[Clear] = LevelsFor(Green, m_output.gains.green);
+    m_levels[Blue] = LevelsFor(Blue, m_output.gains.blue);
     if (m_isLit && m_output.columnOffset) {
         for (const int column : m_columns)
             m_columnOffsets.push_back(std::lround(m_output.columnOffset(column) * Sample(1)));
@@ -57,17 +66,22 @@ uint16_t Samples::Sample(double level) const
     return static_cast<uint16_t>((level > 0 ? std::min(level, 1.0) : 0) * ((1 << m_bits) - 1) + 0.5);
 }
 
-Samples::Levels Samples::LevelsFor(double gain) const
+Samples::Levels Samples::LevelsFor(Filter filter, double gain) const
 {
-    const double exposure = m_output.exposureMs > 0 ? m_output.exposureMs / m_frame.model.exposureMs : 1;
+    const double exposure =
+        m_output.exposureMs > 0 ? m_output.exposureMs / m_frame.sensor.model->exposureMs : 1;
+    const auto& table = m_frame.delivery.table;
     Levels levels;
     for (size_t seen = 0; seen < levels.size(); ++seen) {
-        if (!m_isLit) {
-            levels[seen] = static_cast<uint16_t>(seen << (m_bits - 8));
-            continue;
+        double level = seen / 255.0;
+        if (m_isLit) {
+            level *= exposure * gain;
+            level = (m_output.response ? m_output.response(level) : level) + m_output.black;
         }
-        const double level = seen / 255.0 * exposure * gain;
-        levels[seen] = Sample((m_output.response ? m_output.response(level) : level) + m_output.black);
+        if (table)
+            levels[seen] = Sample(LookedUp((*table)[filter], level));
+        else
+            levels[seen] = m_isLit ? Sample(level) : static_cast<uint16_t>(seen << (m_bits - 8));
     }
     return levels;
 }
@@ -101,7 +115,7 @@ void Samples::Look(int row, std::span<uint8_t> seen) const
 
 void Samples::LookAtChart(int row, std::span<uint8_t> seen) const
 {
-    const Model& model = m_frame.model;
+    const Model& model = *m_frame.sensor.model;
     const Chart& chart = Chart::OfSize(model.width, model.height);
     const auto filters = Filters(row);
     const uint8_t* const lines[]{chart.Line(row, filters[0]), chart.Line(row, filters[1])};
@@ -154,6 +168,25 @@ void Samples::Expose(int y)
     const int white = Sample(1);
     for (size_t x = 0; x < m_columnOffsets.size(); ++x)
         m_samples[x] = static_cast<uint16_t>(std::clamp(m_samples[x] + m_columnOffsets[x], 0, white));
+    MarkPixels(m_rows[y]);
+}
+
+void Samples::MarkPixels(int row)
+{
+    const int width = static_cast<int>(m_columns.size()), step = m_filter ? 1 : 2;
+    const auto placeOf = [&](const Pixel& pixel) {
+        return pixel.row == row ? std::ranges::find(m_columns, pixel.column) - m_columns.begin() : width;
+    };
+    for (const Pixel& pixel : m_frame.delivery.hotPixels) {
+        if (const auto x = placeOf(pixel); x < width)
+            m_samples[x] = Sample(1);
+    }
+    for (const Pixel& pixel : m_frame.delivery.correctedPixels) {
+        if (const auto x = placeOf(pixel); x < width && width >= 2 * step) {
+            const auto left = x >= step ? x - step : x + step, right = x + step < width ? x + step : x - step;
+            m_samples[x] = static_cast<uint16_t>((m_samples[left] + m_samples[right]) / 2);
+        }
+    }
 }
 
 std::span<const uint16_t> Samples::Line(int y)
@@ -182,6 +215,8 @@ std::span<const uint16_t> Samples::Line(int y)
 bool Samples::RepeatsLineBeforeLast(int y) const
 {
     if (y < 2 || y >= std::ssize(m_rows) || m_isBlurred || m_output.testImage || m_output.alter)
+        return false;
+    if (!m_frame.delivery.hotPixels.empty() || !m_frame.delivery.correctedPixels.empty())
         return false;
     const int row = m_rows[y], before = m_rows[y - 2];
     switch (m_frame.pattern.kind) {

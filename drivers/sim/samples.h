@@ -1,8 +1,8 @@
 // The samples of one image: the scene, as the sensor's output has it.
 #pragma once
 
+#include "drivers/sim/delivery.h"
 #include "drivers/sim/models.h"
-#include "drivers/sim/output.h"
 #include "drivers/sim/scene.h"
 #include "drivers/sim/sim.h"
 
@@ -16,8 +16,8 @@ namespace sim {
 
 struct Frame
 {
-    const Model& model;
-    const Output& output;
+    const Sensor& sensor;
+    const Delivery& delivery;
     sim::Pattern pattern;
     uint32_t number; // since the capture started
     double seconds;  // what moves in the scene goes by this time
@@ -35,13 +35,14 @@ public:
 private:
     using Levels = std::array<uint16_t, 256>; // the samples for each brightness in the scene
 
-    Levels LevelsFor(double gain) const;
+    Levels LevelsFor(Filter filter, double gain) const;
     uint16_t Sample(double level) const;
     std::array<Filter, 2> Filters(int row) const; // of even and odd columns
     void Look(int row, std::span<uint8_t> seen) const;
     void LookAtChart(int row, std::span<uint8_t> seen) const;
     void LookBlurred();
     void Expose(int y);
+    void MarkPixels(int row);
 
     const Frame& m_frame;
     const Output& m_output;

@@ -54,6 +54,16 @@ std::optional<Output> Camera::Programmed() const
     return m_state->electronics.Programmed();
 }
 
+void Camera::HotPixels(std::vector<Pixel> pixels)
+{
+    m_state->electronics.SetHotPixels(std::move(pixels));
+}
+
+void Camera::ColumnPattern(double strength)
+{
+    m_state->electronics.SetColumnPattern(strength);
+}
+
 void Camera::SharpestAt(double position)
 {
     m_state->electronics.SharpestAt(position);

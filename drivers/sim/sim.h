@@ -77,6 +77,17 @@ constexpr uint8_t TileValue(int column, int row) // of the sensor
     return mixed >> 31 ? kBrightTile : kDarkTile;
 }
 
+// How much of a fixed pattern a column of the sensor has, 0 to 1.
+constexpr double ColumnPatternValue(int column)
+{
+    return (uint32_t(column) * 0x9E3779B1 >> 24) / 255.0;
+}
+
+struct Pixel // of the sensor
+{
+    int column, row;
+};
+
 struct Request
 {
     uint32_t code;
@@ -102,6 +113,11 @@ public:
     void Trigger();                           // at the trigger input
     uint32_t Delivered() const;               // images since the World began
     std::optional<Output> Programmed() const; // what the sensor puts out; nothing: no images
+
+    // Flaws of the sensor; it has none at first.
+    void HotPixels(std::vector<Pixel> pixels); // white in all patterns but Ramp
+    void
+    ColumnPattern(double strength); // that share of white, times ColumnPatternValue, adds to Scene and Wall
 
     // The lens, from 0 to 1. Images are sharp everywhere until a test says where they are.
     void SharpestAt(double position);

@@ -15,6 +15,7 @@
 #include "link/timing.h"
 #include "oslib/crc32.h"
 #include "oslib/stopwatch.h"
+#include "renderer/converters.h"
 
 #include <vyra/vyra.h>
 
@@ -309,8 +310,10 @@ void CCaptureEngine::FillRequest(Arrival& image)
         request.sourcePixelType = image.trailer.sourcePixelType;
     if (image.trailer.lineBytes != 0)
         request.sourcePitch = image.trailer.lineBytes;
-    request.sourceDataSize =
-        std::min<size_t>(size_t(image.trailer.lines) * image.trailer.lineBytes, image.slot.imageBytes);
+    const bool tellsLength = request.sourcePixelType == renderer::Jpeg && image.trailer.deviceWordA != 0;
+    const size_t sent =
+        tellsLength ? image.trailer.deviceWordA : size_t(image.trailer.lines) * image.trailer.lineBytes;
+    request.sourceDataSize = std::min(sent, image.slot.imageBytes);
     SkipEmbeddedLines(image);
 
     uint8_t bytesPerPixel = 0;

@@ -1,0 +1,220 @@
+// What boards do to images by their capabilities, and sensors with flaws, through the C interface.
+#include "files/image_file.h"
+#include "tests/eventually.h"
+#include "tests/inside/simulated_camera.h"
+
+#include <set>
+
+namespace {
+
+namespace capability = sim::capability;
+
+struct Boards : SimulatedCameraTest
+{
+    void OpenOn(uint16_t sensorId, const sim::Board& board)
+    {
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = sensorId, .board = board}));
+        area = UseSmallArea();
+    }
+
+    void LetCameraConvert(int32_t mode)
+    {
+        ASSERT_EQ(vy_SetColorConverter(handle, mode, VY_CONVERTER_CAMERA), 0);
+    }
+
+    VY_RECT area{};
+};
+
+TEST_F(Boards, OfEachBlockStatusKeepPlaceAndColoursWhenTheSensorMirrors)
+{
+    for (const uint32_t status : {0, 1, 2, 3}) {
+        SCOPED_TRACE(status);
+        ASSERT_NO_FATAL_FAILURE(OpenOn(8, {.type = 0x40, .blockStatus = status}));
+        ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 1, 0), 0);
+        EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = area.x, .top = area.y, .leftRight = true}));
+        const Picture raw = Take(sim::Flat(200, 80, 20), VY_CM_SENSOR_RAW8);
+        EXPECT_EQ(raw.At(0, 0), 200u);
+        EXPECT_EQ(raw.At(1, 1), 20u);
+    }
+}
+
+TEST_F(Boards, BinAndSubsampleWhatTheSensorCannot)
+{
+    const struct
+    {
+        decltype(&vy_SetBinning) reduce;
+        int32_t mode, x, y;
+    } cases[]{
+        {vy_SetBinning, VY_BINNING_X2 | VY_BINNING_Y2, 2, 2},
+        {vy_SetBinning, VY_BINNING_X4, 4, 1},
+        {vy_SetSubSampling, VY_BINNING_X2 | VY_BINNING_Y4, 2, 4},
+    };
+    for (const auto& [reduce, mode, x, y] : cases) {
+        SCOPED_TRACE(mode);
+        const sim::Board board = sim::FastBoard(0x60).With(capability::Binning | capability::Subsampling);
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 550, .board = board}));
+        ASSERT_EQ(reduce(handle, mode), 0);
+        area = UseSmallArea();
+        EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {area.x * x, area.y * y, double(x), double(y)}));
+    }
+}
+
+TEST_F(Boards, SendColoursInEachOrder)
+{
+    using namespace sim::pixels;
+    sim::Board board = sim::FastBoard(0x60);
+    board.pixelTypes = Rgb8 | Bgr8 | Bgra8 | Yuv422;
+    ASSERT_NO_FATAL_FAILURE(OpenOn(551, board));
+    const struct
+    {
+        int32_t mode, bits;
+        std::vector<uint8_t> first;
+    } cases[]{
+        {VY_CM_RGB8_PACKED, 24, {200, 80, 20}},
+        {VY_CM_BGR8_PACKED, 24, {20, 80, 200}},
+        {VY_CM_BGRA8_PACKED, 32, {20, 80, 200, 0}},
+        {VY_CM_UYVY_PACKED, 16, {77, 109, 194, 109}},
+    };
+    for (const auto& [mode, bits, first] : cases) {
+        LetCameraConvert(mode);
+        Picture picture = Take(sim::Flat(200, 80, 20), mode, bits);
+        picture.bytes.resize(first.size());
+        EXPECT_EQ(picture.bytes, first) << mode;
+    }
+}
+
+TEST_F(Boards, SendJpegFramesOfTheirOwnLength)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenOn(8, {.type = 0x40, .pixelTypes = sim::pixels::Jpeg}));
+    LetCameraConvert(VY_CM_JPEG);
+    std::set<uint32_t> lengths;
+    for (const sim::Pattern pattern : {sim::Flat(9, 9, 9), sim::Tiles}) {
+        const Picture frame = Take(pattern, VY_CM_JPEG, 24);
+        VY_IMAGE_INFO info{};
+        ASSERT_EQ(vy_GetImageInfo(handle, memory.id, &info, sizeof info), 0);
+        const uint32_t length = info.compressed_size;
+        lengths.insert(length);
+        ASSERT_GT(length, 2u);
+        EXPECT_EQ(frame.bytes.at(length - 1), 0xD9);
+    }
+    EXPECT_EQ(lengths.size(), 2u);
+
+    const Picture frame = InMemory();
+    Picture decoded = frame;
+    ImageMemoryDescriptor target{};
+    target.address = decoded.bytes.data();
+    target.width = decoded.width;
+    target.height = decoded.height;
+    target.pitch = decoded.pitch;
+    target.bitsPerPixel = decoded.bits;
+    ASSERT_EQ(Decompress(frame.bytes, target, VY_CM_BGR8_PACKED), 0u);
+    EXPECT_TRUE(ShowsTiles(decoded, {.left = area.x, .top = area.y}));
+}
+
+TEST_F(Boards, ApplyTheirLookupTable)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenOn(550, sim::FastBoard(0x60).With(capability::LookupTable)));
+    VY_LUT_PRESET negative{};
+    negative.preset = VY_LUT_PRESET_NEGATIVE;
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_MAKE_PRESET, &negative, sizeof negative), 0);
+    ASSERT_EQ(Tell(vy_LUT, VY_LUT_SET, negative), 0);
+    ASSERT_EQ(Tell(vy_LUT, VY_LUT_SET_MODE, 1u), 0) << "in the camera";
+    ASSERT_EQ(Tell(vy_LUT, VY_LUT_SET_ON, 1u), 0);
+    EXPECT_NEAR(Take(sim::Flat(60, 60, 60)).Mean(), 195, 1);
+    EXPECT_NEAR(Take(sim::Flat(200, 200, 200)).Mean(), 55, 1);
+    ASSERT_EQ(Tell(vy_LUT, VY_LUT_SET_ON, 0u), 0);
+    EXPECT_EQ(Take(sim::Flat(60, 60, 60)).Mean(), 60);
+}
+
+TEST_F(Boards, DrawTestImagesOfTheirOwn)
+{
+    const std::pair<uint16_t, sim::Board> cameras[]{{550, sim::FastBoard(0x60)}, {7, {0x80}}};
+    for (const auto& [sensorId, board] : cameras) {
+        ASSERT_NO_FATAL_FAILURE(OpenOn(sensorId, board.With(capability::TestImages)));
+        ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_MOVING_RAMP, 0), 0);
+        EXPECT_EQ(Take(sim::Tiles).At(30, 7), 37u);
+        ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_OFF, 0), 0);
+        EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = area.x, .top = area.y}));
+    }
+}
+
+TEST_F(Boards, DivideTriggers)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenOn(550, sim::FastBoard(0x60).With(capability::Prescalers)));
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
+    ASSERT_EQ(Tell(vy_Trigger, VY_TRIGGER_SET_FRAME_PRESCALER, 3u), 0);
+    Prepare();
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    for (int n = 0; n < 8; ++n)
+        camera->Trigger();
+    ASSERT_TRUE(Eventually([&] { return camera->Delivered() >= 2; }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_EQ(camera->Delivered(), 2u);
+}
+
+TEST_F(Boards, PlayTheSetsOfTheSequencer)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenOn(550, sim::FastBoard(0x60).With(capability::Sequencer)));
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+    ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 1u), 0);
+    ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SELECT_FEATURE, uint64_t{VY_SEQUENCED_EXPOSURE}), 0);
+    ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_FEATURE, 1u), 0);
+    constexpr double exposures[]{10, 20, 30};
+    for (uint32_t set = 0; set < 3; ++set) {
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SELECT, set), 0);
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, exposures[set]), 0);
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_PATH, VY_PATH{0, (set + 1) % 3, 1, 0}), 0);
+        ASSERT_EQ(vy_Sequencer(handle, VY_SEQUENCER_STORE, nullptr, 0), 0);
+    }
+    ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_START, 1u), 0);
+    ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 0u), 0);
+    ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET, 1u), 0);
+    for (const double ms : {20, 30, 10, 20})
+        EXPECT_NEAR(Brightness(200), 200 * ms / 40, 10) << ms << " ms";
+}
+
+TEST_F(Boards, OrTheLibraryCorrectHotPixels)
+{
+    for (const uint32_t corrects : {0u, uint32_t{capability::HotPixelCorrection}}) {
+        SCOPED_TRACE(corrects);
+        ASSERT_NO_FATAL_FAILURE(OpenOn(7, sim::Board{0x80}.With(corrects)));
+        const sim::Pixel hot{area.x + 20, area.y + 9};
+        camera->HotPixels({hot});
+        uint16_t list[]{1, uint16_t(hot.column), uint16_t(hot.row)};
+        ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list, sizeof list), 0);
+        ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
+        EXPECT_EQ(Take(sim::Flat(90, 90, 90)).At(20, 9), 90u);
+        ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_OFF, nullptr, 0), 0);
+        EXPECT_EQ(Take(sim::Flat(90, 90, 90)).At(20, 9), 255u);
+    }
+}
+
+TEST_F(Boards, ShowTheColumnPatternOfTheSensor)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenOn(550, {0x60}));
+    const double black = Brightness(0);
+    camera->ColumnPattern(0.1);
+    const Picture dark = Take(sim::Wall(0, 0, 0));
+    for (int x = 0; x < area.width; ++x)
+        ASSERT_NEAR(dark.At(x, x % area.height), black + 26 * sim::ColumnPatternValue(area.x + x), 1) << x;
+}
+
+TEST_F(Boards, ShowLessDetailTheFartherTheLensIsFromItsPlace)
+{
+    for (const uint16_t sensorId : {550, 551}) {
+        ASSERT_NO_FATAL_FAILURE(OpenOn(sensorId, {0x60}));
+        double before = 1e18;
+        for (const double distance : {0.0, 0.02, 0.04, 0.3, 0.6}) {
+            camera->SharpestAt(camera->LensPosition() + distance);
+            const Picture picture = Take(sim::Tiles);
+            double detail = 0;
+            for (int y = 0; y < picture.height; ++y) {
+                for (int x = 1; x < picture.width; ++x)
+                    detail += std::pow(double(picture.At(x, y)) - picture.At(x - 1, y), 2);
+            }
+            EXPECT_LT(detail, std::exchange(before, detail)) << sensorId << " at " << distance;
+        }
+    }
+}
+
+}
