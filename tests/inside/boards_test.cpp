@@ -155,7 +155,8 @@ TEST_F(Boards, DivideTriggers)
 TEST_F(Boards, PlayTheSetsOfTheSequencer)
 {
     ASSERT_NO_FATAL_FAILURE(OpenOn(550, sim::FastBoard(0x60).With(capability::Sequencer)));
-    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+    ASSERT_EQ(vy_SetFrameRate(handle, 25, nullptr), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE), 0);
     ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 1u), 0);
     ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SELECT_FEATURE, uint64_t{VY_SEQUENCED_EXPOSURE}), 0);
     ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_FEATURE, 1u), 0);

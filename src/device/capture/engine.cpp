@@ -264,6 +264,9 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
         queue.StopLive(kStopByForce);
         return code;
     }
+    // What the application does next may be refused while a capture runs.
+    if (queue.IsLiveActive(&running) && running && IsFinished())
+        queue.StopLive(kStopByForce);
     return ResultOfFreeze();
 }
 
