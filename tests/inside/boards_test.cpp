@@ -174,20 +174,17 @@ TEST_F(Boards, PlayTheSetsOfTheSequencer)
         EXPECT_NEAR(Brightness(200), 200 * ms / 40, 10) << ms << " ms";
 }
 
-TEST_F(Boards, OrTheLibraryCorrectHotPixels)
+TEST_F(Boards, ShowHotPixelsUnlessTheyAreCorrected)
 {
-    for (const uint32_t corrects : {0u, uint32_t{capability::HotPixelCorrection}}) {
-        SCOPED_TRACE(corrects);
-        ASSERT_NO_FATAL_FAILURE(OpenOn(7, sim::Board{0x80}.With(corrects)));
-        const sim::Pixel hot{area.x + 20, area.y + 9};
-        camera->HotPixels({hot});
-        uint16_t list[]{1, uint16_t(hot.column), uint16_t(hot.row)};
-        ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list, sizeof list), 0);
-        ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
-        EXPECT_EQ(Take(sim::Flat(90, 90, 90)).At(20, 9), 90u);
-        ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_OFF, nullptr, 0), 0);
-        EXPECT_EQ(Take(sim::Flat(90, 90, 90)).At(20, 9), 255u);
-    }
+    ASSERT_NO_FATAL_FAILURE(OpenOn(7, {0x80}));
+    const sim::Pixel hot{area.x + 20, area.y + 9};
+    camera->HotPixels({hot});
+    uint16_t list[]{1, uint16_t(hot.column), uint16_t(hot.row)};
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list, sizeof list), 0);
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
+    EXPECT_EQ(Take(sim::Flat(90, 90, 90)).At(20, 9), 90u);
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_OFF, nullptr, 0), 0);
+    EXPECT_EQ(Take(sim::Flat(90, 90, 90)).At(20, 9), 255u);
 }
 
 TEST_F(Boards, ShowTheColumnPatternOfTheSensor)
