@@ -29,9 +29,7 @@ std::pair<Feature&, std::string> Split(const Features& features, const std::stri
 
 }
 
-Nodes::Nodes(std::shared_ptr<Features> features) : m_features(std::move(features))
-{
-}
+Nodes::Nodes(std::shared_ptr<Features> features) : m_features(std::move(features)) {}
 
 int64_t Nodes::Integer(const std::string& name, const std::string& selected) const
 {
@@ -125,9 +123,7 @@ void Nodes::ForgetWrites()
     m_features->writes.emplace();
 }
 
-Camera::Camera(std::shared_ptr<CameraState> state) : Nodes({state, &state->features}), m_state(state)
-{
-}
+Camera::Camera(std::shared_ptr<CameraState> state) : Nodes({state, &state->features}), m_state(state) {}
 
 void Camera::Show(Scene scene)
 {

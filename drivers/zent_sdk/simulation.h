@@ -43,7 +43,7 @@ struct CameraOptions
     std::string vendor = "ORX GmbH";
     std::string userName = {};
     bool coupledBinning = false; // writing one direction sets the other, too
-    size_t fewestBuffers = 1; // that its stream asks for
+    size_t fewestBuffers = 1;    // that its stream asks for
 };
 
 // What a pixel of the sensor sees, of 4095, with 10 ms of exposure and no gain. Grey is made of it as
@@ -141,7 +141,8 @@ public:
     bool IsAcquiring() const;
 
     // Lines. A trigger that comes early waits for its turn, so that no test depends on the machine's speed.
-    void Trigger(const std::string& line = "Line0", std::chrono::microseconds width = std::chrono::seconds(1));
+    void Trigger(const std::string& line = "Line0",
+                 std::chrono::microseconds width = std::chrono::seconds(1));
     void MissTrigger(); // one that comes while the sensor is busy
     void SetLine(const std::string& line, bool high);
     uint64_t Flashes(const std::string& line) const; // exposures that an output has signalled
@@ -155,8 +156,8 @@ public:
 
     // The SDK notices these at its next update, though open handles fail at once.
     void Unplug();
-    void Replug();                      // with its files, user sets, name and stored address
-    void UseElsewhere(bool used);       // by another program
+    void Replug();                       // with its files, user sets, name and stored address
+    void UseElsewhere(bool used);        // by another program
     void SetIpAddress(uint32_t address); // until it starts anew; it can be opened within 192.168.0.x
 
     // A short loss of the link, which handles and settings survive. The SDK tells at once.

@@ -29,7 +29,7 @@ public:
     ~Turn();
     Turn(const Turn&) = delete;
 
-    static void Afterwards(std::function<void()> job); // when the lock has been given back
+    static void Afterwards(std::function<void()> job);   // when the lock has been given back
     static void Aside(const std::function<void()>& job); // now, without the lock
 
     static void WakeAll(); // after a change that somebody may be waiting for

@@ -38,8 +38,10 @@ void AddCameraAddresses(Adapter& adapter)
     add("GevDeviceMACAddress", [](auto& camera) -> int64_t { return camera.macAddress; });
     add("GevDeviceIPAddress", [](auto& camera) -> int64_t { return camera.ip.address; });
     add("GevDeviceSubnetMask", [](auto& camera) -> int64_t { return camera.ip.mask; });
-    add("DevicePersistentIPAddress", [](auto& camera) { return camera.features.Int("GevPersistentIPAddress"); });
-    add("DevicePersistentSubnetMask", [](auto& camera) { return camera.features.Int("GevPersistentSubnetMask"); });
+    add("DevicePersistentIPAddress",
+        [](auto& camera) { return camera.features.Int("GevPersistentIPAddress"); });
+    add("DevicePersistentSubnetMask",
+        [](auto& camera) { return camera.features.Int("GevPersistentSubnetMask"); });
     add("DevicePairedHostIPAddress", [](auto& camera) -> int64_t { return camera.open ? kHostAddress : 0; });
     add("DevicePairedHostMACAddress", [](auto& camera) { return camera.open ? kHostMacAddress : 0; });
     f.Enumeration("GevDeviceIPConfigurationStatus", {"DHCP", "PersistentIP", "ForceIP"})
@@ -64,8 +66,12 @@ Adapter::Adapter(const WorldState& world, Transport transport)
     : world(world), transport(transport), name(transport == Transport::GigE ? "eth0" : "usb0")
 {
     features.Integer("DeviceCount").Computed([this](auto&) { return std::ssize(Cameras()); });
-    features.Integer("DeviceSelector").Within([this](auto&) { return Limits(0, std::ssize(Cameras()) - 1, 1); });
-    features.String("DeviceSerialNumber").Computed([this](auto&) { return SelectedCamera(*this).options.serial; });
+    features.Integer("DeviceSelector").Within([this](auto&) {
+        return Limits(0, std::ssize(Cameras()) - 1, 1);
+    });
+    features.String("DeviceSerialNumber").Computed([this](auto&) {
+        return SelectedCamera(*this).options.serial;
+    });
     if (transport == Transport::GigE) {
         AddAdapterAddresses(features);
         AddCameraAddresses(*this);
@@ -93,7 +99,8 @@ void WorldState::Clear()
             adapters[transport]->present = false;
         adapters[transport] = std::make_shared<Adapter>(*this, transport);
     }
-    producers = {{"/simulated/orx_gevgentl.cti", Transport::GigE}, {"/simulated/orx_u3vgentl.cti", Transport::Usb}};
+    producers = {{"/simulated/orx_gevgentl.cti", Transport::GigE},
+                 {"/simulated/orx_u3vgentl.cti", Transport::Usb}};
     version = {1, 8, 0};
     furnished = false;
 }

@@ -40,7 +40,8 @@ void AddDirection(CameraState& camera, const Direction& names, const Direction& 
     f.Integer(names.sensor, sensorSize).ReadOnly();
     f.Integer(names.offset).Within([&](auto&) {
         const Axis axis = AxisOf(f, names);
-        return Limits(0, RoundDown(std::max(axis.Reduced() - axis.size, 0), names.offsetStep), names.offsetStep);
+        return Limits(0, RoundDown(std::max(axis.Reduced() - axis.size, 0), names.offsetStep),
+                      names.offsetStep);
     });
     f.Integer(names.size, RoundDown(sensorSize, names.sizeStep)).Locked().Within([&](auto&) {
         const Axis axis = AxisOf(f, names);
@@ -60,9 +61,11 @@ void Fit(Features& f, const Direction& names)
     const Axis axis = AxisOf(f, names);
     if (axis.offset + axis.size <= axis.Reduced())
         return;
-    const int size = std::clamp(RoundDown(axis.Reduced(), names.sizeStep), std::min(names.smallest, axis.size), axis.size);
+    const int size =
+        std::clamp(RoundDown(axis.Reduced(), names.sizeStep), std::min(names.smallest, axis.size), axis.size);
     f.Set(names.size, size);
-    f.Set(names.offset, std::min(axis.offset, RoundDown(std::max(axis.Reduced() - size, 0), names.offsetStep)));
+    f.Set(names.offset,
+          std::min(axis.offset, RoundDown(std::max(axis.Reduced() - size, 0), names.offsetStep)));
 }
 
 std::string ColorFilterOf(const CameraState& camera)

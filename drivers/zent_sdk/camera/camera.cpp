@@ -109,7 +109,8 @@ Clock::duration CameraState::Period() const
     if (fixedPeriod.count())
         return fixedPeriod;
     const Feature& rate = features["AcquisitionFrameRate"];
-    const Number perSecond = signals.IsTriggered() ? features.LimitsOf(rate).maximum : features.Real(rate.name);
+    const Number perSecond =
+        signals.IsTriggered() ? features.LimitsOf(rate).maximum : features.Real(rate.name);
     return std::max(Seconds(1 / perSecond), Microseconds("ExposureTime"));
 }
 
@@ -136,7 +137,8 @@ Frame CameraState::Expose(Clock::time_point due)
     signals.Expose();
 
     Frame frame{.id = m_exposed,
-                .timestamp = static_cast<uint64_t>(std::chrono::nanoseconds(*m_lastFrame - m_poweredAt).count()),
+                .timestamp =
+                    static_cast<uint64_t>(std::chrono::nanoseconds(*m_lastFrame - m_poweredAt).count()),
                 .hasChunks = features.Int("ChunkModeActive") != 0,
                 .recipe = RecipeOf(*this)};
     if (!nextFates.empty()) {

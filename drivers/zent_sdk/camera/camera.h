@@ -39,7 +39,10 @@ class CameraState
 public:
     CameraState(const CameraOptions& options, uint32_t number); // the number makes serial and addresses
 
-    bool HasColorSensor() const { return options.model == Model::Color || options.model == Model::PackedColor; }
+    bool HasColorSensor() const
+    {
+        return options.model == Model::Color || options.model == Model::PackedColor;
+    }
     bool IsReachable() const;
 
     void PowerOn();

@@ -19,7 +19,8 @@ void AddIdentity(CameraState& camera)
     f.Float("DeviceTemperature", 41.5).ReadOnly();
     f.Command("DeviceReset", [&camera] { camera.PowerOn(); });
 
-    Feature& filter = f.Enumeration("DeviceOpticalFilterType", {"HQ", "GL", "DL", "Normal", "RED", "GU", "None"});
+    Feature& filter =
+        f.Enumeration("DeviceOpticalFilterType", {"HQ", "GL", "DL", "Normal", "RED", "GU", "None"});
     filter.Computed([color](auto&) { return color ? "HQ" : "GL"; });
 
     f.String("DeviceFamilyName", "XN-KG").ReadOnly();
@@ -42,7 +43,8 @@ void AddNetwork(CameraState& camera)
     f.Integer("GevMACAddress", camera.macAddress).ReadOnly();
     f.Boolean("GevCurrentIPConfigurationDHCP", true).Kept(Keeping::Permanent);
     f.Boolean("GevCurrentIPConfigurationPersistentIP").Kept(Keeping::Permanent);
-    for (const char* name : {"GevPersistentIPAddress", "GevPersistentSubnetMask", "GevPersistentDefaultGateway"})
+    for (const char* name :
+         {"GevPersistentIPAddress", "GevPersistentSubnetMask", "GevPersistentDefaultGateway"})
         f.Integer(name).Within(0, UINT32_MAX).Kept(Keeping::Permanent);
 }
 

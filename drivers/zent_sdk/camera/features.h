@@ -113,7 +113,7 @@ public:
     void LosePower();
     bool Allows(const Feature& feature, const Value& value, const Selected& selected) const;
 
-    std::function<void()> changed; // after anything was written
+    std::function<void()> changed;                  // after anything was written
     std::optional<std::vector<std::string>> writes; // a log, when somebody wants it
 
 private:

@@ -165,8 +165,8 @@ std::vector<std::string> FormatsOf(Model model)
     case Model::PackedMono:
         return {"Mono8", "Mono10g40ORX", "Mono12g24ORX"};
     default:
-        return {"BayerRG8", "BayerRG10", "BayerRG12", "BayerRG10p", "BayerRG12p", "Mono8", "Mono10", "Mono12",
-                "RGB8", "BGR8", "RGB10p32", "BGR10p32"};
+        return {"BayerRG8", "BayerRG10", "BayerRG12", "BayerRG10p", "BayerRG12p", "Mono8",
+                "Mono10",   "Mono12",    "RGB8",      "BGR8",       "RGB10p32",   "BGR10p32"};
     }
 }
 

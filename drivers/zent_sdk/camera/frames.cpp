@@ -61,14 +61,14 @@ const TestPattern& PatternNamed(std::string_view name)
 // A colour sensor is less sensitive to red and blue, which gives a white balance something to do.
 Scene ChartScene(const FrameRecipe& recipe)
 {
-    const auto chart = sim::Chart::OfSize((recipe.x.sensor + 1) & ~1, (recipe.y.sensor + 1) & ~1);
-    if (!recipe.colorSensor)
-        return [chart](int x, int y) { return Grey(chart->Line(y, false)[x] * 16); };
-    return [chart](int x, int y) {
-        const auto at = [&](int column, int line) { return chart->Line(line, true)[column]; };
-        return Light{uint16_t(at(x & ~1, y & ~1) * 12), uint16_t(at((x & ~1) | (~y & 1), y) * 16),
-                     uint16_t(at(x | 1, y | 1) * 10)};
+    using enum sim::Filter;
+    const sim::Chart& chart = sim::Chart::OfSize(recipe.x.sensor, recipe.y.sensor);
+    const auto at = [&chart](int x, int y, sim::Filter filter, int sensitivity) {
+        return static_cast<uint16_t>(chart.Line(y, filter)[chart.Place(x)] * sensitivity);
     };
+    if (!recipe.colorSensor)
+        return [at](int x, int y) { return Grey(at(x, y, Clear, 16)); };
+    return [at](int x, int y) { return Light{at(x, y, Red, 12), at(x, y, Green, 16), at(x, y, Blue, 10)}; };
 }
 
 // Binning takes the mean.

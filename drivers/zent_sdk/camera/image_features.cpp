@@ -80,7 +80,8 @@ std::array<double, 9> MatrixOf(const Features& f)
 {
     std::array<double, 9> matrix;
     for (size_t i = 0; i < matrix.size(); ++i)
-        matrix[i] = f.Real("ColorCorrectionMatrixValue", f.Text("ColorCorrectionMatrix") + '/' + kElements[i]);
+        matrix[i] =
+            f.Real("ColorCorrectionMatrixValue", f.Text("ColorCorrectionMatrix") + '/' + kElements[i]);
     return matrix;
 }
 

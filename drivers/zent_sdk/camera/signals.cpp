@@ -52,13 +52,15 @@ void Signals::AddLines()
         .Per("LineSelector")
         .Initially([](const Selected& line) { return line == "Line1" ? "Output" : "Input"; })
         .WritableIf([](const Selected& line) { return line == "Line2" || line == "Line3"; });
-    f.Enumeration("LineSource", {"Off", "ExposureActive", "FlashActive", "Counter0Active", "PWM0", "UserOutput0",
-                                 "UserOutput1", "UserOutput2", "UserOutput3"})
+    f.Enumeration("LineSource", {"Off", "ExposureActive", "FlashActive", "Counter0Active", "PWM0",
+                                 "UserOutput0", "UserOutput1", "UserOutput2", "UserOutput3"})
         .Per("LineSelector")
         .WritableIf([](const Selected& line) { return line != "Line0"; });
     f.Boolean("LineInverter").Per("LineSelector");
     f.Float("LineNoiseFilterDuration").Per("LineSelector").Within(0, 65'535);
-    f.Boolean("LineStatus").Per("LineSelector").Computed([this](auto& line) { return int64_t{LineLevel(line)}; });
+    f.Boolean("LineStatus").Per("LineSelector").Computed([this](auto& line) {
+        return int64_t{LineLevel(line)};
+    });
     f.Integer("LineStatusAll").Computed([this](auto&) {
         int64_t all = 0;
         for (size_t bit = 0; bit < std::size(kLines); ++bit)
@@ -74,9 +76,11 @@ void Signals::AddCounters()
     const std::string selector = "CounterSelector";
     f.Enumeration(selector, {"Counter0", "Counter1"});
     f.Enumeration("CounterEventSource", {"Off", "ExposureStart", "ExposureTriggerMissed"}).Per(selector);
-    f.Enumeration("CounterTriggerSource", {"Off", "AcquisitionStart", "Line0", "Line2", "Line3"}).Per(selector);
+    f.Enumeration("CounterTriggerSource", {"Off", "AcquisitionStart", "Line0", "Line2", "Line3"})
+        .Per(selector);
     f.Enumeration("CounterTriggerActivation", Activations()).Per(selector);
-    f.Enumeration("CounterResetSource", {"Off", "CounterTrigger", "Counter0End", "Counter1End"}).Per(selector);
+    f.Enumeration("CounterResetSource", {"Off", "CounterTrigger", "Counter0End", "Counter1End"})
+        .Per(selector);
     f.Integer("CounterDuration", 1).Per(selector).Within(1, UINT32_MAX, 1);
     f.Integer("CounterValue").Per(selector).Computed([this](auto& name) { return m_counters[name].value; });
     f.Command("CounterReset", [this, selector] { ResetCounter(m_features.Text(selector)); });
@@ -152,7 +156,8 @@ void Signals::Edge(const std::string& signal, bool high)
     if (f.Text("TriggerSource") == signal && ActsAt(f.Text("TriggerActivation"), high))
         Trigger();
     for (const auto& [name, counter] : m_counters) {
-        if (f.Text("CounterTriggerSource", name) == signal && ActsAt(f.Text("CounterTriggerActivation", name), high))
+        if (f.Text("CounterTriggerSource", name) == signal &&
+            ActsAt(f.Text("CounterTriggerActivation", name), high))
             StartCounter(name);
     }
 }
@@ -221,7 +226,8 @@ void Signals::Expose()
     Count("ExposureStart");
     for (const char* line : kLines) {
         const std::string source = m_features.Text("LineSource", line);
-        if (m_features.Text("LineMode", line) == "Output" && (source == "ExposureActive" || source == "FlashActive"))
+        if (m_features.Text("LineMode", line) == "Output" &&
+            (source == "ExposureActive" || source == "FlashActive"))
             ++m_flashes[line];
     }
 }

@@ -12,7 +12,10 @@ constexpr int64_t kFileBufferSize = 4096;
 void AddUserSets(CameraState& camera)
 {
     Features& f = camera.features;
-    const auto selected = [&]() -> auto& { return camera.userSets[f.Text("UserSetSelector")]; };
+    const auto selected = [&]() -> auto&
+    {
+        return camera.userSets[f.Text("UserSetSelector")];
+    };
     f.Enumeration("UserSetSelector", {"Default", "UserSet0", "UserSet1"}).Kept(Keeping::Transient);
     f.Command("UserSetLoad", [=, &f] { f.Restore(selected()); }).Locked();
     f.Command("UserSetSave", [=, &f] { selected() = f.Save(); }).Locked().WritableIf([&f](auto&) {

@@ -45,16 +45,15 @@ SystemDescriptor::SystemDescriptor(const ProducerFile& file)
 {
 }
 
-Producer::Producer(const std::string& path) : system(Load(path))
-{
-}
+Producer::Producer(const std::string& path) : system(Load(path)) {}
 
 InterfaceDescriptor::InterfaceDescriptor(const std::string& systemKey, std::shared_ptr<Adapter> adapter)
     : Descriptor(systemKey, adapter->name), adapter(adapter), life(adapter->life)
 {
 }
 
-System::System(const SystemDescriptor& descriptor) : Module(descriptor.key), m_transport(descriptor.file.transport)
+System::System(const SystemDescriptor& descriptor)
+    : Module(descriptor.key), m_transport(descriptor.file.transport)
 {
 }
 
@@ -69,7 +68,8 @@ void System::UpdateInterfaces()
         m_told = Find<ZENT_INTERFACE_FOUND, InterfaceDescriptor>(*this, adapter);
 }
 
-Interface::Interface(const InterfaceDescriptor& descriptor) : Module(descriptor.key), m_adapter(descriptor.adapter)
+Interface::Interface(const InterfaceDescriptor& descriptor)
+    : Module(descriptor.key), m_adapter(descriptor.adapter)
 {
     map.emplace(std::shared_ptr<Features>(m_adapter, &m_adapter->features), [this](bool) {
         if (!m_adapter->present)
@@ -82,7 +82,8 @@ void Interface::UpdateDevices()
     const bool lost = TellLost();
     const bool found = TellFound();
     if (lost || found)
-        Notify<ZENT_LIST_CHANGED>(Event::ListChanged, [](auto callback, void* context) { callback(context); });
+        Notify<ZENT_LIST_CHANGED>(Event::ListChanged,
+                                  [](auto callback, void* context) { callback(context); });
     for (const auto& descriptor : m_told)
         descriptor->TellChanges();
 }

@@ -68,6 +68,9 @@ static void Refuse()
 }
 
 #define ZENT_FUNCTION(name, arguments)
-#define ZENT_UNUSED(name) \
-    int32_t ZENT_##name() { return Answer(#name, Refuse); }
+#define ZENT_UNUSED(name)                                                                                    \
+    int32_t ZENT_##name()                                                                                    \
+    {                                                                                                        \
+        return Answer(#name, Refuse);                                                                        \
+    }
 #include "zent/sdk_functions.inc"

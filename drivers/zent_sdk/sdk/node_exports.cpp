@@ -7,12 +7,12 @@
 using namespace zent_sim;
 
 // The handles of a kind of node, and the conversions to them and back.
-#define NODE_KIND(CAPITALS, Name) \
-    static Node& Of(ZENT_##CAPITALS##_NODE* handle) \
-    { \
-        return Global<Registry>().Find<Node>(handle).As(ZENT_NODE_TYPE_##CAPITALS); \
-    } \
-    GET(Node_To##Name##Node, it.As(ZENT_NODE_TYPE_##CAPITALS).ToHandle()) \
+#define NODE_KIND(CAPITALS, Name)                                                                            \
+    static Node& Of(ZENT_##CAPITALS##_NODE* handle)                                                          \
+    {                                                                                                        \
+        return Global<Registry>().Find<Node>(handle).As(ZENT_NODE_TYPE_##CAPITALS);                          \
+    }                                                                                                        \
+    GET(Node_To##Name##Node, it.As(ZENT_NODE_TYPE_##CAPITALS).ToHandle())                                    \
     VIEW(Name##Node_ToNode)
 
 namespace {

@@ -32,7 +32,8 @@ void Object::AddLeftovers(std::vector<std::string>& names) const
 
 ZENT_CALLBACK* Object::Listen(Event event, AnyCallback callback, void* context)
 {
-    const auto& listener = m_listeners.emplace_back(std::make_shared<Listener>(Listener{event, callback, context}));
+    const auto& listener =
+        m_listeners.emplace_back(std::make_shared<Listener>(Listener{event, callback, context}));
     return reinterpret_cast<ZENT_CALLBACK*>(listener.get());
 }
 

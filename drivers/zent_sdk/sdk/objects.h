@@ -53,7 +53,9 @@ public:
     template <class Callback>
     void Notify(Event event, auto call)
     {
-        Tell(event, [=](AnyCallback callback, void* context) { call(reinterpret_cast<Callback>(callback), context); });
+        Tell(event, [=](AnyCallback callback, void* context) {
+            call(reinterpret_cast<Callback>(callback), context);
+        });
     }
 
 private:

@@ -15,7 +15,8 @@ Buffer::Buffer(void* memory, size_t size, std::function<void()> revoked)
 {
 }
 
-Stream::Stream(const StreamDescriptor& descriptor) : Module(descriptor.key), m_connection(descriptor.connection)
+Stream::Stream(const StreamDescriptor& descriptor)
+    : Module(descriptor.key), m_connection(descriptor.connection)
 {
     m_connection->Check(false);
     if (std::exchange(m_connection->hasStream, true))
@@ -47,7 +48,8 @@ void Stream::CheckIdle(const Buffer& buffer) const
 {
     if (std::ranges::none_of(m_buffers, [&](const Buffer& own) { return &own == &buffer; }))
         throw Failure(ZENT_RETURN_CODE_INVALID_HANDLE, "The buffer belongs to another stream");
-    if (std::ranges::count(m_queued, &buffer) || std::ranges::count(m_finished, &buffer) || m_filling == &buffer)
+    if (std::ranges::count(m_queued, &buffer) || std::ranges::count(m_finished, &buffer) ||
+        m_filling == &buffer)
         throw Failure(ZENT_RETURN_CODE_BAD_ACCESS, "The buffer is in a queue");
 }
 
@@ -120,7 +122,8 @@ void Stream::KillWait()
 std::optional<Clock::time_point> Stream::NextFrameTime() const
 {
     const CameraState& camera = *m_connection->camera;
-    if (!m_grabbing || !m_framesLeft || !m_connection->IsAlive() || (camera.waitsForBuffers && m_queued.empty()))
+    if (!m_grabbing || !m_framesLeft || !m_connection->IsAlive() ||
+        (camera.waitsForBuffers && m_queued.empty()))
         return std::nullopt;
     return camera.NextFrameTime();
 }
