@@ -88,15 +88,15 @@ struct Turnover
 };
 
 // An update may take its whole time-out, so all run side by side. Nobody asks for their failures.
-class Tasks
+void RunSideBySide(const std::vector<std::function<void()>>& tasks)
 {
-public:
-    void Start(std::function<void()> task) { m_tasks.push_back(std::async(std::launch::async, task)); }
-    void Wait() { m_tasks.clear(); }
-
-private:
-    std::vector<std::future<void>> m_tasks;
-};
+    std::vector<std::future<void>> results;
+    for (const auto& task : tasks)
+        results.push_back(
+            std::async(&task == &tasks.back() ? std::launch::deferred : std::launch::async, task));
+    if (!results.empty())
+        results.back().wait(); // here; the others are waited for as they end
+}
 
 }
 
@@ -245,17 +245,17 @@ void ZentDeviceManager::Update()
     Changes changes;
     OpenProducers(changes);
 
-    Tasks tasks;
+    std::vector<std::function<void()>> tasks;
     for (WatchedSystem& watched : m_systems)
-        tasks.Start([&] { watched.system.UpdateInterfaces(systemUpdateTimeout); });
-    tasks.Wait();
+        tasks.push_back([&] { watched.system.UpdateInterfaces(systemUpdateTimeout); });
+    RunSideBySide(std::exchange(tasks, {}));
 
     for (WatchedSystem& system : m_systems) {
         TakeInterfaceReports(system, changes);
         for (WatchedInterface& watched : system.interfaces)
-            tasks.Start([&] { watched.interface.UpdateDevices(interfaceUpdateTimeout); });
+            tasks.push_back([&] { watched.interface.UpdateDevices(interfaceUpdateTimeout); });
     }
-    tasks.Wait();
+    RunSideBySide(std::exchange(tasks, {}));
 
     for (WatchedSystem& system : m_systems) {
         for (WatchedInterface& interface : system.interfaces)

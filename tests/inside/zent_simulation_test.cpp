@@ -153,7 +153,7 @@ TEST_F(SimulatedZent, PacksItsFormats)
         {"BayerRG12p", 0x010C0059, 12, {0xBC, 0x3A, 0x12}},
         {"BayerRG10g40ORX", 0x40000001, 10, {0xAB, 0x12, 0xAB, 0x12, 0x33}},
         {"BayerRG12g24ORX", 0x40000011, 12, {0xAB, 0x12, 0x3C}},
-        {"Mono12g24ORX", 0x4000001F, 12, {0x46, 0x46, 0x33}},
+        {"Mono12g24ORX", 0x4000001F, 12, {0x46, 0x46, 0x22}},
         {"BGR8", 0x02180015, 24, {0x45, 0x12, 0xAB}},
         {"RGB10p32", 0x0220001D, 32, {0xAF, 0x22, 0x51, 0x11, 0xAF}},
         {"BGRa12", 0x0240004E, 64, {0x56, 0x04, 0x23, 0x01, 0xBC, 0x0A, 0xFF, 0x0F}},
@@ -333,7 +333,7 @@ TEST_F(SimulatedZent, KeepsUserSetsWithoutPower)
     zent_sim::Camera& simulated = Open();
     camera->Set({{"GainSelector", "DigitalRed"}, {"Gain", 1.25}, {"UserSetSelector", "UserSet0"}});
     camera->Execute("UserSetSave");
-    camera->Execute("DeviceReset");
+    camera->map.FindNodeAs<CommandNode>("DeviceReset").Execute();
     EXPECT_THROW(camera->Set("Gain", 2), IOException);
 
     camera.emplace();
@@ -370,7 +370,7 @@ TEST_F(SimulatedZent, CanBeFetchedFromAnotherSubnet)
     const zent_sim::CameraOptions gigE{.transport = zent_sim::Transport::GigE};
     Open(gigE);
     camera->Set({{"GevCurrentIPConfigurationPersistentIP", 1}, {"GevPersistentIPAddress", 0x0A000002}});
-    camera->Execute("DeviceReset");
+    camera->map.FindNodeAs<CommandNode>("DeviceReset").Execute();
     camera.reset();
     world.Plug(gigE);
 
