@@ -1,7 +1,8 @@
 #include "virtual_device/pixel_formats.h"
 
 #include "img/pixel_types.h"
-#include "vyra/vyra.h"
+
+#include <vyra/vyra.h>
 
 #include <algorithm>
 
