@@ -16,7 +16,7 @@ namespace {
 
 constexpr int32_t kMaxTriggerDelay = 4000000;
 
-// The steps of a change of trigger answer -1, whatever their own code.
+// The steps of a change of trigger answer kFailure, whatever their own code.
 void Demand(bool succeeded)
 {
     Require(succeeded, kFailure);

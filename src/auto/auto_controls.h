@@ -51,6 +51,6 @@ uint32_t SensorFunctions(CDevice& device);
 uint32_t RunningSensorFunctions(CDevice& device);
 AutoImageControl::AutoImageController& ImageController(CDevice& device);
 
-void CheckWhiteBalancePreconditions(CDevice& device); // throws 532 or 546
+void CheckWhiteBalancePreconditions(CDevice& device); // throws kNoColorsToBalance or kWrongBinningToBalance
 int DisableSensorWhiteBalance(CDevice& device);
 void UpdateEngineAutoStatistics(CDevice& device); // the conversion measures what the controls need

@@ -31,11 +31,11 @@ public:
     void SetMode(uint32_t mode); // 0 off
     uint32_t GetSubMode() const;
     void SetSubMode(uint32_t once);
-    void SelectEvaluation(uint32_t evaluation); // throws 32 for an unknown one
+    void SelectEvaluation(uint32_t evaluation); // throws kInvalidParameter for an unknown one
     uint32_t GetSelectedEvaluation() const;
     void SetFinishedCallback(std::function<void()> call);
     uint32_t GetSkipFrames() const;
-    void SetSkipFrames(uint32_t count);       // throws 32 outside the range
+    void SetSkipFrames(uint32_t count);       // throws kInvalidParameter outside the range
     int GetConfiguration(void* params) const; // the 63 bytes of vy_AutoParameter
     int SetConfiguration(const void* params);
     int GetDefaultConfiguration(void* params) const;

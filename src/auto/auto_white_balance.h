@@ -31,7 +31,7 @@ public:
     int ProcessImage(const CapturedImage& image, int32_t red, int32_t green, int32_t blue);
     bool IsEnabled() const { return m_enabled != 0; }
 
-    void Enable(uint32_t mode); // throws 7 or 5
+    void Enable(uint32_t mode); // throws kNotSupportedByCamera or kNotSupported
     int EnableNoThrow(uint32_t mode, uint8_t rethrow);
     void GetEnabled(uint32_t* mode) const { *mode = m_enabled; }
     void SetKind(uint32_t kind);

@@ -1,5 +1,6 @@
 #include "auto/edge_enhancement.h"
 
+#include "base/return_codes.h"
 #include "img/pixel_layout.h"
 #include "platform/vectorized.h"
 
@@ -264,10 +265,10 @@ private:
 uint32_t CEdgeEnhancement::SetFactor(uint8_t factor)
 {
     if (factor > 32)
-        return 32;
+        return kInvalidParameter;
     m_factor = factor;
     m_kind = factor == 0 ? 0 : factor == 16 ? 2 : 1;
-    return 0;
+    return kSuccess;
 }
 
 uint32_t CEdgeEnhancement::SetLevel(uint32_t kind)
@@ -277,17 +278,17 @@ uint32_t CEdgeEnhancement::SetLevel(uint32_t kind)
         m_factor = 4;
     else if (kind == 2)
         m_factor = 16;
-    return 0;
+    return kSuccess;
 }
 
 uint32_t CEdgeEnhancement::Apply(const renderer::ConversionRequest& image)
 {
     if (m_kind == 0 || m_factor == 0)
-        return 0;
+        return kSuccess;
     try {
         Sharpener(image, m_factor, m_buffer).Run();
-        return 0;
+        return kSuccess;
     } catch (const std::bad_alloc&) {
-        return 30;
+        return kOutOfMemory;
     }
 }

@@ -1,6 +1,8 @@
 // The link on which a sensor's pixels reach the camera's FPGA: its set-up, power-up and power-down.
 #pragma once
 
+#include "base/return_codes.h"
+
 #include <cstdint>
 
 struct CDriverBase;
@@ -108,8 +110,8 @@ class CMipiInterface : public iDataInterface
 public:
     explicit CMipiInterface(CDriverBase& device) : m_device(device) {}
 
-    int PowerUp() override { return 0; }
-    int PowerDown() override { return 0; }
+    int PowerUp() override { return kSuccess; }
+    int PowerDown() override { return kSuccess; }
     int Configure(const CMipiInterfaceConfigAptina& configuration);
 
 private:

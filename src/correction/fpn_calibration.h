@@ -17,7 +17,7 @@ struct CalibrationLimits
 {
     float dark, bright;
 
-    static CalibrationLimits Of(uint32_t level, uint32_t fullScale); // throws 32
+    static CalibrationLimits Of(uint32_t level, uint32_t fullScale); // throws kInvalidParameter
 };
 
 struct CalibrationVerdict

@@ -8,7 +8,7 @@
 // Takes away what the light and the lens make of an even scene: a quadratic surface. The mean stays.
 void RemoveFrameShading(std::span<float> frame, uint32_t width);
 
-// The ends are mirrored: there have to be more than six sigma values. Throws 32.
+// The ends are mirrored: there have to be more than six sigma values. Throws kInvalidParameter.
 std::vector<float> GaussianSmooth1D(std::span<const float> values, double sigma);
 
 // The means of all columns at one brightness, and what they would be without a fixed pattern.
@@ -17,7 +17,7 @@ struct ColumnLevel
     std::vector<float> means, smooth;
 };
 
-// gain * (value - offset) brings each column onto the smooth curve of every level. Throws -1 when a column
+// gain * (value - offset) brings each column onto the smooth curve of every level. Throws kFailure when a column
 // doesn't tell them: it is black, or the same at all levels.
 void FitColumnGainOffset(std::span<const ColumnLevel> levels, std::vector<double>& gains,
                          std::vector<double>& offsets);

@@ -60,7 +60,7 @@ public:
     int RefreshEepromImage();
     int CopyBoardInfo(BoardEepromRecord* out) const;
     bool IsPersistentMemorySupported() override;
-    int GetTemperatureValue(uint32_t* level); // 0 to 2; 7 when the camera doesn't measure it
+    int GetTemperatureValue(uint32_t* level); // 0 to 2; kNotSupportedByCamera when the camera doesn't measure it
     std::shared_ptr<sequencer::ISequencerControl> GetSequencerControl() const { return m_sequencer; }
 
     event_mgr::Event_manager& GetEventManager() { return *m_eventManager; } // events that the library makes
@@ -233,7 +233,7 @@ public:
     PausedLive& operator=(PausedLive&&) = delete;
     ~PausedLive() { Resume(); }
 
-    int Stop();   // 0 also when nothing runs; -1 when it can't be stopped, 32 without a device
+    int Stop();   // succeeds also when nothing runs; kInvalidParameter without a device
     void Pause(); // the same, failures are thrown
     int Resume();
 
@@ -256,7 +256,7 @@ int WhilePaused(CDevice& device, auto change)
         return code;
     const int code = change();
     const int restarted = live.Resume();
-    return code != 0 ? code : restarted;
+    return code != kSuccess ? code : restarted;
 }
 
 // Feature bits of the camera's firmware.

@@ -1,5 +1,6 @@
 #include "img/color_modes.h"
 
+#include "base/return_codes.h"
 #include "img/pixel_types.h"
 
 #include <algorithm>
@@ -128,11 +129,11 @@ int CColmodeInfEl::SetConverter(uint32_t converter)
 {
     constexpr uint32_t known = 1 | 2 | 4 | 8 | 16 | 32 | 64 | 256;
     if (!std::has_single_bit(converter) || !(converter & known))
-        return 591;
+        return kConverterNotSupported;
     if (!(converter & supportedConverters))
-        return 590;
+        return kPixelFormatNotSupported;
     selectedConverter = converter;
-    return 0;
+    return kSuccess;
 }
 
 void CColormodeInf::Clear()
@@ -199,13 +200,13 @@ int CColormodeInf::SetConverterForMode(int32_t colorMode, uint32_t converter)
     if (colorMode == int32_t(kAllModes)) {
         for (auto& [code, mode] : m_modes)
             mode.SetConverter(converter); // modes that can't keep theirs
-        return 0;
+        return kSuccess;
     }
     const auto found = m_modes.find(colorMode);
     if (found == m_modes.end())
-        return 545;
+        return kInvalidColorFormat;
     if (!(converter & found->second.supportedConverters))
-        return 590;
+        return kPixelFormatNotSupported;
     return found->second.SetConverter(converter);
 }
 

@@ -17,7 +17,7 @@ public:
     uint32_t defaultConverter = 0;
     uint32_t supportedConverters = 0; // mask
 
-    int SetConverter(uint32_t converter); // 0, 590 not supported, 591 no converter
+    int SetConverter(uint32_t converter); // kPixelFormatNotSupported, kConverterNotSupported
 };
 
 class CColormodeInf
@@ -32,7 +32,7 @@ public:
     const CColmodeInfEl* Find(int32_t colorMode) const; // null: not offered
     bool GetConverterInfo(int32_t colorMode, uint32_t* supported, uint32_t* selected,
                           uint32_t* standard) const;
-    int SetConverterForMode(int32_t colorMode, uint32_t converter); // 0, 545 unknown mode, 590, 591
+    int SetConverterForMode(int32_t colorMode, uint32_t converter); // kInvalidColorFormat: unknown mode
 
     // The selections in the camera's stored parameter record (945 bytes).
     void StoreSelectedConverters(std::span<uint8_t> record) const;

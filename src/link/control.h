@@ -29,7 +29,7 @@ public:
     CaptureControl(CDrvQueueMgr& queue, ImgGeometryClass& geometry);
     ~CaptureControl();
 
-    bool Open(bool reload); // reload: keeps the wanted configuration but the geometry; throws 31
+    bool Open(bool reload); // reload: keeps the wanted configuration but the geometry; throws kException
     void Close(bool force); // force: also forgets the driver's events
     bool IsOpen() const { return m_open; }
 

@@ -1,6 +1,7 @@
 // What every sensor class gets: the way to the camera's driver, its queue, its processor and its buses.
 #pragma once
 
+#include "base/return_codes.h"
 #include "link/driver.h"
 #include "link/queue.h"
 
@@ -15,11 +16,11 @@ class CEventHandler;
 // What the parts of a device ask of the whole; the defaults serve parts that stand alone.
 struct DeviceHost
 {
-    virtual int GetSensorInfo(SensorInfoRecord&) { return 0; }
-    virtual int CopyEepromImage(std::span<uint8_t, 64>) { return -1; }
+    virtual int GetSensorInfo(SensorInfoRecord&) { return kSuccess; }
+    virtual int CopyEepromImage(std::span<uint8_t, 64>) { return kFailure; }
     virtual uint16_t ReportedSensorId() { return 0; }       // as the camera's board tells it
     virtual uint16_t ReadSensorRegisterWord() { return 0; } // the sensor chip's own revision
-    virtual int RefreshBoardInfo() { return 0; }
+    virtual int RefreshBoardInfo() { return kSuccess; }
     virtual void SetSourceFormat(uint16_t /*format*/, uint32_t /*colorMode*/, uint32_t /*converter*/) {}
     virtual bool IsPersistentMemorySupported() { return false; }
     virtual uint32_t ExternalTrigger() { return 0; }
@@ -28,7 +29,7 @@ struct DeviceHost
     // For the library's own threads: does the work between two calls of the application, unless it is
     // cancelled before its turn comes.
     virtual void WithCameraLocked(const std::atomic<bool>& /*cancelled*/, const std::function<void()>&) {}
-    virtual int CaptureVideo(int /*wait*/, int /*mode*/) { return -1; }
+    virtual int CaptureVideo(int /*wait*/, int /*mode*/) { return kFailure; }
 };
 
 // Messages to the camera's processor.

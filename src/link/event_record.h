@@ -29,8 +29,8 @@ public:
     void Signal(uint32_t message);
     void SignalError(uint16_t code); // VY_MSG_ERROR, which carries a code
 
-    // Answer 32 for other numbers.
-    int InitEvent(int handle, uint32_t event); // keeps a duplicate; 0: none. 32 also when it is no eventfd
+    // Answer kInvalidParameter for other numbers.
+    int InitEvent(int handle, uint32_t event); // keeps a duplicate; 0: none. kInvalidParameter also when it is no eventfd
     int ExitEvent(uint32_t event);             // forgets the handle and disables the event
     int EnableEvent(uint32_t event);
     int DisableEvent(uint32_t event);

@@ -49,7 +49,7 @@ static_assert(sizeof(CaptureStatusRecord) == 1088);
 // Describes a chip of the application's on the camera's bus. Byte 2: its address, times two.
 using BusDeviceRecord = std::array<uint8_t, 22>;
 
-// Unless stated otherwise an operation returns an internal code: 0, or -1 while the queue is not open. Those
+// Unless stated otherwise an operation returns an internal code, kFailure while the queue is not open. Those
 // that return bool and fill an output answer false, with 0 in the output, when there is nothing to ask.
 class CDrvQueueMgr
 {
@@ -112,7 +112,7 @@ public:
     int GetBoardStatusWord(uint32_t* standby) const;
 
     // ---- Trigger
-    int SetTriggerMode(uint32_t count); // images a trigger; throws 32
+    int SetTriggerMode(uint32_t count); // images a trigger; throws kInvalidParameter
     int GetTriggerCount(uint32_t* count);
     int GetTriggerBlock(uint32_t* count) { return GetTriggerCount(count); }
     int GetTriggerInfo(ValueRange* range);
@@ -132,7 +132,7 @@ public:
     int GetTriggerInput(uint32_t* value);
     int ChangeTriggerConfigHeld(bool on);                 // bit 0x20000 of the trigger mode
     int ChangeTriggerConfigHeld2(bool on);                // bit 0x10000: global shutter
-    int SetTriggerBurst(uint32_t frames, uint32_t lines); // each 1 to 64; throws 32
+    int SetTriggerBurst(uint32_t frames, uint32_t lines); // each 1 to 64; throws kInvalidParameter
     void RestoreTriggerBurst(); // after a new start of the camera, which has 1 and 1 until it is told
     int GetTriggerBurst(uint32_t* frames, uint32_t* lines);
     int GetTriggerBurstInfo(ValueRange* range);
@@ -195,7 +195,7 @@ public:
 
     // ---- Colour modes
     int GetConverterInfo(uint32_t mode, uint32_t* supported, uint32_t* selected, uint32_t* standard);
-    int SetColorMode(uint32_t mode); // 545, 589, 590
+    int SetColorMode(uint32_t mode); // refuses unknown modes, and those that the camera lacks
     int SetConverter(uint32_t mode, uint32_t converter);
     bool IsDirectColorMode(uint32_t mode); // the camera delivers the mode itself
     void UpdateDirectFlag(uint32_t mode);
@@ -226,7 +226,7 @@ public:
     // ---- The driver's image buffers
     uint32_t GetImageMemoryCount() const; // blocks
     uint32_t GetImageMemoryCountDefault() const;
-    void SetImageMemoryCount(uint32_t blocks);  // throws 54 while capturing, as the next
+    void SetImageMemoryCount(uint32_t blocks);  // throws kCaptureRunning while capturing, as the next
     void SetImageMemoryCountMode(uint32_t mib); // memory to aim at
     uint32_t GetImageMemoryCountMin() const;    // MiB now
     uint32_t GetImageMemoryCountMax() const;    // MiB by default
@@ -334,7 +334,7 @@ private:
     int EditConfig(auto change);
     template <class Value>
     int ReadConfig(Value* value, auto read);
-    int CheckTrigger(); // 5: the board has none
+    int CheckTrigger(); // kNotSupported: the board has none
     int ChangeTriggerBit(uint32_t bit, bool on);
     int StoreFlash(uint32_t delay, uint32_t duration, uint32_t period);
     bool IsDebounceAvailable() const;

@@ -1,6 +1,8 @@
 // Numbers in INI files, decimal or hexadecimal (0x1F).
 #pragma once
 
+#include "base/return_codes.h"
+
 #include <SimpleIni.h>
 
 #include <cstdint>
@@ -42,10 +44,10 @@ SI_Error IniSetTypedValue(CSimpleIniA& file, const char* section, const char* ke
 inline int IniErrorToCode(SI_Error result)
 {
     if (result >= 0)
-        return 0;
+        return kSuccess;
     if (result == SI_NOMEM)
-        return 30;
-    return result == SI_FAIL || result == SI_FILE ? 50 : -1;
+        return kOutOfMemory;
+    return result == SI_FAIL || result == SI_FILE ? kCannotOpenFile : kFailure;
 }
 
 }

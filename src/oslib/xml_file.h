@@ -7,7 +7,7 @@
 
 namespace oslib {
 
-// Throw a VYIErrorException with 50 when the file can't be opened; reading throws others for a bad file.
+// Throw kCannotOpenFile when the file can't be opened; reading throws others for a bad file.
 boost::property_tree::ptree ReadXmlFile(const std::filesystem::path& file);
 void WriteXmlFile(const std::filesystem::path& file, const boost::property_tree::ptree& tree);
 

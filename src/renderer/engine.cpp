@@ -195,7 +195,7 @@ int CEngine::SetBayerConversionMode(uint32_t mode)
     if (mode > 4)
         return kInvalidParameter;
     m_state->Change([&](Settings& s) { s.bayerConversionMode = mode; });
-    return 0;
+    return kSuccess;
 }
 
 uint32_t CEngine::GetBayerConversionMode() const
@@ -213,7 +213,7 @@ int CEngine::SetColorCorrection(uint32_t mode, const double* matrix)
         std::copy_n(matrix, 9, settings.matrix.begin());
     // vy_Convert sets it for every image.
     m_state->tablesDirty |= before != std::pair(settings.colorCorrectionMode, settings.matrix);
-    return 0;
+    return kSuccess;
 }
 
 uint32_t CEngine::GetColorCorrectionMode() const
@@ -250,7 +250,7 @@ double CEngine::GetSaturationV() const
 int CEngine::SetActiveColorMode(int32_t, uint32_t selectedConverter)
 {
     m_state->Change([&](Settings& s) { s.selectedConverter = selectedConverter; });
-    return 0;
+    return kSuccess;
 }
 
 // ---- White balance ----
@@ -310,7 +310,7 @@ int CEngine::SetWhiteBalanceOffsets(int32_t red, int32_t green, int32_t blue)
         s.offsetsActive =
             std::ranges::any_of(s.whiteBalanceOffsets, [](int32_t offset) { return offset != 0; });
     });
-    return 0;
+    return kSuccess;
 }
 
 // Makes the means of red, green and blue equal: the strongest keeps its level.
@@ -367,7 +367,7 @@ int PlaceTarget(ConversionRequest& image, bool xAbsolute, bool yAbsolute)
     if (left + image.width() * bytes > image.target.pitch)
         return kBufferTooSmall;
     image.target.address += left + (yAbsolute ? size_t(image.aoiTop) * image.target.pitch : 0);
-    return 0;
+    return kSuccess;
 }
 
 bool HoldsWholeImage(const ConversionRequest& image)
@@ -442,12 +442,12 @@ int CEngine::State::CorrectHotPixels(ConversionRequest& image)
         if (int result = hotPixels.CorrectHotPixels(image))
             return result;
     if (!hotPixels.adaptive.IsEnabled() || !sensor)
-        return 0;
+        return kSuccess;
     uint32_t master = 0, red = 0, green = 0, blue = 0, factor = 100;
     sensor->GetCurrentGains(&master, &red, &green, &blue);
     sensor->GetGainFactorTable(0x8000, master, &factor);
     hotPixels.adaptive.Apply(image, factor / 100.0);
-    return 0;
+    return kSuccess;
 }
 
 int CEngine::State::PrepareSource(ConversionRequest& image, const Settings& current, uint32_t flags)

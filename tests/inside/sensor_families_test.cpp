@@ -82,6 +82,48 @@ struct E2v : Classic
     uint32_t blackLevel = 90;
 };
 
+struct Mt9p001 : Classic
+{
+    using Classic::Classic;
+
+    int WriteRestart(uint32_t bits) override { return Note("restart " + std::to_string(bits)); }
+};
+
+// Its automatic exposure is off, and has left a digital gain behind.
+struct Mt9p111 : Classic
+{
+    using Classic::Classic;
+
+    int InitSensor(uint32_t) override { return Give(&gain, 128); }
+    int SetHardwareGamma(uint32_t) override { return kSuccess; }
+    int GetSensorAutoSupport(uint32_t* functions) override { return Give(functions, VY_AUTO_CAN_SENSOR_BOTH); }
+    int SwitchAutomatic(uint32_t, uint32_t, const Now&, uint32_t*, double*) override { return kSuccess; }
+    int GetDigitalGain(uint32_t* value, bool) override { return Give(value, gain); }
+    int SetDigitalGain(uint32_t value) override { return Give(&gain, value); }
+    uint32_t GetOutputMode() override { return outputMode; }
+    int Zoom(uint32_t command, void* data, uint32_t size) override
+    {
+        if (command == VY_ZOOM_CAPS)
+            CommandBuffer{data, size}.Put(1u);
+        return command == VY_ZOOM_SET ? Note("zoom") : kSuccess;
+    }
+
+    uint32_t gain = 0, outputMode = 0;
+};
+
+struct TwoHalves : E2v
+{
+    using E2v::E2v;
+
+    uint32_t GetSensorHalf() override { return 2; }
+    int SetBlackLevelHalf(uint32_t, uint32_t, uint32_t, uint32_t half) override
+    {
+        return Note("black " + std::to_string(half), half == failingHalf ? kIoFailed : kSuccess);
+    }
+
+    uint32_t failingHalf = 0;
+};
+
 class SensorFamilies : public testing::Test
 {
 protected:
@@ -269,6 +311,41 @@ TEST_F(SensorFamilies, E2vBlackLevelFollowsItsShutter)
     uint32_t shutter = camera::feature::RollingShutter;
     EXPECT_EQ(sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_SHUTTER, &shutter, sizeof shutter), 0);
     EXPECT_EQ(sensor.settings.blackLevelOffset, 132u);
+}
+
+TEST_F(SensorFamilies, Mt9p001BeginsANewFrameAfterItsStart)
+{
+    StartClassic<Mt9p001>(11);
+    EXPECT_EQ(calls.back(), "restart 1");
+}
+
+TEST_F(SensorFamilies, Mt9p111GetsItsDigitalGainBackAndItsZoomWhereItHasOne)
+{
+    Mt9p111& module = StartClassic<Mt9p111>(523);
+    for (const uint32_t outputMode : {0u, 1u}) {
+        module.gain = 300;
+        module.outputMode = outputMode;
+        EXPECT_EQ(sensor.SensorBaseReinit(1, 1), 0);
+        EXPECT_EQ(module.gain, 300u);
+        EXPECT_EQ(CallsLike("zoom").size(), outputMode);
+    }
+}
+
+TEST_F(SensorFamilies, BothHalvesOfARoboticBoardGetTheBlackLevel)
+{
+    TwoHalves& chip = StartClassic<TwoHalves>(80);
+    device.queue.SetBoardType(camera::kRoboticBoard);
+    board.Answer(request::SensorFeatureGet, [](std::span<uint8_t>) { return 0; });
+    const auto steps = [&] { // the sensor hears of each selection twice
+        calls.erase(std::ranges::unique(calls).begin(), calls.end());
+        return std::exchange(calls, {});
+    };
+    calls.clear();
+    EXPECT_EQ(sensor.SetBlackLevel(0, 50), 0);
+    EXPECT_EQ(steps(), (Calls{"103 = 1", "black 1", "103 = 2", "black 2", "103 = 2"}));
+    chip.failingHalf = 1;
+    EXPECT_EQ(sensor.SetBlackLevel(0, 60), kIoFailed);
+    EXPECT_EQ(steps(), (Calls{"103 = 1", "black 1", "103 = 2"}));
 }
 
 TEST_F(SensorFamilies, DriverOfARoboticBoardHearsOfTheSensorHalf)

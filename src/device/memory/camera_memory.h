@@ -10,7 +10,7 @@
 class CDevice;
 class CDriver;
 
-// Failures are VYIErrorExceptions; cameras without such a memory throw 7.
+// Failures are VYIErrorExceptions; cameras without such a memory throw kNotSupportedByCamera.
 class ICameraMemoryAccessProvider
 {
 public:

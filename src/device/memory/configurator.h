@@ -15,7 +15,7 @@ public:
     virtual void SetEnabled(bool on) = 0;
     virtual uint32_t GetDeviceId() = 0;
     bool IsEnabled();
-    bool IsSupported(); // true, or throws 7
+    bool IsSupported(); // true, or throws kNotSupportedByCamera
 };
 
 // Of a closed camera, named by a handle word with bit 0x8000 and its device identifier. Throws.

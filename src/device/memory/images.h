@@ -157,8 +157,8 @@ public:
     explicit CSequence(CMemory& memory) : m_memory(memory) {}
 
     int AddImage(uint32_t memoryId);
-    int RemoveImage(uint32_t memoryId); // every place it has; 119 while the application has it locked
-    int Clear();                        // 119, nothing removed, while the application has one locked
+    int RemoveImage(uint32_t memoryId); // every place it has; kImageLocked while the application has it locked
+    int Clear();                        // kImageLocked, nothing removed, while the application has one locked
     void StartAnewWithNextAdd();        // the next added memory replaces all
 
     uint32_t GetLength() const;

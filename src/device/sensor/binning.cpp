@@ -247,7 +247,8 @@ int CSensorBase::ProgramBinning(SensorGeometry::Reduction* wanted)
         const int code = classic->SetBinning(wanted->inSensor);
         return code == kSuccess && ClockFollowsBinning(Family()) ? LimitPixelClock() : code;
     }
-    constexpr int kHorizontalForBoth = 517, kVerticalForBoth = 700; // what the sensor did instead
+    // With these codes a Zent camera tells what it did instead.
+    constexpr int kHorizontalForBoth = kCancelled, kVerticalForBoth = kEndOfList;
     const int code = camera->SetBinning(wanted->mode);
     if (Family() != SensorFamily::Zent || (code != kHorizontalForBoth && code != kVerticalForBoth))
         return code;

@@ -56,7 +56,7 @@ int CPassiveMulticastSensor::GetSensorInfo(SensorInfoRecord* info)
     info->width = known ? m_image.width : real.width;
     info->height = known ? m_image.height : real.height;
     info->colour = !known ? real.colour : GetModelFlag132() ? bayer : mono;
-    return 0;
+    return kSuccess;
 }
 
 int CPassiveMulticastSensor::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
@@ -64,20 +64,20 @@ int CPassiveMulticastSensor::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t 
     const ImageInfo& image = Image();
     const bool whole =
         x0 == 0 && y0 == 0 && x1 + int64_t{1} == image.width && y1 + int64_t{1} == image.height;
-    return whole ? 0 : -1;
+    return whole ? kSuccess : kFailure;
 }
 
 int CPassiveMulticastSensor::GetAoi(Rect* area)
 {
     const ImageInfo& image = Image();
     *area = {0, 0, image.width - 1, image.height - 1};
-    return 0;
+    return kSuccess;
 }
 
 int CPassiveMulticastSensor::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets)
 {
     m_real->sensor.GetColorCorrectionMatrix(kind, sets);
-    return 0;
+    return kSuccess;
 }
 
 int CPassiveMulticastSensor::GetModelFlag132()
@@ -111,7 +111,7 @@ int CPassiveMulticastSensor::ColorConverter(uint32_t colorMode, uint32_t* conver
     });
     if (!accepted)
         *converters = 0;
-    return 0;
+    return kSuccess;
 }
 
 }

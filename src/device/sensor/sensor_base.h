@@ -101,7 +101,7 @@ public:
     int RestoreFocusBoardState();
     int StopWorkers();  // the device is gone
     int OnBoardClose(); // the board closes
-    int PrepareCmosisExit() { return camera ? camera->PrepareExit() : -1; }
+    int PrepareCmosisExit() { return camera ? camera->PrepareExit() : kFailure; }
     void SetCmosisModeRequest(uint32_t keep) { settings.keepsOutputMode = keep != 0; }
 
     // ---- Identity ----
@@ -118,7 +118,7 @@ public:
     int GetMicronReadoutHint(uint32_t* hint) const;
     int GetCcdTimingWord();
     uint16_t ReadSensorRegisterWord();
-    std::shared_ptr<camera::sequencer::Sequencer> GetSequencer(); // throws 5
+    std::shared_ptr<camera::sequencer::Sequencer> GetSequencer(); // throws kNotSupported
     std::shared_ptr<CLut> GetLut() const { return m_lut; }
     ColorTemperatureCtrl& GetColorTemperature() { return *m_colorTemperature; }
 
@@ -163,7 +163,7 @@ public:
     int GetAoiSequenceSupportE2v(uint32_t* support);
 
     int GetSensorScalerInfo(void* info, uint32_t size);
-    int SetSensorScaler(uint32_t mode, double factor); // throws 32 for a factor that is not offered
+    int SetSensorScaler(uint32_t mode, double factor); // throws kInvalidParameter for a factor that is not offered
 
     // ---- Binning, subsampling, mirror (binning.cpp) ----
     int ApplyBinning(uint32_t mode, uint32_t force);
@@ -261,7 +261,7 @@ public:
     int CmosisExposureCommand206(uint32_t* standard);
     int CmosisExposureCommand207(uint32_t* minimumMaximumIncrement);
     int SetGlobalShutter(uint32_t on);
-    uint32_t GetGlobalShutterSupport(); // answers the state, 7 without one
+    uint32_t GetGlobalShutterSupport(); // answers the state, kNotSupportedByCamera without one
     uint32_t GetGlobalShutter();        // answers the support
     int SetShutterMode168(uint32_t mode);
     uint32_t GetShutterMode169();
@@ -300,7 +300,7 @@ public:
     uint32_t GetGpioConfigByte561();
     uint32_t GetGpioConfigByte562();
     uint32_t GetFlashStrobeIoSupport();
-    int SetAgc(uint32_t) { return 32; }
+    int SetAgc(uint32_t) { return kInvalidParameter; }
 
     // ---- Color (color.cpp) ----
     int ColorTemperatureCommand(uint32_t command, void* buffer, uint32_t size);
@@ -378,7 +378,7 @@ public:
     int WriteFpgaRegisterCamera(uint32_t address, uint32_t value);
     int GetExtendedRegister(uint32_t index, uint16_t* value);
     int SetExtendedRegister(uint32_t index, uint16_t value);
-    int CheckI2cAddress(uint32_t device) const; // 547: the library's own
+    int CheckI2cAddress(uint32_t device) const; // kInvalidBusAddress: the library's own
     int GetSupportedTestImageMask(uint32_t* images);
     int GetSupportedTestImages(uint32_t* images); // with the board's; throws
     int SetSensorTestImage(uint32_t image, uint32_t value);
@@ -541,7 +541,7 @@ private:
     T Value(Question<T> question, std::type_identity_t<T> failed)
     {
         T value{};
-        return (Sensor().*question)(&value) == 0 ? value : failed;
+        return (Sensor().*question)(&value) == kSuccess ? value : failed;
     }
     uint32_t CameraLimit(Question<> question, uint32_t boardFactor, uint32_t step);
 
