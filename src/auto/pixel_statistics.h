@@ -32,7 +32,8 @@ struct ValueCounts
 };
 
 bool CanCountValues(uint32_t colorMode);
-ValueCounts CountValues(const CapturedImage& image, const ControlArea& area, bool parallel); // else throws kNotSupported
+ValueCounts CountValues(const CapturedImage& image, const ControlArea& area,
+                        bool parallel); // else throws kNotSupported
 
 // For vy_GetImageHistogram: 256 counters each for blue, green and red, or only the first for 8-bit grey.
 void ComputeImageHistogram(const ImageMemoryDescriptor& image, uint32_t colorMode, uint32_t* histogram,

@@ -14,9 +14,10 @@ using Function = decltype(VY_CALLBACK::function);
 class Mgr
 {
 public:
-    int Register(Function function, void* context, uint32_t* id); // kInvalidParameter: no function, kAccessDenied: there is one already
-    int
-    Unregister(uint32_t id); // kNoCamera: there is none, kInvalidParameter: id 0. Waits while the function runs on another thread
+    int Register(Function function, void* context,
+                 uint32_t* id);  // kInvalidParameter: no function, kAccessDenied: there is one already
+    int Unregister(uint32_t id); // kNoCamera: there is none, kInvalidParameter: id 0. Waits while the
+                                 // function runs on another thread
 
     // The function gets copies of both records. Answers its result, 0 without a function.
     uint32_t Invoke(const S_VY_CALLBACK_EVCTX_IMAGE_PROCESSING& image,

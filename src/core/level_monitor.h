@@ -23,8 +23,8 @@ public:
     explicit LevelMonitor(CDevice& device); // levels by the kind of camera
     LevelMonitor(const Levels& levels, Reader read);
 
-    // Handlers run on the timers' thread, in the order of their groups 3 to 5. Watches are 0 to 2. Answer kInvalidParameter
-    // for other numbers.
+    // Handlers run on the timers' thread, in the order of their groups 3 to 5. Watches are 0 to 2. Answer
+    // kInvalidParameter for other numbers.
     int Connect(uint32_t watch, uint32_t group, std::function<void()> handler);
     int Disconnect(uint32_t watch, uint32_t group);
     int SetLevel(uint32_t watch, double level);

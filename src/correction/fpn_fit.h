@@ -17,8 +17,8 @@ struct ColumnLevel
     std::vector<float> means, smooth;
 };
 
-// gain * (value - offset) brings each column onto the smooth curve of every level. Throws kFailure when a column
-// doesn't tell them: it is black, or the same at all levels.
+// gain * (value - offset) brings each column onto the smooth curve of every level. Throws kFailure when a
+// column doesn't tell them: it is black, or the same at all levels.
 void FitColumnGainOffset(std::span<const ColumnLevel> levels, std::vector<double>& gains,
                          std::vector<double>& offsets);
 

@@ -60,7 +60,8 @@ public:
     int RefreshEepromImage();
     int CopyBoardInfo(BoardEepromRecord* out) const;
     bool IsPersistentMemorySupported() override;
-    int GetTemperatureValue(uint32_t* level); // 0 to 2; kNotSupportedByCamera when the camera doesn't measure it
+    int
+    GetTemperatureValue(uint32_t* level); // 0 to 2; kNotSupportedByCamera when the camera doesn't measure it
     std::shared_ptr<sequencer::ISequencerControl> GetSequencerControl() const { return m_sequencer; }
 
     event_mgr::Event_manager& GetEventManager() { return *m_eventManager; } // events that the library makes

@@ -30,8 +30,9 @@ public:
     void SignalError(uint16_t code); // VY_MSG_ERROR, which carries a code
 
     // Answer kInvalidParameter for other numbers.
-    int InitEvent(int handle, uint32_t event); // keeps a duplicate; 0: none. kInvalidParameter also when it is no eventfd
-    int ExitEvent(uint32_t event);             // forgets the handle and disables the event
+    int InitEvent(int handle,
+                  uint32_t event); // keeps a duplicate; 0: none. kInvalidParameter also when it is no eventfd
+    int ExitEvent(uint32_t event); // forgets the handle and disables the event
     int EnableEvent(uint32_t event);
     int DisableEvent(uint32_t event);
     int IsEventEnabled(uint32_t* enabled, uint32_t event);

@@ -57,7 +57,12 @@ TEST_F(ClassicFrame, ProgramEndsAtAPollThatNeverComesTrue)
 {
     const uint64_t start = platform::TickMs();
     board.ForgetRequests();
-    EXPECT_EQ(chip.Run({{1, 0x81}, Step::Poll(1, 0x80, 0x80, 5, 100), Step::Wait(1000), Step::Poll(1, 1, 0, 3, 500), {2, 7}}), kTimeout);
+    EXPECT_EQ(chip.Run({{1, 0x81},
+                        Step::Poll(1, 0x80, 0x80, 5, 100),
+                        Step::Wait(1000),
+                        Step::Poll(1, 1, 0, 3, 500),
+                        {2, 7}}),
+              kTimeout);
     EXPECT_EQ(board.Requests().size(), 1u + 1 + 3);
     EXPECT_GE(platform::TickMs() - start, 2000u);
     EXPECT_EQ(board.Register(kBusDevice, 2), 0u);
@@ -124,8 +129,10 @@ TEST(CenteredFormats, LieInTheMiddleOnTheSensorsSteps)
     constexpr CenteredFormat kFormats[]{{ImageFormatRecord::kMaximum}, {6}, {13, 0x3}, {18, 0, 0xC}};
     CImageFormatList list;
     list.AddCentered(kFormats, 1936, 1216, 8, 2);
-    const std::pair<uint32_t, Rect> expected[]{
-        {36, {0, 0, 1935, 1215}}, {6, {8, 68, 1927, 1147}}, {13, {160, 64, 799, 543}}, {18, {80, 32, 399, 271}}};
+    const std::pair<uint32_t, Rect> expected[]{{36, {0, 0, 1935, 1215}},
+                                               {6, {8, 68, 1927, 1147}},
+                                               {13, {160, 64, 799, 543}},
+                                               {18, {80, 32, 399, 271}}};
     for (const auto& [id, area] : expected)
         EXPECT_EQ(list.GetFormatByRect(area), list.GetFormat(id)) << id;
     EXPECT_EQ(list.GetCount(), 4u);

@@ -96,7 +96,10 @@ struct Mt9p111 : Classic
 
     int InitSensor(uint32_t) override { return Give(&gain, 128); }
     int SetHardwareGamma(uint32_t) override { return kSuccess; }
-    int GetSensorAutoSupport(uint32_t* functions) override { return Give(functions, VY_AUTO_CAN_SENSOR_BOTH); }
+    int GetSensorAutoSupport(uint32_t* functions) override
+    {
+        return Give(functions, VY_AUTO_CAN_SENSOR_BOTH);
+    }
     int SwitchAutomatic(uint32_t, uint32_t, const Now&, uint32_t*, double*) override { return kSuccess; }
     int GetDigitalGain(uint32_t* value, bool) override { return Give(value, gain); }
     int SetDigitalGain(uint32_t value) override { return Give(&gain, value); }

@@ -311,7 +311,8 @@ protected:
 
     // ---- Pixel clock and bit mode
     std::span<const TimingEntry> GetTimingMap() const;
-    const TimingEntry& GetTiming(uint32_t clock) const; // throws kInvalidParameter for a clock that the map lacks
+    const TimingEntry&
+    GetTiming(uint32_t clock) const; // throws kInvalidParameter for a clock that the map lacks
     bool IsOffered(const TimingEntry& entry) const;
     uint32_t GetNearestClock() const;
     void SetPixelClock(uint32_t clock);

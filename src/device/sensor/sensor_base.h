@@ -163,7 +163,8 @@ public:
     int GetAoiSequenceSupportE2v(uint32_t* support);
 
     int GetSensorScalerInfo(void* info, uint32_t size);
-    int SetSensorScaler(uint32_t mode, double factor); // throws kInvalidParameter for a factor that is not offered
+    int SetSensorScaler(uint32_t mode,
+                        double factor); // throws kInvalidParameter for a factor that is not offered
 
     // ---- Binning, subsampling, mirror (binning.cpp) ----
     int ApplyBinning(uint32_t mode, uint32_t force);
