@@ -469,9 +469,11 @@ int CDevice::GetTemperatureValue(uint32_t* level)
 
 int CDevice::RestartSensor(uint32_t mode)
 {
-    queue.CloseCaptureControl();
-    queue.ReloadCaptureControl();
-    return sensor.SensorBaseReinit(1, mode);
+    return Guarded([&] {
+        queue.CloseCaptureControl();
+        queue.ReloadCaptureControl();
+        Check(sensor.SensorBaseReinit(1, mode));
+    });
 }
 
 int CDevice::DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size)

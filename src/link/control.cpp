@@ -94,7 +94,7 @@ void CaptureControl::RegisterEvents(bool reload)
         const bool again = reload && event.slot;
         if (m_queue.Driver().RegisterRemoteEvent(&event.slot, again, event.identifier, 2, 0) == 0)
             continue;
-        UnregisterEvents(true);
+        UnregisterEvents(!reload); // the capture thread still waits for one of them
         throw VYIErrorException(kException);
     }
 }

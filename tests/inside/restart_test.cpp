@@ -68,6 +68,7 @@ struct Restart : CameraTest
             {"depth", word(vy_DeviceFeature, VY_DEVICE_FEATURE_GET_BIT_DEPTH)},
             {"merge", word(vy_DeviceFeature, VY_DEVICE_FEATURE_GET_MERGE)},
             {"chip's exposure", microseconds(chip.exposureMs)},
+            {"chip's period", microseconds(chip.periodMs)},
             {"chip's black level", camera->Register(kMt9d001Bus, kBlackLevelRegister)},
         };
     }
@@ -141,6 +142,12 @@ const Setting kSettings[]{
      [](uint32_t camera) {
          return Feature(camera, VY_DEVICE_FEATURE_SET_MERGE, 1) ||
                 Feature(camera, VY_DEVICE_FEATURE_SET_MERGE, 0);
+     }},
+    {"FrameRate",
+     {.sensorId = 550},
+     [](uint32_t camera) {
+         double now = 0;
+         return vy_SetFrameRate(camera, 5, &now);
      }},
     {"BlackLevel", {.sensorId = 7}, [](uint32_t camera) { return SetBlackLevel(camera, 100); }},
     {"MirrorWithBinningOnTheBoard",

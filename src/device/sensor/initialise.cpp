@@ -24,12 +24,6 @@ bool HasSwitch(SensorFamily family)
     return family != Kl4 && family != Nsc1003 && family != MT9P111;
 }
 
-bool IsRefusal(int code)
-{
-    return code == kNotSupported || code == kNotSupportedByCamera || code == kInvalidParameter ||
-           code == kInvalidImageSize || code == kInvalidPixelClock;
-}
-
 // The others get their clock with the sensor's own start.
 bool TakesClockFromBoard(uint16_t id)
 {
@@ -282,16 +276,17 @@ void CSensorBase::ReapplyAll(const Kept& kept)
 void CSensorBase::RestoreDiscreteClock(Kept& kept)
 {
     if (kept.features & camera::feature::WideClock)
-        camera->DeviceFeature(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, &kept.wideClock, sizeof kept.wideClock);
+        CheckHeard(
+            camera->DeviceFeature(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, &kept.wideClock, sizeof kept.wideClock));
     if (!(kept.features & camera::feature::BitDepth)) {
-        camera->ApplyPixelClock(settings.pixelClock, 0);
+        CheckHeard(camera->ApplyPixelClock(settings.pixelClock, 0));
         return;
     }
-    camera->DeviceFeature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, &kept.bitDepth, sizeof kept.bitDepth);
+    CheckHeard(camera->DeviceFeature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, &kept.bitDepth, sizeof kept.bitDepth));
     const uint32_t wanted = std::exchange(settings.pixelClock, Value(&CCamera::GetDeviceClockFrequency, 0));
     int code = SetPixelClock(wanted, 0);
     if (code != kSuccess && kept.longExposure) { // some clocks are there for long exposures only
-        SetLongExposure(1);
+        CheckHeard(SetLongExposure(1));
         code = SetPixelClock(wanted, 0);
     }
     if (code == kInvalidParameter && settings.pixelClock != 0) // it came back on a slower link
@@ -369,7 +364,9 @@ void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
     const bool keepsRate = family == MT9P001 || family == MT9J001 || family == MT9P111 || IsCcdSensor();
     if (keep && !camera && !keepsRate)
         kept.frameRate = GetFrameRate();
-    if (!keep || family != MT9P001)
+    // Not every sensor has a rate to set, so a failure doesn't end the start. A lost request gets another
+    // try.
+    if ((!keep || family != MT9P001) && ApplyTiming(kept.frameRate) == 0.0 && keep)
         ApplyTiming(kept.frameRate);
     if (family != MCB1172)
         Check(SetTriggerMode(settings.triggerMode, 1));

@@ -1,6 +1,7 @@
 // What a camera that is initialised again gets back, apart from the SensorSettings.
 #pragma once
 
+#include "base/errors.h"
 #include "device/sensor/sensor_base.h"
 
 #include <array>
@@ -41,3 +42,17 @@ struct CSensorBase::Kept
     std::array<VY_SEQUENCE_AOI, 3> sequence{};
     std::vector<VY_AOI_AREA> areas;
 };
+
+// The camera has heard of the setting and doesn't take it; another attempt would end the same way.
+inline bool IsRefusal(int code)
+{
+    return code == kNotSupported || code == kNotSupportedByCamera || code == kInvalidParameter ||
+           code == kInvalidImageSize || code == kInvalidPixelClock;
+}
+
+// For a setting that a start does without when it is refused, but not when it got lost on the way.
+inline void CheckHeard(int code)
+{
+    if (!IsRefusal(code))
+        Check(code);
+}

@@ -352,7 +352,7 @@ void CSensorBase::RestoreImageAndTiming(const Kept& kept)
     if (family == MT9J001 || family == MT9P111)
         ApplyTiming(kept.frameRate);
     if (kept.longExposureSupported)
-        SetLongExposure(kept.longExposure);
+        CheckHeard(SetLongExposure(kept.longExposure));
     ApplyExposureAndTrigger(kept.exposure, 0);
     if (IsCcdSensor())
         classic->WaitForBoard(2);
@@ -510,7 +510,7 @@ void CSensorBase::RestoreFeatures(const Kept& kept)
         ApplyExposureAndTrigger(kept.exposure, 0);
     }
     for (auto [set, value] : kept.cameraValues)
-        Sensor().DeviceFeature(set, &value, sizeof value);
+        CheckHeard(Guarded([&] { Check(Sensor().DeviceFeature(set, &value, sizeof value)); }));
     if (kept.dualExposure)
         Check(CmosisExposureCommand204(*kept.dualExposure));
     if (kept.testImage)
