@@ -6,6 +6,7 @@
 #include "zent/exceptions.h"
 #include "zent/sdk_table.h"
 
+#include <filesystem>
 #include <future>
 #include <set>
 #include <unistd.h>

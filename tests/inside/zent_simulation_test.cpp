@@ -4,6 +4,7 @@
 #include "../eventually.h"
 #include "zent/exceptions.h"
 
+#include <filesystem>
 #include <fstream>
 #include <unistd.h>
 

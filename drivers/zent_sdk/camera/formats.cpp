@@ -63,20 +63,28 @@ constexpr Format kFormats[] = {
 
 constexpr int kSensorBits = 12;
 
-uint16_t SampleOf(const Light& light, char kind)
+// The samples of a line. Those of one kind are a period apart.
+std::vector<uint16_t> SamplesOf(const Format& format, std::span<const Light> pixels, int y)
 {
-    switch (kind) {
-    case 'R':
-        return light.red;
-    case 'G':
-        return light.green;
-    case 'B':
-        return light.blue;
-    case 'Y':
-        return GreyOf(light);
-    default:
-        return (1 << kSensorBits) - 1;
+    const std::string_view kinds = format.mosaic ? format.samples.substr(y % 2 * 2, 2) : format.samples;
+    const size_t pixelStep = format.mosaic ? 2 : 1;
+    std::vector<uint16_t> samples(pixels.size() * kinds.size() / pixelStep);
+    for (size_t place = 0; place < kinds.size(); ++place) {
+        const auto take = [&](auto sampleOf) {
+            size_t x = format.mosaic ? place : 0;
+            for (size_t i = place; i < samples.size(); i += kinds.size(), x += pixelStep)
+                samples[i] = std::invoke(sampleOf, pixels[x]) >> (kSensorBits - format.bits);
+        };
+        if (kinds[place] == 'Y')
+            take([](const Light& light) {
+                return (77 * light.red + 150 * light.green + 29 * light.blue) >> 8;
+            });
+        else if (kinds[place] == 'a')
+            take([](const Light&) { return (1 << kSensorBits) - 1; });
+        else
+            take(kinds[place] == 'R' ? &Light::red : kinds[place] == 'G' ? &Light::green : &Light::blue);
     }
+    return samples;
 }
 
 class BitWriter
@@ -120,11 +128,6 @@ int StoredBits(const Format& format)
 
 }
 
-uint16_t GreyOf(const Light& light)
-{
-    return (77 * light.red + 150 * light.green + 29 * light.blue) >> 8;
-}
-
 size_t Format::LineBytes(int width) const
 {
     const size_t pixelBits = packing == Word32 ? 32 : StoredBits(*this) * (mosaic ? 1 : samples.size());
@@ -133,18 +136,17 @@ size_t Format::LineBytes(int width) const
 
 void Format::EncodeLine(std::span<const Light> pixels, int y, uint8_t* line) const
 {
-    std::vector<uint16_t> values;
-    values.reserve(pixels.size() * samples.size());
-    for (size_t x = 0; x < pixels.size(); ++x) {
-        for (const char kind : mosaic ? samples.substr(y % 2 * 2 + x % 2, 1) : samples)
-            values.push_back(SampleOf(pixels[x], kind) >> (kSensorBits - bits));
-    }
-
+    const std::vector<uint16_t> values = SamplesOf(*this, pixels, y);
     BitWriter writer(line);
-    if (packing == Grouped)
-        return PutGroups(values, bits, writer);
-    for (size_t i = 0; i < values.size(); ++i)
-        writer.Put(values[i], StoredBits(*this) + (packing == Word32 && i % 3 == 2 ? 2 : 0));
+    if (bits == 8) {
+        std::ranges::copy(values, line);
+    } else if (packing == Grouped) {
+        PutGroups(values, bits, writer);
+    } else {
+        const int room = StoredBits(*this);
+        for (size_t i = 0; i < values.size(); ++i)
+            writer.Put(values[i], packing == Word32 && i % 3 == 2 ? room + 2 : room);
+    }
 }
 
 const Format& FormatNamed(std::string_view name)

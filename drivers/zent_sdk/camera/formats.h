@@ -34,6 +34,4 @@ struct Format
 const Format& FormatNamed(std::string_view name); // throws Failure
 std::vector<std::string> FormatsOf(Model model);
 
-uint16_t GreyOf(const Light& light);
-
 }

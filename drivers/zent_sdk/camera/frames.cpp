@@ -4,11 +4,15 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace zent_sim {
 namespace {
 
 constexpr int kFullScale = 4095;
+constexpr int kHot = kFullScale + 1; // in place of the light on a hot pixel
+
+using Curve = std::array<uint16_t, kHot + 1>;
 
 uint16_t Clip(double level)
 {
@@ -59,35 +63,76 @@ const TestPattern& PatternNamed(std::string_view name)
 }
 
 // A colour sensor is less sensitive to red and blue, which gives a white balance something to do.
-Scene ChartScene(const FrameRecipe& recipe)
+class ChartScene
 {
-    using enum sim::Filter;
-    const sim::Chart& chart = sim::Chart::OfSize(recipe.x.sensor, recipe.y.sensor);
-    const auto at = [&chart](int x, int y, sim::Filter filter, int sensitivity) {
-        return static_cast<uint16_t>(chart.Line(y, filter)[chart.Place(x)] * sensitivity);
-    };
-    if (!recipe.colorSensor)
-        return [at](int x, int y) { return Grey(at(x, y, Clear, 16)); };
-    return [at](int x, int y) { return Light{at(x, y, Red, 12), at(x, y, Green, 16), at(x, y, Blue, 10)}; };
-}
+public:
+    explicit ChartScene(const View& view)
+        : m_chart(sim::Chart::OfSize(view.x.sensor, view.y.sensor)), m_color(view.colorSensor)
+    {
+    }
+
+    Light operator()(int x, int y)
+    {
+        if (std::exchange(m_row, y) != y) {
+            for (const sim::Filter filter : {sim::Red, sim::Green, sim::Blue, sim::Clear})
+                m_lines[filter] = m_chart.Line(y, filter);
+        }
+        const auto at = [&](sim::Filter filter, int sensitivity) {
+            return static_cast<uint16_t>(m_lines[filter][m_chart.Place(x)] * sensitivity);
+        };
+        return m_color ? Light{at(sim::Red, 12), at(sim::Green, 16), at(sim::Blue, 10)}
+                       : Grey(at(sim::Clear, 16));
+    }
+
+private:
+    const sim::Chart& m_chart;
+    bool m_color;
+    int m_row = -1;
+    const uint8_t* m_lines[sim::kFilters] = {};
+};
 
 // Binning takes the mean.
-Light Expose(const FrameRecipe& recipe, const Scene& scene, int left, int top)
+Light Gather(const View& view, const Scene& scene, int left, int top)
 {
-    std::array<int, 3> sum{};
-    for (int y = top; y < top + recipe.y.binning; ++y) {
-        for (int x = left; x < left + recipe.x.binning; ++x) {
-            if (std::ranges::count(recipe.hotPixels, std::pair(x, y)))
-                return Grey(kFullScale);
+    int red = 0, green = 0, blue = 0;
+    for (int y = top; y < top + view.y.binning; ++y) {
+        for (int x = left; x < left + view.x.binning; ++x) {
+            if (std::ranges::count(view.hotPixels, std::pair(x, y)))
+                return Grey(kHot);
             const Light light = scene(x, y);
-            sum = {sum[0] + light.red, sum[1] + light.green, sum[2] + light.blue};
+            red += light.red;
+            green += light.green;
+            blue += light.blue;
         }
     }
-    const double share = 1.0 / (recipe.x.binning * recipe.y.binning);
-    const auto level = [&](int color) {
-        return Clip(sum[color] * share * recipe.factors[color] + recipe.blackLevel);
-    };
-    return {level(0), level(1), level(2)};
+    const double share = 1.0 / (view.x.binning * view.y.binning);
+    return {Clip(red * share), Clip(green * share), Clip(blue * share)};
+}
+
+std::vector<Light> See(const View& view)
+{
+    const Scene scene = view.scene ? *view.scene : ChartScene(view);
+    std::vector<int> columns;
+    for (int x = 0; x < view.x.size; ++x)
+        columns.push_back(view.x.FirstOnSensor(x));
+
+    std::vector<Light> seen;
+    seen.reserve(columns.size() * view.y.size);
+    for (int y = 0; y < view.y.size; ++y) {
+        const int top = view.y.FirstOnSensor(y);
+        for (const int left : columns)
+            seen.push_back(Gather(view, scene, left, top));
+    }
+    return seen;
+}
+
+Curve Amplification(double factor, double blackLevel)
+{
+    Curve curve;
+    for (int level = 0; level <= kFullScale; ++level)
+        curve[level] = Clip(level * factor + blackLevel);
+    curve[kHot] = kFullScale;
+    return curve;
 }
 
 Light Mix(const std::array<double, 9>& matrix, const Light& in)
@@ -98,46 +143,25 @@ Light Mix(const std::array<double, 9>& matrix, const Light& in)
     return {row(0), row(3), row(6)};
 }
 
-Light LookUp(const std::array<int, kLutEntries>& lut, const Light& in)
+Curve CurveOf(const std::array<int, kLutEntries>& lut)
 {
-    const auto of = [&](int level) {
+    Curve curve{};
+    for (int level = 0; level <= kFullScale; ++level) {
         const int begin = lut[level / 64 * 2];
         const int end = lut[level / 64 * 2 + 1];
-        return Clip(begin + (end - begin) * (level % 64) / 64.0);
-    };
-    return {of(in.red), of(in.green), of(in.blue)};
+        curve[level] = Clip(begin + (end - begin) * (level % 64) / 64.0);
+    }
+    return curve;
 }
 
-void SeeLine(const FrameRecipe& recipe, const Scene& scene, int y, std::span<Light> line)
+void Encode(const FrameRecipe& recipe, std::vector<uint8_t>& bytes, auto pixelAt)
 {
-    const int top = recipe.y.FirstOnSensor(y);
-    for (int x = 0; x < recipe.x.size; ++x) {
-        Light light = Expose(recipe, scene, recipe.x.FirstOnSensor(x), top);
-        if (recipe.matrix)
-            light = Mix(*recipe.matrix, light);
-        line[x] = recipe.lut ? LookUp(*recipe.lut, light) : light;
+    std::vector<Light> line(recipe.view.x.size);
+    for (int y = 0; y < recipe.view.y.size; ++y) {
+        for (int x = 0; x < std::ssize(line); ++x)
+            line[x] = pixelAt(x, y);
+        recipe.format->EncodeLine(line, y, bytes.data() + y * recipe.format->LineBytes(line.size()));
     }
-}
-
-std::vector<uint8_t> PaintFrame(const FrameRecipe& recipe)
-{
-    const TestPattern& pattern = PatternNamed(recipe.testPattern);
-    Scene scene;
-    if (!pattern.at)
-        scene = recipe.scene ? *recipe.scene : ChartScene(recipe);
-
-    std::vector<uint8_t> bytes(recipe.Bytes());
-    std::vector<Light> line(recipe.x.size);
-    for (int y = 0; y < recipe.y.size; ++y) {
-        if (pattern.at) {
-            for (int x = 0; x < recipe.x.size; ++x)
-                line[x] = pattern.at({x, y, recipe.x.size, recipe.y.size, recipe.phase});
-        } else {
-            SeeLine(recipe, scene, y, line);
-        }
-        recipe.format->EncodeLine(line, y, bytes.data() + y * recipe.format->LineBytes(recipe.x.size));
-    }
-    return bytes;
 }
 
 }
@@ -163,10 +187,36 @@ bool IsMoving(const std::string& testPattern)
     return PatternNamed(testPattern).moves;
 }
 
+void FramePainter::PaintScene(const FrameRecipe& recipe)
+{
+    if (m_view != recipe.view) {
+        m_seen = See(recipe.view);
+        m_view = recipe.view;
+    }
+    const Curve red = Amplification(recipe.factors[0], recipe.blackLevel);
+    const Curve green = Amplification(recipe.factors[1], recipe.blackLevel);
+    const Curve blue = Amplification(recipe.factors[2], recipe.blackLevel);
+    const Curve lut = recipe.lut ? CurveOf(*recipe.lut) : Curve();
+    Encode(recipe, m_bytes, [&](int x, size_t y) {
+        const Light& seen = m_seen[y * recipe.view.x.size + x];
+        Light light{red[seen.red], green[seen.green], blue[seen.blue]};
+        if (recipe.matrix)
+            light = Mix(*recipe.matrix, light);
+        return recipe.lut ? Light{lut[light.red], lut[light.green], lut[light.blue]} : light;
+    });
+}
+
 void FramePainter::Paint(const FrameRecipe& recipe, void* memory)
 {
     if (m_recipe != recipe) {
-        m_bytes = PaintFrame(recipe);
+        m_bytes.assign(recipe.Bytes(), 0);
+        if (const auto patternAt = PatternNamed(recipe.testPattern).at) {
+            Encode(recipe, m_bytes, [&](int x, int y) {
+                return patternAt({x, y, recipe.view.x.size, recipe.view.y.size, recipe.phase});
+            });
+        } else {
+            PaintScene(recipe);
+        }
         m_recipe = recipe;
     }
     std::memcpy(memory, m_bytes.data(), m_bytes.size());

@@ -22,13 +22,21 @@ struct Axis
 // Begin and end of 64 straight pieces, each for 64 of the sensor's 4096 levels.
 inline constexpr int kLutEntries = 128;
 
-// All that a frame depends on.
-struct FrameRecipe
+// What light reaches the pixels of a frame.
+struct View
 {
     std::shared_ptr<const Scene> scene; // none: the chart
     std::vector<std::pair<int, int>> hotPixels;
     bool colorSensor;
     Axis x, y;
+
+    bool operator==(const View&) const = default;
+};
+
+// All that a frame depends on.
+struct FrameRecipe
+{
+    View view;
     std::array<double, 3> factors; // red, green, blue
     double blackLevel;
     std::optional<std::array<double, 9>> matrix;
@@ -37,20 +45,24 @@ struct FrameRecipe
     int phase; // of a pattern that moves
     const Format* format;
 
-    size_t Bytes() const { return format->LineBytes(x.size) * y.size; }
+    size_t Bytes() const { return format->LineBytes(view.x.size) * view.y.size; }
     bool operator==(const FrameRecipe&) const = default;
 };
 
 std::vector<std::string> TestPatternNames(); // "Off" first
 bool IsMoving(const std::string& testPattern);
 
-// Paints only when the recipe has changed: most frames cost a copy.
+// Does again only what has changed: most frames cost a copy, and a new exposure takes no new look.
 class FramePainter
 {
 public:
     void Paint(const FrameRecipe& recipe, void* memory);
 
 private:
+    void PaintScene(const FrameRecipe& recipe);
+
+    std::optional<View> m_view;
+    std::vector<Light> m_seen;
     std::optional<FrameRecipe> m_recipe;
     std::vector<uint8_t> m_bytes;
 };

@@ -118,11 +118,7 @@ FrameRecipe RecipeOf(const CameraState& camera)
     const bool corrected =
         camera.HasColorSensor() && format.IsProcessed() && f.Text("ColorCorrectionMode") != "Off";
     return {
-        .scene = camera.scene,
-        .hotPixels = camera.hotPixels,
-        .colorSensor = camera.HasColorSensor(),
-        .x = HorizontalAxis(f),
-        .y = VerticalAxis(f),
+        .view = {camera.scene, camera.hotPixels, camera.HasColorSensor(), HorizontalAxis(f), VerticalAxis(f)},
         .factors = FactorsOf(camera),
         .blackLevel = f.Text("BlackLevelAuto") == "Continuous" ? 0 : f.Real("BlackLevel"),
         .matrix = corrected ? std::optional(MatrixOf(f)) : std::nullopt,
