@@ -53,6 +53,8 @@ void DeviceChangeListener::Signal()
     const std::lock_guard lock(m_eventMutex);
     if (m_event)
         m_event->Set();
+    else
+        m_missedSignal = true;
     m_wake.notify_all();
 }
 
@@ -93,6 +95,10 @@ void DeviceChangeListener::PauseBeforeReopening(const StopFlag& stop)
 {
     std::unique_lock lock(m_eventMutex);
     m_wake.wait_for(lock, std::chrono::milliseconds(100), [&] { return stop.load(); });
+    const bool signalled = std::exchange(m_missedSignal, false);
+    lock.unlock();
+    if (signalled && !stop) // a driver without cameras tells nothing, not even that the last has gone
+        SystemDrivers().HandleDeviceChange();
 }
 
 NtStatus DeviceChangeListener::Register()
