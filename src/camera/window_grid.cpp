@@ -100,7 +100,8 @@ void AddCrossings(std::span<VY_AOI_AREA> areas, const WindowGrid& grid)
                                     [&](const VY_AOI_AREA& area) { return IsSamePlace(area, crossing); }))
                 continue;
             const auto free = std::ranges::find(areas, uint32_t{VY_AOI_AREA_FREE}, &VY_AOI_AREA::status);
-            (free != areas.end() ? *free : areas.front()) = crossing;
+            if (free != areas.end()) // the sensor reads it whether it is listed or not
+                *free = crossing;
         }
 }
 

@@ -20,4 +20,18 @@ constexpr bool IsEightBitMode(uint32_t mode)
            mode == VY_CM_BGRY8_PACKED;
 }
 
+// 10 bits in a word of 16.
+constexpr bool IsTenBitMode(uint32_t mode)
+{
+    mode &= 0x7F;
+    return mode >= VY_CM_SENSOR_RAW10 && mode <= VY_CM_BGR10_UNPACKED;
+}
+
+// 12 or 16 bits a channel, or three of 10 in 32.
+constexpr bool IsDeepMode(uint32_t mode)
+{
+    mode &= 0x7F;
+    return mode >= VY_CM_BGR10_PACKED && mode <= VY_CM_BGRA12_UNPACKED;
+}
+
 }

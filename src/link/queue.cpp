@@ -367,6 +367,7 @@ int CDrvQueueMgr::SetSize(uint32_t width, uint32_t height)
 int CDrvQueueMgr::ReapplyBinning(uint32_t mode)
 {
     m_geometry->SetBoardBinning(mode);
+    boardBinning = mode;
     return kSuccess;
 }
 

@@ -1,5 +1,6 @@
 #include "camera/factors.h"
 #include "camera/imx/imx_camera.h"
+#include "camera/truncate.h"
 #include "img/color_mode_groups.h"
 
 #include <algorithm>
@@ -40,8 +41,9 @@ int CCameraSonyImx::GetSensorArraySize(uint32_t* width, uint32_t* height)
 int CCameraSonyImx::GetAoiPosXMax(uint32_t* value)
 {
     const uint32_t width = m_model.width / (m_set.binningH ? 2 : 1);
-    const uint32_t room = width - std::min(width, m_set.aoi.width);
-    return Give(value, RoundDown(room / ModeFactor(m_set.subsamplingH), 4));
+    const uint32_t factor = ModeFactor(m_set.subsamplingH);
+    const uint32_t room = width - std::min(width, factor * m_set.aoi.width);
+    return Give(value, RoundDown(room / factor, 4));
 }
 
 int CCameraSonyImx::GetAoiPosYMax(uint32_t* value)
@@ -50,6 +52,12 @@ int CCameraSonyImx::GetAoiPosYMax(uint32_t* value)
     const uint32_t factor = ModeFactor(m_set.subsamplingV);
     const uint32_t room = height - std::min(height, factor * m_set.aoi.height);
     return Give(value, RoundDown(room / factor, 2));
+}
+
+int CCameraSonyImx::GetAoiWidthMin(uint32_t* value)
+{
+    const uint32_t width = ToU32(double(m_wiring.minWidth) / ModeFactor(m_set.subsamplingH) + 0.5);
+    return Give(value, std::max(16u, RoundDown(width + 3, 4)));
 }
 
 int CCameraSonyImx::GetAoiHeightMin(uint32_t* value)
@@ -79,11 +87,6 @@ int CCameraSonyImx::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint3
     return Apply([&] { SetArea(x0, y0, x1, y1); });
 }
 
-int CCameraSonyImx::ResetMultiAoi()
-{
-    return Apply([&] { SetArea(m_set.aoi); });
-}
-
 void CCameraSonyImx::SetArea(const Area& area)
 {
     SetArea(area.x, area.y, area.x + area.width - 1, area.y + area.height - 1);
@@ -110,7 +113,7 @@ void CCameraSonyImx::SetArea(int32_t x0, int32_t y0, int32_t x1, int32_t y1)
     m_set.aoi = area; // the farthest position depends on the size
     const bool inside =
         area.x / factorX <= Ask(&CCamera::GetAoiPosXMax) && area.y / factorY <= Ask(&CCamera::GetAoiPosYMax);
-    const bool enoughLines = m_set.merge.mode == 0 || area.height >= m_set.merge.lines;
+    const bool enoughLines = !m_set.merge.IsOn() || area.height >= m_set.merge.lines;
     Check(inside && enoughLines ? kSuccess : kInvalidParameter);
     // Without an area the rate had no real range. Keeping its place there would give frames of 0.6 s, and
     // leaving standby waits for one.
@@ -131,7 +134,7 @@ int CCameraSonyImx::SetBinning(uint32_t mode)
         Check((mode & ~(ofSensor | ofBoard)) == 0 ? kSuccess : kInvalidParameter);
         WhileInStandby([&] {
             ApplyBinning(mode);
-            RunUpdateList(Change::Binning);
+            RunUpdateList(Change::Readout);
         });
     });
 }
@@ -141,6 +144,31 @@ int CCameraSonyImx::SetSubsampling(uint32_t mode)
     m_set.subsamplingH = mode & kHorizontalModes;
     m_set.subsamplingV = mode & kVerticalModes;
     return kSuccess;
+}
+
+int CCameraSonyImx::SetMirror(uint32_t mode)
+{
+    if (m_wiring.mirror == 0)
+        return CCamera::SetMirror(mode);
+    return Apply([&] {
+        m_set.mirror = mode & (VY_MIRROR_LEFT_RIGHT | VY_MIRROR_UP_DOWN);
+        Require(m_set.mirror == 0 || CanMirrorNow(), kFailure);
+        WhileInStandby([&] {
+            SetReadoutMirror();
+            RunUpdateList(Change::Readout);
+        });
+    });
+}
+
+void CCameraSonyImx::SetReadoutMirror()
+{
+    constexpr uint32_t kRowsReversed = 0x01, kColumnsReversed = 0x02;
+    if (m_wiring.mirror == 0)
+        return;
+    if (!CanMirrorNow())
+        m_set.mirror = 0;
+    SetBits(m_wiring.mirror, kRowsReversed, m_set.mirror & VY_MIRROR_UP_DOWN);
+    SetBits(m_wiring.mirror, kColumnsReversed, m_set.mirror & VY_MIRROR_LEFT_RIGHT);
 }
 
 void CCameraSonyImx::SetFpgaCrop(uint32_t x, uint32_t width, uint32_t y, uint32_t height)
@@ -153,6 +181,15 @@ void CCameraSonyImx::ClearFpgaCrop()
 {
     Check(m_queue.ClearDeviceFeature80000());
     Check(m_queue.ClearDeviceFeature800());
+}
+
+void CCameraSonyImx::ClearFpgaCropIfAny()
+{
+    constexpr uint32_t kCropsColumns = 0x800, kCropsRows = 0x80000;
+    if (m_queue.HasCapabilities(kCropsRows))
+        Check(m_queue.ClearDeviceFeature80000());
+    if (m_queue.HasCapabilities(kCropsColumns))
+        Check(m_queue.ClearDeviceFeature800());
 }
 
 }

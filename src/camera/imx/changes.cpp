@@ -2,8 +2,6 @@
 // exposure, and all of it ends in the registers that are written last.
 #include "camera/imx/imx_camera.h"
 
-#include <algorithm>
-
 namespace camera::imx {
 
 void CCameraSonyImx::UpdateCaptureFlags()
@@ -12,37 +10,17 @@ void CCameraSonyImx::UpdateCaptureFlags()
     ChangeConfigExtraWord(kBlackReferenceBit, m_set.blackReference);
 }
 
-void CCameraSonyImx::UpdateTestPattern()
-{
-    const bool scales = m_set.testImage == TestImage::Grey || m_set.testImage == TestImage::GreyPair ||
-                        m_set.testImage == TestImage::GreyPattern;
-    if (scales && m_set.testPattern.bitMode != m_set.bitMode)
-        for (uint32_t* value : {&m_set.testPattern.value1, &m_set.testPattern.value2})
-            *value = m_set.bitMode == 2 ? *value >> 2 : *value * 4 + (*value & 3);
-    SetSensorTestPattern(m_set.testPattern);
-}
-
 void CCameraSonyImx::UpdateAoiWindows()
 {
-    const LineScan& merge = m_set.merge;
-    const Area& aoi = m_set.aoi;
-    if (merge.mode == 0) {
-        SetAoiWindow(aoi);
+    if (m_set.severalAreas)
+        return ProgramSeveralAreas();
+    if (m_set.merge.IsOn())
+        ProgramMergeWindows();
+    else {
+        SetAoiWindow(m_set.aoi);
         SetSensorAoiWindow({}, 1, false);
-    } else {
-        const uint32_t lines = aoi.height / ReadingsPerImage() / (merge.secondPosition ? 2 : 1);
-        const uint32_t minimum = Ask(&CCamera::GetAoiHeightMin);
-        if (lines >= minimum)
-            ClearFpgaCrop();
-        else if (merge.secondPosition)
-            SetFpgaCrop(0, aoi.width, minimum - 1, 2 * lines);
-        else
-            SetFpgaCrop(0, aoi.width, 0, lines);
-        const uint32_t read = std::max(lines, minimum);
-        SetSensorAoiWindow({aoi.x, merge.position, aoi.width, read}, 0, true);
-        SetSensorAoiWindow({0, merge.secondPosition, 0, read}, 1, merge.secondPosition != 0);
     }
-    for (uint32_t index = 2; index < GetWindowCount(); ++index)
+    for (uint32_t index = 2; index < m_wiring.windows; ++index)
         SetSensorAoiWindow({}, index, false);
 }
 
@@ -55,13 +33,50 @@ void CCameraSonyImx::UpdateLineScanConfig()
 void CCameraSonyImx::UpdateBlackLevel()
 {
     // An offset would falsify the test image.
-    SetBlackLevelRegister(m_set.testImageActive ? 0 : m_set.blackLevel);
+    SetBlackLevelRegister(m_set.testPattern.pattern != Pattern::None ? 0 : m_set.blackLevel);
+}
+
+void CCameraSonyImx::UpdateTiming()
+{
+    UpdateFrameRate();
+    UpdateExposure();
+    UpdateGains();
+    FlushShadowRegisters();
 }
 
 void CCameraSonyImx::FlushShadowRegisters()
 {
     if (m_pending != m_written)
         WriteShadowRegisters();
+}
+
+// The values go out in one request, which the camera holds back until the next frame begins. Where no frame
+// will come by itself it has to pass them on at once.
+void CCameraSonyImx::WriteShadowRegisters()
+{
+    constexpr uint8_t kWithNextFrame = 1, kAtOnce = 2;
+    constexpr uint32_t kContinuous = 0x1000; // a bit of the trigger mode
+    const bool live = m_queue.IsRunningOrThrow();
+    const bool byInput = m_set.triggered && (m_queue.GetTriggerMode() & ~kContinuous) != VY_TRIGGER_SOFTWARE;
+
+    const auto send = [&] {
+        const bool atOnce = m_inStandby || (m_set.triggered && !byInput && !live);
+        Check(m_registers.BeginBatch());
+        const int result = Guarded([&] { SendFrameRegisters(byInput); });
+        const int flushed = m_registers.FlushBatch(atOnce ? kAtOnce : kWithNextFrame);
+        Check(result != kSuccess ? result : flushed);
+
+        if (m_debug & Debug::FrameLengthToSensor && m_wiring.frameLength != 0) {
+            WriteWord(m_wiring.frameLength, m_pending.frameLines);
+            Write(m_wiring.frameLength + 2, m_pending.frameLines >> 16);
+        }
+        m_written = m_pending;
+        AfterFrameRegisters(live, byInput);
+    };
+    if (!live && byInput)
+        WhileInStandby(send);
+    else
+        send();
 }
 
 }

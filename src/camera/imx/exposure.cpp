@@ -8,7 +8,51 @@ namespace camera::imx {
 
 uint32_t CCameraSonyImx::ExposureLines(double ms) const
 {
-    return ToU32((ms - kExposureOffset) / (GetLineTimeUs() / 1000) + 0.5);
+    return ToU32((ms - m_wiring.exposureOffset) / GetLineTimeMs() + 0.5);
+}
+
+// An exposure that was computed from its lines gives them back, however the division rounds.
+uint32_t CCameraSonyImx::WholeLinesIn(double ms) const
+{
+    return ToU32((ms - m_wiring.exposureOffset) / GetLineTimeMs() + 1e-6);
+}
+
+int CCameraSonyImx::GetDefaultFrameRate(double* fps)
+{
+    const BoardRates& rates = m_model.defaultRate;
+    return Give(fps, IsOnSlowBoard() ? rates.slow : m_queue.IsBoardFamily80() ? rates.gige : rates.fast);
+}
+
+uint32_t CCameraSonyImx::GetPeriodLines(double fps) const
+{
+    if (m_set.longExposure && m_longExposureFrameRate != 0)
+        fps = std::min(m_longExposureFrameRate, fps);
+    return ToU32(1e6 / fps / GetLineTimeUs() + 0.5);
+}
+
+void CCameraSonyImx::StoreFrameRate(uint32_t periodLines)
+{
+    m_set.frameRate = 1e6 / (periodLines * GetLineTimeUs());
+    const VY_RANGE_D times = GetFrameTimes();
+    if (times.min != times.max && times.min > 0 && times.max > 0) {
+        const double position = (m_set.frameRate - 1 / times.max) / (1 / times.min - 1 / times.max);
+        m_set.frameRatePosition = std::clamp(position, 0.0, 1.0);
+    }
+}
+
+// The time of a frame with a long exposure, no shorter than the application wants it.
+double CCameraSonyImx::CapLongFrame(double microseconds) const
+{
+    return m_longExposureFrameRate != 0 ? std::max(microseconds, 1e6 / m_longExposureFrameRate)
+                                        : microseconds;
+}
+
+int CCameraSonyImx::GiveFrameTimes(double shortestUs, double longestUs, double* minimum, double* maximum,
+                                   double* increment) const
+{
+    *minimum = shortestUs / 1e6;
+    *maximum = longestUs / 1e6;
+    return Give(increment, GetLineTimeUs() / 1e6);
 }
 
 VY_RANGE_D CCameraSonyImx::GetFrameTimes()

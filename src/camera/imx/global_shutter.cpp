@@ -1,45 +1,28 @@
 #include "camera/imx/global_shutter.h"
 
 #include "camera/truncate.h"
-#include "link/features/request_manager.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace camera::imx {
 
 namespace {
 
-constexpr CommandBus kSensorBus{
-    .busType = 0,
-    .addressBytes = 2,
-    .addressBits = 15,
-    .dataBytes = 1,
-    .dataBits = 8,
-    .command = 0x14,
-    .clock = 10'000'000,
-};
+constexpr uint16_t kLaneOutput = 0x205;
+constexpr uint16_t kLaneMode = 0x21C;
 
-constexpr uint32_t kFirstTriggeredLine = 13;          // of an exposure
-constexpr double kShortestFrame = 307.69230769230774; // microseconds
-constexpr double kLongestExposure = 1000;             // milliseconds, as the next
+constexpr double kLongestFrameUs = 1e6;
+constexpr double kLongestExposure = 1000; // milliseconds, as the next
 constexpr double kLongestLongExposure = 30000;
+
+constexpr GainCurve kMasterGain{{0, 1}, {25, 2}, {50, 4}, {75, 10}, {100, 24}};
 constexpr double kHighestAnalogGain = 29.8;
 
-constexpr GainCurves kGainCurves{
-    .master = {{0, 1}, {25, 2}, {50, 4}, {75, 10}, {100, 24}},
-    .color = kFourfoldColorGain,
-};
-
-uint32_t TenthsOfDecibel(double factor)
-{
-    return ToU32(std::log10(factor) * 20 * 10);
 }
 
-}
-
-CCameraSonyImx_GS::CCameraSonyImx_GS(uint16_t sensorId, CDriverBase& device, const CCamera* previous)
-    : CCameraSonyImx(sensorId, device, kSensorBus, previous)
+CCameraSonyImx_GS::CCameraSonyImx_GS(uint16_t sensorId, CDriverBase& device, const Wiring& wiring,
+                                     const GainCurve& colorGain, const CCamera* previous)
+    : CCameraSonyImx(sensorId, device, wiring, previous), m_gainCurves{kMasterGain, colorGain}
 {
 }
 
@@ -47,6 +30,7 @@ void CCameraSonyImx_GS::RunUpdateList(Change change)
 {
     switch (change) {
     case Change::All:
+        UpdateSubsampling();
         UpdateBinning();
         UpdateCaptureFlags();
         UpdateTestPattern();
@@ -66,7 +50,10 @@ void CCameraSonyImx_GS::RunUpdateList(Change change)
     case Change::Area:
         UpdateLineScanConfig();
         return UpdateTiming();
-    case Change::Binning:
+    case Change::SeveralAreas:
+        UpdateMirror();
+        [[fallthrough]];
+    case Change::Readout:
         UpdateAoiWindows();
         return UpdateTiming();
     case Change::ColorMode:
@@ -90,7 +77,7 @@ void CCameraSonyImx_GS::RunUpdateList(Change change)
         [[fallthrough]];
     case Change::Exposure:
     case Change::ExposureWhileTriggered:
-    case Change::GainBoost:
+    case Change::GainScale:
         UpdateGains();
         return FlushShadowRegisters();
     case Change::TestImage:
@@ -110,104 +97,126 @@ void CCameraSonyImx_GS::UpdateClocks()
     UpdateTiming();
 }
 
-void CCameraSonyImx_GS::UpdateTiming()
-{
-    UpdateFrameRate();
-    UpdateExposure();
-    UpdateGains();
-    FlushShadowRegisters();
-}
+// ---- Frames and exposure
 
 int CCameraSonyImx_GS::GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now&)
 {
-    constexpr double kSecond = 1e6; // microseconds, as all times here
-    const double line = GetLineTimeUs();
-    const double longest = kLongestFrame * line;
-    const double shortest = (GetFrameBlankingLines() + m_set.aoi.height) * line;
-
+    const double line = GetLineTimeUs(); // all times here are microseconds
+    double longest = kLongestFrame * line;
+    double shortest = GetReadoutLines() * line;
     if (m_set.longExposure) {
-        double frame = m_set.exposure * 1000 + (m_set.triggered ? kFirstTriggeredLine * line : 0);
-        frame = std::max(std::min(frame, longest), shortest);
-        if (m_longExposureFrameRate != 0)
-            frame = std::max(frame, kSecond / m_longExposureFrameRate);
-        *minimum = *maximum = frame;
-    } else if (m_set.merge.mode != 0)
-        *minimum = *maximum = ReadingsPerImage() * line * (GetFrameBlankingLines() + m_set.merge.lines);
-    else if (m_debug & Debug::AnyFrameRate) {
-        *minimum = shortest;
-        *maximum = longest;
-    } else {
-        *minimum = std::max((ToU32(kShortestFrame / line) + 1) * line, shortest);
-        *maximum = std::min(kSecond, longest);
+        const double exposed = m_set.exposure * 1000 + (m_set.triggered ? kFirstTriggeredLine * line : 0);
+        shortest = longest = CapLongFrame(std::max(std::min(exposed, longest), shortest));
+    } else if (m_set.merge.IsOn())
+        shortest = longest = ReadingsPerImage() * line * GetReadingLines();
+    else if (!(m_debug & Debug::AnyFrameRate)) {
+        shortest = std::max((ToU32(kShortestFrame / line) + 1) * line, shortest);
+        longest = std::min(kLongestFrameUs, longest);
     }
-    *minimum /= kSecond;
-    *maximum /= kSecond;
-    *increment = line / kSecond;
-    return kSuccess;
+    return GiveFrameTimes(shortest, longest, minimum, maximum, increment);
 }
 
 int CCameraSonyImx_GS::GetExposureRangeForTiming(double* minimum, double* maximum, double* increment,
                                                  const Now&)
 {
-    const double line = GetLineTimeUs() / 1000;
     uint32_t frame = m_pending.frameLines;
-    uint32_t firstLine = m_minShutterLine;
-    if (m_set.merge.mode != 0) {
-        frame = GetFrameBlankingLines() + m_set.merge.lines;
-        firstLine = m_set.triggered ? kFirstTriggeredLine : m_minShutterLine;
-    } else if (m_set.triggered)
-        firstLine = std::max(m_minShutterLine, kFirstTriggeredLine);
-    if (m_set.longExposure) {
+    uint32_t firstLine = m_model.minShutterLine;
+    if (m_set.longExposure)
         frame = kLongestFrame;
-        firstLine = m_minShutterLine;
-    }
+    else if (m_set.merge.IsOn()) {
+        frame = GetReadingLines();
+        firstLine = m_set.triggered ? kFirstTriggeredLine : firstLine;
+    } else if (m_set.triggered)
+        firstLine = std::max(firstLine, kFirstTriggeredLine);
 
-    double longest = (frame - firstLine) * line + kExposureOffset;
+    double longest = ExposureOfLines(frame - firstLine);
     if (!(m_debug & Debug::AnyExposure))
         longest = std::min(longest, m_set.longExposure ? kLongestLongExposure : kLongestExposure);
-    *minimum = line + kExposureOffset;
-    *maximum = ToU32((longest - kExposureOffset) / line) * line + kExposureOffset;
-    *increment = line;
-    return kSuccess;
+    *minimum = ExposureOfLines(1);
+    *maximum = ExposureOfLines(WholeLinesIn(longest));
+    return Give(increment, GetLineTimeMs());
 }
 
 // The exposure runs from the shutter line to the end of the frame.
 void CCameraSonyImx_GS::SetExposureLines(uint32_t lines)
 {
-    uint32_t start = m_pending.frameLines > lines ? m_pending.frameLines - lines : m_minShutterLine;
-    start = std::max(start, m_minShutterLine);
-    if (m_set.triggered && m_set.merge.mode != 1)
+    const uint32_t frame = m_pending.frameLines;
+    uint32_t start = std::max<uint32_t>(frame - std::min(frame, lines), m_model.minShutterLine);
+    if (m_set.triggered && m_set.merge.mode != LineScan::kFreeRunning)
         start = std::max(start, kFirstTriggeredLine);
     m_pending.shutterLine = start;
-    const uint32_t exposed = m_set.longExposure ? lines : m_pending.frameLines - start;
-    m_set.exposure = exposed * GetLineTimeUs() / 1000 + kExposureOffset;
+    m_set.exposure = ExposureOfLines(m_set.longExposure ? lines : frame - start);
 }
 
 void CCameraSonyImx_GS::SetFrameRateInternal(double fps)
 {
-    const double line = GetLineTimeUs();
-    if (m_set.longExposure && m_longExposureFrameRate != 0)
-        fps = std::min(m_longExposureFrameRate, fps);
-
-    uint32_t frames = 1;
-    uint32_t lines = ToU32(1e6 / fps / line + 0.5);
-    if (m_set.merge.mode != 0) {
-        frames = ReadingsPerImage();
-        lines = GetFrameBlankingLines() + m_set.merge.lines;
-    }
+    const uint32_t lines = m_set.merge.IsOn() ? GetReadingLines() : GetPeriodLines(fps);
     SetFrameLength(lines);
-    m_set.frameRate = 1e6 / (frames * lines * line);
-
-    const VY_RANGE_D times = GetFrameTimes();
-    if (times.min != times.max && times.min > 0 && times.max > 0)
-        m_set.frameRatePosition = (m_set.frameRate - 1 / times.max) / (1 / times.min - 1 / times.max);
+    StoreFrameRate(ReadingsPerImage() * lines);
 }
+
+void CCameraSonyImx_GS::WriteTimerWords(bool byInput, uint32_t pauseLines)
+{
+    const uint32_t exposure = m_pending.frameLines - m_pending.shutterLine;
+    uint32_t start = m_pending.shutterLine;
+    if (byInput && !m_set.merge.IsOn()) {
+        const uint32_t busy = GetReadoutLines() + pauseLines;
+        start = std::max(busy - std::min(busy, exposure), ToU32(kExposureOffset / GetLineTimeMs() + 1) + 3);
+    }
+    WriteTimer(kFrameWord, m_pending.frameLines - 1);
+    WriteTimer(kExposureWord, exposure);
+    WriteTimer(kStartWord, std::max<uint32_t>(start, m_model.minTimerLine) + 1);
+}
+
+void CCameraSonyImx_GS::WriteTrigger(uint32_t address, bool on)
+{
+    SetBits(address, 0x01, on);
+    m_set.triggered = m_pending.triggered = on;
+    AwaitTriggerSwitch();
+}
+
+uint32_t CCameraSonyImx_GS::GetFreeRunFlashOffset() const
+{
+    constexpr uint32_t kFirstLine = 22;
+    return ToU32((std::max(m_written.shutterLine, kFirstLine) - kFirstLine - 0.5) * GetLineTimeUs());
+}
+
+int CCameraSonyImx_GS::GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now&)
+{
+    *delay = 0;
+    return Give(duration, ToU32(m_set.exposure * 1000));
+}
+
+// ---- Readout
+
+void CCameraSonyImx_GS::WriteLanes(std::span<const LaneCodes> codes, uint32_t lanes, uint32_t modeMask)
+{
+    const auto row = std::ranges::find(codes, lanes, &LaneCodes::lanes);
+    Require(row != codes.end());
+    WriteMasked(kLaneOutput, row->output, 0xF0);
+    WriteMasked(kLaneMode, row->mode, modeMask);
+}
+
+uint32_t CCameraSonyImx_GS::BandsOf(const Area& window)
+{
+    return (window.width != 0 ? 0x1 : 0) | (window.height != 0 ? 0x2 : 0);
+}
+
+void CCameraSonyImx_GS::WriteWindow(uint32_t address, const Area& window)
+{
+    WriteWord(address, window.x);
+    WriteWord(address + 2, window.y);
+    WriteWord(address + 4, window.width);
+    WriteWord(address + 6, window.height);
+}
+
+// ---- Levels
 
 int CCameraSonyImx_GS::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue,
                                        uint32_t)
 {
     return Apply([&] {
-        ApplyGainFactors(kGainCurves.Change(m_set.gains, m_queue, m_color, *master, red, green, blue));
+        ApplyGainFactors(m_gainCurves.Change(m_set.gains, m_queue, m_color, *master, red, green, blue));
         RunUpdateList(Change::Gain);
     });
 }
@@ -215,7 +224,7 @@ int CCameraSonyImx_GS::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t
 int CCameraSonyImx_GS::GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t* red, uint32_t* green,
                                        uint32_t* blue)
 {
-    return kGainCurves.Tell(gain, m_color, master, red, green, blue);
+    return m_gainCurves.Tell(gain, m_color, master, red, green, blue);
 }
 
 void CCameraSonyImx_GS::ApplyGainFactors(const GainFactors& gains)
@@ -223,14 +232,20 @@ void CCameraSonyImx_GS::ApplyGainFactors(const GainFactors& gains)
     Check(m_queue.SetFirmwareRgbGains(gains.red, gains.green, gains.blue));
     const double gain = (m_set.gainBoost ? 4 : 1) * gains.master * GetAnalogGainScale();
     const double analog = std::min(gain, kHighestAnalogGain);
-    m_pending.analogGain = TenthsOfDecibel(analog);
-    m_pending.digitalGain = TenthsOfDecibel(gain / analog);
+    m_pending.analogGain = ToU32(TenthsOfDecibel(analog));
+    m_pending.digitalGain = ToU32(TenthsOfDecibel(gain / analog));
     m_set.gains = gains;
 }
 
-bool CCameraSonyImx_GS::IsTimedByTrigger()
+void CCameraSonyImx_GS::WriteTestPattern(const PatternRegisters& at, const TestPattern& pattern)
 {
-    return m_set.triggered && (m_queue.GetTriggerMode() & ~0x1000u) != 8;
+    SetBits(at.control, 0x01, pattern.on);
+    SetBits(at.control, 0x02, !pattern.IsLine());
+    WriteMasked(at.control, GetPatternCode(pattern.pattern), 0xF8);
+    WriteWord(at.value1, pattern.value1, 0x1F);
+    WriteWord(at.value2, pattern.value2, 0x1F);
+    WriteWord(at.column, pattern.column, at.columnMask);
+    WriteWord(at.row, pattern.row, 0x0F);
 }
 
 }

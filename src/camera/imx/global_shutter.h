@@ -15,9 +15,23 @@ public:
                         uint32_t clock) override;
     int GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t* red, uint32_t* green,
                         uint32_t* blue) override;
+    int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now) override;
 
 protected:
-    CCameraSonyImx_GS(uint16_t sensorId, CDriverBase& device, const CCamera* previous);
+    static constexpr double kExposureOffset = 0.01373; // milliseconds
+    static constexpr uint16_t kGains = 0x402;          // two words, in tenths of a decibel
+    static constexpr uint16_t kGainRegisters[]{kGains, kGains + 1, kGains + 2, kGains + 3};
+    static constexpr uint16_t kExposureWords[]{kFrameWord, kExposureWord, kStartWord};
+
+    // Where a generation has the registers of its test patterns.
+    struct PatternRegisters
+    {
+        uint16_t control, value1, value2, column, row;
+        uint8_t columnMask; // of the high byte
+    };
+
+    CCameraSonyImx_GS(uint16_t sensorId, CDriverBase& device, const Wiring& wiring,
+                      const GainCurve& colorGain, const CCamera* previous);
 
     virtual double GetAnalogGainScale() const = 0;
 
@@ -25,11 +39,20 @@ protected:
     void SetExposureLines(uint32_t lines) override;
     void SetFrameRateInternal(double fps) override;
     void ApplyGainFactors(const GainFactors& gains) override;
-    bool IsTimedByTrigger(); // and not by the camera itself
+
+    void WriteLanes(std::span<const LaneCodes> codes, uint32_t lanes, uint32_t modeMask);
+    static uint32_t BandsOf(const Area& window); // the two bits that switch a window on
+    void WriteWindow(uint32_t address, const Area& window);
+    void WriteTrigger(uint32_t address, bool on);
+    void WriteTestPattern(const PatternRegisters& at, const TestPattern& pattern);
+    // pauseLines: what the sensor needs between the end of a readout and that of the next triggered exposure.
+    void WriteTimerWords(bool byInput, uint32_t pauseLines);
+    uint32_t GetFreeRunFlashOffset() const; // microseconds
 
 private:
     void UpdateClocks();
-    void UpdateTiming();
+
+    const GainCurves m_gainCurves;
 };
 
 }

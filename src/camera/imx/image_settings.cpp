@@ -1,8 +1,60 @@
-// Gain boost, black level, trigger and test images.
+// Gain, color, black level, trigger and test images.
 #include "camera/imx/imx_camera.h"
 #include "camera/truncate.h"
+#include "platform/system.h"
+
+#include <cmath>
 
 namespace camera::imx {
+
+namespace {
+
+// The sensor keeps its lowest and highest values for itself.
+constexpr uint32_t WhiteOf(uint32_t bitMode)
+{
+    return bitMode == kTenBits ? 0x3FE : 0xFFE;
+}
+
+}
+
+double CCameraSonyImx::TenthsOfDecibel(double factor)
+{
+    return std::log10(factor) * 20 * 10;
+}
+
+int CCameraSonyImx::GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue)
+{
+    *master = *green = 0;
+    *red = m_color ? m_model.color.red : 0;
+    *blue = m_color ? m_model.color.blue : 0;
+    return kSuccess;
+}
+
+int CCameraSonyImx::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets)
+{
+    ColorCorrectionSet set{.matrix = m_model.color.matrix};
+    uint32_t master = 0;
+    GetDefaultGains(&master, &set.red, &set.green, &set.blue);
+    sets[0] = sets[2] = set;
+    return Give(kind, m_color ? m_model.color.kind : 0);
+}
+
+void CCameraSonyImx::DeviceFeatureSourceGain(uint32_t command, const CommandBuffer& buffer)
+{
+    const SourceGains gains = GetSourceGains();
+    switch (command) {
+    case VY_DEVICE_FEATURE_SOURCE_GAIN_RANGE:
+        return buffer.PutRecord(VY_RANGE{0, gains.highest, 1});
+    case VY_DEVICE_FEATURE_SOURCE_GAIN_DEFAULT:
+        return buffer.Put(gains.standard);
+    case VY_DEVICE_FEATURE_GET_SOURCE_GAIN:
+        return buffer.Put(ToU32((m_set.sourceGain - 1) * 100 + 0.5));
+    case VY_DEVICE_FEATURE_SET_SOURCE_GAIN:
+        CheckRange(buffer.In(), 0, gains.highest, 1);
+        m_set.sourceGain = buffer.In() / 100.0 + 1 + gains.margin;
+        return RunUpdateList(Change::GainScale);
+    }
+}
 
 int CCameraSonyImx::SetGainBoost(uint32_t on)
 {
@@ -11,8 +63,14 @@ int CCameraSonyImx::SetGainBoost(uint32_t on)
         if (m_set.gainBoost == (on == 1))
             return;
         m_set.gainBoost = on == 1;
-        RunUpdateList(Change::GainBoost);
+        RunUpdateList(Change::GainScale);
     });
+}
+
+int CCameraSonyImx::GetBlackLevelMode(uint32_t* automatic, uint32_t* offset)
+{
+    *automatic = 0;
+    return Give(offset, m_wiring.defaultBlackLevel);
 }
 
 int CCameraSonyImx::SetBlackLevel(uint32_t, uint32_t offset, uint32_t)
@@ -26,7 +84,9 @@ int CCameraSonyImx::SetBlackLevel(uint32_t, uint32_t offset, uint32_t)
 
 void CCameraSonyImx::SetBlackLevelRegister(uint32_t offset)
 {
-    const uint32_t highest = m_debug & Debug::FullBlackLevel ? 0xFFF : m_set.bitMode == 2 ? 0x7F : 0x1FF;
+    const uint32_t highest = m_debug & Debug::FullBlackLevel ? 0xFFF
+                             : m_set.bitMode == kTenBits     ? 0x7F
+                                                             : 0x1FF;
     m_pending.blackLevel = ToU32(highest * offset / 255.0 + 0.5);
 }
 
@@ -53,6 +113,13 @@ void CCameraSonyImx::SetTriggerFlag(bool on)
         WriteShadowRegisters();
 }
 
+// The sensor needs 20 lines to follow.
+void CCameraSonyImx::AwaitTriggerSwitch() const
+{
+    if (const uint32_t ms = ToU32(20 * GetLineTimeUs() / 1000); ms != 0)
+        platform::SleepMs(ms + 10);
+}
+
 int CCameraSonyImx::GetSupportedTestImages(uint32_t* images)
 {
     return Give(images, TestImage::White | TestImage::Black | TestImage::Wedge | TestImage::ColorBars |
@@ -62,7 +129,7 @@ int CCameraSonyImx::GetSupportedTestImages(uint32_t* images)
 
 int CCameraSonyImx::GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum)
 {
-    const uint32_t brightest = m_set.bitMode == 2 ? 0x3FF : 0xFFF;
+    const uint32_t brightest = m_set.bitMode == kTenBits ? 0x3FF : 0xFFF;
     *minimum = *maximum = 0;
     switch (image) {
     case TestImage::ColorBars:
@@ -90,7 +157,7 @@ int CCameraSonyImx::SetTestImage(uint32_t image, uint32_t value)
         CheckRange(value, minimum, maximum, 1);
         const TestPattern pattern = MakeTestPattern(image, value);
         WhileInStandby([&] {
-            SetSensorTestPattern(pattern);
+            ShowTestPattern(pattern);
             RunUpdateList(Change::TestImage);
             m_set.testImage = image;
         });
@@ -99,34 +166,64 @@ int CCameraSonyImx::SetTestImage(uint32_t image, uint32_t value)
 
 CCameraSonyImx::TestPattern CCameraSonyImx::MakeTestPattern(uint32_t image, uint32_t value) const
 {
-    // The sensor keeps its lowest and highest values for itself.
-    const double levels = m_set.bitMode == 2 ? 1024 : 4096;
-    const auto white = static_cast<uint32_t>(levels - 2);
-    const uint32_t grey = ToU32(value / levels * white + 1.5);
+    const uint32_t white = WhiteOf(m_set.bitMode);
+    const uint32_t grey = ToU32(value / (white + 2.0) * white + 1.5);
+    constexpr uint32_t kRowsBeforeImage = 10;
     switch (image) {
     case TestImage::Off:
         return {.on = false};
     case TestImage::White:
-        return {.pattern = 3, .value1 = white, .value2 = white};
+        return {.pattern = Pattern::TwoValues, .value1 = white, .value2 = white};
     case TestImage::Black:
-        return {.pattern = 3, .value1 = 1, .value2 = 1};
+        return {.pattern = Pattern::TwoValues, .value1 = 1, .value2 = 1};
     case TestImage::Wedge:
-        return {.pattern = 2};
+        return {.pattern = Pattern::Wedge};
     case TestImage::ColorBars:
-        return {.pattern = value == 0 ? 6u : 7u};
+        return {.pattern = value == 0 ? Pattern::Bars1 : Pattern::Bars2};
     case TestImage::Grey:
-        return {.pattern = 3, .value1 = grey, .value2 = grey};
+        return {.pattern = Pattern::TwoValues, .value1 = grey, .value2 = grey};
     case TestImage::GreyPair:
-        return {.pattern = 3, .value1 = grey, .value2 = white - grey + 1};
+        return {.pattern = Pattern::TwoValues, .value1 = grey, .value2 = white - grey + 1};
     case TestImage::GreyPattern:
-        return {.pattern = 1, .value1 = grey, .value2 = white - grey + 1};
+        return {.pattern = Pattern::Sequence, .value1 = grey, .value2 = white - grey + 1};
     case TestImage::Row:
-        return {.pattern = 5, .value1 = white, .value2 = 1, .value4 = value + 10};
+        return {.pattern = Pattern::Row,
+                .value1 = white,
+                .value2 = 1,
+                .row = m_wiring.offsetY + kRowsBeforeImage + value};
     case TestImage::Column:
-        return {.pattern = 4, .value1 = white, .value2 = 1, .value3 = value};
+        return {.pattern = Pattern::Column, .value1 = white, .value2 = 1, .column = m_wiring.offsetX + value};
     default:
         throw VYIErrorException(kInvalidParameter);
     }
+}
+
+void CCameraSonyImx::ShowTestPattern(const TestPattern& pattern)
+{
+    SetSensorTestPattern(pattern);
+    m_set.testPattern = pattern;
+    m_set.testPattern.bitMode = m_set.bitMode;
+}
+
+// With another bit depth the image stays as bright as it was.
+void CCameraSonyImx::UpdateTestPattern()
+{
+    TestPattern pattern = m_set.testPattern;
+    const bool grey = m_set.testImage & (TestImage::Grey | TestImage::GreyPair | TestImage::GreyPattern);
+    if (pattern.bitMode != m_set.bitMode)
+        for (uint32_t* value : {&pattern.value1, &pattern.value2}) {
+            if (grey)
+                *value = m_set.bitMode == kTenBits ? *value >> 2 : *value * 4 + (*value & 3);
+            else if (*value == WhiteOf(pattern.bitMode))
+                *value = WhiteOf(m_set.bitMode);
+        }
+    ShowTestPattern(pattern);
+}
+
+uint32_t CCameraSonyImx::GetPatternCode(Pattern pattern)
+{
+    static constexpr uint8_t kCodes[]{0, 0x40, 0x18, 0x38, 0x28, 0x20, 0x08, 0x10};
+    return kCodes[static_cast<size_t>(pattern)];
 }
 
 }

@@ -3,7 +3,8 @@
 #include "camera/feature_bits.h"
 #include "camera/model_name.h"
 #include "img/color_mode_groups.h"
-#include "link/features/request_manager.h"
+#include "link/recording.h"
+#include "platform/registry.h"
 
 #include <cstdio>
 
@@ -18,6 +19,11 @@ constexpr bool IsKnownBoard(uint8_t type)
     return type == 0x60 || type == 0x62 || type == 0x64 || type == 0x84 || (type >= 0x8A && type <= 0x8C);
 }
 
+bool OffersAdditionalClock()
+{
+    return platform::LibrarySetting(platform::Root::Machine, "SonyAdditional10BitPixelclockSupported") == 1;
+}
+
 bool GetSwitch(const CommandBuffer& buffer)
 {
     const uint32_t value = buffer.In();
@@ -27,19 +33,58 @@ bool GetSwitch(const CommandBuffer& buffer)
 
 }
 
-CCameraSonyImx::CCameraSonyImx(uint16_t sensorId, CDriverBase& device, const CommandBus& bus,
+CCameraSonyImx::CCameraSonyImx(uint16_t sensorId, CDriverBase& device, const Wiring& wiring,
                                const CCamera* previous)
     : CCamera(sensorId, device),
       m_model(*FindModel(sensorId)),
+      m_wiring(wiring),
       m_color(sensorId & 1),
       m_queue(device.queue),
       m_link(device),
       m_registers(std::make_unique<RegisterIO::CRegisterIO_RequestMgr>(
-          m_requestManager = std::make_shared<CRequestManager>(device.driver, bus)))
+          m_requestManager = std::make_shared<CRequestManager>(device.driver, wiring.bus))),
+      m_timingMaps(BuildTimingMaps(m_model.clocks, m_queue.IsBoardFamily80(), OffersAdditionalClock()))
 {
     m_set.maxHeight = m_model.height;
-    if (auto camera = dynamic_cast<const CCameraSonyImx*>(previous))
+    if (auto camera = dynamic_cast<const CCameraSonyImx*>(previous)) {
         m_set.gainBoost = camera->m_set.gainBoost;
+        m_set.sourceGain = camera->m_set.sourceGain;
+        m_set.mirror = wiring.mirror ? camera->m_set.mirror : 0;
+    }
+    FillImageFormatList();
+    CreateSequencer();
+}
+
+void CCameraSonyImx::FillImageFormatList()
+{
+    std::vector<CenteredFormat> formats(m_model.formats.begin(), m_model.formats.end());
+    if (IsOnCompactBoard())
+        for (CenteredFormat& format : formats)
+            format.subsampling = 0;
+    m_formats->AddCentered(formats, m_model.width, m_model.height, m_wiring.stepX, 2);
+}
+
+void CCameraSonyImx::CreateSequencer()
+{
+    using namespace camera::sequencer;
+    constexpr uint32_t kColorGainsFeature = 2; // of the board
+    m_sequencer = std::make_shared<Sequencer>();
+    m_requestManager->GetSequencerObserver().Attach(m_sequencer);
+    m_device.driver.GetSequencerObserver().AttachWithMask(m_sequencer, SequencerObserver::Features);
+
+    const auto declare = [&](Feature feature, std::span<const uint16_t> registers) -> RegisterStore& {
+        RegisterStore& store = m_sequencer->AddFeature(feature);
+        for (uint32_t address : registers)
+            m_sequencer->AddRegister(store, RegisterKind::Command, address);
+        return store;
+    };
+    declare(Flash, {});
+    declare(Exposure, m_wiring.sequencer.exposure);
+    RegisterStore& gain = declare(Gain, m_wiring.sequencer.gain);
+    if (m_queue.HasCapabilities(kBoardAppliesGains))
+        m_sequencer->AddRegister(gain, RegisterKind::Feature, kColorGainsFeature);
+    declare(AoiOffsetX, m_wiring.sequencer.x);
+    declare(AoiOffsetY, m_wiring.sequencer.y);
 }
 
 int CCameraSonyImx::GetSensorInfo(SensorInfoRecord* info)
@@ -56,7 +101,7 @@ int CCameraSonyImx::GetSensorInfo(SensorInfoRecord* info)
         info->masterGain = 1;
         info->redGain = info->greenGain = info->blueGain = m_color;
         info->globalShutter = 1;
-        info->pixelSize = m_model.pixelSize;
+        info->pixelSize = m_wiring.pixelSize;
         info->firstPixel = 0;
     });
 }
@@ -87,10 +132,10 @@ int CCameraSonyImx::DeviceFeature(uint32_t command, void* data, uint32_t size)
 
         case VY_DEVICE_FEATURE_BIT_DEPTHS:
             need(feature::BitDepth);
-            return buffer.Put(2 | 4);
+            return buffer.Put(kTenBits | kTwelveBits);
         case VY_DEVICE_FEATURE_BIT_DEPTH_DEFAULT:
             need(feature::BitDepth);
-            return buffer.Put(2);
+            return buffer.Put(kTenBits);
         case VY_DEVICE_FEATURE_GET_BIT_DEPTH:
             need(feature::BitDepth);
             return buffer.Put(m_set.bitMode);
@@ -123,6 +168,13 @@ int CCameraSonyImx::DeviceFeature(uint32_t command, void* data, uint32_t size)
                     m_set.levelTrigger = on;
                 });
             return;
+
+        case VY_DEVICE_FEATURE_SOURCE_GAIN_RANGE:
+        case VY_DEVICE_FEATURE_SOURCE_GAIN_DEFAULT:
+        case VY_DEVICE_FEATURE_GET_SOURCE_GAIN:
+        case VY_DEVICE_FEATURE_SET_SOURCE_GAIN:
+            need(feature::SourceGain);
+            return DeviceFeatureSourceGain(command, buffer);
 
         case VY_DEVICE_FEATURE_GET_KEEP_RATE:
             return buffer.Put(m_keepFrameRate);
@@ -175,17 +227,41 @@ void CCameraSonyImx::WriteWord(uint32_t address, uint32_t value)
     Write(address + 1, value >> 8 & 0xFF);
 }
 
-void CCameraSonyImx::WriteAll(std::span<const RegisterValue> values)
+void CCameraSonyImx::WriteWord(uint32_t address, uint32_t value, uint32_t highMask)
 {
-    for (const auto& [address, value] : values)
+    Write(address, value & 0xFF);
+    WriteMasked(address + 1, value >> 8, highMask);
+}
+
+void CCameraSonyImx::WriteDirect(uint32_t address, uint32_t value, uint32_t bytes)
+{
+    for (uint32_t i = 0; i < bytes; ++i)
+        WriteDirect(address + i, value >> 8 * i & 0xFF);
+}
+
+// Goes past the register cache.
+void CCameraSonyImx::WriteAtOnce(uint32_t address, uint32_t value, uint32_t bytes)
+{
+    const uint8_t target[]{static_cast<uint8_t>(address >> 8), static_cast<uint8_t>(address)};
+    std::array<uint8_t, sizeof value> data{};
+    for (uint32_t i = 0; i < bytes; ++i) {
+        data[i] = static_cast<uint8_t>(value >> 8 * i);
+        Check(m_registers.Invalidate(address + i));
+    }
+    Check(m_requestManager->Write(target, std::span(data).first(bytes)));
+}
+
+void CCameraSonyImx::WriteStartRegisters()
+{
+    for (const auto& [address, value] : m_model.registers.start)
         Write(address, value);
 }
 
 void CCameraSonyImx::WriteBitModeRegisters(uint32_t bitMode)
 {
-    Check(bitMode == 2 || bitMode == 4 ? kSuccess : kInvalidParameter);
     CheckInStandby();
-    WriteAll(GetBitModeRegisters(bitMode));
+    for (const auto& [address, tenBits, twelveBits] : m_model.registers.depth)
+        Write(address, bitMode == kTenBits ? tenBits : twelveBits);
 }
 
 void CCameraSonyImx::ChangeFpga(uint16_t address, uint32_t clear, uint32_t set)

@@ -14,7 +14,7 @@ void CCameraSonyImx::DeviceFeatureLineScan(uint32_t command, const CommandBuffer
         .sensorHeight = m_model.height,
         .minHeight = Ask(&CCamera::GetAoiHeightMin),
         .imageHeight = m_set.aoi.height,
-        .hasSecondBand = m_model.secondMergePosition,
+        .hasSecondBand = m_model.secondBand,
     };
     if (m_set.merge.RunCommand(command, buffer, limits))
         WhileInStandby([&] { RunUpdateList(Change::LineScan); });
@@ -25,27 +25,51 @@ void CCameraSonyImx::SetMergeMode(uint32_t mode)
     CheckRange(mode, 0, LineScan::kHighestMode, 1);
     WhileInStandby([&] {
         LineScan& merge = m_set.merge;
-        const Area area = m_set.aoi;
         merge.mode = mode;
-        if (mode == 0) {
-            if (m_queue.HasCapabilities(0x800))
-                Check(m_queue.ClearDeviceFeature800());
-            if (m_queue.HasCapabilities(0x80000))
-                Check(m_queue.ClearDeviceFeature80000());
-            Check(SetUpBoardForLineScan(*this, LineScan::kOff, 0));
-            m_set.maxHeight = m_model.height;
-            const uint32_t end = std::min(area.y + area.height, m_set.maxHeight);
-            SetArea(area.x, area.y, area.x + area.width - 1, end - 1);
-            return;
-        }
-        const bool large = m_queue.IsBoardFamily60() || m_queue.IsBoardType8B8C();
-        m_set.maxHeight = large ? 8000 : 4000;
-        if (merge.lines > area.height)
+        if (!merge.IsOn())
+            return EndMerging();
+        m_set.maxHeight = m_queue.IsBoardFamily60()   ? 8000
+                          : m_queue.IsBoardType8B8C() ? m_model.tallestOnLargeGige
+                                                      : 4000;
+        if (merge.lines > m_set.aoi.height)
             merge.lines = LineScan::kDefaultLines;
-        SetTriggerFlag(mode != 1);
-        SetArea(area);
+        SetTriggerFlag(mode != LineScan::kFreeRunning);
+        SetArea(m_set.aoi);
         RunUpdateList(Change::LineScan);
     });
+}
+
+void CCameraSonyImx::EndMerging()
+{
+    ClearFpgaCropIfAny();
+    const int result = SetUpBoardForLineScan(*this, LineScan::kOff, 0);
+    Require(result == kSuccess || result == kNotSupported, result);
+
+    m_set.maxHeight = m_model.height;
+    const Area area = m_set.aoi;
+    if (area.height != 0) // there is none before the first start
+        SetArea(area.x, area.y, area.x + area.width - 1, std::min(area.y + area.height, m_set.maxHeight) - 1);
+}
+
+// Where a band is lower than the sensor can read, the board cuts off the rest.
+void CCameraSonyImx::ProgramMergeWindows()
+{
+    const LineScan& merge = m_set.merge;
+    const Area& aoi = m_set.aoi;
+    Require(ReadingsPerImage() != 0);
+    const uint32_t lines = aoi.height / ReadingsPerImage() / (merge.IsSplit() ? 2 : 1);
+    const uint32_t minimum = Ask(&CCamera::GetAoiHeightMin);
+    if (lines >= minimum)
+        ClearFpgaCrop();
+    else if (merge.IsSplit())
+        SetFpgaCrop(0, aoi.width, minimum - 1, 2 * lines);
+    else
+        SetFpgaCrop(0, aoi.width, 0, lines);
+
+    const uint32_t read = std::max(lines, minimum);
+    SetSensorAoiWindow({aoi.x + m_wiring.offsetX, merge.position + m_wiring.offsetY, aoi.width, read}, 0,
+                       true);
+    SetSensorAoiWindow({0, merge.secondPosition + m_wiring.offsetY, 0, read}, 1, merge.IsSplit());
 }
 
 }

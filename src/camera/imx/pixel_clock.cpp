@@ -1,7 +1,6 @@
 #include "camera/imx/imx_camera.h"
 #include "img/color_mode_groups.h"
 #include "img/color_modes.h"
-#include "link/features/request_manager.h"
 
 #include <algorithm>
 #include <array>
@@ -13,45 +12,78 @@ namespace {
 
 constexpr uint32_t kLinkClock = 592; // MHz
 constexpr uint32_t kLongestLine = 0x10000;
-constexpr uint8_t kLineLengthWord = 1; // of the camera's timer
 constexpr size_t kParameterRecordSize = 945;
 
 }
 
-std::span<const TimingEntry> CCameraSonyImx::GetTimingMap() const
+const TimingMap& CCameraSonyImx::GetTimingMap() const
 {
-    return m_set.wantedBitMode == 4 ? m_model.clocks12 : m_model.clocks10;
+    return m_set.wantedBitMode == kTwelveBits ? m_timingMaps.twelveBits : m_timingMaps.tenBits;
 }
 
 const TimingEntry& CCameraSonyImx::GetTiming(uint32_t clock) const
 {
-    const auto map = GetTimingMap();
+    const TimingMap& map = GetTimingMap();
     const auto entry = std::ranges::find(map, clock, &TimingEntry::clock);
-    Check(entry != map.end() ? kSuccess : kInvalidParameter);
+    Require(entry != map.end());
     return *entry;
 }
 
-bool CCameraSonyImx::IsOffered(const TimingEntry& entry) const
+bool CCameraSonyImx::IsOnSlowBoard() const
+{
+    return m_queue.IsBoardFamily40() || (m_queue.IsBoardFamily60() && !m_queue.extended);
+}
+
+uint32_t CCameraSonyImx::ForThisBoard(const BoardClocks& clocks) const
+{
+    if (IsOnSlowBoard())
+        return m_queue.typeFlag ? clocks.slowHigh : clocks.slow;
+    if (m_queue.IsBoardFamily60())
+        return m_queue.typeFlag ? clocks.fastHigh : clocks.fast;
+    return m_queue.IsBoardFamily80() ? clocks.gige : 0;
+}
+
+uint32_t CCameraSonyImx::GetMaxPixelClock() const
+{
+    const HighestClocks& highest = m_model.highestClock;
+    const uint32_t mode = m_queue.colorMode;
+    if (!m_queue.IsBoardFamily80() || IsEightBitMode(mode))
+        return ForThisBoard(highest.board);
+    return IsTenBitMode(mode) ? highest.gigeTenBits : IsDeepMode(mode) ? highest.gigeDeeper : highest.gigeYuv;
+}
+
+// The board can take it in the present color mode.
+bool CCameraSonyImx::IsPossible(const TimingEntry& entry) const
 {
     if (entry.channels > 1 && m_queue.IsDirectColorMode(m_queue.colorMode))
         return false;
     if (entry.channels > 2 && !IsEightBitMode(m_queue.colorMode))
         return false;
-    if (entry.clock > GetMaxPixelClock())
-        return false;
+    return entry.clock <= GetMaxPixelClock() && (!entry.wideOnly || m_set.wideClocks);
+}
+
+bool CCameraSonyImx::IsOffered(const TimingEntry& entry) const
+{
     const bool highClocks = m_queue.typeFlag || m_queue.IsBoardFamily80();
-    const bool forLongExposure = m_set.longExposure && entry.clock == m_model.longExposureClock;
-    if (entry.longExposureOnly && highClocks && !forLongExposure)
-        return false;
-    return !entry.wideOnly || m_set.wideClocks;
+    const bool forLongExposure =
+        m_set.longExposure && std::ranges::count(m_model.longExposureClocks, entry.clock);
+    return !entry.longExposureOnly || !highClocks || forLongExposure;
 }
 
 void CCameraSonyImx::UpdatePixelClockList()
 {
     m_clocks.clear();
-    for (const TimingEntry& entry : GetTimingMap())
+    uint32_t highestPossible = 0;
+    for (const TimingEntry& entry : GetTimingMap()) {
+        if (!IsPossible(entry))
+            continue;
+        highestPossible = entry.clock;
         if (IsOffered(entry))
             m_clocks.push_back(entry.clock);
+    }
+    // With more than 8 bits a channel, GigE boards take none of the usual clocks of some models.
+    if (m_clocks.empty() && highestPossible != 0)
+        m_clocks.push_back(highestPossible);
 }
 
 // Among equals the lower one.
@@ -68,6 +100,8 @@ uint32_t CCameraSonyImx::GetNearestClock() const
 void CCameraSonyImx::UpdatePixelClockChoice()
 {
     const uint32_t nearest = GetNearestClock();
+    if (const uint32_t bitMode = GetTiming(nearest).bitMode; bitMode != m_set.bitMode)
+        SwitchBitMode(bitMode);
     if (m_lastBitMode != m_set.bitMode || nearest != m_set.pixelClock)
         SetPixelClock(nearest);
 }
@@ -104,9 +138,9 @@ void CCameraSonyImx::WritePixelClockRegisterWord(uint32_t lineLength)
     if (lineLength == m_lineLength)
         return;
     CheckInStandby();
-    Check(m_requestManager->Write24(kLineLengthWord, lineLength - 12));
+    WriteTimer(kLineWord, lineLength - 12);
     if (m_debug & Debug::LineLengthToSensor)
-        WriteWord(GetPixelClockRegisterAddress(), lineLength);
+        WriteWord(m_wiring.lineLength, lineLength);
     m_lineLength = lineLength;
 }
 
@@ -114,6 +148,14 @@ void CCameraSonyImx::SetBitModeChecked(uint32_t bitMode)
 {
     WriteBitModeRegisters(bitMode);
     m_set.bitMode = bitMode;
+}
+
+// Overwrites the bits of the lanes: the clock has to be set after it.
+void CCameraSonyImx::SwitchBitMode(uint32_t bitMode)
+{
+    SetBitModeChecked(bitMode);
+    UpdateTestPattern();
+    UpdateBlackLevel();
 }
 
 int CCameraSonyImx::ApplyPixelClock(uint32_t clock, uint32_t)
@@ -124,8 +166,7 @@ int CCameraSonyImx::ApplyPixelClock(uint32_t clock, uint32_t)
         UpdatePixelClockList();
         Check(std::ranges::binary_search(m_clocks, clock) ? kSuccess : kInvalidParameter);
         WhileInStandby([&] {
-            SetBitModeChecked(GetTiming(clock).bitMode);
-            UpdateBlackLevel();
+            SwitchBitMode(GetTiming(clock).bitMode);
             SetPixelClock(clock);
             RunUpdateList(Change::PixelClock);
             // Not every converter that was selected serves the new clock.
@@ -145,9 +186,8 @@ int CCameraSonyImx::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
 
 int CCameraSonyImx::GetDefaultPixelClock(uint32_t* clock)
 {
-    if (m_queue.blockStatus && m_queue.extended)
-        return Give(clock, m_model.fastClock);
-    return Give(clock, m_queue.IsBoardFamily80() ? m_model.gigabitClock : m_model.clock);
+    *clock = ForThisBoard(m_model.defaultClock);
+    return *clock != 0 ? kSuccess : kFailure;
 }
 
 int CCameraSonyImx::GetPixelClockCount(uint32_t* count)
@@ -177,21 +217,15 @@ int CCameraSonyImx::SetDeviceParam155(uint32_t colorMode, uint32_t converter)
 // one.
 void CCameraSonyImx::SelectTimingMap(uint32_t bitMode)
 {
-    Check(bitMode == 2 || bitMode == 4 ? kSuccess : kInvalidParameter);
+    Require(bitMode == kTenBits || bitMode == kTwelveBits);
     uint32_t clock = m_set.pixelClock;
     if (bitMode != m_set.wantedBitMode) {
         m_set.wantedBitMode = bitMode;
         UpdatePixelClockList();
         clock = GetNearestClock();
     }
-    const uint32_t needed = GetTiming(clock).bitMode;
-    if (needed == m_set.bitMode)
-        return;
-    WhileInStandby([&] {
-        UpdatePixelClockChoice();
-        SetBitModeChecked(needed);
-        RunUpdateList(Change::BitMode);
-    });
+    if (GetTiming(clock).bitMode != m_set.bitMode || clock != m_set.pixelClock)
+        WhileInStandby([&] { RunUpdateList(Change::BitMode); });
 }
 
 }

@@ -1,4 +1,4 @@
-// Standby and power of the sensor, and the way back from a change that failed half-way.
+// Start, standby and power of the sensor, and the way back from a change that failed half-way.
 #include "camera/imx/imx_camera.h"
 #include "link/timing.h"
 #include "platform/system.h"
@@ -9,14 +9,44 @@ namespace camera::imx {
 
 namespace {
 
-constexpr uint32_t kStandbyRegister = 0x200;
-constexpr uint16_t kDataLinkRegister = 0x1A1; // of the FPGA
-
 // Power lines of the sensor, with the parameter that the board wants.
 constexpr uint8_t kAllSupplies = 7;
 constexpr uint8_t kMainSupply = 1;
 constexpr uint16_t kSupplyParameter = 0x4A;
 
+}
+
+int CCameraSonyImx::InitSensor(uint32_t keep)
+{
+    return Guarded([&] {
+        StartSensor(keep);
+        if (!keep)
+            SetMergeMode(LineScan::kOff);
+    });
+}
+
+void CCameraSonyImx::StartSensor(bool keep)
+{
+    m_set.bitMode = m_set.wantedBitMode = m_timingMaps.tenBits.count != 0 ? kTenBits : kTwelveBits;
+    UpdatePixelClockList();
+    StopDataInterface();
+    PowerCycle();
+
+    EnterStandby();
+    ProgramStart(keep);
+    RunUpdateList(Change::All);
+    LeaveStandby();
+    Check(m_queue.SetIoModeNibble(1));
+}
+
+void CCameraSonyImx::ProgramStart(bool)
+{
+    SetBitModeChecked(m_set.bitMode);
+    SetPixelClock(Ask(&CCamera::GetDefaultPixelClock));
+    WriteStartRegisters();
+    double fps = 0;
+    Check(GetDefaultFrameRate(&fps));
+    SetFrameRateInternal(fps);
 }
 
 int CCameraSonyImx::StartStream()
@@ -68,13 +98,21 @@ void CCameraSonyImx::EnterStandby()
     }
     if (std::exchange(m_inStandby, true))
         return;
+    ++m_standbyCount;
     StopDataInterface();
-    SetBits(kStandbyRegister, 1, true);
+    SetBits(m_wiring.standby, m_wiring.standbyBits, true);
 }
 
 void CCameraSonyImx::LeaveStandby()
 {
-    SetBits(kStandbyRegister, 1, false);
+    WakeUp();
+    m_inStandby = false;
+    ResumeLive();
+}
+
+void CCameraSonyImx::WakeUp()
+{
+    SetBits(m_wiring.standby, m_wiring.standbyBits, false);
     StartDataInterface();
     if (m_set.triggered)
         platform::SleepMs(20);
@@ -84,8 +122,6 @@ void CCameraSonyImx::LeaveStandby()
         const uint32_t frame = m_queue.GetFramePeriodMs();
         Check(m_device.messages.SendTimedCommand(1, frame, frame, frame));
     }
-    m_inStandby = false;
-    ResumeLive();
 }
 
 void CCameraSonyImx::ResumeLive()
@@ -103,8 +139,7 @@ void CCameraSonyImx::StopDataInterface()
 void CCameraSonyImx::StartDataInterface()
 {
     ChangeFpga(kDataLinkRegister, 0, 1);
-    if (const uint32_t settle = GetDataInterfaceSettleMs(); settle != 0)
-        platform::SleepMs(settle + 10);
+    platform::SleepMs(m_wiring.linkSettleTime + 10);
     Check(m_link.PowerUp());
 }
 
