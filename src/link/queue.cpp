@@ -59,6 +59,7 @@ bool CDrvQueueMgr::InitCapture()
     m_directColorMode = false;
     m_bufferRequest = false;
     m_geometry->Reset();
+    boardBinning = 0;
     if (Guarded([&] { m_control->Open(false); }) != kSuccess)
         return false;
     m_timeouts->Attach(m_control.get(), this);
