@@ -80,7 +80,7 @@ protected:
         ImageSlot* slot;
     };
 
-    static sim::CameraOptions Mono() { return {.sensorId = 550, .boardType = 0x60}; }
+    static sim::CameraOptions Mono() { return {.sensorId = 550, .boardType = 0x60, .plainChip = true}; }
 
     void Open(uint32_t width = 1936, uint32_t height = 1216)
     {

@@ -18,6 +18,8 @@ namespace {
 using namespace devicedriver;
 using namespace std::chrono_literals;
 
+const sim::CameraOptions kPlain{.plainChip = true}; // has images though nobody programs its sensor
+
 TEST(Drivers, ListCamerasOfAllTechnologies)
 {
     sim::World world;
@@ -96,7 +98,7 @@ TEST(Capture, DeliversEachRequestedImage)
     };
     for (const Case& each : {Case{28, 1, 8, false}, Case{6, 2, 10, true}, Case{30, 2, 12, false}}) {
         sim::World world;
-        sim::Camera& camera = each.gigE ? world.PlugGigE() : world.Plug();
+        sim::Camera& camera = each.gigE ? world.PlugGigE(kPlain) : world.Plug(kPlain);
         camera.Pattern(sim::Ramp);
         camera.FramePeriod(1ms);
         CaptureClient client(camera.DeviceId(), each.pixelType, 61, 40, each.bytesPerPixel);
@@ -132,7 +134,7 @@ TEST(Capture, DeliversEachRequestedImage)
 TEST(Capture, AsksForItsBuffersBeforeAnotherConfiguration)
 {
     sim::World world;
-    sim::Camera& camera = world.Plug();
+    sim::Camera& camera = world.Plug(kPlain);
     camera.FramePeriod(1ms);
     CaptureClient client(camera.DeviceId(), 5, 64, 48, 1);
     client.Request(CaptureCode::Run, 0);
@@ -155,7 +157,7 @@ TEST(Capture, AsksForItsBuffersBeforeAnotherConfiguration)
 TEST(Capture, EndsWithThePlugging)
 {
     sim::World world;
-    sim::Camera& camera = world.Plug();
+    sim::Camera& camera = world.Plug(kPlain);
     camera.FramePeriod(100us);
     CaptureClient client(camera.DeviceId(), 5, 640, 480, 1);
     client.Request(CaptureCode::Run, 0);
