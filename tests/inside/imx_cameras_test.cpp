@@ -1,0 +1,608 @@
+// What only the Sony IMX cameras have, through the C interface and seen in their images.
+#include "tests/inside/simulated_camera.h"
+#include "tests/settings_folder.h"
+
+#include <cmath>
+#include <optional>
+
+namespace {
+
+// Mono sensors; the color model has the next id.
+enum : uint16_t
+{
+    k174 = 538,
+    k249 = 550,
+    k250 = 560,
+    k264 = 562,
+    k290 = 564,
+    k178 = 566,
+    k265 = 568,
+    k252 = 570,
+    k267 = 574,
+    k255 = 576,
+    k253 = 578,
+    k304 = 580,
+    k273 = 582,
+    k287 = 592,
+};
+constexpr uint16_t kOneOfEachDesign[]{k174, k273, k178, k290};
+
+constexpr uint32_t kReduces = sim::capability::Binning | sim::capability::Subsampling;
+constexpr sim::Board kFast = sim::FastBoard(0x60).With(kReduces | sim::capability::Sequencer);
+constexpr sim::Board kGige = sim::Board{0x8B}.With(kReduces);
+constexpr sim::Board kCompact{.type = 0x62, .blockStatus = 2, .fastLink = true};
+
+using Words = std::vector<uint32_t>;
+
+class ImxCamera : public SimulatedCameraTest
+{
+protected:
+    void Use(uint16_t id, const sim::Board& board = kFast)
+    {
+        m_trace.reset();
+        m_trace.emplace(__FILE__, __LINE__,
+                        "sensor " + std::to_string(id) + ", board " + std::to_string(board.type));
+        OpenSensor({.sensorId = id, .board = board});
+    }
+
+    int32_t Feature(uint32_t command, uint32_t value) { return Tell(vy_DeviceFeature, command, value); }
+    uint32_t Feature(uint32_t command) { return Ask<uint32_t>(vy_DeviceFeature, command); }
+    int32_t SetArea(VY_RECT area) { return Tell(vy_AOI, VY_AOI_SET, area); }
+    int32_t Expose(double ms) { return Tell(vy_Exposure, VY_EXPOSURE_SET, ms); }
+    int32_t SetGain(int32_t gain) { return vy_SetHardwareGain(handle, gain, VY_KEEP, VY_KEEP, VY_KEEP); }
+    uint32_t Clock() { return Ask<uint32_t>(vy_PixelClock, VY_PIXEL_CLOCK_GET); }
+    uint32_t Byte(uint32_t address) { return camera->Register(sim::Camera::SensorChip, address); }
+
+    Words Clocks()
+    {
+        Words clocks(Ask<uint32_t>(vy_PixelClock, VY_PIXEL_CLOCK_COUNT));
+        EXPECT_EQ(vy_PixelClock(handle, VY_PIXEL_CLOCK_LIST, clocks.data(), clocks.size() * 4), 0);
+        return clocks;
+    }
+
+    int32_t SetAreas(std::vector<VY_AOI_AREA> areas)
+    {
+        areas.resize(Ask<uint32_t>(vy_AOI, VY_AOI_MULTI_COUNT));
+        return Tell(vy_AOI, VY_AOI_SET_MULTI, VY_AOI_LIST{uint32_t(areas.size()), areas.data()});
+    }
+
+    void SleepAndWake()
+    {
+        ASSERT_EQ(vy_CameraStatus(handle, VY_STATUS_STANDBY, 1), 0);
+        ASSERT_EQ(vy_CameraStatus(handle, VY_STATUS_STANDBY, 0), 0);
+    }
+
+    // Every pixel of the image shows the place of the sensor that the two functions name.
+    testing::AssertionResult Shows(auto columnOf, auto rowOf)
+    {
+        const Picture picture = Take(sim::Tiles, VY_CM_SENSOR_RAW8);
+        for (int y = 0; y < picture.height; ++y)
+            for (int x = 0; x < picture.width; ++x)
+                if (picture.At(x, y) != sim::TileValue(columnOf(x), rowOf(y)))
+                    return testing::AssertionFailure() << "at " << x << ", " << y;
+        return picture ? testing::AssertionSuccess() : testing::AssertionFailure() << "no image";
+    }
+
+    static auto From(int first)
+    {
+        return [first](int n) { return first + n; };
+    }
+
+private:
+    std::optional<testing::ScopedTrace> m_trace;
+};
+
+// ---- Opening
+
+TEST_F(ImxCamera, StartsWithTheClockOfItsBoard)
+{
+    const struct
+    {
+        uint16_t id;
+        uint32_t slow, gige, fast;
+    } cases[]{
+        {k174, 30, 30, 237},   {k249, 30, 118, 118},  {k250, 118, 118, 237}, {k252, 118, 118, 237},
+        {k253, 118, 118, 474}, {k255, 118, 118, 237}, {k264, 99, 99, 197},   {k265, 99, 99, 197},
+        {k267, 99, 99, 395},   {k304, 99, 99, 395},   {k273, 118, 118, 118}, {k287, 118, 118, 118},
+        {k178, 118, 118, 237}, {k290, 118, 118, 118},
+    };
+    for (const auto& [id, slow, gige, fast] : cases)
+        for (const auto& [board, clock] :
+             {std::pair(sim::SlowBoard(0x60), slow), {kGige, gige}, {kFast, fast}}) {
+            ASSERT_NO_FATAL_FAILURE(Use(id, board));
+            EXPECT_EQ(Clock(), clock);
+        }
+}
+
+TEST_F(ImxCamera, AnotherSensorThanItsBoardTellsIsRefused)
+{
+    const struct
+    {
+        uint16_t id;
+        uint32_t low, high;
+        int32_t result;
+    } cases[]{
+        {k265, 0x40, 0xC2, VY_OK},
+        {k265 + 1, 0x40, 0xC2, VY_ERROR_SENSOR_INIT}, // a mono sensor
+        {k265, 0x40, 0x42, VY_ERROR_SENSOR_INIT},     // a color sensor
+        {k264, 0x40, 0xC2, VY_ERROR_SENSOR_INIT},     // an IMX265
+        {k264, 0x20, 0xC2, VY_OK},                    // another revision
+        {k252, 0x20, 0xBF, VY_ERROR_SENSOR_INIT},     // of which this one has none
+    };
+    for (const auto& [id, low, high, result] : cases) {
+        sim::Camera& plugged = world.Plug({.sensorId = id});
+        plugged.SetRegister(sim::Camera::SensorChip, 0x348, low);
+        plugged.SetRegister(sim::Camera::SensorChip, 0x349, high);
+        uint32_t opened = 0;
+        EXPECT_EQ(vy_InitCamera(&opened, 0), result) << id << ", " << low;
+        if (result == VY_OK)
+            vy_ExitCamera(opened);
+        plugged.Unplug();
+    }
+}
+
+TEST_F(ImxCamera, EveryImageFormatShowsTheMiddleOfTheSensor)
+{
+    for (const auto& [id, board] : {std::pair(k273, kFast), {k273, kCompact}, {k287, kFast}, {k290, kFast}}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id, board));
+        const int sensorWidth = width, sensorHeight = height;
+        struct
+        {
+            uint32_t entrySize = sizeof(VY_IMAGE_FORMAT), count, reserved[4] = {};
+            VY_IMAGE_FORMAT entries[32] = {};
+        } list{.count = Ask<uint32_t>(vy_ImageFormat, VY_IMAGE_FORMAT_COUNT)};
+        ASSERT_EQ(vy_ImageFormat(handle, VY_IMAGE_FORMAT_LIST, &list, 24 + list.count * list.entrySize), 0);
+        for (const VY_IMAGE_FORMAT& format : std::span(list.entries, list.count)) {
+            SCOPED_TRACE(format.caption);
+            ASSERT_EQ(Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, format.id), 0);
+            const int factor = format.subsampling == 0 ? 1 : format.subsampling == 3 ? 2 : 4;
+            EXPECT_NEAR((2 * format.x + format.width) * factor, sensorWidth, 8 * factor);
+            EXPECT_NEAR((2 * format.y + format.height) * factor, sensorHeight, 4 * factor);
+            EXPECT_TRUE(ShowsTiles(Take(sim::Tiles),
+                                   {format.x * factor, format.y * factor, double(factor), double(factor)}));
+        }
+    }
+}
+
+// ---- Clocks and bit depth
+
+TEST_F(ImxCamera, EveryClockOfBothDepthsGivesImages)
+{
+    for (const uint16_t id : {k174, k250, k267, k273, k287, k178, k290})
+        for (const sim::Board& board : {kFast, kGige}) {
+            ASSERT_NO_FATAL_FAILURE(Use(id, board));
+            const VY_RECT area = UseSmallArea();
+            ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0); // brings some more
+            for (const uint32_t depth : {4, 2}) {
+                EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, depth),
+                          id == k267 ? VY_ERROR_NOT_SUPPORTED : 0);
+                for (const uint32_t clock : Clocks()) {
+                    ASSERT_EQ(Tell(vy_PixelClock, VY_PIXEL_CLOCK_SET, clock), 0) << clock;
+                    ASSERT_TRUE(camera->Programmed()) << clock << " MHz: sensor and receiver disagree";
+                }
+                EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {area.x, area.y}));
+            }
+        }
+}
+
+TEST_F(ImxCamera, OnGigeDeepColorModesStillHaveAClock)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k250, kGige));
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, 2), 0);
+    UseSmallArea();
+    EXPECT_EQ(Take(sim::Flat(200, 200, 200), VY_CM_SENSOR_RAW10, 16).Mean(), 200 << 2);
+    EXPECT_EQ(Clocks(), Words{90});
+    EXPECT_EQ(Clock(), 90u);
+}
+
+TEST_F(ImxCamera, TheAdditionalClockTakesTheSensorToTwelveBitsAndBack)
+{
+    const SettingsFolder folder;
+    ASSERT_NO_FATAL_FAILURE(Use(k250));
+    EXPECT_EQ(Clocks(), (Words{118, 237, 474}));
+    folder.Write("machine.ini",
+                 "[Software\\Orx\\vyra\\Parameters]\nSonyAdditional10BitPixelclockSupported = 1\n");
+    ASSERT_NO_FATAL_FAILURE(Use(k250));
+    UseSmallArea();
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, 2), 0);
+    EXPECT_EQ(Clocks(), (Words{118, 237, 395, 474}));
+
+    ASSERT_EQ(Tell(vy_PixelClock, VY_PIXEL_CLOCK_SET, 474u), 0);
+    EXPECT_TRUE(Take(sim::Tiles, VY_CM_SENSOR_RAW10, 16)) << "for which 474 MHz are too many";
+    EXPECT_EQ(Clock(), 395u);
+    EXPECT_EQ(Byte(0x20C), 1u);
+    ASSERT_EQ(Tell(vy_PixelClock, VY_PIXEL_CLOCK_SET, 237u), 0);
+    EXPECT_EQ(Byte(0x20C), 0u);
+    EXPECT_TRUE(Take(sim::Tiles));
+}
+
+// ---- Areas, binning, mirror
+
+TEST_F(ImxCamera, SeveralAreasAreJoinedToOneImage)
+{
+    for (const uint16_t id : {k174, k250, k273}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        // Three on a diagonal, of which the IMX273 has no room to list all crossings. The first entry is
+        // free.
+        ASSERT_EQ(SetAreas({{}, {904, 40, 96, 24, 1}, {40, 700, 160, 16, 1}, {400, 300, 48, 40, 1}}), 0);
+        const auto column = [](int x) { return x < 160 ? 40 + x : x < 208 ? 400 + x - 160 : 904 + x - 208; };
+        const auto row = [](int y) { return y < 24 ? 40 + y : y < 64 ? 300 + y - 24 : 700 + y - 64; };
+        EXPECT_EQ(Area().width, 304);
+        EXPECT_EQ(Area().height, 80);
+        EXPECT_TRUE(Shows(column, row));
+
+        SleepAndWake();
+        EXPECT_TRUE(Shows(column, row)) << "after standby";
+        Replug();
+        EXPECT_TRUE(Shows(column, row)) << "after a replug";
+        EXPECT_EQ(SetAreas({{40, 40, 256, 24, 1}, {48, 100, 256, 24, 1}}), VY_ERROR_PARAMETER);
+        EXPECT_TRUE(Shows(column, row)) << "after areas that clash";
+
+        ASSERT_EQ(vy_AOI(handle, VY_AOI_RESET_MULTI, nullptr, 0), 0);
+        const VY_RECT area = UseSmallArea();
+        EXPECT_TRUE(Shows(From(area.x), From(area.y)));
+    }
+}
+
+TEST_F(ImxCamera, OnlySomeModelsReadSeveralAreas)
+{
+    const std::tuple<uint16_t, sim::Board, uint32_t> cases[]{
+        {k174, kFast, 16}, {k249, kFast, 0},    {k252, kFast, 64},
+        {k264, kFast, 0},  {k273, kCompact, 0}, {k290, kFast, 0},
+    };
+    for (const auto& [id, board, count] : cases) {
+        ASSERT_NO_FATAL_FAILURE(Use(id, board));
+        EXPECT_EQ(Ask<uint32_t>(vy_AOI, VY_AOI_MULTI_COUNT), count);
+        std::vector<VY_AOI_AREA> areas(count + 1);
+        const VY_AOI_LIST list{count, areas.data()};
+        EXPECT_EQ(Tell(vy_AOI, VY_AOI_MULTI_DEFAULT, list), count ? VY_OK : VY_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(Tell(vy_AOI, VY_AOI_CHECK_MULTI, list) == VY_OK, count != 0);
+        EXPECT_EQ(areas.back().status, 0u) << "written beyond the list";
+    }
+}
+
+TEST_F(ImxCamera, TheSensorBinsAndSubsamplesUpToItsFarthestCorner)
+{
+    const struct
+    {
+        uint16_t id;
+        sim::Board board;
+        decltype(&vy_SetBinning) reduce;
+        uint32_t readoutMode, outputWidth; // in the sensor's registers
+    } cases[]{
+        {k273, kFast, vy_SetBinning, 0x22, 2 * (256 + 8)},
+        {k273, kFast, vy_SetSubSampling, 0x01, 2 * 256 + 8}, // columns on the board
+        {k273, kCompact, vy_SetSubSampling, 0x11, 2 * 256},
+        {k287, kFast, vy_SetBinning, 0x00, 2 * (2 * 256 + 8)}, // all on the board
+    };
+    for (const auto& [id, board, reduce, readoutMode, outputWidth] : cases) {
+        ASSERT_NO_FATAL_FAILURE(Use(id, board));
+        ASSERT_EQ(reduce(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
+        ASSERT_EQ(SetArea({0, 0, 256, 32}), 0);
+        const auto corner = Ask<VY_PAIR>(vy_AOI, VY_AOI_POS_MAX);
+        ASSERT_EQ(SetArea({corner.x, corner.y, 256, 32}), 0);
+        SleepAndWake();
+        EXPECT_TRUE(
+            Shows([&](int x) { return 2 * (corner.x + x); }, [&](int y) { return 2 * (corner.y + y); }));
+        EXPECT_EQ(Byte(0x20D), readoutMode);
+        EXPECT_EQ(Byte(0x474) | Byte(0x475) << 8, outputWidth);
+    }
+}
+
+TEST_F(ImxCamera, WhileTheBoardBinsColorsTheMirrorMovesOutOfTheSensor)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k273 + 1));
+    ASSERT_EQ(SetArea({320, 160, 512, 128}), 0);
+    ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 1, 0), 0);
+    for (const int factor : {1, 2, 1}) {
+        ASSERT_EQ(vy_SetBinning(handle, factor == 2 ? VY_BINNING_X2 | VY_BINNING_Y2 : 0), 0);
+        EXPECT_EQ(Byte(0x20E), factor == 2 ? 0u : 2u);
+        EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {320, 160, double(factor), double(factor), true, false, 6}));
+        EXPECT_GT(Take(sim::Flat(200, 80, 20), VY_CM_BGR8_PACKED, 24).Mean(2), 150) << "red";
+    }
+}
+
+// ---- Line scan
+
+TEST_F(ImxCamera, LineScanStacksOneBandToAnImageTallerThanTheSensor)
+{
+    for (const uint16_t id : {k249, k287, k178, k290}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        const int tall = (height / 40 + 1) * 40;
+        ASSERT_EQ(SetArea({64, 0, 256, 40}), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+        ASSERT_EQ(SetArea({64, 0, 256, tall}), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_POS, 300), 0);
+        const int top = id == k178 ? 302 : 300;
+        for (const int lines : {1, 40}) {
+            ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, lines), 0);
+            EXPECT_TRUE(Shows(From(64), [&](int y) { return top + y % lines; })) << lines;
+            double rate = 0;
+            vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &rate);
+            EXPECT_NEAR(camera->Programmed()->periodMs * tall / lines, 1000 / rate, 0.01);
+        }
+        Replug();
+        EXPECT_TRUE(Shows(From(64), [&](int y) { return top + y % 40; })) << "after a replug";
+        EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_SECOND_POS, 400), VY_ERROR_NOT_SUPPORTED);
+
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
+        ASSERT_EQ(SetArea({64, 8, 256, 40}), 0);
+        EXPECT_TRUE(Shows(From(64), From(8)));
+    }
+}
+
+TEST_F(ImxCamera, LineScanReadsTwoBandsOnASoftwareTrigger)
+{
+    for (const uint16_t id : {k174, k250}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ASSERT_EQ(SetArea({64, 0, 256, 64}), 0);
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | 0x1000), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 2), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_POS, 94), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SECOND_POS, 700), 0);
+        EXPECT_TRUE(Shows(From(64), [](int y) { return y % 2 ? 700 : 95; })) << "a line of each";
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SECOND_POS, 0), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 8), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SECOND_POS, 702), 0);
+        EXPECT_TRUE(Shows(From(64), [](int y) { return y % 4 + (y % 8 < 4 ? 94 : 702); }));
+    }
+}
+
+TEST_F(ImxCamera, SettingsThatExcludeEachOtherAreRefused)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k250));
+    ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0), 0);
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), VY_ERROR_NOT_SUPPORTED);
+
+    ASSERT_NO_FATAL_FAILURE(Use(k273));
+    ASSERT_EQ(SetArea({64, 0, 256, 64}), 0);
+    ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 1, 0), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0) << "this one gives up its mirror";
+    EXPECT_TRUE(Shows(From(64), [](int y) { return y % 2; }));
+    EXPECT_NE(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 1, 0), 0);
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_BLACK_REFERENCE, 2), VY_ERROR_NOT_SUPPORTED);
+
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_BLACK_REFERENCE, 2), 0);
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), VY_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(SetAreas({{40, 40, 256, 24, 1}}), VY_ERROR_NOT_SUPPORTED);
+    EXPECT_TRUE(Shows(From(64), From(0)));
+}
+
+// ---- Exposure, gain, test images
+
+TEST_F(ImxCamera, LongExposureLengthensTheFrame)
+{
+    for (const uint16_t id : kOneOfEachDesign)
+        for (const int32_t trigger : {VY_TRIGGER_OFF, VY_TRIGGER_SOFTWARE}) {
+            ASSERT_NO_FATAL_FAILURE(Use(id));
+            UseSmallArea();
+            ASSERT_EQ(vy_SetExternalTrigger(handle, trigger), 0);
+            ASSERT_EQ(Expose(2000), 0);
+            EXPECT_LE(camera->Programmed()->exposureMs, 1001);
+
+            ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
+            ASSERT_EQ(Expose(2000), 0);
+            const double dim = Brightness(1);
+            ASSERT_EQ(Expose(4000), 0);
+            EXPECT_NEAR(Brightness(1), 2 * dim, 3);
+            Replug();
+            EXPECT_NEAR(camera->Programmed()->exposureMs, 4000, 1);
+            EXPECT_NEAR(Brightness(1), 2 * dim, 3) << "after a replug";
+
+            ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 0u), 0);
+            EXPECT_LE(camera->Programmed()->periodMs, 1001.1);
+        }
+}
+
+TEST_F(ImxCamera, ATriggeredRollingShutterHasFramesAsLongAsTheirExposure)
+{
+    for (const uint16_t id : {k178, k290}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        UseSmallArea();
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+        ASSERT_EQ(vy_SetFrameRate(handle, 10, nullptr), 0);
+        for (const double ms : {0.5, 60.0}) {
+            ASSERT_EQ(Expose(ms), 0);
+            EXPECT_NEAR(camera->Programmed()->exposureMs, ms, 0.07);
+            EXPECT_NEAR(camera->Programmed()->periodMs, std::max(ms, 1.3), 0.6) << "or as their readout";
+        }
+    }
+}
+
+TEST_F(ImxCamera, GainBoostAndSourceGainMultiply)
+{
+    const struct
+    {
+        uint16_t id;
+        double highest, boost;
+        uint32_t mostSourceGain;
+    } cases[]{{k273, 24, 4, 50}, {k178, 14.5, 2, 30}, {k290, 20, 2, 50}};
+    for (const auto& [id, highest, boost, most] : cases) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        const auto gain = [&] { return camera->Programmed()->gains.green; };
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SOURCE_GAIN, 0), 0);
+        ASSERT_EQ(SetGain(100), 0);
+        EXPECT_NEAR(gain() / highest, 1, 0.04);
+        EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_SOURCE_GAIN, most + 1), VY_ERROR_PARAMETER);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SOURCE_GAIN, most), 0);
+        ASSERT_EQ(vy_SetGainBoost(handle, 1), 0);
+        Replug();
+        EXPECT_EQ(Feature(VY_DEVICE_FEATURE_GET_SOURCE_GAIN), most);
+        EXPECT_NEAR(gain() / highest / boost / (1 + most / 100.0), 1, 0.04);
+    }
+}
+
+TEST_F(ImxCamera, TestImagesAreAsBrightAtBothDepths)
+{
+    constexpr uint32_t kGrey = 0x20000, kRow = 0x100000, kColumn = 0x200000;
+    for (const uint16_t id : kOneOfEachDesign) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        UseSmallArea();
+        const auto show = [&](uint32_t image, int32_t value) {
+            EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, 2), 0);
+            EXPECT_EQ(vy_SetSensorTestImage(handle, image, value), 0);
+            const Picture picture = Take(sim::Tiles, VY_CM_SENSOR_RAW8);
+            EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, 4), 0);
+            EXPECT_EQ(Take(sim::Tiles, VY_CM_SENSOR_RAW8), picture) << image;
+            return picture;
+        };
+        EXPECT_EQ(show(VY_TEST_IMAGE_WHITE, 0).Mean(), 255);
+        EXPECT_EQ(show(VY_TEST_IMAGE_BLACK, 0).Mean(), 0);
+        EXPECT_EQ(show(kGrey, 400).Mean(), 100);
+        const Picture row = show(kRow, 20), column = show(kColumn, 30);
+        EXPECT_EQ((Words{row.At(5, 19), row.At(5, 20), column.At(29, 5), column.At(30, 5)}),
+                  (Words{0, 255, 0, 255}));
+        const VY_RECT area = Area();
+        EXPECT_TRUE(ShowsTiles(show(VY_TEST_IMAGE_OFF, 0), {area.x, area.y}));
+    }
+}
+
+// ---- Shutter modes
+
+TEST_F(ImxCamera, AGlobalStartLeavesTheWholeExposureToTheFlash)
+{
+    const struct
+    {
+        uint16_t id;
+        uint32_t device, address, value;
+    } cases[]{{k178, 0x1A, 0x3061, 0x12}, {k290, sim::Camera::SensorChip, 0x24B, 0xC0}};
+    for (const auto& [id, device, address, value] : cases) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ASSERT_EQ(Expose(5), 0);
+        uint32_t delay = 0, duration = 0;
+        EXPECT_NE(vy_GetGlobalFlashDelays(handle, &delay, &duration), 0) << "the readout takes longer";
+
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SHUTTER, VY_FEATURE_GLOBAL_START), 0);
+        SleepAndWake();
+        EXPECT_EQ(camera->Register(device, address), value);
+        Replug();
+        EXPECT_EQ(camera->Register(device, address), value);
+        EXPECT_EQ(vy_GetGlobalFlashDelays(handle, &delay, &duration), 0);
+        EXPECT_NEAR(duration, 5000, 30);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SHUTTER, VY_FEATURE_ROLLING_SHUTTER), 0);
+        EXPECT_EQ(camera->Register(device, address), 0u);
+    }
+}
+
+TEST_F(ImxCamera, TheOtherShutterModeArmsTheTriggerAnewWithEachExposure)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k178));
+    const VY_RECT area = UseSmallArea();
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+    const auto triggerWrites = [&](double ms) {
+        camera->ForgetRequests();
+        EXPECT_EQ(Expose(ms), 0);
+        constexpr uint8_t kAddress[]{0x30, 0x0C};
+        return std::ranges::count_if(camera->Requests(), [&](const sim::Request& request) {
+            return !std::ranges::search(request.bytes, kAddress).empty();
+        });
+    };
+    EXPECT_EQ(triggerWrites(0.5), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SHUTTER_MODE, 1), 0);
+    EXPECT_EQ(triggerWrites(0.8), 2);
+    EXPECT_EQ(camera->Register(0x1A, 0x300C), 1u);
+    EXPECT_TRUE(Shows(From(area.x), From(area.y)));
+}
+
+// ---- Sequencer
+
+TEST_F(ImxCamera, TheSequencerChangesPlaceExposureAndGainFromImageToImage)
+{
+    const struct
+    {
+        int32_t x, y;
+        double ms;
+        int32_t gain;
+    } sets[]{{16, 40, 3, 0}, {808, 600, 1, 0}, {16, 300, 3, 30}};
+    for (const uint16_t id : kOneOfEachDesign) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ASSERT_EQ(SetArea({0, 0, 256, 256}), 0);
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+        ASSERT_EQ(vy_SetFrameRate(handle, 25, nullptr), 0);
+        Prepare(VY_CM_SENSOR_RAW8);
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 1u), 0);
+        for (const uint64_t feature :
+             {VY_SEQUENCED_EXPOSURE, VY_SEQUENCED_GAIN, VY_SEQUENCED_X, VY_SEQUENCED_Y}) {
+            ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SELECT_FEATURE, feature), 0);
+            ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_FEATURE, 1u), 0);
+        }
+        std::vector<double> brightness;
+        for (uint32_t n = 0; const auto& [x, y, ms, gain] : sets) {
+            ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SELECT, n), 0);
+            ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_POS, VY_PAIR{x, y}), 0);
+            ASSERT_EQ(Expose(ms), 0);
+            ASSERT_EQ(SetGain(gain), 0);
+            const sim::Output output = *camera->Programmed();
+            brightness.push_back(250 * output.exposureMs / 40 * output.gains.green + 255 * output.black);
+            ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_PATH, VY_PATH{.next = ++n % 3, .source = 1}), 0);
+            ASSERT_EQ(vy_Sequencer(handle, VY_SEQUENCER_STORE, nullptr, 0), 0);
+        }
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 0u), 0);
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET, 1u), 0);
+
+        for (const bool replugged : {false, true}) {
+            if (replugged)
+                Replug();
+            for (const auto& set : sets)
+                EXPECT_TRUE(Shows(From(set.x), From(set.y))) << set.y << ", replugged " << replugged;
+            for (const double expected : brightness)
+                EXPECT_NEAR(Take(sim::Wall(250, 250, 250), VY_CM_SENSOR_RAW8).Mean(), expected, 1);
+        }
+    }
+}
+
+// ---- Failures
+
+TEST_F(ImxCamera, LiveImagesGoOnAfterRefusalsAndChanges)
+{
+    for (const uint16_t id : kOneOfEachDesign) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        UseSmallArea();
+        Prepare();
+        RegisteredEvent images(handle, VY_EV_IMAGE);
+        const auto goOn = [&] {
+            images.Take(0);
+            return images.Take(kPatienceMs) != 0 && images.Take(kPatienceMs) != 0;
+        };
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+        EXPECT_NE(Feature(VY_DEVICE_FEATURE_SET_MERGE, 7), 0);
+        EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, 3), VY_ERROR_PARAMETER);
+        EXPECT_TRUE(goOn());
+        EXPECT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
+        EXPECT_TRUE(goOn()) << "long exposure";
+        Feature(VY_DEVICE_FEATURE_SET_SHUTTER, VY_FEATURE_GLOBAL_START);
+        Feature(VY_DEVICE_FEATURE_SET_SHUTTER_MODE, 1);
+        EXPECT_TRUE(goOn()) << "shutter modes";
+    }
+}
+
+class ImxDesign : public ImxCamera, public testing::WithParamInterface<uint16_t>
+{
+};
+
+TEST_P(ImxDesign, OpensOrSaysThatItCannotWhicheverRequestFails)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(GetParam()));
+    ExpectOpenToFailCleanly();
+}
+
+TEST_P(ImxDesign, KeepsItsImagesWhicheverRequestOfAChangeFails)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(GetParam()));
+    const VY_RECT area = UseSmallArea();
+    const auto trySwitch = [&](const char* name, auto set) {
+        SCOPED_TRACE(name);
+        ExpectChangeToFailCleanly([&] { return set(1); }, [&] { return set(0); });
+        EXPECT_TRUE(Shows(From(area.x), From(area.y)));
+    };
+    trySwitch("area", [&](int on) { return SetArea(on ? VY_RECT{312, 300, 320, 40} : area); });
+    trySwitch("depth", [&](int on) { return Feature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, on ? 4 : 2); });
+    trySwitch("long exposure", [&](uint32_t on) { return Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, on); });
+    trySwitch("line scan", [&](int on) { return Feature(VY_DEVICE_FEATURE_SET_MERGE, on); });
+    trySwitch("mirror", [&](int on) { return vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, on, 0); });
+}
+
+INSTANTIATE_TEST_SUITE_P(, ImxDesign, testing::Values(k287, k178, k290));
+
+}
