@@ -133,7 +133,8 @@ bool Capture::MayExpose() const
     if (m_state != CaptureCode::Run || FreeCount() == 0)
         return false;
     // The driver itself gives the software trigger, for every image that is wanted.
-    return m_config.trigger.mode == 0 || m_config.trigger.mode == kSoftwareTrigger || m_triggers > 0;
+    const uint32_t mode = TriggerKind(m_config);
+    return mode == 0 || mode == kSoftwareTrigger || m_triggers > 0;
 }
 
 // The library first gives back the buffers that it holds, which may wait for an image that it handles.

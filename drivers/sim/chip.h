@@ -75,6 +75,12 @@ struct Access
     size_t width; // bytes of a register; the next one has the next address
 };
 
+// 0: none. The bits above tell of the shutter, also in free run.
+constexpr uint32_t TriggerKind(const CaptureConfigRecord& config)
+{
+    return config.trigger.mode & 0xFFFF;
+}
+
 // What a chip may know of the image that is wanted.
 struct Situation
 {
@@ -84,7 +90,7 @@ struct Situation
     uint32_t number = 0;   // of the image since the capture started
     double sceneLevel = 0; // its mean, 0 to 1: for a sensor that chooses its exposure itself
 
-    bool IsTriggered() const { return config.trigger.mode != 0; }
+    bool IsTriggered() const { return TriggerKind(config) != 0; }
 };
 
 // The capture configuration tells a factor n of binning or subsampling by bit n - 1, and none by 0.

@@ -189,7 +189,7 @@ void Firmware::Shape(Output& output, const Situation& situation) const
 
     // Line scan: so many frames of the sensor make one image.
     const auto scan = Setting(capability::LineScan);
-    if (const auto frames = Load<uint16_t>(scan, 0); frames > 1 && Load<uint32_t>(scan, 4) != 0) {
+    if (const auto frames = Load<uint16_t>(scan, 0); frames > 1) {
         rows = rows.RepeatedTo(std::min(rows.Count() * frames, int{UINT16_MAX}));
         output.periodMs *= frames;
     }

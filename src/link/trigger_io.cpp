@@ -112,7 +112,7 @@ bool CDrvQueueMgr::TestTriggerBits(uint32_t mask, uint32_t* any)
 
 bool CDrvQueueMgr::IsTriggerActive(uint32_t* active)
 {
-    return TestTriggerBits(0xFFFFFFFF, active);
+    return TestTriggerBits(0xFFFF, active); // the bits above tell of the shutter, also in free run
 }
 
 int CDrvQueueMgr::IsTriggerMode7x(uint32_t* result)

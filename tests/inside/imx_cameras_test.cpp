@@ -331,20 +331,21 @@ TEST_F(ImxCamera, LineScanStacksOneBandToAnImageTallerThanTheSensor)
     }
 }
 
+// The library sorts the lines, so that each band has its half of the image.
 TEST_F(ImxCamera, LineScanReadsTwoBandsOnASoftwareTrigger)
 {
     for (const uint16_t id : {k174, k250}) {
         ASSERT_NO_FATAL_FAILURE(Use(id));
         ASSERT_EQ(SetArea({64, 0, 256, 64}), 0);
-        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | 0x1000), 0);
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE), 0);
         ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 2), 0);
         ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_POS, 94), 0);
         ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SECOND_POS, 700), 0);
-        EXPECT_TRUE(Shows(From(64), [](int y) { return y % 2 ? 700 : 95; })) << "a line of each";
+        EXPECT_TRUE(Shows(From(64), [](int y) { return y < 32 ? 95 : 700; })) << "a line of each";
         ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SECOND_POS, 0), 0);
         ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 8), 0);
         ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SECOND_POS, 702), 0);
-        EXPECT_TRUE(Shows(From(64), [](int y) { return y % 4 + (y % 8 < 4 ? 94 : 702); }));
+        EXPECT_TRUE(Shows(From(64), [](int y) { return y % 4 + (y < 32 ? 94 : 702); }));
     }
 }
 
@@ -518,7 +519,7 @@ TEST_F(ImxCamera, TheSequencerChangesPlaceExposureAndGainFromImageToImage)
     for (const uint16_t id : kOneOfEachDesign) {
         ASSERT_NO_FATAL_FAILURE(Use(id));
         ASSERT_EQ(SetArea({0, 0, 256, 256}), 0);
-        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE), 0);
         ASSERT_EQ(vy_SetFrameRate(handle, 25, nullptr), 0);
         Prepare(VY_CM_SENSOR_RAW8);
         ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 1u), 0);

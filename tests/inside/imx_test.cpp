@@ -77,6 +77,18 @@ TEST_F(Imx249, ExposesInWholeLines)
     EXPECT_EQ(Timer(), (Words{2055, 1428, 513, 1544}));
 }
 
+TEST_F(Imx249, TheLongestExposureIsTheFrameLessItsFirstLines)
+{
+    const double lineMs = 1440 / 74e3;
+    ASSERT_EQ(imx->SetFrameRate(1000 / (1300 * lineMs), {}, &value), 0);
+    double shortest = 0, longest = 0, step = 0;
+    imx->GetExposureRangeForTiming(&shortest, &longest, &step, {});
+    EXPECT_NEAR(longest, (1300 - 10) * lineMs + 0.01373, 1e-9);
+    ASSERT_EQ(imx->SetTriggerMode(1), 0);
+    imx->GetExposureRangeForTiming(&shortest, &longest, &step, {});
+    EXPECT_NEAR(longest, (1300 - 13) * lineMs + 0.01373, 1e-9);
+}
+
 TEST_F(Imx249, OffersTheClocksOfBoardAndBitDepth)
 {
     const auto clocks = [&] {

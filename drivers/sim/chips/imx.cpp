@@ -167,14 +167,15 @@ protected:
     };
     virtual std::vector<Window> Windows() const = 0;
 
-    // What the windows leave in one direction; all, when none of them cuts it. They count reduced pixels.
+    // What the windows leave in one direction; all, when none of them cuts it. They count reduced pixels, and
+    // begin at even ones.
     Axis Windowed(Direction direction, int margin = 0, int factor = 1) const
     {
         Axis axis;
         for (const auto& [cuts, address] : Windows()) {
             const uint32_t start = direction == Columns ? address : address + 2;
             if (cuts & direction)
-                axis = axis + Axis((Word(start) - margin) * factor, Word(start + 4) * factor);
+                axis = axis + Axis(((Word(start) & ~1) - margin) * factor, Word(start + 4) * factor);
         }
         if (axis.Count() == 0)
             axis = Axis(0, direction == Columns ? sensor.model->width : sensor.model->height);

@@ -55,9 +55,9 @@ void CCameraSonyImx::FlushShadowRegisters()
 void CCameraSonyImx::WriteShadowRegisters()
 {
     constexpr uint8_t kWithNextFrame = 1, kAtOnce = 2;
-    constexpr uint32_t kContinuous = 0x1000; // a bit of the trigger mode
     const bool live = m_queue.IsRunningOrThrow();
-    const bool byInput = m_set.triggered && (m_queue.GetTriggerMode() & ~kContinuous) != VY_TRIGGER_SOFTWARE;
+    const uint32_t trigger = m_device.host.ExternalTrigger() & ~VY_TRIGGER_ALLOW_LIVE;
+    const bool byInput = m_set.triggered && trigger != VY_TRIGGER_SOFTWARE;
 
     const auto send = [&] {
         const bool atOnce = m_inStandby || (m_set.triggered && !byInput && !live);

@@ -25,10 +25,8 @@ int CCameraSonyImx_RS::InitSensor(uint32_t keep)
 int CCameraSonyImx_RS::GetSensorInfo(SensorInfoRecord* info)
 {
     const int result = CCameraSonyImx::GetSensorInfo(info);
-    if (result == kSuccess) {
-        info->height = m_model.height;
+    if (result == kSuccess)
         info->globalShutter = 0;
-    }
     return result;
 }
 

@@ -6,6 +6,7 @@
 #include "camera/feature_bits.h"
 #include "device/device.h"
 
+#include <algorithm>
 #include <utility>
 
 using camera::CCamera;
@@ -455,7 +456,7 @@ void CSensorBase::RestoreAreas(const Kept& kept)
     if (!kept.areas.empty()) {
         std::vector<VY_AOI_AREA> areas = kept.areas;
         VY_AOI_LIST list{static_cast<uint32_t>(areas.size()), areas.data()};
-        if (areas[0].width && areas[0].height)
+        if (std::ranges::any_of(areas, [](const VY_AOI_AREA& area) { return area.width && area.height; }))
             Check(ApplyMultiAoi(&list));
     } else if (kept.lineAreas)
         Check(SetLineAoiList(&kept.lineList, kept.lineAreas));

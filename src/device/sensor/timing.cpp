@@ -376,7 +376,7 @@ int CSensorBase::SetShutterMode168(uint32_t mode)
     int code = kSuccess;
     if (camera) {
         code = camera->SetShutterMode168(mode);
-        if (code != kNotSupportedByCamera)
+        if (code == kSuccess)
             code = m_base.queue.ChangeTriggerConfigHeld(mode != 0);
     }
     if (code == kSuccess)
