@@ -5,6 +5,7 @@
 #include "camera/imx/imx_camera.h"
 #include "camera/multi_io_board.h"
 #include "camera/sensor_family.h"
+#include "camera/tb3/tb3_camera.h"
 
 namespace camera {
 
@@ -13,6 +14,8 @@ std::unique_ptr<CCamera> MakeCamera(uint16_t id, CDriverBase& device, const CCam
     switch (FamilyOf(id)) {
     case SensorFamily::SonyImx:
         return imx::MakeCamera(id, device, previous);
+    case SensorFamily::Tb3:
+        return tb3::MakeCamera(id, device);
     case SensorFamily::MultiIoBoard:
         return std::make_unique<miob::CMultiIoBoard>(id, device);
     default:
@@ -22,6 +25,8 @@ std::unique_ptr<CCamera> MakeCamera(uint16_t id, CDriverBase& device, const CCam
 
 std::unique_ptr<CCamera> MakeDescribingCamera(uint16_t id, CDriverBase& device)
 {
+    if (FamilyOf(id) == SensorFamily::Tb3)
+        return tb3::MakeDescribingCamera(id, device);
     return MakeCamera(id, device, nullptr);
 }
 

@@ -98,13 +98,17 @@ void CRegisterMap::Unload()
     m_registers.clear();
 }
 
+bool CRegisterMap::HasRegister(uint32_t place) const
+{
+    return place < m_registers.size() && m_registers[place].GetParams().number != CRegisterParams::kAbsent;
+}
+
 CRegister& CRegisterMap::Find(uint32_t id)
 {
     if ((id & Id::FirstTimingCore) == Id::FirstTimingCore)
         throw Error{Register::Ignored, id, "TC V1 register ignored!"};
     const uint32_t place = id & Id::Place;
-    if (!m_bus || place >= m_registers.size() ||
-        m_registers[place].GetParams().number == CRegisterParams::kAbsent)
+    if (!m_bus || !HasRegister(place))
         throw Error{Register::NotThere, id, "Register does not exist!"};
     return m_registers[place];
 }

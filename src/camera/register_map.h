@@ -35,6 +35,7 @@ public:
     int LoadFromFile(const std::filesystem::path& path);
     void Unload();
     const std::string& GetName() const { return m_name; }
+    bool HasRegister(uint32_t place) const;
 
     // These throw Register::Error. Bits count from the start of the identifier's field.
     uint32_t ReadRegister(uint32_t id, bool direct = false);

@@ -76,71 +76,76 @@ void AssignNumbers(std::ostream& out, const std::string& record,
 
 void Write(std::ostream& out, const Structure::Columns& columns)
 {
-    AssignNumbers(out, "m_structure_hor", {
-        {"s32DummyLeft", columns.s32DummyLeft},
-        {"s32BlackLeft", columns.s32BlackLeft},
-        {"s32Valid", columns.s32Valid},
-        {"s32BlackRight", columns.s32BlackRight},
-    });
+    AssignNumbers(out, "m_structure_hor",
+                  {
+                      {"s32DummyLeft", columns.s32DummyLeft},
+                      {"s32BlackLeft", columns.s32BlackLeft},
+                      {"s32Valid", columns.s32Valid},
+                      {"s32BlackRight", columns.s32BlackRight},
+                  });
 }
 
 void Write(std::ostream& out, const Structure::Lines& lines)
 {
-    AssignNumbers(out, "m_structure_ver", {
-        {"s32DummyTop", lines.s32DummyTop},
-        {"s32BlackTop", lines.s32BlackTop},
-        {"s32Valid", lines.s32Valid},
-        {"s32BlackBottom", lines.s32BlackBottom},
-    });
+    AssignNumbers(out, "m_structure_ver",
+                  {
+                      {"s32DummyTop", lines.s32DummyTop},
+                      {"s32BlackTop", lines.s32BlackTop},
+                      {"s32Valid", lines.s32Valid},
+                      {"s32BlackBottom", lines.s32BlackBottom},
+                  });
 }
 
 void Write(std::ostream& out, const Structure::LineTiming& line)
 {
-    AssignNumbers(out, "m_timing_hor", {
-        {"s32HdLen", line.s32HdLen},
-        {"s32HdRise", line.s32HdRise},
-        {"s32HdStart", line.s32HdStart},
-        {"s32HdEnd", line.s32HdEnd},
-        {"s32PipelineDelay", line.s32PipelineDelay},
-        {"s32DataDelay", line.s32DataDelay},
-        {"s32VtpOffset", line.s32VtpOffset},
-        {"s32VtpWidth", line.s32VtpWidth},
-        {"s32HblkPol", line.s32HblkPol},
-        {"s32HblkStart", line.s32HblkStart},
-        {"s32HblkWidth", line.s32HblkWidth},
-        {"s32ClpObPol", line.s32ClpObPol},
-        {"s32ClpObStart", line.s32ClpObStart},
-        {"s32ClpObWidth", line.s32ClpObWidth},
-        {"s32ClpDmPol", line.s32ClpDmPol},
-        {"s32ClpDmStart", line.s32ClpDmStart},
-        {"s32ClpDmWidth", line.s32ClpDmWidth},
-        {"s32PblkPol", line.s32PblkPol},
-        {"s32PblkStart", line.s32PblkStart},
-        {"s32PblkWidth", line.s32PblkWidth},
-    });
+    AssignNumbers(out, "m_timing_hor",
+                  {
+                      {"s32HdLen", line.s32HdLen},
+                      {"s32HdRise", line.s32HdRise},
+                      {"s32HdStart", line.s32HdStart},
+                      {"s32HdEnd", line.s32HdEnd},
+                      {"s32PipelineDelay", line.s32PipelineDelay},
+                      {"s32DataDelay", line.s32DataDelay},
+                      {"s32VtpOffset", line.s32VtpOffset},
+                      {"s32VtpWidth", line.s32VtpWidth},
+                      {"s32HblkPol", line.s32HblkPol},
+                      {"s32HblkStart", line.s32HblkStart},
+                      {"s32HblkWidth", line.s32HblkWidth},
+                      {"s32ClpObPol", line.s32ClpObPol},
+                      {"s32ClpObStart", line.s32ClpObStart},
+                      {"s32ClpObWidth", line.s32ClpObWidth},
+                      {"s32ClpDmPol", line.s32ClpDmPol},
+                      {"s32ClpDmStart", line.s32ClpDmStart},
+                      {"s32ClpDmWidth", line.s32ClpDmWidth},
+                      {"s32PblkPol", line.s32PblkPol},
+                      {"s32PblkStart", line.s32PblkStart},
+                      {"s32PblkWidth", line.s32PblkWidth},
+                  });
 }
 
 void Write(std::ostream& out, const Structure::FrameTiming& frame)
 {
-    AssignNumbers(out, "m_timing_ver", {
-        {"s32AdditionalRows", frame.s32AdditionalRows},
-        {"s32ClpObStart", frame.s32ClpObStart},
-        {"s32ClpObWidth", frame.s32ClpObWidth},
-        {"s32ClpDmStart", frame.s32ClpDmStart},
-        {"s32ClpDmWidth", frame.s32ClpDmWidth},
-        {"s32PblkStart", frame.s32PblkStart},
-        {"s32PblkWidth", frame.s32PblkWidth},
-    });
+    AssignNumbers(out, "m_timing_ver",
+                  {
+                      {"s32AdditionalRows", frame.s32AdditionalRows},
+                      {"s32ClpObStart", frame.s32ClpObStart},
+                      {"s32ClpObWidth", frame.s32ClpObWidth},
+                      {"s32ClpDmStart", frame.s32ClpDmStart},
+                      {"s32ClpDmWidth", frame.s32ClpDmWidth},
+                      {"s32PblkStart", frame.s32PblkStart},
+                      {"s32PblkWidth", frame.s32PblkWidth},
+                  });
 }
 
 void Write(std::ostream& out, const Structure::SubstratePulse& pulse)
 {
-    AssignNumbers(out, "m_sub", {
-        {"s32SubPol", pulse.s32SubPol},
-        {"s32SubTog1", pulse.s32SubTog1},
-        {"s32SubTog2", pulse.s32SubTog2},
-        {"s32IncreaseMinExpRows", pulse.s32IncreaseMinExpRows},
-    });
+    AssignNumbers(out, "m_sub",
+                  {
+                      {"s32SubPol", pulse.s32SubPol},
+                      {"s32SubTog1", pulse.s32SubTog1},
+                      {"s32SubTog2", pulse.s32SubTog2},
+                      {"s32IncreaseMinExpRows", pulse.s32IncreaseMinExpRows},
+                  });
 }
 
 void Write(std::ostream& out, const Structure::SensorGates& gates)

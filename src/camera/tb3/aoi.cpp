@@ -38,8 +38,9 @@ void CAoiTB3::SetAoi(const Rect& area)
 {
     const auto [left, right] = Outside(area.x0, area.x1, m_columns.Factor(),
                                        {m_sensor.Width(), m_sensor.minAoiWidth, m_positionStep, kWidthStep});
-    const auto [top, bottom] = Outside(area.y0, area.y1, m_rows.Factor(),
-                                       {m_sensor.Height(), m_sensor.minAoiHeight, m_positionStep, kHeightStep});
+    const auto [top, bottom] =
+        Outside(area.y0, area.y1, m_rows.Factor(),
+                {m_sensor.Height(), m_sensor.minAoiHeight, m_positionStep, kHeightStep});
     m_outside = {left, right, top, bottom};
 
     const ccd::Borders& margins = m_sensor.margins;

@@ -1,5 +1,5 @@
-// The area of interest of a Tb3 camera, with binning and subsampling. Everything is told and answered in pixels
-// of the image; limits are those that follow from the area last set. Failures are thrown.
+// The area of interest of a Tb3 camera, with binning and subsampling. Everything is told and answered in
+// pixels of the image; limits are those that follow from the area last set. Failures are thrown.
 #pragma once
 
 #include "base/rect.h"
@@ -22,8 +22,8 @@ public:
     uint32_t GetWidthMax() const;
     uint32_t GetHeightMax() const;
 
-    // A direction without a bit in the codes has neither binning nor subsampling afterwards. The window on the
-    // sensor stays until the next SetAoi.
+    // A direction without a bit in the codes has neither binning nor subsampling afterwards. The window on
+    // the sensor stays until the next SetAoi.
     void SetDecimation(DecMode mode, uint32_t codes);
     uint32_t GetDecimation(DecMode mode) const { return m_columns.Code(mode) | m_rows.Code(mode); }
     uint32_t GetSupported(DecMode mode) const { return m_columns.Supported(mode) | m_rows.Supported(mode); }

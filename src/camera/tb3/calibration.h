@@ -1,5 +1,5 @@
-// What the factory found out about one Tb3 camera: for each pixel clock, the values of a few fields of the timing
-// core, such as the moments of sampling. Clocks are in MHz; results are return codes.
+// What the factory found out about one Tb3 camera: for each pixel clock, the values of a few fields of the
+// timing core, such as the moments of sampling. Clocks are in MHz; results are return codes.
 #pragma once
 
 #include "ccd/t3/register_access.h"

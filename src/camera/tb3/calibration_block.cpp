@@ -140,7 +140,8 @@ void AppendEntry(std::vector<uint8_t>& bytes, const CCalibData& data, uint8_t fi
         values.push_back(value);
     }
     const bool allEqual = std::ranges::count(values, values.front()) == std::ssize(values);
-    Append(bytes, Entry{allEqual ? Entry::OneValue : Entry::ValuePerClock, firstClock, lastClock, data.RegisterId});
+    Append(bytes,
+           Entry{allEqual ? Entry::OneValue : Entry::ValuePerClock, firstClock, lastClock, data.RegisterId});
     bytes.insert(bytes.end(), values.begin(), allEqual ? values.begin() + 1 : values.end());
 }
 

@@ -16,8 +16,8 @@ std::string ToText(const DecInfoStruct& entry)
     if (entry.Mode == dec_subsampling)
         mode = "dec_subsampling";
     char text[96];
-    std::snprintf(text, sizeof text, "DecInfoStruct(%u, %d, %d, %s, 0x%08x)", entry.Code, entry.Factor, entry.Aux,
-                  mode, entry.Pattern);
+    std::snprintf(text, sizeof text, "DecInfoStruct(%u, %d, %d, %s, 0x%08x)", entry.Code, entry.Factor,
+                  entry.Aux, mode, entry.Pattern);
     return text;
 }
 
@@ -50,8 +50,9 @@ DecimationAxis::DecimationAxis(std::span<const DecInfoStruct> modes, Limits limi
 const DecInfoStruct& DecimationAxis::Find(uint32_t codes, DecMode mode) const
 {
     const uint32_t code = codes & m_codes;
-    const auto found = std::ranges::find_if(
-        m_modes, [&](const DecInfoStruct& entry) { return code == 0 || (entry.Code == code && entry.Mode == mode); });
+    const auto found = std::ranges::find_if(m_modes, [&](const DecInfoStruct& entry) {
+        return code == 0 || (entry.Code == code && entry.Mode == mode);
+    });
     Require(found != m_modes.end(), kFailure);
     return *found;
 }

@@ -18,7 +18,8 @@ uint32_t Map(uint32_t value, Span from, Span to)
 
 }
 
-CMappedRegisterT3::CMappedRegisterT3(CRegisterMapT3Access registers, const MappedRegisterDescriptor& descriptor)
+CMappedRegisterT3::CMappedRegisterT3(CRegisterMapT3Access registers,
+                                     const MappedRegisterDescriptor& descriptor)
     : m_registers(std::move(registers)), m_ranges(descriptor)
 {
 }

@@ -1,4 +1,5 @@
-// A field of the timing core whose values the application sees on a scale of their own: a gain, the black level.
+// A field of the timing core whose values the application sees on a scale of their own: a gain, the black
+// level.
 #pragma once
 
 #include "ccd/t3/register_access.h"

@@ -249,12 +249,9 @@ SensorDescription DescribeSensor(const SensorRow& row, bool color)
 std::vector<DecInfoStruct> BinningModes(uint32_t pattern)
 {
     return {
-        {VY_BINNING_OFF, 1, 0, dec_none, pattern},
-        {VY_BINNING_Y2, 2, 2, dec_binning, pattern},
-        {VY_BINNING_Y3, 3, 2, dec_binning, pattern},
-        {VY_BINNING_Y4, 4, 2, dec_binning, pattern},
-        {VY_BINNING_X2, 2, 2, dec_binning, 0},
-        {VY_BINNING_X3, 3, 2, dec_binning, 0},
+        {VY_BINNING_OFF, 1, 0, dec_none, pattern},   {VY_BINNING_Y2, 2, 2, dec_binning, pattern},
+        {VY_BINNING_Y3, 3, 2, dec_binning, pattern}, {VY_BINNING_Y4, 4, 2, dec_binning, pattern},
+        {VY_BINNING_X2, 2, 2, dec_binning, 0},       {VY_BINNING_X3, 3, 2, dec_binning, 0},
         {VY_BINNING_X4, 4, 2, dec_binning, 0},
     };
 }

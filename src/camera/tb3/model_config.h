@@ -1,4 +1,5 @@
-// All that differs between the cameras of the Tb3 generation: nine CCD sensors, mono and color, on five boards.
+// All that differs between the cameras of the Tb3 generation: nine CCD sensors, mono and color, on five
+// boards.
 #pragma once
 
 #include "camera/tb3/decimation.h"

@@ -82,14 +82,16 @@ int CCameraTb3::InitFromModelConfig(cfg::CCfg* config)
         info.redGain = info.greenGain = info.blueGain = IsColorSensor();
 
         m_aoi.emplace(*m_core, m_config);
-        m_format.emplace(*m_core, IsColorSensor(),
-                         [this](uint32_t board, uint32_t pixel) { ProgramPixelClock({board, pixel}); });
+        m_format.emplace(*m_core, IsColorSensor(), [this](uint32_t board, uint32_t pixel) {
+            ProgramPixelClock({board, pixel});
+        });
         if (m_config.flags & cfg::CCfg::kHasLevelTable)
             m_levels.emplace(m_device.bus);
         m_formats->Clear();
         int32_t position = 0;
         for (uint32_t id : m_config.sensor.imageFormats)
-            m_formats->AddFormat({.id = id, .modeA = ImageFormatRecord::kEveryCaptureMode, .position = position++});
+            m_formats->AddFormat(
+                {.id = id, .modeA = ImageFormatRecord::kEveryCaptureMode, .position = position++});
 
         m_field.InitFromConfig(m_config.sensor.margins, m_config.pixelClock.min, m_config.maxFramePeriod);
         ApplyGainDefaults();
@@ -111,7 +113,8 @@ int CCameraTb3::PrepareDevice()
 
 void CCameraTb3::LoadCalibration()
 {
-    static_cast<calibration::CCalibration&>(m_calibration) = {m_config.pixelClock.min, m_config.pixelClock.max};
+    static_cast<calibration::CCalibration&>(m_calibration) = {m_config.pixelClock.min,
+                                                              m_config.pixelClock.max};
     m_calibration.AllCalibrated = true; // until the sensor has started
 
     std::array<uint8_t, calibration::kLargestBlock> block{};

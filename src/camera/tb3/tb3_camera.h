@@ -12,7 +12,8 @@ namespace camera {
 
 namespace tb3 {
 
-// Resets and programs the timing core. Null: this sensor isn't built on this board. Other failures are thrown.
+// Resets and programs the timing core. Null: this sensor isn't built on this board. Other failures are
+// thrown.
 std::unique_ptr<CCamera> MakeCamera(uint16_t id, CDriverBase& device);
 
 // Tells name, size and colors of the sensor and drives nothing.
@@ -57,7 +58,10 @@ public:
     int GetAoiPosYInc(uint32_t* value) override { return Give(value, IsColorSensor() ? 2 : 1); }
     int SetBinning(uint32_t mode) override;
     int GetBinning(uint32_t* mode) override { return Give(mode, m_aoi->GetDecimation(dec_binning)); }
-    int GetSupportedBinning(uint32_t* modes) override { return Give(modes, m_aoi->GetSupported(dec_binning)); }
+    int GetSupportedBinning(uint32_t* modes) override
+    {
+        return Give(modes, m_aoi->GetSupported(dec_binning));
+    }
     int GetBinningFactor(uint32_t* kind) override { return Give(kind, 2); }
     int SetSubsampling(uint32_t mode) override;
     int GetSubsampling(uint32_t* mode) override { return Give(mode, m_aoi->GetDecimation(dec_subsampling)); }
@@ -72,8 +76,10 @@ public:
     int GetDefaultFrameRate(double* fps) override { return Give(fps, m_config.defaultFrameRate); }
     int GetFrameRate(const Now& now, double* fps) override;
     int SetFrameRate(double fps, const Now& now, double* reached) override;
-    int GetExposureRangeForTiming(double* minimum, double* maximum, double* increment, const Now& now) override;
-    int GetExposureRangeForTiming2(double* minimum, double* maximum, double* increment, const Now& now) override;
+    int GetExposureRangeForTiming(double* minimum, double* maximum, double* increment,
+                                  const Now& now) override;
+    int GetExposureRangeForTiming2(double* minimum, double* maximum, double* increment,
+                                   const Now& now) override;
     int GetExposureRange(double* minimum, double* maximum, double* increment, const Now& now) override;
     int GetExposureTime(double* fineIncrement, uint32_t clock) override;
     int GetDefaultExposure(double* ms) override { return Give(ms, m_config.defaultExposure); }
@@ -87,8 +93,10 @@ public:
 
     // ---- Gains, black level and what else happens to the pixels (tb3_image.cpp)
     int GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue) override;
-    int SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue, uint32_t clock) override;
-    int GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue) override;
+    int SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue,
+                        uint32_t clock) override;
+    int GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t* red, uint32_t* green,
+                        uint32_t* blue) override;
     int SetGainBoost(uint32_t) override { return kNotSupportedByCamera; }
     int SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t clock) override;
     int GetBlackLevelMode(uint32_t* automatic, uint32_t* offset) override;

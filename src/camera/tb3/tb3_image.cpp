@@ -92,7 +92,8 @@ void CCameraTb3::SetLowestRawGain(uint32_t raw)
     const MappedRegisterDescriptor& full = m_config.masterGain;
     const double scale = m_config.sensor.gainCurveScale, rate = m_config.sensor.gainCurveRate;
     const double lowest = raw;
-    const double least = std::exp((lowest - full.rawMinimum) * lowest / (full.rawMaximum - full.rawMinimum) * rate);
+    const double least =
+        std::exp((lowest - full.rawMinimum) * lowest / (full.rawMaximum - full.rawMinimum) * rate);
     const double greatest = ((least * scale + 1.0) / 100.0 + kGainHeadroom) * 100.0 / scale - 5.0;
     m_masterGain.SetRawMaximum(RawGainAt(full, std::log(greatest) * (1.0 / rate)));
     m_masterGain.SetValue(gain);
@@ -124,7 +125,8 @@ int CCameraTb3::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green
 }
 
 // The same curve for all models, and without the calibration.
-int CCameraTb3::GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue)
+int CCameraTb3::GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t* red, uint32_t* green,
+                                uint32_t* blue)
 {
     const MappedRegisterDescriptor& full = m_config.masterGain;
     const double percent =

@@ -93,7 +93,8 @@ int CCameraTb3::GetExposureRangeForTiming(double* minimum, double* maximum, doub
     });
 }
 
-int CCameraTb3::GetExposureRangeForTiming2(double* minimum, double* maximum, double* increment, const Now& now)
+int CCameraTb3::GetExposureRangeForTiming2(double* minimum, double* maximum, double* increment,
+                                           const Now& now)
 {
     return Ask(now, [&] {
         *minimum = ToMs(m_field.GetMinExposureTicks(), now.clock);

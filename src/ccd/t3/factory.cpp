@@ -23,7 +23,8 @@ void ProgramPatterns(const std::vector<CT3Region>& regions)
 
 }
 
-std::unique_ptr<CT3Entity> CT3Factory::Build(const CCcdTimingStructure& timing, uint32_t boardFamily, CSPI& spi)
+std::unique_ptr<CT3Entity> CT3Factory::Build(const CCcdTimingStructure& timing, uint32_t boardFamily,
+                                             CSPI& spi)
 {
     const CT3Factory factory(timing, spi);
     auto entity = std::make_unique<CT3Entity>(factory.m_registers, timing);
@@ -76,10 +77,10 @@ void CT3Factory::ResetCore() const
         {t3::AFE_002, 0},
         {t3::AFE_003, 0xFFFFFF},
     });
-    clear({0x007, 0x008, 0x009, 0x00A, 0x00B, 0x00C, 0x00D}); // AFE
+    clear({0x007, 0x008, 0x009, 0x00A, 0x00B, 0x00C, 0x00D});        // AFE
     clear({0x012, 0x013, 0x016, 0x018, 0x019, 0x020, 0x021, 0x022}); // MISC
-    m_registers.WriteNow(t3::IOCTL_023, 0x24); // IO_NVR, HCLKMODE 1
-    clear({0x024, 0x025, 0x026, 0x027}); // IOCTL
+    m_registers.WriteNow(t3::IOCTL_023, 0x24);                       // IO_NVR, HCLKMODE 1
+    clear({0x024, 0x025, 0x026, 0x027});                             // IOCTL
     m_registers.WriteNow({
         {t3::LVDS_03E, 0x4B020},
         {t3::LVDS_040, 0xF}, // TCL_PDN, DOUT0_PDN, DOUT1_PDN

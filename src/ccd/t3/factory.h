@@ -13,7 +13,8 @@ class CT3Factory
 {
 public:
     // Throws the code of the step that fails; kNotSupportedByCamera for a board that has no such core.
-    static std::unique_ptr<CT3Entity> Build(const CCcdTimingStructure& timing, uint32_t boardFamily, CSPI& spi);
+    static std::unique_ptr<CT3Entity> Build(const CCcdTimingStructure& timing, uint32_t boardFamily,
+                                            CSPI& spi);
 
 private:
     CT3Factory(const CCcdTimingStructure& timing, CSPI& spi);

@@ -1,6 +1,6 @@
 // The frame of a CCD: its regions one after the other, then idle lines until the frame time is over. The
-// substrate pulse empties the pixels line by line; the exposure lasts from the last of these pulses to the end
-// of the sensor gate's. All times are ticks of the pixel clock, clocks are in MHz.
+// substrate pulse empties the pixels line by line; the exposure lasts from the last of these pulses to the
+// end of the sensor gate's. All times are ticks of the pixel clock, clocks are in MHz.
 #pragma once
 
 #include "ccd/t3/region.h"
@@ -39,8 +39,8 @@ public:
     void WriteExposure(const ExposureRecord& record) const;
 
     // ---- Frame time and exposure (field_timing.cpp)
-    // The whole image with the shortest frame and the longest exposure. Below the lowest clock frames can't be
-    // extended, from there on up to the period, in s.
+    // The whole image with the shortest frame and the longest exposure. Below the lowest clock frames can't
+    // be extended, from there on up to the period, in s.
     void InitFromConfig(const Borders& margins, uint32_t lowestClock, double maxFramePeriod);
 
     int64_t GetFrameTimeTicks() const;

@@ -46,7 +46,8 @@ void CT3PrecisionTiming::SetClockEdges(uint32_t channel, uint32_t polarity, uint
                                        uint32_t falling) const
 {
     const uint32_t edges = FieldsOf(channel).edges;
-    m_registers.Write({{t3::POSLOC(edges), rising}, {t3::NEGLOC(edges), falling}, {t3::POL(edges), polarity}});
+    m_registers.Write(
+        {{t3::POSLOC(edges), rising}, {t3::NEGLOC(edges), falling}, {t3::POL(edges), polarity}});
 }
 
 void CT3PrecisionTiming::SetDriveStrength(uint32_t channel, uint32_t strength) const

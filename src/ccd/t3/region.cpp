@@ -6,7 +6,7 @@ namespace ccd {
 
 namespace {
 
-constexpr int32_t kOutputDelay = 12;    // pixel clocks, added to the start of a vertical clock
+constexpr int32_t kOutputDelay = 12;   // pixel clocks, added to the start of a vertical clock
 constexpr int32_t kUncountedTicks = 2; // a line is that much longer than HD_LEN says
 
 uint32_t LinesOf(uint32_t region, const CCcdTimingStructure::Lines& lines)
@@ -84,7 +84,8 @@ uint32_t CT3Region::GetVerticalPatternLength() const
 uint32_t CT3Region::Arrange(int32_t skippedLines, int32_t extraLines, uint32_t firstRow)
 {
     const uint32_t lines = m_lines - skippedLines + extraLines;
-    const RowLayout layout = std::visit([&](const auto& how) { return how.Transform(lines); }, m_transformation);
+    const RowLayout layout =
+        std::visit([&](const auto& how) { return how.Transform(lines); }, m_transformation);
     m_registers.Write(m_bank.SWEEP(), std::holds_alternative<CTfPacking>(m_transformation));
     m_registers.Write(m_bank.REPEAT(), layout.factor - 1);
     SetChangePosition(firstRow + layout.rows);

@@ -97,7 +97,8 @@ bool IsComplete(const CRegisterMap& map)
 
 std::string T3RegisterMapText()
 {
-    std::string text = "[Map]\nName=T3\nRegisterWidth=28\nNumberOfRegisters=" + std::to_string(kPlaces) + "\n";
+    std::string text =
+        "[Map]\nName=T3\nRegisterWidth=28\nNumberOfRegisters=" + std::to_string(kPlaces) + "\n";
     ForEachRegister([&](uint32_t number, const Family& family, uint32_t group, uint32_t index) {
         text += "\n[Register_0x" + Formatted("%03X", number) + "]\n";
         text += "Name=" + NameOf(number, family, group, index) + "\n";

@@ -15,7 +15,7 @@ namespace {
 
 // Where the blocks of memory kind 2 begin: a tag of three letters, then the data.
 constexpr uint32_t kRevisionValid = 6, kRevisionValue = 8;
-constexpr uint32_t kSerialBlock = 12, kBadBlock = 32, kCcdBlock = 128, kTc3Block = 2048, kVersionBlock = 6912;
+constexpr uint32_t kSerialBlock = 12, kBadBlock = 32, kCcdBlock = 128;
 // Of memory kind 1
 constexpr uint32_t kRevisionBlock = 32, kRevisionWords = 8069;
 
@@ -236,43 +236,6 @@ int CFunctions::WriteCcdRecord(CcdRecord* record, uint32_t size)
     record->crc = oslib::BufferCrc32({reinterpret_cast<uint8_t*>(record), offsetof(CcdRecord, crc)});
     const int result = WriteValue(m_base.driver, FactoryBlocks, kCcdBlock, MakeTag("CCD"));
     return result == kSuccess ? WriteValue(m_base.driver, FactoryBlocks, kCcdBlock + 3, *record) : result;
-}
-
-int CFunctions::ReadTc3Block(CDriver* driver, uint8_t* buffer, uint32_t size)
-{
-    constexpr uint32_t kHeader = 41, kLeast = 53, kMost = 740, kSizeField = 16;
-    if (!driver || !buffer)
-        return kNullPointer;
-    if (size < kLeast)
-        return kBufferTooSmall;
-    std::vector<uint8_t> block(std::min(size, kMost));
-    if (int result = driver->DeviceRead(FactoryBlocks, kTc3Block, block.data(), kHeader))
-        return result;
-    if (!std::equal(block.begin(), block.begin() + 3, MakeTag("TC3").begin()))
-        return kNotCalibrated;
-    const uint32_t total = block[kSizeField] | block[kSizeField + 1] << 8;
-    if (total > block.size())
-        return kBufferTooSmall;
-    if (total > kHeader)
-        if (int result = driver->DeviceRead(FactoryBlocks, kTc3Block + kHeader, block.data() + kHeader,
-                                            total - kHeader))
-            return result;
-    std::copy_n(block.begin(), total, buffer);
-    return kSuccess;
-}
-
-int CFunctions::ReadVersionStamp(CDriver* driver, uint32_t* version)
-{
-    if (!driver)
-        return kNullPointer;
-    std::array<uint8_t, 5> block{};
-    *version = 0;
-    if (int result = driver->DeviceRead(FactoryBlocks, kVersionBlock, block.data(), block.size()))
-        return result;
-    if (!std::equal(block.begin(), block.begin() + 3, MakeTag("VSC").begin()))
-        return kEepromNotProgrammed;
-    *version = block[3];
-    return kSuccess;
 }
 
 // ---- parameter sets

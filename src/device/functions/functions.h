@@ -49,8 +49,6 @@ public:
     int WriteSerialNumber(const char serial[12], bool clearTag);
     int ReadCcdRecord(CcdRecord* record, uint32_t size);
     int WriteCcdRecord(CcdRecord* record, uint32_t size); // sets its check sum
-    static int ReadTc3Block(CDriver* driver, uint8_t* buffer, uint32_t size);
-    static int ReadVersionStamp(CDriver* driver, uint32_t* version);
 
     bool HasEepromBlock(uint32_t block);
     int ReadEepromBlockRaw(uint32_t block, uint8_t* buffer);
