@@ -302,7 +302,7 @@ void FinishModelConfig(CCfg& config, uint32_t deviceSensorWord)
     auto& [model, colourSuffix, revision] = config.name;
     const size_t letters = model.find("KA");
     if ((deviceSensorWord & kSeriesBits) == kNewerSeries && letters != std::string::npos)
-        model.replace(letters, 2, "KP");
+        model[letters + 1] = 'P';
 
     SensorInfoRecord& info = config.sensorInfo;
     info.sensorId = config.modelId;

@@ -254,14 +254,15 @@ void CCameraTb3::ProgramPixelClock(Clocks clocks)
 
 void CCameraTb3::SwitchClock(Clocks clocks)
 {
-    const uint32_t power = m_registers.ReadNow(t3::LVDS_040);
-    const uint32_t transmitter = m_registers.ReadNow(t3::LVDS_041);
+    if (!m_lvds)
+        m_lvds = {m_registers.ReadNow(t3::LVDS_040), m_registers.ReadNow(t3::LVDS_041)};
     m_core->SetMode(Mode::Sleep);
     m_registers.WriteNow(t3::FREQ_40PLUS, clocks.pixel >= kFastClock);
     Check(m_device.bus.SendMessageA240(static_cast<uint16_t>(clocks.board), nullptr));
     m_core->SetMode(Mode::Standby);
     ResetTimingGenerator();
-    m_registers.WriteNow({{t3::LVDS_040, power}, {t3::LVDS_041, transmitter}});
+    m_registers.WriteNow({{t3::LVDS_040, m_lvds->power}, {t3::LVDS_041, m_lvds->transmitter}});
+    m_lvds.reset();
     m_calibration.ApplyClock(clocks.pixel);
     m_core->SetMode(Mode::Running);
 }
