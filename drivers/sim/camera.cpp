@@ -355,6 +355,13 @@ void CameraState::FailRequest(uint32_t n, uint32_t status)
     const std::lock_guard lock(m_mutex);
     m_failAt = n;
     m_failStatus = status;
+    m_stillFailing = 0;
+}
+
+void CameraState::FailInARow(uint32_t requests)
+{
+    const std::lock_guard lock(m_mutex);
+    m_failInARow = requests;
 }
 
 void CameraState::Override(uint32_t code, OwnAnswer answer)
@@ -367,7 +374,11 @@ std::optional<NtStatus> CameraState::TestAnswer(uint32_t code, Buffer buffer)
 {
     std::unique_lock lock(m_mutex);
     if (m_failAt > 0 && --m_failAt == 0)
+        m_stillFailing = m_failInARow;
+    if (m_stillFailing > 0) {
+        --m_stillFailing;
         return m_failStatus;
+    }
     const auto own = m_overrides.find(code);
     if (own == m_overrides.end() || !own->second)
         return std::nullopt;

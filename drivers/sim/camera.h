@@ -86,6 +86,7 @@ public:
     std::vector<Request> Requests() const;
     void ForgetRequests();
     void FailRequest(uint32_t n, uint32_t status);
+    void FailInARow(uint32_t requests);
     void Override(uint32_t code, OwnAnswer answer);
     std::optional<NtStatus> TestAnswer(uint32_t code, std::span<uint8_t> buffer);
 
@@ -110,6 +111,7 @@ private:
     const bool m_recording;
     std::vector<Request> m_requests;
     uint32_t m_failAt = 0, m_failStatus = 0;
+    uint32_t m_failInARow = 1, m_stillFailing = 0;
     std::map<uint32_t, OwnAnswer> m_overrides;
 };
 

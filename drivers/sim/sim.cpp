@@ -79,6 +79,11 @@ void Camera::FailRequest(uint32_t n, uint32_t status)
     m_state->FailRequest(n, status);
 }
 
+void Camera::FailInARow(uint32_t requests)
+{
+    m_state->FailInARow(requests);
+}
+
 std::vector<Request> Camera::Requests() const
 {
     return m_state->Requests();

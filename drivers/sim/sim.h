@@ -125,6 +125,7 @@ public:
 
     // Requests
     void FailRequest(uint32_t n, uint32_t status = 0xC00000E9); // the n-th from now, counted from 1; 0: none
+    void FailInARow(uint32_t requests); // that many fail each time, for what the library tries again
     std::vector<Request> Requests() const;
     void ForgetRequests();
     // Answers a code in place of the camera; returns the status.

@@ -155,7 +155,8 @@ int CDevice::SetColorMode(int32_t mode, uint32_t force)
         std::optional<ConversionSettings> kept;
         if (oldConverter != converter || (bothByCamera && rawChanges))
             kept.emplace(*this, m_keptGamma.has_value());
-        ChooseSensorPixelType(mode, converter);
+        const int chosen = ChooseSensorPixelType(mode, converter);
+        Require(chosen != kIoFailed, chosen); // the other answers mean that the sensor has no say in it
         Check(sensor.SetColorModeHook(mode));
         queue.UpdateDirectFlag(mode); // decides who corrects the colours
         if (kept)

@@ -32,8 +32,8 @@ TEST(CcdTimingSource, IsAClassThatAssignsEveryMember)
     const auto lines = SourceLines(CreateTimingStructure(kIcx655));
     ASSERT_EQ(lines.size(), 5 + 1 + 4 + 4 + 20 + 7 + 4 + 9 + 34 + 9 * 8 + 1 + 7 + 8 + 2u);
     EXPECT_EQ(std::vector(lines.begin(), lines.begin() + 7),
-              (std::vector<std::string>{"class CCcdTS_0x9c: public CCcdTimingStructure", "{", "public:",
-                                        "CCcdTS_0x9c()", "{", "    m_u16SensorId = 0x9c;",
+              (std::vector<std::string>{"class CCcdTS_0x9c: public CCcdTimingStructure", "{",
+                                        "public:", "CCcdTS_0x9c()", "{", "    m_u16SensorId = 0x9c;",
                                         "    m_structure_hor.s32DummyLeft = 1;"}));
     auto next = lines.begin();
     for (const char* line : {
@@ -64,10 +64,12 @@ TEST(CcdTimingSource, OfColorSensorsDiffersOnlyWhereItMust)
         {kIcx204, {}},
         {kIcx424, {"    m_timing_hor.s32ClpDmWidth = 123;"}},
         {kIcx267,
-         {"    m_timing_hor.s32ClpObWidth = 10;", "    m_sub.s32SubTog1 = 244;", "    m_sub.s32SubTog2 = 366;"}},
+         {"    m_timing_hor.s32ClpObWidth = 10;", "    m_sub.s32SubTog1 = 244;",
+          "    m_sub.s32SubTog2 = 366;"}},
     };
     for (const auto& [id, expected] : differences) {
-        const auto mono = SourceLines(CreateTimingStructure(id)), color = SourceLines(CreateTimingStructure(id + 1));
+        const auto mono = SourceLines(CreateTimingStructure(id)),
+                   color = SourceLines(CreateTimingStructure(id + 1));
         std::vector<std::string> found;
         for (size_t n = 6; n < mono.size(); ++n)
             if (mono[n] != color[n])
@@ -241,11 +243,9 @@ TEST_F(T3, ExposesToTheLineDuringTheReadoutAndToTheTickAfterIt)
         uint32_t pulsedRows, exposedRows;
         Pair pulse;
     } cases[]{
-        {50000, 50278, 746, 38, {105, 153}},
-        {2000, 2000, 784, 0, {123, 171}},
+        {50000, 50278, 746, 38, {105, 153}},  {2000, 2000, 784, 0, {123, 171}},
         {2138, 2138, 783, 1, {1255, 33}}, // across the end of a line
-        {2218, 2218, 783, 1, {1175, 1223}},
-        {901, 901, 784, 0, {1222, 1270}},
+        {2218, 2218, 783, 1, {1175, 1223}},   {901, 901, 784, 0, {1222, 1270}},
         {996428, 996428, 1, 783, {105, 153}},
     };
     for (const auto& [asked, reached, pulsedRows, exposedRows, pulse] : cases) {
@@ -368,7 +368,8 @@ TEST_F(T3, TakesItsMapFromAFileOnlyWhenItHasToAndTheFileIsWhole)
     std::filesystem::current_path(folder.Path());
     const auto clampLevelGoesTo = [&](std::string_view builtIn) {
         writes.clear();
-        const int result = Guarded([&] { CreateRegisterMap(device.base.spi, builtIn).Write(t3::CLAMPLEVEL, 1); });
+        const int result =
+            Guarded([&] { CreateRegisterMap(device.base.spi, builtIn).Write(t3::CLAMPLEVEL, 1); });
         return writes.empty() ? result : int(writes.front().first);
     };
 

@@ -45,7 +45,7 @@ TEST(CalibrationBlock, IsRead)
 {
     CCalibration read(5, 60);
     ASSERT_EQ(read.ParseBlock(Block(3, {0, 10, 60, 0x36, 0x80, 0, 5, 7,       // one value for all
-                                        1, 10, 12, 0x35, 0, 0, 0, 1, 2, 3,    // one for each clock
+                                        1, 10, 12, 0x35, 0,    0, 0, 1, 2, 3, // one for each clock
                                         1, 12, 13, 0x36, 0x80, 0, 5, 8, 9})), // the first field again
               0);
     EXPECT_EQ(read.Version, 2);
@@ -107,7 +107,8 @@ TEST(CalibrationFile, IsSavedAndLoaded)
     const CCalibration example = Example();
     ASSERT_EQ(example.SaveIni(folder.Path() / "camera.ini"), 0);
     const std::string text = folder.Read("camera.ini");
-    EXPECT_NE(text.find("[clk_11]\ncalibrated = 0\nreg = 83918902, 51\nreg = 33587253, 3\n"), text.npos) << text;
+    EXPECT_NE(text.find("[clk_11]\ncalibrated = 0\nreg = 83918902, 51\nreg = 33587253, 3\n"), text.npos)
+        << text;
     CCalibration loaded(20, 30);
     ASSERT_EQ(loaded.LoadIni(folder.Path() / "camera.ini"), 0);
     EXPECT_EQ(loaded, example);

@@ -1,8 +1,7 @@
 // What only the CCD cameras of the Tb3 generation have, seen in their images and in their timing core.
+#include "camera/camera.h"
 #include "camera/factory.h"
 #include "camera/tb3/calibration.h"
-#include "camera/tb3/pixel_format.h"
-#include "camera/camera.h"
 #include "ccd/t3/fields.h"
 #include "tests/inside/recording_driver.h"
 #include "tests/inside/simulated_camera.h"
@@ -166,7 +165,8 @@ TEST_F(Tb3, ShowsTestImagesInColorWithoutTheGains)
     EXPECT_NE(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_MOVING_RAMP, 0), 0);
     ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_COLOR_STRIPES, 0), 0);
     const Picture stripes = take();
-    EXPECT_EQ((std::array{stripes.At(0, 0), stripes.At(1, 1), stripes.At(71, 1)}), (std::array{128u, 0u, 128u}));
+    EXPECT_EQ((std::array{stripes.At(0, 0), stripes.At(1, 1), stripes.At(71, 1)}),
+              (std::array{128u, 0u, 128u}));
     ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_WHITE, 0), 0);
     EXPECT_EQ(take().Mean(), 255);
     ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_OFF, 0), 0);
@@ -221,7 +221,7 @@ TEST_F(Tb3, TakesOnlyCalibratedClocksAndTheCalibratedGain)
     const auto range = Ask<VY_RANGE>(vy_PixelClock, VY_PIXEL_CLOCK_RANGE);
     EXPECT_EQ(std::pair(int(range.min), int(range.max)), std::pair(15, 30));
     const double period = camera->Programmed()->periodMs;
-    EXPECT_EQ(SetClock(25), VY_ERROR_INVALID_PARAMETER);
+    EXPECT_EQ(SetClock(25), VY_ERROR_PARAMETER);
     EXPECT_EQ(camera->Programmed()->periodMs, period);
 
     EXPECT_EQ(Core(0x005), 220u);
@@ -253,7 +253,8 @@ TEST_F(Tb3, OpensWithADamagedCalibrationOnlyWhenAllowed)
 
     for (uint32_t id : {0x100u, 0xFF008036u, 0x2800'8036u, 0x1D00u}) { // no such field, or not in this camera
         Store(Calibration(id, 67));
-        EXPECT_EQ(Reopen() == 0, id == 0xFF008036) << std::hex << id; // those of the first core are passed over
+        EXPECT_EQ(Reopen() == 0, id == 0xFF008036)
+            << std::hex << id; // those of the first core are passed over
     }
 }
 
@@ -298,12 +299,17 @@ TEST(Tb3Description, NeedsNoCamera)
 // The core's registers are tried three times, so one failure is no test of them.
 struct FailingTb3 : Tb3
 {
-    void SetUp() override { OpenSmall(kMono); }
-
-    // The n-th request fails and the two after it, for each n.
-    void ForEachFailure(const std::function<int32_t()>& operation, const std::function<void(int32_t)>& afterwards,
-                        uint32_t step = 1);
+    void SetUp() override
+    {
+        ASSERT_NO_FATAL_FAILURE(OpenSmall(kMono));
+        camera->FailInARow(3);
+    }
 };
+
+TEST_F(FailingTb3, OpensWithImagesOrNotAtAll)
+{
+    ExpectOpenToFailCleanly(1);
+}
 
 TEST_F(FailingTb3, LeavesAnErrorOrTheNewArea)
 {
@@ -314,7 +320,7 @@ TEST_F(FailingTb3, LeavesAnErrorOrTheNewArea)
         ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, area), 0);
         EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = area.x, .top = area.y}));
     };
-    ForEachFailure([&] { return Tell(vy_AOI, VY_AOI_SET, other); }, check);
+    ForEachFailingRequest([&] { return Tell(vy_AOI, VY_AOI_SET, other); }, check);
 }
 
 TEST_F(FailingTb3, LeavesTheClockThatItTells)
@@ -326,7 +332,7 @@ TEST_F(FailingTb3, LeavesTheClockThatItTells)
         EXPECT_NEAR(camera->Programmed()->periodMs, 1000 / rate, 0.01);
         ASSERT_EQ(SetClock(21), 0);
     };
-    ForEachFailure([&] { return SetClock(40); }, check);
+    ForEachFailingRequest([&] { return SetClock(40); }, check);
 }
 
 TEST_F(FailingTb3, LeavesTheDepthOfItsColorMode)
@@ -340,7 +346,7 @@ TEST_F(FailingTb3, LeavesTheDepthOfItsColorMode)
         ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
     };
     ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
-    ForEachFailure([&] { return vy_SetColorMode(handle, VY_CM_MONO12); }, check);
+    ForEachFailingRequest([&] { return vy_SetColorMode(handle, VY_CM_MONO12); }, check);
 }
 
 }

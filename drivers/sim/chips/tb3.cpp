@@ -50,7 +50,10 @@ struct Field
     int lowest = 0, bits = 28;
 
     constexpr uint32_t Of(uint32_t word) const { return word >> lowest & ((1u << bits) - 1); }
-    constexpr uint32_t Identifier() const { return (lowest + bits - 1) << 24 | lowest << 16 | 0x8000 | number; }
+    constexpr uint32_t Identifier() const
+    {
+        return (lowest + bits - 1) << 24 | lowest << 16 | 0x8000 | number;
+    }
 };
 
 constexpr Field kFrontEndStandby{0x000, 0, 2}, kGain{0x005, 0, 10}, kClampLevel{0x006, 0, 10};
@@ -105,7 +108,9 @@ void WriteCalibrationBlock(Buffer block)
     constexpr uint8_t kLowest = 10, kHighest = 66; // MHz
     constexpr uint8_t kValuePerClock = 1;
     constexpr size_t kLengthAt = 16, kLowestAt = 19, kEntriesAt = 24, kClocksAt = 25, kFirstEntryAt = 41;
-    std::ranges::copy(std::string_view("TC3\x01" "819052"), block.begin()); // version 1, of 25 September 2018
+    std::ranges::copy(std::string_view("TC3\x01"
+                                       "819052"),
+                      block.begin()); // version 1, of 25 September 2018
     block[kLowestAt] = kLowest;
     for (int clock = kLowest; clock <= kHighest; ++clock)
         block[kClocksAt + clock / 8] |= 1 << clock % 8;
@@ -316,7 +321,8 @@ private:
         const Gains gains = ColourGains();
         return [=](int x, int y) {
             const int colour = x % 2 + y % 2;
-            return TestLevel(type, x + shift, y, colour) * std::array{gains.red, gains.green, gains.blue}[colour];
+            return TestLevel(type, x + shift, y, colour) *
+                   std::array{gains.red, gains.green, gains.blue}[colour];
         };
     }
 

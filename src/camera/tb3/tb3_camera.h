@@ -145,7 +145,8 @@ private:
     std::vector<Register::CMappedRegisterT3> m_colorGains; // red, green, blue
     calibration::TC3Calibration m_calibration;
     std::optional<Clocks> m_clocks; // the last that were set with success
-    std::optional<LvdsSettings> m_lvds; // kept from before a change of the clock until the core has them again
+    std::optional<LvdsSettings>
+        m_lvds; // kept from before a change of the clock until the core has them again
 };
 
 }

@@ -216,7 +216,11 @@ int CSensorBase::ApplyPixelFormat(uint64_t pixelType)
         return kNotSupportedByCamera;
     return Guarded([&] {
         Check(camera->SetPixelFormat(pixelType));
-        Check(camera->GetDeviceClockFrequency(&settings.pixelClock));
+        uint32_t clock = 0;
+        if (const int known = camera->GetDeviceClockFrequency(&clock); known != kNotSupported) {
+            Check(known);
+            settings.pixelClock = clock;
+        }
         if (m_sensorId == 547 && m_base.queue.IsBoardType(0x62))
             Check(ApplyAoi(geometry.image, 0));
     });
