@@ -139,6 +139,7 @@ struct Model
     uint8_t busAddress = 0; // that the board tells as the sensor's
     BusRegisters busRegisters = BusRegisters::AsTheyCome;
     bool hasSpi = false; // register lists and the command channel reach Camera::Spi
+    bool isCcd = false;  // as the board tells
 
     double exposureMs = 40; // that shows the scene as it is
     uint32_t capabilities = capability::Usual;

@@ -165,6 +165,8 @@ int CDevice::SetColorMode(int32_t mode, uint32_t force)
         Check(sensor.ApplyColorModeToSensor(mode, converter));
         Check(sensor.ForwardColorModeToCamera(mode, converter));
     });
+    if (result != kSuccess)
+        ChooseSensorPixelType(old, oldConverter);
     const int updated = UpdateCaptureFormat(result == kSuccess ? mode : old);
     if (sensor.Family() == SensorFamily::Cmosis)
         queue.ReadCapabilities();

@@ -1,4 +1,5 @@
 // The timing of the CCD sensors, and what the T3 core is told of it.
+#include "camera/tb3/pixel_format.h"
 #include "ccd/sensor_ids.h"
 #include "ccd/t3/factory.h"
 #include "ccd/t3/register_map_text.h"
@@ -343,6 +344,21 @@ TEST_F(T3, RunsAgainAfterItCouldNotBeStarted)
     refused = ~0u;
     core->WhileStopped([] {});
     EXPECT_EQ(memory[0xC01], 0x400u);
+}
+
+TEST_F(T3, DoublesTheBoardsClockForTwelveBits)
+{
+    StartIcx204();
+    Writes clocks;
+    CPixelFormatTb3 format(*core, true,
+                           [&](uint32_t board, uint32_t pixel) { clocks.emplace_back(board, pixel); });
+    format.SelectFormat(1 << 8);
+    format.SelectFormatByCode(7);
+    EXPECT_EQ(Bits(0xD01, 3, 2), 2u);
+    format.SetPixelClock(20);
+    EXPECT_EQ(Guarded([&] { format.SelectFormatByCode(28); }), kInvalidParameter) << "that of mono sensors";
+    format.SelectFormatByCode(5);
+    EXPECT_EQ(clocks, (Writes{{20, 10}, {40, 20}, {20, 20}}));
 }
 
 TEST_F(T3, TakesSingleClockEdges)

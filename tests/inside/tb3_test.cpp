@@ -21,6 +21,9 @@ struct Tb3 : SimulatedCameraTest
     {
         ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = id}));
         area = UseSmallArea();
+        // As long as shows the scene as it is; the small area has shortened the frame.
+        ASSERT_EQ(vy_SetFrameRate(handle, 2, nullptr), 0);
+        SetExposure(sim::FindSensor(id).model->exposureMs);
     }
 
     int32_t Reopen()
@@ -261,7 +264,6 @@ TEST_F(Tb3, OpensWithADamagedCalibrationOnlyWhenAllowed)
 TEST_F(Tb3, GivesTheIcx655ItsSubstrateVoltage)
 {
     ASSERT_NO_FATAL_FAILURE(OpenSmall(kWithLevels));
-    SetExposure(300);
     EXPECT_NEAR(Brightness(240), 240, 2);
 
     camera->WriteMemory(FactoryBlocks, kLevelAddress + 3, std::vector<uint8_t>{53});
@@ -273,6 +275,17 @@ TEST_F(Tb3, GivesTheIcx655ItsSubstrateVoltage)
     ASSERT_EQ(Reopen(), 0);
     ASSERT_EQ(SetClock(22), 0);
     EXPECT_EQ(camera->Register(15, 0), 32u * 4);
+}
+
+TEST_F(Tb3, OffersItsImageFormats)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = kColor}));
+    EXPECT_EQ(Ask<uint32_t>(vy_ImageFormat, VY_IMAGE_FORMAT_COUNT), 12u);
+    constexpr uint32_t kQvga = 18;
+    ASSERT_EQ(Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, kQvga), 0);
+    const Picture picture = Take(sim::Tiles);
+    EXPECT_EQ(std::pair(picture.width, picture.height), std::pair(320, 240));
+    EXPECT_TRUE(ShowsTiles(picture, {.left = 352, .top = 264}));
 }
 
 TEST_F(Tb3, IsNotOnOtherBoards)
@@ -308,7 +321,7 @@ struct FailingTb3 : Tb3
 
 TEST_F(FailingTb3, OpensWithImagesOrNotAtAll)
 {
-    ExpectOpenToFailCleanly(1);
+    ExpectOpenToFailCleanly(41);
 }
 
 TEST_F(FailingTb3, LeavesAnErrorOrTheNewArea)

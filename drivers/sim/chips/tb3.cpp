@@ -345,6 +345,7 @@ std::vector<Model> Rows()
             .boards = {{0x40}, {0x81}, {0x41}, {0x80}, {0x86}},
             .make = Make<T3Core>,
             .hasSpi = true,
+            .isCcd = true,
             .exposureMs = ccd.exposureMs,
             .pixelTypes = pixels::Raw8 | pixels::Raw12 | pixels::Bayer8 | pixels::Bayer12,
         });

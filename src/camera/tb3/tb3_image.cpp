@@ -31,16 +31,20 @@ struct TestImage
     bool moves;
 };
 
+// Those that the C interface has no name for.
+constexpr uint32_t kStillRamp = 0x20, kMovingStripes = 0x100;
+constexpr uint32_t kFirstOwnPattern = 0x400000, kSecondOwnPattern = 0x800000;
+
 constexpr TestImage kTestImages[]{
     {VY_TEST_IMAGE_OFF, Sensors::All, 0, false},
     {VY_TEST_IMAGE_WHITE, Sensors::All, 5, false},
     {VY_TEST_IMAGE_BLACK, Sensors::All, 6, false},
-    {0x20, Sensors::Mono, 0, false},
+    {kStillRamp, Sensors::Mono, 0, false},
     {VY_TEST_IMAGE_COLOR_STRIPES, Sensors::Color, 1, false},
     {VY_TEST_IMAGE_MOVING_RAMP, Sensors::Mono, 0, true},
-    {0x100, Sensors::Color, 1, true},
-    {0x400000, Sensors::All, 3, false},
-    {0x800000, Sensors::All, 4, false},
+    {kMovingStripes, Sensors::Color, 1, true},
+    {kFirstOwnPattern, Sensors::All, 3, false},
+    {kSecondOwnPattern, Sensors::All, 4, false},
 };
 
 bool IsOffered(const TestImage& test, bool color)
