@@ -1,6 +1,7 @@
 #include "correction/hot_pixel_geometry.h"
 
 #include "camera/sensor_family.h"
+#include "ccd/sensor_ids.h"
 #include "device/sensor/sensor_base.h"
 
 #include <vyra/vyra.h>
@@ -56,6 +57,11 @@ bool IsTwoColumnT001(uint16_t id)
 bool IsLateP001(uint16_t id)
 {
     return id == 90 || id == 91 || id == 96 || id == 97 || id == 536 || id == 537;
+}
+
+bool IsIcx445Or655(uint16_t id)
+{
+    return ccd::MonoId(id) == ccd::kIcx445 || ccd::MonoId(id) == ccd::kIcx655;
 }
 
 // ---- For images that the library corrects: coordinates of the image
@@ -152,7 +158,8 @@ HotpixelList MirrorInImage(const HotpixelList& sensor, const HotPixelGeometry& g
     const bool mirrorY = g.mirrorY || FamilyOf(g.sensorId) == Cmosis;
     const bool raw = g.colorMode == VY_CM_SENSOR_RAW8 || g.colorMode == VY_CM_SENSOR_RAW10 ||
                      g.colorMode == VY_CM_SENSOR_RAW12 || g.colorMode == VY_CM_SENSOR_RAW16;
-    const bool colorCcd = IsCcd(FamilyOf(g.sensorId)) && IsColorSensorId(g.sensorId);
+    const bool colorCcd =
+        (IsCcd(FamilyOf(g.sensorId)) || IsIcx445Or655(g.sensorId)) && IsColorSensorId(g.sensorId);
     const bool oneLess = cameraList && g.mirrorX && raw && colorCcd && (board.IsFamily40() || board.IsGige());
     HotpixelList image = sensor;
     for (HotPixel& pixel : image) {
@@ -290,6 +297,10 @@ Scaling BinningOf(const HotPixelGeometry& g, uint32_t factorX, uint32_t factorY)
         if (factorX == 2)
             s.parityX = color;
         break;
+    case Tb3:
+        if (IsIcx445Or655(g.sensorId))
+            s.x.after = -1;
+        break;
     case SonyImx:
         return BinningSony(g, factorX, factorY, s);
     default:
@@ -426,6 +437,10 @@ Scaling DeviceBinningOf(const HotPixelGeometry& g, uint32_t factorY)
     case ICX415:
     case ICX205:
         s.mapX = false;
+        break;
+    case Tb3:
+        if (IsIcx445Or655(g.sensorId))
+            s.x.after = -1;
         break;
     case SonyImx:
         if (g.sensorId >= 560 && !(g.sensorId >= 564 && g.sensorId <= 567))

@@ -3,6 +3,7 @@
 #include "camera/factory.h"
 #include "camera/tb3/calibration.h"
 #include "ccd/t3/fields.h"
+#include "correction/hot_pixel_geometry.h"
 #include "tests/inside/recording_driver.h"
 #include "tests/inside/simulated_camera.h"
 #include "tests/settings_folder.h"
@@ -307,6 +308,19 @@ TEST(Tb3Description, NeedsNoCamera)
     EXPECT_EQ(kinds, 5u);
     EXPECT_EQ(sets[2].matrix[4], 1.48);
     EXPECT_TRUE(device.log.empty());
+}
+
+TEST(Tb3HotPixels, OfTwoSensorsLieOneColumnEarlierWhenBinned)
+{
+    for (const auto& [id, column] : {std::pair(154, 49), {157, 49}, {384, 50}}) {
+        for (bool inCamera : {false, true}) {
+            HotPixelGeometry geometry{};
+            geometry.sensorId = id;
+            geometry.binning = VY_BINNING_X2;
+            geometry.correctedInCamera = inCamera;
+            EXPECT_EQ(MapCameraPixels({{100, 10}}, geometry).at(0).x, column) << id;
+        }
+    }
 }
 
 // The core's registers are tried three times, so one failure is no test of them.
