@@ -15,7 +15,7 @@
 
 namespace {
 
-// The two numbers of vy_SetAutoParameter. What isn't there or no number is refused.
+// The two numbers of vy_SetAutoParameter. What isn't there is refused, and so is an amount that is no number.
 struct Numbers
 {
     double* first;
@@ -32,7 +32,13 @@ struct Numbers
         return uint32_t(int64_t(std::clamp<double>(In(), INT32_MIN, UINT32_MAX)));
     }
 
-    bool IsOn() const { return In() > 0; }
+    double Switch() const
+    {
+        Require(first);
+        return *first;
+    }
+
+    bool IsOn() const { return Switch() > 0; }
 
     int Out(double value) const
     {
@@ -289,7 +295,7 @@ std::optional<int> SensorCommand(CDevice& device, int32_t command, const Numbers
     case VY_AUTO_CORRECTION_DEFAULT:
         return numbers.Ask(sensor, &CSensorBase::GetSensorAutoParam8028);
     case VY_AUTO_SET_FACES:
-        return sensor.SetSensorAutoParam8029(numbers.In() != 0);
+        return sensor.SetSensorAutoParam8029(numbers.Switch() != 0);
     case VY_AUTO_GET_FACES: {
         uint32_t isOn = 0;
         Require(numbers.first);

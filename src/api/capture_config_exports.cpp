@@ -41,6 +41,8 @@ int32_t FindMemory(CDevice& device, int32_t image, char** address)
 int32_t vy_CaptureConfiguration(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
     return Call("vy_CaptureConfiguration", camera, [&](CDevice& device) -> Answer {
+        Require(command >= VY_CAPTURE_CONFIGURATION_SET &&
+                command <= VY_CAPTURE_CONFIGURATION_BLOCKS_DEFAULT);
         const CommandBuffer buffer{parameter, size, kNullPointer};
         CDrvQueueMgr& queue = device.queue;
         auto value = buffer.In<uint32_t>();
@@ -69,8 +71,6 @@ int32_t vy_CaptureConfiguration(uint32_t camera, uint32_t command, void* paramet
         case VY_CAPTURE_CONFIGURATION_BLOCKS_DEFAULT:
             value = queue.GetImageMemoryCountDefault();
             break;
-        default:
-            return kInvalidParameter;
         }
         std::memcpy(parameter, &value, sizeof value);
         return kSuccess;

@@ -23,22 +23,15 @@ void WakeUp(CDevice& device)
     Check(device.queue.SetCaptureStopMode(0));
 }
 
-uint32_t TriggerMode(CDevice& device)
-{
-    uint32_t mode = 0;
-    device.capture.GetReportedTriggerMode(&mode);
-    return mode;
-}
-
 // Several exposures for each trigger, and the sequencer, need certain triggers.
 void CheckTrigger(CDevice& device, std::initializer_list<int> modesForMultiExposure)
 {
     constexpr uint32_t software = VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_SOFTWARE,
                        falling = VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_FALLING,
                        rising = VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_RISING;
-    if (IsMultiExposureOn(device) && !IsOneOf(TriggerMode(device), modesForMultiExposure))
+    if (IsMultiExposureOn(device) && !IsOneOf(device.capture.GetTriggerMode(), modesForMultiExposure))
         throw VYIErrorException(kNotSupported);
-    if (IsSequencerActive(device) && !IsOneOf(TriggerMode(device), {software, falling, rising}))
+    if (IsSequencerActive(device) && !IsOneOf(device.capture.GetTriggerMode(), {software, falling, rising}))
         throw VYIErrorException(kNotSupported);
 }
 
@@ -62,12 +55,13 @@ int32_t vy_FreezeVideo(uint32_t camera, int32_t wait)
             return kNotSupported;
         CheckTrigger(device, {VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_SOFTWARE, VY_TRIGGER_ALLOW_LIVE});
 
-        int code = device.sensor.FreezeBegin();
+        const bool takesStills = device.sensor.settings.triggerMode != 0; // else the next image will do
+        int code = takesStills ? device.sensor.FreezeBegin() : kSuccess;
         if (code == kSuccess && device.busSpeed < VY_BUS_USB_2 && !device.allowNonHighSpeed)
             code = kNotHighSpeed;
         else if (code == kSuccess)
             code = device.capture.FreezeVideo(wait);
-        const int endCode = device.sensor.FreezeEnd();
+        const int endCode = takesStills ? device.sensor.FreezeEnd() : kSuccess;
         return code != kSuccess ? code : endCode;
     });
 }
@@ -86,7 +80,7 @@ int32_t vy_CaptureVideo(uint32_t camera, int32_t wait)
                      {VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_SOFTWARE, VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_FALLING,
                       VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_RISING});
         if (device.capture.GetCameraMemoryMode() == VY_TRANSFER_ON_REQUEST &&
-            !IsOneOf(device.capture.triggerMode.load(),
+            !IsOneOf(device.capture.GetTriggerMode(),
                      {VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_FALLING, VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_RISING,
                       VY_TRIGGER_FREERUN_FALLING, VY_TRIGGER_FREERUN_RISING}))
             return kNotSupported;

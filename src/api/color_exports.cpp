@@ -49,8 +49,8 @@ CCaptureEngine::RawFormat RawFormatFor(CDevice& device, int32_t colorMode)
     SensorInfoRecord sensor{};
     const bool isMono = device.sensor.GetSensorInfo(&sensor) == kSuccess && sensor.colour == 1;
     const auto sourceClass = isMono ? renderer::SourceClass::Mono : renderer::SourceClass::Bayer;
-    if (IsOneOf(colorMode, {VY_CM_BGR10_PACKED, VY_CM_MONO12, VY_CM_BGR12_UNPACKED, VY_CM_BGRA12_UNPACKED,
-                            VY_CM_RGB12_UNPACKED, VY_CM_RGBA12_UNPACKED}))
+    if (IsOneOf(colorMode, {VY_CM_BGR10_PACKED, VY_CM_RGB10_PACKED, VY_CM_MONO12, VY_CM_BGR12_UNPACKED,
+                            VY_CM_BGRA12_UNPACKED, VY_CM_RGB12_UNPACKED, VY_CM_RGBA12_UNPACKED}))
         return {sourceClass, isMono ? 30u : 7u};
     if (IsOneOf(colorMode, {VY_CM_MONO10, VY_CM_BGR10_UNPACKED, VY_CM_RGB10_UNPACKED}))
         return {sourceClass, isMono ? 29u : 6u};
@@ -94,25 +94,26 @@ void CheckConversion(const VY_CONVERT& wanted)
 
 int Convert(CDevice& device, const VY_CONVERT& wanted)
 {
-    CheckConversion(wanted); // the settings stay for live images: none changes before all are right
+    CheckConversion(wanted); // no setting changes before all are right
     const ImageMemoryDescriptor source = DescribeByAddress(device, wanted.from, kFailure);
     const auto target = device.memory.FindByAddress(wanted.to);
     if (!target)
         return kFailure;
+    const double gamma = wanted.gamma / 100.0;
+    const bool changesGamma = gamma != device.GetGamma();
+    Require(!changesGamma || device.sensor.GetGammaSupport(), kNotSupported);
+    Require(target->GetWidth() >= source.width && target->GetHeight() >= source.height, kBufferTooSmall);
     SetCorrection(device, wanted);
 
     renderer::CEngine& converter = device.capture.Converter();
     constexpr int32_t kBestQuality = 4;
     Check(converter.SetBayerConversionMode(wanted.quality == kBestQuality ? 2 : 1));
-    const double gamma = wanted.gamma / 100.0;
-    if (const auto lut = device.sensor.GetLut(); lut && lut->GetGamma() != gamma)
-        Check(lut->SetGamma(gamma));
+    converter.SetOwnGamma(gamma);
     converter.EdgeEnhancement().SetFactor(EdgeFactorOfLevel(wanted.edges));
-    const int code = device.capture.ConvertRaw(source, target->GetDescriptor(), wanted.mode,
-                                               RawFormatFor(device, wanted.mode));
-    if (code == kSuccess)
-        target->SetColorMode(wanted.mode);
-    return code;
+    Check(device.capture.ConvertRaw(source, target->GetDescriptor(), wanted.mode,
+                                    RawFormatFor(device, wanted.mode)));
+    target->SetColorMode(wanted.mode);
+    return changesGamma ? device.SetGamma(gamma) : kSuccess; // it stays for live images
 }
 
 int AskCorrection(const CColorCorrection& correction, int32_t command, double* factors)
@@ -230,13 +231,13 @@ int32_t vy_GetColorConverter(uint32_t camera, int32_t mode, int32_t* current, in
 int32_t vy_SetBayerConversion(uint32_t camera, int32_t mode)
 {
     return Call("vy_SetBayerConversion", camera, [&](CDevice& device) -> Answer {
-        constexpr uint32_t kChoosesConverter = 0x1000;
+        constexpr int32_t kLastMode = 4;
         LogNumbers({mode});
         if (mode == VY_GET_BAYER)
             return Value(int32_t(device.engine.GetBayerConversionMode()));
         Awake(device);
-        Check(device.engine.SetBayerConversionMode(mode));
-        if (!device.queue.HasCapabilities(kChoosesConverter))
+        Require(mode >= 0 && mode <= kLastMode); // the converter brings its mode to the engine
+        if (!device.IsColorCamera())
             return device.SetColorConverter(kAllModes, VY_CONVERTER_MONO);
         constexpr uint32_t converters[] = {VY_CONVERTER_BAYER_SIMPLE, VY_CONVERTER_BAYER_SIMPLE,
                                            VY_CONVERTER_BAYER_BEST, 0, VY_CONVERTER_BAYER_NEAREST}; // by mode

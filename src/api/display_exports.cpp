@@ -35,9 +35,8 @@ uint32_t ActiveMemory(CDevice& device)
     return state.lastImage;
 }
 
-int DrawActiveMemory(CDevice& device)
+int DrawMemory(CDevice& device, uint32_t id)
 {
-    const uint32_t id = ActiveMemory(device);
     const uint32_t window = device.capture.GetDisplayWindow();
     const std::shared_ptr<CMemoryElement> memory = device.memory.GetElement(id);
     if (memory && window != 0 && id != CMemory::kDisplayMemoryId)
@@ -170,7 +169,7 @@ int32_t vy_RenderBitmap(uint32_t camera, int32_t id, uint32_t target, int32_t mo
 int32_t vy_UpdateDisplay(uint32_t camera)
 {
     return Call("vy_UpdateDisplay", camera,
-                [](CDevice& device) -> Answer { return DrawActiveMemory(device); });
+                [](CDevice& device) -> Answer { return DrawMemory(device, ActiveMemory(device)); });
 }
 
 int32_t vy_LockDDMem(uint32_t camera, void** memory, int32_t* pitch)
@@ -180,6 +179,7 @@ int32_t vy_LockDDMem(uint32_t camera, void** memory, int32_t* pitch)
         ImageMemoryDescriptor active;
         if (device.memory.LockImage(id) != kSuccess)
             return kFailure;
+        device.lockedForDrawing.push_back(id);
         Check(device.memory.GetDescriptor(id, active));
         if (memory)
             *memory = active.address;
@@ -192,8 +192,12 @@ int32_t vy_LockDDMem(uint32_t camera, void** memory, int32_t* pitch)
 int32_t vy_UnlockDDMem(uint32_t camera)
 {
     return Call("vy_UnlockDDMem", camera, [](CDevice& device) -> Answer {
-        DrawActiveMemory(device);
-        return device.memory.UnlockImage(ActiveMemory(device));
+        std::vector<uint32_t>& locked = device.lockedForDrawing; // newer images may have come since
+        const uint32_t id = locked.empty() ? ActiveMemory(device) : locked.back();
+        if (!locked.empty())
+            locked.pop_back();
+        DrawMemory(device, id);
+        return device.memory.UnlockImage(id);
     });
 }
 

@@ -60,7 +60,7 @@ int32_t vy_ExitEvent(uint32_t camera, uint32_t event)
 int32_t vy_EnableEvent(uint32_t camera, uint32_t event)
 {
     if (GetLibrary().IsKnownEvent(event))
-        return GetLibrary().SetEventEnabled(event, 1);
+        return TranslateReturnCode(GetLibrary().SetEventEnabled(event, 1));
     return Call("vy_EnableEvent", camera, [&](CDevice& device) -> Answer {
         if (event == kDriverEvent)
             Check(SwitchUnlessMessage(device, true));
@@ -73,7 +73,7 @@ int32_t vy_EnableEvent(uint32_t camera, uint32_t event)
 int32_t vy_DisableEvent(uint32_t camera, uint32_t event)
 {
     if (GetLibrary().IsKnownEvent(event))
-        return GetLibrary().SetEventEnabled(event, 0);
+        return TranslateReturnCode(GetLibrary().SetEventEnabled(event, 0));
     return Call("vy_DisableEvent", camera, [&](CDevice& device) -> Answer {
         if (event == kDriverEvent)
             Check(SwitchUnlessMessage(device, false));
@@ -84,7 +84,7 @@ int32_t vy_DisableEvent(uint32_t camera, uint32_t event)
 int32_t vy_EnableMessage(uint32_t camera, uint32_t message, uint32_t window)
 {
     if (message == VY_MSG_GONE || message == VY_MSG_NEW)
-        return GetLibrary().EnableMessage(message, window);
+        return TranslateReturnCode(GetLibrary().EnableMessage(message, window));
     return Call("vy_EnableMessage", camera, [&](CDevice& device) -> Answer {
         if (message == kDriverMessage)
             Check(SwitchUnlessEvent(device, window != 0));
@@ -202,7 +202,7 @@ void Enable(uint32_t camera, const std::vector<uint32_t>& numbers, bool on)
     }
     for (uint32_t number : numbers) {
         if (GetLibrary().IsKnownEvent(number))
-            GetLibrary().SetEventEnabled(number, on);
+            Check(GetLibrary().SetEventEnabled(number, on));
     }
     for (const auto& event : events)
         event->Enable(on);

@@ -26,9 +26,12 @@ constexpr int32_t kStandardQuality = -1;
 Path FromName(const char* name)
 {
     constexpr size_t kLongestName = 259;
-    if (name && std::strlen(name) > kLongestName)
-        throw VYIErrorException(kInvalidParameter);
-    return name ? Path(name) : Path();
+    if (!name || !*name)
+        return {};
+    std::error_code error;
+    const Path whole = std::filesystem::absolute(name, error);
+    Require(!error && std::strlen(name) <= kLongestName && whole.native().size() <= kLongestName);
+    return whole;
 }
 
 void CheckType(int32_t type)
@@ -37,10 +40,14 @@ void CheckType(int32_t type)
         throw VYIErrorException(kInvalidParameter);
 }
 
+bool HasQuality(int32_t type)
+{
+    return type == VY_FILE_JPEG || type == VY_FILE_PNG;
+}
+
 int32_t QualityFor(int32_t type, int32_t quality)
 {
-    const bool hasQuality = type == VY_FILE_JPEG || type == VY_FILE_PNG;
-    return hasQuality && quality != kStandardQuality ? quality : 0;
+    return HasQuality(type) && quality != kStandardQuality ? quality : 0;
 }
 
 uint32_t FindMemory(CDevice& device, const char* address, int32_t id, int codeForOther)
@@ -112,7 +119,8 @@ int SaveFile(CDevice& device, VY_IMAGE_FILE& record)
                             ? FindMemory(device, *record.memory, *record.id, kInvalidParameter)
                             : ActiveImage(device);
     CheckType(int32_t(record.type));
-    record.quality = QualityFor(int32_t(record.type), int32_t(record.quality));
+    if (!HasQuality(int32_t(record.type)))
+        record.quality = 0;
     const KeptImage kept(device.memory, id);
     Path name = record.name ? platform::ToPath(record.name) : Path();
     if (!name.empty()) {

@@ -50,6 +50,23 @@ int32_t FinishCall(const char* name, uint32_t handle, std::shared_ptr<CDevice> d
     return result;
 }
 
+LockedCamera::LockedCamera(uint32_t handle) : m_handle(handle)
+{
+    Check(GetLibrary().CheckCameraHandle(handle));
+    m_device = BeginCall(handle);
+    if (m_device)
+        return;
+    GetLibrary().UnlockDevice(handle);
+    throw VYIErrorException(kInvalidHandle);
+}
+
+LockedCamera::~LockedCamera()
+{
+    m_device->board.settingsLock.unlock();
+    m_device.reset();
+    GetLibrary().UnlockDevice(m_handle);
+}
+
 void LogNumbers(std::initializer_list<int32_t> numbers)
 {
     for (int32_t number : numbers)

@@ -51,6 +51,33 @@ int32_t Call(const char* name, uint32_t handle, auto work)
     return FinishCall(name, handle, std::move(device), answer);
 }
 
+// For functions without that frame: work() answers a code of the C interface, and so do its exceptions.
+int32_t WithoutFrame(auto work)
+{
+    try {
+        return work();
+    } catch (...) {
+        return TranslateReturnCode(ErrorCodeFromCurrentException());
+    }
+}
+
+// A camera between calls of such a function: locked as in a call, but without logs and last error. Throws
+// when it is closed.
+class LockedCamera
+{
+public:
+    explicit LockedCamera(uint32_t handle);
+    ~LockedCamera();
+    LockedCamera(const LockedCamera&) = delete;
+
+    CDevice& operator*() const { return *m_device; }
+    CDevice* operator->() const { return m_device.get(); }
+
+private:
+    const uint32_t m_handle;
+    std::shared_ptr<CDevice> m_device;
+};
+
 // Some functions write arguments to the log of calls, a line for each.
 void LogNumbers(std::initializer_list<int32_t> numbers);
 void LogAddress(uintptr_t address);

@@ -308,17 +308,16 @@ int32_t vy_Gamma(uint32_t camera, uint32_t command, void* parameter, uint32_t si
 int32_t vy_SetGamma(uint32_t camera, int32_t gamma)
 {
     return Call("vy_SetGamma", camera, [&](CDevice& device) -> Answer {
-        CLut& lut = *device.sensor.GetLut();
         if (gamma == VY_GET_GAMMA) {
             if (!device.sensor.GetGammaSupport())
                 return kFailure;
-            return Value(Hundredths(lut.GetGamma()));
+            return Value(Hundredths(device.GetGamma()));
         }
         if (gamma == VY_KEEP)
             gamma = 100;
         CheckRange(gamma, 1, kHighestGamma, 1);
-        Check(lut.SetMode(CLut::kCameraLutMode));
-        return lut.SetGamma(gamma / 100.0);
+        Check(device.sensor.GetLut()->SetMode(CLut::kCameraLutMode));
+        return device.SetGamma(gamma / 100.0);
     });
 }
 

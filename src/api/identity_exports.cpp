@@ -350,37 +350,42 @@ int32_t vy_ComportWrite(uint32_t id, const uint8_t* port, uint16_t number, const
 int32_t vy_SetComportConfig(uint32_t id, const uint8_t* port, uint16_t number, const void* config,
                             uint32_t size, uint32_t* status)
 {
-    if (!port || !config || size != sizeof(SerialPortConfig::config))
-        return VY_ERROR_PARAMETER;
-    auto request = ForPort<SerialPortConfig>(port, number);
-    std::memcpy(request.config, config, size);
-    const uint32_t technology = SerialPortTechnology(id);
-    if (!technology)
-        return TranslateReturnCode(kNotSupported);
-    int32_t result = technology == Technology::Usb ? StoreSerialSetting(id, request.config) : int{kSuccess};
-    if (result == kSuccess)
-        result = NtStatusToErrorCode(
-            AskDriver(technology, request::SerialPortConfiguration, &request, sizeof request));
-    if (result == kSuccess && status)
-        *status = request.header.status;
-    return TranslateReturnCode(result);
+    return WithoutFrame([&]() -> int32_t {
+        if (!port || !config || size != sizeof(SerialPortConfig::config))
+            return VY_ERROR_PARAMETER;
+        auto request = ForPort<SerialPortConfig>(port, number);
+        std::memcpy(request.config, config, size);
+        const uint32_t technology = SerialPortTechnology(id);
+        if (!technology)
+            return TranslateReturnCode(kNotSupported);
+        int32_t result =
+            technology == Technology::Usb ? StoreSerialSetting(id, request.config) : int{kSuccess};
+        if (result == kSuccess)
+            result = NtStatusToErrorCode(
+                AskDriver(technology, request::SerialPortConfiguration, &request, sizeof request));
+        if (result == kSuccess && status)
+            *status = request.header.status;
+        return TranslateReturnCode(result);
+    });
 }
 
 int32_t vy_BootBoost(uint32_t, uint32_t command, void* parameter, uint32_t size)
 {
-    constexpr uint32_t kUsualSeconds = 60;
-    if (!IsValidBoost(command, parameter, size))
-        return NtStatusToApiCode(kStatusInvalidParameter);
-    NtStatus result = kStatusSuccess;
-    if (command != VY_BOOT_BOOST_WAIT)
-        result = SendBoost(command, parameter, size);
-    if (command & Wait && static_cast<int32_t>(result) >= 0) {
-        uint32_t seconds = kUsualSeconds;
-        if (parameter && size == sizeof seconds)
-            std::memcpy(&seconds, parameter, sizeof seconds);
-        result = WaitForCameras(command, seconds, result);
-    }
-    return NtStatusToApiCode(result);
+    return WithoutFrame([&]() -> int32_t {
+        constexpr uint32_t kUsualSeconds = 60;
+        if (!IsValidBoost(command, parameter, size))
+            return NtStatusToApiCode(kStatusInvalidParameter);
+        NtStatus result = kStatusSuccess;
+        if (command != VY_BOOT_BOOST_WAIT)
+            result = SendBoost(command, parameter, size);
+        if (command & Wait && static_cast<int32_t>(result) >= 0) {
+            uint32_t seconds = kUsualSeconds;
+            if (parameter && size == sizeof seconds)
+                std::memcpy(&seconds, parameter, sizeof seconds);
+            result = WaitForCameras(command, seconds, result);
+        }
+        return NtStatusToApiCode(result);
+    });
 }
 
 int32_t vy_Func(uint32_t camera, uint32_t function, void* buffer, uint32_t size)

@@ -37,7 +37,8 @@ std::span<const uint8_t> Bytes(const void* data, size_t size)
 template <class Value>
 int32_t Send(uint32_t code, const NetworkTarget& target, const Value& value)
 {
-    return NtStatusToApiCode(SendConfiguration(code, target, Bytes(&value, sizeof value)));
+    return WithoutFrame(
+        [&] { return NtStatusToApiCode(SendConfiguration(code, target, Bytes(&value, sizeof value))); });
 }
 
 // The commands of adapters and cameras. A write takes its first bytes, or all that the caller gives.
@@ -126,14 +127,14 @@ int32_t AccessAdapter(const NetworkTarget& target, uint32_t write, uint32_t comm
 }
 
 // A handle that is disguised as a device identifier: 1000 + handle, with bit 0x4000.
-int32_t AccessConfigurationMode(uint32_t id, uint32_t write, void* data)
+int32_t AccessConfigurationMode(uint32_t id, uint32_t write, void* data, uint32_t size)
 {
     constexpr uint32_t isHandle = 0x4000;
     uint32_t handle = id & ~uint32_t{VY_BY_DEVICE};
     if (handle & isHandle)
         handle = (handle - kFirstNetworkId) & ~isHandle;
     return Call("vy_AccessDeviceCfg", handle, [&](CDevice& device) -> Answer {
-        if (!data)
+        if (!data || size < sizeof(uint32_t))
             return kInvalidParameter;
         if (!write) {
             const uint32_t mode = device.base.GetDeviceCfgMode();
@@ -161,10 +162,12 @@ int32_t WriteStarterFirmware(uint32_t id, const void* data, uint32_t size)
 
 int32_t vy_GetCameraList(VY_CAMERA_LIST* list)
 {
-    if (!list)
-        return VY_ERROR_PARAMETER;
-    return TranslateReturnCode(
-        GetLibrary().GetCameraList(reinterpret_cast<CameraListRecord*>(list), AllTechnologies));
+    return WithoutFrame([&]() -> int32_t {
+        if (!list)
+            return VY_ERROR_PARAMETER;
+        return TranslateReturnCode(
+            GetLibrary().GetCameraList(reinterpret_cast<CameraListRecord*>(list), AllTechnologies));
+    });
 }
 
 int32_t vy_DeviceInfo(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
@@ -196,19 +199,22 @@ int32_t vy_GetEthDeviceInfo(uint32_t id, VY_DEVICE_INFO* info, uint32_t size)
 
 int32_t vy_IpConfig(int32_t id, VY_MAC mac, uint32_t command, void* parameter, uint32_t size)
 {
-    constexpr uint32_t networkOnly = 0xB0100;
-    if (id < -1 || !parameter || size == 0)
-        return VY_ERROR_PARAMETER;
-    const bool usb = id >= 0 && id < static_cast<int32_t>(kFirstNetworkId);
-    if (usb && command == 0) { // which commands there are: none
-        if (size != sizeof(uint32_t))
+    return WithoutFrame([&]() -> int32_t {
+        constexpr uint32_t networkOnly = 0xB0100;
+        if (id < -1 || !parameter || size == 0)
             return VY_ERROR_PARAMETER;
-        std::memset(parameter, 0, size);
-        return 0;
-    }
-    if (usb && command & networkOnly)
-        return VY_ERROR_NOT_SUPPORTED;
-    return NtStatusToApiCode(ConfigureIp(id, mac.bytes, command, {static_cast<uint8_t*>(parameter), size}));
+        const bool usb = id >= 0 && id < static_cast<int32_t>(kFirstNetworkId);
+        if (usb && command == 0) { // which commands there are: none
+            if (size != sizeof(uint32_t))
+                return VY_ERROR_PARAMETER;
+            std::memset(parameter, 0, size);
+            return 0;
+        }
+        if (usb && command & networkOnly)
+            return VY_ERROR_NOT_SUPPORTED;
+        return NtStatusToApiCode(
+            ConfigureIp(id, mac.bytes, command, {static_cast<uint8_t*>(parameter), size}));
+    });
 }
 
 int32_t vy_SetPersistentIpCfg(uint32_t id, const void* config, uint32_t size)
@@ -219,7 +225,9 @@ int32_t vy_SetPersistentIpCfg(uint32_t id, const void* config, uint32_t size)
         return VY_ERROR_STRUCT_SIZE;
     if (!IsNetworkId(id))
         return VY_ERROR_NOT_SUPPORTED;
-    return NtStatusToApiCode(SendConfiguration(request::PersistentIp, CameraOf(id), Bytes(config, size)));
+    uint32_t addresses[3];
+    std::memcpy(addresses, config, sizeof addresses);
+    return Send(request::PersistentIp, CameraOf(id), addresses);
 }
 
 int32_t vy_SetAutoCfgIpSetup(uint32_t adapter, const void* config, uint32_t size)
@@ -235,51 +243,59 @@ int32_t vy_SetAutoCfgIpSetup(uint32_t adapter, const void* config, uint32_t size
 
 int32_t vy_AccessAdapterCfg(uint32_t adapter, uint32_t write, uint32_t command, void* data, uint32_t size)
 {
-    return IsAccess(write, data, size) ? AccessAdapter(NetworkTarget(adapter), write, command, data, size)
-                                       : VY_ERROR_PARAMETER;
+    return WithoutFrame([&]() -> int32_t {
+        return IsAccess(write, data, size) ? AccessAdapter(NetworkTarget(adapter), write, command, data, size)
+                                           : VY_ERROR_PARAMETER;
+    });
 }
 
 int32_t vy_AccessAdapterCfgByMAC(const uint8_t* mac, uint32_t write, uint32_t command, void* data,
                                  uint32_t size)
 {
-    constexpr uint32_t wholeSize = 160;
-    if (!mac || !IsAccess(write, data, size))
-        return VY_ERROR_PARAMETER;
-    const NetworkTarget target(mac);
-    if (!write && command == VY_ADAPTER_GET_INFO) {
-        return size == wholeSize ? NtStatusToApiCode(QueryAdapter(request::AdapterByMac, target,
-                                                                  {static_cast<uint8_t*>(data), size}))
-                                 : VY_ERROR_PARAMETER;
-    }
-    if (const ConfigurationCommand* const found = Find(kAdapterByMacCommands, write, command))
-        return Run(*found, target, data, size);
-    return AccessAdapter(target, write, command, data, size);
+    return WithoutFrame([&]() -> int32_t {
+        constexpr uint32_t wholeSize = 160;
+        if (!mac || !IsAccess(write, data, size))
+            return VY_ERROR_PARAMETER;
+        const NetworkTarget target(mac);
+        if (!write && command == VY_ADAPTER_GET_INFO) {
+            return size == wholeSize ? NtStatusToApiCode(QueryAdapter(request::AdapterByMac, target,
+                                                                      {static_cast<uint8_t*>(data), size}))
+                                     : VY_ERROR_PARAMETER;
+        }
+        if (const ConfigurationCommand* const found = Find(kAdapterByMacCommands, write, command))
+            return Run(*found, target, data, size);
+        return AccessAdapter(target, write, command, data, size);
+    });
 }
 
 int32_t vy_AccessDeviceCfg(uint32_t id, uint32_t write, uint32_t command, void* data, uint32_t size)
 {
-    if (!IsAccess(write, data, size))
-        return VY_ERROR_PARAMETER;
-    if (!IsNetworkId(id))
-        return VY_ERROR_NOT_SUPPORTED;
-    if (command == VY_DEVICE_CFG_MODE)
-        return AccessConfigurationMode(id, write, data);
-    if (!write && command == VY_DEVICE_CFG_GET_INFO) {
-        return size < sizeof(VY_DEVICE_INFO)
-                   ? VY_ERROR_PARAMETER
-                   : vy_GetEthDeviceInfo(id, static_cast<VY_DEVICE_INFO*>(data), sizeof(VY_DEVICE_INFO));
-    }
-    if (write && command == VY_DEVICE_CFG_SET_FIRMWARE)
-        return WriteStarterFirmware(id, data, size);
-    const ConfigurationCommand* const found = Find(kCameraCommands, write, command);
-    return found ? Run(*found, CameraOf(id), data, size) : VY_ERROR_NOT_SUPPORTED;
+    return WithoutFrame([&]() -> int32_t {
+        if (!IsAccess(write, data, size))
+            return VY_ERROR_PARAMETER;
+        if (!IsNetworkId(id))
+            return VY_ERROR_NOT_SUPPORTED;
+        if (command == VY_DEVICE_CFG_MODE)
+            return AccessConfigurationMode(id, write, data, size);
+        if (!write && command == VY_DEVICE_CFG_GET_INFO) {
+            return size < sizeof(VY_DEVICE_INFO)
+                       ? VY_ERROR_PARAMETER
+                       : vy_GetEthDeviceInfo(id, static_cast<VY_DEVICE_INFO*>(data), sizeof(VY_DEVICE_INFO));
+        }
+        if (write && command == VY_DEVICE_CFG_SET_FIRMWARE)
+            return WriteStarterFirmware(id, data, size);
+        const ConfigurationCommand* const found = Find(kCameraCommands, write, command);
+        return found ? Run(*found, CameraOf(id), data, size) : VY_ERROR_NOT_SUPPORTED;
+    });
 }
 
 int32_t vy_SetStarterFirmware(uint32_t id, const void* firmware, uint32_t count)
 {
-    if (!firmware || count == 0)
-        return VY_ERROR_PARAMETER;
-    return IsNetworkId(id) ? WriteStarterFirmware(id, firmware, count) : VY_ERROR_NOT_SUPPORTED;
+    return WithoutFrame([&]() -> int32_t {
+        if (!firmware || count == 0)
+            return VY_ERROR_PARAMETER;
+        return IsNetworkId(id) ? WriteStarterFirmware(id, firmware, count) : VY_ERROR_NOT_SUPPORTED;
+    });
 }
 
 int32_t vy_SetPacketFilter(uint32_t adapter, uint32_t filter)
@@ -318,5 +334,7 @@ int32_t vy_FetchTCPIP_Setup(void)
 
 int32_t vy_Multicast(uint32_t id, uint32_t command, void* parameter, uint32_t size)
 {
-    return TranslateReturnCode(multicast::MulticastCommand(id, command, parameter, size));
+    return WithoutFrame([&]() -> int32_t {
+        return TranslateReturnCode(multicast::MulticastCommand(id, command, parameter, size));
+    });
 }

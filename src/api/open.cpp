@@ -17,39 +17,10 @@
 
 #include <vyra/vyra.h>
 
-#include <algorithm>
-
 namespace {
 
 constexpr uint32_t kNoWindow = UINT32_MAX; // start the sensor, but leave its settings alone
 constexpr uint32_t kNormalConverter = 0x100;
-
-uint32_t NetworkSpeed(CDevice& device)
-{
-    VY_DEVICE_INFO info{};
-    static_assert(sizeof info == sizeof(DeviceInformationRecord));
-    if (device.QueryDeviceInfoRecord(reinterpret_cast<DeviceInformationRecord*>(&info)) != kSuccess)
-        return VY_BUS_ETHERNET_1000;
-    switch (std::min<uint32_t>(info.link, info.adapter_link)) { // Mbit/s
-    case 10:
-        return VY_BUS_ETHERNET_10;
-    case 100:
-        return VY_BUS_ETHERNET_100;
-    case 10000:
-        return VY_BUS_ETHERNET_10000;
-    default:
-        return VY_BUS_ETHERNET_1000;
-    }
-}
-
-void SetBusSpeed(CDevice& device)
-{
-    constexpr uint8_t kHighSpeed = 0x08;
-    if (device.queue.IsBoardFamily80() || device.queue.IsBoardFamilyF0())
-        device.busSpeed = NetworkSpeed(device);
-    else if (!device.queue.IsBoardFamilyE0() && !(device.GetBoardInformation().flags & kHighSpeed))
-        device.busSpeed = VY_BUS_USB_1;
-}
 
 // Results don't count: the camera works with the settings that it started with.
 void SetDefaultTiming(CDevice& device)
@@ -129,7 +100,6 @@ void LoadInitialParameters(CDevice& device)
 void SetUp(CDevice& device, uint32_t handle, uint32_t window, bool startSensor)
 {
     Check(GetLibrary().ApplyCpuIdleStatePolicy(true));
-    SetBusSpeed(device);
     device.events.SetCamera(handle, device.GetDeviceId());
     if (startSensor)
         StartSensor(device, window);
@@ -150,7 +120,8 @@ int32_t Open(uint32_t* handleWord, uint32_t window, bool startSensor)
     uint32_t handle = *handleWord;
     if (int32_t code = Guarded([&] { Check(library.InitBoard(&handle)); })) {
         *handleWord = 0;
-        return TranslateReturnCode(DiagnoseNetworkOpenFailure(handle, code));
+        Guarded([&] { code = DiagnoseNetworkOpenFailure(handle, code); });
+        return TranslateReturnCode(code);
     }
     *handleWord = handle;
 
@@ -161,9 +132,9 @@ int32_t Open(uint32_t* handleWord, uint32_t window, bool startSensor)
     library.UnlockDevice(handle);
     if (code != kSuccess) {
         library.ExitBoard(handle, false, false);
-        library.ApplyCpuIdleStatePolicy(false);
+        Guarded([&] { library.ApplyCpuIdleStatePolicy(false); });
     } else {
-        multicast::JoinGroupOfCamera(handle);
+        Guarded([&] { multicast::JoinGroupOfCamera(handle); });
     }
     return ReportResult(kName, code);
 }
@@ -200,7 +171,7 @@ int32_t vy_ExitBoard(uint32_t camera)
     CLibrary& library = GetLibrary();
     if (library.CheckCameraHandle(camera) != kSuccess)
         return RefuseHandle("vy_ExitBoard");
-    multicast::LeaveGroupOfCamera(camera);
+    Guarded([&] { multicast::LeaveGroupOfCamera(camera); });
     const int32_t code = Guarded([&] {
         library.ExitBoard(camera, false, false);
         library.ApplyCpuIdleStatePolicy(false);

@@ -31,16 +31,17 @@ struct SearchSteps
 };
 
 // Takes live images at one clock after the other. In the end exposure, frame rate and live images are as
-// before, and so is the clock unless one was found.
+// before, and so is the clock unless one was found. It locks the camera for each step, and not in between.
 class TimingSearch
 {
 public:
-    TimingSearch(uint32_t camera, CDevice& device, uint32_t testMs, SearchSteps steps);
+    TimingSearch(uint32_t camera, uint32_t testMs, SearchSteps steps);
     ~TimingSearch();
 
     Timing Run();
 
 private:
+    LockedCamera Device() const { return LockedCamera(m_camera); }
     void RunAt(size_t clock);
     std::optional<size_t> FindClockForNetwork();
     size_t FindClockWithoutLoss(size_t highest);
@@ -53,29 +54,26 @@ private:
     double HighestFrameRate();
 
     const uint32_t m_camera;
-    CDevice& m_device;
     const uint32_t m_testMs;
     std::vector<uint32_t> m_clocks; // MHz, ascending
-    const double m_exposure, m_frameRate;
+    double m_exposure = 0, m_frameRate = 0;
     uint32_t m_clock = 0, m_wasLive = 0;
     const SearchSteps m_steps;
 };
 
-TimingSearch::TimingSearch(uint32_t camera, CDevice& device, uint32_t testMs, SearchSteps steps)
-    : m_camera(camera),
-      m_device(device),
-      m_testMs(testMs),
-      m_exposure(device.sensor.GetCurrentExposure()),
-      m_frameRate(device.sensor.GetFrameRate()),
-      m_steps(steps)
+TimingSearch::TimingSearch(uint32_t camera, uint32_t testMs, SearchSteps steps)
+    : m_camera(camera), m_testMs(testMs), m_steps(steps)
 {
+    const LockedCamera device = Device();
+    m_exposure = device->sensor.GetCurrentExposure();
+    m_frameRate = device->sensor.GetFrameRate();
     uint32_t count = 0;
     const bool hasCount = vy_PixelClock(camera, VY_PIXEL_CLOCK_COUNT, &count, sizeof count) == 0;
     m_clocks.resize(count);
     Require(hasCount && vy_PixelClock(camera, VY_PIXEL_CLOCK_LIST, m_clocks.data(), count * 4) == 0,
             kFailure);
-    Check(device.sensor.GetDeviceClockFrequency(&m_clock));
-    device.queue.IsLiveAndFlag(&m_wasLive);
+    Check(device->sensor.GetDeviceClockFrequency(&m_clock));
+    device->queue.IsLiveAndFlag(&m_wasLive);
 }
 
 TimingSearch::~TimingSearch()
@@ -110,9 +108,9 @@ void TimingSearch::RunAt(size_t clock)
     vy_StopLiveVideo(m_camera, VY_STOP_NOW);
     Require(vy_SetPixelClock(m_camera, m_clocks[clock]) == 0, kFailure);
     vy_SetFrameRate(m_camera, HighestFrameRate(), nullptr);
-    if (m_steps.withTestImage && m_device.sensor.IsCcdSensor()) // a new clock ends it there
+    if (m_steps.withTestImage && Device()->sensor.IsCcdSensor()) // a new clock ends it there
         vy_SetSensorTestImage(m_camera, VY_TEST_IMAGE_WHITE, 0);
-    Check(m_device.capture.CaptureVideo(VY_DONT_WAIT, true));
+    Check(Device()->capture.CaptureVideo(VY_DONT_WAIT, true));
 }
 
 // Bisection. None: even the slowest clock is too fast.
@@ -153,7 +151,7 @@ size_t TimingSearch::FindClockWithoutLoss(size_t highest)
 void TimingSearch::Pause()
 {
     constexpr uint32_t kMs = 10;
-    Require(!GetLibrary().IsCurrentHandleBusy(), kTimeout);
+    Require(!GetLibrary().IsCurrentHandleBusy() && !Device()->removed, kTimeout);
     platform::SleepMs(kMs);
 }
 
@@ -213,14 +211,14 @@ bool TimingSearch::IsCongested(uint32_t ms)
 uint32_t TimingSearch::LostImages()
 {
     VY_CAPTURE_STATUS status{};
-    m_device.queue.GetCaptureStatus(&status, sizeof status);
+    Device()->queue.GetCaptureStatus(&status, sizeof status);
     return status.total;
 }
 
 uint32_t TimingSearch::ReceivedImages()
 {
     ActiveImageState state;
-    m_device.capture.GetActiveImageState(state);
+    Device()->capture.GetActiveImageState(state);
     return state.received;
 }
 
@@ -229,7 +227,7 @@ uint32_t TimingSearch::NetworkLoad()
     DeviceInformationRecord record{};
     VY_DEVICE_INFO info{};
     static_assert(sizeof record == sizeof info);
-    if (m_device.QueryDeviceInfoRecord(&record) == kSuccess)
+    if (Device()->QueryDeviceInfoRecord(&record) == kSuccess)
         std::memcpy(&info, &record, sizeof info);
     return info.load;
 }
@@ -237,7 +235,7 @@ uint32_t TimingSearch::NetworkLoad()
 double TimingSearch::HighestFrameRate()
 {
     double shortest = 0, longest = 0, step = 0;
-    Check(m_device.sensor.GetFrameTimeRange(&shortest, &longest, &step));
+    Check(Device()->sensor.GetFrameTimeRange(&shortest, &longest, &step));
     return shortest > 0 ? 1 / shortest : m_frameRate;
 }
 
@@ -267,26 +265,35 @@ bool IsReduced(CDevice& device)
 class WholeSensor
 {
 public:
-    explicit WholeSensor(CDevice& device) : m_device(device), m_before(device.sensor.geometry.image)
+    explicit WholeSensor(uint32_t camera) : m_camera(camera)
     {
-        const SensorInfoRecord sensor = SensorInfo(device);
-        Check(device.ApplyImageAoi(0, 0, int32_t(sensor.width), int32_t(sensor.height), 0));
+        const LockedCamera device(camera);
+        const Rect& area = device->sensor.geometry.image;
+        m_before = {int32_t(area.x0) | (device->engine.aoiXAbsolute ? VY_AOI_ABSOLUTE : 0),
+                    int32_t(area.y0) | (device->engine.aoiYAbsolute ? VY_AOI_ABSOLUTE : 0),
+                    int32_t(area.width()), int32_t(area.height())};
+        const SensorInfoRecord sensor = SensorInfo(*device);
+        Check(device->ApplyImageAoi(0, 0, int32_t(sensor.width), int32_t(sensor.height), 0));
     }
     ~WholeSensor()
     {
         Guarded([this] {
-            m_device.ApplyImageAoi(int32_t(m_before.x0) | m_xFlag, int32_t(m_before.y0) | m_yFlag,
-                                   int32_t(m_before.width()), int32_t(m_before.height()), 0);
+            LockedCamera(m_camera)->ApplyImageAoi(m_before.x, m_before.y, m_before.width, m_before.height, 0);
         });
     }
     WholeSensor(const WholeSensor&) = delete;
 
 private:
-    CDevice& m_device;
-    const Rect m_before;
-    const int32_t m_xFlag = m_device.engine.aoiXAbsolute ? VY_AOI_ABSOLUTE : 0;
-    const int32_t m_yFlag = m_device.engine.aoiYAbsolute ? VY_AOI_ABSOLUTE : 0;
+    const uint32_t m_camera;
+    VY_RECT m_before{};
 };
+
+bool CanSearchWithWholeSensor(CDevice& device)
+{
+    return !HasNoChoice(device) && device.sensor.IsNotBlockCamera() &&
+           device.sensor.Family() != SensorFamily::Zent && !device.queue.IsBoardType(0x60) &&
+           !IsFeatureOn(device, VY_FEATURE_MEMORY_SWITCH, VY_DEVICE_FEATURE_GET_MEMORY_SWITCH);
+}
 
 }
 
@@ -304,7 +311,7 @@ int32_t vy_OptimalCameraTiming(uint32_t camera, uint32_t command, void* paramete
 
         const uint8_t board = device.queue.GetBoardType();
         const SearchSteps steps{.withTestImage = (board & 0x60) == 0x40, .forNetwork = (board & 0x80) != 0};
-        const Timing found = TimingSearch(camera, device, wanted.ms, steps).Run();
+        const Timing found = TimingSearch(camera, wanted.ms, steps).Run();
         if (wantsClock)
             *wanted.mhz = found.mhz;
         if (wantsRate)
@@ -313,24 +320,24 @@ int32_t vy_OptimalCameraTiming(uint32_t camera, uint32_t command, void* paramete
     });
 }
 
+// Without the usual frame: other threads may use the camera meanwhile.
 int32_t vy_SetOptimalCameraTiming(uint32_t camera, uint32_t mode, uint32_t ms, uint32_t* mhz, double* fps)
 {
-    return Call("vy_SetOptimalCameraTiming", camera, [&](CDevice& device) -> Answer {
+    return WithoutFrame([&]() -> int32_t {
         constexpr int32_t kRefusedWithBinning = 30; // a code of this function alone
-        const bool isSupported =
-            !HasNoChoice(device) && device.sensor.IsNotBlockCamera() &&
-            device.sensor.Family() != SensorFamily::Zent && !device.queue.IsBoardType(0x60) && mode == 0 &&
-            !IsFeatureOn(device, VY_FEATURE_MEMORY_SWITCH, VY_DEVICE_FEATURE_GET_MEMORY_SWITCH);
-        Require(isSupported, kNotSupported);
-        CheckReady(device, ms);
-        if (IsReduced(device))
-            return Value(kRefusedWithBinning);
+        SearchSteps steps{};
+        {
+            const LockedCamera device(camera);
+            Require(mode == 0 && CanSearchWithWholeSensor(*device), kNotSupported);
+            CheckReady(*device, ms);
+            if (IsReduced(*device))
+                return kRefusedWithBinning;
+            steps.withTestImage = (device->queue.GetBoardType() & 0x40) != 0;
+        }
 
         // Made first, it ends last: exposure and frame rate come back when the area allows them.
-        TimingSearch search(
-            camera, device, ms,
-            {.withTestImage = (device.queue.GetBoardType() & 0x40) != 0, .forNetwork = false});
-        const WholeSensor whole(device);
+        TimingSearch search(camera, ms, steps);
+        const WholeSensor whole(camera);
         const Timing found = search.Run();
         Store(mhz, found.mhz);
         Store(fps, found.fps);

@@ -35,9 +35,6 @@ int32_t vy_ParameterSet(uint32_t camera, uint32_t command, void* parameter, uint
 
 int32_t vy_ResetToDefault(uint32_t camera)
 {
-    return Call("vy_ResetToDefault", camera, [&](CDevice& device) -> Answer {
-        PausedLive paused(&device);
-        paused.Stop();
-        return ApplyDefaultParameterSet(device);
-    });
+    return Call("vy_ResetToDefault", camera,
+                [](CDevice& device) -> Answer { return ResetParameters(device); });
 }

@@ -89,6 +89,20 @@ void PrepareSynchronousTrigger(CDevice& device)
         platform::SleepMs(2 * frameMs + 10);
 }
 
+// Driver and sensor. Throws.
+void ApplyTriggerMode(CDevice& device, uint32_t mode)
+{
+    Demand(device.capture.SetExternalTrigger(mode) == kSuccess);
+    SetFlashTimerAgain(device);
+    PrepareSynchronousTrigger(device);
+    uint32_t active = 0;
+    Demand(device.queue.IsTriggerActive(&active));
+    const bool isTriggered =
+        IsOneOf(mode & ~VY_TRIGGER_ALLOW_LIVE, {VY_TRIGGER_FALLING, VY_TRIGGER_RISING, VY_TRIGGER_SOFTWARE});
+    Demand(device.autoContrast.SetExternalTrigger(isTriggered, active) == kSuccess);
+    SetFlashTimerAgain(device);
+}
+
 int SetTriggerMode(CDevice& device, uint32_t mode)
 {
     const uint32_t base = mode & ~VY_TRIGGER_ALLOW_LIVE;
@@ -98,7 +112,7 @@ int SetTriggerMode(CDevice& device, uint32_t mode)
     } else {
         if (base == VY_TRIGGER_OFF)
             CheckTriggerMayGoOff(device);
-        Require(mode == device.capture.triggerMode || !IsMultiExposureOn(device), kNotSupported);
+        Require(mode == device.capture.GetTriggerMode() || !IsMultiExposureOn(device), kNotSupported);
         Require(base != VY_TRIGGER_SOFTWARE || !IsLevelTriggerOn(device), kNotSupported);
         StopForNewMode(device, mode);
     }
@@ -107,19 +121,12 @@ int SetTriggerMode(CDevice& device, uint32_t mode)
         Demand(device.GetSupportedTriggerModes() & base);
     else
         Require(device.sensor.SetExternalTriggerMcb1172() == kSuccess, kWrongCaptureMode);
-    Demand(device.capture.SetExternalTrigger(base) == kSuccess);
-    const bool isSynchronous = base == VY_TRIGGER_SYNC_FALLING || base == VY_TRIGGER_SYNC_RISING;
-    device.capture.triggerMode = isSynchronous ? mode | VY_TRIGGER_ALLOW_LIVE : mode;
 
-    SetFlashTimerAgain(device);
-    PrepareSynchronousTrigger(device);
-    uint32_t active = 0;
-    Demand(device.queue.IsTriggerActive(&active));
-    const bool isTriggered =
-        base == VY_TRIGGER_FALLING || base == VY_TRIGGER_RISING || base == VY_TRIGGER_SOFTWARE;
-    Demand(device.autoContrast.SetExternalTrigger(isTriggered, active) == kSuccess);
-    SetFlashTimerAgain(device);
-    return kSuccess;
+    const uint32_t before = device.capture.GetTriggerMode();
+    const int code = Guarded([&] { ApplyTriggerMode(device, mode); });
+    if (code != kSuccess) // the driver must not wait for triggers that the sensor knows nothing of
+        Guarded([&] { ApplyTriggerMode(device, before); });
+    return code;
 }
 
 // ---- Images for each trigger, and triggers for each image
@@ -225,7 +232,7 @@ int32_t vy_SetExternalTrigger(uint32_t camera, int32_t mode)
         uint32_t value = 0;
         switch (static_cast<uint32_t>(mode) & ~VY_TRIGGER_ALLOW_LIVE) {
         case VY_GET_TRIGGER:
-            return Value(device.capture.GetReportedTriggerMode(&value) == kSuccess ? int32_t(value) : -1);
+            return Value(static_cast<int32_t>(device.capture.GetTriggerMode()));
         case VY_GET_TRIGGER_INPUT:
             return Value(device.io.GetTriggerInputState(&value) == kSuccess ? int32_t(value) : -1);
         case VY_GET_TRIGGER_CAPS:

@@ -283,10 +283,11 @@ uint32_t CEdgeEnhancement::SetLevel(uint32_t kind)
 
 uint32_t CEdgeEnhancement::Apply(const renderer::ConversionRequest& image)
 {
-    if (m_kind == 0 || m_factor == 0)
+    const uint8_t factor = m_factor;
+    if (m_kind == 0 || factor == 0)
         return kSuccess;
     try {
-        Sharpener(image, m_factor, m_buffer).Run();
+        Sharpener(image, factor, m_buffer).Run();
         return kSuccess;
     } catch (const std::bad_alloc&) {
         return kOutOfMemory;

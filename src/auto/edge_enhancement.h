@@ -3,6 +3,7 @@
 
 #include "img/conversion_request.h"
 
+#include <atomic>
 #include <cstdint>
 #include <vector>
 
@@ -18,7 +19,7 @@ public:
     uint32_t Apply(const renderer::ConversionRequest& image);
 
 private:
-    uint32_t m_kind = 0;
-    uint8_t m_factor = 0;
+    std::atomic<uint32_t> m_kind = 0; // these two may change while an image is sharpened
+    std::atomic<uint8_t> m_factor = 0;
     std::vector<uint8_t> m_buffer; // unfiltered lines; the memory stays from one image to the next
 };

@@ -57,7 +57,7 @@ int CLibrary::FindCameraListEntry(uint32_t deviceId, CameraInfoRecord* camera)
 void CLibrary::StartDeviceChangeMonitoring(uint32_t technologies)
 {
     SystemDrivers().StartListeners(technologies);
-    camera_list::RefreshCameraList();
+    Guarded(camera_list::RefreshCameraList); // the listeners look, too
 }
 
 void CLibrary::StopDeviceChangeMonitoring(uint32_t technologies, bool wait)

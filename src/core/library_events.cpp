@@ -31,30 +31,25 @@ bool CLibrary::IsKnownEvent(uint32_t event) const
     return m_events.contains(event);
 }
 
-// Somebody waits for changes as long as the event is wanted.
-void CLibrary::SwitchEventSource(const EventHandle& entry, bool before, bool after)
+// Somebody waits for changes as long as the event is wanted. The first look at the cameras comes before it is
+// wanted, as those that are there already are no news.
+void CLibrary::SwitchEvent(EventHandle& entry, bool on)
 {
-    if (after && !before)
+    if (on)
         StartDeviceChangeMonitoring(entry.technologies);
-    if (before && !after)
-        StopDeviceChangeMonitoring(entry.technologies, true);
+    if (entry.enabled.exchange(on))
+        StopDeviceChangeMonitoring(entry.technologies, true); // what the last switching on has started
 }
 
 int CLibrary::SetEventEnabled(uint32_t event, uint32_t enable)
 {
-    EventHandle& entry = m_events.at(event);
-    const uint32_t before = entry.enabled.exchange(enable);
-    SwitchEventSource(entry, before != 0, enable != 0);
-    return kSuccess;
+    return Guarded([&] { SwitchEvent(m_events.at(event), enable != 0); });
 }
 
 int CLibrary::EnableMessage(uint32_t message, uint32_t window)
 {
-    EventHandle& entry = m_events.at(message);
-    const uint32_t before = entry.window.exchange(window);
-    entry.enabled = window != 0;
-    SwitchEventSource(entry, before != 0, window != 0);
-    return kSuccess;
+    m_events.at(message).window = window;
+    return SetEventEnabled(message, window != 0);
 }
 
 int CLibrary::InitEvent(uint32_t event, int handle)
@@ -76,8 +71,8 @@ void CLibrary::SignalLibraryEvent(uint32_t event)
     if (event >= VY_EV_GONE && event <= VY_EV_CHANGED) {
         const uint32_t message = event - VY_EV_GONE + VY_MSG_GONE;
         const EventHandle& entry = m_events.at(message);
-        if (entry.window && entry.enabled)
-            platform::Desktop::Get()->Post(entry.window, VY_WINDOW_MESSAGE, message, 0);
+        if (const uint32_t window = entry.window; window && entry.enabled)
+            platform::Desktop::Get()->Post(window, VY_WINDOW_MESSAGE, message, 0);
     }
     if (auto entry = m_events.find(event); entry != m_events.end() && entry->second.enabled) {
         std::lock_guard lock(entry->second.mutex);

@@ -92,7 +92,7 @@ void StopAndClose(CDevice& device, bool keepSensor)
         if (!device.removed && !keepSensor)
             SwitchSensorOff(device);
     });
-    device.CloseDevice(0);
+    Guarded([&] { device.CloseDevice(0); });
 }
 
 }
@@ -207,12 +207,12 @@ int CLibrary::ExitBoard(uint32_t handle, bool keepSensor, bool signalRemoval)
     StopAndClose(*device, keepSensor);
     if (signalRemoval)
         device->events.Signal(CEventHandler::kRemovalMessage);
-    // A removal is handled under the lock of the list, perhaps by the listener of another technology, while
-    // this one's waits for that lock.
-    StopDeviceChangeMonitoring(technology, !signalRemoval);
     SetDevice(handle, nullptr);
     device.reset();
     UnlockDevice(handle);
+    // The listener may be waiting for the list, and whoever holds the list for the handle: so that is free
+    // by now. A removal is itself handled under the lock of the list, and can't wait at all.
+    StopDeviceChangeMonitoring(technology, !signalRemoval);
     return kSuccess;
 }
 

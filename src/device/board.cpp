@@ -54,7 +54,7 @@ int CBoard::InitBoard()
 
 int CBoard::ExitBoard(bool canBeResumed)
 {
-    m_device.sensor.OnBoardClose();
+    Guarded([this] { m_device.sensor.OnBoardClose(); }); // threads and driver end all the same
     if (canBeResumed)
         m_device.capture.Shutdown();
     else

@@ -295,8 +295,10 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
         if (kept) {
             Check(kept->Apply(IsColorCamera()));
             Check(sensor.SetColorModeHook(current));
-            Check(sensor.ApplyColorModeToSensor(current, converterMode));
-            Check(sensor.ForwardColorModeToCamera(current, converterMode));
+            // Of all modes, those that lack the converter have kept theirs.
+            Check(queue.GetConverterInfo(current, &supported, &selected, &standard));
+            Check(sensor.ApplyColorModeToSensor(current, selected));
+            Check(sensor.ForwardColorModeToCamera(current, selected));
         }
         sensor.GetLut()->Apply();
     });
@@ -357,6 +359,7 @@ int CDevice::SetGamma(double gamma)
     if (!m_keptGamma)
         return sensor.GetLut()->SetGamma(gamma);
     m_keptGamma = gamma;
+    engine.SetSecondOrderCorrection(gamma);
     return kSuccess;
 }
 

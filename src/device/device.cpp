@@ -25,6 +25,8 @@
 #include "platform/system.h"
 #include "renderer/engine.h"
 
+#include <algorithm>
+#include <bit>
 #include <cstring>
 
 // Each part may keep the references that it is given, but not use them before all are there.
@@ -121,7 +123,7 @@ CDevice::~CDevice()
     events.SetEventManager(nullptr);
     m_eventManager->CloseAll();
     if (m_deviceId != 0 || driver.IsOpen())
-        CloseDevice(0);
+        Guarded([this] { CloseDevice(0); });
     m_temperature.reset();
     m_sequencer.reset();
 }
@@ -138,8 +140,10 @@ int CDevice::InitDevice(uint32_t& deviceId, const CameraInfoRecord& camera)
     m_deviceId = queue.deviceId = deviceId;
 
     result = ReadBoardInfo(deviceId);
-    if (result == kSuccess)
+    if (result == kSuccess) {
+        TakeLinkSpeed();
         result = board.InitBoard();
+    }
     if (result == kSuccess) {
         uint32_t allowed = 0;
         const platform::RegistryKey usbDriver(platform::Root::Machine, platform::kUsbDriverKey);
@@ -192,6 +196,15 @@ int CDevice::OnDeviceRemoved()
     return kSuccess;
 }
 
+int CDevice::CheckPresence()
+{
+    BoardInformationRecord unused{};
+    const bool isGone =
+        removed || driver.DeviceIoRequest(request::BoardInformation, &unused, sizeof unused) ==
+                       NtStatusToErrorCode(kStatusNoSuchDevice);
+    return isGone ? kCameraRemoved : kSuccess;
+}
+
 int CDevice::ReopenDevice(uint32_t deviceId, const CameraInfoRecord& camera)
 {
     std::lock_guard lock(m_mutex);
@@ -199,6 +212,7 @@ int CDevice::ReopenDevice(uint32_t deviceId, const CameraInfoRecord& camera)
     int result = functions.OpenDevice(deviceId);
     if (result == kSuccess) {
         m_deviceId = queue.deviceId = deviceId;
+        removed = false;
         result = Guarded([&] { Restore(); });
         if (result == kSuccess)
             SetInUse(1); // or the list of cameras would offer it as free
@@ -221,46 +235,59 @@ void CDevice::Restore()
     Check(sensor.SaveFocusBoardState());
     Check(sensor.SensorBaseReinit(1, 1));
     Check(sensor.RestoreFocusBoardState());
-    uint32_t mirror = 0;
-    Check(GetRopEffect(&mirror));
-    const int mirrored = SetRopEffect(mirror, sensor.GetBinningMode());
-    if (mirrored != kNotSupported || sensor.GetAoiModeFlag() != 1)
-        Check(mirrored);
+    RestoreSetting([this] { RestoreMirror(); });
 
     queue.PushIoBlock();
     Check(sensor.SetColorModeHook(queue.colorMode));
-    RestoreAutomaticAreas();
+    RestoreSetting([this] { RestoreAutomaticAreas(); });
     if (IsColorCamera())
-        Check(capture.ReapplyColorCorrection());
+        RestoreSetting([this] { Check(capture.ReapplyColorCorrection()); });
     RestoreHotPixels();
     constexpr uint32_t kCameraLut = 4;
     if (sensor.HasHardwareLut() || queue.HasCapabilities(kCameraLut))
         sensor.GetLut()->Apply();
     RestoreIo();
-
-    if (sensor.IsCcdSensor()) {
-        uint32_t triggered = 0;
-        if (!queue.IsTriggerActive(&triggered))
-            throw VYIErrorException(kFailure);
-        if (triggered)
-            sensor.SetTriggerMode(1, 0);
-        sensor.ApplyExposureAndTrigger(sensor.GetCurrentExposure(), 0);
-    }
+    if (sensor.IsCcdSensor())
+        RestoreCcdExposure();
+    RestoreSetting([this] { m_sequencer->RestoreToCamera(); });
     if (queue.GetStandbyState() != 0)
-        Check(StopLiveAndForwardSwitch(this, 1));
+        RestoreSetting([this] { Check(StopLiveAndForwardSwitch(this, 1)); });
 
-    events.Signal(VY_MSG_CONNECTED_AGAIN);
     RestoreDriverEvents();
     if (m_temperature)
         m_temperature->Start();
-    m_sequencer->RestoreToCamera();
-    RestartLive();
+    if (liveAtRemoval)
+        RestoreSetting([this] { RestartLive(); });
+    events.Signal(VY_MSG_CONNECTED_AGAIN);
 
     constexpr uint32_t kWasFast = 8;
     if ((m_camera.reserved56 == kWasFast) != Has(m_board, kFastLink))
         events.Signal(kBoardChanged);
     if (Has(m_board, kHasInformationBlock))
         RefreshBoardInfo();
+}
+
+// What a camera refuses twice it would refuse at every return, so it comes back without that. Only a camera
+// that has gone again ends the reopening.
+void CDevice::RestoreSetting(const std::function<void()>& restore)
+{
+    if (Guarded(restore) != kSuccess && Guarded(restore) != kSuccess)
+        Check(CheckPresence());
+}
+
+void CDevice::RestoreMirror()
+{
+    uint32_t mirror = 0;
+    Check(GetRopEffect(&mirror));
+    Check(SetRopEffect(mirror, sensor.GetBinningMode()));
+}
+
+void CDevice::RestoreCcdExposure()
+{
+    uint32_t triggered = 0;
+    if (queue.IsTriggerActive(&triggered) && triggered)
+        sensor.SetTriggerMode(1, 0);
+    sensor.ApplyExposureAndTrigger(sensor.GetCurrentExposure(), 0);
 }
 
 void CDevice::RestoreAutomaticAreas()
@@ -315,8 +342,6 @@ void CDevice::RestoreDriverEvents()
 
 void CDevice::RestartLive()
 {
-    if (!liveAtRemoval)
-        return;
     if (queue.IsBoardType(0x62) && (ReportedSensorId() == 546 || ReportedSensorId() == 547))
         platform::SleepMs(310);
     Check(capture.CaptureVideo(0, false));
@@ -366,14 +391,37 @@ int CDevice::ReadBoardInfo(uint32_t deviceId)
     queue.extendedBit3 = queue.extended && bit3;
     queue.type62 = type == 0x62 && !bit8 && !bit9;
     queue.type64 = queue.extended && (type == 0x64 || type == 0x60);
-    TakeLinkSpeed();
     return kSuccess;
 }
 
 void CDevice::TakeLinkSpeed()
 {
+    constexpr uint8_t kHighSpeed = 0x08;
     queue.fastLink = Has(m_board, kFastLink);
-    busSpeed = queue.fastLink ? 8 : 4;
+    if (HasTransferControl(queue))
+        busSpeed = ReadNetworkSpeed();
+    else if (!queue.IsBoardFamilyE0() && !(m_board.flags & kHighSpeed))
+        busSpeed = VY_BUS_USB_1;
+    else
+        busSpeed = queue.fastLink ? VY_BUS_USB_3 : VY_BUS_USB_2;
+}
+
+uint32_t CDevice::ReadNetworkSpeed()
+{
+    DeviceInformationRecord record{};
+    if (QueryDeviceInfoRecord(&record) != kSuccess)
+        return VY_BUS_ETHERNET_1000;
+    const auto info = std::bit_cast<VY_DEVICE_INFO>(record);
+    switch (std::min<uint32_t>(info.link, info.adapter_link)) { // Mbit/s
+    case 10:
+        return VY_BUS_ETHERNET_10;
+    case 100:
+        return VY_BUS_ETHERNET_100;
+    case 10000:
+        return VY_BUS_ETHERNET_10000;
+    default:
+        return VY_BUS_ETHERNET_1000;
+    }
 }
 
 int CDevice::ReadCameraInformation(CameraInformationBlock* block)
@@ -521,6 +569,8 @@ int CDevice::StealVideo(uint32_t wait)
     uint32_t live = 0;
     if (!queue.IsLiveActive(&live) || !live || !(capture.GetDisplayMode() & kLibraryDisplay))
         return kInvalidParameter;
+    if (queue.ConvertsInCamera() && capture.GetStealColorMode() != queue.colorMode)
+        return kInvalidParameter; // no raw image arrives to make another mode of
     const SettingsLock::Loan loan(board.settingsLock);
     capture.RequestSteal();
     return wait == 1 ? capture.WaitForDisplayDone(queue.GetWantedTimeout()) : kSuccess;

@@ -6,11 +6,13 @@
 
 #include <vyra/vyra.h>
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 namespace renderer {
 class CEngine;
@@ -50,6 +52,7 @@ public:
     int CloseDevice(uint32_t flag); // not 0: the camera is gone, the capture engine can be resumed
     int ReopenDevice(uint32_t deviceId, const CameraInfoRecord& camera);
     int OnDeviceRemoved();
+    int CheckPresence(); // kCameraRemoved also when the library hasn't heard of the removal yet
     uint32_t GetDeviceId() const { return m_deviceId; } // 0 when closed
     const CameraInfoRecord& GetCameraInfo() const { return m_camera; }
     const BoardInformationRecord& GetBoardInformation() const { return m_board; }
@@ -86,6 +89,7 @@ public:
     int SetRopEffect(uint32_t effect, uint32_t binningMode);
 
     // ---- color_mode.cpp
+    bool IsColorCamera() const;
     int SetColorMode(int32_t mode, uint32_t force); // 0x8000 and 0x9000 answer mode and bits per pixel
     int SetSensorColorMode(int32_t mode);
     int SetColorModeFromDesktop(uint32_t displayMode);
@@ -95,7 +99,7 @@ public:
     int SetColorCorrection(int32_t mode, const double* factor);
     int ReapplyColorCorrection();
     bool UsesSecondOrderCorrection() const { return m_keptGamma.has_value(); }
-    double GetGamma() const; // the application's, which then waits
+    double GetGamma() const; // the application's, which that correction then applies
     int SetGamma(double gamma);
     int InitColorCorrection();
 
@@ -159,7 +163,8 @@ public:
     CAutoWBCtrl& autoWhiteBalance;
 
     int32_t lastError = 0;
-    uint32_t busSpeed = 4; // 4, or 8 on the fast link
+    std::atomic<uint32_t> busSpeed = VY_BUS_USB_2;
+    std::vector<uint32_t> lockedForDrawing; // memories that vy_LockDDMem has locked, the last one last
     bool allowNonHighSpeed = false;
     bool keepSettingsOnLoad = false; // the last parameter file changed only what it names
     bool removed = false;            // the camera is gone, the object waits for its return
@@ -184,7 +189,11 @@ private:
     int StartTemperatureMonitor();
     void StopTemperatureMonitor();
     void TakeLinkSpeed();
+    uint32_t ReadNetworkSpeed();
     void Restore();
+    void RestoreSetting(const std::function<void()>& restore);
+    void RestoreMirror();
+    void RestoreCcdExposure();
     void RestoreAutomaticAreas();
     void RestoreHotPixels();
     void RestoreIo();
@@ -198,7 +207,6 @@ private:
     void StoreMirrorOffset(bool mirrored, bool newerCrop);
     void RememberColorMode();
     int RestoreColorMode();
-    bool IsColorCamera() const;
     void SwitchSecondOrderCorrection(bool on);
     uint32_t GetPinUseByFeature();
     uint32_t GetPinCapabilities(uint32_t gpio);

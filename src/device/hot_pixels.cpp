@@ -12,12 +12,7 @@
 
 namespace {
 
-enum Mode : uint32_t
-{
-    kInSensor = 1,
-    kUserList = 2,
-    kFactoryList = 4,
-};
+using enum CSoftwareBadPixel::Mode;
 
 int CopyPairs(const std::vector<HotPixel>& list, std::span<uint32_t> room)
 {
@@ -128,12 +123,12 @@ int CDevice::SetHotPixelCorrection(int32_t mode, uint32_t threshold, uint32_t* o
     }
 
     const auto wanted = static_cast<uint32_t>(mode);
-    if ((wanted & kFactoryList) && (wanted & kInSensor))
+    if ((wanted & SoftwareList) && (wanted & InSensor))
         return kInvalidParameter;
     if (wanted == current && threshold == settings.badPixelThreshold && wanted != 0 && !force)
         return kSuccess;
     if (int result = ApplyHotPixelMode(wanted)) {
-        sensor.SetBadPixelCorrection(wanted & ~(kUserList | kFactoryList), threshold);
+        sensor.SetBadPixelCorrection(wanted & ~(CameraList | SoftwareList), threshold);
         return result;
     }
     return sensor.SetBadPixelCorrection(wanted, threshold);
@@ -157,12 +152,12 @@ int CDevice::UseHotPixelsInCamera(uint32_t mode)
         return kFailure;
     if (!inCamera)
         return kSuccess;
-    if (mode == 0 || (mode & kInSensor))
+    if (mode == 0 || (mode & InSensor))
         return capture.SetDeviceHotPixelCorrection(false);
-    if (mode & kFactoryList)
-        return capture.UploadFactoryHotPixelList();
-    if (mode & kUserList)
-        return capture.UploadUserHotPixelList();
+    if (mode & SoftwareList)
+        return capture.UploadHotPixels(engine.HotPixels().GetSoftwareImageList().get());
+    if (mode & CameraList)
+        return capture.UploadHotPixels(engine.HotPixels().GetDeviceCameraList().get());
     return kSuccess;
 }
 
@@ -210,5 +205,5 @@ int CDevice::UpdateHotPixelGeometry()
 
 int CDevice::InitHotPixelCorrection()
 {
-    return ApplyHotPixelMode(kUserList);
+    return ApplyHotPixelMode(CameraList);
 }

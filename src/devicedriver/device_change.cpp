@@ -11,8 +11,13 @@ namespace devicedriver {
 void DeviceChangeListener::Start()
 {
     const std::lock_guard lock(m_mutex);
-    if (m_users++ > 0)
-        return;
+    if (m_users == 0)
+        StartThread();
+    ++m_users;
+}
+
+void DeviceChangeListener::StartThread()
+{
     m_stop = std::make_shared<StopFlag>(false);
     // The driver has one event for changes: an earlier thread must have given it back.
     m_run = std::async(std::launch::async, [this, stop = m_stop, earlier = m_run] {

@@ -37,6 +37,7 @@ public:
 private:
     using StopFlag = std::atomic<bool>;
 
+    void StartThread();
     void Finish(std::unique_lock<std::mutex> lock, bool wait);
     void Run(const StopFlag& stop);
     void Listen(const StopFlag& stop);

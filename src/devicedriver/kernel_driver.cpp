@@ -140,16 +140,14 @@ NtStatus KernelPort::Unregister(IRemoteEvent** slot, uint32_t mode)
     RemoteEventDescriptor descriptor = event->descriptor;
     const NtStatus status =
         IoControl(request::UnregisterEvent, &descriptor, sizeof descriptor, nullptr, nullptr);
-    // A driver that is gone or closed has forgotten its events.
-    if (status != kStatusSuccess && status != kStatusNoSuchDevice && status != kStatusNoResource)
-        return status;
     if (event->descriptor.identifier == DevicesChanged)
         m_hasSystemEvent = false;
     if (mode == kDelete) {
         delete event;
         *slot = nullptr;
     }
-    return kStatusSuccess;
+    // A driver that is gone or closed has forgotten its events.
+    return status == kStatusNoSuchDevice || status == kStatusNoResource ? NtStatus{kStatusSuccess} : status;
 }
 
 KernelSystemDriver::KernelSystemDriver(const TechnologyInfo& technology)

@@ -116,9 +116,10 @@ void SystemDriverMap::ListCameras(CameraListRecord* list, uint32_t mask)
         return;
     }
     uint32_t filled = 0;
+    LongestList found;
     OpenDrivers(mask);
     ForEach(mask, [&](Entry& entry) {
-        LongestList found;
+        found.record.cameraCount = LongestList::kRoom;
         uint32_t answered = LongestList::kBytes;
         if (entry.driver->GetDeviceList(&found.record, &answered) != kStatusSuccess || filled >= room)
             return;
@@ -141,7 +142,17 @@ std::vector<CameraInfoRecord> SystemDriverMap::ListCameras(uint32_t mask)
 void SystemDriverMap::StartListeners(uint32_t mask)
 {
     OpenDrivers(mask);
-    ForEach(mask, [](Entry& entry) { entry.driver->listener.Start(); });
+    uint32_t started = 0;
+    try {
+        ForEach(mask, [&](Entry& entry) {
+            entry.driver->listener.Start();
+            started |= entry.technology;
+        });
+    } catch (...) {
+        ForEach(started, [](Entry& entry) { entry.driver->listener.Stop(false); });
+        CloseDrivers(mask);
+        throw;
+    }
 }
 
 void SystemDriverMap::StopListeners(uint32_t mask, bool wait)

@@ -33,13 +33,7 @@ void ParameterApplier::SetLutGamma(double gamma) const
     if (isModule && m_device.queue.GetConverterInfo(colorMode, &supported, &converter, &standard) == kSuccess)
         m_sensor.ApplyColorModeToSensor(colorMode, converter);
 
-    // The second-order correction takes the gamma away and gives it back at its end.
-    const bool isSecondOrder = m_device.UsesSecondOrderCorrection();
-    if (isSecondOrder)
-        m_device.SetColorCorrection(VY_COLOR_CORRECTION_OFF, nullptr);
-    m_sensor.GetLut()->SetGamma(gamma);
-    if (isSecondOrder)
-        m_device.SetColorCorrection(VY_COLOR_CORRECTION_SECOND_ORDER, nullptr);
+    m_device.SetGamma(gamma);
     m_sensor.GetLut()->Apply();
 }
 

@@ -203,8 +203,8 @@ int ApplyTriggerModeFromRecord(CDevice& device, const CameraParameterRecord& rec
         mode = VY_TRIGGER_OFF;
     else if (!(mode & device.GetSupportedTriggerModes()))
         return kSuccess;
-    if (device.capture.SetExternalTrigger(mode) == kSuccess)
-        device.capture.triggerMode = mode ? mode | kLiveAllowed : 0;
+    if (int code = device.capture.SetExternalTrigger(mode ? mode | kLiveAllowed : 0))
+        return code == kNotSupported ? kSuccess : code;
 
     uint32_t answer = 0;
     if (!device.queue.TestTriggerBits(kSynchronous, &answer))

@@ -368,7 +368,6 @@ void ResetLut(CLut& lut)
 int ApplyDefaultParameterSet(CDevice& device)
 {
     device.capture.SetExternalTrigger(VY_TRIGGER_OFF);
-    device.capture.triggerMode = VY_TRIGGER_OFF;
     device.sensor.SetTriggerMode(0, 0);
     ResetSequences(device);
     ResetMultiExposure(device);

@@ -95,6 +95,17 @@ int Load(CDevice& device, const Place& place)
     return code == kSuccess ? ApplyParameterSet(device, record) : code;
 }
 
+// Settings that a camera lacks are passed over, so their failures don't tell whether it is there at all.
+int ChangeAllSettings(CDevice& device, auto change)
+{
+    if (int code = device.CheckPresence())
+        return code;
+    PausedLive paused(&device);
+    paused.Stop();
+    const int code = change();
+    return code != kSuccess ? code : device.CheckPresence();
+}
+
 int Save(CDevice& device, const Place& place, bool overSecondSet)
 {
     CameraParameterRecord record{};
@@ -113,9 +124,12 @@ int LoadParametersFromSource(CDevice& device, const std::filesystem::path& name)
     const auto place = Find(device, name, platform::Purpose::Open);
     if (!place)
         return kFailure;
-    PausedLive paused(&device);
-    paused.Stop();
-    return Load(device, *place);
+    return ChangeAllSettings(device, [&] { return Load(device, *place); });
+}
+
+int ResetParameters(CDevice& device)
+{
+    return ChangeAllSettings(device, [&] { return ApplyDefaultParameterSet(device); });
 }
 
 int SaveParametersToTarget(CDevice& device, const std::filesystem::path& name)

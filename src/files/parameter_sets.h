@@ -31,6 +31,7 @@ int ParameterSetCommand(CDevice& device, uint32_t command, void* parameter, uint
 // A file name, "/cam/set1" or "/cam/set2"; empty: a dialog asks. A source that can't be used changes nothing.
 int LoadParametersFromSource(CDevice& device, const std::filesystem::path& name);
 int SaveParametersToTarget(CDevice& device, const std::filesystem::path& name);
+int ResetParameters(CDevice& device);
 
 // What the camera is set to. Answers what the camera says about its sequence of areas, which most don't have.
 int CollectCameraParameters(CDevice& device, CameraParameterRecord& record);

@@ -44,7 +44,7 @@ struct ImageMemoryDescriptor
     uint8_t* address = nullptr; // 0 in files
     ImageInformation information;
 
-    uint32_t BytesPerPixel() const { return (bitsPerPixel + 7) / 8; }
+    uint32_t BytesPerPixel() const { return (static_cast<uint32_t>(bitsPerPixel) + 7) / 8; }
 };
 static_assert(sizeof(ImageMemoryDescriptor) == 120 && offsetof(ImageMemoryDescriptor, address) == 32);
 static_assert(offsetof(ImageMemoryDescriptor, information) == 40);

@@ -65,8 +65,15 @@ bool CaptureControl::Open(bool reload)
         m_holds = 0;
         m_starting = false;
     }
-    RegisterEvents(reload);
-    StartListeners();
+    const int code = Guarded([&] {
+        RegisterEvents(reload);
+        StartListeners();
+    });
+    if (code != kSuccess) {
+        StopListeners();
+        UnregisterEvents(!reload); // the capture thread still waits for one of them
+        throw VYIErrorException(code);
+    }
     m_open = true;
     return true;
 }
@@ -92,10 +99,8 @@ void CaptureControl::RegisterEvents(bool reload)
 {
     for (RemoteEvent& event : m_events) {
         const bool again = reload && event.slot;
-        if (m_queue.Driver().RegisterRemoteEvent(&event.slot, again, event.identifier, 2, 0) == 0)
-            continue;
-        UnregisterEvents(!reload); // the capture thread still waits for one of them
-        throw VYIErrorException(kException);
+        Require(m_queue.Driver().RegisterRemoteEvent(&event.slot, again, event.identifier, 2, 0) == 0,
+                kException);
     }
 }
 
@@ -121,7 +126,7 @@ void CaptureControl::StartListeners()
         event.listener = std::thread([this, slot = event.slot, work] {
             const int32_t unlimited = -1;
             while (slot->Wait(&unlimited) == 0 && !m_stopListening)
-                work();
+                Guarded(work); // nobody is there to be told
         });
     };
     listen(m_events[kEventsWaiting], [this] { ReadEvents(); });
@@ -452,10 +457,14 @@ void CaptureControl::StartRestart()
         return;
     if (m_restart.joinable())
         m_restart.join();
-    m_restart = std::thread([this] {
-        RestartLive();
-        m_restarting = false;
+    const int code = Guarded([this] {
+        m_restart = std::thread([this] {
+            RestartLive();
+            m_restarting = false;
+        });
     });
+    if (code != kSuccess)
+        m_restarting = false;
 }
 
 void CaptureControl::RestartLive()

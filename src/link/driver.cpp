@@ -51,7 +51,7 @@ int CDriver::OpenDevice(uint32_t& deviceId)
 int CDriver::OpenById(uint32_t deviceId)
 {
     CloseDevice();
-    m_driver = devicedriver::CreateDeviceDriverById(deviceId);
+    Attach(devicedriver::CreateDeviceDriverById(deviceId));
     if (!m_driver)
         return kCannotOpen;
     m_network = deviceId >= 1000 && deviceId <= 1999;
@@ -65,8 +65,14 @@ int CDriver::CloseDevice()
         DeviceIoRequest(request::PixelClock, &released, sizeof released);
         m_driver->Close();
     }
-    m_driver.reset();
+    Attach(nullptr);
     return kSuccess;
+}
+
+void CDriver::Attach(std::shared_ptr<devicedriver::CDriver> driver)
+{
+    const std::lock_guard lock(m_changing);
+    m_driver.swap(driver);
 }
 
 bool CDriver::IsOpen() const
@@ -85,9 +91,12 @@ int CDriver::DeviceIoRequest(uint32_t code, void* buffer, uint32_t size, uint32_
 
 int CDriver::SendDirectly(uint32_t code, void* buffer, uint32_t size)
 {
-    if (!IsOpen())
+    std::unique_lock lock(m_changing);
+    const std::shared_ptr<devicedriver::CDriver> driver = m_driver;
+    lock.unlock();
+    if (!driver || !driver->IsOpen())
         return kNoDriver;
-    return NtStatusToErrorCode(m_driver->IoControl(code, buffer, size, nullptr, nullptr));
+    return NtStatusToErrorCode(driver->IoControl(code, buffer, size, nullptr, nullptr));
 }
 
 // Reads are reported like writes: the store keeps only the registers that it was told of.

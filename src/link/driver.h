@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 
 class CDriver
 {
@@ -55,11 +56,13 @@ public:
 
 private:
     int OpenById(uint32_t deviceId);
+    void Attach(std::shared_ptr<devicedriver::CDriver> driver);
     int SendDirectly(uint32_t code, void* buffer, uint32_t size);
     void Observe(uint32_t code, const void* buffer, uint32_t size);
     int TransferRegisterList(uint16_t address, uint32_t* values, uint16_t bytes, bool write);
 
-    std::unique_ptr<devicedriver::CDriver> m_driver;
+    std::shared_ptr<devicedriver::CDriver> m_driver;
+    std::mutex m_changing; // of m_driver: forced triggers are sent without the camera's lock
     bool m_network = false;
     sequencer::SequencerObserver m_observer;
 };

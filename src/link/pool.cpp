@@ -5,10 +5,12 @@
 #include "link/control.h"
 #include "link/driver_base.h"
 #include "platform/registry.h"
+#include "platform/system.h"
 
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <utility>
 
 namespace {
 
@@ -61,14 +63,25 @@ uint32_t ImageMemoryPool::GetDefaultTargetMemory() const
 
 void ImageMemoryPool::SetMinimumBlocks(uint32_t blocks)
 {
-    m_minimumBlocks = std::max(std::min(blocks, kMaxMinimumBlocks), GetDefaultMinimumBlocks());
-    RebuildCurrent();
+    ChangeSetting(m_minimumBlocks, std::max(std::min(blocks, kMaxMinimumBlocks), GetDefaultMinimumBlocks()));
 }
 
 void ImageMemoryPool::SetTargetMemory(uint32_t mib)
 {
-    m_targetMemory = mib;
-    RebuildCurrent();
+    ChangeSetting(m_targetMemory, mib);
+}
+
+void ImageMemoryPool::ChangeSetting(uint32_t& setting, uint32_t value)
+{
+    const auto rebuild = [this] { Require(Rebuild(m_layout, true), kFailure); };
+    const uint32_t before = std::exchange(setting, value);
+    const int code = Guarded(rebuild);
+    if (code == kSuccess)
+        return;
+    setting = before;
+    if (!m_registered) // the driver refused the new slots
+        Guarded(rebuild);
+    throw VYIErrorException(code);
 }
 
 // ---- blocks and slots
@@ -92,31 +105,34 @@ bool ImageMemoryPool::Initialize()
 {
     if (IsActive())
         return false;
-    m_minimumBlocks = Setting("MinNumImageMem", GetDefaultMinimumBlocks());
-    m_targetMemory = Setting("TargetMemUsage_MB", GetDefaultTargetMemory());
-    return Allocate(m_queue.LargestLayout());
+    if (m_minimumBlocks == 0) { // what the application chose outlasts a new start of the sensor
+        m_minimumBlocks = Setting("MinNumImageMem", GetDefaultMinimumBlocks());
+        m_targetMemory = Setting("TargetMemUsage_MB", GetDefaultTargetMemory());
+    }
+    m_blocks = Allocate(m_queue.LargestLayout());
+    return IsActive();
 }
 
-bool ImageMemoryPool::Allocate(const renderer::ConversionRequest& largest)
+ImageMemoryPool::Blocks ImageMemoryPool::Allocate(const renderer::ConversionRequest& largest) const
 {
     auto quarter = SizesOf((largest.width() + 3) / 4, (largest.height() + 3) / 4, largest);
     if (!quarter)
-        return false;
+        return {};
     quarter->guard *= 2;
-    m_smallestSlot = quarter->Slot();
-    m_blockBytes = m_smallestSlot * kSlotsPerBlock;
+    Blocks blocks{.list = {}, .smallestSlot = quarter->Slot(), .bytes = quarter->Slot() * kSlotsPerBlock};
 
-    const size_t target = size_t{m_targetMemory} << 20;
-    const size_t count = std::max<size_t>(m_minimumBlocks, target / (m_blockBytes + kBlockSpare));
-    while (m_blocks.size() < count) {
-        // Fresh pages cost nothing until the driver writes into them.
-        m_blocks.emplace_back(static_cast<uint8_t*>(std::calloc(1, m_blockBytes + kBlockSpare)));
-        if (!m_blocks.back()) {
-            m_blocks.clear();
+    // Fresh pages cost nothing until the driver writes into them, so the system would promise any number.
+    const size_t bytes = blocks.bytes + kBlockSpare;
+    const size_t count = std::max<size_t>(m_minimumBlocks, (size_t{m_targetMemory} << 20) / bytes);
+    if (count > platform::GetSystemSummary().totalPhysical / bytes)
+        throw std::bad_alloc();
+    blocks.list.resize(count);
+    for (auto& block : blocks.list) {
+        block.reset(static_cast<uint8_t*>(std::calloc(1, bytes)));
+        if (!block)
             throw std::bad_alloc();
-        }
     }
-    return true;
+    return blocks;
 }
 
 bool ImageMemoryPool::LayOut(const renderer::ConversionRequest& layout)
@@ -125,17 +141,17 @@ bool ImageMemoryPool::LayOut(const renderer::ConversionRequest& layout)
     if (!IsActive() || layout.width() <= 0 || layout.height() <= 0)
         return false;
     const auto sizes = SizesOf(layout.width(), layout.height(), layout);
-    if (!sizes || sizes->Slot() > m_blockBytes)
+    if (!sizes || sizes->Slot() > m_blocks.bytes)
         return false;
     m_layout = layout;
     m_layout.sourcePitch = sizes->pitch;
 
-    const size_t slotBytes = std::max(sizes->Slot(), m_smallestSlot);
-    const size_t perBlock = std::min(kSlotsPerBlock, m_blockBytes / slotBytes);
-    m_slots.resize(perBlock * m_blocks.size()); // the driver keeps addresses of these
+    const size_t slotBytes = std::max(sizes->Slot(), m_blocks.smallestSlot);
+    const size_t perBlock = std::min(kSlotsPerBlock, m_blocks.bytes / slotBytes);
+    m_slots.resize(perBlock * m_blocks.list.size()); // the driver keeps addresses of these
     for (size_t i = 0; i < m_slots.size(); ++i) {
         m_slots[i].index = static_cast<uint32_t>(i);
-        PlaceSlot(m_slots[i], m_blocks[i / perBlock].get() + i % perBlock * slotBytes, *sizes);
+        PlaceSlot(m_slots[i], m_blocks.list[i / perBlock].get() + i % perBlock * slotBytes, *sizes);
     }
     m_queue.ApplyMemoryArea(*GetAreaOfInterest());
     return true;
@@ -165,11 +181,11 @@ void ImageMemoryPool::PlaceSlot(ImageSlot& slot, uint8_t* start, const Sizes& si
 
 void ImageMemoryPool::Release()
 {
-    Unregister();
+    Guarded([this] { Unregister(); });
     m_registered = false; // a camera that is gone doesn't answer
     m_slots.clear();
     m_completions.clear();
-    m_blocks.clear();
+    m_blocks = {};
 }
 
 // ---- the driver's knowledge of the slots
@@ -237,16 +253,18 @@ bool ImageMemoryPool::Rebuild(const renderer::ConversionRequest& layout, bool re
     CDrvQueueMgr::BuffersInChange change(m_queue);
     if (!change || !IsActive())
         return false;
-    if (m_registered && !Unregister())
-        return false;
-    m_slots.clear();
+    Blocks blocks; // the old ones stay until the new ones are there
     if (reallocate) {
-        m_blocks.clear();
         renderer::ConversionRequest largest = m_queue.LargestLayout();
         largest.sourcePixelType = wanted.sourcePixelType;
-        if (!Allocate(largest))
+        blocks = Allocate(largest);
+        if (blocks.list.empty())
             return false;
     }
+    if (m_registered && !Unregister())
+        return false;
+    if (reallocate)
+        m_blocks = std::move(blocks);
     return LayOut(wanted) && Register();
 }
 
@@ -260,7 +278,7 @@ std::optional<Rect> ImageMemoryPool::GetAreaOfInterest() const
 
 bool ImageMemoryPool::UpdateAreaOfInterest(const Rect& area)
 {
-    if (m_slots.empty())
+    if (!IsActive())
         return false;
     renderer::ConversionRequest layout = m_layout;
     layout.xPadding = m_queue.LargestLayout().xPadding;
@@ -292,7 +310,7 @@ renderer::ConversionRequest ImageMemoryPool::GetLayout(const ImageSlot& slot) co
 
 bool ImageMemoryPool::UpdatePixelFormat(uint32_t pixelType)
 {
-    if (m_slots.empty())
+    if (!IsActive())
         return false;
     if (m_registered && m_layout.sourcePixelType == pixelType)
         return true;

@@ -44,16 +44,16 @@ public:
     bool Register();
     bool Unregister();
     void Release();
-    bool IsActive() const { return !m_blocks.empty(); }
+    bool IsActive() const { return !m_blocks.list.empty(); }
 
     // These lay the slots out anew when they have to.
     bool UpdateAreaOfInterest(const Rect& area);
     bool UpdatePixelFormat(uint32_t pixelType);
     bool Rebuild(const renderer::ConversionRequest& layout, bool reallocate);
-    bool RebuildCurrent() { return Rebuild(m_layout, true); }
     std::optional<Rect> GetAreaOfInterest() const;
     renderer::ConversionRequest GetLayout(const ImageSlot& slot) const; // while the area may move
 
+    // The setters throw when the memory can't be had, and leave value and slots as they were.
     uint32_t GetMinimumBlocks() const { return m_minimumBlocks; }
     uint32_t GetDefaultMinimumBlocks() const;
     void SetMinimumBlocks(uint32_t blocks);
@@ -69,13 +69,18 @@ public:
     uint32_t GetWaitingCompletions() const { return static_cast<uint32_t>(m_completions.size()); }
     void ClearCompletions() { m_completions.clear(); }
 
-    size_t GetBlockCount() const { return m_blocks.size(); }
+    size_t GetBlockCount() const { return m_blocks.list.size(); }
     size_t GetSlotCount() const { return m_slots.size(); }
 
 private:
     struct Free
     {
         void operator()(uint8_t* block) const { std::free(block); }
+    };
+    struct Blocks
+    {
+        std::vector<std::unique_ptr<uint8_t, Free>> list;
+        size_t smallestSlot = 0, bytes = 0; // of each
     };
     struct Sizes // of a slot's parts, bytes
     {
@@ -85,16 +90,16 @@ private:
 
     std::optional<Sizes> SizesOf(uint32_t width, uint32_t height,
                                  const renderer::ConversionRequest& layout) const;
-    bool Allocate(const renderer::ConversionRequest& largest);
+    Blocks Allocate(const renderer::ConversionRequest& largest) const; // none: the format has no size
+    void ChangeSetting(uint32_t& setting, uint32_t value);
     void PlaceSlot(ImageSlot& slot, uint8_t* start, const Sizes& sizes);
     bool SendTable(uint32_t code);
     bool Exchange(const CompletionRecord* handBack);
 
     CDrvQueueMgr& m_queue;
-    uint32_t m_minimumBlocks = 0, m_targetMemory = 0;
+    uint32_t m_minimumBlocks = 0, m_targetMemory = 0; // no blocks: the settings were never read
 
-    std::vector<std::unique_ptr<uint8_t, Free>> m_blocks;
-    size_t m_smallestSlot = 0, m_blockBytes = 0;
+    Blocks m_blocks;
     renderer::ConversionRequest m_layout;
     std::vector<ImageSlot> m_slots;
     mutable std::mutex m_areaMutex; // of the slots' areas

@@ -6,6 +6,7 @@
 #include "link/timing.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -69,7 +70,7 @@ int CDrvQueueMgr::SetTriggerMode(uint32_t count)
     if (int code = GetTriggerInfo(&range))
         return code;
     CheckRange(count, range.minimum, range.maximum, range.increment);
-    m_countForced = false;
+    m_countForced = true;
     EditConfig([&](CaptureConfigRecord& config) { config.trigger.count = count; });
     return m_control->PushTiming() ? kSuccess : kFailure;
 }
@@ -89,12 +90,12 @@ int CDrvQueueMgr::ApplyTriggerMode(uint32_t mode, bool low16Only)
         trigger.mode = low16Only ? (trigger.mode & 0xFFFF0000) | (mode & 0xFFFF) : mode;
         if (!hasCount)
             return;
-        if (!AllowsZeroCount(mode)) {
-            trigger.count = std::max(trigger.count, 1u);
+        if (AllowsZeroCount(mode)) {
+            if (!std::exchange(m_countForced, true)) // a count that was chosen stays
+                trigger.count = 0;
+        } else if (trigger.count == 0) {
+            trigger.count = 1;
             m_countForced = false;
-        } else if (!m_countForced) { // once, so that a count set later stays
-            trigger.count = 0;
-            m_countForced = true;
         }
     });
 }

@@ -31,11 +31,11 @@ public:
     void Add(std::shared_ptr<Entry> entry)
     {
         std::lock_guard lock(m_mutex);
+        m_entries.reserve(m_entries.size() + 1); // all that may fail comes first
+        if (!m_thread.joinable())
+            m_thread = std::thread([this] { Run(); });
         m_entries.push_back(std::move(entry));
         m_changed.notify_all();
-        if (m_thread.joinable())
-            return;
-        m_thread = std::thread([this] { Run(); });
     }
 
     void Remove(const std::shared_ptr<Entry>& entry)

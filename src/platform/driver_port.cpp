@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <dlfcn.h>
+#include <new>
 
 namespace platform {
 namespace {
@@ -43,7 +44,12 @@ std::unique_ptr<DriverPort> DriverPort::Open(const std::string& device)
         return nullptr;
     NtStatus status = 0;
     void* opened = module.open(device.c_str(), &status);
-    return opened ? std::unique_ptr<DriverPort>(new DriverPort(opened)) : nullptr;
+    if (!opened)
+        return nullptr;
+    std::unique_ptr<DriverPort> port(new (std::nothrow) DriverPort(opened));
+    if (!port)
+        module.close(opened);
+    return port;
 }
 
 DriverPort::~DriverPort()

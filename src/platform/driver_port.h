@@ -14,7 +14,7 @@ class DriverPort
 public:
     static std::unique_ptr<DriverPort>
     Open(const std::string& device); // "vyra_usb", "vyra_eth-3"; null: no such device
-    ~DriverPort();                   // ends waiting requests
+    ~DriverPort();                   // no request may be under way
 
     // Returns when the driver is done with the buffer; any thread may call.
     NtStatus Control(uint32_t code, void* buffer, uint32_t size, uint32_t* returned);

@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <optional>
 
 namespace renderer {
 namespace {
@@ -36,6 +37,7 @@ struct Settings
     uint32_t colorCorrectionMode = 0;
     std::array<double, 9> matrix{};
     double secondOrderGamma = 0;
+    std::optional<double> ownGamma;
     double saturationU = 1.0, saturationV = 1.0;
     uint32_t whiteBalanceMode = WhiteBalanceOff;
     bool wbOnceDone = false;
@@ -224,6 +226,12 @@ uint32_t CEngine::GetColorCorrectionMode() const
 void CEngine::SetSecondOrderCorrection(double gamma)
 {
     m_state->Change([&](Settings& s) { s.secondOrderGamma = gamma; });
+}
+
+void CEngine::SetOwnGamma(double gamma)
+{
+    std::scoped_lock lock(m_state->settingsMutex);
+    m_state->tablesDirty |= std::exchange(m_state->settings.ownGamma, gamma) != gamma;
 }
 
 void CEngine::SetSaturation(double u, double v)
@@ -429,6 +437,10 @@ void CEngine::State::BuildTables(const Settings& current)
             lut->CopyUserTable(&curve);
             build.curve = &curve;
         }
+    }
+    if (current.ownGamma) {
+        build.gamma = *current.ownGamma;
+        build.gammaInTables = true;
     }
     lutPathNeeded = build.curve || (build.gammaInTables && build.gamma != 1.0);
     lutIsInUse = build.curve || build.gamma != 1.0;

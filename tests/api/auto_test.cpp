@@ -322,6 +322,7 @@ TEST_F(Automatic, WrongCommandsAreRefused)
         EXPECT_EQ(Tell(command, 1), kInvalidParameter) << std::hex << command;
     EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_REFERENCE, nullptr, nullptr), kInvalidParameter);
     EXPECT_EQ(Tell(VY_AUTO_SET_WB_GAINS, std::nan("")), kInvalidParameter);
+    EXPECT_EQ(Tell(VY_AUTO_SET_EXPOSURE, std::nan("")), 0) << "a switch that isn't on";
     EXPECT_EQ(Tell(VY_AUTO_SET_SPEED, 101), -1);
     EXPECT_EQ(Tell(VY_AUTO_SET_WB_SPEED, -1), -1);
     EXPECT_EQ(Tell(VY_AUTO_SET_RATE, 1), -1) << "the exposure isn't automatic";

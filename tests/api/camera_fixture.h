@@ -67,6 +67,28 @@ protected:
         return memory;
     }
 
+    // A small area of grey images, and a memory for them.
+    Memory PrepareSmallImages()
+    {
+        width = 320;
+        height = 120;
+        EXPECT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+        EXPECT_EQ(vy_SetImageAOI(handle, 0, 0, width, height), 0);
+        const Memory memory = Allocate(8);
+        EXPECT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+        return memory;
+    }
+
+    template <class Record>
+    Record LastSent(uint32_t code) const
+    {
+        Record record{};
+        for (const sim::Request& sent : camera->Requests())
+            if (sent.code == code && sent.bytes.size() >= sizeof record)
+                std::memcpy(&record, sent.bytes.data(), sizeof record);
+        return record;
+    }
+
     void TearDown() override
     {
         if (handle != 0)

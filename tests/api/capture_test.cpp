@@ -1,4 +1,6 @@
 // Images from simulated cameras into the application's memory.
+#include "devicedriver/requests.h"
+#include "oslib/nt_status.h"
 #include "tests/api/camera_fixture.h"
 
 #include <gtest/gtest.h>
@@ -6,6 +8,7 @@
 #include <algorithm>
 #include <chrono>
 #include <set>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -168,6 +171,69 @@ TEST_F(Capture, TellsWhatHappenedToAnImage)
     ASSERT_EQ(vy_AllocImageMem(handle, small.width, small.height, 8, &small.address, &small.id), 0);
     ASSERT_EQ(vy_SetImageMem(handle, small.address, small.id), 0);
     EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), VY_ERROR_BUFFER_SIZE);
+}
+
+TEST_F(Capture, GoesOnWithItsBuffersWhenMoreCannotBeHad)
+{
+    const Memory memory = PrepareSmallImages();
+    const auto configure = [&](uint32_t command, uint32_t& value) {
+        return vy_CaptureConfiguration(handle, command, &value, sizeof value);
+    };
+    const auto installedMib = uint32_t(sysconf(_SC_PHYS_PAGES) * sysconf(_SC_PAGESIZE) >> 20);
+    uint32_t before = 0, mib = 2 * installedMib;
+    ASSERT_EQ(configure(VY_CAPTURE_CONFIGURATION_GET_MIB, before), 0);
+    EXPECT_EQ(configure(VY_CAPTURE_CONFIGURATION_SET_MIB, mib), VY_ERROR_OUT_OF_MEMORY);
+
+    camera->Answer(request::RegisterBuffers, [this, refusals = std::make_shared<int>(2)](auto) {
+        if (--*refusals == 0)
+            camera->Answer(request::RegisterBuffers, nullptr);
+        return kStatusIoError;
+    });
+    mib = 2 * before;
+    EXPECT_NE(configure(VY_CAPTURE_CONFIGURATION_SET_MIB, mib), 0) << "the driver takes no more";
+
+    EXPECT_EQ(configure(VY_CAPTURE_CONFIGURATION_GET_MIB, mib), 0);
+    EXPECT_EQ(mib, before);
+    ASSERT_EQ(vy_FreezeVideo(handle, 3000), 0);
+    EXPECT_EQ(memory.FirstDifferenceFromRamp(0), "");
+    EXPECT_EQ(vy_CaptureConfiguration(handle, 9, nullptr, 4), VY_ERROR_PARAMETER);
+}
+
+TEST_F(CameraTest, UsbCameraOnASlowBusTakesNoImage)
+{
+    world.Plug({.sensorId = 7}).Answer(request::BoardInformation, [](std::span<uint8_t> buffer) {
+        BoardInformationRecord withoutHighSpeed{};
+        withoutHighSpeed.sensorId = 7;
+        std::memcpy(buffer.data(), &withoutHighSpeed, sizeof withoutHighSpeed);
+        return 0;
+    });
+    Open(world[0]);
+    PrepareSmallImages();
+    EXPECT_EQ(vy_GetBusSpeed(handle), VY_BUS_USB_1);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 139);
+    EXPECT_EQ(camera->Delivered(), 0u);
+}
+
+TEST_F(CameraTest, TellsTheSpeedOfItsLink)
+{
+    const auto speedOf = [&](sim::Camera& plugged) {
+        uint32_t opened = VY_BY_DEVICE | plugged.DeviceId();
+        EXPECT_EQ(vy_InitCamera(&opened, 0), 0);
+        const int32_t speed = vy_GetBusSpeed(opened);
+        vy_ExitCamera(opened);
+        return speed;
+    };
+    EXPECT_EQ(speedOf(world.Plug({.sensorId = 550, .fastLink = true})), VY_BUS_USB_3);
+    sim::Camera& network = world.PlugGigE({.sensorId = 7});
+    EXPECT_EQ(speedOf(network), VY_BUS_ETHERNET_1000);
+    network.Answer(request::DeviceInformation, [](std::span<uint8_t> buffer) {
+        VY_DEVICE_INFO info{};
+        info.link = 1000;
+        info.adapter_link = 100;
+        std::memcpy(buffer.data(), &info, sizeof info);
+        return 0;
+    });
+    EXPECT_EQ(speedOf(network), VY_BUS_ETHERNET_100);
 }
 
 }

@@ -1,5 +1,6 @@
 // The colours of images: as they are captured, and converted afterwards.
 #include "tests/api/camera_fixture.h"
+#include "tests/eventually.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -99,7 +100,6 @@ TEST_F(Conversion, OfARawImageFollowsEachJobAndLeavesTheImageAlone)
 {
     camera->Pattern(sim::Flat(160, 80, 40));
     const Memory raw = CaptureAs(VY_CM_SENSOR_RAW8), picture = Allocate(24);
-    ASSERT_EQ(vy_SetColorMode(handle, VY_SET_CM_RGB24), 0); // raw modes have no gamma
     const auto convert = [&](uint32_t gamma) {
         VY_CONVERT job{.from = raw.address, .to = picture.address, .mode = VY_SET_CM_RGB24, .quality = 1};
         job.gamma = gamma;
@@ -111,6 +111,104 @@ TEST_F(Conversion, OfARawImageFollowsEachJobAndLeavesTheImageAlone)
     EXPECT_EQ(convert(200), (std::vector{100, 142, 201}));
     EXPECT_EQ(convert(50), (std::vector{6, 25, 100})) << "only the gamma differs";
     EXPECT_EQ(convert(100), (std::vector{40, 80, 160}));
+
+    Memory converted = picture;
+    ASSERT_EQ(vy_SetConvertParam(handle, 0, 1, VY_CM_BGR8_PACKED, 200, nullptr), 0);
+    EXPECT_EQ(vy_ConvertImage(handle, raw.address, raw.id, &converted.address, &converted.id, nullptr), 0);
+    EXPECT_EQ(Color(picture), (std::vector{100, 142, 201}));
+}
+
+TEST_F(Conversion, ThatIsRefusedLeavesTheGammaOfLiveImages)
+{
+    camera->Pattern(sim::Flat(160, 80, 40));
+    const Memory raw = CaptureAs(VY_CM_SENSOR_RAW8), live = CaptureAs(VY_SET_CM_RGB24), tooFlat = Allocate(8);
+    height /= 2;
+    const Memory tooLow = Allocate(24);
+    for (const Memory& target : {tooFlat, tooLow}) {
+        VY_CONVERT job{.from = raw.address, .to = target.address, .mode = VY_SET_CM_RGB24, .gamma = 220};
+        job.u_factor = job.v_factor = 100;
+        EXPECT_EQ(vy_Convert(handle, VY_CONVERT_IMAGE, &job, sizeof job), 159);
+        EXPECT_EQ(NextColor(live), (std::vector{40, 80, 160}));
+    }
+}
+
+TEST_F(Conversion, ToPackedTenBitsHasBothOrders)
+{
+    camera->Pattern(sim::Flat(160, 80, 40));
+    const Memory raw = CaptureAs(VY_CM_SENSOR_RAW12), packed = Allocate(32);
+    const auto lowestField = [&](int32_t mode) {
+        VY_CONVERT job{.from = raw.address, .to = packed.address, .mode = mode, .quality = 1, .gamma = 100};
+        job.u_factor = job.v_factor = 100;
+        EXPECT_EQ(vy_Convert(handle, VY_CONVERT_IMAGE, &job, sizeof job), 0);
+        return packed.At(8, 8) & 1023;
+    };
+    EXPECT_EQ(lowestField(VY_CM_BGR10_PACKED), 4 * 40u);
+    EXPECT_EQ(lowestField(VY_CM_RGB10_PACKED), 4 * 160u);
+}
+
+struct BayerConversion : Conversion
+{
+    void SetUp() override {}
+
+    std::vector<char> Image(const Memory& memory)
+    {
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+        return {memory.address, memory.address + size_t(memory.pitch) * height};
+    }
+};
+
+TEST_F(BayerConversion, IsChosenInEveryColorMode)
+{
+    for (uint16_t sensor : {551, 550, 8, 7}) {
+        Open(world.Plug({.sensorId = sensor, .capabilities = 0x80802})); // whatever its features
+        camera->FramePeriod(std::chrono::milliseconds(1));
+        PrepareSmallImages();
+        for (int32_t mode : {0, 1, 2, 3, 6, 11, 12, 14}) {
+            const Memory memory = CaptureAs(mode);
+            for (int32_t quality : {VY_BAYER_STANDARD, VY_BAYER_SIMPLE, VY_BAYER_BEST, VY_BAYER_NEAREST}) {
+                SCOPED_TRACE(testing::Message() << sensor << ", mode " << mode << ", quality " << quality);
+                EXPECT_EQ(vy_SetBayerConversion(handle, quality), 0);
+                Image(memory);
+            }
+        }
+        vy_ExitCamera(std::exchange(handle, 0));
+        camera->Unplug();
+    }
+}
+
+TEST_F(BayerConversion, ChangesTheImageUnlessItIsRefused)
+{
+    Open(world.Plug({.sensorId = 551}));
+    camera->Pattern(sim::Ramp);
+    PrepareSmallImages();
+    const Memory memory = CaptureAs(VY_CM_BGR8_PACKED);
+    const std::vector<char> simple = Image(memory);
+    EXPECT_EQ(vy_SetBayerConversion(handle, VY_BAYER_MODE_3), -1);
+    EXPECT_EQ(vy_SetBayerConversion(handle, 5), VY_ERROR_PARAMETER);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    EXPECT_NE(vy_SetBayerConversion(handle, VY_BAYER_BEST), 0) << "not while live";
+    EXPECT_TRUE(Image(memory) == simple);
+    ASSERT_EQ(vy_SetBayerConversion(handle, VY_BAYER_BEST), 0);
+    EXPECT_FALSE(Image(memory) == simple);
+}
+
+// For ThreadSanitizer, above all.
+TEST_F(Conversion, EdgesChangeWhileImagesAreSharpened)
+{
+    camera->Pattern(sim::Flat(90, 90, 90));
+    camera->FramePeriod(std::chrono::milliseconds(1));
+    const Memory memory = PrepareSmallImages();
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    uint32_t level = 0;
+    const auto changeUntilTwentyImages = [&] {
+        level = (level + 1) % 3;
+        EXPECT_EQ(vy_EdgeEnhancement(handle, VY_EDGE_ENHANCEMENT_SET, &level, sizeof level), 0);
+        return camera->Delivered() > 20;
+    };
+    EXPECT_TRUE(Eventually(changeUntilTwentyImages, std::chrono::milliseconds(1)));
+    NextColor(memory);
+    EXPECT_EQ(memory.At(9, 9), 90u);
 }
 
 TEST_F(Conversion, SettingsActOnTheNextImage)
@@ -181,6 +279,11 @@ TEST_F(Conversion, SecondOrderCorrectionTakesOverTheGamma)
     ASSERT_EQ(vy_SetGamma(handle, 200), 0);
     LoadProcessing("Color correction=64");
     EXPECT_EQ(next(), (std::vector{776u, 657u, 502u})); // 589, 423, 247, then the gamma
+    uint32_t linear = 100;
+    ASSERT_EQ(vy_Gamma(handle, VY_GAMMA_SET, &linear, sizeof linear), 0);
+    EXPECT_EQ(next(), (std::vector{589u, 423u, 247u}));
+    ASSERT_EQ(vy_SetGamma(handle, 200), 0);
+    EXPECT_EQ(next(), (std::vector{776u, 657u, 502u}));
     ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_OFF, nullptr), 0);
     ASSERT_EQ(vy_SetGamma(handle, 100), 0);
     EXPECT_EQ(next(), plain);

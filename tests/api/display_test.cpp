@@ -353,6 +353,15 @@ TEST_F(DisplayTest, AnImageIsStolenFromARunningRenderer)
     EXPECT_TRUE(Shows(window, Image()));
 }
 
+TEST_F(DisplayTest, NoOtherColorModeIsStolenFromACameraThatConvertsItself)
+{
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW8), 0);
+    ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_DIRECT3D), 0);
+    ASSERT_EQ(Command(VY_DIRECT_RENDERER_SET_STEAL_MODE, uint32_t{VY_CM_RGBA8_PACKED}), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    EXPECT_EQ(vy_StealVideo(handle, VY_WAIT), VY_ERROR_PARAMETER);
+}
+
 TEST_F(DisplayTest, OverlayOfAWindowSizedRendererFollowsTheWindow)
 {
     ASSERT_NO_FATAL_FAILURE(Switch(VY_DISPLAY_DIRECT3D));

@@ -4,6 +4,8 @@
 #include <unistd.h>
 #include <vector>
 
+#include "devicedriver/requests.h"
+
 namespace {
 
 class HotPixels : public CameraTest
@@ -85,6 +87,34 @@ TEST_F(HotPixels, FixedPatternIsCalibratedOnlyWhereTheSensorCan)
     EXPECT_EQ(vy_CalibrateFPN(handle, VY_CALIBRATE_FPN_LOCKED, &busy, sizeof busy), 0);
     EXPECT_LE(busy, 1u);
     EXPECT_EQ(vy_CalibrateFPN(handle, 4, nullptr, 0), VY_ERROR_PARAMETER);
+}
+
+TEST_F(CameraTest, CameraThatCorrectsHotPixelsGetsTheListOfTheMode)
+{
+    constexpr uint32_t kCorrectsHotPixels = 0x81803, kListGroup = 1, kLoad = 1;
+    const uint8_t factoryList[]{'B', 'A', 'D', 2, 0, 20, 0, 30, 0, 40, 0, 50, 0};
+    sim::Camera& plugged = world.Plug({.sensorId = 550, .capabilities = kCorrectsHotPixels});
+    plugged.WriteMemory(FactoryBlocks, 32, factoryList);
+    const auto pixelsUploaded = [&] {
+        uint32_t values = 0;
+        for (const sim::Request& sent : plugged.Requests()) {
+            uint32_t words[8]{};
+            std::memcpy(words, sent.bytes.data(), std::min(sizeof words, sent.bytes.size()));
+            if (sent.code == request::SetFeature && words[0] == kListGroup && words[3] == kLoad)
+                values = words[7];
+        }
+        plugged.ForgetRequests();
+        return values / 2;
+    };
+    Open(plugged);
+    EXPECT_EQ(pixelsUploaded(), 2u);
+
+    uint16_t own[]{1, 60, 70};
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, own, sizeof own), 0);
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
+    EXPECT_EQ(pixelsUploaded(), 1u);
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_CAMERA_LIST, nullptr, 0), 0);
+    EXPECT_EQ(pixelsUploaded(), 2u);
 }
 
 }

@@ -110,6 +110,11 @@ TEST_F(ImageFiles, RefusesWrongArguments)
     EXPECT_EQ(vy_ImageFile(handle, 3, &record, sizeof record), VY_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(vy_ImageFile(handle, VY_IMAGE_FILE_SAVE, &record, 8), VY_ERROR_PARAMETER);
     EXPECT_EQ(vy_ImageFile(handle, VY_IMAGE_FILE_SAVE, &record, sizeof record), 209);
+    record.quality = UINT32_MAX;
+    vy_ImageFile(handle, VY_IMAGE_FILE_SAVE, &record, sizeof record);
+    EXPECT_EQ(record.quality, UINT32_MAX) << "stays the application's";
+    const std::string longOnlyAsAWhole = std::string(255, 'a').append("/b");
+    EXPECT_EQ(vy_SaveImage(handle, longOnlyAsAWhole.c_str()), VY_ERROR_PARAMETER);
 }
 
 }

@@ -147,4 +147,19 @@ TEST_F(ImageMemories, MayChangeWhileImagesCome)
     EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
 }
 
+TEST_F(ImageMemories, ThatWereLockedForDrawingComeFreeAfterNewerImages)
+{
+    PrepareSmallImages();
+    const Memory memories[]{Allocate(8), Allocate(8), Allocate(8)};
+    for (const Memory& memory : memories)
+        ASSERT_EQ(vy_AddToSequence(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    ASSERT_EQ(vy_LockDDMem(handle, nullptr, nullptr), 0);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(vy_UnlockDDMem(handle), 0);
+    ASSERT_EQ(vy_ClearSequence(handle), 0);
+    for (const Memory& memory : memories)
+        EXPECT_EQ(vy_FreeImageMem(handle, memory.address, memory.id), 0);
+}
+
 }

@@ -138,6 +138,8 @@ TEST_F(NetworkTest, ConfigurationModeIsAskedByADisguisedHandle)
     Open(world.Plug({.sensorId = 7}));
     uint32_t mode = 99;
     EXPECT_EQ(vy_AccessDeviceCfg(handle, 0, kMode, &mode, sizeof mode), VY_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(vy_AccessDeviceCfg(0xC000 | (1000 + handle), 0, kMode, &mode, 1), VY_ERROR_PARAMETER);
+    EXPECT_EQ(mode, 99u);
     EXPECT_EQ(vy_AccessDeviceCfg(0xC000 | (1000 + handle), 0, kMode, &mode, sizeof mode), 0);
     EXPECT_LT(mode, 8u);
 }

@@ -1,9 +1,11 @@
 // Exposure, frame rate and pixel clock.
 #include "tests/api/camera_fixture.h"
+#include "tests/eventually.h"
 
 #include <atomic>
 #include <chrono>
 #include <cmath>
+#include <future>
 #include <mutex>
 #include <span>
 #include <thread>
@@ -197,6 +199,34 @@ TEST_F(CameraTest, OlderTimingSearchGivesTheAreaBack)
 
     ASSERT_EQ(vy_SetSubSampling(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
     EXPECT_EQ(vy_SetOptimalCameraTiming(handle, 0, 4000, nullptr, nullptr), 30);
+}
+
+TEST_F(CameraTest, OlderTimingSearchLetsOtherThreadsUseTheCamera)
+{
+    Open(world.Plug({.sensorId = 7}));
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    EXPECT_EQ(vy_SetOptimalCameraTiming(handle, 0, 3999, nullptr, nullptr), VY_ERROR_PARAMETER);
+    int32_t lastError = -1;
+    vy_GetError(handle, &lastError, nullptr);
+    EXPECT_EQ(lastError, 0);
+
+    auto search =
+        std::async(std::launch::async, vy_SetOptimalCameraTiming, handle, 0, 20000, nullptr, nullptr);
+    EXPECT_TRUE(Eventually([&] { return vy_CaptureVideo(handle, VY_GET_LIVE) == 1; })) << "its own images";
+    EXPECT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+    EXPECT_NE(search.get(), 0);
+}
+
+TEST_F(CameraTest, ExposureThatIsNoNumberNeverReachesTheSensor)
+{
+    Open(world.Plug({.sensorId = 7}));
+    camera->ForgetRequests();
+    double none = std::nan("");
+    EXPECT_EQ(vy_SetExposureTime(handle, none, nullptr), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_Exposure(handle, VY_EXPOSURE_SET, &none, sizeof none), VY_ERROR_PARAMETER);
+    EXPECT_TRUE(camera->Requests().empty());
 }
 
 }

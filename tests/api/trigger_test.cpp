@@ -1,4 +1,6 @@
 // Triggered images.
+#include "devicedriver/requests.h"
+#include "oslib/nt_status.h"
 #include "tests/api/camera_fixture.h"
 #include "tests/eventually.h"
 
@@ -134,6 +136,32 @@ TEST_P(Trigger, IsCountedByUsbCameras)
     EXPECT_EQ(vy_SetTriggerCounter(handle, VY_GET_TRIGGER_COUNTER), GetParam() ? 0 : 1);
     EXPECT_EQ(vy_SetTriggerCounter(handle, 5), GetParam() ? VY_ERROR_NOT_SUPPORTED : 0);
     EXPECT_EQ(vy_SetTriggerCounter(handle, VY_GET_TRIGGER_COUNTER), 0);
+}
+
+TEST_F(CameraTest, ChosenNumberOfImagesOutlastsAnotherEdge)
+{
+    Open(world.PlugGigE({.sensorId = 550}));
+    PrepareSmallImages();
+    uint32_t images = 5;
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_FREERUN_RISING), 0);
+    ASSERT_EQ(vy_Trigger(handle, VY_TRIGGER_SET_BURST, &images, sizeof images), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_FREERUN_FALLING), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    EXPECT_EQ(LastSent<CaptureConfigRecord>(request::CaptureConfiguration).trigger.count, 5u);
+}
+
+TEST_F(CameraTest, TriggerThatTheCameraRefusesStaysOff)
+{
+    Open(world.Plug({.sensorId = 550}));
+    PrepareSmallImages();
+    const uint32_t codes[]{request::CommandBuffer, request::CaptureTiming};
+    for (uint32_t code : codes)
+        camera->Answer(code, [](auto) { return kStatusIoError; });
+    ASSERT_NE(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
+    for (uint32_t code : codes)
+        camera->Answer(code, nullptr);
+    EXPECT_EQ(vy_SetExternalTrigger(handle, VY_GET_TRIGGER), VY_TRIGGER_OFF);
+    EXPECT_EQ(vy_CaptureVideo(handle, 3000), 0);
 }
 
 }

@@ -1,12 +1,15 @@
 // Open cameras that go away and come back.
 #include "devicedriver/requests.h"
+#include "oslib/nt_status.h"
 #include "tests/api/camera_models.h"
 #include "tests/api/registered_event.h"
 #include "tests/eventually.h"
+#include "tests/settings_folder.h"
 #include "tests/test_window.h"
 
 #include <atomic>
 #include <future>
+#include <thread>
 
 namespace {
 
@@ -36,6 +39,16 @@ struct Unplugged : EachCameraTest
         camera->Pattern(sim::Wall(60, 60, 60));
         EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
         return memory.At(width / 2, height / 2);
+    }
+
+    void WhileAway(auto calls)
+    {
+        RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
+        camera->Unplug();
+        ASSERT_EQ(removed.Take(kLongMs), 1u);
+        calls();
+        camera->Replug();
+        ASSERT_EQ(again.Take(kLongMs), 1u);
     }
 
     Memory memory;
@@ -116,6 +129,134 @@ TEST_P(Unplugged, IsConnectedOnceWhileCallsWait)
     EXPECT_EQ(call.get(), 0);
     EXPECT_EQ(again.TakeAll(1), 1u);
     EXPECT_EQ(gate->opens, 1);
+}
+
+TEST_P(Unplugged, ComesBackStoppedWhenLiveImagesAreRefused)
+{
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    WhileAway([&] { camera->Answer(request::CaptureState, [](auto) { return kStatusIoError; }); });
+    EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 0);
+    camera->Answer(request::CaptureState, nullptr);
+    camera->Pattern(sim::Ramp);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(memory.FirstDifferenceFromRamp(0), "");
+}
+
+TEST_P(Unplugged, TakesNoParametersAndGoesOnUnderItsTrigger)
+{
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "camera.ini";
+    constexpr int32_t kTrigger = VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE;
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, kTrigger), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    WhileAway([&] {
+        EXPECT_NE(vy_LoadParameters(handle, file.c_str()), 0);
+        EXPECT_NE(vy_ResetToDefault(handle), 0);
+        EXPECT_NE(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
+    });
+    EXPECT_EQ(vy_SetExternalTrigger(handle, VY_GET_TRIGGER), kTrigger);
+    RegisteredEvent triggered(handle, VY_EV_TRIGGERED_IMAGE);
+    EXPECT_NE(triggered.Take(kLongMs), 0u);
+}
+
+TEST_P(Unplugged, InTheMiddleOfAResetIsAFailure)
+{
+    camera->Answer(request::IoBlock, [this](auto) {
+        camera->Answer(request::BoardInformation, [](auto) { return kStatusNoSuchDevice; });
+        return kStatusNoSuchDevice;
+    });
+    EXPECT_NE(vy_ResetToDefault(handle), 0);
+    camera->Answer(request::IoBlock, nullptr);
+}
+
+TEST_P(Unplugged, KeepsTheNumberOfItsBuffers)
+{
+    uint32_t blocks = 20;
+    ASSERT_EQ(vy_CaptureConfiguration(handle, VY_CAPTURE_CONFIGURATION_SET_BLOCKS, &blocks, sizeof blocks),
+              0);
+    const auto before = LastSent<BufferTableHeader>(request::RegisterBuffers);
+    WhileAway([] {});
+    EXPECT_EQ(LastSent<BufferTableHeader>(request::RegisterBuffers).count, before.count);
+}
+
+TEST_F(CameraTest, SequencerThatIsOffComesBackAndLeavesTheExposureAlone)
+{
+    constexpr uint32_t kWithSequencer = 0x281802;
+    Open(world.Plug({.sensorId = 550, .capabilities = kWithSequencer}));
+    const Memory memory = PrepareSmallImages();
+    camera->Pattern(sim::Wall(60, 60, 60));
+    const auto tell = [&](uint32_t command, auto value) {
+        return vy_Sequencer(handle, command, &value, sizeof value);
+    };
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE), 0);
+    ASSERT_EQ(tell(VY_SEQUENCER_SET_EDIT, 1), 0);
+    ASSERT_EQ(tell(VY_SEQUENCER_SELECT_FEATURE, uint64_t{VY_SEQUENCED_EXPOSURE}), 0);
+    ASSERT_EQ(tell(VY_SEQUENCER_SET_FEATURE, 1), 0);
+    ASSERT_EQ(vy_SetExposureTime(handle, 1, nullptr), 0);
+    ASSERT_EQ(vy_Sequencer(handle, VY_SEQUENCER_STORE, nullptr, 0), 0);
+    ASSERT_EQ(tell(VY_SEQUENCER_SET_EDIT, 0), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
+    ASSERT_EQ(vy_SetExposureTime(handle, 3, nullptr), 0);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    const uint32_t brightness = memory.At(9, 9);
+
+    RegisteredEvent again(handle, VY_EV_CONNECTED_AGAIN);
+    camera->Unplug();
+    camera->Replug();
+    ASSERT_EQ(again.Take(kLongMs), 1u);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(memory.At(9, 9), brightness);
+}
+
+TEST_F(CameraTest, RemovalsAreNoticedAfterTheDriverRefusedToForgetItsEvent)
+{
+    Open(world.Plug({.sensorId = 7}));
+    const auto isAskedFor = [&](uint32_t code) {
+        return std::ranges::count(world.Requests(), code, &sim::Request::code) != 0;
+    };
+    ASSERT_TRUE(Eventually([&] { return isAskedFor(request::RegisterEvent); }));
+    world.Answer(request::UnregisterEvent, [](auto) { return kStatusIoError; });
+    ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+    world.Answer(request::UnregisterEvent, nullptr);
+
+    Open(*camera);
+    RegisteredEvent removed(handle, VY_EV_REMOVED);
+    camera->Unplug();
+    EXPECT_EQ(removed.Take(kLongMs), 1u);
+}
+
+TEST_F(CameraTest, ClosedByTwoThreadsWhileAnotherCameraComes)
+{
+    Open(world.Plug({.sensorId = 7}));
+    const uint32_t closed = std::exchange(handle, 0);
+    const auto close = [closed] { return vy_ExitCamera(closed); };
+    std::future<int32_t> second;
+    // Late in the first closing the second closer takes the list, and then the listener wants it.
+    camera->Answer(request::InUse, [&](auto) {
+        second = std::async(std::launch::async, close);
+        std::this_thread::sleep_for(30ms);
+        world.Plug({.sensorId = 7});
+        std::this_thread::sleep_for(30ms);
+        return 0;
+    });
+    EXPECT_EQ(close(), 0);
+    second.get();
+    camera->Answer(request::InUse, nullptr);
+    Open(*camera);
+}
+
+TEST_F(CameraTest, TriggersAreForcedWhileTheCableIsPulled)
+{
+    Open(world.Plug({.sensorId = 7}));
+    RegisteredEvent again(handle, VY_EV_CONNECTED_AGAIN);
+    const std::jthread triggers([this](std::stop_token stop) {
+        for (; !stop.stop_requested(); std::this_thread::sleep_for(50us))
+            vy_ForceTrigger(handle);
+    });
+    camera->Unplug();
+    camera->Replug();
+    EXPECT_EQ(again.Take(kLongMs), 1u);
 }
 
 // Each bus has a thread of its own that looks for changes, and either may be the one that closes.

@@ -1,4 +1,5 @@
 // What the sensor core makes of its settings, on open simulated cameras.
+#include "auto/lut.h"
 #include "base/errors.h"
 #include "core/library.h"
 #include "device/device.h"
@@ -242,7 +243,8 @@ TEST_F(SensorCoreTest, GammaWaitsWhileTheCameraCorrectsColors)
     EXPECT_EQ(vy_Gamma(handle, VY_GAMMA_SET, &gamma, sizeof gamma), 0);
     EXPECT_EQ(vy_Gamma(handle, VY_GAMMA_GET, &asked, sizeof asked), 0);
     EXPECT_EQ(asked, 160u);
-    EXPECT_EQ(vy_SetGamma(handle, VY_GET_GAMMA), 100) << "what the lookup table does";
+    EXPECT_EQ(vy_SetGamma(handle, VY_GET_GAMMA), 160);
+    EXPECT_EQ(device->sensor.GetLut()->GetGamma(), 1.0);
     ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_OFF, nullptr), 0);
     EXPECT_EQ(vy_SetGamma(handle, VY_GET_GAMMA), 160);
 }

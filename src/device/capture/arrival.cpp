@@ -56,12 +56,6 @@ struct ImageHeader
 #pragma pack(pop)
 static_assert(sizeof(ImageHeader) == 60 && offsetof(ImageHeader, conversionFlags) == 52);
 
-uint64_t In100ns(uint64_t ticks, uint64_t frequency)
-{
-    constexpr uint64_t kUnits = 10'000'000;
-    return frequency ? uint64_t(static_cast<unsigned __int128>(ticks) * kUnits / frequency) : 0;
-}
-
 uint16_t EmbeddedKind(uint32_t value)
 {
     constexpr uint16_t kinds[] = {0, 1, 2, 4};
@@ -86,6 +80,17 @@ struct CCaptureEngine::Arrival
     bool isStolen = false;  // out of a running display
     bool isDisplay = false; // for the library's display alone
 };
+
+void StoreTimes(const ImageTrailer& trailer, ImageInformation& information)
+{
+    const auto in100ns = [](__int128 ticks, uint64_t frequency) {
+        return frequency ? static_cast<uint64_t>(ticks * 10'000'000 / frequency) : 0;
+    };
+    if (trailer.timeStampFrequency != 0)
+        information.deviceTime = in100ns(trailer.timeStamp, trailer.timeStampFrequency);
+    information.systemTime = trailer.systemTime + information.deviceTime +
+                             in100ns(trailer.correction, trailer.correctionFrequency); // may be negative
+}
 
 uint32_t FrameCounter::Advance(uint32_t counter)
 {
@@ -355,12 +360,12 @@ uint32_t CCaptureEngine::TargetColorMode(const Arrival& image)
 {
     if (image.isDisplay)
         return DisplayColorMode(image.request.targetColorMode);
-    if (!image.isStolen)
-        return m_device.queue.colorMode;
-    uint32_t mode = m_stolenColorMode;
-    if (m_displayMode & kRendererDisplay)
-        mode = Renderer().GetStealColorMode();
-    return mode;
+    return image.isStolen ? GetStealColorMode() : m_device.queue.colorMode.load();
+}
+
+uint32_t CCaptureEngine::GetStealColorMode()
+{
+    return m_displayMode & kRendererDisplay ? Renderer().GetStealColorMode() : m_stolenColorMode.load();
 }
 
 uint32_t CCaptureEngine::DisplayColorMode(uint32_t unchanged)
@@ -445,10 +450,7 @@ void CCaptureEngine::StoreInformation(const Arrival& image)
     const ImageTrailer& trailer = image.trailer;
     const renderer::ConversionRequest& request = image.request;
     ImageInformation information = image.target->GetInformation();
-    if (trailer.timeStampFrequency != 0)
-        information.deviceTime = In100ns(trailer.timeStamp, trailer.timeStampFrequency);
-    information.systemTime = trailer.systemTime + information.deviceTime +
-                             In100ns(trailer.correction, trailer.correctionFrequency);
+    StoreTimes(trailer, information);
     information.frameNumber = trailer.deviceWordC;
     information.ioState = trailer.headerWords[0];
     information.buffers = trailer.headerWords[1];

@@ -125,8 +125,8 @@ int CCaptureEngine::SetConvertParam(const double* matrix, int32_t bayerMode, int
     if (result == kSuccess && (gamma < 1 || gamma > 1000))
         result = kInvalidParameter;
     if (result == kSuccess) {
-        const std::shared_ptr<CLut> lut = m_device.sensor.GetLut();
-        result = lut ? lut->SetGamma(gamma / 100.0) : kFailure;
+        converter.SetOwnGamma(gamma / 100.0);
+        result = m_device.SetGamma(gamma / 100.0);
     }
     converter.SetWhiteBalancePreset(whiteBalance ? 1 : 0);
     if (whiteBalance)
@@ -239,16 +239,6 @@ int CCaptureEngine::UpdateDeviceColorCorrection(bool send)
 }
 
 // ---- hot pixels
-
-int CCaptureEngine::UploadUserHotPixelList()
-{
-    return UploadHotPixels(m_device.engine.HotPixels().GetSoftwareImageList().get());
-}
-
-int CCaptureEngine::UploadFactoryHotPixelList()
-{
-    return UploadHotPixels(m_device.engine.HotPixels().GetDeviceCameraList().get());
-}
 
 int CCaptureEngine::UploadHotPixels(const std::vector<HotPixel>* list)
 {

@@ -23,7 +23,6 @@
 namespace {
 
 constexpr int32_t kLongestWait = 429496729; // in 10 ms; more does not fit the driver's time-outs
-constexpr uint32_t kAllowLiveWithTrigger = 0x1000;
 constexpr uint32_t kImageInCameraMessage = 12;
 constexpr uint32_t kNoCameraMemory = 2; // mode
 constexpr uint32_t kStartTimeoutMs = 60000;
@@ -169,10 +168,12 @@ void CCaptureEngine::RunCaptureThread()
         m_isIdle = false;
         if (!hasTransfers)
             continue;
-        if (queue.PollCompletions()) {
+        Guarded([&] { // what is left over is handled with the next image
+            if (!queue.PollCompletions())
+                return;
             queue.WaitRequestIdle(kStartTimeoutMs);
             HandleCompletions();
-        }
+        });
         queue.EndTransfers();
     }
 }
@@ -213,7 +214,7 @@ int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
         queue.StopLive(kStopByForce);
     if (!queue.IsTriggerActive(&triggered))
         return kFailure;
-    if (triggered && !(triggerMode & kAllowLiveWithTrigger))
+    if (triggered && !m_allowsLiveWithTrigger)
         return kNotWithTrigger;
     AdaptFlashMode(triggered);
     if (checkMemories) {
@@ -433,7 +434,10 @@ int CCaptureEngine::SetExternalTrigger(uint32_t mode)
     const bool synchronous = base == VY_TRIGGER_SYNC_FALLING || base == VY_TRIGGER_SYNC_RISING;
     if (synchronous && !CanTriggerSynchronously(m_device.queue.GetSensorId()))
         return kNotSupported;
-    return m_device.queue.ApplyTriggerMode(row->code, true);
+    if (int code = m_device.queue.ApplyTriggerMode(row->code, true))
+        return code;
+    m_allowsLiveWithTrigger = synchronous || (mode & VY_TRIGGER_ALLOW_LIVE);
+    return kSuccess;
 }
 
 int CCaptureEngine::GetExternalTrigger(uint32_t* mode)
@@ -450,13 +454,11 @@ int CCaptureEngine::GetExternalTrigger(uint32_t* mode)
     return kSuccess;
 }
 
-int CCaptureEngine::GetReportedTriggerMode(uint32_t* mode)
+uint32_t CCaptureEngine::GetTriggerMode()
 {
-    if (int code = GetExternalTrigger(mode))
-        return code;
-    if (triggerMode == (*mode | kAllowLiveWithTrigger))
-        *mode = triggerMode;
-    return kSuccess;
+    uint32_t mode = VY_TRIGGER_OFF;
+    GetExternalTrigger(&mode);
+    return m_allowsLiveWithTrigger ? mode | VY_TRIGGER_ALLOW_LIVE : mode;
 }
 
 double CCaptureEngine::SetFrameRate(double framesPerSecond)

@@ -62,6 +62,9 @@ struct ActiveImageState
 };
 static_assert(sizeof(ActiveImageState) == 40);
 
+// When an image was taken, by the camera's clock and by the system's.
+void StoreTimes(const ImageTrailer& trailer, ImageInformation& information);
+
 // A 24-bit counter of the camera; tells how far it went since the last image.
 class FrameCounter
 {
@@ -91,9 +94,10 @@ public:
     int CaptureVideo(int32_t wait, bool checkMemories);
     int FreezeVideo(int32_t wait);
     int ForceTrigger();
-    int SetExternalTrigger(uint32_t mode);
-    int GetExternalTrigger(uint32_t* mode);     // VY_TRIGGER_..., as the camera is set
-    int GetReportedTriggerMode(uint32_t* mode); // with bit 0x1000 when it was set so
+    // Modes are VY_TRIGGER_...; the capture configuration alone keeps them.
+    int SetExternalTrigger(uint32_t mode);  // with or without VY_TRIGGER_ALLOW_LIVE
+    int GetExternalTrigger(uint32_t* mode); // as the camera is set
+    uint32_t GetTriggerMode();              // with VY_TRIGGER_ALLOW_LIVE when it was set so
     double SetFrameRate(double framesPerSecond);
     double GetFramesPerSecond();
 
@@ -113,6 +117,7 @@ public:
     // Taking one image out of a running display.
     void SetStealMode(bool on) { m_stealMode = on; } // the display shows it as well
     void RequestSteal();
+    uint32_t GetStealColorMode();
 
     // Display
     int SetDisplayMode(uint32_t mode);
@@ -149,15 +154,13 @@ public:
     int ReapplyColorCorrection();
     int SendColorCorrectionToDevice(uint32_t mode, const double* matrix);
     int UpdateDeviceColorCorrection(bool send);
-    int UploadUserHotPixelList();
-    int UploadFactoryHotPixelList();
+    int UploadHotPixels(const std::vector<HotPixel>* pixels); // null: there is no list, nothing is sent
     int SetDeviceHotPixelCorrection(bool enable);
     bool IsHotPixelListTruncated() const { return m_hotPixelListTruncated; }
 
     CImageQueue imageQueue;
-    Callback::Mgr imageCallback;           // sees every image before it is converted
-    std::atomic<uint32_t> imageLimit = 0;  // drop images while more than this wait; 0: never
-    std::atomic<uint32_t> triggerMode = 0; // last one given to vy_SetExternalTrigger
+    Callback::Mgr imageCallback;          // sees every image before it is converted
+    std::atomic<uint32_t> imageLimit = 0; // drop images while more than this wait; 0: never
 
 private:
     struct Parts;   // what few applications need, made when they do
@@ -216,7 +219,6 @@ private:
     DirectRendererBackends& Renderer();
 
     bool CorrectsColorInCamera();
-    int UploadHotPixels(const std::vector<HotPixel>* pixels);
 
     CDevice& m_device;
     CMemory& m_memory;
@@ -244,6 +246,7 @@ private:
     std::atomic<bool> m_restartCounters = false;
     std::atomic<uint32_t> m_lastReportedSequence = 0;
 
+    std::atomic<bool> m_allowsLiveWithTrigger = false;
     std::atomic<bool> m_checkMemories = true;
     std::mutex m_cameraMemoryMutex;
     std::shared_ptr<ICameraMemoryAccessProvider> m_cameraMemory;

@@ -296,7 +296,7 @@ bool CSensorBase::IsLevelTriggerPossible()
 
 uint32_t CSensorBase::GetDeviceTriggerMode()
 {
-    return m_device ? m_device->capture.triggerMode.load() : 0;
+    return m_device ? m_device->capture.GetTriggerMode() : 0;
 }
 
 uint32_t CSensorBase::TriggerCapabilityNow()
@@ -399,7 +399,7 @@ int CSensorBase::FinishMerge()
     if (m_device) {
         uint32_t mode = 0;
         m_device->capture.GetExternalTrigger(&mode);
-        m_device->capture.SetExternalTrigger(mode);
+        m_device->capture.SetExternalTrigger(m_device->capture.GetTriggerMode());
         if (camera)
             camera->SetTriggerMode(mode != 0);
     }

@@ -425,41 +425,53 @@ void SequencerControl::RecordSet()
     recorder.Flush(m_device.queue.HasCapabilities(kHasMoreFeatures) ? 0x42 : 0x82);
 }
 
+// What the library keeps stays as it is, also after a failure: the next return needs it again.
 void SequencerControl::RestoreToCamera()
 {
-    const bool wasRunning = m_running, wasEditing = m_editing;
-    const uint32_t current = m_current;
     Send(kReset, 1);
-    m_running = m_editing = false;
-    const bool wasUsed = wasRunning || wasEditing || !m_enabledFeatures.empty() ||
-                         std::any_of(m_sets.begin(), m_sets.end(), [](const Set& set) { return set.valid; });
-    if (!wasUsed)
+    if (!m_running && !m_editing && m_enabledFeatures.empty() && std::ranges::none_of(m_sets, &Set::valid))
         return;
 
-    SetConfigurationMode(true);
-    for (int32_t feature : std::set(m_enabledFeatures))
+    Send(kEdit, true);
+    std::map<int32_t, FeatureValue> present; // the sets go into the camera by way of its settings
+    for (int32_t feature : std::set(m_enabledFeatures)) {
         SwitchFeature(feature, true);
-    for (uint32_t index = 0; index < kSets; ++index) {
-        if (!m_sets[index].valid)
-            continue;
-        SelectSet(index);
-        for (int32_t feature : m_enabledFeatures)
-            if (const auto value = Current().values.find(feature); value != Current().values.end())
-                ApplyFeature(feature, value->second);
-        for (uint32_t path = 0; path < kPaths; ++path) {
-            Send(kSelectPath, path);
-            Send(kNextIndex, Current().paths[path].nextIndex);
-            Send(kTriggerActivation, Current().paths[path].triggerActivation);
-            Send(kTriggerSource, Current().paths[path].triggerSource);
-        }
-        StoreSet();
+        if (m_device.sensor.GetSequencer()->HasFeature(feature))
+            present[feature] = ReadFeature(feature);
     }
-    SetStartSet(m_startSet);
-    if (!wasEditing)
-        SetConfigurationMode(false);
-    if (wasRunning)
-        SetSequencerEnabled(true);
+    const uint32_t current = m_current;
+    const int restored = Guarded([this] {
+        for (uint32_t index = 0; index < kSets; ++index)
+            RestoreSet(index);
+    });
+    m_current = current;
+    for (const auto& [feature, value] : present)
+        ApplyFeature(feature, value);
+    Check(restored);
+
+    Send(kStartSet, m_startSet);
+    if (!m_editing)
+        Send(kEdit, false);
+    if (m_running)
+        Send(kRun, true);
     SelectSet(current);
+}
+
+void SequencerControl::RestoreSet(uint32_t index)
+{
+    if (!m_sets[index].valid)
+        return;
+    SelectSet(index);
+    for (int32_t feature : m_enabledFeatures)
+        if (const auto value = Current().values.find(feature); value != Current().values.end())
+            ApplyFeature(feature, value->second);
+    for (uint32_t path = 0; path < kPaths; ++path) {
+        Send(kSelectPath, path);
+        Send(kNextIndex, Current().paths[path].nextIndex);
+        Send(kTriggerActivation, Current().paths[path].triggerActivation);
+        Send(kTriggerSource, Current().paths[path].triggerSource);
+    }
+    StoreSet();
 }
 
 }

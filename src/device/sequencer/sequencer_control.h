@@ -86,6 +86,7 @@ private:
     bool CanBeUsed();
     void SwitchFeature(int32_t feature, bool on);
     void StoreSet();
+    void RestoreSet(uint32_t index);
     void RecordSet();
     FeatureValue ReadFeature(int32_t feature);
     void ApplyFeature(int32_t feature, const FeatureValue& value);
