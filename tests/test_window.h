@@ -38,6 +38,13 @@ public:
         Sync();
     }
 
+    void Move(int32_t x, int32_t y)
+    {
+        const int32_t place[]{x, y};
+        xcb_configure_window(m_x, m_window, XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y, place);
+        Sync();
+    }
+
     void Destroy()
     {
         xcb_destroy_window(m_x, m_window);
@@ -53,10 +60,14 @@ public:
             xcb_get_image_reply(m_x, request, nullptr), std::free);
         if (!image)
             return {};
-        const auto* first = reinterpret_cast<const uint32_t*>(xcb_get_image_data(image.get()));
-        std::vector<uint32_t> pixels(first, first + xcb_get_image_data_length(image.get()) / sizeof *first);
-        for (uint32_t& pixel : pixels)
-            pixel &= 0xFFFFFF;
+        const uint8_t* lines = xcb_get_image_data(image.get());
+        const size_t pitch = xcb_get_image_data_length(image.get()) / area.height;
+        const size_t bytes = XServer::Depth() > 16 ? 4 : 2;
+        std::vector<uint32_t> pixels(area.width * area.height);
+        for (size_t i = 0; i < pixels.size(); ++i) {
+            std::memcpy(&pixels[i], lines + i / area.width * pitch + i % area.width * bytes, bytes);
+            pixels[i] = FromScreen(pixels[i]);
+        }
         return pixels;
     }
 
@@ -66,7 +77,8 @@ public:
     void Fill(uint32_t drawable, xcb_rectangle_t area, uint32_t color)
     {
         const uint32_t context = xcb_generate_id(m_x);
-        xcb_create_gc(m_x, context, drawable, XCB_GC_FOREGROUND, &color);
+        const uint32_t pixel = ToScreen(color);
+        xcb_create_gc(m_x, context, drawable, XCB_GC_FOREGROUND, &pixel);
         xcb_poly_fill_rectangle(m_x, drawable, context, 1, &area);
         xcb_free_gc(m_x, context);
         Sync();
@@ -94,6 +106,24 @@ public:
     }
 
 private:
+    // Screens of 15 and 16 bits have five for red and blue, and the rest for green.
+    static uint32_t ToScreen(uint32_t color)
+    {
+        const int green = XServer::Depth() - 10;
+        if (XServer::Depth() > 16)
+            return color;
+        return color >> 19 << (5 + green) | (color >> 8 & 0xFF) >> (8 - green) << 5 | (color & 0xFF) >> 3;
+    }
+
+    static uint32_t FromScreen(uint32_t pixel)
+    {
+        const int green = XServer::Depth() - 10;
+        if (XServer::Depth() > 16)
+            return pixel & 0xFFFFFF;
+        return (pixel >> (5 + green) & 31) << 19 | ((pixel >> 5) << (8 - green) & 0xFF) << 8 |
+               (pixel & 31) << 3;
+    }
+
     static xcb_connection_t* Connect()
     {
         XServer::Need();

@@ -23,6 +23,13 @@ public:
         setenv("DISPLAY", name.c_str(), 1);
     }
 
+    // Of the screen. CTest runs some tests once more with another.
+    static int Depth()
+    {
+        const char* depth = std::getenv("VYRA_TEST_DEPTH");
+        return depth ? std::atoi(depth) : 24;
+    }
+
 private:
     // The library looks for a server only once, perhaps in an earlier test that has no window.
     void SetUp() override
@@ -37,8 +44,9 @@ private:
         int ends[2];
         if (pipe2(ends, O_CLOEXEC) != 0)
             throw std::runtime_error("no pipe to Xvfb");
+        const std::string screen = "1280x1024x" + std::to_string(Depth());
         if (fork() == 0)
-            BecomeServer(ends[1]);
+            BecomeServer(ends[1], screen.c_str());
         close(ends[1]);
         std::string name = ":";
         for (char digit; read(ends[0], &digit, 1) == 1 && digit != '\n';)
@@ -50,12 +58,12 @@ private:
     }
 
     // It writes the number that it has chosen when it is ready.
-    [[noreturn]] static void BecomeServer(int numberGoesHere)
+    [[noreturn]] static void BecomeServer(int numberGoesHere, const char* screen)
     {
         prctl(PR_SET_PDEATHSIG, SIGTERM);
         dup2(numberGoesHere, STDOUT_FILENO);
         dup2(open("/dev/null", O_WRONLY), STDERR_FILENO);
-        execlp("Xvfb", "Xvfb", "-displayfd", "1", "-screen", "0", "1280x1024x24", "-noreset", nullptr);
+        execlp("Xvfb", "Xvfb", "-displayfd", "1", "-screen", "0", screen, "-noreset", nullptr);
         _exit(1);
     }
 

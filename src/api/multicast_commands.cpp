@@ -7,6 +7,7 @@
 #include "devicedriver/camera_list.h"
 #include "devicedriver/multicast/manager.h"
 #include "devicedriver/network_requests.h"
+#include "oslib/group_memberships.h"
 #include "oslib/udp_socket.h"
 #include "platform/network.h"
 
@@ -62,7 +63,7 @@ public:
         }
         // Counted also when joining fails, so that leaving finds it.
         return m_users[{group, adapter}]++ > 0 ? int32_t{kSuccess}
-                                               : NtStatusToErrorCode(m_socket.JoinGroup(group, adapter));
+                                               : NtStatusToErrorCode(m_groups.Join(group, adapter));
     }
 
     int32_t Leave(uint32_t group, uint32_t adapter)
@@ -74,7 +75,7 @@ public:
         if (--users->second > 0)
             return kSuccess;
         m_users.erase(users);
-        return NtStatusToErrorCode(m_socket.LeaveGroup(group, adapter));
+        return NtStatusToErrorCode(m_groups.Leave(group, adapter));
     }
 
 private:
@@ -89,6 +90,7 @@ private:
 
     std::mutex m_mutex;
     oslib::UdpSocket m_socket;
+    oslib::GroupMemberships m_groups;
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> m_users; // by group and adapter
 };
 
@@ -195,6 +197,8 @@ int32_t ControlledCameraCommand(uint32_t id, uint32_t command, void* parameter, 
     const uint32_t deviceId = byDevice ? id & ~uint32_t{VY_BY_DEVICE} : DeviceIdOf(id, canStreamToGroup);
     if (!byDevice && deviceId == 0)
         return kInvalidHandle;
+    if (!byDevice && !camera_list::IsGigEDeviceId(deviceId))
+        return kInvalidParameter;
 
     uint32_t value = 0;
     std::memcpy(&value, parameter, sizeof value);
@@ -203,7 +207,7 @@ int32_t ControlledCameraCommand(uint32_t id, uint32_t command, void* parameter, 
     if (command == VY_MULTICAST_CAPS)
         code = GetCapabilities(deviceId, value);
     else if (!byDevice && command == VY_MULTICAST_SET_GROUP)
-        return camera_list::IsGigEDeviceId(deviceId) ? kNotSupported : kInvalidParameter;
+        return kNotSupported;
     else if (!byDevice && command == VY_MULTICAST_SET)
         return SwitchOpenCamera(id, deviceId, canStreamToGroup, value != 0);
     else

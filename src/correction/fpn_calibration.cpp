@@ -1,6 +1,7 @@
 #include "correction/fpn_calibration.h"
 
 #include "base/errors.h"
+#include "core/library.h"
 #include "correction/fpn_fit.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
@@ -156,7 +157,7 @@ ColumnLevel MeasureColumns(std::vector<Frame>& frames, uint32_t width, bool isCo
     for (Frame& frame : frames) {
         if (isColor)
             FillWithGreen(frame, width);
-        RemoveFrameShading(frame, width);
+        RemoveFrameShading(frame, width, GetLibrary().IsOpenMPEnabled());
         for (size_t i = 0; i < frame.size(); i++)
             sums[i % width] += frame[i];
     }

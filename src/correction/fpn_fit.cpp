@@ -56,12 +56,12 @@ void RequireNumber(bool isSound)
 
 }
 
-void RemoveFrameShading(std::span<float> frame, uint32_t width)
+void RemoveFrameShading(std::span<float> frame, uint32_t width, bool parallel)
 {
     const auto height = static_cast<int64_t>(frame.size() / width);
     const Axis x(width), y(height);
     double slopeX = 0, slopeY = 0, bendX = 0, bendY = 0, twist = 0;
-#pragma omp parallel for schedule(runtime) reduction(+ : slopeX, slopeY, bendX, bendY, twist)
+#pragma omp parallel for schedule(runtime) reduction(+ : slopeX, slopeY, bendX, bendY, twist) if (parallel)
     for (int64_t row = 0; row < height; row++) {
         const float* line = &frame[row * width];
         double sum = 0, linear = 0, square = 0;
@@ -82,7 +82,7 @@ void RemoveFrameShading(std::span<float> frame, uint32_t width)
     bendY = Coefficient(bendY, y.squareNorm * width);
     twist = Coefficient(twist, x.linearNorm * y.linearNorm);
 
-#pragma omp parallel for schedule(runtime)
+#pragma omp parallel for schedule(runtime) if (parallel)
     for (int64_t row = 0; row < height; row++) {
         float* line = &frame[row * width];
         const double start = slopeY * y.linear[row] + bendY * y.square[row];

@@ -6,7 +6,7 @@
 #include <vector>
 
 // Takes away what the light and the lens make of an even scene: a quadratic surface. The mean stays.
-void RemoveFrameShading(std::span<float> frame, uint32_t width);
+void RemoveFrameShading(std::span<float> frame, uint32_t width, bool parallel);
 
 // The ends are mirrored: there have to be more than six sigma values. Throws kInvalidParameter.
 std::vector<float> GaussianSmooth1D(std::span<const float> values, double sigma);

@@ -93,8 +93,8 @@ constexpr uint32_t kQueryPixelClock = 0x80000000;
 struct BoardInformationRecord
 {
     uint8_t reserved0;
-    uint8_t flags; // bit 0 board flag, bit 4 colour
-    uint8_t reserved2;
+    uint8_t flags;    // bit 0 board flag, bit 4 colour
+    uint8_t cameraId; // only watched cameras tell it here
     uint8_t boardType;
     uint8_t reserved4[2];
     uint16_t sensorId;
@@ -537,7 +537,8 @@ struct CaptureEventHeader
     uint32_t size; // of header and entries, bytes
     uint32_t capacity;
     uint32_t count;
-    uint32_t reserved12[2];
+    uint32_t roomLeft; // entries
+    uint32_t reserved16;
 };
 static_assert(sizeof(CaptureEventHeader) == 20);
 

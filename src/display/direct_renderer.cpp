@@ -143,7 +143,7 @@ int DirectRendererBackends::RenderImage(const CMemoryElement& memory)
 {
     std::lock_guard lock(m_mutex);
     if (!m_isRunning)
-        return kFailure;
+        return m_kind == OpenGl ? kSuccess : kFailure;
     if (m_kind == Direct3d && m_isNew)
         return kSuccess; // the last one comes first
     ImageMemoryDescriptor image = memory.GetDescriptor();
@@ -235,13 +235,18 @@ int DirectRendererBackends::SetScaling(Scaling scaling)
     std::unique_lock lock(m_mutex);
     if (IsDrawnInto())
         return kOverlayDrawnInto;
+    const bool renewsOverlay =
+        m_kind == Direct3d &&
+        (scaling == Scaling::Canvas ? m_overlay.GetSize() == m_imageSize : m_scaling == Scaling::Canvas);
     m_scaling = scaling;
     m_changed = true;
     if (m_kind == OpenGl)
         m_hasImage = false; // the next image shows it
-    const bool hasNewOverlay = FollowWindow(Desktop::Get()->SizeOf(m_window).value_or(m_canvasSize));
+    const bool hasNewSize = FollowWindow(Desktop::Get()->SizeOf(m_window).value_or(m_canvasSize));
+    if (renewsOverlay && !hasNewSize)
+        MakeOverlay(MaxOverlaySize());
     lock.unlock();
-    if (hasNewOverlay)
+    if (renewsOverlay || hasNewSize)
         m_events.Signal(VY_MSG_DISPLAY);
     return kSuccess;
 }

@@ -47,7 +47,7 @@ public:
     int CheckSupport(platform::Size image, uint32_t window, Kind kind);
     static int CheckFormatConversion(uint32_t source, uint32_t target);
 
-    int SetScaling(Scaling scaling); // 606 while the application draws into the overlay
+    int SetScaling(Scaling scaling); // not while the application draws into the overlay
     int SetVsync(bool on);
     void SetStealColorMode(uint32_t mode) { m_stealColorMode = mode; }
     uint32_t GetStealColorMode() const { return m_stealColorMode; } // of images taken out of the display

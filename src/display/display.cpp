@@ -46,6 +46,17 @@ Placement Place(Size image, Size area, uint32_t mode)
     return placement;
 }
 
+// The area begins at the position and ends with the window; of what lies before the window, nothing is made.
+Placement PlaceAt(platform::Point position, Size image, Size window, uint32_t mode)
+{
+    const auto positive = [](int64_t value) { return uint32_t(std::max<int64_t>(value, 0)); };
+    const Size area{positive(int64_t{window.width} - position.x),
+                    positive(int64_t{window.height} - position.y)};
+    Placement placement = Place(image, area, mode);
+    placement.hidden = {positive(-int64_t{position.x}), positive(-int64_t{position.y})};
+    return placement;
+}
+
 Size SizeOf(const CMemoryElement& memory)
 {
     return {uint32_t(memory.GetWidth()), uint32_t(memory.GetHeight())};
@@ -131,9 +142,10 @@ int CDisplay::DrawBitmap(const CMemoryElement& memory)
     const ImageMemoryDescriptor image = memory.GetDescriptor();
     if (!HasAlignedLines(image, m_mode))
         return kLinesNotAligned;
-    if (int code = MakePicture(image, Place(SizeOf(memory), *area, m_mode), m_mode, m_picture))
+    if (int code = MakePicture(image, PlaceAt(position, SizeOf(memory), *area, m_mode), m_mode, m_picture))
         return code;
-    m_painter.Draw(target, m_picture.pixels.data(), m_picture.size, position);
+    m_painter.Draw(target, m_picture.pixels.data(), m_picture.size,
+                   {std::max(position.x, 0), std::max(position.y, 0)});
     return kSuccess;
 }
 
@@ -163,8 +175,11 @@ int CDisplay::DrawOverlay(const CMemoryElement& memory)
 
     const Size size = m_picture.size;
     std::vector<uint32_t> seen = Desktop::Get()->Grab(window, {0, 0, size.width, size.height});
+    const auto looksLike = [kept = Desktop::Get()->KeptBits()](uint32_t a, uint32_t b) {
+        return ((a ^ b) & kept) == 0;
+    };
     for (size_t i = 0; i < seen.size(); ++i) {
-        if (seen[i] == key || seen[i] == m_overlay.pixels[i])
+        if (looksLike(seen[i], key) || looksLike(seen[i], m_overlay.pixels[i]))
             seen[i] = m_picture.pixels[i];
     }
     const bool isPartlyOffScreen = seen.empty();
@@ -177,6 +192,8 @@ void CDisplay::PaintBackground(const CMemoryElement& memory, Size size)
 {
     m_overlayWindow = memory.GetWindow();
     m_paintedKey = KeyPixelOf(memory);
+    if (size != m_overlay.size) // not each time it is exposed: the application may have drawn by then
+        Desktop::Get()->Clear(m_overlayWindow);
     m_overlay.Fill(size, m_paintedKey);
     m_painter.Draw(m_overlayWindow, m_overlay.pixels.data(), size, {0, 0});
 }
@@ -198,6 +215,7 @@ int CDisplay::HookDisplayWindow(uint32_t window, int32_t memoryId, bool on, uint
     {
         std::lock_guard lock(m_mutex);
         m_overlayWindow = 0;
+        m_overlay = {};
         std::swap(m_watch, watch);
     }
     return kSuccess; // the old watch ends here, without the lock that its call may wait for

@@ -1,6 +1,7 @@
 #include "display/pixels.h"
 
 #include "base/errors.h"
+#include "core/library.h"
 #include "device/memory/images.h"
 
 #include <vyra/vyra.h>
@@ -101,29 +102,33 @@ uint32_t ReadUyvy(const uint8_t* line, uint32_t x)
 
 // ---- From target to source
 
+// For each column or line of the target, the one of the source that it shows.
+std::vector<uint32_t> SourcePlaces(uint32_t first, uint32_t length, uint32_t targetLength, uint32_t hidden,
+                                   bool reversed)
+{
+    std::vector<uint32_t> places(targetLength - std::min(hidden, targetLength));
+    for (uint32_t i = 0; i < places.size(); ++i) {
+        const uint64_t place = reversed ? targetLength - 1 - (hidden + i) : hidden + i;
+        places[i] = first + place * length / targetLength;
+    }
+    return places;
+}
+
 template <class Reader>
 void Sample(const ImageMemoryDescriptor& image, const Placement& placement, const Reader& read,
             Picture& picture)
 {
-    const auto [width, height] = placement.target;
-    std::vector<uint32_t> columns(width), lines(height);
-    for (uint32_t x = 0; x < width; ++x)
-        columns[x] = placement.source.x + uint64_t{x} * placement.source.width / width;
-    for (uint32_t y = 0; y < height; ++y)
-        lines[y] = placement.source.y + uint64_t{y} * placement.source.height / height;
-    if (placement.upsideDown)
-        std::ranges::reverse(lines);
-
-    const bool isBackwards = placement.turn == 180 || placement.turn == 270;
-    if (isBackwards)
-        std::ranges::reverse(columns);
-    if (placement.turn == 90 || placement.turn == 180)
-        std::ranges::reverse(lines);
-    const bool isUpright = placement.turn % 180 == 0;
-    picture.size = isUpright ? placement.target : platform::Size{height, width};
+    const auto& [source, stretched, turn, upsideDown, hidden] = placement;
+    const std::vector<uint32_t> columns =
+        SourcePlaces(source.x, source.width, stretched.width, hidden.width, turn == 180 || turn == 270);
+    const std::vector<uint32_t> lines = SourcePlaces(source.y, source.height, stretched.height, hidden.height,
+                                                     upsideDown != (turn == 90 || turn == 180));
+    const auto width = uint32_t(columns.size()), height = uint32_t(lines.size());
+    const bool isUpright = turn % 180 == 0;
+    picture.size = isUpright ? platform::Size{width, height} : platform::Size{height, width};
     picture.pixels.resize(size_t{width} * height);
 
-#pragma omp parallel for schedule(runtime)
+#pragma omp parallel for schedule(runtime) if (GetLibrary().IsOpenMPEnabled())
     for (uint32_t y = 0; y < picture.size.height; ++y) {
         uint32_t* target = picture.Line(y);
         if (isUpright) {
@@ -220,6 +225,7 @@ void DrawOver(Picture& picture, const Picture& over, platform::Point at, uint32_
     auto sum = [](uint32_t a, uint32_t b, uint32_t channel) {
         return std::min((a & channel) + (b & channel), channel) & channel;
     };
+    const uint32_t compared = platform::Desktop::Get()->KeptBits() | kNoKeyColor;
     const int64_t right = std::min<int64_t>(picture.size.width, int64_t{at.x} + over.size.width);
     const int64_t bottom = std::min<int64_t>(picture.size.height, int64_t{at.y} + over.size.height);
     for (int64_t y = std::max(at.y, 0); y < bottom; ++y) {
@@ -227,7 +233,7 @@ void DrawOver(Picture& picture, const Picture& over, platform::Point at, uint32_
         const uint32_t* from = over.Line(uint32_t(y - at.y));
         for (int64_t x = std::max(at.x, 0); x < right; ++x) {
             const uint32_t pixel = from[x - at.x];
-            if (pixel == keyColor)
+            if (((pixel ^ keyColor) & compared) == 0)
                 continue;
             to[x] = add ? sum(to[x], pixel, 0xFF0000) | sum(to[x], pixel, 0xFF00) | sum(to[x], pixel, 0xFF)
                         : pixel;

@@ -42,6 +42,8 @@ struct Placement
     platform::Size target{};
     uint32_t turn = 0; // degrees clockwise
     bool upsideDown = false;
+    platform::Size
+        hidden{}; // the target's first columns and lines, which are left out; not when it is turned
 
     static Placement Whole(platform::Size image) { return {{0, 0, image.width, image.height}, image}; }
 };

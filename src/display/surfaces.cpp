@@ -3,6 +3,7 @@
 #include "base/errors.h"
 #include "core/library.h"
 #include "device/memory/images.h"
+#include "display/monitors.h"
 
 #include <cstring>
 #include <initializer_list>
@@ -15,25 +16,49 @@ namespace {
 
 constexpr uint32_t kBlack = 0;
 
-void LogSection(CLogFile& log, const std::string& title, std::initializer_list<const char*> lines)
+void LogSection(CLogFile& log, const std::string& title, std::initializer_list<std::string> lines)
 {
     const std::string dashes(title.size() - 2, '-');
     log.Printf("/%s\\", dashes.c_str());
     log.Printf("%s", title.c_str());
     log.Printf("+%s/", dashes.c_str());
-    for (const char* line : lines)
-        log.Printf("%s", line);
+    for (const std::string& line : lines)
+        log.Printf("%s", line.c_str());
     log.Printf("\\-\n");
 }
 
+void LogStart(CLogFile& log)
+{
+    log.Printf("Logging directX function call flow");
+    log.WriteTimeStamp();
+}
+
+// The X server stands for the driver, and doesn't tell what hardware it has.
+void LogDevice(CLogFile& log, uint32_t window)
+{
+    CMultiMon monitors;
+    monitors.Enumerate();
+    const platform::Monitor& monitor = monitors.GetMonitors()[monitors.MonitorIndexFromWindow(window)];
+    LogSection(log, "I Device enumeration I", {});
+    LogSection(log, "I Host Device Identifier I",
+               {"I Driver      : " + monitor.name, "I Description : " + Desktop::Get()->Vendor(),
+                "I dwVendorId  : 00000000", "I dwDeviceId  : 00000000", "I dwSubSysId  : 00000000",
+                "I dwRevision  : 00000000"});
+}
+
 // Surfaces lie in the computer's own memory, and the processor draws them.
-void LogDisplay()
+void LogDisplay(uint32_t window)
 {
     CLogFile& log = GetLibrary().directXLog;
     if (!log.IsOpen())
         return;
-    log.Printf("Logging directX function call flow");
-    log.WriteTimeStamp();
+    LogStart(log);
+    log.Printf("DDraw.dll successfully loaded.");
+    log.Printf("Found function \"DirectDrawCreate\".");
+    log.Printf("DDraw object sucessfully created");
+    log.Printf("Cooperative level set to DDSCL_NORMAL.");
+    log.Write("\n");
+    LogDevice(log, window);
     LogSection(log, "I Memory I",
                {"I Total available video memory: 0 bytes", "I Total free      video memory: 0 bytes"});
     LogSection(log, "I Blitting I", {"I NOT HARDWARE SUPPORT"});
@@ -61,17 +86,26 @@ CDisplayManager::~CDisplayManager()
 
 void CDisplayManager::SetWindow(uint32_t window)
 {
-    std::lock_guard lock(m_mutex);
     m_window = window;
 }
 
 // ---- the back buffer
 
+int CDisplayManager::CheckDesktop()
+{
+    if (Desktop::Get()->BitsPerPixel() != 0)
+        return kSuccess;
+    CLogFile& log = GetLibrary().directXLog;
+    LogStart(log);
+    log.Printf("Error while loading DDraw.dll...");
+    return kNoDisplay;
+}
+
 int CDisplayManager::CreateSurface(CMemoryElement& memory)
 {
-    if (Desktop::Get()->BitsPerPixel() == 0)
-        return kNoDisplay;
-    LogDisplay();
+    if (int code = CheckDesktop())
+        return code;
+    LogDisplay(m_window);
     if (memory.GetMemoryType() == kOverlaySurface) {
         FillSurfaceBlack(memory);
         return kSuccess;
@@ -112,7 +146,7 @@ int CDisplayManager::ShowSurface()
 {
     std::lock_guard lock(m_mutex);
     if (m_window == 0 || m_surface.pixels.empty())
-        return kFailure;
+        return kSuccess;
     const Picture* shown = &m_surface;
     if (m_overlayEnabled && m_overlayShown) {
         if (m_overlay.HasDrawable())

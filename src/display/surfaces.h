@@ -7,6 +7,7 @@
 #include "oslib/periodic_timer.h"
 #include "platform/desktop.h"
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -21,14 +22,15 @@ public:
 
     void SetWindow(uint32_t window);
 
-    int CreateSurface(CMemoryElement& memory); // 300 without a display
+    static int CheckDesktop(); // kNoDisplay without one, which the log is told
+    int CreateSurface(CMemoryElement& memory);
     int FreeSurface(CMemoryElement& memory);
     int CopyToSurface(CMemoryElement& memory);
-    int ShowSurface();
+    int ShowSurface(); // no failure without a window
 
     // Black pixels of the overlay are transparent. While the application draws into it, no image is shown.
     int EnableOverlay(bool on);
-    int ShowOverlay(bool on); // 542 unless enabled
+    int ShowOverlay(bool on); // only while it is enabled
     int GetOverlayDC(uint32_t* drawable);
     int ReleaseOverlayDC();
     int LockOverlayMemory(void** address, int32_t* pitch);
@@ -39,12 +41,13 @@ public:
 private:
     void StartTimer();
 
+    std::atomic<uint32_t> m_window = 0;
+
     std::mutex m_timerMutex; // of timer and period; the timer's call takes only the next
     std::unique_ptr<oslib::PeriodicTimer> m_timer;
     uint32_t m_period = 40; // ms
 
     std::mutex m_mutex; // guards all below
-    uint32_t m_window = 0;
     Picture m_surface, m_mixed;
     Overlay m_overlay{Overlay::Lines::TopDown};
     bool m_overlayEnabled = true, m_overlayShown = true;

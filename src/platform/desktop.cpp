@@ -1,9 +1,10 @@
 #include "platform/desktop.h"
 
+#include "platform/screen_format.h"
+
 #include <algorithm>
 #include <condition_variable>
 #include <cstdlib>
-#include <cstring>
 #include <map>
 #include <mutex>
 #include <poll.h>
@@ -13,6 +14,7 @@
 #include <thread>
 #include <unistd.h>
 #include <utility>
+#include <xcb/randr.h>
 #include <xcb/shm.h>
 #include <xcb/xcb.h>
 
@@ -44,6 +46,28 @@ xcb_screen_t* ScreenOf(xcb_connection_t* connection)
     return xcb_setup_roots_iterator(xcb_get_setup(connection)).data;
 }
 
+bool HasExtension(xcb_connection_t* connection,
+                  xcb_extension_t& id) // else a request of it ends the connection
+{
+    const xcb_query_extension_reply_t* extension = xcb_get_extension_data(connection, &id);
+    return extension && extension->present;
+}
+
+// That of the screen for its own depth, else the first of true colours.
+const xcb_visualtype_t* VisualOf(const xcb_screen_t& screen, uint8_t depth)
+{
+    for (auto each = xcb_screen_allowed_depths_iterator(&screen); each.rem; xcb_depth_next(&each)) {
+        if (each.data->depth != depth)
+            continue;
+        for (auto visual = xcb_depth_visuals_iterator(each.data); visual.rem; xcb_visualtype_next(&visual)) {
+            const bool isMeant = depth != screen.root_depth || visual.data->visual_id == screen.root_visual;
+            if (isMeant && visual.data->_class == XCB_VISUAL_CLASS_TRUE_COLOR)
+                return visual.data;
+        }
+    }
+    return nullptr;
+}
+
 }
 
 struct Desktop::Connection
@@ -58,6 +82,25 @@ struct Desktop::Connection
         xcb_flush(x);
         while (const auto event = Own(xcb_poll_for_event(x)))
             ;
+    }
+
+    // None for depths that go by a palette.
+    std::optional<ScreenFormat> Format(uint8_t depth) const
+    {
+        const xcb_visualtype_t* visual = VisualOf(*screen, depth);
+        for (auto format = xcb_setup_pixmap_formats_iterator(xcb_get_setup(x)); visual && format.rem;
+             xcb_format_next(&format)) {
+            if (format.data->depth == depth)
+                return ScreenFormat{format.data->bits_per_pixel, format.data->scanline_pad, visual->red_mask,
+                                    visual->green_mask, visual->blue_mask};
+        }
+        return std::nullopt;
+    }
+
+    std::string NameOf(xcb_atom_t atom) const
+    {
+        const auto name = Own(xcb_get_atom_name_reply(x, xcb_get_atom_name(x, atom), nullptr));
+        return name ? std::string(xcb_get_atom_name_name(name.get()), name->name_len) : "";
     }
 
     std::unique_ptr<xcb_get_geometry_reply_t, Free> Geometry(uint32_t drawable) const
@@ -88,12 +131,43 @@ int Desktop::BitsPerPixel() const
     if (!m_connection)
         return 0;
     const uint8_t depth = m_connection->screen->root_depth;
-    for (auto format = xcb_setup_pixmap_formats_iterator(xcb_get_setup(m_connection->x)); format.rem;
-         xcb_format_next(&format)) {
-        if (format.data->depth == depth)
-            return depth == 15 ? 15 : format.data->bits_per_pixel;
+    const std::optional<ScreenFormat> format = m_connection->Format(depth);
+    return format && depth != 15 ? format->bitsPerPixel : depth;
+}
+
+uint32_t Desktop::KeptBits() const
+{
+    const auto format = m_connection ? m_connection->Format(m_connection->screen->root_depth) : std::nullopt;
+    return format ? format->KeptBits() : kColorBits;
+}
+
+Size Desktop::ScreenSize() const
+{
+    return SizeOf(m_connection ? m_connection->screen->root : 0).value_or(Size{});
+}
+
+std::string Desktop::Vendor() const
+{
+    const xcb_setup_t* setup = m_connection ? xcb_get_setup(m_connection->x) : nullptr;
+    return setup ? std::string(xcb_setup_vendor(setup), setup->vendor_len) : "";
+}
+
+std::vector<Monitor> Desktop::Monitors() const
+{
+    if (!m_connection || !HasExtension(m_connection->x, xcb_randr_id))
+        return {};
+    xcb_connection_t* x = m_connection->x;
+    const auto request = xcb_randr_get_monitors(x, m_connection->screen->root, true);
+    const auto list = Own(xcb_randr_get_monitors_reply(x, request, nullptr));
+    if (!list) // RandR before 1.5
+        return {};
+    std::vector<Monitor> monitors;
+    for (auto each = xcb_randr_get_monitors_monitors_iterator(list.get()); each.rem;
+         xcb_randr_monitor_info_next(&each)) {
+        const Rect area{each.data->x, each.data->y, each.data->width, each.data->height};
+        monitors.push_back({m_connection->NameOf(each.data->name), area, BitsPerPixel()});
     }
-    return 0;
+    return monitors;
 }
 
 bool Desktop::IsWindow(uint32_t window) const
@@ -102,6 +176,24 @@ bool Desktop::IsWindow(uint32_t window) const
         return false;
     xcb_connection_t* x = m_connection->x;
     return Own(xcb_get_window_attributes_reply(x, xcb_get_window_attributes(x, window), nullptr)) != nullptr;
+}
+
+std::optional<Point> Desktop::OriginOf(uint32_t window) const
+{
+    if (!m_connection)
+        return std::nullopt;
+    xcb_connection_t* x = m_connection->x;
+    const auto request = xcb_translate_coordinates(x, window, m_connection->screen->root, 0, 0);
+    const auto origin = Own(xcb_translate_coordinates_reply(x, request, nullptr));
+    return origin ? std::optional(Point{origin->dst_x, origin->dst_y}) : std::nullopt;
+}
+
+void Desktop::Clear(uint32_t window)
+{
+    if (!m_connection)
+        return;
+    xcb_clear_area(m_connection->x, false, window, 0, 0, 0, 0);
+    m_connection->Flush();
 }
 
 std::optional<Size> Desktop::SizeOf(uint32_t drawable) const
@@ -151,20 +243,22 @@ void Desktop::FreePixmap(uint32_t pixmap)
 
 std::vector<uint32_t> Desktop::Grab(uint32_t drawable, Rect area) const
 {
-    if (!m_connection || drawable == 0 || area.width == 0 || area.height == 0 || BitsPerPixel() != 32)
+    if (!m_connection || drawable == 0 || area.width == 0 || area.height == 0)
         return {};
     xcb_connection_t* x = m_connection->x;
     const auto image = Own(xcb_get_image_reply(x,
                                                xcb_get_image(x, XCB_IMAGE_FORMAT_Z_PIXMAP, drawable, area.x,
                                                              area.y, area.width, area.height, UINT32_MAX),
                                                nullptr));
-    const size_t count = size_t{area.width} * area.height;
-    if (!image || static_cast<size_t>(xcb_get_image_data_length(image.get())) < count * sizeof(uint32_t))
+    const std::optional<ScreenFormat> format = image ? m_connection->Format(image->depth) : std::nullopt;
+    if (!format)
         return {};
-    std::vector<uint32_t> pixels(count);
-    std::memcpy(pixels.data(), xcb_get_image_data(image.get()), count * sizeof(uint32_t));
-    for (uint32_t& pixel : pixels)
-        pixel &= kColorBits;
+    const size_t pitch = format->Pitch(area.width);
+    if (static_cast<size_t>(xcb_get_image_data_length(image.get())) < pitch * area.height)
+        return {};
+    std::vector<uint32_t> pixels(size_t{area.width} * area.height);
+    for (size_t y = 0; y < area.height; ++y)
+        format->UnpackLine(xcb_get_image_data(image.get()) + y * pitch, area.width, &pixels[y * area.width]);
     return pixels;
 }
 
@@ -328,29 +422,16 @@ std::optional<xcb_rectangle_t> Visible(Size size, Point at, const xcb_get_geomet
     return xcb_rectangle_t{int16_t(left), int16_t(top), uint16_t(right - left), uint16_t(bottom - top)};
 }
 
-// Opaque also in windows that have an alpha channel.
-void CopyOpaque(const uint32_t* from, size_t pitch, const xcb_rectangle_t& area, uint32_t* to)
-{
-    const size_t width = area.width;
-    for (size_t y = 0; y < area.height; ++y, from += pitch, to += width) {
-#pragma omp simd
-        for (size_t x = 0; x < width; ++x)
-            to[x] = from[x] | ~kColorBits;
-    }
-}
-
 void PutInBands(xcb_connection_t* x, uint32_t drawable, uint32_t context, uint8_t depth,
-                const xcb_rectangle_t& area, const uint32_t* pixels)
+                const xcb_rectangle_t& area, const uint8_t* lines, size_t pitch)
 {
     constexpr size_t roomForHeader = 64;
     const size_t most = size_t{xcb_get_maximum_request_length(x)} * 4 - roomForHeader;
-    const size_t line = area.width * sizeof *pixels;
-    const size_t band = std::max<size_t>(most / line, 1);
+    const size_t band = std::max<size_t>(most / pitch, 1);
     for (size_t first = 0; first < area.height; first += band) {
-        const size_t lines = std::min(band, area.height - first);
-        xcb_put_image(x, XCB_IMAGE_FORMAT_Z_PIXMAP, drawable, context, area.width, lines, area.x,
-                      area.y + first, 0, depth, line * lines,
-                      reinterpret_cast<const uint8_t*>(pixels + first * area.width));
+        const size_t count = std::min(band, area.height - first);
+        xcb_put_image(x, XCB_IMAGE_FORMAT_Z_PIXMAP, drawable, context, area.width, count, area.x,
+                      area.y + first, 0, depth, pitch * count, lines + first * pitch);
     }
 }
 
@@ -366,8 +447,7 @@ struct Painter::Memory
         if (size <= m_size)
             return true;
         Release();
-        const xcb_query_extension_reply_t* extension = xcb_get_extension_data(connection, &xcb_shm_id);
-        if (!extension || !extension->present) // a request of it would end the connection
+        if (!HasExtension(connection, xcb_shm_id))
             return false;
         const int id = shmget(IPC_PRIVATE, size, IPC_CREAT | 0600);
         if (id < 0)
@@ -401,7 +481,7 @@ struct Painter::Memory
         m_size = 0;
     }
 
-    uint32_t* Pixels() const { return static_cast<uint32_t*>(m_address); }
+    uint8_t* Bytes() const { return static_cast<uint8_t*>(m_address); }
     uint32_t Segment() const { return m_segment; }
 
     bool isRefused = false; // the server runs on another machine
@@ -419,24 +499,27 @@ Painter::~Painter() = default;
 void Painter::Draw(uint32_t drawable, const uint32_t* pixels, Size size, Point at)
 {
     const Desktop& desktop = *Desktop::Get();
-    if (drawable == 0 || desktop.BitsPerPixel() != 32)
+    if (drawable == 0 || !desktop.m_connection)
         return;
     const Desktop::Connection& connection = *desktop.m_connection;
     xcb_connection_t* x = connection.x;
     const auto geometry = connection.Geometry(drawable);
     const std::optional<xcb_rectangle_t> area = geometry ? Visible(size, at, *geometry) : std::nullopt;
-    if (!area)
+    const std::optional<ScreenFormat> format = area ? connection.Format(geometry->depth) : std::nullopt;
+    if (!format)
         return;
-    const size_t count = size_t{area->width} * area->height;
-    m_memory->isRefused = m_memory->isRefused || !m_memory->Reserve(x, count * sizeof *pixels);
-    std::vector<uint32_t> unshared(m_memory->isRefused ? count : 0);
+    const size_t pitch = format->Pitch(area->width);
+    m_memory->isRefused = m_memory->isRefused || !m_memory->Reserve(x, pitch * area->height);
+    std::vector<uint8_t> unshared(m_memory->isRefused ? pitch * area->height : 0);
+    uint8_t* lines = m_memory->isRefused ? unshared.data() : m_memory->Bytes();
     const uint32_t* first = pixels + size_t(area->y - at.y) * size.width + (area->x - at.x);
-    CopyOpaque(first, size.width, *area, m_memory->isRefused ? unshared.data() : m_memory->Pixels());
+    for (size_t y = 0; y < area->height; ++y)
+        format->PackLine(first + y * size.width, area->width, lines + y * pitch);
 
     const uint32_t context = xcb_generate_id(x);
     xcb_create_gc(x, context, drawable, 0, nullptr);
     if (m_memory->isRefused)
-        PutInBands(x, drawable, context, geometry->depth, *area, unshared.data());
+        PutInBands(x, drawable, context, geometry->depth, *area, unshared.data(), pitch);
     else
         xcb_shm_put_image(x, drawable, context, area->width, area->height, 0, 0, area->width, area->height,
                           area->x, area->y, geometry->depth, XCB_IMAGE_FORMAT_Z_PIXMAP, false,

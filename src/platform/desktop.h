@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <string>
 #include <vector>
 
 namespace platform {
@@ -28,6 +29,13 @@ struct Rect
 
 constexpr uint32_t kColorBits = 0xFFFFFF; // of a pixel
 
+struct Monitor
+{
+    std::string name; // "HDMI-1"
+    Rect area;        // of the screen
+    int bitsPerPixel;
+};
+
 enum class Change
 {
     Resized, // or moved
@@ -42,7 +50,15 @@ public:
     static Desktop* Get(); // never null
 
     int BitsPerPixel() const; // of the screen; 0 without a display
+    // Whether two pixels look alike is told by these bits: a screen of 15 or 16 bits drops the others.
+    uint32_t KeptBits() const;
+    Size ScreenSize() const;
+    std::string Vendor() const;            // of the server
+    std::vector<Monitor> Monitors() const; // none when the server doesn't tell them
+
     bool IsWindow(uint32_t window) const;
+    std::optional<Point> OriginOf(uint32_t window) const; // on the screen
+    void Clear(uint32_t window);                          // with its own background
     std::optional<Size> SizeOf(uint32_t drawable) const;
 
     // A ClientMessage of type "VYRA_MESSAGE" with these three words, for whoever created the window.

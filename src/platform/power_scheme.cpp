@@ -15,6 +15,7 @@ namespace platform {
 namespace {
 
 constexpr uint32_t kLookForSourceMs = 5000;
+constexpr const char* kLatencyDevice = "/dev/cpu_dma_latency";
 
 RegistryKey SchemeKey()
 {
@@ -75,7 +76,7 @@ private:
         const bool disable = m_onMains == m_onBattery ? m_onMains : IsOnMains() ? m_onMains : m_onBattery;
         if (disable && m_request < 0) {
             const int32_t latency = 0;
-            m_request = open("/dev/cpu_dma_latency", O_WRONLY | O_CLOEXEC);
+            m_request = open(kLatencyDevice, O_WRONLY | O_CLOEXEC);
             if (m_request >= 0 && write(m_request, &latency, sizeof latency) != sizeof latency)
                 Release();
         } else if (!disable) {
@@ -120,6 +121,8 @@ void PowerScheme::Restore(uint32_t packed)
 {
     const uint32_t ac = packed >> 16;
     const uint32_t dc = packed & 0xFFFF;
+    if (packed != 0 && faccessat(AT_FDCWD, kLatencyDevice, W_OK, AT_EACCESS) != 0)
+        return;
     if (ac != ReadValue("AC"))
         SchemeKey().WriteDword("PowerScheme", "AC", ac);
     if (dc != ReadValue("DC"))

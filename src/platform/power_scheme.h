@@ -6,8 +6,8 @@
 namespace platform {
 
 // The user's power scheme has one value for mains power (AC) and one for battery power (DC): 0 idle states
-// allowed, 1 disabled. While the value for the present source says disabled, this process keeps them off;
-// that needs write access to /dev/cpu_dma_latency and ends with the process.
+// allowed, 1 disabled. While the value for the present source says disabled, this process keeps them off,
+// until it ends. That needs write access to /dev/cpu_dma_latency: without it the values stay as they are.
 class PowerScheme
 {
 public:

@@ -1,5 +1,6 @@
 // Images in the application's window, read back from the X server.
 #include "tests/api/camera_fixture.h"
+#include "tests/process_counts.h"
 #include "tests/settings_folder.h"
 #include "tests/test_window.h"
 
@@ -61,6 +62,7 @@ testing::AssertionResult Shows(
     const TestWindow& window, const Expected& expected, int tolerance = 0,
     const std::function<void()>& meanwhile = [] {})
 {
+    tolerance += XServer::Depth() > 16 ? 0 : 7; // the screen drops three bits
     std::ostringstream difference;
     const bool shows = Soon([&] {
         const std::vector<uint32_t> seen = window.Pixels(kWindow);
@@ -251,6 +253,51 @@ TEST_F(DisplayTest, PositionMovesTheImageAndForbidsTurning)
     EXPECT_EQ(vy_RenderBitmap(handle, 0, window.Id(), VY_RENDER_NORMAL), 125);
 }
 
+TEST_F(DisplayTest, TheImageReachesFromItsPositionToTheEndOfTheWindow)
+{
+    TestWindow small{32, 16};
+    small.Move(500, 500);
+    const struct
+    {
+        int32_t mode;
+        Point position, first, last; // the pixels of the image at the first and last that are drawn
+    } cases[]{
+        {VY_RENDER_NORMAL, {-60, -30}, {60, 30}, {91, 45}},
+        {VY_RENDER_NORMAL | VY_RENDER_UPSIDE_DOWN, {-60, -30}, {60, 15}, {91, 0}},
+        {VY_RENDER_HALF, {-10, -5}, {20, 10}, {82, 40}},
+        {VY_RENDER_FIT, {8, 4}, {0, 0}, {92, 44}},
+        {VY_RENDER_FIT, {-16, -8}, {32, 16}, {94, 46}},
+        {VY_RENDER_FIT, {INT32_MIN, INT32_MIN}, {95, 47}, {95, 47}},
+    };
+    for (const auto& [mode, position, first, last] : cases) {
+        SCOPED_TRACE(testing::Message() << "mode " << mode << " at " << position.x);
+        small.Fill(small.Id(), kWindow, kMagenta);
+        ASSERT_EQ(vy_SetDisplayPos(handle, position.x, position.y), 0);
+        ASSERT_EQ(vy_RenderBitmap(handle, memory.id, small.Id(), mode), 0);
+        EXPECT_EQ(small.PixelAt(std::max(position.x, 0), std::max(position.y, 0)), Image()(first.x, first.y));
+        EXPECT_EQ(small.PixelAt(31, 15), Image()(last.x, last.y));
+    }
+}
+
+TEST_F(DisplayTest, DrawingStartsNoThreadsWhenTheApplicationWantsNone)
+{
+    uint32_t before = 0, off = 0;
+    vy_Configuration(VY_CONFIGURATION_GET_OPENMP, &before, sizeof before);
+    ASSERT_EQ(vy_Configuration(VY_CONFIGURATION_SET_OPENMP, &off, sizeof off), 0);
+    const size_t threads = CountThreads();
+    EXPECT_EQ(vy_RenderBitmap(handle, memory.id, window.Id(), VY_RENDER_NORMAL), 0);
+    EXPECT_LE(CountThreads(), threads);
+    vy_Configuration(VY_CONFIGURATION_SET_OPENMP, &before, sizeof before);
+}
+
+TEST_F(CameraTest, ABackBufferWithoutAWindowIsNoFailureOfTheDisplay)
+{
+    XServer::Need();
+    Open(world.Plug({}));
+    ASSERT_EQ(vy_SetDisplayMode(handle, kBackBuffer), 0);
+    EXPECT_EQ(vy_UpdateDisplay(handle), 0);
+}
+
 TEST_F(DisplayTest, LiveImagesAppearOnlyOnceTheyAreWanted)
 {
     for (int i = 0; i < 2; ++i) // the first would have been drawn by the time of the second
@@ -282,7 +329,10 @@ TEST_F(DisplayTest, BackBufferShowsImagesUnderWhatTheApplicationDrawsAndWrites)
 TEST_F(DisplayTest, OverlayBeginsBlackAndLeavesTheApplicationsDrawingAlone)
 {
     ASSERT_NO_FATAL_FAILURE(Switch(kOverlay));
+    window.Fill(window.Id(), kWindow, kBlue);
+    ASSERT_EQ(vy_SetDisplayMode(handle, kOverlay), 0);
     EXPECT_EQ(window.PixelAt(50, 20), kBlack);
+    EXPECT_EQ(window.PixelAt(kWidth + 1, 20), kBlack) << "the window's background";
     window.Fill(window.Id(), kDrawing, kGreen);
     EXPECT_TRUE(Takes(Covered(Image(), kDrawing, kGreen), ToleranceOf(kOverlay)));
     window.Fill(window.Id(), kDrawing, kMagenta); // the key colour
@@ -371,6 +421,20 @@ TEST_F(DisplayTest, OverlayOfAWindowSizedRendererFollowsTheWindow)
     EXPECT_EQ(size.x, kWindow.width);
     window.Resize(300, 200);
     EXPECT_TRUE(Soon([&] { return Command(VY_DIRECT_RENDERER_OVERLAY_SIZE, size) == 0 && size.y == 200; }));
+}
+
+TEST_F(DisplayTest, ANewOverlayIsAnnouncedAlsoWhenItsSizeStays)
+{
+    window.Resize(kWidth, kHeight);
+    ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_DIRECT3D), 0);
+    ASSERT_EQ(vy_EnableMessage(handle, VY_MSG_DISPLAY, window.Id()), 0);
+    for (const uint32_t command : {VY_DIRECT_RENDERER_FIT_WINDOW, VY_DIRECT_RENDERER_NORMAL,
+                                   VY_DIRECT_RENDERER_FIT_WINDOW, VY_DIRECT_RENDERER_STRETCH}) {
+        ASSERT_EQ(Command(command), 0);
+        EXPECT_TRUE(window.NextMessage()) << command;
+    }
+    ASSERT_EQ(Command(VY_DIRECT_RENDERER_NORMAL), 0);
+    EXPECT_FALSE(window.NextMessage(20)) << "the overlay stays";
 }
 
 TEST_F(DisplayTest, ApplicationsOwnRendererShowsTheMemoriesItIsGiven)

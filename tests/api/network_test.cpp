@@ -156,4 +156,13 @@ TEST_F(NetworkTest, BootBoostHandsOnTheDriversAnswer)
     EXPECT_EQ(answer[3], 7);
 }
 
+TEST_F(CameraTest, ByItsHandleAUsbCameraTakesNoMulticastCommand)
+{
+    Open(world.Plug({}));
+    uint32_t bits = 7;
+    EXPECT_EQ(vy_Multicast(handle, VY_MULTICAST_CAPS, &bits, sizeof bits), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_Multicast(VY_BY_DEVICE | camera->DeviceId(), VY_MULTICAST_CAPS, &bits, sizeof bits), 0);
+    EXPECT_EQ(bits, 0u);
+}
+
 }

@@ -152,6 +152,24 @@ TEST_F(WatchedCamera, IsKeptInTheSettings)
     EXPECT_TRUE(camera.Open());
 }
 
+TEST_F(WatchedCamera, IsHeardAlsoAsOneOfMoreThanASocketCanJoin)
+{
+    ASSERT_TRUE(camera.Add(Drop));
+    ASSERT_EQ(vy_Multicast(0, VY_MULTICAST_CLEAR, nullptr, 0), 0);
+    const auto add = [](const std::string& address, const std::string& group, uint32_t id) {
+        VY_MULTICAST_DEVICE device{inet_addr(address.c_str()), inet_addr(group.c_str()), id, Drop};
+        return vy_Multicast(0, VY_MULTICAST_ADD, &device, sizeof device);
+    };
+    for (uint32_t i = 100; i < 145; ++i)
+        ASSERT_EQ(add("192.168.50." + std::to_string(i), "239.9.9." + std::to_string(i), i), 0);
+    ASSERT_EQ(add(OtherHost::kAddress, OtherCamera::kGroup, 9), 0);
+    for (uint32_t i = 100; i < 145; ++i) { // only the last is left to be listed
+        VY_MULTICAST_DEVICE device{inet_addr(("192.168.50." + std::to_string(i)).c_str()), 0, 0, 0};
+        ASSERT_EQ(vy_Multicast(0, VY_MULTICAST_REMOVE, &device, sizeof device), 0);
+    }
+    EXPECT_TRUE(camera.Open());
+}
+
 TEST_F(WatchedCamera, MakesTheBestOfLostDoubledAndLatePackets)
 {
     const struct

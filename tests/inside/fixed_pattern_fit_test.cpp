@@ -40,7 +40,7 @@ struct StripedSensor
     ColumnLevel Level(double light) const
     {
         std::vector<float> image = Image(light);
-        RemoveFrameShading(image, kWidth);
+        RemoveFrameShading(image, kWidth, false);
         ColumnLevel level{std::vector<float>(kWidth), {}};
         for (uint32_t i = 0; i < image.size(); i++)
             level.means[i % kWidth] += image[i] / kHeight;
@@ -97,7 +97,7 @@ TEST(FixedPatternFit, ShadingGoesAndDetailStays)
     }
     const double mean = std::accumulate(frame.begin(), frame.end(), 0.0) / frame.size();
     frame[1000] += 50;
-    RemoveFrameShading(frame, kWidth);
+    RemoveFrameShading(frame, kWidth, true);
     for (uint32_t i = 0; i < frame.size(); i++)
         ASSERT_NEAR(frame[i], mean + (i == 1000 ? 50 : 0), 0.05) << i;
 }

@@ -141,7 +141,7 @@ int CCaptureEngine::ReplaceDisplayMemory(uint32_t mode)
     if (!(mode & kDirectDrawDisplay))
         m_displayColorMode = m_device.queue.colorMode.load();
     if (platform::Desktop::Get()->BitsPerPixel() == 0)
-        return mode & kDirectDrawDisplay ? kNoDisplay : kFailure;
+        return mode & kDirectDrawDisplay ? CDisplayManager::CheckDesktop() : kFailure;
 
     ReleaseDisplayMemory();
     m_device.displays.SetWindow(m_displayWindow);

@@ -15,6 +15,7 @@ constexpr const char* kParameters = "Parameters";
 constexpr const char* kCount = "PmcNumVirtualDevices";
 constexpr const char* kEnabled = "PmcEnabled";
 constexpr uint32_t kNoAddress = 0xFFFFFFFF;
+constexpr NtStatus kSettingOutOfReach = kStatusBusy; // in its other meaning: access denied
 
 platform::RegistryKey Settings()
 {
@@ -64,14 +65,14 @@ NtStatus ReadPmcEnabled(bool* enabled)
 {
     uint32_t value = 0;
     if (Settings().ReadDword(kParameters, kEnabled, &value) != 0)
-        return kStatusBusy;
+        return kSettingOutOfReach;
     *enabled = value != 0;
     return kStatusSuccess;
 }
 
 NtStatus WritePmcEnabled(bool enabled)
 {
-    return Settings().WriteDword(kParameters, kEnabled, enabled) == 0 ? kStatusSuccess : kStatusBusy;
+    return Settings().WriteDword(kParameters, kEnabled, enabled) == 0 ? kStatusSuccess : kSettingOutOfReach;
 }
 
 NtStatus ReadVirtualDeviceConfigs(std::vector<VirtualMCDeviceConfig>* configs)
@@ -80,11 +81,11 @@ NtStatus ReadVirtualDeviceConfigs(std::vector<VirtualMCDeviceConfig>* configs)
     const platform::RegistryKey settings = Settings();
     uint32_t count = 0;
     if (settings.ReadDword(kParameters, kCount, &count) != 0)
-        return kStatusBusy;
+        return kSettingOutOfReach;
     for (uint32_t i = 0; i < count; ++i) {
         std::string text;
         if (settings.ReadString(kParameters, EntryName(i), &text) != 0)
-            return kStatusBusy;
+            return kSettingOutOfReach;
         const auto config = ParseVirtualDeviceConfig(text);
         if (!config)
             return kStatusInvalidParameter;
@@ -107,7 +108,7 @@ NtStatus WriteVirtualDeviceConfigs(const std::vector<VirtualMCDeviceConfig>& con
                                                             FormatVirtualDeviceConfig(configs[written])) == 0)
         ++written;
     const bool counted = settings.WriteDword(kParameters, kCount, written) == 0;
-    return counted && written == configs.size() ? kStatusSuccess : kStatusBusy;
+    return counted && written == configs.size() ? kStatusSuccess : kSettingOutOfReach;
 }
 
 }

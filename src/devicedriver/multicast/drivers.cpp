@@ -203,11 +203,11 @@ BoardInformationRecord CPassiveMCDeviceDriver::BoardInformation() const
     const CameraInfoRecord entry = CameraListEntry(*m_device);
     BoardInformationRecord record{};
     record.flags = 0x12;
-    record.reserved2 = static_cast<uint8_t>(m_device->config.cameraId);
+    record.cameraId = static_cast<uint8_t>(m_device->config.cameraId);
     record.boardType = entry.boardType;
     record.sensorId = kWatchedSensor;
     std::copy_n(entry.serial, sizeof record.serial, record.serial);
-    record.reserved20[12] = 11;
+    record.reserved20[12] = 11; // a fixed value of watched cameras, which the library doesn't read
     return record;
 }
 

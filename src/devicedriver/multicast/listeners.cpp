@@ -152,12 +152,12 @@ bool CListeningInterface::IsInSubnet(uint32_t address) const
 
 NtStatus CListeningInterface::JoinGroup(uint32_t group, uint32_t cameraAddress)
 {
-    return IsInSubnet(cameraAddress) ? m_stream.socket.JoinGroup(group, m_adapter.address) : kStatusSuccess;
+    return IsInSubnet(cameraAddress) ? m_groups.Join(group, m_adapter.address) : kStatusSuccess;
 }
 
 NtStatus CListeningInterface::LeaveGroup(uint32_t group, uint32_t cameraAddress)
 {
-    return IsInSubnet(cameraAddress) ? m_stream.socket.LeaveGroup(group, m_adapter.address) : kStatusSuccess;
+    return IsInSubnet(cameraAddress) ? m_groups.Leave(group, m_adapter.address) : kStatusSuccess;
 }
 
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "devicedriver/multicast/datagrams.h"
+#include "oslib/group_memberships.h"
 #include "oslib/nt_status.h"
 #include "oslib/udp_socket.h"
 #include "platform/network.h"
@@ -67,6 +68,7 @@ private:
     const platform::Adapter m_adapter;
     DatagramSink& m_sink;
     ChannelListener m_messages, m_stream;
+    oslib::GroupMemberships m_groups;
 };
 
 }

@@ -1,4 +1,4 @@
-// What the receiver works on, in words: for logs and debuggers.
+// What the receiver works on, in words: for calling from a debugger. The library itself doesn't.
 #pragma once
 
 #include "devicedriver/multicast/datagrams.h"

@@ -95,7 +95,7 @@ NtStatus ReadEvents(Engine& engine, Buffer buffer)
     std::vector<CaptureEventEntry> events(
         std::min<size_t>(header.capacity, RoomFor<CaptureEventEntry>(buffer, start)));
     header.count = engine.TakeEvents(events);
-    header.reserved12[0] = header.capacity - header.count;
+    header.roomLeft = header.capacity - header.count;
     Store<CaptureEventHeader>(buffer, 0, std::span(&header, 1));
     Store<CaptureEventEntry>(buffer, start, std::span(events).first(header.count));
     return kStatusSuccess;
