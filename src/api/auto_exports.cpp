@@ -390,13 +390,13 @@ int SwitchWhiteBalance(CDevice& device, double value)
         return kSuccess;
     device.engine.SetWhiteBalancePreset(0);
     if (kind == VY_WB_KIND_OFF) {
-        control.EnableNoThrow(VY_WB_OFF, false);
+        control.EnableNoThrow(VY_WB_OFF);
         return kSuccess;
     }
     if (kind == VY_WB_KIND_COLOR_TEMPERATURE)
-        control.SetColorModel(VY_COLOR_MODEL_SRGB_D50, false);
+        control.SetColorModel(VY_COLOR_MODEL_SRGB_D50);
     control.SetKind(kind);
-    return control.EnableNoThrow(VY_WB_ON, false);
+    return control.EnableNoThrow(VY_WB_ON);
 }
 
 int SwitchFrameRate(CDevice& device, bool on)
@@ -422,7 +422,7 @@ int SwitchSensorWhiteBalance(CDevice& device, const Numbers& numbers)
     if (numbers.IsOn() && device.sensor.IsNotBlockCamera()) {
         int code = device.engine.SetWhiteBalancePreset(0);
         if (code == kSuccess)
-            code = device.autoWhiteBalance.EnableNoThrow(VY_WB_OFF, false);
+            code = device.autoWhiteBalance.EnableNoThrow(VY_WB_OFF);
         if (code != kSuccess)
             return code;
     }

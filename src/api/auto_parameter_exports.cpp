@@ -22,15 +22,14 @@ bool IsWhiteBalanceAvailable(CDevice& device)
     return device.queue.GetConfigWord12(&kind) != kSuccess || kind != 1;
 }
 
-int SetWhiteBalanceMode(CDevice& device, uint32_t value)
+int SetWhiteBalanceMode(CDevice& device, uint32_t mode)
 {
-    uint32_t mode = 0;
-    ValidateEnableMode(value, &mode, true);
+    Require(IsWbEnableMode(mode));
     if (mode != VY_WB_OFF) {
         CheckWhiteBalancePreconditions(device);
         DisableSensorWhiteBalance(device);
     }
-    device.autoWhiteBalance.EnableNoThrow(mode, true);
+    device.autoWhiteBalance.Enable(mode);
     UpdateEngineAutoStatistics(device);
     return kSuccess;
 }
@@ -46,18 +45,15 @@ int WhiteBalanceParameter(CDevice& device, uint32_t command, const CommandBuffer
     uint32_t checked = 0;
     switch (command) {
     case VY_AUTO_PARAMETER_WB_KINDS:
-        return parameter.Out<uint32_t>([&] {
-            GetSupportedWbKinds(&checked);
-            return checked;
-        });
+        return parameter.Out<uint32_t>([] { return kSupportedWbKinds; });
     case VY_AUTO_PARAMETER_GET_WB_KIND:
         return parameter.Out<uint32_t>([&] {
             control.GetKind(&checked);
             return checked;
         });
     case VY_AUTO_PARAMETER_SET_WB_KIND:
-        ValidateWbKind(parameter.In<uint32_t>(), &checked, true);
-        control.SetKind(checked);
+        Require(IsWbKind(parameter.In<uint32_t>()));
+        control.SetKind(parameter.In<uint32_t>());
         return kSuccess;
     case VY_AUTO_PARAMETER_GET_WB:
         return parameter.Out<uint32_t>([&] {
@@ -67,14 +63,15 @@ int WhiteBalanceParameter(CDevice& device, uint32_t command, const CommandBuffer
     case VY_AUTO_PARAMETER_SET_WB:
         return SetWhiteBalanceMode(device, parameter.In<uint32_t>());
     case VY_AUTO_PARAMETER_WB_MODELS:
-        ValidateWbKind(parameter.In<uint32_t>(), &checked, true);
+        checked = parameter.In<uint32_t>();
+        Require(IsWbKind(checked));
         return parameter.Out<uint32_t>(
-            [&](uint32_t& models) { return control.GetSupportedColorModels(checked, &models, true); });
+            [&](uint32_t& models) { return control.GetSupportedColorModels(checked, &models); });
     case VY_AUTO_PARAMETER_GET_WB_MODEL:
-        return parameter.Out<uint32_t>([&](uint32_t& model) { return control.GetColorModel(&model, true); });
+        return parameter.Out<uint32_t>([&](uint32_t& model) { return control.GetColorModel(&model); });
     default:
-        ValidateColorModel(parameter.In<uint32_t>(), &checked, true);
-        return control.SetColorModel(checked, true);
+        Require(IsColorModel(parameter.In<uint32_t>()));
+        return control.SetColorModel(parameter.In<uint32_t>());
     }
 }
 
@@ -108,15 +105,13 @@ int PeakWhiteConfiguration(CDevice& device, uint32_t command, const CommandBuffe
     VY_PEAK_WHITE record{};
     std::memcpy(&record, parameter.data, isOld ? kCommon : sizeof record);
     if (command == VY_AUTO_PARAMETER_SET_PEAK_WHITE_CONFIG)
-        return controller.SetConfiguration(&record);
-    const int code = command == VY_AUTO_PARAMETER_GET_PEAK_WHITE_CONFIG
-                         ? controller.GetConfiguration(&record)
-                         : controller.GetDefaultConfiguration(&record);
-    if (code != kSuccess)
-        return code;
+        return controller.SetConfiguration(record);
+    Require(record.version == AutoImageControl::kVersion);
+    record = command == VY_AUTO_PARAMETER_GET_PEAK_WHITE_CONFIG ? controller.GetConfiguration()
+                                                                : controller.GetDefaultConfiguration();
     if (isOld && (record.channel_mode || record.granularity))
         return kInvalidParameter;
-    std::memcpy(parameter.data, &record, isOld ? kCommon : sizeof record);
+    std::memcpy(parameter.data, &record, isOld ? kCommon : offsetof(VY_PEAK_WHITE, r));
     return kSuccess;
 }
 
@@ -125,7 +120,12 @@ int PeakWhiteRanges(CDevice& device, const CommandBuffer& parameter)
     constexpr uint32_t kOldSize = 75;
     Require(parameter.data);
     Require(parameter.size == sizeof(VY_PEAK_WHITE_RANGES) || parameter.size == kOldSize);
-    return ImageController(device).GetRanges(parameter.data);
+    uint32_t version = 0;
+    std::memcpy(&version, parameter.data, sizeof version);
+    Require(version == AutoImageControl::kVersion);
+    const VY_PEAK_WHITE_RANGES ranges = ImageController(device).GetRanges();
+    std::memcpy(parameter.data, &ranges, offsetof(VY_PEAK_WHITE_RANGES, r));
+    return kSuccess;
 }
 
 }

@@ -63,7 +63,7 @@ int SwitchDisplay(CDevice& device, uint32_t mode)
         return code;
     constexpr uint32_t withoutColor = kMonoDisplay | kBayerDisplay;
     if (mode & withoutColor)
-        device.autoWhiteBalance.EnableNoThrow(0, 0);
+        device.autoWhiteBalance.EnableNoThrow(VY_WB_OFF);
     if (mode & (withoutColor | kDirectDrawDisplay))
         device.autoWhiteBalance.SetAoi(0, 0, 0, 0);
     return kSuccess;

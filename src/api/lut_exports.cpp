@@ -11,8 +11,8 @@
 #include "device/device.h"
 #include "device/memory/images.h"
 #include "device/sensor/sensor_base.h"
-#include "img/pixel_types.h"
 #include "platform/system.h"
+#include "renderer/converters.h"
 #include "renderer/engine.h"
 
 #include <vyra/vyra.h>
@@ -63,11 +63,11 @@ int MakePreset(const CommandBuffer& parameter)
 
 int AskCameraLutLayout(const CLut& lut, double* red, double* green, double* blue)
 {
-    const uint32_t kind = lut.GetHardwareKind();
-    if (kind == 0)
+    const HardwareLutKind kind = lut.GetHardwareKind();
+    if (kind == HardwareLutKind::None)
         return kFailure;
     *red = 1;
-    *green = *blue = kind >= 3;
+    *green = *blue = HasTableForEachColor(kind);
     return kSuccess;
 }
 
@@ -77,6 +77,7 @@ struct MeasuredImage
 {
     ImageMemoryDescriptor memory;
     uint32_t colorMode;
+    bool fromStart; // its first pixel is the memory's, wherever the area lies
 };
 
 // An image memory that holds all of the sensor's area in the camera's colour mode.
@@ -86,13 +87,16 @@ MeasuredImage FindImage(CDevice& device, const void* address)
         address ? device.memory.FindByAddress(address) : device.memory.GetElement(ActiveImage(device));
     if (!memory)
         throw VYIErrorException(kFailure);
-    const MeasuredImage image{memory->GetDescriptor(), device.queue.colorMode};
+    renderer::ConversionRequest conversion;
+    conversion.sourceClass = renderer::SourceClass(device.queue.GetSensorInfo().colour);
+    conversion.sourcePixelType = device.queue.GetPixelTypeIndex();
+    conversion.targetColorMode = device.queue.colorMode;
+    const MeasuredImage image{memory->GetDescriptor(), conversion.targetColorMode,
+                              FillsTargetFromStart(conversion)};
     const Rect area = device.sensor.geometry.image;
-    const uint32_t left = device.engine.aoiXAbsolute ? area.x0 : 0;
-    const uint32_t top = device.engine.aoiYAbsolute ? area.y0 : 0;
-    uint8_t bytesPerPixel = 0;
-    Require(BytesPerPixelOfColorMode(uint16_t(image.colorMode), &bytesPerPixel) &&
-            bytesPerPixel == image.memory.BytesPerPixel());
+    const uint32_t left = device.engine.aoiXAbsolute && !image.fromStart ? area.x0 : 0;
+    const uint32_t top = device.engine.aoiYAbsolute && !image.fromStart ? area.y0 : 0;
+    Require(uint32_t(BytesPerTargetPixel(conversion)) == image.memory.BytesPerPixel());
     Require(uint32_t(image.memory.width) >= left + area.width() &&
             uint32_t(image.memory.height) >= top + area.height());
     return image;
@@ -109,8 +113,8 @@ int MeasureSharpness(CDevice& device, CMeasure& measure, const CommandBuffer& pa
 
     const MeasuredImage image = FindImage(device, record.memory);
     measure.SetImageBuffer(image.memory.address, image.memory.pitch);
-    const MeasureResult result =
-        measure.MeasureSharpness(record.area, image.colorMode, GetLibrary().IsOpenMPEnabled());
+    const MeasureResult result = measure.MeasureSharpness(record.area, image.colorMode, image.fromStart,
+                                                          GetLibrary().IsOpenMPEnabled());
     Check(result.code);
     Check(measure.GetRegion(record.area, &record.rect));
     record.value = float(result.value);
@@ -193,7 +197,7 @@ int32_t vy_SetCameraLUT(uint32_t camera, uint32_t mode, uint32_t entries, double
     return Call("vy_SetCameraLUT", camera, [&](CDevice& device) -> Answer {
         CLut& lut = *device.sensor.GetLut();
         lut.EnterCameraLutMode();
-        if (entries != 64 || lut.GetHardwareKind() == 0)
+        if (entries != 64 || lut.GetHardwareKind() == HardwareLutKind::None)
             return kNotSupported;
         lut.SetPerColorCameraLut((mode & VY_CAMERA_LUT_PER_COLOR) != 0);
         lut.SetEnabled((mode & VY_CAMERA_LUT_ON) != 0);
@@ -213,7 +217,7 @@ int32_t vy_GetCameraLUT(uint32_t camera, uint32_t mode, uint32_t entries, double
             return AskCameraLutLayout(lut, red, green, blue);
         if (!(mode & (VY_CAMERA_LUT_GET | VY_CAMERA_LUT_GET_WITH_GAMMA)))
             return kFailure;
-        if (lut.GetHardwareKind() == 0)
+        if (lut.GetHardwareKind() == HardwareLutKind::None)
             return kNotSupported;
         const uint32_t curve =
             mode & VY_CAMERA_LUT_GET_WITH_GAMMA ? VY_CAMERA_LUT_GET_WITH_GAMMA : VY_CAMERA_LUT_GET;

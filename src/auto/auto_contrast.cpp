@@ -15,8 +15,8 @@
 
 namespace {
 
-constexpr uint32_t kKeep = UINT32_MAX;
-constexpr uint32_t kMasterTable = 0x8000, kSetMasterFactor = 0x8004;
+using camera::kKeep;
+
 constexpr int32_t kSmallestGainFactor = 100;
 constexpr double kTolerance = 0.0001; // ms
 
@@ -94,6 +94,8 @@ int CAutoContrastCtrl::Enable(uint32_t channel, uint8_t on)
 void CAutoContrastCtrl::Switch(uint32_t channel, uint8_t on)
 {
     m_enabled[channel] = on;
+    if (on)
+        ReadExposureRange();
     const double exposure = m_device.sensor.GetCurrentExposure();
     if (channel == Exposure && on) {
         m_exposureRegulator.Reset();
@@ -109,7 +111,6 @@ void CAutoContrastCtrl::Switch(uint32_t channel, uint8_t on)
             m_gainRegulator.Reset();
             SetMasterGain(0);
         }
-        ReadExposureRange();
         LimitGain();
     }
     m_status = IsOn(Gain) || IsOn(Exposure) ? Regulating : Off;
@@ -180,9 +181,10 @@ int CAutoContrastCtrl::SetMaximum(uint32_t channel, double value)
     return kSuccess;
 }
 
-double CAutoContrastCtrl::GetMaximum(uint32_t channel) const
+double CAutoContrastCtrl::GetMaximum(uint32_t channel)
 {
     std::lock_guard lock(m_mutex);
+    ReadExposureRange();
     return channel == Gain ? m_gainMax : channel == Exposure ? ExposureLimit() : -1.0;
 }
 
@@ -231,8 +233,9 @@ double CAutoContrastCtrl::ExposureLimit() const
 int32_t CAutoContrastCtrl::GainFactor(uint32_t index) const
 {
     uint32_t factor = 0;
-    return m_device.sensor.GetGainFactorTable(kMasterTable, index, &factor) == kSuccess ? int32_t(factor)
-                                                                                        : -1;
+    return m_device.sensor.GetGainFactorTable(VY_GAIN_FACTOR_GET, index, &factor) == kSuccess
+               ? int32_t(factor)
+               : -1;
 }
 
 uint32_t CAutoContrastCtrl::MasterGain() const
@@ -262,6 +265,7 @@ int CAutoContrastCtrl::ProcessImage(const CapturedImage& image, int32_t converte
     if (m_speed == 0 || m_skip.Skip())
         return kSuccess;
 
+    ReadExposureRange(); // the pixel clock and much else move it
     const bool isPart = m_area.IsSet() && (m_area.width != uint32_t(image.width()) ||
                                            m_area.height != uint32_t(image.height()));
     const bool measuresHere = isPart && !(image.statusFlags & kMeasuredByCamera);
@@ -269,8 +273,9 @@ int CAutoContrastCtrl::ProcessImage(const CapturedImage& image, int32_t converte
     m_error = m_gainRegulator.GetError(m_brightness);
     const Correction correction = Regulate();
     const bool finished = FinishOnce();
-    if (!finished)
-        Apply(correction);
+    Apply(correction);
+    if (finished)
+        m_status = Off;
     lock.unlock();
     if (finished)
         m_device.events.Signal(VY_MSG_BRIGHTNESS_DONE);
@@ -380,8 +385,8 @@ void CAutoContrastCtrl::ApplyGain(int32_t change)
 {
     CSensorBase& sensor = m_device.sensor;
     int32_t wanted = change + GainFactor(MasterGain());
-    uint32_t high = 0, low = 0;
-    sensor.FindGainStep(kMasterTable, wanted, &high, &low);
+    uint32_t high = 0, low = 0; // the steps around that factor
+    sensor.FindGainStep(VY_GAIN_FACTOR_GET, wanted, &high, &low);
     uint32_t index = kKeep;
     if (wanted <= kSmallestGainFactor) {
         wanted = kSmallestGainFactor;
@@ -397,14 +402,14 @@ void CAutoContrastCtrl::ApplyGain(int32_t change)
     if (wanted == m_lastGainFactor && index == kKeep) {
         // The last change was too small for the sensor's steps.
         m_lastGainFactor += m_lastGainDirection;
-        sensor.SetHwGainFactor(kSetMasterFactor, m_lastGainFactor, m_lastGainDirection);
+        sensor.SetHwGainFactor(VY_GAIN_FACTOR_SET, m_lastGainFactor, m_lastGainDirection);
         return;
     }
     m_lastGainDirection = change < 0 ? -1 : 1;
     if (index != kKeep) {
         SetMasterGain(index);
     } else {
-        sensor.SetHwGainFactor(kSetMasterFactor, wanted, m_lastGainDirection);
+        sensor.SetHwGainFactor(VY_GAIN_FACTOR_SET, wanted, m_lastGainDirection);
         if (wanted != m_gainFactorLimit)
             m_status = Regulating;
     }
@@ -419,6 +424,8 @@ void CAutoContrastCtrl::SelectRegulator()
         return;
     }
     if (!IsOn(Exposure)) {
+        if (m_error < 0 && MasterGain() == 0) // too bright, and nothing can be done: that must not add up
+            m_gainRegulator.Reset();
         m_active = &m_gainRegulator;
         return;
     }

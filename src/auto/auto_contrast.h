@@ -35,7 +35,7 @@ public:
     int SetOnce(uint8_t once);
     uint8_t GetOnce() const { return Read(m_once); }
     int SetMaximum(uint32_t channel, double value);
-    double GetMaximum(uint32_t channel) const;
+    double GetMaximum(uint32_t channel);
     int SetAoi(uint32_t x, uint32_t y, uint32_t width, uint32_t height);
     double SetFrameRate(double framesPerSecond);
     int SetExternalTrigger(uint32_t mode, uint32_t flags);

@@ -8,8 +8,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstddef>
-#include <cstring>
 #include <mutex>
 #include <optional>
 
@@ -17,7 +15,6 @@ namespace AutoImageControl {
 
 namespace {
 
-constexpr uint32_t kVersion = 1;
 constexpr uint32_t kMaxSkippedImages = 1000;
 
 // White pixels: their share aimed at, and how far it may be off.
@@ -26,17 +23,6 @@ constexpr uint32_t kMaxTarget = 20, kMaxTolerance = 10; // %
 uint32_t StepsPerPercent(uint32_t granularity)
 {
     return granularity == 0 ? 1 : granularity == 1 ? 10 : 100;
-}
-
-VY_PEAK_WHITE DefaultConfiguration()
-{
-    VY_PEAK_WHITE configuration{};
-    configuration.version = kVersion;
-    configuration.skip_frames = 4;
-    configuration.tolerance = 1;
-    configuration.target = kMaxTarget;
-    configuration.channel = 7;
-    return configuration;
 }
 
 bool FitsInto(const VY_RECT& area, const Rect& image)
@@ -63,16 +49,6 @@ bool IsValid(const VY_PEAK_WHITE& c, const VY_PEAK_WHITE& inForce, const Rect& i
     return c.granularity <= 2 && c.channel_mode <= 2 && isChannel && c.skip_frames <= kMaxSkippedImages &&
            c.tolerance <= kMaxTolerance * steps && c.target >= 1 && c.target <= kMaxTarget * steps &&
            FitsInto(c.area, image) && AreInOrder(c.exposure_min, c.exposure_max, inForce.exposure_max);
-}
-
-int Fill(void* record, const VY_PEAK_WHITE& configuration)
-{
-    uint32_t version = 0;
-    std::memcpy(&version, record, sizeof version);
-    if (version != kVersion)
-        return kInvalidParameter;
-    std::memcpy(record, &configuration, offsetof(VY_PEAK_WHITE, r));
-    return kSuccess;
 }
 
 // Pixels that count as having a value; at the top value the channels are looked at more closely.
@@ -142,7 +118,7 @@ struct AutoImageController::State
     uint32_t mode = 0, once = 0;
     uint32_t evaluation = MeanLevel;
     uint32_t images = 0; // left out since the last one that counted
-    VY_PEAK_WHITE configuration = DefaultConfiguration();
+    VY_PEAK_WHITE configuration = GetDefaultConfiguration();
     std::function<void()> finished;
 };
 
@@ -153,8 +129,8 @@ AutoImageController::~AutoImageController() = default;
 void AutoImageController::ProcessImage(const CapturedImage& image)
 {
     State& s = *m_state;
-    std::unique_lock lock(s.mutex,
-                          std::try_to_lock); // an image that arrives while settings change is left out
+    // An image that arrives while settings change is left out.
+    std::unique_lock lock(s.mutex, std::try_to_lock);
     if (!lock || s.evaluation != WhiteLevel || !CanCountValues(image.colorMode))
         return;
     if (s.images++ < s.configuration.skip_frames)
@@ -241,21 +217,25 @@ void AutoImageController::SetSkipFrames(uint32_t count)
     m_state->configuration.skip_frames = m_state->images = count;
 }
 
-int AutoImageController::GetConfiguration(void* params) const
+VY_PEAK_WHITE AutoImageController::GetConfiguration() const
 {
     std::lock_guard lock(m_state->mutex);
-    return Fill(params, m_state->configuration);
+    return m_state->configuration;
 }
 
-int AutoImageController::GetDefaultConfiguration(void* params) const
+VY_PEAK_WHITE AutoImageController::GetDefaultConfiguration()
 {
-    return Fill(params, DefaultConfiguration());
+    VY_PEAK_WHITE configuration{};
+    configuration.version = kVersion;
+    configuration.skip_frames = 4;
+    configuration.tolerance = 1;
+    configuration.target = kMaxTarget;
+    configuration.channel = 7;
+    return configuration;
 }
 
-int AutoImageController::SetConfiguration(const void* params)
+int AutoImageController::SetConfiguration(VY_PEAK_WHITE wanted)
 {
-    VY_PEAK_WHITE wanted;
-    std::memcpy(&wanted, params, sizeof wanted);
     wanted.channel &= 0xFF;
     wanted.channel_mode &= 0xFF;
     wanted.granularity &= 0xFF;
@@ -268,19 +248,16 @@ int AutoImageController::SetConfiguration(const void* params)
     return kSuccess;
 }
 
-int AutoImageController::GetRanges(void* ranges) const
+VY_PEAK_WHITE_RANGES AutoImageController::GetRanges() const
 {
     VY_PEAK_WHITE_RANGES answer{};
-    std::memcpy(&answer.version, ranges, sizeof answer.version);
-    if (answer.version != kVersion)
-        return kInvalidParameter;
+    answer.version = kVersion;
     std::lock_guard lock(m_state->mutex);
     const uint32_t steps = StepsPerPercent(m_state->configuration.granularity);
     answer.skip_frames = {0, kMaxSkippedImages, 1};
     answer.tolerance = {0, kMaxTolerance * steps, 1};
     answer.target = {1, kMaxTarget * steps, 1};
-    std::memcpy(ranges, &answer, offsetof(VY_PEAK_WHITE_RANGES, r));
-    return kSuccess;
+    return answer;
 }
 
 }

@@ -13,6 +13,8 @@ class CDevice;
 
 namespace AutoImageControl {
 
+constexpr uint32_t kVersion = 1; // of VY_PEAK_WHITE and its ranges
+
 enum Evaluation : uint32_t
 {
     WhiteLevel = 1,
@@ -35,11 +37,11 @@ public:
     uint32_t GetSelectedEvaluation() const;
     void SetFinishedCallback(std::function<void()> call);
     uint32_t GetSkipFrames() const;
-    void SetSkipFrames(uint32_t count);       // throws kInvalidParameter outside the range
-    int GetConfiguration(void* params) const; // the 63 bytes of vy_AutoParameter
-    int SetConfiguration(const void* params);
-    int GetDefaultConfiguration(void* params) const;
-    int GetRanges(void* ranges) const;
+    void SetSkipFrames(uint32_t count); // throws kInvalidParameter outside the range
+    VY_PEAK_WHITE GetConfiguration() const;
+    int SetConfiguration(VY_PEAK_WHITE wanted); // whole or not at all
+    static VY_PEAK_WHITE GetDefaultConfiguration();
+    VY_PEAK_WHITE_RANGES GetRanges() const;
 
 private:
     struct State;

@@ -11,8 +11,8 @@
 
 namespace {
 
-constexpr uint32_t kKeep = UINT32_MAX;
-constexpr uint32_t kFactorTables = 0x8001, kSetFactor = 0x8005; // of red; green and blue follow
+using camera::kKeep;
+
 constexpr uint32_t kMoving = 1, kBalanced = 2;
 constexpr uint32_t kImagesForOnce = 12;
 constexpr uint32_t kAllColorModels = 31;
@@ -20,22 +20,6 @@ constexpr uint32_t kAllColorModels = 31;
 int32_t Reference(int32_t value)
 {
     return std::clamp(value, 0, 255);
-}
-
-// Of words that have three values.
-int ValidateUpToTwo(uint32_t value, uint32_t* out, uint8_t rethrow)
-{
-    *out = value <= 2 ? value : 0;
-    if (value > 2 && rethrow)
-        throw VYIErrorException(kInvalidParameter);
-    return value <= 2 ? kSuccess : kInvalidParameter;
-}
-
-int Refuse(uint8_t rethrow)
-{
-    if (rethrow)
-        throw VYIErrorException(kNotSupported);
-    return kNotSupported;
 }
 
 }
@@ -72,7 +56,7 @@ int CAutoWBCtrl::ProcessImage(const CapturedImage& image, int32_t red, int32_t g
     }
     if (!isDone)
         return kSuccess;
-    EnableNoThrow(VY_WB_OFF, false);
+    EnableNoThrow(VY_WB_OFF);
     m_once = 0;
     m_onceImages = 0;
     lock.unlock();
@@ -178,7 +162,7 @@ void CAutoWBCtrl::Apply(Color color, uint32_t gain, int32_t change)
     const int32_t factor = Factor(color, gain);
     int32_t wanted = factor + change;
     uint32_t high = 0, low = 0; // several gains can have the same factor
-    sensor.FindGainStep(kFactorTables + color, factor, &high, &low);
+    sensor.FindGainStep(VY_GAIN_FACTOR_GET_RED + uint32_t{color}, factor, &high, &low);
     uint32_t target = kKeep;
     if (wanted <= m_minimumFactor) {
         wanted = m_minimumFactor;
@@ -199,7 +183,7 @@ void CAutoWBCtrl::Apply(Color color, uint32_t gain, int32_t change)
     } else if (wanted == channel.lastFactor) {
         channel.info.status = kBalanced;
     } else {
-        sensor.SetHwGainFactor(kSetFactor + color, wanted, change < 0 ? -1 : 1);
+        sensor.SetHwGainFactor(VY_GAIN_FACTOR_SET_RED + uint32_t{color}, wanted, change < 0 ? -1 : 1);
         channel.info.status = kMoving;
     }
     channel.lastFactor = wanted;
@@ -218,7 +202,8 @@ CAutoWBCtrl::Gains CAutoWBCtrl::CurrentGains() const
 int32_t CAutoWBCtrl::Factor(Color color, uint32_t gain) const
 {
     uint32_t factor = 0;
-    const int code = m_device.sensor.GetGainFactorTable(kFactorTables + color, gain, &factor);
+    const int code =
+        m_device.sensor.GetGainFactorTable(VY_GAIN_FACTOR_GET_RED + uint32_t{color}, gain, &factor);
     return code == kSuccess ? int32_t(factor) : -1;
 }
 
@@ -278,12 +263,9 @@ void CAutoWBCtrl::ResetRegulators()
         channel.regulator.Reset();
 }
 
-int CAutoWBCtrl::EnableNoThrow(uint32_t mode, uint8_t rethrow)
+int CAutoWBCtrl::EnableNoThrow(uint32_t mode)
 {
-    const int code = Guarded([&] { Enable(mode); });
-    if (code != kSuccess && rethrow)
-        throw VYIErrorException(code);
-    return code;
+    return Guarded([&] { Enable(mode); });
 }
 
 // ---- settings
@@ -389,27 +371,28 @@ int CAutoWBCtrl::SetFullRange(uint32_t on)
     return kSuccess;
 }
 
-int CAutoWBCtrl::SetColorModel(uint32_t model, uint8_t rethrow)
+int CAutoWBCtrl::SetColorModel(uint32_t model)
 {
     std::lock_guard lock(m_mutex);
     if (m_kind != VY_WB_KIND_COLOR_TEMPERATURE)
-        return Refuse(rethrow);
-    return m_temperature.estimator.SetColorModel(int32_t(model), rethrow);
+        return kNotSupported;
+    return m_temperature.estimator.SetColorModel(model);
 }
 
-int CAutoWBCtrl::GetColorModel(uint32_t* model, uint8_t rethrow) const
+int CAutoWBCtrl::GetColorModel(uint32_t* model) const
 {
     std::lock_guard lock(m_mutex);
     if (m_kind != VY_WB_KIND_COLOR_TEMPERATURE)
-        return Refuse(rethrow);
-    return m_temperature.estimator.GetColorModel(model);
+        return kNotSupported;
+    *model = m_temperature.estimator.GetColorModel();
+    return kSuccess;
 }
 
-int CAutoWBCtrl::GetSupportedColorModels(uint32_t kind, uint32_t* models, uint8_t rethrow) const
+int CAutoWBCtrl::GetSupportedColorModels(uint32_t kind, uint32_t* models) const
 {
     *models = kind == VY_WB_KIND_COLOR_TEMPERATURE ? kAllColorModels : 0;
     const bool isKind = kind == VY_WB_KIND_GAINS || kind == VY_WB_KIND_COLOR_TEMPERATURE;
-    return isKind ? kSuccess : Refuse(rethrow);
+    return isKind ? kSuccess : kNotSupported;
 }
 
 // ---- what applications are told
@@ -424,21 +407,6 @@ int CAutoWBCtrl::GetActiveChannel() const
 {
     std::lock_guard lock(m_mutex);
     return m_isStarted ? 8 << m_next : -1;
-}
-
-void GetSupportedWbKinds(uint32_t* kinds)
-{
-    *kinds = VY_WB_KIND_GAINS | VY_WB_KIND_COLOR_TEMPERATURE;
-}
-
-int ValidateWbKind(uint32_t value, uint32_t* kind, uint8_t rethrow)
-{
-    return ValidateUpToTwo(value, kind, rethrow);
-}
-
-int ValidateEnableMode(uint32_t value, uint32_t* mode, uint8_t rethrow)
-{
-    return ValidateUpToTwo(value, mode, rethrow);
 }
 
 bool IsAwbColorMode(uint32_t colorMode)

@@ -31,8 +31,8 @@ public:
     int ProcessImage(const CapturedImage& image, int32_t red, int32_t green, int32_t blue);
     bool IsEnabled() const { return m_enabled != 0; }
 
-    void Enable(uint32_t mode); // throws kNotSupportedByCamera or kNotSupported
-    int EnableNoThrow(uint32_t mode, uint8_t rethrow);
+    void Enable(uint32_t mode); // throws why it can't
+    int EnableNoThrow(uint32_t mode);
     void GetEnabled(uint32_t* mode) const { *mode = m_enabled; }
     void SetKind(uint32_t kind);
     void GetKind(uint32_t* kind) const { *kind = Read(m_kind); }
@@ -47,9 +47,9 @@ public:
     int GetActiveChannel() const;  // 8 red, 16 green, 32 blue, -1 none
     int SetFullRange(uint32_t on); // not 0: dark and bright images count as well
     uint32_t GetFullRange() const { return Read(m_fullRange); }
-    int SetColorModel(uint32_t model, uint8_t rethrow);
-    int GetColorModel(uint32_t* model, uint8_t rethrow) const;
-    int GetSupportedColorModels(uint32_t kind, uint32_t* models, uint8_t rethrow) const;
+    int SetColorModel(uint32_t model);
+    int GetColorModel(uint32_t* model) const;
+    int GetSupportedColorModels(uint32_t kind, uint32_t* models) const;
     AutoChannelInfo GetInfo(uint32_t channel) const; // 0 red, 1 green, 2 blue
 
 private:
@@ -99,8 +99,17 @@ private:
     AwbTemperatureModel m_temperature;
 };
 
-void GetSupportedWbKinds(uint32_t* kinds);
-int ValidateWbKind(uint32_t value, uint32_t* kind, uint8_t rethrow);
-int ValidateEnableMode(uint32_t value, uint32_t* mode, uint8_t rethrow);
+constexpr uint32_t kSupportedWbKinds = VY_WB_KIND_GAINS | VY_WB_KIND_COLOR_TEMPERATURE;
+
+constexpr bool IsWbKind(uint32_t value) // or none
+{
+    return value <= VY_WB_KIND_COLOR_TEMPERATURE;
+}
+
+constexpr bool IsWbEnableMode(uint32_t value)
+{
+    return value <= VY_WB_ONCE;
+}
+
 bool IsAwbColorMode(uint32_t colorMode);
 bool IsAwbColorModeSupported(uint32_t colorMode);

@@ -16,98 +16,41 @@ using namespace ColorTemperature;
 
 namespace {
 
-constexpr uint32_t kDefaultTemperature = 5000, kMaximumTemperature = 10000, kIncrement = 10; // kelvin
-constexpr uint32_t kLowestMinimum = 2200;
-constexpr uint32_t kRedFactors = 0x8001, kBlueFactors = 0x8003; // tables of the sensor
+constexpr uint32_t kLowestMinimum = 2200; // kelvin
 constexpr uint32_t kHighestGain = 100;
+
+}
 
 bool IsColorModel(uint32_t model)
 {
     return std::has_single_bit(model) && (model & AllColorModels);
 }
 
-int Answer(uint32_t* out, uint32_t value)
+int ColorTemperatureCtrl::SetColorModel(uint32_t model)
 {
-    *out = value;
+    if (!IsColorModel(model))
+        return kNotSupported;
+    m_colorModel = model;
     return kSuccess;
-}
-
-}
-
-int ValidateColorModel(uint32_t value, uint32_t* model, uint8_t rethrow)
-{
-    if (IsColorModel(value))
-        return Answer(model, value);
-    if (rethrow)
-        throw VYIErrorException(kInvalidParameter);
-    return kInvalidParameter;
-}
-
-int ColorTemperatureCtrl::SetColorModel(int32_t model, uint8_t rethrow)
-{
-    if (IsColorModel(uint32_t(model)))
-        return Answer(&m_colorModel, uint32_t(model));
-    if (rethrow)
-        throw VYIErrorException(kNotSupported);
-    return kNotSupported;
-}
-
-int ColorTemperatureCtrl::GetColorModel(uint32_t* model) const
-{
-    return Answer(model, m_colorModel);
-}
-
-int ColorTemperatureCtrl::GetTemperature(uint32_t* kelvin) const
-{
-    return Answer(kelvin, m_temperature);
-}
-
-int ColorTemperatureCtrl::SetTemperature(uint32_t kelvin)
-{
-    return Answer(&m_temperature, kelvin);
-}
-
-int ColorTemperatureCtrl::GetDefaultTemperature(uint32_t* kelvin) const
-{
-    return Answer(kelvin, kDefaultTemperature);
-}
-
-int ColorTemperatureCtrl::GetMaximumTemperature(uint32_t* kelvin) const
-{
-    return Answer(kelvin, kMaximumTemperature);
-}
-
-int ColorTemperatureCtrl::GetTemperatureIncrement(uint32_t* kelvin) const
-{
-    return Answer(kelvin, kIncrement);
-}
-
-int ColorTemperatureCtrl::GetSupportedColorModels(uint32_t* models) const
-{
-    return Answer(models, AllColorModels);
-}
-
-int ColorTemperatureCtrl::GetDefaultColorModel(uint32_t* model) const
-{
-    return Answer(model, SrgbD50);
 }
 
 // The warmest light for which the sensor's blue gain is strong enough.
 int ColorTemperatureCtrl::GetMinimumTemperature(uint32_t* kelvin) const
 {
     uint32_t strongest = 0;
-    if (int code = m_device->sensor.GetGainFactorTable(kBlueFactors, kHighestGain, &strongest);
+    if (int code = m_device->sensor.GetGainFactorTable(VY_GAIN_FACTOR_GET_BLUE, kHighestGain, &strongest);
         code != kSuccess)
         return code;
     uint32_t red = 0, green = 0, blue = UINT32_MAX;
     uint32_t minimum = kLowestMinimum;
-    while (minimum < kMaximumTemperature) {
+    while (minimum < kMaximum) {
         ComputeGains(minimum, &red, &green, &blue);
         if (blue < strongest)
             break;
         minimum += kIncrement;
     }
-    return Answer(kelvin, minimum);
+    *kelvin = minimum;
+    return kSuccess;
 }
 
 int ColorTemperatureCtrl::ComputeGains(uint32_t kelvin, uint32_t* red, uint32_t* green, uint32_t* blue) const
@@ -117,7 +60,7 @@ int ColorTemperatureCtrl::ComputeGains(uint32_t kelvin, uint32_t* red, uint32_t*
     int code = m_device->GetDefaultHardwareGains(&master, &gains[0], &gains[1], &gains[2]);
     std::array<uint32_t, 3> factors{};
     for (uint32_t i = 0; i < 3 && code == kSuccess; ++i)
-        code = m_device->sensor.GetGainFactorTable(kRedFactors + i, gains[i], &factors[i]);
+        code = m_device->sensor.GetGainFactorTable(VY_GAIN_FACTOR_GET_RED + i, gains[i], &factors[i]);
     if (code != kSuccess)
         return code;
 
@@ -143,7 +86,10 @@ int ColorTemperatureCtrl::EstimateTemperature(int32_t red, int32_t green, int32_
     const double brightest = std::max({r, g, b});
     const auto found =
         RgbToTemperature({r / brightest, g / brightest, b / brightest}, ColorModel(m_colorModel));
-    return found ? Answer(kelvin, *found) : int{kFailure};
+    if (!found)
+        return kFailure;
+    *kelvin = *found;
+    return kSuccess;
 }
 
 void AwbTemperatureModel::Step(int32_t red, int32_t green, int32_t blue)
@@ -154,7 +100,7 @@ void AwbTemperatureModel::Step(int32_t red, int32_t green, int32_t blue)
     };
     uint32_t estimate = 0;
     if (estimator.EstimateTemperature(red, green, blue, &estimate) != kSuccess) {
-        set(kDefaultTemperature);
+        set(ColorTemperatureCtrl::kDefault);
         return;
     }
     const int32_t difference = int32_t(estimate) - int32_t(m_temperature);

@@ -8,19 +8,16 @@ class CDevice;
 class ColorTemperatureCtrl
 {
 public:
+    static constexpr uint32_t kDefault = 5000, kMaximum = 10000, kIncrement = 10; // kelvin
+
     void SetDevice(CDevice* device) { m_device = device; }
 
-    int SetColorModel(int32_t model, uint8_t rethrow);
+    int SetColorModel(uint32_t model);
     void SetColorModelValue(uint32_t model) { m_colorModel = model; } // unchecked, for parameter sets
-    int GetColorModel(uint32_t* model) const;
-    int GetTemperature(uint32_t* kelvin) const;
-    int SetTemperature(uint32_t kelvin);
-    int GetDefaultTemperature(uint32_t* kelvin) const;
+    uint32_t GetColorModel() const { return m_colorModel; }
+    uint32_t GetTemperature() const { return m_temperature; }
+    void SetTemperature(uint32_t kelvin) { m_temperature = kelvin; }
     int GetMinimumTemperature(uint32_t* kelvin) const;
-    int GetMaximumTemperature(uint32_t* kelvin) const;
-    int GetTemperatureIncrement(uint32_t* kelvin) const;
-    int GetSupportedColorModels(uint32_t* models) const;
-    int GetDefaultColorModel(uint32_t* model) const;
 
     // Gain factors, 100 for the colour that needs least.
     int ComputeGains(uint32_t kelvin, uint32_t* red, uint32_t* green, uint32_t* blue) const;
@@ -29,11 +26,11 @@ public:
 
 private:
     CDevice* m_device = nullptr; // borrowed: the device owns this object
-    uint32_t m_temperature = 5000;
+    uint32_t m_temperature = kDefault;
     uint32_t m_colorModel = 1;
 };
 
-int ValidateColorModel(uint32_t value, uint32_t* model, uint8_t rethrow);
+bool IsColorModel(uint32_t model); // one of VY_COLOR_MODEL_...
 
 // Moves the sensor's colour temperature towards that of the scene.
 class AwbTemperatureModel

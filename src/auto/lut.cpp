@@ -171,7 +171,7 @@ int CLut::GetLutTables(uint32_t selector, uint32_t entries, double* red, double*
         return kInvalidParameter;
     if (entries != 64 && entries != 128)
         return kNotSupported;
-    const LutTable& table = selector == 16 ? m_combined : m_user;
+    const LutTable& table = selector == VY_CAMERA_LUT_GET_WITH_GAMMA ? m_combined : m_user;
     if (entries == 64) {
         const LutDefinition definition = Reduce(table);
         return LutDefinitionToArrays(&definition, red, green, blue);
@@ -222,9 +222,4 @@ int CLut::GetSupportInfo(VY_LUT_STATE* support) const
 void CLut::CopyUserTable(LutTable* table) const
 {
     *table = m_user;
-}
-
-void CLut::CopyCombinedTable(LutTable* table) const
-{
-    *table = m_combined;
 }

@@ -25,6 +25,21 @@ constexpr double LutInput(size_t entry)
     return static_cast<double>((entry + 1) / 2) / 64;
 }
 
+// The table that a camera has of its own.
+enum class HardwareLutKind
+{
+    None,
+    OfSensor,
+    OneForAll, // colours
+    PerColorOfUsbBoard,
+    PerColorOfGigEBoard,
+};
+
+constexpr bool HasTableForEachColor(HardwareLutKind kind) // while the camera converts the colours
+{
+    return kind == HardwareLutKind::PerColorOfUsbBoard || kind == HardwareLutKind::PerColorOfGigEBoard;
+}
+
 class CLut
 {
 public:
@@ -52,12 +67,10 @@ public:
     int GetLutTables(uint32_t selector, uint32_t entries, double* red, double* green, double* blue) const;
     void SetPerColorCameraLut(uint32_t on) { m_perColorCameraLut = on; }
     int WriteHardwareLut(uint32_t flags);
-    uint32_t GetHardwareKind() const { return m_hardwareKind; } // 0 none, 3 and 4 a table for each colour
+    HardwareLutKind GetHardwareKind() const { return m_hardwareKind; }
 
     // For the conversion engine.
     void CopyUserTable(LutTable* table) const;
-    void CopyCombinedTable(LutTable* table) const;
-    uint32_t IsCombinedChannelsEqual() const { return m_combined.channelsEqual; }
 
 private:
     std::unique_lock<std::recursive_mutex> LockConversion() const;
@@ -66,9 +79,10 @@ private:
     int Decide();
     uint32_t CompatiblePlace(uint32_t active) const;
     int SwitchHardwareLutOff();
+    int SendSwitchOffRecord();
 
     CDevice* m_device = nullptr; // borrowed: the device owns this object
-    uint32_t m_hardwareKind = 0;
+    HardwareLutKind m_hardwareKind = HardwareLutKind::None;
     uint32_t m_mode = 0;
     uint32_t m_enabled = 0;
     uint32_t m_perColorCameraLut = 0;
@@ -78,7 +92,7 @@ private:
     LutTable m_user, m_combined, m_gammaTable;
 };
 
-int ProbeHardwareLutKind(CDevice* device, uint32_t* kind);
+int ProbeHardwareLutKind(CDevice* device, HardwareLutKind* kind);
 int LutDefinitionFromArrays(const double* red, const double* green, const double* blue,
                             LutDefinition* definition);
 int LutDefinitionToArrays(const LutDefinition* definition, double* red, double* green, double* blue);

@@ -6,6 +6,8 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
+#include "img/color_mode_groups.h"
+#include "oslib/one_of.h"
 #include "renderer/engine.h"
 
 #include <algorithm>
@@ -23,12 +25,13 @@ enum State : uint32_t
     WithCurve = 0x200,
 };
 
-// What the camera's table is like.
-enum HardwareKind : uint32_t
+using enum HardwareLutKind;
+
+enum Mode : uint32_t // beside CLut::kCameraLutMode
 {
-    NoTable = 0,
-    OfSensor = 1,
-    OneForAll = 2, // the kinds below also convert colors with it
+    CameraOrElseConversion = 0,
+    OnlyCamera = 1,
+    OnlyConversion = 2,
 };
 
 enum ConverterKind : uint32_t
@@ -59,37 +62,37 @@ bool IsIdentity(const LutTable& table)
 // Bits that the conversion's tables have for a color mode; 0: none.
 uint32_t SoftwareBits(uint32_t colorMode)
 {
-    switch (colorMode & 0x7F) {
-    case 0:
-    case 1:
-    case 2:
-    case 3:
-    case 6:
-        return 8;
-    case 25:
-    case 34:
-    case 35:
+    const uint32_t mode = colorMode & 0x7F;
+    if (IsOneOf(mode, {VY_CM_BGR10_PACKED, VY_CM_MONO10, VY_CM_BGR10_UNPACKED}))
         return 10;
-    case 26:
-    case 28:
-    case 30:
-    case 31:
+    if (IsOneOf(mode, {VY_CM_MONO12, VY_CM_MONO16, VY_CM_BGR12_UNPACKED, VY_CM_BGRA12_UNPACKED}))
         return 12;
-    default:
-        return (colorMode & 0x7F) >= 12 && (colorMode & 0x7F) <= 23 ? 8 : 0;
-    }
-}
-
-bool IsRaw(uint32_t colorMode)
-{
-    return colorMode == VY_CM_SENSOR_RAW8 || colorMode == VY_CM_SENSOR_RAW10 ||
-           colorMode == VY_CM_SENSOR_RAW12 || colorMode == VY_CM_SENSOR_RAW16;
+    const bool isUyvyOrForDisplays = mode >= VY_CM_UYVY_PACKED && mode <= VY_CM_CBYCRY_PACKED;
+    return mode <= VY_CM_BGR5_PACKED || mode == VY_CM_MONO8 || isUyvyOrForDisplays ? 8 : 0;
 }
 
 bool IsMono(uint32_t colorMode)
 {
-    return colorMode == VY_CM_MONO8 || colorMode == VY_CM_MONO10 || colorMode == VY_CM_MONO12 ||
-           colorMode == VY_CM_MONO16 || colorMode == VY_CM_UYVY_PACKED || colorMode == 13;
+    return IsOneOf(colorMode, {VY_CM_MONO8, VY_CM_MONO10, VY_CM_MONO12, VY_CM_MONO16, VY_CM_UYVY_PACKED,
+                               VY_SET_CM_UYVY_MONO});
+}
+
+bool IsColorBoard(CDevice& device)
+{
+    constexpr uint8_t kColor = 0x10;
+    return device.GetBoardInformation().flags & kColor;
+}
+
+// If it says that it has one.
+HardwareLutKind TableOfBoard(CDevice& device)
+{
+    const uint8_t board = device.queue.GetBoardType();
+    if (board == 0x80)
+        return PerColorOfGigEBoard;
+    if (IsOneOf(board, {0x60, 0x62, 0x64, 0x65}))
+        return PerColorOfUsbBoard;
+    const bool isMonoOf8A = device.queue.IsBoardType8A8B8C() && !IsColorBoard(device);
+    return isMonoOf8A || IsOneOf(board, {0x81, 0x82, 0x84, 0x86, 0x87, 0x88}) ? OneForAll : None;
 }
 
 ConverterKind ConverterOf(CDrvQueueMgr& queue, uint32_t colorMode)
@@ -97,21 +100,11 @@ ConverterKind ConverterOf(CDrvQueueMgr& queue, uint32_t colorMode)
     uint32_t supported = 0, selected = 0, standard = 0;
     if (queue.GetConverterInfo(colorMode, &supported, &selected, &standard) != kSuccess)
         return UnknownConverter;
-    switch (selected) {
-    case 1:
-    case 2:
-    case 4:
-    case 16:
-    case 32:
-    case 64:
-        return LibraryConverts;
-    case 8:
+    if (selected == VY_CONVERTER_CAMERA)
         return CameraConverts;
-    case 256:
+    if (selected == VY_CONVERTER_JPEG)
         return JpegConverter;
-    default:
-        return UnknownConverter;
-    }
+    return selected != 0 ? LibraryConverts : UnknownConverter;
 }
 
 struct LutFeatureRecord
@@ -126,41 +119,16 @@ static_assert(sizeof(LutFeatureRecord) == 400);
 
 }
 
-int ProbeHardwareLutKind(CDevice* device, uint32_t* kind)
+int ProbeHardwareLutKind(CDevice* device, HardwareLutKind* kind)
 {
-    *kind = NoTable;
+    *kind = None;
     if (!device)
         return kFailure;
-    const uint8_t board = device->queue.GetBoardType();
-    const bool ownTable = board == 0x80 || board == 0x60 || board == 0x62 || board == 0x64 || board == 0x65;
-    uint32_t capabilities = 0;
-    if (device->sensor.HasHardwareLut() && !ownTable)
+    const HardwareLutKind ofBoard = TableOfBoard(*device);
+    if (device->sensor.HasHardwareLut() && !HasTableForEachColor(ofBoard))
         *kind = OfSensor;
-    else if (device->queue.GetCapabilities(&capabilities) && (capabilities & kCameraTable))
-        switch (board) {
-        case 0x80:
-            *kind = 4;
-            break;
-        case 0x60:
-        case 0x62:
-        case 0x64:
-        case 0x65:
-            *kind = 3;
-            break;
-        case 0x81:
-        case 0x82:
-        case 0x84:
-        case 0x86:
-        case 0x87:
-        case 0x88:
-            *kind = OneForAll;
-            break;
-        case 0x8A:
-        case 0x8B:
-        case 0x8C:
-            *kind = device->GetBoardInformation().flags & 0x10 ? NoTable : OneForAll;
-            break;
-        }
+    else if (device->queue.HasCapabilities(kCameraTable))
+        *kind = ofBoard;
     return kSuccess;
 }
 
@@ -197,22 +165,24 @@ void CLut::FindSupport()
     m_support = {};
     const uint32_t colorMode = m_device->queue.colorMode;
     const SensorInfoRecord& sensor = m_device->queue.GetSensorInfo();
-    const bool raw = IsRaw(colorMode), mono = IsMono(colorMode) && sensor.colour == 1;
+    const bool raw = camera::IsSensorRawMode(colorMode),
+               mono = IsMono(colorMode) && sensor.colour == VY_SENSOR_MONO;
     const ConverterKind converter = ConverterOf(m_device->queue, colorMode);
 
-    if (m_hardwareKind != NoTable && (!raw || m_device->sensor.settings.lutOnRawImages))
+    if (m_hardwareKind != None && (!raw || m_device->sensor.settings.lutOnRawImages))
         m_support.camera_level =
-            m_hardwareKind <= OneForAll || mono || raw || converter == LibraryConverts ? 1 : 3;
+            !HasTableForEachColor(m_hardwareKind) || mono || raw || converter == LibraryConverts ? 1 : 3;
     const uint16_t id = m_device->sensor.GetSensorId();
-    const bool jpegCurve = converter == JpegConverter && (id == 523 || id == 119);
-    if (id != 0xE00 && (converter == LibraryConverts || jpegCurve))
+    const bool jpegCurve =
+        converter == JpegConverter && IsAutomaticModule(FamilyOf(id)) && IsColorSensorId(id);
+    if (FamilyOf(id) != SensorFamily::Zent && (converter == LibraryConverts || jpegCurve))
         m_support.software_level = mono ? 1 : 3;
 
     m_support.camera =
         m_support.camera_level >= 3 || (m_support.camera_level >= 1 && (m_combined.channelsEqual || mono));
     m_support.camera_bits = m_support.camera ? 12 : 0;
     if (m_support.software_level)
-        m_support.software_bits = sensor.colour <= 2 ? SoftwareBits(colorMode) : 8;
+        m_support.software_bits = sensor.colour <= VY_SENSOR_BAYER ? SoftwareBits(colorMode) : 8;
     m_support.software = m_support.software_bits != 0;
 }
 
@@ -228,18 +198,18 @@ int CLut::Decide()
     };
     const uint32_t camera = reached(m_support.camera, InCamera);
     const uint32_t software = reached(m_support.software, InConversion);
-    const bool known = m_mode <= 2 || m_mode == kCameraLutMode;
+    const bool known = m_mode <= OnlyConversion || m_mode == kCameraLutMode;
 
     uint32_t place = active && !known ? uint32_t{Unavailable} : 0;
     if (active && known)
         switch (m_mode) {
-        case 0:
+        case CameraOrElseConversion:
             place = m_support.camera ? camera : software;
             break;
-        case 1:
+        case OnlyCamera:
             place = camera;
             break;
-        case 2:
+        case OnlyConversion:
             place = software;
             break;
         default:
@@ -257,25 +227,30 @@ uint32_t CLut::CompatiblePlace(uint32_t active) const
 {
     const uint32_t gamma = active & WithGamma;
     const bool cameraConverts = ConverterOf(m_device->queue, m_device->queue.colorMode) == CameraConverts;
-    if (m_hardwareKind == NoTable)
+    if (m_hardwareKind == None)
         return gamma ? InConversion | gamma : 0;
-    if (m_hardwareKind <= OneForAll || cameraConverts)
+    if (!HasTableForEachColor(m_hardwareKind) || cameraConverts)
         return InCamera | active;
-    const bool color = m_device->GetBoardInformation().flags & 0x10;
     if (!gamma)
         return 0;
-    return (m_hardwareKind == 3 && color ? InConversion : InCamera) | gamma;
+    return (m_hardwareKind == PerColorOfUsbBoard && IsColorBoard(*m_device) ? InConversion : InCamera) |
+           gamma;
 }
 
 int CLut::WriteHardwareLut(uint32_t flags)
 {
     if (!m_device)
         return kFailure;
-    const bool rawWithout = IsRaw(m_device->queue.colorMode) && !m_device->sensor.settings.lutOnRawImages;
-    if (flags == kOff || rawWithout) {
-        const int code = SwitchHardwareLutOff();
-        return rawWithout ? kNotSupported : code;
+    const bool rawWithout =
+        camera::IsSensorRawMode(m_device->queue.colorMode) && !m_device->sensor.settings.lutOnRawImages;
+    if (rawWithout) {
+        if (m_hardwareKind == OfSensor) // its board may have a table as well
+            SendSwitchOffRecord();
+        SwitchHardwareLutOff();
+        return kNotSupported;
     }
+    if (flags == kOff)
+        return SwitchHardwareLutOff();
 
     const bool gammaOnly = m_mode == kCameraLutMode && !(m_state.place & WithCurve);
     const LutTable& table = gammaOnly ? m_gammaTable : m_combined;
@@ -296,10 +271,13 @@ int CLut::WriteHardwareLut(uint32_t flags)
     const bool perColor = flags == kWritePerColor, on = perColor || !straight;
     if (m_hardwareKind == OfSensor)
         return m_device->sensor.SetHardwareLut(on, 1, red, sizeof red);
+    constexpr uint32_t kEnable = 0x10;
+    constexpr uint32_t kWriteHalf[] = {13, 17}, kPerColor = 2, kWithUserCurve = 0x20; // of the command word
     int result = kSuccess;
     for (uint32_t half = 0; half < 2; ++half) {
-        halves[half].enable = on ? 0x10 : 0;
-        halves[half].command = (half ? 17 : 13) + (perColor ? 2 : 0) + (userDiffers ? 0x20 : 0);
+        halves[half].enable = on ? kEnable : 0;
+        halves[half].command =
+            kWriteHalf[half] + (perColor ? kPerColor : 0) + (userDiffers ? kWithUserCurve : 0);
         if (m_device->driver.DeviceIoRequest(request::SetFeature, &halves[half], sizeof halves[half]) != 0)
             result = kFailure;
     }
@@ -308,8 +286,12 @@ int CLut::WriteHardwareLut(uint32_t flags)
 
 int CLut::SwitchHardwareLutOff()
 {
-    if (m_hardwareKind == OfSensor)
-        return m_device->sensor.SetHardwareLut(0, 0, nullptr, 0);
+    return m_hardwareKind == OfSensor ? m_device->sensor.SetHardwareLut(0, 0, nullptr, 0)
+                                      : SendSwitchOffRecord();
+}
+
+int CLut::SendSwitchOffRecord()
+{
     if (!m_device->queue.HasCapabilities(kCameraTable))
         return kFailure;
     LutFeatureRecord off;

@@ -103,7 +103,8 @@ int CMeasure::SetAlgorithm(uint32_t bit)
     return kSuccess;
 }
 
-MeasureResult CMeasure::MeasureSharpness(uint32_t index, uint32_t colorMode, bool parallel) const
+MeasureResult CMeasure::MeasureSharpness(uint32_t index, uint32_t colorMode, bool fromStart,
+                                         bool parallel) const
 {
     if (!m_address || m_pitch == 0)
         return {0, kNoActiveMemory};
@@ -118,7 +119,7 @@ MeasureResult CMeasure::MeasureSharpness(uint32_t index, uint32_t colorMode, boo
                                                 algorithm.threshold, neverCancelled);
     if (!measure->supports_color_mode(colorMode))
         return {0, kNotSupported};
-    return {measure->measure(m_address, static_cast<int>(m_pitch), colorMode, m_area, m_xAbsolute,
-                             m_yAbsolute, parallel),
+    return {measure->measure(m_address, static_cast<int>(m_pitch), colorMode, m_area,
+                             m_xAbsolute && !fromStart, m_yAbsolute && !fromStart, parallel),
             kSuccess};
 }

@@ -24,7 +24,8 @@ public:
     int GetRegion(uint32_t index, VY_RECT* region) const;
     int SetDefaultRegions(uint32_t value);
     int SetAlgorithm(uint32_t bit); // 1, 2, 4 or 16
-    MeasureResult MeasureSharpness(uint32_t index, uint32_t colorMode, bool parallel) const;
+    // From start: the image begins with the buffer even when positions are absolute.
+    MeasureResult MeasureSharpness(uint32_t index, uint32_t colorMode, bool fromStart, bool parallel) const;
 
 private:
     VY_RECT m_area{};

@@ -235,6 +235,8 @@ void ComputeImageHistogram(const ImageMemoryDescriptor& memory, uint32_t colorMo
             ++counters[kGreen + cell[2]];
             ++counters[kBlue + cell[3]];
         });
+        if (IsRedFirst(mode))
+            std::ranges::swap_ranges(all.first(kBins), all.last(kBins));
         return;
     }
     std::ranges::fill(all, 0);

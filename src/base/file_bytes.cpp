@@ -18,14 +18,16 @@ struct Close
 };
 using File = std::unique_ptr<std::FILE, Close>;
 
-bool WriteAndClose(File file, std::span<const uint8_t> bytes)
+Writing WriteAndClose(File file, std::span<const uint8_t> bytes)
 {
-    if (!file || (!bytes.empty() && std::fwrite(bytes.data(), bytes.size(), 1, file.get()) != 1))
-        return false;
-    return std::fclose(file.release()) == 0;
+    if (!file)
+        return Writing::CannotOpen;
+    if (!bytes.empty() && std::fwrite(bytes.data(), bytes.size(), 1, file.get()) != 1)
+        return Writing::Failed;
+    return std::fclose(file.release()) == 0 ? Writing::Done : Writing::Failed;
 }
 
-bool WriteInPlace(const fs::path& target, std::span<const uint8_t> bytes)
+Writing WriteInPlace(const fs::path& target, std::span<const uint8_t> bytes)
 {
     return WriteAndClose(File(std::fopen(target.c_str(), "wbe")), bytes);
 }
@@ -38,20 +40,21 @@ fs::path TemporaryName(const fs::path& target)
 }
 
 // The target is a plain file, or not there yet.
-bool Replace(const fs::path& target, const fs::file_status& old, std::span<const uint8_t> bytes)
+Writing Replace(const fs::path& target, const fs::file_status& old, std::span<const uint8_t> bytes)
 {
     if (fs::exists(old) && access(target.c_str(), W_OK) != 0)
-        return false;
+        return Writing::CannotOpen;
     const fs::path temporary = TemporaryName(target);
     File file(std::fopen(temporary.c_str(), "wbxe"));
     if (!file) // a folder that takes no new files may still hold one that can be written
-        return errno == EACCES && WriteInPlace(target, bytes);
+        return errno == EACCES ? WriteInPlace(target, bytes) : Writing::CannotOpen;
     if (fs::exists(old))
         fchmod(fileno(file.get()), static_cast<mode_t>(old.permissions() & fs::perms::all));
-    if (WriteAndClose(std::move(file), bytes) && std::rename(temporary.c_str(), target.c_str()) == 0)
-        return true;
+    if (WriteAndClose(std::move(file), bytes) == Writing::Done &&
+        std::rename(temporary.c_str(), target.c_str()) == 0)
+        return Writing::Done;
     std::remove(temporary.c_str());
-    return false;
+    return Writing::Failed;
 }
 
 }
@@ -71,13 +74,17 @@ std::optional<std::vector<uint8_t>> ReadFileBytes(const fs::path& name, size_t l
     return bytes;
 }
 
-NtStatus WriteFileBytes(const fs::path& name, std::span<const uint8_t> bytes)
+Writing WriteWholeFile(const fs::path& name, std::span<const uint8_t> bytes)
 {
     std::error_code error;
     const fs::path resolved = fs::canonical(name, error); // a link stays one
     const fs::path& target = error ? name : resolved;
     const fs::file_status old = fs::symlink_status(target, error);
     const bool isSpecial = fs::exists(old) && !fs::is_regular_file(old); // a pipe, a device, a loose link
-    const bool isWritten = isSpecial ? WriteInPlace(target, bytes) : Replace(target, old, bytes);
-    return isWritten ? kStatusSuccess : kStatusIoError;
+    return isSpecial ? WriteInPlace(target, bytes) : Replace(target, old, bytes);
+}
+
+NtStatus WriteFileBytes(const fs::path& name, std::span<const uint8_t> bytes)
+{
+    return WriteWholeFile(name, bytes) == Writing::Done ? kStatusSuccess : kStatusIoError;
 }

@@ -13,5 +13,15 @@
 // Empty when the file can't be read or is larger than the limit.
 std::optional<std::vector<uint8_t>> ReadFileBytes(const std::filesystem::path& file, size_t limit = SIZE_MAX);
 
-// 0 or kStatusIoError. A file that was there stays as it is until the new one is complete.
+enum class Writing
+{
+    Done,
+    CannotOpen,
+    Failed // the disk is full, for one
+};
+
+// A file that was there stays as it is until the new one is complete.
+Writing WriteWholeFile(const std::filesystem::path& file, std::span<const uint8_t> bytes);
+
+// The same for those who don't tell the failures apart: 0 or kStatusIoError.
 NtStatus WriteFileBytes(const std::filesystem::path& file, std::span<const uint8_t> bytes);

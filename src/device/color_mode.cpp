@@ -134,7 +134,7 @@ int CDevice::SetColorMode(int32_t mode, uint32_t force)
         return kInvalidParameter;
 
     if (!IsAwbColorMode(mode))
-        autoWhiteBalance.EnableNoThrow(0, 0);
+        autoWhiteBalance.EnableNoThrow(VY_WB_OFF);
     else if (!IsAwbColorModeSupported(mode))
         autoWhiteBalance.SetAoi(0, 0, 0, 0);
     uint32_t running = 0;

@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr uint32_t kKeep = ~0u;
+using camera::kKeep;
 
 }
 
@@ -153,7 +153,7 @@ void ParameterApplier::ConfigureAutomaticImage(uint32_t mode) const
     configuration.granularity = r.AutoImageControlWhiteGranularity;
 
     auto& controller = m_device.board.GetAutoImageController();
-    controller.SetConfiguration(&configuration);
+    controller.SetConfiguration(configuration);
     controller.SetSubMode(r.BrightnessControlOnce);
     controller.SelectEvaluation(WhiteLevel);
     controller.SetMode(r.AutoExposure != 0 || r.BrightnessControlOnce != 0);
@@ -244,22 +244,21 @@ void ParameterApplier::SetAutomaticWhiteBalance()
     With(&Record::AutoWbSpeed, [&](uint32_t value) { control.SetSpeed(value); });
     With(&Record::AutoWbHysteresis, [&](int32_t value) { control.SetHysteresis(value); });
 
-    uint32_t checked = 0;
     With(&Record::AutoWbType, [&](uint32_t kind) {
-        if (ValidateWbKind(kind, &checked, false) == kSuccess)
-            control.SetKind(checked);
+        if (IsWbKind(kind))
+            control.SetKind(kind);
     });
     With(&Record::AutoWbRgbColorModel, [&](uint32_t model) {
-        if (ValidateColorModel(model, &checked, false) != kSuccess)
+        if (!IsColorModel(model))
             return;
-        control.SetColorModel(checked, false);
-        m_sensor.StoreColorTemperatureMode(checked);
+        control.SetColorModel(model);
+        m_sensor.StoreColorTemperatureMode(model);
     });
     With(&Record::AutoWbRgbColorTemperature,
          [&](uint32_t kelvin) { m_sensor.StoreColorTemperature(kelvin); });
     With(&Record::AutoWhiteBalance, [&](uint32_t mode) {
-        if (ValidateEnableMode(mode, &checked, false) == kSuccess)
-            control.EnableNoThrow(checked, false);
+        if (IsWbEnableMode(mode))
+            control.EnableNoThrow(mode);
     });
     With(&Record::AutoWbOnce, [&](uint32_t on) { control.SetOnce(on != 0); });
 }

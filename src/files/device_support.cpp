@@ -137,7 +137,7 @@ int BinningCommand(uint32_t, CDevice& device, int32_t mode)
         return kNotSupported;
     Awake(device);
     if (mode != 0)
-        device.autoWhiteBalance.EnableNoThrow(0, false);
+        device.autoWhiteBalance.EnableNoThrow(VY_WB_OFF);
     return ChangeReduction(device, &CSensorBase::ApplyBinning, mode, false);
 }
 

@@ -144,14 +144,12 @@ void CollectProcessing(CDevice& device, Record& r)
 
 void CollectAutomaticExposure(CDevice& device, Record& r)
 {
-    const CAutoContrastCtrl& control = device.autoContrast;
+    CAutoContrastCtrl& control = device.autoContrast;
     const auto& images = device.board.GetAutoImageController();
     r.AutoFrameRate = control.IsEnabled(CAutoContrastCtrl::FrameRate);
     r.AutoImageControlMode = images.GetSelectedEvaluation();
     if (r.AutoImageControlMode == WhiteLevel) {
-        VY_PEAK_WHITE c{};
-        c.version = 1;
-        images.GetConfiguration(&c);
+        const VY_PEAK_WHITE c = images.GetConfiguration();
         r.AutoExposure = images.GetMode();
         r.BrightnessControlOnce = images.GetSubMode();
         r.BrightnessReference = c.target;

@@ -346,10 +346,7 @@ void ResetMultiExposure(CDevice& device)
 void ResetAutomaticImage(AutoImageControl::AutoImageController& controller)
 {
     controller.SelectEvaluation(MeanLevel);
-    VY_PEAK_WHITE configuration{};
-    configuration.version = 1;
-    if (controller.GetDefaultConfiguration(&configuration) == kSuccess)
-        controller.SetConfiguration(&configuration);
+    controller.SetConfiguration(controller.GetDefaultConfiguration());
 }
 
 void ResetLut(CLut& lut)

@@ -267,13 +267,18 @@ private:
     }
 
     bool IsFound() const override { return IsWithinTolerance(m_high - m_low); }
-    uint32_t LastPosition() const override { return m_bestOfRun; }
+
+    // In a range that is narrow from the start, no pass has ended.
+    uint32_t LastPosition() const override
+    {
+        return m_sharpnessOfRun > 0 ? m_bestOfRun : std::max(m_bestPosition, m_low);
+    }
 
     uint32_t FocusedStep(int32_t sharpness) override
     {
         TakeIfBetter(sharpness);
         KeepBestOfRun();
-        return m_bestOfRun;
+        return LastPosition();
     }
 
     uint32_t m_stride = 0;

@@ -272,7 +272,7 @@ private:
         m_frames = std::min(kFramesOfSweep, m_frames + 1);
         m_framesSinceTurn = std::min(kFramesBetweenTurns, m_framesSinceTurn + 1);
         State_id next = State_id::Focusing;
-        if (sharpness != 0) { // nothing was measured
+        if (sharpness != 0) { // 0: nothing was measured
             Observe(sharpness);
             CountRisesAndFalls(sharpness);
             next = Decide();

@@ -11,17 +11,15 @@ using namespace pixel_layout;
 template <class Layout, bool RedFirst>
 uint16_t Luma(const uint8_t* pixel, size_t planeSize)
 {
-    constexpr uint16_t kRed = 76, kGreen = 150, kBlue = 29, kHalf = 128;
+    constexpr uint16_t kRed = 76, kGreen = 150, kBlue = 29;
     const auto samples = Layout::Read(pixel, planeSize);
     const auto weighted = [&](int i, uint16_t weight) {
         return uint16_t(uint16_t(To8Bits(samples[i], Layout::BitsOf(i))) * weight);
     };
-    if constexpr (Layout::count == 1)
-        return uint16_t(weighted(0, kRed + kGreen + kBlue) + kHalf) >> 8;
-    else
-        return uint16_t(weighted(0, RedFirst ? kRed : kBlue) + weighted(1, kGreen) +
-                        weighted(2, RedFirst ? kBlue : kRed) + kHalf) >>
-               8;
+    uint16_t sum = weighted(0, Layout::count == 1 ? kRed + kGreen + kBlue : RedFirst ? kRed : kBlue);
+    if constexpr (Layout::count == 3)
+        sum += weighted(1, kGreen) + weighted(2, RedFirst ? kBlue : kRed);
+    return ((sum >> 7) + 1) >> 1; // adding a half first could overflow, with bits above a sample's depth
 }
 
 template <class Layout, bool RedFirst>

@@ -80,8 +80,9 @@ void WriteXmlFile(const std::filesystem::path& file, const boost::property_tree:
     std::ostringstream stream;
     write_xml(stream, tree, boost::property_tree::xml_writer_make_settings<std::string>(' ', 4));
     const std::string_view text = stream.view();
-    if (WriteFileBytes(file, {reinterpret_cast<const uint8_t*>(text.data()), text.size()}) != kStatusSuccess)
-        throw VYIErrorException(kCannotOpenFile);
+    const Writing result = WriteWholeFile(file, {reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+    if (result != Writing::Done)
+        throw VYIErrorException(result == Writing::CannotOpen ? kCannotOpenFile : kIoFailed);
 }
 
 }

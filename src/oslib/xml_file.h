@@ -7,7 +7,8 @@
 
 namespace oslib {
 
-// Throw kCannotOpenFile when the file can't be opened; reading throws others for a bad file.
+// Throw a VYIErrorException with kCannotOpenFile, or with kIoFailed when it can't be written to its end;
+// reading throws others for a bad file.
 boost::property_tree::ptree ReadXmlFile(const std::filesystem::path& file);
 void WriteXmlFile(const std::filesystem::path& file, const boost::property_tree::ptree& tree);
 

@@ -149,6 +149,7 @@ TEST_F(Automatic, ExposureOnceEndsAfterFourGoodImages)
     Set(VY_AUTO_SET_EXPOSURE, 1);
     EXPECT_EQ(ImagesUntil([&] { return Get(VY_AUTO_GET_EXPOSURE) == 0; }), 4);
     EXPECT_EQ(Info().status, kOff);
+    EXPECT_EQ(Info().regulated, 2u) << "no longer the exposure";
     EXPECT_EQ(Get(VY_AUTO_GET_ONCE), 0);
     TakeImages(5);
     EXPECT_EQ(done.TakeAll(1), 1u);
@@ -202,6 +203,49 @@ TEST_F(Automatic, ExposureAndGainStayBelowTheirLimits)
     TakeImages(10);
     EXPECT_NEAR(Exposure(), 50, 0.1);
     EXPECT_EQ(Gain(), 20);
+}
+
+TEST_F(Automatic, TheGainTakesOverWhenANewPixelClockShortensTheExposure)
+{
+    Watch(sim::Wall(30, 30, 30));
+    Set(VY_AUTO_SET_EXPOSURE, 1);
+    Set(VY_AUTO_SET_GAIN, 1);
+    ASSERT_TRUE(Becomes([&] { return IsAtReference(); }));
+    uint32_t mhz = 118;
+    double longest = 0;
+    ASSERT_EQ(vy_PixelClock(handle, VY_PIXEL_CLOCK_SET, &mhz, sizeof mhz), 0);
+    ASSERT_EQ(vy_Exposure(handle, VY_EXPOSURE_MAX, &longest, sizeof longest), 0);
+    ASSERT_LT(longest, 50);
+    TakeImages();
+    EXPECT_TRUE(Becomes([&] { return Color()[1] > 120; }));
+    EXPECT_EQ(Get(VY_AUTO_GET_EXPOSURE_MAX), longest);
+}
+
+TEST_F(Automatic, PlanesAreMeasuredWhereTheyLieAlsoWithAbsolutePositions)
+{
+    Watch(sim::Wall(120, 120, 120));
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_RGB8_PLANAR), 0);
+    VY_RECT area{400 | VY_AOI_ABSOLUTE, 300 | VY_AOI_ABSOLUTE, columns, lines}, part{420, 320, 100, 100};
+    width = 400 + columns;
+    height = 300 + lines;
+    memory = Allocate(24);
+    memory.Fill(0);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_AOI(handle, VY_AOI_SET, &area, sizeof area), 0);
+    ASSERT_EQ(vy_AOI(handle, VY_AOI_SET_BRIGHTNESS, &part, sizeof part), 0);
+    Set(VY_AUTO_SET_EXPOSURE, 1);
+    ASSERT_TRUE(Becomes([&] { return IsAtReference(); }));
+    EXPECT_NEAR(uint8_t(memory.address[columns * lines + 5000]), 128, 4) << "in the green plane";
+
+    memory.Fill(0);
+    for (int plane = 0; plane < 3; ++plane) // bright down to the middle of that part
+        std::memset(memory.address + plane * columns * lines, 254, 70 * columns);
+    uint32_t contrast = 4;
+    VY_MEASURE measure{.area = 0, .value = 0, .rect = part};
+    ASSERT_EQ(vy_Measure(handle, VY_MEASURE_SET_ALGORITHM, &contrast, sizeof contrast), 0);
+    ASSERT_EQ(vy_Measure(handle, VY_MEASURE_SET_AREA, &measure, sizeof measure), 0);
+    ASSERT_EQ(vy_Measure(handle, VY_MEASURE_SHARPNESS, &measure, sizeof measure), 0);
+    EXPECT_NEAR(measure.value, 127, 3);
 }
 
 TEST_F(Automatic, FrameRateFollowsTheExposure)
@@ -294,6 +338,20 @@ TEST_F(Automatic, WhiteLevelKeepsAShareOfWhitePixels)
             white += std::all_of(pixel, pixel + 3, [](char value) { return uint8_t(value) == 255; });
         }
     EXPECT_NEAR(100.0 * white / (columns * lines), 20, 6) << "%";
+}
+
+TEST_F(Automatic, WhiteLevelForgetsItsAreaWithANewImageArea)
+{
+    VY_PEAK_WHITE configuration{.version = 1, .area = {600, 500, 100, 80}, .target = 20, .channel = 7};
+    ASSERT_EQ(vy_AutoParameter(handle, VY_AUTO_PARAMETER_SET_PEAK_WHITE_CONFIG, &configuration,
+                               sizeof configuration),
+              0);
+    Watch(sim::Wall(20, 20, 20));
+    Expose(5);
+    uint32_t on = 1;
+    ASSERT_EQ(vy_AutoParameter(handle, VY_AUTO_PARAMETER_SET_PEAK_WHITE, &on, sizeof on), 0);
+    TakeImages(3);
+    EXPECT_GT(Exposure(), 10);
 }
 
 TEST_F(Automatic, SettingsAreKeptWithinTheirLimits)

@@ -1,11 +1,14 @@
 // Tone curves and their files, and edge enhancement.
+#include "devicedriver/requests.h"
 #include "tests/api/camera_fixture.h"
 
+#include <array>
 #include <cmath>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
 #include <unistd.h>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -100,6 +103,28 @@ TEST_F(ToneCurves, FilesKeepEveryDigit)
     EXPECT_EQ(std::memcmp(Current().points, lut.points, sizeof lut.points), 0);
     std::filesystem::remove(file);
     EXPECT_NE(File(VY_LUT_LOAD), 0);
+    file = "/dev/full";
+    EXPECT_EQ(File(VY_LUT_SAVE), kInvalidParameter);
+    file = "/dev/full/no folder";
+    EXPECT_NE(File(VY_LUT_SAVE), kInvalidParameter);
+}
+
+TEST_F(ToneCurves, PiecesHoldOutputsAsTheHeaderTells)
+{
+    VY_LUT negative{.equal = 1};
+    for (int k = 0; k < 32; ++k)
+        negative.points[0][k] = {1 - k / 32.0, 1 - (k + 1) / 32.0};
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &negative, sizeof negative), 0);
+    ASSERT_EQ(Tell(VY_LUT_SET_ON, 1), 0);
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    ASSERT_EQ(vy_SetImageSize(handle, width = 96, height = 16), 0);
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    for (const uint8_t grey : {3, 7, 8, 200}) {
+        camera->Pattern(sim::Flat(grey, grey, grey));
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        EXPECT_NEAR(memory.At(8, 8), 255 - grey, 2);
+    }
 }
 
 TEST_F(ToneCurves, ActOnlyWhenTheyAreOnAndChangeSomething)
@@ -164,6 +189,32 @@ TEST_F(ToneCurves, CameraTableTakesOnly64Entries)
     double red[64]{}, green[64]{}, blue[64]{};
     EXPECT_EQ(vy_SetCameraLUT(handle, VY_CAMERA_LUT_ON, 32, red, green, blue), kNotSupported);
     EXPECT_EQ(Info().mode, 1000u);
+}
+
+TEST_F(CameraTest, ACameraWithATableOfItsOwnGetsTheCurveInTwoHalves)
+{
+    constexpr uint32_t kTable = 4, kEnable = 0x10, kUsualCapabilities = 0x81802;
+    sim::Camera& plugged =
+        world.Plug({.sensorId = 551, .boardType = 0x64, .capabilities = kUsualCapabilities | kTable});
+    std::vector<std::array<uint32_t, 5>> records; // feature, enable, size, command, the first two of red
+    plugged.Answer(request::SetFeature, [&](std::span<uint8_t> buffer) {
+        if (buffer.size() == 400 && buffer[0] == kTable)
+            std::memcpy(&records.emplace_back(), buffer.data(), sizeof records[0]);
+        return 0;
+    });
+    Open(plugged);
+    VY_LUT_PRESET negative{.preset = VY_LUT_PRESET_NEGATIVE};
+    uint32_t on = 1;
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_MAKE_PRESET, &negative, sizeof negative), 0);
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &negative, sizeof negative), 0);
+    records.clear();
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_SET_ON, &on, sizeof on), 0);
+    EXPECT_EQ(records, (decltype(records){{kTable, kEnable, 388, 0x2D, 4095 | 4032 << 16},
+                                          {kTable, kEnable, 388, 0x31, 2048 | 1984 << 16}}));
+
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW8), 0);
+    EXPECT_EQ(records.back(), (std::array<uint32_t, 5>{kTable, 0, 388, 0, 0})) << "off for raw images";
+    EXPECT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
 }
 
 }

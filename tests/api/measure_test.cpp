@@ -46,6 +46,37 @@ TEST_F(Measurement, SharpnessNeedsAnImageOfTheCamerasSize)
     EXPECT_EQ(vy_Measure(handle, VY_MEASURE_SHARPNESS, &image, sizeof image), kInvalidParameter);
 }
 
+TEST_F(Measurement, SharpnessInEveryModeWithALuma)
+{
+    const Memory memory = Allocate(16);
+    memory.Fill(0);
+    std::memset(memory.address, 254, size_t(memory.pitch) * 40); // the upper half of the region is bright
+    uint32_t contrast = 4;
+    ASSERT_EQ(vy_Measure(handle, VY_MEASURE_SET_ALGORITHM, &contrast, sizeof contrast), 0);
+    for (const int32_t mode :
+         std::vector<int32_t>{VY_CM_UYVY_PACKED, VY_SET_CM_UYVY_MONO, VY_SET_CM_UYVY_BAYER}) {
+        ASSERT_EQ(vy_SetColorMode(handle, mode), 0);
+        VY_MEASURE_IMAGE image{.area = 1, .value = 0, .rect = {50, 20, 100, 41}, .memory = memory.address};
+        ASSERT_EQ(vy_Measure(handle, VY_MEASURE_SET_AREA, &image, sizeof image), 0);
+        ASSERT_EQ(vy_Measure(handle, VY_MEASURE_SHARPNESS, &image, sizeof image), 0) << mode;
+        EXPECT_NEAR(image.value, 127, 1) << mode;
+    }
+}
+
+TEST_F(Measurement, HistogramsOfAMosaicTakeTheOrderOfTheColors)
+{
+    width = 4;
+    height = 2;
+    const Memory memory = Allocate(8);
+    memory.Fill(0);
+    memory.address[0] = 9;
+    uint32_t counts[768];
+    ASSERT_EQ(vy_GetImageHistogram(handle, memory.id, VY_CM_SENSOR_RAW8, counts), 0);
+    EXPECT_EQ(counts[512 + 9], 1u);
+    ASSERT_EQ(vy_GetImageHistogram(handle, memory.id, VY_CM_SENSOR_RAW8 | 0x80, counts), 0);
+    EXPECT_EQ(counts[9], 1u);
+}
+
 TEST_F(Measurement, HistogramsCountEveryPixelByColor)
 {
     struct Case

@@ -84,6 +84,21 @@ TEST(FocusSearch, FindsThePeakWhereverItLies)
     }
 }
 
+TEST(FocusSearch, StaysInARangeThatIsNarrowFromTheStart)
+{
+    for (const auto& [high, step] : {std::pair{302u, 1u}, {500u, 255u}}) {
+        for (const bool seesSomething : {true, false}) {
+            Trial run(GlobalSearch, 300, 300, high, step);
+            const Lens lens{300, high, 301};
+            const Search_result result =
+                run.Until(10, [&](uint32_t at) { return seesSomething ? lens.SharpnessAt(at) : 0; });
+            EXPECT_EQ(result.state, State_id::Focused);
+            EXPECT_NEAR(result.position, 301, 1);
+            EXPECT_NEAR(run.search->step(0).position, 301, 1);
+        }
+    }
+}
+
 TEST(FocusSearch, MeasuresWhereTheStrategySays)
 {
     struct Case

@@ -1,5 +1,6 @@
 #include "auto/pixel_statistics.h"
 #include "img/image_descriptor.h"
+#include "img/luma.h"
 
 #include <gtest/gtest.h>
 #include <vyra/vyra.h>
@@ -46,6 +47,14 @@ TEST(PixelStatistics, CountsEveryPixelOnceWithOneThreadOrMany)
                                                counts.channels[2 - color]));
         }
     }
+}
+
+TEST(Luma, OfWordsWithBitsAboveTheirDepthGoesUpTo256)
+{
+    const uint16_t words[]{0, 2, 4, 1023, 1028, 0xFFFF};
+    std::array<uint16_t, 6> luma{};
+    LumaReaderOf(VY_CM_MONO10)({reinterpret_cast<const uint8_t*>(words)}, 0, 0, 6, luma.data());
+    EXPECT_EQ(luma, (std::array<uint16_t, 6>{0, 0, 1, 254, 256, 191}));
 }
 
 }

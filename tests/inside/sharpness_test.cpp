@@ -210,7 +210,7 @@ TEST(Measure, RegionsLieInsideTheImage)
     EXPECT_EQ(centre.x, 39);
     EXPECT_EQ(centre.width, 32);
     EXPECT_EQ(measure.SetAlgorithm(8), 32);
-    EXPECT_EQ(measure.MeasureSharpness(0, 6, false).code, 114);
+    EXPECT_EQ(measure.MeasureSharpness(0, 6, false, false).code, 114);
 }
 
 }

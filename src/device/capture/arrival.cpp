@@ -469,6 +469,7 @@ void CCaptureEngine::StoreInformation(const Arrival& image)
 CapturedImage CCaptureEngine::Describe(const Arrival& image) const
 {
     const renderer::ConversionRequest& request = image.request;
+    const bool isPlaced = !renderer::FillsTargetFromStart(request);
     return {.address = request.target.address,
             .pitch = request.target.pitch,
             .colorMode = request.targetColorMode,
@@ -477,8 +478,8 @@ CapturedImage CCaptureEngine::Describe(const Arrival& image) const
             .right = request.aoiRight,
             .bottom = request.aoiBottom,
             .statusFlags = image.trailer.conversionFlags,
-            .xAbsolute = m_device.engine.aoiXAbsolute,
-            .yAbsolute = m_device.engine.aoiYAbsolute};
+            .xAbsolute = isPlaced && m_device.engine.aoiXAbsolute,
+            .yAbsolute = isPlaced && m_device.engine.aoiYAbsolute};
 }
 
 // Hands the image to the application; answers whether it was the last one of the sequence.

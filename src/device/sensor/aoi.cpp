@@ -132,11 +132,9 @@ int CSensorBase::ResetDependentAreas(bool changed)
         m_device->autoContrast.OnAoiChanged(0, 0, 0, 0);
         m_device->autoWhiteBalance.SetAoi(0, 0, 0, 0);
         auto& controller = m_device->board.GetAutoImageController();
-        VY_PEAK_WHITE configuration{};
-        if (controller.GetConfiguration(&configuration) == kSuccess) {
-            configuration.area = {};
-            controller.SetConfiguration(&configuration);
-        }
+        VY_PEAK_WHITE configuration = controller.GetConfiguration();
+        configuration.area = {};
+        controller.SetConfiguration(configuration);
     }
     uint32_t functions = 0;
     int code = GetSensorAutoSupport(&functions);

@@ -2,6 +2,7 @@
 #include "device/sensor/sensor_base.h"
 
 #include "auto/color_temperature.h"
+#include "auto/light_color.h"
 #include "base/command_buffer.h"
 #include "base/errors.h"
 #include "device/device.h"
@@ -52,9 +53,7 @@ int CSensorBase::ColorTemperatureCommand(uint32_t command, void* buffer, uint32_
         return gate;
 
     const CommandBuffer word{buffer, size, kNullPointer};
-    const auto model = [&](auto question) {
-        return Answer(word, [&](uint32_t* out) { return (*m_colorTemperature.*question)(out); });
-    };
+    const auto tell = [&](uint32_t value) { return word.Out<uint32_t>([&] { return value; }); };
     const auto sensor = [&](Question<uint32_t> question) {
         return Answer(word, [&](uint32_t* out) { return (Sensor().*question)(out); });
     };
@@ -64,21 +63,21 @@ int CSensorBase::ColorTemperatureCommand(uint32_t command, void* buffer, uint32_
     case VY_COLOR_TEMPERATURE_SET_MODEL:
         return SetColorTemperatureModel(word.In());
     case VY_COLOR_TEMPERATURE_MODELS:
-        return model(&ColorTemperatureCtrl::GetSupportedColorModels);
+        return tell(ColorTemperature::AllColorModels);
     case VY_COLOR_TEMPERATURE_GET:
-        return model(&ColorTemperatureCtrl::GetTemperature);
+        return tell(m_colorTemperature->GetTemperature());
     case VY_COLOR_TEMPERATURE_GET_MODEL:
-        return model(&ColorTemperatureCtrl::GetColorModel);
+        return tell(m_colorTemperature->GetColorModel());
     case VY_COLOR_TEMPERATURE_MIN:
-        return model(&ColorTemperatureCtrl::GetMinimumTemperature);
+        return Answer(word, [&](uint32_t* out) { return m_colorTemperature->GetMinimumTemperature(out); });
     case VY_COLOR_TEMPERATURE_MAX:
-        return model(&ColorTemperatureCtrl::GetMaximumTemperature);
+        return tell(ColorTemperatureCtrl::kMaximum);
     case VY_COLOR_TEMPERATURE_INC:
-        return model(&ColorTemperatureCtrl::GetTemperatureIncrement);
+        return tell(ColorTemperatureCtrl::kIncrement);
     case VY_COLOR_TEMPERATURE_DEFAULT:
-        return model(&ColorTemperatureCtrl::GetDefaultTemperature);
+        return tell(ColorTemperatureCtrl::kDefault);
     case VY_COLOR_TEMPERATURE_MODEL_DEFAULT:
-        return model(&ColorTemperatureCtrl::GetDefaultColorModel);
+        return tell(VY_COLOR_MODEL_SRGB_D50);
     case VY_COLOR_TEMPERATURE_SET_PRESET:
         return Sensor().ApplyColorTemperature(word.In());
     case VY_COLOR_TEMPERATURE_GET_PRESET:
@@ -92,27 +91,23 @@ int CSensorBase::ColorTemperatureCommand(uint32_t command, void* buffer, uint32_
 
 int CSensorBase::SetColorTemperature(uint32_t kelvin)
 {
-    uint32_t minimum = 0, maximum = 0;
-    int code = m_colorTemperature->GetMinimumTemperature(&minimum);
-    if (code == kSuccess)
-        code = m_colorTemperature->GetMaximumTemperature(&maximum);
-    if (code != kSuccess)
+    uint32_t minimum = 0;
+    if (int code = m_colorTemperature->GetMinimumTemperature(&minimum))
         return code;
-    if (kelvin < minimum || kelvin > maximum)
+    if (kelvin < minimum || kelvin > ColorTemperatureCtrl::kMaximum)
         return kInvalidParameter;
-    code = ApplyColorTemperatureGains(kelvin);
-    return code != kSuccess ? code : m_colorTemperature->SetTemperature(kelvin);
+    if (int code = ApplyColorTemperatureGains(kelvin))
+        return code;
+    m_colorTemperature->SetTemperature(kelvin);
+    return kSuccess;
 }
 
 int CSensorBase::SetColorTemperatureModel(uint32_t model)
 {
-    uint32_t kelvin = 0, minimum = 0;
-    int code = m_colorTemperature->SetColorModel(static_cast<int32_t>(model), 0);
-    if (code == kSuccess)
-        code = m_colorTemperature->GetTemperature(&kelvin);
-    if (code == kSuccess)
-        code = m_colorTemperature->GetMinimumTemperature(&minimum);
-    if (code != kSuccess)
+    uint32_t kelvin = m_colorTemperature->GetTemperature(), minimum = 0;
+    if (int code = m_colorTemperature->SetColorModel(model))
+        return code;
+    if (int code = m_colorTemperature->GetMinimumTemperature(&minimum))
         return code;
     if (kelvin < minimum)
         m_colorTemperature->SetTemperature(kelvin = minimum);
@@ -128,7 +123,7 @@ int CSensorBase::ApplyColorTemperatureGains(uint32_t kelvin)
     std::array<uint32_t, 3> gains{kKeep, kKeep, kKeep};
     for (uint32_t i = 0; i < 3; ++i) {
         uint32_t fromTop = kKeep, fromBottom = kKeep;
-        FindGainStep(0x8001 + i, static_cast<int32_t>(factors[i]), &fromTop, &fromBottom);
+        FindGainStep(VY_GAIN_FACTOR_GET_RED + i, static_cast<int32_t>(factors[i]), &fromTop, &fromBottom);
         gains[i] = fromBottom; // a factor out of reach leaves its color
     }
     return SetHardwareGain(kKeep, gains[0], gains[1], gains[2]);
@@ -136,7 +131,8 @@ int CSensorBase::ApplyColorTemperatureGains(uint32_t kelvin)
 
 int CSensorBase::GetColorTemperatureMode(uint32_t* mode)
 {
-    return m_colorTemperature->GetColorModel(mode);
+    *mode = m_colorTemperature->GetColorModel();
+    return kSuccess;
 }
 
 void CSensorBase::StoreColorTemperature(uint32_t kelvin)
