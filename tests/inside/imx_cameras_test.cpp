@@ -114,6 +114,21 @@ TEST_F(ImxCamera, StartsWithTheClockOfItsBoard)
         }
 }
 
+TEST_F(ImxCamera, EveryModelGivesImagesOnEveryTypeOfBoard)
+{
+    for (const sim::Sensor& sensor : sim::Sensors()) {
+        if (!sensor.FullName().starts_with("imx"))
+            continue;
+        for (const uint8_t type : {0x60, 0x62, 0x64, 0x84, 0x8A, 0x8B, 0x8C}) {
+            if ((type >> 1 ^ sensor.id) & 1) // half of them are for the color model
+                continue;
+            ASSERT_NO_FATAL_FAILURE(Use(sensor.id, {type}));
+            const VY_RECT area = UseSmallArea();
+            EXPECT_TRUE(Shows(From(area.x), From(area.y)));
+        }
+    }
+}
+
 TEST_F(ImxCamera, AnotherSensorThanItsBoardTellsIsRefused)
 {
     const struct
@@ -396,6 +411,37 @@ TEST_F(ImxCamera, LongExposureLengthensTheFrame)
         }
 }
 
+TEST_F(ImxCamera, LongExposuresKeepToTheirHighestRateUntilItIsLifted)
+{
+    for (const uint16_t id : kOneOfEachDesign) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        UseSmallArea();
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
+        ASSERT_EQ(Expose(100), 0);
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG_RATE, 2.0), 0);
+        EXPECT_NEAR(camera->Programmed()->periodMs, 500, 1);
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG_RATE, 0.0), 0);
+        EXPECT_NEAR(camera->Programmed()->periodMs, 100, 1);
+        EXPECT_NEAR(camera->Programmed()->exposureMs, 100, 1);
+    }
+}
+
+// After a pulse at the input the exposure starts as early as the last frame's readout allows.
+TEST_F(ImxCamera, TheTimerWaitsLongerForTheSoftwareTriggerThanForAnInput)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k250));
+    ASSERT_EQ(SetArea({0, 0, 256, 400}), 0);
+    const auto word = [&](uint32_t n) { return camera->Register(sim::Camera::TimerWords, n); };
+    for (const int32_t trigger : {VY_TRIGGER_SOFTWARE, VY_TRIGGER_RISING}) {
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
+        ASSERT_EQ(vy_SetFrameRate(handle, 25, nullptr), 0);
+        ASSERT_EQ(Expose(1), 0);
+        ASSERT_EQ(vy_SetExternalTrigger(handle, trigger), 0);
+        const uint32_t end = trigger == VY_TRIGGER_SOFTWARE ? word(0) + 1 : 400 + 82 + 25;
+        EXPECT_EQ(word(3), end - word(2) + 1) << trigger;
+    }
+}
+
 TEST_F(ImxCamera, ATriggeredRollingShutterHasFramesAsLongAsTheirExposure)
 {
     for (const uint16_t id : {k178, k290}) {
@@ -431,6 +477,27 @@ TEST_F(ImxCamera, GainBoostAndSourceGainMultiply)
         Replug();
         EXPECT_EQ(Feature(VY_DEVICE_FEATURE_GET_SOURCE_GAIN), most);
         EXPECT_NEAR(gain() / highest / boost / (1 + most / 100.0), 1, 0.04);
+    }
+}
+
+TEST_F(ImxCamera, ParametersBringBackSourceGainAndLineScan)
+{
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "camera.ini";
+    for (const uint16_t id : {k273, k290}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ASSERT_EQ(SetArea({64, 0, 256, 40}), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SOURCE_GAIN, 45), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 20), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_POS, 300), 0);
+        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        const double gain = camera->Programmed()->gains.green;
+
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        EXPECT_TRUE(Shows(From(64), [](int y) { return 300 + y % 20; }));
+        EXPECT_EQ(camera->Programmed()->gains.green, gain);
     }
 }
 
@@ -503,6 +570,10 @@ TEST_F(ImxCamera, TheOtherShutterModeArmsTheTriggerAnewWithEachExposure)
     ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SHUTTER_MODE, 1), 0);
     EXPECT_EQ(triggerWrites(0.8), 2);
     EXPECT_EQ(camera->Register(0x1A, 0x300C), 1u);
+
+    // It takes the sensor through a whole new start.
+    ExpectChangeToFailCleanly([&] { return Feature(VY_DEVICE_FEATURE_SET_SHUTTER_MODE, 0); },
+                              [&] { return Feature(VY_DEVICE_FEATURE_SET_SHUTTER_MODE, 1); }, 7);
     EXPECT_TRUE(Shows(From(area.x), From(area.y)));
 }
 
@@ -601,6 +672,7 @@ TEST_P(ImxDesign, KeepsItsImagesWhicheverRequestOfAChangeFails)
     trySwitch("depth", [&](int on) { return Feature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, on ? 4 : 2); });
     trySwitch("long exposure", [&](uint32_t on) { return Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, on); });
     trySwitch("line scan", [&](int on) { return Feature(VY_DEVICE_FEATURE_SET_MERGE, on); });
+    trySwitch("trigger", [&](int on) { return vy_SetExternalTrigger(handle, on ? VY_TRIGGER_SOFTWARE : 0); });
     trySwitch("mirror", [&](int on) { return vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, on, 0); });
 }
 

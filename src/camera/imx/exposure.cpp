@@ -1,5 +1,6 @@
 #include "camera/imx/imx_camera.h"
 #include "camera/truncate.h"
+#include "link/timing.h"
 
 #include <algorithm>
 #include <utility>
@@ -25,8 +26,8 @@ int CCameraSonyImx::GetDefaultFrameRate(double* fps)
 
 uint32_t CCameraSonyImx::GetPeriodLines(double fps) const
 {
-    if (m_set.longExposure && m_longExposureFrameRate != 0)
-        fps = std::min(m_longExposureFrameRate, fps);
+    if (m_set.longExposure && m_set.longExposureRate != 0)
+        fps = std::min(m_set.longExposureRate, fps);
     return ToU32(1e6 / fps / GetLineTimeUs() + 0.5);
 }
 
@@ -43,8 +44,7 @@ void CCameraSonyImx::StoreFrameRate(uint32_t periodLines)
 // The time of a frame with a long exposure, no shorter than the application wants it.
 double CCameraSonyImx::CapLongFrame(double microseconds) const
 {
-    return m_longExposureFrameRate != 0 ? std::max(microseconds, 1e6 / m_longExposureFrameRate)
-                                        : microseconds;
+    return m_set.longExposureRate != 0 ? std::max(microseconds, 1e6 / m_set.longExposureRate) : microseconds;
 }
 
 int CCameraSonyImx::GiveFrameTimes(double shortestUs, double longestUs, double* minimum, double* maximum,
@@ -126,8 +126,11 @@ int CCameraSonyImx::SetLongExposure(uint32_t on)
 int CCameraSonyImx::SetExposureSub78(double fps)
 {
     return Apply([&] {
-        m_longExposureFrameRate = fps;
-        SetFrameRateInternal(fps);
+        Require(fps >= 0);
+        m_set.longExposureRate = fps;
+        SetFrameRateInternal(FitFrameRate(fps != 0 ? fps : m_set.frameRate));
+        RunUpdateList(Change::FrameRate);
+        m_queue.GetTimeoutControl()->SetExposureAndFrameRate(m_set.exposure, m_set.frameRate);
     });
 }
 

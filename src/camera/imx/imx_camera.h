@@ -136,7 +136,7 @@ public:
     int SetLongExposure(uint32_t on) override;
     int GetLongExposure(uint32_t* on) override { return Give(on, m_set.longExposure); }
     int SetExposureSub78(double fps) override;
-    int GetExposureSub79(double* fps) override { return Give(fps, m_longExposureFrameRate); }
+    int GetExposureSub79(double* fps) override { return Give(fps, m_set.longExposureRate); }
 
     // ---- Gain, color, black level, test images (image_settings.cpp)
     int GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue) override;
@@ -217,6 +217,7 @@ protected:
         double frameRatePosition = 1; // in its range, 0 to 1
         double exposure = 0;          // milliseconds
         bool longExposure = false;
+        double longExposureRate = 0; // the highest while it is on, 0: no limit
         bool triggered = false;
         bool levelTrigger = false;
 
@@ -440,8 +441,7 @@ protected:
     uint32_t m_lineLength = 1000;   // periods of 74 MHz
     uint32_t m_lastBitMode = 0;     // at the last change of the clock
 
-    bool m_keepFrameRate = false;       // when its range moves
-    double m_longExposureFrameRate = 0; // the highest while it is on, 0: no limit
+    bool m_keepFrameRate = false; // when its range moves
 
 private:
     void FillImageFormatList();
