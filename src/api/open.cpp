@@ -8,6 +8,7 @@
 #include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
+#include "device/functions/functions.h"
 #include "device/sensor/sensor_base.h"
 #include "files/parameter_sets.h"
 #include "link/event_record.h"
@@ -83,6 +84,7 @@ void StartSensor(CDevice& device, uint32_t window)
     SetDefaultTiming(device);
     Check(device.InitColorCorrection());
     SetDefaultColors(device);
+    device.functions.SetXOffset(static_cast<uint32_t>(device.sensor.GetCcdTimingWord()));
     device.InitHotPixelCorrection();
     SetUpSpecialSensor(device);
     SetDefaultGamma(device);

@@ -3,6 +3,7 @@
 #include "camera/classic/mt9d001.h"
 #include "camera/focus.h"
 #include "camera/imx/imx_camera.h"
+#include "camera/legacy_ccd/sony_icx.h"
 #include "camera/multi_io_board.h"
 #include "camera/sensor_family.h"
 #include "camera/tb3/tb3_camera.h"
@@ -32,6 +33,8 @@ std::unique_ptr<CCamera> MakeDescribingCamera(uint16_t id, CDriverBase& device)
 
 std::unique_ptr<ClassicSensor> MakeClassicSensor(uint16_t id, CDriverBase& device)
 {
+    if (IsCcd(FamilyOf(id)))
+        return std::make_unique<legacy_ccd::CSonyICX>(id, device);
     switch (FamilyOf(id)) {
     case SensorFamily::MT9D001:
         return std::make_unique<MT9D001>(id, device);

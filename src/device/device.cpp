@@ -286,7 +286,7 @@ void CDevice::RestoreCcdExposure()
 {
     uint32_t triggered = 0;
     if (queue.IsTriggerActive(&triggered) && triggered)
-        sensor.SetTriggerMode(1, 0);
+        sensor.classic->SetTriggerMode(1);
     sensor.ApplyExposureAndTrigger(sensor.GetCurrentExposure(), 0);
 }
 

@@ -18,7 +18,7 @@ struct CameraWithMemory : RecordedDevice
     NtStatus Access(uint32_t code, std::span<uint8_t> buffer)
     {
         if (code != request::ReadMemory && code != request::WriteMemory)
-            return 0;
+            return otherRequests ? otherRequests(code, buffer) : 0;
         DeviceMemoryHeader header;
         std::memcpy(&header, buffer.data(), sizeof header);
         std::vector<uint8_t>& memory = memories[header.kind];
@@ -40,6 +40,7 @@ struct CameraWithMemory : RecordedDevice
 
     std::map<uint32_t, std::vector<uint8_t>> memories;
     int writes = 0;
+    RecordingDriver::Answer otherRequests;
     CFunctions functions{base};
     CEEProm eeprom{base, functions};
 };

@@ -256,11 +256,11 @@ TEST(CalibrationMemory, TheChecksumCountsWhenThereIsOne)
 {
     CameraWithMemory camera;
     CcdRecord record{}, read{};
-    record.data[310] = 5;
+    record.groups[7][16] = 5;
     EXPECT_EQ(camera.functions.ReadCcdRecord(&read, sizeof read), 512);
     EXPECT_EQ(camera.functions.WriteCcdRecord(&record, sizeof record), kSuccess);
     EXPECT_EQ(camera.functions.ReadCcdRecord(&read, sizeof read), kSuccess);
-    EXPECT_EQ(read.data[310], 5);
+    EXPECT_EQ(read.groups[7][16], 5);
     camera.memories[FactoryBlocks][131 + 400] ^= 1;
     EXPECT_EQ(camera.functions.ReadCcdRecord(&read, sizeof read), 510);
     camera.Put(FactoryBlocks, 131 + 732, {0, 0, 0, 0});

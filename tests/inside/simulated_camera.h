@@ -198,7 +198,7 @@ protected:
         for (uint32_t n = 1; !HasFailure(); n += step) {
             SCOPED_TRACE("request " + std::to_string(n) + " fails");
             camera->ForgetRequests();
-            camera->FailRequest(n);
+            camera->FailRequest(n, failingStatus);
             const int32_t result = operation();
             camera->FailRequest(0);
             const bool wasReached = camera->Requests().size() >= n;
@@ -248,4 +248,5 @@ protected:
 
     const platform::TimeLapse noWaiting;
     Memory memory;
+    uint32_t failingStatus = 0xC00000E9; // an I/O error
 };

@@ -15,7 +15,7 @@ namespace {
 
 // Where the blocks of memory kind 2 begin: a tag of three letters, then the data.
 constexpr uint32_t kRevisionValid = 6, kRevisionValue = 8;
-constexpr uint32_t kSerialBlock = 12, kBadBlock = 32, kCcdBlock = 128;
+constexpr uint32_t kSerialBlock = 12, kBadBlock = 32;
 // Of memory kind 1
 constexpr uint32_t kRevisionBlock = 32, kRevisionWords = 8069;
 
@@ -201,41 +201,17 @@ int CFunctions::WriteSerialNumber(const char serial[12], bool clearTag)
 
 int CFunctions::ReadCcdRecord(CcdRecord* record, uint32_t size)
 {
-    if (!record)
-        return kInvalidParameter;
-    CDriver& driver = m_base.driver;
-    if (!HasTag(driver, FactoryBlocks, kCcdBlock, "CCD"))
-        return kNotCalibrated;
-    if (int result = ReadValue(driver, FactoryBlocks, kCcdBlock + 3, record->size))
-        return result;
-    if (record->size > size || record->size > sizeof *record || record->size < sizeof record->size)
-        return kWrongRecordSize;
-    const uint32_t rest = record->size - sizeof record->size;
-    if (rest > 0)
-        if (int result = driver.DeviceRead(FactoryBlocks, kCcdBlock + 5, record->data, rest))
-            return result;
-    if (record->crc == 0)
-        return kSuccess;
-
-    auto* bytes = reinterpret_cast<uint8_t*>(record);
-    if (oslib::BufferCrc32({bytes, offsetof(CcdRecord, crc)}) != record->crc)
-        return kWrongChecksum;
-    constexpr size_t kLayout = 718, kGroups = 17, kGroupSize = 42, kFirstGroup = 2;
-    if (bytes[kLayout] == 0) // an older layout with one value where there are nine now
-        for (size_t group = 0; group < kGroups; ++group) {
-            uint8_t* start = bytes + kFirstGroup + group * kGroupSize;
-            std::fill_n(start, 8, start[8]);
-        }
-    return kSuccess;
+    return ReadRegisterSet(m_base.driver, record, size);
 }
 
 int CFunctions::WriteCcdRecord(CcdRecord* record, uint32_t size)
 {
     if (!record || size != sizeof *record)
         return kInvalidParameter;
-    record->crc = oslib::BufferCrc32({reinterpret_cast<uint8_t*>(record), offsetof(CcdRecord, crc)});
-    const int result = WriteValue(m_base.driver, FactoryBlocks, kCcdBlock, MakeTag("CCD"));
-    return result == kSuccess ? WriteValue(m_base.driver, FactoryBlocks, kCcdBlock + 3, *record) : result;
+    record->crc = record->ComputeCrc();
+    const int result = WriteValue(m_base.driver, FactoryBlocks, CcdRecord::kAddress, MakeTag("CCD"));
+    return result == kSuccess ? WriteValue(m_base.driver, FactoryBlocks, CcdRecord::kAddress + 3, *record)
+                              : result;
 }
 
 // ---- parameter sets

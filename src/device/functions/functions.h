@@ -1,6 +1,7 @@
 // The tagged blocks in a camera's memories, its revisions, its load and its counters.
 #pragma once
 
+#include "camera/legacy_ccd/register_set.h"
 #include "correction/hot_pixels.h"
 #include "link/driver_base.h"
 
@@ -10,14 +11,6 @@
 #include <span>
 
 struct CameraParameterRecord;
-
-// Factory calibration of CCD cameras.
-struct CcdRecord
-{
-    uint16_t size = 736;
-    uint8_t data[730];
-    uint32_t crc; // of all before it; 0: none
-};
 
 // Memory blocks that hold parameter sets.
 enum ParameterBlock : uint32_t

@@ -75,9 +75,9 @@ int CSensorBase::ApplyAoi(const Rect& area, uint32_t moveOnly)
     geometry.image = area;
     geometry.sensor = onSensor;
     const double frames = classic->FramesUntilSettled(triggered);
-    if (!move)
-        FollowAoiWithExposure(frames);
-    for (const int code : {m_base.queue.SetCaptureAoiSize(area), m_base.queue.SetAoiRect(onSensor)}) {
+    const int followed = move ? kSuccess : FollowAoiWithExposure(frames);
+    for (const int code :
+         {followed, m_base.queue.SetCaptureAoiSize(area), m_base.queue.SetAoiRect(onSensor)}) {
         if (result == kSuccess)
             result = code;
     }
@@ -110,12 +110,13 @@ int CSensorBase::ProgramAoi(const Rect& area, const Rect& onSensor, bool move)
     return code;
 }
 
-void CSensorBase::FollowAoiWithExposure(double frames)
+int CSensorBase::FollowAoiWithExposure(double frames)
 {
     double shortest = 0, longest = 0, step = 0;
     GetExposureRange(&shortest, &longest, &step);
     const bool unset = settings.exposure == 0;
-    ApplyExposureAndTrigger(unset ? longest : std::max(std::min(settings.exposure, longest), shortest), 0);
+    const double wanted = unset ? longest : std::max(std::min(settings.exposure, longest), shortest);
+    const bool exposed = ApplyExposureAndTrigger(wanted, 0) != -1.0;
     settings.frameRate = GetFrameRate();
     settings.exposure = GetCurrentExposure();
 
@@ -123,6 +124,8 @@ void CSensorBase::FollowAoiWithExposure(double frames)
     if (GetSensorAutoState(&automatic) == kSuccess && (automatic & kAutoExposureRuns))
         m_base.queue.GetTimeoutControl()->SetLongExposure(true, longest);
     m_base.queue.SetFrameRate(settings.frameRate / frames);
+    return exposed || !IsCcdSensor() ? kSuccess
+                                     : kFailure; // a CCD learns its frame's length with the exposure
 }
 
 // The areas of all automatic functions become the whole image.

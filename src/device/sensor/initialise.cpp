@@ -53,9 +53,10 @@ int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
         result = result != kSuccess ? result : code;
     }
     classic->keepSettings = keep != 0;
-    SetSensorTestImage(0, 0);
+    const int plain = SetSensorTestImage(0, 0);
     classic->keepSettings = false;
-    return result;
+    return result == kSuccess && IsCcdSensor() ? plain
+                                               : result; // that stops a CCD's timing core for a moment
 }
 
 int CSensorBase::StartWithDefaults(uint32_t mode)

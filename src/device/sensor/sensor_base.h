@@ -451,7 +451,7 @@ private:
     // aoi.cpp
     int ApplyAoiOrRestore(const Rect& area, const SensorGeometry& before);
     int ProgramAoi(const Rect& area, const Rect& onSensor, bool move);
-    void FollowAoiWithExposure(double frames);
+    int FollowAoiWithExposure(double frames);
     int ResetDependentAreas(bool changed);
     void RestartFocus();
     uint32_t BoardFactorX() const; // what the board leaves out or bins

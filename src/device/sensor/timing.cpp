@@ -163,6 +163,7 @@ uint32_t CSensorBase::GetPixelClockSetIsFree()
 double CSensorBase::ApplyTiming(double fps)
 {
     settings.exposure = GetCurrentExposure();
+    const double formerRate = IsCcdSensor() ? GetFrameRate() : 0;
     double reached = 0;
     const int code = Sensor().SetFrameRate(fps, CurrentTiming(), &reached);
     if (camera && code != kSuccess)
@@ -176,7 +177,12 @@ double CSensorBase::ApplyTiming(double fps)
 
     if (!IsCcdSensor()) // the sensor may have shortened it
         settings.exposure = GetCurrentExposure();
-    ApplyExposureAndTrigger(settings.exposure, 1);
+    if (ApplyExposureAndTrigger(settings.exposure, 1) == -1.0 && IsCcdSensor()) { // which carries the rate
+        Sensor().SetFrameRate(formerRate, CurrentTiming(), &settings.frameRate);
+        m_base.queue.SetFrameRate(settings.frameRate);
+        ApplyExposureAndTrigger(settings.exposure, 1);
+        return 0.0;
+    }
     if (Family() == SensorFamily::MT9P001) // a long exposure lengthens the frame
         settings.frameRate = reached = GetFrameRate();
     m_base.queue.UpdateCaptureTimeout(0);
