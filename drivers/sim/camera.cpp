@@ -153,7 +153,7 @@ NtStatus CameraState::MemoryRequest(Buffer buffer, bool write)
 NtStatus CameraState::BoardInformation(Buffer buffer) const
 {
     BoardInformationRecord record{};
-    record.flags = 0x08 | (sensor.colour ? 0x10 : 0) | (sensor.model->isCcd ? 0x2000 : 0);
+    record.flags = 0x08 | (sensor.colour ? 0x10 : 0) | (sensor.model->isCcd ? 0x20 : 0);
     record.boardType = board.type;
     record.sensorId = sensor.id;
     SetText(record.serial, options.serial);

@@ -1,5 +1,6 @@
 // The CCD cameras of the Tb3 generation: the T3 timing core on SPI, with its analog front end and a sensor.
 #include "drivers/sim/chip.h"
+#include "oslib/crc32.h"
 
 #include <algorithm>
 #include <array>
@@ -92,17 +93,6 @@ int BestMoment(const Field& sample, int clock)
 
 // ---- The calibration
 
-uint32_t Crc32(std::span<const uint8_t> bytes)
-{
-    uint32_t crc = ~0u;
-    for (const uint8_t byte : bytes) {
-        crc ^= byte;
-        for (int bit = 0; bit < 8; ++bit)
-            crc = crc >> 1 ^ (crc & 1 ? 0xEDB88320 : 0);
-    }
-    return ~crc;
-}
-
 void WriteCalibrationBlock(Buffer block)
 {
     constexpr uint8_t kLowest = 10, kHighest = 66; // MHz
@@ -128,7 +118,7 @@ void WriteCalibrationBlock(Buffer block)
             append(static_cast<uint8_t>(BestMoment(sample, clock)));
     }
     Store<uint16_t>(block, kLengthAt, end + sizeof(uint32_t));
-    append(Crc32(block.first(end)));
+    append(oslib::BufferCrc32(block.first(end)));
 }
 
 // ---- Test images
