@@ -84,7 +84,8 @@ void CCameraSonyImx::ProgramSettings()
 void CCameraSonyImx::RecoverFromStandby()
 {
     m_inStandby = false;
-    Guarded([&] { WhileInStandby([&] { ProgramSettings(); }); });
+    if (Guarded([&] { WhileInStandby([&] { ProgramSettings(); }); }) != kSuccess)
+        Guarded([&] { StartDataInterface(); }); // a sensor that hears nothing has not gone to sleep either
     m_inStandby = false;
     ResumeLive();
 }
