@@ -3,6 +3,8 @@
 
 #include "camera/legacy_ccd/timing_description.h"
 
+#include <cstddef>
+
 namespace legacy_ccd {
 
 class PatternTable
