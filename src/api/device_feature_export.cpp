@@ -233,8 +233,8 @@ void EndMerging(const Feature& feature)
     Check(sensor.GetSensorArraySize(&width, &height));
     sensor.settings.captureTimeout = static_cast<int32_t>(height); // as the most lines of an image
     Check(feature.Forward());
-    Check(sensor.SetImagePos(0, 0));
-    Check(sensor.SetImageSize(width, height));
+    sensor.SetImageAoiScaled(0, 0, width, height); // both at once: the old size may fit nowhere on the sensor
+    Check(sensor.ApplyAoi({0, 0, width - 1, height - 1}, 0));
     Check(feature.device.RestartSensor(0));
 }
 

@@ -1,6 +1,8 @@
 #include "camera/factory.h"
 
 #include "camera/classic/mt9d001.h"
+#include "camera/e2v/ev76c560.h"
+#include "camera/e2v/ev76c570.h"
 #include "camera/focus.h"
 #include "camera/imx/imx_camera.h"
 #include "camera/legacy_ccd/sony_icx.h"
@@ -36,6 +38,10 @@ std::unique_ptr<ClassicSensor> MakeClassicSensor(uint16_t id, CDriverBase& devic
     if (IsCcd(FamilyOf(id)))
         return std::make_unique<legacy_ccd::CSonyICX>(id, device);
     switch (FamilyOf(id)) {
+    case SensorFamily::EV76C560:
+        return std::make_unique<e2v::CE2vEV76C560>(id, device);
+    case SensorFamily::EV76C570:
+        return std::make_unique<e2v::CE2vEV76C570>(id, device);
     case SensorFamily::MT9D001:
         return std::make_unique<MT9D001>(id, device);
     default:

@@ -393,6 +393,8 @@ void CSensorBase::CheckMergePossible(uint32_t mode)
 
 int CSensorBase::FinishMerge()
 {
+    if (IsE2v(Family())) // a merging one may have had a faster clock
+        LimitPixelClock();
     UpdateMaxImageSize();
     if (const auto control = m_base.queue.Control())
         control->ForceConfigPush();

@@ -313,7 +313,8 @@ int CSensorBase::GetWholeSensor(Rect* area)
     }
     SensorInfoRecord info;
     const int code = GetSensorInfo(&info);
-    const uint32_t width = classic->facts.width ? classic->facts.width : info.width;
+    const bool hasTwo = Family() == SensorFamily::EV76C560 && m_base.queue.IsBoardType(kRoboticBoard);
+    const uint32_t width = classic->facts.width && !hasTwo ? classic->facts.width : info.width;
     const uint32_t height = classic->facts.height ? classic->facts.height : info.height;
     *area = {0, 0, width - 1, height - 1};
     return code;

@@ -34,6 +34,10 @@ constexpr FeatureRow kManualLogFeatures[]{
     {feature::LogMode, VY_DEVICE_FEATURE_GET_LOG_VALUE, VY_DEVICE_FEATURE_SET_LOG_VALUE},
     {feature::LogMode, VY_DEVICE_FEATURE_GET_LOG_GAIN, VY_DEVICE_FEATURE_SET_LOG_GAIN},
 };
+constexpr FeatureRow kLineScanFeatures[]{
+    {feature::LineScan, VY_DEVICE_FEATURE_GET_LINE_SCAN, VY_DEVICE_FEATURE_SET_LINE_SCAN},
+    {feature::LineScan, VY_DEVICE_FEATURE_GET_LINE_SCAN_ROW, VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW},
+};
 constexpr FeatureRow kMergeFeatures[]{
     {feature::Merge, VY_DEVICE_FEATURE_GET_MERGE_POS, VY_DEVICE_FEATURE_SET_MERGE_POS},
     {feature::Merge, VY_DEVICE_FEATURE_GET_MERGE_HEIGHT, VY_DEVICE_FEATURE_SET_MERGE_HEIGHT},
@@ -243,6 +247,8 @@ void CSensorBase::SaveFeatures(Kept& kept)
     save(kFeatures, kept.values);
     if (features.Ask(VY_DEVICE_FEATURE_GET_LOG_MODE) == feature::kLogModeManual)
         save(kManualLogFeatures, kept.values);
+    if (IsE2v(Family()) && features.Ask(VY_DEVICE_FEATURE_GET_LINE_SCAN))
+        save(kLineScanFeatures, kept.values);
     if (kept.features & feature::MultiExposure)
         SaveMultiExposure(kept);
 
@@ -471,8 +477,8 @@ void CSensorBase::RestoreLevels(const Kept& kept)
     if (IsE2v(Family())) { // starts with the global shutter
         const Commands features = Features(*this);
         const uint32_t shutter = features.Ask(VY_DEVICE_FEATURE_GET_SHUTTER);
-        if (shutter != 0 && shutter != feature::GlobalShutter)
-            features.Tell(VY_DEVICE_FEATURE_SET_SHUTTER, shutter);
+        if (shutter != 0 && shutter != feature::GlobalShutter) // refused while it exposes several times
+            CheckSupported(features.Try(VY_DEVICE_FEATURE_SET_SHUTTER, shutter));
     }
 }
 

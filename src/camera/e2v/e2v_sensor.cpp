@@ -1,0 +1,266 @@
+// Start, standby and trigger of the e2v sensors.
+#include "camera/e2v/e2v_sensor.h"
+
+#include "link/recording.h"
+#include "link/timing.h"
+#include "oslib/one_of.h"
+#include "platform/system.h"
+
+#include <algorithm>
+
+namespace e2v {
+
+namespace {
+
+constexpr uint8_t kPauseClock = 2, kResumeClock = 3; // of the board's clock message
+
+const Variant& FindVariant(const Model& model, uint16_t sensorId)
+{
+    const auto found = std::ranges::find(model.variants, sensorId, &Variant::id);
+    return found != model.variants.end() ? *found : model.variants.front();
+}
+
+}
+
+E2vSensor::E2vSensor(uint16_t sensorId, SensorPort& port, const Model& model)
+    : ClassicSensor(sensorId, port),
+      m_model(model),
+      m_variant(FindVariant(model, sensorId)),
+      m_queue(port.queue),
+      m_registers(port.spi),
+      m_clock(facts.defaultClock),
+      m_logValue(model.logValueOffset),
+      m_readRows(facts.height),
+      m_lineScanRow(model.lineScanRow),
+      m_window{0, 0, facts.width - 1u, facts.height - 1u},
+      m_mostLines(facts.height)
+{
+    m_registers.ResetShadows(model.shadows);
+    int32_t position = 0;
+    for (ImageFormatRecord format : model.formats) {
+        format.modeA = ImageFormatRecord::kEveryCaptureMode;
+        format.position = position++;
+        m_formats->AddFormat(format);
+    }
+    for (size_t n = 0; n < m_furtherAreas.size(); ++n) {
+        m_furtherAreas[n].area = 1u << n;
+        m_furtherAreas[n].cycles = 1;
+    }
+}
+
+int E2vSensor::GetSensorInfo(SensorInfoRecord* info)
+{
+    const Description sensor{.code = m_variant.code, .pixelSize = m_model.pixelSize, .globalShutter = true};
+    if (const int code = Describe(info, sensor); code != kSuccess)
+        return code;
+    std::ranges::fill(info->model, 0);
+    ModelName(m_queue, m_variant.code, m_variant.named, m_variant.suffix)
+        .copy(info->model, sizeof info->model - 1);
+    info->width = facts.width * SensorsSideBySide();
+    info->height = m_mostLines;
+    info->masterGain = HasMasterGain();
+    return kSuccess;
+}
+
+int E2vSensor::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets)
+{
+    constexpr ColorCorrectionSet kIdentity{{1, 0, 0, 0, 1, 0, 0, 0, 1}, 0, 0, 0};
+    sets = {m_model.colors, kIdentity, m_model.colors};
+    return Give(kind, IsColor() ? 0x105 : 0);
+}
+
+// ---- Boards
+
+bool E2vSensor::IsOnUsbBoard() const
+{
+    return IsOneOf(m_queue.GetBoardType(), {0x40, 0x41, 0x42, 0x45, 0x60, 0x62, 0x64, 0x65});
+}
+
+bool E2vSensor::IsOnPlainGigeBoard() const
+{
+    return IsOneOf(m_queue.GetBoardType(), {0x81, 0x82, 0x84, 0x86, 0x87});
+}
+
+bool E2vSensor::CanMerge() const
+{
+    return m_initialised && (HasMergeMemory() || IsOneOf(m_queue.GetBoardType(), {0x81, 0x84}));
+}
+
+// ---- Start
+
+// The sensor starts without test image and line scan, either of which would refuse the settings that follow.
+void E2vSensor::BeginStart()
+{
+    m_registers.ResetShadows(m_model.shadows);
+    m_timedPixels = 0;
+    m_testImage = 0;
+    m_scansLine = false;
+    m_merge.rows = MergeStep();
+    m_merge.readings = m_mostLines / m_merge.rows;
+    CreateSequencer();
+}
+
+void E2vSensor::CreateSequencer()
+{
+    using namespace camera::sequencer;
+    m_sequencer = std::make_shared<Sequencer>();
+    m_device.driver.GetSequencerObserver().AttachWithMask(m_sequencer, SequencerObserver::RegisterLists);
+    const auto declare = [&](Feature feature, std::initializer_list<uint8_t> registers) {
+        RegisterStore& store = m_sequencer->AddFeature(feature);
+        for (const uint8_t address : registers)
+            m_sequencer->AddRegister(store, RegisterKind::List, address);
+    };
+    declare(Flash, {});
+    declare(Exposure, {kMainArea.exposureRows, kMainArea.exposureFine});
+    if (IsColor())
+        declare(Gain, {kMainArea.gain, BlueRedGains, GreenGains});
+    else
+        declare(Gain, {kMainArea.gain});
+    declare(AoiOffsetX, {kMainArea.window.firstColumn});
+    declare(AoiOffsetY, {kMainArea.window.firstRow});
+}
+
+// The image of a color sensor begins a row further down, with a red pixel.
+void E2vSensor::StartWindow(int32_t origin)
+{
+    m_corner = m_origin = {origin, origin + IsColor()};
+    m_readRows = facts.height + Border();
+    if (m_correctsDefects)
+        m_registers.SetShadow(Readout, m_registers.Shadow(Readout) | DefectCorrection);
+
+    m_registers.Switch(Control, ColorSensor, IsColor());
+    m_registers.WriteField(kMainArea.window.firstRow, m_origin.y);
+    m_registers.WriteField(kMainArea.window.firstColumn, m_origin.x);
+    m_registers.WriteField(kMainArea.window.rows, m_readRows);
+    m_registers.WriteField(kMainArea.window.columns, LinePixels());
+    m_registers.Change(Control, 0, OutputFormat);
+    m_registers.Change(RunControl, Standby, Running);
+    ResumeBoardClock();
+}
+
+void E2vSensor::StartClocks()
+{
+    m_registers.Change(ClockSelect, 0x0300, 0x1C00);
+}
+
+void E2vSensor::StartReadout()
+{
+    m_registers.Change(kMainArea.exposureFine, 0xFF00, 0);
+    m_registers.WriteField(ExposureWait, 0);
+    m_registers.Change(Readout, 0x0200, FineDivider | 0x0100);
+}
+
+void E2vSensor::FinishStart(uint32_t logValue)
+{
+    constexpr uint32_t kFramesWithOldTimeouts = 2;
+    m_registers.Change(Control, LogValue, logValue);
+    for (const AreaRegisters& area : kFurtherAreas)
+        m_registers.Change(area.exposureFine, 0xFF00, 0);
+    m_initialised = true;
+    m_queue.SetIoModeNibble(1);
+    m_logGain = DefaultLogGain();
+    m_registers.Write(ConversionTime, m_registers.Shadow(ConversionTime));
+    m_queue.GetTimeoutControl()->SetChangeDelayFrames(kFramesWithOldTimeouts);
+
+    if (!HasMasterGain()) { // nobody else sets the gains in this mode
+        m_registers.SetShadow(kMainArea.gain, MasterGainWord(m_gains.master));
+        WriteColorGains(m_gains);
+    }
+}
+
+// ---- Standby
+
+int E2vSensor::StartStream()
+{
+    constexpr uint16_t kClockInStandby = 20;
+    return Guarded([&] {
+        if (PausesBoardClock())
+            Check(m_device.bus.SendMessageA240(kClockInStandby, &kPauseClock));
+        m_registers.Change(RunControl, 0, Standby);
+    });
+}
+
+int E2vSensor::StopStream()
+{
+    return Guarded([&] {
+        m_registers.Change(RunControl, Standby, 0);
+        ResumeBoardClock();
+    });
+}
+
+void E2vSensor::ResumeBoardClock()
+{
+    if (!PausesBoardClock())
+        return;
+    platform::SleepMs(20);
+    Check(m_device.bus.SendMessageA240(static_cast<uint16_t>(m_clock), &kResumeClock));
+}
+
+// ---- Trigger
+
+int E2vSensor::SetTriggerMode(uint32_t triggered)
+{
+    constexpr uint32_t kMergesInFreeRun = 1;
+    return Guarded([&] { WriteTriggerMode(triggered == 1 && m_merge.mode != kMergesInFreeRun); });
+}
+
+// A failure leaves the old mode: the sensor must not wait for triggers that the board will not give.
+void E2vSensor::WriteTriggerMode(bool triggered)
+{
+    const uint16_t before = m_registers.Shadow(RunControl);
+    m_registers.Change(RunControl, Running | Continuous | TriggerPin | TriggerLevel,
+                       triggered ? TriggerPin : Running | Continuous);
+    if (const int code = Guarded([&] { m_registers.Write(BlankRows, triggered ? 0 : m_blankRows); })) {
+        m_registers.Write(RunControl, before);
+        throw VYIErrorException(code);
+    }
+    m_triggered = triggered;
+    SendChangeTiming();
+}
+
+// ---- Changes between two frames
+
+// The sensor runs again afterwards, whatever has failed.
+void E2vSensor::WhileHalted(bool halt, const std::function<void()>& work)
+{
+    constexpr uint32_t kReadsForAFrame = 10000;
+    if (halt)
+        m_registers.Change(RunControl, Running, 0);
+    const int code = Guarded([&] {
+        settleTimedOut = false;
+        if (sendsTimedCommands)
+            WaitSensorStatus(kReadsForAFrame);
+        work();
+    });
+    const auto run = [&] { m_registers.Change(RunControl, 0, Running); };
+    if (halt && Guarded(run) != kSuccess)
+        run();
+    Check(code);
+}
+
+// Until the sensor is in standby, or has been at rest for a while. One that isn't is changed all the same.
+void E2vSensor::WaitSensorStatus(uint32_t mostReads)
+{
+    constexpr uint32_t kSteadyReads = 30;
+    uint32_t steady = 0, reads = 0;
+    for (; reads < mostReads && steady < kSteadyReads; ++reads) {
+        const uint16_t status = m_registers.Read(Status);
+        if (status == 0)
+            break;
+        steady = (status & StateBits) == AtRest ? steady + 1 : 0;
+    }
+    settleTimedOut = reads == mostReads;
+}
+
+// Lets the frames pass that are still on their way with the old settings.
+void E2vSensor::SendChangeTiming(uint32_t frames)
+{
+    if (!sendsTimedCommands)
+        return;
+    uint32_t ms = frames * m_queue.GetFramePeriodMs();
+    if (m_queue.triggerKind && CanMerge())
+        ms = std::max(ms / std::max(m_merge.readings, 1u), 20u);
+    m_device.messages.SendTimedCommand(1, static_cast<uint16_t>(ms), static_cast<uint16_t>(2 * ms), 2 * ms);
+}
+
+}

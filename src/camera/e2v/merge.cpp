@@ -1,0 +1,163 @@
+// Merging: the sensor reads a band of a few rows again and again, and the board stacks them to an image.
+#include "camera/e2v/e2v_sensor.h"
+
+#include "camera/line_scan.h"
+#include "link/control.h"
+#include "link/timing.h"
+
+#include <algorithm>
+
+using camera::LineScan;
+
+namespace e2v {
+
+void E2vSensor::MergeCommand(uint32_t command, const CommandBuffer& buffer)
+{
+    Require(CanMerge(), kNotSupported);
+    switch (command) {
+    case VY_DEVICE_FEATURE_MERGE_DEFAULT:
+    case VY_DEVICE_FEATURE_MERGE_POS_DEFAULT:
+    case VY_DEVICE_FEATURE_SECOND_POS_DEFAULT:
+    case VY_DEVICE_FEATURE_GET_SECOND_POS: // these sensors have no second band
+        return buffer.Put(0);
+    case VY_DEVICE_FEATURE_SECOND_POS_RANGE:
+        return buffer.PutRecord(VY_RANGE{});
+    case VY_DEVICE_FEATURE_GET_MERGE:
+        return buffer.Put(m_merge.mode);
+    case VY_DEVICE_FEATURE_SET_MERGE:
+        return SetMergeMode(buffer.In());
+
+    case VY_DEVICE_FEATURE_MERGE_POS_RANGE:
+        return buffer.PutRecord(VY_RANGE{0, facts.height - m_merge.rows, MergeStep()});
+    case VY_DEVICE_FEATURE_GET_MERGE_POS:
+        return buffer.Put(m_merge.position);
+    case VY_DEVICE_FEATURE_SET_MERGE_POS: {
+        const uint32_t position = buffer.In();
+        Require(!m_scansLine, kNotSupported);
+        CheckRange(position, 0, facts.height - m_merge.rows, MergeStep());
+        return SetMergeBand(position, m_merge.rows);
+    }
+
+    case VY_DEVICE_FEATURE_MERGE_HEIGHT_DEFAULT:
+        return buffer.Put(MergeStep());
+    case VY_DEVICE_FEATURE_MERGE_HEIGHT_COUNT:
+        return buffer.Put(BuildMergeHeightList().size());
+    case VY_DEVICE_FEATURE_MERGE_HEIGHTS: {
+        const std::vector<uint32_t> heights = BuildMergeHeightList();
+        buffer.Check(heights.size() * sizeof(uint32_t));
+        std::memcpy(buffer.data, heights.data(), buffer.size);
+        return;
+    }
+    case VY_DEVICE_FEATURE_GET_MERGE_HEIGHT:
+        return buffer.Put(m_merge.rows);
+    case VY_DEVICE_FEATURE_SET_MERGE_HEIGHT: {
+        const uint32_t rows = buffer.In();
+        Require(IsMerging(), kNotSupported);
+        Require(std::ranges::count(BuildMergeHeightList(), rows) != 0);
+        return SetMergeBand(std::min(m_merge.position, facts.height - rows), rows);
+    }
+    default:
+        throw VYIErrorException(kNotSupported);
+    }
+}
+
+std::vector<uint32_t> E2vSensor::BuildMergeHeightList() const
+{
+    std::vector<uint32_t> heights{MergeStep()};
+    for (uint32_t rows = 2 * MergeStep(); rows < m_area.height() && rows <= facts.height;
+         rows += MergeStep()) {
+        if (m_area.height() % rows == 0)
+            heights.push_back(rows);
+    }
+    return heights;
+}
+
+void E2vSensor::SetMergeBand(uint32_t position, uint32_t rows)
+{
+    m_merge.position = position;
+    m_merge.rows = rows;
+    if (!IsMerging())
+        return;
+    const CaptureHold hold(m_queue);
+    WriteArea(m_area);
+}
+
+// A sensor that fails on the way goes back to the mode it had.
+void E2vSensor::SetMergeMode(uint32_t mode)
+{
+    Require(!m_scansLine, kNotSupported);
+    Require(mode <= LineScan::kHighestMode);
+    const uint32_t before = m_merge.mode;
+    if (mode == before)
+        return;
+    if (!IsMerging())
+        m_merge.wasTriggered = m_triggered;
+
+    const CaptureHold hold(m_queue);
+    const Rect area = m_area;
+    const auto switchTo = [&](uint32_t wanted) {
+        if (wanted == LineScan::kOff || (wanted == LineScan::kFreeRunning && IsMerging()))
+            EndMerging(area);
+        if (wanted != LineScan::kOff)
+            BeginMerging(wanted, area);
+        m_queue.GetTimeoutControl()->SetExposureAndFrameRate(ExposureMs(), FrameRate());
+    };
+    if (const int code = Guarded([&] { switchTo(mode); })) {
+        Guarded([&] { switchTo(before); });
+        throw VYIErrorException(code);
+    }
+}
+
+// The sensor is in standby meanwhile, so there are no frames to wait for.
+void E2vSensor::BeginMerging(uint32_t mode, const Rect& area)
+{
+    m_merge.mode = mode;
+    m_mostLines = MergedHeight();
+    const bool timed = std::exchange(sendsTimedCommands, false);
+    const int code = Guarded([&] {
+        PrepareMerge();
+        SwitchStandby(true);
+        WriteReadoutKind();
+        Check(SetTriggerMode(mode != LineScan::kFreeRunning));
+        WriteArea(area);
+        WriteExposure(0);
+    });
+    sendsTimedCommands = timed;
+    SwitchStandby(false);
+    Check(code);
+}
+
+void E2vSensor::EndMerging(const Rect& area)
+{
+    m_merge.mode = LineScan::kOff;
+    m_mostLines = facts.height;
+    WriteReadoutKind();
+    Check(SetTriggerMode(m_merge.wasTriggered));
+    if (const auto clocks = Clocks(); clocks && m_clock > clocks->maximum)
+        ChangeClock(clocks->maximum);
+    WriteArea(Fits(area) ? area : Rect{area.x0, 0, area.x1, facts.height - 1u}); // it may have been higher
+}
+
+void E2vSensor::SwitchStandby(bool on)
+{
+    constexpr uint32_t kMostReads = 10000;
+    const auto request = [&] { m_registers.ReadAndChange(RunControl, Standby, on ? Standby : 0); };
+    request();
+    for (uint32_t reads = 0; reads < kMostReads; ++reads) {
+        const uint16_t status = m_registers.Read(Status);
+        if (on ? !(status & Waking) : status & AtRest)
+            return;
+        if (on)
+            request();
+    }
+    throw VYIErrorException(kTimeout);
+}
+
+void E2vSensor::SendMergeFeature()
+{
+    constexpr uint32_t kBoardMerges = 0x1000;
+    if (m_queue.HasCapabilities(kBoardMerges))
+        Check(camera::SetUpBoardForLineScan(*this, m_merge.mode, m_merge.readings));
+}
+
+}
