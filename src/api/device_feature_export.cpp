@@ -70,6 +70,19 @@ int FreeGpioForMerging(CDevice& device, uint32_t mode)
     return mode >= 3 && mode <= 6 ? FreeGpio(device, mode <= 4 ? 1 : 2) : int{kSuccess};
 }
 
+// ---- Both e2v sensors
+
+// Merged images may be higher than the sensor, and only a start gives the driver's buffers room for them.
+int SetE2vMerge(const Feature& feature)
+{
+    CDevice& device = feature.device;
+    const bool wasMerging = device.queue.triggerKind != 0;
+    Check(feature.Forward());
+    if (wasMerging || device.queue.triggerKind == 0 || device.RestartSensor(0) == kSuccess)
+        return kSuccess;
+    return device.RestartSensor(0); // half a start leaves no images
+}
+
 // ---- EV76C560
 
 // The sensor doesn't always settle at the new clock.
@@ -114,6 +127,8 @@ int ForwardOnBoard(const Feature& feature, uint8_t boardType)
 int Ev76c560Command(const Feature& feature)
 {
     switch (feature.command) {
+    case VY_DEVICE_FEATURE_SET_MERGE:
+        return SetE2vMerge(feature);
     case VY_DEVICE_FEATURE_SET_WIDE_CLOCK:
         return SetClockRange(feature);
     case kSetSensorHalves:
@@ -150,6 +165,8 @@ int Ev76c570Command(const Feature& feature)
     switch (feature.command) {
     case VY_DEVICE_FEATURE_SET_SHUTTER:
         return feature.ForwardWhilePaused();
+    case VY_DEVICE_FEATURE_SET_MERGE:
+        return SetE2vMerge(feature);
     case VY_DEVICE_FEATURE_SET_MULTI_EXPOSURES:
         Require(device.queue.IsTriggerActive(&isTriggered) && isTriggered, kNotSupported);
         return feature.ForwardWhilePaused();
@@ -229,12 +246,8 @@ void StartMerging(const Feature& feature)
 void EndMerging(const Feature& feature)
 {
     CSensorBase& sensor = feature.device.sensor;
-    uint32_t width = 0, height = 0;
-    Check(sensor.GetSensorArraySize(&width, &height));
-    sensor.settings.captureTimeout = static_cast<int32_t>(height); // as the most lines of an image
     Check(feature.Forward());
-    sensor.SetImageAoiScaled(0, 0, width, height); // both at once: the old size may fit nowhere on the sensor
-    Check(sensor.ApplyAoi({0, 0, width - 1, height - 1}, 0));
+    Check(sensor.ShowWholeSensorAgain());
     Check(feature.device.RestartSensor(0));
 }
 

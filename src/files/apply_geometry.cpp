@@ -38,9 +38,7 @@ void ParameterApplier::SeparateAreas() const
     SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_POS, &Record::VerticalAoiMergePosition);
     SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, &Record::VerticalAoiMergeHeight);
     SendIfGiven(VY_DEVICE_FEATURE_SET_SECOND_POS, &Record::VerticalAoiMergeAdditionalPosition);
-    uint32_t width = 0, height = 0;
-    if (m_sensor.GetSensorArraySize(&width, &height) == kSuccess)
-        m_sensor.SetImageSize(width, height);
+    m_sensor.ShowWholeSensorAgain();
     Send(VY_DEVICE_FEATURE_SET_MERGE, 0);
     if (m_sensor.Family() != SensorFamily::SonyImx && m_sensor.Family() != SensorFamily::Python)
         m_device.RestartSensor(0);

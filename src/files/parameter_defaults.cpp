@@ -93,6 +93,9 @@ private:
     void ProvideArea()
     {
         Rect area{0, 0, m_info.width - 1, m_info.height - 1};
+        if (uint32_t width = 0, height = 0;
+            m_device.queue.triggerKind && m_sensor.GetSensorArraySize(&width, &height) == kSuccess)
+            area.y1 = height - 1; // not that of a merged image
         if (m_id == kColorMt9p111)
             area = {0, 0, 1279, 719};
         Rect whole;

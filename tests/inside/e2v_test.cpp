@@ -4,6 +4,7 @@
 
 #include <array>
 #include <map>
+#include <set>
 
 namespace {
 
@@ -184,11 +185,18 @@ TEST_P(BothE2v, ReadsASequenceOfAreasWithTheirOwnPlacesAndExposures)
     }
 }
 
+TEST_P(BothE2v, HasRoomForTheLinesThatNameAnAreaOfFullSize)
+{
+    Start(GetParam().id, kUsb2);
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_SEQUENCE, 1u), 0);
+    EXPECT_EQ(Area().height, GetParam().height);
+    EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {}));
+}
+
 TEST_P(BothE2v, MergesABandIntoAnImageHigherThanTheSensor)
 {
-    ASSERT_EQ(SetArea({64, 0, 128, 64}), 0);
     ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
-    ASSERT_EQ(SetArea({64, 0, 128, 2000}), 0);
+    ASSERT_EQ(SetArea({0, 0, GetParam().width, 2000}), 0);
     ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE_POS, 317), 0);
     ExpectRows(317, 1);
     EXPECT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 3), VY_ERROR_PARAMETER);
@@ -314,6 +322,59 @@ TEST_P(BothE2v, LetsTheBoardsSequencerChangeItsExposure)
     EXPECT_NEAR(Brightness(200), first / 4, 3);
 }
 
+// ---- Parameter files
+
+TEST_P(BothE2v, GetsItsModesBackFromAFile)
+{
+    const std::map<std::string, std::function<int32_t()>> modes{
+        {"scaler", [&] { return vy_SetSensorScaler(handle, 1, 2); }},
+        {"grid",
+         [&] {
+             return Tell(vy_AOI, VY_AOI_SET_GRID, VY_AOI_GRID{{{320, 384}}, {{0, 32}, {256, 288}}});
+         }},
+        {"merging",
+         [&] {
+             return SetFeature(VY_DEVICE_FEATURE_SET_MERGE, 1) || SetArea({64, 0, 128, 1600}) ||
+                    SetFeature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 32) ||
+                    SetFeature(VY_DEVICE_FEATURE_SET_MERGE_POS, 200);
+         }},
+        {"merging by triggers",
+         [&] {
+             return vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE) ||
+                    SetFeature(VY_DEVICE_FEATURE_SET_MERGE, 2);
+         }},
+        {"line scan",
+         [&] {
+             return SetFeature(VY_DEVICE_FEATURE_SET_LINE_SCAN, VY_FEATURE_LINE_SCAN) ||
+                    SetFeature(VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW, 300);
+         }},
+        {"sequence",
+         [&] {
+             VY_SEQUENCE_AOI area{};
+             area.area = area.cycles = 1;
+             area.x = area.y = 400;
+             return Tell(vy_AOI, VY_AOI_SET_SEQUENCE, 1u) || Tell(vy_AOI, VY_AOI_SET_SEQUENCE_AREA, area);
+         }},
+    };
+    const auto twoImages = [&] { return std::set{Take(sim::Tiles).bytes, Take(sim::Tiles).bytes}; };
+    const std::string file = settings.Path() / "camera.ini";
+    for (const auto& [name, choose] : modes) {
+        SCOPED_TRACE(name);
+        UseSmallArea();
+        ASSERT_EQ(choose(), 0);
+        const auto images = twoImages();
+        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        Start(GetParam().id);
+        EXPECT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        EXPECT_TRUE(twoImages() == images);
+
+        EXPECT_EQ(vy_ResetToDefault(handle), 0);
+        EXPECT_EQ(Area().height, GetParam().height);
+        const VY_RECT area = UseSmallArea();
+        EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = area.x, .top = area.y}));
+    }
+}
+
 // ---- Failing requests
 
 TEST_P(BothE2v, OpensOrSaysWhyNot)
@@ -430,7 +491,7 @@ TEST_F(E2v, LargerOneExposesSeveralTimesInAnImage)
     UseSmallArea();
     Expose(40);
     const double whole = Brightness(200);
-    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE), 0);
     using Pulses = std::array<double, 128>;
     EXPECT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_MULTI_EXPOSURES, Pulses{0.05, 1}),
               VY_ERROR_PARAMETER);

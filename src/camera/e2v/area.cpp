@@ -100,8 +100,7 @@ bool E2vSensor::Fits(const Rect& area) const
     const uint32_t namingRows = m_sequence != 0 ? 2 : 0;
     const uint32_t columns = RoundDown(ToU32(facts.width / m_scale * binned), 4);
     const uint32_t rows =
-        RoundDown(ToU32((IsBinning() ? facts.height : ImageHeightLimit()) / m_scale * binned), 2) +
-        namingRows;
+        RoundDown(ToU32((IsBinning() ? facts.height : m_mostLines) / m_scale * binned), 2) + namingRows;
 
     const Rect own = AreaOfOneSensor(area);
     const bool wholeLines = area.width() % 8 == 0 && own.x0 == 0 && own.width() == columns && m_scale <= 1;

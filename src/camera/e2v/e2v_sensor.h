@@ -336,7 +336,6 @@ private:
     void WriteColorGains(const Gains& gains);
 
     uint32_t Border() const { return m_correctsDefects ? 4 : 0; } // that the defect correction uses up
-    uint32_t ImageHeightLimit() const { return IsMerging() ? MergedHeight() : facts.height; }
     uint32_t LinePixels() const;
     int32_t ToSensor(uint32_t imagePixels) const;
     int32_t FirstColumn(int32_t column) const;

@@ -202,6 +202,18 @@ int CSensorBase::SetImageSize(uint32_t width, uint32_t height)
     return ApplyAoiOrRestore(Area(before.image.x0, before.image.y0, width, height), before);
 }
 
+// Position and size change at once: a merged image may fit nowhere on the sensor.
+int CSensorBase::ShowWholeSensorAgain()
+{
+    uint32_t width = 0, height = 0;
+    if (const int code = GetSensorArraySize(&width, &height); code != kSuccess)
+        return code;
+    settings.captureTimeout = static_cast<int32_t>(height); // as the most lines of an image
+    const SensorGeometry before = geometry;
+    SetImageAoiScaled(0, 0, width, height);
+    return ApplyAoiOrRestore(Area(0, 0, width, height), before);
+}
+
 int CSensorBase::ApplyAoiOrRestore(const Rect& area, const SensorGeometry& before)
 {
     const int code = ApplyAoi(area, 0);

@@ -391,11 +391,20 @@ void CSensorBase::CheckMergePossible(uint32_t mode)
     Require(TriggerCapabilityNow() & (mode <= 2 ? mode : 4), kNotSupported);
 }
 
+// A merging e2v sensor may have had a faster clock, and an image higher than itself.
+void CSensorBase::LeaveE2vMerge()
+{
+    settings.captureTimeout = classic->facts.height;
+    LimitPixelClock();
+    if (geometry.image.y1 >= geometry.maxHeight)
+        ShowWholeSensorAgain();
+}
+
 int CSensorBase::FinishMerge()
 {
-    if (IsE2v(Family())) // a merging one may have had a faster clock
-        LimitPixelClock();
     UpdateMaxImageSize();
+    if (IsE2v(Family()) && m_base.queue.triggerKind == 0 && !classic->keepSettings)
+        LeaveE2vMerge();
     if (const auto control = m_base.queue.Control())
         control->ForceConfigPush();
     if (m_device) {

@@ -127,6 +127,7 @@ public:
     int CheckAoi(const Rect& area, uint32_t maxWidth, uint32_t maxHeight);
     int SetImagePos(int32_t x, int32_t y);
     int SetImageSize(uint32_t width, uint32_t height);
+    int ShowWholeSensorAgain(); // at the end of merging
     void SetImageAoiScaled(uint32_t x, uint32_t y, uint32_t width, uint32_t height);
     void UpdateMaxImageSize();
     uint32_t GetAoiPosXMin();
@@ -516,6 +517,7 @@ private:
     void CheckMergePossible(uint32_t mode);
     void AnnounceMerge(uint32_t mode);
     int FinishMerge();
+    void LeaveE2vMerge();
     void RestoreMerge(uint32_t mode); // throws
 
     // registers_formats.cpp
