@@ -17,10 +17,7 @@ void WakeUp(CDevice& device)
 {
     if (device.removed)
         throw VYIErrorException(kCameraRemoved);
-    if (device.queue.GetStandbyState() == 0)
-        return;
-    Check(device.sensor.PrepareCapture(0));
-    Check(device.queue.SetCaptureStopMode(0));
+    Check(device.LeaveStandby());
 }
 
 // Several exposures for each trigger, and the sequencer, need certain triggers.

@@ -107,8 +107,7 @@ int SetTriggerMode(CDevice& device, uint32_t mode)
 {
     const uint32_t base = mode & ~VY_TRIGGER_ALLOW_LIVE;
     if (device.queue.GetStandbyState() != 0) {
-        Demand(device.sensor.PrepareCapture(0) == kSuccess);
-        Demand(device.queue.SetCaptureStopMode(0) == kSuccess);
+        Demand(device.LeaveStandby() == kSuccess);
     } else {
         if (base == VY_TRIGGER_OFF)
             CheckTriggerMayGoOff(device);

@@ -127,9 +127,9 @@ void CLibrary::Reconnect(const camera_list_entry& entry)
                 [&] { Check(device->ReopenDevice(entry.record.deviceId | kByDevice, entry.record)); });
         }
     }
-    camera_list::ClearEntryFlags(entry, result == kSuccess);
+    const uint32_t failures = camera_list::ClearEntryFlags(entry, result == kSuccess);
     // Also after a success: the camera may have gone again while its entry said that it was gone.
-    if ((result == kSuccess || entry.reattachCount < kMaxAttempts) && !m_ending)
+    if (failures < kMaxAttempts && !m_ending)
         SystemDrivers().SignalListeners();
 }
 

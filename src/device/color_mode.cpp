@@ -38,6 +38,17 @@ bool IsColorMode(int32_t mode)
                    {0, 1, 2, 3, 6, 11, 12, 13, 14, 23, 24, 25, 26, 27, 28, 29, 30, 31, 32, 33, 34, 35});
 }
 
+// The engine has one mode for all colour modes; converters that aren't its own leave it.
+void UseBayerModeOf(uint32_t converter, renderer::CEngine& engine)
+{
+    if (IsOneOf(converter, {1, 2, 32}))
+        engine.SetBayerConversionMode(VY_BAYER_SIMPLE);
+    else if (IsOneOf(converter, {4, 64}))
+        engine.SetBayerConversionMode(VY_BAYER_BEST);
+    else if (converter == 16)
+        engine.SetBayerConversionMode(VY_BAYER_NEAREST);
+}
+
 // Settings that depend on the conversion, kept across its change.
 class ConversionSettings
 {
@@ -164,6 +175,8 @@ int CDevice::SetColorMode(int32_t mode, uint32_t force)
         sensor.GetLut()->Apply();
         Check(sensor.ApplyColorModeToSensor(mode, converter));
         Check(sensor.ForwardColorModeToCamera(mode, converter));
+        if (converter != oldConverter)
+            UseBayerModeOf(converter, engine);
     });
     if (result != kSuccess)
         ChooseSensorPixelType(old, oldConverter);
@@ -286,12 +299,8 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
         if (isCurrent && selected != converterMode)
             kept.emplace(*this, m_keptGamma.has_value());
         Check(queue.SetConverter(colorMode, converterMode));
-        if (IsOneOf(converterMode, {1, 2, 32}))
-            engine.SetBayerConversionMode(1);
-        else if (IsOneOf(converterMode, {4, 64}))
-            engine.SetBayerConversionMode(2);
-        else if (converterMode == 16)
-            engine.SetBayerConversionMode(4);
+        if (isCurrent)
+            UseBayerModeOf(converterMode, engine);
         if (kept) {
             Check(kept->Apply(IsColorCamera()));
             Check(sensor.SetColorModeHook(current));

@@ -198,11 +198,7 @@ int CDevice::OnDeviceRemoved()
 
 int CDevice::CheckPresence()
 {
-    BoardInformationRecord unused{};
-    const bool isGone =
-        removed || driver.DeviceIoRequest(request::BoardInformation, &unused, sizeof unused) ==
-                       NtStatusToErrorCode(kStatusNoSuchDevice);
-    return isGone ? kCameraRemoved : kSuccess;
+    return removed || driver.IsGone() ? kCameraRemoved : kSuccess;
 }
 
 int CDevice::ReopenDevice(uint32_t deviceId, const CameraInfoRecord& camera)
@@ -247,6 +243,7 @@ void CDevice::Restore()
     if (sensor.HasHardwareLut() || queue.HasCapabilities(kCameraLut))
         sensor.GetLut()->Apply();
     RestoreIo();
+    RestoreSetting([this] { Check(queue.RestoreBoardFeatures()); });
     if (sensor.IsCcdSensor())
         RestoreCcdExposure();
     RestoreSetting([this] { m_sequencer->RestoreToCamera(); });
@@ -320,6 +317,8 @@ void CDevice::RestoreIo()
         io.GetPwmTicks(&period, &highTime) == kSuccess)
         io.SetPwmTicks(period, highTime);
 
+    if (uint8_t exchanged = 0; io.GetGpioMode(1, &exchanged) == kSuccess && exchanged != 0)
+        io.SetGpioMode(1, exchanged);
     for (uint32_t gpio : {1u, 2u}) {
         uint32_t word = 0;
         if (io.GetGpioConfigWord(gpio, &word) == kSuccess)
@@ -514,6 +513,11 @@ int CDevice::GetTemperatureValue(uint32_t* level)
 }
 
 // ---- features and gains
+
+int CDevice::LeaveStandby()
+{
+    return queue.GetStandbyState() != 0 ? StopLiveAndForwardSwitch(this, 0) : kSuccess;
+}
 
 int CDevice::RestartSensor(uint32_t mode)
 {

@@ -69,6 +69,7 @@ public:
 
     event_mgr::Event_manager& GetEventManager() { return *m_eventManager; } // events that the library makes
 
+    int LeaveStandby();
     int RestartSensor(uint32_t mode); // with a fresh capture control; the settings survive
     int DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size);
     int GetDefaultHardwareGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue);

@@ -103,8 +103,10 @@ void NoteArrivals(CameraList& stored, const std::list<camera_list_entry>& presen
             continue;
         }
         events.Add(DeviceEvent::Added, camera.record.deviceId);
-        if (camera_list_entry* earlier = stored.FindIdentity(camera))
+        if (camera_list_entry* earlier = stored.FindIdentity(camera)) {
             earlier->returned = true;
+            earlier->reattachCount = 0;
+        }
     }
 }
 
@@ -201,17 +203,19 @@ void SetEntryDevice(const camera_list_entry& entry, CDevice* device, uint32_t ha
     }
 }
 
-void ClearEntryFlags(const camera_list_entry& entry, bool all)
+uint32_t ClearEntryFlags(const camera_list_entry& entry, bool all)
 {
     StoreLock lock;
     camera_list_entry* found = GetCameraListStore(lock).FindIdentity(entry);
     if (!found)
-        return;
+        return 0;
     found->reattached = false;
     if (all) {
-        found->returned = found->removed = false;
+        if (found->HasSameKey(entry)) // else it has gone and come once more meanwhile
+            found->returned = found->removed = false;
         found->reattachCount = 0;
     }
+    return found->reattachCount;
 }
 
 std::vector<camera_list_entry> FindReattachableCameras()

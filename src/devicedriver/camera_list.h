@@ -74,8 +74,9 @@ void RefreshCameraList();
 // The camera has been opened; device null, handle 0: closed.
 void SetEntryDevice(const camera_list_entry& entry, CDevice* device, uint32_t handle);
 
-// An attempt to connect a device object again has ended; all: with success.
-void ClearEntryFlags(const camera_list_entry& entry, bool all);
+// An attempt to connect a device object again has ended; all: with success. Answers how many have failed
+// since the camera was last plugged in.
+uint32_t ClearEntryFlags(const camera_list_entry& entry, bool all);
 
 // The open cameras that have come back and are free; marks them, so that each is returned once.
 std::vector<camera_list_entry> FindReattachableCameras();

@@ -93,7 +93,10 @@ void ParameterApplier::SetColorCorrection()
     constexpr int32_t kHighestSaturation = 200; // %
     renderer::CEngine& engine = m_device.engine;
     With(&Record::ColorCorrection, [&](int32_t mode) { m_device.SetColorCorrection(mode, nullptr); });
-    With(&Record::ColorCorrectionFactor, [&](double factor) { engine.ColorCorrection().SetFactor(factor); });
+    With(&Record::ColorCorrectionFactor, [&](double factor) {
+        engine.ColorCorrection().SetFactor(factor);
+        m_device.ReapplyColorCorrection();
+    });
     const auto u = Get(&Record::ColorCorrectionSatU), v = Get(&Record::ColorCorrectionSatV);
     const auto isPossible = [&](std::optional<int32_t> percent) {
         return percent && *percent >= 0 && *percent <= kHighestSaturation;
@@ -102,7 +105,10 @@ void ParameterApplier::SetColorCorrection()
         engine.SetSaturation(*u / 100.0, *v / 100.0);
         m_device.ReapplyColorCorrection();
     }
-    With(&Record::BayerConversion, [&](uint32_t mode) { engine.SetBayerConversionMode(mode); });
+    With(&Record::BayerConversion, [&](uint32_t mode) {
+        if (mode != VY_BAYER_MODE_3) // most colour modes would get no image
+            engine.SetBayerConversionMode(mode);
+    });
 }
 
 void ParameterApplier::SetGains()

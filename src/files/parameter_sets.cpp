@@ -100,6 +100,8 @@ int ChangeAllSettings(CDevice& device, auto change)
 {
     if (int code = device.CheckPresence())
         return code;
+    if (int code = device.LeaveStandby())
+        return code;
     PausedLive paused(&device);
     paused.Stop();
     const int code = change();

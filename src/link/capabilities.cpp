@@ -340,6 +340,16 @@ int CDrvQueueMgr::SetDeviceFeature800000(uint32_t value)
     return code;
 }
 
+int CDrvQueueMgr::RestoreBoardFeatures()
+{
+    int result = m_debounceWasSent ? SendDebounce(m_debounceMode, m_debounceRaw) : kSuccess;
+    if (result == kSuccess && m_feature40000 != 0)
+        result = SetFeature40000(m_feature40000, m_feature40000Option);
+    if (result == kSuccess && m_busDevice != BusDeviceRecord{})
+        result = SetFeature100000(m_busDevice);
+    return result;
+}
+
 // ---- transfer parameters
 
 NtStatus CDrvQueueMgr::StartTransfer(bool keep)
@@ -390,6 +400,7 @@ int CDrvQueueMgr::SendDebounce(uint8_t mode, uint32_t rawDelay)
     std::memcpy(message.data + 5, &rawDelay, sizeof rawDelay);
     if (int code = m_driver.SendMessage(&message, length))
         return code;
+    m_debounceWasSent = true;
     m_debounceMode = mode;
     m_debounceRaw = rawDelay;
     return kSuccess;

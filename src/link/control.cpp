@@ -6,6 +6,7 @@
 #include "link/timing.h"
 #include "platform/system.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstring>
 #include <vector>
@@ -211,6 +212,22 @@ bool CaptureControl::Release(uint32_t timeoutMs)
     return release() || release(); // a request that gets lost must not end the images
 }
 
+// A camera that was unplugged meanwhile will never answer, and its removal waits for whoever waits here.
+bool CaptureControl::AwaitDriver(std::unique_lock<std::mutex>& lock, milliseconds timeout, auto hasAnswered)
+{
+    constexpr milliseconds kSlice{200};
+    for (milliseconds left = timeout; left > milliseconds(0); left -= kSlice) {
+        if (m_changed.wait_for(lock, std::min(left, kSlice), hasAnswered))
+            return true;
+        lock.unlock();
+        const bool isGone = m_queue.Driver().IsGone();
+        lock.lock();
+        if (isGone)
+            break;
+    }
+    return hasAnswered();
+}
+
 bool CaptureControl::PushConfigIfChanged()
 {
     CaptureConfigRecord wanted;
@@ -234,7 +251,7 @@ bool CaptureControl::PushConfigIfChanged()
         return false;
 
     std::unique_lock lock(m_state);
-    if (!m_changed.wait_for(lock, kConfigTimeout, [&] { return m_configApplied; }))
+    if (!AwaitDriver(lock, kConfigTimeout, [&] { return m_configApplied; }))
         return false;
     m_applied = wanted;
     m_forcePush = false;
@@ -280,7 +297,7 @@ bool CaptureControl::AwaitReply(std::unique_lock<std::mutex>& lock, const Captur
 
     // Of a stop only the answer to this request counts: an earlier capture may end on its own meanwhile.
     const CaptureCode awaited = StateFrom(request.reply & ~CaptureStateRequest::kWillReach);
-    const bool done = m_changed.wait_for(lock, milliseconds(timeoutMs), [&] {
+    const bool done = AwaitDriver(lock, milliseconds(timeoutMs), [&] {
         return m_completed == request.sequence ||
                (!willStop && m_stateChanges != changesBefore && m_captureState == awaited);
     });

@@ -4,6 +4,7 @@
 #include "devicedriver/requests.h"
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
@@ -85,6 +86,7 @@ private:
     };
 
     std::unique_lock<std::mutex> LockRequests();
+    bool AwaitDriver(std::unique_lock<std::mutex>& lock, std::chrono::milliseconds timeout, auto hasAnswered);
     bool PushConfigIfChanged();
     bool Send(CaptureStateRequest request, uint32_t timeoutMs, uint32_t* sequence, bool* timedOut);
     bool AwaitReply(std::unique_lock<std::mutex>& lock, const CaptureStateRequest& request,

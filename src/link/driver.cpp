@@ -80,6 +80,13 @@ bool CDriver::IsOpen() const
     return m_driver && m_driver->IsOpen();
 }
 
+bool CDriver::IsGone()
+{
+    BoardInformationRecord unused{};
+    return SendDirectly(request::BoardInformation, &unused, sizeof unused) ==
+           NtStatusToErrorCode(kStatusNoSuchDevice);
+}
+
 int CDriver::DeviceIoRequest(uint32_t code, void* buffer, uint32_t size, uint32_t* returned,
                              uint32_t* systemError)
 {

@@ -19,6 +19,7 @@ public:
     int OpenDevice(uint32_t& deviceId); // 0 opens the first camera that is free
     int CloseDevice();
     bool IsOpen() const;
+    bool IsGone(); // asks the driver: the camera was unplugged since it was opened
     bool IsNetworkCamera() const { return m_network; }
     uint32_t GetDeviceIndex() const { return m_driver ? m_driver->GetDeviceIndex() : 0; } // the driver's own
 

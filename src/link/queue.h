@@ -203,6 +203,7 @@ public:
     CColormodeInf& ColorModes() { return *m_colorModes; }
 
     // ---- Device features, forwarded to the camera
+    int RestoreBoardFeatures(); // and the debounce: what a camera forgets without power
     int SetFeatureGroup0(uint32_t value);
     int SetFirmwareRgbGains(double red, double green, double blue);
     int ClearDeviceFeature800();
@@ -276,14 +277,13 @@ public:
     bool unlockMaxPixelClock = false;
     bool openUncalibrated = false;
     // Sensor core
-    uint32_t pixelClock = 0; // MHz
-    uint32_t boardBinning = 0, boardSubsampling = 0;
+    uint32_t pixelClock = 0;          // MHz
+    uint32_t boardBinning = 0;        // mode that the board does
     uint32_t triggerKind = 0;         // 3 to 6: from an input
     std::atomic<uint32_t> mirror = 0; // left-right 0x40 in the sensor, 0x80 in the conversion; up-down 8
     uint32_t sensorBinning = 0, sensorSubsampling = 0; // modes that the sensor does itself
     std::atomic<uint32_t> rawStart = 0;                // pixels to skip at the start of the raw data
     uint32_t embeddedLines = 0;                        // that the sensor adds while it merges two areas
-    uint32_t boardVariant = 0, mergeTiming = 0, flushMode = 0, mipiPacking = 0;
     // Capture
     std::atomic<uint32_t> colorMode = 1;
     std::atomic<bool> startConfirmed = false; // somebody has waited for a live image: failures are told
@@ -392,6 +392,7 @@ private:
     uint32_t m_feature800000 = 0;
     BusDeviceRecord m_busDevice{};
     uint32_t m_ioExtension = 0, m_ioFlags = 0; // boards of family 0xE0
+    bool m_debounceWasSent = false;
     uint8_t m_debounceMode = 0;
     uint32_t m_debounceRaw = 62, m_debounceDelay = 1; // the latter in microseconds
     std::optional<bool> m_fpgaWriteAllowed;

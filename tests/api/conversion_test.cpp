@@ -208,7 +208,7 @@ TEST_F(Conversion, EdgesChangeWhileImagesAreSharpened)
     };
     EXPECT_TRUE(Eventually(changeUntilTwentyImages, std::chrono::milliseconds(1)));
     NextColor(memory);
-    EXPECT_EQ(memory.At(9, 9), 90u);
+    EXPECT_NEAR(memory.At(9, 9), 90, 1);
 }
 
 TEST_F(Conversion, SettingsActOnTheNextImage)

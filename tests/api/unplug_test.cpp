@@ -246,6 +246,55 @@ TEST_F(CameraTest, ClosedByTwoThreadsWhileAnotherCameraComes)
     Open(*camera);
 }
 
+// The library is busy with its last step then, and has already told that the camera is back.
+TEST_P(Unplugged, AgainJustAsItIsConnectedIsNoticed)
+{
+    RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
+    for (const bool comesAtOnce : {false, true}) {
+        camera->Unplug();
+        ASSERT_EQ(removed.Take(kLongMs), 1u);
+        std::atomic<bool> isLastStep = false, mayGoOn = false;
+        camera->Answer(request::InUse, [&](auto) {
+            isLastStep = true;
+            Eventually([&] { return mayGoOn.load(); });
+            return 0;
+        });
+        camera->Replug();
+        ASSERT_TRUE(Eventually([&] { return isLastStep.load(); }));
+        camera->Answer(request::InUse, nullptr);
+        again.Take();
+        camera->Unplug();
+        if (comesAtOnce)
+            camera->Replug();
+        std::this_thread::sleep_for(30ms); // for the listener to look
+        mayGoOn = true;
+
+        ASSERT_EQ(removed.Take(kLongMs), 1u);
+        if (!comesAtOnce)
+            camera->Replug();
+        ASSERT_EQ(again.Take(kLongMs), 1u);
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    }
+}
+
+TEST_F(CameraTest, CallThatWaitsForTheDriverEndsWhenTheCableIsPulled)
+{
+    Open(world.Plug({.sensorId = 7}));
+    PrepareSmallImages();
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    std::promise<void> asked;
+    camera->Answer(request::CaptureState, [&](std::span<uint8_t> bytes) { // promises, and does nothing
+        const uint32_t reply = CaptureStateRequest::kWillStop;
+        std::memcpy(&bytes[offsetof(CaptureStateRequest, reply)], &reply, sizeof reply);
+        asked.set_value();
+        return 0;
+    });
+    auto stop = std::async(std::launch::async, vy_StopLiveVideo, handle, VY_WAIT);
+    asked.get_future().wait();
+    camera->Unplug();
+    EXPECT_EQ(stop.wait_for(10s), std::future_status::ready) << "its own patience is twelve seconds";
+}
+
 TEST_F(CameraTest, TriggersAreForcedWhileTheCableIsPulled)
 {
     Open(world.Plug({.sensorId = 7}));
