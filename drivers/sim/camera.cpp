@@ -155,6 +155,7 @@ NtStatus CameraState::BoardInformation(Buffer buffer) const
     BoardInformationRecord record{};
     record.flags = 0x08 | (sensor.colour ? 0x10 : 0) | (sensor.model->isCcd ? 0x20 : 0);
     record.boardType = board.type;
+    record.usbProductId = options.usbProductId;
     record.sensorId = sensor.id;
     SetText(record.serial, options.serial);
     record.triggerInputs = 0x7;

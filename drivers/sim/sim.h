@@ -26,6 +26,7 @@ struct CameraOptions
     std::string model = {};  // empty: by the sensor
     uint32_t status = 0;     // 0x10: wants firmware, can't be opened
     bool fastLink = false;   // a camera with a camera-information block and a header after each image
+    uint16_t usbProductId = 0;
 
     // In place of what the sensor's row has
     std::optional<Board> board = {};

@@ -332,6 +332,19 @@ int CmosisCommand(const Feature& feature)
 
 // ---- All sensors
 
+// A depth that the application has chosen stays, whatever the colour mode, until it asks for 0.
+int SetImxBitDepth(const Feature& feature)
+{
+    CDevice& device = feature.device;
+    uint32_t depths = 0;
+    Check(device.DeviceFeatureCommand(VY_DEVICE_FEATURE_BIT_DEPTHS, &depths, sizeof depths));
+    if (feature.parameter.In<uint32_t>() == 0)
+        return SetBitDepth(device, 0);
+    Check(feature.Forward());
+    device.sensor.settings.outputModeAutomatic = false;
+    return kSuccess;
+}
+
 int SensorCommand(const Feature& feature)
 {
     switch (feature.device.sensor.Family()) {
@@ -341,6 +354,9 @@ int SensorCommand(const Feature& feature)
         return Ev76c570Command(feature);
     case SensorFamily::Cmosis:
         return CmosisCommand(feature);
+    case SensorFamily::SonyImx:
+        return feature.command == VY_DEVICE_FEATURE_SET_BIT_DEPTH ? SetImxBitDepth(feature)
+                                                                  : feature.Forward();
     default:
         return feature.Forward();
     }

@@ -18,7 +18,6 @@ namespace {
 
 constexpr int32_t kVersion = 4 << 24 | 97 << 16 | 4111;
 constexpr int32_t kOsVersion = 15;
-constexpr uint32_t kFirmwareUploadMs = 25000;
 
 // What vy_Configuration can do, beside the idle states
 enum : uint32_t
@@ -26,11 +25,6 @@ enum : uint32_t
     kCapabilities = 0x1019,
     kOpenMP = 2,
 };
-
-platform::RegistryKey UsbDriverKey()
-{
-    return {platform::Root::Machine, platform::kUsbDriverKey};
-}
 
 int32_t GetCapabilities(const CommandBuffer& parameter)
 {
@@ -46,7 +40,7 @@ int32_t GetCapabilities(const CommandBuffer& parameter)
 uint32_t GetIpo()
 {
     uint32_t isOff = 0;
-    UsbDriverKey().ReadDword("Parameters", "NoIPO", &isOff);
+    platform::UsbDriverSettings().ReadDword("Parameters", "NoIPO", &isOff);
     return isOff == 0;
 }
 
@@ -54,7 +48,7 @@ int32_t SetIpo(uint32_t on)
 {
     if (on > 1)
         return kInvalidParameter;
-    return UsbDriverKey().WriteDword("Parameters", "NoIPO", !on) == 0 ? kSuccess : kFailure;
+    return platform::UsbDriverSettings().WriteDword("Parameters", "NoIPO", !on) == 0 ? kSuccess : kFailure;
 }
 
 int32_t AskOption(uint32_t* word)
@@ -197,7 +191,7 @@ int32_t vy_GetDuration(uint32_t camera, uint32_t mode, uint32_t* ms)
     switch (mode) {
     case 1:
     case 2:
-        *ms = kFirmwareUploadMs;
+        *ms = CLibrary::kFirmwareUploadMs;
         return kSuccess;
     case 4:
         return TranslateReturnCode(Guarded([&] { Check(GetLibrary().GetDuration(camera, ms)); }));

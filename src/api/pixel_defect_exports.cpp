@@ -76,16 +76,24 @@ std::optional<HotpixelList> Copy(const SharedHotpixelList& list)
 
 // ---- what the device corrects by
 
+// Between two images; a camera that corrects by itself gets the new list.
+int ChangeLists(CDevice& device, auto change)
+{
+    std::unique_lock lock(device.engine.Mutex());
+    const int code = change(device.engine.HotPixels());
+    lock.unlock();
+    return code != kSuccess ? code : device.UpdateHotPixelGeometry();
+}
+
 int SetSoftwareList(CDevice& device, const HotpixelList& list)
 {
-    const std::lock_guard lock(device.engine.Mutex());
-    return device.engine.HotPixels().SetSoftwareList(list);
+    return ChangeLists(device, [&](CSoftwareBadPixel& pixels) { return pixels.SetSoftwareList(list); });
 }
 
 int ReloadCameraList(CDevice& device)
 {
-    const std::lock_guard lock(device.engine.Mutex());
-    return device.engine.HotPixels().LoadCameraList(device.board.flag);
+    return ChangeLists(device,
+                       [&](CSoftwareBadPixel& pixels) { return pixels.LoadCameraList(device.board.flag); });
 }
 
 // These sensors share a bus with the memory that holds the lists: they are off while it is used.
@@ -117,19 +125,19 @@ private:
 
 int WriteCameraList(CDevice& device, const HotpixelList& list)
 {
-    const int result = device.functions.WriteFactoryList(list, device.board.flag);
-    if (result == kSuccess) {
-        const std::lock_guard lock(device.engine.Mutex());
-        device.engine.HotPixels().SetCameraList(list);
-    }
-    return result;
+    if (int code = device.functions.WriteFactoryList(list, device.board.flag))
+        return code;
+    return ChangeLists(device, [&](CSoftwareBadPixel& pixels) {
+        pixels.SetCameraList(list);
+        return kSuccess;
+    });
 }
 
 // A camera without a first list of its own gets an empty one: the second counts only beside it.
 int WriteSecondList(CDevice& device, const HotpixelList& list)
 {
     Check(device.functions.WriteSecondHotPixelList(list));
-    if (ReloadCameraList(device) == kFailure) {
+    if (ReloadCameraList(device) == kFailure && device.functions.GetBadCount() < 0) {
         const SensorOffBus off(device);
         WriteCameraList(device, {});
     }
@@ -143,10 +151,11 @@ int LoadOrSave(CDevice& device, const std::filesystem::path& name, bool save)
     if (!file.empty())
         file = std::filesystem::absolute(file);
     Require(file.native().size() <= kLongestPath);
-    CSoftwareBadPixel& pixels = device.engine.HotPixels();
+    const uint32_t owner = device.capture.GetDisplayWindow();
     if (save)
-        return pixels.SaveHotpixelList(sensor, file, device.capture.GetDisplayWindow());
-    return pixels.LoadHotpixelList(sensor, file, device.capture.GetDisplayWindow());
+        return device.engine.HotPixels().SaveHotpixelList(sensor, file, owner);
+    const std::optional<HotpixelList> list = LoadHotpixelList(sensor, file, owner);
+    return list ? SetSoftwareList(device, *list) : kFailure;
 }
 
 std::filesystem::path NarrowName(const void* name)

@@ -21,7 +21,6 @@ using devicedriver::SystemDrivers;
 namespace {
 
 constexpr uint32_t kMaxAttempts = 5; // to connect a camera again before somebody plugs something
-constexpr uint32_t kByDevice = 0x8000;
 
 }
 
@@ -124,7 +123,7 @@ void CLibrary::Reconnect(const camera_list_entry& entry)
         if (device && device.get() == entry.ownerDevice && device->removed && entry.removed) {
             const std::lock_guard turn(device->board.settingsLock);
             result = Guarded(
-                [&] { Check(device->ReopenDevice(entry.record.deviceId | kByDevice, entry.record)); });
+                [&] { Check(device->ReopenDevice(entry.record.deviceId | VY_BY_DEVICE, entry.record)); });
         }
     }
     const uint32_t failures = camera_list::ClearEntryFlags(entry, result == kSuccess);

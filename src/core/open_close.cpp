@@ -19,20 +19,18 @@ using devicedriver::SystemDrivers;
 
 namespace {
 
-constexpr uint32_t kByDevice = 0x8000;
 constexpr uint32_t kDeviceIdMask = 0x7FF;
 constexpr uint32_t kUploadBit = 0x10000;
 constexpr uint32_t kWantsFirmware = 0x10; // in the status of a listed camera
-constexpr uint32_t kFirmwareUploadMs = 25000;
 
-bool IsSensor(const CDevice& device, auto... ids)
+bool IsImx178(const CDevice& device)
 {
-    return IsOneOf(device.queue.GetSensorId(), {ids...});
+    return IsOneOf(device.queue.GetSensorId(), {566, 567});
 }
 
 bool IsCmosis(const CDevice& device)
 {
-    return IsSensor(device, 104, 105, 106, 107, 530, 532);
+    return FamilyOf(device.queue.GetSensorId()) == SensorFamily::Cmosis;
 }
 
 // Boards that don't tell their type, and one that goes by another's.
@@ -64,10 +62,10 @@ void StopForGood(CDevice& device)
     if (IsCmosis(device)) {
         device.queue.StopLive(VY_STOP_NOW);
         uint32_t off = 0;
-        device.DeviceFeatureCommand(24, &off, sizeof off);
+        device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_MERGE, &off, sizeof off);
         device.capture.CaptureVideo(VY_DONT_WAIT, false);
     }
-    if ((IsCmosis(device) || IsSensor(device, 566, 567)) && device.queue.IsIoExtensionBoard())
+    if ((IsCmosis(device) || IsImx178(device)) && device.queue.IsIoExtensionBoard())
         RestartLive(device);
     device.queue.StopLive(VY_STOP_NOW);
 }
@@ -75,7 +73,8 @@ void StopForGood(CDevice& device)
 void SwitchSensorOff(CDevice& device)
 {
     StopLiveAndForwardSwitch(&device, 1);
-    if (IsSensor(device, 522, 523, 540, 541))
+    const SensorFamily family = FamilyOf(device.queue.GetSensorId());
+    if (family == SensorFamily::MT9P111 || family == SensorFamily::BlockCamera)
         device.base.SetSwitchState(true);
     else if (IsCmosis(device))
         device.sensor.PrepareCmosisExit();
@@ -102,7 +101,7 @@ int CLibrary::SelectCamera(CameraInfoRecord* camera, uint32_t handleWord, bool m
     const auto isWanted = [&](const CameraInfoRecord& listed) {
         if (handleWord == 0)
             return true;
-        if (handleWord & kByDevice)
+        if (handleWord & VY_BY_DEVICE)
             return listed.deviceId == std::max(handleWord & kDeviceIdMask, 1u);
         return listed.cameraId == handleWord;
     };
@@ -147,7 +146,7 @@ int CLibrary::InitBoard(uint32_t* handleWord)
     std::unique_lock firstFree(m_firstFreeMutex, std::defer_lock);
     if (*handleWord == 0)
         firstFree.lock();
-    if ((*handleWord & kByDevice) && (*handleWord & kDeviceIdMask) == 0)
+    if ((*handleWord & VY_BY_DEVICE) && (*handleWord & kDeviceIdMask) == 0)
         *handleWord |= 1;
 
     CameraInfoRecord camera{};
@@ -159,7 +158,7 @@ int CLibrary::InitBoard(uint32_t* handleWord)
 int CLibrary::OpenCamera(const CameraInfoRecord& camera, uint32_t* handleWord)
 {
     auto device = std::make_shared<CDevice>(BoardTypeOf(camera), camera.sensorId);
-    uint32_t deviceId = camera.deviceId | kByDevice;
+    uint32_t deviceId = camera.deviceId | VY_BY_DEVICE;
     int32_t code = device->InitDevice(deviceId, camera);
     uint32_t handle = 0;
     if (code == kSuccess) {
@@ -221,7 +220,7 @@ int StopLiveAndForwardSwitch(CDevice* device, uint32_t standby)
     if (!device)
         return kFailure;
     if (standby) {
-        if (IsSensor(*device, 566, 567) && device->queue.IsIoExtensionBoard())
+        if (IsImx178(*device) && device->queue.IsIoExtensionBoard())
             RestartLive(*device);
         device->queue.StopLive(VY_STOP_NOW);
         if (device->capture.SetExternalTrigger(VY_TRIGGER_OFF) == kSuccess)

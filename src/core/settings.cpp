@@ -29,11 +29,6 @@ void StartOpenMP()
     omp_get_max_threads();
 }
 
-platform::RegistryKey UsbDriverKey()
-{
-    return {Root::Machine, platform::kUsbDriverKey};
-}
-
 }
 
 void CLibrary::ReadSettings()
@@ -66,10 +61,10 @@ int CLibrary::SetZentCompatibilityMode(uint32_t value, bool onlyNow)
 
 int ReadImageMemoryCompatibilityMode(uint32_t* value)
 {
-    return UsbDriverKey().ReadDword("Parameters", "ImageMemoryCompatibilityMode", value);
+    return platform::UsbDriverSettings().ReadDword("Parameters", "ImageMemoryCompatibilityMode", value);
 }
 
 int WriteImageMemoryCompatibilityMode(uint32_t value)
 {
-    return UsbDriverKey().WriteDword("Parameters", "ImageMemoryCompatibilityMode", value != 0);
+    return platform::UsbDriverSettings().WriteDword("Parameters", "ImageMemoryCompatibilityMode", value != 0);
 }

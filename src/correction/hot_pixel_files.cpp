@@ -44,22 +44,22 @@ bool IsListOf(const ListFileHeader& header, const SensorInfoRecord& sensor, size
 
 }
 
-int CSoftwareBadPixel::LoadHotpixelList(const SensorInfoRecord& sensor, const std::filesystem::path& file,
-                                        uint32_t owner)
+std::optional<HotpixelList> LoadHotpixelList(const SensorInfoRecord& sensor,
+                                             const std::filesystem::path& file, uint32_t owner)
 {
     const std::filesystem::path path = AskIfEmpty(file, platform::Purpose::Open, owner);
     const auto bytes = path.empty() ? std::nullopt : ReadFileBytes(path, kLargestFile);
     ListFileHeader header{};
     if (!bytes || bytes->size() < sizeof header)
-        return kFailure;
+        return std::nullopt;
     std::memcpy(&header, bytes->data(), sizeof header);
     if (!IsListOf(header, sensor, bytes->size()))
-        return kFailure;
+        return std::nullopt;
 
     HotpixelList list(header.count);
     for (size_t i = 0; i < list.size(); ++i)
         std::memcpy(&list[i], &(*bytes)[sizeof header + i * header.entryBytes], sizeof(HotPixel));
-    return SetSoftwareList(list);
+    return list;
 }
 
 int CSoftwareBadPixel::SaveHotpixelList(const SensorInfoRecord& sensor, const std::filesystem::path& file,

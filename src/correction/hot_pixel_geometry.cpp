@@ -3,6 +3,8 @@
 #include "camera/sensor_family.h"
 #include "ccd/sensor_ids.h"
 #include "device/sensor/sensor_base.h"
+#include "img/color_mode_groups.h"
+#include "oslib/one_of.h"
 
 #include <vyra/vyra.h>
 
@@ -49,14 +51,10 @@ uint16_t Scale(uint16_t value, uint32_t factor, Offset offset, bool parity)
     return static_cast<uint16_t>(scaled - offset.before + offset.after);
 }
 
-bool IsTwoColumnT001(uint16_t id)
+// The ids that stand in this file have offsets of their own, unlike the rest of their family.
+bool IsP001WithOwnOffsets(uint16_t id)
 {
-    return id == 10 || id == 45 || id == 55 || id == 69 || id == 521;
-}
-
-bool IsLateP001(uint16_t id)
-{
-    return id == 90 || id == 91 || id == 96 || id == 97 || id == 536 || id == 537;
+    return IsOneOf(id, {90, 91, 96, 97, 536, 537});
 }
 
 bool IsIcx445Or655(uint16_t id)
@@ -124,8 +122,7 @@ Mirroring MirroringOf(const HotPixelGeometry& g)
     case MT9V022:
         return {-2, 0, true, false};
     case MT9T001:
-        return IsTwoColumnT001(g.sensorId) && g.sensorId != 45 ? Mirroring{small40, 0, true, false}
-                                                               : Mirroring{};
+        return color && !IsOneOf(g.sensorId, {45, 553}) ? Mirroring{small40, 0, true, false} : Mirroring{};
     case MT9P001:
         return MirroringP001(board);
     case MT9M131:
@@ -156,8 +153,7 @@ HotpixelList MirrorInImage(const HotpixelList& sensor, const HotPixelGeometry& g
     const Mirroring mirroring = MirroringOf(g);
     const Board board(g.boardType);
     const bool mirrorY = g.mirrorY || FamilyOf(g.sensorId) == Cmosis;
-    const bool raw = g.colorMode == VY_CM_SENSOR_RAW8 || g.colorMode == VY_CM_SENSOR_RAW10 ||
-                     g.colorMode == VY_CM_SENSOR_RAW12 || g.colorMode == VY_CM_SENSOR_RAW16;
+    const bool raw = camera::IsSensorRawMode(g.colorMode);
     const bool colorCcd =
         (IsCcd(FamilyOf(g.sensorId)) || IsIcx445Or655(g.sensorId)) && IsColorSensorId(g.sensorId);
     const bool oneLess = cameraList && g.mirrorX && raw && colorCcd && (board.IsFamily40() || board.IsGige());
@@ -259,16 +255,17 @@ Scaling BinningOf(const HotPixelGeometry& g, uint32_t factorX, uint32_t factorY)
         s.x.before = mirrored ? 0 : -1;
         break;
     case MT9P001:
-        if (IsLateP001(g.sensorId)) {
-            const bool late = !board.IsFamily40() && board.Has(0x80) && !(board.type & 6) && (board.type & 9);
-            s.x = late && mirrored ? Offset{2, 2} : Offset{1, 0};
+        if (IsP001WithOwnOffsets(g.sensorId)) {
+            const bool isShifted =
+                !board.IsFamily40() && board.Has(0x80) && !(board.type & 6) && (board.type & 9);
+            s.x = isShifted && mirrored ? Offset{2, 2} : Offset{1, 0};
         } else if (g.boardVariant)
             s.x = mirrored ? Offset{2, 2} : Offset{1, 0};
         else
             s.x.before = mirrored ? 0 : 1;
         break;
     case MT9T001:
-        if (!IsTwoColumnT001(g.sensorId))
+        if (!color || g.sensorId == 553)
             break;
         if (factorX == 3)
             s.x = mirrored ? Offset{-2, 0} : Offset{3, 2};
@@ -325,16 +322,16 @@ Scaling SubsamplingOf(const HotPixelGeometry& g)
     case MT9M131:
         return {mirrored ? Offset{1, 2} : Offset{2, 0}, {-1, 0}};
     case MT9P001:
-        if (IsLateP001(g.sensorId)) {
-            const bool late =
+        if (IsP001WithOwnOffsets(g.sensorId)) {
+            const bool isShifted =
                 !board.IsFamily40() && board.Has(0x80) && !(board.type & 4) && (board.type & 11);
-            return {late && mirrored ? Offset{1, 1} : Offset{}, {-1, 0}};
+            return {isShifted && mirrored ? Offset{1, 1} : Offset{}, {-1, 0}};
         }
         return {mirrored ? Offset{1, g.boardVariant} : Offset{}, {-1, 0}};
     case MT9M001:
         return {{mirrored ? (board.IsFamily40() ? 1 : gige ? -1 : 0) : 0, 0}, {-1, 0}};
     case MT9T001:
-        if (!IsTwoColumnT001(g.sensorId) && g.sensorId != 553)
+        if (!IsColorSensorId(g.sensorId))
             return {};
         return {!mirrored ? Offset{} : plain40 ? Offset{1, 1} : gige ? Offset{1, 2} : Offset{}, {-1, 0}};
     case MT9J001:
@@ -392,12 +389,15 @@ HotpixelList MirrorOnSensor(const HotpixelList& sensor, const HotPixelGeometry& 
 {
     const Mirroring mirroring = DeviceMirroringOf(g);
     const bool mirrorY = g.mirrorY || FamilyOf(g.sensorId) == Cmosis;
+    const bool oneLess = g.isBayer && g.mirrorX && camera::IsSensorRawMode(g.colorMode);
     HotpixelList image = sensor;
     for (HotPixel& pixel : image) {
         if (g.mirrorX && mirroring.x)
             MirrorInside(pixel.x, g.x, g.width, mirroring.offsetX);
         if (mirrorY && mirroring.y)
             MirrorInside(pixel.y, g.y, g.height, mirroring.offsetY);
+        if (oneLess && pixel.x != 0)
+            --pixel.x;
     }
     return image;
 }
@@ -408,11 +408,11 @@ Scaling DeviceBinningOf(const HotPixelGeometry& g, uint32_t factorY)
     Scaling s{.parityX = g.binningKeepsColors, .parityY = g.binningKeepsColors};
     switch (FamilyOf(g.sensorId)) {
     case MT9T001:
-        if (IsTwoColumnT001(g.sensorId) || g.sensorId == 553)
+        if (color)
             s.x = mirrored ? Offset{-2, 2} : Offset{1, 0};
         break;
     case MT9P001:
-        s.x.before = mirrored && !IsLateP001(g.sensorId) ? -2 : 1;
+        s.x.before = mirrored && !IsP001WithOwnOffsets(g.sensorId) ? -2 : 1;
         break;
     case MT9V022:
         s.x = {1, mirrored};
@@ -464,13 +464,19 @@ void ScaleAll(HotpixelList& list, const Scaling& scaling, uint32_t factorX, uint
 
 }
 
+bool HotPixelGeometry::KeepsSensorCoordinates() const
+{
+    const bool isOlderGige = (boardType & 0x80) && (boardType & 0x07);
+    return correctedInCamera && !Board(boardType).IsFamily40() && !isOlderGige;
+}
+
 HotpixelList MapCameraPixels(const HotpixelList& sensor, const HotPixelGeometry& g)
 {
     const uint32_t binX = CSensorBase::BinningFactorX(g.binning),
                    binY = CSensorBase::BinningFactorY(g.binning);
     const uint32_t skipX = CSensorBase::SubsamplingFactorX(g.subsampling);
     const uint32_t skipY = CSensorBase::SubsamplingFactorY(g.subsampling);
-    if (g.correctedInCamera) {
+    if (g.KeepsSensorCoordinates()) {
         const bool keep = g.subsamplingKeepsColors;
         HotpixelList image = MirrorOnSensor(sensor, g);
         ScaleAll(image, DeviceBinningOf(g, binY), binX, binY);
@@ -486,5 +492,5 @@ HotpixelList MapCameraPixels(const HotpixelList& sensor, const HotPixelGeometry&
 
 HotpixelList MapSoftwarePixels(const HotpixelList& sensor, const HotPixelGeometry& g)
 {
-    return g.correctedInCamera ? MirrorOnSensor(sensor, g) : MirrorInImage(sensor, g, false);
+    return g.KeepsSensorCoordinates() ? MirrorOnSensor(sensor, g) : MirrorInImage(sensor, g, false);
 }

@@ -13,6 +13,9 @@ struct CSoftwareBadPixel::Lists
     SharedHotpixelList camera, software;
     SharedHotpixelList cameraInImage, softwareInImage;
     SharedHotpixelList cameraForDevice; // where binning made pixels one
+    std::optional<HotPixelGeometry> geometry;
+
+    void Map();
 };
 
 namespace {
@@ -116,23 +119,27 @@ int CSoftwareBadPixel::LoadCameraList(uint32_t context)
     m_lists->camera = nullptr;
     if (!m_store)
         return kFailure;
-    std::optional<HotpixelList> list = m_store->ReadFactoryList(context);
-    if (!list)
-        return kFailure;
-    if (const std::optional<HotpixelList> users = m_store->ReadCameraUserList())
-        Merge(*list, *users);
-    SetCameraList(*list);
-    return kSuccess;
+    return Guarded([&] {
+        std::optional<HotpixelList> list = m_store->ReadFactoryList(context);
+        Require(list.has_value(), kFailure);
+        SetCameraList(*list); // serves also when the next can't be read
+        if (const std::optional<HotpixelList> users = m_store->ReadCameraUserList()) {
+            Merge(*list, *users);
+            SetCameraList(*list);
+        }
+    });
 }
 
 void CSoftwareBadPixel::SetCameraList(const HotpixelList& list)
 {
     m_lists->camera = m_lists->cameraInImage = Share(list);
+    m_lists->Map();
 }
 
 int CSoftwareBadPixel::SetSoftwareList(const HotpixelList& list)
 {
     m_lists->software = m_lists->softwareInImage = list.empty() ? nullptr : Share(list);
+    m_lists->Map();
     return kSuccess;
 }
 
@@ -183,15 +190,20 @@ int CSoftwareBadPixel::CorrectHotPixels(const renderer::ConversionRequest& image
 
 void CSoftwareBadPixel::MapLists(const HotPixelGeometry& geometry)
 {
-    Lists& lists = *m_lists;
-    lists.cameraForDevice = nullptr;
-    if (lists.camera) {
-        lists.cameraInImage = Share(MapCameraPixels(*lists.camera, geometry));
-        HotpixelList different = *lists.cameraInImage;
+    m_lists->geometry = geometry;
+    m_lists->Map();
+}
+
+void CSoftwareBadPixel::Lists::Map()
+{
+    cameraForDevice = nullptr;
+    if (camera && geometry) {
+        cameraInImage = Share(MapCameraPixels(*camera, *geometry));
+        HotpixelList different = *cameraInImage;
         different.erase(std::unique(different.begin(), different.end()), different.end());
-        if (geometry.correctedInCamera && different.size() < lists.cameraInImage->size())
-            lists.cameraForDevice = Share(std::move(different));
+        if (geometry->correctedInCamera && different.size() < cameraInImage->size())
+            cameraForDevice = Share(std::move(different));
     }
-    if (lists.software)
-        lists.softwareInImage = Share(MapSoftwarePixels(*lists.software, geometry));
+    if (software && geometry)
+        softwareInImage = Share(MapSoftwarePixels(*software, *geometry));
 }

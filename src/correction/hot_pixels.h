@@ -25,7 +25,8 @@ struct IHotPixelStore
 {
     virtual ~IHotPixelStore() = default;
     virtual int WriteFactoryList(const HotpixelList& list, uint32_t context) = 0;
-    virtual std::optional<HotpixelList> ReadFactoryList(uint32_t context) = 0; // empty: the camera holds none
+    // Empty: the camera holds none. They throw when it holds one that can't be read.
+    virtual std::optional<HotpixelList> ReadFactoryList(uint32_t context) = 0;
     virtual std::optional<HotpixelList> ReadCameraUserList() = 0;
 };
 
@@ -41,9 +42,17 @@ struct HotPixelGeometry
     uint8_t boardType = 0;
     bool boardVariant = false; // the camera's information block has status 1 or 3
     uint32_t colorMode = 0;
-    bool correctedInCamera = false; // the camera takes the lists, in sensor coordinates
+    bool isBayer = false;
+    bool correctedInCamera = false;
+
+    bool KeepsSensorCoordinates() const; // as most cameras that correct by themselves want their lists
 };
 
+// Without a name it asks the user. Empty when there is no list for this sensor in the file.
+std::optional<HotpixelList> LoadHotpixelList(const SensorInfoRecord& sensor,
+                                             const std::filesystem::path& file, uint32_t owner);
+
+// The capture thread uses the lists: they are changed under the mutex of the conversion engine.
 class CSoftwareBadPixel
 {
 public:
@@ -66,11 +75,9 @@ public:
     SharedHotpixelList GetCameraList() const;
     int32_t GetCameraListCount() const; // -1: never loaded
     SharedHotpixelList GetSoftwareList() const;
-    SharedHotpixelList
-    GetDeviceCameraList() const; // for cameras that correct by themselves, image coordinates
+    SharedHotpixelList GetDeviceCameraList() const; // for cameras that correct by themselves
     SharedHotpixelList GetSoftwareImageList() const;
-    void MapLists(const HotPixelGeometry& geometry);
-    int LoadHotpixelList(const SensorInfoRecord& sensor, const std::filesystem::path& file, uint32_t owner);
+    void MapLists(const HotPixelGeometry& geometry); // also those that come later
     int SaveHotpixelList(const SensorInfoRecord& sensor, const std::filesystem::path& file, uint32_t owner);
     void SetSensorScalingActive(bool active) { m_sensorScalingActive = active; }
 

@@ -170,7 +170,7 @@ int CDevice::GetHotPixelTable(uint16_t* out)
     return kSuccess;
 }
 
-// After every change of area, colour mode or mirroring.
+// After every change of area, colour mode, mirroring or a list.
 int CDevice::UpdateHotPixelGeometry()
 {
     uint32_t mirror = 0, inCamera = 0;
@@ -189,12 +189,13 @@ int CDevice::UpdateHotPixelGeometry()
     geometry.subsampling = sensor.GetSubsamplingMode();
     geometry.binningKeepsColors = sensor.GetBinningFactor() == 1;
     geometry.subsamplingKeepsColors = sensor.GetSubsamplingFactor() == 1;
-    geometry.sensorMirrorsX = sensor.IsSensorMirror() && (mirror & 0x40);
-    geometry.mirrorX = mirror & 0x40;
-    geometry.mirrorY = mirror & 0x8;
+    geometry.sensorMirrorsX = sensor.IsSensorMirror() && (mirror & VY_MIRROR_LEFT_RIGHT);
+    geometry.mirrorX = mirror & VY_MIRROR_LEFT_RIGHT;
+    geometry.mirrorY = mirror & VY_MIRROR_UP_DOWN;
     geometry.boardType = queue.GetBoardType();
     geometry.boardVariant = queue.blockStatus;
     geometry.colorMode = queue.colorMode;
+    geometry.isBayer = queue.GetSensorInfo().colour == VY_SENSOR_BAYER;
     geometry.correctedInCamera = inCamera != 0;
     {
         std::lock_guard lock(engine.Mutex());

@@ -31,7 +31,7 @@ void CompleteSerial(CameraInfoRecord& camera, size_t position)
     constexpr uint32_t firstOfOthers = 1000;
     if (camera.deviceId >= firstOfOthers || camera.serial[0] != '#')
         return;
-    platform::RegistryKey driver(platform::Root::Machine, platform::kUsbDriverKey);
+    platform::RegistryKey driver = platform::UsbDriverSettings();
     std::string text;
     if (driver.ReadString("ENUM", std::to_string(position), &text) != 0)
         return;

@@ -8,11 +8,6 @@
 namespace devicedriver {
 namespace {
 
-bool Failed(NtStatus status)
-{
-    return static_cast<int32_t>(status) < 0;
-}
-
 // A memory request in one block: header, data, tail.
 class MemoryBlock
 {

@@ -11,11 +11,6 @@ namespace {
 
 constexpr uint32_t kAll = 0xFFFFFFFF;
 
-bool Failed(NtStatus status)
-{
-    return static_cast<int32_t>(status) < 0;
-}
-
 NtStatus Ask(uint32_t technology, uint32_t code, std::span<uint8_t> buffer, uint32_t* returned)
 {
     SystemDriverMap& drivers = SystemDrivers();

@@ -96,7 +96,7 @@ struct BoardInformationRecord
     uint8_t flags;    // bit 0 board flag, bit 4 colour
     uint8_t cameraId; // only watched cameras tell it here
     uint8_t boardType;
-    uint8_t reserved4[2];
+    uint16_t usbProductId; // 0: not told
     uint16_t sensorId;
     char serial[12];
     uint8_t reserved20[14];

@@ -175,9 +175,8 @@ void SamplePlanar(const ImageMemoryDescriptor& image, const Placement& placement
 
 int SurplusBits(uint32_t pixelFormat)
 {
-    const bool has12Bits = pixelFormat >= 16 && pixelFormat <= 19; // RGB, BGR, RGBA, BGRA
-    const bool has10Bits = pixelFormat == 23 || pixelFormat == 24; // BGR, RGB
-    return has12Bits ? 4 : has10Bits ? 2 : 0;
+    const int bits = BitsInWord(pixelFormat);
+    return bits != 0 && !IsGreyWordFormat(pixelFormat) ? bits - 8 : 0;
 }
 
 int MakePicture(const ImageMemoryDescriptor& image, const Placement& placement, uint32_t planes,

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "img/image_descriptor.h"
+#include "img/memory_format.h"
 #include "platform/desktop.h"
 
 #include <cstdint>
@@ -20,16 +21,6 @@ struct Picture
         pixels.assign(size_t{newSize.width} * newSize.height, color);
         size = newSize;
     }
-};
-
-// Pixel-format codes of image memories that the displays tell apart.
-enum DisplayFormat : uint32_t
-{
-    kRgbFormat = 1,
-    kBgrFormat = 2, // laid out by the bits per pixel, as the last
-    kUyvyFormat = 3,
-    kCbYCrYFormat = 6,
-    kPlanarFormat = 20,
 };
 
 // Bits that a channel has beyond the 8 that are shown, if it takes a 16-bit word; else 0.

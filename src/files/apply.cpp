@@ -59,7 +59,9 @@ bool MatchesPattern(std::string_view wanted, std::string_view model)
 
 bool IsSameModel(std::string_view wanted, std::string model)
 {
-    bool matches = wanted == model || MatchesWithoutLineCode(wanted, model);
+    if (wanted == model)
+        return true;
+    bool matches = MatchesWithoutLineCode(wanted, model);
     constexpr std::string_view kPowered = "KP PoE", kShort = "KPP";
     if (const size_t at = model.find(kPowered); at != model.npos && at > 0) {
         model.replace(at, kPowered.size(), kShort);

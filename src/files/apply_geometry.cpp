@@ -7,10 +7,12 @@
 #include "device/digital_io.h"
 #include "files/apply.h"
 #include "files/device_support.h"
+#include "files/parameter_file.h"
 #include "img/pixel_types.h"
 #include "renderer/engine.h"
 
 #include <algorithm>
+#include <cmath>
 
 using namespace parameters;
 
@@ -215,8 +217,14 @@ void ParameterApplier::SetColorMode()
 void ParameterApplier::SetTiming()
 {
     With(&Record::PixelClock, [&](uint32_t clock) { m_sensor.SetPixelClock(clock, 0); });
-    With(&Record::FrameRate,
-         [&](double rate) { m_device.capture.SetFrameRate(m_device.autoContrast.SetFrameRate(rate)); });
+    With(&Record::FrameRate, [&](double rate) {
+        double reached = m_device.autoContrast.SetFrameRate(rate);
+        // The digits of a file may lie just beyond the sensor's step that they stand for.
+        if (reached > 0 && rate > kHalfLastDigit && std::abs(reached - rate) > kHalfLastDigit)
+            reached =
+                m_device.autoContrast.SetFrameRate(rate + std::copysign(kHalfLastDigit, rate - reached));
+        m_device.capture.SetFrameRate(reached);
+    });
     if (Get(&Record::AutoExposure) == 0)
         m_device.autoContrast.Enable(CAutoContrastCtrl::Exposure, false);
     if (Get(&Record::SensorAutoExposure) == 0)

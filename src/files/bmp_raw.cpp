@@ -42,11 +42,6 @@ void Append(Bytes& bytes, const T& value)
     std::memcpy(bytes.data() + end, &value, sizeof value);
 }
 
-bool CanHold(uint32_t pixelFormat)
-{
-    return pixelFormat <= 2 || pixelFormat == 4 || pixelFormat == 5;
-}
-
 BmpHeader ReadHeader(std::span<const uint8_t> file)
 {
     BmpHeader header;
@@ -70,7 +65,7 @@ BmpHeader ReadHeader(std::span<const uint8_t> file)
 
 Bytes EncodeBmp(const ImageMemoryDescriptor& memory)
 {
-    if (!CanHold(memory.pixelFormat))
+    if (!IsPlainFormat(memory.pixelFormat))
         throw FileError{kStatusInvalidParameter};
     const PixelLayout layout = GetPixelLayout(memory.bitsPerPixel, memory.pixelFormat);
     const size_t lineBytes = size_t(memory.width) * memory.BytesPerPixel();
@@ -128,7 +123,7 @@ void DescribeBmp(std::span<const uint8_t> file, ImageMemoryDescriptor& image)
     image.width = header.width;
     image.height = std::abs(header.height);
     image.bitsPerPixel = header.bitCount == 16 && masks[1] == kGreenOf15Bits ? 15 : header.bitCount;
-    image.pixelFormat = header.bitCount == 8 ? 5 : 2;
+    image.pixelFormat = header.bitCount == 8 ? kGrey8Format : kBgrFormat;
 }
 
 Bytes EncodeRaw(const ImageMemoryDescriptor& memory)

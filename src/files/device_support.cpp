@@ -3,6 +3,7 @@
 #include "auto/auto_contrast.h"
 #include "auto/auto_white_balance.h"
 #include "camera/formats.h"
+#include "core/library.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/functions/eeprom.h"
@@ -84,10 +85,8 @@ void ApplyReducedFormat(uint32_t handle, CDevice& device, const CImageFormatEl& 
     VY_SENSOR_SCALER scaler{};
     const int scalerResult = sensor.GetSensorScalerInfo(&scaler, sizeof scaler);
     const bool hasScaler = scalerResult == kSuccess;
-    if (hasScaler)
-        Check(sensor.SetSensorScaler(0, 0));
-    else
-        Check(scalerResult == kNotSupported ? kSuccess : scalerResult);
+    const int switchedOff = hasScaler ? sensor.SetSensorScaler(0, 0) : scalerResult;
+    Check(switchedOff == kNotSupported ? kSuccess : switchedOff);
 
     sensor.SetImagePos(0, 0);
     Check(device.ApplyImageAoi(0, 0, sensor.GetAoiWidthMax(), sensor.GetAoiHeightMax(), 0));
@@ -100,10 +99,8 @@ void ApplyReducedFormat(uint32_t handle, CDevice& device, const CImageFormatEl& 
     Check(PlaceInTheMiddle(device, format));
 }
 
-}
-
 // A camera may carry a name of its own behind a tag in its memory.
-void FixupSensorInfoName(CDevice& device, SensorInfoRecord& sensor)
+void TakeTaggedName(CDevice& device, SensorInfoRecord& sensor)
 {
     constexpr std::string_view kTag = "EMN";
     constexpr size_t kNameLength = 15;
@@ -116,6 +113,17 @@ void FixupSensorInfoName(CDevice& device, SensorInfoRecord& sensor)
         return;
     std::ranges::fill(sensor.model, 0);
     std::copy_n(tag + kTag.size(), kNameLength, sensor.model);
+}
+
+}
+
+void FixupSensorInfoName(CDevice& device, SensorInfoRecord& sensor)
+{
+    TakeTaggedName(device, sensor);
+    const bool goesByListedName = IsOneOf(device.GetBoardInformation().usbProductId, {0x548, 0xA48});
+    CameraInfoRecord listed{};
+    if (goesByListedName && GetLibrary().FindCameraListEntry(device.GetDeviceId(), &listed) == kSuccess)
+        std::copy_n(listed.fullModelName, sizeof sensor.model - 1, sensor.model);
 }
 
 int BinningCommand(uint32_t, CDevice& device, int32_t mode)
@@ -295,7 +303,7 @@ int WriteFpgaRegisterChecked(CDevice& device, uint16_t address, uint32_t value)
         return kInvalidParameter;
     switch (address) {
     case Live:
-        return value ? device.capture.CaptureVideo(1, 0) : device.queue.StopLive(0x4000);
+        return value ? device.capture.CaptureVideo(1, 0) : device.queue.StopLive(VY_STOP_NOW);
     case CaptureHold:
         return value ? device.queue.ReleaseCaptureHold() : device.queue.EnterCaptureHold();
     case Power:

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "device/memory/images.h"
+#include "img/memory_format.h"
 #include "oslib/nt_status.h"
 
 #include <cstdint>

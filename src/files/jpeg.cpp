@@ -133,12 +133,17 @@ void StoreLine(std::span<const uint8_t> line, int components, uint8_t* to, int b
         std::memcpy(to, line.data(), line.size());
 }
 
+J_COLOR_SPACE ColorOrderOf(const ImageMemoryDescriptor& memory)
+{
+    return IsRedFirstFormat(memory.pixelFormat) ? JCS_EXT_RGB : JCS_EXT_BGR;
+}
+
 }
 
 Bytes EncodeJpeg(const ImageMemoryDescriptor& memory, int32_t quality)
 {
     const bool isGrey = memory.bitsPerPixel == 8;
-    if (memory.pixelFormat == 3 || memory.pixelFormat > 5 || quality < 0 || quality > 100)
+    if (!IsPlainFormat(memory.pixelFormat) || quality < 0 || quality > 100)
         throw FileError{kStatusInvalidParameter};
     if (!isGrey && memory.bitsPerPixel != 24)
         throw FileError{kStatusNotSupported};
@@ -146,7 +151,7 @@ Bytes EncodeJpeg(const ImageMemoryDescriptor& memory, int32_t quality)
     file.jpeg.image_width = memory.width;
     file.jpeg.image_height = memory.height;
     file.jpeg.input_components = isGrey ? 1 : 3;
-    file.jpeg.in_color_space = isGrey ? JCS_GRAYSCALE : JCS_EXT_BGR;
+    file.jpeg.in_color_space = isGrey ? JCS_GRAYSCALE : ColorOrderOf(memory);
     jpeg_set_defaults(&file.jpeg);
     jpeg_set_quality(&file.jpeg, quality ? quality : kDefaultQuality, false);
     jpeg_start_compress(&file.jpeg, true);
@@ -165,7 +170,7 @@ void DecodeJpeg(std::span<const uint8_t> bytes, const ImageMemoryDescriptor& mem
     if (width > memory.width || height > memory.height)
         throw FileError{kStatusTooLarge};
     if (file.jpeg.out_color_space == JCS_RGB)
-        file.jpeg.out_color_space = JCS_EXT_BGR;
+        file.jpeg.out_color_space = ColorOrderOf(memory);
     file.Start();
     const int components = file.jpeg.output_components;
     const int bytesPerPixel = int(memory.BytesPerPixel());
@@ -202,7 +207,7 @@ void DescribeJpeg(std::span<const uint8_t> bytes, ImageMemoryDescriptor& image)
     image.width = int32_t(file.jpeg.image_width);
     image.height = int32_t(file.jpeg.image_height);
     image.bitsPerPixel = file.jpeg.num_components * 8;
-    image.pixelFormat = space == JCS_GRAYSCALE ? 5 : 2;
+    image.pixelFormat = space == JCS_GRAYSCALE ? kGrey8Format : kBgrFormat;
 }
 
 NtStatus Decompress(std::span<const uint8_t> frame, const ImageMemoryDescriptor& target, uint32_t colorMode)

@@ -85,7 +85,6 @@ std::optional<double> Parse(std::string_view text, const ParameterField& field)
 double FromFile(const ParameterField& field, double value)
 {
     constexpr double kNoGlobalShutter = 7;
-    constexpr double kHalfDigit = 5e-7; // a file's last; without it an exposure could lose a row
     switch (field.offset) {
     case PLACE(StartXAbsolute):
     case PLACE(StartYAbsolute):
@@ -93,7 +92,7 @@ double FromFile(const ParameterField& field, double value)
     case PLACE(LongExposure):
         return value == 1;
     case PLACE(Exposure):
-        return value > 0 ? value + kHalfDigit : value; // 0 stands for the longest
+        return value > 0 ? value + kHalfLastDigit : value; // else it could lose a row; 0 is the longest
     case PLACE(GlobalShutter):
         return value == kNoGlobalShutter ? 0 : value;
     case PLACE(FlashStrobe):

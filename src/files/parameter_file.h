@@ -8,8 +8,10 @@
 class CDevice;
 struct CameraParameterRecord;
 
-// Fills a new record: 0, 30 no memory, 50 no file or no text, 554 it names no sensor. The text also holds
-// what CColormodeInf reads from it.
+constexpr double kHalfLastDigit = 5e-7; // how far a number in a file may lie from the one that was saved
+
+// Fills a new record. kCannotOpenFile: no file or no text; kInvalidCameraType: it names no sensor. The text
+// also holds what CColormodeInf reads from it.
 int ParameterFileReader(const std::filesystem::path& path, CameraParameterRecord& record, CSimpleIniA& text);
 
 // What a camera can't do is left out. An existing file is replaced when the new one is complete.

@@ -1,5 +1,7 @@
 #include "files/image_formats.h"
 
+#include "oslib/one_of.h"
+
 #include <png.h>
 
 #include <algorithm>
@@ -24,11 +26,6 @@ struct Layout
     int significantGreen = 0; // 0: as the others
 };
 
-bool IsOneOf(uint32_t value, std::initializer_list<uint32_t> values)
-{
-    return std::ranges::find(values, value) != values.end();
-}
-
 Layout LayoutOf(const ImageMemoryDescriptor& memory)
 {
     const uint32_t format = memory.pixelFormat;
@@ -39,31 +36,31 @@ Layout LayoutOf(const ImageMemoryDescriptor& memory)
     case 12:
         return {PNG_COLOR_TYPE_GRAY, 16, memory.bitsPerPixel};
     case 15:
-        if (IsOneOf(format, {1, 2}))
+        if (IsOneOf(format, {kRgbFormat, kBgrFormat}))
             return {PNG_COLOR_TYPE_RGB, 8, 5, Source::Bits555};
         break;
     case 16:
-        if (IsOneOf(format, {14, 15}))
+        if (IsOneOf(format, {kRaw16Format, kMono16Format}))
             return {PNG_COLOR_TYPE_GRAY, 16, 16};
-        if (IsOneOf(format, {11, 12}))
+        if (IsOneOf(format, {kMono12Format, kRaw12Format}))
             return {PNG_COLOR_TYPE_GRAY, 16, 12};
-        if (IsOneOf(format, {21, 22}))
+        if (IsOneOf(format, {kMono10Format, kRaw10Format}))
             return {PNG_COLOR_TYPE_GRAY, 16, 10};
-        if (IsOneOf(format, {1, 2}))
+        if (IsOneOf(format, {kRgbFormat, kBgrFormat}))
             return {PNG_COLOR_TYPE_RGB, 8, 5, Source::Bits565, 6};
         break;
     case 24:
         return {PNG_COLOR_TYPE_RGB, 8, 8};
     case 32:
-        if (IsOneOf(format, {9, 10}))
+        if (IsOneOf(format, {kRgb10PackedFormat, kBgr10PackedFormat}))
             return {PNG_COLOR_TYPE_RGB, 16, 10, Source::Bits10};
-        if (IsOneOf(format, {1, 2, 7, 8}))
+        if (IsOneOf(format, {kRgbFormat, kBgrFormat, kRgbyFormat, kBgryFormat}))
             return {PNG_COLOR_TYPE_RGB_ALPHA, 8, 8};
         break;
     case 48:
-        if (IsOneOf(format, {16, 17}))
+        if (IsOneOf(format, {kRgb12Format, kBgr12Format}))
             return {PNG_COLOR_TYPE_RGB, 16, 12};
-        if (IsOneOf(format, {23, 24}))
+        if (IsOneOf(format, {kBgr10Format, kRgb10Format}))
             return {PNG_COLOR_TYPE_RGB, 16, 10};
         break;
     case 64:
@@ -74,7 +71,8 @@ Layout LayoutOf(const ImageMemoryDescriptor& memory)
 
 bool IsBlueFirst(const ImageMemoryDescriptor& memory)
 {
-    return IsOneOf(memory.pixelFormat, {0, 2, 8, 10, 17, 19, 23});
+    return IsOneOf(memory.pixelFormat, {kNoFormat, kBgrFormat, kBgryFormat, kBgr10PackedFormat, kBgr12Format,
+                                        kBgra12Format, kBgr10Format});
 }
 
 png_color_8 SignificantBits(const Layout& layout)
@@ -170,7 +168,16 @@ void ConvertTo(int32_t bitsPerPixel, Reader& file)
         png_set_gray_to_rgb(file.png);
 }
 
-// Memories with more than 8 bits a sample take only files of their own kind.
+// For a memory that doesn't say how many bits its samples have: the file does.
+void TakeSamplesAsSaved(Reader& file)
+{
+    png_color_8* significant = nullptr;
+    if (png_get_sBIT(file.png, file.info, &significant))
+        png_set_shift(file.png, significant);
+    png_set_swap(file.png);
+}
+
+// Other memories with more than 8 bits a sample take only files of their own kind.
 void TakeDeepSamples(const Layout& layout, Reader& file)
 {
     if (layout.source != Source::Memory || layout.colorType != png_get_color_type(file.png, file.info) ||
@@ -185,7 +192,8 @@ void TakeDeepSamples(const Layout& layout, Reader& file)
 
 Bytes EncodePng(const ImageMemoryDescriptor& memory, int32_t quality)
 {
-    if (IsOneOf(memory.pixelFormat, {3, 4, 6, 13, 20}) || memory.pixelFormat > 25)
+    if (IsOneOf(memory.pixelFormat, {kUyvyFormat, kCbYCrYFormat, kPlanarFormat}) ||
+        memory.pixelFormat >= kJpegFormat)
         throw FileError{kStatusInvalidParameter};
     const Layout layout = LayoutOf(memory);
     Bytes file, line(size_t(memory.width) * 6);
@@ -238,6 +246,8 @@ void DecodePng(std::span<const uint8_t> file, const ImageMemoryDescriptor& memor
         png_set_bgr(reader.png);
     if (memory.bitsPerPixel == 8 || memory.bitsPerPixel == 24 || memory.bitsPerPixel == 32)
         ConvertTo(memory.bitsPerPixel, reader);
+    else if (memory.pixelFormat <= kBgrFormat && memory.bitsPerPixel == reader.BitsPerPixel())
+        TakeSamplesAsSaved(reader);
     else
         TakeDeepSamples(LayoutOf(memory), reader);
     png_set_interlace_handling(reader.png);
@@ -261,16 +271,16 @@ void DescribePng(std::span<const uint8_t> file, ImageMemoryDescriptor& image)
     Reader reader(file);
     const int colorType = png_get_color_type(reader.png, reader.info);
     const int bits = reader.BitsPerPixel();
-    uint32_t format = 0;
+    uint32_t format = kNoFormat;
     if (colorType == PNG_COLOR_TYPE_GRAY && bits == 8)
-        format = 5;
+        format = kGrey8Format;
     else if (colorType == PNG_COLOR_TYPE_GRAY && bits == 16)
-        format = 15;
+        format = kMono16Format;
     else if ((colorType == PNG_COLOR_TYPE_RGB && bits == 24) ||
              (colorType == PNG_COLOR_TYPE_RGB_ALPHA && bits == 32))
-        format = 2;
+        format = kBgrFormat;
     else if (colorType == PNG_COLOR_TYPE_RGB && bits == 48)
-        format = 17;
+        format = kBgr12Format;
     else
         throw FileError{kStatusNotSupported};
 

@@ -43,4 +43,9 @@ private:
 // A number among the library's parameters; nearly every caller needs only this.
 std::optional<uint32_t> LibrarySetting(Root root, std::string_view name);
 
+inline RegistryKey UsbDriverSettings()
+{
+    return {Root::Machine, kUsbDriverKey};
+}
+
 }

@@ -1,5 +1,6 @@
 #include "platform/simd_level.h"
 
+#include "platform/processor_info.h"
 #include "platform/registry.h"
 
 #include <cpuid.h>
@@ -20,22 +21,22 @@ SimdLevel ExamineProcessor()
     auto all = [](uint64_t word, uint64_t bits) { return (word & bits) == bits; };
     constexpr uint64_t ymm = 0x6, zmm = 0xE0;
 
-    uint32_t a = 0, b = 0, c = 0, d = 0;
-    if (!__get_cpuid(1, &a, &b, &c, &d))
+    using enum platform::CCPUid::Feature;
+    const platform::CCPUid processor;
+    const auto has = [&](auto... features) { return (processor.HasFeature(features) && ...); };
+    if (!has(kSse3))
         return kSse2Level; // part of every x86-64
-    if (!(c & bit_SSE3))
-        return kSse2Level;
-    if (!(c & bit_SSSE3))
+    if (!has(kSsse3))
         return 30000000;
-    if (!(c & bit_SSE4_1))
+    if (!has(kSse41))
         return kSsse3Level;
-    if (!all(c, bit_POPCNT | bit_SSE4_2))
+    if (!has(kPopcnt, kSse42))
         return kSse41Level;
-    if (!all(c, bit_OSXSAVE | bit_AVX) || !all(EnabledRegisters(), ymm))
+    if (!has(kOsXsave, kAvx) || !all(EnabledRegisters(), ymm))
         return 40200000;
 
-    const bool fma = c & bit_FMA; // the kernels of this level need both
-    if (!__get_cpuid_count(7, 0, &a, &b, &c, &d) || !(b & bit_AVX2) || !fma)
+    const uint32_t b = processor.Query(7).value_or(platform::CCPUid::Registers{}).ebx;
+    if (!(b & bit_AVX2) || !has(kFma)) // the kernels of this level need both
         return 50000000;
     if (!(b & bit_AVX512F) || !all(EnabledRegisters(), zmm))
         return kAvx2Level;

@@ -3,13 +3,12 @@
 
 #include "platform/simd_level.h"
 
-#include <algorithm>
 #include <atomic>
 
-// Tests switch it off to compare both.
+// The cap of the settings is for the conversion kernels alone. Tests switch it off to compare both.
 inline std::atomic<bool>& UsesAvx2()
 {
-    static std::atomic<bool> uses = std::min(DetectCpuSimdLevel(), GetForcedSimdLevel()) >= kAvx2Level;
+    static std::atomic<bool> uses = DetectCpuSimdLevel() >= kAvx2Level;
     return uses;
 }
 

@@ -87,8 +87,8 @@ void CorrectBySecondOrder(const ConversionRequest& request, double gamma)
     const int written = request.height() & ~1;
     ForEachBand(request, written, [&](int first, int end) {
         for (int y = first; y < end; ++y)
-            GetLineKernels().correctBySecondOrder(TargetLine<uint32_t>(request, y, request.target.pitch),
-                                                  request.width(), tone.data());
+            GetUncappedLineKernels().correctBySecondOrder(
+                TargetLine<uint32_t>(request, y, request.target.pitch), request.width(), tone.data());
     });
 }
 

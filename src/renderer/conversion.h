@@ -154,5 +154,6 @@ struct LineKernels
 };
 
 const LineKernels& GetLineKernels();
+const LineKernels& GetUncappedLineKernels(); // the processor's best, whatever the settings say
 
 }

@@ -337,12 +337,13 @@ void CEngine::State::AdjustWhiteBalanceFromMeans(const ConversionRequest& image,
     const double red = raw(measured.red, now.red), green = raw(measured.green, now.green),
                  blue = raw(measured.blue, now.blue);
     const double strongest = std::max({red, green, blue});
-    auto gain = [&](double mean) { return std::clamp(strongest / mean, 1.0, 255.0); };
+    auto gain = [&](double mean) { return strongest / mean; };
     const ColorGains next{gain(red), gain(green), gain(blue)};
 
+    auto limited = [](double value) { return std::clamp(value, 1.0, 255.0); };
     auto isNear = [](double a, double b) { return std::abs(a - b) <= 0.01; };
     if (!isNear(next.red, now.red) || !isNear(next.green, now.green) || !isNear(next.blue, now.blue))
-        settings.gains = next;
+        settings.gains = {limited(next.red), limited(next.green), limited(next.blue)};
     if (mode == WhiteBalanceAutoOnce) {
         settings.wbOnceDone = true;
         settings.autoWhiteBalance = false;
@@ -404,6 +405,8 @@ int CEngine::ConvertWithEngine(const ConversionRequest& request, uint32_t conver
         return result;
     try {
         return m_state->Convert(image, convertFlags, sums);
+    } catch (const std::bad_alloc&) {
+        return kOutOfMemory;
     } catch (const std::exception&) {
         return kException;
     }

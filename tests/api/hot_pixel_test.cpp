@@ -1,6 +1,7 @@
 #include "tests/api/camera_fixture.h"
 
 #include <filesystem>
+#include <functional>
 #include <unistd.h>
 #include <vector>
 
@@ -54,6 +55,35 @@ TEST_F(HotPixels, ListsKeepInFiles)
     ASSERT_EQ(Set({1, 1, 1}), 0);
     ASSERT_EQ(vy_LoadBadPixelCorrectionTable(handle, file.c_str()), 0);
     EXPECT_EQ(Get(), (List{2, 10, 20, 30, 40}));
+    std::filesystem::remove(file);
+}
+
+TEST_F(HotPixels, ListsThatComeAfterTheAreaLieOnTheSensor)
+{
+    const auto file = std::filesystem::temp_directory_path() / ("hot_pixels_" + std::to_string(getpid()));
+    List list{1, 170, 82};
+    ASSERT_EQ(Set(list), 0);
+    ASSERT_EQ(vy_SaveBadPixelCorrectionTable(handle, file.c_str()), 0);
+    ASSERT_EQ(Set({1, 1, 1}), 0);
+    const Memory memory = PrepareSmallImages();
+    ASSERT_EQ(vy_SetImageAOI(handle, 64, 32, width, height), 0);
+    camera->HotPixels({{170, 82}, {64 + 170, 32 + 82}});
+
+    const std::pair<uint32_t, std::function<int32_t()>> ways[]{
+        {VY_HOT_PIXEL_SOFTWARE_LIST, [&] { return Set(list); }},
+        {VY_HOT_PIXEL_SOFTWARE_LIST, [&] { return vy_LoadBadPixelCorrectionTable(handle, file.c_str()); }},
+        {VY_HOT_PIXEL_CAMERA_LIST,
+         [&] { return vy_HotPixel(handle, VY_HOT_PIXEL_SET_CAMERA, list.data(), 6); }},
+        {VY_HOT_PIXEL_CAMERA_LIST,
+         [&] { return vy_SetBadPixelEEPROMList(handle, VY_BAD_PIXELS_SET, list.data()); }},
+    };
+    for (const auto& [mode, change] : ways) {
+        ASSERT_EQ(change(), 0);
+        ASSERT_EQ(vy_HotPixel(handle, mode, nullptr, 0), 0);
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        EXPECT_EQ(memory.At(170 - 64, 82 - 32), 100u) << "mode " << mode;
+        EXPECT_EQ(memory.At(170, 82), 255u) << "is in no list";
+    }
     std::filesystem::remove(file);
 }
 
@@ -113,6 +143,9 @@ TEST_F(CameraTest, CameraThatCorrectsHotPixelsGetsTheListOfTheMode)
     ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, own, sizeof own), 0);
     ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
     EXPECT_EQ(pixelsUploaded(), 1u);
+    uint16_t longer[]{3, 60, 70, 62, 70, 64, 70};
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, longer, sizeof longer), 0);
+    EXPECT_EQ(pixelsUploaded(), 3u);
     ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_CAMERA_LIST, nullptr, 0), 0);
     EXPECT_EQ(pixelsUploaded(), 2u);
 }

@@ -11,11 +11,13 @@ namespace {
 class ImageFiles : public CameraTest
 {
 protected:
+    virtual sim::CameraOptions Options() const { return {.sensorId = 7}; }
+
     void SetUp() override
     {
         std::string name = (std::filesystem::temp_directory_path() / "vyra-XXXXXX").string();
         folder = mkdtemp(name.data());
-        Open(world.Plug({.sensorId = 7}));
+        Open(world.Plug(Options()));
         width = 33; // lines that files have to fill up
         height = 20;
     }
@@ -115,6 +117,103 @@ TEST_F(ImageFiles, RefusesWrongArguments)
     EXPECT_EQ(record.quality, UINT32_MAX) << "stays the application's";
     const std::string longOnlyAsAWhole = std::string(255, 'a').append("/b");
     EXPECT_EQ(vy_SaveImage(handle, longOnlyAsAWhole.c_str()), VY_ERROR_PARAMETER);
+}
+
+// Memories know their format from the image that they have held.
+class CapturedFiles : public ImageFiles
+{
+protected:
+    sim::CameraOptions Options() const override { return {.sensorId = 551}; }
+
+    Memory Captured(int32_t mode, int32_t bits)
+    {
+        width = 96;
+        height = 16;
+        EXPECT_EQ(vy_SetImageAOI(handle, 0, 0, width, height), 0);
+        EXPECT_EQ(vy_SetColorMode(handle, mode), 0);
+        const Memory memory = Active(bits);
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        return memory;
+    }
+
+    Memory Active(int32_t bits)
+    {
+        const Memory memory = Allocate(bits);
+        EXPECT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+        return memory;
+    }
+
+    // Saves the active memory, and loads the file into a new one.
+    Memory ThroughFile(int32_t type, int32_t bits)
+    {
+        EXPECT_EQ(vy_SaveImageEx(handle, File("image").c_str(), type, 0), 0);
+        const Memory loaded = Active(bits);
+        EXPECT_EQ(vy_LoadImage(handle, File("image").c_str()), 0);
+        return loaded;
+    }
+
+    static const uint8_t* Bgr(const Memory& memory, int32_t x, int32_t y)
+    {
+        return reinterpret_cast<uint8_t*>(memory.address) + y * memory.pitch + 3 * x;
+    }
+};
+
+TEST_F(CapturedFiles, JpegsOfEveryDepthShowThePicture)
+{
+    camera->Pattern(sim::Flat(200, 100, 50));
+    const Memory plain = Captured(VY_CM_BGR8_PACKED, 24);
+    const std::pair<int32_t, int32_t> colors[]{{VY_CM_BGRA12_UNPACKED, 64}, {VY_CM_RGBA12_UNPACKED, 64},
+                                               {VY_CM_RGB12_UNPACKED, 48},  {VY_CM_BGR10_UNPACKED, 48},
+                                               {VY_CM_BGR10_PACKED, 30},    {VY_CM_BGR10_PACKED, 32},
+                                               {VY_CM_RGBA8_PACKED, 32},    {VY_CM_RGB8_PACKED, 24}};
+    for (const auto& [mode, bits] : colors) {
+        Captured(mode, bits);
+        const Memory loaded = ThroughFile(VY_FILE_JPEG, 24);
+        for (int color = 0; color < 3; ++color)
+            EXPECT_NEAR(Bgr(loaded, 8, 8)[color], Bgr(plain, 8, 8)[color], 4) << mode << " in " << bits;
+    }
+    camera->Pattern(sim::Flat(100, 100, 100));
+    const std::pair<int32_t, int32_t> greys[]{
+        {VY_CM_SENSOR_RAW10, 10}, {VY_CM_SENSOR_RAW12, 12}, {VY_CM_SENSOR_RAW12, 16}, {VY_CM_MONO16, 16}};
+    for (const auto& [mode, bits] : greys) {
+        Captured(mode, bits);
+        EXPECT_NEAR(Bgr(ThroughFile(VY_FILE_JPEG, 24), 8, 8)[1], 100, 3) << mode << " in " << bits;
+    }
+}
+
+TEST_F(CapturedFiles, DeepPngsComeBackIntoANewMemory)
+{
+    camera->Pattern(sim::Ramp);
+    const std::pair<int32_t, int32_t> cases[]{
+        {VY_CM_MONO12, 16}, {VY_CM_SENSOR_RAW12, 16}, {VY_CM_BGR12_UNPACKED, 48}};
+    for (const auto& [mode, bits] : cases) {
+        const Memory memory = Captured(mode, bits);
+        EXPECT_EQ(Bytes(ThroughFile(VY_FILE_PNG, bits)), Bytes(memory)) << mode;
+    }
+}
+
+TEST_F(CapturedFiles, YuvImagesKeepTheirLastColumn)
+{
+    const Memory memory = Captured(VY_CM_UYVY_PACKED, 16);
+    for (int32_t i = 0; i < width * height; ++i) {
+        memory.address[2 * i] = char(128);
+        memory.address[2 * i + 1] = char(i % width == width - 1 ? 235 : 16);
+    }
+    const Memory loaded = ThroughFile(VY_FILE_PNG, 24);
+    for (const int32_t y : {0, height - 1}) {
+        EXPECT_EQ(Bgr(loaded, width - 1, y)[1], 255);
+        EXPECT_EQ(Bgr(loaded, width - 2, y)[1], 0);
+    }
+}
+
+TEST_F(CapturedFiles, RawFilesHaveTheHeaderThatTheManualTells)
+{
+    const Memory memory = Captured(VY_CM_MONO8, 8);
+    ASSERT_EQ(vy_SaveImageEx(handle, File("raw").c_str(), VY_FILE_RAW, 0), 0);
+    int32_t header[30];
+    std::ifstream(File("raw")).read(reinterpret_cast<char*>(header), sizeof header);
+    EXPECT_EQ(std::vector(header + 3, header + 6), std::vector({width, height, 8}));
+    EXPECT_EQ(std::filesystem::file_size(File("raw")), sizeof header + Bytes(memory).size());
 }
 
 }

@@ -6,6 +6,7 @@
 #include <fstream>
 #include <iterator>
 #include <string>
+#include <utility>
 
 namespace {
 
@@ -242,6 +243,74 @@ TEST(InitialParameterSet, IsLoadedWhenTheCameraOpens)
         ASSERT_EQ(vy_InitCamera(&handle, 0), 0);
         EXPECT_EQ(vy_SetHardwareGain(handle, VY_GET_GAIN, 0, 0, 0), *set ? 42 : 0);
         EXPECT_EQ(vy_ExitCamera(handle), 0);
+    }
+}
+
+TEST_F(ParameterSet, KeepsTheDepthThatWasChosen)
+{
+    const auto depth = [&] {
+        uint32_t value = 0;
+        EXPECT_EQ(vy_DeviceFeature(handle, VY_DEVICE_FEATURE_GET_BIT_DEPTH, &value, sizeof value), 0);
+        return value;
+    };
+    for (const std::string& place : {(folder / "set.ini").string(), std::string("/cam/set1")}) {
+        Tell<uint32_t>(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_BIT_DEPTH, 4);
+        ASSERT_EQ(vy_SaveParameters(handle, place.c_str()), 0);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        ASSERT_EQ(depth(), 2u);
+        ASSERT_EQ(vy_LoadParameters(handle, place.c_str()), 0);
+        EXPECT_EQ(depth(), 4u) << place;
+    }
+    Tell<uint32_t>(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_BIT_DEPTH, 0);
+    EXPECT_EQ(depth(), 2u) << "as the colour mode needs";
+}
+
+struct ParameterSetOfAnyCamera : ParameterSet
+{
+    void SetUp() override {}
+
+    std::string Model()
+    {
+        VY_SENSOR_INFO sensor{};
+        EXPECT_EQ(vy_GetSensorInfo(handle, &sensor), 0);
+        return sensor.model;
+    }
+};
+
+TEST_F(ParameterSetOfAnyCamera, IsTakenBackWhateverItsName)
+{
+    Open(world.Plug({.sensorId = 550}));
+    char tag[18] = "EMNVY32KP PoE";
+    ASSERT_EQ(vy_WriteEEPROMEx(handle, 2, 300, tag, sizeof tag, VY_EEPROM_KEY), 0);
+    ASSERT_EQ(Model(), "VY32KP PoE");
+    ASSERT_EQ(vy_SetHardwareGain(handle, 40, VY_KEEP, VY_KEEP, VY_KEEP), 0);
+    const std::string settings = Settings();
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    EXPECT_EQ(vy_SetHardwareGain(handle, VY_GET_GAIN, 0, 0, 0), 0);
+    EXPECT_EQ(Load(settings), 0);
+    EXPECT_EQ(vy_SetHardwareGain(handle, VY_GET_GAIN, 0, 0, 0), 40);
+}
+
+TEST_F(ParameterSetOfAnyCamera, BearsTheListedNameOfSomeProducts)
+{
+    Open(world.Plug({.sensorId = 550, .model = "Built-in camera", .usbProductId = 2632}));
+    EXPECT_EQ(Model(), "Built-in camera");
+    EXPECT_NE(Settings().find("Sensor=Built-in camera"), std::string::npos);
+}
+
+TEST_F(ParameterSetOfAnyCamera, KeepsTheFrameRateToTheRow)
+{
+    for (const uint16_t sensorId : {7, 550}) {
+        Open(world.Plug({.sensorId = sensorId}));
+        for (const double wanted : {3.358388, 5.0, 7.3, 9.1}) {
+            double before = 0, after = 0;
+            ASSERT_EQ(vy_SetFrameRate(handle, wanted, &before), 0);
+            ASSERT_EQ(Load(Settings()), 0);
+            ASSERT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &after), 0);
+            EXPECT_EQ(after, before) << sensorId;
+        }
+        ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        camera->Unplug();
     }
 }
 

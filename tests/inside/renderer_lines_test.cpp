@@ -106,19 +106,27 @@ TEST(LineKernels, YCbCrEqualsItsFormula)
 TEST(LineKernels, SecondOrderCorrectionThenTone)
 {
     auto word = [](int a, int b, int c) { return uint32_t(a << 20 | b << 10 | c); };
-    const std::pair<uint32_t, uint32_t> cases[] = {{word(0, 0, 0), word(0, 0, 0)},
-                                                   {word(1023, 0, 0), word(1023, 0, 0)},
-                                                   {word(500, 400, 300), word(589, 423, 247)},
-                                                   {word(100, 600, 900), word(0, 423, 1023)}};
+    const struct
+    {
+        uint32_t given, rounded, cutOff;
+    } cases[] = {{word(0, 0, 0), word(0, 0, 0), word(0, 0, 0)},
+                 {word(1023, 0, 0), word(1023, 0, 0), word(1023, 0, 0)},
+                 {word(500, 400, 300), word(589, 423, 247), word(589, 423, 247)},
+                 {word(100, 600, 900), word(0, 423, 1023), word(0, 422, 1023)}};
     std::vector<uint32_t> negative(1024);
     std::iota(negative.rbegin(), negative.rend(), 0);
     AtEveryLevel([&](const LineKernels& kernels, int width) {
         const GuardedImage<uint32_t> words(width);
         for (int x = 0; x < width; ++x)
-            words[x] = cases[x % 4].first;
+            words[x] = cases[x % 4].given;
+        const bool rounds = std::ranges::any_of(kKernelLevels, [&](const KernelLevel& level) {
+            return &level.lineKernels == &kernels && level.code >= kAvx2Level;
+        });
         kernels.correctBySecondOrder(words.begin(), width, negative.data());
         for (int x = 0; x < width; ++x)
-            ASSERT_EQ(words[x], cases[x % 4].second ^ word(1023, 1023, 1023)) << x;
+            ASSERT_EQ(words[x],
+                      (rounds ? cases[x % 4].rounded : cases[x % 4].cutOff) ^ word(1023, 1023, 1023))
+                << x;
     });
 }
 

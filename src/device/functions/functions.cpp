@@ -77,8 +77,8 @@ std::optional<HotpixelList> ReadList(CDriver& driver, uint32_t kind, uint32_t ad
     if (count < 0)
         return {};
     HotpixelList list(count);
-    if (count > 0 && driver.DeviceRead(kind, address + 5, list.data(), count * sizeof(HotPixel)) != kSuccess)
-        return {};
+    if (count > 0)
+        Check(driver.DeviceRead(kind, address + 5, list.data(), count * sizeof(HotPixel)));
     for (HotPixel& pixel : list)
         pixel.x += xOffset;
     return list;

@@ -8,23 +8,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <span>
 
 namespace {
-
-enum PixelFormat : uint32_t
-{
-    VideoYuv = 3, // 16 to 235
-    FullYuv = 6,
-    Mono12 = 11,
-    Mono16 = 15,
-    Rgb12 = 16,
-    Bgr12 = 17,
-    Mono10 = 21,
-    Bgr10 = 23,
-    Rgb10 = 24,
-    Jpeg = 26,
-};
 
 const platform::Filter kFilters[] = {
     {"Bitmap Format (*.BMP)", "*.bmp"},
@@ -34,12 +21,12 @@ const platform::Filter kFilters[] = {
 
 bool IsForPngOnly(uint32_t pixelFormat)
 {
-    return (pixelFormat >= 7 && pixelFormat <= 12) || (pixelFormat >= 14 && pixelFormat <= 24);
+    return pixelFormat >= kRgbyFormat && pixelFormat <= kRgb10Format;
 }
 
 bool CanBeLoaded(uint32_t pixelFormat)
 {
-    return pixelFormat != VideoYuv && (pixelFormat < 7 || pixelFormat == 13 || pixelFormat > 20);
+    return pixelFormat != kUyvyFormat && (pixelFormat < kRgbyFormat || pixelFormat > kPlanarFormat);
 }
 
 struct Bgr
@@ -67,29 +54,43 @@ Bgr FromYuv(bool fullRange, int y, int u, int v)
             Clamped(luma + 1.596 * (v - 128))};
 }
 
-// U Y V Y: a pixel takes the colour sample beside its brightness and the next one. The last has no next.
+// U Y V Y: a pixel takes the colour sample beside its brightness and the next one; the last the one before.
 void ConvertYuvLine(const uint8_t* from, std::span<Bgr> to, bool fullRange)
 {
-    for (size_t x = 0; x + 1 < to.size(); ++x, from += 2)
-        to[x] = x % 2 == 0 ? FromYuv(fullRange, from[1], from[0], from[2])
-                           : FromYuv(fullRange, from[1], from[2], from[0]);
-    if (to.size() > 1)
-        to.back() = to[to.size() - 2];
+    constexpr int kNoColor = 128;
+    for (size_t x = 0; x < to.size(); ++x, from += 2) {
+        const int other = x + 1 < to.size() ? from[2] : x > 0 ? from[-2] : kNoColor;
+        to[x] = x % 2 == 0 ? FromYuv(fullRange, from[1], from[0], other)
+                           : FromYuv(fullRange, from[1], other, from[0]);
+    }
 }
 
+// These keep the order of the colours.
 using PixelConversion = Bgr (*)(const uint8_t* pixel);
 
-template <int Shift>
-Bgr FromMono(const uint8_t* pixel)
+template <int Bits>
+uint8_t HighestOfWord(const uint8_t* word)
 {
-    return Grey((pixel[0] | pixel[1] << 8) >> Shift);
+    return uint8_t((word[0] | word[1] << 8) >> (Bits - 8));
 }
 
-template <int Shift>
+template <int Bits>
+Bgr FromGreyWord(const uint8_t* pixel)
+{
+    return Grey(HighestOfWord<Bits>(pixel));
+}
+
+template <int Bits>
 Bgr FromWords(const uint8_t* pixel)
 {
-    return {uint8_t((pixel[0] | pixel[1] << 8) >> Shift), uint8_t((pixel[2] | pixel[3] << 8) >> Shift),
-            uint8_t((pixel[4] | pixel[5] << 8) >> Shift)};
+    return {HighestOfWord<Bits>(pixel), HighestOfWord<Bits>(pixel + 2), HighestOfWord<Bits>(pixel + 4)};
+}
+
+Bgr From30Bits(const uint8_t* pixel)
+{
+    uint32_t word;
+    std::memcpy(&word, pixel, sizeof word);
+    return {uint8_t(word >> 2), uint8_t(word >> 12), uint8_t(word >> 22)};
 }
 
 Bgr From15Bits(const uint8_t* pixel)
@@ -109,46 +110,26 @@ Bgr From32Bits(const uint8_t* pixel)
     return {pixel[0], pixel[1], pixel[2]};
 }
 
-struct CopyFormat
+// For JPEG, which holds 8 bits a channel. Null: there is no picture in such a memory.
+PixelConversion ConversionForJpeg(const ImageMemoryDescriptor& memory)
 {
-    PixelConversion convert = nullptr; // null: nothing to show
-    uint32_t pixelFormat = 0;          // of the copy
-};
-
-// For JPEG, which holds 8 bits a channel.
-CopyFormat FormatOfJpegCopy(int32_t bitsPerPixel, uint32_t pixelFormat)
-{
-    switch (bitsPerPixel) {
-    case 15:
-        return {From15Bits, pixelFormat};
-    case 10:
-    case 12:
-    case 16: {
-        const uint32_t format = bitsPerPixel == 16 ? pixelFormat : 5;
-        if (pixelFormat == Mono10)
-            return {FromMono<2>, format};
-        if (pixelFormat == Mono12)
-            return {FromMono<4>, format};
-        if (pixelFormat == Mono16)
-            return {FromMono<8>, format};
-        return bitsPerPixel == 16 ? CopyFormat{From16Bits, pixelFormat} : CopyFormat{};
-    }
-    case 32:
-        return {From32Bits, pixelFormat};
-    case 48:
-        switch (pixelFormat) {
-        case Rgb12:
-            return {FromWords<4>, 1};
-        case Bgr12:
-            return {FromWords<4>, 2};
-        case Bgr10:
-            return {FromWords<2>, 2};
-        case Rgb10:
-            return {FromWords<2>, 1};
-        }
-        return {};
+    const uint32_t format = memory.pixelFormat;
+    if (format == kPlanarFormat || format == kJpegFormat)
+        return nullptr;
+    const int bits = BitsInWord(format) ? BitsInWord(format) : memory.bitsPerPixel;
+    switch (memory.BytesPerPixel()) {
+    case 2:
+        if (!IsGreyWordFormat(format) && memory.bitsPerPixel >= 15)
+            return memory.bitsPerPixel == 15 ? From15Bits : From16Bits;
+        return bits <= 10 ? FromGreyWord<10> : bits <= 12 ? FromGreyWord<12> : FromGreyWord<16>;
+    case 4:
+        return format == kRgb10PackedFormat || format == kBgr10PackedFormat || bits == 30 ? From30Bits
+                                                                                          : From32Bits;
+    case 6:
+    case 8:
+        return bits == 10 ? FromWords<10> : FromWords<12>;
     default:
-        return {};
+        return nullptr;
     }
 }
 
@@ -174,20 +155,21 @@ std::span<Bgr> LineOf(const CMemoryElement& copy, int32_t line)
 std::unique_ptr<CMemoryElement> CopyForFile(const ImageMemoryDescriptor& memory, ImageFileType type)
 {
     auto lineFrom = [&](int32_t line) { return memory.address + size_t(line) * memory.pitch; };
-    if (memory.pixelFormat == VideoYuv || memory.pixelFormat == FullYuv) {
-        auto copy = MakeCopy(memory, 0);
+    if (memory.pixelFormat == kUyvyFormat || memory.pixelFormat == kCbYCrYFormat) {
+        auto copy = MakeCopy(memory, kNoFormat);
         for (int32_t line = 0; line < memory.height; ++line)
-            ConvertYuvLine(lineFrom(line), LineOf(*copy, line), memory.pixelFormat == FullYuv);
+            ConvertYuvLine(lineFrom(line), LineOf(*copy, line), memory.pixelFormat == kCbYCrYFormat);
         return copy;
     }
     if (type != ImageFileType::Jpeg || memory.bitsPerPixel == 8 || memory.bitsPerPixel == 24)
         return nullptr;
-    const CopyFormat format = FormatOfJpegCopy(memory.bitsPerPixel, memory.pixelFormat);
-    auto copy = MakeCopy(memory, format.pixelFormat);
-    for (int32_t line = 0; format.convert && line < memory.height; ++line) {
+    const PixelConversion convert = ConversionForJpeg(memory);
+    Require(convert != nullptr, kNotSupported);
+    auto copy = MakeCopy(memory, IsRedFirstFormat(memory.pixelFormat) ? kRgbFormat : kBgrFormat);
+    for (int32_t line = 0; line < memory.height; ++line) {
         const uint8_t* pixel = lineFrom(line);
         for (Bgr& target : LineOf(*copy, line)) {
-            target = format.convert(pixel);
+            target = convert(pixel);
             pixel += memory.BytesPerPixel();
         }
     }
@@ -263,7 +245,7 @@ int CMemory::SaveImageFile(uint32_t memoryId, ImageFileType type, std::filesyste
             name = std::move(choice.name);
             m_lastFileType = type;
         }
-        if (descriptor.pixelFormat == Jpeg && type == ImageFileType::Jpeg)
+        if (descriptor.pixelFormat == kJpegFormat && type == ImageFileType::Jpeg)
             return Check(SaveCompressed(descriptor, name));
         const std::unique_ptr<CMemoryElement> copy = CopyForFile(descriptor, type);
         CMemoryElement& source = copy ? *copy : *memory;

@@ -1,5 +1,8 @@
 #include "device/memory/images.h"
 
+#include "img/memory_format.h"
+#include "img/pixel_layout.h"
+
 #include <algorithm>
 
 namespace {
@@ -14,22 +17,22 @@ struct Masks
 };
 
 constexpr Masks kMasks[] = {
-    {7, 0xFF, 0xFF00, 0xFF0000},
-    {8, 0xFF0000, 0xFF00, 0xFF},
-    {9, 0x3FF, 0xFFC00, 0x3FF00000},
-    {10, 0x3FF00000, 0xFFC00, 0x3FF},
-    {11, 0xFFF, 0xFFF, 0xFFF},
-    {12, 0xFFF, 0xFFF, 0xFFF},
-    {14, 0xFFFF, 0xFFFF, 0xFFFF},
-    {15, 0xFFFF, 0xFFFF, 0xFFFF},
-    {16, 0xFF, 0xFF00, 0xFF0000, 24, false},
-    {17, 0xFF0000, 0xFF00, 0xFF, 24, false},
-    {18, 0xFF, 0xFF00, 0xFF0000, 32},
-    {19, 0xFF0000, 0xFF00, 0xFF, 32},
-    {21, 0x3FF, 0x3FF, 0x3FF},
-    {22, 0x3FF, 0x3FF, 0x3FF},
-    {23, 0xFF0000, 0xFF00, 0xFF, 24, false},
-    {24, 0xFF, 0xFF00, 0xFF0000, 24, false},
+    {kRgbyFormat, 0xFF, 0xFF00, 0xFF0000},
+    {kBgryFormat, 0xFF0000, 0xFF00, 0xFF},
+    {kRgb10PackedFormat, 0x3FF, 0xFFC00, 0x3FF00000},
+    {kBgr10PackedFormat, 0x3FF00000, 0xFFC00, 0x3FF},
+    {kMono12Format, 0xFFF, 0xFFF, 0xFFF},
+    {kRaw12Format, 0xFFF, 0xFFF, 0xFFF},
+    {kRaw16Format, 0xFFFF, 0xFFFF, 0xFFFF},
+    {kMono16Format, 0xFFFF, 0xFFFF, 0xFFFF},
+    {kRgb12Format, 0xFF, 0xFF00, 0xFF0000, 24, false},
+    {kBgr12Format, 0xFF0000, 0xFF00, 0xFF, 24, false},
+    {kRgba12Format, 0xFF, 0xFF00, 0xFF0000, 32},
+    {kBgra12Format, 0xFF0000, 0xFF00, 0xFF, 32},
+    {kMono10Format, 0x3FF, 0x3FF, 0x3FF},
+    {kRaw10Format, 0x3FF, 0x3FF, 0x3FF},
+    {kBgr10Format, 0xFF0000, 0xFF00, 0xFF, 24, false},
+    {kRgb10Format, 0xFF, 0xFF00, 0xFF0000, 24, false},
 };
 
 PixelLayout LayoutByDepth(int32_t bitsPerPixel, uint32_t bits)
@@ -59,10 +62,37 @@ struct ModeFormat
 };
 
 constexpr ModeFormat kModeFormats[] = {
-    {0, 2},   {1, 2},   {2, 2},   {3, 2},   {7, 2},   {15, 2},   {16, 2},   {17, 2},   {18, 2},    {19, 2},
-    {20, 2},  {21, 2},  {22, 2},  {6, 5},   {11, 5},  {12, 3},   {13, 3},   {14, 3},   {23, 6},    {24, 8},
-    {25, 10}, {26, 11}, {27, 12}, {28, 15}, {29, 14}, {30, 17},  {31, 19},  {32, 26},  {33, 22},   {34, 21},
-    {35, 23}, {128, 1}, {129, 1}, {152, 7}, {153, 9}, {158, 16}, {159, 18}, {163, 24}, {8321, 20},
+    {VY_CM_BGRA8_PACKED, kBgrFormat},
+    {VY_CM_BGR8_PACKED, kBgrFormat},
+    {VY_CM_BGR565_PACKED, kBgrFormat},
+    {VY_CM_BGR5_PACKED, kBgrFormat},
+    {VY_SET_CM_RGB8, kBgrFormat},
+    {VY_CM_MONO8, kGrey8Format},
+    {VY_CM_SENSOR_RAW8, kGrey8Format},
+    {VY_CM_UYVY_PACKED, kUyvyFormat},
+    {VY_SET_CM_UYVY_MONO, kUyvyFormat},
+    {VY_SET_CM_UYVY_BAYER, kUyvyFormat},
+    {VY_CM_CBYCRY_PACKED, kCbYCrYFormat},
+    {VY_CM_BGRY8_PACKED, kBgryFormat},
+    {VY_CM_BGR10_PACKED, kBgr10PackedFormat},
+    {VY_CM_MONO12, kMono12Format},
+    {VY_CM_SENSOR_RAW12, kRaw12Format},
+    {VY_CM_MONO16, kMono16Format},
+    {VY_CM_SENSOR_RAW16, kRaw16Format},
+    {VY_CM_BGR12_UNPACKED, kBgr12Format},
+    {VY_CM_BGRA12_UNPACKED, kBgra12Format},
+    {VY_CM_JPEG, kJpegFormat},
+    {VY_CM_SENSOR_RAW10, kRaw10Format},
+    {VY_CM_MONO10, kMono10Format},
+    {VY_CM_BGR10_UNPACKED, kBgr10Format},
+    {VY_CM_RGBA8_PACKED, kRgbFormat},
+    {VY_CM_RGB8_PACKED, kRgbFormat},
+    {VY_CM_RGBY8_PACKED, kRgbyFormat},
+    {VY_CM_RGB10_PACKED, kRgb10PackedFormat},
+    {VY_CM_RGB12_UNPACKED, kRgb12Format},
+    {VY_CM_RGBA12_UNPACKED, kRgba12Format},
+    {VY_CM_RGB10_UNPACKED, kRgb10Format},
+    {VY_CM_RGB8_PLANAR, kPlanarFormat},
 };
 
 }
@@ -70,9 +100,9 @@ constexpr ModeFormat kModeFormats[] = {
 PixelLayout GetPixelLayout(int32_t bitsPerPixel, uint32_t pixelFormat)
 {
     const uint32_t bits = (bitsPerPixel + 7) / 8 * 8;
-    if (pixelFormat == 0 || pixelFormat == 1 || pixelFormat == 2 || pixelFormat == 5) {
+    if (pixelFormat <= kBgrFormat || pixelFormat == kGrey8Format) {
         PixelLayout layout = LayoutByDepth(bitsPerPixel, bits);
-        if (pixelFormat == 1)
+        if (pixelFormat == kRgbFormat)
             std::swap(layout.red, layout.blue);
         return layout;
     }
@@ -84,6 +114,6 @@ PixelLayout GetPixelLayout(int32_t bitsPerPixel, uint32_t pixelFormat)
 
 uint32_t PixelFormatOfColorMode(uint32_t colorMode)
 {
-    auto row = std::ranges::find(kModeFormats, colorMode, &ModeFormat::colorMode);
-    return row == std::end(kModeFormats) ? 0 : row->pixelFormat;
+    auto row = std::ranges::find(kModeFormats, pixel_layout::StoredLike(colorMode), &ModeFormat::colorMode);
+    return row == std::end(kModeFormats) ? uint32_t{kNoFormat} : row->pixelFormat;
 }

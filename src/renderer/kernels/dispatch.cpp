@@ -32,9 +32,8 @@ Kernel KernelLevel::Find(Output output, Demosaic demosaic, bool colorStep) const
     return nullptr;
 }
 
-const KernelLevel& ChooseKernelLevel()
+const KernelLevel& ChooseKernelLevel(SimdLevel cap)
 {
-    const SimdLevel cap = GetForcedSimdLevel(); // never below the generic level
     return *std::ranges::find_if(
         kKernelLevels, [&](const KernelLevel& level) { return level.code <= cap && level.CanRun(); });
 }
@@ -42,6 +41,12 @@ const KernelLevel& ChooseKernelLevel()
 const LineKernels& GetLineKernels()
 {
     static const LineKernels& kernels = ChooseKernelLevel().lineKernels;
+    return kernels;
+}
+
+const LineKernels& GetUncappedLineKernels()
+{
+    static const LineKernels& kernels = ChooseKernelLevel(kNoLevelCap).lineKernels;
     return kernels;
 }
 

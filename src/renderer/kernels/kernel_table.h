@@ -48,6 +48,7 @@ struct KernelLevel
 
 extern const KernelLevel kKernelLevels[7]; // the best first
 
-const KernelLevel& ChooseKernelLevel(); // the best that the processor and the settings allow
+// The best that the processor and the cap allow, which is never below the generic level.
+const KernelLevel& ChooseKernelLevel(SimdLevel cap = GetForcedSimdLevel());
 
 }

@@ -1,5 +1,5 @@
-// Work on single lines, before and after the conversion proper. Every level writes the same. Plain loops are
-// left to the compiler, which makes vectors of them.
+// Work on single lines, before and after the conversion proper. Every level writes the same, but for the
+// second-order correction. Plain loops are left to the compiler, which makes vectors of them.
 #include "renderer/kernels/colors.h"
 #include "renderer/kernels/interleave.h"
 #include "renderer/kernels/kernel_table.h"
@@ -127,6 +127,8 @@ constexpr double kShares[9][3] = {
     {0.782114937, -0.554445751, -0.517591326},   // b c
 };
 
+// Wide vectors round in single precision, the others cut off in double: they may differ by one.
+#if VL >= 32
 inline int SecondOrderField(int field, int word)
 {
     const auto a = float(word >> 20 & 1023), b = float(word >> 10 & 1023), c = float(word & 1023);
@@ -136,6 +138,18 @@ inline int SecondOrderField(int field, int word)
     constexpr float noFraction = 0x1.8p23f; // a sum with it is rounded to the nearest whole number
     return Limit<10>(int(sum + noFraction) - int(noFraction));
 }
+#else
+inline int SecondOrderField(int field, int word)
+{
+    const double a = word >> 20 & 1023, b = word >> 10 & 1023, c = word & 1023;
+    auto linear = [&](int term, double value) { return kShares[term][field] * value / 1023; };
+    auto square = [&](int term, double value) { return kShares[term][field] * value * value / 1023 / 1023; };
+    const double sum = linear(1, b) + linear(0, a) + linear(2, c) + square(3, a) + square(4, b) +
+                       square(5, c) + a / 1023 * linear(6, b) + a / 1023 * linear(7, c) +
+                       b / 1023 * linear(8, c);
+    return Limit<10>(int(sum * 1023));
+}
+#endif
 
 [[gnu::flatten]] void CorrectBySecondOrder(uint32_t* __restrict words, int width, const uint32_t* tone)
 {
