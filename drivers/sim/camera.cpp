@@ -41,7 +41,7 @@ size_t MemorySize(uint32_t kind)
     case BoardMemory:
         return 0x2000;
     case FactoryBlocks: // with room for the fixed pattern
-        return 0x8000;
+        return 0x10000;
     default:
         return 0;
     }

@@ -112,7 +112,7 @@ public:
     virtual void PowerUp() {} // sets the registers that don't begin as 0
 
     // Fills memory as the factory does, once in a camera's life; it is all zeros before. Calibration blocks
-    // are in the kind FactoryBlocks, of 32 KB.
+    // are in the kind FactoryBlocks, of 64 KB.
     virtual void Calibrate(MemoryKind, Buffer) const {}
 
     // Each sees its requests before the board does, and answers in place. True: that was all, and a success.

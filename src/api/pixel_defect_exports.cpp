@@ -360,6 +360,20 @@ void CheckCalibrationAllowed(CDevice& device, bool isForced)
     Require(hasData != 1 || isForced || !device.sensor.IsFpnCalibrationBusy(), kNotSupported);
 }
 
+void RunCalibrationPasses(CDevice& device, bool isForced)
+{
+    constexpr uint32_t kFrames = 8, kLevels = 2;
+    const CalibrationPlan plan(device);
+    uint32_t clocks = plan.passes; // some boards have fewer, which shows once the calibration runs
+    for (uint32_t pass = 0; pass < std::min(plan.passes, clocks); pass++) {
+        const uint32_t colorMode = pass < plan.firstPassWith8Bits ? VY_CM_SENSOR_RAW10 : VY_CM_SENSOR_RAW8;
+        std::vector<double> gains, offsets;
+        CalibrateFpnSoftware(device, colorMode, kFrames, kLevels, pass, gains, offsets);
+        Check(device.sensor.GetPixelClockCount(&clocks));
+        Check(device.sensor.FpnCalibrationStep(std::move(gains), std::move(offsets), isForced, pass));
+    }
+}
+
 // Forced, it replaces even a calibration that is locked: applications give VY_EEPROM_KEY for it.
 int32_t CalibrateFixedPattern(CDevice& device, bool isForced)
 {
@@ -369,15 +383,13 @@ int32_t CalibrateFixedPattern(CDevice& device, bool isForced)
     Check(device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_FPN, &off, sizeof off));
     Check(device.sensor.SetHardwareGain(0, 0, 0, 0));
 
-    constexpr uint32_t kFrames = 8, kLevels = 2;
-    const CalibrationPlan plan(device);
-    for (uint32_t pass = 0; pass < plan.passes; pass++) {
-        const uint32_t colorMode = pass < plan.firstPassWith8Bits ? VY_CM_SENSOR_RAW10 : VY_CM_SENSOR_RAW8;
-        std::vector<double> gains, offsets;
-        CalibrateFpnSoftware(device, colorMode, kFrames, kLevels, pass, gains, offsets);
-        Check(device.sensor.FpnCalibrationStep(std::move(gains), std::move(offsets), isForced, pass));
-    }
-    return kSuccess;
+    const int result = Guarded([&] { RunCalibrationPasses(device, isForced); });
+    if (result != kSuccess) // takes the camera out of its calibration
+        device.sensor.DeviceFeature182(0);
+    uint32_t clock = 0;
+    device.sensor.GetDeviceClockFrequency(&clock);
+    device.sensor.ApplyTiming(device.sensor.GetDefaultFrameRate());
+    return result;
 }
 
 }

@@ -136,7 +136,7 @@ int CLvdsInterfaceConfig_OnSemi_Python::BuildControlWord(uint32_t& word) const
 
 int CLvdsInterfaceConfig_OnSemi_Python::BuildExtendedWord(uint32_t& word) const
 {
-    word &= ~0xFu;
+    word &= 0xFFF0;
     word |= firstOption ? 1 : 0;
     word |= firstOption && secondOption ? 2 : 0;
     word |= wordWidth == 8 ? 4 : wordWidth == 16 ? 8 : 0;

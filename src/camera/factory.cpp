@@ -7,6 +7,7 @@
 #include "camera/imx/imx_camera.h"
 #include "camera/legacy_ccd/sony_icx.h"
 #include "camera/multi_io_board.h"
+#include "camera/python/python_camera.h"
 #include "camera/sensor_family.h"
 #include "camera/tb3/tb3_camera.h"
 
@@ -17,6 +18,8 @@ std::unique_ptr<CCamera> MakeCamera(uint16_t id, CDriverBase& device, const CCam
     switch (FamilyOf(id)) {
     case SensorFamily::SonyImx:
         return imx::MakeCamera(id, device, previous);
+    case SensorFamily::Python:
+        return python::MakeCamera(id, device, previous);
     case SensorFamily::Tb3:
         return tb3::MakeCamera(id, device);
     case SensorFamily::MultiIoBoard:

@@ -26,6 +26,7 @@ struct ColumnCorrection
 
     double gain, offset;
 
+    ColumnCorrection(double gain, double offset) : gain(gain), offset(offset) {}
     explicit ColumnCorrection(uint32_t word)
         : gain((word & ((1u << kGainBits) - 1)) / 65536.0), offset((word >> kGainBits) / 16.0)
     {
@@ -256,6 +257,37 @@ void FPNDataLoaderOnSemiPython::SetColumnStep2(bool on)
 void FPNDataLoaderOnSemiPython::SetPeriodicMode(bool on)
 {
     Change(m_periodicMode, on);
+}
+
+PythonCalibrationBlock::PythonCalibrationBlock() : m_words(kPythonBytes / sizeof(uint32_t)) {}
+
+void PythonCalibrationBlock::SetPeriodicTablesFrom(uint32_t table, std::span<const double> gains,
+                                                   std::span<const double> offsets)
+{
+    const size_t periods = gains.size() / kPeriod;
+    for (uint32_t phase = 0; phase < kPeriod; ++phase) {
+        double gain = 0, offset = 0;
+        for (size_t column = phase; column < periods * kPeriod; column += kPeriod) {
+            gain += gains[column];
+            offset += offsets[column];
+        }
+        for (uint32_t each = table; each < kPeriodicTables; ++each)
+            m_words[each * kPeriod + phase] = ColumnCorrection(gain / periods, offset / periods).Word();
+    }
+}
+
+void PythonCalibrationBlock::SetLineTable(LineTable table, std::span<const double> gains,
+                                          std::span<const double> offsets)
+{
+    const size_t first = kPeriodicTables * kPeriod + table * kLineColumns;
+    for (size_t column = 0; column < std::min<size_t>(gains.size(), kLineColumns); ++column)
+        m_words[first + column] = ColumnCorrection(gains[column], offsets[column]).Word();
+}
+
+int PythonCalibrationBlock::Store(CDriver& driver, uint8_t flags) const
+{
+    const auto bytes = reinterpret_cast<const uint8_t*>(m_words.data());
+    return EepromFpnCorrectionAccess(driver).WriteFpnDataWithFlags(bytes, kPythonBytes, flags);
 }
 
 // ---- the correction in the camera

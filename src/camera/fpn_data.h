@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 class CDriver;
@@ -76,6 +77,29 @@ private:
     uint32_t m_tableIndex = 0, m_secondTable = 0, m_columnOffset = 0, m_lineWidth = 2592;
     double m_weight = 0.0;
     bool m_columnStep2 = false, m_columnCorrectionEnabled = false, m_periodicMode = true;
+};
+
+// What that loader reads, as a calibration puts it together. Gains and offsets are those of all columns.
+class PythonCalibrationBlock
+{
+public:
+    enum LineTable : uint32_t
+    {
+        LowClock,
+        HighClock,
+        LastClock,
+    };
+
+    PythonCalibrationBlock();
+
+    // This table and all behind it get the means of the columns that lie 32 apart.
+    void SetPeriodicTablesFrom(uint32_t table, std::span<const double> gains,
+                               std::span<const double> offsets);
+    void SetLineTable(LineTable table, std::span<const double> gains, std::span<const double> offsets);
+    int Store(CDriver& driver, uint8_t flags) const;
+
+private:
+    std::vector<uint32_t> m_words;
 };
 
 // Switches the correction in the camera on and off and loads its table.

@@ -158,8 +158,9 @@ ColumnLevel MeasureColumns(std::vector<Frame>& frames, uint32_t width, bool isCo
         if (isColor)
             FillWithGreen(frame, width);
         RemoveFrameShading(frame, width, GetLibrary().IsOpenMPEnabled());
-        for (size_t i = 0; i < frame.size(); i++)
-            sums[i % width] += frame[i];
+        for (size_t line = 0; line < frame.size(); line += width)
+            for (uint32_t x = 0; x < width; x++)
+                sums[x] += frame[line + x];
     }
     ColumnLevel level;
     const double pixels = static_cast<double>(frames.size()) * (frames.front().size() / width);
@@ -188,12 +189,12 @@ CalibrationVerdict JudgeCalibrationFrame(const std::vector<float>& frame, uint32
                                          CalibrationLimits limits)
 {
     size_t dark = 0, bright = 0;
-    for (size_t i = 0; i < frame.size(); i++) {
-        const bool isGreen = (i % width + i / width) % 2 == 1;
-        if (isColor && !isGreen)
-            continue;
-        dark += frame[i] <= limits.dark;
-        bright += frame[i] >= limits.bright;
+    for (size_t y = 0; y < frame.size() / width; y++) {
+        const uint32_t firstGreen = (y + 1) % 2;
+        for (uint32_t x = isColor ? firstGreen : 0; x < width; x += isColor ? 2 : 1) {
+            dark += frame[y * width + x] <= limits.dark;
+            bright += frame[y * width + x] >= limits.bright;
+        }
     }
     const size_t allowed = frame.size() / 200;
     return {dark > allowed, bright > allowed};

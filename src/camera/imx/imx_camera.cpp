@@ -3,7 +3,6 @@
 #include "camera/feature_bits.h"
 #include "camera/model_name.h"
 #include "img/color_mode_groups.h"
-#include "link/recording.h"
 #include "platform/registry.h"
 
 #include <cstdio>
@@ -52,7 +51,7 @@ CCameraSonyImx::CCameraSonyImx(uint16_t sensorId, CDriverBase& device, const Wir
         m_set.mirror = wiring.mirror ? camera->m_set.mirror : 0;
     }
     FillImageFormatList();
-    CreateSequencer();
+    m_sequencer = MakeSequencer(device, *m_requestManager, wiring.sequencer);
 }
 
 void CCameraSonyImx::FillImageFormatList()
@@ -62,29 +61,6 @@ void CCameraSonyImx::FillImageFormatList()
         for (CenteredFormat& format : formats)
             format.subsampling = 0;
     m_formats->AddCentered(formats, m_model.width, m_model.height, m_wiring.stepX, 2);
-}
-
-void CCameraSonyImx::CreateSequencer()
-{
-    using namespace camera::sequencer;
-    constexpr uint32_t kColorGainsFeature = 2; // of the board
-    m_sequencer = std::make_shared<Sequencer>();
-    m_requestManager->GetSequencerObserver().Attach(m_sequencer);
-    m_device.driver.GetSequencerObserver().AttachWithMask(m_sequencer, SequencerObserver::Features);
-
-    const auto declare = [&](Feature feature, std::span<const uint16_t> registers) -> RegisterStore& {
-        RegisterStore& store = m_sequencer->AddFeature(feature);
-        for (uint32_t address : registers)
-            m_sequencer->AddRegister(store, RegisterKind::Command, address);
-        return store;
-    };
-    declare(Flash, {});
-    declare(Exposure, m_wiring.sequencer.exposure);
-    RegisterStore& gain = declare(Gain, m_wiring.sequencer.gain);
-    if (m_queue.HasCapabilities(kBoardAppliesGains))
-        m_sequencer->AddRegister(gain, RegisterKind::Feature, kColorGainsFeature);
-    declare(AoiOffsetX, m_wiring.sequencer.x);
-    declare(AoiOffsetY, m_wiring.sequencer.y);
 }
 
 int CCameraSonyImx::GetSensorInfo(SensorInfoRecord* info)

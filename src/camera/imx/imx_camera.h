@@ -445,7 +445,6 @@ protected:
 
 private:
     void FillImageFormatList();
-    void CreateSequencer();
 };
 
 // Null: no model of this family. The new object keeps some settings of the previous one.

@@ -1,10 +1,10 @@
 // What the code of the whole family has to know of a design of sensor: its bus, some registers, some figures.
 #pragma once
 
+#include "camera/sequencer_registers.h"
 #include "link/features/request_manager.h"
 
 #include <cstdint>
-#include <span>
 
 namespace camera::imx {
 
@@ -25,12 +25,6 @@ inline constexpr CommandBus kSerialBus{
     .dataBits = 8,
     .command = 0x14,
     .clock = 10'000'000,
-};
-
-// The registers and timer words that the camera's own sequencer has to change for a feature.
-struct SequencerRegisters
-{
-    std::span<const uint16_t> exposure, gain, x, y;
 };
 
 struct Wiring

@@ -222,6 +222,8 @@ int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, in
     case VY_DEVICE_FEATURE_SET_BLACK_OFFSETS:
         return code == kSuccess ? SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset) : code;
     case VY_DEVICE_FEATURE_SET_WIDE_CLOCK:
+        if (code == kSuccess && Family() == SensorFamily::Python) // it has left a clock that is gone
+            return FollowDeviceClock();
         return code == kSuccess && Family() == SensorFamily::EV76C560 ? LimitPixelClock() : code;
     default:
         return code;

@@ -1,0 +1,620 @@
+// What only the PYTHON cameras have, through the C interface and seen in their images.
+#include "drivers/sim/chips/python.h"
+#include "tests/inside/simulated_camera.h"
+#include "tests/settings_folder.h"
+
+#include <filesystem>
+#include <fstream>
+#include <optional>
+
+namespace {
+
+// Mono sensors; the color model has the next id.
+enum : uint16_t
+{
+    k1300 = 542,
+    k500 = 554,
+    k2000 = 556,
+    k5000 = 558,
+    k480 = 572,
+};
+constexpr uint16_t kOneOfEachDesign[]{k2000, k500, k480};
+
+constexpr sim::Board kFast{.type = 0x60,
+                           .blockStatus = 1,
+                           .blockFlags = sim::Board::kFastLink | sim::Board::kCalibrates,
+                           .fastLink = true};
+constexpr sim::Board kSlow = sim::SlowBoard(0x60), kGige{0x8B};
+
+constexpr uint32_t kGreyImage = 0x20000, kStepsImage = 0x80000, kCalibrationImage = 0x8000000;
+constexpr uint32_t kSwitches = 0x1001;
+
+using Words = std::vector<uint32_t>;
+
+class PythonCamera : public SimulatedCameraTest
+{
+protected:
+    void Use(uint16_t id, const sim::Board& board = kFast)
+    {
+        m_trace.reset();
+        m_trace.emplace(__FILE__, __LINE__,
+                        "sensor " + std::to_string(id) + ", board " + std::to_string(board.type));
+        OpenSensor({.sensorId = id, .board = board});
+    }
+
+    void Reopen()
+    {
+        Close();
+        camera->Replug();
+        Open(*camera);
+    }
+
+    void OfferExtendedRange(bool overclocks = false)
+    {
+        m_folder.Write("machine.ini", std::string("[Software\\Orx\\vyra\\Parameters]\n"
+                                                  "OnSemiSmallExtendedRangeSupported = 1\n"
+                                                  "OnSemiSmallExtendedRangeOverclocking = ") +
+                                          (overclocks ? "1\n" : "0\n"));
+    }
+
+    int32_t Feature(uint32_t command, uint32_t value) { return Tell(vy_DeviceFeature, command, value); }
+    uint32_t Feature(uint32_t command) { return Ask<uint32_t>(vy_DeviceFeature, command); }
+    int32_t SetArea(VY_RECT area) { return Tell(vy_AOI, VY_AOI_SET, area); }
+    int32_t SetClock(uint32_t clock) { return Tell(vy_PixelClock, VY_PIXEL_CLOCK_SET, clock); }
+    int32_t Expose(double ms) { return Tell(vy_Exposure, VY_EXPOSURE_SET, ms); }
+    int32_t SetGain(int32_t gain) { return vy_SetHardwareGain(handle, gain, VY_KEEP, VY_KEEP, VY_KEEP); }
+    uint32_t Clock() { return Ask<uint32_t>(vy_PixelClock, VY_PIXEL_CLOCK_GET); }
+    uint32_t Word(uint32_t address) { return camera->Register(sim::Camera::SensorChip, address); }
+
+    double SetRate(double fps)
+    {
+        EXPECT_EQ(vy_SetFrameRate(handle, fps, &fps), 0);
+        return fps;
+    }
+
+    Words Clocks()
+    {
+        Words clocks(Ask<uint32_t>(vy_PixelClock, VY_PIXEL_CLOCK_COUNT));
+        EXPECT_EQ(vy_PixelClock(handle, VY_PIXEL_CLOCK_LIST, clocks.data(), clocks.size() * 4), 0);
+        return clocks;
+    }
+
+    int32_t SetAreas(std::vector<VY_AOI_AREA> areas)
+    {
+        areas.resize(Ask<uint32_t>(vy_AOI, VY_AOI_MULTI_COUNT));
+        return Tell(vy_AOI, VY_AOI_SET_MULTI, VY_AOI_LIST{uint32_t(areas.size()), areas.data()});
+    }
+
+    int32_t SetKnees(std::vector<VY_POINT> points)
+    {
+        VY_KNEEPOINTS knees{uint32_t(points.size()), 0, {}};
+        std::ranges::copy(points, knees.points);
+        return vy_SetHdrKneepoints(handle, &knees, sizeof knees);
+    }
+
+    void SleepAndWake()
+    {
+        ASSERT_EQ(vy_CameraStatus(handle, VY_STATUS_STANDBY, 1), 0);
+        ASSERT_EQ(vy_CameraStatus(handle, VY_STATUS_STANDBY, 0), 0);
+    }
+
+    // Every pixel of the image shows the place of the sensor that the two functions name.
+    testing::AssertionResult Shows(auto columnOf, auto rowOf)
+    {
+        const Picture picture = Take(sim::Tiles, VY_CM_SENSOR_RAW8);
+        for (int y = 0; y < picture.height; ++y)
+            for (int x = 0; x < picture.width; ++x)
+                if (picture.At(x, y) != sim::TileValue(columnOf(x), rowOf(y)))
+                    return testing::AssertionFailure() << "at " << x << ", " << y;
+        return picture ? testing::AssertionSuccess() : testing::AssertionFailure() << "no image";
+    }
+
+    static auto From(int first)
+    {
+        return [first](int n) { return first + n; };
+    }
+
+    // Of the columns, when the camera looks at a wall: the largest step between neighbours.
+    int Roughness()
+    {
+        SetRate(50);
+        EXPECT_EQ(Expose(2.5), 0);
+        const Picture picture = Take(kCalibrationWall, VY_CM_SENSOR_RAW8);
+        EXPECT_GT(picture.Mean(), 60);
+        int largest = 0;
+        for (int x = 1; x < picture.width; ++x)
+            largest = std::max(largest, std::abs(int(picture.At(x, 0)) - int(picture.At(x - 1, 0))));
+        return largest;
+    }
+
+    int32_t Calibrate(uint32_t key = 0)
+    {
+        camera->Pattern(kCalibrationWall);
+        return Tell(vy_CalibrateFPN, VY_CALIBRATE_FPN_RUN, key);
+    }
+
+    void Bench(sim::python::BenchRegister what, uint32_t value)
+    {
+        camera->SetRegister(sim::python::kBench, what, value);
+    }
+
+    static constexpr sim::Pattern kCalibrationWall = sim::Wall(180, 180, 180);
+    const SettingsFolder m_folder;
+
+private:
+    std::optional<testing::ScopedTrace> m_trace;
+};
+
+// ---- Opening
+
+TEST_F(PythonCamera, HasTheClocksOfItsBoard)
+{
+    const struct
+    {
+        uint16_t id;
+        sim::Board board;
+        uint32_t usual, lowest, highest, count;
+    } cases[]{
+        {k2000, kFast, 200, 120, 400, 14}, {k2000, kSlow, 120, 120, 400, 14},
+        {k2000, kGige, 120, 120, 160, 2},  {k500, kFast, 160, 120, 288, 22},
+        {k500, kSlow, 160, 120, 288, 22},  {k500, kGige, 120, 120, 152, 5},
+        {k480, kFast, 40, 30, 70, 21},     {k480, kSlow, 30, 30, 30, 1},
+        {k480, kGige, 40, 30, 70, 21},
+    };
+    for (const auto& [id, board, usual, lowest, highest, count] : cases) {
+        ASSERT_NO_FATAL_FAILURE(Use(id, board));
+        const Words clocks = Clocks();
+        EXPECT_EQ((Words{Clock(), clocks.front(), clocks.back(), uint32_t(clocks.size())}),
+                  (Words{usual, lowest, highest, count}));
+    }
+}
+
+TEST_F(PythonCamera, AnotherSensorThanItsBoardTellsIsRefused)
+{
+    const std::tuple<uint16_t, uint32_t, int32_t> cases[]{
+        {k2000, 0x000, -1}, {k2000, 0x300, -1}, {k5000, 0x100, -1}, {k1300, 0x200, -1},
+        {k500, 0x000, -1},  {k500, 0x201, 0},   {k480, 0x100, 0},
+    };
+    for (const auto& [id, variant, result] : cases) {
+        sim::Camera& plugged = world.Plug({.sensorId = id});
+        plugged.SetRegister(sim::Camera::SensorChip, 1, variant);
+        uint32_t opened = 0;
+        EXPECT_EQ(vy_InitCamera(&opened, 0), result) << id << ", " << variant;
+        if (result == VY_OK)
+            vy_ExitCamera(opened);
+        plugged.Unplug();
+    }
+}
+
+TEST_F(PythonCamera, TheSecondSensorBoardGetsItsBiasAndMoreGain)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k500));
+    UseSmallArea();
+    ASSERT_EQ(Expose(2), 0);
+    const double usual = Brightness(250);
+    EXPECT_EQ(Word(66), 0x5367u);
+
+    const std::string note = "SBNVYS-0202";
+    camera->WriteMemory(2, 0x1BD0, {reinterpret_cast<const uint8_t*>(note.data()), note.size()});
+    Replug();
+    EXPECT_EQ(Word(66), 0x53C8u);
+    EXPECT_NEAR(Brightness(250), usual * 1.22, 1.5);
+}
+
+TEST_F(PythonCamera, ImageFormatsShowTheMiddleAndAreBinnedWhereTheSensorCan)
+{
+    const struct
+    {
+        uint16_t id;
+        VY_IMAGE_FORMAT format;
+    } cases[]{
+        {k5000, {29, 800, 600, 240, 212, 0x333, 0, 3, {}, 0, {}}},
+        {k1300, {18, 320, 240, 160, 136, 0x333, 3, 0, {}, 0, {}}},
+        {k1300 + 1, {18, 320, 240, 160, 136, 0x333, 0, 3, {}, 0, {}}},
+        {k480, {16, 352, 288, 24, 8, 0x333, 0, 3, {}, 0, {}}},
+    };
+    for (const auto& [id, wanted] : cases) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ASSERT_EQ(Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, wanted.id), 0);
+        EXPECT_EQ(vy_SetBinning(handle, VY_GET_BINNING), int32_t(wanted.binning));
+        EXPECT_EQ(vy_SetSubSampling(handle, VY_GET_BINNING), int32_t(wanted.subsampling));
+        EXPECT_TRUE(ShowsTiles(Take(sim::Tiles, VY_CM_SENSOR_RAW8), {2 * wanted.x, 2 * wanted.y, 2, 2}));
+    }
+}
+
+// ---- Clocks
+
+TEST_F(PythonCamera, LineAndGainRegistersAtTheHighestRegularClock)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k2000));
+    ASSERT_EQ(SetClock(400), 0);
+    EXPECT_EQ((Words{Word(199), Word(204), Word(205)}), (Words{162, 0x21E3, 128}));
+    EXPECT_DOUBLE_EQ(Ask<double>(vy_Exposure, VY_EXPOSURE_INC), 0.00648);
+    ASSERT_EQ(SetGain(50), 0);
+    EXPECT_EQ((Words{Word(204), Word(205)}), (Words{0x21E1, 129}));
+    ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
+    EXPECT_EQ(Word(199), 10368u);
+}
+
+TEST_F(PythonCamera, EveryClockOfTheExtendedRangeGivesImagesAndGoesWithIt)
+{
+    const struct
+    {
+        uint16_t id;
+        bool overclocks;
+        uint32_t count, top, lineDelay, regular;
+    } cases[]{
+        {k2000, false, 19, 480, 0, 400},
+        {k500, false, 27, 316, 0x2400, 288},
+        {k1300, true, 27, 316, 0x2F00, 288},
+        {k480, false, 26, 80, 0, 70},
+    };
+    for (const auto& [id, overclocks, count, top, lineDelay, regular] : cases) {
+        OfferExtendedRange(overclocks);
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        const VY_RECT area = UseSmallArea();
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, 1), 0);
+        EXPECT_EQ(Clocks().size(), count);
+        for (const uint32_t clock : Clocks()) {
+            ASSERT_EQ(SetClock(clock), 0) << clock;
+            ASSERT_TRUE(camera->Programmed()) << clock << " MHz: sensor and receiver disagree";
+            EXPECT_NEAR(camera->Programmed()->gains.green, id == k480 ? 1.2 : 1, 0.01) << clock;
+        }
+        ASSERT_EQ(SetClock(top), 0);
+        EXPECT_EQ(Word(193), lineDelay);
+        EXPECT_EQ(vy_SetBinning(handle, VY_GET_BINNING_CAPS), 0);
+        EXPECT_NE(vy_EnableHdr(handle, 1), 0);
+        SleepAndWake();
+        EXPECT_TRUE(lineDelay == 0 || Word(193) == lineDelay);
+        EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {area.x, area.y}));
+
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, 0), 0);
+        EXPECT_NE(SetClock(top), 0);
+        EXPECT_EQ(Clock(), regular);
+        EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {area.x, area.y}));
+    }
+}
+
+TEST_F(PythonCamera, ADeepColorModeOnGigeLowersTheClock)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k500, kGige));
+    UseSmallArea();
+    ASSERT_EQ(SetClock(152), 0);
+    EXPECT_EQ(Take(sim::Flat(200, 200, 200), VY_CM_SENSOR_RAW10, 16).Mean(), 200 << 2);
+    EXPECT_EQ(Clock(), 136u);
+}
+
+// ---- Areas
+
+TEST_F(PythonCamera, SeveralAreasAreJoinedToOneImage)
+{
+    for (const uint16_t id : kOneOfEachDesign) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        // The last of the list is used, so that free entries may stay before it.
+        std::vector<VY_AOI_AREA> areas(Ask<uint32_t>(vy_AOI, VY_AOI_MULTI_COUNT));
+        areas.front() = {608, 40, 96, 24, 1};
+        areas.back() = {48, 500, 160, 16, 1};
+        ASSERT_EQ(SetAreas(areas), 0);
+        const auto column = [](int x) { return x < 160 ? 48 + x : 608 + x - 160; };
+        const auto row = [](int y) { return y < 24 ? 40 + y : 500 + y - 24; };
+        EXPECT_EQ(Area().width, 256);
+        EXPECT_TRUE(Shows(column, row));
+        SleepAndWake();
+        EXPECT_TRUE(Shows(column, row)) << "after standby";
+        Replug();
+        EXPECT_TRUE(Shows(column, row)) << "after a replug";
+
+        const int32_t nine = SetAreas({{0, 0, 48, 8, 1}, {64, 16, 48, 8, 1}, {128, 32, 48, 8, 1}});
+        EXPECT_EQ(nine, id == k2000 ? VY_OK : VY_ERROR_PARAMETER) << "more crossings than windows";
+
+        ASSERT_EQ(vy_AOI(handle, VY_AOI_RESET_MULTI, nullptr, 0), 0);
+        ASSERT_EQ(SetArea({64, 8, 128, 32}), 0);
+        EXPECT_TRUE(Shows(From(64), From(8)));
+    }
+}
+
+TEST_F(PythonCamera, AMovedAreaStaysWhereItWasMovedTo)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k500));
+    ASSERT_EQ(SetArea({64, 8, 128, 32}), 0);
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_MOVE, VY_PAIR{320, 200}), 0);
+    EXPECT_TRUE(Shows(From(320), From(200)));
+    SleepAndWake();
+    EXPECT_TRUE(Shows(From(320), From(200)));
+}
+
+TEST_F(PythonCamera, LineScanStacksOneOrTwoBands)
+{
+    for (const uint16_t id : {k2000, k500}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        const int tall = height + 40;
+        ASSERT_EQ(SetArea({64, 0, 128, 40}), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+        ASSERT_EQ(SetArea({64, 0, 128, tall}), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_POS, 302), 0);
+        for (const int lines : {1, 40}) {
+            ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, lines), 0);
+            EXPECT_TRUE(Shows(From(64), [&](int y) { return 302 + y % lines; })) << lines;
+            const double rate = SetRate(1);
+            EXPECT_NEAR(camera->Programmed()->periodMs * tall / lines * rate, 1000, 50);
+        }
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SECOND_POS, 500), 0);
+        const auto twoBands = [&](int y) { return (y < tall / 2 ? 302 : 500) + y % 20; }; // sorted
+        EXPECT_TRUE(Shows(From(64), twoBands));
+        SleepAndWake();
+        EXPECT_TRUE(Shows(From(64), twoBands)) << "after standby";
+        Replug();
+        EXPECT_TRUE(Shows(From(64), twoBands)) << "after a replug";
+        EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_BLACK_REFERENCE, 2), VY_ERROR_NOT_SUPPORTED);
+
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
+        ASSERT_EQ(SetArea({64, 8, 128, 40}), 0);
+        EXPECT_TRUE(Shows(From(64), From(8)));
+    }
+    ASSERT_NO_FATAL_FAILURE(Use(k480));
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), VY_ERROR_NOT_SUPPORTED);
+}
+
+// ---- Light
+
+TEST_F(PythonCamera, LongExposuresTakeTheFrameAlong)
+{
+    for (const uint16_t id : kOneOfEachDesign)
+        for (const int32_t trigger : {VY_TRIGGER_OFF, VY_TRIGGER_SOFTWARE}) {
+            ASSERT_NO_FATAL_FAILURE(Use(id));
+            ASSERT_EQ(vy_SetExternalTrigger(handle, trigger), 0);
+            ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
+            EXPECT_NEAR(Ask<double>(vy_Exposure, VY_EXPOSURE_MAX), id == k2000 ? 1000 : 5000, 2);
+            ASSERT_EQ(Expose(800), 0);
+            ASSERT_EQ(SetArea({64, 8, 256, 32}), 0);
+            ASSERT_EQ(SetClock(Clocks().front()), 0);
+            EXPECT_NEAR(camera->Programmed()->exposureMs, 800, 4);
+            EXPECT_NEAR(camera->Programmed()->periodMs, 800, 4);
+            const double light = (id == k2000 ? 20 : 40) * 1.25 * (id == k480 ? 1.2 : 1);
+            EXPECT_NEAR(Brightness(2), 2 * light, 3);
+
+            ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 0u), 0);
+            const double fastest = SetRate(10000);
+            EXPECT_NEAR(1000 / camera->Programmed()->periodMs, fastest, fastest * 0.05);
+            EXPECT_LT(camera->Programmed()->exposureMs, 5);
+        }
+}
+
+TEST_F(PythonCamera, EachStepOfGainGivesItsFactor)
+{
+    for (const uint16_t id : {k2000, k500}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SOURCE_GAIN, 30), 0);
+        EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_SOURCE_GAIN, 31), VY_ERROR_PARAMETER);
+        for (int gain = 0; gain <= 100; ++gain) {
+            ASSERT_EQ(SetGain(gain), 0);
+            const double factor = 1.3 * (gain < 50 ? 1 + gain / 50.0 : gain / 25.0);
+            EXPECT_NEAR(camera->Programmed()->gains.green, factor, factor * 0.04) << gain;
+        }
+    }
+}
+
+TEST_F(PythonCamera, TheBlackLevelIsATargetOrAnOffset)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k500));
+    UseSmallArea();
+    const double plain = Brightness(250);
+    const std::tuple<uint32_t, uint32_t, double> cases[]{
+        {1, 255, 127}, {0, 255, 255}, {0, 128, 1}, {0, 120, -15}};
+    for (const auto& [automatic, offset, shift] : cases) {
+        ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET_MODE, automatic), 0);
+        ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET, offset), 0);
+        SleepAndWake();
+        EXPECT_NEAR(Brightness(250), plain + shift / 4, 1) << offset;
+    }
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_FPN, 1), VY_ERROR_NOT_SUPPORTED);
+}
+
+TEST_F(PythonCamera, KneePointsHoldBackWhatIsBright)
+{
+    for (const int32_t trigger : {VY_TRIGGER_OFF, VY_TRIGGER_SOFTWARE}) {
+        ASSERT_NO_FATAL_FAILURE(Use(k500));
+        Bench(sim::python::LampFactor, 4);
+        UseSmallArea();
+        SetRate(40);
+        ASSERT_EQ(vy_SetExternalTrigger(handle, trigger), 0);
+        ASSERT_EQ(Expose(20), 0);
+        ASSERT_EQ(Brightness(127), 255) << "twice as much as white";
+
+        ASSERT_EQ(SetKnees({{80, 40}}), 0);
+        ASSERT_EQ(vy_EnableHdr(handle, 1), 0);
+        EXPECT_NEAR(Brightness(10), 40, 2) << "dark parts stay as they are";
+        const double oneKnee = Brightness(127);
+        EXPECT_NEAR(oneKnee, 255 * (0.42 + 0.2 * 2), 10);
+        SleepAndWake();
+        EXPECT_NEAR(Brightness(127), oneKnee, 1) << "after standby";
+
+        EXPECT_EQ(SetKnees({{80, 60}, {95, 50}}), VY_ERROR_PARAMETER);
+        ASSERT_EQ(SetKnees({{95, 52}, {80, 40}}), 0);
+        const double twoKnees = Brightness(127);
+        EXPECT_NEAR(twoKnees, 255 * (0.52 + 0.05 * 2), 10);
+        Replug();
+        EXPECT_NEAR(Brightness(127), twoKnees, 1) << "after a replug";
+        EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), VY_ERROR_NOT_SUPPORTED);
+
+        ASSERT_EQ(vy_EnableHdr(handle, 0), 0);
+        EXPECT_EQ(Brightness(127), 255);
+    }
+    for (const uint16_t id : {k2000, k480}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        EXPECT_EQ(vy_EnableHdr(handle, 1), VY_ERROR_NOT_SUPPORTED);
+    }
+}
+
+TEST_F(PythonCamera, ShowsItsTestImages)
+{
+    const std::pair<uint16_t, Words> cases[]{
+        {k2000, {0, 0x91, 0x122, 0x1B3, 0x244, 0x2D5, 0x366, 0x3FF}},
+        {k500, {0, 0x144, 0x288, 0x3FF, 0, 0x144, 0x288, 0x3FF}},
+        {k480, {}},
+    };
+    const auto firstPixels = [&] {
+        const Picture picture = Take(sim::Tiles, VY_CM_SENSOR_RAW10, 16);
+        Words pixels;
+        for (int x = 0; x < std::min(8, picture.width); ++x)
+            pixels.push_back(picture.At(x, 0));
+        return pixels;
+    };
+    for (const auto& [id, steps] : cases) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        const VY_RECT area = UseSmallArea();
+        ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_WHITE, 0), 0);
+        EXPECT_EQ(firstPixels(), Words(8, 0x3FF));
+        ASSERT_EQ(vy_SetSensorTestImage(handle, kGreyImage, 0x2A5), 0);
+        EXPECT_NE(vy_SetSensorTestImage(handle, kGreyImage, 0x400), 0);
+        EXPECT_NE(vy_SetSensorTestImage(handle, kCalibrationImage, 1), 0);
+        SleepAndWake();
+        EXPECT_EQ(firstPixels(), Words(8, 0x2A5));
+        if (!steps.empty()) {
+            ASSERT_EQ(vy_SetSensorTestImage(handle, kStepsImage, 0), 0);
+            EXPECT_EQ(firstPixels(), steps);
+        }
+        ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_OFF, 0), 0);
+        EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {area.x, area.y}));
+    }
+}
+
+// ---- Fixed pattern
+
+TEST_F(PythonCamera, ACalibrationFlattensEachColumnAtTheHighClocks)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k500));
+    Bench(sim::python::LampFactor, 4);
+    camera->ColumnPattern(0.04);
+    EXPECT_GT(Roughness(), 5);
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_FPN_DATA), 0u);
+
+    ASSERT_EQ(Calibrate(), 0);
+    EXPECT_EQ(Clock(), 160u);
+    EXPECT_EQ(Clocks().size(), 22u);
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_GET_FPN), 0u);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_FPN, 1), 0);
+    ASSERT_EQ(SetClock(288), 0);
+    EXPECT_LE(Roughness(), 2);
+
+    ASSERT_NO_FATAL_FAILURE(Reopen());
+    ASSERT_EQ(SetClock(280), 0);
+    ASSERT_EQ(SetArea({72, 8, 256, 32}), 0);
+    EXPECT_LE(Roughness(), 2);
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_MOVE, VY_PAIR{328, 8}), 0);
+    EXPECT_LE(Roughness(), 2) << "after a move";
+    ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_X2), 0);
+    EXPECT_LE(Roughness(), 2) << "binned";
+    EXPECT_NE(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET_MODE, 0u), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_FPN, 0), 0);
+    EXPECT_GT(Roughness(), 5);
+}
+
+TEST_F(PythonCamera, OnGigeACalibrationFlattensWhatRepeats)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k500, kGige));
+    Bench(sim::python::PatternPercent, 4);
+    Bench(sim::python::LampFactor, 3); // a little too dark, so that it has to expose longer
+    ASSERT_EQ(Calibrate(VY_EEPROM_KEY), 0);
+    EXPECT_EQ(Calibrate(), VY_ERROR_NOT_SUPPORTED) << "locked";
+
+    ASSERT_NO_FATAL_FAILURE(Reopen());
+    ASSERT_EQ(SetArea({72, 8, 256, 32}), 0);
+    for (const uint32_t clock : {120, 152}) { // the second is beyond those of the calibration
+        ASSERT_EQ(SetClock(clock), 0);
+        EXPECT_LE(Roughness(), 2) << clock;
+    }
+
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_FPN_STORED, 0), 0);
+    ASSERT_NO_FATAL_FAILURE(Reopen());
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_GET_FPN_STORED), 0u);
+    EXPECT_GT(Roughness(), 5);
+}
+
+TEST_F(PythonCamera, ACalibrationThatFailsLeavesAWorkingCamera)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k500));
+    Bench(sim::python::LampFactor, 1000);
+    EXPECT_NE(Calibrate(), 0);
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_FPN_DATA), 0u);
+    EXPECT_EQ(Clock(), 160u);
+    EXPECT_EQ(Clocks().size(), 22u);
+    EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {}));
+}
+
+// ---- Service
+
+TEST_F(PythonCamera, ServiceRegistersChangeLinesAndClocksAndDumpTheSensor)
+{
+    const auto write = [&](uint32_t address, uint32_t value) {
+        constexpr uint32_t kBySensor = 10;
+        return vy_WriteFPGARegister(handle, kBySensor, address, &value, nullptr, sizeof value);
+    };
+    m_folder.Write("machine.ini",
+                   "[Software\\Orx\\vyra\\Parameters]\nWriteFPGARegisterAllowed = 1179666241\n");
+    ASSERT_NO_FATAL_FAILURE(Use(k2000));
+    const VY_RECT area = UseSmallArea();
+    ASSERT_EQ(write(0x1002, 500), 0);
+    EXPECT_EQ(Word(199), 50u);
+    ASSERT_EQ(write(kSwitches, 0x08 | 0x40 | 0x80), 0);
+    EXPECT_EQ(Word(199), 250u);
+    EXPECT_EQ(Clock(), 240u);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, 1), 0);
+    ASSERT_EQ(SetClock(440), 0);
+    EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {area.x, area.y})) << "with 8 bits on the link";
+
+    const auto before = std::filesystem::current_path();
+    std::filesystem::current_path(m_folder.Path());
+    EXPECT_EQ(write(0x1099, 1), 0);
+    std::filesystem::current_path(before);
+    std::ifstream file(m_folder.Path() / "RegisterMap.txt");
+    std::vector<std::string> lines;
+    for (std::string line; std::getline(file, line);)
+        lines.push_back(line);
+    ASSERT_EQ(lines.size(), 515u);
+    EXPECT_EQ(lines[3 + 199], "c7  | fa");
+}
+
+// ---- Failures
+
+TEST_F(PythonCamera, LiveImagesGoOnOverChangesAndRefusals)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k500));
+    UseSmallArea();
+    Prepare();
+    RegisteredEvent images(handle, VY_EV_IMAGE);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    const std::pair<std::function<int32_t()>, bool> changes[]{
+        {[&] { return SetClock(200); }, true},
+        {[&] { return Feature(VY_DEVICE_FEATURE_SET_MERGE, 7); }, false},
+        {[&] { return vy_EnableHdr(handle, 1); }, true},
+        {[&] { return vy_EnableHdr(handle, 0); }, true},
+        {[&] { return Feature(VY_DEVICE_FEATURE_SET_BLACK_REFERENCE, 2); }, true},
+        {[&] { return camera->FailRequest(60), SetClock(120); }, false},
+    };
+    for (const auto& [change, succeeds] : changes) {
+        EXPECT_EQ(change() == 0, succeeds);
+        images.Take();
+        ASSERT_NE(images.Take(kPatienceMs), 0u);
+    }
+    EXPECT_EQ(Clock(), 200u);
+}
+
+TEST_F(PythonCamera, AFailingRequestGivesAnErrorOrImages)
+{
+    for (const uint16_t id : kOneOfEachDesign) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        const VY_RECT area = UseSmallArea();
+        const uint32_t clock = Clock(), other = Clocks().back();
+        const uint32_t step = id == k500 ? 1 : 7; // they differ in little but their tables
+        ExpectChangeToFailCleanly(
+            [&] {
+                return SetArea({0, 0, 256, 32});
+            },
+            [&] { return SetArea(area); }, step);
+        ExpectChangeToFailCleanly([&] { return SetClock(other); }, [&] { return SetClock(clock); }, step);
+        ExpectOpenToFailCleanly(step);
+    }
+}
+
+}
