@@ -1,0 +1,72 @@
+// An open camera of the SDK: its features, its images, and what only drivers of other cameras are asked.
+#pragma once
+
+#include "devicedriver/user_space/remote_event.h"
+#include "virtual_device/capture_engine.h"
+#include "virtual_device/device_list.h"
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+
+namespace virtual_device::zent {
+
+class Device
+{
+public:
+    explicit Device(ZentDeviceEntry entry); // opens the camera, with the settings that it is to start with
+    ~Device();
+    Device(const Device&) = delete;
+
+    const ZentDeviceDescriptor& Entry() const { return *m_entry; }
+    const ::zent::core::Device& CoreDevice() const { return m_core; }
+    const ::zent::core::NodeMap& NodeMap() const { return m_nodeMap; }        // the camera's features
+    const std::array<uint8_t, 6>& MacAddress() const { return m_macAddress; } // zeros: it has none
+
+    devicedriver::DeviceEvents& Events() { return m_events; }
+    CaptureEngine& Engine() { return m_engine; }
+
+private:
+    // Wakes the device layer.
+    struct Signals : devicedriver::CaptureSignals
+    {
+        explicit Signals(devicedriver::DeviceEvents& deviceEvents) : events(deviceEvents) {}
+        void ImageReady() override { events.imageReady.Set(); }
+        void EventsWaiting() override { events.eventsWaiting.Set(); }
+
+        devicedriver::DeviceEvents& events;
+    };
+
+    ZentDeviceEntry m_entry;
+    ::zent::core::Device m_core;
+    ::zent::core::NodeMap m_nodeMap;
+    std::array<uint8_t, 6> m_macAddress{};
+    devicedriver::DeviceEvents m_events;
+    Signals m_signals{m_events};
+    CaptureEngine m_engine;
+};
+
+// The open cameras, by their own numbers. Any thread may ask.
+class ZentDeviceMap
+{
+public:
+    std::shared_ptr<Device> Add(ZentDeviceEntry entry); // opens it; replaces a camera that had the number
+    std::shared_ptr<Device> Find(uint32_t index) const; // std::out_of_range without it
+    std::shared_ptr<Device> FindByMac(const std::array<uint8_t, 6>& address) const; // the same
+    bool Contains(uint32_t index) const;
+    bool ContainsMac(const std::array<uint8_t, 6>& address) const;
+    void Erase(const std::shared_ptr<Device>& device); // not another one that has its number now
+
+private:
+    mutable std::mutex m_mutex;
+    std::map<uint32_t, std::shared_ptr<Device>> m_devices;
+};
+
+ZentDeviceMap& GetZentDeviceMap();
+
+// The camera that the library knows by this identifier; std::out_of_range when it isn't open.
+std::shared_ptr<Device> FindOpenDevice(uint32_t deviceId);
+
+}
