@@ -1,6 +1,10 @@
 #include "camera/factory.h"
 
 #include "camera/classic/mt9d001.h"
+#include "camera/classic/mt9j001.h"
+#include "camera/classic/mt9p001.h"
+#include "camera/classic/mt9v022.h"
+#include "camera/classic/serial_head.h"
 #include "camera/e2v/ev76c560.h"
 #include "camera/e2v/ev76c570.h"
 #include "camera/focus.h"
@@ -47,6 +51,15 @@ std::unique_ptr<ClassicSensor> MakeClassicSensor(uint16_t id, CDriverBase& devic
         return std::make_unique<e2v::CE2vEV76C570>(id, device);
     case SensorFamily::MT9D001:
         return std::make_unique<MT9D001>(id, device);
+    case SensorFamily::MT9J001:
+        return std::make_unique<MT9J001>(id, device);
+    case SensorFamily::MT9P001:
+        return std::make_unique<MT9P001>(id, device);
+    case SensorFamily::MT9V022:
+        return std::make_unique<MT9V022>(id, device);
+    case SensorFamily::Kl4:
+    case SensorFamily::Nsc1003:
+        return std::make_unique<SerialHead>(id, device);
     default:
         return std::make_unique<ClassicSensor>(id, device);
     }

@@ -107,6 +107,16 @@ void CImageFormatList::AddFormat(const ImageFormatRecord& record)
     m_formats.emplace(record.id, format);
 }
 
+void CImageFormatList::AddInOrder(std::span<const ImageFormatRecord> formats)
+{
+    int32_t position = 0;
+    for (ImageFormatRecord format : formats) {
+        format.modeA = ImageFormatRecord::kEveryCaptureMode;
+        format.position = position++;
+        AddFormat(format);
+    }
+}
+
 void CImageFormatList::AddCentered(std::span<const CenteredFormat> formats, uint32_t sensorWidth,
                                    uint32_t sensorHeight, uint32_t stepX, uint32_t stepY)
 {

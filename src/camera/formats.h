@@ -39,6 +39,8 @@ public:
     explicit CImageFormatList(bool sorted = false) : m_sorted(sorted) {} // sorted: the largest first
 
     void AddFormat(const ImageFormatRecord& record); // the first of an identifier stays
+    // In this order, each for every capture mode.
+    void AddInOrder(std::span<const ImageFormatRecord> formats);
     // In this order, at positions that are multiples of the steps. kMaximum gets the sensor's size.
     void AddCentered(std::span<const CenteredFormat> formats, uint32_t sensorWidth, uint32_t sensorHeight,
                      uint32_t stepX, uint32_t stepY);

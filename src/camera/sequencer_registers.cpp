@@ -6,28 +6,50 @@
 
 namespace camera {
 
-std::shared_ptr<sequencer::Sequencer> MakeSequencer(CDriverBase& device, CRequestManager& channel,
-                                                    const SequencerRegisters& registers)
-{
-    using namespace camera::sequencer;
-    constexpr uint32_t kColorGainsFeature = 2; // of the board
-    const auto recorder = std::make_shared<Sequencer>();
-    channel.GetSequencerObserver().Attach(recorder);
-    device.driver.GetSequencerObserver().AttachWithMask(recorder, SequencerObserver::Features);
+using namespace sequencer;
 
+namespace {
+
+// Answers the store of the gains.
+RegisterStore& Declare(Sequencer& recorder, RegisterKind kind, const SequencerRegisters& registers)
+{
     const auto declare = [&](Feature feature, std::span<const uint16_t> addresses) -> RegisterStore& {
-        RegisterStore& store = recorder->AddFeature(feature);
+        RegisterStore& store = recorder.AddFeature(feature);
         for (uint32_t address : addresses)
-            recorder->AddRegister(store, RegisterKind::Command, address);
+            recorder.AddRegister(store, kind, address);
         return store;
     };
     declare(Flash, {});
     declare(Exposure, registers.exposure);
     RegisterStore& gain = declare(Gain, registers.gain);
-    if (device.queue.HasCapabilities(kBoardAppliesGains))
-        recorder->AddRegister(gain, RegisterKind::Feature, kColorGainsFeature);
     declare(AoiOffsetX, registers.x);
     declare(AoiOffsetY, registers.y);
+    return gain;
+}
+
+}
+
+std::shared_ptr<Sequencer> MakeSequencer(CDriverBase& device, CRequestManager& channel,
+                                         const SequencerRegisters& registers)
+{
+    constexpr uint32_t kColorGainsFeature = 2; // of the board
+    const auto recorder = std::make_shared<Sequencer>();
+    channel.GetSequencerObserver().Attach(recorder);
+    device.driver.GetSequencerObserver().AttachWithMask(recorder, SequencerObserver::Features);
+    RegisterStore& gain = Declare(*recorder, RegisterKind::Command, registers);
+    if (device.queue.HasCapabilities(kBoardAppliesGains))
+        recorder->AddRegister(gain, RegisterKind::Feature, kColorGainsFeature);
+    return recorder;
+}
+
+std::shared_ptr<Sequencer> MakeSequencer(CDriverBase& device, RegisterKind kind,
+                                         const SequencerRegisters& registers)
+{
+    const auto recorder = std::make_shared<Sequencer>();
+    device.driver.GetSequencerObserver().AttachWithMask(recorder, kind == RegisterKind::Bus
+                                                                      ? SequencerObserver::BusRegisters
+                                                                      : SequencerObserver::RegisterLists);
+    Declare(*recorder, kind, registers);
     return recorder;
 }
 

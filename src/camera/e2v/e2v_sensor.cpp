@@ -1,6 +1,7 @@
 // Start, standby and trigger of the e2v sensors.
 #include "camera/e2v/e2v_sensor.h"
 
+#include "camera/sequencer_registers.h"
 #include "link/recording.h"
 #include "link/timing.h"
 #include "oslib/one_of.h"
@@ -36,12 +37,7 @@ E2vSensor::E2vSensor(uint16_t sensorId, SensorPort& port, const Model& model)
       m_mostLines(facts.height)
 {
     m_registers.ResetShadows(model.shadows);
-    int32_t position = 0;
-    for (ImageFormatRecord format : model.formats) {
-        format.modeA = ImageFormatRecord::kEveryCaptureMode;
-        format.position = position++;
-        m_formats->AddFormat(format);
-    }
+    m_formats->AddInOrder(model.formats);
     for (size_t n = 0; n < m_furtherAreas.size(); ++n) {
         m_furtherAreas[n].area = 1u << n;
         m_furtherAreas[n].cycles = 1;
@@ -102,22 +98,12 @@ void E2vSensor::BeginStart()
 
 void E2vSensor::CreateSequencer()
 {
-    using namespace camera::sequencer;
-    m_sequencer = std::make_shared<Sequencer>();
-    m_device.driver.GetSequencerObserver().AttachWithMask(m_sequencer, SequencerObserver::RegisterLists);
-    const auto declare = [&](Feature feature, std::initializer_list<uint8_t> registers) {
-        RegisterStore& store = m_sequencer->AddFeature(feature);
-        for (const uint8_t address : registers)
-            m_sequencer->AddRegister(store, RegisterKind::List, address);
-    };
-    declare(Flash, {});
-    declare(Exposure, {kMainArea.exposureRows, kMainArea.exposureFine});
-    if (IsColor())
-        declare(Gain, {kMainArea.gain, BlueRedGains, GreenGains});
-    else
-        declare(Gain, {kMainArea.gain});
-    declare(AoiOffsetX, {kMainArea.window.firstColumn});
-    declare(AoiOffsetY, {kMainArea.window.firstRow});
+    const uint16_t exposure[]{kMainArea.exposureRows, kMainArea.exposureFine};
+    const uint16_t gain[]{kMainArea.gain, BlueRedGains, GreenGains};
+    const uint16_t x[]{kMainArea.window.firstColumn}, y[]{kMainArea.window.firstRow};
+    m_sequencer = camera::MakeSequencer(
+        m_device, sequencer::RegisterKind::List,
+        {.exposure = exposure, .gain = std::span(gain).first(IsColor() ? 3 : 1), .x = x, .y = y});
 }
 
 // The image of a color sensor begins a row further down, with a red pixel.

@@ -7,6 +7,7 @@
 
 #include "base/command_buffer.h"
 #include "camera/classic/classic_sensor.h"
+#include "camera/classic/clock_list.h"
 #include "camera/e2v/registers.h"
 #include "camera/formats.h"
 #include "camera/window_grid.h"
@@ -63,9 +64,6 @@ struct Model
     uint32_t logValueOffset;                                          // from those to the register's
     uint32_t greatestLogGain;
 };
-
-// 1 MHz apart up to 50, 2 up to 100, then 4.
-std::vector<uint32_t> ClocksBetween(uint32_t lowest, uint32_t highest);
 
 class E2vSensor : public ClassicSensor
 {

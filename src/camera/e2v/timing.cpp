@@ -20,14 +20,6 @@ constexpr double kRoundingError = 1e-6;
 
 }
 
-std::vector<uint32_t> ClocksBetween(uint32_t lowest, uint32_t highest)
-{
-    std::vector<uint32_t> clocks;
-    for (uint32_t clock = lowest; clock <= highest; clock += clock < 50 ? 1 : clock < 100 ? 2 : 4)
-        clocks.push_back(clock);
-    return clocks;
-}
-
 // ---- Pixel clock
 
 int E2vSensor::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)

@@ -1,0 +1,136 @@
+// MT9V022: 752 x 480 pixels with a global shutter, binning, exposure and gain control of its own, and a
+// response with up to two knee points.
+#pragma once
+
+#include "camera/classic/chip.h"
+#include "camera/classic/rolling_shutter.h"
+
+#include <vector>
+
+class MT9V022 : public RowTimedSensor
+{
+public:
+    MT9V022(uint16_t sensorId, SensorPort& port);
+
+    // ---- mt9v022.cpp
+    int GetSensorInfo(SensorInfoRecord* info) override;
+    int InitSensor(uint32_t keep) override;
+    int StartStream() override { return kSuccess; } // the board switches it off
+    int SetTriggerMode(uint32_t triggered) override;
+    int ReadSensorRegisterWord(uint16_t* chip) override;
+    int GetExtendedRegister(uint32_t index, uint16_t* value) override;
+    int SetExtendedRegister(uint32_t index, uint16_t value) override;
+
+    int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
+    int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
+    int GetDefaultPixelClock(uint32_t* clock) override;
+    int GetPixelClockSetIsFree(uint32_t* free) override { return Give(free, !TakesListedClocksOnly()); }
+    int GetPixelClockCount(uint32_t* count) override;
+    int GetPixelClockList(uint32_t* clocks) override;
+    int GetFrameRate(const Now& now, double* fps) override;
+    int GetExposure(const Now& now, double* ms) override;
+    int SetExposure(double ms, const Now& now, double* reached) override;
+    int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now) override;
+
+    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int SetBinning(uint32_t mode) override;
+    int SetSubsampling(uint32_t mode) override { return mode == 0 ? kSuccess : kInvalidParameter; }
+
+    // ---- mt9v022_levels.cpp
+    int SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue,
+                        uint32_t clock) override;
+    int GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t* red, uint32_t* green,
+                        uint32_t* blue) override;
+    int SetGainBoost(uint32_t on) override;
+    int SetHardwareGamma(uint32_t on) override;
+    int GetHardwareGammaSupport(uint32_t* support) override { return Give(support, 1); }
+    int SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t clock) override;
+    int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
+    int GetSupportedTestImages(uint32_t* images) override;
+    int GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum) override;
+    int SetTestImage(uint32_t image, uint32_t value) override;
+
+    int EnableHdr(uint32_t on) override;
+    int GetHdrMode(uint32_t* mode) override { return Give(mode, 1); }
+    int SetHdrKneepoints(const VY_KNEEPOINTS& points) override;
+    int GetHdrKneepoints(VY_KNEEPOINTS* points) override;
+    int GetHdrKneepointInfo(VY_KNEEPOINT_INFO* info) override;
+
+    // ---- mt9v022_auto.cpp
+    int GetSensorAutoSupport(uint32_t* functions) override { return Give(functions, 0xB580); }
+    int GetSensorAutoState(uint32_t* functions) override { return Give(functions, m_automatic); }
+    int SwitchAutomatic(uint32_t function, uint32_t on, const Now& now, uint32_t* gain, double* fps) override;
+    int SetAutoReference(uint32_t brightness) override;
+    int GetAutoReference(uint32_t* brightness) override { return Give(brightness, m_reference); }
+    int GetAutoReferenceDefault(uint32_t* brightness) override { return Give(brightness, kDefaultReference); }
+    int SetAutoParam8002(uint32_t highestGain) override;
+    int GetAutoParam8003(uint32_t* highestGain) override { return Give(highestGain, m_gainLimit); }
+    int SetAutoParam8004(double longestMs, const Now& now) override;
+    int GetAutoParam8005(double* longestMs, const Now& now) override;
+    int SetAutoSpeed(uint32_t speed) override;
+    int GetAutoSpeed(uint32_t* speed) override { return Give(speed, m_speed); }
+    int SetAutoSkipFrames(uint32_t frames) override;
+    int GetAutoSkipFrames(uint32_t* frames) override { return Give(frames, m_skipFrames); }
+    int GetAutoSkipFramesRange(uint32_t* minimum, uint32_t* maximum) override;
+    int GetAutoParam160(uint32_t* gain) override;
+    int GetAutoInfo(uint32_t* brightness, uint32_t* deviation) override;
+    int SetAoiExt(uint32_t x, uint32_t y, uint32_t width, uint32_t height) override;
+    int GetAutoAoi(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height) override;
+
+private:
+    static constexpr uint32_t kDefaultReference = 232, kDefaultSpeed = 100, kDefaultSkipFrames = 8;
+    static constexpr uint32_t kLongestAutoShutter = 2047; // rows
+
+    enum Automatic : uint32_t // as the C interface has them
+    {
+        AutoShutter = 0x80,
+        AutoGain = 0x100,
+        AutoBoth = 0x200,
+        AutoFrameRate = 0x400,
+    };
+
+    RowTiming Timing(const Rect& area) const override;
+    int WriteBlankRows(uint32_t rows) override;
+    int WriteShutterRows(uint32_t rows) override;
+
+    bool HasSlowClock() const;
+    bool HasFastClocks() const { return m_device.queue.blockStatus && m_device.queue.fastLink; }
+    bool TakesListedClocksOnly() const { return HasFastClocks() || HasSlowClock(); }
+    std::optional<ClockRange> GetClockRange() const;
+    int ListedClocks(std::vector<uint32_t>* clocks) const;
+    int WriteRowTiming(uint32_t clock, uint32_t binning);
+    int WriteWindow(const Rect& area);
+
+    int PlaceKnees();
+    int MoveKnees();
+    int FindLowestKnee();
+
+    bool ControlsShutter() const { return m_automatic & (AutoShutter | AutoBoth); }
+    uint32_t RunningControls() const;
+    int WriteControls(uint32_t controls);
+    int TakeOverShutter();
+    int TakeOverGain();
+    int LimitAutoShutter(uint32_t rows);
+    int LimitAutoShutterByFrame(const Now& now);
+    int WriteMeasuredPixels();
+
+    Chip m_chip;
+    uint32_t m_triggered = 0;
+    uint32_t m_binning = 0, m_factorX = 1, m_factorY = 1;
+    uint32_t m_blankPixels = 113, m_minBlankRows = 50;
+    uint16_t m_blackLevel = 0, m_testPattern = 0; // while no test image is on
+
+    bool m_hasKnees = false;
+    uint32_t m_kneeCount = 1;
+    double m_lowestKnee = 57; // in % of the exposure
+    VY_POINT m_knees[2]{{87, 57}, {93, 63}};
+
+    uint32_t m_automatic = 0;
+    uint32_t m_controls = 0; // as last written
+    uint32_t m_reference = kDefaultReference, m_speed = kDefaultSpeed, m_skipFrames = kDefaultSkipFrames;
+    uint32_t m_gainLimit = 100, m_shutterLimit = 0; // rows; 0: not set
+    struct
+    {
+        uint32_t x = 0, y = 0, width = 752, height = 480;
+    } m_autoArea;
+};
