@@ -1,6 +1,8 @@
 #include "correction/adaptive_hot_pixels.h"
 
 #include "base/errors.h"
+#include "img/pixel_types.h"
+#include "img/typed_image.h"
 #include "platform/vectorized.h"
 
 #include <algorithm>
@@ -41,7 +43,7 @@ struct Threshold
 {
     uint32_t gainTerm, offsetTerm;
 
-    Threshold(uint32_t level, double gainFactor, uint32_t bits)
+    Threshold(uint32_t level, double gainFactor, uint32_t maxValue)
     {
         struct Sensitivity
         {
@@ -50,7 +52,7 @@ struct Threshold
         constexpr Sensitivity kLevels[]{{20, 6}, {6, 5}, {3, 4}, {2, 3}, {1, 2}};
         const auto [gainPercent, noise] = kLevels[std::clamp<uint32_t>(level, 1, std::size(kLevels)) - 1];
         const auto gain = static_cast<uint32_t>(gainFactor * 100 + 0.5);
-        const uint32_t scale = 1u << (bits - 8);
+        const uint32_t scale = (maxValue + 1) / 256;
         gainTerm = gainPercent * gain / 100 * scale;
         offsetTerm = noise * noise * gain * gain / 10000 * scale * scale;
     }
@@ -61,16 +63,18 @@ struct Threshold
     }
 };
 
-template <class Sample, bool Bayer>
+template <class Image>
 class RawImage
 {
 public:
-    RawImage(const renderer::ConversionRequest& image)
-        : m_first(reinterpret_cast<Sample*>(image.sourceBuffer)),
-          m_pitch(static_cast<ptrdiff_t>(image.sourcePitch / sizeof(Sample))),
-          m_width(image.width()),
-          m_height(image.height()),
-          m_parallel(image.useOpenMp)
+    using Sample = typename Image::Sample;
+
+    RawImage(const Image& image, bool parallel)
+        : m_first(reinterpret_cast<Sample*>(image.Pixel(0, 0))),
+          m_pitch(static_cast<ptrdiff_t>(image.LineDistance() / sizeof(Sample))),
+          m_width(static_cast<int>(image.GetRect().width)),
+          m_height(static_cast<int>(image.GetRect().height)),
+          m_parallel(parallel)
     {
     }
 
@@ -104,7 +108,7 @@ public:
     // One after the other, each on what the ones before have mended. Takes several rounds.
     void RepairClusters(std::span<const HotPixel> pixels) const
     {
-        constexpr int kRounds = Bayer ? 3 : 2;
+        constexpr int kRounds = Image::kIsBayer ? 3 : 2;
         for (int round = 0; round < kRounds; ++round) {
             for (const HotPixel& pixel : pixels) {
                 if (IsInside(pixel))
@@ -136,11 +140,11 @@ public:
     }
 
 private:
-    static constexpr int kMargin = Bayer ? 2 : 1;
+    static constexpr int kMargin = Image::kIsBayer ? 2 : 1;
 
     static const Neighbours& NeighboursOf(int x, int y)
     {
-        if constexpr (!Bayer)
+        if constexpr (!Image::kIsBayer)
             return kMono;
         else
             return (x + y) % 2 ? kGreen : kRedOrBlue;
@@ -265,11 +269,15 @@ struct Work
     std::vector<HotPixel> pixels, clusters;
 };
 
-template <class Sample, bool Bayer>
-void Run(const renderer::ConversionRequest& request, uint32_t bits, double gainFactor, Work& work)
+template <uint32_t Format>
+void Run(const renderer::ConversionRequest& request, double gainFactor, Work& work)
 {
-    const RawImage<Sample, Bayer> image(request);
-    const Threshold threshold(work.settings.level, gainFactor, bits);
+    using Image = img::TImage<Format>;
+    const img::Size size{uint32_t(request.width()), uint32_t(request.height())};
+    const Image whole(
+        std::make_shared<img::ImageBuffer>(Format, size, request.sourceBuffer, request.sourcePitch));
+    const RawImage image(whole, request.useOpenMp);
+    const Threshold threshold(work.settings.level, gainFactor, Image::kFormat.MaxValue());
     if (work.detect)
         work.pixels = image.Detect(threshold);
     image.Repair(work.pixels);
@@ -279,6 +287,16 @@ void Run(const renderer::ConversionRequest& request, uint32_t bits, double gainF
         work.clusters = image.FindClusters(work.pixels, threshold);
     image.RepairClusters(work.clusters);
 }
+
+constexpr struct
+{
+    uint32_t pixelType;
+    void (*run)(const renderer::ConversionRequest&, double gainFactor, Work&);
+} kFormats[]{
+    {img::BayerRG8, Run<img::pfnc::BayerRG8>},   {img::BayerRG10, Run<img::pfnc::BayerRG10>},
+    {img::BayerRG12, Run<img::pfnc::BayerRG12>}, {img::Raw8, Run<img::pfnc::Mono8>},
+    {img::Raw10, Run<img::pfnc::Mono10>},        {img::Raw12, Run<img::pfnc::Mono12>},
+};
 
 }
 
@@ -315,6 +333,10 @@ std::vector<HotPixel> AdaptiveHotPixels::Clusters() const
 
 int AdaptiveHotPixels::Apply(const renderer::ConversionRequest& image, double gainFactor)
 {
+    const auto format =
+        std::ranges::find(kFormats, image.sourcePixelType, [](const auto& each) { return each.pixelType; });
+    if (format == std::end(kFormats))
+        return kFailure;
     Work work;
     {
         // A request that comes while this image is being worked on is for the next one.
@@ -324,28 +346,7 @@ int AdaptiveHotPixels::Apply(const renderer::ConversionRequest& image, double ga
         m_detect = false;
         m_detectClusters = m_detectClusters && !m_settings.correctClusters;
     }
-    switch (image.sourcePixelType) {
-    case 5:
-        Run<uint8_t, true>(image, 8, gainFactor, work);
-        break;
-    case 6:
-        Run<uint16_t, true>(image, 10, gainFactor, work);
-        break;
-    case 7:
-        Run<uint16_t, true>(image, 12, gainFactor, work);
-        break;
-    case 28:
-        Run<uint8_t, false>(image, 8, gainFactor, work);
-        break;
-    case 29:
-        Run<uint16_t, false>(image, 10, gainFactor, work);
-        break;
-    case 30:
-        Run<uint16_t, false>(image, 12, gainFactor, work);
-        break;
-    default:
-        return kFailure;
-    }
+    format->run(image, gainFactor, work);
     const std::lock_guard lock(m_mutex);
     m_pixels = std::move(work.pixels);
     m_clusters = std::move(work.clusters);
