@@ -1,6 +1,6 @@
 // A simulated sensor: what it does with the library's requests, and what it then puts out.
 //
-// A family of sensors is one file in chips/, which nothing else has to name; chips/mt9d001.cpp is a short
+// A family of sensors is one file in chips/, which nothing else has to name; chips/mt9v403.cpp is a short
 // one.
 //
 //     class Example : public Chip
@@ -133,7 +133,9 @@ protected:
     void SetHighFirst(uint32_t device, uint32_t address, int bytes, uint32_t value);
 
     uint32_t BoardClockMHz() const { return Get(Camera::Fpga, Registers::kBoardClock); } // message 0xA240
-    uint32_t SuppliesOff() const { return Get(Camera::Fpga, Registers::kSuppliesOff); }  // bits, by 0x0740
+    // The same, without what is only for the part of the board that passes images on.
+    uint32_t SensorClockMHz() const { return Get(Camera::Fpga, Registers::kSensorClock); }
+    uint32_t SuppliesOff() const { return Get(Camera::Fpga, Registers::kSuppliesOff); } // bits, by 0x0740
 
     const Sensor& sensor;
     const Board& board;

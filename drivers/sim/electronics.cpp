@@ -213,6 +213,8 @@ bool Electronics::Message(Buffer message)
     switch (number) {
     case kClockMessage:
         m_registers.Set(Camera::Fpga, Registers::kBoardClock, Load<uint16_t>(message, 4));
+        if (Load<uint8_t>(message, 2) == 0)
+            m_registers.Set(Camera::Fpga, Registers::kSensorClock, Load<uint16_t>(message, 4));
         return true;
     case kSupplyMessage: {
         const uint32_t off = m_registers.Get(Camera::Fpga, Registers::kSuppliesOff);

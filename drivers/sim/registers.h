@@ -13,6 +13,7 @@ public:
     // What the camera's processor was told is kept behind the FPGA's registers.
     static constexpr uint32_t kBoardClock = 0x10000;  // MHz
     static constexpr uint32_t kSuppliesOff = 0x10001; // a bit for each of the sensor's
+    static constexpr uint32_t kSensorClock = 0x10002; // MHz, of the sensor alone
 
     uint32_t Get(uint32_t device, uint32_t address) const; // 0 when nobody wrote it
     void Set(uint32_t device, uint32_t address, uint32_t value);

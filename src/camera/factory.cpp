@@ -1,9 +1,15 @@
 #include "camera/factory.h"
 
 #include "camera/classic/mt9d001.h"
+#include "camera/classic/mt9d131.h"
 #include "camera/classic/mt9j001.h"
+#include "camera/classic/mt9m001.h"
+#include "camera/classic/mt9m131.h"
 #include "camera/classic/mt9p001.h"
+#include "camera/classic/mt9t001.h"
 #include "camera/classic/mt9v022.h"
+#include "camera/classic/mt9v403.h"
+#include "camera/classic/national.h"
 #include "camera/classic/serial_head.h"
 #include "camera/e2v/ev76c560.h"
 #include "camera/e2v/ev76c570.h"
@@ -60,6 +66,20 @@ std::unique_ptr<ClassicSensor> MakeClassicSensor(uint16_t id, CDriverBase& devic
     case SensorFamily::Kl4:
     case SensorFamily::Nsc1003:
         return std::make_unique<SerialHead>(id, device);
+    case SensorFamily::MT9D131:
+        return std::make_unique<MT9D131>(id, device);
+    case SensorFamily::MT9M001:
+        return std::make_unique<MT9M001>(id, device);
+    case SensorFamily::MT9M131:
+        return std::make_unique<MT9M131>(id, device);
+    case SensorFamily::MT9T001:
+        return std::make_unique<MT9T001>(id, device);
+    case SensorFamily::MT9V403:
+        return std::make_unique<MT9V403>(id, device);
+    case SensorFamily::National9628:
+        return std::make_unique<National9628>(id, device);
+    case SensorFamily::National9648:
+        return std::make_unique<National9648>(id, device);
     default:
         return std::make_unique<ClassicSensor>(id, device);
     }

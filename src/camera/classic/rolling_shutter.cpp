@@ -56,6 +56,12 @@ int RollingFlashWindow(CDrvQueueMgr& queue, double rowUs, uint32_t height, uint3
     return RollingFlashWindow(rowUs, height, shutterRows, queue.GetFramePeriod() * 10.0, triggered, window);
 }
 
+uint32_t RowTimedSensor::ByTimingLevel(uint32_t relaxed, uint32_t usual) const
+{
+    const uint32_t level = m_device.queue.timingLevel;
+    return level == 1 || level == 2 ? relaxed : usual;
+}
+
 // ---- Frame rate
 
 int RowTimedSensor::GetFrameRate(const Now& now, double* fps)
@@ -99,9 +105,19 @@ uint32_t RowTimedSensor::LongestShutter(const RowTiming& timing, const Rect& are
     return timing.maxShutter ? timing.maxShutter : area.height() + m_blankRows;
 }
 
+uint32_t RowTimedSensor::ExposedRows(const RowTiming& timing, const Rect& area) const
+{
+    if (timing.zeroFollowsFrame && m_shutterRows == 0)
+        return area.height() + m_blankRows;
+    return timing.maxShutter ? std::min(m_shutterRows, timing.maxShutter) : m_shutterRows;
+}
+
 int RowTimedSensor::GetExposure(const Now& now, double* ms)
 {
-    return Give(ms, now.clock == 0 ? -1 : ExposureMs(Timing(now.rect), now.clock, m_shutterRows));
+    if (now.clock == 0)
+        return Give(ms, -1);
+    const RowTiming timing = Timing(now.rect);
+    return Give(ms, ExposureMs(timing, now.clock, ExposedRows(timing, now.rect)));
 }
 
 int RowTimedSensor::SetExposure(double ms, const Now& now, double* reached)
@@ -109,14 +125,17 @@ int RowTimedSensor::SetExposure(double ms, const Now& now, double* reached)
     if (now.clock == 0)
         return Give(reached, -1, kFailure);
     const RowTiming timing = Timing(now.rect);
+    if (timing.zeroFollowsFrame && m_shutterRows == 0 && now.reapply)
+        return GetExposure(now, reached);
     const uint32_t longest = LongestShutter(timing, now.rect);
     const double wanted = (ms * now.clock * 1e3 + timing.shutterLostClocks) / timing.rowClocks;
-    const uint32_t rows =
-        ms == 0 ? longest : WholeRows(wanted, timing.roundsShutter, timing.minShutter, longest);
+    uint32_t rows = WholeRows(wanted, timing.roundsShutter, timing.minShutter, longest);
+    if (ms == 0)
+        rows = timing.zeroFollowsFrame ? 0 : longest;
     if (const int code = WriteShutterRows(rows); code != kSuccess)
         return Give(reached, -1, code);
     m_shutterRows = rows;
-    return Give(reached, ExposureMs(timing, now.clock, rows));
+    return GetExposure(now, reached);
 }
 
 int RowTimedSensor::GetExposureRangeForTiming(double* minimum, double* maximum, double* increment,
@@ -154,8 +173,9 @@ int RowTimedSensor::GetFlashDelayRange(uint32_t* delay, uint32_t* duration, cons
     FlashWindow window{};
     int code = kFailure;
     if (now.clock != 0) {
-        const double rowUs = Timing(now.rect).rowClocks / now.clock;
-        code = RollingFlashWindow(m_device.queue, rowUs, now.rect.height(), m_shutterRows, &window);
+        const RowTiming timing = Timing(now.rect);
+        code = RollingFlashWindow(m_device.queue, timing.rowClocks / now.clock, now.rect.height(),
+                                  ExposedRows(timing, now.rect), &window);
     }
     *delay = window.delay;
     *duration = window.duration;

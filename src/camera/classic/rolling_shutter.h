@@ -26,9 +26,10 @@ struct RowTiming
     uint32_t minBlank = 0, maxBlank = 0;
     uint32_t longestFrame = 0; // rows, as applications are told; 0: readRows + maxBlank
     uint32_t minShutter = 1;
-    uint32_t maxShutter = 0;      // 0: the area's height and the blank rows
-    double shutterLostClocks = 0; // an exposure is that much shorter than its rows
-    bool roundsBlank = false;     // to the nearest row, not down
+    uint32_t maxShutter = 0;       // 0: the area's height and the blank rows
+    bool zeroFollowsFrame = false; // a shutter of 0 rows exposes for as long as the frame takes
+    double shutterLostClocks = 0;  // an exposure is that much shorter than its rows
+    bool roundsBlank = false;      // to the nearest row, not down
     bool roundsShutter = false;
     uint32_t flashOffsetRows = 0;        // from a trigger to the flash
     bool flashOffsetHasBoardLag = false; // 100 us more on a GigE board, 26 less on others
@@ -44,7 +45,8 @@ public:
     int SetFrameRate(double fps, const Now& now, double* reached) override;
     int GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now& now) override;
     int GetExposure(const Now& now, double* ms) override;
-    int SetExposure(double ms, const Now& now, double* reached) override; // 0: the longest
+    // 0: the longest, or as long as the frame whatever its rate becomes.
+    int SetExposure(double ms, const Now& now, double* reached) override;
     int GetExposureRangeForTiming(double* minimum, double* maximum, double* increment,
                                   const Now& now) override;
     int GetFlashParams82(uint32_t* offset, const Now& now) override;
@@ -54,6 +56,10 @@ protected:
     virtual RowTiming Timing(const Rect& area) const = 0;
     virtual int WriteBlankRows(uint32_t rows) = 0;
     virtual int WriteShutterRows(uint32_t rows) = 0;
+
+    // By the setting "TimingLevel", of which 1 and 2 leave the board more time between images.
+    uint32_t ByTimingLevel(uint32_t relaxed, uint32_t usual) const;
+    uint32_t ExposedRows(const RowTiming& timing, const Rect& area) const; // as they are now
 
     uint32_t m_blankRows = 0, m_shutterRows = 0; // as last written with success
 

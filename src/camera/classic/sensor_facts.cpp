@@ -59,6 +59,8 @@ constexpr SensorFacts kFacts[]{
      .minHeight = 4,
      .binning = 0x33F,
      .subsampling = 0xFFF,
+     .binningKind = 1,
+     .subsamplingKind = 1,
      .gains = {0, 5, 0, 3},
      .gainBoost = 1,
      .blackLevelMode = 1,

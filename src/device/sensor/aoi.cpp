@@ -116,7 +116,9 @@ int CSensorBase::FollowAoiWithExposure(double frames)
     GetExposureRange(&shortest, &longest, &step);
     const bool unset = settings.exposure == 0;
     const double wanted = unset ? longest : std::max(std::min(settings.exposure, longest), shortest);
-    const bool exposed = ApplyExposureAndTrigger(wanted, 0) != -1.0;
+    // The National sensors expose for as long as a frame takes, until they are told an exposure.
+    const bool keepsUnset = Family() == SensorFamily::National9628 || Family() == SensorFamily::National9648;
+    const bool exposed = ApplyExposureAndTrigger(wanted, keepsUnset) != -1.0;
     settings.frameRate = GetFrameRate();
     settings.exposure = GetCurrentExposure();
 

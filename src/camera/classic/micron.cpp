@@ -1,0 +1,159 @@
+#include "camera/classic/micron.h"
+
+#include "base/errors.h"
+#include "link/queue.h"
+#include "platform/system.h"
+
+#include <algorithm>
+
+MicronSensor::MicronSensor(uint16_t sensorId, SensorPort& port, const MicronModel& model, uint8_t busAddress)
+    : RowTimedSensor(sensorId, port), m_model(model), m_chip(port.bus, busAddress)
+{
+    m_formats->AddInOrder(model.formats);
+}
+
+int MicronSensor::GetSensorInfo(SensorInfoRecord* info)
+{
+    const auto isOfName = [this](const MicronModel::Name& name) {
+        return m_sensorId >= name.first && m_sensorId <= name.last;
+    };
+    const auto found = std::ranges::find_if(m_model.names, isOfName);
+    const MicronModel::Name& name = found != m_model.names.end() ? *found : m_model.names.front();
+    return Describe(info, {.code = name.code,
+                           .suffix = name.suffix,
+                           .pixelSize = m_model.pixelSize,
+                           .globalShutter = m_model.globalShutter,
+                           .masterGainWithColor = m_model.masterGainWithColor});
+}
+
+int MicronSensor::ReadSensorRegisterWord(uint16_t* version)
+{
+    *version = 0;
+    return m_chip.Read(ChipVersion, version);
+}
+
+// ---- Clock, blanking and shutter
+
+std::optional<ClockRange> MicronSensor::GetClockRange() const
+{
+    return FindClockRange(m_model.clocks, m_device.queue.GetBoardType(), m_factorX);
+}
+
+int MicronSensor::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
+{
+    return GiveClockRange(GetClockRange(), minimum, maximum);
+}
+
+int MicronSensor::ApplyPixelClock(uint32_t clock, uint32_t)
+{
+    return ChangeBoardClock(clock, GetClockRange());
+}
+
+int MicronSensor::StartImageClock()
+{
+    constexpr uint8_t kImageClock = 3;
+    if (!m_device.queue.blockStatus)
+        return kSuccess;
+    platform::SleepMs(20);
+    return m_device.bus.SendMessageA240(static_cast<uint16_t>(m_device.queue.GetPixelClock()), &kImageClock);
+}
+
+int MicronSensor::WriteBlankRows(uint32_t rows)
+{
+    return m_chip.Write(VerticalBlanking, rows);
+}
+
+int MicronSensor::WriteShutterRows(uint32_t rows)
+{
+    return m_chip.Write(ShutterWidth, rows);
+}
+
+// ---- Area
+
+int MicronSensor::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+{
+    if (!IsWindowValid(x0, y0, x1, y1))
+        return kInvalidParameter;
+    return FinishWindow(ProgramWindow({static_cast<uint32_t>(x0), static_cast<uint32_t>(y0),
+                                       static_cast<uint32_t>(x1), static_cast<uint32_t>(y1)}));
+}
+
+MicronSensor::Window MicronSensor::WindowOf(const Rect& area, uint32_t firstColumn, uint32_t firstRow) const
+{
+    return {
+        .row = m_factorY * area.y0 + firstRow,
+        .column = m_factorX * area.x0 + firstColumn,
+        .rows = m_factorY > 1 ? m_factorY * area.height() - 2 : area.height() - 1,
+        .columns = m_factorX > 1 ? m_factorX * area.width() + 2 : area.width() + 1,
+    };
+}
+
+int MicronSensor::WriteWindow(const Window& window)
+{
+    return m_chip.Run({
+        {RowStart, window.row},
+        {ColumnStart, window.column},
+        {RowSize, window.rows},
+        {ColumnSize, window.columns},
+    });
+}
+
+// ---- Levels and colors
+
+int MicronSensor::FinishGains(int code, const Gains& gains) const
+{
+    if (code != kSuccess)
+        return code;
+    if (!IsColor())
+        *gains.red = *gains.green = *gains.blue = 0;
+    else if (!m_model.masterGainWithColor)
+        *gains.master = 0;
+    return kSuccess;
+}
+
+// Of a sensor that has either a master gain or one for each color.
+int MicronSensor::AnswerGainFactor(uint32_t percent, const Gains& gains) const
+{
+    *gains.master = IsColor() ? 100 : percent;
+    *gains.red = *gains.green = *gains.blue = IsColor() ? percent : 100;
+    return kSuccess;
+}
+
+int MicronSensor::WriteGainBoost(bool on, uint16_t offA, uint16_t offB)
+{
+    constexpr uint8_t kBoostA = 0x42, kBoostB = 0x43;
+    return m_chip.Run({{kBoostA, on ? 0x0007u : offA}, {kBoostB, on ? 0x0000u : offB}});
+}
+
+int MicronSensor::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets)
+{
+    sets = m_model.colors;
+    return Give(kind, IsColor() ? 0x107 : 0);
+}
+
+// ---- Test images and single registers
+
+int MicronSensor::GetSupportedTestImages(uint32_t* images)
+{
+    return m_model.testImages ? Give(images, m_model.testImages)
+                              : ClassicSensor::GetSupportedTestImages(images);
+}
+
+int MicronSensor::GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum)
+{
+    const bool hasValue = m_model.testImages & image & MicronModel::kValueImage;
+    *minimum = 0;
+    *maximum = hasValue ? MicronModel::kHighestTestValue : 0;
+    return hasValue ? kSuccess : kNotSupportedByCamera;
+}
+
+int MicronSensor::GetExtendedRegister(uint32_t index, uint16_t* value)
+{
+    CCamera::GetExtendedRegister(index, value); // the answer unless the register can be read
+    return ReadExtended(m_chip, m_model.extendedRegisters, index, value);
+}
+
+int MicronSensor::SetExtendedRegister(uint32_t index, uint16_t value)
+{
+    return WriteExtended(m_chip, m_model.extendedRegisters, index, value);
+}

@@ -1,0 +1,26 @@
+// MT9M131: 1280 x 1024 pixels, rolling shutter, skips but doesn't bin. Triggered, it runs on as before.
+#pragma once
+
+#include "camera/classic/micron_soc.h"
+
+class MT9M131 : public MicronSocSensor
+{
+public:
+    MT9M131(uint16_t sensorId, SensorPort& port);
+
+    int GetSensorInfo(SensorInfoRecord* info) override;
+    int InitSensor(uint32_t keep) override;
+    int StartStream() override { return kSuccess; } // the board switches the sensor off
+    int SetTriggerMode(uint32_t) override { return kSuccess; }
+    int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
+    int SetSubsampling(uint32_t mode) override;
+    int SetTestImage(uint32_t image, uint32_t value) override;
+
+private:
+    RowTiming Timing(const Rect& area) const override;
+    int ProgramWindow(const Rect& area) override;
+    bool IsColor() const override;
+
+    std::array<uint16_t, 4> m_gains{}; // while a test image is on
+    bool m_showsTestImage = false;
+};

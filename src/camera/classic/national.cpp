@@ -1,0 +1,38 @@
+#include "camera/classic/national.h"
+
+#include "link/queue.h"
+#include "platform/system.h"
+
+NationalSensor::NationalSensor(uint16_t sensorId, SensorPort& port, const NationalModel& model)
+    : RowTimedSensor(sensorId, port), m_chip(port.bus, 0x55, Chip::Bits::k8), m_model(model)
+{
+}
+
+int NationalSensor::GetSensorInfo(SensorInfoRecord* info)
+{
+    return Describe(info, {.code = m_model.code, .masterGainWithColor = m_model.masterGainWithColor});
+}
+
+int NationalSensor::ReadSensorRegisterWord(uint16_t* version)
+{
+    constexpr uint8_t kVersion = 0x01;
+    *version = 0;
+    return m_chip.Read(kVersion, version);
+}
+
+int NationalSensor::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
+{
+    return GiveClockRange(GetClockRange(), minimum, maximum);
+}
+
+int NationalSensor::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets)
+{
+    sets = m_model.colors;
+    return Give(kind, IsColor() ? 0x107 : 0);
+}
+
+void NationalSensor::LetFramesPass(uint32_t frames) const
+{
+    if (const uint32_t period = m_device.queue.GetFramePeriodMs())
+        platform::SleepMs(frames * period + 10);
+}
