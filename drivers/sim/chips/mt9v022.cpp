@@ -79,7 +79,12 @@ public:
         Set(kBus, LongestAutoShutter, kHeight);
     }
 
-    // New values come into use one reading later.
+    // New values come into use with the next image, or one reading later.
+    void ImageSent() override
+    {
+        m_shutterInUse = Shutter();
+        m_gainInUse = Gain();
+    }
     uint32_t Read(uint32_t device, uint32_t address) override
     {
         if (device == kBus && address == ShutterInUse)
@@ -143,7 +148,7 @@ private:
     {
         if (!(Value(AutoControl) & kShutterRuns))
             return Value(ShutterWidth);
-        const double wanted = Value(AutoReference) / 63.0 / Exposed(1, 16) * 2;
+        const double wanted = Value(AutoReference) / 63.0 / m_sceneLevel * kUsualExposureMs / RowMs();
         return std::clamp(static_cast<int>(std::min(wanted, 1e6)), 1, std::max(Value(LongestAutoShutter), 1));
     }
 

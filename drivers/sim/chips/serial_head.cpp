@@ -52,8 +52,8 @@ public:
     {
         if (device == Camera::Spi && address == Timing)
             m_appliesTiming = true;
-        if (device == Camera::Spi && address == Control && (value ^ Value(Control)) & kRunning) {
-            m_changes = true;
+        if (device == Camera::Spi && address == Control) {
+            m_changes = (value ^ Value(Control)) & kRunning;
             value &= ~kChanging;
         }
         Set(device, address, value);

@@ -90,6 +90,8 @@ int MT9J001::ChangeClock(uint32_t clock)
                 code = m_device.bus.SendMessageA240(kInputClock, nullptr);
             if (code == kSuccess)
                 code = WriteClock(clock);
+            if (code != kSuccess && m_clock != 0) // half a setting gives no clock at all
+                WriteClock(m_clock);
             platform::SleepMs(kSettlesMs);
             return code;
         });

@@ -101,6 +101,7 @@ private:
     int WriteRowTiming(uint32_t clock, uint32_t binning);
     int WriteWindow(const Rect& area);
 
+    static uint32_t GainWord(uint32_t gain);
     int PlaceKnees();
     int MoveKnees();
     int FindLowestKnee();
@@ -109,7 +110,7 @@ private:
     uint32_t RunningControls() const;
     int WriteControls(uint32_t controls);
     int TakeOverShutter();
-    int TakeOverGain();
+    int TakeOverGain(uint32_t* gain);
     int LimitAutoShutter(uint32_t rows);
     int LimitAutoShutterByFrame(const Now& now);
     int WriteMeasuredPixels();

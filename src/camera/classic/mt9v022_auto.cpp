@@ -64,11 +64,8 @@ int MT9V022::SwitchAutomatic(uint32_t function, uint32_t on, const Now& now, uin
         code = PlaceKnees();
     if (code == kSuccess && !on && (before & bit & (AutoShutter | AutoBoth)))
         code = TakeOverShutter();
-    if (code == kSuccess && !on && (before & bit & (AutoGain | AutoBoth))) {
-        code = TakeOverGain();
-        if (code == kSuccess)
-            code = GetAutoParam160(gain);
-    }
+    if (code == kSuccess && !on && (before & bit & (AutoGain | AutoBoth)))
+        code = TakeOverGain(gain);
     if (code == kSuccess && (endsFrameRate || bit == AutoFrameRate))
         code = LimitAutoShutterByFrame(now);
     return code;
@@ -82,11 +79,15 @@ int MT9V022::TakeOverShutter()
     return code != kSuccess ? code : WriteShutterRows(std::max<uint32_t>(rows, 3));
 }
 
-int MT9V022::TakeOverGain()
+int MT9V022::TakeOverGain(uint32_t* gain)
 {
-    uint16_t gain = 0;
-    const int code = m_chip.Read(GainInUse, &gain);
-    return code != kSuccess ? code : m_chip.Write(AnalogGain, gain);
+    uint32_t reached = 0;
+    int code = GetAutoParam160(&reached);
+    if (code == kSuccess)
+        code = m_chip.Write(AnalogGain, GainWord(reached));
+    if (code == kSuccess)
+        *gain = reached;
+    return code;
 }
 
 int MT9V022::SetAutoSpeed(uint32_t speed)
@@ -94,6 +95,7 @@ int MT9V022::SetAutoSpeed(uint32_t speed)
     if (speed > 100)
         return kInvalidParameter;
     int code = kSuccess;
+    uint32_t gain = 0;
     if (speed != 0) {
         const uint32_t damping = 2 - (speed - 1) * 3 / 100;
         code = m_chip.Run({{ShutterSpeed, damping}, {GainSpeed, damping}});
@@ -101,7 +103,7 @@ int MT9V022::SetAutoSpeed(uint32_t speed)
         if (m_controls & ShutterRuns)
             code = TakeOverShutter();
         if (code == kSuccess && (m_controls & GainRuns))
-            code = TakeOverGain();
+            code = TakeOverGain(&gain);
     }
     if (code != kSuccess)
         return code;
@@ -142,7 +144,7 @@ int MT9V022::GetAutoSkipFramesRange(uint32_t* minimum, uint32_t* maximum)
 
 int MT9V022::SetAutoParam8002(uint32_t highestGain)
 {
-    const int code = m_chip.Write(HighestAutoGain, std::min(highestGain, 96u) / 2 + 16);
+    const int code = m_chip.Write(HighestAutoGain, GainWord(highestGain));
     if (code == kSuccess)
         m_gainLimit = highestGain;
     return code;

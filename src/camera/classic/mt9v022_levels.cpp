@@ -59,11 +59,16 @@ double BrightnessOf(uint16_t barrier)
 
 // ---- Gain
 
-// Sixteenths.
+// In sixteenths.
+uint32_t MT9V022::GainWord(uint32_t gain)
+{
+    return std::min(gain, 96u) / 2 + 16;
+}
+
 int MT9V022::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue, uint32_t)
 {
     if (*master != kKeep)
-        if (const int code = m_chip.Write(AnalogGain, std::min(*master, 96u) / 2 + 16); code != kSuccess)
+        if (const int code = m_chip.Write(AnalogGain, GainWord(*master)); code != kSuccess)
             return code;
     *red = *green = *blue = 0;
     return kSuccess;
@@ -190,9 +195,10 @@ int MT9V022::MoveKnees()
 // While it still reads the last image, the sensor can't hold anything back.
 int MT9V022::FindLowestKnee()
 {
-    uint16_t shutter = 0, blank = 0;
+    auto shutter = static_cast<uint16_t>(m_shutterRows);
+    uint16_t blank = 0;
     uint32_t triggered = 0;
-    if (m_chip.Read(ShutterInUse, &shutter) != kSuccess ||
+    if ((ControlsShutter() && m_chip.Read(ShutterInUse, &shutter) != kSuccess) ||
         m_chip.Read(VerticalBlanking, &blank) != kSuccess || !m_device.queue.IsTriggerActive(&triggered))
         return kFailure;
     const int32_t readWhileExposed = shutter - blank + 10;
