@@ -13,7 +13,6 @@ using namespace mt9j001;
 namespace {
 
 constexpr uint32_t kFirstColumn = 32, kFirstRow = 8; // before them are dark pixels
-constexpr uint32_t kLeastWidth = 448, kLeastHeight = 4;
 
 uint32_t Even(uint32_t value)
 {
@@ -26,8 +25,8 @@ uint32_t Even(uint32_t value)
 
 void MT9J001::GetMinimumSize(uint32_t, uint32_t, uint32_t* width, uint32_t* height)
 {
-    *width = Scales() ? camera::RoundDown(kLeastWidth * kUnscaled / m_scale, 4) : kLeastWidth;
-    *height = kLeastHeight;
+    *width = camera::RoundDown(facts.minWidth * kUnscaled / m_scale, 4);
+    *height = facts.minHeight;
 }
 
 int MT9J001::GetAoiWidthInc(uint32_t* value)

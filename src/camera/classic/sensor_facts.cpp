@@ -157,6 +157,7 @@ constexpr SensorFacts kFacts[]{
      .height = 2748,
      .initWord9 = 2,
      .positionStepX = 8,
+     .minWidth = 448,
      .minHeight = 4,
      .binning = 0xF,
      .subsampling = 0xF,

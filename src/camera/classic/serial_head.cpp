@@ -1,6 +1,5 @@
 #include "camera/classic/serial_head.h"
 
-#include "camera/formats.h"
 #include "camera/truncate.h"
 #include "platform/system.h"
 
@@ -98,7 +97,6 @@ SerialHead::SerialHead(uint16_t sensorId, SensorPort& port)
       m_model(facts.family == SensorFamily::Nsc1003 ? kLarge : kSmall),
       m_chip(port.spi)
 {
-    m_formats->AddFormat({.id = 25, .modeA = ImageFormatRecord::kEveryCaptureMode, .position = 0});
 }
 
 int SerialHead::GetSensorInfo(SensorInfoRecord* info)

@@ -485,6 +485,8 @@ int CSensorBase::ApplyScaler(uint32_t mode, double factor)
     const uint32_t height = RoundDown(static_cast<uint32_t>(scaled.height / scaled.FactorY()), 2);
     uint32_t minWidth = 0, minHeight = 0;
     classic->GetMinimumSize(geometry.subsampling.mode, geometry.binning.mode, &minWidth, &minHeight);
+    if (Family() == SensorFamily::MT9J001) // needs that many pixels before it scales them
+        minWidth = RoundDown(static_cast<uint32_t>(classic->facts.minWidth / factor), 4);
     if (mode != 0 && (width < minWidth || height < minHeight))
         return kInvalidParameter;
 
