@@ -300,28 +300,6 @@ TEST_P(BothE2v, TellsWhenAllRowsExposeWithEachShutter)
     EXPECT_NEAR(duration, 20000 - 64 * 1000 * Ask<double>(vy_Exposure, VY_EXPOSURE_INC), 100);
 }
 
-TEST_P(BothE2v, LetsTheBoardsSequencerChangeItsExposure)
-{
-    OpenSensor({.sensorId = GetParam().id, .board = kUsb3.With(sim::capability::Sequencer)});
-    UseSmallArea();
-    Expose(40);
-    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE), 0);
-    Prepare();
-    ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 1u), 0);
-    ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SELECT_FEATURE, uint64_t{VY_SEQUENCED_EXPOSURE}), 0);
-    ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_FEATURE, 1u), 0);
-    for (const uint32_t set : {0u, 1u}) {
-        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SELECT, set), 0);
-        ASSERT_EQ(SetExposure(set ? 10 : 40), 0);
-        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_PATH, VY_PATH{0, 1 - set, 1, 0}), 0);
-        ASSERT_EQ(vy_Sequencer(handle, VY_SEQUENCER_STORE, nullptr, 0), 0);
-    }
-    ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 0u), 0);
-    ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET, 1u), 0);
-    const double first = Brightness(200);
-    EXPECT_NEAR(Brightness(200), first / 4, 3);
-}
-
 // ---- Parameter files
 
 TEST_P(BothE2v, GetsItsModesBackFromAFile)

@@ -28,7 +28,7 @@ TEST_F(Mt9p001, CountsItsExposuresInRowsOfTheWholeWidth)
     ASSERT_EQ(SetClock(96), 0);
     EXPECT_NEAR(Ask<double>(vy_Exposure, VY_EXPOSURE_INC), 0.0360833, 1e-6);
     EXPECT_NEAR(Ask<double>(vy_Exposure, VY_EXPOSURE_MIN), 0.0336671, 1e-6);
-    ASSERT_EQ(SetExposure(0.001), 0);
+    ASSERT_EQ(SetExposure(0.01), 0);
     EXPECT_EQ(Register(0x09), 2u);
 
     ASSERT_EQ(vy_SetSubSampling(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
@@ -140,7 +140,7 @@ TEST_F(Mt9p001, HasBlackLevelAndTestImages)
 {
     Start(kColor);
     UseSmallArea();
-    ASSERT_EQ(SetExposure(0.001), 0);
+    ASSERT_EQ(SetExposure(0.01), 0);
     ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET_MODE, 0u), 0);
     ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET, 10u), 0);
     EXPECT_EQ(Register(0x60), 449u);
