@@ -1,8 +1,10 @@
 #include "core/library.h"
 
 #include "base/errors.h"
+#include "devicedriver/system_drivers.h"
 #include "platform/registry.h"
 #include "platform/system.h"
+#include "virtual_device/system_driver.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -29,6 +31,12 @@ void StartOpenMP()
     omp_get_max_threads();
 }
 
+void HandToZentDriver(uint32_t compatibilityMode)
+{
+    const auto driver = devicedriver::SystemDrivers().GetZentDriver();
+    dynamic_cast<devicedriver::ZentSystemDriver&>(*driver).SetCompatibilityMode(compatibilityMode != 0);
+}
+
 }
 
 void CLibrary::ReadSettings()
@@ -38,6 +46,7 @@ void CLibrary::ReadSettings()
     m_starterUploadAllowed = LibrarySetting(Root::Machine, "AllowAutoStarterFwUpload").value_or(0) != 0;
     m_i2cLockDisabled = LibrarySetting(Root::Machine, "DisableI2CLock") == 1;
     m_zentCompatibilityMode = LibrarySetting(Root::Machine, "ZentCompatibilityModeEnabled").value_or(0) != 0;
+    HandToZentDriver(m_zentCompatibilityMode);
     StartOpenMP();
     m_openMP = m_openMPDefault;
 }
@@ -53,6 +62,7 @@ int CLibrary::SetOpenMPEnable(uint32_t enable)
 int CLibrary::SetZentCompatibilityMode(uint32_t value, bool onlyNow)
 {
     m_zentCompatibilityMode = value;
+    HandToZentDriver(m_zentCompatibilityMode);
     if (onlyNow)
         return kSuccess;
     return platform::RegistryKey(Root::Machine, platform::kLibraryKey)

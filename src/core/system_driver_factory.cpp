@@ -2,6 +2,7 @@
 #include "devicedriver/driver.h"
 #include "devicedriver/kernel_driver.h"
 #include "devicedriver/multicast/drivers.h"
+#include "virtual_device/system_driver.h"
 
 namespace devicedriver {
 
@@ -13,6 +14,8 @@ std::shared_ptr<CSystemDriver> CreateSystemDriver(uint32_t technologyBit)
         return std::make_shared<KernelSystemDriver>(*FindTechnology(technologyBit));
     case PassiveMulticast:
         return std::make_shared<multicast::CPassiveMCSystemDriver>(*FindTechnology(technologyBit));
+    case Zent:
+        return std::make_shared<ZentSystemDriver>(*FindTechnology(technologyBit));
     default:
         return nullptr;
     }

@@ -27,6 +27,10 @@ public:
     NtStatus ApplyGeometry(const CaptureGeometryRecord& geometry) override;
     NtStatus HandleStateRequest(CaptureStateRequest& request) override;
 
+    // What the device layer changes while images come.
+    NtStatus SetTriggerRecord(const CaptureTimingRecord& timing);
+    NtStatus SetFlashBlock(const CaptureIoBlock& block);
+
     NtStatus SetPixelType(uint64_t pixelType);
     NtStatus GetOrSetStoredTimeout(uint32_t& ms); // 0 asks
     std::string GetStatusText() const;

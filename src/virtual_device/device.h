@@ -5,11 +5,11 @@
 #include "virtual_device/capture_engine.h"
 #include "virtual_device/device_list.h"
 
-#include <array>
 #include <cstdint>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <string>
 
 namespace virtual_device::zent {
 
@@ -17,16 +17,22 @@ class Device
 {
 public:
     explicit Device(ZentDeviceEntry entry); // opens the camera, with the settings that it is to start with
-    ~Device();
     Device(const Device&) = delete;
 
     const ZentDeviceDescriptor& Entry() const { return *m_entry; }
     const ::zent::core::Device& CoreDevice() const { return m_core; }
-    const ::zent::core::NodeMap& NodeMap() const { return m_nodeMap; }        // the camera's features
-    const std::array<uint8_t, 6>& MacAddress() const { return m_macAddress; } // zeros: it has none
+    const ::zent::core::NodeMap& NodeMap() const { return m_nodeMap; } // the camera's features
+    const MacAddress& GetMacAddress() const { return m_macAddress; }   // zeros: it has none
 
     devicedriver::DeviceEvents& Events() { return m_events; }
     CaptureEngine& Engine() { return m_engine; }
+
+    // The number that the user has given to the camera: 1 to 255.
+    uint8_t GetCameraId() const;
+    void SetCameraId(uint8_t id);
+    BoardEepromRecord GetIdentityBlock() const;
+
+    void ResetDevice();
 
 private:
     // Wakes the device layer.
@@ -39,10 +45,10 @@ private:
         devicedriver::DeviceEvents& events;
     };
 
-    ZentDeviceEntry m_entry;
-    ::zent::core::Device m_core;
-    ::zent::core::NodeMap m_nodeMap;
-    std::array<uint8_t, 6> m_macAddress{};
+    const ZentDeviceEntry m_entry;
+    const ::zent::core::Device m_core;
+    const ::zent::core::NodeMap m_nodeMap;
+    const MacAddress m_macAddress;
     devicedriver::DeviceEvents m_events;
     Signals m_signals{m_events};
     CaptureEngine m_engine;
@@ -54,9 +60,7 @@ class ZentDeviceMap
 public:
     std::shared_ptr<Device> Add(ZentDeviceEntry entry); // opens it; replaces a camera that had the number
     std::shared_ptr<Device> Find(uint32_t index) const; // std::out_of_range without it
-    std::shared_ptr<Device> FindByMac(const std::array<uint8_t, 6>& address) const; // the same
-    bool Contains(uint32_t index) const;
-    bool ContainsMac(const std::array<uint8_t, 6>& address) const;
+    std::shared_ptr<Device> FindByMac(const MacAddress& address) const; // the same
     void Erase(const std::shared_ptr<Device>& device); // not another one that has its number now
 
 private:

@@ -67,6 +67,11 @@ void Library::Close()
     Call<&Sdk::Library_Close>();
 }
 
+LibraryUse::~LibraryUse()
+{
+    TryCall<&Sdk::Library_Close>();
+}
+
 Version Library::GetVersion()
 {
     return {Get<&Sdk::Library_GetVersionMajor>(), Get<&Sdk::Library_GetVersionMinor>(),

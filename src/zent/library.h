@@ -24,6 +24,15 @@ struct Library
     static Version GetVersion();
 };
 
+// The SDK, initialised for as long as this lives.
+class LibraryUse
+{
+public:
+    LibraryUse() { Library::Initialize(); }
+    ~LibraryUse();
+    LibraryUse(const LibraryUse&) = delete;
+};
+
 struct EnvironmentInspector
 {
     static std::vector<std::string> CTIPaths(); // the producer files on this computer

@@ -1,6 +1,8 @@
 #include "devicedriver/multicast/drivers.h"
 
+#include "devicedriver/user_space/board_memory.h"
 #include "devicedriver/user_space/capture_requests.h"
+#include "devicedriver/user_space/records.h"
 #include "platform/network.h"
 
 #include <algorithm>
@@ -11,28 +13,15 @@
 #include <span>
 
 namespace multicast {
+
+using devicedriver::Answer;
+using devicedriver::SetText;
+
 namespace {
 
 constexpr uint16_t kWatchedSensor = 0xF00;
 constexpr uint8_t kWatchedBoard = 0xF0;
 constexpr uint32_t kAutomaticReset = 2;
-
-template <size_t N>
-void SetText(char (&target)[N], const std::string& text)
-{
-    std::memset(target, 0, N);
-    text.copy(target, N - 1);
-}
-
-// Copies an answer that fills the whole buffer.
-template <class Record>
-NtStatus Answer(std::span<uint8_t> buffer, const Record& record)
-{
-    if (buffer.size() != sizeof record)
-        return kStatusInvalidParameter;
-    std::memcpy(buffer.data(), &record, sizeof record);
-    return kStatusSuccess;
-}
 
 NtStatus ListCameras(std::span<uint8_t> buffer)
 {
@@ -178,24 +167,20 @@ NtStatus CPassiveMCDeviceDriver::Close()
 NtStatus CPassiveMCDeviceDriver::Read(uint32_t kind, uint32_t address, uint8_t* buffer, uint32_t size,
                                       uint32_t, uint32_t)
 {
-    constexpr uint32_t revisionIsKnown = 6;
     if (!m_device)
         return kStatusFailed;
-    const std::span<uint8_t> bytes(buffer, buffer ? size : 0);
-    const auto cameraId = static_cast<uint8_t>(m_device->config.cameraId);
-    if (kind == BoardMemory) {
-        const CameraInfoRecord entry = CameraListEntry(*m_device);
-        BoardEepromRecord eeprom{};
-        std::copy_n(entry.serial, sizeof eeprom.serial, eeprom.serial);
-        eeprom.cameraId = cameraId;
-        eeprom.boardType = entry.boardType;
-        return address == kEepromAddress ? Answer(bytes, eeprom) : kStatusInvalidParameter;
-    }
-    if (kind == FactoryBlocks)
-        return address == revisionIsKnown ? Answer(bytes, uint16_t{0}) : kStatusNotImplemented;
-    if (kind == CameraIdByte)
-        return address == 0 ? Answer(bytes, cameraId) : kStatusInvalidParameter;
-    return kStatusNotImplemented;
+    const devicedriver::BoardAnswers answers{
+        [&] {
+            const CameraInfoRecord entry = CameraListEntry(*m_device);
+            BoardEepromRecord eeprom{};
+            std::copy_n(entry.serial, sizeof eeprom.serial, eeprom.serial);
+            eeprom.cameraId = static_cast<uint8_t>(entry.cameraId);
+            eeprom.boardType = entry.boardType;
+            return eeprom;
+        },
+        [&] { return static_cast<uint8_t>(m_device->config.cameraId); },
+    };
+    return answers.Read(kind, address, {buffer, buffer ? size : 0});
 }
 
 BoardInformationRecord CPassiveMCDeviceDriver::BoardInformation() const

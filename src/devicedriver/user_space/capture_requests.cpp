@@ -2,9 +2,9 @@
 
 #include "devicedriver/requests.h"
 #include "devicedriver/user_space/capture_engine.h"
+#include "devicedriver/user_space/records.h"
 
 #include <algorithm>
-#include <cstring>
 #include <vector>
 
 namespace devicedriver {
@@ -12,15 +12,6 @@ namespace {
 
 using Buffer = std::span<uint8_t>;
 using Engine = VirtualCaptureEngine;
-
-// Records in a request lie at any address.
-template <class Record>
-Record Load(Buffer buffer, size_t offset = 0)
-{
-    Record record;
-    std::memcpy(&record, buffer.data() + offset, sizeof record);
-    return record;
-}
 
 template <class Record>
 std::vector<Record> LoadList(Buffer buffer, size_t offset, size_t count)

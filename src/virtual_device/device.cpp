@@ -1,0 +1,138 @@
+#include "virtual_device/device.h"
+
+#include "devicedriver/driver.h"
+#include "devicedriver/user_space/records.h"
+#include "files/parameter_sets.h"
+#include "virtual_device/camera_info.h"
+#include "virtual_device/features.h"
+
+#include <algorithm>
+#include <iterator>
+#include <stdexcept>
+#include <utility>
+
+namespace virtual_device::zent {
+namespace {
+
+void LoadUserSet(const NodeMap& features, const std::string& name)
+{
+    if (!features.HasNodes("UserSetSelector", "UserSetLoad"))
+        return;
+    features.FindNodeAs<EnumerationNode>("UserSetSelector").SetCurrentEntry(name);
+    features.FindNodeAs<CommandNode>("UserSetLoad").ExecuteAndWait();
+}
+
+// The user chooses the settings that cameras start with. Not every camera has them all.
+void LoadInitialUserSet(const NodeMap& features)
+{
+    constexpr const char* kUserSets[] = {"Default", "UserSet0", "UserSet1"}; // by the value of the setting
+    for (const char* name : {kUserSets[ReadInitialParameterSetSetting()], kUserSets[0]}) {
+        try {
+            return LoadUserSet(features, name);
+        } catch (const std::exception&) {
+            // It works with the settings that it has.
+        }
+    }
+}
+
+NodeMap PrepareFeatures(const ::zent::core::Device& camera)
+{
+    NodeMap features = camera.RemoteDevice().FirstNodeMap();
+    LoadInitialUserSet(features);
+    return features;
+}
+
+MacAddress ReadMacAddress(const NodeMap& features)
+{
+    try {
+        return ToMacAddress(ReadIfPresent<IntegerNode>(features, "GevMACAddress").value_or(0));
+    } catch (const std::exception&) {
+        return {};
+    }
+}
+
+}
+
+Device::Device(ZentDeviceEntry entry)
+    : m_entry(std::move(entry)),
+      m_core(m_entry->descriptor.OpenDevice(::zent::core::DeviceAccessType::Control)),
+      m_nodeMap(PrepareFeatures(m_core)),
+      m_macAddress(ReadMacAddress(m_nodeMap)),
+      m_engine(m_signals, m_core, m_nodeMap)
+{
+}
+
+uint8_t Device::GetCameraId() const
+{
+    return static_cast<uint8_t>(CameraIdOfName(m_core.UserDefinedName()));
+}
+
+void Device::SetCameraId(uint8_t id)
+{
+    m_nodeMap.FindNodeAs<StringNode>("DeviceUserID").SetValue(std::to_string(id));
+    m_entry->cameraId = id;
+}
+
+BoardEepromRecord Device::GetIdentityBlock() const
+{
+    constexpr size_t serialDigits = 11;
+    BoardEepromRecord record{};
+    m_core.SerialNumber().copy(record.serial, serialDigits);
+    devicedriver::SetText(record.maker, "Orx GmbH");
+    record.cameraId = static_cast<uint8_t>(m_entry->cameraId);
+    record.boardType = BoardTypeFromTransportLayer(m_core.TLType());
+    return record;
+}
+
+void Device::ResetDevice()
+{
+    m_nodeMap.FindNodeAs<CommandNode>("DeviceReset").Execute();
+}
+
+std::shared_ptr<Device> ZentDeviceMap::Add(ZentDeviceEntry entry)
+{
+    const uint32_t index = entry->index;
+    auto device = std::make_shared<Device>(std::move(entry));
+    std::shared_ptr<Device> replaced = device; // ends without the lock
+    const std::lock_guard lock(m_mutex);
+    m_devices[index].swap(replaced);
+    return device;
+}
+
+std::shared_ptr<Device> ZentDeviceMap::Find(uint32_t index) const
+{
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_devices.find(index);
+    if (found == m_devices.end())
+        throw std::out_of_range("device not found");
+    return found->second;
+}
+
+std::shared_ptr<Device> ZentDeviceMap::FindByMac(const MacAddress& address) const
+{
+    const std::lock_guard lock(m_mutex);
+    for (const auto& [index, device] : m_devices) {
+        if (device->GetMacAddress() == address)
+            return device;
+    }
+    throw std::out_of_range("device not found");
+}
+
+void ZentDeviceMap::Erase(const std::shared_ptr<Device>& device)
+{
+    const std::lock_guard lock(m_mutex);
+    std::erase_if(m_devices, [&](const auto& entry) { return entry.second == device; });
+}
+
+ZentDeviceMap& GetZentDeviceMap()
+{
+    static ZentDeviceMap& map = *new ZentDeviceMap;
+    return map;
+}
+
+std::shared_ptr<Device> FindOpenDevice(uint32_t deviceId)
+{
+    return GetZentDeviceMap().Find(deviceId - devicedriver::FindTechnology(devicedriver::Zent)->idOffset);
+}
+
+}

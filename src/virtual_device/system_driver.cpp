@@ -1,0 +1,175 @@
+#include "virtual_device/system_driver.h"
+
+#include "devicedriver/user_space/board_memory.h"
+#include "virtual_device/camera_info.h"
+#include "virtual_device/device_driver.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+#include <span>
+#include <stdexcept>
+#include <utility>
+
+namespace devicedriver {
+
+using namespace virtual_device::zent;
+
+namespace {
+
+constexpr uint32_t kOwnerMask = 0x03000000, kSystemOwner = 0x01000000;
+constexpr uint32_t kAutomaticReset = 2;
+
+bool IsVersionSupported(const zent::Version& version)
+{
+    return version.major >= 1 && version.minor >= 2;
+}
+
+NtStatus ListCameras(const DeviceList& devices, std::span<uint8_t> buffer)
+{
+    uint32_t room = 0;
+    if (buffer.size() < sizeof room)
+        return kStatusInvalidParameter;
+    std::memcpy(&room, buffer.data(), sizeof room);
+    uint32_t count = devices.Count();
+    if (room > 0) {
+        const std::span<uint8_t> records = buffer.subspan(sizeof room);
+        room = std::min<uint32_t>(room, records.size() / sizeof(CameraInfoRecord));
+        count = 0;
+        for (const ZentDeviceEntry& device : devices.Devices()) {
+            if (count == room)
+                break;
+            try {
+                const CameraInfoRecord record = FillZentCameraListEntry(*device, devices);
+                std::memcpy(&records[count * sizeof record], &record, sizeof record);
+                ++count;
+            } catch (const std::exception&) {
+                // The other cameras are listed.
+            }
+        }
+    }
+    std::memcpy(buffer.data(), &count, sizeof count);
+    return kStatusSuccess;
+}
+
+}
+
+std::shared_ptr<ZentSystemDriver::DeviceList> ZentSystemDriver::List() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_devices;
+}
+
+void ZentSystemDriver::SetCompatibilityMode(bool enabled)
+{
+    if (!IsOpen())
+        m_compatibilityMode = enabled;
+}
+
+NtStatus ZentSystemDriver::Open()
+{
+    if (!m_compatibilityMode || !zent::Library::IsAvailable())
+        return kStatusNoSuchDevice;
+    try {
+        auto library = std::make_shared<const zent::LibraryUse>();
+        if (!IsVersionSupported(zent::Library::GetVersion()))
+            return kStatusNoSuchDevice;
+        const auto changed = FindEvent(DevicesChanged, kAutomaticReset, 0);
+        auto devices = std::make_shared<DeviceList>(std::move(library), [changed] { changed->Set(); });
+        const std::lock_guard lock(m_mutex);
+        m_devices = std::move(devices);
+        return kStatusSuccess;
+    } catch (const std::exception&) {
+        return kStatusNoSuchDevice;
+    }
+}
+
+NtStatus ZentSystemDriver::Close()
+{
+    std::shared_ptr<DeviceList> closed; // ends without the lock
+    const std::lock_guard lock(m_mutex);
+    closed.swap(m_devices);
+    return kStatusSuccess;
+}
+
+NtStatus ZentSystemDriver::Read(uint32_t kind, uint32_t address, uint8_t* buffer, uint32_t size,
+                                uint32_t deviceIndex, uint32_t)
+{
+    const auto devices = List();
+    if (!devices)
+        return kStatusNoSuchDevice;
+    const ZentDeviceEntry device = devices->FindDeviceByIndex(deviceIndex);
+    const BoardAnswers answers{
+        [&] { return FillZentBoardInfoBlock(*device, *devices); },
+        [&] { return static_cast<uint8_t>(device->cameraId); },
+    };
+    try {
+        return answers.Read(kind, address, {buffer, buffer ? size : 0});
+    } catch (const std::exception&) {
+        return kStatusNoSuchDevice;
+    }
+}
+
+NtStatus ZentSystemDriver::Write(uint32_t, uint32_t, const uint8_t*, uint32_t, uint32_t, bool)
+{
+    return kStatusNotImplemented;
+}
+
+NtStatus ZentSystemDriver::IoControl(uint32_t code, void* buffer, uint32_t size, uint32_t* bytesReturned,
+                                     uint32_t*)
+{
+    const auto devices = List();
+    if (!devices)
+        return kStatusNoSuchDevice;
+    const std::span<uint8_t> bytes(static_cast<uint8_t*>(buffer), buffer ? size : 0);
+    NtStatus status = kStatusNotImplemented;
+    if (code == request::DeviceList)
+        status = ListCameras(*devices, bytes);
+    else if (code == request::InUse)
+        status = kStatusSuccess;
+    if (bytesReturned)
+        *bytesReturned = status == kStatusSuccess ? size : 0;
+    return status;
+}
+
+std::shared_ptr<VirtualRemoteEvent> ZentSystemDriver::FindEvent(uint32_t eventId, uint32_t resetKind,
+                                                                uint32_t initialState)
+{
+    const std::lock_guard lock(m_mutex);
+    auto& event = m_events[eventId];
+    if (!event)
+        event = std::make_shared<VirtualRemoteEvent>(eventId, resetKind, initialState);
+    return event;
+}
+
+NtStatus ZentSystemDriver::RegisterRemoteEvent(IRemoteEvent** slot, uint32_t, uint32_t eventId,
+                                               uint32_t resetKind, uint32_t initialState)
+{
+    if (!slot || (eventId & kOwnerMask) != kSystemOwner ||
+        (eventId == DevicesChanged && resetKind != kAutomaticReset))
+        return kStatusInvalidParameter;
+    const auto event = FindEvent(eventId, resetKind, initialState);
+    if (event->GetResetKind() != resetKind)
+        return kStatusInvalidParameter;
+    if (initialState == 1)
+        event->Set();
+    *slot = event.get();
+    return kStatusSuccess;
+}
+
+NtStatus ZentSystemDriver::UnregisterRemoteEvent(IRemoteEvent** slot, uint32_t)
+{
+    if (slot)
+        *slot = nullptr;
+    return kStatusSuccess;
+}
+
+std::unique_ptr<CDriver> ZentSystemDriver::CreateDeviceDriver(uint32_t deviceId)
+{
+    const auto devices = List();
+    if (!devices)
+        throw std::out_of_range("Invalid device id");
+    return std::make_unique<ZentDeviceDriver>(devices->FindDeviceByIndex(deviceId - m_technology.idOffset));
+}
+
+}
