@@ -103,9 +103,7 @@ std::shared_ptr<Device> ZentDeviceMap::Find(uint32_t index) const
 {
     const std::lock_guard lock(m_mutex);
     const auto found = m_devices.find(index);
-    if (found == m_devices.end())
-        throw std::out_of_range("device not found");
-    return found->second;
+    return found == m_devices.end() ? nullptr : found->second;
 }
 
 std::shared_ptr<Device> ZentDeviceMap::FindByMac(const MacAddress& address) const
@@ -115,7 +113,7 @@ std::shared_ptr<Device> ZentDeviceMap::FindByMac(const MacAddress& address) cons
         if (device->GetMacAddress() == address)
             return device;
     }
-    throw std::out_of_range("device not found");
+    return nullptr;
 }
 
 void ZentDeviceMap::Erase(const std::shared_ptr<Device>& device)
@@ -132,7 +130,10 @@ ZentDeviceMap& GetZentDeviceMap()
 
 std::shared_ptr<Device> FindOpenDevice(uint32_t deviceId)
 {
-    return GetZentDeviceMap().Find(deviceId - devicedriver::FindTechnology(devicedriver::Zent)->idOffset);
+    using namespace devicedriver;
+    if (auto device = GetZentDeviceMap().Find(deviceId - FindTechnology(Zent)->idOffset))
+        return device;
+    throw std::out_of_range("device not found");
 }
 
 }

@@ -59,8 +59,8 @@ class ZentDeviceMap
 {
 public:
     std::shared_ptr<Device> Add(ZentDeviceEntry entry); // opens it; replaces a camera that had the number
-    std::shared_ptr<Device> Find(uint32_t index) const; // std::out_of_range without it
-    std::shared_ptr<Device> FindByMac(const MacAddress& address) const; // the same
+    std::shared_ptr<Device> Find(uint32_t index) const; // null: not open
+    std::shared_ptr<Device> FindByMac(const MacAddress& address) const;
     void Erase(const std::shared_ptr<Device>& device); // not another one that has its number now
 
 private:

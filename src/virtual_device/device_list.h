@@ -53,6 +53,8 @@ public:
     ZentDeviceEntry FindDeviceByIndex(uint32_t index) const; // std::out_of_range without one, as the next
     ZentDeviceEntry FindDeviceByMac(const MacAddress& address) const;
 
+    void Update(); // looks for cameras now; a thread does so every second
+
     // An interface tells of one camera at a time. Whoever selects one holds this until he has read all.
     [[nodiscard]] std::unique_lock<std::mutex> LockSelector() const
     {
@@ -63,7 +65,6 @@ private:
     void OnDeviceFound(const ::zent::core::DeviceDescriptor& device);
     void OnDeviceLost(const std::string& key);
     void Add(const ::zent::core::DeviceDescriptor& device);
-    void Update();
     void KeepUpdating(const std::stop_token& stop);
 
     const std::shared_ptr<const ::zent::LibraryUse> m_library;

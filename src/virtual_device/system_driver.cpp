@@ -1,8 +1,10 @@
 #include "virtual_device/system_driver.h"
 
 #include "devicedriver/user_space/board_memory.h"
+#include "devicedriver/user_space/records.h"
 #include "virtual_device/camera_info.h"
 #include "virtual_device/device_driver.h"
+#include "virtual_device/ip_configuration.h"
 
 #include <algorithm>
 #include <cstddef>
@@ -50,6 +52,22 @@ NtStatus ListCameras(const DeviceList& devices, std::span<uint8_t> buffer)
     }
     std::memcpy(buffer.data(), &count, sizeof count);
     return kStatusSuccess;
+}
+
+NtStatus TellDeviceInformation(const DeviceList& devices, std::span<uint8_t> buffer)
+{
+    if (buffer.size() != sizeof(DeviceInformationRecord))
+        return kStatusInvalidParameter;
+    try {
+        const ZentDeviceEntry camera =
+            devices.FindDeviceByIndex(Load<DeviceInformationRecord>(buffer).device);
+        const auto open = GetZentDeviceMap().Find(camera->index);
+        return Answer(buffer, FillZentDeviceInfo(*camera, devices, open ? &open->NodeMap() : nullptr));
+    } catch (const std::out_of_range&) {
+        return kStatusNoSuchDevice;
+    } catch (const std::exception&) {
+        return kStatusFailed;
+    }
 }
 
 }
@@ -125,6 +143,10 @@ NtStatus ZentSystemDriver::IoControl(uint32_t code, void* buffer, uint32_t size,
     NtStatus status = kStatusNotImplemented;
     if (code == request::DeviceList)
         status = ListCameras(*devices, bytes);
+    else if (code == request::DeviceInformation)
+        status = TellDeviceInformation(*devices, bytes);
+    else if (code == request::IpConfiguration)
+        status = ConfigureGigEAddress(*devices, bytes);
     else if (code == request::InUse)
         status = kStatusSuccess;
     if (bytesReturned)
