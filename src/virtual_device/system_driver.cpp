@@ -58,15 +58,24 @@ NtStatus TellDeviceInformation(const DeviceList& devices, std::span<uint8_t> buf
 {
     if (buffer.size() != sizeof(DeviceInformationRecord))
         return kStatusInvalidParameter;
-    try {
-        const ZentDeviceEntry camera =
-            devices.FindDeviceByIndex(Load<DeviceInformationRecord>(buffer).device);
-        const auto open = GetZentDeviceMap().Find(camera->index);
-        return Answer(buffer, FillZentDeviceInfo(*camera, devices, open ? &open->NodeMap() : nullptr));
-    } catch (const std::out_of_range&) {
-        return kStatusNoSuchDevice;
-    } catch (const std::exception&) {
-        return kStatusFailed;
+    const ZentDeviceEntry camera = devices.FindDeviceByIndex(Load<DeviceInformationRecord>(buffer).device);
+    const auto open = GetZentDeviceMap().Find(camera->index);
+    return Answer(buffer, FillZentDeviceInfo(*camera, devices, open ? &open->NodeMap() : nullptr));
+}
+
+NtStatus AnswerRequest(DeviceList& devices, uint32_t code, std::span<uint8_t> buffer)
+{
+    switch (code) {
+    case request::DeviceList:
+        return ListCameras(devices, buffer);
+    case request::DeviceInformation:
+        return TellDeviceInformation(devices, buffer);
+    case request::IpConfiguration:
+        return ConfigureGigEAddress(devices, buffer);
+    case request::InUse:
+        return kStatusSuccess;
+    default:
+        return kStatusNotImplemented;
     }
 }
 
@@ -139,16 +148,14 @@ NtStatus ZentSystemDriver::IoControl(uint32_t code, void* buffer, uint32_t size,
     const auto devices = List();
     if (!devices)
         return kStatusNoSuchDevice;
-    const std::span<uint8_t> bytes(static_cast<uint8_t*>(buffer), buffer ? size : 0);
-    NtStatus status = kStatusNotImplemented;
-    if (code == request::DeviceList)
-        status = ListCameras(*devices, bytes);
-    else if (code == request::DeviceInformation)
-        status = TellDeviceInformation(*devices, bytes);
-    else if (code == request::IpConfiguration)
-        status = ConfigureGigEAddress(*devices, bytes);
-    else if (code == request::InUse)
-        status = kStatusSuccess;
+    NtStatus status;
+    try {
+        status = AnswerRequest(*devices, code, {static_cast<uint8_t*>(buffer), buffer ? size : 0});
+    } catch (const std::out_of_range&) {
+        status = kStatusNoSuchDevice;
+    } catch (const std::exception&) {
+        status = kStatusFailed;
+    }
     if (bytesReturned)
         *bytesReturned = status == kStatusSuccess ? size : 0;
     return status;
