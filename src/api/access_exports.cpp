@@ -6,6 +6,7 @@
 #include "device/functions/functions.h"
 #include "device/sensor/sensor_base.h"
 #include "files/device_support.h"
+#include "virtual_device/open_camera_info.h"
 
 #include <vyra/vyra.h>
 
@@ -36,9 +37,7 @@ uint32_t PersistentMemorySize(CDevice& device)
 {
     if (!device.queue.IsBoardFamilyE0())
         return kPersistentBytes;
-    uint32_t size = 0;
-    Check(device.driver.QueryDriverValue(MemoryKind::PersistentMemory, &size));
-    return size;
+    return static_cast<uint32_t>(virtual_device::zent::GetZentPersistentMemorySize(device.GetDeviceId()));
 }
 
 VY_PERSISTENT_MEMORY RecordWithin(const CommandBuffer& parameter, uint32_t size)

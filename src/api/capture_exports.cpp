@@ -54,7 +54,7 @@ int32_t vy_FreezeVideo(uint32_t camera, int32_t wait)
 
         const bool takesStills = device.sensor.settings.triggerMode != 0; // else the next image will do
         int code = takesStills ? device.sensor.FreezeBegin() : kSuccess;
-        if (code == kSuccess && device.busSpeed < VY_BUS_USB_2 && !device.allowNonHighSpeed)
+        if (code == kSuccess && device.busSpeed == VY_BUS_USB_1 && !device.allowNonHighSpeed)
             code = kNotHighSpeed;
         else if (code == kSuccess)
             code = device.capture.FreezeVideo(wait);

@@ -24,6 +24,7 @@
 #include "platform/registry.h"
 #include "platform/system.h"
 #include "renderer/engine.h"
+#include "virtual_device/open_camera_info.h"
 
 #include <algorithm>
 #include <bit>
@@ -399,7 +400,9 @@ void CDevice::TakeLinkSpeed()
     queue.fastLink = Has(m_board, kFastLink);
     if (HasTransferControl(queue))
         busSpeed = ReadNetworkSpeed();
-    else if (!queue.IsBoardFamilyE0() && !(m_board.flags & kHighSpeed))
+    else if (queue.IsBoardFamilyE0())
+        busSpeed = virtual_device::zent::GetZentLinkSpeed(m_deviceId);
+    else if (!(m_board.flags & kHighSpeed))
         busSpeed = VY_BUS_USB_1;
     else
         busSpeed = queue.fastLink ? VY_BUS_USB_3 : VY_BUS_USB_2;

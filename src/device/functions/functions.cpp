@@ -5,6 +5,7 @@
 #include "link/device_configuration.h"
 #include "oslib/crc32.h"
 #include "platform/system.h"
+#include "virtual_device/open_camera_info.h"
 
 #include <algorithm>
 #include <array>
@@ -469,6 +470,8 @@ int CFunctions::GetRevisionInfo(VY_REVISION_INFO* record, bool readSpi, uint32_t
     *record = {};
     if (family == 0xF0) // a camera that somebody else controls tells nothing
         return kSuccess;
+    if (m_base.queue.IsBoardFamilyE0())
+        return virtual_device::zent::ReadZentRevisionInfo(deviceId, record);
     record->size = sizeof *record;
 
     record->sensor = m_base.host.ReadSensorRegisterWord();
@@ -477,8 +480,7 @@ int CFunctions::GetRevisionInfo(VY_REVISION_INFO* record, bool readSpi, uint32_t
         ReadSpiRevision(m_base.messages, *record);
 
     uint16_t valid = 0;
-    int result =
-        m_base.queue.IsBoardFamilyE0() ? kSuccess : ReadValue(driver, FactoryBlocks, kRevisionValid, valid);
+    int result = ReadValue(driver, FactoryBlocks, kRevisionValid, valid);
     if (result == kSuccess && valid == 1)
         result = ReadValue(driver, FactoryBlocks, kRevisionValue, record->sensor_board);
 
