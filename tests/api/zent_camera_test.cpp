@@ -1,0 +1,193 @@
+// Cameras of the Zent SDK, found and set up as applications do it.
+#include "drivers/sim/sim.h"
+#include "drivers/zent_sdk/simulation.h"
+#include "tests/api/registered_event.h"
+
+#include <vyra/vyra.h>
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstring>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace {
+
+using zent_sim::Transport;
+using Texts = std::vector<std::string>;
+
+void UseSdk(bool on)
+{
+    uint32_t value = on;
+    ASSERT_EQ(vy_Configuration(VY_CONFIGURATION_SET_ZENT_ONCE, &value, sizeof value), 0);
+}
+
+std::vector<VY_CAMERA_INFO> List()
+{
+    VY_CAMERA_LIST list{.count = 127, .cameras = {}};
+    EXPECT_EQ(vy_GetCameraList(&list), 0);
+    return {list.cameras, list.cameras + list.count};
+}
+
+Texts Listed()
+{
+    Texts texts;
+    for (const VY_CAMERA_INFO& camera : List())
+        texts.push_back(std::to_string(camera.device_id) + " " + camera.serial);
+    return texts;
+}
+
+class ZentCameraTest : public testing::Test
+{
+protected:
+    void SetUp() override { UseSdk(true); }
+    void TearDown() override { EXPECT_EQ(sdk.Leftovers(), Texts()); }
+
+    sim::World world; // no other cameras
+    zent_sim::World sdk;
+};
+
+TEST_F(ZentCameraTest, IsListedWithTheOthers)
+{
+    sdk.Plug({.transport = Transport::GigE, .serial = "4100000017", .modelName = "XN-5040 with a long name"});
+    sdk.Plug({.transport = Transport::Usb, .serial = "4100000018", .userName = "42"});
+    sdk.Plug({.vendor = "Somebody else"});
+    world.Plug({.serial = "4002000001"});
+
+    const auto cameras = List();
+    ASSERT_EQ(cameras.size(), 3U);
+    EXPECT_STREQ(cameras[0].serial, "4002000001");
+    EXPECT_EQ(cameras[1].device_id, 2001U);
+    EXPECT_EQ(cameras[1].board_type, 0xE2);
+    EXPECT_EQ(cameras[1].camera_id, 255U);
+    EXPECT_EQ(cameras[1].sensor_id, 0xE00U);
+    EXPECT_STREQ(cameras[1].serial, "4100000017");
+    EXPECT_STREQ(cameras[1].model, "XN-5040 with a ");
+    EXPECT_STREQ(cameras[1].full_model, "XN-5040 with a long name");
+    EXPECT_EQ(cameras[2].device_id, 2002U);
+    EXPECT_EQ(cameras[2].board_type, 0xE1);
+    EXPECT_EQ(cameras[2].camera_id, 42U);
+    EXPECT_NE(std::to_array(cameras[1].key), std::to_array(cameras[2].key));
+
+    int32_t count = 0;
+    EXPECT_EQ(vy_GetNumberOfCameras(&count), 0);
+    EXPECT_EQ(count, 3);
+}
+
+TEST_F(ZentCameraTest, LeavesTheSdkAloneUnlessItIsWanted)
+{
+    UseSdk(false);
+    sdk.Plug();
+    world.Plug();
+    int32_t count = 0;
+    EXPECT_EQ(vy_GetNumberOfCameras(&count), 0);
+    EXPECT_EQ(count, 1);
+    EXPECT_TRUE(sdk.Calls().empty());
+}
+
+TEST_F(ZentCameraTest, NeedsVersionOneTwoOfTheSdk)
+{
+    sdk.Plug();
+    for (const auto& [major, minor, count] : {std::tuple(1, 1, 0), {2, 0, 0}, {1, 2, 1}, {2, 3, 1}}) {
+        sdk.SetVersion(uint32_t(major), uint32_t(minor), 0);
+        EXPECT_EQ(List().size(), size_t(count)) << major << '.' << minor;
+    }
+}
+
+TEST_F(ZentCameraTest, GivesTheNumberOfACameraThatIsGoneToTheNext)
+{
+    sdk.Plug({.transport = Transport::GigE, .serial = "1"});
+    sdk.Plug({.serial = "2"});
+    RegisteredEvent came(0, VY_EV_NEW), gone(0, VY_EV_GONE);
+    ASSERT_EQ(Listed(), Texts({"2001 1", "2002 2"}));
+
+    sdk[0].Unplug();
+    EXPECT_EQ(gone.TakeAll(1), 1U);
+    EXPECT_EQ(Listed(), Texts({"2002 2"}));
+    sdk.Plug({.serial = "3"});
+    EXPECT_EQ(came.TakeAll(1), 1U);
+    EXPECT_EQ(Listed(), Texts({"2001 3", "2002 2"}));
+}
+
+TEST_F(ZentCameraTest, OffersTheMakersProducersOnly)
+{
+    sdk.SetProducers({{"/a/other_gevgentl.cti", Transport::GigE, "Somebody else"},
+                      {"/b/broken.cti", Transport::GigE, "ORX GmbH", false},
+                      {"/c/orx_gevgentlk.cti", Transport::GigE},
+                      {"/d/ORX_u3vgentl.cti", Transport::Usb},
+                      {"/e/orx_u3vgentlk.cti", Transport::Usb}});
+    sdk.Plug({.transport = Transport::GigE, .serial = "1"});
+    sdk.Plug({.transport = Transport::Usb, .serial = "2"});
+    EXPECT_EQ(Listed(), Texts({"2001 1", "2002 2"}));
+}
+
+// ---- addresses
+
+uint32_t Address(std::array<uint8_t, 4> bytes)
+{
+    return std::bit_cast<uint32_t>(bytes);
+}
+
+using Addresses = std::array<uint32_t, 3>; // address, mask, gateway
+
+int32_t IpConfig(uint32_t id, uint32_t command, Addresses& addresses)
+{
+    return vy_IpConfig(int32_t(id), {}, command, addresses.data(), sizeof addresses);
+}
+
+constexpr uint32_t kReadAddresses = 0x2010000, kSetDhcp = 0x1020000, kReadDhcp = 0x2020000;
+
+TEST_F(ZentCameraTest, KeepsTheAddressThatItIsGiven)
+{
+    const auto& camera = sdk.Plug({.transport = Transport::GigE});
+    Addresses set{Address({192, 168, 0, 10}), Address({255, 255, 255, 0}), Address({192, 168, 0, 1})}, read{};
+    ASSERT_EQ(IpConfig(2001, VY_IP_CONFIG_SET, set), 0);
+    EXPECT_EQ(camera.Integer("GevPersistentIPAddress"), 0xC0A8000A);
+    EXPECT_EQ(camera.Integer("GevCurrentIPConfigurationPersistentIP"), 1);
+    EXPECT_EQ(IpConfig(2001, kReadAddresses, read), 0);
+    EXPECT_EQ(read, set);
+
+    VY_DEVICE_INFO info{};
+    ASSERT_EQ(vy_DeviceInfo(VY_BY_DEVICE | 2001, VY_DEVICE_INFO_GET, &info, sizeof info), 0);
+    EXPECT_EQ(info.ip, set[0]) << "it has started with it";
+    EXPECT_EQ(info.own_ip, set[0]);
+
+    uint32_t dhcp = 0;
+    EXPECT_EQ(vy_IpConfig(2001, {}, kSetDhcp, &dhcp, sizeof dhcp), 0);
+    EXPECT_EQ(camera.Integer("GevCurrentIPConfigurationDHCP"), 0);
+    dhcp = 1;
+    EXPECT_EQ(vy_IpConfig(2001, {}, kReadDhcp, &dhcp, sizeof dhcp), 0);
+    EXPECT_EQ(dhcp, 0U);
+}
+
+TEST_F(ZentCameraTest, IsReachedInAnotherSubnet)
+{
+    auto& camera = sdk.Plug({.transport = Transport::GigE});
+    camera.SetIpAddress(0x0A000005);
+    ASSERT_EQ(List().at(0).status, 8U);
+    EXPECT_EQ(List()[0].in_use, 0U);
+    Addresses read{}, set{Address({192, 168, 0, 11}), Address({255, 255, 255, 0}), 0};
+    EXPECT_EQ(IpConfig(2001, kReadAddresses, read), 0);
+    EXPECT_EQ(read[0], Address({10, 0, 0, 5}));
+
+    EXPECT_EQ(IpConfig(2001, VY_IP_CONFIG_SET, set), 0);
+    EXPECT_EQ(List().at(0).status, 0U);
+    EXPECT_EQ(camera.Integer("GevPersistentIPAddress"), 0xC0A8000B);
+}
+
+TEST_F(ZentCameraTest, HasAddressesOnlyOnANetwork)
+{
+    sdk.Plug();
+    Addresses addresses{1, 2, 3};
+    uint32_t kinds = 7;
+    EXPECT_EQ(vy_IpConfig(2001, {}, 0, &kinds, sizeof kinds), 0);
+    EXPECT_EQ(kinds, 0U);
+    EXPECT_NE(IpConfig(2001, VY_IP_CONFIG_SET, addresses), 0);
+    EXPECT_NE(IpConfig(2002, kReadAddresses, addresses), 0) << "no such camera";
+}
+
+}
