@@ -21,6 +21,7 @@ public:
     }
     ~RegisteredEvent()
     {
+        vy_DisableEvent(m_camera, m_event);
         vy_ExitEvent(m_camera, m_event);
         close(m_handle);
     }
