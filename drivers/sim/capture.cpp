@@ -208,9 +208,8 @@ void Capture::Expose(Lock& lock)
     }
     ++m_camera.delivered;
     m_camera.electronics.ImageSent();
-    // Whoever gets the last image may ask at once whether the capture has ended.
     if (CountDown())
-        m_changed.wait_for(lock, 50ms, [&] { return m_end || !HasEvents(); });
+        AwaitEventsTaken(lock);
     Deliver(buffer);
 }
 

@@ -2,11 +2,16 @@
 #pragma once
 
 #include "devicedriver/user_space/capture_engine.h"
+#include "virtual_device/acquisition_worker.h"
+#include "virtual_device/frame_header.h"
 #include "zent/device.h"
-#include "zent/nodes.h"
 
+#include <atomic>
 #include <cstdint>
+#include <mutex>
+#include <optional>
 #include <string>
+#include <vector>
 
 namespace virtual_device::zent {
 
@@ -15,7 +20,7 @@ struct FrameCounters
     uint32_t deliveredFrames = 0, missedTriggers = 0;
 };
 
-class CaptureEngine : public devicedriver::VirtualCaptureEngine
+class CaptureEngine : public devicedriver::VirtualCaptureEngine, private AcquisitionListener
 {
 public:
     // Opens the camera's first data stream; without one every start fails.
@@ -24,18 +29,59 @@ public:
     ~CaptureEngine() override;
 
     NtStatus ApplyCaptureConfig(const CaptureConfigRecord& config) override;
-    NtStatus ApplyGeometry(const CaptureGeometryRecord& geometry) override;
+    NtStatus SetTriggerRecord(const CaptureTimingRecord& timing);
+    NtStatus SetFlashBlock(const CaptureIoBlock& io);
     NtStatus HandleStateRequest(CaptureStateRequest& request) override;
 
-    // What the device layer changes while images come.
-    NtStatus SetTriggerRecord(const CaptureTimingRecord& timing);
-    NtStatus SetFlashBlock(const CaptureIoBlock& block);
-
-    NtStatus SetPixelType(uint64_t pixelType);
     NtStatus GetOrSetStoredTimeout(uint32_t& ms); // 0 asks
     std::string GetStatusText() const;
     FrameCounters GetFrameCounters();
     void ResetFrameCounters();
+
+    // The device layer doesn't notice a pause; see acquisition_stop.h.
+    void Pause();
+    void Resume();
+
+private:
+    static constexpr size_t kNoPayload = 0;
+
+    void OnBufferFinished(const ::zent::core::Buffer& frame, bool isLast) override;
+    void OnTimeout(bool isLast) override;
+    void OnFailure() override;
+    void OnFree(const devicedriver::ImageBufferPtr& buffer) override;
+    void OnRemoving() override;
+
+    NtStatus Start();
+    NtStatus StartAcquisition();
+    bool StopAcquisition();
+    void QueueBuffers();
+    void AnnounceBuffers();
+    void RevokeBuffers();
+    NtStatus ApplyTrigger();
+
+    bool Fill(const devicedriver::ImageBufferPtr& image, const ::zent::core::Buffer& frame);
+    void ReportLosses();
+    void ReportFailure(uint8_t code);
+    void AnnounceEnd();
+
+    const ::zent::core::NodeMap m_features;
+    std::optional<::zent::core::DataStream> m_stream;
+    std::optional<AcquisitionWorker> m_worker;
+
+    // The worker's end is awaited under this lock, and the worker's callbacks take only the base's.
+    std::mutex m_requests;
+    CaptureTriggerBlock m_trigger; // that the camera has
+    uint32_t m_flashFollowers = 0;
+    int m_pauses = 0;
+    bool m_goesOn = false; // after the last pause
+
+    std::vector<::zent::core::Buffer> m_announced; // by position in the device layer's table
+    size_t m_payload = kNoPayload;                 // that they were announced for
+
+    FrameClock m_clock;
+    uint32_t m_dropped = 0, m_underruns = 0; // as the stream counted them last
+    std::atomic<uint32_t> m_delivered = 0;
+    std::atomic<uint32_t> m_storedTimeoutMs = 60000;
 };
 
 }

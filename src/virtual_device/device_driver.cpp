@@ -150,7 +150,7 @@ NtStatus ZentDeviceDriver::Read(uint32_t kind, uint32_t address, uint8_t* buffer
     try {
         if (kind != PersistentMemory)
             return answers.Read(kind, address, bytes);
-        ReadUserData(device->NodeMap(), address, bytes);
+        ReadUserData(*device, address, bytes);
         return kStatusSuccess;
     } catch (const std::exception&) {
         return kStatusFailed;
@@ -169,7 +169,7 @@ NtStatus ZentDeviceDriver::Write(uint32_t kind, uint32_t address, const uint8_t*
         if (kind == CameraIdByte)
             device->SetCameraId(*buffer);
         else
-            WriteUserData(device->NodeMap(), address, {buffer, size});
+            WriteUserData(*device, address, {buffer, size});
         return kStatusSuccess;
     } catch (const std::exception&) {
         return kStatusFailed;

@@ -31,6 +31,11 @@ bool IsTransportLock(const Node& node)
 
 }
 
+void SetEnumerationEntry(const NodeMap& map, const std::string& name, const std::string& entry)
+{
+    map.FindNodeAs<EnumerationNode>(name).SetCurrentEntry(entry);
+}
+
 bool TrySetBoolean(const NodeMap& map, const std::string& name, bool value)
 {
     const auto node = FindIfWritable<BooleanNode>(map, name);

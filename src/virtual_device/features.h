@@ -45,6 +45,9 @@ std::optional<ValueOf<Kind>> ReadIfReadable(const NodeMap& map, const std::strin
     return node && node->IsReadable() ? std::optional(node->Value()) : std::nullopt;
 }
 
+// For what the camera must have.
+void SetEnumerationEntry(const NodeMap& map, const std::string& name, const std::string& entry);
+
 // These answer whether they wrote.
 bool TrySetBoolean(const NodeMap& map, const std::string& name, bool value);
 bool TrySetEnumerationEntry(const NodeMap& map, const std::string& name, const std::string& entry);

@@ -206,19 +206,24 @@ void FramePainter::PaintScene(const FrameRecipe& recipe)
     });
 }
 
+void FramePainter::Prepare(const FrameRecipe& recipe)
+{
+    if (m_recipe == recipe)
+        return;
+    m_bytes.assign(recipe.Bytes(), 0);
+    if (const auto patternAt = PatternNamed(recipe.testPattern).at) {
+        Encode(recipe, m_bytes, [&](int x, int y) {
+            return patternAt({x, y, recipe.view.x.size, recipe.view.y.size, recipe.phase});
+        });
+    } else {
+        PaintScene(recipe);
+    }
+    m_recipe = recipe;
+}
+
 void FramePainter::Paint(const FrameRecipe& recipe, void* memory)
 {
-    if (m_recipe != recipe) {
-        m_bytes.assign(recipe.Bytes(), 0);
-        if (const auto patternAt = PatternNamed(recipe.testPattern).at) {
-            Encode(recipe, m_bytes, [&](int x, int y) {
-                return patternAt({x, y, recipe.view.x.size, recipe.view.y.size, recipe.phase});
-            });
-        } else {
-            PaintScene(recipe);
-        }
-        m_recipe = recipe;
-    }
+    Prepare(recipe);
     std::memcpy(memory, m_bytes.data(), m_bytes.size());
 }
 

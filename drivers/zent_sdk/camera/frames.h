@@ -56,6 +56,7 @@ bool IsMoving(const std::string& testPattern);
 class FramePainter
 {
 public:
+    void Prepare(const FrameRecipe& recipe);
     void Paint(const FrameRecipe& recipe, void* memory);
 
 private:

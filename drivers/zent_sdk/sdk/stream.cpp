@@ -79,6 +79,9 @@ void Stream::Start(uint64_t count)
     m_connection->Check(false);
     if (m_grabbing)
         throw Failure(ZENT_RETURN_CODE_BAD_ACCESS, "The stream has been started already");
+    // The first look at a scene takes long. It must not make the first frame late.
+    const FrameRecipe recipe = RecipeOf(*m_connection->camera);
+    Turn::Aside([&] { m_painter.Prepare(recipe); });
     if (!m_thread.joinable())
         m_thread = std::thread([this] { Run(); });
     m_grabbing = true;

@@ -1,6 +1,7 @@
 #include "devicedriver/user_space/capture_engine.h"
 
 #include <algorithm>
+#include <chrono>
 
 namespace devicedriver {
 
@@ -162,13 +163,30 @@ const VyraImageLayout* VirtualCaptureEngine::FirstLayout() const
     return m_buffers.empty() ? nullptr : &m_buffers.front()->Layout();
 }
 
+void VirtualCaptureEngine::AwaitEventsTaken(Lock& lock)
+{
+    constexpr std::chrono::milliseconds patience{50};
+    m_changed.wait_for(lock, patience, [&] { return m_events.empty(); });
+}
+
 ImageBufferPtr VirtualCaptureEngine::TakeFree()
 {
     const Lock lock(m_lock);
-    if (m_removing || m_free.empty())
+    return Take(m_free.begin());
+}
+
+ImageBufferPtr VirtualCaptureEngine::TakeFree(const uint8_t* data)
+{
+    const Lock lock(m_lock);
+    return Take(std::ranges::find(m_free, data, [](const ImageBufferPtr& buffer) { return buffer->Data(); }));
+}
+
+ImageBufferPtr VirtualCaptureEngine::Take(std::deque<ImageBufferPtr>::iterator free)
+{
+    if (m_removing || free == m_free.end())
         return nullptr;
-    ImageBufferPtr buffer = m_free.front();
-    m_free.pop_front();
+    ImageBufferPtr buffer = *free;
+    m_free.erase(free);
     buffer->m_place = Place::Filling;
     buffer->information = {.tag = buffer->Position(), .sequence = m_imageSequence, .rest = {}};
     ++m_filling;

@@ -43,7 +43,8 @@ public:
     virtual NtStatus HandleStateRequest(CaptureStateRequest& request);
 
     // For whoever fills buffers. Each buffer taken comes back through one of the next two.
-    ImageBufferPtr TakeFree(); // null: none
+    ImageBufferPtr TakeFree();                    // null: none
+    ImageBufferPtr TakeFree(const uint8_t* data); // the one whose image begins there
     void Requeue(const ImageBufferPtr& buffer);
     void Deliver(const ImageBufferPtr& buffer, uint32_t flags = 0); // bits of CompletionRecord::Tag
     void DeliverNotice(uint32_t tag); // a failure or an event instead of an image
@@ -67,6 +68,8 @@ protected:
     void NoteRequest(const CaptureStateRequest& request);
     // Tells the device layer, which then knows that the last state request is done.
     void ChangeState(CaptureCode state);
+    // Before the last image: whoever gets that may ask at once whether the capture has ended.
+    void AwaitEventsTaken(std::unique_lock<std::recursive_mutex>& lock);
     virtual NtStatus Execute(CaptureCode code); // of a state request
     virtual void OnFree(const ImageBufferPtr&) {}
 
@@ -79,18 +82,20 @@ protected:
     mutable std::recursive_mutex m_lock;
     std::condition_variable_any m_changed; // buffers, state or events
     CaptureCode m_state = CaptureCode::Stop;
-    uint32_t m_images = 0;        // that the last start asked for; 0: endless
-    uint32_t m_imageSequence = 0; // number of that start, which each of its images carries
-    uint32_t m_lastSequence = 0;  // of all state requests
+    uint32_t m_images = 0;                 // that the last start asked for; 0: endless
+    uint32_t m_imageSequence = 0;          // number of that start, which each of its images carries
+    uint32_t m_lastSequence = 0;           // of all state requests
+    std::vector<ImageBufferPtr> m_buffers; // by position
+    std::deque<ImageBufferPtr> m_free;
 
 private:
     using Place = ImageBuffer::Place;
 
+    ImageBufferPtr Take(std::deque<ImageBufferPtr>::iterator free);
     void MakeFree(const ImageBufferPtr& buffer);
 
     CaptureSignals& m_signals;
-    std::vector<ImageBufferPtr> m_buffers; // by position
-    std::deque<ImageBufferPtr> m_free, m_ready;
+    std::deque<ImageBufferPtr> m_ready;
     uint32_t m_filling = 0;
     bool m_removing = false;
     std::deque<CaptureEventEntry> m_events;

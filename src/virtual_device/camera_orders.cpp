@@ -1,0 +1,145 @@
+// What the device layer orders: levels and directions of lines, filters, counters, pulses.
+#include "virtual_device/camera_messages.h"
+
+#include "virtual_device/device.h"
+#include "virtual_device/message.h"
+
+namespace virtual_device::zent {
+
+using namespace message;
+
+namespace {
+
+void SetUserOutput(const NodeMap& features, int number, bool high)
+{
+    SetEnumerationEntry(features, "UserOutputSelector", Numbered("UserOutput", number));
+    features.FindNodeAs<BooleanNode>("UserOutputValue").SetValue(high);
+}
+
+NtStatus RefuseTrigger(Device&, const Order&)
+{
+    return kStatusNotSupported;
+}
+
+NtStatus ApplyUserOutputs(Device& device, const Order& message)
+{
+    const NodeMap& features = device.NodeMap();
+    if (!features.HasNodes("UserOutputSelector", "UserOutputValue"))
+        return kStatusNotSupported;
+    if (message.Get(2) != GeneralPurpose)
+        return kStatusSuccess;
+    const uint8_t changed = message.Get(3), levels = message.Get(4);
+    return ForGeneralLines([&](int line, int bit) {
+        if (changed >> bit & 1)
+            SetUserOutput(features, line, levels >> bit & 1);
+    });
+}
+
+NtStatus ApplyCounterReset(Device& device, const Order&)
+{
+    device.Engine().ResetFrameCounters();
+    return kStatusSuccess;
+}
+
+NtStatus ApplyLineDirections(Device& device, const Order& message)
+{
+    const NodeMap& features = device.NodeMap();
+    if (!features.HasNodes("LineSelector", "LineMode", "LineSource"))
+        return kStatusNotSupported;
+    if (message.Get(2) != GeneralPurpose)
+        return kStatusIoError;
+    const uint8_t outputs = message.Get(3);
+    return ForGeneralLines([&](int line, int bit) {
+        const bool isOutput = outputs >> bit & 1;
+        SetEnumerationEntry(features, "LineSelector", Numbered("Line", line));
+        SetEnumerationEntry(features, "LineMode", isOutput ? "Output" : "Input");
+        if (isOutput)
+            SetEnumerationEntry(features, "LineSource", Numbered("UserOutput", line));
+    });
+}
+
+NtStatus ApplyInputFilter(Device& device, const Order& message)
+{
+    const NodeMap& features = device.NodeMap();
+    if (!features.HasNodes("LineSelector", "LineMode"))
+        return kStatusNotSupported;
+    const double duration = message.Get<uint32_t>(7) / 1000.0;
+    const auto selector = features.FindNodeAs<EnumerationNode>("LineSelector");
+    const auto mode = features.FindNodeAs<EnumerationNode>("LineMode");
+    NtStatus result = kStatusSuccess;
+    for (const EnumerationEntryNode& line : selector.Entries()) {
+        selector.SetCurrentEntry(line);
+        if (mode.Value() != "Input")
+            continue;
+        if (const auto filter = FindIfPresent<FloatNode>(features, "LineNoiseFilterDuration"))
+            filter->SetValue(duration);
+        else
+            result = kStatusNotSupported;
+    }
+    return result;
+}
+
+struct PwmSettings
+{
+    enum Line : uint32_t
+    {
+        Line2 = 1,
+        Line3 = 2,
+        Line1 = 0x8000,
+    };
+
+    double frequency, dutyCycle;
+    uint32_t on, lines;
+};
+
+PwmSettings ReadPwmSettings(const Order& message)
+{
+    constexpr double tick = 50e-9; // seconds
+    if (message.Get(2) == PwmHertz)
+        return {message.Get<double>(6), message.Get<double>(14), message.Get<uint32_t>(26),
+                message.Get<uint32_t>(22)};
+    const double period = message.Get<uint32_t>(6), highTime = message.Get<uint32_t>(10);
+    return {1 / (period * tick), highTime / period, message.Get<uint32_t>(14), message.Get<uint32_t>(18)};
+}
+
+NtStatus ApplyPwm(Device& device, const Order& message)
+{
+    constexpr std::pair<uint32_t, const char*> lines[] = {
+        {PwmSettings::Line1, "Line1"}, {PwmSettings::Line2, "Line2"}, {PwmSettings::Line3, "Line3"}};
+    constexpr double tolerance = 1e-6; // 0.29 is less than 29 hundredths
+    const NodeMap& features = device.NodeMap();
+    const auto kind = message.Get(2);
+    if (!features.HasNodes("PWMFrequency", "PWMDutyCycle", "PWMSelector") ||
+        (kind != PwmTicks && kind != PwmHertz))
+        return kStatusSuccess;
+    const PwmSettings pwm = ReadPwmSettings(message);
+    SetEnumerationEntry(features, "PWMSelector", "PWM0");
+    features.FindNodeAs<FloatNode>("PWMFrequency").SetValue(pwm.frequency);
+    features.FindNodeAs<IntegerNode>("PWMDutyCycle")
+        .SetValue(static_cast<int64_t>(pwm.dutyCycle * kPercent + tolerance));
+    for (const auto& [bit, line] : lines) {
+        if (!(pwm.lines & bit))
+            continue;
+        SetEnumerationEntry(features, "LineSelector", line);
+        SetEnumerationEntry(features, "LineSource", "PWM0");
+    }
+    SetEnumerationEntry(features, "PWMTriggerSource", "UserOutput0"); // a gate
+    SetEnumerationEntry(features, "PWMTriggerActivation", "LevelHigh");
+    SetUserOutput(features, 0, pwm.on & 1);
+    return kStatusSuccess;
+}
+
+constexpr Row<Order> kOrders[] = {
+    {ForceTrigger, RefuseTrigger},      {UserOutputs, ApplyUserOutputs},
+    {ResetCounters, ApplyCounterReset}, {SetLineDirections, ApplyLineDirections},
+    {InputFilter, ApplyInputFilter},    {Pwm, ApplyPwm},
+};
+
+}
+
+NtStatus ApplyCameraMessage(Device& device, std::span<const uint8_t> message)
+{
+    return CarryOut<Order>(kOrders, device, Order(message));
+}
+
+}

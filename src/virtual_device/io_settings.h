@@ -1,0 +1,30 @@
+// Trigger, flash, output lines and counters, as the device layer describes them, on the features of a camera.
+// What a camera lacks is passed over. They catch what the SDK throws.
+#pragma once
+
+#include "devicedriver/requests.h"
+#include "oslib/nt_status.h"
+#include "zent/nodes.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+namespace virtual_device::zent {
+
+NtStatus SetTrigger(const ::zent::core::NodeMap& features, const CaptureTriggerBlock& trigger);
+
+// Every how manieth trigger counts.
+NtStatus SetTriggerDivider(const ::zent::core::NodeMap& features, uint32_t divider);
+NtStatus GetTriggerDivider(const ::zent::core::NodeMap& features, std::optional<uint32_t>& divider);
+
+// The lines that follow the flash output, as bits of the I/O block's extension, are remembered in
+// `followers`.
+NtStatus SetFlash(const ::zent::core::NodeMap& features, const CaptureIoBlock& io, uint32_t& followers);
+bool IsExposureSource(const std::string& source); // of a line
+
+NtStatus CountMissedTriggers(const ::zent::core::NodeMap& features); // from the next start on
+uint32_t GetMissedTriggers(const ::zent::core::NodeMap& features);
+void ResetMissedTriggers(const ::zent::core::NodeMap& features);
+
+}
