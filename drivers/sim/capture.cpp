@@ -165,6 +165,7 @@ std::optional<Delivery> Capture::AskSensor(const sim::Pattern& pattern)
         .width = layout.right - layout.left + 1,
         .height = layout.bottom - layout.top + 1,
         .pixelType = layout.pixelType,
+        .lineBytes = static_cast<int>(layout.pitch),
         .number = m_number,
         .sceneLevel = MeanLevel(pattern),
     });

@@ -87,6 +87,7 @@ struct Situation
     CaptureConfigRecord config{};                 // as the board got it last
     int left = 0, top = 0, width = 0, height = 0; // of the image, in its own pixels
     uint32_t pixelType = 0;
+    int lineBytes = 0;     // from line to line in memory
     uint32_t number = 0;   // of the image since the capture started
     double sceneLevel = 0; // its mean, 0 to 1: for a sensor that chooses its exposure itself
 

@@ -261,7 +261,8 @@ std::optional<Delivery> Electronics::NextImage(const Situation& situation)
         };
     }
     Delivery delivery = m_firmware->Process(std::move(*output), situation);
-    delivery.hotPixels = m_hotPixels;
+    if (!delivery.output.hidesHotPixels)
+        delivery.hotPixels = m_hotPixels;
     return delivery;
 }
 
@@ -277,7 +278,9 @@ void Electronics::ImageSent()
 std::optional<Output> Electronics::Programmed() const
 {
     const std::lock_guard lock(m_mutex);
-    return m_chip->Describe(m_situation);
+    Situation next = m_situation;
+    next.lineBytes = 0; // not known before there is a buffer
+    return m_chip->Describe(next);
 }
 
 uint32_t Electronics::Register(uint32_t device, uint32_t address) const

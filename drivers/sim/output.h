@@ -52,7 +52,8 @@ struct Output
     double exposureMs = 0; // 0: not programmed, the scene shows as it is
     Gains gains = {};
     double black = 0;
-    double blur = 0; // radius in pixels of the image, besides that of the lens
+    double blur = 0;             // radius in pixels of the image, besides that of the lens
+    bool hidesHotPixels = false; // the sensor corrects them
 
     int jpegQuality = 90;
     bool lumaFirst = false; // YCbCr comes as Y Cr Y Cb, not as Cb Y Cr Y

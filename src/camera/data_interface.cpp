@@ -87,6 +87,14 @@ struct LaneSettingsRecord
 };
 static_assert(sizeof(LaneSettingsRecord) == 24);
 
+const LaneSettings* FindLaneSettings(const CMipiInterfaceConfigAptina& configuration)
+{
+    const auto row = std::ranges::find_if(kLaneSettings, [&](const LaneSettings& settings) {
+        return settings.clock == configuration.clock && settings.bitsPerPixel == configuration.bitsPerPixel;
+    });
+    return row == std::end(kLaneSettings) ? nullptr : row;
+}
+
 }
 
 CLvdsInterfaceConfig::CLvdsInterfaceConfig(uint32_t clockMHz, uint8_t lanes, bool twoChannels,
@@ -251,12 +259,17 @@ int CLvdsInterface::Configure(const iLvdsInterfaceConfig& configuration)
     });
 }
 
+uint32_t CMipiInterfaceConfigAptina::GetLineUnit() const
+{
+    constexpr uint16_t kFillsLines = 24;
+    const LaneSettings* const settings = FindLaneSettings(*this);
+    return settings && settings->values.back() == kFillsLines ? 12 : 1;
+}
+
 int CMipiInterface::Configure(const CMipiInterfaceConfigAptina& configuration)
 {
-    const auto settings = std::ranges::find_if(kLaneSettings, [&](const LaneSettings& row) {
-        return row.clock == configuration.clock && row.bitsPerPixel == configuration.bitsPerPixel;
-    });
-    if (settings == std::end(kLaneSettings))
+    const LaneSettings* const settings = FindLaneSettings(configuration);
+    if (!settings)
         return kFailure;
 
     const LaneSettingsRecord record{configuration.linkWord, settings->clock, settings->values};

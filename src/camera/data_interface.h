@@ -103,6 +103,8 @@ struct CMipiInterfaceConfigAptina
     uint32_t linkWord;
     uint32_t clock; // MHz
     uint8_t bitsPerPixel;
+
+    uint32_t GetLineUnit() const; // pixels; lines are filled up to a multiple of it
 };
 
 class CMipiInterface : public iDataInterface

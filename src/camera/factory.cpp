@@ -1,5 +1,6 @@
 #include "camera/factory.h"
 
+#include "camera/aptina/aptina1590.h"
 #include "camera/classic/mt9d001.h"
 #include "camera/classic/mt9d131.h"
 #include "camera/classic/mt9j001.h"
@@ -30,6 +31,8 @@ std::unique_ptr<CCamera> MakeCamera(uint16_t id, CDriverBase& device, const CCam
         return imx::MakeCamera(id, device, previous);
     case SensorFamily::Python:
         return python::MakeCamera(id, device, previous);
+    case SensorFamily::Aptina:
+        return std::make_unique<aptina::CCameraAptina1590>(id, device, previous);
     case SensorFamily::Tb3:
         return tb3::MakeCamera(id, device);
     case SensorFamily::MultiIoBoard:

@@ -154,24 +154,31 @@ TEST_F(Boards, DivideTriggers)
 
 TEST_F(Boards, PlayTheSetsOfTheSequencer)
 {
-    ASSERT_NO_FATAL_FAILURE(OpenOn(550, sim::FastBoard(0x60).With(capability::Sequencer)));
-    ASSERT_EQ(vy_SetFrameRate(handle, 25, nullptr), 0);
-    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE), 0);
-    ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 1u), 0);
-    ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SELECT_FEATURE, uint64_t{VY_SEQUENCED_EXPOSURE}), 0);
-    ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_FEATURE, 1u), 0);
-    constexpr double exposures[]{10, 20, 30};
-    for (uint32_t set = 0; set < 3; ++set) {
-        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SELECT, set), 0);
-        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, exposures[set]), 0);
-        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_PATH, VY_PATH{0, (set + 1) % 3, 1, 0}), 0);
-        ASSERT_EQ(vy_Sequencer(handle, VY_SEQUENCER_STORE, nullptr, 0), 0);
+    constexpr uint32_t kNeeded = capability::Sequencer | capability::Usual;
+    const std::pair<uint16_t, double> cameras[]{{550, 40},
+                                                {547, 50}}; // with the exposure that shows the scene
+    for (const auto& [sensorId, normalMs] : cameras) {
+        ASSERT_NO_FATAL_FAILURE(
+            OpenSensor({.sensorId = sensorId, .board = sim::FastBoard(0x60).With(kNeeded)}));
+        UseSmallArea();
+        ASSERT_EQ(vy_SetFrameRate(handle, 25, nullptr), 0);
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE), 0);
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 1u), 0);
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SELECT_FEATURE, uint64_t{VY_SEQUENCED_EXPOSURE}), 0);
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_FEATURE, 1u), 0);
+        constexpr double exposures[]{10, 20, 30};
+        for (uint32_t set = 0; set < 3; ++set) {
+            ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SELECT, set), 0);
+            ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, exposures[set]), 0);
+            ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_PATH, VY_PATH{0, (set + 1) % 3, 1, 0}), 0);
+            ASSERT_EQ(vy_Sequencer(handle, VY_SEQUENCER_STORE, nullptr, 0), 0);
+        }
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_START, 1u), 0);
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 0u), 0);
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET, 1u), 0);
+        for (const double ms : {20, 30, 10, 20})
+            EXPECT_NEAR(Brightness(200), 200 * ms / normalMs, 10) << ms << " ms, sensor " << sensorId;
     }
-    ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_START, 1u), 0);
-    ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 0u), 0);
-    ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET, 1u), 0);
-    for (const double ms : {20, 30, 10, 20})
-        EXPECT_NEAR(Brightness(200), 200 * ms / 40, 10) << ms << " ms";
 }
 
 TEST_F(Boards, ShowHotPixelsUnlessTheyAreCorrected)

@@ -169,8 +169,10 @@ int CSensorBase::ApplyBinning(uint32_t mode, uint32_t force)
     geometry.binning = wanted;
     geometry.image = area;
     UpdateMaxImageSize();
-    if (int code = ApplyAoi(area, 0); code != kSuccess)
-        return code;
+    // A lost request must not leave sensor and buffers with different sizes.
+    if (ApplyAoi(area, 0) != kSuccess)
+        if (int code = ApplyAoi(area, 0); code != kSuccess)
+            return code;
     if (int code = KeepRateReachable(rate, 0.0005); code != kSuccess)
         return code;
     return m_color && BinsColorOnBoard() ? MoveMirror(mirror) : kSuccess;

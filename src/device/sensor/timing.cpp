@@ -49,7 +49,8 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
         int code = ProgramPixelClock(clock, reapply);
         if (code == kSuccess && camera && Family() == SensorFamily::Cmosis)
             return RetimeCmosis(clock);
-        if (code == kSuccess && m_sensorId == 547 && queue.IsBoardType(0x62))
+        const bool hasArea = !geometry.image.isZero(); // a start sets it later
+        if (code == kSuccess && m_sensorId == 547 && queue.IsBoardType(0x62) && hasArea)
             code = ApplyAoi(geometry.image, 0);
         if (code != kSuccess)
             return code == kInvalidParameter ? code : kFailure;
