@@ -20,7 +20,20 @@ enum PixelType : uint32_t
     Raw8 = 28,
     Raw10 = 29,
     Raw12 = 30,
-    YCbCr422 = 32
+    YCbCr422 = 32,
+
+    // What cameras of the Zent SDK send besides, up to the last.
+    RGBa10 = 39,
+    BayerRG10g40 = 58, // packed: four samples in 40 bits
+    BayerGB10g40,
+    BayerGR10g40,
+    BayerBG10g40,
+    BayerRG12g24, // packed: two samples in 24 bits
+    BayerGB12g24,
+    BayerGR12g24,
+    BayerBG12g24,
+    Mono10g40,
+    Mono12g24
 };
 
 }

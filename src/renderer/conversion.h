@@ -69,6 +69,7 @@ struct RenderParameters
     const EngineTables* tables = nullptr;
     uint32_t bayerConversionMode = 1;
     double secondOrderGamma = 0; // second-order correction of packed 10-bit pixels, unless 0
+    double gamma = 1;            // for the image-processing library; the tables have it already
     bool needBrightnessStats = false, needColorStats = false;
     bool tablesAreIdentity = true;      // no colour step at all
     bool lutPathNeeded = false;         // tone step

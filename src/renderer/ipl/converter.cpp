@@ -1,0 +1,260 @@
+#include "renderer/ipl/converter.h"
+
+#include "base/errors.h"
+#include "img/pixel_types.h"
+#include "renderer/converters.h"
+#include "renderer/ipl/library.h"
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+#include <vector>
+
+namespace renderer {
+namespace {
+
+using namespace zent;
+using ipl::IplLibrary;
+
+namespace pfnc {
+enum : uint32_t
+{
+    Mono8 = 0x01080001,
+    RGB8 = 0x02180014,
+    BGR8 = 0x02180015,
+    RGBa8 = 0x02200016,
+    BGRa8 = 0x02200017,
+    RGB10 = 0x02300018,
+    BGR10 = 0x02300019,
+    RGB12 = 0x0230001A,
+    BGR12 = 0x0230001B,
+    BGRa10 = 0x0240004C,
+    BGRa12 = 0x0240004E,
+    RGBa10 = 0x0240005F,
+    RGBa12 = 0x02400061,
+};
+}
+
+// The colour mode in which the library is to write, for those of BGR images that show grey.
+struct Target
+{
+    uint16_t colorMode;
+    bool grey;
+};
+
+Target TargetOf(const ConversionRequest& request)
+{
+    constexpr uint32_t firstGrey = 15, lastGrey = 22;
+    constexpr uint16_t modes[]{VY_CM_BGR5_PACKED, VY_CM_BGR565_PACKED, VY_CM_BGR8_PACKED, VY_CM_BGRA8_PACKED};
+    const uint32_t mode = request.targetColorMode;
+    if (mode < firstGrey || mode > lastGrey)
+        return {uint16_t(mode), false};
+    return {modes[(mode - firstGrey) / 2], true};
+}
+
+uint32_t PixelFormatOfTarget(const ConversionRequest& request)
+{
+    uint32_t pixelType = 0;
+    return PixelTypeIndexOfColorMode(TargetOf(request).colorMode, true, &pixelType)
+               ? ipl::PixelFormatOf(pixelType)
+               : 0;
+}
+
+// ---- Raw images
+
+// Samples of more than 8 bits in groups: the upper 8 bits of each, then a byte with the lower ones.
+struct Grouping
+{
+    int lowBits;                                        // of a sample
+    int Samples() const { return 8 / lowBits; }         // of a group
+    int Bytes() const { return Samples() + 1; }         // the same
+};
+
+std::optional<Grouping> GroupingOf(uint32_t pixelType)
+{
+    if (IsAnyOf(pixelType, {img::BayerRG10g40, img::BayerGB10g40, img::BayerGR10g40, img::BayerBG10g40,
+                            img::Mono10g40}))
+        return Grouping{2};
+    if (IsAnyOf(pixelType, {img::BayerRG12g24, img::BayerGB12g24, img::BayerGR12g24, img::BayerBG12g24,
+                            img::Mono12g24}))
+        return Grouping{4};
+    return std::nullopt;
+}
+
+std::vector<uint16_t> Unpack(const uint8_t* source, size_t samples, const Grouping& grouping)
+{
+    const int size = grouping.Samples(), mask = (1 << grouping.lowBits) - 1;
+    std::vector<uint16_t> words((samples + size - 1) / size * size);
+    for (uint16_t* word = words.data(); word != words.data() + words.size();
+         word += size, source += grouping.Bytes()) {
+        const int lower = source[size];
+        for (int i = 0; i < size; ++i)
+            word[i] = uint16_t(source[i] << grouping.lowBits | (lower >> i * grouping.lowBits & mask));
+    }
+    return words;
+}
+
+// The mosaic stays as it is: nothing for the library to do but a copy.
+Converted CopyRaw(ConversionRequest request, const RenderParameters& parameters)
+{
+    std::vector<uint16_t> words;
+    if (const std::optional<Grouping> grouping = GroupingOf(request.sourcePixelType)) {
+        words = Unpack(request.sourceBuffer, size_t(request.width()) * request.height(), *grouping);
+        request.sourceBuffer = reinterpret_cast<uint8_t*>(words.data());
+        request.sourcePitch = request.width() * sizeof(uint16_t);
+        request.sourceDataSize = words.size() * sizeof(uint16_t);
+        request.sourcePixelType = grouping->lowBits == 2 ? Raw10 : Raw12;
+    } else {
+        uint8_t bytes = 0;
+        if (!PixelTypeBytesPerPixel(request.sourcePixelType, &bytes) || bytes != BytesPerTargetPixel(request))
+            return {kNotSupported, {}};
+        request.sourcePixelType = bytes == 1 ? Raw8 : request.baseMode() == VY_CM_SENSOR_RAW10 ? Raw10 : Raw12;
+    }
+    return CopyImage(request, parameters);
+}
+
+// ---- Steps on the converted image. One that fails is left out.
+
+template <class Step>
+void Attempt(Step step)
+{
+    try {
+        step();
+    } catch (const std::exception&) {
+        // The image is converted all the same.
+    }
+}
+
+void ApplyIplGamma(ZENT_IPL_IMAGE* image, double gamma)
+{
+    const ipl::GammaCorrector corrector(Get<&IplLibrary::GammaCorrector_Construct>());
+    const float least = Get<&IplLibrary::GammaCorrector_GetGammaCorrectionMin>(corrector.get());
+    const float greatest = Get<&IplLibrary::GammaCorrector_GetGammaCorrectionMax>(corrector.get());
+    const float value = std::max(least, std::min(greatest, float(gamma)));
+    Call<&IplLibrary::GammaCorrector_SetGammaCorrectionValue>(corrector.get(), &value);
+    Call<&IplLibrary::GammaCorrector_ProcessInPlace>(corrector.get(), image);
+}
+
+void ApplyIplColorCorrection(ZENT_IPL_IMAGE* image, uint32_t pixelFormat, const std::array<float, 9>& matrix)
+{
+    const ipl::ColorCorrector corrector(Get<&IplLibrary::ColorCorrector_Construct>());
+    if (!Get<&IplLibrary::ColorCorrector_GetIsPixelFormatSupported>(corrector.get(), pixelFormat))
+        return;
+    Call<&IplLibrary::ColorCorrector_SetColorCorrectionFactors>(corrector.get(), matrix.data());
+    Call<&IplLibrary::ColorCorrector_ProcessInPlace>(corrector.get(), image);
+}
+
+void ApplyIplMirror(ZENT_IPL_IMAGE* image, uint32_t orientation)
+{
+    if (!(orientation & (Mirrored | BottomUp)))
+        return;
+    const ipl::ImageTransformer transformer(Get<&IplLibrary::ImageTransformer_Construct>());
+    if (!(orientation & BottomUp))
+        Call<&IplLibrary::ImageTransformer_MirrorLeftRightInPlace>(transformer.get(), image);
+    else if (!(orientation & Mirrored))
+        Call<&IplLibrary::ImageTransformer_MirrorUpDownInPlace>(transformer.get(), image);
+    else
+        Call<&IplLibrary::ImageTransformer_MirrorUpDownLeftRightInPlace>(transformer.get(), image);
+}
+
+// The channels of an image with three or more: the number of the red one (0 or 2), and what 255 stands for.
+struct ChannelLayout
+{
+    uint32_t pixelFormat;
+    size_t red;
+    int bits;
+};
+
+constexpr ChannelLayout kChannelLayouts[]{
+    {pfnc::RGB8, 0, 8},    {pfnc::RGBa8, 0, 8},    {pfnc::RGB10, 0, 10},  {pfnc::RGB12, 0, 12},
+    {pfnc::RGBa10, 0, 10}, {pfnc::RGBa12, 0, 12},  {pfnc::BGR8, 2, 8},    {pfnc::BGRa8, 2, 8},
+    {pfnc::BGR10, 2, 10},  {pfnc::BGR12, 2, 12},   {pfnc::BGRa10, 2, 10}, {pfnc::BGRa12, 2, 12},
+};
+
+ChannelMeans ComputeIplChannelMeans(ZENT_IPL_IMAGE* image, uint32_t pixelFormat)
+{
+    const ipl::Histogram histogram(Get<&IplLibrary::Histogram_Construct>(image));
+    const auto mean = [&](size_t channel) {
+        const uint64_t count = Get<&IplLibrary::Histogram_GetPixelCountForChannel>(histogram.get(), channel);
+        const uint64_t sum = Get<&IplLibrary::Histogram_GetPixelSumForChannel>(histogram.get(), channel);
+        return count ? double(sum) / double(count) : 0.0;
+    };
+    ChannelMeans means;
+    const size_t channels = Get<&IplLibrary::Histogram_GetNumChannels>(histogram.get());
+    if (channels == 1) {
+        means.overall = mean(0);
+    } else if (channels >= 3) {
+        const ChannelLayout* layout =
+            std::ranges::find(kChannelLayouts, pixelFormat, &ChannelLayout::pixelFormat);
+        const bool isKnown = layout != std::end(kChannelLayouts);
+        const double scale = isKnown ? 1.0 / (1 << (layout->bits - 8)) : 1.0;
+        means.red = mean(isKnown ? layout->red : 0) * scale;
+        means.green = mean(isKnown ? 1 : 0) * scale;
+        means.blue = mean(isKnown ? 2 - layout->red : 0) * scale;
+        means.overall = (means.red + means.green + means.blue) / 3;
+    }
+    return means;
+}
+
+// ---- The conversion
+
+Converted ConvertColors(const ConversionRequest& request, const RenderParameters& parameters)
+{
+    const uint32_t width = request.width(), height = request.height();
+    const uint32_t mode = IsAnyOf(parameters.bayerConversionMode, {1, 2})
+                              ? ZENT_IPL_CONVERSION_MODE_HIGH_QUALITY
+                              : ZENT_IPL_CONVERSION_MODE_FAST;
+    const uint32_t pixelFormat = PixelFormatOfTarget(request);
+    const size_t lineBytes = ipl::StorageSize(pixelFormat, width), size = lineBytes * height;
+
+    ipl::Image source = ipl::ImageOver(ipl::PixelFormatOf(request.sourcePixelType), request.sourceBuffer, width, height);
+    if (TargetOf(request).grey)
+        source = ipl::Image(Get<&IplLibrary::Image_ConvertTo>(source.get(), uint32_t{pfnc::Mono8}, mode));
+
+    // The library leaves no gaps between lines.
+    const bool isDirect = lineBytes == size_t(request.target.pitch);
+    const ipl::Image image(
+        isDirect ? Get<&IplLibrary::Image_ConvertToBuffer>(source.get(), pixelFormat, static_cast<void*>(request.target.address), size, mode)
+                 : Get<&IplLibrary::Image_ConvertTo>(source.get(), pixelFormat, mode));
+
+    ApplyIplMirror(image.get(), request.orientationFlags);
+    if (parameters.gamma != 1.0)
+        Attempt([&] { ApplyIplGamma(image.get(), parameters.gamma); });
+    if (parameters.colorCorrectionActive)
+        Attempt([&] { ApplyIplColorCorrection(image.get(), pixelFormat, parameters.tables->ccMatrixFloat); });
+    Converted converted;
+    if (parameters.statistics())
+        Attempt([&] { converted.means = ComputeIplChannelMeans(image.get(), pixelFormat); });
+
+    if (!isDirect) {
+        const auto* from = static_cast<const uint8_t*>(Get<&IplLibrary::Image_GetData>(image.get()));
+        for (uint32_t y = 0; y < height; ++y)
+            std::memcpy(request.target.address + y * size_t(request.target.pitch), from + y * lineBytes, lineBytes);
+    }
+    return converted;
+}
+
+}
+
+bool NeedsIplForPixelType(uint32_t pixelType)
+{
+    return pixelType >= img::RGBa10 && pixelType <= img::Mono12g24;
+}
+
+bool CanConvertByIpl(const ConversionRequest& request)
+{
+    return ipl::IsIplAvailable() && ipl::PixelFormatOf(request.sourcePixelType) && PixelFormatOfTarget(request);
+}
+
+Converted ConvertByIpl(const ConversionRequest& request, const RenderParameters& parameters)
+{
+    if (IsRawMode(request.baseMode()))
+        return CopyRaw(request, parameters);
+    try {
+        return ConvertColors(request, parameters);
+    } catch (const std::exception&) {
+        return {kCannotConvertImage, {}};
+    }
+}
+
+}
