@@ -4,6 +4,8 @@
 #include "img/pixel_types.h"
 #include "img/typed_image.h"
 #include "platform/vectorized.h"
+#include "renderer/ipl/converter.h"
+#include "renderer/ipl/hot_pixels.h"
 
 #include <algorithm>
 #include <array>
@@ -300,6 +302,10 @@ constexpr struct
 
 }
 
+AdaptiveHotPixels::AdaptiveHotPixels() : m_library(std::make_unique<ipl_utils::Hotpixel>()) {}
+
+AdaptiveHotPixels::~AdaptiveHotPixels() = default;
+
 void AdaptiveHotPixels::Set(const AdaptiveHotPixelSettings& settings)
 {
     const std::lock_guard lock(m_mutex);
@@ -333,9 +339,10 @@ std::vector<HotPixel> AdaptiveHotPixels::Clusters() const
 
 int AdaptiveHotPixels::Apply(const renderer::ConversionRequest& image, double gainFactor)
 {
+    const bool byLibrary = renderer::NeedsIplForPixelType(image.sourcePixelType);
     const auto format =
         std::ranges::find(kFormats, image.sourcePixelType, [](const auto& each) { return each.pixelType; });
-    if (format == std::end(kFormats))
+    if (format == std::end(kFormats) && !(byLibrary && zent::ipl::IsIplAvailable()))
         return kFailure;
     Work work;
     {
@@ -346,7 +353,16 @@ int AdaptiveHotPixels::Apply(const renderer::ConversionRequest& image, double ga
         m_detect = false;
         m_detectClusters = m_detectClusters && !m_settings.correctClusters;
     }
-    format->run(image, gainFactor, work);
+    if (byLibrary) {
+        if (work.detect && !work.settings.detectInEveryImage)
+            m_library->ResetHotpixels();
+        if (const int result = m_library->Correct(image, work.settings, uint32_t(gainFactor * 100 + 0.5)))
+            return result;
+        work.pixels = m_library->GetHotpixels();
+        work.clusters.clear();
+    } else {
+        format->run(image, gainFactor, work);
+    }
     const std::lock_guard lock(m_mutex);
     m_pixels = std::move(work.pixels);
     m_clusters = std::move(work.clusters);

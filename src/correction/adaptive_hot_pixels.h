@@ -4,8 +4,13 @@
 #include "img/conversion_request.h"
 
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <vector>
+
+namespace ipl_utils {
+class Hotpixel;
+}
 
 struct HotPixel
 {
@@ -25,14 +30,17 @@ struct AdaptiveHotPixelSettings
 class AdaptiveHotPixels
 {
 public:
+    AdaptiveHotPixels();
+    ~AdaptiveHotPixels();
+
     void Set(const AdaptiveHotPixelSettings& settings);
     bool IsEnabled() const;
     void RequestDetection(bool clustersToo); // in the next image
     std::vector<HotPixel> Pixels() const;    // by line and column; empty while it is off
     std::vector<HotPixel> Clusters() const;  // pixels beside others
 
-    // Repairs the raw image in place. gainFactor: of the sensor, 1 for none. -1 for other images than mono
-    // and Bayer.
+    // Repairs the raw image in place. gainFactor: of the sensor, 1 for none. An error for other images than
+    // mono and Bayer.
     int Apply(const renderer::ConversionRequest& image, double gainFactor);
 
 private:
@@ -40,4 +48,5 @@ private:
     AdaptiveHotPixelSettings m_settings;
     bool m_detect = true, m_detectClusters = true;
     std::vector<HotPixel> m_pixels, m_clusters;
+    const std::unique_ptr<ipl_utils::Hotpixel> m_library; // for formats that only it reads
 };

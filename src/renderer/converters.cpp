@@ -1,11 +1,12 @@
 #include "renderer/converters.h"
 
 #include "img/pixel_types.h"
+#include "renderer/ipl/converter.h"
 
 namespace renderer {
 namespace {
 
-// Whether the source already is what the target shall hold. So are all types that no converter reads.
+// Whether the source already is what the target shall hold. So are colors that the camera has made.
 bool IsPassThrough(uint32_t pixelType, uint32_t baseMode)
 {
     switch (pixelType) {
@@ -36,6 +37,8 @@ bool IsPassThrough(uint32_t pixelType, uint32_t baseMode)
 Converter ChooseConverter(const ConversionRequest& request)
 {
     const uint32_t type = request.sourcePixelType, mode = request.baseMode();
+    if (NeedsIplForPixelType(type))
+        return CanConvertByIpl(request) ? ConvertByIpl : nullptr;
     if (IsPassThrough(type, mode))
         return CopyImage;
     switch (request.sourceClass) {

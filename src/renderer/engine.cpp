@@ -95,7 +95,8 @@ struct CEngine::State
 
     EngineTables tables;
     bool lutPathNeeded = false; // the tone curve in the tables is not straight
-    bool lutIsInUse = false;    // there is a curve or a gamma, here or in the camera
+    double gammaInTables = 1;
+    bool lutIsInUse = false; // there is a curve or a gamma, here or in the camera
     std::atomic<uint64_t> tableBuilds = 0;
     SourcePreparation preparation;
 
@@ -387,8 +388,9 @@ bool HoldsWholeImage(const ConversionRequest& image)
     if (PixelTypeBytesPerPixel(image.sourcePixelType, &bytes))
         return (image.height() - 1) * image.sourcePitch + size_t(image.width()) * bytes <=
                image.sourceDataSize;
-    const size_t pixels = size_t(image.width()) * image.height(); // packed: three in 32 bits
-    return (pixels + 2) / 3 * 4 <= image.sourceDataSize;
+    PixelTypeSize packed{};
+    return PixelTypeImageSize(image.width(), image.height(), image.sourcePixelType, 0, 0, 1, &packed) &&
+           packed.size <= image.sourceDataSize;
 }
 
 }
@@ -446,6 +448,7 @@ void CEngine::State::BuildTables(const Settings& current)
         build.gammaInTables = true;
     }
     lutPathNeeded = build.curve || (build.gammaInTables && build.gamma != 1.0);
+    gammaInTables = build.gammaInTables ? build.gamma : 1.0;
     lutIsInUse = build.curve || build.gamma != 1.0;
     BuildEngineTables(build, tables);
     ++tableBuilds;
@@ -494,6 +497,7 @@ RenderParameters CEngine::State::BuildRenderParameters(uint32_t baseMode, const 
     return {.tables = &tables,
             .bayerConversionMode = current.bayerConversionMode,
             .secondOrderGamma = isLinear ? current.secondOrderGamma : 0,
+            .gamma = gammaInTables,
             .needBrightnessStats = current.autoBrightness && !(flags & OverallMeanGiven),
             .needColorStats = current.autoWhiteBalance && !(flags & ColorMeansGiven),
             .tablesAreIdentity = !tone && !matrix,

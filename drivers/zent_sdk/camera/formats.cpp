@@ -157,6 +157,12 @@ const Format& FormatNamed(std::string_view name)
     return *format;
 }
 
+const Format* FindFormat(uint32_t id)
+{
+    const Format* format = std::ranges::find(kFormats, id, &Format::id);
+    return format == std::end(kFormats) ? nullptr : format;
+}
+
 std::vector<std::string> FormatsOf(Model model)
 {
     switch (model) {

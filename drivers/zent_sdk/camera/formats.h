@@ -32,6 +32,7 @@ struct Format
 };
 
 const Format& FormatNamed(std::string_view name); // throws Failure
+const Format* FindFormat(uint32_t id);            // null: there is none
 std::vector<std::string> FormatsOf(Model model);
 
 }

@@ -5,6 +5,8 @@
 #include "renderer/converters.h"
 #include "renderer/ipl/library.h"
 
+#include <vyra/vyra.h>
+
 #include <algorithm>
 #include <cstring>
 #include <optional>
@@ -65,18 +67,18 @@ uint32_t PixelFormatOfTarget(const ConversionRequest& request)
 // Samples of more than 8 bits in groups: the upper 8 bits of each, then a byte with the lower ones.
 struct Grouping
 {
-    int lowBits;                                        // of a sample
-    int Samples() const { return 8 / lowBits; }         // of a group
-    int Bytes() const { return Samples() + 1; }         // the same
+    int lowBits;                                // of a sample
+    int Samples() const { return 8 / lowBits; } // of a group
+    int Bytes() const { return Samples() + 1; } // the same
 };
 
 std::optional<Grouping> GroupingOf(uint32_t pixelType)
 {
-    if (IsAnyOf(pixelType, {img::BayerRG10g40, img::BayerGB10g40, img::BayerGR10g40, img::BayerBG10g40,
-                            img::Mono10g40}))
+    if (IsAnyOf(pixelType,
+                {img::BayerRG10g40, img::BayerGB10g40, img::BayerGR10g40, img::BayerBG10g40, img::Mono10g40}))
         return Grouping{2};
-    if (IsAnyOf(pixelType, {img::BayerRG12g24, img::BayerGB12g24, img::BayerGR12g24, img::BayerBG12g24,
-                            img::Mono12g24}))
+    if (IsAnyOf(pixelType,
+                {img::BayerRG12g24, img::BayerGB12g24, img::BayerGR12g24, img::BayerBG12g24, img::Mono12g24}))
         return Grouping{4};
     return std::nullopt;
 }
@@ -108,7 +110,9 @@ Converted CopyRaw(ConversionRequest request, const RenderParameters& parameters)
         uint8_t bytes = 0;
         if (!PixelTypeBytesPerPixel(request.sourcePixelType, &bytes) || bytes != BytesPerTargetPixel(request))
             return {kNotSupported, {}};
-        request.sourcePixelType = bytes == 1 ? Raw8 : request.baseMode() == VY_CM_SENSOR_RAW10 ? Raw10 : Raw12;
+        request.sourcePixelType = bytes == 1                                 ? Raw8
+                                  : request.baseMode() == VY_CM_SENSOR_RAW10 ? Raw10
+                                                                             : Raw12;
     }
     return CopyImage(request, parameters);
 }
@@ -166,9 +170,9 @@ struct ChannelLayout
 };
 
 constexpr ChannelLayout kChannelLayouts[]{
-    {pfnc::RGB8, 0, 8},    {pfnc::RGBa8, 0, 8},    {pfnc::RGB10, 0, 10},  {pfnc::RGB12, 0, 12},
-    {pfnc::RGBa10, 0, 10}, {pfnc::RGBa12, 0, 12},  {pfnc::BGR8, 2, 8},    {pfnc::BGRa8, 2, 8},
-    {pfnc::BGR10, 2, 10},  {pfnc::BGR12, 2, 12},   {pfnc::BGRa10, 2, 10}, {pfnc::BGRa12, 2, 12},
+    {pfnc::RGB8, 0, 8},    {pfnc::RGBa8, 0, 8},   {pfnc::RGB10, 0, 10},  {pfnc::RGB12, 0, 12},
+    {pfnc::RGBa10, 0, 10}, {pfnc::RGBa12, 0, 12}, {pfnc::BGR8, 2, 8},    {pfnc::BGRa8, 2, 8},
+    {pfnc::BGR10, 2, 10},  {pfnc::BGR12, 2, 12},  {pfnc::BGRa10, 2, 10}, {pfnc::BGRa12, 2, 12},
 };
 
 ChannelMeans ComputeIplChannelMeans(ZENT_IPL_IMAGE* image, uint32_t pixelFormat)
@@ -207,14 +211,16 @@ Converted ConvertColors(const ConversionRequest& request, const RenderParameters
     const uint32_t pixelFormat = PixelFormatOfTarget(request);
     const size_t lineBytes = ipl::StorageSize(pixelFormat, width), size = lineBytes * height;
 
-    ipl::Image source = ipl::ImageOver(ipl::PixelFormatOf(request.sourcePixelType), request.sourceBuffer, width, height);
+    ipl::Image source =
+        ipl::ImageOver(ipl::PixelFormatOf(request.sourcePixelType), request.sourceBuffer, width, height);
     if (TargetOf(request).grey)
         source = ipl::Image(Get<&IplLibrary::Image_ConvertTo>(source.get(), uint32_t{pfnc::Mono8}, mode));
 
     // The library leaves no gaps between lines.
     const bool isDirect = lineBytes == size_t(request.target.pitch);
     const ipl::Image image(
-        isDirect ? Get<&IplLibrary::Image_ConvertToBuffer>(source.get(), pixelFormat, static_cast<void*>(request.target.address), size, mode)
+        isDirect ? Get<&IplLibrary::Image_ConvertToBuffer>(
+                       source.get(), pixelFormat, static_cast<void*>(request.target.address), size, mode)
                  : Get<&IplLibrary::Image_ConvertTo>(source.get(), pixelFormat, mode));
 
     ApplyIplMirror(image.get(), request.orientationFlags);
@@ -229,7 +235,8 @@ Converted ConvertColors(const ConversionRequest& request, const RenderParameters
     if (!isDirect) {
         const auto* from = static_cast<const uint8_t*>(Get<&IplLibrary::Image_GetData>(image.get()));
         for (uint32_t y = 0; y < height; ++y)
-            std::memcpy(request.target.address + y * size_t(request.target.pitch), from + y * lineBytes, lineBytes);
+            std::memcpy(request.target.address + y * size_t(request.target.pitch), from + y * lineBytes,
+                        lineBytes);
     }
     return converted;
 }
@@ -243,7 +250,8 @@ bool NeedsIplForPixelType(uint32_t pixelType)
 
 bool CanConvertByIpl(const ConversionRequest& request)
 {
-    return ipl::IsIplAvailable() && ipl::PixelFormatOf(request.sourcePixelType) && PixelFormatOfTarget(request);
+    return ipl::IsIplAvailable() && ipl::PixelFormatOf(request.sourcePixelType) &&
+           PixelFormatOfTarget(request);
 }
 
 Converted ConvertByIpl(const ConversionRequest& request, const RenderParameters& parameters)

@@ -11,8 +11,8 @@ namespace ipl_utils {
 class Hotpixel
 {
 public:
-    // Repairs the raw image in place. kNotSupported for packed formats, kFailure when the library fails, which
-    // leaves the image as it was.
+    // Repairs the raw image in place. kNotSupported for packed formats, kFailure when the library fails,
+    // which leaves the image as it was.
     int Correct(const renderer::ConversionRequest& image, const AdaptiveHotPixelSettings& settings,
                 uint32_t gainFactorPercent);
 

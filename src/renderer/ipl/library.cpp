@@ -59,8 +59,7 @@ size_t StorageSize(uint32_t pixelFormat, size_t pixels)
 Image ImageOver(uint32_t pixelFormat, void* buffer, uint32_t width, uint32_t height)
 {
     const size_t size = StorageSize(pixelFormat, size_t{width} * height);
-    return Image(
-        Get<&IplLibrary::Image_ConstructFromBuffer>(pixelFormat, buffer, size, width, height));
+    return Image(Get<&IplLibrary::Image_ConstructFromBuffer>(pixelFormat, buffer, size, width, height));
 }
 
 uint32_t PixelFormatOf(uint32_t pixelType)

@@ -1,5 +1,5 @@
-// The image-processing library as zent/call.h and zent/loader.h want it described. It is optional: without it,
-// calls throw std::runtime_error.
+// The image-processing library as zent/call.h and zent/loader.h want it described. It is optional: without
+// it, calls throw std::runtime_error.
 #pragma once
 
 #include "renderer/ipl/interface.h"
