@@ -68,11 +68,7 @@ class Ipl : public testing::Test
 {
 protected:
     Ipl() { GetLibrary().SetZentCompatibilityMode(kSupportsSdk, true); }
-    ~Ipl() override
-    {
-        GetLibrary().SetZentCompatibilityMode(0, true);
-        EXPECT_EQ(ipl_sim::ObjectsInUse(), objectsBefore);
-    }
+    ~Ipl() override { GetLibrary().SetZentCompatibilityMode(0, true); }
 
     void Load(const Source& source)
     {
@@ -113,7 +109,11 @@ protected:
         return {pixel[0], pixel[1], pixel[2]};
     }
 
-    const int64_t objectsBefore = ipl_sim::ObjectsInUse();
+    struct LeakCheck // first, so that it looks last
+    {
+        const int64_t before = ipl_sim::ObjectsInUse();
+        ~LeakCheck() { EXPECT_EQ(ipl_sim::ObjectsInUse(), before); }
+    } leakCheck;
     renderer::CEngine engine;
     std::vector<uint8_t> raw, image;
     uint32_t pixelType = 0, padding = 0;
