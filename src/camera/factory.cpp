@@ -37,6 +37,8 @@ std::unique_ptr<CCamera> MakeCamera(uint16_t id, CDriverBase& device, const CCam
         return tb3::MakeCamera(id, device);
     case SensorFamily::MultiIoBoard:
         return std::make_unique<miob::CMultiIoBoard>(id, device);
+    case SensorFamily::Zent:
+        return MakeZentCamera(id, device, previous);
     default:
         return nullptr;
     }

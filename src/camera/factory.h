@@ -22,6 +22,9 @@ class CCamera;
 // Null: the id has no camera object. Other failures are thrown.
 std::unique_ptr<CCamera> MakeCamera(uint16_t id, CDriverBase& device, const CCamera* previous);
 
+// Of the cameras of the Zent SDK. Their object needs their open device, so virtual_device/ makes it.
+std::unique_ptr<CCamera> MakeZentCamera(uint16_t id, CDriverBase& device, const CCamera* previous);
+
 // For a camera that another host drives: an object that tells the sensor's name, size and colors.
 std::unique_ptr<CCamera> MakeDescribingCamera(uint16_t id, CDriverBase& device);
 

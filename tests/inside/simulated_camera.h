@@ -112,9 +112,9 @@ protected:
     void Replug()
     {
         RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
-        camera->Unplug();
+        PullCable();
         ASSERT_EQ(removed.Take(kPatienceMs), 1u);
-        camera->Replug();
+        PutCableBack();
         ASSERT_EQ(again.Take(kPatienceMs), 1u);
     }
 
@@ -177,11 +177,15 @@ protected:
                 {end - size_t(memory.pitch) * memory.height, end}};
     }
 
+    virtual void Show(sim::Pattern pattern) { camera->Pattern(pattern); }
+    virtual void PullCable() { camera->Unplug(); }
+    virtual void PutCableBack() { camera->Replug(); }
+
     // Fails the test when there is no image.
     Picture Take(sim::Pattern pattern, int32_t mode = VY_CM_MONO8, int32_t bits = 8)
     {
         Prepare(mode, bits);
-        camera->Pattern(pattern);
+        Show(pattern);
         const int32_t result = vy_FreezeVideo(handle, VY_WAIT);
         EXPECT_EQ(result, 0) << "no image";
         return result == 0 ? InMemory() : Picture{};

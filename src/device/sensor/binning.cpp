@@ -3,6 +3,7 @@
 
 #include "base/errors.h"
 #include "device/device.h"
+#include "virtual_device/sensor.h"
 
 #include <algorithm>
 #include <utility>
@@ -251,16 +252,14 @@ int CSensorBase::ProgramBinning(SensorGeometry::Reduction* wanted)
         const int code = classic->SetBinning(wanted->inSensor);
         return code == kSuccess && ClockFollowsBinning(Family()) ? LimitPixelClock() : code;
     }
-    // With these codes a Zent camera tells what it did instead.
-    constexpr int kHorizontalForBoth = kCancelled, kVerticalForBoth = kEndOfList;
+    using virtual_device::zent::Sensor;
     const int code = camera->SetBinning(wanted->mode);
-    if (Family() != SensorFamily::Zent || (code != kHorizontalForBoth && code != kVerticalForBoth))
+    if (Family() != SensorFamily::Zent ||
+        (code != Sensor::kHorizontalForBoth && code != Sensor::kVerticalForBoth))
         return code;
     const uint32_t mode = wanted->inSensor | wanted->onBoard;
-    const uint32_t factor = code == kHorizontalForBoth ? BinningFactorX(mode) : BinningFactorY(mode);
+    const uint32_t factor = code == Sensor::kHorizontalForBoth ? BinningFactorX(mode) : BinningFactorY(mode);
     const uint32_t both = FactorToHorizontalBit(factor) | FactorToVerticalBit(factor);
-    if (both == 0)
-        return kFailure;
     *wanted = {.mode = both, .inSensor = both};
     return kSuccess;
 }

@@ -174,7 +174,8 @@ void CSensorBase::FetchDefaults(Kept& kept)
 void CSensorBase::FetchDefaultGains()
 {
     auto& gains = settings.gains;
-    Check(GetDefaultGains(&gains[0], &gains[1], &gains[2], &gains[3]));
+    const int code = GetDefaultGains(&gains[0], &gains[1], &gains[2], &gains[3]);
+    Check(code == kNoIrFilter ? kSuccess : code);
 }
 
 void CSensorBase::StartSensor(Kept& kept, uint32_t keep)

@@ -1,0 +1,255 @@
+// Which pixels of the sensor make the image: area, binning, subsampling and mirror.
+#include "virtual_device/sensor.h"
+
+#include "camera/factors.h"
+
+#include <algorithm>
+#include <bit>
+#include <numeric>
+
+using camera::FactorBits;
+using zent::core::nodes::NodeIncrementType;
+
+namespace virtual_device::zent {
+namespace {
+
+// ---- Area
+
+int64_t RoundDown(int64_t value, int64_t step)
+{
+    return step == 0 ? value : value - value % step;
+}
+
+// Offset and size leave room for each other, so the way to another area leads through the smallest one. A
+// move keeps the size, which a camera doesn't let change while it sends images. What doesn't fit becomes the
+// whole length.
+void Place(const IntegerNode& offset, const IntegerNode& size, int64_t first, int64_t last)
+{
+    const int64_t step = offset.Increment();
+    int64_t length = std::max(last - first + 1, size.Minimum());
+    if (length == size.Value() && first <= offset.Maximum()) {
+        offset.SetValue(RoundDown(first, step));
+        return;
+    }
+    offset.SetValue(offset.Minimum());
+    size.SetValue(size.Minimum());
+    const int64_t room = size.Maximum();
+    if (first + length > room) {
+        first = 0;
+        length = room;
+    }
+    offset.SetValue(RoundDown(first, step));
+    size.SetValue(length);
+}
+
+// ---- Binning and subsampling
+
+struct FactorFeature
+{
+    const char* name;
+    uint32_t FactorBits::*direction;
+};
+using FactorFeatures = FactorFeature[2];
+
+constexpr FactorFeatures kBinning = {{"BinningHorizontal", &FactorBits::horizontal},
+                                     {"BinningVertical", &FactorBits::vertical}};
+constexpr FactorFeatures kSubsampling = {{"DecimationHorizontal", &FactorBits::horizontal},
+                                         {"DecimationVertical", &FactorBits::vertical}};
+
+void RequireEither(const NodeMap& map, const FactorFeatures& features)
+{
+    Require(map.HasNode(features[0].name) || map.HasNode(features[1].name), kNotSupported);
+}
+
+uint32_t ModeOf(const NodeMap& map, const FactorFeatures& features)
+{
+    RequireEither(map, features);
+    uint32_t mode = 0;
+    for (const auto& [name, direction] : features) {
+        const int64_t factor = ReadIfReadable<IntegerNode>(map, name).value_or(1);
+        mode |= camera::FindFactor(&FactorBits::factor, static_cast<uint32_t>(factor)).*direction;
+    }
+    return mode;
+}
+
+// A feature with a fixed step may take less than its limits promise, but it takes the powers of two.
+bool Takes(const IntegerNode& node, const std::vector<int64_t>& listed, uint32_t factor)
+{
+    return std::ranges::count(listed, factor) != 0 ||
+           (std::has_single_bit(factor) && node.IncrementType() == NodeIncrementType::Fixed &&
+            factor >= node.Minimum() && factor <= node.Maximum());
+}
+
+uint32_t SupportedModes(const NodeMap& map, const FactorFeatures& features)
+{
+    RequireEither(map, features);
+    uint32_t modes = 0;
+    for (const auto& [name, direction] : features) {
+        const auto node = FindIfPresent<IntegerNode>(map, name);
+        if (!node || !node->IsReadable())
+            continue;
+        const std::vector<int64_t> listed = node->ValidValues();
+        for (const FactorBits& row : camera::kFactorBits) {
+            if (Takes(*node, listed, row.factor))
+                modes |= row.*direction;
+        }
+    }
+    return modes;
+}
+
+}
+
+// ---- Area
+
+int Sensor::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+{
+    return Answer([&] {
+        const IntegerNode x = Needed<IntegerNode>("OffsetX"), y = Needed<IntegerNode>("OffsetY");
+        const IntegerNode width = Needed<IntegerNode>("Width"), height = Needed<IntegerNode>("Height");
+        Place(x, width, x0, x1);
+        Place(y, height, y0, y1);
+    });
+}
+
+int Sensor::GetAoi(Rect* area)
+{
+    return Answer([&] {
+        const auto word = [&](const char* name, int64_t (IntegerNode::*limit)() const) {
+            return static_cast<uint32_t>((Needed<IntegerNode>(name).*limit)());
+        };
+        const uint32_t x = word("OffsetX", &IntegerNode::Minimum), y = word("OffsetY", &IntegerNode::Minimum);
+        const uint32_t width = word("Width", &IntegerNode::Maximum);
+        const uint32_t height = word("Height", &IntegerNode::Maximum);
+        *area = {x, y, x + width - 1, y + height - 1};
+    });
+}
+
+int Sensor::GetSensorAoiAbsolute(Rect* area)
+{
+    return Answer([&] {
+        const auto offset = [&](const char* name) {
+            return static_cast<uint32_t>(Needed<IntegerNode>(name).Value());
+        };
+        const auto size = [&](const char* name, int64_t step) {
+            const IntegerNode node = Needed<IntegerNode>(name);
+            return static_cast<uint32_t>(RoundDown(node.Value(), std::lcm(node.Increment(), step)));
+        };
+        const uint32_t x = offset("OffsetX"), y = offset("OffsetY");
+        const uint32_t width = size("Width", kStepX), height = size("Height", kStepY);
+        *area = {x, y, x + width - 1, y + height - 1};
+    });
+}
+
+int Sensor::Limit(uint32_t* value, const char* feature, int64_t (IntegerNode::*limit)() const) const
+{
+    return Answer([&] { *value = static_cast<uint32_t>((Needed<IntegerNode>(feature).*limit)()); });
+}
+
+int Sensor::Step(uint32_t* value, const char* feature, int64_t step) const
+{
+    return Answer(
+        [&] { *value = static_cast<uint32_t>(std::lcm(Needed<IntegerNode>(feature).Increment(), step)); });
+}
+
+// ---- Binning and subsampling
+
+int Sensor::GetBinning(uint32_t* mode)
+{
+    *mode = 0;
+    return Answer([&] { *mode = ModeOf(Features(), kBinning); });
+}
+
+int Sensor::GetSubsampling(uint32_t* mode)
+{
+    *mode = 0;
+    return Answer([&] { *mode = ModeOf(Features(), kSubsampling); });
+}
+
+int Sensor::GetSupportedBinning(uint32_t* modes)
+{
+    uint32_t subsampling = 0;
+    *modes = 0;
+    GetSubsampling(&subsampling);
+    return subsampling ? kNotSupported : Answer([&] { *modes = SupportedModes(Features(), kBinning); });
+}
+
+int Sensor::GetSupportedSubsampling(uint32_t* modes)
+{
+    uint32_t binning = 0;
+    *modes = 0;
+    GetBinning(&binning);
+    return binning ? kNotSupported : Answer([&] { *modes = SupportedModes(Features(), kSubsampling); });
+}
+
+void Sensor::SetFactor(const IntegerNode& node, int64_t factor)
+{
+    WriteStopped(node, [&] { node.SetValue(factor); });
+}
+
+// Some cameras change both factors together.
+int Sensor::SetBinning(uint32_t mode)
+{
+    uint32_t subsampling = 0;
+    if (GetSubsampling(&subsampling); subsampling != 0)
+        return kNotSupported;
+    return Answer([&] {
+        Require(!IsAt("SensorOperationMode", "Linescan") && !IsOn("SequencerMode"), kFailure);
+        RequireEither(Features(), kBinning);
+        const auto horizontal = FindIfPresent<IntegerNode>(Features(), kBinning[0].name);
+        const auto vertical = FindIfPresent<IntegerNode>(Features(), kBinning[1].name);
+
+        const int64_t formerVertical = vertical ? vertical->Value() : 0;
+        if (horizontal)
+            SetFactor(*horizontal, camera::FactorX(mode));
+        Require(formerVertical == 0 || vertical->Value() == formerVertical, kHorizontalForBoth);
+        if (vertical)
+            SetFactor(*vertical, camera::FactorY(mode));
+        const bool staysSingle = horizontal && !(mode & camera::kHorizontalModes);
+        Require(!staysSingle || horizontal->Value() == 1, kVerticalForBoth);
+    });
+}
+
+int Sensor::SetSubsampling(uint32_t mode)
+{
+    uint32_t binning = 0;
+    if (GetBinning(&binning); binning != 0)
+        return kNotSupported;
+    return Answer([&] {
+        Require(!IsOn("SequencerMode"), kFailure);
+        Require(camera::FactorY(mode) == 1 || !IsAt("SensorOperationMode", "Linescan"), kFailure);
+        RequireEither(Features(), kSubsampling);
+        if (const auto horizontal = FindIfPresent<IntegerNode>(Features(), kSubsampling[0].name))
+            SetFactor(*horizontal, camera::FactorX(mode));
+        if (const auto vertical = FindIfPresent<IntegerNode>(Features(), kSubsampling[1].name))
+            SetFactor(*vertical, camera::FactorY(mode));
+    });
+}
+
+// ---- Mirror
+
+bool Sensor::IsMirrorX()
+{
+    return Answer([&] { Require(Features().HasNodes("ReverseX", "ReverseY")); }) == kSuccess;
+}
+
+int Sensor::SetMirror(uint32_t mode)
+{
+    return Answer([&] {
+        const BooleanNode x = Needed<BooleanNode>("ReverseX"), y = Needed<BooleanNode>("ReverseY");
+        x.SetValue(mode & VY_MIRROR_LEFT_RIGHT);
+        y.SetValue(mode & VY_MIRROR_UP_DOWN);
+        m_state.mirror = mode;
+    });
+}
+
+// A camera that has come back has forgotten its own.
+int Sensor::GetMirror(uint32_t* mode)
+{
+    *mode = m_starting ? m_state.mirror : 0;
+    return m_starting ? kSuccess : Answer([&] {
+        const BooleanNode x = Needed<BooleanNode>("ReverseX"), y = Needed<BooleanNode>("ReverseY");
+        *mode = (x.Value() ? VY_MIRROR_LEFT_RIGHT : 0) | (y.Value() ? VY_MIRROR_UP_DOWN : 0);
+    });
+}
+
+}

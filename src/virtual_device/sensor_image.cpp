@@ -1,0 +1,166 @@
+// What becomes of the pixels in the camera: their format, colour matrices, lookup table and test images.
+#include "virtual_device/sensor.h"
+
+#include "img/pixel_types.h"
+#include "virtual_device/pixel_formats.h"
+
+#include <algorithm>
+
+namespace virtual_device::zent {
+namespace {
+
+struct TestPattern
+{
+    const char* entry;
+    uint32_t image; // VY_TEST_IMAGE_...
+};
+constexpr TestPattern kTestPatterns[] = {
+    {"Off", VY_TEST_IMAGE_OFF},
+    {"GreyHorizontalRamp", VY_TEST_IMAGE_HORIZONTAL_RAMP},
+    {"GreyDiagonalRampMoving", VY_TEST_IMAGE_MOVING_RAMP},
+    {"SequencePattern1", 0x400},
+    {"SequencePattern2", 0x800},
+    {"FPGAWhite", VY_TEST_IMAGE_WHITE},
+    {"FPGAVerticalGrayscale", VY_TEST_IMAGE_VERTICAL_GREYS},
+    {"FPGAChessboard", 0x80000000},
+    {"FPGABlack", VY_TEST_IMAGE_BLACK},
+    {"FPGAGrayscale", VY_TEST_IMAGE_GREYS},
+    {"FPGAColorStripe", VY_TEST_IMAGE_COLOR_STRIPES},
+};
+
+// Of the matrix that is selected.
+ColorMatrix ReadMatrix(const EnumerationNode& selector, const FloatNode& value)
+{
+    ColorMatrix matrix{};
+    for (const EnumerationEntryNode& entry : selector.Entries()) {
+        const std::string name = entry.SymbolicValue(); // "Gain12": second row, third column
+        const size_t row = name.size() == 6 ? name[4] - '0' : 3, column = row < 3 ? name[5] - '0' : 3;
+        Require(name.starts_with("Gain") && row < 3 && column < 3, kFailure);
+        selector.SetCurrentEntry(name);
+        matrix[3 * row + column] = value.Value();
+    }
+    return matrix;
+}
+
+}
+
+// ---- Pixel formats
+
+const Sensor::Formats& Sensor::AskForFormats()
+{
+    if (m_formats)
+        return *m_formats;
+    Formats formats;
+    if (const auto node = FindIfPresent<EnumerationNode>(Features(), "PixelFormat"))
+        formats.names = AvailableEntries(*node);
+    formats.pixelTypes = PixelTypeMaskFromFormatNames(formats.names);
+    formats.packed =
+        std::ranges::any_of(formats.names, [](auto& name) { return name.ends_with("10g40ORX"); });
+    return m_formats.emplace(std::move(formats));
+}
+
+int Sensor::GetCapabilityMask64(uint64_t* pixelTypes)
+{
+    return Answer([&] { *pixelTypes = AskForFormats().pixelTypes; });
+}
+
+int Sensor::SetPixelFormat(uint64_t pixelType)
+{
+    return Answer([&] {
+        const Formats& formats = AskForFormats();
+        uint32_t index = 0;
+        Require(!(pixelType & ~formats.pixelTypes) && FindPixelTypeIndex(pixelType, &index), kFailure);
+        const std::string name(FormatNameOfPixelTypeIndex(index, m_state.color));
+        Require(std::ranges::count(formats.names, name) != 0, kFailure);
+        const EnumerationNode node = Needed<EnumerationNode>("PixelFormat");
+        WriteStopped(node, [&] { node.SetCurrentEntry(name); });
+    });
+}
+
+// ---- Colour matrices
+
+int Sensor::GetColorCorrectionMatrix(uint32_t* kinds, std::array<ColorCorrectionSet, 3>& sets)
+{
+    CCamera::GetColorCorrectionMatrix(kinds, sets);
+    return Answer([&] {
+        if (!Features().HasNodes("ColorCorrectionMatrix", "ColorCorrectionMatrixValueSelector",
+                                 "ColorCorrectionMatrixValue"))
+            return;
+        const EnumerationNode selected = Needed<EnumerationNode>("ColorCorrectionMatrix");
+        const EnumerationNode selector = Needed<EnumerationNode>("ColorCorrectionMatrixValueSelector");
+        const FloatNode value = Needed<FloatNode>("ColorCorrectionMatrixValue");
+
+        const std::string before = selected.Value();
+        const int code = Answer([&] {
+            uint32_t kind = 1;
+            for (const char* name : {"Normal", "BG40", "HQ"}) {
+                if (selected.HasEntry(name)) {
+                    selected.SetCurrentEntry(name);
+                    *kinds |= kind;
+                    sets[kind / 2] = {ReadMatrix(selector, value), m_state.gains[Red], m_state.gains[Green],
+                                      m_state.gains[Blue]};
+                }
+                kind *= 2;
+            }
+        });
+        selected.SetCurrentEntry(before);
+        Check(code);
+    });
+}
+
+// ---- Lookup table
+
+int Sensor::HasHardwareLut()
+{
+    bool has = false;
+    Answer([&] { has = Needed<EnumerationNode>("LUTSelector").HasEntry("Raw"); });
+    return has;
+}
+
+// The camera takes every so many-th entry of a longer table. One that doesn't divide evenly is not written.
+int Sensor::SetHardwareLut(uint32_t on, uint32_t load, const int16_t* table, uint32_t entries)
+{
+    return Answer([&] {
+        if (!Features().HasNodes("LUTIndex", "LUTValue", "LUTEnable"))
+            return;
+        Needed<EnumerationNode>("LUTSelector").SetCurrentEntry("Raw");
+        const IntegerNode index = Needed<IntegerNode>("LUTIndex"), value = Needed<IntegerNode>("LUTValue");
+        const int64_t length = index.Maximum() + 1, step = entries / length;
+        if (load && step > 0 && entries % length == 0) {
+            const int64_t lowest = value.Minimum(), highest = value.Maximum();
+            for (int64_t i = 0; i < length; ++i) {
+                index.SetValue(i);
+                value.SetValue(std::clamp<int64_t>(table[i * step], lowest, highest));
+            }
+        }
+        Needed<BooleanNode>("LUTEnable").SetValue(on != 0);
+    });
+}
+
+// ---- Test images
+
+int Sensor::GetSupportedTestImages(uint32_t* images)
+{
+    *images = 0;
+    return Answer([&] {
+        const auto node = FindIfPresent<EnumerationNode>(Features(), "TestPattern");
+        if (!node)
+            return;
+        for (const auto& [entry, image] : kTestPatterns) {
+            if (node->HasEntry(entry))
+                *images |= image;
+        }
+    });
+}
+
+int Sensor::SetTestImage(uint32_t image, uint32_t)
+{
+    return Answer([&] {
+        const auto node = FindIfPresent<EnumerationNode>(Features(), "TestPattern");
+        const auto pattern = std::ranges::find(kTestPatterns, image, &TestPattern::image);
+        if (node && pattern != std::end(kTestPatterns))
+            WriteStopped(*node, [&] { node->SetCurrentEntry(pattern->entry); });
+    });
+}
+
+}

@@ -1,0 +1,217 @@
+// Which camera the sensor object belongs to, and what that is set to when it starts.
+#include "virtual_device/sensor.h"
+
+#include "auto/auto_controls.h"
+#include "base/command_buffer.h"
+#include "camera/factory.h"
+#include "camera/truncate.h"
+#include "files/parameter_record.h"
+#include "virtual_device/acquisition_stop.h"
+#include "virtual_device/device.h"
+#include "virtual_device/pixel_formats.h"
+
+#include <cstring>
+
+using camera::kKeep;
+using camera::ToU32;
+
+std::unique_ptr<camera::CCamera> camera::MakeZentCamera(uint16_t id, CDriverBase& device,
+                                                        const CCamera* previous)
+{
+    using virtual_device::zent::Sensor;
+    return std::make_unique<Sensor>(id, device, dynamic_cast<const Sensor*>(previous));
+}
+
+namespace virtual_device::zent {
+namespace {
+
+struct ColorFilter
+{
+    const char* name;
+    uint8_t colour;
+    int8_t firstPixel;
+};
+constexpr ColorFilter kColorFilters[] = {
+    {"None", VY_SENSOR_MONO, -1},    {"BayerRG", VY_SENSOR_BAYER, 0}, {"BayerGR", VY_SENSOR_BAYER, 1},
+    {"BayerGB", VY_SENSOR_BAYER, 1}, {"BayerBG", VY_SENSOR_BAYER, 2},
+};
+
+}
+
+Sensor::Sensor(uint16_t sensorId, CDriverBase& device, const Sensor* previous) : CCamera(sensorId, device)
+{
+    if (!previous)
+        return;
+    m_state = previous->m_state;
+    m_starting = previous->m_starting;
+    m_whiteBalance = previous->m_whiteBalance;
+    m_camera = previous->m_camera;
+}
+
+Sensor::~Sensor() = default;
+
+// ---- Access to the camera
+
+const NodeMap& Sensor::Features() const
+{
+    Require(m_camera != nullptr, kFailure);
+    return m_camera->NodeMap();
+}
+
+bool Sensor::IsAt(const std::string& name, const std::string& entry) const
+{
+    return ReadIfPresent<EnumerationNode>(Features(), name) == entry;
+}
+
+bool Sensor::IsOn(const std::string& name) const
+{
+    return Features().HasNode(name) && !IsAt(name, "Off");
+}
+
+void Sensor::WriteStopped(const Node& node, const std::function<void()>& write)
+{
+    zent::WriteStopped(m_camera->Engine(), node, write);
+}
+
+// ---- Start
+
+int Sensor::BeginInit()
+{
+    m_starting = true;
+    m_camera = FindOpenDevice(m_device.queue.deviceId);
+    return kSuccess;
+}
+
+int Sensor::PrepareDevice()
+{
+    const bool starting = std::exchange(m_starting, false);
+    return Answer([&] {
+        m_camera = FindOpenDevice(m_device.queue.deviceId);
+        CameraParameterRecord record;
+        const int refreshed = starting ? kSuccess : RefreshSensorState(record);
+        // The library corrects the colours itself.
+        if (const auto mode = FindIfPresent<EnumerationNode>(Features(), "ColorCorrectionMode");
+            mode && mode->IsWritable())
+            mode->SetCurrentEntry("Off");
+        Check(refreshed);
+    });
+}
+
+// ---- What the camera is set to
+
+int Sensor::RefreshSensorState(CameraParameterRecord& record)
+{
+    return Answer([&] {
+        record = {};
+        std::strcpy(record.SensorName, "#"); // fits every camera
+        AskForFormat(record);
+        AskForArea(record);
+        AskForTiming(record);
+        AskForLevels(record);
+        AskForTriggerAndFlash(record);
+    });
+}
+
+void Sensor::AskForFormat(CameraParameterRecord& record)
+{
+    const auto format = FindIfPresent<EnumerationNode>(Features(), "PixelFormat");
+    m_state.color = format && format->HasEntry("BayerRG8");
+    if (!format)
+        return;
+    if (const auto mode = ColorModeOfFormatName(format->Value()))
+        Provide(record, &CameraParameterRecord::ColorMode, *mode);
+}
+
+void Sensor::AskForArea(CameraParameterRecord& record)
+{
+    using Record = CameraParameterRecord;
+    Rect area;
+    if (GetSensorAoiAbsolute(&area) == kSuccess) {
+        Provide(record, &Record::StartX, static_cast<int32_t>(area.x0));
+        Provide(record, &Record::StartY, static_cast<int32_t>(area.y0));
+        Provide(record, &Record::Width, static_cast<int32_t>(area.width()));
+        Provide(record, &Record::Height, static_cast<int32_t>(area.height()));
+    }
+    uint32_t mode = 0;
+    if (GetBinning(&mode) == kSuccess)
+        Provide(record, &Record::Binning, static_cast<uint16_t>(mode));
+    if (GetSubsampling(&mode) == kSuccess)
+        Provide(record, &Record::Subsampling, static_cast<uint16_t>(mode));
+    GetMirror(&m_state.mirror);
+}
+
+void Sensor::AskForTiming(CameraParameterRecord& record)
+{
+    using Record = CameraParameterRecord;
+    if (const auto hertz = ReadIfPresent<FloatNode>(Features(), "DeviceClockFrequency")) {
+        m_state.pixelClock = ToU32(*hertz / 1e6);
+        Provide(record, &Record::PixelClock, static_cast<uint16_t>(m_state.pixelClock));
+    }
+    if (const auto fps = ReadIfPresent<FloatNode>(Features(), "AcquisitionFrameRate"))
+        Provide(record, &Record::FrameRate, m_state.frameRate = *fps);
+    if (const auto microseconds = ReadIfPresent<FloatNode>(Features(), "ExposureTime"))
+        Provide(record, &Record::Exposure, m_state.exposure = *microseconds / 1000);
+}
+
+void Sensor::AskForTriggerAndFlash(CameraParameterRecord& record)
+{
+    using Record = CameraParameterRecord;
+    const auto provide = [&](const char* feature, int32_t Record::*member) {
+        if (const auto microseconds = ReadIfPresent<FloatNode>(Features(), feature))
+            Provide(record, member, static_cast<int32_t>(ToU32(*microseconds)));
+    };
+    provide("TriggerDelay", &Record::TriggerDelay);
+    provide("FlashStartDelay", &Record::FlashDelay);
+    provide("FlashDuration", &Record::FlashDuration);
+}
+
+int Sensor::GetSensorInfo(SensorInfoRecord* info)
+{
+    return Answer([&] {
+        const NodeMap& features = Features();
+        if (const auto micrometres = ReadIfPresent<FloatNode>(features, "SensorPixelHeight"))
+            info->pixelSize = static_cast<uint16_t>(*micrometres * 100);
+        info->sensorId = GetSensorId();
+        info->masterGain = 1;
+        info->width = ToU32(ReadIfPresent<IntegerNode>(features, "SensorWidth").value_or(info->width));
+        info->height = ToU32(ReadIfPresent<IntegerNode>(features, "SensorHeight").value_or(info->height));
+
+        std::memset(info->model, 0, sizeof info->model);
+        m_camera->CoreDevice().ModelName().copy(info->model, sizeof info->model - 1);
+
+        const auto filter = ReadIfPresent<EnumerationNode>(features, "PixelColorFilter");
+        for (const auto& [name, colour, firstPixel] : kColorFilters) {
+            if (filter != name)
+                continue;
+            info->colour = colour;
+            info->firstPixel = firstPixel;
+            info->redGain = info->greenGain = info->blueGain = colour != VY_SENSOR_MONO;
+        }
+        if (features.HasNode("SensorShutterMode"))
+            info->globalShutter = IsAt("SensorShutterMode", "Global");
+    });
+}
+
+// The camera has no white balance of its own, only the switch for one.
+int Sensor::SensorAutoCommand(uint32_t command, void* buffer, uint32_t size)
+{
+    const CommandBuffer word{buffer, size, kNullPointer};
+    switch (command) {
+    case SwitchWb:
+        m_whiteBalance = (word.In() & 0xFF) != 0;
+        return kSuccess;
+    case AskWb:
+        word.Put(m_whiteBalance);
+        return kSuccess;
+    case AskFunctions:
+        word.Put(VY_WB_ON);
+        return kSuccess;
+    case RedOffset:
+    case BlueOffset:
+        return kNotSupported;
+    default:
+        return kFailure;
+    }
+}
+
+}
