@@ -357,10 +357,8 @@ int MT9V022::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
     const Rect area{static_cast<uint32_t>(x0), static_cast<uint32_t>(y0), static_cast<uint32_t>(x1),
                     static_cast<uint32_t>(y1)};
     int code = WriteWindow(area);
-    if (code == kSuccess)
-        code = m_device.queue.SetCaptureAoiSize(area);
     if (code == kSuccess && m_automatic != 0)
-        return SetAoiExt(area.x0, area.y0, area.width(), area.height());
+        code = WriteAutoArea(area, {area.x0, area.y0, area.width(), area.height()});
     return FinishWindow(code);
 }
 

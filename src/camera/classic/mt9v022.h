@@ -89,6 +89,11 @@ private:
         AutoFrameRate = 0x400,
     };
 
+    struct AutoArea // that the automatic functions measure
+    {
+        uint32_t x = 0, y = 0, width = 752, height = 480;
+    };
+
     RowTiming Timing(const Rect& area) const override;
     int WriteBlankRows(uint32_t rows) override;
     int WriteShutterRows(uint32_t rows) override;
@@ -113,6 +118,7 @@ private:
     int TakeOverGain(uint32_t* gain);
     int LimitAutoShutter(uint32_t rows);
     int LimitAutoShutterByFrame(const Now& now);
+    int WriteAutoArea(const Rect& image, const AutoArea& area);
     int WriteMeasuredPixels();
 
     Chip m_chip;
@@ -130,8 +136,5 @@ private:
     uint32_t m_controls = 0; // as last written
     uint32_t m_reference = kDefaultReference, m_speed = kDefaultSpeed, m_skipFrames = kDefaultSkipFrames;
     uint32_t m_gainLimit = 100, m_shutterLimit = 0; // rows; 0: not set
-    struct
-    {
-        uint32_t x = 0, y = 0, width = 752, height = 480;
-    } m_autoArea;
+    AutoArea m_autoArea;
 };

@@ -229,14 +229,19 @@ int MT9V022::SetAoiExt(uint32_t x, uint32_t y, uint32_t width, uint32_t height)
     };
     if (!isInside(x, width, image.x0, image.width()) || !isInside(y, height, image.y0, image.height()))
         return kInvalidParameter;
-    const uint32_t left = x - image.x0, top = y - image.y0;
+    return WriteAutoArea(image, {x, y, width, height});
+}
+
+int MT9V022::WriteAutoArea(const Rect& image, const AutoArea& area)
+{
+    const uint32_t left = area.x - image.x0, top = area.y - image.y0;
     const int code = m_chip.Run({{TileColumns, left},
-                                 {TileColumns + 1, left + width - 1},
+                                 {TileColumns + 1, left + area.width - 1},
                                  {TileRows, top},
-                                 {TileRows + 1, top + height - 1}});
+                                 {TileRows + 1, top + area.height - 1}});
     if (code != kSuccess)
         return code;
-    m_autoArea = {x, y, width, height};
+    m_autoArea = area;
     return WriteMeasuredPixels();
 }
 
