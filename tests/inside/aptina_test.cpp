@@ -328,6 +328,35 @@ TEST_F(AptinaCamera, ServiceCommandsLeaveImages)
     EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = area.x, .top = area.y, .leftRight = true}));
 }
 
+TEST_F(AptinaCamera, LiveImagesGoOnThroughEveryChange)
+{
+    for (const sim::Board& board : {kLvds, kMipi}) {
+        ASSERT_NO_FATAL_FAILURE(Use(board));
+        UseSmallArea();
+        Prepare();
+        camera->Pattern(sim::Wall(60, 60, 60));
+        RegisteredEvent images(handle, VY_EV_IMAGE);
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+        const std::function<int32_t()> changes[]{
+            [&] { return SetClock(Clocks().back()); },
+            [&] { return vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 1, 0); },
+            [&] { return Expose(2); },
+            [&] { return vy_SetHardwareGain(handle, 40, 10, 10, 10); },
+            [&] {
+                return Tell(vy_AOI, VY_AOI_MOVE, VY_PAIR{160, 80});
+            },
+            [&] { return SetClock(Clocks().front()); },
+        };
+        for (const auto& change : changes) {
+            ASSERT_EQ(change(), 0);
+            images.Take(0);
+            for (int n = 0; n < 3; ++n)
+                ASSERT_NE(images.Take(kPatienceMs), 0u);
+        }
+        ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    }
+}
+
 TEST_F(AptinaCamera, AFailingRequestGivesAnErrorOrImages)
 {
     for (const sim::Board& board : {kLvds, kMipiWithTrigger}) {

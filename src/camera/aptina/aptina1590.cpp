@@ -19,8 +19,6 @@ namespace {
 constexpr ModelCode kModelCode{"VY160", "VY560"};
 constexpr uint32_t kTellsTemperature = 0x2000; // a device feature
 
-constexpr uint8_t kUsualBusAddress = 0x37;
-
 constexpr CommandBus BusOf(uint8_t address)
 {
     return {.busType = 1,
@@ -98,7 +96,7 @@ CCameraAptina1590::CCameraAptina1590(uint16_t sensorId, CDriverBase& device, con
 {
     constexpr uint32_t kLinkRetryMs = 100;
     m_lvds.SetRetryDelay(kLinkRetryMs);
-    ConnectTo(kUsualBusAddress);
+    ConnectTo(kBusAddress);
 
     m_set.choice.onMipi = m_onMipi;
     m_set.choice.bits = m_onMipi ? 8 : 10;

@@ -127,6 +127,7 @@ private:
     static constexpr uint32_t kUpToQuarter = kHalf | VY_BINNING_X4 | VY_BINNING_Y4;
     static constexpr uint32_t kKeepsColors = 1;
     static constexpr uint32_t kUsualClock = 144;
+    static constexpr uint8_t kBusAddress = 0x37, kOtherBusAddress = 0x36;
 
     // As the C interface counts them, 0 to 100.
     struct Gains

@@ -15,7 +15,6 @@ namespace {
 constexpr uint8_t kSensorSupply = 1, kAllSupplies = 7;
 constexpr uint32_t kRestMs = 100;
 
-constexpr uint8_t kFirstBusAddress = 0x37, kSecondBusAddress = 0x36;
 constexpr uint32_t kIdentification = 0x0050;
 constexpr int64_t kPatienceMs = 5000;
 
@@ -151,7 +150,7 @@ void CCameraAptina1590::AwaitSensor()
 {
     uint32_t found = 0;
     if (m_canStartTogether && m_registers->Read(reg::Identification, &found, true) != kSuccess)
-        ConnectTo(m_busAddress == kFirstBusAddress ? kSecondBusAddress : kFirstBusAddress);
+        ConnectTo(m_busAddress == kBusAddress ? kOtherBusAddress : kBusAddress);
     const oslib::Stopwatch waited;
     while (Read(reg::Identification, true) != kIdentification) {
         platform::SleepMs(1);
