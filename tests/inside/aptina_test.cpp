@@ -324,6 +324,7 @@ TEST_F(AptinaCamera, ServiceCommandsLeaveImages)
     uint32_t value = 0;
     EXPECT_EQ(vy_ReadFPGARegister(handle, kBySensor, 0x8301, &value, sizeof value), 0);
     EXPECT_EQ(value, 7u);
+    EXPECT_NE(Service(0x8101, 0xFFFF), 0) << "no such lines";
     EXPECT_NE(Service(0x8100, 0), 0);
     EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = area.x, .top = area.y, .leftRight = true}));
 }

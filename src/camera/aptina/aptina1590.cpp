@@ -281,6 +281,7 @@ void CCameraAptina1590::RunServiceCommand(uint32_t address, uint32_t value)
         return ProgramGains();
     case ExtraPeriods:
         m_set.extraPeriods = value;
+        Require(LineLength() <= UINT16_MAX);
         return ProgramTiming();
     case ChoiceOfClocks:
         m_set.choice.high = value & 1;

@@ -54,7 +54,7 @@ uint32_t CCameraAptina1590::FrameLines(double fps) const
 {
     const double seconds = std::min(LineMs() / 1000 * kLongestFrame, kSlowestFrame);
     const uint32_t longest = ToU32(seconds * 1000 / LineMs());
-    return std::clamp(ToU32(1000 / (fps * LineMs()) + 0.5), ShortestFrame(), longest);
+    return std::max(std::min(ToU32(1000 / (fps * LineMs()) + 0.5), longest), ShortestFrame());
 }
 
 uint32_t CCameraAptina1590::LongFrameLines() const
