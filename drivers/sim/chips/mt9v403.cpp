@@ -60,7 +60,7 @@ std::vector<Model> Rows()
         .colourIds = {17},
         .width = 640,
         .height = 480,
-        .boards = {{0x40}, {0x80}, {0x41}, {0x42}, {0x81}, {0x84}, {0x86}},
+        .boards = {{0x40}, {0x80}, {0x41}, {0x42}, {0x81}, {0x84}, {0x86}, FastBoard(0x60), {0x8A}},
         .make = Make<Mt9v403>,
         .busAddress = kBus,
         .exposureMs = 20,

@@ -53,7 +53,7 @@ public:
         const int top = Now(0x0E) << 1 | (low & 1), bottom = Now(0x0F) << 1 | (low >> 1 & 1);
         Output output;
         output.columns = Axis(left - firstPixel, right - left + 1).Reduced(skips & 0x20 ? 2 : 1, kInPairs);
-        output.rows = Axis(top - firstPixel, bottom - top + 1).Reduced(skips & 0x10 ? 2 : 1, kInPairs);
+        output.rows = Axis(top - firstPixel, bottom - top + 1).Reduced(skips & 0x10 ? 2 : 1, kSingly);
         Time(output, Now(0x17) << 8 | Now(0x18), Now(0x13) << 8 | Now(0x14), 780,
              double(SensorClockMHz()) / divisor);
 
@@ -90,9 +90,9 @@ public:
         const auto factor = [](int mode) { return mode & 3 ? 2 : 1; }; // binned or skipped
         Output output;
         output.columns = Axis(left, right - left + 1)
-                             .Reduced(factor(Value(kColumnMode)), kInPairs)
+                             .Reduced(factor(Value(kColumnMode)), kSingly)
                              .Mirrored(!(Value(kColumnMode) & kUpright));
-        output.rows = Axis(top, bottom - top + 1).Reduced(factor(Value(0x11)), kInPairs);
+        output.rows = Axis(top, bottom - top + 1).Reduced(factor(Value(0x11)), kSingly);
         Time(output, Value(0x20) << 7 | Value(0x21), Value(0x24) << 7 | Value(0x25),
              output.columns.Count() - 1 + 183, SensorClockMHz());
 
@@ -108,7 +108,8 @@ private:
 
 std::vector<Model> Rows()
 {
-    const std::vector<Board> boards{{0x40}, {0x80}, {0x41}, {0x42}, {0x81}, {0x84}, {0x86}};
+    const std::vector<Board> boards{{0x40}, {0x80}, {0x41},          {0x42}, {0x81},
+                                    {0x84}, {0x86}, FastBoard(0x60), {0x8A}};
     return {{
                 .name = "national9628",
                 .monoIds = {1},

@@ -229,7 +229,7 @@ int MT9M001::SetGainBoost(uint32_t on)
 
 int MT9M001::LoadCalibration()
 {
-    constexpr uint32_t kCameraMemory = 2, kCalibrationAddress = 0x1000;
+    constexpr uint32_t kCalibrationAddress = 0x1000;
     constexpr uint8_t kFollows = 0xA8;
     struct Table
     {
@@ -257,7 +257,7 @@ int MT9M001::LoadCalibration()
 
     m_calibration.reset();
     // Many cameras have no such memory.
-    m_device.driver.DeviceRead(kCameraMemory, kCalibrationAddress, &block, sizeof block,
+    m_device.driver.DeviceRead(FactoryBlocks, kCalibrationAddress, &block, sizeof block,
                                m_device.queue.deviceId);
     if (std::memcmp(block.name, "NF1", 3) != 0 || block.version < 8)
         return kSuccess;

@@ -258,20 +258,10 @@ int MT9T001::ProgramWindow(const Rect& area)
     if (m_binned && m_factorX > 1) { // in whole groups, which a mirrored image begins with their last column
         const bool mirrored = m_device.queue.mirror & kMirrored;
         window.column -= window.column % m_factorX;
-        switch (m_factorX) {
-        case 2:
-            window.column |= mirrored ? 2 : 0;
-            break;
-        case 3:
-            window.column += mirrored ? 3 : 0;
-            break;
-        case 4:
-            window.column |= mirrored ? 6 : 0;
-            break;
-        case 6:
+        if (m_factorX == 6)
             window.column = (window.column & ~4u) | (mirrored ? 0 : 4);
-            break;
-        }
+        else if (mirrored)
+            window.column += m_factorX == 2 ? 2 : m_factorX == 3 ? 3 : 6;
     }
     const ScopedBits together(m_chip, OutputControl, Synchronize);
     return WriteWindow(window);

@@ -1,5 +1,5 @@
-// MT9T001: 2048 x 1536 pixels, rolling shutter, skips and bins. Triggered, it exposes all rows at once for a
-// moment, so that no row may wait longer than the others take to be read.
+// MT9T001: 2048 x 1536 pixels, rolling shutter, skips and bins. Triggered, it exposes a row for no longer
+// than it takes to read them all.
 #pragma once
 
 #include "camera/classic/micron.h"

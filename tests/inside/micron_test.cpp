@@ -1,0 +1,509 @@
+// What only Micron's smaller sensors have, seen in their images and registers.
+#include "core/library.h"
+#include "device/device.h"
+#include "device/sensor/sensor_base.h"
+#include "devicedriver/requests.h"
+#include "tests/inside/simulated_camera.h"
+
+#include <cstring>
+#include <map>
+
+namespace {
+
+constexpr uint8_t kBus = 0x5D, kBusOfV403 = 0x5C;
+constexpr sim::Board kUsb2{0x40}, kGigE{0x80};
+constexpr uint16_t kV403 = 16, kV403Color = 17, kM001 = 48, kM001Color = 49, kT001 = 9, kT001Color = 10,
+                   kD131 = 22, kD131Color = 23, kM131 = 20, kM131Color = 21;
+
+using Registers = std::map<uint32_t, uint32_t>;
+
+class Micron : public SimulatedCameraTest
+{
+protected:
+    void Start(uint16_t id, sim::Board board = kUsb2)
+    {
+        m_bus = id == kV403 || id == kV403Color ? kBusOfV403 : kBus;
+        OpenSensor({.sensorId = id, .board = board});
+    }
+
+    uint32_t Register(uint32_t address) { return camera->Register(m_bus, address); }
+    void ExpectRegisters(const Registers& expected)
+    {
+        for (const auto& [address, value] : expected)
+            EXPECT_EQ(Register(address), value) << "register 0x" << std::hex << address;
+    }
+
+    int32_t SetClock(uint32_t clock) { return Tell(vy_PixelClock, VY_PIXEL_CLOCK_SET, clock); }
+    int32_t SetExposure(double ms) { return Tell(vy_Exposure, VY_EXPOSURE_SET, ms); }
+    int32_t SetTrigger(int32_t mode) { return vy_SetExternalTrigger(handle, mode); }
+    double Dark() { return Take(sim::Wall(0, 0, 0)).Mean(); }
+
+private:
+    uint8_t m_bus = kBus;
+};
+
+// ---- Window and timing
+
+TEST_F(Micron, StartsWithTheWholeSensorAtItsDefaultRate)
+{
+    const struct
+    {
+        uint16_t id;
+        double rate; // the default, as nearly as the sensor reaches it
+        Registers registers;
+    } starts[]{
+        {kV403, 30.0207, {{1, 8}, {2, 10}, {3, 0x1EA}, {4, 0x288}, {6, 212}, {7, 5}, {9, 483}}},
+        {kM001, 10.0009, {{1, 12}, {2, 20}, {3, 0x3FF}, {4, 0x501}, {6, 473}, {9, 1497}}},
+        {kT001, 5.0001, {{1, 20}, {2, 32}, {3, 1535}, {4, 2049}, {6, 429}, {9, 1965}}},
+        {kD131, 10.0040, {{1, 22}, {2, 54}, {3, 1200}, {4, 1602}, {5, 302}, {6, 60}, {9, 1260}}},
+        {kM131, 10.0009, {{1, 8}, {2, 26}, {3, 1026}, {4, 1282}, {6, 576}, {9, 1600}, {0x3F, 0x1020}}},
+    };
+    for (const auto& start : starts) {
+        SCOPED_TRACE(start.id);
+        ASSERT_NO_FATAL_FAILURE(Start(start.id));
+        double rate = 0;
+        EXPECT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &rate), 0);
+        EXPECT_NEAR(rate, start.rate, 0.0001);
+        ExpectRegisters(start.registers);
+    }
+    ASSERT_EQ(SetClock(40), 0);
+    ExpectRegisters({{0x3F, 0x1720}, {0x3B, 28}});
+}
+
+TEST_F(Micron, ClockHasItsLimitsOnEachBoard)
+{
+    const struct
+    {
+        uint16_t id;
+        sim::Board board;
+        int32_t subsampling;
+        uint32_t lowest, highest;
+    } cases[]{
+        {kV403, kUsb2, 0, 5, 22},  {kM001, kUsb2, 0, 5, 43}, {kM001, kUsb2, VY_BINNING_X2, 5, 48},
+        {kM001, kGigE, 0, 2, 61},  {60, kUsb2, 0, 24, 24},   {kT001, kUsb2, 0, 5, 43},
+        {kT001, kGigE, 0, 3, 60},  {69, kGigE, 0, 24, 24},   {kD131, kUsb2, VY_BINNING_X4, 5, 60},
+        {kD131, {0x84}, 0, 3, 56}, {kM131, kGigE, 0, 5, 40},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.id);
+        ASSERT_NO_FATAL_FAILURE(Start(one.id, one.board));
+        ASSERT_EQ(vy_SetSubSampling(handle, one.subsampling), 0);
+        const auto range = Ask<VY_RANGE>(vy_PixelClock, VY_PIXEL_CLOCK_RANGE);
+        EXPECT_EQ(range.min, one.lowest);
+        EXPECT_EQ(range.max, one.highest);
+        EXPECT_NE(SetClock(one.highest + 1), 0);
+    }
+}
+
+// Whatever the factor is, the image shows the part of the sensor that it is told to.
+TEST_F(Micron, EachFactorShowsTheSamePartOfTheSensor)
+{
+    constexpr VY_RECT kArea{16, 8, 64, 32};
+    const auto expectPlaces = [](const sim::Axis& axis, int first, int count, int factor) {
+        ASSERT_GE(axis.Count(), count);
+        for (const int n : {0, count / 2, count - 2})
+            EXPECT_NEAR(axis[n], (first + n) * factor, 8) << n;
+    };
+    int modes = 0;
+    for (const uint16_t id : {kM001Color, kT001Color, kD131Color, kM131Color}) {
+        ASSERT_NO_FATAL_FAILURE(Start(id, kGigE));
+        for (const auto reduce : {vy_SetBinning, vy_SetSubSampling}) {
+            const int32_t caps = reduce(handle, VY_GET_BINNING_CAPS);
+            for (int32_t across = VY_BINNING_X2; across <= VY_BINNING_X16; across <<= 2) {
+                const int32_t mode = across | across >> 1;
+                if ((caps & mode) != mode)
+                    continue;
+                SCOPED_TRACE(testing::Message() << "sensor " << id << ", mode " << mode);
+                ASSERT_EQ(reduce(handle, mode), 0);
+                ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, kArea), 0);
+                EXPECT_TRUE(Take(sim::Tiles));
+                const auto output = camera->Programmed();
+                const int factor = reduce(handle, VY_GET_BINNING_X);
+                expectPlaces(output->columns, kArea.x, kArea.width, factor);
+                expectPlaces(output->rows, kArea.y, kArea.height, factor);
+                ASSERT_EQ(reduce(handle, VY_BINNING_OFF), 0);
+                ++modes;
+            }
+        }
+    }
+    EXPECT_EQ(modes, 3 + (4 + 6) + (1 + 4) + 2);
+}
+
+TEST_F(Micron, BinnedImageCanBeMirrored)
+{
+    ASSERT_NO_FATAL_FAILURE(Start(kT001Color));
+    for (const int32_t mode : {VY_BINNING_X2 | VY_BINNING_Y2, VY_BINNING_X4 | VY_BINNING_Y4}) {
+        ASSERT_EQ(vy_SetBinning(handle, mode), 0);
+        const uint32_t upright = Register(2);
+        ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 1, 0), 0);
+        EXPECT_EQ(Register(2), upright + (mode & VY_BINNING_X2 ? 2 : 6));
+        const int factor = vy_SetBinning(handle, VY_GET_BINNING_X);
+        const VY_RECT area = Area();
+        const View view{.left = 2048 - area.width * factor,
+                        .factorX = double(factor),
+                        .factorY = double(factor),
+                        .leftRight = true,
+                        .tolerance = 7};
+        EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), view));
+        ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 0, 0), 0);
+        EXPECT_EQ(Register(2), upright);
+    }
+}
+
+TEST_F(Micron, ImageFormatsGiveTheirSize)
+{
+    for (const uint16_t id : {kM001, kT001, kD131, kM131}) {
+        ASSERT_NO_FATAL_FAILURE(Start(id));
+        const auto count = Ask<uint32_t>(vy_ImageFormat, VY_IMAGE_FORMAT_COUNT);
+        struct
+        {
+            uint32_t entrySize = sizeof(VY_IMAGE_FORMAT), count;
+            uint8_t reserved[16]{};
+            VY_IMAGE_FORMAT formats[24];
+        } list{.count = count};
+        ASSERT_GT(count, 15u);
+        ASSERT_EQ(vy_ImageFormat(handle, VY_IMAGE_FORMAT_LIST, &list, 24 + count * sizeof(VY_IMAGE_FORMAT)),
+                  0);
+        for (const VY_IMAGE_FORMAT& format : std::span(list.formats).first(count)) {
+            SCOPED_TRACE(testing::Message() << "sensor " << id << ": " << format.caption);
+            ASSERT_EQ(Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, format.id), 0);
+            EXPECT_EQ(Area().width, int(format.width));
+            EXPECT_EQ(Area().height, int(format.height));
+            EXPECT_TRUE(Take(sim::Tiles));
+        }
+    }
+}
+
+// ---- Trigger and flash
+
+TEST_F(Micron, TriggerChangesTheSensorAndBack)
+{
+    const struct
+    {
+        uint16_t id;
+        Registers triggered;
+    } cases[]{
+        {kV403, {{6, 0}, {7, 3}}},
+        {kM001, {{0x1E, 0x0700}}},
+        {kT001, {{0x1E, 0x8140}, {6, 3}, {9, 64 + 3}}},
+        {kD131, {{6, 0x7FFF}}},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.id);
+        ASSERT_NO_FATAL_FAILURE(Start(one.id));
+        UseSmallArea();
+        ASSERT_EQ(vy_SetFrameRate(handle, 60, nullptr), 0);
+        ASSERT_EQ(SetExposure(0), 0);
+        Registers before;
+        for (const auto& [address, value] : one.triggered)
+            before[address] = Register(address);
+        ASSERT_EQ(SetTrigger(VY_TRIGGER_SOFTWARE), 0);
+        EXPECT_TRUE(Take(sim::Tiles));
+        ExpectRegisters(one.triggered);
+        ASSERT_EQ(SetTrigger(VY_TRIGGER_OFF), 0);
+        EXPECT_TRUE(Take(sim::Tiles));
+        ExpectRegisters(before);
+    }
+}
+
+TEST_F(Micron, RateThatIsSetWhileTriggeredCountsAfterwards)
+{
+    for (const uint16_t id : {kV403, kD131}) {
+        SCOPED_TRACE(id);
+        ASSERT_NO_FATAL_FAILURE(Start(id));
+        ASSERT_EQ(SetTrigger(VY_TRIGGER_SOFTWARE), 0);
+        EXPECT_TRUE(Take(sim::Tiles));
+        const uint32_t triggered = Register(6);
+        double reached = 0;
+        ASSERT_EQ(vy_SetFrameRate(handle, 8, &reached), 0);
+        EXPECT_EQ(Register(6), triggered);
+        ASSERT_EQ(SetTrigger(VY_TRIGGER_OFF), 0);
+        EXPECT_TRUE(Take(sim::Tiles));
+        EXPECT_NEAR(camera->Programmed()->periodMs, 1000 / reached, 1);
+    }
+}
+
+// Such a trigger allows no other exposure, but a new start has to set the old one.
+TEST_F(Micron, ExposureComesBackUnderASynchronousTrigger)
+{
+    ASSERT_NO_FATAL_FAILURE(Start(kT001));
+    ASSERT_EQ(SetExposure(20), 0);
+    const uint32_t rows = Register(9);
+    ASSERT_EQ(GetLibrary().GetDevice(handle)->queue.ApplyTriggerMode(VY_TRIGGER_SYNC_FALLING, false), 0);
+    EXPECT_NE(SetExposure(40), 0);
+    EXPECT_EQ(Register(9), rows);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(Register(9), rows);
+}
+
+// All rows collect light from the start of the last one to the end of the first.
+TEST_F(Micron, FlashWindowCoversAllRows)
+{
+    const struct
+    {
+        uint16_t id;
+        double rowUs; // of 128 columns, with the usual clock
+        uint32_t offset;
+    } cases[]{
+        {kM001, 552 / 24.0, uint32_t(8 * 552 / 24)},
+        {kT001, (331 + 316) / 24.0, uint32_t(4 * 647 / 24)},
+        {kD131, 603 / 24.0, uint32_t(12 * 603 / 24 - 26)},
+        {kM131, 346 / 24.0, uint32_t(2 * 346 / 24 - 26)},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.id);
+        ASSERT_NO_FATAL_FAILURE(Start(one.id));
+        UseSmallArea();
+        ASSERT_EQ(vy_SetFrameRate(handle, 20, nullptr), 0);
+        ASSERT_EQ(SetExposure(0), 0);
+        const double rows = Register(9);
+        uint32_t delay = 0, duration = 0, offset = 0;
+        ASSERT_EQ(vy_GetGlobalFlashDelays(handle, &delay, &duration), 0);
+        EXPECT_NEAR(duration, (rows - 64) * one.rowUs, 2 * one.rowUs) << "runs free";
+        ASSERT_EQ(SetTrigger(VY_TRIGGER_SOFTWARE), 0);
+        Take(sim::Tiles);
+        ASSERT_EQ(vy_GetGlobalFlashDelays(handle, &delay, &duration), 0);
+        EXPECT_EQ(delay, uint32_t((64 + 2) * one.rowUs));
+        EXPECT_EQ(duration, uint32_t((Register(9) - 64 + 3) * one.rowUs));
+        EXPECT_EQ(GetLibrary().GetDevice(handle)->sensor.GetFlashParams(&offset), 0);
+        EXPECT_EQ(offset, one.offset);
+    }
+}
+
+TEST_F(Micron, TriggerPinGetsAPulseWhenTheSensorRunsFreeAgain)
+{
+    constexpr uint16_t kPulseMessage = 0x0F40;
+    ASSERT_NO_FATAL_FAILURE(Start(kM001));
+    ASSERT_EQ(SetTrigger(VY_TRIGGER_SOFTWARE), 0);
+    Take(sim::Tiles);
+    camera->ForgetRequests();
+    ASSERT_EQ(SetTrigger(VY_TRIGGER_OFF), 0);
+    Take(sim::Tiles);
+    std::vector<uint8_t> levels;
+    for (const sim::Request& request : camera->Requests()) {
+        uint16_t number = 0;
+        constexpr size_t message = 12; // behind the lengths
+        if (request.bytes.size() >= message + 6)
+            std::memcpy(&number, &request.bytes[message], sizeof number);
+        if (number == kPulseMessage)
+            levels.push_back(request.bytes[message + 4]);
+    }
+    EXPECT_EQ(levels, (std::vector<uint8_t>{0, 4, 0}));
+}
+
+// ---- Levels
+
+TEST_F(Micron, GainBoostMakesTheImageBrighterOrIsRefused)
+{
+    const struct
+    {
+        uint16_t id;
+        Registers off, on;
+    } cases[]{
+        {kM001, {{0x42, 3}, {0x43, 3}}, {{0x42, 7}, {0x43, 0}}},
+        {kT001, {{0x42, 3}, {0x43, 3}}, {{0x42, 7}, {0x43, 0}}},
+        {kD131Color, {{0x2C, 53}, {0x2D, 48}}, {{0x2C, 0x400 | 53}, {0x2D, 0x400 | 48}}},
+        {kM131Color, {{0x2C, 63}, {0x2D, 53}}, {{0x2C, 0x400 | 63}, {0x2D, 0x400 | 53}}},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.id);
+        ASSERT_NO_FATAL_FAILURE(Start(one.id));
+        ExpectRegisters(one.off);
+        ASSERT_EQ(vy_SetGainBoost(handle, 1), 0);
+        ExpectRegisters(one.on);
+        ASSERT_EQ(vy_SetGainBoost(handle, 0), 0);
+        ExpectRegisters(one.off);
+    }
+    ASSERT_NO_FATAL_FAILURE(Start(kV403));
+    EXPECT_EQ(vy_SetGainBoost(handle, VY_GET_GAIN_BOOST_CAPS), 0);
+    EXPECT_NE(vy_SetGainBoost(handle, 1), 0);
+}
+
+TEST_F(Micron, GainFactorsAreThoseOfTheRegisters)
+{
+    const struct
+    {
+        uint16_t id;
+        int32_t gain;
+        int32_t percent;
+    } cases[]{
+        {kV403, 0, 100},   {kV403, 50, 500},   {kV403, 100, 900}, {kM001, 52, 620}, {kM001, 53, 660},
+        {kM001, 99, 1220}, {kM001, 100, 1300}, {60, 52, 660},     {kT001, 0, 100},  {kT001, 100, 1211},
+        {kD131, 36, 186},  {kD131, 72, 352},   {kD131, 100, 580}, {kM131, 45, 190}, {kM131, 100, 427},
+    };
+    uint16_t open = 0;
+    for (const auto& one : cases) {
+        if (std::exchange(open, one.id) != one.id)
+            ASSERT_NO_FATAL_FAILURE(Start(one.id));
+        EXPECT_EQ(vy_SetHWGainFactor(handle, VY_GAIN_FACTOR_OF, one.gain), one.percent)
+            << one.id << " at " << one.gain;
+    }
+}
+
+// All pixels of a mono sensor are alike, although the chip has a gain for each color.
+TEST_F(Micron, MonoSensorHasOneGain)
+{
+    ASSERT_NO_FATAL_FAILURE(Start(kT001));
+    for (const uint32_t gain : {0, 30}) {
+        ASSERT_EQ(vy_SetHardwareGain(handle, int32_t(gain), VY_KEEP, VY_KEEP, VY_KEEP), 0);
+        const uint32_t value = (gain + 1) << 8 | 7;
+        ExpectRegisters({{0x2B, value}, {0x2C, value}, {0x2D, value}, {0x2E, value}});
+    }
+}
+
+TEST_F(Micron, BlackLevelLiftsDarkPixels)
+{
+    const struct
+    {
+        uint16_t id;
+        bool byHand;
+        Registers least, most; // with the offsets 0 and 255
+    } cases[]{
+        {kV403, false, {{0x17, 0x4F}}, {{0x17, 0x0F}}},
+        {kM001, true, {{0x60, 6}, {0x63, 0}}, {{0x60, 48}, {0x63, 48}}},
+        {kM001Color, true, {{0x60, 0}, {0x63, 0}}, {{0x60, 42}, {0x64, 42}}},
+        {kT001, false, {{0x49, 0}}, {{0x49, 255}}},
+        {kD131, false, {{0x30, 0x40C}}, {{0x30, 0x48B}}},
+        {kM131, false, {{0x30, 0x40A}}, {{0x30, 0x489}}},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.id);
+        ASSERT_NO_FATAL_FAILURE(Start(one.id));
+        if (one.byHand) {
+            EXPECT_EQ(Ask<uint32_t>(vy_Blacklevel, VY_BLACKLEVEL_GET_MODE), 1u);
+            ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET_MODE, 0u), 0);
+        }
+        ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET, 255u), 0);
+        ExpectRegisters(one.most);
+        const double lifted = Dark();
+        ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET, 0u), 0);
+        ExpectRegisters(one.least);
+        EXPECT_GT(lifted, Dark() + 10);
+    }
+}
+
+TEST_F(Micron, CalibratedBlackLevelFollowsTheGain)
+{
+    constexpr uint32_t kAddress = 0x1000;
+    // Each value of the first two tables has its highest bit turned over.
+    const std::array<uint8_t, 40> block{'N',  'F', '1',  0, 8,    0, 0,    0, 0,    '4', 'N',
+                                        0,    5,   0xA8, 0, 0x10, 0, 0x11, 0, 0x12, 0,   0x13, //
+                                        0xA8, 0,   0x44, 0, 0x45, 0, 0x46, 0, 0x47,            //
+                                        0xA8, 0,   51,   0, 51,   0, 51,   0, 51};
+    ASSERT_NO_FATAL_FAILURE(Start(kM001, kGigE));
+    Close();
+    camera->WriteMemory(FactoryBlocks, kAddress, block);
+    Open(*camera);
+    EXPECT_EQ(Ask<uint32_t>(vy_Blacklevel, VY_BLACKLEVEL_MODE_DEFAULT), 0u);
+    ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET_MODE, 0u), 0);
+    ExpectRegisters({{0x4E, 5}, {0x60, 0x10}, {0x61, 0x11}, {0x63, 0x12}, {0x64, 0x13}});
+    ASSERT_EQ(vy_SetHardwareGain(handle, 26, VY_KEEP, VY_KEEP, VY_KEEP), 0);
+    ExpectRegisters({{0x60, 0x10 + 26}, {0x64, 0x13 + 26}});
+    ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET, 255u), 0);
+    ExpectRegisters({{0x60, 0x10 + 26 + 51 + 85}});
+}
+
+TEST_F(Micron, TestImagesReplaceTheSceneAndGoAgain)
+{
+    constexpr uint32_t kGrey = 0x10000;
+    for (const uint16_t id : {kM001, kM001Color, kT001, kT001Color, kD131Color, kM131, kM131Color}) {
+        SCOPED_TRACE(id);
+        ASSERT_NO_FATAL_FAILURE(Start(id));
+        UseSmallArea();
+        const double scene = Brightness();
+        uint32_t images = 0, lowest = 0, highest = 0;
+        ASSERT_EQ(vy_GetSupportedTestImages(handle, &images), 0);
+        ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_WHITE, 0), 0);
+        EXPECT_GT(Brightness(), 250);
+        ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_BLACK, 0), 0);
+        EXPECT_LT(Brightness(), 5);
+        if (images & kGrey) {
+            ASSERT_EQ(vy_GetTestImageValueRange(handle, kGrey, &lowest, &highest), 0);
+            EXPECT_EQ(highest, 4095u);
+            ASSERT_EQ(vy_SetSensorTestImage(handle, kGrey, 2048), 0);
+            EXPECT_NEAR(Brightness(), 128, 3);
+            EXPECT_NE(vy_SetSensorTestImage(handle, kGrey, 4096), 0);
+        }
+        ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_OFF, 0), 0);
+        EXPECT_NEAR(Brightness(), scene, 1);
+    }
+}
+
+// The memory for them is on the sensor's bus.
+TEST_F(Micron, ListOfHotPixelsIsWrittenWhileTheSensorIsOff)
+{
+    ASSERT_NO_FATAL_FAILURE(Start(kV403));
+    UseSmallArea();
+    const Picture before = Take(sim::Tiles);
+    uint16_t list[]{1, 100, 50}, stored[8]{};
+    ASSERT_EQ(vy_SetBadPixelEEPROMList(handle, VY_BAD_PIXELS_SET, list), 0);
+    ASSERT_EQ(vy_SetBadPixelEEPROMList(handle, VY_BAD_PIXELS_GET, stored), 0);
+    EXPECT_EQ(std::vector(stored, stored + 3), std::vector(list, list + 3));
+    EXPECT_EQ(Take(sim::Tiles), before);
+}
+
+// ---- Names and single registers
+
+TEST_F(Micron, NamesTellTheModel)
+{
+    const struct
+    {
+        uint16_t id;
+        sim::Board board;
+        const char* name;
+    } cases[]{
+        {kV403Color, kUsb2, "VY102KA-C"}, {58, kUsb2, "VY104KA-M-B"}, {95, {0x81}, "VY506KA-C-S"},
+        {520, kUsb2, "VY121KA-M"},        {553, kGigE, "VY526KD-C"},  {71, {0x41}, "VY133KC-C-B"},
+        {588, kUsb2, "VY134KA-C"},        {86, {0x60}, "VY336KA-M"},
+    };
+    for (const auto& one : cases) {
+        ASSERT_NO_FATAL_FAILURE(Start(one.id, one.board));
+        VY_SENSOR_INFO info{};
+        ASSERT_EQ(vy_GetSensorInfo(handle, &info), 0);
+        EXPECT_STREQ(info.model, one.name);
+    }
+}
+
+TEST_F(Micron, ExtendedRegistersAreThoseOfTheTable)
+{
+    const struct
+    {
+        uint16_t id;
+        uint32_t count, index, address;
+        uint16_t value, kept; // bits that stay as they were
+    } cases[]{{kM001, 12, 6, 0x01, 0x0011, 0x0001},
+              {kT001, 8, 6, 0x08, 0x1234, 0},
+              {kD131, 1, 0, 0x20, 0x0100, 0},
+              {kM131, 12, 10, 0x41, 0x00C7, 0}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.id);
+        ASSERT_NO_FATAL_FAILURE(Start(one.id));
+        const uint32_t before = Register(one.address);
+        ASSERT_EQ(vy_SetExtendedRegister(handle, one.index, one.value), 0);
+        EXPECT_EQ(Register(one.address), uint32_t((one.value & ~one.kept) | (before & one.kept)));
+        uint16_t value = 0;
+        EXPECT_EQ(vy_GetExtendedRegister(handle, one.index, &value), 0);
+        EXPECT_EQ(value, one.value & ~one.kept);
+        EXPECT_NE(vy_GetExtendedRegister(handle, one.count, &value), 0);
+    }
+}
+
+// ---- Failures
+
+class FailingMicron : public Micron, public testing::WithParamInterface<uint16_t>
+{
+};
+
+INSTANTIATE_TEST_SUITE_P(, FailingMicron,
+                         testing::Values(kV403Color, kM001Color, kT001Color, kD131Color, kM131Color));
+
+TEST_P(FailingMicron, RequestGivesAnErrorOrImages)
+{
+    ASSERT_NO_FATAL_FAILURE(Start(GetParam()));
+    const VY_RECT area = UseSmallArea(), other{0, 0, 64, 32};
+    ExpectChangeToFailCleanly([&] { return Tell(vy_AOI, VY_AOI_SET, other); },
+                              [&] { return Tell(vy_AOI, VY_AOI_SET, area); });
+    ExpectOpenToFailCleanly();
+}
+
+}
