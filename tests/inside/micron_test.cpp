@@ -1,46 +1,14 @@
-// What only Micron's smaller sensors have, seen in their images and registers.
+// What Micron's smaller sensors do with window, time, trigger and flash, seen in images and registers.
 #include "core/library.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
-#include "devicedriver/requests.h"
-#include "tests/inside/simulated_camera.h"
+#include "tests/inside/micron_camera.h"
 
 #include <cstring>
-#include <map>
 
 namespace {
 
-constexpr uint8_t kBus = 0x5D, kBusOfV403 = 0x5C;
-constexpr sim::Board kUsb2{0x40}, kGigE{0x80};
-constexpr uint16_t kV403 = 16, kV403Color = 17, kM001 = 48, kM001Color = 49, kT001 = 9, kT001Color = 10,
-                   kD131 = 22, kD131Color = 23, kM131 = 20, kM131Color = 21;
-
-using Registers = std::map<uint32_t, uint32_t>;
-
-class Micron : public SimulatedCameraTest
-{
-protected:
-    void Start(uint16_t id, sim::Board board = kUsb2)
-    {
-        m_bus = id == kV403 || id == kV403Color ? kBusOfV403 : kBus;
-        OpenSensor({.sensorId = id, .board = board});
-    }
-
-    uint32_t Register(uint32_t address) { return camera->Register(m_bus, address); }
-    void ExpectRegisters(const Registers& expected)
-    {
-        for (const auto& [address, value] : expected)
-            EXPECT_EQ(Register(address), value) << "register 0x" << std::hex << address;
-    }
-
-    int32_t SetClock(uint32_t clock) { return Tell(vy_PixelClock, VY_PIXEL_CLOCK_SET, clock); }
-    int32_t SetExposure(double ms) { return Tell(vy_Exposure, VY_EXPOSURE_SET, ms); }
-    int32_t SetTrigger(int32_t mode) { return vy_SetExternalTrigger(handle, mode); }
-    double Dark() { return Take(sim::Wall(0, 0, 0)).Mean(); }
-
-private:
-    uint8_t m_bus = kBus;
-};
+using namespace micron;
 
 // ---- Window and timing
 
@@ -291,157 +259,6 @@ TEST_F(Micron, TriggerPinGetsAPulseWhenTheSensorRunsFreeAgain)
     EXPECT_EQ(levels, (std::vector<uint8_t>{0, 4, 0}));
 }
 
-// ---- Levels
-
-TEST_F(Micron, GainBoostMakesTheImageBrighterOrIsRefused)
-{
-    const struct
-    {
-        uint16_t id;
-        Registers off, on;
-    } cases[]{
-        {kM001, {{0x42, 3}, {0x43, 3}}, {{0x42, 7}, {0x43, 0}}},
-        {kT001, {{0x42, 3}, {0x43, 3}}, {{0x42, 7}, {0x43, 0}}},
-        {kD131Color, {{0x2C, 53}, {0x2D, 48}}, {{0x2C, 0x400 | 53}, {0x2D, 0x400 | 48}}},
-        {kM131Color, {{0x2C, 63}, {0x2D, 53}}, {{0x2C, 0x400 | 63}, {0x2D, 0x400 | 53}}},
-    };
-    for (const auto& one : cases) {
-        SCOPED_TRACE(one.id);
-        ASSERT_NO_FATAL_FAILURE(Start(one.id));
-        ExpectRegisters(one.off);
-        ASSERT_EQ(vy_SetGainBoost(handle, 1), 0);
-        ExpectRegisters(one.on);
-        ASSERT_EQ(vy_SetGainBoost(handle, 0), 0);
-        ExpectRegisters(one.off);
-    }
-    ASSERT_NO_FATAL_FAILURE(Start(kV403));
-    EXPECT_EQ(vy_SetGainBoost(handle, VY_GET_GAIN_BOOST_CAPS), 0);
-    EXPECT_NE(vy_SetGainBoost(handle, 1), 0);
-}
-
-TEST_F(Micron, GainFactorsAreThoseOfTheRegisters)
-{
-    const struct
-    {
-        uint16_t id;
-        int32_t gain;
-        int32_t percent;
-    } cases[]{
-        {kV403, 0, 100},   {kV403, 50, 500},   {kV403, 100, 900}, {kM001, 52, 620}, {kM001, 53, 660},
-        {kM001, 99, 1220}, {kM001, 100, 1300}, {60, 52, 660},     {kT001, 0, 100},  {kT001, 100, 1211},
-        {kD131, 36, 186},  {kD131, 72, 352},   {kD131, 100, 580}, {kM131, 45, 190}, {kM131, 100, 427},
-    };
-    uint16_t open = 0;
-    for (const auto& one : cases) {
-        if (std::exchange(open, one.id) != one.id)
-            ASSERT_NO_FATAL_FAILURE(Start(one.id));
-        EXPECT_EQ(vy_SetHWGainFactor(handle, VY_GAIN_FACTOR_OF, one.gain), one.percent)
-            << one.id << " at " << one.gain;
-    }
-}
-
-// All pixels of a mono sensor are alike, although the chip has a gain for each color.
-TEST_F(Micron, MonoSensorHasOneGain)
-{
-    ASSERT_NO_FATAL_FAILURE(Start(kT001));
-    for (const uint32_t gain : {0, 30}) {
-        ASSERT_EQ(vy_SetHardwareGain(handle, int32_t(gain), VY_KEEP, VY_KEEP, VY_KEEP), 0);
-        const uint32_t value = (gain + 1) << 8 | 7;
-        ExpectRegisters({{0x2B, value}, {0x2C, value}, {0x2D, value}, {0x2E, value}});
-    }
-}
-
-TEST_F(Micron, BlackLevelLiftsDarkPixels)
-{
-    const struct
-    {
-        uint16_t id;
-        bool byHand;
-        Registers least, most; // with the offsets 0 and 255
-    } cases[]{
-        {kV403, false, {{0x17, 0x4F}}, {{0x17, 0x0F}}},
-        {kM001, true, {{0x60, 6}, {0x63, 0}}, {{0x60, 48}, {0x63, 48}}},
-        {kM001Color, true, {{0x60, 0}, {0x63, 0}}, {{0x60, 42}, {0x64, 42}}},
-        {kT001, false, {{0x49, 0}}, {{0x49, 255}}},
-        {kD131, false, {{0x30, 0x40C}}, {{0x30, 0x48B}}},
-        {kM131, false, {{0x30, 0x40A}}, {{0x30, 0x489}}},
-    };
-    for (const auto& one : cases) {
-        SCOPED_TRACE(one.id);
-        ASSERT_NO_FATAL_FAILURE(Start(one.id));
-        if (one.byHand) {
-            EXPECT_EQ(Ask<uint32_t>(vy_Blacklevel, VY_BLACKLEVEL_GET_MODE), 1u);
-            ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET_MODE, 0u), 0);
-        }
-        ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET, 255u), 0);
-        ExpectRegisters(one.most);
-        const double lifted = Dark();
-        ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET, 0u), 0);
-        ExpectRegisters(one.least);
-        EXPECT_GT(lifted, Dark() + 10);
-    }
-}
-
-TEST_F(Micron, CalibratedBlackLevelFollowsTheGain)
-{
-    constexpr uint32_t kAddress = 0x1000;
-    // Each value of the first two tables has its highest bit turned over.
-    const std::array<uint8_t, 40> block{'N',  'F', '1',  0, 8,    0, 0,    0, 0,    '4', 'N',
-                                        0,    5,   0xA8, 0, 0x10, 0, 0x11, 0, 0x12, 0,   0x13, //
-                                        0xA8, 0,   0x44, 0, 0x45, 0, 0x46, 0, 0x47,            //
-                                        0xA8, 0,   51,   0, 51,   0, 51,   0, 51};
-    ASSERT_NO_FATAL_FAILURE(Start(kM001, kGigE));
-    Close();
-    camera->WriteMemory(FactoryBlocks, kAddress, block);
-    Open(*camera);
-    EXPECT_EQ(Ask<uint32_t>(vy_Blacklevel, VY_BLACKLEVEL_MODE_DEFAULT), 0u);
-    ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET_MODE, 0u), 0);
-    ExpectRegisters({{0x4E, 5}, {0x60, 0x10}, {0x61, 0x11}, {0x63, 0x12}, {0x64, 0x13}});
-    ASSERT_EQ(vy_SetHardwareGain(handle, 26, VY_KEEP, VY_KEEP, VY_KEEP), 0);
-    ExpectRegisters({{0x60, 0x10 + 26}, {0x64, 0x13 + 26}});
-    ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET, 255u), 0);
-    ExpectRegisters({{0x60, 0x10 + 26 + 51 + 85}});
-}
-
-TEST_F(Micron, TestImagesReplaceTheSceneAndGoAgain)
-{
-    constexpr uint32_t kGrey = 0x10000;
-    for (const uint16_t id : {kM001, kM001Color, kT001, kT001Color, kD131Color, kM131, kM131Color}) {
-        SCOPED_TRACE(id);
-        ASSERT_NO_FATAL_FAILURE(Start(id));
-        UseSmallArea();
-        const double scene = Brightness();
-        uint32_t images = 0, lowest = 0, highest = 0;
-        ASSERT_EQ(vy_GetSupportedTestImages(handle, &images), 0);
-        ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_WHITE, 0), 0);
-        EXPECT_GT(Brightness(), 250);
-        ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_BLACK, 0), 0);
-        EXPECT_LT(Brightness(), 5);
-        if (images & kGrey) {
-            ASSERT_EQ(vy_GetTestImageValueRange(handle, kGrey, &lowest, &highest), 0);
-            EXPECT_EQ(highest, 4095u);
-            ASSERT_EQ(vy_SetSensorTestImage(handle, kGrey, 2048), 0);
-            EXPECT_NEAR(Brightness(), 128, 3);
-            EXPECT_NE(vy_SetSensorTestImage(handle, kGrey, 4096), 0);
-        }
-        ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_OFF, 0), 0);
-        EXPECT_NEAR(Brightness(), scene, 1);
-    }
-}
-
-// The memory for them is on the sensor's bus.
-TEST_F(Micron, ListOfHotPixelsIsWrittenWhileTheSensorIsOff)
-{
-    ASSERT_NO_FATAL_FAILURE(Start(kV403));
-    UseSmallArea();
-    const Picture before = Take(sim::Tiles);
-    uint16_t list[]{1, 100, 50}, stored[8]{};
-    ASSERT_EQ(vy_SetBadPixelEEPROMList(handle, VY_BAD_PIXELS_SET, list), 0);
-    ASSERT_EQ(vy_SetBadPixelEEPROMList(handle, VY_BAD_PIXELS_GET, stored), 0);
-    EXPECT_EQ(std::vector(stored, stored + 3), std::vector(list, list + 3));
-    EXPECT_EQ(Take(sim::Tiles), before);
-}
-
 // ---- Names and single registers
 
 TEST_F(Micron, NamesTellTheModel)
@@ -452,7 +269,7 @@ TEST_F(Micron, NamesTellTheModel)
         sim::Board board;
         const char* name;
     } cases[]{
-        {kV403Color, kUsb2, "VY102KA-C"}, {58, kUsb2, "VY104KA-M-B"}, {95, {0x81}, "VY506KA-C-S"},
+        {kV403Color, kUsb2, "VY107KA-C"}, {58, kUsb2, "VY109KA-M-B"}, {95, {0x81}, "VY511KA-C-S"},
         {520, kUsb2, "VY121KA-M"},        {553, kGigE, "VY526KD-C"},  {71, {0x41}, "VY133KC-C-B"},
         {588, kUsb2, "VY134KA-C"},        {86, {0x60}, "VY336KA-M"},
     };

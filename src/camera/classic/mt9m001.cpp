@@ -13,7 +13,7 @@ enum Address : uint8_t
 {
     RestartFrame = 0x0B,
     BlackTarget = 0x4E,
-    BlackLevel1 = 0x60, // green, red, blue, green: not in this order
+    BlackLevel1 = 0x60, // one for each color of the mosaic
     BlackLevel2 = 0x61,
     BlackLevelControl = 0x62,
     BlackLevel3 = 0x63,
@@ -26,8 +26,8 @@ constexpr uint32_t kFirstColumn = 20, kFirstRow = 12; // before them are dark pi
 constexpr uint32_t kFixedClock = 24;
 constexpr uint16_t kNormalGain = 0x0003;
 
-constexpr ModelCode kFirst{"VY103", "VY503"}, kSecond{"VY104", "VY504"}, kThird{"VY105", "VY505"},
-    kFourth{"VY106", "VY506"};
+constexpr ModelCode kFirst{"VY108", "VY508"}, kSecond{"VY109", "VY509"}, kThird{"VY110", "VY510"},
+    kFourth{"VY111", "VY511"};
 constexpr MicronModel::Name kNames[]{
     {48, 49, kFirst},        {50, 51, kSecond}, {58, 59, kSecond, "-B"}, {60, 61, kSecond, "-F"},
     {88, 89, kSecond, "-R"}, {40, 41, kThird},  {94, 95, kFourth, "-S"},

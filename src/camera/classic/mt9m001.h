@@ -25,7 +25,7 @@ public:
     int SetTestImage(uint32_t image, uint32_t value) override;
 
 private:
-    static constexpr size_t kChannels = 4; // two greens, red and blue
+    static constexpr size_t kChannels = 4; // of the mosaic
     using Channels = std::array<uint16_t, kChannels>;
 
     struct Calibration // of the black level

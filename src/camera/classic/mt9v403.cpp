@@ -28,7 +28,7 @@ constexpr uint32_t kBelowMiddle = 0x40;                           // the sign of
 constexpr uint32_t kFirstColumn = 10, kFirstRow = 8;
 constexpr uint32_t kExtraRows = 3; // that a window reads beside those of the image
 
-constexpr MicronModel::Name kNames[]{{16, 17, {"VY102", "VY502"}}};
+constexpr MicronModel::Name kNames[]{{16, 17, {"VY107", "VY507"}}};
 constexpr ClockBand kClocks[]{{.minimum = 5, .maximum = 22}};
 constexpr MicronModel kModel{
     .names = kNames,
