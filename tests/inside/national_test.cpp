@@ -86,6 +86,18 @@ TEST_F(National, LargerOneTakesATriggerOnlyWithoutAnExposure)
     EXPECT_EQ(SetExposure(5), 0);
 }
 
+// Its areas begin at every fourth column.
+TEST_F(National, BinnedAreaBeginsWhereTheSensorCan)
+{
+    ASSERT_NO_FATAL_FAILURE(Start(kLarge));
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{756, 514, 104, 116}), 0);
+    ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_X2), 0);
+    EXPECT_EQ(Area().x, 376);
+    EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = 752, .top = 514, .factorX = 2, .tolerance = 6}));
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(Area().x, 376);
+}
+
 TEST_F(National, FlashWindowCoversAllRows)
 {
     const struct

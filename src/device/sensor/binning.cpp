@@ -218,7 +218,8 @@ Rect CSensorBase::BinnedArea(uint32_t binning)
                                     GetAoiWidthMin(geometry.subsampling.mode, binning));
     uint32_t height =
         std::max(RoundDown(Rescale(old.height(), oldY, newY), GetAoiHeightInc()), GetAoiHeightMin(0, 0));
-    const uint32_t left = Rescale(old.x0, oldX, newX) & ~1u, top = Rescale(old.y0, oldY, newY) & ~1u;
+    const uint32_t left = RoundDown(Rescale(old.x0, oldX, newX) & ~1u, GetAoiPosXInc());
+    const uint32_t top = Rescale(old.y0, oldY, newY) & ~1u;
     if (IsCcdSensor()) // a mono one takes odd heights, but the greatest is even
         height = std::min(height, RoundDown(classic->facts.height / newY, 2) - top);
     return {left, top, left + width - 1, top + height - 1};
