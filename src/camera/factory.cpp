@@ -18,6 +18,7 @@
 #include "camera/imx/imx_camera.h"
 #include "camera/legacy_ccd/sony_icx.h"
 #include "camera/multi_io_board.h"
+#include "camera/omnivision/ov5640.h"
 #include "camera/python/python_camera.h"
 #include "camera/sensor_family.h"
 #include "camera/tb3/tb3_camera.h"
@@ -35,6 +36,8 @@ std::unique_ptr<CCamera> MakeCamera(uint16_t id, CDriverBase& device, const CCam
         return std::make_unique<aptina::CCameraAptina1590>(id, device, previous);
     case SensorFamily::Tb3:
         return tb3::MakeCamera(id, device);
+    case SensorFamily::OV5640:
+        return std::make_unique<CCameraOmniOV5640>(id, device, previous);
     case SensorFamily::MultiIoBoard:
         return std::make_unique<miob::CMultiIoBoard>(id, device);
     case SensorFamily::Zent:

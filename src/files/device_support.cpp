@@ -184,11 +184,10 @@ int ApplyImageFormat(uint32_t handle, CDevice& device, uint32_t id)
     CImageFormatEl format;
     if (int result = sensor.GetImageFormatElement(id, &format); result != kSuccess)
         return result;
-    if (family == SensorFamily::OV5640) {
-        if ((format.modeB & ~sensor.GetSupportedBinning()) == 0)
-            sensor.ApplyBinning(format.modeB, 0);
-        if ((format.modeC & ~sensor.GetSupportedSubsampling()) == 0)
-            sensor.ApplySubsampling(format.modeC, 0);
+    if (family == SensorFamily::OV5640) { // has the same size from all pixels and from half of them
+        sensor.camera->SetBinning(format.modeB);
+        sensor.camera->SetSubsampling(format.modeC);
+        device.reapplyAoi = true;
     }
     if (family == SensorFamily::OV5640 || family == SensorFamily::MT9P111)
         return device.ApplyImageAoi(format.x, format.y, format.width, format.height, 0);

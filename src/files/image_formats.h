@@ -2,6 +2,7 @@
 #pragma once
 
 #include "device/memory/images.h"
+#include "img/file_error.h"
 #include "img/memory_format.h"
 #include "oslib/nt_status.h"
 
@@ -11,11 +12,6 @@
 
 constexpr NtStatus kStatusTooLarge = 0x80000005; // for the image memory
 constexpr int32_t kDefaultQuality = 75;
-
-struct FileError
-{
-    NtStatus status;
-};
 
 using Bytes = std::vector<uint8_t>;
 

@@ -1,27 +1,15 @@
 #include "files/image_file.h"
 #include "files/image_formats.h"
+#include "img/jpeg_reader.h"
 
 #include <cstddef>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <memory>
 
 #include <jpeglib.h>
 
 namespace {
-
-// Warnings count as errors: a damaged picture is no picture.
-jpeg_error_mgr* UseExceptions(jpeg_error_mgr& errors)
-{
-    jpeg_std_error(&errors);
-    errors.error_exit = [](j_common_ptr) { throw FileError{kStatusRefused}; };
-    errors.emit_message = [](j_common_ptr, int level) {
-        if (level < 0)
-            throw FileError{kStatusRefused};
-    };
-    return &errors;
-}
 
 struct Compressor
 {
@@ -41,42 +29,6 @@ struct Compressor
     jpeg_compress_struct jpeg{};
     unsigned char* bytes = nullptr;
     unsigned long size = 0;
-};
-
-struct Decompressor
-{
-    explicit Decompressor(std::span<const uint8_t> file)
-    {
-        jpeg.err = UseExceptions(errors);
-        jpeg_create_decompress(&jpeg);
-        created.reset(&jpeg);
-        jpeg_mem_src(&jpeg, file.data(), file.size());
-        jpeg_read_header(&jpeg, true);
-    }
-
-    void Start()
-    {
-        if (!jpeg_start_decompress(&jpeg))
-            throw FileError{kStatusFailed};
-        line.resize(size_t(jpeg.output_width) * jpeg.output_components);
-    }
-
-    std::span<const uint8_t> NextLine()
-    {
-        JSAMPROW row = line.data();
-        jpeg_read_scanlines(&jpeg, &row, 1);
-        return line;
-    }
-
-    struct Destroy
-    {
-        void operator()(jpeg_decompress_struct* jpeg) const { jpeg_destroy_decompress(jpeg); }
-    };
-
-    jpeg_error_mgr errors;
-    jpeg_decompress_struct jpeg{};
-    std::unique_ptr<jpeg_decompress_struct, Destroy> created; // also when the header is damaged
-    Bytes line;
 };
 
 // The fourth byte of 32-bit pixels: opaque in pictures from files, left alone in those of cameras.
@@ -165,7 +117,7 @@ Bytes EncodeJpeg(const ImageMemoryDescriptor& memory, int32_t quality)
 
 void DecodeJpeg(std::span<const uint8_t> bytes, const ImageMemoryDescriptor& memory)
 {
-    Decompressor file(bytes);
+    JpegReader file(bytes);
     const auto width = int32_t(file.jpeg.image_width), height = int32_t(file.jpeg.image_height);
     if (width > memory.width || height > memory.height)
         throw FileError{kStatusTooLarge};
@@ -194,7 +146,7 @@ void DecodeJpeg(std::span<const uint8_t> bytes, const ImageMemoryDescriptor& mem
 
 void DescribeJpeg(std::span<const uint8_t> bytes, ImageMemoryDescriptor& image)
 {
-    Decompressor file(bytes);
+    JpegReader file(bytes);
     const J_COLOR_SPACE space = file.jpeg.out_color_space;
     if (space != JCS_GRAYSCALE && space != JCS_RGB)
         throw FileError{kStatusNotSupported};
@@ -226,7 +178,7 @@ NtStatus Decompress(std::span<const uint8_t> frame, const ImageMemoryDescriptor&
     if (!format)
         return kStatusInvalidParameter;
     try {
-        Decompressor jpeg(frame);
+        JpegReader jpeg(frame);
         const bool isGrey = jpeg.jpeg.num_components == 1;
         if (isGrey && format->bytesPerPixel == 2)
             return kStatusNotSupported;

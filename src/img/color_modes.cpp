@@ -60,11 +60,7 @@ Converters BayerOrFast(const Camera& camera)
 }
 Converters JpegFrames(const Camera& camera)
 {
-    return camera.jpeg ? Converters{0, 256} : kNone;
-}
-Converters Uyvy(const Camera& camera)
-{
-    return camera.isBoardE0 ? kNone : camera.jpeg ? Converters{0, 256} : kByCamera;
+    return camera.jpeg ? Converters{256, 256} : kNone;
 }
 Converters CbYCrY(const Camera& camera)
 {
@@ -89,7 +85,7 @@ constexpr Row kRows[] = {
     {6, "VY_SET_CM_Y8", 244, Always<kMono>, Always<kBayer>, kAsIs},
     {7, "VY_SET_CM_RGB8", 0, Always<kMono>, Always<kBayerFirst>, kNever},
     {11, "VY_SET_CM_BAYER", 245, kAsIs, kAsIs, kAsIs},
-    {12, "VY_SET_CM_UYVY", 246, NotOnE0<kMono>, NotOnE0<kBayer>, Uyvy},
+    {12, "VY_SET_CM_UYVY", 246, NotOnE0<kMono>, NotOnE0<kBayer>, NotOnE0<kByCamera>},
     {13, "VY_SET_CM_UYVY_MONO", 247, Always<kMono>, Always<kBayer>, kNever},
     {14, "VY_SET_CM_UYVY_BAYER", 248, Always<kMono>, Always<kBayerFirst>, kNever},
     {23, "VY_CM_CBYCRY_PACKED", 249, kNever, kNever, CbYCrY},

@@ -456,8 +456,8 @@ void CDrvQueueMgr::UpdateDirectFlag(uint32_t mode)
 
 int CDrvQueueMgr::ApplyColorMode(uint32_t mode)
 {
-    uint32_t supported = 0, selected = 0, standard = 0;
-    if (!m_colorModes->GetConverterInfo(static_cast<int32_t>(mode), &supported, &selected, &standard))
+    uint32_t supported = 0, selected = 0;
+    if (!m_colorModes->GetConverterInfo(static_cast<int32_t>(mode), &supported, &selected, nullptr))
         return kFailure;
     if (supported == 0)
         return kInvalidColorFormat;
@@ -465,7 +465,7 @@ int CDrvQueueMgr::ApplyColorMode(uint32_t mode)
     if (selected == kCameraConverts)
         PixelTypeIndexOfColorMode(static_cast<uint16_t>(mode), m_sensor.colour != 1, &index);
     else
-        index = RawPixelType(mode, standard);
+        index = RawPixelType(mode, selected);
     if (int code = CheckDelivered(&index))
         return code;
 
@@ -480,7 +480,7 @@ int CDrvQueueMgr::ApplyColorMode(uint32_t mode)
 }
 
 // What the camera has to send so that the library can make the mode of it.
-uint32_t CDrvQueueMgr::RawPixelType(uint32_t mode, uint32_t standardConverter) const
+uint32_t CDrvQueueMgr::RawPixelType(uint32_t mode, uint32_t converter) const
 {
     struct Row
     {
@@ -490,7 +490,7 @@ uint32_t CDrvQueueMgr::RawPixelType(uint32_t mode, uint32_t standardConverter) c
     constexpr uint32_t jpeg = 21, ycbcr = 32, jpegConverter = 256;
 
     if (m_sensor.colour == 4) {
-        if (standardConverter == jpegConverter)
+        if (converter == jpegConverter)
             return jpeg;
         return mode == 11 || mode == 6 ? bayer.bits8 : mode == 33 ? bayer.bits10 : ycbcr;
     }

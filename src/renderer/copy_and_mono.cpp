@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <vector>
 
 namespace renderer {
 namespace {
@@ -30,6 +31,15 @@ void MirrorUyvy(uint8_t* to, const uint8_t* from, size_t width)
     }
 }
 
+// A line that begins with brightness lacks its first chroma sample: it takes that of the next pair.
+void AlignPairs(std::vector<uint8_t>& to, const uint8_t* from)
+{
+    if (to.size() < 4)
+        return;
+    to[0] = from[3];
+    std::copy_n(from, to.size() - 1, to.begin() + 1);
+}
+
 Converted CopyLines(const ConversionRequest& request)
 {
     constexpr decltype(&MirrorUyvy) mirrors[] = {MirrorPixels<1>, MirrorPixels<2>, MirrorPixels<3>,
@@ -40,17 +50,24 @@ Converted CopyLines(const ConversionRequest& request)
         return {kInvalidParameter, {}};
     const auto mirror = IsUyvy(request.baseMode()) ? MirrorUyvy : mirrors[bytes - 1];
 
+    std::vector<uint8_t> aligned;
     for (int y = 0; y < request.height(); ++y) {
         // Types that no converter reads may be shorter than the target's pixels.
         size_t length = request.sourcePitch;
         if (request.sourceDataSize != 0)
             length = std::min(length, request.sourceDataSize - std::min(y * length, request.sourceDataSize));
         const size_t width = std::min<size_t>(request.width(), length / bytes);
+        const uint8_t* source = SourceLine<uint8_t>(request, y);
+        if (request.lumaFirst && IsUyvy(request.baseMode())) {
+            aligned.resize(width * bytes);
+            AlignPairs(aligned, source);
+            source = aligned.data();
+        }
         uint8_t* target = TargetLine<uint8_t>(request, y, request.target.pitch);
         if (request.orientationFlags & Mirrored)
-            mirror(target, SourceLine<uint8_t>(request, y), width);
+            mirror(target, source, width);
         else
-            std::memcpy(target, SourceLine<uint8_t>(request, y), width * bytes);
+            std::memcpy(target, source, width * bytes);
     }
     return {};
 }

@@ -66,10 +66,15 @@ private:
     View ExpectedView()
     {
         const VY_RECT area = Area();
-        if (!Can(sim::step::Area))
-            return {.factorX = double(model.width) / area.width,
-                    .factorY = double(model.height) / area.height,
+        if (!Can(sim::step::Area)) { // as much of the sensor as fits
+            const double factor =
+                std::min(double(model.width) / area.width, double(model.height) / area.height);
+            return {.left = int(model.width - area.width * factor) / 2,
+                    .top = int(model.height - area.height * factor) / 2,
+                    .factorX = factor,
+                    .factorY = factor,
                     .tolerance = 6};
+        }
         const auto factor = [&](int32_t question) {
             return std::max({vy_SetBinning(handle, question), vy_SetSubSampling(handle, question), 1});
         };
@@ -82,9 +87,9 @@ private:
     }
 
     // The area of a mirrored image may count from either side of the sensor.
-    void ExpectTiles(int32_t mode = VY_CM_MONO8)
+    void ExpectTiles() { ExpectTiles(Take(sim::Tiles)); }
+    void ExpectTiles(const Picture& picture)
     {
-        const Picture picture = Take(sim::Tiles, mode);
         const int32_t mirror = Mirror();
         View view = ExpectedView();
         view.leftRight = mirror & VY_MIRROR_LEFT_RIGHT;
@@ -193,7 +198,7 @@ private:
         EXPECT_EQ(info.color != VY_SENSOR_MONO, tried.colour);
         if (!tried.takesWholeImage && Can(sim::step::Area))
             return;
-        ExpectTiles(info.color == VY_SENSOR_BAYER ? VY_CM_SENSOR_RAW8 : VY_CM_MONO8);
+        ExpectTiles(info.color == VY_SENSOR_BAYER ? Take(sim::Tiles, VY_CM_SENSOR_RAW8) : Take(sim::Tiles));
         ExpectTimingAsTold();
     }
 

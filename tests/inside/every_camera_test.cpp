@@ -60,6 +60,8 @@ TEST_P(EveryCamera, Works)
 {
     const Case& tried = GetParam();
     ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = tried.sensor.id, .board = model.boards[tried.board]}));
+    double off = 0; // a sensor that controls its exposure itself does so from the start
+    vy_SetAutoParameter(handle, VY_AUTO_SET_SENSOR_BOTH, &off, nullptr);
     if (model.skips != sim::step::All)
         RunAll();
     Close();

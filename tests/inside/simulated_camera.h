@@ -149,8 +149,16 @@ protected:
         return Area();
     }
 
+    // Some modules have no grey images: of theirs, blue is as good.
+    bool HasGrey()
+    {
+        int32_t current = 0, standard = 0, offered = 0;
+        return vy_GetColorConverter(handle, VY_CM_MONO8, &current, &standard, &offered) != 0 || offered != 0;
+    }
+
     // Sets the mode, and makes `memory` the active one, in the size of the area.
-    void Prepare(int32_t mode = VY_CM_MONO8, int32_t bits = 8)
+    void Prepare() { HasGrey() ? Prepare(VY_CM_MONO8) : Prepare(VY_CM_BGR8_PACKED, 24); }
+    void Prepare(int32_t mode, int32_t bits = 8)
     {
         if (vy_SetColorMode(handle, VY_GET_COLOR_MODE) != mode)
             EXPECT_EQ(vy_SetColorMode(handle, mode), 0);
@@ -181,10 +189,19 @@ protected:
     virtual void PullCable() { camera->Unplug(); }
     virtual void PutCableBack() { camera->Replug(); }
 
-    // Fails the test when there is no image.
-    Picture Take(sim::Pattern pattern, int32_t mode = VY_CM_MONO8, int32_t bits = 8)
+    // Grey, unless told otherwise. Fails the test when there is no image.
+    Picture Take(sim::Pattern pattern)
+    {
+        Prepare();
+        return TakePrepared(pattern);
+    }
+    Picture Take(sim::Pattern pattern, int32_t mode, int32_t bits = 8)
     {
         Prepare(mode, bits);
+        return TakePrepared(pattern);
+    }
+    Picture TakePrepared(sim::Pattern pattern)
+    {
         Show(pattern);
         const int32_t result = vy_FreezeVideo(handle, VY_WAIT);
         EXPECT_EQ(result, 0) << "no image";

@@ -28,14 +28,15 @@ uint32_t CSensorBase::GetSensorAutoSupportExt()
 // Manual settings go on from where the automatic function stopped.
 int CSensorBase::SetSensorAutoEnable(uint32_t function, uint32_t on)
 {
-    if (camera)
-        return camera->SetSensorAutoEnable(function, on);
     const bool endsExposureControl =
         !on && (function == VY_AUTO_SET_EXPOSURE || function == VY_AUTO_SET_SENSOR_BOTH);
-    if (Family() == SensorFamily::MT9P111 && endsExposureControl) {
+    const int switched = camera ? camera->SetSensorAutoEnable(function, on) : kSuccess;
+    if (IsAutomaticModule(Family()) && endsExposureControl && switched == kSuccess) {
         settings.exposure = GetCurrentExposure();
         GetSensorAutoGain(&settings.gains[0]);
     }
+    if (camera)
+        return switched;
     uint32_t gain = camera::kKeep;
     double fps = 0;
     const int code = classic->SwitchAutomatic(function, on, CurrentTiming(), &gain, &fps);

@@ -158,6 +158,7 @@ int CSensorBase::ApplyBinning(uint32_t mode, uint32_t force)
         ApplySubsampling(subsampling, 0);
         return code;
     }
+    const SensorGeometry before = geometry;
     if (int code = ProgramBinning(&wanted); code != kSuccess)
         return code;
 
@@ -170,10 +171,18 @@ int CSensorBase::ApplyBinning(uint32_t mode, uint32_t force)
     geometry.binning = wanted;
     geometry.image = area;
     UpdateMaxImageSize();
-    // A lost request must not leave sensor and buffers with different sizes.
-    if (ApplyAoi(area, 0) != kSuccess)
-        if (int code = ApplyAoi(area, 0); code != kSuccess)
+    // A lost request must not leave sensor and buffers with different sizes, nor an area that the sensor
+    // lacks.
+    if (ApplyAoi(area, 0) != kSuccess) {
+        if (int code = ApplyAoi(area, 0); code != kSuccess) {
+            geometry = before;
+            SensorGeometry::Reduction former = before.binning;
+            ProgramBinning(&former);
+            m_base.queue.ReapplyBinning(former.onBoard);
+            m_base.queue.sensorBinning = former.inSensor;
             return code;
+        }
+    }
     if (int code = KeepRateReachable(rate, 0.0005); code != kSuccess)
         return code;
     return m_color && BinsColorOnBoard() ? MoveMirror(mirror) : kSuccess;

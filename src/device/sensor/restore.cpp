@@ -166,14 +166,14 @@ void RestoreFaceDetection(CSensorBase& sensor)
     faces.Tell(faces.Read(VY_FACE_DETECTION_GET) ? VY_FACE_DETECTION_ON : VY_FACE_DETECTION_OFF);
 }
 
-void RestoreZoom(CSensorBase& sensor)
+void RestoreZoom(CSensorBase& sensor, double factor)
 {
     constexpr uint16_t kColorMt9p111 = 523;
     if (sensor.GetSensorId() == kColorMt9p111 && sensor.classic->GetOutputMode() != 1)
         return;
     const Commands zoom{sensor, &CSensorBase::Zoom};
-    if (zoom.Ask(VY_ZOOM_CAPS) & 1)
-        zoom.Repeat<double>(VY_ZOOM_GET, VY_ZOOM_SET);
+    if (zoom.Ask(VY_ZOOM_CAPS) & 1 && factor != 0)
+        Check(sensor.Zoom(VY_ZOOM_SET, &factor, sizeof factor));
 }
 
 void RestoreSaturationAndSharpness(CSensorBase& sensor)
@@ -210,6 +210,8 @@ void CSensorBase::Save(Kept& kept)
         kept.testImage = Value(&CCamera::GetTestImage, 0);
     if (classic->GetScalerInfo(&kept.scaler) != kSuccess)
         kept.scaler = {};
+    if (Zoom(VY_ZOOM_GET, &kept.zoom, sizeof kept.zoom) != kSuccess)
+        kept.zoom = 0;
     if (IsE2v(Family()))
         classic->SetBinning(0);
     SaveFeatures(kept);
@@ -219,10 +221,9 @@ void CSensorBase::Save(Kept& kept)
     if (kept.longExposureSupported)
         GetLongExposure(&kept.longExposure);
 
-    // The sensor starts with the same part of it, unbinned. The OV5640 chooses that by the image's size.
-    const bool scaled = Family() != SensorFamily::OV5640;
-    const uint32_t x = scaled ? BinningFactorX(kept.binning) * BinningFactorX(kept.subsampling) : 1;
-    const uint32_t y = scaled ? BinningFactorY(kept.binning) * BinningFactorY(kept.subsampling) : 1;
+    // The sensor starts with the same part of it, unbinned.
+    const uint32_t x = BinningFactorX(kept.binning) * BinningFactorX(kept.subsampling);
+    const uint32_t y = BinningFactorY(kept.binning) * BinningFactorY(kept.subsampling);
     const Rect& image = kept.image;
     if (!image.isZero())
         kept.sensor = {image.x0 * x, image.y0 * y, (image.x1 + 1) * x - 1, (image.y1 + 1) * y - 1};
@@ -318,7 +319,7 @@ int CSensorBase::RestoreSensorSettings(const Kept& kept)
         m_focus ? RestoreFocusBoard(*this) : RestoreFocus(*this);
         RestoreStabilization(*this);
         RestoreFaceDetection(*this);
-        RestoreZoom(*this);
+        RestoreZoom(*this, kept.zoom);
         SetGlobalShutter(settings.globalShutter);
         SetShutterMode168(settings.shutterMode);
     });

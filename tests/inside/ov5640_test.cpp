@@ -1,0 +1,398 @@
+// What only the module with the OV5640 has, through the C interface and seen in its images.
+#include "tests/eventually.h"
+#include "tests/inside/simulated_camera.h"
+#include "tests/process_counts.h"
+#include "tests/settings_folder.h"
+
+#include <cmath>
+#include <filesystem>
+
+namespace {
+
+constexpr uint8_t kBus = 0x3C;
+constexpr double kWidth = 2592, kHeight = 1944;
+
+enum Format : uint32_t
+{
+    k5M = 4,
+    kFullHd = 6,
+    k1280x960 = 8,
+    kHd = 9,
+    kVga = 13,
+    kFastVga = 31,
+    kFastWvga = 32,
+};
+
+class OmniVisionModule : public SimulatedCameraTest
+{
+protected:
+    void SetUp() override { ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 119})); }
+
+    uint32_t Register(uint32_t address) { return camera->Register(kBus, address); }
+    uint32_t Word(uint32_t address) { return Register(address) << 8 | Register(address + 1); }
+
+    int32_t Use(uint32_t format) { return Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, format); }
+
+    double Rate()
+    {
+        double fps = 0;
+        EXPECT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &fps), 0);
+        return fps;
+    }
+
+    double HighestRate()
+    {
+        double shortest = 0;
+        EXPECT_EQ(vy_GetFrameTimeRange(handle, &shortest, nullptr, nullptr), 0);
+        return 1 / shortest;
+    }
+
+    // An image that shows the middle of the sensor, as much of it as fits.
+    testing::AssertionResult ShowsTheMiddle(const Picture& picture, double zoom = 1)
+    {
+        const double factor = std::min(kWidth / picture.width, kHeight / picture.height) / zoom;
+        return ShowsTiles(picture, {.left = int(kWidth - picture.width * factor) / 2,
+                                    .top = int(kHeight - picture.height * factor) / 2,
+                                    .factorX = factor,
+                                    .factorY = factor,
+                                    .tolerance = 6});
+    }
+
+    uint32_t Focus(uint32_t question) { return Ask<uint32_t>(vy_Focus, question); }
+    int32_t TellFocus(uint32_t command) { return vy_Focus(handle, command, nullptr, 0); }
+
+    // Live images until the autofocus says that it has finished.
+    void FocusOnce()
+    {
+        RegisteredEvent done(handle, VY_EV_FOCUS_DONE);
+        ASSERT_EQ(TellFocus(VY_FOCUS_ONCE), 0);
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+        EXPECT_EQ(done.Take(kPatienceMs), 1u);
+        ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    }
+};
+
+// ---- Images
+
+TEST_F(OmniVisionModule, SavesTheFramesThatItCompresses)
+{
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "frame.jpg";
+    const Picture frame = Take(sim::Tiles, VY_CM_JPEG, 24);
+    VY_IMAGE_INFO info{};
+    ASSERT_EQ(vy_GetImageInfo(handle, memory.id, &info, sizeof info), 0);
+    ASSERT_EQ(vy_SaveImageEx(handle, file.c_str(), VY_FILE_JPEG, 0), 0);
+    EXPECT_EQ(std::filesystem::file_size(file), info.compressed_size) << "the frame itself";
+
+    Prepare(VY_CM_BGR8_PACKED, 24);
+    ASSERT_EQ(vy_LoadImage(handle, file.c_str()), 0);
+    EXPECT_TRUE(ShowsTheMiddle(InMemory()));
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles, VY_CM_BGRA8_PACKED, 32)));
+}
+
+TEST_F(OmniVisionModule, CompressesAsMuchAsItIsTold)
+{
+    std::vector<uint32_t> sizes;
+    for (const uint32_t level : {1, 5, 9}) {
+        ASSERT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_JPEG, level), 0);
+        EXPECT_EQ(Ask<uint32_t>(vy_DeviceFeature, VY_DEVICE_FEATURE_GET_JPEG), level);
+        Take(sim::Tiles, VY_CM_JPEG, 24);
+        VY_IMAGE_INFO info{};
+        ASSERT_EQ(vy_GetImageInfo(handle, memory.id, &info, sizeof info), 0);
+        sizes.push_back(info.compressed_size);
+    }
+    EXPECT_LT(sizes[0] * 1.2, sizes[1]);
+    EXPECT_LT(sizes[1] * 1.2, sizes[2]);
+    EXPECT_NE(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_JPEG, 10u), 0);
+}
+
+TEST_F(OmniVisionModule, SendsUncompressedImagesToo)
+{
+    const struct
+    {
+        int32_t mode, bits, converter;
+        std::vector<int> first; // bytes
+    } cases[]{
+        {VY_CM_CBYCRY_PACKED, 16, VY_CONVERTER_CAMERA, {77, 109, 194, 109}},
+        {VY_CM_CBYCRY_PACKED, 16, VY_CONVERTER_JPEG, {77, 109, 194, 109}},
+        {VY_CM_BGR8_PACKED, 24, VY_CONVERTER_MONO, {20, 80, 200}},
+        {VY_CM_BGR8_PACKED, 24, VY_CONVERTER_JPEG, {20, 80, 200}},
+        {VY_CM_BGRA8_PACKED, 32, VY_CONVERTER_MONO, {20, 80, 200}},
+    };
+    for (const auto& [mode, bits, converter, first] : cases) {
+        SCOPED_TRACE(testing::Message() << "mode " << mode << ", converter " << converter);
+        ASSERT_EQ(vy_SetColorConverter(handle, mode, converter), 0);
+        const Picture picture = Take(sim::Flat(200, 80, 20), mode, bits);
+        for (size_t n = 0; n < first.size(); ++n)
+            EXPECT_NEAR(picture.bytes.at(n), first[n], 6) << n;
+        EXPECT_EQ((Register(0x3821) & 0x20) != 0, converter == VY_CONVERTER_JPEG);
+    }
+}
+
+TEST_F(OmniVisionModule, ShowsAllOfTheSensorInEachOfItsSizes)
+{
+    struct
+    {
+        uint32_t size = sizeof(VY_IMAGE_FORMAT), count = 10;
+        uint8_t reserved[16]{};
+        VY_IMAGE_FORMAT formats[10]{};
+    } list;
+    ASSERT_EQ(Ask<uint32_t>(vy_ImageFormat, VY_IMAGE_FORMAT_COUNT), list.count);
+    ASSERT_EQ(vy_ImageFormat(handle, VY_IMAGE_FORMAT_LIST, &list, sizeof list), 0);
+    for (const VY_IMAGE_FORMAT& format : list.formats) {
+        SCOPED_TRACE(format.id);
+        ASSERT_EQ(Use(format.id), 0);
+        const VY_RECT area = Area();
+        EXPECT_EQ(uint32_t(area.width), format.width);
+        EXPECT_EQ(uint32_t(area.height), format.height);
+        for (const int32_t converter : {VY_CONVERTER_MONO, VY_CONVERTER_JPEG}) {
+            ASSERT_EQ(vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, converter), 0);
+            EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+        }
+    }
+    EXPECT_EQ(Ask<uint32_t>(vy_ImageFormat, VY_IMAGE_FORMAT_ANY_SIZE), 0u);
+    EXPECT_NE(Tell(vy_AOI, VY_AOI_SET, VY_RECT{0, 0, 100, 100}), 0);
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles))) << "as before";
+}
+
+TEST_F(OmniVisionModule, IsTwiceAsFastWithHalfOfItsPixels)
+{
+    ASSERT_EQ(Use(kVga), 0);
+    const double slow = HighestRate();
+    ASSERT_EQ(Use(kFastVga), 0);
+    EXPECT_NEAR(HighestRate(), 2 * slow, slow * 0.2);
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+
+    ASSERT_EQ(Use(kHd), 0);
+    EXPECT_NE(vy_SetBinning(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0) << "there is no such size";
+    EXPECT_EQ(vy_SetBinning(handle, VY_GET_BINNING), 0);
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+
+    ASSERT_EQ(Use(k1280x960), 0);
+    for (const auto reduce : {vy_SetBinning, vy_SetSubSampling}) {
+        ASSERT_EQ(reduce(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
+        EXPECT_EQ(Area().width, 640);
+        EXPECT_GT(HighestRate(), 1.8 * slow);
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        EXPECT_EQ(reduce(handle, VY_GET_BINNING), VY_BINNING_X2 | VY_BINNING_Y2);
+        EXPECT_GT(HighestRate(), 1.8 * slow);
+        EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+        ASSERT_EQ(reduce(handle, VY_BINNING_OFF), 0);
+        EXPECT_EQ(Area().width, 1280);
+    }
+}
+
+TEST_F(OmniVisionModule, ZoomsUntilAPixelIsAPixel)
+{
+    for (const uint32_t format : {kHd, kVga, kFastVga, kFastWvga}) {
+        SCOPED_TRACE(format);
+        ASSERT_EQ(Use(format), 0);
+        const auto range = Ask<VY_RANGE_D>(vy_Zoom, VY_ZOOM_RANGE);
+        const double part = format == kFastVga || format == kFastWvga ? 2 : 1;
+        EXPECT_DOUBLE_EQ(range.max, kWidth / part / Area().width);
+        for (const double factor : {1.5, range.max, 1.0}) {
+            ASSERT_EQ(Tell(vy_Zoom, VY_ZOOM_SET, factor), 0);
+            EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles), factor)) << factor;
+        }
+        EXPECT_NE(Tell(vy_Zoom, VY_ZOOM_SET, range.max + 0.1), 0);
+    }
+    ASSERT_EQ(Use(kHd), 0);
+    ASSERT_EQ(Tell(vy_Zoom, VY_ZOOM_SET, 2.0), 0);
+    EXPECT_EQ(Word(0x3810), 664u);
+    EXPECT_EQ(Word(0x3812), 368u);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles), 2));
+}
+
+// ---- Its own processing
+
+TEST_F(OmniVisionModule, HoldsTheBrightnessThatItIsToldTo)
+{
+    const auto brightness = [&] { // once it has arrived
+        Brightness(100);
+        return Brightness(100);
+    };
+    const double usual = brightness();
+    double reference = 120;
+    ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_REFERENCE, &reference, nullptr), 0);
+    EXPECT_GT(brightness(), usual * 1.5);
+
+    // By hand it goes on from there.
+    double off = 0, isOn = 1;
+    ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_SENSOR_BOTH, &off, nullptr), 0);
+    ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_GET_SENSOR_BOTH, &isOn, nullptr), 0);
+    EXPECT_EQ(isOn, 0);
+    const double held = Brightness(100);
+    EXPECT_GT(held, usual * 1.5);
+    ASSERT_EQ(Use(kVga), 0);
+    EXPECT_NEAR(Brightness(100), held, 6);
+}
+
+TEST_F(OmniVisionModule, BalancesWhiteByHand)
+{
+    const auto redness = [&] {
+        const Picture picture = Take(sim::Wall(60, 60, 60));
+        return picture.Mean(2) / picture.Mean(0);
+    };
+    EXPECT_NEAR(redness(), 1, 0.1);
+    double off = 0, red = 121, blue = 34;
+    EXPECT_NE(vy_SetAutoParameter(handle, VY_AUTO_SET_WB_OFFSETS, &red, &blue), 0) << "it does that itself";
+    ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_SENSOR_WB, &off, nullptr), 0);
+    ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_WB_OFFSETS, &red, &blue), 0);
+    EXPECT_GT(redness(), 2);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_GT(redness(), 2);
+}
+
+TEST_F(OmniVisionModule, TellsTheSensorWhatItsControlsMean)
+{
+    const struct
+    {
+        const char* name;
+        int32_t (*function)(uint32_t, uint32_t, void*, uint32_t);
+        uint32_t set, get;
+        int32_t value;
+        uint32_t address, mask, expected;
+    } cases[]{
+        {"softer", vy_Sharpness, VY_SHARPNESS_SET, VY_SHARPNESS_GET, -2, 0x5302, 0xFF, 7},
+        {"sharper", vy_Sharpness, VY_SHARPNESS_SET, VY_SHARPNESS_GET, 8, 0x5302, 0xFF, 76},
+        {"paler", vy_Saturation, VY_SATURATION_SET, VY_SATURATION_GET, -100, 0x5584, 0xFF, 0},
+        {"more colours", vy_Saturation, VY_SATURATION_SET, VY_SATURATION_GET, 155, 0x5583, 0xFF, 255},
+        {"grey", vy_DeviceFeature, VY_DEVICE_FEATURE_SET_EFFECT, VY_DEVICE_FEATURE_GET_EFFECT, 2, 0x5580,
+         0x78, 0x20},
+        {"sepia", vy_DeviceFeature, VY_DEVICE_FEATURE_SET_EFFECT, VY_DEVICE_FEATURE_GET_EFFECT, 1, 0x5584,
+         0xFF, 0xA0},
+        {"no sepia", vy_DeviceFeature, VY_DEVICE_FEATURE_SET_EFFECT, VY_DEVICE_FEATURE_GET_EFFECT, 0, 0x5584,
+         0xFF, 255},
+        {"light", vy_ColorTemperature, VY_COLOR_TEMPERATURE_SET_PRESET, VY_COLOR_TEMPERATURE_GET_PRESET, 8,
+         0x583D, 0xFF, 0xDE},
+        {"focus", vy_Focus, VY_FOCUS_SET, VY_FOCUS_GET, 176, 0x3603, 0x3F, 364 >> 4},
+    };
+    for (const auto& [name, function, set, get, value, address, mask, expected] : cases) {
+        SCOPED_TRACE(name);
+        ASSERT_EQ(Tell(function, set, value), 0);
+        EXPECT_EQ(Ask<int32_t>(function, get), value);
+        EXPECT_EQ(Register(address) & mask, expected);
+        EXPECT_NE(Tell(function, set, 1000), 0);
+        EXPECT_EQ(Register(address) & mask, expected);
+    }
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(Register(0x5302), 76u);
+    EXPECT_EQ(Register(0x5583), 255u);
+    EXPECT_EQ(Register(0x583D), 0xDEu);
+    EXPECT_EQ(Focus(VY_FOCUS_GET), 176u);
+}
+
+TEST_F(OmniVisionModule, TakesRegistersFromAFile)
+{
+    const SettingsFolder folder;
+    folder.Write("light.txt", "a remark\nREG= 0x5800, 0x42\r\nREG= nothing, 0x43\nREG= 0x5801, 0x44\n");
+    const auto load = [&](const char* name) {
+        const std::wstring path = (folder.Path() / name).wstring();
+        return vy_ColorTemperature(handle, VY_COLOR_TEMPERATURE_LOAD_PRESET,
+                                   const_cast<wchar_t*>(path.c_str()),
+                                   uint32_t(path.size() * sizeof(wchar_t)));
+    };
+    ASSERT_EQ(load("light.txt"), 0);
+    EXPECT_EQ(Word(0x5800), 0x4244u);
+    EXPECT_EQ(load("missing.txt"), VY_ERROR_FILE_OPEN);
+    folder.Write("closed.txt", "REG= 0x300A, 0x01\n");
+    EXPECT_NE(load("closed.txt"), 0);
+    EXPECT_EQ(Register(0x300A), 0u);
+}
+
+// ---- The lens
+
+TEST_F(OmniVisionModule, FindsTheSharpestPosition)
+{
+    ASSERT_EQ(TellFocus(VY_FOCUS_AUTO_OFF), 0);
+    ASSERT_EQ(Use(kVga), 0);
+    for (const int32_t mode : {VY_CM_BGR8_PACKED, VY_CM_JPEG}) {
+        Prepare(mode, 24);
+        for (const double sharpest : {0.15, 0.6, 0.9}) {
+            SCOPED_TRACE(testing::Message() << "mode " << mode << ", sharpest at " << sharpest);
+            camera->SharpestAt(sharpest);
+            ASSERT_NO_FATAL_FAILURE(FocusOnce());
+            EXPECT_NEAR(camera->LensPosition(), sharpest, 0.03);
+            EXPECT_EQ(Focus(VY_FOCUS_ONCE_STATE), 2u);
+        }
+    }
+}
+
+TEST_F(OmniVisionModule, KeepsTheImageSharp)
+{
+    ASSERT_EQ(Focus(VY_FOCUS_GET_AUTO), 1u);
+    ASSERT_EQ(Use(kVga), 0);
+    Prepare();
+    camera->SharpestAt(0.3);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    const auto isSharp = [&](double at) {
+        return [=, this] {
+            return Focus(VY_FOCUS_ONCE_STATE) == 2 && std::abs(camera->LensPosition() - at) < 0.08;
+        };
+    };
+    EXPECT_TRUE(Eventually(isSharp(0.3))) << camera->LensPosition();
+    camera->SharpestAt(0.7);
+    ASSERT_EQ(TellFocus(VY_FOCUS_ONCE), 0);
+    EXPECT_TRUE(Eventually(isSharp(0.7))) << camera->LensPosition();
+
+    // A position of one's own ends it.
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET, 120u), 0);
+    ASSERT_EQ(TellFocus(VY_FOCUS_AUTO_OFF), 0);
+    const uint32_t before = camera->Delivered();
+    EXPECT_TRUE(Eventually([&] { return camera->Delivered() > before + 5; }));
+    EXPECT_EQ(Focus(VY_FOCUS_GET), 120u);
+    ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+}
+
+TEST_F(OmniVisionModule, RestsItsLensInStandby)
+{
+    ASSERT_EQ(TellFocus(VY_FOCUS_AUTO_OFF), 0);
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET, 150u), 0);
+    const double before = camera->LensPosition();
+    ASSERT_EQ(vy_CameraStatus(handle, VY_STATUS_STANDBY, 1), 0);
+    EXPECT_NEAR(camera->LensPosition(), 270 / 727.0, 1e-9);
+    EXPECT_FALSE(camera->Programmed());
+    ASSERT_EQ(vy_CameraStatus(handle, VY_STATUS_STANDBY, 0), 0);
+    EXPECT_EQ(camera->LensPosition(), before);
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+}
+
+// ---- Faults
+
+TEST_F(OmniVisionModule, AnswersWhenTheSensorDoesNot)
+{
+    camera->SetRegister(kBus, 0x3213, 0x18); // always busy
+    EXPECT_NE(Tell(vy_Sharpness, VY_SHARPNESS_SET, 3), 0);
+    EXPECT_EQ(Ask<int32_t>(vy_Sharpness, VY_SHARPNESS_GET), 0);
+    Close();
+    uint32_t opened = 0;
+    EXPECT_NE(vy_InitCamera(&opened, 0), 0);
+}
+
+TEST_F(OmniVisionModule, LeavesNoThreadBehind)
+{
+    const size_t threads = CountThreads();
+    for (int n = 0; n < 3; ++n) {
+        Prepare();
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+        ASSERT_EQ(TellFocus(VY_FOCUS_ONCE), 0);
+        Close(); // in the middle of it
+        Open(*camera);
+    }
+    EXPECT_TRUE(Eventually([&] { return CountThreads() <= threads; }));
+}
+
+TEST_F(OmniVisionModule, GivesAnErrorOrImagesWhateverFails)
+{
+    ASSERT_EQ(Use(kVga), 0);
+    ExpectChangeToFailCleanly([&] { return Use(kFastVga); }, [&] { return Use(kVga); });
+    const auto useConverter = [&](int32_t converter) {
+        return vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, converter);
+    };
+    ExpectChangeToFailCleanly([&] { return useConverter(VY_CONVERTER_MONO); },
+                              [&] { return useConverter(VY_CONVERTER_JPEG); }, 3);
+    ExpectOpenToFailCleanly(7, false);
+}
+
+}
