@@ -294,7 +294,8 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
         return result;
 
     const bool isCurrent = colorMode == current || colorMode == kAllModes;
-    return Guarded([&] {
+    const uint32_t before = selected;
+    const int result = Guarded([&] {
         std::optional<ConversionSettings> kept;
         if (isCurrent && selected != converterMode)
             kept.emplace(*this, m_keptGamma.has_value());
@@ -311,6 +312,9 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
         }
         sensor.GetLut()->Apply();
     });
+    if (result != kSuccess && isCurrent) // the sensor still sends what it sent
+        queue.SetConverter(current, before);
+    return result;
 }
 
 int CDevice::ChooseSensorPixelType(int32_t colorMode, uint32_t converter)
