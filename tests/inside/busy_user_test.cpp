@@ -47,11 +47,11 @@ struct Busy : SimulatedCameraTest, testing::WithParamInterface<Chip>
         SCOPED_TRACE(testing::Message()
                      << "seed " << seed << ", sensor " << sensor.id << ", board " << board);
         ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = sensor.id, .board = model.boards[board]}));
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        Take(sim::Tiles); // for sensors that adjust themselves to it
+        const auto standard = Programmed();
         camera->Pattern(sim::Flat(60, 50, 40));
         camera->FramePeriod(std::chrono::milliseconds(8));
-
-        ASSERT_EQ(vy_ResetToDefault(handle), 0);
-        const auto standard = Programmed();
 
         BusyUser user(handle, seed, {[this] { camera->Unplug(); }, [this] { camera->Replug(); }});
         const bool isReset = user.RunAndReset();

@@ -385,6 +385,7 @@ TEST_F(OmniVisionModule, LeavesNoThreadBehind)
 
 TEST_F(OmniVisionModule, GivesAnErrorOrImagesWhateverFails)
 {
+    camera->FailInARow(2); // a read is tried twice
     ASSERT_EQ(Use(kVga), 0);
     ExpectChangeToFailCleanly([&] { return Use(kFastVga); }, [&] { return Use(kVga); });
     const auto useConverter = [&](int32_t converter) {
@@ -392,7 +393,7 @@ TEST_F(OmniVisionModule, GivesAnErrorOrImagesWhateverFails)
     };
     ExpectChangeToFailCleanly([&] { return useConverter(VY_CONVERTER_MONO); },
                               [&] { return useConverter(VY_CONVERTER_JPEG); }, 3);
-    ExpectOpenToFailCleanly(7, false);
+    ExpectOpenToFailCleanly(9, false);
 }
 
 }
