@@ -223,9 +223,11 @@ int CCameraOmniOV5640::GetExposure(const Now&, double* ms)
     return Guarded([&] { *ms = ReadExposure(); });
 }
 
+// While the sensor controls it, a wish is only noted. Less than 0 means that it could not be read before.
 int CCameraOmniOV5640::SetExposure(double ms, const Now&, double* reached)
 {
-    return Guarded([&] { *reached = m_set.autoExposure ? ms : ProgramExposure(ms); });
+    const double wanted = std::max(ms, 0.0);
+    return Guarded([&] { *reached = m_set.autoExposure ? wanted : ProgramExposure(wanted); });
 }
 
 // 0 gives the longest.
