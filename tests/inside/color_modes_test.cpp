@@ -7,7 +7,8 @@
 namespace {
 
 // Pixel types of PixelTypeTable, as bits.
-constexpr uint64_t kMono8 = 1, kBayerRG8 = 1 << 8, kBayerRG12 = 1 << 16, kJpeg = uint64_t(1) << 38;
+constexpr uint64_t kMono8 = 1, kBayerRG8 = 1 << 8, kBayerRG12 = 1 << 16, kYuv422 = 1 << 30,
+                   kJpeg = uint64_t(1) << 38;
 
 struct Offer
 {
@@ -36,6 +37,8 @@ TEST(ColorModes, FollowWhatTheCameraDelivers)
     ExpectOffers(modes, {{8321, 0, 0}, {12, 0, 0}, {25, 0, 8}, {26, 6, 2}});
     modes.InitColorModeTable(kMono8 | kJpeg, 1, 0x60);
     ExpectOffers(modes, {{0, 257, 256}, {1, 257, 256}, {6, 9, 1}, {32, 8, 0}});
+    modes.InitColorModeTable(kYuv422 | kJpeg, 4, 0x40);
+    ExpectOffers(modes, {{1, 257, 256}, {12, 8, 8}, {23, 256, 256}, {32, 264, 256}});
 }
 
 TEST(ColorModes, RefuseConvertersThatAModeCannotHave)

@@ -307,6 +307,7 @@ TEST_F(OmniVisionModule, FindsTheSharpestPosition)
 {
     ASSERT_EQ(TellFocus(VY_FOCUS_AUTO_OFF), 0);
     ASSERT_EQ(Use(kVga), 0);
+    camera->Pattern(sim::Tiles); // whose contrast comes from the lens alone
     for (const int32_t mode : {VY_CM_BGR8_PACKED, VY_CM_JPEG}) {
         Prepare(mode, 24);
         for (const double sharpest : {0.15, 0.6, 0.9}) {
@@ -324,6 +325,7 @@ TEST_F(OmniVisionModule, KeepsTheImageSharp)
     ASSERT_EQ(Focus(VY_FOCUS_GET_AUTO), 1u);
     ASSERT_EQ(Use(kVga), 0);
     Prepare();
+    camera->Pattern(sim::Tiles);
     camera->SharpestAt(0.3);
     ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
     const auto isSharp = [&](double at) {

@@ -74,11 +74,8 @@ void CCameraOmniOV5640::Program(uint32_t keep)
     m_registers.WriteRegisterList(kStart);
     ApplySensorMode();
     WriteGammaCurve();
-    if (!keep) {
-        m_set.exposure = ReadExposure();
+    if (!keep)
         Check(SetAutoReference(kUsualReference));
-    }
-    ApplyFrameTiming();
     SetJpegOutput(m_set.jpeg);
 }
 

@@ -75,7 +75,7 @@ public:
     int GetFrameRate(const Now&, double* fps) override;
     int SetFrameRate(double fps, const Now&, double* reached) override;
     int GetExposureRangeForTiming(double* minimum, double* maximum, double* increment, const Now&) override;
-    int GetDefaultExposure(double* ms) override { return Give(ms, kUsualExposure); }
+    int GetDefaultExposure(double* ms) override { return Give(ms, 23); }
     int GetExposure(const Now&, double* ms) override;
     int SetExposure(double ms, const Now&, double* reached) override;
 
@@ -136,7 +136,6 @@ public:
 private:
     static constexpr uint32_t kWidth = 2592, kHeight = 1944, kSmallest = 16;
     static constexpr uint32_t kUsualClock = 30, kUsualReference = 55, kUsualColorPreset = 4;
-    static constexpr double kUsualExposure = 23;
     static constexpr uint32_t kUsualJpegLevel = 2;
     static constexpr VY_RECT kUsualFocusWindow{95, 95, 65, 65};
 
@@ -149,7 +148,6 @@ private:
         double zoom = 1;
 
         uint32_t pixelClock = kUsualClock;
-        double exposure = kUsualExposure;
         uint32_t gain = 0, highestGain = 100; // percent
 
         bool autoExposure = false, autoWhite = true;
@@ -212,8 +210,8 @@ private:
     double GetLinePeriod(); // s
     double ReadFrameRate();
     void ProgramFrameRate(double fps);
-    double ReadExposure(); // ms
-    double ProgramExposure(double ms);
+    double ReadExposure();             // ms
+    double ProgramExposure(double ms); // the one that was reached
 
     // ---- colors.cpp
     static uint8_t RegisterGain(uint32_t percent);

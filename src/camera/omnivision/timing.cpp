@@ -242,7 +242,7 @@ double CCameraOmniOV5640::ProgramExposure(double ms)
     m_registers.WriteRegisterBurst(reg::Exposure,
                                    std::array{static_cast<uint8_t>(parts >> 16),
                                               static_cast<uint8_t>(parts >> 8), static_cast<uint8_t>(parts)});
-    return m_set.exposure = lines * line;
+    return lines * line;
 }
 
 }

@@ -166,14 +166,14 @@ void RestoreFaceDetection(CSensorBase& sensor)
     faces.Tell(faces.Read(VY_FACE_DETECTION_GET) ? VY_FACE_DETECTION_ON : VY_FACE_DETECTION_OFF);
 }
 
-void RestoreZoom(CSensorBase& sensor, double factor)
+void RestoreZoom(CSensorBase& sensor, std::optional<double> factor)
 {
     constexpr uint16_t kColorMt9p111 = 523;
     if (sensor.GetSensorId() == kColorMt9p111 && sensor.classic->GetOutputMode() != 1)
         return;
     const Commands zoom{sensor, &CSensorBase::Zoom};
-    if (zoom.Ask(VY_ZOOM_CAPS) & 1 && factor != 0)
-        Check(sensor.Zoom(VY_ZOOM_SET, &factor, sizeof factor));
+    if (zoom.Ask(VY_ZOOM_CAPS) & 1 && factor)
+        Check(sensor.Zoom(VY_ZOOM_SET, &*factor, sizeof *factor));
 }
 
 void RestoreSaturationAndSharpness(CSensorBase& sensor)
@@ -210,8 +210,8 @@ void CSensorBase::Save(Kept& kept)
         kept.testImage = Value(&CCamera::GetTestImage, 0);
     if (classic->GetScalerInfo(&kept.scaler) != kSuccess)
         kept.scaler = {};
-    if (Zoom(VY_ZOOM_GET, &kept.zoom, sizeof kept.zoom) != kSuccess)
-        kept.zoom = 0;
+    if (double zoom = 0; Zoom(VY_ZOOM_GET, &zoom, sizeof zoom) == kSuccess)
+        kept.zoom = zoom;
     if (IsE2v(Family()))
         classic->SetBinning(0);
     SaveFeatures(kept);
