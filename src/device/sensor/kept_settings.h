@@ -35,7 +35,7 @@ struct CSensorBase::Kept
     bool longExposureSupported = false;
     uint32_t longExposure = 0;
     VY_SENSOR_SCALER scaler{};
-    std::optional<double> zoom; // ends with a new area
+    std::optional<double> zoom;         // ends with a new area
     std::array<uint32_t, 4> autoArea{}; // x, y, width, height of the sensor's automatic functions
     uint32_t lineAreas = 0;             // bytes in use
     VY_AOI_ROWS lineList{};
