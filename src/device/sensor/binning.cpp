@@ -3,6 +3,7 @@
 
 #include "base/errors.h"
 #include "device/device.h"
+#include "device/sensor/kept_settings.h"
 #include "virtual_device/sensor.h"
 
 #include <algorithm>
@@ -171,18 +172,19 @@ int CSensorBase::ApplyBinning(uint32_t mode, uint32_t force)
     geometry.binning = wanted;
     geometry.image = area;
     UpdateMaxImageSize();
-    // A lost request must not leave sensor and buffers with different sizes, nor an area that the sensor
-    // lacks.
-    if (ApplyAoi(area, 0) != kSuccess) {
-        if (int code = ApplyAoi(area, 0); code != kSuccess) {
-            geometry = before;
-            SensorGeometry::Reduction former = before.binning;
-            ProgramBinning(&former);
-            m_base.queue.ReapplyBinning(former.onBoard);
-            m_base.queue.sensorBinning = former.inSensor;
-            return code;
-        }
+    // A lost request must not leave sensor and buffers with different sizes.
+    int code = ApplyAoi(area, 0);
+    if (code != kSuccess)
+        code = ApplyAoi(area, 0);
+    if (IsRefusal(code)) { // the sensor has no such size
+        geometry = before;
+        SensorGeometry::Reduction former = before.binning;
+        ProgramBinning(&former);
+        m_base.queue.ReapplyBinning(former.onBoard);
+        m_base.queue.sensorBinning = former.inSensor;
     }
+    if (code != kSuccess)
+        return code;
     if (int code = KeepRateReachable(rate, 0.0005); code != kSuccess)
         return code;
     return m_color && BinsColorOnBoard() ? MoveMirror(mirror) : kSuccess;
