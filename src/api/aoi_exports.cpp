@@ -181,6 +181,20 @@ VY_RECT CheckedArea(const CommandBuffer& parameter)
 
 // ---- Several areas in one image
 
+// The image gets their size first. When they are refused it goes back to the area that it had.
+int UseSeveralAreas(CDevice& device, uint32_t width, uint32_t height, auto tellSensor)
+{
+    VY_RECT before{};
+    Check(GetImageArea(device, before));
+    before.x |= device.engine.aoiXAbsolute ? VY_AOI_ABSOLUTE : 0;
+    before.y |= device.engine.aoiYAbsolute ? VY_AOI_ABSOLUTE : 0;
+    Check(SetImageArea(device, {0, 0, int32_t(width), int32_t(height)}));
+    const int code = tellSensor();
+    if (code != kSuccess)
+        SetImageArea(device, before);
+    return code;
+}
+
 VY_AOI_LIST AreaList(CDevice& device, const CommandBuffer& parameter)
 {
     Require(parameter.data && parameter.size >= sizeof(VY_AOI_LIST));
@@ -208,15 +222,7 @@ int SetAreas(CDevice& device, const CommandBuffer& parameter, bool onlyCheck)
     if (onlyCheck)
         return kSuccess;
 
-    VY_RECT before{};
-    Check(GetImageArea(device, before));
-    before.x |= device.engine.aoiXAbsolute ? VY_AOI_ABSOLUTE : 0;
-    before.y |= device.engine.aoiYAbsolute ? VY_AOI_ABSOLUTE : 0;
-    Check(SetImageArea(device, {0, 0, int32_t(width), int32_t(height)}));
-    const int code = sensor.ApplyMultiAoi(&list);
-    if (code != kSuccess)
-        SetImageArea(device, before);
-    return code;
+    return UseSeveralAreas(device, width, height, [&] { return sensor.ApplyMultiAoi(&list); });
 }
 
 // The e2v sensors' readout of several areas in turn.
@@ -239,12 +245,12 @@ uint32_t AlignWindow(uint32_t (&window)[2], uint32_t startStep, uint32_t sizeSte
 }
 
 // Of two windows in a row the second may be empty.
-int32_t AlignPair(uint32_t (&windows)[2][2], uint32_t startStep, uint32_t sizeStep, uint32_t least,
-                  uint32_t limit)
+uint32_t AlignPair(uint32_t (&windows)[2][2], uint32_t startStep, uint32_t sizeStep, uint32_t least,
+                   uint32_t limit)
 {
     const uint32_t first = AlignWindow(windows[0], startStep, sizeStep, limit);
     Require(first >= least);
-    return static_cast<int32_t>(first + AlignWindow(windows[1], startStep, sizeStep, limit));
+    return first + AlignWindow(windows[1], startStep, sizeStep, limit);
 }
 
 int SetGrid(CDevice& device, const CommandBuffer& parameter)
@@ -253,12 +259,11 @@ int SetGrid(CDevice& device, const CommandBuffer& parameter)
     auto grid = parameter.In<VY_AOI_GRID>();
 
     const SensorGeometry& limits = sensor.geometry;
-    const int32_t width = AlignPair(grid.x, sensor.GetAoiPosXInc(), sensor.GetAoiWidthInc(),
-                                    sensor.GetAoiWidthMin(0, 0), limits.maxWidth);
-    const int32_t height = AlignPair(grid.y, sensor.GetAoiPosYInc(), sensor.GetAoiHeightInc(),
-                                     sensor.GetAoiHeightMin(0, 0), limits.maxHeight);
-    Check(SetImageArea(device, {0, 0, width, height}));
-    Check(sensor.SetLineAoiList(&grid, sizeof grid));
+    const uint32_t width = AlignPair(grid.x, sensor.GetAoiPosXInc(), sensor.GetAoiWidthInc(),
+                                     sensor.GetAoiWidthMin(0, 0), limits.maxWidth);
+    const uint32_t height = AlignPair(grid.y, sensor.GetAoiPosYInc(), sensor.GetAoiHeightInc(),
+                                      sensor.GetAoiHeightMin(0, 0), limits.maxHeight);
+    Check(UseSeveralAreas(device, width, height, [&] { return sensor.SetLineAoiList(&grid, sizeof grid); }));
     return parameter.Out<VY_AOI_GRID>([&] { return grid; });
 }
 
@@ -278,8 +283,8 @@ int SetRows(CDevice& device, const CommandBuffer& parameter)
         height += size;
     }
     Check(sensor.CheckLineAoiList(&windows, sizeof windows));
-    Check(SetImageArea(device, {0, 0, int32_t(limits.maxWidth), int32_t(height)}));
-    Check(sensor.SetLineAoiList(&windows, sizeof windows));
+    Check(UseSeveralAreas(device, limits.maxWidth, height,
+                          [&] { return sensor.SetLineAoiList(&windows, sizeof windows); }));
     return parameter.Out<VY_AOI_ROWS>([&] { return windows; });
 }
 

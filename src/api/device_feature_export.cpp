@@ -78,9 +78,7 @@ int SetE2vMerge(const Feature& feature)
     CDevice& device = feature.device;
     const bool wasMerging = device.queue.triggerKind != 0;
     Check(feature.Forward());
-    if (wasMerging || device.queue.triggerKind == 0 || device.RestartSensor(0) == kSuccess)
-        return kSuccess;
-    return device.RestartSensor(0); // half a start leaves no images
+    return wasMerging || device.queue.triggerKind == 0 ? int{kSuccess} : device.RestartSensor(0);
 }
 
 // ---- EV76C560
@@ -233,22 +231,27 @@ void CheckMergeMode(CDevice& device, uint32_t mode)
     Require(trigger != VY_TRIGGER_OFF && (mode == kBySoftware || hasLineInputs), kNotSupported);
 }
 
-void StartMerging(const Feature& feature)
+// Back to images of the whole sensor.
+void EndMerging(CDevice& device)
 {
-    CSensorBase& sensor = feature.device.sensor;
-    sensor.SetCaptureTimeout();
-    Check(feature.device.RestartSensor(0));
-    Check(feature.Forward());
-    Check(sensor.SetPixelClock(sensor.GetDefaultPixelClock(), 0));
+    uint32_t off = 0;
+    Check(device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_MERGE, &off, sizeof off));
+    Check(device.sensor.ShowWholeSensorAgain());
+    Check(device.RestartSensor(0));
 }
 
-// Back to images of the whole sensor.
-void EndMerging(const Feature& feature)
+void StartMerging(const Feature& feature)
 {
-    CSensorBase& sensor = feature.device.sensor;
-    Check(feature.Forward());
-    Check(sensor.ShowWholeSensorAgain());
-    Check(feature.device.RestartSensor(0));
+    CDevice& device = feature.device;
+    device.sensor.SetCaptureTimeout(); // room for higher images
+    const int code = Guarded([&] {
+        Check(device.RestartSensor(0));
+        Check(feature.Forward());
+        Check(device.sensor.SetPixelClock(device.sensor.GetDefaultPixelClock(), 0));
+    });
+    if (code != kSuccess)
+        Guarded([&] { EndMerging(device); });
+    Check(code);
 }
 
 int SetMergeMode(const Feature& feature)
@@ -266,7 +269,7 @@ int SetMergeMode(const Feature& feature)
     if (mode != 0)
         StartMerging(feature);
     else
-        EndMerging(feature);
+        EndMerging(device);
     device.queue.triggerKind = feature.Word(); // the sensor may have made it 0
     return kSuccess;
 }

@@ -12,6 +12,7 @@
 #include "camera/classic/mt9v403.h"
 #include "camera/classic/national.h"
 #include "camera/classic/serial_head.h"
+#include "camera/cmosis/cmv_camera.h"
 #include "camera/e2v/ev76c560.h"
 #include "camera/e2v/ev76c570.h"
 #include "camera/focus.h"
@@ -34,6 +35,8 @@ std::unique_ptr<CCamera> MakeCamera(uint16_t id, CDriverBase& device, const CCam
         return python::MakeCamera(id, device, previous);
     case SensorFamily::Aptina:
         return std::make_unique<aptina::CCameraAptina1590>(id, device, previous);
+    case SensorFamily::Cmosis:
+        return std::make_unique<cmosis::CCameraCmosisCmv>(id, device, previous);
     case SensorFamily::Tb3:
         return tb3::MakeCamera(id, device);
     case SensorFamily::OV5640:

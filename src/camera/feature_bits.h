@@ -17,6 +17,7 @@ enum Bit : uint32_t
     SourceGain = 0x400,
     BlackReference = 0x800,
     BitDepth = 0x1000,
+    RawTemperature = 0x2000,
     Jpeg = 0x4000,
     Noise = 0x8000,
     Effect = 0x20000,

@@ -155,6 +155,15 @@ void LineScan::KeepSecondBandBehindFirst(const LineScanLimits& limits)
         secondPosition = std::min(std::max(secondPosition, position + half), limits.sensorHeight - half);
 }
 
+std::vector<uint32_t> HeightsOfBand(uint32_t step, uint32_t imageHeight, uint32_t sensorHeight)
+{
+    std::vector<uint32_t> heights{step};
+    for (uint32_t height = 2 * step; height < imageHeight && height <= sensorHeight; height += step)
+        if (imageHeight % height == 0)
+            heights.push_back(height);
+    return heights;
+}
+
 int SetUpBoardForLineScan(CCamera& camera, uint32_t mode, uint32_t readings)
 {
     struct BoardWords

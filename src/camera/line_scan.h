@@ -57,6 +57,10 @@ private:
     void KeepSecondBandBehindFirst(const LineScanLimits& limits);
 };
 
+// How high the band may be where the rule is simple: all multiples of the step that divide the image's
+// height.
+std::vector<uint32_t> HeightsOfBand(uint32_t step, uint32_t imageHeight, uint32_t sensorHeight);
+
 // Tells the board how many readings make an image and what starts them; mode 0 switches the stacking off.
 int SetUpBoardForLineScan(CCamera& camera, uint32_t mode, uint32_t readings);
 

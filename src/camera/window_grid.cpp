@@ -117,6 +117,14 @@ uint32_t WindowGrid::Height() const
     return TotalSize(rows);
 }
 
+uint32_t HeightOf(const VY_AOI_ROWS& bands)
+{
+    uint32_t height = 0;
+    for (const auto& [first, end] : bands.rows)
+        height += end - first;
+    return height;
+}
+
 std::span<VY_AOI_AREA> AreasOf(const VY_AOI_LIST* list, uint32_t count)
 {
     Require(list && list->count == count && (list->areas || count == 0));

@@ -23,6 +23,8 @@ struct WindowGrid
     uint32_t Height() const;
 };
 
+uint32_t HeightOf(const VY_AOI_ROWS& bands); // of the image, for sensors that read whole rows
+
 // What a sensor asks of its bands in one direction, in pixels.
 struct BandLimits
 {

@@ -524,11 +524,7 @@ int CDevice::LeaveStandby()
 
 int CDevice::RestartSensor(uint32_t mode)
 {
-    return Guarded([&] {
-        queue.CloseCaptureControl();
-        queue.ReloadCaptureControl();
-        Check(sensor.SensorBaseReinit(1, mode));
-    });
+    return sensor.StartAnew(mode);
 }
 
 int CDevice::DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size)

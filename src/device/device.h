@@ -77,7 +77,7 @@ public:
     uint32_t SetEdgeEnhancement(uint32_t level);
     int StealVideo(uint32_t wait);
 
-    // ---- feature_bits.cpp: power delivery; the getters throw
+    // ---- power_delivery.cpp; the getters throw
     bool IsPowerDeliverySupported();
     uint32_t GetPowerDeliveryCapabilities();
     uint32_t GetPowerDeliveryState();
@@ -269,11 +269,6 @@ int WhilePaused(CDevice& device, auto change)
     return code != kSuccess ? code : restarted;
 }
 
-// Feature bits of the camera's firmware.
-int GetDeviceFeatureCapabilities(CDriverBase& base, uint32_t out[2]);
-bool IsDeviceFeatureSupported(CDriverBase& base, uint32_t lowMask, uint32_t highMask);
-int SetDeviceFeatureBits(CDriverBase& base, uint32_t lowMask, uint32_t highMask, uint32_t lowState,
-                         uint32_t highState);
 int GetPowerDeliveryInfo(CDriverBase& base, uint32_t* capabilities, uint32_t* state, uint32_t* third);
 int SetPowerDeliveryValue(CDriverBase& base, uint32_t value);
 

@@ -1,5 +1,5 @@
 // What only the e2v sensors have, seen in their images and registers.
-#include "tests/inside/simulated_camera.h"
+#include "tests/inside/camera_family.h"
 #include "tests/settings_folder.h"
 
 #include <array>
@@ -20,17 +20,12 @@ Picture Part(const Picture& whole, VY_RECT part)
     return cut;
 }
 
-class E2v : public SimulatedCameraTest
+class E2v : public CameraFamilyTest
 {
 protected:
     void Start(uint16_t id, sim::Board board = kUsb3) { OpenSensor({.sensorId = id, .board = board}); }
     uint32_t Register(uint32_t address) { return camera->Register(sim::Camera::Spi, address); }
-    int32_t SetFeature(uint32_t command, uint32_t value) { return Tell(vy_DeviceFeature, command, value); }
-    uint32_t Feature(uint32_t command) { return Ask<uint32_t>(vy_DeviceFeature, command); }
-    int32_t SetClock(uint32_t clock) { return Tell(vy_PixelClock, VY_PIXEL_CLOCK_SET, clock); }
-    int32_t SetArea(VY_RECT area) { return Tell(vy_AOI, VY_AOI_SET, area); }
     int32_t SetExposure(double ms) { return Tell(vy_Exposure, VY_EXPOSURE_SET, ms); }
-    int32_t SetGain(int32_t gain) { return vy_SetHardwareGain(handle, gain, VY_KEEP, VY_KEEP, VY_KEEP); }
 
     void Expose(double ms)
     {
@@ -195,18 +190,18 @@ TEST_P(BothE2v, HasRoomForTheLinesThatNameAnAreaOfFullSize)
 
 TEST_P(BothE2v, MergesABandIntoAnImageHigherThanTheSensor)
 {
-    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
     ASSERT_EQ(SetArea({0, 0, GetParam().width, 2000}), 0);
-    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE_POS, 317), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_POS, 317), 0);
     ExpectRows(317, 1);
-    EXPECT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 3), VY_ERROR_PARAMETER);
-    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 20), 0);
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 3), VY_ERROR_PARAMETER);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 20), 0);
     ExpectRows(317, 20);
     ASSERT_NO_FATAL_FAILURE(Replug());
     EXPECT_EQ(Area().height, 2000);
     ExpectRows(317, 20);
 
-    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
     EXPECT_EQ(Area().height, GetParam().height);
     EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {}));
     ASSERT_NO_FATAL_FAILURE(Replug());
@@ -216,15 +211,15 @@ TEST_P(BothE2v, MergesABandIntoAnImageHigherThanTheSensor)
 TEST_P(BothE2v, ScansASingleRow)
 {
     UseSmallArea();
-    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_LINE_SCAN, VY_FEATURE_LINE_SCAN), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LINE_SCAN, VY_FEATURE_LINE_SCAN), 0);
     EXPECT_EQ(Register(0x75), 0x800u + GetParam().height / 2 - 1);
-    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW, 512), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW, 512), 0);
     EXPECT_EQ(Register(0x76), 0x0A19u);
     ExpectRows(512, 1);
-    EXPECT_NE(SetFeature(VY_DEVICE_FEATURE_SET_SHUTTER, VY_FEATURE_ROLLING_SHUTTER), 0);
+    EXPECT_NE(Feature(VY_DEVICE_FEATURE_SET_SHUTTER, VY_FEATURE_ROLLING_SHUTTER), 0);
     ASSERT_NO_FATAL_FAILURE(Replug());
     ExpectRows(512, 1);
-    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_LINE_SCAN, 0), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LINE_SCAN, 0), 0);
     ExpectRows(Area().y, 64);
 }
 
@@ -270,16 +265,16 @@ TEST_P(BothE2v, TakesItsGainFromTheManualLogModeAndGetsItsOwnBack)
 {
     ASSERT_EQ(SetGain(33), 0);
     EXPECT_EQ(Register(0x11), 0x200u);
-    EXPECT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_LOG_VALUE, 1), VY_ERROR_NOT_SUPPORTED);
-    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_LOG_MODE, 2), 0);
-    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_LOG_GAIN, 2), 0);
-    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_LOG_VALUE, 8), 0);
-    EXPECT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_LOG_VALUE, 13), VY_ERROR_PARAMETER);
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_LOG_VALUE, 1), VY_ERROR_NOT_SUPPORTED);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LOG_MODE, 2), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LOG_GAIN, 2), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LOG_VALUE, 8), 0);
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_LOG_VALUE, 13), VY_ERROR_PARAMETER);
     EXPECT_NE(SetGain(10), 0);
     ASSERT_NO_FATAL_FAILURE(Replug());
     EXPECT_EQ(Register(0x11), 0x100u);
     EXPECT_EQ(Register(0x07) & 0xF, GetParam().id == kSmaller ? 10u : 14u);
-    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_LOG_MODE, 3), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LOG_MODE, 3), 0);
     EXPECT_EQ(Register(0x11), 0x200u);
 }
 
@@ -292,7 +287,7 @@ TEST_P(BothE2v, TellsWhenAllRowsExposeWithEachShutter)
     ASSERT_EQ(vy_GetGlobalFlashDelays(handle, &delay, &duration), 0);
     EXPECT_NEAR(duration, 20000, 100);
 
-    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_SHUTTER, VY_FEATURE_ROLLING_SHUTTER), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SHUTTER, VY_FEATURE_ROLLING_SHUTTER), 0);
     ASSERT_NO_FATAL_FAILURE(Replug());
     EXPECT_EQ(Register(0x0B) & 0x30, 0x20u);
     EXPECT_EQ(Register(0x41), GetParam().id == kSmaller ? 0x9703u : 0xB315u);
@@ -312,19 +307,19 @@ TEST_P(BothE2v, GetsItsModesBackFromAFile)
          }},
         {"merging",
          [&] {
-             return SetFeature(VY_DEVICE_FEATURE_SET_MERGE, 1) || SetArea({64, 0, 128, 1600}) ||
-                    SetFeature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 32) ||
-                    SetFeature(VY_DEVICE_FEATURE_SET_MERGE_POS, 200);
+             return Feature(VY_DEVICE_FEATURE_SET_MERGE, 1) || SetArea({64, 0, 128, 1600}) ||
+                    Feature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 32) ||
+                    Feature(VY_DEVICE_FEATURE_SET_MERGE_POS, 200);
          }},
         {"merging by triggers",
          [&] {
              return vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE) ||
-                    SetFeature(VY_DEVICE_FEATURE_SET_MERGE, 2);
+                    Feature(VY_DEVICE_FEATURE_SET_MERGE, 2);
          }},
         {"line scan",
          [&] {
-             return SetFeature(VY_DEVICE_FEATURE_SET_LINE_SCAN, VY_FEATURE_LINE_SCAN) ||
-                    SetFeature(VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW, 300);
+             return Feature(VY_DEVICE_FEATURE_SET_LINE_SCAN, VY_FEATURE_LINE_SCAN) ||
+                    Feature(VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW, 300);
          }},
         {"sequence",
          [&] {
@@ -367,15 +362,15 @@ TEST_P(BothE2v, GoesOnAfterAFailedChange)
     ExpectChangeToFailCleanly([&] { return SetArea({0, 0, 64, 32}); }, [&] { return SetArea(area); });
     ExpectChangeToFailCleanly([&] { return SetClock(10); }, [&] { return SetClock(24); }, 2);
     ExpectChangeToFailCleanly([&] { return mirror(1); }, [&] { return mirror(0); }, 2);
-    ExpectChangeToFailCleanly([&] { return SetFeature(VY_DEVICE_FEATURE_SET_MERGE, 1); },
-                              [&] { return SetFeature(VY_DEVICE_FEATURE_SET_MERGE, 0); }, 3);
+    ExpectChangeToFailCleanly([&] { return Feature(VY_DEVICE_FEATURE_SET_MERGE, 1); },
+                              [&] { return Feature(VY_DEVICE_FEATURE_SET_MERGE, 0); }, 3);
 }
 
 TEST_P(BothE2v, GivesUpOnASensorThatNeverComesToRest)
 {
     UseSmallArea();
     camera->SetRegister(sim::Camera::Spi, 0x3E, 0xC0);
-    EXPECT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE, 1), VY_ERROR_TIMEOUT);
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), VY_ERROR_TIMEOUT);
     EXPECT_EQ(Feature(VY_DEVICE_FEATURE_GET_MERGE), 0u);
     EXPECT_TRUE(Take(sim::Tiles));
 }
@@ -409,8 +404,8 @@ TEST_F(E2v, KeepsColorsWhileScalingAndMerging)
         ASSERT_EQ(vy_SetSensorScaler(handle, 1, 1.5), 0);
         EXPECT_TRUE(isRed());
         ASSERT_EQ(vy_SetSensorScaler(handle, 0, 1), 0);
-        ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
-        EXPECT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE_POS, 599), VY_ERROR_PARAMETER);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+        EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_POS, 599), VY_ERROR_PARAMETER);
         EXPECT_TRUE(isRed());
     }
 }
@@ -422,14 +417,14 @@ TEST_F(E2v, SmallerOneHasAWideRangeOfClocksWhereItIsAllowed)
     const VY_RECT area = UseSmallArea();
     EXPECT_TRUE(Feature(VY_DEVICE_FEATURE_CAPS) & VY_FEATURE_WIDE_CLOCK);
     EXPECT_EQ(SetClock(88), VY_ERROR_PARAMETER);
-    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, 1), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, 1), 0);
     for (const auto& [clock, pll] : {std::pair{86u, 0x634Fu}, {88u, 0x6371u}, {128u, 0x6371u}}) {
         ASSERT_EQ(SetClock(clock), 0);
         EXPECT_EQ(Register(0x09), pll);
         EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = area.x, .top = area.y}));
     }
     EXPECT_EQ(SetClock(87), VY_ERROR_PARAMETER) << "not in the list";
-    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, 0), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, 0), 0);
     EXPECT_EQ(Ask<uint32_t>(vy_PixelClock, VY_PIXEL_CLOCK_GET), 86u);
     EXPECT_EQ(Register(0x09), 0x6125u);
     EXPECT_TRUE(Take(sim::Tiles));
@@ -452,7 +447,7 @@ TEST_F(E2v, TwoSensorsMakeOneImageWithOneBlackLevel)
     ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET, 140u), 0);
     EXPECT_EQ(step(), 0);
     EXPECT_EQ(Feature(VY_DEVICE_FEATURE_GET_BLACK_OFFSETS), 0x000A0004u);
-    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_BLACK_OFFSETS, 0x001E0004), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_BLACK_OFFSETS, 0x001E0004), 0);
     EXPECT_NEAR(step(), 20, 1);
     ASSERT_NO_FATAL_FAILURE(Replug());
     EXPECT_NEAR(step(), 20, 1);
@@ -460,7 +455,7 @@ TEST_F(E2v, TwoSensorsMakeOneImageWithOneBlackLevel)
     camera->WriteMemory(2, 0x6800, std::array<uint8_t, 1>{'X'});
     ASSERT_NO_FATAL_FAILURE(Replug());
     EXPECT_NEAR(step(), -6, 1) << "without a calibration";
-    EXPECT_NE(SetFeature(VY_DEVICE_FEATURE_GET_BLACK_OFFSETS, 0), 0);
+    EXPECT_NE(Feature(VY_DEVICE_FEATURE_GET_BLACK_OFFSETS, 0), 0);
 }
 
 TEST_F(E2v, LargerOneExposesSeveralTimesInAnImage)
@@ -476,7 +471,7 @@ TEST_F(E2v, LargerOneExposesSeveralTimesInAnImage)
     EXPECT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_MULTI_EXPOSURES, Pulses{20, 5, 10, 6}),
               VY_ERROR_PARAMETER);
     ASSERT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_MULTI_EXPOSURES, Pulses{10, 5, 5, 5, 5, 5}), 0);
-    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE, 1), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE, 1), 0);
     const double pulsed = Brightness(200);
     EXPECT_NEAR(pulsed, whole / 2, 3);
     EXPECT_NE(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
@@ -485,7 +480,7 @@ TEST_F(E2v, LargerOneExposesSeveralTimesInAnImage)
 
     ASSERT_EQ(SetExposure(30), 0);
     EXPECT_NEAR(Brightness(200), pulsed * 15 / 20, 3) << "the last pulse no longer fits";
-    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE, 0), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE, 0), 0);
     EXPECT_NEAR(Brightness(200), whole * 30 / 40, 3);
 }
 
@@ -496,7 +491,7 @@ TEST_F(E2v, LargerOneExposesForSecondsAndSparesItsAmplifierAtTheHighestClock)
     ASSERT_EQ(SetExposure(3000), 0);
     EXPECT_NEAR(camera->Programmed()->exposureMs, 3000, 1);
     EXPECT_NEAR(camera->Programmed()->periodMs, 3000, 1);
-    EXPECT_NE(SetFeature(VY_DEVICE_FEATURE_SET_LOG_MODE, 2), 0);
+    EXPECT_NE(Feature(VY_DEVICE_FEATURE_SET_LOG_MODE, 2), 0);
 
     ASSERT_EQ(SetGain(100), 0);
     EXPECT_EQ(Register(0x11), 0x400u);

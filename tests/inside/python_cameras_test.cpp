@@ -1,6 +1,6 @@
 // What only the PYTHON cameras have, through the C interface and seen in their images.
 #include "drivers/sim/chips/python.h"
-#include "tests/inside/simulated_camera.h"
+#include "tests/inside/camera_family.h"
 #include "tests/settings_folder.h"
 
 #include <filesystem>
@@ -29,25 +29,10 @@ constexpr sim::Board kSlow = sim::SlowBoard(0x60), kGige{0x8B};
 constexpr uint32_t kGreyImage = 0x20000, kStepsImage = 0x80000, kCalibrationImage = 0x8000000;
 constexpr uint32_t kSwitches = 0x1001;
 
-using Words = std::vector<uint32_t>;
-
-class PythonCamera : public SimulatedCameraTest
+class PythonCamera : public CameraFamilyTest
 {
 protected:
-    void Use(uint16_t id, const sim::Board& board = kFast)
-    {
-        m_trace.reset();
-        m_trace.emplace(__FILE__, __LINE__,
-                        "sensor " + std::to_string(id) + ", board " + std::to_string(board.type));
-        OpenSensor({.sensorId = id, .board = board});
-    }
-
-    void Reopen()
-    {
-        Close();
-        camera->Replug();
-        Open(*camera);
-    }
+    void Use(uint16_t id, const sim::Board& board = kFast) { CameraFamilyTest::Use(id, board); }
 
     void OfferExtendedRange(bool overclocks = false)
     {
@@ -57,61 +42,13 @@ protected:
                                           (overclocks ? "1\n" : "0\n"));
     }
 
-    int32_t Feature(uint32_t command, uint32_t value) { return Tell(vy_DeviceFeature, command, value); }
-    uint32_t Feature(uint32_t command) { return Ask<uint32_t>(vy_DeviceFeature, command); }
-    int32_t SetArea(VY_RECT area) { return Tell(vy_AOI, VY_AOI_SET, area); }
-    int32_t SetClock(uint32_t clock) { return Tell(vy_PixelClock, VY_PIXEL_CLOCK_SET, clock); }
-    int32_t Expose(double ms) { return Tell(vy_Exposure, VY_EXPOSURE_SET, ms); }
-    int32_t SetGain(int32_t gain) { return vy_SetHardwareGain(handle, gain, VY_KEEP, VY_KEEP, VY_KEEP); }
-    uint32_t Clock() { return Ask<uint32_t>(vy_PixelClock, VY_PIXEL_CLOCK_GET); }
     uint32_t Word(uint32_t address) { return camera->Register(sim::Camera::SensorChip, address); }
-
-    double SetRate(double fps)
-    {
-        EXPECT_EQ(vy_SetFrameRate(handle, fps, &fps), 0);
-        return fps;
-    }
-
-    Words Clocks()
-    {
-        Words clocks(Ask<uint32_t>(vy_PixelClock, VY_PIXEL_CLOCK_COUNT));
-        EXPECT_EQ(vy_PixelClock(handle, VY_PIXEL_CLOCK_LIST, clocks.data(), clocks.size() * 4), 0);
-        return clocks;
-    }
-
-    int32_t SetAreas(std::vector<VY_AOI_AREA> areas)
-    {
-        areas.resize(Ask<uint32_t>(vy_AOI, VY_AOI_MULTI_COUNT));
-        return Tell(vy_AOI, VY_AOI_SET_MULTI, VY_AOI_LIST{uint32_t(areas.size()), areas.data()});
-    }
 
     int32_t SetKnees(std::vector<VY_POINT> points)
     {
         VY_KNEEPOINTS knees{uint32_t(points.size()), 0, {}};
         std::ranges::copy(points, knees.points);
         return vy_SetHdrKneepoints(handle, &knees, sizeof knees);
-    }
-
-    void SleepAndWake()
-    {
-        ASSERT_EQ(vy_CameraStatus(handle, VY_STATUS_STANDBY, 1), 0);
-        ASSERT_EQ(vy_CameraStatus(handle, VY_STATUS_STANDBY, 0), 0);
-    }
-
-    // Every pixel of the image shows the place of the sensor that the two functions name.
-    testing::AssertionResult Shows(auto columnOf, auto rowOf)
-    {
-        const Picture picture = Take(sim::Tiles, VY_CM_SENSOR_RAW8);
-        for (int y = 0; y < picture.height; ++y)
-            for (int x = 0; x < picture.width; ++x)
-                if (picture.At(x, y) != sim::TileValue(columnOf(x), rowOf(y)))
-                    return testing::AssertionFailure() << "at " << x << ", " << y;
-        return picture ? testing::AssertionSuccess() : testing::AssertionFailure() << "no image";
-    }
-
-    static auto From(int first)
-    {
-        return [first](int n) { return first + n; };
     }
 
     // Of the columns, when the camera looks at a wall: the largest step between neighbours.
@@ -140,9 +77,6 @@ protected:
 
     static constexpr sim::Pattern kCalibrationWall = sim::Wall(180, 180, 180);
     const SettingsFolder m_folder;
-
-private:
-    std::optional<testing::ScopedTrace> m_trace;
 };
 
 // ---- Opening

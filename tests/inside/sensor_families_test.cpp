@@ -133,7 +133,7 @@ protected:
     void SetUp() override
     {
         device.queue.SetBoardType(0x60);
-        device.queue.extended = true;
+        device.queue.extended = device.queue.fastLink = true;
         ASSERT_TRUE(device.queue.InitCapture());
     }
 
@@ -227,7 +227,7 @@ TEST_F(SensorFamilies, CmosisFallsBackToTheClockOfItsMode)
 
 TEST_F(SensorFamilies, CmosisOnASlowLinkStartsSlowlyUnlessAModeIsAskedFor)
 {
-    device.queue.extended = false;
+    device.queue.fastLink = false;
     sensor.SetCmosisModeRequest(1);
     ASSERT_EQ(StartCamera<Cmosis>(104), 0);
     EXPECT_EQ(sensor.SensorBaseReinit(1, 0), 0);
@@ -268,7 +268,7 @@ TEST_F(SensorFamilies, ClockGridLeavesOutHighClocks)
 {
     StartClassic(40);
     device.queue.blockStatus = true;
-    device.queue.extended = false;
+    device.queue.extended = device.queue.fastLink = false;
     for (const auto& [wanted, reached] : {std::pair{103u, 100u}, {99u, 98u}, {49u, 49u}}) {
         EXPECT_EQ(sensor.SetPixelClock(wanted, 0), 0);
         EXPECT_EQ(sensor.settings.pixelClock, reached);

@@ -3,6 +3,7 @@
 #include "drivers/sim/chips/python.h"
 
 #include "drivers/sim/chip.h"
+#include "drivers/sim/column_table.h"
 
 #include <algorithm>
 #include <array>
@@ -94,12 +95,10 @@ public:
     {
         if (header.group == capability::CropY && write) // these boards can only keep one line of a window
             m_keepsOneLine = Load<uint16_t>(parameters, 2) == 1;
-        else if (header.group != capability::FixedPatternCorrection)
-            return false;
-        else if (write)
-            CorrectionCommand(Load<uint32_t>(parameters, 0), Load<uint32_t>(parameters, 4));
+        else if (header.group == capability::FixedPatternCorrection)
+            m_correction.Feature(parameters, write);
         else
-            Store<uint32_t>(parameters, 0, m_corrects);
+            return false;
         return true;
     }
 
@@ -117,7 +116,7 @@ public:
             output.columnOffset = [strength, period = 2 * m_size.kernel](int column) {
                 return strength * ColumnPatternValue(column % period);
             };
-        if (m_corrects)
+        if (m_correction.isOn)
             output.alter = Correction();
         return output;
     }
@@ -268,20 +267,9 @@ private:
 
     // ---- The camera's correction: a gain and an offset for each column of the image
 
-    void CorrectionCommand(uint32_t command, uint32_t entry)
-    {
-        constexpr uint32_t kOn = 1, kBeginTable = 2, kEntry = 3;
-        if (command <= kOn)
-            m_corrects = command == kOn;
-        else if (command == kBeginTable)
-            m_table.clear();
-        else if (command == kEntry)
-            m_table.push_back(entry);
-    }
-
     std::function<void(const Line&)> Correction() const
     {
-        return [table = m_table](const Line& line) {
+        return [table = m_correction.entries](const Line& line) {
             const double white = (1 << line.bits) - 1;
             for (size_t x = 0; x < std::min(line.samples.size(), table.size()); ++x) {
                 const double gain = (table[x] & 0x3FFFF) / 65536.0, offset = (table[x] >> 18) / 16.0 / 4096;
@@ -293,8 +281,8 @@ private:
 
     const Size& m_size;
     int m_lvdsClock = 0; // MHz
-    bool m_keepsOneLine = false, m_corrects = false;
-    std::vector<uint32_t> m_table;
+    bool m_keepsOneLine = false;
+    ColumnTable m_correction;
 };
 
 // ---- Rows

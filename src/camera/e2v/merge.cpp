@@ -63,13 +63,7 @@ void E2vSensor::MergeCommand(uint32_t command, const CommandBuffer& buffer)
 
 std::vector<uint32_t> E2vSensor::BuildMergeHeightList() const
 {
-    std::vector<uint32_t> heights{MergeStep()};
-    for (uint32_t rows = 2 * MergeStep(); rows < m_area.height() && rows <= facts.height;
-         rows += MergeStep()) {
-        if (m_area.height() % rows == 0)
-            heights.push_back(rows);
-    }
-    return heights;
+    return camera::HeightsOfBand(MergeStep(), m_area.height(), facts.height);
 }
 
 void E2vSensor::SetMergeBand(uint32_t position, uint32_t rows)

@@ -241,14 +241,16 @@ void CSensorBase::UpdateMaxImageSize()
     geometry.maxHeight = RoundDown(static_cast<uint32_t>(info.height / geometry.FactorY()), 2);
 }
 
-// ---- Limits. Camera objects of some families count sensor pixels, what the board bins included.
+// ---- Limits. Camera objects of some families count sensor pixels, what the board leaves out included.
 
 uint32_t CSensorBase::CameraLimit(Question<uint32_t> question, uint32_t boardFactor, uint32_t step)
 {
     uint32_t value = 0;
     if ((Sensor().*question)(&value) != kSuccess)
         return 0;
-    return Family() == SensorFamily::SonyImx ? RoundDown(value / boardFactor, step) : value;
+    const SensorFamily family = Family();
+    const bool countsSensorPixels = family == SensorFamily::SonyImx || family == SensorFamily::Cmosis;
+    return countsSensorPixels ? RoundDown(value / boardFactor, step) : value;
 }
 
 uint32_t CSensorBase::GetAoiPosXMin()
@@ -280,16 +282,14 @@ uint32_t CSensorBase::GetAoiWidthMax()
 {
     if (!camera)
         return RoundDown(Difference(geometry.maxWidth, geometry.image.x0), GetAoiPosXInc());
-    const uint32_t value = CameraLimit(&CCamera::GetAoiWidthMax, BoardFactorX(), GetAoiWidthInc());
-    return Family() == SensorFamily::Cmosis ? RoundDown(value / BoardFactorX(), GetAoiWidthInc()) : value;
+    return CameraLimit(&CCamera::GetAoiWidthMax, BoardFactorX(), GetAoiWidthInc());
 }
 
 uint32_t CSensorBase::GetAoiHeightMax()
 {
     if (!camera)
         return RoundDown(Difference(geometry.maxHeight, geometry.image.y0), GetAoiPosYInc());
-    const uint32_t value = CameraLimit(&CCamera::GetAoiHeightMax, BoardFactorY(), GetAoiHeightInc());
-    return Family() == SensorFamily::Cmosis ? RoundDown(value / BoardFactorY(), GetAoiHeightInc()) : value;
+    return CameraLimit(&CCamera::GetAoiHeightMax, BoardFactorY(), GetAoiHeightInc());
 }
 
 uint32_t CSensorBase::GetAoiWidthMin(uint32_t subsampling, uint32_t binning)

@@ -2,6 +2,7 @@
 #include "device/sensor/sensor_base.h"
 
 #include "base/errors.h"
+#include "camera/window_grid.h"
 #include "device/device.h"
 #include "device/sensor/kept_settings.h"
 #include "virtual_device/sensor.h"
@@ -322,32 +323,49 @@ int CSensorBase::ApplySubsampling(uint32_t mode, uint32_t force)
     if (IsCcdSensor() && !IsHighEnough(wanted.inSensor))
         return kInvalidImageSize;
 
+    const std::optional<VY_AOI_ROWS> rowsBefore = RowsRead();
     geometry.subsampling.inSensor = wanted.inSensor;
     int code = ProgramSubsampling(wanted.inSensor);
     if (code != kSuccess) {
         geometry = before;
         return code;
     }
-    code = m_base.queue.ReapplySubsampling(wanted.onBoard);
-    if (code == kSuccess) {
-        m_base.queue.sensorSubsampling = wanted.inSensor;
-        const Rect area = geometry.image = SubsampledArea(wanted);
-        code = ApplyAoi(area, 0);
-    }
+    code = FollowSubsampling(wanted);
     if (code != kSuccess) {
         geometry = before;
         ProgramSubsampling(before.subsampling.inSensor);
         m_base.queue.ReapplySubsampling(before.subsampling.onBoard);
         m_base.queue.sensorSubsampling = before.subsampling.inSensor;
+        ApplyAoi(before.image, 0); // the sensor may have got the new one
+        if (rowsBefore)
+            SetLineAoiList(&*rowsBefore, sizeof *rowsBefore);
         return code;
     }
-    if (Family() == SensorFamily::Cmosis && GetAoiModeFlag()) // its windows follow
-    {
-        VY_AOI_ROWS rows{};
-        GetLineAoiList(&rows, sizeof rows);
-        return SetLineAoiList(&rows, sizeof rows);
-    }
     return KeepRateReachable(rate, 0);
+}
+
+// Board and area, after the sensor. Where that reads several bands of rows, the image stays as high as they.
+int CSensorBase::FollowSubsampling(const SensorGeometry::Reduction& wanted)
+{
+    if (const int code = m_base.queue.ReapplySubsampling(wanted.onBoard); code != kSuccess)
+        return code;
+    m_base.queue.sensorSubsampling = wanted.inSensor;
+    Rect area = SubsampledArea(wanted);
+    const std::optional<VY_AOI_ROWS> rows = RowsRead();
+    if (rows)
+        area.y1 = area.y0 + camera::HeightOf(*rows) - 1;
+    geometry.image = area;
+    const int code = ApplyAoi(area, 0);
+    return code == kSuccess && rows ? SetLineAoiList(&*rows, sizeof *rows) : code;
+}
+
+// Of a CMOSIS sensor that reads several bands of them.
+std::optional<VY_AOI_ROWS> CSensorBase::RowsRead()
+{
+    VY_AOI_ROWS rows{};
+    const bool hasRows = Family() == SensorFamily::Cmosis && GetAoiModeFlag() &&
+                         GetLineAoiList(&rows, sizeof rows) == kSuccess;
+    return hasRows ? std::optional(rows) : std::nullopt;
 }
 
 bool CSensorBase::IsHighEnough(uint32_t sensorPart)

@@ -99,11 +99,8 @@ int CSensorBase::StopStream()
     int code = Sensor().StopStream();
     if (code == kSuccess && !camera && IsCcdSensor())
         code = SetPixelClock(settings.pixelClock, 1);
-    if (Family() == SensorFamily::Cmosis) {
-        m_base.queue.CloseCaptureControl();
-        const int reloaded = m_base.queue.ReloadCaptureControl();
-        return reloaded != kSuccess ? reloaded : SensorBaseReinit(1, 0);
-    }
+    if (Family() == SensorFamily::Cmosis)
+        return StartAnew(0);
     if (HasDiscretePixelClocks() || !HasImageClock(m_base.queue))
         return code;
     platform::SleepMs(20);

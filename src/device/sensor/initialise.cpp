@@ -53,10 +53,23 @@ int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
         result = result != kSuccess ? result : code;
     }
     classic->keepSettings = keep != 0;
-    const int plain = SetSensorTestImage(0, 0);
+    const bool hasTestImage = Value(&CCamera::GetTestImage, 0) != VY_TEST_IMAGE_OFF; // one that was kept
+    const int plain = hasTestImage ? kSuccess : SetSensorTestImage(VY_TEST_IMAGE_OFF, 0);
     classic->keepSettings = false;
     return result == kSuccess && IsCcdSensor() ? plain
                                                : result; // that stops a CCD's timing core for a moment
+}
+
+// Half a start leaves no images, so a lost request gets another attempt.
+int CSensorBase::StartAnew(uint32_t mode)
+{
+    const auto start = [&] {
+        m_base.queue.CloseCaptureControl();
+        const int reloaded = m_base.queue.ReloadCaptureControl();
+        return reloaded != kSuccess ? reloaded : SensorBaseReinit(1, mode);
+    };
+    const int code = Guarded([&] { Check(start()); });
+    return code == kSuccess || IsRefusal(code) ? code : Guarded([&] { Check(start()); });
 }
 
 int CSensorBase::StartWithDefaults(uint32_t mode)
@@ -240,7 +253,7 @@ void CSensorBase::StartCmosis(Kept& kept, uint32_t keep, uint32_t mode)
     FetchDefaults(kept);
 
     const bool requested = std::exchange(settings.keepsOutputMode, false);
-    if (m_base.queue.IsBoardFamily60() && !m_base.queue.extended && !requested && mode == 1) {
+    if (m_base.queue.IsBoardFamily60() && !m_base.queue.fastLink && !requested && mode == 1) {
         clock = kSlowClock;
         settings.outputMode = kSlowOutputMode;
         settings.outputModeAutomatic = false;

@@ -4,6 +4,7 @@
 #include "base/errors.h"
 #include "camera/formats.h"
 #include "device/device.h"
+#include "link/features/feature_bits.h"
 
 #include <array>
 

@@ -97,6 +97,7 @@ public:
     void InitFromDevice();          // once the parts of the device can be reached
     void SelectSensor(uint32_t id); // only to be asked about: for a camera that another host drives
     int SensorBaseReinit(uint32_t keep, uint32_t mode); // keep 0: first start, 1: settings survive
+    int StartAnew(uint32_t mode);                       // likewise, with a fresh capture control
     int SaveFocusBoardState();
     int RestoreFocusBoardState();
     int StopWorkers();  // the device is gone
@@ -472,6 +473,8 @@ private:
     int ProgramSubsampling(uint32_t sensorPart);
     int SplitSubsampling(uint32_t mode, SensorGeometry::Reduction* parts);
     Rect SubsampledArea(const SensorGeometry::Reduction& wanted);
+    int FollowSubsampling(const SensorGeometry::Reduction& wanted);
+    std::optional<VY_AOI_ROWS> RowsRead();
     int LimitPixelClock();
 
     // levels.cpp

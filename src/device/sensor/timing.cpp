@@ -6,6 +6,7 @@
 #include "link/timing.h"
 
 #include <algorithm>
+#include <utility>
 
 using camera::CCamera;
 
@@ -107,10 +108,11 @@ int CSensorBase::RetimeCmosis(uint32_t clock)
         const double rateShare = GetFrameRate() * oldFrame;
         const double exposureShare = GetCurrentExposure() / oldFrame;
 
-        m_base.queue.CloseCaptureControl();
-        Check(m_base.queue.ReloadCaptureControl());
-        settings.pixelClock = clock;
-        Check(SensorBaseReinit(1, 0));
+        const uint32_t oldClock = std::exchange(settings.pixelClock, clock);
+        if (const int code = StartAnew(0); code != kSuccess) {
+            settings.pixelClock = oldClock;
+            throw VYIErrorException(code);
+        }
 
         const double newFrame = shortestFrame();
         ApplyTiming(rateShare / newFrame);

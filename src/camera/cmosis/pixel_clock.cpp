@@ -1,0 +1,115 @@
+// Which pixel clocks the camera offers, and who may convert its images at them.
+#include "camera/cmosis/cmv_camera.h"
+
+#include "camera/truncate.h"
+#include "img/color_mode_groups.h"
+#include "oslib/one_of.h"
+
+#include <algorithm>
+
+namespace camera::cmosis {
+
+namespace {
+
+constexpr uint32_t kConvertedByCamera = 8;
+
+bool IsDepth(uint32_t depth)
+{
+    return depth == uint32_t(Depth::Bits10) || depth == uint32_t(Depth::Bits12);
+}
+
+}
+
+uint32_t CCameraCmosisCmv::UsualClock(Depth depth) const
+{
+    if (m_queue.IsBoardType8B8C())
+        return depth == Depth::Bits10 ? 120 : 60;
+    if (m_queue.IsBoardFamily80())
+        return 80;
+    if (m_slow)
+        return 33;
+    if (m_set.merge.mode == LineScan::kFreeRunning)
+        return 80;
+    return depth == Depth::Bits10 || m_wideClocks ? 160 : 150;
+}
+
+int CCameraCmosisCmv::GetDefaultPixelClock(uint32_t* clock)
+{
+    return Give(clock, UsualClock(m_clock.depth));
+}
+
+int CCameraCmosisCmv::GetDefaultPixelClockForMode(uint32_t depth, uint32_t* clock)
+{
+    return IsDepth(depth) ? Give(clock, UsualClock(Depth{depth})) : int{kNotSupported};
+}
+
+std::vector<uint32_t> CCameraCmosisCmv::OfferedClocks(Depth depth) const
+{
+    constexpr size_t kSlowClocks = 2;
+    std::vector<uint32_t> clocks = ClocksOf(m_model, depth, Rules());
+    const auto limit = [&](uint32_t highest) {
+        std::erase_if(clocks, [&](uint32_t clock) { return clock > highest; });
+    };
+    // The camera's own conversion takes one pixel at a time.
+    const uint32_t mode = m_queue.colorMode;
+    const bool isHeavy = IsOneOf(mode & 0x7F, {0, 1, 2, 24, 25}) || (m_color && IsOneOf(mode, {6, 26, 28}));
+    if (depth == Depth::Bits10 && isHeavy && m_queue.IsDirectColorMode(mode))
+        std::erase_if(clocks, [&](uint32_t clock) { return FindClock(clock, depth, Rules())->highRate; });
+
+    if (m_set.merge.mode == LineScan::kFreeRunning)
+        limit(m_queue.IsBoardType8B8C() ? 120 : 80);
+    if (m_slow)
+        clocks.resize(std::min(clocks.size(), kSlowClocks));
+    if (IsSimpleGigeBoard())
+        limit(84);
+    return clocks;
+}
+
+int CCameraCmosisCmv::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
+{
+    const std::vector<uint32_t> clocks = OfferedClocks(m_clock.depth);
+    *minimum = clocks.front();
+    return Give(maximum, clocks.back());
+}
+
+int CCameraCmosisCmv::GetPixelClockList(uint32_t* clocks)
+{
+    std::ranges::copy(OfferedClocks(m_clock.depth), clocks);
+    return kSuccess;
+}
+
+bool CCameraCmosisCmv::IsPixelClockInModeList(uint32_t clock, uint32_t depth)
+{
+    if (depth == 0)
+        depth = uint32_t(m_clock.depth);
+    return IsDepth(depth) && std::ranges::count(OfferedClocks(Depth{depth}), clock) != 0;
+}
+
+int CCameraCmosisCmv::LookupClockTable(uint32_t clock, uint32_t depth)
+{
+    return IsDepth(depth) && FindClock(clock, Depth{depth}, Rules()) ? kSuccess : kNotSupported;
+}
+
+// Takes away what can't convert to the mode now. Without any converter the mode is not offered.
+int CCameraCmosisCmv::ColorConverter(uint32_t colorMode, uint32_t* converters)
+{
+    const uint32_t mode = colorMode & 0x7F; // BGR or RGB
+    const auto needsConversion = [](uint32_t each) { return !IsSensorRawMode(each); };
+    const auto withoutCamera = [&](bool applies) { *converters &= applies ? ~kConvertedByCamera : ~0u; };
+    const auto withoutAny = [&](bool applies) { *converters &= applies ? 0 : ~0u; };
+
+    if (m_queue.blockStatus) {
+        withoutCamera((m_clock.highRate || IsMerging()) && needsConversion(colorMode));
+        const bool isDeep = colorMode >= VY_CM_BGR10_PACKED && colorMode <= VY_CM_BGRA12_UNPACKED;
+        withoutAny(isDeep && m_clock.pixelClock > OfferedClocks(Depth::Bits12).back());
+    } else {
+        const bool isCommon = IsOneOf(mode, {0, 1, 2, 3, 6, 24, 25, 26, 28, 34, 35});
+        withoutCamera((m_clock.highRate || m_slow) && (isCommon || IsOneOf(mode, {27, 29})));
+        withoutCamera(IsMerging() && isCommon);
+        withoutAny(m_slow && IsOneOf(mode, {26, 27, 28, 29, 33, 34}));
+    }
+    withoutAny(m_color && !IsMerging() && m_set.area.height() == 2 && needsConversion(colorMode));
+    return kSuccess;
+}
+
+}

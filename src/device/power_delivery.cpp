@@ -1,0 +1,84 @@
+// How much power a USB camera asks for.
+#include "base/errors.h"
+#include "device/device.h"
+
+#include <bit>
+
+namespace {
+
+constexpr uint32_t kPowerDelivery = 0x1000000; // group of device features
+constexpr uint32_t kPowerProfiles = 0x3F;
+
+struct PowerStateRecord
+{
+    FeatureHeader header{kPowerDelivery, 0, 16};
+    uint32_t reserved = 0;
+    uint32_t capabilities = 0, state = 0, third = 0;
+};
+static_assert(sizeof(PowerStateRecord) == 28);
+
+struct PowerProfileRecord
+{
+    FeatureHeader header{kPowerDelivery, 16, 4};
+    uint32_t value = 0;
+};
+static_assert(sizeof(PowerProfileRecord) == 16);
+
+bool HasPowerDelivery(const CDrvQueueMgr& queue)
+{
+    return queue.IsBoardType(0x60) || queue.IsBoardType(0x62);
+}
+
+}
+
+int GetPowerDeliveryInfo(CDriverBase& base, uint32_t* capabilities, uint32_t* state, uint32_t* third)
+{
+    if (!HasPowerDelivery(base.queue))
+        return kNotSupported;
+    PowerStateRecord record;
+    const int result = base.driver.DeviceIoRequest(request::GetFeature, &record, sizeof record);
+    if (result != kSuccess)
+        return result;
+    if (capabilities)
+        *capabilities = record.capabilities;
+    if (state)
+        *state = record.state;
+    if (third)
+        *third = record.third;
+    return kSuccess;
+}
+
+int SetPowerDeliveryValue(CDriverBase& base, uint32_t value)
+{
+    if (!HasPowerDelivery(base.queue))
+        return kNotSupported;
+    PowerProfileRecord record;
+    record.value = value;
+    return base.driver.DeviceIoRequest(request::SetFeature, &record, sizeof record);
+}
+
+bool CDevice::IsPowerDeliverySupported()
+{
+    return GetPowerDeliveryInfo(base, nullptr, nullptr, nullptr) != kNotSupported;
+}
+
+uint32_t CDevice::GetPowerDeliveryCapabilities()
+{
+    uint32_t capabilities = 0;
+    Check(GetPowerDeliveryInfo(base, &capabilities, nullptr, nullptr));
+    return capabilities & kPowerProfiles;
+}
+
+uint32_t CDevice::GetPowerDeliveryState()
+{
+    uint32_t state = 0;
+    Check(GetPowerDeliveryInfo(base, nullptr, &state, nullptr));
+    return state & kPowerProfiles;
+}
+
+int CDevice::SetPowerDeliveryProfile(uint32_t profile)
+{
+    if (std::popcount(profile) != 1)
+        throw VYIErrorException(kInvalidParameter);
+    return SetPowerDeliveryValue(base, profile & kPowerProfiles);
+}
