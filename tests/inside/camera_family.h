@@ -61,6 +61,25 @@ protected:
         ASSERT_EQ(vy_CameraStatus(handle, VY_STATUS_STANDBY, 0), 0);
     }
 
+    // Fills sets of the sequencer, which take turns from image to image, and starts it.
+    void Sequence(std::initializer_list<uint64_t> features, uint32_t sets, auto choose)
+    {
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 1u), 0);
+        for (const uint64_t feature : features) {
+            ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SELECT_FEATURE, feature), 0);
+            ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_FEATURE, 1u), 0);
+        }
+        for (uint32_t n = 0; n < sets; ++n) {
+            ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SELECT, n), 0);
+            choose(n);
+            const VY_PATH path{.path = 0, .next = (n + 1) % sets, .source = 1, .activation = 0};
+            ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_PATH, path), 0);
+            ASSERT_EQ(vy_Sequencer(handle, VY_SEQUENCER_STORE, nullptr, 0), 0);
+        }
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 0u), 0);
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET, 1u), 0);
+    }
+
     // Every pixel of the image shows the place of the sensor that the two functions name.
     testing::AssertionResult Shows(auto columnOf, auto rowOf)
     {

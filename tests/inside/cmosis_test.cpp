@@ -14,7 +14,8 @@ enum : uint16_t
     kColor4000 = 107,
 };
 
-constexpr uint32_t kBoardDoes = sim::capability::TestImages | sim::capability::SubsamplingX;
+constexpr uint32_t kBoardDoes =
+    sim::capability::TestImages | sim::capability::SubsamplingX | sim::capability::Sequencer;
 constexpr sim::Board kUsb = sim::FastBoard(0x60).With(kBoardDoes), kSlowUsb = sim::SlowBoard(0x60);
 constexpr sim::Board kOldUsb{.type = 0x60, .fastLink = true}; // without a block of information
 constexpr sim::Board kGige{0x84}, kNewerGige{0x8B};
@@ -233,6 +234,21 @@ TEST_F(CmosisCamera, StacksABandOfRowsToAnImage)
     }
 }
 
+TEST_F(CmosisCamera, StacksTheBandOfEachTrigger)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(kMono2000));
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 2), VY_ERROR_NOT_SUPPORTED) << "without a trigger";
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 2), 0);
+    ASSERT_EQ(SetArea({0, 0, 2048, 64}), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_POS, 333), 0);
+    EXPECT_TRUE(Shows(From(0), [](int) { return 333; }));
+    EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), VY_ERROR_NOT_SUPPORTED);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
+    EXPECT_TRUE(Take(sim::Tiles));
+}
+
 // ---- Exposure
 
 TEST_F(CmosisCamera, ExposesEveryOtherRowShorter)
@@ -298,6 +314,23 @@ TEST_F(CmosisCamera, TakesItsBlackLevelFromTheFactory)
     EXPECT_EQ(Register(100, 2), 16262u + 14 - 60 + 100);
     ASSERT_EQ(vy_SetGainBoost(handle, 1), 0);
     EXPECT_EQ(Register(100, 2), 16262u + 14 - 90 + 100);
+}
+
+TEST_F(CmosisCamera, TheSequencerChangesPlaceAndExposureFromImageToImage)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(kMono4000));
+    ASSERT_EQ(SetArea({0, 0, 256, 256}), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE), 0);
+    SetRate(20);
+    Prepare(VY_CM_SENSOR_RAW8);
+    Sequence({VY_SEQUENCED_EXPOSURE, VY_SEQUENCED_X, VY_SEQUENCED_Y}, 3, [&](int32_t n) {
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_POS, VY_PAIR{400 * n, 700 * n}), 0);
+        ASSERT_EQ(Expose(40.0 / (n + 1)), 0);
+    });
+    for (const int n : {0, 1, 2})
+        EXPECT_TRUE(Shows(From(400 * n), From(700 * n))) << n;
+    for (const int n : {0, 1, 2})
+        EXPECT_NEAR(Take(sim::Wall(240, 240, 240), VY_CM_SENSOR_RAW8).Mean(), 240.0 / (n + 1), 8);
 }
 
 // ---- Test images

@@ -540,25 +540,17 @@ TEST_F(ImxCamera, TheSequencerChangesPlaceExposureAndGainFromImageToImage)
         ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE), 0);
         ASSERT_EQ(vy_SetFrameRate(handle, 25, nullptr), 0);
         Prepare(VY_CM_SENSOR_RAW8);
-        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 1u), 0);
-        for (const uint64_t feature :
-             {VY_SEQUENCED_EXPOSURE, VY_SEQUENCED_GAIN, VY_SEQUENCED_X, VY_SEQUENCED_Y}) {
-            ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SELECT_FEATURE, feature), 0);
-            ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_FEATURE, 1u), 0);
-        }
         std::vector<double> brightness;
-        for (uint32_t n = 0; const auto& [x, y, ms, gain] : sets) {
-            ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SELECT, n), 0);
-            ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_POS, VY_PAIR{x, y}), 0);
-            ASSERT_EQ(Expose(ms), 0);
-            ASSERT_EQ(SetGain(gain), 0);
-            const sim::Output output = *camera->Programmed();
-            brightness.push_back(250 * output.exposureMs / 40 * output.gains.green + 255 * output.black);
-            ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_PATH, VY_PATH{.next = ++n % 3, .source = 1}), 0);
-            ASSERT_EQ(vy_Sequencer(handle, VY_SEQUENCER_STORE, nullptr, 0), 0);
-        }
-        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 0u), 0);
-        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET, 1u), 0);
+        Sequence({VY_SEQUENCED_EXPOSURE, VY_SEQUENCED_GAIN, VY_SEQUENCED_X, VY_SEQUENCED_Y}, std::size(sets),
+                 [&](uint32_t n) {
+                     const auto& [x, y, ms, gain] = sets[n];
+                     ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_POS, VY_PAIR{x, y}), 0);
+                     ASSERT_EQ(Expose(ms), 0);
+                     ASSERT_EQ(SetGain(gain), 0);
+                     const sim::Output output = *camera->Programmed();
+                     brightness.push_back(250 * output.exposureMs / 40 * output.gains.green +
+                                          255 * output.black);
+                 });
 
         for (const bool replugged : {false, true}) {
             if (replugged)

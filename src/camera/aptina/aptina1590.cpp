@@ -17,7 +17,6 @@ namespace camera::aptina {
 namespace {
 
 constexpr ModelCode kModelCode{"VY160", "VY560"};
-constexpr uint32_t kTellsTemperature = 0x2000; // a device feature
 
 constexpr CommandBus BusOf(uint8_t address)
 {
@@ -176,7 +175,8 @@ int CCameraAptina1590::DeviceFeature(uint32_t command, void* data, uint32_t size
         Require(data != nullptr, kNullPointer);
         switch (command) {
         case VY_DEVICE_FEATURE_CAPS:
-            return buffer.Put(kTellsTemperature | (m_canStartTogether ? uint32_t{feature::BitDepth} : 0));
+            return buffer.Put(feature::RawTemperature |
+                              (m_canStartTogether ? uint32_t{feature::BitDepth} : 0));
         case VY_DEVICE_FEATURE_BIT_DEPTHS:
             return answerDepth(kDepths);
         case VY_DEVICE_FEATURE_BIT_DEPTH_DEFAULT:
