@@ -76,7 +76,7 @@ public:
     virtual int PrepareExit() { return kSuccess; }
     virtual int BoardHook154() { return kSuccess; } // the board closes
 
-    // CMOSIS models send 2 or 4 bytes a pixel. Each of these output modes has clocks of its own, and another
+    // CMOSIS models send 10 or 12 bits a pixel: output modes 2 and 4. Each has clocks of its own, and another
     // mode or clock needs a new start. Mode 0 stands for the current one.
     virtual int InitCmosis(uint32_t /*keep*/, uint32_t /*clock*/, uint32_t /*mode*/, uint32_t /*slow*/)
     {

@@ -195,17 +195,17 @@ int CDevice::SetSensorColorMode(int32_t mode)
     if (queue.IsLiveActive(&running) && running)
         return kCaptureRunning;
 
-    // Bytes of a pixel on the sensor's link
+    // Depth of the sensor's link, as VY_DEVICE_FEATURE_SET_BIT_DEPTH has it
     const bool deep = IsOneOf(mode, {25, 26, 27, 28, 29, 30, 31, 153, 158, 159});
     const bool converted = queue.IsDirectColorMode(mode) && !IsOneOf(mode, {11, 33, 27});
-    const uint32_t bytes = deep || converted ? 4 : 2;
+    const uint32_t depth = deep || converted ? 4 : 2;
 
     uint32_t clock = 0;
     if (sensor.Family() == SensorFamily::Cmosis) {
-        if (sensor.settings.outputMode == bytes)
+        if (sensor.settings.outputMode == depth)
             return kSuccess;
         sensor.GetDeviceClockFrequency(&clock);
-        sensor.settings.outputMode = bytes;
+        sensor.settings.outputMode = depth;
         return RestartSensor(1);
     }
     const uint16_t id = ReportedSensorId();
@@ -214,7 +214,7 @@ int CDevice::SetSensorColorMode(int32_t mode)
     if (!hasOutputModes)
         return kSuccess;
     constexpr uint32_t kSetOutputMode = 44;
-    uint32_t wanted = bytes;
+    uint32_t wanted = depth;
     if (int result = sensor.DeviceFeatureCommand(kSetOutputMode, &wanted, sizeof wanted))
         return result;
     if (int result = sensor.GetDeviceClockFrequency(&clock))

@@ -195,6 +195,8 @@ private:
     bool WritePins(uint8_t device, std::initializer_list<uint8_t> bytes);
     void SwitchSuppliesOff();
     void SwitchSuppliesOn();
+    void SupplySensor();
+    void ConnectLink();
     void PowerDataPathDown(uint16_t laneClock);
     int ResetDataPath();
 

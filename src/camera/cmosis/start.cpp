@@ -137,45 +137,55 @@ int CCameraCmosisCmv::InitSensor(uint32_t keep)
 
 int CCameraCmosisCmv::InitCmosis(uint32_t keep, uint32_t clock, uint32_t depth, uint32_t slow)
 {
-    using namespace data_interface;
     if (LookupClockTable(clock, depth) != kSuccess)
         return kNotSupported;
     return Guarded([&] {
         m_clock = *FindClock(clock, Depth{depth}, Rules());
         m_slow = slow;
-        const auto laneClock = static_cast<uint16_t>(m_clock.LaneClock());
-        const bool has12Bits = m_clock.depth == Depth::Bits12;
-        CDrvMessageIO& board = m_device.messages;
-
-        PowerDataPathDown(laneClock);
-        Check(board.SetControlBits(0, kSupplies, laneClock));
-        Check(board.WriteFpgaRegister(kReceiverControl, has12Bits ? kReceives12Bits : kReceives10Bits));
-        Check(m_device.bus.SendMessageA240(laneClock, &kClockOfReceiver));
-        uint32_t clockOfDriver = laneClock;
-        Check(m_device.driver.DeviceIoRequest(request::PixelClock, &clockOfDriver, sizeof clockOfDriver));
-        const int supplied = board.SetControlBits(1, kSupplies, laneClock);
-        Check(supplied == kIoFailed ? kSensorInitFailed : supplied);
-        platform::SleepMs(30);
-        SwitchSuppliesOn();
-        Check(board.SetSwitch(0));
-        platform::SleepMs(30);
-
+        SupplySensor();
         Write(reg::Gain, m_clock.GainBase());
         Check(InitSensor(keep));
         platform::SleepMs(110);
-        if (DetectBoardVariant() == PowerSwitch::LastOnly) {
+        if (m_powerSwitch == PowerSwitch::LastOnly) {
             WritePins(kExpander, {Outputs, 0xFF});
             WritePins(kExpander, {Directions, kLastPin});
             platform::SleepMs(20);
         }
-        Check(m_link.Configure(CLvdsInterfaceConfig(
-            laneClock / 2, static_cast<uint8_t>(m_clock.lanes), m_clock.highRate, false,
-            has12Bits ? DataFormat::Bits12 : DataFormat::Bits10, m_queue.GetBoardType())));
-        Check(m_link.PowerUp());
+        ConnectLink();
     });
 }
 
 // ---- The data path. The sensor can't be reached while it is down.
+
+// From any state to a sensor with power and clock.
+void CCameraCmosisCmv::SupplySensor()
+{
+    const auto laneClock = static_cast<uint16_t>(m_clock.LaneClock());
+    const bool has12Bits = m_clock.depth == Depth::Bits12;
+    CDrvMessageIO& board = m_device.messages;
+
+    PowerDataPathDown(laneClock);
+    Check(board.SetControlBits(0, kSupplies, laneClock));
+    Check(board.WriteFpgaRegister(kReceiverControl, has12Bits ? kReceives12Bits : kReceives10Bits));
+    Check(m_device.bus.SendMessageA240(laneClock, &kClockOfReceiver));
+    uint32_t clockOfDriver = laneClock;
+    Check(m_device.driver.DeviceIoRequest(request::PixelClock, &clockOfDriver, sizeof clockOfDriver));
+    const int supplied = board.SetControlBits(1, kSupplies, laneClock);
+    Check(supplied == kIoFailed ? kSensorInitFailed : supplied);
+    platform::SleepMs(30);
+    SwitchSuppliesOn();
+    Check(board.SetSwitch(0));
+    platform::SleepMs(30);
+}
+
+void CCameraCmosisCmv::ConnectLink()
+{
+    using namespace data_interface;
+    const DataFormat format = m_clock.depth == Depth::Bits12 ? DataFormat::Bits12 : DataFormat::Bits10;
+    Check(m_link.Configure(CLvdsInterfaceConfig(m_clock.LaneClock() / 2, static_cast<uint8_t>(m_clock.lanes),
+                                                m_clock.highRate, false, format, m_queue.GetBoardType())));
+    Check(m_link.PowerUp());
+}
 
 void CCameraCmosisCmv::PowerDataPathDown(uint16_t laneClock)
 {
