@@ -25,9 +25,9 @@ struct Variant
     const char* suffix = "";
 };
 constexpr Variant kVariants[]{
-    {62, {"VY101", "VY501"}},        {64, {"VY102", "VY502"}},  {78, {"VY103", "VY503"}},
-    {516, {"VY104", "VY504"}},       {524, {"VY105", "VY505"}}, {526, {"VY105", "VY505"}, "-B"},
-    {548, {"VY104", "VY504"}, "-R"},
+    {62, {"VY194", "VY594"}},        {64, {"VY195", "VY595"}},  {78, {"VY196", "VY596"}},
+    {516, {"VY197", "VY597"}},       {524, {"VY166", "VY566"}}, {526, {"VY166", "VY566"}, "-B"},
+    {548, {"VY197", "VY597"}, "-R"},
 };
 
 constexpr ImageFormatRecord kFormats[]{
