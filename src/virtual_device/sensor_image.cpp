@@ -2,6 +2,7 @@
 #include "virtual_device/sensor.h"
 
 #include "img/pixel_types.h"
+#include "renderer/ipl/library.h"
 #include "virtual_device/pixel_formats.h"
 
 #include <algorithm>
@@ -27,6 +28,19 @@ constexpr TestPattern kTestPatterns[] = {
     {"FPGAGrayscale", VY_TEST_IMAGE_GREYS},
     {"FPGAColorStripe", VY_TEST_IMAGE_COLOR_STRIPES},
 };
+
+// The wanted one of the camera's formats, or what the image-processing library turns into it; empty: none.
+std::string ChooseFormat(std::span<const std::string> offered, std::string_view wanted)
+{
+    const auto isOffered = [&](std::string_view name) { return std::ranges::count(offered, name) != 0; };
+    if (isOffered(wanted))
+        return std::string(wanted);
+    if (!::zent::ipl::IsIplAvailable())
+        return {};
+    const std::span<const std::string_view> others = PixelFormatAliases(wanted);
+    const auto other = std::ranges::find_if(others, isOffered);
+    return other == others.end() ? std::string() : std::string(*other);
+}
 
 // Of the matrix that is selected.
 ColorMatrix ReadMatrix(const EnumerationNode& selector, const FloatNode& value)
@@ -70,8 +84,9 @@ int Sensor::SetPixelFormat(uint64_t pixelType)
         const Formats& formats = AskForFormats();
         uint32_t index = 0;
         Require(!(pixelType & ~formats.pixelTypes) && FindPixelTypeIndex(pixelType, &index), kFailure);
-        const std::string name(FormatNameOfPixelTypeIndex(index, m_state.color));
-        Require(std::ranges::count(formats.names, name) != 0, kFailure);
+        const std::string name =
+            ChooseFormat(formats.names, FormatNameOfPixelTypeIndex(index, m_state.color));
+        Require(!name.empty(), kFailure);
         const EnumerationNode node = Needed<EnumerationNode>("PixelFormat");
         WriteStopped(node, [&] { node.SetCurrentEntry(name); });
     });

@@ -258,6 +258,16 @@ TEST_F(ZentSensor, LacksWhatTheCameraLacks)
         << "the library mirrors";
 }
 
+TEST_F(ZentSensor, MaySendPackedFormatsInstead)
+{
+    zent->Unplug();
+    OpenZent({.model = Model::PackedColor});
+    UseSmallArea();
+    const Picture picture = Take(sim::Wall(102, 102, 102), VY_CM_SENSOR_RAW10, 16);
+    EXPECT_EQ(zent->Text("PixelFormat"), "BayerRG10g40ORX");
+    EXPECT_NEAR(picture.Mean(), 0.4 * 1023, 2);
+}
+
 TEST_F(ZentSensor, MayBinBothWaysAtOnce)
 {
     zent->Unplug();
