@@ -203,7 +203,7 @@ protected:
     Picture TakePrepared(sim::Pattern pattern)
     {
         Show(pattern);
-        const int32_t result = vy_FreezeVideo(handle, VY_WAIT);
+        const int32_t result = vy_FreezeVideo(handle, patience);
         EXPECT_EQ(result, 0) << "no image";
         return result == 0 ? InMemory() : Picture{};
     }
@@ -268,6 +268,7 @@ protected:
     void TearDown() override { Close(); }
 
     const platform::TimeLapse noWaiting;
+    int32_t patience = VY_WAIT; // for an image
     Memory memory;
     uint32_t failingStatus = 0xC00000E9; // an I/O error
 };

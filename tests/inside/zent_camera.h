@@ -31,6 +31,7 @@ protected:
         zent = &sdk.Plug(options);
         zent->FramePeriod(std::chrono::milliseconds(1));
         zent->WaitForBuffers(true);
+        this->patience = this->kPatienceMs / 10; // a busy machine needs longer than a few frames
         Reopen();
     }
 

@@ -178,7 +178,7 @@ TEST_F(ZentSensor, RegulatesExposureAndWhiteBalance)
 
     int settled = 0;
     for (int images = 0; images < 300 && settled < 20; ++images) {
-        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        ASSERT_EQ(vy_FreezeVideo(handle, patience), 0);
         const Picture picture = InMemory();
         const bool isGrey = std::ranges::all_of(
             std::array{0, 1, 2}, [&](int color) { return std::abs(picture.Mean(color) - 128) < 5; });
