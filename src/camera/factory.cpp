@@ -15,7 +15,7 @@
 #include "camera/cmosis/cmv_camera.h"
 #include "camera/e2v/ev76c560.h"
 #include "camera/e2v/ev76c570.h"
-#include "camera/focus.h"
+#include "camera/focus_board/focus_addon_board.h"
 #include "camera/imx/imx_camera.h"
 #include "camera/legacy_ccd/sony_icx.h"
 #include "camera/multi_io_board.h"
@@ -96,9 +96,10 @@ std::unique_ptr<ClassicSensor> MakeClassicSensor(uint16_t id, CDriverBase& devic
     }
 }
 
-std::unique_ptr<focus::iface> MakeFocusBoard(CDriverBase&, const Rect&)
+std::unique_ptr<focus::iface> MakeFocusBoard(CDriverBase& device, const Rect& imageArea,
+                                             std::function<double()> exposureMs)
 {
-    return nullptr;
+    return std::make_unique<focus::focus_addon_board>(device, imageArea, std::move(exposureMs));
 }
 
 }

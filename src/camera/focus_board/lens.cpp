@@ -1,0 +1,141 @@
+#include "camera/focus_board/lens.h"
+
+#include "base/errors.h"
+#include "devicedriver/network_requests.h"
+#include "platform/system.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace focus {
+namespace {
+
+constexpr uint64_t kMs = 10'000; // of file times
+
+// Network cameras tell it in a block of their configuration, the others in a memory of its own. 0: not told.
+uint8_t ReadLensType(CDriverBase& device)
+{
+    if (device.queue.GetBoardType() & 0x80) {
+        constexpr uint32_t lensBlock = 0x3FBF0007;
+        constexpr uint16_t blockSize = 15;
+        std::array<uint8_t, 256> block{};
+        std::memcpy(&block[0], &lensBlock, sizeof lensBlock);
+        std::memcpy(&block[6], &blockSize, sizeof blockSize);
+        const auto camera = devicedriver::NetworkTarget::Device(device.queue.deviceId);
+        const NtStatus status =
+            devicedriver::SendConfiguration(request::DeviceConfiguration, camera, block, block);
+        return status == kStatusSuccess ? block[16] : 0;
+    }
+    constexpr uint32_t lensMemory = 22;
+    std::array<uint8_t, 15> bytes{};
+    return device.driver.DeviceRead(lensMemory, 0, bytes.data(), bytes.size()) == kSuccess ? bytes[8] : 0;
+}
+
+double ReadTemperature(uint32_t deviceId)
+{
+    constexpr double usual = 40, unit = 0.0625;
+    DeviceInformationRecord information{};
+    const NtStatus status = devicedriver::ReadDeviceInformation(deviceId, &information);
+    const auto steps = static_cast<int16_t>(information.temperature);
+    return status == kStatusSuccess && steps != 0 ? steps * unit : usual;
+}
+
+}
+
+Lens::Lens(CDriverBase& device)
+    : m_device(device),
+      m_model(FindLensModel(ReadLensType(device))),
+      m_mover(oslib::TimerThread::kNoPeriod, [this](oslib::Reason reason) {
+          if (reason == oslib::Reason::Triggered)
+              CarryOut();
+      })
+{
+    const LiquidLensStatus status = ReadStatus();
+    m_range = {status.minimum, status.maximum, status.increment};
+    m_focus = status.focus;
+    Require(m_mover.Start() == kStatusSuccess, kOutOfMemory);
+}
+
+Lens::~Lens()
+{
+    m_cancelled = true;
+    m_mover.Stop();
+}
+
+LiquidLensStatus Lens::ReadStatus()
+{
+    DevFeatureLiquidLensStatus record;
+    SendDevFeature(m_device.driver, record);
+    return record.parameters;
+}
+
+void Lens::Send(uint32_t focus)
+{
+    DevFeatureLiquidLens record;
+    record.parameters = {LiquidLensParameters::kSetFocus, focus, 0};
+    SendDevFeature(m_device.driver, record);
+    m_focus = ReadStatus().focus;
+}
+
+void Lens::SetFocus(uint32_t focus)
+{
+    {
+        const std::lock_guard lock(m_moveMutex);
+        m_next.reset();
+        m_cancelled = true;
+    }
+    const std::lock_guard lock(m_moving);
+    m_isMoving = false;
+    Send(focus);
+}
+
+void Lens::PrepareRun(double exposureMs)
+{
+    Require(m_model != nullptr, kNotSupported);
+    m_temperature = ReadTemperature(m_device.queue.deviceId);
+    m_exposureMs = static_cast<uint32_t>(std::max(exposureMs, 0.0));
+}
+
+void Lens::MoveTo(Action action, uint32_t focus)
+{
+    const int settleMs = m_model->settleMs[static_cast<uint8_t>(action)] + responseMs - int{kUsualResponseMs};
+    const uint32_t exposureMs = action == Action::SingleRun ? m_exposureMs : 0;
+    {
+        const std::lock_guard lock(m_moveMutex);
+        m_next = {m_model->drive(action, m_range, m_focus, focus, m_temperature), focus,
+                  std::max(settleMs, 0) + exposureMs};
+        m_cancelled = false;
+        m_isMoving = true;
+        m_target = focus;
+    }
+    m_mover.Trigger();
+}
+
+void Lens::CarryOut()
+{
+    const std::lock_guard moving(m_moving);
+    std::optional<Move> move;
+    {
+        const std::lock_guard lock(m_moveMutex);
+        move = std::exchange(m_next, std::nullopt);
+    }
+    if (!move)
+        return;
+    m_settledAt = platform::LocalFileTime() + (move->settleMs + move->drive.holdMs) * kMs;
+    Guarded([&] { // a camera that goes meanwhile is noticed elsewhere
+        Send(move->drive.value);
+        platform::SleepMs(move->drive.holdMs);
+        if (!m_cancelled && move->drive.value != move->target)
+            Send(move->target);
+    });
+    const std::lock_guard lock(m_moveMutex);
+    m_isMoving = m_next.has_value();
+}
+
+bool Lens::ShowsTarget(uint64_t imageTime) const
+{
+    return !m_isMoving && imageTime > m_settledAt;
+}
+
+}

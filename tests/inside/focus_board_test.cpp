@@ -1,0 +1,143 @@
+// A camera with a liquid lens before its sensor.
+#include "camera/focus_board/lens_model.h"
+#include "tests/eventually.h"
+#include "tests/inside/simulated_camera.h"
+
+namespace {
+
+using focus::Action;
+
+struct FocusBoard : SimulatedCameraTest
+{
+    static constexpr uint32_t kSensor = 7; // any will do
+
+    void SetUp() override
+    {
+        SimulatedCameraTest::SetUp();
+        ASSERT_NO_FATAL_FAILURE(OpenSensor(
+            {.sensorId = kSensor, .capabilities = sim::capability::Usual | sim::capability::LiquidLens}));
+        UseSmallArea();
+        Prepare();
+        camera->Pattern(sim::Tiles);
+    }
+
+    template <class Value = uint32_t>
+    Value Focus(uint32_t command)
+    {
+        return Ask<Value>(vy_Focus, command);
+    }
+    int32_t Run(uint32_t command) { return vy_Focus(handle, command, nullptr, 0); }
+    int32_t LookAtTheMiddle() { return Tell(vy_Focus, VY_FOCUS_SET_AREA_PRESET, uint32_t{1}); }
+
+    auto IsSharpAt(double place)
+    {
+        return [this, place] { return std::abs(camera->LensPosition() - place) < 0.05; };
+    }
+};
+
+TEST_F(FocusBoard, MovesTheLens)
+{
+    EXPECT_EQ(Focus(VY_FOCUS_CAPS), 0x1FC3u);
+    const uint32_t least = Focus(VY_FOCUS_MIN), most = Focus(VY_FOCUS_MAX);
+    camera->SharpestAt(0.25);
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET, least + (most - least) / 4), 0);
+    EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = Area().x, .top = Area().y}));
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET, most), 0);
+    EXPECT_EQ(Focus(VY_FOCUS_GET), most);
+    EXPECT_EQ(camera->LensPosition(), 1.0);
+    EXPECT_FALSE(ShowsTiles(Take(sim::Tiles), {.left = Area().x, .top = Area().y}));
+}
+
+TEST_F(FocusBoard, FindsWhereTheImageIsSharpest)
+{
+    const platform::TimeLapse noWaiting;
+    EXPECT_EQ(Run(VY_FOCUS_ONCE), VY_ERROR_IMAGE_AREA) << "it doesn't know where to look";
+    ASSERT_EQ(LookAtTheMiddle(), 0);
+
+    static uint32_t steps;
+    steps = 0;
+    const VY_SHARPNESS_CALLBACK count{
+        [](uint32_t, int32_t, void* context) { ++*static_cast<uint32_t*>(context); }, &steps};
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_CALLBACK, count), 0);
+    RegisteredEvent done(handle, VY_EV_FOCUS_DONE);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    for (const uint32_t search : {1, 2, 4, 8}) {
+        const double place = 0.15 + 0.1 * search;
+        SCOPED_TRACE("search " + std::to_string(search));
+        camera->SharpestAt(place);
+        if (search == 8) // each position takes an image
+            ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_LIMITS, VY_PAIR{1000, 1060}), 0);
+        ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_SEARCH, search), 0);
+        ASSERT_EQ(Run(VY_FOCUS_ONCE), 0);
+        EXPECT_EQ(Run(VY_FOCUS_ONCE), VY_ERROR_NOT_SUPPORTED) << "one at a time";
+        ASSERT_EQ(done.Take(kPatienceMs), 1u);
+        EXPECT_EQ(Focus(VY_FOCUS_ONCE_STATE), 2u);
+        EXPECT_TRUE(IsSharpAt(place)()) << camera->LensPosition();
+    }
+    EXPECT_GT(steps, 10u);
+}
+
+TEST_F(FocusBoard, KeepsTheImageSharpAlsoInANewAreaAndAfterAReplug)
+{
+    const platform::TimeLapse noWaiting;
+    ASSERT_EQ(LookAtTheMiddle(), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    camera->SharpestAt(0.7);
+    ASSERT_EQ(Run(VY_FOCUS_AUTO_ON), 0);
+    EXPECT_TRUE(Eventually(IsSharpAt(0.7))) << camera->LensPosition();
+    camera->SharpestAt(0.3);
+    EXPECT_TRUE(Eventually(IsSharpAt(0.3))) << camera->LensPosition();
+
+    VY_RECT area = Area();
+    area.width -= 32;
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, area), 0);
+    EXPECT_EQ(Focus(VY_FOCUS_GET_AUTO), 1u);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(Focus(VY_FOCUS_GET_AUTO), 1u);
+    camera->SharpestAt(0.6);
+    EXPECT_TRUE(Eventually(IsSharpAt(0.6))) << camera->LensPosition();
+
+    ASSERT_EQ(Run(VY_FOCUS_AUTO_OFF), 0);
+    EXPECT_EQ(Focus(VY_FOCUS_GET_AUTO), 0u);
+}
+
+TEST_F(FocusBoard, RefusesWhatCannotBe)
+{
+    const VY_RECT image = Area();
+    const VY_FOCUS_AREA good{0, uint32_t(image.x), uint32_t(image.y), 20, 20, 66};
+    const auto set = [&](uint32_t VY_FOCUS_AREA::*field, uint32_t value) {
+        VY_FOCUS_AREA area = good;
+        area.*field = value;
+        return Tell(vy_Focus, VY_FOCUS_SET_AREA, area);
+    };
+    EXPECT_EQ(set(&VY_FOCUS_AREA::width, 20), 0);
+    EXPECT_EQ(set(&VY_FOCUS_AREA::width, 19), VY_ERROR_PARAMETER);
+    EXPECT_EQ(set(&VY_FOCUS_AREA::width, ~0u), VY_ERROR_PARAMETER);
+    EXPECT_EQ(set(&VY_FOCUS_AREA::weight, 65), VY_ERROR_PARAMETER);
+    EXPECT_EQ(set(&VY_FOCUS_AREA::number, 1), VY_ERROR_PARAMETER);
+    EXPECT_EQ(Focus<VY_FOCUS_AREA>(VY_FOCUS_GET_AREA).width, 20u);
+
+    EXPECT_EQ(Tell(vy_Focus, VY_FOCUS_SET_LIMITS, VY_PAIR{-1, -1}), 0);
+    EXPECT_EQ(Tell(vy_Focus, VY_FOCUS_SET_LIMITS, VY_PAIR{500, 500}), VY_ERROR_PARAMETER);
+    EXPECT_EQ(Tell(vy_Focus, VY_FOCUS_SET_LIMITS, VY_PAIR{-2, 500}), VY_ERROR_PARAMETER);
+    EXPECT_EQ(Tell(vy_Focus, VY_FOCUS_SET_MEASURE, uint32_t{3}), VY_ERROR_PARAMETER);
+    EXPECT_EQ(Tell(vy_Focus, VY_FOCUS_SET, uint16_t{500}), VY_ERROR_PARAMETER);
+    EXPECT_EQ(Run(100), VY_ERROR_NOT_SUPPORTED);
+}
+
+TEST(LiquidLens, IsDrivenPastItsTargetFirst)
+{
+    const focus::LensRange range{0, 1023, 1};
+    const auto drive = [&](uint8_t type, Action action, uint32_t current, uint32_t target) {
+        const focus::Drive drive = focus::FindLensModel(type)->drive(action, range, current, target, 40);
+        return std::pair(drive.value, drive.holdMs);
+    };
+    EXPECT_EQ(drive(0, Action::SingleRun, 400, 500), std::pair(531u, 30u));
+    EXPECT_EQ(drive(0, Action::Continuous, 500, 400), std::pair(368u, 5u));
+    EXPECT_EQ(drive(1, Action::SingleRun, 10, 0), std::pair(0u, drive(1, Action::SingleRun, 10, 0).second));
+    EXPECT_EQ(drive(2, Action::SingleRun, 400, 500), std::pair(500u, 0u));
+    EXPECT_EQ(drive(3, Action::SingleRun, 400, 500), std::pair(500u, 25u));
+    EXPECT_EQ(focus::FindLensModel(4), nullptr);
+}
+
+}
