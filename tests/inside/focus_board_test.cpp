@@ -51,6 +51,7 @@ TEST_F(FocusBoard, MovesTheLens)
 TEST_F(FocusBoard, FindsWhereTheImageIsSharpest)
 {
     const platform::TimeLapse noWaiting;
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_AREA, VY_FOCUS_AREA{.weight = 66}), 0);
     EXPECT_EQ(Run(VY_FOCUS_ONCE), VY_ERROR_IMAGE_AREA) << "it doesn't know where to look";
     ASSERT_EQ(LookAtTheMiddle(), 0);
 
