@@ -3,8 +3,6 @@
 #include "bench/color_camera.h"
 
 #include <algorithm>
-#include <ctime>
-#include <thread>
 
 namespace {
 
@@ -75,20 +73,11 @@ void CompareLiveWithConverting(const ColorCamera& camera)
                 camera.sensor.width, camera.sensor.height, 1 / live, 1 / alone, alone / live);
 }
 
-double IdleLoad()
-{
-    constexpr auto kTime = 3s;
-    std::this_thread::sleep_for(100ms); // images that had arrived before the stop are still converted
-    const std::clock_t before = std::clock();
-    std::this_thread::sleep_for(kTime);
-    return double(std::clock() - before) / CLOCKS_PER_SEC / kTime.count();
-}
-
 }
 
 int main()
 {
     const ColorCamera camera;
     CompareLiveWithConverting(camera);
-    std::printf("an open camera that does nothing: %.2f %% of a processor\n", 100 * IdleLoad());
+    std::printf("an open camera that does nothing: %.2f %% of a processor\n", 100 * IdleLoad(3s));
 }

@@ -9,7 +9,9 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <source_location>
+#include <thread>
 #include <vector>
 
 namespace bench {
@@ -31,6 +33,21 @@ double SecondsEach(int count, auto work)
     for (int i = 0; i < count; ++i)
         work(i);
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() / count;
+}
+
+// Processor time of the whole process, simulated cameras included.
+inline double ProcessorSeconds()
+{
+    return double(std::clock()) / CLOCKS_PER_SEC;
+}
+
+// The share of a processor that is used while the program does nothing.
+inline double IdleLoad(std::chrono::duration<double> time)
+{
+    std::this_thread::sleep_for(100ms); // images that had arrived before are still converted
+    const double before = ProcessorSeconds();
+    std::this_thread::sleep_for(time);
+    return (ProcessorSeconds() - before) / time.count();
 }
 
 struct Memory
