@@ -70,7 +70,7 @@ private:
 
     // The worker's end is awaited under this lock, and the worker's callbacks take only the base's.
     std::mutex m_requests;
-    CaptureTriggerBlock m_trigger; // that the camera has
+    CaptureTriggerBlock m_trigger{}; // that the camera has
     uint32_t m_flashFollowers = 0;
     int m_pauses = 0;
     bool m_goesOn = false; // after the last pause
