@@ -11,11 +11,11 @@ using namespace bench;
 
 double MillisecondsToCount(uint32_t useSdk, int32_t expected)
 {
-    constexpr int kRounds = 10, kCount = 20;
+    constexpr int kCount = 300;
     Must(vy_Configuration(VY_CONFIGURATION_SET_ZENT_ONCE, &useSdk, sizeof useSdk));
     double best = 1;
-    for (int round = 0; round < kRounds; ++round)
-        best = std::min(best, SecondsEach(kCount, [&](int) {
+    for (int i = 0; i < kCount; ++i)
+        best = std::min(best, SecondsEach(1, [&](int) {
                             int32_t cameras = 0;
                             Must(vy_GetNumberOfCameras(&cameras));
                             Must(cameras != expected);

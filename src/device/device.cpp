@@ -236,6 +236,12 @@ void CDevice::Restore()
 
     queue.PushIoBlock();
     Check(sensor.SetColorModeHook(queue.colorMode));
+    if (queue.IsBoardFamilyE0())
+        RestoreSetting([this] {
+            uint32_t supported = 0, converter = 0, standard = 0;
+            Check(queue.GetConverterInfo(queue.colorMode, &supported, &converter, &standard));
+            Check(ChooseSensorPixelType(static_cast<int32_t>(queue.colorMode), converter));
+        });
     RestoreSetting([this] { RestoreAutomaticAreas(); });
     if (IsColorCamera())
         RestoreSetting([this] { Check(capture.ReapplyColorCorrection()); });

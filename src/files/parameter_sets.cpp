@@ -7,13 +7,12 @@
 #include "device/functions/functions.h"
 #include "files/parameter_file.h"
 #include "files/parameter_record.h"
+#include "files/zent_parameter_set.h"
 #include "img/color_modes.h"
 #include "platform/dialogs.h"
 #include "platform/system.h"
 
 #include <vyra/vyra.h>
-
-#include <optional>
 
 namespace {
 
@@ -40,14 +39,11 @@ Place Classify(const std::filesystem::path& name)
     return {file};
 }
 
-// Empty: the user was asked and chose none.
-std::optional<Place> Find(CDevice& device, const std::filesystem::path& name, platform::Purpose purpose)
+std::optional<std::filesystem::path> AskIniFile(CDevice& device, platform::Purpose purpose)
 {
-    if (!name.empty())
-        return Classify(name);
     const platform::Filter filter{"Ini-File (*.ini)", "*.ini"};
     const auto choice = platform::AskFile(purpose, {&filter, 1}, 0, "ini", device.capture.GetDisplayWindow());
-    return choice ? std::optional(Place{choice->path}) : std::nullopt;
+    return choice ? std::optional(choice->path) : std::nullopt;
 }
 
 std::span<uint8_t, 736> StoredBytes(CameraParameterRecord& record)
@@ -121,23 +117,35 @@ int Save(CDevice& device, const Place& place, bool overSecondSet)
 
 }
 
+std::optional<std::filesystem::path> AskIniFileToOpen(CDevice& device)
+{
+    return AskIniFile(device, platform::Purpose::Open);
+}
+
+std::optional<std::filesystem::path> AskIniFileToSave(CDevice& device)
+{
+    return AskIniFile(device, platform::Purpose::Save);
+}
+
 int LoadParametersFromSource(CDevice& device, const std::filesystem::path& name)
 {
-    const auto place = Find(device, name, platform::Purpose::Open);
-    if (!place)
+    const auto chosen = name.empty() ? AskIniFileToOpen(device) : name;
+    if (!chosen)
         return kFailure;
-    return ChangeAllSettings(device, [&] { return Load(device, *place); });
+    const Place place = Classify(*chosen);
+    return ChangeAllSettings(device, [&] { return Load(device, place); });
 }
 
 int ResetParameters(CDevice& device)
 {
-    return ChangeAllSettings(device, [&] { return ApplyDefaultParameterSet(device); });
+    const auto reset = device.queue.IsBoardFamilyE0() ? ResetZentToDefault : ApplyDefaultParameterSet;
+    return ChangeAllSettings(device, [&] { return reset(device); });
 }
 
 int SaveParametersToTarget(CDevice& device, const std::filesystem::path& name)
 {
-    const auto place = Find(device, name, platform::Purpose::Save);
-    return place ? Save(device, *place, false) : int{kSuccess};
+    const auto chosen = name.empty() ? AskIniFileToSave(device) : name;
+    return chosen ? Save(device, Classify(*chosen), false) : int{kSuccess};
 }
 
 namespace parameter_set::vyra {
@@ -174,6 +182,8 @@ private:
 
 std::shared_ptr<parameter_set::IParameterSetImpl> CreateParameterSet(CDevice& device)
 {
+    if (device.queue.IsBoardFamilyE0())
+        return CreateZentParameterSet(device);
     return std::make_shared<parameter_set::vyra::ParameterSet>(device);
 }
 

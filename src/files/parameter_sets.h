@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
+#include <optional>
 
 class CDevice;
 struct CameraParameterRecord;
@@ -26,6 +27,11 @@ struct IParameterSetImpl
 }
 
 std::shared_ptr<parameter_set::IParameterSetImpl> CreateParameterSet(CDevice& device);
+
+// Empty: the user chose none.
+std::optional<std::filesystem::path> AskIniFileToOpen(CDevice& device);
+std::optional<std::filesystem::path> AskIniFileToSave(CDevice& device);
+
 int ParameterSetCommand(CDevice& device, uint32_t command, void* parameter, uint32_t size);
 
 // A file name, "/cam/set1" or "/cam/set2"; empty: a dialog asks. A source that can't be used changes nothing.

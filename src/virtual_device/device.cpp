@@ -14,12 +14,13 @@
 namespace virtual_device::zent {
 namespace {
 
-void LoadUserSet(const NodeMap& features, const std::string& name)
+// command is "UserSetLoad" or "UserSetSave".
+void UseUserSet(const NodeMap& features, const std::string& name, const char* command)
 {
-    if (!features.HasNodes("UserSetSelector", "UserSetLoad"))
+    if (!features.HasNodes("UserSetSelector", command))
         return;
     features.FindNodeAs<EnumerationNode>("UserSetSelector").SetCurrentEntry(name);
-    features.FindNodeAs<CommandNode>("UserSetLoad").ExecuteAndWait();
+    features.FindNodeAs<CommandNode>(command).ExecuteAndWait();
 }
 
 // The user chooses the settings that cameras start with. Not every camera has them all.
@@ -28,7 +29,7 @@ void LoadInitialUserSet(const NodeMap& features)
     constexpr const char* kUserSets[] = {"Default", "UserSet0", "UserSet1"}; // by the value of the setting
     for (const char* name : {kUserSets[ReadInitialParameterSetSetting()], kUserSets[0]}) {
         try {
-            return LoadUserSet(features, name);
+            return UseUserSet(features, name, "UserSetLoad");
         } catch (const std::exception&) {
             // It works with the settings that it has.
         }
@@ -82,6 +83,22 @@ BoardEepromRecord Device::GetIdentityBlock() const
     record.cameraId = static_cast<uint8_t>(m_entry->cameraId);
     record.boardType = BoardTypeFromTransportLayer(m_core.TLType());
     return record;
+}
+
+bool Device::HasUserSet(const std::string& name) const
+{
+    const auto selector = FindIfPresent<EnumerationNode>(m_nodeMap, "UserSetSelector");
+    return selector && selector->HasEntry(name);
+}
+
+void Device::LoadUserSet(const std::string& name)
+{
+    UseUserSet(m_nodeMap, name, "UserSetLoad");
+}
+
+void Device::SaveUserSet(const std::string& name)
+{
+    UseUserSet(m_nodeMap, name, "UserSetSave");
 }
 
 void Device::ResetDevice()

@@ -32,6 +32,11 @@ public:
     void SetCameraId(uint8_t id);
     BoardEepromRecord GetIdentityBlock() const;
 
+    // The camera's own memory of settings, "Default" or "UserSet0" and so on. A camera without any succeeds.
+    bool HasUserSet(const std::string& name) const;
+    void LoadUserSet(const std::string& name);
+    void SaveUserSet(const std::string& name);
+
     void ResetDevice();
 
 private:

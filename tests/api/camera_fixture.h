@@ -50,6 +50,11 @@ protected:
     void Open(sim::Camera& opened)
     {
         camera = &opened;
+        OpenFirst();
+    }
+
+    void OpenFirst()
+    {
         ASSERT_EQ(vy_InitCamera(&handle, 0), 0);
         VY_SENSOR_INFO sensor{};
         ASSERT_EQ(vy_GetSensorInfo(handle, &sensor), 0);

@@ -9,7 +9,8 @@
 
 namespace {
 
-struct Example : CameraTest
+// "zent" takes a camera of the simulated Zent SDK, since there is no other.
+struct Example : CameraTest, testing::WithParamInterface<const char*>
 {
     // Mean blue, green and red of a square of the picture.
     std::array<double, 3> ColorAt(int32_t left, int32_t top, int32_t columns, int32_t lines) const
@@ -25,12 +26,21 @@ struct Example : CameraTest
     Memory picture;
 };
 
-TEST_F(Example, SavesAWellExposedNeutralPicture)
+INSTANTIATE_TEST_SUITE_P(Cameras, Example, testing::Values("sim", "zent"));
+
+TEST_P(Example, SavesAWellExposedNeutralPicture)
 {
+    std::string cameras;
+    if (GetParam() == std::string("zent")) {
+        folder.Write("machine.ini", "[Software\\Orx\\vyra\\Parameters]\nZentCompatibilityModeEnabled = 1\n");
+        cameras = "VYRA_SIMULATE= ORX_ZENT_SIMULATE=color ";
+    }
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-    setenv("VYRA_DRIVER", VYRA_DRIVER_FILE, 1); // a sanitizer's dlopen doesn't look beside the library
+    // A sanitizer's dlopen doesn't look beside the library.
+    setenv("LD_LIBRARY_PATH", std::filesystem::path(VYRA_DRIVER_FILE).parent_path().c_str(), 1);
 #endif
-    const std::string command = "cd '" + folder.Path().string() + "' && '" VYRA_FIRST_EXAMPLE "' > output";
+    const std::string command =
+        "cd '" + folder.Path().string() + "' && " + cameras + "'" VYRA_FIRST_EXAMPLE "' > output";
     ASSERT_EQ(std::system(command.c_str()), 0);
     EXPECT_EQ(folder.Read("output").find("100 pictures"), std::string::npos) << "the automatics never ended";
 

@@ -139,8 +139,6 @@ int32_t IpConfig(uint32_t id, uint32_t command, Addresses& addresses)
     return vy_IpConfig(int32_t(id), {}, command, addresses.data(), sizeof addresses);
 }
 
-constexpr uint32_t kReadAddresses = 0x2010000, kSetDhcp = 0x1020000, kReadDhcp = 0x2020000;
-
 TEST_F(ZentCameraTest, KeepsTheAddressThatItIsGiven)
 {
     const auto& camera = sdk.Plug({.transport = Transport::GigE});
@@ -148,7 +146,7 @@ TEST_F(ZentCameraTest, KeepsTheAddressThatItIsGiven)
     ASSERT_EQ(IpConfig(2001, VY_IP_CONFIG_SET, set), 0);
     EXPECT_EQ(camera.Integer("GevPersistentIPAddress"), 0xC0A8000A);
     EXPECT_EQ(camera.Integer("GevCurrentIPConfigurationPersistentIP"), 1);
-    EXPECT_EQ(IpConfig(2001, kReadAddresses, read), 0);
+    EXPECT_EQ(IpConfig(2001, VY_IP_CONFIG_GET, read), 0);
     EXPECT_EQ(read, set);
 
     VY_DEVICE_INFO info{};
@@ -157,10 +155,10 @@ TEST_F(ZentCameraTest, KeepsTheAddressThatItIsGiven)
     EXPECT_EQ(info.own_ip, set[0]);
 
     uint32_t dhcp = 0;
-    EXPECT_EQ(vy_IpConfig(2001, {}, kSetDhcp, &dhcp, sizeof dhcp), 0);
+    EXPECT_EQ(vy_IpConfig(2001, {}, VY_IP_CONFIG_SET_DHCP, &dhcp, sizeof dhcp), 0);
     EXPECT_EQ(camera.Integer("GevCurrentIPConfigurationDHCP"), 0);
     dhcp = 1;
-    EXPECT_EQ(vy_IpConfig(2001, {}, kReadDhcp, &dhcp, sizeof dhcp), 0);
+    EXPECT_EQ(vy_IpConfig(2001, {}, VY_IP_CONFIG_GET_DHCP, &dhcp, sizeof dhcp), 0);
     EXPECT_EQ(dhcp, 0U);
 }
 
@@ -171,7 +169,7 @@ TEST_F(ZentCameraTest, IsReachedInAnotherSubnet)
     ASSERT_EQ(List().at(0).status, 8U);
     EXPECT_EQ(List()[0].in_use, 0U);
     Addresses read{}, set{Address({192, 168, 0, 11}), Address({255, 255, 255, 0}), 0};
-    EXPECT_EQ(IpConfig(2001, kReadAddresses, read), 0);
+    EXPECT_EQ(IpConfig(2001, VY_IP_CONFIG_GET, read), 0);
     EXPECT_EQ(read[0], Address({10, 0, 0, 5}));
 
     EXPECT_EQ(IpConfig(2001, VY_IP_CONFIG_SET, set), 0);
@@ -187,7 +185,7 @@ TEST_F(ZentCameraTest, HasAddressesOnlyOnANetwork)
     EXPECT_EQ(vy_IpConfig(2001, {}, 0, &kinds, sizeof kinds), 0);
     EXPECT_EQ(kinds, 0U);
     EXPECT_NE(IpConfig(2001, VY_IP_CONFIG_SET, addresses), 0);
-    EXPECT_NE(IpConfig(2002, kReadAddresses, addresses), 0) << "no such camera";
+    EXPECT_NE(IpConfig(2002, VY_IP_CONFIG_GET, addresses), 0) << "no such camera";
 }
 
 }

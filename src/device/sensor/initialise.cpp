@@ -347,6 +347,8 @@ void CSensorBase::ConfigureCapture(Kept& kept, uint32_t keep)
         queue.SetFormatMask(board | model);
         if (keep)
             SelectPixelFormatForColourMode();
+        else if (IsSensorMirror()) // it may start mirrored
+            GetMirror(&settings.mirror);
     }
 
     uint32_t word9 = 0, word10 = 0;

@@ -343,7 +343,9 @@ int CSensorBase::RestoreSensorSettings(const Kept& kept)
 void CSensorBase::RestoreMirror(const Kept& kept)
 {
     uint32_t now = 0;
-    if (MirrorsInSensor(Family()) || Family() == SensorFamily::BlockCamera)
+    const SensorFamily family = Family();
+    if (MirrorsInSensor(family) || family == SensorFamily::BlockCamera ||
+        (family == SensorFamily::Zent && IsSensorMirror()))
         Check(SetMirror(settings.mirror));
     else if (camera && m_device && m_device->GetRopEffect(&now) == kSuccess && now != kept.mirror)
         CheckSupported(m_device->SetRopEffect(kept.mirror, geometry.binning.mode));

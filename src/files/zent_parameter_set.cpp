@@ -1,0 +1,112 @@
+#include "files/zent_parameter_set.h"
+
+#include "base/errors.h"
+#include "device/device.h"
+#include "device/sensor/sensor_base.h"
+#include "files/parameter_record.h"
+#include "virtual_device/device.h"
+#include "virtual_device/sensor.h"
+
+#include <algorithm>
+
+namespace parameter_set::zent {
+namespace {
+
+using virtual_device::zent::FindOpenDevice;
+
+constexpr const char* kUserSet = "UserSet0";
+
+// The camera has other settings now, and the library has to know them.
+void TakeOverSettings(CDevice& device)
+{
+    auto* const sensor = dynamic_cast<virtual_device::zent::Sensor*>(device.sensor.camera.get());
+    if (!sensor) // opened without it
+        return;
+    CameraParameterRecord record{};
+    Check(sensor->RefreshSensorState(record));
+    ApplyParameterSet(device, record); // what it refuses it has already
+}
+
+class ParameterSet : public IParameterSetImpl
+{
+public:
+    explicit ParameterSet(CDevice& device) : m_device(device), m_camera(FindOpenDevice(device.GetDeviceId()))
+    {
+    }
+
+    void LoadFromCameraSet() override
+    {
+        Require(IsCameraSetAvailable(), kNoParameterSet);
+        const PausedLive paused = Pause();
+        m_camera->LoadUserSet(kUserSet);
+        TakeOverSettings(m_device);
+    }
+
+    void SaveToCameraSet() override
+    {
+        Require(IsCameraSetAvailable(), kNoParameterSet);
+        const PausedLive paused = Pause();
+        m_camera->SaveUserSet(kUserSet);
+    }
+
+    void EraseCameraSet() override { throw VYIErrorException(kNotSupported); }
+
+    bool IsCameraSetAvailable() override
+    {
+        bool available = false;
+        Guarded([&] { available = m_camera->HasUserSet(kUserSet); });
+        return available;
+    }
+
+    void LoadFromFile(const std::filesystem::path& file) override
+    {
+        const std::filesystem::path source = file.empty() ? Chosen(AskIniFileToOpen(m_device)) : file;
+        const PausedLive paused = Pause();
+        const int loaded = Guarded([&] { m_camera->NodeMap().LoadFromFile(source.string()); });
+        TakeOverSettings(m_device); // also of a file that fits only in part
+        Require(loaded == kSuccess, kIncompatibleSetting);
+    }
+
+    void SaveToFile(const std::filesystem::path& file) override
+    {
+        const std::filesystem::path target = file.empty() ? Chosen(AskIniFileToSave(m_device)) : file;
+        const PausedLive paused = Pause();
+        m_camera->NodeMap().StoreToFile(target.string());
+    }
+
+    uint32_t GetCameraSetCount() override { return 1; }
+
+private:
+    static std::filesystem::path Chosen(const std::optional<std::filesystem::path>& file)
+    {
+        Require(file.has_value(), kFailure);
+        return *file;
+    }
+
+    PausedLive Pause()
+    {
+        PausedLive paused(&m_device);
+        paused.Pause();
+        return paused;
+    }
+
+    CDevice& m_device;
+    const std::shared_ptr<virtual_device::zent::Device> m_camera;
+};
+
+}
+
+}
+
+std::shared_ptr<parameter_set::IParameterSetImpl> CreateZentParameterSet(CDevice& device)
+{
+    return std::make_shared<parameter_set::zent::ParameterSet>(device);
+}
+
+int ResetZentToDefault(CDevice& device)
+{
+    return Guarded([&] {
+        virtual_device::zent::FindOpenDevice(device.GetDeviceId())->LoadUserSet("Default");
+        parameter_set::zent::TakeOverSettings(device);
+    });
+}

@@ -1,0 +1,173 @@
+// All settings of a camera of the Zent SDK saved, reset and loaded, and what else the camera keeps or tells.
+#include "tests/api/registered_event.h"
+#include "tests/api/zent_fixture.h"
+#include "tests/settings_folder.h"
+
+#include <array>
+#include <functional>
+#include <sstream>
+
+namespace {
+
+// Empty when both texts are the same.
+std::string Differences(const std::string& a, const std::string& b)
+{
+    std::istringstream first(a), second(b);
+    std::string result, line, other;
+    while (std::getline(first, line) && std::getline(second, other))
+        if (line != other && !line.starts_with("Exposure=")) // a file makes it half a nanosecond longer
+            result += line + " -> " + other + "\n";
+    return result;
+}
+
+struct ZentParameters : OpenZentCamera
+{
+    std::string Settings()
+    {
+        EXPECT_EQ(vy_SaveParameters(handle, (folder.Path() / "now.ini").c_str()), 0);
+        return folder.Read("now.ini");
+    }
+
+    int32_t Command(uint32_t command, const char* file = nullptr)
+    {
+        std::wstring name = file ? (folder.Path() / file).wstring() : L"";
+        return vy_ParameterSet(handle, command, file ? name.data() : nullptr, 0);
+    }
+
+    void ChangeSettings()
+    {
+        double rate = 0, exposure = kExposure;
+        EXPECT_EQ(vy_SetColorMode(handle, VY_CM_BGR10_UNPACKED), 0);
+        EXPECT_EQ(vy_SetImageAOI(handle, 64, 32, 320, 240), 0);
+        EXPECT_EQ(vy_SetFrameRate(handle, 20, &rate), 0);
+        EXPECT_EQ(vy_Exposure(handle, VY_EXPOSURE_SET, &exposure, sizeof exposure), 0);
+        EXPECT_EQ(vy_SetHardwareGain(handle, 30, 20, 10, 40), 0);
+        EXPECT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0), 0);
+    }
+
+    void ExpectChangedSettings() const
+    {
+        EXPECT_EQ(zent->Text("PixelFormat"), "BayerRG10");
+        EXPECT_EQ(zent->Integer("Width"), 320);
+        EXPECT_EQ(zent->Integer("OffsetY"), 32);
+        EXPECT_NEAR(zent->Float("ExposureTime"), 1000 * kExposure, 0.001);
+        EXPECT_EQ(zent->Integer("ReverseY"), 1);
+    }
+
+    static constexpr double kExposure = 12.5;
+    SettingsFolder folder;
+};
+
+TEST_F(ZentParameters, ComeBackFromFilesAndFromTheCamera)
+{
+    const struct
+    {
+        const char* name;
+        std::function<int32_t()> save, load;
+    } places[] = {
+        {"camera", [&] { return Command(VY_PARAMETER_SET_SAVE); },
+         [&] { return Command(VY_PARAMETER_SET_LOAD); }},
+        {"the SDK's file", [&] { return Command(VY_PARAMETER_SET_SAVE_FILE, "set"); },
+         [&] { return Command(VY_PARAMETER_SET_LOAD_FILE, "set"); }},
+        {"the library's file", [&] { return vy_SaveParameters(handle, (folder.Path() / "set.ini").c_str()); },
+         [&] { return vy_LoadParameters(handle, (folder.Path() / "set.ini").c_str()); }},
+    };
+    ChangeSettings();
+    const std::string changed = Settings();
+    for (const auto& place : places) {
+        SCOPED_TRACE(place.name);
+        EXPECT_EQ(place.save(), 0);
+        EXPECT_EQ(vy_ResetToDefault(handle), 0);
+        EXPECT_EQ(zent->Integer("Width"), 640);
+        EXPECT_EQ(zent->Integer("ReverseY"), 0);
+        EXPECT_EQ(place.load(), 0);
+        ExpectChangedSettings();
+        EXPECT_EQ(Differences(changed, Settings()), "");
+    }
+}
+
+TEST_F(ZentParameters, SurviveUnplugging)
+{
+    ChangeSettings();
+    RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
+    zent->Unplug();
+    ASSERT_EQ(removed.Take(30'000), 1U);
+    zent->Replug();
+    ASSERT_EQ(again.Take(30'000), 1U);
+    ExpectChangedSettings();
+}
+
+TEST_F(ZentParameters, LeaveLiveImagesRunning)
+{
+    const Memory memory = Allocate(32);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    EXPECT_EQ(Command(VY_PARAMETER_SET_SAVE), 0);
+    EXPECT_EQ(Command(VY_PARAMETER_SET_LOAD), 0);
+    EXPECT_EQ(vy_ResetToDefault(handle), 0);
+    EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 1);
+}
+
+TEST_F(ZentParameters, TellWhyTheyCantBeLoaded)
+{
+    EXPECT_EQ(Command(VY_PARAMETER_SET_LOAD_FILE, "missing"), VY_ERROR_OTHER_SETTING);
+    EXPECT_EQ(Command(VY_PARAMETER_SET_ERASE), VY_ERROR_NOT_SUPPORTED);
+    uint32_t exists = 7;
+    EXPECT_EQ(vy_ParameterSet(handle, VY_PARAMETER_SET_EXISTS, &exists, sizeof exists), 0);
+    EXPECT_EQ(exists, 1U);
+    zent->Remove("UserSetSelector");
+    EXPECT_EQ(Command(VY_PARAMETER_SET_LOAD), VY_ERROR_NO_PARAMETER_SET);
+}
+
+TEST_F(ZentParameters, MayBeThoseThatTheCameraStartsWith)
+{
+    ChangeSettings();
+    EXPECT_EQ(Command(VY_PARAMETER_SET_SAVE), 0);
+    for (const auto& [set, width] : {std::pair(1U, 320), {0U, 640}}) {
+        uint32_t kind = set;
+        ASSERT_EQ(vy_Configuration(VY_CONFIGURATION_SET_INITIAL_PARAMETERS, &kind, sizeof kind), 0);
+        Close();
+        ASSERT_EQ(vy_InitCamera(&handle, 0), 0);
+        EXPECT_EQ(zent->Integer("Width"), width);
+    }
+}
+
+TEST_F(ZentParameters, KeepTheCamerasNumber)
+{
+    ASSERT_EQ(vy_SetCameraID(handle, 5), 0);
+    EXPECT_EQ(zent->Text("DeviceUserID"), "5");
+    Close();
+    handle = 5;
+    EXPECT_EQ(vy_InitCamera(&handle, 0), 0);
+}
+
+struct ZentInformation : OpenZentCamera
+{
+    void Plug() override { Open({.transport = zent_sim::Transport::GigE}); }
+};
+
+TEST_F(ZentInformation, ComesFromTheCamerasFeatures)
+{
+    VY_REVISION_INFO revision{};
+    ASSERT_EQ(vy_GetRevisionInfo(handle, &revision), 0);
+    EXPECT_EQ(revision.size, sizeof revision);
+    EXPECT_EQ(revision.sensor, 0x21B);
+    EXPECT_EQ(revision.logic_board_type, 17U);
+    EXPECT_EQ(revision.logic_board_code, 0xD08);
+    EXPECT_EQ(revision.filter, 0x400);
+    EXPECT_EQ(revision.sensor_board, 5);
+    EXPECT_EQ(revision.sensor_board_type, 0x1000008U);
+    EXPECT_EQ(vy_GetBusSpeed(handle), 1000);
+
+    VY_BOARD_INFO board{};
+    ASSERT_EQ(vy_GetBoardInfo(handle, &board), 0);
+    EXPECT_STREQ(board.maker, "Orx GmbH");
+
+    VY_DEVICE_INFO info{};
+    ASSERT_EQ(vy_DeviceInfo(handle, VY_DEVICE_INFO_GET, &info, sizeof info), 0);
+    EXPECT_EQ(info.temperature, 664) << "41.5 degrees";
+    EXPECT_EQ(info.link, 1000);
+    EXPECT_EQ(info.firmware, 0x20B04D2U) << "2.11.1234";
+}
+
+}
