@@ -9,9 +9,25 @@
 
 namespace {
 
-// "zent" takes a camera of the simulated Zent SDK, since there is no other.
-struct Example : CameraTest, testing::WithParamInterface<const char*>
+struct Example : CameraTest
 {
+    // In a folder of its own, where it leaves picture.png and its output.
+    int Run(const std::string& environment) const
+    {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+        // A sanitizer's dlopen doesn't look beside the library.
+        setenv("LD_LIBRARY_PATH", kLibraries.c_str(), 1);
+#endif
+        const std::string command =
+            "cd '" + folder.Path().string() + "' && " + environment + " '" VYRA_FIRST_EXAMPLE "' > output";
+        return std::system(command.c_str());
+    }
+
+    void UseZentSdk() const
+    {
+        folder.Write("machine.ini", "[Software\\Orx\\vyra\\Parameters]\nZentCompatibilityModeEnabled = 1\n");
+    }
+
     // Mean blue, green and red of a square of the picture.
     std::array<double, 3> ColorAt(int32_t left, int32_t top, int32_t columns, int32_t lines) const
     {
@@ -22,26 +38,22 @@ struct Example : CameraTest, testing::WithParamInterface<const char*>
         return means;
     }
 
+    const std::filesystem::path kLibraries = std::filesystem::path(VYRA_DRIVER_FILE).parent_path();
     SettingsFolder folder;
     Memory picture;
 };
 
-INSTANTIATE_TEST_SUITE_P(Cameras, Example, testing::Values("sim", "zent"));
-
-TEST_P(Example, SavesAWellExposedNeutralPicture)
+struct ExampleWith : Example, testing::WithParamInterface<const char*>
 {
-    std::string cameras;
-    if (GetParam() == std::string("zent")) {
-        folder.Write("machine.ini", "[Software\\Orx\\vyra\\Parameters]\nZentCompatibilityModeEnabled = 1\n");
-        cameras = "VYRA_SIMULATE= ORX_ZENT_SIMULATE=color ";
-    }
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-    // A sanitizer's dlopen doesn't look beside the library.
-    setenv("LD_LIBRARY_PATH", std::filesystem::path(VYRA_DRIVER_FILE).parent_path().c_str(), 1);
-#endif
-    const std::string command =
-        "cd '" + folder.Path().string() + "' && " + cameras + "'" VYRA_FIRST_EXAMPLE "' > output";
-    ASSERT_EQ(std::system(command.c_str()), 0);
+};
+
+// A camera of the library's own drivers comes first, one of the SDK is taken when there is no other.
+INSTANTIATE_TEST_SUITE_P(Cameras, ExampleWith, testing::Values("", "VYRA_SIMULATE= ORX_ZENT_SIMULATE=color"));
+
+TEST_P(ExampleWith, SavesAWellExposedNeutralPicture)
+{
+    UseZentSdk();
+    ASSERT_EQ(Run(GetParam()), 0);
     EXPECT_EQ(folder.Read("output").find("100 pictures"), std::string::npos) << "the automatics never ended";
 
     Open(world.Plug());
@@ -67,5 +79,16 @@ TEST_P(Example, SavesAWellExposedNeutralPicture)
         darker = color[1];
     }
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+TEST_F(Example, NeedsNoSdkForOtherCameras)
+{
+    for (const char* library : {"libvyra.so.4", "libvyra_driver.so"})
+        std::filesystem::copy(kLibraries / library, folder.Path() / library);
+    UseZentSdk();
+    EXPECT_EQ(Run("LD_LIBRARY_PATH=."), 0);
+    EXPECT_NE(Run("LD_LIBRARY_PATH=. VYRA_SIMULATE="), 0) << "there is an SDK nevertheless";
+}
+#endif
 
 }
