@@ -76,6 +76,20 @@ TEST_F(Mt9j001, ScalesTheSensorIntoASmallerImage)
     EXPECT_NE(vy_SetSensorScaler(handle, 1, 2), 0);
 }
 
+TEST_F(Mt9j001, KeepsTheLeastWidthWhateverMadeTheImageSmaller)
+{
+    Start(kColor);
+    ASSERT_EQ(SetArea({3344, 160, 496, 160}), 0);
+    ASSERT_EQ(vy_SetSubSampling(handle, VY_BINNING_X2), 0);
+    const VY_RECT area = Area();
+    EXPECT_EQ(area.width, 448);
+    EXPECT_EQ(vy_SetSensorScaler(handle, 0, 1), 0);
+    EXPECT_EQ(Area().width, area.width);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(Area().x, area.x);
+    EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = 2 * area.x, .top = area.y, .factorX = 2}));
+}
+
 TEST_F(Mt9j001, KeepsToItsGridOfAreas)
 {
     Start(kColor);

@@ -481,14 +481,17 @@ int CSensorBase::ApplyScaler(uint32_t mode, double factor)
 {
     SensorGeometry scaled = geometry;
     scaled.scaler = factor;
-    const uint32_t width = RoundDown(static_cast<uint32_t>(scaled.width / scaled.FactorX()), 4);
-    const uint32_t height = RoundDown(static_cast<uint32_t>(scaled.height / scaled.FactorY()), 2);
+    uint32_t width = RoundDown(static_cast<uint32_t>(scaled.width / scaled.FactorX()), 4);
+    uint32_t height = RoundDown(static_cast<uint32_t>(scaled.height / scaled.FactorY()), 2);
     uint32_t minWidth = 0, minHeight = 0;
     classic->GetMinimumSize(geometry.subsampling.mode, geometry.binning.mode, &minWidth, &minHeight);
     if (Family() == SensorFamily::MT9J001) // needs that many pixels before it scales them
         minWidth = RoundDown(static_cast<uint32_t>(classic->facts.minWidth / factor), 4);
     if (mode != 0 && (width < minWidth || height < minHeight))
         return kInvalidParameter;
+    // A subsampled image has at least this size, also when the area that it was made from has become smaller.
+    width = std::max(width, minWidth);
+    height = std::max(height, minHeight);
 
     const double exposure = GetCurrentExposure();
     if (int code = classic->SetScaler(mode, factor); code != kSuccess)
@@ -499,7 +502,9 @@ int CSensorBase::ApplyScaler(uint32_t mode, double factor)
     geometry.scaler = factor;
     UpdateMaxImageSize();
     uint32_t widthStep = GetAoiWidthInc(), heightStep = GetAoiHeightInc();
-    const auto left = RoundDown(static_cast<uint32_t>(geometry.x / geometry.FactorX()), 4);
+    const auto left = RoundDown(std::min(static_cast<uint32_t>(geometry.x / geometry.FactorX()),
+                                         Difference(geometry.maxWidth, width)),
+                                4);
     const auto top = RoundDown(static_cast<uint32_t>(geometry.y / geometry.FactorY()), 2);
     const Rect area = geometry.image =
         Area(RoundDown(left, GetAoiPosXInc()), RoundDown(top, GetAoiPosYInc()),
