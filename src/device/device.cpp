@@ -15,7 +15,7 @@
 #include "device/functions/eeprom.h"
 #include "device/functions/functions.h"
 #include "device/memory/images.h"
-#include "device/sensor/sensor_base.h"
+#include "device/sensor/kept_settings.h"
 #include "device/sequencer/control.h"
 #include "display/display.h"
 #include "display/surfaces.h"
@@ -85,6 +85,23 @@ bool Has(const BoardInformationRecord& board, uint8_t linkFlag)
 }
 
 constexpr uint8_t kFastLink = 4, kHasInformationBlock = 8;
+
+// A setting that the sensor refuses at every start would keep the camera away for good, so it then comes back
+// with its defaults.
+int StartSensorAgain(CSensorBase& sensor, CDrvQueueMgr& queue)
+{
+    int code = sensor.SensorBaseReinit(1, 1);
+    if (IsRefusal(code)) // often the next start does without what was refused
+        code = sensor.SensorBaseReinit(1, 1);
+    if (!IsRefusal(code))
+        return code;
+    sensor.settings = {.triggerMode = sensor.settings.triggerMode}; // the queue has the same
+    sensor.geometry = {};
+    queue.ReapplyBinning(0);
+    queue.ReapplySubsampling(0);
+    queue.sensorBinning = queue.sensorSubsampling = 0;
+    return sensor.SensorBaseReinit(0, 1);
+}
 
 }
 
@@ -230,7 +247,7 @@ void CDevice::Restore()
 
     Check(capture.ResumeCapture());
     Check(sensor.SaveFocusBoardState());
-    Check(sensor.SensorBaseReinit(1, 1));
+    Check(StartSensorAgain(sensor, queue));
     Check(sensor.RestoreFocusBoardState());
     RestoreSetting([this] { RestoreMirror(); });
 

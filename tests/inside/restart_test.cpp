@@ -1,6 +1,7 @@
 // A sensor that starts anew, as after a replug, is set as it was before.
 #include "core/library.h"
 #include "device/device.h"
+#include "device/sensor/sensor_base.h"
 #include "devicedriver/requests.h"
 #include "platform/system.h"
 #include "tests/api/camera_fixture.h"
@@ -201,6 +202,17 @@ TEST_P(RestartWith, KeepsThemWhereverAStartFails)
         ASSERT_EQ(device->RestartSensor(1), 0);
         ASSERT_EQ(State(), before) << "request " << n << " of " << count << " failed with " << code;
     }
+}
+
+TEST_F(Restart, SettingThatIsAlwaysRefusedDoesNotKeepTheCameraAway)
+{
+    Open(world.Plug({.sensorId = 7}));
+    const double clock = State()["clock"];
+    GetLibrary().GetDevice(handle)->sensor.settings.pixelClock = 1; // MHz: below all that the sensor takes
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(State()["clock"], clock);
+    PrepareImages();
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
 }
 
 TEST_F(Restart, BlackLevelReturnsAfterATestImage)
