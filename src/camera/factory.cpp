@@ -1,6 +1,7 @@
 #include "camera/factory.h"
 
 #include "camera/aptina/aptina1590.h"
+#include "camera/block_camera/fcbma130.h"
 #include "camera/classic/mt9d001.h"
 #include "camera/classic/mt9d131.h"
 #include "camera/classic/mt9j001.h"
@@ -41,6 +42,8 @@ std::unique_ptr<CCamera> MakeCamera(uint16_t id, CDriverBase& device, const CCam
         return tb3::MakeCamera(id, device);
     case SensorFamily::OV5640:
         return std::make_unique<CCameraOmniOV5640>(id, device, previous);
+    case SensorFamily::BlockCamera:
+        return std::make_unique<CCameraSonyFCBMA130>(id, device, previous);
     case SensorFamily::MultiIoBoard:
         return std::make_unique<miob::CMultiIoBoard>(id, device);
     case SensorFamily::Zent:

@@ -149,12 +149,14 @@ void ParameterApplier::PrepareModule()
             m_sensor.SetSensorAutoEnable(VY_AUTO_SET_SENSOR_BOTH, *exposure == 1 && *gain == 1);
         With(&Record::SensorDigitalGain, [&](uint32_t gain) { m_sensor.classic->SetDigitalGain(gain); });
     }
-    if (m_device.GetSensorId() == kBlockCamera) {
+    if (m_sensor.Family() == SensorFamily::BlockCamera) {
         constexpr double kNone = 0;
+        constexpr int32_t kWidth = 1280, kHeight = 720; // possible with a trigger and without
         constexpr uint32_t kStabilizationOff = 1;
         Send(&CSensorBase::ImageStabilization, kStabilizationOff);
         m_sensor.SetSensorAutoParam8024(kNone);
         m_sensor.SetSensorAutoParam8031(&kNone);
+        m_device.ApplyImageAoi(0, 0, kWidth, kHeight, 0);
         ApplyTriggerModeFromRecord(m_device, m_record);
     }
 }
@@ -188,7 +190,7 @@ void ParameterApplier::SetArea()
     height = fit(height, y, m_sensor.geometry.maxHeight);
     m_device.ApplyImageAoi(place(x, Get(&Record::StartXAbsolute), engine.aoiXAbsolute),
                            place(y, Get(&Record::StartYAbsolute), engine.aoiYAbsolute), width, height, 0);
-    if (m_device.GetSensorId() != kBlockCamera)
+    if (m_sensor.Family() != SensorFamily::BlockCamera)
         ApplyTriggerModeFromRecord(m_device, m_record);
 }
 

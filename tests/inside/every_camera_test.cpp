@@ -61,7 +61,9 @@ TEST_P(EveryCamera, Works)
     const Case& tried = GetParam();
     ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = tried.sensor.id, .board = model.boards[tried.board]}));
     double off = 0; // a sensor that controls its exposure itself does so from the start
-    vy_SetAutoParameter(handle, VY_AUTO_SET_SENSOR_BOTH, &off, nullptr);
+    for (const int32_t function :
+         {VY_AUTO_SET_SENSOR_BOTH, VY_AUTO_SET_SENSOR_EXPOSURE, VY_AUTO_SET_SENSOR_GAIN})
+        vy_SetAutoParameter(handle, function, &off, nullptr);
     if (model.skips != sim::step::All)
         RunAll();
     Close();

@@ -215,7 +215,8 @@ double CSensorBase::ApplyExposureAndTrigger(double ms, uint32_t keep)
     Now now = CurrentTiming();
     now.reapply = keep != 0;
     double reached = 0;
-    if (Sensor().SetExposure(ms, now, &reached) != kSuccess)
+    const int code = Sensor().SetExposure(ms, now, &reached);
+    if (code != kSuccess && code != kAccessDenied) // a sensor that controls it itself tells what it has
         reached = -1.0;
 
     const auto timeouts = m_base.queue.GetTimeoutControl();
