@@ -124,6 +124,8 @@ int CCameraSonyFCBMA130::InitSensor(uint32_t keep)
         m_module.Write(Register::Start0C18, 1);
         m_worker->Start();
         if (keep) {
+            if (!IsLive()) // it may have been taking a still
+                m_set.state = static_cast<uint8_t>(Ready + m_set.stabilised);
             // The module starts without stabilisation, which it takes up from the same state only.
             if (m_set.stabilised && m_set.state == Ready + 1)
                 m_module.ChangeState(Command::PrepareStills, 0, Ready, 5000);

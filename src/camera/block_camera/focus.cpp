@@ -58,9 +58,7 @@ void CCameraSonyFCBMA130::FocusCommand(uint32_t command, const CommandBuffer& bu
     case VY_FOCUS_STEP: {
         const auto way = buffer.In<int32_t>();
         Require(std::abs(int64_t{way}) <= kLongestMove);
-        const Module::Turn turn = m_module.TakeTurn();
-        m_module.Send(Command::SetFocusMode, kFocusByHand);
-        m_autofocus = false;
+        SwitchFocus(false);
         return MoveFocus(way);
     }
     case VY_FOCUS_ONCE:
