@@ -188,10 +188,24 @@ private:
     // ---- modes.cpp
     bool IsReady() const { return (m_set.state & ~1) == Ready; }
     bool IsLive() const { return (m_set.state & ~1) == Live; }
-    bool HasSizeIn(State state) const;
+    bool HasSizeIn(Size size, State state) const;
     void ChangeState(block_camera::Command command, uint8_t parameter, State state, uint32_t timeoutMs);
     void ApplyMode(uint8_t state);
+    void ProgramMirror(uint32_t mode);
     void SendStillSize();
+
+    // A change that fails half way is taken back, so that images go on.
+    int ChangeMode(auto change)
+    {
+        const Settings before = m_set;
+        const int result = Guarded(change);
+        if (result != kSuccess) {
+            m_set = before;
+            Guarded([&] { ApplyMode(before.state); });
+        }
+        return result;
+    }
+
     void Settle();
 
     // ---- exposure.cpp

@@ -21,11 +21,10 @@ constexpr Command Stabilised(Command command, bool on)
 
 }
 
-bool CCameraSonyFCBMA130::HasSizeIn(State state) const
+bool CCameraSonyFCBMA130::HasSizeIn(Size size, State state) const
 {
     constexpr uint32_t kStill = 0x10, kLive = 0x01; // of a format's modes
-    const CImageFormatEl* format =
-        m_formats->GetFormatByRect({0, 0, m_set.size.width - 1u, m_set.size.height - 1u});
+    const CImageFormatEl* format = m_formats->GetFormatByRect({0, 0, size.width - 1u, size.height - 1u});
     return format && format->modeA & (state == Ready ? kStill : kLive);
 }
 
@@ -63,15 +62,17 @@ int CCameraSonyFCBMA130::SetTriggerMode(uint32_t triggered)
 {
     constexpr uint32_t kStillMs = 10'000; // from trigger to image
     const State state = triggered ? Ready : Live;
-    if (!HasSizeIn(state))
+    if (!HasSizeIn(m_set.size, state))
         return kWrongCaptureMode;
-    return Guarded([&] {
+    return ChangeMode([&] {
         ApplyMode(state);
+        if (triggered) {
+            SetFocusWindow(m_set.focusWindow);
+        } else {
+            m_module.Write(Register::FocusOnCentre, 1);
+            m_module.Send(Command::ApplyFocusArea, 4);
+        }
         Check(m_device.queue.SetTimeoutParameter(triggered ? kStillMs : 0));
-        if (triggered)
-            return SetFocusWindow(m_set.focusWindow);
-        m_module.Write(Register::FocusOnCentre, 1);
-        m_module.Send(Command::ApplyFocusArea, 4);
     });
 }
 
@@ -131,16 +132,17 @@ int CCameraSonyFCBMA130::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, 
                     static_cast<uint32_t>(y1)};
     if (!m_formats->HasFormatWithRect(area))
         return kInvalidImageSize;
-    const Size before = m_set.size;
-    m_set.size = {static_cast<uint16_t>(area.width()), static_cast<uint16_t>(area.height())};
-    const int result = Guarded([&] {
-        Require(HasSizeIn(IsReady() ? Ready : Live), kWrongCaptureMode);
-        if (IsLive() && m_set.size != m_liveSize)
-            ApplyMode(m_set.state);
+    const Size size{static_cast<uint16_t>(area.width()), static_cast<uint16_t>(area.height())};
+    if (!HasSizeIn(size, IsReady() ? Ready : Live))
+        return kWrongCaptureMode;
+    if (!IsLive() || size == m_liveSize) {
+        m_set.size = size;
+        return kSuccess;
+    }
+    return ChangeMode([&] {
+        m_set.size = size;
+        ApplyMode(m_set.state);
     });
-    if (result != kSuccess)
-        m_set.size = before;
-    return result;
 }
 
 int CCameraSonyFCBMA130::ImageFormat(uint32_t command, void* buffer, uint32_t size)
@@ -151,18 +153,29 @@ int CCameraSonyFCBMA130::ImageFormat(uint32_t command, void* buffer, uint32_t si
     return kSuccess;
 }
 
-// The focus window counts from the corner of the mirrored image.
-int CCameraSonyFCBMA130::SetMirror(uint32_t mode)
+void CCameraSonyFCBMA130::ProgramMirror(uint32_t mode)
 {
     constexpr uint8_t kLeftRight = 5, kUpDown = 10;
     const int code =
         (mode & VY_MIRROR_LEFT_RIGHT ? kLeftRight : 0) + (mode & VY_MIRROR_UP_DOWN ? kUpDown : 0);
-    return Guarded([&] {
-        m_module.Do(Command::SetMirror, static_cast<uint8_t>(code), Report::Mirrored, 5000);
+    m_module.Do(Command::SetMirror, static_cast<uint8_t>(code), Report::Mirrored, 5000);
+}
+
+// The focus window counts from the corner of the mirrored image.
+int CCameraSonyFCBMA130::SetMirror(uint32_t mode)
+{
+    const uint32_t before = m_set.mirror;
+    const int result = Guarded([&] {
+        ProgramMirror(mode);
         m_set.mirror = mode;
         if (IsReady())
             SetFocusWindow(m_set.focusWindow);
     });
+    if (result != kSuccess) {
+        m_set.mirror = before;
+        Guarded([&] { ProgramMirror(before); });
+    }
+    return result;
 }
 
 // ---- Rate
@@ -184,11 +197,10 @@ int CCameraSonyFCBMA130::GetFrameRateRange(double* minimum, double* maximum, dou
 
 int CCameraSonyFCBMA130::SetFrameRate(double fps, const Now&, double* reached)
 {
-    const double before = m_set.frameRate;
-    m_set.frameRate = static_cast<uint8_t>(std::clamp(fps, kSlowest, kFastest) * 2) * 0.5;
-    const int result = Guarded([&] { ApplyMode(m_set.state); });
-    if (result != kSuccess)
-        m_set.frameRate = before;
+    const int result = ChangeMode([&] {
+        m_set.frameRate = static_cast<uint8_t>(std::clamp(fps, kSlowest, kFastest) * 2) * 0.5;
+        ApplyMode(m_set.state);
+    });
     *reached = m_set.frameRate;
     return result;
 }
@@ -208,11 +220,10 @@ int CCameraSonyFCBMA130::ImageStabilization(uint32_t command, void* buffer, uint
         const bool on = command == VY_IMAGE_STABILIZATION_ON;
         if (on && !(m_set.autoExposure && m_set.autoGain))
             return kAccessDenied;
-        const bool before = std::exchange(m_set.stabilised, on);
-        const int result = Guarded([&] { ApplyMode(m_set.state); });
-        if (result != kSuccess)
-            m_set.stabilised = before;
-        return result;
+        return ChangeMode([&] {
+            m_set.stabilised = on;
+            ApplyMode(m_set.state);
+        });
     }
     default:
         return kNotSupported;
