@@ -19,6 +19,7 @@
 #include "camera/focus_board/focus_addon_board.h"
 #include "camera/imx/imx_camera.h"
 #include "camera/legacy_ccd/sony_icx.h"
+#include "camera/mcb1172_module/mcb1172.h"
 #include "camera/multi_io_board.h"
 #include "camera/omnivision/ov5640.h"
 #include "camera/python/python_camera.h"
@@ -69,6 +70,8 @@ std::unique_ptr<ClassicSensor> MakeClassicSensor(uint16_t id, CDriverBase& devic
         return std::make_unique<e2v::CE2vEV76C560>(id, device);
     case SensorFamily::EV76C570:
         return std::make_unique<e2v::CE2vEV76C570>(id, device);
+    case SensorFamily::MCB1172:
+        return std::make_unique<mcb1172::CSonyMCB1172>(id, device);
     case SensorFamily::MT9D001:
         return std::make_unique<MT9D001>(id, device);
     case SensorFamily::MT9J001:

@@ -1,46 +1,10 @@
 // Sizes and clocks of the MCB1172. Which clocks a size has depends on the trigger.
 #include "camera/mcb1172_module/mcb1172.h"
 
-#include <cstring>
-
 namespace camera::mcb1172 {
 namespace {
 
 constexpr uint8_t kOrientationDone = 0xE6;
-
-constexpr uint32_t ModesOf(const OutputSize& size)
-{
-    constexpr uint32_t triggered = 0x30, free = 0x03;
-    return size.live ? triggered | free : triggered;
-}
-
-void Describe(const OutputSize& size, VY_IMAGE_FORMAT* format)
-{
-    *format = {};
-    format->id = size.id;
-    format->width = size.width;
-    format->height = size.height;
-    format->modes = ModesOf(size);
-    std::strncpy(format->caption, size.caption, sizeof format->caption - 1);
-}
-
-int FillList(void* buffer, uint32_t size)
-{
-    constexpr uint32_t header = offsetof(VY_IMAGE_FORMAT_LIST, formats);
-    if (!buffer || size < header + sizeof(VY_IMAGE_FORMAT))
-        return kInvalidParameter;
-    auto* list = static_cast<VY_IMAGE_FORMAT_LIST*>(buffer);
-    const uint64_t room = (size - header) / sizeof(VY_IMAGE_FORMAT);
-    if (list->format_size != sizeof(VY_IMAGE_FORMAT) || list->count > room)
-        return kInvalidParameter;
-    const auto sizes = OutputSizes();
-    for (uint32_t i = 0; i < list->count; ++i) {
-        list->formats[i] = {};
-        if (i < sizes.size())
-            Describe(sizes[i], &list->formats[i]);
-    }
-    return kSuccess;
-}
 
 }
 
@@ -137,42 +101,32 @@ int CSonyMCB1172::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
 
 int CSonyMCB1172::ImageFormat(uint32_t command, void* buffer, uint32_t size)
 {
-    switch (command) {
-    case VY_IMAGE_FORMAT_COUNT:
-        return Guarded([&] { CommandBuffer{buffer, size}.Put(uint32_t(OutputSizes().size())); });
-    case VY_IMAGE_FORMAT_LIST_GET:
-        return FillList(buffer, size);
-    case VY_IMAGE_FORMAT_ANY_AREA:
+    if (command == VY_IMAGE_FORMAT_ANY_SIZE)
         return Guarded([&] { CommandBuffer{buffer, size}.Put(0); });
-    case kDescribeFormat: {
-        const OutputSize* found = buffer && size >= sizeof(VY_IMAGE_FORMAT)
-                                      ? FindById(static_cast<VY_IMAGE_FORMAT*>(buffer)->id)
-                                      : nullptr;
-        if (!found)
-            return buffer && size >= sizeof(VY_IMAGE_FORMAT) ? kFailure : kInvalidParameter;
-        Describe(*found, static_cast<VY_IMAGE_FORMAT*>(buffer));
-        return kSuccess;
-    }
-    default:
-        return kInvalidParameter;
-    }
+    return CCamera::ImageFormat(command, buffer, size);
 }
 
 // How the smaller sizes are set up.
 int CSonyMCB1172::DeviceFeature(uint32_t command, void* data, uint32_t size)
 {
-    constexpr uint32_t caps = 0x10;
+    enum
+    {
+        SetRegisterSet = 8,
+        GetRegisterSet = 9,
+        RegisterSetDefault = 10,
+    };
+    constexpr uint32_t canChooseRegisterSet = 0x10;
     return Guarded([&] {
         const CommandBuffer buffer{data, size};
         switch (command) {
         case VY_DEVICE_FEATURE_CAPS:
-            return buffer.Put(caps);
-        case VY_DEVICE_FEATURE_SET_REGISTER_SET:
+            return buffer.Put(canChooseRegisterSet);
+        case SetRegisterSet:
             m_smallSizesUseSetB = buffer.In<uint32_t>() == 1;
             return UseSize(Size());
-        case VY_DEVICE_FEATURE_GET_REGISTER_SET:
+        case GetRegisterSet:
             return buffer.Put(m_smallSizesUseSetB);
-        case VY_DEVICE_FEATURE_REGISTER_SET_DEFAULT:
+        case RegisterSetDefault:
             return buffer.Put(1);
         default:
             throw VYIErrorException(kInvalidParameter);

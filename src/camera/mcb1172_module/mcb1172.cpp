@@ -1,5 +1,6 @@
 #include "camera/mcb1172_module/mcb1172.h"
 
+#include "camera/formats.h"
 #include "platform/system.h"
 
 #include <algorithm>
@@ -35,6 +36,13 @@ constexpr bool IsStill(uint8_t state)
 CSonyMCB1172::CSonyMCB1172(uint16_t sensorId, SensorPort& port)
     : ClassicSensor(sensorId, port), m_processor(port)
 {
+    constexpr uint32_t triggered = 0x30, free = 0x03;
+    int32_t position = 0;
+    for (const OutputSize& size : OutputSizes()) {
+        m_formats->AddFormat(
+            {.id = size.id, .modeA = size.live ? triggered | free : triggered, .position = position++});
+        m_formats->SetCaption(size.id, size.caption);
+    }
 }
 
 int CSonyMCB1172::GetSensorInfo(SensorInfoRecord* info)
@@ -129,7 +137,8 @@ void CSonyMCB1172::ApplyMonitoringMode(bool stabilized, bool restore)
     const std::lock_guard lock(m_processor.exchange);
     m_state = target;
     const int sent = Guarded([&] {
-        m_processor.Send({Record::Write(first, m_formatCode), Record::Write(setB ? first + 1 : first + 2, rate),
+        m_processor.Send({Record::Write(first, m_formatCode),
+                          Record::Write(setB ? first + 1 : first + 2, rate),
                           Record::Write(setB ? first + 2 : first + 1, rate), Record::Tell(command, 0),
                           Record::Reach(target)});
     });
@@ -144,7 +153,8 @@ void CSonyMCB1172::ApplyTriggerSetup()
     const bool setB = UsesRegisterSetB();
     const uint8_t first = setB ? ImageSize + 3 : ImageSize;
     const bool stabilized = m_stabilized && m_formatCode >= 9;
-    m_processor.Send({Record::Write(first, size), Record::Write(first + 1, rate), Record::Write(first + 2, rate),
+    m_processor.Send({Record::Write(first, size), Record::Write(first + 1, rate),
+                      Record::Write(first + 2, rate),
                       Record::Tell(Command(Monitor + 3 * setB + stabilized), 0), Record::Reach(Monitoring)});
     m_triggerUsedSetB = setB;
 }

@@ -1,6 +1,8 @@
-// The 8-megapixel module MCB1172. It makes its pictures itself: the library tells its processor what it wants.
+// The 8-megapixel module MCB1172. It makes its pictures itself: the library tells its processor what it
+// wants.
 #pragma once
 
+#include "base/command_buffer.h"
 #include "camera/classic/classic_sensor.h"
 #include "camera/mcb1172_module/faces.h"
 #include "camera/mcb1172_module/output_sizes.h"

@@ -15,9 +15,9 @@ struct OutputSize
 {
     uint32_t id;
     uint16_t width, height;
-    uint8_t code;     // the module's
-    bool slowOnly;    // its processor always runs at the lower clock
-    bool live;        // also without a trigger
+    uint8_t code;  // the module's
+    bool slowOnly; // its processor always runs at the lower clock
+    bool live;     // also without a trigger
     bool registerSetA;
     ClockPair free, triggeredB, triggeredA; // by the register set that the trigger's set-up has used
     const char* caption;

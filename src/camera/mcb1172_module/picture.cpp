@@ -1,0 +1,258 @@
+// What the MCB1172 does by itself to expose and colour its pictures.
+#include "camera/mcb1172_module/mcb1172.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+
+namespace camera::mcb1172 {
+namespace {
+
+constexpr uint8_t kSceneDone = 0xEB;
+constexpr uint32_t kFunctions = VY_AUTO_CAN_SENSOR_EXPOSURE | VY_AUTO_CAN_SENSOR_GAIN |
+                                VY_AUTO_CAN_SENSOR_WB | VY_AUTO_CAN_CORRECTION | VY_AUTO_CAN_FACES |
+                                VY_AUTO_CAN_BACKLIGHT;
+constexpr double kMostCompensation = 2, kNoticeable = 0.1; // EV
+
+// The module's code is the place in these lists.
+constexpr uint32_t kWhiteBalances[]{1, 0, 2, 4, 8, 16, 32};
+constexpr uint32_t kScenes[]{1, 2, 4, 8, 16, 64, 128};
+constexpr uint32_t kFlickers[]{0, 1, 2, 4};
+
+uint8_t CodeOf(const auto& list, uint32_t value)
+{
+    const auto* found = std::ranges::find(list, value);
+    Require(found != std::end(list));
+    return uint8_t(found - list);
+}
+
+enum WhiteBalanceCommand : uint32_t
+{
+    SetMode = 2,
+    GetMode = 3,
+    ModeCaps = 4,
+    SetRed = 5,
+    SetBlue = 6,
+    GetRed = 7,
+    GetBlue = 8,
+};
+
+// The commands of sharpness and saturation are the same.
+int AnswerLevel(uint32_t command, void* data, uint32_t size, int32_t* level, int32_t least, int32_t most,
+                auto set)
+{
+    const CommandBuffer buffer{data, size};
+    return Guarded([&] {
+        buffer.Expect<int32_t>();
+        switch (command) {
+        case VY_SHARPNESS_CAPS:
+        case VY_SHARPNESS_INC:
+            return buffer.Put(1);
+        case VY_SHARPNESS_GET:
+            return buffer.PutRecord(*level);
+        case VY_SHARPNESS_MIN:
+            return buffer.PutRecord(least);
+        case VY_SHARPNESS_MAX:
+            return buffer.PutRecord(most);
+        case VY_SHARPNESS_DEFAULT:
+            return buffer.Put(0);
+        case VY_SHARPNESS_SET: {
+            const auto wanted = buffer.In<int32_t>();
+            Require(wanted >= least && wanted <= most);
+            set(uint8_t(wanted));
+            *level = wanted;
+            return;
+        }
+        default:
+            throw VYIErrorException(kNotSupportedByCamera);
+        }
+    });
+}
+
+}
+
+// ---- Exposure and gain
+
+int CSonyMCB1172::GetSensorAutoSupport(uint32_t* functions)
+{
+    return Give(functions, kFunctions);
+}
+
+void CSonyMCB1172::SetExposureMode(uint8_t mode)
+{
+    m_processor.Tell(ExposureMode, mode);
+    m_exposureMode = mode;
+}
+
+void CSonyMCB1172::SetExposureMode()
+{
+    constexpr uint8_t modes[]{2, 4, 3, 0}; // by the functions: none, exposure, gain, both
+    const bool exposure = m_automatic & VY_AUTO_CAN_SENSOR_EXPOSURE,
+               gain = m_automatic & VY_AUTO_CAN_SENSOR_GAIN;
+    SetExposureMode(modes[exposure + 2 * gain]);
+}
+
+int CSonyMCB1172::SwitchAutomatic(uint32_t function, uint32_t on, const Now&, uint32_t*, double*)
+{
+    if (function != VY_AUTO_SET_SENSOR_GAIN && function != VY_AUTO_SET_SENSOR_EXPOSURE)
+        return kNotSupported;
+    const bool isGain = function == VY_AUTO_SET_SENSOR_GAIN;
+    const uint32_t bit = isGain ? VY_AUTO_CAN_SENSOR_GAIN : VY_AUTO_CAN_SENSOR_EXPOSURE, before = m_automatic;
+    const int code = Guarded([&] {
+        if (isGain && on)
+            m_processor.Tell(Gain, 0);
+        m_automatic = on ? before | bit : before & ~bit;
+        SetExposureMode();
+    });
+    if (code != kSuccess) {
+        m_automatic = before;
+        return code;
+    }
+    const bool endsExposure = !isGain && !on && before & bit;
+    return endsExposure ? Guarded([&] { WriteExposure(ReadExposure()); }) : kSuccess;
+}
+
+int CSonyMCB1172::SetAutoParam801E(uint32_t photometry)
+{
+    constexpr uint32_t modes[]{1, 2, 4, 8};
+    constexpr uint8_t codes[]{0, 1, 4, 5};
+    return Guarded([&] { m_processor.Tell(Photometry, codes[CodeOf(modes, photometry)]); });
+}
+
+int CSonyMCB1172::SetAutoParam8024(double ev)
+{
+    return Guarded([&] {
+        Require(std::abs(ev) <= kMostCompensation);
+        Require(m_backlight == 0 || std::abs(ev) <= kNoticeable, kIncompatibleSetting);
+        m_processor.Tell(ExposureCompensation, uint8_t(int8_t(std::lround(3 * ev))));
+        m_compensation = ev;
+    });
+}
+
+int CSonyMCB1172::GetAutoParam8026(double* minimum, double* maximum)
+{
+    *minimum = -kMostCompensation;
+    *maximum = kMostCompensation;
+    return kSuccess;
+}
+
+// It exposes for the faces that it finds, as long as it exposes by itself.
+int CSonyMCB1172::SetAutoParam8029(uint32_t on)
+{
+    return Guarded([&] {
+        SetFaceSwitch(ExposeFaces, on != 0);
+        Require(!on || m_exposureMode == 0, kIncompatibleSetting);
+    });
+}
+
+int CSonyMCB1172::SetAutoParam8031(double value)
+{
+    return Guarded([&] {
+        const bool on = std::abs(value) > 0.9;
+        Require(!on || std::abs(m_compensation) <= kNoticeable, kIncompatibleSetting);
+        m_processor.Tell(Backlight, on);
+        m_backlight = on;
+    });
+}
+
+int CSonyMCB1172::GetAutoParam8033(double* minimum, double* maximum)
+{
+    *minimum = 0;
+    *maximum = 1;
+    return kSuccess;
+}
+
+int CSonyMCB1172::SetAutoParam8036(uint32_t flicker)
+{
+    return Guarded([&] {
+        m_processor.Tell(Flicker, CodeOf(kFlickers, flicker));
+        m_flicker = flicker;
+    });
+}
+
+// ---- Colours
+
+void CSonyMCB1172::SetWhiteBalance(uint32_t mode)
+{
+    m_processor.Tell(WhiteBalance, CodeOf(kWhiteBalances, mode));
+    m_automatic = mode ? m_automatic | VY_AUTO_CAN_SENSOR_WB : m_automatic & ~VY_AUTO_CAN_SENSOR_WB;
+    m_whiteBalance = mode;
+}
+
+void CSonyMCB1172::SetWhiteBalanceOffset(SettingRegister address, int32_t offset, int32_t* kept,
+                                         int32_t other)
+{
+    Require(offset >= -128 && offset <= 127);
+    m_processor.Write(address, uint8_t(-2 * offset));
+    m_processor.Tell(UseWhiteBalanceOffsets, offset != 0 || other != 0);
+    *kept = offset;
+}
+
+int CSonyMCB1172::SensorAutoCommand(uint32_t command, void* data, uint32_t size)
+{
+    constexpr uint32_t modes = 63;
+    const CommandBuffer buffer{data, size};
+    return Guarded([&] {
+        switch (command) {
+        case SetMode:
+            return SetWhiteBalance(buffer.In<uint32_t>());
+        case GetMode:
+            return buffer.Put(m_whiteBalance);
+        case ModeCaps:
+            return buffer.Put(modes);
+        case SetRed:
+            return SetWhiteBalanceOffset(RedOffset, buffer.In<int32_t>(), &m_redOffset, m_blueOffset);
+        case SetBlue:
+            return SetWhiteBalanceOffset(BlueOffset, buffer.In<int32_t>(), &m_blueOffset, m_redOffset);
+        case GetRed:
+            return buffer.PutRecord(m_redOffset);
+        case GetBlue:
+            return buffer.PutRecord(m_blueOffset);
+        default:
+            throw VYIErrorException(kFailure);
+        }
+    });
+}
+
+void CSonyMCB1172::SetScenePreset(uint32_t preset)
+{
+    m_processor.TellAndExecute(Scene, CodeOf(kScenes, preset), kSceneDone);
+    m_scene = preset;
+}
+
+int CSonyMCB1172::ScenePreset(uint32_t command, void* data, uint32_t size)
+{
+    const CommandBuffer buffer{data, size};
+    return Guarded([&] {
+        switch (command) {
+        case VY_SCENE_PRESET_CAPS: {
+            uint32_t all = 0;
+            for (const uint32_t scene : kScenes)
+                all |= scene;
+            return buffer.Put(all);
+        }
+        case VY_SCENE_PRESET_SET:
+            return SetScenePreset(buffer.In<uint32_t>());
+        case VY_SCENE_PRESET_GET:
+            return buffer.Put(m_scene);
+        case VY_SCENE_PRESET_DEFAULT:
+            return buffer.Put(1);
+        default:
+            throw VYIErrorException(kInvalidParameter);
+        }
+    });
+}
+
+int CSonyMCB1172::Sharpness(uint32_t command, void* buffer, uint32_t size)
+{
+    return AnswerLevel(command, buffer, size, &m_sharpness, -8, 8,
+                       [&](uint8_t level) { m_processor.Tell(mcb1172::Sharpness, level); });
+}
+
+int CSonyMCB1172::Saturation(uint32_t command, void* buffer, uint32_t size)
+{
+    return AnswerLevel(command, buffer, size, &m_saturation, -32, 32,
+                       [&](uint8_t level) { m_processor.Tell(mcb1172::Saturation, level); });
+}
+
+}
