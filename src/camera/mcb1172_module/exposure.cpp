@@ -48,9 +48,9 @@ const std::array<double, 38>& ExposuresAt(bool slow)
 constexpr double kGainStep = 0.08, kBlackLevelStep = 7.5 / 255;
 constexpr int kMostGainSteps = 8;
 
-int GainSteps(uint32_t gain)
+int GainSteps(uint32_t gain) // below 0 for a negative one
 {
-    return int(gain * kGainStep + 0.5);
+    return int(int32_t(gain) * kGainStep + 0.5);
 }
 
 }
@@ -139,7 +139,7 @@ int CSonyMCB1172::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* gre
     if (*master == kKeep)
         return kSuccess;
     const int steps = GainSteps(*master);
-    if (steps > kMostGainSteps)
+    if (std::abs(steps) > kMostGainSteps)
         return kInvalidParameter;
     return Guarded([&] { m_processor.Tell(Gain, uint8_t(steps)); });
 }
@@ -148,7 +148,7 @@ int CSonyMCB1172::GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t* red
                                   uint32_t* blue)
 {
     *master = *red = *green = *blue = 1;
-    if (const int steps = GainSteps(gain); steps <= kMostGainSteps)
+    if (const int steps = GainSteps(gain); steps >= 0 && steps <= kMostGainSteps)
         *master = uint32_t(100 + 12.5 * steps + 0.5);
     return kSuccess;
 }

@@ -121,7 +121,7 @@ void CSonyMCB1172::ListFaces(const CommandBuffer& buffer)
     list->count = found ? found->count : 0;
     Require(found.has_value(), kFailure);
     const size_t fits = (buffer.size - header) / sizeof(VY_FACE);
-    const size_t told = std::min({size_t{found->room}, size_t{list->room}, fits});
+    const size_t told = std::min({size_t{found->room}, size_t{std::max(list->room, 1u)}, fits});
     std::memcpy(static_cast<uint8_t*>(buffer.data) + header, found->faces, told * sizeof(VY_FACE));
 }
 
@@ -130,7 +130,7 @@ int CSonyMCB1172::FaceDetection(uint32_t command, void* data, uint32_t size)
     constexpr uint8_t angleBits = 0x03, oneAngle = 0x0C, anyAngle = 0x08; // of the angle register
     constexpr uint32_t angles[]{0, 270, 90};
     constexpr uint8_t marks = 0x0F, thickest = 15; // of the marks register; the line's width stands above
-    const CommandBuffer buffer{data, size};
+    const CommandBuffer buffer = NumberIn(data, size);
     return Guarded([&] {
         switch (command) {
         case VY_FACE_DETECTION_CAPS:
@@ -150,7 +150,7 @@ int CSonyMCB1172::FaceDetection(uint32_t command, void* data, uint32_t size)
             return buffer.Put(found->count);
         }
         case VY_FACE_DETECTION_LIST:
-            return ListFaces(buffer);
+            return ListFaces({data, size});
         case VY_FACE_DETECTION_FRAME_WIDTH:
             return buffer.Put(kFrameWidth);
         case VY_FACE_DETECTION_FRAME_HEIGHT:

@@ -42,6 +42,7 @@ void CSonyMCB1172::UseSize(const OutputSize& size)
     if (IsTriggered()) {
         ReturnToMonitoring();
         ApplyTriggerSetup();
+        WriteStillSize();
     } else {
         ApplyMonitoringMode();
     }
@@ -63,6 +64,11 @@ int CSonyMCB1172::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_
     return code;
 }
 
+void CSonyMCB1172::SetOrientation(uint8_t orientation)
+{
+    m_processor.TellAndExecute(Orientation, orientation, kOrientationDone);
+}
+
 // The processor turns the picture by a number of its own.
 int CSonyMCB1172::SetMirror(uint32_t mode)
 {
@@ -72,7 +78,7 @@ int CSonyMCB1172::SetMirror(uint32_t mode)
     uint8_t orientation = mode & VY_MIRROR_UP_DOWN ? upsideDown : upright;
     if (mode & VY_MIRROR_LEFT_RIGHT)
         orientation &= ~notMirrored;
-    const int code = Guarded([&] { m_processor.TellAndExecute(Orientation, orientation, kOrientationDone); });
+    const int code = Guarded([&] { SetOrientation(orientation); });
     if (code == kSuccess)
         m_mirror = mode;
     return code;
@@ -101,9 +107,14 @@ int CSonyMCB1172::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
 
 int CSonyMCB1172::ImageFormat(uint32_t command, void* buffer, uint32_t size)
 {
-    if (command == VY_IMAGE_FORMAT_ANY_SIZE)
-        return Guarded([&] { CommandBuffer{buffer, size}.Put(0); });
-    return CCamera::ImageFormat(command, buffer, size);
+    constexpr uint32_t asked = 0x20; // among the modes of a single format, not of the list
+    return Guarded([&] {
+        if (command == VY_IMAGE_FORMAT_ANY_SIZE)
+            return CommandBuffer{buffer, size}.Put(0);
+        Check(CCamera::ImageFormat(command, buffer, size));
+        if (command == VY_IMAGE_FORMAT_GET)
+            static_cast<VY_IMAGE_FORMAT*>(buffer)->modes |= asked;
+    });
 }
 
 // How the smaller sizes are set up.

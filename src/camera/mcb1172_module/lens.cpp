@@ -65,7 +65,7 @@ uint32_t CSonyMCB1172::ReadFocusRange()
 
 int CSonyMCB1172::Focus(uint32_t command, void* data, uint32_t size)
 {
-    const CommandBuffer buffer{data, size};
+    const CommandBuffer buffer = NumberIn(data, size);
     return Guarded([&] {
         switch (command) {
         case VY_FOCUS_CAPS:
@@ -142,7 +142,7 @@ int CSonyMCB1172::Zoom(uint32_t command, void* data, uint32_t size)
 
 int CSonyMCB1172::ImageStabilization(uint32_t command, void* data, uint32_t size)
 {
-    const CommandBuffer buffer{data, size};
+    const CommandBuffer buffer = NumberIn(data, size);
     return Guarded([&] {
         switch (command) {
         case VY_IMAGE_STABILIZATION_CAPS:

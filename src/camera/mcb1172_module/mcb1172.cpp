@@ -36,7 +36,8 @@ constexpr bool IsStill(uint8_t state)
 CSonyMCB1172::CSonyMCB1172(uint16_t sensorId, SensorPort& port)
     : ClassicSensor(sensorId, port), m_processor(port)
 {
-    constexpr uint32_t triggered = 0x30, free = 0x03;
+    constexpr uint32_t triggered = 0x10, free = 0x03;
+    m_formats = std::make_unique<CImageFormatList>(); // the smallest first
     int32_t position = 0;
     for (const OutputSize& size : OutputSizes()) {
         m_formats->AddFormat(
@@ -69,6 +70,8 @@ int CSonyMCB1172::InitSensor(uint32_t keep)
 
 void CSonyMCB1172::Initialise(bool keep)
 {
+    constexpr uint8_t usualOrientation = 15;
+    Check(m_device.bus.SendMessageA240(kSlow, nullptr)); // it may have another from an earlier opening
     m_moduleClock = kSlow;
     m_state = Unknown;
     m_stillSizes[0] = m_stillSizes[1] = 0;
@@ -90,7 +93,8 @@ void CSonyMCB1172::Initialise(bool keep)
         m_whiteBalance = 0;
         m_faceSwitches = m_faceMarks = 0;
         SetScenePreset(1);
-        SetMirror(0);
+        SetOrientation(usualOrientation);
+        m_mirror = 0;
         m_processor.Write(Start6A, 1);
     }
     m_formatCode = 11;
@@ -99,8 +103,9 @@ void CSonyMCB1172::Initialise(bool keep)
     m_exposure = ReadExposure();
     m_processor.Write(Start67, 0x3C);
     m_processor.Write(Start68, 1);
-    if (!keep)
-        SetUpPicture();
+    if (keep)
+        return RestoreFocus();
+    SetUpPicture();
     SetAutoFocus(true);
 }
 
@@ -111,9 +116,10 @@ void CSonyMCB1172::SetUpPicture()
     m_automatic |= kAutomaticExposure;
     SetExposureMode();
     SetWhiteBalance(1);
+    m_faceAngle = usualAngle;
     Guarded([&] {
-        WriteFaceRegister(FaceAngle, &m_faceAngle, usualAngle);
-        WriteFaceRegister(FaceMarks, &m_faceMarks, m_faceMarks);
+        m_processor.Write(FaceAngle, m_faceAngle);
+        m_processor.Write(FaceMarks, m_faceMarks);
     });
     SetFaceSwitch(FindFaces, false);
     m_processor.Tell(mcb1172::Sharpness, 0);
@@ -159,15 +165,22 @@ void CSonyMCB1172::ApplyTriggerSetup()
     m_triggerUsedSetB = setB;
 }
 
+// A lost answer gets another try.
+void CSonyMCB1172::ReadState()
+{
+    if (Guarded([&] { m_state = m_processor.ReadState(); }) != kSuccess)
+        m_state = m_processor.ReadState();
+}
+
 void CSonyMCB1172::ReturnToMonitoring()
 {
-    m_state = m_processor.ReadState();
+    ReadState();
     constexpr uint8_t lastToLeave = 0x50;
     if (m_state >= Still && m_state <= lastToLeave) {
         Guarded([&] {
             m_processor.Send({Record{0x23, 0, 0, 0}, Record::Tell(EndStill, 0), Record::Reach(Monitoring)});
         });
-        m_state = m_processor.ReadState();
+        ReadState();
     }
 }
 
@@ -186,16 +199,15 @@ int CSonyMCB1172::FreezeBegin()
     return Guarded([&] {
         ReturnToMonitoring();
         WriteStillSize();
-        m_state = m_processor.ReadState();
-        if (!IsMonitoring(m_state) && !IsStill(m_state))
-            return;
+        ReadState();
+        Require(IsMonitoring(m_state) || IsStill(m_state), kFailure);
         const bool isAutomatic = m_automatic & kAutomaticExposure;
         if (isAutomatic)
             Guarded([&] { m_processor.TellAndExecute(PrepareStill, 1, ExecutePrepareStill); });
         const auto functions = uint8_t((m_autoFocus ? 4 : 0) | (isAutomatic ? 2 : 0));
         m_processor.Send(
             {Record::Tell(CaptureStill, functions), Record::Reach(Still), Record::Execute(ExecuteStill)});
-        m_state = m_processor.ReadState();
+        ReadState();
     });
 }
 
@@ -221,19 +233,26 @@ void CSonyMCB1172::StartOutput()
         return;
     m_savedHalfFrames = m_halfFrames;
     m_halfFrames = 30;
-    ReturnToMonitoring();
-    ApplyMonitoringMode(false, true);
-    m_processor.Send({Record::Tell(Output, 1), Record::Reach(Sending), Record::Execute(ExecuteOutputOn)});
-    m_state = Sending;
+    const int code = Guarded([&] {
+        ReturnToMonitoring();
+        ApplyMonitoringMode(false, true);
+        m_processor.Send({Record::Tell(Output, 1), Record::Reach(Sending), Record::Execute(ExecuteOutputOn)});
+        m_state = Sending;
+    });
+    if (code != kSuccess)
+        Guarded([&] { StopOutput(); });
+    Check(code);
 }
 
 void CSonyMCB1172::StopOutput()
 {
-    m_outputs = std::max(m_outputs, 1);
-    if (--m_outputs > 0)
+    if (m_outputs != 1) {
+        m_outputs = std::max(m_outputs - 1, 0);
         return;
+    }
     Check(m_device.bus.SendMessageA240(m_moduleClock, nullptr));
     m_processor.Send({Record::Tell(Output, 0), Record::Reach(Monitoring), Record::Execute(ExecuteOutputOff)});
+    m_outputs = 0; // else the next attempt finds it on
     m_halfFrames = m_savedHalfFrames;
     ApplyMonitoringMode();
     RestoreFocus();

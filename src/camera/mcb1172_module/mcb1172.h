@@ -8,9 +8,15 @@
 #include "camera/mcb1172_module/output_sizes.h"
 #include "camera/mcb1172_module/processor.h"
 
-#include <optional>
+#include <algorithm>
 
 namespace camera::mcb1172 {
+
+// For commands that also take a larger buffer than their number needs.
+inline CommandBuffer NumberIn(void* data, uint32_t size)
+{
+    return {data, std::min<uint32_t>(size, sizeof(uint32_t))};
+}
 
 class CSonyMCB1172 : public ClassicSensor
 {
@@ -115,6 +121,7 @@ private:
     void ApplyMonitoringMode(bool stabilized, bool restore = false);
     void ApplyMonitoringMode() { ApplyMonitoringMode(m_stabilized); }
     void ApplyTriggerSetup();
+    void ReadState();
     void ReturnToMonitoring();
     void WriteStillSize();
     void StartOutput();
@@ -123,6 +130,7 @@ private:
     void SwitchModuleClock(uint8_t clock);
 
     // ---- geometry.cpp
+    void SetOrientation(uint8_t orientation);
     const OutputSize& Size() const;
     bool UsesRegisterSetB() const;
     ClockPair ClocksOf(const OutputSize& size) const;

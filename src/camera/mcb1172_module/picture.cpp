@@ -174,7 +174,9 @@ int CSonyMCB1172::SetAutoParam8036(uint32_t flicker)
 
 void CSonyMCB1172::SetWhiteBalance(uint32_t mode)
 {
-    m_processor.Tell(WhiteBalance, CodeOf(kWhiteBalances, mode));
+    const auto* found = std::ranges::find(kWhiteBalances, mode);
+    const bool isKnown = found != std::end(kWhiteBalances);
+    m_processor.Tell(WhiteBalance, isKnown ? uint8_t(found - kWhiteBalances) : 0);
     m_automatic = mode ? m_automatic | VY_AUTO_CAN_SENSOR_WB : m_automatic & ~VY_AUTO_CAN_SENSOR_WB;
     m_whiteBalance = mode;
 }
