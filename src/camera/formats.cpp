@@ -160,9 +160,9 @@ const CImageFormatEl* CImageFormatList::GetFormatByRect(const Rect& area) const
     return found == m_formats.end() ? nullptr : &found->second;
 }
 
-void CImageFormatList::SetCaption(uint32_t id, const std::string& caption)
+void CImageFormatList::SetMaxFormatCaption(const std::string& caption)
 {
-    if (const auto found = m_formats.find(id); found != m_formats.end())
+    if (const auto found = m_formats.find(ImageFormatRecord::kMaximum); found != m_formats.end())
         found->second.caption = caption;
 }
 

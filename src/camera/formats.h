@@ -49,8 +49,7 @@ public:
     const CImageFormatEl* GetFormat(uint32_t id) const; // null: not there
     const CImageFormatEl* GetFormatByRect(const Rect& area) const;
     bool HasFormatWithRect(const Rect& area) const { return GetFormatByRect(area); }
-    void SetCaption(uint32_t id, const std::string& caption);
-    void SetMaxFormatCaption(const std::string& caption) { SetCaption(ImageFormatRecord::kMaximum, caption); }
+    void SetMaxFormatCaption(const std::string& caption);
     void SetMaxFormatSize(uint32_t width, uint32_t height);
     int FillFormatList(void* list, uint32_t size) const; // VY_IMAGE_FORMAT_LIST
 

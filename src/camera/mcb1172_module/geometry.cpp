@@ -1,10 +1,25 @@
 // Sizes and clocks of the MCB1172. Which clocks a size has depends on the trigger.
 #include "camera/mcb1172_module/mcb1172.h"
 
+#include <algorithm>
+#include <cstring>
+
 namespace camera::mcb1172 {
 namespace {
 
 constexpr uint8_t kOrientationDone = 0xE6;
+
+// In the list, the sizes are called otherwise than those of other cameras.
+void PutCaptions(void* list)
+{
+    constexpr size_t placeOfCount = 4, placeOfFormats = 24;
+    auto* bytes = static_cast<uint8_t*>(list);
+    uint32_t count = 0;
+    std::memcpy(&count, bytes + placeOfCount, sizeof count);
+    auto* format = reinterpret_cast<VY_IMAGE_FORMAT*>(bytes + placeOfFormats);
+    for (const OutputSize& size : OutputSizes().first(std::min<size_t>(count, OutputSizes().size())))
+        std::strcpy(format++->caption, size.caption);
+}
 
 }
 
@@ -112,6 +127,8 @@ int CSonyMCB1172::ImageFormat(uint32_t command, void* buffer, uint32_t size)
         if (command == VY_IMAGE_FORMAT_ANY_SIZE)
             return CommandBuffer{buffer, size}.Put(0);
         Check(CCamera::ImageFormat(command, buffer, size));
+        if (command == VY_IMAGE_FORMAT_LIST)
+            PutCaptions(buffer);
         if (command == VY_IMAGE_FORMAT_GET)
             static_cast<VY_IMAGE_FORMAT*>(buffer)->modes |= asked;
     });

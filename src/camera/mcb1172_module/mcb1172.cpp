@@ -39,11 +39,9 @@ CSonyMCB1172::CSonyMCB1172(uint16_t sensorId, SensorPort& port)
     constexpr uint32_t triggered = 0x10, free = 0x03;
     m_formats = std::make_unique<CImageFormatList>(); // the smallest first
     int32_t position = 0;
-    for (const OutputSize& size : OutputSizes()) {
+    for (const OutputSize& size : OutputSizes())
         m_formats->AddFormat(
             {.id = size.id, .modeA = size.live ? triggered | free : triggered, .position = position++});
-        m_formats->SetCaption(size.id, size.caption);
-    }
 }
 
 int CSonyMCB1172::GetSensorInfo(SensorInfoRecord* info)

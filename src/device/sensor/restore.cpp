@@ -402,8 +402,14 @@ void CSensorBase::RestoreAutomatic(const Kept& kept)
     SwitchAutomaticAgain(kept, support);
     CheckSupported(SetSensorAutoParam801E(settings.shutterPhotometry));
     CheckSupported(SetSensorAutoParam801F(settings.gainPhotometry));
-    if (support & Param8029)
-        Reapply(&CCamera::GetAutoParam8030, &CCamera::SetAutoParam8029);
+    if (support & Param8029) {
+        uint32_t on = 0;
+        int code = GetSensorAutoParam8030(&on);
+        if (code == kSuccess)
+            code = SetSensorAutoParam8029(on);
+        if (code != kIncompatibleSetting) // set, but without effect as long as it is exposed by hand
+            CheckSupported(code);
+    }
     if (support & WhiteBalance)
         RestoreWhiteBalance();
     if (support & Param8024)
