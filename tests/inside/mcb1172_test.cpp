@@ -71,7 +71,7 @@ protected:
                                     .top = int(kHeight - picture.height * factor) / 2,
                                     .factorX = factor,
                                     .factorY = factor,
-                                    .tolerance = 6});
+                                    .tolerance = 5});
     }
 };
 
@@ -179,8 +179,8 @@ TEST_F(Mcb1172, TakesTheNearestExposureThatItHas)
 TEST_F(Mcb1172, GoesOnByHandFromWhereItHadExposed)
 {
     EXPECT_EQ(Register(kExposureMode), 0u);
-    const double dark = Brightness(20);
-    EXPECT_NEAR(Brightness(100), dark, dark * 0.5) << "it evens them out";
+    const double dark = Brightness(60);
+    EXPECT_NEAR(Brightness(120), dark, dark * 0.1) << "it evens them out";
     Brightness(60);
     const double reached = camera->Programmed()->exposureMs;
     ASSERT_EQ(SetAutomatic(VY_AUTO_SET_SENSOR_EXPOSURE, 0), 0);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace sim {
 namespace {
@@ -114,6 +115,7 @@ public:
             switch (program[0]) {
             case WriteRegister:
                 Set(kBus, a, b);
+                m_hasNewCode |= a == ExposureCode;
                 break;
             case Tell:
                 Take(b, a);
@@ -228,9 +230,14 @@ private:
     void Use(uint8_t command, uint8_t value)
     {
         constexpr double focuses = 128;
+        if (command == ExposureMode) {
+            m_heldMs = ExposureMs();
+            if (std::exchange(m_hasNewCode, false))
+                m_shutter = Value(ExposureCode);
+            else if (ControlsExposure())
+                m_shutter = 0;
+        }
         Set(kBus, kCommands + command, value);
-        if (command == ExposureMode)
-            m_shutter = Value(ExposureCode);
         if (command == ManualFocus && InForce(AutoFocus) != 0)
             lens.position = value / focuses;
         if (command == Refresh && value == 0) {
@@ -246,10 +253,12 @@ private:
     {
         if (ControlsExposure())
             return std::clamp(sensor.model->exposureMs * 0.5 / std::max(m_sceneLevel, 0.01), 0.4, 66.0);
+        if (m_shutter == 0) // as it was when it stopped to control it
+            return m_heldMs;
         constexpr double perSecond[]{5000, 4000, 3000, 2500, 2000, 1500, 1250, 1000, 800, 600, 500, 400,
                                      300,  250,  200,  150,  120,  100,  80,   60,   50,  40,  30,  25,
                                      20,   15,   12,   10,   8,    6,    5,    4,    3,   2.5, 2};
-        const uint32_t code = std::clamp<uint32_t>(m_shutter, 1, std::size(perSecond));
+        const uint32_t code = std::min<uint32_t>(m_shutter, std::size(perSecond));
         return (IsSlow() ? 2000 : 1000) / perSecond[code - 1];
     }
 
@@ -259,7 +268,9 @@ private:
     } m_told{};
     uint8_t m_next = 0, m_execution = 0; // a state, and what has to be executed for it
     uint32_t m_size = 0, m_rate = 0;     // while it monitors
-    uint32_t m_shutter = 0;
+    uint32_t m_shutter = 0;              // exposure code
+    double m_heldMs = 0;
+    bool m_hasNewCode = false;
     mutable double m_sceneLevel = 0.5; // as the last image has it
 };
 

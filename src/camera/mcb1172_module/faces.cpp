@@ -85,7 +85,7 @@ void FaceReader::Read()
 std::optional<VY_FACES> FaceReader::Faces()
 {
     const std::lock_guard lock(m_mutex);
-    if (!isHeld && platform::TickMs() - m_readAt > kOldMs)
+    if (!isHeld && (!m_faces || platform::TickMs() - m_readAt > kOldMs))
         Guarded([&] { Read(); });
     return m_faces;
 }

@@ -52,9 +52,4 @@ const OutputSize* FindBySize(uint32_t width, uint32_t height)
     return Find([&](const OutputSize& size) { return size.width == width && size.height == height; });
 }
 
-const OutputSize* FindById(uint32_t id)
-{
-    return Find([&](const OutputSize& size) { return size.id == id; });
-}
-
 }

@@ -28,6 +28,5 @@ std::span<const OutputSize> OutputSizes(); // by width, then height
 // Null: there is none.
 const OutputSize* FindByCode(uint8_t code);
 const OutputSize* FindBySize(uint32_t width, uint32_t height);
-const OutputSize* FindById(uint32_t id);
 
 }
