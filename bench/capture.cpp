@@ -1,6 +1,7 @@
 // What capturing costs: live images beside converting the same images alone, and an open camera that does
 // nothing.
 #include "bench/color_camera.h"
+#include "drivers/zent_sdk/simulation.h"
 
 #include <algorithm>
 
@@ -9,14 +10,33 @@ namespace {
 using namespace bench;
 
 // Both ways read and write as many images in turn, so that the processor's cache helps both alike.
-constexpr size_t kRawImages = 6; // the driver's buffers
 constexpr size_t kPictures = 4;
 constexpr int kRounds = 41, kImagesARound = 120;
 
-std::vector<Memory> TakeRawImages(const ColorCamera& camera)
+struct WorldWithSdk
+{
+    WorldWithSdk()
+    {
+        uint32_t on = 1;
+        Must(vy_Configuration(VY_CONFIGURATION_SET_ZENT_ONCE, &on, sizeof on));
+        zent_sim::Camera& camera = sdk.Plug({.width = 1936, .height = 1216});
+        camera.FramePeriod(kFramePeriod);
+        camera.WaitForBuffers(true);
+        camera.Show(zent_sim::Wall(90, 120, 100));
+    }
+
+    sim::World noOthers;
+    zent_sim::World sdk;
+};
+
+class SdkCamera : private WorldWithSdk, public OpenCamera
+{
+};
+
+std::vector<Memory> TakeRawImages(const OpenCamera& camera, size_t count)
 {
     Must(vy_SetColorMode(camera.handle, VY_SET_CM_BAYER));
-    std::vector<Memory> images(kRawImages);
+    std::vector<Memory> images(count);
     for (Memory& image : images) {
         image = camera.Allocate(8);
         Must(vy_SetImageMem(camera.handle, image.address, image.id));
@@ -55,9 +75,9 @@ double SecondsAConversion(uint32_t camera, const std::vector<Memory>& raw,
     });
 }
 
-void CompareLiveWithConverting(const ColorCamera& camera)
+void CompareLiveWithConverting(const char* name, const OpenCamera& camera, size_t driverBuffers)
 {
-    const std::vector<Memory> raw = TakeRawImages(camera);
+    const std::vector<Memory> raw = TakeRawImages(camera, driverBuffers);
     const std::vector<Memory> pictures = camera.MakeSequence(kPictures);
     // Each round measures both, as the machine is at that moment. The one with the middle ratio counts.
     struct Round
@@ -69,15 +89,17 @@ void CompareLiveWithConverting(const ColorCamera& camera)
         round = {SecondsAConversion(camera.handle, raw, pictures), SecondsALiveImage(camera.handle)};
     std::ranges::sort(rounds, {}, [](const Round& round) { return round.alone / round.live; });
     const auto [alone, live] = rounds[kRounds / 2];
-    std::printf("%u x %u to BGR: %.0f images a second live, %.0f converted alone: ratio %.2f (aim: 0.9)\n",
-                camera.sensor.width, camera.sensor.height, 1 / live, 1 / alone, alone / live);
+    std::printf(
+        "%s, %u x %u to BGR: %.0f images a second live, %.0f converted alone: ratio %.2f (aim: 0.9)\n", name,
+        camera.sensor.width, camera.sensor.height, 1 / live, 1 / alone, alone / live);
 }
 
 }
 
 int main()
 {
+    CompareLiveWithConverting("camera of the Zent SDK", SdkCamera(), 13);
     const ColorCamera camera;
-    CompareLiveWithConverting(camera);
+    CompareLiveWithConverting("USB camera", camera, 6);
     std::printf("an open camera that does nothing: %.2f %% of a processor\n", 100 * IdleLoad(3s));
 }

@@ -1,4 +1,4 @@
-// What the benchmarks of the C interface share: an open simulated camera that is faster than anybody can
+// What the benchmarks of the C interface share: open simulated cameras that are faster than anybody can
 // convert, and a clock. One thread converts, so that the figures compare.
 #pragma once
 
@@ -56,19 +56,20 @@ struct Memory
     int32_t id = 0;
 };
 
-class ColorCamera
+constexpr auto kFramePeriod = 100us;
+
+// The first camera that there is.
+class OpenCamera
 {
 public:
-    ColorCamera()
+    OpenCamera()
     {
         setenv("OMP_NUM_THREADS", "1", 1);
-        sim::Camera& simulated = m_world.Plug({.sensorId = 551});
-        simulated.FramePeriod(100us);
-        simulated.Pattern(sim::Flat(90, 120, 100));
         Must(vy_InitCamera(&handle, 0));
         Must(vy_GetSensorInfo(handle, &sensor));
     }
-    ~ColorCamera() { vy_ExitCamera(handle); }
+    ~OpenCamera() { vy_ExitCamera(handle); }
+    OpenCamera(const OpenCamera&) = delete;
 
     Memory Allocate(int32_t bits) const
     {
@@ -93,9 +94,22 @@ public:
 
     uint32_t handle = 0;
     VY_SENSOR_INFO sensor{};
+};
 
-private:
-    sim::World m_world;
+struct WorldWithCamera
+{
+    WorldWithCamera()
+    {
+        sim::Camera& camera = world.Plug({.sensorId = 551});
+        camera.FramePeriod(kFramePeriod);
+        camera.Pattern(sim::Flat(90, 120, 100));
+    }
+
+    sim::World world;
+};
+
+class ColorCamera : private WorldWithCamera, public OpenCamera
+{
 };
 
 }

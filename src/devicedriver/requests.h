@@ -99,15 +99,17 @@ struct BoardInformationRecord
     uint16_t usbProductId; // 0: not told
     uint16_t sensorId;
     char serial[12];
-    uint8_t reserved20[14];
-    uint8_t
-        triggerInputs; // bits: 0 falling edge, 1 rising edge, 2 by software, 3 both edges before the image
+    uint8_t reserved20[12];
+    uint8_t triggerInputs; // bits: 0 falling, 1 rising edge, 2 by software, 3 edges before the image
     uint8_t gpioInputs, gpioOutputs; // pins that can be the one or the other
+    uint8_t reserved35[2];
     uint8_t sensorBusAddress;
     uint8_t reserved38;
     uint8_t linkFlags; // bit 2 fast link, bit 3 has a camera-information block
 };
 static_assert(sizeof(BoardInformationRecord) == 40 && offsetof(BoardInformationRecord, linkFlags) == 39);
+static_assert(offsetof(BoardInformationRecord, triggerInputs) == 32);
+static_assert(offsetof(BoardInformationRecord, sensorBusAddress) == 37);
 
 // Device memory kind 20 of cameras that have one.
 struct CameraInformationBlock
@@ -477,11 +479,12 @@ struct ImageTrailer
     int64_t correction;
     uint64_t correctionFrequency;
     uint32_t deviceWordA, deviceWordB;
-    uint64_t deviceWordC; // not 0: the time stamps are valid
-    uint32_t reserved80;
+    uint64_t deviceWordC;   // not 0: the time stamps are valid
+    uint32_t imagesBefore;  // by boards of family 0xE0, as width: since the counters began
     int32_t transferStatus; // negative: failed
     uint32_t sequence;      // of the capture request that the image belongs to
-    uint32_t reserved92[6];
+    uint32_t reserved92[5];
+    uint32_t width; // pixels
     uint32_t lines, lineBytes;
     uint32_t sourcePixelType; // boards of family 0xE0
     uint32_t reserved128;

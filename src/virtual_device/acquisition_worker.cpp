@@ -31,6 +31,7 @@ void AcquisitionWorker::Start(uint32_t images)
 {
     Stop();
     m_images = images;
+    m_arrived = 0;
     try {
         StartCamera();
         m_running = true;
@@ -52,10 +53,11 @@ void AcquisitionWorker::StartCamera()
     m_features.FindNodeAs<CommandNode>("AcquisitionStart").ExecuteAndWait();
 }
 
-// A camera that has been told how many images to take ends by itself.
+// A camera that has taken as many images as it should has ended by itself. Another one might go on, or wait
+// for a trigger.
 void AcquisitionWorker::EndCamera()
 {
-    if (m_images == 0) {
+    if (m_images == 0 || m_arrived < m_images) {
         Insist([&] {
             if (const auto stop = FindIfPresent<CommandNode>(m_features, "AcquisitionStop"))
                 stop->ExecuteAndWait();
@@ -123,6 +125,7 @@ void AcquisitionWorker::Run()
         }
         if (!m_running)
             break;
+        m_arrived += arrived;
         const bool isLast = taken == m_images;
         if (isLast && !end())
             return;

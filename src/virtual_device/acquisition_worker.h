@@ -50,7 +50,8 @@ private:
     AcquisitionListener& m_listener;
     std::atomic<uint32_t> m_timeoutMs = 5000;
     std::atomic<bool> m_running = false;
-    uint32_t m_images = 0; // to take; 0: endless
+    uint32_t m_images = 0;  // to take; 0: endless
+    uint32_t m_arrived = 0; // of them
     std::thread m_thread;
 };
 

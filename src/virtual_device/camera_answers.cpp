@@ -4,11 +4,11 @@
 #include "virtual_device/device.h"
 #include "virtual_device/insist.h"
 #include "virtual_device/io_settings.h"
-#include "virtual_device/message.h"
+#include "virtual_device/message_bytes.h"
 
 namespace virtual_device::zent {
 
-using namespace message;
+using namespace messages;
 
 namespace {
 
@@ -81,15 +81,7 @@ private:
 
 struct FlashAbilities
 {
-    enum Mode : uint32_t
-    {
-        Off,
-        LowWhileExposing,
-        HighWhileExposing,
-        High,
-        Low,
-    };
-    // Modes 5 and 6 are 1 and 2 once more.
+    // Sets of modes, a bit for each.
     static constexpr uint32_t kExposureLow = 0x22, kExposureHigh = 0x44, kLevels = 0x18, kOff = 0x01;
 
     enum Extra : uint32_t
@@ -99,7 +91,8 @@ struct FlashAbilities
         DelaysTriggers = 4,
     };
 
-    uint32_t mode = Off, modes = 0, extras = 0;
+    FlashMode mode = FlashMode::Off;
+    uint32_t modes = 0, extras = 0;
 };
 static_assert(sizeof(FlashAbilities) == 12);
 
@@ -120,18 +113,28 @@ void ReadFlashSources(const NodeMap& features, const EnumerationNode& source, Fl
     }
 }
 
-FlashAbilities::Mode ReadFlashMode(const NodeMap& features, const EnumerationNode& source)
+FlashMode ReadFlashMode(const NodeMap& features, const EnumerationNode& source)
 {
-    using Flash = FlashAbilities;
     const bool inverted = ReadIfPresent<BooleanNode>(features, "LineInverter").value_or(false);
     const std::string name = source.Value();
     if (name == "UserOutput1")
-        return inverted ? Flash::Low : Flash::High;
+        return inverted ? FlashMode::Low : FlashMode::High;
     if (IsExposureSource(name))
-        return inverted ? Flash::LowWhileExposing : Flash::HighWhileExposing;
+        return inverted ? FlashMode::LowWhileExposing : FlashMode::HighWhileExposing;
     if (name != "Off")
         source.SetCurrentEntry("Off");
-    return Flash::Off;
+    return FlashMode::Off;
+}
+
+// Of an output that can't be changed.
+uint32_t OnlyModes(const NodeMap& features, FlashMode mode)
+{
+    using Flash = FlashAbilities;
+    if (mode != FlashMode::LowWhileExposing && mode != FlashMode::HighWhileExposing)
+        return 1u << static_cast<uint32_t>(mode);
+    if (features.HasNode("LineInverter"))
+        return Flash::kExposureLow | Flash::kExposureHigh;
+    return mode == FlashMode::LowWhileExposing ? Flash::kExposureLow : Flash::kExposureHigh;
 }
 
 NtStatus AnswerFlashConfiguration(Device& device, const Answer& message)
@@ -155,13 +158,8 @@ NtStatus AnswerFlashConfiguration(Device& device, const Answer& message)
     if (source && source->IsReadable())
         flash.mode = ReadFlashMode(features, *source);
 
-    if (flash.modes == 0) { // an output that can't be changed
-        flash.modes = 1u << flash.mode;
-        if (flash.mode == Flash::LowWhileExposing || flash.mode == Flash::HighWhileExposing)
-            flash.modes = features.HasNode("LineInverter")        ? Flash::kExposureLow | Flash::kExposureHigh
-                          : flash.mode == Flash::LowWhileExposing ? Flash::kExposureLow
-                                                                  : Flash::kExposureHigh;
-    }
+    if (flash.modes == 0)
+        flash.modes = OnlyModes(features, flash.mode);
     message.Put(6, flash);
     return kStatusSuccess;
 }
@@ -187,9 +185,7 @@ struct LineAbilities // a bit for each line for any use
 void ReadLineAbilities(const NodeMap& features, int line, uint8_t bit, LineAbilities& abilities)
 {
     const std::string name = Numbered("Line", line);
-    const bool canTrigger = TrySetEnumerationEntry(features, "TriggerSelector", "ExposureStart") ||
-                            TrySetEnumerationEntry(features, "TriggerSelector", "ReadOutStart");
-    if (canTrigger && features.HasNode("TriggerSource") &&
+    if (SelectImageTrigger(features) && features.HasNode("TriggerSource") &&
         features.FindNodeAs<EnumerationNode>("TriggerSource").HasEntry(name))
         abilities.trigger |= bit;
     if (!features.HasNode("LineSource") || !TrySetEnumerationEntry(features, "LineSelector", name))

@@ -2,11 +2,11 @@
 #include "virtual_device/camera_messages.h"
 
 #include "virtual_device/device.h"
-#include "virtual_device/message.h"
+#include "virtual_device/message_bytes.h"
 
 namespace virtual_device::zent {
 
-using namespace message;
+using namespace messages;
 
 namespace {
 

@@ -273,6 +273,7 @@ bool CaptureEngine::Fill(const ImageBufferPtr& image, const Buffer& frame)
         return false;
     }
     ImageTrailer trailer = DescribeFrame(frame, m_features, m_clock);
+    trailer.imagesBefore = m_delivered;
     trailer.sequence = image->information.sequence;
     image->SetTrailer(trailer);
     ReportLosses();

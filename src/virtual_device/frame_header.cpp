@@ -92,7 +92,8 @@ ImageTrailer DescribeFrame(const Buffer& frame, const NodeMap& features, FrameCl
     trailer.deviceWordC = frame.FrameID();
     trailer.sourcePixelType = PixelTypeOf(frame, format);
     trailer.lines = frame.Height();
-    trailer.lineBytes = LineBytes(trailer.sourcePixelType, frame.Width());
+    trailer.width = frame.Width();
+    trailer.lineBytes = LineBytes(trailer.sourcePixelType, trailer.width);
     return trailer;
 }
 

@@ -55,12 +55,6 @@ void Execute(const NodeMap& features, const std::string& name)
 
 // ---- trigger
 
-bool SelectImageTrigger(const NodeMap& features)
-{
-    return TrySetEnumerationEntry(features, "TriggerSelector", "ExposureStart") ||
-           TrySetEnumerationEntry(features, "TriggerSelector", "ReadOutStart");
-}
-
 std::string LineOfInput(uint32_t input) // empty: the source stays as it is
 {
     switch (input) {
@@ -117,17 +111,6 @@ void CountImagesOfTrigger(const NodeMap& features, uint32_t images)
 }
 
 // ---- flash
-
-enum class FlashMode : uint32_t
-{
-    Off,
-    LowWhileExposing,
-    HighWhileExposing,
-    High,
-    Low,
-    LowWhileExposing2, // these two as the ones without a number
-    HighWhileExposing2,
-};
 
 bool FollowsPwm(const NodeMap& features)
 {
@@ -199,6 +182,12 @@ bool SelectMissedTriggers(const NodeMap& features)
     return TrySetEnumerationEntry(features, "CounterSelector", "Counter1");
 }
 
+}
+
+bool SelectImageTrigger(const NodeMap& features)
+{
+    return TrySetEnumerationEntry(features, "TriggerSelector", "ExposureStart") ||
+           TrySetEnumerationEntry(features, "TriggerSelector", "ReadOutStart");
 }
 
 bool IsExposureSource(const std::string& source)

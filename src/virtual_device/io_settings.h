@@ -12,11 +12,23 @@
 
 namespace virtual_device::zent {
 
+bool SelectImageTrigger(const ::zent::core::NodeMap& features); // among the triggers of a camera
 NtStatus SetTrigger(const ::zent::core::NodeMap& features, const CaptureTriggerBlock& trigger);
 
 // Every how manieth trigger counts.
 NtStatus SetTriggerDivider(const ::zent::core::NodeMap& features, uint32_t divider);
 NtStatus GetTriggerDivider(const ::zent::core::NodeMap& features, std::optional<uint32_t>& divider);
+
+enum class FlashMode : uint32_t
+{
+    Off,
+    LowWhileExposing,
+    HighWhileExposing,
+    High,
+    Low,
+    LowWhileExposing2, // these two as the ones without a number
+    HighWhileExposing2,
+};
 
 // The lines that follow the flash output, as bits of the I/O block's extension, are remembered in
 // `followers`.

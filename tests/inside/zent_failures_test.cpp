@@ -1,11 +1,8 @@
-// Each function of the Zent SDK fails once while cameras are listed, opened and closed.
-#include "drivers/sim/sim.h"
-#include "drivers/zent_sdk/simulation.h"
+// Each function of the Zent SDK fails once while cameras are listed, opened, take images and are closed.
 #include "platform/system.h"
-
-#include <vyra/vyra.h>
-
-#include <gtest/gtest.h>
+#include "tests/api/zent_fixture.h"
+#include "tests/eventually.h"
+#include "tests/process_counts.h"
 
 #include <string>
 #include <vector>
@@ -50,6 +47,60 @@ TEST(ZentFailures, LeaveNothingBehind)
         }
     }
     EXPECT_EQ(OpenAndClose(), 0);
+}
+
+struct ZentCaptureFailures : OpenZentCamera
+{
+    void Plug() override
+    {
+        Open({.model = zent_sim::Model::Mono, .width = 320, .height = 240});
+        zent->Show(zent_sim::Ramp);
+        zent->FramePeriod(std::chrono::milliseconds(1));
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+        ASSERT_EQ(vy_SetFrameRate(handle, 1, nullptr), 0); // time enough also on a busy machine
+        double exposure = 10;                              // which the scene is made for
+        ASSERT_EQ(vy_SetExposureTime(handle, exposure, &exposure), 0);
+        memory = Allocate(8);
+        ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    }
+
+    // Of a still image and of live ones, those that succeeded.
+    int TakeImages(const std::string& failing = {})
+    {
+        int images = 0;
+        for (const auto capture : {vy_FreezeVideo, vy_CaptureVideo}) {
+            memory.Fill(0xEE);
+            if (!failing.empty())
+                sdk.Fail(failing);
+            const int32_t code = capture(handle, VY_WAIT);
+            vy_StopLiveVideo(handle, VY_WAIT);
+            sdk.StopFailing();
+            EXPECT_FALSE(zent->IsAcquiring());
+            if (code != 0)
+                continue;
+            ++images;
+            EXPECT_EQ(memory.At(319, 239), zent_sim::Ramp(319, 239).green >> 4u) << "no image, but success";
+        }
+        return images;
+    }
+
+    const platform::TimeLapse noWaiting;
+    Memory memory;
+};
+
+TEST_F(ZentCaptureFailures, LeaveAWorkingCamera)
+{
+    sdk.ForgetCalls();
+    ASSERT_EQ(TakeImages(), 2);
+    const size_t threads = CountThreads();
+    for (const auto& [function, count] : sdk.Calls()) {
+        SCOPED_TRACE(function);
+        TakeImages(function);
+        ASSERT_EQ(TakeImages(), 2);
+        ASSERT_FALSE(HasFailure());
+    }
+    EXPECT_GT(sdk.Failures(), 60u);
+    EXPECT_TRUE(Eventually([&] { return CountThreads() <= threads; }));
 }
 
 }

@@ -192,7 +192,7 @@ BoardInformationRecord CPassiveMCDeviceDriver::BoardInformation() const
     record.boardType = entry.boardType;
     record.sensorId = kWatchedSensor;
     std::copy_n(entry.serial, sizeof record.serial, record.serial);
-    record.reserved20[12] = 11; // a fixed value of watched cameras, which the library doesn't read
+    record.triggerInputs = 11; // a fixed value: these cameras can't be triggered from here
     return record;
 }
 

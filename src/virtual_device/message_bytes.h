@@ -15,7 +15,7 @@ namespace virtual_device::zent {
 
 class Device;
 
-namespace message {
+namespace messages {
 
 enum Command : uint8_t // the second byte
 {

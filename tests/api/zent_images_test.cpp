@@ -1,0 +1,190 @@
+// Images of the Zent SDK's cameras.
+#include "tests/api/registered_event.h"
+#include "tests/api/zent_fixture.h"
+#include "tests/eventually.h"
+
+#include <chrono>
+#include <cstdlib>
+#include <ctime>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+struct ZentImages : OpenZentCamera
+{
+    void SetUp() override
+    {
+        OpenZentCamera::SetUp();
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+        zent->Show(zent_sim::Ramp);
+    }
+
+    void Plug() override { Open({.model = zent_sim::Model::Mono}); }
+
+    void ExpectRamp(const Memory& memory)
+    {
+        if (line.empty()) {
+            for (int x = 0; x < width + 3 * height; ++x)
+                line.push_back(static_cast<char>(zent_sim::Ramp(x, 0).green >> 4));
+        }
+        for (int y = 0; y < height; ++y) // each line is the one above, moved by three pixels
+            ASSERT_EQ(std::memcmp(memory.address + y * memory.pitch, &line[3 * y], width), 0) << y;
+    }
+
+    // The camera is given more time for an image than it needs, because the machine may be busy.
+    void StartLive()
+    {
+        ASSERT_EQ(vy_SetFrameRate(handle, 2, nullptr), 0);
+        zent->FramePeriod(10ms);
+        for (int i = 0; i < 16; ++i) {
+            memories.push_back(Allocate(8));
+            ASSERT_EQ(vy_AddToSequence(handle, memories[i].address, memories[i].id), 0);
+        }
+        ASSERT_EQ(vy_InitImageQueue(handle, 0), 0);
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    }
+
+    // Gives the image back at once.
+    int32_t Next(VY_IMAGE_INFO& info)
+    {
+        char* address = nullptr;
+        int32_t id = 0;
+        const int32_t code = vy_WaitForNextImage(handle, 10'000, &address, &id);
+        if (code)
+            return code;
+        EXPECT_EQ(vy_GetImageInfo(handle, id, &info, sizeof info), 0);
+        ExpectRamp(*std::ranges::find(memories, id, &Memory::id));
+        return vy_UnlockSeqBuf(handle, 0, address);
+    }
+
+    uint32_t Lost(uint8_t cause)
+    {
+        VY_CAPTURE_STATUS status{};
+        EXPECT_EQ(vy_GetCaptureErrorInfo(handle, &status, sizeof status), 0);
+        return status.by_cause[cause];
+    }
+
+    std::vector<Memory> memories;
+    std::vector<char> line; // of the scene, long enough for the last one
+};
+
+TEST_F(ZentImages, ShowWhatTheSensorSees)
+{
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    double exposure = 10;
+    ASSERT_EQ(vy_SetExposureTime(handle, exposure, &exposure), 0);
+    for (int i = 0; i < 3; ++i) {
+        memory.Fill(0xEE);
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        ExpectRamp(memory);
+    }
+    zent->Show(zent_sim::Wall(100, 100, 100));
+    ASSERT_EQ(vy_SetExposureTime(handle, 5, &exposure), 0);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_NEAR(memory.At(9, 9), 50, 1);
+    EXPECT_FALSE(zent->IsAcquiring());
+}
+
+int SecondsOfDay(int hour, int minute, int second)
+{
+    return (hour * 60 + minute) * 60 + second;
+}
+
+TEST_F(ZentImages, FollowOneAnotherWhenLive)
+{
+    StartLive();
+    VY_IMAGE_INFO first{}, info{};
+    ASSERT_EQ(Next(first), 0);
+    for (int i = 1; i <= 100; ++i) {
+        ASSERT_EQ(Next(info), 0);
+        ASSERT_EQ(info.frame_number, first.frame_number + i);
+    }
+    const double seconds = double(info.device_time - first.device_time) / 1e7;
+    EXPECT_GE(seconds, 0.999);
+    const std::time_t now = std::time(nullptr);
+    std::tm local{};
+    localtime_r(&now, &local);
+    const int day = 24 * 60 * 60;
+    const int late = SecondsOfDay(local.tm_hour, local.tm_min, local.tm_sec) -
+                     SecondsOfDay(info.hour, info.minute, info.second);
+    EXPECT_LE(std::min((late + day) % day, (day - late) % day), 1);
+
+    ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    EXPECT_FALSE(zent->IsAcquiring());
+    EXPECT_EQ(zent->Integer("TLParamsLocked"), 0);
+}
+
+TEST_F(ZentImages, AreReportedWhenTheyAreLost)
+{
+    constexpr struct
+    {
+        uint8_t cause;
+        void (*lose)(zent_sim::Camera&);
+    } kLosses[] = {
+        {0xC7, [](zent_sim::Camera& camera) { camera.IncompleteNext(1); }},
+        {0xE4, [](zent_sim::Camera& camera) { camera.DropNext(1); }},
+        {VY_LOST_NO_BUFFER, [](zent_sim::Camera& camera) { camera.UnderrunNext(1); }},
+        {VY_LOST_TIMEOUT, [](zent_sim::Camera& camera) { camera.DelayNext(2s); }},
+    };
+    StartLive();
+    VY_IMAGE_INFO info{};
+    for (const auto& [cause, lose] : kLosses) {
+        SCOPED_TRACE(int{cause});
+        ASSERT_EQ(Next(info), 0);
+        ASSERT_EQ(vy_ResetCaptureErrorInfo(handle), 0);
+        lose(*zent);
+        int32_t code = 0;
+        while ((code = Next(info)) == 0)
+            ;
+        EXPECT_EQ(code, VY_ERROR_OPEN);
+        EXPECT_EQ(Lost(cause), 1u);
+        while ((code = Next(info)) == VY_ERROR_OPEN)
+            ;
+        EXPECT_EQ(code, 0);
+    }
+}
+
+TEST_F(ZentImages, WaitForTriggers)
+{
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
+    EXPECT_EQ(vy_FreezeVideo(handle, 20), VY_ERROR_TIMEOUT);
+    EXPECT_EQ(zent->Text("TriggerSource"), "Line0");
+    const uint64_t before = zent->Exposed();
+    for (int i = 1; i <= 3; ++i) {
+        memory.Fill(0xEE);
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_DONT_WAIT), 0);
+        ASSERT_TRUE(Eventually([&] { return zent->IsAcquiring(); }));
+        zent->MissTrigger();
+        zent->Trigger();
+        int32_t done = 0;
+        ASSERT_TRUE(Eventually([&] { return vy_IsVideoFinish(handle, &(done = 0)) == 0 && done == 1; }));
+        ExpectRamp(memory);
+        EXPECT_EQ(zent->Exposed(), before + i);
+        EXPECT_EQ(vy_CameraStatus(handle, VY_STATUS_MISSED_TRIGGERS, VY_GET_STATUS), i);
+    }
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+}
+
+TEST_F(ZentImages, GoOnWhenTheCameraIsBack)
+{
+    constexpr int kLongMs = 30'000;
+    StartLive();
+    VY_IMAGE_INFO info{};
+    ASSERT_EQ(Next(info), 0);
+    RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
+    zent->Unplug();
+    ASSERT_EQ(removed.Take(kLongMs), 1u);
+    zent->Replug();
+    ASSERT_EQ(again.Take(kLongMs), 1u);
+    zent->FramePeriod(10ms);
+    EXPECT_TRUE(Eventually([&] { return Next(info) == 0; }));
+    EXPECT_LT(info.frame_number, 100u) << "the camera has begun anew";
+    EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+}
+
+}

@@ -1,0 +1,187 @@
+// Triggers, flash, lines, buses and memory of the Zent SDK's cameras: what the camera makes of the settings.
+#include "tests/api/zent_fixture.h"
+#include "tests/eventually.h"
+
+#include <chrono>
+#include <numeric>
+#include <vector>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+struct ZentIo : OpenZentCamera
+{
+    template <class Value>
+    int32_t Tell(uint32_t command, Value value)
+    {
+        return vy_IO(handle, command, &value, sizeof value);
+    }
+
+    template <class Value = uint32_t>
+    Value Ask(uint32_t command)
+    {
+        Value value{};
+        EXPECT_EQ(vy_IO(handle, command, &value, sizeof value), 0) << "command " << command;
+        return value;
+    }
+
+    // How often the outputs have flashed for one image.
+    std::vector<uint64_t> Flashes()
+    {
+        const auto count = [&] {
+            return std::vector{zent->Flashes("Line1"), zent->Flashes("Line2"), zent->Flashes("Line3")};
+        };
+        std::vector<uint64_t> flashes = count();
+        const Memory memory = PrepareSmallImages();
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        EXPECT_EQ(vy_FreeImageMem(handle, memory.address, memory.id), 0);
+        std::ranges::transform(count(), flashes, flashes.begin(), std::minus());
+        return flashes;
+    }
+};
+
+TEST_F(ZentIo, FlashFollowsTheExposure)
+{
+    using Counts = std::vector<uint64_t>;
+    EXPECT_EQ(Flashes(), Counts({0, 0, 0}));
+    ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_LIVE_HIGH), 0);
+    EXPECT_EQ(Flashes(), Counts({1, 0, 0}));
+    EXPECT_EQ(zent->Integer("LineInverter", "Line1"), 0);
+    ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_LIVE_LOW | VY_FLASH_GPIO_2), 0);
+    EXPECT_EQ(Flashes(), Counts({1, 0, 1}));
+    EXPECT_EQ(zent->Integer("LineInverter", "Line1"), 1);
+    EXPECT_EQ(vy_SetFlashDelay(handle, 100, 0), 0);
+    EXPECT_EQ(zent->Float("FlashStartDelay"), 100);
+
+    ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_HIGH), 0);
+    EXPECT_EQ(zent->Integer("LineStatus", "Line1"), 1);
+    ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_LOW), 0);
+    EXPECT_EQ(zent->Integer("LineStatus", "Line1"), 0);
+    ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_OFF), 0);
+    EXPECT_EQ(Flashes(), Counts({0, 0, 0}));
+}
+
+TEST_F(ZentIo, PinsAreInputsOrOutputs)
+{
+    EXPECT_EQ(Ask(VY_IO_INPUTS), 3u);
+    EXPECT_EQ(Ask(VY_IO_OUTPUTS), 3u);
+    ASSERT_EQ(Tell(VY_IO_SET_DIRECTION, 2u), 0);
+    EXPECT_EQ(zent->Text("LineMode", "Line2"), "Input");
+    EXPECT_EQ(zent->Text("LineMode", "Line3"), "Output");
+    EXPECT_EQ(Ask(VY_IO_GET_DIRECTION), 2u);
+
+    ASSERT_EQ(Tell(VY_IO_SET, 2u), 0);
+    EXPECT_EQ(zent->Integer("LineStatus", "Line3"), 1);
+    EXPECT_EQ(Ask(VY_IO_GET), 2u);
+    ASSERT_EQ(Tell(VY_IO_SET, 0u), 0);
+    EXPECT_EQ(zent->Integer("LineStatus", "Line3"), 0);
+
+    zent->SetLine("Line2", true);
+    EXPECT_EQ(Ask(VY_IO_GET), 1u);
+    EXPECT_EQ(vy_SetExternalTrigger(handle, VY_GET_TRIGGER_INPUT), 0);
+    zent->SetLine("Line0", true);
+    EXPECT_EQ(vy_SetExternalTrigger(handle, VY_GET_TRIGGER_INPUT), 1);
+}
+
+TEST_F(ZentIo, PulsesGoToOutputs)
+{
+    EXPECT_EQ(Ask(VY_IO_PWM_PORTS), 3u);
+    ASSERT_EQ(Tell(VY_IO_SET_PWM, VY_POINT{2000, 0.29}), 0);
+    EXPECT_EQ(zent->Float("PWMFrequency"), 2000);
+    EXPECT_EQ(zent->Integer("PWMDutyCycle"), 29);
+    ASSERT_EQ(Tell(VY_IO_SET_PWM_GPIOS, 0x8001u), 0);
+    EXPECT_EQ(zent->Text("LineSource", "Line1"), "PWM0");
+    EXPECT_EQ(zent->Text("LineSource", "Line2"), "PWM0");
+    EXPECT_NE(zent->Text("LineSource", "Line3"), "PWM0");
+    const auto isHigh = [&] { return zent->Integer("LineStatus", "Line1") == 1; };
+    EXPECT_TRUE(Eventually(isHigh));
+    EXPECT_TRUE(Eventually([&] { return !isHigh(); }));
+    EXPECT_EQ(Tell(VY_IO_SET_PWM, VY_POINT{1e9, 0.5}), VY_ERROR_PARAMETER);
+}
+
+TEST_F(ZentIo, TriggersAreDelayedFilteredAndDivided)
+{
+    const Memory memory = PrepareSmallImages();
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_FALLING), 0);
+    ASSERT_EQ(vy_SetTriggerDelay(handle, 500), 0);
+    uint32_t divider = 2;
+    ASSERT_EQ(vy_Trigger(handle, VY_TRIGGER_SET_FRAME_PRESCALER, &divider, sizeof divider), 0);
+    uint32_t mode = 1, delay = 100;
+    EXPECT_EQ(vy_TriggerDebounce(handle, VY_TRIGGER_DEBOUNCE_SET_MODE, &mode, sizeof mode), 0);
+    EXPECT_EQ(vy_TriggerDebounce(handle, VY_TRIGGER_DEBOUNCE_SET_DELAY, &delay, sizeof delay), 0);
+    EXPECT_EQ(zent->Float("LineNoiseFilterDuration", "Line0"), 100);
+
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_DONT_WAIT), 0);
+    ASSERT_TRUE(Eventually([&] { return zent->IsAcquiring(); }));
+    EXPECT_EQ(zent->Text("TriggerActivation"), "FallingEdge");
+    EXPECT_EQ(zent->Float("TriggerDelay"), 500);
+    const uint64_t before = zent->Exposed();
+    zent->Trigger("Line0", 50us); // too short
+    zent->Trigger();
+    std::this_thread::sleep_for(100ms);
+    EXPECT_EQ(zent->Exposed(), before);
+    zent->Trigger();
+    int32_t done = 0;
+    EXPECT_TRUE(Eventually([&] { return vy_IsVideoFinish(handle, &(done = 0)) == 0 && done == 1; }));
+    EXPECT_EQ(zent->Exposed(), before + 1);
+}
+
+TEST_F(ZentIo, ATriggerStartsSeveralImages)
+{
+    PrepareSmallImages();
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
+    uint32_t images = 3;
+    ASSERT_EQ(vy_Trigger(handle, VY_TRIGGER_SET_BURST, &images, sizeof images), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    ASSERT_TRUE(Eventually([&] { return zent->IsAcquiring(); }));
+    const uint64_t before = zent->Exposed();
+    zent->Trigger();
+    EXPECT_TRUE(Eventually([&] { return zent->Exposed() == before + 3; }));
+    std::this_thread::sleep_for(200ms);
+    EXPECT_EQ(zent->Exposed(), before + 3);
+}
+
+TEST_F(ZentIo, ChipsOnTheBusAreReadAndWritten)
+{
+    constexpr uint8_t chip = 0x29, longest = 8;
+    zent->SetI2cRegister(chip, 7, 0x11);
+    zent->SetI2cRegister(chip, 8, 0x22);
+    uint8_t data[longest + 1] = {};
+    ASSERT_EQ(vy_ReadI2C(handle, chip << 1, 7, data, 2), 0);
+    EXPECT_EQ(data[0], 0x11);
+    EXPECT_EQ(data[1], 0x22);
+    uint8_t written[longest + 1] = {1, 2, 3};
+    ASSERT_EQ(vy_WriteI2C(handle, chip << 1, 8, written, 3), 0);
+    EXPECT_EQ(zent->I2cRegister(chip, 8), 1);
+    EXPECT_EQ(zent->I2cRegister(chip, 10), 3);
+
+    EXPECT_NE(vy_ReadI2C(handle, 0x54, 7, data, 2), 0) << "nobody there";
+    zent->SetLimits("I2CDataLength", 1, 16);
+    EXPECT_NE(vy_WriteI2C(handle, chip << 1, 8, written, longest + 1), 0) << "it would be cut";
+    EXPECT_EQ(zent->I2cRegister(chip, 10), 3);
+}
+
+TEST_F(ZentIo, MemoryOfTheApplicationSurvivesClosing)
+{
+    VY_PAIR size{2, 0};
+    ASSERT_EQ(vy_Memory(handle, VY_MEMORY_SIZE, &size, sizeof size), 0);
+    uint8_t bytes[] = {1, 2, 3, 4};
+    VY_MEMORY memory{2, 10, bytes, sizeof bytes};
+    PrepareSmallImages();
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    ASSERT_EQ(vy_Memory(handle, VY_MEMORY_WRITE, &memory, sizeof memory), 0);
+    EXPECT_TRUE(zent->IsAcquiring()) << "images go on";
+    memory.offset = uint32_t(size.y) - 3;
+    EXPECT_NE(vy_Memory(handle, VY_MEMORY_WRITE, &memory, sizeof memory), 0) << "beyond the end";
+    Close();
+
+    OpenFirst();
+    uint8_t again[4]{};
+    memory = {2, 10, again, sizeof again};
+    ASSERT_EQ(vy_Memory(handle, VY_MEMORY_READ, &memory, sizeof memory), 0);
+    EXPECT_EQ(std::to_array(again), std::to_array(bytes));
+    EXPECT_EQ(zent->File("UserData1").at(9), 0xFF);
+}
+
+}
