@@ -20,6 +20,7 @@
 #include "camera/imx/imx_camera.h"
 #include "camera/legacy_ccd/sony_icx.h"
 #include "camera/mcb1172_module/mcb1172.h"
+#include "camera/mt9p111_module/mt9p111.h"
 #include "camera/multi_io_board.h"
 #include "camera/omnivision/ov5640.h"
 #include "camera/python/python_camera.h"
@@ -78,6 +79,8 @@ std::unique_ptr<ClassicSensor> MakeClassicSensor(uint16_t id, CDriverBase& devic
         return std::make_unique<MT9J001>(id, device);
     case SensorFamily::MT9P001:
         return std::make_unique<MT9P001>(id, device);
+    case SensorFamily::MT9P111:
+        return std::make_unique<MT9P111>(id, device);
     case SensorFamily::MT9V022:
         return std::make_unique<MT9V022>(id, device);
     case SensorFamily::Kl4:

@@ -65,14 +65,19 @@ public:
         Check(device.engine.ColorCorrection().GetFactor(&m_factor));
     }
 
-    int Apply(bool isColorCamera)
+    int Apply(uint32_t converter)
     {
         return Guarded([&] {
             Check(m_device.autoWhiteBalance.SetAoi(m_white.x, m_white.y, m_white.width, m_white.height));
             Check(m_device.autoContrast.SetAoi(m_brightness.x, m_brightness.y, m_brightness.width,
                                                m_brightness.height));
-            if (isColorCamera)
+            if (m_device.IsColorCamera())
                 Check(m_device.SetColorCorrection(m_correction, &m_factor));
+            CSensorBase& sensor = m_device.sensor;
+            if (sensor.Family() == SensorFamily::MT9P111) { // its lines take another time as JPEG
+                Check(sensor.classic->SetOutputMode185(m_device.queue.colorMode, converter));
+                sensor.ApplyTiming(sensor.GetFrameRate());
+            }
         });
     }
 
@@ -171,7 +176,7 @@ int CDevice::SetColorMode(int32_t mode, uint32_t force)
         Check(sensor.SetColorModeHook(mode));
         queue.UpdateDirectFlag(mode); // decides who corrects the colours
         if (kept)
-            Check(kept->Apply(IsColorCamera()));
+            Check(kept->Apply(converter));
         sensor.GetLut()->Apply();
         Check(sensor.ApplyColorModeToSensor(mode, converter));
         Check(sensor.ForwardColorModeToCamera(mode, converter));
@@ -303,7 +308,7 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
         if (isCurrent)
             UseBayerModeOf(converterMode, engine);
         if (kept) {
-            Check(kept->Apply(IsColorCamera()));
+            Check(kept->Apply(converterMode));
             Check(sensor.SetColorModeHook(current));
             // Of all modes, those that lack the converter have kept theirs.
             Check(queue.GetConverterInfo(current, &supported, &selected, &standard));

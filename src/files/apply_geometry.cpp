@@ -170,7 +170,12 @@ void ParameterApplier::SetArea()
     int32_t width = Get(&Record::Width).value_or(area.width());
     int32_t height = Get(&Record::Height).value_or(area.height());
 
-    With(&Record::Binning, [&](uint32_t mode) { m_sensor.ApplyBinning(mode, 0); });
+    With(&Record::Binning, [&](uint32_t mode) {
+        if (m_sensor.Family() == SensorFamily::MT9P111)
+            StoreModuleBinning(m_device, mode);
+        else
+            m_sensor.ApplyBinning(mode, 0);
+    });
     With(&Record::Subsampling, [&](uint32_t mode) { m_sensor.ApplySubsampling(mode, 0); });
     const auto scalerMode = Get(&Record::ScalerMode);
     const auto scalerFactor = Get(&Record::ScalerFactor);

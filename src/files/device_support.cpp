@@ -126,12 +126,25 @@ void FixupSensorInfoName(CDevice& device, SensorInfoRecord& sensor)
         std::copy_n(listed.fullModelName, sizeof sensor.model - 1, sensor.model);
 }
 
+uint32_t GetStoredBinning(CSensorBase& sensor)
+{
+    uint32_t mode = 0;
+    const bool isModule = sensor.Family() == SensorFamily::MT9P111;
+    return isModule && sensor.classic->GetBinning(&mode) == kSuccess ? mode : sensor.GetBinningMode();
+}
+
+void StoreModuleBinning(CDevice& device, uint32_t mode)
+{
+    device.sensor.classic->SetBinning(mode);
+    device.reapplyAoi = true;
+}
+
 int BinningCommand(uint32_t, CDevice& device, int32_t mode)
 {
     CSensorBase& sensor = device.sensor;
     switch (mode) {
     case VY_GET_BINNING:
-        return sensor.GetBinningMode();
+        return static_cast<int>(GetStoredBinning(sensor));
     case VY_GET_BINNING_CAPS:
         return sensor.GetSupportedBinning();
     case VY_GET_BINNING_KIND:
@@ -189,6 +202,8 @@ int ApplyImageFormat(uint32_t handle, CDevice& device, uint32_t id)
         sensor.camera->SetSubsampling(format.modeC);
         device.reapplyAoi = true;
     }
+    if (family == SensorFamily::MT9P111)
+        StoreModuleBinning(device, format.modeB);
     if (family == SensorFamily::OV5640 || family == SensorFamily::MT9P111)
         return device.ApplyImageAoi(format.x, format.y, format.width, format.height, 0);
     return Guarded([&] { ApplyReducedFormat(handle, device, format); });

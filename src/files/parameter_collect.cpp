@@ -43,7 +43,7 @@ void CollectGeometry(CDevice& device, Record& r)
     r.Height = area.height();
     r.StartXAbsolute = device.engine.aoiXAbsolute;
     r.StartYAbsolute = device.engine.aoiYAbsolute;
-    r.Binning = sensor.GetBinningMode();
+    r.Binning = GetStoredBinning(sensor);
     r.Subsampling = sensor.GetSubsamplingMode();
     VY_SENSOR_SCALER scaler{};
     if (sensor.GetSensorScalerInfo(&scaler, sizeof scaler) == kSuccess) {

@@ -1,6 +1,6 @@
 // What only the module with the OV5640 has, through the C interface and seen in its images.
 #include "tests/eventually.h"
-#include "tests/inside/simulated_camera.h"
+#include "tests/inside/module_camera.h"
 #include "tests/process_counts.h"
 #include "tests/settings_folder.h"
 
@@ -10,66 +10,14 @@
 namespace {
 
 constexpr uint8_t kBus = 0x3C;
-constexpr double kWidth = 2592, kHeight = 1944;
 
-enum Format : uint32_t
-{
-    k5M = 4,
-    kFullHd = 6,
-    k1280x960 = 8,
-    kHd = 9,
-    kVga = 13,
-    kFastVga = 31,
-    kFastWvga = 32,
-};
-
-class OmniVisionModule : public SimulatedCameraTest
+class OmniVisionModule : public ModuleCameraTest
 {
 protected:
     void SetUp() override { ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 119})); }
 
     uint32_t Register(uint32_t address) { return camera->Register(kBus, address); }
     uint32_t Word(uint32_t address) { return Register(address) << 8 | Register(address + 1); }
-
-    int32_t Use(uint32_t format) { return Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, format); }
-
-    double Rate()
-    {
-        double fps = 0;
-        EXPECT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &fps), 0);
-        return fps;
-    }
-
-    double HighestRate()
-    {
-        double shortest = 0;
-        EXPECT_EQ(vy_GetFrameTimeRange(handle, &shortest, nullptr, nullptr), 0);
-        return 1 / shortest;
-    }
-
-    // An image that shows the middle of the sensor, as much of it as fits.
-    testing::AssertionResult ShowsTheMiddle(const Picture& picture, double zoom = 1)
-    {
-        const double factor = std::min(kWidth / picture.width, kHeight / picture.height) / zoom;
-        return ShowsTiles(picture, {.left = int(kWidth - picture.width * factor) / 2,
-                                    .top = int(kHeight - picture.height * factor) / 2,
-                                    .factorX = factor,
-                                    .factorY = factor,
-                                    .tolerance = 6});
-    }
-
-    uint32_t Focus(uint32_t question) { return Ask<uint32_t>(vy_Focus, question); }
-    int32_t TellFocus(uint32_t command) { return vy_Focus(handle, command, nullptr, 0); }
-
-    // Live images until the autofocus says that it has finished.
-    void FocusOnce()
-    {
-        RegisteredEvent done(handle, VY_EV_FOCUS_DONE);
-        ASSERT_EQ(TellFocus(VY_FOCUS_ONCE), 0);
-        ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
-        EXPECT_EQ(done.Take(kPatienceMs), 1u);
-        ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
-    }
 };
 
 // ---- Images
@@ -92,18 +40,7 @@ TEST_F(OmniVisionModule, SavesTheFramesThatItCompresses)
 
 TEST_F(OmniVisionModule, CompressesAsMuchAsItIsTold)
 {
-    std::vector<uint32_t> sizes;
-    for (const uint32_t level : {1, 5, 9}) {
-        ASSERT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_JPEG, level), 0);
-        EXPECT_EQ(Ask<uint32_t>(vy_DeviceFeature, VY_DEVICE_FEATURE_GET_JPEG), level);
-        Take(sim::Tiles, VY_CM_JPEG, 24);
-        VY_IMAGE_INFO info{};
-        ASSERT_EQ(vy_GetImageInfo(handle, memory.id, &info, sizeof info), 0);
-        sizes.push_back(info.compressed_size);
-    }
-    EXPECT_LT(sizes[0] * 1.2, sizes[1]);
-    EXPECT_LT(sizes[1] * 1.2, sizes[2]);
-    EXPECT_NE(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_JPEG, 10u), 0);
+    ExpectStrongerCompressionAtLowerLevels();
 }
 
 TEST_F(OmniVisionModule, SendsUncompressedImagesToo)
@@ -131,28 +68,7 @@ TEST_F(OmniVisionModule, SendsUncompressedImagesToo)
 
 TEST_F(OmniVisionModule, ShowsAllOfTheSensorInEachOfItsSizes)
 {
-    struct
-    {
-        uint32_t size = sizeof(VY_IMAGE_FORMAT), count = 10;
-        uint8_t reserved[16]{};
-        VY_IMAGE_FORMAT formats[10]{};
-    } list;
-    ASSERT_EQ(Ask<uint32_t>(vy_ImageFormat, VY_IMAGE_FORMAT_COUNT), list.count);
-    ASSERT_EQ(vy_ImageFormat(handle, VY_IMAGE_FORMAT_LIST, &list, sizeof list), 0);
-    for (const VY_IMAGE_FORMAT& format : list.formats) {
-        SCOPED_TRACE(format.id);
-        ASSERT_EQ(Use(format.id), 0);
-        const VY_RECT area = Area();
-        EXPECT_EQ(uint32_t(area.width), format.width);
-        EXPECT_EQ(uint32_t(area.height), format.height);
-        for (const int32_t converter : {VY_CONVERTER_MONO, VY_CONVERTER_JPEG}) {
-            ASSERT_EQ(vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, converter), 0);
-            EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
-        }
-    }
-    EXPECT_EQ(Ask<uint32_t>(vy_ImageFormat, VY_IMAGE_FORMAT_ANY_SIZE), 0u);
-    EXPECT_NE(Tell(vy_AOI, VY_AOI_SET, VY_RECT{0, 0, 100, 100}), 0);
-    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles))) << "as before";
+    ExpectTheMiddleInEachSize();
 }
 
 TEST_F(OmniVisionModule, IsTwiceAsFastWithHalfOfItsPixels)

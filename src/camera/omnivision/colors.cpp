@@ -2,15 +2,13 @@
 #include "camera/omnivision/ov5640.h"
 
 #include "base/command_buffer.h"
-#include "base/file_bytes.h"
 #include "camera/feature_bits.h"
+#include "camera/level_command.h"
 #include "camera/omnivision/registers.h"
 #include "camera/omnivision/start_tables.h"
-#include "platform/system.h"
+#include "camera/register_list_file.h"
 
 #include <algorithm>
-#include <cstdio>
-#include <sstream>
 
 using namespace camera::omnivision;
 
@@ -38,44 +36,6 @@ enum Effect : uint32_t
     Grey,
     Negative,
 };
-
-// Sharpness and saturation answer the same commands.
-struct Level
-{
-    int32_t value, minimum, maximum;
-};
-
-int AnswerLevel(uint32_t command, void* buffer, uint32_t size, const Level& level, auto set)
-{
-    if (!buffer || size != sizeof(int32_t))
-        return kInvalidParameter;
-    const CommandBuffer word{buffer, size};
-    const auto tell = [&](int32_t value) {
-        word.PutRecord(value);
-        return int{kSuccess};
-    };
-    switch (command) {
-    case VY_SHARPNESS_CAPS:
-    case VY_SHARPNESS_INC:
-        return tell(1);
-    case VY_SHARPNESS_GET:
-        return tell(level.value);
-    case VY_SHARPNESS_MIN:
-        return tell(level.minimum);
-    case VY_SHARPNESS_MAX:
-        return tell(level.maximum);
-    case VY_SHARPNESS_DEFAULT:
-        return tell(0);
-    case VY_SHARPNESS_SET: {
-        const auto value = word.In<int32_t>();
-        if (value < level.minimum || value > level.maximum)
-            return kInvalidParameter;
-        return Guarded([&] { set(value); });
-    }
-    default:
-        return kNotSupportedByCamera;
-    }
-}
 
 }
 
@@ -235,21 +195,14 @@ void CCameraOmniOV5640::ProgramColorPreset(uint32_t id)
     m_set.colorPreset = id;
 }
 
-// A file of lines like "REG= 0x5800, 0x13". Others are remarks.
 int CCameraOmniOV5640::SetColorTemperatureText(std::wstring path)
 {
-    const auto bytes = ReadFileBytes(platform::ToPath(path.c_str()));
-    if (!bytes)
-        return kCannotOpenFile;
+    std::vector<ListedRegister> listed;
+    if (const int code = Guarded([&] { listed = ReadRegisterListFile(path); }); code != kSuccess)
+        return code;
     std::vector<RegValue> list;
-    std::istringstream text(std::string(bytes->begin(), bytes->end()));
-    for (std::string line; std::getline(text, line);) {
-        unsigned address = 0, value = 0;
-        char more = 0;
-        if (std::sscanf(line.c_str(), "REG= %x ,%x %c", &address, &value, &more) == 2 &&
-            address <= UINT16_MAX)
-            list.push_back({static_cast<uint16_t>(address), static_cast<uint8_t>(value)});
-    }
+    for (const auto& [address, value] : listed)
+        list.push_back({address, static_cast<uint8_t>(value)});
     return Guarded([&] { m_registers.WriteRegisterList(list); }) == kSuccess ? kSuccess : kFailure;
 }
 

@@ -1,0 +1,309 @@
+// What only the module with the MT9P111 has, through the C interface and seen in its images.
+#include "tests/eventually.h"
+#include "tests/inside/module_camera.h"
+#include "tests/process_counts.h"
+#include "tests/settings_folder.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr uint8_t kBus = 60;
+
+class Mt9p111Module : public ModuleCameraTest
+{
+protected:
+    void SetUp() override { ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 523})); }
+
+    uint32_t Register(uint32_t address) { return camera->Register(kBus, address); }
+    uint32_t Word(uint32_t address) { return Register(address) << 8 | Register(address + 1); }
+
+    void SwitchAutoExposure(double on)
+    {
+        ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_SENSOR_BOTH, &on, nullptr), 0);
+    }
+};
+
+// ---- Images
+
+TEST_F(Mt9p111Module, SendsEachFormThatItsColourModesNeed)
+{
+    const struct
+    {
+        int32_t mode, bits, converter;
+        uint32_t compression, format, pixelOrder; // in its registers
+        std::vector<int> first;                   // bytes
+    } cases[]{
+        {VY_CM_BGR8_PACKED, 24, VY_CONVERTER_JPEG, 21, 0, 0, {20, 80, 200}},
+        {VY_CM_BGR8_PACKED, 24, VY_CONVERTER_MONO, 4, 0, 0, {20, 80, 200}},
+        {VY_CM_CBYCRY_PACKED, 16, VY_CONVERTER_JPEG, 21, 0, 0, {77, 109, 194, 109}},
+        {VY_CM_SENSOR_RAW8, 8, VY_CONVERTER_CAMERA, 4, 32, 576, {}},
+        {VY_CM_BGRA8_PACKED, 32, VY_CONVERTER_JPEG, 21, 0, 0, {20, 80, 200}},
+        {VY_CM_SENSOR_RAW8, 8, VY_CONVERTER_CAMERA, 4, 32, 576, {}},
+        {VY_CM_BGR8_PACKED, 24, VY_CONVERTER_MONO, 4, 0, 0, {20, 80, 200}},
+    };
+    for (const auto& [mode, bits, converter, compression, format, pixelOrder, first] : cases) {
+        SCOPED_TRACE(testing::Message() << "mode " << mode << ", converter " << converter);
+        ASSERT_EQ(vy_SetColorConverter(handle, mode, converter), 0);
+        const Picture picture = Take(sim::Flat(200, 80, 20), mode, bits);
+        for (size_t n = 0; n < first.size(); ++n)
+            EXPECT_NEAR(picture.bytes.at(n), first[n], 6) << n;
+        EXPECT_EQ(Word(0xC8B8), compression);
+        if (compression == 4) {
+            EXPECT_EQ(Word(0xC8AE), format);
+            EXPECT_EQ(Word(0x332E), pixelOrder);
+        }
+    }
+}
+
+TEST_F(Mt9p111Module, CompressesAsMuchAsItIsTold)
+{
+    ExpectStrongerCompressionAtLowerLevels();
+}
+
+TEST_F(Mt9p111Module, ShowsAllOfTheSensorInEachOfItsSizes)
+{
+    ExpectTheMiddleInEachSize();
+}
+
+TEST_F(Mt9p111Module, IsFasterWithHalfOfItsPixels)
+{
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "camera.ini";
+    ASSERT_EQ(Use(kVga), 0);
+    const double slow = HighestRate();
+    ASSERT_EQ(Use(kFastVga), 0);
+    EXPECT_GT(HighestRate(), 1.8 * slow);
+    EXPECT_EQ(vy_SetBinning(handle, VY_GET_BINNING), 3);
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    ASSERT_EQ(Use(kVga), 0);
+    ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_GT(HighestRate(), 1.8 * slow);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_GT(HighestRate(), 1.8 * slow);
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+}
+
+TEST_F(Mt9p111Module, ZoomsIntoCompressedImages)
+{
+    for (const uint32_t format : {kHd, kVga}) {
+        ASSERT_EQ(Use(format), 0);
+        const auto range = Ask<VY_RANGE_D>(vy_Zoom, VY_ZOOM_RANGE);
+        EXPECT_NEAR(range.max, kWidth / Area().width, 0.01);
+        for (const double factor : {1.5, range.max}) {
+            ASSERT_EQ(Tell(vy_Zoom, VY_ZOOM_SET, factor), 0);
+            EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles), factor)) << factor;
+        }
+        EXPECT_NE(Tell(vy_Zoom, VY_ZOOM_SET, range.max + 0.1), 0);
+    }
+    ASSERT_EQ(Tell(vy_Zoom, VY_ZOOM_SET, 2.0), 0);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles), 2));
+
+    ASSERT_EQ(vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, VY_CONVERTER_MONO), 0);
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+    EXPECT_EQ(Ask<double>(vy_Zoom, VY_ZOOM_GET), 1);
+    EXPECT_NE(Tell(vy_Zoom, VY_ZOOM_SET, 1.5), 0);
+}
+
+// ---- Its own processing
+
+TEST_F(Mt9p111Module, HoldsTheBrightnessThatItIsToldTo)
+{
+    const auto brightness = [&] { // once it has arrived
+        Brightness(100);
+        return Brightness(100);
+    };
+    const double usual = brightness();
+    double reference = 120;
+    ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_REFERENCE, &reference, nullptr), 0);
+    const double bright = brightness();
+    EXPECT_GT(bright, usual * 1.5);
+
+    // By hand it goes on from there.
+    SwitchAutoExposure(0);
+    EXPECT_NEAR(Brightness(100), bright, 6);
+    ASSERT_EQ(Use(kVga), 0);
+    EXPECT_NEAR(Brightness(100), bright, 6);
+}
+
+TEST_F(Mt9p111Module, TakesLimitsOfItsAutomaticExposure)
+{
+    const auto set = [&](double gain, double ms) {
+        EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_GAIN_MAX, &gain, nullptr), 0);
+        EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_EXPOSURE_MAX, &ms, nullptr), 0);
+    };
+    set(50, 10);
+    EXPECT_EQ(Word(0xA820), 292u);
+    const uint32_t lines = Word(0xA81A);
+    SwitchAutoExposure(0);
+    set(100, 20);
+    EXPECT_EQ(Word(0xA820), 292u) << "it has no use for it";
+    SwitchAutoExposure(1);
+    EXPECT_EQ(Word(0xA820), 508u);
+    EXPECT_NEAR(Word(0xA81A), 2 * lines, 1);
+}
+
+TEST_F(Mt9p111Module, KeepsItsDigitalGain)
+{
+    const SettingsFolder folder;
+    SwitchAutoExposure(0);
+    double ms = 10;
+    ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, ms), 0);
+    const double before = Brightness(100);
+    folder.Write("gain.ini", "[Sensor]\nSensor digital gain=256\n");
+    ASSERT_EQ(vy_LoadParameters(handle, (folder.Path() / "gain.ini").c_str()), 0);
+    EXPECT_NEAR(Brightness(100), 2 * before, 4);
+    ASSERT_EQ(Use(kVga), 0) << "which makes it start over";
+    EXPECT_NEAR(Brightness(100), 2 * before, 4);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_NEAR(Brightness(100), 2 * before, 4);
+}
+
+TEST_F(Mt9p111Module, BalancesWhiteByHand)
+{
+    const auto redness = [&] {
+        const Picture picture = Take(sim::Wall(60, 60, 60), VY_CM_BGR8_PACKED, 24);
+        return picture.Mean(2) / picture.Mean(0);
+    };
+    EXPECT_NEAR(redness(), 1, 0.1);
+    double off = 0, red = 121, blue = 34;
+    EXPECT_NE(vy_SetAutoParameter(handle, VY_AUTO_SET_WB_OFFSETS, &red, &blue), 0) << "it does that itself";
+    ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_SENSOR_WB, &off, nullptr), 0);
+    ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_WB_OFFSETS, &red, &blue), 0);
+    EXPECT_GT(redness(), 2);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_GT(redness(), 2);
+}
+
+TEST_F(Mt9p111Module, TellsItsProcessorWhatTheControlsMean)
+{
+    const struct
+    {
+        const char* name;
+        int32_t (*function)(uint32_t, uint32_t, void*, uint32_t);
+        uint32_t set, get;
+        int32_t value;
+        uint32_t address, expected; // two bytes
+    } cases[]{
+        {"softer", vy_Sharpness, VY_SHARPNESS_SET, VY_SHARPNESS_GET, -2, 0xBC6A, 0},
+        {"sharper", vy_Sharpness, VY_SHARPNESS_SET, VY_SHARPNESS_GET, 6, 0xBC6A, 0x0900},
+        {"paler", vy_Saturation, VY_SATURATION_SET, VY_SATURATION_GET, -100, 0xBC56, 0x001E},
+        {"more colours", vy_Saturation, VY_SATURATION_SET, VY_SATURATION_GET, 155, 0xBC56, 0xFF1E},
+        {"noise", vy_DeviceFeature, VY_DEVICE_FEATURE_SET_NOISE, VY_DEVICE_FEATURE_GET_NOISE, 0, 0xBCBA, 0},
+        {"sepia", vy_DeviceFeature, VY_DEVICE_FEATURE_SET_EFFECT, VY_DEVICE_FEATURE_GET_EFFECT, 1, 0x3348, 2},
+        {"daylight", vy_ColorTemperature, VY_COLOR_TEMPERATURE_SET_PRESET, VY_COLOR_TEMPERATURE_GET_PRESET, 4,
+         0x3644, 0x70F1},
+        {"focus", vy_Focus, VY_FOCUS_SET, VY_FOCUS_GET, 176, 0x0620, 80 << 6},
+    };
+    for (const auto& [name, function, set, get, value, address, expected] : cases) {
+        SCOPED_TRACE(name);
+        ASSERT_EQ(Tell(function, set, value), 0);
+        EXPECT_EQ(Ask<int32_t>(function, get), value);
+        EXPECT_EQ(Word(address), expected);
+        Tell(function, set, 1000);
+        EXPECT_EQ(Word(address), expected);
+    }
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(Word(0xBC6A), 0x0900u);
+    EXPECT_EQ(Word(0xBC56), 0xFF1Eu);
+    EXPECT_EQ(Word(0xBCBA), 0u);
+    EXPECT_EQ(Word(0x3348), 2u);
+    EXPECT_EQ(Word(0x3644), 0x70F1u);
+    EXPECT_EQ(Focus(VY_FOCUS_GET), 176u);
+    EXPECT_NEAR(Ask<double>(vy_DeviceFeature, VY_DEVICE_FEATURE_TEMPERATURE), 25, 0.5);
+}
+
+// ---- The lens
+
+TEST_F(Mt9p111Module, FindsTheSharpestPosition)
+{
+    ASSERT_EQ(TellFocus(VY_FOCUS_AUTO_OFF), 0);
+    for (const double sharpest : {0.15, 0.6, 0.9}) {
+        SCOPED_TRACE(sharpest);
+        camera->SharpestAt(sharpest);
+        ASSERT_NO_FATAL_FAILURE(FocusOnce());
+        EXPECT_NEAR(camera->LensPosition(), sharpest, 0.01);
+        EXPECT_EQ(Focus(VY_FOCUS_ONCE_STATE), 2u);
+        EXPECT_NEAR(Focus(VY_FOCUS_GET), 240 - 128 * sharpest, 1);
+    }
+}
+
+TEST_F(Mt9p111Module, KeepsTheImageSharp)
+{
+    ASSERT_EQ(Focus(VY_FOCUS_GET_AUTO), 1u);
+    camera->SharpestAt(0.3);
+    Take(sim::Tiles);
+    EXPECT_NEAR(camera->LensPosition(), 0.3, 0.01);
+
+    // A region of one's own leaves it on.
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_WINDOW, VY_RECT{10, 20, 100, 50}), 0);
+    EXPECT_EQ(Word(0xB854), 0x0A14u);
+    EXPECT_EQ(Word(0xB856), 0x6432u);
+    EXPECT_EQ(Ask<VY_PAIR>(vy_Focus, VY_FOCUS_WINDOW_POS_MAX).x, 155);
+    std::array<uint32_t, 25> zones{0x42, 0x22, 0x21};
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_ZONES, zones), 0);
+    EXPECT_EQ(Word(0xB00E), 0x13u);
+    zones[1] = 0; // there is no such weight
+    EXPECT_EQ((Ask<std::array<uint32_t, 25>>(vy_Focus, VY_FOCUS_GET_ZONES)), zones);
+    camera->SharpestAt(0.7);
+    Take(sim::Tiles);
+    EXPECT_NEAR(camera->LensPosition(), 0.7, 0.01);
+
+    // A position of one's own ends it.
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET, 200u), 0);
+    Take(sim::Tiles);
+    EXPECT_EQ(Focus(VY_FOCUS_GET), 200u);
+    EXPECT_EQ(Focus(VY_FOCUS_GET_AUTO), 0u);
+    EXPECT_NE(Tell(vy_Focus, VY_FOCUS_SET, 241u), 0);
+}
+
+TEST_F(Mt9p111Module, GivesUpASearchWithoutEnd)
+{
+    ASSERT_EQ(TellFocus(VY_FOCUS_AUTO_OFF), 0);
+    camera->SetRegister(kBus, 0xB001, 0);
+    RegisteredEvent done(handle, VY_EV_FOCUS_DONE);
+    ASSERT_EQ(TellFocus(VY_FOCUS_ONCE), 0);
+    EXPECT_EQ(done.Take(kPatienceMs), 1u);
+    EXPECT_EQ(Focus(VY_FOCUS_ONCE_STATE), 8u);
+}
+
+// ---- Faults
+
+TEST_F(Mt9p111Module, AnswersWhenTheProcessorDoesNot)
+{
+    camera->SetRegister(kBus, 0x8404, 1); // always busy
+    EXPECT_NE(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 1, 0), 0);
+    Close();
+    uint32_t opened = 0;
+    EXPECT_NE(vy_InitCamera(&opened, 0), 0);
+}
+
+TEST_F(Mt9p111Module, LeavesNoThreadBehind)
+{
+    const size_t threads = CountThreads();
+    for (int n = 0; n < 3; ++n) {
+        ASSERT_EQ(TellFocus(VY_FOCUS_AUTO_OFF), 0);
+        ASSERT_EQ(TellFocus(VY_FOCUS_ONCE), 0);
+        Close(); // in the middle of it
+        Open(*camera);
+    }
+    EXPECT_TRUE(Eventually([&] { return CountThreads() <= threads; }));
+}
+
+TEST_F(Mt9p111Module, GivesAnErrorOrImagesWhateverFails)
+{
+    camera->FailInARow(2); // a read is tried twice
+    ASSERT_EQ(Use(kVga), 0);
+    ExpectChangeToFailCleanly([&] { return Use(kFastVga); }, [&] { return Use(kVga); }, 3);
+    const auto useConverter = [&](int32_t converter) {
+        return vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, converter);
+    };
+    ExpectChangeToFailCleanly([&] { return useConverter(VY_CONVERTER_MONO); },
+                              [&] { return useConverter(VY_CONVERTER_JPEG); }, 3);
+    ExpectOpenToFailCleanly(23, false);
+}
+
+}
