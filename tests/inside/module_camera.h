@@ -64,7 +64,7 @@ protected:
             EXPECT_EQ(uint32_t(area.height), format.height);
             for (const int32_t converter : {VY_CONVERTER_MONO, VY_CONVERTER_JPEG}) {
                 ASSERT_EQ(vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, converter), 0);
-                EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+                EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles, VY_CM_BGR8_PACKED, 24)));
             }
         }
         EXPECT_EQ(Ask<uint32_t>(vy_ImageFormat, VY_IMAGE_FORMAT_ANY_SIZE), 0u);

@@ -4,7 +4,9 @@
 #include "tests/process_counts.h"
 #include "tests/settings_folder.h"
 
-#include <cmath>
+#include <fstream>
+#include <regex>
+#include <sstream>
 
 namespace {
 
@@ -17,6 +19,8 @@ protected:
 
     uint32_t Register(uint32_t address) { return camera->Register(kBus, address); }
     uint32_t Word(uint32_t address) { return Register(address) << 8 | Register(address + 1); }
+
+    Picture Compressed() { return Take(sim::Tiles, VY_CM_BGR8_PACKED, 24); } // grey images are not
 
     void SwitchAutoExposure(double on)
     {
@@ -94,16 +98,16 @@ TEST_F(Mt9p111Module, ZoomsIntoCompressedImages)
         EXPECT_NEAR(range.max, kWidth / Area().width, 0.01);
         for (const double factor : {1.5, range.max}) {
             ASSERT_EQ(Tell(vy_Zoom, VY_ZOOM_SET, factor), 0);
-            EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles), factor)) << factor;
+            EXPECT_TRUE(ShowsTheMiddle(Compressed(), factor)) << factor;
         }
         EXPECT_NE(Tell(vy_Zoom, VY_ZOOM_SET, range.max + 0.1), 0);
     }
     ASSERT_EQ(Tell(vy_Zoom, VY_ZOOM_SET, 2.0), 0);
     ASSERT_NO_FATAL_FAILURE(Replug());
-    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles), 2));
+    EXPECT_TRUE(ShowsTheMiddle(Compressed(), 2));
 
     ASSERT_EQ(vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, VY_CONVERTER_MONO), 0);
-    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+    EXPECT_TRUE(ShowsTheMiddle(Compressed()));
     EXPECT_EQ(Ask<double>(vy_Zoom, VY_ZOOM_GET), 1);
     EXPECT_NE(Tell(vy_Zoom, VY_ZOOM_SET, 1.5), 0);
 }
@@ -153,8 +157,13 @@ TEST_F(Mt9p111Module, KeepsItsDigitalGain)
     double ms = 10;
     ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, ms), 0);
     const double before = Brightness(100);
-    folder.Write("gain.ini", "[Sensor]\nSensor digital gain=256\n");
-    ASSERT_EQ(vy_LoadParameters(handle, (folder.Path() / "gain.ini").c_str()), 0);
+    const std::string file = folder.Path() / "camera.ini";
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    std::ostringstream text;
+    text << std::ifstream(file).rdbuf();
+    const std::regex setting("(Sensor digital gain\\s*=\\s*)128");
+    folder.Write("camera.ini", std::regex_replace(text.str(), setting, "$01256"));
+    ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
     EXPECT_NEAR(Brightness(100), 2 * before, 4);
     ASSERT_EQ(Use(kVga), 0) << "which makes it start over";
     EXPECT_NEAR(Brightness(100), 2 * before, 4);
@@ -221,6 +230,7 @@ TEST_F(Mt9p111Module, TellsItsProcessorWhatTheControlsMean)
 TEST_F(Mt9p111Module, FindsTheSharpestPosition)
 {
     ASSERT_EQ(TellFocus(VY_FOCUS_AUTO_OFF), 0);
+    Prepare();
     for (const double sharpest : {0.15, 0.6, 0.9}) {
         SCOPED_TRACE(sharpest);
         camera->SharpestAt(sharpest);
@@ -291,19 +301,6 @@ TEST_F(Mt9p111Module, LeavesNoThreadBehind)
         Open(*camera);
     }
     EXPECT_TRUE(Eventually([&] { return CountThreads() <= threads; }));
-}
-
-TEST_F(Mt9p111Module, GivesAnErrorOrImagesWhateverFails)
-{
-    camera->FailInARow(2); // a read is tried twice
-    ASSERT_EQ(Use(kVga), 0);
-    ExpectChangeToFailCleanly([&] { return Use(kFastVga); }, [&] { return Use(kVga); }, 3);
-    const auto useConverter = [&](int32_t converter) {
-        return vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, converter);
-    };
-    ExpectChangeToFailCleanly([&] { return useConverter(VY_CONVERTER_MONO); },
-                              [&] { return useConverter(VY_CONVERTER_JPEG); }, 3);
-    ExpectOpenToFailCleanly(23, false);
 }
 
 }

@@ -25,14 +25,14 @@ enum Register : uint32_t // of 16 bits, unless said otherwise
     PixelOrder = 0x332E,
     BlackLevel = 0x337E,
     JpegScale = 0x3C46,
-    AutomaticRuns = 0x8402, // 8 bits, as the next
-    Command = 0x8404,
-    WhiteMode = 0x8410,     // 8 bits
-    FocusMode = 0x8419,     // 8 bits
-    Target = 0xA409,        // 8 bits
+    AutomaticRuns = 0x8402,
+    Command = 0x8404,   // 8 bits
+    WhiteMode = 0x8410, // 8 bits
+    FocusMode = 0x8419, // 8 bits
+    Target = 0xA409,    // 8 bits
     LongestLines = 0xA81A,
     AutomaticLines = 0xA83A,
-    WhiteRed = 0xAC04,  // 8 bits, as the next
+    WhiteRed = 0xAC04, // 8 bits, as the next
     WhiteBlue = 0xAC05,
     FocusStatus = 0xB000,
     FocusTrigger = 0xB006, // 8 bits
@@ -158,7 +158,7 @@ private:
 
     int Value(Register address) const { return static_cast<int>(GetHighFirst(kBus, address, 2)); }
     void Put(Register address, int value) { SetHighFirst(kBus, address, 2, static_cast<uint32_t>(value)); }
-    bool AutoExposes() const { return Get(kBus, AutomaticRuns) & 1; }
+    bool AutoExposes() const { return Value(AutomaticRuns) & 1; }
 
     bool Sends(uint32_t pixelType) const
     {
@@ -230,7 +230,8 @@ private:
         if (!AutoExposes()) {
             Put(Gain, kStartGain);
             Put(DigitalGain, kStartDigitalGain);
-            Put(ShutterLines, Value(FrameLines));
+            for (const Register each : {ShutterLines, AutomaticLines, Lines})
+                Put(each, Value(FrameLines));
         }
     }
 

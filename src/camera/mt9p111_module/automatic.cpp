@@ -114,9 +114,8 @@ int MT9P111::GetAutoParam8005(double* longestExposure, const Now&)
 int MT9P111::GetAutoParam160(uint32_t* gain)
 {
     *gain = 0;
-    return Guarded([&] {
-        *gain = m_set.gain = camera::ToU32((m_registers.Read(reg::ManualGain) - 76) / 4.32 + 0.5);
-    });
+    return Guarded(
+        [&] { *gain = m_set.gain = camera::ToU32((m_registers.Read(reg::ManualGain) - 76) / 4.32 + 0.5); });
 }
 
 int MT9P111::SetAutoReference(uint32_t brightness)

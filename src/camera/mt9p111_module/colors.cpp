@@ -68,8 +68,8 @@ void MT9P111::ProgramDigitalGain(uint32_t gain)
 
 int MT9P111::GetDigitalGain(uint32_t* gain, bool refresh)
 {
-    const int code = refresh ? Guarded([&] { m_set.digitalGain = m_registers.Read(reg::DigitalGain); })
-                             : int{kSuccess};
+    const int code =
+        refresh ? Guarded([&] { m_set.digitalGain = m_registers.Read(reg::DigitalGain); }) : int{kSuccess};
     return Give(gain, m_set.digitalGain, code);
 }
 
@@ -105,19 +105,19 @@ int MT9P111::Sharpness(uint32_t command, void* buffer, uint32_t size)
 
 int MT9P111::Saturation(uint32_t command, void* buffer, uint32_t size)
 {
-    return camera::AnswerLevel(command, buffer, size, {m_set.saturation, kPalest, kMostColorful},
-                               [&](int32_t value) {
-                                   const auto level = static_cast<uint32_t>(value - kPalest);
-                                   m_registers.Run(
-                                       {Byte(reg::Saturation, level), Byte(reg::SaturationLimit, level)});
-                                   m_set.saturation = value;
-                               });
+    return camera::AnswerLevel(
+        command, buffer, size, {m_set.saturation, kPalest, kMostColorful}, [&](int32_t value) {
+            const auto level = static_cast<uint32_t>(value - kPalest);
+            m_registers.Run({Byte(reg::Saturation, level), Byte(reg::SaturationLimit, level)});
+            m_set.saturation = value;
+        });
 }
 
 void MT9P111::ProgramJpegLevel(uint32_t level)
 {
     const uint32_t scale = kJpegScales[level - 1];
-    m_registers.Run({{reg::JpegScale, scale}, {reg::JpegScalePreview, scale}, {reg::JpegScaleCapture, scale}});
+    m_registers.Run(
+        {{reg::JpegScale, scale}, {reg::JpegScalePreview, scale}, {reg::JpegScaleCapture, scale}});
 }
 
 void MT9P111::ProgramEffect(uint32_t effect)

@@ -242,10 +242,8 @@ int MT9P111::SetColorMode(uint32_t mode)
         Output output;
         ColorFormat colors;
     } kModes[]{
-        {VY_SET_CM_RGB16, Output::Converted, {4, 2, 34}},
-        {VY_SET_CM_RGB15, Output::Converted, {8, 2, 162}},
-        {VY_SET_CM_Y8, Output::Raw, {32, 0, 68}},
-        {VY_SET_CM_BAYER, Output::Raw, {32, 0, 576}},
+        {VY_SET_CM_RGB16, Output::Converted, {4, 2, 34}}, {VY_SET_CM_RGB15, Output::Converted, {8, 2, 162}},
+        {VY_SET_CM_Y8, Output::Raw, {32, 0, 68}},         {VY_SET_CM_BAYER, Output::Raw, {32, 0, 576}},
         {VY_CM_SENSOR_RAW10, Output::Raw, {64, 2, 64}},
     };
     const auto row = std::ranges::find(kModes, mode, [](const auto& each) { return each.mode; });

@@ -15,11 +15,10 @@ constexpr uint32_t kCodes = 256;                       // a position is so many 
 Lens::Lens(ModuleRegisters& registers, std::function<void()> onSearchEnded)
     : m_registers(registers),
       m_onSearchEnded(std::move(onSearchEnded)),
-      m_thread(oslib::TimerThread::kNoPeriod,
-               [this](oslib::Reason reason) {
-                   if (reason == oslib::Reason::Triggered)
-                       Watch();
-               })
+      m_thread(oslib::TimerThread::kNoPeriod, [this](oslib::Reason reason) {
+          if (reason == oslib::Reason::Triggered)
+              Watch();
+      })
 {
 }
 

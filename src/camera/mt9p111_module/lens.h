@@ -1,4 +1,5 @@
-// The module's lens. The module searches for the sharpest position itself; a thread tells when it has found it.
+// The module's lens. The module searches for the sharpest position itself; a thread tells when it has found
+// it.
 #pragma once
 
 #include "camera/mt9p111_module/module_registers.h"

@@ -23,18 +23,20 @@ constexpr uint32_t kWidth = 2592, kHeight = 1944;
 constexpr uint32_t kBinned = 3;
 constexpr uint32_t kCaptureModes = 3;
 constexpr ImageFormatRecord kFormats[]{
-    {.id = 4},  {.id = 5},  {.id = 6},  {.id = 20},
-    {.id = 8},  {.id = 9},  {.id = 12}, {.id = 32, .modeB = kBinned},
+    {.id = 4},  {.id = 5},
+    {.id = 6},  {.id = 20},
+    {.id = 8},  {.id = 9},
+    {.id = 12}, {.id = 32, .modeB = kBinned},
     {.id = 13}, {.id = 31, .modeB = kBinned},
 };
 
-constexpr uint32_t kHoldsOutput = 0x0400; // of OutputHold and OutputEnable
+constexpr uint32_t kHoldsOutput = 0x0400;                             // of OutputHold and OutputEnable
 constexpr uint32_t kStop = 0x0001, kStopped = 0x4000, kRuns = 0x2000; // of Standby
 constexpr uint32_t kStandbyMs = 5000;
 constexpr uint32_t kLensAsleep = 0x8000; // of Lens
 
 constexpr Chip::Step kStates[]{
-    Byte(0x8436, 2), Byte(0x8437, 2), Byte(0x8438, 2),    Byte(0x843A, 0),
+    Byte(0x8436, 2), Byte(0x8437, 2),    Byte(0x8438, 2), Byte(0x843A, 0),
     Byte(0x843B, 0), Byte(0xC400, 0x88), Byte(0x8411, 0), Byte(reg::FocusModePreview, 4),
 };
 
@@ -221,8 +223,7 @@ int MT9P111::DeviceFeature(uint32_t command, void* buffer, uint32_t size)
 void MT9P111::FeatureCommand(uint32_t command, const CommandBuffer& buffer)
 {
     namespace feature = camera::feature;
-    constexpr uint32_t kFeatures =
-        feature::RawTemperature | feature::Jpeg | feature::Noise | feature::Effect;
+    constexpr uint32_t kFeatures = feature::RawTemperature | feature::Jpeg | feature::Noise | feature::Effect;
     constexpr uint32_t kLeast = 1, kMost = 9;
     switch (command) {
     case VY_DEVICE_FEATURE_CAPS:

@@ -1,5 +1,5 @@
-// The registers of the module that are programmed singly. Those from 0x8000 on are variables of its processor,
-// most of which take effect with the next command to it.
+// The registers of the module that are programmed singly. Those from 0x8000 on are variables of its
+// processor, most of which take effect with the next command to it.
 #pragma once
 
 #include <cstdint>

@@ -168,8 +168,7 @@ void RestoreFaceDetection(CSensorBase& sensor)
 
 void RestoreZoom(CSensorBase& sensor, std::optional<double> factor)
 {
-    constexpr uint16_t kColorMt9p111 = 523;
-    if (sensor.GetSensorId() == kColorMt9p111 && sensor.classic->GetOutputMode() != 1)
+    if (sensor.Family() == SensorFamily::MT9P111 && sensor.classic->GetOutputMode() != 1)
         return;
     const Commands zoom{sensor, &CSensorBase::Zoom};
     if (zoom.Ask(VY_ZOOM_CAPS) & 1 && factor)
@@ -459,7 +458,7 @@ void CSensorBase::RestoreWhiteBalance()
     const int knowsBlue = SensorAutoCommand(GetBlue, &blue, sizeof blue);
     Check(SensorAutoCommand(GetMode, &mode, sizeof mode));
     Check(SensorAutoCommand(SetMode, &mode, sizeof mode));
-    const bool automaticOnly = (m_sensorId == 523 || m_sensorId == 119) && mode == 1;
+    const bool automaticOnly = IsAutomaticModule(Family()) && mode == 1;
     if (automaticOnly || knowsRed == kNotSupported || knowsBlue == kNotSupported)
         return;
     Check(SensorAutoCommand(SetRed, &red, sizeof red));
