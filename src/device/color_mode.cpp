@@ -88,6 +88,15 @@ private:
     double m_factor = 0;
 };
 
+// After a failed change the MT9P111 module would go on with what it had already taken.
+void ReturnModule(CSensorBase& sensor, uint32_t colorMode, uint32_t converter)
+{
+    if (sensor.Family() != SensorFamily::MT9P111)
+        return;
+    sensor.SetColorModeHook(colorMode);
+    sensor.ApplyColorModeToSensor(colorMode, converter);
+}
+
 // What the sensor can send for a colour mode, best first: rows of the table of pixel types.
 struct ExactType
 {
@@ -183,8 +192,10 @@ int CDevice::SetColorMode(int32_t mode, uint32_t force)
         if (converter != oldConverter)
             UseBayerModeOf(converter, engine);
     });
-    if (result != kSuccess)
+    if (result != kSuccess) {
         ChooseSensorPixelType(old, oldConverter);
+        ReturnModule(sensor, static_cast<uint32_t>(old), oldConverter);
+    }
     const int updated = UpdateCaptureFormat(result == kSuccess ? mode : old);
     if (sensor.Family() == SensorFamily::Cmosis)
         queue.ReadCapabilities();
@@ -317,8 +328,10 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
         }
         sensor.GetLut()->Apply();
     });
-    if (result != kSuccess && isCurrent) // the sensor still sends what it sent
+    if (result != kSuccess && isCurrent) { // the sensor still sends what it sent
         queue.SetConverter(current, before);
+        ReturnModule(sensor, static_cast<uint32_t>(current), before);
+    }
     return result;
 }
 
