@@ -64,6 +64,8 @@ struct ZentCaptureFailures : OpenZentCamera
         ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
     }
 
+    bool HoldsImage() { return memory.At(319, 239) == zent_sim::Ramp(319, 239).green >> 4u; }
+
     // Of a still image and of live ones, those that succeeded.
     int TakeImages(const std::string& failing = {})
     {
@@ -73,13 +75,15 @@ struct ZentCaptureFailures : OpenZentCamera
             if (!failing.empty())
                 sdk.Fail(failing);
             const int32_t code = capture(handle, VY_WAIT);
+            // Live images go on after one that is lost.
+            const bool arrived = code == 0 && Eventually([&] { return HoldsImage(); });
             vy_StopLiveVideo(handle, VY_WAIT);
             sdk.StopFailing();
             EXPECT_FALSE(zent->IsAcquiring());
             if (code != 0)
                 continue;
             ++images;
-            EXPECT_EQ(memory.At(319, 239), zent_sim::Ramp(319, 239).green >> 4u) << "no image, but success";
+            EXPECT_TRUE(arrived) << "no image, but success";
         }
         return images;
     }

@@ -233,6 +233,9 @@ int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
     if (wait != 0) {
         result = WaitForImage(wait, 4, sequence);
         queue.startConfirmed = true;
+        // Live images go on after one that is lost, unless the camera itself has given up.
+        if (result == kSuccess && queue.IsLiveActive(&running) && !running)
+            result = ResultOfImage();
     }
     return result;
 }
@@ -268,7 +271,7 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
     // What the application does next may be refused while a capture runs.
     if (queue.IsLiveActive(&running) && running && IsFinished())
         queue.StopLive(kStopByForce);
-    return ResultOfFreeze();
+    return ResultOfImage();
 }
 
 // Whether the running capture of one image has it already; the driver's word that it stopped is on its way.
@@ -378,7 +381,7 @@ int CCaptureEngine::WaitForImage(int32_t wait, int32_t shortest, uint32_t sequen
     return m_finishedSequence == sequence ? kSuccess : kTimeout;
 }
 
-int CCaptureEngine::ResultOfFreeze()
+int CCaptureEngine::ResultOfImage()
 {
     ActiveImageState state;
     GetActiveImageState(state);

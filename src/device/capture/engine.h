@@ -182,7 +182,7 @@ private:
     int PrepareSequence();
     int CheckMemorySize();
     int WaitForImage(int32_t wait, int32_t shortest, uint32_t sequence);
-    int ResultOfFreeze();
+    int ResultOfImage();
     void ResetImageState(uint32_t memoryId);
 
     // One image
