@@ -46,11 +46,13 @@ int main(void)
     printf("%s, %u x %u pixels\n", sensor.model, sensor.width, sensor.height);
 
     /* Images go into these memories in turn; a queue keeps them until they are fetched. */
+    VY_PAIR size; /* some cameras begin with less than the whole sensor */
+    vy_AOI(camera, VY_AOI_GET_SIZE, &size, sizeof size);
     vy_SetColorMode(camera, VY_SET_CM_RGB24);
     for (int i = 0; i < MEMORIES; i++) {
         char* memory;
         int32_t id;
-        vy_AllocImageMem(camera, (int32_t)sensor.width, (int32_t)sensor.height, 24, &memory, &id);
+        vy_AllocImageMem(camera, size.x, size.y, 24, &memory, &id);
         vy_AddToSequence(camera, memory, id);
     }
 
