@@ -10,6 +10,7 @@ namespace {
 using namespace bench;
 
 // Both ways read and write as many images in turn, so that the processor's cache helps both alike.
+constexpr size_t kRawImages = 6; // the driver's buffers
 constexpr size_t kPictures = 4;
 constexpr int kRounds = 41, kImagesARound = 120;
 
@@ -31,12 +32,17 @@ struct WorldWithSdk
 
 class SdkCamera : private WorldWithSdk, public OpenCamera
 {
+public:
+    SdkCamera()
+    {
+        Must(vy_SetFrameRate(handle, 1, nullptr)); // that it tells; a busy machine then has time for an image
+    }
 };
 
-std::vector<Memory> TakeRawImages(const OpenCamera& camera, size_t count)
+std::vector<Memory> TakeRawImages(const OpenCamera& camera)
 {
     Must(vy_SetColorMode(camera.handle, VY_SET_CM_BAYER));
-    std::vector<Memory> images(count);
+    std::vector<Memory> images(kRawImages);
     for (Memory& image : images) {
         image = camera.Allocate(8);
         Must(vy_SetImageMem(camera.handle, image.address, image.id));
@@ -75,9 +81,9 @@ double SecondsAConversion(uint32_t camera, const std::vector<Memory>& raw,
     });
 }
 
-void CompareLiveWithConverting(const char* name, const OpenCamera& camera, size_t driverBuffers)
+void CompareLiveWithConverting(const char* name, const OpenCamera& camera)
 {
-    const std::vector<Memory> raw = TakeRawImages(camera, driverBuffers);
+    const std::vector<Memory> raw = TakeRawImages(camera);
     const std::vector<Memory> pictures = camera.MakeSequence(kPictures);
     // Each round measures both, as the machine is at that moment. The one with the middle ratio counts.
     struct Round
@@ -98,8 +104,8 @@ void CompareLiveWithConverting(const char* name, const OpenCamera& camera, size_
 
 int main()
 {
-    CompareLiveWithConverting("camera of the Zent SDK", SdkCamera(), 13);
+    CompareLiveWithConverting("camera of the Zent SDK", SdkCamera());
     const ColorCamera camera;
-    CompareLiveWithConverting("USB camera", camera, 6);
+    CompareLiveWithConverting("USB camera", camera);
     std::printf("an open camera that does nothing: %.2f %% of a processor\n", 100 * IdleLoad(3s));
 }

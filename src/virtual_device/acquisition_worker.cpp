@@ -92,47 +92,45 @@ milliseconds AcquisitionWorker::Timeout() const
     return m_images == 1 && timeout < kAmple ? 2 * timeout : timeout;
 }
 
-bool AcquisitionWorker::Await(Buffer& buffer)
+Arrival AcquisitionWorker::Await(Buffer& buffer)
 {
     constexpr milliseconds kSlice{500}; // in case that a wait can't be killed
     for (milliseconds left = Timeout(); m_running && left.count() > 0; left -= kSlice) {
         try {
             buffer = m_stream.WaitForFinishedBuffer(std::min(left, kSlice).count());
-            return true;
+            return Arrival::InTime;
         } catch (const ::zent::core::TimeoutException&) {
         } catch (const ::zent::core::AbortedException&) {
+        } catch (const std::exception&) {
+            return Arrival::Failed;
         }
     }
-    return false;
+    return Arrival::TimedOut;
 }
 
 void AcquisitionWorker::Run()
 {
-    // The camera is left before the last image is passed on, because whoever gets that may go on at once.
-    const auto end = [this] {
-        EndCamera();
-        return m_running.exchange(false);
-    };
+    constexpr int kMostFailures = 3; // in a row
+    int failures = 0;
     for (uint32_t taken = 1; m_running; ++taken) {
         Buffer buffer;
-        bool arrived = false;
-        try {
-            arrived = Await(buffer);
-        } catch (const std::exception&) {
-            if (end())
-                m_listener.OnFailure();
-            return;
-        }
+        const Arrival arrival = Await(buffer);
         if (!m_running)
             break;
-        m_arrived += arrived;
-        const bool isLast = taken == m_images;
-        if (isLast && !end())
-            return;
-        if (arrived)
+        m_arrived += arrival == Arrival::InTime;
+        failures = arrival == Arrival::Failed ? failures + 1 : 0;
+
+        // The camera is left before the last image is passed on, because whoever gets that may go on at once.
+        const bool isLast = taken == m_images || failures == kMostFailures;
+        if (isLast) {
+            EndCamera();
+            if (!m_running.exchange(false))
+                return;
+        }
+        if (arrival == Arrival::InTime)
             m_listener.OnBufferFinished(buffer, isLast);
         else
-            m_listener.OnTimeout(isLast);
+            m_listener.OnMissing(arrival, isLast);
         if (isLast)
             return;
     }

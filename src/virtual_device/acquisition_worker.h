@@ -11,13 +11,19 @@
 
 namespace virtual_device::zent {
 
-// What the worker has come to, told on its thread. With the last one the camera has ended already.
+enum class Arrival
+{
+    InTime,
+    TimedOut,
+    Failed, // the SDK can't tell of images; after some of these it is given up
+};
+
+// What has become of each image, told on the worker's thread. With the last one the camera has ended already.
 struct AcquisitionListener
 {
     virtual ~AcquisitionListener() = default;
     virtual void OnBufferFinished(const ::zent::core::Buffer& buffer, bool isLast) = 0;
-    virtual void OnTimeout(bool isLast) = 0;
-    virtual void OnFailure() = 0; // the last one, too
+    virtual void OnMissing(Arrival arrival, bool isLast) = 0;
 };
 
 // Start and Stop take turns.
@@ -42,7 +48,7 @@ private:
     void StartCamera();
     void EndCamera();
     void Run();
-    bool Await(::zent::core::Buffer& buffer); // false: not in time
+    Arrival Await(::zent::core::Buffer& buffer);
     std::chrono::milliseconds Timeout() const;
 
     ::zent::core::DataStream m_stream;

@@ -188,7 +188,7 @@ void CaptureEngine::Resume()
 {
     const std::lock_guard inTurn(m_requests);
     if (--m_pauses == 0 && std::exchange(m_goesOn, false) && StartAcquisition() && StartAcquisition())
-        OnFailure();
+        OnMissing(Arrival::Failed, true);
 }
 
 // ---- buffers
@@ -297,17 +297,11 @@ void CaptureEngine::ReportLosses()
     }
 }
 
-void CaptureEngine::OnTimeout(bool isLast)
+void CaptureEngine::OnMissing(Arrival arrival, bool isLast)
 {
     if (isLast)
         AnnounceEnd();
-    ReportFailure(TimedOut);
-}
-
-void CaptureEngine::OnFailure()
-{
-    AnnounceEnd();
-    ReportFailure(AcquisitionFailed);
+    ReportFailure(arrival == Arrival::TimedOut ? TimedOut : AcquisitionFailed);
 }
 
 void CaptureEngine::ReportFailure(uint8_t code)

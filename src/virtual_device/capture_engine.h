@@ -46,8 +46,7 @@ private:
     static constexpr size_t kNoPayload = 0;
 
     void OnBufferFinished(const ::zent::core::Buffer& frame, bool isLast) override;
-    void OnTimeout(bool isLast) override;
-    void OnFailure() override;
+    void OnMissing(Arrival arrival, bool isLast) override;
     void OnFree(const devicedriver::ImageBufferPtr& buffer) override;
     void OnRemoving() override;
 

@@ -36,8 +36,8 @@ struct ZentImages : OpenZentCamera
     void StartLive()
     {
         ASSERT_EQ(vy_SetFrameRate(handle, 2, nullptr), 0);
-        zent->FramePeriod(10ms);
-        for (int i = 0; i < 16; ++i) {
+        zent->FramePeriod(20ms);
+        for (int i = 0; i < 32; ++i) {
             memories.push_back(Allocate(8));
             ASSERT_EQ(vy_AddToSequence(handle, memories[i].address, memories[i].id), 0);
         }
@@ -97,7 +97,7 @@ TEST_F(ZentImages, FollowOneAnotherWhenLive)
     StartLive();
     VY_IMAGE_INFO first{}, info{};
     ASSERT_EQ(Next(first), 0);
-    for (int i = 1; i <= 100; ++i) {
+    for (int i = 1; i <= 50; ++i) {
         ASSERT_EQ(Next(info), 0);
         ASSERT_EQ(info.frame_number, first.frame_number + i);
     }

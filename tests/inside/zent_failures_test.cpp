@@ -1,5 +1,6 @@
 // Each function of the Zent SDK fails once while cameras are listed, opened, take images and are closed.
 #include "platform/system.h"
+#include "tests/api/registered_event.h"
 #include "tests/api/zent_fixture.h"
 #include "tests/eventually.h"
 #include "tests/process_counts.h"
@@ -64,8 +65,6 @@ struct ZentCaptureFailures : OpenZentCamera
         ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
     }
 
-    bool HoldsImage() { return memory.At(319, 239) == zent_sim::Ramp(319, 239).green >> 4u; }
-
     // Of a still image and of live ones, those that succeeded.
     int TakeImages(const std::string& failing = {})
     {
@@ -74,16 +73,17 @@ struct ZentCaptureFailures : OpenZentCamera
             memory.Fill(0xEE);
             if (!failing.empty())
                 sdk.Fail(failing);
+            RegisteredEvent image(handle, VY_EV_IMAGE);
             const int32_t code = capture(handle, VY_WAIT);
             // Live images go on after one that is lost.
-            const bool arrived = code == 0 && Eventually([&] { return HoldsImage(); });
+            EXPECT_TRUE(code != 0 || image.Take(30'000)) << "no image, but success";
             vy_StopLiveVideo(handle, VY_WAIT);
             sdk.StopFailing();
             EXPECT_FALSE(zent->IsAcquiring());
             if (code != 0)
                 continue;
             ++images;
-            EXPECT_TRUE(arrived) << "no image, but success";
+            EXPECT_EQ(memory.At(319, 239), zent_sim::Ramp(319, 239).green >> 4u);
         }
         return images;
     }
