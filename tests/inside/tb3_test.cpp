@@ -14,6 +14,7 @@ namespace t3 = ccd::t3;
 
 constexpr uint16_t kMono = 384, kColor = 385; // ICX204
 constexpr uint16_t kWithLevels = 156;         // ICX655
+constexpr uint16_t kWholeOnly = 414;          // ICX692
 constexpr uint32_t kBlockAddress = 0x800, kLevelAddress = 0x1B00;
 
 struct Tb3 : SimulatedCameraTest
@@ -84,7 +85,7 @@ TEST_F(Tb3, ShowsExactlyItsAreaWithEverySensorAndBinning)
         ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = id}));
         EXPECT_EQ(camera->Programmed()->columns, sim::Axis(0, width)) << id;
         EXPECT_EQ(camera->Programmed()->rows, sim::Axis(0, height)) << id;
-        if (id == 414) {
+        if (id == kWholeOnly) {
             EXPECT_EQ(vy_SetBinning(handle, VY_GET_BINNING_CAPS), 0);
             continue;
         }
@@ -95,6 +96,22 @@ TEST_F(Tb3, ShowsExactlyItsAreaWithEverySensorAndBinning)
         EXPECT_EQ(camera->Programmed()->rows, sim::Axis(4 * top, 4 * rows).Reduced(4, 1)) << id;
         const double ms = SetExposure(3);
         EXPECT_NEAR(camera->Programmed()->exposureMs, ms, 1e-6) << id;
+    }
+}
+
+TEST_F(Tb3, TakesTheLimitsThatItTells)
+{
+    for (uint16_t id : {kMono, kColor}) {
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = id}));
+        for (int32_t mode :
+             {int32_t{VY_BINNING_OFF}, VY_BINNING_X3 | VY_BINNING_Y3, VY_BINNING_X4 | VY_BINNING_Y2}) {
+            SCOPED_TRACE(mode);
+            ASSERT_EQ(vy_SetBinning(handle, mode), 0);
+            ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{4, 2, 64, 120}), 0);
+            EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_POS, Ask<VY_PAIR>(vy_AOI, VY_AOI_POS_MAX)), 0);
+            ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{4, 2, 64, 120}), 0);
+            EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_SIZE, Ask<VY_PAIR>(vy_AOI, VY_AOI_SIZE_MAX)), 0);
+        }
     }
 }
 
@@ -278,15 +295,26 @@ TEST_F(Tb3, GivesTheIcx655ItsSubstrateVoltage)
     EXPECT_EQ(camera->Register(15, 0), 32u * 4);
 }
 
-TEST_F(Tb3, OffersItsImageFormats)
+TEST_F(Tb3, TakesEveryImageFormatThatItOffers)
 {
-    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = kColor}));
-    EXPECT_EQ(Ask<uint32_t>(vy_ImageFormat, VY_IMAGE_FORMAT_COUNT), 12u);
-    constexpr uint32_t kQvga = 18;
-    ASSERT_EQ(Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, kQvga), 0);
-    const Picture picture = Take(sim::Tiles);
-    EXPECT_EQ(std::pair(picture.width, picture.height), std::pair(320, 240));
-    EXPECT_TRUE(ShowsTiles(picture, {.left = 352, .top = 264}));
+    for (const auto& [id, count] : {std::pair(kColor, 12u), {kWholeOnly, 1u}}) {
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = uint16_t(id)}));
+        struct
+        {
+            uint32_t entrySize = sizeof(VY_IMAGE_FORMAT), count = 0, reserved[4]{};
+            VY_IMAGE_FORMAT formats[16]{};
+        } list;
+        list.count = Ask<uint32_t>(vy_ImageFormat, VY_IMAGE_FORMAT_COUNT);
+        ASSERT_EQ(list.count, count);
+        ASSERT_EQ(vy_ImageFormat(handle, VY_IMAGE_FORMAT_LIST, &list, sizeof list), 0);
+        for (const VY_IMAGE_FORMAT& format : std::span(list.formats, count)) {
+            EXPECT_EQ(Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, format.id), 0) << format.caption;
+            const Picture picture = Take(sim::Tiles);
+            EXPECT_EQ(std::pair(uint32_t(picture.width), uint32_t(picture.height)),
+                      std::pair(format.width, format.height));
+            EXPECT_TRUE(ShowsTiles(picture, {.left = Area().x, .top = Area().y})) << format.caption;
+        }
+    }
 }
 
 TEST_F(Tb3, IsNotOnOtherBoards)

@@ -2,6 +2,8 @@
 
 #include "camera/factors.h"
 
+#include <algorithm>
+
 namespace camera {
 
 namespace {
@@ -21,6 +23,14 @@ std::pair<uint32_t, uint32_t> Outside(uint32_t first, uint32_t last, uint32_t fa
     Require(start + sensor.smallest <= end && end <= sensor.size);
     Require(start % sensor.positionStep == 0 && (end - start) % sensor.sizeStep == 0);
     return {start, sensor.size - end};
+}
+
+// What remains of the largest image when so many pixels of the sensor are taken. A limit between two steps
+// would be refused.
+uint32_t Remaining(uint32_t sensorSize, uint32_t taken, uint32_t factor, uint32_t sizeStep, uint32_t step)
+{
+    const uint32_t largest = RoundDown(sensorSize / factor, sizeStep);
+    return RoundDown(largest - std::min(taken / factor, largest), step);
 }
 
 }
@@ -58,22 +68,24 @@ Rect CAoiTB3::GetFullArea() const
 
 uint32_t CAoiTB3::GetPosXMax() const
 {
-    return RoundDown(m_outside.left + m_outside.right, m_positionStep) / m_columns.Factor();
+    const uint32_t width = m_sensor.Width() - m_outside.left - m_outside.right;
+    return Remaining(m_sensor.Width(), width, m_columns.Factor(), kWidthStep, m_positionStep);
 }
 
 uint32_t CAoiTB3::GetPosYMax() const
 {
-    return RoundDown(m_outside.top + m_outside.bottom, m_positionStep) / m_rows.Factor();
+    const uint32_t height = m_sensor.Height() - m_outside.top - m_outside.bottom;
+    return Remaining(m_sensor.Height(), height, m_rows.Factor(), kHeightStep, m_positionStep);
 }
 
 uint32_t CAoiTB3::GetWidthMax() const
 {
-    return RoundDown(m_sensor.Width() - m_outside.left, kWidthStep) / m_columns.Factor();
+    return Remaining(m_sensor.Width(), m_outside.left, m_columns.Factor(), kWidthStep, kWidthStep);
 }
 
 uint32_t CAoiTB3::GetHeightMax() const
 {
-    return RoundDown(m_sensor.Height() - m_outside.top, kHeightStep) / m_rows.Factor();
+    return Remaining(m_sensor.Height(), m_outside.top, m_rows.Factor(), kHeightStep, kHeightStep);
 }
 
 // Lines are added up in the sensor, columns in the core.

@@ -168,7 +168,7 @@ constexpr SensorRow kSensors[]{
         .defaultFrameRate = 50.0,
         .maxLongExposure = 120000.0,
         .binningPattern = 0x7F,
-        .formats = {8, 9, 11, 12, 13, 14, 15, 16, 17, 18, 19, 24, 27, 28, 29},
+        .formats = {9}, // the smallest image is the whole one
         .colors = {{1.28, -0.28, 0.0, -0.23, 1.44, -0.21, 0.08, -0.61, 1.53}, 10, 0, 23},
     },
     {
