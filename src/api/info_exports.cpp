@@ -104,6 +104,17 @@ Answer QueryStatus(CDevice& device, int32_t info, const ActiveImageState& image)
     }
 }
 
+int SwitchStandby(CDevice& device, bool on)
+{
+    if (on && device.queue.GetStandbyState() != 0)
+        return kSuccess;
+    const int code = StopLiveAndForwardSwitch(&device, on);
+    // Half asleep it would give no images, and nobody would wake it up. A lost request gets another try.
+    if (code != kSuccess && on && device.sensor.PrepareCapture(0) != kSuccess)
+        device.sensor.PrepareCapture(0);
+    return code;
+}
+
 int SetStatus(CDevice& device, int32_t info, uint32_t value, const ActiveImageState& image)
 {
     switch (info) {
@@ -117,7 +128,7 @@ int SetStatus(CDevice& device, int32_t info, uint32_t value, const ActiveImageSt
         return image.lastResult;
     case VY_STATUS_STANDBY:
     case VY_STATUS_STANDBY_CAPS:
-        return StopLiveAndForwardSwitch(&device, value == 1);
+        return SwitchStandby(device, value == 1);
     case VY_STATUS_MISSED_TRIGGERS:
     case VY_STATUS_PARAMETER_SET_1:
     case VY_STATUS_PARAMETER_SET_2:

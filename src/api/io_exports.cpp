@@ -372,10 +372,10 @@ int SelectPowerProfile(CDevice& device, uint32_t profile)
     if (code == kSuccess) {
         platform::SleepMs(kSwitchingMs);
         code = Guarded([&] { Check(device.SetPowerDeliveryProfile(profile)); });
-        const int woken = StopLiveAndForwardSwitch(&device, 0);
-        if (code == kSuccess)
-            code = woken;
     }
+    const int woken = StopLiveAndForwardSwitch(&device, 0); // half of it may have fallen asleep
+    if (code == kSuccess)
+        code = woken;
     if (live)
         device.capture.CaptureVideo(0, false);
     return code;

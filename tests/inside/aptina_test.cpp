@@ -1,5 +1,5 @@
 // What only the 18-megapixel camera has, through the C interface and seen in its images.
-#include "tests/inside/simulated_camera.h"
+#include "tests/inside/camera_family.h"
 #include "tests/settings_folder.h"
 
 namespace {
@@ -11,12 +11,10 @@ constexpr sim::Board kMipi{.type = 0x62, .blockStatus = 2, .fastLink = true};
 constexpr sim::Board kMipiWithTrigger{
     .type = 0x60, .blockStatus = 2, .blockFlags = sim::Board::kFastLink, .fastLink = true};
 
-using Words = std::vector<uint32_t>;
-
-class AptinaCamera : public SimulatedCameraTest
+class AptinaCamera : public CameraFamilyTest
 {
 protected:
-    void Use(const sim::Board& board) { OpenSensor({.sensorId = 547, .board = board}); }
+    void Use(const sim::Board& board) { CameraFamilyTest::Use(547, board); }
 
     void UseSetting(const std::string& line)
     {
@@ -31,19 +29,7 @@ protected:
         return words;
     }
 
-    Words Clocks()
-    {
-        Words clocks(Ask<uint32_t>(vy_PixelClock, VY_PIXEL_CLOCK_COUNT));
-        EXPECT_EQ(vy_PixelClock(handle, VY_PIXEL_CLOCK_LIST, clocks.data(), clocks.size() * 4), 0);
-        return clocks;
-    }
-
-    uint32_t Clock() { return Ask<uint32_t>(vy_PixelClock, VY_PIXEL_CLOCK_GET); }
-    int32_t SetClock(uint32_t mhz) { return Tell(vy_PixelClock, VY_PIXEL_CLOCK_SET, mhz); }
-    int32_t SetArea(VY_RECT area) { return Tell(vy_AOI, VY_AOI_SET, area); }
-    int32_t Expose(double ms) { return Tell(vy_Exposure, VY_EXPOSURE_SET, ms); }
     double Exposure() { return Ask<double>(vy_Exposure, VY_EXPOSURE_GET); }
-    int32_t Feature(uint32_t command, uint32_t value) { return Tell(vy_DeviceFeature, command, value); }
     int32_t Service(uint32_t address, uint32_t value)
     {
         return vy_WriteFPGARegister(handle, kBySensor, address, &value, nullptr, sizeof value);
@@ -202,6 +188,8 @@ TEST_F(AptinaCamera, HotPixelsAreHiddenBySensorAndLibrary)
         EXPECT_EQ(brightest(), wall);
         ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SENSOR_OFF, nullptr, 0), 0);
         EXPECT_EQ(brightest(), 255u);
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        EXPECT_EQ(brightest(), 255u) << "as it was";
 
         uint16_t list[]{1, kColumn, kRow};
         ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list, sizeof list), 0);

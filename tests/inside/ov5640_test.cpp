@@ -18,6 +18,7 @@ protected:
 
     uint32_t Register(uint32_t address) { return camera->Register(kBus, address); }
     uint32_t Word(uint32_t address) { return Register(address) << 8 | Register(address + 1); }
+    int32_t SetStandby(bool on) { return vy_CameraStatus(handle, VY_STATUS_STANDBY, on); }
 };
 
 // ---- Images
@@ -96,6 +97,37 @@ TEST_F(OmniVisionModule, IsTwiceAsFastWithHalfOfItsPixels)
         ASSERT_EQ(reduce(handle, VY_BINNING_OFF), 0);
         EXPECT_EQ(Area().width, 1280);
     }
+}
+
+TEST_F(OmniVisionModule, TellsTheTimingOfEachOfItsModes)
+{
+    double off = 0;
+    ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_SENSOR_BOTH, &off, nullptr), 0);
+    for (const int32_t converter : {VY_CONVERTER_MONO, VY_CONVERTER_JPEG}) {
+        ASSERT_EQ(vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, converter), 0);
+        Take(sim::Tiles, VY_CM_BGR8_PACKED, 24);
+        for (const uint32_t format : {4u, 5u, 6u, 20u, 8u, 9u, 12u, 32u, 13u, 31u}) {
+            ASSERT_EQ(Use(format), 0);
+            for (const uint32_t clock : {9u, 18u, 30u, 35u}) {
+                SCOPED_TRACE(testing::Message()
+                             << "format " << format << ", " << clock << " MHz, " << converter);
+                ASSERT_EQ(Tell(vy_PixelClock, VY_PIXEL_CLOCK_SET, clock), 0);
+                double rate = 0;
+                ASSERT_EQ(vy_SetFrameRate(handle, 100, &rate), 0);
+                EXPECT_NEAR(rate, HighestRate(), rate * 1e-6);
+                const double exposure = Ask<double>(vy_Exposure, VY_EXPOSURE_MAX) / 2;
+                ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, exposure), 0);
+                const auto programmed = camera->Programmed();
+                ASSERT_TRUE(programmed) << "the sensor sends nothing";
+                EXPECT_NEAR(programmed->periodMs, 1000 / rate, 0.01);
+                EXPECT_NEAR(programmed->exposureMs, exposure, exposure * 0.01);
+            }
+        }
+    }
+    ASSERT_EQ(vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, VY_CONVERTER_MONO), 0);
+    ASSERT_EQ(Use(kFullHd), 0);
+    EXPECT_EQ(Word(0x3802), 242u) << "first row";
+    EXPECT_EQ(Word(0x3806), 1713u) << "last row";
 }
 
 TEST_F(OmniVisionModule, ZoomsUntilAPixelIsAPixel)
@@ -266,14 +298,45 @@ TEST_F(OmniVisionModule, KeepsTheImageSharp)
 TEST_F(OmniVisionModule, RestsItsLensInStandby)
 {
     ASSERT_EQ(TellFocus(VY_FOCUS_AUTO_OFF), 0);
-    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET, 150u), 0);
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET, 152u), 0);
     const double before = camera->LensPosition();
-    ASSERT_EQ(vy_CameraStatus(handle, VY_STATUS_STANDBY, 1), 0);
+    EXPECT_NEAR(before, 500 / 727.0, 1e-9);
+    const uint64_t start = platform::TickMs();
+    ASSERT_EQ(SetStandby(true), 0);
+    EXPECT_GE(platform::TickMs() - start, 230 / 5u) << "5 steps of the lens take a millisecond";
     EXPECT_NEAR(camera->LensPosition(), 270 / 727.0, 1e-9);
     EXPECT_FALSE(camera->Programmed());
-    ASSERT_EQ(vy_CameraStatus(handle, VY_STATUS_STANDBY, 0), 0);
+    EXPECT_EQ(SetStandby(true), 0) << "once more";
+    ASSERT_EQ(SetStandby(false), 0);
     EXPECT_EQ(camera->LensPosition(), before);
     EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+}
+
+TEST_F(OmniVisionModule, ComesBackFromHalfAStandby)
+{
+    camera->FailInARow(2); // a read is tried twice
+    ASSERT_EQ(TellFocus(VY_FOCUS_AUTO_OFF), 0);
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET, 152u), 0);
+    const double before = camera->LensPosition();
+    const auto checkAwake = [&] {
+        EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+        EXPECT_EQ(camera->LensPosition(), before);
+    };
+    const auto awakeAgain = [&](int32_t sleeping) {
+        if (sleeping == 0)
+            EXPECT_EQ(SetStandby(false), 0);
+        checkAwake();
+    };
+    ForEachFailingRequest([&] { return SetStandby(true); }, awakeAgain);
+
+    const auto asleepAgain = [&](int32_t woken) {
+        if (woken != 0)
+            EXPECT_EQ(SetStandby(false), 0);
+        EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+        EXPECT_EQ(SetStandby(true), 0);
+    };
+    ASSERT_EQ(SetStandby(true), 0);
+    ForEachFailingRequest([&] { return SetStandby(false); }, asleepAgain);
 }
 
 // ---- Faults

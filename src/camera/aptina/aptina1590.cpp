@@ -108,6 +108,7 @@ CCameraAptina1590::CCameraAptina1590(uint16_t sensorId, CDriverBase& device, con
         m_set.choice.twoAtOnce = old.choice.twoAtOnce;
         m_set.choice.fourAtOnce = old.choice.fourAtOnce;
         m_set.mirror = old.mirror;
+        m_set.defectCorrection = old.defectCorrection;
         m_set.ioMode = old.ioMode;
         m_set.flashDuration = old.flashDuration;
     }
@@ -229,7 +230,7 @@ uint32_t CCameraAptina1590::Read(uint16_t address, bool direct)
     return value;
 }
 
-void CCameraAptina1590::WriteAtOnce(std::initializer_list<RegisterValue> values)
+void CCameraAptina1590::WriteAtOnce(std::span<const RegisterValue> values)
 {
     constexpr uint8_t kInOneTransfer = 2;
     const uint32_t control = Read(reg::Control) & ~uint32_t{bits::Hold};

@@ -10,6 +10,7 @@
 #include "oslib/stopwatch.h"
 
 #include <initializer_list>
+#include <span>
 
 namespace camera::aptina {
 
@@ -195,7 +196,11 @@ private:
         Check(m_registers->WriteMasked(address, value, mask));
     }
     void SetBits(uint16_t address, uint32_t mask, bool set) { WriteField(address, mask, set ? mask : 0); }
-    void WriteAtOnce(std::initializer_list<RegisterValue> values); // they take effect with the same frame
+    void WriteAtOnce(std::span<const RegisterValue> values); // they take effect with the same frame
+    void WriteAtOnce(std::initializer_list<RegisterValue> values)
+    {
+        WriteAtOnce(std::span(values.begin(), values.size()));
+    }
     void SetBitDepth(uint32_t depth);
     uint32_t ReadTemperature();
     void RunServiceCommand(uint32_t address, uint32_t value);
@@ -262,6 +267,7 @@ private:
     VY_RANGE_D LongExposures() const;
     uint32_t ExposureLines() const;
     double Exposure() const;
+    void ReadLimits(); // they follow clock and readout
     void ProgramTiming();
     void UpdateTimeout();
 

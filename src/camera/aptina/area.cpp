@@ -79,6 +79,7 @@ int CCameraAptina1590::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, ui
             return ProgramWindow();
         ProgramWindow();
         ProgramBoard(IsMirrored());
+        ReadLimits();
         ProgramTiming();
     });
 }
@@ -200,6 +201,7 @@ void CCameraAptina1590::ChangeReduction(uint32_t binning, uint32_t subsampling)
     const CaptureHold hold(m_queue);
     Check(hold.Result());
     ProgramArea();
+    ReadLimits();
     ProgramTiming();
 }
 

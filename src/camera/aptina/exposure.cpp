@@ -172,16 +172,14 @@ int CCameraAptina1590::SetLongExposure(uint32_t on)
 
 // ---- Registers
 
+void CCameraAptina1590::ReadLimits()
+{
+    m_limits = {Read(reg::ShortestLine, true), Read(reg::LeastLineBlanking, true),
+                Read(reg::LeastFrameBlanking, true)};
+}
+
 void CCameraAptina1590::ProgramTiming()
 {
-    constexpr double kExposureUnit = 256; // of the register that counts clocks
-    const auto readAgain = [&](uint16_t address) {
-        Check(m_registers->Invalidate(address));
-        return Read(address);
-    };
-    m_limits = {readAgain(reg::ShortestLine), readAgain(reg::LeastLineBlanking),
-                readAgain(reg::LeastFrameBlanking)};
-
     if (!m_set.longExposure)
         m_set.frameRate = FrameRate();
     const VY_RANGE_D exposures = Exposures();
@@ -189,13 +187,18 @@ void CCameraAptina1590::ProgramTiming()
 
     const bool waits = m_set.triggered && m_canStartTogether;
     const uint32_t frame = FrameLines(waits ? 1 : m_set.frameRate);
-    WriteAtOnce({{reg::LineLength, m_set.longExposure ? LongLineLength() : LineLength()},
-                 {reg::FrameLength, frame},
-                 {reg::ExposureLines, ExposureLines()}});
+    std::vector<RegisterValue> values{
+        {reg::LineLength, m_set.longExposure ? LongLineLength() : LineLength()},
+        {reg::FrameLength, frame},
+        {reg::ExposureLines, ExposureLines()},
+    };
     if (m_canStartTogether) {
-        const uint32_t clocks = ToU32(m_set.clock.mhz / 4.0 * m_set.exposure * 1000 / kExposureUnit);
-        WriteAtOnce({{reg::ExposureClocks, clocks & 0xFFFF}, {reg::ExposureClocks + 2, clocks >> 16 & 0xFF}});
+        constexpr double kUnit = 256; // clocks
+        const uint32_t units = ToU32(m_set.clock.mhz / 4.0 * m_set.exposure * 1000 / kUnit);
+        values.push_back({reg::ExposureClocks, units & 0xFFFF});
+        values.push_back({reg::ExposureClocks + 2, units >> 16 & 0xFF});
     }
+    WriteAtOnce(values);
     UpdateTimeout();
 }
 

@@ -75,6 +75,7 @@ void CCameraAptina1590::SetClock(const PixelClock& clock, bool always)
         ProgramClock(always ? PixelClock{} : before);
         ProgramWindow();
         ProgramBoard(IsMirrored());
+        ReadLimits();
         ProgramTiming();
         ProgramFlash();
         if (m_canStartTogether)

@@ -100,6 +100,7 @@ void CCameraAptina1590::Start()
     ProgramClock({});
     ProgramArea();
     ProgramTrigger();
+    ReadLimits();
     ProgramTiming();
     ProgramGains();
     ProgramFlash();

@@ -62,6 +62,8 @@ int CCameraAptina1590::SetGlobalShutter(uint32_t on)
 
 int CCameraAptina1590::SetIoMode(uint32_t bits)
 {
+    if (!m_onMipi)
+        return kSuccess;
     return Apply([&] {
         m_set.ioMode = bits;
         ProgramFlash();
@@ -70,6 +72,8 @@ int CCameraAptina1590::SetIoMode(uint32_t bits)
 
 int CCameraAptina1590::SetTimer(uint32_t, uint32_t duration, uint32_t)
 {
+    if (!m_onMipi)
+        return kSuccess;
     return Apply([&] {
         m_set.flashDuration = duration;
         ProgramFlash();

@@ -120,8 +120,10 @@ int CCameraOmniOV5640::StartStream()
     return Guarded([&] { FallAsleep(); });
 }
 
+// Also where an earlier attempt got lost.
 int CCameraOmniOV5640::StopStream()
 {
+    m_sleepers = 1;
     return Guarded([&] { WakeUp(); });
 }
 
