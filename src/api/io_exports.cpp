@@ -156,7 +156,7 @@ int AddFlashMode(CDevice& device, uint32_t mode)
     constexpr uint32_t kMode = 7;
     Require((mode & kMode) <= VY_FLASH_LIVE_HIGH && mode <= (kFlashGpios | VY_FLASH_LIVE_HIGH));
     const CDrvQueueMgr& queue = device.queue;
-    Require(!queue.IsBoardFamilyE0() || (queue.GetIoExtensionState() >> mode % 32 & 1), kNotSupported);
+    Require(!queue.IsBoardFamilyE0() || (queue.GetIoExtensionState() >> (mode & kMode) & 1), kNotSupported);
     CheckFlashTrigger(device, mode);
     const bool isForLive = mode == VY_FLASH_LIVE_LOW || mode == VY_FLASH_LIVE_HIGH;
     const bool hasNoLiveFlash =

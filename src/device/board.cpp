@@ -4,6 +4,7 @@
 #include "auto/auto_image_controller.h"
 #include "auto/auto_white_balance.h"
 #include "auto/measure.h"
+#include "auto/pixel_statistics.h"
 #include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
@@ -23,6 +24,17 @@ bool ControlsBrightness(const CDevice& device)
 {
     return device.autoContrast.IsEnabled(CAutoContrastCtrl::Exposure) ||
            device.autoContrast.IsEnabled(CAutoContrastCtrl::Gain);
+}
+
+// An image that the camera has converted is only copied, and nothing is measured on the way.
+renderer::ImageMeans OrMeasure(const renderer::ImageMeans& converted, const CapturedImage& image)
+{
+    if (converted.overall != 0)
+        return converted;
+    const ControlArea whole{uint32_t(image.left), uint32_t(image.top), uint32_t(image.width()),
+                            uint32_t(image.height())};
+    const ColorMeans colors = MeasureColors(image, whole);
+    return {MeasureBrightness(image, whole), colors.red, colors.green, colors.blue};
 }
 
 }
@@ -99,7 +111,7 @@ bool CBoard::HasControlsOn() const
 void CBoard::RunControls(const CapturedImage& image)
 {
     Guarded([&] {
-        const renderer::ImageMeans means = m_device.engine.GetChannelMeans();
+        const renderer::ImageMeans means = OrMeasure(m_device.engine.GetChannelMeans(), image);
         if (ControlsBrightness(m_device))
             m_device.autoContrast.ProcessImage(image, means.overall);
         if (m_device.autoWhiteBalance.IsEnabled())

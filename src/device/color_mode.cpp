@@ -105,8 +105,8 @@ struct ExactType
 };
 
 constexpr ExactType kExactTypes[]{
-    {6, 1},   {34, 2},  {26, 3},    {28, 4},   {129, 8}, {1, 9},    {128, 10}, {0, 11}, {163, 12},
-    {35, 13}, {25, 16}, {8321, 18}, {159, 19}, {31, 20}, {152, 26}, {24, 27},  {3, 33}, {2, 34},
+    {6, 1},   {34, 2},   {26, 3},    {28, 4},   {129, 8}, {1, 9},    {128, 10}, {0, 11}, {163, 12}, {35, 13},
+    {25, 16}, {153, 31}, {8321, 18}, {159, 19}, {31, 20}, {152, 26}, {24, 27},  {3, 33}, {2, 34},
 };
 
 struct RawTypes
@@ -138,6 +138,12 @@ std::vector<uint32_t> TypesFor(int32_t colorMode, bool bayer, bool byCamera)
         if (IsOneOf(colorMode, types.colorModes))
             rows.push_back(bayer ? types.bayer : types.mono);
     return rows;
+}
+
+void ChangeSensorPixelType(CDevice& device, int32_t colorMode, uint32_t converter)
+{
+    const int code = device.ChooseSensorPixelType(colorMode, converter);
+    Require(code != kIoFailed, code); // the other answers mean that the sensor has no say in it
 }
 
 }
@@ -180,8 +186,7 @@ int CDevice::SetColorMode(int32_t mode, uint32_t force)
         std::optional<ConversionSettings> kept;
         if (oldConverter != converter || (bothByCamera && rawChanges))
             kept.emplace(*this, m_keptGamma.has_value());
-        const int chosen = ChooseSensorPixelType(mode, converter);
-        Require(chosen != kIoFailed, chosen); // the other answers mean that the sensor has no say in it
+        ChangeSensorPixelType(*this, mode, converter);
         Check(sensor.SetColorModeHook(mode));
         queue.UpdateDirectFlag(mode); // decides who corrects the colours
         if (kept)
@@ -323,6 +328,7 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
             Check(sensor.SetColorModeHook(current));
             // Of all modes, those that lack the converter have kept theirs.
             Check(queue.GetConverterInfo(current, &supported, &selected, &standard));
+            ChangeSensorPixelType(*this, current, selected);
             Check(sensor.ApplyColorModeToSensor(current, selected));
             Check(sensor.ForwardColorModeToCamera(current, selected));
         }
@@ -330,6 +336,7 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
     });
     if (result != kSuccess && isCurrent) { // the sensor still sends what it sent
         queue.SetConverter(current, before);
+        ChooseSensorPixelType(current, before);
         ReturnModule(sensor, static_cast<uint32_t>(current), before);
     }
     return result;

@@ -9,6 +9,8 @@ namespace img {
 enum PixelType : uint32_t
 {
     Mono8 = 1,
+    Mono10 = 2,
+    Mono12 = 3,
     BayerRG8 = 5,
     BayerRG10 = 6,
     BayerRG12 = 7,

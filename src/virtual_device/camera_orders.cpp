@@ -2,6 +2,7 @@
 #include "virtual_device/camera_messages.h"
 
 #include "virtual_device/device.h"
+#include "virtual_device/io_settings.h"
 #include "virtual_device/message_bytes.h"
 
 namespace virtual_device::zent {
@@ -63,6 +64,7 @@ NtStatus ApplyInputFilter(Device& device, const Order& message)
     const NodeMap& features = device.NodeMap();
     if (!features.HasNodes("LineSelector", "LineMode"))
         return kStatusNotSupported;
+    const bool isOn = message.Get(6) != 0;
     const double duration = message.Get<uint32_t>(7) / 1000.0;
     const auto selector = features.FindNodeAs<EnumerationNode>("LineSelector");
     const auto mode = features.FindNodeAs<EnumerationNode>("LineMode");
@@ -72,7 +74,7 @@ NtStatus ApplyInputFilter(Device& device, const Order& message)
         if (mode.Value() != "Input")
             continue;
         if (const auto filter = FindIfPresent<FloatNode>(features, "LineNoiseFilterDuration"))
-            filter->SetValue(duration);
+            filter->SetValue(isOn ? duration : filter->Minimum());
         else
             result = kStatusNotSupported;
     }
@@ -92,6 +94,16 @@ struct PwmSettings
     uint32_t on, lines;
 };
 
+struct PwmOutput
+{
+    PwmSettings::Line bit;
+    const char *line, *otherSource; // when the pulses no longer go there
+};
+
+constexpr PwmOutput kPwmOutputs[] = {{PwmSettings::Line1, "Line1", "Off"},
+                                     {PwmSettings::Line2, "Line2", "UserOutput2"},
+                                     {PwmSettings::Line3, "Line3", "UserOutput3"}};
+
 PwmSettings ReadPwmSettings(const Order& message)
 {
     constexpr double tick = 50e-9; // seconds
@@ -102,10 +114,20 @@ PwmSettings ReadPwmSettings(const Order& message)
     return {1 / (period * tick), highTime / period, message.Get<uint32_t>(14), message.Get<uint32_t>(18)};
 }
 
+void LeadPulses(const NodeMap& features, uint32_t lines)
+{
+    for (const auto& [bit, line, otherSource] : kPwmOutputs) {
+        if (lines & bit) {
+            SetEnumerationEntry(features, "LineSelector", line);
+            SetEnumerationEntry(features, "LineSource", "PWM0");
+        } else if (TrySetEnumerationEntry(features, "LineSelector", line) && FollowsPwm(features)) {
+            TrySetEnumerationEntry(features, "LineSource", otherSource);
+        }
+    }
+}
+
 NtStatus ApplyPwm(Device& device, const Order& message)
 {
-    constexpr std::pair<uint32_t, const char*> lines[] = {
-        {PwmSettings::Line1, "Line1"}, {PwmSettings::Line2, "Line2"}, {PwmSettings::Line3, "Line3"}};
     constexpr double tolerance = 1e-6; // 0.29 is less than 29 hundredths
     const NodeMap& features = device.NodeMap();
     const auto kind = message.Get(2);
@@ -117,12 +139,7 @@ NtStatus ApplyPwm(Device& device, const Order& message)
     features.FindNodeAs<FloatNode>("PWMFrequency").SetValue(pwm.frequency);
     features.FindNodeAs<IntegerNode>("PWMDutyCycle")
         .SetValue(static_cast<int64_t>(pwm.dutyCycle * kPercent + tolerance));
-    for (const auto& [bit, line] : lines) {
-        if (!(pwm.lines & bit))
-            continue;
-        SetEnumerationEntry(features, "LineSelector", line);
-        SetEnumerationEntry(features, "LineSource", "PWM0");
-    }
+    LeadPulses(features, pwm.lines);
     SetEnumerationEntry(features, "PWMTriggerSource", "UserOutput0"); // a gate
     SetEnumerationEntry(features, "PWMTriggerActivation", "LevelHigh");
     SetUserOutput(features, 0, pwm.on & 1);

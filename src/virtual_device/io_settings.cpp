@@ -112,11 +112,6 @@ void CountImagesOfTrigger(const NodeMap& features, uint32_t images)
 
 // ---- flash
 
-bool FollowsPwm(const NodeMap& features)
-{
-    return ReadIfReadable<EnumerationNode>(features, "LineSource") == "PWM0";
-}
-
 void FollowExposure(const NodeMap& features, bool inverted)
 {
     if (!TrySetEnumerationEntry(features, "LineSource", "FlashActive"))
@@ -193,6 +188,11 @@ bool SelectImageTrigger(const NodeMap& features)
 bool IsExposureSource(const std::string& source)
 {
     return source == "ExposureActive" || source == "FlashActive";
+}
+
+bool FollowsPwm(const NodeMap& features)
+{
+    return ReadIfReadable<EnumerationNode>(features, "LineSource") == "PWM0";
 }
 
 NtStatus SetTrigger(const NodeMap& features, const CaptureTriggerBlock& trigger)

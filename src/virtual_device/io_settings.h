@@ -33,7 +33,8 @@ enum class FlashMode : uint32_t
 // The lines that follow the flash output, as bits of the I/O block's extension, are remembered in
 // `followers`.
 NtStatus SetFlash(const ::zent::core::NodeMap& features, const CaptureIoBlock& io, uint32_t& followers);
-bool IsExposureSource(const std::string& source); // of a line
+bool IsExposureSource(const std::string& source);       // of a line
+bool FollowsPwm(const ::zent::core::NodeMap& features); // the selected line
 
 NtStatus CountMissedTriggers(const ::zent::core::NodeMap& features); // from the next start on
 uint32_t GetMissedTriggers(const ::zent::core::NodeMap& features);

@@ -51,6 +51,8 @@ TEST_F(ZentIo, FlashFollowsTheExposure)
     ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_LIVE_LOW | VY_FLASH_GPIO_2), 0);
     EXPECT_EQ(Flashes(), Counts({1, 0, 1}));
     EXPECT_EQ(zent->Integer("LineInverter", "Line1"), 1);
+    ASSERT_EQ(Tell(VY_IO_SET_FLASH_MODE, uint32_t{VY_FLASH_LIVE_HIGH | VY_FLASH_GPIO_1}), 0);
+    EXPECT_EQ(Flashes(), Counts({1, 1, 1}));
     EXPECT_EQ(vy_SetFlashDelay(handle, 100, 0), 0);
     EXPECT_EQ(zent->Float("FlashStartDelay"), 100);
 
@@ -98,6 +100,12 @@ TEST_F(ZentIo, PulsesGoToOutputs)
     EXPECT_TRUE(Eventually(isHigh));
     EXPECT_TRUE(Eventually([&] { return !isHigh(); }));
     EXPECT_EQ(Tell(VY_IO_SET_PWM, VY_POINT{1e9, 0.5}), VY_ERROR_PARAMETER);
+
+    ASSERT_EQ(Tell(VY_IO_SET_PWM_GPIOS, 2u), 0);
+    EXPECT_EQ(Ask(VY_IO_GET_PWM_GPIOS), 2u);
+    EXPECT_EQ(zent->Text("LineSource", "Line1"), "Off");
+    EXPECT_EQ(zent->Text("LineSource", "Line2"), "UserOutput2");
+    EXPECT_EQ(zent->Text("LineSource", "Line3"), "PWM0");
 }
 
 TEST_F(ZentIo, TriggersAreDelayedFilteredAndDivided)
@@ -125,6 +133,10 @@ TEST_F(ZentIo, TriggersAreDelayedFilteredAndDivided)
     int32_t done = 0;
     EXPECT_TRUE(Eventually([&] { return vy_IsVideoFinish(handle, &(done = 0)) == 0 && done == 1; }));
     EXPECT_EQ(zent->Exposed(), before + 1);
+
+    mode = 0;
+    EXPECT_EQ(vy_TriggerDebounce(handle, VY_TRIGGER_DEBOUNCE_SET_MODE, &mode, sizeof mode), 0);
+    EXPECT_EQ(zent->Float("LineNoiseFilterDuration", "Line0"), 0);
 }
 
 TEST_F(ZentIo, ATriggerStartsSeveralImages)

@@ -161,6 +161,66 @@ TEST_F(ZentSensor, SendsTheFormatThatTheColorModeNeeds)
     }
 }
 
+TEST_F(ZentSensor, MayConvertTheColorsItself)
+{
+    const struct
+    {
+        int32_t mode, bits;
+        const char* format;
+        std::vector<uint32_t> pixel; // its bytes, or a word of more than 8 bits
+    } cases[] = {
+        {VY_CM_BGR8_PACKED, 24, "BGR8", {30, 60, 100}},
+        {VY_CM_RGB8_PACKED, 24, "RGB8", {100, 60, 30}},
+        {VY_CM_RGB10_PACKED, 32, "RGB10p32", {0x90, 0xC1, 0x83, 0x07}},
+        {VY_CM_MONO8, 8, "Mono8", {68}},
+        {VY_CM_MONO12, 16, "Mono12", {1098}},
+    };
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_OFF, nullptr), 0);
+    for (const auto& [mode, bits, format, pixel] : cases) {
+        SCOPED_TRACE(format);
+        ASSERT_EQ(vy_SetColorConverter(handle, mode, VY_CONVERTER_CAMERA), 0);
+        const Picture picture = Take(sim::Wall(100, 60, 30), mode, bits);
+        EXPECT_EQ(zent->Text("PixelFormat"), format);
+        for (size_t i = 0; i < pixel.size(); ++i)
+            EXPECT_EQ(picture.At(9, 9, int(i)), pixel[i]);
+    }
+}
+
+TEST_F(ZentSensor, CorrectsTheColorsThatItConverts)
+{
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_SET_3, nullptr), 0);
+    ExpectColor(127.5, 57.5, 5);
+    ASSERT_EQ(vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, VY_CONVERTER_CAMERA), 0);
+    ExpectColor(127.5, 57.5, 5);
+    EXPECT_EQ(zent->Text("ColorCorrectionMode"), "Auto");
+    ASSERT_EQ(vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, VY_CONVERTER_BAYER_BEST), 0);
+    ExpectColor(127.5, 57.5, 5);
+    EXPECT_EQ(zent->Text("ColorCorrectionMode"), "Off");
+}
+
+// As those of other drivers, though it names its formats otherwise.
+TEST_F(ZentSensor, MeasuresAndColorsGreyImages)
+{
+    zent->Unplug();
+    OpenZent({.model = Model::Mono});
+    UseSmallArea();
+    const Picture colors = Take(sim::Wall(100, 100, 100), VY_CM_BGR12_UNPACKED, 48);
+    EXPECT_EQ(colors.At(9, 9), 0x40u) << "of 0x640";
+    EXPECT_EQ(colors.At(9, 9, 5), 6u);
+
+    ASSERT_EQ(vy_SetFrameRate(handle, 10, nullptr), 0);
+    double on = 1, off = 0;
+    for (const auto& [mode, bits, grey] : {std::tuple(VY_CM_MONO8, 8, 128), {VY_CM_MONO12, 16, 2048}}) {
+        Prepare(mode, bits);
+        Show(sim::Wall(60, 60, 60));
+        ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_EXPOSURE, &on, &off), 0);
+        for (int images = 0; images < 100; ++images)
+            ASSERT_EQ(vy_FreezeVideo(handle, patience), 0);
+        EXPECT_NEAR(InMemory().Mean(), grey, grey / 10);
+        ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_EXPOSURE, &off, &off), 0);
+    }
+}
+
 TEST_F(ZentSensor, RegulatesExposureAndWhiteBalance)
 {
     const auto tell = [&](int32_t command, double value) {
@@ -169,22 +229,30 @@ TEST_F(ZentSensor, RegulatesExposureAndWhiteBalance)
     };
     UseSmallArea();
     ASSERT_EQ(vy_SetFrameRate(handle, 10, nullptr), 0);
-    Prepare(VY_CM_BGR8_PACKED, 24);
-    Show(sim::Wall(60, 80, 50)); // what is grey to a colour sensor
     for (const int32_t command : {VY_AUTO_SET_SKIP, VY_AUTO_SET_WB_SKIP})
         tell(command, 0);
     for (const int32_t command : {VY_AUTO_SET_EXPOSURE, VY_AUTO_SET_WB})
         tell(command, 1);
 
-    int settled = 0;
-    for (int images = 0; images < 300 && settled < 20; ++images) {
-        ASSERT_EQ(vy_FreezeVideo(handle, patience), 0);
-        const Picture picture = InMemory();
-        const bool isGrey = std::ranges::all_of(
-            std::array{0, 1, 2}, [&](int color) { return std::abs(picture.Mean(color) - 128) < 5; });
-        settled = isGrey ? settled + 1 : 0;
+    const std::pair<int32_t, sim::Pattern> cases[] = {
+        {VY_CONVERTER_BAYER_SIMPLE, sim::Wall(60, 80, 50)}, // what is grey to a colour sensor
+        {VY_CONVERTER_CAMERA, sim::Wall(50, 40, 40)},
+    };
+    for (const auto& [converter, wall] : cases) {
+        SCOPED_TRACE(converter);
+        ASSERT_EQ(vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, converter), 0);
+        Prepare(VY_CM_BGR8_PACKED, 24);
+        Show(wall);
+        int settled = 0;
+        for (int images = 0; images < 300 && settled < 20; ++images) {
+            ASSERT_EQ(vy_FreezeVideo(handle, patience), 0);
+            const Picture picture = InMemory();
+            const bool isGrey = std::ranges::all_of(
+                std::array{0, 1, 2}, [&](int color) { return std::abs(picture.Mean(color) - 128) < 5; });
+            settled = isGrey ? settled + 1 : 0;
+        }
+        EXPECT_EQ(settled, 20);
     }
-    EXPECT_EQ(settled, 20);
 }
 
 // ---- While images come

@@ -56,6 +56,23 @@ struct ImageHeader
 #pragma pack(pop)
 static_assert(sizeof(ImageHeader) == 60 && offsetof(ImageHeader, conversionFlags) == 52);
 
+// Grey is what a sensor without colours has measured; from others it is the camera's work.
+uint32_t PixelTypeFrom(renderer::SourceClass sensor, uint32_t told)
+{
+    if (sensor != renderer::SourceClass::Mono)
+        return told;
+    switch (told) {
+    case img::Mono8:
+        return img::Raw8;
+    case img::Mono10:
+        return img::Raw10;
+    case img::Mono12:
+        return img::Raw12;
+    default:
+        return told;
+    }
+}
+
 uint16_t EmbeddedKind(uint32_t value)
 {
     constexpr uint16_t kinds[] = {0, 1, 2, 4};
@@ -312,7 +329,7 @@ void CCaptureEngine::FillRequest(Arrival& image)
     request.orientationFlags = queue.mirror;
     request.useOpenMp = GetLibrary().IsOpenMPEnabled();
     if (queue.IsBoardFamilyE0() && image.trailer.sourcePixelType != 0)
-        request.sourcePixelType = image.trailer.sourcePixelType;
+        request.sourcePixelType = PixelTypeFrom(request.sourceClass, image.trailer.sourcePixelType);
     if (image.trailer.lineBytes != 0)
         request.sourcePitch = image.trailer.lineBytes;
     const bool tellsLength = request.sourcePixelType == renderer::Jpeg && image.trailer.deviceWordA != 0;
