@@ -390,6 +390,44 @@ TEST_F(FailingTb3, LeavesTheClockThatItTells)
     ForEachFailingRequest([&] { return SetClock(40); }, check);
 }
 
+TEST_F(FailingTb3, LeavesTheTimingThatItTells)
+{
+    const auto set = [&](double ms, double rate, uint32_t isLong, int32_t binning) {
+        return std::array<std::function<int32_t()>, 4>{
+            [=, this] { return Tell(vy_Exposure, VY_EXPOSURE_SET, ms); },
+            [=, this] { return vy_SetFrameRate(handle, rate, nullptr); },
+            [=, this] { return Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, isLong); },
+            [=, this] { return vy_SetBinning(handle, binning); },
+        };
+    };
+    const auto changes = set(5, 3, 1, VY_BINNING_X2 | VY_BINNING_Y2), back = set(20, 10, 0, VY_BINNING_OFF);
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{0, 0, 512, 480}), 0);
+    for (size_t n = 0; n < changes.size(); ++n) {
+        SCOPED_TRACE(n);
+        ASSERT_EQ(back[0]() | back[1](), 0);
+        const auto check = [&](int32_t) {
+            double rate = 0;
+            ASSERT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &rate), 0);
+            ASSERT_TRUE(camera->Programmed());
+            EXPECT_NEAR(camera->Programmed()->periodMs, 1000 / rate, 0.01);
+            EXPECT_NEAR(camera->Programmed()->exposureMs, Ask<double>(vy_Exposure, VY_EXPOSURE_GET), 0.01);
+            ASSERT_EQ(back[n](), 0);
+        };
+        ForEachFailingRequest(changes[n], check);
+    }
+}
+
+TEST_F(FailingTb3, GoesOnWithTheFormerTrigger)
+{
+    patience = 100;
+    const auto trigger = [&](int32_t mode) { return vy_SetExternalTrigger(handle, mode); };
+    ExpectChangeToFailCleanly([&] { return trigger(VY_TRIGGER_SOFTWARE); },
+                              [&] { return trigger(VY_TRIGGER_OFF); });
+    ASSERT_EQ(trigger(VY_TRIGGER_SOFTWARE), 0);
+    ExpectChangeToFailCleanly([&] { return trigger(VY_TRIGGER_OFF); },
+                              [&] { return trigger(VY_TRIGGER_SOFTWARE); });
+}
+
 TEST_F(FailingTb3, LeavesTheDepthOfItsColorMode)
 {
     const double period = camera->Programmed()->periodMs;

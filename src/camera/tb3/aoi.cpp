@@ -88,19 +88,27 @@ uint32_t CAoiTB3::GetHeightMax() const
     return Remaining(m_sensor.Height(), m_outside.top, m_rows.Factor(), kHeightStep, kHeightStep);
 }
 
-// Lines are added up in the sensor, columns in the core.
 void CAoiTB3::SetDecimation(DecMode mode, uint32_t codes)
 {
     const DecInfoStruct& rows = m_rows.Find(codes, mode);
     const DecInfoStruct& columns = m_columns.Find(codes, mode);
-    m_core.GetField().SetVerticalBinning(rows.Factor);
+    const int result = Guarded([&] { Program(rows, columns); });
+    if (result != kSuccess) // the image still has the former size
+        Guarded([&] { Program(m_rows.current, m_columns.current); });
+    Check(result);
     m_rows.current = rows;
+    m_columns.current = columns;
+}
+
+// Lines are added up in the sensor, columns in the core.
+void CAoiTB3::Program(const DecInfoStruct& rows, const DecInfoStruct& columns) const
+{
+    m_core.GetField().SetVerticalBinning(rows.Factor);
     m_core.GetRegisters().Write({
         {ccd::t3::BS_ON, columns.Factor > 1},
         {ccd::t3::BS_MODE, columns.Mode == dec_binning},
         {ccd::t3::BS_HRZ_NO, columns.Factor - 1},
     });
-    m_columns.current = columns;
 }
 
 }

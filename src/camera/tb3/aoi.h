@@ -29,6 +29,8 @@ public:
     uint32_t GetSupported(DecMode mode) const { return m_columns.Supported(mode) | m_rows.Supported(mode); }
 
 private:
+    void Program(const DecInfoStruct& rows, const DecInfoStruct& columns) const;
+
     ccd::CT3Entity& m_core;
     cfg::SensorDescription m_sensor;
     uint32_t m_positionStep; // pixels of the sensor, as the next

@@ -58,12 +58,23 @@ void CT3Entity::SetMode(Mode mode)
     }
     SetStandby(mode == Mode::Standby);
 
-    if (mode != Mode::FreeRun && mode != Mode::Triggered)
-        return;
-    const bool triggered = mode == Mode::Triggered;
-    if (state == (triggered ? State::FreeRun : State::Triggered))
-        StopFrame();
-    m_registers.WriteNow(t3::TRIGGER_MODE, triggered ? kTriggered : kFreeRun);
+    if (mode == Mode::FreeRun)
+        ChangeTrigger(kFreeRun, state == State::Triggered ? kTriggered : kStopped);
+    if (mode == Mode::Triggered)
+        ChangeTrigger(kTriggered, state == State::FreeRun ? kFreeRun : kStopped);
+}
+
+// While it runs in the other mode, the core has to be stopped; it must not stay so after a failure.
+void CT3Entity::ChangeTrigger(TriggerMode mode, TriggerMode former) const
+{
+    const int result = Guarded([&] {
+        if (former != kStopped)
+            StopFrame();
+        m_registers.WriteNow(t3::TRIGGER_MODE, mode);
+    });
+    if (result != kSuccess && former != kStopped)
+        Guarded([&] { m_registers.WriteNow(t3::TRIGGER_MODE, former); });
+    Check(result);
 }
 
 void CT3Entity::StopFrame() const

@@ -62,6 +62,7 @@ private:
     State GetState() const;
     void SetSleep(bool on) const;
     void SetStandby(bool on) const;
+    void ChangeTrigger(TriggerMode mode, TriggerMode former) const;
 
     CRegisterMapT3Access m_registers;
     CT3Field m_field;

@@ -97,6 +97,8 @@ private:
     void SetClampMask(int64_t firstEnd, int64_t secondStart) const;
     void WriteWindow(const Borders& borders) const;
     void AddRowsBeforeExposure(int64_t rows);
+    void PlaceExposure(int64_t ticks, uint32_t clock);
+    void ChangeTiming(auto change);
     void WriteActiveExposure() const { WriteExposure(m_u32LongExposure ? m_long : m_normal); }
 
     int64_t SumRows(uint32_t first, uint32_t last) const;

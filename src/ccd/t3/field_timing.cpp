@@ -2,6 +2,7 @@
 #include "ccd/t3/field.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 namespace ccd {
@@ -66,6 +67,21 @@ int64_t CT3Field::IdleRows() const
     return m_normal.s64SubRows + m_normal.s64ExposureRows - SumRows(kGateRegion, kClosingRegion);
 }
 
+// Changes the records and then the core. If that fails, both are as before.
+void CT3Field::ChangeTiming(auto change)
+{
+    const auto former = std::make_tuple(m_normal, m_long, m_s64ExtraRows, m_u32LongExposure);
+    const int result = Guarded([&] {
+        change();
+        WriteActiveExposure();
+    });
+    if (result == kSuccess)
+        return;
+    std::tie(m_normal, m_long, m_s64ExtraRows, m_u32LongExposure) = former;
+    Guarded([&] { WriteActiveExposure(); });
+    Check(result);
+}
+
 // ---- Frame time
 
 int64_t CT3Field::MaxExtraRows(uint32_t clock) const
@@ -98,10 +114,11 @@ void CT3Field::SetFrameTimeTicks(int64_t ticks)
     const int64_t extension = ticks - GetMinFrameTimeTicks();
     Require(extension >= 0);
     const int64_t extraRows = extension / IdleLineTicks();
-    if (!m_u32LongExposure)
-        AddRowsBeforeExposure(extraRows - m_s64ExtraRows);
-    m_s64ExtraRows = extraRows;
-    WriteActiveExposure();
+    ChangeTiming([&] {
+        if (!m_u32LongExposure)
+            AddRowsBeforeExposure(extraRows - m_s64ExtraRows);
+        m_s64ExtraRows = extraRows;
+    });
 }
 
 // The frame grows or shrinks in front of the exposure, which is shortened only when there is no other way.
@@ -177,6 +194,11 @@ CT3Field::ExposureStart CT3Field::FindExposureStart(int64_t ticks, int64_t longe
 
 void CT3Field::SetExposureTicks(int64_t ticks, uint32_t clock)
 {
+    ChangeTiming([&] { PlaceExposure(ticks, clock); });
+}
+
+void CT3Field::PlaceExposure(int64_t ticks, uint32_t clock)
+{
     if (m_u32LongExposure) {
         const int64_t line = IdleLineTicks();
         const int64_t beforeGate = ticks - SgEnd();
@@ -196,14 +218,15 @@ void CT3Field::SetExposureTicks(int64_t ticks, uint32_t clock)
             .s32LineTicks = m_regions[start.region].GetLineLength(),
         };
     }
-    WriteActiveExposure();
 }
 
 void CT3Field::SetLongExposure(uint32_t on, uint32_t clock)
 {
     const int64_t ticks = GetExposureTicks();
-    m_u32LongExposure = on;
-    SetExposureTicks(std::max(std::min(ticks, GetMaxExposureTicks(clock)), GetMinExposureTicks()), clock);
+    ChangeTiming([&] {
+        m_u32LongExposure = on;
+        PlaceExposure(std::max(std::min(ticks, GetMaxExposureTicks(clock)), GetMinExposureTicks()), clock);
+    });
 }
 
 }

@@ -1,5 +1,12 @@
 #include "ccd/t3/register_access.h"
 
+// A core that goes on waiting would take nothing over any more, so a lost request gets another try.
+void CRegisterMapT3Access::Release(int (CRegisterMapTCV2::*hold)(uint32_t enable)) const
+{
+    if ((m_map.get()->*hold)(0) != kSuccess)
+        Check((m_map.get()->*hold)(0));
+}
+
 uint32_t CRegisterMapT3Access::Fetch(uint32_t id, bool direct) const
 {
     try {

@@ -44,16 +44,17 @@ public:
     void WriteTogether(auto work) const
     {
         Check(m_map->SetPreventUpdate(1));
-        WithLastStep(work, [&] { Check(m_map->SetPreventUpdate(0)); });
+        WithLastStep(work, [&] { Release(&CRegisterMapTCV2::SetPreventUpdate); });
     }
     // The same, and the analog front end waits too.
     void WriteTogetherWithFrontEnd(auto work) const
     {
         Check(m_map->SetPreventUp(1));
-        WithLastStep([&] { WriteTogether(work); }, [&] { Check(m_map->SetPreventUp(0)); });
+        WithLastStep([&] { WriteTogether(work); }, [&] { Release(&CRegisterMapTCV2::SetPreventUp); });
     }
 
 private:
+    void Release(int (CRegisterMapTCV2::*hold)(uint32_t enable)) const;
     uint32_t Fetch(uint32_t id, bool direct) const;
     void Send(Setting setting, bool direct) const;
 
