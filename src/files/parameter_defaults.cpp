@@ -34,10 +34,8 @@ class Standards
 {
 public:
     explicit Standards(CDevice& device)
-        : m_device(device), m_sensor(device.sensor), m_id(device.GetSensorId())
+        : m_device(device), m_sensor(device.sensor), m_info(InfoOf(device)), m_id(m_info.sensorId)
     {
-        m_sensor.GetSensorInfo(&m_info);
-        FixupSensorInfoName(device, m_info);
     }
 
     Record Make()
@@ -58,6 +56,14 @@ public:
     }
 
 private:
+    static SensorInfoRecord InfoOf(CDevice& device)
+    {
+        SensorInfoRecord info{};
+        device.sensor.GetSensorInfo(&info);
+        FixupSensorInfoName(device, info);
+        return info;
+    }
+
     template <class T>
     void Set(T Record::*member, std::type_identity_t<T> value)
     {
@@ -294,8 +300,8 @@ private:
 
     CDevice& m_device;
     CSensorBase& m_sensor;
-    const uint16_t m_id;
-    SensorInfoRecord m_info{};
+    const SensorInfoRecord m_info;
+    const uint16_t m_id; // as the sensor names itself: the MT9P111 module has two ids, but one name
     Record m_record{};
 };
 

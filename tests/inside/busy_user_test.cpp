@@ -4,7 +4,6 @@
 
 #include <array>
 #include <cctype>
-#include <string_view>
 
 namespace {
 
@@ -16,14 +15,11 @@ struct Chip
     friend void PrintTo(const Chip& chip, std::ostream* out) { *out << chip.sensors.front().model->name; }
 };
 
-// Its module doesn't yet come back from every sequence of changes when it is plugged in again.
-constexpr std::string_view LosesSettings = "mt9p111";
-
 std::vector<Chip> Chips()
 {
     std::vector<Chip> chips;
     for (const sim::Sensor& sensor : sim::Sensors()) {
-        if (sensor.model->skips == sim::step::All || sensor.model->name == LosesSettings)
+        if (sensor.model->skips == sim::step::All)
             continue;
         const auto same = std::ranges::find(
             chips, sensor.model->make, [](const Chip& chip) { return chip.sensors.front().model->make; });

@@ -1,7 +1,7 @@
 // What only the 8-megapixel module has, through the C interface and seen in its images or at its processor.
 #include "drivers/sim/registers.h"
 #include "tests/eventually.h"
-#include "tests/inside/simulated_camera.h"
+#include "tests/inside/module_camera.h"
 #include "tests/process_counts.h"
 
 #include <array>
@@ -9,7 +9,6 @@
 namespace {
 
 constexpr uint8_t kBus = 0x1F;
-constexpr double kWidth = 3264, kHeight = 2448;
 
 // Where the simulated processor keeps what it was told
 enum Register : uint32_t
@@ -33,16 +32,11 @@ enum Register : uint32_t
     kFaces = kCommands + 0x81,
 };
 
-enum Format : uint32_t
-{
-    k3M = 5,
-    kVga = 13,
-    kQvga = 18,
-};
-
-class Mcb1172 : public SimulatedCameraTest
+class Mcb1172 : public ModuleCameraTest
 {
 protected:
+    Mcb1172() : ModuleCameraTest(3264, 2448) {}
+
     void SetUp() override
     {
         ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 77, .board = sim::Board{0x40}}));
@@ -50,7 +44,6 @@ protected:
 
     uint32_t Register(uint32_t address) { return camera->Register(kBus, address); }
     uint32_t ModuleClock() { return camera->Register(sim::Camera::Fpga, sim::Registers::kBoardClock); }
-    int32_t Use(uint32_t format) { return Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, format); }
     int32_t Trigger(int32_t mode) { return vy_SetExternalTrigger(handle, mode); }
     int32_t SetAutomatic(int32_t function, double value)
     {
@@ -61,17 +54,6 @@ protected:
     {
         ASSERT_EQ(SetAutomatic(VY_AUTO_SET_SENSOR_GAIN, 0), 0);
         ASSERT_EQ(SetAutomatic(VY_AUTO_SET_SENSOR_EXPOSURE, 0), 0);
-    }
-
-    // The middle of the sensor, as much of it as fits.
-    testing::AssertionResult ShowsTheMiddle(const Picture& picture, double zoom = 1)
-    {
-        const double factor = std::min(kWidth / picture.width, kHeight / picture.height) / zoom;
-        return ShowsTiles(picture, {.left = int(kWidth - picture.width * factor) / 2,
-                                    .top = int(kHeight - picture.height * factor) / 2,
-                                    .factorX = factor,
-                                    .factorY = factor,
-                                    .tolerance = 5});
     }
 };
 

@@ -1,4 +1,4 @@
-// Tests of camera modules that show all of a 5-megapixel sensor in ten sizes, and focus.
+// Tests of camera modules, which show all of their sensor in a few sizes, and focus.
 #pragma once
 
 #include "tests/inside/simulated_camera.h"
@@ -6,10 +6,12 @@
 enum ModuleFormat : uint32_t
 {
     k5M = 4,
+    k3M = 5,
     kFullHd = 6,
     k1280x960 = 8,
     kHd = 9,
     kVga = 13,
+    kQvga = 18,
     kFastVga = 31,
     kFastWvga = 32,
 };
@@ -17,7 +19,10 @@ enum ModuleFormat : uint32_t
 class ModuleCameraTest : public SimulatedCameraTest
 {
 protected:
-    static constexpr double kWidth = 2592, kHeight = 1944;
+    explicit ModuleCameraTest(double width = 2592, double height = 1944)
+        : sensorWidth(width), sensorHeight(height)
+    {
+    }
 
     int32_t Use(uint32_t format) { return Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, format); }
 
@@ -38,12 +43,12 @@ protected:
     // An image that shows the middle of the sensor, as much of it as fits.
     testing::AssertionResult ShowsTheMiddle(const Picture& picture, double zoom = 1)
     {
-        const double factor = std::min(kWidth / picture.width, kHeight / picture.height) / zoom;
-        return ShowsTiles(picture, {.left = int(kWidth - picture.width * factor) / 2,
-                                    .top = int(kHeight - picture.height * factor) / 2,
+        const double factor = std::min(sensorWidth / picture.width, sensorHeight / picture.height) / zoom;
+        return ShowsTiles(picture, {.left = int(sensorWidth - picture.width * factor) / 2,
+                                    .top = int(sensorHeight - picture.height * factor) / 2,
                                     .factorX = factor,
                                     .factorY = factor,
-                                    .tolerance = 6});
+                                    .tolerance = 5});
     }
 
     void ExpectTheMiddleInEachSize()
@@ -100,4 +105,6 @@ protected:
         EXPECT_EQ(done.Take(kPatienceMs), 1u);
         ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
     }
+
+    const double sensorWidth, sensorHeight;
 };

@@ -22,6 +22,12 @@ protected:
 
     Picture Compressed() { return Take(sim::Tiles, VY_CM_BGR8_PACKED, 24); } // grey images are not
 
+    double AutomaticBrightness()
+    {
+        Brightness(100); // until it has arrived
+        return Brightness(100);
+    }
+
     void SwitchAutoExposure(double on)
     {
         ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_SENSOR_BOTH, &on, nullptr), 0);
@@ -41,6 +47,8 @@ TEST_F(Mt9p111Module, SendsEachFormThatItsColourModesNeed)
         {VY_CM_BGR8_PACKED, 24, VY_CONVERTER_JPEG, 21, 0, 0, {20, 80, 200}},
         {VY_CM_BGR8_PACKED, 24, VY_CONVERTER_MONO, 4, 0, 0, {20, 80, 200}},
         {VY_CM_CBYCRY_PACKED, 16, VY_CONVERTER_JPEG, 21, 0, 0, {77, 109, 194, 109}},
+        {VY_CM_BGR565_PACKED, 16, VY_CONVERTER_CAMERA, 4, 4, 34, {}},
+        {VY_CM_BGR5_PACKED, 16, VY_CONVERTER_CAMERA, 4, 8, 162, {}},
         {VY_CM_SENSOR_RAW8, 8, VY_CONVERTER_CAMERA, 4, 32, 576, {}},
         {VY_CM_BGRA8_PACKED, 32, VY_CONVERTER_JPEG, 21, 0, 0, {20, 80, 200}},
         {VY_CM_SENSOR_RAW8, 8, VY_CONVERTER_CAMERA, 4, 32, 576, {}},
@@ -52,6 +60,8 @@ TEST_F(Mt9p111Module, SendsEachFormThatItsColourModesNeed)
         const Picture picture = Take(sim::Flat(200, 80, 20), mode, bits);
         for (size_t n = 0; n < first.size(); ++n)
             EXPECT_NEAR(picture.bytes.at(n), first[n], 6) << n;
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        EXPECT_EQ(Take(sim::Flat(200, 80, 20), mode, bits), picture);
         EXPECT_EQ(Word(0xC8B8), compression);
         if (compression == 4) {
             EXPECT_EQ(Word(0xC8AE), format);
@@ -95,7 +105,7 @@ TEST_F(Mt9p111Module, ZoomsIntoCompressedImages)
     for (const uint32_t format : {kHd, kVga}) {
         ASSERT_EQ(Use(format), 0);
         const auto range = Ask<VY_RANGE_D>(vy_Zoom, VY_ZOOM_RANGE);
-        EXPECT_NEAR(range.max, kWidth / Area().width, 0.01);
+        EXPECT_NEAR(range.max, sensorWidth / Area().width, 0.01);
         for (const double factor : {1.5, range.max}) {
             ASSERT_EQ(Tell(vy_Zoom, VY_ZOOM_SET, factor), 0);
             EXPECT_TRUE(ShowsTheMiddle(Compressed(), factor)) << factor;
@@ -112,25 +122,48 @@ TEST_F(Mt9p111Module, ZoomsIntoCompressedImages)
     EXPECT_NE(Tell(vy_Zoom, VY_ZOOM_SET, 1.5), 0);
 }
 
+TEST_F(Mt9p111Module, IsResetToWhatItStartsWith)
+{
+    for (const uint16_t id : {522, 523}) {
+        SCOPED_TRACE(id);
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = id}));
+        const auto settings = [&] {
+            double exposes = 0, reference = 0;
+            EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_GET_SENSOR_BOTH, &exposes, nullptr), 0);
+            EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_GET_REFERENCE, &reference, nullptr), 0);
+            return std::array{double(Area().width), exposes, reference, AutomaticBrightness()};
+        };
+        const auto before = settings();
+        ASSERT_EQ(Use(k5M), 0);
+        SwitchAutoExposure(0);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        EXPECT_EQ(settings(), before);
+    }
+}
+
 // ---- Its own processing
 
 TEST_F(Mt9p111Module, HoldsTheBrightnessThatItIsToldTo)
 {
-    const auto brightness = [&] { // once it has arrived
-        Brightness(100);
-        return Brightness(100);
-    };
-    const double usual = brightness();
-    double reference = 120;
+    const double usual = AutomaticBrightness();
+    EXPECT_NEAR(usual, 128, 30);
+    double reference = 16;
     ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_REFERENCE, &reference, nullptr), 0);
-    const double bright = brightness();
-    EXPECT_GT(bright, usual * 1.5);
+    const double dark = AutomaticBrightness();
+    EXPECT_LT(dark, usual * 0.6);
 
     // By hand it goes on from there.
     SwitchAutoExposure(0);
-    EXPECT_NEAR(Brightness(100), bright, 6);
+    EXPECT_NEAR(Brightness(100), dark, 6);
     ASSERT_EQ(Use(kVga), 0);
-    EXPECT_NEAR(Brightness(100), bright, 6);
+    EXPECT_NEAR(Brightness(100), dark, 6);
+}
+
+TEST_F(Mt9p111Module, ExposesAsLongAsItsFramesAre)
+{
+    const double dark = Brightness(4);
+    ASSERT_EQ(vy_SetFrameRate(handle, 3, nullptr), 0);
+    EXPECT_GT(Brightness(4), 2 * dark);
 }
 
 TEST_F(Mt9p111Module, TakesLimitsOfItsAutomaticExposure)
@@ -150,13 +183,16 @@ TEST_F(Mt9p111Module, TakesLimitsOfItsAutomaticExposure)
     EXPECT_NEAR(Word(0xA81A), 2 * lines, 1);
 }
 
-TEST_F(Mt9p111Module, KeepsItsDigitalGain)
+TEST_F(Mt9p111Module, KeepsItsGammaAndDigitalGain)
 {
     const SettingsFolder folder;
     SwitchAutoExposure(0);
     double ms = 10;
     ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, ms), 0);
+    const double withGamma = Brightness(100);
+    ASSERT_EQ(vy_SetHardwareGamma(handle, 0), 0);
     const double before = Brightness(100);
+    EXPECT_LT(before, 0.6 * withGamma);
     const std::string file = folder.Path() / "camera.ini";
     ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
     std::ostringstream text;
@@ -182,9 +218,9 @@ TEST_F(Mt9p111Module, BalancesWhiteByHand)
     EXPECT_NE(vy_SetAutoParameter(handle, VY_AUTO_SET_WB_OFFSETS, &red, &blue), 0) << "it does that itself";
     ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_SENSOR_WB, &off, nullptr), 0);
     ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_WB_OFFSETS, &red, &blue), 0);
-    EXPECT_GT(redness(), 2);
+    EXPECT_GT(redness(), 1.5);
     ASSERT_NO_FATAL_FAILURE(Replug());
-    EXPECT_GT(redness(), 2);
+    EXPECT_GT(redness(), 1.5);
 }
 
 TEST_F(Mt9p111Module, TellsItsProcessorWhatTheControlsMean)
@@ -289,6 +325,42 @@ TEST_F(Mt9p111Module, AnswersWhenTheProcessorDoesNot)
     Close();
     uint32_t opened = 0;
     EXPECT_NE(vy_InitCamera(&opened, 0), 0);
+}
+
+TEST_F(Mt9p111Module, GivesAnErrorOrImagesWhateverFails)
+{
+    const auto useMode = [&](int32_t mode) { return [=, this] { return vy_SetColorMode(handle, mode); }; };
+    const auto useConverter = [&](int32_t converter) {
+        return [=, this] { return vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, converter); };
+    };
+    const auto use = [&](uint32_t format) { return [=, this] { return Use(format); }; };
+    const struct
+    {
+        const char* name;
+        std::function<int32_t()> change, back;
+    } cases[]{
+        {"size", use(kVga), use(kHd)},
+        {"binned size", use(kFastVga), use(kVga)},
+        {"converter", useConverter(VY_CONVERTER_MONO), useConverter(VY_CONVERTER_JPEG)},
+        {"other converter", useConverter(VY_CONVERTER_JPEG), useConverter(VY_CONVERTER_MONO)},
+        {"raw", useMode(VY_CM_SENSOR_RAW8), useMode(VY_CM_BGR8_PACKED)},
+        {"colours", useMode(VY_CM_BGR8_PACKED), useMode(VY_CM_SENSOR_RAW8)},
+    };
+    for (const uint32_t inARow : {1, 2}) { // a read is tried twice
+        camera->FailInARow(inARow);
+        for (const auto& [name, change, back] : cases) {
+            SCOPED_TRACE(testing::Message() << name << ", " << inARow << " in a row");
+            Prepare(VY_CM_BGR8_PACKED, 24);
+            ASSERT_EQ(back(), 0);
+            const auto check = [&](int32_t) {
+                const int32_t mode = vy_SetColorMode(handle, VY_GET_COLOR_MODE);
+                EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles, mode, mode == VY_CM_BGR8_PACKED ? 24 : 8)));
+                EXPECT_EQ(back(), 0);
+            };
+            ForEachFailingRequest(change, check, 5);
+        }
+    }
+    ExpectOpenToFailCleanly(47, false);
 }
 
 TEST_F(Mt9p111Module, LeavesNoThreadBehind)

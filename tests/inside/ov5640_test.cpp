@@ -137,7 +137,7 @@ TEST_F(OmniVisionModule, ZoomsUntilAPixelIsAPixel)
         ASSERT_EQ(Use(format), 0);
         const auto range = Ask<VY_RANGE_D>(vy_Zoom, VY_ZOOM_RANGE);
         const double part = format == kFastVga || format == kFastWvga ? 2 : 1;
-        EXPECT_DOUBLE_EQ(range.max, kWidth / part / Area().width);
+        EXPECT_DOUBLE_EQ(range.max, sensorWidth / part / Area().width);
         for (const double factor : {1.5, range.max, 1.0}) {
             ASSERT_EQ(Tell(vy_Zoom, VY_ZOOM_SET, factor), 0);
             EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles), factor)) << factor;

@@ -2,7 +2,9 @@
 #include "drivers/sim/chip.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <functional>
 
 namespace sim {
 namespace {
@@ -22,6 +24,7 @@ enum Register : uint32_t // of 16 bits, unless said otherwise
     LineClocks = 0x300C,
     ShutterLines = 0x3012,
     SensorHold = 0x3022,
+    Processing = 0x3210,
     PixelOrder = 0x332E,
     BlackLevel = 0x337E,
     JpegScale = 0x3C46,
@@ -36,6 +39,7 @@ enum Register : uint32_t // of 16 bits, unless said otherwise
     WhiteBlue = 0xAC05,
     FocusStatus = 0xB000,
     FocusTrigger = 0xB006, // 8 bits
+    ToneCurve = 0xBC18,    // 8 bits each, of its points
     Top = 0xC83A,
     Left = 0xC83C,
     Bottom = 0xC83E,
@@ -63,10 +67,24 @@ constexpr int kBorder = 8;                       // read around the image, in bo
 
 constexpr uint32_t kJpegType = 21, kYCbCrType = 32, kRgb565Type = 17;
 
+// The curve's points lie closer together where it is dark.
+constexpr size_t kTonePoints = 19;
+constexpr double ToneAt(size_t point) // the light that it stands for
+{
+    return (point < 3 ? point : 4 * (point - 2)) / 64.0;
+}
+
 class Mt9p111 : public Chip
 {
 public:
     using Chip::Chip;
+
+    void PowerUp() override
+    {
+        Put(Processing, kGamma);
+        Set(kBus, WhiteRed, 64);
+        Set(kBus, WhiteBlue, 65);
+    }
 
     // The camera holds it in reset by its switch.
     bool Message(uint16_t number, Buffer message) override
@@ -75,6 +93,7 @@ public:
             return false;
         m_inReset = Load<uint8_t>(message, 2) == 1;
         Forget(kBus);
+        PowerUp();
         m_image = {};
         return true;
     }
@@ -85,6 +104,8 @@ public:
             return Chip::Transfer(access);
         if (m_inReset)
             return false;
+        if (AutoExposes())
+            Expose(); // as it does all the time
         const auto address = static_cast<Register>(access.address & 0xFFFF);
         if (access.device == kThermometer)
             Set(kThermometer, 1, 0x13), Set(kThermometer, 0, 0xC3); // 787 steps: 25 degrees
@@ -100,7 +121,8 @@ public:
     std::optional<Output> Describe(const Situation& situation) const override
     {
         const Image& is = m_image;
-        m_sceneLevel = situation.sceneLevel;
+        if (situation.sceneLevel > 0)
+            m_sceneLevel = situation.sceneLevel;
         if (m_inReset || SuppliesOff() || !(Value(Standby) & kRuns) || !(Value(ClockControl) & kLocked) ||
             Value(SensorHold) || Value(OutputHold) & 0x0400 || is.width == 0 || LineMs() <= 0 ||
             (situation.pixelType != 0 && !Sends(situation.pixelType)))
@@ -129,6 +151,8 @@ public:
             output.gains = output.gains * Gains{(143 - int(Get(kBus, WhiteRed))) / 79.0, 1,
                                                 (128 - int(Get(kBus, WhiteBlue))) / 63.0};
         output.black = (Value(BlackLevel) & 0xFF) / 255.0;
+        if (Value(Processing) & kGamma)
+            output.response = Tones();
         output.jpegQuality = 97 - Value(JpegScale) * 70 / 0xFFFF;
         output.lumaFirst = true;
         return output;
@@ -147,6 +171,7 @@ public:
 private:
     static constexpr int kStopped = 0x4000, kRuns = 0x2000; // of Standby
     static constexpr int kLocked = 0x8000;                  // of ClockControl
+    static constexpr int kGamma = 0x0080;                   // of Processing
 
     // What the processor made of its variables at its last command.
     struct Image
@@ -243,14 +268,32 @@ private:
         return kHz > 0 ? Value(LineClocks) / kHz : 0;
     }
 
+    std::function<double(double)> Tones() const
+    {
+        std::array<double, kTonePoints> tones;
+        for (size_t n = 0; n < kTonePoints; ++n)
+            tones[n] = Get(kBus, ToneCurve + n) / 255.0;
+        return [tones](double light) {
+            size_t next = 1;
+            while (next + 1 < kTonePoints && ToneAt(next) < light)
+                ++next;
+            const double before = ToneAt(next - 1), part = (light - before) / (ToneAt(next) - before);
+            return std::lerp(tones[next - 1], tones[next], std::min(part, 1.0));
+        };
+    }
+
+    // The light, before the tone curve, shall have the target as its mean.
     void Expose()
     {
+        if (LineMs() <= 0)
+            return;
         const double ms = sensor.model->exposureMs * Get(kBus, Target) / 255.0 / std::max(m_sceneLevel, 0.01);
         const int most = std::max(std::min(Value(FrameLines), Value(LongestLines)), 4);
         const int lines = std::clamp(static_cast<int>(ms / LineMs()), 4, most);
         for (const Register each : {ShutterLines, AutomaticLines, Lines})
             Put(each, lines);
         Put(Gain, kStartGain);
+        Put(DigitalGain, kStartDigitalGain);
     }
 
     // ---- The lens

@@ -73,6 +73,15 @@ void MT9P111::ProgramLongestExposure()
     m_registers.Write(reg::LongestExposure, ExposureLines(m_set.longestExposure));
 }
 
+// The limit counts in lines, and ends with the frame.
+void MT9P111::RenewLongestExposure()
+{
+    if (!m_set.autoExposure || m_registers.Read(reg::LongestExposure) == ExposureLines(m_set.longestExposure))
+        return;
+    ProgramLongestExposure();
+    SendCommand(Command::Refresh);
+}
+
 int MT9P111::SetAutoParam8002(uint32_t highestGain)
 {
     if (highestGain == m_set.highestGain)
@@ -219,9 +228,9 @@ void MT9P111::SwitchAutoWhite(bool on)
     const uint32_t mode = on ? 2 : 1;
     m_registers.Run({Byte(0x8410, mode), Byte(0x8418, mode), Byte(0x8420, mode), Byte(0x8438, mode)});
     SendCommand(Command::ChangeMode);
+    if (!on && m_set.autoWhite) { // it goes on from where the automatic had come
+        m_set.whiteRed = kRedOffset - m_registers.ReadByte(reg::WhiteRed);
+        m_set.whiteBlue = kBlueOffset - m_registers.ReadByte(reg::WhiteBlue);
+    }
     m_set.autoWhite = on;
-    if (on)
-        return;
-    m_set.whiteRed = kRedOffset - m_registers.ReadByte(reg::WhiteRed);
-    m_set.whiteBlue = kBlueOffset - m_registers.ReadByte(reg::WhiteBlue);
 }

@@ -196,13 +196,14 @@ void MT9P111::ProgramFocusZones()
 void MT9P111::SwitchAutofocus(bool on)
 {
     m_registers.Write(reg::VariableAddress, 0x03E8);
-    m_focusing = m_set.autofocus = false;
+    m_focusing = false;
     if (on) {
         SetFocusMode(kFocuses);
         m_focusing = m_set.autofocus = true;
         TriggerFocus();
         m_registers.WriteByte(reg::FocusTrigger, 1);
     } else {
+        m_set.autofocus = false;
         m_registers.Run({Byte(reg::FocusTrigger, 0), {reg::FocusStatus, 0}});
         SetFocusMode(kRests);
     }

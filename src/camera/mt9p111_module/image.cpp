@@ -157,6 +157,7 @@ void MT9P111::ProgramSize()
     if (m_set.autoExposure) {
         const uint32_t same = SameExposure(lines, before);
         m_registers.Run({{reg::AutomaticLines, same}, {reg::ExposureLines, same}});
+        ProgramLongestExposure();
     }
     m_registers.Write(reg::SensorHold, 0);
     SendCommand(Command::Refresh);
@@ -293,8 +294,10 @@ void MT9P111::SwitchOutput(Output output)
     m_set.output = output;
 
     ProgramFrameRate(m_set.frameRate);
-    if (m_set.autoExposure)
+    if (m_set.autoExposure) {
         m_registers.Write(reg::AutomaticLines, SameExposure(lines, before));
+        ProgramLongestExposure();
+    }
     SendCommand(Command::Refresh);
     ProgramExposure(exposure);
 }

@@ -117,10 +117,18 @@ void ModuleRegisters::AwaitOn(const Chip& chip, uint32_t address, uint32_t mask,
                               uint32_t limitMs)
 {
     constexpr uint32_t kPauseMs = 30;
+    constexpr int kMostLost = 10; // in a row: the camera is away
     const oslib::Stopwatch watch;
-    uint32_t found = 0;
-    while (chip.Read(address, &found) != kSuccess || (found & mask) != value) {
-        Require(watch.ElapsedMs() < limitMs, kFailure);
+    int lost = 0;
+    for (;;) {
+        uint32_t found = 0;
+        if (chip.Read(address, &found) != kSuccess)
+            ++lost;
+        else if ((found & mask) == value)
+            return;
+        else
+            lost = 0;
+        Require(lost < kMostLost && watch.ElapsedMs() < limitMs, kFailure);
         platform::SleepMs(kPauseMs);
     }
 }

@@ -38,7 +38,7 @@ public:
 
     void WriteBytes(uint32_t address, std::span<const uint8_t> values); // to one register after the other
 
-    // They go on after a lost answer, and throw kFailure when the time is over.
+    // They go on after a lost answer, and throw kFailure when the time is over or the camera away.
     void Await(uint32_t address, uint32_t mask, uint32_t value, uint32_t limitMs) const;
     void AwaitTaken(uint32_t address, uint32_t limitMs) const; // an order in a byte, which is 0 then
 

@@ -191,6 +191,7 @@ private:
     int ChangeLimit(auto change);
     void ProgramHighestGain();
     void ProgramLongestExposure();
+    void RenewLongestExposure(); // after a change of timing
     void SwitchAutoWhite(bool on);
     void WhiteBalanceCommand(uint32_t command, const CommandBuffer& buffer);
 

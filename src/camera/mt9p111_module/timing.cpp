@@ -32,6 +32,7 @@ int MT9P111::ApplyPixelClock(uint32_t clock, uint32_t)
         m_set.pixelClock = clock;
         m_device.queue.SetSensorMode(clock);
         ReachSlowestRate();
+        RenewLongestExposure();
     });
     if (result != kSuccess)
         Guarded([&] { ApplyClock(m_set.pixelClock, jpeg); });
@@ -94,7 +95,7 @@ int MT9P111::GetFrameRateRange(double* minimum, double* maximum, double* increme
 {
     const double line = Timing().lineSeconds;
     *minimum = ShortestFrame() * line;
-    *maximum = std::min(Timing().mostFrameLines * line, kLongestFrame);
+    *maximum = std::max(std::min(Timing().mostFrameLines * line, kLongestFrame), *minimum);
     *increment = line;
     return kSuccess;
 }
@@ -118,7 +119,10 @@ double MT9P111::FrameRate() const
 int MT9P111::SetFrameRate(double fps, const Now&, double* reached)
 {
     *reached = 0;
-    return Guarded([&] { *reached = ProgramFrameRate(fps); });
+    return Guarded([&] {
+        *reached = ProgramFrameRate(fps);
+        RenewLongestExposure();
+    });
 }
 
 double MT9P111::ProgramFrameRate(double fps)

@@ -1,5 +1,5 @@
 // The area of interest: its three forms, its limits, several areas at once, and the sensor's scaler.
-#include "device/sensor/sensor_base.h"
+#include "device/sensor/kept_settings.h"
 
 #include "auto/auto_contrast.h"
 #include "auto/auto_image_controller.h"
@@ -120,7 +120,7 @@ int CSensorBase::FollowAoiWithExposure(double frames)
     const bool keepsUnset = Family() == SensorFamily::National9628 || Family() == SensorFamily::National9648;
     const bool exposed = ApplyExposureAndTrigger(wanted, keepsUnset) != -1.0;
     settings.frameRate = GetFrameRate();
-    settings.exposure = GetCurrentExposure();
+    RenewExposure(*this);
 
     uint32_t automatic = 0;
     if (GetSensorAutoState(&automatic) == kSuccess && (automatic & kAutoExposureRuns))

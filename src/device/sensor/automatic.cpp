@@ -1,5 +1,5 @@
 // The sensor's own automatic functions, and the functions of camera modules.
-#include "device/sensor/sensor_base.h"
+#include "device/sensor/kept_settings.h"
 
 #include "base/errors.h"
 #include "camera/focus.h"
@@ -32,7 +32,7 @@ int CSensorBase::SetSensorAutoEnable(uint32_t function, uint32_t on)
         !on && (function == VY_AUTO_SET_EXPOSURE || function == VY_AUTO_SET_SENSOR_BOTH);
     const int switched = camera ? camera->SetSensorAutoEnable(function, on) : kSuccess;
     if (IsAutomaticModule(Family()) && endsExposureControl && switched == kSuccess) {
-        settings.exposure = GetCurrentExposure();
+        RenewExposure(*this);
         GetSensorAutoGain(&settings.gains[0]);
     }
     if (camera)

@@ -1,6 +1,6 @@
 // Device features: what vy_DeviceFeature reaches and no other operation serves. A command is answered here,
 // or goes to the sensor with live images stopped where it needs that.
-#include "device/sensor/sensor_base.h"
+#include "device/sensor/kept_settings.h"
 
 #include "auto/auto_white_balance.h"
 #include "auto/lut.h"
@@ -418,7 +418,7 @@ int CSensorBase::FinishMerge()
     }
     // The sensor counts its time in other ways now.
     settings.frameRate = GetFrameRate();
-    settings.exposure = GetCurrentExposure();
+    RenewExposure(*this);
     return UpdateTimeouts();
 }
 

@@ -44,6 +44,13 @@ struct CSensorBase::Kept
     std::vector<VY_AOI_AREA> areas;
 };
 
+// A sensor that can't be asked, as when it is away, keeps the exposure that was known.
+inline void RenewExposure(CSensorBase& sensor)
+{
+    if (const double exposure = sensor.GetCurrentExposure(); exposure >= 0)
+        sensor.settings.exposure = exposure;
+}
+
 // The camera has heard of the setting and doesn't take it; another attempt would end the same way.
 inline bool IsRefusal(int code)
 {

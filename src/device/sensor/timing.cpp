@@ -1,6 +1,6 @@
 // Pixel clock, frame rate, exposure and shutter. A new clock or rate changes what the exposure can be, and
 // all three change how long the driver has to wait for an image.
-#include "device/sensor/sensor_base.h"
+#include "device/sensor/kept_settings.h"
 
 #include "base/errors.h"
 #include "link/timing.h"
@@ -62,7 +62,7 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
         ApplyExposureAndTrigger(GetCurrentExposure(), 1);
     UpdateTriggerWord();
     settings.frameRate = GetFrameRate();
-    settings.exposure = GetCurrentExposure();
+    RenewExposure(*this);
     if (camera && IsFirstImxGeneration(m_sensorId))
         camera->ApplyPixelClock(clock, 0);
     else
@@ -165,7 +165,7 @@ uint32_t CSensorBase::GetPixelClockSetIsFree()
 
 double CSensorBase::ApplyTiming(double fps)
 {
-    settings.exposure = GetCurrentExposure();
+    RenewExposure(*this);
     const double formerRate = IsCcdSensor() ? GetFrameRate() : 0;
     double reached = 0;
     const int code = Sensor().SetFrameRate(fps, CurrentTiming(), &reached);
@@ -179,7 +179,7 @@ double CSensorBase::ApplyTiming(double fps)
     settings.frameRate = reached;
 
     if (!IsCcdSensor()) // the sensor may have shortened it
-        settings.exposure = GetCurrentExposure();
+        RenewExposure(*this);
     if (ApplyExposureAndTrigger(settings.exposure, 1) == -1.0 && IsCcdSensor()) { // which carries the rate
         Sensor().SetFrameRate(formerRate, CurrentTiming(), &settings.frameRate);
         m_base.queue.SetFrameRate(settings.frameRate);
