@@ -3,6 +3,7 @@
 #include "tests/settings_folder.h"
 
 #include <cmath>
+#include <functional>
 #include <optional>
 
 namespace {
@@ -178,6 +179,59 @@ TEST_F(ImxCamera, TheAdditionalClockTakesTheSensorToTwelveBitsAndBack)
     EXPECT_TRUE(Take(sim::Tiles));
 }
 
+TEST_F(ImxCamera, ComesBackWithTheClockThatItHadChosenItself)
+{
+    const struct
+    {
+        uint16_t id;
+        std::function<void()> use, end; // of settings that bring a clock
+        uint32_t clock, next;
+    } cases[]{
+        {k174, [&] { Feature(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, 1); },
+         [&] { Feature(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, 0); }, 480, 474},
+        {k174, [&] { Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u); },
+         [&] { Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 0u); }, 80, 59},
+        {k273, [] {}, [&] { vy_SetColorMode(handle, VY_CM_SENSOR_RAW10); }, 474, 237},
+        {k264, [&] { Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u); }, [] {}, 80, 80},
+    };
+    for (const auto& [id, use, end, clock, next] : cases) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        use();
+        ASSERT_EQ(SetClock(clock), 0);
+        end();
+        Replug();
+        EXPECT_EQ(Clock(), next);
+    }
+}
+
+TEST_F(ImxCamera, TheFrameRateStaysOnRequestAsFarAsItsLimitsAllow)
+{
+    for (const uint16_t id : kOneOfEachDesign) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ASSERT_EQ(SetArea({0, 0, 512, 64}), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_KEEP_RATE, 1), 0);
+        const double rate = SetRate(100);
+        const auto expectRate = [&](double fps) {
+            double told = 0;
+            vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &told);
+            EXPECT_NEAR(told, fps, fps * 0.01);
+            EXPECT_NEAR(camera->Programmed()->periodMs, 1000 / told, 0.01);
+        };
+        ASSERT_EQ(SetArea({0, 0, 512, 128}), 0);
+        expectRate(rate);
+        Replug();
+        ASSERT_EQ(SetClock(Clocks().back()), 0);
+        expectRate(rate);
+
+        const double highest = SetRate(1e6);
+        ASSERT_EQ(SetArea({0, 0, 512, 900}), 0);
+        double shortest = 0;
+        ASSERT_EQ(vy_GetFrameTimeRange(handle, &shortest, nullptr, nullptr), 0);
+        EXPECT_LT(1 / shortest, highest / 2);
+        expectRate(1 / shortest);
+    }
+}
+
 // ---- Areas, binning, mirror
 
 TEST_F(ImxCamera, SeveralAreasAreJoinedToOneImage)
@@ -293,6 +347,19 @@ TEST_F(ImxCamera, LineScanStacksOneBandToAnImageTallerThanTheSensor)
     }
 }
 
+TEST_F(ImxCamera, LineScanHasNoLongExposure)
+{
+    for (const uint16_t id : kOneOfEachDesign) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ASSERT_EQ(SetArea({64, 0, 256, 64}), 0);
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
+        ASSERT_EQ(Expose(2000), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+        EXPECT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), VY_ERROR_NOT_SUPPORTED);
+        EXPECT_NEAR(Ask<double>(vy_Exposure, VY_EXPOSURE_GET), camera->Programmed()->exposureMs, 0.05);
+    }
+}
+
 // The library sorts the lines, so that each band has its half of the image.
 TEST_F(ImxCamera, LineScanReadsTwoBandsOnASoftwareTrigger)
 {
@@ -366,6 +433,8 @@ TEST_F(ImxCamera, LongExposuresKeepToTheirHighestRateUntilItIsLifted)
         ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
         ASSERT_EQ(Expose(100), 0);
         ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG_RATE, 2.0), 0);
+        EXPECT_NEAR(camera->Programmed()->periodMs, 500, 1);
+        Replug();
         EXPECT_NEAR(camera->Programmed()->periodMs, 500, 1);
         ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG_RATE, 0.0), 0);
         EXPECT_NEAR(camera->Programmed()->periodMs, 100, 1);
@@ -540,6 +609,7 @@ TEST_F(ImxCamera, TheSequencerChangesPlaceExposureAndGainFromImageToImage)
         ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE), 0);
         ASSERT_EQ(vy_SetFrameRate(handle, 25, nullptr), 0);
         Prepare(VY_CM_SENSOR_RAW8);
+        const double normalMs = id == k174 ? 20 : 40; // shows the wall as it is
         std::vector<double> brightness;
         Sequence({VY_SEQUENCED_EXPOSURE, VY_SEQUENCED_GAIN, VY_SEQUENCED_X, VY_SEQUENCED_Y}, std::size(sets),
                  [&](uint32_t n) {
@@ -548,7 +618,7 @@ TEST_F(ImxCamera, TheSequencerChangesPlaceExposureAndGainFromImageToImage)
                      ASSERT_EQ(Expose(ms), 0);
                      ASSERT_EQ(SetGain(gain), 0);
                      const sim::Output output = *camera->Programmed();
-                     brightness.push_back(250 * output.exposureMs / 40 * output.gains.green +
+                     brightness.push_back(250 * output.exposureMs / normalMs * output.gains.green +
                                           255 * output.black);
                  });
 

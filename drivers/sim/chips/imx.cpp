@@ -93,12 +93,13 @@ public:
 protected:
     virtual void ReadOut(Output& output, const Situation& situation) const = 0; // its columns and rows
     virtual int Lanes() const = 0;                                              // 0: no valid setting
-    virtual int LinesExposed() const { return Timer(ExposedLines); }
+    virtual int LinesExposed() const = 0;
     virtual double Gain() const = 0;
 
     uint32_t Byte(uint32_t address) const { return Get(m_at.device, address); }
     int Word(uint32_t address, int bytes = 2) const { return GetLowFirst(m_at.device, address, bytes); }
     int Timer(TimerWord word) const { return Get(Camera::TimerWords, word); }
+    int LinesAfter(uint32_t shutterLine) const { return Timer(FrameLines) + 1 - Word(shutterLine, 3); }
     static double OfTenthsOfDecibel(int tenths) { return std::pow(10, tenths / 200.0); }
 
 private:
@@ -167,6 +168,12 @@ protected:
     };
     virtual std::vector<Window> Windows() const = 0;
 
+    // Triggered it is exposed for as long as the camera's pulse lasts, else from its shutter line to the end.
+    int LinesBy(uint32_t triggerControl, uint32_t shutterLine) const
+    {
+        return Byte(triggerControl) & 1 ? Timer(ExposedLines) : LinesAfter(shutterLine);
+    }
+
     // What the windows leave in one direction; all, when none of them cuts it. They count reduced pixels, and
     // begin at even ones.
     Axis Windowed(Direction direction, int margin = 0, int factor = 1) const
@@ -221,6 +228,12 @@ private:
         return windows;
     }
 
+    int LinesExposed() const override
+    {
+        constexpr uint32_t kTriggerControl = 0x213, kShutterLine = 0x29A;
+        return LinesBy(kTriggerControl, kShutterLine);
+    }
+
     void ReadOut(Output& output, const Situation&) const override
     {
         output.columns = Windowed(Columns);
@@ -268,6 +281,12 @@ private:
         return windows;
     }
 
+    int LinesExposed() const override
+    {
+        constexpr uint32_t kTriggerControl = 0x20B, kShutterLine = 0x28D;
+        return LinesBy(kTriggerControl, kShutterLine);
+    }
+
     void ReadOut(Output& output, const Situation& situation) const override
     {
         const uint32_t mode = Byte(kReadoutMode);
@@ -295,7 +314,6 @@ class RollingShutter : public Imx
 protected:
     using Imx::Imx;
 
-    int LinesAfter(uint32_t shutterLine) const { return Timer(FrameLines) + 1 - Word(shutterLine, 3); }
     double Boosted(bool boost, double gain) const { return boost ? 2 * gain : gain; }
 };
 
@@ -434,11 +452,19 @@ std::vector<Model> Rows()
                                         {0x8C}, compact,   compact}; // the last for mono and for colour
 
     const auto row = [](const char* name, uint16_t monoId, int width, int height,
-                        const std::vector<Board>& boards, decltype(Model::make) make) {
-        return Model{name, {monoId}, {uint16_t(monoId + 1)}, width, height, boards, make};
+                        const std::vector<Board>& boards, decltype(Model::make) make,
+                        double exposureMs = 40) {
+        return Model{.name = name,
+                     .monoIds = {monoId},
+                     .colourIds = {uint16_t(monoId + 1)},
+                     .width = width,
+                     .height = height,
+                     .boards = boards,
+                     .make = make,
+                     .exposureMs = exposureMs};
     };
     return {
-        row("imx174", 538, 1936, 1216, usual, Make<Generation1>),
+        row("imx174", 538, 1936, 1216, usual, Make<Generation1>, 20), // at first it sends 50 images a second
         row("imx249", 550, 1936, 1216, each, Make<Generation1>),
         row("imx250", 560, 2456, 2054, usual, MakeGeneration2<250, kTint250>),
         row("imx252", 570, 2056, 1542, usual, MakeGeneration2<252, kTint250>),

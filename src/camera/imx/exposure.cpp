@@ -113,13 +113,18 @@ int CCameraSonyImx::GetExposureRange(double* minimum, double* maximum, double* i
     return result;
 }
 
+// True: this has switched it.
+bool CCameraSonyImx::SwitchLongExposure(bool on)
+{
+    Require(!on || !m_set.merge.IsOn(), kNotSupported); // whose readings are short
+    return std::exchange(m_set.longExposure, on) != on;
+}
+
 int CCameraSonyImx::SetLongExposure(uint32_t on)
 {
     return Apply([&] {
-        if (m_set.longExposure == (on == 1))
-            return;
-        m_set.longExposure = on == 1;
-        WhileInStandby([&] { RunUpdateList(Change::LongExposure); });
+        if (SwitchLongExposure(on == 1))
+            WhileInStandby([&] { RunUpdateList(Change::LongExposure); });
     });
 }
 
@@ -134,11 +139,11 @@ int CCameraSonyImx::SetExposureSub78(double fps)
     });
 }
 
-// Keeps the rate's place in its range.
+// Keeps the rate's place in its range, or the rate itself as far as the range allows.
 void CCameraSonyImx::UpdateFrameRate()
 {
     if (m_keepFrameRate)
-        return;
+        return SetFrameRateInternal(FitFrameRate(m_set.frameRate));
     const VY_RANGE_D times = GetFrameTimes();
     const double lowest = 1 / times.max;
     SetFrameRateInternal(lowest + m_set.frameRatePosition * (1 / times.min - lowest));

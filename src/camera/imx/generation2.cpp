@@ -238,13 +238,10 @@ int CCameraSonyImx_GS_Gen2::GetFlashParams82(uint32_t* offset, const Now&)
 int CCameraSonyImx_GS_Gen2::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue,
                                             uint32_t clock)
 {
-    if (!m_color) {
-        uint32_t ignored[]{kKeep, kKeep, kKeep};
-        return CCameraSonyImx_GS::SetHardwareGain(master, &ignored[0], &ignored[1], &ignored[2], clock);
-    }
-    if (!m_queue.HasCapabilities(kBoardAppliesGains))
-        return kNotSupported;
-    return CCameraSonyImx_GS::SetHardwareGain(master, red, green, blue, clock);
+    if (m_color)
+        return CCameraSonyImx_GS::SetHardwareGain(master, red, green, blue, clock);
+    uint32_t ignored[]{kKeep, kKeep, kKeep};
+    return CCameraSonyImx_GS::SetHardwareGain(master, &ignored[0], &ignored[1], &ignored[2], clock);
 }
 
 void CCameraSonyImx_GS_Gen2::SetSensorTestPattern(const TestPattern& pattern)

@@ -406,6 +406,7 @@ protected:
     double FitFrameRate(double fps);
     double FitExposure(double ms);
     void SetFrameLength(uint32_t lines);
+    bool SwitchLongExposure(bool on);
     void SetBlackLevelRegister(uint32_t offset);
     TestPattern MakeTestPattern(uint32_t image, uint32_t value) const;
     void ShowTestPattern(const TestPattern& pattern);

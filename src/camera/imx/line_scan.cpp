@@ -23,6 +23,8 @@ void CCameraSonyImx::DeviceFeatureLineScan(uint32_t command, const CommandBuffer
 void CCameraSonyImx::SetMergeMode(uint32_t mode)
 {
     CheckRange(mode, 0, LineScan::kHighestMode, 1);
+    if (mode != LineScan::kOff)
+        Check(SetLongExposure(0)); // the readings are short
     WhileInStandby([&] {
         LineScan& merge = m_set.merge;
         merge.mode = mode;

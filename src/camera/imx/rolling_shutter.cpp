@@ -199,9 +199,8 @@ double CCameraSonyImx_RS::GetLongestExposure(uint32_t lines, double usualLimit) 
 int CCameraSonyImx_RS::SetLongExposure(uint32_t on)
 {
     return Apply([&] {
-        if (m_set.longExposure == (on == 1))
+        if (!SwitchLongExposure(on == 1))
             return;
-        m_set.longExposure = on == 1;
         m_set.sourceGain = on != 0 ? 1.3 : 1.1;
         if (m_inStandby)
             return RunUpdateList(Change::LongExposure);

@@ -191,7 +191,8 @@ int CSensorBase::SetColorModeHook(uint32_t colorMode)
 
 int CSensorBase::ForwardColorModeToCamera(uint32_t colorMode, uint32_t converter)
 {
-    return camera ? camera->SetDeviceParam155(colorMode, converter) : kSuccess;
+    const int code = camera ? camera->SetDeviceParam155(colorMode, converter) : kSuccess;
+    return code == kSuccess ? FollowDeviceClock() : code;
 }
 
 int CSensorBase::ColorConverter(uint32_t colorMode, uint32_t* converters)

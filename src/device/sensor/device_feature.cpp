@@ -222,9 +222,9 @@ int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, in
     case VY_DEVICE_FEATURE_SET_BLACK_OFFSETS:
         return code == kSuccess ? SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset) : code;
     case VY_DEVICE_FEATURE_SET_WIDE_CLOCK:
-        if (code == kSuccess && Family() == SensorFamily::Python) // it has left a clock that is gone
-            return FollowDeviceClock();
-        return code == kSuccess && Family() == SensorFamily::EV76C560 ? LimitPixelClock() : code;
+        if (code != kSuccess)
+            return code;
+        return Family() == SensorFamily::EV76C560 ? LimitPixelClock() : FollowDeviceClock();
     default:
         return code;
     }
@@ -265,6 +265,7 @@ int CSensorBase::SwitchShutter(uint32_t kind)
     }
 }
 
+// A sensor leaves a clock by itself that another setting has taken away.
 int CSensorBase::FollowDeviceClock()
 {
     uint32_t clock = 0;

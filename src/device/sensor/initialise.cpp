@@ -293,17 +293,23 @@ void CSensorBase::RestoreDiscreteClock(Kept& kept)
     if (kept.features & camera::feature::WideClock)
         CheckHeard(
             camera->DeviceFeature(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, &kept.wideClock, sizeof kept.wideClock));
+    const uint32_t wanted = settings.pixelClock;
+    // Some clocks are there for long exposures only.
+    const auto restore = [&](auto setClock) {
+        const int code = setClock();
+        if (code == kSuccess || !kept.longExposure)
+            return code;
+        CheckHeard(SetLongExposure(1));
+        return setClock();
+    };
     if (!(kept.features & camera::feature::BitDepth)) {
-        CheckHeard(camera->ApplyPixelClock(settings.pixelClock, 0));
+        CheckHeard(restore([&] { return camera->ApplyPixelClock(wanted, 0); }));
+        settings.pixelClock = wanted;
         return;
     }
     CheckHeard(camera->DeviceFeature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, &kept.bitDepth, sizeof kept.bitDepth));
-    const uint32_t wanted = std::exchange(settings.pixelClock, Value(&CCamera::GetDeviceClockFrequency, 0));
-    int code = SetPixelClock(wanted, 0);
-    if (code != kSuccess && kept.longExposure) { // some clocks are there for long exposures only
-        CheckHeard(SetLongExposure(1));
-        code = SetPixelClock(wanted, 0);
-    }
+    settings.pixelClock = Value(&CCamera::GetDeviceClockFrequency, 0);
+    int code = restore([&] { return SetPixelClock(wanted, 0); });
     if (code == kInvalidParameter && settings.pixelClock != 0) // it came back on a slower link
         code = SetPixelClock(settings.pixelClock, 0);
     Check(code);

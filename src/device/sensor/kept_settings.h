@@ -34,6 +34,8 @@ struct CSensorBase::Kept
     std::optional<uint32_t> dualExposure, digitalGain, testImage;
     bool longExposureSupported = false;
     uint32_t longExposure = 0;
+    double longExposureRate = 0; // the highest, 0: no limit
+    bool keepsRate = false;      // when its limits move
     VY_SENSOR_SCALER scaler{};
     std::optional<double> zoom;         // ends with a new area
     std::array<uint32_t, 4> autoArea{}; // x, y, width, height of the sensor's automatic functions

@@ -219,6 +219,8 @@ void CSensorBase::Save(Kept& kept)
     kept.longExposureSupported = GetExposureWord74(&supported) == kSuccess && supported;
     if (kept.longExposureSupported)
         GetLongExposure(&kept.longExposure);
+    if (kept.longExposure)
+        GetExposureSub79(&kept.longExposureRate);
 
     // The sensor starts with the same part of it, unbinned.
     const uint32_t x = BinningFactorX(kept.binning) * BinningFactorX(kept.subsampling);
@@ -239,6 +241,7 @@ void CSensorBase::SaveFeatures(Kept& kept)
             if (kept.features & row.capability)
                 values.push_back({row.set, features.Ask(row.get)});
     };
+    kept.keepsRate = features.Ask(VY_DEVICE_FEATURE_GET_KEEP_RATE);
     if (kept.features & feature::WideClock)
         kept.wideClock = features.Ask(VY_DEVICE_FEATURE_GET_WIDE_CLOCK);
     if (kept.features & feature::BitDepth)
@@ -363,6 +366,8 @@ void CSensorBase::RestoreImageAndTiming(const Kept& kept)
     if (kept.longExposureSupported)
         CheckHeard(SetLongExposure(kept.longExposure));
     ApplyExposureAndTrigger(kept.exposure, 0);
+    if (kept.longExposureRate > 0)
+        Check(SetExposureSub78(kept.longExposureRate));
     if (IsCcdSensor())
         classic->WaitForBoard(2);
 }
@@ -534,6 +539,8 @@ void CSensorBase::RestoreFeatures(const Kept& kept)
     m_base.queue.RestoreTriggerBurst();
     for (const auto& [set, value] : kept.values)
         CheckSupported(features.Try(set, value));
+    if (kept.keepsRate)
+        features.Tell(VY_DEVICE_FEATURE_SET_KEEP_RATE, 1);
 }
 
 // Several exposures in an image need the global shutter.

@@ -301,6 +301,7 @@ int CSensorBase::SetLongExposure(uint32_t on)
             ApplyExposureAndTrigger(settings.exposure + step * 0.5, 0); // the sensor rounds it anew
         } else
             Check(Sensor().SetLongExposure(on));
+        Check(FollowDeviceClock());
 
         const double fps = GetFrameRate();
         if (fps < 0)
