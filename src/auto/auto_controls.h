@@ -3,6 +3,7 @@
 
 #include "auto/auto_contrast.h"
 #include "auto/auto_image_controller.h"
+#include "camera/white_balance_command.h"
 
 #include <vyra/vyra.h>
 
@@ -27,24 +28,6 @@ enum SensorFunction : uint32_t // which the sensor has, and which of them run
     SensorCorrection = VY_AUTO_CAN_CORRECTION,
     SensorFaces = VY_AUTO_CAN_FACES,
     SensorBacklight = VY_AUTO_CAN_BACKLIGHT,
-};
-
-// What a sensor with a white balance of its own calls by number.
-enum SensorWbCommand : uint32_t
-{
-    SwitchWb = 2,
-    AskWb = 3,
-    AskFunctions = 4,
-    SetRedOffset = 5,
-    SetBlueOffset = 6,
-    RedOffset = 7,
-    BlueOffset = 8,
-    RedOffsetDefault = 9,
-    BlueOffsetDefault = 10,
-    RedOffsetMin = 11,
-    RedOffsetMax = 12,
-    BlueOffsetMin = 13,
-    BlueOffsetMax = 14,
 };
 
 uint32_t SensorFunctions(CDevice& device);

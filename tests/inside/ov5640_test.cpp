@@ -231,6 +231,17 @@ TEST_F(OmniVisionModule, TellsTheSensorWhatItsControlsMean)
     EXPECT_EQ(Focus(VY_FOCUS_GET), 176u);
 }
 
+TEST_F(OmniVisionModule, HasItsGammaOnUntilItIsSwitchedOff)
+{
+    constexpr uint32_t kProcessing = 0x5000, kGamma = 0x20;
+    EXPECT_EQ(vy_SetHardwareGamma(handle, VY_GET_HARDWARE_GAMMA), 1);
+    EXPECT_TRUE(Register(kProcessing) & kGamma);
+    ASSERT_EQ(vy_SetHardwareGamma(handle, 0), 0);
+    EXPECT_FALSE(Register(kProcessing) & kGamma);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_FALSE(Register(kProcessing) & kGamma);
+}
+
 TEST_F(OmniVisionModule, TakesRegistersFromAFile)
 {
     const SettingsFolder folder;

@@ -18,7 +18,7 @@ void CCameraAptina1590::FollowTrigger()
 {
     if (m_set.triggered && !m_onMipi) {
         // The sensor takes it only after two frames.
-        const auto frames = static_cast<int64_t>(2000 / FrameRate() + 0.5);
+        const auto frames = static_cast<int64_t>(2 * FrameLines(m_set.frameRate) * LineMs() + 0.5);
         if (const int64_t missing = frames - m_sinceStart.ElapsedMs(); missing > 0)
             platform::SleepMs(static_cast<uint32_t>(missing));
         RestartFrames();

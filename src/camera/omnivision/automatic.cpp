@@ -3,6 +3,7 @@
 
 #include "base/command_buffer.h"
 #include "camera/omnivision/registers.h"
+#include "camera/white_balance_command.h"
 
 #include <algorithm>
 #include <utility>
@@ -12,23 +13,6 @@ using namespace camera::omnivision;
 namespace camera {
 
 namespace {
-
-enum WhiteBalanceCommand : uint32_t
-{
-    SetMode = 2,
-    GetMode,
-    Supported,
-    SetRed,
-    SetBlue,
-    GetRed,
-    GetBlue,
-    RedDefault,
-    BlueDefault,
-    RedMinimum,
-    RedMaximum,
-    BlueMinimum,
-    BlueMaximum,
-};
 
 // The gain of a colour, as the application counts it.
 struct WhiteGain
@@ -149,34 +133,34 @@ void CCameraOmniOV5640::SwitchWhiteBalance(bool on)
 
 int CCameraOmniOV5640::SensorAutoCommand(uint32_t command, void* buffer, uint32_t size)
 {
-    if (command < SetMode || command > BlueMaximum)
+    if (command < SwitchWb || command > BlueOffsetMax)
         return kFailure;
     const CommandBuffer word{buffer, size, kNullPointer};
     word.Expect();
     return Guarded([&] {
         switch (command) {
-        case SetMode:
+        case SwitchWb:
             CheckRange(word.In(), 0, 1, 1);
             return SwitchWhiteBalance(word.In() == 1);
-        case GetMode:
+        case AskWb:
             return word.Put(m_set.autoWhite);
-        case Supported:
-            return word.Put(1);
-        case SetRed:
-        case SetBlue:
-            return SetWhiteGain(word, command == SetRed);
-        case GetRed:
-        case GetBlue:
-            return word.Put(GetWhiteGain(command == GetRed));
-        case RedDefault:
+        case AskFunctions:
+            return word.Put(VY_WB_ON);
+        case SetRedOffset:
+        case SetBlueOffset:
+            return SetWhiteGain(word, command == SetRedOffset);
+        case RedOffset:
+        case BlueOffset:
+            return word.Put(GetWhiteGain(command == RedOffset));
+        case RedOffsetDefault:
             return word.Put(kRed.standard);
-        case BlueDefault:
+        case BlueOffsetDefault:
             return word.Put(kBlue.standard);
-        case RedMinimum:
+        case RedOffsetMin:
             return word.Put(kRed.minimum);
-        case RedMaximum:
+        case RedOffsetMax:
             return word.Put(kRed.maximum);
-        case BlueMinimum:
+        case BlueOffsetMin:
             return word.Put(kBlue.minimum);
         default:
             return word.Put(kBlue.maximum);

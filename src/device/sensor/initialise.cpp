@@ -216,6 +216,8 @@ void CSensorBase::StartSensor(Kept& kept, uint32_t keep)
         m_base.queue.SetTimeoutParameter(7000);
     if (family == SensorFamily::MT9P111)
         FinishMt9p111Start(keep);
+    if (family == SensorFamily::OV5640 && !keep) // starts with its gamma on
+        settings.hardwareGamma = 1;
     if (camera && keep && HasDiscretePixelClocks())
         RestoreDiscreteClock(kept);
 }

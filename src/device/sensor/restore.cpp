@@ -4,6 +4,7 @@
 
 #include "base/errors.h"
 #include "camera/feature_bits.h"
+#include "camera/white_balance_command.h"
 #include "device/device.h"
 
 #include <algorithm>
@@ -449,25 +450,16 @@ void CSensorBase::SwitchAutomaticAgain(const Kept& kept, uint32_t support)
 
 void CSensorBase::RestoreWhiteBalance()
 {
-    enum : uint32_t
-    {
-        SetMode = 2,
-        GetMode = 3,
-        SetRed = 5,
-        SetBlue = 6,
-        GetRed = 7,
-        GetBlue = 8
-    };
     uint32_t red = 0, blue = 0, mode = 0;
-    const int knowsRed = SensorAutoCommand(GetRed, &red, sizeof red);
-    const int knowsBlue = SensorAutoCommand(GetBlue, &blue, sizeof blue);
-    Check(SensorAutoCommand(GetMode, &mode, sizeof mode));
-    Check(SensorAutoCommand(SetMode, &mode, sizeof mode));
+    const int knowsRed = SensorAutoCommand(RedOffset, &red, sizeof red);
+    const int knowsBlue = SensorAutoCommand(BlueOffset, &blue, sizeof blue);
+    Check(SensorAutoCommand(AskWb, &mode, sizeof mode));
+    Check(SensorAutoCommand(SwitchWb, &mode, sizeof mode));
     const bool automaticOnly = IsAutomaticModule(Family()) && mode == 1;
     if (automaticOnly || knowsRed == kNotSupported || knowsBlue == kNotSupported)
         return;
-    Check(SensorAutoCommand(SetRed, &red, sizeof red));
-    Check(SensorAutoCommand(SetBlue, &blue, sizeof blue));
+    Check(SensorAutoCommand(SetRedOffset, &red, sizeof red));
+    Check(SensorAutoCommand(SetBlueOffset, &blue, sizeof blue));
 }
 
 void CSensorBase::RestoreAreas(const Kept& kept)
@@ -485,8 +477,9 @@ void CSensorBase::RestoreLevels(const Kept& kept)
 {
     if (GetGainBoostSupport() && kept.gainBoost == 1)
         Check(SetGainBoost(1));
-    if (GetHardwareGammaSupport() && settings.hardwareGamma == 1)
-        Check(SetHardwareGamma(1));
+    const bool startsWithGamma = IsAutomaticModule(Family());
+    if (GetHardwareGammaSupport() && (settings.hardwareGamma == 1 || startsWithGamma))
+        Check(SetHardwareGamma(settings.hardwareGamma));
     if (IsE2v(Family())) { // starts with the global shutter
         const Commands features = Features(*this);
         const uint32_t shutter = features.Ask(VY_DEVICE_FEATURE_GET_SHUTTER);
