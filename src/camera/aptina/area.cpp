@@ -145,11 +145,11 @@ void CCameraAptina1590::ProgramBoard(bool mirrored)
 {
     if (m_onMipi) {
         m_queue.rawStart = !mirrored;
-        const uint32_t padding = LinePadding();
-        if (m_linePadding != 0 && m_linePadding != padding)
-            m_queue.RebuildMemoryLayout(m_linePadding =
-                                            padding); // after a failure the new area does it again
-        return;
+        const uint32_t before = m_linePadding, padding = LinePadding();
+        if (before == 0 || before == padding)
+            return;
+        m_linePadding = padding;
+        return Check(m_queue.RebuildMemoryLayout(padding));
     }
     Require(m_queue.HasCapabilities(kBoardCropsLines), kFailure);
     Check(m_queue.SetDeviceFeature800Pair(0, static_cast<uint16_t>(m_set.window.width())));
@@ -207,7 +207,7 @@ void CCameraAptina1590::ChangeReduction(uint32_t binning, uint32_t subsampling)
 
 void CCameraAptina1590::ProgramReadMode()
 {
-    const uint32_t mode = IsReduced() ? m_set.binning | m_set.subsampling : 0;
+    const uint32_t mode = m_set.binning | m_set.subsampling; // there is either one or the other
     const uint32_t columns = SkipCode(camera::FactorX(mode)), rows = SkipCode(camera::FactorY(mode));
     const bool bins = m_set.binning != 0;
     SetBits(reg::Subsampling, bits::SkipRows, m_set.subsampling && FactorY() > 1);
