@@ -32,6 +32,7 @@ constexpr uint32_t Scale(uint32_t value, uint32_t from, uint32_t to)
 void Lens::SetPosition(uint32_t position)
 {
     const uint32_t code = Scale(kFarthest - position, kPositions, kHighestCode);
+    const std::lock_guard lock(m_mutex);
     if (m_parked)
         m_codeToReturn = code;
     else
@@ -41,6 +42,7 @@ void Lens::SetPosition(uint32_t position)
 
 uint32_t Lens::ReadPosition()
 {
+    const std::lock_guard lock(m_mutex);
     const uint32_t code = m_parked ? m_codeToReturn : ReadCode();
     const uint32_t steps = std::min(Scale(code, kHighestCode, kPositions), kPositions);
     return m_position = kFarthest - steps;
@@ -69,24 +71,29 @@ void Lens::WaitForMove(uint32_t codes)
 void Lens::Park()
 {
     Guarded([&] {
+        std::unique_lock lock(m_mutex);
         const uint32_t code = ReadCode();
         m_speedToReturn = m_registers.ReadRegister(reg::LensLow) & bits::LensSpeed;
         m_codeToReturn = code;
         m_parked = true;
         m_registers.WriteRegisterBits(reg::LensLow, kParkingSpeed, bits::LensSpeed);
         WriteCode(kParkedCode);
+        lock.unlock();
         WaitForMove(Distance(code, kParkedCode));
     });
 }
 
 void Lens::Return()
 {
+    std::unique_lock lock(m_mutex);
     if (!m_parked)
         return;
     m_parked = false;
     Guarded([&] {
-        WriteCode(m_codeToReturn);
-        WaitForMove(Distance(m_codeToReturn, kParkedCode));
+        const uint32_t code = m_codeToReturn;
+        WriteCode(code);
+        lock.unlock();
+        WaitForMove(Distance(code, kParkedCode));
         m_registers.WriteRegisterBits(reg::LensLow, m_speedToReturn, bits::LensSpeed);
     });
 }

@@ -1,10 +1,12 @@
-// The lens of the module, which a coil moves. It rests while the sensor sleeps.
+// The lens of the module, which a coil moves. It rests while the sensor sleeps. The autofocus moves it from
+// the capture thread, also while the application puts the sensor to sleep.
 #pragma once
 
 #include "camera/omnivision/register_access.h"
 
 #include <atomic>
 #include <cstdint>
+#include <mutex>
 
 namespace camera::omnivision {
 
@@ -32,8 +34,10 @@ private:
 
     RegisterAccess& m_registers;
     std::atomic<uint32_t> m_position = 0;
+    std::mutex m_mutex; // of the next two, and of moves
     bool m_parked = false;
     uint32_t m_codeToReturn = 0;
+
     uint8_t m_speedToReturn = 0;
 };
 
