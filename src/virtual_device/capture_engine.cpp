@@ -2,7 +2,6 @@
 
 #include "virtual_device/features.h"
 #include "virtual_device/insist.h"
-#include "virtual_device/io_settings.h"
 
 #include <algorithm>
 #include <utility>
@@ -54,7 +53,7 @@ NtStatus CaptureEngine::ApplyCaptureConfig(const CaptureConfigRecord& config)
     const std::lock_guard inTurn(m_requests);
     if (m_worker)
         m_worker->SetTimeout(std::max(config.timeoutA, config.timeoutB));
-    if (const NtStatus status = SetFlash(m_features, config.io, m_flashFollowers))
+    if (const NtStatus status = SetFlash(m_features, config.io, m_flash))
         return status;
     if (const NtStatus status = SetTrigger(m_features, config.trigger))
         return status;
@@ -85,7 +84,7 @@ NtStatus CaptureEngine::SetTriggerRecord(const CaptureTimingRecord& timing)
 NtStatus CaptureEngine::SetFlashBlock(const CaptureIoBlock& io)
 {
     const std::lock_guard inTurn(m_requests);
-    return SetFlash(m_features, io, m_flashFollowers);
+    return SetFlash(m_features, io, m_flash);
 }
 
 NtStatus CaptureEngine::GetOrSetStoredTimeout(uint32_t& ms)

@@ -4,6 +4,7 @@
 #include "devicedriver/user_space/capture_engine.h"
 #include "virtual_device/acquisition_worker.h"
 #include "virtual_device/frame_header.h"
+#include "virtual_device/io_settings.h"
 #include "zent/device.h"
 
 #include <atomic>
@@ -70,7 +71,7 @@ private:
     // The worker's end is awaited under this lock, and the worker's callbacks take only the base's.
     std::mutex m_requests;
     CaptureTriggerBlock m_trigger{}; // that the camera has
-    uint32_t m_flashFollowers = 0;
+    KnownFlash m_flash;
     int m_pauses = 0;
     bool m_goesOn = false; // after the last pause
 

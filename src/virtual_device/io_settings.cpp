@@ -245,23 +245,26 @@ NtStatus GetTriggerDivider(const NodeMap& features, std::optional<uint32_t>& div
     return groups.Result();
 }
 
-NtStatus SetFlash(const NodeMap& features, const CaptureIoBlock& io, uint32_t& followers)
+NtStatus SetFlash(const NodeMap& features, const CaptureIoBlock& io, KnownFlash& known)
 {
     const FlashMode mode{io.ioMode >> 16};
     Groups groups(kStatusIoError);
     groups.Run([&] {
         TrySetEnumerationEntry(features, "FlashReference", "ExposureActive");
         SetFloatClamped(features, "FlashStartDelay", io.flashDelay);
+        if (io.flashDuration != known.duration)
+            SetFloatClamped(features, "FlashDuration", io.flashDuration);
+        known.duration = io.flashDuration;
     });
     groups.Run([&] { SetOutput(features, mode, "1"); });
     constexpr std::pair<uint32_t, const char*> lines[] = {{1, "2"}, {2, "3"}}; // by the bits of the extension
     for (const auto& [bit, number] : lines) {
         if (io.ioModeExtension & bit)
             groups.Run([&] { SetOutput(features, mode, number); });
-        else if (followers & bit)
+        else if (known.followers & bit)
             groups.Run([&] { Release(features, number); });
     }
-    followers = io.ioModeExtension;
+    known.followers = io.ioModeExtension;
     return groups.Result();
 }
 

@@ -30,9 +30,13 @@ enum class FlashMode : uint32_t
     HighWhileExposing2,
 };
 
-// The lines that follow the flash output, as bits of the I/O block's extension, are remembered in
-// `followers`.
-NtStatus SetFlash(const ::zent::core::NodeMap& features, const CaptureIoBlock& io, uint32_t& followers);
+struct KnownFlash // from the last I/O block
+{
+    uint32_t followers = 0; // lines besides the flash output, as bits of the extension
+    uint32_t duration = 0;  // microseconds; the camera keeps its own until this changes
+};
+
+NtStatus SetFlash(const ::zent::core::NodeMap& features, const CaptureIoBlock& io, KnownFlash& known);
 bool IsExposureSource(const std::string& source);       // of a line
 bool FollowsPwm(const ::zent::core::NodeMap& features); // the selected line
 

@@ -53,8 +53,11 @@ TEST_F(ZentIo, FlashFollowsTheExposure)
     EXPECT_EQ(zent->Integer("LineInverter", "Line1"), 1);
     ASSERT_EQ(Tell(VY_IO_SET_FLASH_MODE, uint32_t{VY_FLASH_LIVE_HIGH | VY_FLASH_GPIO_1}), 0);
     EXPECT_EQ(Flashes(), Counts({1, 1, 1}));
-    EXPECT_EQ(vy_SetFlashDelay(handle, 100, 0), 0);
+    EXPECT_EQ(vy_SetFlashDelay(handle, 100, 500), 0);
     EXPECT_EQ(zent->Float("FlashStartDelay"), 100);
+    EXPECT_EQ(zent->Float("FlashDuration"), 500);
+    EXPECT_EQ(vy_SetFlashDelay(handle, 0, 0), 0);
+    EXPECT_EQ(zent->Float("FlashDuration"), 0);
 
     ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_HIGH), 0);
     EXPECT_EQ(zent->Integer("LineStatus", "Line1"), 1);

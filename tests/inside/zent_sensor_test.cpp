@@ -198,26 +198,32 @@ TEST_F(ZentSensor, CorrectsTheColorsThatItConverts)
     EXPECT_EQ(zent->Text("ColorCorrectionMode"), "Off");
 }
 
-// As those of other drivers, though it names its formats otherwise.
+// As other cameras without colours, though these name their formats otherwise.
 TEST_F(ZentSensor, MeasuresAndColorsGreyImages)
 {
-    zent->Unplug();
-    OpenZent({.model = Model::Mono});
-    UseSmallArea();
-    const Picture colors = Take(sim::Wall(100, 100, 100), VY_CM_BGR12_UNPACKED, 48);
-    EXPECT_EQ(colors.At(9, 9), 0x40u) << "of 0x640";
-    EXPECT_EQ(colors.At(9, 9, 5), 6u);
+    const auto regulate = [&](double on) {
+        double none = 0;
+        EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_EXPOSURE, &on, &none), 0);
+    };
+    for (const Model model : {Model::Mono, Model::PackedMono}) {
+        zent->Unplug();
+        OpenZent({.model = model});
+        UseSmallArea();
+        const Picture colors = Take(sim::Wall(100, 100, 100), VY_CM_BGR12_UNPACKED, 48);
+        EXPECT_EQ(colors.At(9, 9), 0x40u) << "of 0x640";
+        EXPECT_EQ(colors.At(9, 9, 5), 6u);
 
-    ASSERT_EQ(vy_SetFrameRate(handle, 10, nullptr), 0);
-    double on = 1, off = 0;
-    for (const auto& [mode, bits, grey] : {std::tuple(VY_CM_MONO8, 8, 128), {VY_CM_MONO12, 16, 2048}}) {
-        Prepare(mode, bits);
-        Show(sim::Wall(60, 60, 60));
-        ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_EXPOSURE, &on, &off), 0);
-        for (int images = 0; images < 100; ++images)
-            ASSERT_EQ(vy_FreezeVideo(handle, patience), 0);
-        EXPECT_NEAR(InMemory().Mean(), grey, grey / 10);
-        ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_EXPOSURE, &off, &off), 0);
+        ASSERT_EQ(vy_SetFrameRate(handle, 10, nullptr), 0);
+        for (const auto& [mode, bits, grey] : {std::tuple(VY_CM_MONO8, 8, 128), {VY_CM_MONO12, 16, 2048}}) {
+            SCOPED_TRACE(zent->Text("PixelFormat"));
+            Prepare(mode, bits);
+            Show(sim::Wall(60, 60, 60));
+            regulate(1);
+            for (int images = 0; images < 100; ++images)
+                ASSERT_EQ(vy_FreezeVideo(handle, patience), 0);
+            EXPECT_NEAR(InMemory().Mean(), grey, grey / 10);
+            regulate(0);
+        }
     }
 }
 

@@ -22,6 +22,8 @@ namespace pfnc {
 enum : uint32_t
 {
     Mono8 = 0x01080001,
+    Mono10 = 0x01100003,
+    Mono12 = 0x01100005,
     RGB8 = 0x02180014,
     BGR8 = 0x02180015,
     RGBa8 = 0x02200016,
@@ -161,7 +163,7 @@ void ApplyIplMirror(ZENT_IPL_IMAGE* image, uint32_t orientation)
         Call<&IplLibrary::ImageTransformer_MirrorUpDownLeftRightInPlace>(transformer.get(), image);
 }
 
-// The channels of an image with three or more: the number of the red one (0 or 2), and what 255 stands for.
+// The channels of an image: the number of the red one (0 or 2) if there are three, and their depth.
 struct ChannelLayout
 {
     uint32_t pixelFormat;
@@ -173,28 +175,29 @@ constexpr ChannelLayout kChannelLayouts[]{
     {pfnc::RGB8, 0, 8},    {pfnc::RGBa8, 0, 8},   {pfnc::RGB10, 0, 10},  {pfnc::RGB12, 0, 12},
     {pfnc::RGBa10, 0, 10}, {pfnc::RGBa12, 0, 12}, {pfnc::BGR8, 2, 8},    {pfnc::BGRa8, 2, 8},
     {pfnc::BGR10, 2, 10},  {pfnc::BGR12, 2, 12},  {pfnc::BGRa10, 2, 10}, {pfnc::BGRa12, 2, 12},
+    {pfnc::Mono10, 0, 10}, {pfnc::Mono12, 0, 12},
 };
 
 ChannelMeans ComputeIplChannelMeans(ZENT_IPL_IMAGE* image, uint32_t pixelFormat)
 {
+    const ChannelLayout* layout =
+        std::ranges::find(kChannelLayouts, pixelFormat, &ChannelLayout::pixelFormat);
+    const bool isKnown = layout != std::end(kChannelLayouts);
+    const double scale = isKnown ? 1.0 / (1 << (layout->bits - 8)) : 1.0;
     const ipl::Histogram histogram(Get<&IplLibrary::Histogram_Construct>(image));
     const auto mean = [&](size_t channel) {
         const uint64_t count = Get<&IplLibrary::Histogram_GetPixelCountForChannel>(histogram.get(), channel);
         const uint64_t sum = Get<&IplLibrary::Histogram_GetPixelSumForChannel>(histogram.get(), channel);
-        return count ? double(sum) / double(count) : 0.0;
+        return count ? double(sum) / double(count) * scale : 0.0;
     };
     ChannelMeans means;
     const size_t channels = Get<&IplLibrary::Histogram_GetNumChannels>(histogram.get());
     if (channels == 1) {
         means.overall = mean(0);
     } else if (channels >= 3) {
-        const ChannelLayout* layout =
-            std::ranges::find(kChannelLayouts, pixelFormat, &ChannelLayout::pixelFormat);
-        const bool isKnown = layout != std::end(kChannelLayouts);
-        const double scale = isKnown ? 1.0 / (1 << (layout->bits - 8)) : 1.0;
-        means.red = mean(isKnown ? layout->red : 0) * scale;
-        means.green = mean(isKnown ? 1 : 0) * scale;
-        means.blue = mean(isKnown ? 2 - layout->red : 0) * scale;
+        means.red = mean(isKnown ? layout->red : 0);
+        means.green = mean(isKnown ? 1 : 0);
+        means.blue = mean(isKnown ? 2 - layout->red : 0);
         means.overall = (means.red + means.green + means.blue) / 3;
     }
     return means;
