@@ -155,9 +155,11 @@ int CLut::Apply()
     PausedLive live(m_device);
     if (oldPath && path && oldPath != path)
         live.Stop();
-    WriteHardwareLut(!(path & InCamera) ? kOff : m_perColorCameraLut == 1 ? kWritePerColor : kWrite);
+    const int written = WriteHardwareLut(!(path & InCamera)         ? kOff
+                                         : m_perColorCameraLut == 1 ? kWritePerColor
+                                                                    : kWrite);
     m_device->capture.InvalidateTables();
-    return result;
+    return result == kSuccess && path & InCamera ? written : result;
 }
 
 void CLut::FindSupport()

@@ -308,6 +308,21 @@ TEST_F(ZentSensor, AsksAgainWhenARequestGetsLost)
     }
 }
 
+TEST_F(ZentSensor, ReportsWhatTheCameraRefuses)
+{
+    UseSmallArea();
+    const Picture before = Take(sim::Tiles);
+    zent->Refuse("PixelFormat");
+    EXPECT_NE(vy_SetColorMode(handle, VY_CM_SENSOR_RAW12), 0);
+    EXPECT_EQ(vy_SetColorMode(handle, VY_GET_COLOR_MODE), VY_CM_MONO8);
+    zent->Refuse("PixelFormat", false);
+    zent->Refuse("LUTValue");
+    EXPECT_NE(vy_SetGamma(handle, 200), 0);
+    zent->Refuse("LUTValue", false);
+    EXPECT_EQ(vy_SetGamma(handle, 100), 0);
+    EXPECT_EQ(Take(sim::Tiles), before);
+}
+
 // ---- Other cameras
 
 TEST_F(ZentSensor, LacksWhatTheCameraLacks)
