@@ -31,5 +31,6 @@ enum Bit : uint32_t
 };
 
 inline constexpr uint32_t kLogModeManual = 2; // takes the place of the gain
+inline constexpr uint32_t kLogModeAutomatic = 3;
 
 }

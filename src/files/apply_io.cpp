@@ -384,18 +384,18 @@ void ParameterApplier::SetShutter()
     const auto mode = Get(&Record::ShutterMode);
     if (!mode)
         return;
-    const uint32_t before = Ask(VY_DEVICE_FEATURE_GET_LINE_SCAN);
+    const bool wasLineScan = Ask(VY_DEVICE_FEATURE_GET_LINE_SCAN) == feature::LineScan;
     if (*mode == feature::LineScan) {
         Send(VY_DEVICE_FEATURE_SET_LINE_SCAN, feature::LineScan);
         Send(VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW, m_record.LinescanNumber);
-        return;
+    } else {
+        Send(VY_DEVICE_FEATURE_SET_LINE_SCAN, 0);
+        Send(VY_DEVICE_FEATURE_SET_SHUTTER, *mode);
+        if (wasLineScan)
+            SetExposure();
     }
-    Send(VY_DEVICE_FEATURE_SET_LINE_SCAN, 0);
-    Send(VY_DEVICE_FEATURE_SET_SHUTTER, *mode);
-    if (before == feature::LineScan) {
-        SetExposure();
+    if (wasLineScan || IsE2v(m_sensor.Family())) // a new shutter begins with its own
         SetBlackLevel();
-    }
 }
 
 void ParameterApplier::SetFeatures()
@@ -441,8 +441,6 @@ void ParameterApplier::SetMergedAreasAgain()
             control.Enable(CAutoContrastCtrl::Exposure, wasOn);
         });
     }
-    if (IsE2v(m_sensor.Family()))
-        SetBlackLevel();
 }
 
 void ParameterApplier::SetKneepoints()

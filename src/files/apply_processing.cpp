@@ -8,6 +8,7 @@
 #include "auto/edge_levels.h"
 #include "auto/lut.h"
 #include "base/errors.h"
+#include "camera/feature_bits.h"
 #include "device/board.h"
 #include "files/apply.h"
 #include "renderer/engine.h"
@@ -113,6 +114,10 @@ void ParameterApplier::SetColorCorrection()
 
 void ParameterApplier::SetGains()
 {
+    // A manual logarithmic response refuses gains; the mode that is wanted comes with the features.
+    if (IsE2v(m_sensor.Family()) && Get(&Record::LogMode) &&
+        Ask(VY_DEVICE_FEATURE_GET_LOG_MODE) == camera::feature::kLogModeManual)
+        Send(VY_DEVICE_FEATURE_SET_LOG_MODE, camera::feature::kLogModeAutomatic);
     const auto gain = [&](auto member) {
         const auto value = Get(member);
         return value ? uint32_t{*value} : kKeep;

@@ -352,6 +352,17 @@ void ResetMultiExposure(CDevice& device)
     device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURES, none.data(), none.size());
 }
 
+// Some modes of a sensor have a pixel clock or black level of their own, so it may take a second set: that of
+// the mode which the first has set.
+void ApplyStandards(CDevice& device)
+{
+    const Record first = Standards(device).Make();
+    ApplyParameterSet(device, first);
+    const Record now = Standards(device).Make();
+    if (now.PixelClock != first.PixelClock || now.BlackLevelOffset != first.BlackLevelOffset)
+        ApplyParameterSet(device, now);
+}
+
 void ResetAutomaticImage(AutoImageControl::AutoImageController& controller)
 {
     controller.SelectEvaluation(MeanLevel);
@@ -377,7 +388,7 @@ int ApplyDefaultParameterSet(CDevice& device)
     device.sensor.SetTriggerMode(0, 0);
     ResetSequences(device);
     ResetMultiExposure(device);
-    ApplyParameterSet(device, Standards(device).Make());
+    ApplyStandards(device);
 
     ResetAutomaticImage(device.board.GetAutoImageController());
     if (std::exchange(device.sensor.testImage, {}).image != 0)

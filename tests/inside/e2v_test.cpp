@@ -96,6 +96,8 @@ TEST_P(BothE2v, ShowsTheSameAreaWithoutItsDefectCorrection)
     ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SENSOR_OFF, nullptr, 0), 0);
     EXPECT_EQ(Register(0x15), 128u + 2);
     EXPECT_EQ(Take(sim::Tiles), corrected);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(Take(sim::Tiles), corrected);
 }
 
 TEST_P(BothE2v, PutsAGridOfAreasSideBySide)
@@ -261,6 +263,56 @@ TEST_P(BothE2v, HasGainBoostGammaBlackLevelAndTestImages)
     EXPECT_NEAR(Brightness(), 2 * plain, 4) << "a start ends the test image";
 }
 
+// Each shutter begins with a black level of its own.
+TEST_P(BothE2v, KeepsTheBlackLevelThatWasSetForAShutter)
+{
+    const std::string file = settings.Path() / "camera.ini";
+    const auto black = [&] { return camera->Programmed()->black; };
+    for (const sim::Board& board : {kUsb3, kUsb2}) {
+        for (const uint32_t automatic : {1, 0}) {
+            if (automatic == 0 && GetParam().id == kLarger)
+                continue;
+            SCOPED_TRACE(testing::Message() << "board " << int{board.type} << ", automatic " << automatic);
+            Start(GetParam().id, board);
+            ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET_MODE, automatic), 0);
+            ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SHUTTER, VY_FEATURE_ROLLING_SHUTTER), 0);
+            const double standard = black();
+            EXPECT_LT(standard, 0.02);
+            const auto offset = Ask<uint32_t>(vy_Blacklevel, VY_BLACKLEVEL_GET);
+            ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET, offset + 51), 0);
+            EXPECT_NEAR(black(), standard + 0.2, 1e-6);
+            ASSERT_NO_FATAL_FAILURE(Replug());
+            EXPECT_NEAR(black(), standard + 0.2, 1e-6);
+            ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+            ASSERT_EQ(vy_ResetToDefault(handle), 0);
+            EXPECT_EQ(black(), 0);
+            ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+            EXPECT_NEAR(black(), standard + 0.2, 1e-6);
+        }
+    }
+}
+
+// Some standards are others as long as a mode is on, and some settings are refused.
+TEST_P(BothE2v, GoesBackToItsStandardsFromEachMode)
+{
+    const auto programmed = [&] {
+        const sim::Output output = camera->Programmed().value();
+        return std::array{output.periodMs, output.exposureMs, output.gains.green, output.black};
+    };
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    const auto standard = programmed();
+    for (const auto& [feature, value] : {std::pair{VY_DEVICE_FEATURE_SET_SHUTTER, 1},
+                                         {VY_DEVICE_FEATURE_SET_LINE_SCAN, 4},
+                                         {VY_DEVICE_FEATURE_SET_LOG_MODE, 2},
+                                         {VY_DEVICE_FEATURE_SET_MERGE, 1}}) {
+        SCOPED_TRACE(int{feature});
+        ASSERT_EQ(SetGain(50), 0);
+        ASSERT_EQ(Feature(feature, value), 0);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        EXPECT_EQ(programmed(), standard);
+    }
+}
+
 TEST_P(BothE2v, TakesItsGainFromTheManualLogModeAndGetsItsOwnBack)
 {
     ASSERT_EQ(SetGain(33), 0);
@@ -275,6 +327,13 @@ TEST_P(BothE2v, TakesItsGainFromTheManualLogModeAndGetsItsOwnBack)
     EXPECT_EQ(Register(0x11), 0x100u);
     EXPECT_EQ(Register(0x07) & 0xF, GetParam().id == kSmaller ? 10u : 14u);
     ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LOG_MODE, 3), 0);
+    EXPECT_EQ(Register(0x11), 0x200u);
+
+    const std::string file = settings.Path() / "camera.ini";
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    ASSERT_EQ(SetGain(66), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LOG_MODE, 2), 0);
+    ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
     EXPECT_EQ(Register(0x11), 0x200u);
 }
 

@@ -175,7 +175,11 @@ TEST_F(SonyIcx, BoostBlackLevelAndTestImagesChangeThePixels)
     for (const auto& [image, level] : {std::pair{1, 255.0}, {2, 0.0}, {0, plain}}) {
         ASSERT_EQ(vy_SetSensorTestImage(handle, image, 0), 0);
         EXPECT_EQ(Brightness(), level);
+        ASSERT_EQ(vy_CameraStatus(handle, VY_STATUS_STANDBY, 1), 0);
+        ASSERT_EQ(vy_CameraStatus(handle, VY_STATUS_STANDBY, 0), 0);
+        EXPECT_EQ(Brightness(), level);
     }
+    EXPECT_NE(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_WHITE | VY_TEST_IMAGE_BLACK, 0), 0);
     ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET, 255u), 0);
     EXPECT_NEAR(Brightness(), plain + 16, 1);
 }

@@ -273,11 +273,12 @@ private:
         return {factor(Value(BlueRedGains)), factor(Value(GreenGains)), factor(Value(BlueRedGains) >> 8)};
     }
 
-    // A global shutter lifts the level by itself.
+    // A global shutter lifts the level by itself. A single line has a zero of its own without the automatic.
     double Black(uint32_t device, int deficit) const
     {
         const uint32_t word = Get(device, BlackLevel);
-        const int level = Value(Control) & kAutoBlack ? int8_t(word >> 8) : int(~word & 0xFF) - 128;
+        const int zero = Value(Control) & kSingleLine ? 231 : 128;
+        const int level = Value(Control) & kAutoBlack ? int8_t(word >> 8) : int(~word & 0xFF) - zero;
         const int lift = Value(RunControl) & kShutter ? 0 : IsLarger() ? 38 : 8;
         return std::max(level + lift - deficit, 0) / 255.0;
     }

@@ -107,9 +107,10 @@ void E2vSensor::CreateSequencer()
 }
 
 // The image of a color sensor begins a row further down, with a red pixel.
-void E2vSensor::StartWindow(int32_t origin)
+void E2vSensor::StartWindow()
 {
-    m_corner = m_origin = {origin, origin + IsColor()};
+    constexpr int32_t kFirstPixel = 6; // with the border that the defect correction needs
+    m_corner = m_origin = {kFirstPixel, kFirstPixel + IsColor()};
     m_readRows = facts.height + Border();
     if (m_correctsDefects)
         m_registers.SetShadow(Readout, m_registers.Shadow(Readout) | DefectCorrection);

@@ -233,7 +233,7 @@ protected:
 
     // ---- The steps of a start, in their order
     void BeginStart();
-    void StartWindow(int32_t origin);
+    void StartWindow();
     void StartClocks();
     void StartReadout();
     void FinishStart(uint32_t logValue);
@@ -276,6 +276,7 @@ protected:
     // ---- Levels and modes
     uint32_t GainWord(uint32_t gain) const;
     void WriteGains(const Gains& gains);
+    uint32_t DefaultBlackLevel() const;
     void WriteTestPattern(uint32_t image);
     void SetLogMode(LogMode mode, uint32_t gain);
     void WriteResponse() { SetLogMode(m_logMode, m_logGain); }
@@ -292,6 +293,7 @@ protected:
     bool m_longExposure = false;
     bool m_correctsDefects = true;
     bool m_gainBoost = false;
+    bool m_autoBlackLevel = true;
     bool m_scansLine = false;
     uint32_t m_clock; // MHz
     Shutter m_shutter = Shutter::Global;
@@ -329,7 +331,6 @@ private:
     ExposureCount CountExposure(double ms) const;
     void WriteExposureOf(const AreaRegisters& area, ExposureCount count);
 
-    uint32_t DefaultBlackLevel() const;
     void WriteMasterGain(uint32_t gain);
     void WriteColorGains(const Gains& gains);
 
@@ -386,7 +387,6 @@ private:
     ExposureCount m_exposure{512, 0};
     uint32_t m_timedPixels = 0; // of the line for which the clock was last set; 0: it has to be set
 
-    bool m_autoBlackLevel = true;
     uint32_t m_testImage = 0;
     uint32_t m_lineScanRow;
 

@@ -111,7 +111,7 @@ int CE2vEV76C560::InitSensor(uint32_t)
         if (m_wideMode)
             m_registers.SetShadow(ConversionTime, 0xFF5A);
         WritePll();
-        StartWindow(6);
+        StartWindow();
         if (!m_wideMode)
             m_registers.Write(ClampWindow, m_registers.Shadow(ClampWindow));
         StartClocks();
@@ -305,6 +305,14 @@ E2vSensor::Response CE2vEV76C560::ResponseOf(LogMode mode, uint32_t gain) const
 }
 
 // ---- Device features
+
+void CE2vEV76C560::WriteShutterTable()
+{
+    LoadModeTable(TableNow(), true);
+    const bool knowsAutomaticOnly = !m_wideMode && !m_scansLine;
+    if (knowsAutomaticOnly && !m_autoBlackLevel)
+        m_registers.Change(BlackLevel, 0xFF, ~DefaultBlackLevel() & 0xFF);
+}
 
 void CE2vEV76C560::WriteLineScanTable()
 {

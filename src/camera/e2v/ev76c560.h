@@ -48,7 +48,7 @@ private:
     uint32_t MergedHeight() const override { return HasMergeMemory() ? 8000 : 4000; }
     void PrepareMerge() override;
     bool CanScale() const override { return !m_scansLine; }
-    void WriteShutterTable() override { LoadModeTable(TableNow(), true); }
+    void WriteShutterTable() override;
     void WriteLineScanTable() override;
     void SetShutter(uint32_t kind) override;
     uint32_t OwnFeatures() const override;

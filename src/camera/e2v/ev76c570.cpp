@@ -109,7 +109,7 @@ int CE2vEV76C570::InitSensor(uint32_t)
     return Guarded([&] {
         BeginStart();
         m_registers.Write(Pll, 0x6361);
-        StartWindow(m_correctsDefects ? 6 : 4);
+        StartWindow();
         m_registers.Write(ClampWindow, m_registers.Shadow(ClampWindow));
         StartClocks();
         StartReadout();
@@ -233,10 +233,13 @@ uint32_t CE2vEV76C570::MasterGainWord(uint32_t gain) const
     return gain == 100 && m_clock >= kHighestClock ? GainWord(kFirstOfStageBelow) | kFine : GainWord(gain);
 }
 
+// Lines take longer with it, frame and exposure don't.
 void CE2vEV76C570::FollowGainBoost()
 {
+    const double rate = FrameRate(), exposure = ExposureMs();
     WriteLineLength();
-    WriteExposure(ExposureMs());
+    WriteFrameRate(rate);
+    WriteExposure(exposure);
 }
 
 int CE2vEV76C570::SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t clock)

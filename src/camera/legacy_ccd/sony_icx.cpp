@@ -125,6 +125,13 @@ bool CSonyICX::StartFrontEnd()
     return true;
 }
 
+// The black test image is a standby too, which ends with the other.
+int CSonyICX::StopStream()
+{
+    const int code = m_frontEnd.StopTiming();
+    return code == kSuccess && m_testImage == kBlackImage ? m_timing.SetTestImage(kBlackImage) : code;
+}
+
 void CSonyICX::StopLiveVideo()
 {
     if (m_timing.IsProgrammed())
@@ -360,13 +367,14 @@ int CSonyICX::GetTestImageValueRange(uint32_t, uint32_t* minimum, uint32_t* maxi
 
 int CSonyICX::SetTestImage(uint32_t image, uint32_t)
 {
-    if (image != 0 && !(image & kTestImages))
+    if (image != 0 && image != kWhiteImage && image != kBlackImage)
         return kNotSupportedByCamera;
     std::optional<CaptureHold> hold;
     if (m_model.Has(HoldsCaptureForTestImage) && hold.emplace(m_device.queue).Result() != kSuccess)
         return hold->Result();
     if (const int code = m_timing.SetTestImage(image); code != kSuccess)
         return code;
+    m_testImage = image;
     if (!m_frontEnd.SetSync(SyncRestart))
         return kFailure;
     return hold ? hold->Release() : kSuccess;

@@ -21,7 +21,7 @@ public:
     int PrepareDevice() override;
     int InitSensor(uint32_t keep) override;
     int StartStream() override { return m_frontEnd.StartTiming(); }
-    int StopStream() override { return m_frontEnd.StopTiming(); }
+    int StopStream() override;
     void StopLiveVideo() override;
     int SetTriggerMode(uint32_t mode) override { return m_timing.SetTriggerMode(mode); }
 
@@ -70,6 +70,7 @@ private:
     CAD9895 m_frontEnd;
     CCCDTiming m_timing;
     uint16_t m_vdLines;
+    uint32_t m_testImage = 0;
     bool m_timingValid = false; // since the camera was last switched on
     bool m_everStarted = false;
     bool m_extendedPixelClock = false;

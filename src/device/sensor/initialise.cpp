@@ -97,6 +97,8 @@ int CSensorBase::Restart(uint32_t mode)
         kept.frameRate = before.frameRate;
         kept.exposure = before.exposure;
         Start(kept, 1, mode);
+        if (settings.blackLevelOffset != before.blackLevelOffset) // a shutter that came back brought its own
+            Check(SetBlackLevel(before.blackLevelMode, before.blackLevelOffset));
     });
     if (result != kSuccess && !IsRefusal(result)) {
         settings = before;
