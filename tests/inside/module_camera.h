@@ -2,6 +2,7 @@
 #pragma once
 
 #include "tests/inside/simulated_camera.h"
+#include "tests/settings_folder.h"
 
 enum ModuleFormat : uint32_t
 {
@@ -91,6 +92,14 @@ protected:
         EXPECT_LT(sizes[0] * 1.2, sizes[1]);
         EXPECT_LT(sizes[1] * 1.2, sizes[2]);
         EXPECT_NE(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_JPEG, 10u), 0);
+    }
+
+    // Registers of the module from a file of the folder.
+    int32_t LoadPreset(const SettingsFolder& folder, const char* name)
+    {
+        std::wstring path = (folder.Path() / name).wstring();
+        return vy_ColorTemperature(handle, VY_COLOR_TEMPERATURE_LOAD_PRESET, path.data(),
+                                   uint32_t(path.size() * sizeof(wchar_t)));
     }
 
     uint32_t Focus(uint32_t question) { return Ask<uint32_t>(vy_Focus, question); }

@@ -100,6 +100,19 @@ TEST_F(Mt9p111Module, IsFasterWithHalfOfItsPixels)
     EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
 }
 
+TEST_F(Mt9p111Module, TakesOverASecondForAllItsPixelsAtItsLowestClock)
+{
+    Prepare(VY_CM_BGR8_PACKED, 24);
+    ASSERT_EQ(vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, VY_CONVERTER_MONO), 0);
+    ASSERT_EQ(Use(k5M), 0);
+    ASSERT_EQ(Tell(vy_PixelClock, VY_PIXEL_CLOCK_SET, 9u), 0);
+    double shortest = 0, longest = 0;
+    ASSERT_EQ(vy_GetFrameTimeRange(handle, &shortest, &longest, nullptr), 0);
+    EXPECT_NEAR(shortest, 1.1719, 1e-4);
+    EXPECT_GE(longest, shortest);
+    EXPECT_NEAR(camera->Programmed()->periodMs, 1000 * shortest, 0.1);
+}
+
 TEST_F(Mt9p111Module, ZoomsIntoCompressedImages)
 {
     for (const uint32_t format : {kHd, kVga}) {
@@ -151,6 +164,10 @@ TEST_F(Mt9p111Module, HoldsTheBrightnessThatItIsToldTo)
     ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_REFERENCE, &reference, nullptr), 0);
     const double dark = AutomaticBrightness();
     EXPECT_LT(dark, usual * 0.6);
+
+    double ms = 1;
+    ASSERT_EQ(vy_Exposure(handle, VY_EXPOSURE_SET, &ms, sizeof ms), 0);
+    EXPECT_NEAR(ms, camera->Programmed()->exposureMs, 0.1) << "it exposes by itself";
 
     // By hand it goes on from there.
     SwitchAutoExposure(0);
@@ -261,6 +278,18 @@ TEST_F(Mt9p111Module, TellsItsProcessorWhatTheControlsMean)
     EXPECT_NEAR(Ask<double>(vy_DeviceFeature, VY_DEVICE_FEATURE_TEMPERATURE), 25, 0.5);
 }
 
+TEST_F(Mt9p111Module, TakesItsShadingFromAFile)
+{
+    const SettingsFolder folder;
+    folder.Write("light.txt", "reg= 0x3640, 0x1111\nREG= 0x3642, 0x2222\r\nREG= 0x3644, 0x3333, 0x4444\n");
+    const uint32_t before = Word(0x3640);
+    ASSERT_EQ(LoadPreset(folder, "light.txt"), 0);
+    EXPECT_EQ(Word(0x3640), before);
+    EXPECT_EQ(Word(0x3642), 0x2222u);
+    EXPECT_NE(Word(0x3644), 0x3333u);
+    EXPECT_EQ(LoadPreset(folder, "missing.txt"), VY_ERROR_FILE_OPEN);
+}
+
 // ---- The lens
 
 TEST_F(Mt9p111Module, FindsTheSharpestPosition)
@@ -357,10 +386,23 @@ TEST_F(Mt9p111Module, GivesAnErrorOrImagesWhateverFails)
                 EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles, mode, mode == VY_CM_BGR8_PACKED ? 24 : 8)));
                 EXPECT_EQ(back(), 0);
             };
-            ForEachFailingRequest(change, check, 5);
+            ForEachFailingRequest(change, check, 11);
         }
     }
-    ExpectOpenToFailCleanly(47, false);
+    ExpectOpenToFailCleanly(97, false);
+}
+
+TEST_F(Mt9p111Module, ComesBackThoughItsExposureGotLost)
+{
+    camera->FailInARow(2);
+    camera->FailRequest(1);
+    double ms = 0;
+    EXPECT_NE(vy_Exposure(handle, VY_EXPOSURE_GET, &ms, sizeof ms), 0);
+    const auto check = [&](int32_t) {
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        EXPECT_TRUE(ShowsTheMiddle(Compressed()));
+    };
+    ForEachFailingRequest([&] { return vy_SetFrameRate(handle, 10, nullptr); }, check, 2);
 }
 
 TEST_F(Mt9p111Module, LeavesNoThreadBehind)

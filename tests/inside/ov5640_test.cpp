@@ -246,17 +246,11 @@ TEST_F(OmniVisionModule, TakesRegistersFromAFile)
 {
     const SettingsFolder folder;
     folder.Write("light.txt", "a remark\nREG= 0x5800, 0x42\r\nREG= nothing, 0x43\nREG= 0x5801, 0x44\n");
-    const auto load = [&](const char* name) {
-        const std::wstring path = (folder.Path() / name).wstring();
-        return vy_ColorTemperature(handle, VY_COLOR_TEMPERATURE_LOAD_PRESET,
-                                   const_cast<wchar_t*>(path.c_str()),
-                                   uint32_t(path.size() * sizeof(wchar_t)));
-    };
-    ASSERT_EQ(load("light.txt"), 0);
+    ASSERT_EQ(LoadPreset(folder, "light.txt"), 0);
     EXPECT_EQ(Word(0x5800), 0x4244u);
-    EXPECT_EQ(load("missing.txt"), VY_ERROR_FILE_OPEN);
+    EXPECT_EQ(LoadPreset(folder, "missing.txt"), VY_ERROR_FILE_OPEN);
     folder.Write("closed.txt", "REG= 0x300A, 0x01\n");
-    EXPECT_NE(load("closed.txt"), 0);
+    EXPECT_NE(LoadPreset(folder, "closed.txt"), 0);
     EXPECT_EQ(Register(0x300A), 0u);
 }
 

@@ -167,7 +167,7 @@ int MT9P111::GetExposure(const Now&, double* ms)
 int MT9P111::SetExposure(double ms, const Now&, double* reached)
 {
     *reached = -1;
-    return Guarded([&] { *reached = ProgramExposure(ms); });
+    return Guarded([&] { *reached = m_set.autoExposure ? ReadExposure() : ProgramExposure(ms); });
 }
 
 double MT9P111::ReadExposure()
