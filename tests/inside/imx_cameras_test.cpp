@@ -542,6 +542,34 @@ TEST_F(ImxCamera, TestImagesAreAsBrightAtBothDepths)
     }
 }
 
+TEST_F(ImxCamera, ServiceSwitchesLiftLimitsAndTellTheSensorItsTiming)
+{
+    const SettingsFolder folder;
+    folder.Write("machine.ini", "[Software\\Orx\\vyra\\Parameters]\nWriteFPGARegisterAllowed = 1179666241\n");
+    constexpr uint32_t kSensorsLogic = 10, kSwitches = 1, kUsual = 0x1F, kPulseStandby = 0x80;
+    const struct
+    {
+        uint16_t id;
+        uint32_t blackLevel, lineLength, frameLength;
+    } cases[]{{k174, 0x458, 0x21A, 0x217}, {k250, 0x454, 0x214, 0x210}, {k290, 0x20A, 0x21C, 0x218}};
+    for (const auto& [id, blackLevel, lineLength, frameLength] : cases) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        const auto word = [&](uint32_t address) { return Byte(address) | Byte(address + 1) << 8; };
+        uint32_t switches = kUsual | kPulseStandby;
+        ASSERT_EQ(vy_WriteFPGARegister(handle, kSensorsLogic, kSwitches, &switches, nullptr, 4), 0);
+        ASSERT_EQ(vy_ReadFPGARegister(handle, kSensorsLogic, kSwitches, &switches, 4), 0);
+        EXPECT_EQ(switches, kUsual) << "the pulse is over";
+
+        ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET, 255u), 0);
+        EXPECT_EQ(word(blackLevel), 0xFFFu);
+        ASSERT_EQ(SetClock(Clocks().back()), 0);
+        ASSERT_EQ(vy_SetFrameRate(handle, 0.01, nullptr), 0);
+        EXPECT_EQ(word(lineLength), camera->Register(sim::Camera::TimerWords, 1) + 12);
+        EXPECT_EQ(word(frameLength) | Byte(frameLength + 2) << 16, 0xFFFFFu) << "the longest frame";
+        EXPECT_GT(Ask<double>(vy_Exposure, VY_EXPOSURE_MAX), 2000);
+    }
+}
+
 // ---- Shutter modes
 
 TEST_F(ImxCamera, AGlobalStartLeavesTheWholeExposureToTheFlash)

@@ -48,6 +48,7 @@ struct Layout
     uint32_t device = Camera::SensorChip;
     uint32_t standby = 0x200, standbyBits = 0x01;
     uint32_t twelveBits; // in the lowest bit
+    uint32_t divider;    // of the link's clock, in two bits: how often it is halved
     uint32_t blackLevel;
     uint32_t testControl, testColumn, testRow, testValue1, testValue2;
     uint32_t testCodeBits = 0xF8;
@@ -106,14 +107,23 @@ private:
     bool HasTwelveBits() const { return Byte(m_at.twelveBits) & 1; }
     double Level(uint32_t address) const { return Word(address) / (HasTwelveBits() ? 4095.0 : 1023.0); }
 
-    // The receiver is on, and expects as many lanes and bits as the sensor sends.
+    // Each setting of the receiver reaches up to a clock.
+    int ReceiverRange() const
+    {
+        const double linkMHz = 296 >> (Byte(m_at.divider) & 3);
+        const bool large = board.type >= 0x8A && board.type <= 0x8C;
+        const auto highest = large ? std::array{162, 250, 325} : std::array{125, 250, 400};
+        return int(std::ranges::count_if(highest, [&](int mhz) { return linkMHz > mhz; }));
+    }
+
+    // The receiver is on, and expects as many lanes and bits as the sensor sends, and as fast.
     bool IsUnderstood() const
     {
         const uint32_t control = Get(Camera::Fpga, kReceiverControl);
         const int lanes = 2 << (control >> 12 & 3);
         const bool twelveBits = control & 0x200;
         return control & Get(Camera::Fpga, kLinkSwitch) & 1 && lanes == Lanes() &&
-               twelveBits == HasTwelveBits();
+               twelveBits == HasTwelveBits() && int(control >> 4 & 3) == ReceiverRange();
     }
 
     std::function<double(int, int)> TestImage() const
@@ -211,6 +221,7 @@ public:
 private:
     static constexpr Layout kLayout{
         .twelveBits = 0x214,
+        .divider = 0x221,
         .blackLevel = 0x458,
         .testControl = 0x43D,
         .testColumn = 0x43E,
@@ -263,6 +274,7 @@ private:
     static constexpr int kMargin = 4; // columns before the image
     static constexpr Layout kLayout{
         .twelveBits = 0x20C,
+        .divider = 0x21B,
         .blackLevel = 0x454,
         .testControl = 0x438,
         .testColumn = 0x439,
@@ -342,6 +354,7 @@ private:
         .standby = 0x3000,
         .standbyBits = 0x07,
         .twelveBits = 0x300D,
+        .divider = 0x3101,
         .blackLevel = 0x3015,
         .testControl = 0x3099,
         .testColumn = 0x309A,
@@ -390,6 +403,7 @@ private:
     };
     static constexpr Layout kLayout{
         .twelveBits = 0x205,
+        .divider = 0x209,
         .blackLevel = 0x20A,
         .testControl = 0x28C,
         .testColumn = 0x288,
