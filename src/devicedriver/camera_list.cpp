@@ -97,13 +97,16 @@ private:
 void NoteArrivals(CameraList& stored, const std::list<camera_list_entry>& present, EventList& events)
 {
     for (const camera_list_entry& camera : present) {
-        if (const camera_list_entry* known = stored.FindKey(camera)) {
+        // One that was only missing in a list is lost to its device object, too.
+        camera_list_entry* const known = stored.FindKey(camera);
+        const bool isBack = known && known->removed && !known->returned;
+        if (known && !isBack) {
             if (known->record.status != camera.record.status || known->record.inUse != camera.record.inUse)
                 events.Add(DeviceEvent::Changed, camera.record.deviceId);
             continue;
         }
         events.Add(DeviceEvent::Added, camera.record.deviceId);
-        if (camera_list_entry* earlier = stored.FindIdentity(camera)) {
+        if (camera_list_entry* earlier = known ? known : stored.FindIdentity(camera)) {
             earlier->returned = true;
             earlier->reattachCount = 0;
         }

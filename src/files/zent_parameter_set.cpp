@@ -1,6 +1,7 @@
 #include "files/zent_parameter_set.h"
 
 #include "base/errors.h"
+#include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "files/parameter_record.h"
@@ -105,6 +106,8 @@ std::shared_ptr<parameter_set::IParameterSetImpl> CreateZentParameterSet(CDevice
 
 int ResetZentToDefault(CDevice& device)
 {
+    // Else the next capture would give the camera its trigger back.
+    device.capture.SetExternalTrigger(VY_TRIGGER_OFF);
     return Guarded([&] {
         virtual_device::zent::FindOpenDevice(device.GetDeviceId())->LoadUserSet("Default");
         parameter_set::zent::TakeOverSettings(device);

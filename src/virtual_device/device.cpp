@@ -10,6 +10,7 @@
 #include <iterator>
 #include <stdexcept>
 #include <utility>
+#include <vector>
 
 namespace virtual_device::zent {
 namespace {
@@ -106,13 +107,12 @@ void Device::ResetDevice()
     m_nodeMap.FindNodeAs<CommandNode>("DeviceReset").Execute();
 }
 
-std::shared_ptr<Device> ZentDeviceMap::Add(ZentDeviceEntry entry)
+std::shared_ptr<Device> ZentDeviceMap::Open(ZentDeviceEntry entry)
 {
     const uint32_t index = entry->index;
     auto device = std::make_shared<Device>(std::move(entry));
-    std::shared_ptr<Device> replaced = device; // ends without the lock
     const std::lock_guard lock(m_mutex);
-    m_devices[index].swap(replaced);
+    m_devices[index] = device;
     return device;
 }
 
@@ -120,23 +120,20 @@ std::shared_ptr<Device> ZentDeviceMap::Find(uint32_t index) const
 {
     const std::lock_guard lock(m_mutex);
     const auto found = m_devices.find(index);
-    return found == m_devices.end() ? nullptr : found->second;
+    return found == m_devices.end() ? nullptr : found->second.lock();
 }
 
 std::shared_ptr<Device> ZentDeviceMap::FindByMac(const MacAddress& address) const
 {
-    const std::lock_guard lock(m_mutex);
-    for (const auto& [index, device] : m_devices) {
-        if (device->GetMacAddress() == address)
-            return device;
+    std::vector<std::shared_ptr<Device>> open; // one that closes meanwhile ends without the lock
+    {
+        const std::lock_guard lock(m_mutex);
+        for (const auto& [index, device] : m_devices)
+            open.push_back(device.lock());
     }
-    return nullptr;
-}
-
-void ZentDeviceMap::Erase(const std::shared_ptr<Device>& device)
-{
-    const std::lock_guard lock(m_mutex);
-    std::erase_if(m_devices, [&](const auto& entry) { return entry.second == device; });
+    const auto found = std::ranges::find_if(
+        open, [&](const auto& device) { return device && device->GetMacAddress() == address; });
+    return found == open.end() ? nullptr : *found;
 }
 
 ZentDeviceMap& GetZentDeviceMap()

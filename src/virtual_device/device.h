@@ -59,18 +59,18 @@ private:
     CaptureEngine m_engine;
 };
 
-// The open cameras, by their own numbers. Any thread may ask.
+// The open cameras, by their own numbers. Any thread may ask. A camera stays open for as long as its driver
+// has it: others may hold it for a call only, or it couldn't be opened again after it was unplugged.
 class ZentDeviceMap
 {
 public:
-    std::shared_ptr<Device> Add(ZentDeviceEntry entry); // opens it; replaces a camera that had the number
-    std::shared_ptr<Device> Find(uint32_t index) const; // null: not open
+    std::shared_ptr<Device> Open(ZentDeviceEntry entry); // replaces a camera that had the number
+    std::shared_ptr<Device> Find(uint32_t index) const;  // null: not open
     std::shared_ptr<Device> FindByMac(const MacAddress& address) const;
-    void Erase(const std::shared_ptr<Device>& device); // not another one that has its number now
 
 private:
     mutable std::mutex m_mutex;
-    std::map<uint32_t, std::shared_ptr<Device>> m_devices;
+    std::map<uint32_t, std::weak_ptr<Device>> m_devices;
 };
 
 ZentDeviceMap& GetZentDeviceMap();

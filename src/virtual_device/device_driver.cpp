@@ -115,7 +115,7 @@ NtStatus ZentDeviceDriver::Open()
     try {
         if (IsInServiceMode(m_entry->descriptor))
             return kStatusFailed;
-        auto device = GetZentDeviceMap().Add(m_entry);
+        auto device = GetZentDeviceMap().Open(m_entry);
         const std::lock_guard lock(m_mutex);
         m_device = std::move(device);
         return kStatusSuccess;
@@ -127,12 +127,8 @@ NtStatus ZentDeviceDriver::Open()
 NtStatus ZentDeviceDriver::Close()
 {
     std::shared_ptr<Device> closed; // ends without the lock
-    {
-        const std::lock_guard lock(m_mutex);
-        closed.swap(m_device);
-    }
-    if (closed)
-        GetZentDeviceMap().Erase(closed);
+    const std::lock_guard lock(m_mutex);
+    closed.swap(m_device);
     return kStatusSuccess;
 }
 

@@ -1,5 +1,6 @@
 #include "virtual_device/device_list.h"
 
+#include "virtual_device/insist.h"
 #include "zent/exceptions.h"
 
 #include <algorithm>
@@ -139,14 +140,14 @@ void DeviceList::KeepUpdating(const std::stop_token& stop)
 
 void DeviceList::OnDeviceFound(const DeviceDescriptor& device)
 {
-    try {
-        if (!device.VendorName().starts_with(kMaker))
-            return;
-        Add(device);
-    } catch (const std::exception&) {
-        return; // the other cameras may work
-    }
-    m_onChange();
+    bool isMakers = false;
+    const bool isKnown = Insist([&] {
+        isMakers = device.VendorName().starts_with(kMaker);
+        if (isMakers)
+            Add(device);
+    });
+    if (isMakers && isKnown) // else the other cameras may work
+        m_onChange();
 }
 
 void DeviceList::Add(const DeviceDescriptor& device)

@@ -126,6 +126,7 @@ private:
     struct State
     {
         bool color = false;
+        bool mirrors = false; // it can
         uint32_t pixelClock = 0;
         std::array<uint32_t, 4> gains{}; // by Channel; kKeep: not known
         uint32_t blackLevel = 0;
@@ -149,7 +150,8 @@ private:
         return code == kException ? kFailure : code;
     }
 
-    const NodeMap& Features() const; // throws before the camera is known
+    std::shared_ptr<Device> Camera() const; // throws while the camera isn't open
+    NodeMap Features() const;               // as this does
 
     template <class Kind>
     Kind Needed(const std::string& name) const // throws kNotSupported without it
@@ -179,9 +181,9 @@ private:
     bool SelectGain(Channel channel) const; // false: the camera has none
 
     State m_state;
-    bool m_starting = false;     // the library is about to give the camera its settings back
-    bool m_whiteBalance = false; // see SensorAutoCommand
-    std::shared_ptr<Device> m_camera;
+    bool m_starting = false;          // the library is about to give the camera its settings back
+    bool m_whiteBalance = false;      // see SensorAutoCommand
+    std::weak_ptr<Device> m_camera;   // its driver decides how long it stays open
     std::optional<Formats> m_formats; // asked for once
 };
 

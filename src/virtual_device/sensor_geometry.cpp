@@ -227,9 +227,11 @@ int Sensor::SetSubsampling(uint32_t mode)
 
 // ---- Mirror
 
+// While the camera is gone, this is the last answer: a mirror of the library would add to the camera's.
 bool Sensor::IsMirrorX()
 {
-    return Answer([&] { Require(Features().HasNodes("ReverseX", "ReverseY")); }) == kSuccess;
+    Answer([&] { m_state.mirrors = Features().HasNodes("ReverseX", "ReverseY"); });
+    return m_state.mirrors;
 }
 
 int Sensor::SetMirror(uint32_t mode)

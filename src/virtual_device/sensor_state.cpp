@@ -52,10 +52,16 @@ Sensor::~Sensor() = default;
 
 // ---- Access to the camera
 
-const NodeMap& Sensor::Features() const
+std::shared_ptr<Device> Sensor::Camera() const
 {
-    Require(m_camera != nullptr, kFailure);
-    return m_camera->NodeMap();
+    auto camera = m_camera.lock();
+    Require(camera != nullptr, kFailure);
+    return camera;
+}
+
+NodeMap Sensor::Features() const
+{
+    return Camera()->NodeMap();
 }
 
 bool Sensor::IsAt(const std::string& name, const std::string& entry) const
@@ -70,7 +76,7 @@ bool Sensor::IsOn(const std::string& name) const
 
 void Sensor::WriteStopped(const Node& node, const std::function<void()>& write)
 {
-    zent::WriteStopped(m_camera->Engine(), node, write);
+    zent::WriteStopped(Camera()->Engine(), node, write);
 }
 
 // ---- Start
@@ -168,7 +174,7 @@ void Sensor::AskForTriggerAndFlash(CameraParameterRecord& record)
 int Sensor::GetSensorInfo(SensorInfoRecord* info)
 {
     return Answer([&] {
-        const NodeMap& features = Features();
+        const NodeMap features = Features();
         if (const auto micrometres = ReadIfPresent<FloatNode>(features, "SensorPixelHeight"))
             info->pixelSize = static_cast<uint16_t>(*micrometres * 100);
         info->sensorId = GetSensorId();
@@ -177,7 +183,7 @@ int Sensor::GetSensorInfo(SensorInfoRecord* info)
         info->height = ToU32(ReadIfPresent<IntegerNode>(features, "SensorHeight").value_or(info->height));
 
         std::memset(info->model, 0, sizeof info->model);
-        m_camera->CoreDevice().ModelName().copy(info->model, sizeof info->model - 1);
+        Camera()->CoreDevice().ModelName().copy(info->model, sizeof info->model - 1);
 
         const auto filter = ReadIfPresent<EnumerationNode>(features, "PixelColorFilter");
         for (const auto& [name, colour, firstPixel] : kColorFilters) {

@@ -4,6 +4,7 @@
 #include "devicedriver/user_space/records.h"
 #include "virtual_device/camera_info.h"
 #include "virtual_device/device_driver.h"
+#include "virtual_device/insist.h"
 #include "virtual_device/ip_configuration.h"
 
 #include <algorithm>
@@ -41,13 +42,11 @@ NtStatus ListCameras(const DeviceList& devices, std::span<uint8_t> buffer)
         for (const ZentDeviceEntry& device : devices.Devices()) {
             if (count == room)
                 break;
-            try {
+            // An open camera that is missing here is given up.
+            count += Insist([&] {
                 const CameraInfoRecord record = FillZentCameraListEntry(*device, devices);
                 std::memcpy(&records[count * sizeof record], &record, sizeof record);
-                ++count;
-            } catch (const std::exception&) {
-                // The other cameras are listed.
-            }
+            });
         }
     }
     std::memcpy(buffer.data(), &count, sizeof count);

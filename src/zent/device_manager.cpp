@@ -44,13 +44,13 @@ public:
         return std::exchange(m_reports, {});
     }
 
-private:
     void Add(Report report)
     {
         const std::lock_guard lock(m_mutex);
         m_reports.push_back(std::move(report));
     }
 
+private:
     std::mutex m_mutex;
     std::vector<Report> m_reports;
 };
@@ -296,19 +296,20 @@ void ZentDeviceManager::TakeInterfaceReports(WatchedSystem& system, Changes& cha
             changes.interfaces.Lose(known->interface.Key());
             system.interfaces.erase(known);
         }
-        if (found)
-            WatchInterface(system, *found, changes);
+        if (found && !WatchInterface(system, *found, changes))
+            system.reports.Add({id, found}); // the next update tries again
     }
 }
 
-void ZentDeviceManager::WatchInterface(WatchedSystem& system, const InterfaceDescriptor& descriptor,
+bool ZentDeviceManager::WatchInterface(WatchedSystem& system, const InterfaceDescriptor& descriptor,
                                        Changes& changes)
 {
     try {
         const WatchedInterface& watched = system.interfaces.emplace_back(*this, descriptor.OpenInterface());
         changes.interfaces.found.push_back(watched.interface);
+        return true;
     } catch (const Exception&) {
-        // The other interfaces may work.
+        return false; // the other interfaces may work
     }
 }
 

@@ -54,7 +54,7 @@ private:
 
     void OpenProducers(Changes& changes);
     void TakeInterfaceReports(WatchedSystem& system, Changes& changes);
-    void WatchInterface(WatchedSystem& system, const core::InterfaceDescriptor& descriptor, Changes& changes);
+    bool WatchInterface(WatchedSystem& system, const core::InterfaceDescriptor& descriptor, Changes& changes);
     void TakeDeviceReports(WatchedInterface& interface, Changes& changes);
     void PublishLists();
     void Notify(const Changes& changes);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "zent/callbacks.h"
+#include "zent/exceptions.h"
 #include "zent/sdk_table.h"
 
 namespace zent::core {
@@ -32,10 +33,15 @@ public:
 
     static void Trampoline(Arguments... arguments, void* context) noexcept
     {
-        try {
-            static_cast<CallbackContextOf*>(context)->Run(arguments...);
-        } catch (const std::exception&) {
-            // Nothing may be thrown into the SDK.
+        // Nothing may be thrown into the SDK.
+        for (int attempt = 0; attempt < 2; ++attempt) {
+            try {
+                return static_cast<CallbackContextOf*>(context)->Run(arguments...);
+            } catch (const Exception&) {
+                // It tells of an event once, so a request that got lost meanwhile gets another try.
+            } catch (const std::exception&) {
+                return;
+            }
         }
     }
 

@@ -1,6 +1,6 @@
 // A busy user leaves a working camera, whatever its chip. Long runs: VYRA_BUSY_SEEDS=200.
 #include "tests/busy_user.h"
-#include "tests/inside/simulated_camera.h"
+#include "tests/inside/zent_camera.h"
 
 #include <array>
 #include <cctype>
@@ -79,5 +79,46 @@ TEST_P(Busy, UserLeavesAWorkingCamera)
 }
 
 INSTANTIATE_TEST_SUITE_P(, Busy, testing::ValuesIn(Chips()), NameOf);
+
+// Cameras of the Zent SDK. After each return one of its calls fails: most often while the camera is
+// connected.
+struct BusyZent : ZentCameraTest<>, testing::WithParamInterface<zent_sim::Transport>
+{
+    void Run(uint32_t seed)
+    {
+        SCOPED_TRACE(testing::Message() << "seed " << seed);
+        using zent_sim::Model;
+        if (zent)
+            zent->Unplug();
+        ASSERT_NO_FATAL_FAILURE(OpenZent({.model = seed % 2 ? Model::Color : Model::Mono,
+                                          .transport = GetParam(),
+                                          .coupledBinning = seed / 2 % 2 != 0}));
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+
+        std::mt19937 random(seed);
+        const auto plugIn = [&] {
+            sdk.Fail("", {.after = uint32_t(random() % 1000)});
+            PutCableBack();
+        };
+        BusyUser user(handle, seed, {[this] { PullCable(); }, plugIn});
+        const bool isReset = user.RunAndReset();
+        sdk.StopFailing();
+        ASSERT_TRUE(isReset) << user.History();
+        EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {})) << user.History();
+        Close();
+        EXPECT_FALSE(zent->IsOpen());
+    }
+};
+
+TEST_P(BusyZent, UserLeavesAWorkingCamera)
+{
+    for (uint32_t seed : BusySeeds())
+        Run(seed);
+}
+
+INSTANTIATE_TEST_SUITE_P(, BusyZent, testing::Values(zent_sim::Transport::Usb, zent_sim::Transport::GigE),
+                         [](const auto& info) {
+                             return std::string(info.param == zent_sim::Transport::Usb ? "Usb" : "GigE");
+                         });
 
 }

@@ -119,8 +119,7 @@ int CSensorBase::FollowAoiWithExposure(double frames)
     // The National sensors expose for as long as a frame takes, until they are told an exposure.
     const bool keepsUnset = Family() == SensorFamily::National9628 || Family() == SensorFamily::National9648;
     const bool exposed = ApplyExposureAndTrigger(wanted, keepsUnset) != -1.0;
-    settings.frameRate = GetFrameRate();
-    RenewExposure(*this);
+    RenewTiming(*this);
 
     uint32_t automatic = 0;
     if (GetSensorAutoState(&automatic) == kSuccess && (automatic & kAutoExposureRuns))

@@ -52,18 +52,20 @@ uint32_t CSensorBase::FactorToVerticalBit(uint32_t factor)
 
 // ---- What there is
 
+// A camera of the SDK may change its own. The geometry stays as it was applied, or the next mode to be
+// applied would seem to be there already.
 uint32_t CSensorBase::GetBinningMode()
 {
-    if (camera && Family() == SensorFamily::Zent)
-        camera->GetBinning(&geometry.binning.mode);
-    return geometry.binning.mode;
+    uint32_t mode = 0;
+    const bool isAsked = camera && Family() == SensorFamily::Zent;
+    return isAsked && camera->GetBinning(&mode) == kSuccess ? mode : geometry.binning.mode;
 }
 
 uint32_t CSensorBase::GetSubsamplingMode()
 {
-    if (camera && Family() == SensorFamily::Zent)
-        camera->GetSubsampling(&geometry.subsampling.mode);
-    return geometry.subsampling.mode;
+    uint32_t mode = 0;
+    const bool isAsked = camera && Family() == SensorFamily::Zent;
+    return isAsked && camera->GetSubsampling(&mode) == kSuccess ? mode : geometry.subsampling.mode;
 }
 
 uint32_t CSensorBase::GetSupportedBinningLegacy()

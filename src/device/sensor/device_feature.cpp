@@ -418,8 +418,7 @@ int CSensorBase::FinishMerge()
             camera->SetTriggerMode(mode != 0);
     }
     // The sensor counts its time in other ways now.
-    settings.frameRate = GetFrameRate();
-    RenewExposure(*this);
+    RenewTiming(*this);
     return UpdateTimeouts();
 }
 

@@ -53,6 +53,14 @@ inline void RenewExposure(CSensorBase& sensor)
         sensor.settings.exposure = exposure;
 }
 
+// The same, with the frame rate.
+inline void RenewTiming(CSensorBase& sensor)
+{
+    if (const double fps = sensor.GetFrameRate(); fps > 0)
+        sensor.settings.frameRate = fps;
+    RenewExposure(sensor);
+}
+
 // The camera has heard of the setting and doesn't take it; another attempt would end the same way.
 inline bool IsRefusal(int code)
 {
