@@ -64,7 +64,7 @@ int CCameraOnSemiPython::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, 
 {
     return Apply([&] {
         Require(x0 >= 0 && y0 >= 0 && x1 >= x0 && y1 >= y0);
-        const uint32_t x = RoundDown(x0, m_figures.step), y = RoundDown(y0, kRowStep);
+        const uint32_t x = RoundDown(x0, m_figures.step), y = RoundDown(y0, FirstRowStep());
         const uint32_t width = RoundDown(x1 - x0 + 1u, m_figures.step);
         const uint32_t height = RoundDown(y1 - y0 + 1u, kRowStep);
         Require(width != 0 && height != 0 && x + width <= MaxWidth() && y + height <= MaxHeight());

@@ -5,6 +5,7 @@
 #include "link/fpn_eeprom.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace camera::python {
 
@@ -86,10 +87,11 @@ void CCameraOnSemiPython::LookForFpnData()
     const auto memory = m_queue.GetFpnCorrectionAccess();
     bool disabled = false;
     const int header = memory->GetFpnDisabled(&disabled);
-    Require(header == kSuccess || header == kNotCalibrated, header);
+    const bool isMissing = header == kNotCalibrated || header == kNotSupportedByCamera; // or not for us
+    Require(header == kSuccess || isMissing, header);
     if (disabled)
         Check(m_fpnControl.SetEnabled(false));
-    if (header == kNotCalibrated || disabled) {
+    if (isMissing || disabled) {
         m_hasFpnData = false;
         return;
     }
@@ -113,21 +115,32 @@ void CCameraOnSemiPython::ChooseFpnTables()
     auto& loader = FpnLoader();
     const uint32_t clock = m_set.pixelClock, low = m_figures.lowPatternClock;
     const bool shortLines = Record().topOfRange;
+    const uint32_t firstColumn = m_set.severalAreas ? 0 : m_set.aoi.x;
     loader.SetColumnStep2((m_set.binning | m_set.subsampling) & kColumns);
     loader.SetColumnCorrectionEnabled(shortLines && !ShortLineRows().empty() &&
                                       clock <= ShortLineRows().back().clock);
     loader.SetPeriodicMode(clock < low);
     if (clock < low) {
-        loader.SetColumnOffset(m_set.aoi.x % (2 * m_model.kernel));
+        loader.SetColumnOffset(firstColumn % (2 * m_model.kernel));
         loader.SetTableIndex(GetFpnDataSetIndex());
         return;
     }
-    loader.SetColumnOffset(m_set.aoi.x);
+    loader.SetColumnOffset(firstColumn);
     loader.SetTableIndex(Block::LowClock);
     if (shortLines)
         loader.SetSecondTable(Block::LastClock, 1);
     else
         loader.SetSecondTable(Block::HighClock, double(clock - low) / (m_figures.highPatternClock - low));
+}
+
+// The table goes by the columns of the image.
+void CCameraOnSemiPython::KeepGridColumns(std::vector<DevFeatFW::FpnDataEntry>& entries) const
+{
+    const auto whole = std::exchange(entries, {});
+    for (const Band& band : GridOf(m_set.areas, LimitsOfGrid()).columns)
+        for (size_t column = band.start; column < std::min<size_t>(band.start + band.size, whole.size());
+             ++column)
+            entries.push_back(whole[column]);
 }
 
 void CCameraOnSemiPython::UpdateFpnCorrection()
@@ -142,6 +155,8 @@ void CCameraOnSemiPython::UpdateFpnCorrection()
     ChooseFpnTables();
     DevFeatFW::FpnEntryList list;
     Check(FpnLoader().GetEntries(list));
+    if (m_set.severalAreas)
+        KeepGridColumns(list.entries);
     if (list.entries != m_fpnEntries) { // each entry is a request
         m_fpnEntries.clear();
         Check(m_fpnControl.Load(list));

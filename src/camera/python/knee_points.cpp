@@ -55,7 +55,7 @@ int CCameraOnSemiPython::GetHdrKneepointInfo(VY_KNEEPOINT_INFO* info)
 int CCameraOnSemiPython::GetHdrKneepoints(VY_KNEEPOINTS* points)
 {
     const VY_POINT& second = m_set.knees[1];
-    points->count = second.x > 0 && second.y > 0 ? 2 : 1;
+    points->count = IsUsed(second) ? 2 : 1;
     std::copy_n(m_set.knees.begin(), points->count, points->points);
     return kSuccess;
 }
@@ -64,14 +64,14 @@ int CCameraOnSemiPython::SetHdrKneepoints(const VY_KNEEPOINTS& points)
 {
     return Apply([&] {
         Require(OffersHdr(), kNotSupported);
+        Require(points.count != 0);
         VY_POINT first = points.points[0], second = points.points[1];
-        Require(points.count != 0 && first.y <= first.x);
-        if (points.count == 2 && second.x > 0) {
-            if (first.x > second.x)
-                std::swap(first, second);
-            Require(first.y <= first.x && second.y <= second.x && first.y <= second.y);
-        }
-        m_set.twoKnees = points.count > 1;
+        if (points.count == 1 || second.x <= 0)
+            second = {};
+        else if (first.x > second.x)
+            std::swap(first, second);
+        Require(first.y <= first.x && second.y <= second.x);
+        Require(!IsUsed(second) || first.y <= second.y);
         m_set.knees = {first, second};
         ProgramKneePoints();
     });
@@ -123,7 +123,8 @@ void CCameraOnSemiPython::ProgramKneePoints()
     const VY_KNEEPOINT_INFO limits = KneeLimits();
     auto& [first, second] = m_set.knees;
     first = Limited(first, limits);
-    second = Limited(second, limits);
+    if (IsUsed(second))
+        second = Limited(second, limits);
 
     SetBits(reg::Integration, bits::FirstKnee, true);
     SetBits(reg::Integration, bits::SecondKnee, UsesSecondKnee());

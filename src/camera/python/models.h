@@ -59,6 +59,7 @@ struct Model
     uint32_t kernel;                 // columns that are read at a time
     uint32_t lanes;                  // at most
     uint32_t windows;                // that it reads at once
+    uint32_t rowUnit;                // a window begins with a multiple of it
     std::span<const CenteredFormat> formats;
     const char* maximumCaption = nullptr; // in place of the usual one
     std::span<const ShortLineRow> shortLines = {};

@@ -56,7 +56,6 @@ CCameraOnSemiPython::CCameraOnSemiPython(uint16_t sensorId, CDriverBase& device,
         m_set.sourceGain = old.sourceGain;
         m_set.levelTrigger = old.levelTrigger;
         m_set.hdr = old.hdr && !m_model.tables.hdrProgram.empty();
-        m_set.twoKnees = old.twoKnees;
         m_set.knees = old.knees;
     }
     m_sequencer = MakeSequencer(device, *m_requestManager,
@@ -178,6 +177,7 @@ void CCameraOnSemiPython::BlackReferenceFeature(uint32_t command, const CommandB
     case VY_DEVICE_FEATURE_GET_BLACK_REFERENCE:
         return buffer.Put(m_set.blackReference ? kOn : 0);
     default:
+        CheckRange(buffer.In(), 0, kOn, kOn);
         const bool on = buffer.In() == kOn;
         if (on == m_set.blackReference)
             return;

@@ -11,6 +11,7 @@
 #include "camera/register_cache.h"
 #include "camera/window_grid.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace camera::python {
@@ -70,6 +71,7 @@ public:
     int GetAoiWidthMax(uint32_t* value) override { return Give(value, MaxWidth()); }
     int GetAoiHeightMax(uint32_t* value) override { return Give(value, MaxHeight()); }
     int GetAoiPosXInc(uint32_t* value) override { return Give(value, m_figures.step); }
+    int GetAoiPosYInc(uint32_t* value) override { return Give(value, FirstRowStep()); }
     int GetAoiWidthInc(uint32_t* value) override { return Give(value, m_figures.step); }
     int GetSensorAoiAbsolute(Rect* area) override;
     int GetSensorArraySize(uint32_t* width, uint32_t* height) override;
@@ -205,13 +207,14 @@ protected:
         uint32_t blackOffset = 0;
         uint32_t testImage = VY_TEST_IMAGE_OFF, testValue = 0;
 
-        bool hdr = false, twoKnees = false;
-        std::array<VY_POINT, 2> knees = kDefaultKnees;
+        bool hdr = false;
+        std::array<VY_POINT, 2> knees = kDefaultKnees; // the second may be unused
 
         bool fpnWanted = true, calibrating = false;
         uint32_t switches = 0, fixedLineLength = 400;
     };
     static constexpr std::array<VY_POINT, 2> kDefaultKnees{{{80, 30}, {95, 50}}};
+    static constexpr bool IsUsed(const VY_POINT& knee) { return knee.x > 0; }
 
     // ---- What each size of sensor does in its own way
     virtual void UploadSensorRegisters() = 0;
@@ -339,6 +342,7 @@ private:
     uint32_t MaxWidth() const { return m_model.width / FactorX(); }
     uint32_t MaxHeight() const { return Rows() / FactorY(); }
     uint32_t MinHeight() const;
+    uint32_t FirstRowStep() const { return std::max(m_model.rowUnit / FactorY(), kRowStep); }
     uint32_t BandHeight() const;
     void ChangeGeometry(auto change)
     {
@@ -354,6 +358,8 @@ private:
     void SetMergeMode(uint32_t mode);
 
     // ---- several_areas.cpp
+    uint32_t RowStepOfAreas() const { return std::max(m_model.rowUnit, kRowStep); }
+    GridLimits LimitsOfGrid() const;
     void ProgramSeveralAreas();
 
     // ---- pixel_clock.cpp
@@ -397,6 +403,7 @@ private:
     void SwitchFpnCorrection(uint32_t on);
     void LookForFpnData();
     void ChooseFpnTables();
+    void KeepGridColumns(std::vector<DevFeatFW::FpnDataEntry>& entries) const;
     void UpdateFpnCorrection();
     void EndCalibration();
 

@@ -27,10 +27,20 @@ void RefuseAll(std::span<VY_AOI_AREA> areas)
 
 }
 
+GridLimits CCameraOnSemiPython::LimitsOfGrid() const
+{
+    const uint32_t step = RowStepOfAreas();
+    return {
+        .bands = kBands,
+        .columns = {m_model.width, m_figures.step, m_figures.minWidth, m_figures.step},
+        .rows = {Rows(), step, MinHeight(), step, m_color ? step : m_model.rowUnit},
+    };
+}
+
 int CCameraOnSemiPython::GetAoiPair150(uint32_t* pair)
 {
     pair[0] = m_figures.step;
-    pair[1] = kRowStep;
+    pair[1] = RowStepOfAreas();
     return kSuccess;
 }
 
@@ -43,17 +53,14 @@ int CCameraOnSemiPython::GetMultiAoiSupport(VY_AOI_LIST* list)
 int CCameraOnSemiPython::GetDefaultMultiAoi(VY_AOI_LIST* list)
 {
     return Guarded([&] {
-        FillDefaultGrid(AreasOf(list, m_model.windows), m_model.width, Rows(), m_figures.step, kRowStep);
+        FillDefaultGrid(AreasOf(list, m_model.windows), m_model.width, Rows(), m_figures.step,
+                        RowStepOfAreas());
     });
 }
 
 int CCameraOnSemiPython::CheckMultiAoi(VY_AOI_LIST* list, uint32_t* valid, uint32_t* width, uint32_t* height)
 {
-    const GridLimits limits{
-        .bands = kBands,
-        .columns = {m_model.width, m_figures.step, m_figures.minWidth, m_figures.step},
-        .rows = {Rows(), kRowStep, MinHeight(), kRowStep, m_color ? kRowStep : 1},
-    };
+    const GridLimits limits = LimitsOfGrid();
     *valid = 1;
     return Guarded([&] {
         Require(!(m_set.binning & kRows) && !m_set.blackReference, kNotSupported);

@@ -43,7 +43,7 @@ private:
 
     bool OffersHdr() const override { return !m_model.tables.hdrProgram.empty(); }
     KneeLevels GetKneeLevels() const override { return SmallKneeLevels(m_set.pixelClock); }
-    bool UsesSecondKnee() const override { return m_set.twoKnees; }
+    bool UsesSecondKnee() const override { return IsUsed(m_set.knees[1]); }
     std::array<uint32_t, 2> LinesAfterKnees(uint32_t first, uint32_t second) const override;
 
     uint32_t GetFpnDataSetIndex() const override;
