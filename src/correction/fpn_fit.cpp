@@ -142,11 +142,12 @@ void NormalizeFpnCoefficients(std::vector<double>& gains, std::vector<double>& o
 {
     const double least = *std::min_element(offsets.begin(), offsets.end());
     const uint32_t scale = 4096 / (fullScale + 1);
+    const double white = double(fullScale) * scale;
     double factor = 0;
     for (size_t i = 0; i < offsets.size(); i++) {
         offsets[i] = (offsets[i] - least) * scale;
-        RequireNumber(offsets[i] < fullScale);
-        factor = std::max(factor, fullScale / ((fullScale - offsets[i]) * gains[i]));
+        RequireNumber(offsets[i] < white);
+        factor = std::max(factor, white / ((white - offsets[i]) * gains[i]));
     }
     for (double& gain : gains)
         gain *= factor;

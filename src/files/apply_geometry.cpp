@@ -128,9 +128,7 @@ void ParameterApplier::SetSensorSources()
 
 void ParameterApplier::ResetLineAreas()
 {
-    uint32_t kinds = 0;
-    if (m_sensor.GetLineAoiSupport(&kinds) == kSuccess && (kinds & 3) && m_sensor.GetAoiModeFlag() &&
-        m_sensor.ResetMultiAoi() == kSuccess)
+    if (m_sensor.GetAoiModeFlag() && m_sensor.ResetMultiAoi() == kSuccess)
         m_device.ApplyImageAoi(0, 0, m_sensor.GetAoiWidthMax(), m_sensor.GetAoiHeightMax(), 0);
 }
 

@@ -462,7 +462,7 @@ void CollectKneepoints(CSensorBase& sensor, Record& r)
     VY_KNEEPOINTS points{};
     if (sensor.GetHdrMode(&mode) != kSuccess || mode == 0)
         return;
-    r.KneepointHdrMode = 1;
+    r.KneepointHdrMode = sensor.settings.hdr == 1;
     if (sensor.GetHdrKneepoints(&points) != kSuccess)
         return;
     if (points.count >= 1) {

@@ -207,6 +207,15 @@ private:
         const VY_RECT area = UseSmallArea();
         EXPECT_LT(area.width * area.height, model.width * model.height);
         ExpectTiles();
+
+        // Between its steps the camera refuses a position, or tells which one it has taken.
+        const auto step = Ask<VY_PAIR>(vy_AOI, VY_AOI_POS_INC);
+        const VY_RECT between{area.x + step.x / 2, area.y + step.y / 2, area.width, area.height};
+        if (Tell(vy_AOI, VY_AOI_SET, between) == 0) {
+            EXPECT_EQ(Area().x % step.x, 0);
+            EXPECT_EQ(Area().y % step.y, 0);
+        }
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, area), 0);
     }
 
     void Colours()

@@ -72,8 +72,11 @@ TEST(FixedPatternFit, StripesAreGoneAfterIt)
     }
     NormalizeFpnCoefficients(gains, offsets, 1023);
     EXPECT_EQ(*std::min_element(offsets.begin(), offsets.end()), 0);
+    constexpr double kWhite = 4 * 1023; // in 12 bits
+    double least = 2 * kWhite;
     for (uint32_t x = 0; x < kWidth; x++)
-        EXPECT_GE(gains[x] * (1023 - offsets[x]), 1022.99) << x;
+        least = std::min(least, gains[x] * (kWhite - offsets[x]));
+    EXPECT_NEAR(least, kWhite, 0.01) << "white stays white, and nothing gets brighter than that needs";
 }
 
 TEST(FixedPatternFit, AnEvenSensorNeedsNoCorrection)

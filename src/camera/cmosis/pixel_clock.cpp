@@ -13,6 +13,18 @@ namespace {
 
 constexpr uint32_t kConvertedByCamera = 8;
 
+// Groups of color modes; RGB counts as BGR.
+bool HasColors(uint32_t mode)
+{
+    return IsOneOf(mode & 0x7F, {VY_CM_BGRA8_PACKED, VY_CM_BGR8_PACKED, VY_CM_BGR565_PACKED,
+                                 VY_CM_BGRY8_PACKED, VY_CM_BGR10_PACKED});
+}
+
+bool IsGrey(uint32_t mode)
+{
+    return IsOneOf(mode & 0x7F, {VY_CM_MONO8, VY_CM_MONO12, VY_CM_MONO16});
+}
+
 bool IsDepth(uint32_t depth)
 {
     return depth == uint32_t(Depth::Bits10) || depth == uint32_t(Depth::Bits12);
@@ -52,7 +64,7 @@ std::vector<uint32_t> CCameraCmosisCmv::OfferedClocks(Depth depth) const
     };
     // The camera's own conversion takes one pixel at a time.
     const uint32_t mode = m_queue.colorMode;
-    const bool isHeavy = IsOneOf(mode & 0x7F, {0, 1, 2, 24, 25}) || (m_color && IsOneOf(mode, {6, 26, 28}));
+    const bool isHeavy = HasColors(mode) || (m_color && IsGrey(mode));
     if (depth == Depth::Bits10 && isHeavy && m_queue.IsDirectColorMode(mode))
         std::erase_if(clocks, [&](uint32_t clock) { return FindClock(clock, depth, Rules())->highRate; });
 
@@ -100,13 +112,15 @@ int CCameraCmosisCmv::ColorConverter(uint32_t colorMode, uint32_t* converters)
 
     if (m_queue.blockStatus) {
         withoutCamera((m_clock.highRate || IsMerging()) && needsConversion(colorMode));
-        const bool isDeep = colorMode >= VY_CM_BGR10_PACKED && colorMode <= VY_CM_BGRA12_UNPACKED;
-        withoutAny(isDeep && m_clock.pixelClock > OfferedClocks(Depth::Bits12).back());
+        withoutAny(IsDeepMode(colorMode) && m_clock.pixelClock > OfferedClocks(Depth::Bits12).back());
     } else {
-        const bool isCommon = IsOneOf(mode, {0, 1, 2, 3, 6, 24, 25, 26, 28, 34, 35});
-        withoutCamera((m_clock.highRate || m_slow) && (isCommon || IsOneOf(mode, {27, 29})));
+        const bool isCommon = HasColors(mode) || IsGrey(mode) ||
+                              IsOneOf(mode, {VY_CM_BGR5_PACKED, VY_CM_BGR10_UNPACKED, VY_CM_MONO10});
+        const bool isRaw = IsOneOf(mode, {VY_CM_SENSOR_RAW12, VY_CM_SENSOR_RAW16});
+        withoutCamera((m_clock.highRate || m_slow) && (isCommon || isRaw));
         withoutCamera(IsMerging() && isCommon);
-        withoutAny(m_slow && IsOneOf(mode, {26, 27, 28, 29, 33, 34}));
+        withoutAny(m_slow &&
+                   (isRaw || IsOneOf(mode, {VY_CM_SENSOR_RAW10, VY_CM_MONO10, VY_CM_MONO12, VY_CM_MONO16})));
     }
     withoutAny(m_color && !IsMerging() && m_set.area.height() == 2 && needsConversion(colorMode));
     return kSuccess;

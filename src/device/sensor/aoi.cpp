@@ -48,8 +48,13 @@ uint32_t CSensorBase::BoardFactorY() const
 
 // ---- Setting the area
 
-int CSensorBase::ApplyAoi(const Rect& area, uint32_t moveOnly)
+int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
 {
+    // These round positions down; where they don't, the colors of a mosaic would change places.
+    const bool hasSteps = camera || IsE2v(Family());
+    const Rect area = hasSteps ? Area(RoundDown(wanted.x0, GetAoiPosXInc()),
+                                      RoundDown(wanted.y0, GetAoiPosYInc()), wanted.width(), wanted.height())
+                               : wanted;
     const Rect old = geometry.image;
     const bool sameSize = area.width() == old.width() && area.height() == old.height();
     const bool move = moveOnly && sameSize;
