@@ -3,6 +3,7 @@
 
 #include "base/command_buffer.h"
 #include "camera/truncate.h"
+#include "camera/white_balance_command.h"
 
 #include <algorithm>
 #include <cmath>
@@ -10,8 +11,6 @@
 using namespace mt9p111;
 
 namespace {
-
-constexpr uint32_t kExposureAndGain = 0x200; // function
 
 constexpr uint32_t kRedOffset = 143, kBlueOffset = 128; // a register has so much less the value
 struct Range
@@ -22,9 +21,15 @@ constexpr Range kRed{79, 22, 121}, kBlue{63, 34, 94};
 
 }
 
+int MT9P111::GetSensorAutoSupport(uint32_t* functions)
+{
+    return Give(functions, VY_AUTO_CAN_SENSOR_BOTH | VY_AUTO_CAN_SENSOR_WB | VY_AUTO_CAN_SENSOR_REFERENCE |
+                               VY_AUTO_CAN_BACKLIGHT);
+}
+
 int MT9P111::GetSensorAutoState(uint32_t* functions)
 {
-    return Give(functions, m_set.autoExposure ? kExposureAndGain : 0);
+    return Give(functions, m_set.autoExposure ? VY_AUTO_CAN_SENSOR_BOTH : 0);
 }
 
 // ---- Exposure and gain
@@ -163,22 +168,6 @@ int MT9P111::SensorAutoCommand(uint32_t command, void* buffer, uint32_t size)
 
 void MT9P111::WhiteBalanceCommand(uint32_t command, const CommandBuffer& buffer)
 {
-    enum : uint32_t
-    {
-        SetMode = 2,
-        GetMode,
-        ModeDefault,
-        SetRed,
-        SetBlue,
-        GetRed,
-        GetBlue,
-        RedDefault,
-        BlueDefault,
-        RedMin,
-        RedMax,
-        BlueMin,
-        BlueMax,
-    };
     const auto set = [&](uint32_t* value, const Range& range, uint32_t address, uint32_t offset) {
         const auto wanted = buffer.In();
         Require(!m_set.autoWhite, kAccessDenied);
@@ -191,32 +180,32 @@ void MT9P111::WhiteBalanceCommand(uint32_t command, const CommandBuffer& buffer)
         buffer.Put(m_set.autoWhite ? offset - m_registers.ReadByte(address) : value);
     };
     switch (command) {
-    case SetMode:
+    case SwitchWb:
         CheckRange(buffer.In(), 0, 1, 1);
         return SwitchAutoWhite(buffer.In() == 1);
-    case GetMode:
+    case AskWb:
         return buffer.Put(m_set.autoWhite);
-    case ModeDefault:
-        return buffer.Put(1);
-    case SetRed:
+    case AskFunctions:
+        return buffer.Put(VY_WB_ON);
+    case SetRedOffset:
         return set(&m_set.whiteRed, kRed, reg::WhiteRed, kRedOffset);
-    case SetBlue:
+    case SetBlueOffset:
         return set(&m_set.whiteBlue, kBlue, reg::WhiteBlue, kBlueOffset);
-    case GetRed:
+    case RedOffset:
         return get(m_set.whiteRed, reg::WhiteRed, kRedOffset);
-    case GetBlue:
+    case BlueOffset:
         return get(m_set.whiteBlue, reg::WhiteBlue, kBlueOffset);
-    case RedDefault:
+    case RedOffsetDefault:
         return buffer.Put(kRed.standard);
-    case BlueDefault:
+    case BlueOffsetDefault:
         return buffer.Put(kBlue.standard);
-    case RedMin:
+    case RedOffsetMin:
         return buffer.Put(kRed.least);
-    case RedMax:
+    case RedOffsetMax:
         return buffer.Put(kRed.most);
-    case BlueMin:
+    case BlueOffsetMin:
         return buffer.Put(kBlue.least);
-    case BlueMax:
+    case BlueOffsetMax:
         return buffer.Put(kBlue.most);
     default:
         throw VYIErrorException(kFailure);

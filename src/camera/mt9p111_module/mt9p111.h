@@ -71,7 +71,7 @@ public:
     int SetColorTemperatureText(std::wstring path) override;
 
     // ---- The module's automatic functions (automatic.cpp)
-    int GetSensorAutoSupport(uint32_t* functions) override { return Give(functions, 0x41A00); }
+    int GetSensorAutoSupport(uint32_t* functions) override;
     int GetSensorAutoState(uint32_t* functions) override;
     int SwitchAutomatic(uint32_t function, uint32_t on, const Now&, uint32_t*, double*) override;
     int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size) override;
