@@ -28,8 +28,11 @@ TEST_F(MicronLevels, GainBoostMakesTheImageBrighterOrIsRefused)
         SCOPED_TRACE(one.id);
         ASSERT_NO_FATAL_FAILURE(Start(one.id));
         ExpectRegisters(one.off);
+        UseSmallArea();
+        const double usual = Brightness();
         ASSERT_EQ(vy_SetGainBoost(handle, 1), 0);
         ExpectRegisters(one.on);
+        EXPECT_GT(Brightness(), usual * 1.2);
         ASSERT_EQ(vy_SetGainBoost(handle, 0), 0);
         ExpectRegisters(one.off);
     }
@@ -98,6 +101,27 @@ TEST_F(MicronLevels, BlackLevelLiftsDarkPixels)
         ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET, 0u), 0);
         ExpectRegisters(one.least);
         EXPECT_GT(lifted, Dark() + 10);
+    }
+}
+
+TEST_F(MicronLevels, BlackLevelOutlivesTestImagesAndReplugs)
+{
+    for (const uint16_t id : {kV403, kM001, kM001Color, kT001, kD001, kD131, kM131}) {
+        SCOPED_TRACE(id);
+        ASSERT_NO_FATAL_FAILURE(Start(id));
+        UseSmallArea();
+        if (id == kM001 || id == kM001Color)
+            ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET_MODE, 0u), 0);
+        ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET, 255u), 0);
+        const double lifted = Dark();
+        EXPECT_GT(lifted, 5);
+        if (id != kV403) {
+            ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_WHITE, 0), 0);
+            ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_OFF, 0), 0);
+            EXPECT_NEAR(Dark(), lifted, 1);
+        }
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        EXPECT_NEAR(Dark(), lifted, 1);
     }
 }
 

@@ -191,6 +191,22 @@ TEST_F(Micron, RateThatIsSetWhileTriggeredCountsAfterwards)
     }
 }
 
+TEST_F(Micron, RateOfBeforeATriggerComesBackAfterAReplug)
+{
+    for (const uint16_t id : {kV403, kM001, kT001, kD001}) {
+        SCOPED_TRACE(id);
+        ASSERT_NO_FATAL_FAILURE(Start(id));
+        UseSmallArea();
+        double rate = 0;
+        ASSERT_EQ(vy_SetFrameRate(handle, 60, &rate), 0);
+        ASSERT_EQ(SetTrigger(VY_TRIGGER_SOFTWARE), 0);
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        ASSERT_EQ(SetTrigger(VY_TRIGGER_OFF), 0);
+        EXPECT_TRUE(Take(sim::Tiles));
+        EXPECT_NEAR(camera->Programmed()->periodMs, 1000 / rate, 0.1);
+    }
+}
+
 // Such a trigger allows no other exposure, but a new start has to set the old one.
 TEST_F(Micron, ExposureComesBackUnderASynchronousTrigger)
 {
@@ -236,6 +252,13 @@ TEST_F(Micron, FlashWindowCoversAllRows)
         EXPECT_EQ(GetLibrary().GetDevice(handle)->sensor.GetFlashParams(&offset), 0);
         EXPECT_EQ(offset, one.offset);
     }
+}
+
+TEST_F(Micron, GlobalShutterNeedsNoFlashWindow)
+{
+    uint32_t delay = 0, duration = 0;
+    ASSERT_NO_FATAL_FAILURE(Start(kV403));
+    EXPECT_NE(vy_GetGlobalFlashDelays(handle, &delay, &duration), 0);
 }
 
 TEST_F(Micron, TriggerPinGetsAPulseWhenTheSensorRunsFreeAgain)

@@ -29,15 +29,17 @@ enum Register : uint32_t
     RedGain = 0x2D,
     TestData = 0x32,
     GlobalGain = 0x35,
+    GainBoost = 0x42,
     TestReference = 0x3C, // MT9T001
     BlackLevelTarget = 0x49,
     BlackLevelOffset = 0x60, // MT9M001
     BlackLevelControl = 0x62,
 };
 
-constexpr uint32_t kChipEnable = 0x02, kTestPattern = 0x04, kTestValue = 0x40; // of OutputControl
-constexpr uint32_t kSnapshot = 0x0100;                                         // of ReadMode1
-constexpr uint32_t kMirrorColumns = 0x4000;                                    // of ReadMode2
+constexpr uint32_t kSynchronize = 0x01, kChipEnable = 0x02, kTestPattern = 0x04,
+                   kTestValue = 0x40;       // of OutputControl
+constexpr uint32_t kSnapshot = 0x0100;      // of ReadMode1
+constexpr uint32_t kMirrorColumns = 0x4000; // of ReadMode2
 
 class MicronImager : public Chip
 {
@@ -65,6 +67,10 @@ public:
             Forget(kBus);
             PowerUp();
         }
+        const bool beginsToHold = value & kSynchronize && !HoldsChangesBack();
+        if (device == kBus && address == OutputControl && beginsToHold)
+            for (uint32_t at = 0; at <= BlackLevelControl; ++at)
+                Set(kInUse, at, Get(kBus, at));
         Chip::Write(device, address, value);
     }
 
@@ -85,7 +91,7 @@ public:
         const double rowMs = RowClocks(output.columns.Count() - 2) / (1000.0 * clock);
         output.periodMs = (output.rows.Count() + Value(VerticalBlanking) + ExtraRows()) * rowMs;
         output.exposureMs = Value(ShutterWidth) * rowMs;
-        output.gains = GainsNow();
+        output.gains = GainsNow() * (Value(GainBoost) == 7 ? 1.5 : 1);
         output.black = Black();
         if (const auto level = TestLevel())
             output.testImage = [level](int, int) { return *level; };
@@ -93,7 +99,10 @@ public:
     }
 
 protected:
-    int Value(Register address) const { return static_cast<int>(Get(kBus, address)); }
+    int Value(Register address) const
+    {
+        return static_cast<int>(Get(HoldsChangesBack() ? kInUse : kBus, address));
+    }
 
     virtual int FactorX() const { return Skip(0x08, 0x04, 0x10); }
     virtual int FactorY() const { return Skip(0x10, 0x08, 0x20); }
@@ -114,6 +123,9 @@ protected:
     }
 
 private:
+    static constexpr uint32_t kInUse = Camera::OwnDevices; // the registers while changes are held back
+    bool HoldsChangesBack() const { return Get(kBus, OutputControl) & kSynchronize; }
+
     // The bit for a half is in ReadMode2, those for a quarter and an eighth are in ReadMode1.
     int Skip(int half, int quarter, int eighth) const
     {

@@ -16,6 +16,7 @@ public:
 
 protected:
     int Value(uint32_t address) const { return static_cast<int>(Get(kBus, address)); }
+    double Boost(uint32_t address, int bit) const { return Value(address) & bit ? 1.5 : 1; }
 
     // Rows and clocks of the window decide. A shutter of 0 rows is open for the whole frame.
     void Time(Output& output, int blankRows, int shutterRows, int clocksInRow, double clockMHz) const
@@ -59,7 +60,7 @@ public:
 
         const double master = (Value(0x19) * 0.07032 + 1) / 1.07032;
         const auto fine = [&](uint32_t address) { return Value(address) * 0.03125 + 1; };
-        output.gains = Gains{fine(0x1C), fine(0x1B), fine(0x1A)} * master;
+        output.gains = Gains{fine(0x1C), fine(0x1B), fine(0x1A)} * (master * Boost(0x06, 0x10));
         const int offset = Value(0x2B);
         output.black = (offset & 0x80 ? 0x80 - offset : offset) / 511.0;
         return output;
@@ -97,7 +98,9 @@ public:
              output.columns.Count() - 1 + 183, SensorClockMHz());
 
         const auto gain = [&](uint32_t address) { return std::pow(10, Value(address) * 0.125 / 20); };
-        output.gains = Gains{gain(0x43), gain(0x44), gain(0x45)} * gain(0x42);
+        output.gains = Gains{gain(0x43), gain(0x44), gain(0x45)} * (gain(0x42) * Boost(0x09, 0x08));
+        const bool byHand = Value(0x40) & 0x08;
+        output.black = (byHand ? static_cast<int8_t>(Value(0x46)) : Value(0x41) - 128) / 511.0;
         return output;
     }
 

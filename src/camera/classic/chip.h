@@ -72,6 +72,20 @@ public:
     // Reads until the masked bits have the value, with a wait between two reads. kTimeout when they never do.
     int Poll(uint32_t address, uint32_t mask, uint32_t value, uint32_t tries, uint32_t ms) const;
 
+    // Runs what writes registers while bits are set, such as the one by which a sensor holds changes back
+    // until all are written. They are cleared whatever has failed, and get a second try: a sensor that goes
+    // on holding would show nothing new.
+    template <class Writes>
+    int RunWithBits(uint32_t address, uint32_t bits, const Writes& writes) const
+    {
+        Modify(address, 0, bits);
+        const int code = writes();
+        int cleared = Modify(address, bits, 0);
+        if (cleared != kSuccess)
+            cleared = Modify(address, bits, 0);
+        return code != kSuccess ? code : cleared;
+    }
+
     // Stops at the first failure.
     int Run(std::span<const Step> program) const;
     int Run(std::initializer_list<Step> program) const { return Run(std::span(program)); }
@@ -85,24 +99,6 @@ private:
     CSPI* m_spi = nullptr;
     uint8_t m_device = 0;
     Bits m_values = Bits::k16, m_addresses = Bits::k8;
-};
-
-// Bits that are set for a while, such as the one by which a sensor holds changes back until all are written.
-class ScopedBits
-{
-public:
-    ScopedBits(const Chip& chip, uint32_t address, uint32_t bits)
-        : m_chip(chip), m_address(address), m_bits(bits)
-    {
-        m_chip.Modify(m_address, 0, m_bits);
-    }
-    ~ScopedBits() { m_chip.Modify(m_address, m_bits, 0); }
-    ScopedBits(const ScopedBits&) = delete;
-    ScopedBits& operator=(const ScopedBits&) = delete;
-
-private:
-    const Chip m_chip;
-    const uint32_t m_address, m_bits;
 };
 
 // The registers that applications may reach, by their index in a sensor's table; another index is kFailure.

@@ -92,6 +92,13 @@ protected:
     int WriteBlankRows(uint32_t rows) override;
     int WriteShutterRows(uint32_t rows) override;
 
+    // The sensor takes over at once what this writes.
+    template <class Writes>
+    int WriteTogether(const Writes& writes) const
+    {
+        return m_chip.RunWithBits(OutputControl, Synchronize, writes);
+    }
+
     // With the factors; the sensor's first pixel is at these places.
     Window WindowOf(const Rect& area, uint32_t firstColumn, uint32_t firstRow) const;
     int WriteWindow(const Window& window);

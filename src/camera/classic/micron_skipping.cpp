@@ -27,12 +27,13 @@ int MicronSkippingSensor::SetSubsampling(uint32_t mode)
 int MicronSkippingSensor::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue,
                                           uint32_t)
 {
-    const ScopedBits together(m_chip, OutputControl, Synchronize);
     const auto toRegister = [this](uint32_t gain) { return GainToRegister(gain); };
-    const int code =
-        IsColor()
-            ? WriteGains({{RedGain, *red}, {GreenGain1, *green}, {GreenGain2, *green}, {BlueGain, *blue}},
+    const int code = WriteTogether([&] {
+        return IsColor()
+                   ? WriteGains(
+                         {{RedGain, *red}, {GreenGain1, *green}, {GreenGain2, *green}, {BlueGain, *blue}},
                          toRegister)
-            : WriteGains({{GlobalGain, *master}}, toRegister);
+                   : WriteGains({{GlobalGain, *master}}, toRegister);
+    });
     return FinishGains(code, {master, red, green, blue});
 }

@@ -2,7 +2,6 @@
 
 #include "camera/factors.h"
 #include "link/control.h"
-#include "platform/system.h"
 
 #include <algorithm>
 #include <cmath>
@@ -44,19 +43,21 @@ MT9D001::MT9D001(uint16_t sensorId, SensorPort& port) : MicronSkippingSensor(sen
 
 int MT9D001::InitSensor(uint32_t)
 {
-    m_chip.Write(Reset, 1);
-    platform::SleepMs(20);
-    m_chip.Write(Reset, 0);
-    m_chip.Write(HorizontalBlanking, BlankPixels());
-    m_chip.Modify(ReadMode1, 0, 0x0200);
-    m_chip.Modify(BlackLevelControl, 0, 0x0200);
-    m_chip.Write(0x4F, 0x000E);
-    m_chip.Write(GainBoostA, kNormalGainA);
-    m_chip.Write(GainBoostB, kNormalGainB);
-    m_chip.Write(0x2F, 0x1040);
-    const int code = m_chip.Write(0x47, 0x000E);
-    m_chip.Read(BlackLevelTarget, &m_blackLevelTarget);
-    return code;
+    using Step = Chip::Step;
+    const int code = m_chip.Run({
+        {Reset, 1},
+        Step::Wait(20),
+        {Reset, 0},
+        {HorizontalBlanking, BlankPixels()},
+        Step::Modify(ReadMode1, 0, 0x0200),
+        Step::Modify(BlackLevelControl, 0, 0x0200),
+        {0x4F, 0x000E},
+        {GainBoostA, kNormalGainA},
+        {GainBoostB, kNormalGainB},
+        {0x2F, 0x1040},
+        {0x47, 0x000E},
+    });
+    return code == kSuccess ? m_chip.Read(BlackLevelTarget, &m_blackLevelTarget) : code;
 }
 
 int MT9D001::StartStream()
@@ -102,8 +103,7 @@ RowTiming MT9D001::Timing(const Rect& area) const
 
 int MT9D001::ProgramWindow(const Rect& area)
 {
-    const ScopedBits together(m_chip, OutputControl, Synchronize);
-    return WriteWindow(WindowOf(area, kFirstColumn, kFirstRow));
+    return WriteTogether([&] { return WriteWindow(WindowOf(area, kFirstColumn, kFirstRow)); });
 }
 
 int MT9D001::SetSubsampling(uint32_t mode)
@@ -141,8 +141,12 @@ int MT9D001::SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t)
     int code = kSuccess;
     if (automatic != camera::kKeep)
         code = m_chip.Modify(BlackLevelControl, 1, automatic == 0);
-    if (code == kSuccess && offset != camera::kKeep)
-        code = m_chip.Write(BlackLevelTarget, static_cast<uint16_t>(static_cast<int32_t>(offset) / 4));
+    if (code != kSuccess || offset == camera::kKeep)
+        return code;
+    const auto target = static_cast<uint16_t>(offset / 4);
+    code = m_chip.Write(BlackLevelTarget, target);
+    if (code == kSuccess)
+        m_blackLevelTarget = target;
     return code;
 }
 

@@ -27,5 +27,5 @@ private:
     uint16_t GainToRegister(uint32_t gain) const override;
     uint32_t BlankPixels() const;
 
-    uint16_t m_blackLevelTarget = 0;
+    uint16_t m_blackLevelTarget = 0; // beside test images, which have their own
 };

@@ -178,8 +178,7 @@ int MT9M001::WriteBlankRows(uint32_t rows)
 
 int MT9M001::ProgramWindow(const Rect& area)
 {
-    const ScopedBits together(m_chip, OutputControl, Synchronize);
-    return WriteWindow(WindowOf(area, kFirstColumn, kFirstRow));
+    return WriteTogether([&] { return WriteWindow(WindowOf(area, kFirstColumn, kFirstRow)); });
 }
 
 // ---- Gain
@@ -277,11 +276,18 @@ int MT9M001::GetBlackLevelMode(uint32_t* automatic, uint32_t* offset)
 
 int MT9M001::SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t masterGain)
 {
-    if (automatic != 0)
+    if (automatic != 0) {
+        m_manualBlackLevels.reset();
         return RecalibrateBlackLevel();
-    const int code = m_chip.Modify(BlackLevelControl, 0, kManualBlackLevel);
-    return code != kSuccess || offset == camera::kKeep ? code
-                                                       : WriteBlackLevels(BlackLevels(offset, masterGain));
+    }
+    int code = m_chip.Modify(BlackLevelControl, 0, kManualBlackLevel);
+    if (code != kSuccess || offset == camera::kKeep)
+        return code;
+    const Channels levels = BlackLevels(offset, masterGain);
+    code = WriteBlackLevels(levels);
+    if (code == kSuccess)
+        m_manualBlackLevels = levels;
+    return code;
 }
 
 // The sensor measures its black level anew after a change of gain.
@@ -348,6 +354,10 @@ int MT9M001::SetTestImage(uint32_t image, uint32_t value)
             Check(restoreLevels());
             Check(settle(0, 110));
             Check(RestoreGains());
+            if (m_manualBlackLevels) {
+                Check(m_chip.Modify(BlackLevelControl, 0, kManualBlackLevel));
+                Check(WriteBlackLevels(*m_manualBlackLevels));
+            }
             break;
         case VY_TEST_IMAGE_WHITE:
             Check(m_chip.Run({output(0)}));

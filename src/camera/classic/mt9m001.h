@@ -46,13 +46,12 @@ private:
     int RecalibrateBlackLevel();
     Channels BlackLevels(uint32_t offset, uint32_t masterGain) const;
     int WriteBlackLevels(const Channels& levels);
-    int RestoreBlackLevels();
     int RestoreGains();
-    int LetBlackLevelSettle(uint32_t blankRows, uint32_t ms);
 
     std::array<uint32_t, 4> m_gains{camera::kKeep, camera::kKeep, camera::kKeep, camera::kKeep}; // as set
     std::optional<Calibration> m_calibration;
     uint16_t m_blackTarget = 0; // at the start, as the next
     Channels m_blackLevels{};
+    std::optional<Channels> m_manualBlackLevels; // as set; nothing: the sensor finds them itself
     bool m_triggered = false;
 };

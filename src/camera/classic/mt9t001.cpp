@@ -29,7 +29,6 @@ constexpr uint32_t kFirstColumn = 32, kFirstRow = 20; // before them are dark pi
 constexpr uint32_t kExtraRows = 3;                    // of each frame
 constexpr uint32_t kTriggeredBlankRows = 3;
 constexpr uint32_t kFixedClock = 24;
-constexpr uint32_t kMirrored = 0x40; // left-right
 
 // How the registers want a factor: binned or with pixels left out. 0: there is no such factor.
 struct Reduction
@@ -103,6 +102,7 @@ MT9T001::MT9T001(uint16_t sensorId, SensorPort& port) : MicronSensor(sensorId, p
 
 int MT9T001::InitSensor(uint32_t)
 {
+    m_triggered = false; // as the sensor is now
     int code = m_chip.Run({
         {ReadMode1, 0x8040},
         {0x20, 0x2000},
@@ -238,9 +238,10 @@ int MT9T001::Reduce(uint32_t mode, bool binned)
     };
     const Reduction x = find(camera::FactorX(mode)), y = find(camera::FactorY(mode));
     CaptureHold hold(m_device.queue);
-    const ScopedBits together(m_chip, OutputControl, Synchronize);
-    const int code = m_chip.Run(
-        {{RowMode, binned ? y.binnedRows : y.skipped}, {ColumnMode, binned ? x.binnedColumns : x.skipped}});
+    const int code = WriteTogether([&] {
+        return m_chip.Run({{RowMode, binned ? y.binnedRows : y.skipped},
+                           {ColumnMode, binned ? x.binnedColumns : x.skipped}});
+    });
     if (code != kSuccess)
         return code;
     m_factorX = x.factor;
@@ -256,15 +257,14 @@ int MT9T001::ProgramWindow(const Rect& area)
     window.column -= earlier;
     window.columns += earlier;
     if (m_binned && m_factorX > 1) { // in whole groups, which a mirrored image begins with their last column
-        const bool mirrored = m_device.queue.mirror & kMirrored;
+        const bool mirrored = m_device.queue.mirror & VY_MIRROR_LEFT_RIGHT;
         window.column -= window.column % m_factorX;
         if (m_factorX == 6)
             window.column = (window.column & ~4u) | (mirrored ? 0 : 4);
         else if (mirrored)
             window.column += m_factorX == 2 ? 2 : m_factorX == 3 ? 3 : 6;
     }
-    const ScopedBits together(m_chip, OutputControl, Synchronize);
-    return WriteWindow(window);
+    return WriteTogether([&] { return WriteWindow(window); });
 }
 
 // ---- Levels

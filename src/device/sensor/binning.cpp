@@ -163,8 +163,12 @@ int CSensorBase::ApplyBinning(uint32_t mode, uint32_t force)
         return code;
     }
     const SensorGeometry before = geometry;
-    if (int code = ProgramBinning(&wanted); code != kSuccess)
+    if (int code = ProgramBinning(&wanted); code != kSuccess) {
+        SensorGeometry::Reduction former = before.binning;
+        if (!IsRefusal(code)) // the sensor may bin one way already
+            ProgramBinning(&former);
         return code;
+    }
 
     const Rect area = BinnedArea(wanted.inSensor | wanted.onBoard);
     if (int code = m_base.queue.ReapplyBinning(wanted.onBoard); code != kSuccess)
@@ -330,6 +334,8 @@ int CSensorBase::ApplySubsampling(uint32_t mode, uint32_t force)
     int code = ProgramSubsampling(wanted.inSensor);
     if (code != kSuccess) {
         geometry = before;
+        if (!IsRefusal(code)) // it may leave out columns already, but no rows
+            ProgramSubsampling(before.subsampling.inSensor);
         return code;
     }
     code = FollowSubsampling(wanted);
