@@ -205,11 +205,12 @@ TEST_F(ZentSensor, MeasuresAndColorsGreyImages)
         double none = 0;
         EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_EXPOSURE, &on, &none), 0);
     };
-    for (const Model model : {Model::Mono, Model::PackedMono}) {
+    for (const auto& [model, colorMode, size] : {std::tuple(Model::Mono, VY_CM_BGRA12_UNPACKED, 64),
+                                                 {Model::PackedMono, VY_CM_BGR12_UNPACKED, 48}}) {
         zent->Unplug();
         OpenZent({.model = model});
         UseSmallArea();
-        const Picture colors = Take(sim::Wall(100, 100, 100), VY_CM_BGR12_UNPACKED, 48);
+        const Picture colors = Take(sim::Wall(100, 100, 100), colorMode, size);
         EXPECT_EQ(colors.At(9, 9), 0x40u) << "of 0x640";
         EXPECT_EQ(colors.At(9, 9, 5), 6u);
 
