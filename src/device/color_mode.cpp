@@ -140,12 +140,10 @@ std::vector<uint32_t> TypesFor(int32_t colorMode, bool bayer, bool byCamera)
     return rows;
 }
 
-// Most sensors have no say in it, and of a watched camera its host decides.
 void ChangeSensorPixelType(CDevice& device, int32_t colorMode, uint32_t converter)
 {
     const int code = device.ChooseSensorPixelType(colorMode, converter);
-    if (!IsOneOf(code, {kNotSupported, kNotSupportedByCamera}) && !device.queue.IsBoardFamilyF0())
-        Check(code);
+    Require(code != kIoFailed, code); // the other answers mean that the sensor has no say in it
 }
 
 }

@@ -55,10 +55,15 @@ inline bool IsPlanar(const ConversionRequest& request)
     return request.baseMode() <= 1 && request.targetColorMode & Planar;
 }
 
+inline bool TakesEightBits(uint32_t baseMode)
+{
+    return baseMode < 25;
+}
+
 // The modes from 25 on are made of words: a source of bytes would be read past its end.
 inline bool HasSamplesFor(const ConversionRequest& request)
 {
-    return request.baseMode() < 25 || SampleBytes(request.sourcePixelType) == 2;
+    return TakesEightBits(request.baseMode()) || SampleBytes(request.sourcePixelType) == 2;
 }
 
 }

@@ -473,6 +473,7 @@ int CEngine::State::PrepareSource(ConversionRequest& image, const Settings& curr
     if (!HoldsWholeImage(image))
         return kBufferTooSmall;
     preparation.UnpackTenBitPacked(image);
+    preparation.ReduceToEightBits(image);
     if (sensor)
         preparation.OrderLines(image, *sensor);
     if (!(flags & SkipHotPixels))

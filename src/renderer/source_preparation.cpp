@@ -85,6 +85,24 @@ void SourcePreparation::UnpackTenBitPacked(ConversionRequest& image)
     image.sourcePixelType = image.sourcePixelType == Raw10p32 ? Raw10 : BayerRG10;
 }
 
+// Some cameras have no format of 8 bits.
+void SourcePreparation::ReduceToEightBits(ConversionRequest& image)
+{
+    const uint32_t type = image.sourcePixelType;
+    const int surplus = IsAnyOf(type, {Raw10, BayerRG10}) ? 2 : IsAnyOf(type, {Raw12, BayerRG12}) ? 4 : 0;
+    if (surplus == 0 || !TakesEightBits(image.baseMode()))
+        return;
+    const size_t width = image.width();
+    uint8_t* const buffer = BufferFor(image, width);
+    ForEachLine(image, [&](int y) {
+        const auto* const samples = SourceLine<uint16_t>(image, y);
+        std::transform(samples, samples + width, buffer + y * width,
+                       [=](uint16_t sample) { return uint8_t(sample >> surplus); });
+    });
+    ContinueWith(image, buffer, width);
+    image.sourcePixelType = IsAnyOf(type, {Raw10, Raw12}) ? Raw8 : BayerRG8;
+}
+
 int LineAsRead(LineOrder order, int linesPerBlock, int height, int y)
 {
     const int blocks = linesPerBlock ? height / linesPerBlock : 0;

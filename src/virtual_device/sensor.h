@@ -103,7 +103,8 @@ public:
 
     // ---- Pixel formats, colour matrices, lookup table, test images. Without the feature these succeed.
     int GetCapabilityMask64(uint64_t* pixelTypes) override;
-    int SetPixelFormat(uint64_t pixelType) override; // kFailure without it
+    // kFailure when the camera has none for it, kIoFailed when it refuses.
+    int SetPixelFormat(uint64_t pixelType) override;
     int GetColorCorrectionMatrix(uint32_t* kinds, std::array<ColorCorrectionSet, 3>& sets) override;
     int HasHardwareLut() override;
     int SetHardwareLut(uint32_t on, uint32_t load, const int16_t* table, uint32_t entries) override;
@@ -142,12 +143,12 @@ private:
     };
 
     // The code that the work throws. What the SDK refuses gets another try: the network may have lost it.
-    static int Answer(const auto& work)
+    static int Answer(const auto& work, int whenRefused = kFailure)
     {
         int code = Guarded(work);
         if (code == kException)
             code = Guarded(work);
-        return code == kException ? kFailure : code;
+        return code == kException ? whenRefused : code;
     }
 
     std::shared_ptr<Device> Camera() const; // throws while the camera isn't open

@@ -80,7 +80,7 @@ int Sensor::GetCapabilityMask64(uint64_t* pixelTypes)
 
 int Sensor::SetPixelFormat(uint64_t pixelType)
 {
-    return Answer([&] {
+    const auto set = [&] {
         const Formats& formats = AskForFormats();
         uint32_t index = 0;
         Require(!(pixelType & ~formats.pixelTypes) && FindPixelTypeIndex(pixelType, &index), kFailure);
@@ -89,7 +89,8 @@ int Sensor::SetPixelFormat(uint64_t pixelType)
         Require(!name.empty(), kFailure);
         const EnumerationNode node = Needed<EnumerationNode>("PixelFormat");
         WriteStopped(node, [&] { node.SetCurrentEntry(name); });
-    });
+    };
+    return Answer(set, kIoFailed);
 }
 
 // ---- Colour matrices

@@ -358,6 +358,22 @@ TEST_F(ZentSensor, MaySendPackedFormatsInstead)
     EXPECT_NEAR(picture.Mean(), 0.4 * 1023, 2);
 }
 
+TEST_F(ZentSensor, MayLackTheUsualFormats)
+{
+    const std::pair<Model, std::vector<std::string>> cameras[] = {
+        {Model::Color, {"BayerGB8", "BayerGB10"}}, // its mosaic begins elsewhere
+        {Model::Mono, {"Mono10", "Mono12"}},
+    };
+    for (const auto& [model, formats] : cameras) {
+        SCOPED_TRACE(formats[0]);
+        zent->Unplug();
+        OpenZent({.model = model, .formats = formats});
+        UseSmallArea();
+        EXPECT_NEAR(Take(sim::Wall(100, 60, 30)).Mean(), 68, 1);
+        EXPECT_EQ(zent->Text("PixelFormat"), formats[0]);
+    }
+}
+
 TEST_F(ZentSensor, MayBinBothWaysAtOnce)
 {
     zent->Unplug();
