@@ -206,13 +206,21 @@ VY_AOI_LIST AreaList(CDevice& device, const CommandBuffer& parameter)
     return list;
 }
 
+// The e2v sensors' readout of several areas in turn.
+uint32_t SequenceMode(CDevice& device)
+{
+    uint32_t mode = 0;
+    device.sensor.AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &mode, sizeof mode);
+    return mode;
+}
+
 int SetAreas(CDevice& device, const CommandBuffer& parameter, bool onlyCheck)
 {
     CSensorBase& sensor = device.sensor;
     uint32_t mirror = 0;
     device.GetRopEffect(&mirror);
     const bool isPlain = !sensor.GetSubsamplingMode() && !sensor.GetBinningMode() && !(mirror & kMirrored) &&
-                         !device.queue.triggerKind && !IsSequencerActive(device);
+                         !device.queue.triggerKind && !IsSequencerActive(device) && !SequenceMode(device);
     Require(isPlain, kNotSupported);
 
     VY_AOI_LIST list = AreaList(device, parameter);
@@ -223,14 +231,6 @@ int SetAreas(CDevice& device, const CommandBuffer& parameter, bool onlyCheck)
         return kSuccess;
 
     return UseSeveralAreas(device, width, height, [&] { return sensor.ApplyMultiAoi(&list); });
-}
-
-// The e2v sensors' readout of several areas in turn.
-uint32_t SequenceMode(CDevice& device)
-{
-    uint32_t mode = 0;
-    device.sensor.AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &mode, sizeof mode);
-    return mode;
 }
 
 // Moves start and end, which is not included, to steps that the sensor can do; answers what lies between.

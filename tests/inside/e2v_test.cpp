@@ -177,6 +177,7 @@ TEST_P(BothE2v, ReadsASequenceOfAreasWithTheirOwnPlacesAndExposures)
         };
         expectSequence();
         EXPECT_NE(vy_SetBinning(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
+        EXPECT_NE(SetAreas({{64, 32, 96, 48, VY_AOI_AREA_USED}}), 0);
         ASSERT_NO_FATAL_FAILURE(Replug());
         expectSequence();
     }
@@ -202,6 +203,12 @@ TEST_P(BothE2v, MergesABandIntoAnImageHigherThanTheSensor)
     ASSERT_NO_FATAL_FAILURE(Replug());
     EXPECT_EQ(Area().height, 2000);
     ExpectRows(317, 20);
+    EXPECT_NE(vy_SetSensorScaler(handle, 1, 2), 0);
+    ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0), 0);
+    const Picture mirrored = Take(sim::Tiles);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(Take(sim::Tiles), mirrored);
+    ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 0, 0), 0);
 
     ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
     EXPECT_EQ(Area().height, GetParam().height);

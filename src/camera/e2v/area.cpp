@@ -125,7 +125,7 @@ void E2vSensor::WriteArea(const Rect& area, bool moveOnly)
     const uint32_t left = ToSensor(own.x0), top = ToSensor(own.y0);
     m_area = area;
     m_window = {left, top, left + ToSensor(own.width()) - 1, top + ToSensor(own.height()) - 1};
-    WriteCorner(m_mirror & VY_MIRROR_UP_DOWN ? MirroredMergeShift() : 0);
+    WriteCorner();
     PlaceFurtherAreas();
     if (moveOnly)
         return;
@@ -138,11 +138,12 @@ void E2vSensor::WriteArea(const Rect& area, bool moveOnly)
         ChangeClock(m_clock);
 }
 
-void E2vSensor::WriteCorner(int32_t mergeShift)
+void E2vSensor::WriteCorner()
 {
     const Pair corner = MirroredCorner();
     m_corner = {FirstColumn(corner.x) + MirrorShift().x, FirstRow(corner.y) + MirrorShift().y};
-    const int32_t band = IsMerging() ? static_cast<int32_t>(m_merge.position) + mergeShift : 0;
+    const int32_t shift = m_mirror & VY_MIRROR_UP_DOWN ? MirroredMergeShift() : 0;
+    const int32_t band = IsMerging() ? static_cast<int32_t>(m_merge.position) + shift : 0;
     m_registers.WriteField(kMainArea.window.firstColumn, m_corner.x);
     m_registers.WriteField(kMainArea.window.firstRow, m_corner.y + band);
 }
@@ -191,7 +192,7 @@ int E2vSensor::SetMirror(uint32_t mode)
                                    (mode & VY_MIRROR_UP_DOWN ? FlipRows : 0));
             m_mirror = mode;
             MirrorFurtherAreas(turned);
-            WriteCorner(0);
+            WriteCorner();
         });
         if (m_sequence != 0 && turned != 0) {
             WriteArea(m_area);

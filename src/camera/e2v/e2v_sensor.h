@@ -346,7 +346,7 @@ private:
     Rect AreaOfOneSensor(const Rect& area) const;
     bool Fits(const Rect& area) const;
     void WriteArea(const Rect& area, bool moveOnly = false);
-    void WriteCorner(int32_t mergeShift);
+    void WriteCorner();
     void WriteSize(const Rect& area);
 
     camera::GridLimits LimitsOfGrid() const;

@@ -47,7 +47,7 @@ private:
     int32_t MirroredMergeShift() const override { return -4; }
     uint32_t MergedHeight() const override { return HasMergeMemory() ? 8000 : 4000; }
     void PrepareMerge() override;
-    bool CanScale() const override { return !m_scansLine; }
+    bool CanScale() const override { return !m_scansLine && !IsMerging(); }
     void WriteShutterTable() override;
     void WriteLineScanTable() override;
     void SetShutter(uint32_t kind) override;

@@ -147,7 +147,10 @@ int E2vSensor::SetGainBoost(uint32_t on)
         m_gainBoost = before;
         return code;
     }
-    return Guarded([&] { FollowGainBoost(); });
+    return Guarded([&] {
+        FollowGainBoost();
+        WriteSequenceAreas(); // those with a gain of their own
+    });
 }
 
 // ---- Black level and gamma
