@@ -1,7 +1,6 @@
 #include "files/zent_parameter_set.h"
 
 #include "base/errors.h"
-#include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "files/parameter_record.h"
@@ -106,8 +105,8 @@ std::shared_ptr<parameter_set::IParameterSetImpl> CreateZentParameterSet(CDevice
 
 int ResetZentToDefault(CDevice& device)
 {
-    // Else the next capture would give the camera its trigger back.
-    device.capture.SetExternalTrigger(VY_TRIGGER_OFF);
+    // Also what the library does itself, like gamma or the automatic functions.
+    ApplyDefaultParameterSet(device);
     return Guarded([&] {
         virtual_device::zent::FindOpenDevice(device.GetDeviceId())->LoadUserSet("Default");
         parameter_set::zent::TakeOverSettings(device);

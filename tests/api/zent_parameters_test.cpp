@@ -72,6 +72,7 @@ TEST_F(ZentParameters, ComeBackFromFilesAndFromTheCamera)
         {"the library's file", [&] { return vy_SaveParameters(handle, (folder.Path() / "set.ini").c_str()); },
          [&] { return vy_LoadParameters(handle, (folder.Path() / "set.ini").c_str()); }},
     };
+    ASSERT_EQ(vy_ResetToDefault(handle), 0); // the camera holds only its own settings
     ChangeSettings();
     const std::string changed = Settings();
     for (const auto& place : places) {

@@ -97,7 +97,7 @@ struct BusyZent : ZentCameraTest<>, testing::WithParamInterface<zent_sim::Transp
 
         std::mt19937 random(seed);
         const auto plugIn = [&] {
-            sdk.Fail("", {.after = uint32_t(random() % 1000)});
+            sdk.Fail("", {.after = uint32_t(random() % 5000)});
             PutCableBack();
         };
         BusyUser user(handle, seed, {[this] { PullCable(); }, plugIn});

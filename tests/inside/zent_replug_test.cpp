@@ -57,7 +57,9 @@ TEST_F(ZentReplug, ResetsWhatTheLibraryRemembers)
 {
     ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_X2), 0);
     ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
+    ASSERT_EQ(vy_SetGamma(handle, 200), 0);
     ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    EXPECT_EQ(vy_SetGamma(handle, VY_GET_GAMMA), 100);
     EXPECT_EQ(vy_SetExternalTrigger(handle, VY_GET_TRIGGER), VY_TRIGGER_OFF);
     EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {}));
 }
