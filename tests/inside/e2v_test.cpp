@@ -517,6 +517,10 @@ TEST_F(E2v, TwoSensorsMakeOneImageWithOneBlackLevel)
     EXPECT_NEAR(step(), 20, 1);
     ASSERT_NO_FATAL_FAILURE(Replug());
     EXPECT_NEAR(step(), 20, 1);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SHUTTER, VY_FEATURE_ROLLING_SHUTTER), 0);
+    EXPECT_EQ((camera->Register(sim::Camera::OwnDevices, 0x38) - Register(0x38)) >> 8, 26u);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SHUTTER, VY_FEATURE_GLOBAL_SHUTTER), 0);
+    ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET, 140u), 0);
 
     camera->WriteMemory(2, 0x6800, std::array<uint8_t, 1>{'X'});
     ASSERT_NO_FATAL_FAILURE(Replug());

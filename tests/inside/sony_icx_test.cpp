@@ -122,6 +122,10 @@ TEST_P(EachSonyIcx, TriggeredImagesGetTheirExposure)
         const double allowed = ms > 100 * line && ms < 2000 * line ? 10 * line : 1.01 * line;
         ASSERT_NEAR(camera->Programmed()->exposureMs, ExposureMs(), allowed) << ms;
     }
+    ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, 150000.0),
+              0); // more clocks than a register of 32 bits holds
+    EXPECT_NEAR(ExposureMs(), 150000, 2 * line);
+    ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, 3900.0), 0);
     const double longExposure = ExposureMs();
     ASSERT_NO_FATAL_FAILURE(Replug());
     Take(sim::Tiles);

@@ -166,16 +166,14 @@ double CCCDTiming::GetCurrentExposure(int clock) const
 
 double CCCDTiming::ApplyExposure(double ms, int clock)
 {
-    const double exact = ms * clock * 1000, frame = GetFrameClocks();
-    double target = std::floor(exact + 0.5);
+    const double frame = GetFrameClocks();
+    double target = std::floor(ms * clock * 1000 + 0.5);
     uint32_t frames = 0;
     if (m_state.triggerMode == 1 && frame > 0 && target > frame) {
         frames = std::min(camera::ToU32(target / frame), kMostLongFrames);
         target = std::max(target - frames * frame - 1, 1.0); // 0 would ask for a further frame
     }
-    uint32_t clocks = target >= 1 ? camera::ToU32(target + 1) : 0;
-    if (exact > INT32_MAX)
-        clocks = INT32_MAX;
+    const uint32_t clocks = target >= 1 ? camera::ToU32(target + 1) : 0;
     return ProgramExposure(clocks, frames) == kSuccess ? GetCurrentExposure(clock) : kFailed;
 }
 

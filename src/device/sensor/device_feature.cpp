@@ -190,6 +190,8 @@ int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, in
     if (code == kSuccess && newReadout && IsE2v(Family())) { // each has a black level of its own
         uint32_t automatic = 0;
         GetBlackLevelMode(&automatic, &settings.blackLevelOffset);
+        if (m_base.queue.IsBoardType(kRoboticBoard)) // whose sensors need different levels for the same
+            Check(SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset));
     }
     const bool switchable = GetGlobalShutter() == 1;
     switch (command) {
