@@ -166,6 +166,7 @@ TEST_F(PythonCamera, ACalibrationFlattensEachColumnAtTheHighClocks)
     camera->ColumnPattern(0.04);
     EXPECT_GT(Roughness(), 5);
     EXPECT_EQ(Feature(VY_DEVICE_FEATURE_FPN_DATA), 0u);
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_FPN, 1), VY_ERROR_NOT_CALIBRATED);
 
     const double usual = Brightness();
     ASSERT_EQ(Calibrate(), 0);
@@ -213,6 +214,9 @@ TEST_F(PythonCamera, OnGigeACalibrationFlattensWhatRepeats)
     ASSERT_NO_FATAL_FAILURE(Reopen());
     EXPECT_EQ(Feature(VY_DEVICE_FEATURE_GET_FPN_STORED), 0u);
     EXPECT_GT(Roughness(), 5);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_FPN_STORED, 1), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_FPN, 1), 0);
+    EXPECT_LE(Roughness(), 2);
 }
 
 TEST_F(PythonCamera, ACalibrationOfAnotherKindIsAsGoodAsNone)

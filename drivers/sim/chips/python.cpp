@@ -143,8 +143,33 @@ private:
     {
         const uint32_t control = Get(Camera::Fpga, kReceiverControl);
         const bool sameFormat = 1 << (control >> 12 & 3) == Lanes() && !(control & 0x100) == HasEightBits();
-        return control & 1 && sameFormat && Word(TrainingWord) == 0x3A6 &&
-               int(Get(Camera::Fpga, kReceiverWidth) >> 16) == output.columns.Count();
+        const uint32_t line = Get(Camera::Fpga, kReceiverWidth);
+        return control & 1 && sameFormat && Word(TrainingWord) == 0x3A6 && HasRightBand() &&
+               int(control >> 16 & 3) == PixelsAtATime() / 2 && int(line & 0xF) == LineFormat() &&
+               int(line >> 16) == output.columns.Count();
+    }
+
+    // The sensor has to be told how fast its link is.
+    bool HasRightBand() const
+    {
+        const int told = Word(ClockGenerator) >> 12 & 3;
+        if (m_size.lanes == 1)
+            return told == 0;
+        return told == (m_lvdsClock >= 380 ? 3 : m_lvdsClock >= 250 ? 2 : m_lvdsClock >= 200 ? 1 : 0);
+    }
+
+    int PixelsAtATime() const // that the board has to take
+    {
+        const int clock = Lanes() * m_lvdsClock / (HasEightBits() ? 4 : 5);
+        const bool isNewerGigE = board.type == 0x8B || board.type == 0x8C;
+        return clock > 400 ? 4 : clock > (isNewerGigE ? 131 : 200) ? 2 : 1;
+    }
+
+    int LineFormat() const // the order in which the columns come
+    {
+        const int order = m_size.kernel == 16 ? 8 : m_size.kernel == 8 ? 4 : 0;
+        const bool halved = IsReduced(0x400, 0x1000);
+        return order | (halved ? 1 : 0) | (halved && sensor.colour ? 2 : 0);
     }
 
     // ---- Pixels
@@ -182,14 +207,20 @@ private:
         return windows != 0 && windows == columns.size() * rows.size();
     }
 
-    Axis Joined(const std::map<int, int>& bands, int skipBit, int binBit) const
+    bool IsReduced(int skipBit, int binBit) const
     {
         const bool skips = Word(Sequencer) & 0x80 && Word(Integration) & skipBit;
         const bool bins = Word(Sequencer) & 0x100 && Word(Integration) & binBit;
+        return skips || bins;
+    }
+
+    Axis Joined(const std::map<int, int>& bands, int skipBit, int binBit) const
+    {
         Axis axis;
         for (const auto& [first, count] : bands)
             axis = axis + Axis(first, count);
-        return axis.Reduced(skips || bins ? 2 : 1, Word(ChipConfiguration) & 1 ? kInPairs : kSingly);
+        return axis.Reduced(IsReduced(skipBit, binBit) ? 2 : 1,
+                            Word(ChipConfiguration) & 1 ? kInPairs : kSingly);
     }
 
     // ---- Light

@@ -45,7 +45,10 @@ void CCameraOnSemiPython::FpnFeature(uint32_t command, const CommandBuffer& buff
         return SwitchFpnCorrection(buffer.In());
     case VY_DEVICE_FEATURE_SET_FPN_STORED:
         needCalibration();
-        return Check(FpnLoader().SetStoredEnabled(buffer.In() != 0));
+        Check(FpnLoader().SetStoredEnabled(buffer.In() != 0));
+        if (buffer.In() != 0 && m_hasFpnData == false)
+            m_hasFpnData.reset(); // it counts again
+        return;
     case VY_DEVICE_FEATURE_GET_FPN_STORED:
         needCalibration();
         return Check(buffer.Out<uint32_t>([&](uint32_t& answer) {
@@ -78,6 +81,7 @@ void CCameraOnSemiPython::SwitchFpnCorrection(uint32_t on)
     if (!m_set.fpnWanted)
         Check(m_fpnControl.SetEnabled(false));
     UpdateFpnCorrection();
+    Require(!m_set.fpnWanted || m_hasFpnData == true, kNotCalibrated);
 }
 
 // ---- The camera's table

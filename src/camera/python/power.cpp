@@ -198,14 +198,15 @@ void CCameraOnSemiPython::ConfigureLink()
     Check(m_link.Configure(CLvdsInterfaceConfig_OnSemi_Python(link, width, halved, m_color, m_model.kernel)));
 }
 
-// What a running sensor takes is written again; one that was stopped half-way starts anew.
+// What a running sensor takes is written again; one that was stopped half-way starts anew. Refusals come
+// before any writing.
 void CCameraOnSemiPython::TakeBack(bool wasStopped, int failure)
 {
     if (m_asleep || m_set.pixelClock == 0)
         return;
     if (wasStopped)
         Recover();
-    else if (failure != kInvalidParameter && failure != kNotSupported) // refusals come before any writing
+    else if (failure != kInvalidParameter && failure != kNotSupported && failure != kNotCalibrated)
         Guarded([&] {
             ProgramWindows();
             ProgramTiming(m_set.frameRate, m_set.exposure);
