@@ -23,11 +23,14 @@ void SetText(char (&target)[N], const std::string& text)
 
 size_t MemorySize(uint32_t kind)
 {
+    constexpr uint32_t lensMemory = 22; // tells the type of the liquid lens
     switch (kind) {
     case CameraIdByte:
         return 1;
     case PortSettings:
         return 8;
+    case lensMemory:
+        return 15;
     case UserEeprom:
         return 64;
     case UserMemory:

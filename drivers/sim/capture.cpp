@@ -173,6 +173,7 @@ std::optional<Delivery> Capture::AskSensor(const sim::Pattern& pattern)
 
 void Capture::Expose(Lock& lock)
 {
+    const Clock::time_point exposed = Clock::now(); // painting may take long, but is no part of it
     const std::optional<Delivery> delivery = AskSensor(m_camera.Wishes().pattern);
     if (!delivery) {
         m_next = Clock::now() + kWhileSensorRests;
@@ -198,7 +199,7 @@ void Capture::Expose(Lock& lock)
     const uint32_t number = m_number++;
     const VyraImageLayout layout = buffer->Layout(); // may change once the capture is held
     lock.unlock();
-    ImageTrailer trailer = Fill(layout, buffer->Room(), number, *delivery, wishes);
+    ImageTrailer trailer = Fill(layout, buffer->Room(), number, exposed, *delivery, wishes);
     trailer.sequence = sequence;
     buffer->SetTrailer(trailer);
     lock.lock();
@@ -235,9 +236,9 @@ void Capture::WriteHeader(const VyraImageLayout& layout, uint64_t timeStamp) con
 }
 
 ImageTrailer Capture::Fill(const VyraImageLayout& layout, size_t room, uint32_t number,
-                           const Delivery& delivery, const ImageWishes& wishes)
+                           Clock::time_point exposed, const Delivery& delivery, const ImageWishes& wishes)
 {
-    const Ticks sinceOpen = std::chrono::duration_cast<Ticks>(Clock::now() - m_opened);
+    const Ticks sinceOpen = std::chrono::duration_cast<Ticks>(exposed - m_opened);
     const double seconds = std::chrono::duration<double>(sinceOpen).count();
     const FrameSize size = Paint({m_camera.sensor, delivery, wishes.pattern, number, seconds}, layout, room);
 
@@ -252,7 +253,9 @@ ImageTrailer Capture::Fill(const VyraImageLayout& layout, size_t room, uint32_t 
     trailer.driverTimeA = m_lastImage.count();
     trailer.driverTimeB = now.count();
     m_lastImage = now;
-    trailer.systemTime = (SystemTime() - sinceOpen).count(); // when the camera's clock began
+    const Ticks systemNow = SystemTime();
+    const Ticks cameraNow = std::chrono::duration_cast<Ticks>(Clock::now() - m_opened);
+    trailer.systemTime = (systemNow - cameraNow).count(); // when the camera's clock began
     trailer.timeStamp = sinceOpen.count();
     trailer.timeStampFrequency = Ticks::period::den;
     trailer.deviceWordC = 1;

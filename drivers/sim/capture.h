@@ -39,8 +39,8 @@ private:
     bool MayExpose() const;
     void Expose(std::unique_lock<std::recursive_mutex>& lock);
     std::optional<Delivery> AskSensor(const sim::Pattern& pattern);
-    ImageTrailer Fill(const VyraImageLayout& layout, size_t room, uint32_t number, const Delivery& delivery,
-                      const ImageWishes& wishes);
+    ImageTrailer Fill(const VyraImageLayout& layout, size_t room, uint32_t number, Clock::time_point exposed,
+                      const Delivery& delivery, const ImageWishes& wishes);
     void WriteHeader(const VyraImageLayout& layout, uint64_t timeStamp) const;
     bool CountDown(); // true: that was the last image
 

@@ -1,37 +1,28 @@
 // What only the block camera has, through the C interface and seen in its images or in what its module got.
 #include "tests/eventually.h"
-#include "tests/inside/simulated_camera.h"
+#include "tests/inside/module_camera.h"
 #include "tests/process_counts.h"
 
 #include <cmath>
 
 namespace {
 
-constexpr double kWidth = 4192, kHeight = 3104;
-
 // Where the simulated module keeps its registers, and the parameter of each command.
 constexpr uint32_t kRegisters = 0x1F, kCommands = sim::Camera::OwnDevices;
 constexpr uint32_t kReportState = 0x0004, kReportCode = 0x0005;
 
-enum Format : uint32_t
-{
-    k5M = 4,
-    kFullHd = 6,
-    kHd = 9,
-    kVga = 13,
-    kUxga = 20,
-    k13M = 33,
-};
+constexpr uint32_t k13M = 33; // another format
 
-class BlockCamera : public SimulatedCameraTest
+class BlockCamera : public ModuleCameraTest
 {
 protected:
+    BlockCamera() : ModuleCameraTest(4192, 3104) {}
+
     void SetUp() override { ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 541})); }
 
     uint32_t Register(uint32_t address) { return camera->Register(kRegisters, address); }
     uint32_t Sent(uint32_t command) { return camera->Register(kCommands, command); }
 
-    int32_t Use(uint32_t format) { return Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, format); }
     int32_t Trigger(int32_t mode) { return vy_SetExternalTrigger(handle, mode); }
     int32_t SetAuto(int32_t function, double value)
     {
@@ -43,22 +34,6 @@ protected:
         EXPECT_EQ(vy_SetAutoParameter(handle, function, &value, nullptr), 0);
         return value;
     }
-
-    testing::AssertionResult ShowsTheMiddle(double zoom = 1)
-    {
-        const Picture picture = Take(sim::Tiles);
-        if (!picture)
-            return testing::AssertionFailure();
-        const double factor = std::min(kWidth / picture.width, kHeight / picture.height) / zoom;
-        return ShowsTiles(picture, {.left = int(kWidth - picture.width * factor) / 2,
-                                    .top = int(kHeight - picture.height * factor) / 2,
-                                    .factorX = factor,
-                                    .factorY = factor,
-                                    .tolerance = 6});
-    }
-
-    uint32_t Focus(uint32_t question) { return Ask<uint32_t>(vy_Focus, question); }
-    int32_t TellFocus(uint32_t command) { return vy_Focus(handle, command, nullptr, 0); }
 };
 
 TEST_F(BlockCamera, HasSizesForLiveImagesAndForStills)
@@ -80,19 +55,19 @@ TEST_F(BlockCamera, HasSizesForLiveImagesAndForStills)
             const bool isPossible = format.modes & bit;
             EXPECT_EQ(Use(format.id) == 0, isPossible);
             EXPECT_EQ(uint32_t(Area().width), isPossible ? format.width : uint32_t(before.width));
-            EXPECT_TRUE(ShowsTheMiddle());
+            EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
         }
     }
     ASSERT_EQ(Use(k13M), 0);
     EXPECT_NE(Trigger(VY_TRIGGER_OFF), 0) << "too large for live images";
-    EXPECT_TRUE(ShowsTheMiddle());
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
     ASSERT_NO_FATAL_FAILURE(Replug());
     EXPECT_EQ(Area().width, 4192);
-    EXPECT_TRUE(ShowsTheMiddle());
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
     ASSERT_EQ(vy_ResetToDefault(handle), 0);
     EXPECT_EQ(Trigger(VY_GET_TRIGGER), VY_TRIGGER_OFF);
     EXPECT_EQ(Area().width, 1280);
-    EXPECT_TRUE(ShowsTheMiddle());
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
 }
 
 TEST_F(BlockCamera, ExposesForTheTimesThatItsModuleHas)
@@ -145,14 +120,14 @@ TEST_F(BlockCamera, StabilisesLiveImagesAndStills)
 {
     ASSERT_EQ(vy_ImageStabilization(handle, VY_IMAGE_STABILIZATION_ON, nullptr, 0), 0);
     EXPECT_EQ(Register(0x040A), 19u);
-    EXPECT_TRUE(ShowsTheMiddle());
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
     EXPECT_NE(SetAuto(VY_AUTO_SET_SENSOR_EXPOSURE, 0), 0);
     ASSERT_EQ(Trigger(VY_TRIGGER_SOFTWARE), 0);
-    EXPECT_TRUE(ShowsTheMiddle());
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
     EXPECT_EQ(Register(0x040A), 17u);
     ASSERT_NO_FATAL_FAILURE(Replug());
     EXPECT_EQ(Register(0x040A), 17u);
-    EXPECT_TRUE(ShowsTheMiddle());
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
 }
 
 TEST_F(BlockCamera, Zooms)
@@ -167,9 +142,9 @@ TEST_F(BlockCamera, Zooms)
     EXPECT_DOUBLE_EQ(Ask<double>(vy_Zoom, VY_ZOOM_GET), factors[1]);
     ASSERT_EQ(Tell(vy_Zoom, VY_ZOOM_SET, 2.0), 0);
     EXPECT_NE(Tell(vy_Zoom, VY_ZOOM_SET, 16.5), 0);
-    EXPECT_TRUE(ShowsTheMiddle(2));
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles), 2));
     ASSERT_NO_FATAL_FAILURE(Replug());
-    EXPECT_TRUE(ShowsTheMiddle(2));
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles), 2));
 }
 
 TEST_F(BlockCamera, TellsTheModuleWhatItsControlsMean)

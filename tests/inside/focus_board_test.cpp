@@ -3,6 +3,8 @@
 #include "tests/eventually.h"
 #include "tests/inside/simulated_camera.h"
 
+#include <array>
+
 namespace {
 
 using focus::Action;
@@ -126,6 +128,32 @@ TEST_F(FocusBoard, RefusesWhatCannotBe)
     EXPECT_EQ(Run(100), VY_ERROR_NOT_SUPPORTED);
 }
 
+TEST_F(FocusBoard, LooksAtTheMiddleOfTheImage)
+{
+    constexpr uint32_t mt9m001 = 40; // 1280 x 1024
+    ASSERT_NO_FATAL_FAILURE(OpenSensor(
+        {.sensorId = mt9m001, .capabilities = sim::capability::Usual | sim::capability::LiquidLens}));
+    ASSERT_EQ(Area().width, 1280);
+    ASSERT_EQ(LookAtTheMiddle(), 0);
+    const auto area = Focus<VY_FOCUS_AREA>(VY_FOCUS_GET_AREA);
+    EXPECT_EQ((std::array{area.x, area.y, area.width, area.height, area.weight}),
+              (std::array{595u, 476u, 85u, 68u, 66u}));
+}
+
+TEST_F(FocusBoard, DrivesOnlyLensesThatItKnows)
+{
+    constexpr uint32_t lensMemory = 22, placeOfType = 8;
+    for (const auto& [type, answer] : {std::pair{uint8_t{3}, 0}, {uint8_t{4}, VY_ERROR_NOT_SUPPORTED}}) {
+        SCOPED_TRACE(int{type});
+        camera->WriteMemory(lensMemory, placeOfType, std::array{type});
+        Close();
+        Open(*camera);
+        Prepare();
+        ASSERT_EQ(LookAtTheMiddle(), 0);
+        EXPECT_EQ(Run(VY_FOCUS_ONCE), answer);
+    }
+}
+
 TEST(LiquidLens, IsDrivenPastItsTargetFirst)
 {
     const focus::LensRange range{0, 1023, 1};
@@ -134,6 +162,7 @@ TEST(LiquidLens, IsDrivenPastItsTargetFirst)
         return std::pair(drive.value, drive.holdMs);
     };
     EXPECT_EQ(drive(0, Action::SingleRun, 400, 500), std::pair(531u, 30u));
+    EXPECT_EQ(drive(0, Action::SingleRun, 400, 666), std::pair(750u, 18u));
     EXPECT_EQ(drive(0, Action::Continuous, 500, 400), std::pair(368u, 5u));
     EXPECT_EQ(drive(1, Action::SingleRun, 10, 0), std::pair(0u, drive(1, Action::SingleRun, 10, 0).second));
     EXPECT_EQ(drive(2, Action::SingleRun, 400, 500), std::pair(500u, 0u));

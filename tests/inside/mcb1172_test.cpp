@@ -135,6 +135,21 @@ TEST_F(Mcb1172, ExposesAsLongWithEitherClock)
     EXPECT_NEAR(camera->Programmed()->exposureMs, 10, 0.1);
 }
 
+TEST_F(Mcb1172, KeepsItsSizeAndClockWhenItComesBack)
+{
+    for (const uint8_t board : {0x40, 0x60, 0x80}) {
+        SCOPED_TRACE(int{board});
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 77, .board = sim::Board{board}}));
+        ASSERT_EQ(Use(kVga), 0);
+        ASSERT_EQ(Tell(vy_PixelClock, VY_PIXEL_CLOCK_SET, 32u), 0);
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        EXPECT_EQ(Ask<uint32_t>(vy_PixelClock, VY_PIXEL_CLOCK_GET), 32u);
+        EXPECT_EQ(ModuleClock(), 24u);
+        EXPECT_EQ(Area().width, 640);
+        EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+    }
+}
+
 TEST_F(Mcb1172, TakesTheNearestExposureThatItHas)
 {
     ASSERT_EQ(Use(kVga), 0);

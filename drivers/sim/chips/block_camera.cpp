@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <deque>
+#include <utility>
 
 namespace sim {
 namespace {
@@ -233,10 +234,15 @@ private:
         constexpr uint32_t kExtended = 5;
         const Buffer answer = access.data;
         if (access.address == 0) { // the lens, in steps from its far end
-            answer[1] = static_cast<uint8_t>(kFarthest + 1 - LensStep());
+            answer[1] =
+                static_cast<uint8_t>(std::exchange(m_lensAsked, false) ? kFarthest + 1 - LensStep() : 0);
             return;
         }
-        const uint32_t space = access.address >> 24 == kExtended ? uint32_t{Extended} : kBus;
+        const bool isExtended = access.address >> 24 == kExtended;
+        const uint32_t space = isExtended ? uint32_t{Extended} : kBus;
+        if (isExtended && !m_isExtensionOpen)
+            return;
+        m_isExtensionOpen = isExtended;
         for (size_t n = 1; n < answer.size(); ++n)
             answer[n] = static_cast<uint8_t>(Get(space, (access.address >> 8 & 0xFFFF) + uint32_t(n) - 1));
     }
@@ -244,8 +250,14 @@ private:
     void Write(const Access& access)
     {
         constexpr uint32_t kRegister = 0x0502, kExtended = 0x0506, kWord = 0x0602;
+        constexpr uint32_t kOpenExtension = 0x0355;
+        constexpr uint8_t kAskLens[]{0x07, 0x03, 0xF2, 0x35, 0x10, 0x00, 0x01};
         const uint32_t address = access.address & 0xFFFF;
         const Buffer data = access.data;
+        const bool wasOpen =
+            std::exchange(m_isExtensionOpen, access.address == kOpenExtension && data[0] == 0xAA);
+        if (access.address == 0)
+            m_lensAsked = wasOpen && std::ranges::equal(data, kAskLens);
         switch (access.address >> 16) {
         case kRegister:
             Set(kBus, address, data[0]);
@@ -255,7 +267,8 @@ private:
             }
             break;
         case kExtended:
-            Set(Extended, address, data[0]);
+            if (wasOpen)
+                Set(Extended, address, data[0]);
             break;
         case kWord:
             if (address == Command)
@@ -336,6 +349,8 @@ private:
 
     std::deque<Report> m_reports;
     bool m_on = false, m_settling = false;
+    bool m_isExtensionOpen = false; // until the next ordinary message
+    bool m_lensAsked = false;
     int m_silent = 0; // reads and writes that get no answer
     uint8_t m_state = 0;
     double m_automaticMs = 20;

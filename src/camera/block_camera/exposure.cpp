@@ -1,6 +1,7 @@
 // Exposure, gain and white balance, by hand and by the module itself.
 #include "base/command_buffer.h"
 #include "camera/block_camera/fcbma130.h"
+#include "camera/white_balance_command.h"
 
 #include <algorithm>
 #include <array>
@@ -258,36 +259,24 @@ int CCameraSonyFCBMA130::SetAutoParam8036(uint32_t antiFlicker)
 
 int CCameraSonyFCBMA130::SensorAutoCommand(uint32_t command, void* buffer, uint32_t size)
 {
-    enum : uint32_t
-    {
-        SetPreset = 2,
-        GetPreset,
-        Presets,
-        SetRed,
-        SetBlue,
-        GetRed,
-        GetBlue,
-        RedDefault,
-        BlueDefault,
-    };
     const CommandBuffer word{buffer, size, kNullPointer};
     return Guarded([&] {
         switch (command) {
-        case SetPreset:
+        case SwitchWb:
             return SetWhiteBalance(word.In());
-        case GetPreset:
+        case AskWb:
             return word.Put(m_set.whiteBalance);
-        case Presets:
+        case AskFunctions:
             return word.Put(0xFF);
-        case SetRed:
-        case SetBlue:
-            return SetColourOffset(command == SetRed, word.In<int32_t>());
-        case GetRed:
+        case SetRedOffset:
+        case SetBlueOffset:
+            return SetColourOffset(command == SetRedOffset, word.In<int32_t>());
+        case RedOffset:
             return word.PutRecord(m_set.redOffset);
-        case GetBlue:
+        case BlueOffset:
             return word.PutRecord(m_set.blueOffset);
-        case RedDefault:
-        case BlueDefault:
+        case RedOffsetDefault:
+        case BlueOffsetDefault:
             return word.Put(0);
         default:
             throw VYIErrorException(kFailure);

@@ -7,6 +7,7 @@
 #include <array>
 #include <cstddef>
 #include <cstring>
+#include <span>
 
 using namespace camera::block_camera;
 
@@ -161,9 +162,9 @@ void CCameraSonyFCBMA130::ListFaces(const CommandBuffer& buffer)
     ReadFaces();
     list.count = static_cast<uint32_t>(m_faces.size());
     const size_t room = std::min<size_t>(list.room, (buffer.size - kHeader) / sizeof(VY_FACE));
+    const std::span told = std::span(m_faces).first(std::min(room, m_faces.size()));
     std::memcpy(buffer.data, &list, kHeader);
-    std::memcpy(static_cast<uint8_t*>(buffer.data) + kHeader, m_faces.data(),
-                std::min(room, m_faces.size()) * sizeof(VY_FACE));
+    std::ranges::copy(std::as_bytes(told), static_cast<std::byte*>(buffer.data) + kHeader);
 }
 
 }

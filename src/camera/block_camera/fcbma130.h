@@ -220,6 +220,7 @@ private:
     void FocusCommand(uint32_t command, const CommandBuffer& buffer);
     void FocusWindowCommand(uint32_t command, const CommandBuffer& buffer);
     void SwitchFocus(bool automatic);
+    void ReadFocusPosition();
     void FocusOnce();
     void FollowFocusRun();
     uint32_t AwaitFocusRun();

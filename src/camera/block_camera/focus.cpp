@@ -80,7 +80,14 @@ void CCameraSonyFCBMA130::SwitchFocus(bool automatic)
     m_module.Send(Command::SetFocusMode, automatic ? kFocusContinuously : kFocusByHand);
     m_autofocus = automatic;
     if (!automatic)
-        m_focusPosition = m_module.ReadLensPosition();
+        ReadFocusPosition();
+}
+
+// The module may tell a position just beyond those that it can be given.
+void CCameraSonyFCBMA130::ReadFocusPosition()
+{
+    const int32_t position = m_module.ReadLensPosition();
+    m_focusPosition = static_cast<uint32_t>(std::clamp(position, int32_t{kNearest}, int32_t{kFarthest}));
 }
 
 void CCameraSonyFCBMA130::MoveFocus(int32_t way)
@@ -145,7 +152,7 @@ void CCameraSonyFCBMA130::FollowFocusRun()
                            m_module.Send(Command::SetFocusMode, kFocusByHand);
                            m_autofocus = false;
                        }) == kSuccess;
-    Guarded([&] { m_focusPosition = m_module.ReadLensPosition(); });
+    Guarded([&] { ReadFocusPosition(); });
     m_focusRun = ended ? found : uint32_t{kFocusFailed};
     m_module.EndFocusRun();
     m_device.queue.Events().Signal(VY_MSG_FOCUS_DONE);

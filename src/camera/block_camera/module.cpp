@@ -164,15 +164,16 @@ void Module::ChangeState(Command command, uint8_t parameter, uint8_t state, uint
 
 // ---- Lens and extended space: exchanges that belong together
 
-uint16_t Module::ReadLensPosition()
+int32_t Module::ReadLensPosition()
 {
-    constexpr uint8_t kBeyondFarthest = 0x79;
+    constexpr int32_t kBeyondFarthest = 0x79;
     constexpr std::array<uint8_t, 7> kQuery{0x07, 0x03, 0xF2, 0x35, 0x10, 0x00, 0x01};
     const std::lock_guard lock(m_exchange);
+    OpenExtendedSpace();
     Check(m_channel.Write({}, kQuery));
     std::array<uint8_t, 2> answer{};
     Check(m_channel.Read({}, answer));
-    return static_cast<uint16_t>(kBeyondFarthest - answer[1]);
+    return kBeyondFarthest - answer[1];
 }
 
 void Module::OpenExtendedSpace()

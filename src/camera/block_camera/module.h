@@ -125,7 +125,7 @@ public:
     void BeginFocusRun(); // with the turn
     void EndFocusRun();
 
-    uint16_t ReadLensPosition();
+    int32_t ReadLensPosition();
     std::string ReadStamp(); // number and date of the module, such as 2A-20150814-093005
     uint8_t ReadStartByte();
     void WriteStartByte(uint8_t value);

@@ -122,13 +122,13 @@ void Lens::CarryOut()
     }
     if (!move)
         return;
-    m_settledAt = platform::LocalFileTime() + (move->settleMs + move->drive.holdMs) * kMs;
     Guarded([&] { // a camera that goes meanwhile is noticed elsewhere
         Send(move->drive.value);
         platform::SleepMs(move->drive.holdMs);
         if (!m_cancelled && move->drive.value != move->target)
             Send(move->target);
     });
+    m_settledAt = platform::LocalFileTime() + move->settleMs * kMs;
     const std::lock_guard lock(m_moveMutex);
     m_isMoving = m_next.has_value();
 }

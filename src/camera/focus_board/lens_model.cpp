@@ -9,13 +9,13 @@ namespace {
 // Measured on lenses with a range of 45.3 dioptres; T is the temperature.
 uint32_t HoldAfterOverdrive(const LensRange& range, double distance, double T)
 {
-    constexpr uint32_t shortest = 25, forNothing = 100;
+    constexpr uint32_t brief = 15, insteadOfBrief = 25, forNothing = 100;
     const double dioptres = std::abs(distance) * (45.3 / (range.maximum - range.minimum)) * 0.85;
     const double ms =
         std::floor(dioptres * (0.0384 * T - 0.00096 * T * T - 1.84) + 0.0235 * T * T - 1.13 * T + 45.0);
     if (!(ms > 0))
         return forNothing;
-    return std::max(shortest, static_cast<uint32_t>(std::min(ms, 1000.0)));
+    return ms > brief ? static_cast<uint32_t>(std::min(ms, 1000.0)) : insteadOfBrief;
 }
 
 Drive Overdrive(Action action, const LensRange& range, uint32_t current, uint32_t target, double T)

@@ -140,6 +140,7 @@ int CSonyMCB1172::FaceDetection(uint32_t command, void* data, uint32_t size)
             return m_faces.Start();
         case VY_FACE_DETECTION_OFF:
             m_faces.Stop();
+            Require(!IsTriggered(), kFailure);
             return SetFaceSwitch(FindFaces, false);
         case VY_FACE_DETECTION_GET:
             return buffer.Put((m_faceSwitches & FindFaces) != 0);

@@ -69,6 +69,7 @@ int CSonyMCB1172::InitSensor(uint32_t keep)
 void CSonyMCB1172::Initialise(bool keep)
 {
     constexpr uint8_t usualOrientation = 15;
+    const uint8_t clockBefore = m_moduleClock;
     Check(m_device.bus.SendMessageA240(kSlow, nullptr)); // it may have another from an earlier opening
     m_moduleClock = kSlow;
     m_state = Unknown;
@@ -90,6 +91,7 @@ void CSonyMCB1172::Initialise(bool keep)
     if (!keep) {
         m_whiteBalance = 0;
         m_faceSwitches = m_faceMarks = 0;
+        m_faces.isHeld = false;
         SetScenePreset(1);
         SetOrientation(usualOrientation);
         m_mirror = 0;
@@ -101,8 +103,11 @@ void CSonyMCB1172::Initialise(bool keep)
     m_exposure = ReadExposure();
     m_processor.Write(Start67, 0x3C);
     m_processor.Write(Start68, 1);
-    if (keep)
+    if (keep) {
+        if (!m_device.queue.IsBoardFamily40()) // there it comes with the size
+            SwitchModuleClock(clockBefore);
         return RestoreFocus();
+    }
     SetUpPicture();
     SetAutoFocus(true);
 }

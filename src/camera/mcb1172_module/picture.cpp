@@ -1,6 +1,8 @@
 // What the MCB1172 does by itself to expose and colour its pictures.
 #include "camera/mcb1172_module/mcb1172.h"
 
+#include "camera/white_balance_command.h"
+
 #include <algorithm>
 #include <cmath>
 #include <iterator>
@@ -25,17 +27,6 @@ uint8_t CodeOf(const auto& list, uint32_t value)
     Require(found != std::end(list));
     return uint8_t(found - list);
 }
-
-enum WhiteBalanceCommand : uint32_t
-{
-    SetMode = 2,
-    GetMode = 3,
-    ModeCaps = 4,
-    SetRed = 5,
-    SetBlue = 6,
-    GetRed = 7,
-    GetBlue = 8,
-};
 
 // The commands of sharpness and saturation are the same.
 int AnswerLevel(uint32_t command, void* data, uint32_t size, int32_t* level, int32_t least, int32_t most,
@@ -196,19 +187,19 @@ int CSonyMCB1172::SensorAutoCommand(uint32_t command, void* data, uint32_t size)
     const CommandBuffer buffer{data, size};
     return Guarded([&] {
         switch (command) {
-        case SetMode:
+        case SwitchWb:
             return SetWhiteBalance(buffer.In<uint32_t>());
-        case GetMode:
+        case AskWb:
             return buffer.Put(m_whiteBalance);
-        case ModeCaps:
+        case AskFunctions:
             return buffer.Put(modes);
-        case SetRed:
-            return SetWhiteBalanceOffset(RedOffset, buffer.In<int32_t>(), &m_redOffset, m_blueOffset);
-        case SetBlue:
-            return SetWhiteBalanceOffset(BlueOffset, buffer.In<int32_t>(), &m_blueOffset, m_redOffset);
-        case GetRed:
+        case SetRedOffset:
+            return SetWhiteBalanceOffset(WhiteRed, buffer.In<int32_t>(), &m_redOffset, m_blueOffset);
+        case SetBlueOffset:
+            return SetWhiteBalanceOffset(WhiteBlue, buffer.In<int32_t>(), &m_blueOffset, m_redOffset);
+        case RedOffset:
             return buffer.PutRecord(m_redOffset);
-        case GetBlue:
+        case BlueOffset:
             return buffer.PutRecord(m_blueOffset);
         default:
             throw VYIErrorException(kFailure);

@@ -45,8 +45,8 @@ enum SettingRegister : uint8_t
     StillSize = 0x26, // and the next
     ExposureCode = 0x60,
     Start64 = 0x64,
-    RedOffset = 0x65,
-    BlueOffset = 0x66,
+    WhiteRed = 0x65,
+    WhiteBlue = 0x66,
     Start67 = 0x67,
     Start68 = 0x68,
     Start6A = 0x6A,

@@ -19,7 +19,6 @@ constexpr uint8_t kPixelStep = 3; // every third column and row
 
 constexpr uint64_t kMs = 10'000; // of file times
 constexpr uint64_t kStartDelay = 150 * kMs, kLensDelay = 120 * kMs;
-constexpr uint64_t kLongestDelay = 1000 * kMs;
 
 }
 
@@ -92,11 +91,11 @@ void Autofocus::OnImage(const CapturedImage& image, uint64_t time, uint32_t comp
         Step(static_cast<int32_t>(std::lround(sharpness * 1000)));
 }
 
-// An image that was taken while the lens moved tells nothing. When the clock was set back, no image would be
-// late enough.
+// An image that was taken while the lens moved tells nothing. When the clock was set back meanwhile, no image
+// would be late enough.
 bool Autofocus::IsSettled(uint64_t time) const
 {
-    return time > m_settledAt || time + kLongestDelay < m_settledAt;
+    return time > m_settledAt || platform::LocalFileTime() + kStartDelay < m_settledAt;
 }
 
 double Autofocus::Measure(const CapturedImage& image, uint32_t compressedSize)
