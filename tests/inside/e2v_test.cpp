@@ -224,6 +224,7 @@ TEST_P(BothE2v, ScansASingleRow)
     EXPECT_EQ(Register(0x75), 0x800u + GetParam().height / 2 - 1);
     ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW, 512), 0);
     EXPECT_EQ(Register(0x76), 0x0A19u);
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW, GetParam().height), VY_ERROR_PARAMETER);
     ExpectRows(512, 1);
     EXPECT_NE(Feature(VY_DEVICE_FEATURE_SET_SHUTTER, VY_FEATURE_ROLLING_SHUTTER), 0);
     ASSERT_NO_FATAL_FAILURE(Replug());

@@ -352,7 +352,7 @@ TEST_F(LegacyCcdTiming, ExposuresComeWithinALineAndStayWhenSetAgain)
             Timing().ApplyFrameRate(Timing().GetFrameRateForClock(kClock) * 0.9, kClock, true);
             const auto [shortest, longest, line] = Timing().GetExposureRange(kClock).value();
             EXPECT_NEAR(Timing().ApplyExposure(0, kClock), longest, 1e-9) << id;
-            EXPECT_NEAR(Timing().ApplyExposure(1e-4, kClock), shortest, 1e-9) << id;
+            EXPECT_NEAR(Timing().ApplyExposure(1e-6, kClock), shortest, 1e-9) << id;
             for (double ms = longest; ms > shortest && !HasFailure();
                  ms -= std::max(line * 0.7, (longest - ms) / 9)) {
                 const double reached = Timing().ApplyExposure(ms, kClock);

@@ -142,9 +142,11 @@ bool E2vSensor::LineScanCommand(uint32_t command, const CommandBuffer& buffer)
         buffer.Put(m_scansLine ? feature::LineScan : 0u);
         break;
     case VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW: {
+        const uint32_t row = buffer.In();
+        Require(row < facts.height);
         const CaptureHold hold(m_queue);
-        WriteLineScanRows(buffer.In() + kRowsAboveImage);
-        m_lineScanRow = buffer.In();
+        WriteLineScanRows(row + kRowsAboveImage);
+        m_lineScanRow = row;
         SendChangeTiming();
         break;
     }

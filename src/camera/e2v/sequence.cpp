@@ -12,6 +12,7 @@ namespace e2v {
 namespace {
 
 constexpr uint32_t kAllAreas = 7;
+constexpr uint32_t kMostCycles = 256; // images of an area before the next one's turn
 
 size_t IndexOf(const VY_SEQUENCE_AOI& area)
 {
@@ -64,6 +65,8 @@ void E2vSensor::SetSequenceArea(VY_SEQUENCE_AOI& area)
     Require(!IsBinning() && !IsScaling(), kNotSupported);
     VY_SEQUENCE_AOI& stored = m_furtherAreas[IndexOf(area)];
     Require(m_testImage == 0, kNotSupported);
+    Require(area.gain <= 100 || area.gain == camera::kKeep);
+    area.cycles = std::clamp(area.cycles, 1u, kMostCycles);
     WriteSequenceArea(area);
     stored = area;
     stored.in_use = 1;
@@ -83,7 +86,7 @@ void E2vSensor::WriteSequenceArea(VY_SEQUENCE_AOI& area)
     }
     if (area.gain != camera::kKeep && m_testImage == 0)
         m_registers.WriteField(registers.gain, GainWord(area.gain));
-    m_registers.Change(registers.exposureFine, 0xFF00, std::min(area.cycles - 1, 255u) << 8);
+    m_registers.Change(registers.exposureFine, 0xFF00, (area.cycles - 1) << 8);
 }
 
 void E2vSensor::WriteSequenceAreas()

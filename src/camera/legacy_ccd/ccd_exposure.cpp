@@ -173,7 +173,7 @@ double CCCDTiming::ApplyExposure(double ms, int clock)
         frames = std::min(camera::ToU32(target / frame), kMostLongFrames);
         target = std::max(target - frames * frame - 1, 1.0); // 0 would ask for a further frame
     }
-    const uint32_t clocks = target >= 1 ? camera::ToU32(target + 1) : 0;
+    const uint32_t clocks = ms > 0 ? camera::ToU32(target + 1) : 0;
     return ProgramExposure(clocks, frames) == kSuccess ? GetCurrentExposure(clock) : kFailed;
 }
 
