@@ -307,14 +307,18 @@ TEST_F(ImxCamera, TheSensorBinsAndSubsamplesUpToItsFarthestCorner)
 
 TEST_F(ImxCamera, WhileTheBoardBinsColorsTheMirrorMovesOutOfTheSensor)
 {
-    ASSERT_NO_FATAL_FAILURE(Use(k273 + 1));
-    ASSERT_EQ(SetArea({320, 160, 512, 128}), 0);
-    ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 1, 0), 0);
-    for (const int factor : {1, 2, 1}) {
-        ASSERT_EQ(vy_SetBinning(handle, factor == 2 ? VY_BINNING_X2 | VY_BINNING_Y2 : 0), 0);
-        EXPECT_EQ(Byte(0x20E), factor == 2 ? 0u : 2u);
-        EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {320, 160, double(factor), double(factor), true, false, 6}));
-        EXPECT_GT(Take(sim::Flat(200, 80, 20), VY_CM_BGR8_PACKED, 24).Mean(2), 150) << "red";
+    for (const sim::Board& board : {kFast, kGige}) {
+        ASSERT_NO_FATAL_FAILURE(Use(k273 + 1, board));
+        ASSERT_EQ(SetArea({320, 160, 512, 128}), 0);
+        ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 1, 0), 0);
+        for (const int factor : {1, 2, 1}) {
+            ASSERT_EQ(vy_SetBinning(handle, factor == 2 ? VY_BINNING_X2 | VY_BINNING_Y2 : 0), 0);
+            EXPECT_EQ(vy_SetRopEffect(handle, VY_GET_MIRROR, 0, 0), VY_MIRROR_LEFT_RIGHT);
+            EXPECT_EQ(Byte(0x20E), factor == 2 ? 0u : 2u);
+            EXPECT_TRUE(
+                ShowsTiles(Take(sim::Tiles), {320, 160, double(factor), double(factor), true, false, 6}));
+            EXPECT_GT(Take(sim::Flat(200, 80, 20), VY_CM_BGR8_PACKED, 24).Mean(2), 150) << "red";
+        }
     }
 }
 
@@ -420,8 +424,10 @@ TEST_F(ImxCamera, LongExposureLengthensTheFrame)
             EXPECT_NEAR(camera->Programmed()->exposureMs, 4000, 1);
             EXPECT_NEAR(Brightness(1), 2 * dim, 3) << "after a replug";
 
+            ASSERT_EQ(Expose(46), 0);
             ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 0u), 0);
             EXPECT_LE(camera->Programmed()->periodMs, 1001.1);
+            EXPECT_NEAR(camera->Programmed()->exposureMs, Ask<double>(vy_Exposure, VY_EXPOSURE_GET), 0.07);
         }
 }
 

@@ -84,10 +84,8 @@ void CCameraSonyImx_RS::RunUpdateList(Change change)
         UpdateExposure();
         UpdateFrameRate();
         UpdateExposure();
-        UpdateFrameRate();
-        UpdateGains();
         UpdateExposureLimits();
-        return FlushShadowRegisters();
+        return UpdateTiming();
     case Change::FrameRate:
         UpdateExposure();
         [[fallthrough]];

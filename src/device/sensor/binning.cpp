@@ -163,6 +163,7 @@ int CSensorBase::ApplyBinning(uint32_t mode, uint32_t force)
         return code;
     }
     const SensorGeometry before = geometry;
+    const bool sensorMirrored = IsSensorMirror();
     if (int code = ProgramBinning(&wanted); code != kSuccess) {
         SensorGeometry::Reduction former = before.binning;
         if (!IsRefusal(code)) // the sensor may bin one way already
@@ -194,7 +195,8 @@ int CSensorBase::ApplyBinning(uint32_t mode, uint32_t force)
         return code;
     if (int code = KeepRateReachable(rate, 0.0005); code != kSuccess)
         return code;
-    return m_color && BinsColorOnBoard() ? MoveMirror(mirror) : kSuccess;
+    const bool changesPlace = BinsColorOnBoard() || IsSensorMirror() != sensorMirrored;
+    return m_color && changesPlace ? MoveMirror(mirror) : kSuccess;
 }
 
 int CSensorBase::SplitBinning(uint32_t mode, SensorGeometry::Reduction* parts)

@@ -307,8 +307,9 @@ int CSensorBase::SetLongExposure(uint32_t on)
         if (fps < 0)
             throw VYIErrorException(kFailure);
         if (fps > 0)
-            m_base.queue.SetFrameRate(fps);
-        m_base.queue.GetTimeoutControl()->SetExposure(GetCurrentExposure());
+            m_base.queue.SetFrameRate(settings.frameRate = fps);
+        settings.exposure = GetCurrentExposure();
+        m_base.queue.GetTimeoutControl()->SetExposure(settings.exposure);
         Check(m_base.queue.UpdateCaptureTimeout(0));
     });
 }
