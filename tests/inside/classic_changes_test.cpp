@@ -22,6 +22,26 @@ struct ClassicChanges : SimulatedCameraTest, testing::WithParamInterface<uint16_
                                                   .tolerance = 7}));
     }
 
+    void StartAtRate(double rate)
+    {
+        patience = 500; // 5 s
+        OpenSensor({.sensorId = GetParam()});
+        UseSmallArea();
+        ASSERT_EQ(vy_SetFrameRate(handle, rate, nullptr), 0);
+    }
+
+    void ExpectTimesAsTold()
+    {
+        Take(sim::Tiles);
+        const auto output = camera->Programmed();
+        ASSERT_TRUE(output);
+        double rate = 0;
+        EXPECT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &rate), 0);
+        EXPECT_NEAR(output->periodMs, 1000 / rate, 20 / rate);
+        const auto exposure = Ask<double>(vy_Exposure, VY_EXPOSURE_GET);
+        EXPECT_NEAR(output->exposureMs, exposure, exposure * 0.01 + 0.1);
+    }
+
     void ExpectToAgree(const std::function<int32_t()>& change, const std::function<int32_t()>& back)
     {
         ForEachFailingRequest(change, [&](int32_t) {
@@ -35,7 +55,7 @@ struct ClassicChanges : SimulatedCameraTest, testing::WithParamInterface<uint16_
 TEST_P(ClassicChanges, AreaIsTheOneThatIsTold)
 {
     ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = GetParam()}));
-    const VY_RECT area = UseSmallArea(), other{area.x + 64, area.y + 32, area.width, area.height - 8};
+    const VY_RECT area = UseSmallArea(), other{area.x + 64, area.y + 32, area.width, area.height + 8};
     ExpectToAgree([&] { return Tell(vy_AOI, VY_AOI_SET, other); },
                   [&] { return Tell(vy_AOI, VY_AOI_SET, area); });
 }
@@ -43,19 +63,63 @@ TEST_P(ClassicChanges, AreaIsTheOneThatIsTold)
 TEST_P(ClassicChanges, FactorIsTheOneThatIsTold)
 {
     ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = GetParam()}));
+    auto least = Ask<VY_PAIR>(vy_AOI, VY_AOI_SIZE_MIN);
+    least = {std::max(least.x, 64), std::max(least.y, 64)};
     for (const Reduce reduce : {vy_SetBinning, vy_SetSubSampling}) {
         constexpr int32_t kHalves = VY_BINNING_X2 | VY_BINNING_Y2, kMixed = VY_BINNING_X4 | VY_BINNING_Y2;
         const int32_t caps = reduce(handle, VY_GET_BINNING_CAPS);
-        if (caps == 0)
+        const int32_t mode = (caps & kMixed) == kMixed ? kMixed : caps & kHalves;
+        if (mode == 0)
             continue;
-        const int32_t mode = (caps & kMixed) == kMixed ? kMixed : kHalves;
         SCOPED_TRACE(reduce == vy_SetBinning ? "binning" : "subsampling");
-        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{128, 64, 256, 128}), 0);
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{128, 64, 4 * least.x, 2 * least.y}), 0);
         ExpectToAgree([&] { return reduce(handle, mode); }, [&] { return reduce(handle, VY_BINNING_OFF); });
     }
 }
 
+TEST_P(ClassicChanges, TimesAreThoseThatAreTold)
+{
+    ASSERT_NO_FATAL_FAILURE(StartAtRate(40));
+    const auto clock = Ask<uint32_t>(vy_PixelClock, VY_PIXEL_CLOCK_GET);
+    const auto slowest = Ask<VY_RANGE>(vy_PixelClock, VY_PIXEL_CLOCK_RANGE).min;
+    const auto setClock = [this](uint32_t mhz) { return Tell(vy_PixelClock, VY_PIXEL_CLOCK_SET, mhz); };
+    const auto setRate = [this](double rate) { return vy_SetFrameRate(handle, rate, nullptr); };
+    const auto setExposure = [this](double ms) { return Tell(vy_Exposure, VY_EXPOSURE_SET, ms); };
+    const struct
+    {
+        const char* name;
+        std::function<int32_t()> change, back;
+    } changes[]{
+        {"clock", [&] { return setClock(slowest); }, [&] { return setClock(clock); }},
+        {"rate", [&] { return setRate(60); }, [&] { return setRate(40); }},
+        {"exposure", [&] { return setExposure(5); }, [&] { return setExposure(0); }},
+    };
+    for (const auto& one : changes) {
+        SCOPED_TRACE(one.name);
+        ForEachFailingRequest(one.change, [&](int32_t) {
+            ExpectTimesAsTold();
+            EXPECT_EQ(one.back(), 0);
+        });
+    }
+}
+
+TEST_P(ClassicChanges, SensorRunsFreeAgainAfterATriggerThatFailed)
+{
+    ASSERT_NO_FATAL_FAILURE(StartAtRate(40));
+    Take(sim::Tiles);
+    const auto trigger = [this] {
+        const int32_t code = vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE);
+        return code == 0 ? vy_FreezeVideo(handle, patience) : code;
+    };
+    ForEachFailingRequest(trigger, [&](int32_t) {
+        EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
+        ExpectTimesAsTold();
+    });
+}
+
 // One of each class.
-INSTANTIATE_TEST_SUITE_P(, ClassicChanges, testing::Values(16, 48, 9, 7, 1, 3));
+INSTANTIATE_TEST_SUITE_P(, ClassicChanges,
+                         testing::Values(16, 48, 9, 7, 1, 3, 18, 11, 20, 22, 62, 80, 108, 128, 130, 136, 144,
+                                         146, 150, 152));
 
 }

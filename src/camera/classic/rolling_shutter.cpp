@@ -80,8 +80,10 @@ int RowTimedSensor::SetFrameRate(double fps, const Now& now, double* reached)
     const RowTiming timing = Timing(now.rect);
     const double wanted = 1 / (RowSeconds(timing, now.clock) * fps) - timing.readRows;
     const uint32_t rows = WholeRows(wanted, timing.roundsBlank, timing.minBlank, timing.maxBlank);
-    if (const int code = WriteBlankRows(rows); code != kSuccess)
+    if (const int code = WriteBlankRows(rows); code != kSuccess) {
+        WriteBlankRows(m_blankRows); // some have them in several registers
         return Give(reached, 0, code);
+    }
     m_blankRows = rows;
     return GetFrameRate(now, reached);
 }
@@ -132,8 +134,10 @@ int RowTimedSensor::SetExposure(double ms, const Now& now, double* reached)
     uint32_t rows = WholeRows(wanted, timing.roundsShutter, timing.minShutter, longest);
     if (ms == 0)
         rows = timing.zeroFollowsFrame ? 0 : longest;
-    if (const int code = WriteShutterRows(rows); code != kSuccess)
+    if (const int code = WriteShutterRows(rows); code != kSuccess) {
+        WriteShutterRows(m_shutterRows);
         return Give(reached, -1, code);
+    }
     m_shutterRows = rows;
     return GetExposure(now, reached);
 }

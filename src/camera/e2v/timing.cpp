@@ -235,8 +235,13 @@ int E2vSensor::GetExposure(const Now& now, double* ms)
 
 int E2vSensor::SetExposure(double ms, const Now& now, double* reached)
 {
-    const int code = m_scansLine || now.clock == 0 ? kFailure : Guarded([&] { WriteExposure(ms); });
-    return Give(reached, code == kSuccess ? ExposureMs() : -1, code);
+    if (m_scansLine || now.clock == 0)
+        return Give(reached, -1, kFailure);
+    const int code = Guarded([&] { WriteExposure(ms); });
+    if (code == kSuccess)
+        return Give(reached, ExposureMs());
+    Guarded([&] { WriteExposureOf(kMainArea, m_exposure); }); // the rows may be there, the fine part not
+    return Give(reached, -1, code);
 }
 
 E2vSensor::ExposureCount E2vSensor::CountExposure(double ms) const

@@ -1,5 +1,5 @@
 // Starting and stopping the sensor, trigger, flash, inputs and outputs.
-#include "device/sensor/sensor_base.h"
+#include "device/sensor/kept_settings.h"
 
 #include "auto/auto_contrast.h"
 #include "auto/auto_white_balance.h"
@@ -131,8 +131,11 @@ int CSensorBase::SetTriggerMode(uint32_t mode, uint32_t force)
     if (!m_base.queue.TestTriggerBits(16, &pending))
         return kFailure;
     if (mode != settings.triggerMode || pending || force) {
-        if (int code = Sensor().SetTriggerMode(mode); code != kSuccess)
+        if (int code = Sensor().SetTriggerMode(mode); code != kSuccess) {
+            if (!camera && !IsRefusal(code)) // it may be half way
+                Sensor().SetTriggerMode(settings.triggerMode);
             return code;
+        }
         settings.triggerMode = mode;
         if (Family() == SensorFamily::MCB1172) // chooses its clock by the mode
             classic->GetDeviceClockFrequency(&settings.pixelClock);

@@ -53,8 +53,12 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
         const bool hasArea = !geometry.image.isZero(); // a start sets it later
         if (code == kSuccess && m_sensorId == 547 && queue.IsBoardType(0x62) && hasArea)
             code = ApplyAoi(geometry.image, 0);
-        if (code != kSuccess)
+        if (code != kSuccess) {
+            const bool mayBeHalfWay = !camera && !IsRefusal(code) && clock != settings.pixelClock;
+            if (mayBeHalfWay) // then some sensors have no clock at all
+                ProgramPixelClock(settings.pixelClock, 0);
             return code == kInvalidParameter ? code : kFailure;
+        }
     }
     settings.pixelClock = clock;
 
