@@ -165,6 +165,22 @@ TEST_F(SonyIcx, EachColorHasItsGain)
     EXPECT_EQ(vy_SetGainBoost(handle, 1), VY_ERROR_NOT_SUPPORTED);
 }
 
+TEST_F(SonyIcx, FactorsOfAGainAreSeenOrRefused)
+{
+    OpenSensor({.sensorId = kIcx424});
+    const auto set = [&](int channel, int factor) {
+        return vy_SetHWGainFactor(handle, VY_GAIN_FACTOR_SET + channel, factor);
+    };
+    EXPECT_NEAR(set(0, 200), 200, 3);
+    EXPECT_NEAR(camera->Programmed()->gains.green, 2, 0.03);
+    EXPECT_EQ(set(1, 150), -1) << "a mono sensor";
+    OpenSensor({.sensorId = kIcx424 + 1});
+    ASSERT_EQ(vy_SetHardwareGain(handle, VY_KEEP, 0, VY_KEEP, VY_KEEP), 0);
+    const double red = camera->Programmed()->gains.red;
+    EXPECT_NEAR(set(1, 150), 150, 3);
+    EXPECT_NEAR(camera->Programmed()->gains.red / red, 1.5, 0.03);
+}
+
 TEST_F(SonyIcx, BoostBlackLevelAndTestImagesChangeThePixels)
 {
     OpenSensor({.sensorId = kIcx424});

@@ -1,6 +1,7 @@
 #include "camera/classic/micron.h"
 
 #include "base/errors.h"
+#include "camera/color_sets.h"
 #include "link/queue.h"
 #include "platform/system.h"
 
@@ -128,7 +129,7 @@ int MicronSensor::WriteGainBoost(bool on, uint16_t offA, uint16_t offB)
 int MicronSensor::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets)
 {
     sets = m_model.colors;
-    return Give(kind, IsColor() ? 0x107 : 0);
+    return Give(kind, IsColor() ? camera::kAllColorSets : 0);
 }
 
 // ---- Test images and single registers

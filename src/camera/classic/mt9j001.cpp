@@ -2,6 +2,7 @@
 #include "camera/classic/mt9j001.h"
 
 #include "camera/classic/mt9j001_registers.h"
+#include "camera/color_sets.h"
 #include "camera/formats.h"
 #include "camera/truncate.h"
 #include "oslib/one_of.h"
@@ -339,7 +340,7 @@ int MT9J001::SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t)
 int MT9J001::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets)
 {
     sets = kColorSets;
-    return Give(kind, IsColor() ? 0x105 : 0);
+    return Give(kind, IsColor() ? camera::kOuterColorSets : 0);
 }
 
 // ---- Test images

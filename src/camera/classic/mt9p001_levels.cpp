@@ -2,6 +2,7 @@
 #include "camera/classic/mt9p001.h"
 
 #include "camera/classic/mt9p001_registers.h"
+#include "camera/color_sets.h"
 #include "camera/truncate.h"
 
 #include <algorithm>
@@ -166,7 +167,7 @@ int MT9P001::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrection
     sets = kColorSets;
     if (HasNewerGains())
         sets.fill(kNewerColors);
-    return Give(kind, !IsColor() ? 0 : HasNewerGains() ? 0x105 : 0x107);
+    return Give(kind, !IsColor() ? 0 : HasNewerGains() ? camera::kOuterColorSets : camera::kAllColorSets);
 }
 
 // ---- Test images

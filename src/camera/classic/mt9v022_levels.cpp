@@ -2,6 +2,7 @@
 #include "camera/classic/mt9v022.h"
 
 #include "camera/classic/mt9v022_registers.h"
+#include "camera/color_sets.h"
 #include "camera/truncate.h"
 
 #include <algorithm>
@@ -115,7 +116,7 @@ int MT9V022::SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t)
 int MT9V022::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets)
 {
     sets = kColorSets;
-    return Give(kind, IsColor() ? 0x107 : 0);
+    return Give(kind, IsColor() ? camera::kAllColorSets : 0);
 }
 
 // ---- Test images

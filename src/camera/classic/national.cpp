@@ -1,5 +1,6 @@
 #include "camera/classic/national.h"
 
+#include "camera/color_sets.h"
 #include "link/queue.h"
 #include "platform/system.h"
 
@@ -28,7 +29,7 @@ int NationalSensor::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
 int NationalSensor::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets)
 {
     sets = m_model.colors;
-    return Give(kind, IsColor() ? 0x107 : 0);
+    return Give(kind, IsColor() ? camera::kAllColorSets : 0);
 }
 
 void NationalSensor::LetFramesPass(uint32_t frames) const

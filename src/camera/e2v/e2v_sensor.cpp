@@ -1,6 +1,7 @@
 // Start, standby and trigger of the e2v sensors.
 #include "camera/e2v/e2v_sensor.h"
 
+#include "camera/color_sets.h"
 #include "camera/sequencer_registers.h"
 #include "link/recording.h"
 #include "link/timing.h"
@@ -62,7 +63,7 @@ int E2vSensor::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrecti
 {
     constexpr ColorCorrectionSet kIdentity{{1, 0, 0, 0, 1, 0, 0, 0, 1}, 0, 0, 0};
     sets = {m_model.colors, kIdentity, m_model.colors};
-    return Give(kind, IsColor() ? 0x105 : 0);
+    return Give(kind, IsColor() ? camera::kOuterColorSets : 0);
 }
 
 // ---- Boards

@@ -1,6 +1,7 @@
 #include "camera/legacy_ccd/sony_icx.h"
 
 #include "base/errors.h"
+#include "camera/color_sets.h"
 #include "camera/formats.h"
 #include "camera/legacy_ccd/icx_models.h"
 #include "camera/truncate.h"
@@ -349,7 +350,7 @@ int CSonyICX::SetBlackLevel(uint32_t, uint32_t offset, uint32_t)
 int CSonyICX::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets)
 {
     sets = m_model.colorSets;
-    return Give(kind, IsColor() ? 0x107 : 0);
+    return Give(kind, IsColor() ? camera::kAllColorSets : 0);
 }
 
 // ---- Test images

@@ -1,6 +1,7 @@
 // Gain, color, black level and test images.
 #include "camera/python/python_camera.h"
 
+#include "camera/color_sets.h"
 #include "camera/truncate.h"
 
 #include <bit>
@@ -46,7 +47,7 @@ int CCameraOnSemiPython::GetDefaultGains(uint32_t* master, uint32_t* red, uint32
 int CCameraOnSemiPython::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets)
 {
     sets[0] = sets[2] = kColors;
-    return Give(kind, m_color ? 0x105 : 0);
+    return Give(kind, m_color ? camera::kOuterColorSets : 0);
 }
 
 int CCameraOnSemiPython::GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t* red, uint32_t* green,

@@ -108,6 +108,8 @@ int32_t CSensorBase::SetHwGainFactor(uint32_t command, int32_t factor, int32_t d
     const uint32_t channel = command - 0x8004;
     if (channel >= m_gainFactors.size())
         return -1;
+    if (channel != 0 && !m_color) // a mono sensor's colors stay as they are
+        return factor == 100 ? factor : -1;
     uint32_t rising = kKeep, falling = kKeep;
     FindGainStep(0x8000 + channel, factor, &falling, &rising);
     const uint32_t step = direction < 0 ? falling : rising;
