@@ -305,6 +305,22 @@ TEST_F(ImxCamera, TheSensorBinsAndSubsamplesUpToItsFarthestCorner)
     }
 }
 
+TEST_F(ImxCamera, BinningNeedsTheEndOfTheSubsampling)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k249, kGige));
+    const auto subsample = [&] {
+        EXPECT_EQ(vy_SetBinning(handle, VY_BINNING_OFF), 0);
+        EXPECT_EQ(vy_SetSubSampling(handle, VY_BINNING_Y2), 0);
+    };
+    subsample();
+    ForEachFailingRequest([&] { return vy_SetBinning(handle, VY_BINNING_X2); },
+                          [&](int32_t) {
+                              EXPECT_TRUE(vy_SetBinning(handle, VY_GET_BINNING) == 0 ||
+                                          vy_SetSubSampling(handle, VY_GET_BINNING) == 0);
+                              subsample();
+                          });
+}
+
 TEST_F(ImxCamera, WhileTheBoardBinsColorsTheMirrorMovesOutOfTheSensor)
 {
     for (const sim::Board& board : {kFast, kGige}) {

@@ -147,8 +147,9 @@ int CSensorBase::ApplyBinning(uint32_t mode, uint32_t force)
         return kNotSupportedByCamera;
     const double rate = settings.frameRate;
     const uint32_t subsampling = GetSubsamplingMode();
-    if (mode != 0)
-        ApplySubsampling(0, 0); // there is either one or the other
+    if (mode != 0 && subsampling != 0) // there is either one or the other
+        if (int code = ApplySubsampling(0, 0); code != kSuccess)
+            return code;
     uint32_t mirror = 0;
     if (m_device)
         m_device->GetRopEffect(&mirror);
