@@ -166,7 +166,8 @@ void ParameterApplier::SetArea()
     m_device.queue.GetSensorGeometry(&area);
     const int32_t x = Get(&Record::StartX).value_or(area.x0), y = Get(&Record::StartY).value_or(area.y0);
     int32_t width = Get(&Record::Width).value_or(area.width());
-    int32_t height = Get(&Record::Height).value_or(area.height());
+    const auto embeddedLines = static_cast<int32_t>(m_device.queue.embeddedLines); // no part of the record
+    int32_t height = Get(&Record::Height).value_or(area.height() - embeddedLines);
 
     With(&Record::Binning, [&](uint32_t mode) {
         if (m_sensor.Family() == SensorFamily::MT9P111)
@@ -192,7 +193,8 @@ void ParameterApplier::SetArea()
     width = fit(width, x, m_sensor.geometry.maxWidth);
     height = fit(height, y, m_sensor.geometry.maxHeight);
     m_device.ApplyImageAoi(place(x, Get(&Record::StartXAbsolute), engine.aoiXAbsolute),
-                           place(y, Get(&Record::StartYAbsolute), engine.aoiYAbsolute), width, height, 0);
+                           place(y, Get(&Record::StartYAbsolute), engine.aoiYAbsolute), width,
+                           height + embeddedLines, 0);
     if (m_sensor.Family() != SensorFamily::BlockCamera)
         ApplyTriggerModeFromRecord(m_device, m_record);
 }

@@ -40,7 +40,7 @@ void CollectGeometry(CDevice& device, Record& r)
     r.StartX = area.x0;
     r.StartY = area.y0;
     r.Width = area.width();
-    r.Height = area.height();
+    r.Height = area.height() - device.queue.embeddedLines;
     r.StartXAbsolute = device.engine.aoiXAbsolute;
     r.StartYAbsolute = device.engine.aoiYAbsolute;
     r.Binning = GetStoredBinning(sensor);

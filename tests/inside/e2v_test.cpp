@@ -189,6 +189,17 @@ TEST_P(BothE2v, HasRoomForTheLinesThatNameAnAreaOfFullSize)
     ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_SEQUENCE, 1u), 0);
     EXPECT_EQ(Area().height, GetParam().height);
     EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {}));
+
+    const std::string single = settings.Path() / "single.ini", sequence = settings.Path() / "sequence.ini";
+    ASSERT_EQ(SetArea({64, 48, 128, 64}), 0);
+    ASSERT_EQ(vy_SaveParameters(handle, sequence.c_str()), 0);
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_SEQUENCE, 0u), 0);
+    ASSERT_EQ(vy_SaveParameters(handle, single.c_str()), 0);
+    for (const std::string& file : {sequence, single}) {
+        ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        EXPECT_EQ(Area().height, 64) << file;
+        EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = 64, .top = 48}));
+    }
 }
 
 TEST_P(BothE2v, MergesABandIntoAnImageHigherThanTheSensor)
