@@ -220,6 +220,9 @@ TEST_P(BothE2v, MergesABandIntoAnImageHigherThanTheSensor)
     ASSERT_NO_FATAL_FAILURE(Replug());
     EXPECT_EQ(Take(sim::Tiles), mirrored);
     ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 0, 0), 0);
+    ASSERT_EQ(SetArea({0, 0, GetParam().width, 1990}), 0) << "no multiple of the band";
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_GET_MERGE_HEIGHT), 1u);
+    ExpectRows(317, 1);
 
     ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
     EXPECT_EQ(Area().height, GetParam().height);

@@ -124,6 +124,8 @@ void E2vSensor::WriteArea(const Rect& area, bool moveOnly)
     const Rect own = AreaOfOneSensor(area);
     const uint32_t left = ToSensor(own.x0), top = ToSensor(own.y0);
     m_area = area;
+    if (area.height() % m_merge.rows != 0) // the bands have to fill the image
+        m_merge.rows = MergeStep();
     m_window = {left, top, left + ToSensor(own.width()) - 1, top + ToSensor(own.height()) - 1};
     WriteCorner();
     PlaceFurtherAreas();
