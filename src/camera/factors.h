@@ -38,6 +38,12 @@ constexpr uint32_t FactorY(uint32_t mode)
     return FindFactor(&FactorBits::vertical, mode & kVerticalModes).factor;
 }
 
+constexpr uint32_t BothWays(uint32_t factor) // the mode that has it
+{
+    const FactorBits bits = FindFactor(&FactorBits::factor, factor);
+    return bits.vertical | bits.horizontal;
+}
+
 // A step of 0 allows every value.
 constexpr uint32_t RoundDown(uint32_t value, uint32_t step)
 {

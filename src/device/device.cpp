@@ -100,6 +100,7 @@ int StartSensorAgain(CSensorBase& sensor, CDrvQueueMgr& queue)
     queue.ReapplyBinning(0);
     queue.ReapplySubsampling(0);
     queue.sensorBinning = queue.sensorSubsampling = 0;
+    sensor.SelectSensor(0); // its object, too, forgets what it was told
     return sensor.SensorBaseReinit(0, 1);
 }
 

@@ -1,4 +1,6 @@
 // Changes of a classic sensor that fail half way: sensor, board and answers have to agree afterwards.
+#include "core/library.h"
+#include "device/device.h"
 #include "tests/inside/simulated_camera.h"
 
 namespace {
@@ -121,5 +123,27 @@ TEST_P(ClassicChanges, SensorRunsFreeAgainAfterATriggerThatFailed)
 INSTANTIATE_TEST_SUITE_P(, ClassicChanges,
                          testing::Values(16, 48, 9, 7, 1, 3, 18, 11, 20, 22, 62, 80, 108, 128, 130, 136, 144,
                                          146, 150, 152));
+
+// A setting that the camera refuses on its return makes it start with its defaults.
+using RefusedClock = ClassicChanges;
+
+TEST_P(RefusedClock, EndsBinningAndSubsamplingToo)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = GetParam(), .board = sim::Board{0x80}}));
+    const Reduce reduce = vy_SetBinning(handle, VY_GET_BINNING_CAPS) ? vy_SetBinning : vy_SetSubSampling;
+    ASSERT_EQ(reduce(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
+    bool& unlocked = GetLibrary().GetDevice(handle)->queue.unlockMaxPixelClock;
+    unlocked = true;
+    const uint32_t tooFast = Ask<VY_RANGE>(vy_PixelClock, VY_PIXEL_CLOCK_RANGE).max + 4;
+    ASSERT_EQ(Tell(vy_PixelClock, VY_PIXEL_CLOCK_SET, tooFast), 0);
+    unlocked = false;
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_NE(Ask<uint32_t>(vy_PixelClock, VY_PIXEL_CLOCK_GET), tooFast);
+    ExpectImageAsTold();
+    UseSmallArea();
+    ExpectImageAsTold();
+}
+
+INSTANTIATE_TEST_SUITE_P(, RefusedClock, testing::Values(48, 9, 7, 12, 18, 22, 20));
 
 }

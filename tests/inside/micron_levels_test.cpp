@@ -172,6 +172,30 @@ TEST_F(MicronLevels, TestImagesReplaceTheSceneAndGoAgain)
     }
 }
 
+TEST_F(MicronLevels, TestImageHidesWhatIsSetMeanwhile)
+{
+    for (const uint16_t id : {kD131, kD131Color, kM131, kM131Color}) {
+        SCOPED_TRACE(id);
+        ASSERT_NO_FATAL_FAILURE(Start(id));
+        UseSmallArea();
+        ASSERT_EQ(vy_SetFrameRate(handle, 20, nullptr), 0);
+        ASSERT_EQ(SetExposure(0), 0);
+        const auto setLevels = [&](uint32_t level) {
+            EXPECT_EQ(vy_SetHardwareGain(handle, int32_t(level), VY_KEEP, VY_KEEP, VY_KEEP), 0);
+            EXPECT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET, level), 0);
+        };
+        setLevels(60);
+        const double bright = Brightness();
+        setLevels(0);
+        EXPECT_LT(Brightness(), bright - 20);
+        ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_WHITE, 0), 0);
+        setLevels(60);
+        EXPECT_GT(Brightness(0), 250);
+        ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_OFF, 0), 0);
+        EXPECT_NEAR(Brightness(), bright, 1);
+    }
+}
+
 // The memory for them is on the sensor's bus.
 TEST_F(MicronLevels, ListOfHotPixelsIsWrittenWhileTheSensorIsOff)
 {

@@ -1,4 +1,6 @@
 // What only the MT9J001 has, seen in its images and registers.
+#include "core/library.h"
+#include "device/device.h"
 #include "tests/inside/simulated_camera.h"
 
 #include <array>
@@ -52,6 +54,8 @@ TEST_F(Mt9j001, MakesItsClocksItself)
         ASSERT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &rate), 0);
         EXPECT_NEAR(output->periodMs * rate / 1000, 1, 0.01);
     }
+    ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_OFF), 0);
+    EXPECT_EQ(Ask<uint32_t>(vy_PixelClock, VY_PIXEL_CLOCK_GET), 90u) << "the board can't carry more";
 }
 
 TEST_F(Mt9j001, ScalesTheSensorIntoASmallerImage)
@@ -88,6 +92,25 @@ TEST_F(Mt9j001, KeepsTheLeastWidthWhateverMadeTheImageSmaller)
     ASSERT_NO_FATAL_FAILURE(Replug());
     EXPECT_EQ(Area().x, area.x);
     EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = 2 * area.x, .top = area.y, .factorX = 2}));
+}
+
+// For a global shutter the board closes it row by row, and has to know how long they take.
+TEST_F(Mt9j001, TellsTheBoardHowLongItsRowsTake)
+{
+    Start(kColor, {0x81});
+    const auto expectRowTime = [&] {
+        uint32_t quarters = 0; // of a microsecond
+        ASSERT_EQ(GetLibrary().GetDevice(handle)->queue.GetTriggerWord44(&quarters), 0);
+        EXPECT_EQ(quarters, uint32_t(Ask<double>(vy_Exposure, VY_EXPOSURE_INC) * 4000 + 1e-6));
+    };
+    expectRowTime();
+    ASSERT_EQ(SetClock(40), 0);
+    expectRowTime();
+    ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
+    expectRowTime();
+    ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_OFF), 0);
+    ASSERT_EQ(vy_SetSensorScaler(handle, 1, 2), 0);
+    expectRowTime();
 }
 
 TEST_F(Mt9j001, KeepsToItsGridOfAreas)

@@ -107,6 +107,21 @@ TEST_F(Mt9v022, KeepsKneePointsWithinWhatTheSensorCanDo)
     EXPECT_NEAR(lowestKnee(longest), std::max((rows - Register(0x06) + 10) * 100 / rows, 57.0), 0.1);
 }
 
+// It then has no image by which it could take them over.
+TEST_F(Mt9v022, KneePointsFollowAnExposureThatIsSetBetweenTriggers)
+{
+    UseSlowSmallArea();
+    ASSERT_EQ(SetKnees({{90, 60}}), 0);
+    ASSERT_EQ(vy_EnableHdr(handle, 1), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+    for (const double ms : {60, 20}) {
+        camera->ForgetRequests();
+        ASSERT_EQ(SetExposure(ms), 0);
+        EXPECT_LT(camera->Requests().size(), 50u);
+        EXPECT_NEAR(Register(0x08), 0.9 * Register(0x0B), 1);
+    }
+}
+
 // ---- Automatic control
 
 TEST_F(Mt9v022, ChoosesItsExposureAndKeepsItWhenItIsSwitchedOff)
@@ -190,6 +205,20 @@ TEST_F(Mt9v022, LetsADarkSceneTakeLongerThanTheFrame)
     EXPECT_GT(ExposureMs(), longest * 1.5);
     ASSERT_EQ(SetAuto(VY_AUTO_SET_SENSOR_RATE, 0), 0);
     EXPECT_LT(Register(0xBD), 2047u);
+}
+
+TEST_F(Mt9v022, GoesOnWithAllItsAutomaticFunctionsAfterAReplug)
+{
+    ASSERT_EQ(SetAuto(VY_AUTO_SET_SENSOR_BOTH, 1), 0);
+    ASSERT_EQ(SetAuto(VY_AUTO_SET_SENSOR_RATE, 1), 0);
+    for (const bool again : {false, true}) {
+        if (again)
+            ASSERT_NO_FATAL_FAILURE(Replug());
+        EXPECT_EQ(Auto(VY_AUTO_GET_SENSOR_BOTH), 1);
+        EXPECT_EQ(Auto(VY_AUTO_GET_SENSOR_RATE), 1);
+        EXPECT_EQ(Register(0xAF), 3u);
+        EXPECT_EQ(Register(0xBD), 2047u);
+    }
 }
 
 // ---- Clock, colours and test images

@@ -14,7 +14,8 @@ constexpr uint8_t kBus = 0x10;
 enum Register : uint32_t // of 16 bits, unless said otherwise
 {
     ModelId = 0x0000,
-    Revision = 0x0002, // 8 bits
+    Revision = 0x0002,  // 8 bits
+    GroupHold = 0x0104, // 8 bits: changes wait while it is 1
     VideoPixelDivider = 0x0300,
     VideoSystemDivider = 0x0302,
     PllDivider = 0x0304,
@@ -72,7 +73,20 @@ public:
             Store(memory, 0x1000, std::array<uint8_t, 14>{'N', 'F', '1', 0, 6, 0, 0, 0, 0, 0xC5, 4, 5, 6, 7});
     }
 
+    void Write(uint32_t device, uint32_t address, uint32_t value) override
+    {
+        if (device == kBus && address == GroupHold && value && !Get(kBus, GroupHold))
+            m_held = Frame();
+        Chip::Write(device, address, value);
+    }
+
     std::optional<Output> Describe(const Situation&) const override
+    {
+        return Get(kBus, GroupHold) ? m_held : Frame();
+    }
+
+private:
+    std::optional<Output> Frame() const
     {
         if (!(Value(ResetControl) & kStreams) || VideoClockMHz() == 0 ||
             VideoClockMHz() != 2 * OutputClockMHz())
@@ -99,7 +113,6 @@ public:
         return output;
     }
 
-private:
     int Value(Register address) const { return static_cast<int>(GetHighFirst(kBus, address, 2)); }
 
     double PllMHz() const { return kInputClockMHz * Value(PllMultiplier) / std::max(Value(PllDivider), 1); }
@@ -144,6 +157,8 @@ private:
                 [](int x, int y) { return (x / 64 >> (x % 2 + y % 2) & 1 ? 0 : 1) * (1 - y % 256 / 255.0); };
         }
     }
+
+    std::optional<Output> m_held; // as it was when the sensor began to hold changes back
 };
 
 std::vector<Model> Rows()

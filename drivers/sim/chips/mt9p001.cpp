@@ -18,6 +18,7 @@ enum Register : uint32_t
     ColumnSize = 0x04,
     HorizontalBlanking = 0x05,
     VerticalBlanking = 0x06,
+    OutputControl = 0x07,
     ShutterWidth = 0x09, // rows
     Restart = 0x0B,
     ReadMode1 = 0x1E,
@@ -27,7 +28,6 @@ enum Register : uint32_t
     GreenGain = 0x2B,
     BlueGain = 0x2C,
     RedGain = 0x2D,
-    GlobalReset = 0x30,
     TestData = 0x32,
     GlobalGain = 0x35,
     BlackLevelTarget = 0x49,
@@ -40,11 +40,12 @@ enum Register : uint32_t
     TestBarWidth = 0xA4,
 };
 
-constexpr int kPaused = 0x2;                          // of Restart
-constexpr int kOpensAtOnce = 0x80, kSnapshot = 0x100; // of ReadMode1
-constexpr int kMirrorColumns = 0x4000;                // of ReadMode2
-constexpr int kManualBlackLevel = 0x1;                // of BlackLevelControl
-constexpr int kShowsTest = 0x1;                       // of TestPattern
+constexpr int kHoldsChanges = 0x1;     // of OutputControl
+constexpr int kPaused = 0x2;           // of Restart
+constexpr int kSnapshot = 0x100;       // of ReadMode1
+constexpr int kMirrorColumns = 0x4000; // of ReadMode2
+constexpr int kManualBlackLevel = 0x1; // of BlackLevelControl
+constexpr int kShowsTest = 0x1;        // of TestPattern
 constexpr int kWidth = 2560, kHeight = 1920;
 constexpr int kFirstColumn = 32, kFirstRow = 64; // before them are dark pixels
 constexpr uint32_t kUsualClockMHz = 24;
@@ -72,12 +73,25 @@ public:
                   std::array<uint8_t, 13>{'N', 'F', '1', 0, 4, 0, 0, 0, 0, 0x34, 0x4D, 0x12, 0x34});
     }
 
+    void Write(uint32_t device, uint32_t address, uint32_t value) override
+    {
+        const bool holds = device == kBus && address == OutputControl && (value & kHoldsChanges);
+        if (holds && !(Value(OutputControl) & kHoldsChanges))
+            m_held = Frame();
+        Chip::Write(device, address, value);
+    }
+
     std::optional<Output> Describe(const Situation& situation) const override
     {
         const bool waitsInVain = (Value(ReadMode1) & kSnapshot) && !situation.IsTriggered();
         if ((Value(Restart) & kPaused) || waitsInVain)
             return std::nullopt;
+        return Value(OutputControl) & kHoldsChanges ? m_held : Frame();
+    }
 
+private:
+    Output Frame() const
+    {
         Output output;
         output.columns = Axis((Value(ColumnStart) & ~1) - kFirstColumn, Value(ColumnSize) + 1)
                              .Reduced(Skipped(ColumnMode) + 1, kInPairs)
@@ -98,7 +112,6 @@ public:
         return output;
     }
 
-private:
     int Value(Register address) const { return static_cast<int>(Get(kBus, address)); }
     int Skipped(Register mode) const { return Value(mode) & 7; }
     int Binned(Register mode) const { return Value(mode) >> 4 & 3; }
@@ -156,6 +169,8 @@ private:
             return [](int x, int y) { return x / 64 >> (x % 2 + y % 2) & 1 ? 0 : 1; };
         }
     }
+
+    Output m_held; // as it was when the sensor began to hold changes back
 };
 
 std::vector<Model> Rows()

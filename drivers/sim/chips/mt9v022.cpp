@@ -79,7 +79,8 @@ public:
         Set(kBus, LongestAutoShutter, kHeight);
     }
 
-    // New values come into use with the next image, or one reading later.
+    // New values come into use with the next image. While the sensor runs free, there is one between any two
+    // readings.
     void ImageSent() override
     {
         m_shutterInUse = Shutter();
@@ -87,10 +88,11 @@ public:
     }
     uint32_t Read(uint32_t device, uint32_t address) override
     {
+        const bool runsFree = !(Value(ChipControl) & kSnapshot);
         if (device == kBus && address == ShutterInUse)
-            return std::exchange(m_shutterInUse, Shutter());
+            return std::exchange(m_shutterInUse, runsFree ? Shutter() : m_shutterInUse);
         if (device == kBus && address == GainInUse)
-            return std::exchange(m_gainInUse, Gain());
+            return std::exchange(m_gainInUse, runsFree ? Gain() : m_gainInUse);
         if (device == kBus && address == Brightness)
             return static_cast<uint32_t>(std::min(Exposed(Shutter(), Gain()), 1.0) * 63);
         return Get(device, address);

@@ -120,7 +120,7 @@ int MicronSocSensor::SetBlackLevel(uint32_t, uint32_t offset, uint32_t)
     if (offset > 255)
         return kInvalidParameter;
     const uint32_t level = kManual | (offset / 2 + m_levels.leastBlackLevel);
-    const int code = m_chip.Write(BlackLevel, level);
+    const int code = m_testImage == VY_TEST_IMAGE_WHITE ? kSuccess : m_chip.Write(BlackLevel, level);
     if (code == kSuccess)
         m_blackLevel = static_cast<uint16_t>(level);
     return code;

@@ -39,7 +39,8 @@ protected:
     int RunOnSecondPage(std::initializer_list<Chip::Step> program);
     int ReadBlackLevel() { return m_chip.Read(BlackLevel, &m_blackLevel); }
 
-    uint16_t m_blackLevel = 0; // without a test image
+    uint16_t m_blackLevel = 0;                // without a test image
+    uint32_t m_testImage = VY_TEST_IMAGE_OFF; // white takes the place of the black level
 
 private:
     struct MasterStep

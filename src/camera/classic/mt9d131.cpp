@@ -32,7 +32,7 @@ constexpr ClockBand kClocks[]{
     {.boards = {0x80}, .minimum = 3, .maximum = 60},
     {.boards = kClassicGigeBoards, .minimum = 3, .maximum = 56},
 };
-constexpr uint32_t kBinned2 = 0x3, kSkipped4 = 0xC;
+constexpr uint32_t kBinned2 = camera::BothWays(2), kSkipped4 = camera::BothWays(4);
 constexpr ImageFormatRecord kFormats[]{
     {.id = 20},
     {.id = 30},
@@ -80,7 +80,7 @@ MT9D131::MT9D131(uint16_t sensorId, SensorPort& port)
 int MT9D131::InitSensor(uint32_t)
 {
     using Step = Chip::Step;
-    m_showsPattern = false; // it was off
+    m_testImage = VY_TEST_IMAGE_OFF; // the sensor was off
     int code = m_chip.Write(0x0A, 0x0001);
     if (code == kSuccess && m_device.queue.IsBoardType(kBoardWithMemory)) {
         uint32_t value = 128;
@@ -241,14 +241,14 @@ int MT9D131::SetTestImage(uint32_t image, uint32_t)
 {
     if (image > VY_TEST_IMAGE_BLACK)
         return kNotSupportedByCamera;
-    const bool pattern = image == VY_TEST_IMAGE_BLACK, hadPattern = m_showsPattern;
+    const bool hadPattern = m_testImage == VY_TEST_IMAGE_BLACK;
     const int code = m_chip.Run({
         {BlackLevel, image == VY_TEST_IMAGE_WHITE ? kWhite : m_blackLevel},
-        Chip::Step::Modify(Pattern, kPattern, pattern ? kPattern : 0),
+        Chip::Step::Modify(Pattern, kPattern, image == VY_TEST_IMAGE_BLACK ? kPattern : 0),
     });
     if (code != kSuccess)
         return code;
-    m_showsPattern = pattern;
+    m_testImage = image;
     if (image != VY_TEST_IMAGE_OFF || !hadPattern)
         return kSuccess;
     return m_chip.Run({Chip::Step::Modify(BlackCalibration, 0, kRecalibrate), Chip::Step::Wait(1000)});

@@ -27,5 +27,4 @@ private:
 
     bool m_binned = false;
     bool m_triggered = false;
-    bool m_showsPattern = false; // the second test image
 };

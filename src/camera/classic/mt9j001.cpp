@@ -3,6 +3,7 @@
 
 #include "camera/classic/mt9j001_registers.h"
 #include "camera/color_sets.h"
+#include "camera/factors.h"
 #include "camera/formats.h"
 #include "camera/truncate.h"
 #include "oslib/one_of.h"
@@ -12,6 +13,7 @@
 #include <bit>
 
 using namespace mt9j001;
+using camera::BothWays;
 using camera::kKeep;
 using camera::ToU32;
 
@@ -39,27 +41,27 @@ constexpr ImageFormatRecord kFormats[]{
     {.id = 4, .factor = 1.375},
     {.id = 26, .factor = 1.3125},
     {.id = 5, .factor = 1.75},
-    {.id = 6, .modeB = 3, .factor = 1.0},
+    {.id = 6, .modeB = BothWays(2), .factor = 1.0},
     {.id = 22, .factor = 2.0},
-    {.id = 7, .modeB = 3, .factor = 1.0},
-    {.id = 20, .modeB = 3, .factor = 1.125},
-    {.id = 30, .modeB = 3, .factor = 1.3125},
-    {.id = 25, .modeB = 3, .factor = 1.3125},
-    {.id = 8, .modeB = 3, .factor = 1.375},
-    {.id = 9, .modeB = 3, .factor = 1.5},
-    {.id = 28, .modeB = 3, .factor = 1.3125},
-    {.id = 27, .modeB = 3, .factor = 1.0},
-    {.id = 11, .modeB = 3, .factor = 2.0},
-    {.id = 29, .modeB = 3, .factor = 2.25},
-    {.id = 12, .modeB = 3, .factor = 2.375},
-    {.id = 24, .modeB = 3, .factor = 2.0},
-    {.id = 13, .modeB = 3, .factor = 2.75},
-    {.id = 14, .modeB = 3, .factor = 3.0},
-    {.id = 15, .modeB = 3, .factor = 4.75},
-    {.id = 16, .modeB = 3, .factor = 4.75},
-    {.id = 18, .modeB = 3, .factor = 5.625},
-    {.id = 17, .modeB = 3, .factor = 3.875},
-    {.id = 19, .modeB = 3, .factor = 4.25},
+    {.id = 7, .modeB = BothWays(2), .factor = 1.0},
+    {.id = 20, .modeB = BothWays(2), .factor = 1.125},
+    {.id = 30, .modeB = BothWays(2), .factor = 1.3125},
+    {.id = 25, .modeB = BothWays(2), .factor = 1.3125},
+    {.id = 8, .modeB = BothWays(2), .factor = 1.375},
+    {.id = 9, .modeB = BothWays(2), .factor = 1.5},
+    {.id = 28, .modeB = BothWays(2), .factor = 1.3125},
+    {.id = 27, .modeB = BothWays(2), .factor = 1.0},
+    {.id = 11, .modeB = BothWays(2), .factor = 2.0},
+    {.id = 29, .modeB = BothWays(2), .factor = 2.25},
+    {.id = 12, .modeB = BothWays(2), .factor = 2.375},
+    {.id = 24, .modeB = BothWays(2), .factor = 2.0},
+    {.id = 13, .modeB = BothWays(2), .factor = 2.75},
+    {.id = 14, .modeB = BothWays(2), .factor = 3.0},
+    {.id = 15, .modeB = BothWays(2), .factor = 4.75},
+    {.id = 16, .modeB = BothWays(2), .factor = 4.75},
+    {.id = 18, .modeB = BothWays(2), .factor = 5.625},
+    {.id = 17, .modeB = BothWays(2), .factor = 3.875},
+    {.id = 19, .modeB = BothWays(2), .factor = 4.25},
 };
 
 constexpr ExtendedRegister kExtended[]{

@@ -147,7 +147,8 @@ double MT9J001::ExposureUs(uint32_t rows, uint32_t width, uint32_t clock) const
 int MT9J001::GetWord164(uint32_t* triggerWord)
 {
     constexpr uint32_t kStepsInUs = 4;
-    return Give(triggerWord, IsOnGigeBoard() ? ToU32(RowUs(m_area.width(), m_clock) * kStepsInUs) : 0);
+    const double rowUs = RowUs(Scaled(m_area).width(), m_clock);
+    return Give(triggerWord, IsOnGigeBoard() ? ToU32(rowUs * kStepsInUs) : 0);
 }
 
 // ---- Frame rate

@@ -24,7 +24,7 @@ constexpr MicronModel::Name kNames[]{
     {589, 589, {"VY137", "VY537"}, "-B"},
 };
 constexpr ClockBand kClocks[]{{.minimum = kLowestClock, .maximum = kHighestClock}};
-constexpr uint32_t kSkipped2 = 0x3, kSkipped4 = 0xC;
+constexpr uint32_t kSkipped2 = camera::BothWays(2), kSkipped4 = camera::BothWays(4);
 constexpr ImageFormatRecord kFormats[]{
     {.id = 25},
     {.id = 8},
@@ -84,7 +84,7 @@ int MT9M131::GetSensorInfo(SensorInfoRecord* info)
 int MT9M131::InitSensor(uint32_t)
 {
     using Step = Chip::Step;
-    m_showsTestImage = false; // it was off
+    m_testImage = VY_TEST_IMAGE_OFF; // the sensor was off
     int code = m_chip.Write(HorizontalBlanking, 0x00D8);
     if (code == kSuccess)
         code = RunOnSecondPage({Step::Modify(0x3A, 0, 0x1000), {0x05, 0x0000}, {0x06, 0x0010}});
@@ -158,29 +158,64 @@ int MT9M131::SetSubsampling(uint32_t mode)
     return kSuccess;
 }
 
-// White by the black level, or black; both without gain.
+// ---- Test images: white by the black level, or black; both without gain
+
+int MT9M131::KeepGains()
+{
+    int code = kSuccess;
+    for (size_t n = 0; n < m_gains.size() && code == kSuccess; ++n)
+        code = m_chip.Read(kGains[n], &m_gains[n]);
+    return code;
+}
+
+int MT9M131::RestoreGains()
+{
+    int code = kSuccess;
+    for (size_t n = 0; n < m_gains.size() && code == kSuccess; ++n)
+        code = m_chip.Write(kGains[n], m_gains[n]);
+    return code;
+}
+
 int MT9M131::SetTestImage(uint32_t image, uint32_t)
 {
-    constexpr uint8_t kGains[]{GreenGain1, BlueGain, RedGain, GreenGain2};
     if (image > VY_TEST_IMAGE_BLACK)
         return kNotSupportedByCamera;
-    const bool on = image != VY_TEST_IMAGE_OFF;
-    if (!on && !m_showsTestImage)
+    const bool on = image != VY_TEST_IMAGE_OFF, wasOn = m_testImage != VY_TEST_IMAGE_OFF;
+    if (!on && !wasOn)
         return kSuccess;
 
-    int code = kSuccess;
-    for (size_t n = 0; n < m_gains.size() && code == kSuccess && !m_showsTestImage; ++n)
-        code = m_chip.Read(kGains[n], &m_gains[n]);
+    int code = wasOn ? kSuccess : KeepGains();
     if (code == kSuccess)
         code = m_chip.Run({
             Chip::Step::Modify(kTestControl, kShowsScene, image == VY_TEST_IMAGE_BLACK ? 0 : kShowsScene),
             {BlackLevel, image == VY_TEST_IMAGE_WHITE ? kWhite : m_blackLevel},
         });
-    if (code == kSuccess && on)
-        code = m_chip.Write(AllGains, 0);
-    for (size_t n = 0; n < m_gains.size() && code == kSuccess && !on; ++n)
-        code = m_chip.Write(kGains[n], m_gains[n]);
     if (code == kSuccess)
-        m_showsTestImage = on;
+        code = on ? m_chip.Write(AllGains, 0) : RestoreGains();
+    if (code == kSuccess)
+        m_testImage = image;
     return code;
+}
+
+int MT9M131::ChangeGains(const std::function<int()>& change)
+{
+    if (m_testImage == VY_TEST_IMAGE_OFF)
+        return change();
+    int code = RestoreGains();
+    if (code == kSuccess)
+        code = change();
+    if (code == kSuccess)
+        code = KeepGains();
+    const int hidden = m_chip.Write(AllGains, 0);
+    return code != kSuccess ? code : hidden;
+}
+
+int MT9M131::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue, uint32_t clock)
+{
+    return ChangeGains([&] { return MicronSocSensor::SetHardwareGain(master, red, green, blue, clock); });
+}
+
+int MT9M131::SetGainBoost(uint32_t on)
+{
+    return ChangeGains([&] { return MicronSocSensor::SetGainBoost(on); });
 }

@@ -15,6 +15,7 @@
 #include <algorithm>
 
 using namespace mt9p001;
+using camera::BothWays;
 
 namespace {
 
@@ -42,21 +43,21 @@ constexpr ImageFormatRecord kFormats[]{
     {.id = 20, .x = 480, .y = 360},
     {.id = 30, .x = 600, .y = 448},
     {.id = 25, .x = 640, .y = 448},
-    {.id = 8, .modeB = 3},
-    {.id = 9, .y = 120, .modeB = 3},
+    {.id = 8, .modeB = BothWays(2)},
+    {.id = 9, .y = 120, .modeB = BothWays(2)},
     {.id = 28, .x = 768, .y = 448},
-    {.id = 27, .x = 128, .y = 96, .modeB = 3},
-    {.id = 11, .x = 160, .y = 240, .modeC = 3},
-    {.id = 29, .x = 24, .y = 20, .modeC = 48},
-    {.id = 12, .x = 24, .y = 80, .modeC = 48},
-    {.id = 24, .x = 40, .y = 32, .modeC = 48},
-    {.id = 13, .modeC = 12},
-    {.id = 14, .y = 60, .modeC = 12},
-    {.id = 15, .x = 12, .y = 40, .modeC = 768},
-    {.id = 16, .x = 36, .y = 16, .modeC = 768},
-    {.id = 18, .x = 52, .y = 40, .modeC = 768},
-    {.id = 17, .x = 112, .y = 16, .modeC = 192},
-    {.id = 19, .x = 92, .modeC = 768},
+    {.id = 27, .x = 128, .y = 96, .modeB = BothWays(2)},
+    {.id = 11, .x = 160, .y = 240, .modeC = BothWays(2)},
+    {.id = 29, .x = 24, .y = 20, .modeC = BothWays(3)},
+    {.id = 12, .x = 24, .y = 80, .modeC = BothWays(3)},
+    {.id = 24, .x = 40, .y = 32, .modeC = BothWays(3)},
+    {.id = 13, .modeC = BothWays(4)},
+    {.id = 14, .y = 60, .modeC = BothWays(4)},
+    {.id = 15, .x = 12, .y = 40, .modeC = BothWays(6)},
+    {.id = 16, .x = 36, .y = 16, .modeC = BothWays(6)},
+    {.id = 18, .x = 52, .y = 40, .modeC = BothWays(6)},
+    {.id = 17, .x = 112, .y = 16, .modeC = BothWays(5)},
+    {.id = 19, .x = 92, .modeC = BothWays(6)},
 };
 
 constexpr ExtendedRegister kExtended[]{
@@ -347,14 +348,12 @@ int MT9P001::WriteWindow(const Rect& area)
         top = m_factorY * area.y0;
         bottom = top + m_factorY * area.height() - 2;
     }
-    WriteKept(OutputControl, Kept(OutputControl) | Synchronize);
-    int code = m_chip.Run({{RowStart, top + kFirstRow}, {ColumnStart, left + kFirstColumn}});
-    if (code == kSuccess)
-        code = WriteKept(RowSize, bottom - top);
-    if (code == kSuccess)
-        code = WriteKept(ColumnSize, right - left + 2);
-    const int released = WriteKept(OutputControl, Kept(OutputControl) & ~Synchronize);
-    return FinishWindow(code != kSuccess ? code : released);
+    return FinishWindow(m_chip.RunWithBits(OutputControl, Synchronize, [&] {
+        int code = m_chip.Run({{RowStart, top + kFirstRow}, {ColumnStart, left + kFirstColumn}});
+        if (code == kSuccess)
+            code = WriteKept(RowSize, bottom - top);
+        return code == kSuccess ? WriteKept(ColumnSize, right - left + 2) : code;
+    }));
 }
 
 int MT9P001::SetSubsampling(uint32_t mode)
@@ -372,14 +371,15 @@ int MT9P001::WriteReduction(uint32_t mode, uint32_t rowMode, uint32_t columnMode
 {
     const CaptureHold hold(m_device.queue);
     const uint32_t rowModeBefore = Kept(RowMode);
-    WriteKept(OutputControl, Kept(OutputControl) | Synchronize);
-    int code = WriteKept(RowMode, rowMode);
-    if (code == kSuccess) {
-        code = WriteKept(ColumnMode, columnMode);
-        if (code != kSuccess)
+    const int code = m_chip.RunWithBits(OutputControl, Synchronize, [&] {
+        int written = WriteKept(RowMode, rowMode);
+        if (written != kSuccess)
+            return written;
+        written = WriteKept(ColumnMode, columnMode);
+        if (written != kSuccess)
             WriteKept(RowMode, rowModeBefore);
-    }
-    WriteKept(OutputControl, Kept(OutputControl) & ~Synchronize);
+        return written;
+    });
     if (code == kSuccess) {
         m_factorX = camera::FactorX(mode);
         m_factorY = camera::FactorY(mode);

@@ -40,7 +40,7 @@ constexpr TestImage kTestImages[]{
     {VY_TEST_IMAGE_WHITE, 0x01},
     {VY_TEST_IMAGE_BLACK, 0x01},
     {0x4, 0x09},
-    {0x8, 0x11},
+    {VY_TEST_IMAGE_VERTICAL_GREYS, 0x11},
     {0x10, 0x19},
     {0x400, 0x41, true},
     {0x10000, 0x21, false, kHighestTestValue, TestData},

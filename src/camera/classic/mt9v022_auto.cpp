@@ -47,7 +47,8 @@ int MT9V022::SwitchAutomatic(uint32_t function, uint32_t on, const Now& now, uin
         return kInvalidParameter;
     const uint32_t bit = found->bit, before = m_automatic;
     // Without the shutter there is nothing that lengthens the frame.
-    const bool endsFrameRate = !on && bit != AutoGain && (before & AutoFrameRate);
+    const bool keepsShutter = bit != AutoFrameRate && (before & ~bit & (AutoShutter | AutoBoth));
+    const bool endsFrameRate = !on && bit != AutoGain && (before & AutoFrameRate) && !keepsShutter;
     if (endsFrameRate)
         if (const int code = GetFrameRate(now, fps); code != kSuccess)
             return code;

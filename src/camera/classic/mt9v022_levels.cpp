@@ -181,15 +181,12 @@ int MT9V022::PlaceKnees()
                        {SecondKneeRows, rows(m_knees[1])}});
 }
 
-// They belong to the exposure, which the sensor takes over with its next image.
+// With a new exposure, which the sensor takes over together with them.
 int MT9V022::MoveKnees()
 {
-    constexpr uint32_t kTries = 1000;
     if (!m_hasKnees)
         return kSuccess;
-    int code = m_chip.Poll(ShutterInUse, 0xFFFF, m_shutterRows, kTries, 0);
-    if (code == kSuccess)
-        code = FindLowestKnee();
+    const int code = FindLowestKnee();
     return code == kSuccess ? PlaceKnees() : code;
 }
 

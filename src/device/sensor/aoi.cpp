@@ -76,7 +76,7 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
     m_unrestored.reset(); // the application carries on from what a failed start has left
 
     // The sensor has the new area: whatever fails from here on, the rest has to follow it.
-    int result = area.width() != old.width() ? UpdateTriggerWord() : kSuccess;
+    int result = move ? kSuccess : UpdateTriggerWord(); // a row takes another time
     geometry.image = area;
     geometry.sensor = onSensor;
     const double frames = classic->FramesUntilSettled(triggered);

@@ -23,7 +23,8 @@ constexpr uint32_t kHotPixelMode = 0x8000; // asks for the mode
 bool ClockFollowsBinning(SensorFamily family)
 {
     using enum SensorFamily;
-    return family == MT9T001 || family == MT9P001 || family == MT9V022 || family == MT9D131 || IsE2v(family);
+    return family == MT9T001 || family == MT9P001 || family == MT9J001 || family == MT9V022 ||
+           family == MT9D131 || IsE2v(family);
 }
 
 bool ClockFollowsSubsampling(SensorFamily family)
