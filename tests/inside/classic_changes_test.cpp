@@ -79,6 +79,28 @@ TEST_P(ClassicChanges, FactorIsTheOneThatIsTold)
     }
 }
 
+TEST_P(ClassicChanges, FactorOutlivesAReplugAndGoesWithAReset)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = GetParam()}));
+    for (const Reduce reduce : {vy_SetBinning, vy_SetSubSampling}) {
+        const int32_t mode = reduce(handle, VY_GET_BINNING_CAPS) & (VY_BINNING_X2 | VY_BINNING_Y2);
+        if (mode == 0)
+            continue;
+        SCOPED_TRACE(reduce == vy_SetBinning ? "binning" : "subsampling");
+        ASSERT_EQ(reduce(handle, mode), 0);
+        UseSmallArea();
+        const VY_RECT area = Area();
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        EXPECT_EQ(reduce(handle, VY_GET_BINNING), mode);
+        EXPECT_EQ(Area().x, area.x);
+        EXPECT_EQ(Area().width, area.width);
+        ExpectImageAsTold();
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        EXPECT_EQ(reduce(handle, VY_GET_BINNING), 0);
+        ExpectImageAsTold();
+    }
+}
+
 TEST_P(ClassicChanges, TimesAreThoseThatAreTold)
 {
     ASSERT_NO_FATAL_FAILURE(StartAtRate(40));

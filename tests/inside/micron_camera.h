@@ -10,7 +10,7 @@ namespace micron {
 inline constexpr uint8_t kBus = 0x5D, kBusOfV403 = 0x5C;
 inline constexpr sim::Board kUsb2{0x40}, kGigE{0x80};
 inline constexpr uint16_t kV403 = 16, kV403Color = 17, kM001 = 48, kM001Color = 49, kT001 = 9,
-                          kT001Color = 10, kD001 = 7, kD131 = 22, kD131Color = 23, kM131 = 20,
+                          kT001Color = 10, kD001 = 7, kD001Color = 8, kD131 = 22, kD131Color = 23, kM131 = 20,
                           kM131Color = 21;
 
 using Registers = std::map<uint32_t, uint32_t>;

@@ -73,7 +73,7 @@ TEST_F(Micron, EachFactorShowsTheSamePartOfTheSensor)
             EXPECT_NEAR(axis[n], (first + n) * factor, 8) << n;
     };
     int modes = 0;
-    for (const uint16_t id : {kM001Color, kT001Color, kD131Color, kM131Color}) {
+    for (const uint16_t id : {kM001Color, kT001Color, kD001Color, kD131Color, kM131Color}) {
         ASSERT_NO_FATAL_FAILURE(Start(id, kGigE));
         for (const auto reduce : {vy_SetBinning, vy_SetSubSampling}) {
             const int32_t caps = reduce(handle, VY_GET_BINNING_CAPS);
@@ -89,12 +89,18 @@ TEST_F(Micron, EachFactorShowsTheSamePartOfTheSensor)
                 const int factor = reduce(handle, VY_GET_BINNING_X);
                 expectPlaces(output->columns, kArea.x, kArea.width, factor);
                 expectPlaces(output->rows, kArea.y, kArea.height, factor);
+                for (const int on : {1, 0}) {
+                    ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, on, 0), 0);
+                    const Picture orange = Take(sim::Flat(200, 80, 20), VY_CM_BGR8_PACKED, 24);
+                    EXPECT_GT(orange.Mean(2), orange.Mean(1) + 50) << (on ? "mirrored" : "upright");
+                    EXPECT_GT(orange.Mean(1), orange.Mean(0) + 20);
+                }
                 ASSERT_EQ(reduce(handle, VY_BINNING_OFF), 0);
                 ++modes;
             }
         }
     }
-    EXPECT_EQ(modes, 3 + (4 + 6) + (1 + 4) + 2);
+    EXPECT_EQ(modes, 3 + (4 + 6) + 3 + (1 + 4) + 2);
 }
 
 TEST_F(Micron, BinnedImageCanBeMirrored)

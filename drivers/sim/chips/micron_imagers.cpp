@@ -81,11 +81,12 @@ public:
             return std::nullopt;
 
         Output output;
-        output.columns = Axis(Value(ColumnStart) - m_layout.firstColumn, Value(ColumnSize) + 1)
+        const auto evenStart = [this](Register start) { return Value(start) & ~1; }; // keeps the colours
+        output.columns = Axis(evenStart(ColumnStart) - m_layout.firstColumn, Value(ColumnSize) + 1)
                              .Reduced(FactorX(), kInPairs)
                              .Mirrored(Value(ReadMode2) & kMirrorColumns);
         output.rows =
-            Axis(Value(RowStart) - m_layout.firstRow, Value(RowSize) + 1).Reduced(FactorY(), kInPairs);
+            Axis(evenStart(RowStart) - m_layout.firstRow, Value(RowSize) + 1).Reduced(FactorY(), kInPairs);
 
         const uint32_t clock = SensorClockMHz() ? SensorClockMHz() : m_layout.usualClockMHz;
         const double rowMs = RowClocks(output.columns.Count() - 2) / (1000.0 * clock);
