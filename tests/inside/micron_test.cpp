@@ -63,6 +63,26 @@ TEST_F(Micron, ClockHasItsLimitsOnEachBoard)
     }
 }
 
+// Slow computers want more time between two images.
+TEST_F(Micron, TimingLevelSetsTheLeastBlanking)
+{
+    const struct
+    {
+        uint16_t id;
+        uint32_t relaxed, usual; // rows
+    } cases[]{{kM001, 148, 48}, {kT001, 176, 31}, {kD001, 157, 32}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.id);
+        ASSERT_NO_FATAL_FAILURE(Start(one.id));
+        for (const auto& [level, rows] : {std::pair{1u, one.relaxed}, {2u, one.relaxed}, {3u, one.usual}}) {
+            GetLibrary().GetDevice(handle)->queue.timingLevel = level;
+            ASSERT_EQ(vy_SetFrameRate(handle, 1000, nullptr), 0);
+            EXPECT_EQ(Register(6), rows) << "level " << level;
+            ASSERT_EQ(vy_SetFrameRate(handle, 5, nullptr), 0);
+        }
+    }
+}
+
 // Whatever the factor is, the image shows the part of the sensor that it is told to.
 TEST_F(Micron, EachFactorShowsTheSamePartOfTheSensor)
 {

@@ -3,6 +3,7 @@
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "tests/inside/simulated_camera.h"
+#include "tests/settings_folder.h"
 
 #include <cmath>
 #include <map>
@@ -62,6 +63,32 @@ TEST_F(National, ExposureFollowsTheFrameUntilOneIsSet)
         ASSERT_EQ(vy_SetFrameRate(handle, 15, nullptr), 0);
         EXPECT_NEAR(camera->Programmed()->exposureMs, 5, 0.1);
         ASSERT_EQ(SetExposure(0), 0);
+        EXPECT_NEAR(camera->Programmed()->exposureMs, FrameMs(), 0.1);
+    }
+}
+
+TEST_F(National, ExposureThatWasNeverSetStaysSo)
+{
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "camera.ini";
+    for (const uint16_t id : {kSmall, kLarge}) {
+        SCOPED_TRACE(id);
+        const auto expectToFollow = [this] {
+            ASSERT_EQ(vy_SetFrameRate(handle, 12, nullptr), 0);
+            EXPECT_NEAR(camera->Programmed()->exposureMs, FrameMs(), 0.1);
+        };
+        ASSERT_NO_FATAL_FAILURE(Start(id));
+        UseSmallArea();
+        ASSERT_EQ(vy_SetFrameRate(handle, 25, nullptr), 0);
+        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        expectToFollow();
+        ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        expectToFollow();
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
+        ASSERT_EQ(SetExposure(5), 0);
+        ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
         EXPECT_NEAR(camera->Programmed()->exposureMs, FrameMs(), 0.1);
     }
 }
@@ -141,6 +168,25 @@ TEST_F(National, BlackLevelHasItsRegistersInEachMode)
     EXPECT_EQ(Register(0x41), 20u);
     for (uint32_t address = 0x46; address <= 0x49; ++address)
         EXPECT_EQ(Register(address), 0x02u);
+}
+
+TEST_F(National, LevelsActAndOutliveAReplug)
+{
+    for (const uint16_t id : {kSmall, kLarge}) {
+        SCOPED_TRACE(id);
+        ASSERT_NO_FATAL_FAILURE(Start(id));
+        UseSmallArea();
+        const double usual = Brightness();
+        ASSERT_EQ(vy_SetGainBoost(handle, 1), 0);
+        const double boosted = Brightness();
+        EXPECT_GT(boosted, usual * 1.2);
+        ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET_MODE, 0u), 0);
+        ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET, 250u), 0);
+        const double lifted = Brightness();
+        EXPECT_GT(lifted, boosted + 10);
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        EXPECT_NEAR(Brightness(), lifted, 1);
+    }
 }
 
 TEST_F(National, GainsHaveTheirRegistersAndFactors)

@@ -4,6 +4,7 @@
 #include "link/queue.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -134,6 +135,12 @@ int RowTimedSensor::SetExposure(double ms, const Now& now, double* reached)
     uint32_t rows = WholeRows(wanted, timing.roundsShutter, timing.minShutter, longest);
     if (ms == 0)
         rows = timing.zeroFollowsFrame ? 0 : longest;
+    // After a start or from a file, what was never set comes back as the time of the frame.
+    const uint32_t wholeFrame = now.rect.height() + m_blankRows;
+    const bool wasNeverSet =
+        std::abs(wanted - wholeFrame) < 0.5 && (m_shutterRows == 0 || longest < wholeFrame);
+    if (timing.zeroFollowsFrame && wasNeverSet)
+        rows = 0;
     if (const int code = WriteShutterRows(rows); code != kSuccess) {
         WriteShutterRows(m_shutterRows);
         return Give(reached, -1, code);
