@@ -577,6 +577,8 @@ TEST_F(E2v, LargerOneExposesForSecondsAndSparesItsAmplifierAtTheHighestClock)
     EXPECT_NEAR(camera->Programmed()->exposureMs, 3000, 1);
     EXPECT_NEAR(camera->Programmed()->periodMs, 3000, 1);
     EXPECT_NE(Feature(VY_DEVICE_FEATURE_SET_LOG_MODE, 2), 0);
+    ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 0u), 0);
+    EXPECT_LT(camera->Programmed()->exposureMs, camera->Programmed()->periodMs);
 
     ASSERT_EQ(SetGain(100), 0);
     EXPECT_EQ(Register(0x11), 0x400u);

@@ -196,7 +196,11 @@ int CE2vEV76C570::SetLongExposure(uint32_t on)
     if (!CanExposeLong())
         return kAccessDenied;
     m_longExposure = on != 0;
-    return Guarded([&] { WriteFrameRate(FrameRate()); });
+    return Guarded([&] {
+        WriteFrameRate(FrameRate());
+        if (!m_longExposure) // which may be too long for the frame now
+            WriteExposure(ExposureMs());
+    });
 }
 
 uint32_t CE2vEV76C570::RaiseFineExposure(ExposureCount count) const
