@@ -174,6 +174,12 @@ TEST_F(Mt9d001Test, TestImagesReplaceTheBlackLevel)
     EXPECT_EQ(sensor->SetBlackLevel(0, 100, 0), 0);
     EXPECT_EQ(registers[0x49], 25);
     EXPECT_EQ(registers[0x62], 0x201) << "manual";
+    for (const auto& [offset, afterwards] : {std::pair{100u, 25u}, {0u, 40u}}) {
+        EXPECT_EQ(sensor->SetBlackLevel(1, offset, 0), 0);
+        EXPECT_EQ(registers[0x49], offset / 4);
+        EXPECT_EQ(sensor->SetTestImage(0, 0), 0);
+        EXPECT_EQ(registers[0x49], afterwards);
+    }
 }
 
 TEST_F(Mt9d001Test, FailedAccessIsReportedAndNothingIsBuiltOnIt)

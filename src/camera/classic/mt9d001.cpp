@@ -57,7 +57,11 @@ int MT9D001::InitSensor(uint32_t)
         {0x2F, 0x1040},
         {0x47, 0x000E},
     });
-    return code == kSuccess ? m_chip.Read(BlackLevelTarget, &m_blackLevelTarget) : code;
+    if (code != kSuccess)
+        return code;
+    const int read = m_chip.Read(BlackLevelTarget, &m_usualBlackLevel);
+    m_blackLevel = m_usualBlackLevel;
+    return read;
 }
 
 int MT9D001::StartStream()
@@ -145,14 +149,14 @@ int MT9D001::SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t)
         return code;
     const auto target = static_cast<uint16_t>(offset / 4);
     code = m_chip.Write(BlackLevelTarget, target);
-    if (code == kSuccess)
-        m_blackLevelTarget = target;
+    if (code == kSuccess) // a start ends with the usual level unless another one was chosen
+        m_blackLevel = offset == facts.blackLevelOffset ? m_usualBlackLevel : target;
     return code;
 }
 
 int MT9D001::SetTestImage(uint32_t image, uint32_t value)
 {
-    uint16_t pattern = 0, level = m_blackLevelTarget;
+    uint16_t pattern = 0, level = m_blackLevel;
     switch (image) {
     case VY_TEST_IMAGE_OFF:
         break;

@@ -27,5 +27,6 @@ private:
     uint16_t GainToRegister(uint32_t gain) const override;
     uint32_t BlankPixels() const;
 
-    uint16_t m_blackLevelTarget = 0; // beside test images, which have their own
+    uint16_t m_usualBlackLevel = 0; // of the sensor itself
+    uint16_t m_blackLevel = 0;      // that follows a test image, which has its own
 };
