@@ -200,7 +200,7 @@ public:
     void SetVersion(uint32_t major, uint32_t minor, uint32_t subminor);
 
     // Functions are named without ZENT_. Those that give something back for good (Destruct, Unlock, Close)
-    // do that even when they are made to fail.
+    // do that even when they are made to fail, and a command that was waited for is done.
     void Fail(const std::string& function, const Fault& fault = {}); // empty: any but Library_GetLastError
     void StopFailing();
     uint32_t Failures() const; // that were brought about so

@@ -16,6 +16,15 @@ namespace {
 constexpr uint64_t kTicksPerSecond = 1'000'000'000;
 constexpr uint64_t kNanosecondsPerTick = 100; // of file times
 
+void Attempt(const auto& action)
+{
+    try {
+        action();
+    } catch (const std::exception&) {
+        // The image is good all the same.
+    }
+}
+
 template <class Value>
 void Fill(Value& value, const NodeMap& features, const std::string& name)
 {
@@ -31,16 +40,18 @@ void FillOffsets(ImageTrailer& trailer, const NodeMap& features, const std::stri
 
 void FillTimes(ImageTrailer& trailer, const Buffer& frame, const NodeMap& features, FrameClock& clock)
 {
-    if (frame.HasChunks()) {
-        features.UpdateChunkNodes(frame);
-        Fill(trailer.timeStamp, features, "ChunkTimestamp");
-        FillOffsets(trailer, features, "Chunk");
-    } else {
-        trailer.timeStamp = frame.TimestampTicks();
-        FillOffsets(trailer, features, "");
-    }
+    Attempt([&] {
+        if (frame.HasChunks()) {
+            features.UpdateChunkNodes(frame);
+            Fill(trailer.timeStamp, features, "ChunkTimestamp");
+            FillOffsets(trailer, features, "Chunk");
+        } else {
+            trailer.timeStamp = frame.TimestampTicks();
+            FillOffsets(trailer, features, "");
+        }
+    });
     if (trailer.timeStamp == 0)
-        trailer.timeStamp = platform::LocalFileTime() * kNanosecondsPerTick;
+        trailer.timeStamp = clock.Now();
     trailer.timeStampFrequency = trailer.correctionFrequency = kTicksPerSecond;
     trailer.systemTime = clock.Beginning(trailer.timeStamp);
 }
@@ -60,15 +71,11 @@ uint32_t LineBytes(uint32_t pixelType, uint32_t width)
     return PixelTypeImageSize(width, 1, pixelType, 0, 0, 0, &line) ? static_cast<uint32_t>(line.size) : width;
 }
 
-void Attempt(const auto& action)
-{
-    try {
-        action();
-    } catch (const std::exception&) {
-        // The image is good all the same.
-    }
 }
 
+uint64_t FrameClock::Now() const
+{
+    return (platform::LocalFileTime() - m_beginning) * kNanosecondsPerTick;
 }
 
 uint64_t FrameClock::Beginning(uint64_t nanoseconds)
@@ -81,7 +88,7 @@ uint64_t FrameClock::Beginning(uint64_t nanoseconds)
 ImageTrailer DescribeFrame(const Buffer& frame, const NodeMap& features, FrameClock& clock)
 {
     ImageTrailer trailer{};
-    Attempt([&] { FillTimes(trailer, frame, features, clock); });
+    FillTimes(trailer, frame, features, clock);
     Attempt([&] {
         Fill(trailer.headerWords[2], features, "TransferQueueCurrentBlockCount");
         Fill(trailer.headerWords[1], features, "TransferQueueMaxBlockCount");

@@ -16,6 +16,10 @@ public:
     // anew.
     uint64_t Beginning(uint64_t nanoseconds);
 
+    // For an image without a time stamp: what the camera's clock shows, in ns. Of a camera that never sends
+    // any it is local time.
+    uint64_t Now() const;
+
 private:
     uint64_t m_beginning = 0;
     uint64_t m_last = 0; // nanoseconds

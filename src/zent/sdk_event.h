@@ -19,7 +19,7 @@ public:
 protected:
     virtual void Clear() = 0;
 
-    std::mutex m_mutex;
+    std::recursive_mutex m_mutex; // a callback may cause the next event, by writing to its own node
 };
 
 // Arguments are those of the C callback before its context.

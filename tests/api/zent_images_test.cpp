@@ -87,6 +87,22 @@ TEST_F(ZentImages, ShowWhatTheSensorSees)
     EXPECT_FALSE(zent->IsAcquiring());
 }
 
+TEST_F(ZentImages, BringTheirTimeAlongInChunks)
+{
+    zent->Set("ChunkModeActive", 1);
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    uint64_t last = 0;
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        VY_IMAGE_INFO info{};
+        ASSERT_EQ(vy_GetImageInfo(handle, memory.id, &info, sizeof info), 0);
+        EXPECT_EQ(info.device_time, static_cast<uint64_t>(zent->Integer("ChunkTimestamp")) / 100);
+        EXPECT_GT(info.device_time, std::exchange(last, info.device_time));
+        ExpectRamp(memory);
+    }
+}
+
 int SecondsOfDay(int hour, int minute, int second)
 {
     return (hour * 60 + minute) * 60 + second;

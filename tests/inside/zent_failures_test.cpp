@@ -84,6 +84,9 @@ struct ZentCaptureFailures : OpenZentCamera
                 continue;
             ++images;
             EXPECT_EQ(memory.At(319, 239), zent_sim::Ramp(319, 239).green >> 4u);
+            VY_IMAGE_INFO info{};
+            EXPECT_EQ(vy_GetImageInfo(handle, memory.id, &info, sizeof info), 0);
+            EXPECT_TRUE(info.year > 2020 && info.year < 2200) << info.year;
         }
         return images;
     }

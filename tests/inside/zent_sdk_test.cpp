@@ -172,18 +172,21 @@ TEST_F(ZentNodes, CarryValuesBothWays)
     const OpenZentCamera camera;
     const NodeMap& map = camera.map;
     int changes = 0;
-    const auto registration = map.FindNode("I2CData").RegisterChangedCallback([&](auto&) { ++changes; });
+    const auto registration = map.FindNode("I2CData").RegisterChangedCallback([&](auto& node) {
+        if (++changes == 1)
+            IntegerNode(node).SetValue(IntegerNode(node).Value() + 1); // which is a change, too
+    });
 
     const auto lines = map.FindNodeAs<EnumerationNode>("LineSelector");
     lines.SetCurrentEntryByValue(3);
     lines.SetCurrentEntry(lines.Entries().at(1));
-    camera.Set({{"I2CData", INT64_MIN + 1}, {"Gain", 2.5}, {"ReverseX", 1}});
+    camera.Set({{"I2CData", INT64_MIN}, {"Gain", 2.5}, {"ReverseX", 1}});
     map.FindNodeAs<StringNode>("DeviceUserID").SetValue("left");
     EXPECT_THROW(camera.Set("Gain", 17.0), OutOfRangeException);
     EXPECT_EQ(simulated.Writes(),
-              (Texts{"LineSelector=Line3", "LineSelector=Line1", "I2CData=-9223372036854775807", "Gain=2.5",
-                     "ReverseX=1", "DeviceUserID=left"}));
-    EXPECT_EQ(changes, 1);
+              (Texts{"LineSelector=Line3", "LineSelector=Line1", "I2CData=-9223372036854775808",
+                     "I2CData=-9223372036854775807", "Gain=2.5", "ReverseX=1", "DeviceUserID=left"}));
+    EXPECT_EQ(changes, 2);
 
     EXPECT_EQ(camera.Integer("I2CData").Value(), INT64_MIN + 1);
     EXPECT_EQ(ReadIfPresent<FloatNode>(map, "Gain"), 2.5);

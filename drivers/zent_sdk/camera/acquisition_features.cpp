@@ -30,8 +30,8 @@ void AddAcquisitionFeatures(CameraState& camera)
     f.Float("ExposureTime", 10'000).Within(20, 1'000'000, kLineTime);
 
     f.Enumeration("AcquisitionMode", {"Continuous", "SingleFrame"}).Kept(Keeping::Transient);
-    f.Command("AcquisitionStart", [&camera] { camera.StartAcquisition(); });
-    f.Command("AcquisitionStop", [&camera] { camera.StopAcquisition(); });
+    f.Command("AcquisitionStart", [&camera] { camera.StartAcquisition(); }).TakesTime();
+    f.Command("AcquisitionStop", [&camera] { camera.StopAcquisition(); }).TakesTime();
     f.Integer("TLParamsLocked").Within(0, 1, 1).Kept(Keeping::Transient);
     f.Integer("TransferQueueMaxBlockCount", 16).ReadOnly();
     f.Integer("TransferQueueCurrentBlockCount").ReadOnly();

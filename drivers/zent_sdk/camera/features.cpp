@@ -89,6 +89,12 @@ Feature& Feature::Then(std::function<void()> action)
     return *this;
 }
 
+Feature& Feature::TakesTime()
+{
+    takesTime = true;
+    return *this;
+}
+
 const Feature::Entry* Feature::FindEntry(const std::string& symbol) const
 {
     const auto entry = std::ranges::find(entries, symbol, &Entry::symbol);
@@ -233,13 +239,18 @@ bool Features::Allows(const Feature& feature, const Value& value, const Selected
     return number >= minimum && number <= maximum && (step == 0 || std::fmod(number - minimum, step) == 0);
 }
 
-void Features::Write(Feature& feature, const Value& value)
+void Features::CheckWritable(const Feature& feature) const
 {
     if (feature.refuses)
         throw Failure(ZENT_RETURN_CODE_IO, "No answer for " + feature.name);
     const Access access = AccessOf(feature);
     if (access != Access::WriteOnly && access != Access::ReadWrite)
         throw Failure(ZENT_RETURN_CODE_BAD_ACCESS, feature.name + " is not writable");
+}
+
+void Features::Write(Feature& feature, const Value& value)
+{
+    CheckWritable(feature);
     if (!Allows(feature, value, SelectedOf(feature)))
         throw Failure(ZENT_RETURN_CODE_OUT_OF_RANGE, feature.name + " can't be " + ToText(value));
 

@@ -53,6 +53,7 @@ struct Feature
     Feature& Locked(); // while "TLParamsLocked" is set
     Feature& Kept(Keeping how);
     Feature& Then(std::function<void()> action); // after each write
+    Feature& TakesTime();
 
     const Entry* FindEntry(const std::string& symbol) const;
 
@@ -68,6 +69,10 @@ struct Feature
     bool locked = false;
     Keeping keeping = Keeping::Setting;
     std::function<void()> written;
+
+    // Of a command: it is done only when somebody waits for it, so that nobody goes on without.
+    bool takesTime = false;
+    bool isUnderWay = false;
 
     // What tests do to it
     std::optional<Access> forcedAccess;
@@ -106,6 +111,7 @@ public:
     Access AccessOf(const Feature& feature) const;
     Limits LimitsOf(const Feature& feature) const;
     Value Read(const Feature& feature) const;
+    void CheckWritable(const Feature& feature) const;
     void Write(Feature& feature, const Value& value);
 
     Settings Save() const;

@@ -40,7 +40,7 @@ void AddI2cFeatures(CameraState& camera)
     f.Integer("I2CDataLength", 1).Within(0, 8, 1).Kept(Transient);
     f.Integer("I2CData").Kept(Transient);
     f.Boolean("I2CAckPollingEnable").Kept(Transient);
-    f.Command("I2COperationExecute", [&] { f.Set("I2COperationStatus", Transfer(camera)); });
+    f.Command("I2COperationExecute", [&] { f.Set("I2COperationStatus", Transfer(camera)); }).TakesTime();
 }
 
 }

@@ -17,8 +17,8 @@ void AddUserSets(CameraState& camera)
         return camera.userSets[f.Text("UserSetSelector")];
     };
     f.Enumeration("UserSetSelector", {"Default", "UserSet0", "UserSet1"}).Kept(Keeping::Transient);
-    f.Command("UserSetLoad", [=, &f] { f.Restore(selected()); }).Locked();
-    f.Command("UserSetSave", [=, &f] { selected() = f.Save(); }).Locked().WritableIf([&f](auto&) {
+    f.Command("UserSetLoad", [=, &f] { f.Restore(selected()); }).Locked().TakesTime();
+    f.Command("UserSetSave", [=, &f] { selected() = f.Save(); }).Locked().TakesTime().WritableIf([&f](auto&) {
         return f.Text("UserSetSelector") != "Default";
     });
 }
@@ -75,9 +75,10 @@ void AddFiles(CameraState& camera)
     f.Integer("FileSize").Per("FileSelector").Within(0, kFileCapacity, 1).Computed([&camera](auto& name) {
         return std::ssize(camera.files[name]);
     });
-    f.Command("FileOperationExecute", [&] {
-         f.Set("FileOperationStatus", OperateOnFile(camera) ? "Success" : "Failure");
-     }).Locked();
+    f.Command("FileOperationExecute",
+              [&] { f.Set("FileOperationStatus", OperateOnFile(camera) ? "Success" : "Failure"); })
+        .Locked()
+        .TakesTime();
 }
 
 }

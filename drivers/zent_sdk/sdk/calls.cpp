@@ -50,6 +50,12 @@ bool GivesBack(std::string_view function)
     return function.ends_with("_Destruct") || function == "NodeMap_Unlock" || function == "Library_Close";
 }
 
+// Also when they are made to fail.
+bool Acts(std::string_view function)
+{
+    return GivesBack(function) || function == "CommandNode_WaitUntilDone";
+}
+
 std::optional<Fault> Work(std::string_view function, const std::function<void()>& work)
 {
     const Turn turn;
@@ -57,7 +63,7 @@ std::optional<Fault> Work(std::string_view function, const std::function<void()>
     std::optional<Fault> fault = DueFault(function);
     if (!fault)
         fault = DueFault("");
-    if (fault && !GivesBack(function))
+    if (fault && !Acts(function))
         return fault;
     if (!Global<Registry>().users && !function.starts_with("Library_") && !GivesBack(function))
         throw Failure(ZENT_RETURN_CODE_NOT_INITIALIZED, "The library is not initialized");

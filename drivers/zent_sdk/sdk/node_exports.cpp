@@ -120,10 +120,9 @@ NODE_KIND(BOOLEAN, Boolean)
 GET_WITH(BooleanNode_GetValue, ToNumber(it.Read()) != 0)
 DO_WITH(BooleanNode_SetValue, it.Write(int64_t{given}))
 
-// A command is done when Execute returns.
 NODE_KIND(COMMAND, Command)
-FUNCTION(CommandNode_Execute, it.Write(1))
-DO_WITH(CommandNode_WaitUntilDone, it.map.Reach(false))
+FUNCTION(CommandNode_Execute, it.Execute())
+DO_WITH(CommandNode_WaitUntilDone, it.WaitUntilDone())
 
 NODE_KIND(STRING, String)
 FUNCTION(StringNode_GetValue, PutText(ToText(it.Read()), text, size), uint32_t, char* text, size_t* size)

@@ -1,6 +1,7 @@
 #include "drivers/zent_sdk/sdk/node_map.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace zent_sim {
 namespace {
@@ -69,6 +70,21 @@ void Node::Write(const Value& value)
     map.Reach(true).Write(feature, value);
     Notify<ZENT_NODE_CHANGED>(Event::Changed,
                               [node = ToHandle()](auto callback, void* context) { callback(node, context); });
+}
+
+void Node::Execute()
+{
+    if (!feature.takesTime)
+        return Write(1);
+    map.Reach(true).CheckWritable(feature);
+    feature.isUnderWay = true;
+}
+
+void Node::WaitUntilDone()
+{
+    map.Reach(false);
+    if (std::exchange(feature.isUnderWay, false))
+        Write(1);
 }
 
 Limits Node::Range() const

@@ -24,6 +24,8 @@ public:
 
     Value Read() const;
     void Write(const Value& value);
+    void Execute();
+    void WaitUntilDone();
     Limits Range() const;
     int32_t IncrementType() const;
 
