@@ -179,26 +179,32 @@ ZENT_IPL_IMAGE* Convert(const ZENT_IPL_IMAGE& image, std::unique_ptr<ZENT_IPL_IM
     return converted.release();
 }
 
-// A sample that its four neighbours of the same color differ from, on the same side.
+// Pixels with a sample that is brighter than the four next ones of its color.
 std::vector<ZENT_IPL_POINT> FindHotPixels(const ZENT_IPL_IMAGE& image, int sensitivity)
 {
     std::vector<ZENT_IPL_POINT> found;
     const int step = image.format.mosaic ? 2 : 1, threshold = kMostLight / (2 + sensitivity);
-    const std::vector<uint16_t> samples = [&] {
-        std::vector<uint16_t> all;
-        for (uint32_t y = 0; y < image.height; ++y) {
-            const auto line = ipl_sim::ReadSamples(
-                image.format, image.data + y * image.format.LineBytes(int(image.width)), int(image.width));
-            all.insert(all.end(), line.begin(), line.end());
-        }
-        return all;
-    }();
-    const auto at = [&](int x, int y) { return int{samples[size_t(y) * image.width + x]}; };
-    for (int y = step; y < int(image.height) - step; ++y) {
-        for (int x = step; x < int(image.width) - step; ++x) {
-            const int brightest =
-                std::max({at(x - step, y), at(x + step, y), at(x, y - step), at(x, y + step)});
-            if (at(x, y) > brightest + threshold)
+    const int width = int(image.width), height = int(image.height);
+    std::vector<uint16_t> samples;
+    for (int y = 0; y < height; ++y) {
+        const uint8_t* line = image.data + y * image.format.LineBytes(width);
+        const std::vector<uint16_t> ofLine = ipl_sim::ReadSamples(image.format, line, width);
+        samples.insert(samples.end(), ofLine.begin(), ofLine.end());
+    }
+    const int channels = image.format.mosaic ? 1 : int(image.format.samples.size());
+    const auto isHot = [&](int x, int y, int channel) {
+        const auto at = [&](int column, int row) {
+            return int{samples[(size_t(row) * width + column) * channels + channel]};
+        };
+        const int brightest = std::max({at(x - step, y), at(x + step, y), at(x, y - step), at(x, y + step)});
+        return at(x, y) > brightest + threshold;
+    };
+    for (int y = step; y < height - step; ++y) {
+        for (int x = step; x < width - step; ++x) {
+            bool hot = false;
+            for (int channel = 0; channel < channels && !hot; ++channel)
+                hot = isHot(x, y, channel);
+            if (hot)
                 found.push_back({uint32_t(x), uint32_t(y)});
         }
     }
@@ -465,7 +471,7 @@ int32_t ZENT_IPL_AdaptiveHotpixelCorrector_Correct(ZENT_IPL_ADAPTIVE_HOTPIXEL_CO
     return Answer(__func__, [&] {
         auto repaired = std::make_unique<ZENT_IPL_IMAGE>(image->format, image->width, image->height);
         std::copy_n(image->data, image->Size(), repaired->data);
-        const size_t bytes = image->format.bits > 8 ? 2 : 1, step = image->format.mosaic ? 2 : 1;
+        const size_t bytes = image->format.LineBytes(1), step = image->format.mosaic ? 2 : 1; // of a pixel
         for (const ZENT_IPL_POINT& point : std::span(points, count)) {
             uint8_t* pixel = repaired->data + (size_t{point.y} * image->width + point.x) * bytes;
             std::copy_n(pixel - step * bytes, bytes, pixel);

@@ -356,8 +356,11 @@ int AdaptiveHotPixels::Apply(const renderer::ConversionRequest& image, double ga
     if (byLibrary) {
         if (work.detect && !work.settings.detectInEveryImage)
             m_library->ResetHotpixels();
-        if (const int result = m_library->Correct(image, work.settings, uint32_t(gainFactor * 100 + 0.5)))
+        if (const int result = m_library->Correct(image, work.settings, uint32_t(gainFactor * 100 + 0.5))) {
+            const std::lock_guard lock(m_mutex);
+            m_detect |= work.detect; // so that an image in another format is looked through
             return result;
+        }
         work.pixels = m_library->GetHotpixels();
         work.clusters.clear();
     } else {

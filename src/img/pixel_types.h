@@ -26,11 +26,26 @@ enum PixelType : uint32_t
 
     // What cameras of the Zent SDK send besides, up to the last.
     RGBa10 = 39,
-    BayerRG10g40 = 58, // packed: four samples in 40 bits
+    BayerBG10p = 43, // packed: the samples' bits one after the other, like those up to BayerGR12p
+    BayerBG12p,
+    BayerGB10p,
+    BayerGB12p,
+    BayerGR10p,
+    BayerGR12p,
+    BayerGR8,
+    BayerGR10,
+    BayerGR12,
+    BayerGB8,
+    BayerGB10,
+    BayerGB12,
+    BayerBG8,
+    BayerBG10,
+    BayerBG12,
+    BayerRG10g40, // packed: the upper 8 bits of four samples, then a byte with the lower ones
     BayerGB10g40,
     BayerGR10g40,
     BayerBG10g40,
-    BayerRG12g24, // packed: two samples in 24 bits
+    BayerRG12g24, // packed: likewise two samples
     BayerGB12g24,
     BayerGR12g24,
     BayerBG12g24,

@@ -28,6 +28,7 @@ enum WhiteBalanceMode : uint32_t
 
 constexpr uint32_t kColorCorrectionModes = 0x67; // those in which the software applies the matrix
 constexpr uint32_t kNoConversion = 0x60;         // selected converters that are not the engine's
+constexpr uint32_t kByLists = CSoftwareBadPixel::CameraList | CSoftwareBadPixel::SoftwareList;
 
 // What the application sets. A conversion works with a copy, so nobody waits for it to end.
 struct Settings
@@ -124,6 +125,7 @@ struct CEngine::State
     Settings SnapshotParameters();
     void BuildTables(const Settings& current);
     int PrepareSource(ConversionRequest& image, const Settings& current, uint32_t flags);
+    bool CorrectsHotPixels() const;
     int CorrectHotPixels(ConversionRequest& image);
     RenderParameters BuildRenderParameters(uint32_t baseMode, const Settings& current, uint32_t flags) const;
     void AdjustWhiteBalanceFromMeans(const ConversionRequest& image, uint32_t mode,
@@ -454,9 +456,14 @@ void CEngine::State::BuildTables(const Settings& current)
     ++tableBuilds;
 }
 
+bool CEngine::State::CorrectsHotPixels() const
+{
+    return hotPixels.GetCorrectionMode() & kByLists || hotPixels.adaptive.IsEnabled();
+}
+
 int CEngine::State::CorrectHotPixels(ConversionRequest& image)
 {
-    if (hotPixels.GetCorrectionMode() & (CSoftwareBadPixel::CameraList | CSoftwareBadPixel::SoftwareList))
+    if (hotPixels.GetCorrectionMode() & kByLists)
         if (int result = hotPixels.CorrectHotPixels(image))
             return result;
     if (!hotPixels.adaptive.IsEnabled() || !sensor)
@@ -473,10 +480,13 @@ int CEngine::State::PrepareSource(ConversionRequest& image, const Settings& curr
     if (!HoldsWholeImage(image))
         return kBufferTooSmall;
     preparation.UnpackTenBitPacked(image);
+    const bool correct = !(flags & SkipHotPixels) && CorrectsHotPixels();
+    if (correct || IsRawMode(image.baseMode())) // what else is packed, the image-processing library reads
+        preparation.UnpackGroups(image);
     preparation.ReduceToEightBits(image);
     if (sensor)
         preparation.OrderLines(image, *sensor);
-    if (!(flags & SkipHotPixels))
+    if (correct)
         if (int result = CorrectHotPixels(image))
             return result;
 

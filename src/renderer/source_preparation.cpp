@@ -57,6 +57,67 @@ LineKernels::Balance BalanceOf(uint32_t pixelType)
     }
 }
 
+// ---- Packed samples of the Zent SDK's cameras
+
+enum class Packing
+{
+    Stream, // the samples' bits one after the other, the lowest first
+    Grouped // the upper 8 bits of each sample, then a byte with the lower ones
+};
+
+template <int bits>
+constexpr int kGroupSamples = 8 / (bits - 8); // fill whole bytes, one more than there are samples
+
+template <Packing packing, int bits>
+void UnpackGroup(uint16_t* to, const uint8_t* from)
+{
+    constexpr int lowBits = bits - 8, samples = kGroupSamples<bits>;
+    uint64_t all = 0;
+    for (int i = 0; i <= samples; ++i)
+        all |= uint64_t{from[i]} << 8 * i;
+    for (int i = 0; i < samples; ++i) {
+        const int low = from[samples] >> i * lowBits & ((1 << lowBits) - 1);
+        to[i] = packing == Packing::Grouped ? uint16_t(from[i] << lowBits | low)
+                                            : uint16_t(all >> i * bits & ((1 << bits) - 1));
+    }
+}
+
+template <Packing packing, int bits>
+void Unpack(uint16_t* to, const uint8_t* from, size_t samples)
+{
+    constexpr size_t size = kGroupSamples<bits>;
+    for (; samples >= size; samples -= size, to += size, from += size + 1)
+        UnpackGroup<packing, bits>(to, from);
+    if (samples) {
+        uint16_t last[size];
+        UnpackGroup<packing, bits>(last, from);
+        std::copy_n(last, samples, to);
+    }
+}
+
+constexpr struct
+{
+    PixelType packed, unpacked;
+    void (*unpack)(uint16_t* to, const uint8_t* from, size_t samples);
+} kPackedTypes[]{
+    {BayerBG10p, BayerBG10, Unpack<Packing::Stream, 10>},
+    {BayerBG12p, BayerBG12, Unpack<Packing::Stream, 12>},
+    {BayerGB10p, BayerGB10, Unpack<Packing::Stream, 10>},
+    {BayerGB12p, BayerGB12, Unpack<Packing::Stream, 12>},
+    {BayerGR10p, BayerGR10, Unpack<Packing::Stream, 10>},
+    {BayerGR12p, BayerGR12, Unpack<Packing::Stream, 12>},
+    {BayerRG10g40, BayerRG10, Unpack<Packing::Grouped, 10>},
+    {BayerGB10g40, BayerGB10, Unpack<Packing::Grouped, 10>},
+    {BayerGR10g40, BayerGR10, Unpack<Packing::Grouped, 10>},
+    {BayerBG10g40, BayerBG10, Unpack<Packing::Grouped, 10>},
+    {Mono10g40, Raw10, Unpack<Packing::Grouped, 10>},
+    {BayerRG12g24, BayerRG12, Unpack<Packing::Grouped, 12>},
+    {BayerGB12g24, BayerGB12, Unpack<Packing::Grouped, 12>},
+    {BayerGR12g24, BayerGR12, Unpack<Packing::Grouped, 12>},
+    {BayerBG12g24, BayerBG12, Unpack<Packing::Grouped, 12>},
+    {Mono12g24, Raw12, Unpack<Packing::Grouped, 12>},
+};
+
 // From here on, the image is what a step has written.
 void ContinueWith(ConversionRequest& image, uint8_t* buffer, size_t pitch)
 {
@@ -83,6 +144,20 @@ void SourcePreparation::UnpackTenBitPacked(ConversionRequest& image)
     GetLineKernels().unpackTenBits(reinterpret_cast<uint16_t*>(buffer), image.sourceBuffer, pixels);
     ContinueWith(image, buffer, pitch);
     image.sourcePixelType = image.sourcePixelType == Raw10p32 ? Raw10 : BayerRG10;
+}
+
+void SourcePreparation::UnpackGroups(ConversionRequest& image)
+{
+    const auto type =
+        std::ranges::find(kPackedTypes, image.sourcePixelType, [](auto& row) { return row.packed; });
+    const bool isGrey = IsAnyOf(image.sourcePixelType, {Mono10g40, Mono12g24});
+    if (type == std::end(kPackedTypes) || isGrey != (image.sourceClass == SourceClass::Mono))
+        return; // grey of a color camera is not raw
+    const size_t pitch = image.width() * sizeof(uint16_t), samples = size_t(image.width()) * image.height();
+    uint8_t* buffer = BufferFor(image, pitch);
+    type->unpack(reinterpret_cast<uint16_t*>(buffer), image.sourceBuffer, samples);
+    ContinueWith(image, buffer, pitch);
+    image.sourcePixelType = type->unpacked;
 }
 
 // Some cameras have no format of 8 bits.

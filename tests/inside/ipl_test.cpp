@@ -5,6 +5,8 @@
 #include "drivers/ipl_sdk/simulation.h"
 #include "img/pixel_types.h"
 #include "renderer/engine.h"
+#include "renderer/ipl/library.h"
+#include "tests/inside/zent_camera.h"
 
 #include <vyra/vyra.h>
 
@@ -12,6 +14,7 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 #include <vector>
 
 namespace {
@@ -27,29 +30,42 @@ struct Source
     const char* samples; // of a cell of 2 x 2 pixels, or of a pixel
     bool mosaic;
     int lowBits; // beyond the upper eight: 0, 2 or 4
-    bool grouped;
+    enum Packing
+    {
+        None,
+        Grouped, // the lower bits in a byte of their own
+        Stream,  // the bits of all samples one after the other
+    } packing;
 
     friend void PrintTo(const Source& source, std::ostream* out) { *out << source.name; }
 
     std::vector<uint8_t> Line(int y) const
     {
         const std::string kinds = mosaic ? std::string(samples).substr(y % 2 * 2, 2) : samples;
-        const size_t count = mosaic ? kWidth : kWidth * kinds.size();
+        const size_t samplesOfLine = mosaic ? kWidth : kWidth * kinds.size();
         std::vector<uint8_t> bytes;
-        for (size_t i = 0; i < count; ++i) {
+        uint32_t waiting = 0;
+        int count = 0; // of bits that wait
+        for (size_t i = 0; i < samplesOfLine; ++i) {
             const char kind = kinds[i % kinds.size()];
             const int value = kind == 'R'   ? 200
                               : kind == 'G' ? 80
                               : kind == 'B' ? 20
                               : kind == 'Y' ? 120
                                             : 255;
-            if (lowBits && !grouped) {
+            if (packing == Stream) {
+                waiting |= uint32_t(value) << (lowBits + count);
+                for (count += 8 + lowBits; count >= 8; count -= 8, waiting >>= 8)
+                    bytes.push_back(uint8_t(waiting));
+                continue;
+            }
+            if (lowBits && packing == None) {
                 bytes.push_back(uint8_t(value << lowBits));
                 bytes.push_back(uint8_t(value >> (8 - lowBits)));
                 continue;
             }
             bytes.push_back(uint8_t(value));
-            if (grouped && i % (8 / lowBits) == size_t(8 / lowBits - 1))
+            if (packing == Grouped && i % (8 / lowBits) == size_t(8 / lowBits - 1))
                 bytes.push_back(0);
         }
         return bytes;
@@ -57,11 +73,17 @@ struct Source
 };
 
 constexpr Source kSources[]{
-    {"BayerBG8", 55, "BGGR", true, 0, false},    {"BayerGR10", 50, "GRBG", true, 2, false},
-    {"BayerGB12", 54, "GBRG", true, 4, false},   {"BayerRG10g40", 58, "RGGB", true, 2, true},
-    {"BayerBG12g24", 65, "BGGR", true, 4, true}, {"RGBa10", 39, "RGBa", false, 2, false},
-    {"BGRa12", 42, "BGRa", false, 4, false},     {"Mono10g40", 66, "Y", false, 2, true},
-    {"Mono12g24", 67, "Y", false, 4, true},
+    {"BayerBG8", 55, "BGGR", true, 0, Source::None},
+    {"BayerGR10", 50, "GRBG", true, 2, Source::None},
+    {"BayerGB12", 54, "GBRG", true, 4, Source::None},
+    {"BayerRG10g40", 58, "RGGB", true, 2, Source::Grouped},
+    {"BayerBG12g24", 65, "BGGR", true, 4, Source::Grouped},
+    {"RGBa10", 39, "RGBa", false, 2, Source::None},
+    {"BGRa12", 42, "BGRa", false, 4, Source::None},
+    {"Mono10g40", 66, "Y", false, 2, Source::Grouped},
+    {"Mono12g24", 67, "Y", false, 4, Source::Grouped},
+    {"BayerGR10p", 47, "GRBG", true, 2, Source::Stream},
+    {"BayerBG12p", 44, "BGGR", true, 4, Source::Stream},
 };
 
 class Ipl : public testing::Test
@@ -77,6 +99,7 @@ protected:
             const std::vector<uint8_t> line = source.Line(y);
             raw.insert(raw.end(), line.begin(), line.end());
         }
+        sourcePitch = raw.size() / kHeight;
         pixelType = source.pixelType;
         sourceClass = source.mosaic ? renderer::SourceClass::Bayer : renderer::SourceClass::Mono;
     }
@@ -88,7 +111,7 @@ protected:
         renderer::ConversionRequest request;
         request.sourceBuffer = raw.data();
         request.sourceDataSize = raw.size();
-        request.sourcePitch = raw.size() / kHeight;
+        request.sourcePitch = sourcePitch;
         request.sourceClass = sourceClass;
         request.sourcePixelType = pixelType;
         request.target.address = image.data();
@@ -116,6 +139,7 @@ protected:
     } leakCheck;
     renderer::CEngine engine;
     std::vector<uint8_t> raw, image;
+    size_t sourcePitch = 0;
     uint32_t pixelType = 0, padding = 0;
     renderer::SourceClass sourceClass{};
 };
@@ -147,13 +171,24 @@ TEST_P(IplFormat, IsNeverCopiedAsItIsWhenTheLibraryIsMissing)
 
 INSTANTIATE_TEST_SUITE_P(, IplFormat, testing::ValuesIn(kSources));
 
-TEST_F(Ipl, UnpacksRawSamples)
+TEST_F(Ipl, ShowsRawSamples)
 {
-    Load(kSources[3]);
-    ASSERT_EQ(Convert(VY_CM_SENSOR_RAW10, 16), kSuccess);
-    const auto* samples = reinterpret_cast<const uint16_t*>(image.data());
-    EXPECT_EQ(samples[0], 200 << 2);
-    EXPECT_EQ(samples[kWidth + 1], 20 << 2);
+    for (const Source& source : kSources) {
+        if (!source.mosaic || source.lowBits == 0)
+            continue;
+        SCOPED_TRACE(source.name);
+        Load(source);
+        const uint32_t colorMode = source.lowBits == 2 ? VY_CM_SENSOR_RAW10 : VY_CM_SENSOR_RAW12;
+        ASSERT_EQ(Convert(colorMode, 16), kSuccess);
+        const auto* samples = reinterpret_cast<const uint16_t*>(image.data());
+        for (const int place : {0, 1, 2, 3}) {
+            const char kind = source.samples[place];
+            const int value = kind == 'R' ? 200 : kind == 'G' ? 80 : 20;
+            EXPECT_EQ(samples[place / 2 * kWidth + place % 2], value << source.lowBits);
+        }
+        raw.pop_back();
+        EXPECT_EQ(Convert(colorMode, 16), kBufferTooSmall);
+    }
 }
 
 TEST_F(Ipl, MirrorsAndAppliesGammaAndMatrix)
@@ -204,6 +239,169 @@ TEST_F(Ipl, RepairsHotPixels)
     }
     EXPECT_EQ(hotPixels.Pixels(), (std::vector<HotPixel>{{6, 5}}));
     EXPECT_EQ(ipl_sim::CallsOf("AdaptiveHotpixelCorrector_Detect"), before + 3) << "then the list is known";
+}
+
+// ---- The library's failures
+
+template <class Exception>
+void ExpectFailure(int32_t code, const std::string& name)
+{
+    SCOPED_TRACE(code);
+    ipl_sim::FailOnce("ImageTransformer_Construct", code);
+    try {
+        zent::Get<&zent::ipl::IplLibrary::ImageTransformer_Construct>();
+        ADD_FAILURE() << "no exception";
+    } catch (const zent::ipl::Exception& failure) {
+        EXPECT_EQ(typeid(failure), typeid(Exception));
+        EXPECT_EQ(failure.what(), "[Error-Code: " + std::to_string(code) + " (" + name +
+                                      ") | Error-Description: A simulated failure]");
+    }
+}
+
+TEST_F(Ipl, TellsItsFailures)
+{
+    using namespace zent::ipl;
+    ExpectFailure<IOException>(3, "ZENT_IPL_RETURN_CODE_IO_ERROR");
+    ExpectFailure<Exception>(4, "ZENT_IPL_RETURN_CODE_BUFFER_TOO_SMALL");
+    ExpectFailure<InvalidArgumentException>(5, "ZENT_IPL_RETURN_CODE_INVALID_ARGUMENT");
+    ExpectFailure<OutOfRangeException>(6, "ZENT_IPL_RETURN_CODE_OUT_OF_RANGE");
+    ExpectFailure<ImageFormatNotSupportedException>(7, "ZENT_IPL_RETURN_CODE_IMAGE_FORMAT_NOT_SUPPORTED");
+    ExpectFailure<ImageFormatInterpretationException>(8, "");
+    ExpectFailure<Exception>(-1, "");
+}
+
+// ---- Cameras that send such formats
+
+using Formats = std::vector<std::string>;
+
+class IplCamera : public ZentCameraTest<>
+{
+protected:
+    static constexpr int kBlock = 16;
+
+    void OpenWith(const Formats& formats)
+    {
+        if (zent)
+            zent->Unplug();
+        OpenZent({.formats = formats});
+        // The library does what the camera can't.
+        for (const char* name : {"LUTSelector", "ReverseX", "ReverseY"})
+            zent->Remove(name);
+        Reopen();
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{64, 64, 128, 64}), 0);
+        ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_OFF, nullptr), 0);
+    }
+
+    static zent_sim::Light Blocks(int x, int y) // each of its own colour
+    {
+        const int column = x / kBlock, row = y / kBlock;
+        const auto level = [](int value) { return uint16_t(500 + value % 3000); };
+        return {level(611 * column + 101 * row), level(701 * column + 307 * row),
+                level(907 * (column + row))};
+    }
+
+    // From the middle of each block, where no neighbour has a share.
+    std::vector<int> Samples(int32_t mode, int bits)
+    {
+        Prepare(mode, bits);
+        zent->Show(Blocks);
+        EXPECT_EQ(vy_FreezeVideo(handle, patience), 0);
+        const Picture picture = InMemory();
+        const int words = std::min(bits / 16, 3); // a fourth means nothing
+        std::vector<int> samples;
+        for (int y = kBlock / 2 - 1; y < picture.height; y += kBlock) {
+            for (int x = kBlock / 2 - 1; x < picture.width; x += kBlock) {
+                const uint8_t* pixel = &picture.bytes[size_t(y) * picture.pitch + x * bits / 8];
+                for (int i = 0; i < words; ++i)
+                    samples.push_back((pixel[2 * i] | pixel[2 * i + 1] << 8) >>
+                                      (mode == VY_CM_MONO16 ? 4 : 0));
+            }
+        }
+        return samples;
+    }
+
+    using Images = std::map<int32_t, std::vector<int>>;
+
+    Images AllModes()
+    {
+        Images images;
+        for (const auto& [mode, bits] : {std::pair(VY_CM_MONO10, 16),
+                                         {VY_CM_MONO12, 16},
+                                         {VY_CM_MONO16, 16},
+                                         {VY_CM_BGR10_UNPACKED, 48},
+                                         {VY_CM_BGR12_UNPACKED, 48},
+                                         {VY_CM_BGRA12_UNPACKED, 64},
+                                         {VY_CM_RGB10_UNPACKED, 48},
+                                         {VY_CM_RGB12_UNPACKED, 48},
+                                         {VY_CM_RGBA12_UNPACKED, 64}})
+            images[mode] = Samples(mode, bits);
+        return images;
+    }
+
+    static void ExpectAlike(const Images& images, const Images& expected)
+    {
+        for (const auto& [mode, samples] : images) {
+            SCOPED_TRACE(mode);
+            const std::vector<int>& others = expected.at(mode);
+            ASSERT_EQ(samples.size(), others.size());
+            for (size_t i = 0; i < samples.size(); ++i)
+                ASSERT_NEAR(samples[i], others[i], 16) << "sample " << i; // grey has other weights
+        }
+    }
+
+    const Formats usual{"BayerRG8", "BayerRG10", "BayerRG12"};
+    const std::vector<Formats> others{{"BayerRG8", "BayerRG10g40ORX", "BayerRG12g24ORX"},
+                                      {"BayerRG8", "BayerGB10g40ORX", "BayerBG12g24ORX"},
+                                      {"BayerRG8", "BayerBG10g40ORX", "BayerGR12g24ORX"},
+                                      {"BayerRG8", "BayerGR10", "BayerGB12"},
+                                      {"BayerRG8", "BayerGB10", "BayerBG12"}};
+};
+
+TEST_F(IplCamera, GivesTheImagesOfOtherCameras)
+{
+    const auto change = [&] {
+        EXPECT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 1, 0), 0);
+        EXPECT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0), 0);
+        EXPECT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_SET_3, nullptr), 0);
+    };
+    OpenWith(usual);
+    const Images plain = AllModes();
+    change();
+    const Images changed = AllModes();
+    EXPECT_NE(plain, changed);
+    for (const Formats& formats : others) {
+        SCOPED_TRACE(formats[1]);
+        OpenWith(formats);
+        ExpectAlike(AllModes(), plain);
+        change();
+        ExpectAlike(AllModes(), changed);
+    }
+}
+
+TEST_F(IplCamera, LosesItsHotPixels)
+{
+    constexpr int kWall = 60;
+    for (const Formats& formats : others) {
+        SCOPED_TRACE(formats[1]);
+        OpenWith(formats);
+        for (const auto& [x, y] : {std::pair(94, 84), {115, 105}, {120, 99}})
+            zent->AddHotPixel(x, y);
+        for (const auto& [mode, bits] :
+             {std::pair(VY_CM_SENSOR_RAW10, 16), {VY_CM_SENSOR_RAW12, 16}, {VY_CM_SENSOR_RAW8, 8}}) {
+            SCOPED_TRACE(mode);
+            const auto brightest = [&] {
+                const Picture picture = Take(sim::Wall(kWall, kWall, kWall), mode, bits);
+                uint32_t most = 0;
+                for (int i = 0; i < picture.width * picture.height; ++i)
+                    most = std::max(most, picture.At(i % picture.width, i / picture.width));
+                return most / (mode == VY_CM_SENSOR_RAW10 ? 4 : mode == VY_CM_SENSOR_RAW12 ? 16 : 1);
+            };
+            ASSERT_EQ(Tell(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE, 0), 0);
+            EXPECT_EQ(brightest(), 255u);
+            ASSERT_EQ(Tell(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE, 1), 0);
+            EXPECT_EQ(brightest(), kWall);
+        }
+    }
 }
 
 }

@@ -4,13 +4,12 @@
 #include "img/pixel_types.h"
 #include "renderer/converters.h"
 #include "renderer/ipl/library.h"
+#include "renderer/lines.h"
 
 #include <vyra/vyra.h>
 
 #include <algorithm>
 #include <cstring>
-#include <optional>
-#include <vector>
 
 namespace renderer {
 namespace {
@@ -58,64 +57,28 @@ Target TargetOf(const ConversionRequest& request)
 
 uint32_t PixelFormatOfTarget(const ConversionRequest& request)
 {
-    uint32_t pixelType = 0;
-    return PixelTypeIndexOfColorMode(TargetOf(request).colorMode, true, &pixelType)
-               ? ipl::PixelFormatOf(pixelType)
-               : 0;
-}
-
-// ---- Raw images
-
-// Samples of more than 8 bits in groups: the upper 8 bits of each, then a byte with the lower ones.
-struct Grouping
-{
-    int lowBits;                                // of a sample
-    int Samples() const { return 8 / lowBits; } // of a group
-    int Bytes() const { return Samples() + 1; } // the same
-};
-
-std::optional<Grouping> GroupingOf(uint32_t pixelType)
-{
-    if (IsAnyOf(pixelType,
-                {img::BayerRG10g40, img::BayerGB10g40, img::BayerGR10g40, img::BayerBG10g40, img::Mono10g40}))
-        return Grouping{2};
-    if (IsAnyOf(pixelType,
-                {img::BayerRG12g24, img::BayerGB12g24, img::BayerGR12g24, img::BayerBG12g24, img::Mono12g24}))
-        return Grouping{4};
-    return std::nullopt;
-}
-
-std::vector<uint16_t> Unpack(const uint8_t* source, size_t samples, const Grouping& grouping)
-{
-    const int size = grouping.Samples(), mask = (1 << grouping.lowBits) - 1;
-    std::vector<uint16_t> words((samples + size - 1) / size * size);
-    for (uint16_t* word = words.data(); word != words.data() + words.size();
-         word += size, source += grouping.Bytes()) {
-        const int lower = source[size];
-        for (int i = 0; i < size; ++i)
-            word[i] = uint16_t(source[i] << grouping.lowBits | (lower >> i * grouping.lowBits & mask));
+    const uint16_t mode = TargetOf(request).colorMode;
+    switch (mode) {    // without a number of their own, but with the samples of these
+    case VY_CM_MONO16: // then widened
+        return pfnc::Mono12;
+    case VY_CM_BGRA12_UNPACKED:
+        return pfnc::BGRa12;
+    case VY_CM_RGBA12_UNPACKED:
+        return pfnc::RGBa12;
+    default:
+        break;
     }
-    return words;
+    uint32_t pixelType = 0;
+    return PixelTypeIndexOfColorMode(mode, true, &pixelType) ? ipl::PixelFormatOf(pixelType) : 0;
 }
 
 // The mosaic stays as it is: nothing for the library to do but a copy.
 Converted CopyRaw(ConversionRequest request, const RenderParameters& parameters)
 {
-    std::vector<uint16_t> words;
-    if (const std::optional<Grouping> grouping = GroupingOf(request.sourcePixelType)) {
-        words = Unpack(request.sourceBuffer, size_t(request.width()) * request.height(), *grouping);
-        request.sourceBuffer = reinterpret_cast<uint8_t*>(words.data());
-        request.sourcePitch = request.width() * sizeof(uint16_t);
-        request.sourceDataSize = words.size() * sizeof(uint16_t);
-        request.sourcePixelType = grouping->lowBits == 2 ? Raw10 : Raw12;
-    } else {
-        uint8_t bytes = 0;
-        if (!PixelTypeBytesPerPixel(request.sourcePixelType, &bytes) || bytes != BytesPerTargetPixel(request))
-            return {kNotSupported, {}};
-        request.sourcePixelType = bytes == 1                                 ? Raw8
-                                  : request.baseMode() == VY_CM_SENSOR_RAW10 ? Raw10
-                                                                             : Raw12;
-    }
+    uint8_t bytes = 0;
+    if (!PixelTypeBytesPerPixel(request.sourcePixelType, &bytes) || bytes != BytesPerTargetPixel(request))
+        return {kNotSupported, {}};
+    request.sourcePixelType = bytes == 1 ? Raw8 : request.baseMode() == VY_CM_SENSOR_RAW10 ? Raw10 : Raw12;
     return CopyImage(request, parameters);
 }
 
@@ -205,6 +168,16 @@ ChannelMeans ComputeIplChannelMeans(ZENT_IPL_IMAGE* image, uint32_t pixelFormat)
 
 // ---- The conversion
 
+// Colors that become grey fill all 16 bits; samples that were grey stay as they are.
+void WidenGrey(const ConversionRequest& request)
+{
+    for (int y = 0; y < request.height(); ++y) {
+        auto* const line = TargetLine<uint16_t>(request, y, request.target.pitch);
+        std::transform(line, line + request.width(), line,
+                       [](uint16_t sample) { return uint16_t(sample << 4 | sample >> 8); });
+    }
+}
+
 Converted ConvertColors(const ConversionRequest& request, const RenderParameters& parameters)
 {
     const uint32_t width = request.width(), height = request.height();
@@ -241,6 +214,8 @@ Converted ConvertColors(const ConversionRequest& request, const RenderParameters
             std::memcpy(request.target.address + y * size_t(request.target.pitch), from + y * lineBytes,
                         lineBytes);
     }
+    if (request.targetColorMode == VY_CM_MONO16 && request.sourceClass == SourceClass::Bayer)
+        WidenGrey(request);
     return converted;
 }
 
