@@ -36,9 +36,11 @@ TEST_F(MicronLevels, GainBoostMakesTheImageBrighterOrIsRefused)
         ASSERT_EQ(vy_SetGainBoost(handle, 0), 0);
         ExpectRegisters(one.off);
     }
-    ASSERT_NO_FATAL_FAILURE(Start(kV403));
-    EXPECT_EQ(vy_SetGainBoost(handle, VY_GET_GAIN_BOOST_CAPS), 0);
-    EXPECT_NE(vy_SetGainBoost(handle, 1), 0);
+    for (const uint16_t id : {kV403, kD131, kM131}) {
+        ASSERT_NO_FATAL_FAILURE(Start(id));
+        EXPECT_EQ(vy_SetGainBoost(handle, VY_GET_GAIN_BOOST_CAPS), 0);
+        EXPECT_NE(vy_SetGainBoost(handle, 1), 0);
+    }
 }
 
 TEST_F(MicronLevels, GainFactorsAreThoseOfTheRegisters)

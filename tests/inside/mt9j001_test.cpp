@@ -76,6 +76,18 @@ TEST_F(Mt9j001, ScalesTheSensorIntoASmallerImage)
     ASSERT_EQ(vy_SetSensorScaler(handle, 0, 1), 0);
     EXPECT_EQ(Ask<uint32_t>(vy_PixelClock, VY_PIXEL_CLOCK_GET), 36u);
 
+    for (const auto& [binning, width] :
+         {std::pair{int{VY_BINNING_OFF}, 448}, {VY_BINNING_X2 | VY_BINNING_Y2, 896}}) {
+        ASSERT_EQ(SetArea({64, 64, width, 128}), 0);
+        ASSERT_EQ(vy_SetBinning(handle, binning), 0);
+        ASSERT_EQ(vy_SetSensorScaler(handle, 1, 2), 0);
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        EXPECT_EQ(Register(0x0404), 32u);
+        EXPECT_EQ(Area().width, 224) << "the least that can be scaled";
+        EXPECT_TRUE(Take(sim::Tiles));
+        ASSERT_EQ(vy_SetSensorScaler(handle, 0, 1), 0);
+    }
+
     Start(kWithoutScaler);
     EXPECT_NE(vy_SetSensorScaler(handle, 1, 2), 0);
 }

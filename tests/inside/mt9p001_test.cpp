@@ -90,6 +90,25 @@ TEST_F(Mt9p001, HasTwoGenerationsOfAmplifiers)
     EXPECT_NEAR(brightnessAt(55) / plain, vy_SetHWGainFactor(handle, VY_GAIN_FACTOR_OF, 55) / 100.0, 0.2);
 }
 
+TEST_F(Mt9p001, BoostsTheGainOfColorsOnly)
+{
+    Start(kMono);
+    EXPECT_EQ(vy_SetGainBoost(handle, VY_GET_GAIN_BOOST_CAPS), 0);
+    EXPECT_NE(vy_SetGainBoost(handle, 1), 0);
+
+    Start(kColor);
+    UseSmallArea();
+    ASSERT_EQ(vy_SetFrameRate(handle, 10, nullptr), 0);
+    ASSERT_EQ(SetExposure(50), 0);
+    const double plain = Brightness(40);
+    ASSERT_EQ(vy_SetGainBoost(handle, 1), 0);
+    EXPECT_GT(Brightness(40), plain * 1.3);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_GT(Brightness(40), plain * 1.3);
+    ASSERT_EQ(vy_SetGainBoost(handle, 0), 0);
+    EXPECT_NEAR(Brightness(40), plain, 1);
+}
+
 TEST_F(Mt9p001, OpensAllRowsAtOnceAfterATrigger)
 {
     Start(kColor);

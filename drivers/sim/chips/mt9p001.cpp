@@ -30,6 +30,7 @@ enum Register : uint32_t
     RedGain = 0x2D,
     TestData = 0x32,
     GlobalGain = 0x35,
+    GainBoost = 0x42,
     BlackLevelTarget = 0x49,
     GreenOffset = 0x60,
     BlackLevelControl = 0x62,
@@ -103,7 +104,7 @@ private:
         const double rowMs = RowPairs(output.columns.Count() / 2) * pairMs;
         const int read = output.rows.Count(), shutter = std::max(Value(ShutterWidth), 1);
         output.periodMs = (read + std::max(Value(VerticalBlanking), std::max(8, shutter - read) + 1)) * rowMs;
-        output.exposureMs = shutter * rowMs - ((Binned(RowMode) + 1) * 208 - 94) * pairMs;
+        output.exposureMs = (shutter - 1) * rowMs - ((Binned(RowMode) + 1) * 208 - 92) * pairMs;
         output.gains = sensor.colour ? Gains{Gain(RedGain), Gain(GreenGain), Gain(BlueGain)}
                                      : AllColours(Gain(GlobalGain));
         output.black = Black();
@@ -129,7 +130,8 @@ private:
         const int value = Value(address);
         if (value == 0)
             return 1;
-        return (value & 0x3F) / 8.0 * (value & 0x40 ? 2 : 1) * (1 + (value >> 8 & 0x7F) / 8.0);
+        const double boost = Value(GainBoost) == 7 ? 1.5 : 1;
+        return (value & 0x3F) / 8.0 * (value & 0x40 ? 2 : 1) * (1 + (value >> 8 & 0x7F) / 8.0) * boost;
     }
 
     double Black() const

@@ -105,7 +105,7 @@ int MicronSocSensor::GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t* 
 int MicronSocSensor::SetGainBoost(uint32_t on)
 {
     if (!IsColor())
-        return kSuccess;
+        return on == 1 ? kNotSupportedByCamera : kSuccess;
     const auto boost = [on](uint8_t address) {
         return Chip::Step::Modify(address, kBoost, on == 1 ? kBoost : 0);
     };

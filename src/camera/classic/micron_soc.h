@@ -11,6 +11,7 @@ public:
     int GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t* red, uint32_t* green,
                         uint32_t* blue) override;
     int SetGainBoost(uint32_t on) override;
+    int GetGainBoostSupport(uint32_t* support) override { return Give(support, IsColor()); }
     int SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t clock) override;
 
 protected:

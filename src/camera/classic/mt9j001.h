@@ -59,7 +59,7 @@ public:
     int SetScaler(uint32_t mode, double factor) override;
 
 private:
-    static constexpr uint32_t kUnscaled = 16; // a factor is counted in sixteenths
+    static constexpr uint32_t kUnscaled = 16, kGreatestScale = 128; // sixteenths
 
     bool IsColor() const override;
     bool IsOnGigeBoard() const;

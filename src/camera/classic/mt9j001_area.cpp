@@ -25,7 +25,8 @@ uint32_t Even(uint32_t value)
 
 void MT9J001::GetMinimumSize(uint32_t, uint32_t, uint32_t* width, uint32_t* height)
 {
-    *width = camera::RoundDown(facts.minWidth * kUnscaled / m_scale, 4);
+    const uint32_t scale = keepSettings ? kGreatestScale : m_scale; // the area comes back before the scaler
+    *width = camera::RoundDown(facts.minWidth * kUnscaled / scale, 4);
     *height = facts.minHeight;
 }
 
@@ -153,7 +154,7 @@ int MT9J001::WriteReadMode(uint32_t mode, bool bins)
 
 int MT9J001::GetScalerInfo(VY_SENSOR_SCALER* info)
 {
-    constexpr double kStep = 1.0 / kUnscaled, kGreatest = 8;
+    constexpr double kStep = 1.0 / kUnscaled, kGreatest = kGreatestScale * kStep;
     if (IsOneOf(m_sensorId, {78, 79, 524, 525, 526, 527}))
         return kNotSupported;
     *info = {};
