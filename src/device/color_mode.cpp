@@ -140,10 +140,12 @@ std::vector<uint32_t> TypesFor(int32_t colorMode, bool bayer, bool byCamera)
     return rows;
 }
 
+// Most sensors have no say in it, and of a watched camera its host decides.
 void ChangeSensorPixelType(CDevice& device, int32_t colorMode, uint32_t converter)
 {
     const int code = device.ChooseSensorPixelType(colorMode, converter);
-    Require(code != kIoFailed, code); // the other answers mean that the sensor has no say in it
+    if (!IsOneOf(code, {kNotSupported, kNotSupportedByCamera}) && !device.queue.IsBoardFamilyF0())
+        Check(code);
 }
 
 }

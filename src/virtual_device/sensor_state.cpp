@@ -10,6 +10,7 @@
 #include "virtual_device/device.h"
 #include "virtual_device/pixel_formats.h"
 
+#include <algorithm>
 #include <cstring>
 
 using camera::kKeep;
@@ -121,7 +122,9 @@ int Sensor::RefreshSensorState(CameraParameterRecord& record)
 void Sensor::AskForFormat(CameraParameterRecord& record)
 {
     const auto format = FindIfPresent<EnumerationNode>(Features(), "PixelFormat");
-    m_state.color = format && format->HasEntry("BayerRG8");
+    m_state.color = format && std::ranges::any_of(format->Entries(), [](const EnumerationEntryNode& entry) {
+                        return entry.SymbolicValue().starts_with("Bayer");
+                    });
     if (!format)
         return;
     if (const auto mode = ColorModeOfFormatName(format->Value()))

@@ -307,14 +307,14 @@ protected:
         zent->Show(Blocks);
         EXPECT_EQ(vy_FreezeVideo(handle, patience), 0);
         const Picture picture = InMemory();
-        const int words = std::min(bits / 16, 3); // a fourth means nothing
+        const int bytes = bits == 24 ? 1 : 2, channels = std::min(bits / 8 / bytes, 3); // no fourth
+        const int surplus = mode == VY_CM_MONO16 ? 4 : 0;
         std::vector<int> samples;
         for (int y = kBlock / 2 - 1; y < picture.height; y += kBlock) {
             for (int x = kBlock / 2 - 1; x < picture.width; x += kBlock) {
-                const uint8_t* pixel = &picture.bytes[size_t(y) * picture.pitch + x * bits / 8];
-                for (int i = 0; i < words; ++i)
-                    samples.push_back((pixel[2 * i] | pixel[2 * i + 1] << 8) >>
-                                      (mode == VY_CM_MONO16 ? 4 : 0));
+                const uint8_t* sample = &picture.bytes[size_t(y) * picture.pitch + x * bits / 8];
+                for (int i = 0; i < channels; ++i, sample += bytes)
+                    samples.push_back((sample[0] | (bytes == 2 ? sample[1] << 8 : 0)) >> surplus);
             }
         }
         return samples;
@@ -325,7 +325,9 @@ protected:
     Images AllModes()
     {
         Images images;
-        for (const auto& [mode, bits] : {std::pair(VY_CM_MONO10, 16),
+        for (const auto& [mode, bits] : {std::pair(VY_CM_BGR8_PACKED, 24),
+                                         {VY_CM_RGB8_PACKED, 24},
+                                         {VY_CM_MONO10, 16},
                                          {VY_CM_MONO12, 16},
                                          {VY_CM_MONO16, 16},
                                          {VY_CM_BGR10_UNPACKED, 48},
@@ -354,7 +356,7 @@ protected:
                                       {"BayerRG8", "BayerGB10g40ORX", "BayerBG12g24ORX"},
                                       {"BayerRG8", "BayerBG10g40ORX", "BayerGR12g24ORX"},
                                       {"BayerRG8", "BayerGR10", "BayerGB12"},
-                                      {"BayerRG8", "BayerGB10", "BayerBG12"}};
+                                      {"BayerGB8", "BayerGB10", "BayerBG12"}};
 };
 
 TEST_F(IplCamera, GivesTheImagesOfOtherCameras)
@@ -381,27 +383,47 @@ TEST_F(IplCamera, GivesTheImagesOfOtherCameras)
 TEST_F(IplCamera, LosesItsHotPixels)
 {
     constexpr int kWall = 60;
+    uint16_t list[]{3, 94, 84, 115, 105, 120, 99};
+    const struct
+    {
+        int32_t mode, bits, surplus;
+    } modes[]{{VY_CM_SENSOR_RAW10, 16, 2}, {VY_CM_SENSOR_RAW12, 16, 4}, {VY_CM_SENSOR_RAW8, 8, 0}};
     for (const Formats& formats : others) {
         SCOPED_TRACE(formats[1]);
         OpenWith(formats);
-        for (const auto& [x, y] : {std::pair(94, 84), {115, 105}, {120, 99}})
-            zent->AddHotPixel(x, y);
-        for (const auto& [mode, bits] :
-             {std::pair(VY_CM_SENSOR_RAW10, 16), {VY_CM_SENSOR_RAW12, 16}, {VY_CM_SENSOR_RAW8, 8}}) {
+        for (int i = 1; i < 7; i += 2)
+            zent->AddHotPixel(list[i], list[i + 1]);
+        ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list, sizeof list), 0);
+        for (const auto& [mode, bits, surplus] : modes) {
             SCOPED_TRACE(mode);
             const auto brightest = [&] {
                 const Picture picture = Take(sim::Wall(kWall, kWall, kWall), mode, bits);
                 uint32_t most = 0;
                 for (int i = 0; i < picture.width * picture.height; ++i)
                     most = std::max(most, picture.At(i % picture.width, i / picture.width));
-                return most / (mode == VY_CM_SENSOR_RAW10 ? 4 : mode == VY_CM_SENSOR_RAW12 ? 16 : 1);
+                return most >> surplus;
             };
-            ASSERT_EQ(Tell(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE, 0), 0);
             EXPECT_EQ(brightest(), 255u);
             ASSERT_EQ(Tell(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE, 1), 0);
-            EXPECT_EQ(brightest(), kWall);
+            EXPECT_EQ(brightest(), kWall) << "found";
+            ASSERT_EQ(Tell(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE, 0), 0);
+            ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
+            EXPECT_EQ(brightest(), kWall) << "listed";
+            ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_OFF, nullptr, 0), 0);
         }
     }
+}
+
+TEST_F(IplCamera, KeepsItsColorModeWithoutTheLibrary)
+{
+    OpenWith(others[0]);
+    const std::vector<int> before = Samples(VY_CM_BGR8_PACKED, 24);
+    GetLibrary().SetZentCompatibilityMode(0, true);
+    for (const int32_t mode : {VY_CM_BGR12_UNPACKED, VY_CM_MONO10, VY_CM_SENSOR_RAW12})
+        EXPECT_NE(vy_SetColorMode(handle, mode), 0);
+    EXPECT_EQ(vy_SetColorMode(handle, VY_GET_COLOR_MODE), VY_CM_BGR8_PACKED);
+    EXPECT_EQ(Samples(VY_CM_BGR8_PACKED, 24), before);
+    GetLibrary().SetZentCompatibilityMode(kSupportsSdk, true);
 }
 
 }
