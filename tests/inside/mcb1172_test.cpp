@@ -26,6 +26,7 @@ enum Register : uint32_t
     kUseOffsets = kCommands + 0x13,
     kStill = kCommands + 0x31,
     kScene = kCommands + 0x51,
+    kGain = kCommands + 0x55,
     kSharpness = kCommands + 0x56,
     kSaturation = kCommands + 0x58,
     kZoom = kCommands + 0x61,
@@ -189,6 +190,22 @@ TEST_F(Mcb1172, GoesOnByHandFromWhereItHadExposed)
     EXPECT_EQ(Register(kExposureMode), 4u);
     ASSERT_NO_FATAL_FAILURE(Replug());
     EXPECT_EQ(Register(kExposureMode), 4u);
+}
+
+TEST_F(Mcb1172, KeepsTheExposureThatItHadChosen)
+{
+    ExpectItsLastExposureToStay();
+}
+
+TEST_F(Mcb1172, StartsWithoutGainWhenItNoLongerControlsIt)
+{
+    ASSERT_EQ(SetAutomatic(VY_AUTO_SET_SENSOR_GAIN, 0), 0);
+    ASSERT_EQ(vy_SetHardwareGain(handle, 100, -1, -1, -1), 0);
+    EXPECT_EQ(Register(kGain), 8u);
+    ASSERT_EQ(SetAutomatic(VY_AUTO_SET_SENSOR_GAIN, 1), 0);
+    ASSERT_EQ(SetAutomatic(VY_AUTO_SET_SENSOR_GAIN, 0), 0);
+    EXPECT_EQ(Register(kGain), 0u);
+    EXPECT_EQ(vy_SetHardwareGain(handle, VY_GET_GAIN, -1, -1, -1), 0);
 }
 
 // ---- Picture

@@ -94,6 +94,23 @@ protected:
         EXPECT_NE(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_JPEG, 10u), 0);
     }
 
+    // Once it no longer exposes by itself, it goes on from where it was, also in another size.
+    void ExpectItsLastExposureToStay()
+    {
+        for (int settles = 0; settles < 3; ++settles)
+            Brightness(60);
+        const double chosen = camera->Programmed()->exposureMs;
+        double off = 0;
+        ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_SENSOR_EXPOSURE, &off, nullptr), 0);
+        EXPECT_NEAR(camera->Programmed()->exposureMs, chosen, chosen * 0.3);
+        const double byHand = Ask<double>(vy_Exposure, VY_EXPOSURE_GET);
+        EXPECT_NEAR(camera->Programmed()->exposureMs, byHand, 0.1);
+        ASSERT_EQ(Use(kVga), 0);
+        EXPECT_NEAR(camera->Programmed()->exposureMs, byHand, 0.1);
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        EXPECT_NEAR(camera->Programmed()->exposureMs, byHand, 0.1);
+    }
+
     // Registers of the module from a file of the folder.
     int32_t LoadPreset(const SettingsFolder& folder, const char* name)
     {

@@ -83,7 +83,7 @@ void CSonyMCB1172::SetExposureMode()
     SetExposureMode(modes[exposure + 2 * gain]);
 }
 
-int CSonyMCB1172::SwitchAutomatic(uint32_t function, uint32_t on, const Now&, uint32_t*, double*)
+int CSonyMCB1172::SwitchAutomatic(uint32_t function, uint32_t on, const Now&, uint32_t* gain, double*)
 {
     if (function != VY_AUTO_SET_SENSOR_GAIN && function != VY_AUTO_SET_SENSOR_EXPOSURE)
         return kNotSupported;
@@ -99,6 +99,8 @@ int CSonyMCB1172::SwitchAutomatic(uint32_t function, uint32_t on, const Now&, ui
         m_automatic = before;
         return code;
     }
+    if (isGain && on) // what was set by hand is gone
+        *gain = 0;
     const bool endsExposure = !isGain && !on && before & bit;
     return endsExposure ? Guarded([&] { WriteExposure(ReadExposure()); }) : kSuccess;
 }

@@ -8,6 +8,24 @@
 
 using camera::CCamera;
 
+namespace {
+
+int SwitchClassic(CSensorBase& sensor, const Now& now, uint32_t function, uint32_t on)
+{
+    uint32_t gain = camera::kKeep;
+    double fps = 0;
+    const int code = sensor.classic->SwitchAutomatic(function, on, now, &gain, &fps);
+    if (code != kSuccess)
+        return code;
+    if (gain != camera::kKeep)
+        sensor.settings.gains[0] = gain;
+    if (fps > 0)
+        sensor.ApplyTiming(fps);
+    return kSuccess;
+}
+
+}
+
 // ---- Switching
 
 int CSensorBase::GetSensorAutoSupport(uint32_t* functions)
@@ -35,18 +53,10 @@ int CSensorBase::SetSensorAutoEnable(uint32_t function, uint32_t on)
         RenewExposure(*this);
         GetSensorAutoGain(&settings.gains[0]);
     }
-    if (camera)
-        return switched;
-    uint32_t gain = camera::kKeep;
-    double fps = 0;
-    const int code = classic->SwitchAutomatic(function, on, CurrentTiming(), &gain, &fps);
-    if (code != kSuccess)
-        return code;
-    if (gain != camera::kKeep)
-        settings.gains[0] = gain;
-    if (fps > 0)
-        ApplyTiming(fps);
-    return kSuccess;
+    const int code = camera ? switched : SwitchClassic(*this, CurrentTiming(), function, on);
+    if (code == kSuccess && !on && function == VY_AUTO_SET_SENSOR_EXPOSURE)
+        RenewExposure(*this);
+    return code;
 }
 
 // ---- Parameters, with the numbers of vy_SetAutoParameter
