@@ -104,6 +104,19 @@ TEST_F(FocusBoard, KeepsTheImageSharpAlsoInANewAreaAndAfterAReplug)
     EXPECT_EQ(Focus(VY_FOCUS_GET_AUTO), 0u);
 }
 
+TEST_F(FocusBoard, LosesItsAreaInASmallImageButNotTheCamera)
+{
+    ASSERT_EQ(LookAtTheMiddle(), 0);
+    ASSERT_EQ(Run(VY_FOCUS_AUTO_ON), 0);
+    VY_RECT area = Area();
+    area.height = 16;
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, area), 0);
+    EXPECT_EQ(Run(VY_FOCUS_ONCE), VY_ERROR_IMAGE_AREA);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(Area().height, 16);
+    Take(sim::Tiles);
+}
+
 TEST_F(FocusBoard, RefusesWhatCannotBe)
 {
     const VY_RECT image = Area();

@@ -190,12 +190,16 @@ int focus_addon_board::SaveState()
 
 int focus_addon_board::RestoreState()
 {
-    const int result = SetArea(m_saved.area);
     Stop();
-    if (result == kSuccess && m_saved.run == Run::Continuous)
-        return Focus(VY_FOCUS_AUTO_ON, nullptr, 0);
-    const int lens = Guarded([&] { m_lens.SetFocus(m_lens.Focus()); });
-    return result != kSuccess ? result : lens;
+    m_area = m_saved.area;
+    // The image may have left it behind meanwhile; the camera comes back all the same.
+    const bool goesOn = m_saved.run == Run::Continuous && IsAcceptable(m_area);
+    return Guarded([&] {
+        if (goesOn)
+            Check(Focus(VY_FOCUS_AUTO_ON, nullptr, 0));
+        else
+            m_lens.SetFocus(m_lens.Focus());
+    });
 }
 
 // ---- Where it looks

@@ -158,11 +158,10 @@ int CSensorBase::ResetDependentAreas(bool changed)
 
 void CSensorBase::RestartFocus()
 {
-    constexpr uint32_t kAreaChanged = 0x30;
-    uint32_t automatic = 0, changed = 1;
+    uint32_t automatic = 0, middle = 1;
     const int known = m_focus->Focus(VY_FOCUS_GET_AUTO, &automatic, sizeof automatic);
     m_focus->Focus(VY_FOCUS_AUTO_OFF, nullptr, 0);
-    m_focus->Focus(kAreaChanged, &changed, sizeof changed);
+    m_focus->Focus(VY_FOCUS_SET_AREA_PRESET, &middle, sizeof middle);
     if (known == kSuccess && automatic)
         m_focus->Focus(VY_FOCUS_AUTO_ON, nullptr, 0);
 }
