@@ -109,7 +109,11 @@ TEST_F(Mt9j001, KeepsTheLeastWidthWhateverMadeTheImageSmaller)
 // For a global shutter the board closes it row by row, and has to know how long they take.
 TEST_F(Mt9j001, TellsTheBoardHowLongItsRowsTake)
 {
+    Start(kColor, kUsb2);
+    EXPECT_EQ(vy_SetGlobalShutter(handle, VY_GET_GLOBAL_SHUTTER_CAPS), 0);
+    EXPECT_NE(vy_SetGlobalShutter(handle, 1), 0);
     Start(kColor, {0x81});
+    ASSERT_EQ(vy_SetGlobalShutter(handle, 1), 0);
     const auto expectRowTime = [&] {
         uint32_t quarters = 0; // of a microsecond
         ASSERT_EQ(GetLibrary().GetDevice(handle)->queue.GetTriggerWord44(&quarters), 0);

@@ -147,13 +147,7 @@ int MT9J001::GetSensorInfo(SensorInfoRecord* info)
 
 int MT9J001::WriteTogether(const std::function<int()>& write)
 {
-    int code = m_chip.Bytes().Write(GroupHold, 1);
-    if (code == kSuccess)
-        code = write();
-    int released = m_chip.Bytes().Write(GroupHold, 0);
-    if (released != kSuccess) // the sensor would ignore all that follows
-        released = m_chip.Bytes().Write(GroupHold, 0);
-    return code != kSuccess ? code : released;
+    return m_chip.Bytes().RunWithBits(GroupHold, 1, write);
 }
 
 int MT9J001::WhileStopped(const std::function<int()>& change)

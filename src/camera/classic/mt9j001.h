@@ -20,7 +20,10 @@ public:
     int StartStream() override;
     int StopStream() override;
     int SetTriggerMode(uint32_t triggered) override;
-    int SetGlobalShutter(uint32_t) override { return kSuccess; } // the board opens it
+    int SetGlobalShutter(uint32_t on) override // the board opens it
+    {
+        return on && !IsOnGigeBoard() ? kNotSupportedByCamera : kSuccess;
+    }
     int GetGlobalShutter(uint32_t* support) override { return Give(support, IsOnGigeBoard()); }
     int GetExtendedRegister(uint32_t index, uint16_t* value) override;
     int SetExtendedRegister(uint32_t index, uint16_t value) override;
