@@ -135,6 +135,11 @@ private:
         double frameRate = 0, exposure = 0;
     };
 
+    struct GainRange
+    {
+        double minimum = 1, maximum = 1;
+    };
+
     struct Formats
     {
         std::vector<std::string> names; // those that are available
@@ -180,12 +185,14 @@ private:
     int Step(uint32_t* value, const char* feature, int64_t step) const;
     int TimerRange(const char* feature, uint32_t* minimum, uint32_t* maximum) const;
     bool SelectGain(Channel channel) const; // false: the camera has none
+    std::array<GainRange, 4> AskForGainRanges() const;
 
     State m_state;
     bool m_starting = false;          // the library is about to give the camera its settings back
     bool m_whiteBalance = false;      // see SensorAutoCommand
     std::weak_ptr<Device> m_camera;   // its driver decides how long it stays open
     std::optional<Formats> m_formats; // asked for once
+    std::optional<std::array<GainRange, 4>> m_gainRanges; // by Channel; see GetHardwareGain
 };
 
 }

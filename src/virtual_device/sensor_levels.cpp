@@ -77,18 +77,31 @@ int Sensor::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green, ui
     });
 }
 
+std::array<Sensor::GainRange, 4> Sensor::AskForGainRanges() const
+{
+    const FloatNode node = Needed<FloatNode>("Gain");
+    std::array<GainRange, 4> ranges;
+    for (const Channel channel : {Master, Red, Green, Blue}) {
+        if (channel != Master && !m_state.color)
+            continue;
+        Require(SelectGain(channel), kFailure);
+        ranges[channel] = {node.Minimum(), node.Maximum()};
+    }
+    return ranges;
+}
+
+// The device layer asks for all gains from 0 up, which would be thousands of requests to the camera.
 int Sensor::GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue)
 {
     return Answer([&] {
-        const FloatNode node = Needed<FloatNode>("Gain");
-        const auto factor = [&](Channel channel) {
-            Require(SelectGain(channel), kFailure);
-            return ToU32(FromShare(node, static_cast<double>(gain) / kHighestGain) * 100);
-        };
-        *master = factor(Master);
-        *red = m_state.color ? factor(Red) : 100;
-        *green = m_state.color ? factor(Green) : 100;
-        *blue = m_state.color ? factor(Blue) : 100;
+        if (gain == 0 || !m_gainRanges)
+            m_gainRanges = AskForGainRanges();
+        uint32_t* const factors[] = {master, red, green, blue};
+        for (const Channel channel : {Master, Red, Green, Blue}) {
+            const auto [minimum, maximum] = (*m_gainRanges)[channel];
+            const double share = static_cast<double>(gain) / kHighestGain;
+            *factors[channel] = ToU32((minimum + (maximum - minimum) * share) * 100);
+        }
     });
 }
 

@@ -3,6 +3,7 @@
 #include "tests/api/zent_fixture.h"
 #include "tests/eventually.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdlib>
 #include <ctime>

@@ -8,6 +8,13 @@ namespace {
 
 constexpr uint64_t kLongestWaitMs = uint64_t{1} << 40; // the clock can't count to the largest time-out
 
+void Empty(std::deque<Buffer*>& queue)
+{
+    for (Buffer* const buffer : queue)
+        buffer->isBusy = false;
+    queue.clear();
+}
+
 }
 
 Buffer::Buffer(void* memory, size_t size, std::function<void()> revoked)
@@ -32,8 +39,8 @@ void Stream::Close()
     Turn::WaitFor([&] { return m_waiters == 0; });
     if (m_thread.joinable())
         Turn::Aside([&] { m_thread.join(); });
-    for (const Buffer& buffer : m_buffers)
-        Turn::Afterwards(buffer.revoked);
+    for (const auto& [handle, buffer] : m_buffers)
+        Turn::Afterwards(buffer->revoked);
     m_connection->hasStream = false;
 }
 
@@ -41,37 +48,38 @@ Buffer& Stream::Announce(void* memory, size_t size, std::function<void()> revoke
 {
     if (!memory || size == 0)
         throw Failure(ZENT_RETURN_CODE_INVALID_ARGUMENT, "A buffer needs memory");
-    return m_buffers.emplace_back(memory, size, std::move(revoked));
+    auto buffer = std::make_unique<Buffer>(memory, size, std::move(revoked));
+    return *m_buffers.emplace(buffer.get(), std::move(buffer)).first->second;
 }
 
 void Stream::CheckIdle(const Buffer& buffer) const
 {
-    if (std::ranges::none_of(m_buffers, [&](const Buffer& own) { return &own == &buffer; }))
+    if (!m_buffers.contains(&buffer))
         throw Failure(ZENT_RETURN_CODE_INVALID_HANDLE, "The buffer belongs to another stream");
-    if (std::ranges::count(m_queued, &buffer) || std::ranges::count(m_finished, &buffer) ||
-        m_filling == &buffer)
+    if (buffer.isBusy)
         throw Failure(ZENT_RETURN_CODE_BAD_ACCESS, "The buffer is in a queue");
 }
 
 void Stream::Queue(Buffer& buffer)
 {
     CheckIdle(buffer);
+    buffer.isBusy = true;
     m_queued.push_back(&buffer);
     Turn::WakeAll();
 }
 
 void Stream::Flush()
 {
-    m_queued.clear();
+    Empty(m_queued);
     Turn::WaitFor([&] { return !m_filling; });
-    m_finished.clear();
+    Empty(m_finished);
 }
 
 void Stream::Revoke(Buffer& buffer)
 {
     CheckIdle(buffer);
     Turn::Afterwards(buffer.revoked);
-    m_buffers.remove_if([&](const Buffer& own) { return &own == &buffer; });
+    m_buffers.erase(&buffer);
 }
 
 void Stream::Start(uint64_t count)
@@ -113,6 +121,7 @@ Buffer& Stream::WaitForFinished(uint64_t timeoutMs)
         throw Failure(ZENT_RETURN_CODE_TIMEOUT, "No buffer was finished in time");
     Buffer& buffer = *m_finished.front();
     m_finished.pop_front();
+    buffer.isBusy = false;
     return buffer;
 }
 

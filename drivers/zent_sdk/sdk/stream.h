@@ -15,6 +15,7 @@ struct Buffer : Module
     void* const memory;
     const size_t size;
     const std::function<void()> revoked;
+    bool isBusy = false; // from queueing to fetching
     Frame frame;
 };
 
@@ -47,7 +48,7 @@ private:
 
     std::shared_ptr<Connection> m_connection;
     std::shared_ptr<Features> m_features = std::make_shared<Features>();
-    std::list<Buffer> m_buffers;
+    std::unordered_map<const Buffer*, std::unique_ptr<Buffer>> m_buffers; // there may be thousands
     std::deque<Buffer*> m_queued, m_finished;
     Buffer* m_filling = nullptr;
 
