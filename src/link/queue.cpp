@@ -508,23 +508,19 @@ bool CDrvQueueMgr::IsDelivered(uint32_t pixelType) const
     return PixelTypeIndexInMask(pixelType, m_pixelTypes, &contained) && contained;
 }
 
+// Cameras of the SDK may have more bits only.
 int CDrvQueueMgr::CheckDelivered(uint32_t* index) const
 {
-    enum : uint32_t
-    {
-        Raw8 = 28,
-        Raw10 = 29,
-        Raw12 = 30
-    };
+    using namespace img;
     if (*index == 0)
         return kInvalidPixelFormat;
-    if (IsDelivered(*index))
-        return kSuccess;
-    if (IsBoardFamilyE0() && *index == Raw8) { // these cameras may have more bits only
-        *index = IsDelivered(Raw10) ? Raw10 : Raw12;
-        return IsDelivered(*index) ? kSuccess : kPixelFormatNotSupported;
+    if (!IsDelivered(*index) && IsBoardFamilyE0()) {
+        if (*index == Raw8)
+            *index = IsDelivered(Raw10) ? Raw10 : Raw12;
+        else if (*index == BayerRG8)
+            *index = IsDelivered(BayerRG10) ? BayerRG10 : BayerRG12;
     }
-    return kPixelFormatNotSupported;
+    return IsDelivered(*index) ? kSuccess : kPixelFormatNotSupported;
 }
 
 // ---- the driver's image buffers

@@ -362,6 +362,8 @@ TEST_F(ZentSensor, MayLackTheUsualFormats)
 {
     const std::pair<Model, std::vector<std::string>> cameras[] = {
         {Model::Color, {"BayerGB8", "BayerGB10"}}, // its mosaic begins elsewhere
+        {Model::Color, {"BayerRG10", "BayerRG12"}},
+        {Model::Color, {"BayerGR12"}},
         {Model::Mono, {"Mono10", "Mono12"}},
     };
     for (const auto& [model, formats] : cameras) {
