@@ -508,19 +508,23 @@ bool CDrvQueueMgr::IsDelivered(uint32_t pixelType) const
     return PixelTypeIndexInMask(pixelType, m_pixelTypes, &contained) && contained;
 }
 
-// Cameras of the SDK may have more bits only.
 int CDrvQueueMgr::CheckDelivered(uint32_t* index) const
 {
     using namespace img;
     if (*index == 0)
         return kInvalidPixelFormat;
-    if (!IsDelivered(*index) && IsBoardFamilyE0()) {
+    const bool isOfSdk = IsBoardFamilyE0();
+    if (!IsDelivered(*index) && isOfSdk) { // these cameras may have more bits only
         if (*index == Raw8)
             *index = IsDelivered(Raw10) ? Raw10 : Raw12;
         else if (*index == BayerRG8)
             *index = IsDelivered(BayerRG10) ? BayerRG10 : BayerRG12;
     }
-    return IsDelivered(*index) ? kSuccess : kPixelFormatNotSupported;
+    if (!IsDelivered(*index))
+        return kPixelFormatNotSupported;
+    if (isOfSdk && IsOneOf(*index, {RGB10, BGR10, RGB12, BGR12}))
+        *index = BGR12a64; // room for the fourth word that they send
+    return kSuccess;
 }
 
 // ---- the driver's image buffers

@@ -121,6 +121,10 @@ constexpr Choice kChoices[] = {
     {BGR8, "BGR8", "BGR8"},
     {RGB10p32, "RGB10p32", "RGB10p32"},
     {BGR10p32, "BGR10p32", "BGR10p32"},
+    {RGB10, "RGB10", "RGB10"},
+    {BGR10, "BGR10", "BGR10"},
+    {RGB12, "RGB12", "RGB12"},
+    {BGR12, "BGR12", "BGR12"},
 };
 // clang-format on
 
@@ -143,6 +147,7 @@ constexpr Aliases kAliases[] = {
       "BayerBG12g24ORX"}},
     {"BayerRG12p", {"BayerBG12p", "BayerGB12p", "BayerGR12p"}},
     {"RGB10p32", {"RGBa10"}},
+    {"RGB10", {"RGBa10"}},
     {"BGR10", {"BGRa10"}},
     {"RGB12", {"RGBa12"}},
     {"BGR12", {"BGRa12"}},

@@ -380,6 +380,28 @@ TEST_F(IplCamera, GivesTheImagesOfOtherCameras)
     }
 }
 
+TEST_F(IplCamera, MaySendColorsWithAFourthWord)
+{
+    const struct
+    {
+        const char* format;
+        int32_t mode;
+    } cases[]{{"RGBa10", VY_CM_RGB10_UNPACKED},
+              {"RGBa12", VY_CM_RGB12_UNPACKED},
+              {"BGRa10", VY_CM_BGR10_UNPACKED},
+              {"BGRa12", VY_CM_BGR12_UNPACKED}};
+    OpenWith(usual);
+    Images expected;
+    for (const auto& [format, mode] : cases)
+        expected[mode] = Samples(mode, 48);
+    for (const auto& [format, mode] : cases) {
+        SCOPED_TRACE(format);
+        OpenWith({"BayerRG8", format});
+        ExpectAlike({{mode, Samples(mode, 48)}}, expected);
+        EXPECT_EQ(zent->Text("PixelFormat"), format);
+    }
+}
+
 TEST_F(IplCamera, LosesItsHotPixels)
 {
     constexpr int kWall = 60;
