@@ -210,12 +210,41 @@ TEST_F(Ipl, MirrorsAndAppliesGammaAndMatrix)
     EXPECT_EQ(Pixel(3, 3), (std::array{200, 80, 20}));
 }
 
-TEST_F(Ipl, TellsWhenTheLibraryFailsAndGoesOnAfterwards)
+TEST_F(Ipl, GoesOnAfterEachFailureOfTheLibrary)
 {
     Load(kSources[0]);
-    ipl_sim::FailOnce("Image_ConvertToBuffer", 7);
-    EXPECT_EQ(Convert(VY_CM_BGR8_PACKED, 24), kCannotConvertImage);
-    EXPECT_EQ(Convert(VY_CM_BGR8_PACKED, 24), kSuccess);
+    engine.SetOwnGamma(2.0);
+    const double swap[]{0, 0, 1, 0, 1, 0, 1, 0, 0};
+    engine.SetColorCorrection(1, swap);
+    engine.SetAutoBrightnessActive(true);
+    padding = 4; // so that the library's own memory is copied
+    const auto convert = [&] { return Convert(VY_CM_BGR8_PACKED, 24, renderer::Mirrored); };
+    ASSERT_EQ(convert(), kSuccess);
+    const std::vector<uint8_t> good = image;
+
+    for (const char* needed : {"Image_ConstructFromBuffer", "Image_ConvertTo", "Image_GetData",
+                               "ImageTransformer_Construct", "ImageTransformer_MirrorLeftRightInPlace"}) {
+        SCOPED_TRACE(needed);
+        ipl_sim::FailOnce(needed, 7);
+        EXPECT_EQ(convert(), kCannotConvertImage);
+        EXPECT_EQ(convert(), kSuccess);
+        EXPECT_EQ(image, good);
+    }
+    for (const char* leftOut :
+         {"GammaCorrector_Construct", "GammaCorrector_ProcessInPlace",
+          "ColorCorrector_SetColorCorrectionFactors", "ColorCorrector_ProcessInPlace"}) {
+        SCOPED_TRACE(leftOut);
+        ipl_sim::FailOnce(leftOut, 7);
+        EXPECT_EQ(convert(), kSuccess);
+        EXPECT_NE(image, good);
+        EXPECT_EQ(convert(), kSuccess);
+        EXPECT_EQ(image, good);
+    }
+    ipl_sim::FailOnce("Histogram_Construct", 7);
+    EXPECT_EQ(convert(), kSuccess);
+    EXPECT_EQ(engine.GetChannelMeans().overall, 0);
+    EXPECT_EQ(convert(), kSuccess);
+    EXPECT_GT(engine.GetChannelMeans().overall, 0);
 }
 
 TEST_F(Ipl, RepairsHotPixels)
