@@ -57,9 +57,9 @@ int FreeGpio(CDevice& device, uint32_t gpio)
     Check(device.sensor.SetIoMode(flash & ~(pin << kFirstFlashPin)));
     Check(device.io.GetPwmMode(&pulses));
     Check(device.io.SetPwmMode(pulses & ~pin));
-    Check(device.queue.GetIoModeNibble(&triggerInput));
+    Check(device.queue.GetTriggerInput(&triggerInput));
     if (triggerInput == kUsualTriggerInput + gpio)
-        Check(device.queue.SetIoModeNibble(kUsualTriggerInput));
+        Check(device.queue.SetTriggerInput(kUsualTriggerInput));
     Check(device.io.SetGpioMode(gpio, 0));
     return MakeInput(device, pin);
 }

@@ -20,7 +20,7 @@ enum PinUse : uint32_t // capabilities and configurations of VY_GPIO
     kFollowsFirst = 16, // special modes of GPIO 2 and 1
     kFollowsSecond = 32,
     kByFeature = 64,
-    kIoMode = 0x80,
+    kTrigger = 0x80,
     kConfigWord = 0x100,
 };
 
@@ -38,7 +38,7 @@ bool IsPin(uint32_t gpio)
     return std::has_single_bit(gpio) && gpio <= 32;
 }
 
-bool IsBoardWithIoMode(const CDrvQueueMgr& queue)
+bool CanTriggerByPin(const CDrvQueueMgr& queue)
 {
     return queue.IsBoardFamilyE0() ||
            IsOneOf(queue.GetBoardType(), {0x60, 0x62, 0x64, 0x65, 0x82, 0x86, 0x8B, 0x8C});
@@ -116,8 +116,8 @@ uint32_t CDevice::GetPinCapabilities(uint32_t gpio)
     }
     if (HasSpecialModes(queue) && !isExtension && isOutput)
         Change(uses, gpio == 1 ? kFollowsSecond : kFollowsFirst, gpio <= 2);
-    Change(uses, kIoMode,
-           IsBoardWithIoMode(queue) && (!queue.IsBoardFamilyE0() || (io.GetIoCapabilities()[1] & gpio)));
+    Change(uses, kTrigger,
+           CanTriggerByPin(queue) && (!queue.IsBoardFamilyE0() || (io.GetIoCapabilities()[1] & gpio)));
     Change(uses, kConfigWord, queue.IsBoardFamily60() && queue.HasCapabilities(0x100000));
     return uses;
 }
@@ -125,7 +125,7 @@ uint32_t CDevice::GetPinCapabilities(uint32_t gpio)
 // Each later source overrides the earlier ones.
 uint32_t CDevice::GetPinConfiguration(uint32_t gpio)
 {
-    uint32_t directions = 0, flash = 0, pwm = 0, ioMode = 0, word = 0;
+    uint32_t directions = 0, flash = 0, pwm = 0, triggerInput = 0, word = 0;
     Check(io.GetGpioDirection(CDigitalIO::kPins, &directions));
     RemapGpioMask(&directions);
     uint32_t use = directions & gpio ? kOutput : kInput;
@@ -143,9 +143,9 @@ uint32_t CDevice::GetPinConfiguration(uint32_t gpio)
         use = mode;
     if (IsOwnValue(gpio, GetPinUseByFeature(), 2, 3))
         use = kByFeature;
-    Check(queue.GetIoModeNibble(&ioMode));
-    if (IsOwnValue(gpio, ioMode, 2, 3))
-        use = kIoMode;
+    Check(queue.GetTriggerInput(&triggerInput));
+    if (IsOwnValue(gpio, triggerInput, 2, 3))
+        use = kTrigger;
     Check(io.GetGpioConfigWord(gpio, &word));
     if (IsOwnValue(gpio, word, 1, 2))
         use = kConfigWord;
@@ -176,7 +176,7 @@ struct PinWords
 {
     uint32_t directions = 0, states = 0; // a bit for each pin
     uint32_t flash = 0;                  // selection of the flash output, pins from bit 4 on
-    uint32_t pwm = 0, ioMode = 0;
+    uint32_t pwm = 0, triggerInput = 0;
 };
 
 }
@@ -193,9 +193,9 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
         Refuse();
 
     PinWords words;
-    Check(queue.GetIoModeNibble(&words.ioMode));
-    const bool hasIoMode = IsOwnValue(gpio, words.ioMode, 2, 3);
-    if (hasIoMode || use == kIoMode)
+    Check(queue.GetTriggerInput(&words.triggerInput));
+    const bool wasTrigger = IsOwnValue(gpio, words.triggerInput, 2, 3);
+    if (wasTrigger || use == kTrigger)
         RequireStopped();
     Check(sensor.GetIoModeBits(&words.flash));
     RemapGpioNibble(&words.flash, 1);
@@ -243,9 +243,9 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
         words.flash &= ~(0x30u << kUpperHalf);
         words.pwm &= ~3u;
         break;
-    case kIoMode:
-        require(gpio <= 2 && (IsBoardWithIoMode(queue) || queue.IsBoardType(0x8A)));
-        if (IsOwnValue(gpio, words.ioMode, 3, 2)) // the other pin has it
+    case kTrigger:
+        require(gpio <= 2 && (CanTriggerByPin(queue) || queue.IsBoardType(0x8A)));
+        if (IsOwnValue(gpio, words.triggerInput, 3, 2)) // the other pin has it
             Refuse(kFailure);
         require(canBeInput);
         words.directions &= ~gpio;
@@ -262,10 +262,10 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
                               static_cast<uint8_t>(words.states)));
     RemapGpioNibble(&words.flash, 1);
     Check(sensor.SetIoMode(words.flash));
-    if (use == kIoMode)
-        Check(queue.SetIoModeNibble(gpio == 1 ? 2 : 3));
-    else if (hasIoMode)
-        Check(queue.SetIoModeNibble(1));
+    if (use == kTrigger)
+        Check(queue.SetTriggerInput(gpio == 1 ? 2 : 3));
+    else if (wasTrigger)
+        Check(queue.SetTriggerInput(1));
     if (HasPwmOutput(queue)) {
         require(!(words.pwm & ~sensor.GetGpioConfigByte562()));
         Check(io.SetPwmMode(words.pwm | keptPwm));

@@ -5,12 +5,14 @@
 #include "virtual_device/camera_info.h"
 #include "virtual_device/device.h"
 #include "virtual_device/features.h"
+#include "virtual_device/insist.h"
 #include "virtual_device/io_settings.h"
 #include "virtual_device/pixel_formats.h"
 
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <stdexcept>
 #include <string_view>
 
 namespace virtual_device::zent {
@@ -186,7 +188,8 @@ void WriteMatrix(CaptureEngine& engine, const NodeMap& features, const Gains& ga
     const auto value = features.FindNode("ColorCorrectionMatrixValue");
     WriteStopped(engine, IsNodeLocked(selector) ? selector : value, [&] {
         ForEachGain(features, [&](size_t i) {
-            SetFloatClamped(features, "ColorCorrectionMatrixValue", FromFixedPoint(gains[i]));
+            if (!SetFloatClamped(features, "ColorCorrectionMatrixValue", FromFixedPoint(gains[i])))
+                throw std::runtime_error("The camera doesn't take a matrix");
         });
     });
 }
@@ -203,17 +206,34 @@ void SetColorCorrectionMatrix(Device& device, const MatrixOrder& order)
     WriteStopped(device.Engine(), *mode, [&] { mode->SetCurrentEntry(inCamera ? "Auto" : "Off"); });
 }
 
+// The camera shows the gains of the matrix that it uses. At the end it has its own again.
+class CustomMatrixForAWhile
+{
+public:
+    explicit CustomMatrixForAWhile(const EnumerationNode& matrix) : m_matrix(matrix), m_chosen(matrix.Value())
+    {
+        m_matrix.SetCurrentEntry("Custom0");
+    }
+    ~CustomMatrixForAWhile()
+    {
+        Insist([&] { m_matrix.SetCurrentEntry(m_chosen); });
+    }
+    CustomMatrixForAWhile(const CustomMatrixForAWhile&) = delete;
+
+private:
+    const EnumerationNode& m_matrix;
+    const std::string m_chosen;
+};
+
 void GetColorCorrectionMatrix(const NodeMap& features, Gains& gains)
 {
     const auto matrix = FindIfPresent<EnumerationNode>(features, "ColorCorrectionMatrix");
     if (!matrix)
         return;
-    const std::string chosen = matrix->Value();
-    matrix->SetCurrentEntry("Custom0");
+    const CustomMatrixForAWhile custom(*matrix);
     ForEachGain(features, [&](size_t i) {
         gains[i] = ToFixedPoint(features.FindNodeAs<FloatNode>("ColorCorrectionMatrixValue").Value());
     });
-    matrix->SetCurrentEntry(chosen);
 }
 
 uint32_t GetFeatureCapabilities(const NodeMap& features)

@@ -89,6 +89,29 @@ TEST_F(ZentIo, PinsAreInputsOrOutputs)
     EXPECT_EQ(vy_SetExternalTrigger(handle, VY_GET_TRIGGER_INPUT), 1);
 }
 
+TEST_F(ZentIo, APinIsTheTriggerInput)
+{
+    const Memory memory = PrepareSmallImages();
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
+    const auto takesImageOf = [&](const char* line) {
+        const uint64_t before = zent->Exposed();
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_DONT_WAIT), 0);
+        EXPECT_TRUE(Eventually([&] { return zent->IsAcquiring(); }));
+        EXPECT_EQ(zent->Text("TriggerSource"), line);
+        zent->Trigger(line);
+        return Eventually([&] { return zent->Exposed() > before && !zent->IsAcquiring(); });
+    };
+    VY_GPIO pin{.gpio = 2, .caps = 0, .config = VY_GPIO_TRIGGER, .state = 0, .r = {}};
+    ASSERT_EQ(Tell(VY_IO_SET_GPIO, pin), 0);
+    EXPECT_TRUE(takesImageOf("Line3"));
+    EXPECT_EQ(vy_IO(handle, VY_IO_GET_GPIO, &pin, sizeof pin), 0);
+    EXPECT_EQ(pin.config, VY_GPIO_TRIGGER);
+
+    pin.config = VY_GPIO_INPUT;
+    ASSERT_EQ(Tell(VY_IO_SET_GPIO, pin), 0);
+    EXPECT_TRUE(takesImageOf("Line0"));
+}
+
 TEST_F(ZentIo, PulsesGoToOutputs)
 {
     EXPECT_EQ(Ask(VY_IO_PWM_PORTS), 3u);

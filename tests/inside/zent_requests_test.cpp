@@ -46,6 +46,19 @@ TEST_F(ZentRequest, TheCameraTakesAColorMatrix)
     EXPECT_EQ(SetDeviceFeature(Camera(), BytesOf(answer)), kStatusIoError) << "not that size";
 }
 
+TEST_F(ZentRequest, AMatrixThatFailsIsNoSuccess)
+{
+    zent->Set("ColorCorrectionMatrix", "HQ");
+    std::array<uint32_t, 12> answer{8, 0, 36};
+    sdk.Fail("FloatNode_GetValue");
+    EXPECT_EQ(GetDeviceFeature(Camera(), BytesOf(answer)), kStatusInvalidParameter);
+    EXPECT_EQ(zent->Text("ColorCorrectionMatrix"), "HQ") << "images have its colours";
+
+    std::array<uint32_t, 13> order{8, 0x10, 40, 1, 0x100};
+    zent->SetAccess("ColorCorrectionMatrixValue", zent_sim::Access::ReadOnly);
+    EXPECT_EQ(SetDeviceFeature(Camera(), BytesOf(order)), kStatusInvalidParameter);
+}
+
 TEST_F(ZentRequest, TheCameraTellsWhatItCan)
 {
     std::array<uint32_t, 6> answer{0, 0, 12, 7, 7, 7};
