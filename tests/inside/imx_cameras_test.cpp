@@ -380,6 +380,24 @@ TEST_F(ImxCamera, LineScanHasNoLongExposure)
     }
 }
 
+// With converted colors the board has to cut the band, which is lower than the sensor can read.
+TEST_F(ImxCamera, LineScanThatCouldNotStartLeavesNothingBehind)
+{
+    for (const uint16_t id : kOneOfEachDesign) {
+        ASSERT_NO_FATAL_FAILURE(Use(id + 1, id == k174 ? kFast : kGige));
+        const VY_RECT area = UseSmallArea();
+        const auto afterwards = [&](int32_t) {
+            if (Feature(VY_DEVICE_FEATURE_GET_MERGE) == 0)
+                EXPECT_TRUE(Shows(From(area.x), From(area.y)));
+            EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
+            EXPECT_EQ(SetArea(area), 0);
+            EXPECT_EQ(vy_SetColorMode(handle, VY_CM_BGR8_PACKED), 0);
+        };
+        afterwards(0);
+        ForEachFailingRequest([&] { return Feature(VY_DEVICE_FEATURE_SET_MERGE, 1); }, afterwards);
+    }
+}
+
 // The library sorts the lines, so that each band has its half of the image.
 TEST_F(ImxCamera, LineScanReadsTwoBandsOnASoftwareTrigger)
 {

@@ -368,6 +368,7 @@ protected:
     void DeviceFeatureLineScan(uint32_t command, const CommandBuffer& buffer);
     void SetMergeMode(uint32_t mode);
     void EndMerging();
+    void EndMergingOnBoard();
     void ProgramMergeWindows();
     bool CanMirrorNow() const { return !m_set.merge.IsOn() && !m_set.severalAreas; }
     bool IsOnCompactBoard() const { return m_model.onCompactBoards && m_queue.status2; }

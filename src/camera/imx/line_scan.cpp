@@ -41,12 +41,16 @@ void CCameraSonyImx::SetMergeMode(uint32_t mode)
     });
 }
 
-void CCameraSonyImx::EndMerging()
+void CCameraSonyImx::EndMergingOnBoard()
 {
     ClearFpgaCropIfAny();
     const int result = SetUpBoardForLineScan(*this, LineScan::kOff, 0);
     Require(result == kSuccess || result == kNotSupported, result);
+}
 
+void CCameraSonyImx::EndMerging()
+{
+    EndMergingOnBoard();
     m_set.maxHeight = m_model.height;
     const Area area = m_set.aoi;
     if (area.height != 0) // there is none before the first start

@@ -84,7 +84,12 @@ void CCameraSonyImx::ProgramSettings()
 void CCameraSonyImx::RecoverFromStandby()
 {
     m_inStandby = false;
-    if (Guarded([&] { WhileInStandby([&] { ProgramSettings(); }); }) != kSuccess)
+    const auto restore = [&] {
+        if (!m_set.merge.IsOn())
+            EndMergingOnBoard();
+        ProgramSettings();
+    };
+    if (Guarded([&] { WhileInStandby(restore); }) != kSuccess)
         Guarded([&] { StartDataInterface(); }); // a sensor that hears nothing has not gone to sleep either
     m_inStandby = false;
     ResumeLive();
