@@ -149,11 +149,13 @@ void ParameterApplier::PrepareModule()
     }
     if (m_sensor.Family() == SensorFamily::BlockCamera) {
         constexpr double kNone = 0;
-        constexpr int32_t kWidth = 1280, kHeight = 720; // possible with a trigger and without
         constexpr uint32_t kStabilizationOff = 1;
         Send(&CSensorBase::ImageStabilization, kStabilizationOff);
         m_sensor.SetSensorAutoParam8024(kNone);
         m_sensor.SetSensorAutoParam8031(&kNone);
+    }
+    if (!m_sensor.IsNotBlockCamera()) {                 // the trigger decides which sizes there are
+        constexpr int32_t kWidth = 1280, kHeight = 720; // possible with a trigger and without
         m_device.ApplyImageAoi(0, 0, kWidth, kHeight, 0);
         ApplyTriggerModeFromRecord(m_device, m_record);
     }
@@ -195,7 +197,7 @@ void ParameterApplier::SetArea()
     m_device.ApplyImageAoi(place(x, Get(&Record::StartXAbsolute), engine.aoiXAbsolute),
                            place(y, Get(&Record::StartYAbsolute), engine.aoiYAbsolute), width,
                            height + embeddedLines, 0);
-    if (m_sensor.Family() != SensorFamily::BlockCamera)
+    if (m_sensor.IsNotBlockCamera())
         ApplyTriggerModeFromRecord(m_device, m_record);
 }
 

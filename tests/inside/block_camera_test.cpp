@@ -116,6 +116,11 @@ TEST_F(BlockCamera, ControlsItsExposureUntilItIsToldNotTo)
     EXPECT_NE(vy_ImageStabilization(handle, VY_IMAGE_STABILIZATION_ON, nullptr, 0), 0);
 }
 
+TEST_F(BlockCamera, LoadsStillsAndLiveImages)
+{
+    ExpectStillsAndLiveImagesToComeBackFromFiles(k13M);
+}
+
 TEST_F(BlockCamera, KeepsTheExposureThatItHadChosen)
 {
     ExpectItsLastExposureToStay();

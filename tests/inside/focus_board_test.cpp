@@ -2,6 +2,7 @@
 #include "camera/focus_board/lens_model.h"
 #include "tests/eventually.h"
 #include "tests/inside/simulated_camera.h"
+#include "tests/settings_folder.h"
 
 #include <array>
 
@@ -115,6 +116,33 @@ TEST_F(FocusBoard, LosesItsAreaInASmallImageButNotTheCamera)
     ASSERT_NO_FATAL_FAILURE(Replug());
     EXPECT_EQ(Area().height, 16);
     Take(sim::Tiles);
+}
+
+TEST_F(FocusBoard, ComesBackFromAFile)
+{
+    const VY_RECT image = Area();
+    const VY_FOCUS_AREA area{0, uint32_t(image.x) + 4, uint32_t(image.y) + 6, 24, 22, 66};
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_AREA, area), 0);
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_SEARCH, 4u), 0);
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_MEASURE, 2u), 0);
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_LIMITS, VY_PAIR{300, 700}), 0);
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_LENS_MS, uint16_t{55}), 0);
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_HYSTERESIS, uint8_t{3}), 0);
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET, 444u), 0);
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "lens.ini";
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    EXPECT_EQ(Focus(VY_FOCUS_GET_SEARCH), 1u);
+    ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(Focus<VY_FOCUS_AREA>(VY_FOCUS_GET_AREA).width, area.width);
+    EXPECT_EQ(Focus<VY_FOCUS_AREA>(VY_FOCUS_GET_AREA).y, area.y);
+    EXPECT_EQ(Focus(VY_FOCUS_GET_SEARCH), 4u);
+    EXPECT_EQ(Focus(VY_FOCUS_GET_MEASURE), 2u);
+    EXPECT_EQ(Focus<VY_PAIR>(VY_FOCUS_GET_LIMITS).x, 300);
+    EXPECT_EQ(Focus<uint16_t>(VY_FOCUS_GET_LENS_MS), 55);
+    EXPECT_EQ(Focus<uint8_t>(VY_FOCUS_GET_HYSTERESIS), 3);
+    EXPECT_EQ(Focus(VY_FOCUS_GET), 444u);
 }
 
 TEST_F(FocusBoard, RefusesWhatCannotBe)

@@ -192,6 +192,11 @@ TEST_F(Mcb1172, GoesOnByHandFromWhereItHadExposed)
     EXPECT_EQ(Register(kExposureMode), 4u);
 }
 
+TEST_F(Mcb1172, LoadsStillsAndLiveImages)
+{
+    ExpectStillsAndLiveImagesToComeBackFromFiles(k5M);
+}
+
 TEST_F(Mcb1172, KeepsTheExposureThatItHadChosen)
 {
     ExpectItsLastExposureToStay();

@@ -94,6 +94,30 @@ protected:
         EXPECT_NE(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_JPEG, 10u), 0);
     }
 
+    // Sizes that it has for stills alone, and live images, from either state.
+    void ExpectStillsAndLiveImagesToComeBackFromFiles(uint32_t largeFormat)
+    {
+        const SettingsFolder folder;
+        const std::string live = folder.Path() / "live.ini", still = folder.Path() / "still.ini";
+        ASSERT_EQ(Use(kVga), 0);
+        ASSERT_EQ(vy_SaveParameters(handle, live.c_str()), 0);
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+        ASSERT_EQ(Use(largeFormat), 0);
+        const VY_RECT large = Area();
+        ASSERT_EQ(vy_SaveParameters(handle, still.c_str()), 0);
+        for (int round = 0; round < 2; ++round) {
+            ASSERT_EQ(vy_LoadParameters(handle, live.c_str()), 0);
+            EXPECT_EQ(vy_SetExternalTrigger(handle, VY_GET_TRIGGER), VY_TRIGGER_OFF);
+            EXPECT_EQ(Area().width, 640);
+            EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+            ASSERT_EQ(vy_LoadParameters(handle, still.c_str()), 0);
+            EXPECT_EQ(vy_SetExternalTrigger(handle, VY_GET_TRIGGER),
+                      VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE);
+            EXPECT_EQ(Area().width, large.width);
+            EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+        }
+    }
+
     // Once it no longer exposes by itself, it goes on from where it was, also in another size.
     void ExpectItsLastExposureToStay()
     {
