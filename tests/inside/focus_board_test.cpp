@@ -105,6 +105,24 @@ TEST_F(FocusBoard, KeepsTheImageSharpAlsoInANewAreaAndAfterAReplug)
     EXPECT_EQ(Focus(VY_FOCUS_GET_AUTO), 0u);
 }
 
+TEST_F(FocusBoard, FocusesOnTheNetworkToo)
+{
+    ASSERT_NO_FATAL_FAILURE(
+        OpenSensor({.sensorId = kSensor,
+                    .board = sim::Board{0x80},
+                    .capabilities = sim::capability::Usual | sim::capability::LiquidLens}));
+    UseSmallArea();
+    Prepare();
+    camera->Pattern(sim::Tiles);
+    camera->SharpestAt(0.4);
+    ASSERT_EQ(LookAtTheMiddle(), 0);
+    RegisteredEvent done(handle, VY_EV_FOCUS_DONE);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    ASSERT_EQ(Run(VY_FOCUS_ONCE), 0);
+    ASSERT_EQ(done.Take(kPatienceMs), 1u);
+    EXPECT_TRUE(IsSharpAt(0.4)()) << camera->LensPosition();
+}
+
 TEST_F(FocusBoard, LosesItsAreaInASmallImageButNotTheCamera)
 {
     ASSERT_EQ(LookAtTheMiddle(), 0);

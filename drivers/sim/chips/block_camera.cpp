@@ -142,7 +142,7 @@ public:
         output.rows = shown(allRows, height, factor).Mirrored(Parameter(SetMirror) & 10);
         output.periodMs = 2000.0 / std::max(Value(FrameRate), 1);
         output.exposureMs = ExposureMs();
-        output.gains = AllColours(1 + Parameter(SetGain) / 8.0);
+        output.gains = AllColours(1 + (ControlsGain() ? 0 : Parameter(SetGain) / 8.0));
         output.black = Parameter(SetBlackLevel) / 255.0;
         return output;
     }
@@ -170,11 +170,9 @@ private:
     int Word(WordRegister address) const { return static_cast<int>(Get(Words, address)); }
     int Parameter(CommandCode code) const { return static_cast<int>(Get(Commands, code)); }
 
-    double ExposureMs() const
-    {
-        const int automatic = Parameter(SetAutomatic);
-        return automatic == 0 || automatic == 4 ? m_automaticMs : ShutterMs(Value(Shutter));
-    }
+    bool ControlsExposure() const { return Parameter(SetAutomatic) == 0 || Parameter(SetAutomatic) == 4; }
+    bool ControlsGain() const { return Parameter(SetAutomatic) == 0 || Parameter(SetAutomatic) == 3; }
+    double ExposureMs() const { return ControlsExposure() ? m_automaticMs : ShutterMs(Value(Shutter)); }
 
     // ---- Power
 
