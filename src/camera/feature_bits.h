@@ -27,7 +27,7 @@ enum Bit : uint32_t
     LevelTrigger = 0x200000,
     I2cRestart = 0x400000,
     MemoryModes = 0x800000,
-    TemperatureLevel = 0x1000000,
+    MemorySwitch = 0x1000000,
 };
 
 inline constexpr uint32_t kLogModeManual = 2; // takes the place of the gain

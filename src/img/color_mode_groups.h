@@ -5,6 +5,20 @@
 
 #include <cstdint>
 
+// Further modes, with which images are made for windows: BGR images that show grey, and such that show the
+// samples of a mosaic as they are.
+enum WindowColorMode : uint8_t
+{
+    GreyBgr5 = 15,
+    RawBgr5 = 16,
+    GreyBgr565 = 17,
+    RawBgr565 = 18,
+    GreyBgr8 = 19,
+    RawBgr8 = 20,
+    GreyBgra8 = 21,
+    RawBgra8 = 22,
+};
+
 namespace camera {
 
 constexpr bool IsSensorRawMode(uint32_t mode)

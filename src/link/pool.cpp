@@ -128,7 +128,7 @@ ImageMemoryPool::Blocks ImageMemoryPool::Allocate(const renderer::ConversionRequ
         throw std::bad_alloc();
     blocks.list.resize(count);
     for (auto& block : blocks.list) {
-        block.reset(static_cast<uint8_t*>(std::calloc(1, bytes)));
+        block = platform::AllocateLarge(bytes);
         if (!block)
             throw std::bad_alloc();
     }

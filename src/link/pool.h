@@ -5,10 +5,10 @@
 #include "devicedriver/requests.h"
 #include "drivers/vyra_driver.h"
 #include "img/conversion_request.h"
+#include "platform/large_buffer.h"
 
 #include <cstddef>
 #include <cstdint>
-#include <cstdlib>
 #include <deque>
 #include <memory>
 #include <mutex>
@@ -73,13 +73,9 @@ public:
     size_t GetSlotCount() const { return m_slots.size(); }
 
 private:
-    struct Free
-    {
-        void operator()(uint8_t* block) const { std::free(block); }
-    };
     struct Blocks
     {
-        std::vector<std::unique_ptr<uint8_t, Free>> list;
+        std::vector<platform::LargeBuffer> list;
         size_t smallestSlot = 0, bytes = 0; // of each
     };
     struct Sizes // of a slot's parts, bytes

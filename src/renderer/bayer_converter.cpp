@@ -33,25 +33,25 @@ struct Row
 constexpr uint8_t kAll = Modes(0, 1, 2, 3, 4);
 
 constexpr Row kRows[] = {
-    {0, Output::Bgr32, Modes(0, 2), Modes(1)},
-    {1, Output::Bgr24, Modes(0, 2), Modes(1)},
-    {2, Output::Bgr565, 0, kAll},
-    {3, Output::Bgr555, 0, kAll},
-    {6, Output::Y8, Modes(0, 2, 4), Modes(1)},
-    {12, Output::Uyvy, Modes(2), Modes(0, 1, 4)},
-    {13, Output::UyvyGrey, Modes(2), Modes(0, 1, 4)},
-    {15, Output::GreyBgr555, 0, kAll, ColorStepWhen::Never},
-    {17, Output::GreyBgr565, 0, kAll, ColorStepWhen::Never},
-    {19, Output::GreyBgr24, Modes(2), Modes(0, 1, 4), ColorStepWhen::WhiteBalanceOn},
-    {21, Output::GreyBgr32, Modes(2), Modes(0, 1, 4), ColorStepWhen::WhiteBalanceOn},
-    {23, Output::Uyvy, Modes(2), Modes(0, 1, 4)},
-    {25, Output::Bgr10Packed, Modes(0, 2), Modes(1)},
-    {26, Output::Y12, Modes(0, 2, 4), Modes(1)},
-    {28, Output::Y16, Modes(0, 2, 4), Modes(1)},
-    {30, Output::Bgr12, Modes(0, 2), Modes(1)},
-    {31, Output::Bgr12x4, Modes(0, 2), Modes(1)},
-    {34, Output::Y10, Modes(0, 2, 4), Modes(1)},
-    {35, Output::Bgr10, Modes(0, 2), Modes(1)},
+    {VY_CM_BGRA8_PACKED, Output::Bgr32, Modes(0, 2), Modes(1)},
+    {VY_CM_BGR8_PACKED, Output::Bgr24, Modes(0, 2), Modes(1)},
+    {VY_CM_BGR565_PACKED, Output::Bgr565, 0, kAll},
+    {VY_CM_BGR5_PACKED, Output::Bgr555, 0, kAll},
+    {VY_CM_MONO8, Output::Y8, Modes(0, 2, 4), Modes(1)},
+    {VY_CM_UYVY_PACKED, Output::Uyvy, Modes(2), Modes(0, 1, 4)},
+    {VY_SET_CM_UYVY_MONO, Output::UyvyGrey, Modes(2), Modes(0, 1, 4)},
+    {GreyBgr5, Output::GreyBgr555, 0, kAll, ColorStepWhen::Never},
+    {GreyBgr565, Output::GreyBgr565, 0, kAll, ColorStepWhen::Never},
+    {GreyBgr8, Output::GreyBgr24, Modes(2), Modes(0, 1, 4), ColorStepWhen::WhiteBalanceOn},
+    {GreyBgra8, Output::GreyBgr32, Modes(2), Modes(0, 1, 4), ColorStepWhen::WhiteBalanceOn},
+    {VY_CM_CBYCRY_PACKED, Output::Uyvy, Modes(2), Modes(0, 1, 4)},
+    {VY_CM_BGR10_PACKED, Output::Bgr10Packed, Modes(0, 2), Modes(1)},
+    {VY_CM_MONO12, Output::Y12, Modes(0, 2, 4), Modes(1)},
+    {VY_CM_MONO16, Output::Y16, Modes(0, 2, 4), Modes(1)},
+    {VY_CM_BGR12_UNPACKED, Output::Bgr12, Modes(0, 2), Modes(1)},
+    {VY_CM_BGRA12_UNPACKED, Output::Bgr12x4, Modes(0, 2), Modes(1)},
+    {VY_CM_MONO10, Output::Y10, Modes(0, 2, 4), Modes(1)},
+    {VY_CM_BGR10_UNPACKED, Output::Bgr10, Modes(0, 2), Modes(1)},
 };
 
 bool WantsColorStep(const Row& row, const RenderParameters& parameters)
@@ -73,7 +73,7 @@ std::optional<Demosaic> ChooseInterpolation(const Row& row, uint32_t quality, bo
         return Demosaic::Gradient;
     if (row.quadCentreModes >> quality & 1)
         return Demosaic::QuadCentre;
-    if (quality == 4 && row.baseMode <= 1 && !planar)
+    if (quality == 4 && row.baseMode <= VY_CM_BGR8_PACKED && !planar)
         return Demosaic::Nearest;
     return std::nullopt;
 }

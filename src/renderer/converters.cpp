@@ -11,22 +11,22 @@ bool IsPassThrough(uint32_t pixelType, uint32_t baseMode)
 {
     switch (pixelType) {
     case Mono8:
-        return baseMode == 6;
+        return baseMode == VY_CM_MONO8;
     case BayerRG8:
     case Raw8:
-        return baseMode == 11;
+        return baseMode == VY_CM_SENSOR_RAW8;
     case BayerRG10:
     case Raw10:
-        return baseMode == 33;
+        return baseMode == VY_CM_SENSOR_RAW10;
     case BayerRG12:
     case Raw12:
-        return baseMode == 27;
+        return baseMode == VY_CM_SENSOR_RAW12;
     case Jpeg:
-        return baseMode == 32;
+        return baseMode == VY_CM_JPEG;
     case BayerRG16:
-        return baseMode == 29;
+        return baseMode == VY_CM_SENSOR_RAW16;
     case YCbCr422:
-        return baseMode == 23;
+        return baseMode == VY_CM_CBYCRY_PACKED;
     default:
         return true;
     }
@@ -45,13 +45,17 @@ Converter ChooseConverter(const ConversionRequest& request)
     case SourceClass::Mono:
         if (!IsAnyOf(type, {Mono8, Raw8, Raw10, Raw12}))
             return nullptr;
-        return IsAnyOf(mode, {6, 11, 26, 28, 34}) ? CopyImage : ConvertMonoImage;
+        return IsAnyOf(mode, {VY_CM_MONO8, VY_CM_SENSOR_RAW8, VY_CM_MONO12, VY_CM_MONO16, VY_CM_MONO10})
+                   ? CopyImage
+                   : ConvertMonoImage;
     case SourceClass::Bayer:
         if (type == Jpeg)
             return nullptr; // far shorter than a mosaic
-        if (mode == 11)
+        if (mode == VY_CM_SENSOR_RAW8)
             return CopyImage;
-        return IsAnyOf(mode, {14, 16, 18, 20, 22}) ? ConvertMonoImage : ConvertBayerImage;
+        return IsAnyOf(mode, {VY_SET_CM_UYVY_BAYER, RawBgr5, RawBgr565, RawBgr8, RawBgra8})
+                   ? ConvertMonoImage
+                   : ConvertBayerImage;
     default:
         break;
     }

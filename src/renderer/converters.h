@@ -1,6 +1,7 @@
 // The ways from a prepared source image to the target, and the choice among them.
 #pragma once
 
+#include "img/color_mode_groups.h"
 #include "img/pixel_types.h"
 #include "renderer/conversion.h"
 
@@ -42,25 +43,26 @@ inline int SampleBytes(uint32_t pixelType)
 // Base modes that hold the sensor's samples as they are.
 inline bool IsRawMode(uint32_t baseMode)
 {
-    return IsAnyOf(baseMode, {11, 27, 29, 33});
+    return IsAnyOf(baseMode, {VY_CM_SENSOR_RAW8, VY_CM_SENSOR_RAW12, VY_CM_SENSOR_RAW16, VY_CM_SENSOR_RAW10});
 }
 
 inline bool IsUyvy(uint32_t baseMode)
 {
-    return IsAnyOf(baseMode, {12, 13, 14, 23});
+    return IsAnyOf(baseMode,
+                   {VY_CM_UYVY_PACKED, VY_SET_CM_UYVY_MONO, VY_SET_CM_UYVY_BAYER, VY_CM_CBYCRY_PACKED});
 }
 
 inline bool IsPlanar(const ConversionRequest& request)
 {
-    return request.baseMode() <= 1 && request.targetColorMode & Planar;
+    return request.baseMode() <= VY_CM_BGR8_PACKED && request.targetColorMode & Planar;
 }
 
 inline bool TakesEightBits(uint32_t baseMode)
 {
-    return baseMode < 25;
+    return baseMode < VY_CM_BGR10_PACKED;
 }
 
-// The modes from 25 on are made of words: a source of bytes would be read past its end.
+// The others are made of words: a source of bytes would be read past its end.
 inline bool HasSamplesFor(const ConversionRequest& request)
 {
     return TakesEightBits(request.baseMode()) || SampleBytes(request.sourcePixelType) == 2;

@@ -106,8 +106,10 @@ struct SampleRow
 };
 
 constexpr SampleRow kSampleRows[] = {
-    {6, Output::Y8, 8},    {11, Output::Y8, 8},   {34, Output::Y10, 10}, {33, Output::Y10, 10},
-    {26, Output::Y12, 12}, {27, Output::Y12, 12}, {28, Output::Y16, 16}, {29, Output::Y16, 16},
+    {VY_CM_MONO8, Output::Y8, 8},    {VY_CM_SENSOR_RAW8, Output::Y8, 8},
+    {VY_CM_MONO10, Output::Y10, 10}, {VY_CM_SENSOR_RAW10, Output::Y10, 10},
+    {VY_CM_MONO12, Output::Y12, 12}, {VY_CM_SENSOR_RAW12, Output::Y12, 12},
+    {VY_CM_MONO16, Output::Y16, 16}, {VY_CM_SENSOR_RAW16, Output::Y16, 16},
 };
 
 // Raw samples to a grey or a raw image.
@@ -141,11 +143,26 @@ struct MonoRow
 };
 
 constexpr MonoRow kMonoRows[] = {
-    {0, Output::Bgr32},        {1, Output::Bgr24},     {2, Output::Bgr565},    {3, Output::Bgr555},
-    {12, Output::UyvyGrey},    {13, Output::UyvyGrey}, {14, Output::UyvyGrey}, {23, Output::UyvyGrey},
-    {15, Output::Bgr555},      {16, Output::Bgr555},   {17, Output::Bgr565},   {18, Output::Bgr565},
-    {19, Output::Bgr24},       {20, Output::Bgr24},    {21, Output::Bgr32},    {22, Output::Bgr32},
-    {25, Output::Bgr10Packed}, {30, Output::Bgr12},    {31, Output::Bgr12x4},  {35, Output::Bgr10},
+    {VY_CM_BGRA8_PACKED, Output::Bgr32},
+    {VY_CM_BGR8_PACKED, Output::Bgr24},
+    {VY_CM_BGR565_PACKED, Output::Bgr565},
+    {VY_CM_BGR5_PACKED, Output::Bgr555},
+    {VY_CM_UYVY_PACKED, Output::UyvyGrey},
+    {VY_SET_CM_UYVY_MONO, Output::UyvyGrey},
+    {VY_SET_CM_UYVY_BAYER, Output::UyvyGrey},
+    {VY_CM_CBYCRY_PACKED, Output::UyvyGrey},
+    {GreyBgr5, Output::Bgr555},
+    {RawBgr5, Output::Bgr555},
+    {GreyBgr565, Output::Bgr565},
+    {RawBgr565, Output::Bgr565},
+    {GreyBgr8, Output::Bgr24},
+    {RawBgr8, Output::Bgr24},
+    {GreyBgra8, Output::Bgr32},
+    {RawBgra8, Output::Bgr32},
+    {VY_CM_BGR10_PACKED, Output::Bgr10Packed},
+    {VY_CM_BGR12_UNPACKED, Output::Bgr12},
+    {VY_CM_BGRA12_UNPACKED, Output::Bgr12x4},
+    {VY_CM_BGR10_UNPACKED, Output::Bgr10},
 };
 
 }

@@ -56,13 +56,14 @@ bool ActsOnImage(const ColorGains& gains)
 // Grey and raw targets keep the camera's balance.
 bool TakesWhiteBalance(uint32_t baseMode)
 {
-    return !IsRawMode(baseMode) && !IsAnyOf(baseMode, {6, 13, 14, 26, 28, 34});
+    return !IsRawMode(baseMode) && !IsAnyOf(baseMode, {VY_CM_MONO8, VY_SET_CM_UYVY_MONO, VY_SET_CM_UYVY_BAYER,
+                                                       VY_CM_MONO12, VY_CM_MONO16, VY_CM_MONO10});
 }
 
 // Without tone curve. Raw samples in words of 15 and 16 bits do pass through it.
 bool ShowsRawSamples(uint32_t baseMode)
 {
-    return IsRawMode(baseMode) || IsAnyOf(baseMode, {14, 20, 22});
+    return IsRawMode(baseMode) || IsAnyOf(baseMode, {VY_SET_CM_UYVY_BAYER, RawBgr8, RawBgra8});
 }
 
 // What the camera has summed up goes before what the converter measured.
@@ -539,7 +540,8 @@ int CEngine::State::Convert(ConversionRequest image, uint32_t flags, const Chann
     }
     if (parameters.needColorStats)
         AdjustWhiteBalanceFromMeans(image, current.whiteBalanceMode, measured);
-    if (edgeEnhancement.GetLevel() != 0 && !IsRawMode(image.baseMode()) && image.baseMode() != 14)
+    if (edgeEnhancement.GetLevel() != 0 && !IsRawMode(image.baseMode()) &&
+        image.baseMode() != VY_SET_CM_UYVY_BAYER)
         edgeEnhancement.Apply(image); // whatever happens, the image is converted
     return kSuccess;
 }

@@ -14,7 +14,7 @@ namespace {
 
 int BytesPerPixel(const ConversionRequest& request)
 {
-    return request.baseMode() == 0 ? 4 : 3;
+    return request.baseMode() == VY_CM_BGRA8_PACKED ? 4 : 3;
 }
 
 uint8_t* UprightLine(const ConversionRequest& request, int y)
@@ -69,7 +69,7 @@ void ApplyColorTablesBGR8(const ConversionRequest& request, const RenderParamete
 
 Converted ConvertYCbCrImage(const ConversionRequest& request, const RenderParameters& parameters)
 {
-    if (request.baseMode() > 1)
+    if (request.baseMode() > VY_CM_BGR8_PACKED)
         return {kFailure, {}};
     ForEachLine(request, [&](int y) {
         ConvertLine(request, y);
@@ -80,7 +80,7 @@ Converted ConvertYCbCrImage(const ConversionRequest& request, const RenderParame
 
 Converted DecodeJpegImage(const ConversionRequest& request, const RenderParameters& parameters)
 {
-    if (request.baseMode() > 1 && request.baseMode() != 23)
+    if (request.baseMode() > VY_CM_BGR8_PACKED && request.baseMode() != VY_CM_CBYCRY_PACKED)
         return {kFailure, {}};
     const std::span<const uint8_t> frame(request.sourceBuffer, request.sourceDataSize);
     constexpr uint8_t begin[] = {0xFF, 0xD8}, end[] = {0xFF, 0xD9};
@@ -89,7 +89,7 @@ Converted DecodeJpegImage(const ConversionRequest& request, const RenderParamete
         return {kCannotConvertImage, {}};
     if (const int32_t code = NtStatusToErrorCode(Decompress(frame, request.target, request.baseMode())))
         return {code, {}};
-    if (request.baseMode() != 23)
+    if (request.baseMode() != VY_CM_CBYCRY_PACKED)
         ForEachLine(request, [&](int y) { ApplyColorTablesBGR8(request, parameters, y); });
     return {};
 }

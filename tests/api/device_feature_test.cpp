@@ -30,9 +30,19 @@ TEST_F(DeviceFeature, BoardAddsToWhatTheSensorCanDo)
 TEST_F(DeviceFeature, MemorySwitchCannotChangeWhileTheCameraIsOpen)
 {
     Open(world.Plug({.sensorId = 550, .boardType = 0x60}));
+    EXPECT_TRUE(Capabilities() & VY_FEATURE_MEMORY_SWITCH);
     uint32_t on = 1;
     EXPECT_NE(vy_DeviceFeature(handle, VY_DEVICE_FEATURE_SET_MEMORY_SWITCH, &on, sizeof on), 0);
     EXPECT_EQ(vy_DeviceFeature(handle, VY_DEVICE_FEATURE_MEMORY_SWITCH_CAPS, &on, sizeof on), 0);
+}
+
+TEST_F(DeviceFeature, NetworkCameraHasAThermometerButNoMemorySwitch)
+{
+    Open(world.Plug({.sensorId = 550, .boardType = 0x84}));
+    uint32_t level = 0;
+    EXPECT_EQ(vy_DeviceFeature(handle, VY_DEVICE_FEATURE_TEMPERATURE_LEVEL, &level, sizeof level), 0);
+    EXPECT_FALSE(Capabilities() & VY_FEATURE_MEMORY_SWITCH);
+    EXPECT_NE(vy_DeviceFeature(handle, VY_DEVICE_FEATURE_MEMORY_SWITCH_CAPS, &level, sizeof level), 0);
 }
 
 using BusDevice = std::array<uint8_t, 22>;

@@ -390,7 +390,7 @@ uint32_t CCaptureEngine::DisplayColorMode(uint32_t unchanged)
     const uint32_t mode = m_displayMode;
     const int kind = mode & kMonoDisplay ? 0 : mode & kBayerDisplay ? 1 : 2;
     if (!BothSet(mode, kDirectDrawDisplay | kBackBufferDisplay) && !(mode & kRendererDisplay)) {
-        constexpr uint32_t modes[] = {13, 14, 12};
+        constexpr uint32_t modes[] = {VY_SET_CM_UYVY_MONO, VY_SET_CM_UYVY_BAYER, VY_CM_UYVY_PACKED};
         return modes[kind];
     }
     struct ModesOfDepth
@@ -399,14 +399,15 @@ uint32_t CCaptureEngine::DisplayColorMode(uint32_t unchanged)
         uint32_t modes[3]; // mono, raw Bayer, colour
     };
     constexpr ModesOfDepth table[] = {
-        {15, {15, 16, 3}},
-        {16, {17, 18, 2}},
-        {24, {19, 20, 1}},
-        {32, {21, 22, 0}},
+        {15, {GreyBgr5, RawBgr5, VY_CM_BGR5_PACKED}},
+        {16, {GreyBgr565, RawBgr565, VY_CM_BGR565_PACKED}},
+        {24, {GreyBgr8, RawBgr8, VY_CM_BGR8_PACKED}},
+        {32, {GreyBgra8, RawBgra8, VY_CM_BGRA8_PACKED}},
     };
     ImageMemoryDescriptor display;
     m_memory.GetDescriptor(CMemory::kDisplayMemoryId, display);
-    if (display.bitsPerPixel == 16 && (m_displayColorMode == 12 || m_displayColorMode == 23))
+    if (display.bitsPerPixel == 16 &&
+        (m_displayColorMode == VY_CM_UYVY_PACKED || m_displayColorMode == VY_CM_CBYCRY_PACKED))
         return m_displayColorMode;
     auto row = std::ranges::find(table, display.bitsPerPixel, &ModesOfDepth::bitsPerPixel);
     return row == std::end(table) ? unchanged : row->modes[kind];

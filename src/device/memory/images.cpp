@@ -4,13 +4,10 @@
 #include "platform/desktop.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <new>
 
 namespace {
-
-constexpr size_t kAlignment = 64; // a cache line, and the widest vector registers
 
 size_t SizeInBytes(const ImageMemoryDescriptor& memory)
 {
@@ -30,8 +27,7 @@ CMemoryElement::CMemoryElement(const ImageMemoryDescriptor& wanted) : m_layout(w
     if (m_size == 0 || isUserMemory != (wanted.address != nullptr))
         throw VYIErrorException(kInvalidParameter);
     if (!isUserMemory) {
-        const size_t rounded = (m_size + kAlignment - 1) / kAlignment * kAlignment;
-        m_buffer.reset(static_cast<uint8_t*>(std::aligned_alloc(kAlignment, rounded)));
+        m_buffer = platform::AllocateLarge(m_size);
         if (!m_buffer)
             throw VYIErrorException(kOutOfMemory);
         m_layout.address = m_buffer.get();

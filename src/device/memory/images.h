@@ -2,9 +2,9 @@
 #pragma once
 
 #include "img/image_descriptor.h"
+#include "platform/large_buffer.h"
 
 #include <cstdint>
-#include <cstdlib>
 #include <filesystem>
 #include <memory>
 #include <mutex>
@@ -72,14 +72,9 @@ private:
     friend class CMemory;
     friend class ImageLock;
 
-    struct FreeBuffer
-    {
-        void operator()(uint8_t* buffer) const { std::free(buffer); }
-    };
-
     ImageMemoryDescriptor m_layout; // without information
     size_t m_size = 0;
-    std::unique_ptr<uint8_t, FreeBuffer> m_buffer; // null: the application's memory
+    platform::LargeBuffer m_buffer; // null: the application's memory
 
     std::recursive_mutex m_busy; // held while the image is written, read from a file or freed
     mutable std::mutex m_state;  // guards all below

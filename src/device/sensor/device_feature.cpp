@@ -26,12 +26,8 @@ enum Command : uint32_t
     GetMode40000 = 53,
     SetMode40000 = 54,
     SetSensorHalf77 = 77,
-    GetTemperatureLevel = 89,
     GetFullRange = 100,
     SetFullRange = 101,
-    GetMemoryMode = 107,
-    GetMemoryModeDefault = 108,
-    SetMemoryMode = 109,
 };
 
 // Settings that stop live images, but only when they change, and where to read them.
@@ -99,7 +95,7 @@ bool CSensorBase::AnswerFeature(uint32_t command, const CommandBuffer& buffer)
     case VY_DEVICE_FEATURE_MERGE_CAPS:
         buffer.Put(GetMergeCapability());
         return true;
-    case GetTemperatureLevel: {
+    case VY_DEVICE_FEATURE_TEMPERATURE_LEVEL: {
         CommandBuffer{buffer.data, buffer.size, kNullPointer}.Expect();
         Require(m_device, kNotSupported);
         uint32_t level = 0;
@@ -115,13 +111,13 @@ bool CSensorBase::AnswerFeature(uint32_t command, const CommandBuffer& buffer)
         Require(m_device, kNotSupported);
         Check(m_device->autoWhiteBalance.SetFullRange(buffer.In()));
         return true;
-    case GetMemoryMode:
-    case GetMemoryModeDefault:
+    case VY_DEVICE_FEATURE_GET_MEMORY_MODE:
+    case VY_DEVICE_FEATURE_MEMORY_MODE_DEFAULT:
         buffer.Expect();
         Require(queue.HasCapabilities(kMemoryModes), kNotSupported);
-        buffer.Put(command == GetMemoryMode ? queue.GetDeviceFeature800000() : 0u);
+        buffer.Put(command == VY_DEVICE_FEATURE_GET_MEMORY_MODE ? queue.GetDeviceFeature800000() : 0u);
         return true;
-    case SetMemoryMode: {
+    case VY_DEVICE_FEATURE_SET_MEMORY_MODE: {
         uint32_t live = 0;
         const auto mode = buffer.In();
         Require(queue.HasCapabilities(kMemoryModes), kNotSupported);
@@ -248,8 +244,8 @@ uint32_t CSensorBase::GetAddedCapabilities()
         added |= feature::GlobalStart;
     if (m_base.queue.HasCapabilities(kMemoryModes))
         added |= feature::MemoryModes;
-    if (m_base.queue.temperature)
-        added |= feature::TemperatureLevel;
+    if (m_base.queue.type64)
+        added |= feature::MemorySwitch;
     return added;
 }
 

@@ -47,12 +47,11 @@ struct Target
 
 Target TargetOf(const ConversionRequest& request)
 {
-    constexpr uint32_t firstGrey = 15, lastGrey = 22;
     constexpr uint16_t modes[]{VY_CM_BGR5_PACKED, VY_CM_BGR565_PACKED, VY_CM_BGR8_PACKED, VY_CM_BGRA8_PACKED};
     const uint32_t mode = request.targetColorMode;
-    if (mode < firstGrey || mode > lastGrey)
+    if (mode < GreyBgr5 || mode > RawBgra8)
         return {uint16_t(mode), false};
-    return {modes[(mode - firstGrey) / 2], true};
+    return {modes[(mode - GreyBgr5) / 2], true};
 }
 
 uint32_t PixelFormatOfTarget(const ConversionRequest& request)
