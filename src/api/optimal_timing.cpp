@@ -3,6 +3,7 @@
 #include "api/frame.h"
 #include "auto/auto_contrast.h"
 #include "base/errors.h"
+#include "base/sensor_family.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
@@ -242,7 +243,10 @@ double TimingSearch::HighestFrameRate()
 // These choose their clock themselves, or have but one.
 bool HasNoChoice(CDevice& device)
 {
-    return IsOneOf(device.GetSensorId(), {76, 77, 82, 83, 119, 522, 523});
+    constexpr uint16_t mt9v022WithTwoClocks = 82;
+    const uint16_t id = device.GetSensorId();
+    return IsModule(FamilyOf(id)) || FamilyOf(id) == SensorFamily::OV5640 ||
+           sensor::IsAnyOf(id, {mt9v022WithTwoClocks});
 }
 
 void CheckReady(CDevice& device, uint32_t testMs)

@@ -1,6 +1,7 @@
 // Wrong pixels: lists of the application's and the camera's, and those found in the images.
 #include "api/command.h"
 #include "api/frame.h"
+#include "base/sensor_family.h"
 #include "correction/fpn_calibration.h"
 #include "correction/hot_pixels.h"
 #include "device/board.h"
@@ -338,13 +339,14 @@ struct CalibrationPlan
     {
         const uint16_t id = device.GetSensorId();
         const bool isNetwork = device.queue.IsNetworkCamera();
-        if ((id >= 542 && id <= 545) || id == 554 || id == 555) {
+        using namespace sensor;
+        if (IsAnyOf(id, {kPython480})) {
+            passes = 26;
+        } else if (IsAnyOf(id, {kPython500, kPython1300, kPython1300Later})) {
             passes = isNetwork ? 10 : 33;
-        } else if ((id >= 556 && id <= 559) || (id >= 584 && id <= 587)) {
+        } else if (FamilyOf(id) == SensorFamily::Python) { // the large ones
             passes = isNetwork ? 7 : 25;
             firstPassWith8Bits = 20;
-        } else if (id == 572 || id == 573) {
-            passes = 26;
         }
     }
 };

@@ -2,6 +2,7 @@
 
 #include "auto/pixel_statistics.h"
 #include "base/errors.h"
+#include "base/sensor_family.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
@@ -46,17 +47,18 @@ int CAutoContrastCtrl::InitSupportedFeatures()
     SensorInfoRecord sensor{};
     if (m_device.sensor.GetSensorInfo(&sensor) != kSuccess)
         return kFailure;
-    const uint16_t id = sensor.sensorId;
-    if (IsOneOf(id, {76, 77, 118, 119, 522, 523, 540, 541})) { // modules that regulate themselves
+    const SensorFamily family = FamilyOf(sensor.sensorId);
+    if (IsModule(family) || family == SensorFamily::OV5640 || family == SensorFamily::BlockCamera) {
+        // these regulate themselves
         m_supportedFeatures = 0;
-    } else if (IsOneOf(id, {74, 75})) {
+    } else if (family == SensorFamily::Kl4) {
         m_supportedFeatures = kGain;
     } else {
         if (sensor.masterGain)
             m_supportedFeatures |= kGain;
         if (sensor.redGain && sensor.greenGain && sensor.blueGain)
             m_supportedFeatures |= kWhiteBalance;
-        if (!IsOneOf(id, {3, 4}))
+        if (family != SensorFamily::National9648)
             m_supportedFeatures |= kFrameRate;
     }
     std::lock_guard lock(m_mutex);

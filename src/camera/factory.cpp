@@ -1,5 +1,6 @@
 #include "camera/factory.h"
 
+#include "base/sensor_family.h"
 #include "camera/aptina/aptina1590.h"
 #include "camera/block_camera/fcbma130.h"
 #include "camera/classic/mt9d001.h"
@@ -24,7 +25,6 @@
 #include "camera/multi_io_board.h"
 #include "camera/omnivision/ov5640.h"
 #include "camera/python/python_camera.h"
-#include "camera/sensor_family.h"
 #include "camera/tb3/tb3_camera.h"
 
 namespace camera {

@@ -1,19 +1,21 @@
-// The CCD sensors that the T3 core drives, by the id of the mono sensor. The color sensor has the next one.
+// The CCD sensors that the T3 core drives.
 #pragma once
+
+#include "base/sensor_family.h"
 
 #include <cstdint>
 
 namespace ccd {
 
-inline constexpr uint16_t kIcx445 = 0x9A;
-inline constexpr uint16_t kIcx655 = 0x9C;
-inline constexpr uint16_t kIcx204 = 0x180;
-inline constexpr uint16_t kIcx424 = 0x182;
-inline constexpr uint16_t kIcx267 = 0x184;
-inline constexpr uint16_t kIcx414 = 0x188;
-inline constexpr uint16_t kIcx415 = 0x192;
-inline constexpr uint16_t kIcx274 = 0x198;
-inline constexpr uint16_t kIcx692 = 0x19E;
+using sensor::kIcx204;
+using sensor::kIcx267;
+using sensor::kIcx274;
+using sensor::kIcx414;
+using sensor::kIcx415;
+using sensor::kIcx424;
+using sensor::kIcx445;
+using sensor::kIcx655;
+using sensor::kIcx692;
 
 constexpr uint16_t MonoId(uint16_t sensorId)
 {

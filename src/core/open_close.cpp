@@ -1,6 +1,7 @@
 #include "core/library.h"
 
 #include "base/errors.h"
+#include "base/sensor_family.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
@@ -25,7 +26,7 @@ constexpr uint32_t kWantsFirmware = 0x10; // in the status of a listed camera
 
 bool IsImx178(const CDevice& device)
 {
-    return IsOneOf(device.queue.GetSensorId(), {566, 567});
+    return sensor::IsAnyOf(device.queue.GetSensorId(), {sensor::kImx178});
 }
 
 bool IsCmosis(const CDevice& device)

@@ -1,6 +1,6 @@
 #include "correction/hot_pixel_geometry.h"
 
-#include "camera/sensor_family.h"
+#include "base/sensor_family.h"
 #include "ccd/sensor_ids.h"
 #include "device/sensor/sensor_base.h"
 #include "img/color_mode_groups.h"

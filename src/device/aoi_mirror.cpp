@@ -32,8 +32,10 @@ constexpr uint32_t kSwitchMergeMode = 83; // command of e2v sensors, which read 
 // These show the picture upside down by themselves.
 bool IsBuiltInUpsideDown(uint16_t sensorId)
 {
-    return IsOneOf(sensorId, {76,  77,  80,  81,  84,  85,  98,  100, 102, 103, 104, 105, 106,
-                              107, 108, 109, 110, 112, 113, 114, 116, 117, 120, 121, 530, 532});
+    using enum SensorFamily;
+    constexpr uint16_t kFirstUprightE2v = 512;
+    const SensorFamily family = FamilyOf(sensorId);
+    return family == MCB1172 || family == Cmosis || (IsE2v(family) && sensorId < kFirstUprightE2v);
 }
 
 uint8_t WithBits(uint8_t byte, uint8_t bits, bool on)
@@ -197,21 +199,22 @@ int CDevice::MirrorClassicSensor(uint32_t& effect, uint32_t binningMode)
     const uint16_t id = queue.GetSensorId();
     const bool mirrored = (effect & kLeftRight) != 0;
     constexpr uint32_t kMirrorByte = 0x20; // register of most Micron sensors
+    constexpr uint16_t kMt9t001Color = 10, kMt9j001WithoutMirror = 516;
 
-    if (IsOneOf(id, {3, 4})) {
+    if (sensor.Family() == SensorFamily::National9648) {
         uint8_t value = 0;
         driver.ReadI2C(0x55, 0x13, 1, &value, 3);
         value = WithBits(value, 0x04, !mirrored);
         driver.WriteI2C(0x55, 0x13, 1, &value, 3, 0);
         return kSuccess;
     }
-    if (IsOneOf(id, {8, 10, 48, 49})) {
+    if (IsOneOf(id, {8, kMt9t001Color, 48, 49})) { // with MT9D001, MT9T001 and MT9M001
         std::optional<CaptureHold> hold;
         if (!queue.blockStatus || !queue.IsBoardFamily40())
             hold.emplace(queue);
         int result = ChangeRegister(bus, 0x5D, kMirrorByte,
                                     [&](Word& value) { value.high = WithBits(value.high, 0x40, mirrored); });
-        if (id == 10) {
+        if (id == kMt9t001Color) {
             Word start;
             bus.ReadRegister16(0x5D, 2, &start.high, &start.low);
             if (queue.mirror & kLeftRight)
@@ -223,7 +226,7 @@ int CDevice::MirrorClassicSensor(uint32_t& effect, uint32_t binningMode)
         StoreMirrorOffset(mirrored, true);
         return result;
     }
-    if (IsOneOf(id, {11, 12, 47, 57}))
+    if (IsOneOf(id, {11, 12, 47, 57})) // MT9P001
         return MirrorStopped(1, [&] {
             const int mirrorResult = ChangeRegister(bus, 0x48, kMirrorByte, [&](Word& value) {
                 value.high = WithBits(value.high, 0x40, mirrored);
@@ -237,7 +240,7 @@ int CDevice::MirrorClassicSensor(uint32_t& effect, uint32_t binningMode)
             StoreMirrorOffset(mirrored, true);
             return mirrorResult != kSuccess ? mirrorResult : startResult;
         });
-    if (IsOneOf(id, {18, 19, 34, 35})) {
+    if (IsOneOf(id, {18, 19, 34, 35})) { // MT9V022
         std::optional<CaptureHold> hold;
         if (!queue.blockStatus)
             hold.emplace(queue);
@@ -247,12 +250,12 @@ int CDevice::MirrorClassicSensor(uint32_t& effect, uint32_t binningMode)
         driver.WriteI2C(0x48, 0x0D, 2, value, 0x12, 0);
         return kSuccess;
     }
-    if (IsOneOf(id, {21, 23, 37, 39})) {
+    if (IsOneOf(id, {21, 23, 37, 39})) { // MT9M131 and MT9D131
         const CaptureHold hold(queue);
         return ChangeRegister(bus, 0x5D, kMirrorByte,
                               [&](Word& value) { value.low = WithBits(value.low, 0x02, mirrored); });
     }
-    if (IsOneOf(id, {62, 63, 64, 65, 78, 79, 517, 524, 525, 526, 527, 548, 549}))
+    if (sensor.Family() == SensorFamily::MT9J001 && id != kMt9j001WithoutMirror)
         return MirrorStopped(2, [&] {
             uint8_t value = 0;
             int result = bus.ReadRegister8(0x10, 0x301D, &value);
@@ -264,7 +267,7 @@ int CDevice::MirrorClassicSensor(uint32_t& effect, uint32_t binningMode)
 
     if (mirrored)
         effect = (effect & 0xFF3F) | 0x80;
-    if (IsOneOf(id, {104, 105, 106, 107, 530, 532}))
+    if (sensor.Family() == SensorFamily::Cmosis)
         effect ^= kUpDown;
     return kSuccess;
 }

@@ -124,8 +124,9 @@ const RawTypes kRawTypes[]{
 
 bool HasOldColorFilter(uint16_t sensorId)
 {
-    return IsOneOf(sensorId, {11, 12, 20, 21, 22, 23, 36, 37, 38, 39, 46, 47, 56,  57,  66,  67,
-                              70, 71, 72, 73, 86, 87, 90, 91, 92, 93, 96, 97, 536, 537, 588, 589});
+    using enum SensorFamily;
+    const SensorFamily family = FamilyOf(sensorId);
+    return family == MT9P001 || family == MT9M131 || family == MT9D131;
 }
 
 std::vector<uint32_t> TypesFor(int32_t colorMode, bool bayer, bool byCamera)
@@ -232,9 +233,8 @@ int CDevice::SetSensorColorMode(int32_t mode)
         sensor.settings.outputMode = depth;
         return RestartSensor(1);
     }
-    const uint16_t id = ReportedSensorId();
-    const bool hasOutputModes = IsOneOf(id, {538, 539, 550, 551, 582, 583, 592, 593}) ||
-                                (id >= 560 && id <= 571) || (id >= 576 && id <= 579);
+    const bool hasOutputModes = sensor.Family() == SensorFamily::SonyImx &&
+                                !sensor::IsAnyOf(ReportedSensorId(), {sensor::kImx267, sensor::kImx304});
     if (!hasOutputModes)
         return kSuccess;
     constexpr uint32_t kSetOutputMode = 44;
@@ -430,8 +430,7 @@ int CDevice::InitColorCorrection()
     const uint16_t id = ReportedSensorId();
     const uint16_t filter = revision.filter;
     uint32_t mode = 1;
-    if ((id >= 154 && id <= 157) || (id >= 384 && id <= 389) ||
-        IsOneOf(id, {392, 393, 402, 403, 406, 407, 414, 415}))
+    if (FamilyOf(id) == SensorFamily::Tb3 && !sensor::IsAnyOf(id, {sensor::kIcx274}))
         mode = 4;
     else if (filter == 0x400)
         mode = HasOldColorFilter(id) ? 1 : 4;

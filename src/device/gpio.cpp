@@ -56,7 +56,7 @@ bool HasSpecialModes(const CDrvQueueMgr& queue)
 
 bool SwapsPins(uint16_t sensorId)
 {
-    return IsOneOf(sensorId, {87, 516, 517, 548, 549});
+    return IsOneOf(sensorId, {87, 516, 517, 548, 549}); // boards with MT9M131 and MT9J001
 }
 
 // GPIO 1 and 2 have their own value of some words.

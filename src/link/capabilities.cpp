@@ -1,5 +1,6 @@
 // What the camera can do, and the settings of its firmware that are only passed on.
 #include "base/errors.h"
+#include "base/sensor_family.h"
 #include "link/control.h"
 #include "link/driver_base.h"
 #include "link/queue.h"
@@ -98,9 +99,9 @@ bool CDrvQueueMgr::CanCorrectHotPixels() const
     const uint16_t id = m_sensorId;
     if (IsBoardType8A8B8C())
         return false;
-    const bool restricted =
-        IsOneOf(id, {104, 105, 106, 107, 530, 532, 538, 539, 550, 551, 542, 543, 544, 545, 572, 573}) ||
-        (id >= 554 && id <= 559) || (id >= 584 && id <= 587);
+    const SensorFamily family = FamilyOf(id);
+    const bool restricted = family == SensorFamily::Cmosis || family == SensorFamily::Python ||
+                            sensor::IsAnyOf(id, {sensor::kImx174, sensor::kImx249});
     const uint32_t format = m_geometry->GetPixelTypeIndex();
     const bool isRaw = IsOneOf(format, {5, 6, 7, 22, 23, 24, 25, 28, 29, 30});
     return !((blockStatus || restricted) && isRaw);
@@ -388,7 +389,7 @@ bool CDrvQueueMgr::IsDebounceAvailable() const
     constexpr uint32_t canDebounce = 2;
     if (IsBoardFamilyE0())
         return m_ioFlags & canDebounce;
-    return !(m_sensorId == 0x223 && (m_boardType & 0x62) == 0x62) && !type62 &&
+    return !(m_sensorId == sensor::kAptinaColor && (m_boardType & 0x62) == 0x62) && !type62 &&
            !(blockStatus && IsBoardFamily40());
 }
 

@@ -1,6 +1,7 @@
 #include "link/driver.h"
 
 #include "base/errors.h"
+#include "base/sensor_family.h"
 #include "link/device_configuration.h"
 
 #include <algorithm>
@@ -19,7 +20,7 @@ uint8_t BusFlags(uint8_t device, uint32_t address, uint16_t sensorId)
         flags |= 4;
     if (address & 1u << 29)
         flags |= 2;
-    if ((sensorId == 156 || sensorId == 157) && device == 15)
+    if (sensor::IsAnyOf(sensorId, {sensor::kIcx655}) && device == 15)
         flags |= 2;
     return flags;
 }

@@ -1,6 +1,7 @@
 #include "link/queue.h"
 
 #include "base/errors.h"
+#include "base/sensor_family.h"
 #include "img/color_modes.h"
 #include "img/pixel_types.h"
 #include "link/control.h"
@@ -118,7 +119,7 @@ int CDrvQueueMgr::InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xP
         return kFailure;
 
     const bool boardCutsLines =
-        IsBoardFamily80() || blockStatus || (status2 && !IsOneOf(m_sensorId, {546, 547}));
+        IsBoardFamily80() || blockStatus || (status2 && FamilyOf(m_sensorId) != SensorFamily::Aptina);
     m_xPadding = boardCutsLines ? 0 : xPadding;
     m_yPadding = boardCutsLines ? 0 : yPadding;
     if (boardCutsLines) {
@@ -143,7 +144,7 @@ int CDrvQueueMgr::InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xP
             return kFailure;
         }
     }
-    return IsOneOf(m_sensorId, {104, 105, 106, 107, 530, 532}) ? ReadCapabilities() : kSuccess;
+    return FamilyOf(m_sensorId) == SensorFamily::Cmosis ? ReadCapabilities() : kSuccess;
 }
 
 // The raw format of a sensor before any colour mode is set.
@@ -169,15 +170,17 @@ uint32_t CDrvQueueMgr::FirstPixelType(uint8_t colour) const
 
 bool CDrvQueueMgr::IsBoardType84Model() const
 {
-    return IsBoardType(0x84) && IsOneOf(m_sensorId, {104, 105, 106, 107, 530, 532, 550, 551});
+    return IsBoardType(0x84) &&
+           (FamilyOf(m_sensorId) == SensorFamily::Cmosis || sensor::IsAnyOf(m_sensorId, {sensor::kImx249}));
 }
 
 bool CDrvQueueMgr::IsIoExtensionBoard() const
 {
     if (!IsBoardType(0x62))
         return false;
-    return IsOneOf(m_sensorId, {564, 565, 566, 567, 568, 569, 572, 573, 582, 583, 592, 593}) ||
-           (IsOneOf(m_sensorId, {546, 547}) && blockStatus);
+    using namespace sensor;
+    return IsAnyOf(m_sensorId, {kImx290, kImx178, kImx265, kImx273, kImx287, kPython480}) ||
+           (FamilyOf(m_sensorId) == SensorFamily::Aptina && blockStatus);
 }
 
 bool CDrvQueueMgr::IsNetworkCamera() const
@@ -317,7 +320,7 @@ renderer::ConversionRequest CDrvQueueMgr::LargestLayout() const
     renderer::ConversionRequest layout;
     layout.sourceClass = static_cast<renderer::SourceClass>(m_sensor.colour);
     layout.sourcePixelType = m_geometry->GetPixelTypeIndex();
-    layout.lumaFirst = IsOneOf(m_sensorId, {76, 77, 118, 119, 522, 523});
+    layout.lumaFirst = IsModule(FamilyOf(m_sensorId)) || FamilyOf(m_sensorId) == SensorFamily::OV5640;
     layout.xPadding = static_cast<int32_t>(m_xPadding);
     layout.yPadding = static_cast<int32_t>(m_yPadding);
     layout.extraDataWords = m_control->GetWantedConfig().word204;

@@ -1,6 +1,7 @@
 #include "link/timing.h"
 
 #include "base/errors.h"
+#include "base/sensor_family.h"
 #include "img/pixel_types.h"
 #include "link/control.h"
 #include "link/driver_base.h"
@@ -106,16 +107,15 @@ double CTimeoutControl::AdjustForSensor(double ms) const
     CDrvQueueMgr& queue = *m_queue;
     DeviceHost& host = queue.Host();
     const uint16_t id = queue.GetSensorId();
-    if (IsOneOf(id, {0x50, 0x51, 0x54, 0x55, 0x62, 0x64, 0x66,  0x67,  0x6C,  0x6D,  0x6E,  0x70,
-                     0x71, 0x72, 0x74, 0x75, 0x78, 0x79, 0x200, 0x202, 0x234, 0x235, 0x24E, 0x24F}))
+    const SensorFamily family = FamilyOf(id);
+    using namespace sensor;
+    if (IsE2v(family) || IsAnyOf(id, {kImx290}))
         return host.GetLongExposure() && m_control.load()->GetWantedConfig().trigger.mode ? ms * 2 : ms;
-    if (IsOneOf(id, {0x21A, 0x21B, 0x222, 0x223, 0x226, 0x227}))
+    if (family == SensorFamily::Aptina || IsAnyOf(id, {kImx174, kImx249}))
         return ms * 10;
-    if (IsOneOf(id, {0x236, 0x237}))
+    if (IsAnyOf(id, {kImx178}))
         return ms * 3;
-    const bool hasLongRange = IsInRange(id, 0x21E, 0x221) || IsInRange(id, 0x22A, 0x22F) ||
-                              IsInRange(id, 0x23C, 0x23D) || IsInRange(id, 0x248, 0x24B);
-    if (!hasLongRange || !host.GetLongExposure())
+    if (family != SensorFamily::Python || !host.GetLongExposure())
         return ms;
     const double longest = host.GetExposureRangeCurrent();
     return longest > 0 ? std::max(ms, std::floor(longest * 1.1)) : ms * 20;

@@ -1,5 +1,6 @@
 #include "renderer/source_preparation.h"
 
+#include "base/sensor_family.h"
 #include "device/sensor/sensor_base.h"
 #include "renderer/converters.h"
 #include "renderer/lines.h"
@@ -30,13 +31,13 @@ std::optional<uint32_t> Ask(CSensorBase& sensor, Feature feature)
 
 bool IsCmosis(uint16_t id)
 {
-    return (id >= 104 && id <= 107) || id == 530 || id == 532;
+    return FamilyOf(id) == SensorFamily::Cmosis;
 }
 
 bool MayReadInTwoHalves(uint16_t id)
 {
-    return id == 538 || id == 539 || (id >= 542 && id <= 545) || (id >= 554 && id <= 561) ||
-           (id >= 570 && id <= 573) || (id >= 584 && id <= 587);
+    return FamilyOf(id) == SensorFamily::Python ||
+           sensor::IsAnyOf(id, {sensor::kImx174, sensor::kImx250, sensor::kImx252});
 }
 
 LineKernels::Balance BalanceOf(uint32_t pixelType)

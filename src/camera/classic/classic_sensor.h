@@ -2,10 +2,10 @@
 // writes. What a class leaves out answers as below, which is also what a sensor id without a class gets.
 #pragma once
 
+#include "base/sensor_family.h"
 #include "camera/camera.h"
 #include "camera/classic/clock_band.h"
 #include "camera/model_name.h"
-#include "camera/sensor_family.h"
 
 #include <cstdint>
 #include <optional>

@@ -1,6 +1,7 @@
 #include "device/capture/engine.h"
 
 #include "base/errors.h"
+#include "base/sensor_family.h"
 #include "core/library.h"
 #include "device/board.h"
 #include "device/capture/engine_parts.h"
@@ -47,7 +48,7 @@ constexpr TriggerCode kTriggerCodes[] = {
 
 bool CanTriggerSynchronously(uint16_t sensorId)
 {
-    return IsOneOf(sensorId, {9, 10, 44, 45, 54, 55, 68, 69, 520, 521, 552, 553});
+    return FamilyOf(sensorId) == SensorFamily::MT9T001;
 }
 
 CCaptureEngine::CCaptureEngine(CDevice& device, CMemory& memory)

@@ -139,7 +139,8 @@ bool CSensorBase::BinsColorOnBoard() const
     const uint8_t board = m_base.queue.GetBoardType();
     if ((board != 0x60 && board != 0x64) || Family() != SensorFamily::SonyImx)
         return false;
-    return IsColorSensorId(m_sensorId) || m_sensorId == 564 || m_sensorId == 566 || m_sensorId == 592;
+    using namespace sensor;
+    return IsColorSensorId(m_sensorId) || IsAnyOf(m_sensorId, {kImx290, kImx178, kImx287});
 }
 
 int CSensorBase::ApplyBinning(uint32_t mode, uint32_t force)
@@ -399,8 +400,9 @@ int CSensorBase::SplitSubsampling(uint32_t mode, SensorGeometry::Reduction* part
 {
     const uint32_t own = GetSupportedSubsampling();
     *parts = {.mode = mode, .x = double(BinningFactorX(mode)), .y = double(BinningFactorY(mode))};
+    using namespace sensor;
     const bool boardHelps =
-        Family() == SensorFamily::SonyImx && m_sensorId >= 560 && !(m_sensorId >= 564 && m_sensorId <= 567);
+        Family() == SensorFamily::SonyImx && !IsAnyOf(m_sensorId, {kImx174, kImx249, kImx290, kImx178});
     if (!boardHelps) {
         parts->inSensor = own & mode;
         parts->onBoard = m_base.queue.GetSupportedFactors(kBoardSubsampling) & mode & ~own;

@@ -218,7 +218,7 @@ int CSensorBase::ApplyPixelFormat(uint64_t pixelType)
             Check(known);
             settings.pixelClock = clock;
         }
-        if (m_sensorId == 547 && m_base.queue.IsBoardType(0x62) && !geometry.image.isZero())
+        if (m_sensorId == sensor::kAptinaColor && m_base.queue.IsBoardType(0x62) && !geometry.image.isZero())
             Check(ApplyAoi(geometry.image, 0));
     });
 }

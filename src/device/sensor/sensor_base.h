@@ -2,10 +2,10 @@
 // of newer models, or to the classic sensor class of the sensor id.
 #pragma once
 
+#include "base/sensor_family.h"
 #include "camera/camera.h"
 #include "camera/classic/classic_sensor.h"
 #include "camera/factors.h"
-#include "camera/sensor_family.h"
 
 #include <array>
 #include <functional>

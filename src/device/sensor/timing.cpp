@@ -28,9 +28,15 @@ bool KeepsClockOnReapply(uint16_t sensorId)
     return std::ranges::binary_search(kIds, sensorId);
 }
 
+bool IsLargeImx(uint16_t sensorId)
+{
+    using namespace sensor;
+    return IsAnyOf(sensorId, {kImx253, kImx255, kImx267, kImx304});
+}
+
 bool IsFirstImxGeneration(uint16_t sensorId)
 {
-    return sensorId == 538 || sensorId == 539 || sensorId == 550 || sensorId == 551;
+    return sensor::IsAnyOf(sensorId, {sensor::kImx174, sensor::kImx249});
 }
 
 }
@@ -51,7 +57,7 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
         if (code == kSuccess && camera && Family() == SensorFamily::Cmosis)
             return RetimeCmosis(clock);
         const bool hasArea = !geometry.image.isZero(); // a start sets it later
-        if (code == kSuccess && m_sensorId == 547 && queue.IsBoardType(0x62) && hasArea)
+        if (code == kSuccess && m_sensorId == sensor::kAptinaColor && queue.IsBoardType(0x62) && hasArea)
             code = ApplyAoi(geometry.image, 0);
         if (code != kSuccess) {
             const bool mayBeHalfWay = !camera && !IsRefusal(code) && clock != settings.pixelClock;
@@ -364,8 +370,9 @@ int CSensorBase::SetGlobalShutter(uint32_t on)
     }
     // The driver has to know where the shutter also changes when an image begins.
     using enum SensorFamily;
-    const bool driverKnows = camera ? Family() == Aptina || (m_sensorId >= 564 && m_sensorId <= 567)
-                                    : Family() == MT9P001 || Family() == MT9J001;
+    const bool driverKnows =
+        camera ? Family() == Aptina || sensor::IsAnyOf(m_sensorId, {sensor::kImx290, sensor::kImx178})
+               : Family() == MT9P001 || Family() == MT9J001;
     int result = code;
     if (code == kSuccess && driverKnows)
         result = m_base.queue.ChangeTriggerConfigHeld2(on & 1);
@@ -437,7 +444,7 @@ void CSensorBase::SetCaptureTimeout()
 {
     const CDrvQueueMgr& queue = m_base.queue;
     if (queue.IsBoardType8A8B8C())
-        settings.captureTimeout = m_sensorId >= 574 && m_sensorId <= 581 ? 7000 : 8000;
+        settings.captureTimeout = IsLargeImx(m_sensorId) ? 7000 : 8000;
     else
         settings.captureTimeout = queue.IsBoardFamily60() ? 8000 : 4000;
 }

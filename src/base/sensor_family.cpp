@@ -1,4 +1,4 @@
-#include "camera/sensor_family.h"
+#include "base/sensor_family.h"
 
 #include <algorithm>
 #include <array>
