@@ -282,8 +282,8 @@ void CDevice::Restore()
         RestoreSetting([this] { RestartLive(); });
     events.Signal(VY_MSG_CONNECTED_AGAIN);
 
-    constexpr uint32_t kWasFast = 8;
-    if ((m_camera.reserved56 == kWasFast) != Has(m_board, kFastLink))
+    constexpr uint32_t kFast = 8;
+    if ((m_camera.linkKind == kFast) != Has(m_board, kFastLink))
         events.Signal(kBoardChanged);
     if (Has(m_board, kHasInformationBlock))
         RefreshBoardInfo();
@@ -641,7 +641,7 @@ double CDevice::GetExposureRangeCurrent()
 }
 
 // With a second try: a request that gets lost must not end the images.
-static int ResumeCapture(CCaptureEngine& capture, int wait, bool checkMemories)
+static int StartLive(CCaptureEngine& capture, int wait, bool checkMemories)
 {
     const int code = capture.CaptureVideo(wait, checkMemories);
     return code == kSuccess ? code : capture.CaptureVideo(wait, checkMemories);
@@ -649,7 +649,7 @@ static int ResumeCapture(CCaptureEngine& capture, int wait, bool checkMemories)
 
 int CDevice::CaptureVideo(int wait, int mode)
 {
-    return ResumeCapture(capture, wait, mode != 0);
+    return StartLive(capture, wait, mode != 0);
 }
 
 // ---- live capture, paused
@@ -687,5 +687,5 @@ int PausedLive::Resume()
         return kInvalidParameter;
     if (!std::exchange(m_stopped, false))
         return kSuccess;
-    return ResumeCapture(m_device->capture, m_wait, false);
+    return StartLive(m_device->capture, m_wait, false);
 }

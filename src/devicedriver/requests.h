@@ -143,7 +143,7 @@ struct CameraInfoRecord
     uint8_t boardType; // 0 and 0xFF: not given
     uint8_t reserved53;
     uint16_t sensorId;
-    uint32_t reserved56;
+    uint32_t linkKind; // 8: the faster one
     char fullModelName[32];
     uint32_t reserved92;
     uint8_t uniqueKey[16];

@@ -110,9 +110,9 @@ int32_t CSensorBase::SetHwGainFactor(uint32_t command, int32_t factor, int32_t d
         return -1;
     if (channel != 0 && !m_color) // a mono sensor's colors stay as they are
         return factor == 100 ? factor : -1;
-    uint32_t rising = kKeep, falling = kKeep;
-    FindGainStep(0x8000 + channel, factor, &falling, &rising);
-    const uint32_t step = direction < 0 ? falling : rising;
+    uint32_t fromTop = kKeep, fromBottom = kKeep;
+    FindGainStep(VY_GAIN_FACTOR_GET + channel, factor, &fromTop, &fromBottom);
+    const uint32_t step = direction < 0 ? fromTop : fromBottom;
     if (step == kKeep)
         return -1;
     std::array<uint32_t, 4> gains{kKeep, kKeep, kKeep, kKeep};
@@ -124,7 +124,8 @@ int32_t CSensorBase::SetHwGainFactor(uint32_t command, int32_t factor, int32_t d
 
 // Tables need not rise everywhere, so both ends are asked: rising is found from the top, falling from the
 // bottom.
-int32_t CSensorBase::FindGainStep(uint32_t table, int32_t factor, uint32_t* rising, uint32_t* falling) const
+int32_t CSensorBase::FindGainStep(uint32_t table, int32_t factor, uint32_t* fromTop,
+                                  uint32_t* fromBottom) const
 {
     const uint32_t channel = table - 0x8000;
     if (channel >= m_gainFactors.size())
@@ -133,13 +134,13 @@ int32_t CSensorBase::FindGainStep(uint32_t table, int32_t factor, uint32_t* risi
     int32_t result = -1;
     for (uint32_t step = 0; step < 100 && result == -1; ++step)
         if (Encloses(factors, step, factor)) {
-            *falling = Nearer(factors, step, factor);
-            result = static_cast<int32_t>(factors[*falling]);
+            *fromBottom = Nearer(factors, step, factor);
+            result = static_cast<int32_t>(factors[*fromBottom]);
         }
     for (uint32_t step = 100; step-- > 0;)
         if (Encloses(factors, step, factor)) {
-            *rising = Nearer(factors, step, factor);
-            return static_cast<int32_t>(factors[*rising]);
+            *fromTop = Nearer(factors, step, factor);
+            return static_cast<int32_t>(factors[*fromTop]);
         }
     return result;
 }

@@ -195,7 +195,7 @@ public:
     int LoadGainFactorTables();
     int GetGainFactorTable(uint32_t command, uint32_t index, uint32_t* factor) const;
     int32_t SetHwGainFactor(uint32_t command, int32_t factor, int32_t direction);
-    int32_t FindGainStep(uint32_t table, int32_t factor, uint32_t* rising, uint32_t* falling) const;
+    int32_t FindGainStep(uint32_t table, int32_t factor, uint32_t* fromTop, uint32_t* fromBottom) const;
     int GetCurrentGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue);
     int GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue);
     int GetSensorAutoGain(uint32_t* gain);
