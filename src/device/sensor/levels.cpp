@@ -122,8 +122,7 @@ int32_t CSensorBase::SetHwGainFactor(uint32_t command, int32_t factor, int32_t d
     return static_cast<int32_t>(m_gainFactors[channel][step]);
 }
 
-// Tables need not rise everywhere, so both ends are asked: rising is found from the top, falling from the
-// bottom.
+// Tables need not rise everywhere, so the search goes from both ends.
 int32_t CSensorBase::FindGainStep(uint32_t table, int32_t factor, uint32_t* fromTop,
                                   uint32_t* fromBottom) const
 {
