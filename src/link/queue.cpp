@@ -12,6 +12,8 @@
 #include "link/transfer_control.h"
 #include "oslib/one_of.h"
 
+#include <vyra/vyra.h>
+
 #include <algorithm>
 #include <cstring>
 #include <limits>
@@ -495,14 +497,18 @@ uint32_t CDrvQueueMgr::RawPixelType(uint32_t mode, uint32_t converter) const
     if (m_sensor.colour == 4) {
         if (converter == jpegConverter)
             return jpeg;
-        return mode == 11 || mode == 6 ? bayer.bits8 : mode == 33 ? bayer.bits10 : ycbcr;
+        return mode == VY_CM_SENSOR_RAW8 || mode == VY_CM_MONO8 ? bayer.bits8
+               : mode == VY_CM_SENSOR_RAW10                     ? bayer.bits10
+                                                                : ycbcr;
     }
     const Row& row = m_sensor.colour == 2 ? bayer : mono;
-    if (mode == 25 || mode == 26 || (mode & 30) == 30)
+    if (mode == VY_CM_BGR10_PACKED || mode == VY_CM_MONO12 || (mode & 30) == 30) // 12 bits a channel
         return row.bits12;
-    if (mode == 34 || mode == 35 || mode == 163)
+    if (IsOneOf(mode, {VY_CM_MONO10, VY_CM_BGR10_UNPACKED, VY_CM_RGB10_UNPACKED}))
         return IsPackedRaw10Selected() ? row.bits10Packed : row.bits10;
-    return mode == 28 ? row.bits16 : row.bits8;
+    if (mode == VY_CM_MONO16)
+        return IsDelivered(row.bits16) ? row.bits16 : row.bits12;
+    return row.bits8;
 }
 
 bool CDrvQueueMgr::IsDelivered(uint32_t pixelType) const
