@@ -29,13 +29,13 @@ bool HasPersistentMemory(CDevice& device)
     case 0x64:
         return device.IsPersistentMemorySupported();
     default:
-        return device.queue.IsBoardFamilyE0();
+        return device.queue.IsZentBoard();
     }
 }
 
 uint32_t PersistentMemorySize(CDevice& device)
 {
-    if (!device.queue.IsBoardFamilyE0())
+    if (!device.queue.IsZentBoard())
         return kPersistentBytes;
     return static_cast<uint32_t>(virtual_device::zent::GetZentPersistentMemorySize(device.GetDeviceId()));
 }
@@ -75,7 +75,7 @@ int TransferWholeEeprom(CDevice& device, const VY_PERSISTENT_MEMORY& record, boo
 
 int32_t PersistentMemoryCommand(CDevice& device, uint32_t command, const CommandBuffer& parameter)
 {
-    const bool sdkCamera = device.queue.IsBoardFamilyE0(); // has the first memory only
+    const bool sdkCamera = device.queue.IsZentBoard(); // has the first memory only
     const uint32_t userBytes = sdkCamera ? 0 : kUserBytes, eepromBytes = sdkCamera ? 0 : kEepromBytes;
     switch (command) {
     case VY_PERSISTENT_MEMORY_READ:

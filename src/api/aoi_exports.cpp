@@ -57,7 +57,7 @@ VY_RECT OriginalArea(const SensorGeometry& geometry)
 // Two areas of the sensor are read as one; then the image always begins at the top.
 bool IsMerging(CDevice& device)
 {
-    return device.sensor.IsTriggerDebounceOn();
+    return device.sensor.AreAreasMerged();
 }
 
 int SetImageArea(CDevice& device, const VY_RECT& area)
@@ -220,7 +220,7 @@ int SetAreas(CDevice& device, const CommandBuffer& parameter, bool onlyCheck)
     uint32_t mirror = 0;
     device.GetRopEffect(&mirror);
     const bool isPlain = !sensor.GetSubsamplingMode() && !sensor.GetBinningMode() && !(mirror & kMirrored) &&
-                         !device.queue.triggerKind && !IsSequencerActive(device) && !SequenceMode(device);
+                         !device.queue.mergeMode && !IsSequencerActive(device) && !SequenceMode(device);
     Require(isPlain, kNotSupported);
 
     VY_AOI_LIST list = AreaList(device, parameter);
@@ -339,7 +339,7 @@ int SetSequence(CDevice& device, const CommandBuffer& parameter)
     VY_SENSOR_SCALER scaler{};
     const bool isScaled = sensor.GetSensorScalerInfo(&scaler, sizeof scaler) == kSuccess && scaler.mode;
     Require(!isScaled && !sensor.GetBinningMode(), kNotSupported);
-    Check(device.SetAoiMode83(mode));
+    Check(device.SetAoiSequence(mode));
 
     uint32_t master = 0, red = 0, green = 0, blue = 0; // the sensor forgets them
     if (sensor.GetCurrentGains(&master, &red, &green, &blue) == kSuccess)
@@ -446,7 +446,7 @@ int AreaCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
         return p.Out<uint32_t>([&](uint32_t& count) { return sensor.GetMultiAoiCount(&count); });
     case VY_AOI_MULTI_MIN:
         return p.Out<std::array<uint32_t, 2>>(
-            [&](auto& size) { return sensor.GetMultiAoiPair(size.data()); });
+            [&](auto& size) { return sensor.GetMultiAoiSizeMin(size.data()); });
     case VY_AOI_IS_MULTI:
         return p.Out<uint32_t>([&] { return sensor.GetAoiModeFlag(); });
     case VY_AOI_WINDOWS_CAPS:

@@ -120,16 +120,16 @@ std::optional<int> BrightnessCommand(CDevice& device, int32_t command, const Num
         return ask(&CSensorBase::GetAutoReferenceDefault, 128);
     case VY_AUTO_SET_GAIN_MAX:
         if (hasSensor(SensorGain | SensorBoth))
-            sensor.SetSensorAutoParam8002(numbers.Word());
+            sensor.SetSensorAutoGainMax(numbers.Word());
         return OrFailure(control.SetMaximum(kGain, numbers.In()));
     case VY_AUTO_GET_GAIN_MAX:
-        return ask(&CSensorBase::GetSensorAutoParam8003, control.GetMaximum(kGain));
+        return ask(&CSensorBase::GetSensorAutoGainMax, control.GetMaximum(kGain));
     case VY_AUTO_SET_EXPOSURE_MAX:
         if (hasSensor(SensorExposure | SensorBoth))
-            code = sensor.SetSensorAutoParam8004(numbers.In());
+            code = sensor.SetSensorAutoExposureMax(numbers.In());
         return control.SetMaximum(kExposure, numbers.In()) == kSuccess ? code : int{kFailure};
     case VY_AUTO_GET_EXPOSURE_MAX:
-        return ask(&CSensorBase::GetSensorAutoParam8005, control.GetMaximum(kExposure));
+        return ask(&CSensorBase::GetSensorAutoExposureMax, control.GetMaximum(kExposure));
     case VY_AUTO_SET_SPEED:
         if (hasSensor(SensorSpeed))
             code = sensor.SetSensorAutoSpeed(numbers.Word());
@@ -273,53 +273,53 @@ std::optional<int> SensorCommand(CDevice& device, int32_t command, const Numbers
 
     switch (command) {
     case VY_AUTO_SET_EXPOSURE_METERING:
-        return sensor.SetSensorAutoParam801E(numbers.Word());
+        return sensor.SetExposureMetering(numbers.Word());
     case VY_AUTO_SET_GAIN_METERING:
-        return sensor.SetSensorAutoParam801F(numbers.Word());
+        return sensor.SetGainMetering(numbers.Word());
     case VY_AUTO_GET_EXPOSURE_METERING:
         return numbers.Out(int32_t(sensor.settings.shutterPhotometry));
     case VY_AUTO_GET_GAIN_METERING:
         return numbers.Out(int32_t(sensor.settings.gainPhotometry));
     case VY_AUTO_EXPOSURE_METERING_DEFAULT:
-        return numbers.Out(int32_t(sensor.QuerySensorAutoParam8022()));
+        return numbers.Out(int32_t(sensor.GetExposureMeteringDefault()));
     case VY_AUTO_GAIN_METERING_DEFAULT:
-        return numbers.Out(int32_t(sensor.QuerySensorAutoParam8023()));
+        return numbers.Out(int32_t(sensor.GetGainMeteringDefault()));
     case VY_AUTO_SET_CORRECTION:
-        return sensor.SetSensorAutoParam8024(numbers.In());
+        return sensor.SetExposureCorrection(numbers.In());
     case VY_AUTO_GET_CORRECTION:
-        return numbers.Ask(sensor, &CSensorBase::GetSensorAutoParam8025);
+        return numbers.Ask(sensor, &CSensorBase::GetExposureCorrection);
     case VY_AUTO_CORRECTION_RANGE:
-        return numbers.Ask(sensor, &CSensorBase::GetSensorAutoParam8026);
+        return numbers.Ask(sensor, &CSensorBase::GetExposureCorrectionRange);
     case VY_AUTO_CORRECTION_INC:
-        return numbers.Ask(sensor, &CSensorBase::GetSensorAutoParam8027);
+        return numbers.Ask(sensor, &CSensorBase::GetExposureCorrectionStep);
     case VY_AUTO_CORRECTION_DEFAULT:
-        return numbers.Ask(sensor, &CSensorBase::GetSensorAutoParam8028);
+        return numbers.Ask(sensor, &CSensorBase::GetExposureCorrectionDefault);
     case VY_AUTO_SET_FACES:
-        return sensor.SetSensorAutoParam8029(numbers.Switch() != 0);
+        return sensor.SetFaceMetering(numbers.Switch() != 0);
     case VY_AUTO_GET_FACES: {
         uint32_t isOn = 0;
         Require(numbers.first);
-        const int code = sensor.GetSensorAutoParam8030(&isOn);
+        const int code = sensor.GetFaceMetering(&isOn);
         numbers.Out(isOn != 0); // also after a failure
         return code;
     }
     case VY_AUTO_SET_BACKLIGHT:
         numbers.In();
-        return sensor.SetSensorAutoParam8031(numbers.first);
+        return sensor.SetBacklight(numbers.first);
     case VY_AUTO_GET_BACKLIGHT:
-        return numbers.Ask(sensor, &CSensorBase::GetSensorAutoParam8032);
+        return numbers.Ask(sensor, &CSensorBase::GetBacklight);
     case VY_AUTO_BACKLIGHT_RANGE:
-        return numbers.Ask(sensor, &CSensorBase::GetSensorAutoParam8033);
+        return numbers.Ask(sensor, &CSensorBase::GetBacklightRange);
     case VY_AUTO_BACKLIGHT_INC:
-        return numbers.Ask(sensor, &CSensorBase::GetSensorAutoParam8034);
+        return numbers.Ask(sensor, &CSensorBase::GetBacklightStep);
     case VY_AUTO_BACKLIGHT_DEFAULT:
-        return numbers.Ask(sensor, &CSensorBase::GetSensorAutoParam8035);
+        return numbers.Ask(sensor, &CSensorBase::GetBacklightDefault);
     case VY_AUTO_SET_ANTI_FLICKER:
-        return sensor.SetSensorAutoParam8036(numbers.Word());
+        return sensor.SetAntiFlicker(numbers.Word());
     case VY_AUTO_GET_ANTI_FLICKER:
-        return numbers.Ask(sensor, &CSensorBase::GetSensorAutoParam8037);
+        return numbers.Ask(sensor, &CSensorBase::GetAntiFlicker);
     case VY_AUTO_ANTI_FLICKER_DEFAULT:
-        return numbers.Ask(sensor, &CSensorBase::GetSensorAutoParam8038);
+        return numbers.Ask(sensor, &CSensorBase::GetAntiFlickerDefault);
     default:
         return std::nullopt;
     }
@@ -519,8 +519,8 @@ int32_t vy_GetAutoInfo(uint32_t camera, VY_AUTO_INFO* info)
         *info = {};
         info->caps = brightness.GetSupportedFeatures() | SensorFunctions(device);
         info->wb_channel = whiteBalance.GetActiveChannel();
-        info->exposure_meterings = sensor.GetAutoInfo127();
-        info->gain_meterings = sensor.GetAutoInfo129();
+        info->exposure_meterings = sensor.GetExposureMeterings();
+        info->gain_meterings = sensor.GetGainMeterings();
         info->anti_flicker_modes = sensor.GetSensorAutoSupportExt();
         if (RunningSensorFunctions(device)) {
             uint32_t measured = 0, deviation = 0;

@@ -21,7 +21,7 @@ int32_t ImagesPerTrigger(CDevice& device)
 {
     uint32_t canTrigger = 0, count = 1;
     if (device.queue.HasTrigger(&canTrigger) == kSuccess && canTrigger)
-        device.queue.GetTriggerBlock(&count);
+        device.queue.GetImagesPerTrigger(&count);
     return static_cast<int32_t>(count);
 }
 

@@ -51,7 +51,7 @@ int32_t vy_CaptureConfiguration(uint32_t camera, uint32_t command, void* paramet
             device.capture.imageLimit = value;
             return kSuccess;
         case VY_CAPTURE_CONFIGURATION_SET_MIB:
-            queue.SetImageMemoryCountMode(value);
+            queue.SetImageMemoryTarget(value);
             return kSuccess;
         case VY_CAPTURE_CONFIGURATION_SET_BLOCKS:
             queue.SetImageMemoryCount(value);
@@ -60,10 +60,10 @@ int32_t vy_CaptureConfiguration(uint32_t camera, uint32_t command, void* paramet
             value = device.capture.imageLimit;
             break;
         case VY_CAPTURE_CONFIGURATION_GET_MIB:
-            value = queue.GetImageMemoryCountMin();
+            value = queue.GetImageMemoryTarget();
             break;
         case VY_CAPTURE_CONFIGURATION_MIB_DEFAULT:
-            value = queue.GetImageMemoryCountMax();
+            value = queue.GetImageMemoryTargetDefault();
             break;
         case VY_CAPTURE_CONFIGURATION_GET_BLOCKS:
             value = queue.GetImageMemoryCount();

@@ -69,7 +69,7 @@ int32_t vy_CaptureVideo(uint32_t camera, int32_t wait)
         LogNumbers({wait});
         if (wait == VY_GET_LIVE) {
             uint32_t live = 0;
-            device.queue.IsLiveAndFlag(&live);
+            device.queue.IsLiveEndless(&live);
             return Value(live != 0);
         }
         WakeUp(device);
@@ -121,7 +121,7 @@ int32_t vy_HasVideoStarted(uint32_t camera, int32_t* answer)
         if (!answer)
             return kFailure;
         uint32_t live = 0;
-        device.queue.IsLiveActive(&live);
+        device.queue.IsCapturing(&live);
         *answer = live != 0;
         return kSuccess;
     });

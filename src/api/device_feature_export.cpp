@@ -76,9 +76,9 @@ int FreeGpioForMerging(CDevice& device, uint32_t mode)
 int SetE2vMerge(const Feature& feature)
 {
     CDevice& device = feature.device;
-    const bool wasMerging = device.queue.triggerKind != 0;
+    const bool wasMerging = device.queue.mergeMode != 0;
     Check(feature.Forward());
-    return wasMerging || device.queue.triggerKind == 0 ? int{kSuccess} : device.RestartSensor(0);
+    return wasMerging || device.queue.mergeMode == 0 ? int{kSuccess} : device.RestartSensor(0);
 }
 
 // ---- EV76C560
@@ -89,11 +89,11 @@ int RestartUntilSettled(CDevice& device)
     constexpr int kMostRepeats = 4;
     device.queue.CloseCaptureControl();
     device.queue.ReloadCaptureControl();
-    device.sensor.StartStream();
+    device.sensor.BeginStandby();
     int code = device.sensor.SensorBaseReinit(1, 0);
     for (int i = 0; i < kMostRepeats && code == kSuccess && device.sensor.classic->settleTimedOut; ++i)
         code = device.RestartSensor(0);
-    device.sensor.StopStream();
+    device.sensor.EndStandby();
     return code;
 }
 
@@ -150,7 +150,7 @@ int SetMultiExposure(const Feature& feature)
     const uint32_t mode = feature.Word();
     if (mode == 2 || mode == 3) {
         const uint32_t pin = mode - 1;
-        Require(device.sensor.GetGpioConfigByte561() & pin, kNotSupported);
+        Require(device.sensor.GetInputLines() & pin, kNotSupported);
         Check(MakeInput(device, pin));
     }
     return feature.Forward();
@@ -181,7 +181,7 @@ int Ev76c570Command(const Feature& feature)
 bool IsLive(CDevice& device)
 {
     uint32_t live = 0;
-    return device.queue.IsLiveAndFlag(&live) && live;
+    return device.queue.IsLiveEndless(&live) && live;
 }
 
 // 2 or 4 are depths of the sensor's link; 0 lets the colour mode decide.
@@ -190,7 +190,7 @@ int SetBitDepth(CDevice& device, uint32_t depth)
     SensorSettings& settings = device.sensor.settings;
     Require(IsOneOf(depth, {0, 2, 4}));
     uint32_t isCapturing = 0; // a single image that is under way couldn't be asked for again
-    Require(device.queue.IsLiveActive(&isCapturing) && (!isCapturing || IsLive(device)), kFailure);
+    Require(device.queue.IsCapturing(&isCapturing) && (!isCapturing || IsLive(device)), kFailure);
 
     return WhilePaused(device, [&] {
         if (depth == 0) {
@@ -212,7 +212,7 @@ bool IsPlainTrigger(CDrvQueueMgr& queue)
     const bool isDebounced =
         queue.TriggerDebounce(VY_TRIGGER_DEBOUNCE_GET_MODE, &debounce, sizeof debounce) == kSuccess &&
         debounce;
-    return !isDebounced && (queue.GetTriggerCount(&images) != kSuccess || images == 1);
+    return !isDebounced && (queue.GetImagesPerTrigger(&images) != kSuccess || images == 1);
 }
 
 void CheckMergeMode(CDevice& device, uint32_t mode)
@@ -227,7 +227,7 @@ void CheckMergeMode(CDevice& device, uint32_t mode)
         return;
     uint32_t trigger = VY_TRIGGER_OFF;
     device.capture.GetExternalTrigger(&trigger);
-    const bool hasLineInputs = !queue.IsBoardFamily80() || queue.IsBoardType8B8C();
+    const bool hasLineInputs = !queue.IsGigEBoard() || queue.IsBoardType8B8C();
     Require(trigger != VY_TRIGGER_OFF && (mode == kBySoftware || hasLineInputs), kNotSupported);
 }
 
@@ -243,7 +243,7 @@ void EndMerging(CDevice& device)
 void StartMerging(const Feature& feature)
 {
     CDevice& device = feature.device;
-    device.sensor.SetCaptureTimeout(); // room for higher images
+    device.sensor.SetMostMergedLines(); // room for higher images
     const int code = Guarded([&] {
         Check(device.RestartSensor(0));
         Check(feature.Forward());
@@ -270,7 +270,7 @@ int SetMergeMode(const Feature& feature)
         StartMerging(feature);
     else
         EndMerging(device);
-    device.queue.triggerKind = feature.Word(); // the sensor may have made it 0
+    device.queue.mergeMode = feature.Word(); // the sensor may have made it 0
     return kSuccess;
 }
 
@@ -319,11 +319,11 @@ int CmosisCommand(const Feature& feature)
         return SetBitDepth(device, feature.Word());
 
     case VY_DEVICE_FEATURE_FPN_CAPS:
-        return feature.Answer(sensor.GetFpnFlag());
+        return feature.Answer(sensor.CanCorrectFpn());
     case VY_DEVICE_FEATURE_GET_FPN:
         return feature.Answer(sensor.IsFpnCorrectionActive() != 0);
     case VY_DEVICE_FEATURE_SET_FPN:
-        return sensor.DeviceFeature182(feature.Word());
+        return sensor.SetFpnCorrection(feature.Word());
     case VY_DEVICE_FEATURE_READ_FPN:
     case VY_DEVICE_FEATURE_WRITE_FPN:
     case VY_DEVICE_FEATURE_ERASE_FPN:
@@ -369,7 +369,7 @@ int SensorCommand(const Feature& feature)
 uint32_t BoardCapabilities(const CDrvQueueMgr& queue)
 {
     constexpr uint32_t kSpecialCapture = 0x10000, kBoardHasSpecialCapture = 0x40000;
-    const bool isExtended = queue.IsBoardFamily60() || queue.IsBoardType8B8C();
+    const bool isExtended = queue.IsUsb3Board() || queue.IsBoardType8B8C();
     return (isExtended ? kExtendedBoard : 0) |
            (queue.HasCapabilities(kBoardHasSpecialCapture) ? kSpecialCapture : 0);
 }
@@ -379,8 +379,8 @@ int SetBusDevice(CDevice& device, const BusDeviceRecord& record)
 {
     const uint32_t address = record[2] >> 1;
     Require(device.sensor.CheckI2cAddress(address) == kSuccess);
-    Require(device.queue.IsBoardFamily60(), kNotSupported);
-    return device.queue.SetFeature100000(record);
+    Require(device.queue.IsUsb3Board(), kNotSupported);
+    return device.queue.SetBusDevice(record);
 }
 
 int FeatureCommand(const Feature& feature)
@@ -411,12 +411,12 @@ int FeatureCommand(const Feature& feature)
     case kBusDeviceCaps: {
         parameter.Check(sizeof(uint32_t));
         const int code = SensorCommand(feature);
-        return queue.IsBoardFamily60() ? feature.Answer(feature.Word() | 1) : code;
+        return queue.IsUsb3Board() ? feature.Answer(feature.Word() | 1) : code;
     }
     case VY_DEVICE_FEATURE_GET_BUS_DEVICE:
         parameter.Check(sizeof(BusDeviceRecord));
-        Require(queue.IsBoardFamily60(), kNotSupported);
-        return parameter.Out<BusDeviceRecord>([&] { return queue.GetFeature100000(); });
+        Require(queue.IsUsb3Board(), kNotSupported);
+        return parameter.Out<BusDeviceRecord>([&] { return queue.GetBusDevice(); });
     case VY_DEVICE_FEATURE_SET_BUS_DEVICE:
         return SetBusDevice(device, parameter.In<BusDeviceRecord>());
     default:

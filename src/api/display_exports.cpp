@@ -79,9 +79,9 @@ int SetDisplayMode(CDevice& device, uint32_t mode)
         return kInvalidDisplayMode;
 
     uint32_t running = 0, endless = 0;
-    device.queue.IsLiveActive(&running);
+    device.queue.IsCapturing(&running);
     if (running) {
-        device.queue.IsLiveAndFlag(&endless);
+        device.queue.IsLiveEndless(&endless);
         device.queue.StopLive(kStopByForce);
     }
     const int result = Guarded([&] { Check(SwitchDisplay(device, mode)); });

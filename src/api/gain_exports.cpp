@@ -198,9 +198,9 @@ int32_t vy_SetGlobalShutter(uint32_t camera, uint32_t mode)
 {
     return Call("vy_SetGlobalShutter", camera, [&](CDevice& device) -> Answer {
         if (mode == VY_GET_GLOBAL_SHUTTER)
-            return Value(device.sensor.GetGlobalShutterSupport()); // answers the state
+            return Value(device.sensor.GetGlobalShutterState()); // answers the state
         if (mode == VY_GET_GLOBAL_SHUTTER_CAPS)
-            return Value(device.sensor.GetGlobalShutter());
+            return Value(device.sensor.GetGlobalShutterSupport());
         Awake(device);
         return device.sensor.SetGlobalShutter(mode);
     });
@@ -339,7 +339,7 @@ int32_t vy_AutoOffsetAdjustment(uint32_t camera)
 {
     return Call("vy_AutoOffsetAdjustment", camera, [&](CDevice& device) -> Answer {
         uint32_t live = 0;
-        device.queue.IsLiveActive(&live);
+        device.queue.IsCapturing(&live);
         if (live)
             Check(device.queue.StopLive(VY_STOP_NOW)); // not started again
         return device.sensor.AutoOffsetAdjustment();

@@ -274,7 +274,7 @@ int32_t vy_SetUSBBoardID(uint32_t camera, uint32_t command, uint32_t* value)
 {
     constexpr uint16_t kMultiIoBoard = 0x800;
     return Call("vy_SetUSBBoardID", camera, [&](CDevice& device) -> Answer {
-        if (HasInformationBlock(device) || device.queue.IsBoardFamily80())
+        if (HasInformationBlock(device) || device.queue.IsGigEBoard())
             return kNotSupported;
         device.queue.StopLive(kStopByForce);
         switch (command) {
@@ -317,7 +317,7 @@ int32_t vy_GetComportNumber(uint32_t camera, int32_t* number)
 {
     return Call("vy_GetComportNumber", camera, [&](CDevice& device) -> Answer {
         constexpr uint32_t kNumberAt = 46, kFirstPort = 100;
-        if (!device.queue.IsBoardFamily80() && !device.queue.IsBoardFamily60())
+        if (!device.queue.IsGigEBoard() && !device.queue.IsUsb3Board())
             return kNotSupported;
         if (!number)
             return kInvalidParameter;
@@ -401,9 +401,7 @@ int32_t vy_Func(uint32_t camera, uint32_t function, void* buffer, uint32_t size)
     if (library.CheckCameraHandle(camera) != kSuccess)
         return VY_ERROR_HANDLE;
     if (const auto device = library.LockDevice(camera)) {
-        const uint32_t generation = device->queue.IsBoardFamily80() ? 3
-                                    : HasInformationBlock(*device)  ? 2
-                                                                    : 1;
+        const uint32_t generation = device->queue.IsGigEBoard() ? 3 : HasInformationBlock(*device) ? 2 : 1;
         std::memcpy(buffer, &generation, sizeof generation);
     }
     library.UnlockDevice(camera);

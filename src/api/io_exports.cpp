@@ -45,23 +45,22 @@ int SetDirections(CDevice& device, uint32_t outputs)
 {
     CSensorBase& sensor = device.sensor;
     outputs = Remapped(device, outputs);
-    const uint32_t ports = sensor.GetIoPortCount(), inputs = ports & ~outputs;
-    Require(!(outputs & ~ports) && !(inputs & ~sensor.GetGpioConfigByte561()) &&
-            !(outputs & ~sensor.GetGpioConfigByte562()));
+    const uint32_t ports = sensor.GetIoLines(), inputs = ports & ~outputs;
+    Require(!(outputs & ~ports) && !(inputs & ~sensor.GetInputLines()) &&
+            !(outputs & ~sensor.GetOutputLines()));
     return device.io.SetGpioDirection(CDigitalIO::kPins, static_cast<uint8_t>(outputs));
 }
 
 int GetPins(CDevice& device, uint32_t& levels)
 {
     const int code = device.io.GetGpioState(CDigitalIO::kPins, &levels);
-    levels = Remapped(device, levels) & device.sensor.GetIoPortCount();
+    levels = Remapped(device, levels) & device.sensor.GetIoLines();
     return code;
 }
 
 int SetPins(CDevice& device, uint32_t levels)
 {
-    return device.io.SetGpioState(CDigitalIO::kPins,
-                                  static_cast<uint8_t>(device.sensor.GetGpioConfigByte562()),
+    return device.io.SetGpioState(CDigitalIO::kPins, static_cast<uint8_t>(device.sensor.GetOutputLines()),
                                   static_cast<uint8_t>(Remapped(device, levels)));
 }
 
@@ -113,14 +112,14 @@ struct Flash
 uint32_t FlashOffset(CDevice& device)
 {
     uint32_t offset = 0;
-    Check(device.sensor.GetFlashParams(&offset));
+    Check(device.sensor.GetFlashOffset(&offset));
     return offset;
 }
 
 int UseGlobalFlash(CDevice& device)
 {
     Flash flash;
-    Check(device.sensor.GetGlobalFlashDelays(&flash.delay, &flash.duration));
+    Check(device.sensor.GetGlobalFlash(&flash.delay, &flash.duration));
     if (flash.delay || flash.duration)
         flash.offset = FlashOffset(device);
     return device.queue.SetFlashParams(flash.delay, flash.duration, flash.offset);
@@ -156,7 +155,7 @@ int AddFlashMode(CDevice& device, uint32_t mode)
     constexpr uint32_t kMode = 7;
     Require((mode & kMode) <= VY_FLASH_LIVE_HIGH && mode <= (kFlashGpios | VY_FLASH_LIVE_HIGH));
     const CDrvQueueMgr& queue = device.queue;
-    Require(!queue.IsBoardFamilyE0() || (queue.GetIoExtensionState() >> (mode & kMode) & 1), kNotSupported);
+    Require(!queue.IsZentBoard() || (queue.GetIoExtensionState() >> (mode & kMode) & 1), kNotSupported);
     CheckFlashTrigger(device, mode);
     const bool isForLive = mode == VY_FLASH_LIVE_LOW || mode == VY_FLASH_LIVE_HIGH;
     const bool hasNoLiveFlash =
@@ -175,15 +174,15 @@ int AddFlashMode(CDevice& device, uint32_t mode)
 bool HasPwm(CDevice& device)
 {
     const CDrvQueueMgr& queue = device.queue;
-    const bool isRightBoard = queue.IsBoardFamily80() || queue.IsBoardFamily60() || queue.IsBoardFamilyE0();
+    const bool isRightBoard = queue.IsGigEBoard() || queue.IsUsb3Board() || queue.IsZentBoard();
     const bool isException = queue.IsBoardType(0x62) && device.sensor.Family() == SensorFamily::Aptina;
     return isRightBoard && !queue.IsIoExtensionBoard() && !isException;
 }
 
 int SetPwm(CDevice& device, const VY_POINT& pwm)
 {
-    return device.queue.IsBoardFamilyE0() ? device.io.SetPwmParams(pwm.x, pwm.y)
-                                          : device.SetPwmParams(pwm.x, pwm.y);
+    return device.queue.IsZentBoard() ? device.io.SetPwmParams(pwm.x, pwm.y)
+                                      : device.SetPwmParams(pwm.x, pwm.y);
 }
 
 int PwmCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
@@ -197,7 +196,7 @@ int PwmCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
     Require(HasPwm(device), kNotSupported);
     switch (command) {
     case VY_IO_PWM_PORTS:
-        return p.Out<uint32_t>([&] { return io.IsPwmAvailable() ? device.sensor.GetIoPortCount() : 0; });
+        return p.Out<uint32_t>([&] { return io.IsPwmAvailable() ? device.sensor.GetIoLines() : 0; });
     case VY_IO_PWM_MIN:
         return ask(&CDigitalIO::GetPwmMinimum);
     case VY_IO_PWM_MAX:
@@ -222,7 +221,7 @@ int PwmCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
 
 int PinCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
 {
-    if (const int32_t code = device.sensor.GetIoPortMask())
+    if (const int32_t code = device.sensor.CheckIoLines())
         return code;
     switch (command) {
     case VY_IO_GET:
@@ -241,7 +240,7 @@ int LedCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
     constexpr uint32_t kToggle = 2;
     if (command != VY_IO_TOGGLE_LED)
         p.Check(sizeof(uint32_t));
-    Require(device.queue.typeFlag, kNotSupported);
+    Require(device.queue.highPixelClocks, kNotSupported);
     switch (command) {
     case VY_IO_GET_LED:
         return p.Out<uint32_t>([&](uint32_t& state) { return GetLed(device, state); });
@@ -268,11 +267,11 @@ int FlashCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
     switch (command) {
     case VY_IO_GLOBAL_FLASH:
         return ask([](CDevice& from, uint32_t* delay, uint32_t* duration) {
-            return from.sensor.GetGlobalFlashDelays(delay, duration);
+            return from.sensor.GetGlobalFlash(delay, duration);
         });
     case VY_IO_GET_FLASH:
         return ask([](CDevice& from, uint32_t* delay, uint32_t* duration) {
-            return from.queue.GetConfigWordSet(delay, duration);
+            return from.queue.GetFlashTimes(delay, duration);
         });
     case VY_IO_USE_GLOBAL_FLASH:
         return UseGlobalFlash(device);
@@ -280,11 +279,10 @@ int FlashCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
         return p.Out<uint32_t>([&] { return sensor.GetFlashStrobeIoSupport(); });
     case VY_IO_FLASH_MIN:
         return p.Out<VY_PAIR>([&] {
-            return Pair(sensor.GetFlashDelayRange2() - FlashOffset(device), sensor.GetFlashDurationRange2());
+            return Pair(sensor.GetFlashDelayMin() - FlashOffset(device), sensor.GetFlashDurationMin());
         });
     case VY_IO_FLASH_MAX:
-        return p.Out<VY_PAIR>(
-            [&] { return Pair(sensor.GetFlashDelayRange(), sensor.GetFlashDurationRange()); });
+        return p.Out<VY_PAIR>([&] { return Pair(sensor.GetFlashDelayMax(), sensor.GetFlashDurationMax()); });
     case VY_IO_FLASH_INC:
         return p.Out<VY_PAIR>([] { return Pair(1, 1); });
     case VY_IO_SET_FLASH: {
@@ -292,8 +290,9 @@ int FlashCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
         return sensor.SetTimer(times.x, times.y, FlashOffset(device));
     }
     case VY_IO_FLASH_BLOCK_MIN:
-        return p.Out<VY_PAIR>(
-            [&] { return Pair(queue.GetMinBufferCount() - FlashOffset(device), queue.GetFortyFrames()); });
+        return p.Out<VY_PAIR>([&] {
+            return Pair(queue.GetFlashDelayMin() - FlashOffset(device), queue.GetFlashDurationMin());
+        });
     case VY_IO_SET_FLASH_BLOCK: {
         const auto times = p.In<VY_PAIR>();
         return queue.SetFlashDelayDuration(times.x, times.y, FlashOffset(device));
@@ -322,11 +321,11 @@ int IoCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
     CSensorBase& sensor = device.sensor;
     switch (command) {
     case VY_IO_PORTS:
-        return p.Out<uint32_t>([&] { return sensor.GetIoPortCount(); });
+        return p.Out<uint32_t>([&] { return sensor.GetIoLines(); });
     case VY_IO_INPUTS:
-        return p.Out<uint32_t>([&] { return Remapped(device, sensor.GetGpioConfigByte561()); });
+        return p.Out<uint32_t>([&] { return Remapped(device, sensor.GetInputLines()); });
     case VY_IO_OUTPUTS:
-        return p.Out<uint32_t>([&] { return Remapped(device, sensor.GetGpioConfigByte562()); });
+        return p.Out<uint32_t>([&] { return Remapped(device, sensor.GetOutputLines()); });
     case VY_IO_GET_DIRECTION:
         return p.Out<uint32_t>([&](uint32_t& outputs) { return GetDirections(device, outputs); });
     case VY_IO_SET_DIRECTION:
@@ -365,8 +364,8 @@ int SelectPowerProfile(CDevice& device, uint32_t profile)
     constexpr uint32_t kSwitchingMs = 100;
     Require(std::has_single_bit(profile) && (profile & device.GetPowerDeliveryCapabilities()));
     uint32_t running = 0, live = 0;
-    if (device.queue.IsLiveActive(&running) && running)
-        device.queue.IsLiveAndFlag(&live);
+    if (device.queue.IsCapturing(&running) && running)
+        device.queue.IsLiveEndless(&live);
 
     int code = StopLiveAndForwardSwitch(&device, 1);
     if (code == kSuccess) {
@@ -401,8 +400,8 @@ int32_t vy_SetIO(uint32_t camera, int32_t bits)
 {
     return Call("vy_SetIO", camera, [&](CDevice& device) -> Answer {
         if (bits == VY_GET_IO_PORTS)
-            return Value(static_cast<int32_t>(device.sensor.GetIoPortCount()));
-        if (const int32_t code = device.sensor.GetIoPortMask())
+            return Value(static_cast<int32_t>(device.sensor.GetIoLines()));
+        if (const int32_t code = device.sensor.CheckIoLines())
             return code;
         switch (bits) {
         case VY_GET_IO:
@@ -424,9 +423,9 @@ int32_t vy_SetIOMask(uint32_t camera, int32_t bits)
         case VY_GET_IO_MASK:
             return ValueOr(0, [&](uint32_t& outputs) { return GetDirections(device, outputs); });
         case VY_GET_IO_INPUTS:
-            return Value(static_cast<int32_t>(Remapped(device, device.sensor.GetGpioConfigByte561())));
+            return Value(static_cast<int32_t>(Remapped(device, device.sensor.GetInputLines())));
         case VY_GET_IO_OUTPUTS:
-            return Value(static_cast<int32_t>(Remapped(device, device.sensor.GetGpioConfigByte562())));
+            return Value(static_cast<int32_t>(Remapped(device, device.sensor.GetOutputLines())));
         default:
             return SetDirections(device, bits);
         }
@@ -462,17 +461,16 @@ int32_t vy_SetFlashDelay(uint32_t camera, int32_t delay, int32_t duration)
         switch (delay) {
         case VY_GET_FLASH_DELAY:
             return ValueOr(-1,
-                           [&](uint32_t& us) { return device.queue.GetConfigWordSet(&us, &flash.duration); });
+                           [&](uint32_t& us) { return device.queue.GetFlashTimes(&us, &flash.duration); });
         case VY_GET_FLASH_DURATION:
-            return ValueOr(-1,
-                           [&](uint32_t& us) { return device.queue.GetConfigWordSet(&flash.delay, &us); });
+            return ValueOr(-1, [&](uint32_t& us) { return device.queue.GetFlashTimes(&flash.delay, &us); });
         case VY_GET_FLASH_DELAY_MAX:
         case VY_GET_FLASH_DURATION_MAX:
             return Value(kMaxFlashTime);
         case VY_GET_FLASH_DELAY_MIN:
-            return Value(static_cast<int32_t>(device.sensor.GetFlashDelayRange2()));
+            return Value(static_cast<int32_t>(device.sensor.GetFlashDelayMin()));
         case VY_GET_FLASH_DURATION_MIN:
-            return Value(static_cast<int32_t>(device.sensor.GetFlashDurationRange2()));
+            return Value(static_cast<int32_t>(device.sensor.GetFlashDurationMin()));
         case VY_GET_FLASH_DELAY_INC:
         case VY_GET_FLASH_DURATION_INC:
             return Value(1);
@@ -489,7 +487,7 @@ int32_t vy_GetGlobalFlashDelays(uint32_t camera, uint32_t* delay, uint32_t* dura
 {
     return Call("vy_GetGlobalFlashDelays", camera, [&](CDevice& device) -> Answer {
         Flash flash;
-        const int code = device.sensor.GetGlobalFlashDelays(&flash.delay, &flash.duration);
+        const int code = device.sensor.GetGlobalFlash(&flash.delay, &flash.duration);
         if (code != kSuccess)
             flash = {};
         Store(delay, flash.delay);

@@ -185,7 +185,7 @@ int32_t vy_ClearSequence(uint32_t camera)
 {
     return Call("vy_ClearSequence", camera, [&](CDevice& device) -> Answer {
         uint32_t live = 0;
-        if (device.queue.IsLiveActive(&live) && live)
+        if (device.queue.IsCapturing(&live) && live)
             device.queue.StopLive(kStopByForce);
         const int code = device.sequence.Clear();
         device.capture.MarkSequenceChanged();

@@ -60,7 +60,7 @@ void SetUpSpecialSensor(CDevice& device)
     }
     if (family == SensorFamily::Cmosis &&
         platform::LibrarySetting(platform::Root::Machine, "NoCmosisCorrection") != 1) {
-        if (const int32_t code = device.sensor.DeviceFeature182(1); code != kNotCalibrated)
+        if (const int32_t code = device.sensor.SetFpnCorrection(1); code != kNotCalibrated)
             Check(code);
     }
 }
@@ -94,7 +94,7 @@ void LoadInitialParameters(CDevice& device)
 {
     constexpr const char* kSets[] = {nullptr, "/cam/set1", "/cam/set2"};
     const uint32_t set = ReadInitialParameterSetSetting();
-    if (set == 0 || set >= std::size(kSets) || device.queue.IsBoardFamilyE0())
+    if (set == 0 || set >= std::size(kSets) || device.queue.IsZentBoard())
         return;
     Guarded([&] { LoadParametersFromSource(device, kSets[set]); });
 }

@@ -74,7 +74,7 @@ TimingSearch::TimingSearch(uint32_t camera, uint32_t testMs, SearchSteps steps)
     Require(hasCount && vy_PixelClock(camera, VY_PIXEL_CLOCK_LIST, m_clocks.data(), count * 4) == 0,
             kFailure);
     Check(device->sensor.GetDeviceClockFrequency(&m_clock));
-    device->queue.IsLiveAndFlag(&m_wasLive);
+    device->queue.IsLiveEndless(&m_wasLive);
 }
 
 TimingSearch::~TimingSearch()

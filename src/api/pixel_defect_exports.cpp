@@ -183,7 +183,7 @@ uint32_t CurrentMode(CDevice& device)
 int SupportedModes(CDevice& device, uint32_t& modes)
 {
     const CDrvQueueMgr& queue = device.queue;
-    const bool hasLists = queue.IsBoardFamily40() || queue.IsBoardFamily60() || queue.IsBoardFamily80();
+    const bool hasLists = queue.IsUsb2Board() || queue.IsUsb3Board() || queue.IsGigEBoard();
     modes = VY_HOT_PIXEL_SOFTWARE_LIST | (hasLists ? VY_HOT_PIXEL_CAMERA_LIST : 0);
     uint32_t inSensor = 0;
     const int result = device.sensor.IsSensorHotPixelSupported(&inSensor);
@@ -354,8 +354,8 @@ struct CalibrationPlan
 void CheckCalibrationAllowed(CDevice& device, bool isForced)
 {
     const CDrvQueueMgr& queue = device.queue;
-    const bool isOlderBoard = queue.IsBoardFamily60() || queue.IsBoardFamily40();
-    Require(device.sensor.GetFpnFlag(), kNotSupported);
+    const bool isOlderBoard = queue.IsUsb3Board() || queue.IsUsb2Board();
+    Require(device.sensor.CanCorrectFpn(), kNotSupported);
     Require(!isOlderBoard || queue.extendedBit3 || queue.IsBoardType(0x62), kNotSupported);
     uint32_t hasData = 0;
     Check(device.DeviceFeatureCommand(VY_DEVICE_FEATURE_FPN_DATA, &hasData, sizeof hasData));
@@ -387,7 +387,7 @@ int32_t CalibrateFixedPattern(CDevice& device, bool isForced)
 
     const int result = Guarded([&] { RunCalibrationPasses(device, isForced); });
     if (result != kSuccess) // takes the camera out of its calibration
-        device.sensor.DeviceFeature182(0);
+        device.sensor.SetFpnCorrection(0);
     uint32_t clock = 0;
     device.sensor.GetDeviceClockFrequency(&clock);
     device.sensor.ApplyTiming(device.sensor.GetDefaultFrameRate());

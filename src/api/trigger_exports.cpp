@@ -52,7 +52,7 @@ void CheckTriggerMayGoOff(CDevice& device)
         merge >= 2 && merge <= 6;
     Require(!needsTrigger && !IsSequencerActive(device), kNotSupported);
 
-    if (sensor.Family() == SensorFamily::Aptina && device.queue.type62 &&
+    if (sensor.Family() == SensorFamily::Aptina && device.queue.lacksTrigger &&
         sensor.GetIoModeBits(&flash) == kSuccess) {
         const uint32_t flashMode = flash >> 16;
         if (flashMode == VY_FLASH_TRIGGERED_LOW || flashMode == VY_FLASH_TRIGGERED_HIGH)
@@ -71,8 +71,8 @@ void StopForNewMode(CDevice& device, uint32_t mode)
 void SetFlashTimerAgain(CDevice& device)
 {
     uint32_t delay = 0, duration = 0, offset = 0;
-    if (device.queue.GetConfigWordSet(&delay, &duration) == kSuccess &&
-        device.sensor.GetFlashParams(&offset) == kSuccess)
+    if (device.queue.GetFlashTimes(&delay, &duration) == kSuccess &&
+        device.sensor.GetFlashOffset(&offset) == kSuccess)
         device.sensor.SetTimer(delay, duration, offset);
 }
 
@@ -137,7 +137,7 @@ struct Prescalers
 
 int GetPrescalers(CDevice& device, Prescalers& prescalers)
 {
-    return device.queue.GetTriggerTimestampInfo(&prescalers.frames, &prescalers.lines);
+    return device.queue.ReadTriggerPrescalers(&prescalers.frames, &prescalers.lines);
 }
 
 template <int (CDrvQueueMgr::*query)(ValueRange*)>
@@ -154,8 +154,8 @@ int GetRange(CDevice& device, const CommandBuffer& parameter)
 int SetBurst(CDevice& device, uint32_t images)
 {
     CSensorBase& sensor = device.sensor;
-    Require(!sensor.IsTriggerDebounceOn(), kNotSupported);
-    const int code = device.queue.SetTriggerMode(images);
+    Require(!sensor.AreAreasMerged(), kNotSupported);
+    const int code = device.queue.SetImagesPerTrigger(images);
     sensor.SetTriggerMode(sensor.settings.triggerMode, 1);
     return code;
 }
@@ -165,14 +165,14 @@ int SetFramePrescaler(CDevice& device, uint32_t frames)
     Prescalers now;
     Check(GetPrescalers(device, now));
     Demand(frames < 2 || !IsLevelTriggerOn(device));
-    return device.queue.SetTriggerBurst(frames, now.lines);
+    return device.queue.SetTriggerPrescalers(frames, now.lines);
 }
 
 int SetLinePrescaler(CDevice& device, uint32_t lines)
 {
     Prescalers now;
     Check(GetPrescalers(device, now));
-    return device.queue.SetTriggerBurst(now.frames, lines);
+    return device.queue.SetTriggerPrescalers(now.frames, lines);
 }
 
 bool HasLinePrescaler(CDevice& device)
@@ -193,9 +193,9 @@ int TriggerCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
     case VY_TRIGGER_CAPS:
         return p.Out<uint32_t>([&](uint32_t& has) { return queue.HasTrigger(&has); });
     case VY_TRIGGER_BURST_RANGE:
-        return GetRange<&CDrvQueueMgr::GetTriggerInfo>(device, p);
+        return GetRange<&CDrvQueueMgr::GetImagesPerTriggerRange>(device, p);
     case VY_TRIGGER_GET_BURST:
-        return p.Out<uint32_t>([&](uint32_t& images) { return queue.GetTriggerCount(&images); });
+        return p.Out<uint32_t>([&](uint32_t& images) { return queue.GetImagesPerTrigger(&images); });
     case VY_TRIGGER_SET_BURST:
         return SetBurst(device, p.In<uint32_t>());
     case VY_TRIGGER_FRAME_PRESCALER_CAPS:
@@ -204,7 +204,7 @@ int TriggerCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
         return p.Out<uint32_t>([&] { return HasLinePrescaler(device); });
     case VY_TRIGGER_FRAME_PRESCALER_RANGE:
     case VY_TRIGGER_LINE_PRESCALER_RANGE:
-        return GetRange<&CDrvQueueMgr::GetTriggerBurstInfo>(device, p);
+        return GetRange<&CDrvQueueMgr::GetTriggerPrescalerRange>(device, p);
     case VY_TRIGGER_GET_FRAME_PRESCALER:
     case VY_TRIGGER_GET_LINE_PRESCALER:
         return p.Out<uint32_t>([&](uint32_t& value) {
@@ -289,7 +289,7 @@ int32_t vy_TriggerDebounce(uint32_t camera, uint32_t command, void* parameter, u
     return Call("vy_TriggerDebounce", camera, [&](CDevice& device) -> Answer {
         const bool isSetting =
             command == VY_TRIGGER_DEBOUNCE_SET_MODE || command == VY_TRIGGER_DEBOUNCE_SET_DELAY;
-        Require(!isSetting || !device.sensor.IsTriggerDebounceOn(), kNotSupported);
+        Require(!isSetting || !device.sensor.AreAreasMerged(), kNotSupported);
         return device.queue.TriggerDebounce(command, parameter, size);
     });
 }

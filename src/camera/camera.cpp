@@ -158,7 +158,7 @@ int CCamera::CallBoardFeature(uint32_t a, uint32_t b, uint32_t c, uint32_t d)
         return kFailure;
     if (!(capabilities & 0x1000))
         return kNotSupported;
-    return m_device.queue.SetDeviceFeature1000(a, b, c, d);
+    return m_device.queue.SetAreaMerge(a, b, c, d);
 }
 
 }

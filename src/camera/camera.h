@@ -62,19 +62,19 @@ public:
     } // those the model drives
     virtual int ReadSensorRegisterWord(uint16_t* chip) { return Give(chip, 0); }
     virtual int GetSensorInfo(SensorInfoRecord* info);
-    virtual int QueryInitWord9(uint32_t* word) { return Give(word, 0); }
-    virtual int QueryInitWord10(uint32_t* word) { return Give(word, 0); }
-    virtual int StartStream() { return kSuccess; } // into standby
-    virtual int StopStream() { return kSuccess; }  // back from it
+    virtual int GetLinePadding(uint32_t* word) { return Give(word, 0); }
+    virtual int GetRowPadding(uint32_t* word) { return Give(word, 0); }
+    virtual int BeginStandby() { return kSuccess; }
+    virtual int EndStandby() { return kSuccess; }
     virtual int GetSupportedCaptureModes(uint32_t* modes) { return Give(modes, 0); }
     virtual int SetTriggerMode(uint32_t /*triggered*/) { return kSuccess; }
-    virtual int QueryRange15(uint32_t* captureWord, const Now&) { return Give(captureWord, 0); }
+    virtual int GetReadoutDelay(uint32_t* captureWord, const Now&) { return Give(captureWord, 0); }
     virtual int FreezeBegin() { return kSuccess; }
     virtual int FreezeEnd() { return kSuccess; }
     virtual int AutoOffsetAdjust() { return kSuccess; }
     virtual int StopWorkers() { return kSuccess; }
     virtual int PrepareExit() { return kSuccess; }
-    virtual int BoardHook154() { return kSuccess; } // the board closes
+    virtual int OnBoardClose() { return kSuccess; }
 
     // CMOSIS models send 10 or 12 bits a pixel: output modes 2 and 4. Each has clocks of its own, and another
     // mode or clock needs a new start. Mode 0 stands for the current one.
@@ -112,8 +112,8 @@ public:
         *width = *height = 0;
         return kNotSupported;
     }
-    virtual int GetAoiFlag149(uint32_t* several) { return Give(several, 0, kNotSupported); }
-    virtual int GetAoiPair150(uint32_t* pair) // two values
+    virtual int IsMultiAoiOn(uint32_t* several) { return Give(several, 0, kNotSupported); }
+    virtual int GetMultiAoiSizeMin(uint32_t* pair) // two values
     {
         pair[0] = pair[1] = 0;
         return kFailure;
@@ -192,7 +192,7 @@ public:
         return kSuccess;
     }
     virtual int GetBlackLevelCaps(uint32_t* bits) { return Give(bits, 0); }
-    virtual int IsBlackLevelFlag175() { return false; } // live images have to stop for a change
+    virtual int StopsForBlackLevel() { return false; } // live images have to stop for a change
 
     // ---- Pixel clock, frame rate, exposure ----
     virtual int ApplyPixelClock(uint32_t /*clock*/, uint32_t /*reapply*/) { return kSuccess; }
@@ -202,13 +202,13 @@ public:
         return kSuccess;
     }
     virtual int GetDefaultPixelClock(uint32_t* clock) { return Give(clock, 10); }
-    virtual int SetByteFlag53(uint8_t) { return kSuccess; }
-    virtual int GetPixelClockSetIsFree(uint32_t* free) { return Give(free, 1); }
+    virtual int ExtendPixelClocks(uint8_t) { return kSuccess; }
+    virtual int GetPixelClockStep(uint32_t* free) { return Give(free, 1); }
     virtual int GetPixelClockCount(uint32_t* /*count*/) { return kNotSupported; }
     virtual int GetPixelClockList(uint32_t* /*clocks*/) { return kNotSupported; }
     virtual int HasDiscretePixelClocks() { return false; }
     virtual int GetDeviceClockFrequency(uint32_t* clock) { return Give(clock, 0, kNotSupported); }
-    virtual int GetWord164(uint32_t* triggerWord) { return Give(triggerWord, 0); }
+    virtual int GetGlobalResetTime(uint32_t* triggerWord) { return Give(triggerWord, 0); }
     // Shortest and longest frame time and its step, in s.
     virtual int GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now&)
     {
@@ -232,8 +232,8 @@ public:
     virtual int GetDefaultExposure(double* ms) { return Give(ms, 0); }
     virtual int GetExposure(const Now&, double* ms) { return Give(ms, 0); }
     virtual int SetExposure(double /*ms*/, const Now&, double* reached) { return Give(reached, 0); }
-    virtual int GetExposureWord72(uint32_t* fineSupport) { return Give(fineSupport, 0); }
-    virtual int GetExposureWord74(uint32_t* longSupport) { return Give(longSupport, 0); }
+    virtual int GetFineExposureSupport(uint32_t* fineSupport) { return Give(fineSupport, 0); }
+    virtual int GetLongExposureSupport(uint32_t* longSupport) { return Give(longSupport, 0); }
     // Of the long exposure; the area is in image pixels.
     virtual int GetExposureRange(double* minimum, double* maximum, double* increment, const Now&)
     {
@@ -241,8 +241,8 @@ public:
     }
     virtual int SetLongExposure(uint32_t on) { return on ? kNotSupportedByCamera : kSuccess; }
     virtual int GetLongExposure(uint32_t* on) { return Give(on, 0); }
-    virtual int SetExposureSub78(double) { return kNotSupportedByCamera; }
-    virtual int GetExposureSub79(double*) { return kNotSupportedByCamera; }
+    virtual int SetLongExposureRate(double) { return kNotSupportedByCamera; }
+    virtual int GetLongExposureRate(double*) { return kNotSupportedByCamera; }
     // A second exposure for every other row, in percent of the first.
     virtual int GetDualExposureSupport(uint32_t* support) { return Give(support, 0); }
     virtual int SetDualExposure(uint32_t /*percent*/) { return kNotSupported; }
@@ -252,15 +252,12 @@ public:
 
     // ---- Shutter, flash, inputs and outputs ----
     virtual int SetGlobalShutter(uint32_t /*on*/) { return kNotSupportedByCamera; }
-    virtual int GetGlobalShutterSupport(uint32_t* on)
-    {
-        return Give(on, 0, kNotSupported);
-    }                                                                            // answers the state
-    virtual int GetGlobalShutter(uint32_t* support) { return Give(support, 0); } // answers the support
-    virtual int SetShutterMode168(uint32_t /*mode*/) { return kNotSupportedByCamera; }
-    virtual int GetShutterMode169(uint32_t* mode) { return Give(mode, 0, kNotSupported); }
-    virtual int GetFlashParams82(uint32_t* offset, const Now&) { return Give(offset, 0); }
-    virtual int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now&) // while all rows expose
+    virtual int GetGlobalShutterState(uint32_t* on) { return Give(on, 0, kNotSupported); }
+    virtual int GetGlobalShutterSupport(uint32_t* support) { return Give(support, 0); }
+    virtual int SetShutterMode(uint32_t /*mode*/) { return kNotSupportedByCamera; }
+    virtual int GetShutterMode(uint32_t* mode) { return Give(mode, 0, kNotSupported); }
+    virtual int GetFlashOffset(uint32_t* offset, const Now&) { return Give(offset, 0); }
+    virtual int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now&) // while all rows expose
     {
         *delay = *duration = 0;
         return kSuccess;
@@ -292,12 +289,12 @@ public:
     virtual int GetColorTemperaturePresets(uint32_t* /*presets*/) { return kNotSupported; }
     virtual int SetColorTemperatureText(std::wstring) { return kNotSupported; }
     virtual int ApplyColorTemperature(uint32_t /*preset*/) { return kNotSupported; }
-    virtual int GetColorTemperatureA(uint32_t* /*preset*/) { return kNotSupported; }
-    virtual int GetColorTemperatureB(uint32_t* /*preset*/) { return kNotSupported; }
-    virtual int GetCapabilityMask64(uint64_t* pixelTypes) { return Give(pixelTypes, 0); }
+    virtual int GetColorTemperaturePreset(uint32_t* /*preset*/) { return kNotSupported; }
+    virtual int GetColorTemperaturePresetDefault(uint32_t* /*preset*/) { return kNotSupported; }
+    virtual int GetPixelTypes(uint64_t* pixelTypes) { return Give(pixelTypes, 0); }
     virtual int SetPixelFormat(uint64_t /*pixelType*/) { return kNotSupportedByCamera; }
     virtual int ColorConverter(uint32_t /*colorMode*/, uint32_t* /*converters*/) { return kSuccess; }
-    virtual int SetOutputMode185(uint32_t /*colorMode*/, uint32_t /*converter*/) { return kSuccess; }
+    virtual int SetOutputFormat(uint32_t /*colorMode*/, uint32_t /*converter*/) { return kSuccess; }
     virtual int ImageFormat(uint32_t command, void* buffer, uint32_t size);
     virtual int HasHardwareLut() { return false; }
     virtual int SetHardwareLut(uint32_t /*on*/, uint32_t /*load*/, const int16_t* /*table*/,
@@ -323,10 +320,10 @@ public:
     virtual int GetHotPixelState(uint32_t* on) { return Give(on, 0); }
     virtual int SetHotPixelMode(uint32_t /*on*/) { return kNotSupported; }
     virtual int IsFpnCorrectionActive() { return false; }
-    virtual bool GetFlag184() { return false; }
-    virtual int FpnCalibrationHook192(uint32_t) { return kSuccess; }
-    virtual int FpnCalibrationHook193() { return kSuccess; }
-    virtual int FpnCalibrationHook194() { return kSuccess; }
+    virtual bool CanCorrectFpn() { return false; }
+    virtual int BeginFpnCalibration(uint32_t) { return kSuccess; }
+    virtual int DarkenForFpnCalibration() { return kSuccess; }
+    virtual int BrightenForFpnCalibration() { return kSuccess; }
     virtual int FpnCalibrationStep(std::vector<double> /*gains*/, std::vector<double> /*offsets*/,
                                    uint32_t /*force*/, uint32_t /*pass*/)
     {
@@ -359,34 +356,31 @@ public:
     virtual int SetAutoReference(uint32_t /*brightness*/) { return kSuccess; }
     virtual int GetAutoReference(uint32_t* brightness) { return Give(brightness, 0); }
     virtual int GetAutoReferenceDefault(uint32_t* brightness) { return Give(brightness, 0); }
-    virtual int SetAutoParam8002(uint32_t) { return kNotSupported; }
-    virtual int GetAutoParam8003(uint32_t*) { return kNotSupported; }
-    virtual int SetAutoParam8004(double, const Now&) { return kNotSupported; }
-    virtual int GetAutoParam8005(double*, const Now&) { return kNotSupported; }
-    virtual int SetAutoParam801E(uint32_t) { return kNotSupported; }
-    virtual int SetAutoParam8022(uint32_t* value) { return Give(value, 0); }
-    virtual int SetAutoParam8023(uint32_t* value) { return Give(value, 0); }
-    virtual int SetAutoParam8024(double) { return kNotSupportedByCamera; }
-    virtual int GetAutoParam8025(double*) { return kNotSupportedByCamera; }
-    virtual int GetAutoParam8026(double*, double*) { return kNotSupportedByCamera; }
-    virtual int GetAutoParam8027(double*) { return kNotSupportedByCamera; }
-    virtual int GetAutoParam8028(double*) { return kNotSupportedByCamera; }
-    virtual int SetAutoParam8029(uint32_t) { return kNotSupportedByCamera; }
-    virtual int GetAutoParam8030(uint32_t*) { return kNotSupportedByCamera; }
-    virtual int SetAutoParam8031(double) { return kNotSupportedByCamera; }
-    virtual int GetAutoParam8032(double*) { return kNotSupportedByCamera; }
-    virtual int GetAutoParam8033(double*, double*) { return kNotSupportedByCamera; }
-    virtual int GetAutoParam8034(double*) { return kNotSupportedByCamera; }
-    virtual int GetAutoParam8035(double*) { return kNotSupportedByCamera; }
-    virtual int SetAutoParam8036(uint32_t) { return kNotSupportedByCamera; }
-    virtual int GetAutoParam8037(uint32_t* value) { return Give(value, 0); }
-    virtual int GetAutoParam8038(uint32_t* value) { return Give(value, 0); }
-    virtual int GetAutoParam160(uint32_t* /*gain*/)
-    {
-        return kNotSupported;
-    } // what the automatic gain has reached
-    virtual int GetAutoInfo127(uint32_t* value) { return Give(value, 0); }
-    virtual int GetAutoInfo129(uint32_t* value) { return Give(value, 0); }
+    virtual int SetAutoGainMax(uint32_t) { return kNotSupported; }
+    virtual int GetAutoGainMax(uint32_t*) { return kNotSupported; }
+    virtual int SetAutoExposureMax(double, const Now&) { return kNotSupported; }
+    virtual int GetAutoExposureMax(double*, const Now&) { return kNotSupported; }
+    virtual int SetAutoMetering(uint32_t) { return kNotSupported; }
+    virtual int GetExposureMeteringDefault(uint32_t* value) { return Give(value, 0); }
+    virtual int GetGainMeteringDefault(uint32_t* value) { return Give(value, 0); }
+    virtual int SetExposureCorrection(double) { return kNotSupportedByCamera; }
+    virtual int GetExposureCorrection(double*) { return kNotSupportedByCamera; }
+    virtual int GetExposureCorrectionRange(double*, double*) { return kNotSupportedByCamera; }
+    virtual int GetExposureCorrectionStep(double*) { return kNotSupportedByCamera; }
+    virtual int GetExposureCorrectionDefault(double*) { return kNotSupportedByCamera; }
+    virtual int SetFaceMetering(uint32_t) { return kNotSupportedByCamera; }
+    virtual int GetFaceMetering(uint32_t*) { return kNotSupportedByCamera; }
+    virtual int SetBacklight(double) { return kNotSupportedByCamera; }
+    virtual int GetBacklight(double*) { return kNotSupportedByCamera; }
+    virtual int GetBacklightRange(double*, double*) { return kNotSupportedByCamera; }
+    virtual int GetBacklightStep(double*) { return kNotSupportedByCamera; }
+    virtual int GetBacklightDefault(double*) { return kNotSupportedByCamera; }
+    virtual int SetAntiFlicker(uint32_t) { return kNotSupportedByCamera; }
+    virtual int GetAntiFlicker(uint32_t* value) { return Give(value, 0); }
+    virtual int GetAntiFlickerDefault(uint32_t* value) { return Give(value, 0); }
+    virtual int GetAutoGainReached(uint32_t* /*gain*/) { return kNotSupported; }
+    virtual int GetExposureMeterings(uint32_t* value) { return Give(value, 0); }
+    virtual int GetGainMeterings(uint32_t* value) { return Give(value, 0); }
 
     // ---- Registers and board features ----
     virtual int WriteFpgaRegister(uint32_t /*address*/, uint32_t /*value*/) { return kNotSupported; }
@@ -405,14 +399,14 @@ public:
 
     // ---- Words whose meaning lies with the models ----
     virtual int Operation131(uint32_t, uint32_t, uint32_t) { return kNotSupported; }
-    virtual int GetModelFlag132() { return false; } // a color sensor
-    virtual int GetWord151(uint32_t* word) { return Give(word, 0); }
-    virtual int SetDeviceParam155(uint32_t /*colorMode*/, uint32_t /*converter*/)
+    virtual int IsColorModel() { return false; }
+    virtual int GetScaling(uint32_t* word) { return Give(word, 0); }
+    virtual int FollowColorMode(uint32_t /*colorMode*/, uint32_t /*converter*/)
     {
         return kSuccess;
     } // these changed
-    virtual int GetWord177(uint32_t* word) { return Give(word, 0); }
-    virtual int DeviceFeature182(uint32_t) { return kNotSupported; }
+    virtual int GetHdrState(uint32_t* word) { return Give(word, 0); }
+    virtual int SetFpnCorrection(uint32_t) { return kNotSupported; }
 
 protected:
     template <class T>

@@ -17,9 +17,9 @@ public:
     explicit LivePause(CDriverBase& device) : m_device(device) // throws when they can't be stopped
     {
         uint32_t running = 0, endless = 0;
-        if (!device.queue.IsLiveActive(&running) || !running)
+        if (!device.queue.IsCapturing(&running) || !running)
             return;
-        device.queue.IsLiveAndFlag(&endless);
+        device.queue.IsLiveEndless(&endless);
         Check(device.queue.StopLive(VY_STOP_NOW));
         m_stopped = endless != 0;
     }

@@ -24,12 +24,12 @@ constexpr BoardName kBoards[]{
 
 std::string ModelName(const CDrvQueueMgr& board, ModelCode code, Spectrum spectrum, const char* suffix)
 {
-    BoardName found{0, board.IsBoardFamily80() ? "KD" : "", nullptr, false};
+    BoardName found{0, board.IsGigEBoard() ? "KD" : "", nullptr, false};
     for (const BoardName& row : kBoards)
         if (board.IsBoardType(row.type))
             found = row;
 
-    std::string name = board.IsBoardFamily80() ? code.gige : code.usb;
+    std::string name = board.IsGigEBoard() ? code.gige : code.usb;
     name += found.newerSensor && board.IsSensorFamily(0x500) ? found.newerSensor : found.name;
     name += spectrum == Spectrum::Color ? "-C" : spectrum == Spectrum::Mono ? "-M" : "-NIR";
     name += suffix;

@@ -103,7 +103,7 @@ void CLibrary::HandleRemoved(const camera_list_entry& entry)
     if (!device || device.get() != entry.ownerDevice || device->removed)
         return;
     uint32_t live = 0;
-    device->queue.IsLiveAndFlag(&live);
+    device->queue.IsLiveEndless(&live);
     device->liveAtRemoval = live != 0;
     device->capture.Shutdown();
     device->OnDeviceRemoved();

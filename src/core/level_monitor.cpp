@@ -15,7 +15,7 @@ constexpr LevelMonitor::Levels kCool = {60, 65, 70};
 
 LevelMonitor::Levels LevelsOf(const CDevice& device)
 {
-    if (device.queue.IsBoardFamilyE0())
+    if (device.queue.IsZentBoard())
         return device.queue.IsBoardType(0xE2) ? kWarm : kCool;
     return device.driver.IsNetworkCamera() ? kWarm : kCool;
 }

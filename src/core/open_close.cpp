@@ -164,7 +164,7 @@ int CLibrary::OpenCamera(const CameraInfoRecord& camera, uint32_t* handleWord)
     uint32_t handle = 0;
     if (code == kSuccess) {
         code = Guarded([&] {
-            device->capture.SetCameraMemoryMode(2, device->queue.IsBoardFamily80());
+            device->capture.SetCameraMemoryMode(2, device->queue.IsGigEBoard());
             handle = AssignHandle(device);
             *handleWord = handle;
             if (handle == 0)

@@ -91,14 +91,14 @@ int CDevice::ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, 
     return paused.Resume();
 }
 
-int CDevice::SetAoiMode83(uint32_t on)
+int CDevice::SetAoiSequence(uint32_t on)
 {
     uint32_t supported = 0, aoiMode = 0;
     if (sensor.GetAoiSequenceSupportE2v(&supported) != kSuccess || !supported)
         return kNotSupported;
     if (on && (sensor.GetAoiModeFlag() || IsSequencerActive(*this)))
         throw VYIErrorException(kNotSupported);
-    queue.GetConfigExtraWord(&aoiMode);
+    queue.GetCaptureAoiMode(&aoiMode);
     const Rect area = sensor.geometry.image;
     const uint32_t height = area.height() - queue.embeddedLines; // as the application sees it
     {
@@ -109,7 +109,7 @@ int CDevice::SetAoiMode83(uint32_t on)
             return result;
         const bool needsLines = (queue.GetBoardType() & 0x60) == 0x40 && !queue.blockStatus;
         queue.embeddedLines = on && needsLines ? 2 : 0;
-        queue.SetConfigExtraWord(on ? aoiMode | 1 : aoiMode & ~1u);
+        queue.SetCaptureAoiMode(on ? aoiMode | 1 : aoiMode & ~1u);
     }
     if (sensor.GetAoiModeFlag())
         return kSuccess;
@@ -210,7 +210,7 @@ int CDevice::MirrorClassicSensor(uint32_t& effect, uint32_t binningMode)
     }
     if (IsOneOf(id, {8, kMt9t001Color, 48, 49})) { // with MT9D001, MT9T001 and MT9M001
         std::optional<CaptureHold> hold;
-        if (!queue.blockStatus || !queue.IsBoardFamily40())
+        if (!queue.blockStatus || !queue.IsUsb2Board())
             hold.emplace(queue);
         int result = ChangeRegister(bus, 0x5D, kMirrorByte,
                                     [&](Word& value) { value.high = WithBits(value.high, 0x40, mirrored); });
@@ -286,9 +286,9 @@ void CDevice::StoreMirrorOffset(bool mirrored, bool newerCrop)
 int CDevice::MirrorStopped(uint32_t firstHalves, const std::function<int()>& change)
 {
     uint32_t running = 0, live = 0;
-    int result = queue.IsLiveActive(&running) ? kSuccess : kFailure;
+    int result = queue.IsCapturing(&running) ? kSuccess : kFailure;
     if (result == kSuccess && running) {
-        queue.IsLiveAndFlag(&live);
+        queue.IsLiveEndless(&live);
         result = queue.StopLive(kStopByForce) == kSuccess ? kSuccess : kFailure;
     }
     if (result == kSuccess)

@@ -76,7 +76,7 @@ int CBoard::ExitBoard(bool canBeResumed)
 
 uint32_t CBoard::GetCameraId(uint32_t address, uint32_t deviceId)
 {
-    if (m_device.queue.IsBoardFamily80()) {
+    if (m_device.queue.IsGigEBoard()) {
         EepromConfigurationBlock block{};
         return ReadDeviceConfiguration(deviceId, block) == kSuccess ? block.cameraId : 0;
     }

@@ -75,7 +75,7 @@ public:
                 Check(m_device.SetColorCorrection(m_correction, &m_factor));
             CSensorBase& sensor = m_device.sensor;
             if (sensor.Family() == SensorFamily::MT9P111) { // its lines take another time as JPEG
-                Check(sensor.classic->SetOutputMode185(m_device.queue.colorMode, converter));
+                Check(sensor.classic->SetOutputFormat(m_device.queue.colorMode, converter));
                 sensor.ApplyTiming(sensor.GetFrameRate());
             }
         });
@@ -146,7 +146,7 @@ std::vector<uint32_t> TypesFor(int32_t colorMode, bool bayer, bool byCamera)
 void ChangeSensorPixelType(CDevice& device, int32_t colorMode, uint32_t converter)
 {
     const int code = device.ChooseSensorPixelType(colorMode, converter);
-    if (!IsOneOf(code, {kNotSupported, kNotSupportedByCamera}) && !device.queue.IsBoardFamilyF0())
+    if (!IsOneOf(code, {kNotSupported, kNotSupportedByCamera}) && !device.queue.IsMulticastBoard())
         Check(code);
 }
 
@@ -173,7 +173,7 @@ int CDevice::SetColorMode(int32_t mode, uint32_t force)
     else if (!IsAwbColorModeSupported(mode))
         autoWhiteBalance.SetAoi(0, 0, 0, 0);
     uint32_t running = 0;
-    if (queue.IsLiveActive(&running) && running)
+    if (queue.IsCapturing(&running) && running)
         return kCaptureRunning;
 
     const auto old = static_cast<int32_t>(queue.colorMode);
@@ -217,7 +217,7 @@ int CDevice::SetSensorColorMode(int32_t mode)
     if (queue.GetStandbyState())
         return kStandby;
     uint32_t running = 0;
-    if (queue.IsLiveActive(&running) && running)
+    if (queue.IsCapturing(&running) && running)
         return kCaptureRunning;
 
     // Depth of the sensor's link, as VY_DEVICE_FEATURE_SET_BIT_DEPTH has it
@@ -310,7 +310,7 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
 {
     constexpr int32_t kAllModes = 65535;
     uint32_t running = 0;
-    if (queue.IsLiveActive(&running) && running)
+    if (queue.IsCapturing(&running) && running)
         return kCaptureRunning;
     const auto current = static_cast<int32_t>(queue.colorMode);
     uint32_t supported, selected, standard;
@@ -347,13 +347,13 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
 
 int CDevice::ChooseSensorPixelType(int32_t colorMode, uint32_t converter)
 {
-    if (queue.IsBoardFamily80())
+    if (queue.IsGigEBoard())
         return kNotSupported;
     SensorInfoRecord info{};
     uint64_t available = 0;
     if (int result = sensor.GetSensorInfo(&info))
         return result;
-    if (int result = sensor.GetCapabilityMask64(&available))
+    if (int result = sensor.GetPixelTypes(&available))
         return result;
     const bool bayer = info.colour == 2 || info.colour == 4;
     for (uint32_t row : TypesFor(colorMode, bayer, converter == kByCamera)) {

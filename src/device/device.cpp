@@ -76,7 +76,7 @@ constexpr uint32_t kEvents[]{6,  0,  1,  2,  4,  14, 5,  3,  8,  15, 10,  11, 12
 
 bool HasTransferControl(const CDrvQueueMgr& queue)
 {
-    return queue.IsBoardFamily80() || queue.IsBoardFamilyF0();
+    return queue.IsGigEBoard() || queue.IsMulticastBoard();
 }
 
 bool Has(const BoardInformationRecord& board, uint8_t linkFlag)
@@ -254,7 +254,7 @@ void CDevice::Restore()
 
     queue.PushIoBlock();
     Check(sensor.SetColorModeHook(queue.colorMode));
-    if (queue.IsBoardFamilyE0())
+    if (queue.IsZentBoard())
         RestoreSetting([this] {
             uint32_t supported = 0, converter = 0, standard = 0;
             Check(queue.GetConverterInfo(queue.colorMode, &supported, &converter, &standard));
@@ -325,7 +325,7 @@ void CDevice::RestoreAutomaticAreas()
 void CDevice::RestoreHotPixels()
 {
     uint32_t inCamera = 0;
-    if (!sensor.SupportsHotPixelCorrection() || !queue.HasCapabilityBit0(&inCamera) || !inCamera)
+    if (!sensor.SupportsHotPixelCorrection() || !queue.CorrectsHotPixels(&inCamera) || !inCamera)
         return;
     const uint32_t mode = sensor.settings.badPixelMode;
     if (mode >= 0x8000 || (mode & 5) == 5)
@@ -378,9 +378,9 @@ int CDevice::ReadBoardInfo(uint32_t deviceId)
     int result = driver.DeviceIoRequest(request::BoardInformation, &m_board, sizeof m_board);
     if (result != kSuccess)
         return result;
-    if (queue.IsBoardFamily80()) {
+    if (queue.IsGigEBoard()) {
         queue.temperature = driver.IsNetworkCamera();
-        queue.typeFlag = false;
+        queue.highPixelClocks = false;
         ReadNetworkEepromImage(deviceId); // a camera without these blocks opens all the same
         return kSuccess;
     }
@@ -394,11 +394,11 @@ int CDevice::ReadBoardInfo(uint32_t deviceId)
         m_eeprom = image;
 
     const uint8_t type = queue.GetBoardType();
-    queue.typeFlag = type != 0x63 && type != 0x43;
+    queue.highPixelClocks = type != 0x63 && type != 0x43;
     if (!Has(m_board, kHasInformationBlock)) {
-        if (queue.IsBoardFamilyE0()) {
+        if (queue.IsZentBoard()) {
             queue.temperature = true;
-            queue.typeFlag = false;
+            queue.highPixelClocks = false;
         }
         return kSuccess;
     }
@@ -413,8 +413,8 @@ int CDevice::ReadBoardInfo(uint32_t deviceId)
     queue.temperature = block.status == 1 || block.status == 2;
     queue.extended = block.status == 1 && !bit8 && bit9;
     queue.extendedBit3 = queue.extended && bit3;
-    queue.type62 = type == 0x62 && !bit8 && !bit9;
-    queue.type64 = queue.extended && (type == 0x64 || type == 0x60);
+    queue.lacksTrigger = type == 0x62 && !bit8 && !bit9;
+    queue.hasCameraMemory = queue.extended && (type == 0x64 || type == 0x60);
     return kSuccess;
 }
 
@@ -424,7 +424,7 @@ void CDevice::TakeLinkSpeed()
     queue.fastLink = Has(m_board, kFastLink);
     if (HasTransferControl(queue))
         busSpeed = ReadNetworkSpeed();
-    else if (queue.IsBoardFamilyE0())
+    else if (queue.IsZentBoard())
         busSpeed = virtual_device::zent::GetZentLinkSpeed(m_deviceId);
     else if (!(m_board.flags & kHighSpeed))
         busSpeed = VY_BUS_USB_1;
@@ -460,8 +460,8 @@ int CDevice::RefreshBoardInfo()
     if (const int code = driver.DeviceIoRequest(request::BoardInformation, &m_board, sizeof m_board))
         return code;
     const uint8_t type = queue.GetBoardType();
-    queue.typeFlag = type != 0x63 && type != 0x43 && !queue.IsBoardFamily80() && !queue.IsBoardFamilyE0() &&
-                     (!queue.IsBoardFamily40() || type == 0x40);
+    queue.highPixelClocks = type != 0x63 && type != 0x43 && !queue.IsGigEBoard() && !queue.IsZentBoard() &&
+                            (!queue.IsUsb2Board() || type == 0x40);
     CameraInformationBlock block{};
     if (Has(m_board, kHasInformationBlock)) {
         if (const int code = ReadCameraInformation(&block))
@@ -555,7 +555,7 @@ int CDevice::DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size)
 {
     const int result = sensor.DeviceFeatureCommand(command, buffer, size);
     constexpr uint32_t kSupportedFeatures = 1;
-    if (result != kSuccess || command != kSupportedFeatures || queue.IsBoardFamily40())
+    if (result != kSuccess || command != kSupportedFeatures || queue.IsUsb2Board())
         return result;
 
     // Some boards add a feature of their own.
@@ -594,7 +594,7 @@ uint32_t CDevice::SetEdgeEnhancement(uint32_t level)
 int CDevice::StealVideo(uint32_t wait)
 {
     uint32_t live = 0;
-    if (!queue.IsLiveActive(&live) || !live || !(capture.GetDisplayMode() & kLibraryDisplay))
+    if (!queue.IsCapturing(&live) || !live || !(capture.GetDisplayMode() & kLibraryDisplay))
         return kInvalidParameter;
     if (queue.ConvertsInCamera() && capture.GetStealColorMode() != queue.colorMode)
         return kInvalidParameter; // no raw image arrives to make another mode of
@@ -667,9 +667,9 @@ int PausedLive::Stop()
         return kInvalidParameter;
     CDrvQueueMgr& queue = m_device->queue;
     uint32_t running = 0, live = 0;
-    if (!queue.IsOpen() || !queue.IsLiveActive(&running) || !running)
+    if (!queue.IsOpen() || !queue.IsCapturing(&running) || !running)
         return kSuccess;
-    queue.IsLiveAndFlag(&live);
+    queue.IsLiveEndless(&live);
     if (queue.StopLive(kStopByForce) != kSuccess)
         return kFailure;
     m_stopped = live != 0;

@@ -85,7 +85,7 @@ public:
 
     // ---- aoi_mirror.cpp
     int ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, uint32_t keepSize);
-    int SetAoiMode83(uint32_t on);
+    int SetAoiSequence(uint32_t on);
     int GetRopEffect(uint32_t* flags); // 0x40 horizontal, 8 vertical
     int SetRopEffect(uint32_t effect, uint32_t binningMode);
 

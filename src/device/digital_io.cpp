@@ -49,7 +49,7 @@ Value Get(const CameraMessage& message, size_t offset)
 // Network cameras count the PWM output in steps of 16 ns, but one model; all others in steps of 50 ns.
 bool CountsFast(const CDrvQueueMgr& queue)
 {
-    return queue.IsBoardFamily80() && !queue.IsBoardType84Model();
+    return queue.IsGigEBoard() && !queue.IsBoardType84Model();
 }
 
 }

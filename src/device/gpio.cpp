@@ -40,18 +40,18 @@ bool IsPin(uint32_t gpio)
 
 bool CanTriggerByPin(const CDrvQueueMgr& queue)
 {
-    return queue.IsBoardFamilyE0() ||
+    return queue.IsZentBoard() ||
            IsOneOf(queue.GetBoardType(), {0x60, 0x62, 0x64, 0x65, 0x82, 0x86, 0x8B, 0x8C});
 }
 
 bool HasPwmOutput(const CDrvQueueMgr& queue)
 {
-    return queue.IsBoardFamily80() || queue.IsBoardFamily60() || queue.IsBoardFamilyE0();
+    return queue.IsGigEBoard() || queue.IsUsb3Board() || queue.IsZentBoard();
 }
 
 bool HasSpecialModes(const CDrvQueueMgr& queue)
 {
-    return queue.IsBoardType(0x80) || queue.IsBoardFamily60();
+    return queue.IsBoardType(0x80) || queue.IsUsb3Board();
 }
 
 bool SwapsPins(uint16_t sensorId)
@@ -102,8 +102,8 @@ uint32_t CDevice::GetPinUseByFeature()
 uint32_t CDevice::GetPinCapabilities(uint32_t gpio)
 {
     uint32_t uses = 0, features = 0;
-    Change(uses, kInput, sensor.GetGpioConfigByte561() & gpio);
-    Change(uses, kOutput, sensor.GetGpioConfigByte562() & gpio);
+    Change(uses, kInput, sensor.GetInputLines() & gpio);
+    Change(uses, kOutput, sensor.GetOutputLines() & gpio);
     Change(uses, kFlash, sensor.GetFlashStrobeIoSupport() & gpio << 4);
 
     const bool isOutput = uses & kOutput, isExtension = queue.IsIoExtensionBoard();
@@ -117,8 +117,8 @@ uint32_t CDevice::GetPinCapabilities(uint32_t gpio)
     if (HasSpecialModes(queue) && !isExtension && isOutput)
         Change(uses, gpio == 1 ? kFollowsSecond : kFollowsFirst, gpio <= 2);
     Change(uses, kTrigger,
-           CanTriggerByPin(queue) && (!queue.IsBoardFamilyE0() || (io.GetIoCapabilities()[1] & gpio)));
-    Change(uses, kConfigWord, queue.IsBoardFamily60() && queue.HasCapabilities(0x100000));
+           CanTriggerByPin(queue) && (!queue.IsZentBoard() || (io.GetIoCapabilities()[1] & gpio)));
+    Change(uses, kConfigWord, queue.IsUsb3Board() && queue.HasCapabilities(0x100000));
     return uses;
 }
 
@@ -159,7 +159,7 @@ int CDevice::GetGpioConfig(VY_GPIO* record)
         Refuse();
     *record = {};
     record->gpio = gpio;
-    if (!(sensor.GetIoPortCount() & gpio))
+    if (!(sensor.GetIoLines() & gpio))
         return kSuccess;
     record->caps = GetPinCapabilities(gpio);
     record->config = GetPinConfiguration(gpio);
@@ -214,8 +214,8 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
         if (!condition)
             Refuse();
     };
-    const bool canBeInput = sensor.GetGpioConfigByte561() & gpio;
-    const bool canBeOutput = sensor.GetGpioConfigByte562() & gpio;
+    const bool canBeInput = sensor.GetInputLines() & gpio;
+    const bool canBeOutput = sensor.GetOutputLines() & gpio;
     switch (use) {
     case kInput:
         require(canBeInput);
@@ -252,13 +252,13 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
         break;
     }
 
-    if (queue.IsBoardFamily60() && gpio <= 2)
+    if (queue.IsUsb3Board() && gpio <= 2)
         Check(io.SetGpioMode(gpio, use));
     for (uint32_t* word : {&words.pwm, &words.directions, &words.states})
         RemapGpioMask(word);
     Check(io.SetGpioDirection(CDigitalIO::kPins, static_cast<uint8_t>(words.directions)));
     if (use == kOutput)
-        Check(io.SetGpioState(CDigitalIO::kPins, static_cast<uint8_t>(sensor.GetGpioConfigByte562()),
+        Check(io.SetGpioState(CDigitalIO::kPins, static_cast<uint8_t>(sensor.GetOutputLines()),
                               static_cast<uint8_t>(words.states)));
     RemapGpioNibble(&words.flash, 1);
     Check(sensor.SetIoMode(words.flash));
@@ -267,7 +267,7 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
     else if (wasTrigger)
         Check(queue.SetTriggerInput(1));
     if (HasPwmOutput(queue)) {
-        require(!(words.pwm & ~sensor.GetGpioConfigByte562()));
+        require(!(words.pwm & ~sensor.GetOutputLines()));
         Check(io.SetPwmMode(words.pwm | keptPwm));
     }
     if (use == kFollowsFirst || use == kFollowsSecond)
@@ -278,7 +278,7 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
 // GPIO 1 and 2 can be the trigger's input. They then are inputs and nothing else.
 bool CDevice::IsTakenByTrigger(uint32_t gpio, uint32_t use) const
 {
-    const uint32_t source = queue.triggerKind;
+    const uint32_t source = queue.mergeMode;
     const bool first = source == 3 || source == 4, second = source == 5 || source == 6;
     if ((first && gpio == 1) || (second && gpio == 2)) {
         if (use != kInput)
@@ -293,7 +293,7 @@ bool CDevice::IsTakenByTrigger(uint32_t gpio, uint32_t use) const
 void CDevice::RequireStopped()
 {
     uint32_t running = 0;
-    if (!queue.IsLiveActive(&running))
+    if (!queue.IsCapturing(&running))
         Refuse(kFailure);
     if (running)
         Refuse(kCaptureRunning);
@@ -310,7 +310,7 @@ int CDevice::SetPwmGpios(uint32_t mask)
 
     uint32_t pins = mask & ~kKeptPwmBit;
     RemapGpioMask(&pins);
-    if (pins & ~sensor.GetGpioConfigByte562())
+    if (pins & ~sensor.GetOutputLines())
         Refuse(kInvalidParameter);
     if (pins) {
         uint32_t directions = 0;
@@ -330,7 +330,7 @@ int CDevice::SetPwmParams(double frequency, double dutyCycle)
         return result;
     if (!(frequency >= lowest && frequency <= highest && dutyCycle >= least && dutyCycle <= most))
         return kInvalidParameter;
-    const double nanoseconds = queue.IsBoardFamily80() && !queue.IsBoardType84Model() ? 16 : 50; // a tick
+    const double nanoseconds = queue.IsGigEBoard() && !queue.IsBoardType84Model() ? 16 : 50; // a tick
     const double period = 1e9 / frequency / nanoseconds;
     return io.SetPwmTicks(static_cast<uint32_t>(period + 0.5),
                           static_cast<uint32_t>(period * dutyCycle + 0.5));
@@ -340,7 +340,7 @@ uint32_t CDevice::GetSupportedTriggerModes()
 {
     constexpr uint32_t kNeedsFirmware = 0x2, kOnlySome = 0x10 | 0x20;
     uint32_t modes = sensor.GetSupportedTriggerModes();
-    const bool isOldFamily = !queue.IsBoardFamilyF0() && !queue.IsBoardFamily80() && !queue.IsBoardFamilyE0();
+    const bool isOldFamily = !queue.IsMulticastBoard() && !queue.IsGigEBoard() && !queue.IsZentBoard();
     if (isOldFamily && !queue.blockStatus && !queue.IsBoardType(0x45)) {
         // The version stands in the board record as "V1.19" or alike.
         const std::string_view text(m_eeprom.version, sizeof m_eeprom.version);

@@ -148,7 +148,7 @@ int CDevice::ApplyHotPixelMode(uint32_t mode)
 int CDevice::UseHotPixelsInCamera(uint32_t mode)
 {
     uint32_t inCamera = 0;
-    if (!queue.HasCapabilityBit0(&inCamera))
+    if (!queue.CorrectsHotPixels(&inCamera))
         return kFailure;
     if (!inCamera)
         return kSuccess;
@@ -176,7 +176,7 @@ int CDevice::UpdateHotPixelGeometry()
     uint32_t mirror = 0, inCamera = 0;
     if (int result = GetRopEffect(&mirror))
         return result;
-    queue.HasCapabilityBit0(&inCamera);
+    queue.CorrectsHotPixels(&inCamera);
 
     const Rect area = sensor.geometry.sensor;
     HotPixelGeometry geometry;

@@ -75,7 +75,7 @@ int AccessUserBytes(uint32_t deviceId, int32_t offset, int32_t count, auto acces
 
 int CDevice::ReadEeprom(int32_t offset, uint8_t* buffer, int32_t count)
 {
-    if (!buffer || !queue.IsBoardFamily80())
+    if (!buffer || !queue.IsGigEBoard())
         return eeprom.ReadEeprom(offset, buffer, count);
     if (count == kStructured)
         return ReadStructured(m_deviceId, *reinterpret_cast<BoardEepromRecord*>(buffer));
@@ -96,7 +96,7 @@ int CDevice::ReadEeprom(int32_t offset, uint8_t* buffer, int32_t count)
 
 int CDevice::WriteEeprom(int32_t offset, const uint8_t* data, int32_t count)
 {
-    if (!data || !queue.IsBoardFamily80() || (count < 1 && count != kStructured)) {
+    if (!data || !queue.IsGigEBoard() || (count < 1 && count != kStructured)) {
         const int result = eeprom.WriteEeprom(offset, data, count);
         if (result == kSuccess && count == kStructured)
             std::memcpy(&m_eeprom, data, sizeof m_eeprom);
@@ -118,8 +118,8 @@ int CDevice::WriteEeprom(int32_t offset, const uint8_t* data, int32_t count)
 
 int CDevice::SetCameraId(uint32_t deviceId, uint8_t cameraId)
 {
-    const int result = queue.IsBoardFamily80() ? WriteNumber(deviceId, cameraId)
-                                               : driver.DeviceWrite(CameraIdByte, 0, &cameraId, 1);
+    const int result = queue.IsGigEBoard() ? WriteNumber(deviceId, cameraId)
+                                           : driver.DeviceWrite(CameraIdByte, 0, &cameraId, 1);
     if (result == kSuccess)
         m_eeprom.cameraId = cameraId;
     return result;

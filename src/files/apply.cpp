@@ -84,7 +84,7 @@ int CheckParameterSet(CDevice& device, const CameraParameterRecord& record)
 
     const auto memoryMode = Given(record, &CameraParameterRecord::CameraMemoryMode);
     const bool isOther = memoryMode && device.queue.HasCapabilities(kHasMemoryModes) &&
-                         *memoryMode != device.queue.GetDeviceFeature800000();
+                         *memoryMode != device.queue.GetMemoryMode();
     return isOther ? kIncompatibleSetting : int{kSuccess};
 }
 

@@ -50,7 +50,7 @@ void ParameterApplier::SeparateAreas() const
 int ParameterApplier::MergeAreasBy(uint32_t mode) const
 {
     const int triggered = ApplyTriggerModeFromRecord(m_device, m_record);
-    m_sensor.SetCaptureTimeout();
+    m_sensor.SetMostMergedLines();
     if (m_sensor.Family() != SensorFamily::SonyImx)
         m_device.RestartSensor(0);
     if (mode < 3 || mode > 6)
@@ -114,15 +114,15 @@ void ParameterApplier::SetBitDepth()
             m_device.SetSensorColorMode(*colorMode);
         }
     }
-    With(&Record::DualExposureRatio, [&](uint32_t percent) { m_sensor.CmosisExposureCommand204(percent); });
+    With(&Record::DualExposureRatio, [&](uint32_t percent) { m_sensor.SetDualExposure(percent); });
 }
 
 void ParameterApplier::SetSensorSources()
 {
     if (m_features & feature::SourceGain)
         SendIfGiven(VY_DEVICE_FEATURE_SET_SOURCE_GAIN, &Record::SensorSourceGain);
-    if (m_sensor.GetFpnFlag())
-        With(&Record::FpnCorrectionMode, [&](uint32_t on) { m_sensor.DeviceFeature182(on); });
+    if (m_sensor.CanCorrectFpn())
+        With(&Record::FpnCorrectionMode, [&](uint32_t on) { m_sensor.SetFpnCorrection(on); });
     Send(VY_DEVICE_FEATURE_SET_RAW_LUT, m_record.AllowRawWithLut); // 0 when the record has none
 }
 
@@ -151,8 +151,8 @@ void ParameterApplier::PrepareModule()
         constexpr double kNone = 0;
         constexpr uint32_t kStabilizationOff = 1;
         Send(&CSensorBase::ImageStabilization, kStabilizationOff);
-        m_sensor.SetSensorAutoParam8024(kNone);
-        m_sensor.SetSensorAutoParam8031(&kNone);
+        m_sensor.SetExposureCorrection(kNone);
+        m_sensor.SetBacklight(&kNone);
     }
     if (!m_sensor.IsNotBlockCamera()) {                 // the trigger decides which sizes there are
         constexpr int32_t kWidth = 1280, kHeight = 720; // possible with a trigger and without
@@ -204,7 +204,7 @@ void ParameterApplier::SetArea()
 void ParameterApplier::SetLongExposure()
 {
     uint32_t supported = 0;
-    if (m_sensor.GetExposureWord74(&supported) == kSuccess && supported == 1)
+    if (m_sensor.GetLongExposureSupport(&supported) == kSuccess && supported == 1)
         With(&Record::LongExposure, [&](uint32_t on) { m_sensor.SetLongExposure(on); });
 }
 

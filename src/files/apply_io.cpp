@@ -44,10 +44,10 @@ void ParameterApplier::SetTrigger()
     };
     setDebounce(VY_TRIGGER_DEBOUNCE_SET_MODE, &Record::TriggerDebounceMode);
     setDebounce(VY_TRIGGER_DEBOUNCE_SET_DELAY, &Record::TriggerDebounceDelayTime);
-    With(&Record::TriggerBurstSize, [&](uint32_t images) { queue.SetTriggerMode(images); });
+    With(&Record::TriggerBurstSize, [&](uint32_t images) { queue.SetImagesPerTrigger(images); });
     const auto frames = Get(&Record::TriggerPrescalerFrame), lines = Get(&Record::TriggerPrescalerLine);
     if (frames && lines)
-        queue.SetTriggerBurst(*frames, *lines);
+        queue.SetTriggerPrescalers(*frames, *lines);
 }
 
 void ParameterApplier::SetFlash()
@@ -56,10 +56,10 @@ void ParameterApplier::SetFlash()
     const auto newDelay = Get(&Record::FlashDelay), newDuration = Get(&Record::FlashDuration);
     if (newDelay || newDuration) {
         uint32_t delay = 0, duration = 0, offset = 0;
-        m_device.queue.GetConfigWordSet(&delay, &duration);
+        m_device.queue.GetFlashTimes(&delay, &duration);
         ReplaceIfGiven(delay, newDelay);
         ReplaceIfGiven(duration, newDuration);
-        m_sensor.GetFlashParams(&offset);
+        m_sensor.GetFlashOffset(&offset);
         m_device.queue.SetFlashDelayDuration(delay, duration, offset);
     }
     With(&Record::FlashAutoFreerun, [&](bool on) { m_sensor.settings.flashFollowsExposure = on; });
@@ -117,7 +117,7 @@ void ParameterApplier::SetGpios()
     m_device.RemapGpioMask(&directions);
     m_device.RemapGpioMask(&states);
     m_device.io.SetGpioDirection(CDigitalIO::kPins, static_cast<uint8_t>(directions));
-    m_device.io.SetGpioState(CDigitalIO::kPins, static_cast<uint8_t>(m_sensor.GetGpioConfigByte562()),
+    m_device.io.SetGpioState(CDigitalIO::kPins, static_cast<uint8_t>(m_sensor.GetOutputLines()),
                              static_cast<uint8_t>(states));
 }
 
@@ -204,12 +204,11 @@ void ParameterApplier::SetModuleFunctions()
     constexpr uint32_t kOff = 1, kOn = 2;
     if (Ask(kStabilization, 0))
         With(&Record::ImageStabilizationEnable, [&](uint32_t on) { Send(kStabilization, on ? kOn : kOff); });
-    if (m_sensor.GetAutoInfo127())
+    if (m_sensor.GetExposureMeterings())
         With(&Record::SensorAutoExposurePhotometry,
-             [&](uint32_t value) { m_sensor.SetSensorAutoParam801E(value); });
-    if (m_sensor.GetAutoInfo129())
-        With(&Record::SensorAutoGainPhotometry,
-             [&](uint32_t value) { m_sensor.SetSensorAutoParam801F(value); });
+             [&](uint32_t value) { m_sensor.SetExposureMetering(value); });
+    if (m_sensor.GetGainMeterings())
+        With(&Record::SensorAutoGainPhotometry, [&](uint32_t value) { m_sensor.SetGainMetering(value); });
 }
 
 void ParameterApplier::SetFaceDetection()
@@ -329,7 +328,7 @@ void ParameterApplier::SetAreaSequence()
     uint32_t supported = 0;
     if (m_sensor.GetAoiSequenceSupportE2v(&supported) != kSuccess || supported == 0)
         return;
-    Guarded([&] { m_device.SetAoiMode83(Get(&Record::SequenceAoiCount).value_or(0)); });
+    Guarded([&] { m_device.SetAoiSequence(Get(&Record::SequenceAoiCount).value_or(0)); });
     for (uint32_t i = 0; i < std::size(m_record.SequenceAoi); ++i) {
         const SequenceAoiEntry& entry = m_record.SequenceAoi[i];
         VY_SEQUENCE_AOI area{};
@@ -415,7 +414,7 @@ void ParameterApplier::SetFeatures()
 void ParameterApplier::SetTransfer()
 {
     CDrvQueueMgr& queue = m_device.queue;
-    if (!queue.IsBoardFamily80() && !queue.IsBoardFamilyF0())
+    if (!queue.IsGigEBoard() && !queue.IsMulticastBoard())
         return;
     With(&Record::ImageDelayUs, [&](uint32_t us) { queue.Transfer(VY_TRANSFER_SET_DELAY, &us, sizeof us); });
     With(&Record::PacketIntervalUs,
@@ -430,14 +429,14 @@ void ParameterApplier::SetMergedAreasAgain()
     SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_POS, &Record::VerticalAoiMergePosition);
     SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, &Record::VerticalAoiMergeHeight);
     SendIfGiven(VY_DEVICE_FEATURE_SET_SECOND_POS, &Record::VerticalAoiMergeAdditionalPosition);
-    if (m_sensor.IsTriggerDebounceOn() == 1) {
+    if (m_sensor.AreAreasMerged() == 1) {
         SetExposure();
         With(&Record::BrightnessMaxExposure, [&](double ms) {
             CAutoContrastCtrl& control = m_device.autoContrast;
             const uint8_t wasOn = control.IsEnabled(CAutoContrastCtrl::Exposure);
             control.Enable(CAutoContrastCtrl::Exposure, false);
             control.SetMaximum(CAutoContrastCtrl::Exposure, ms);
-            m_sensor.SetSensorAutoParam8004(ms);
+            m_sensor.SetSensorAutoExposureMax(ms);
             control.Enable(CAutoContrastCtrl::Exposure, wasOn);
         });
     }

@@ -186,11 +186,11 @@ void ParameterApplier::ConfigureAutomaticContrast() const
     });
     With(&Record::BrightnessMaxGain, [&](uint32_t value) {
         control.SetMaximum(Gain, value);
-        m_sensor.SetSensorAutoParam8002(value);
+        m_sensor.SetSensorAutoGainMax(value);
     });
     With(&Record::BrightnessMaxExposure, [&](double value) {
         control.SetMaximum(Exposure, value);
-        m_sensor.SetSensorAutoParam8004(value);
+        m_sensor.SetSensorAutoExposureMax(value);
     });
     With(&Record::AutoExposure, [&](uint32_t on) { control.Enable(Exposure, on != 0); });
     With(&Record::AutoGain, [&](uint32_t on) { control.Enable(Gain, on != 0); });
@@ -222,15 +222,13 @@ void ParameterApplier::SetSensorBrightness()
 {
     if (m_automaticFunctions & SensorCorrection)
         With(&Record::SensorBrightnessCorrection,
-             [&](double value) { m_sensor.SetSensorAutoParam8024(value); });
+             [&](double value) { m_sensor.SetExposureCorrection(value); });
     if (m_automaticFunctions & SensorFaces)
-        With(&Record::SensorBrightnessUseFdtAoi,
-             [&](uint32_t on) { m_sensor.SetSensorAutoParam8029(on == 1); });
+        With(&Record::SensorBrightnessUseFdtAoi, [&](uint32_t on) { m_sensor.SetFaceMetering(on == 1); });
     if (m_automaticFunctions & SensorBacklight)
-        With(&Record::SensorBacklightCompensation,
-             [&](double value) { m_sensor.SetSensorAutoParam8031(&value); });
+        With(&Record::SensorBacklightCompensation, [&](double value) { m_sensor.SetBacklight(&value); });
     if (m_sensor.GetSensorAutoSupportExt())
-        With(&Record::AntiFlickerMode, [&](uint32_t mode) { m_sensor.SetSensorAutoParam8036(mode); });
+        With(&Record::AntiFlickerMode, [&](uint32_t mode) { m_sensor.SetAntiFlicker(mode); });
 }
 
 // ---- White balance

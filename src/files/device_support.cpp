@@ -42,7 +42,7 @@ int ChangeReduction(CDevice& device, int (CSensorBase::*apply)(uint32_t, uint32_
 {
     Awake(device);
     uint32_t live = 0;
-    device.queue.IsLiveActive(&live);
+    device.queue.IsCapturing(&live);
     PausedLive paused(&device);
     paused.Pause();
     if (!live || hotPixelsWhileLive)
@@ -154,7 +154,7 @@ int BinningCommand(uint32_t, CDevice& device, int32_t mode)
     case VY_GET_BINNING_Y:
         return CSensorBase::BinningFactorY(sensor.GetBinningMode());
     }
-    if (sensor.GetAoiModeFlag() == 1 || (mode != 0 && sensor.IsTriggerDebounceOn()))
+    if (sensor.GetAoiModeFlag() == 1 || (mode != 0 && sensor.AreAreasMerged()))
         return kNotSupported;
     Awake(device);
     if (mode != 0)
@@ -177,7 +177,7 @@ int SubsamplingCommand(uint32_t, CDevice& device, int32_t mode)
     case VY_GET_BINNING_Y:
         return CSensorBase::SubsamplingFactorY(sensor.GetSubsamplingMode() & kVerticalModes);
     }
-    if ((sensor.GetAoiModeFlag() == 1 && !MayReduceFixedAreas(device)) || sensor.IsTriggerDebounceOn())
+    if ((sensor.GetAoiModeFlag() == 1 && !MayReduceFixedAreas(device)) || sensor.AreAreasMerged())
         return kNotSupported;
     return ChangeReduction(device, &CSensorBase::ApplySubsampling, mode, true);
 }
@@ -271,7 +271,7 @@ int ReadCameraMemoryEx(CDevice& device, int32_t area, int32_t offset, void* buff
     auto* bytes = static_cast<uint8_t*>(buffer);
     if (area == UserArea)
         return device.ReadEeprom(offset, bytes, size);
-    if (!device.queue.IsBoardFamily80())
+    if (!device.queue.IsGigEBoard())
         return device.eeprom.ReadDeviceMemory(offset, bytes, size);
 
     CheckConfigurationRange(offset, size);
@@ -288,7 +288,7 @@ int WriteCameraMemoryEx(CDevice& device, int32_t area, int32_t offset, const voi
     const auto* bytes = static_cast<const uint8_t*>(buffer);
     if (area == UserArea)
         return device.WriteEeprom(offset, bytes, size);
-    if (!device.queue.IsBoardFamily80())
+    if (!device.queue.IsGigEBoard())
         return device.eeprom.WriteDeviceMemory(offset, bytes, size);
 
     CheckConfigurationRange(offset, size);

@@ -60,10 +60,10 @@ void CollectTiming(CDevice& device, Record& r)
     r.PixelClock = clock;
     r.FrameRate = sensor.GetFrameRate();
     r.Exposure = sensor.GetCurrentExposure();
-    if (sensor.GetExposureWord74(&supportsLong) == kSuccess && supportsLong == 1 &&
+    if (sensor.GetLongExposureSupport(&supportsLong) == kSuccess && supportsLong == 1 &&
         sensor.GetLongExposure(&longExposure) == kSuccess)
         r.LongExposure = longExposure;
-    if (sensor.CmosisExposureCommand205(&percent) == kSuccess)
+    if (sensor.GetDualExposure(&percent) == kSuccess)
         r.DualExposureRatio = percent;
 }
 
@@ -83,7 +83,7 @@ void CollectSensor(CDevice& device, Record& r)
     r.GreenGain = green;
     r.BlueGain = blue;
     r.GainBoost = sensor.GetGainBoost();
-    const uint32_t shutter = sensor.GetGlobalShutterSupport(); // answers the state
+    const uint32_t shutter = sensor.GetGlobalShutterState(); // answers the state
     r.GlobalShutter = shutter == kNoGlobalShutter ? 0 : shutter;
 
     uint32_t features = 0, depth = 0;
@@ -239,13 +239,13 @@ void CollectSensorAutomatic(CSensorBase& sensor, Record& r)
         r.AutoWbSensorOffsetB = AskModule(sensor, &CSensorBase::SensorAutoCommand, BlueOffset);
     }
     double value = 0;
-    if (functions & SensorCorrection && sensor.GetSensorAutoParam8025(&value) == kSuccess)
+    if (functions & SensorCorrection && sensor.GetExposureCorrection(&value) == kSuccess)
         r.SensorBrightnessCorrection = value;
-    if (functions & SensorFaces && sensor.GetSensorAutoParam8030(&word) == kSuccess)
+    if (functions & SensorFaces && sensor.GetFaceMetering(&word) == kSuccess)
         r.SensorBrightnessUseFdtAoi = word != 0;
-    if (functions & SensorBacklight && sensor.GetSensorAutoParam8032(&value) == kSuccess)
+    if (functions & SensorBacklight && sensor.GetBacklight(&value) == kSuccess)
         r.SensorBacklightCompensation = value + 0.5;
-    if (sensor.GetSensorAutoSupportExt() && sensor.GetSensorAutoParam8037(&word) == kSuccess)
+    if (sensor.GetSensorAutoSupportExt() && sensor.GetAntiFlicker(&word) == kSuccess)
         r.AntiFlickerMode = word;
 }
 
@@ -270,9 +270,9 @@ void CollectTrigger(CDevice& device, Record& r)
     };
     r.TriggerDebounceMode = debounce(VY_TRIGGER_DEBOUNCE_GET_MODE);
     r.TriggerDebounceDelayTime = debounce(VY_TRIGGER_DEBOUNCE_GET_DELAY);
-    if (queue.GetTriggerCount(&images) != kSuccess)
+    if (queue.GetImagesPerTrigger(&images) != kSuccess)
         images = 1;
-    if (queue.GetTriggerTimestampInfo(&frames, &lines) != kSuccess)
+    if (queue.ReadTriggerPrescalers(&frames, &lines) != kSuccess)
         frames = lines = 1;
     r.TriggerBurstSize = images;
     r.TriggerPrescalerFrame = frames;
@@ -287,7 +287,7 @@ void CollectPins(CDevice& device, Record& r)
     uint32_t flash = 0, delay = 0, duration = 0;
     if (device.sensor.GetIoModeBits(&flash) == kSuccess)
         r.FlashStrobe = flash >> 16;
-    if (device.queue.GetConfigWordSet(&delay, &duration) == kSuccess) {
+    if (device.queue.GetFlashTimes(&delay, &duration) == kSuccess) {
         r.FlashDelay = delay;
         r.FlashDuration = duration;
     }
@@ -307,7 +307,7 @@ void CollectPins(CDevice& device, Record& r)
     }
     if (device.io.GetGpioState(CDigitalIO::kPins, &states) == kSuccess) {
         device.RemapGpioMask(&states);
-        r.GpioState = states & device.sensor.GetIoPortCount();
+        r.GpioState = states & device.sensor.GetIoLines();
     }
     const auto use = [&](uint32_t gpio) {
         VY_GPIO pin{};
@@ -322,7 +322,7 @@ void CollectPins(CDevice& device, Record& r)
 void CollectTransfer(CDrvQueueMgr& queue, Record& r)
 {
     uint32_t delay = 0, interval = 0;
-    if (!queue.IsBoardFamily80() && !queue.IsBoardFamilyF0())
+    if (!queue.IsGigEBoard() && !queue.IsMulticastBoard())
         return;
     if (queue.Transfer(VY_TRANSFER_GET_DELAY, &delay, sizeof delay) == kSuccess)
         r.ImageDelayUs = delay;
@@ -504,7 +504,7 @@ int CollectCameraParameters(CDevice& device, CameraParameterRecord& record)
     CollectFeatures(device, record);
     CollectKneepoints(device.sensor, record);
     if (device.queue.HasCapabilities(kHasMemoryModes))
-        record.CameraMemoryMode = device.queue.GetDeviceFeature800000();
+        record.CameraMemoryMode = device.queue.GetMemoryMode();
     record.SettingsReplacementMethod = device.keepSettingsOnLoad;
     return CollectAreaSequence(device.sensor, record);
 }

@@ -100,7 +100,7 @@ private:
     {
         Rect area{0, 0, m_info.width - 1, m_info.height - 1};
         if (uint32_t width = 0, height = 0;
-            m_device.queue.triggerKind && m_sensor.GetSensorArraySize(&width, &height) == kSuccess)
+            m_device.queue.mergeMode && m_sensor.GetSensorArraySize(&width, &height) == kSuccess)
             area.y1 = height - 1; // not that of a merged image
         if (m_id == kColorMt9p111)
             area = {0, 0, 1279, 719};
@@ -166,7 +166,7 @@ private:
         SetAll(0, &Record::GainBoost, &Record::GlobalShutter, &Record::SensorBitDepth,
                &Record::BlackReferenceMode, &Record::KneepointHdrMode);
         Set(&Record::HardwareGamma, IsModuleWithAutomatic());
-        Set(&Record::FpnCorrectionMode, m_sensor.GetFpnFlag());
+        Set(&Record::FpnCorrectionMode, m_sensor.CanCorrectFpn());
 
         Set(&Record::HotPixelMode, 2);
         Set(&Record::HotPixelThreshold, 0);
@@ -174,7 +174,7 @@ private:
         Set(&Record::AdaptiveHotPixelEnable, CDevice::kAdaptiveDefaultEnable);
         Set(&Record::AdaptiveHotPixelMode, CDevice::kAdaptiveDefaultMode);
         Set(&Record::AdaptiveHotPixelSensitivity, CDevice::kAdaptiveDefaultLevel);
-        Set(&Record::CameraMemoryMode, m_device.queue.GetDeviceFeature800000());
+        Set(&Record::CameraMemoryMode, m_device.queue.GetMemoryMode());
     }
 
     void ProvideAutomatic()
@@ -201,11 +201,11 @@ private:
         Set(&Record::WhiteBalanceSensorMode, 1);
         SetProposed(&Record::AutoWbSensorOffsetR, &CSensorBase::SensorAutoCommand, RedOffsetDefault);
         SetProposed(&Record::AutoWbSensorOffsetB, &CSensorBase::SensorAutoCommand, BlueOffsetDefault);
-        SetProposed(&Record::SensorBrightnessCorrection, &CSensorBase::GetSensorAutoParam8028);
-        SetProposed(&Record::SensorBacklightCompensation, &CSensorBase::GetSensorAutoParam8035);
-        SetProposed(&Record::AntiFlickerMode, &CSensorBase::GetSensorAutoParam8038);
-        Set(&Record::SensorAutoExposurePhotometry, m_sensor.QuerySensorAutoParam8022());
-        Set(&Record::SensorAutoGainPhotometry, m_sensor.QuerySensorAutoParam8023());
+        SetProposed(&Record::SensorBrightnessCorrection, &CSensorBase::GetExposureCorrectionDefault);
+        SetProposed(&Record::SensorBacklightCompensation, &CSensorBase::GetBacklightDefault);
+        SetProposed(&Record::AntiFlickerMode, &CSensorBase::GetAntiFlickerDefault);
+        Set(&Record::SensorAutoExposurePhotometry, m_sensor.GetExposureMeteringDefault());
+        Set(&Record::SensorAutoGainPhotometry, m_sensor.GetGainMeteringDefault());
     }
 
     void ProvideTrigger()
@@ -221,8 +221,8 @@ private:
         };
         Set(&Record::TriggerDebounceMode, debounce(VY_TRIGGER_DEBOUNCE_MODE_DEFAULT));
         Set(&Record::TriggerDebounceDelayTime, debounce(VY_TRIGGER_DEBOUNCE_DELAY_DEFAULT));
-        Set(&Record::TriggerBurstSize, standard(&CDrvQueueMgr::GetTriggerInfo));
-        SetAll(standard(&CDrvQueueMgr::GetTriggerBurstInfo), &Record::TriggerPrescalerFrame,
+        Set(&Record::TriggerBurstSize, standard(&CDrvQueueMgr::GetImagesPerTriggerRange));
+        SetAll(standard(&CDrvQueueMgr::GetTriggerPrescalerRange), &Record::TriggerPrescalerFrame,
                &Record::TriggerPrescalerLine);
         Set(&Record::TriggerInput, 1);
         SetAll(0, &Record::TriggerDelay, &Record::FlashStrobe, &Record::FlashDelay, &Record::FlashDuration,
@@ -325,7 +325,7 @@ void ResetSequences(CDevice& device)
         area.gain = area.own = 0;
         device.sensor.AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE_AREA, &area, sizeof area);
     }
-    Guarded([&] { device.SetAoiMode83(0); });
+    Guarded([&] { device.SetAoiSequence(0); });
 }
 
 void ResetMultiExposure(CDevice& device)

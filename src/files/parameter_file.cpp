@@ -163,7 +163,7 @@ struct Abilities
         saturation = AskModule(sensor, &CSensorBase::Saturation, VY_SATURATION_CAPS);
         sharpness = AskModule(sensor, &CSensorBase::Sharpness, VY_SHARPNESS_CAPS);
         sensor.GetAoiSequenceSupportE2v(&areaSequence);
-        network = device.queue.IsBoardFamily80() || device.queue.IsBoardFamilyF0();
+        network = device.queue.IsGigEBoard() || device.queue.IsMulticastBoard();
     }
 
     uint32_t features = 0, automatic = 0, antiFlicker = 0, focus = 0, stabilization = 0, faces = 0;
@@ -250,7 +250,7 @@ void WriteVersions(CSimpleIniA& text, CDevice& device)
 {
     const auto version = static_cast<uint32_t>(vy_GetDLLVersion());
     const std::string library = VersionText(version >> 24, version >> 16 & 0xFF, version & 0xFFFF);
-    const bool isNetworkCamera = device.queue.IsBoardFamily80();
+    const bool isNetworkCamera = device.queue.IsGigEBoard();
     const std::string driver = platform::DriverVersion(isNetworkCamera ? "vyra_eth" : "vyra_usb");
     text.SetValue("Versions", "vyra_api.dll", library.c_str());
     text.SetValue("Versions", isNetworkCamera ? "vyra_eth.sys" : "vyra_usb.sys",

@@ -138,7 +138,7 @@ int LoadParametersFromSource(CDevice& device, const std::filesystem::path& name)
 
 int ResetParameters(CDevice& device)
 {
-    const auto reset = device.queue.IsBoardFamilyE0() ? ResetZentToDefault : ApplyDefaultParameterSet;
+    const auto reset = device.queue.IsZentBoard() ? ResetZentToDefault : ApplyDefaultParameterSet;
     return ChangeAllSettings(device, [&] { return reset(device); });
 }
 
@@ -182,7 +182,7 @@ private:
 
 std::shared_ptr<parameter_set::IParameterSetImpl> CreateParameterSet(CDevice& device)
 {
-    if (device.queue.IsBoardFamilyE0())
+    if (device.queue.IsZentBoard())
         return CreateZentParameterSet(device);
     return std::make_shared<parameter_set::vyra::ParameterSet>(device);
 }

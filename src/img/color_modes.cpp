@@ -12,7 +12,7 @@ namespace {
 
 struct Camera
 {
-    bool isBoardE0, jpeg, raw12, raw10; // what it delivers
+    bool isZentBoard, jpeg, raw12, raw10; // what it delivers
 };
 
 struct Converters
@@ -29,9 +29,9 @@ Converters Always(const Camera&)
     return converters;
 }
 template <const Converters& converters>
-Converters NotOnE0(const Camera& camera)
+Converters NotOnZent(const Camera& camera)
 {
-    return camera.isBoardE0 ? kNone : converters;
+    return camera.isZentBoard ? kNone : converters;
 }
 template <const Converters& converters>
 Converters From12Bits(const Camera& camera)
@@ -39,9 +39,9 @@ Converters From12Bits(const Camera& camera)
     return camera.raw12 ? converters : kByCamera;
 }
 template <const Converters& converters>
-Converters From12BitsNotOnE0(const Camera& camera)
+Converters From12BitsNotOnZent(const Camera& camera)
 {
-    return camera.raw12 && !camera.isBoardE0 ? converters : kByCamera;
+    return camera.raw12 && !camera.isZentBoard ? converters : kByCamera;
 }
 template <const Converters& converters>
 Converters From10Bits(const Camera& camera)
@@ -64,7 +64,7 @@ Converters JpegFrames(const Camera& camera)
 }
 Converters CbYCrY(const Camera& camera)
 {
-    return camera.isBoardE0 ? kNone : camera.jpeg ? Converters{256, 256} : kByCamera;
+    return camera.isZentBoard ? kNone : camera.jpeg ? Converters{256, 256} : kByCamera;
 }
 
 struct Row
@@ -80,17 +80,17 @@ constexpr Rule kNever = Always<kNone>, kAsIs = Always<kByCamera>;
 constexpr Row kRows[] = {
     {0, "VY_SET_CM_RGB32", 240, MonoOrJpeg, Always<kBayer>, MonoOrJpeg},
     {1, "VY_SET_CM_RGB24", 241, MonoOrJpeg, BayerOrFast, MonoOrJpeg},
-    {2, "VY_SET_CM_RGB16", 242, NotOnE0<kMono>, NotOnE0<kBayerFirst>, NotOnE0<kByCamera>},
-    {3, "VY_SET_CM_RGB15", 243, NotOnE0<kMono>, NotOnE0<kBayerFirst>, NotOnE0<kByCamera>},
+    {2, "VY_SET_CM_RGB16", 242, NotOnZent<kMono>, NotOnZent<kBayerFirst>, NotOnZent<kByCamera>},
+    {3, "VY_SET_CM_RGB15", 243, NotOnZent<kMono>, NotOnZent<kBayerFirst>, NotOnZent<kByCamera>},
     {6, "VY_SET_CM_Y8", 244, Always<kMono>, Always<kBayer>, kAsIs},
     {7, "VY_SET_CM_RGB8", 0, Always<kMono>, Always<kBayerFirst>, kNever},
     {11, "VY_SET_CM_BAYER", 245, kAsIs, kAsIs, kAsIs},
-    {12, "VY_SET_CM_UYVY", 246, NotOnE0<kMono>, NotOnE0<kBayer>, NotOnE0<kByCamera>},
+    {12, "VY_SET_CM_UYVY", 246, NotOnZent<kMono>, NotOnZent<kBayer>, NotOnZent<kByCamera>},
     {13, "VY_SET_CM_UYVY_MONO", 247, Always<kMono>, Always<kBayer>, kNever},
     {14, "VY_SET_CM_UYVY_BAYER", 248, Always<kMono>, Always<kBayerFirst>, kNever},
     {23, "VY_CM_CBYCRY_PACKED", 249, kNever, kNever, CbYCrY},
     {24, "VY_SET_CM_RGBY", 250, kAsIs, kAsIs, kNever},
-    {25, "VY_SET_CM_RGB30", 251, From12BitsNotOnE0<kMono>, From12BitsNotOnE0<kBayer>, kNever},
+    {25, "VY_SET_CM_RGB30", 251, From12BitsNotOnZent<kMono>, From12BitsNotOnZent<kBayer>, kNever},
     {26, "VY_SET_CM_Y12", 252, From12Bits<kMono>, From12Bits<kBayer>, kNever},
     {27, "VY_SET_CM_BAYER12", 253, kAsIs, kAsIs, kNever},
     {28, "VY_SET_CM_Y16", 254, From12Bits<kMono>, From12Bits<kBayer>, kNever},
@@ -108,7 +108,7 @@ constexpr Row kRows[] = {
     {158, "VY_CM_RGB12_UNPACKED", 260, From12Bits<kMono>, From12Bits<kBayer>, kNever},
     {159, "VY_CM_RGBA12_UNPACKED", 262, From12Bits<kMono>, From12Bits<kBayer>, kNever},
     {163, "VY_CM_RGB10_UNPACKED", 494, From10Bits<kMono>, From10Bits<kBayer>, kNever},
-    {8321, "VY_CM_RGB8_PLANAR", 264, NotOnE0<kMono>, NotOnE0<kBayer>, kNever},
+    {8321, "VY_CM_RGB8_PLANAR", 264, NotOnZent<kMono>, NotOnZent<kBayer>, kNever},
 };
 
 constexpr const char* kSection = "Selected Converter";
@@ -150,7 +150,7 @@ void CColormodeInf::InitColorModeTable(uint64_t cameraTypes, uint8_t colorKind, 
         return ColorModeMatchesPixelTypeMask(uint16_t(mode), color, cameraTypes);
     };
     auto has = [&](uint32_t pixelType) { return (PixelTypeOfIndex(pixelType) & cameraTypes) != 0; };
-    const Camera camera{.isBoardE0 = (boardType & 0xF0) == 0xE0,
+    const Camera camera{.isZentBoard = (boardType & 0xF0) == 0xE0,
                         .jpeg = has(img::Jpeg),
                         .raw12 = has(color ? img::BayerRG12 : img::Raw12),
                         .raw10 = has(color ? img::BayerRG10 : img::Raw10)};

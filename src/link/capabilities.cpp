@@ -29,8 +29,8 @@ enum Group : uint32_t
     TriggerPrescalers = 0x4000,
     Group40000 = 0x40000,
     VerticalCrop = 0x80000,
-    Group100000 = 0x100000,
-    Group800000 = 0x800000,
+    BusDevices = 0x100000,
+    MemoryModes = 0x800000,
 };
 
 constexpr uint32_t kSet = 16; // identifier of most set requests
@@ -118,7 +118,7 @@ bool CDrvQueueMgr::HasCapabilities(uint32_t mask) const
     return m_open && (m_capabilities & mask) == mask;
 }
 
-bool CDrvQueueMgr::HasCapabilityBit0(uint32_t* has)
+bool CDrvQueueMgr::CorrectsHotPixels(uint32_t* has)
 {
     *has = HasCapabilities(kHotPixelCorrection);
     return m_open;
@@ -181,7 +181,7 @@ bool CDrvQueueMgr::IsWriteFpgaRegisterAllowed()
 
 // ---- features
 
-int CDrvQueueMgr::SetFeatureGroup0(uint32_t value)
+int CDrvQueueMgr::SetCapabilities(uint32_t value)
 {
     const uint32_t words[]{value, 0xFFFFFFFF, 0};
     return SetFeature(CapabilityGroup, kSet, words, sizeof words);
@@ -196,29 +196,29 @@ int CDrvQueueMgr::SetFirmwareRgbGains(double red, double green, double blue)
     return SetFeature(ColourGains, kSet, words, sizeof words);
 }
 
-int CDrvQueueMgr::ClearDeviceFeature800()
+int CDrvQueueMgr::ClearHorizontalCrop()
 {
     return SetFeature(HorizontalCrop, 0, "\0\0\0", 4);
 }
 
-int CDrvQueueMgr::SetDeviceFeature800Pair(uint16_t a, uint16_t b)
+int CDrvQueueMgr::SetHorizontalCrop(uint16_t a, uint16_t b)
 {
     const uint16_t words[]{a, b};
     return SetFeature(HorizontalCrop, kSet, words, sizeof words);
 }
 
-int CDrvQueueMgr::ClearDeviceFeature80000()
+int CDrvQueueMgr::ClearVerticalCrop()
 {
     return SetFeature(VerticalCrop, 0, "\0\0\0", 4);
 }
 
-int CDrvQueueMgr::SetDeviceFeature80000Pair(uint16_t a, uint16_t b)
+int CDrvQueueMgr::SetVerticalCrop(uint16_t a, uint16_t b)
 {
     const uint16_t words[]{a, b};
     return SetFeature(VerticalCrop, kSet, words, sizeof words);
 }
 
-int CDrvQueueMgr::SetDeviceFeature1000(uint32_t a, uint32_t b, uint32_t c, uint32_t d)
+int CDrvQueueMgr::SetAreaMerge(uint32_t a, uint32_t b, uint32_t c, uint32_t d)
 {
     const uint32_t words[]{a, b, c, d};
     const int code = SetFeature(AreaMerge, kSet, words, sizeof words);
@@ -243,7 +243,7 @@ int CDrvQueueMgr::TransferFeatureBlock2000(uint32_t command, const uint8_t* buff
     return SetFeature(Block2000, kSet, &block, sizeof block);
 }
 
-int CDrvQueueMgr::GetTriggerTimestampInfo(uint32_t* frames, uint32_t* lines)
+int CDrvQueueMgr::ReadTriggerPrescalers(uint32_t* frames, uint32_t* lines)
 {
     if (!HasCapabilities(TriggerPrescalers))
         return kNotSupported;
@@ -254,7 +254,7 @@ int CDrvQueueMgr::GetTriggerTimestampInfo(uint32_t* frames, uint32_t* lines)
     return code;
 }
 
-int CDrvQueueMgr::SetTriggerBurst(uint32_t frames, uint32_t lines)
+int CDrvQueueMgr::SetTriggerPrescalers(uint32_t frames, uint32_t lines)
 {
     if (!HasCapabilities(TriggerPrescalers))
         return kNotSupported;
@@ -263,26 +263,26 @@ int CDrvQueueMgr::SetTriggerBurst(uint32_t frames, uint32_t lines)
     const uint32_t words[]{lines, frames};
     const int code = SetFeature(TriggerPrescalers, kSet, words, sizeof words);
     if (!code) {
-        m_triggerBurst[0] = frames;
-        m_triggerBurst[1] = lines;
+        m_triggerPrescalers[0] = frames;
+        m_triggerPrescalers[1] = lines;
     }
     return code;
 }
 
-void CDrvQueueMgr::RestoreTriggerBurst()
+void CDrvQueueMgr::RestoreTriggerPrescalers()
 {
-    if (SetTriggerBurst(m_triggerBurst[0], m_triggerBurst[1]) != kSuccess)
-        m_triggerBurst[0] = m_triggerBurst[1] = 1;
+    if (SetTriggerPrescalers(m_triggerPrescalers[0], m_triggerPrescalers[1]) != kSuccess)
+        m_triggerPrescalers[0] = m_triggerPrescalers[1] = 1;
 }
 
-int CDrvQueueMgr::GetTriggerBurst(uint32_t* frames, uint32_t* lines)
+int CDrvQueueMgr::GetTriggerPrescalers(uint32_t* frames, uint32_t* lines)
 {
-    *frames = m_triggerBurst[0];
-    *lines = m_triggerBurst[1];
+    *frames = m_triggerPrescalers[0];
+    *lines = m_triggerPrescalers[1];
     return kSuccess;
 }
 
-int CDrvQueueMgr::GetTriggerBurstInfo(ValueRange* range)
+int CDrvQueueMgr::GetTriggerPrescalerRange(ValueRange* range)
 {
     if (!HasCapabilities(TriggerPrescalers))
         return kNotSupported;
@@ -322,22 +322,22 @@ int CDrvQueueMgr::GetFeature40000(uint64_t* mode, int32_t* option)
     return kSuccess;
 }
 
-int CDrvQueueMgr::SetFeature100000(const BusDeviceRecord& record)
+int CDrvQueueMgr::SetBusDevice(const BusDeviceRecord& record)
 {
     constexpr size_t kFirstUnsent = 7, kUnsent = 11; // the camera gets zeros for these bytes
     BusDeviceRecord sent = record;
     std::fill_n(sent.begin() + kFirstUnsent, kUnsent, 0);
-    const int code = SetFeature(Group100000, kSet, sent.data(), sizeof sent);
+    const int code = SetFeature(BusDevices, kSet, sent.data(), sizeof sent);
     if (!code)
         m_busDevice = record;
     return code;
 }
 
-int CDrvQueueMgr::SetDeviceFeature800000(uint32_t value)
+int CDrvQueueMgr::SetMemoryMode(uint32_t value)
 {
-    const int code = SetFeature(Group800000, kSet, &value, sizeof value);
+    const int code = SetFeature(MemoryModes, kSet, &value, sizeof value);
     if (!code)
-        m_feature800000 = value;
+        m_memoryMode = value;
     return code;
 }
 
@@ -347,7 +347,7 @@ int CDrvQueueMgr::RestoreBoardFeatures()
     if (result == kSuccess && m_feature40000 != 0)
         result = SetFeature40000(m_feature40000, m_feature40000Option);
     if (result == kSuccess && m_busDevice != BusDeviceRecord{})
-        result = SetFeature100000(m_busDevice);
+        result = SetBusDevice(m_busDevice);
     return result;
 }
 
@@ -387,10 +387,10 @@ int CDrvQueueMgr::Transfer(uint32_t command, void* parameter, uint32_t size)
 bool CDrvQueueMgr::IsDebounceAvailable() const
 {
     constexpr uint32_t canDebounce = 2;
-    if (IsBoardFamilyE0())
+    if (IsZentBoard())
         return m_ioFlags & canDebounce;
-    return !(m_sensorId == sensor::kAptinaColor && (m_boardType & 0x62) == 0x62) && !type62 &&
-           !(blockStatus && IsBoardFamily40());
+    return !(m_sensorId == sensor::kAptinaColor && (m_boardType & 0x62) == 0x62) && !lacksTrigger &&
+           !(blockStatus && IsUsb2Board());
 }
 
 int CDrvQueueMgr::SendDebounce(uint8_t mode, uint32_t rawDelay)
@@ -424,9 +424,7 @@ int CDrvQueueMgr::SetDebounceDelay(uint32_t microseconds)
     if (microseconds < 1 || microseconds > kMaxDebounceDelay)
         return kInvalidParameter;
     const uint32_t nanoseconds = microseconds * 1000;
-    const uint32_t raw = IsBoardFamily80()   ? nanoseconds / 16
-                         : IsBoardFamily60() ? nanoseconds / 50
-                                             : nanoseconds;
+    const uint32_t raw = IsGigEBoard() ? nanoseconds / 16 : IsUsb3Board() ? nanoseconds / 50 : nanoseconds;
     const int code = SendDebounce(m_debounceMode, raw);
     if (!code)
         m_debounceDelay = microseconds;
@@ -450,7 +448,7 @@ int CDrvQueueMgr::TriggerDebounce(uint32_t command, void* parameter, uint32_t si
         return kNotSupported;
     switch (command) {
     case 2: // modes that the camera knows
-        value = !available ? 0 : IsBoardFamily80() || IsBoardFamily60() ? 15 : 8;
+        value = !available ? 0 : IsGigEBoard() || IsUsb3Board() ? 15 : 8;
         break;
     case 3:
         value = m_debounceMode;

@@ -237,7 +237,7 @@ bool CaptureControl::PushConfigIfChanged()
         m_wanted.lookupEntries = m_queue.LookupEntries();
         wanted = m_wanted;
         CaptureConfigRecord applied = m_applied;
-        if (m_queue.IsBoardFamily80()) { // these get the timing block at every change
+        if (m_queue.IsGigEBoard()) { // these get the timing block at every change
             applied.word20 = wanted.word20;
             applied.timeoutA = wanted.timeoutA;
             applied.timeoutB = wanted.timeoutB;

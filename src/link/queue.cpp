@@ -121,7 +121,7 @@ int CDrvQueueMgr::InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xP
         return kFailure;
 
     const bool boardCutsLines =
-        IsBoardFamily80() || blockStatus || (status2 && FamilyOf(m_sensorId) != SensorFamily::Aptina);
+        IsGigEBoard() || blockStatus || (status2 && FamilyOf(m_sensorId) != SensorFamily::Aptina);
     m_xPadding = boardCutsLines ? 0 : xPadding;
     m_yPadding = boardCutsLines ? 0 : yPadding;
     if (boardCutsLines) {
@@ -132,7 +132,7 @@ int CDrvQueueMgr::InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xP
     m_area = {0, 0, sensor.width - 1, sensor.height - 1};
     if (blockStatus || status2) {
         constexpr uint32_t headerWords = 15; // that the camera sends behind each image
-        const uint32_t words = blockStatus && !IsBoardFamily40() ? headerWords : 0;
+        const uint32_t words = blockStatus && !IsUsb2Board() ? headerWords : 0;
         m_control->Edit([&](CaptureConfigRecord& config) { config.word204 = words; });
     }
 
@@ -222,13 +222,13 @@ int CDrvQueueMgr::ReleaseCaptureHold()
     return Status(m_open && m_control->Release(kHoldTimeout));
 }
 
-bool CDrvQueueMgr::IsLiveActive(uint32_t* live)
+bool CDrvQueueMgr::IsCapturing(uint32_t* live)
 {
     *live = m_open && m_control->IsRunning();
     return m_open && m_control->IsOpen();
 }
 
-bool CDrvQueueMgr::IsLiveAndFlag(uint32_t* live)
+bool CDrvQueueMgr::IsLiveEndless(uint32_t* live)
 {
     *live = m_open && m_control->IsLive();
     return *live;
@@ -237,7 +237,7 @@ bool CDrvQueueMgr::IsLiveAndFlag(uint32_t* live)
 bool CDrvQueueMgr::IsRunningOrThrow()
 {
     uint32_t live;
-    if (!IsLiveActive(&live))
+    if (!IsCapturing(&live))
         throw VYIErrorException(kFailure);
     return live;
 }
@@ -413,7 +413,7 @@ int CDrvQueueMgr::ApplyMemoryArea(const Rect& area)
     m_geometry->SetSensorFactors(sensorBinning, sensorSubsampling);
     m_geometry->SetColorTypeFlag(m_sensor.colour == 2);
     const bool heightChanged = m_geometry->SetMemoryRect(area);
-    if (!heightChanged || !(IsBoardFamily80() || IsBoardFamilyF0()))
+    if (!heightChanged || !(IsGigEBoard() || IsMulticastBoard()))
         return kSuccess;
     constexpr uint32_t duringTransfer = 64;
     CaptureGeometryRecord record = m_geometry->GetRecord();
@@ -522,7 +522,7 @@ int CDrvQueueMgr::CheckDelivered(uint32_t* index) const
     using namespace img;
     if (*index == 0)
         return kInvalidPixelFormat;
-    const bool isOfSdk = IsBoardFamilyE0();
+    const bool isOfSdk = IsZentBoard();
     if (!IsDelivered(*index) && isOfSdk) { // these cameras may have more bits only
         if (*index == Raw8)
             *index = IsDelivered(Raw10) ? Raw10 : Raw12;
@@ -548,12 +548,12 @@ uint32_t CDrvQueueMgr::GetImageMemoryCountDefault() const
     return m_pool->GetDefaultMinimumBlocks();
 }
 
-uint32_t CDrvQueueMgr::GetImageMemoryCountMin() const
+uint32_t CDrvQueueMgr::GetImageMemoryTarget() const
 {
     return m_pool->GetTargetMemory();
 }
 
-uint32_t CDrvQueueMgr::GetImageMemoryCountMax() const
+uint32_t CDrvQueueMgr::GetImageMemoryTargetDefault() const
 {
     return m_pool->GetDefaultTargetMemory();
 }
@@ -565,7 +565,7 @@ void CDrvQueueMgr::SetImageMemoryCount(uint32_t blocks)
     m_pool->SetMinimumBlocks(blocks);
 }
 
-void CDrvQueueMgr::SetImageMemoryCountMode(uint32_t mib)
+void CDrvQueueMgr::SetImageMemoryTarget(uint32_t mib)
 {
     if (IsRunningOrThrow())
         throw VYIErrorException(kCaptureRunning);

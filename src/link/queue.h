@@ -72,11 +72,11 @@ public:
     bool IsBoardType(uint8_t type) const { return m_boardType == type; }
     bool IsBoardType8A8B8C() const { return m_boardType >= 0x8A && m_boardType <= 0x8C; }
     bool IsBoardType8B8C() const { return m_boardType == 0x8B || m_boardType == 0x8C; }
-    bool IsBoardFamily40() const { return GetBoardFamily() == 0x40; }
-    bool IsBoardFamily60() const { return GetBoardFamily() == 0x60; }
-    bool IsBoardFamily80() const { return GetBoardFamily() == 0x80; } // GigE
-    bool IsBoardFamilyE0() const { return GetBoardFamily() == 0xE0; }
-    bool IsBoardFamilyF0() const { return GetBoardFamily() == 0xF0; }
+    bool IsUsb2Board() const { return GetBoardFamily() == 0x40; }
+    bool IsUsb3Board() const { return GetBoardFamily() == 0x60; }
+    bool IsGigEBoard() const { return GetBoardFamily() == 0x80; }
+    bool IsZentBoard() const { return GetBoardFamily() == 0xE0; }
+    bool IsMulticastBoard() const { return GetBoardFamily() == 0xF0; }
     bool IsBoardType84Model() const;
     bool IsIoExtensionBoard() const;
     bool IsNetworkCamera() const;
@@ -90,7 +90,7 @@ public:
     bool HasCapabilities(uint32_t mask) const; // all bits of the mask
     int ReadCapabilities();                    // asks the camera again
     int ReadCapabilityTriple(uint32_t* a, uint32_t* b, uint32_t* c);
-    bool HasCapabilityBit0(uint32_t* has);                // the camera corrects hot pixels itself
+    bool CorrectsHotPixels(uint32_t* has);                // the camera does
     bool GetFormatMask(uint64_t* pixelTypes, bool force); // force: also while not open
     void SetFormatMask(uint64_t pixelTypes) { m_pixelTypes = pixelTypes; }
     // Binning and subsampling that the board adds to the sensor's, as mode bits of the C interface
@@ -103,8 +103,8 @@ public:
     int StopLive(uint32_t mode); // 0, 1 or 0x4000, which all do the same
     int EnterCaptureHold();      // holds are counted; CaptureHold in control.h does it by scope
     int ReleaseCaptureHold();
-    bool IsLiveActive(uint32_t* live);  // a capture runs, of any number of images
-    bool IsLiveAndFlag(uint32_t* live); // an endless capture runs; start it again after an interruption
+    bool IsCapturing(uint32_t* live);   // a capture runs, of any number of images
+    bool IsLiveEndless(uint32_t* live); // an endless capture runs; start it again after an interruption
     bool IsRunningOrThrow();
     int SetCaptureStopMode(uint32_t standby); // 1: the camera is in standby
     uint32_t GetStandbyState() const;         // 0 while not open
@@ -112,10 +112,9 @@ public:
     int GetBoardStatusWord(uint32_t* standby) const;
 
     // ---- Trigger
-    int SetTriggerMode(uint32_t count); // images a trigger; throws kInvalidParameter
-    int GetTriggerCount(uint32_t* count);
-    int GetTriggerBlock(uint32_t* count) { return GetTriggerCount(count); }
-    int GetTriggerInfo(ValueRange* range);
+    int SetImagesPerTrigger(uint32_t count); // throws kInvalidParameter
+    int GetImagesPerTrigger(uint32_t* count);
+    int GetImagesPerTriggerRange(ValueRange* range);
     int ApplyTriggerMode(uint32_t mode, bool low16Only);
     uint32_t GetTriggerMode(); // 0 while not open, 0xFFFFFFFF when it can't be read
     bool TestTriggerBits(uint32_t mask, uint32_t* any);
@@ -126,17 +125,17 @@ public:
     uint32_t GetMinTriggerDelay() const { return IsNetworkCamera() ? 1 : 15; } // 0 is possible, too
     int GetTriggerDelay(uint32_t* microseconds);
     uint32_t GetTriggerDelayValue(); // 0xFFFFFFFF when it can't be read
-    int SetTriggerConfigValue(uint32_t microseconds);
-    int GetTriggerWord44(uint32_t* microseconds);
-    int SetTriggerInput(uint32_t value) { return SetConfigWord36(value); }
+    int SetGlobalResetTime(uint32_t microseconds);
+    int GetGlobalResetTime(uint32_t* microseconds);
+    int SetTriggerInput(uint32_t value);
     int GetTriggerInput(uint32_t* value);
-    int ChangeTriggerConfigHeld(bool on);                 // bit 0x20000 of the trigger mode
-    int ChangeTriggerConfigHeld2(bool on);                // bit 0x10000: global shutter
-    int SetTriggerBurst(uint32_t frames, uint32_t lines); // each 1 to 64; throws kInvalidParameter
-    void RestoreTriggerBurst(); // after a new start of the camera, which has 1 and 1 until it is told
-    int GetTriggerBurst(uint32_t* frames, uint32_t* lines);
-    int GetTriggerBurstInfo(ValueRange* range);
-    int GetTriggerTimestampInfo(uint32_t* frames, uint32_t* lines); // asks the camera
+    int TellShutterMode(bool on);                              // bit 0x20000 of the trigger mode
+    int TellGlobalShutter(bool on);                            // bit 0x10000: global shutter
+    int SetTriggerPrescalers(uint32_t frames, uint32_t lines); // each 1 to 64; throws kInvalidParameter
+    void RestoreTriggerPrescalers(); // after a new start of the camera, which has 1 and 1 until it is told
+    int GetTriggerPrescalers(uint32_t* frames, uint32_t* lines);
+    int GetTriggerPrescalerRange(ValueRange* range);
+    int ReadTriggerPrescalers(uint32_t* frames, uint32_t* lines); // asks the camera
     int TriggerDebounce(uint32_t command, void* parameter, uint32_t size);
 
     // ---- Flash and I/O; times in microseconds
@@ -146,10 +145,10 @@ public:
     {
         return SetFlashDelayDuration(delay, duration, period);
     }
-    int GetConfigWordSet(uint32_t* flashDelay, uint32_t* flashDuration);
-    uint32_t GetMinBufferCount() const;            // the shortest flash delay
-    uint32_t GetFortyFrames() const { return 40; } // the shortest flash duration
-    uint32_t GetExposureLimitValue() const { return type62 ? 1000000 : 4000000; } // longest delay, duration
+    int GetFlashTimes(uint32_t* flashDelay, uint32_t* flashDuration);
+    uint32_t GetFlashDelayMin() const; // of the board, as the next two
+    uint32_t GetFlashDurationMin() const { return 40; }
+    uint32_t GetFlashTimeMax() const { return lacksTrigger ? 1000000 : 4000000; }
     int SetIoModeBits(uint32_t bits);
     int GetIoModeBits(uint32_t* bits);
     int SetIoModeNibble(uint32_t value);
@@ -160,12 +159,11 @@ public:
     int RefreshIoState(); // boards of family 0xE0
 
     // ---- Other words of the capture configuration
-    int SetConfigExtraWord(uint32_t aoiMode);
-    int GetConfigExtraWord(uint32_t* aoiMode);
+    int SetCaptureAoiMode(uint32_t mode);
+    int GetCaptureAoiMode(uint32_t* aoiMode);
     int SetConfigWord12(uint8_t value);
     int GetConfigWord12(uint32_t* value);
-    int SetCaptureConfigValue(uint32_t value); // word 20, sent at once
-    int SetConfigWord36(uint32_t value);
+    int SetReadoutDelay(uint32_t microseconds); // sent at once
     int SetConfigWord204(uint8_t value);
 
     // ---- Time-outs
@@ -204,20 +202,20 @@ public:
 
     // ---- Device features, forwarded to the camera
     int RestoreBoardFeatures(); // and the debounce: what a camera forgets without power
-    int SetFeatureGroup0(uint32_t value);
+    int SetCapabilities(uint32_t value);
     int SetFirmwareRgbGains(double red, double green, double blue);
-    int ClearDeviceFeature800();
-    int SetDeviceFeature800Pair(uint16_t a, uint16_t b);
-    int SetDeviceFeature1000(uint32_t a, uint32_t b, uint32_t c, uint32_t d);
+    int ClearHorizontalCrop();
+    int SetHorizontalCrop(uint16_t a, uint16_t b);
+    int SetAreaMerge(uint32_t a, uint32_t b, uint32_t c, uint32_t d);
     int TransferFeatureBlock2000(uint32_t command, const uint8_t* buffer, uint32_t size);
     int SetFeature40000(uint64_t mode, int32_t option);
     int GetFeature40000(uint64_t* mode, int32_t* option);
-    int ClearDeviceFeature80000();
-    int SetDeviceFeature80000Pair(uint16_t a, uint16_t b);
-    int SetFeature100000(const BusDeviceRecord& record);
-    const BusDeviceRecord& GetFeature100000() const { return m_busDevice; } // the last that was accepted
-    int SetDeviceFeature800000(uint32_t value);
-    uint32_t GetDeviceFeature800000() const { return m_feature800000; }
+    int ClearVerticalCrop();
+    int SetVerticalCrop(uint16_t a, uint16_t b);
+    int SetBusDevice(const BusDeviceRecord& record);
+    const BusDeviceRecord& GetBusDevice() const { return m_busDevice; } // the last that was accepted
+    int SetMemoryMode(uint32_t value);
+    uint32_t GetMemoryMode() const { return m_memoryMode; }
 
     // ---- Transfer parameters of network cameras
     NtStatus StartTransfer(bool keep);
@@ -227,10 +225,10 @@ public:
     // ---- The driver's image buffers
     uint32_t GetImageMemoryCount() const; // blocks
     uint32_t GetImageMemoryCountDefault() const;
-    void SetImageMemoryCount(uint32_t blocks);  // throws kCaptureRunning while capturing, as the next
-    void SetImageMemoryCountMode(uint32_t mib); // memory to aim at
-    uint32_t GetImageMemoryCountMin() const;    // MiB now
-    uint32_t GetImageMemoryCountMax() const;    // MiB by default
+    void SetImageMemoryCount(uint32_t blocks);    // throws kCaptureRunning while capturing, as the next
+    void SetImageMemoryTarget(uint32_t mib);      // memory to aim at
+    uint32_t GetImageMemoryTarget() const;        // MiB now
+    uint32_t GetImageMemoryTargetDefault() const; // MiB by default
 
     // ---- What went wrong
     bool GetCaptureStatus(void* record, uint32_t size) const; // the size must be that of the record
@@ -266,11 +264,11 @@ public:
     bool blockStatus = false; // status 1 or 3; each image has a header of its own
     bool extended = false;    // status 1 and the fast pixel clocks
     bool extendedBit3 = false;
-    bool status2 = false;  // status 2; the device crops and mirrors
-    bool fastLink = false; // shorter limits for flash and clock
-    bool type62 = false;   // board type 0x62 without its options: no trigger
-    bool type64 = false;
-    bool typeFlag = true; // high pixel clocks; not on network cameras
+    bool status2 = false;      // status 2; the device crops and mirrors
+    bool fastLink = false;     // shorter limits for flash and clock
+    bool lacksTrigger = false; // board type 0x62 without its options: no trigger
+    bool hasCameraMemory = false;
+    bool highPixelClocks = true; // not on network cameras
     bool temperature = false;
     // Settings of the machine
     uint32_t timingLevel = 3;
@@ -279,7 +277,7 @@ public:
     // Sensor core
     uint32_t pixelClock = 0;          // MHz
     uint32_t boardBinning = 0;        // mode that the board does
-    uint32_t triggerKind = 0;         // 3 to 6: from an input
+    uint32_t mergeMode = 0;           // 3 to 6: from an input
     std::atomic<uint32_t> mirror = 0; // left-right 0x40 in the sensor, 0x80 in the conversion; up-down 8
     uint32_t sensorBinning = 0, sensorSubsampling = 0; // modes that the sensor does itself
     std::atomic<uint32_t> rawStart = 0;                // pixels to skip at the start of the raw data
@@ -288,9 +286,8 @@ public:
     std::atomic<uint32_t> colorMode = 1;
     std::atomic<bool> startConfirmed = false; // somebody has waited for a live image: failures are told
 
-    void SetSensorMode(uint32_t mhz) { pixelClock = m_open ? mhz : pixelClock; }
-    uint32_t GetDeviceConfigSize() const { return m_open ? pixelClock : 0; }
-    uint32_t GetPixelClock() const { return GetDeviceConfigSize(); }
+    void SetPixelClock(uint32_t mhz) { pixelClock = m_open ? mhz : pixelClock; }
+    uint32_t GetPixelClock() const { return m_open ? pixelClock : 0; }
     std::shared_ptr<EepromFpnCorrectionAccess> GetFpnCorrectionAccess() const { return m_fpnCorrection; }
 
     // ---- For the parts of the queue
@@ -329,7 +326,7 @@ private:
     int SetFeature(uint32_t group, uint32_t id, const void* parameters, uint32_t size);
     int GetFeature(uint32_t group, void* answer, uint32_t size, uint32_t* id = nullptr);
     bool CanCorrectHotPixels() const;
-    bool HasTransferControl() const { return IsBoardFamily80() || m_boardType >= 0xF0; }
+    bool HasTransferControl() const { return IsGigEBoard() || m_boardType >= 0xF0; }
     int ReadSupportedFactors();
     int EditConfig(auto change);
     template <class Value>
@@ -338,7 +335,7 @@ private:
     int ChangeTriggerBit(uint32_t bit, bool on);
     int StoreFlash(uint32_t delay, uint32_t duration, uint32_t period);
     bool IsDebounceAvailable() const;
-    bool HasDebounceDelay() const { return IsBoardFamily80() || IsBoardFamily60() || IsBoardFamilyE0(); }
+    bool HasDebounceDelay() const { return IsGigEBoard() || IsUsb3Board() || IsZentBoard(); }
     int SetDebounceMode(uint32_t mode);
     int SetDebounceDelay(uint32_t microseconds);
     int SendDebounce(uint8_t mode, uint32_t rawDelay);
@@ -386,10 +383,10 @@ private:
     uint64_t m_pixelTypes = 0;
     std::atomic<uint32_t> m_capabilities = 0;
     uint32_t m_supportedFactors[2] = {};
-    uint32_t m_triggerBurst[2] = {1, 1};
+    uint32_t m_triggerPrescalers[2] = {1, 1};
     uint64_t m_feature40000 = 0;
     int32_t m_feature40000Option = 0;
-    uint32_t m_feature800000 = 0;
+    uint32_t m_memoryMode = 0;
     BusDeviceRecord m_busDevice{};
     uint32_t m_ioExtension = 0, m_ioFlags = 0; // boards of family 0xE0
     bool m_debounceWasSent = false;

@@ -99,7 +99,7 @@ double CTimeoutControl::FreeRunningMs() const
     const double total =
         std::max(period, exposure * 1.1) + period * frames + (triggered ? config.trigger.delay : 0);
     const double ms = std::floor(std::max(total, kShortestTimeout * 1000.0) / 1000 + 0.5);
-    return m_queue.load()->triggerKind == 2 ? ms * 20 : ms;
+    return m_queue.load()->mergeMode == 2 ? ms * 20 : ms;
 }
 
 double CTimeoutControl::AdjustForSensor(double ms) const
@@ -131,7 +131,7 @@ int CTimeoutControl::UpdateTimeout(uint32_t mode)
     const bool automatic = mode <= 1;
     const auto wait = static_cast<uint32_t>(std::min<uint64_t>(mode * uint64_t{10}, kNoLimit));
     const uint32_t triggerMode = control->GetWantedConfig().trigger.mode;
-    const bool external = triggerMode & 0x8 || (queue->triggerKind >= 3 && queue->triggerKind <= 6);
+    const bool external = triggerMode & 0x8 || (queue->mergeMode >= 3 && queue->mergeMode <= 6);
     const bool inWindow = triggerMode & 0x4 && m_triggerWindow != 0;
 
     if (inWindow && external)

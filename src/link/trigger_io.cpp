@@ -42,8 +42,7 @@ int CDrvQueueMgr::HasTrigger(uint32_t* has)
     if (!m_open)
         return kFailure;
     constexpr uint32_t canTrigger = 1;
-    *has =
-        IsBoardFamily80() || (IsBoardFamilyE0() && m_ioFlags & canTrigger) || (IsBoardFamily60() && !type62);
+    *has = IsGigEBoard() || (IsZentBoard() && m_ioFlags & canTrigger) || (IsUsb3Board() && !lacksTrigger);
     return kSuccess;
 }
 
@@ -55,7 +54,7 @@ int CDrvQueueMgr::CheckTrigger()
     return has ? kSuccess : kNotSupported;
 }
 
-int CDrvQueueMgr::GetTriggerInfo(ValueRange* range)
+int CDrvQueueMgr::GetImagesPerTriggerRange(ValueRange* range)
 {
     if (int code = CheckTrigger())
         return code;
@@ -64,10 +63,10 @@ int CDrvQueueMgr::GetTriggerInfo(ValueRange* range)
     return kSuccess;
 }
 
-int CDrvQueueMgr::SetTriggerMode(uint32_t count)
+int CDrvQueueMgr::SetImagesPerTrigger(uint32_t count)
 {
     ValueRange range;
-    if (int code = GetTriggerInfo(&range))
+    if (int code = GetImagesPerTriggerRange(&range))
         return code;
     CheckRange(count, range.minimum, range.maximum, range.increment);
     m_countForced = true;
@@ -75,7 +74,7 @@ int CDrvQueueMgr::SetTriggerMode(uint32_t count)
     return m_control->PushTiming() ? kSuccess : kFailure;
 }
 
-int CDrvQueueMgr::GetTriggerCount(uint32_t* count)
+int CDrvQueueMgr::GetImagesPerTrigger(uint32_t* count)
 {
     if (int code = CheckTrigger())
         return code;
@@ -145,23 +144,23 @@ uint32_t CDrvQueueMgr::GetTriggerDelayValue()
     return delay;
 }
 
-int CDrvQueueMgr::SetTriggerConfigValue(uint32_t microseconds)
+int CDrvQueueMgr::SetGlobalResetTime(uint32_t microseconds)
 {
     const uint32_t value = microseconds ? std::clamp(microseconds, GetMinTriggerDelay(), 16383u) : 0;
     return EditConfig([&](CaptureConfigRecord& config) { config.trigger.word44 = value; });
 }
 
-int CDrvQueueMgr::GetTriggerWord44(uint32_t* microseconds)
+int CDrvQueueMgr::GetGlobalResetTime(uint32_t* microseconds)
 {
     return ReadConfig(microseconds, [](const CaptureConfigRecord& config) { return config.trigger.word44; });
 }
 
-int CDrvQueueMgr::ChangeTriggerConfigHeld(bool on)
+int CDrvQueueMgr::TellShutterMode(bool on)
 {
     return ChangeTriggerBit(0x20000, on);
 }
 
-int CDrvQueueMgr::ChangeTriggerConfigHeld2(bool on)
+int CDrvQueueMgr::TellGlobalShutter(bool on)
 {
     return ChangeTriggerBit(0x10000, on);
 }
@@ -181,7 +180,7 @@ int CDrvQueueMgr::ChangeTriggerBit(uint32_t bit, bool on)
 
 // ---- flash
 
-uint32_t CDrvQueueMgr::GetMinBufferCount() const
+uint32_t CDrvQueueMgr::GetFlashDelayMin() const
 {
     return IsNetworkCamera() || fastLink ? 1 : 40;
 }
@@ -195,14 +194,14 @@ int CDrvQueueMgr::SetFlashParams(uint32_t delay, uint32_t duration, uint32_t per
         IsTriggerActive(&triggered);
         period = duration && triggered ? GetFramePeriod() * 10 : 0;
     }
-    return StoreFlash(delay ? std::max(delay, GetMinBufferCount()) : 0, duration, period);
+    return StoreFlash(delay ? std::max(delay, GetFlashDelayMin()) : 0, duration, period);
 }
 
 int CDrvQueueMgr::SetFlashDelayDuration(uint32_t delay, uint32_t duration, uint32_t period)
 {
     if (!m_open)
         return kFailure;
-    if (uint64_t{delay} + period < GetMinBufferCount())
+    if (uint64_t{delay} + period < GetFlashDelayMin())
         delay = period = 0;
     return StoreFlash(delay, duration, period);
 }
@@ -210,7 +209,7 @@ int CDrvQueueMgr::SetFlashDelayDuration(uint32_t delay, uint32_t duration, uint3
 int CDrvQueueMgr::StoreFlash(uint32_t delay, uint32_t duration, uint32_t period)
 {
     if (duration)
-        duration = std::max(duration, GetFortyFrames());
+        duration = std::max(duration, GetFlashDurationMin());
     bool changed = false;
     EditConfig([&](CaptureConfigRecord& config) {
         CaptureIoBlock& io = config.io;
@@ -222,7 +221,7 @@ int CDrvQueueMgr::StoreFlash(uint32_t delay, uint32_t duration, uint32_t period)
     return changed ? PushIoBlock() : kSuccess;
 }
 
-int CDrvQueueMgr::GetConfigWordSet(uint32_t* flashDelay, uint32_t* flashDuration)
+int CDrvQueueMgr::GetFlashTimes(uint32_t* flashDelay, uint32_t* flashDuration)
 {
     CaptureIoBlock io;
     if (ReadConfig(&io, [](const CaptureConfigRecord& config) { return config.io; }))
@@ -274,17 +273,17 @@ int CDrvQueueMgr::PushIoBlock()
 
 uint32_t CDrvQueueMgr::GetIoExtensionState() const
 {
-    return IsBoardFamilyE0() ? m_ioExtension : 0;
+    return IsZentBoard() ? m_ioExtension : 0;
 }
 
 bool CDrvQueueMgr::IsIoFlag2() const
 {
-    return IsBoardFamilyE0() && m_ioFlags & 4;
+    return IsZentBoard() && m_ioFlags & 4;
 }
 
 int CDrvQueueMgr::RefreshIoState()
 {
-    if (!IsBoardFamilyE0())
+    if (!IsZentBoard())
         return kNotSupported;
     constexpr uint8_t length = 18;
     CameraMessage message{.number = 0x2240, .data = {}};
@@ -305,12 +304,12 @@ int CDrvQueueMgr::RefreshIoState()
 
 // ---- single words
 
-int CDrvQueueMgr::SetConfigExtraWord(uint32_t aoiMode)
+int CDrvQueueMgr::SetCaptureAoiMode(uint32_t aoiMode)
 {
     return EditConfig([&](CaptureConfigRecord& config) { config.aoiMode = aoiMode; });
 }
 
-int CDrvQueueMgr::GetConfigExtraWord(uint32_t* aoiMode)
+int CDrvQueueMgr::GetCaptureAoiMode(uint32_t* aoiMode)
 {
     return ReadConfig(aoiMode, [](const CaptureConfigRecord& config) { return config.aoiMode; });
 }
@@ -325,14 +324,14 @@ int CDrvQueueMgr::GetConfigWord12(uint32_t* value)
     return ReadConfig(value, [](const CaptureConfigRecord& config) { return config.word12; });
 }
 
-int CDrvQueueMgr::SetCaptureConfigValue(uint32_t value)
+int CDrvQueueMgr::SetReadoutDelay(uint32_t value)
 {
     if (EditConfig([&](CaptureConfigRecord& config) { config.word20 = value; }))
         return kFailure;
     return m_control->PushTiming() ? kSuccess : kFailure;
 }
 
-int CDrvQueueMgr::SetConfigWord36(uint32_t value)
+int CDrvQueueMgr::SetTriggerInput(uint32_t value)
 {
     return EditConfig([&](CaptureConfigRecord& config) { config.trigger.word36 = value; });
 }

@@ -229,7 +229,7 @@ static LineOrder AskLineOrder(CSensorBase& sensor, SourceClass sourceClass, int*
         return *split && hasDualReadout ? LineOrder::SplitBlocks : LineOrder::Straight;
     }
     uint32_t percent = 100;
-    if (!IsCmosis(id) || !inBlocks || sensor.CmosisExposureCommand205(&percent) != 0 || percent == 100)
+    if (!IsCmosis(id) || !inBlocks || sensor.GetDualExposure(&percent) != 0 || percent == 100)
         return LineOrder::Straight;
     return sourceClass == SourceClass::Mono ? LineOrder::Alternating : LineOrder::AlternatingPairs;
 }

@@ -32,14 +32,14 @@ public:
     int RefreshSensorState(CameraParameterRecord& record);
 
     // Whether the camera has formats that only the image-processing library reads; known once
-    // GetCapabilityMask64 was asked.
+    // GetPixelTypes was asked.
     bool GetPixelFormatFlag() const { return m_formats && m_formats->packed; }
 
     int BeginInit() override;
     int PrepareDevice() override;
     int GetSensorInfo(SensorInfoRecord* info) override;
     int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size) override;
-    int GetModelFlag132() override { return m_state.color; }
+    int IsColorModel() override { return m_state.color; }
 
     // ---- Area of interest
     int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
@@ -102,7 +102,7 @@ public:
     int GetBlackLevelCaps(uint32_t* bits) override;
 
     // ---- Pixel formats, colour matrices, lookup table, test images. Without the feature these succeed.
-    int GetCapabilityMask64(uint64_t* pixelTypes) override;
+    int GetPixelTypes(uint64_t* pixelTypes) override;
     // kFailure when the camera has none for it, kIoFailed when it refuses.
     int SetPixelFormat(uint64_t pixelType) override;
     int GetColorCorrectionMatrix(uint32_t* kinds, std::array<ColorCorrectionSet, 3>& sets) override;

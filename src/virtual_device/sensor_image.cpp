@@ -73,7 +73,7 @@ const Sensor::Formats& Sensor::AskForFormats()
     return m_formats.emplace(std::move(formats));
 }
 
-int Sensor::GetCapabilityMask64(uint64_t* pixelTypes)
+int Sensor::GetPixelTypes(uint64_t* pixelTypes)
 {
     return Answer([&] { *pixelTypes = AskForFormats().pixelTypes; });
 }

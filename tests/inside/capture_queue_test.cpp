@@ -42,9 +42,9 @@ TEST_F(CaptureTest, HoldsAreCountedAndSentOnce)
     EXPECT_EQ(queue.EnterCaptureHold(), 0);
     EXPECT_EQ(queue.EnterCaptureHold(), 0);
     EXPECT_EQ(queue.ReleaseCaptureHold(), 0);
-    EXPECT_FALSE(queue.IsLiveAndFlag(&live)) << "still held once";
+    EXPECT_FALSE(queue.IsLiveEndless(&live)) << "still held once";
     EXPECT_EQ(queue.ReleaseCaptureHold(), 0);
-    EXPECT_TRUE(queue.IsLiveAndFlag(&live)) << "a released capture runs on";
+    EXPECT_TRUE(queue.IsLiveEndless(&live)) << "a released capture runs on";
     EXPECT_EQ(queue.StopLive(2), kInvalidParameter);
     EXPECT_EQ(queue.StopLive(0x4000), 0);
     EXPECT_EQ(StateRequests(), (Codes{kRun, kHold, kRelease, kStop}));
@@ -113,7 +113,7 @@ TEST_F(CaptureTest, FailuresOfTheDriverAreReported)
     for (uint32_t n = 1; n <= 4; ++n) {
         camera.FailRequest(n);
         const bool started = queue.StartCapture(&sequence, 0) == 0;
-        queue.IsLiveActive(&live);
+        queue.IsCapturing(&live);
         EXPECT_EQ(live, started) << n;
         camera.FailRequest(0);
         EXPECT_EQ(queue.StopLive(0), 0) << n;

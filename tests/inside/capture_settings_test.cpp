@@ -68,13 +68,13 @@ TEST_F(CaptureSettings, ShorterTimeoutsWaitForTheImagesOnTheirWay)
 
 TEST_F(CaptureSettings, TriggerCountsAndDebounceHaveLimits)
 {
-    EXPECT_EQ(Guarded([&] { Queue().SetTriggerMode(0); }), kInvalidParameter);
-    EXPECT_EQ(Guarded([&] { Queue().SetTriggerMode(1024); }), kInvalidParameter);
+    EXPECT_EQ(Guarded([&] { Queue().SetImagesPerTrigger(0); }), kInvalidParameter);
+    EXPECT_EQ(Guarded([&] { Queue().SetImagesPerTrigger(1024); }), kInvalidParameter);
     EXPECT_EQ(Queue().ApplyTriggerMode(0x109, true), 0);
     uint32_t count = 7;
-    EXPECT_EQ(Queue().GetTriggerCount(&count), 0);
+    EXPECT_EQ(Queue().GetImagesPerTrigger(&count), 0);
     EXPECT_EQ(count, 0u) << "in this mode the application decides";
-    EXPECT_EQ(Guarded([&] { Queue().SetTriggerMode(0); }), 0);
+    EXPECT_EQ(Guarded([&] { Queue().SetImagesPerTrigger(0); }), 0);
 
     struct
     {

@@ -142,7 +142,7 @@ TEST(LiveImages, PauseForAChangeOfTheirGeometry)
 
     const auto isLive = [&] {
         uint32_t live = 0;
-        return device.queue.IsLiveAndFlag(&live) && live;
+        return device.queue.IsLiveEndless(&live) && live;
     };
     EXPECT_TRUE(isLive());
     EXPECT_EQ(device.SetColorMode(6, 0), kCaptureRunning);
@@ -262,7 +262,7 @@ TEST(Gpio, OneUseAtATime)
     for (uint32_t use : {kOutput, kPwm, kIoMode, kInput})
         EXPECT_EQ(configure(1, use), use);
 
-    device.queue.triggerKind = 3;
+    device.queue.mergeMode = 3;
     pin = {1, 0, kOutput, 0, {}};
     EXPECT_THROW(device.SetGpioConfig(&pin), VYIErrorException);
     pin.config = kInput;

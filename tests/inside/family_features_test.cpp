@@ -91,9 +91,9 @@ struct Cmosis : stand_in::Cmosis
         *width = 640;
         return Give(height, 480);
     }
-    bool GetFlag184() override { return true; }
+    bool CanCorrectFpn() override { return true; }
     int IsFpnCorrectionActive() override { return isCorrecting; }
-    int DeviceFeature182(uint32_t on) override { return Give(&isCorrecting, on); }
+    int SetFpnCorrection(uint32_t on) override { return Give(&isCorrecting, on); }
 
     Features& features;
     uint32_t isCorrecting = 0;
@@ -228,7 +228,7 @@ TEST_F(FamilyFeatures, CmosisStartsAnewToMergeAndComesBackWhole)
     EXPECT_EQ(Tell(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
     EXPECT_FALSE(Starts().empty());
     EXPECT_EQ(features.told[VY_DEVICE_FEATURE_SET_MERGE], 1u);
-    EXPECT_EQ(device->queue.triggerKind, 1u);
+    EXPECT_EQ(device->queue.mergeMode, 1u);
 
     features.answers[VY_DEVICE_FEATURE_GET_MERGE] = 1;
     ASSERT_EQ(vy_SetImageAOI(handle, 0, 0, 320, 240), 0);

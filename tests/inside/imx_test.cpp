@@ -108,11 +108,11 @@ TEST_F(Imx249, OffersTheClocksOfBoardAndBitDepth)
     EXPECT_EQ(imx->SetLongExposure(1), 0);
     EXPECT_EQ(clocks(), (Words{30, 59, 80, 118, 140}));
     EXPECT_EQ(imx->SetLongExposure(0), 0);
-    device->queue.typeFlag = false;
+    device->queue.highPixelClocks = false;
     EXPECT_EQ(clocks().size(), 14u);
     device->queue.extended = false;
     EXPECT_EQ(clocks(), (Words{10, 20, 30, 40}));
-    device->queue.typeFlag = device->queue.extended = true;
+    device->queue.highPixelClocks = device->queue.extended = true;
 
     EXPECT_EQ(set(VY_DEVICE_FEATURE_SET_BIT_DEPTH, 3), kInvalidParameter);
     EXPECT_EQ(set(VY_DEVICE_FEATURE_SET_BIT_DEPTH, 4), 0);
@@ -137,9 +137,9 @@ TEST_F(Imx249, KeepsItsSettingsThroughStandby)
     const Words window = Sensor(0x300, 9);
     EXPECT_EQ(window, (Words{3, 96, 0, 50, 0, 0x80, 0x02, 0xE0, 0x01}));
 
-    EXPECT_EQ(imx->StartStream(), 0);
+    EXPECT_EQ(imx->BeginStandby(), 0);
     EXPECT_EQ(Sensor(0x200, 1), (Words{1}));
-    EXPECT_EQ(imx->StopStream(), 0);
+    EXPECT_EQ(imx->EndStandby(), 0);
     EXPECT_EQ(Sensor(0x200, 1), (Words{0}));
     EXPECT_EQ(Timer(), timer);
     EXPECT_EQ(Sensor(0x300, 9), window);

@@ -275,7 +275,7 @@ TEST_F(Micron, FlashWindowCoversAllRows)
         ASSERT_EQ(vy_GetGlobalFlashDelays(handle, &delay, &duration), 0);
         EXPECT_EQ(delay, uint32_t((64 + 2) * one.rowUs));
         EXPECT_EQ(duration, uint32_t((Register(9) - 64 + 3) * one.rowUs));
-        EXPECT_EQ(GetLibrary().GetDevice(handle)->sensor.GetFlashParams(&offset), 0);
+        EXPECT_EQ(GetLibrary().GetDevice(handle)->sensor.GetFlashOffset(&offset), 0);
         EXPECT_EQ(offset, one.offset);
     }
 }

@@ -246,18 +246,18 @@ TEST_F(National, SensorComesToRestAndGoesOn)
     constexpr uint8_t kState = 0x02, kBusy = 0x80;
     ASSERT_NO_FATAL_FAILURE(Start(kSmall));
     const auto sensor = [this]() -> CSensorBase& { return GetLibrary().GetDevice(handle)->sensor; };
-    EXPECT_EQ(sensor().StopStream(), 0);
+    EXPECT_EQ(sensor().EndStandby(), 0);
     EXPECT_TRUE(Take(sim::Tiles));
     camera->SetRegister(kBus, kState, kBusy);
     const uint64_t start = platform::TickMs();
-    EXPECT_NE(sensor().StopStream(), 0);
+    EXPECT_NE(sensor().EndStandby(), 0);
     EXPECT_NEAR(platform::TickMs() - start, 30000, 1000);
     EXPECT_EQ(camera->Register(sim::Camera::Fpga, kSensorClock), 24u) << "the usual clock is back";
 
     ASSERT_NO_FATAL_FAILURE(Start(kLarge));
-    EXPECT_EQ(sensor().StartStream(), 0);
+    EXPECT_EQ(sensor().BeginStandby(), 0);
     EXPECT_FALSE(camera->Programmed());
-    EXPECT_EQ(sensor().StopStream(), 0);
+    EXPECT_EQ(sensor().EndStandby(), 0);
     EXPECT_TRUE(Take(sim::Tiles));
 }
 

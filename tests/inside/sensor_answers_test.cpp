@@ -41,8 +41,8 @@ const Question kQuestions[]{
      },
      32, 0, 0},
     {"GetSensorInfo, nowhere", [](CSensorBase& s) { return s.GetSensorInfo(nullptr); }, 32, 32, 32},
-    {"StartStream", [](CSensorBase& s) { return s.StartStream(); }, 7, 0, 0},
-    {"StopStream", [](CSensorBase& s) { return s.StopStream(); }, 0, 0, 0},
+    {"BeginStandby", [](CSensorBase& s) { return s.BeginStandby(); }, 7, 0, 0},
+    {"EndStandby", [](CSensorBase& s) { return s.EndStandby(); }, 0, 0, 0},
     {"GetAoiPosXInc", [](CSensorBase& s) { return s.GetAoiPosXInc(); }, 4, 4, 4},
     {"GetAoiPosYInc", [](CSensorBase& s) { return s.GetAoiPosYInc(); }, 2, 2, 2},
     {"GetAoiWidthMin", [](CSensorBase& s) { return s.GetAoiWidthMin(0, 0); }, 16, 16, 0},
@@ -62,7 +62,7 @@ const Question kQuestions[]{
     {"SetHotPixelMode", [](CSensorBase& s) { return s.SetHotPixelMode(1); }, 5, 5, 5},
     {"GetSensorHotPixelState", [](CSensorBase& s) { return s.GetSensorHotPixelState(&word); }, 5, 5, 0},
     {"IsFpnCalibrationBusy", [](CSensorBase& s) { return s.IsFpnCalibrationBusy(); }, 1, 1, 0},
-    {"GetPixelClockSetIsFree", [](CSensorBase& s) { return s.GetPixelClockSetIsFree(); }, 1, 1, 1},
+    {"GetPixelClockStep", [](CSensorBase& s) { return s.GetPixelClockStep(); }, 1, 1, 1},
     {"GetPixelClockCount", [](CSensorBase& s) { return s.GetPixelClockCount(&word); }, 5, 5, 5},
     {"GetFrameTimeRange", [](CSensorBase& s) { return s.GetFrameTimeRange(&value, &value, &value); }, 32, -1,
      0},
@@ -71,8 +71,8 @@ const Question kQuestions[]{
     {"GetExposureTime", [](CSensorBase& s) { return s.GetExposureTime(&value); }, 5, 5, 0},
     {"SetLongExposure", [](CSensorBase& s) { return s.SetLongExposure(1); }, 5, 5, 7},
     {"SetGlobalShutter", [](CSensorBase& s) { return s.SetGlobalShutter(1); }, 7, 7, 7},
-    {"GetGlobalShutterSupport", [](CSensorBase& s) { return s.GetGlobalShutterSupport(); }, 7, 7, 7},
-    {"GetGlobalFlashDelays", [](CSensorBase& s) { return s.GetGlobalFlashDelays(&word, &word); }, 7, -1, 0},
+    {"GetGlobalShutterState", [](CSensorBase& s) { return s.GetGlobalShutterState(); }, 7, 7, 7},
+    {"GetGlobalFlash", [](CSensorBase& s) { return s.GetGlobalFlash(&word, &word); }, 7, -1, 0},
     {"PrepareCapture", [](CSensorBase& s) { return s.PrepareCapture(1); }, 7, 0, 7},
     {"GetExtendedRegister",
      [](CSensorBase& s) {
@@ -86,8 +86,8 @@ const Question kQuestions[]{
     {"ImageFormat 1", [](CSensorBase& s) { return s.ImageFormat(1, &word, 4); }, 5, 5, 0},
     {"SetSensorAutoReference", [](CSensorBase& s) { return s.SetSensorAutoReference(1); }, 5, 5, 0},
     {"SetSensorAutoEnable", [](CSensorBase& s) { return s.SetSensorAutoEnable(0x8808, 1); }, 5, 5, 7},
-    {"SetSensorAutoParam8024", [](CSensorBase& s) { return s.SetSensorAutoParam8024(1); }, 7, 7, 7},
-    {"GetSensorAutoParam8025", [](CSensorBase& s) { return s.GetSensorAutoParam8025(nullptr); }, 32, 32, 32},
+    {"SetExposureCorrection", [](CSensorBase& s) { return s.SetExposureCorrection(1); }, 7, 7, 7},
+    {"GetExposureCorrection", [](CSensorBase& s) { return s.GetExposureCorrection(nullptr); }, 32, 32, 32},
     {"Sharpness, null", [](CSensorBase& s) { return s.Sharpness(7, &word, 4); }, 7, 7, 7},
     {"Saturation 1", [](CSensorBase& s) { return s.Saturation(1, &word, 4); }, 7, 7, 7},
     {"Focus 0", [](CSensorBase& s) { return s.Focus(0, &word, 4); }, 0, 0, 0},
@@ -102,10 +102,10 @@ const Question kQuestions[]{
      },
      -1, -1, -1},
     {"ResetMultiAoi", [](CSensorBase& s) { return s.ResetMultiAoi(); }, 5, 5, 5},
-    {"GetMultiAoiPair",
+    {"GetMultiAoiSizeMin",
      [](CSensorBase& s) {
          uint32_t pair[2];
-         return s.GetMultiAoiPair(pair);
+         return s.GetMultiAoiSizeMin(pair);
      },
      -1, -1, -1},
     {"SetAoiExt", [](CSensorBase& s) { return s.SetAoiExt(0, 0, 0, 0); }, 5, 5, 5},
@@ -128,7 +128,7 @@ const Question kQuestions[]{
     {"SetBinning", [](CSensorBase& s) { return Inner(s).SetBinning(0); }, 32, 32, 0},
     {"SetSubsampling", [](CSensorBase& s) { return Inner(s).SetSubsampling(0); }, 32, 0, 0},
     {"SetTriggerMode", [](CSensorBase& s) { return Inner(s).SetTriggerMode(0); }, 32, 0, 0},
-    {"SetByteFlag53", [](CSensorBase& s) { return Inner(s).SetByteFlag53(0); }, 7, 7, 0},
+    {"ExtendPixelClocks", [](CSensorBase& s) { return Inner(s).ExtendPixelClocks(0); }, 7, 7, 0},
     {"GetAoiWidthInc", [](CSensorBase& s) { return s.GetAoiWidthInc(); }, 4, 4, 4},
     {"GetAoiHeightInc", [](CSensorBase& s) { return s.GetAoiHeightInc(); }, 2, 2, 2},
     {"GetAoiHeightMin", [](CSensorBase& s) { return s.geometry.maxHeight = 480, s.GetAoiHeightMin(0, 0); },
@@ -150,8 +150,8 @@ const Question kQuestions[]{
     {"GetSupportedTestImageMask", [](CSensorBase& s) { return s.GetSupportedTestImageMask(&word); }, 7, 0, 0},
     {"GetSensorAutoGain", [](CSensorBase& s) { return s.GetSensorAutoGain(&word); }, 5, 5, 5},
     {"GetAutoReferenceDefault", [](CSensorBase& s) { return s.GetAutoReferenceDefault(&word); }, 5, 5, 0},
-    {"SetSensorAutoParam801F", [](CSensorBase& s) { return s.SetSensorAutoParam801F(1); }, 5, 5, 5},
-    {"SetSensorAutoParam8036", [](CSensorBase& s) { return s.SetSensorAutoParam8036(1); }, 7, 7, 7},
+    {"SetGainMetering", [](CSensorBase& s) { return s.SetGainMetering(1); }, 5, 5, 5},
+    {"SetAntiFlicker", [](CSensorBase& s) { return s.SetAntiFlicker(1); }, 7, 7, 7},
     {"Zoom 0", [](CSensorBase& s) { return s.Zoom(0, &word, 4); }, 0, 0, 0},
     {"Zoom 3", [](CSensorBase& s) { return s.Zoom(3, &value, 8); }, 7, 7, 7},
     {"FaceDetection 2", [](CSensorBase& s) { return s.FaceDetection(2, nullptr, 0); }, 5, 5, 7},
@@ -193,7 +193,7 @@ TEST(SensorAnswers, FailingCameraObjectGetsTheUsualOnes)
         int GetAoiWidthMin(uint32_t* out) override { return Give(out, 99, -1); }
         int GetAoiWidthMax(uint32_t* out) override { return Give(out, 640); }
         int GetAoiPosXMax(uint32_t* out) override { return Give(out, 99, -1); }
-        int GetPixelClockSetIsFree(uint32_t* out) override { return Give(out, 0, -1); }
+        int GetPixelClockStep(uint32_t* out) override { return Give(out, 0, -1); }
         int GetExposure(const Now&, double* out) override { return Give(out, 99, -1); }
         int GetTimerDelayRange(uint32_t*, uint32_t* maximum) override { return Give(maximum, 99, -1); }
     };
@@ -204,10 +204,10 @@ TEST(SensorAnswers, FailingCameraObjectGetsTheUsualOnes)
     EXPECT_EQ(sensor.GetAoiHeightInc(), 2u);
     EXPECT_EQ(sensor.GetAoiWidthMin(0, 0), 640u) << "a fixed width";
     EXPECT_EQ(sensor.GetAoiPosXMax(), 0u);
-    EXPECT_EQ(sensor.GetPixelClockSetIsFree(), 1u);
+    EXPECT_EQ(sensor.GetPixelClockStep(), 1u);
     EXPECT_EQ(sensor.GetCurrentExposure(), -1.0);
-    EXPECT_EQ(sensor.GetFlashDelayRange(), 0u);
-    EXPECT_EQ(sensor.GetFlashDurationRange(), 4000000u) << "the board's, as the camera has none";
+    EXPECT_EQ(sensor.GetFlashDelayMax(), 0u);
+    EXPECT_EQ(sensor.GetFlashDurationMax(), 4000000u) << "the board's, as the camera has none";
 
     uint32_t clock = 0;
     sensor.settings.pixelClock = 30;

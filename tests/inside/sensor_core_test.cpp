@@ -215,7 +215,7 @@ TEST_F(SensorCoreTest, CameraObjectHearsOfANewColorMode)
     struct Listener : camera::CCamera
     {
         using CCamera::CCamera;
-        int SetDeviceParam155(uint32_t colorMode, uint32_t) override { return Give(&mode, colorMode); }
+        int FollowColorMode(uint32_t colorMode, uint32_t) override { return Give(&mode, colorMode); }
         uint32_t mode = 0;
     };
     CSensorBase& sensor = Open({.sensorId = 551});

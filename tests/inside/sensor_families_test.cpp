@@ -198,7 +198,7 @@ TEST_F(SensorFamilies, NewClockKeepsACmosisExposuresShareOfTheFrame)
     ASSERT_EQ(StartCamera<Cmosis>(104), 0);
     EXPECT_EQ(sensor.ApplyExposureAndTrigger(10, 0), 10);
     EXPECT_EQ(sensor.SetGainBoost(1), 0);
-    EXPECT_EQ(sensor.CmosisExposureCommand204(30), 0);
+    EXPECT_EQ(sensor.SetDualExposure(30), 0);
 
     EXPECT_EQ(sensor.SetPixelClock(100, 0), 0);
     EXPECT_EQ(CallsLike("start"), (Calls{"start 50 mode 2", "start 100 mode 2"}));
@@ -207,7 +207,7 @@ TEST_F(SensorFamilies, NewClockKeepsACmosisExposuresShareOfTheFrame)
     EXPECT_EQ(device.queue.GetPixelClock(), 100u);
     EXPECT_EQ(sensor.GetGainBoost(), 1u);
     uint32_t percent = 0;
-    EXPECT_EQ(sensor.CmosisExposureCommand205(&percent), 0);
+    EXPECT_EQ(sensor.GetDualExposure(&percent), 0);
     EXPECT_EQ(percent, 30u);
 
     EXPECT_EQ(sensor.SetPixelClock(120, 0), kInvalidParameter);

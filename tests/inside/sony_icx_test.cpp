@@ -228,7 +228,7 @@ TEST_F(SonyIcx, TriggeredFlashWaitsForTheLastSubstratePulse)
     const auto flashStart = [&](double ms) {
         uint32_t us = 0;
         EXPECT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, ms), 0);
-        EXPECT_EQ(sensor.GetFlashParams(&us), 0);
+        EXPECT_EQ(sensor.GetFlashOffset(&us), 0);
         return us;
     };
     EXPECT_EQ(flashStart(10), 0u);

@@ -31,7 +31,7 @@ struct StandIn : Base
         return 0;
     }
     int InitSensor(uint32_t) override { return Note("start"); }
-    int StartStream() override { return Note("sleep"); }
+    int BeginStandby() override { return Note("sleep"); }
     int GetAoi(Rect* area) override { return Base::Give(area, {0, 0, 639, 479}); }
     int SetAoi(int32_t, int32_t, int32_t x1, int32_t, uint32_t) override
     {

@@ -23,16 +23,16 @@ public:
     // ---- aptina1590.cpp
     int ReadSensorRegisterWord(uint16_t* chip) override;
     int GetSensorInfo(SensorInfoRecord* info) override;
-    int GetModelFlag132() override { return true; }
+    int IsColorModel() override { return true; }
     int DeviceFeature(uint32_t command, void* data, uint32_t size) override;
     int WriteFpgaRegister(uint32_t address, uint32_t value) override;
     int ReadFpgaRegister(uint32_t address, uint32_t* value) override;
 
     // ---- power.cpp
     int InitSensor(uint32_t keep) override;
-    int StartStream() override;
-    int StopStream() override;
-    int BoardHook154() override;
+    int BeginStandby() override;
+    int EndStandby() override;
+    int OnBoardClose() override;
     int GetSupportedCaptureModes(uint32_t* modes) override { return Give(modes, 7); }
 
     // ---- area.cpp
@@ -48,7 +48,7 @@ public:
     int GetAoiPosYInc(uint32_t* value) override { return Give(value, kRowStep); }
     int GetAoiWidthInc(uint32_t* value) override { return Give(value, m_onMipi ? 4 : 8); }
     int GetAoiHeightInc(uint32_t* value) override { return Give(value, kRowStep); }
-    int QueryInitWord9(uint32_t* word) override { return Give(word, m_linePadding = LinePadding()); }
+    int GetLinePadding(uint32_t* word) override { return Give(word, m_linePadding = LinePadding()); }
     int SetBinning(uint32_t mode) override;
     int GetBinning(uint32_t* mode) override { return Give(mode, m_set.binning); }
     int GetSupportedBinning(uint32_t* modes) override;
@@ -65,15 +65,15 @@ public:
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
     int GetDefaultPixelClock(uint32_t* clock) override { return Give(clock, ClockNear(kUsualClock).mhz); }
-    int GetPixelClockSetIsFree(uint32_t* free) override { return Give(free, 0); }
+    int GetPixelClockStep(uint32_t* free) override { return Give(free, 0); }
     int GetPixelClockCount(uint32_t* count) override;
     int GetPixelClockList(uint32_t* clocks) override;
     int HasDiscretePixelClocks() override { return true; }
     int GetDeviceClockFrequency(uint32_t* clock) override { return Give(clock, m_set.clock.mhz); }
-    int GetCapabilityMask64(uint64_t* pixelTypes) override;
+    int GetPixelTypes(uint64_t* pixelTypes) override;
     int SetPixelFormat(uint64_t pixelType) override;
     int ColorConverter(uint32_t colorMode, uint32_t* converters) override;
-    int SetDeviceParam155(uint32_t colorMode, uint32_t converter) override;
+    int FollowColorMode(uint32_t colorMode, uint32_t converter) override;
 
     // ---- exposure.cpp
     int GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now&) override;
@@ -84,7 +84,10 @@ public:
     int GetDefaultExposure(double* ms) override { return Give(ms, Settings{}.exposure); }
     int GetExposure(const Now&, double* ms) override { return Give(ms, Exposure()); }
     int SetExposure(double ms, const Now&, double* reached) override;
-    int GetExposureWord74(uint32_t* longSupport) override { return Give(longSupport, m_hasLongExposure); }
+    int GetLongExposureSupport(uint32_t* longSupport) override
+    {
+        return Give(longSupport, m_hasLongExposure);
+    }
     int GetExposureRange(double* minimum, double* maximum, double* increment, const Now&) override;
     int SetLongExposure(uint32_t on) override;
     int GetLongExposure(uint32_t* on) override { return Give(on, m_set.longExposure); }
@@ -92,14 +95,14 @@ public:
     // ---- trigger.cpp
     int SetTriggerMode(uint32_t triggered) override;
     int SetGlobalShutter(uint32_t on) override;
-    int GetGlobalShutterSupport(uint32_t* on) override { return Give(on, m_set.startsTogether); }
-    int GetGlobalShutter(uint32_t* support) override { return Give(support, m_canStartTogether); }
+    int GetGlobalShutterState(uint32_t* on) override { return Give(on, m_set.startsTogether); }
+    int GetGlobalShutterSupport(uint32_t* support) override { return Give(support, m_canStartTogether); }
     int SetIoMode(uint32_t bits) override;
     int SetTimer(uint32_t delay, uint32_t duration, uint32_t offset) override;
     int GetTimerDurationRange(uint32_t* minimum, uint32_t* maximum) override;
     int GetTimerDelayRange(uint32_t* minimum, uint32_t* maximum) override;
-    int GetFlashParams82(uint32_t* offset, const Now&) override;
-    int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now&) override;
+    int GetFlashOffset(uint32_t* offset, const Now&) override;
+    int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now&) override;
 
     // ---- image_settings.cpp
     int AutoOffsetAdjust() override { return kInvalidParameter; }
@@ -112,7 +115,7 @@ public:
     int SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t) override;
     int GetBlackLevelMode(uint32_t* automatic, uint32_t* offset) override;
     int GetBlackLevelCaps(uint32_t* bits) override { return Give(bits, 32); }
-    int IsBlackLevelFlag175() override { return true; }
+    int StopsForBlackLevel() override { return true; }
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
     int GetSupportedTestImages(uint32_t* images) override;
     int GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum) override;

@@ -152,10 +152,10 @@ void CCameraAptina1590::ProgramBoard(bool mirrored)
         return Check(m_queue.RebuildMemoryLayout(padding));
     }
     Require(m_queue.HasCapabilities(kBoardCropsLines), kFailure);
-    Check(m_queue.SetDeviceFeature800Pair(0, static_cast<uint16_t>(m_set.window.width())));
+    Check(m_queue.SetHorizontalCrop(0, static_cast<uint16_t>(m_set.window.width())));
     uint32_t word = 0;
-    Check(m_queue.GetConfigExtraWord(&word));
-    Check(m_queue.SetConfigExtraWord(mirrored ? word & ~kSkipsFirstPixel : word | kSkipsFirstPixel));
+    Check(m_queue.GetCaptureAoiMode(&word));
+    Check(m_queue.SetCaptureAoiMode(mirrored ? word & ~kSkipsFirstPixel : word | kSkipsFirstPixel));
 }
 
 // ---- Binning and subsampling

@@ -162,7 +162,7 @@ void CCameraAptina1590::ConfigureLink()
 
 // ---- Pixel types and color modes
 
-int CCameraAptina1590::GetCapabilityMask64(uint64_t* pixelTypes)
+int CCameraAptina1590::GetPixelTypes(uint64_t* pixelTypes)
 {
     *pixelTypes |= PixelTypeOfIndex(img::BayerRG8) | PixelTypeOfIndex(img::BayerRG10);
     if (m_canStartTogether)
@@ -175,7 +175,7 @@ int CCameraAptina1590::SetPixelFormat(uint64_t pixelType)
     return Apply([&] {
         uint64_t offered = 0;
         uint32_t row = 0;
-        GetCapabilityMask64(&offered);
+        GetPixelTypes(&offered);
         Require((pixelType & ~offered) == 0 && FindPixelTypeIndex(pixelType, &row), kNotSupported);
         if (row == img::BayerRG8)
             return ChangeBits(m_onMipi ? 8 : 10);
@@ -193,7 +193,7 @@ int CCameraAptina1590::ColorConverter(uint32_t colorMode, uint32_t* converters)
 }
 
 // A clock that the new mode doesn't allow gives way to the next lower one.
-int CCameraAptina1590::SetDeviceParam155(uint32_t colorMode, uint32_t converter)
+int CCameraAptina1590::FollowColorMode(uint32_t colorMode, uint32_t converter)
 {
     return Apply([&] {
         m_set.choice.twoAtOnce = IsSensorRawMode(colorMode) || converter != kCameraItself;
@@ -202,7 +202,7 @@ int CCameraAptina1590::SetDeviceParam155(uint32_t colorMode, uint32_t converter)
         if (clock.mhz == m_set.clock.mhz)
             return;
         SetClock(clock, false);
-        m_queue.SetSensorMode(clock.mhz);
+        m_queue.SetPixelClock(clock.mhz);
     });
 }
 

@@ -52,7 +52,7 @@ int CCameraAptina1590::InitSensor(uint32_t)
     return Guarded([&] { Start(); });
 }
 
-int CCameraAptina1590::StartStream()
+int CCameraAptina1590::BeginStandby()
 {
     if (m_power != Power::On)
         return kSuccess;
@@ -63,7 +63,7 @@ int CCameraAptina1590::StartStream()
     });
 }
 
-int CCameraAptina1590::StopStream()
+int CCameraAptina1590::EndStandby()
 {
     if (m_power != Power::Standby)
         return m_power == Power::On ? kSuccess : InitSensor(1);
@@ -76,7 +76,7 @@ int CCameraAptina1590::StopStream()
 }
 
 // The board closes.
-int CCameraAptina1590::BoardHook154()
+int CCameraAptina1590::OnBoardClose()
 {
     return m_device.driver.IsOpen()
                ? m_device.messages.SetControlBits(0, kAllSupplies, m_set.clock.BoardClock())

@@ -109,7 +109,7 @@ int CCameraAptina1590::GetTimerDelayRange(uint32_t* minimum, uint32_t* maximum)
 }
 
 // From the trigger to the first row, by measurement.
-int CCameraAptina1590::GetFlashParams82(uint32_t* offset, const Now&)
+int CCameraAptina1590::GetFlashOffset(uint32_t* offset, const Now&)
 {
     if (m_onMipi || !m_set.triggered)
         return Give(offset, 0);
@@ -119,7 +119,7 @@ int CCameraAptina1590::GetFlashParams82(uint32_t* offset, const Now&)
                       0.0007296 * clock * clock + 37.027143 * s + 134.65586 + 0.5));
 }
 
-int CCameraAptina1590::GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now&)
+int CCameraAptina1590::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now&)
 {
     *delay = *duration = 0;
     if (!m_canStartTogether)

@@ -178,7 +178,7 @@ int CCameraSonyFCBMA130::SetSensorAutoEnable(uint32_t function, uint32_t on)
     });
 }
 
-int CCameraSonyFCBMA130::SetAutoParam8004(double longestMs, const Now&)
+int CCameraSonyFCBMA130::SetAutoExposureMax(double longestMs, const Now&)
 {
     return Guarded([&] {
         const double most = LongestExposure();
@@ -189,12 +189,12 @@ int CCameraSonyFCBMA130::SetAutoParam8004(double longestMs, const Now&)
     });
 }
 
-int CCameraSonyFCBMA130::GetAutoParam8005(double* longestMs, const Now&)
+int CCameraSonyFCBMA130::GetAutoExposureMax(double* longestMs, const Now&)
 {
     return Give(longestMs, m_set.longestAutoExposure);
 }
 
-int CCameraSonyFCBMA130::SetAutoParam801E(uint32_t metering)
+int CCameraSonyFCBMA130::SetAutoMetering(uint32_t metering)
 {
     constexpr uint32_t kMeterings[]{1, 2, 16};
     if (metering == 0)
@@ -205,7 +205,7 @@ int CCameraSonyFCBMA130::SetAutoParam801E(uint32_t metering)
     return Guarded([&] { m_module.Send(Command::SetMetering, static_cast<uint8_t>(found - kMeterings)); });
 }
 
-int CCameraSonyFCBMA130::SetAutoParam8024(double correction)
+int CCameraSonyFCBMA130::SetExposureCorrection(double correction)
 {
     if (!(std::abs(correction) <= 2))
         return kInvalidParameter;
@@ -218,14 +218,14 @@ int CCameraSonyFCBMA130::SetAutoParam8024(double correction)
     });
 }
 
-int CCameraSonyFCBMA130::GetAutoParam8026(double* least, double* greatest)
+int CCameraSonyFCBMA130::GetExposureCorrectionRange(double* least, double* greatest)
 {
     *least = -2;
     *greatest = 2;
     return kSuccess;
 }
 
-int CCameraSonyFCBMA130::SetAutoParam8031(double backlight)
+int CCameraSonyFCBMA130::SetBacklight(double backlight)
 {
     const bool on = std::abs(backlight) > 0.9;
     if (on && std::abs(m_set.correction) > kNotNone)
@@ -236,14 +236,14 @@ int CCameraSonyFCBMA130::SetAutoParam8031(double backlight)
     });
 }
 
-int CCameraSonyFCBMA130::GetAutoParam8033(double* least, double* greatest)
+int CCameraSonyFCBMA130::GetBacklightRange(double* least, double* greatest)
 {
     *least = 0;
     *greatest = 1;
     return kSuccess;
 }
 
-int CCameraSonyFCBMA130::SetAutoParam8036(uint32_t antiFlicker)
+int CCameraSonyFCBMA130::SetAntiFlicker(uint32_t antiFlicker)
 {
     constexpr uint32_t kModes[]{0, 1, 2, 4};
     const auto found = std::ranges::find(kModes, antiFlicker);

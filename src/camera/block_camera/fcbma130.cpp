@@ -134,7 +134,7 @@ int CCameraSonyFCBMA130::InitSensor(uint32_t keep)
         } else {
             m_set.state = Live;
             ReadExposure();
-            Check(SetAutoParam8036(kUsualAntiFlicker));
+            Check(SetAntiFlicker(kUsualAntiFlicker));
             m_module.Write(Register::FaceSearch, m_set.faceSearch);
         }
         m_module.Write(Register::Start0B0A, 5);

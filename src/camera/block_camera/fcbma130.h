@@ -57,7 +57,7 @@ public:
     int ApplyPixelClock(uint32_t clock, uint32_t) override { return clock == kClock ? kSuccess : kFailure; }
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
     int GetDefaultPixelClock(uint32_t* clock) override { return Give(clock, kClock); }
-    int GetPixelClockSetIsFree(uint32_t* free) override { return Give(free, 0); }
+    int GetPixelClockStep(uint32_t* free) override { return Give(free, 0); }
     int GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now&) override;
     int GetDefaultFrameRate(double* fps) override { return Give(fps, kFastest); }
     int GetFrameRate(const Now&, double* fps) override { return Give(fps, m_set.frameRate); }
@@ -88,26 +88,26 @@ public:
     int GetSensorAutoState(uint32_t* functions) override;
     int SetSensorAutoEnable(uint32_t function, uint32_t on) override;
     int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size) override;
-    int GetAutoParam160(uint32_t* gain) override { return Give(gain, 0); } // it doesn't tell
-    int SetAutoParam8004(double longestMs, const Now&) override;
-    int GetAutoParam8005(double* longestMs, const Now&) override;
-    int SetAutoParam801E(uint32_t metering) override;
-    int GetAutoInfo127(uint32_t* meterings) override { return Give(meterings, 1 | 2 | 16); }
-    int SetAutoParam8022(uint32_t* standard) override { return Give(standard, 1); }
-    int SetAutoParam8023(uint32_t*) override { return kNotSupported; }
-    int SetAutoParam8024(double correction) override;
-    int GetAutoParam8025(double* correction) override { return Give(correction, m_set.correction); }
-    int GetAutoParam8026(double* least, double* greatest) override;
-    int GetAutoParam8027(double* step) override { return Give(step, 1.0 / 3); }
-    int GetAutoParam8028(double* standard) override { return Give(standard, 0); }
-    int SetAutoParam8031(double backlight) override;
-    int GetAutoParam8032(double* backlight) override { return Give(backlight, m_set.backlight); }
-    int GetAutoParam8033(double* least, double* greatest) override;
-    int GetAutoParam8034(double* step) override { return Give(step, 1); }
-    int GetAutoParam8035(double* standard) override { return Give(standard, 0); }
-    int SetAutoParam8036(uint32_t antiFlicker) override;
-    int GetAutoParam8037(uint32_t* antiFlicker) override { return Give(antiFlicker, m_set.antiFlicker); }
-    int GetAutoParam8038(uint32_t* standard) override { return Give(standard, kUsualAntiFlicker); }
+    int GetAutoGainReached(uint32_t* gain) override { return Give(gain, 0); } // it doesn't tell
+    int SetAutoExposureMax(double longestMs, const Now&) override;
+    int GetAutoExposureMax(double* longestMs, const Now&) override;
+    int SetAutoMetering(uint32_t metering) override;
+    int GetExposureMeterings(uint32_t* meterings) override { return Give(meterings, 1 | 2 | 16); }
+    int GetExposureMeteringDefault(uint32_t* standard) override { return Give(standard, 1); }
+    int GetGainMeteringDefault(uint32_t*) override { return kNotSupported; }
+    int SetExposureCorrection(double correction) override;
+    int GetExposureCorrection(double* correction) override { return Give(correction, m_set.correction); }
+    int GetExposureCorrectionRange(double* least, double* greatest) override;
+    int GetExposureCorrectionStep(double* step) override { return Give(step, 1.0 / 3); }
+    int GetExposureCorrectionDefault(double* standard) override { return Give(standard, 0); }
+    int SetBacklight(double backlight) override;
+    int GetBacklight(double* backlight) override { return Give(backlight, m_set.backlight); }
+    int GetBacklightRange(double* least, double* greatest) override;
+    int GetBacklightStep(double* step) override { return Give(step, 1); }
+    int GetBacklightDefault(double* standard) override { return Give(standard, 0); }
+    int SetAntiFlicker(uint32_t antiFlicker) override;
+    int GetAntiFlicker(uint32_t* antiFlicker) override { return Give(antiFlicker, m_set.antiFlicker); }
+    int GetAntiFlickerDefault(uint32_t* standard) override { return Give(standard, kUsualAntiFlicker); }
 
     // ---- Lens, faces, and its own processing (focus.cpp, faces.cpp, picture.cpp)
     int Focus(uint32_t command, void* buffer, uint32_t size) override;

@@ -16,8 +16,8 @@ using SensorPort = CDriverBase;
 struct SensorFacts
 {
     SensorFamily family = SensorFamily::None;
-    uint16_t width = 0, height = 0;        // 0: the class knows
-    uint8_t initWord9 = 0, initWord10 = 0; // for the capture configuration
+    uint16_t width = 0, height = 0;          // 0: the class knows
+    uint8_t linePadding = 0, rowPadding = 0; // for the capture configuration
     uint8_t positionStepX = 4, positionStepY = 2;
     uint8_t widthStep = 4, heightStep = 2;
     uint16_t minWidth = 16, minHeight = 0; // minHeight 0: the greatest
@@ -49,10 +49,10 @@ public:
     bool settleTimedOut = false;    // it didn't come to rest at its last start
 
     // ---- Constant answers ----
-    int QueryInitWord9(uint32_t* word) override { return Give(word, facts.initWord9); }
-    int QueryInitWord10(uint32_t* word) override { return Give(word, facts.initWord10); }
+    int GetLinePadding(uint32_t* word) override { return Give(word, facts.linePadding); }
+    int GetRowPadding(uint32_t* word) override { return Give(word, facts.rowPadding); }
     int GetSupportedCaptureModes(uint32_t* modes) override;
-    int GetCapabilityMask64(uint64_t* pixelTypes) override { return Give(pixelTypes, facts.pixelTypes); }
+    int GetPixelTypes(uint64_t* pixelTypes) override { return Give(pixelTypes, facts.pixelTypes); }
     bool IsMirrorX() override { return MirrorsInSensor(facts.family); }
     int GetAoiPosXInc(uint32_t* value) override;
     int GetAoiPosYInc(uint32_t* value) override;
@@ -72,7 +72,7 @@ public:
     // ---- Refused by a sensor without a class ----
     int GetSensorInfo(SensorInfoRecord*) override { return kInvalidParameter; }
     int InitSensor(uint32_t) override { return kInvalidParameter; }
-    int StartStream() override { return kNotSupportedByCamera; }
+    int BeginStandby() override { return kNotSupportedByCamera; }
     int SetTriggerMode(uint32_t) override { return kInvalidParameter; }
     int AutoOffsetAdjust() override { return kInvalidParameter; }
     int SetAoi(int32_t, int32_t, int32_t, int32_t, uint32_t) override { return kInvalidParameter; }
@@ -93,7 +93,7 @@ public:
         *minimum = *maximum = 0;
         return kInvalidParameter;
     }
-    int SetByteFlag53(uint8_t) override { return kNotSupportedByCamera; }
+    int ExtendPixelClocks(uint8_t) override { return kNotSupportedByCamera; }
     int GetFrameRateRange(double*, double*, double*, const Now&) override { return kInvalidParameter; }
     int GetFrameRate(const Now&, double* fps) override { return Give(fps, 0); }
     int SetFrameRate(double, const Now&, double* reached) override { return Give(reached, -1); }
@@ -112,9 +112,9 @@ public:
     int GetExposureRange(double*, double*, double*, const Now&) override { return kNotSupported; }
     int SetLongExposure(uint32_t) override { return kNotSupported; }
     int GetLongExposure(uint32_t*) override { return kNotSupported; }
-    int SetExposureSub78(double) override { return kNotSupported; }
-    int GetExposureSub79(double*) override { return kNotSupported; }
-    int GetFlashDelayRange(uint32_t*, uint32_t*, const Now&) override { return kNotSupportedByCamera; }
+    int SetLongExposureRate(double) override { return kNotSupported; }
+    int GetLongExposureRate(double*) override { return kNotSupported; }
+    int GetGlobalFlash(uint32_t*, uint32_t*, const Now&) override { return kNotSupportedByCamera; }
     int GetSupportedTestImages(uint32_t*) override { return kNotSupportedByCamera; }
     int GetTestImageValueRange(uint32_t, uint32_t*, uint32_t*) override { return kNotSupportedByCamera; }
     int SetTestImage(uint32_t image, uint32_t) override { return image ? kNotSupportedByCamera : kSuccess; }

@@ -64,12 +64,12 @@ int MT9D001::InitSensor(uint32_t)
     return read;
 }
 
-int MT9D001::StartStream()
+int MT9D001::BeginStandby()
 {
     return m_chip.Modify(OutputControl, ChipEnable, 0);
 }
 
-int MT9D001::StopStream()
+int MT9D001::EndStandby()
 {
     return m_chip.Modify(OutputControl, 0, ChipEnable);
 }
@@ -113,7 +113,7 @@ int MT9D001::ProgramWindow(const Rect& area)
 int MT9D001::SetSubsampling(uint32_t mode)
 {
     const uint32_t factorX = camera::FactorX(mode);
-    if (!m_device.queue.IsBoardFamily80() && factorX > 1 && m_device.queue.GetPixelClock() < 4 * factorX)
+    if (!m_device.queue.IsGigEBoard() && factorX > 1 && m_device.queue.GetPixelClock() < 4 * factorX)
         return kInvalidPixelClock;
     return MicronSkippingSensor::SetSubsampling(mode);
 }

@@ -9,8 +9,8 @@ public:
     MT9D001(uint16_t sensorId, SensorPort& port);
 
     int InitSensor(uint32_t keep) override;
-    int StartStream() override;
-    int StopStream() override;
+    int BeginStandby() override;
+    int EndStandby() override;
     int SetTriggerMode(uint32_t triggered) override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
     int SetSubsampling(uint32_t mode) override;

@@ -126,12 +126,12 @@ int MT9D131::LowerReference()
 
 // ---- Standby, which the board completes, and trigger
 
-int MT9D131::StartStream()
+int MT9D131::BeginStandby()
 {
     return m_chip.Modify(Restart, 0, kRestart);
 }
 
-int MT9D131::StopStream()
+int MT9D131::EndStandby()
 {
     const int code = m_chip.Modify(Restart, kRestart, 0);
     const int clocked = ApplyPixelClock(m_device.queue.GetPixelClock(), 1);

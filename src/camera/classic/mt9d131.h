@@ -9,8 +9,8 @@ public:
     MT9D131(uint16_t sensorId, SensorPort& port);
 
     int InitSensor(uint32_t keep) override;
-    int StartStream() override;
-    int StopStream() override;
+    int BeginStandby() override;
+    int EndStandby() override;
     int SetTriggerMode(uint32_t triggered) override;
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
     int SetBinning(uint32_t mode) override;

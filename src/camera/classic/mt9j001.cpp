@@ -256,12 +256,12 @@ int MT9J001::InitSensor(uint32_t)
     return code;
 }
 
-int MT9J001::StartStream()
+int MT9J001::BeginStandby()
 {
     return m_chip.Bytes().Modify(StreamControl, kStreams, 0);
 }
 
-int MT9J001::StopStream()
+int MT9J001::EndStandby()
 {
     const int code = WaitUntilReady();
     return code != kSuccess ? code : m_chip.Bytes().Modify(StreamControl, 0, kStreams);

@@ -17,14 +17,14 @@ public:
     int GetSensorInfo(SensorInfoRecord* info) override;
     int PrepareDevice() override;
     int InitSensor(uint32_t keep) override;
-    int StartStream() override;
-    int StopStream() override;
+    int BeginStandby() override;
+    int EndStandby() override;
     int SetTriggerMode(uint32_t triggered) override;
     int SetGlobalShutter(uint32_t on) override // the board opens it
     {
         return on && !IsOnGigeBoard() ? kNotSupportedByCamera : kSuccess;
     }
-    int GetGlobalShutter(uint32_t* support) override { return Give(support, IsOnGigeBoard()); }
+    int GetGlobalShutterSupport(uint32_t* support) override { return Give(support, IsOnGigeBoard()); }
     int GetExtendedRegister(uint32_t index, uint16_t* value) override;
     int SetExtendedRegister(uint32_t index, uint16_t value) override;
 
@@ -42,7 +42,7 @@ public:
     // ---- mt9j001_timing.cpp
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
-    int GetWord164(uint32_t* triggerWord) override;
+    int GetGlobalResetTime(uint32_t* triggerWord) override;
     int GetFrameRate(const Now& now, double* fps) override;
     int SetFrameRate(double fps, const Now& now, double* reached) override;
     int GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now& now) override;
@@ -50,7 +50,7 @@ public:
     int SetExposure(double ms, const Now& now, double* reached) override; // 0: the longest
     int GetExposureRangeForTiming(double* minimum, double* maximum, double* increment,
                                   const Now& now) override;
-    int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now) override;
+    int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override;
 
     // ---- mt9j001_area.cpp
     int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;

@@ -144,7 +144,7 @@ double MT9J001::ExposureUs(uint32_t rows, uint32_t width, uint32_t clock) const
     return (double(rows) * ClocksInLine(width) + ExposureOffset()) / (2.0 * clock);
 }
 
-int MT9J001::GetWord164(uint32_t* triggerWord)
+int MT9J001::GetGlobalResetTime(uint32_t* triggerWord)
 {
     constexpr uint32_t kStepsInUs = 4;
     const double rowUs = RowUs(Scaled(m_area).width(), m_clock);
@@ -241,7 +241,7 @@ int MT9J001::WriteGlobalReset(double exposureUs, uint32_t clock)
         {{GlobalResetStart, start}, {GlobalResetEndHigh, end >> 16}, {GlobalResetEndLow, end & 0xFFFF}});
 }
 
-int MT9J001::GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now)
+int MT9J001::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
 {
     *delay = *duration = 0;
     uint32_t triggered = 0;

@@ -110,7 +110,7 @@ int MT9M001::SetTriggerMode(uint32_t triggered)
     int code = kSuccess;
     {
         std::optional<CaptureHold> hold;
-        const bool goesOn = m_device.queue.blockStatus && m_device.queue.IsBoardFamily40();
+        const bool goesOn = m_device.queue.blockStatus && m_device.queue.IsUsb2Board();
         if (!goesOn)
             hold.emplace(m_device.queue);
         code = m_chip.Modify(ReadMode1, kSnapshot, triggered ? kSnapshot : 0);
@@ -123,7 +123,7 @@ int MT9M001::SetTriggerMode(uint32_t triggered)
         if (goesOn)
             return code;
     }
-    if (!m_triggered && !m_device.queue.IsBoardFamily80()) {
+    if (!m_triggered && !m_device.queue.IsGigEBoard()) {
         for (const uint8_t line : {0, 4, 0}) { // a pulse
             CameraMessage message{0x0F40, {0, 4, line, 0}};
             m_device.messages.Send(&message, 6);

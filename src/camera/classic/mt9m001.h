@@ -10,8 +10,8 @@ public:
     MT9M001(uint16_t sensorId, SensorPort& port);
 
     int InitSensor(uint32_t keep) override;
-    int StartStream() override { return kSuccess; } // the board switches the sensor off
-    int StopStream() override { return Restart(); }
+    int BeginStandby() override { return kSuccess; } // the board switches the sensor off
+    int EndStandby() override { return Restart(); }
     int SetTriggerMode(uint32_t triggered) override;
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
 

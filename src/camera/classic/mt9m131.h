@@ -12,7 +12,7 @@ public:
 
     int GetSensorInfo(SensorInfoRecord* info) override;
     int InitSensor(uint32_t keep) override;
-    int StartStream() override { return kSuccess; } // the board switches the sensor off
+    int BeginStandby() override { return kSuccess; } // the board switches the sensor off
     int SetTriggerMode(uint32_t) override { return kSuccess; }
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
     int SetSubsampling(uint32_t mode) override;

@@ -200,13 +200,13 @@ int MT9P001::WriteRestart(uint32_t bits)
     return code;
 }
 
-int MT9P001::StartStream()
+int MT9P001::BeginStandby()
 {
     const int code = WriteKept(Restart, Kept(Restart) | BeginFrame | Pause);
     return code != kSuccess ? code : WaitForBoard(2);
 }
 
-int MT9P001::StopStream()
+int MT9P001::EndStandby()
 {
     return WriteKept(Restart, (Kept(Restart) & ~Pause) | BeginFrame);
 }
@@ -234,7 +234,7 @@ std::optional<ClockRange> MT9P001::GetClockRange() const
     if (HasFixedClock())
         return ClockRange{kFixedClock, kFixedClock};
     auto range = FindClockRange(kClocks, m_device.queue.GetBoardType(), m_factorX);
-    const bool isUsb = m_device.queue.IsBoardFamily40() || m_device.queue.IsBoardFamily60();
+    const bool isUsb = m_device.queue.IsUsb2Board() || m_device.queue.IsUsb3Board();
     if (range && isUsb && HasFastClocks())
         range->maximum = kFastClock;
     if (range && IsOnSmallBoard() && !IsColor())
@@ -296,7 +296,7 @@ int MT9P001::ApplyPixelClock(uint32_t clock, uint32_t)
         return kInvalidParameter;
 
     const CaptureHold hold(m_device.queue);
-    if (!(queue.blockStatus && queue.IsBoardFamily40()))
+    if (!(queue.blockStatus && queue.IsUsb2Board()))
         WriteRestart(BeginFrame | Pause);
     int code = WriteSlewRates(clock);
     if (code == kSuccess)
@@ -310,8 +310,7 @@ int MT9P001::ApplyPixelClock(uint32_t clock, uint32_t)
 int MT9P001::WriteSlewRates(uint32_t clock)
 {
     constexpr uint16_t kRates = 0x1F80;
-    const auto steps =
-        m_device.queue.IsBoardFamily80() ? std::array{30u, 70u, 100u} : std::array{25u, 50u, 75u};
+    const auto steps = m_device.queue.IsGigEBoard() ? std::array{30u, 70u, 100u} : std::array{25u, 50u, 75u};
     const auto data = 2 + static_cast<uint32_t>(
                               std::ranges::count_if(steps, [clock](uint32_t step) { return clock >= step; }));
     const uint32_t clocked = clock >= kFastClock ? data + 2 : data;

@@ -16,8 +16,8 @@ public:
     // ---- mt9p001.cpp
     int GetSensorInfo(SensorInfoRecord* info) override;
     int InitSensor(uint32_t keep) override;
-    int StartStream() override;
-    int StopStream() override;
+    int BeginStandby() override;
+    int EndStandby() override;
     int WriteRestart(uint32_t bits) override;
     int ReadSensorRegisterWord(uint16_t* chip) override;
     int GetExtendedRegister(uint32_t index, uint16_t* value) override;
@@ -26,7 +26,7 @@ public:
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
     int GetDefaultPixelClock(uint32_t* clock) override;
-    int GetPixelClockSetIsFree(uint32_t* free) override { return Give(free, !TakesListedClocksOnly()); }
+    int GetPixelClockStep(uint32_t* free) override { return Give(free, !TakesListedClocksOnly()); }
     int GetPixelClockCount(uint32_t* count) override;
     int GetPixelClockList(uint32_t* clocks) override;
 
@@ -59,17 +59,20 @@ public:
     int SetExposure(double ms, const Now& now, double* reached) override; // 0: the longest
     int GetExposureRangeForTiming(double* minimum, double* maximum, double* increment,
                                   const Now& now) override;
-    int GetExposureWord74(uint32_t* longSupport) override { return Give(longSupport, m_offersLongExposure); }
+    int GetLongExposureSupport(uint32_t* longSupport) override
+    {
+        return Give(longSupport, m_offersLongExposure);
+    }
     int GetExposureRange(double* minimum, double* maximum, double* increment, const Now& now) override;
     int SetLongExposure(uint32_t on) override;
     int GetLongExposure(uint32_t* on) override { return Give(on, m_longExposure); }
     int SetTriggerMode(uint32_t triggered) override;
     int SetGlobalShutter(uint32_t on) override;
-    int GetGlobalShutter(uint32_t* support) override { return Give(support, 1); }
-    int GetWord164(uint32_t* triggerWord) override;
-    int QueryRange15(uint32_t* captureWord, const Now& now) override;
-    int GetFlashParams82(uint32_t* offset, const Now& now) override;
-    int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now) override;
+    int GetGlobalShutterSupport(uint32_t* support) override { return Give(support, 1); }
+    int GetGlobalResetTime(uint32_t* triggerWord) override;
+    int GetReadoutDelay(uint32_t* captureWord, const Now& now) override;
+    int GetFlashOffset(uint32_t* offset, const Now& now) override;
+    int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override;
 
 private:
     static constexpr uint32_t kHighestAddress = 0x23; // of those that are kept

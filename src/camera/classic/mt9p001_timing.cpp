@@ -189,7 +189,7 @@ int MT9P001::SetGlobalShutter(uint32_t on)
         code = WriteKept(Restart, BeginFrame);
     hold.reset();
     m_globalShutter = on;
-    return code != kSuccess ? code : m_device.queue.SetTriggerConfigValue(GlobalResetTime());
+    return code != kSuccess ? code : m_device.queue.SetGlobalResetTime(GlobalResetTime());
 }
 
 // In us, from a trigger to the moment when all rows are open.
@@ -199,13 +199,13 @@ uint32_t MT9P001::GlobalResetTime() const
     return m_globalShutter == 1 && clock != 0 ? kGlobalResetClocks / clock : 0;
 }
 
-int MT9P001::GetWord164(uint32_t* triggerWord)
+int MT9P001::GetGlobalResetTime(uint32_t* triggerWord)
 {
     return Give(triggerWord, GlobalResetTime());
 }
 
 // An exposure that is as long as the readout delays it, by this many us.
-int MT9P001::QueryRange15(uint32_t* captureWord, const Now& now)
+int MT9P001::GetReadoutDelay(uint32_t* captureWord, const Now& now)
 {
     *captureWord = 0;
     uint32_t triggered = 0;
@@ -219,7 +219,7 @@ int MT9P001::QueryRange15(uint32_t* captureWord, const Now& now)
 
 // ---- Flash
 
-int MT9P001::GetFlashParams82(uint32_t* offset, const Now& now)
+int MT9P001::GetFlashOffset(uint32_t* offset, const Now& now)
 {
     constexpr uint32_t kRowsToFlash = 8;
     *offset = 0;
@@ -237,7 +237,7 @@ int MT9P001::GetFlashParams82(uint32_t* offset, const Now& now)
     return Give(offset, ToU32(resetPairs * 2 / clock) + 1 + ToU32(binningPairs * 2 / clock));
 }
 
-int MT9P001::GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now)
+int MT9P001::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
 {
     *delay = *duration = 0;
     uint32_t triggered = 0;

@@ -128,7 +128,7 @@ int MT9T001::InitSensor(uint32_t)
     return code == kSuccess ? StartImageClock() : code;
 }
 
-int MT9T001::StopStream()
+int MT9T001::EndStandby()
 {
     return m_chip.Modify(Restart, 0, 1);
 }

@@ -10,8 +10,8 @@ public:
     MT9T001(uint16_t sensorId, SensorPort& port);
 
     int InitSensor(uint32_t keep) override;
-    int StartStream() override { return kSuccess; } // the board switches the sensor off
-    int StopStream() override;
+    int BeginStandby() override { return kSuccess; } // the board switches the sensor off
+    int EndStandby() override;
     int SetTriggerMode(uint32_t triggered) override;
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
     int SetExposure(double ms, const Now& now, double* reached) override;

@@ -332,7 +332,7 @@ int MT9V022::SetExposure(double ms, const Now& now, double* reached)
     return code != kSuccess ? Give(reached, -1, code) : GetExposure(now, reached);
 }
 
-int MT9V022::GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now)
+int MT9V022::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
 {
     *delay = *duration = 0;
     uint32_t triggered = 0;
@@ -386,7 +386,7 @@ int MT9V022::SetBinning(uint32_t mode)
     constexpr uint16_t kBinningBits = 0x000F;
     const CDrvQueueMgr& queue = m_device.queue;
     const uint32_t factorX = camera::FactorX(mode), factorY = camera::FactorY(mode);
-    const bool isUsb = queue.IsBoardFamily40() || queue.IsBoardFamily60();
+    const bool isUsb = queue.IsUsb2Board() || queue.IsUsb3Board();
     if (isUsb && factorX > 1 && queue.GetPixelClock() < 4 * factorX)
         return kInvalidPixelClock;
 

@@ -15,7 +15,7 @@ public:
     // ---- mt9v022.cpp
     int GetSensorInfo(SensorInfoRecord* info) override;
     int InitSensor(uint32_t keep) override;
-    int StartStream() override { return kSuccess; } // the board switches it off
+    int BeginStandby() override { return kSuccess; } // the board switches it off
     int SetTriggerMode(uint32_t triggered) override;
     int ReadSensorRegisterWord(uint16_t* chip) override;
     int GetExtendedRegister(uint32_t index, uint16_t* value) override;
@@ -24,13 +24,13 @@ public:
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
     int GetDefaultPixelClock(uint32_t* clock) override;
-    int GetPixelClockSetIsFree(uint32_t* free) override { return Give(free, !TakesListedClocksOnly()); }
+    int GetPixelClockStep(uint32_t* free) override { return Give(free, !TakesListedClocksOnly()); }
     int GetPixelClockCount(uint32_t* count) override;
     int GetPixelClockList(uint32_t* clocks) override;
     int GetFrameRate(const Now& now, double* fps) override;
     int GetExposure(const Now& now, double* ms) override;
     int SetExposure(double ms, const Now& now, double* reached) override;
-    int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now) override;
+    int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override;
 
     int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
     int SetBinning(uint32_t mode) override;
@@ -63,16 +63,16 @@ public:
     int SetAutoReference(uint32_t brightness) override;
     int GetAutoReference(uint32_t* brightness) override { return Give(brightness, m_reference); }
     int GetAutoReferenceDefault(uint32_t* brightness) override { return Give(brightness, kDefaultReference); }
-    int SetAutoParam8002(uint32_t highestGain) override;
-    int GetAutoParam8003(uint32_t* highestGain) override { return Give(highestGain, m_gainLimit); }
-    int SetAutoParam8004(double longestMs, const Now& now) override;
-    int GetAutoParam8005(double* longestMs, const Now& now) override;
+    int SetAutoGainMax(uint32_t highestGain) override;
+    int GetAutoGainMax(uint32_t* highestGain) override { return Give(highestGain, m_gainLimit); }
+    int SetAutoExposureMax(double longestMs, const Now& now) override;
+    int GetAutoExposureMax(double* longestMs, const Now& now) override;
     int SetAutoSpeed(uint32_t speed) override;
     int GetAutoSpeed(uint32_t* speed) override { return Give(speed, m_speed); }
     int SetAutoSkipFrames(uint32_t frames) override;
     int GetAutoSkipFrames(uint32_t* frames) override { return Give(frames, m_skipFrames); }
     int GetAutoSkipFramesRange(uint32_t* minimum, uint32_t* maximum) override;
-    int GetAutoParam160(uint32_t* gain) override;
+    int GetAutoGainReached(uint32_t* gain) override;
     int GetAutoInfo(uint32_t* brightness, uint32_t* deviation) override;
     int SetAoiExt(uint32_t x, uint32_t y, uint32_t width, uint32_t height) override;
     int GetAutoAoi(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height) override;

@@ -83,7 +83,7 @@ int MT9V022::TakeOverShutter()
 int MT9V022::TakeOverGain(uint32_t* gain)
 {
     uint32_t reached = 0;
-    int code = GetAutoParam160(&reached);
+    int code = GetAutoGainReached(&reached);
     if (code == kSuccess)
         code = m_chip.Write(AnalogGain, GainWord(reached));
     if (code == kSuccess)
@@ -143,7 +143,7 @@ int MT9V022::GetAutoSkipFramesRange(uint32_t* minimum, uint32_t* maximum)
     return Give(maximum, 15);
 }
 
-int MT9V022::SetAutoParam8002(uint32_t highestGain)
+int MT9V022::SetAutoGainMax(uint32_t highestGain)
 {
     const int code = m_chip.Write(HighestAutoGain, GainWord(highestGain));
     if (code == kSuccess)
@@ -159,7 +159,7 @@ int MT9V022::LimitAutoShutter(uint32_t rows)
     return code;
 }
 
-int MT9V022::SetAutoParam8004(double longestMs, const Now& now)
+int MT9V022::SetAutoExposureMax(double longestMs, const Now& now)
 {
     if (now.clock == 0)
         return kFailure;
@@ -171,7 +171,7 @@ int MT9V022::SetAutoParam8004(double longestMs, const Now& now)
         longestMs == 0 ? longest : std::clamp(ToU32(rows + kRoundingError), 3u, std::max(longest, 3u)));
 }
 
-int MT9V022::GetAutoParam8005(double* longestMs, const Now& now)
+int MT9V022::GetAutoExposureMax(double* longestMs, const Now& now)
 {
     uint16_t rows = 0;
     if (now.clock == 0)
@@ -188,7 +188,7 @@ int MT9V022::LimitAutoShutterByFrame(const Now& now)
     double shortest = 0, longest = 0, row = 0;
     int code = GetExposureRangeForTiming(&shortest, &longest, &row, now);
     if (code == kSuccess)
-        code = SetAutoParam8004(longest, now);
+        code = SetAutoExposureMax(longest, now);
     if (code != kSuccess)
         return code;
     m_device.queue.GetTimeoutControl()->SetLongExposure(m_automatic & AutoFrameRate, longest);
@@ -197,7 +197,7 @@ int MT9V022::LimitAutoShutterByFrame(const Now& now)
 
 // ---- What it measures
 
-int MT9V022::GetAutoParam160(uint32_t* gain)
+int MT9V022::GetAutoGainReached(uint32_t* gain)
 {
     uint16_t sixteenths = 0;
     const int code = m_chip.Read(GainInUse, &sixteenths);

@@ -11,9 +11,9 @@ public:
     int InitSensor(uint32_t keep) override;
     int SetTriggerMode(uint32_t triggered) override;
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
-    int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now) override
+    int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override
     {
-        return ClassicSensor::GetFlashDelayRange(delay, duration, now); // all rows expose at once anyway
+        return ClassicSensor::GetGlobalFlash(delay, duration, now); // all rows expose at once anyway
     }
 
     int SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue,

@@ -41,8 +41,8 @@ public:
     National9628(uint16_t sensorId, SensorPort& port);
 
     int InitSensor(uint32_t keep) override;
-    int StartStream() override { return kSuccess; }
-    int StopStream() override;
+    int BeginStandby() override { return kSuccess; }
+    int EndStandby() override;
     int SetTriggerMode(uint32_t triggered) override;
     int AutoOffsetAdjust() override { return kSuccess; }
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
@@ -75,12 +75,12 @@ public:
     National9648(uint16_t sensorId, SensorPort& port);
 
     int InitSensor(uint32_t keep) override;
-    int StartStream() override;
-    int StopStream() override;
+    int BeginStandby() override;
+    int EndStandby() override;
     int SetTriggerMode(uint32_t triggered) override;
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
     int SetExposure(double ms, const Now& now, double* reached) override;
-    int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now) override;
+    int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override;
 
     int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
     int SetBinning(uint32_t mode) override;

@@ -73,7 +73,7 @@ int National9628::InitSensor(uint32_t)
 }
 
 // The sensor comes to rest with a clock of its own, then goes on with the usual one.
-int National9628::StopStream()
+int National9628::EndStandby()
 {
     constexpr uint32_t kRestClock = 28;
     const uint32_t clock = m_device.queue.GetPixelClock();

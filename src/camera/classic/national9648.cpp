@@ -83,12 +83,12 @@ int National9648::InitSensor(uint32_t)
     return m_chip.Write(0x4A, !color ? 0x00 : version == kOlderColor ? 0x9E : 0x6B);
 }
 
-int National9648::StartStream()
+int National9648::BeginStandby()
 {
     return m_chip.Modify(Power, 0, kAsleep);
 }
 
-int National9648::StopStream()
+int National9648::EndStandby()
 {
     return m_chip.Run({Chip::Step::Modify(Power, kAsleep, 0), Chip::Step::Modify(Output, 0, kRestart)});
 }
@@ -155,7 +155,7 @@ int National9648::SetExposure(double ms, const Now& now, double* reached)
     return Give(reached, -1, kFailure);
 }
 
-int National9648::GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now)
+int National9648::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
 {
     *delay = *duration = 0;
     if (now.clock == 0)

@@ -163,11 +163,11 @@ int RowTimedSensor::GetExposureRangeForTiming(double* minimum, double* maximum, 
 
 // ---- Flash
 
-int RowTimedSensor::GetFlashParams82(uint32_t* offset, const Now& now)
+int RowTimedSensor::GetFlashOffset(uint32_t* offset, const Now& now)
 {
     const RowTiming timing = Timing(now.rect);
     if (timing.flashOffsetRows == 0)
-        return ClassicSensor::GetFlashParams82(offset, now);
+        return ClassicSensor::GetFlashOffset(offset, now);
     uint32_t triggered = 0;
     if (now.clock == 0 || !m_device.queue.IsTriggerActive(&triggered))
         return Give(offset, 0, kFailure);
@@ -175,11 +175,11 @@ int RowTimedSensor::GetFlashParams82(uint32_t* offset, const Now& now)
         return Give(offset, 0);
     double us = timing.flashOffsetRows * timing.rowClocks / now.clock;
     if (timing.flashOffsetHasBoardLag)
-        us += m_device.queue.IsBoardFamily80() ? 100 : -26;
+        us += m_device.queue.IsGigEBoard() ? 100 : -26;
     return Give(offset, camera::ToU32(us));
 }
 
-int RowTimedSensor::GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now)
+int RowTimedSensor::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
 {
     FlashWindow window{};
     int code = kFailure;

@@ -49,8 +49,8 @@ public:
     int SetExposure(double ms, const Now& now, double* reached) override;
     int GetExposureRangeForTiming(double* minimum, double* maximum, double* increment,
                                   const Now& now) override;
-    int GetFlashParams82(uint32_t* offset, const Now& now) override;
-    int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now) override;
+    int GetFlashOffset(uint32_t* offset, const Now& now) override;
+    int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override;
 
 protected:
     virtual RowTiming Timing(const Rect& area) const = 0;

@@ -132,12 +132,12 @@ int SerialHead::Run()
     return code != kSuccess ? code : m_chip.Poll(Control, Changing, 0, kTries, kPauseMs);
 }
 
-int SerialHead::StartStream()
+int SerialHead::BeginStandby()
 {
     return Halt();
 }
 
-int SerialHead::StopStream()
+int SerialHead::EndStandby()
 {
     const int code = Run();
     return code != kSuccess ? code : ApplyPixelClock(m_clock, 0);
@@ -378,7 +378,7 @@ int SerialHead::ReadAutoGain(uint32_t* reached)
     return Give(reached, word >> 1 & kCodeBits, code);
 }
 
-int SerialHead::GetAutoParam160(uint32_t* gain)
+int SerialHead::GetAutoGainReached(uint32_t* gain)
 {
     uint32_t reached = 0;
     const int code = ReadAutoGain(&reached);

@@ -13,8 +13,8 @@ public:
 
     int GetSensorInfo(SensorInfoRecord* info) override;
     int InitSensor(uint32_t keep) override;
-    int StartStream() override;
-    int StopStream() override;
+    int BeginStandby() override;
+    int EndStandby() override;
     int SetTriggerMode(uint32_t triggered) override;
 
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
@@ -43,7 +43,7 @@ public:
     int GetSensorAutoSupport(uint32_t* functions) override { return Give(functions, kAutoGain); }
     int GetSensorAutoState(uint32_t* functions) override;
     int SwitchAutomatic(uint32_t function, uint32_t on, const Now& now, uint32_t* gain, double* fps) override;
-    int GetAutoParam160(uint32_t* gain) override;
+    int GetAutoGainReached(uint32_t* gain) override;
 
     struct Model
     {

@@ -88,8 +88,7 @@ void CCameraCmosisCmv::ProgramArea()
     }
 
     if (m_queue.HasCapabilities(kBoardCropsColumns))
-        Check(m_queue.SetDeviceFeature800Pair(static_cast<uint16_t>(area.x0),
-                                              static_cast<uint16_t>(area.width())));
+        Check(m_queue.SetHorizontalCrop(static_cast<uint16_t>(area.x0), static_cast<uint16_t>(area.width())));
     if (m_set.testImage == VY_TEST_IMAGE_VERTICAL_GREYS)
         ShowTestImage(); // it begins at another row
 }

@@ -22,7 +22,7 @@ public:
 
     // ---- cmv_camera.cpp
     int GetSensorInfo(SensorInfoRecord* info) override;
-    int GetModelFlag132() override { return m_color; }
+    int IsColorModel() override { return m_color; }
     int GetSupportedCaptureModes(uint32_t* modes) override { return Give(modes, 6); }
     int DeviceFeature(uint32_t command, void* data, uint32_t size) override;
     int SetExtendedRegister(uint32_t address, uint16_t value) override;
@@ -43,7 +43,7 @@ public:
         return Give(count, OfferedClocks(m_clock.depth).size());
     }
     int GetPixelClockList(uint32_t* clocks) override;
-    int GetPixelClockSetIsFree(uint32_t* free) override { return Give(free, 0); }
+    int GetPixelClockStep(uint32_t* free) override { return Give(free, 0); }
     bool IsPixelClockInModeList(uint32_t clock, uint32_t depth) override;
     int LookupClockTable(uint32_t clock, uint32_t depth) override;
     int ColorConverter(uint32_t colorMode, uint32_t* converters) override;
@@ -83,8 +83,8 @@ public:
     int GetSubsamplingFactor(uint32_t* kind) override { return Give(kind, m_color ? 1 : 2); }
 
     // ---- several_areas.cpp
-    int GetAoiFlag149(uint32_t* several) override { return Give(several, m_set.severalAreas); }
-    int GetAoiPair150(uint32_t* pair) override;
+    int IsMultiAoiOn(uint32_t* several) override { return Give(several, m_set.severalAreas); }
+    int GetMultiAoiSizeMin(uint32_t* pair) override;
     int GetMultiAoiCount(uint32_t* count) override { return Give(count, kWindows); }
     int GetMultiAoiSupport(VY_AOI_LIST* list) override;
     int GetDefaultMultiAoi(VY_AOI_LIST* list) override;
@@ -112,9 +112,9 @@ public:
     int GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum) override;
     int SetTestImage(uint32_t image, uint32_t value) override;
     int GetTestImage(uint32_t* image) override { return Give(image, m_set.testImage); }
-    int DeviceFeature182(uint32_t on) override;
+    int SetFpnCorrection(uint32_t on) override;
     int IsFpnCorrectionActive() override { return m_fpnControl.IsEnabled(); }
-    bool GetFlag184() override { return m_hasFpnData; }
+    bool CanCorrectFpn() override { return m_hasFpnData; }
 
 private:
     static constexpr uint32_t kMinWidth = 16;
@@ -202,7 +202,7 @@ private:
 
     // ---- pixel_clock.cpp
     ClockRules Rules() const { return {m_queue.IsBoardType8B8C(), m_wideClocks}; }
-    bool IsSimpleGigeBoard() const { return m_queue.IsBoardFamily80() && !m_queue.IsBoardType8B8C(); }
+    bool IsSimpleGigeBoard() const { return m_queue.IsGigEBoard() && !m_queue.IsBoardType8B8C(); }
     uint32_t UsualClock(Depth depth) const;
     std::vector<uint32_t> OfferedClocks(Depth depth) const;
 

@@ -39,7 +39,7 @@ double CCameraCmosisCmv::ShortestFrame() const
     constexpr double kShortestOnGige = 1, kGigeGap = 0.31, kShortestOnUsb = 1 / 3.25;
     const double ms = (ReadoutRows() + OverheadRows()) * RowTime();
     const double reading =
-        m_queue.IsBoardFamily80() ? std::max(ms + kGigeGap, kShortestOnGige) : std::max(ms, kShortestOnUsb);
+        m_queue.IsGigEBoard() ? std::max(ms + kGigeGap, kShortestOnGige) : std::max(ms, kShortestOnUsb);
     return reading * Readings();
 }
 

@@ -158,7 +158,7 @@ int32_t CCameraCmosisCmv::TestImageRow() const
 
 // ---- Fixed pattern
 
-int CCameraCmosisCmv::DeviceFeature182(uint32_t on)
+int CCameraCmosisCmv::SetFpnCorrection(uint32_t on)
 {
     return Guarded([&] {
         CheckRange(on, 0, 1, 1);

@@ -36,7 +36,7 @@ uint32_t CCameraCmosisCmv::UsualClock(Depth depth) const
 {
     if (m_queue.IsBoardType8B8C())
         return depth == Depth::Bits10 ? 120 : 60;
-    if (m_queue.IsBoardFamily80())
+    if (m_queue.IsGigEBoard())
         return 80;
     if (m_slow)
         return 33;

@@ -79,7 +79,7 @@ int CCameraCmosisCmv::CheckLineAoiList(const void* list, uint32_t size)
 
 // ---- As areas
 
-int CCameraCmosisCmv::GetAoiPair150(uint32_t* pair)
+int CCameraCmosisCmv::GetMultiAoiSizeMin(uint32_t* pair)
 {
     pair[0] = kWidth;
     pair[1] = kRowStep;

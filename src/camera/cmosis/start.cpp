@@ -129,7 +129,7 @@ int CCameraCmosisCmv::InitSensor(uint32_t keep)
         ProgramTiming();
         ReadBlackLevelCalibration();
         if (keep) {
-            const int corrected = DeviceFeature182(m_fpnWanted);
+            const int corrected = SetFpnCorrection(m_fpnWanted);
             Check(corrected == kNotCalibrated ? kSuccess : corrected); // the application has erased it
         }
     });

@@ -158,7 +158,7 @@ void E2vSensor::FinishStart(uint32_t logValue)
 
 // ---- Standby
 
-int E2vSensor::StartStream()
+int E2vSensor::BeginStandby()
 {
     constexpr uint16_t kClockInStandby = 20;
     return Guarded([&] {
@@ -168,7 +168,7 @@ int E2vSensor::StartStream()
     });
 }
 
-int E2vSensor::StopStream()
+int E2vSensor::EndStandby()
 {
     return Guarded([&] {
         m_registers.Change(RunControl, Standby, 0);
@@ -246,7 +246,7 @@ void E2vSensor::SendChangeTiming(uint32_t frames)
     if (!sendsTimedCommands)
         return;
     uint32_t ms = frames * m_queue.GetFramePeriodMs();
-    if (m_queue.triggerKind && CanMerge())
+    if (m_queue.mergeMode && CanMerge())
         ms = std::max(ms / std::max(m_merge.readings, 1u), 20u);
     m_device.messages.SendTimedCommand(1, static_cast<uint16_t>(ms), static_cast<uint16_t>(2 * ms), 2 * ms);
 }

@@ -71,18 +71,18 @@ public:
     // ---- e2v_sensor.cpp
     int GetSensorInfo(SensorInfoRecord* info) override;
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
-    int StartStream() override;
-    int StopStream() override;
+    int BeginStandby() override;
+    int EndStandby() override;
     int SetTriggerMode(uint32_t triggered) override;
 
     // ---- timing.cpp
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
     int GetDefaultPixelClock(uint32_t* clock) override;
-    int GetPixelClockSetIsFree(uint32_t* free) override { return Give(free, !TakesListedClocksOnly()); }
+    int GetPixelClockStep(uint32_t* free) override { return Give(free, !TakesListedClocksOnly()); }
     int GetPixelClockCount(uint32_t* count) override;
     int GetPixelClockList(uint32_t* clocks) override;
-    int GetWord164(uint32_t* triggerWord) override;
+    int GetGlobalResetTime(uint32_t* triggerWord) override;
     int GetDefaultFrameRate(double* fps) override;
     int GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now& now) override;
     int GetFrameRate(const Now& now, double* fps) override;
@@ -95,12 +95,12 @@ public:
     {
         return Give(fineIncrement, FineStepMs());
     }
-    int GetExposureWord72(uint32_t* fineSupport) override { return Give(fineSupport, 1); }
+    int GetFineExposureSupport(uint32_t* fineSupport) override { return Give(fineSupport, 1); }
     int GetExposure(const Now& now, double* ms) override;
     int SetExposure(double ms, const Now& now, double* reached) override; // 0: the longest
     int GetLongExposure(uint32_t* on) override { return Give(on, m_longExposure); }
-    int GetFlashParams82(uint32_t* offset, const Now& now) override;
-    int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now) override;
+    int GetFlashOffset(uint32_t* offset, const Now& now) override;
+    int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override;
 
     // ---- levels.cpp
     int SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue,
@@ -130,14 +130,14 @@ public:
     int GetMirror(uint32_t* mode) override { return Give(mode, m_mirror); }
     int SetScaler(uint32_t mode, double factor) override;
     int GetScalerInfo(VY_SENSOR_SCALER* info) override;
-    int GetWord151(uint32_t* scales) override { return Give(scales, IsScaling()); }
+    int GetScaling(uint32_t* scales) override { return Give(scales, IsScaling()); }
     int SetHotPixelMode(uint32_t on) override;
     int GetHotPixelState(uint32_t* on) override { return Give(on, m_correctsDefects); }
     int IsHotPixelSupported(uint32_t* support) override { return Give(support, 1); }
 
     // ---- grid.cpp
-    int GetAoiFlag149(uint32_t* several) override { return Give(several, m_grid.has_value()); }
-    int GetAoiPair150(uint32_t* leastSize) override;
+    int IsMultiAoiOn(uint32_t* several) override { return Give(several, m_grid.has_value()); }
+    int GetMultiAoiSizeMin(uint32_t* leastSize) override;
     int GetMultiAoiCount(uint32_t* count) override { return Give(count, kGridCells); }
     int GetMultiAoiSupport(VY_AOI_LIST* list) override;
     int GetDefaultMultiAoi(VY_AOI_LIST* list) override;
@@ -243,7 +243,7 @@ protected:
     bool TakesListedClocksOnly() const { return HasFastClocks() || m_queue.IsBoardType8B8C(); }
     bool IsOnUsbBoard() const;
     bool IsOnPlainGigeBoard() const;
-    bool HasMergeMemory() const { return m_queue.IsBoardFamily60() || m_queue.IsBoardType8B8C(); }
+    bool HasMergeMemory() const { return m_queue.IsUsb3Board() || m_queue.IsBoardType8B8C(); }
     bool CanMerge() const;
     bool IsMerging() const { return m_merge.mode != 0; }
     bool IsScaling() const { return m_scalerMode & 1; }

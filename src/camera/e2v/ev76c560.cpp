@@ -124,9 +124,9 @@ int CE2vEV76C560::InitSensor(uint32_t)
     });
 }
 
-int CE2vEV76C560::StartStream()
+int CE2vEV76C560::BeginStandby()
 {
-    const int code = E2vSensor::StartStream();
+    const int code = E2vSensor::BeginStandby();
     return code != kSuccess ? code : Chip(m_device.spi).Poll(Status, StateBits, 0, 100, 10);
 }
 
@@ -214,7 +214,7 @@ E2vSensor::ReadoutKind CE2vEV76C560::KindOfReadout(bool fewRows) const
 bool CE2vEV76C560::NeedsLongerBlanking() const
 {
     const bool isFast = m_correctsDefects ? m_scale > 2.25 && m_clock > 80 : m_scale > 2 && m_clock > 70;
-    return m_queue.IsBoardFamily40() && IsScaling() && isFast;
+    return m_queue.IsUsb2Board() && IsScaling() && isFast;
 }
 
 uint32_t CE2vEV76C560::AddedBlankRows() const
@@ -252,8 +252,7 @@ uint32_t CE2vEV76C560::SettlingMs(double frames, double fps)
 {
     if (!sendsTimedCommands)
         return 0;
-    return ClassicSensor::SettlingMs(frames,
-                                     m_queue.triggerKind && CanMerge() ? fps * m_merge.readings : fps);
+    return ClassicSensor::SettlingMs(frames, m_queue.mergeMode && CanMerge() ? fps * m_merge.readings : fps);
 }
 
 void CE2vEV76C560::PrepareMerge()
@@ -345,7 +344,7 @@ uint32_t CE2vEV76C560::OwnFeatures() const
     uint32_t features = static_cast<uint32_t>(Shutter::GlobalAlternative);
     if (m_queue.IsBoardType(0x42))
         features |= feature::I2cRestart;
-    if (m_queue.IsBoardFamily60() && m_queue.fastLink &&
+    if (m_queue.IsUsb3Board() && m_queue.fastLink &&
         platform::LibrarySetting(platform::Root::Machine, "ExtendedPixelClockE2V") == 1)
         features |= feature::WideClock;
     return features;

@@ -11,7 +11,7 @@ public:
     CE2vEV76C560(uint16_t sensorId, SensorPort& port);
 
     int InitSensor(uint32_t keep) override;
-    int StartStream() override;
+    int BeginStandby() override;
     int GetAoiWidthInc(uint32_t* value) override
     {
         return Give(value, facts.widthStep * SensorsSideBySide());

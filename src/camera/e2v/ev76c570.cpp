@@ -116,7 +116,7 @@ int CE2vEV76C570::InitSensor(uint32_t)
         m_registers.Write(kStart);
         WriteShutterRegisters(true);
         FinishStart(kUsualLogValue);
-        if (m_queue.IsBoardFamily60())
+        if (m_queue.IsUsb3Board())
             SendPulses(m_multiExposure, m_pulses);
         if (m_otherBias)
             SetOtherBias(true);
@@ -315,14 +315,14 @@ void CE2vEV76C570::SetShutter(uint32_t kind)
 
 uint32_t CE2vEV76C570::OwnFeatures() const
 {
-    return m_queue.IsBoardFamily60() ? camera::feature::MultiExposure : 0u;
+    return m_queue.IsUsb3Board() ? camera::feature::MultiExposure : 0u;
 }
 
 void CE2vEV76C570::OwnCommand(uint32_t command, const CommandBuffer& buffer)
 {
     if (command == kSetOtherBias)
         return SetOtherBias(buffer.In() == 1);
-    Require(m_queue.IsBoardFamily60(), kNotSupported);
+    Require(m_queue.IsUsb3Board(), kNotSupported);
     MultiExposureCommand(command, buffer);
 }
 

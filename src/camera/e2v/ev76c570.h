@@ -15,7 +15,7 @@ public:
     int SetTriggerMode(uint32_t triggered) override;
     int GetDefaultFrameRate(double* fps) override;
     int SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t clock) override;
-    int GetExposureWord74(uint32_t* longSupport) override { return Give(longSupport, CanExposeLong()); }
+    int GetLongExposureSupport(uint32_t* longSupport) override { return Give(longSupport, CanExposeLong()); }
     int GetExposureRange(double* minimum, double* maximum, double* increment, const Now& now) override;
     int SetLongExposure(uint32_t on) override;
 
@@ -56,7 +56,7 @@ private:
     void SetMultiExposure(uint32_t mode);
     void WriteMultiExposure(uint32_t mode);
     void SendPulses(uint32_t mode, const PulseTable& pulses);
-    double TickMs() const { return m_queue.IsBoardFamily80() ? 16e-6 : 50e-6; }
+    double TickMs() const { return m_queue.IsGigEBoard() ? 16e-6 : 50e-6; }
 
     bool m_otherBias = false;
     uint32_t m_multiExposure = 0; // 1 by the table, 2 and 3 by a pin

@@ -44,7 +44,7 @@ camera::GridLimits E2vSensor::LimitsOfGrid() const
 
 // ---- As a list of areas
 
-int E2vSensor::GetAoiPair150(uint32_t* leastSize)
+int E2vSensor::GetMultiAoiSizeMin(uint32_t* leastSize)
 {
     leastSize[0] = kLeastBandWidth;
     leastSize[1] = kLeastBandHeight;

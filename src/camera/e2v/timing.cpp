@@ -128,7 +128,7 @@ void E2vSensor::WriteReadoutKind()
     m_registers.Change(LineLength, ~uint32_t{kValueField}, ReadoutNow().bits);
 }
 
-int E2vSensor::GetWord164(uint32_t* triggerWord)
+int E2vSensor::GetGlobalResetTime(uint32_t* triggerWord)
 {
     return Give(triggerWord, ToU32(LineMs() * 8000)); // eight lines, in us
 }
@@ -278,7 +278,7 @@ void E2vSensor::WriteExposure(double ms)
 
 // ---- Flash
 
-int E2vSensor::GetFlashParams82(uint32_t* offset, const Now&)
+int E2vSensor::GetFlashOffset(uint32_t* offset, const Now&)
 {
     uint32_t triggered = 0;
     if (!m_queue.IsTriggerActive(&triggered))
@@ -288,7 +288,7 @@ int E2vSensor::GetFlashParams82(uint32_t* offset, const Now&)
     return Give(offset, HasGlobalShutter() ? GlobalFlashOffset() : ToU32(LineMs() * 10000)); // ten lines
 }
 
-int E2vSensor::GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now)
+int E2vSensor::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
 {
     *delay = *duration = 0;
     uint32_t triggered = 0;

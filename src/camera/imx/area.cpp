@@ -173,23 +173,23 @@ void CCameraSonyImx::SetReadoutMirror()
 
 void CCameraSonyImx::SetFpgaCrop(uint32_t x, uint32_t width, uint32_t y, uint32_t height)
 {
-    Check(m_queue.SetDeviceFeature800Pair(x, width));
-    Check(m_queue.SetDeviceFeature80000Pair(y, height));
+    Check(m_queue.SetHorizontalCrop(x, width));
+    Check(m_queue.SetVerticalCrop(y, height));
 }
 
 void CCameraSonyImx::ClearFpgaCrop()
 {
-    Check(m_queue.ClearDeviceFeature80000());
-    Check(m_queue.ClearDeviceFeature800());
+    Check(m_queue.ClearVerticalCrop());
+    Check(m_queue.ClearHorizontalCrop());
 }
 
 void CCameraSonyImx::ClearFpgaCropIfAny()
 {
     constexpr uint32_t kCropsColumns = 0x800, kCropsRows = 0x80000;
     if (m_queue.HasCapabilities(kCropsRows))
-        Check(m_queue.ClearDeviceFeature80000());
+        Check(m_queue.ClearVerticalCrop());
     if (m_queue.HasCapabilities(kCropsColumns))
-        Check(m_queue.ClearDeviceFeature800());
+        Check(m_queue.ClearHorizontalCrop());
 }
 
 }

@@ -21,7 +21,7 @@ uint32_t CCameraSonyImx::WholeLinesIn(double ms) const
 int CCameraSonyImx::GetDefaultFrameRate(double* fps)
 {
     const BoardRates& rates = m_model.defaultRate;
-    return Give(fps, IsOnSlowBoard() ? rates.slow : m_queue.IsBoardFamily80() ? rates.gige : rates.fast);
+    return Give(fps, IsOnSlowBoard() ? rates.slow : m_queue.IsGigEBoard() ? rates.gige : rates.fast);
 }
 
 uint32_t CCameraSonyImx::GetPeriodLines(double fps) const
@@ -128,7 +128,7 @@ int CCameraSonyImx::SetLongExposure(uint32_t on)
     });
 }
 
-int CCameraSonyImx::SetExposureSub78(double fps)
+int CCameraSonyImx::SetLongExposureRate(double fps)
 {
     return Apply([&] {
         Require(fps >= 0);

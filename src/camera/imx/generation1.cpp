@@ -69,7 +69,7 @@ int CCameraSonyImx_GS_Gen1::GetDefaultPixelClock(uint32_t* clock)
     const BoardClocks& clocks = m_model.defaultClock;
     if (m_queue.blockStatus && m_queue.extended)
         return Give(clock, clocks.fast);
-    return Give(clock, m_queue.IsBoardFamily80() ? clocks.gige : clocks.slow);
+    return Give(clock, m_queue.IsGigEBoard() ? clocks.gige : clocks.slow);
 }
 
 int CCameraSonyImx_GS_Gen1::GetAoiHeightMin(uint32_t* value)
@@ -80,7 +80,7 @@ int CCameraSonyImx_GS_Gen1::GetAoiHeightMin(uint32_t* value)
 }
 
 // From the start of a frame to the start of its exposure.
-int CCameraSonyImx_GS_Gen1::GetFlashParams82(uint32_t* offset, const Now&)
+int CCameraSonyImx_GS_Gen1::GetFlashOffset(uint32_t* offset, const Now&)
 {
     *offset = m_set.triggered ? ToU32(2.75 * GetLineTimeUs()) : GetFreeRunFlashOffset();
     if (m_queue.IsBoardType(kSlowFlashBoard)) {
@@ -96,9 +96,9 @@ int CCameraSonyImx_GS_Gen1::GetFlashParams82(uint32_t* offset, const Now&)
     return kSuccess;
 }
 
-int CCameraSonyImx_GS_Gen1::GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now)
+int CCameraSonyImx_GS_Gen1::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
 {
-    const int result = CCameraSonyImx_GS::GetFlashDelayRange(delay, duration, now);
+    const int result = CCameraSonyImx_GS::GetGlobalFlash(delay, duration, now);
     if (m_queue.IsBoardType(kSlowFlashBoard))
         *duration += 40;
     return result;
@@ -106,7 +106,7 @@ int CCameraSonyImx_GS_Gen1::GetFlashDelayRange(uint32_t* delay, uint32_t* durati
 
 uint32_t CCameraSonyImx_GS_Gen1::GetFeatureMask() const
 {
-    const bool highClocks = m_queue.typeFlag || m_queue.IsBoardFamily80();
+    const bool highClocks = m_queue.highPixelClocks || m_queue.IsGigEBoard();
     const uint32_t always =
         feature::Merge | feature::BlackReference | feature::BitDepth | feature::LevelTrigger;
     return highClocks ? always | feature::WideClock : always;

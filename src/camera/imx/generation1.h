@@ -13,8 +13,8 @@ public:
     int InitSensor(uint32_t keep) override;
     int GetDefaultPixelClock(uint32_t* clock) override;
     int GetAoiHeightMin(uint32_t* value) override;
-    int GetFlashParams82(uint32_t* offset, const Now& now) override;
-    int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now) override;
+    int GetFlashOffset(uint32_t* offset, const Now& now) override;
+    int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override;
 
 protected:
     void ProgramStart(bool keep) override;

@@ -86,7 +86,7 @@ uint32_t CCameraSonyImx_GS_Gen2::GetFeatureMask() const
         mask |= feature::BitDepth;
     if (m_model.onCompactBoards && m_queue.IsBoardType(kBoardLevelCamera))
         return mask;
-    const bool slowUsb = m_queue.IsBoardFamily60() && !m_queue.extended;
+    const bool slowUsb = m_queue.IsUsb3Board() && !m_queue.extended;
     return mask | feature::LevelTrigger | (slowUsb ? 0u : feature::Merge);
 }
 
@@ -225,7 +225,7 @@ int CCameraSonyImx_GS_Gen2::SetLongExposure(uint32_t on)
 }
 
 // From the start of a frame to the start of its exposure.
-int CCameraSonyImx_GS_Gen2::GetFlashParams82(uint32_t* offset, const Now&)
+int CCameraSonyImx_GS_Gen2::GetFlashOffset(uint32_t* offset, const Now&)
 {
     const double line = GetLineTimeUs();
     if (m_set.triggered)

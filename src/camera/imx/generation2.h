@@ -24,7 +24,7 @@ public:
     int SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue,
                         uint32_t clock) override;
     int SetLongExposure(uint32_t on) override;
-    int GetFlashParams82(uint32_t* offset, const Now& now) override;
+    int GetFlashOffset(uint32_t* offset, const Now& now) override;
 
 protected:
     void SendFrameRegisters(bool byInput) override;

@@ -181,7 +181,7 @@ uint32_t CCameraSonyImx_GS::GetFreeRunFlashOffset() const
     return ToU32((std::max(m_written.shutterLine, kFirstLine) - kFirstLine - 0.5) * GetLineTimeUs());
 }
 
-int CCameraSonyImx_GS::GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now&)
+int CCameraSonyImx_GS::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now&)
 {
     *delay = 0;
     return Give(duration, ToU32(m_set.exposure * 1000));

@@ -15,7 +15,7 @@ public:
                         uint32_t clock) override;
     int GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t* red, uint32_t* green,
                         uint32_t* blue) override;
-    int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now) override;
+    int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override;
 
 protected:
     static constexpr double kExposureOffset = 0.01373; // milliseconds

@@ -108,7 +108,7 @@ void CCameraSonyImx::SetTriggerFlag(bool on)
     if (m_queue.HasTrigger(&hasTrigger) != kSuccess || !hasTrigger)
         return;
     uint32_t images = 0;
-    Check(m_queue.GetTriggerCount(&images));
+    Check(m_queue.GetImagesPerTrigger(&images));
     if (images > 1)
         WriteShadowRegisters();
 }

@@ -100,17 +100,17 @@ void CCameraSonyImx178::WakeUp()
     WriteDirect(kTriggerControl, m_set.triggered);
 }
 
-int CCameraSonyImx178::SetShutterMode168(uint32_t mode)
+int CCameraSonyImx178::SetShutterMode(uint32_t mode)
 {
     if (!m_device.host.IsPersistentMemorySupported() && !m_queue.IsBoardType(0x60))
         return kNotSupportedByCamera;
     return Guarded([&] {
         LivePause pause(m_device);
-        Check(StartStream());
+        Check(BeginStandby());
         const uint32_t before = std::exchange(m_rearmTrigger, mode);
-        if (const int result = StopStream(); result != kSuccess) {
+        if (const int result = EndStandby(); result != kSuccess) {
             m_rearmTrigger = before;
-            StopStream();
+            EndStandby();
             Check(result);
         }
         Check(pause.Resume());
@@ -207,7 +207,7 @@ uint32_t CCameraSonyImx178::GetTimerStartLine(bool byInput) const
 }
 
 // From the start of a frame to the start of its exposure.
-int CCameraSonyImx178::GetFlashParams82(uint32_t* offset, const Now&)
+int CCameraSonyImx178::GetFlashOffset(uint32_t* offset, const Now&)
 {
     const double line = GetLineTimeUs();
     return Give(offset, ToU32(m_set.triggered ? line * (m_written.shutterLine + 22) : line * 12 - 6));
@@ -246,7 +246,7 @@ void CCameraSonyImx178::SwitchShutter(bool globalStart)
 {
     uint32_t live = 0;
     std::optional<LivePause> pause;
-    if (!std::exchange(m_restarted, false) && m_queue.IsLiveAndFlag(&live))
+    if (!std::exchange(m_restarted, false) && m_queue.IsLiveEndless(&live))
         pause.emplace(m_device);
     WriteShutterRegisters(globalStart);
     if (pause)

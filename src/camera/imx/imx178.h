@@ -15,9 +15,9 @@ public:
     int GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now& now) override;
     int GetExposureRangeForTiming(double* minimum, double* maximum, double* increment,
                                   const Now& now) override;
-    int GetFlashParams82(uint32_t* offset, const Now& now) override;
-    int SetShutterMode168(uint32_t mode) override;
-    int GetShutterMode169(uint32_t* mode) override { return Give(mode, m_rearmTrigger); }
+    int GetFlashOffset(uint32_t* offset, const Now& now) override;
+    int SetShutterMode(uint32_t mode) override;
+    int GetShutterMode(uint32_t* mode) override { return Give(mode, m_rearmTrigger); }
 
 protected:
     void StopDataInterface() override;

@@ -129,7 +129,7 @@ void CCameraSonyImx290::SendFrameRegisters(bool)
 }
 
 // From the start of a frame to the start of its exposure.
-int CCameraSonyImx290::GetFlashParams82(uint32_t* offset, const Now&)
+int CCameraSonyImx290::GetFlashOffset(uint32_t* offset, const Now&)
 {
     return Give(offset, ToU32(GetLineTimeUs() * (m_set.triggered ? m_written.shutterLine + 20 : 9)));
 }

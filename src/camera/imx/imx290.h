@@ -13,7 +13,7 @@ public:
     int GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now& now) override;
     int GetExposureRangeForTiming(double* minimum, double* maximum, double* increment,
                                   const Now& now) override;
-    int GetFlashParams82(uint32_t* offset, const Now& now) override;
+    int GetFlashOffset(uint32_t* offset, const Now& now) override;
 
 protected:
     void SendFrameRegisters(bool byInput) override;

@@ -42,7 +42,7 @@ CCameraSonyImx::CCameraSonyImx(uint16_t sensorId, CDriverBase& device, const Wir
       m_link(device),
       m_registers(std::make_unique<RegisterIO::CRegisterIO_RequestMgr>(
           m_requestManager = std::make_shared<CRequestManager>(device.driver, wiring.bus))),
-      m_timingMaps(BuildTimingMaps(m_model.clocks, m_queue.IsBoardFamily80(), OffersAdditionalClock()))
+      m_timingMaps(BuildTimingMaps(m_model.clocks, m_queue.IsGigEBoard(), OffersAdditionalClock()))
 {
     m_set.maxHeight = m_model.height;
     if (auto camera = dynamic_cast<const CCameraSonyImx*>(previous)) {
@@ -190,7 +190,7 @@ int CCameraSonyImx::ColorConverter(uint32_t colorMode, uint32_t* converters)
     const bool processed = !IsSensorRawMode(colorMode);
     if (processed && m_channels > 1)
         *converters &= ~kCameraItself;
-    if (!IsEightBitMode(colorMode) && m_channels > (m_queue.IsBoardFamily80() ? 1 : 2))
+    if (!IsEightBitMode(colorMode) && m_channels > (m_queue.IsGigEBoard() ? 1 : 2))
         *converters = 0;
     if (processed && m_color && m_set.aoi.height == 2)
         *converters = 0;
@@ -250,8 +250,8 @@ void CCameraSonyImx::ChangeFpga(uint16_t address, uint32_t clear, uint32_t set)
 void CCameraSonyImx::ChangeConfigExtraWord(uint32_t bit, bool set)
 {
     uint32_t word = 0;
-    Check(m_queue.GetConfigExtraWord(&word));
-    Check(m_queue.SetConfigExtraWord(set ? word | bit : word & ~bit));
+    Check(m_queue.GetCaptureAoiMode(&word));
+    Check(m_queue.SetCaptureAoiMode(set ? word | bit : word & ~bit));
 }
 
 }

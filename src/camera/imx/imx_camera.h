@@ -64,11 +64,11 @@ class CCameraSonyImx : public CCamera
 public:
     int InitSensor(uint32_t keep) override;
     int GetSensorInfo(SensorInfoRecord* info) override;
-    int StartStream() override;
-    int StopStream() override;
+    int BeginStandby() override;
+    int EndStandby() override;
     int GetSupportedCaptureModes(uint32_t* modes) override { return Give(modes, 6); }
     int SetTriggerMode(uint32_t triggered) override;
-    int GetModelFlag132() override { return m_color; }
+    int IsColorModel() override { return m_color; }
     int DeviceFeature(uint32_t command, void* buffer, uint32_t size) override;
     int WriteFpgaRegister(uint32_t address, uint32_t value) override;
     int ReadFpgaRegister(uint32_t address, uint32_t* value) override;
@@ -111,19 +111,19 @@ public:
     int CheckMultiAoi(VY_AOI_LIST* list, uint32_t* valid, uint32_t* width, uint32_t* height) override;
     int ApplyMultiAoi(VY_AOI_LIST* list) override;
     int ResetMultiAoi() override;
-    int GetAoiFlag149(uint32_t* several) override { return Give(several, m_set.severalAreas); }
-    int GetAoiPair150(uint32_t* pair) override; // the smallest of them
+    int IsMultiAoiOn(uint32_t* several) override { return Give(several, m_set.severalAreas); }
+    int GetMultiAoiSizeMin(uint32_t* pair) override; // the smallest of them
 
     // ---- Pixel clock (pixel_clock.cpp)
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
     int GetDefaultPixelClock(uint32_t* clock) override;
-    int GetPixelClockSetIsFree(uint32_t* free) override { return Give(free, 0); }
+    int GetPixelClockStep(uint32_t* free) override { return Give(free, 0); }
     int GetPixelClockCount(uint32_t* count) override;
     int GetPixelClockList(uint32_t* clocks) override;
     int HasDiscretePixelClocks() override { return 1; }
     int GetDeviceClockFrequency(uint32_t* clock) override { return Give(clock, m_set.pixelClock); }
-    int SetDeviceParam155(uint32_t colorMode, uint32_t converter) override;
+    int FollowColorMode(uint32_t colorMode, uint32_t converter) override;
 
     // ---- Frame rate and exposure (exposure.cpp)
     int GetDefaultFrameRate(double* fps) override;
@@ -131,12 +131,15 @@ public:
     int SetFrameRate(double fps, const Now& now, double* reached) override;
     int GetExposure(const Now&, double* ms) override { return Give(ms, m_set.exposure); }
     int SetExposure(double ms, const Now& now, double* reached) override;
-    int GetExposureWord74(uint32_t* longSupport) override { return Give(longSupport, !m_set.merge.IsOn()); }
+    int GetLongExposureSupport(uint32_t* longSupport) override
+    {
+        return Give(longSupport, !m_set.merge.IsOn());
+    }
     int GetExposureRange(double* minimum, double* maximum, double* increment, const Now& now) override;
     int SetLongExposure(uint32_t on) override;
     int GetLongExposure(uint32_t* on) override { return Give(on, m_set.longExposure); }
-    int SetExposureSub78(double fps) override;
-    int GetExposureSub79(double* fps) override { return Give(fps, m_set.longExposureRate); }
+    int SetLongExposureRate(double fps) override;
+    int GetLongExposureRate(double* fps) override { return Give(fps, m_set.longExposureRate); }
 
     // ---- Gain, color, black level, test images (image_settings.cpp)
     int GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue) override;

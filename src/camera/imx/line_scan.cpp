@@ -30,7 +30,7 @@ void CCameraSonyImx::SetMergeMode(uint32_t mode)
         merge.mode = mode;
         if (!merge.IsOn())
             return EndMerging();
-        m_set.maxHeight = m_queue.IsBoardFamily60()   ? 8000
+        m_set.maxHeight = m_queue.IsUsb3Board()       ? 8000
                           : m_queue.IsBoardType8B8C() ? m_model.tallestOnLargeGige
                                                       : 4000;
         if (merge.lines > m_set.aoi.height)

@@ -31,23 +31,23 @@ const TimingEntry& CCameraSonyImx::GetTiming(uint32_t clock) const
 
 bool CCameraSonyImx::IsOnSlowBoard() const
 {
-    return m_queue.IsBoardFamily40() || (m_queue.IsBoardFamily60() && !m_queue.extended);
+    return m_queue.IsUsb2Board() || (m_queue.IsUsb3Board() && !m_queue.extended);
 }
 
 uint32_t CCameraSonyImx::ForThisBoard(const BoardClocks& clocks) const
 {
     if (IsOnSlowBoard())
-        return m_queue.typeFlag ? clocks.slowHigh : clocks.slow;
-    if (m_queue.IsBoardFamily60())
-        return m_queue.typeFlag ? clocks.fastHigh : clocks.fast;
-    return m_queue.IsBoardFamily80() ? clocks.gige : 0;
+        return m_queue.highPixelClocks ? clocks.slowHigh : clocks.slow;
+    if (m_queue.IsUsb3Board())
+        return m_queue.highPixelClocks ? clocks.fastHigh : clocks.fast;
+    return m_queue.IsGigEBoard() ? clocks.gige : 0;
 }
 
 uint32_t CCameraSonyImx::GetMaxPixelClock() const
 {
     const HighestClocks& highest = m_model.highestClock;
     const uint32_t mode = m_queue.colorMode;
-    if (!m_queue.IsBoardFamily80() || IsEightBitMode(mode))
+    if (!m_queue.IsGigEBoard() || IsEightBitMode(mode))
         return ForThisBoard(highest.board);
     return IsTenBitMode(mode) ? highest.gigeTenBits : IsDeepMode(mode) ? highest.gigeDeeper : highest.gigeYuv;
 }
@@ -64,7 +64,7 @@ bool CCameraSonyImx::IsPossible(const TimingEntry& entry) const
 
 bool CCameraSonyImx::IsOffered(const TimingEntry& entry) const
 {
-    const bool highClocks = m_queue.typeFlag || m_queue.IsBoardFamily80();
+    const bool highClocks = m_queue.highPixelClocks || m_queue.IsGigEBoard();
     const bool forLongExposure =
         m_set.longExposure && std::ranges::count(m_model.longExposureClocks, entry.clock);
     return !entry.longExposureOnly || !highClocks || forLongExposure;
@@ -203,7 +203,7 @@ int CCameraSonyImx::GetPixelClockList(uint32_t* clocks)
     return kSuccess;
 }
 
-int CCameraSonyImx::SetDeviceParam155(uint32_t colorMode, uint32_t converter)
+int CCameraSonyImx::FollowColorMode(uint32_t colorMode, uint32_t converter)
 {
     return Apply([&] {
         if (colorMode != m_colorMode || converter != m_converter)

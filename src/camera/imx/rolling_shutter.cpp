@@ -167,7 +167,7 @@ void CCameraSonyImx_RS::FollowTriggerMode()
 uint32_t CCameraSonyImx_RS::GetGigeBlankingLines() const
 {
     constexpr double kPauseUs = 310;
-    return m_queue.IsBoardFamily80() ? ToU32(kPauseUs / GetLineTimeUs() + 0.5) : 0;
+    return m_queue.IsGigEBoard() ? ToU32(kPauseUs / GetLineTimeUs() + 0.5) : 0;
 }
 
 double CCameraSonyImx_RS::GetLongestFrameUs() const
@@ -229,13 +229,13 @@ int CCameraSonyImx_RS::SetGlobalShutter(uint32_t mode)
 }
 
 // The time in which all rows are exposed.
-int CCameraSonyImx_RS::GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now)
+int CCameraSonyImx_RS::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
 {
     constexpr uint32_t kShortestFlash = 40; // microseconds
     if (StartsGlobally()) {
         uint32_t offset = 0;
-        GetFlashParams82(&offset, now);
-        *delay = m_queue.GetMinBufferCount() - offset; // wraps; the offset is added again
+        GetFlashOffset(&offset, now);
+        *delay = m_queue.GetFlashDelayMin() - offset; // wraps; the offset is added again
         *duration = ToU32(m_set.exposure * 1000);
     } else {
         *delay = ToU32(GetLineTimeUs() * m_set.aoi.height);

@@ -15,10 +15,10 @@ public:
     int GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t* red, uint32_t* green,
                         uint32_t* blue) override;
     int SetLongExposure(uint32_t on) override;
-    int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now) override;
+    int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override;
     int SetGlobalShutter(uint32_t mode) override;
-    int GetGlobalShutterSupport(uint32_t* mode) override { return Give(mode, m_globalShutterMode); }
-    int GetGlobalShutter(uint32_t* support) override { return Give(support, 1); }
+    int GetGlobalShutterState(uint32_t* mode) override { return Give(mode, m_globalShutterMode); }
+    int GetGlobalShutterSupport(uint32_t* support) override { return Give(support, 1); }
 
 protected:
     static constexpr double kLongestFrameUs = 1'001'000;

@@ -10,7 +10,7 @@ int CCameraSonyImx::GetMultiAoiCount(uint32_t* count)
     return Give(count, IsOnCompactBoard() ? 0 : m_model.areas);
 }
 
-int CCameraSonyImx::GetAoiPair150(uint32_t* pair)
+int CCameraSonyImx::GetMultiAoiSizeMin(uint32_t* pair)
 {
     pair[0] = m_wiring.minWindowWidth;
     pair[1] = m_wiring.minWindowHeight;

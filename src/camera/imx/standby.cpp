@@ -49,7 +49,7 @@ void CCameraSonyImx::ProgramStart(bool)
     SetFrameRateInternal(fps);
 }
 
-int CCameraSonyImx::StartStream()
+int CCameraSonyImx::BeginStandby()
 {
     const int result = Apply([&] {
         EnterStandby();
@@ -59,7 +59,7 @@ int CCameraSonyImx::StartStream()
     return result;
 }
 
-int CCameraSonyImx::StopStream()
+int CCameraSonyImx::EndStandby()
 {
     const Settings kept = m_set;
     const int result = InitSensor(1);
@@ -98,7 +98,7 @@ void CCameraSonyImx::RecoverFromStandby()
 void CCameraSonyImx::EnterStandby()
 {
     uint32_t endless = 0;
-    if (m_queue.IsRunningOrThrow() && m_queue.IsLiveAndFlag(&endless)) {
+    if (m_queue.IsRunningOrThrow() && m_queue.IsLiveEndless(&endless)) {
         m_livePaused = true;
         m_queue.StopLive(VY_STOP_NOW);
     }

@@ -127,7 +127,7 @@ bool CSonyICX::StartFrontEnd()
 }
 
 // The black test image is a standby too, which ends with the other.
-int CSonyICX::StopStream()
+int CSonyICX::EndStandby()
 {
     const int code = m_frontEnd.StopTiming();
     return code == kSuccess && m_testImage == kBlackImage ? m_timing.SetTestImage(kBlackImage) : code;
@@ -148,7 +148,7 @@ int CSonyICX::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
                           minimum, maximum);
 }
 
-int CSonyICX::SetByteFlag53(uint8_t extendedPixelClock)
+int CSonyICX::ExtendPixelClocks(uint8_t extendedPixelClock)
 {
     m_extendedPixelClock = extendedPixelClock;
     return kSuccess;
@@ -230,14 +230,14 @@ int CSonyICX::GetExposureRangeForTiming(double* minimum, double* maximum, double
     return range ? kSuccess : kFailure;
 }
 
-int CSonyICX::GetFlashParams82(uint32_t* offset, const Now&)
+int CSonyICX::GetFlashOffset(uint32_t* offset, const Now&)
 {
     const std::optional<uint32_t> start = m_timing.GetGlobalFlashStart();
     return start ? Give(offset, *start) : kFailure;
 }
 
 // Running free, the flash counts from the first line of the image before.
-int CSonyICX::GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now)
+int CSonyICX::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
 {
     uint32_t triggered = 0;
     if (!m_device.queue.IsTriggerActive(&triggered))

@@ -20,14 +20,14 @@ public:
     int GetSensorInfo(SensorInfoRecord* info) override;
     int PrepareDevice() override;
     int InitSensor(uint32_t keep) override;
-    int StartStream() override { return m_frontEnd.StartTiming(); }
-    int StopStream() override;
+    int BeginStandby() override { return m_frontEnd.StartTiming(); }
+    int EndStandby() override;
     void StopLiveVideo() override;
     int SetTriggerMode(uint32_t mode) override { return m_timing.SetTriggerMode(mode); }
 
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
-    int SetByteFlag53(uint8_t extendedPixelClock) override;
+    int ExtendPixelClocks(uint8_t extendedPixelClock) override;
     int GetFrameRate(const Now& now, double* fps) override;
     int SetFrameRate(double fps, const Now& now, double* reached) override;
     int GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now& now) override;
@@ -35,8 +35,8 @@ public:
     int SetExposure(double ms, const Now& now, double* reached) override;
     int GetExposureRangeForTiming(double* minimum, double* maximum, double* increment,
                                   const Now& now) override;
-    int GetFlashParams82(uint32_t* offset, const Now& now) override;
-    int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now) override;
+    int GetFlashOffset(uint32_t* offset, const Now& now) override;
+    int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override;
 
     int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
     int SetBinning(uint32_t mode) override;

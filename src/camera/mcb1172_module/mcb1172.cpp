@@ -104,7 +104,7 @@ void CSonyMCB1172::Initialise(bool keep)
     m_processor.Write(Start67, 0x3C);
     m_processor.Write(Start68, 1);
     if (keep) {
-        if (!m_device.queue.IsBoardFamily40()) // there it comes with the size
+        if (!m_device.queue.IsUsb2Board()) // there it comes with the size
             SwitchModuleClock(clockBefore);
         return RestoreFocus();
     }
@@ -216,12 +216,12 @@ int CSonyMCB1172::FreezeBegin()
 
 // ---- Output
 
-int CSonyMCB1172::StartStream()
+int CSonyMCB1172::BeginStandby()
 {
     return Guarded([&] { StartOutput(); });
 }
 
-int CSonyMCB1172::StopStream()
+int CSonyMCB1172::EndStandby()
 {
     constexpr uint32_t automaticsSettle = 1010; // ms
     const int code = Guarded([&] { StopOutput(); });
@@ -294,7 +294,7 @@ int CSonyMCB1172::SetTriggerMode(uint32_t mode)
             ReturnToMonitoring();
             m_triggerMode = 0;
             const int code = Guarded([&] {
-                if (m_device.queue.IsBoardFamily40())
+                if (m_device.queue.IsUsb2Board())
                     SwitchModuleClock(ClockForSize());
                 ApplyMonitoringMode();
             });

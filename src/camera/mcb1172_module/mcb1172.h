@@ -26,13 +26,13 @@ public:
     // ---- mcb1172.cpp
     int GetSensorInfo(SensorInfoRecord* info) override;
     int InitSensor(uint32_t keep) override;
-    int StartStream() override; // a pair with the next one; they can be nested
-    int StopStream() override;
+    int BeginStandby() override; // a pair with the next one; they can be nested
+    int EndStandby() override;
     int FreezeBegin() override;
     int SetTriggerMode(uint32_t mode) override;
     int SetExternalTrigger() override; // fails for sizes that need a trigger
     int StopWorkers() override;
-    int BoardHook154() override { return StopWorkers(); }
+    int OnBoardClose() override { return StopWorkers(); }
 
     // ---- geometry.cpp
     int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
@@ -42,7 +42,7 @@ public:
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
     int GetDefaultPixelClock(uint32_t* clock) override { return Give(clock, CurrentClock()); }
     int GetDeviceClockFrequency(uint32_t* clock) override { return Give(clock, CurrentClock()); }
-    int GetPixelClockSetIsFree(uint32_t* step) override { return Give(step, Clocks().high - Clocks().low); }
+    int GetPixelClockStep(uint32_t* step) override { return Give(step, Clocks().high - Clocks().low); }
     int ImageFormat(uint32_t command, void* buffer, uint32_t size) override;
     int DeviceFeature(uint32_t command, void* buffer, uint32_t size) override;
 
@@ -73,27 +73,27 @@ public:
     int GetSensorAutoSupportExt(uint32_t* functions) override { return Give(functions, 7); }
     int GetSensorAutoState(uint32_t* functions) override { return Give(functions, m_automatic); }
     int SwitchAutomatic(uint32_t function, uint32_t on, const Now& now, uint32_t* gain, double* fps) override;
-    int SetAutoParam801E(uint32_t photometry) override;
-    int SetAutoParam8022(uint32_t* photometry) override { return Give(photometry, 1); }
-    int SetAutoParam8023(uint32_t* photometry) override { return Give(photometry, 1); }
-    int GetAutoInfo127(uint32_t* modes) override { return Give(modes, kPhotometryModes); }
-    int GetAutoInfo129(uint32_t* modes) override { return Give(modes, kPhotometryModes); }
-    int GetAutoParam160(uint32_t* gain) override { return Give(gain, 0); }
-    int SetAutoParam8024(double ev) override;
-    int GetAutoParam8025(double* ev) override { return Give(ev, m_compensation); }
-    int GetAutoParam8026(double* minimum, double* maximum) override;
-    int GetAutoParam8027(double* increment) override { return Give(increment, 1.0 / 3); }
-    int GetAutoParam8028(double* ev) override { return Give(ev, 0); }
-    int SetAutoParam8029(uint32_t on) override;
-    int GetAutoParam8030(uint32_t* on) override { return Give(on, (m_faceSwitches & ExposeFaces) != 0); }
-    int SetAutoParam8031(double on) override;
-    int GetAutoParam8032(double* on) override { return Give(on, m_backlight); }
-    int GetAutoParam8033(double* minimum, double* maximum) override;
-    int GetAutoParam8034(double* increment) override { return Give(increment, 1); }
-    int GetAutoParam8035(double* on) override { return Give(on, 0); }
-    int SetAutoParam8036(uint32_t flicker) override;
-    int GetAutoParam8037(uint32_t* flicker) override { return Give(flicker, m_flicker); }
-    int GetAutoParam8038(uint32_t* flicker) override { return Give(flicker, 1); }
+    int SetAutoMetering(uint32_t photometry) override;
+    int GetExposureMeteringDefault(uint32_t* photometry) override { return Give(photometry, 1); }
+    int GetGainMeteringDefault(uint32_t* photometry) override { return Give(photometry, 1); }
+    int GetExposureMeterings(uint32_t* modes) override { return Give(modes, kPhotometryModes); }
+    int GetGainMeterings(uint32_t* modes) override { return Give(modes, kPhotometryModes); }
+    int GetAutoGainReached(uint32_t* gain) override { return Give(gain, 0); }
+    int SetExposureCorrection(double ev) override;
+    int GetExposureCorrection(double* ev) override { return Give(ev, m_compensation); }
+    int GetExposureCorrectionRange(double* minimum, double* maximum) override;
+    int GetExposureCorrectionStep(double* increment) override { return Give(increment, 1.0 / 3); }
+    int GetExposureCorrectionDefault(double* ev) override { return Give(ev, 0); }
+    int SetFaceMetering(uint32_t on) override;
+    int GetFaceMetering(uint32_t* on) override { return Give(on, (m_faceSwitches & ExposeFaces) != 0); }
+    int SetBacklight(double on) override;
+    int GetBacklight(double* on) override { return Give(on, m_backlight); }
+    int GetBacklightRange(double* minimum, double* maximum) override;
+    int GetBacklightStep(double* increment) override { return Give(increment, 1); }
+    int GetBacklightDefault(double* on) override { return Give(on, 0); }
+    int SetAntiFlicker(uint32_t flicker) override;
+    int GetAntiFlicker(uint32_t* flicker) override { return Give(flicker, m_flicker); }
+    int GetAntiFlickerDefault(uint32_t* flicker) override { return Give(flicker, 1); }
     int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size) override; // white balance
     int ScenePreset(uint32_t command, void* buffer, uint32_t size) override;
     int Sharpness(uint32_t command, void* buffer, uint32_t size) override;

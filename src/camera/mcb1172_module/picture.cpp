@@ -105,14 +105,14 @@ int CSonyMCB1172::SwitchAutomatic(uint32_t function, uint32_t on, const Now&, ui
     return endsExposure ? Guarded([&] { WriteExposure(ReadExposure()); }) : kSuccess;
 }
 
-int CSonyMCB1172::SetAutoParam801E(uint32_t photometry)
+int CSonyMCB1172::SetAutoMetering(uint32_t photometry)
 {
     constexpr uint32_t modes[]{1, 2, 4, 8};
     constexpr uint8_t codes[]{0, 1, 4, 5};
     return Guarded([&] { m_processor.Tell(Photometry, codes[CodeOf(modes, photometry)]); });
 }
 
-int CSonyMCB1172::SetAutoParam8024(double ev)
+int CSonyMCB1172::SetExposureCorrection(double ev)
 {
     return Guarded([&] {
         Require(std::abs(ev) <= kMostCompensation);
@@ -122,7 +122,7 @@ int CSonyMCB1172::SetAutoParam8024(double ev)
     });
 }
 
-int CSonyMCB1172::GetAutoParam8026(double* minimum, double* maximum)
+int CSonyMCB1172::GetExposureCorrectionRange(double* minimum, double* maximum)
 {
     *minimum = -kMostCompensation;
     *maximum = kMostCompensation;
@@ -130,7 +130,7 @@ int CSonyMCB1172::GetAutoParam8026(double* minimum, double* maximum)
 }
 
 // It exposes for the faces that it finds, as long as it exposes by itself.
-int CSonyMCB1172::SetAutoParam8029(uint32_t on)
+int CSonyMCB1172::SetFaceMetering(uint32_t on)
 {
     return Guarded([&] {
         SetFaceSwitch(ExposeFaces, on != 0);
@@ -138,7 +138,7 @@ int CSonyMCB1172::SetAutoParam8029(uint32_t on)
     });
 }
 
-int CSonyMCB1172::SetAutoParam8031(double value)
+int CSonyMCB1172::SetBacklight(double value)
 {
     return Guarded([&] {
         const bool on = std::abs(value) > 0.9;
@@ -148,14 +148,14 @@ int CSonyMCB1172::SetAutoParam8031(double value)
     });
 }
 
-int CSonyMCB1172::GetAutoParam8033(double* minimum, double* maximum)
+int CSonyMCB1172::GetBacklightRange(double* minimum, double* maximum)
 {
     *minimum = 0;
     *maximum = 1;
     return kSuccess;
 }
 
-int CSonyMCB1172::SetAutoParam8036(uint32_t flicker)
+int CSonyMCB1172::SetAntiFlicker(uint32_t flicker)
 {
     return Guarded([&] {
         m_processor.Tell(Flicker, CodeOf(kFlickers, flicker));

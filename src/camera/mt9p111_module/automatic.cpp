@@ -87,14 +87,14 @@ void MT9P111::RenewLongestExposure()
     SendCommand(Command::Refresh);
 }
 
-int MT9P111::SetAutoParam8002(uint32_t highestGain)
+int MT9P111::SetAutoGainMax(uint32_t highestGain)
 {
     if (highestGain == m_set.highestGain)
         return kSuccess;
     return ChangeLimit([&] { m_set.highestGain = highestGain; });
 }
 
-int MT9P111::SetAutoParam8004(double longestExposure, const Now&)
+int MT9P111::SetAutoExposureMax(double longestExposure, const Now&)
 {
     if (longestExposure == m_set.longestExposure)
         return kSuccess;
@@ -120,12 +120,12 @@ int MT9P111::ChangeLimit(auto change)
     return result;
 }
 
-int MT9P111::GetAutoParam8005(double* longestExposure, const Now&)
+int MT9P111::GetAutoExposureMax(double* longestExposure, const Now&)
 {
     return Give(longestExposure, m_set.longestExposure);
 }
 
-int MT9P111::GetAutoParam160(uint32_t* gain)
+int MT9P111::GetAutoGainReached(uint32_t* gain)
 {
     *gain = 0;
     return Guarded(
@@ -143,7 +143,7 @@ int MT9P111::SetAutoReference(uint32_t brightness)
     });
 }
 
-int MT9P111::SetAutoParam8031(double backlight)
+int MT9P111::SetBacklight(double backlight)
 {
     constexpr uint32_t kBacklight = 0x08;
     return Guarded([&] {
@@ -152,7 +152,7 @@ int MT9P111::SetAutoParam8031(double backlight)
     });
 }
 
-int MT9P111::GetAutoParam8033(double* minimum, double* maximum)
+int MT9P111::GetBacklightRange(double* minimum, double* maximum)
 {
     *minimum = 0;
     *maximum = 1;

@@ -139,12 +139,12 @@ int MT9P111::GetColorTemperaturePresets(uint32_t* presets)
     return m_sensorId == kWithColorPresets ? Give(presets, kColorPresets) : Give(presets, 0, kNotSupported);
 }
 
-int MT9P111::GetColorTemperatureA(uint32_t* preset)
+int MT9P111::GetColorTemperaturePreset(uint32_t* preset)
 {
     return m_sensorId == kWithColorPresets ? Give(preset, m_set.colorPreset) : int{kNotSupported};
 }
 
-int MT9P111::GetColorTemperatureB(uint32_t* preset)
+int MT9P111::GetColorTemperaturePresetDefault(uint32_t* preset)
 {
     return m_sensorId == kWithColorPresets ? Give(preset, kUsualColorPreset) : int{kNotSupported};
 }

@@ -257,7 +257,7 @@ int MT9P111::SetColorMode(uint32_t mode)
     });
 }
 
-int MT9P111::SetOutputMode185(uint32_t colorMode, uint32_t converter)
+int MT9P111::SetOutputFormat(uint32_t colorMode, uint32_t converter)
 {
     if (colorMode != m_device.queue.colorMode)
         return kSuccess;

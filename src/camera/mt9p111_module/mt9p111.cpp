@@ -81,7 +81,7 @@ void MT9P111::Program(uint32_t keep)
     m_registers.Run({Byte(0x843C, 1), {reg::OutputEnable, 0x0447}});
 
     if (!keep) {
-        Check(SetAutoParam8031(m_set.backlight));
+        Check(SetBacklight(m_set.backlight));
         Check(ApplyPixelClock(m_set.pixelClock, 0));
     }
     Check(m_thermometer.Start());
@@ -179,7 +179,7 @@ void MT9P111::RestoreManualExposure()
 
 // ---- Standby
 
-int MT9P111::StartStream()
+int MT9P111::BeginStandby()
 {
     return Guarded([&] {
         m_registers.Run({
@@ -191,7 +191,7 @@ int MT9P111::StartStream()
     });
 }
 
-int MT9P111::StopStream()
+int MT9P111::EndStandby()
 {
     return Guarded([&] {
         m_registers.Modify(reg::Standby, kStop, 0);

@@ -18,11 +18,11 @@ public:
     // ---- Start, standby and what it is (mt9p111.cpp)
     int InitSensor(uint32_t keep) override;
     int GetSensorInfo(SensorInfoRecord* info) override;
-    int StartStream() override; // into standby
-    int StopStream() override;
+    int BeginStandby() override; // into standby
+    int EndStandby() override;
     int SetTriggerMode(uint32_t) override { return kSuccess; } // it has none
     int StopWorkers() override;
-    int BoardHook154() override { return StopWorkers(); }
+    int OnBoardClose() override { return StopWorkers(); }
     int DeviceFeature(uint32_t command, void* buffer, uint32_t size) override;
 
     // ---- Area, mirror, zoom and format (image.cpp)
@@ -33,7 +33,7 @@ public:
     int GetMirror(uint32_t* mode) override { return Give(mode, m_set.mirror); }
     int Zoom(uint32_t command, void* buffer, uint32_t size) override;
     int SetColorMode(uint32_t mode) override;
-    int SetOutputMode185(uint32_t colorMode, uint32_t converter) override;
+    int SetOutputFormat(uint32_t colorMode, uint32_t converter) override;
     uint32_t GetOutputMode() override { return static_cast<uint32_t>(m_set.output); }
     int GetLutEntries(uint32_t* count) override { return Give(count, 1280); }
 
@@ -41,7 +41,7 @@ public:
     int ApplyPixelClock(uint32_t clock, uint32_t) override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
     int GetDefaultPixelClock(uint32_t* clock) override { return Give(clock, kUsualClock); }
-    int GetPixelClockSetIsFree(uint32_t* free) override { return Give(free, 0); }
+    int GetPixelClockStep(uint32_t* free) override { return Give(free, 0); }
     int GetPixelClockCount(uint32_t* count) override;
     int GetPixelClockList(uint32_t* clocks) override;
     int GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now&) override;
@@ -66,8 +66,8 @@ public:
     int Saturation(uint32_t command, void* buffer, uint32_t size) override;
     int GetColorTemperaturePresets(uint32_t* presets) override;
     int ApplyColorTemperature(uint32_t preset) override;
-    int GetColorTemperatureA(uint32_t* preset) override;
-    int GetColorTemperatureB(uint32_t* preset) override;
+    int GetColorTemperaturePreset(uint32_t* preset) override;
+    int GetColorTemperaturePresetDefault(uint32_t* preset) override;
     int SetColorTemperatureText(std::wstring path) override;
 
     // ---- The module's automatic functions (automatic.cpp)
@@ -78,19 +78,19 @@ public:
     int SetAutoReference(uint32_t brightness) override;
     int GetAutoReference(uint32_t* brightness) override { return Give(brightness, m_set.autoReference); }
     int GetAutoReferenceDefault(uint32_t* brightness) override { return Give(brightness, kUsualReference); }
-    int SetAutoParam8002(uint32_t highestGain) override;
-    int GetAutoParam8003(uint32_t* highestGain) override { return Give(highestGain, m_set.highestGain); }
-    int SetAutoParam8004(double longestExposure, const Now&) override;
-    int GetAutoParam8005(double* longestExposure, const Now&) override;
-    int GetAutoParam160(uint32_t* gain) override;
-    int SetAutoParam8031(double backlight) override;
-    int GetAutoParam8032(double* backlight) override { return Give(backlight, m_set.backlight); }
-    int GetAutoParam8033(double* minimum, double* maximum) override;
-    int GetAutoParam8034(double* increment) override { return Give(increment, 1); }
-    int GetAutoParam8035(double* standard) override { return Give(standard, 0); }
-    int GetAutoParam8038(uint32_t* standard) override { return Give(standard, 1); }
-    int SetAutoParam801E(uint32_t) override { return kSuccess; } // these are accepted and do nothing
-    int SetAutoParam8036(uint32_t) override { return kSuccess; }
+    int SetAutoGainMax(uint32_t highestGain) override;
+    int GetAutoGainMax(uint32_t* highestGain) override { return Give(highestGain, m_set.highestGain); }
+    int SetAutoExposureMax(double longestExposure, const Now&) override;
+    int GetAutoExposureMax(double* longestExposure, const Now&) override;
+    int GetAutoGainReached(uint32_t* gain) override;
+    int SetBacklight(double backlight) override;
+    int GetBacklight(double* backlight) override { return Give(backlight, m_set.backlight); }
+    int GetBacklightRange(double* minimum, double* maximum) override;
+    int GetBacklightStep(double* increment) override { return Give(increment, 1); }
+    int GetBacklightDefault(double* standard) override { return Give(standard, 0); }
+    int GetAntiFlickerDefault(uint32_t* standard) override { return Give(standard, 1); }
+    int SetAutoMetering(uint32_t) override { return kSuccess; } // these are accepted and do nothing
+    int SetAntiFlicker(uint32_t) override { return kSuccess; }
 
     // ---- The lens (focus.cpp)
     int Focus(uint32_t command, void* buffer, uint32_t size) override;

@@ -30,7 +30,7 @@ int MT9P111::ApplyPixelClock(uint32_t clock, uint32_t)
     const int result = Guarded([&] {
         ApplyClock(clock, jpeg);
         m_set.pixelClock = clock;
-        m_device.queue.SetSensorMode(clock);
+        m_device.queue.SetPixelClock(clock);
         ReachSlowestRate();
         RenewLongestExposure();
     });

@@ -66,7 +66,7 @@ int CCameraOmniOV5640::SetSensorAutoEnable(uint32_t function, uint32_t on)
 void CCameraOmniOV5640::SwitchExposureAndGain(bool on)
 {
     if (on)
-        Check(SetAutoParam8002(m_set.highestGain));
+        Check(SetAutoGainMax(m_set.highestGain));
     m_registers.WriteRegisterBits(reg::Automatic, on ? 0 : 0xFF, bits::ManualExposureAndGain);
     m_set.autoExposure = on;
     if (on)
@@ -93,7 +93,7 @@ int CCameraOmniOV5640::SetAutoReference(uint32_t brightness)
     });
 }
 
-int CCameraOmniOV5640::SetAutoParam8002(uint32_t highestGain)
+int CCameraOmniOV5640::SetAutoGainMax(uint32_t highestGain)
 {
     const uint32_t percent = std::min(highestGain, 100u);
     return Guarded([&] {
@@ -102,7 +102,7 @@ int CCameraOmniOV5640::SetAutoParam8002(uint32_t highestGain)
     });
 }
 
-int CCameraOmniOV5640::GetAutoParam160(uint32_t* gain)
+int CCameraOmniOV5640::GetAutoGainReached(uint32_t* gain)
 {
     return Guarded([&] {
         CaptureAutoResults();

@@ -142,12 +142,12 @@ int CCameraOmniOV5640::SetMirror(uint32_t mode)
 
 // ---- JPEG
 
-int CCameraOmniOV5640::GetCapabilityMask64(uint64_t* pixelTypes)
+int CCameraOmniOV5640::GetPixelTypes(uint64_t* pixelTypes)
 {
     return Give(pixelTypes, kJpegPixels);
 }
 
-int CCameraOmniOV5640::SetOutputMode185(uint32_t colorMode, uint32_t converter)
+int CCameraOmniOV5640::SetOutputFormat(uint32_t colorMode, uint32_t converter)
 {
     const bool jpeg = converter == VY_CONVERTER_JPEG || colorMode == VY_CM_JPEG;
     if (jpeg == m_set.jpeg)

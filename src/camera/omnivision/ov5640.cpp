@@ -115,13 +115,13 @@ void CCameraOmniOV5640::RestoreImage()
 
 // ---- Standby
 
-int CCameraOmniOV5640::StartStream()
+int CCameraOmniOV5640::BeginStandby()
 {
     return Guarded([&] { FallAsleep(); });
 }
 
 // Also where an earlier attempt got lost.
-int CCameraOmniOV5640::StopStream()
+int CCameraOmniOV5640::EndStandby()
 {
     m_sleepers = 1;
     return Guarded([&] { WakeUp(); });

@@ -22,10 +22,10 @@ public:
     int InitSensor(uint32_t keep) override;
     int AddFeatureIdentifiers(std::set<int>& i2cAddresses) override;
     int GetSensorInfo(SensorInfoRecord* info) override;
-    int StartStream() override;
-    int StopStream() override;
+    int BeginStandby() override;
+    int EndStandby() override;
     int GetSupportedCaptureModes(uint32_t* modes) override { return Give(modes, 1); }
-    int GetModelFlag132() override { return true; }
+    int IsColorModel() override { return true; }
 
     // ---- Area, mirror and format (image.cpp)
     int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t) override;
@@ -55,8 +55,8 @@ public:
     int SetMirror(uint32_t mode) override;
     int GetMirror(uint32_t* mode) override { return Give(mode, m_set.mirror); }
     bool IsMirrorX() override { return true; }
-    int GetCapabilityMask64(uint64_t* pixelTypes) override;
-    int SetOutputMode185(uint32_t colorMode, uint32_t converter) override;
+    int GetPixelTypes(uint64_t* pixelTypes) override;
+    int SetOutputFormat(uint32_t colorMode, uint32_t converter) override;
     int ImageFormat(uint32_t command, void* buffer, uint32_t size) override;
     int Zoom(uint32_t command, void* buffer, uint32_t size) override;
     int GetSupportedTestImages(uint32_t* images) override;
@@ -67,7 +67,7 @@ public:
     int ApplyPixelClock(uint32_t clock, uint32_t) override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
     int GetDefaultPixelClock(uint32_t* clock) override { return Give(clock, kUsualClock); }
-    int GetPixelClockSetIsFree(uint32_t* free) override { return Give(free, 0); }
+    int GetPixelClockStep(uint32_t* free) override { return Give(free, 0); }
     int GetPixelClockCount(uint32_t* count) override;
     int GetPixelClockList(uint32_t* clocks) override;
     int GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now&) override;
@@ -95,8 +95,11 @@ public:
     int DeviceFeature(uint32_t command, void* buffer, uint32_t size) override;
     int GetColorTemperaturePresets(uint32_t* presets) override;
     int ApplyColorTemperature(uint32_t preset) override;
-    int GetColorTemperatureA(uint32_t* preset) override { return Give(preset, m_set.colorPreset); }
-    int GetColorTemperatureB(uint32_t* preset) override { return Give(preset, kUsualColorPreset); }
+    int GetColorTemperaturePreset(uint32_t* preset) override { return Give(preset, m_set.colorPreset); }
+    int GetColorTemperaturePresetDefault(uint32_t* preset) override
+    {
+        return Give(preset, kUsualColorPreset);
+    }
     int SetColorTemperatureText(std::wstring path) override;
 
     // ---- The sensor's automatic functions (automatic.cpp)
@@ -107,26 +110,26 @@ public:
     int SetAutoReference(uint32_t brightness) override;
     int GetAutoReference(uint32_t* brightness) override { return Give(brightness, m_set.autoReference); }
     int GetAutoReferenceDefault(uint32_t* brightness) override { return Give(brightness, kUsualReference); }
-    int SetAutoParam8002(uint32_t highestGain) override;
-    int GetAutoParam8003(uint32_t* highestGain) override { return Give(highestGain, m_set.highestGain); }
-    int GetAutoParam160(uint32_t* gain) override;
+    int SetAutoGainMax(uint32_t highestGain) override;
+    int GetAutoGainMax(uint32_t* highestGain) override { return Give(highestGain, m_set.highestGain); }
+    int GetAutoGainReached(uint32_t* gain) override;
 
     // These are accepted and do nothing.
     int ImageStabilization(uint32_t command, void* buffer, uint32_t size) override;
     int ScenePreset(uint32_t command, void* buffer, uint32_t size) override;
-    int SetAutoParam801E(uint32_t) override { return kSuccess; }
-    int SetAutoParam8023(uint32_t*) override { return kNotSupported; }
-    int SetAutoParam8024(double) override { return kSuccess; }
-    int GetAutoParam8025(double*) override { return kSuccess; }
-    int GetAutoParam8026(double*, double*) override { return kSuccess; }
-    int GetAutoParam8027(double*) override { return kSuccess; }
-    int GetAutoParam8028(double*) override { return kSuccess; }
-    int SetAutoParam8031(double) override { return kSuccess; }
-    int GetAutoParam8032(double*) override { return kSuccess; }
-    int GetAutoParam8033(double*, double*) override { return kSuccess; }
-    int GetAutoParam8034(double*) override { return kSuccess; }
-    int GetAutoParam8035(double*) override { return kSuccess; }
-    int SetAutoParam8036(uint32_t) override { return kSuccess; }
+    int SetAutoMetering(uint32_t) override { return kSuccess; }
+    int GetGainMeteringDefault(uint32_t*) override { return kNotSupported; }
+    int SetExposureCorrection(double) override { return kSuccess; }
+    int GetExposureCorrection(double*) override { return kSuccess; }
+    int GetExposureCorrectionRange(double*, double*) override { return kSuccess; }
+    int GetExposureCorrectionStep(double*) override { return kSuccess; }
+    int GetExposureCorrectionDefault(double*) override { return kSuccess; }
+    int SetBacklight(double) override { return kSuccess; }
+    int GetBacklight(double*) override { return kSuccess; }
+    int GetBacklightRange(double*, double*) override { return kSuccess; }
+    int GetBacklightStep(double*) override { return kSuccess; }
+    int GetBacklightDefault(double*) override { return kSuccess; }
+    int SetAntiFlicker(uint32_t) override { return kSuccess; }
 
     // ---- Lens and faces (focus.cpp)
     int Focus(uint32_t command, void* buffer, uint32_t size) override;

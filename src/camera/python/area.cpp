@@ -126,9 +126,9 @@ void CCameraOnSemiPython::ProgramBoardForWindows()
     const bool crops = m_queue.HasCapabilities(kBoardCropsRows);
     if (merge.IsOn() && !m_color && BandHeight() == 1) {
         Require(crops, kFailure);
-        Check(m_queue.SetDeviceFeature80000Pair(merge.position, 1));
+        Check(m_queue.SetVerticalCrop(merge.position, 1));
     } else if (crops)
-        Check(m_queue.ClearDeviceFeature80000());
+        Check(m_queue.ClearVerticalCrop());
     if (merge.IsOn())
         Check(SetUpBoardForLineScan(*this, merge.mode, Readings()));
 }

@@ -346,7 +346,7 @@ void CCameraOnSemiPython::ProgramTrigger()
 }
 
 // From the start of the frame to that of the exposure.
-int CCameraOnSemiPython::GetFlashParams82(uint32_t* offset, const Now&)
+int CCameraOnSemiPython::GetFlashOffset(uint32_t* offset, const Now&)
 {
     const uint32_t clock = m_set.pixelClock;
     if (m_set.triggered)
@@ -358,7 +358,7 @@ int CCameraOnSemiPython::GetFlashParams82(uint32_t* offset, const Now&)
     });
 }
 
-int CCameraOnSemiPython::GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now&)
+int CCameraOnSemiPython::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now&)
 {
     *delay = 0;
     return Give(duration, ToU32(m_set.exposure * 1000));

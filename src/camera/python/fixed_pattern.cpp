@@ -31,7 +31,7 @@ void CCameraOnSemiPython::FpnFeature(uint32_t command, const CommandBuffer& buff
     const auto hasBlock = [&] { return m_queue.GetFpnCorrectionAccess()->HasFpnBlock(); };
     const auto needCalibration = [&] {
         buffer.Expect();
-        Require(GetFlag184() && hasBlock(), kNotSupported);
+        Require(CanCorrectFpn() && hasBlock(), kNotSupported);
     };
     switch (command) {
     case VY_DEVICE_FEATURE_FPN_CAPS:
@@ -41,7 +41,7 @@ void CCameraOnSemiPython::FpnFeature(uint32_t command, const CommandBuffer& buff
         return buffer.Put(IsFpnCorrectionActive());
     case VY_DEVICE_FEATURE_SET_FPN:
         buffer.Expect();
-        Require(GetFlag184(), kNotSupported);
+        Require(CanCorrectFpn(), kNotSupported);
         return SwitchFpnCorrection(buffer.In());
     case VY_DEVICE_FEATURE_SET_FPN_STORED:
         needCalibration();
@@ -66,7 +66,7 @@ void CCameraOnSemiPython::FpnFeature(uint32_t command, const CommandBuffer& buff
     }
 }
 
-int CCameraOnSemiPython::DeviceFeature182(uint32_t on)
+int CCameraOnSemiPython::SetFpnCorrection(uint32_t on)
 {
     return Apply([&] { SwitchFpnCorrection(on); });
 }
@@ -171,7 +171,7 @@ void CCameraOnSemiPython::UpdateFpnCorrection()
 
 // ---- Calibration: a pass for each clock
 
-int CCameraOnSemiPython::FpnCalibrationHook192(uint32_t pass)
+int CCameraOnSemiPython::BeginFpnCalibration(uint32_t pass)
 {
     constexpr double kRate = 50;
     constexpr uint32_t kLongestLineDelay = 0xFF00;
@@ -192,7 +192,7 @@ int CCameraOnSemiPython::FpnCalibrationHook192(uint32_t pass)
 }
 
 // Darker.
-int CCameraOnSemiPython::FpnCalibrationHook193()
+int CCameraOnSemiPython::DarkenForFpnCalibration()
 {
     constexpr double kStep = 0.9;
     return Apply([&] {
@@ -203,7 +203,7 @@ int CCameraOnSemiPython::FpnCalibrationHook193()
 }
 
 // Brighter.
-int CCameraOnSemiPython::FpnCalibrationHook194()
+int CCameraOnSemiPython::BrightenForFpnCalibration()
 {
     return Apply([&] {
         Require(m_set.exposure < Exposures().max, kIncompatibleSetting);

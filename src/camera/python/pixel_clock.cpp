@@ -93,10 +93,10 @@ void CCameraOnSemiPython::KeepClockOffered()
     if (m_set.pixelClock == 0 || clock == m_set.pixelClock)
         return;
     SwitchClock(clock);
-    m_queue.SetSensorMode(clock);
+    m_queue.SetPixelClock(clock);
 }
 
-int CCameraOnSemiPython::SetDeviceParam155(uint32_t, uint32_t)
+int CCameraOnSemiPython::FollowColorMode(uint32_t, uint32_t)
 {
     return Apply([&] { KeepClockOffered(); });
 }
@@ -111,7 +111,7 @@ int CCameraOnSemiPython::ColorConverter(uint32_t colorMode, uint32_t* converters
         if (m_color && (m_set.aoi.height == 2 || m_set.hdr))
             *converters = 0;
     }
-    const bool tooFastForGige = m_queue.IsBoardFamily80() && m_set.pixelClock > HighestDeepGigeClock();
+    const bool tooFastForGige = m_queue.IsGigEBoard() && m_set.pixelClock > HighestDeepGigeClock();
     if (!IsEightBitMode(colorMode) && (record.extendedRange || tooFastForGige))
         *converters = 0;
     return kSuccess;

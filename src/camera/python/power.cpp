@@ -39,7 +39,7 @@ int CCameraOnSemiPython::InitSensor(uint32_t keep)
     });
 }
 
-int CCameraOnSemiPython::StartStream()
+int CCameraOnSemiPython::BeginStandby()
 {
     return Apply([&] {
         DisableSensor();
@@ -49,7 +49,7 @@ int CCameraOnSemiPython::StartStream()
     });
 }
 
-int CCameraOnSemiPython::StopStream()
+int CCameraOnSemiPython::EndStandby()
 {
     if (m_set.pixelClock == 0)
         return InitSensor(1);
@@ -70,7 +70,7 @@ bool CCameraOnSemiPython::DisableSensor()
         return false;
     if (m_queue.IsRunningOrThrow()) {
         uint32_t endless = 0;
-        m_queue.IsLiveAndFlag(&endless);
+        m_queue.IsLiveEndless(&endless);
         m_livePaused = endless != 0;
         if (m_livePaused)
             Check(m_queue.StopLive(VY_STOP_NOW));

@@ -143,7 +143,7 @@ uint32_t CCameraOnSemiPython::GetFeatureMask()
         mask |= feature::WideClock;
     if (HasLineScan() && !m_queue.IsBoardType(kBoardWithoutLineScan))
         mask |= feature::Merge;
-    if (GetFlag184())
+    if (CanCorrectFpn())
         mask |= feature::FpnCorrection;
     return mask;
 }
@@ -217,8 +217,8 @@ void CCameraOnSemiPython::SetLevelTrigger(uint32_t on)
 void CCameraOnSemiPython::ChangeCaptureWord(uint32_t bit, bool set)
 {
     uint32_t word = 0;
-    Check(m_queue.GetConfigExtraWord(&word));
-    Check(m_queue.SetConfigExtraWord(set ? word | bit : word & ~bit));
+    Check(m_queue.GetCaptureAoiMode(&word));
+    Check(m_queue.SetCaptureAoiMode(set ? word | bit : word & ~bit));
 }
 
 // ---- Registers

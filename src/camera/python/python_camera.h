@@ -51,15 +51,15 @@ class CCameraOnSemiPython : public CCamera
 public:
     // ---- python_camera.cpp
     int GetSensorInfo(SensorInfoRecord* info) override;
-    int GetModelFlag132() override { return m_color; }
+    int IsColorModel() override { return m_color; }
     int DeviceFeature(uint32_t command, void* data, uint32_t size) override;
     int WriteFpgaRegister(uint32_t address, uint32_t value) override;
     int ReadFpgaRegister(uint32_t address, uint32_t* value) override;
 
     // ---- power.cpp
     int InitSensor(uint32_t keep) override;
-    int StartStream() override;
-    int StopStream() override;
+    int BeginStandby() override;
+    int EndStandby() override;
 
     // ---- area.cpp
     int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
@@ -85,8 +85,8 @@ public:
     int GetSubsamplingFactor(uint32_t* kind) override { return Give(kind, m_color ? 1 : 2); }
 
     // ---- several_areas.cpp
-    int GetAoiFlag149(uint32_t* several) override { return Give(several, m_set.severalAreas); }
-    int GetAoiPair150(uint32_t* pair) override;
+    int IsMultiAoiOn(uint32_t* several) override { return Give(several, m_set.severalAreas); }
+    int GetMultiAoiSizeMin(uint32_t* pair) override;
     int GetMultiAoiCount(uint32_t* count) override { return Give(count, m_model.windows); }
     int GetMultiAoiSupport(VY_AOI_LIST* list) override;
     int GetDefaultMultiAoi(VY_AOI_LIST* list) override;
@@ -98,13 +98,13 @@ public:
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
     int GetDefaultPixelClock(uint32_t* clock) override { return Give(clock, OfferedNear(UsualClock())); }
-    int GetPixelClockSetIsFree(uint32_t* free) override { return Give(free, 0); }
+    int GetPixelClockStep(uint32_t* free) override { return Give(free, 0); }
     int GetPixelClockCount(uint32_t* count) override { return Give(count, OfferedClocks().size()); }
     int GetPixelClockList(uint32_t* clocks) override;
     int HasDiscretePixelClocks() override { return true; }
     int GetDeviceClockFrequency(uint32_t* clock) override { return Give(clock, m_set.pixelClock); }
     int ColorConverter(uint32_t colorMode, uint32_t* converters) override;
-    int SetDeviceParam155(uint32_t colorMode, uint32_t converter) override;
+    int FollowColorMode(uint32_t colorMode, uint32_t converter) override;
 
     // ---- exposure.cpp
     int GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now&) override;
@@ -113,14 +113,17 @@ public:
     int GetExposureRangeForTiming(double* minimum, double* maximum, double* increment, const Now&) override;
     int GetExposure(const Now&, double* ms) override { return Give(ms, m_set.exposure); }
     int SetExposure(double ms, const Now&, double* reached) override;
-    int GetExposureWord74(uint32_t* longSupport) override { return Give(longSupport, !m_set.merge.IsOn()); }
+    int GetLongExposureSupport(uint32_t* longSupport) override
+    {
+        return Give(longSupport, !m_set.merge.IsOn());
+    }
     int GetExposureRange(double* minimum, double* maximum, double* increment, const Now&) override;
     int SetLongExposure(uint32_t on) override;
     int GetLongExposure(uint32_t* on) override { return Give(on, m_set.longExposure); }
     int GetSupportedCaptureModes(uint32_t* modes) override { return Give(modes, 6); }
     int SetTriggerMode(uint32_t triggered) override;
-    int GetFlashParams82(uint32_t* offset, const Now&) override;
-    int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now&) override;
+    int GetFlashOffset(uint32_t* offset, const Now&) override;
+    int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now&) override;
 
     // ---- image_settings.cpp
     int GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue) override;
@@ -146,13 +149,13 @@ public:
     int GetHdrKneepointInfo(VY_KNEEPOINT_INFO* info) override;
 
     // ---- fixed_pattern.cpp
-    bool GetFlag184() override { return m_set.automaticBlack; } // the fixed pattern can be corrected now
-    int DeviceFeature182(uint32_t on) override;
+    bool CanCorrectFpn() override { return m_set.automaticBlack; } // the fixed pattern can be corrected now
+    int SetFpnCorrection(uint32_t on) override;
     int IsFpnCorrectionActive() override { return m_fpnControl.IsEnabled(); }
     bool IsFpnCalibrationBusy() override { return FpnLoader().IsCalibrationLocked(); }
-    int FpnCalibrationHook192(uint32_t pass) override;
-    int FpnCalibrationHook193() override;
-    int FpnCalibrationHook194() override;
+    int BeginFpnCalibration(uint32_t pass) override;
+    int DarkenForFpnCalibration() override;
+    int BrightenForFpnCalibration() override;
     int FpnCalibrationStep(std::vector<double> gains, std::vector<double> offsets, uint32_t lock,
                            uint32_t pass) override;
 

@@ -37,7 +37,7 @@ GridLimits CCameraOnSemiPython::LimitsOfGrid() const
     };
 }
 
-int CCameraOnSemiPython::GetAoiPair150(uint32_t* pair)
+int CCameraOnSemiPython::GetMultiAoiSizeMin(uint32_t* pair)
 {
     pair[0] = m_figures.step;
     pair[1] = RowStepOfAreas();

@@ -102,7 +102,7 @@ void CCameraOnSemiPythonSmall::SetLvdsChannelCount(uint32_t lanes)
 
 std::vector<uint32_t> CCameraOnSemiPythonSmall::OfferedClocks() const
 {
-    const bool gige = m_queue.IsBoardFamily80();
+    const bool gige = m_queue.IsGigEBoard();
     uint32_t lowest = kLowestUsualClock;
     size_t count = 0;
     if (m_set.wideClocks) {
@@ -113,7 +113,7 @@ std::vector<uint32_t> CCameraOnSemiPythonSmall::OfferedClocks() const
             count -= 2;
     } else if (gige)
         count = IsEightBitMode(m_queue.colorMode) ? 5 : 3;
-    else if (m_queue.IsBoardFamily40() || m_queue.IsBoardFamily60())
+    else if (m_queue.IsUsb2Board() || m_queue.IsUsb3Board())
         count = 22;
     if (m_queue.IsDirectColorMode(m_queue.colorMode))
         count = std::min<size_t>(count, m_set.wideClocks ? 18 : 11);
@@ -219,8 +219,8 @@ void CCameraOnSemiPython480::WriteWindow(uint32_t index, const Area& window)
 
 std::vector<uint32_t> CCameraOnSemiPython480::OfferedClocks() const
 {
-    const bool isFast = m_queue.IsBoardFamily80() || (m_queue.IsBoardFamily60() && m_queue.extended);
-    const bool isSlow = m_queue.IsBoardFamily40() || m_queue.IsBoardFamily60();
+    const bool isFast = m_queue.IsGigEBoard() || (m_queue.IsUsb3Board() && m_queue.extended);
+    const bool isSlow = m_queue.IsUsb2Board() || m_queue.IsUsb3Board();
     const uint32_t highest = m_set.wideClocks ? 80 : isFast ? 70 : isSlow ? kLowestClock480 : 0;
     std::vector<uint32_t> clocks;
     for (uint32_t clock = kLowestClock480; clock <= highest; clock += 2)

@@ -11,7 +11,7 @@ public:
     CCameraOnSemiPythonSmall(uint16_t sensorId, CDriverBase& device, const CCamera* previous);
 
     int GetDefaultFrameRate(double* fps) override { return Give(fps, IsOnFastBoard() ? 50 : 20); }
-    int GetWord177(uint32_t* hdr) override { return Give(hdr, m_set.hdr); }
+    int GetHdrState(uint32_t* hdr) override { return Give(hdr, m_set.hdr); }
 
 protected:
     static constexpr uint32_t kBlackReadout = 0x39; // in the sensor's program
@@ -64,7 +64,7 @@ class CCameraOnSemiPython480 final : public CCameraOnSemiPythonSmall
 public:
     using CCameraOnSemiPythonSmall::CCameraOnSemiPythonSmall;
 
-    bool GetFlag184() override { return true; }
+    bool CanCorrectFpn() override { return true; }
 
 private:
     void UploadSensorRegisters() override;

@@ -29,7 +29,7 @@ public:
     }
 
     int GetSensorInfo(SensorInfoRecord* info) override { return Give(info, m_config.sensorInfo); }
-    int GetModelFlag132() override { return m_config.IsColor(); }
+    int IsColorModel() override { return m_config.IsColor(); }
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override
     {
         return Give(kind, m_config.GetColorCorrections(sets));
@@ -192,7 +192,7 @@ int CCameraTb3::GetSensorInfo(SensorInfoRecord* info)
 
 // ---- Standby and trigger
 
-int CCameraTb3::StartStream()
+int CCameraTb3::BeginStandby()
 {
     return Guarded([&] {
         m_core->SetMode(Mode::Standby);
@@ -200,7 +200,7 @@ int CCameraTb3::StartStream()
     });
 }
 
-int CCameraTb3::StopStream()
+int CCameraTb3::EndStandby()
 {
     return Guarded([&] {
         platform::SleepMs(kWakingMs);

@@ -35,8 +35,8 @@ public:
     int InitSensor(uint32_t keep) override;
     int AddFeatureIdentifiers(std::set<int>& i2cAddresses) override;
     int GetSensorInfo(SensorInfoRecord* info) override;
-    int StartStream() override;
-    int StopStream() override;
+    int BeginStandby() override;
+    int EndStandby() override;
     int GetSupportedCaptureModes(uint32_t* modes) override;
     int SetTriggerMode(uint32_t triggered) override;
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
@@ -85,11 +85,11 @@ public:
     int GetDefaultExposure(double* ms) override { return Give(ms, m_config.defaultExposure); }
     int GetExposure(const Now& now, double* ms) override;
     int SetExposure(double ms, const Now& now, double* reached) override;
-    int GetExposureWord72(uint32_t* fineSupport) override { return Give(fineSupport, 1); }
-    int GetExposureWord74(uint32_t* longSupport) override;
+    int GetFineExposureSupport(uint32_t* fineSupport) override { return Give(fineSupport, 1); }
+    int GetLongExposureSupport(uint32_t* longSupport) override;
     int SetLongExposure(uint32_t on) override;
     int GetLongExposure(uint32_t* on) override { return Give(on, m_field.GetLongExposure()); }
-    int GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now) override;
+    int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override;
 
     // ---- Gains, black level and what else happens to the pixels (tb3_image.cpp)
     int GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue) override;
@@ -102,7 +102,7 @@ public:
     int GetBlackLevelMode(uint32_t* automatic, uint32_t* offset) override;
     int GetBlackLevelCaps(uint32_t* bits) override;
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
-    int GetCapabilityMask64(uint64_t* pixelTypes) override { return Give(pixelTypes, m_format->GetMasks()); }
+    int GetPixelTypes(uint64_t* pixelTypes) override { return Give(pixelTypes, m_format->GetMasks()); }
     int SetPixelFormat(uint64_t pixelType) override;
     int HasHardwareLut() override { return true; }
     int SetHardwareLut(uint32_t on, uint32_t load, const int16_t* table, uint32_t entries) override;

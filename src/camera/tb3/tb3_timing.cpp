@@ -133,7 +133,7 @@ int CCameraTb3::SetExposure(double ms, const Now& now, double* reached)
     });
 }
 
-int CCameraTb3::GetExposureWord74(uint32_t* longSupport)
+int CCameraTb3::GetLongExposureSupport(uint32_t* longSupport)
 {
     return Give(longSupport, m_field.GetTiming().m_timing_hor.s32HorExtra);
 }
@@ -145,7 +145,7 @@ int CCameraTb3::SetLongExposure(uint32_t on)
 }
 
 // All pixels are exposed at once.
-int CCameraTb3::GetFlashDelayRange(uint32_t* delay, uint32_t* duration, const Now& now)
+int CCameraTb3::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
 {
     return Guarded([&] {
         Require(now.clock >= 1, kFailure);

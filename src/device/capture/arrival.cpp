@@ -328,7 +328,7 @@ void CCaptureEngine::FillRequest(Arrival& image)
     request.targetColorMode = TargetColorMode(image);
     request.orientationFlags = queue.mirror;
     request.useOpenMp = GetLibrary().IsOpenMPEnabled();
-    if (queue.IsBoardFamilyE0() && image.trailer.sourcePixelType != 0)
+    if (queue.IsZentBoard() && image.trailer.sourcePixelType != 0)
         request.sourcePixelType = PixelTypeFrom(request.sourceClass, image.trailer.sourcePixelType);
     if (image.trailer.lineBytes != 0)
         request.sourcePitch = image.trailer.lineBytes;

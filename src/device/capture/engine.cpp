@@ -81,7 +81,7 @@ int CCaptureEngine::InitCaptureEngine()
     m_initialised = true;
     StartCaptureThread();
     ApplyColorCorrection(0, nullptr);
-    Guarded([&] { SetCameraMemoryMode(kNoCameraMemory, m_device.queue.IsBoardFamily80()); });
+    Guarded([&] { SetCameraMemoryMode(kNoCameraMemory, m_device.queue.IsGigEBoard()); });
     return kSuccess;
 }
 
@@ -92,7 +92,7 @@ int CCaptureEngine::ExitCaptureEngine()
         return kSuccess;
     CDrvQueueMgr& queue = m_device.queue;
     uint32_t live = 0;
-    if (queue.IsLiveActive(&live) && live)
+    if (queue.IsCapturing(&live) && live)
         queue.StopLive(kStopByForce);
     imageQueue.Exit();
     WakeWaiters();
@@ -207,9 +207,9 @@ int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
     if (wait < 0 || wait > kLongestWait)
         return kInvalidParameter;
     uint32_t running = 0, live = 0, triggered = 0;
-    if (!queue.IsLiveActive(&running))
+    if (!queue.IsCapturing(&running))
         return kFailure;
-    if (running && ((queue.IsLiveAndFlag(&live) && live) || !IsFinished()))
+    if (running && ((queue.IsLiveEndless(&live) && live) || !IsFinished()))
         return kCaptureRunning;
     if (running)
         queue.StopLive(kStopByForce);
@@ -235,7 +235,7 @@ int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
         result = WaitForImage(wait, 4, sequence);
         queue.startConfirmed = true;
         // Live images go on after one that is lost, unless the camera itself has given up.
-        if (result == kSuccess && queue.IsLiveActive(&running) && !running)
+        if (result == kSuccess && queue.IsCapturing(&running) && !running)
             result = ResultOfImage();
     }
     return result;
@@ -245,14 +245,14 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
 {
     CDrvQueueMgr& queue = m_device.queue;
     uint32_t running = 0, live = 0;
-    if (!m_initialised || !queue.IsLiveActive(&running))
+    if (!m_initialised || !queue.IsCapturing(&running))
         return kFailure;
     if (m_checkMemories) {
         if (int code = PrepareSequence())
             return code;
         ResetImageState(FirstImage());
     }
-    if (running && ((queue.IsLiveAndFlag(&live) && live) || IsFinished()))
+    if (running && ((queue.IsLiveEndless(&live) && live) || IsFinished()))
         queue.StopLive(kStopByForce);
 
     if (int code = PrepareStart(wait, false))
@@ -270,7 +270,7 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
         return code;
     }
     // What the application does next may be refused while a capture runs.
-    if (queue.IsLiveActive(&running) && running && IsFinished())
+    if (queue.IsCapturing(&running) && running && IsFinished())
         queue.StopLive(kStopByForce);
     return ResultOfImage();
 }

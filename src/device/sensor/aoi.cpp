@@ -213,7 +213,7 @@ int CSensorBase::ShowWholeSensorAgain()
     uint32_t width = 0, height = 0;
     if (const int code = GetSensorArraySize(&width, &height); code != kSuccess)
         return code;
-    settings.captureTimeout = static_cast<int32_t>(height); // as the most lines of an image
+    settings.mostMergedLines = static_cast<int32_t>(height); // as the most lines of an image
     const SensorGeometry before = geometry;
     SetImageAoiScaled(0, 0, width, height);
     return ApplyAoiOrRestore(Area(0, 0, width, height), before);
@@ -398,9 +398,9 @@ int CSensorBase::ResetMultiAoi()
     return Sensor().ResetMultiAoi();
 }
 
-int CSensorBase::GetMultiAoiPair(uint32_t* pair)
+int CSensorBase::GetMultiAoiSizeMin(uint32_t* pair)
 {
-    return Sensor().GetAoiPair150(pair);
+    return Sensor().GetMultiAoiSizeMin(pair);
 }
 
 int CSensorBase::IsMultiAoiApplied(uint32_t* applied)
@@ -411,7 +411,7 @@ int CSensorBase::IsMultiAoiApplied(uint32_t* applied)
 
 uint32_t CSensorBase::GetAoiModeFlag()
 {
-    return Value(&CCamera::GetAoiFlag149, 0);
+    return Value(&CCamera::IsMultiAoiOn, 0);
 }
 
 int CSensorBase::GetLineAoiSupport(uint32_t* support)

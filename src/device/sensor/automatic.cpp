@@ -76,24 +76,24 @@ int CSensorBase::GetAutoReferenceDefault(uint32_t* brightness)
     return Sensor().GetAutoReferenceDefault(brightness);
 }
 
-int CSensorBase::SetSensorAutoParam8002(uint32_t value)
+int CSensorBase::SetSensorAutoGainMax(uint32_t value)
 {
-    return Sensor().SetAutoParam8002(value);
+    return Sensor().SetAutoGainMax(value);
 }
 
-int CSensorBase::GetSensorAutoParam8003(uint32_t* value)
+int CSensorBase::GetSensorAutoGainMax(uint32_t* value)
 {
-    return Sensor().GetAutoParam8003(value);
+    return Sensor().GetAutoGainMax(value);
 }
 
-int CSensorBase::SetSensorAutoParam8004(double value)
+int CSensorBase::SetSensorAutoExposureMax(double value)
 {
-    return Sensor().SetAutoParam8004(value, CurrentTiming());
+    return Sensor().SetAutoExposureMax(value, CurrentTiming());
 }
 
-int CSensorBase::GetSensorAutoParam8005(double* value)
+int CSensorBase::GetSensorAutoExposureMax(double* value)
 {
-    return Sensor().GetAutoParam8005(value, CurrentTiming());
+    return Sensor().GetAutoExposureMax(value, CurrentTiming());
 }
 
 int CSensorBase::SetSensorAutoSpeed(uint32_t speed)
@@ -121,115 +121,115 @@ int CSensorBase::GetSensorAutoSkipFramesRange(uint32_t* minimum, uint32_t* maxim
     return classic->GetAutoSkipFramesRange(minimum, maximum);
 }
 
-int CSensorBase::SetSensorAutoParam801E(uint32_t value)
+int CSensorBase::SetExposureMetering(uint32_t value)
 {
-    const int code = Sensor().SetAutoParam801E(value);
+    const int code = Sensor().SetAutoMetering(value);
     if (code == kSuccess)
         settings.shutterPhotometry = value;
     return code;
 }
 
-int CSensorBase::SetSensorAutoParam801F(uint32_t value)
+int CSensorBase::SetGainMetering(uint32_t value)
 {
-    const int code = Sensor().SetAutoParam801E(value);
+    const int code = Sensor().SetAutoMetering(value);
     if (code == kSuccess)
         settings.gainPhotometry = value;
     return code;
 }
 
-uint32_t CSensorBase::QuerySensorAutoParam8022()
+uint32_t CSensorBase::GetExposureMeteringDefault()
 {
-    return Value(&CCamera::SetAutoParam8022, 0);
+    return Value(&CCamera::GetExposureMeteringDefault, 0);
 }
 
-uint32_t CSensorBase::QuerySensorAutoParam8023()
+uint32_t CSensorBase::GetGainMeteringDefault()
 {
-    return Value(&CCamera::SetAutoParam8023, 0);
+    return Value(&CCamera::GetGainMeteringDefault, 0);
 }
 
-int CSensorBase::SetSensorAutoParam8024(double value)
+int CSensorBase::SetExposureCorrection(double value)
 {
-    return Sensor().SetAutoParam8024(value);
+    return Sensor().SetExposureCorrection(value);
 }
 
-int CSensorBase::GetSensorAutoParam8025(double* value)
+int CSensorBase::GetExposureCorrection(double* value)
 {
-    return value ? Sensor().GetAutoParam8025(value) : kInvalidParameter;
+    return value ? Sensor().GetExposureCorrection(value) : kInvalidParameter;
 }
 
-int CSensorBase::GetSensorAutoParam8026(double* first, double* second)
+int CSensorBase::GetExposureCorrectionRange(double* first, double* second)
 {
-    return first && second ? Sensor().GetAutoParam8026(first, second) : kInvalidParameter;
+    return first && second ? Sensor().GetExposureCorrectionRange(first, second) : kInvalidParameter;
 }
 
-int CSensorBase::GetSensorAutoParam8027(double* value)
+int CSensorBase::GetExposureCorrectionStep(double* value)
 {
-    return value ? Sensor().GetAutoParam8027(value) : kInvalidParameter;
+    return value ? Sensor().GetExposureCorrectionStep(value) : kInvalidParameter;
 }
 
-int CSensorBase::GetSensorAutoParam8028(double* value)
+int CSensorBase::GetExposureCorrectionDefault(double* value)
 {
-    return value ? Sensor().GetAutoParam8028(value) : kInvalidParameter;
+    return value ? Sensor().GetExposureCorrectionDefault(value) : kInvalidParameter;
 }
 
-int CSensorBase::SetSensorAutoParam8029(uint32_t value)
+int CSensorBase::SetFaceMetering(uint32_t value)
 {
-    return Sensor().SetAutoParam8029(value);
+    return Sensor().SetFaceMetering(value);
 }
 
-int CSensorBase::GetSensorAutoParam8030(uint32_t* value)
+int CSensorBase::GetFaceMetering(uint32_t* value)
 {
-    return Sensor().GetAutoParam8030(value);
+    return Sensor().GetFaceMetering(value);
 }
 
-int CSensorBase::SetSensorAutoParam8031(const double* value)
+int CSensorBase::SetBacklight(const double* value)
 {
-    return value ? Sensor().SetAutoParam8031(*value) : kInvalidParameter;
+    return value ? Sensor().SetBacklight(*value) : kInvalidParameter;
 }
 
-int CSensorBase::GetSensorAutoParam8032(double* value)
+int CSensorBase::GetBacklight(double* value)
 {
-    return Sensor().GetAutoParam8032(value);
+    return Sensor().GetBacklight(value);
 }
 
-int CSensorBase::GetSensorAutoParam8033(double* first, double* second)
+int CSensorBase::GetBacklightRange(double* first, double* second)
 {
-    return Sensor().GetAutoParam8033(first, second);
+    return Sensor().GetBacklightRange(first, second);
 }
 
-int CSensorBase::GetSensorAutoParam8034(double* value)
+int CSensorBase::GetBacklightStep(double* value)
 {
-    return Sensor().GetAutoParam8034(value);
+    return Sensor().GetBacklightStep(value);
 }
 
-int CSensorBase::GetSensorAutoParam8035(double* value)
+int CSensorBase::GetBacklightDefault(double* value)
 {
-    return Sensor().GetAutoParam8035(value);
+    return Sensor().GetBacklightDefault(value);
 }
 
-int CSensorBase::SetSensorAutoParam8036(uint32_t value)
+int CSensorBase::SetAntiFlicker(uint32_t value)
 {
-    return Sensor().SetAutoParam8036(value);
+    return Sensor().SetAntiFlicker(value);
 }
 
-int CSensorBase::GetSensorAutoParam8037(uint32_t* value)
+int CSensorBase::GetAntiFlicker(uint32_t* value)
 {
-    return Sensor().GetAutoParam8037(value);
+    return Sensor().GetAntiFlicker(value);
 }
 
-int CSensorBase::GetSensorAutoParam8038(uint32_t* value)
+int CSensorBase::GetAntiFlickerDefault(uint32_t* value)
 {
-    return Sensor().GetAutoParam8038(value);
+    return Sensor().GetAntiFlickerDefault(value);
 }
 
-uint32_t CSensorBase::GetAutoInfo127()
+uint32_t CSensorBase::GetExposureMeterings()
 {
-    return Value(&CCamera::GetAutoInfo127, 0);
+    return Value(&CCamera::GetExposureMeterings, 0);
 }
 
-uint32_t CSensorBase::GetAutoInfo129()
+uint32_t CSensorBase::GetGainMeterings()
 {
-    return Value(&CCamera::GetAutoInfo129, 0);
+    return Value(&CCamera::GetGainMeterings, 0);
 }
 
 int CSensorBase::GetAutoInfoMt9v022(uint32_t* first, uint32_t* second)

@@ -20,7 +20,7 @@ constexpr uint8_t kBoardPause = 2, kBoardClock = 3;
 // The part of the board that passes images on has a clock of its own here.
 bool HasImageClock(const CDrvQueueMgr& queue)
 {
-    return queue.blockStatus || queue.type62 || queue.IsBoardType8A8B8C();
+    return queue.blockStatus || queue.lacksTrigger || queue.IsBoardType8A8B8C();
 }
 
 }
@@ -40,15 +40,15 @@ int CSensorBase::PrepareCapture(uint32_t standby)
     if (HasDiscretePixelClocks() || needsTiming) {
         const int timing = HasDiscretePixelClocks() ? kSuccess : SendBoardTiming(standby ? 0 : 1, 0);
         if (standby)
-            return StartStream();
-        return timing != kSuccess ? timing : StopStream();
+            return BeginStandby();
+        return timing != kSuccess ? timing : EndStandby();
     }
     return standby ? PutToSleep(modes) : WakeUp(modes);
 }
 
 int CSensorBase::PutToSleep(uint32_t modes)
 {
-    const int code = StartStream();
+    const int code = BeginStandby();
     if (code == kSuccess && (modes & 1))
         SendBoardTiming(0, 1);
     platform::SleepMs(11);
@@ -61,7 +61,7 @@ int CSensorBase::WakeUp(uint32_t modes)
     platform::SleepMs(11);
     if (code == kSuccess && (modes & 1))
         code = SendBoardTiming(1, 1);
-    return code != kSuccess ? code : StopStream();
+    return code != kSuccess ? code : EndStandby();
 }
 
 int CSensorBase::GetSupportedCaptureModes(uint32_t* modes)
@@ -85,18 +85,18 @@ int CSensorBase::SendBoardTiming(uint32_t on, uint32_t mask)
                                   static_cast<uint16_t>(clock));
 }
 
-int CSensorBase::StartStream()
+int CSensorBase::BeginStandby()
 {
     const int paused = HasImageClock(m_base.queue) ? m_base.bus.SendMessageA240(20, &kBoardPause) : kSuccess;
-    const int code = Sensor().StartStream();
+    const int code = Sensor().BeginStandby();
     if (camera && Family() == SensorFamily::Cmosis)
         camera->StreamStartFollowUp();
     return IsCcdSensor() && code == kSuccess ? paused : code;
 }
 
-int CSensorBase::StopStream()
+int CSensorBase::EndStandby()
 {
-    int code = Sensor().StopStream();
+    int code = Sensor().EndStandby();
     if (code == kSuccess && !camera && IsCcdSensor())
         code = SetPixelClock(settings.pixelClock, 1);
     if (Family() == SensorFamily::Cmosis)
@@ -173,9 +173,9 @@ uint32_t CSensorBase::GetSupportedTriggerModes()
         return 0;
     if (!IsNotBlockCamera())
         return VY_TRIGGER_SOFTWARE;
-    if (m_base.queue.IsBoardFamilyF0())
+    if (m_base.queue.IsMulticastBoard())
         return VY_TRIGGER_SOFTWARE;
-    if (m_base.queue.IsBoardFamily80())
+    if (m_base.queue.IsGigEBoard())
         return 0x10CB;
     if (!m_device)
         return 0;
@@ -188,7 +188,7 @@ uint32_t CSensorBase::GetSupportedTriggerModes()
     return modes;
 }
 
-uint32_t CSensorBase::IsTriggerDebounceOn()
+uint32_t CSensorBase::AreAreasMerged()
 {
     uint32_t mode = 0;
     return DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MERGE, &mode, sizeof mode) == kSuccess && mode != 0;
@@ -196,16 +196,16 @@ uint32_t CSensorBase::IsTriggerDebounceOn()
 
 // ---- Flash
 
-int CSensorBase::GetFlashParams(uint32_t* offset)
+int CSensorBase::GetFlashOffset(uint32_t* offset)
 {
     *offset = 0;
-    Sensor().GetFlashParams82(offset, CurrentTiming());
+    Sensor().GetFlashOffset(offset, CurrentTiming());
     return kSuccess;
 }
 
-int CSensorBase::GetGlobalFlashDelays(uint32_t* delay, uint32_t* duration)
+int CSensorBase::GetGlobalFlash(uint32_t* delay, uint32_t* duration)
 {
-    return Sensor().GetFlashDelayRange(delay, duration, CurrentTiming());
+    return Sensor().GetGlobalFlash(delay, duration, CurrentTiming());
 }
 
 // The sensor's limits; the board's when the sensor has none of its own. Another failure gives 0.
@@ -218,24 +218,24 @@ CSensorBase::Limits CSensorBase::FlashLimits(TimerRange range, Limits board)
     return code == kSuccess ? limits : Limits{};
 }
 
-uint32_t CSensorBase::GetFlashDelayRange()
+uint32_t CSensorBase::GetFlashDelayMax()
 {
-    return FlashLimits(&CCamera::GetTimerDelayRange, {0, m_base.queue.GetExposureLimitValue()}).maximum;
+    return FlashLimits(&CCamera::GetTimerDelayRange, {0, m_base.queue.GetFlashTimeMax()}).maximum;
 }
 
-uint32_t CSensorBase::GetFlashDurationRange()
+uint32_t CSensorBase::GetFlashDurationMax()
 {
-    return FlashLimits(&CCamera::GetTimerDurationRange, {0, m_base.queue.GetExposureLimitValue()}).maximum;
+    return FlashLimits(&CCamera::GetTimerDurationRange, {0, m_base.queue.GetFlashTimeMax()}).maximum;
 }
 
-uint32_t CSensorBase::GetFlashDelayRange2()
+uint32_t CSensorBase::GetFlashDelayMin()
 {
-    return FlashLimits(&CCamera::GetTimerDelayRange, {m_base.queue.GetMinBufferCount(), 0}).minimum;
+    return FlashLimits(&CCamera::GetTimerDelayRange, {m_base.queue.GetFlashDelayMin(), 0}).minimum;
 }
 
-uint32_t CSensorBase::GetFlashDurationRange2()
+uint32_t CSensorBase::GetFlashDurationMin()
 {
-    return FlashLimits(&CCamera::GetTimerDurationRange, {m_base.queue.GetFortyFrames(), 0}).minimum;
+    return FlashLimits(&CCamera::GetTimerDurationRange, {m_base.queue.GetFlashDurationMin(), 0}).minimum;
 }
 
 int CSensorBase::SetTimer(uint32_t delay, uint32_t duration, uint32_t offset)
@@ -257,20 +257,20 @@ int CSensorBase::GetIoModeBits(uint32_t* bits)
     return m_base.queue.GetIoModeBits(bits);
 }
 
-uint32_t CSensorBase::GetGpioConfigByte561()
+uint32_t CSensorBase::GetInputLines()
 {
     return m_device ? m_device->GetBoardInformation().gpioInputs : 0;
 }
 
-uint32_t CSensorBase::GetGpioConfigByte562()
+uint32_t CSensorBase::GetOutputLines()
 {
     return m_device ? m_device->GetBoardInformation().gpioOutputs : 0;
 }
 
-uint32_t CSensorBase::GetIoPortCount()
+uint32_t CSensorBase::GetIoLines()
 {
-    const uint32_t lines = GetGpioConfigByte561() | GetGpioConfigByte562();
-    if (!m_base.queue.IsBoardFamily80())
+    const uint32_t lines = GetInputLines() | GetOutputLines();
+    if (!m_base.queue.IsGigEBoard())
         return lines;
     switch (m_base.queue.GetBoardType()) {
     case 0x81:
@@ -284,11 +284,11 @@ uint32_t CSensorBase::GetIoPortCount()
     }
 }
 
-int32_t CSensorBase::GetIoPortMask()
+int32_t CSensorBase::CheckIoLines()
 {
     constexpr int32_t kAll = -1;
-    if (!m_base.queue.IsBoardFamily80())
-        return GetGpioConfigByte561() || GetGpioConfigByte562() ? 0 : kAll;
+    if (!m_base.queue.IsGigEBoard())
+        return GetInputLines() || GetOutputLines() ? 0 : kAll;
     switch (m_base.queue.GetBoardType()) {
     case 0x81:
     case 0x84:
@@ -302,7 +302,7 @@ int32_t CSensorBase::GetIoPortMask()
 
 uint32_t CSensorBase::GetFlashStrobeIoSupport()
 {
-    const uint32_t outputs = GetGpioConfigByte562() << 4;
+    const uint32_t outputs = GetOutputLines() << 4;
     switch (m_base.queue.GetBoardType()) {
     case 0x80:
     case 0x82:
@@ -313,7 +313,7 @@ uint32_t CSensorBase::GetFlashStrobeIoSupport()
     case 0x84:
         return 0;
     }
-    if (m_base.queue.IsBoardFamilyE0())
+    if (m_base.queue.IsZentBoard())
         return m_device ? m_device->io.GetIoCapabilities()[2] << 4 : 0;
-    return m_base.queue.type62 || IsModule(Family()) ? 0 : outputs;
+    return m_base.queue.lacksTrigger || IsModule(Family()) ? 0 : outputs;
 }

@@ -81,11 +81,11 @@ int CSensorBase::ColorTemperatureCommand(uint32_t command, void* buffer, uint32_
     case VY_COLOR_TEMPERATURE_SET_PRESET:
         return Sensor().ApplyColorTemperature(word.In());
     case VY_COLOR_TEMPERATURE_GET_PRESET:
-        return sensor(&CCamera::GetColorTemperatureA);
+        return sensor(&CCamera::GetColorTemperaturePreset);
     case VY_COLOR_TEMPERATURE_PRESETS:
         return sensor(&CCamera::GetColorTemperaturePresets);
     default:
-        return sensor(&CCamera::GetColorTemperatureB);
+        return sensor(&CCamera::GetColorTemperaturePresetDefault);
     }
 }
 
@@ -162,7 +162,7 @@ void CSensorBase::GetDefaultProcessingValues(uint32_t* first, uint32_t* second, 
 
 int CSensorBase::ApplyColorModeToSensor(uint32_t colorMode, uint32_t converter)
 {
-    if (int code = Sensor().SetOutputMode185(colorMode, converter); code != kSuccess)
+    if (int code = Sensor().SetOutputFormat(colorMode, converter); code != kSuccess)
         return code;
     if (Family() == SensorFamily::MT9P111 && colorMode == m_base.queue.colorMode) {
         if (converter == kJpegConverter)
@@ -191,7 +191,7 @@ int CSensorBase::SetColorModeHook(uint32_t colorMode)
 
 int CSensorBase::ForwardColorModeToCamera(uint32_t colorMode, uint32_t converter)
 {
-    const int code = camera ? camera->SetDeviceParam155(colorMode, converter) : kSuccess;
+    const int code = camera ? camera->FollowColorMode(colorMode, converter) : kSuccess;
     return code == kSuccess ? FollowDeviceClock() : code;
 }
 
@@ -201,10 +201,10 @@ int CSensorBase::ColorConverter(uint32_t colorMode, uint32_t* converters)
     return kSuccess;
 }
 
-int CSensorBase::GetCapabilityMask64(uint64_t* pixelTypes)
+int CSensorBase::GetPixelTypes(uint64_t* pixelTypes)
 {
     *pixelTypes = 0;
-    return Sensor().GetCapabilityMask64(pixelTypes);
+    return Sensor().GetPixelTypes(pixelTypes);
 }
 
 int CSensorBase::ApplyPixelFormat(uint64_t pixelType)

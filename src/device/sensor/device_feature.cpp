@@ -52,14 +52,14 @@ struct Mode40000
 int CSensorBase::DeviceFeatureCommand(uint32_t command, void* data, uint32_t size)
 {
     const CommandBuffer buffer{data, size};
-    const uint32_t oldMerge = m_base.queue.triggerKind;
+    const uint32_t oldMerge = m_base.queue.mergeMode;
     bool answered = false;
     int code = Guarded([&] { answered = AnswerFeature(command, buffer) || PrepareFeature(command, buffer); });
     if (code == kSuccess && !answered) {
         code = Guarded([&] { Check(Sensor().DeviceFeature(command, data, size)); });
         code = Guarded([&] { Check(FinishFeature(command, buffer, code)); });
         if (code != kSuccess && command == VY_DEVICE_FEATURE_SET_MERGE)
-            m_base.queue.triggerKind = oldMerge;
+            m_base.queue.mergeMode = oldMerge;
     }
     return ResumeLiveCapture(code);
 }
@@ -115,14 +115,14 @@ bool CSensorBase::AnswerFeature(uint32_t command, const CommandBuffer& buffer)
     case VY_DEVICE_FEATURE_MEMORY_MODE_DEFAULT:
         buffer.Expect();
         Require(queue.HasCapabilities(kMemoryModes), kNotSupported);
-        buffer.Put(command == VY_DEVICE_FEATURE_GET_MEMORY_MODE ? queue.GetDeviceFeature800000() : 0u);
+        buffer.Put(command == VY_DEVICE_FEATURE_GET_MEMORY_MODE ? queue.GetMemoryMode() : 0u);
         return true;
     case VY_DEVICE_FEATURE_SET_MEMORY_MODE: {
         uint32_t live = 0;
         const auto mode = buffer.In();
         Require(queue.HasCapabilities(kMemoryModes), kNotSupported);
-        Require(queue.IsLiveActive(&live) && !live, kNotSupported);
-        Check(queue.SetDeviceFeature800000(mode));
+        Require(queue.IsCapturing(&live) && !live, kNotSupported);
+        Check(queue.SetMemoryMode(mode));
         return true;
     }
     default:
@@ -189,7 +189,7 @@ int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, in
         if (m_base.queue.IsBoardType(kRoboticBoard)) // whose sensors need different levels for the same
             Check(SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset));
     }
-    const bool switchable = GetGlobalShutter() == 1;
+    const bool switchable = GetGlobalShutterSupport() == 1;
     switch (command) {
     case VY_DEVICE_FEATURE_CAPS:
         if (code == kSuccess)
@@ -199,7 +199,7 @@ int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, in
         return switchable ? SwitchShutter(buffer.In()) : code;
     case VY_DEVICE_FEATURE_GET_SHUTTER:
         if (switchable)
-            buffer.Put(GetGlobalShutterSupport() == 1 ? feature::GlobalStart : feature::RollingShutter);
+            buffer.Put(GetGlobalShutterState() == 1 ? feature::GlobalStart : feature::RollingShutter);
         else if (code == kNotSupported)
             buffer.Put(GetShutterKind());
         else
@@ -213,10 +213,10 @@ int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, in
         m_lut->Apply();
         return code;
     case VY_DEVICE_FEATURE_GET_SHUTTER_MODE:
-        buffer.Put(GetShutterMode169());
+        buffer.Put(GetShutterMode());
         return kSuccess;
     case VY_DEVICE_FEATURE_SET_SHUTTER_MODE:
-        return m_base.queue.triggerKind ? kNotSupported : SetShutterMode168(buffer.In());
+        return m_base.queue.mergeMode ? kNotSupported : SetShutterMode(buffer.In());
     case VY_DEVICE_FEATURE_SET_BLACK_OFFSETS:
         return code == kSuccess ? SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset) : code;
     case VY_DEVICE_FEATURE_SET_WIDE_CLOCK:
@@ -240,11 +240,11 @@ uint32_t CSensorBase::GetShutterKind()
 uint32_t CSensorBase::GetAddedCapabilities()
 {
     uint32_t added = GetShutterKind();
-    if (GetGlobalShutter() == 1)
+    if (GetGlobalShutterSupport() == 1)
         added |= feature::GlobalStart;
     if (m_base.queue.HasCapabilities(kMemoryModes))
         added |= feature::MemoryModes;
-    if (m_base.queue.type64)
+    if (m_base.queue.hasCameraMemory)
         added |= feature::MemorySwitch;
     return added;
 }
@@ -292,7 +292,7 @@ bool CSensorBase::IsLevelTriggerPossible()
         return false;
     if (DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MERGE, &merge, sizeof merge) == kSuccess && merge)
         return false;
-    return m_base.queue.GetTriggerTimestampInfo(&frames, &lines) != kSuccess || (frames <= 1 && lines <= 1);
+    return m_base.queue.ReadTriggerPrescalers(&frames, &lines) != kSuccess || (frames <= 1 && lines <= 1);
 }
 
 uint32_t CSensorBase::GetDeviceTriggerMode()
@@ -318,9 +318,9 @@ uint32_t CSensorBase::TriggerCapabilityNow()
 uint32_t CSensorBase::GetMergeCapability()
 {
     uint32_t images = 0, longExposure = 0;
-    if (GetAoiModeFlag() == 1 || GetSubsamplingMode() || GetBinningMode() || GetShutterMode169())
+    if (GetAoiModeFlag() == 1 || GetSubsamplingMode() || GetBinningMode() || GetShutterMode())
         return 0;
-    if (IsInputDebounced() || m_base.queue.GetTriggerCount(&images) != kSuccess || images != 1)
+    if (IsInputDebounced() || m_base.queue.GetImagesPerTrigger(&images) != kSuccess || images != 1)
         return 0;
     if ((GetLongExposure(&longExposure) == kSuccess && longExposure) || IsLevelTriggered())
         return 0;
@@ -343,7 +343,7 @@ bool CSensorBase::PrepareMerge(const CommandBuffer& buffer)
         if (old == mode)
             return true;
         Require(GetAoiModeFlag() != 1 && !GetBinningMode(), kNotSupported);
-        if (GetShutterMode169()) {
+        if (GetShutterMode()) {
             buffer.Put(0);
             return true;
         }
@@ -357,10 +357,10 @@ bool CSensorBase::PrepareMerge(const CommandBuffer& buffer)
 void CSensorBase::AnnounceMerge(uint32_t mode)
 {
     if (mode != 0)
-        SetCaptureTimeout();
-    if (settings.captureTimeout > 0)
-        m_base.queue.SetTimeoutParameter(static_cast<uint32_t>(settings.captureTimeout));
-    m_base.queue.triggerKind = mode;
+        SetMostMergedLines();
+    if (settings.mostMergedLines > 0)
+        m_base.queue.SetTimeoutParameter(static_cast<uint32_t>(settings.mostMergedLines));
+    m_base.queue.mergeMode = mode;
 }
 
 // Without the checks of a new mode: trigger and inputs may have changed since it was accepted.
@@ -369,7 +369,7 @@ void CSensorBase::RestoreMerge(uint32_t mode)
     AnnounceMerge(mode);
     const int code = Sensor().DeviceFeature(VY_DEVICE_FEATURE_SET_MERGE, &mode, sizeof mode);
     if (code != kSuccess)
-        m_base.queue.triggerKind = 0;
+        m_base.queue.mergeMode = 0;
     Check(code);
     Check(FinishMerge());
 }
@@ -378,15 +378,15 @@ void CSensorBase::RestoreMerge(uint32_t mode)
 void CSensorBase::CheckMergePossible(uint32_t mode)
 {
     CDrvQueueMgr& queue = m_base.queue;
-    const bool simpleBoard = queue.IsBoardFamily80() && !queue.IsBoardType8A8B8C();
+    const bool simpleBoard = queue.IsGigEBoard() && !queue.IsBoardType8A8B8C();
     Require(mode == 1 || !simpleBoard || Family() == SensorFamily::Cmosis, kNotSupported);
 
     uint32_t sequence = 0, images = 0;
     AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &sequence, sizeof sequence);
     Require(!sequence && !GetSubsamplingMode() && !IsInputDebounced(), kNotSupported);
-    Require(queue.GetTriggerCount(&images) != kSuccess || images == 1, kNotSupported);
+    Require(queue.GetImagesPerTrigger(&images) != kSuccess || images == 1, kNotSupported);
     Require(GetDeviceTriggerMode() != VY_TRIGGER_OFF || mode <= 2, kNotSupported);
-    Require(Value(&camera::CCamera::GetWord151, 0) == 0, kNotSupported);
+    Require(Value(&camera::CCamera::GetScaling, 0) == 0, kNotSupported);
     Require(!IsLiveEndless(), kCaptureRunning);
     Require(!IsLevelTriggered(), kNotSupported);
     Require(TriggerCapabilityNow() & (mode <= 2 ? mode : 4), kNotSupported);
@@ -395,7 +395,7 @@ void CSensorBase::CheckMergePossible(uint32_t mode)
 // A merging e2v sensor may have had a faster clock, and an image higher than itself.
 void CSensorBase::LeaveE2vMerge()
 {
-    settings.captureTimeout = classic->facts.height;
+    settings.mostMergedLines = classic->facts.height;
     LimitPixelClock();
     if (geometry.image.y1 >= geometry.maxHeight)
         ShowWholeSensorAgain();
@@ -404,7 +404,7 @@ void CSensorBase::LeaveE2vMerge()
 int CSensorBase::FinishMerge()
 {
     UpdateMaxImageSize();
-    if (IsE2v(Family()) && m_base.queue.triggerKind == 0 && !classic->keepSettings)
+    if (IsE2v(Family()) && m_base.queue.mergeMode == 0 && !classic->keepSettings)
         LeaveE2vMerge();
     if (const auto control = m_base.queue.Control())
         control->ForceConfigPush();
@@ -420,7 +420,7 @@ int CSensorBase::FinishMerge()
     return UpdateTimeouts();
 }
 
-int CSensorBase::DeviceFeature182(uint32_t value)
+int CSensorBase::SetFpnCorrection(uint32_t value)
 {
-    return Sensor().DeviceFeature182(value);
+    return Sensor().SetFpnCorrection(value);
 }

@@ -21,5 +21,5 @@ int CSensorBase::StopWorkers()
 
 int CSensorBase::OnBoardClose()
 {
-    return Sensor().BoardHook154();
+    return Sensor().OnBoardClose();
 }

@@ -126,8 +126,7 @@ void CSensorBase::Start(Kept& kept, uint32_t keep, uint32_t mode)
     ConfigureCapture(kept, keep);
 
     const int applied = Guarded([&] { ApplySettings(kept, keep); });
-    const bool lutInCamera =
-        m_base.queue.IsBoardFamily80() || m_base.queue.IsBoardFamily60() || HasHardwareLut();
+    const bool lutInCamera = m_base.queue.IsGigEBoard() || m_base.queue.IsUsb3Board() || HasHardwareLut();
     if (!keep && lutInCamera)
         m_lut->Apply();
     Check(applied);
@@ -206,8 +205,8 @@ void CSensorBase::StartSensor(Kept& kept, uint32_t keep)
     }
 
     Check(Sensor().InitSensor(keep));
-    if (IsE2v(family) && settings.captureTimeout > 0)
-        classic->SetLineCount(static_cast<uint32_t>(settings.captureTimeout));
+    if (IsE2v(family) && settings.mostMergedLines > 0)
+        classic->SetLineCount(static_cast<uint32_t>(settings.mostMergedLines));
     if (kept.sensor.isZero())
         Check(GetWholeSensor(&kept.sensor));
     Check(Sensor().AddFeatureIdentifiers(m_reservedI2cAddresses));
@@ -257,7 +256,7 @@ void CSensorBase::StartCmosis(Kept& kept, uint32_t keep, uint32_t mode)
     FetchDefaults(kept);
 
     const bool requested = std::exchange(settings.keepsOutputMode, false);
-    if (m_base.queue.IsBoardFamily60() && !m_base.queue.fastLink && !requested && mode == 1) {
+    if (m_base.queue.IsUsb3Board() && !m_base.queue.fastLink && !requested && mode == 1) {
         clock = kSlowClock;
         settings.outputMode = kSlowOutputMode;
         settings.outputModeAutomatic = false;
@@ -270,8 +269,8 @@ void CSensorBase::StartCmosis(Kept& kept, uint32_t keep, uint32_t mode)
     }
     Check(code);
 
-    if (settings.captureTimeout > 0)
-        camera->SetLineCount(static_cast<uint32_t>(settings.captureTimeout));
+    if (settings.mostMergedLines > 0)
+        camera->SetLineCount(static_cast<uint32_t>(settings.mostMergedLines));
     if (kept.sensor.isZero())
         Check(camera->GetAoi(&kept.sensor));
     Check(camera->AddFeatureIdentifiers(m_reservedI2cAddresses));
@@ -350,10 +349,10 @@ void CSensorBase::ConfigureCapture(Kept& kept, uint32_t keep)
     SensorInfoRecord info;
     Check(GetSensorInfo(&info));
     m_color = info.colour == 2 || info.colour == 4;
-    if (queue.IsBoardFamilyE0() || queue.IsBoardFamily40()) {
+    if (queue.IsZentBoard() || queue.IsUsb2Board()) {
         uint64_t board = 0, model = 0;
         queue.GetFormatMask(&board, false);
-        GetCapabilityMask64(&model);
+        GetPixelTypes(&model);
         queue.SetFormatMask(board | model);
         if (keep)
             SelectPixelFormatForColourMode();
@@ -361,11 +360,11 @@ void CSensorBase::ConfigureCapture(Kept& kept, uint32_t keep)
             GetMirror(&settings.mirror);
     }
 
-    uint32_t word9 = 0, word10 = 0;
-    Check(Sensor().QueryInitWord9(&word9));
-    Check(Sensor().QueryInitWord10(&word10));
+    uint32_t linePadding = 0, rowPadding = 0;
+    Check(Sensor().GetLinePadding(&linePadding));
+    Check(Sensor().GetRowPadding(&rowPadding));
     const uint32_t lutEntries = Value(&CCamera::GetLutEntries, 1024);
-    Check(queue.InitSensorGeometry(info, word9, word10, keep, lutEntries));
+    Check(queue.InitSensorGeometry(info, linePadding, rowPadding, keep, lutEntries));
     geometry.maxWidth = info.width;
     geometry.maxHeight = info.height;
     if (!keep) {
@@ -413,8 +412,8 @@ void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
     if (kept.scaler.inc != 0)
         Check(SetSensorScaler(kept.scaler.mode, kept.scaler.factor));
     if (!keep) {
-        settings.shutterPhotometry = QuerySensorAutoParam8022();
-        settings.gainPhotometry = QuerySensorAutoParam8023();
+        settings.shutterPhotometry = GetExposureMeteringDefault();
+        settings.gainPhotometry = GetGainMeteringDefault();
     }
 }
 
@@ -440,7 +439,7 @@ void CSensorBase::BuildReservedI2cAddresses()
         addresses.insert(0x21);
     else if (m_base.queue.blockStatus || m_base.host.IsPersistentMemorySupported())
         addresses.insert(0x20);
-    if (m_base.queue.IsBoardFamily60())
+    if (m_base.queue.IsUsb3Board())
         addresses.insert(0x49);
     if (family == MCB1172)
         addresses.insert(0x1F);

@@ -165,7 +165,7 @@ int CSensorBase::GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* gree
 
 int CSensorBase::GetSensorAutoGain(uint32_t* gain)
 {
-    return Sensor().GetAutoParam160(gain);
+    return Sensor().GetAutoGainReached(gain);
 }
 
 int CSensorBase::SetGainBoost(uint32_t on)
@@ -194,7 +194,7 @@ uint32_t CSensorBase::GetGainBoostSupport()
 
 int CSensorBase::SetBlackLevel(uint32_t automatic, uint32_t offset)
 {
-    if (IsBlackLevelFlag175() == 1)
+    if (StopsForBlackLevel() == 1)
         SuspendLiveCapture();
     const uint32_t third = Family() == SensorFamily::MT9M001 ? settings.gains[0] : settings.pixelClock;
     const bool halves = Family() == SensorFamily::EV76C560 && m_base.queue.IsBoardType(camera::kRoboticBoard);
@@ -234,9 +234,9 @@ uint32_t CSensorBase::GetBlackLevelCaps()
     return Value(&CCamera::GetBlackLevelCaps, 0);
 }
 
-uint32_t CSensorBase::IsBlackLevelFlag175()
+uint32_t CSensorBase::StopsForBlackLevel()
 {
-    return Sensor().IsBlackLevelFlag175();
+    return Sensor().StopsForBlackLevel();
 }
 
 // ---- Gamma and high dynamic range
@@ -361,19 +361,19 @@ int CSensorBase::SetHardwareLut(uint32_t on, uint32_t load, const int16_t* table
     return Sensor().SetHardwareLut(on, load, table, bytes / sizeof *table);
 }
 
-int CSensorBase::FpnCalibrationHook192(uint32_t value)
+int CSensorBase::BeginFpnCalibration(uint32_t value)
 {
-    return Sensor().FpnCalibrationHook192(value);
+    return Sensor().BeginFpnCalibration(value);
 }
 
-int CSensorBase::FpnCalibrationHook193()
+int CSensorBase::DarkenForFpnCalibration()
 {
-    return Sensor().FpnCalibrationHook193();
+    return Sensor().DarkenForFpnCalibration();
 }
 
-int CSensorBase::FpnCalibrationHook194()
+int CSensorBase::BrightenForFpnCalibration()
 {
-    return Sensor().FpnCalibrationHook194();
+    return Sensor().BrightenForFpnCalibration();
 }
 
 int CSensorBase::FpnCalibrationStep(std::vector<double> gains, std::vector<double> offsets, uint32_t force,
@@ -392,7 +392,7 @@ uint32_t CSensorBase::IsFpnCalibrationBusy()
     return Sensor().IsFpnCalibrationBusy();
 }
 
-bool CSensorBase::GetFpnFlag()
+bool CSensorBase::CanCorrectFpn()
 {
-    return Sensor().GetFlag184();
+    return Sensor().CanCorrectFpn();
 }

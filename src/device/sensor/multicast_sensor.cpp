@@ -55,7 +55,7 @@ int CPassiveMulticastSensor::GetSensorInfo(SensorInfoRecord* info)
     const bool known = Image().width > 0;
     info->width = known ? m_image.width : real.width;
     info->height = known ? m_image.height : real.height;
-    info->colour = !known ? real.colour : GetModelFlag132() ? bayer : mono;
+    info->colour = !known ? real.colour : IsColorModel() ? bayer : mono;
     return kSuccess;
 }
 
@@ -80,7 +80,7 @@ int CPassiveMulticastSensor::GetColorCorrectionMatrix(uint32_t* kind, std::array
     return kSuccess;
 }
 
-int CPassiveMulticastSensor::GetModelFlag132()
+int CPassiveMulticastSensor::IsColorModel()
 {
     return static_cast<int>(m_real->sensor.GetColorFlag());
 }

@@ -22,9 +22,9 @@ public:
     int GetAoiHeightMin(uint32_t* value) override { return Give(value, Image().height); }
     int GetAoiHeightMax(uint32_t* value) override { return Give(value, Image().height); }
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
-    int GetCapabilityMask64(uint64_t* pixelTypes) override { return Give(pixelTypes, Image().pixelType); }
+    int GetPixelTypes(uint64_t* pixelTypes) override { return Give(pixelTypes, Image().pixelType); }
     int SetPixelFormat(uint64_t) override { return kFailure; } // the camera's host decides it
-    int GetModelFlag132() override;
+    int IsColorModel() override;
     int ColorConverter(uint32_t colorMode, uint32_t* converters) override;
 
 private:

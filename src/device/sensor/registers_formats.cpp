@@ -21,7 +21,7 @@ constexpr uint32_t kAllGigeImages = 0xC081E0;
 
 bool HasFeatureBits(const CDrvQueueMgr& queue)
 {
-    return queue.IsBoardFamily60() || queue.IsBoardType8A8B8C();
+    return queue.IsUsb3Board() || queue.IsBoardType8A8B8C();
 }
 
 }
@@ -94,7 +94,7 @@ int CSensorBase::GetSupportedTestImages(uint32_t* images)
 
 int CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
 {
-    if (m_base.queue.IsBoardFamily80() && !camera)
+    if (m_base.queue.IsGigEBoard() && !camera)
         if (int code = SetGigeTestImage(&image); code != kSuccess)
             return code;
     if (camera || HasFeatureBits(m_base.queue)) {
@@ -175,7 +175,7 @@ int CSensorBase::GetBoardTestImageRange(uint32_t image, uint32_t* minimum, uint3
         *maximum = 7;
         return kSuccess;
     }
-    return HasFeatureBits(m_base.queue) || m_base.queue.IsBoardFamily80() ? kNotSupported : kFailure;
+    return HasFeatureBits(m_base.queue) || m_base.queue.IsGigEBoard() ? kNotSupported : kFailure;
 }
 
 // ---- Image formats

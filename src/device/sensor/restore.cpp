@@ -201,11 +201,11 @@ void CSensorBase::Save(Kept& kept)
     if (camera && m_device)
         m_device->GetRopEffect(&kept.mirror);
     kept.gainBoost = GetGainBoost();
-    if (uint32_t percent = 0; CmosisExposureCommand205(&percent) == kSuccess)
+    if (uint32_t percent = 0; GetDualExposure(&percent) == kSuccess)
         kept.dualExposure = percent;
     if (uint32_t gain = 0; classic->GetDigitalGain(&gain, false) == kSuccess)
         kept.digitalGain = gain;
-    const bool simpleGigeBoard = m_base.queue.IsBoardFamily80() && !m_base.queue.IsBoardType8A8B8C();
+    const bool simpleGigeBoard = m_base.queue.IsGigEBoard() && !m_base.queue.IsBoardType8A8B8C();
     if (Family() == SensorFamily::Cmosis && simpleGigeBoard)
         kept.testImage = Value(&CCamera::GetTestImage, 0);
     if (classic->GetScalerInfo(&kept.scaler) != kSuccess)
@@ -217,11 +217,11 @@ void CSensorBase::Save(Kept& kept)
     SaveFeatures(kept);
     SaveAreas(kept);
     uint32_t supported = 0;
-    kept.longExposureSupported = GetExposureWord74(&supported) == kSuccess && supported;
+    kept.longExposureSupported = GetLongExposureSupport(&supported) == kSuccess && supported;
     if (kept.longExposureSupported)
         GetLongExposure(&kept.longExposure);
     if (kept.longExposure)
-        GetExposureSub79(&kept.longExposureRate);
+        GetLongExposureRate(&kept.longExposureRate);
 
     // The sensor starts with the same part of it, unbinned.
     const uint32_t x = BinningFactorX(kept.binning) * BinningFactorX(kept.subsampling);
@@ -324,7 +324,7 @@ int CSensorBase::RestoreSensorSettings(const Kept& kept)
         RestoreFaceDetection(*this);
         RestoreZoom(*this, kept.zoom);
         SetGlobalShutter(settings.globalShutter);
-        SetShutterMode168(settings.shutterMode);
+        SetShutterMode(settings.shutterMode);
     });
     // Several areas come back whatever has failed before.
     const int areas = Guarded([&] { RestoreAreas(kept); });
@@ -338,8 +338,8 @@ int CSensorBase::RestoreSensorSettings(const Kept& kept)
             RestoreSaturationAndSharpness(*this);
         });
 
-    const uint32_t memoryMode = m_base.queue.GetDeviceFeature800000();
-    const int memory = memoryMode ? m_base.queue.SetDeviceFeature800000(memoryMode) : kSuccess;
+    const uint32_t memoryMode = m_base.queue.GetMemoryMode();
+    const int memory = memoryMode ? m_base.queue.SetMemoryMode(memoryMode) : kSuccess;
     return result != kSuccess ? result : memory;
 }
 
@@ -368,7 +368,7 @@ void CSensorBase::RestoreImageAndTiming(const Kept& kept)
         CheckHeard(SetLongExposure(kept.longExposure));
     ApplyExposureAndTrigger(kept.exposure, 0);
     if (kept.longExposureRate > 0)
-        Check(SetExposureSub78(kept.longExposureRate));
+        Check(SetLongExposureRate(kept.longExposureRate));
     if (IsCcdSensor())
         classic->WaitForBoard(2);
 }
@@ -395,34 +395,34 @@ void CSensorBase::RestoreAutomatic(const Kept& kept)
         Check(SetSensorAutoSkipFrames(word));
     if (support & (Exposure | ExposureAndGain)) {
         double value = 0;
-        const int code = GetSensorAutoParam8005(&value);
-        CheckSupported(code != kSuccess ? code : SetSensorAutoParam8004(value));
+        const int code = GetSensorAutoExposureMax(&value);
+        CheckSupported(code != kSuccess ? code : SetSensorAutoExposureMax(value));
     }
     if (support & (Gain | ExposureAndGain)) {
-        Reapply(&CCamera::GetAutoParam8003, &CCamera::SetAutoParam8002);
+        Reapply(&CCamera::GetAutoGainMax, &CCamera::SetAutoGainMax);
         const auto& area = kept.autoArea;
         CheckSupported(SetAoiExt(area[0], area[1], area[2], area[3]));
     }
 
     SwitchAutomaticAgain(kept, support);
-    CheckSupported(SetSensorAutoParam801E(settings.shutterPhotometry));
-    CheckSupported(SetSensorAutoParam801F(settings.gainPhotometry));
+    CheckSupported(SetExposureMetering(settings.shutterPhotometry));
+    CheckSupported(SetGainMetering(settings.gainPhotometry));
     if (support & Param8029) {
         uint32_t on = 0;
-        int code = GetSensorAutoParam8030(&on);
+        int code = GetFaceMetering(&on);
         if (code == kSuccess)
-            code = SetSensorAutoParam8029(on);
+            code = SetFaceMetering(on);
         if (code != kIncompatibleSetting) // set, but without effect as long as it is exposed by hand
             CheckSupported(code);
     }
     if (support & WhiteBalance)
         RestoreWhiteBalance();
     if (support & Param8024)
-        Reapply(&CCamera::GetAutoParam8025, &CCamera::SetAutoParam8024);
+        Reapply(&CCamera::GetExposureCorrection, &CCamera::SetExposureCorrection);
     if (support & Param8031)
-        Reapply(&CCamera::GetAutoParam8032, &CCamera::SetAutoParam8031);
+        Reapply(&CCamera::GetBacklight, &CCamera::SetBacklight);
     if (GetSensorAutoSupportExt())
-        Reapply(&CCamera::GetAutoParam8037, &CCamera::SetAutoParam8036);
+        Reapply(&CCamera::GetAntiFlicker, &CCamera::SetAntiFlicker);
 }
 
 void CSensorBase::SwitchAutomaticAgain(const Kept& kept, uint32_t support)
@@ -494,7 +494,7 @@ void CSensorBase::RestoreSequence(const Kept& kept)
     if (mask == 0)
         return;
     // The device also tells the driver, and adds the lines that name an image's area.
-    Check(m_device ? m_device->SetAoiMode83(mask)
+    Check(m_device ? m_device->SetAoiSequence(mask)
                    : AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE, &mask, sizeof mask));
     for (VY_SEQUENCE_AOI area : kept.sequence)
         if (mask & area.area)
@@ -525,11 +525,11 @@ void CSensorBase::RestoreFeatures(const Kept& kept)
     for (auto [set, value] : kept.cameraValues)
         CheckHeard(Guarded([&] { Check(Sensor().DeviceFeature(set, &value, sizeof value)); }));
     if (kept.dualExposure)
-        Check(CmosisExposureCommand204(*kept.dualExposure));
+        Check(SetDualExposure(*kept.dualExposure));
     if (kept.testImage)
         Check(Sensor().SetTestImage(*kept.testImage, 0));
 
-    m_base.queue.RestoreTriggerBurst();
+    m_base.queue.RestoreTriggerPrescalers();
     for (const auto& [set, value] : kept.values)
         CheckSupported(features.Try(set, value));
     if (kept.keepsRate)

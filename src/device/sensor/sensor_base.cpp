@@ -109,7 +109,7 @@ std::shared_ptr<camera::sequencer::Sequencer> CSensorBase::GetSequencer()
 bool CSensorBase::IsLiveEndless()
 {
     uint32_t live = 0, endless = 0;
-    return m_base.queue.IsLiveActive(&live) && live && m_base.queue.IsLiveAndFlag(&endless) && endless;
+    return m_base.queue.IsCapturing(&live) && live && m_base.queue.IsLiveEndless(&endless) && endless;
 }
 
 int CSensorBase::SuspendLiveCapture()
@@ -134,15 +134,15 @@ int CSensorBase::ResumeLiveCapture(int result)
 int CSensorBase::UpdateTriggerWord()
 {
     uint32_t word = 0;
-    const int code = GetWord164(&word);
-    return code != kSuccess ? code : m_base.queue.SetTriggerConfigValue(word);
+    const int code = GetGlobalResetTime(&word);
+    return code != kSuccess ? code : m_base.queue.SetGlobalResetTime(word);
 }
 
 int CSensorBase::UpdateCaptureWord()
 {
     uint32_t word = 0;
-    const int code = QueryRange15(&word);
-    return code != kSuccess ? code : m_base.queue.SetCaptureConfigValue(word);
+    const int code = GetReadoutDelay(&word);
+    return code != kSuccess ? code : m_base.queue.SetReadoutDelay(word);
 }
 
 int CSensorBase::UpdateTimeouts()

@@ -46,7 +46,7 @@ struct SensorSettings
     uint32_t shutterPhotometry = 0, gainPhotometry = 0; // of the sensor's own automatic functions
     bool flashFollowsExposure = false;
     uint32_t lutOnRawImages = 0;
-    int32_t captureTimeout = -1;                // ms, and the most lines of a merged image; -1: not set
+    int32_t mostMergedLines = -1;               // ms, and the most lines of a merged image; -1: not set
     uint32_t savedHotPixelMode = kNothingSaved; // suspended while the board bins color images
     // CMOSIS models: output mode 2 or 4, and whether it follows the color mode.
     uint32_t outputMode = 2;
@@ -154,7 +154,7 @@ public:
     int ApplyMultiAoi(VY_AOI_LIST* list);
     int CheckMultiAoi(VY_AOI_LIST* list, uint32_t* valid, uint32_t* width, uint32_t* height);
     int ResetMultiAoi();
-    int GetMultiAoiPair(uint32_t* pair);
+    int GetMultiAoiSizeMin(uint32_t* pair);
     int IsMultiAoiApplied(uint32_t* applied);
     uint32_t GetAoiModeFlag();
     int GetLineAoiSupport(uint32_t* support);
@@ -205,7 +205,7 @@ public:
     int SetBlackLevel(uint32_t automatic, uint32_t offset);
     int GetBlackLevelMode(uint32_t* automatic, uint32_t* offset); // the defaults
     uint32_t GetBlackLevelCaps();
-    uint32_t IsBlackLevelFlag175();
+    uint32_t StopsForBlackLevel();
     int SetHardwareGamma(uint32_t on);
     uint32_t GetHardwareGammaSupport();
     uint32_t GetGammaSupport();
@@ -223,14 +223,14 @@ public:
     int SetCameraLut(uint32_t mode, uint32_t count, double* red, double* green, double* blue);
     uint32_t HasHardwareLut();
     int SetHardwareLut(uint32_t on, uint32_t load, const int16_t* table, uint32_t bytes);
-    int FpnCalibrationHook192(uint32_t value);
-    int FpnCalibrationHook193();
-    int FpnCalibrationHook194();
+    int BeginFpnCalibration(uint32_t value);
+    int DarkenForFpnCalibration();
+    int BrightenForFpnCalibration();
     int FpnCalibrationStep(std::vector<double> gains, std::vector<double> offsets, uint32_t force,
                            uint32_t pass);
     int IsFpnCorrectionActive();
     uint32_t IsFpnCalibrationBusy();
-    bool GetFpnFlag();
+    bool CanCorrectFpn();
 
     // ---- Pixel clock, frame rate, exposure, shutter (timing.cpp) ----
     int SetPixelClock(uint32_t clock, uint32_t reapply);
@@ -240,7 +240,7 @@ public:
     int GetPixelClockList(uint32_t* clocks);
     int GetPixelClockCount(uint32_t* count);
     uint32_t HasDiscretePixelClocks();
-    uint32_t GetPixelClockSetIsFree();
+    uint32_t GetPixelClockStep();
     double ApplyTiming(double fps); // the rate reached, 0.0 on failure
     double GetFrameRate();
     int GetFrameTimeRange(double* minimum, double* maximum, double* increment); // s
@@ -251,34 +251,34 @@ public:
     int GetExposureRange(double* minimum, double* maximum, double* increment);
     int GetExposureIncrement(double* minimum, double* maximum, double* increment);
     int GetExposureTime(double* fineIncrement);
-    int GetExposureWord72(uint32_t* fineSupport);
-    int GetExposureWord74(uint32_t* longSupport);
+    int GetFineExposureSupport(uint32_t* fineSupport);
+    int GetLongExposureSupport(uint32_t* longSupport);
     int GetExposureRangeCurrent(double* minimum, double* maximum, double* increment); // of long exposure
     int GetLongExposure(uint32_t* on);
     int SetLongExposure(uint32_t on);
-    int GetExposureSub79(double* value);
-    int SetExposureSub78(double value);
-    int CmosisExposureCommand203(uint32_t* supported);
-    int CmosisExposureCommand204(uint32_t percent);
-    int CmosisExposureCommand205(uint32_t* percent);
-    int CmosisExposureCommand206(uint32_t* standard);
-    int CmosisExposureCommand207(uint32_t* minimumMaximumIncrement);
+    int GetLongExposureRate(double* value);
+    int SetLongExposureRate(double value);
+    int GetDualExposureSupport(uint32_t* supported);
+    int SetDualExposure(uint32_t percent);
+    int GetDualExposure(uint32_t* percent);
+    int GetDualExposureDefault(uint32_t* standard);
+    int GetDualExposureRange(uint32_t* minimumMaximumIncrement);
     int SetGlobalShutter(uint32_t on);
-    uint32_t GetGlobalShutterSupport(); // answers the state, kNotSupportedByCamera without one
-    uint32_t GetGlobalShutter();        // answers the support
-    int SetShutterMode168(uint32_t mode);
-    uint32_t GetShutterMode169();
-    uint32_t GetWord177();
-    int GetWord164(uint32_t* triggerWord);
-    int QueryRange15(uint32_t* captureWord);
+    uint32_t GetGlobalShutterState(); // kNotSupportedByCamera without one
+    uint32_t GetGlobalShutterSupport();
+    int SetShutterMode(uint32_t mode);
+    uint32_t GetShutterMode();
+    uint32_t GetHdrState();
+    int GetGlobalResetTime(uint32_t* triggerWord);
+    int GetReadoutDelay(uint32_t* captureWord);
     bool IsTriggerDelaySupported();
-    void SetCaptureTimeout();
+    void SetMostMergedLines();
     int WriteTimingRegister(int32_t value, uint32_t address, int32_t extra);
 
     // ---- Capture, trigger, flash, inputs and outputs (capture.cpp) ----
     int PrepareCapture(uint32_t standby); // 1 puts the sensor to sleep, 0 wakes it
-    int StartStream();
-    int StopStream();
+    int BeginStandby();
+    int EndStandby();
     int FreezeBegin();
     int FreezeEnd();
     void StopLiveVideo();
@@ -287,21 +287,21 @@ public:
     int SetExternalTriggerMcb1172();
     int TriggerCommand(uint32_t* supported);
     uint32_t GetSupportedTriggerModes();
-    uint32_t IsTriggerDebounceOn();
+    uint32_t AreAreasMerged();
     int SendBoardTiming(uint32_t on, uint32_t mask);
-    int GetFlashParams(uint32_t* offset); // us, as all flash times
-    int GetGlobalFlashDelays(uint32_t* delay, uint32_t* duration);
-    uint32_t GetFlashDelayRange();     // greatest delay
-    uint32_t GetFlashDurationRange();  // longest
-    uint32_t GetFlashDelayRange2();    // least delay
-    uint32_t GetFlashDurationRange2(); // shortest
+    int GetFlashOffset(uint32_t* offset); // us, as all flash times
+    int GetGlobalFlash(uint32_t* delay, uint32_t* duration);
+    uint32_t GetFlashDelayMax();
+    uint32_t GetFlashDurationMax();
+    uint32_t GetFlashDelayMin();
+    uint32_t GetFlashDurationMin();
     int SetTimer(uint32_t delay, uint32_t duration, uint32_t offset);
     int SetIoMode(uint32_t bits);
     int GetIoModeBits(uint32_t* bits);
-    uint32_t GetIoPortCount(); // a mask of lines
-    int32_t GetIoPortMask();
-    uint32_t GetGpioConfigByte561();
-    uint32_t GetGpioConfigByte562();
+    uint32_t GetIoLines(); // a mask
+    int32_t CheckIoLines();
+    uint32_t GetInputLines();
+    uint32_t GetOutputLines();
     uint32_t GetFlashStrobeIoSupport();
     int SetAgc(uint32_t) { return kInvalidParameter; }
 
@@ -317,7 +317,7 @@ public:
     int ApplyPixelFormat(uint64_t pixelType);
     int SelectPixelFormatForColourMode();
     int ColorConverter(uint32_t colorMode, uint32_t* converters);
-    int GetCapabilityMask64(uint64_t* pixelTypes);
+    int GetPixelTypes(uint64_t* pixelTypes);
     void GetDefaultProcessingValues(uint32_t* first, uint32_t* second, uint32_t* gammaPercent) const;
 
     // ---- The sensor's own automatic functions and module functions (automatic.cpp) ----
@@ -328,36 +328,36 @@ public:
     int SetSensorAutoReference(uint32_t brightness);
     int GetSensorAutoReference(uint32_t* brightness);
     int GetAutoReferenceDefault(uint32_t* brightness);
-    int SetSensorAutoParam8002(uint32_t value);
-    int GetSensorAutoParam8003(uint32_t* value);
-    int SetSensorAutoParam8004(double value);
-    int GetSensorAutoParam8005(double* value);
+    int SetSensorAutoGainMax(uint32_t value);
+    int GetSensorAutoGainMax(uint32_t* value);
+    int SetSensorAutoExposureMax(double value);
+    int GetSensorAutoExposureMax(double* value);
     int SetSensorAutoSpeed(uint32_t speed);
     int GetSensorAutoSpeed(uint32_t* speed);
     int SetSensorAutoSkipFrames(uint32_t count);
     int GetSensorAutoSkipFrames(uint32_t* count);
     int GetSensorAutoSkipFramesRange(uint32_t* minimum, uint32_t* maximum);
-    int SetSensorAutoParam801E(uint32_t value);
-    int SetSensorAutoParam801F(uint32_t value);
-    uint32_t QuerySensorAutoParam8022();
-    uint32_t QuerySensorAutoParam8023();
-    int SetSensorAutoParam8024(double value);
-    int GetSensorAutoParam8025(double* value);
-    int GetSensorAutoParam8026(double* first, double* second);
-    int GetSensorAutoParam8027(double* value);
-    int GetSensorAutoParam8028(double* value);
-    int SetSensorAutoParam8029(uint32_t value);
-    int GetSensorAutoParam8030(uint32_t* value);
-    int SetSensorAutoParam8031(const double* value);
-    int GetSensorAutoParam8032(double* value);
-    int GetSensorAutoParam8033(double* first, double* second);
-    int GetSensorAutoParam8034(double* value);
-    int GetSensorAutoParam8035(double* value);
-    int SetSensorAutoParam8036(uint32_t value);
-    int GetSensorAutoParam8037(uint32_t* value);
-    int GetSensorAutoParam8038(uint32_t* value);
-    uint32_t GetAutoInfo127();
-    uint32_t GetAutoInfo129();
+    int SetExposureMetering(uint32_t value);
+    int SetGainMetering(uint32_t value);
+    uint32_t GetExposureMeteringDefault();
+    uint32_t GetGainMeteringDefault();
+    int SetExposureCorrection(double value);
+    int GetExposureCorrection(double* value);
+    int GetExposureCorrectionRange(double* first, double* second);
+    int GetExposureCorrectionStep(double* value);
+    int GetExposureCorrectionDefault(double* value);
+    int SetFaceMetering(uint32_t value);
+    int GetFaceMetering(uint32_t* value);
+    int SetBacklight(const double* value);
+    int GetBacklight(double* value);
+    int GetBacklightRange(double* first, double* second);
+    int GetBacklightStep(double* value);
+    int GetBacklightDefault(double* value);
+    int SetAntiFlicker(uint32_t value);
+    int GetAntiFlicker(uint32_t* value);
+    int GetAntiFlickerDefault(uint32_t* value);
+    uint32_t GetExposureMeterings();
+    uint32_t GetGainMeterings();
     int GetAutoInfoMt9v022(uint32_t* first, uint32_t* second);
     int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size);
 
@@ -372,7 +372,7 @@ public:
 
     // ---- Device features (device_feature.cpp) ----
     int DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size);
-    int DeviceFeature182(uint32_t value);
+    int SetFpnCorrection(uint32_t value);
 
     // ---- Registers, test images, formats (registers_formats.cpp) ----
     int ReadFpgaRegister(uint32_t address, uint32_t* value, uint32_t size);

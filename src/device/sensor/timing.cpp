@@ -76,7 +76,7 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
     if (camera && IsFirstImxGeneration(m_sensorId))
         camera->ApplyPixelClock(clock, 0);
     else
-        queue.SetSensorMode(clock);
+        queue.SetPixelClock(clock);
     if (settings.frameRate < 1e-14)
         settings.frameRate = GetDefaultFrameRate();
 
@@ -127,7 +127,7 @@ int CSensorBase::RetimeCmosis(uint32_t clock)
         const double newFrame = shortestFrame();
         ApplyTiming(rateShare / newFrame);
         ApplyExposureAndTrigger(exposureShare * newFrame, 0);
-        m_base.queue.SetSensorMode(settings.pixelClock);
+        m_base.queue.SetPixelClock(settings.pixelClock);
     });
 }
 
@@ -166,9 +166,9 @@ uint32_t CSensorBase::HasDiscretePixelClocks()
     return Sensor().HasDiscretePixelClocks();
 }
 
-uint32_t CSensorBase::GetPixelClockSetIsFree()
+uint32_t CSensorBase::GetPixelClockStep()
 {
-    return Value(&CCamera::GetPixelClockSetIsFree, 1);
+    return Value(&CCamera::GetPixelClockStep, 1);
 }
 
 // ---- Frame rate
@@ -248,7 +248,7 @@ double CSensorBase::ApplyExposureAndTrigger(double ms, uint32_t keep)
 void CSensorBase::FollowExposureWithFlash()
 {
     uint32_t delay = 0, duration = 0, offset = 0;
-    if (GetGlobalFlashDelays(&delay, &duration) == kSuccess && GetFlashParams(&offset) == kSuccess)
+    if (GetGlobalFlash(&delay, &duration) == kSuccess && GetFlashOffset(&offset) == kSuccess)
         SetTimer(delay, duration, offset);
 }
 
@@ -278,15 +278,15 @@ int CSensorBase::GetExposureTime(double* fineIncrement)
     return Sensor().GetExposureTime(fineIncrement, settings.pixelClock);
 }
 
-int CSensorBase::GetExposureWord72(uint32_t* fineSupport)
+int CSensorBase::GetFineExposureSupport(uint32_t* fineSupport)
 {
-    Sensor().GetExposureWord72(fineSupport);
+    Sensor().GetFineExposureSupport(fineSupport);
     return kSuccess;
 }
 
-int CSensorBase::GetExposureWord74(uint32_t* longSupport)
+int CSensorBase::GetLongExposureSupport(uint32_t* longSupport)
 {
-    return Sensor().GetExposureWord74(longSupport);
+    return Sensor().GetLongExposureSupport(longSupport);
 }
 
 int CSensorBase::GetExposureRangeCurrent(double* minimum, double* maximum, double* increment)
@@ -324,37 +324,37 @@ int CSensorBase::SetLongExposure(uint32_t on)
     });
 }
 
-int CSensorBase::GetExposureSub79(double* value)
+int CSensorBase::GetLongExposureRate(double* value)
 {
-    return Sensor().GetExposureSub79(value);
+    return Sensor().GetLongExposureRate(value);
 }
 
-int CSensorBase::SetExposureSub78(double value)
+int CSensorBase::SetLongExposureRate(double value)
 {
-    return Sensor().SetExposureSub78(value);
+    return Sensor().SetLongExposureRate(value);
 }
 
-int CSensorBase::CmosisExposureCommand203(uint32_t* supported)
+int CSensorBase::GetDualExposureSupport(uint32_t* supported)
 {
     return Sensor().GetDualExposureSupport(supported);
 }
 
-int CSensorBase::CmosisExposureCommand204(uint32_t percent)
+int CSensorBase::SetDualExposure(uint32_t percent)
 {
     return Sensor().SetDualExposure(percent);
 }
 
-int CSensorBase::CmosisExposureCommand205(uint32_t* percent)
+int CSensorBase::GetDualExposure(uint32_t* percent)
 {
     return Sensor().GetDualExposure(percent);
 }
 
-int CSensorBase::CmosisExposureCommand206(uint32_t* standard)
+int CSensorBase::GetDualExposureDefault(uint32_t* standard)
 {
     return Sensor().GetDualExposureDefault(standard);
 }
 
-int CSensorBase::CmosisExposureCommand207(uint32_t* minimumMaximumIncrement)
+int CSensorBase::GetDualExposureRange(uint32_t* minimumMaximumIncrement)
 {
     return Sensor().GetDualExposureRange(minimumMaximumIncrement);
 }
@@ -365,7 +365,7 @@ int CSensorBase::SetGlobalShutter(uint32_t on)
 {
     const int code = Sensor().SetGlobalShutter(on);
     if (code == kNotSupportedByCamera) {
-        m_base.queue.ChangeTriggerConfigHeld2(false);
+        m_base.queue.TellGlobalShutter(false);
         return code;
     }
     // The driver has to know where the shutter also changes when an image begins.
@@ -375,78 +375,78 @@ int CSensorBase::SetGlobalShutter(uint32_t on)
                : Family() == MT9P001 || Family() == MT9J001;
     int result = code;
     if (code == kSuccess && driverKnows)
-        result = m_base.queue.ChangeTriggerConfigHeld2(on & 1);
+        result = m_base.queue.TellGlobalShutter(on & 1);
     if (result != kSuccess)
         return result;
     settings.globalShutter = on;
     return Family() == MT9P001 ? UpdateCaptureWord() : kSuccess;
 }
 
-uint32_t CSensorBase::GetGlobalShutterSupport()
+uint32_t CSensorBase::GetGlobalShutterState()
 {
     if (Family() == SensorFamily::MT9P001 || Family() == SensorFamily::MT9J001)
         return settings.globalShutter;
-    return Value(&CCamera::GetGlobalShutterSupport, kNotSupportedByCamera);
+    return Value(&CCamera::GetGlobalShutterState, kNotSupportedByCamera);
 }
 
-uint32_t CSensorBase::GetGlobalShutter()
+uint32_t CSensorBase::GetGlobalShutterSupport()
 {
-    return Value(&CCamera::GetGlobalShutter, 0);
+    return Value(&CCamera::GetGlobalShutterSupport, 0);
 }
 
-int CSensorBase::SetShutterMode168(uint32_t mode)
+int CSensorBase::SetShutterMode(uint32_t mode)
 {
     int code = kSuccess;
     if (camera) {
-        code = camera->SetShutterMode168(mode);
+        code = camera->SetShutterMode(mode);
         if (code == kSuccess)
-            code = m_base.queue.ChangeTriggerConfigHeld(mode != 0);
+            code = m_base.queue.TellShutterMode(mode != 0);
     }
     if (code == kSuccess)
         settings.shutterMode = mode;
     return code;
 }
 
-uint32_t CSensorBase::GetShutterMode169()
+uint32_t CSensorBase::GetShutterMode()
 {
-    return Value(&CCamera::GetShutterMode169, 0);
+    return Value(&CCamera::GetShutterMode, 0);
 }
 
-uint32_t CSensorBase::GetWord177()
+uint32_t CSensorBase::GetHdrState()
 {
-    return Value(&CCamera::GetWord177, 0) != 0;
+    return Value(&CCamera::GetHdrState, 0) != 0;
 }
 
 // ---- Words for the driver, and the rest
 
-int CSensorBase::GetWord164(uint32_t* triggerWord)
+int CSensorBase::GetGlobalResetTime(uint32_t* triggerWord)
 {
     *triggerWord = 0;
-    return Sensor().GetWord164(triggerWord);
+    return Sensor().GetGlobalResetTime(triggerWord);
 }
 
-int CSensorBase::QueryRange15(uint32_t* captureWord)
+int CSensorBase::GetReadoutDelay(uint32_t* captureWord)
 {
-    return Sensor().QueryRange15(captureWord, CurrentTiming());
+    return Sensor().GetReadoutDelay(captureWord, CurrentTiming());
 }
 
 bool CSensorBase::IsTriggerDelaySupported()
 {
-    if (m_base.queue.IsBoardFamilyE0())
+    if (m_base.queue.IsZentBoard())
         return m_base.queue.IsIoFlag2();
     const SensorFamily family = FamilyOf(m_base.host.ReportedSensorId());
     if (family == SensorFamily::Aptina)
-        return GetGlobalShutterSupport() != 1;
+        return GetGlobalShutterState() != 1;
     return family != SensorFamily::OV5640;
 }
 
-void CSensorBase::SetCaptureTimeout()
+void CSensorBase::SetMostMergedLines()
 {
     const CDrvQueueMgr& queue = m_base.queue;
     if (queue.IsBoardType8A8B8C())
-        settings.captureTimeout = IsLargeImx(m_sensorId) ? 7000 : 8000;
+        settings.mostMergedLines = IsLargeImx(m_sensorId) ? 7000 : 8000;
     else
-        settings.captureTimeout = queue.IsBoardFamily60() ? 8000 : 4000;
+        settings.mostMergedLines = queue.IsUsb3Board() ? 8000 : 4000;
 }
 
 int CSensorBase::WriteTimingRegister(int32_t value, uint32_t address, int32_t extra)

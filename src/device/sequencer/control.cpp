@@ -101,7 +101,7 @@ bool SequencerControl::CanBeUsed()
     uint32_t triggered = 0, merged = 0;
     if (!m_device.queue.IsTriggerActive(&triggered) || !triggered)
         return false;
-    if (m_device.sensor.IsTriggerDebounceOn() || m_device.sensor.GetAoiModeFlag())
+    if (m_device.sensor.AreAreasMerged() || m_device.sensor.GetAoiModeFlag())
         return false;
     return m_device.sensor.AoiSequenceCommandE2v(kGetMergeMode, &merged, sizeof merged) != kSuccess ||
            merged == 0;
@@ -112,7 +112,7 @@ void SequencerControl::SetSequencerEnabled(bool on)
     if (m_editing || (on && !CanBeUsed()))
         throw VYIErrorException(kNotSupported);
     uint32_t live = 0;
-    if (on && m_device.queue.IsLiveActive(&live) && live)
+    if (on && m_device.queue.IsCapturing(&live) && live)
         throw VYIErrorException(kCaptureRunning);
     Send(kRun, on);
     m_running = on;
@@ -269,7 +269,7 @@ FeatureValue SequencerControl::ReadFeature(int32_t feature)
         Check(sensor.GetIoModeBits(&mode));
         m_device.RemapGpioNibble(&mode, 1);
         flash.mode = mode >> 16;
-        Check(m_device.queue.GetConfigWordSet(&flash.delay, &flash.duration));
+        Check(m_device.queue.GetFlashTimes(&flash.delay, &flash.duration));
         return flash;
     }
     default:
@@ -303,7 +303,7 @@ void SequencerControl::ApplyFeature(int32_t feature, const FeatureValue& value)
         uint32_t mode = flash.mode << 16, offset = 0;
         m_device.RemapGpioNibble(&mode, 1);
         Check(sensor.SetIoMode(mode));
-        Check(sensor.GetFlashParams(&offset));
+        Check(sensor.GetFlashOffset(&offset));
         Check(sensor.SetTimer(flash.delay, flash.duration, offset));
         break;
     }

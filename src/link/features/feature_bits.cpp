@@ -29,7 +29,7 @@ static_assert(sizeof(TestImageRecord) == 20);
 
 bool AsksFirmware(const CDrvQueueMgr& queue)
 {
-    return queue.IsBoardFamily60() || queue.IsBoardType8A8B8C();
+    return queue.IsUsb3Board() || queue.IsBoardType8A8B8C();
 }
 
 int SelectTestImage(CDriver& driver, uint32_t lowMask, uint32_t highMask)
@@ -84,7 +84,7 @@ int SetDeviceFeatureBits(CDriverBase& base, uint32_t lowMask, uint32_t highMask,
         record.state[1] = highState;
         return base.driver.DeviceIoRequest(request::SetFeature, &record, sizeof record);
     }
-    if (base.queue.IsBoardFamily80())
+    if (base.queue.IsGigEBoard())
         return SelectTestImage(base.driver, lowMask, highMask);
     return lowMask || highMask ? kFailure : kSuccess;
 }
