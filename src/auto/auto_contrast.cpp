@@ -21,11 +21,6 @@ using camera::kKeep;
 constexpr int32_t kSmallestGainFactor = 100;
 constexpr double kTolerance = 0.0001; // ms
 
-bool IsOneOf(uint32_t value, std::initializer_list<uint32_t> values)
-{
-    return std::ranges::find(values, value) != values.end();
-}
-
 int32_t Microseconds(double ms)
 {
     return int32_t(std::clamp(ms * 1000 + 0.5, 0.0, 2e9));
