@@ -23,11 +23,6 @@ uint32_t ToWord(double value)
     return value > 0 ? static_cast<uint32_t>(std::min(value, 4294967295.0)) : 0;
 }
 
-bool IsInRange(uint16_t id, uint16_t first, uint16_t last)
-{
-    return id >= first && id <= last;
-}
-
 }
 
 void CTimeoutControl::Attach(CaptureControl* control, CDrvQueueMgr* queue)
