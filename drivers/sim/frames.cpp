@@ -14,6 +14,8 @@ enum class Storage
     Plain,    // samples of more than 8 bits take two bytes
     Packed10, // three samples in four bytes
     YCbCr,    // 4:2:2
+    Bgr555,   // three colors in a word
+    Bgr565,
     Jpeg,
 };
 
@@ -24,8 +26,9 @@ struct Format
     Storage storage;
     std::string_view samples; // of a pixel: Y grey, P of the Bayer pattern, R, G, B, and - for an empty one
 
+    bool IsWord() const { return storage >= Storage::YCbCr && storage <= Storage::Bgr565; }
     int SampleBytes() const { return bits > 8 ? 2 : 1; }
-    int PixelBytes() const { return storage == Storage::YCbCr ? 2 : SampleBytes() * int(samples.size()); }
+    int PixelBytes() const { return IsWord() ? 2 : SampleBytes() * int(samples.size()); }
 };
 
 constexpr Format kFormats[] = {
@@ -38,7 +41,8 @@ constexpr Format kFormats[] = {
     {12, 10, Storage::Plain, "RGB"},  {13, 10, Storage::Plain, "BGR"},  {14, 12, Storage::Plain, "RGB"},
     {15, 12, Storage::Plain, "BGR"},  {19, 12, Storage::Plain, "RGB-"}, {20, 12, Storage::Plain, "BGR-"},
     {26, 8, Storage::Plain, "RGBY"},  {27, 8, Storage::Plain, "BGRY"},  {17, 8, Storage::YCbCr, "RGB"},
-    {32, 8, Storage::YCbCr, "RGB"},   {21, 8, Storage::Jpeg, "RGB"},
+    {32, 8, Storage::YCbCr, "RGB"},   {33, 8, Storage::Bgr555, "RGB"},  {34, 8, Storage::Bgr565, "RGB"},
+    {21, 8, Storage::Jpeg, "RGB"},
 };
 
 // The lines of an image, with the samples of each pixel side by side.
@@ -126,10 +130,20 @@ void ToYCbCr(std::span<const uint8_t> rgb, bool lumaFirst, uint8_t* target)
     }
 }
 
+// Blue in the lower 5 bits, then green, then 5 of red.
+void ToWords(std::span<const uint8_t> rgb, int greenBits, uint8_t* target)
+{
+    for (size_t n = 0; n < rgb.size(); n += 3, target += 2) {
+        const auto word = static_cast<uint16_t>(rgb[n + 2] >> 3 | rgb[n + 1] >> (8 - greenBits) << 5 |
+                                                rgb[n] >> 3 << (5 + greenBits));
+        std::memcpy(target, &word, sizeof word);
+    }
+}
+
 void PaintLines(Pixels& pixels, const Format& format, const VyraImageLayout& layout, int height,
                 bool lumaFirst)
 {
-    std::vector<uint8_t> rgb(format.storage == Storage::YCbCr ? layout.pitch / 2 * 3 : 0);
+    std::vector<uint8_t> rgb(format.IsWord() ? layout.pitch / 2 * 3 : 0);
     for (int y = 0; y < height; ++y) {
         uint8_t* target = layout.firstLine + static_cast<size_t>(y) * layout.pitch;
         if (pixels.RepeatsLineBeforeLast(y)) {
@@ -137,6 +151,9 @@ void PaintLines(Pixels& pixels, const Format& format, const VyraImageLayout& lay
         } else if (format.storage == Storage::YCbCr) {
             pixels.WriteLine(y, rgb.data());
             ToYCbCr(rgb, lumaFirst, target);
+        } else if (format.IsWord()) {
+            pixels.WriteLine(y, rgb.data());
+            ToWords(rgb, format.storage == Storage::Bgr565 ? 6 : 5, target);
         } else {
             pixels.WriteLine(y, target);
         }

@@ -197,11 +197,12 @@ uint8_t ShiftColumns(uint8_t column, uint32_t binning, bool mirrored)
 int CDevice::MirrorClassicSensor(uint32_t& effect, uint32_t binningMode)
 {
     const uint16_t id = queue.GetSensorId();
+    const SensorFamily family = FamilyOf(id);
     const bool mirrored = (effect & kLeftRight) != 0;
     constexpr uint32_t kMirrorByte = 0x20; // register of most Micron sensors
     constexpr uint16_t kMt9t001Color = 10, kMt9j001WithoutMirror = 516;
 
-    if (sensor.Family() == SensorFamily::National9648) {
+    if (family == SensorFamily::National9648) {
         uint8_t value = 0;
         driver.ReadI2C(0x55, 0x13, 1, &value, 3);
         value = WithBits(value, 0x04, !mirrored);
@@ -255,7 +256,7 @@ int CDevice::MirrorClassicSensor(uint32_t& effect, uint32_t binningMode)
         return ChangeRegister(bus, 0x5D, kMirrorByte,
                               [&](Word& value) { value.low = WithBits(value.low, 0x02, mirrored); });
     }
-    if (sensor.Family() == SensorFamily::MT9J001 && id != kMt9j001WithoutMirror)
+    if (family == SensorFamily::MT9J001 && id != kMt9j001WithoutMirror)
         return MirrorStopped(2, [&] {
             uint8_t value = 0;
             int result = bus.ReadRegister8(0x10, 0x301D, &value);
@@ -267,7 +268,7 @@ int CDevice::MirrorClassicSensor(uint32_t& effect, uint32_t binningMode)
 
     if (mirrored)
         effect = (effect & 0xFF3F) | 0x80;
-    if (sensor.Family() == SensorFamily::Cmosis)
+    if (family == SensorFamily::Cmosis)
         effect ^= kUpDown;
     return kSuccess;
 }

@@ -1,5 +1,6 @@
 #include "platform/large_buffer.h"
 
+#include <cstring>
 #include <sys/mman.h>
 
 namespace platform {
@@ -18,10 +19,15 @@ LargeBuffer AllocateLarge(size_t bytes)
         return nullptr;
     const size_t rounded = (bytes + alignment - 1) / alignment * alignment;
     LargeBuffer buffer(static_cast<uint8_t*>(std::aligned_alloc(alignment, rounded)));
-    // A page fault for every 4 KiB costs many times what writing them does. Where the system has no huge
-    // pages, small ones do.
-    if (buffer && alignment == kHugePage)
+    if (!buffer)
+        return nullptr;
+    // Pages that are given back come again, cleared, when they are written. A page fault for every 4 KiB
+    // would cost many times what that writing does; where the system has no huge pages, small ones do.
+    const bool isWholePages = alignment == kHugePage;
+    if (isWholePages)
         madvise(buffer.get(), rounded, MADV_HUGEPAGE);
+    if (!isWholePages || madvise(buffer.get(), rounded, MADV_DONTNEED) != 0)
+        std::memset(buffer.get(), 0, rounded);
     return buffer;
 }
 

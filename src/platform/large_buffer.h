@@ -14,7 +14,7 @@ struct FreeBuffer
 };
 using LargeBuffer = std::unique_ptr<uint8_t, FreeBuffer>;
 
-// Not cleared, so that pages cost nothing before they are written. Null when the memory can't be had.
+// Cleared. Large ones cost next to nothing before they are written. Null when the memory can't be had.
 LargeBuffer AllocateLarge(size_t bytes);
 
 }

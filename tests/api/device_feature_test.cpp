@@ -29,7 +29,7 @@ TEST_F(DeviceFeature, BoardAddsToWhatTheSensorCanDo)
 
 TEST_F(DeviceFeature, MemorySwitchCannotChangeWhileTheCameraIsOpen)
 {
-    Open(world.Plug({.sensorId = 550, .boardType = 0x60}));
+    Open(world.Plug({.sensorId = 550, .boardType = 0x60, .board = sim::FastBoard(0x60)}));
     EXPECT_TRUE(Capabilities() & VY_FEATURE_MEMORY_SWITCH);
     uint32_t on = 1;
     EXPECT_NE(vy_DeviceFeature(handle, VY_DEVICE_FEATURE_SET_MEMORY_SWITCH, &on, sizeof on), 0);
@@ -38,11 +38,12 @@ TEST_F(DeviceFeature, MemorySwitchCannotChangeWhileTheCameraIsOpen)
 
 TEST_F(DeviceFeature, NetworkCameraHasAThermometerButNoMemorySwitch)
 {
-    Open(world.Plug({.sensorId = 550, .boardType = 0x84}));
+    Open(world.PlugGigE({.sensorId = 550}));
     uint32_t level = 0;
     EXPECT_EQ(vy_DeviceFeature(handle, VY_DEVICE_FEATURE_TEMPERATURE_LEVEL, &level, sizeof level), 0);
     EXPECT_FALSE(Capabilities() & VY_FEATURE_MEMORY_SWITCH);
-    EXPECT_NE(vy_DeviceFeature(handle, VY_DEVICE_FEATURE_MEMORY_SWITCH_CAPS, &level, sizeof level), 0);
+    EXPECT_EQ(vy_DeviceFeature(handle, VY_DEVICE_FEATURE_MEMORY_SWITCH_CAPS, &level, sizeof level), 0);
+    EXPECT_EQ(level, 0u);
 }
 
 using BusDevice = std::array<uint8_t, 22>;

@@ -32,10 +32,11 @@ CMemoryElement::CMemoryElement(const ImageMemoryDescriptor& wanted) : m_layout(w
             throw VYIErrorException(kOutOfMemory);
         m_layout.address = m_buffer.get();
         m_layout.pitch = wanted.width * wanted.BytesPerPixel();
+    } else {
+        std::memset(m_layout.address, 0, m_size);
     }
     m_layout.information = {};
     m_pixelFormat = wanted.pixelFormat;
-    std::memset(m_layout.address, 0, m_size);
 }
 
 uint32_t CMemoryElement::GetPixelFormat() const
