@@ -41,7 +41,7 @@ constexpr FeatureValue kValues[] = {
     {PLACE(ExtendedPixelClockRange), WideClock, VY_DEVICE_FEATURE_GET_WIDE_CLOCK},
     {PLACE(WideDynamicRange), WideRange, VY_DEVICE_FEATURE_GET_WIDE_RANGE,
      VY_DEVICE_FEATURE_WIDE_RANGE_DEFAULT},
-    {PLACE(LevelControlledTriggerMode), LevelTrigger, VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER,
+    {PLACE(LevelControlledTriggerMode), 0, VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER,
      VY_DEVICE_FEATURE_LEVEL_TRIGGER_DEFAULT},
     {PLACE(I2cRepeatedStart), I2cRestart, VY_DEVICE_FEATURE_GET_I2C_RESTART,
      VY_DEVICE_FEATURE_I2C_RESTART_DEFAULT},

@@ -1,6 +1,7 @@
 // What the tests of sensor families share: short ways to the settings that nearly all of them change.
 #pragma once
 
+#include "devicedriver/requests.h"
 #include "tests/inside/simulated_camera.h"
 
 #include <optional>
@@ -59,6 +60,26 @@ protected:
     {
         ASSERT_EQ(vy_CameraStatus(handle, VY_STATUS_STANDBY, 1), 0);
         ASSERT_EQ(vy_CameraStatus(handle, VY_STATUS_STANDBY, 0), 0);
+    }
+
+    // The bit of the board that lets the trigger's level control the exposure also comes back after a replug.
+    void ExpectLevelTriggerUntilAReset(uint32_t bit)
+    {
+        const auto expect = [&](bool on) {
+            EXPECT_EQ(Feature(VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER), uint32_t{on});
+            Prepare();
+            ASSERT_EQ(vy_FreezeVideo(handle, VY_DONT_WAIT), 0);
+            ASSERT_EQ(vy_StopLiveVideo(handle, VY_STOP_NOW), 0);
+            const auto sent = LastSent<CaptureConfigRecord>(request::CaptureConfiguration);
+            EXPECT_EQ(sent.aoiMode & bit, on ? bit : 0);
+        };
+        UseSmallArea();
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER, 1), 0);
+        Replug();
+        expect(true);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        expect(false);
     }
 
     // Fills sets of the sequencer, which take turns from image to image, and starts it.

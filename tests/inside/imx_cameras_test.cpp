@@ -232,6 +232,14 @@ TEST_F(ImxCamera, TheFrameRateStaysOnRequestAsFarAsItsLimitsAllow)
     }
 }
 
+TEST_F(ImxCamera, TheTriggersLevelControlsTheExposureUntilAReset)
+{
+    for (const uint16_t id : kOneOfEachDesign) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ExpectLevelTriggerUntilAReset(4);
+    }
+}
+
 // ---- Areas, binning, mirror
 
 TEST_F(ImxCamera, SeveralAreasAreJoinedToOneImage)

@@ -234,6 +234,37 @@ TEST_F(PythonCamera, LineScanStacksOneOrTwoBands)
     EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), VY_ERROR_NOT_SUPPORTED);
 }
 
+TEST_F(PythonCamera, LineScanBeginsWithTheAreaThatIsSet)
+{
+    for (const uint16_t id : {k2000, k500}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        const auto expectReadings = [&](int readings) {
+            double fps = 0;
+            vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &fps);
+            EXPECT_NEAR(1000 / (fps * camera->Programmed()->periodMs), readings, readings * 0.05);
+        };
+        ASSERT_EQ(SetArea({64, 0, 256, 64}), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+        EXPECT_TRUE(Shows(From(64), [](int y) { return y % 2; }));
+        expectReadings(32);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 16), 0);
+        expectReadings(4);
+
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
+        ASSERT_EQ(SetArea({64, 0, 256, 8}), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0) << "the old band is too high";
+        expectReadings(4);
+    }
+}
+
+TEST_F(PythonCamera, TheTriggersLevelControlsTheExposureUntilAReset)
+{
+    for (const uint16_t id : kOneOfEachDesign) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ExpectLevelTriggerUntilAReset(8);
+    }
+}
+
 // ---- Service
 
 TEST_F(PythonCamera, ServiceRegistersChangeLinesAndClocksAndDumpTheSensor)

@@ -208,10 +208,12 @@ void CCameraOnSemiPython::SetMergeMode(uint32_t mode)
         ChangeGeometry([&] {
             Area& aoi = m_set.aoi;
             m_set.merge.mode = mode;
+            if (m_set.merge.lines > aoi.height) // a band of another area
+                m_set.merge = {.mode = mode};
             m_set.triggered = m_set.merge.IsTriggered(m_set.triggered);
             if (aoi.y >= m_model.height)
                 aoi.y = 0;
-            aoi.height = on ? Rows() - aoi.y : std::min(aoi.height, Rows() - aoi.y);
+            aoi.height = std::min(aoi.height, Rows() - aoi.y);
         });
         if (!on) {
             const int result = SetUpBoardForLineScan(*this, LineScan::kOff, 0);

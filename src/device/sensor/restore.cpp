@@ -21,7 +21,6 @@ struct FeatureRow
     uint32_t capability, get, set;
 };
 constexpr FeatureRow kCameraFeatures[]{
-    {feature::LevelTrigger, VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER, VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER},
     {feature::SourceGain, VY_DEVICE_FEATURE_GET_SOURCE_GAIN, VY_DEVICE_FEATURE_SET_SOURCE_GAIN},
     {feature::BlackReference, VY_DEVICE_FEATURE_GET_BLACK_REFERENCE, VY_DEVICE_FEATURE_SET_BLACK_REFERENCE},
 };
@@ -247,6 +246,8 @@ void CSensorBase::SaveFeatures(Kept& kept)
         kept.wideClock = features.Ask(VY_DEVICE_FEATURE_GET_WIDE_CLOCK);
     if (kept.features & feature::BitDepth)
         kept.bitDepth = features.Ask(VY_DEVICE_FEATURE_GET_BIT_DEPTH);
+    if (features.Ask(VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER)) // some have it without telling its capability
+        kept.cameraValues.push_back({VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER, 1});
     save(kCameraFeatures, kept.cameraValues);
     save(kFeatures, kept.values);
     if (features.Ask(VY_DEVICE_FEATURE_GET_LOG_MODE) == feature::kLogModeManual)
