@@ -18,6 +18,7 @@
 #include "renderer/engine.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <utility>
 #include <vector>
@@ -352,6 +353,21 @@ void ResetMultiExposure(CDevice& device)
     device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURES, none.data(), none.size());
 }
 
+// What the lens is focused for.
+void ResetFocusRegion(CSensorBase& sensor)
+{
+    const auto reset = [&](auto standard, uint32_t getStandard, uint32_t get, uint32_t set) {
+        auto now = standard;
+        if (sensor.Focus(getStandard, &standard, sizeof standard) == kSuccess &&
+            sensor.Focus(get, &now, sizeof now) == kSuccess && now != standard)
+            sensor.Focus(set, &standard, sizeof standard);
+    };
+    using Window = std::array<int32_t, sizeof(VY_RECT) / sizeof(int32_t)>;
+    using Zones = std::array<uint32_t, 25>;
+    reset(Window{}, VY_FOCUS_WINDOW_DEFAULT, VY_FOCUS_GET_WINDOW, VY_FOCUS_SET_WINDOW);
+    reset(Zones{}, VY_FOCUS_ZONES_DEFAULT, VY_FOCUS_GET_ZONES, VY_FOCUS_SET_ZONES);
+}
+
 // Some modes of a sensor have a pixel clock or black level of their own, so it may take a second set: that of
 // the mode which the first has set.
 void ApplyStandards(CDevice& device)
@@ -389,6 +405,7 @@ int ApplyDefaultParameterSet(CDevice& device)
     ResetSequences(device);
     ResetMultiExposure(device);
     ApplyStandards(device);
+    ResetFocusRegion(device.sensor);
 
     ResetAutomaticImage(device.board.GetAutoImageController());
     if (std::exchange(device.sensor.testImage, {}).image != 0)

@@ -147,10 +147,16 @@ TEST_F(Mt9p111Module, IsResetToWhatItStartsWith)
             return std::array{double(Area().width), exposes, reference, AutomaticBrightness()};
         };
         const auto before = settings();
+        constexpr uint32_t kRegion[]{0xB854, 0xB856, 0xB00E}; // where it shall be sharp
+        const auto region = [&] { return std::array{Word(kRegion[0]), Word(kRegion[1]), Word(kRegion[2])}; };
+        const auto usual = region();
+        ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_WINDOW, VY_RECT{10, 20, 100, 50}), 0);
+        ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_ZONES, std::array<uint32_t, 25>{0x42}), 0);
         ASSERT_EQ(Use(k5M), 0);
         SwitchAutoExposure(0);
         ASSERT_EQ(vy_ResetToDefault(handle), 0);
         EXPECT_EQ(settings(), before);
+        EXPECT_EQ(region(), usual);
     }
 }
 
