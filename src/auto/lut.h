@@ -86,6 +86,7 @@ private:
     uint32_t m_mode = 0;
     uint32_t m_enabled = 0;
     uint32_t m_perColorCameraLut = 0;
+    bool m_cameraHasCurve = false; // which it keeps until it has heard that it shall not
     double m_gamma = 1.0;
     VY_LUT_INFO m_state{};
     VY_LUT_STATE m_support{};

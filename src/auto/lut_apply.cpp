@@ -159,7 +159,9 @@ int CLut::Apply()
                                          : m_perColorCameraLut == 1 ? kWritePerColor
                                                                     : kWrite);
     m_device->capture.InvalidateTables();
-    return result == kSuccess && path & InCamera ? written : result;
+    const bool matters = path & InCamera || m_cameraHasCurve; // others may have no table to switch off
+    m_cameraHasCurve = path & InCamera || (m_cameraHasCurve && written != kSuccess);
+    return result == kSuccess && matters ? written : result;
 }
 
 void CLut::FindSupport()
@@ -248,8 +250,8 @@ int CLut::WriteHardwareLut(uint32_t flags)
     if (rawWithout) {
         if (m_hardwareKind == OfSensor) // its board may have a table as well
             SendSwitchOffRecord();
-        SwitchHardwareLutOff();
-        return kNotSupported;
+        const int code = SwitchHardwareLutOff();
+        return flags == kOff ? code : kNotSupported;
     }
     if (flags == kOff)
         return SwitchHardwareLutOff();

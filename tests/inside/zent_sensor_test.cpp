@@ -320,6 +320,10 @@ TEST_F(ZentSensor, ReportsWhatTheCameraRefuses)
     zent->Refuse("LUTValue");
     EXPECT_NE(vy_SetGamma(handle, 200), 0);
     zent->Refuse("LUTValue", false);
+    EXPECT_EQ(vy_SetGamma(handle, 200), 0);
+    zent->Refuse("LUTEnable");
+    EXPECT_NE(vy_SetGamma(handle, 100), 0) << "it keeps the curve";
+    zent->Refuse("LUTEnable", false);
     EXPECT_EQ(vy_SetGamma(handle, 100), 0);
     EXPECT_EQ(Take(sim::Tiles), before);
 }
