@@ -30,8 +30,12 @@ enum PixelType : uint32_t
     YCbCr422 = 32,
 
     // What cameras of the Zent SDK send besides, up to the last.
-    RGBa10 = 39,
-    BayerBG10p = 43, // packed: the samples' bits one after the other, like those up to BayerGR12p
+    BayerRG10p = 35, // packed: the samples' bits one after the other, like all with a p at the end
+    BayerRG12p,
+    Mono10p,
+    Mono12p,
+    RGBa10,
+    BayerBG10p = 43,
     BayerBG12p,
     BayerGB10p,
     BayerGB12p,

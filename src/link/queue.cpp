@@ -159,10 +159,11 @@ uint32_t CDrvQueueMgr::FirstPixelType(uint8_t colour) const
         Raw8 = 28,
         YCbCr422 = 32
     };
-    if (colour == 2)
-        return BayerRG8;
-    if (colour != 4)
-        return Raw8;
+    if (colour != 4) {
+        uint32_t first = colour == 2 ? BayerRG8 : Raw8;
+        CheckDelivered(&first);
+        return first;
+    }
     if (IsDelivered(Yuv422))
         return Yuv422;
     return IsDelivered(YCbCr422) ? uint32_t{YCbCr422} : 0;

@@ -101,6 +101,10 @@ constexpr struct
     PixelType packed, unpacked;
     void (*unpack)(uint16_t* to, const uint8_t* from, size_t samples);
 } kPackedTypes[]{
+    {BayerRG10p, BayerRG10, Unpack<Packing::Stream, 10>},
+    {BayerRG12p, BayerRG12, Unpack<Packing::Stream, 12>},
+    {Mono10p, Raw10, Unpack<Packing::Stream, 10>},
+    {Mono12p, Raw12, Unpack<Packing::Stream, 12>},
     {BayerBG10p, BayerBG10, Unpack<Packing::Stream, 10>},
     {BayerBG12p, BayerBG12, Unpack<Packing::Stream, 12>},
     {BayerGB10p, BayerGB10, Unpack<Packing::Stream, 10>},
@@ -151,7 +155,7 @@ void SourcePreparation::UnpackGroups(ConversionRequest& image)
 {
     const auto type =
         std::ranges::find(kPackedTypes, image.sourcePixelType, [](auto& row) { return row.packed; });
-    const bool isGrey = IsAnyOf(image.sourcePixelType, {Mono10g40, Mono12g24});
+    const bool isGrey = IsAnyOf(image.sourcePixelType, {Mono10p, Mono12p, Mono10g40, Mono12g24});
     if (type == std::end(kPackedTypes) || isGrey != (image.sourceClass == SourceClass::Mono))
         return; // grey of a color camera is not raw
     const size_t pitch = image.width() * sizeof(uint16_t), samples = size_t(image.width()) * image.height();

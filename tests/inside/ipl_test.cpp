@@ -82,6 +82,8 @@ constexpr Source kSources[]{
     {"BGRa12", 42, "BGRa", false, 4, Source::None},
     {"Mono10g40", 66, "Y", false, 2, Source::Grouped},
     {"Mono12g24", 67, "Y", false, 4, Source::Grouped},
+    {"BayerRG10p", 35, "RGGB", true, 2, Source::Stream},
+    {"Mono12p", 38, "Y", false, 4, Source::Stream},
     {"BayerGR10p", 47, "GRBG", true, 2, Source::Stream},
     {"BayerBG12p", 44, "BGGR", true, 4, Source::Stream},
 };
@@ -385,6 +387,8 @@ protected:
                                       {"BayerRG8", "BayerGB10g40ORX", "BayerBG12g24ORX"},
                                       {"BayerRG8", "BayerBG10g40ORX", "BayerGR12g24ORX"},
                                       {"BayerRG8", "BayerGR10", "BayerGB12"},
+                                      {"BayerRG8", "BayerRG10p", "BayerRG12p"},
+                                      {"BayerRG8", "BayerGB10p", "BayerGR12p"},
                                       {"BayerGB8", "BayerGB10", "BayerBG12"}};
 };
 
@@ -407,6 +411,20 @@ TEST_F(IplCamera, GivesTheImagesOfOtherCameras)
         change();
         ExpectAlike(AllModes(), changed);
     }
+}
+
+TEST_F(IplCamera, MaySendOnlySamplesWithoutGaps)
+{
+    OpenWith(usual);
+    const Images expected = AllModes();
+    OpenWith({"BayerGR10p", "BayerBG12p"});
+    ExpectAlike(AllModes(), expected);
+    Reopen();
+    EXPECT_FALSE(Samples(VY_CM_BGR8_PACKED, 24).empty()) << "it starts with what it has";
+
+    OpenWith({"Mono10p", "Mono12p"});
+    ExpectAlike({{VY_CM_MONO10, Samples(VY_CM_MONO10, 16)}, {VY_CM_MONO12, Samples(VY_CM_MONO12, 16)}},
+                expected);
 }
 
 TEST_F(IplCamera, MaySendColorsWithAFourthWord)

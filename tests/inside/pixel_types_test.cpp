@@ -39,7 +39,7 @@ TEST(PixelTypes, PackedRawImagesHaveNoPixelSize)
 TEST(PixelTypes, SizeOfAnImage)
 {
     PixelTypeSize size{1, 2, 3};
-    EXPECT_FALSE(PixelTypeImageSize(1280, 1024, 35, 0, 0, 1, &size));
+    EXPECT_FALSE(PixelTypeImageSize(1280, 1024, 68, 0, 0, 1, &size));
     EXPECT_EQ(size.size, 1u);
     EXPECT_TRUE(PixelTypeImageSize(1280, 1024, 11, 8, 2, 3, &size));
     EXPECT_EQ(size.size, 1288u * 4 * 1026);
@@ -47,6 +47,8 @@ TEST(PixelTypes, SizeOfAnImage)
     EXPECT_EQ(size.block, 15456u);
     EXPECT_TRUE(PixelTypeImageSize(1280, 1024, 22, 0, 0, 1, &size));
     EXPECT_EQ(size.size, 1747628u);
+    EXPECT_TRUE(PixelTypeImageSize(1280, 1024, 35, 0, 0, 1, &size));
+    EXPECT_EQ(size.size, 1280u * 1024 * 10 / 8);
 }
 
 TEST(PixelTypes, MasksAndNames)

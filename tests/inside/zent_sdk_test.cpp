@@ -255,15 +255,14 @@ TEST(ZentPixelFormats, MeetThePixelTypes)
 {
     const auto mask = [](std::vector<std::string> names) { return PixelTypeMaskFromFormatNames(names); };
     EXPECT_EQ(mask({"Mono8", "BayerRG8"}), 1ull << 0 | 1ull << 8 | 1ull << 55);
-    EXPECT_EQ(mask({"BayerRG10p", "mono8"}), 0u);
-    EXPECT_EQ(mask({"BayerGB10p"}), 1ull << 63);
+    EXPECT_EQ(mask({"BayerGB10p", "mono8"}), mask({"BayerRG10"}));
     EXPECT_EQ(PixelTypeIndexFromPfnc(0x01100010), 51u);
     EXPECT_EQ(PfncFromPixelTypeIndex(28), 0x01080009u);
     EXPECT_EQ(PfncFromPixelTypeIndex(5), 0u);
     EXPECT_EQ(FormatNameOfPixelTypeIndex(29, true), "BayerRG10");
     EXPECT_EQ(FormatNameOfPixelTypeIndex(5, false), "");
-    EXPECT_EQ(PixelFormatAliases("BayerRG10").size(), 9u);
-    EXPECT_EQ(PixelFormatAliases("Mono12").size(), 1u);
+    EXPECT_EQ(PixelFormatAliases("BayerRG10").size(), 11u);
+    EXPECT_EQ(PixelFormatAliases("Mono12").size(), 2u);
     EXPECT_EQ(ColorModeOfFormatName("BayerGB8"), 1);
     EXPECT_FALSE(ColorModeOfFormatName("Mono10g40ORX"));
 }

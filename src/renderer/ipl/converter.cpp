@@ -222,7 +222,7 @@ Converted ConvertColors(const ConversionRequest& request, const RenderParameters
 
 bool NeedsIplForPixelType(uint32_t pixelType)
 {
-    return pixelType >= img::RGBa10 && pixelType <= img::Mono12g24;
+    return pixelType >= img::BayerRG10p && pixelType <= img::Mono12g24;
 }
 
 bool CanConvertByIpl(const ConversionRequest& request)
