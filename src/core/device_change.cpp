@@ -117,16 +117,21 @@ void CLibrary::HandleRemoved(const camera_list_entry& entry)
 void CLibrary::Reconnect(const camera_list_entry& entry)
 {
     int result = kFailure;
+    camera_list_entry opened = entry;
     {
         const DeviceBusyGuard guard(*this, entry.ownerHandle);
         const std::shared_ptr<CDevice> device = m_slots[entry.ownerHandle].device;
         if (device && device.get() == entry.ownerDevice && device->removed && entry.removed) {
             const std::lock_guard turn(device->board.settingsLock);
-            result = Guarded(
-                [&] { Check(device->ReopenDevice(entry.record.deviceId | VY_BY_DEVICE, entry.record)); });
+            result = Guarded([&] {
+                FindCameraListEntry(entry.record.deviceId, &opened.record); // it may have come once more
+                Check(device->ReopenDevice(entry.record.deviceId | VY_BY_DEVICE, opened.record));
+            });
         }
     }
-    const uint32_t failures = camera_list::ClearEntryFlags(entry, result == kSuccess);
+    // The list has to know the latest arrival, or it would take that for another one than was opened.
+    Guarded(camera_list::RefreshCameraList);
+    const uint32_t failures = camera_list::ClearEntryFlags(opened, result == kSuccess);
     // Also after a success: the camera may have gone again while its entry said that it was gone.
     if (failures < kMaxAttempts && !m_ending)
         SystemDrivers().SignalListeners();

@@ -277,6 +277,20 @@ TEST_P(Unplugged, AgainJustAsItIsConnectedIsNoticed)
     }
 }
 
+// Contacts bounce: it may go and come once more before the library has opened it.
+TEST_P(Unplugged, StaysOnceItGivesImagesAgain)
+{
+    RegisteredEvent removed(handle, VY_EV_REMOVED);
+    for (int n = 0; n < 6; ++n) {
+        camera->Replug();
+        std::this_thread::sleep_for(n * 300us);
+        camera->Replug();
+        ASSERT_TRUE(Eventually([&] { return vy_FreezeVideo(handle, 100) == 0; }));
+        removed.Take();
+        EXPECT_EQ(removed.Take(10), 0u);
+    }
+}
+
 TEST_F(CameraTest, CallThatWaitsForTheDriverEndsWhenTheCableIsPulled)
 {
     Open(world.Plug({.sensorId = 7}));
