@@ -431,8 +431,8 @@ void Session::Trigger()
 
 void Session::PullOut()
 {
+    m_capture.End(); // first: whoever hears that the camera is gone frees its buffers
     m_gone = true;
-    m_capture.End();
 }
 
 }

@@ -90,6 +90,8 @@ NtStatus Capture::ApplyCaptureConfig(const CaptureConfigRecord& config)
 NtStatus Capture::HandleStateRequest(CaptureStateRequest& request)
 {
     const Lock lock(m_lock);
+    if (IsTooLate(request))
+        return kStatusSuccess;
     NoteRequest(request);
     switch (static_cast<CaptureCode>(request.request)) {
     case CaptureCode::Run:

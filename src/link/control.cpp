@@ -167,8 +167,12 @@ bool CaptureControl::Start(uint32_t images, uint32_t* sequence, uint32_t timeout
     if (!lock || !m_open)
         return false;
     if (GetState() != CaptureCode::Stop) {
-        *sequence = LastSequence();
-        return true;
+        if (!HasItsImage()) {
+            *sequence = StartSequence();
+            return true;
+        }
+        if (!SendStop(timeoutMs, nullptr))
+            return false;
     }
     return PushConfigIfChanged() &&
            Send({uint32_t(CaptureCode::Run), 0, images, 0, 0}, timeoutMs, sequence, nullptr);
@@ -182,6 +186,11 @@ bool CaptureControl::Stop(uint32_t timeoutMs, bool* timedOut)
         return false;
     if (GetState() == CaptureCode::Stop)
         return true;
+    return SendStop(timeoutMs, timedOut);
+}
+
+bool CaptureControl::SendStop(uint32_t timeoutMs, bool* timedOut)
+{
     return Send({uint32_t(CaptureCode::Stop), 1, 1, 0, 0}, timeoutMs, nullptr, timedOut);
 }
 
@@ -268,8 +277,11 @@ bool CaptureControl::Send(CaptureStateRequest request, uint32_t timeoutMs, uint3
             m_requested = 1;
         request.sequence = m_requested;
         changes = m_stateChanges;
-        if (code == CaptureCode::Run)
+        if (code == CaptureCode::Run) {
             m_images = request.flags;
+            m_started = request.sequence;
+            m_hasItsImage = false;
+        }
         m_starting = code == CaptureCode::Run || code == CaptureCode::Release;
         if (sequence)
             *sequence = request.sequence;
@@ -314,16 +326,36 @@ CaptureCode CaptureControl::GetState() const
     return m_captureState;
 }
 
+// Ends with the image of a capture that takes one, though the driver may tell so a little later: whoever has
+// the image goes on at once.
+bool CaptureControl::IsRunning() const
+{
+    std::lock_guard lock(m_state);
+    return m_captureState == CaptureCode::Run && !m_hasItsImage;
+}
+
+bool CaptureControl::HasItsImage() const
+{
+    std::lock_guard lock(m_state);
+    return m_hasItsImage;
+}
+
 bool CaptureControl::IsLive() const
 {
     std::lock_guard lock(m_state);
     return m_captureState == CaptureCode::Run && m_images == 0;
 }
 
-uint32_t CaptureControl::LastSequence() const
+uint32_t CaptureControl::StartSequence() const
 {
     std::lock_guard lock(m_state);
-    return m_requested;
+    return m_started;
+}
+
+void CaptureControl::OnImageArrived(uint32_t sequence)
+{
+    std::lock_guard lock(m_state);
+    m_hasItsImage |= m_images == 1 && sequence == m_started;
 }
 
 void CaptureControl::OnStopAcknowledged(uint32_t sequence)

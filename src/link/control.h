@@ -40,11 +40,12 @@ public:
     bool Hold(uint32_t timeoutMs); // holds are counted: the last release lets the capture go on
     bool Release(uint32_t timeoutMs);
 
-    CaptureCode GetState() const;                                     // Run, Stop or Hold
-    bool IsRunning() const { return GetState() == CaptureCode::Run; } // any number of images
-    bool IsLive() const;                                              // without end
-    uint32_t LastSequence() const;                                    // of the last request
+    CaptureCode GetState() const;   // Run, Stop or Hold
+    bool IsRunning() const;         // any number of images
+    bool IsLive() const;            // without end
+    uint32_t StartSequence() const; // of the last start, which each of its images carries
     void OnStopAcknowledged(uint32_t sequence);
+    void OnImageArrived(uint32_t sequence);   // before anybody hears of it
     bool WaitRequestIdle(uint32_t timeoutMs); // until no start is under way
 
     // The configuration that the next start sends.
@@ -88,6 +89,8 @@ private:
     std::unique_lock<std::mutex> LockRequests();
     bool AwaitDriver(std::unique_lock<std::mutex>& lock, std::chrono::milliseconds timeout, auto hasAnswered);
     bool PushConfigIfChanged();
+    bool HasItsImage() const;
+    bool SendStop(uint32_t timeoutMs, bool* timedOut);
     bool Send(CaptureStateRequest request, uint32_t timeoutMs, uint32_t* sequence, bool* timedOut);
     bool AwaitReply(std::unique_lock<std::mutex>& lock, const CaptureStateRequest& request,
                     uint32_t changesBefore, uint32_t timeoutMs, bool* timedOut);
@@ -120,6 +123,8 @@ private:
     bool m_starting = false; // a start or release is under way
     CaptureCode m_captureState = CaptureCode::Stop;
     uint32_t m_images = 0;                     // of the last start, 0 endless
+    uint32_t m_started = 0;                    // its sequence number
+    bool m_hasItsImage = false;                // it was to take one, which is here
     uint32_t m_requested = 0, m_completed = 0; // sequence numbers
     uint32_t m_stateChanges = 0;
 

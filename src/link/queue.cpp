@@ -700,6 +700,8 @@ bool CDrvQueueMgr::PeekCompletion(CompletionRecord* record, ImageSlot** slot)
 {
     const bool peeked = m_open && m_pool->PeekCompletion(record, slot);
     m_peeked = peeked ? *slot : nullptr;
+    if (m_peeked)
+        m_control->OnImageArrived(m_peeked->trailer->sequence);
     return peeked;
 }
 
@@ -736,6 +738,6 @@ void CDrvQueueMgr::UnlockStop()
 bool CDrvQueueMgr::GetCaptureState(uint32_t* state, uint32_t* sequence)
 {
     *state = static_cast<uint32_t>(m_control->GetState());
-    *sequence = m_control->LastSequence();
+    *sequence = m_control->StartSequence();
     return m_control->IsOpen();
 }

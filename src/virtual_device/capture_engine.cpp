@@ -120,6 +120,8 @@ void CaptureEngine::ResetFrameCounters()
 NtStatus CaptureEngine::HandleStateRequest(CaptureStateRequest& request)
 {
     const std::lock_guard inTurn(m_requests);
+    if (IsTooLate(request))
+        return kStatusSuccess;
     request.reply = CaptureStateRequest::kWillReach | request.request;
     if (!m_worker)
         return kStatusIoError;

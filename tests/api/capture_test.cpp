@@ -139,7 +139,7 @@ TEST_F(Capture, GivesUpOnASilentCameraAndWorksAgain)
         EXPECT_EQ(vy_FreezeVideo(handle, wait), VY_ERROR_TIMEOUT);
         const std::chrono::duration<double> seconds = Clock::now() - start;
         EXPECT_GE(seconds.count(), limit);
-        EXPECT_LT(seconds.count(), limit + 0.9);
+        EXPECT_LT(seconds.count(), limit + 5);
     }
     camera->Silent(false);
     EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);

@@ -113,6 +113,21 @@ TEST_F(DriverRequests, CaptureIsHeldAndStoppedOnce)
     EXPECT_EQ(TakeStateRequests(), Codes{CaptureCode::Stop});
 }
 
+// The second call gets the image that the first has asked for.
+TEST_F(DriverRequests, AnImageCanBeAwaitedAfterItsCaptureWasHeld)
+{
+    OpenMono(7);
+    UseNewMemory();
+    ASSERT_EQ(vy_SetImageSize(handle, 640, 480), 0);
+    camera->FramePeriod(std::chrono::milliseconds(100));
+    camera->Silent(true);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_DONT_WAIT), 0);
+    VY_PAIR position{32, 16};
+    ASSERT_EQ(vy_AOI(handle, VY_AOI_MOVE, &position, sizeof position), 0);
+    camera->Silent(false);
+    EXPECT_EQ(vy_FreezeVideo(handle, 500), 0);
+}
+
 TEST_F(DriverRequests, SmallerImagesGetMoreBuffersInTheSameBlocks)
 {
     constexpr size_t kBlockBytes = 2674560, kImagesInABlock = 8;

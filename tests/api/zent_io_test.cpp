@@ -99,7 +99,11 @@ TEST_F(ZentIo, APinIsTheTriggerInput)
         EXPECT_TRUE(Eventually([&] { return zent->IsAcquiring(); }));
         EXPECT_EQ(zent->Text("TriggerSource"), line);
         zent->Trigger(line);
-        return Eventually([&] { return zent->Exposed() > before && !zent->IsAcquiring(); });
+        const auto isRunning = [&] {
+            int32_t running = 0;
+            return vy_HasVideoStarted(handle, &running) != 0 || running != 0;
+        };
+        return Eventually([&] { return zent->Exposed() > before && !isRunning(); });
     };
     VY_GPIO pin{.gpio = 2, .caps = 0, .config = VY_GPIO_TRIGGER, .state = 0, .r = {}};
     ASSERT_EQ(Tell(VY_IO_SET_GPIO, pin), 0);

@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
+#include <mutex>
 #include <thread>
 #include <vector>
 
@@ -47,6 +48,9 @@ public:
     bool IsOpen() override { return m_device; }
     NtStatus IoControl(uint32_t code, void* buffer, uint32_t size, uint32_t* returned, uint32_t*) override
     {
+        std::unique_lock inTurn(eventList, std::defer_lock);
+        if (code == request::CaptureEvents)
+            inTurn.lock();
         return VyraDriverControl(m_device, code, buffer, size, returned);
     }
     NtStatus RegisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t creation, uint32_t identifier,
@@ -66,6 +70,8 @@ public:
         return 0;
     }
 
+    std::mutex eventList; // while a test has it, the driver's events wait
+
 private:
     uint32_t m_status = 0;
     void* m_device;
@@ -84,7 +90,9 @@ protected:
 
     void Open(uint32_t width = 1936, uint32_t height = 1216)
     {
-        device = std::make_unique<CDriverBase>(host, events, std::make_unique<ModuleDriver>("vyra_usb-1"));
+        auto opened = std::make_unique<ModuleDriver>("vyra_usb-1");
+        driver = opened.get();
+        device = std::make_unique<CDriverBase>(host, events, std::move(opened));
         device->queue.SetBoardType(0x60);
         device->queue.SetSensorId(550);
         sensor.sensorId = 550;
@@ -157,6 +165,7 @@ protected:
     CEventHandler events;
     SensorInfoRecord sensor{};
     std::unique_ptr<CDriverBase> device;
+    ModuleDriver* driver = nullptr; // the device's
 
     std::thread captureThread;
     std::atomic<bool> ending = false;

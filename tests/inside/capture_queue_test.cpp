@@ -50,6 +50,21 @@ TEST_F(CaptureTest, HoldsAreCountedAndSentOnce)
     EXPECT_EQ(StateRequests(), (Codes{kRun, kHold, kRelease, kStop}));
 }
 
+// Whoever has the image goes on at once, and much is refused while a capture runs.
+TEST_F(CaptureTest, EndsWithItsOnlyImageThoughTheDriverSaysSoLater)
+{
+    Open();
+    camera.FramePeriod(std::chrono::milliseconds(50));
+    uint32_t sequence, running;
+    for (uint32_t i = 1; i <= 3; ++i) { // all but the first come when the events wait already
+        ASSERT_EQ(device->queue.StartCapture(&sequence, 1), 0);
+        const std::lock_guard late(driver->eventList);
+        ASSERT_TRUE(WaitForImages(i));
+        EXPECT_TRUE(device->queue.IsCapturing(&running));
+        EXPECT_EQ(running, 0u);
+    }
+}
+
 TEST_F(CaptureTest, BuffersFollowSensorAndArea)
 {
     Open();

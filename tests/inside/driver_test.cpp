@@ -11,6 +11,7 @@
 #include <condition_variable>
 #include <cstring>
 #include <mutex>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -154,6 +155,21 @@ TEST(Capture, AsksForItsBuffersBeforeAnotherConfiguration)
     EXPECT_EQ(client.Request(CaptureCode::Stop, 1), 0x10000000u);
 }
 
+TEST(Capture, IsNeitherHeldNorGoesOnWhenItHasEnded)
+{
+    constexpr uint32_t stopped = 0x40000200;
+    sim::World world;
+    sim::Camera& camera = world.Plug(kPlain);
+    camera.FramePeriod(1ms);
+    CaptureClient client(camera.DeviceId(), 5, 64, 48, 1);
+    client.Request(CaptureCode::Run, 1);
+    client.NextCompletion();
+    EXPECT_EQ(client.Request(CaptureCode::Hold, 1), stopped);
+    EXPECT_EQ(client.Request(CaptureCode::Release, 1), stopped);
+    std::this_thread::sleep_for(20ms);
+    EXPECT_EQ(camera.Delivered(), 1u);
+}
+
 TEST(Capture, EndsWithThePlugging)
 {
     sim::World world;
@@ -173,6 +189,30 @@ TEST(Capture, EndsWithThePlugging)
     another.NextCompletion();
     another.NextCompletion();
     EXPECT_EQ(camera.Delivered(), delivered + 2);
+}
+
+// The library frees them as soon as it hears of it.
+TEST(Capture, LeavesTheBuffersAloneOnceTheCameraIsGone)
+{
+    sim::World world;
+    sim::Camera& camera = world.Plug(kPlain);
+    camera.FramePeriod(100us);
+    CaptureClient client(camera.DeviceId(), 5, 1936, 1216, 1);
+    client.Request(CaptureCode::Run, 0);
+    client.NextCompletion();
+    const std::jthread puller([&] { camera.Unplug(); });
+    CaptureStateRequest request{static_cast<uint32_t>(CaptureCode::Run), 0, 0, 9, 0};
+    while (Send(*client.driver, request::CaptureState, request) != kStatusNoSuchDevice) {
+    }
+    const auto lastLines = [&] {
+        std::vector<uint8_t> lines;
+        for (const auto& image : client.images)
+            lines.insert(lines.end(), image.end() - sizeof(ImageTrailer) - client.pitch, image.end());
+        return lines;
+    };
+    const auto then = lastLines();
+    std::this_thread::sleep_for(20ms);
+    EXPECT_EQ(lastLines(), then);
 }
 
 // Counts the looks that listeners ask for, and keeps what the list told.

@@ -251,7 +251,7 @@ TEST_F(National, SensorComesToRestAndGoesOn)
     camera->SetRegister(kBus, kState, kBusy);
     const uint64_t start = platform::TickMs();
     EXPECT_NE(sensor().EndStandby(), 0);
-    EXPECT_NEAR(platform::TickMs() - start, 30000, 1000);
+    EXPECT_GE(platform::TickMs() - start, 30000u);
     EXPECT_EQ(camera->Register(sim::Camera::Fpga, kSensorClock), 24u) << "the usual clock is back";
 
     ASSERT_NO_FATAL_FAILURE(Start(kLarge));

@@ -269,9 +269,7 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
         queue.StopLive(kStopByForce);
         return code;
     }
-    // What the application does next may be refused while a capture runs.
-    if (queue.IsCapturing(&running) && running && IsFinished())
-        queue.StopLive(kStopByForce);
+    queue.StopLive(kStopByForce); // the driver's word that it has ended may still be on its way
     return ResultOfImage();
 }
 

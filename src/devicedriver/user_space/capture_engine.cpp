@@ -115,9 +115,22 @@ NtStatus VirtualCaptureEngine::ApplyGeometry(const CaptureGeometryRecord&)
 NtStatus VirtualCaptureEngine::HandleStateRequest(CaptureStateRequest& request)
 {
     const Lock lock(m_lock);
+    if (IsTooLate(request))
+        return kStatusSuccess;
     NoteRequest(request);
     request.reply = CaptureStateRequest::kWillReach | request.request;
     return Execute(static_cast<CaptureCode>(request.request));
+}
+
+bool VirtualCaptureEngine::IsTooLate(CaptureStateRequest& request) const
+{
+    constexpr uint32_t stopped = 0x200;
+    const CaptureCode code{request.request};
+    const Lock lock(m_lock);
+    if (m_state != CaptureCode::Stop || (code != CaptureCode::Hold && code != CaptureCode::Release))
+        return false;
+    request.reply = CaptureStateRequest::kDone | stopped;
+    return true;
 }
 
 void VirtualCaptureEngine::NoteRequest(const CaptureStateRequest& request)

@@ -66,6 +66,8 @@ protected:
 
     void PushEvent(EventCode code, uint32_t a = 0, uint32_t b = 0, uint32_t c = 0);
     void NoteRequest(const CaptureStateRequest& request);
+    // Answers a request to hold a capture, or to let it go on, when that has ended by itself meanwhile.
+    bool IsTooLate(CaptureStateRequest& request) const;
     // Tells the device layer, which then knows that the last state request is done.
     void ChangeState(CaptureCode state);
     // Before the last image: whoever gets that may ask at once whether the capture has ended.
