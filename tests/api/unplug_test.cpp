@@ -7,6 +7,7 @@
 #include "tests/settings_folder.h"
 #include "tests/test_window.h"
 
+#include <algorithm>
 #include <atomic>
 #include <future>
 #include <thread>

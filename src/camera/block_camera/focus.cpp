@@ -2,6 +2,7 @@
 #include "base/command_buffer.h"
 #include "camera/block_camera/fcbma130.h"
 #include "link/event_record.h"
+#include "oslib/stopwatch.h"
 #include "platform/system.h"
 
 #include <algorithm>
@@ -160,11 +161,13 @@ void CCameraSonyFCBMA130::FollowFocusRun()
 
 uint32_t CCameraSonyFCBMA130::AwaitFocusRun()
 {
-    constexpr uint32_t kPatienceMs = 10'000, kPauseMs = 20, kCounted = 10;
+    constexpr uint32_t kLongestRunMs = 20'000, kPauseMs = 20;
     constexpr uint8_t kStillRuns = 1, kIsSharp = 2;
-    for (uint32_t spent = 0; spent < kPatienceMs; spent += kCounted) {
+    const oslib::Stopwatch watch;
+    for (uint32_t spent = 0; spent < kLongestRunMs; spent = static_cast<uint32_t>(watch.ElapsedMs())) {
+        const uint32_t patienceMs = (kLongestRunMs - spent) / 2; // with a module that tells nothing
         uint8_t state = 0;
-        Guarded([&] { state = m_module.WaitFor(Report::FocusRun, kPatienceMs - spent, &m_stopping); });
+        Guarded([&] { state = m_module.WaitFor(Report::FocusRun, patienceMs, &m_stopping); });
         if (state != kStillRuns || m_stopping)
             return state == kIsSharp ? kFocusFound : kFocusFailed;
         platform::SleepMs(kPauseMs);
