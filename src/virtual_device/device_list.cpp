@@ -122,6 +122,15 @@ DeviceList::~DeviceList()
 void DeviceList::Update()
 {
     const std::lock_guard lock(m_selectorMutex);
+    std::vector<DeviceDescriptor> silent;
+    {
+        const std::lock_guard devicesLock(m_devicesMutex);
+        silent.swap(m_silent);
+    }
+    for (const DeviceDescriptor& device : silent)
+        OnDeviceFound(device);
+    if (m_tellsAgain.exchange(false))
+        m_onChange();
     try {
         m_manager->Update();
     } catch (const std::exception&) {
@@ -146,7 +155,10 @@ void DeviceList::OnDeviceFound(const DeviceDescriptor& device)
         if (isMakers)
             Add(device);
     });
-    if (isMakers && isKnown) // else the other cameras may work
+    if (!isKnown) {
+        const std::lock_guard lock(m_devicesMutex);
+        m_silent.push_back(device);
+    } else if (isMakers)
         m_onChange();
 }
 
@@ -168,6 +180,7 @@ void DeviceList::OnDeviceLost(const std::string& key)
     ZentDeviceEntry lost; // ends without the lock
     {
         const std::lock_guard lock(m_devicesMutex);
+        std::erase_if(m_silent, [&](const auto& device) { return device.Key() == key; });
         const auto found = std::ranges::find_if(
             m_devices, [&](const auto& device) { return device.second->descriptor.Key() == key; });
         if (found == m_devices.end())

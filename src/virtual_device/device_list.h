@@ -55,6 +55,9 @@ public:
 
     void Update(); // looks for cameras now; a thread does so every second
 
+    // Some camera didn't answer when the list was told: it shall be asked for again, soon.
+    void TellAgain() { m_tellsAgain = true; }
+
     // An interface tells of one camera at a time. Whoever selects one holds this until he has read all.
     [[nodiscard]] std::unique_lock<std::mutex> LockSelector() const
     {
@@ -75,6 +78,8 @@ private:
     mutable std::mutex m_selectorMutex; // also for updates, which come before the next
     mutable std::mutex m_devicesMutex;
     std::map<uint32_t, ZentDeviceEntry> m_devices;
+    std::vector<::zent::core::DeviceDescriptor> m_silent; // found, but they haven't told who they are
+    std::atomic<bool> m_tellsAgain = false;
 
     std::jthread m_updates;
 };

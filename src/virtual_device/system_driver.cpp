@@ -28,7 +28,7 @@ bool IsVersionSupported(const zent::Version& version)
     return version.major >= 1 && version.minor >= 2;
 }
 
-NtStatus ListCameras(const DeviceList& devices, std::span<uint8_t> buffer)
+NtStatus ListCameras(DeviceList& devices, std::span<uint8_t> buffer)
 {
     uint32_t room = 0;
     if (buffer.size() < sizeof room)
@@ -42,11 +42,14 @@ NtStatus ListCameras(const DeviceList& devices, std::span<uint8_t> buffer)
         for (const ZentDeviceEntry& device : devices.Devices()) {
             if (count == room)
                 break;
-            // An open camera that is missing here is given up.
-            count += Insist([&] {
+            // An open camera that is missing here is given up until it is listed again.
+            const bool answers = Insist([&] {
                 const CameraInfoRecord record = FillZentCameraListEntry(*device, devices);
                 std::memcpy(&records[count * sizeof record], &record, sizeof record);
             });
+            count += answers;
+            if (!answers)
+                devices.TellAgain();
         }
     }
     std::memcpy(buffer.data(), &count, sizeof count);

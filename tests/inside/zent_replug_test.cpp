@@ -53,6 +53,22 @@ TEST_F(ZentReplug, ReturnsToTheList)
     });
 }
 
+// Both tries fail when it is found, when it is listed, or when it is looked up to connect it.
+TEST_F(ZentReplug, IsAskedAgainWhenItDoesNotAnswer)
+{
+    const std::pair<const char*, uint32_t> cases[]{{"DeviceDescriptor_GetVendorName", 0},
+                                                   {"DeviceDescriptor_GetAccessStatus", 0},
+                                                   {"DeviceDescriptor_GetAccessStatus", 1}};
+    for (const auto& [function, after] : cases) {
+        SCOPED_TRACE(testing::Message() << function << " after " << after);
+        const uint32_t before = sdk.Failures();
+        sdk.Fail(function, {.after = after, .times = 2});
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        EXPECT_EQ(sdk.Failures(), before + 2);
+    }
+    EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {}));
+}
+
 TEST_F(ZentReplug, ResetsWhatTheLibraryRemembers)
 {
     ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_X2), 0);
