@@ -1,6 +1,7 @@
 #include "camera/mt9p111_module/lens.h"
 
 #include "base/errors.h"
+#include "oslib/stopwatch.h"
 #include "platform/system.h"
 
 namespace mt9p111 {
@@ -71,10 +72,10 @@ void Lens::Watch()
 Lens::State Lens::AwaitEnd()
 {
     constexpr uint32_t kFinished = 0x0010;
-    constexpr int kLooks = 1200;
-    constexpr uint32_t kPauseMs = 35;
+    constexpr uint32_t kLongestSearchMs = 42'000, kPauseMs = 35;
+    const oslib::Stopwatch watch;
     Guarded([&] { m_registers.Write(reg::FocusStatus, 0); });
-    for (int looks = 0; looks < kLooks && m_searching; ++looks) {
+    while (watch.ElapsedMs() < kLongestSearchMs && m_searching) {
         const bool finished = m_registers.Read(reg::FocusStatus) & kFinished;
         if (finished) {
             ReadPosition();
