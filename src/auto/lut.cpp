@@ -97,8 +97,11 @@ int CLut::SetEnabled(uint32_t on)
 {
     if (!m_support.camera && !m_support.software)
         return kNotSupported;
-    m_enabled = on;
-    Rebuild();
+    {
+        const auto lock = LockConversion();
+        m_enabled = on;
+        Rebuild();
+    }
     return Apply();
 }
 

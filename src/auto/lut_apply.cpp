@@ -223,6 +223,7 @@ int CLut::Decide()
     const uint32_t bits = place & InCamera       ? m_support.camera_bits
                           : place & InConversion ? m_support.software_bits
                                                  : 0;
+    const auto lock = LockConversion(); // which may build its tables from it now
     m_state = {m_enabled, place, m_mode, bits};
     return known || !active ? kSuccess : kFailure;
 }
