@@ -7,27 +7,9 @@
 
 #include <algorithm>
 #include <cstring>
-#include <optional>
 
 namespace renderer {
 namespace {
-
-// Queries of the device-feature command.
-enum Feature : uint32_t
-{
-    FeatureBits = 1,
-    BlockReadout = 23,
-    LinesPerBlock = 58,
-    SplitBlocks = 62
-};
-constexpr uint32_t kHasDualReadout = 0x100;
-
-std::optional<uint32_t> Ask(CSensorBase& sensor, Feature feature)
-{
-    uint32_t answer = 0;
-    return sensor.DeviceFeatureCommand(feature, &answer, sizeof answer) == 0 ? std::optional(answer)
-                                                                             : std::nullopt;
-}
 
 bool IsCmosis(uint16_t id)
 {
@@ -218,22 +200,16 @@ int LineAsRead(LineOrder order, int linesPerBlock, int height, int y)
     return y;
 }
 
-static LineOrder AskLineOrder(CSensorBase& sensor, SourceClass sourceClass, int* linesPerBlock)
+static LineOrder OrderOf(const RowReadout& readout, bool isCmosis, SourceClass sourceClass)
 {
-    const uint16_t id = sensor.GetSensorId();
-    const std::optional<uint32_t> inBlocks = Ask(sensor, BlockReadout);
-    if (inBlocks.value_or(0)) {
-        *linesPerBlock = int(Ask(sensor, LinesPerBlock).value_or(0));
-        const std::optional<uint32_t> split = Ask(sensor, SplitBlocks);
-        if (*linesPerBlock <= 0 || !split)
+    if (readout.merge) {
+        if (readout.rowsPerBlock == 0 || !readout.secondBlock)
             return LineOrder::Straight;
-        if (IsCmosis(id))
-            return *split ? LineOrder::SplitBlocksFromBelow : LineOrder::BlocksFromBelow;
-        const bool hasDualReadout = Ask(sensor, FeatureBits).value_or(0) & kHasDualReadout;
-        return *split && hasDualReadout ? LineOrder::SplitBlocks : LineOrder::Straight;
+        if (isCmosis)
+            return *readout.secondBlock ? LineOrder::SplitBlocksFromBelow : LineOrder::BlocksFromBelow;
+        return *readout.secondBlock && readout.hasTwoBlocks ? LineOrder::SplitBlocks : LineOrder::Straight;
     }
-    uint32_t percent = 100;
-    if (!IsCmosis(id) || !inBlocks || sensor.GetDualExposure(&percent) != 0 || percent == 100)
+    if (!isCmosis || readout.secondExposure == 100)
         return LineOrder::Straight;
     return sourceClass == SourceClass::Mono ? LineOrder::Alternating : LineOrder::AlternatingPairs;
 }
@@ -243,15 +219,15 @@ void SourcePreparation::OrderLines(ConversionRequest& image, CSensorBase& sensor
     const uint16_t id = sensor.GetSensorId();
     if (!IsRaw(image.sourcePixelType) || !(IsCmosis(id) || MayReadInTwoHalves(id)))
         return;
-    int linesPerBlock = 0;
-    const LineOrder order = AskLineOrder(sensor, image.sourceClass, &linesPerBlock);
+    const RowReadout readout = sensor.GetRowReadout();
+    const LineOrder order = OrderOf(readout, IsCmosis(id), image.sourceClass);
     if (order == LineOrder::Straight)
         return;
 
     const size_t pitch = size_t(image.width()) * SampleBytes(image.sourcePixelType);
     uint8_t* buffer = BufferFor(image, pitch);
     for (int y = 0; y < image.height(); ++y) {
-        const int line = LineAsRead(order, linesPerBlock, image.height(), y);
+        const int line = LineAsRead(order, int(readout.rowsPerBlock), image.height(), y);
         std::memcpy(buffer + y * pitch, SourceLine<uint8_t>(image, line), pitch);
     }
     ContinueWith(image, buffer, pitch);

@@ -74,6 +74,7 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
         return code;
 
     m_unrestored.reset(); // the application carries on from what a failed start has left
+    RenewRowReadout();
 
     // The sensor has the new area: whatever fails from here on, the rest has to follow it.
     int result = move ? kSuccess : UpdateTriggerWord(); // a row takes another time

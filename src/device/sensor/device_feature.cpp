@@ -11,6 +11,7 @@
 #include "device/device.h"
 #include "device/sensor/trigger_capability.h"
 #include "link/control.h"
+#include "oslib/one_of.h"
 
 using camera::kRoboticBoard;
 namespace feature = camera::feature;
@@ -60,8 +61,39 @@ int CSensorBase::DeviceFeatureCommand(uint32_t command, void* data, uint32_t siz
         code = Guarded([&] { Check(FinishFeature(command, buffer, code)); });
         if (code != kSuccess && command == VY_DEVICE_FEATURE_SET_MERGE)
             m_base.queue.mergeMode = oldMerge;
+        if (IsOneOf(command, {VY_DEVICE_FEATURE_SET_MERGE, VY_DEVICE_FEATURE_SET_MERGE_HEIGHT,
+                              VY_DEVICE_FEATURE_SET_MERGE_POS, VY_DEVICE_FEATURE_SET_SECOND_POS}))
+            RenewRowReadout();
     }
     return ResumeLiveCapture(code);
+}
+
+void CSensorBase::RenewRowReadout()
+{
+    const auto ask = [&](uint32_t command) {
+        uint32_t answer = 0;
+        const int code = Guarded([&] { Check(Sensor().DeviceFeature(command, &answer, sizeof answer)); });
+        return code == kSuccess ? std::optional(answer) : std::nullopt;
+    };
+    RowReadout readout;
+    using enum SensorFamily;
+    if (Family() == Cmosis || Family() == Python || Family() == SonyImx) {
+        readout.merge = ask(VY_DEVICE_FEATURE_GET_MERGE).value_or(0);
+        readout.rowsPerBlock = ask(VY_DEVICE_FEATURE_GET_MERGE_HEIGHT).value_or(0);
+        readout.secondBlock = ask(VY_DEVICE_FEATURE_GET_SECOND_POS);
+        readout.hasTwoBlocks = ask(VY_DEVICE_FEATURE_CAPS).value_or(0) & feature::Merge;
+        uint32_t percent = 100;
+        if (GetDualExposure(&percent) == kSuccess)
+            readout.secondExposure = percent;
+    }
+    const std::lock_guard lock(m_rowReadoutLock);
+    m_rowReadout = readout;
+}
+
+RowReadout CSensorBase::GetRowReadout() const
+{
+    const std::lock_guard lock(m_rowReadoutLock);
+    return m_rowReadout;
 }
 
 // True: the command ends here.

@@ -56,6 +56,7 @@ int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
     const bool hasTestImage = Value(&CCamera::GetTestImage, 0) != VY_TEST_IMAGE_OFF; // one that was kept
     const int plain = hasTestImage ? kSuccess : SetSensorTestImage(VY_TEST_IMAGE_OFF, 0);
     classic->keepSettings = false;
+    RenewRowReadout();
     return result == kSuccess && IsCcdSensor() ? plain
                                                : result; // that stops a CCD's timing core for a moment
 }

@@ -11,6 +11,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <set>
 #include <string>
@@ -74,6 +75,15 @@ struct SensorGeometry
 
     double FactorX() const { return scaler * binning.x * subsampling.x; }
     double FactorY() const { return scaler * binning.y * subsampling.y; }
+};
+
+// What decides in which order a sensor's rows arrive.
+struct RowReadout
+{
+    uint32_t merge = 0, rowsPerBlock = 0; // of merged areas
+    std::optional<uint32_t> secondBlock;  // first row of a second one; none: the sensor can't tell
+    bool hasTwoBlocks = false;            // a capability
+    uint32_t secondExposure = 100;        // of every other row, in percent of the first
 };
 
 // What a test image has suspended.
@@ -372,6 +382,7 @@ public:
 
     // ---- Device features (device_feature.cpp) ----
     int DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size);
+    RowReadout GetRowReadout() const; // at any time, also on the capture thread
     int SetFpnCorrection(uint32_t value);
 
     // ---- Registers, test images, formats (registers_formats.cpp) ----
@@ -502,6 +513,7 @@ private:
     int ApplyColorTemperatureGains(uint32_t kelvin);
 
     // device_feature.cpp
+    void RenewRowReadout(); // after every change that can concern it
     bool AnswerFeature(uint32_t command, const CommandBuffer& buffer);
     bool PrepareFeature(uint32_t command, const CommandBuffer& buffer);
     int FinishFeature(uint32_t command, const CommandBuffer& buffer, int code);
@@ -566,4 +578,6 @@ private:
     std::set<int> m_reservedI2cAddresses;
     bool m_multiAoiApplied = false;
     bool m_livePaused = false;
+    mutable std::mutex m_rowReadoutLock;
+    RowReadout m_rowReadout;
 };

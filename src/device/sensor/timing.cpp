@@ -341,7 +341,9 @@ int CSensorBase::GetDualExposureSupport(uint32_t* supported)
 
 int CSensorBase::SetDualExposure(uint32_t percent)
 {
-    return Sensor().SetDualExposure(percent);
+    const int code = Sensor().SetDualExposure(percent);
+    RenewRowReadout();
+    return code;
 }
 
 int CSensorBase::GetDualExposure(uint32_t* percent)
