@@ -128,7 +128,7 @@ ImageMemoryPool::Blocks ImageMemoryPool::Allocate(const renderer::ConversionRequ
         throw std::bad_alloc();
     blocks.list.resize(count);
     for (auto& block : blocks.list) {
-        block = platform::AllocateLarge(bytes);
+        block = platform::AllocateLarge(bytes, platform::Use::InParts);
         if (!block)
             throw std::bad_alloc();
     }

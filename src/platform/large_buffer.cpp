@@ -12,7 +12,7 @@ constexpr size_t kHugePage = 2 << 20;
 
 }
 
-LargeBuffer AllocateLarge(size_t bytes)
+LargeBuffer AllocateLarge(size_t bytes, Use use)
 {
     const size_t alignment = bytes < kHugePage ? kCacheLine : kHugePage;
     if (bytes > SIZE_MAX - alignment)
@@ -21,10 +21,9 @@ LargeBuffer AllocateLarge(size_t bytes)
     LargeBuffer buffer(static_cast<uint8_t*>(std::aligned_alloc(alignment, rounded)));
     if (!buffer)
         return nullptr;
-    // Pages that are given back come again, cleared, when they are written. A page fault for every 4 KiB
-    // would cost many times what that writing does; where the system has no huge pages, small ones do.
+    // Pages that are given back come again, cleared, when they are written.
     const bool isWholePages = alignment == kHugePage;
-    if (isWholePages)
+    if (isWholePages && use == Use::Whole) // where the system has no huge pages, small ones do
         madvise(buffer.get(), rounded, MADV_HUGEPAGE);
     if (!isWholePages || madvise(buffer.get(), rounded, MADV_DONTNEED) != 0)
         std::memset(buffer.get(), 0, rounded);

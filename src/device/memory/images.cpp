@@ -27,7 +27,7 @@ CMemoryElement::CMemoryElement(const ImageMemoryDescriptor& wanted) : m_layout(w
     if (m_size == 0 || isUserMemory != (wanted.address != nullptr))
         throw VYIErrorException(kInvalidParameter);
     if (!isUserMemory) {
-        m_buffer = platform::AllocateLarge(m_size);
+        m_buffer = platform::AllocateLarge(m_size, platform::Use::Whole);
         if (!m_buffer)
             throw VYIErrorException(kOutOfMemory);
         m_layout.address = m_buffer.get();
