@@ -58,13 +58,15 @@ struct Memory
 
 constexpr auto kFramePeriod = 100us;
 
+// The library reads it with the first call that a program makes.
+inline const bool kOneThreadConverts = setenv("OMP_NUM_THREADS", "1", 1) == 0;
+
 // The first camera that there is.
 class OpenCamera
 {
 public:
     OpenCamera()
     {
-        setenv("OMP_NUM_THREADS", "1", 1);
         Must(vy_InitCamera(&handle, 0));
         Must(vy_GetSensorInfo(handle, &sensor));
     }
