@@ -13,10 +13,10 @@
 
 #include <vyra/vyra.h>
 
+#include <algorithm>
 #include <cstring>
 #include <map>
 #include <mutex>
-#include <utility>
 
 namespace multicast {
 namespace {
@@ -52,7 +52,8 @@ public:
         return groups;
     }
 
-    int32_t Join(uint32_t group, uint32_t adapter)
+    // The camera sends its images to that group now.
+    int32_t Join(uint32_t handle, uint32_t group, uint32_t adapter)
     {
         const std::lock_guard lock(m_mutex);
         if (!m_socket.IsOpen()) {
@@ -61,24 +62,30 @@ public:
                 return NtStatusToErrorCode(status);
             }
         }
-        // Counted also when joining fails, so that leaving finds it.
-        return m_users[{group, adapter}]++ > 0 ? int32_t{kSuccess}
-                                               : NtStatusToErrorCode(m_groups.Join(group, adapter));
+        const Membership wanted{group, adapter};
+        if (const auto known = m_cameras.find(handle); known != m_cameras.end() && known->second != wanted)
+            Forget(known);
+        const NtStatus status = IsWanted(wanted) ? kStatusSuccess : m_groups.Join(group, adapter);
+        if (!status)
+            m_cameras[handle] = wanted;
+        return NtStatusToErrorCode(status);
     }
 
-    int32_t Leave(uint32_t group, uint32_t adapter)
+    void Leave(uint32_t handle)
     {
         const std::lock_guard lock(m_mutex);
-        const auto users = m_users.find({group, adapter});
-        if (users == m_users.end())
-            return kInvalidParameter;
-        if (--users->second > 0)
-            return kSuccess;
-        m_users.erase(users);
-        return NtStatusToErrorCode(m_groups.Leave(group, adapter));
+        if (const auto known = m_cameras.find(handle); known != m_cameras.end())
+            Forget(known);
     }
 
 private:
+    struct Membership
+    {
+        uint32_t group, adapter;
+        bool operator==(const Membership&) const = default;
+    };
+    using Cameras = std::map<uint32_t, Membership>; // by handle
+
     NtStatus Open()
     {
         constexpr uint16_t port = 50000;
@@ -88,10 +95,24 @@ private:
         return status ? status : m_socket.Bind({0, port});
     }
 
+    bool IsWanted(const Membership& membership) const
+    {
+        return std::ranges::any_of(m_cameras,
+                                   [&](const auto& camera) { return camera.second == membership; });
+    }
+
+    void Forget(Cameras::iterator camera)
+    {
+        const Membership left = camera->second;
+        m_cameras.erase(camera);
+        if (!IsWanted(left))
+            m_groups.Leave(left.group, left.adapter);
+    }
+
     std::mutex m_mutex;
     oslib::UdpSocket m_socket;
     oslib::GroupMemberships m_groups;
-    std::map<std::pair<uint32_t, uint32_t>, uint32_t> m_users; // by group and adapter
+    Cameras m_cameras;
 };
 
 // Old boards, 0x80 itself, stream to one host only; 0xF0 and above are watched cameras.
@@ -110,24 +131,6 @@ uint32_t DeviceIdOf(uint32_t handle, bool& canStreamToGroup)
     return device ? device->GetDeviceId() : 0;
 }
 
-using GroupOperation = int32_t (HostGroups::*)(uint32_t group, uint32_t adapter);
-
-int32_t ForGroupOf(uint32_t deviceId, GroupOperation operation)
-{
-    VY_DEVICE_INFO info{};
-    const int32_t code = ReadInfo(deviceId, info);
-    return code || info.group == 0 ? code : (HostGroups::Instance().*operation)(info.group, info.adapter_ip);
-}
-
-void ForOpenCamera(uint32_t handle, GroupOperation operation)
-{
-    bool canStreamToGroup = false;
-    VY_DEVICE_INFO info{};
-    const uint32_t deviceId = DeviceIdOf(handle, canStreamToGroup);
-    if (canStreamToGroup && ReadInfo(deviceId, info) == kSuccess && info.flags & kMulticastEnabled)
-        ForGroupOf(deviceId, operation);
-}
-
 // ---- Cameras that this host controls
 
 int32_t Configure(uint32_t deviceId, uint32_t group, bool enabled)
@@ -141,7 +144,7 @@ int32_t Configure(uint32_t deviceId, uint32_t group, bool enabled)
                                                          VY_IP_CONFIG_SET_MULTICAST, record));
 }
 
-// An open camera is told by a message, and this host joins or leaves the group with it.
+// An open camera is told by a message. This host is in the group for as long as images go there.
 int32_t SwitchOpenCamera(uint32_t handle, uint32_t deviceId, bool canStreamToGroup, bool enable)
 {
     VY_DEVICE_INFO info{};
@@ -149,18 +152,21 @@ int32_t SwitchOpenCamera(uint32_t handle, uint32_t deviceId, bool canStreamToGro
         return code;
     if (enable && !IsGroup(info.group))
         return kInvalidParameter;
-    const bool enabled = info.flags & kMulticastEnabled;
-    if (enable != enabled && canStreamToGroup) {
-        if (const int32_t code = ForGroupOf(deviceId, enable ? &HostGroups::Join : &HostGroups::Leave))
+    HostGroups& groups = HostGroups::Instance();
+    if (enable && canStreamToGroup) {
+        if (const int32_t code = groups.Join(handle, info.group, info.adapter_ip))
             return code;
     }
-    int32_t code = kSuccess;
+    int32_t code = kInvalidHandle; // closed in the meantime
     Call("AMCAPIInterface::SetMCEnabledPaired", handle, [&](CDevice& device) -> Answer {
         constexpr uint16_t number = 0xA740;
         CameraMessage message{number, {0, enable}};
         code = device.messages.Send(&message, 6);
         return code;
     });
+    const bool streamsToGroup = code == kSuccess ? enable : (info.flags & kMulticastEnabled) != 0;
+    if (!streamsToGroup)
+        groups.Leave(handle);
     return code;
 }
 
@@ -325,12 +331,17 @@ int32_t MulticastCommand(uint32_t id, uint32_t command, void* parameter, uint32_
 
 void JoinGroupOfCamera(uint32_t handle)
 {
-    ForOpenCamera(handle, &HostGroups::Join);
+    bool canStreamToGroup = false;
+    VY_DEVICE_INFO info{};
+    const uint32_t deviceId = DeviceIdOf(handle, canStreamToGroup);
+    if (canStreamToGroup && ReadInfo(deviceId, info) == kSuccess && info.flags & kMulticastEnabled &&
+        info.group != 0)
+        HostGroups::Instance().Join(handle, info.group, info.adapter_ip);
 }
 
 void LeaveGroupOfCamera(uint32_t handle)
 {
-    ForOpenCamera(handle, &HostGroups::Leave);
+    HostGroups::Instance().Leave(handle);
 }
 
 }

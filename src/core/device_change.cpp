@@ -108,10 +108,12 @@ void CLibrary::HandleRemoved(const camera_list_entry& entry)
     device->capture.Shutdown();
     device->OnDeviceRemoved();
     device->functions.CloseDevice();
-    if (device->autoClose)
-        ExitBoard(entry.ownerHandle, true, true);
-    else
+    if (!device->autoClose) {
         device->events.Signal(CEventHandler::kRemovalMessage);
+        return;
+    }
+    ExitBoard(entry.ownerHandle, true, true);
+    Guarded([this] { ApplyCpuIdleStatePolicy(false); });
 }
 
 void CLibrary::Reconnect(const camera_list_entry& entry)

@@ -61,8 +61,9 @@ int SwitchBack()
 int CLibrary::ApplyCpuIdleStatePolicy(bool opening)
 {
     std::lock_guard lock(m_idleStatesMutex);
-    const uint32_t policy = Read(kPolicy, 0);
-    if ((policy & kBothSources) == 0)
+    const uint32_t policy = Read(kPolicy, 0) & kBothSources;
+    // What was switched off comes back also when the user no longer wants that.
+    if (policy == 0 && (opening || Read(kResetRequired, 0) == 0))
         return kSuccess;
     const std::vector<CameraInfoRecord> cameras = ListCameras(devicedriver::Usb);
     const auto inUse =

@@ -194,7 +194,9 @@ int CLibrary::ExitBoard(uint32_t handle, bool keepSensor, bool signalRemoval)
     {
         camera_list::StoreLock lock;
         camera_list::CameraList& list = camera_list::GetCameraListStore(lock);
-        device = LockDevice(handle);
+        // Whoever waits for an image gives up: all others need the list meanwhile.
+        LockDeviceUnless(false, handle);
+        device = m_slots[handle].device;
         if (const camera_list_entry* entry = device ? list.FindDevice(device.get()) : nullptr)
             camera_list::SetEntryDevice(*entry, nullptr, 0);
     }

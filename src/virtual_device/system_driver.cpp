@@ -91,8 +91,7 @@ std::shared_ptr<ZentSystemDriver::DeviceList> ZentSystemDriver::List() const
 
 void ZentSystemDriver::SetCompatibilityMode(bool enabled)
 {
-    if (!IsOpen())
-        m_compatibilityMode = enabled;
+    m_compatibilityMode = enabled;
 }
 
 NtStatus ZentSystemDriver::Open()

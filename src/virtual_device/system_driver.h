@@ -19,7 +19,7 @@ public:
     explicit ZentSystemDriver(const TechnologyInfo& technology) : CSystemDriver(technology) {}
     ~ZentSystemDriver() override { listener.End(); }
 
-    // While this is off, as at first, the driver doesn't open. Nothing changes while it is open.
+    // While this is off, as at first, the driver doesn't open. One that is open stays so until it is closed.
     void SetCompatibilityMode(bool enabled);
 
     NtStatus Open() override; // kStatusNoSuchDevice without the SDK

@@ -151,14 +151,19 @@ uint32_t AllowedIdleStates()
     return states;
 }
 
+void WantIdleStatesOff(uint32_t sources)
+{
+    EXPECT_EQ(vy_Configuration(VY_CONFIGURATION_SET_IDLE_STATES_OFF, &sources, sizeof sources), 0);
+}
+
 TEST(IdleStates, AreOffWhileUsbCamerasAreOpen)
 {
     const SettingsFolder folder;
     sim::World world;
     world.Plug({.sensorId = 7});
     world.Plug({.sensorId = 7});
-    uint32_t off = 3, first = 0, second = 0;
-    EXPECT_EQ(vy_Configuration(VY_CONFIGURATION_SET_IDLE_STATES_OFF, &off, sizeof off), 0);
+    uint32_t first = 0, second = 0;
+    WantIdleStatesOff(3);
     EXPECT_EQ(vy_InitCamera(&first, 0), 0);
     EXPECT_EQ(AllowedIdleStates(), 0u);
     EXPECT_EQ(Setting("CpuIdleStatesOldValue", folder), 0u);
@@ -169,6 +174,34 @@ TEST(IdleStates, AreOffWhileUsbCamerasAreOpen)
     EXPECT_EQ(vy_ExitCamera(second), 0);
     EXPECT_EQ(AllowedIdleStates(), 3u);
     EXPECT_EQ(Setting("CpuIdleStatesResetRequired", folder), 0u);
+}
+
+TEST(IdleStates, ComeBackWhenTheLastCameraClosesItself)
+{
+    const SettingsFolder folder;
+    sim::World world;
+    sim::Camera& unplugged = world.Plug({.sensorId = 7});
+    uint32_t camera = 0;
+    WantIdleStatesOff(3);
+    ASSERT_EQ(vy_InitCamera(&camera, 0), 0);
+    EXPECT_EQ(vy_EnableAutoExit(camera, 1), 0);
+    EXPECT_EQ(AllowedIdleStates(), 0u);
+    unplugged.Unplug();
+    EXPECT_TRUE(Eventually([] { return AllowedIdleStates() == 3; }));
+}
+
+TEST(IdleStates, ComeBackAlsoWhenTheUserNoLongerWantsThemOff)
+{
+    const SettingsFolder folder;
+    sim::World world;
+    world.Plug({.sensorId = 7});
+    uint32_t camera = 0;
+    WantIdleStatesOff(3);
+    EXPECT_EQ(vy_InitCamera(&camera, 0), 0);
+    WantIdleStatesOff(0);
+    EXPECT_EQ(AllowedIdleStates(), 0u);
+    EXPECT_EQ(vy_ExitCamera(camera), 0);
+    EXPECT_EQ(AllowedIdleStates(), 3u);
 }
 
 TEST(IdleStates, NextOpenRepairsWhatAKilledProcessLeft)

@@ -1,8 +1,14 @@
 // Network cameras without opening them: information, configuration, groups.
+#include "devicedriver/requests.h"
+#include "oslib/nt_status.h"
 #include "tests/api/camera_fixture.h"
 #include "tests/settings_folder.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <fstream>
+#include <iterator>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -89,6 +95,41 @@ TEST_F(NetworkTest, GroupsAreSetWhileTheCameraIsClosed)
     EXPECT_EQ(Multicast(handle, VY_MULTICAST_GET), 1u);
     Multicast(handle, VY_MULTICAST_SET, 0);
     EXPECT_EQ(Multicast(id, VY_MULTICAST_GET), 0u);
+}
+
+// The system lists the groups of all adapters, by their addresses as they travel.
+bool IsInGroup(uint32_t group)
+{
+    std::ifstream file("/proc/net/igmp");
+    const std::string groups(std::istreambuf_iterator<char>(file), {});
+    char address[9];
+    std::snprintf(address, sizeof address, "%08X", group);
+    return groups.find(address) != groups.npos;
+}
+
+TEST_F(NetworkTest, ThisMachineIsInTheGroupWhileTheCameraStreamsToIt)
+{
+    constexpr uint32_t group = 239 | 87 << 8 | 5 << 16 | 1 << 24;
+    const auto switchTo = [&](uint32_t on, bool works) {
+        if (!works)
+            camera->Answer(request::SendMessage, [](auto) { return kStatusIoError; });
+        Multicast(handle, VY_MULTICAST_SET, on);
+        camera->Answer(request::SendMessage, nullptr);
+        EXPECT_EQ(result == 0, works);
+        return IsInGroup(group);
+    };
+    sim::Camera& plugged = world.PlugGigE();
+    Multicast(plugged.DeviceId() | kByDevice, VY_MULTICAST_SET_GROUP, group);
+    Open(plugged);
+    EXPECT_FALSE(switchTo(1, false));
+    EXPECT_TRUE(switchTo(1, true));
+    EXPECT_TRUE(switchTo(0, false)) << "it still streams";
+    EXPECT_FALSE(switchTo(0, true));
+
+    EXPECT_TRUE(switchTo(1, true));
+    camera->Unplug();
+    EXPECT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+    EXPECT_FALSE(IsInGroup(group));
 }
 
 TEST_F(NetworkTest, TheReceiverStartsWhenItIsAllowed)

@@ -247,6 +247,20 @@ TEST_F(CameraTest, ClosedByTwoThreadsWhileAnotherCameraComes)
     Open(*camera);
 }
 
+TEST_F(CameraTest, ClosingEndsAWaitForImages)
+{
+    Open(world.Plug({.sensorId = 7}));
+    PrepareSmallImages();
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
+    auto waiting = std::async(std::launch::async, vy_FreezeVideo, handle, VY_WAIT);
+    std::this_thread::sleep_for(200ms);
+    auto closing = std::async(std::launch::async, vy_ExitCamera, std::exchange(handle, 0));
+    EXPECT_EQ(closing.wait_for(10s), std::future_status::ready);
+    camera->Trigger(); // or it would wait for ever
+    EXPECT_EQ(closing.get(), 0);
+    EXPECT_EQ(waiting.get(), VY_ERROR_TIMEOUT);
+}
+
 // The library is busy with its last step then, and has already told that the camera is back.
 TEST_P(Unplugged, AgainJustAsItIsConnectedIsNoticed)
 {

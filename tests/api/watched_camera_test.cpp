@@ -38,6 +38,18 @@ protected:
         base = camera.lastImage;
     }
 
+    static void AddFurther(const std::string& address, const std::string& group, uint32_t id)
+    {
+        VY_MULTICAST_DEVICE device{inet_addr(address.c_str()), inet_addr(group.c_str()), id, Drop};
+        ASSERT_EQ(vy_Multicast(0, VY_MULTICAST_ADD, &device, sizeof device), 0);
+    }
+
+    static void Remove(const std::string& address)
+    {
+        VY_MULTICAST_DEVICE device{inet_addr(address.c_str()), 0, 0, 0};
+        ASSERT_EQ(vy_Multicast(0, VY_MULTICAST_REMOVE, &device, sizeof device), 0);
+    }
+
     // "1 2.0-3 3.0 2.4": all of image 1, packets 0 to 3 of image 2, the leader of image 3, a late one of
     // image 2. Numbers count from the base.
     void Send(const std::string& script)
@@ -156,17 +168,24 @@ TEST_F(WatchedCamera, IsHeardAlsoAsOneOfMoreThanASocketCanJoin)
 {
     ASSERT_TRUE(camera.Add(Drop));
     ASSERT_EQ(vy_Multicast(0, VY_MULTICAST_CLEAR, nullptr, 0), 0);
-    const auto add = [](const std::string& address, const std::string& group, uint32_t id) {
-        VY_MULTICAST_DEVICE device{inet_addr(address.c_str()), inet_addr(group.c_str()), id, Drop};
-        return vy_Multicast(0, VY_MULTICAST_ADD, &device, sizeof device);
-    };
     for (uint32_t i = 100; i < 145; ++i)
-        ASSERT_EQ(add("192.168.50." + std::to_string(i), "239.9.9." + std::to_string(i), i), 0);
-    ASSERT_EQ(add(OtherHost::kAddress, OtherCamera::kGroup, 9), 0);
-    for (uint32_t i = 100; i < 145; ++i) { // only the last is left to be listed
-        VY_MULTICAST_DEVICE device{inet_addr(("192.168.50." + std::to_string(i)).c_str()), 0, 0, 0};
-        ASSERT_EQ(vy_Multicast(0, VY_MULTICAST_REMOVE, &device, sizeof device), 0);
-    }
+        AddFurther("192.168.50." + std::to_string(i), "239.9.9." + std::to_string(i), i);
+    AddFurther(OtherHost::kAddress, OtherCamera::kGroup, 9);
+    for (uint32_t i = 100; i < 145; ++i) // only the last is left to be listed
+        Remove("192.168.50." + std::to_string(i));
+    EXPECT_TRUE(camera.Open());
+}
+
+TEST_F(WatchedCamera, IsHeardThoughOneOfAnotherNetworkUsesItsGroup)
+{
+    ASSERT_EQ(std::system("ip link add second type veth peer name unused && "
+                          "ip addr add 192.168.60.1/24 dev second && ip link set second up"),
+              0);
+    ASSERT_TRUE(camera.Add(Drop));
+    ASSERT_EQ(vy_Multicast(0, VY_MULTICAST_CLEAR, nullptr, 0), 0);
+    AddFurther("192.168.60.20", OtherCamera::kGroup, 8);
+    AddFurther(OtherHost::kAddress, OtherCamera::kGroup, 9);
+    Remove("192.168.60.20");
     EXPECT_TRUE(camera.Open());
 }
 

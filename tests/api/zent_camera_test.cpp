@@ -51,6 +51,16 @@ protected:
     zent_sim::World sdk;
 };
 
+TEST_F(ZentCameraTest, IsGoneOnceNobodyUsesTheSdkThatWasSwitchedOff)
+{
+    sdk.Plug({});
+    EXPECT_EQ(vy_EnableEvent(0, VY_EV_NEW), 0);
+    UseSdk(false);
+    EXPECT_EQ(Listed().size(), 1U) << "an SDK in use stays";
+    EXPECT_EQ(vy_DisableEvent(0, VY_EV_NEW), 0);
+    EXPECT_EQ(Listed(), Texts());
+}
+
 TEST_F(ZentCameraTest, IsListedWithTheOthers)
 {
     sdk.Plug({.transport = Transport::GigE, .serial = "4100000017", .modelName = "XN-5040 with a long name"});

@@ -47,7 +47,6 @@ void Listeners::Stop()
     {
         const std::lock_guard lock(m_groupMutex);
         m_takesGroups = false;
-        m_users.clear();
     }
     m_interfaces.clear();
     m_started = false;
@@ -58,10 +57,8 @@ NtStatus Listeners::JoinGroup(uint32_t group, uint32_t cameraAddress)
     const std::lock_guard lock(m_groupMutex);
     if (!m_takesGroups)
         return kStatusBusy;
-    if (m_users[group]++ == 0) {
-        for (const auto& listening : m_interfaces)
-            listening->JoinGroup(group, cameraAddress);
-    }
+    for (const auto& listening : m_interfaces)
+        listening->JoinGroup(group, cameraAddress);
     return kStatusSuccess;
 }
 
@@ -70,14 +67,8 @@ NtStatus Listeners::LeaveGroup(uint32_t group, uint32_t cameraAddress)
     const std::lock_guard lock(m_groupMutex);
     if (!m_takesGroups)
         return kStatusBusy;
-    const auto users = m_users.find(group);
-    if (users == m_users.end())
-        return kStatusFailed;
-    if (--users->second == 0) {
-        for (const auto& listening : m_interfaces)
-            listening->LeaveGroup(group, cameraAddress);
-        m_users.erase(users);
-    }
+    for (const auto& listening : m_interfaces)
+        listening->LeaveGroup(group, cameraAddress);
     return kStatusSuccess;
 }
 

@@ -5,8 +5,8 @@
 #include "oslib/nt_status.h"
 #include "platform/network.h"
 
+#include <atomic>
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <span>
@@ -25,7 +25,7 @@ public:
     void Stop();
     bool IsStarted() const { return m_started; }
 
-    // Each group is joined once for all who want it, where the first camera's network is.
+    // Where the camera's network is. A camera that is in none of them can't be heard, which is no failure.
     NtStatus JoinGroup(uint32_t group, uint32_t cameraAddress);
     NtStatus LeaveGroup(uint32_t group, uint32_t cameraAddress);
 
@@ -34,9 +34,8 @@ private:
     std::vector<std::unique_ptr<CListeningInterface>> m_interfaces;
     std::atomic<bool> m_started{false};
 
-    std::mutex m_groupMutex; // of the next two
+    std::mutex m_groupMutex; // of all groups
     bool m_takesGroups = false;
-    std::map<uint32_t, uint32_t> m_users; // by group
 };
 
 }

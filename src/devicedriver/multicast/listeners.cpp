@@ -150,14 +150,19 @@ bool CListeningInterface::IsInSubnet(uint32_t address) const
     return (m_adapter.address & m_adapter.netmask) == (address & m_adapter.netmask);
 }
 
-NtStatus CListeningInterface::JoinGroup(uint32_t group, uint32_t cameraAddress)
+void CListeningInterface::JoinGroup(uint32_t group, uint32_t cameraAddress)
 {
-    return IsInSubnet(cameraAddress) ? m_groups.Join(group, m_adapter.address) : kStatusSuccess;
+    if (IsInSubnet(cameraAddress) && m_groupUsers[group]++ == 0)
+        m_groups.Join(group, m_adapter.address);
 }
 
-NtStatus CListeningInterface::LeaveGroup(uint32_t group, uint32_t cameraAddress)
+void CListeningInterface::LeaveGroup(uint32_t group, uint32_t cameraAddress)
 {
-    return IsInSubnet(cameraAddress) ? m_groups.Leave(group, m_adapter.address) : kStatusSuccess;
+    const auto users = m_groupUsers.find(group);
+    if (!IsInSubnet(cameraAddress) || users == m_groupUsers.end() || --users->second > 0)
+        return;
+    m_groupUsers.erase(users);
+    m_groups.Leave(group, m_adapter.address);
 }
 
 }

@@ -10,6 +10,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <thread>
 
@@ -56,9 +57,10 @@ public:
     void RequestStop();
     void Stop();
 
-    // Of the stream channel; nothing happens when the camera is not on this adapter's network.
-    NtStatus JoinGroup(uint32_t group, uint32_t cameraAddress);
-    NtStatus LeaveGroup(uint32_t group, uint32_t cameraAddress);
+    // Of the stream channel, once for all cameras that use the group here. Nothing happens when the camera is
+    // not on this adapter's network.
+    void JoinGroup(uint32_t group, uint32_t cameraAddress);
+    void LeaveGroup(uint32_t group, uint32_t cameraAddress);
 
 private:
     NtStatus OpenMessages();
@@ -69,6 +71,7 @@ private:
     DatagramSink& m_sink;
     ChannelListener m_messages, m_stream;
     oslib::GroupMemberships m_groups;
+    std::map<uint32_t, uint32_t> m_groupUsers; // by group
 };
 
 }
