@@ -97,6 +97,7 @@ void StopAndClose(CDevice& device, bool keepSensor)
 
 }
 
+// The camera that the record names was tried before: the next one is looked for.
 int CLibrary::SelectCamera(CameraInfoRecord* camera, uint32_t handleWord, bool mustBeFree, bool uploadAllowed)
 {
     const auto isWanted = [&](const CameraInfoRecord& listed) {
@@ -109,7 +110,12 @@ int CLibrary::SelectCamera(CameraInfoRecord* camera, uint32_t handleWord, bool m
     camera_list::RefreshCameraList();
     camera_list::StoreLock lock;
     int32_t status = kNoSuchDevice;
+    bool isPassed = camera->deviceId == 0;
     for (const camera_list_entry& entry : camera_list::GetCameraListStore(lock)) {
+        if (!isPassed) {
+            isPassed = entry.HasSameKey({*camera});
+            continue;
+        }
         if (!isWanted(entry.record))
             continue;
         if (mustBeFree && (entry.record.inUse != 0 || entry.returned)) {
@@ -150,10 +156,16 @@ int CLibrary::InitBoard(uint32_t* handleWord)
     if ((*handleWord & VY_BY_DEVICE) && (*handleWord & kDeviceIdMask) == 0)
         *handleWord |= 1;
 
+    const uint32_t wanted = *handleWord;
     CameraInfoRecord camera{};
-    if (int code = SelectCamera(&camera, *handleWord, true, uploadAllowed))
+    int32_t code = SelectCamera(&camera, wanted, true, uploadAllowed);
+    if (code != kSuccess)
         return code;
-    return OpenCamera(camera, handleWord);
+    code = OpenCamera(camera, handleWord);
+    // Another program may be opening the first free camera, which is listed as free until that is done.
+    while (code == kCannotOpen && wanted == 0 && SelectCamera(&camera, 0, true, uploadAllowed) == kSuccess)
+        code = OpenCamera(camera, handleWord);
+    return code;
 }
 
 int CLibrary::OpenCamera(const CameraInfoRecord& camera, uint32_t* handleWord)

@@ -47,6 +47,8 @@ uint8_t WithBits(uint8_t byte, uint8_t bits, bool on)
 
 int CDevice::ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, uint32_t keepSize)
 {
+    if (queue.IsMulticastBoard())
+        sensor.UpdateMaxImageSize(); // its own host may have changed the image
     const Rect old = sensor.geometry.image;
     const Position left(x), top(y);
     const auto maxWidth = static_cast<int32_t>(sensor.geometry.maxWidth);

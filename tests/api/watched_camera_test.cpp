@@ -189,6 +189,30 @@ TEST_F(WatchedCamera, IsHeardThoughOneOfAnotherNetworkUsesItsGroup)
     EXPECT_TRUE(camera.Open());
 }
 
+// Cameras with a CCD may send an odd number of lines.
+TEST_F(WatchedCamera, SendsImagesOfAnySizeAndMayChangeIt)
+{
+    camera.stream.height = 33;
+    ASSERT_NO_FATAL_FAILURE(Watch(Drop));
+    Send("1");
+    EXPECT_EQ(ReceiveUpTo("1"), Images{"1"});
+
+    camera.stream.width = 128;
+    camera.stream.height = 75;
+    Send("1");
+    EXPECT_EQ(ReceiveUpTo("lost"), Images{"lost"});
+    EXPECT_EQ(vy_StopLiveVideo(camera.handle, VY_WAIT), 0);
+    EXPECT_EQ(vy_ExitImageQueue(camera.handle), 0);
+    EXPECT_EQ(vy_ClearSequence(camera.handle), 0);
+    VY_SENSOR_INFO sensor{};
+    EXPECT_EQ(vy_GetSensorInfo(camera.handle, &sensor), 0);
+    VY_RECT whole{0, 0, int32_t(sensor.width), int32_t(sensor.height)};
+    EXPECT_EQ(vy_AOI(camera.handle, VY_AOI_SET, &whole, sizeof whole), 0);
+    ASSERT_TRUE(camera.StartLive(4));
+    Send("1");
+    EXPECT_EQ(ReceiveUpTo("1"), Images{"1"});
+}
+
 TEST_F(WatchedCamera, MakesTheBestOfLostDoubledAndLatePackets)
 {
     const struct

@@ -6,6 +6,8 @@
 #include "tests/inside/capture_client.h"
 #include "tests/settings_folder.h"
 
+#include <vyra/vyra.h>
+
 #include <gtest/gtest.h>
 
 #include <condition_variable>
@@ -70,6 +72,21 @@ TEST(Drivers, StayOpenForTheirLastUser)
     EXPECT_FALSE(drivers.GetUsbDriver()->IsOpen());
     drivers.CloseDrivers(Usb);
     EXPECT_FALSE(drivers.GetUsbDriver()->IsOpen());
+}
+
+TEST(Drivers, AnyFreeCameraIsOneThatNobodyIsOpening)
+{
+    sim::World world;
+    const auto otherProgram = CreateDeviceDriverById(world.Plug({.sensorId = 7}).DeviceId());
+    ASSERT_EQ(otherProgram->Open(), kStatusSuccess);
+    uint32_t camera = 0;
+    EXPECT_EQ(vy_InitCamera(&camera, 0), VY_ERROR_OPEN);
+    const sim::Camera& second = world.Plug({.sensorId = 7});
+    camera = 0;
+    EXPECT_EQ(vy_InitCamera(&camera, 0), 0);
+    EXPECT_TRUE(second.InUse());
+    EXPECT_EQ(vy_ExitCamera(camera), 0);
+    otherProgram->Close();
 }
 
 TEST(Drivers, ReadAndWriteCameraMemory)

@@ -169,6 +169,8 @@ void CSensorBase::RestartFocus()
 
 int CSensorBase::CheckAoi(const Rect& area, uint32_t maxWidth, uint32_t maxHeight)
 {
+    if (Family() == SensorFamily::Multicast)
+        return kSuccess; // any size that its own host has chosen, and the camera object refuses all others
     const uint32_t width = area.width(), height = area.height();
     const uint32_t subsampling = geometry.subsampling.mode, binning = geometry.binning.mode;
     uint32_t step = GetAoiWidthInc();
@@ -241,8 +243,9 @@ void CSensorBase::UpdateMaxImageSize()
     SensorInfoRecord info;
     if (GetSensorInfo(&info) != kSuccess)
         return;
-    geometry.maxWidth = RoundDown(static_cast<uint32_t>(info.width / geometry.FactorX()), 4);
-    geometry.maxHeight = RoundDown(static_cast<uint32_t>(info.height / geometry.FactorY()), 2);
+    const bool anySize = Family() == SensorFamily::Multicast;
+    geometry.maxWidth = RoundDown(static_cast<uint32_t>(info.width / geometry.FactorX()), anySize ? 1 : 4);
+    geometry.maxHeight = RoundDown(static_cast<uint32_t>(info.height / geometry.FactorY()), anySize ? 1 : 2);
 }
 
 // ---- Limits. Camera objects of some families count sensor pixels, what the board leaves out included.

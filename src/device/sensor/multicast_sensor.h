@@ -21,6 +21,8 @@ public:
     int GetAoiWidthMax(uint32_t* value) override { return Give(value, Image().width); }
     int GetAoiHeightMin(uint32_t* value) override { return Give(value, Image().height); }
     int GetAoiHeightMax(uint32_t* value) override { return Give(value, Image().height); }
+    int GetAoiWidthInc(uint32_t* value) override { return Give(value, 1); }
+    int GetAoiHeightInc(uint32_t* value) override { return Give(value, 1); }
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
     int GetPixelTypes(uint64_t* pixelTypes) override { return Give(pixelTypes, Image().pixelType); }
     int SetPixelFormat(uint64_t) override { return kFailure; } // the camera's host decides it
