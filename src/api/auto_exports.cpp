@@ -87,12 +87,6 @@ int OrFailure(int code)
     return code == kSuccess ? kSuccess : kFailure;
 }
 
-void StopImageController(CDevice& device)
-{
-    ImageController(device).SelectEvaluation(MeanLevel);
-    ImageController(device).SetMode(0);
-}
-
 // ---- Brightness. While a function of the sensor runs, most questions go to the sensor.
 
 std::optional<int> BrightnessCommand(CDevice& device, int32_t command, const Numbers& numbers)

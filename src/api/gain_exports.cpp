@@ -2,6 +2,7 @@
 #include "api/command.h"
 #include "api/frame.h"
 #include "auto/auto_contrast.h"
+#include "auto/auto_controls.h"
 #include "auto/lut.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
@@ -56,6 +57,7 @@ int SetGains(CDevice& device, int32_t master, int32_t red, int32_t green, int32_
 int SetAutomaticGain(CDevice& device, int32_t red, int32_t green, int32_t blue)
 {
     Require(SensorInfo(device).masterGain, kFailure);
+    Require(ImageController(device).GetMode() == 0, kNotSupported);
     for (int32_t gain : {red, green, blue})
         CheckGain(gain);
     Awake(device);

@@ -109,6 +109,10 @@ void CAutoContrastCtrl::Switch(uint32_t channel, uint8_t on)
         }
         LimitGain();
     }
+    if (channel == Exposure && !on && IsOn(Gain)) // what is off now must not change once more
+        m_active = &m_gainRegulator;
+    if (channel == Gain && !on && IsOn(Exposure))
+        m_active = &m_exposureRegulator;
     m_status = IsOn(Gain) || IsOn(Exposure) ? Regulating : Off;
 }
 
@@ -265,7 +269,8 @@ int CAutoContrastCtrl::ProcessImage(const CapturedImage& image, int32_t converte
     const bool isPart = m_area.IsSet() && (m_area.width != uint32_t(image.width()) ||
                                            m_area.height != uint32_t(image.height()));
     const bool measuresHere = isPart && !(image.statusFlags & kMeasuredByCamera);
-    m_brightness = std::max(1, measuresHere ? MeasureBrightness(image, m_area) : converterBrightness);
+    const std::optional<int32_t> ofPart = measuresHere ? MeasureBrightness(image, m_area) : std::nullopt;
+    m_brightness = std::max(1, ofPart.value_or(converterBrightness)); // a moved image may have left the area
     m_error = m_gainRegulator.GetError(m_brightness);
     const Correction correction = Regulate();
     const bool finished = FinishOnce();

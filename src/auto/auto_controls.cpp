@@ -28,6 +28,12 @@ AutoImageControl::AutoImageController& ImageController(CDevice& device)
     return device.board.GetAutoImageController();
 }
 
+void StopImageController(CDevice& device)
+{
+    ImageController(device).SelectEvaluation(MeanLevel);
+    ImageController(device).SetMode(0);
+}
+
 void CheckWhiteBalancePreconditions(CDevice& device)
 {
     const bool hasColors = !IsOneOf(device.queue.colorMode.load(),

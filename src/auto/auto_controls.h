@@ -33,6 +33,7 @@ enum SensorFunction : uint32_t // which the sensor has, and which of them run
 uint32_t SensorFunctions(CDevice& device);
 uint32_t RunningSensorFunctions(CDevice& device);
 AutoImageControl::AutoImageController& ImageController(CDevice& device);
+void StopImageController(CDevice& device); // before another control takes the exposure
 
 void CheckWhiteBalancePreconditions(CDevice& device); // throws kNoColorsToBalance or kWrongBinningToBalance
 int DisableSensorWhiteBalance(CDevice& device);

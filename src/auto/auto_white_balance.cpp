@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 namespace {
 
@@ -230,10 +231,13 @@ void CAutoWBCtrl::Enable(uint32_t mode)
         m_enabled = 0;
         for (Channel& channel : m_channels)
             channel.info = {};
+        if (std::exchange(m_isOnceByMode, false))
+            m_once = 0;
         return;
     }
     if (mode == VY_WB_ONCE) {
         m_once = 1;
+        m_isOnceByMode = true;
         m_onceImages = 0;
     }
     StartGains();
@@ -353,6 +357,7 @@ int CAutoWBCtrl::SetOnce(uint8_t once)
 {
     std::lock_guard lock(m_mutex);
     m_once = once;
+    m_isOnceByMode = false;
     m_onceImages = 0;
     return kSuccess;
 }

@@ -90,6 +90,7 @@ private:
     uint32_t m_kind = VY_WB_KIND_COLOR_TEMPERATURE;
     uint32_t m_fullRange = 0;
     uint8_t m_once = 0;
+    bool m_isOnceByMode = false; // then it ends with that mode, also before it is done
     uint32_t m_onceImages = 0;
     std::array<Channel, 3> m_channels;
     Color m_next = Red; // one colour an image

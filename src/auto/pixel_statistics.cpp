@@ -98,7 +98,7 @@ void CountPixels(const CapturedImage& image, const Area& area, bool parallel, st
 }
 
 template <class Layout>
-int32_t MeanOfSamples(const CapturedImage& image, const Area& area)
+std::optional<int32_t> MeanOfSamples(const CapturedImage& image, const Area& area)
 {
     uint64_t sum = 0, count = 0;
     ForEachPixel<Layout>(image, area, [&](const auto& samples) {
@@ -106,7 +106,7 @@ int32_t MeanOfSamples(const CapturedImage& image, const Area& area)
             sum += To8Bits(samples[i], Layout::BitsOf(i));
         count += Layout::count;
     });
-    return count ? int32_t(sum / count) : 0;
+    return count ? std::optional(int32_t(sum / count)) : std::nullopt;
 }
 
 template <class Layout>
@@ -169,7 +169,7 @@ ValueCounts Count(const CapturedImage& image, const Area& area, bool parallel)
 
 }
 
-int32_t MeasureBrightness(const CapturedImage& image, const ControlArea& area)
+std::optional<int32_t> MeasureBrightness(const CapturedImage& image, const ControlArea& area)
 {
     Area sampled = Area(image, area).Sampled();
     if (image.colorMode == VY_CM_SENSOR_RAW8) {
@@ -177,7 +177,7 @@ int32_t MeasureBrightness(const CapturedImage& image, const ControlArea& area)
         --sampled.lines.end;
         return MeanOfSamples<MosaicCell>(image, sampled);
     }
-    int32_t mean = 0;
+    std::optional<int32_t> mean;
     WithLayout(image.colorMode, [&]<class Layout>(Layout) { mean = MeanOfSamples<Layout>(image, sampled); });
     return mean;
 }

@@ -6,12 +6,14 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 struct ImageMemoryDescriptor;
 
-// Mean of sampled pixels of an area, 0 to 255 at every depth; 0 for colour modes that can't be measured.
-int32_t MeasureBrightness(const CapturedImage& image, const ControlArea& area);
+// Mean of sampled pixels of an area, 0 to 255 at every depth. None when the image shows nothing of the area,
+// and for colour modes that can't be measured.
+std::optional<int32_t> MeasureBrightness(const CapturedImage& image, const ControlArea& area);
 
 struct ColorMeans
 {

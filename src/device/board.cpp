@@ -34,7 +34,7 @@ renderer::ImageMeans OrMeasure(const renderer::ImageMeans& converted, const Capt
     const ControlArea whole{uint32_t(image.left), uint32_t(image.top), uint32_t(image.width()),
                             uint32_t(image.height())};
     const ColorMeans colors = MeasureColors(image, whole);
-    return {MeasureBrightness(image, whole), colors.red, colors.green, colors.blue};
+    return {MeasureBrightness(image, whole).value_or(0), colors.red, colors.green, colors.blue};
 }
 
 }

@@ -279,6 +279,40 @@ TEST_F(Automatic, OnlyTheControlAreaCounts)
     EXPECT_NEAR((blue + green + red) / 3, 80, 3);
 }
 
+TEST_F(Automatic, WhatIsSwitchedOffIsTheApplicationsAtOnce)
+{
+    Watch(sim::Wall(12, 12, 12));
+    Set(VY_AUTO_SET_EXPOSURE, 1);
+    Set(VY_AUTO_SET_GAIN, 1);
+    ASSERT_TRUE(Becomes([&] { return Gain() > 0 && IsAtReference(); }));
+    Set(VY_AUTO_SET_GAIN, 0);
+    ASSERT_EQ(vy_SetHardwareGain(handle, 5, VY_KEEP, VY_KEEP, VY_KEEP), 0);
+    TakeImages(2);
+    EXPECT_EQ(Gain(), 5);
+
+    camera->Pattern(sim::Wall(120, 120, 120));
+    Set(VY_AUTO_SET_GAIN, 1);
+    TakeImages();
+    ASSERT_TRUE(Becomes([&] { return Gain() == 0 && IsAtReference(); }));
+    Set(VY_AUTO_SET_EXPOSURE, 0);
+    Expose(20);
+    TakeImages(2);
+    EXPECT_NEAR(Exposure(), 20, 0.1);
+}
+
+TEST_F(Automatic, AnAreaThatTheImageHasLeftIsNotTakenForDark)
+{
+    Watch(sim::Wall(120, 120, 120));
+    VY_RECT corner{10, 10, 50, 50};
+    ASSERT_EQ(vy_AOI(handle, VY_AOI_SET_BRIGHTNESS, &corner, sizeof corner), 0);
+    Set(VY_AUTO_SET_EXPOSURE, 1);
+    ASSERT_TRUE(Becomes([&] { return IsAtReference(); }));
+    VY_PAIR elsewhere{400, 300};
+    ASSERT_EQ(vy_AOI(handle, VY_AOI_MOVE, &elsewhere, sizeof elsewhere), 0);
+    TakeImages(5);
+    EXPECT_NEAR(Color()[1], 128, 3);
+}
+
 TEST_F(Automatic, WhiteBalanceMakesGreyOfGrey)
 {
     Watch(sim::Wall(110, 100, 70));
@@ -300,6 +334,19 @@ TEST_F(Automatic, WhiteBalanceOnceEndsAfterTwelveGoodImages)
     EXPECT_EQ(ImagesUntil([&] { return Get(VY_AUTO_GET_WB) == 0; }), 12);
     TakeImages(13);
     EXPECT_EQ(done.TakeAll(1), 1u);
+}
+
+TEST_F(Automatic, WhiteBalanceThatWasToEndOnceGoesOnWhenItIsSwitchedOnAnew)
+{
+    Watch(sim::Flat(128, 128, 128));
+    const auto tell = [&](uint32_t command, uint32_t value) {
+        ASSERT_EQ(vy_AutoParameter(handle, command, &value, sizeof value), 0);
+    };
+    tell(VY_AUTO_PARAMETER_SET_WB_KIND, VY_WB_KIND_GAINS);
+    for (const uint32_t mode : {VY_WB_ONCE, VY_WB_OFF, VY_WB_ON})
+        tell(VY_AUTO_PARAMETER_SET_WB, mode);
+    TakeImages(20); // sixteen would do
+    EXPECT_EQ(Get(VY_AUTO_GET_WB), 1);
 }
 
 TEST_F(Automatic, ColorTemperatureFollowsTheLight)
@@ -352,6 +399,16 @@ TEST_F(Automatic, WhiteLevelForgetsItsAreaWithANewImageArea)
     ASSERT_EQ(vy_AutoParameter(handle, VY_AUTO_PARAMETER_SET_PEAK_WHITE, &on, sizeof on), 0);
     TakeImages(3);
     EXPECT_GT(Exposure(), 10);
+}
+
+TEST_F(Automatic, OnlyOneControlHasTheExposure)
+{
+    uint32_t mode = 1;
+    ASSERT_EQ(vy_AutoParameter(handle, VY_AUTO_PARAMETER_SET_PEAK_WHITE, &mode, sizeof mode), 0);
+    EXPECT_EQ(vy_SetHardwareGain(handle, VY_AUTO_GAIN, VY_KEEP, VY_KEEP, VY_KEEP), kNotSupported);
+    EXPECT_EQ(vy_SetExposureTime(handle, VY_AUTO_EXPOSURE, nullptr), 0);
+    EXPECT_EQ(vy_AutoParameter(handle, VY_AUTO_PARAMETER_GET_PEAK_WHITE, &mode, sizeof mode), 0);
+    EXPECT_EQ(mode, 0u);
 }
 
 TEST_F(Automatic, SettingsAreKeptWithinTheirLimits)

@@ -9,6 +9,7 @@
 #include "display/direct_renderer.h"
 #include "display/display.h"
 #include "img/captured_image.h"
+#include "img/pixel_layout.h"
 #include "img/pixel_types.h"
 #include "link/event_record.h"
 #include "link/pool.h"
@@ -490,7 +491,7 @@ CapturedImage CCaptureEngine::Describe(const Arrival& image) const
     const bool isPlaced = !renderer::FillsTargetFromStart(request);
     return {.address = request.target.address,
             .pitch = request.target.pitch,
-            .colorMode = request.targetColorMode,
+            .colorMode = pixel_layout::StoredLike(request.targetColorMode),
             .left = request.aoiLeft,
             .top = request.aoiTop,
             .right = request.aoiRight,
