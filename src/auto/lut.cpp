@@ -95,7 +95,7 @@ int LutDefinitionToArrays(const LutDefinition* definition, double* red, double* 
 
 int CLut::SetEnabled(uint32_t on)
 {
-    if (!m_support.camera && !m_support.software)
+    if (on && !m_support.camera && !m_support.software)
         return kNotSupported;
     {
         const auto lock = LockConversion();

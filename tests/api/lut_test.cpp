@@ -149,6 +149,18 @@ TEST_F(ToneCurves, ActOnlyWhenTheyAreOnAndChangeSomething)
     EXPECT_EQ(vy_LUT(handle, VY_LUT_SET, &lut, sizeof lut), kInvalidParameter);
 }
 
+TEST_F(ToneCurves, CanBeSwitchedOffWhereTheyDoNotAct)
+{
+    const VY_LUT negative = Preset(1);
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, const_cast<VY_LUT*>(&negative), sizeof negative), 0);
+    ASSERT_EQ(Tell(VY_LUT_SET_ON, 1), 0);
+    ASSERT_NE(Info().place, 0u);
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW8), 0);
+    EXPECT_EQ(Tell(VY_LUT_SET_ON, 0), 0);
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    EXPECT_EQ(Info().place, 0u);
+}
+
 TEST_F(ToneCurves, NegativeCurveTurnsTheImageRound)
 {
     camera->Pattern(sim::Wall(255, 255, 255));
