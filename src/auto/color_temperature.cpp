@@ -11,6 +11,7 @@
 #include <array>
 #include <bit>
 #include <cstdlib>
+#include <ranges>
 
 using namespace ColorTemperature;
 
@@ -42,14 +43,12 @@ int ColorTemperatureCtrl::GetMinimumTemperature(uint32_t* kelvin) const
         code != kSuccess)
         return code;
     uint32_t red = 0, green = 0, blue = UINT32_MAX;
-    uint32_t minimum = kLowestMinimum;
-    while (minimum < kMaximum) {
-        ComputeGains(minimum, &red, &green, &blue);
-        if (blue < strongest)
-            break;
-        minimum += kIncrement;
-    }
-    *kelvin = minimum;
+    const auto isTooWarm = [&](uint32_t step) {
+        ComputeGains(kLowestMinimum + step * kIncrement, &red, &green, &blue);
+        return blue >= strongest;
+    };
+    const std::ranges::iota_view steps(0u, (kMaximum - kLowestMinimum) / kIncrement);
+    *kelvin = kLowestMinimum + kIncrement * *std::ranges::partition_point(steps, isTooWarm);
     return kSuccess;
 }
 

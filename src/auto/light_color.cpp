@@ -231,17 +231,27 @@ std::array<Vector, kLastWavelength - kFirstWavelength + 1> InterpolateObserver()
     return rows;
 }
 
-// Planck's law, seen by the standard observer.
+constexpr double MetresOf(int nm)
+{
+    return nm * 1e-9;
+}
+
+// Planck's law, seen by the standard observer. The part of it that no temperature changes is worked out once.
 Vector XyzOfTemperature(double kelvin)
 {
-    static const auto observer = InterpolateObserver();
     constexpr double c1 = 1.1904789743273772e-16, c2 = 0.0144;
+    static const auto weights = [] {
+        auto rows = InterpolateObserver();
+        for (int nm = kFirstWavelength; nm <= kLastWavelength; ++nm)
+            for (double& weight : rows[nm - kFirstWavelength])
+                weight *= c1 / std::pow(MetresOf(nm), 5);
+        return rows;
+    }();
     Vector xyz{};
     for (int nm = kFirstWavelength; nm <= kLastWavelength; ++nm) {
-        const double metres = nm * 1e-9;
-        const double radiance = c1 / (std::pow(metres, 5) * std::expm1(c2 / (metres * kelvin)));
+        const double attenuation = std::expm1(c2 / (MetresOf(nm) * kelvin));
         for (int i = 0; i < 3; ++i)
-            xyz[i] += radiance * observer[nm - kFirstWavelength][i];
+            xyz[i] += weights[nm - kFirstWavelength][i] / attenuation;
     }
     return xyz;
 }
