@@ -65,6 +65,14 @@ int SetImageArea(CDevice& device, const VY_RECT& area)
     return device.ApplyImageAoi(area.x, area.y, area.width, area.height, 0);
 }
 
+int FollowWithDisplay(CDevice& device, uint32_t width, uint32_t height)
+{
+    const uint32_t display = device.capture.GetDisplayMode();
+    if (display & kDirectDrawDisplay)
+        return device.capture.SetDisplayMode(display);
+    return display & kRendererDisplay ? device.capture.SetImageSize(width, height, false) : kSuccess;
+}
+
 int MoveImage(CDevice& device, int32_t x, int32_t y)
 {
     Require(x >= 0 && y >= 0);
@@ -72,18 +80,24 @@ int MoveImage(CDevice& device, int32_t x, int32_t y)
     x &= kPosition;
     y &= kPosition;
     const Rect& now = device.sensor.geometry.image;
-    const bool flagsChange =
-        device.engine.aoiXAbsolute != xAbsolute || device.engine.aoiYAbsolute != yAbsolute;
+    const bool wasXAbsolute = device.engine.aoiXAbsolute, wasYAbsolute = device.engine.aoiYAbsolute;
+    const bool flagsChange = wasXAbsolute != xAbsolute || wasYAbsolute != yAbsolute;
     if (!flagsChange && now.x0 == static_cast<uint32_t>(x) && now.y0 == static_cast<uint32_t>(y))
         return kSuccess;
 
     return WhilePaused(device, [&] {
         device.engine.aoiXAbsolute = xAbsolute;
         device.engine.aoiYAbsolute = yAbsolute;
-        const int code = device.sensor.SetImagePos(x, y);
-        const uint32_t display = device.capture.GetDisplayMode();
-        const bool isDisplayed = code == kSuccess && (display & kDirectDrawDisplay);
-        return isDisplayed ? device.capture.SetDisplayMode(display) : code;
+        if (const int code = device.sensor.SetImagePos(x, y)) {
+            device.engine.aoiXAbsolute = wasXAbsolute;
+            device.engine.aoiYAbsolute = wasYAbsolute;
+            return code;
+        }
+        // The display's memory then begins where the sensor does. Else renderers keep it, and their overlay.
+        const bool hasNewSize = flagsChange || xAbsolute || yAbsolute;
+        const bool follows = hasNewSize || (device.capture.GetDisplayMode() & kDirectDrawDisplay);
+        const Rect& area = device.sensor.geometry.image;
+        return follows ? FollowWithDisplay(device, area.width(), area.height()) : kSuccess;
     });
 }
 
@@ -96,14 +110,6 @@ int MoveLiveImage(CDevice& device, const VY_PAIR& to)
     Require(((to.x & VY_AOI_ABSOLUTE) != 0) == device.engine.aoiXAbsolute &&
             ((to.y & VY_AOI_ABSOLUTE) != 0) == device.engine.aoiYAbsolute);
     return device.ApplyImageAoi(to.x, to.y, area.width, area.height, 1);
-}
-
-int FollowWithDisplay(CDevice& device, uint32_t width, uint32_t height)
-{
-    const uint32_t display = device.capture.GetDisplayMode();
-    if (display & kDirectDrawDisplay)
-        return device.capture.SetDisplayMode(display);
-    return display & kRendererDisplay ? device.capture.SetImageSize(width, height, false) : kSuccess;
 }
 
 int ResizeImage(CDevice& device, int32_t newWidth, int32_t newHeight)

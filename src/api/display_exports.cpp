@@ -57,10 +57,15 @@ int ChooseColorMode(CDevice& device, uint32_t mode)
 
 int SwitchDisplay(CDevice& device, uint32_t mode)
 {
-    if (int code = ChooseColorMode(device, mode))
+    int code = ChooseColorMode(device, mode);
+    if (code == kSuccess)
+        code = device.capture.SetDisplayMode(mode);
+    if (code != kSuccess) {
+        const uint32_t now = device.capture.GetDisplayMode();
+        if (!(now & kDirectDrawDisplay))
+            device.SetColorModeForDisplayMode(now); // the application's again
         return code;
-    if (int code = device.capture.SetDisplayMode(mode))
-        return code;
+    }
     constexpr uint32_t withoutColor = kMonoDisplay | kBayerDisplay;
     if (mode & withoutColor)
         device.autoWhiteBalance.EnableNoThrow(VY_WB_OFF);

@@ -88,7 +88,7 @@ int CDevice::ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, 
     const uint32_t display = capture.GetDisplayMode();
     if (display & kDirectDrawDisplay)
         capture.SetDisplayMode(display);
-    if ((display & kRendererDisplay) && !keepSize)
+    if ((display & kRendererDisplay) && (!keepSize || left.isAbsolute || top.isAbsolute))
         capture.SetImageSize(newWidth, newHeight, false);
     return paused.Resume();
 }

@@ -248,11 +248,8 @@ int CDevice::SetSensorColorMode(int32_t mode)
 
 int CDevice::SetColorModeFromDesktop(uint32_t displayMode)
 {
-    const uint32_t current = capture.GetDisplayMode();
-    if (!(displayMode & kDirectDrawDisplay)) {
-        constexpr uint32_t kWasShown = kBackBufferDisplay | kDirectDrawDisplay;
-        return (current & kWasShown) == kWasShown ? RestoreColorMode() : kSuccess;
-    }
+    if (!(displayMode & kDirectDrawDisplay))
+        return RestoreColorMode();
     int32_t mode = -1;
     if (displayMode & kMonoDisplay)
         mode = 6;
@@ -281,10 +278,8 @@ int CDevice::SetColorModeFromDesktop(uint32_t displayMode)
 
 int CDevice::SetColorModeForDisplayMode(uint32_t displayMode)
 {
-    if (!(displayMode & kOverlayDisplay)) {
-        constexpr uint32_t kWasShown = kOverlayDisplay | kDirectDrawDisplay;
-        return (capture.GetDisplayMode() & kWasShown) == kWasShown ? RestoreColorMode() : kSuccess;
-    }
+    if (!(displayMode & kOverlayDisplay))
+        return RestoreColorMode();
     constexpr uint32_t kUyvyDisplay = 0x4000;
     const int32_t mode = displayMode & kBayerDisplay  ? 14
                          : displayMode & kMonoDisplay ? 13
@@ -300,6 +295,7 @@ void CDevice::RememberColorMode()
         m_rememberedColorMode = static_cast<int32_t>(queue.colorMode);
 }
 
+// None is remembered unless a display has changed it, or has tried to.
 int CDevice::RestoreColorMode()
 {
     const int32_t mode = std::exchange(m_rememberedColorMode, -1);

@@ -89,7 +89,7 @@ int CDisplay::RenderImage(int32_t memoryId, uint32_t mode)
         return kSuccess;
     m_mode = (mode & kToDrawable) == kToDrawable ? mode & ~kToDrawable : mode; // both kinds: neither
     const std::shared_ptr<CMemoryElement> memory = m_memory.GetElement(uint32_t(memoryId));
-    if (!memory)
+    if (!memory || !memory->IsDisplayable())
         return kInvalidMemoryId;
     return Guarded([&] {
         switch (memory->GetMemoryType()) {

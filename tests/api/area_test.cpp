@@ -120,6 +120,9 @@ TEST_P(Area, PositionsCanHoldInMemoryToo)
     EXPECT_EQ(vy_SetImagePos(handle, 64, 0x8000 | 48), 0);
     EXPECT_EQ(Ask<uint32_t>(VY_AOI_X_ABSOLUTE), 0u);
     EXPECT_EQ(Ask<uint32_t>(VY_AOI_Y_ABSOLUTE), uint32_t{VY_AOI_ABSOLUTE});
+    EXPECT_NE(vy_SetImagePos(handle, VY_AOI_ABSOLUTE | 0x7000, 0), 0);
+    EXPECT_EQ(Ask<uint32_t>(VY_AOI_X_ABSOLUTE), 0u) << "as before what was refused";
+    EXPECT_EQ(Ask<uint32_t>(VY_AOI_Y_ABSOLUTE), uint32_t{VY_AOI_ABSOLUTE});
     EXPECT_EQ(vy_SetImagePos(handle, 0xC00A, 0), 0);
 }
 

@@ -6,6 +6,7 @@
 
 #include <functional>
 #include <future>
+#include <span>
 
 namespace {
 
@@ -401,6 +402,46 @@ TEST_F(DisplayTest, AnImageIsStolenFromARunningRenderer)
     ASSERT_TRUE(Soon([&] { return Command(VY_DIRECT_RENDERER_STEAL, uint32_t{VY_WAIT}) == 0; }));
     EXPECT_EQ(uint8_t(memory.address[0]), image[0][0] >> 16 & 0xFF) << "red comes first now";
     EXPECT_TRUE(Shows(window, Image()));
+}
+
+TEST_F(DisplayTest, AbsolutePositionsAreSeenInEveryDisplay)
+{
+    constexpr int32_t x = 32, y = 16, absolute = VY_AOI_ABSOLUTE;
+    Look(sim::Flat(200, 100, 50));
+    const Expected shifted = Image([](int32_t atX, int32_t atY) { return Point{atX - x, atY - y}; });
+    const std::function<int()> ways[]{
+        [&] {
+            VY_RECT area{x | absolute, y | absolute, kWidth, kHeight};
+            return vy_AOI(handle, VY_AOI_SET, &area, sizeof area);
+        },
+        [&] { return vy_SetImagePos(handle, x | absolute, y | absolute); },
+    };
+    for (const int32_t display :
+         std::span(kAllDisplays).subspan(1)) // a memory of ours would have to be larger
+        for (const auto& place : ways) {
+            SCOPED_TRACE(testing::Message() << display << ", way " << &place - ways);
+            ASSERT_NO_FATAL_FAILURE(Switch(display));
+            ASSERT_EQ(place(), 0);
+            EXPECT_TRUE(Takes(shifted, ToleranceOf(display)));
+            ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
+            ASSERT_EQ(vy_SetImagePos(handle, 0, 0), 0);
+        }
+}
+
+TEST_F(DisplayTest, PartsOfAGreyDisplayAreMeasured)
+{
+    ASSERT_NO_FATAL_FAILURE(Switch(VY_DISPLAY_DIRECT3D | VY_DISPLAY_MONO));
+    VY_RECT part{10, 10, 40, 20};
+    ASSERT_EQ(vy_AOI(handle, VY_AOI_SET_BRIGHTNESS, &part, sizeof part), 0);
+    double on = 1, none = 0;
+    ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_SKIP, &none, nullptr), 0);
+    ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_EXPOSURE, &on, nullptr), 0);
+    camera->Pattern(sim::Flat(120, 120, 120));
+    for (int i = 0; i < 2; ++i)
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    VY_AUTO_INFO info{};
+    vy_GetAutoInfo(handle, &info); // the camera has no functions of its own to tell
+    EXPECT_NEAR(info.brightness, 120, 2);
 }
 
 TEST_F(DisplayTest, NoOtherColorModeIsStolenFromACameraThatConvertsItself)

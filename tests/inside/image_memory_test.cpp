@@ -1,6 +1,10 @@
 #include "base/errors.h"
 #include "device/capture/image_queue.h"
 #include "device/memory/images.h"
+#include "display/display.h"
+#include "display/surfaces.h"
+
+#include <vyra/vyra.h>
 
 #include <gtest/gtest.h>
 
@@ -61,6 +65,17 @@ TEST(ImageMemory, TakesTheLowestFreeNumber)
     EXPECT_EQ(memory.FreeMemory(3), 133);
     EXPECT_EQ(Allocate(memory), 3u);
     EXPECT_EQ(memory.GetElement(10), nullptr);
+}
+
+TEST(ImageMemory, ThatIsNotToBeShownIsNotDrawn)
+{
+    CMemory memory;
+    CDisplayManager displays;
+    CDisplay display(memory, displays);
+    const auto id = int32_t(Allocate(memory));
+    EXPECT_EQ(display.RenderImage(id, VY_RENDER_NORMAL), kSuccess) << "it has no window";
+    memory.GetElement(id)->SetDisplayMode(2);
+    EXPECT_EQ(display.RenderImage(id, VY_RENDER_NORMAL), kInvalidMemoryId);
 }
 
 TEST(ImageMemory, LocksAreCountedAndKeepOthersOut)

@@ -130,6 +130,7 @@ TEST_F(SurfaceLog, TellsThatThereIsNoDesktop)
     if (platform::Desktop::Get()->BitsPerPixel() != 0)
         GTEST_SKIP() << "needs a process of its own";
     EXPECT_TRUE(LogOfOverlayMode(0, false).ends_with("Error while loading DDraw.dll...\n"));
+    EXPECT_NE(vy_SetColorMode(handle, VY_GET_COLOR_MODE), VY_CM_UYVY_PACKED) << "images go on as before";
     CMultiMon monitors;
     monitors.Enumerate();
     ASSERT_EQ(monitors.GetMonitors().size(), 1u);

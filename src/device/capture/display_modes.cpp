@@ -111,7 +111,9 @@ int CCaptureEngine::SetImageSize(uint32_t width, uint32_t height, bool resetMode
             mode |= kBayerDisplay;
         m_displayMode = mode;
     }
-    return StartRenderer(mode, width, height);
+    // With an absolute position the memory begins where the sensor does.
+    const renderer::CEngine& engine = m_device.engine;
+    return StartRenderer(mode, engine.aoiXAbsolute ? 0 : width, engine.aoiYAbsolute ? 0 : height);
 }
 
 // Size 0: that of the display memory.

@@ -148,10 +148,11 @@ uint32_t CMemoryElement::GetDrawable() const
     return m_drawable;
 }
 
-uint32_t CMemoryElement::GetDisplayMode() const
+bool CMemoryElement::IsDisplayable() const
 {
+    constexpr uint32_t kShown = 1;
     std::lock_guard lock(m_state);
-    return m_displayMode;
+    return m_displayMode & kShown;
 }
 
 uint32_t CMemoryElement::GetKeyColor() const

@@ -63,7 +63,7 @@ public:
     void SetKeyColor(uint32_t color); // 0x00BBGGRR
     uint32_t GetWindow() const;       // 0: none, or it is gone
     uint32_t GetDrawable() const;
-    uint32_t GetDisplayMode() const;
+    bool IsDisplayable() const;
     uint32_t GetKeyColor() const;
     DisplayRect GetDisplayRect() const;
     DisplayRect GetDisplayTarget() const;
