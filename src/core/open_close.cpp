@@ -227,6 +227,7 @@ int CLibrary::ExitBoard(uint32_t handle, bool keepSensor, bool signalRemoval)
     // The listener may be waiting for the list, and whoever holds the list for the handle: so that is free
     // by now. A removal is itself handled under the lock of the list, and can't wait at all.
     StopDeviceChangeMonitoring(technology, !signalRemoval);
+    SystemDrivers().SignalListeners(); // somebody may be waiting for the camera to be free
     return kSuccess;
 }
 
