@@ -289,7 +289,7 @@ NtStatus CameraState::ConfigureIp(Buffer buffer)
 NtStatus CameraState::DeviceInformation(Buffer buffer) const
 {
     constexpr uint32_t inUseFlag = 0x400, multicastFlag = 0x80;
-    constexpr uint16_t mbitPerSecond = 1000, tenthsOfDegree = 415;
+    constexpr uint16_t mbitPerSecond = 1000, sixteenthsOfDegree = 415;
     const std::lock_guard lock(m_mutex);
     VY_DEVICE_INFO info{};
     SetText(info.serial, options.serial);
@@ -297,7 +297,7 @@ NtStatus CameraState::DeviceInformation(Buffer buffer) const
     info.id = static_cast<uint8_t>(options.cameraId);
     info.sensor_id = sensor.id;
     info.flags = (inUse ? inUseFlag : 0) | (m_network.streamsToGroup ? multicastFlag : 0);
-    info.temperature = tenthsOfDegree;
+    info.temperature = sixteenthsOfDegree;
     info.link = mbitPerSecond;
     info.ip = info.own_ip = m_network.address;
     info.mask = info.own_mask = m_network.netmask;

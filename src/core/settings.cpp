@@ -63,6 +63,7 @@ int CLibrary::SetZentCompatibilityMode(uint32_t value, bool onlyNow)
 {
     m_zentCompatibilityMode = value;
     HandToZentDriver(m_zentCompatibilityMode);
+    devicedriver::SystemDrivers().SignalListeners(); // there may be cameras now
     if (onlyNow)
         return kSuccess;
     return platform::RegistryKey(Root::Machine, platform::kLibraryKey)

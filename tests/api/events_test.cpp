@@ -1,4 +1,5 @@
 // Every way in which an open camera tells the application something.
+#include "devicedriver/requests.h"
 #include "tests/api/camera_fixture.h"
 #include "tests/api/registered_event.h"
 #include "tests/eventually.h"
@@ -123,6 +124,21 @@ TEST_F(Events, MessageOfAFailureCarriesCodeAndHandle)
     EXPECT_EQ(message->words[2], kNoFreeMemory << 16 | 3);
     for (uint32_t other : others)
         EXPECT_EQ(vy_ExitCamera(other), 0);
+}
+
+TEST_F(Events, CameraTellsThatItIsHot)
+{
+    constexpr uint16_t kSixteenths = 16;
+    Open(world.PlugGigE({.sensorId = 7}));
+    camera->Answer(request::DeviceInformation, [](std::span<uint8_t> buffer) {
+        reinterpret_cast<VY_DEVICE_INFO*>(buffer.data())->temperature = 76 * kSixteenths;
+        return 0;
+    });
+    RegisteredEvent hot(handle, VY_EV_TEMPERATURE);
+    EXPECT_EQ(hot.Take(10000), 1u);
+    uint32_t level = 0;
+    EXPECT_EQ(vy_DeviceFeature(handle, VY_DEVICE_FEATURE_TEMPERATURE_LEVEL, &level, sizeof level), 0);
+    EXPECT_EQ(level, 1u);
 }
 
 TEST_F(Events, UnpluggedCameraClosesItselfWhenAsked)

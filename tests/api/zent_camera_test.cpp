@@ -61,6 +61,20 @@ TEST_F(ZentCameraTest, IsGoneOnceNobodyUsesTheSdkThatWasSwitchedOff)
     EXPECT_EQ(Listed(), Texts());
 }
 
+TEST_F(ZentCameraTest, AppearsWhenTheSdkIsSwitchedOn)
+{
+    UseSdk(false);
+    world.Plug(); // without one the library looks for cameras again and again
+    sdk.Plug({});
+    RegisteredEvent came(0, VY_EV_NEW);
+    EXPECT_EQ(came.Take(100), 0U);
+    UseSdk(true);
+    EXPECT_EQ(came.Take(5000), 1U);
+    sdk.Plug({});
+    EXPECT_EQ(came.Take(5000), 1U);
+    EXPECT_EQ(vy_DisableEvent(0, VY_EV_NEW), 0);
+}
+
 TEST_F(ZentCameraTest, IsListedWithTheOthers)
 {
     sdk.Plug({.transport = Transport::GigE, .serial = "4100000017", .modelName = "XN-5040 with a long name"});
