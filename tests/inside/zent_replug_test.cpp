@@ -9,6 +9,12 @@ struct ZentReplug : ZentCameraTest<>
 {
     void SetUp() override { ASSERT_NO_FATAL_FAILURE(OpenZent()); }
 
+    void PutCableBack() override
+    {
+        whileAway();
+        ZentCameraTest<>::PutCableBack();
+    }
+
     void ExpectReturnAfter(const std::function<void()>& something)
     {
         RegisteredEvent again(handle, VY_EV_CONNECTED_AGAIN);
@@ -16,6 +22,8 @@ struct ZentReplug : ZentCameraTest<>
         ASSERT_EQ(again.Take(kPatienceMs), 1u);
         EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {}));
     }
+
+    std::function<void()> whileAway = [] {};
 };
 
 TEST_F(ZentReplug, TriesAgainAfterAFailure)
@@ -62,7 +70,8 @@ TEST_F(ZentReplug, IsAskedAgainWhenItDoesNotAnswer)
     for (const auto& [function, after] : cases) {
         SCOPED_TRACE(testing::Message() << function << " after " << after);
         const uint32_t before = sdk.Failures();
-        sdk.Fail(function, {.after = after, .times = 2});
+        // Not earlier: the library may still be looking at its cameras after the last return.
+        whileAway = [&] { sdk.Fail(function, {.after = after, .times = 2}); };
         ASSERT_NO_FATAL_FAILURE(Replug());
         EXPECT_EQ(sdk.Failures(), before + 2);
     }
