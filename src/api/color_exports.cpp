@@ -35,28 +35,6 @@ bool CanSendPacked10(CDevice& device)
            contained && PixelTypeIndexInMask(kBayer, types, &contained) && contained;
 }
 
-ImageMemoryDescriptor DescribeByAddress(CDevice& device, const void* address, int codeWithout)
-{
-    const auto memory = device.memory.FindByAddress(address);
-    if (!memory)
-        throw VYIErrorException(codeWithout);
-    return memory->GetDescriptor();
-}
-
-// What the sensor sends for an image that is to have this colour mode.
-CCaptureEngine::RawFormat RawFormatFor(CDevice& device, int32_t colorMode)
-{
-    SensorInfoRecord sensor{};
-    const bool isMono = device.sensor.GetSensorInfo(&sensor) == kSuccess && sensor.colour == 1;
-    const auto sourceClass = isMono ? renderer::SourceClass::Mono : renderer::SourceClass::Bayer;
-    if (IsOneOf(colorMode, {VY_CM_BGR10_PACKED, VY_CM_RGB10_PACKED, VY_CM_MONO12, VY_CM_BGR12_UNPACKED,
-                            VY_CM_BGRA12_UNPACKED, VY_CM_RGB12_UNPACKED, VY_CM_RGBA12_UNPACKED}))
-        return {sourceClass, isMono ? 30u : 7u};
-    if (IsOneOf(colorMode, {VY_CM_MONO10, VY_CM_BGR10_UNPACKED, VY_CM_RGB10_UNPACKED}))
-        return {sourceClass, isMono ? 29u : 6u};
-    return {sourceClass, isMono ? 28u : 5u};
-}
-
 // The sensor's own correction and saturation, joined in one matrix.
 void SetCorrection(CDevice& device, const VY_CONVERT& wanted)
 {
@@ -95,14 +73,15 @@ void CheckConversion(const VY_CONVERT& wanted)
 int Convert(CDevice& device, const VY_CONVERT& wanted)
 {
     CheckConversion(wanted); // no setting changes before all are right
-    const ImageMemoryDescriptor source = DescribeByAddress(device, wanted.from, kFailure);
+    const auto source = device.memory.FindByAddress(wanted.from);
     const auto target = device.memory.FindByAddress(wanted.to);
-    if (!target)
+    if (!source || !target)
         return kFailure;
     const double gamma = wanted.gamma / 100.0;
     const bool changesGamma = gamma != device.GetGamma();
     Require(!changesGamma || device.sensor.GetGammaSupport(), kNotSupported);
-    Require(target->GetWidth() >= source.width && target->GetHeight() >= source.height, kBufferTooSmall);
+    Require(target->GetWidth() >= source->GetWidth() && target->GetHeight() >= source->GetHeight(),
+            kBufferTooSmall);
     SetCorrection(device, wanted);
 
     renderer::CEngine& converter = device.capture.Converter();
@@ -110,8 +89,7 @@ int Convert(CDevice& device, const VY_CONVERT& wanted)
     Check(converter.SetBayerConversionMode(wanted.quality == kBestQuality ? 2 : 1));
     converter.SetOwnGamma(gamma);
     converter.EdgeEnhancement().SetFactor(EdgeFactorOfLevel(wanted.edges));
-    Check(device.capture.ConvertRaw(source, target->GetDescriptor(), wanted.mode,
-                                    RawFormatFor(device, wanted.mode)));
+    Check(device.capture.ConvertRaw(*source, target->GetDescriptor(), wanted.mode));
     target->SetColorMode(wanted.mode);
     return changesGamma ? device.SetGamma(gamma) : kSuccess; // it stays for live images
 }
@@ -194,7 +172,7 @@ int32_t vy_ConvertImage(uint32_t camera, char* from, int32_t from_id, char** to,
         const auto target = device.memory.FindByAddress(*to);
         if (!target || target->GetMemoryId() != uint32_t(*to_id))
             return kFailure;
-        return device.capture.ConvertImage(source->GetDescriptor(), target->GetDescriptor());
+        return device.capture.ConvertImage(*source, target->GetDescriptor());
     });
 }
 

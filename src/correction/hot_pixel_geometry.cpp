@@ -148,7 +148,7 @@ Mirroring MirroringOf(const HotPixelGeometry& g)
     }
 }
 
-HotpixelList MirrorInImage(const HotpixelList& sensor, const HotPixelGeometry& g, bool cameraList)
+HotpixelList MirrorInImage(const HotpixelList& sensor, const HotPixelGeometry& g, ListOwner owner)
 {
     const Mirroring mirroring = MirroringOf(g);
     const Board board(g.boardType);
@@ -156,7 +156,8 @@ HotpixelList MirrorInImage(const HotpixelList& sensor, const HotPixelGeometry& g
     const bool raw = camera::IsSensorRawMode(g.colorMode);
     const bool colorCcd =
         (IsCcd(FamilyOf(g.sensorId)) || IsIcx445Or655(g.sensorId)) && IsColorSensorId(g.sensorId);
-    const bool oneLess = cameraList && g.mirrorX && raw && colorCcd && (board.IsFamily40() || board.IsGige());
+    const bool oneLess = owner == ListOwner::Camera && g.isShownMirrored && raw && colorCcd &&
+                         (board.IsFamily40() || board.IsGige());
     HotpixelList image = sensor;
     for (HotPixel& pixel : image) {
         pixel.x = static_cast<uint16_t>(pixel.x - g.x);
@@ -389,7 +390,7 @@ HotpixelList MirrorOnSensor(const HotpixelList& sensor, const HotPixelGeometry& 
 {
     const Mirroring mirroring = DeviceMirroringOf(g);
     const bool mirrorY = g.mirrorY || FamilyOf(g.sensorId) == Cmosis;
-    const bool oneLess = g.isBayer && g.mirrorX && camera::IsSensorRawMode(g.colorMode);
+    const bool oneLess = g.isBayer && g.isShownMirrored && camera::IsSensorRawMode(g.colorMode);
     HotpixelList image = sensor;
     for (HotPixel& pixel : image) {
         if (g.mirrorX && mirroring.x)
@@ -470,7 +471,7 @@ bool HotPixelGeometry::KeepsSensorCoordinates() const
     return correctedInCamera && !Board(boardType).IsFamily40() && !isOlderGige;
 }
 
-HotpixelList MapCameraPixels(const HotpixelList& sensor, const HotPixelGeometry& g)
+HotpixelList MapPixels(const HotpixelList& sensor, const HotPixelGeometry& g, ListOwner owner)
 {
     const uint32_t binX = CSensorBase::BinningFactorX(g.binning),
                    binY = CSensorBase::BinningFactorY(g.binning);
@@ -483,14 +484,9 @@ HotpixelList MapCameraPixels(const HotpixelList& sensor, const HotPixelGeometry&
         ScaleAll(image, {.parityX = keep, .parityY = keep}, skipX, skipY);
         return image;
     }
-    HotpixelList image = MirrorInImage(sensor, g, true);
+    HotpixelList image = MirrorInImage(sensor, g, owner);
     ScaleAll(image, BinningOf(g, binX, binY), binX, binY);
     // Other factors leave the pixels where they are.
     ScaleAll(image, SubsamplingOf(g), skipX == 2 ? 2 : 1, skipY == 2 ? 2 : 1);
     return image;
-}
-
-HotpixelList MapSoftwarePixels(const HotpixelList& sensor, const HotPixelGeometry& g)
-{
-    return g.KeepsSensorCoordinates() ? MirrorOnSensor(sensor, g) : MirrorInImage(sensor, g, false);
 }

@@ -4,7 +4,10 @@
 
 #include "correction/hot_pixels.h"
 
-HotpixelList MapCameraPixels(const HotpixelList& sensor, const HotPixelGeometry& geometry);
+enum class ListOwner : uint8_t
+{
+    Camera,
+    Application,
+};
 
-// The application's list is only moved and mirrored.
-HotpixelList MapSoftwarePixels(const HotpixelList& sensor, const HotPixelGeometry& geometry);
+HotpixelList MapPixels(const HotpixelList& sensor, const HotPixelGeometry& geometry, ListOwner owner);

@@ -198,12 +198,12 @@ void CSoftwareBadPixel::Lists::Map()
 {
     cameraForDevice = nullptr;
     if (camera && geometry) {
-        cameraInImage = Share(MapCameraPixels(*camera, *geometry));
+        cameraInImage = Share(MapPixels(*camera, *geometry, ListOwner::Camera));
         HotpixelList different = *cameraInImage;
         different.erase(std::unique(different.begin(), different.end()), different.end());
         if (geometry->correctedInCamera && different.size() < cameraInImage->size())
             cameraForDevice = Share(std::move(different));
     }
     if (software && geometry)
-        softwareInImage = Share(MapSoftwarePixels(*software, *geometry));
+        softwareInImage = Share(MapPixels(*software, *geometry, ListOwner::Application));
 }

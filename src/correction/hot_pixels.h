@@ -38,7 +38,8 @@ struct HotPixelGeometry
     uint32_t binning = 0, subsampling = 0;                           // API modes
     bool binningKeepsColors = false, subsamplingKeepsColors = false; // a Bayer image stays one
     bool sensorMirrorsX = false;
-    bool mirrorX = false, mirrorY = false;
+    bool mirrorX = false, mirrorY = false; // by the sensor
+    bool isShownMirrored = false;          // left and right, by whom ever
     uint8_t boardType = 0;
     bool boardVariant = false; // the camera's information block has status 1 or 3
     uint32_t colorMode = 0;

@@ -140,8 +140,6 @@ int CDevice::SetRopEffect(uint32_t effect, uint32_t binningMode)
     int result;
     if (sensor.IsSensorMirror()) {
         result = sensor.SetMirror(effect);
-        if (sensor.Family() == SensorFamily::Zent)
-            RequestAdaptiveHotPixelDetection();
     } else {
         result = MirrorClassicSensor(effect, binningMode);
         if (result == kSuccess)
@@ -153,6 +151,7 @@ int CDevice::SetRopEffect(uint32_t effect, uint32_t binningMode)
         return int{kSuccess};
     });
     UpdateHotPixelGeometry();
+    ResetAdaptiveHotPixelDetection();
     return result != kSuccess ? result : paused;
 }
 

@@ -177,21 +177,25 @@ int CDevice::UpdateHotPixelGeometry()
     if (int result = GetRopEffect(&mirror))
         return result;
     queue.CorrectsHotPixels(&inCamera);
+    // The conversion turns images after their correction.
+    const uint32_t inSensor = sensor.IsSensorMirror() ? mirror : queue.mirror & VY_MIRROR_LEFT_RIGHT;
 
-    const Rect area = sensor.geometry.sensor;
+    const Rect area = sensor.geometry.image;
+    const double factorX = sensor.geometry.FactorX(), factorY = sensor.geometry.FactorY();
     HotPixelGeometry geometry;
     geometry.sensorId = ReportedSensorId();
-    geometry.x = area.x0;
-    geometry.y = area.y0;
-    geometry.width = area.width();
-    geometry.height = area.height();
+    geometry.x = static_cast<uint32_t>(area.x0 * factorX);
+    geometry.y = static_cast<uint32_t>(area.y0 * factorY);
+    geometry.width = static_cast<uint32_t>(area.width() * factorX);
+    geometry.height = static_cast<uint32_t>(area.height() * factorY);
     geometry.binning = sensor.GetBinningMode();
     geometry.subsampling = sensor.GetSubsamplingMode();
     geometry.binningKeepsColors = sensor.GetBinningFactor() == 1;
     geometry.subsamplingKeepsColors = sensor.GetSubsamplingFactor() == 1;
     geometry.sensorMirrorsX = sensor.IsSensorMirror() && (mirror & VY_MIRROR_LEFT_RIGHT);
-    geometry.mirrorX = mirror & VY_MIRROR_LEFT_RIGHT;
-    geometry.mirrorY = mirror & VY_MIRROR_UP_DOWN;
+    geometry.mirrorX = inSensor & VY_MIRROR_LEFT_RIGHT;
+    geometry.mirrorY = inSensor & VY_MIRROR_UP_DOWN;
+    geometry.isShownMirrored = mirror & VY_MIRROR_LEFT_RIGHT;
     geometry.boardType = queue.GetBoardType();
     geometry.boardVariant = queue.blockStatus;
     geometry.colorMode = queue.colorMode;

@@ -433,9 +433,11 @@ void CEngine::State::BuildTables(const Settings& current)
     constexpr uint32_t bySoftware = 0x20, withGamma = 0x100, withCurve = 0x200;
     LutTable curve;
     TableSettings build{.colorCorrection = (current.colorCorrectionMode & kColorCorrectionModes) != 0,
-                        .matrix = current.matrix,
-                        .saturationU = current.saturationU,
-                        .saturationV = current.saturationV};
+                        .matrix = current.matrix};
+    if (!build.colorCorrection) { // the matrix has it already
+        build.saturationU = current.saturationU;
+        build.saturationV = current.saturationV;
+    }
     if (const std::shared_ptr<CLut> lut = sensor ? sensor->GetLut() : nullptr) {
         VY_LUT_INFO state{};
         lut->GetState(&state);
@@ -484,7 +486,7 @@ int CEngine::State::PrepareSource(ConversionRequest& image, const Settings& curr
     const bool correct = !(flags & SkipHotPixels) && CorrectsHotPixels();
     if (correct || IsRawMode(image.baseMode())) // what else is packed, the image-processing library reads
         preparation.UnpackGroups(image);
-    preparation.ReduceToEightBits(image);
+    preparation.FitDepth(image);
     if (sensor)
         preparation.OrderLines(image, *sensor);
     if (correct)

@@ -147,22 +147,33 @@ void SourcePreparation::UnpackGroups(ConversionRequest& image)
     image.sourcePixelType = type->unpacked;
 }
 
-// Some cameras have no format of 8 bits.
-void SourcePreparation::ReduceToEightBits(ConversionRequest& image)
+// Some cameras have no format of 8 bits, and applications convert images of any depth.
+void SourcePreparation::FitDepth(ConversionRequest& image)
 {
-    const uint32_t type = image.sourcePixelType;
-    const int surplus = IsAnyOf(type, {Raw10, BayerRG10}) ? 2 : IsAnyOf(type, {Raw12, BayerRG12}) ? 4 : 0;
-    if (surplus == 0 || !TakesEightBits(image.baseMode()))
+    const uint32_t type = image.sourcePixelType, mode = image.baseMode();
+    const int bits = IsAnyOf(type, {Raw10, BayerRG10}) ? 10 : IsAnyOf(type, {Raw12, BayerRG12}) ? 12 : 0;
+    const int wanted = TakesEightBits(mode) ? 8 : camera::IsTenBitMode(mode) ? 10 : 12;
+    if (bits == 0 || bits == wanted)
         return;
-    const size_t width = image.width();
-    uint8_t* const buffer = BufferFor(image, width);
+    const size_t width = image.width(), pitch = width * (wanted == 8 ? 1 : sizeof(uint16_t));
+    uint8_t* const buffer = BufferFor(image, pitch);
+    const auto fitted = [=](uint16_t sample) {
+        return uint16_t(wanted > bits ? sample << (wanted - bits) : sample >> (bits - wanted));
+    };
     ForEachLine(image, [&](int y) {
         const auto* const samples = SourceLine<uint16_t>(image, y);
-        std::transform(samples, samples + width, buffer + y * width,
-                       [=](uint16_t sample) { return uint8_t(sample >> surplus); });
+        uint8_t* const line = buffer + y * pitch;
+        if (wanted == 8)
+            std::transform(samples, samples + width, line, fitted);
+        else
+            std::transform(samples, samples + width, reinterpret_cast<uint16_t*>(line), fitted);
     });
-    ContinueWith(image, buffer, width);
-    image.sourcePixelType = IsAnyOf(type, {Raw10, Raw12}) ? Raw8 : BayerRG8;
+    ContinueWith(image, buffer, pitch);
+    const bool isGrey = IsAnyOf(type, {Raw10, Raw12});
+    image.sourcePixelType = wanted == 8    ? isGrey ? Raw8 : BayerRG8
+                            : wanted == 10 ? isGrey ? Raw10 : BayerRG10
+                            : isGrey       ? Raw12
+                                           : BayerRG12;
 }
 
 int LineAsRead(LineOrder order, int linesPerBlock, int height, int y)

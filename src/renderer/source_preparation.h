@@ -31,7 +31,7 @@ class SourcePreparation
 public:
     void UnpackTenBitPacked(ConversionRequest& image); // three 10-bit samples in 32 bits
     void UnpackGroups(ConversionRequest& image);       // whole bytes with two or four samples
-    void ReduceToEightBits(ConversionRequest& image);  // for modes that take no more
+    void FitDepth(ConversionRequest& image);           // samples of 10 and 12 bits as the target takes them
     void OrderLines(ConversionRequest& image, CSensorBase& sensor);
     void WhiteBalance(ConversionRequest& image, const ColorGains& gains);
 

@@ -3,6 +3,7 @@
 #include "tests/eventually.h"
 
 #include <algorithm>
+#include <array>
 #include <filesystem>
 #include <fstream>
 #include <unistd.h>
@@ -132,6 +133,43 @@ TEST_F(Conversion, ThatIsRefusedLeavesTheGammaOfLiveImages)
     }
 }
 
+TEST_F(Conversion, OfARawImageKnowsHowDeepItIs)
+{
+    camera->Pattern(sim::Flat(160, 80, 40));
+    const struct
+    {
+        int32_t mode, bits, blue;
+    } targets[]{
+        {VY_CM_BGR8_PACKED, 24, 40}, {VY_CM_BGR10_UNPACKED, 48, 40 * 4}, {VY_CM_BGR12_UNPACKED, 48, 40 * 16}};
+    for (const int32_t mode : {VY_CM_SENSOR_RAW10, VY_CM_SENSOR_RAW12}) {
+        const Memory raw = CaptureAs(mode);
+        for (const auto& target : targets) {
+            const Memory image = Allocate(target.bits);
+            VY_CONVERT job{.from = raw.address, .to = image.address, .mode = target.mode, .gamma = 100};
+            job.u_factor = job.v_factor = 100;
+            EXPECT_EQ(vy_Convert(handle, VY_CONVERT_IMAGE, &job, sizeof job), 0);
+            uint16_t blue = 0;
+            std::memcpy(&blue, image.address + 8 * image.pitch + 8 * target.bits / 8, target.bits / 24);
+            EXPECT_EQ(blue, target.blue) << mode << " to " << target.mode;
+            Free(image);
+        }
+        Free(raw);
+    }
+}
+
+TEST_F(CameraTest, ConvertedImagesOfAGreyCameraAreGrey)
+{
+    Open(world.Plug({.sensorId = 550}));
+    camera->Pattern(sim::Ramp);
+    const Memory raw = PrepareSmallImages();
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    Memory picture = Allocate(24);
+    ASSERT_EQ(vy_SetConvertParam(handle, 0, 1, VY_CM_BGR8_PACKED, 100, nullptr), 0);
+    ASSERT_EQ(vy_ConvertImage(handle, raw.address, raw.id, &picture.address, &picture.id, nullptr), 0);
+    for (int channel = 0; channel < 3; ++channel)
+        EXPECT_EQ(uint8_t(picture.address[30 * picture.pitch + 50 * 3 + channel]), raw.At(50, 30));
+}
+
 TEST_F(Conversion, ToPackedTenBitsHasBothOrders)
 {
     camera->Pattern(sim::Flat(160, 80, 40));
@@ -229,6 +267,21 @@ TEST_F(Conversion, SettingsActOnTheNextImage)
     ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_OFF, nullptr), 0);
     EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
     EXPECT_EQ(Color(plain), (std::vector{40, 80, 160}));
+}
+
+TEST_F(Conversion, SaturationIsTheSameInUyvy)
+{
+    camera->Pattern(sim::Flat(200, 100, 50));
+    const Memory memory = CaptureAs(VY_CM_UYVY_PACKED);
+    const auto chromaAt = [&](int32_t saturation) {
+        EXPECT_EQ(vy_SetSaturation(handle, saturation, saturation), 0);
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        const char* pair = memory.address + height / 2 * memory.pitch + width / 4 * 4;
+        return std::array{uint8_t(pair[0]) - 128, uint8_t(pair[2]) - 128};
+    };
+    const auto full = chromaAt(100), half = chromaAt(50);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_NEAR(half[i], full[i] / 2, 2);
 }
 
 TEST_F(Conversion, WhiteBalancePresetsAndMultipliersAct)

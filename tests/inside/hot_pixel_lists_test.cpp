@@ -4,7 +4,7 @@
 #include "device/device.h"
 #include "renderer/engine.h"
 
-#include "tests/api/camera_fixture.h"
+#include "tests/inside/simulated_camera.h"
 #include "tests/settings_folder.h"
 
 #include <future>
@@ -74,13 +74,81 @@ TEST_F(HotPixelLists, ForCamerasThatCorrectLieAsTheirBoardWantsThem)
                                         .width = 200,
                                         .height = 100,
                                         .mirrorX = each.mirrored,
+                                        .isShownMirrored = each.mirrored,
                                         .boardType = each.board,
                                         .colorMode = each.colorMode,
                                         .isBayer = true,
                                         .correctedInCamera = true};
-        EXPECT_EQ(MapCameraPixels({{110, 10}}, geometry).at(0).x, each.column) << &each - cases;
-        EXPECT_EQ(MapSoftwarePixels({{110, 10}}, geometry).at(0).x, each.column) << &each - cases;
+        for (const ListOwner owner : {ListOwner::Camera, ListOwner::Application})
+            EXPECT_EQ(MapPixels({{110, 10}}, geometry, owner).at(0).x, each.column) << &each - cases;
     }
+}
+
+struct RepairedPixels : SimulatedCameraTest
+{
+    static constexpr uint32_t kGrey = 100;
+
+    uint32_t Brightest()
+    {
+        const Picture picture = Take(sim::Flat(kGrey, kGrey, kGrey));
+        return *std::ranges::max_element(picture.bytes);
+    }
+};
+
+TEST_F(RepairedPixels, AreFoundInBinnedAndMirroredImages)
+{
+    constexpr int32_t kBoth = VY_BINNING_X2 | VY_BINNING_Y2, kLeftRight = VY_MIRROR_LEFT_RIGHT;
+    const struct
+    {
+        uint16_t sensorId;
+        int32_t binning, mirror;
+    } cases[]{
+        {384, kBoth, 0},     {538, kBoth, 0},     {561, kBoth, 0},          {40, 0, kLeftRight},
+        {53, 0, kLeftRight}, {82, 0, kLeftRight}, {538, kBoth, kLeftRight},
+    };
+    for (const auto& [sensorId, binning, mirror] : cases) {
+        SCOPED_TRACE(testing::Message()
+                     << "sensor " << sensorId << " binned " << binning << " mirror " << mirror);
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = sensorId}));
+        ASSERT_EQ(vy_SetBinning(handle, binning), 0);
+        const VY_RECT area = UseSmallArea();
+        const int factor = binning ? 2 : 1;
+        const uint16_t x = uint16_t((area.x + area.width / 4) * factor),
+                       y = uint16_t((area.y + area.height / 4) * factor);
+        camera->HotPixels({{x, y}});
+        ASSERT_EQ(vy_SetRopEffect(handle, mirror, 1, 0), 0);
+        ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_OFF, nullptr, 0), 0);
+        EXPECT_GT(Brightest(), kGrey);
+        uint16_t list[]{1, x, y};
+        for (const auto& [set, use] : {std::pair(VY_HOT_PIXEL_SET_SOFTWARE, VY_HOT_PIXEL_SOFTWARE_LIST),
+                                       std::pair(VY_HOT_PIXEL_SET_CAMERA, VY_HOT_PIXEL_CAMERA_LIST)}) {
+            ASSERT_EQ(vy_HotPixel(handle, set, list, sizeof list), 0);
+            ASSERT_EQ(vy_HotPixel(handle, use, nullptr, 0), 0);
+            EXPECT_EQ(Brightest(), kGrey) << "list " << use;
+        }
+    }
+}
+
+TEST_F(RepairedPixels, AreLookedForAgainWhenTheImageLiesOtherwise)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 7}));
+    const VY_RECT area = UseSmallArea();
+    const int x = area.x + 50, y = area.y + 30;
+    camera->HotPixels({{x, y}, {x + 1, y}});
+    constexpr uint32_t kClustersOnce = 2;
+    ASSERT_EQ(Tell(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE_MODE, kClustersOnce), 0);
+    ASSERT_EQ(Tell(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE, 1), 0);
+    EXPECT_EQ(Brightest(), kGrey);
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{area.x + 16, area.y + 8, area.width, area.height}), 0);
+    EXPECT_EQ(Brightest(), kGrey) << "after a move";
+
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 8})); // mirrors by itself
+    UseSmallArea();
+    camera->HotPixels({{x, y}});
+    ASSERT_EQ(Tell(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE, 1), 0);
+    EXPECT_EQ(Brightest(), kGrey);
+    ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 1, 0), 0);
+    EXPECT_EQ(Brightest(), kGrey) << "after mirroring";
 }
 
 }

@@ -346,7 +346,7 @@ TEST(Tb3HotPixels, OfTwoSensorsLieOneColumnEarlierWhenBinned)
             geometry.sensorId = id;
             geometry.binning = VY_BINNING_X2;
             geometry.correctedInCamera = inCamera;
-            EXPECT_EQ(MapCameraPixels({{100, 10}}, geometry).at(0).x, column) << id;
+            EXPECT_EQ(MapPixels({{100, 10}}, geometry, ListOwner::Camera).at(0).x, column) << id;
         }
     }
 }

@@ -7,7 +7,9 @@
 #include "correction/hot_pixels.h"
 #include "device/capture/engine_parts.h"
 #include "device/device.h"
+#include "device/memory/images.h"
 #include "device/sensor/sensor_base.h"
+#include "img/color_mode_groups.h"
 #include "img/pixel_types.h"
 #include "oslib/one_of.h"
 
@@ -22,7 +24,6 @@ namespace {
 constexpr uint32_t kCorrectionModes = 0x67; // bits of an API mode that select a matrix
 constexpr uint32_t kCorrectsColor = 0x8;    // capability of a camera
 constexpr uint32_t kFeatureOn = 16;         // identifier of a feature record
-constexpr uint32_t kBayer8 = 5;             // row of the table of pixel types
 
 int32_t BitsPerPixelOfConversion(int32_t colorMode)
 {
@@ -45,6 +46,27 @@ int32_t BitsPerPixelOfConversion(int32_t colorMode)
     default:
         return 0;
     }
+}
+
+struct RawFormat
+{
+    renderer::SourceClass sourceClass;
+    uint32_t pixelType;
+};
+
+// What the camera has sent. A memory that it has filled tells how deep the samples are; in others they are as
+// an image of the wanted mode needs them.
+RawFormat FormatOfRaw(CDevice& device, uint32_t storedMode, uint32_t wantedMode)
+{
+    const uint32_t mode =
+        IsOneOf(storedMode, {VY_CM_SENSOR_RAW10, VY_CM_SENSOR_RAW12}) ? storedMode : wantedMode;
+    const int depth = camera::IsDeepMode(mode) ? 12 : camera::IsTenBitMode(mode) ? 10 : 8;
+    SensorInfoRecord sensor{};
+    if (device.sensor.GetSensorInfo(&sensor) == kSuccess && sensor.colour == VY_SENSOR_MONO)
+        return {renderer::SourceClass::Mono, depth == 12 ? img::Raw12 : depth == 10 ? img::Raw10 : img::Raw8};
+    return {renderer::SourceClass::Bayer, depth == 12   ? img::BayerRG12
+                                          : depth == 10 ? img::BayerRG10
+                                                        : img::BayerRG8};
 }
 
 struct ColorCorrectionFeature
@@ -134,7 +156,7 @@ int CCaptureEngine::SetConvertParam(const double* matrix, int32_t bayerMode, int
     return result;
 }
 
-int CCaptureEngine::ConvertImage(const ImageMemoryDescriptor& source, const ImageMemoryDescriptor& target)
+int CCaptureEngine::ConvertImage(const CMemoryElement& source, const ImageMemoryDescriptor& target)
 {
     if (!m_initialised)
         return kFailure;
@@ -142,13 +164,15 @@ int CCaptureEngine::ConvertImage(const ImageMemoryDescriptor& source, const Imag
         return kInvalidColorFormat;
     if (target.bitsPerPixel != GetConvertBitsPerPixel())
         return kBufferTooSmall;
-    return ConvertRaw(source, target, m_parts->convertColorMode, {renderer::SourceClass::Bayer, kBayer8});
+    return ConvertRaw(source, target, m_parts->convertColorMode);
 }
 
 // This engine knows no hot pixels, so it only reads the source.
-int CCaptureEngine::ConvertRaw(const ImageMemoryDescriptor& source, const ImageMemoryDescriptor& target,
-                               uint32_t colorMode, RawFormat format)
+int CCaptureEngine::ConvertRaw(const CMemoryElement& memory, const ImageMemoryDescriptor& target,
+                               uint32_t colorMode)
 {
+    const ImageMemoryDescriptor source = memory.GetDescriptor();
+    const RawFormat format = FormatOfRaw(m_device, memory.GetColorMode(), colorMode);
     uint8_t bytesPerPixel = 0;
     PixelTypeBytesPerPixel(format.pixelType, &bytesPerPixel);
     if (target.width < source.width || target.height < source.height ||

@@ -138,14 +138,8 @@ public:
     int SetConvertParam(const double* matrix, int32_t bayerMode, int32_t colorMode, int32_t gamma,
                         const double* whiteBalance);
     int32_t GetConvertBitsPerPixel() const; // 0: SetConvertParam was never called
-    int ConvertImage(const ImageMemoryDescriptor& source, const ImageMemoryDescriptor& target);
-    struct RawFormat
-    {
-        renderer::SourceClass sourceClass;
-        uint32_t pixelType; // row of the table of pixel types
-    };
-    int ConvertRaw(const ImageMemoryDescriptor& source, const ImageMemoryDescriptor& target,
-                   uint32_t colorMode, RawFormat format);
+    int ConvertImage(const CMemoryElement& source, const ImageMemoryDescriptor& target);
+    int ConvertRaw(const CMemoryElement& source, const ImageMemoryDescriptor& target, uint32_t colorMode);
     renderer::CEngine& Converter(); // does it
     void InvalidateTables();        // of that engine and the live one: the tone curve has changed
 

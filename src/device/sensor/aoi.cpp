@@ -99,7 +99,7 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
     if (m_device) // also after a move: the list of hot pixels counts from the area's corner
         m_device->UpdateHotPixelGeometry();
     if (result == kSuccess && m_device)
-        m_device->RequestAdaptiveHotPixelDetection();
+        m_device->ResetAdaptiveHotPixelDetection(); // those that were found lie elsewhere now
     return result;
 }
 
