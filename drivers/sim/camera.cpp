@@ -202,6 +202,11 @@ NtStatus CameraState::PixelClock(Buffer buffer)
 NtStatus CameraState::Answer(uint32_t code, Buffer buffer, Capture& capture, RemoteEvents& events)
 {
     constexpr uint32_t revision = 0x40001;
+    if (code == request::SetFeature && gigE &&
+        Load<FeatureHeader>(buffer, 0).group == ImageMemory::kFeatures) {
+        capture.MemoryCommand(buffer.subspan(sizeof(FeatureHeader)));
+        return kStatusSuccess;
+    }
     if (const auto status = electronics.Answer(code, buffer))
         return *status;
     switch (code) {
@@ -234,6 +239,8 @@ NtStatus CameraState::Answer(uint32_t code, Buffer buffer, Capture& capture, Rem
         inUse = Load<uint32_t>(buffer, 0) != 0;
         return kStatusSuccess;
     case request::CaptureTiming:
+        capture.ImagesForTrigger(Load<CaptureTimingRecord>(buffer, 0).triggerCount);
+        return kStatusSuccess;
     case request::IoBlock:
     case request::LinkState:
     case request::EventConfiguration:
@@ -401,8 +408,10 @@ ImageWishes CameraState::TakeWishes()
 {
     const std::lock_guard lock(m_mutex);
     const ImageWishes wishes = m_wishes;
-    if (!wishes.silent)
+    if (!wishes.silent) {
         m_wishes.lost = m_wishes.failure = 0;
+        m_wishes.damaged = false;
+    }
     return wishes;
 }
 

@@ -29,10 +29,12 @@ struct ImageWishes
     std::chrono::microseconds period{0};
     sim::Pattern pattern = Scene;
     bool silent = false;
+    bool checksums = false;
 
     // For the next image only
     uint32_t lost = 0;
     uint8_t failure = 0;
+    bool damaged = false;
 };
 
 // What a camera on the network keeps and tells about itself.

@@ -2,6 +2,7 @@
 
 #include "drivers/sim/camera.h"
 #include "drivers/sim/frames.h"
+#include "oslib/crc32.h"
 
 #include <algorithm>
 #include <cstring>
@@ -18,9 +19,11 @@ constexpr uint32_t kSoftwareTrigger = 7;
 
 constexpr auto kWhileSensorRests = 5ms; // from one look at it to the next
 
-std::chrono::microseconds PeriodOf(const Output& output)
+std::chrono::microseconds PeriodOf(const Output& output, const ImageWishes& wishes)
 {
     constexpr double longestMs = 3'600'000;
+    if (wishes.period > 0us)
+        return wishes.period;
     const double ms = std::max(output.periodMs, output.exposureMs);
     return std::chrono::microseconds(static_cast<int64_t>((ms > 0 ? std::min(ms, longestMs) : 1) * 1000));
 }
@@ -74,8 +77,27 @@ void Capture::End()
 void Capture::Trigger()
 {
     const Lock lock(m_lock);
-    ++m_triggers;
+    m_pending += std::max(m_config.trigger.count, 1u);
     m_changed.notify_all();
+}
+
+void Capture::ImagesForTrigger(uint32_t count)
+{
+    const Lock lock(m_lock);
+    m_config.trigger.count = count;
+}
+
+void Capture::MemoryCommand(std::span<const uint8_t> parameters)
+{
+    const Lock lock(m_lock);
+    auto part = m_memory.Command(parameters);
+    const devicedriver::ImageBufferPtr buffer = part ? TakeFree() : nullptr;
+    if (!buffer)
+        return;
+    std::copy_n(part->bytes.begin(), std::min(part->bytes.size(), buffer->Room()), buffer->Data());
+    part->trailer.sequence = m_imageSequence;
+    buffer->SetTrailer(part->trailer);
+    Deliver(buffer);
 }
 
 NtStatus Capture::ApplyCaptureConfig(const CaptureConfigRecord& config)
@@ -97,7 +119,7 @@ NtStatus Capture::HandleStateRequest(CaptureStateRequest& request)
     case CaptureCode::Run:
         m_number = 0;
         m_left = m_images;
-        m_triggers = 0;
+        m_pending = 0;
         [[fallthrough]];
     case CaptureCode::Release:
         request.reply = CaptureStateRequest::kWillReach | static_cast<uint32_t>(CaptureCode::Run);
@@ -136,7 +158,7 @@ bool Capture::MayExpose() const
         return false;
     // The driver itself gives the software trigger, for every image that is wanted.
     const uint32_t mode = TriggerKind(m_config);
-    return mode == 0 || mode == kSoftwareTrigger || m_triggers > 0;
+    return mode == 0 || mode == kSoftwareTrigger || m_pending > 0;
 }
 
 // The library first gives back the buffers that it holds, which may wait for an image that it handles.
@@ -182,12 +204,11 @@ void Capture::Expose(Lock& lock)
         return;
     }
     const ImageWishes wishes = m_camera.TakeWishes();
-    m_next =
-        std::max(m_next + (wishes.period > 0us ? wishes.period : PeriodOf(delivery->output)), Clock::now());
+    m_next = std::max(m_next + PeriodOf(delivery->output, wishes), Clock::now());
     if (wishes.silent)
         return;
-    if (m_triggers > 0)
-        --m_triggers;
+    if (m_pending > 0)
+        --m_pending;
     if (wishes.failure) {
         CountDown();
         DeliverNotice(CompletionRecord::Failed | wishes.failure);
@@ -212,6 +233,14 @@ void Capture::Expose(Lock& lock)
     }
     ++m_camera.delivered;
     m_camera.electronics.ImageSent();
+    if (m_memory.IsOn()) {
+        const uint8_t* const image = layout.firstLine;
+        const size_t bytes = size_t{trailer.lines} * trailer.lineBytes;
+        const CompletionRecord report = m_memory.Keep({image, image + bytes}, trailer, WasLastOfTrigger());
+        Requeue(buffer);
+        DeliverNotice(report);
+        return;
+    }
     if (CountDown())
         AwaitEventsTaken(lock);
     Deliver(buffer);
@@ -226,12 +255,13 @@ bool Capture::CountDown()
 }
 
 // Cameras with a fast link send these words behind each image.
-void Capture::WriteHeader(const VyraImageLayout& layout, uint64_t timeStamp) const
+void Capture::WriteHeader(const VyraImageLayout& layout, uint32_t checksum, uint64_t timeStamp) const
 {
     constexpr size_t timeStampAt = 4, lostFramesAt = 20;
     constexpr uint32_t counterMask = 0xFFFFFF;
     uint8_t header[60]{};
     const uint32_t lost = m_lostFrames & counterMask;
+    std::memcpy(header, &checksum, sizeof checksum);
     std::memcpy(header + timeStampAt, &timeStamp, sizeof timeStamp);
     std::memcpy(header + lostFramesAt, &lost, sizeof lost);
     std::memcpy(layout.extraData, header, std::min<size_t>(layout.extraBytes, sizeof header));
@@ -245,14 +275,18 @@ ImageTrailer Capture::Fill(const VyraImageLayout& layout, size_t room, uint32_t 
     const FrameSize size = Paint({m_camera.sensor, delivery, wishes.pattern, number, seconds}, layout, room);
 
     m_lostFrames += wishes.lost;
+    const size_t sent = size.compressedBytes ? size.compressedBytes : size_t{size.lines} * size.lineBytes;
+    const std::span bytes(layout.firstLine, sent);
     if (layout.extraData)
-        WriteHeader(layout, sinceOpen.count());
+        WriteHeader(layout, wishes.checksums ? oslib::WordCrc32Msb(0, bytes) : 0, sinceOpen.count());
+    if (wishes.damaged && sent > 0)
+        bytes[0] ^= 1;
     if (layout.extraData && delivery.output.header)
         delivery.output.header({layout.extraData, layout.extraBytes});
 
     ImageTrailer trailer{};
     const auto now = std::chrono::duration_cast<std::chrono::microseconds>(sinceOpen);
-    trailer.driverTimeA = m_lastImage.count();
+    trailer.driverTimeA = (number == 0 ? now - PeriodOf(delivery.output, wishes) : m_lastImage).count();
     trailer.driverTimeB = now.count();
     m_lastImage = now;
     const Ticks systemNow = SystemTime();
@@ -260,7 +294,7 @@ ImageTrailer Capture::Fill(const VyraImageLayout& layout, size_t room, uint32_t 
     trailer.systemTime = (systemNow - cameraNow).count(); // when the camera's clock began
     trailer.timeStamp = sinceOpen.count();
     trailer.timeStampFrequency = Ticks::period::den;
-    trailer.deviceWordC = 1;
+    trailer.deviceWordC = number + 1;
     trailer.deviceWordA = size.compressedBytes;
     trailer.lines = size.lines;
     trailer.lineBytes = size.lineBytes;

@@ -3,12 +3,15 @@
 
 #include "devicedriver/user_space/capture_engine.h"
 #include "drivers/sim/delivery.h"
+#include "drivers/sim/image_memory.h"
 #include "drivers/sim/remote_events.h"
 #include "drivers/sim/sim.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdint>
 #include <mutex>
+#include <span>
 #include <thread>
 
 namespace sim {
@@ -22,8 +25,10 @@ public:
     Capture(CameraState& camera, RemoteEvents& events);
     ~Capture() override;
 
-    void Trigger(); // one image, when the capture waits for a trigger
-    void End();     // no more images; gives all buffers up
+    void Trigger(); // as many images as are wanted for each, when the capture waits for a trigger
+    void ImagesForTrigger(uint32_t count);
+    void MemoryCommand(std::span<const uint8_t> parameters); // of network cameras
+    void End();                                              // no more images; gives all buffers up
 
     NtStatus ApplyCaptureConfig(const CaptureConfigRecord& config) override;
     NtStatus HandleStateRequest(CaptureStateRequest& request) override;
@@ -41,8 +46,9 @@ private:
     std::optional<Delivery> AskSensor(const sim::Pattern& pattern);
     ImageTrailer Fill(const VyraImageLayout& layout, size_t room, uint32_t number, Clock::time_point exposed,
                       const Delivery& delivery, const ImageWishes& wishes);
-    void WriteHeader(const VyraImageLayout& layout, uint64_t timeStamp) const;
+    void WriteHeader(const VyraImageLayout& layout, uint32_t checksum, uint64_t timeStamp) const;
     bool CountDown(); // true: that was the last image
+    bool WasLastOfTrigger() const { return m_pending % std::max(m_config.trigger.count, 1u) == 0; }
 
     CameraState& m_camera;
     RemoteEvents& m_events;
@@ -52,7 +58,8 @@ private:
     bool m_end = false;
     bool m_configWaits = false;
     CaptureConfigRecord m_config{};
-    uint32_t m_triggers = 0;
+    uint32_t m_pending = 0; // images for which there was a trigger
+    ImageMemory m_memory;
     uint32_t m_number = 0; // of the next image since the start
     uint32_t m_left = 0;   // images to go, 0: endless
     Clock::time_point m_next;

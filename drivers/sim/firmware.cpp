@@ -46,6 +46,9 @@ void Firmware::SetFeature(const FeatureHeader& header, std::span<const uint8_t> 
     case capability::LookupTable:
         LoadTable(header.id & kOn, parameters);
         break;
+    case capability::ColourCorrection:
+        LoadMatrix(header.id & kOn, parameters);
+        break;
     case capability::TestImages:
         ChooseTestImage(header.id & kOn, parameters);
         break;
@@ -89,6 +92,17 @@ void Firmware::LoadTable(bool on, std::span<const uint8_t> parameters)
         std::ranges::copy(half.values[half.command & eachColour ? colour : 0],
                           m_table[colour].begin() + (half.command & upperHalf ? entries : 0));
     m_usesTable = on && Has(capability::LookupTable);
+}
+
+void Firmware::LoadMatrix(bool on, std::span<const uint8_t> parameters)
+{
+    constexpr int32_t one = 256, signBit = 0x800; // of 12 bits
+    ColourMatrix matrix;
+    for (size_t n = 0; n < 9; ++n) {
+        const auto value = Load<int32_t>(parameters, 4 * (n + 1));
+        matrix[n / 3][n % 3] = double((value ^ signBit) - signBit) / one;
+    }
+    m_mixture = on && Has(capability::ColourCorrection) ? std::optional(matrix) : std::nullopt;
 }
 
 void Firmware::ChooseTestImage(bool on, std::span<const uint8_t> parameters)
@@ -158,7 +172,8 @@ Delivery Firmware::Process(Output output, const Situation& situation) const
         output.testImage = TestImage(*m_testImage, situation.number);
     return {.output = std::move(output),
             .correctedPixels = std::move(corrected),
-            .table = m_usesTable ? std::optional(m_table) : std::nullopt};
+            .table = m_usesTable ? std::optional(m_table) : std::nullopt,
+            .mixture = m_mixture};
 }
 
 // The board counts the pixels as they come from the sensor, beginning with the configured start.

@@ -30,6 +30,7 @@ private:
 
     void LoadHotPixels(std::span<const uint8_t> parameters);
     void LoadTable(bool on, std::span<const uint8_t> parameters);
+    void LoadMatrix(bool on, std::span<const uint8_t> parameters);
     void ChooseTestImage(bool on, std::span<const uint8_t> parameters);
 
     std::vector<Pixel> CorrectedPixels(const Output& output, const Situation& situation) const;
@@ -44,6 +45,7 @@ private:
     bool m_correctsHotPixels = false;
     LookupTable m_table{};
     bool m_usesTable = false;
+    std::optional<ColourMatrix> m_mixture;
     std::optional<size_t> m_testImage;
     uint32_t m_triggers = 0; // since the last that passed
 };

@@ -49,7 +49,8 @@ constexpr Format kFormats[] = {
 class Pixels
 {
 public:
-    Pixels(const Frame& frame, const Format& format, int width, int height) : m_format(format), m_width(width)
+    Pixels(const Frame& frame, const Format& format, int width, int height)
+        : m_format(format), m_width(width), m_mixture(frame.delivery.mixture)
     {
         m_channels.reserve(format.samples.size());
         for (const char letter : format.samples) {
@@ -65,15 +66,39 @@ public:
     {
         if (m_format.samples.size() > m_channels.size())
             std::fill_n(target, m_width * m_format.PixelBytes(), 0);
+        Lines lines;
+        for (size_t n = 0; n < m_channels.size(); ++n)
+            lines[n] = m_channels[n].Line(y);
+        if (m_mixture && m_channels.size() >= 3)
+            Mix(lines);
         for (size_t n = 0; n < m_channels.size(); ++n) {
             if (m_format.SampleBytes() == 1)
-                Spread<uint8_t>(m_channels[n].Line(y), target + n);
+                Spread<uint8_t>(lines[n], target + n);
             else
-                Spread<uint16_t>(m_channels[n].Line(y), target + 2 * n);
+                Spread<uint16_t>(lines[n], target + 2 * n);
         }
     }
 
 private:
+    using Lines = std::array<std::span<const uint16_t>, 4>; // of the channels
+
+    void Mix(Lines& lines)
+    {
+        constexpr std::string_view colours = "RGB";
+        const double white = (1 << m_format.bits) - 1;
+        for (size_t row = 0; row < 3; ++row) {
+            m_mixed[row].resize(m_width);
+            for (int x = 0; x < m_width; ++x) {
+                double value = 0.5;
+                for (size_t n = 0; n < 3; ++n)
+                    value += (*m_mixture)[row][n] * lines[m_format.samples.find(colours[n])][x];
+                m_mixed[row][x] = static_cast<uint16_t>(std::clamp(value, 0.0, white));
+            }
+        }
+        for (size_t row = 0; row < 3; ++row)
+            lines[m_format.samples.find(colours[row])] = m_mixed[row];
+    }
+
     static std::optional<Filter> FilterOf(char letter, const Sensor& sensor)
     {
         if (letter == 'P')
@@ -96,7 +121,9 @@ private:
 
     const Format& m_format;
     const int m_width;
+    const std::optional<ColourMatrix>& m_mixture;
     std::vector<Samples> m_channels;
+    std::vector<uint16_t> m_mixed[3];
 };
 
 // Samples are packed without regard to the ends of lines.

@@ -55,6 +55,7 @@ enum : uint64_t
     Bgra8 = 1ull << 22,
     Yuv422 = 1ull << 30,
     Jpeg = 1ull << 38,
+    Raw10Packed = 1ull << 49,
     Raw8 = 1ull << 55,
     Raw10 = 1ull << 56,
     Raw12 = 1ull << 57,

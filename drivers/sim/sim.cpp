@@ -34,6 +34,16 @@ void Camera::FailNext(uint8_t code)
     m_state->ChangeWishes([&](ImageWishes& wishes) { wishes.failure = code; });
 }
 
+void Camera::SendChecksums(bool on)
+{
+    m_state->ChangeWishes([&](ImageWishes& wishes) { wishes.checksums = on; });
+}
+
+void Camera::DamageNext()
+{
+    m_state->ChangeWishes([](ImageWishes& wishes) { wishes.damaged = true; });
+}
+
 void Camera::Silent(bool silent)
 {
     m_state->ChangeWishes([&](ImageWishes& wishes) { wishes.silent = silent; });

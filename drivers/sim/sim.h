@@ -110,6 +110,8 @@ public:
     void Pattern(sim::Pattern pattern);
     void LoseNext(uint32_t frames);           // lost on the way; the next image tells their number
     void FailNext(uint8_t code);              // the next transfer fails with this code
+    void SendChecksums(bool on);              // with each image, when it has a header; they take time
+    void DamageNext();                        // the next image changes on the way
     void Silent(bool silent);                 // no images and no failures
     void Trigger();                           // at the trigger input
     uint32_t Delivered() const;               // images since the World began

@@ -1,10 +1,13 @@
 // Memory inside the camera, and the settings and counts of capture.
 #include "tests/api/camera_fixture.h"
+#include "tests/api/registered_event.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <array>
+#include <tuple>
+#include <utility>
 
 namespace {
 
@@ -62,6 +65,54 @@ TEST_F(CameraMemoryTest, IsNoImageStore)
     EXPECT_EQ(vy_IsMemoryBoardConnected(handle, &connected), 0);
     EXPECT_EQ(connected, 0);
     EXPECT_EQ(vy_GetMemoryStatus(handle), 143);
+}
+
+TEST_F(CameraTest, NetworkCameraKeepsImagesUntilTheyAreAskedFor)
+{
+    constexpr int kLongMs = 30000;
+    Open(world.PlugGigE({.sensorId = 550}));
+    const Memory memory = PrepareSmallImages();
+    camera->Pattern(sim::Ramp);
+    const auto tell = [&](auto function, uint32_t command, uint32_t value) {
+        return function(handle, command, &value, sizeof value);
+    };
+    const auto kept = [&] {
+        VY_PAIR range{};
+        EXPECT_EQ(vy_ImageBuffer(handle, VY_IMAGE_BUFFER_IMAGES, &range, sizeof range), 0);
+        return std::pair(range.x, range.y);
+    };
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
+    ASSERT_EQ(tell(vy_Trigger, VY_TRIGGER_SET_BURST, 2), 0);
+    ASSERT_EQ(tell(vy_Transfer, VY_TRANSFER_SET_MODE, VY_TRANSFER_ON_REQUEST), 0);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), VY_ERROR_NOT_SUPPORTED);
+
+    RegisteredEvent inCamera(handle, VY_EV_IMAGE_IN_CAMERA), images(handle, VY_EV_IMAGE);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    for (int trigger = 0; trigger < 2; ++trigger) {
+        camera->Trigger();
+        ASSERT_EQ(inCamera.Take(kLongMs), 1u);
+    }
+    EXPECT_EQ(images.Take(), 0u);
+    EXPECT_EQ(kept(), std::pair(1, 2));
+    VY_IMAGE_PARTS parts{};
+    parts.image = 2;
+    EXPECT_EQ(vy_ImageBuffer(handle, VY_IMAGE_BUFFER_PARTS, &parts, sizeof parts), 0);
+    EXPECT_EQ(std::pair(parts.first, parts.last), std::pair(0u, 1u));
+
+    for (const auto& [image, part, frame] : {std::tuple(2, 1, 3), {1, 0, 0}}) {
+        VY_PAIR wanted{image, part};
+        ASSERT_EQ(vy_ImageBuffer(handle, VY_IMAGE_BUFFER_REQUEST, &wanted, sizeof wanted), 0);
+        ASSERT_EQ(images.Take(kLongMs), 1u);
+        EXPECT_EQ(memory.FirstDifferenceFromRamp(frame), "");
+    }
+    EXPECT_EQ(tell(vy_ImageBuffer, VY_IMAGE_BUFFER_RELEASE, 1), 0);
+    EXPECT_EQ(kept(), std::pair(2, 2));
+    EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+
+    ASSERT_EQ(tell(vy_Transfer, VY_TRANSFER_SET_MODE, VY_TRANSFER_AT_ONCE), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    camera->Trigger();
+    EXPECT_EQ(images.TakeAll(2), 2u) << "for one trigger";
 }
 
 TEST_F(CameraMemoryTest, DriverBuffersChangeOnlyWhileNothingRuns)

@@ -87,6 +87,7 @@ TEST_F(StoredImages, ReleasesInRecordsOf32AndNothingWhenAnImageIsMissing)
     EXPECT_EQ(sent[0].parameters.list.count, 32);
     EXPECT_EQ(sent[1].parameters.list.count, 8);
     EXPECT_EQ(memory->GetImageRange().first, 7u);
+    EXPECT_EQ(CodeOf([&] { memory->ReleaseImage(5); }), kFailure) << "it is gone";
 }
 
 TEST_F(StoredImages, OtherCamerasSayThatTheyHaveNone)

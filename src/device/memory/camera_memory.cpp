@@ -201,13 +201,13 @@ void CameraMemoryAccessProvider::ReleaseImage(uint32_t imageId)
     std::lock_guard lock(m_lock);
     const uint32_t first = GetImageRange().first;
     std::vector<uint32_t> buffers;
-    for (uint64_t id = first; id <= imageId; ++id) {
-        for (const auto& [number, buffer] : CompleteImage(static_cast<uint32_t>(id)).parts)
+    uint32_t id = first;
+    do { // ends at the first that is missing, too: an image before all others was never there
+        for (const auto& [number, buffer] : CompleteImage(id).parts)
             buffers.push_back(buffer);
-    }
+    } while (id++ != imageId);
     Send(kRelease, buffers);
-    std::erase_if(m_images,
-                  [&](const StoredImage& image) { return image.id >= first && image.id <= imageId; });
+    std::erase_if(m_images, [&](const StoredImage& image) { return image.id - first <= imageId - first; });
 }
 
 void CameraMemoryAccessProvider::ReleasePart(Part part)

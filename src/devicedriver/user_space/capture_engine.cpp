@@ -227,8 +227,13 @@ void VirtualCaptureEngine::Deliver(const ImageBufferPtr& buffer, uint32_t flags)
 
 void VirtualCaptureEngine::DeliverNotice(uint32_t tag)
 {
+    const Lock lock(m_lock);
+    DeliverNotice({.tag = tag, .sequence = m_imageSequence, .rest = {}});
+}
+
+void VirtualCaptureEngine::DeliverNotice(const CompletionRecord& notice)
+{
     Lock lock(m_lock);
-    const CompletionRecord notice{.tag = tag, .sequence = m_imageSequence, .rest = {}};
     m_ready.push_back(std::make_shared<ImageBuffer>(notice));
     m_changed.notify_all();
     lock.unlock();

@@ -48,6 +48,7 @@ public:
     void Requeue(const ImageBufferPtr& buffer);
     void Deliver(const ImageBufferPtr& buffer, uint32_t flags = 0); // bits of CompletionRecord::Tag
     void DeliverNotice(uint32_t tag); // a failure or an event instead of an image
+    void DeliverNotice(const CompletionRecord& notice);
 
     bool IsRunning() const;
     uint32_t BufferCount() const;

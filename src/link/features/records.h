@@ -51,12 +51,12 @@ struct CameraMemoryParameters
     uint32_t reserved;
     union
     {
-        uint32_t value;
         struct
         {
             uint8_t count;
             uint32_t images[kImages];
-        } list;
+        } list; // first, so that all of it begins as 0
+        uint32_t value;
     };
 };
 
