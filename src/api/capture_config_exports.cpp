@@ -180,7 +180,10 @@ int32_t vy_WaitForNextImage(uint32_t camera, uint32_t ms, char** memory, int32_t
         if (image == 0)
             return Value(kNoImage);
         const int32_t code = FindMemory(device, image, &address);
-        return code == kSuccess && image < 0 ? kNoImage : code;
+        if (code != kSuccess || image > 0)
+            return code;
+        device.memory.UnlockImage(-image); // nobody else will: the application doesn't learn which it is
+        return kNoImage;
     });
     Store(memory, result == 0 ? address : nullptr);
     Store(id, result == 0 ? image : 0);

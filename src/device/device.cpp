@@ -337,10 +337,8 @@ void CDevice::RestoreHotPixels()
 void CDevice::RestoreIo()
 {
     const bool usedOtherwise = GetPinUseByFeature() == 1;
-    uint32_t mode, period, highTime;
-    if (!usedOtherwise && io.GetPwmMode(&mode) == kSuccess && io.SetPwmMode(mode) == kSuccess &&
-        io.GetPwmTicks(&period, &highTime) == kSuccess)
-        io.SetPwmTicks(period, highTime);
+    if (uint32_t mode = 0; !usedOtherwise && io.GetPwmMode(&mode) == kSuccess)
+        io.SetPwmMode(mode); // the pulses go with it
 
     if (uint8_t exchanged = 0; io.GetGpioMode(1, &exchanged) == kSuccess && exchanged != 0)
         io.SetGpioMode(1, exchanged);

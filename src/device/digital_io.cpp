@@ -2,6 +2,8 @@
 
 #include "base/errors.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstring>
 
 namespace {
@@ -46,7 +48,8 @@ Value Get(const CameraMessage& message, size_t offset)
     return value;
 }
 
-// Network cameras count the PWM output in steps of 16 ns, but one model; all others in steps of 50 ns.
+// Network cameras count the PWM output in faster ticks, but for one model.
+constexpr double kFastTick = 16, kSlowTick = 50; // ns
 bool CountsFast(const CDrvQueueMgr& queue)
 {
     return queue.IsGigEBoard() && !queue.IsBoardType84Model();
@@ -217,13 +220,23 @@ int CDigitalIO::SetPwmTicks(uint32_t period, uint32_t highTime)
 {
     m_period = period;
     m_highTime = highTime;
-    return SendPwmTicks();
+    if (!HasPwmUnit())
+        return SendPwmTicks();
+    const double ticks = period == kDefaultTicks ? DefaultTicks() : std::max(period, 1u);
+    m_frequency = 1e9 / ticks / kSlowTick;
+    m_dutyCycle = (highTime == kDefaultTicks ? DefaultTicks() : highTime) / ticks;
+    return SendPwmParams();
 }
 
 int CDigitalIO::GetPwmTicks(uint32_t* period, uint32_t* highTime)
 {
     *period = m_period == kDefaultTicks ? DefaultTicks() : m_period;
     *highTime = m_highTime == kDefaultTicks ? DefaultTicks() : m_highTime;
+    if (HasPwmUnit() && m_frequency > 0) {
+        const double ticks = 1e9 / m_frequency / kSlowTick;
+        *period = static_cast<uint32_t>(std::lround(ticks));
+        *highTime = static_cast<uint32_t>(std::lround(ticks * m_dutyCycle));
+    }
     return kSuccess;
 }
 
@@ -285,7 +298,7 @@ int CDigitalIO::GetPwmParams(double* frequency, double* dutyCycle)
     }
     uint32_t period, highTime;
     GetPwmTicks(&period, &highTime);
-    const double nanoseconds = CountsFast(m_base.queue) ? 16 : 50; // a tick
+    const double nanoseconds = CountsFast(m_base.queue) ? kFastTick : kSlowTick;
     *frequency = period ? 1e9 / period / nanoseconds : 0;
     *dutyCycle = period ? static_cast<double>(highTime) / period : 0;
     return kSuccess;

@@ -2,7 +2,9 @@
 #include "tests/api/zent_fixture.h"
 #include "tests/eventually.h"
 
+#include <algorithm>
 #include <chrono>
+#include <cstdio>
 #include <numeric>
 #include <vector>
 
@@ -136,6 +138,14 @@ TEST_F(ZentIo, PulsesGoToOutputs)
     EXPECT_EQ(zent->Text("LineSource", "Line1"), "Off");
     EXPECT_EQ(zent->Text("LineSource", "Line2"), "UserOutput2");
     EXPECT_EQ(zent->Text("LineSource", "Line3"), "PWM0");
+
+    constexpr const char* file = "vyra_zent_pulses.ini";
+    ASSERT_EQ(vy_SaveParameters(handle, file), 0);
+    ASSERT_EQ(Tell(VY_IO_SET_PWM, VY_POINT{500, 0.5}), 0);
+    EXPECT_EQ(vy_LoadParameters(handle, file), 0);
+    std::remove(file);
+    EXPECT_EQ(zent->Float("PWMFrequency"), 2000);
+    EXPECT_EQ(zent->Integer("PWMDutyCycle"), 29);
 }
 
 TEST_F(ZentIo, TriggersAreDelayedFilteredAndDivided)

@@ -1,9 +1,13 @@
 // What boards do to images by their capabilities, and sensors with flaws, through the C interface.
+#include "devicedriver/requests.h"
 #include "files/image_file.h"
+#include "oslib/nt_status.h"
 #include "tests/eventually.h"
 #include "tests/inside/simulated_camera.h"
 
+#include <cmath>
 #include <set>
+#include <vector>
 
 namespace {
 
@@ -126,6 +130,91 @@ TEST_F(Boards, ApplyTheirLookupTable)
     EXPECT_EQ(Take(sim::Flat(60, 60, 60)).Mean(), 60);
 }
 
+TEST_F(Boards, CorrectTheColoursThatTheyMake)
+{
+    sim::Board board = sim::FastBoard(0x60).With(capability::ColourCorrection);
+    board.pixelTypes = sim::pixels::Bgr8;
+    ASSERT_NO_FATAL_FAILURE(OpenOn(551, board));
+    LetCameraConvert(VY_CM_BGR8_PACKED);
+    const auto colours = [&] {
+        const Picture picture = Take(sim::Flat(200, 80, 20), VY_CM_BGR8_PACKED, 24);
+        return std::vector{picture.At(8, 8, 0), picture.At(8, 8, 1), picture.At(8, 8, 2)};
+    };
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_OFF, nullptr), 0);
+    EXPECT_EQ(colours(), (std::vector{20u, 80u, 200u}));
+
+    ASSERT_EQ(vy_SetSaturation(handle, 0, 0), 0);
+    const std::vector grey = colours();
+    EXPECT_NEAR(grey[0], grey[2], 2);
+    EXPECT_NEAR(grey[1], grey[2], 2);
+    ASSERT_EQ(vy_SetSaturation(handle, 100, 100), 0);
+
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_SET_1, nullptr), 0);
+    const std::vector corrected = colours();
+    EXPECT_NE(corrected, (std::vector{20u, 80u, 200u}));
+    Replug();
+    EXPECT_EQ(colours(), corrected);
+
+    // The first start after a change of the converter tells the camera, which may not hear it.
+    ASSERT_EQ(vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, VY_CONVERTER_BAYER_SIMPLE), 0);
+    colours();
+    LetCameraConvert(VY_CM_BGR8_PACKED);
+    camera->Answer(request::SetFeature, [](auto) { return kStatusIoError; });
+    EXPECT_NE(vy_FreezeVideo(handle, VY_WAIT), 0);
+    camera->Answer(request::SetFeature, nullptr);
+    EXPECT_EQ(colours(), corrected);
+}
+
+struct ChecksumTest // for the whole process
+{
+    ChecksumTest() { Switch(1); }
+    ~ChecksumTest() { Switch(0); }
+    static void Switch(uint32_t on)
+    {
+        EXPECT_EQ(vy_Configuration(VY_CONFIGURATION_SET_CHECKSUM_TEST, &on, sizeof on), 0);
+    }
+};
+
+TEST_F(Boards, SumUpTheirImages)
+{
+    const ChecksumTest isOn;
+    const struct
+    {
+        uint16_t sensorId;
+        uint64_t pixelType;
+        int32_t mode, bits;
+    } cases[]{
+        {550, 0, VY_CM_MONO8, 8},
+        {550, 0, VY_CM_MONO12, 12},
+        {550, sim::pixels::Raw10Packed, VY_CM_MONO10 | VY_CM_PACKED_TRANSFER, 10},
+        {551, sim::pixels::Jpeg, VY_CM_JPEG, 24},
+    };
+    for (const auto& [sensorId, pixelType, mode, bits] : cases) {
+        SCOPED_TRACE(mode);
+        sim::Board board = sim::FastBoard(0x60);
+        board.pixelTypes = pixelType;
+        ASSERT_NO_FATAL_FAILURE(OpenOn(sensorId, board));
+        camera->SendChecksums(true);
+        if (mode == VY_CM_JPEG)
+            LetCameraConvert(mode);
+        Take(sim::Tiles, mode, bits);
+        camera->DamageNext();
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), VY_ERROR_CRC);
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    }
+
+    ASSERT_EQ(vy_InitImageQueue(handle, 0), 0);
+    camera->DamageNext();
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    int32_t result;
+    EXPECT_EQ(vy_WaitForNextImage(handle, kPatienceMs, nullptr, nullptr), VY_ERROR_OPEN);
+    do // until its memory is free again
+        result = vy_WaitForNextImage(handle, kPatienceMs, nullptr, nullptr);
+    while (result == VY_ERROR_OPEN);
+    EXPECT_EQ(result, 0);
+    ASSERT_EQ(vy_ExitImageQueue(handle), 0);
+}
+
 TEST_F(Boards, DrawTestImagesOfTheirOwn)
 {
     const std::pair<uint16_t, sim::Board> cameras[]{{550, sim::FastBoard(0x60)}, {7, {0x80}}};
@@ -178,6 +267,40 @@ TEST_F(Boards, PlayTheSetsOfTheSequencer)
         ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET, 1u), 0);
         for (const double ms : {20, 30, 10, 20})
             EXPECT_NEAR(Brightness(200), 200 * ms / normalMs, 10) << ms << " ms, sensor " << sensorId;
+    }
+}
+
+TEST_F(Boards, MoveTheAreaFromSetToSet)
+{
+    for (const uint16_t sensorId : {550, 547}) {
+        SCOPED_TRACE(sensorId);
+        constexpr uint32_t kNeeded = capability::Sequencer | capability::Usual;
+        ASSERT_NO_FATAL_FAILURE(OpenOn(sensorId, sim::FastBoard(0x60).With(kNeeded)));
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE), 0);
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 1u), 0);
+        for (const uint64_t feature : {VY_SEQUENCED_X, VY_SEQUENCED_Y, VY_SEQUENCED_GAIN}) {
+            ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SELECT_FEATURE, feature), 0);
+            ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_FEATURE, 1u), 0);
+        }
+        const auto placeOf = [&](int set) { return VY_PAIR{area.x + 32 * set, area.y + 48 * set}; };
+        for (int set = 0; set < 3; ++set) {
+            ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SELECT, uint32_t(set)), 0);
+            ASSERT_EQ(Tell(vy_AOI, VY_AOI_MOVE, placeOf(set)), 0);
+            ASSERT_EQ(vy_SetHardwareGain(handle, 20 * set, VY_KEEP, VY_KEEP, VY_KEEP), 0);
+            ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_PATH, VY_PATH{0, uint32_t(set + 1) % 3, 1, 0}), 0);
+            ASSERT_EQ(vy_Sequencer(handle, VY_SEQUENCER_STORE, nullptr, 0), 0);
+        }
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 0u), 0);
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET, 1u), 0);
+        for (int set = 0; set < 3; ++set) {
+            const VY_PAIR place = placeOf(set);
+            EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = place.x, .top = place.y})) << set;
+        }
+        double before = 0;
+        for (int set = 0; set < 3; ++set) {
+            const double now = Brightness(40);
+            EXPECT_GT(now, std::exchange(before, now)) << set;
+        }
     }
 }
 

@@ -7,6 +7,9 @@
 #include "tests/api/camera_fixture.h"
 #include "tests/inside/stand_in_sensors.h"
 
+#include <chrono>
+#include <thread>
+
 namespace {
 
 // Like the camera modules, it can prepare a still only in its trigger mode.
@@ -39,6 +42,19 @@ TEST_F(CameraTest, StillsArePreparedOnlyUnderATrigger)
     calls.clear();
     EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
     EXPECT_EQ(calls, (stand_in::Calls{"begin", "end"}));
+}
+
+TEST_F(CameraTest, FrameRateLeavesOutThePauseBetweenCaptures)
+{
+    Open(world.Plug({.sensorId = 550}));
+    PrepareSmallImages();
+    camera->FramePeriod(std::chrono::milliseconds(10));
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    double rate = 0;
+    EXPECT_EQ(vy_GetFramesPerSecond(handle, &rate), 0);
+    EXPECT_NEAR(rate, 100, 1);
 }
 
 TEST(ImageTime, IsCorrectedInBothDirections)

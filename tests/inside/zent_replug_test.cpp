@@ -78,6 +78,14 @@ TEST_F(ZentReplug, IsAskedAgainWhenItDoesNotAnswer)
     EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {}));
 }
 
+TEST_F(ZentReplug, HasItsPulsesAgain)
+{
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_PWM, VY_POINT{2000, 0.29}), 0);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(zent->Float("PWMFrequency"), 2000);
+    EXPECT_EQ(zent->Integer("PWMDutyCycle"), 29);
+}
+
 TEST_F(ZentReplug, ResetsWhatTheLibraryRemembers)
 {
     ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_X2), 0);

@@ -180,9 +180,10 @@ void CCaptureEngine::HandleFailedTransfer(const CompletionRecord& record)
                  m_lastReportedSequence.exchange(lastRequest) != lastRequest;
     }
     SetResult(record.tag, code == TimedOut ? kTimeout : kTransferError);
+    const bool isEvent = record.tag & CompletionRecord::Event; // its details are counted already
     if (report)
-        ReportFailure(code, record.tag >> 8 & 0xFFFF);
-    if (!(record.tag & CompletionRecord::Event))
+        ReportFailure(code, isEvent ? 0 : record.tag >> 8 & 0xFFFF);
+    if (!isEvent)
         SignalFrameDone(sequence, report);
 }
 
@@ -338,10 +339,6 @@ void CCaptureEngine::FillRequest(Arrival& image)
         tellsLength ? image.trailer.deviceWordA : size_t(image.trailer.lines) * image.trailer.lineBytes;
     request.sourceDataSize = std::min(sent, image.slot.imageBytes);
     SkipEmbeddedLines(image);
-
-    uint8_t bytesPerPixel = 0;
-    PixelTypeBytesPerPixel(request.sourcePixelType, &bytesPerPixel);
-    SkipSource(request, queue.rawStart * std::max<size_t>(bytesPerPixel, 1));
 }
 
 void CCaptureEngine::SkipSource(renderer::ConversionRequest& request, size_t bytes)
@@ -422,12 +419,12 @@ bool CCaptureEngine::HasWrongChecksum(const Arrival& image)
         return false;
     const renderer::ConversionRequest& request = image.request;
     uint8_t bytesPerPixel = 0;
-    PixelTypeBytesPerPixel(request.sourcePixelType, &bytesPerPixel);
-    const size_t bytes = size_t(request.aoiRight + 1) * (request.aoiBottom + 1) * bytesPerPixel;
+    size_t bytes = request.sourceDataSize;
+    if (PixelTypeBytesPerPixel(request.sourcePixelType, &bytesPerPixel)) // not packed or compressed
+        bytes = std::min(bytes, size_t(request.aoiRight + 1) * (request.aoiBottom + 1) * bytesPerPixel);
     uint32_t expected = 0;
     std::memcpy(&expected, slot.extraData, sizeof expected);
-    return oslib::WordCrc32Msb(0, {request.sourceBuffer, std::min(bytes, request.sourceDataSize)}) !=
-           expected;
+    return oslib::WordCrc32Msb(0, {request.sourceBuffer, bytes}) != expected;
 }
 
 void CCaptureEngine::InvokeCallback(const Arrival& image)
@@ -443,6 +440,10 @@ void CCaptureEngine::InvokeCallback(const Arrival& image)
 
 int CCaptureEngine::Convert(Arrival& image)
 {
+    uint8_t bytesPerPixel = 0;
+    PixelTypeBytesPerPixel(image.request.sourcePixelType, &bytesPerPixel);
+    SkipSource(image.request, m_device.queue.rawStart * std::max<size_t>(bytesPerPixel, 1));
+
     renderer::ChannelSums sums;
     std::memcpy(&sums, image.trailer.conversionParameters, sizeof sums);
     const uint32_t flags = image.trailer.conversionFlags;

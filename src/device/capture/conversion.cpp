@@ -106,6 +106,14 @@ int SendFeature(CDriver& driver, Record& record)
     return driver.DeviceIoRequest(request::SetFeature, &record, sizeof record);
 }
 
+// With a matrix selected: saturation needs it, too, when no correction is.
+uint32_t ActiveMode(const CColorCorrection& correction)
+{
+    uint32_t mode = 0;
+    correction.GetApiMode(&mode);
+    return correction.IsOn() && !(mode & kCorrectionModes) ? mode | VY_COLOR_CORRECTION_SET_1 : mode;
+}
+
 }
 
 // ---- images of the application
@@ -206,17 +214,12 @@ int CCaptureEngine::ApplyColorCorrection(uint32_t mode, const double* factor)
     if (int code = correction.Set(mode, factor))
         return code;
     correction.GetCurrentMatrix(m_colorMatrix);
-    uint32_t softwareMode = mode;
-    correction.GetApiMode(&softwareMode);
-    // Saturation needs the matrix, too, when no correction is selected.
-    if (correction.IsOn() && !(softwareMode & kCorrectionModes))
-        softwareMode |= 1;
+    const uint32_t active = ActiveMode(correction);
     const bool inCamera = CorrectsColorInCamera();
-    if (inCamera)
-        softwareMode &= ~kCorrectionModes;
-    if (int code = m_device.engine.SetColorCorrection(softwareMode, m_colorMatrix))
+    if (int code =
+            m_device.engine.SetColorCorrection(inCamera ? active & ~kCorrectionModes : active, m_colorMatrix))
         return code;
-    return inCamera ? SendColorCorrectionToDevice(mode, m_colorMatrix) : kSuccess;
+    return inCamera ? SendColorCorrectionToDevice(active, m_colorMatrix) : kSuccess;
 }
 
 bool CCaptureEngine::CorrectsColorInCamera()
@@ -248,18 +251,19 @@ int CCaptureEngine::SendColorCorrectionToDevice(uint32_t mode, const double* mat
     return SendFeature(m_device.driver, feature);
 }
 
-int CCaptureEngine::UpdateDeviceColorCorrection(bool send)
+int CCaptureEngine::UpdateDeviceColorCorrection()
 {
     const bool isWithoutColor = IsOneOf(m_device.queue.colorMode & 0x7F, {6, 11, 26, 27, 28, 29, 33, 34});
     std::lock_guard lock(m_memoryMutex);
     const bool corrects = m_device.queue.ConvertsInCamera() && !isWithoutColor;
     const bool changed = std::exchange(m_cameraCorrectsColor, corrects) != corrects;
     const CColorCorrection& correction = m_device.engine.ColorCorrection();
-    if (!send || !changed || !m_device.queue.HasCapabilities(kCorrectsColor) || !correction.IsOn())
+    if (!changed || !m_device.queue.HasCapabilities(kCorrectsColor) || !correction.IsOn())
         return kSuccess;
-    uint32_t mode = 0;
-    correction.GetApiMode(&mode);
-    return SendColorCorrectionToDevice(corrects ? mode : mode & ~kCorrectionModes, m_colorMatrix);
+    const int code = SendColorCorrectionToDevice(corrects ? ActiveMode(correction) : 0, m_colorMatrix);
+    if (code != kSuccess)
+        m_cameraCorrectsColor = !corrects; // the next start sends it again
+    return code;
 }
 
 // ---- hot pixels

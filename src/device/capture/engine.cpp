@@ -310,11 +310,11 @@ int CCaptureEngine::PrepareStart(int32_t wait, bool endless)
     m_transferFailed = false;
     {
         std::lock_guard lock(m_stateMutex);
-        m_previous.deviceWordC = 0; // the first frame rate comes from the driver's times
+        m_previous.deviceWordC = m_current.deviceWordC = 0; // the first frame rate is told by the driver
     }
     if (int code = queue.UpdateCaptureTimeout(wait); code != kSuccess && endless)
         return code;
-    if (int code = UpdateDeviceColorCorrection(true))
+    if (int code = UpdateDeviceColorCorrection())
         return code;
     m_restartCounters = true;
     return kSuccess;

@@ -147,7 +147,7 @@ public:
     int ApplyColorCorrection(uint32_t mode, const double* factor);
     int ReapplyColorCorrection();
     int SendColorCorrectionToDevice(uint32_t mode, const double* matrix);
-    int UpdateDeviceColorCorrection(bool send);
+    int UpdateDeviceColorCorrection();
     int UploadHotPixels(const std::vector<HotPixel>* pixels); // null: there is no list, nothing is sent
     int SetDeviceHotPixelCorrection(bool enable);
     bool IsHotPixelListTruncated() const { return m_hotPixelListTruncated; }
