@@ -63,11 +63,6 @@ auto SameKey(const camera_list_entry& like)
     return [&](const camera_list_entry& entry) { return entry.HasSameKey(like); };
 }
 
-auto SameIdentity(const camera_list_entry& like)
-{
-    return [&](const camera_list_entry& entry) { return entry.HasSameIdentity(like); };
-}
-
 class EventList
 {
 public:
@@ -94,6 +89,20 @@ private:
     std::vector<std::pair<uint32_t, uint32_t>> m_events;
 };
 
+// The open camera that this one was before it was plugged in again. Cameras without a number of their own
+// look alike, so one that is still there is another.
+camera_list_entry* FindEarlier(CameraList& stored, const std::list<camera_list_entry>& present,
+                               const camera_list_entry& camera)
+{
+    camera_list_entry* earlier = nullptr;
+    for (camera_list_entry& known : stored) {
+        const bool isGone = known.ownerDevice && !Find(present, SameKey(known));
+        if (isGone && known.HasSameIdentity(camera) && (!earlier || earlier->returned))
+            earlier = &known;
+    }
+    return earlier;
+}
+
 void NoteArrivals(CameraList& stored, const std::list<camera_list_entry>& present, EventList& events)
 {
     for (const camera_list_entry& camera : present) {
@@ -106,10 +115,14 @@ void NoteArrivals(CameraList& stored, const std::list<camera_list_entry>& presen
             continue;
         }
         events.Add(DeviceEvent::Added, camera.record.deviceId);
-        if (camera_list_entry* earlier = known ? known : stored.FindIdentity(camera)) {
-            earlier->returned = true;
-            earlier->reattachCount = 0;
-        }
+        camera_list_entry* const earlier = known ? known : FindEarlier(stored, present, camera);
+        if (!earlier)
+            continue;
+        if (!earlier->removed)
+            events.Add(DeviceEvent::Removed, earlier->record.deviceId);
+        earlier->removed = earlier->returned = true;
+        earlier->reattachCount = 0;
+        earlier->record = camera.record;
     }
 }
 
@@ -147,19 +160,9 @@ camera_list_entry* CameraList::FindDeviceId(uint32_t deviceId)
     return Find(m_entries, [&](const auto& entry) { return entry.record.deviceId == deviceId; });
 }
 
-camera_list_entry* CameraList::FindCameraId(uint32_t cameraId)
-{
-    return Find(m_entries, [&](const auto& entry) { return entry.record.cameraId == cameraId; });
-}
-
 camera_list_entry* CameraList::FindKey(const camera_list_entry& like)
 {
     return Find(m_entries, SameKey(like));
-}
-
-camera_list_entry* CameraList::FindIdentity(const camera_list_entry& like)
-{
-    return Find(m_entries, SameIdentity(like));
 }
 
 CameraList& GetCameraListStore(StoreLock& lock)
@@ -174,6 +177,7 @@ void SetDeviceEventHandler(std::function<void(uint32_t event, uint32_t deviceId)
     TheStore().eventHandler = std::move(handler);
 }
 
+#include <cstdio>
 void RefreshCameraList()
 {
     StoreLock lock;
@@ -185,7 +189,7 @@ void RefreshCameraList()
 
     stored.m_entries.remove_if([](const auto& entry) { return entry.ownerDevice == nullptr; });
     for (camera_list_entry& open : stored.m_entries) {
-        const auto now = std::ranges::find_if(present, SameIdentity(open));
+        const auto now = std::ranges::find_if(present, SameKey(open));
         if (now == present.end()) {
             open.record.deviceId = 0;
             continue;
@@ -209,7 +213,7 @@ void SetEntryDevice(const camera_list_entry& entry, CDevice* device, uint32_t ha
 uint32_t ClearEntryFlags(const camera_list_entry& entry, bool all)
 {
     StoreLock lock;
-    camera_list_entry* found = GetCameraListStore(lock).FindIdentity(entry);
+    camera_list_entry* found = GetCameraListStore(lock).FindDevice(entry.ownerDevice);
     if (!found)
         return 0;
     found->reattached = false;
@@ -227,7 +231,7 @@ std::vector<camera_list_entry> FindReattachableCameras()
     CameraList& stored = GetCameraListStore(lock);
     std::vector<camera_list_entry> result;
     for (const camera_list_entry& camera : EnumerateCameras()) {
-        camera_list_entry* open = stored.FindIdentity(camera);
+        camera_list_entry* open = stored.FindKey(camera);
         if (!open || camera.record.inUse || !open->ownerDevice || open->reattached || !open->returned)
             continue;
         open->reattached = true;

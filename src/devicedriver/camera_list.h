@@ -40,9 +40,7 @@ public:
     // Null when there is none.
     camera_list_entry* FindDevice(const CDevice* device);
     camera_list_entry* FindDeviceId(uint32_t deviceId);
-    camera_list_entry* FindCameraId(uint32_t cameraId);
     camera_list_entry* FindKey(const camera_list_entry& like);
-    camera_list_entry* FindIdentity(const camera_list_entry& like);
 
 private:
     friend void RefreshCameraList();

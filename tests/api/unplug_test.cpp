@@ -359,4 +359,33 @@ TEST(AutoExit, ClosesCamerasOfBothBusesAtOnce)
     }
 }
 
+// Some cameras have no serial number of their own, and all of them the same camera id.
+TEST(CamerasThatLookAlike, AreNotTakenForEachOther)
+{
+    sim::World world;
+    const sim::CameraOptions alike{.sensorId = 7, .serial = "#", .cameraId = 1};
+    sim::Camera* const cameras[] = {&world.Plug(alike), &world.Plug(alike)};
+    uint32_t handles[2]{};
+    for (const int i : {1, 0}) {
+        handles[i] = VY_BY_DEVICE | cameras[i]->DeviceId();
+        ASSERT_EQ(vy_InitCamera(&handles[i], 0), 0);
+    }
+    for (const int i : {1, 0}) {
+        RegisteredEvent removed(handles[i], VY_EV_REMOVED), again(handles[i], VY_EV_CONNECTED_AGAIN);
+        cameras[i]->Unplug();
+        ASSERT_EQ(removed.Take(kLongMs), 1u);
+        cameras[i]->Replug();
+        ASSERT_EQ(again.Take(kLongMs), 1u);
+    }
+
+    ASSERT_EQ(vy_ExitCamera(handles[1]), 0);
+    cameras[1]->Unplug();
+    cameras[1]->Replug();
+    RegisteredEvent removed(handles[0], VY_EV_REMOVED), again(handles[0], VY_EV_CONNECTED_AGAIN);
+    cameras[0]->Unplug();
+    EXPECT_EQ(removed.Take(kLongMs), 1u);
+    EXPECT_EQ(again.Take(500), 0u) << "by the other camera";
+    EXPECT_EQ(vy_ExitCamera(handles[0]), 0);
+}
+
 }
