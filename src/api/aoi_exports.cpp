@@ -1,23 +1,21 @@
 // The part of the sensor that is read, and the areas that the automatic functions look at.
 #include "api/command.h"
 #include "api/frame.h"
+#include "api/image_area.h"
 #include "auto/auto_contrast.h"
 #include "auto/auto_white_balance.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
+#include "files/device_support.h"
 #include "renderer/engine.h"
 
 #include <vyra/vyra.h>
-
-#include <algorithm>
-#include <array>
 
 namespace {
 
 constexpr int32_t kPosition = 0x7FFF;        // the bits of a position that are not flags
 constexpr int32_t kAbsoluteBefore = 0x18000; // older forms of VY_AOI_ABSOLUTE
-constexpr uint32_t kMirrored = VY_MIRROR_UP_DOWN | VY_MIRROR_LEFT_RIGHT;
 
 VY_PAIR Pair(uint32_t x, uint32_t y)
 {
@@ -45,6 +43,7 @@ int GetVisibleArea(CDevice& device, VY_RECT& area)
 
 int32_t WithExtraLines(CDevice& device, int32_t height)
 {
+    Require(height >= 1);
     return static_cast<int32_t>(static_cast<uint32_t>(height) + device.queue.embeddedLines);
 }
 
@@ -60,17 +59,10 @@ bool IsMerging(CDevice& device)
     return device.sensor.AreAreasMerged();
 }
 
-int SetImageArea(CDevice& device, const VY_RECT& area)
+int SetVisibleArea(CDevice& device, VY_RECT area)
 {
-    return device.ApplyImageAoi(area.x, area.y, area.width, area.height, 0);
-}
-
-int FollowWithDisplay(CDevice& device, uint32_t width, uint32_t height)
-{
-    const uint32_t display = device.capture.GetDisplayMode();
-    if (display & kDirectDrawDisplay)
-        return device.capture.SetDisplayMode(display);
-    return display & kRendererDisplay ? device.capture.SetImageSize(width, height, false) : kSuccess;
+    area.height = WithExtraLines(device, area.height);
+    return SetImageArea(device, area);
 }
 
 int MoveImage(CDevice& device, int32_t x, int32_t y)
@@ -96,8 +88,7 @@ int MoveImage(CDevice& device, int32_t x, int32_t y)
         // The display's memory then begins where the sensor does. Else renderers keep it, and their overlay.
         const bool hasNewSize = flagsChange || xAbsolute || yAbsolute;
         const bool follows = hasNewSize || (device.capture.GetDisplayMode() & kDirectDrawDisplay);
-        const Rect& area = device.sensor.geometry.image;
-        return follows ? FollowWithDisplay(device, area.width(), area.height()) : kSuccess;
+        return follows ? FollowImageSize(device) : kSuccess;
     });
 }
 
@@ -112,9 +103,10 @@ int MoveLiveImage(CDevice& device, const VY_PAIR& to)
     return device.ApplyImageAoi(to.x, to.y, area.width, area.height, 1);
 }
 
-int ResizeImage(CDevice& device, int32_t newWidth, int32_t newHeight)
+int ResizeImage(CDevice& device, int32_t newWidth, int32_t visibleHeight)
 {
-    Require(newWidth >= 16 && newHeight >= 1);
+    const int32_t newHeight = WithExtraLines(device, visibleHeight);
+    Require(newWidth >= 16);
     const auto width = static_cast<uint32_t>(newWidth), height = static_cast<uint32_t>(newHeight);
     CSensorBase& sensor = device.sensor;
     const Rect before = sensor.geometry.image;
@@ -126,7 +118,7 @@ int ResizeImage(CDevice& device, int32_t newWidth, int32_t newHeight)
         if (code != kSuccess)
             code = sensor.SetImageSize(width, height);
         if (code == kSuccess)
-            return FollowWithDisplay(device, width, height);
+            return FollowImageSize(device);
         sensor.SetImageSize(before.width(), before.height());
         return code;
     });
@@ -185,184 +177,15 @@ VY_RECT CheckedArea(const CommandBuffer& parameter)
     return area;
 }
 
-// ---- Several areas in one image
-
-// The image gets their size first. When they are refused it goes back to the area that it had.
-int UseSeveralAreas(CDevice& device, uint32_t width, uint32_t height, auto tellSensor)
-{
-    VY_RECT before{};
-    Check(GetImageArea(device, before));
-    before.x |= device.engine.aoiXAbsolute ? VY_AOI_ABSOLUTE : 0;
-    before.y |= device.engine.aoiYAbsolute ? VY_AOI_ABSOLUTE : 0;
-    Check(SetImageArea(device, {0, 0, int32_t(width), int32_t(height)}));
-    const int code = tellSensor();
-    if (code != kSuccess)
-        SetImageArea(device, before);
-    return code;
-}
-
-VY_AOI_LIST AreaList(CDevice& device, const CommandBuffer& parameter)
-{
-    Require(parameter.data && parameter.size >= sizeof(VY_AOI_LIST));
-    VY_AOI_LIST list;
-    std::memcpy(&list, parameter.data, sizeof list);
-    uint32_t count = 0;
-    Check(device.sensor.GetMultiAoiCount(&count));
-    Require(list.count == count && list.areas);
-    return list;
-}
-
-// The e2v sensors' readout of several areas in turn.
-uint32_t SequenceMode(CDevice& device)
-{
-    uint32_t mode = 0;
-    device.sensor.AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &mode, sizeof mode);
-    return mode;
-}
-
-int SetAreas(CDevice& device, const CommandBuffer& parameter, bool onlyCheck)
-{
-    CSensorBase& sensor = device.sensor;
-    uint32_t mirror = 0;
-    device.GetRopEffect(&mirror);
-    const bool isPlain = !sensor.GetSubsamplingMode() && !sensor.GetBinningMode() && !(mirror & kMirrored) &&
-                         !device.queue.mergeMode && !IsSequencerActive(device) && !SequenceMode(device);
-    Require(isPlain, kNotSupported);
-
-    VY_AOI_LIST list = AreaList(device, parameter);
-    uint32_t valid = 0, width = 0, height = 0;
-    Check(sensor.CheckMultiAoi(&list, &valid, &width, &height));
-    Require(valid);
-    if (onlyCheck)
-        return kSuccess;
-
-    return UseSeveralAreas(device, width, height, [&] { return sensor.ApplyMultiAoi(&list); });
-}
-
-// Moves start and end, which is not included, to steps that the sensor can do; answers what lies between.
-uint32_t AlignWindow(uint32_t (&window)[2], uint32_t startStep, uint32_t sizeStep, uint32_t limit)
-{
-    auto& [start, end] = window;
-    Require(start <= end && end <= limit);
-    const uint32_t size = end - start;
-    start -= start % std::max(startStep, 1u);
-    end = start + size - size % std::max(sizeStep, 1u);
-    return end - start;
-}
-
-// Of two windows in a row the second may be empty.
-uint32_t AlignPair(uint32_t (&windows)[2][2], uint32_t startStep, uint32_t sizeStep, uint32_t least,
-                   uint32_t limit)
-{
-    const uint32_t first = AlignWindow(windows[0], startStep, sizeStep, limit);
-    Require(first >= least);
-    return first + AlignWindow(windows[1], startStep, sizeStep, limit);
-}
-
-int SetGrid(CDevice& device, const CommandBuffer& parameter)
-{
-    CSensorBase& sensor = device.sensor;
-    auto grid = parameter.In<VY_AOI_GRID>();
-
-    const SensorGeometry& limits = sensor.geometry;
-    const uint32_t width = AlignPair(grid.x, sensor.GetAoiPosXInc(), sensor.GetAoiWidthInc(),
-                                     sensor.GetAoiWidthMin(0, 0), limits.maxWidth);
-    const uint32_t height = AlignPair(grid.y, sensor.GetAoiPosYInc(), sensor.GetAoiHeightInc(),
-                                      sensor.GetAoiHeightMin(0, 0), limits.maxHeight);
-    Check(UseSeveralAreas(device, width, height, [&] { return sensor.SetLineAoiList(&grid, sizeof grid); }));
-    return parameter.Out<VY_AOI_GRID>([&] { return grid; });
-}
-
-int SetRows(CDevice& device, const CommandBuffer& parameter)
-{
-    CSensorBase& sensor = device.sensor;
-    auto windows = parameter.In<VY_AOI_ROWS>();
-
-    const SensorGeometry& limits = sensor.geometry;
-    const uint32_t step = sensor.GetAoiPosYInc(), sizeStep = sensor.GetAoiHeightInc();
-    uint32_t height = 0;
-    for (auto& window : windows.rows) {
-        const uint32_t size = AlignWindow(window, step, sizeStep, limits.maxHeight);
-        Require(window[0] == 0 || size >= sensor.GetAoiHeightMin(0, 0));
-        const bool isEmpty = window[0] == 0 && window[1] == 0;
-        Require(!isEmpty || height == 0); // empty ones stand first
-        height += size;
-    }
-    Check(sensor.CheckLineAoiList(&windows, sizeof windows));
-    Check(UseSeveralAreas(device, limits.maxWidth, height,
-                          [&] { return sensor.SetLineAoiList(&windows, sizeof windows); }));
-    return parameter.Out<VY_AOI_ROWS>([&] { return windows; });
-}
-
-// The e2v sensors take a grid, the CMOSIS sensors rows; the others stay as they are.
-int SetWindows(CDevice& device, uint32_t command, const CommandBuffer& parameter)
-{
-    const SensorFamily family = device.sensor.Family();
-    const bool isGrid = command == VY_AOI_SET_GRID, takesGrid = IsE2v(family);
-    if (!takesGrid && family != SensorFamily::Cmosis) {
-        parameter.Check(isGrid ? sizeof(VY_AOI_GRID) : sizeof(VY_AOI_ROWS));
-        return kSuccess;
-    }
-    Require(!SequenceMode(device), kNotSupported);
-    parameter.Check(takesGrid ? sizeof(VY_AOI_GRID) : sizeof(VY_AOI_ROWS));
-    Require(isGrid == takesGrid && !IsMerging(device), kNotSupported);
-    return isGrid ? SetGrid(device, parameter) : SetRows(device, parameter);
-}
-
-int ReadAllOfSensor(CDevice& device, uint32_t command)
-{
-    CSensorBase& sensor = device.sensor;
-    uint32_t applied = 0;
-    Check(sensor.IsMultiAoiApplied(&applied));
-    const bool isKnown = command == VY_AOI_RESET_MULTI  ? applied != 0
-                         : command == VY_AOI_RESET_GRID ? sensor.Family() != SensorFamily::Cmosis
-                                                        : !IsE2v(sensor.Family());
-    Require(isKnown && !SequenceMode(device) && !IsMerging(device), kNotSupported);
-    Check(sensor.ResetMultiAoi());
-    return SetImageArea(device,
-                        {0, 0, int32_t(sensor.geometry.maxWidth), int32_t(sensor.geometry.maxHeight)});
-}
-
-int SetSequenceArea(CDevice& device, const CommandBuffer& parameter)
-{
-    CSensorBase& sensor = device.sensor;
-    RequireSingleArea(device);
-    auto area = parameter.In<VY_SEQUENCE_AOI>();
-    Require(area.x <= sensor.GetAoiPosXMax() && area.y <= sensor.GetAoiPosYMax());
-    area.x -= area.x % std::max(sensor.GetAoiPosXInc(), 1u);
-    area.y -= area.y % std::max(sensor.GetAoiPosYInc(), 1u);
-    Check(sensor.AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE_AREA, &area, sizeof area));
-    return parameter.Out<VY_SEQUENCE_AOI>([&] { return area; });
-}
-
-int SetSequence(CDevice& device, const CommandBuffer& parameter)
-{
-    CSensorBase& sensor = device.sensor;
-    RequireSingleArea(device);
-    Require(!IsMerging(device), kNotSupported);
-    const auto mode = parameter.In<uint32_t>();
-    Require(IsOneOf(mode, {0, 1, 3, 7}));
-    VY_SENSOR_SCALER scaler{};
-    const bool isScaled = sensor.GetSensorScalerInfo(&scaler, sizeof scaler) == kSuccess && scaler.mode;
-    Require(!isScaled && !sensor.GetBinningMode(), kNotSupported);
-    Check(device.SetAoiSequence(mode));
-
-    uint32_t master = 0, red = 0, green = 0, blue = 0; // the sensor forgets them
-    if (sensor.GetCurrentGains(&master, &red, &green, &blue) == kSuccess)
-        sensor.SetHardwareGain(master, red, green, blue);
-    return kSuccess;
-}
-
 int AreaCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
 {
     CSensorBase& sensor = device.sensor;
     switch (command) {
     case VY_AOI_SET: {
         RequireSingleArea(device);
-        auto area = p.In<VY_RECT>();
+        const auto area = p.In<VY_RECT>();
         Require(!(area.y & kPosition) || !IsMerging(device));
-        area.height = WithExtraLines(device, area.height);
-        return SetImageArea(device, area);
+        return SetVisibleArea(device, area);
     }
     case VY_AOI_GET:
         return p.Out<VY_RECT>([&](VY_RECT& area) { return GetVisibleArea(device, area); });
@@ -382,7 +205,7 @@ int AreaCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
     case VY_AOI_SET_SIZE: {
         RequireSingleArea(device);
         const auto size = p.In<VY_PAIR>();
-        return ResizeImage(device, size.x, WithExtraLines(device, size.y));
+        return ResizeImage(device, size.x, size.y);
     }
     case VY_AOI_GET_SIZE:
         return p.Out<VY_PAIR>([&](VY_PAIR& size) {
@@ -426,52 +249,8 @@ int AreaCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
         return SetWhiteBalanceArea(device, CheckedArea(p), WhiteBalanceRefusal(device));
     case VY_AOI_GET_WB:
         return p.Out<VY_RECT>([&](VY_RECT& area) { return GetWhiteBalanceArea(device, area); });
-
-    case VY_AOI_SEQUENCE_CAPS:
-        return p.Out<uint32_t>([&](uint32_t& caps) { return sensor.GetAoiSequenceSupportE2v(&caps); });
-    case VY_AOI_SET_SEQUENCE_AREA:
-        return SetSequenceArea(device, p);
-    case VY_AOI_SET_SEQUENCE:
-        return SetSequence(device, p);
-    case VY_AOI_GET_SEQUENCE_AREA:
-    case VY_AOI_GET_SEQUENCE:
-        return sensor.AoiSequenceCommandE2v(command, p.data, p.size);
-
-    case VY_AOI_SET_MULTI:
-    case VY_AOI_CHECK_MULTI:
-        return SetAreas(device, p, command == VY_AOI_CHECK_MULTI);
-    case VY_AOI_GET_MULTI: {
-        VY_AOI_LIST list = AreaList(device, p);
-        return sensor.GetMultiAoiSupport(&list);
-    }
-    case VY_AOI_MULTI_DEFAULT: {
-        VY_AOI_LIST list = AreaList(device, p);
-        return sensor.GetDefaultMultiAoi(&list);
-    }
-    case VY_AOI_MULTI_COUNT:
-        return p.Out<uint32_t>([&](uint32_t& count) { return sensor.GetMultiAoiCount(&count); });
-    case VY_AOI_MULTI_MIN:
-        return p.Out<std::array<uint32_t, 2>>(
-            [&](auto& size) { return sensor.GetMultiAoiSizeMin(size.data()); });
-    case VY_AOI_IS_MULTI:
-        return p.Out<uint32_t>([&] { return sensor.GetAoiModeFlag(); });
-    case VY_AOI_WINDOWS_CAPS:
-        return p.Out<uint32_t>([&](uint32_t& caps) { return sensor.GetLineAoiSupport(&caps); });
-    case VY_AOI_SET_GRID:
-    case VY_AOI_SET_ROWS:
-        return SetWindows(device, command, p);
-    case VY_AOI_GET_GRID:
-        Require(IsE2v(sensor.Family()), kNotSupported);
-        return sensor.GetLineAoiList(p.data, p.size);
-    case VY_AOI_GET_ROWS:
-        Require(sensor.Family() == SensorFamily::Cmosis, kNotSupported);
-        return sensor.GetLineAoiList(p.data, p.size);
-    case VY_AOI_RESET_MULTI:
-    case VY_AOI_RESET_GRID:
-    case VY_AOI_RESET_ROWS:
-        return ReadAllOfSensor(device, command);
     default:
-        return kInvalidParameter;
+        return SeveralAreasCommand(device, command, p);
     }
 }
 
@@ -482,7 +261,7 @@ uint32_t ImageSizeQuestion(CDevice& device, int32_t question)
     case VY_GET_WIDTH:
         return sensor.geometry.image.width();
     case VY_GET_HEIGHT:
-        return sensor.geometry.image.height();
+        return sensor.geometry.image.height() - device.queue.embeddedLines;
     case VY_GET_WIDTH_INC:
         return sensor.GetAoiWidthInc();
     case VY_GET_HEIGHT_INC:
@@ -541,6 +320,19 @@ int32_t WithNewFlag(int32_t position)
 
 }
 
+int SetImageArea(CDevice& device, const VY_RECT& area)
+{
+    return device.ApplyImageAoi(area.x, area.y, area.width, area.height, 0);
+}
+
+VY_RECT GetAreaToRestore(CDevice& device)
+{
+    const Rect& area = device.sensor.geometry.image;
+    return {static_cast<int32_t>(area.x0) | (device.engine.aoiXAbsolute ? VY_AOI_ABSOLUTE : 0),
+            static_cast<int32_t>(area.y0) | (device.engine.aoiYAbsolute ? VY_AOI_ABSOLUTE : 0),
+            static_cast<int32_t>(area.width()), static_cast<int32_t>(area.height())};
+}
+
 int32_t vy_AOI(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
     return Call("vy_Aoi", camera, [&](CDevice& device) -> Answer {
@@ -560,7 +352,7 @@ int32_t vy_SetAOI(uint32_t camera, int32_t type, int32_t* x, int32_t* y, int32_t
         case VY_AREA_SET_BRIGHTNESS:
             return SetBrightnessArea(device, area);
         case VY_AREA_SET_IMAGE:
-            return SetImageArea(device, area);
+            return SetVisibleArea(device, area);
         case VY_AREA_SET_WB: {
             const bool isRefused =
                 IsOneOf(device.queue.colorMode.load(), {VY_CM_UYVY_PACKED, VY_CM_CBYCRY_PACKED});
@@ -570,7 +362,7 @@ int32_t vy_SetAOI(uint32_t camera, int32_t type, int32_t* x, int32_t* y, int32_t
             code = GetBrightnessArea(device, area);
             break;
         case VY_AREA_GET_IMAGE:
-            code = GetImageArea(device, area);
+            code = GetVisibleArea(device, area);
             break;
         case VY_AREA_GET_WB:
             code = GetWhiteBalanceArea(device, area);
@@ -591,7 +383,7 @@ int32_t vy_SetImageAOI(uint32_t camera, int32_t x, int32_t y, int32_t width, int
     return Call("vy_SetImageAOI", camera, [&](CDevice& device) -> Answer {
         LogNumbers({x, y, width, height});
         Awake(device);
-        return SetImageArea(device, {x, y, width, height});
+        return SetVisibleArea(device, {x, y, width, height});
     });
 }
 

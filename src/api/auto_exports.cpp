@@ -327,44 +327,6 @@ bool IsBrightnessByLibrary(CDevice& device)
     return isOn(kGain) || isOn(kExposure) || isOn(kFrameRate) || ImageController(device).GetMode() != 0;
 }
 
-void SwitchBrightness(CDevice& device, uint32_t channel, bool on)
-{
-    if (bool(device.autoContrast.IsEnabled(channel)) != on)
-        device.autoContrast.Enable(channel, on);
-}
-
-int SwitchGain(CDevice& device, bool on)
-{
-    if (ImageController(device).GetMode() == 1)
-        return kNotSupported;
-    if (on)
-        StopImageController(device);
-    if (RunningSensorFunctions(device) & SensorGain)
-        return kFailure;
-    if (!(device.autoContrast.GetSupportedFeatures() & VY_AUTO_CAN_GAIN))
-        return kNotSupported;
-    SwitchBrightness(device, kGain, on);
-    return kSuccess;
-}
-
-int SwitchExposure(CDevice& device, bool on)
-{
-    constexpr uint32_t kSynchronous = 0x10;
-    if (on)
-        StopImageController(device);
-    if (RunningSensorFunctions(device) & SensorExposure)
-        return kFailure;
-    if (!(device.autoContrast.GetSupportedFeatures() & VY_AUTO_CAN_EXPOSURE))
-        return kNotSupported;
-    uint32_t isSynchronous = 0;
-    if (!device.queue.TestTriggerBits(kSynchronous, &isSynchronous))
-        return kFailure;
-    if (isSynchronous)
-        return kNotWithSyncTrigger;
-    SwitchBrightness(device, kExposure, on);
-    return kSuccess;
-}
-
 int SwitchWhiteBalance(CDevice& device, double value)
 {
     CAutoWBCtrl& control = device.autoWhiteBalance;
@@ -445,21 +407,20 @@ int IsSensorFunctionOn(CDevice& device, const Numbers& numbers, uint32_t functio
 
 std::optional<int> SwitchCommand(CDevice& device, int32_t command, const Numbers& numbers)
 {
-    const auto andMeasure = [&](int code) {
-        UpdateEngineAutoStatistics(device);
-        return code;
-    };
     switch (command) {
     case VY_AUTO_SET_GAIN:
-        return andMeasure(SwitchGain(device, numbers.IsOn()));
+        return SwitchGain(device, numbers.IsOn());
     case VY_AUTO_GET_GAIN:
         return numbers.Out(device.autoContrast.IsEnabled(kGain) != 0);
     case VY_AUTO_SET_EXPOSURE:
-        return andMeasure(SwitchExposure(device, numbers.IsOn()));
+        return SwitchExposure(device, numbers.IsOn());
     case VY_AUTO_GET_EXPOSURE:
         return numbers.Out(device.autoContrast.IsEnabled(kExposure) != 0);
-    case VY_AUTO_SET_WB:
-        return andMeasure(SwitchWhiteBalance(device, numbers.In()));
+    case VY_AUTO_SET_WB: {
+        const int code = SwitchWhiteBalance(device, numbers.Switch());
+        UpdateEngineAutoStatistics(device);
+        return code;
+    }
     case VY_AUTO_GET_WB:
         return numbers.Out(device.autoWhiteBalance.IsEnabled());
     case VY_AUTO_SET_RATE:

@@ -18,6 +18,13 @@ void Store(T* target, std::type_identity_t<T> value)
         *target = value;
 }
 
+// For settings that are on (1) or off (0): other numbers would be told back and do nothing.
+inline uint32_t OnOrOff(uint32_t on)
+{
+    Require(on <= 1);
+    return on;
+}
+
 SensorInfoRecord SensorInfo(CDevice& device); // throws what the sensor refuses
 void RequireSingleArea(CDevice& device);      // throws kNotSupported while an image is made of several areas
 

@@ -1,7 +1,6 @@
 // What happens to the light in the sensor: gains, black level, gamma, binning.
 #include "api/command.h"
 #include "api/frame.h"
-#include "auto/auto_contrast.h"
 #include "auto/auto_controls.h"
 #include "auto/lut.h"
 #include "device/capture/engine.h"
@@ -62,9 +61,8 @@ int SetAutomaticGain(CDevice& device, int32_t red, int32_t green, int32_t blue)
         CheckGain(gain);
     Awake(device);
     const int result = device.sensor.SetHardwareGain(VY_KEEP, red, green, blue);
-    device.autoContrast.Enable(CAutoContrastCtrl::Gain, true);
-    device.engine.SetAutoBrightnessActive(true);
-    return result;
+    const int switched = SwitchGain(device, true);
+    return result != kSuccess ? result : switched;
 }
 
 int32_t FactorOf(CDevice& device, uint32_t channel, uint32_t gain)
@@ -73,6 +71,8 @@ int32_t FactorOf(CDevice& device, uint32_t channel, uint32_t gain)
     const int result = device.sensor.GetGainFactorTable(VY_GAIN_FACTOR_GET + channel, gain, &factor);
     return result == kSuccess ? static_cast<int32_t>(factor) : -1;
 }
+
+constexpr uint32_t kHighestBlackLevel = 255;
 
 struct BlackLevel
 {
@@ -123,7 +123,7 @@ int SetBlackLevelOffset(CDevice& device, uint32_t offset)
     const BlackLevel level = CurrentBlackLevel(device);
     if (offset == level.offset)
         return kSuccess;
-    CheckRange(offset, 0, 255, 1);
+    CheckRange(offset, 0, kHighestBlackLevel, 1);
     return device.sensor.SetBlackLevel(level.automatic, offset);
 }
 
@@ -172,8 +172,12 @@ int32_t vy_SetHWGainFactor(uint32_t camera, int32_t mode, int32_t value)
         switch (mode & ~3) {
         case VY_GAIN_FACTOR_GET:
             return Value(FactorOf(device, channel, CurrentGains(device)[channel]));
-        case VY_GAIN_FACTOR_SET:
-            return Value(device.sensor.SetHwGainFactor(mode, value, 1));
+        case VY_GAIN_FACTOR_SET: {
+            const int32_t reached = device.sensor.SetHwGainFactor(mode, value, 1);
+            if (mode == VY_GAIN_FACTOR_SET && reached != -1)
+                device.autoContrast.Enable(CAutoContrastCtrl::Gain, false); // which would change it again
+            return Value(reached);
+        }
         case VY_GAIN_FACTOR_DEFAULT:
             return Value(FactorOf(device, channel, DefaultGains(device)[channel]));
         case VY_GAIN_FACTOR_OF:
@@ -192,7 +196,7 @@ int32_t vy_SetGainBoost(uint32_t camera, uint32_t mode)
         if (mode == VY_GET_GAIN_BOOST_CAPS)
             return Value(device.sensor.GetGainBoostSupport());
         Awake(device);
-        return device.sensor.SetGainBoost(mode);
+        return device.sensor.SetGainBoost(OnOrOff(mode));
     });
 }
 
@@ -204,7 +208,7 @@ int32_t vy_SetGlobalShutter(uint32_t camera, uint32_t mode)
         if (mode == VY_GET_GLOBAL_SHUTTER_CAPS)
             return Value(device.sensor.GetGlobalShutterSupport());
         Awake(device);
-        return device.sensor.SetGlobalShutter(mode);
+        return device.sensor.SetGlobalShutter(OnOrOff(mode));
     });
 }
 
@@ -217,7 +221,7 @@ int32_t vy_SetHardwareGamma(uint32_t camera, uint32_t mode)
         if (mode == VY_GET_HARDWARE_GAMMA_CAPS)
             return Value(device.sensor.GetHardwareGammaSupport());
         Awake(device);
-        return device.sensor.SetHardwareGamma(mode);
+        return device.sensor.SetHardwareGamma(OnOrOff(mode));
     });
 }
 
@@ -235,12 +239,12 @@ int32_t vy_Blacklevel(uint32_t camera, uint32_t command, void* parameter, uint32
         case VY_BLACKLEVEL_GET_MODE:
             return buffer.Out<uint32_t>([&] { return CurrentBlackLevel(device).automatic; });
         case VY_BLACKLEVEL_SET_MODE:
-            return SetBlackLevelMode(device, buffer.In<uint32_t>());
+            return SetBlackLevelMode(device, OnOrOff(buffer.In<uint32_t>()));
         case VY_BLACKLEVEL_DEFAULT:
             return buffer.Out<uint32_t>(
                 [&](uint32_t& offset) { return device.sensor.GetBlackLevelMode(&other, &offset); });
         case VY_BLACKLEVEL_RANGE:
-            return buffer.Out<VY_RANGE>([] { return VY_RANGE{0, 255, 1}; });
+            return buffer.Out<VY_RANGE>([] { return VY_RANGE{0, kHighestBlackLevel, 1}; });
         case VY_BLACKLEVEL_GET:
             return buffer.Out<uint32_t>([&] { return CurrentBlackLevel(device).offset; });
         case VY_BLACKLEVEL_SET:
@@ -277,6 +281,8 @@ int32_t vy_SetBlCompensation(uint32_t camera, int32_t on, int32_t offset)
             return kInvalidParameter;
         }
         Awake(device);
+        if (offset != VY_KEEP)
+            CheckRange(offset, 0, kHighestBlackLevel, 1);
         const uint32_t newMode = on == VY_KEEP ? current.automatic : on;
         const uint32_t newOffset = offset == VY_KEEP ? current.offset : offset;
         if (newMode == current.automatic && newOffset == current.offset)
@@ -318,6 +324,7 @@ int32_t vy_SetGamma(uint32_t camera, int32_t gamma)
         if (gamma == VY_KEEP)
             gamma = 100;
         CheckRange(gamma, 1, kHighestGamma, 1);
+        Require(device.sensor.GetGammaSupport(), kNotSupported); // before the curve changes its place
         Check(device.sensor.GetLut()->SetMode(CLut::kCameraLutMode));
         return device.SetGamma(gamma / 100.0);
     });

@@ -1,6 +1,7 @@
 // Searches the fastest pixel clock at which no image gets lost between the camera and this computer.
 #include "api/command.h"
 #include "api/frame.h"
+#include "api/image_area.h"
 #include "auto/auto_contrast.h"
 #include "base/errors.h"
 #include "base/sensor_family.h"
@@ -8,7 +9,6 @@
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "platform/system.h"
-#include "renderer/engine.h"
 
 #include <vyra/vyra.h>
 
@@ -272,18 +272,13 @@ public:
     explicit WholeSensor(uint32_t camera) : m_camera(camera)
     {
         const LockedCamera device(camera);
-        const Rect& area = device->sensor.geometry.image;
-        m_before = {int32_t(area.x0) | (device->engine.aoiXAbsolute ? VY_AOI_ABSOLUTE : 0),
-                    int32_t(area.y0) | (device->engine.aoiYAbsolute ? VY_AOI_ABSOLUTE : 0),
-                    int32_t(area.width()), int32_t(area.height())};
+        m_before = GetAreaToRestore(*device);
         const SensorInfoRecord sensor = SensorInfo(*device);
-        Check(device->ApplyImageAoi(0, 0, int32_t(sensor.width), int32_t(sensor.height), 0));
+        Check(SetImageArea(*device, {0, 0, int32_t(sensor.width), int32_t(sensor.height)}));
     }
     ~WholeSensor()
     {
-        Guarded([this] {
-            LockedCamera(m_camera)->ApplyImageAoi(m_before.x, m_before.y, m_before.width, m_before.height, 0);
-        });
+        Guarded([this] { SetImageArea(*LockedCamera(m_camera), m_before); });
     }
     WholeSensor(const WholeSensor&) = delete;
 

@@ -1,55 +1,14 @@
 // What a sensor tells of itself, and what only some sensors have: HDR, test images, a scaler.
 #include "api/command.h"
 #include "api/frame.h"
-#include "auto/auto_contrast.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
+#include "device/sensor/test_image.h"
 #include "files/device_support.h"
 
 #include <vyra/vyra.h>
 
-#include <array>
-#include <utility>
-
 namespace {
-
-// Answers whether it was on.
-bool StopAutomaticGain(CDevice& device)
-{
-    const bool on = device.autoContrast.IsEnabled(CAutoContrastCtrl::Gain);
-    if (on)
-        device.autoContrast.Enable(CAutoContrastCtrl::Gain, false);
-    return on;
-}
-
-// The colour gains of this family would colour a test image.
-void SuspendGains(CDevice& device, uint32_t image)
-{
-    const bool plain = image == 0 || image == 0x400000 || image == 0x800000;
-    auto& before = device.sensor.testImage.gainsBefore;
-    if (plain == !before.has_value())
-        return;
-    StopAutomaticGain(device);
-    if (plain) {
-        const auto gains = *std::exchange(before, {});
-        device.sensor.SetHardwareGain(gains[0], gains[1], gains[2], gains[3]);
-    } else {
-        std::array<uint32_t, 4> gains{};
-        Check(device.sensor.GetCurrentGains(&gains[0], &gains[1], &gains[2], &gains[3]));
-        before = gains;
-        device.sensor.SetHardwareGain(VY_KEEP, 0, 0, 0);
-    }
-}
-
-// An automatic gain would follow the test image.
-void SuspendAutomaticGain(CDevice& device, uint32_t image)
-{
-    TestImageState& state = device.sensor.testImage;
-    if (image != 0 && state.image == 0)
-        state.automaticGainBefore = StopAutomaticGain(device);
-    else if (image == 0 && state.image != 0 && state.automaticGainBefore)
-        device.autoContrast.Enable(CAutoContrastCtrl::Gain, true);
-}
 
 // A record of the size that the caller names.
 void CheckRecord(const void* record, uint32_t size, size_t wanted)
@@ -75,7 +34,7 @@ int32_t vy_GetSensorInfo(uint32_t camera, VY_SENSOR_INFO* info)
 int32_t vy_EnableHdr(uint32_t camera, uint32_t on)
 {
     return Call("vy_EnableHdr", camera,
-                [&](CDevice& device) -> Answer { return device.sensor.EnableHdr(on); });
+                [&](CDevice& device) -> Answer { return device.sensor.EnableHdr(OnOrOff(on)); });
 }
 
 int32_t vy_GetHdrMode(uint32_t camera, uint32_t* mode)
@@ -133,16 +92,7 @@ int32_t vy_GetTestImageValueRange(uint32_t camera, uint32_t image, uint32_t* min
 int32_t vy_SetSensorTestImage(uint32_t camera, uint32_t image, int32_t value)
 {
     return Call("vy_SetSensorTestImage", camera, [&](CDevice& device) -> Answer {
-        if (device.sensor.Family() == SensorFamily::MT9V022)
-            SuspendGains(device, image);
-        if (device.sensor.Family() == SensorFamily::MT9M131)
-            SuspendAutomaticGain(device, image);
-        return WhilePaused(device, [&] {
-            const int code = device.sensor.SetSensorTestImage(image, value);
-            if (code == kSuccess)
-                device.sensor.testImage.image = image;
-            return code;
-        });
+        return WhilePaused(device, [&] { return ShowTestImage(device, image, value); });
     });
 }
 
@@ -166,6 +116,9 @@ int32_t vy_SetSensorScaler(uint32_t camera, uint32_t mode, double factor)
 {
     return Call("vy_SetSensorScaler", camera, [&](CDevice& device) -> Answer {
         RequireSingleArea(device);
-        return WhilePaused(device, [&] { return device.sensor.SetSensorScaler(mode, factor); });
+        return WhilePaused(device, [&] {
+            const int code = device.sensor.SetSensorScaler(mode, factor);
+            return code == kSuccess ? FollowImageSize(device) : code;
+        });
     });
 }

@@ -1,7 +1,7 @@
 // What starts an image, and how often.
 #include "api/command.h"
 #include "api/frame.h"
-#include "auto/auto_contrast.h"
+#include "auto/auto_controls.h"
 #include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
@@ -79,9 +79,8 @@ void SetFlashTimerAgain(CDevice& device)
 // The trigger then lasts as long as the exposure, which nobody else may change.
 void PrepareSynchronousTrigger(CDevice& device)
 {
-    constexpr uint32_t kSynchronous = 0x10;
     uint32_t synchronous = 0;
-    Demand(device.queue.TestTriggerBits(kSynchronous, &synchronous));
+    Demand(device.queue.TestTriggerBits(kSynchronousTrigger, &synchronous));
     if (!synchronous)
         return;
     Demand(device.autoContrast.Enable(CAutoContrastCtrl::Exposure, false) == kSuccess);
@@ -106,6 +105,7 @@ void ApplyTriggerMode(CDevice& device, uint32_t mode)
 int SetTriggerMode(CDevice& device, uint32_t mode)
 {
     const uint32_t base = mode & ~VY_TRIGGER_ALLOW_LIVE;
+    Demand(base == VY_TRIGGER_OFF || device.GetSupportedTriggerModes() & base); // before live images end
     if (device.queue.GetStandbyState() != 0) {
         Demand(device.LeaveStandby() == kSuccess);
     } else {
@@ -116,9 +116,7 @@ int SetTriggerMode(CDevice& device, uint32_t mode)
         StopForNewMode(device, mode);
     }
 
-    if (base != VY_TRIGGER_OFF)
-        Demand(device.GetSupportedTriggerModes() & base);
-    else
+    if (base == VY_TRIGGER_OFF)
         Require(device.sensor.SetExternalTriggerMcb1172() == kSuccess, kWrongCaptureMode);
 
     const uint32_t before = device.capture.GetTriggerMode();

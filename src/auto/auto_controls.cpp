@@ -9,6 +9,34 @@
 #include "oslib/one_of.h"
 #include "renderer/engine.h"
 
+namespace {
+
+void StopImageController(CDevice& device)
+{
+    ImageController(device).SelectEvaluation(MeanLevel);
+    ImageController(device).SetMode(0);
+}
+
+int SwitchBrightness(CDevice& device, uint32_t channel, bool on, uint32_t ofSensor, uint32_t capability)
+{
+    if (on)
+        StopImageController(device);
+    if (RunningSensorFunctions(device) & ofSensor)
+        return kFailure;
+    if (!(device.autoContrast.GetSupportedFeatures() & capability))
+        return kNotSupported;
+    uint32_t isSynchronous = 0;
+    if (channel == kExposure && !device.queue.TestTriggerBits(kSynchronousTrigger, &isSynchronous))
+        return kFailure;
+    if (isSynchronous)
+        return kNotWithSyncTrigger;
+    if (bool(device.autoContrast.IsEnabled(channel)) != on)
+        device.autoContrast.Enable(channel, on);
+    return kSuccess;
+}
+
+}
+
 uint32_t SensorFunctions(CDevice& device)
 {
     uint32_t functions = 0;
@@ -28,10 +56,27 @@ AutoImageControl::AutoImageController& ImageController(CDevice& device)
     return device.board.GetAutoImageController();
 }
 
-void StopImageController(CDevice& device)
+int SwitchGain(CDevice& device, bool on)
 {
-    ImageController(device).SelectEvaluation(MeanLevel);
-    ImageController(device).SetMode(0);
+    const bool isPeakWhiteOn = ImageController(device).GetMode() == 1;
+    const int code = isPeakWhiteOn ? int{kNotSupported}
+                                   : SwitchBrightness(device, kGain, on, SensorGain, VY_AUTO_CAN_GAIN);
+    UpdateEngineAutoStatistics(device);
+    return code;
+}
+
+int SwitchExposure(CDevice& device, bool on)
+{
+    const int code = SwitchBrightness(device, kExposure, on, SensorExposure, VY_AUTO_CAN_EXPOSURE);
+    UpdateEngineAutoStatistics(device);
+    return code;
+}
+
+void EndExposureControl(CDevice& device)
+{
+    device.autoContrast.Enable(kExposure, false);
+    if (ImageController(device).GetMode() != 0)
+        StopImageController(device);
 }
 
 void CheckWhiteBalancePreconditions(CDevice& device)

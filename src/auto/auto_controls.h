@@ -33,7 +33,13 @@ enum SensorFunction : uint32_t // which the sensor has, and which of them run
 uint32_t SensorFunctions(CDevice& device);
 uint32_t RunningSensorFunctions(CDevice& device);
 AutoImageControl::AutoImageController& ImageController(CDevice& device);
-void StopImageController(CDevice& device); // before another control takes the exposure
+
+inline constexpr uint32_t kSynchronousTrigger = 0x10; // for CDrvQueueMgr::TestTriggerBits
+
+// By the library. They end other controls of the brightness, and are refused while the sensor regulates it.
+int SwitchGain(CDevice& device, bool on);
+int SwitchExposure(CDevice& device, bool on);
+void EndExposureControl(CDevice& device); // of both kinds: somebody sets the exposure by hand
 
 void CheckWhiteBalancePreconditions(CDevice& device); // throws kNoColorsToBalance or kWrongBinningToBalance
 int DisableSensorWhiteBalance(CDevice& device);

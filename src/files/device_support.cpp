@@ -1,6 +1,6 @@
 #include "files/device_support.h"
 
-#include "auto/auto_contrast.h"
+#include "auto/auto_controls.h"
 #include "auto/auto_white_balance.h"
 #include "camera/formats.h"
 #include "core/library.h"
@@ -22,19 +22,6 @@ namespace {
 
 constexpr uint32_t kHorizontalModes = 0x2AAA;
 constexpr uint32_t kVerticalModes = 0x1555;
-
-// The displays of the library have an image memory of their own, as large as the area.
-int FollowImageSize(CDevice& device)
-{
-    const uint32_t mode = device.capture.GetDisplayMode();
-    if (mode & kDirectDrawDisplay)
-        return device.capture.SetDisplayMode(mode);
-    if (mode & kRendererDisplay) {
-        const Rect& area = device.sensor.geometry.image;
-        return device.capture.SetImageSize(area.width(), area.height(), false);
-    }
-    return kSuccess;
-}
 
 // Applies a mode while no live images arrive, and starts them again.
 int ChangeReduction(CDevice& device, int (CSensorBase::*apply)(uint32_t, uint32_t), uint32_t mode,
@@ -94,8 +81,10 @@ void ApplyReducedFormat(uint32_t handle, CDevice& device, const CImageFormatEl& 
         Check(BinningCommand(handle, device, format.modeB));
     if (format.modeC != 0)
         Check(SubsamplingCommand(handle, device, format.modeC));
-    if (hasScaler && format.factor != 0 && !std::isnan(format.factor))
+    if (hasScaler && format.factor != 0 && !std::isnan(format.factor)) {
         Check(sensor.SetSensorScaler(1 | (scaler.modes & 2), format.factor));
+        Check(FollowImageSize(device));
+    }
     Check(PlaceInTheMiddle(device, format));
 }
 
@@ -137,6 +126,18 @@ void StoreModuleBinning(CDevice& device, uint32_t mode)
 {
     device.sensor.classic->SetBinning(mode);
     device.reapplyAoi = true;
+}
+
+int FollowImageSize(CDevice& device)
+{
+    const uint32_t mode = device.capture.GetDisplayMode();
+    if (mode & kDirectDrawDisplay)
+        return device.capture.SetDisplayMode(mode);
+    if (mode & kRendererDisplay) {
+        const Rect& area = device.sensor.geometry.image;
+        return device.capture.SetImageSize(area.width(), area.height(), false);
+    }
+    return kSuccess;
 }
 
 int BinningCommand(uint32_t, CDevice& device, int32_t mode)
@@ -213,8 +214,7 @@ int ApplyImageFormat(uint32_t handle, CDevice& device, uint32_t id)
 
 int ApplyTriggerModeFromRecord(CDevice& device, const CameraParameterRecord& record)
 {
-    constexpr uint32_t kLiveAllowed = 0x1000,
-                       kSynchronous = 0x10; // live images under the trigger; driver's bit
+    constexpr uint32_t kLiveAllowed = 0x1000; // live images under the trigger
     constexpr uint32_t kModes[] = {VY_TRIGGER_FALLING, VY_TRIGGER_RISING, VY_TRIGGER_SOFTWARE,
                                    VY_TRIGGER_SYNC_FALLING, VY_TRIGGER_SYNC_RISING};
     const auto wanted = Given(record, &CameraParameterRecord::TriggerMode);
@@ -229,7 +229,7 @@ int ApplyTriggerModeFromRecord(CDevice& device, const CameraParameterRecord& rec
         return code == kNotSupported ? kSuccess : code;
 
     uint32_t answer = 0;
-    if (!device.queue.TestTriggerBits(kSynchronous, &answer))
+    if (!device.queue.TestTriggerBits(kSynchronousTrigger, &answer))
         return kSuccess;
     // The trigger then lasts as long as the exposure, which nobody else may change.
     if (answer && device.autoContrast.Enable(CAutoContrastCtrl::Exposure, false) == kSuccess)

@@ -13,6 +13,8 @@ void FixupSensorInfoName(CDevice& device, SensorInfoRecord& sensor);
 uint32_t GetStoredBinning(CSensorBase& sensor); // as an application knows it
 // The MT9P111 module has two sizes twice, from all pixels and from half of them. The next area takes this.
 void StoreModuleBinning(CDevice& device, uint32_t mode);
+// The displays of the library have an image memory of their own, as large as the area.
+int FollowImageSize(CDevice& device);
 int BinningCommand(uint32_t handle, CDevice& device, int32_t mode);
 int SubsamplingCommand(uint32_t handle, CDevice& device, int32_t mode);
 int ApplyImageFormat(uint32_t handle, CDevice& device, uint32_t format);

@@ -399,6 +399,9 @@ TEST_F(Automatic, WhiteLevelForgetsItsAreaWithANewImageArea)
     ASSERT_EQ(vy_AutoParameter(handle, VY_AUTO_PARAMETER_SET_PEAK_WHITE, &on, sizeof on), 0);
     TakeImages(3);
     EXPECT_GT(Exposure(), 10);
+    Expose(5);
+    TakeImages(3);
+    EXPECT_NEAR(Exposure(), 5, 0.1) << "set by hand, it stays";
 }
 
 TEST_F(Automatic, OnlyOneControlHasTheExposure)
@@ -438,6 +441,7 @@ TEST_F(Automatic, WrongCommandsAreRefused)
     EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_REFERENCE, nullptr, nullptr), kInvalidParameter);
     EXPECT_EQ(Tell(VY_AUTO_SET_WB_GAINS, std::nan("")), kInvalidParameter);
     EXPECT_EQ(Tell(VY_AUTO_SET_EXPOSURE, std::nan("")), 0) << "a switch that isn't on";
+    EXPECT_EQ(Tell(VY_AUTO_SET_WB, std::nan("")), 0) << "the same";
     EXPECT_EQ(Tell(VY_AUTO_SET_SPEED, 101), -1);
     EXPECT_EQ(Tell(VY_AUTO_SET_WB_SPEED, -1), -1);
     EXPECT_EQ(Tell(VY_AUTO_SET_RATE, 1), -1) << "the exposure isn't automatic";

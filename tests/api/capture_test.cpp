@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <future>
 #include <set>
 #include <unistd.h>
 #include <vector>
@@ -121,6 +122,52 @@ TEST_F(Capture, LiveImagesComeWholeAndOnceThroughTheQueue)
     const size_t bytes = size_t(memories[2].pitch) * height;
     EXPECT_EQ(size_t(std::count(memories[2].address, memories[2].address + bytes, char(0xEE))), bytes);
     EXPECT_EQ(vy_FreeImageMem(handle, memories[2].address, memories[2].id), VY_ERROR_LOCKED);
+}
+
+TEST_F(Capture, QueueTakesCommands)
+{
+    const auto command = [&](uint32_t number, auto... parameter) {
+        if constexpr (sizeof...(parameter) == 0)
+            return vy_ImageQueue(handle, number, nullptr, 0);
+        else
+            return vy_ImageQueue(handle, number, parameter..., sizeof(*(parameter, ...)));
+    };
+    PrepareSmallImages();
+    const Memory memories[]{Allocate(8), Allocate(8), Allocate(8)};
+    for (const Memory& memory : memories)
+        ASSERT_EQ(vy_AddToSequence(handle, memory.address, memory.id), 0);
+    uint32_t count = 0;
+    EXPECT_EQ(command(VY_IMAGE_QUEUE_COUNT, &count), VY_ERROR_NULL_POINTER) << "there is none";
+    ASSERT_EQ(command(VY_IMAGE_QUEUE_INIT), 0);
+    for (int n = 0; n < 3; ++n)
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    const auto expectCount = [&](uint32_t expected) {
+        EXPECT_EQ(command(VY_IMAGE_QUEUE_COUNT, &count), 0);
+        EXPECT_EQ(count, expected);
+    };
+    expectCount(3);
+    count = 2;
+    EXPECT_EQ(command(VY_IMAGE_QUEUE_KEEP_NEWEST, &count), 0);
+    expectCount(2);
+
+    char* image = nullptr;
+    int32_t id = 0;
+    VY_NEXT_IMAGE next{0, &image, &id};
+    EXPECT_EQ(command(VY_IMAGE_QUEUE_NEXT, &next), 0);
+    EXPECT_EQ(image, memories[1].address);
+    EXPECT_EQ(id, memories[1].id);
+    EXPECT_EQ(command(VY_IMAGE_QUEUE_FLUSH), 0);
+    expectCount(0);
+    EXPECT_EQ(command(VY_IMAGE_QUEUE_NEXT, &next), VY_ERROR_TIMEOUT);
+    EXPECT_EQ(image, nullptr);
+
+    next.ms = 60000;
+    auto waiter = std::async(std::launch::async, [&] { return command(VY_IMAGE_QUEUE_NEXT, &next); });
+    while (waiter.wait_for(std::chrono::milliseconds(10)) != std::future_status::ready)
+        EXPECT_EQ(command(VY_IMAGE_QUEUE_CANCEL), 0);
+    EXPECT_EQ(waiter.get(), VY_ERROR_ABORTED);
+    EXPECT_EQ(command(VY_IMAGE_QUEUE_EXIT), 0);
+    EXPECT_NE(command(VY_IMAGE_QUEUE_FLUSH), 0);
 }
 
 TEST_F(Capture, GivesUpOnASilentCameraAndWorksAgain)

@@ -299,6 +299,18 @@ TEST_F(CameraTest, ABackBufferWithoutAWindowIsNoFailureOfTheDisplay)
     EXPECT_EQ(vy_UpdateDisplay(handle), 0);
 }
 
+TEST_F(CameraTest, ADisplayFollowsTheScalerOfTheSensor)
+{
+    Open(world.Plug({.sensorId = 80}));
+    const TestWindow window{64, 64};
+    ASSERT_EQ(vy_SetHwnd(handle, window.Id()), 0);
+    ASSERT_EQ(vy_SetSensorScaler(handle, 1, 2), 0);
+    ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_DIRECT3D), 0);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    ASSERT_EQ(vy_SetSensorScaler(handle, 0, 1), 0);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0) << "there is room for the larger image";
+}
+
 TEST_F(DisplayTest, LiveImagesAppearOnlyOnceTheyAreWanted)
 {
     for (int i = 0; i < 2; ++i) // the first would have been drawn by the time of the second

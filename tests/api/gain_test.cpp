@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <utility>
 #include <vector>
 
 namespace {
@@ -46,7 +47,11 @@ TEST_F(Levels, GainFactorsTakeTheNearestStep)
 {
     EXPECT_EQ(vy_SetHWGainFactor(handle, VY_GAIN_FACTOR_OF, 100), 2400);
     EXPECT_EQ(vy_SetHWGainFactor(handle, VY_GAIN_FACTOR_OF, 101), -1);
+    ASSERT_EQ(vy_SetHardwareGain(handle, VY_AUTO_GAIN, VY_KEEP, VY_KEEP, VY_KEEP), 0);
     EXPECT_EQ(vy_SetHWGainFactor(handle, VY_GAIN_FACTOR_SET, 201), 200);
+    double isAutomatic = 1;
+    EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_GET_GAIN, &isAutomatic, nullptr), 0);
+    EXPECT_EQ(isAutomatic, 0);
     EXPECT_EQ(vy_SetHardwareGain(handle, VY_GET_GAIN, 0, 0, 0), 25);
     EXPECT_EQ(vy_SetHWGainFactor(handle, VY_GAIN_FACTOR_GET, 0), 200);
     EXPECT_EQ(vy_SetHWGainFactor(handle, 0x8010, 0), -1);
@@ -69,8 +74,36 @@ TEST_F(Levels, BlackLevelHasAnOffset)
     camera->ForgetRequests();
     EXPECT_EQ(vy_SetBlCompensation(handle, VY_KEEP, VY_KEEP), 0);
     EXPECT_TRUE(camera->Requests().empty());
+    EXPECT_EQ(vy_SetBlCompensation(handle, VY_KEEP, 256), kInvalidParameter);
     EXPECT_EQ(vy_SetBlCompensation(handle, VY_KEEP, 0), 0);
     EXPECT_EQ(Ask(vy_Blacklevel, VY_BLACKLEVEL_GET), 0u);
+    EXPECT_EQ(vy_AutoOffsetAdjustment(handle), 0);
+    EXPECT_EQ(Ask(vy_Blacklevel, VY_BLACKLEVEL_GET_MODE), 0u) << "this sensor can't regulate it";
+}
+
+TEST_F(CameraTest, SwitchesAreOnOrOff)
+{
+    const auto setLong = [](uint32_t camera, uint32_t on) {
+        return vy_Exposure(camera, VY_EXPOSURE_SET_LONG, &on, sizeof on);
+    };
+    const struct
+    {
+        uint16_t sensorId;
+        int32_t (*set)(uint32_t camera, uint32_t on);
+    } cases[]{{7, vy_SetGainBoost},
+              {18, vy_SetHardwareGamma},
+              {18, vy_EnableHdr},
+              {11, vy_SetGlobalShutter},
+              {551, setLong}};
+    for (const auto& [sensorId, set] : cases) {
+        SCOPED_TRACE(sensorId);
+        Open(world.Plug({.sensorId = sensorId}));
+        EXPECT_EQ(set(handle, 1), 0);
+        EXPECT_EQ(set(handle, 3), kInvalidParameter);
+        EXPECT_EQ(set(handle, 0), 0);
+        EXPECT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        camera->Unplug();
+    }
 }
 
 TEST_F(Levels, GammaIsKeptInHundredths)

@@ -88,6 +88,11 @@ TEST_P(Trigger, ModesThatTheCameraLacksAreRefused)
 {
     for (int32_t mode : {3, 4, 0x40, 0x80, int32_t{VY_TRIGGER_SYNC_RISING}})
         EXPECT_EQ(vy_SetExternalTrigger(handle, mode), -1) << mode;
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SYNC_RISING), -1);
+    EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 1) << "images go on";
     EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_FREERUN_FALLING), GetParam() ? 0 : -1);
     ASSERT_EQ(vy_SetExternalTrigger(handle, 0x1000 | VY_TRIGGER_RISING), 0);
     EXPECT_EQ(vy_SetExternalTrigger(handle, VY_GET_TRIGGER), 0x1000 | VY_TRIGGER_RISING);

@@ -189,6 +189,20 @@ TEST_P(BothE2v, HasRoomForTheLinesThatNameAnAreaOfFullSize)
     ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_SEQUENCE, 1u), 0);
     EXPECT_EQ(Area().height, GetParam().height);
     EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {}));
+    int32_t x = 64, y = 48, width = 128, height = 64;
+    const std::function<int32_t()> ways[]{
+        [&] { return vy_SetImageAOI(handle, x, y, width, height); },
+        [&] { return vy_SetAOI(handle, VY_AREA_SET_IMAGE, &x, &y, &width, &height); },
+        [&] { return vy_SetImageSize(handle, width, height); },
+    };
+    for (const auto& set : ways) {
+        ASSERT_EQ(SetArea({64, 48, 160, 80}), 0);
+        ASSERT_EQ(set(), 0);
+        EXPECT_EQ(Area().height, 64) << "way " << &set - ways;
+        EXPECT_EQ(vy_SetImageSize(handle, VY_GET_HEIGHT, 0), 64);
+        EXPECT_EQ(vy_SetAOI(handle, VY_AREA_GET_IMAGE, &x, &y, &width, &height), 0);
+        EXPECT_EQ(height, 64);
+    }
 
     const std::string single = settings.Path() / "single.ini", sequence = settings.Path() / "sequence.ini";
     ASSERT_EQ(SetArea({64, 48, 128, 64}), 0);

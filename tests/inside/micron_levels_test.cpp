@@ -198,6 +198,29 @@ TEST_F(MicronLevels, TestImageHidesWhatIsSetMeanwhile)
     }
 }
 
+TEST_F(MicronLevels, AutomaticGainRestsOnlyWhileThereIsATestImage)
+{
+    ASSERT_NO_FATAL_FAILURE(Start(kM131Color));
+    UseSmallArea();
+    const auto isAutomatic = [&] {
+        double on = 0;
+        EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_GET_GAIN, &on, nullptr), 0);
+        return on == 1;
+    };
+    ASSERT_EQ(vy_SetHardwareGain(handle, VY_AUTO_GAIN, VY_KEEP, VY_KEEP, VY_KEEP), 0);
+    EXPECT_NE(vy_SetSensorTestImage(handle, 3, 0), 0);
+    EXPECT_TRUE(isAutomatic());
+    for (const bool isReplugged : {false, true}) {
+        ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_WHITE, 0), 0);
+        EXPECT_FALSE(isAutomatic());
+        if (isReplugged)
+            ASSERT_NO_FATAL_FAILURE(Replug());
+        else
+            ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_OFF, 0), 0);
+        EXPECT_TRUE(isAutomatic());
+    }
+}
+
 // The memory for them is on the sensor's bus.
 TEST_F(MicronLevels, ListOfHotPixelsIsWrittenWhileTheSensorIsOff)
 {

@@ -143,6 +143,8 @@ TEST_F(Mt9v022, ChoosesItsExposureAndKeepsItWhenItIsSwitchedOff)
     Brightness(160);
     EXPECT_NEAR(Brightness(160), 160, 8);
 
+    EXPECT_NE(vy_SetExposureTime(handle, VY_AUTO_EXPOSURE, nullptr), 0) << "not both at once";
+
     ASSERT_EQ(SetAuto(VY_AUTO_SET_SENSOR_EXPOSURE, 0), 0);
     EXPECT_EQ(Register(0xAF), 0u);
     EXPECT_NEAR(ExposureMs(), bright, 0.5);
@@ -254,6 +256,14 @@ TEST_F(Mt9v022, ShowsTestImagesWithoutItsColorGains)
     EXPECT_EQ(vy_SetSensorTestImage(handle, 0x20000, 1024), VY_ERROR_PARAMETER);
     ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_OFF, 0), 0);
     EXPECT_EQ(vy_SetHardwareGain(handle, VY_GET_RED_GAIN, VY_KEEP, VY_KEEP, VY_KEEP), 60);
+
+    const auto scene = [&] { return Take(sim::Wall(40, 40, 40), VY_CM_BGR8_PACKED, 24); };
+    const Picture red = scene();
+    EXPECT_NE(vy_SetSensorTestImage(handle, 3, 0), 0);
+    EXPECT_EQ(scene(), red) << "without a test image there are gains";
+    ASSERT_EQ(vy_SetSensorTestImage(handle, 0x20000, 512), 0);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(scene(), red);
 
     const double plain = Brightness(40);
     ASSERT_EQ(vy_SetHardwareGamma(handle, 1), 0);

@@ -5,6 +5,7 @@
 #include "base/errors.h"
 #include "camera/feature_bits.h"
 #include "device/device.h"
+#include "device/sensor/test_image.h"
 #include "link/timing.h"
 #include "platform/system.h"
 
@@ -55,6 +56,10 @@ int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
     classic->keepSettings = keep != 0;
     const bool hasTestImage = Value(&CCamera::GetTestImage, 0) != VY_TEST_IMAGE_OFF; // one that was kept
     const int plain = hasTestImage ? kSuccess : SetSensorTestImage(VY_TEST_IMAGE_OFF, 0);
+    if (!keep)
+        testImage = {}; // the gains are new ones, too
+    else if (result == kSuccess && !hasTestImage && m_device)
+        EndTestImage(*m_device);
     classic->keepSettings = false;
     RenewRowReadout();
     return result == kSuccess && IsCcdSensor() ? plain

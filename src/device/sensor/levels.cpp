@@ -297,7 +297,9 @@ int CSensorBase::AutoOffsetAdjustment()
         return code;
     ApplyAoi(geometry.image, 0);
     SetHardwareGain(settings.gains[0], settings.gains[1], settings.gains[2], settings.gains[3]);
-    const int restored = SetBlackLevel(1, settings.blackLevelOffset);
+    constexpr uint32_t kCanBeAutomatic = 1;
+    const uint32_t automatic = GetBlackLevelCaps() & kCanBeAutomatic ? 1 : settings.blackLevelMode;
+    const int restored = SetBlackLevel(automatic, settings.blackLevelOffset);
     return code != kSuccess ? code : restored;
 }
 

@@ -1,0 +1,80 @@
+#include "device/sensor/test_image.h"
+
+#include "auto/auto_contrast.h"
+#include "base/errors.h"
+#include "device/device.h"
+#include "device/sensor/sensor_base.h"
+
+#include <array>
+#include <utility>
+
+namespace {
+
+// Answers whether it was on.
+bool StopAutomaticGain(CDevice& device)
+{
+    const bool on = device.autoContrast.IsEnabled(CAutoContrastCtrl::Gain);
+    if (on)
+        device.autoContrast.Enable(CAutoContrastCtrl::Gain, false);
+    return on;
+}
+
+// The colour gains of the MT9V022 would colour a test image.
+void FollowWithColorGains(CDevice& device, uint32_t image)
+{
+    const bool isPlain = image == VY_TEST_IMAGE_OFF || image == 0x400000 || image == 0x800000;
+    auto& before = device.sensor.testImage.gainsBefore;
+    if (isPlain == !before.has_value())
+        return;
+    StopAutomaticGain(device);
+    if (isPlain) {
+        const auto gains = *std::exchange(before, {});
+        device.sensor.SetHardwareGain(gains[0], gains[1], gains[2], gains[3]);
+    } else {
+        std::array<uint32_t, 4> gains{};
+        Check(device.sensor.GetCurrentGains(&gains[0], &gains[1], &gains[2], &gains[3]));
+        before = gains;
+        device.sensor.SetHardwareGain(camera::kKeep, 0, 0, 0);
+    }
+}
+
+// The automatic gain would follow it.
+void FollowWithAutomaticGain(CDevice& device, uint32_t image)
+{
+    bool& before = device.sensor.testImage.automaticGainBefore;
+    if (image != VY_TEST_IMAGE_OFF)
+        before |= StopAutomaticGain(device);
+    else if (std::exchange(before, false))
+        device.autoContrast.Enable(CAutoContrastCtrl::Gain, true);
+}
+
+void FollowWithGains(CDevice& device, uint32_t image)
+{
+    const SensorFamily family = device.sensor.Family();
+    if (family == SensorFamily::MT9V022)
+        FollowWithColorGains(device, image);
+    else if (family == SensorFamily::MT9M131)
+        FollowWithAutomaticGain(device, image);
+}
+
+}
+
+int ShowTestImage(CDevice& device, uint32_t image, int32_t value)
+{
+    uint32_t& shown = device.sensor.testImage.image;
+    const int code = Guarded([&] {
+        FollowWithGains(device, image);
+        Check(device.sensor.SetSensorTestImage(image, value));
+    });
+    if (code == kSuccess)
+        shown = image;
+    else
+        FollowWithGains(device, shown);
+    return code;
+}
+
+void EndTestImage(CDevice& device)
+{
+    device.sensor.testImage.image = VY_TEST_IMAGE_OFF;
+    FollowWithGains(device, VY_TEST_IMAGE_OFF);
+}
