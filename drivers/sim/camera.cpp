@@ -92,9 +92,7 @@ void CameraState::FillMemory()
 CameraInfoRecord CameraState::ListEntry() const
 {
     CameraInfoRecord record{};
-    uint8_t cameraId = 0;
-    const_cast<CameraState*>(this)->Memory(CameraIdByte, 0, {&cameraId, 1}, false);
-    record.cameraId = cameraId;
+    record.cameraId = CameraId();
     record.deviceId = index;
     record.listedSensorId = sensor.id;
     record.inUse = inUse;
@@ -108,6 +106,18 @@ CameraInfoRecord CameraState::ListEntry() const
     const uint32_t key = m_key;
     std::memcpy(record.uniqueKey, &key, sizeof key);
     return record;
+}
+
+uint8_t CameraState::CameraId() const
+{
+    uint8_t cameraId = 0;
+    const_cast<CameraState*>(this)->Memory(CameraIdByte, 0, {&cameraId, 1}, false);
+    return cameraId;
+}
+
+void CameraState::SetCameraId(uint8_t cameraId)
+{
+    Memory(CameraIdByte, 0, {&cameraId, 1}, true);
 }
 
 void CameraState::PlugIn()
@@ -259,6 +269,9 @@ NtStatus CameraState::Configuration(Buffer buffer, bool write)
     const size_t size = tag == UserBlock ? UserConfigurationBlock::kSize : sizeof(RevisionConfigurationBlock);
     if (tag < EepromBlock || tag > UserBlock || buffer.size() < start + size)
         return kStatusInvalidParameter;
+    if (write && tag == EepromBlock)
+        SetCameraId(static_cast<uint8_t>(Load<EepromConfigurationBlock>(buffer, start).cameraId));
+    const uint8_t cameraId = CameraId();
     const std::lock_guard lock(m_mutex);
     const Buffer request = buffer.subspan(start, size);
     // Several blocks of a tag are told apart by the words behind it.
@@ -271,6 +284,8 @@ NtStatus CameraState::Configuration(Buffer buffer, bool write)
     if (block.empty())
         block = FirstBlock(tag, request);
     std::ranges::copy(block, buffer.begin());
+    if (tag == EepromBlock)
+        Store(buffer, offsetof(EepromConfigurationBlock, cameraId), cameraId);
     return kStatusSuccess;
 }
 
@@ -297,11 +312,11 @@ NtStatus CameraState::DeviceInformation(Buffer buffer) const
 {
     constexpr uint32_t inUseFlag = 0x400, multicastFlag = 0x80;
     constexpr uint16_t mbitPerSecond = 1000, sixteenthsOfDegree = 415;
-    const std::lock_guard lock(m_mutex);
     VY_DEVICE_INFO info{};
+    info.id = CameraId();
+    const std::lock_guard lock(m_mutex);
     SetText(info.serial, options.serial);
     info.type = board.type;
-    info.id = static_cast<uint8_t>(options.cameraId);
     info.sensor_id = sensor.id;
     info.flags = (inUse ? inUseFlag : 0) | (m_network.streamsToGroup ? multicastFlag : 0);
     info.temperature = sixteenthsOfDegree;
@@ -320,9 +335,7 @@ std::vector<uint8_t> CameraState::FirstBlock(uint32_t tag, std::span<const uint8
 {
     std::vector<uint8_t> block(request.begin(), request.end());
     if (tag == EepromBlock) {
-        EepromConfigurationBlock eeprom{};
-        eeprom.cameraId = options.cameraId;
-        Store(block, 0, eeprom);
+        Store(block, 0, EepromConfigurationBlock{});
     } else if (tag == RevisionBlock) {
         RevisionConfigurationBlock revision{};
         SetText(revision.serial, options.serial);

@@ -70,6 +70,7 @@ public:
     NtStatus Configuration(std::span<uint8_t> buffer, bool write);
     NtStatus ConfigureIp(std::span<uint8_t> buffer);
     NtStatus DeviceInformation(std::span<uint8_t> buffer) const;
+    void SetCameraId(uint8_t cameraId);
     NtStatus Memory(uint32_t kind, uint32_t address, std::span<uint8_t> data, bool write);
     NtStatus MemoryRequest(std::span<uint8_t> buffer, bool write);
 
@@ -94,6 +95,7 @@ public:
 
 private:
     uint64_t PixelTypes() const;
+    uint8_t CameraId() const;
     void FillMemory();
     NtStatus BoardInformation(std::span<uint8_t> buffer) const;
     NtStatus Message(std::span<uint8_t> buffer, Capture& capture);

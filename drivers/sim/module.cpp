@@ -65,6 +65,8 @@ public:
             return gigE ? Configuration(*world, code, buffer) : kStatusNotImplemented;
         case request::IpConfiguration:
             return gigE ? ConfigureIp(*world, buffer) : kStatusNotImplemented;
+        case request::NetworkCameraId:
+            return gigE ? SetCameraId(*world, buffer) : kStatusNotImplemented;
         case request::ReadMemory:
         case request::WriteMemory:
             return Memory(*world, code, buffer);
@@ -138,6 +140,19 @@ private:
         const auto camera = world.Find(gigE, header.target);
         return camera ? camera->Configuration(buffer, code == request::WriteDeviceConfiguration)
                       : kStatusNoSuchDevice;
+    }
+
+    NtStatus SetCameraId(const WorldState& world, Buffer buffer)
+    {
+        ConfigurationHeader header;
+        if (buffer.size() <= sizeof header)
+            return kStatusInvalidParameter;
+        std::memcpy(&header, buffer.data(), sizeof header);
+        const auto camera = world.Find(gigE, header.target);
+        if (!camera)
+            return kStatusNoSuchDevice;
+        camera->SetCameraId(buffer[sizeof header]);
+        return kStatusSuccess;
     }
 
     NtStatus Memory(const WorldState& world, uint32_t code, Buffer buffer)

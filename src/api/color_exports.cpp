@@ -130,11 +130,15 @@ int32_t vy_SetColorMode(uint32_t camera, int32_t mode)
         const bool wantsPacked = (mode & VY_CM_PACKED_TRANSFER) &&
                                  IsOneOf(colorMode, {VY_CM_SENSOR_RAW10, VY_CM_MONO10, VY_CM_BGR10_UNPACKED,
                                                      VY_CM_RGB10_UNPACKED});
+        const bool wasPacked = IsPackedRaw10Selected();
         SetPackedRaw10Selected(wantsPacked && CanSendPacked10(device));
         device.capture.SetColorModeValue(colorMode);
         if (device.sensor.settings.outputModeAutomatic)
             device.SetSensorColorMode(colorMode); // what would make it fail refuses the mode itself, too
-        return device.SetColorMode(colorMode, 0);
+        const int code = device.SetColorMode(colorMode, 0);
+        if (code != kSuccess)
+            SetPackedRaw10Selected(wasPacked); // as the mode that stays has it
+        return code;
     });
 }
 

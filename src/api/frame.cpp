@@ -5,7 +5,6 @@
 #include "device/board.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
-#include "devicedriver/system_drivers.h"
 #include "platform/system.h"
 
 #include <vyra/vyra.h>
@@ -81,18 +80,6 @@ void LogAddress(uintptr_t address)
 int32_t CallUnsupported(const char* name, uint32_t handle, int32_t code)
 {
     return Call(name, handle, [&](CDevice&) -> Answer { return code; });
-}
-
-NtStatus AskDriver(uint32_t technology, uint32_t request, void* buffer, uint32_t size,
-                   uint32_t* answeredBytes)
-{
-    devicedriver::SystemDriverMap& drivers = devicedriver::SystemDrivers();
-    drivers.OpenDrivers(technology);
-    const auto driver = drivers.GetDriver(technology);
-    const NtStatus status = driver ? driver->IoControl(request, buffer, size, answeredBytes, nullptr)
-                                   : NtStatus{kStatusNoSuchDevice};
-    drivers.CloseDrivers(technology);
-    return status;
 }
 
 SensorInfoRecord SensorInfo(CDevice& device)

@@ -84,7 +84,3 @@ void LogAddress(uintptr_t address);
 
 // For functions that don't exist on any camera of today: refuses with the code.
 int32_t CallUnsupported(const char* name, uint32_t handle, int32_t code);
-
-// One request to the driver of a technology, without a camera.
-NtStatus AskDriver(uint32_t technology, uint32_t request, void* buffer, uint32_t size,
-                   uint32_t* answeredBytes = nullptr);

@@ -7,6 +7,7 @@
 #include "device/functions/functions.h"
 #include "device/memory/configurator.h"
 #include "devicedriver/driver.h"
+#include "devicedriver/network_requests.h"
 #include "platform/system.h"
 
 #include <vyra/vyra.h>
@@ -18,6 +19,7 @@
 
 namespace {
 
+using devicedriver::AskDriver;
 using devicedriver::Technology;
 
 constexpr uint32_t kFirstGigE = 1000, kLastGigE = 1500;
@@ -309,8 +311,10 @@ int32_t vy_Renumerate(uint32_t camera, uint32_t value)
         return VY_ERROR_NOT_SUPPORTED;
     const bool isGigE = deviceId > kFirstGigE;
     RenumerateRequest request{0, isGigE ? deviceId - kFirstGigE : deviceId, value, {}};
-    return NtStatusToApiCode(AskDriver(isGigE ? Technology::GigE : Technology::Usb, request::ConfigureMemory,
-                                       &request, sizeof request));
+    return WithoutFrame([&] {
+        return NtStatusToApiCode(AskDriver(isGigE ? Technology::GigE : Technology::Usb,
+                                           request::ConfigureMemory, &request, sizeof request));
+    });
 }
 
 int32_t vy_GetComportNumber(uint32_t camera, int32_t* number)
@@ -334,17 +338,19 @@ int32_t vy_GetComportNumber(uint32_t camera, int32_t* number)
 int32_t vy_ComportWrite(uint32_t id, const uint8_t* port, uint16_t number, const void* data, uint32_t count,
                         uint32_t* status)
 {
-    if (!port || !data || count == 0 || count > sizeof(SerialPortData::data))
-        return VY_ERROR_PARAMETER;
-    auto request = ForPort<SerialPortData>(port, number);
-    request.count = count;
-    std::memcpy(request.data, data, count);
-    const uint32_t technology = SerialPortTechnology(id);
-    const NtStatus result = technology
-                                ? AskDriver(technology, request::SerialPortWrite, &request, sizeof request)
-                                : NtStatus{kStatusNotSupported};
-    Store(status, request.header.status);
-    return NtStatusToApiCode(result);
+    return WithoutFrame([&]() -> int32_t {
+        if (!port || !data || count == 0 || count > sizeof(SerialPortData::data))
+            return VY_ERROR_PARAMETER;
+        auto request = ForPort<SerialPortData>(port, number);
+        request.count = count;
+        std::memcpy(request.data, data, count);
+        const uint32_t technology = SerialPortTechnology(id);
+        const NtStatus result =
+            technology ? AskDriver(technology, request::SerialPortWrite, &request, sizeof request)
+                       : NtStatus{kStatusNotSupported};
+        Store(status, request.header.status);
+        return NtStatusToApiCode(result);
+    });
 }
 
 int32_t vy_SetComportConfig(uint32_t id, const uint8_t* port, uint16_t number, const void* config,

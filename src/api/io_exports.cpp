@@ -12,6 +12,7 @@
 
 #include <vyra/vyra.h>
 
+#include <algorithm>
 #include <bit>
 
 namespace {
@@ -114,6 +115,19 @@ uint32_t FlashOffset(CDevice& device)
     uint32_t offset = 0;
     Check(device.sensor.GetFlashOffset(&offset));
     return offset;
+}
+
+// The delay counts from the sensor's own start, which comes by the offset after the board's: it may be
+// negative.
+Flash FlashFrom(CDevice& device, const CommandBuffer& parameter)
+{
+    const auto times = parameter.In<VY_PAIR>();
+    const uint32_t offset = FlashOffset(device);
+    const int64_t longestDelay = std::max(kMaxFlashTime, device.sensor.GetFlashDelayMax());
+    const int64_t longestDuration = std::max(kMaxFlashTime, device.sensor.GetFlashDurationMax());
+    Require(int64_t{times.x} + offset >= 0 && times.x <= longestDelay);
+    Require(times.y >= 0 && times.y <= longestDuration);
+    return {static_cast<uint32_t>(times.x), static_cast<uint32_t>(times.y), offset};
 }
 
 int UseGlobalFlash(CDevice& device)
@@ -286,16 +300,16 @@ int FlashCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
     case VY_IO_FLASH_INC:
         return p.Out<VY_PAIR>([] { return Pair(1, 1); });
     case VY_IO_SET_FLASH: {
-        const auto times = p.In<VY_PAIR>();
-        return sensor.SetTimer(times.x, times.y, FlashOffset(device));
+        const Flash flash = FlashFrom(device, p);
+        return sensor.SetTimer(flash.delay, flash.duration, flash.offset);
     }
     case VY_IO_FLASH_BLOCK_MIN:
         return p.Out<VY_PAIR>([&] {
             return Pair(queue.GetFlashDelayMin() - FlashOffset(device), queue.GetFlashDurationMin());
         });
     case VY_IO_SET_FLASH_BLOCK: {
-        const auto times = p.In<VY_PAIR>();
-        return queue.SetFlashDelayDuration(times.x, times.y, FlashOffset(device));
+        const Flash flash = FlashFrom(device, p);
+        return queue.SetFlashDelayDuration(flash.delay, flash.duration, flash.offset);
     }
     case VY_IO_GET_FLASH_MODE:
         return p.Out<uint32_t>([&](uint32_t& mode) {

@@ -4,6 +4,7 @@
 #include "api/frame.h"
 #include "device/device.h"
 #include "devicedriver/driver.h"
+#include "devicedriver/network_requests.h"
 #include "files/parameter_sets.h"
 #include "platform/registry.h"
 
@@ -12,6 +13,7 @@
 #include <algorithm>
 
 using devicedriver::AllTechnologies;
+using devicedriver::AskDriver;
 using devicedriver::GigE;
 
 namespace {

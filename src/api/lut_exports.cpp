@@ -196,9 +196,9 @@ int32_t vy_SetCameraLUT(uint32_t camera, uint32_t mode, uint32_t entries, double
 {
     return Call("vy_SetCameraLUT", camera, [&](CDevice& device) -> Answer {
         CLut& lut = *device.sensor.GetLut();
-        lut.EnterCameraLutMode();
         if (entries != 64 || lut.GetHardwareKind() == HardwareLutKind::None)
-            return kNotSupported;
+            return kNotSupported; // the library's curve goes on
+        lut.EnterCameraLutMode();
         lut.SetPerColorCameraLut((mode & VY_CAMERA_LUT_PER_COLOR) != 0);
         lut.SetEnabled((mode & VY_CAMERA_LUT_ON) != 0);
         if (mode & VY_CAMERA_LUT_SET)

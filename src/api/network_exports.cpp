@@ -172,17 +172,19 @@ int32_t vy_GetCameraList(VY_CAMERA_LIST* list)
 
 int32_t vy_DeviceInfo(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
-    if (command != VY_DEVICE_INFO_GET || !parameter || size != sizeof(VY_DEVICE_INFO))
-        return VY_ERROR_PARAMETER;
-    uint32_t deviceId = camera & ~uint32_t{VY_BY_DEVICE};
-    if (!(camera & VY_BY_DEVICE)) {
-        int32_t opened = 0;
-        if (vy_GetDeviceID(camera, &opened) != 0)
+    return WithoutFrame([&]() -> int32_t {
+        if (command != VY_DEVICE_INFO_GET || !parameter || size != sizeof(VY_DEVICE_INFO))
             return VY_ERROR_PARAMETER;
-        deviceId = static_cast<uint32_t>(opened);
-    }
-    return NtStatusToApiCode(
-        ReadDeviceInformation(deviceId, static_cast<DeviceInformationRecord*>(parameter)));
+        uint32_t deviceId = camera & ~uint32_t{VY_BY_DEVICE};
+        if (!(camera & VY_BY_DEVICE)) {
+            int32_t opened = 0;
+            if (vy_GetDeviceID(camera, &opened) != 0)
+                return VY_ERROR_PARAMETER;
+            deviceId = static_cast<uint32_t>(opened);
+        }
+        return NtStatusToApiCode(
+            ReadDeviceInformation(deviceId, static_cast<DeviceInformationRecord*>(parameter)));
+    });
 }
 
 int32_t vy_GetEthDeviceInfo(uint32_t id, VY_DEVICE_INFO* info, uint32_t size)
@@ -193,8 +195,10 @@ int32_t vy_GetEthDeviceInfo(uint32_t id, VY_DEVICE_INFO* info, uint32_t size)
         return VY_ERROR_STRUCT_SIZE;
     if (!IsNetworkId(id))
         return VY_ERROR_NOT_SUPPORTED;
-    return NtStatusToApiCode(
-        ReadNetworkCamera(CameraOf(id).number, reinterpret_cast<DeviceInformationRecord*>(info)));
+    return WithoutFrame([&] {
+        return NtStatusToApiCode(
+            ReadNetworkCamera(CameraOf(id).number, reinterpret_cast<DeviceInformationRecord*>(info)));
+    });
 }
 
 int32_t vy_IpConfig(int32_t id, VY_MAC mac, uint32_t command, void* parameter, uint32_t size)
@@ -319,17 +323,20 @@ int32_t vy_SetCameraID_Eth(uint32_t id, uint8_t camera_id)
 
 int32_t vy_FetchRegistryValues(void)
 {
-    bool heard = false;
-    for (const uint32_t technology : {GigE, Usb}) {
-        uint32_t nothing = 0;
-        heard |= AskDriver(technology, request::FetchRegistry, &nothing, sizeof nothing) == kStatusSuccess;
-    }
-    return heard ? 0 : -1;
+    return WithoutFrame([] {
+        bool heard = false;
+        for (const uint32_t technology : {GigE, Usb}) {
+            uint32_t nothing = 0;
+            heard |=
+                AskDriver(technology, request::FetchRegistry, &nothing, sizeof nothing) == kStatusSuccess;
+        }
+        return heard ? VY_OK : VY_ERROR_UNSPECIFIED;
+    });
 }
 
 int32_t vy_FetchTCPIP_Setup(void)
 {
-    return NtStatusToApiCode(AskDriver(GigE, request::FetchIpSetup, nullptr, 0));
+    return WithoutFrame([] { return NtStatusToApiCode(AskDriver(GigE, request::FetchIpSetup, nullptr, 0)); });
 }
 
 int32_t vy_Multicast(uint32_t id, uint32_t command, void* parameter, uint32_t size)

@@ -320,13 +320,13 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
         if (isCurrent && selected != converterMode)
             kept.emplace(*this, m_keptGamma.has_value());
         Check(queue.SetConverter(colorMode, converterMode));
+        // Of all modes, those that lack the converter have kept theirs.
+        Check(queue.GetConverterInfo(current, &supported, &selected, &standard));
         if (isCurrent)
-            UseBayerModeOf(converterMode, engine);
+            UseBayerModeOf(selected, engine);
         if (kept) {
-            Check(kept->Apply(converterMode));
+            Check(kept->Apply(selected));
             Check(sensor.SetColorModeHook(current));
-            // Of all modes, those that lack the converter have kept theirs.
-            Check(queue.GetConverterInfo(current, &supported, &selected, &standard));
             ChangeSensorPixelType(*this, current, selected);
             Check(sensor.ApplyColorModeToSensor(current, selected));
             Check(sensor.ForwardColorModeToCamera(current, selected));
@@ -335,6 +335,7 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
     });
     if (result != kSuccess && isCurrent) { // the sensor still sends what it sent
         queue.SetConverter(current, before);
+        UseBayerModeOf(before, engine);
         ChooseSensorPixelType(current, before);
         ReturnModule(sensor, static_cast<uint32_t>(current), before);
     }

@@ -13,17 +13,20 @@ constexpr uint32_t kAll = 0xFFFFFFFF;
 
 NtStatus Ask(uint32_t technology, uint32_t code, std::span<uint8_t> buffer, uint32_t* returned)
 {
+    return AskDriver(technology, code, buffer.data(), static_cast<uint32_t>(buffer.size()), returned);
+}
+
+}
+
+NtStatus AskDriver(uint32_t technology, uint32_t code, void* buffer, uint32_t size, uint32_t* returned)
+{
     SystemDriverMap& drivers = SystemDrivers();
     drivers.OpenDrivers(technology);
     const auto driver = drivers.GetDriver(technology);
     const NtStatus status =
-        driver
-            ? driver->IoControl(code, buffer.data(), static_cast<uint32_t>(buffer.size()), returned, nullptr)
-            : NtStatus{kStatusNoSuchDevice};
+        driver ? driver->IoControl(code, buffer, size, returned, nullptr) : NtStatus{kStatusNoSuchDevice};
     drivers.CloseDrivers(technology);
     return status;
-}
-
 }
 
 NtStatus ReadNetworkCamera(uint32_t index, DeviceInformationRecord* record)

@@ -11,6 +11,10 @@ namespace devicedriver {
 
 constexpr uint32_t kFirstNetworkId = 1000; // of network cameras, as the library numbers them
 
+// One request to the system driver of any technology.
+NtStatus AskDriver(uint32_t technology, uint32_t code, void* buffer, uint32_t size,
+                   uint32_t* returned = nullptr);
+
 // A network camera by its number in the driver.
 NtStatus ReadNetworkCamera(uint32_t index, DeviceInformationRecord* record);
 

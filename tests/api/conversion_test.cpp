@@ -202,7 +202,7 @@ TEST_F(BayerConversion, IsChosenInEveryColorMode)
         Open(world.Plug({.sensorId = sensor, .capabilities = 0x80802})); // whatever its features
         camera->FramePeriod(std::chrono::milliseconds(1));
         PrepareSmallImages();
-        for (int32_t mode : {0, 1, 2, 3, 6, 11, 12, 14}) {
+        for (int32_t mode : {0, 1, 2, 3, 6, 11, 12, 14, 30, 35, 8321}) {
             const Memory memory = CaptureAs(mode);
             for (int32_t quality : {VY_BAYER_STANDARD, VY_BAYER_SIMPLE, VY_BAYER_BEST, VY_BAYER_NEAREST}) {
                 SCOPED_TRACE(testing::Message() << sensor << ", mode " << mode << ", quality " << quality);

@@ -170,6 +170,31 @@ TEST_F(DriverRequests, PausesOnTheBusAreForNetworkCameras)
     EXPECT_EQ(vy_Transfer(handle, VY_TRANSFER_DELAY_RANGE, &range, sizeof range), VY_ERROR_NOT_SUPPORTED);
 }
 
+TEST_F(DriverRequests, SamplesOfTenBitsTravelPacked)
+{
+    constexpr uint64_t kPackedTypes = 1ull << 49 | 1ull << 50, kUsualTypes = 1 << 8 | 1 << 12 | 1 << 16;
+    sim::Camera& plugged = world.Plug({.sensorId = 551});
+    plugged.Answer(request::Capabilities, [=](std::span<uint8_t> bytes) {
+        const uint64_t types = kPackedTypes | kUsualTypes;
+        std::memcpy(bytes.data(), &types, sizeof types);
+        return 0;
+    });
+    Open(plugged);
+    camera->Pattern(sim::Flat(160, 80, 40));
+    ASSERT_EQ(vy_SetImageSize(handle, width = 480, height = 16), 0);
+    const Memory memory = Allocate(16);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    for (const int32_t packed : {0, int32_t{VY_CM_PACKED_TRANSFER}}) {
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO10 | packed), 0);
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        EXPECT_NEAR(memory.At(100, 8), 4 * (160 * 0.299 + 80 * 0.587 + 40 * 0.114), 3) << packed;
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+        EXPECT_EQ(vy_SetColorMode(handle, VY_CM_MONO10 | (VY_CM_PACKED_TRANSFER - packed)), VY_ERROR_LIVE);
+        ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+        EXPECT_EQ(vy_SetColorMode(handle, VY_GET_COLOR_MODE), VY_CM_MONO10 | packed);
+    }
+}
+
 using ConvertingCamera = CameraTest;
 
 TEST_F(ConvertingCamera, GetsTheColorMatrixWhileItConverts)

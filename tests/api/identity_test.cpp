@@ -1,25 +1,53 @@
 #include "tests/api/camera_fixture.h"
 
+#include <utility>
+
 namespace {
 
-class Identity : public CameraTest
-{
-protected:
-    void SetUp() override { Open(world.Plug({.sensorId = 550, .serial = "4100000001"})); }
-};
+using Identity = CameraTest;
 
-TEST_F(Identity, CameraIdIsKeptAndListed)
+TEST_F(Identity, ACameraIsFoundByTheIdThatItWasGiven)
 {
-    ASSERT_EQ(vy_SetCameraID(handle, 17), 0);
-    EXPECT_EQ(vy_SetCameraID(handle, 0x8000), 17);
-    EXPECT_EQ(vy_SetCameraID(handle, 255), VY_ERROR_PARAMETER);
-    VY_BOARD_INFO board{};
-    ASSERT_EQ(vy_GetBoardInfo(handle, &board), 0);
-    EXPECT_EQ(board.camera_id, 17);
+    for (sim::Camera* plugged : {&world.Plug({.sensorId = 550}), &world.PlugGigE({.sensorId = 550})}) {
+        Open(*plugged);
+        ASSERT_EQ(vy_SetCameraID(handle, 17), 0);
+        EXPECT_EQ(vy_SetCameraID(handle, VY_GET_CAMERA_ID), 17);
+        EXPECT_EQ(vy_SetCameraID(handle, 255), VY_ERROR_PARAMETER);
+        VY_BOARD_INFO board{};
+        ASSERT_EQ(vy_GetBoardInfo(handle, &board), 0);
+        EXPECT_EQ(board.camera_id, 17);
+        ASSERT_EQ(vy_ExitCamera(handle), 0);
+
+        handle = 17;
+        ASSERT_EQ(vy_InitCamera(&handle, 0), 0);
+        EXPECT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        plugged->Unplug();
+    }
+}
+
+TEST_F(Identity, ANetworkCameraGetsItsIdWithoutBeingOpened)
+{
+    world.PlugGigE({.sensorId = 550});
+    ASSERT_EQ(vy_SetCameraID_Eth(VY_BY_DEVICE | 1001, 18), 0);
+    handle = 18;
+    EXPECT_EQ(vy_InitCamera(&handle, 0), 0);
+}
+
+TEST_F(Identity, TheLoadOnTheBusIsKnownFromTheStart)
+{
+    for (const uint16_t sensor : {550, 542, 7}) {
+        sim::Camera& plugged = world.Plug({.sensorId = sensor});
+        Open(plugged);
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW10), 0);
+        EXPECT_EQ(vy_GetUsedBandwidth(handle), 2 * vy_SetPixelClock(handle, VY_GET_PIXEL_CLOCK)) << sensor;
+        EXPECT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        plugged.Unplug();
+    }
 }
 
 TEST_F(Identity, SensorIdAndBootRecordComeBack)
 {
+    Open(world.Plug({.sensorId = 550}));
     uint32_t value = 551;
     ASSERT_EQ(vy_SetSensorID(handle, VY_SENSOR_ID_SET, &value), 0);
     value = 0;

@@ -93,6 +93,9 @@ TEST_F(Io, FlashHasDelayAndDuration)
     const auto now = Ask<VY_PAIR>(VY_IO_GET_FLASH);
     EXPECT_EQ(now.x, 200);
     EXPECT_EQ(now.y, 3000);
+    for (const VY_PAIR wrong : {VY_PAIR{4000001, 40}, {40, 4000001}, {-1, 40}, {40, -1}})
+        for (const uint32_t command : {VY_IO_SET_FLASH, VY_IO_SET_FLASH_BLOCK})
+            EXPECT_EQ(Tell(command, wrong), VY_ERROR_PARAMETER) << wrong.x << ", " << wrong.y;
 
     ASSERT_EQ(vy_SetExposureTime(handle, 10, nullptr), 0);
     uint32_t delay = 7, duration = 7;
@@ -100,6 +103,17 @@ TEST_F(Io, FlashHasDelayAndDuration)
     EXPECT_EQ(vy_GetGlobalFlashDelays(handle, nullptr, nullptr), 0);
     EXPECT_EQ(vy_IO(handle, VY_IO_USE_GLOBAL_FLASH, nullptr, 0), 0);
     EXPECT_EQ(uint32_t(vy_SetFlashDelay(handle, VY_GET_FLASH_DURATION, 0)), duration);
+}
+
+TEST_F(CameraTest, TheFlashMayBeginBeforeASlowSensor)
+{
+    Open(world.Plug({.sensorId = 542}));
+    VY_PAIR times{};
+    ASSERT_EQ(vy_IO(handle, VY_IO_FLASH_MIN, &times, sizeof times), 0);
+    ASSERT_LT(times.x, 0);
+    EXPECT_EQ(vy_IO(handle, VY_IO_SET_FLASH, &times, sizeof times), 0);
+    times.x -= 100;
+    EXPECT_EQ(vy_IO(handle, VY_IO_SET_FLASH, &times, sizeof times), VY_ERROR_PARAMETER);
 }
 
 TEST_F(Io, PulseWidthGoesToPins)

@@ -196,11 +196,15 @@ TEST_F(ToneCurves, EdgeEnhancementHasTenLevels)
     EXPECT_EQ(vy_SetEdgeEnhancement(handle, VY_GET_EDGE_ENHANCEMENT), 2);
 }
 
-TEST_F(ToneCurves, CameraTableTakesOnly64Entries)
+TEST_F(ToneCurves, GoOnInTheLibraryWhereTheCameraHasNoTable)
 {
+    VY_LUT lut = Preset(1);
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &lut, sizeof lut), 0);
+    ASSERT_EQ(Tell(VY_LUT_SET_ON, 1), 0);
     double red[64]{}, green[64]{}, blue[64]{};
-    EXPECT_EQ(vy_SetCameraLUT(handle, VY_CAMERA_LUT_ON, 32, red, green, blue), kNotSupported);
-    EXPECT_EQ(Info().mode, 1000u);
+    for (const uint32_t entries : {64, 32})
+        EXPECT_EQ(vy_SetCameraLUT(handle, VY_CAMERA_LUT_SET, entries, red, green, blue), kNotSupported);
+    EXPECT_EQ(Info().place, 0x220u);
 }
 
 TEST_F(CameraTest, ACameraWithATableOfItsOwnGetsTheCurveInTwoHalves)

@@ -140,6 +140,11 @@ void CSensorBase::Start(Kept& kept, uint32_t keep, uint32_t mode)
     if (keep)
         Check(RestoreSensorSettings(kept));
     ReapplyAll(kept);
+
+    // The driver counts the load on the bus by the clock. CMOSIS cameras have told it that of their link;
+    // others may have started at theirs without its being set.
+    if (uint32_t clock = settings.pixelClock; Family() != SensorFamily::Cmosis)
+        m_base.driver.DeviceIoRequest(request::PixelClock, &clock, sizeof clock);
 }
 
 void CSensorBase::PowerUp(uint32_t keep)
