@@ -82,6 +82,8 @@ int Save(CDevice& device, uint32_t id, const Path& name, int32_t type, int32_t q
 
 int Load(CDevice& device, uint32_t id, const Path& name)
 {
+    if (!device.memory.GetElement(id))
+        return kInvalidMemoryId;
     const ImageLock memory = device.memory.AcquireImage(id);
     return memory ? device.memory.LoadImageFile(id, name, device.capture.GetDisplayWindow()) : kImageLocked;
 }

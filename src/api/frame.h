@@ -25,6 +25,13 @@ inline Answer Value(int32_t value)
     return {value, true};
 }
 
+// The answer of an old export, also when the value can't be read.
+Answer ValueOr(int32_t failed, auto question)
+{
+    uint32_t value = 0;
+    return Value(question(value) == kSuccess ? static_cast<int32_t>(value) : failed);
+}
+
 // The parts of the frame that don't depend on the work.
 int32_t RefuseHandle(const char* name);
 std::shared_ptr<CDevice> BeginCall(uint32_t handle); // null: closed in the meantime

@@ -1,31 +1,21 @@
-// Pins, flash, pulse-width output, LED, and the power that a camera takes from its port.
+// Pins, pulse-width output and LED.
 #include "api/command.h"
+#include "api/flash_commands.h"
 #include "api/frame.h"
 #include "base/errors.h"
 #include "camera/multi_io_board.h"
 #include "core/library.h"
-#include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/digital_io.h"
 #include "device/sensor/sensor_base.h"
-#include "platform/system.h"
 
 #include <vyra/vyra.h>
 
-#include <algorithm>
 #include <bit>
 
 namespace {
 
-constexpr uint32_t kUpperHalf = 16; // of the I/O mode word: the flash mode
-constexpr uint32_t kFlashGpios = 0x3F0;
-constexpr uint32_t kMaxFlashTime = 4000000; // us
 constexpr uint32_t kAllPins = 0, kInputPins = 3;
-
-VY_PAIR Pair(uint32_t delay, uint32_t duration)
-{
-    return {static_cast<int32_t>(delay), static_cast<int32_t>(duration)};
-}
 
 // ---- Pins: a bit for each, whose order on some boards is not that of the C interface
 
@@ -101,86 +91,6 @@ int SetLed(CDevice& device, uint32_t state)
     const bool isNewState = state >= 2;
     Require(isNewState == HasNewLed(device), kNotSupported);
     return isNewState ? device.io.SetLedStateExt(state) : device.io.SetLedState(state);
-}
-
-// ---- Flash
-
-struct Flash
-{
-    uint32_t delay = 0, duration = 0, offset = 0; // us
-};
-
-uint32_t FlashOffset(CDevice& device)
-{
-    uint32_t offset = 0;
-    Check(device.sensor.GetFlashOffset(&offset));
-    return offset;
-}
-
-// The delay counts from the sensor's own start, which comes by the offset after the board's: it may be
-// negative.
-Flash FlashFrom(CDevice& device, const CommandBuffer& parameter)
-{
-    const auto times = parameter.In<VY_PAIR>();
-    const uint32_t offset = FlashOffset(device);
-    const int64_t longestDelay = std::max(kMaxFlashTime, device.sensor.GetFlashDelayMax());
-    const int64_t longestDuration = std::max(kMaxFlashTime, device.sensor.GetFlashDurationMax());
-    Require(int64_t{times.x} + offset >= 0 && times.x <= longestDelay);
-    Require(times.y >= 0 && times.y <= longestDuration);
-    return {static_cast<uint32_t>(times.x), static_cast<uint32_t>(times.y), offset};
-}
-
-int UseGlobalFlash(CDevice& device)
-{
-    Flash flash;
-    Check(device.sensor.GetGlobalFlash(&flash.delay, &flash.duration));
-    if (flash.delay || flash.duration)
-        flash.offset = FlashOffset(device);
-    return device.queue.SetFlashParams(flash.delay, flash.duration, flash.offset);
-}
-
-// The I/O mode word with its pins in the order of the C interface.
-int GetFlashMode(CDevice& device, uint32_t& mode)
-{
-    const int code = device.sensor.GetIoModeBits(&mode);
-    device.RemapGpioNibble(&mode, 1);
-    return code;
-}
-
-// Some modes flash with each trigger, others with live images.
-void CheckFlashTrigger(CDevice& device, uint32_t mode)
-{
-    uint32_t triggered = 0;
-    Require(device.queue.IsTriggerActive(&triggered), kFailure);
-    const bool isForLive = mode == VY_FLASH_LIVE_LOW || mode == VY_FLASH_LIVE_HIGH;
-    const bool isForTrigger = mode == VY_FLASH_TRIGGERED_LOW || mode == VY_FLASH_TRIGGERED_HIGH;
-    Require(!isForLive || !triggered, kNotWithTrigger);
-    Require(!isForTrigger || triggered, kTriggerOff);
-}
-
-void CheckFlashGpios(CDevice& device, uint32_t mode)
-{
-    Require(!(mode & kFlashGpios) || (mode & device.sensor.GetFlashStrobeIoSupport()), kNotSupportedByCamera);
-}
-
-// Adds the pins to those that flash already.
-int AddFlashMode(CDevice& device, uint32_t mode)
-{
-    constexpr uint32_t kMode = 7;
-    Require((mode & kMode) <= VY_FLASH_LIVE_HIGH && mode <= (kFlashGpios | VY_FLASH_LIVE_HIGH));
-    const CDrvQueueMgr& queue = device.queue;
-    Require(!queue.IsZentBoard() || (queue.GetIoExtensionState() >> (mode & kMode) & 1), kNotSupported);
-    CheckFlashTrigger(device, mode);
-    const bool isForLive = mode == VY_FLASH_LIVE_LOW || mode == VY_FLASH_LIVE_HIGH;
-    const bool hasNoLiveFlash =
-        device.sensor.Family() == SensorFamily::Aptina && !device.queue.IsBoardType(0x62);
-    Require(!isForLive || !hasNoLiveFlash, kNotSupported);
-    CheckFlashGpios(device, mode);
-
-    uint32_t now = 0;
-    Check(device.sensor.GetIoModeBits(&now));
-    device.RemapGpioNibble(&mode, 0);
-    return device.sensor.SetIoMode(mode << kUpperHalf | (now & kFlashGpios << kUpperHalf));
 }
 
 // ---- Pulse-width output
@@ -265,71 +175,6 @@ int LedCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
     }
 }
 
-int FlashCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
-{
-    CSensorBase& sensor = device.sensor;
-    CDrvQueueMgr& queue = device.queue;
-    using Times = int (*)(CDevice&, uint32_t*, uint32_t*);
-    const auto ask = [&](Times question) {
-        return p.Out<VY_PAIR>([&](VY_PAIR& times) {
-            Flash flash;
-            const int code = question(device, &flash.delay, &flash.duration);
-            times = Pair(flash.delay, flash.duration);
-            return code;
-        });
-    };
-    switch (command) {
-    case VY_IO_GLOBAL_FLASH:
-        return ask([](CDevice& from, uint32_t* delay, uint32_t* duration) {
-            return from.sensor.GetGlobalFlash(delay, duration);
-        });
-    case VY_IO_GET_FLASH:
-        return ask([](CDevice& from, uint32_t* delay, uint32_t* duration) {
-            return from.queue.GetFlashTimes(delay, duration);
-        });
-    case VY_IO_USE_GLOBAL_FLASH:
-        return UseGlobalFlash(device);
-    case VY_IO_FLASH_GPIOS:
-        return p.Out<uint32_t>([&] { return sensor.GetFlashStrobeIoSupport(); });
-    case VY_IO_FLASH_MIN:
-        return p.Out<VY_PAIR>([&] {
-            return Pair(sensor.GetFlashDelayMin() - FlashOffset(device), sensor.GetFlashDurationMin());
-        });
-    case VY_IO_FLASH_MAX:
-        return p.Out<VY_PAIR>([&] { return Pair(sensor.GetFlashDelayMax(), sensor.GetFlashDurationMax()); });
-    case VY_IO_FLASH_INC:
-        return p.Out<VY_PAIR>([] { return Pair(1, 1); });
-    case VY_IO_SET_FLASH: {
-        const Flash flash = FlashFrom(device, p);
-        return sensor.SetTimer(flash.delay, flash.duration, flash.offset);
-    }
-    case VY_IO_FLASH_BLOCK_MIN:
-        return p.Out<VY_PAIR>([&] {
-            return Pair(queue.GetFlashDelayMin() - FlashOffset(device), queue.GetFlashDurationMin());
-        });
-    case VY_IO_SET_FLASH_BLOCK: {
-        const Flash flash = FlashFrom(device, p);
-        return queue.SetFlashDelayDuration(flash.delay, flash.duration, flash.offset);
-    }
-    case VY_IO_GET_FLASH_MODE:
-        return p.Out<uint32_t>([&](uint32_t& mode) {
-            const int code = GetFlashMode(device, mode);
-            mode >>= kUpperHalf;
-            return code;
-        });
-    case VY_IO_SET_FLASH_MODE:
-        return AddFlashMode(device, p.In<uint32_t>());
-    case VY_IO_GET_FLASH_AUTO:
-        return p.Out<uint32_t>([&] { return sensor.settings.flashFollowsExposure; });
-    default: {
-        const auto on = p.In<uint32_t>();
-        Require(on <= 1);
-        sensor.settings.flashFollowsExposure = on;
-        return kSuccess;
-    }
-    }
-}
-
 int IoCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
 {
     CSensorBase& sensor = device.sensor;
@@ -369,36 +214,6 @@ int IoCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
         return FlashCommand(device, command, p);
     return command >= VY_IO_BOARD_CAPS ? MultiIoBoardIoCommand(sensor.camera.get(), command, p.data, p.size)
                                        : kInvalidParameter;
-}
-
-// ---- Power
-
-int SelectPowerProfile(CDevice& device, uint32_t profile)
-{
-    constexpr uint32_t kSwitchingMs = 100;
-    Require(std::has_single_bit(profile) && (profile & device.GetPowerDeliveryCapabilities()));
-    uint32_t running = 0, live = 0;
-    if (device.queue.IsCapturing(&running) && running)
-        device.queue.IsLiveEndless(&live);
-
-    int code = StopLiveAndForwardSwitch(&device, 1);
-    if (code == kSuccess) {
-        platform::SleepMs(kSwitchingMs);
-        code = Guarded([&] { Check(device.SetPowerDeliveryProfile(profile)); });
-    }
-    const int woken = StopLiveAndForwardSwitch(&device, 0); // half of it may have fallen asleep
-    if (code == kSuccess)
-        code = woken;
-    if (live)
-        device.capture.CaptureVideo(0, false);
-    return code;
-}
-
-// The answer of an old export, also when the value can't be read.
-Answer ValueOr(int32_t failed, auto question)
-{
-    uint32_t value = 0;
-    return Value(question(value) == kSuccess ? static_cast<int32_t>(value) : failed);
 }
 
 }
@@ -446,70 +261,6 @@ int32_t vy_SetIOMask(uint32_t camera, int32_t bits)
     });
 }
 
-int32_t vy_SetFlashStrobe(uint32_t camera, int32_t mode)
-{
-    return Call("vy_SetFlashStrobe", camera, [&](CDevice& device) -> Answer {
-        uint32_t now = 0;
-        if ((mode == VY_GET_FLASH || mode == VY_GET_FLASH_LOW) && GetFlashMode(device, now) != kSuccess)
-            now = 0;
-        switch (mode) {
-        case VY_GET_FLASH:
-            return Value(static_cast<int32_t>(now >> kUpperHalf));
-        case VY_GET_FLASH_LOW:
-            return Value(static_cast<int32_t>(now & 0xFFFF));
-        case VY_GET_FLASH_GPIOS:
-            return Value(static_cast<int32_t>(device.sensor.GetFlashStrobeIoSupport()));
-        }
-        auto flash = static_cast<uint32_t>(mode);
-        CheckFlashTrigger(device, flash);
-        CheckFlashGpios(device, flash);
-        device.RemapGpioNibble(&flash, 0);
-        return device.sensor.SetIoMode(flash << kUpperHalf);
-    });
-}
-
-int32_t vy_SetFlashDelay(uint32_t camera, int32_t delay, int32_t duration)
-{
-    return Call("vy_SetFlashDelay", camera, [&](CDevice& device) -> Answer {
-        Flash flash;
-        switch (delay) {
-        case VY_GET_FLASH_DELAY:
-            return ValueOr(-1,
-                           [&](uint32_t& us) { return device.queue.GetFlashTimes(&us, &flash.duration); });
-        case VY_GET_FLASH_DURATION:
-            return ValueOr(-1, [&](uint32_t& us) { return device.queue.GetFlashTimes(&flash.delay, &us); });
-        case VY_GET_FLASH_DELAY_MAX:
-        case VY_GET_FLASH_DURATION_MAX:
-            return Value(kMaxFlashTime);
-        case VY_GET_FLASH_DELAY_MIN:
-            return Value(static_cast<int32_t>(device.sensor.GetFlashDelayMin()));
-        case VY_GET_FLASH_DURATION_MIN:
-            return Value(static_cast<int32_t>(device.sensor.GetFlashDurationMin()));
-        case VY_GET_FLASH_DELAY_INC:
-        case VY_GET_FLASH_DURATION_INC:
-            return Value(1);
-        }
-        flash = {static_cast<uint32_t>(delay), static_cast<uint32_t>(duration)};
-        Require(flash.delay <= kMaxFlashTime && flash.duration <= kMaxFlashTime);
-        if (flash.delay || flash.duration)
-            flash.offset = FlashOffset(device);
-        return device.queue.SetFlashParams(flash.delay, flash.duration, flash.offset);
-    });
-}
-
-int32_t vy_GetGlobalFlashDelays(uint32_t camera, uint32_t* delay, uint32_t* duration)
-{
-    return Call("vy_GetGlobalFlashDelays", camera, [&](CDevice& device) -> Answer {
-        Flash flash;
-        const int code = device.sensor.GetGlobalFlash(&flash.delay, &flash.duration);
-        if (code != kSuccess)
-            flash = {};
-        Store(delay, flash.delay);
-        Store(duration, flash.duration);
-        return code;
-    });
-}
-
 int32_t vy_SetLED(uint32_t camera, int32_t value)
 {
     return Call("vy_SetLED", camera, [&](CDevice& device) -> Answer {
@@ -517,26 +268,5 @@ int32_t vy_SetLED(uint32_t camera, int32_t value)
         if (value == VY_GET_LED)
             return ValueOr(-1, [&](uint32_t& on) { return device.io.GetLedState(&on); });
         return value <= 2 ? device.io.SetLedState(static_cast<uint32_t>(value)) : kInvalidParameter;
-    });
-}
-
-int32_t vy_PowerDelivery(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
-{
-    return Call("vy_PowerDelivery", camera, [&](CDevice& device) -> Answer {
-        const CommandBuffer p{parameter, size, kNullPointer};
-        const bool isSupported = device.IsPowerDeliverySupported();
-        if (command == VY_POWER_DELIVERY_CAPS)
-            return p.Out<uint32_t>([&] { return isSupported; });
-        Require(isSupported, kNotSupported);
-        switch (command) {
-        case VY_POWER_DELIVERY_GET:
-            return p.Out<uint32_t>([&] { return device.GetPowerDeliveryState(); });
-        case VY_POWER_DELIVERY_PROFILES:
-            return p.Out<uint32_t>([&] { return device.GetPowerDeliveryCapabilities(); });
-        case VY_POWER_DELIVERY_SET:
-            return SelectPowerProfile(device, p.In<uint32_t>());
-        default:
-            return kNotSupported;
-        }
     });
 }

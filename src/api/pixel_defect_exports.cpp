@@ -2,15 +2,12 @@
 #include "api/command.h"
 #include "api/frame.h"
 #include "base/sensor_family.h"
-#include "correction/fpn_calibration.h"
 #include "correction/hot_pixels.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/functions/functions.h"
 #include "device/sensor/sensor_base.h"
-#include "files/parameter_sets.h"
-#include "link/fpn_eeprom.h"
 #include "platform/system.h"
 #include "renderer/engine.h"
 
@@ -328,72 +325,6 @@ size_t LongestCameraList(CDevice& device)
     return IsCcd(device.sensor.Family()) ? 20 : 1014;
 }
 
-// ---- fixed pattern
-
-// Each pass measures at another pixel clock. Some sensors send only 8 bits at the fast ones.
-struct CalibrationPlan
-{
-    uint32_t passes = 1, firstPassWith8Bits = UINT32_MAX;
-
-    explicit CalibrationPlan(CDevice& device)
-    {
-        const uint16_t id = device.GetSensorId();
-        const bool isNetwork = device.queue.IsNetworkCamera();
-        using namespace sensor;
-        if (IsAnyOf(id, {kPython480})) {
-            passes = 26;
-        } else if (IsAnyOf(id, {kPython500, kPython1300, kPython1300Later})) {
-            passes = isNetwork ? 10 : 33;
-        } else if (FamilyOf(id) == SensorFamily::Python) { // the large ones
-            passes = isNetwork ? 7 : 25;
-            firstPassWith8Bits = 20;
-        }
-    }
-};
-
-void CheckCalibrationAllowed(CDevice& device, bool isForced)
-{
-    const CDrvQueueMgr& queue = device.queue;
-    const bool isOlderBoard = queue.IsUsb3Board() || queue.IsUsb2Board();
-    Require(device.sensor.CanCorrectFpn(), kNotSupported);
-    Require(!isOlderBoard || queue.extendedBit3 || queue.IsBoardType(0x62), kNotSupported);
-    uint32_t hasData = 0;
-    Check(device.DeviceFeatureCommand(VY_DEVICE_FEATURE_FPN_DATA, &hasData, sizeof hasData));
-    Require(hasData != 1 || isForced || !device.sensor.IsFpnCalibrationBusy(), kNotSupported);
-}
-
-void RunCalibrationPasses(CDevice& device, bool isForced)
-{
-    constexpr uint32_t kFrames = 8, kLevels = 2;
-    const CalibrationPlan plan(device);
-    uint32_t clocks = plan.passes; // some boards have fewer, which shows once the calibration runs
-    for (uint32_t pass = 0; pass < std::min(plan.passes, clocks); pass++) {
-        const uint32_t colorMode = pass < plan.firstPassWith8Bits ? VY_CM_SENSOR_RAW10 : VY_CM_SENSOR_RAW8;
-        std::vector<double> gains, offsets;
-        CalibrateFpnSoftware(device, colorMode, kFrames, kLevels, pass, gains, offsets);
-        Check(device.sensor.GetPixelClockCount(&clocks));
-        Check(device.sensor.FpnCalibrationStep(std::move(gains), std::move(offsets), isForced, pass));
-    }
-}
-
-// Forced, it replaces even a calibration that is locked: applications give VY_EEPROM_KEY for it.
-int32_t CalibrateFixedPattern(CDevice& device, bool isForced)
-{
-    CheckCalibrationAllowed(device, isForced);
-    Check(ApplyDefaultParameterSet(device));
-    uint32_t off = 0;
-    Check(device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_FPN, &off, sizeof off));
-    Check(device.sensor.SetHardwareGain(0, 0, 0, 0));
-
-    const int result = Guarded([&] { RunCalibrationPasses(device, isForced); });
-    if (result != kSuccess) // takes the camera out of its calibration
-        device.sensor.SetFpnCorrection(0);
-    uint32_t clock = 0;
-    device.sensor.GetDeviceClockFrequency(&clock);
-    device.sensor.ApplyTiming(device.sensor.GetDefaultFrameRate());
-    return result;
-}
-
 }
 
 int32_t vy_HotPixel(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
@@ -474,23 +405,4 @@ int32_t vy_SaveBadPixelCorrectionTable(uint32_t camera, const char* file)
 {
     return Call("vy_SaveBadPixelCorrectionTable", camera,
                 [&](CDevice& device) -> Answer { return LoadOrSave(device, NarrowName(file), true); });
-}
-
-int32_t vy_CalibrateFPN(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
-{
-    return Call("vy_CalibrateFPN", camera, [&](CDevice& device) -> Answer {
-        const bool hasWord = parameter && size == sizeof(uint32_t);
-        const CommandBuffer word{parameter, size};
-        switch (command) {
-        case VY_CALIBRATE_FPN_RUN:
-            return CalibrateFixedPattern(device, hasWord && word.In<uint32_t>() == VY_EEPROM_KEY);
-        case VY_CALIBRATE_FPN_LOCKED:
-            return hasWord ? word.Out<uint32_t>([&] { return device.sensor.IsFpnCalibrationBusy(); })
-                           : kSuccess;
-        case VY_CALIBRATE_FPN_ERASE:
-            return device.queue.GetFpnCorrectionAccess()->EraseFpnBlock();
-        default:
-            return kInvalidParameter;
-        }
-    });
 }
