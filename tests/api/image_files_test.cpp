@@ -117,6 +117,9 @@ TEST_F(ImageFiles, RefusesWrongArguments)
     EXPECT_EQ(record.quality, UINT32_MAX) << "stays the application's";
     const std::string longOnlyAsAWhole = std::string(255, 'a').append("/b");
     EXPECT_EQ(vy_SaveImage(handle, longOnlyAsAWhole.c_str()), VY_ERROR_PARAMETER);
+    ASSERT_EQ(vy_SaveImage(handle, File("a.bmp").c_str()), 0);
+    ASSERT_EQ(vy_FreeImageMem(handle, memory.address, memory.id), 0);
+    EXPECT_EQ(vy_LoadImage(handle, File("a.bmp").c_str()), VY_ERROR_MEMORY_ID);
 }
 
 // Memories know their format from the image that they have held.
