@@ -57,6 +57,8 @@ int CAutoContrastCtrl::InitSupportedFeatures()
     }
     std::lock_guard lock(m_mutex);
     ReadExposureRange();
+    if (m_exposureMax == 0) // the camera tells none, and chooses it itself
+        m_supportedFeatures &= ~(kExposure | kFrameRate);
     return kSuccess;
 }
 

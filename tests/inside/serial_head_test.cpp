@@ -45,6 +45,12 @@ TEST_P(SerialHeads, TellWhatRateTheirClockAllows)
     EXPECT_EQ(SetClock(range.max + 1), VY_ERROR_PARAMETER);
 }
 
+TEST_P(SerialHeads, LeaveNoExposureToTheLibrary)
+{
+    double on = 1;
+    EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_EXPOSURE, &on, nullptr), VY_ERROR_NOT_SUPPORTED);
+}
+
 TEST_P(SerialHeads, KeepTheGainThatTheyHaveChosen)
 {
     const double reached = Brightness(32);
