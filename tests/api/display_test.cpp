@@ -416,6 +416,17 @@ TEST_F(DisplayTest, AnImageIsStolenFromARunningRenderer)
     EXPECT_TRUE(Shows(window, Image()));
 }
 
+TEST_F(DisplayTest, GoesOnWhenThereIsNoRoomForAStolenImage)
+{
+    ASSERT_NO_FATAL_FAILURE(Switch(VY_DISPLAY_DIRECT3D));
+    ASSERT_EQ(vy_FreeImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_SetTimeout(handle, 0, 20), 0); // in 10 ms
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    EXPECT_EQ(vy_StealVideo(handle, VY_WAIT), VY_ERROR_TIMEOUT);
+    ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    EXPECT_TRUE(Takes(Image()));
+}
+
 TEST_F(DisplayTest, AbsolutePositionsAreSeenInEveryDisplay)
 {
     constexpr int32_t x = 32, y = 16, absolute = VY_AOI_ABSOLUTE;

@@ -295,16 +295,17 @@ void CCaptureEngine::ProcessImage(const ImageSlot& slot, const ImageTrailer& tra
 
 bool CCaptureEngine::ChooseTarget(Arrival& image)
 {
-    if (m_displayMode & kLibraryDisplay) {
-        image.isStolen = m_stealRequest;
-        image.isDisplay = !image.isStolen;
+    const bool isForDisplay = m_displayMode & kLibraryDisplay;
+    image.isStolen = isForDisplay && m_stealRequest;
+    if (!isForDisplay || image.isStolen) {
+        image.position = image.isStolen ? 0 : m_position;
+        image.target = FindNextFreeMemory(&image.position);
+        if (image.target || !image.isStolen)
+            return bool(image.target);
+        image.isStolen = false; // there is no room for it yet: the display goes on
     }
-    if (image.isDisplay) {
-        image.target = m_memory.AcquireImage(CMemory::kDisplayMemoryId);
-        return bool(image.target);
-    }
-    image.position = image.isStolen ? 0 : m_position;
-    image.target = FindNextFreeMemory(&image.position);
+    image.isDisplay = true;
+    image.target = m_memory.AcquireImage(CMemory::kDisplayMemoryId);
     return bool(image.target);
 }
 

@@ -505,7 +505,10 @@ int CCaptureEngine::WaitForDisplayDone(uint32_t timeoutMs)
 {
     if (!m_initialised)
         return kFailure;
-    return m_displayDone.Wait(timeoutMs) == kStatusSuccess ? kSuccess : kTimeout;
+    if (m_displayDone.Wait(timeoutMs) == kStatusSuccess)
+        return kSuccess;
+    m_stealRequest = false; // nobody waits for it any more
+    return kTimeout;
 }
 
 int CCaptureEngine::GetActiveImageState(ActiveImageState& state)
