@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <numeric>
+#include <utility>
 
 namespace {
 
@@ -79,6 +80,19 @@ TEST_F(DeviceFeature, OlderBoardsHaveNoBusDevice)
     BusDevice record{0, 0, 2};
     for (uint32_t command : {VY_DEVICE_FEATURE_GET_BUS_DEVICE, VY_DEVICE_FEATURE_SET_BUS_DEVICE})
         EXPECT_EQ(vy_DeviceFeature(handle, command, &record, sizeof record), VY_ERROR_NOT_SUPPORTED);
+}
+
+TEST_F(DeviceFeature, FewSensorsHaveAnotherShutterMode)
+{
+    for (const uint16_t id : {7, 80, 550}) {
+        Open(world.Plug({.sensorId = id}));
+        uint32_t on = 1;
+        EXPECT_EQ(vy_DeviceFeature(handle, VY_DEVICE_FEATURE_SET_SHUTTER_MODE, &on, sizeof on),
+                  VY_ERROR_NOT_SUPPORTED)
+            << id;
+        EXPECT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        camera->Unplug();
+    }
 }
 
 TEST_F(DeviceFeature, BitDepthFollowsTheColorMode)

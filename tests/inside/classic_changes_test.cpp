@@ -79,6 +79,32 @@ TEST_P(ClassicChanges, FactorIsTheOneThatIsTold)
     }
 }
 
+TEST_P(ClassicChanges, FailedFactorLeavesTheOneThatItShouldReplace)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = GetParam()}));
+    constexpr int32_t kHalves = VY_BINNING_X2 | VY_BINNING_Y2;
+    const auto halves = [this](Reduce reduce) { return reduce(handle, VY_GET_BINNING_CAPS) & kHalves; };
+    for (const Reduce now : {vy_SetBinning, vy_SetSubSampling}) {
+        const Reduce wanted = now == vy_SetBinning ? vy_SetSubSampling : vy_SetBinning;
+        if (!halves(now) || !halves(wanted))
+            continue;
+        SCOPED_TRACE(now == vy_SetBinning ? "binning" : "subsampling");
+        ASSERT_EQ(now(handle, halves(now)), 0);
+        const VY_RECT area = UseSmallArea();
+        const auto change = [&] { return wanted(handle, halves(wanted)); };
+        ForEachFailingRequest(change, [&](int32_t result) {
+            ExpectImageAsTold();
+            if (result != 0) {
+                EXPECT_EQ(now(handle, VY_GET_BINNING), halves(now));
+                EXPECT_EQ(Area().width, area.width);
+                EXPECT_EQ(Area().height, area.height);
+            }
+            EXPECT_EQ(now(handle, halves(now)), 0);
+        });
+        ASSERT_EQ(now(handle, VY_BINNING_OFF), 0);
+    }
+}
+
 TEST_P(ClassicChanges, FactorOutlivesAReplugAndGoesWithAReset)
 {
     ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = GetParam()}));

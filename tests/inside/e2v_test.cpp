@@ -118,6 +118,9 @@ TEST_P(BothE2v, PutsAGridOfAreasSideBySide)
     EXPECT_NE(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 1, 0), 0);
     ASSERT_NO_FATAL_FAILURE(Replug());
     expectGrid();
+    EXPECT_NE(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 1, 0), 0);
+    ASSERT_EQ(vy_AOI(handle, VY_AOI_RESET_MULTI, nullptr, 0), 0);
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_MULTI, list), 0);
 
     ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_GRID, VY_AOI_GRID{{{320, 384}}, {{0, 32}, {256, 288}}}), 0);
     EXPECT_TRUE(ShowsTiles(Part(Take(sim::Tiles), {0, 32, 64, 32}), {.left = 320, .top = 256}));

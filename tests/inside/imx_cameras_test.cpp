@@ -439,6 +439,7 @@ TEST_F(ImxCamera, SettingsThatExcludeEachOtherAreRefused)
     EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_BLACK_REFERENCE, 2), VY_ERROR_NOT_SUPPORTED);
 
     ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_BLACK_REFERENCE, 1), VY_ERROR_PARAMETER);
     ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_BLACK_REFERENCE, 2), 0);
     EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), VY_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(SetAreas({{40, 40, 256, 24, 1}}), VY_ERROR_NOT_SUPPORTED);
@@ -487,6 +488,12 @@ TEST_F(ImxCamera, LongExposuresKeepToTheirHighestRateUntilItIsLifted)
         ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG_RATE, 0.0), 0);
         EXPECT_NEAR(camera->Programmed()->periodMs, 100, 1);
         EXPECT_NEAR(camera->Programmed()->exposureMs, 100, 1);
+
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 0u), 0);
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG_RATE, 3.0), 0);
+        const double period = camera->Programmed()->periodMs;
+        Replug();
+        EXPECT_NEAR(camera->Programmed()->periodMs, period, period * 0.01);
     }
 }
 

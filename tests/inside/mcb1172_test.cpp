@@ -23,6 +23,7 @@ enum Register : uint32_t
     kExposureMode = kCommands + 0x02,
     kCompensation = kCommands + 0x06,
     kBacklight = kCommands + 0x07,
+    kMetering = kCommands + 0x08,
     kUseOffsets = kCommands + 0x13,
     kStill = kCommands + 0x31,
     kScene = kCommands + 0x51,
@@ -149,6 +150,20 @@ TEST_F(Mcb1172, KeepsItsSizeAndClockWhenItComesBack)
         EXPECT_EQ(Area().width, 640);
         EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
     }
+}
+
+TEST_F(Mcb1172, KeepsFrameRateAndMeteringWhenItComesBack)
+{
+    ASSERT_EQ(vy_SetFrameRate(handle, 6.5, nullptr), 0);
+    double metering = 2, told = 0, rate = 0;
+    ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_EXPOSURE_METERING, &metering, nullptr), 0);
+    EXPECT_EQ(Register(kMetering), 1u);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &rate), 0);
+    EXPECT_EQ(rate, 6.5);
+    EXPECT_EQ(Register(kMetering), 1u);
+    EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_GET_GAIN_METERING, &told, nullptr), 0);
+    EXPECT_EQ(told, 2) << "it has one for both";
 }
 
 TEST_F(Mcb1172, TakesTheNearestExposureThatItHas)

@@ -223,6 +223,15 @@ TEST_F(Mt9v022, GoesOnWithAllItsAutomaticFunctionsAfterAReplug)
     }
 }
 
+TEST_F(Mt9v022, ExposesAsLongByItselfAfterAReplug)
+{
+    UseSmallArea(); // whose frames are shorter than the usual limit
+    ASSERT_EQ(SetAuto(VY_AUTO_SET_SENSOR_EXPOSURE, 1), 0);
+    const uint32_t longest = Register(0xBD);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(Register(0xBD), longest);
+}
+
 // ---- Clock, colours and test images
 
 TEST_F(Mt9v022, NeedsAClockForItsBinningAndFillsNarrowRows)
@@ -255,7 +264,13 @@ TEST_F(Mt9v022, ShowsTestImagesWithoutItsColorGains)
     EXPECT_NEAR(grey.Mean(2), 128, 4);
     EXPECT_EQ(vy_SetSensorTestImage(handle, 0x20000, 1024), VY_ERROR_PARAMETER);
     ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_OFF, 0), 0);
-    EXPECT_EQ(vy_SetHardwareGain(handle, VY_GET_RED_GAIN, VY_KEEP, VY_KEEP, VY_KEEP), 60);
+    const auto redGain = [this] {
+        return vy_SetHardwareGain(handle, VY_GET_RED_GAIN, VY_KEEP, VY_KEEP, VY_KEEP);
+    };
+    EXPECT_EQ(redGain(), 60);
+    ASSERT_EQ(vy_SetSensorTestImage(handle, 0x20000, 512), 0);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(redGain(), 60) << "a new start ends the test image";
 
     const auto scene = [&] { return Take(sim::Wall(40, 40, 40), VY_CM_BGR8_PACKED, 24); };
     const Picture red = scene();

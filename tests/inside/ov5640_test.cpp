@@ -186,6 +186,7 @@ TEST_F(OmniVisionModule, BalancesWhiteByHand)
     double off = 0, red = 121, blue = 34;
     EXPECT_NE(vy_SetAutoParameter(handle, VY_AUTO_SET_WB_OFFSETS, &red, &blue), 0) << "it does that itself";
     ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_SENSOR_WB, &off, nullptr), 0);
+    EXPECT_NEAR(redness(), 1, 0.1) << "as the sensor has left it";
     ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_WB_OFFSETS, &red, &blue), 0);
     EXPECT_GT(redness(), 2);
     ASSERT_NO_FATAL_FAILURE(Replug());

@@ -57,9 +57,10 @@ enum Register : uint32_t
 
 constexpr uint32_t kReset = 0x80, kAsleep = 0x40; // of SystemControl
 constexpr uint32_t kBusy = 0x18;                  // of GroupStatus
-constexpr uint32_t kMirror = 0x06;                // of ReadRows and ReadColumns
-constexpr uint32_t kJpeg = 0x20;                  // of ReadColumns
-constexpr uint32_t kNegative = 0x40;              // of Effects
+constexpr uint32_t kNeutralWhite = 1024;
+constexpr uint32_t kMirror = 0x06;   // of ReadRows and ReadColumns
+constexpr uint32_t kJpeg = 0x20;     // of ReadColumns
+constexpr uint32_t kNegative = 0x40; // of Effects
 
 constexpr int kBorderX = 16, kBorderY = 6; // around the image's pixels
 constexpr uint32_t kJpegType = 21;
@@ -69,10 +70,17 @@ class Ov5640 : public Chip
 public:
     using Chip::Chip;
 
+    void PowerUp() override
+    {
+        for (const Register color : {WhiteRed, WhiteGreen, WhiteBlue}) // what the automatic has reached
+            SetHighFirst(kBus, color, 2, kNeutralWhite);
+    }
+
     void Write(uint32_t device, uint32_t address, uint32_t value) override
     {
         if (address == SystemControl && value & kReset) {
             Forget(device);
+            PowerUp();
             m_recording = false;
         }
         if (address == GroupAccess)
@@ -148,7 +156,7 @@ public:
 private:
     int Value(Register address) const { return static_cast<int>(Get(kBus, address)); }
     int Word(Register address) const { return static_cast<int>(GetHighFirst(kBus, address, 2)); }
-    double White(Register address) const { return Word(address) / 1024.0; }
+    double White(Register address) const { return Word(address) / double{kNeutralWhite}; }
     int Factor(Register step) const { return Value(step) == 0x31 ? 2 : 1; }
     int RowsRead() const { return (Word(Bottom) + 1 - Word(Top)) / Factor(RowStep); }
     int ExposureLines() const { return static_cast<int>(GetHighFirst(kBus, ExposureTime, 3) / 16); }

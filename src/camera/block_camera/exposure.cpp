@@ -181,7 +181,9 @@ int CCameraSonyFCBMA130::SetSensorAutoEnable(uint32_t function, uint32_t on)
 int CCameraSonyFCBMA130::SetAutoExposureMax(double longestMs, const Now&)
 {
     return Guarded([&] {
-        const double most = LongestExposure();
+        // The limit that it has stays when it is set again, also if the frames are shorter now.
+        const double most =
+            std::max(LongestExposure(), m_set.longestAutoExposure == longestMs ? longestMs : 0);
         const double limit = longestMs == 0 || longestMs > most ? most : longestMs;
         m_module.Write(Register::LongestShutter, CodeOf(std::ranges::lower_bound(kExposures, limit)));
         m_module.Send(Command::LimitExposure, 0);

@@ -165,10 +165,14 @@ int MT9V022::SetAutoExposureMax(double longestMs, const Now& now)
         return kFailure;
     const RowTiming timing = Timing(now.rect);
     const double rows = (longestMs * now.clock * 1e3 + timing.shutterLostClocks) / timing.rowClocks;
-    const uint32_t longest = std::min(timing.maxShutter, kLongestAutoShutter);
     constexpr double kRoundingError = 1e-6;
-    return LimitAutoShutter(
-        longestMs == 0 ? longest : std::clamp(ToU32(rows + kRoundingError), 3u, std::max(longest, 3u)));
+    const uint32_t wanted = ToU32(rows + kRoundingError);
+    // The limit that it has stays when it is set again, also if the frames are shorter now.
+    uint16_t present = 0;
+    const bool isKnown = m_chip.Read(LongestAutoShutter, &present) == kSuccess && present == wanted;
+    const uint32_t longest =
+        std::max({std::min(timing.maxShutter, kLongestAutoShutter), isKnown ? wanted : 0, 3u});
+    return LimitAutoShutter(longestMs == 0 ? longest : std::clamp(wanted, 3u, longest));
 }
 
 int MT9V022::GetAutoExposureMax(double* longestMs, const Now& now)

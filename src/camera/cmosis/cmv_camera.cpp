@@ -103,7 +103,7 @@ int CCameraCmosisCmv::DeviceFeature(uint32_t command, void* data, uint32_t size)
         case VY_DEVICE_FEATURE_GET_BLACK_REFERENCE:
             return buffer.Put(m_set.blackReference);
         case VY_DEVICE_FEATURE_SET_BLACK_REFERENCE:
-            buffer.Expect();
+            CheckRange(buffer.In(), 0, 1, 1);
             return Change([&] {
                 m_set.blackReference = buffer.In() == 1;
                 Write(reg::GainControl, GainControl());

@@ -99,6 +99,7 @@ int CCameraSonyImx::DeviceFeature(uint32_t command, void* data, uint32_t size)
         case VY_DEVICE_FEATURE_GET_BLACK_REFERENCE:
             return buffer.Put(m_set.blackReference ? kBlackReferenceOn : 0);
         case VY_DEVICE_FEATURE_SET_BLACK_REFERENCE:
+            CheckRange(buffer.In(), 0, kBlackReferenceOn, kBlackReferenceOn);
             if (const bool on = buffer.In() == kBlackReferenceOn; on != m_set.blackReference)
                 WhileInStandby([&] {
                     ChangeConfigExtraWord(kBlackReferenceBit, on);

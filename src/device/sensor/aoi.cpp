@@ -501,25 +501,39 @@ int CSensorBase::ApplyScaler(uint32_t mode, double factor)
     height = std::max(height, minHeight);
 
     const double exposure = GetCurrentExposure();
-    if (int code = classic->SetScaler(mode, factor); code != kSuccess)
+    const SensorGeometry before = geometry;
+    VY_SENSOR_SCALER former{};
+    if (int code = classic->GetScalerInfo(&former); code != kSuccess)
         return code;
-    if (int code = LimitPixelClock(); code != kSuccess)
-        return code;
-
-    geometry.scaler = factor;
-    UpdateMaxImageSize();
-    uint32_t widthStep = GetAoiWidthInc(), heightStep = GetAoiHeightInc();
-    const auto left = RoundDown(std::min(static_cast<uint32_t>(geometry.x / geometry.FactorX()),
-                                         Difference(geometry.maxWidth, width)),
-                                4);
-    const auto top = RoundDown(static_cast<uint32_t>(geometry.y / geometry.FactorY()), 2);
-    const Rect area = geometry.image =
-        Area(RoundDown(left, GetAoiPosXInc()), RoundDown(top, GetAoiPosYInc()),
-             RoundDown(width, widthStep ? widthStep : 4), RoundDown(height, heightStep ? heightStep : 2));
-    const int code = ApplyAoi(area, 0);
+    const int code = Guarded([&] {
+        Check(classic->SetScaler(mode, factor));
+        Check(LimitPixelClock());
+        Check(FollowScaler(factor, width, height));
+    });
+    if (code != kSuccess) { // sensor and buffers would have different sizes
+        geometry = before;
+        classic->SetScaler(former.mode, former.factor);
+        ApplyAoi(before.image, 0);
+    }
     if (Family() == SensorFamily::MT9J001) {
         ApplyTiming(settings.frameRate);
         ApplyExposureAndTrigger(exposure, 0);
     }
     return code;
+}
+
+// The same part of the sensor, in an image of another size.
+int CSensorBase::FollowScaler(double factor, uint32_t width, uint32_t height)
+{
+    geometry.scaler = factor;
+    UpdateMaxImageSize();
+    const uint32_t widthStep = GetAoiWidthInc(), heightStep = GetAoiHeightInc();
+    const uint32_t left = RoundDown(std::min(static_cast<uint32_t>(geometry.x / geometry.FactorX()),
+                                             Difference(geometry.maxWidth, width)),
+                                    4);
+    const uint32_t top = RoundDown(static_cast<uint32_t>(geometry.y / geometry.FactorY()), 2);
+    geometry.image =
+        Area(RoundDown(left, GetAoiPosXInc()), RoundDown(top, GetAoiPosYInc()),
+             RoundDown(width, widthStep ? widthStep : 4), RoundDown(height, heightStep ? heightStep : 2));
+    return ApplyAoi(geometry.image, 0);
 }

@@ -121,20 +121,26 @@ int CSensorBase::GetSensorAutoSkipFramesRange(uint32_t* minimum, uint32_t* maxim
     return classic->GetAutoSkipFramesRange(minimum, maximum);
 }
 
-int CSensorBase::SetExposureMetering(uint32_t value)
+// Where a sensor can weigh the image for exposure and gain, it does so in one way for both.
+int CSensorBase::SetMetering(uint32_t value, uint32_t* told)
 {
     const int code = Sensor().SetAutoMetering(value);
-    if (code == kSuccess)
-        settings.shutterPhotometry = value;
-    return code;
+    if (code != kSuccess)
+        return code;
+    *told = value;
+    if (GetExposureMeterings() && GetGainMeterings())
+        settings.shutterPhotometry = settings.gainPhotometry = value;
+    return kSuccess;
+}
+
+int CSensorBase::SetExposureMetering(uint32_t value)
+{
+    return SetMetering(value, &settings.shutterPhotometry);
 }
 
 int CSensorBase::SetGainMetering(uint32_t value)
 {
-    const int code = Sensor().SetAutoMetering(value);
-    if (code == kSuccess)
-        settings.gainPhotometry = value;
-    return code;
+    return SetMetering(value, &settings.gainPhotometry);
 }
 
 uint32_t CSensorBase::GetExposureMeteringDefault()

@@ -143,15 +143,25 @@ bool CSensorBase::BinsColorOnBoard() const
     return IsColorSensorId(m_sensorId) || IsAnyOf(m_sensorId, {kImx290, kImx178, kImx287});
 }
 
+// There is either binning or subsampling: the one ends the other, which comes back when nothing came of it.
 int CSensorBase::ApplyBinning(uint32_t mode, uint32_t force)
 {
     if (mode & ~GetSupportedBinning())
         return kNotSupportedByCamera;
     const double rate = settings.frameRate;
-    const uint32_t subsampling = GetSubsamplingMode();
-    if (mode != 0 && subsampling != 0) // there is either one or the other
+    const uint32_t subsampling = mode != 0 ? GetSubsamplingMode() : 0;
+    const Rect area = geometry.image;
+    if (subsampling != 0)
         if (int code = ApplySubsampling(0, 0); code != kSuccess)
             return code;
+    const int code = ChangeBinning(mode, force, rate);
+    if (code != kSuccess && subsampling != 0 && ApplySubsampling(subsampling, 0) == kSuccess)
+        ApplyAoi(area, 0);
+    return code;
+}
+
+int CSensorBase::ChangeBinning(uint32_t mode, uint32_t force, double rate)
+{
     uint32_t mirror = 0;
     if (m_device)
         m_device->GetRopEffect(&mirror);
@@ -161,10 +171,8 @@ int CSensorBase::ApplyBinning(uint32_t mode, uint32_t force)
     SensorGeometry::Reduction wanted;
     if (int code = SplitBinning(mode, &wanted); code != kSuccess)
         return code;
-    if (int code = CheckBinnedSize(wanted); code != kSuccess) {
-        ApplySubsampling(subsampling, 0);
+    if (int code = CheckBinnedSize(wanted); code != kSuccess)
         return code;
-    }
     const SensorGeometry before = geometry;
     const bool sensorMirrored = IsSensorMirror();
     if (int code = ProgramBinning(&wanted); code != kSuccess) {
@@ -187,15 +195,17 @@ int CSensorBase::ApplyBinning(uint32_t mode, uint32_t force)
     int code = ApplyAoi(area, 0);
     if (code != kSuccess)
         code = ApplyAoi(area, 0);
-    if (IsRefusal(code)) { // the sensor has no such size
+    if (code != kSuccess) { // the sensor has no such size, or is gone
         geometry = before;
         SensorGeometry::Reduction former = before.binning;
         ProgramBinning(&former);
         m_base.queue.ReapplyBinning(former.onBoard);
         m_base.queue.sensorBinning = former.inSensor;
-    }
-    if (code != kSuccess)
+        ApplyAoi(before.image, 0);
         return code;
+    }
+    if (BinsColorOnBoard())
+        SuspendHotPixelCorrection(wanted.onBoard != 0 && ConvertsColorInCamera());
     if (int code = KeepRateReachable(rate, 0.0005); code != kSuccess)
         return code;
     const bool changesPlace = BinsColorOnBoard() || IsSensorMirror() != sensorMirrored;
@@ -205,15 +215,16 @@ int CSensorBase::ApplyBinning(uint32_t mode, uint32_t force)
 int CSensorBase::SplitBinning(uint32_t mode, SensorGeometry::Reduction* parts)
 {
     const uint32_t sensor = GetSupportedBinningLegacy() & mode;
-    uint32_t board = m_base.queue.GetSupportedFactors(kBoardBinning) & mode & ~sensor;
+    const uint32_t board = m_base.queue.GetSupportedFactors(kBoardBinning) & mode & ~sensor;
     *parts = {.mode = mode, .inSensor = sensor, .onBoard = board};
-    if (BinsColorOnBoard()) {
-        const bool direct = m_color && m_base.queue.IsDirectColorMode(m_base.queue.colorMode);
-        SuspendHotPixelCorrection(board != 0 && direct);
-        if (direct && (board & 0x1)) // the board then bins both ways
-            *parts = {.mode = (sensor & ~3u) | 3, .inSensor = sensor & ~3u, .onBoard = 3};
-    }
+    if (BinsColorOnBoard() && ConvertsColorInCamera() && (board & 0x1)) // the board then bins both ways
+        *parts = {.mode = (sensor & ~3u) | 3, .inSensor = sensor & ~3u, .onBoard = 3};
     return (parts->inSensor | parts->onBoard) == parts->mode ? kSuccess : kInvalidParameter;
+}
+
+bool CSensorBase::ConvertsColorInCamera() const
+{
+    return m_color && m_base.queue.IsDirectColorMode(m_base.queue.colorMode);
 }
 
 // Binned color images have no single pixels left to correct.
@@ -318,13 +329,22 @@ int CSensorBase::MoveMirror(uint32_t flags)
 
 int CSensorBase::ApplySubsampling(uint32_t mode, uint32_t force)
 {
+    if (mode & ~GetSupportedSubsamplingAll())
+        return kNotSupportedByCamera;
     const double rate = settings.frameRate;
-    if (mode != 0) {
-        if (mode & ~GetSupportedSubsamplingAll())
-            return kNotSupportedByCamera;
+    const uint32_t binning = mode != 0 ? geometry.binning.mode : 0;
+    const Rect area = geometry.image;
+    if (binning != 0)
         if (int code = ApplyBinning(0, 0); code != kSuccess)
             return code;
-    }
+    const int code = ChangeSubsampling(mode, force, rate);
+    if (code != kSuccess && binning != 0 && ApplyBinning(binning, 0) == kSuccess)
+        ApplyAoi(area, 0);
+    return code;
+}
+
+int CSensorBase::ChangeSubsampling(uint32_t mode, uint32_t force, double rate)
+{
     const SensorGeometry before = geometry;
     SensorGeometry::Reduction wanted;
     if (int code = SplitSubsampling(mode, &wanted); code != kSuccess)

@@ -1,6 +1,7 @@
 // Brings the sensor of an open camera into a defined state: all defaults, or the settings it had before.
 #include "device/sensor/kept_settings.h"
 
+#include "auto/auto_contrast.h"
 #include "auto/lut.h"
 #include "base/errors.h"
 #include "camera/feature_bits.h"
@@ -61,9 +62,21 @@ int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
     else if (result == kSuccess && !hasTestImage && m_device)
         EndTestImage(*m_device);
     classic->keepSettings = false;
+    if (!hasTestImage && result == kSuccess)
+        ForgetTestImage();
     RenewRowReadout();
     return result == kSuccess && IsCcdSensor() ? plain
                                                : result; // that stops a CCD's timing core for a moment
+}
+
+// With it goes what it had suspended.
+void CSensorBase::ForgetTestImage()
+{
+    const TestImageState ended = std::exchange(testImage, {});
+    if (const auto& gains = ended.gainsBefore)
+        SetHardwareGain((*gains)[0], (*gains)[1], (*gains)[2], (*gains)[3]);
+    if (ended.automaticGainBefore && m_device)
+        m_device->autoContrast.Enable(CAutoContrastCtrl::Gain, true);
 }
 
 // Half a start leaves no images, so a lost request gets another attempt.
@@ -81,6 +94,7 @@ int CSensorBase::StartAnew(uint32_t mode)
 int CSensorBase::StartWithDefaults(uint32_t mode)
 {
     m_unrestored.reset();
+    testImage = {};
     Kept kept;
     kept.frameRate = settings.frameRate;
     kept.exposure = settings.exposure;
@@ -399,7 +413,7 @@ void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
     }
     classic->keepSettings = false;
 
-    const bool keepsRate = family == MT9P001 || family == MT9J001 || family == MT9P111 || IsCcdSensor();
+    const bool keepsRate = family == MT9P001 || family == MT9J001 || IsModule(family) || IsCcdSensor();
     if (keep && !camera && !keepsRate)
         kept.frameRate = GetFrameRate();
     // Not every sensor has a rate to set, so a failure doesn't end the start. A lost request gets another

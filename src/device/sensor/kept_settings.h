@@ -41,6 +41,7 @@ struct CSensorBase::Kept
     std::array<uint32_t, 4> autoArea{}; // x, y, width, height of the sensor's automatic functions
     uint32_t lineAreas = 0;             // bytes in use
     VY_AOI_ROWS lineList{};
+    bool setAsAreas = false; // several areas, in place of windows of rows and columns
     uint32_t sequenceMask = 0;
     std::array<VY_SEQUENCE_AOI, 3> sequence{};
     std::vector<VY_AOI_AREA> areas;

@@ -51,6 +51,7 @@ enum Automatic : uint32_t
     Exposure = 0x80,
     Gain = 0x100,
     ExposureAndGain = 0x200,
+    SensorRate = 0x400,
     WhiteBalance = 0x800,
     Param8024 = 0x10000,
     Param8029 = 0x20000,
@@ -290,6 +291,7 @@ void CSensorBase::SaveAreas(Kept& kept)
     auto& area = kept.autoArea;
     GetAutoAoiMt9v022(&area[0], &area[1], &area[2], &area[3]);
 
+    kept.setAsAreas = m_multiAoiApplied;
     uint32_t support = 0;
     GetLineAoiSupport(&support);
     if (support && GetAoiModeFlag()) {
@@ -447,6 +449,8 @@ void CSensorBase::SwitchAutomaticAgain(const Kept& kept, uint32_t support)
         if (bit == ExposureAndGain && !on && kept.digitalGain) // where the automatic had left it
             Check(classic->SetDigitalGain(*kept.digitalGain));
     }
+    if (state & SensorRate)
+        Check(SetSensorAutoEnable(VY_AUTO_SET_SENSOR_RATE, 1));
 }
 
 void CSensorBase::RestoreWhiteBalance()
@@ -472,6 +476,7 @@ void CSensorBase::RestoreAreas(const Kept& kept)
             Check(ApplyMultiAoi(&list));
     } else if (kept.lineAreas)
         Check(SetLineAoiList(&kept.lineList, kept.lineAreas));
+    m_multiAoiApplied = kept.setAsAreas;
 }
 
 void CSensorBase::RestoreLevels(const Kept& kept)

@@ -437,6 +437,7 @@ private:
     void ConfigureCapture(Kept& kept, uint32_t keep);
     void ApplySettings(Kept& kept, uint32_t keep);
     bool IsLogarithmic();
+    void ForgetTestImage();
     void BuildReservedI2cAddresses();
     int WriteBoardInitRegisters();
 
@@ -470,9 +471,13 @@ private:
     uint32_t BoardFactorX() const; // what the board leaves out or bins
     uint32_t BoardFactorY() const;
     int ApplyScaler(uint32_t mode, double factor);
+    int FollowScaler(double factor, uint32_t width, uint32_t height);
 
     // binning.cpp
     bool BinsColorOnBoard() const;
+    bool ConvertsColorInCamera() const;
+    int ChangeBinning(uint32_t mode, uint32_t force, double rate);
+    int ChangeSubsampling(uint32_t mode, uint32_t force, double rate);
     int SplitBinning(uint32_t mode, SensorGeometry::Reduction* parts);
     void SuspendHotPixelCorrection(bool suspend);
     Rect BinnedArea(uint32_t binning);
@@ -491,6 +496,9 @@ private:
     // levels.cpp
     int SetBlackLevelOfHalves(uint32_t automatic, uint32_t offset);
     int SetGainsWithBoard(const std::array<uint32_t, 4>& gains);
+
+    // automatic.cpp
+    int SetMetering(uint32_t value, uint32_t* told);
 
     // timing.cpp
     int ProgramPixelClock(uint32_t clock, uint32_t reapply);

@@ -318,7 +318,7 @@ int CSensorBase::SetLongExposure(uint32_t on)
             throw VYIErrorException(kFailure);
         if (fps > 0)
             m_base.queue.SetFrameRate(settings.frameRate = fps);
-        settings.exposure = GetCurrentExposure();
+        RenewExposure(*this);
         m_base.queue.GetTimeoutControl()->SetExposure(settings.exposure);
         Check(m_base.queue.UpdateCaptureTimeout(0));
     });
@@ -331,7 +331,10 @@ int CSensorBase::GetLongExposureRate(double* value)
 
 int CSensorBase::SetLongExposureRate(double value)
 {
-    return Sensor().SetLongExposureRate(value);
+    const int code = Sensor().SetLongExposureRate(value);
+    if (code == kSuccess)
+        RenewTiming(*this);
+    return code;
 }
 
 int CSensorBase::GetDualExposureSupport(uint32_t* supported)
@@ -398,12 +401,9 @@ uint32_t CSensorBase::GetGlobalShutterSupport()
 
 int CSensorBase::SetShutterMode(uint32_t mode)
 {
-    int code = kSuccess;
-    if (camera) {
-        code = camera->SetShutterMode(mode);
-        if (code == kSuccess)
-            code = m_base.queue.TellShutterMode(mode != 0);
-    }
+    int code = Sensor().SetShutterMode(mode);
+    if (code == kSuccess)
+        code = m_base.queue.TellShutterMode(mode != 0);
     if (code == kSuccess)
         settings.shutterMode = mode;
     return code;
