@@ -124,6 +124,7 @@ void CameraState::PlugIn()
 {
     static std::atomic<uint32_t> last{0};
     electronics.PowerUp();
+    pins.PowerUp();
     inUse = false;
     m_key = ++last;
 }

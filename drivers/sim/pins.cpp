@@ -25,6 +25,12 @@ void Put(std::span<uint8_t> message, size_t offset, uint32_t value)
 
 }
 
+void Pins::PowerUp()
+{
+    const std::lock_guard lock(m_mutex);
+    m_levels = m_outputs = 0;
+}
+
 bool Pins::Answer(uint16_t number, std::span<uint8_t> message)
 {
     if (message.size() < kLongest)

@@ -12,6 +12,7 @@ class Pins
 public:
     static constexpr uint8_t kAll = 3; // each can be input or output
 
+    void PowerUp();                                           // all are inputs
     bool Answer(uint16_t number, std::span<uint8_t> message); // false: not one of these messages
     void CountTrigger();
 

@@ -92,7 +92,8 @@ int32_t vy_CaptureVideo(uint32_t camera, int32_t wait)
 
 int32_t vy_StopLiveVideo(uint32_t camera, int32_t wait)
 {
-    return Call("vy_StopLiveVideo", camera, [&](CDevice& device) -> Answer {
+    uint64_t lastImage = 0;
+    const int32_t result = Call("vy_StopLiveVideo", camera, [&](CDevice& device) -> Answer {
         LogNumbers({wait});
         if (device.removed)
             return kCameraRemoved;
@@ -100,8 +101,15 @@ int32_t vy_StopLiveVideo(uint32_t camera, int32_t wait)
         device.sensor.StopLiveVideo();
         if (auto memory = device.capture.GetCameraMemory())
             memory->Reset();
+        if (wait == VY_WAIT && code == kSuccess)
+            lastImage = device.capture.MarkLastImage();
         return code;
     });
+    if (lastImage != 0) {
+        if (const std::shared_ptr<CDevice> device = GetLibrary().GetDevice(camera))
+            device->capture.AwaitLastImage(lastImage);
+    }
+    return result;
 }
 
 int32_t vy_IsVideoFinish(uint32_t camera, int32_t* answer)

@@ -142,6 +142,15 @@ std::vector<uint32_t> TypesFor(int32_t colorMode, bool bayer, bool byCamera)
     return rows;
 }
 
+// It can't work in some modes, and measures only whole images in others.
+void LimitWhiteBalance(CAutoWBCtrl& control, int32_t colorMode)
+{
+    if (!IsAwbColorMode(colorMode))
+        control.EnableNoThrow(VY_WB_OFF);
+    else if (!IsAwbColorModeSupported(colorMode))
+        control.SetAoi(0, 0, 0, 0);
+}
+
 // Most sensors have no say in it, and of a watched camera its host decides.
 void ChangeSensorPixelType(CDevice& device, int32_t colorMode, uint32_t converter)
 {
@@ -168,10 +177,6 @@ int CDevice::SetColorMode(int32_t mode, uint32_t force)
     if (!IsColorMode(mode))
         return kInvalidParameter;
 
-    if (!IsAwbColorMode(mode))
-        autoWhiteBalance.EnableNoThrow(VY_WB_OFF);
-    else if (!IsAwbColorModeSupported(mode))
-        autoWhiteBalance.SetAoi(0, 0, 0, 0);
     uint32_t running = 0;
     if (queue.IsCapturing(&running) && running)
         return kCaptureRunning;
@@ -209,6 +214,8 @@ int CDevice::SetColorMode(int32_t mode, uint32_t force)
     if (sensor.Family() == SensorFamily::Cmosis)
         queue.ReadCapabilities();
     UpdateHotPixelGeometry();
+    if (result == kSuccess && updated == kSuccess)
+        LimitWhiteBalance(autoWhiteBalance, mode);
     return result == kSuccess ? updated : result;
 }
 

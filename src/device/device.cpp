@@ -336,6 +336,7 @@ void CDevice::RestoreHotPixels()
 
 void CDevice::RestoreIo()
 {
+    io.RestorePins();
     const bool usedOtherwise = GetPinUseByFeature() == 1;
     if (uint32_t mode = 0; !usedOtherwise && io.GetPwmMode(&mode) == kSuccess)
         io.SetPwmMode(mode); // the pulses go with it

@@ -106,13 +106,29 @@ int CDigitalIO::SetGpioState(uint8_t mask, uint8_t enable, uint8_t state)
     if (enable == 0)
         return kFailure;
     CameraMessage message{kWriteState, {mask, enable, state}};
-    return m_base.messages.Send(&message, 6);
+    const int result = m_base.messages.Send(&message, 6);
+    if (result == kSuccess && mask == kPins) {
+        m_toldLevels |= enable;
+        m_levels = (m_levels & ~enable) | (state & enable);
+    }
+    return result;
 }
 
 int CDigitalIO::SetGpioDirection(uint8_t mask, uint8_t bits)
 {
     CameraMessage message{kWriteDirection, {mask, bits}};
-    return m_base.messages.Send(&message, 6);
+    const int result = m_base.messages.Send(&message, 6);
+    if (result == kSuccess && mask == kPins)
+        m_outputs = bits;
+    return result;
+}
+
+void CDigitalIO::RestorePins()
+{
+    if (m_outputs)
+        SetGpioDirection(kPins, *m_outputs);
+    if (m_toldLevels)
+        SetGpioState(kPins, m_toldLevels, m_levels);
 }
 
 int CDigitalIO::GetTriggerInputState(uint32_t* level)

@@ -252,7 +252,8 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
         break;
     }
 
-    if (queue.IsUsb3Board() && gpio <= 2)
+    uint8_t exchanged = 0; // with the other pin, until it is told otherwise
+    if (io.GetGpioMode(gpio, &exchanged) == kSuccess && (queue.IsUsb3Board() || exchanged != 0))
         Check(io.SetGpioMode(gpio, use));
     for (uint32_t* word : {&words.pwm, &words.directions, &words.states})
         RemapGpioMask(word);
@@ -271,7 +272,7 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
         Check(io.SetPwmMode(words.pwm | keptPwm));
     }
     if (use == kFollowsFirst || use == kFollowsSecond)
-        return io.SetGpioMode(gpio, use);
+        Check(io.SetGpioMode(gpio, use));
     return gpio <= 2 ? io.SetGpioConfigWord(gpio, use == kConfigWord ? gpio : 0) : kSuccess;
 }
 
@@ -301,17 +302,16 @@ void CDevice::RequireStopped()
 
 int CDevice::SetPwmGpios(uint32_t mask)
 {
+    uint32_t pins = mask & ~kKeptPwmBit;
+    RemapGpioMask(&pins);
+    if (pins & ~sensor.GetOutputLines())
+        Refuse(kInvalidParameter);
     for (uint32_t gpio : {1u, 2u})
         if (mask & gpio)
             Check(io.SetGpioConfigWord(gpio, 0));
     uint32_t flash = 0;
     Check(sensor.GetIoModeBits(&flash));
     Check(sensor.SetIoMode(flash & (0xFC0Fu << kUpperHalf | 0xFFFF)));
-
-    uint32_t pins = mask & ~kKeptPwmBit;
-    RemapGpioMask(&pins);
-    if (pins & ~sensor.GetOutputLines())
-        Refuse(kInvalidParameter);
     if (pins) {
         uint32_t directions = 0;
         Check(io.GetGpioDirection(CDigitalIO::kPins, &directions));

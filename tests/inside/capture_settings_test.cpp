@@ -115,6 +115,29 @@ TEST_F(CaptureSettings, TransferParametersAreSentWhenTheyChange)
     EXPECT_EQ(Queue().Transfer(3000, &value, sizeof value), kInvalidParameter) << "a range needs 20 bytes";
 }
 
+TEST_F(CaptureSettings, WordsThatNoFunctionSetsReachTheDriver)
+{
+    EXPECT_EQ(Queue().SetConfigWord204(3), kNotSupported) << "the camera sends nothing behind its images";
+    Queue().blockStatus = true;
+    EXPECT_EQ(Queue().SetConfigWord204(3), 0);
+    EXPECT_EQ(Queue().SetConfigWord12(9), 0);
+    uint32_t sequence = 0, word = 0;
+    ASSERT_EQ(Queue().StartCapture(&sequence, 1), 0);
+    const auto config = Sent<CaptureConfigRecord>(request::CaptureConfiguration);
+    EXPECT_EQ(config.word204, 3u);
+    EXPECT_EQ(config.word12, 9u);
+    EXPECT_EQ(Queue().GetConfigWord12(&word), 0);
+    EXPECT_EQ(word, 9u);
+
+    EXPECT_EQ(Queue().SetCapabilities(5), 0);
+    const auto sent = Sent<std::array<uint32_t, 6>>(request::SetFeature);
+    EXPECT_EQ(sent, (std::array<uint32_t, 6>{0, 16, 12, 5, 0xFFFFFFFF, 0}));
+
+    EXPECT_EQ(Queue().ApplyTriggerMode(0x20B, true), 0);
+    EXPECT_EQ(Queue().IsTriggerMode7x(&word), 0);
+    EXPECT_EQ(word, 1u);
+}
+
 TEST_F(CaptureSettings, FailuresAreCountedByKind)
 {
     CaptureStatusRecord status{};

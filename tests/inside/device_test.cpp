@@ -236,7 +236,7 @@ void AddPins(sim::Camera& camera)
 
 TEST(Gpio, OneUseAtATime)
 {
-    OpenDevice open({.sensorId = 550});
+    OpenDevice open({.sensorId = 550, .capabilities = sim::capability::Usual | 0x100000});
     open.camera.Answer(request::BoardInformation, [](std::span<uint8_t> buffer) {
         BoardInformationRecord board{};
         board.boardType = 0x60;
@@ -258,8 +258,11 @@ TEST(Gpio, OneUseAtATime)
         EXPECT_TRUE(now.caps & use);
         return now.config;
     };
-    constexpr uint32_t kInput = 1, kOutput = 2, kPwm = 8, kIoMode = 0x80;
-    for (uint32_t use : {kOutput, kPwm, kIoMode, kInput})
+    constexpr uint32_t kInput = 1, kOutput = 2, kPwm = 8, kExchanged = 32, kIoMode = 0x80, kWord = 0x100;
+    for (uint32_t use : {kOutput, kPwm, kWord, kExchanged, kIoMode, kInput})
+        EXPECT_EQ(configure(1, use), use);
+    device.queue.SetBoardType(0x80);
+    for (uint32_t use : {kExchanged, kOutput})
         EXPECT_EQ(configure(1, use), use);
 
     device.queue.mergeMode = 3;

@@ -1,6 +1,7 @@
 // Areas of the sensor, and settings that change while images come.
 #include "platform/system.h"
 #include "tests/api/camera_fixture.h"
+#include "tests/api/registered_event.h"
 #include "tests/eventually.h"
 
 #include <atomic>
@@ -35,6 +36,23 @@ TEST_F(LiveChanges, PartsOfTheSensorComeWhole)
         ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
         ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0) << area.x;
         EXPECT_EQ(memory.FirstDifferenceFromRamp(0), "") << area.x;
+    }
+}
+
+TEST_F(LiveChanges, EndWithTheStopThatIsWaitedFor)
+{
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    camera->FramePeriod(std::chrono::milliseconds(1)); // faster than they are handled
+    RegisteredEvent images(handle, VY_EV_IMAGE);
+    for (int n = 0; n < 10; ++n) {
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+        images.Take();
+        memory.Fill(0x55);
+        EXPECT_EQ(images.Take(20), 0u);
+        EXPECT_EQ(memory.At(width / 2, height / 2), 0x55u);
     }
 }
 

@@ -120,6 +120,8 @@ const Setter kOfTheCamera[] = {
          return Set(vy_IO, camera, VY_IO_SET_PWM, VY_POINT{100, 0.25});
      }},
     {"PinsOfPulses", [](uint32_t camera) { return Set(vy_IO, camera, VY_IO_SET_PWM_GPIOS, 1); }},
+    {"Outputs", [](uint32_t camera) { return Set(vy_IO, camera, VY_IO_SET_DIRECTION, 1); }},
+    {"OutputLevels", [](uint32_t camera) { return Set(vy_IO, camera, VY_IO_SET, 1); }},
     {"PacketInterval",
      [](uint32_t camera) { return Set(vy_Transfer, camera, VY_TRANSFER_SET_INTERVAL, 40); },
      {.sensorId = 551, .boardType = 0x84}},
@@ -200,6 +202,24 @@ TEST_F(Converters, OfAFileThatNoneHasLeaveTheImages)
     const Picture before = Colors();
     ASSERT_EQ(LoadProcessing(handle, "Bayer Conversion=3"), 0);
     EXPECT_EQ(Colors(), before);
+}
+
+TEST_F(SimulatedCameraTest, RefusedChangesLeaveWhatTheyWouldHaveChanged)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 551}));
+    double on = 1;
+    ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_WB, &on, nullptr), 0);
+    Prepare(VY_CM_BGR8_PACKED, 24);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    EXPECT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW8), VY_ERROR_LIVE);
+    on = 0;
+    EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_GET_WB, &on, nullptr), 0);
+    EXPECT_EQ(on, 1) << "white balance, which raw images can't have";
+
+    constexpr int32_t kFlash = VY_FLASH_HIGH | VY_FLASH_GPIO_1;
+    ASSERT_EQ(vy_SetFlashStrobe(handle, kFlash), 0);
+    EXPECT_NE(Tell(vy_IO, VY_IO_SET_PWM_GPIOS, 0x20u), 0);
+    EXPECT_EQ(vy_SetFlashStrobe(handle, VY_GET_FLASH), kFlash);
 }
 
 TEST_F(SimulatedCameraTest, ResetWakesACameraToReachIt)

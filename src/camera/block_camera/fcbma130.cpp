@@ -105,9 +105,9 @@ int CCameraSonyFCBMA130::PrepareDevice()
         m_module.WaitFor(Report::Started, kPatienceMs);
         if (m_module.ReadStartByte() != kStartByte) {
             m_module.WriteStartByte(kStartByte);
-            Check(m_device.messages.SetSwitch(1));
+            Check(m_device.SetSwitchState(true));
             platform::SleepMs(20);
-            Check(m_device.messages.SetSwitch(0));
+            Check(m_device.SetSwitchState(false));
             platform::SleepMs(kStartMs);
             m_module.WaitFor(Report::Started, kPatienceMs);
         }

@@ -162,19 +162,19 @@ void CCameraCmosisCmv::SupplySensor()
 {
     const auto laneClock = static_cast<uint16_t>(m_clock.LaneClock());
     const bool has12Bits = m_clock.depth == Depth::Bits12;
-    CDrvMessageIO& board = m_device.messages;
 
     PowerDataPathDown(laneClock);
-    Check(board.SetControlBits(0, kSupplies, laneClock));
-    Check(board.WriteFpgaRegister(kReceiverControl, has12Bits ? kReceives12Bits : kReceives10Bits));
+    Check(m_device.SendControlBits(0, kSupplies, laneClock));
+    Check(
+        m_device.messages.WriteFpgaRegister(kReceiverControl, has12Bits ? kReceives12Bits : kReceives10Bits));
     Check(m_device.bus.SendMessageA240(laneClock, &kClockOfReceiver));
     uint32_t clockOfDriver = laneClock;
     Check(m_device.driver.DeviceIoRequest(request::PixelClock, &clockOfDriver, sizeof clockOfDriver));
-    const int supplied = board.SetControlBits(1, kSupplies, laneClock);
+    const int supplied = m_device.SendControlBits(1, kSupplies, laneClock);
     Check(supplied == kIoFailed ? kSensorInitFailed : supplied);
     platform::SleepMs(30);
     SwitchSuppliesOn();
-    Check(board.SetSwitch(0));
+    Check(m_device.SetSwitchState(false));
     platform::SleepMs(30);
 }
 
@@ -191,7 +191,7 @@ void CCameraCmosisCmv::PowerDataPathDown(uint16_t laneClock)
 {
     Check(m_device.bus.SendMessageA240(laneClock, &kClockOfSensor));
     Check(m_link.PowerDown());
-    Check(m_device.messages.SetSwitch(1));
+    Check(m_device.SetSwitchState(true));
     SwitchSuppliesOff();
 }
 
@@ -199,7 +199,7 @@ int CCameraCmosisCmv::ResetDataPath()
 {
     return Guarded([&] {
         PowerDataPathDown(0);
-        Check(m_device.messages.SetControlBits(0, kMainSupply, 0));
+        Check(m_device.SendControlBits(0, kMainSupply, 0));
     });
 }
 

@@ -53,7 +53,7 @@ int CCameraSonyImx::BeginStandby()
 {
     const int result = Apply([&] {
         EnterStandby();
-        Check(m_device.messages.SetControlBits(0, kMainSupply, kSupplyParameter));
+        Check(m_device.SendControlBits(0, kMainSupply, kSupplyParameter));
     });
     m_livePaused = false;
     return result;
@@ -151,9 +151,9 @@ void CCameraSonyImx::StartDataInterface()
 
 void CCameraSonyImx::PowerCycle()
 {
-    Check(m_device.messages.SetControlBits(0, kAllSupplies, kSupplyParameter));
+    Check(m_device.SendControlBits(0, kAllSupplies, kSupplyParameter));
     Check(m_device.bus.SendMessageA240(kSupplyParameter, nullptr));
-    Check(m_device.messages.SetControlBits(1, kAllSupplies, kSupplyParameter));
+    Check(m_device.SendControlBits(1, kAllSupplies, kSupplyParameter));
     platform::SleepMs(20);
 
     // The sensor has forgotten everything.

@@ -169,6 +169,7 @@ void CCaptureEngine::RunCaptureThread()
         m_isIdle = false;
         if (!hasTransfers)
             continue;
+        const uint64_t mark = m_marks;
         Guarded([&] { // what is left over is handled with the next image
             if (!queue.PollCompletions())
                 return;
@@ -176,7 +177,30 @@ void CCaptureEngine::RunCaptureThread()
             HandleCompletions();
         });
         queue.EndTransfers();
+        {
+            std::lock_guard lock(m_stateMutex);
+            m_markPassed = mark;
+        }
+        m_stateChanged.notify_all();
     }
+}
+
+uint64_t CCaptureEngine::MarkLastImage()
+{
+    if (!m_initialised || m_device.queue.IsCaptureThread())
+        return 0;
+    const uint64_t mark = ++m_marks;
+    m_device.queue.WakeCaptureThread();
+    return mark;
+}
+
+void CCaptureEngine::AwaitLastImage(uint64_t mark)
+{
+    constexpr auto kPatience = std::chrono::seconds(1); // a callback may wait for whoever waits here
+    std::unique_lock lock(m_stateMutex);
+    const uint64_t interruptions = m_interruptions;
+    m_stateChanged.wait_for(lock, kPatience,
+                            [&] { return m_markPassed >= mark || m_interruptions != interruptions; });
 }
 
 void CCaptureEngine::HandleCompletions()
