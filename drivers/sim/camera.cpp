@@ -43,6 +43,7 @@ size_t MemorySize(uint32_t kind)
         return sizeof(CameraInformationBlock);
     case BoardMemory:
         return 0x2000;
+    case PersistentMemory:
     case FactoryBlocks: // with room for the fixed pattern
         return 0x10000;
     default:

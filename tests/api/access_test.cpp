@@ -2,6 +2,7 @@
 
 #include <array>
 #include <numeric>
+#include <vector>
 
 namespace {
 
@@ -40,6 +41,22 @@ TEST_F(Access, WholeEepromNeedsTheKey)
     EXPECT_EQ(vy_ReadEEPROMEx(handle, 2, 496, read.data(), 16, VY_EEPROM_KEY + 1), VY_ERROR_PARAMETER);
     record.offset = 497;
     EXPECT_EQ(vy_PersistentMemory(handle, VY_PERSISTENT_MEMORY_WRITE_EEPROM, &record, sizeof record),
+              VY_ERROR_PARAMETER);
+}
+
+TEST_F(Access, PersistentMemoryIsReadAndWrittenWhole)
+{
+    uint32_t size = 0;
+    ASSERT_EQ(vy_PersistentMemory(handle, VY_PERSISTENT_MEMORY_SIZE, &size, sizeof size), 0);
+    std::vector<uint8_t> written(size), read(size);
+    std::iota(written.begin(), written.end(), 7);
+    VY_PERSISTENT_MEMORY record{.offset = 0, .size = size, .key = 0, .data = written.data()};
+    ASSERT_EQ(vy_PersistentMemory(handle, VY_PERSISTENT_MEMORY_WRITE, &record, sizeof record), 0);
+    VY_MEMORY same{.kind = 2, .offset = 0, .data = read.data(), .size = size};
+    ASSERT_EQ(vy_Memory(handle, VY_MEMORY_READ, &same, sizeof same), 0);
+    EXPECT_TRUE(read == written);
+    record.offset = 1;
+    EXPECT_EQ(vy_PersistentMemory(handle, VY_PERSISTENT_MEMORY_WRITE, &record, sizeof record),
               VY_ERROR_PARAMETER);
 }
 
