@@ -331,6 +331,7 @@ int32_t MulticastCommand(uint32_t id, uint32_t command, void* parameter, uint32_
 
 void JoinGroupOfCamera(uint32_t handle)
 {
+    HostGroups::Instance().Leave(handle); // an earlier camera may have closed itself
     bool canStreamToGroup = false;
     VY_DEVICE_INFO info{};
     const uint32_t deviceId = DeviceIdOf(handle, canStreamToGroup);

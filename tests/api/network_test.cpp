@@ -2,6 +2,7 @@
 #include "devicedriver/requests.h"
 #include "oslib/nt_status.h"
 #include "tests/api/camera_fixture.h"
+#include "tests/eventually.h"
 #include "tests/settings_folder.h"
 
 #include <algorithm>
@@ -130,6 +131,17 @@ TEST_F(NetworkTest, ThisMachineIsInTheGroupWhileTheCameraStreamsToIt)
     camera->Unplug();
     EXPECT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
     EXPECT_FALSE(IsInGroup(group));
+
+    camera->Replug();
+    Open(plugged);
+    EXPECT_TRUE(switchTo(1, true));
+    EXPECT_EQ(vy_EnableAutoExit(handle, 1), 0);
+    camera->Unplug();
+    int32_t finished = 0;
+    EXPECT_TRUE(Eventually([&] { return vy_IsVideoFinish(handle, &finished) == VY_ERROR_HANDLE; }));
+    handle = 0;
+    Open(world.Plug({.sensorId = 7}));
+    EXPECT_FALSE(IsInGroup(group)) << "another camera has the handle";
 }
 
 TEST_F(NetworkTest, TheReceiverStartsWhenItIsAllowed)
