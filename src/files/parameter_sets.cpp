@@ -139,7 +139,12 @@ int LoadParametersFromSource(CDevice& device, const std::filesystem::path& name)
 int ResetParameters(CDevice& device)
 {
     const auto reset = device.queue.IsZentBoard() ? ResetZentToDefault : ApplyDefaultParameterSet;
-    return ChangeAllSettings(device, [&] { return reset(device); });
+    return ChangeAllSettings(device, [&] {
+        return Guarded([&] {
+            Check(reset(device));
+            Check(device.capture.SetCameraMemoryMode(VY_TRANSFER_AT_ONCE, device.queue.IsGigEBoard()));
+        });
+    });
 }
 
 int SaveParametersToTarget(CDevice& device, const std::filesystem::path& name)

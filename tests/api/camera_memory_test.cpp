@@ -113,6 +113,12 @@ TEST_F(CameraTest, NetworkCameraKeepsImagesUntilTheyAreAskedFor)
     ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
     camera->Trigger();
     EXPECT_EQ(images.TakeAll(2), 2u) << "for one trigger";
+
+    ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    ASSERT_EQ(tell(vy_Transfer, VY_TRANSFER_SET_MODE, VY_TRANSFER_ON_REQUEST), 0);
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    PrepareSmallImages();
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
 }
 
 TEST_F(CameraMemoryTest, DriverBuffersChangeOnlyWhileNothingRuns)

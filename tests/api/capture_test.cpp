@@ -221,6 +221,18 @@ TEST_F(Capture, TellsWhatHappenedToAnImage)
     EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), VY_ERROR_BUFFER_SIZE);
 }
 
+TEST_F(Capture, GoesOnBehindAMemoryThatIsTooSmall)
+{
+    const Memory first = PrepareSmallImages();
+    char* small = nullptr;
+    int32_t id = 0;
+    ASSERT_EQ(vy_AllocImageMem(handle, width, height - 1, 8, &small, &id), 0);
+    ASSERT_EQ(vy_AddToSequence(handle, first.address, first.id), 0);
+    ASSERT_EQ(vy_AddToSequence(handle, small, id), 0);
+    for (const int32_t expected : {0, int32_t{VY_ERROR_BUFFER_SIZE}, 0})
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), expected);
+}
+
 TEST_F(Capture, GoesOnWithItsBuffersWhenMoreCannotBeHad)
 {
     const Memory memory = PrepareSmallImages();

@@ -260,6 +260,8 @@ void CCaptureEngine::ProcessImage(const ImageSlot& slot, const ImageTrailer& tra
     const bool isDamaged = HasWrongChecksum(image);
     InvokeCallback(image);
     if (int code = Convert(image)) {
+        if (!image.isDisplay && !image.isStolen)
+            m_position = image.position; // the next memory may fit
         image.target = {};
         lock.unlock();
         m_stealRequest = false;
