@@ -12,7 +12,7 @@ struct CSoftwareBadPixel::Lists
 {
     SharedHotpixelList camera, software;
     SharedHotpixelList cameraInImage, softwareInImage;
-    SharedHotpixelList cameraForDevice; // where binning made pixels one
+    SharedHotpixelList cameraForDevice, softwareForDevice; // as a camera that corrects by itself wants them
     std::optional<HotPixelGeometry> geometry;
 
     void Map();
@@ -158,14 +158,14 @@ SharedHotpixelList CSoftwareBadPixel::GetSoftwareList() const
     return m_lists->software;
 }
 
-SharedHotpixelList CSoftwareBadPixel::GetDeviceCameraList() const
-{
-    return m_lists->cameraForDevice ? m_lists->cameraForDevice : m_lists->cameraInImage;
-}
-
 SharedHotpixelList CSoftwareBadPixel::GetSoftwareImageList() const
 {
     return m_lists->softwareInImage;
+}
+
+SharedHotpixelList CSoftwareBadPixel::GetListForDevice(Mode mode) const
+{
+    return mode == SoftwareList ? m_lists->softwareForDevice : m_lists->cameraForDevice;
 }
 
 int CSoftwareBadPixel::CorrectHotPixels(const renderer::ConversionRequest& image)
@@ -196,14 +196,23 @@ void CSoftwareBadPixel::MapLists(const HotPixelGeometry& geometry)
 
 void CSoftwareBadPixel::Lists::Map()
 {
-    cameraForDevice = nullptr;
-    if (camera && geometry) {
-        cameraInImage = Share(MapPixels(*camera, *geometry, ListOwner::Camera));
-        HotpixelList different = *cameraInImage;
-        different.erase(std::unique(different.begin(), different.end()), different.end());
-        if (geometry->correctedInCamera && different.size() < cameraInImage->size())
-            cameraForDevice = Share(std::move(different));
-    }
-    if (software && geometry)
-        softwareInImage = Share(MapPixels(*software, *geometry, ListOwner::Application));
+    cameraForDevice = camera;
+    softwareForDevice = software;
+    if (!geometry)
+        return;
+    // The conversion corrects, too, whatever the camera does.
+    HotPixelGeometry ofImage = *geometry;
+    ofImage.correctedInCamera = false;
+    const auto map = [&](const SharedHotpixelList& list, ListOwner owner, SharedHotpixelList& inImage,
+                         SharedHotpixelList& forDevice) {
+        if (!list)
+            return;
+        inImage = Share(MapPixels(*list, ofImage, owner));
+        HotpixelList sent = MapPixels(*list, *geometry, owner);
+        SortHotpixelList(sent);
+        sent.erase(std::unique(sent.begin(), sent.end()), sent.end()); // binning makes pixels one
+        forDevice = Share(std::move(sent));
+    };
+    map(camera, ListOwner::Camera, cameraInImage, cameraForDevice);
+    map(software, ListOwner::Application, softwareInImage, softwareForDevice);
 }

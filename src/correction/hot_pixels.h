@@ -76,9 +76,9 @@ public:
     SharedHotpixelList GetCameraList() const;
     int32_t GetCameraListCount() const; // -1: never loaded
     SharedHotpixelList GetSoftwareList() const;
-    SharedHotpixelList GetDeviceCameraList() const; // for cameras that correct by themselves
     SharedHotpixelList GetSoftwareImageList() const;
-    void MapLists(const HotPixelGeometry& geometry); // also those that come later
+    SharedHotpixelList GetListForDevice(Mode mode) const; // for cameras that correct by themselves
+    void MapLists(const HotPixelGeometry& geometry);      // also those that come later
     int SaveHotpixelList(const SensorInfoRecord& sensor, const std::filesystem::path& file, uint32_t owner);
     void SetSensorScalingActive(bool active) { m_sensorScalingActive = active; }
 

@@ -154,10 +154,9 @@ int CDevice::UseHotPixelsInCamera(uint32_t mode)
         return kSuccess;
     if (mode == 0 || (mode & InSensor))
         return capture.SetDeviceHotPixelCorrection(false);
-    if (mode & SoftwareList)
-        return capture.UploadHotPixels(engine.HotPixels().GetSoftwareImageList().get());
-    if (mode & CameraList)
-        return capture.UploadHotPixels(engine.HotPixels().GetDeviceCameraList().get());
+    for (const CSoftwareBadPixel::Mode list : {SoftwareList, CameraList})
+        if (mode & list)
+            return capture.UploadHotPixels(engine.HotPixels().GetListForDevice(list).get());
     return kSuccess;
 }
 

@@ -129,6 +129,22 @@ TEST_F(RepairedPixels, AreFoundInBinnedAndMirroredImages)
     }
 }
 
+TEST_F(RepairedPixels, AreTheListedOnesOfACameraThatCorrectsByItself)
+{
+    constexpr uint32_t kCorrectsHotPixels = 0x81803;
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 550, .capabilities = kCorrectsHotPixels}));
+    constexpr VY_RECT area{64, 32, 320, 120};
+    constexpr int x = 170, y = 82;
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, area), 0);
+    camera->HotPixels({{x, y}, {area.x + x, area.y + y}});
+    uint16_t list[]{1, x, y};
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list, sizeof list), 0);
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
+    const Picture picture = Take(sim::Flat(kGrey, kGrey, kGrey));
+    EXPECT_EQ(picture.At(x - area.x, y - area.y), kGrey);
+    EXPECT_EQ(picture.At(x, y), 255u) << "is in no list";
+}
+
 TEST_F(RepairedPixels, AreLookedForAgainWhenTheImageLiesOtherwise)
 {
     ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 7}));
