@@ -217,6 +217,10 @@ TEST_F(PythonCamera, OnGigeACalibrationFlattensWhatRepeats)
     ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_FPN_STORED, 1), 0);
     ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_FPN, 1), 0);
     EXPECT_LE(Roughness(), 2);
+
+    ASSERT_EQ(vy_CalibrateFPN(handle, VY_CALIBRATE_FPN_ERASE, nullptr, 0), 0);
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_FPN, 1), VY_ERROR_NOT_CALIBRATED);
+    EXPECT_GT(Roughness(), 5);
 }
 
 TEST_F(PythonCamera, ACalibrationOfAnotherKindIsAsGoodAsNone)

@@ -78,7 +78,11 @@ void CCameraOnSemiPython::SwitchFpnCorrection(uint32_t on)
     m_set.fpnWanted = on == 1;
     if (m_set.calibrating)
         EndCalibration();
-    if (!m_set.fpnWanted)
+    if (m_hasFpnData == true && !m_queue.GetFpnCorrectionAccess()->HasFpnBlock()) { // erased since
+        m_hasFpnData = false;
+        m_fpnLoader.reset();
+    }
+    if (!m_set.fpnWanted || m_hasFpnData == false)
         Check(m_fpnControl.SetEnabled(false));
     UpdateFpnCorrection();
     Require(!m_set.fpnWanted || m_hasFpnData == true, kNotCalibrated);
