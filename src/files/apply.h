@@ -132,6 +132,7 @@ private:
     void ConfigureAutomaticContrast() const;
     void SetLineAreaPair() const;
     void SetLineAreaList() const;
+    double SetSavedFrameRate(double rate) const; // answers the rate reached
     void SetExposure() const;
 
     static const Step kSteps[];

@@ -226,19 +226,30 @@ void ParameterApplier::SetColorMode()
 void ParameterApplier::SetTiming()
 {
     With(&Record::PixelClock, [&](uint32_t clock) { m_sensor.SetPixelClock(clock, 0); });
-    With(&Record::FrameRate, [&](double rate) {
-        double reached = m_device.autoContrast.SetFrameRate(rate);
-        // The digits of a file may lie just beyond the sensor's step that they stand for.
-        if (reached > 0 && rate > kHalfLastDigit && std::abs(reached - rate) > kHalfLastDigit)
-            reached =
-                m_device.autoContrast.SetFrameRate(rate + std::copysign(kHalfLastDigit, rate - reached));
-        m_device.capture.SetFrameRate(reached);
-    });
+    With(&Record::FrameRate, [&](double rate) { m_device.capture.SetFrameRate(SetSavedFrameRate(rate)); });
     if (Get(&Record::AutoExposure) == 0)
         m_device.autoContrast.Enable(CAutoContrastCtrl::Exposure, false);
     if (Get(&Record::SensorAutoExposure) == 0)
         m_sensor.SetSensorAutoEnable(VY_AUTO_SET_SENSOR_EXPOSURE, 0);
     SetExposure();
+}
+
+// A rate that the sensor had before comes back to the row, although a file holds only some of its digits, and
+// some sensors take a row less when they hear their own rate again.
+double ParameterApplier::SetSavedFrameRate(double rate) const
+{
+    double shortest = 0, longest = 0, row = 0; // seconds
+    m_sensor.GetFrameTimeRange(&shortest, &longest, &row);
+    const auto setLonger = [&](double rows) {
+        return m_device.autoContrast.SetFrameRate(rows == 0 ? rate : 1 / (1 / rate + rows * row));
+    };
+    for (const double rows : {0.0, 0.1, -0.1, 1.1}) {
+        const double reached = setLonger(rows);
+        const bool isAsSaved = std::abs(m_sensor.GetFrameRate() - rate) <= kHalfLastDigit;
+        if ((reached > 0 && isAsSaved) || rate <= 0 || row <= 0)
+            return reached;
+    }
+    return setLonger(0); // the sensor has no such rate
 }
 
 void ParameterApplier::SetExposure() const

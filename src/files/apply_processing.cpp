@@ -130,7 +130,10 @@ void ParameterApplier::SetGains()
 
 void ParameterApplier::SetBoostAndShutter()
 {
+    const uint32_t boostBefore = m_sensor.GetGainBoost();
     With(&Record::GainBoost, [&](uint32_t on) { m_sensor.SetGainBoost(on); });
+    if (m_sensor.GetGainBoost() != boostBefore) // which makes the rows of some sensors longer
+        SetTiming();
     With(&Record::GlobalShutter, [&](uint32_t on) { m_sensor.SetGlobalShutter(on); });
 }
 

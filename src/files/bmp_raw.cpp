@@ -117,8 +117,8 @@ void DescribeBmp(std::span<const uint8_t> file, ImageMemoryDescriptor& image)
     const BmpHeader header = ReadHeader(file);
     if (header.height == 0) // no memory can be made for it
         throw FileError{kStatusRefused};
-    uint32_t masks[3] = {};
-    if (file.size() >= sizeof header + sizeof masks)
+    uint32_t masks[3] = {0, kGreenOf15Bits, 0}; // a file without masks has 15 bits
+    if (header.compression == kMasks && file.size() >= sizeof header + sizeof masks)
         std::memcpy(masks, file.data() + sizeof header, sizeof masks);
     image.width = header.width;
     image.height = std::abs(header.height);

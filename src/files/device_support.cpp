@@ -65,7 +65,10 @@ void ApplyReducedFormat(uint32_t handle, CDevice& device, const CImageFormatEl& 
     CSensorBase& sensor = device.sensor;
     uint32_t count = 0;
     const bool hasFormats = sensor.ImageFormat(VY_IMAGE_FORMAT_COUNT, &count, sizeof count) == kSuccess;
-    Check(hasFormats && count != 0 ? kSuccess : kNotSupported);
+    // Not every board can do what the sensor's formats need.
+    const bool canReduce = (format.modeB & ~sensor.GetSupportedBinning()) == 0 &&
+                           (format.modeC & ~sensor.GetSupportedSubsamplingAll()) == 0;
+    Check(hasFormats && count != 0 && canReduce ? kSuccess : kNotSupported);
     Check(BinningCommand(handle, device, 0));
     Check(SubsamplingCommand(handle, device, 0));
 

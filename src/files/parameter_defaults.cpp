@@ -368,14 +368,15 @@ void ResetFocusRegion(CSensorBase& sensor)
     reset(Zones{}, VY_FOCUS_ZONES_DEFAULT, VY_FOCUS_GET_ZONES, VY_FOCUS_SET_ZONES);
 }
 
-// Some modes of a sensor have a pixel clock or black level of their own, so it may take a second set: that of
-// the mode which the first has set.
+// Some modes of a sensor have a pixel clock, frame rate or black level of their own, so it may take a second
+// set: that of the mode which the first has set.
 void ApplyStandards(CDevice& device)
 {
     const Record first = Standards(device).Make();
     ApplyParameterSet(device, first);
     const Record now = Standards(device).Make();
-    if (now.PixelClock != first.PixelClock || now.BlackLevelOffset != first.BlackLevelOffset)
+    if (now.PixelClock != first.PixelClock || now.FrameRate != first.FrameRate ||
+        now.BlackLevelOffset != first.BlackLevelOffset)
         ApplyParameterSet(device, now);
 }
 

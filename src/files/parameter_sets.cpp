@@ -108,6 +108,8 @@ int Save(CDevice& device, const Place& place, bool overSecondSet)
 {
     CameraParameterRecord record{};
     const int collected = CollectCameraParameters(device, record);
+    if (int code = device.CheckPresence()) // what only the camera knows is missing
+        return code;
     PausedLive paused(&device);
     paused.Stop();
     if (place.set)

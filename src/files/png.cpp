@@ -98,6 +98,16 @@ void UnpackLine(const uint8_t* from, int32_t width, uint8_t* to, int shift)
     }
 }
 
+// 32-bit pictures that were loaded from a file have 255 in every fourth byte, images of cameras 0.
+bool HasFilledAlpha(const ImageMemoryDescriptor& memory)
+{
+    for (int32_t y = 0; y < memory.height; ++y)
+        for (int32_t x = 0; x < memory.width; ++x)
+            if (LineOf(memory, y)[4 * x + 3] != 255)
+                return false;
+    return true;
+}
+
 int CompressionLevel(int32_t quality)
 {
     return quality < 20 || quality >= 110 ? 0 : 11 - quality / 10;
@@ -212,7 +222,8 @@ Bytes EncodePng(const ImageMemoryDescriptor& memory, int32_t quality)
                  PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
     const png_color_8 significant = SignificantBits(layout);
     png_set_sBIT(writer.png, writer.info, &significant);
-    png_set_invert_alpha(writer.png); // 0 in memory is opaque
+    if (memory.bitsPerPixel != 32 || !HasFilledAlpha(memory)) // else the whole picture were invisible
+        png_set_invert_alpha(writer.png);                     // 0 in memory is opaque
     png_write_info(writer.png, writer.info);
     if (layout.bitDepth == 16) {
         png_set_shift(writer.png, &significant);

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <iterator>
 #include <string>
 #include <utility>
@@ -300,18 +301,59 @@ TEST_F(ParameterSetOfAnyCamera, BearsTheListedNameOfSomeProducts)
 
 TEST_F(ParameterSetOfAnyCamera, KeepsTheFrameRateToTheRow)
 {
-    for (const uint16_t sensorId : {7, 550}) {
+    const auto rate = [&] {
+        double value = 0;
+        EXPECT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &value), 0);
+        return value;
+    };
+    for (const uint16_t sensorId : {7, 12, 129, 147, 550}) {
         Open(world.Plug({.sensorId = sensorId}));
-        for (const double wanted : {3.358388, 5.0, 7.3, 9.1}) {
-            double before = 0, after = 0;
-            ASSERT_EQ(vy_SetFrameRate(handle, wanted, &before), 0);
+        for (const double wanted : {1.9, 3.358388, 5.0, 7.3, 9.1, 15.0}) {
+            double reached = 0;
+            ASSERT_EQ(vy_SetFrameRate(handle, wanted, &reached), 0);
+            const double before = rate();
             ASSERT_EQ(Load(Settings()), 0);
-            ASSERT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &after), 0);
-            EXPECT_EQ(after, before) << sensorId;
+            EXPECT_EQ(rate(), before) << sensorId << " at " << wanted;
+            ASSERT_EQ(vy_SaveParameters(handle, "/cam/set1"), 0);
+            ASSERT_EQ(vy_LoadParameters(handle, "/cam/set1"), 0);
+            EXPECT_EQ(rate(), before) << sensorId << " at " << wanted << ", by the camera";
         }
         ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
         camera->Unplug();
     }
+}
+
+TEST_F(ParameterSetOfAnyCamera, IsResetToTheFrameRateOfANewCamera)
+{
+    const struct
+    {
+        uint16_t sensorId;
+        std::function<int32_t()> slowDown;
+    } rows[] = {
+        {109, [&] { return vy_SetGainBoost(handle, 1); }},
+        {522, [&] { return vy_SetColorMode(handle, VY_CM_MONO8); }},
+    };
+    for (const auto& row : rows) {
+        Open(world.Plug({.sensorId = row.sensorId}));
+        double before = 0, slower = 0, after = 0;
+        ASSERT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &before), 0);
+        ASSERT_EQ(row.slowDown(), 0);
+        ASSERT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &slower), 0);
+        EXPECT_LT(slower, before);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        ASSERT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &after), 0);
+        EXPECT_EQ(after, before) << row.sensorId;
+        ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        camera->Unplug();
+    }
+}
+
+TEST_F(ParameterSet, IsNotSavedWithoutTheCamera)
+{
+    const std::string before = Settings();
+    camera->Unplug();
+    EXPECT_NE(vy_SaveParameters(handle, (folder / "now.ini").c_str()), 0);
+    EXPECT_EQ(ReadText(folder / "now.ini"), before);
 }
 
 }

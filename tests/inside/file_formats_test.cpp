@@ -121,6 +121,32 @@ TEST(ImageFormatFiles, PalettesAreLookedUp)
     EXPECT_EQ(picture.bytes[0], 200);
 }
 
+// Whether a camera or a file has filled the fourth byte of each pixel.
+TEST(ImageFormatFiles, SavedPicturesAreVisible)
+{
+    Picture picture(5, 2, 24, 2), loaded(5, 2, 32, 2), again(5, 2, 32, 2);
+    for (const bool fromFile : {false, true}) {
+        if (fromFile)
+            DecodeJpeg(EncodeStandardJpeg(picture.memory), loaded.memory);
+        DecodePng(EncodeStandardPng(loaded.memory), again.memory);
+        EXPECT_EQ(again.bytes[3], 255) << "alpha, from a file " << fromFile;
+    }
+}
+
+TEST(ImageFormatFiles, BitmapsOf16BitsWithoutMasksHave15)
+{
+    Picture picture(4, 4, 16, 2);
+    for (const bool hasMasks : {true, false}) {
+        Bytes file = EncodeBmp(picture.memory);
+        constexpr size_t kCompression = 30;
+        if (!hasMasks)
+            file[kCompression] = 0;
+        ImageMemoryDescriptor image;
+        DescribeBmp(file, image);
+        EXPECT_EQ(image.bitsPerPixel, hasMasks ? 16 : 15);
+    }
+}
+
 TEST(ImageFormatFiles, FramesOfOddWidthStayInTheirBuffer)
 {
     Picture picture(5, 2, 24, 2);

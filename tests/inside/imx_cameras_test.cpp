@@ -127,6 +127,16 @@ TEST_F(ImxCamera, EveryImageFormatShowsTheMiddleOfTheSensor)
     }
 }
 
+TEST_F(ImxCamera, AnImageFormatThatTheBoardCannotReduceChangesNothing)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 551}));
+    UseSmallArea();
+    const Picture before = Take(sim::Tiles);
+    constexpr uint32_t kVga = 13;
+    EXPECT_EQ(Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, kVga), VY_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(Take(sim::Tiles), before);
+}
+
 // ---- Clocks and bit depth
 
 TEST_F(ImxCamera, EveryClockOfBothDepthsGivesImages)
