@@ -163,6 +163,8 @@ int CDevice::UpdateCaptureFormat(uint32_t colorMode)
 
 namespace {
 
+constexpr uint32_t kMirrorByte = 0x20; // register of most Micron sensors
+
 struct Word // of a sensor register; the high byte comes first
 {
     uint8_t high = 0, low = 0;
@@ -176,6 +178,25 @@ int ChangeRegister(CDrvRegisterIO& bus, uint8_t device, uint32_t address, auto c
         return result;
     change(value);
     return bus.WriteRegister16(device, address, value.high, value.low, 0);
+}
+
+// As most Micron sensors do it.
+int MirrorColumns(CDrvRegisterIO& bus, uint8_t device, bool mirrored)
+{
+    return ChangeRegister(bus, device, kMirrorByte,
+                          [&](Word& value) { value.high = WithBits(value.high, 0x40, mirrored); });
+}
+
+// A mirrored image begins at another column. When that can't be told, the sensor goes back to how it was.
+int MirrorWithStart(CDrvRegisterIO& bus, uint8_t device, bool mirrored, bool wasMirrored, auto changeStart)
+{
+    constexpr uint32_t kColumnStart = 2;
+    int result = MirrorColumns(bus, device, mirrored);
+    if (result == kSuccess)
+        result = ChangeRegister(bus, device, kColumnStart, changeStart);
+    if (result != kSuccess)
+        MirrorColumns(bus, device, wasMirrored);
+    return result;
 }
 
 // The mirrored image begins one column further, which depends on how columns are binned.
@@ -199,58 +220,51 @@ int CDevice::MirrorClassicSensor(uint32_t& effect, uint32_t binningMode)
 {
     const uint16_t id = queue.GetSensorId();
     const SensorFamily family = FamilyOf(id);
-    const bool mirrored = (effect & kLeftRight) != 0;
-    constexpr uint32_t kMirrorByte = 0x20; // register of most Micron sensors
+    const bool mirrored = (effect & kLeftRight) != 0, wasMirrored = (queue.mirror & kLeftRight) != 0;
     constexpr uint16_t kMt9t001Color = 10, kMt9j001WithoutMirror = 516;
 
     if (family == SensorFamily::National9648) {
         uint8_t value = 0;
-        driver.ReadI2C(0x55, 0x13, 1, &value, 3);
-        value = WithBits(value, 0x04, !mirrored);
-        driver.WriteI2C(0x55, 0x13, 1, &value, 3, 0);
-        return kSuccess;
+        const int result = bus.ReadRegister8(0x55, 0x13, &value);
+        return result != kSuccess ? result
+                                  : bus.WriteRegister8(0x55, 0x13, WithBits(value, 0x04, !mirrored), 0);
     }
     if (IsOneOf(id, {8, kMt9t001Color, 48, 49})) { // with MT9D001, MT9T001 and MT9M001
         std::optional<CaptureHold> hold;
         if (!queue.blockStatus || !queue.IsUsb2Board())
             hold.emplace(queue);
-        int result = ChangeRegister(bus, 0x5D, kMirrorByte,
-                                    [&](Word& value) { value.high = WithBits(value.high, 0x40, mirrored); });
-        if (id == kMt9t001Color) {
-            Word start;
-            bus.ReadRegister16(0x5D, 2, &start.high, &start.low);
-            if (queue.mirror & kLeftRight)
+        const auto changeStart = [&](Word& start) {
+            if (wasMirrored)
                 start.low = ShiftColumns(start.low, binningMode, false);
             if (mirrored)
                 start.low = ShiftColumns(start.low, binningMode, true);
-            result = bus.WriteRegister16(0x5D, 2, start.high, start.low, 0);
-        }
-        StoreMirrorOffset(mirrored, true);
+        };
+        const int result = id == kMt9t001Color
+                               ? MirrorWithStart(bus, 0x5D, mirrored, wasMirrored, changeStart)
+                               : MirrorColumns(bus, 0x5D, mirrored);
+        if (result == kSuccess)
+            StoreMirrorOffset(mirrored, true);
         return result;
     }
     if (IsOneOf(id, {11, 12, 47, 57})) // MT9P001
         return MirrorStopped(1, [&] {
-            const int mirrorResult = ChangeRegister(bus, 0x48, kMirrorByte, [&](Word& value) {
-                value.high = WithBits(value.high, 0x40, mirrored);
-            });
             Word skipped;
-            bus.ReadRegister16(0x48, 0x23, &skipped.high, &skipped.low);
-            const int startResult = ChangeRegister(bus, 0x48, 2, [&](Word& start) {
-                const bool even = mirrored && ((binningMode & 0x8) || (skipped.low & 3));
-                start.low = WithBits(start.low, 1, !even);
-            });
-            StoreMirrorOffset(mirrored, true);
-            return mirrorResult != kSuccess ? mirrorResult : startResult;
+            int result = bus.ReadRegister16(0x48, 0x23, &skipped.high, &skipped.low);
+            if (result == kSuccess)
+                result = MirrorWithStart(bus, 0x48, mirrored, wasMirrored, [&](Word& start) {
+                    const bool even = mirrored && ((binningMode & 0x8) || (skipped.low & 3));
+                    start.low = WithBits(start.low, 1, !even);
+                });
+            if (result == kSuccess)
+                StoreMirrorOffset(mirrored, true);
+            return result;
         });
     if (IsOneOf(id, {18, 19, 34, 35})) { // MT9V022
         std::optional<CaptureHold> hold;
         if (!queue.blockStatus)
             hold.emplace(queue);
-        uint8_t value[2]{};
-        driver.ReadI2C(0x48, 0x0D, 2, value, 0x12);
-        value[1] = WithBits(value[1], 0x20, mirrored);
-        driver.WriteI2C(0x48, 0x0D, 2, value, 0x12, 0);
-        return kSuccess;
+        return ChangeRegister(bus, 0x48, 0x0D,
+                              [&](Word& value) { value.low = WithBits(value.low, 0x20, mirrored); });
     }
     if (IsOneOf(id, {21, 23, 37, 39})) { // MT9M131 and MT9D131
         const CaptureHold hold(queue);

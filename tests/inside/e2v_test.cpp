@@ -302,6 +302,27 @@ TEST_P(BothE2v, HasGainBoostGammaBlackLevelAndTestImages)
     EXPECT_NEAR(Brightness(), 2 * plain, 4) << "a start ends the test image";
 }
 
+TEST_P(BothE2v, TellsTheDriverWhenRowsTakeAnotherTime)
+{
+    ASSERT_EQ(SetClock(Ask<VY_RANGE>(vy_PixelClock, VY_PIXEL_CLOCK_RANGE).min), 0);
+    const auto rowsAsTold = [&] { // in us, eight of them
+        Take(sim::Tiles);
+        return LastSent<CaptureConfigRecord>(request::CaptureConfiguration).trigger.word44;
+    };
+    const auto rows = [&] {
+        double seconds = 0;
+        EXPECT_EQ(vy_GetFrameTimeRange(handle, nullptr, nullptr, &seconds), 0);
+        return 8e6 * seconds;
+    };
+    const double before = rows();
+    EXPECT_NEAR(rowsAsTold(), before, 1);
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SENSOR_OFF, nullptr, 0), 0);
+    EXPECT_GT(std::abs(rows() - before), 2);
+    EXPECT_NEAR(rowsAsTold(), rows(), 1);
+    ASSERT_EQ(vy_SetGainBoost(handle, 1), 0);
+    EXPECT_NEAR(rowsAsTold(), rows(), 1);
+}
+
 // Each shutter begins with a black level of its own.
 TEST_P(BothE2v, KeepsTheBlackLevelThatWasSetForAShutter)
 {

@@ -94,6 +94,18 @@ TEST_F(Mcb1172, TakesSmallSizesLiveAndLargeOnesAsStills)
     EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles))) << "as before";
 }
 
+TEST_F(Mcb1172, TellsThatItsImageCannotMove)
+{
+    ASSERT_EQ(Use(kVga), 0);
+    const auto farthest = Ask<VY_PAIR>(vy_AOI, VY_AOI_POS_MAX);
+    EXPECT_EQ(farthest.x, 0);
+    EXPECT_EQ(farthest.y, 0);
+    EXPECT_EQ(vy_SetImagePos(handle, 32, 32), VY_ERROR_PARAMETER);
+    EXPECT_EQ(Area().x, 0);
+    EXPECT_EQ(vy_SetImagePos(handle, 0, 0), 0);
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+}
+
 TEST_F(Mcb1172, PreparesStillsByItsAutomaticFunctions)
 {
     constexpr uint32_t focus = 4, exposure = 2;

@@ -1,4 +1,4 @@
-// Mirrors that the library makes itself, pixel by pixel.
+// Mirrored images, whether the library or the sensor turns them.
 #include "tests/inside/simulated_camera.h"
 
 namespace {
@@ -33,6 +33,10 @@ int Misplaced(const Picture& plain, const Picture& turned, int32_t mirror, bool 
     }
     return misplaced;
 }
+
+struct SensorMirror : SimulatedCameraTest
+{
+};
 
 TEST_F(LibraryMirror, PutsEachPixelOpposite)
 {
@@ -76,6 +80,32 @@ TEST_F(LibraryMirror, LeavesHotPixelsWhereTheyAreOnTheSensor)
     for (const int32_t mirror : kMirrors)
         EXPECT_EQ(Misplaced(plain, TakeMirrored(mirror, sim::Tiles, VY_CM_MONO8, 8), mirror, false), 0)
             << mirror;
+}
+
+// A register that could not be read has other bits, too, which must not be lost.
+TEST_F(SensorMirror, EitherTurnsTheImageOrTellsThatItDidNot)
+{
+    constexpr uint16_t national9648 = 3, mt9v022 = 18, mt9t001 = 10, mt9p001 = 11;
+    for (const uint16_t id : {national9648, mt9v022, mt9t001, mt9p001}) {
+        SCOPED_TRACE(testing::Message() << "sensor " << id);
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = id}));
+        const auto reduce = id == national9648 ? vy_SetSubSampling : vy_SetBinning;
+        ASSERT_EQ(reduce(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
+        UseSmallArea();
+        const auto mirror = [&](int32_t on) { return vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, on, 0); };
+        const Picture upright = Take(sim::Tiles);
+        ASSERT_EQ(mirror(1), 0);
+        const Picture turned = Take(sim::Tiles);
+        ASSERT_NE(turned, upright);
+        ASSERT_EQ(mirror(0), 0);
+
+        camera->FailInARow(2); // a read is tried twice
+        ForEachFailingRequest([&] { return mirror(1); },
+                              [&](int32_t result) {
+                                  EXPECT_EQ(Take(sim::Tiles), result == 0 ? turned : upright) << result;
+                                  ASSERT_EQ(mirror(0), 0);
+                              });
+    }
 }
 
 }

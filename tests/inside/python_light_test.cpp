@@ -146,6 +146,9 @@ TEST_F(PythonCamera, ShowsItsTestImages)
         ASSERT_EQ(vy_SetSensorTestImage(handle, kGreyImage, 0x2A5), 0);
         EXPECT_NE(vy_SetSensorTestImage(handle, kGreyImage, 0x400), 0);
         EXPECT_NE(vy_SetSensorTestImage(handle, kCalibrationImage, 1), 0);
+        uint32_t offered = 0;
+        EXPECT_EQ(vy_GetSupportedTestImages(handle, &offered), 0);
+        EXPECT_EQ(offered & (kGreyImage | kCalibrationImage), kGreyImage);
         SleepAndWake();
         EXPECT_EQ(firstPixels(), Words(8, 0x2A5));
         if (!steps.empty()) {

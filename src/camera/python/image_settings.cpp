@@ -153,6 +153,11 @@ uint32_t CCameraOnSemiPython::TestImages() const
     return VY_TEST_IMAGE_WHITE | VY_TEST_IMAGE_BLACK | kGreyImage | kStepsImage | kCalibrationImage;
 }
 
+int CCameraOnSemiPython::GetSupportedTestImages(uint32_t* images)
+{
+    return Give(images, m_set.calibrating ? TestImages() : TestImages() & ~kCalibrationImage);
+}
+
 int CCameraOnSemiPython::GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum)
 {
     *minimum = 0;

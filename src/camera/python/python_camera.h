@@ -137,7 +137,7 @@ public:
     int GetBlackLevelMode(uint32_t* automatic, uint32_t* offset) override;
     int GetBlackLevelCaps(uint32_t* bits) override;
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
-    int GetSupportedTestImages(uint32_t* images) override { return Give(images, TestImages()); }
+    int GetSupportedTestImages(uint32_t* images) override;
     int GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum) override;
     int SetTestImage(uint32_t image, uint32_t value) override;
 

@@ -29,6 +29,12 @@ uint32_t Difference(uint32_t a, uint32_t b)
     return a > b ? a - b : 0;
 }
 
+// These show the middle of the sensor in all of their sizes.
+bool HasFixedPlace(SensorFamily family)
+{
+    return IsModule(family) || family == SensorFamily::OV5640;
+}
+
 Rect Area(uint32_t x, uint32_t y, uint32_t width, uint32_t height)
 {
     return {x, y, x + width - 1, y + height - 1};
@@ -272,6 +278,8 @@ uint32_t CSensorBase::GetAoiPosYMin()
 
 uint32_t CSensorBase::GetAoiPosXMax()
 {
+    if (HasFixedPlace(Family()))
+        return 0;
     if (camera)
         return CameraLimit(&CCamera::GetAoiPosXMax, BoardFactorX(), GetAoiPosXInc());
     return RoundDown(Difference(geometry.maxWidth, geometry.image.width()), GetAoiPosXInc());
@@ -279,6 +287,8 @@ uint32_t CSensorBase::GetAoiPosXMax()
 
 uint32_t CSensorBase::GetAoiPosYMax()
 {
+    if (HasFixedPlace(Family()))
+        return 0;
     if (camera)
         return CameraLimit(&CCamera::GetAoiPosYMax, BoardFactorY(), GetAoiPosYInc());
     const uint32_t lines = geometry.maxHeight + m_base.queue.embeddedLines;

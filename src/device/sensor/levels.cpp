@@ -171,9 +171,10 @@ int CSensorBase::GetSensorAutoGain(uint32_t* gain)
 int CSensorBase::SetGainBoost(uint32_t on)
 {
     const int code = Sensor().SetGainBoost(on);
-    if (code == kSuccess)
-        settings.gainBoost = on;
-    return code;
+    if (code != kSuccess)
+        return code;
+    settings.gainBoost = on;
+    return IsE2v(Family()) ? UpdateTriggerWord() : kSuccess; // a row takes another time
 }
 
 uint32_t CSensorBase::GetGainBoost()
@@ -319,9 +320,12 @@ int CSensorBase::SetBadPixelCorrection(uint32_t mode, uint32_t threshold)
 
 int CSensorBase::SetHotPixelMode(uint32_t on)
 {
-    if (!camera && IsE2v(Family()))
-        SuspendLiveCapture();
-    return ResumeLiveCapture(Sensor().SetHotPixelMode(on));
+    if (camera || !IsE2v(Family()))
+        return Sensor().SetHotPixelMode(on);
+    SuspendLiveCapture();
+    const int code = Sensor().SetHotPixelMode(on);
+    const int told = UpdateTriggerWord(); // a row takes another time
+    return ResumeLiveCapture(code != kSuccess ? code : told);
 }
 
 int CSensorBase::GetSensorHotPixelState(uint32_t* on)

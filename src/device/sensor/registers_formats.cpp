@@ -103,6 +103,8 @@ int CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
         if (camera && code != kSuccess)
             return code;
         if (code == kSuccess && image != 0 && !(own & image)) {
+            if (!IsDeviceFeatureSupported(m_base, image, 0))
+                return kInvalidParameter; // the present one stays
             const int off = camera ? camera->SetTestImage(0, 0) : kSuccess;
             return off != kSuccess ? off : SetDeviceFeatureBits(m_base, image, 0, value, 0);
         }
