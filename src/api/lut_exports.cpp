@@ -18,7 +18,6 @@
 #include <vyra/vyra.h>
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <filesystem>
 #include <iterator>
@@ -263,7 +262,6 @@ int32_t vy_SetEdgeEnhancement(uint32_t camera, int32_t mode)
 int32_t vy_Measure(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
     return Call("vy_Measure", camera, [&](CDevice& device) -> Answer {
-        constexpr uint32_t kAlgorithms = 0x17;
         CMeasure& measure = device.board.GetMeasure();
         const Rect area = device.sensor.geometry.image;
         measure.SelectImage(
@@ -275,16 +273,10 @@ int32_t vy_Measure(uint32_t camera, uint32_t command, void* parameter, uint32_t 
             return SetMeasuredArea(measure, buffer);
         case VY_MEASURE_SHARPNESS:
             return MeasureSharpness(device, measure, buffer);
-        case VY_MEASURE_SET_AREAS: {
-            const auto layout = buffer.In<uint32_t>();
-            Require(layout == 1);
-            return measure.SetDefaultRegions(layout);
-        }
-        case VY_MEASURE_SET_ALGORITHM: {
-            const auto algorithm = buffer.In<uint32_t>();
-            Require(std::has_single_bit(algorithm) && (algorithm & kAlgorithms));
-            return measure.SetAlgorithm(algorithm);
-        }
+        case VY_MEASURE_SET_AREAS:
+            return measure.SetDefaultRegions(buffer.In<uint32_t>());
+        case VY_MEASURE_SET_ALGORITHM:
+            return measure.SetAlgorithm(buffer.In<uint32_t>());
         default:
             return kNotSupported;
         }

@@ -14,7 +14,8 @@ struct iface
     virtual int SaveState() = 0;                                          // before the camera is opened again
     virtual int RestoreState() = 0;
     virtual bool IsBusy() = 0;
-    virtual void OnImage(const CapturedImage& image, uint64_t time) = 0; // on the capture thread
+    // On the capture thread, which others may help when parallel is set.
+    virtual void OnImage(const CapturedImage& image, uint64_t time, bool parallel) = 0;
 };
 
 }

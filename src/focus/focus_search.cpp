@@ -224,6 +224,7 @@ private:
     uint32_t Begin() override
     {
         m_stride = TenthOf(m_high - m_low);
+        m_sharpnessOfRun = 0;
         return m_low;
     }
 

@@ -87,8 +87,7 @@ void AddStatistics(const Rows& row, int32_t count, int32_t step, int16_t, Sums& 
 {
     Sums squares;
     AddValues<32768>(count, step, uint16_t{0}, sums, [=](int32_t x) { return row[0][x]; });
-    AddValues<32768>(count, step, uint16_t{0}, squares,
-                     [=](int32_t x) { return uint16_t(row[0][x] * row[0][x]); });
+    AddValues<32768>(count, step, 0u, squares, [=](int32_t x) { return uint32_t(row[0][x] * row[0][x]); });
     sums.squares += squares.values;
 }
 

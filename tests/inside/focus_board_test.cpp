@@ -72,6 +72,7 @@ TEST_F(FocusBoard, FindsWhereTheImageIsSharpest)
         if (search == 8) // each position takes an image
             ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_LIMITS, VY_PAIR{1000, 1060}), 0);
         ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_SEARCH, search), 0);
+        ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_MEASURE, search == 8 ? 1 : search), 0);
         ASSERT_EQ(Run(VY_FOCUS_ONCE), 0);
         EXPECT_EQ(Run(VY_FOCUS_ONCE), VY_ERROR_NOT_SUPPORTED) << "one at a time";
         ASSERT_EQ(done.Take(kPatienceMs), 1u);
@@ -79,6 +80,27 @@ TEST_F(FocusBoard, FindsWhereTheImageIsSharpest)
         EXPECT_TRUE(IsSharpAt(place)()) << camera->LensPosition();
     }
     EXPECT_GT(steps, 10u);
+}
+
+TEST_F(FocusBoard, LooksAtImagesWhereTheyLieInMemory)
+{
+    const VY_RECT area = Area();
+    ASSERT_EQ(
+        vy_SetImageAOI(handle, area.x | VY_AOI_ABSOLUTE, area.y | VY_AOI_ABSOLUTE, area.width, area.height),
+        0);
+    width = area.x + area.width;
+    height = area.y + area.height;
+    memory = Allocate(8);
+    memory.Fill(0);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(LookAtTheMiddle(), 0);
+    camera->SharpestAt(0.3);
+    const platform::TimeLapse noWaiting;
+    RegisteredEvent done(handle, VY_EV_FOCUS_DONE);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    ASSERT_EQ(Run(VY_FOCUS_ONCE), 0);
+    ASSERT_EQ(done.Take(kPatienceMs), 1u);
+    EXPECT_TRUE(IsSharpAt(0.3)()) << camera->LensPosition();
 }
 
 TEST_F(FocusBoard, KeepsTheImageSharpAlsoInANewAreaAndAfterAReplug)

@@ -84,6 +84,18 @@ TEST(FocusSearch, FindsThePeakWhereverItLies)
     }
 }
 
+TEST(FocusSearch, ForgetsThePeakOfTheRunBefore)
+{
+    for (const uint8_t strategy : {GoldenRatioSearch, HillClimbingSearch, GlobalSearch, FullScan}) {
+        Trial run(strategy, 0, 0, 200, 1);
+        Find(run, {0, 200, 150});
+        run.search->reset();
+        const Lens darker{0, 200, 40};
+        const auto sharpness = [&](uint32_t position) { return darker.SharpnessAt(position) / 10; };
+        EXPECT_NEAR(run.Until(2000, sharpness).position, 40, 2) << int{strategy};
+    }
+}
+
 TEST(FocusSearch, StaysInARangeThatIsNarrowFromTheStart)
 {
     for (const auto& [high, step] : {std::pair{302u, 1u}, {500u, 255u}}) {

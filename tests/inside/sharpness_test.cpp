@@ -1,6 +1,7 @@
 #include "auto/measure.h"
 #include "focus/sharpness.h"
 #include "tests/inside/both_levels.h"
+#include "tests/inside/simulated_camera.h"
 
 #include <gtest/gtest.h>
 
@@ -194,6 +195,52 @@ TEST(Sharpness, CancelledOrUnknown)
     EXPECT_EQ(measure->measure(image.data(), kWidth, 6, kArea, false, false, true), 0.0);
     EXPECT_FALSE(measure->supports_color_mode(32));
     EXPECT_EQ(CreateSharpnessMeasure(4, {}, 0, cancel), nullptr);
+}
+
+TEST(Sharpness, OfEvenImagesIsNothingWhateverTheUnusedBitsHold)
+{
+    const std::vector<uint16_t> image(kWidth * kHeight, 1028); // of 10 bits: more than white
+    EXPECT_EQ(Measure(kStatistics, image.data(), VY_CM_MONO10, 2 * kWidth), 0.0);
+}
+
+struct SharpnessOfImages : SimulatedCameraTest
+{
+    float Contrast(const VY_RECT& region)
+    {
+        EXPECT_EQ(Tell(vy_Measure, VY_MEASURE_SET_ALGORITHM, uint32_t{4}), 0);
+        VY_MEASURE_IMAGE image{.area = 0, .value = 0, .rect = region, .memory = memory.address};
+        EXPECT_EQ(Tell(vy_Measure, VY_MEASURE_SET_AREA, image), 0);
+        return Ask<VY_MEASURE_IMAGE>(vy_Measure, VY_MEASURE_SHARPNESS).value;
+    }
+};
+
+TEST_F(SharpnessOfImages, IsTheSameWhereverTheyLieInMemory)
+{
+    constexpr uint16_t kGrey = 7, kColour = 551;
+    for (const uint16_t sensorId : {kGrey, kColour}) {
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = sensorId}));
+        const VY_RECT area = UseSmallArea();
+        width = area.x + area.width;
+        height = area.y + area.height;
+        for (const Layout& layout : kLayouts) {
+            const int32_t mode = int32_t(layout.modes[0]),
+                          bytes = mode == VY_CM_RGB8_PLANAR ? 3 : layout.bytes;
+            if (vy_SetColorMode(handle, mode) != 0)
+                continue;
+            SCOPED_TRACE(testing::Message() << "sensor " << sensorId << ", mode " << mode);
+            const auto contrast = [&](int32_t flag) {
+                EXPECT_EQ(vy_SetImageAOI(handle, area.x | flag, area.y | flag, area.width, area.height), 0);
+                memory = Allocate(8 * bytes);
+                memory.Fill(0);
+                EXPECT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+                TakePrepared(sim::Tiles);
+                return Contrast(area);
+            };
+            const float expected = contrast(0);
+            EXPECT_GT(expected, 3);
+            EXPECT_EQ(contrast(VY_AOI_ABSOLUTE), expected);
+        }
+    }
 }
 
 TEST(Measure, RegionsLieInsideTheImage)

@@ -298,7 +298,7 @@ bool focus_addon_board::IsBusy()
     return m_run != Run::Set && m_searching;
 }
 
-void focus_addon_board::OnImage(const CapturedImage& image, uint64_t time)
+void focus_addon_board::OnImage(const CapturedImage& image, uint64_t time, bool parallel)
 {
     if (m_run == Run::Set || !m_lens.ShowsTarget(time))
         return;
@@ -306,8 +306,8 @@ void focus_addon_board::OnImage(const CapturedImage& image, uint64_t time)
     if (!lock || m_run == Run::Set || m_stopping)
         return;
     const VY_RECT area{image.left, image.top, image.width(), image.height()};
-    const double measured =
-        m_measure->measure(image.address, int(image.pitch), image.colorMode, area, false, false, false);
+    const double measured = m_measure->measure(image.address, int(image.pitch), image.colorMode, area,
+                                               image.xAbsolute, image.yAbsolute, parallel);
     const auto sharpness = static_cast<int32_t>(std::lround(measured * 1000));
     if (m_run == Run::SingleRun) {
         const std::lock_guard callbackLock(m_callbackMutex);

@@ -28,7 +28,7 @@ public:
     int SaveState() override;
     int RestoreState() override;
     bool IsBusy() override;
-    void OnImage(const CapturedImage& image, uint64_t time) override;
+    void OnImage(const CapturedImage& image, uint64_t time, bool parallel) override;
 
 private:
     struct Algorithms

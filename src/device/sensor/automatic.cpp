@@ -3,6 +3,7 @@
 
 #include "base/errors.h"
 #include "camera/focus.h"
+#include "core/library.h"
 #include "img/captured_image.h"
 #include "img/image_descriptor.h"
 
@@ -293,5 +294,5 @@ void CSensorBase::FocusPerImage(const CapturedImage& image, uint64_t time, Image
         m_focus->Focus(VY_FOCUS_GET, &information->reserved100, sizeof information->reserved100);
         information->reserved108 = m_focus->IsBusy();
     }
-    m_focus->OnImage(image, time);
+    m_focus->OnImage(image, time, GetLibrary().IsOpenMPEnabled());
 }
