@@ -127,6 +127,31 @@ TEST_F(FocusBoard, KeepsTheImageSharpAlsoInANewAreaAndAfterAReplug)
     EXPECT_EQ(Focus(VY_FOCUS_GET_AUTO), 0u);
 }
 
+TEST_F(FocusBoard, RestsWhileALiveImageShowsAnotherPlace)
+{
+    const platform::TimeLapse noWaiting;
+    const VY_RECT area = Area();
+    const auto seeImages = [this] {
+        const uint32_t before = camera->Delivered();
+        EXPECT_TRUE(Eventually([&] { return camera->Delivered() > before + 100; }));
+    };
+    ASSERT_EQ(LookAtTheMiddle(), 0);
+    camera->SharpestAt(0.6);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    ASSERT_EQ(Run(VY_FOCUS_AUTO_ON), 0);
+    ASSERT_TRUE(Eventually(IsSharpAt(0.6))) << camera->LensPosition();
+
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_MOVE, VY_PAIR{0, 0}), 0);
+    seeImages(); // the last step may be under way
+    const double place = camera->LensPosition();
+    seeImages();
+    EXPECT_EQ(camera->LensPosition(), place);
+
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_MOVE, VY_PAIR{area.x, area.y}), 0);
+    camera->SharpestAt(0.3);
+    EXPECT_TRUE(Eventually(IsSharpAt(0.3))) << camera->LensPosition();
+}
+
 TEST_F(FocusBoard, FocusesOnTheNetworkToo)
 {
     ASSERT_NO_FATAL_FAILURE(

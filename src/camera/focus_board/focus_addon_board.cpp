@@ -51,6 +51,12 @@ std::optional<Part> MiddleOf(int32_t start, int32_t size)
     return Part{first, part};
 }
 
+bool Shows(const CapturedImage& image, const VY_RECT& region)
+{
+    return region.x <= image.right && region.x + region.width > image.left && region.y <= image.bottom &&
+           region.y + region.height > image.top;
+}
+
 bool IsUnset(const VY_FOCUS_AREA& area)
 {
     return !area.x && !area.y && !area.width && !area.height;
@@ -262,9 +268,9 @@ int focus_addon_board::Start(Run run, uint8_t measure, uint8_t strategy)
     const std::lock_guard lock(m_stepMutex);
     m_stopping = false;
     const uint8_t pixelStep = run == Run::SingleRun ? 1 : 3;
-    const VY_RECT region{int32_t(m_area.x), int32_t(m_area.y), int32_t(m_area.width), int32_t(m_area.height)};
+    m_region = {int32_t(m_area.x), int32_t(m_area.y), int32_t(m_area.width), int32_t(m_area.height)};
     m_measure =
-        CreateSharpnessMeasure(measure, {{region, m_area.weight, pixelStep, pixelStep}}, 0, m_stopping);
+        CreateSharpnessMeasure(measure, {{m_region, m_area.weight, pixelStep, pixelStep}}, 0, m_stopping);
     if (!m_measure->supports_color_mode(m_device.queue.colorMode))
         return kNotSupported;
 
@@ -304,6 +310,9 @@ void focus_addon_board::OnImage(const CapturedImage& image, uint64_t time, bool 
         return;
     const std::unique_lock lock(m_stepMutex, std::try_to_lock);
     if (!lock || m_run == Run::Set || m_stopping)
+        return;
+    // A live image may have been moved away from the region. It would measure 0, and the lens never rest.
+    if (m_run == Run::Continuous && !Shows(image, m_region))
         return;
     const VY_RECT area{image.left, image.top, image.width(), image.height()};
     const double measured = m_measure->measure(image.address, int(image.pitch), image.colorMode, area,

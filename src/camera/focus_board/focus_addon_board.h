@@ -64,6 +64,7 @@ private:
     uint8_t m_hysteresis = 8;
 
     std::mutex m_stepMutex; // of the next ones
+    VY_RECT m_region{};     // of the run, on the sensor
     std::unique_ptr<auto_focus::sharpness::Imeasure_sharpness> m_measure;
     std::unique_ptr<auto_focus::search_peak::Isearch_peak> m_search;
     std::atomic<Run> m_run = Run::Set;
