@@ -172,6 +172,36 @@ INSTANTIATE_TEST_SUITE_P(, ClassicChanges,
                          testing::Values(16, 48, 9, 7, 1, 3, 18, 11, 20, 22, 62, 80, 108, 128, 130, 136, 144,
                                          146, 150, 152));
 
+// The camera goes while it gets another factor, so that taking it back fails, too.
+using LostFactor = ClassicChanges;
+
+TEST_P(LostFactor, IsForgottenInAReplug)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = GetParam()}));
+    for (const Reduce reduce : {vy_SetBinning, vy_SetSubSampling}) {
+        const int32_t mode = reduce(handle, VY_GET_BINNING_CAPS) & (VY_BINNING_X2 | VY_BINNING_Y2);
+        if (mode == 0)
+            continue;
+        SCOPED_TRACE(reduce == vy_SetBinning ? "binning" : "subsampling");
+        ForEachFailingRequest(
+            [&] {
+                constexpr uint32_t kAll = 1000000;
+                camera->FailInARow(kAll);
+                const int32_t result = reduce(handle, mode);
+                camera->FailInARow(1);
+                return result;
+            },
+            [&](int32_t) {
+                ASSERT_NO_FATAL_FAILURE(Replug());
+                ExpectImageAsTold();
+                ExpectTimesAsTold();
+                EXPECT_EQ(reduce(handle, VY_BINNING_OFF), 0);
+            });
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, LostFactor, testing::Values(48, 9, 7, 1, 3, 18, 20, 22));
+
 // A setting that the camera refuses on its return makes it start with its defaults.
 using RefusedClock = ClassicChanges;
 

@@ -165,7 +165,8 @@ int CSensorBase::ChangeBinning(uint32_t mode, uint32_t force, double rate)
     uint32_t mirror = 0;
     if (m_device)
         m_device->GetRopEffect(&mirror);
-    if (mode == geometry.binning.mode && !force)
+    const bool subsampled = geometry.subsampling.mode != 0; // some sensors have one register for both
+    if (mode == geometry.binning.mode && !force && (!m_isBinningUnsure || subsampled))
         return kSuccess;
 
     SensorGeometry::Reduction wanted;
@@ -280,6 +281,13 @@ int CSensorBase::CheckBinnedSize(const SensorGeometry::Reduction& wanted)
 
 int CSensorBase::ProgramBinning(SensorGeometry::Reduction* wanted)
 {
+    const int code = TellBinning(wanted);
+    m_isBinningUnsure = code != kSuccess && !IsRefusal(code);
+    return code;
+}
+
+int CSensorBase::TellBinning(SensorGeometry::Reduction* wanted)
+{
     if (!camera) {
         // These bin both ways or not at all.
         if (wanted->mode != 0 && (IsE2v(Family()) || Family() == SensorFamily::MT9D131))
@@ -349,7 +357,8 @@ int CSensorBase::ChangeSubsampling(uint32_t mode, uint32_t force, double rate)
     SensorGeometry::Reduction wanted;
     if (int code = SplitSubsampling(mode, &wanted); code != kSuccess)
         return code;
-    if (mode == geometry.subsampling.mode && !force)
+    const bool binned = geometry.binning.mode != 0;
+    if (mode == geometry.subsampling.mode && !force && (!m_isSubsamplingUnsure || binned))
         return kSuccess;
     if (IsCcdSensor() && !IsHighEnough(wanted.inSensor))
         return kInvalidImageSize;
@@ -412,8 +421,11 @@ bool CSensorBase::IsHighEnough(uint32_t sensorPart)
 
 int CSensorBase::ProgramSubsampling(uint32_t sensorPart)
 {
-    const int code = Sensor().SetSubsampling(sensorPart);
-    return code == kSuccess && !camera && ClockFollowsSubsampling(Family()) ? LimitPixelClock() : code;
+    int code = Sensor().SetSubsampling(sensorPart);
+    if (code == kSuccess && !camera && ClockFollowsSubsampling(Family()))
+        code = LimitPixelClock();
+    m_isSubsamplingUnsure = code != kSuccess && !IsRefusal(code);
+    return code;
 }
 
 int CSensorBase::SplitSubsampling(uint32_t mode, SensorGeometry::Reduction* parts)

@@ -406,6 +406,10 @@ void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
     const SensorFamily family = Family();
     if (family != MCB1172) {
         Check(ApplyAoi(kept.binning || kept.subsampling ? OnSensorGrid(kept.sensor) : kept.sensor, 0));
+        if (m_isBinningUnsure && !kept.binning)
+            Check(ApplyBinning(0, 1));
+        if (m_isSubsamplingUnsure && !kept.subsampling)
+            Check(ApplySubsampling(0, 1));
         if (kept.subsampling)
             Check(ApplySubsampling(kept.subsampling, 1));
         if (kept.binning)

@@ -483,6 +483,7 @@ private:
     Rect BinnedArea(uint32_t binning);
     int CheckBinnedSize(const SensorGeometry::Reduction& wanted);
     int ProgramBinning(SensorGeometry::Reduction* wanted);
+    int TellBinning(SensorGeometry::Reduction* wanted);
     int KeepRateReachable(double rate, double margin);
     int MoveMirror(uint32_t flags);
     bool IsHighEnough(uint32_t sensorPart);
@@ -586,6 +587,8 @@ private:
     std::set<int> m_reservedI2cAddresses;
     bool m_multiAoiApplied = false;
     bool m_livePaused = false;
+    // Neither a change nor the way back has reached the sensor: it is told at the next opportunity.
+    bool m_isBinningUnsure = false, m_isSubsamplingUnsure = false;
     mutable std::mutex m_rowReadoutLock;
     RowReadout m_rowReadout;
 };
