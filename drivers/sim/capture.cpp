@@ -294,7 +294,7 @@ ImageTrailer Capture::Fill(const VyraImageLayout& layout, size_t room, uint32_t 
     trailer.systemTime = (systemNow - cameraNow).count(); // when the camera's clock began
     trailer.timeStamp = sinceOpen.count();
     trailer.timeStampFrequency = Ticks::period::den;
-    trailer.deviceWordC = number + 1;
+    trailer.frameNumber = number + 1;
     trailer.deviceWordA = size.compressedBytes;
     trailer.lines = size.lines;
     trailer.lineBytes = size.lineBytes;

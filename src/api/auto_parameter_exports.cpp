@@ -19,7 +19,7 @@ namespace {
 bool IsWhiteBalanceAvailable(CDevice& device)
 {
     uint32_t kind = 0;
-    return device.queue.GetConfigWord12(&kind) != kSuccess || kind != 1;
+    return device.queue.GetCaptureFormat(&kind) != kSuccess || kind != 1;
 }
 
 int SetWhiteBalanceMode(CDevice& device, uint32_t mode)

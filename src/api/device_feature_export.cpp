@@ -2,6 +2,7 @@
 // concerns the board, the pins or live images, and what makes a sensor start anew.
 #include "api/command.h"
 #include "api/frame.h"
+#include "base/board_types.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/digital_io.h"
@@ -131,11 +132,11 @@ int Ev76c560Command(const Feature& feature)
         return SetClockRange(feature);
     case kSetSensorHalves:
     case VY_DEVICE_FEATURE_SET_SENSOR_HALF:
-        return ForwardOnBoard(feature, 0x88);
+        return ForwardOnBoard(feature, board::kRobotic);
     case VY_DEVICE_FEATURE_SET_I2C_RESTART:
     case VY_DEVICE_FEATURE_GET_I2C_RESTART:
     case VY_DEVICE_FEATURE_I2C_RESTART_DEFAULT:
-        return ForwardOnBoard(feature, 0x42);
+        return ForwardOnBoard(feature, board::kUsb2Type42);
     default:
         return feature.Forward();
     }
@@ -227,7 +228,7 @@ void CheckMergeMode(CDevice& device, uint32_t mode)
         return;
     uint32_t trigger = VY_TRIGGER_OFF;
     device.capture.GetExternalTrigger(&trigger);
-    const bool hasLineInputs = !queue.IsGigEBoard() || queue.IsBoardType8B8C();
+    const bool hasLineInputs = !queue.IsGigEBoard() || queue.IsNewGigEKAOrKG();
     Require(trigger != VY_TRIGGER_OFF && (mode == kBySoftware || hasLineInputs), kNotSupported);
 }
 
@@ -369,7 +370,7 @@ int SensorCommand(const Feature& feature)
 uint32_t BoardCapabilities(const CDrvQueueMgr& queue)
 {
     constexpr uint32_t kSpecialCapture = 0x10000, kBoardHasSpecialCapture = 0x40000;
-    const bool isExtended = queue.IsUsb3Board() || queue.IsBoardType8B8C();
+    const bool isExtended = queue.IsUsb3Board() || queue.IsNewGigEKAOrKG();
     return (isExtended ? kExtendedBoard : 0) |
            (queue.HasCapabilities(kBoardHasSpecialCapture) ? kSpecialCapture : 0);
 }

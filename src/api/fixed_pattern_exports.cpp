@@ -1,6 +1,7 @@
 // The fixed pattern of a sensor: measured, stored in the camera and removed from there.
 #include "api/command.h"
 #include "api/frame.h"
+#include "base/board_types.h"
 #include "base/sensor_family.h"
 #include "correction/fpn_calibration.h"
 #include "device/device.h"
@@ -42,7 +43,7 @@ void CheckCalibrationAllowed(CDevice& device, bool isForced)
     const CDrvQueueMgr& queue = device.queue;
     const bool isOlderBoard = queue.IsUsb3Board() || queue.IsUsb2Board();
     Require(device.sensor.CanCorrectFpn(), kNotSupported);
-    Require(!isOlderBoard || queue.extendedBit3 || queue.IsBoardType(0x62), kNotSupported);
+    Require(!isOlderBoard || queue.canCalibrateFpn || queue.IsBoardType(board::kUsb3KB), kNotSupported);
     uint32_t hasData = 0;
     Check(device.DeviceFeatureCommand(VY_DEVICE_FEATURE_FPN_DATA, &hasData, sizeof hasData));
     Require(hasData != 1 || isForced || !device.sensor.IsFpnCalibrationBusy(), kNotSupported);

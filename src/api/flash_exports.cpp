@@ -1,5 +1,6 @@
 // When the flash output switches, and for how long.
 #include "api/flash_commands.h"
+#include "base/board_types.h"
 
 #include "api/command.h"
 #include "api/frame.h"
@@ -90,7 +91,7 @@ int AddFlashMode(CDevice& device, uint32_t mode)
     CheckFlashTrigger(device, mode);
     const bool isForLive = mode == VY_FLASH_LIVE_LOW || mode == VY_FLASH_LIVE_HIGH;
     const bool hasNoLiveFlash =
-        device.sensor.Family() == SensorFamily::Aptina && !device.queue.IsBoardType(0x62);
+        device.sensor.Family() == SensorFamily::Aptina && !device.queue.IsBoardType(board::kUsb3KB);
     Require(!isForLive || !hasNoLiveFlash, kNotSupported);
     CheckFlashGpios(device, mode);
 

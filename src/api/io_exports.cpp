@@ -2,6 +2,7 @@
 #include "api/command.h"
 #include "api/flash_commands.h"
 #include "api/frame.h"
+#include "base/board_types.h"
 #include "base/errors.h"
 #include "camera/multi_io_board.h"
 #include "core/library.h"
@@ -99,7 +100,8 @@ bool HasPwm(CDevice& device)
 {
     const CDrvQueueMgr& queue = device.queue;
     const bool isRightBoard = queue.IsGigEBoard() || queue.IsUsb3Board() || queue.IsZentBoard();
-    const bool isException = queue.IsBoardType(0x62) && device.sensor.Family() == SensorFamily::Aptina;
+    const bool isException =
+        queue.IsBoardType(board::kUsb3KB) && device.sensor.Family() == SensorFamily::Aptina;
     return isRightBoard && !queue.IsIoExtensionBoard() && !isException;
 }
 

@@ -1,6 +1,7 @@
 #include "api/multicast_commands.h"
 
 #include "api/frame.h"
+#include "base/board_types.h"
 #include "base/errors.h"
 #include "core/library.h"
 #include "device/device.h"
@@ -118,7 +119,7 @@ private:
 // Old boards, 0x80 itself, stream to one host only; 0xF0 and above are watched cameras.
 bool CanStreamToGroup(uint8_t boardType)
 {
-    return boardType & 0x80 && boardType < 0xF0 && boardType != 0x80;
+    return boardType & 0x80 && boardType < 0xF0 && boardType != board::kGigEKD;
 }
 
 uint32_t DeviceIdOf(uint32_t handle, bool& canStreamToGroup)

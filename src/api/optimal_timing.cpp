@@ -3,6 +3,7 @@
 #include "api/frame.h"
 #include "api/image_area.h"
 #include "auto/auto_contrast.h"
+#include "base/board_types.h"
 #include "base/errors.h"
 #include "base/sensor_family.h"
 #include "device/capture/engine.h"
@@ -290,7 +291,7 @@ private:
 bool CanSearchWithWholeSensor(CDevice& device)
 {
     return !HasNoChoice(device) && device.sensor.IsNotBlockCamera() &&
-           device.sensor.Family() != SensorFamily::Zent && !device.queue.IsBoardType(0x60) &&
+           device.sensor.Family() != SensorFamily::Zent && !device.queue.IsBoardType(board::kUsb3KA) &&
            !IsFeatureOn(device, VY_FEATURE_MEMORY_SWITCH, VY_DEVICE_FEATURE_GET_MEMORY_SWITCH);
 }
 

@@ -1,6 +1,7 @@
 // The tone curve on its way: what is applied, where (by the camera or by the conversion), and the camera's
 // table.
 #include "auto/lut.h"
+#include "base/board_types.h"
 
 #include "base/errors.h"
 #include "device/capture/engine.h"
@@ -87,12 +88,15 @@ bool IsColorBoard(CDevice& device)
 HardwareLutKind TableOfBoard(CDevice& device)
 {
     const uint8_t board = device.queue.GetBoardType();
-    if (board == 0x80)
+    if (board == board::kGigEKD)
         return PerColorOfGigEBoard;
-    if (IsOneOf(board, {0x60, 0x62, 0x64, 0x65}))
+    if (IsOneOf(board, {board::kUsb3KA, board::kUsb3KB, board::kUsb3KG, board::kUsb3KE}))
         return PerColorOfUsbBoard;
-    const bool isMonoOf8A = device.queue.IsBoardType8A8B8C() && !IsColorBoard(device);
-    return isMonoOf8A || IsOneOf(board, {0x81, 0x82, 0x84, 0x86, 0x87, 0x88}) ? OneForAll : None;
+    const bool isMonoOf8A = device.queue.IsNewGigEBoard() && !IsColorBoard(device);
+    return isMonoOf8A || IsOneOf(board, {board::kGigEKA, board::kGigEKB, board::kGigEKG, board::kGigEPoE,
+                                         board::kGigEKQ, board::kRobotic})
+               ? OneForAll
+               : None;
 }
 
 ConverterKind ConverterOf(CDrvQueueMgr& queue, uint32_t colorMode)

@@ -1,5 +1,6 @@
 #include "camera/model_name.h"
 
+#include "base/board_types.h"
 #include "link/queue.h"
 
 namespace {
@@ -13,11 +14,14 @@ struct BoardName
 };
 
 constexpr BoardName kBoards[]{
-    {0x40, "KA", "KP", false},         {0x41, "KC", nullptr, false}, {0x60, "KA", nullptr, true},
-    {0x62, "KB", nullptr, true},       {0x64, "KG", nullptr, true},  {0x65, "KE", nullptr, true},
-    {0x81, "KA", "KP", false},         {0x82, "KB", nullptr, false}, {0x84, "KG", nullptr, false},
-    {0x86, "KA PoE", "KP PoE", false}, {0x87, "KQ", nullptr, false}, {0x88, "KR", nullptr, false},
-    {0x8A, "KH", nullptr, false},      {0x8B, "KA", nullptr, false}, {0x8C, "KG", nullptr, false},
+    {board::kUsb2KA, "KA", "KP", false},       {board::kUsb2KC, "KC", nullptr, false},
+    {board::kUsb3KA, "KA", nullptr, true},     {board::kUsb3KB, "KB", nullptr, true},
+    {board::kUsb3KG, "KG", nullptr, true},     {board::kUsb3KE, "KE", nullptr, true},
+    {board::kGigEKA, "KA", "KP", false},       {board::kGigEKB, "KB", nullptr, false},
+    {board::kGigEKG, "KG", nullptr, false},    {board::kGigEPoE, "KA PoE", "KP PoE", false},
+    {board::kGigEKQ, "KQ", nullptr, false},    {board::kRobotic, "KR", nullptr, false},
+    {board::kNewGigEKH, "KH", nullptr, false}, {board::kNewGigEKA, "KA", nullptr, false},
+    {board::kNewGigEKG, "KG", nullptr, false},
 };
 
 }

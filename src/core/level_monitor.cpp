@@ -1,5 +1,6 @@
 #include "core/level_monitor.h"
 
+#include "base/board_types.h"
 #include "base/errors.h"
 #include "device/device.h"
 
@@ -16,7 +17,7 @@ constexpr LevelMonitor::Levels kCool = {60, 65, 70};
 LevelMonitor::Levels LevelsOf(const CDevice& device)
 {
     if (device.queue.IsZentBoard())
-        return device.queue.IsBoardType(0xE2) ? kWarm : kCool;
+        return device.queue.IsBoardType(board::kZentGigE) ? kWarm : kCool;
     return device.driver.IsNetworkCamera() ? kWarm : kCool;
 }
 

@@ -1,3 +1,4 @@
+#include "base/board_types.h"
 #include "core/library.h"
 
 #include "base/errors.h"
@@ -39,7 +40,7 @@ uint8_t BoardTypeOf(const CameraInfoRecord& camera)
 {
     if (camera.boardType == 0 || camera.boardType == 0xFF)
         return camera.deviceId < 1000 ? 0x40 : 0x80;
-    return camera.boardType == 0x89 ? 0x8C : camera.boardType;
+    return camera.boardType == 0x89 ? board::kNewGigEKG : camera.boardType;
 }
 
 // The drivers of all technologies, open while a camera is looked for.
@@ -138,7 +139,8 @@ int CLibrary::GetDuration(uint32_t handleWord, uint32_t* ms)
     CameraInfoRecord camera{};
     if (int code = SelectCamera(&camera, wanted, wanted == 0, true))
         return code;
-    if (!IsOneOf(BoardTypeOf(camera), {0x81, 0x82, 0x84, 0x86, 0x87, 0x88}))
+    if (!IsOneOf(BoardTypeOf(camera), {board::kGigEKA, board::kGigEKB, board::kGigEKG, board::kGigEPoE,
+                                       board::kGigEKQ, board::kRobotic}))
         return kNotSupportedByCamera;
     *ms = kFirmwareUploadMs;
     return kSuccess;

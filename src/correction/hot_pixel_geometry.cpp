@@ -1,5 +1,6 @@
 #include "correction/hot_pixel_geometry.h"
 
+#include "base/board_types.h"
 #include "base/sensor_family.h"
 #include "ccd/sensor_ids.h"
 #include "device/sensor/sensor_base.h"
@@ -75,7 +76,7 @@ Mirroring MirroringP001(Board board)
 
 Mirroring MirroringSony(uint16_t id, Board board)
 {
-    const bool smallBoard = board.type == 0x62;
+    const bool smallBoard = board.type == board::kUsb3KB;
     switch (id) {
     case 560:
     case 562:
@@ -129,7 +130,7 @@ Mirroring MirroringOf(const HotPixelGeometry& g)
     case MT9D131:
         return {0, 0, true, false};
     case MT9M001:
-        return {small40, 0, !(g.sensorId == 40 && board.type == 0x42), false};
+        return {small40, 0, !(g.sensorId == 40 && board.type == board::kUsb2Type42), false};
     case MT9J001:
         return {board.IsFamily40() ? 4 : board.IsGige() ? 6 : 0, 0, true, false};
     case EV76C560:
@@ -174,7 +175,7 @@ HotpixelList MirrorInImage(const HotpixelList& sensor, const HotPixelGeometry& g
 
 Scaling BinningSony(const HotPixelGeometry& g, uint32_t factorX, uint32_t factorY, Scaling s)
 {
-    const bool small = g.boardType == 0x62, color64 = g.boardType == 0x64;
+    const bool small = g.boardType == board::kUsb3KB, color64 = g.boardType == board::kUsb3KG;
     const int mirrored = g.mirrorY ? -2 : 0;
     const auto keepColors = [&](bool applies) {
         if (applies && factorX == 2)
@@ -240,7 +241,8 @@ Scaling BinningOf(const HotPixelGeometry& g, uint32_t factorX, uint32_t factorY)
 {
     const Board board(g.boardType);
     const bool mirrored = g.mirrorX, color = IsColorSensorId(g.sensorId);
-    const bool plain40 = board.IsFamily40() && board.type != 0x42 && board.type != 0x45;
+    const bool plain40 =
+        board.IsFamily40() && board.type != board::kUsb2Type42 && board.type != board::kUsb2Type45;
     const bool gige = !board.IsFamily40() && board.IsGige();
     Scaling s{.parityX = g.binningKeepsColors, .parityY = g.binningKeepsColors};
     switch (FamilyOf(g.sensorId)) {
@@ -311,7 +313,8 @@ Scaling SubsamplingOf(const HotPixelGeometry& g)
 {
     const Board board(g.boardType);
     const bool mirrored = g.mirrorX;
-    const bool plain40 = board.IsFamily40() && board.type != 0x42 && board.type != 0x45;
+    const bool plain40 =
+        board.IsFamily40() && board.type != board::kUsb2Type42 && board.type != board::kUsb2Type45;
     const bool gige = !board.IsFamily40() && board.IsGige();
     switch (FamilyOf(g.sensorId)) {
     case MT9V022:

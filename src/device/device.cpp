@@ -5,6 +5,7 @@
 #include "auto/color_correction.h"
 #include "auto/edge_enhancement.h"
 #include "auto/lut.h"
+#include "base/board_types.h"
 #include "base/errors.h"
 #include "core/level_monitor.h"
 #include "core/library.h"
@@ -365,7 +366,7 @@ void CDevice::RestoreDriverEvents()
 
 void CDevice::RestartLive()
 {
-    if (queue.IsBoardType(0x62) && (ReportedSensorId() == 546 || ReportedSensorId() == 547))
+    if (queue.IsBoardType(board::kUsb3KB) && (ReportedSensorId() == 546 || ReportedSensorId() == 547))
         platform::SleepMs(310);
     Check(capture.CaptureVideo(0, false));
 }
@@ -393,7 +394,7 @@ int CDevice::ReadBoardInfo(uint32_t deviceId)
         m_eeprom = image;
 
     const uint8_t type = queue.GetBoardType();
-    queue.highPixelClocks = type != 0x63 && type != 0x43;
+    queue.highPixelClocks = type != board::kUsb3WithoutPins && type != board::kUsb2WithoutPins;
     if (!Has(m_board, kHasInformationBlock)) {
         if (queue.IsZentBoard()) {
             queue.temperature = true;
@@ -411,9 +412,9 @@ int CDevice::ReadBoardInfo(uint32_t deviceId)
     queue.status2 = block.status == 2;
     queue.temperature = block.status == 1 || block.status == 2;
     queue.extended = block.status == 1 && !bit8 && bit9;
-    queue.extendedBit3 = queue.extended && bit3;
-    queue.lacksTrigger = type == 0x62 && !bit8 && !bit9;
-    queue.hasCameraMemory = queue.extended && (type == 0x64 || type == 0x60);
+    queue.canCalibrateFpn = queue.extended && bit3;
+    queue.lacksTrigger = type == board::kUsb3KB && !bit8 && !bit9;
+    queue.hasCameraMemory = queue.extended && (type == board::kUsb3KG || type == board::kUsb3KA);
     return kSuccess;
 }
 
@@ -459,8 +460,9 @@ int CDevice::RefreshBoardInfo()
     if (const int code = driver.DeviceIoRequest(request::BoardInformation, &m_board, sizeof m_board))
         return code;
     const uint8_t type = queue.GetBoardType();
-    queue.highPixelClocks = type != 0x63 && type != 0x43 && !queue.IsGigEBoard() && !queue.IsZentBoard() &&
-                            (!queue.IsUsb2Board() || type == 0x40);
+    queue.highPixelClocks = type != board::kUsb3WithoutPins && type != board::kUsb2WithoutPins &&
+                            !queue.IsGigEBoard() && !queue.IsZentBoard() &&
+                            (!queue.IsUsb2Board() || type == board::kUsb2KA);
     CameraInformationBlock block{};
     if (Has(m_board, kHasInformationBlock)) {
         if (const int code = ReadCameraInformation(&block))

@@ -52,7 +52,7 @@ Value Get(const CameraMessage& message, size_t offset)
 constexpr double kFastTick = 16, kSlowTick = 50; // ns
 bool CountsFast(const CDrvQueueMgr& queue)
 {
-    return queue.IsGigEBoard() && !queue.IsBoardType84Model();
+    return queue.IsGigEBoard() && !queue.IsGigEKGModel();
 }
 
 }

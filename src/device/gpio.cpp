@@ -1,4 +1,5 @@
 // What each GPIO pin is used for, and the triggers that a camera offers.
+#include "base/board_types.h"
 #include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
@@ -41,7 +42,9 @@ bool IsPin(uint32_t gpio)
 bool CanTriggerByPin(const CDrvQueueMgr& queue)
 {
     return queue.IsZentBoard() ||
-           IsOneOf(queue.GetBoardType(), {0x60, 0x62, 0x64, 0x65, 0x82, 0x86, 0x8B, 0x8C});
+           IsOneOf(queue.GetBoardType(),
+                   {board::kUsb3KA, board::kUsb3KB, board::kUsb3KG, board::kUsb3KE, board::kGigEKB,
+                    board::kGigEPoE, board::kNewGigEKA, board::kNewGigEKG});
 }
 
 bool HasPwmOutput(const CDrvQueueMgr& queue)
@@ -51,7 +54,7 @@ bool HasPwmOutput(const CDrvQueueMgr& queue)
 
 bool HasSpecialModes(const CDrvQueueMgr& queue)
 {
-    return queue.IsBoardType(0x80) || queue.IsUsb3Board();
+    return queue.IsBoardType(board::kGigEKD) || queue.IsUsb3Board();
 }
 
 bool SwapsPins(uint16_t sensorId)
@@ -108,7 +111,7 @@ uint32_t CDevice::GetPinCapabilities(uint32_t gpio)
 
     const bool isOutput = uses & kOutput, isExtension = queue.IsIoExtensionBoard();
     const bool is62WithoutPwm =
-        queue.IsBoardType(0x62) && (ReportedSensorId() == 546 || ReportedSensorId() == 547);
+        queue.IsBoardType(board::kUsb3KB) && (ReportedSensorId() == 546 || ReportedSensorId() == 547);
     if (HasPwmOutput(queue) && io.IsPwmAvailable()) {
         Change(uses, kPwm, isOutput && !isExtension && !is62WithoutPwm);
         if (DeviceFeatureCommand(1, &features, sizeof features) == kSuccess)
@@ -155,7 +158,7 @@ uint32_t CDevice::GetPinConfiguration(uint32_t gpio)
 int CDevice::GetGpioConfig(VY_GPIO* record)
 {
     const uint32_t gpio = record->gpio;
-    if (!IsPin(gpio) || queue.IsBoardType(0x63))
+    if (!IsPin(gpio) || queue.IsBoardType(board::kUsb3WithoutPins))
         Refuse();
     *record = {};
     record->gpio = gpio;
@@ -184,7 +187,7 @@ struct PinWords
 int CDevice::SetGpioConfig(const VY_GPIO* record)
 {
     const uint32_t gpio = record->gpio, use = record->config;
-    if (!IsPin(gpio) || queue.IsBoardType(0x63))
+    if (!IsPin(gpio) || queue.IsBoardType(board::kUsb3WithoutPins))
         Refuse();
     if (IsTakenByTrigger(gpio, use))
         return kSuccess;
@@ -244,7 +247,7 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
         words.pwm &= ~3u;
         break;
     case kTrigger:
-        require(gpio <= 2 && (CanTriggerByPin(queue) || queue.IsBoardType(0x8A)));
+        require(gpio <= 2 && (CanTriggerByPin(queue) || queue.IsBoardType(board::kNewGigEKH)));
         if (IsOwnValue(gpio, words.triggerInput, 3, 2)) // the other pin has it
             Refuse(kFailure);
         require(canBeInput);
@@ -330,7 +333,7 @@ int CDevice::SetPwmParams(double frequency, double dutyCycle)
         return result;
     if (!(frequency >= lowest && frequency <= highest && dutyCycle >= least && dutyCycle <= most))
         return kInvalidParameter;
-    const double nanoseconds = queue.IsGigEBoard() && !queue.IsBoardType84Model() ? 16 : 50; // a tick
+    const double nanoseconds = queue.IsGigEBoard() && !queue.IsGigEKGModel() ? 16 : 50; // a tick
     const double period = 1e9 / frequency / nanoseconds;
     return io.SetPwmTicks(static_cast<uint32_t>(period + 0.5),
                           static_cast<uint32_t>(period * dutyCycle + 0.5));
@@ -341,7 +344,7 @@ uint32_t CDevice::GetSupportedTriggerModes()
     constexpr uint32_t kNeedsFirmware = 0x2, kOnlySome = 0x10 | 0x20;
     uint32_t modes = sensor.GetSupportedTriggerModes();
     const bool isOldFamily = !queue.IsMulticastBoard() && !queue.IsGigEBoard() && !queue.IsZentBoard();
-    if (isOldFamily && !queue.blockStatus && !queue.IsBoardType(0x45)) {
+    if (isOldFamily && !queue.blockStatus && !queue.IsBoardType(board::kUsb2Type45)) {
         // The version stands in the board record as "V1.19" or alike.
         const std::string_view text(m_eeprom.version, sizeof m_eeprom.version);
         const auto number = [&](size_t at) {
@@ -352,7 +355,7 @@ uint32_t CDevice::GetSupportedTriggerModes()
         };
         const size_t point = text.find('.');
         const int major = number(1), minor = point == text.npos ? 0 : number(point + 1);
-        if ((major < 2 && minor < 20) || queue.IsBoardType(0x42))
+        if ((major < 2 && minor < 20) || queue.IsBoardType(board::kUsb2Type42))
             modes &= ~kNeedsFirmware;
     }
     if (!CanTriggerSynchronously(ReportedSensorId()))

@@ -1,4 +1,5 @@
 // How much power a USB camera asks for.
+#include "base/board_types.h"
 #include "base/errors.h"
 #include "device/device.h"
 
@@ -26,7 +27,7 @@ static_assert(sizeof(PowerProfileRecord) == 16);
 
 bool HasPowerDelivery(const CDrvQueueMgr& queue)
 {
-    return queue.IsBoardType(0x60) || queue.IsBoardType(0x62);
+    return queue.IsBoardType(board::kUsb3KA) || queue.IsBoardType(board::kUsb3KB);
 }
 
 }

@@ -1,5 +1,6 @@
 // The camera's number, its board record and the 64 bytes for applications. USB cameras keep them in their
 // EEPROM, network cameras in configuration blocks.
+#include "base/board_types.h"
 #include "base/errors.h"
 #include "device/device.h"
 #include "device/functions/eeprom.h"
@@ -136,10 +137,10 @@ int CDevice::RefreshEepromImage()
     const int result = ReadEeprom(0, reinterpret_cast<uint8_t*>(&record), kStructured);
     if (result != kSuccess)
         return result;
-    if (queue.IsBoardType(0x42) && record.boardType == 0x40)
-        record.boardType = 0x42;
-    if (queue.IsBoardType(0x80) && record.boardType == 0)
-        record.boardType = 0x80;
+    if (queue.IsBoardType(board::kUsb2Type42) && record.boardType == board::kUsb2KA)
+        record.boardType = board::kUsb2Type42;
+    if (queue.IsBoardType(board::kGigEKD) && record.boardType == 0)
+        record.boardType = board::kGigEKD;
     for (auto* text :
          {std::end(record.serial), std::end(record.maker), std::end(record.version), std::end(record.date)})
         text[-1] = 0;

@@ -443,12 +443,29 @@ static_assert(offsetof(CaptureGeometryRecord, pixelTypeBits) == 84);
 static_assert(offsetof(CaptureGeometryRecord, memoryArea) == 96);
 static_assert(offsetof(CaptureGeometryRecord, bayer) == 124);
 
+// The lower half of a trigger's mode; the upper one tells of the shutter.
+namespace trigger_mode {
+enum : uint32_t
+{
+    Off = 0,
+    Software = 7,
+    FreeRunRising = 0x109, // the sensor runs free, the edge is for the transfer
+    Rising = 0x10B,
+    SyncRising = 0x111, // the sensor runs in step with the edges
+    FreeRunFalling = 0x209,
+    Falling = 0x20B,
+    SyncFalling = 0x211,
+    LevelHigh = 0x40B, // cameras of the Zent SDK
+    LevelLow = 0x80B,
+};
+}
+
 struct CaptureTriggerBlock
 {
     uint32_t mode;
-    uint32_t word36 = 1;
+    uint32_t input = 1;
     uint32_t delay; // microseconds
-    uint32_t word44;
+    uint32_t globalResetTime;
     uint32_t count = 1;
 };
 static_assert(sizeof(CaptureTriggerBlock) == 20);
@@ -458,16 +475,16 @@ struct CaptureConfigRecord
     uint32_t size = 208;
     uint32_t aoiMode;
     uint32_t lookupEntries;
-    uint32_t word12, word16, word20;
+    uint32_t captureFormat, reserved16, readoutDelay;
     uint32_t timeoutA, timeoutB; // milliseconds
     CaptureTriggerBlock trigger;
     CaptureIoBlock io;
     CaptureGeometryRecord geometry;
-    uint32_t word204;
+    uint32_t extraDataWords;
 };
 static_assert(sizeof(CaptureConfigRecord) == 208 && offsetof(CaptureConfigRecord, trigger) == 32);
 static_assert(offsetof(CaptureConfigRecord, io) == 52 && offsetof(CaptureConfigRecord, geometry) == 76);
-static_assert(offsetof(CaptureConfigRecord, word204) == 204);
+static_assert(offsetof(CaptureConfigRecord, extraDataWords) == 204);
 
 struct ImageTrailer
 {
@@ -479,7 +496,7 @@ struct ImageTrailer
     int64_t correction;
     uint64_t correctionFrequency;
     uint32_t deviceWordA, deviceWordB;
-    uint64_t deviceWordC;   // not 0: the time stamps are valid
+    uint64_t frameNumber;   // not 0: the time stamps are valid
     uint32_t imagesBefore;  // by boards of family 0xE0, as width: since the counters began
     int32_t transferStatus; // negative: failed
     uint32_t sequence;      // of the capture request that the image belongs to
@@ -507,7 +524,7 @@ static_assert(offsetof(ImageTrailer, embeddedLineKind) == 188);
 struct CaptureTimingRecord
 {
     uint32_t size = 24;
-    uint32_t word20;
+    uint32_t readoutDelay;
     uint32_t timeoutA, timeoutB; // milliseconds
     uint32_t triggerDelay;
     uint32_t triggerCount;

@@ -25,7 +25,7 @@ enum Group : uint32_t
     SensorSubsamplingY = 0x80,
     HorizontalCrop = 0x800,
     AreaMerge = 0x1000,
-    Block2000 = 0x2000,
+    MultiExposures = 0x2000,
     TriggerPrescalers = 0x4000,
     Group40000 = 0x40000,
     VerticalCrop = 0x80000,
@@ -97,7 +97,7 @@ int CDrvQueueMgr::ReadCapabilities()
 bool CDrvQueueMgr::CanCorrectHotPixels() const
 {
     const uint16_t id = m_sensorId;
-    if (IsBoardType8A8B8C())
+    if (IsNewGigEBoard())
         return false;
     const SensorFamily family = FamilyOf(id);
     const bool restricted = family == SensorFamily::Cmosis || family == SensorFamily::Python ||
@@ -225,7 +225,7 @@ int CDrvQueueMgr::SetAreaMerge(uint32_t a, uint32_t b, uint32_t c, uint32_t d)
     return m_open ? code : kFailure;
 }
 
-int CDrvQueueMgr::TransferFeatureBlock2000(uint32_t command, const uint8_t* buffer, uint32_t size)
+int CDrvQueueMgr::SendMultiExposures(uint32_t command, const uint8_t* buffer, uint32_t size)
 {
     struct
     {
@@ -240,7 +240,7 @@ int CDrvQueueMgr::TransferFeatureBlock2000(uint32_t command, const uint8_t* buff
         block.size = size;
         std::memcpy(block.data, buffer, sizeof block.data);
     }
-    return SetFeature(Block2000, kSet, &block, sizeof block);
+    return SetFeature(MultiExposures, kSet, &block, sizeof block);
 }
 
 int CDrvQueueMgr::ReadTriggerPrescalers(uint32_t* frames, uint32_t* lines)

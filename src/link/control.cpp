@@ -247,7 +247,7 @@ bool CaptureControl::PushConfigIfChanged()
         wanted = m_wanted;
         CaptureConfigRecord applied = m_applied;
         if (m_queue.IsGigEBoard()) { // these get the timing block at every change
-            applied.word20 = wanted.word20;
+            applied.readoutDelay = wanted.readoutDelay;
             applied.timeoutA = wanted.timeoutA;
             applied.timeoutB = wanted.timeoutB;
         }
@@ -395,7 +395,7 @@ bool CaptureControl::PushTiming()
         return false;
     std::lock_guard inOrder(m_pushing);
     const CaptureConfigRecord wanted = GetWantedConfig();
-    CaptureTimingRecord timing{.word20 = wanted.word20,
+    CaptureTimingRecord timing{.readoutDelay = wanted.readoutDelay,
                                .timeoutA = wanted.timeoutA,
                                .timeoutB = wanted.timeoutB,
                                .triggerDelay = wanted.trigger.delay,

@@ -1,5 +1,6 @@
 #include "link/queue.h"
 
+#include "base/board_types.h"
 #include "base/errors.h"
 #include "base/sensor_family.h"
 #include "img/color_modes.h"
@@ -133,7 +134,7 @@ int CDrvQueueMgr::InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xP
     if (blockStatus || status2) {
         constexpr uint32_t headerWords = 15; // that the camera sends behind each image
         const uint32_t words = blockStatus && !IsUsb2Board() ? headerWords : 0;
-        m_control->Edit([&](CaptureConfigRecord& config) { config.word204 = words; });
+        m_control->Edit([&](CaptureConfigRecord& config) { config.extraDataWords = words; });
     }
 
     {
@@ -171,15 +172,15 @@ uint32_t CDrvQueueMgr::FirstPixelType(uint8_t colour) const
 
 // ---- board and sensor
 
-bool CDrvQueueMgr::IsBoardType84Model() const
+bool CDrvQueueMgr::IsGigEKGModel() const
 {
-    return IsBoardType(0x84) &&
+    return IsBoardType(board::kGigEKG) &&
            (FamilyOf(m_sensorId) == SensorFamily::Cmosis || sensor::IsAnyOf(m_sensorId, {sensor::kImx249}));
 }
 
 bool CDrvQueueMgr::IsIoExtensionBoard() const
 {
-    if (!IsBoardType(0x62))
+    if (!IsBoardType(board::kUsb3KB))
         return false;
     using namespace sensor;
     return IsAnyOf(m_sensorId, {kImx290, kImx178, kImx265, kImx273, kImx287, kPython480}) ||
@@ -326,7 +327,7 @@ renderer::ConversionRequest CDrvQueueMgr::LargestLayout() const
     layout.lumaFirst = IsModule(FamilyOf(m_sensorId)) || FamilyOf(m_sensorId) == SensorFamily::OV5640;
     layout.xPadding = static_cast<int32_t>(m_xPadding);
     layout.yPadding = static_cast<int32_t>(m_yPadding);
-    layout.extraDataWords = m_control->GetWantedConfig().word204;
+    layout.extraDataWords = m_control->GetWantedConfig().extraDataWords;
     layout.aoiRight = static_cast<int32_t>(m_sensor.width) - 1;
     layout.aoiBottom = static_cast<int32_t>(m_sensor.height) - 1;
     return layout;

@@ -70,14 +70,14 @@ public:
     uint8_t GetBoardType() const { return m_boardType; }
     uint8_t GetBoardFamily() const { return m_boardType & 0xF0; }
     bool IsBoardType(uint8_t type) const { return m_boardType == type; }
-    bool IsBoardType8A8B8C() const { return m_boardType >= 0x8A && m_boardType <= 0x8C; }
-    bool IsBoardType8B8C() const { return m_boardType == 0x8B || m_boardType == 0x8C; }
+    bool IsNewGigEBoard() const { return m_boardType >= 0x8A && m_boardType <= 0x8C; }
+    bool IsNewGigEKAOrKG() const { return m_boardType == 0x8B || m_boardType == 0x8C; }
     bool IsUsb2Board() const { return GetBoardFamily() == 0x40; }
     bool IsUsb3Board() const { return GetBoardFamily() == 0x60; }
     bool IsGigEBoard() const { return GetBoardFamily() == 0x80; }
     bool IsZentBoard() const { return GetBoardFamily() == 0xE0; }
     bool IsMulticastBoard() const { return GetBoardFamily() == 0xF0; }
-    bool IsBoardType84Model() const;
+    bool IsGigEKGModel() const;
     bool IsIoExtensionBoard() const;
     bool IsNetworkCamera() const;
     uint16_t GetSensorId() const { return m_sensorId; }
@@ -119,7 +119,7 @@ public:
     uint32_t GetTriggerMode(); // 0 while not open, 0xFFFFFFFF when it can't be read
     bool TestTriggerBits(uint32_t mask, uint32_t* any);
     bool IsTriggerActive(uint32_t* active);
-    int IsTriggerMode7x(uint32_t* result);
+    int IsOneShotTrigger(uint32_t* result);
     int HasTrigger(uint32_t* has);
     int SetTriggerDelay(uint32_t microseconds);
     uint32_t GetMinTriggerDelay() const { return IsNetworkCamera() ? 1 : 15; } // 0 is possible, too
@@ -161,10 +161,10 @@ public:
     // ---- Other words of the capture configuration
     int SetCaptureAoiMode(uint32_t mode);
     int GetCaptureAoiMode(uint32_t* aoiMode);
-    int SetConfigWord12(uint8_t value);
-    int GetConfigWord12(uint32_t* value);
+    int SetCaptureFormat(uint8_t value);
+    int GetCaptureFormat(uint32_t* value);
     int SetReadoutDelay(uint32_t microseconds); // sent at once
-    int SetConfigWord204(uint8_t value);
+    int SetExtraDataWords(uint8_t value);
 
     // ---- Time-outs
     std::shared_ptr<CapEng::CTimeoutControl> GetTimeoutControl() const { return m_timeouts; }
@@ -207,7 +207,7 @@ public:
     int ClearHorizontalCrop();
     int SetHorizontalCrop(uint16_t a, uint16_t b);
     int SetAreaMerge(uint32_t a, uint32_t b, uint32_t c, uint32_t d);
-    int TransferFeatureBlock2000(uint32_t command, const uint8_t* buffer, uint32_t size);
+    int SendMultiExposures(uint32_t command, const uint8_t* buffer, uint32_t size);
     int SetFeature40000(uint64_t mode, int32_t option);
     int GetFeature40000(uint64_t* mode, int32_t* option);
     int ClearVerticalCrop();
@@ -263,7 +263,7 @@ public:
     uint32_t deviceId = 0;
     bool blockStatus = false; // status 1 or 3; each image has a header of its own
     bool extended = false;    // status 1 and the fast pixel clocks
-    bool extendedBit3 = false;
+    bool canCalibrateFpn = false;
     bool status2 = false;      // status 2; the device crops and mirrors
     bool fastLink = false;     // shorter limits for flash and clock
     bool lacksTrigger = false; // board type 0x62 without its options: no trigger

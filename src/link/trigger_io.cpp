@@ -13,7 +13,7 @@ namespace {
 // Trigger modes in which a capture may start without any image being taken.
 bool AllowsZeroCount(uint32_t triggerMode)
 {
-    return triggerMode == 0x109 || triggerMode == 0x209;
+    return triggerMode == trigger_mode::FreeRunRising || triggerMode == trigger_mode::FreeRunFalling;
 }
 
 constexpr uint32_t kMaxTriggerCount = 1023;
@@ -115,12 +115,12 @@ bool CDrvQueueMgr::IsTriggerActive(uint32_t* active)
     return TestTriggerBits(0xFFFF, active); // the bits above tell of the shutter, also in free run
 }
 
-int CDrvQueueMgr::IsTriggerMode7x(uint32_t* result)
+int CDrvQueueMgr::IsOneShotTrigger(uint32_t* result)
 {
     if (int code = CheckTrigger())
         return code;
     const uint32_t mode = GetTriggerMode();
-    *result = mode == 0x7 || mode == 0x10B || mode == 0x20B;
+    *result = mode == trigger_mode::Software || mode == trigger_mode::Rising || mode == trigger_mode::Falling;
     return kSuccess;
 }
 
@@ -147,12 +147,13 @@ uint32_t CDrvQueueMgr::GetTriggerDelayValue()
 int CDrvQueueMgr::SetGlobalResetTime(uint32_t microseconds)
 {
     const uint32_t value = microseconds ? std::clamp(microseconds, GetMinTriggerDelay(), 16383u) : 0;
-    return EditConfig([&](CaptureConfigRecord& config) { config.trigger.word44 = value; });
+    return EditConfig([&](CaptureConfigRecord& config) { config.trigger.globalResetTime = value; });
 }
 
 int CDrvQueueMgr::GetGlobalResetTime(uint32_t* microseconds)
 {
-    return ReadConfig(microseconds, [](const CaptureConfigRecord& config) { return config.trigger.word44; });
+    return ReadConfig(microseconds,
+                      [](const CaptureConfigRecord& config) { return config.trigger.globalResetTime; });
 }
 
 int CDrvQueueMgr::TellShutterMode(bool on)
@@ -314,36 +315,36 @@ int CDrvQueueMgr::GetCaptureAoiMode(uint32_t* aoiMode)
     return ReadConfig(aoiMode, [](const CaptureConfigRecord& config) { return config.aoiMode; });
 }
 
-int CDrvQueueMgr::SetConfigWord12(uint8_t value)
+int CDrvQueueMgr::SetCaptureFormat(uint8_t value)
 {
-    return EditConfig([&](CaptureConfigRecord& config) { config.word12 = value; });
+    return EditConfig([&](CaptureConfigRecord& config) { config.captureFormat = value; });
 }
 
-int CDrvQueueMgr::GetConfigWord12(uint32_t* value)
+int CDrvQueueMgr::GetCaptureFormat(uint32_t* value)
 {
-    return ReadConfig(value, [](const CaptureConfigRecord& config) { return config.word12; });
+    return ReadConfig(value, [](const CaptureConfigRecord& config) { return config.captureFormat; });
 }
 
 int CDrvQueueMgr::SetReadoutDelay(uint32_t value)
 {
-    if (EditConfig([&](CaptureConfigRecord& config) { config.word20 = value; }))
+    if (EditConfig([&](CaptureConfigRecord& config) { config.readoutDelay = value; }))
         return kFailure;
     return m_control->PushTiming() ? kSuccess : kFailure;
 }
 
 int CDrvQueueMgr::SetTriggerInput(uint32_t value)
 {
-    return EditConfig([&](CaptureConfigRecord& config) { config.trigger.word36 = value; });
+    return EditConfig([&](CaptureConfigRecord& config) { config.trigger.input = value; });
 }
 
 int CDrvQueueMgr::GetTriggerInput(uint32_t* value)
 {
-    return ReadConfig(value, [](const CaptureConfigRecord& config) { return config.trigger.word36; });
+    return ReadConfig(value, [](const CaptureConfigRecord& config) { return config.trigger.input; });
 }
 
-int CDrvQueueMgr::SetConfigWord204(uint8_t value)
+int CDrvQueueMgr::SetExtraDataWords(uint8_t value)
 {
     if (!blockStatus && !status2)
         return kNotSupported;
-    return EditConfig([&](CaptureConfigRecord& config) { config.word204 = value; });
+    return EditConfig([&](CaptureConfigRecord& config) { config.extraDataWords = value; });
 }

@@ -1,5 +1,6 @@
 #include "virtual_device/camera_info.h"
 
+#include "base/board_types.h"
 #include "devicedriver/user_space/records.h"
 #include "virtual_device/features.h"
 
@@ -75,7 +76,7 @@ uint32_t ToNetworkOrder(int64_t address)
 
 uint8_t BoardTypeFromTransportLayer(const std::string& type)
 {
-    return type == "GEV" ? kGigEBoard : type == "U3V" ? kUsbBoard : 0;
+    return type == "GEV" ? board::kZentGigE : type == "U3V" ? board::kZentUsb : 0;
 }
 
 bool IsInServiceMode(const DeviceDescriptor& camera)
@@ -190,7 +191,7 @@ DeviceInformationRecord FillZentDeviceInfo(const ZentDeviceDescriptor& camera, c
 
     const DeviceDescriptor& descriptor = camera.descriptor;
     const uint8_t type = BoardTypeFromTransportLayer(descriptor.TLType());
-    if (type == kGigEBoard) {
+    if (type == board::kZentGigE) {
         Try([&] {
             SetText(info.serial, descriptor.SerialNumber());
             info.type = type;

@@ -10,8 +10,7 @@
 
 namespace virtual_device::zent {
 
-constexpr uint16_t kSensorId = 0xE00;                  // of all cameras of the SDK
-constexpr uint8_t kUsbBoard = 0xE1, kGigEBoard = 0xE2; // their board types
+constexpr uint16_t kSensorId = 0xE00; // of all cameras of the SDK
 
 uint8_t BoardTypeFromTransportLayer(const std::string& type);       // 0: unknown
 bool IsInServiceMode(const ::zent::core::DeviceDescriptor& camera); // it can't be opened then

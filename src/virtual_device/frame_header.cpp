@@ -96,7 +96,7 @@ ImageTrailer DescribeFrame(const Buffer& frame, const NodeMap& features, FrameCl
 
     const uint64_t format = frame.PixelFormat();
     trailer.deviceWordA = static_cast<uint32_t>(format);
-    trailer.deviceWordC = frame.FrameID();
+    trailer.frameNumber = frame.FrameID();
     trailer.sourcePixelType = PixelTypeOf(frame, format);
     trailer.lines = frame.Height();
     trailer.width = frame.Width();

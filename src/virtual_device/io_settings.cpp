@@ -8,22 +8,13 @@
 namespace virtual_device::zent {
 namespace {
 
-enum TriggerMode : uint32_t // of the device layer; its upper half tells of the shutter
-{
-    NoTrigger = 0,
-    SoftwareTrigger = 7,
-    AnyLine = 0x8,
-    RisingEdge = 0x10B,
-    FallingEdge = 0x20B,
-    LevelHigh = 0x40B,
-    LevelLow = 0x80B,
-};
+constexpr uint32_t kAnyLine = 0x8; // a bit of the modes that wait for an input
 
 constexpr std::pair<uint32_t, const char*> kActivations[] = {
-    {RisingEdge, "RisingEdge"},
-    {FallingEdge, "FallingEdge"},
-    {LevelHigh, "LevelHigh"},
-    {LevelLow, "LevelLow"},
+    {trigger_mode::Rising, "RisingEdge"},
+    {trigger_mode::Falling, "FallingEdge"},
+    {trigger_mode::LevelHigh, "LevelHigh"},
+    {trigger_mode::LevelLow, "LevelLow"},
 };
 
 // Settings that belong together. When one of them fails, the other groups are still carried out.
@@ -198,9 +189,9 @@ bool FollowsPwm(const NodeMap& features)
 NtStatus SetTrigger(const NodeMap& features, const CaptureTriggerBlock& trigger)
 {
     const uint32_t mode = trigger.mode & 0xFFFF;
-    if (mode == SoftwareTrigger)
+    if (mode == trigger_mode::Software)
         return kStatusNotImplemented;
-    const std::string line = LineOfInput(trigger.word36);
+    const std::string line = LineOfInput(trigger.input);
     Groups groups(kStatusInvalidParameter);
     bool canTrigger = false;
     groups.Run([&] {
@@ -212,7 +203,7 @@ NtStatus SetTrigger(const NodeMap& features, const CaptureTriggerBlock& trigger)
     if (!canTrigger)
         return groups.Result();
 
-    if (trigger.count >= 2 && (mode & AnyLine)) {
+    if (trigger.count >= 2 && (mode & kAnyLine)) {
         groups.Run([&] { CountImagesOfTrigger(features, trigger.count); });
         groups.Run([&] { ListenTo(features, line, "CounterTriggerSource"); });
         groups.Run([&] { SetActivation(features, "CounterTriggerActivation", mode); });
@@ -221,7 +212,8 @@ NtStatus SetTrigger(const NodeMap& features, const CaptureTriggerBlock& trigger)
     groups.Run([&] { ListenTo(features, line, "TriggerSource"); });
     groups.Run([&] { SetActivation(features, "TriggerActivation", mode); });
     groups.Run([&] { SetFloatClamped(features, "TriggerDelay", trigger.delay); });
-    groups.Run([&] { TrySetEnumerationEntry(features, "TriggerMode", mode == NoTrigger ? "Off" : "On"); });
+    groups.Run(
+        [&] { TrySetEnumerationEntry(features, "TriggerMode", mode == trigger_mode::Off ? "Off" : "On"); });
     return groups.Result();
 }
 

@@ -1,5 +1,6 @@
 #include "virtual_device/ip_configuration.h"
 
+#include "base/board_types.h"
 #include "devicedriver/requests.h"
 #include "devicedriver/user_space/records.h"
 #include "platform/system.h"
@@ -143,7 +144,7 @@ uint32_t KindOf(const Camera& camera)
     constexpr uint32_t storesAddress = 1, usesDhcp = 2;
     const std::string type =
         camera.open ? camera.open->CoreDevice().TLType() : camera.listed->descriptor.TLType();
-    return BoardTypeFromTransportLayer(type) == kGigEBoard ? storesAddress | usesDhcp : 0;
+    return BoardTypeFromTransportLayer(type) == board::kZentGigE ? storesAddress | usesDhcp : 0;
 }
 
 NtStatus Execute(DeviceList& devices, Camera camera, uint32_t command, Addresses& data)

@@ -117,16 +117,16 @@ TEST_F(CaptureSettings, TransferParametersAreSentWhenTheyChange)
 
 TEST_F(CaptureSettings, WordsThatNoFunctionSetsReachTheDriver)
 {
-    EXPECT_EQ(Queue().SetConfigWord204(3), kNotSupported) << "the camera sends nothing behind its images";
+    EXPECT_EQ(Queue().SetExtraDataWords(3), kNotSupported) << "the camera sends nothing behind its images";
     Queue().blockStatus = true;
-    EXPECT_EQ(Queue().SetConfigWord204(3), 0);
-    EXPECT_EQ(Queue().SetConfigWord12(9), 0);
+    EXPECT_EQ(Queue().SetExtraDataWords(3), 0);
+    EXPECT_EQ(Queue().SetCaptureFormat(9), 0);
     uint32_t sequence = 0, word = 0;
     ASSERT_EQ(Queue().StartCapture(&sequence, 1), 0);
     const auto config = Sent<CaptureConfigRecord>(request::CaptureConfiguration);
-    EXPECT_EQ(config.word204, 3u);
-    EXPECT_EQ(config.word12, 9u);
-    EXPECT_EQ(Queue().GetConfigWord12(&word), 0);
+    EXPECT_EQ(config.extraDataWords, 3u);
+    EXPECT_EQ(config.captureFormat, 9u);
+    EXPECT_EQ(Queue().GetCaptureFormat(&word), 0);
     EXPECT_EQ(word, 9u);
 
     EXPECT_EQ(Queue().SetCapabilities(5), 0);
@@ -134,7 +134,7 @@ TEST_F(CaptureSettings, WordsThatNoFunctionSetsReachTheDriver)
     EXPECT_EQ(sent, (std::array<uint32_t, 6>{0, 16, 12, 5, 0xFFFFFFFF, 0}));
 
     EXPECT_EQ(Queue().ApplyTriggerMode(0x20B, true), 0);
-    EXPECT_EQ(Queue().IsTriggerMode7x(&word), 0);
+    EXPECT_EQ(Queue().IsOneShotTrigger(&word), 0);
     EXPECT_EQ(word, 1u);
 }
 

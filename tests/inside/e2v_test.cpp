@@ -307,7 +307,7 @@ TEST_P(BothE2v, TellsTheDriverWhenRowsTakeAnotherTime)
     ASSERT_EQ(SetClock(Ask<VY_RANGE>(vy_PixelClock, VY_PIXEL_CLOCK_RANGE).min), 0);
     const auto rowsAsTold = [&] { // in us, eight of them
         Take(sim::Tiles);
-        return LastSent<CaptureConfigRecord>(request::CaptureConfiguration).trigger.word44;
+        return LastSent<CaptureConfigRecord>(request::CaptureConfiguration).trigger.globalResetTime;
     };
     const auto rows = [&] {
         double seconds = 0;

@@ -337,7 +337,7 @@ TEST_F(SensorFamilies, Mt9p111GetsItsDigitalGainBackAndItsZoomWhereItHasOne)
 TEST_F(SensorFamilies, BothHalvesOfARoboticBoardGetTheBlackLevel)
 {
     TwoHalves& chip = StartClassic<TwoHalves>(80);
-    device.queue.SetBoardType(camera::kRoboticBoard);
+    device.queue.SetBoardType(board::kRobotic);
     board.Answer(request::SensorFeatureGet, [](std::span<uint8_t>) { return 0; });
     const auto steps = [&] { // the sensor hears of each selection twice
         calls.erase(std::ranges::unique(calls).begin(), calls.end());
@@ -354,7 +354,7 @@ TEST_F(SensorFamilies, BothHalvesOfARoboticBoardGetTheBlackLevel)
 TEST_F(SensorFamilies, DriverOfARoboticBoardHearsOfTheSensorHalf)
 {
     StartClassic<E2v>(80);
-    device.queue.SetBoardType(camera::kRoboticBoard);
+    device.queue.SetBoardType(board::kRobotic);
     board.Answer(request::SensorFeatureGet, [](std::span<uint8_t>) { return 0; });
     uint32_t half = 2;
     EXPECT_EQ(sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_SENSOR_HALF, &half, sizeof half), 0);

@@ -1,6 +1,7 @@
 // What the camera tells of itself, its device features, and the registers for service.
 #include "camera/aptina/aptina1590.h"
 
+#include "base/board_types.h"
 #include "base/command_buffer.h"
 #include "camera/feature_bits.h"
 #include "camera/formats.h"
@@ -148,7 +149,8 @@ int CCameraAptina1590::GetSensorInfo(SensorInfoRecord* info)
 {
     if (!info)
         return kInvalidParameter;
-    if (!m_queue.IsBoardType(0x60) && !m_queue.IsBoardType(0x62) && !m_queue.IsBoardType(0x64))
+    if (!m_queue.IsBoardType(board::kUsb3KA) && !m_queue.IsBoardType(board::kUsb3KB) &&
+        !m_queue.IsBoardType(board::kUsb3KG))
         return kInvalidParameter;
     std::snprintf(info->model, sizeof info->model, "%s", ModelName(m_queue, kModelCode, true).c_str());
     info->sensorId = m_sensorId;

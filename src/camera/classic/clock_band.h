@@ -2,6 +2,8 @@
 // board has fewer pixels to carry and may allow more.
 #pragma once
 
+#include "base/board_types.h"
+
 #include <algorithm>
 #include <array>
 #include <cstdint>
@@ -24,8 +26,9 @@ struct ClockBand
     uint32_t base = 0, perFactor = 0, minimumPerFactor = 0;
 };
 
-inline constexpr ClockBand::Boards kUsb2Boards{0x40, 0x41, 0x42};
-inline constexpr ClockBand::Boards kClassicGigeBoards{0x80, 0x81, 0x84, 0x86};
+inline constexpr ClockBand::Boards kUsb2Boards{board::kUsb2KA, board::kUsb2KC, board::kUsb2Type42};
+inline constexpr ClockBand::Boards kClassicGigeBoards{board::kGigEKD, board::kGigEKA, board::kGigEKG,
+                                                      board::kGigEPoE};
 
 // The first band that has the board counts. Nothing: the sensor isn't built into such a board.
 constexpr std::optional<ClockRange> FindClockRange(std::span<const ClockBand> bands, uint8_t boardType,

@@ -1,5 +1,6 @@
 #include "camera/classic/mt9d131.h"
 
+#include "base/board_types.h"
 #include "camera/factors.h"
 #include "link/control.h"
 #include "platform/system.h"
@@ -23,13 +24,13 @@ constexpr uint32_t kReduced = kBinned | 0x00FC; // all bits of binning and subsa
 constexpr uint32_t kTriggeredBlankRows = 0x7FFF;
 
 constexpr uint32_t kFirstColumn = 54, kFirstRow = 22; // before them are dark pixels
-constexpr uint8_t kBoardWithMemory = 0x80;
+constexpr uint8_t kBoardWithMemory = board::kGigEKD;
 
 constexpr MicronModel::Name kNames[]{
     {22, 23, {"VY131", "VY531"}}, {38, 39, {"VY132", "VY532"}}, {70, 71, {"VY133", "VY533"}, "-B"}};
 constexpr ClockBand kClocks[]{
     {.boards = kUsb2Boards, .minimum = 5, .maximum = 60, .base = 36, .perFactor = 7},
-    {.boards = {0x80}, .minimum = 3, .maximum = 60},
+    {.boards = {board::kGigEKD}, .minimum = 3, .maximum = 60},
     {.boards = kClassicGigeBoards, .minimum = 3, .maximum = 56},
 };
 constexpr uint32_t kBinned2 = camera::BothWays(2), kSkipped4 = camera::BothWays(4);

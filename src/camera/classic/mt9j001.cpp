@@ -1,6 +1,7 @@
 // Start, levels and test images of the MT9J001.
 #include "camera/classic/mt9j001.h"
 
+#include "base/board_types.h"
 #include "camera/classic/mt9j001_registers.h"
 #include "camera/color_sets.h"
 #include "camera/factors.h"
@@ -128,7 +129,8 @@ bool MT9J001::IsColor() const
 
 bool MT9J001::IsOnGigeBoard() const
 {
-    return IsOneOf(m_device.queue.GetBoardType(), {0x81, 0x82, 0x84, 0x86});
+    return IsOneOf(m_device.queue.GetBoardType(),
+                   {board::kGigEKA, board::kGigEKB, board::kGigEKG, board::kGigEPoE});
 }
 
 int MT9J001::GetSensorInfo(SensorInfoRecord* info)

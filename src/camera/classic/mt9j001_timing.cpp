@@ -1,5 +1,6 @@
 // Pixel clock, frame rate, exposure and flash times of the MT9J001. It reads its pixels with twice the pixel
 // clock.
+#include "base/board_types.h"
 #include "camera/classic/mt9j001.h"
 
 #include "camera/classic/mt9j001_registers.h"
@@ -50,12 +51,13 @@ std::optional<ClockRange> MT9J001::GetClockRange() const
     const uint8_t board = m_device.queue.GetBoardType();
     const auto upTo = [](uint32_t clock) { return ClockRange{kLowestClock, clock}; };
     // The clock comes back before the scaler or the binning that allowed it.
-    const bool isKnown = IsOneOf(board, {0x40, 0x41, 0x42, 0x80, 0x81, 0x84, 0x86});
+    const bool isKnown = IsOneOf(board, {board::kUsb2KA, board::kUsb2KC, board::kUsb2Type42, board::kGigEKD,
+                                         board::kGigEKA, board::kGigEKG, board::kGigEPoE});
     if (keepSettings && isKnown)
         return upTo(kHighestClock);
-    if (IsOneOf(board, {0x81, 0x84, 0x86}))
+    if (IsOneOf(board, {board::kGigEKA, board::kGigEKG, board::kGigEPoE}))
         return upTo(68);
-    if (board == 0x80)
+    if (board == board::kGigEKD)
         return upTo(m_binsColumns ? 100 : 90);
     if (!isKnown)
         return std::nullopt;

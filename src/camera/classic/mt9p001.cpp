@@ -1,6 +1,7 @@
 // Start, pixel clock and area of the MT9P001.
 #include "camera/classic/mt9p001.h"
 
+#include "base/board_types.h"
 #include "camera/classic/clock_list.h"
 #include "camera/classic/mt9p001_registers.h"
 #include "camera/factors.h"
@@ -67,14 +68,23 @@ constexpr ExtendedRegister kExtended[]{
 };
 
 constexpr ClockBand kClocks[]{
-    {.boards = {0x40, 0x41, 0x42, 0x60, 0x62, 0x64, 0x65},
+    {.boards = {board::kUsb2KA, board::kUsb2KC, board::kUsb2Type42, board::kUsb3KA, board::kUsb3KB,
+                board::kUsb3KG, board::kUsb3KE},
      .minimum = 5,
      .maximum = 90,
      .base = 30,
      .perFactor = 13},
-    {.boards = {0x80}, .minimum = 4, .maximum = 128, .base = 83, .perFactor = 20},
-    {.boards = {0x81, 0x82, 0x84, 0x86}, .minimum = 4, .maximum = 113, .base = 79, .perFactor = 17},
-    {.boards = {0x8A, 0x8B, 0x8C}, .minimum = 5, .maximum = 113, .base = 95, .perFactor = 9},
+    {.boards = {board::kGigEKD}, .minimum = 4, .maximum = 128, .base = 83, .perFactor = 20},
+    {.boards = {board::kGigEKA, board::kGigEKB, board::kGigEKG, board::kGigEPoE},
+     .minimum = 4,
+     .maximum = 113,
+     .base = 79,
+     .perFactor = 17},
+    {.boards = {board::kNewGigEKH, board::kNewGigEKA, board::kNewGigEKG},
+     .minimum = 5,
+     .maximum = 113,
+     .base = 95,
+     .perFactor = 9},
 };
 constexpr uint32_t kFastClock = 104;      // the highest on a fast USB link
 constexpr uint32_t kLowestMonoClock = 25; // on the small boards
@@ -124,7 +134,7 @@ bool MT9P001::HasFixedClock() const
 
 bool MT9P001::IsOnSmallBoard() const
 {
-    return IsOneOf(m_device.queue.GetBoardType(), {0x62, 0x65});
+    return IsOneOf(m_device.queue.GetBoardType(), {board::kUsb3KB, board::kUsb3KE});
 }
 
 // ---- Start
@@ -259,14 +269,14 @@ int MT9P001::GetDefaultPixelClock(uint32_t* clock)
 
 bool MT9P001::TakesListedClocksOnly() const
 {
-    return HasFastClocks() || m_device.queue.IsBoardType8A8B8C();
+    return HasFastClocks() || m_device.queue.IsNewGigEBoard();
 }
 
 std::vector<uint32_t> MT9P001::ListedClocks() const
 {
     if (!IsColor() && IsOnSmallBoard())
         return ClocksBetween(kLowestMonoClock, kFastClock);
-    if (m_factorX == 1 || !m_device.queue.IsBoardType8A8B8C())
+    if (m_factorX == 1 || !m_device.queue.IsNewGigEBoard())
         return ClocksBetween(5, kFastClock);
     std::vector<uint32_t> clocks = ClocksBetween(5, 112);
     clocks.push_back(113);

@@ -1,6 +1,7 @@
 // Start, clock, timing and area of the MT9V022.
 #include "camera/classic/mt9v022.h"
 
+#include "base/board_types.h"
 #include "camera/classic/clock_list.h"
 #include "camera/classic/mt9v022_registers.h"
 #include "camera/factors.h"
@@ -47,10 +48,12 @@ constexpr ExtendedRegister kExtended[]{
     {0x2F},         {0x01},         {0x02},         {0x48, 0x00FF},
 };
 
-constexpr ClockBand::Boards kUsbBoards{0x40, 0x41, 0x42, 0x60, 0x62, 0x64, 0x65};
+constexpr ClockBand::Boards kUsbBoards{board::kUsb2KA, board::kUsb2KC, board::kUsb2Type42, board::kUsb3KA,
+                                       board::kUsb3KB, board::kUsb3KG, board::kUsb3KE};
 constexpr ClockBand kClocks[]{
     {.boards = kUsbBoards, .minimum = 5, .maximum = 60, .base = 20, .perFactor = 20, .minimumPerFactor = 4},
-    {.boards = {0x80, 0x81, 0x84, 0x86, 0x8A, 0x8B, 0x8C},
+    {.boards = {board::kGigEKD, board::kGigEKA, board::kGigEKG, board::kGigEPoE, board::kNewGigEKH,
+                board::kNewGigEKA, board::kNewGigEKG},
      .minimum = 5,
      .maximum = 60,
      .base = 32,

@@ -1,6 +1,7 @@
 // What the camera tells of itself, its device features, and the registers for service.
 #include "camera/cmosis/cmv_camera.h"
 
+#include "base/board_types.h"
 #include "camera/feature_bits.h"
 #include "camera/sequencer_registers.h"
 #include "link/features/request_manager.h"
@@ -47,7 +48,7 @@ CCameraCmosisCmv::CCameraCmosisCmv(uint16_t sensorId, CDriverBase& device, const
     } else {
         m_wideClocks =
             platform::LibrarySetting(platform::Root::Machine, "CMOSIS_KG1_CompatibilityMode") == 1 &&
-            !m_queue.blockStatus && !m_queue.IsBoardType8B8C();
+            !m_queue.blockStatus && !m_queue.IsNewGigEKAOrKG();
     }
     m_formats->AddCentered(m_model.formats, kWidth, m_model.height, 4, 2);
 
@@ -59,7 +60,9 @@ CCameraCmosisCmv::CCameraCmosisCmv(uint16_t sensorId, CDriverBase& device, const
 
 int CCameraCmosisCmv::GetSensorInfo(SensorInfoRecord* info)
 {
-    if (!info || !IsOneOf(m_queue.GetBoardType(), {0x60, 0x62, 0x64, 0x84, 0x8A, 0x8B, 0x8C}))
+    if (!info ||
+        !IsOneOf(m_queue.GetBoardType(), {board::kUsb3KA, board::kUsb3KB, board::kUsb3KG, board::kGigEKG,
+                                          board::kNewGigEKH, board::kNewGigEKA, board::kNewGigEKG}))
         return kInvalidParameter;
     const Spectrum spectrum = m_color                                ? Spectrum::Color
                               : m_sensorId == m_model.nearInfraredId ? Spectrum::NearInfrared

@@ -201,8 +201,8 @@ private:
     int ResetDataPath();
 
     // ---- pixel_clock.cpp
-    ClockRules Rules() const { return {m_queue.IsBoardType8B8C(), m_wideClocks}; }
-    bool IsSimpleGigeBoard() const { return m_queue.IsGigEBoard() && !m_queue.IsBoardType8B8C(); }
+    ClockRules Rules() const { return {m_queue.IsNewGigEKAOrKG(), m_wideClocks}; }
+    bool IsSimpleGigeBoard() const { return m_queue.IsGigEBoard() && !m_queue.IsNewGigEKAOrKG(); }
     uint32_t UsualClock(Depth depth) const;
     std::vector<uint32_t> OfferedClocks(Depth depth) const;
 

@@ -1,4 +1,5 @@
 // Frame rate and exposure. The sensor counts exposures in rows; the board waits between two frames.
+#include "base/board_types.h"
 #include "camera/cmosis/cmv_camera.h"
 
 #include "camera/truncate.h"
@@ -59,7 +60,7 @@ int CCameraCmosisCmv::GetFrameRateRange(double* minimum, double* maximum, double
 
 int CCameraCmosisCmv::GetDefaultFrameRate(double* fps)
 {
-    return Give(fps, m_queue.IsBoardType(0x84) ? 18.77 : 20);
+    return Give(fps, m_queue.IsBoardType(board::kGigEKG) ? 18.77 : 20);
 }
 
 int CCameraCmosisCmv::SetFrameRate(double fps, const Now&, double* reached)

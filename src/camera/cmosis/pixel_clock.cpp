@@ -34,7 +34,7 @@ bool IsDepth(uint32_t depth)
 
 uint32_t CCameraCmosisCmv::UsualClock(Depth depth) const
 {
-    if (m_queue.IsBoardType8B8C())
+    if (m_queue.IsNewGigEKAOrKG())
         return depth == Depth::Bits10 ? 120 : 60;
     if (m_queue.IsGigEBoard())
         return 80;
@@ -69,7 +69,7 @@ std::vector<uint32_t> CCameraCmosisCmv::OfferedClocks(Depth depth) const
         std::erase_if(clocks, [&](uint32_t clock) { return FindClock(clock, depth, Rules())->highRate; });
 
     if (m_set.merge.mode == LineScan::kFreeRunning)
-        limit(m_queue.IsBoardType8B8C() ? 120 : 80);
+        limit(m_queue.IsNewGigEKAOrKG() ? 120 : 80);
     if (m_slow)
         clocks.resize(std::min(clocks.size(), kSlowClocks));
     if (IsSimpleGigeBoard())

@@ -1,6 +1,7 @@
 // Start, standby and trigger of the e2v sensors.
 #include "camera/e2v/e2v_sensor.h"
 
+#include "base/board_types.h"
 #include "camera/color_sets.h"
 #include "camera/sequencer_registers.h"
 #include "link/recording.h"
@@ -70,17 +71,21 @@ int E2vSensor::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrecti
 
 bool E2vSensor::IsOnUsbBoard() const
 {
-    return IsOneOf(m_queue.GetBoardType(), {0x40, 0x41, 0x42, 0x45, 0x60, 0x62, 0x64, 0x65});
+    return IsOneOf(m_queue.GetBoardType(),
+                   {board::kUsb2KA, board::kUsb2KC, board::kUsb2Type42, board::kUsb2Type45, board::kUsb3KA,
+                    board::kUsb3KB, board::kUsb3KG, board::kUsb3KE});
 }
 
 bool E2vSensor::IsOnPlainGigeBoard() const
 {
-    return IsOneOf(m_queue.GetBoardType(), {0x81, 0x82, 0x84, 0x86, 0x87});
+    return IsOneOf(m_queue.GetBoardType(),
+                   {board::kGigEKA, board::kGigEKB, board::kGigEKG, board::kGigEPoE, board::kGigEKQ});
 }
 
 bool E2vSensor::CanMerge() const
 {
-    return m_initialised && (HasMergeMemory() || IsOneOf(m_queue.GetBoardType(), {0x81, 0x84}));
+    return m_initialised &&
+           (HasMergeMemory() || IsOneOf(m_queue.GetBoardType(), {board::kGigEKA, board::kGigEKG}));
 }
 
 // ---- Start

@@ -240,10 +240,10 @@ protected:
 
     // ---- Board and state
     bool HasFastClocks() const { return m_queue.blockStatus && m_queue.fastLink; }
-    bool TakesListedClocksOnly() const { return HasFastClocks() || m_queue.IsBoardType8B8C(); }
+    bool TakesListedClocksOnly() const { return HasFastClocks() || m_queue.IsNewGigEKAOrKG(); }
     bool IsOnUsbBoard() const;
     bool IsOnPlainGigeBoard() const;
-    bool HasMergeMemory() const { return m_queue.IsUsb3Board() || m_queue.IsBoardType8B8C(); }
+    bool HasMergeMemory() const { return m_queue.IsUsb3Board() || m_queue.IsNewGigEKAOrKG(); }
     bool CanMerge() const;
     bool IsMerging() const { return m_merge.mode != 0; }
     bool IsScaling() const { return m_scalerMode & 1; }
@@ -313,7 +313,7 @@ private:
     static constexpr uint32_t kGridCells = 4;
 
     void CreateSequencer();
-    bool PausesBoardClock() const { return m_queue.blockStatus || m_queue.IsBoardType8B8C(); }
+    bool PausesBoardClock() const { return m_queue.blockStatus || m_queue.IsNewGigEKAOrKG(); }
     void ResumeBoardClock();
     void WriteTriggerMode(bool triggered);
     void WhileHalted(bool halt, const std::function<void()>& work);

@@ -1,5 +1,6 @@
 #include "camera/e2v/ev76c560.h"
 
+#include "base/board_types.h"
 #include "camera/feature_bits.h"
 #include "camera/truncate.h"
 #include "link/control.h"
@@ -156,13 +157,13 @@ std::optional<ClockRange> CE2vEV76C560::Clocks() const
     const auto upTo = [](uint32_t highest) { return ClockRange{kLowestClock, highest}; };
     if (IsOnUsbBoard())
         return upTo(HasFastClocks() ? ListedClocks().back() : ScaledUsb2Clock(m_queue.blockStatus ? 86 : 85));
-    if (m_queue.IsBoardType(0x80))
+    if (m_queue.IsBoardType(board::kGigEKD))
         return upTo(85);
     if (IsOnPlainGigeBoard())
         return upTo(BinsAfterStart() || IsMerging() ? 85 : 71);
     if (SensorsSideBySide() > 1)
         return upTo(BinsAfterStart() ? 85 : 43);
-    if (m_queue.IsBoardType8A8B8C())
+    if (m_queue.IsNewGigEBoard())
         return upTo(86);
     return std::nullopt;
 }
@@ -342,7 +343,7 @@ void CE2vEV76C560::SetShutter(uint32_t kind)
 uint32_t CE2vEV76C560::OwnFeatures() const
 {
     uint32_t features = static_cast<uint32_t>(Shutter::GlobalAlternative);
-    if (m_queue.IsBoardType(0x42))
+    if (m_queue.IsBoardType(board::kUsb2Type42))
         features |= feature::I2cRestart;
     if (m_queue.IsUsb3Board() && m_queue.fastLink &&
         platform::LibrarySetting(platform::Root::Machine, "ExtendedPixelClockE2V") == 1)
@@ -386,7 +387,7 @@ void CE2vEV76C560::WideClockCommand(uint32_t command, const CommandBuffer& buffe
 void CE2vEV76C560::SetI2cRestart(uint32_t value)
 {
     constexpr uint32_t kMessageBytes = 6;
-    Require(m_queue.IsBoardType(0x42), kNotSupported);
+    Require(m_queue.IsBoardType(board::kUsb2Type42), kNotSupported);
     CameraMessage message{0xA840, {0, 0, static_cast<uint8_t>(value)}};
     Check(m_device.messages.Send(&message, kMessageBytes));
     m_i2cRestart = static_cast<uint8_t>(value);

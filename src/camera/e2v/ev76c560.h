@@ -1,6 +1,7 @@
 // EV76C560: 1280 x 1024 pixels. It has a wider range of clocks on request, and a board with two of it.
 #pragma once
 
+#include "base/board_types.h"
 #include "camera/e2v/e2v_sensor.h"
 
 namespace e2v {
@@ -43,7 +44,7 @@ private:
     Response ResponseOf(LogMode mode, uint32_t gain) const override;
     uint16_t LevelBit() const override { return 0x40; }
     uint32_t DefaultLogGain() const override { return m_variant.nearInfrared ? 1 : 3; }
-    uint32_t SensorsSideBySide() const override { return m_queue.IsBoardType(camera::kRoboticBoard) ? 2 : 1; }
+    uint32_t SensorsSideBySide() const override { return m_queue.IsBoardType(board::kRobotic) ? 2 : 1; }
     int32_t MirroredMergeShift() const override { return -4; }
     uint32_t MergedHeight() const override { return HasMergeMemory() ? 8000 : 4000; }
     void PrepareMerge() override;

@@ -1,5 +1,6 @@
 #include "camera/e2v/ev76c570.h"
 
+#include "base/board_types.h"
 #include "camera/feature_bits.h"
 #include "camera/table_checksum.h"
 #include "camera/truncate.h"
@@ -136,18 +137,18 @@ std::optional<ClockRange> CE2vEV76C570::Clocks() const
     const auto upTo = [](uint32_t highest) { return ClockRange{kLowestClock, highest}; };
     if (IsOnUsbBoard())
         return upTo(HasFastClocks() ? kHighestClock : ScaledUsb2Clock(90));
-    if (m_queue.IsBoardType(0x80))
+    if (m_queue.IsBoardType(board::kGigEKD))
         return upTo(102);
     if (IsOnPlainGigeBoard())
         return upTo(BinsAfterStart() ? 90 : 72);
-    if (m_queue.IsBoardType8A8B8C())
+    if (m_queue.IsNewGigEBoard())
         return upTo(112);
     return std::nullopt;
 }
 
 std::vector<uint32_t> CE2vEV76C570::ListedClocks() const
 {
-    return ClocksBetween(kLowestClock, m_queue.IsBoardType8B8C() ? 112 : kHighestClock);
+    return ClocksBetween(kLowestClock, m_queue.IsNewGigEKAOrKG() ? 112 : kHighestClock);
 }
 
 void CE2vEV76C570::FollowClock(uint32_t before)
@@ -169,7 +170,8 @@ E2vSensor::ReadoutKind CE2vEV76C570::KindOfReadout(bool fewRows) const
 
 int CE2vEV76C570::GetDefaultFrameRate(double* fps)
 {
-    const bool isSlower = m_initialised && IsOneOf(m_queue.GetBoardType(), {0x64, 0x84, 0x8C});
+    const bool isSlower =
+        m_initialised && IsOneOf(m_queue.GetBoardType(), {board::kUsb3KG, board::kGigEKG, board::kNewGigEKG});
     return isSlower ? Give(fps, 11.46) : E2vSensor::GetDefaultFrameRate(fps);
 }
 
@@ -367,7 +369,7 @@ void CE2vEV76C570::MultiExposureCommand(uint32_t command, const CommandBuffer& b
 
 void CE2vEV76C570::SendPulses(uint32_t mode, const PulseTable& pulses)
 {
-    Check(m_queue.TransferFeatureBlock2000(mode, pulses.Block(), pulses.Count()));
+    Check(m_queue.SendMultiExposures(mode, pulses.Block(), pulses.Count()));
     m_pulses = pulses;
 }
 

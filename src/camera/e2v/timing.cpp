@@ -1,5 +1,6 @@
 // Pixel clock, frame rate, exposure and flash times of the e2v sensors. The sensor runs on a clock of its
 // own; the pixel clock only decides how long a line has to be.
+#include "base/board_types.h"
 #include "camera/e2v/e2v_sensor.h"
 
 #include "camera/truncate.h"
@@ -35,7 +36,8 @@ uint32_t E2vSensor::ScaledUsb2Clock(uint32_t highest) const
 
 bool E2vSensor::HasFastDefaults() const
 {
-    return m_initialised && m_queue.fastLink && (m_queue.IsBoardType(0x62) || m_queue.IsBoardType(0x65));
+    return m_initialised && m_queue.fastLink &&
+           (m_queue.IsBoardType(board::kUsb3KB) || m_queue.IsBoardType(board::kUsb3KE));
 }
 
 int E2vSensor::GetDefaultPixelClock(uint32_t* clock)

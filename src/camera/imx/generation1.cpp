@@ -1,5 +1,6 @@
 #include "camera/imx/generation1.h"
 
+#include "base/board_types.h"
 #include "camera/feature_bits.h"
 #include "camera/truncate.h"
 
@@ -20,7 +21,7 @@ constexpr uint16_t kBlackLevel = 0x458;
 constexpr uint16_t kWindowX[]{kWindows + 1, kWindows + 2};
 constexpr uint16_t kWindowY[]{kWindows + 3, kWindows + 4};
 
-constexpr uint8_t kSlowFlashBoard = 0x84; // a board type
+constexpr uint8_t kSlowFlashBoard = board::kGigEKG; // a board type
 
 }
 

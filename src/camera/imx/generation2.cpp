@@ -230,7 +230,7 @@ int CCameraSonyImx_GS_Gen2::GetFlashOffset(uint32_t* offset, const Now&)
     const double line = GetLineTimeUs();
     if (m_set.triggered)
         return Give(offset, ToU32(3 * line));
-    return Give(offset, GetFreeRunFlashOffset() + (m_queue.IsBoardType8B8C() ? ToU32(8.6146 * line) : 0));
+    return Give(offset, GetFreeRunFlashOffset() + (m_queue.IsNewGigEKAOrKG() ? ToU32(8.6146 * line) : 0));
 }
 
 // ---- Levels

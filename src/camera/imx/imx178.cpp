@@ -1,5 +1,6 @@
 #include "camera/imx/imx178.h"
 
+#include "base/board_types.h"
 #include "camera/live_pause.h"
 #include "camera/truncate.h"
 #include "platform/system.h"
@@ -102,7 +103,7 @@ void CCameraSonyImx178::WakeUp()
 
 int CCameraSonyImx178::SetShutterMode(uint32_t mode)
 {
-    if (!m_device.host.IsPersistentMemorySupported() && !m_queue.IsBoardType(0x60))
+    if (!m_device.host.IsPersistentMemorySupported() && !m_queue.IsBoardType(board::kUsb3KA))
         return kNotSupportedByCamera;
     return Guarded([&] {
         LivePause pause(m_device);

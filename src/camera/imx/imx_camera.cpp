@@ -1,5 +1,6 @@
 #include "camera/imx/imx_camera.h"
 
+#include "base/board_types.h"
 #include "camera/feature_bits.h"
 #include "camera/model_name.h"
 #include "img/color_mode_groups.h"
@@ -15,7 +16,8 @@ constexpr uint32_t kBlackReferenceOn = 2; // as the C interface tells it
 
 constexpr bool IsKnownBoard(uint8_t type)
 {
-    return type == 0x60 || type == 0x62 || type == 0x64 || type == 0x84 || (type >= 0x8A && type <= 0x8C);
+    return type == board::kUsb3KA || type == board::kUsb3KB || type == board::kUsb3KG ||
+           type == board::kGigEKG || (type >= 0x8A && type <= 0x8C);
 }
 
 bool OffersAdditionalClock()

@@ -2,6 +2,7 @@
 // (changes.cpp) turn them into registers.
 #pragma once
 
+#include "base/board_types.h"
 #include "base/command_buffer.h"
 #include "base/errors.h"
 #include "camera/camera.h"
@@ -423,7 +424,7 @@ protected:
     static constexpr double kShortestFrame = 307.69230769230774; // microseconds
     static constexpr uint32_t kFirstTriggeredLine = 13;          // of an exposure
     static constexpr uint16_t kDataLinkRegister = 0x1A1;         // of the FPGA
-    static constexpr uint8_t kBoardLevelCamera = 0x62;           // a board type
+    static constexpr uint8_t kBoardLevelCamera = board::kUsb3KB; // a board type
 
     const Model& m_model;
     const Wiring& m_wiring;

@@ -31,7 +31,7 @@ void CCameraSonyImx::SetMergeMode(uint32_t mode)
         if (!merge.IsOn())
             return EndMerging();
         m_set.maxHeight = m_queue.IsUsb3Board()       ? 8000
-                          : m_queue.IsBoardType8B8C() ? m_model.tallestOnLargeGige
+                          : m_queue.IsNewGigEKAOrKG() ? m_model.tallestOnLargeGige
                                                       : 4000;
         if (merge.lines > m_set.aoi.height)
             merge.lines = LineScan::kDefaultLines;

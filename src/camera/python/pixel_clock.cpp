@@ -16,7 +16,7 @@ PixelClockRecord CCameraOnSemiPython::RegularRecord(uint32_t clock, uint32_t lan
                 : lvdsClock >= 250 ? 2u
                 : lvdsClock >= 200 ? 1u
                                    : 0u,
-        .restricted = m_queue.IsBoardType8B8C() ? clock > 131 : clock > 200 && clock <= 400,
+        .restricted = m_queue.IsNewGigEKAOrKG() ? clock > 131 : clock > 200 && clock <= 400,
     };
 }
 

@@ -1,6 +1,7 @@
 // What the camera tells of itself, its device features, and the registers for service.
 #include "camera/python/python_camera.h"
 
+#include "base/board_types.h"
 #include "camera/feature_bits.h"
 #include "camera/sequencer_registers.h"
 #include "link/features/request_manager.h"
@@ -28,7 +29,7 @@ constexpr uint16_t kGainRegisters[]{reg::AnalogGain, reg::DigitalGain};
 constexpr uint16_t kColumnRegisters[]{reg::Windows};
 constexpr uint16_t kRowRegisters[]{reg::Windows + 1, reg::Windows + 2};
 
-constexpr uint8_t kBoardWithoutLineScan = 0x62;
+constexpr uint8_t kBoardWithoutLineScan = board::kUsb3KB;
 
 // Bits of the capture configuration's extra word.
 constexpr uint32_t kBlackReferenceBit = 2, kLevelTriggerBit = 8;

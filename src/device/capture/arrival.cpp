@@ -474,7 +474,7 @@ void CCaptureEngine::StoreInformation(const Arrival& image)
     const renderer::ConversionRequest& request = image.request;
     ImageInformation information = image.target->GetInformation();
     StoreTimes(trailer, information);
-    information.frameNumber = trailer.deviceWordC;
+    information.frameNumber = trailer.frameNumber;
     information.ioState = trailer.headerWords[0];
     information.buffers = trailer.headerWords[1];
     information.buffersUsed = trailer.headerWords[2];

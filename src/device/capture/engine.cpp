@@ -35,14 +35,14 @@ struct TriggerCode
 };
 
 constexpr TriggerCode kTriggerCodes[] = {
-    {VY_TRIGGER_OFF, 0},
-    {VY_TRIGGER_SOFTWARE, 7},
-    {VY_TRIGGER_RISING, 0x10B},
-    {VY_TRIGGER_SYNC_RISING, 0x111},
-    {VY_TRIGGER_FALLING, 0x20B},
-    {VY_TRIGGER_SYNC_FALLING, 0x211},
-    {VY_TRIGGER_FREERUN_RISING, 0x109},
-    {VY_TRIGGER_FREERUN_FALLING, 0x209},
+    {VY_TRIGGER_OFF, trigger_mode::Off},
+    {VY_TRIGGER_SOFTWARE, trigger_mode::Software},
+    {VY_TRIGGER_RISING, trigger_mode::Rising},
+    {VY_TRIGGER_SYNC_RISING, trigger_mode::SyncRising},
+    {VY_TRIGGER_FALLING, trigger_mode::Falling},
+    {VY_TRIGGER_SYNC_FALLING, trigger_mode::SyncFalling},
+    {VY_TRIGGER_FREERUN_RISING, trigger_mode::FreeRunRising},
+    {VY_TRIGGER_FREERUN_FALLING, trigger_mode::FreeRunFalling},
 };
 }
 
@@ -334,7 +334,7 @@ int CCaptureEngine::PrepareStart(int32_t wait, bool endless)
     m_transferFailed = false;
     {
         std::lock_guard lock(m_stateMutex);
-        m_previous.deviceWordC = m_current.deviceWordC = 0; // the first frame rate is told by the driver
+        m_previous.frameNumber = m_current.frameNumber = 0; // the first frame rate is told by the driver
     }
     if (int code = queue.UpdateCaptureTimeout(wait); code != kSuccess && endless)
         return code;
@@ -504,7 +504,7 @@ double CCaptureEngine::GetFramesPerSecond()
     if (!m_initialised)
         return 0;
     double seconds = 0;
-    if (m_previous.deviceWordC != 0 && m_current.timeStampFrequency != 0)
+    if (m_previous.frameNumber != 0 && m_current.timeStampFrequency != 0)
         seconds = double(int64_t(m_current.timeStamp - m_previous.timeStamp)) / m_current.timeStampFrequency;
     else
         seconds = double(int64_t(m_current.driverTimeB - m_current.driverTimeA)) / 1e6;

@@ -1,4 +1,5 @@
 // Binning, subsampling and mirroring. What the sensor can't do is left to the board.
+#include "base/board_types.h"
 #include "device/sensor/sensor_base.h"
 
 #include "base/errors.h"
@@ -137,7 +138,7 @@ int CSensorBase::LimitPixelClock()
 bool CSensorBase::BinsColorOnBoard() const
 {
     const uint8_t board = m_base.queue.GetBoardType();
-    if ((board != 0x60 && board != 0x64) || Family() != SensorFamily::SonyImx)
+    if ((board != board::kUsb3KA && board != board::kUsb3KG) || Family() != SensorFamily::SonyImx)
         return false;
     using namespace sensor;
     return IsColorSensorId(m_sensorId) || IsAnyOf(m_sensorId, {kImx290, kImx178, kImx287});

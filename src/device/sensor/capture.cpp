@@ -20,7 +20,7 @@ constexpr uint8_t kBoardPause = 2, kBoardClock = 3;
 // The part of the board that passes images on has a clock of its own here.
 bool HasImageClock(const CDrvQueueMgr& queue)
 {
-    return queue.blockStatus || queue.lacksTrigger || queue.IsBoardType8A8B8C();
+    return queue.blockStatus || queue.lacksTrigger || queue.IsNewGigEBoard();
 }
 
 }

@@ -1,4 +1,5 @@
 // Color temperature, color correction and the color modes that concern the sensor.
+#include "base/board_types.h"
 #include "device/sensor/sensor_base.h"
 
 #include "auto/color_temperature.h"
@@ -218,7 +219,8 @@ int CSensorBase::ApplyPixelFormat(uint64_t pixelType)
             Check(known);
             settings.pixelClock = clock;
         }
-        if (m_sensorId == sensor::kAptinaColor && m_base.queue.IsBoardType(0x62) && !geometry.image.isZero())
+        if (m_sensorId == sensor::kAptinaColor && m_base.queue.IsBoardType(board::kUsb3KB) &&
+            !geometry.image.isZero())
             Check(ApplyAoi(geometry.image, 0));
     });
 }

@@ -1,5 +1,6 @@
 // Device features: what vy_DeviceFeature reaches and no other operation serves. A command is answered here,
 // or goes to the sensor with live images stopped where it needs that.
+#include "base/board_types.h"
 #include "device/sensor/kept_settings.h"
 
 #include "auto/auto_white_balance.h"
@@ -13,7 +14,6 @@
 #include "link/control.h"
 #include "oslib/one_of.h"
 
-using camera::kRoboticBoard;
 namespace feature = camera::feature;
 
 namespace {
@@ -191,7 +191,7 @@ bool CSensorBase::PrepareFeature(uint32_t command, const CommandBuffer& buffer)
         SelectSensorHalf(command, buffer);
         return false;
     case VY_DEVICE_FEATURE_SET_BLACK_OFFSETS:
-        Require(m_base.queue.IsBoardType(kRoboticBoard), kNotSupported);
+        Require(m_base.queue.IsBoardType(board::kRobotic), kNotSupported);
         buffer.Expect();
         return false;
     default:
@@ -202,7 +202,7 @@ bool CSensorBase::PrepareFeature(uint32_t command, const CommandBuffer& buffer)
 // The driver has to know as well, unless the sensor refuses.
 void CSensorBase::SelectSensorHalf(uint32_t command, const CommandBuffer& buffer)
 {
-    if (!m_base.queue.IsBoardType(kRoboticBoard))
+    if (!m_base.queue.IsBoardType(board::kRobotic))
         return;
     uint32_t record[8]{0, 0, buffer.In()};
     Check(classic->DeviceFeature(command, buffer.data, buffer.size));
@@ -218,7 +218,7 @@ int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, in
     if (code == kSuccess && newReadout && IsE2v(Family())) { // each has a black level of its own
         uint32_t automatic = 0;
         GetBlackLevelMode(&automatic, &settings.blackLevelOffset);
-        if (m_base.queue.IsBoardType(kRoboticBoard)) // whose sensors need different levels for the same
+        if (m_base.queue.IsBoardType(board::kRobotic)) // whose sensors need different levels for the same
             Check(SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset));
     }
     const bool switchable = GetGlobalShutterSupport() == 1;
@@ -410,7 +410,7 @@ void CSensorBase::RestoreMerge(uint32_t mode)
 void CSensorBase::CheckMergePossible(uint32_t mode)
 {
     CDrvQueueMgr& queue = m_base.queue;
-    const bool simpleBoard = queue.IsGigEBoard() && !queue.IsBoardType8A8B8C();
+    const bool simpleBoard = queue.IsGigEBoard() && !queue.IsNewGigEBoard();
     Require(mode == 1 || !simpleBoard || Family() == SensorFamily::Cmosis, kNotSupported);
 
     uint32_t sequence = 0, images = 0;

@@ -1,4 +1,5 @@
 // Brings the sensor of an open camera into a defined state: all defaults, or the settings it had before.
+#include "base/board_types.h"
 #include "device/sensor/kept_settings.h"
 
 #include "auto/auto_contrast.h"
@@ -14,7 +15,6 @@
 #include <utility>
 
 using camera::CCamera;
-using camera::kRoboticBoard;
 
 namespace {
 
@@ -48,7 +48,7 @@ int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
 
     if (!keep)
         settings.savedHotPixelMode = SensorSettings::kNothingSaved;
-    if (m_base.queue.IsBoardType(kRoboticBoard)) {
+    if (m_base.queue.IsBoardType(board::kRobotic)) {
         int code = WriteBoardInitRegisters();
         if (code != kSuccess)
             code = WriteBoardInitRegisters();
@@ -130,7 +130,7 @@ int CSensorBase::Restart(uint32_t mode)
 // Throws the first failure.
 void CSensorBase::Start(Kept& kept, uint32_t keep, uint32_t mode)
 {
-    if (!keep && m_base.queue.IsBoardType(kRoboticBoard)) {
+    if (!keep && m_base.queue.IsBoardType(board::kRobotic)) {
         uint32_t bothHalves[8]{};
         m_base.driver.DeviceIoRequest(request::SensorFeatureSet, bothHalves, sizeof bothHalves);
     }
@@ -361,7 +361,7 @@ int CSensorBase::GetWholeSensor(Rect* area)
     }
     SensorInfoRecord info;
     const int code = GetSensorInfo(&info);
-    const bool hasTwo = Family() == SensorFamily::EV76C560 && m_base.queue.IsBoardType(kRoboticBoard);
+    const bool hasTwo = Family() == SensorFamily::EV76C560 && m_base.queue.IsBoardType(board::kRobotic);
     const uint32_t width = classic->facts.width && !hasTwo ? classic->facts.width : info.width;
     const uint32_t height = classic->facts.height ? classic->facts.height : info.height;
     *area = {0, 0, width - 1, height - 1};

@@ -1,4 +1,5 @@
 // Gain, black level, gamma, high dynamic range, and pixel defects.
+#include "base/board_types.h"
 #include "device/sensor/sensor_base.h"
 
 #include "auto/lut.h"
@@ -198,7 +199,7 @@ int CSensorBase::SetBlackLevel(uint32_t automatic, uint32_t offset)
     if (StopsForBlackLevel() == 1)
         SuspendLiveCapture();
     const uint32_t third = Family() == SensorFamily::MT9M001 ? settings.gains[0] : settings.pixelClock;
-    const bool halves = Family() == SensorFamily::EV76C560 && m_base.queue.IsBoardType(camera::kRoboticBoard);
+    const bool halves = Family() == SensorFamily::EV76C560 && m_base.queue.IsBoardType(board::kRobotic);
     const int code =
         halves ? SetBlackLevelOfHalves(automatic, offset) : Sensor().SetBlackLevel(automatic, offset, third);
     if (code == kSuccess) {

@@ -1,4 +1,5 @@
 // Registers, test images and image formats: what reaches past the ordinary settings.
+#include "base/board_types.h"
 #include "device/sensor/sensor_base.h"
 
 #include "base/errors.h"
@@ -21,7 +22,7 @@ constexpr uint32_t kAllGigeImages = 0xC081E0;
 
 bool HasFeatureBits(const CDrvQueueMgr& queue)
 {
-    return queue.IsUsb3Board() || queue.IsBoardType8A8B8C();
+    return queue.IsUsb3Board() || queue.IsNewGigEBoard();
 }
 
 }
@@ -78,7 +79,7 @@ int CSensorBase::GetSupportedTestImageMask(uint32_t* images)
     *images = 0;
     if (int code = Sensor().GetSupportedTestImages(images); code != kSuccess)
         return code;
-    if (m_base.queue.IsBoardType(0x80))
+    if (m_base.queue.IsBoardType(board::kGigEKD))
         *images |= kAllGigeImages;
     return kSuccess;
 }

@@ -205,7 +205,7 @@ void CSensorBase::Save(Kept& kept)
         kept.dualExposure = percent;
     if (uint32_t gain = 0; classic->GetDigitalGain(&gain, false) == kSuccess)
         kept.digitalGain = gain;
-    const bool simpleGigeBoard = m_base.queue.IsGigEBoard() && !m_base.queue.IsBoardType8A8B8C();
+    const bool simpleGigeBoard = m_base.queue.IsGigEBoard() && !m_base.queue.IsNewGigEBoard();
     if (Family() == SensorFamily::Cmosis && simpleGigeBoard)
         kept.testImage = Value(&CCamera::GetTestImage, 0);
     if (classic->GetScalerInfo(&kept.scaler) != kSuccess)

@@ -1,5 +1,6 @@
 // Pixel clock, frame rate, exposure and shutter. A new clock or rate changes what the exposure can be, and
 // all three change how long the driver has to wait for an image.
+#include "base/board_types.h"
 #include "device/sensor/kept_settings.h"
 
 #include "base/errors.h"
@@ -57,7 +58,8 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
         if (code == kSuccess && camera && Family() == SensorFamily::Cmosis)
             return RetimeCmosis(clock);
         const bool hasArea = !geometry.image.isZero(); // a start sets it later
-        if (code == kSuccess && m_sensorId == sensor::kAptinaColor && queue.IsBoardType(0x62) && hasArea)
+        if (code == kSuccess && m_sensorId == sensor::kAptinaColor && queue.IsBoardType(board::kUsb3KB) &&
+            hasArea)
             code = ApplyAoi(geometry.image, 0);
         if (code != kSuccess) {
             const bool mayBeHalfWay = !camera && !IsRefusal(code) && clock != settings.pixelClock;
@@ -445,7 +447,7 @@ bool CSensorBase::IsTriggerDelaySupported()
 void CSensorBase::SetMostMergedLines()
 {
     const CDrvQueueMgr& queue = m_base.queue;
-    if (queue.IsBoardType8A8B8C())
+    if (queue.IsNewGigEBoard())
         settings.mostMergedLines = IsLargeImx(m_sensorId) ? 7000 : 8000;
     else
         settings.mostMergedLines = queue.IsUsb3Board() ? 8000 : 4000;

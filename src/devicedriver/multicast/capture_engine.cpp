@@ -21,7 +21,7 @@ ImageTrailer TrailerOf(const ImageInfo& info, uint64_t handledBefore)
     trailer.timeStampFrequency = ticksPerSecond;
     trailer.correction = static_cast<int64_t>(info.timeStamp);
     trailer.correctionFrequency = ticksPerSecond;
-    trailer.deviceWordC = handledBefore; // applications get it as the frame's number
+    trailer.frameNumber = handledBefore; // applications get it as the frame's number
     return trailer;
 }
 

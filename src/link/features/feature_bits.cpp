@@ -1,5 +1,6 @@
 #include "link/features/feature_bits.h"
 
+#include "base/board_types.h"
 #include "link/driver_base.h"
 
 #include <algorithm>
@@ -29,7 +30,7 @@ static_assert(sizeof(TestImageRecord) == 20);
 
 bool AsksFirmware(const CDrvQueueMgr& queue)
 {
-    return queue.IsUsb3Board() || queue.IsBoardType8A8B8C();
+    return queue.IsUsb3Board() || queue.IsNewGigEBoard();
 }
 
 int SelectTestImage(CDriver& driver, uint32_t lowMask, uint32_t highMask)
@@ -56,7 +57,7 @@ int GetDeviceFeatureCapabilities(CDriverBase& base, uint32_t out[2])
         FeatureBitsRecord record;
         if (base.driver.DeviceIoRequest(request::GetFeature, &record, sizeof record) == kSuccess)
             std::copy_n(record.supported, 2, out);
-    } else if (base.queue.IsBoardType(0x80)) {
+    } else if (base.queue.IsBoardType(board::kGigEKD)) {
         out[0] = kAllTestImages;
     }
     return kSuccess;
