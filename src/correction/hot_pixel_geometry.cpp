@@ -58,6 +58,11 @@ bool IsP001WithOwnOffsets(uint16_t id)
     return IsOneOf(id, {90, 91, 96, 97, 536, 537});
 }
 
+constexpr uint16_t Color(uint16_t monoId)
+{
+    return monoId + 1;
+}
+
 bool IsIcx445Or655(uint16_t id)
 {
     return ccd::MonoId(id) == ccd::kIcx445 || ccd::MonoId(id) == ccd::kIcx655;
@@ -76,36 +81,37 @@ Mirroring MirroringP001(Board board)
 
 Mirroring MirroringSony(uint16_t id, Board board)
 {
+    using namespace sensor;
     const bool smallBoard = board.type == board::kUsb3KB;
     switch (id) {
-    case 560:
-    case 562:
-    case 574:
-    case 576:
-    case 578:
-    case 580:
+    case kImx250:
+    case kImx264:
+    case kImx267:
+    case kImx255:
+    case kImx253:
+    case kImx304:
         return {-2, 1, true, true};
-    case 561:
-    case 563:
-    case 575:
-    case 577:
-    case 579:
-    case 581:
-    case 583:
+    case Color(kImx250):
+    case Color(kImx264):
+    case Color(kImx267):
+    case Color(kImx255):
+    case Color(kImx253):
+    case Color(kImx304):
+    case Color(kImx273):
         return {-2, 0, true, true};
-    case 564:
-    case 565:
+    case kImx290:
+    case Color(kImx290):
         return {-4, 0, true, true};
-    case 566:
-    case 567:
+    case kImx178:
+    case Color(kImx178):
         return {2, 0, true, true};
-    case 568:
-    case 570:
+    case kImx265:
+    case kImx252:
         return smallBoard ? Mirroring{-1, -1, true, true} : Mirroring{-2, 1, true, true};
-    case 569:
-    case 571:
+    case Color(kImx265):
+    case Color(kImx252):
         return {-2, 0, !smallBoard, !smallBoard};
-    case 582:
+    case kImx273:
         return {-1, -1, true, true};
     default:
         return {};
@@ -175,6 +181,7 @@ HotpixelList MirrorInImage(const HotpixelList& sensor, const HotPixelGeometry& g
 
 Scaling BinningSony(const HotPixelGeometry& g, uint32_t factorX, uint32_t factorY, Scaling s)
 {
+    using namespace sensor;
     const bool small = g.boardType == board::kUsb3KB, color64 = g.boardType == board::kUsb3KG;
     const int mirrored = g.mirrorY ? -2 : 0;
     const auto keepColors = [&](bool applies) {
@@ -184,50 +191,50 @@ Scaling BinningSony(const HotPixelGeometry& g, uint32_t factorX, uint32_t factor
             s.parityY = true;
     };
     switch (g.sensorId) {
-    case 539:
-    case 551:
-    case 561:
-    case 563:
-    case 565:
-    case 567:
-    case 571:
-    case 575:
-    case 577:
-    case 593:
+    case Color(kImx174):
+    case Color(kImx249):
+    case Color(kImx250):
+    case Color(kImx264):
+    case Color(kImx290):
+    case Color(kImx178):
+    case Color(kImx252):
+    case Color(kImx267):
+    case Color(kImx255):
+    case Color(kImx287):
         keepColors(color64);
         break;
-    case 579:
+    case Color(kImx253):
         s.y.before = color64 ? -1 : 0;
         keepColors(color64);
         break;
-    case 560:
-    case 562:
+    case kImx250:
+    case kImx264:
         s.y.before = -1;
         break;
-    case 568:
-    case 570:
+    case kImx265:
+    case kImx252:
         s.y = {-1, small ? mirrored : 0};
         break;
-    case 569:
+    case Color(kImx265):
         s.y = {color64 && factorY == 2 ? 0 : -1, small ? mirrored : 0};
         keepColors(color64);
         break;
-    case 574:
+    case kImx267:
         s.x.after = -2;
         s.y = {-1, -2};
         break;
-    case 576:
-    case 578:
-    case 580:
-    case 581:
+    case kImx255:
+    case kImx253:
+    case kImx304:
+    case Color(kImx304):
         s.x.after = -2;
         s.y.before = -1;
         break;
-    case 582:
+    case kImx273:
         s.x.after = -2;
         s.y = {1, g.mirrorY ? 0 : 1};
         break;
-    case 583: {
+    case Color(kImx273): {
         const int k = factorX != 2 && factorY != 2 && !g.mirrorY;
         s.y = {k, k};
         keepColors(true);
@@ -371,9 +378,10 @@ Mirroring DeviceMirroringOf(const HotPixelGeometry& g)
     case Cmosis:
         return {0, -1, false, true};
     case SonyImx:
-        if (id == 582)
+        if (id == sensor::kImx273)
             return {-2, 0, true, true};
-        if (id >= 560 && id <= 583 && !(id >= 568 && id <= 571))
+        if (!sensor::IsAnyOf(
+                id, {sensor::kImx174, sensor::kImx249, sensor::kImx265, sensor::kImx252, sensor::kImx287}))
             return MirroringSony(id, Board(0));
         [[fallthrough]];
     default:
@@ -409,6 +417,7 @@ HotpixelList MirrorOnSensor(const HotpixelList& sensor, const HotPixelGeometry& 
 Scaling DeviceBinningOf(const HotPixelGeometry& g, uint32_t factorY)
 {
     const bool mirrored = g.mirrorX, color = IsColorSensorId(g.sensorId);
+    using namespace sensor;
     Scaling s{.parityX = g.binningKeepsColors, .parityY = g.binningKeepsColors};
     switch (FamilyOf(g.sensorId)) {
     case MT9T001:
@@ -447,7 +456,7 @@ Scaling DeviceBinningOf(const HotPixelGeometry& g, uint32_t factorY)
             s.x.after = -1;
         break;
     case SonyImx:
-        if (g.sensorId >= 560 && !(g.sensorId >= 564 && g.sensorId <= 567))
+        if (!IsAnyOf(g.sensorId, {kImx174, kImx249, kImx290, kImx178}))
             s.y.before = -1;
         break;
     default:

@@ -366,7 +366,7 @@ void CDevice::RestoreDriverEvents()
 
 void CDevice::RestartLive()
 {
-    if (queue.IsBoardType(board::kUsb3KB) && (ReportedSensorId() == 546 || ReportedSensorId() == 547))
+    if (queue.IsBoardType(board::kUsb3KB) && FamilyOf(ReportedSensorId()) == SensorFamily::Aptina)
         platform::SleepMs(310);
     Check(capture.CaptureVideo(0, false));
 }

@@ -111,7 +111,7 @@ uint32_t CDevice::GetPinCapabilities(uint32_t gpio)
 
     const bool isOutput = uses & kOutput, isExtension = queue.IsIoExtensionBoard();
     const bool is62WithoutPwm =
-        queue.IsBoardType(board::kUsb3KB) && (ReportedSensorId() == 546 || ReportedSensorId() == 547);
+        queue.IsBoardType(board::kUsb3KB) && FamilyOf(ReportedSensorId()) == SensorFamily::Aptina;
     if (HasPwmOutput(queue) && io.IsPwmAvailable()) {
         Change(uses, kPwm, isOutput && !isExtension && !is62WithoutPwm);
         if (DeviceFeatureCommand(1, &features, sizeof features) == kSuccess)
