@@ -334,29 +334,18 @@ int32_t vy_GetImageInfo(uint32_t camera, int32_t id, VY_IMAGE_INFO* info, int32_
         all.color = memory.pixelFormat;
 
         // Older programs pass a shorter record. A field is written when the record reaches its end.
-        constexpr int32_t kShortest = offsetof(VY_IMAGE_INFO, inputs);
-        struct Field
-        {
-            int32_t offset, size;
+        constexpr ptrdiff_t kShortest = offsetof(VY_IMAGE_INFO, inputs);
+        const auto tell = [&](const void* field, ptrdiff_t length) {
+            const ptrdiff_t offset = static_cast<const char*>(field) - reinterpret_cast<const char*>(&all);
+            if (std::max(kShortest, offset + length) <= size)
+                std::memcpy(reinterpret_cast<char*>(info) + offset, field, length);
         };
-#define FIELD(name)                                                                                          \
-    Field                                                                                                    \
-    {                                                                                                        \
-        offsetof(VY_IMAGE_INFO, name), sizeof(VY_IMAGE_INFO::name)                                           \
-    }
-        constexpr Field fields[] = {
-            FIELD(r1),           FIELD(device_time),   {offsetof(VY_IMAGE_INFO, year), 7 * sizeof(uint16_t)},
-            FIELD(inputs),       FIELD(embedded_kind), FIELD(embedded_value),
-            FIELD(frame_number), FIELD(buffers),       FIELD(buffers_used),
-            FIELD(value64),      FIELD(height),        FIELD(width),
-            FIELD(focus),        FIELD(gpios),         FIELD(compressed_size),
-            FIELD(focus_busy),   FIELD(color),
-        };
-#undef FIELD
-        for (const Field& field : fields)
-            if (std::max(kShortest, field.offset + field.size) <= size)
-                std::memcpy(reinterpret_cast<char*>(info) + field.offset,
-                            reinterpret_cast<const char*>(&all) + field.offset, field.size);
+        const auto tellEach = [&](const auto&... fields) { (tell(&fields, sizeof fields), ...); };
+        tellEach(all.r1, all.device_time);
+        tell(&all.year, 7 * sizeof all.year); // to the milliseconds, together
+        tellEach(all.inputs, all.embedded_kind, all.embedded_value, all.frame_number, all.buffers,
+                 all.buffers_used, all.value64, all.height, all.width, all.focus, all.gpios,
+                 all.compressed_size, all.focus_busy, all.color);
         return kSuccess;
     });
 }
