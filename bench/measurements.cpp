@@ -100,7 +100,7 @@ void Measure(const char* name, uint32_t colorMode, int bytesPerPixel)
                                           {4, "sharpness, variance"},
                                           {16, "sharpness, gradients"}}) {
         sharpness.SetAlgorithm(algorithm);
-        report(what, [&] { sharpness.MeasureSharpness(0, colorMode, true); });
+        report(what, [&] { sharpness.MeasureSharpness(0, colorMode, true, true); });
     }
 
     CEdgeEnhancement edges;
