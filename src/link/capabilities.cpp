@@ -1,6 +1,6 @@
 // What the camera can do, and the settings of its firmware that are only passed on.
 #include "base/errors.h"
-#include "base/sensor_family.h"
+#include "base/sensor_traits.h"
 #include "link/control.h"
 #include "link/driver_base.h"
 #include "link/queue.h"
@@ -96,12 +96,9 @@ int CDrvQueueMgr::ReadCapabilities()
 // Some cameras announce a correction of hot pixels that doesn't work on raw images.
 bool CDrvQueueMgr::CanCorrectHotPixels() const
 {
-    const uint16_t id = m_sensorId;
     if (IsNewGigEBoard())
         return false;
-    const SensorFamily family = FamilyOf(id);
-    const bool restricted = family == SensorFamily::Cmosis || family == SensorFamily::Python ||
-                            sensor::IsAnyOf(id, {sensor::kImx174, sensor::kImx249});
+    const bool restricted = !TraitsOf(m_sensorId).boardCorrectsRawPixels;
     const uint32_t format = m_geometry->GetPixelTypeIndex();
     const bool isRaw = IsOneOf(format, {5, 6, 7, 22, 23, 24, 25, 28, 29, 30});
     return !((blockStatus || restricted) && isRaw);

@@ -1,7 +1,7 @@
 #include "link/driver.h"
 
 #include "base/errors.h"
-#include "base/sensor_family.h"
+#include "base/sensor_traits.h"
 #include "link/device_configuration.h"
 
 #include <algorithm>
@@ -12,7 +12,7 @@ namespace {
 
 constexpr uint32_t kFpgaRegisters = 7; // kind of a register block
 
-// Flags of a bus request come with the address; two cameras need one more for their bus device 15.
+// Flags of a bus request come with the address; some cameras need one more for a device on their bus.
 uint8_t BusFlags(uint8_t device, uint32_t address, uint16_t sensorId)
 {
     uint8_t flags = 0;
@@ -20,7 +20,7 @@ uint8_t BusFlags(uint8_t device, uint32_t address, uint16_t sensorId)
         flags |= 4;
     if (address & 1u << 29)
         flags |= 2;
-    if (sensor::IsAnyOf(sensorId, {sensor::kIcx655}) && device == 15)
+    if (device != 0 && device == TraitsOf(sensorId).flaggedBusDevice)
         flags |= 2;
     return flags;
 }

@@ -2,7 +2,7 @@
 
 #include "base/board_types.h"
 #include "base/errors.h"
-#include "base/sensor_family.h"
+#include "base/sensor_traits.h"
 #include "img/color_modes.h"
 #include "img/pixel_types.h"
 #include "link/control.h"
@@ -122,7 +122,7 @@ int CDrvQueueMgr::InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xP
         return kFailure;
 
     const bool boardCutsLines =
-        IsGigEBoard() || blockStatus || (status2 && FamilyOf(m_sensorId) != SensorFamily::Aptina);
+        IsGigEBoard() || blockStatus || (status2 && TraitsOf(m_sensorId).compactBoardCutsLines);
     m_xPadding = boardCutsLines ? 0 : xPadding;
     m_yPadding = boardCutsLines ? 0 : yPadding;
     if (boardCutsLines) {
@@ -147,7 +147,7 @@ int CDrvQueueMgr::InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xP
             return kFailure;
         }
     }
-    return FamilyOf(m_sensorId) == SensorFamily::Cmosis ? ReadCapabilities() : kSuccess;
+    return TraitsOf(m_sensorId).capabilitiesFollowSize ? ReadCapabilities() : kSuccess;
 }
 
 // The raw format of a sensor before any colour mode is set.
@@ -174,16 +174,14 @@ uint32_t CDrvQueueMgr::FirstPixelType(uint8_t colour) const
 
 bool CDrvQueueMgr::IsGigEKGModel() const
 {
-    return IsBoardType(board::kGigEKG) &&
-           (FamilyOf(m_sensorId) == SensorFamily::Cmosis || sensor::IsAnyOf(m_sensorId, {sensor::kImx249}));
+    return IsBoardType(board::kGigEKG) && TraitsOf(m_sensorId).onSimpleGigEBoards;
 }
 
 bool CDrvQueueMgr::IsIoExtensionBoard() const
 {
     if (!IsBoardType(board::kUsb3KB))
         return false;
-    using namespace sensor;
-    return IsAnyOf(m_sensorId, {kImx290, kImx178, kImx265, kImx273, kImx287, kPython480}) ||
+    return TraitsOf(m_sensorId).hasIoExtension ||
            (FamilyOf(m_sensorId) == SensorFamily::Aptina && blockStatus);
 }
 
@@ -324,7 +322,7 @@ renderer::ConversionRequest CDrvQueueMgr::LargestLayout() const
     renderer::ConversionRequest layout;
     layout.sourceClass = static_cast<renderer::SourceClass>(m_sensor.colour);
     layout.sourcePixelType = m_geometry->GetPixelTypeIndex();
-    layout.lumaFirst = IsModule(FamilyOf(m_sensorId)) || FamilyOf(m_sensorId) == SensorFamily::OV5640;
+    layout.lumaFirst = TraitsOf(m_sensorId).lumaFirst;
     layout.xPadding = static_cast<int32_t>(m_xPadding);
     layout.yPadding = static_cast<int32_t>(m_yPadding);
     layout.extraDataWords = m_control->GetWantedConfig().extraDataWords;

@@ -1,7 +1,7 @@
 #include "link/timing.h"
 
 #include "base/errors.h"
-#include "base/sensor_family.h"
+#include "base/sensor_traits.h"
 #include "img/pixel_types.h"
 #include "link/control.h"
 #include "link/driver_base.h"
@@ -101,17 +101,12 @@ double CTimeoutControl::AdjustForSensor(double ms) const
 {
     CDrvQueueMgr& queue = *m_queue;
     DeviceHost& host = queue.Host();
-    const uint16_t id = queue.GetSensorId();
-    const SensorFamily family = FamilyOf(id);
-    using namespace sensor;
-    if (IsE2v(family) || IsAnyOf(id, {kImx290}))
-        return host.GetLongExposure() && m_control.load()->GetWantedConfig().trigger.mode ? ms * 2 : ms;
-    if (family == SensorFamily::Aptina || IsAnyOf(id, {kImx174, kImx249}))
-        return ms * 10;
-    if (IsAnyOf(id, {kImx178}))
-        return ms * 3;
-    if (family != SensorFamily::Python || !host.GetLongExposure())
+    const SensorTraits& sensor = TraitsOf(queue.GetSensorId());
+    ms *= sensor.timeoutFactor;
+    if (sensor.longExposureWait == LongExposureWait::AsUsual || !host.GetLongExposure())
         return ms;
+    if (sensor.longExposureWait == LongExposureWait::TwiceUnderTrigger)
+        return m_control.load()->GetWantedConfig().trigger.mode ? ms * 2 : ms;
     const double longest = host.GetExposureRangeCurrent();
     return longest > 0 ? std::max(ms, std::floor(longest * 1.1)) : ms * 20;
 }

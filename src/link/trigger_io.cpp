@@ -1,6 +1,6 @@
 // Trigger, flash, I/O and the other words of the capture configuration.
 #include "base/errors.h"
-#include "base/sensor_family.h"
+#include "base/sensor_traits.h"
 #include "link/control.h"
 #include "link/driver_base.h"
 #include "link/queue.h"
@@ -191,7 +191,7 @@ int CDrvQueueMgr::SetFlashParams(uint32_t delay, uint32_t duration, uint32_t per
 {
     if (!m_open)
         return kFailure;
-    if (FamilyOf(m_sensorId) == SensorFamily::National9628) {
+    if (TraitsOf(m_sensorId).flashFollowsFrames) {
         uint32_t triggered;
         IsTriggerActive(&triggered);
         period = duration && triggered ? GetFramePeriod() * 10 : 0;
@@ -240,7 +240,7 @@ int CDrvQueueMgr::SetIoModeBits(uint32_t bits)
     if (EditConfig([&](CaptureConfigRecord& config) {
             config.io.ioMode = (config.io.ioMode & 0xFFFF) | (bits & ~kExtensionBits);
             config.io.ioModeExtension = (bits & kExtensionBits) >> 20;
-            if (FamilyOf(m_sensorId) == SensorFamily::National9628)
+            if (TraitsOf(m_sensorId).flashFollowsFrames)
                 config.io.flashPeriod = 0;
         }))
         return kFailure;

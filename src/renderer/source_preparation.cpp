@@ -1,6 +1,6 @@
 #include "renderer/source_preparation.h"
 
-#include "base/sensor_family.h"
+#include "base/sensor_traits.h"
 #include "device/sensor/sensor_base.h"
 #include "renderer/converters.h"
 #include "renderer/lines.h"
@@ -10,17 +10,6 @@
 
 namespace renderer {
 namespace {
-
-bool IsCmosis(uint16_t id)
-{
-    return FamilyOf(id) == SensorFamily::Cmosis;
-}
-
-bool MayReadInTwoHalves(uint16_t id)
-{
-    return FamilyOf(id) == SensorFamily::Python ||
-           sensor::IsAnyOf(id, {sensor::kImx174, sensor::kImx250, sensor::kImx252});
-}
 
 LineKernels::Balance BalanceOf(uint32_t pixelType)
 {
@@ -211,27 +200,27 @@ int LineAsRead(LineOrder order, int linesPerBlock, int height, int y)
     return y;
 }
 
-static LineOrder OrderOf(const RowReadout& readout, bool isCmosis, SourceClass sourceClass)
+static LineOrder OrderOf(const RowReadout& readout, bool fromBelow, SourceClass sourceClass)
 {
     if (readout.merge) {
         if (readout.rowsPerBlock == 0 || !readout.secondBlock)
             return LineOrder::Straight;
-        if (isCmosis)
+        if (fromBelow)
             return *readout.secondBlock ? LineOrder::SplitBlocksFromBelow : LineOrder::BlocksFromBelow;
         return *readout.secondBlock && readout.hasTwoBlocks ? LineOrder::SplitBlocks : LineOrder::Straight;
     }
-    if (!isCmosis || readout.secondExposure == 100)
+    if (!fromBelow || readout.secondExposure == 100)
         return LineOrder::Straight;
     return sourceClass == SourceClass::Mono ? LineOrder::Alternating : LineOrder::AlternatingPairs;
 }
 
 void SourcePreparation::OrderLines(ConversionRequest& image, CSensorBase& sensor)
 {
-    const uint16_t id = sensor.GetSensorId();
-    if (!IsRaw(image.sourcePixelType) || !(IsCmosis(id) || MayReadInTwoHalves(id)))
+    const RowOrder rows = TraitsOf(sensor.GetSensorId()).rowOrder;
+    if (!IsRaw(image.sourcePixelType) || rows == RowOrder::FromAbove)
         return;
     const RowReadout readout = sensor.GetRowReadout();
-    const LineOrder order = OrderOf(readout, IsCmosis(id), image.sourceClass);
+    const LineOrder order = OrderOf(readout, rows == RowOrder::FromBelow, image.sourceClass);
     if (order == LineOrder::Straight)
         return;
 

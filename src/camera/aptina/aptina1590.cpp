@@ -6,6 +6,7 @@
 #include "camera/feature_bits.h"
 #include "camera/formats.h"
 #include "camera/model_name.h"
+#include "camera/sensor_table.h"
 #include "camera/sequencer_registers.h"
 #include "link/features/request_manager.h"
 #include "platform/registry.h"
@@ -304,6 +305,12 @@ void CCameraAptina1590::RunServiceCommand(uint32_t address, uint32_t value)
     default:
         Check(kInvalidParameter);
     }
+}
+
+void AddSensors(SensorTable& table)
+{
+    table.Add({546, 547},
+              {.family = SensorFamily::Aptina, .timeoutFactor = 10, .compactBoardCutsLines = false});
 }
 
 }

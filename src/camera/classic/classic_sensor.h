@@ -2,12 +2,13 @@
 // writes. What a class leaves out answers as below, which is also what a sensor id without a class gets.
 #pragma once
 
-#include "base/sensor_family.h"
+#include "base/sensor_traits.h"
 #include "camera/camera.h"
 #include "camera/classic/clock_band.h"
 #include "camera/model_name.h"
 
 #include <cstdint>
+#include <initializer_list>
 #include <optional>
 
 using SensorPort = CDriverBase;
@@ -16,6 +17,9 @@ using SensorPort = CDriverBase;
 struct SensorFacts
 {
     SensorFamily family = SensorFamily::None;
+    std::initializer_list<uint16_t>
+        ids;             // an even one is mono, the next one in color; the first 12 the other way round
+    SensorTraits traits; // whose family is the one above
     uint16_t width = 0, height = 0;          // 0: the class knows
     uint8_t linePadding = 0, rowPadding = 0; // for the capture configuration
     uint8_t positionStepX = 4, positionStepY = 2;

@@ -1,4 +1,5 @@
 #include "camera/classic/classic_sensor.h"
+#include "camera/sensor_table.h"
 
 namespace {
 
@@ -9,6 +10,8 @@ constexpr SensorFacts kNone;
 // Gains, clocks and rates are what a camera starts with.
 constexpr SensorFacts kFacts[]{
     {.family = National9628,
+     .ids = {1, 2},
+     .traits = {.flashFollowsFrames = true},
      .width = 640,
      .height = 480,
      .minWidth = 64,
@@ -23,6 +26,7 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 12,
      .defaultFrameRate = 20},
     {.family = National9648,
+     .ids = {3, 4},
      .width = 1280,
      .height = 1024,
      .linePadding = 1,
@@ -39,6 +43,7 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 20,
      .defaultFrameRate = 10},
     {.family = MT9D001,
+     .ids = {7, 8, 42, 43, 52, 53},
      .width = 1600,
      .height = 1200,
      .linePadding = 2,
@@ -53,6 +58,7 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 21,
      .defaultFrameRate = 10},
     {.family = MT9T001,
+     .ids = {9, 10, 44, 45, 54, 55, 68, 69, 520, 521, 552, 553},
      .width = 2048,
      .height = 1536,
      .linePadding = 2,
@@ -69,6 +75,7 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 24,
      .defaultFrameRate = 5},
     {.family = MT9P001,
+     .ids = {11, 12, 46, 47, 56, 57, 72, 73, 90, 91, 92, 93, 96, 97, 536, 537},
      .width = 2560,
      .height = 1920,
      .linePadding = 2,
@@ -83,6 +90,7 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 24,
      .defaultFrameRate = 3},
     {.family = MT9V403,
+     .ids = {16, 17},
      .width = 640,
      .height = 480,
      .rowPadding = 1,
@@ -92,6 +100,7 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 14,
      .defaultFrameRate = 30},
     {.family = MT9V022,
+     .ids = {18, 19, 24, 25, 34, 35, 82, 83, 534},
      .width = 752,
      .height = 480,
      .linePadding = 1,
@@ -106,6 +115,7 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 20,
      .defaultFrameRate = 30},
     {.family = MT9M131,
+     .ids = {20, 21, 36, 37, 66, 67, 86, 87, 588, 589},
      .width = 1280,
      .height = 1024,
      .linePadding = 2,
@@ -121,6 +131,7 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 24,
      .defaultFrameRate = 10},
     {.family = MT9D131,
+     .ids = {22, 23, 38, 39, 70, 71},
      .width = 1600,
      .height = 1200,
      .linePadding = 2,
@@ -138,6 +149,7 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 24,
      .defaultFrameRate = 10},
     {.family = MT9M001,
+     .ids = {40, 41, 48, 49, 50, 51, 58, 59, 60, 61, 88, 89, 94, 95},
      .width = 1280,
      .height = 1024,
      .linePadding = 2,
@@ -153,6 +165,7 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 24,
      .defaultFrameRate = 10},
     {.family = MT9J001,
+     .ids = {62, 63, 64, 65, 78, 79, 516, 517, 524, 525, 526, 527, 548, 549},
      .width = 3840,
      .height = 2748,
      .linePadding = 2,
@@ -168,6 +181,7 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 24,
      .defaultFrameRate = 2},
     {.family = Kl4,
+     .ids = {74, 75},
      .width = 768,
      .height = 576,
      .minWidth = 768,
@@ -180,6 +194,7 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 15,
      .defaultFrameRate = 25},
     {.family = Nsc1003,
+     .ids = {518, 519},
      .width = 1280,
      .height = 1024,
      .minWidth = 1280,
@@ -192,6 +207,8 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 10,
      .defaultFrameRate = 5},
     {.family = EV76C560,
+     .ids = {80, 81, 84, 85, 98, 100, 102, 103, 120, 121, 512},
+     .traits = {.longExposureWait = LongExposureWait::TwiceUnderTrigger},
      .width = 1280,
      .height = 1024,
      .linePadding = 2,
@@ -206,6 +223,8 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 24,
      .defaultFrameRate = 15},
     {.family = EV76C570,
+     .ids = {108, 109, 110, 112, 113, 114, 116, 117, 514, 590, 591},
+     .traits = {.longExposureWait = LongExposureWait::TwiceUnderTrigger},
      .width = 1600,
      .height = 1200,
      .linePadding = 2,
@@ -220,6 +239,8 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 24,
      .defaultFrameRate = 15},
     {.family = MCB1172,
+     .ids = {76, 77},
+     .traits = {.lumaFirst = true},
      .width = 1280,
      .height = 720,
      .widthStep = 0,
@@ -229,6 +250,8 @@ constexpr SensorFacts kFacts[]{
      .blackLevelCaps = 0x20,
      .captureModes = 7},
     {.family = MT9P111,
+     .ids = {522, 523},
+     .traits = {.lumaFirst = true},
      .width = 1280,
      .height = 720,
      .heightStep = 1,
@@ -239,6 +262,7 @@ constexpr SensorFacts kFacts[]{
      .captureModes = 6,
      .pixelTypes = 0xA000004000000101}, // Mono8, BayerRG8, JPEG, BGR555, BGR565
     {.family = ICX098,
+     .ids = {144, 145},
      .width = 640,
      .height = 480,
      .minHeight = 120,
@@ -253,6 +277,7 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 20,
      .defaultFrameRate = 30},
     {.family = ICX204,
+     .ids = {128, 129},
      .width = 1024,
      .height = 768,
      .minHeight = 120,
@@ -266,6 +291,7 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 20,
      .defaultFrameRate = 15},
     {.family = ICX205,
+     .ids = {150, 151},
      .width = 1280,
      .height = 1024,
      .minHeight = 120,
@@ -280,6 +306,7 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 20,
      .defaultFrameRate = 10},
     {.family = ICX274,
+     .ids = {152, 153},
      .width = 1600,
      .height = 1200,
      .minWidth = 320,
@@ -295,6 +322,7 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 20,
      .defaultFrameRate = 5},
     {.family = ICX414,
+     .ids = {136, 137},
      .width = 640,
      .height = 480,
      .minHeight = 120,
@@ -307,6 +335,7 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 20,
      .defaultFrameRate = 30},
     {.family = ICX415,
+     .ids = {146, 147},
      .width = 768,
      .height = 576,
      .minHeight = 120,
@@ -319,6 +348,7 @@ constexpr SensorFacts kFacts[]{
      .defaultClock = 20,
      .defaultFrameRate = 25},
     {.family = ICX424,
+     .ids = {130, 131},
      .width = 640,
      .height = 480,
      .minHeight = 120,
@@ -341,4 +371,13 @@ const SensorFacts& FactsOf(uint16_t sensorId)
         if (facts.family == family)
             return facts;
     return kNone;
+}
+
+void camera::AddClassicSensors(SensorTable& table)
+{
+    for (const SensorFacts& facts : kFacts) {
+        SensorTraits traits = facts.traits;
+        traits.family = facts.family;
+        table.Add(facts.ids, traits);
+    }
 }

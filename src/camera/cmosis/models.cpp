@@ -1,5 +1,6 @@
 #include "camera/cmosis/models.h"
 
+#include "camera/sensor_table.h"
 #include "camera/truncate.h"
 
 #include <algorithm>
@@ -137,6 +138,19 @@ std::vector<uint32_t> ClocksOf(const Model& model, Depth depth, ClockRules rules
         for (uint32_t clock = row.first; clock <= row.last; clock += row.step)
             clocks.push_back(clock);
     return clocks;
+}
+
+void AddSensors(SensorTable& table)
+{
+    constexpr SensorTraits traits{
+        .family = SensorFamily::Cmosis,
+        .rowOrder = RowOrder::FromBelow,
+        .onSimpleGigEBoards = true,
+        .boardCorrectsRawPixels = false,
+        .capabilitiesFollowSize = true,
+    };
+    for (const Model& model : kModels)
+        table.Add({model.monoId, model.colorId, model.nearInfraredId}, traits);
 }
 
 }

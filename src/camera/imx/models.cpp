@@ -1,5 +1,7 @@
 #include "camera/imx/models.h"
 
+#include "camera/sensor_table.h"
+
 #include <algorithm>
 
 namespace camera::imx {
@@ -211,6 +213,7 @@ constexpr Model kModels[]{
         .minShutterLine = 10,
         .areas = 16,
         .secondBand = true,
+        .bandsTakeTurns = true,
     },
     {
         .number = 249,
@@ -228,6 +231,7 @@ constexpr Model kModels[]{
         .longExposureClocks = {80},
         .defaultRate = {.slow = 25, .gige = 25, .fast = 25},
         .minShutterLine = 10,
+        .onSimpleGigEBoards = true,
     },
     {
         .number = 250,
@@ -248,6 +252,7 @@ constexpr Model kModels[]{
         .monoBinning = kRows,
         .subsampling = kRows,
         .secondBand = true,
+        .bandsTakeTurns = true,
         .lanes = kFourOrEightLanes,
     },
     {
@@ -269,6 +274,7 @@ constexpr Model kModels[]{
         .monoBinning = kRows,
         .subsampling = kRows,
         .secondBand = true,
+        .bandsTakeTurns = true,
         .lanes = kFourOrEightLanes,
         .plainIdentification = true,
     },
@@ -500,6 +506,26 @@ const Model* FindModel(uint16_t sensorId)
 {
     const auto model = std::ranges::find(kModels, sensorId & ~1, &Model::monoId);
     return model == std::end(kModels) ? nullptr : model;
+}
+
+void AddSensors(SensorTable& table)
+{
+    using enum LongExposureWait;
+    for (const Model& model : kModels) {
+        const bool slowChange = model.design == Generation1;
+        table.Add({model.monoId, uint16_t(model.monoId + 1)},
+                  {
+                      .family = SensorFamily::SonyImx,
+                      .rowOrder = model.bandsTakeTurns ? RowOrder::TwoBands : RowOrder::FromAbove,
+                      .timeoutFactor = uint8_t(slowChange               ? 10
+                                               : model.design == Imx178 ? 3
+                                                                        : 1),
+                      .longExposureWait = model.design == Imx290 ? TwiceUnderTrigger : AsUsual,
+                      .hasIoExtension = model.onCompactBoards,
+                      .onSimpleGigEBoards = model.onSimpleGigEBoards,
+                      .boardCorrectsRawPixels = model.design != Generation1,
+                  });
+    }
 }
 
 }

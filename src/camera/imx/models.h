@@ -85,9 +85,11 @@ struct Model
     uint8_t monoBinning = 0; // modes of the sensor itself, as the next
     uint8_t subsampling = 0;
     bool secondBand = false;            // line scan from two places of the sensor
+    bool bandsTakeTurns = false;        // in the image that then comes
     uint16_t tallestOnLargeGige = 8000; // lines of a merged image
     // It is also built on boards that crop by themselves, and these neither subsample nor mirror colors.
     bool onCompactBoards = false;
+    bool onSimpleGigEBoards = false;
 
     // ---- Second generation only
     std::span<const LaneCodes> lanes = {};

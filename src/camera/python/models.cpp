@@ -1,5 +1,7 @@
 #include "camera/python/models.h"
 
+#include "camera/sensor_table.h"
+
 #include <algorithm>
 
 namespace camera::python {
@@ -140,6 +142,22 @@ const Model* FindModel(uint16_t sensorId)
         if (sensorId != 0 && std::ranges::count(model.ids, sensorId))
             return &model;
     return nullptr;
+}
+
+void AddSensors(SensorTable& table)
+{
+    for (const Model& model : kModels) {
+        const SensorTraits traits{
+            .family = SensorFamily::Python,
+            .rowOrder = RowOrder::TwoBands,
+            .longExposureWait = LongExposureWait::LongestExposure,
+            .hasIoExtension = model.design == Design::Python480,
+            .boardCorrectsRawPixels = false,
+        };
+        for (uint16_t id : model.ids)
+            if (id != 0)
+                table.Add({id}, traits);
+    }
 }
 
 }

@@ -1,6 +1,7 @@
 #include "camera/tb3/model_config.h"
 
 #include "camera/model_name.h"
+#include "camera/sensor_table.h"
 #include "ccd/sensor_ids.h"
 
 #include <vyra/vyra.h>
@@ -345,4 +346,14 @@ std::optional<CCfg> CreateModelConfig(uint16_t sensorId, uint32_t boardType, uin
     return config;
 }
 
+}
+
+void camera::tb3::AddSensors(SensorTable& table)
+{
+    for (const cfg::SensorRow& sensor : cfg::kSensors)
+        table.Add({sensor.monoId, uint16_t(sensor.monoId + 1)},
+                  {
+                      .family = SensorFamily::Tb3,
+                      .flaggedBusDevice = uint8_t(sensor.monoId == ccd::kIcx655 ? 15 : 0),
+                  });
 }

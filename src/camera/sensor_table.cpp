@@ -1,0 +1,54 @@
+#include "camera/sensor_table.h"
+
+namespace camera {
+
+SensorTable::SensorTable()
+{
+    AddClassicSensors(*this);
+    aptina::AddSensors(*this);
+    cmosis::AddSensors(*this);
+    imx::AddSensors(*this);
+    python::AddSensors(*this);
+    tb3::AddSensors(*this);
+    Add({119}, {.family = SensorFamily::OV5640, .lumaFirst = true});
+    Add({540, 541}, {.family = SensorFamily::BlockCamera});
+}
+
+void SensorTable::Add(std::initializer_list<uint16_t> ids, const SensorTraits& traits)
+{
+    for (uint16_t id : ids)
+        m_sensors.at(id) = traits;
+}
+
+const SensorTraits& SensorTable::operator[](uint16_t id) const
+{
+    static constexpr SensorTraits board{.family = SensorFamily::MultiIoBoard};
+    static constexpr SensorTraits zent{.family = SensorFamily::Zent};
+    static constexpr SensorTraits watched{.family = SensorFamily::Multicast};
+    static constexpr SensorTraits unknown;
+    if (id < kIds)
+        return m_sensors[id];
+    switch (id) {
+    case 0x800:
+        return board;
+    case 0xE00:
+        return zent;
+    case 0xF00:
+        return watched;
+    default:
+        return unknown;
+    }
+}
+
+}
+
+const SensorTraits& TraitsOf(uint16_t sensorId)
+{
+    static const camera::SensorTable sensors;
+    return sensors[sensorId];
+}
+
+SensorFamily FamilyOf(uint16_t sensorId)
+{
+    return TraitsOf(sensorId).family;
+}

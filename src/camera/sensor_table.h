@@ -1,0 +1,42 @@
+// All sensors, by the ids that boards tell.
+#pragma once
+
+#include "base/sensor_traits.h"
+
+#include <array>
+#include <initializer_list>
+
+namespace camera {
+
+class SensorTable
+{
+public:
+    SensorTable();
+
+    void Add(std::initializer_list<uint16_t> ids, const SensorTraits& traits);
+    const SensorTraits& operator[](uint16_t id) const;
+
+private:
+    static constexpr uint16_t kIds = 600; // above are only the ids of devices without a sensor of their own
+    std::array<SensorTraits, kIds> m_sensors;
+};
+
+// Each family adds its models where they are described. A new family has its line here, too.
+void AddClassicSensors(SensorTable& table);
+namespace aptina {
+void AddSensors(SensorTable& table);
+}
+namespace cmosis {
+void AddSensors(SensorTable& table);
+}
+namespace imx {
+void AddSensors(SensorTable& table);
+}
+namespace python {
+void AddSensors(SensorTable& table);
+}
+namespace tb3 {
+void AddSensors(SensorTable& table);
+}
+
+}
