@@ -4,6 +4,7 @@
 #include "device/device.h"
 #include "device/memory/camera_memory.h"
 #include "devicedriver/system_drivers.h"
+#include "virtual_device/open_camera_info.h"
 
 #include <vyra/vyra.h>
 
@@ -12,6 +13,8 @@
 #include <vector>
 
 namespace {
+
+using virtual_device::zent::GetZentPersistentMemorySize;
 
 constexpr uint32_t kUserArea = 1, kNonVolatile = 2; // kinds of vy_Memory
 constexpr uint32_t kUserAreaBytes = 64;
@@ -98,7 +101,11 @@ int32_t MemorySize(CDevice& device, const CommandBuffer& parameter)
     auto pair = parameter.In<VY_PAIR>(); // kind, size
     if (pair.x != kUserArea && pair.x != kNonVolatile)
         return kInvalidParameter;
-    pair.y = pair.x == kUserArea ? kUserAreaBytes : static_cast<int32_t>(NonVolatileBytes(device.driver));
+    if (device.queue.IsZentBoard()) // has one memory
+        pair.y =
+            pair.x == kUserArea ? 0 : static_cast<int32_t>(GetZentPersistentMemorySize(device.GetDeviceId()));
+    else
+        pair.y = pair.x == kUserArea ? kUserAreaBytes : static_cast<int32_t>(NonVolatileBytes(device.driver));
     std::memcpy(parameter.data, &pair, sizeof pair);
     return kSuccess;
 }

@@ -15,6 +15,7 @@
 #include "platform/registry.h"
 #include "platform/system.h"
 #include "renderer/engine.h"
+#include "virtual_device/sensor.h"
 
 #include <vyra/vyra.h>
 
@@ -73,6 +74,17 @@ void SetDefaultGamma(CDevice& device)
         lut->SetGamma(gammaPercent / 100);
 }
 
+// Cameras of the SDK may start with any of their formats.
+void ChoosePixelType(CDevice& device)
+{
+    const auto* const sensor = dynamic_cast<virtual_device::zent::Sensor*>(device.sensor.camera.get());
+    device.engine.SetConvertedByIpl(sensor && sensor->GetPixelFormatFlag());
+    const uint32_t colorMode = device.queue.colorMode;
+    uint32_t supported = 0, converter = 0, standard = 0;
+    if (device.queue.GetConverterInfo(colorMode, &supported, &converter, &standard) == kSuccess)
+        device.ChooseSensorPixelType(static_cast<int32_t>(colorMode), converter);
+}
+
 void StartSensor(CDevice& device, uint32_t window)
 {
     if (window == kNoWindow) {
@@ -81,6 +93,8 @@ void StartSensor(CDevice& device, uint32_t window)
     }
     device.capture.SetDisplayWindow(window);
     Check(device.sensor.SensorBaseReinit(0, 1));
+    if (device.queue.IsZentBoard())
+        ChoosePixelType(device);
     SetDefaultTiming(device);
     Check(device.InitColorCorrection());
     SetDefaultColors(device);

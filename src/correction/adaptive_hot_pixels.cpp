@@ -337,12 +337,13 @@ std::vector<HotPixel> AdaptiveHotPixels::Clusters() const
     return m_settings.enabled ? m_clusters : std::vector<HotPixel>{};
 }
 
-int AdaptiveHotPixels::Apply(const renderer::ConversionRequest& image, double gainFactor)
+int AdaptiveHotPixels::Apply(const renderer::ConversionRequest& image, double gainFactor, bool byIpl)
 {
-    const bool byLibrary = renderer::NeedsIplForPixelType(image.sourcePixelType);
+    const bool byLibrary =
+        (byIpl || renderer::NeedsIplForPixelType(image.sourcePixelType)) && zent::ipl::IsIplAvailable();
     const auto format =
         std::ranges::find(kFormats, image.sourcePixelType, [](const auto& each) { return each.pixelType; });
-    if (format == std::end(kFormats) && !(byLibrary && zent::ipl::IsIplAvailable()))
+    if (format == std::end(kFormats) && !byLibrary)
         return kFailure;
     Work work;
     {

@@ -39,14 +39,14 @@ public:
     std::vector<HotPixel> Pixels() const;    // by line and column; empty while it is off
     std::vector<HotPixel> Clusters() const;  // pixels beside others
 
-    // Repairs the raw image in place. gainFactor: of the sensor, 1 for none. An error for other images than
-    // mono and Bayer.
-    int Apply(const renderer::ConversionRequest& image, double gainFactor);
+    // Repairs the raw image in place. gainFactor: of the sensor, 1 for none. byIpl: by the image-processing
+    // library, if it is there. An error for other images than mono and Bayer.
+    int Apply(const renderer::ConversionRequest& image, double gainFactor, bool byIpl = false);
 
 private:
     mutable std::mutex m_mutex;
     AdaptiveHotPixelSettings m_settings;
     bool m_detect = true, m_detectClusters = true;
     std::vector<HotPixel> m_pixels, m_clusters;
-    const std::unique_ptr<ipl_utils::Hotpixel> m_library; // for formats that only it reads
+    const std::unique_ptr<ipl_utils::Hotpixel> m_library; // also for formats that only it reads
 };

@@ -96,8 +96,11 @@ void ParameterApplier::SetPwm()
     if (!mode)
         return;
     if (*mode == 0) {
+        const auto period = Get(&Record::PwmFrequency), highTime = Get(&Record::PwmDutyCycle);
+        const bool isKnown = period && *period != 0 && highTime;
         m_device.io.SetPwmMode(0);
-        m_device.io.SetPwmTicks(CDigitalIO::kDefaultTicks, CDigitalIO::kDefaultTicks);
+        m_device.io.SetPwmTicks(isKnown ? *period : CDigitalIO::kDefaultTicks,
+                                isKnown ? *highTime : CDigitalIO::kDefaultTicks);
         return;
     }
     // Choosing the pins takes the flash from all of them.

@@ -2,9 +2,11 @@
 
 #include "base/errors.h"
 #include "device/device.h"
+#include "device/digital_io.h"
 #include "device/sensor/sensor_base.h"
 #include "files/parameter_record.h"
 #include "virtual_device/device.h"
+#include "virtual_device/io_settings.h"
 #include "virtual_device/sensor.h"
 
 #include <algorithm>
@@ -25,6 +27,19 @@ void TakeOverSettings(CDevice& device)
     CameraParameterRecord record{};
     Check(sensor->RefreshSensorState(record));
     ApplyParameterSet(device, record); // what it refuses it has already
+    device.io.StartUp();               // asks for the pulses
+    device.io.SetPwmMode(FindOpenDevice(device.GetDeviceId())->Lines().Ask().pulses);
+}
+
+// Which the camera otherwise hears of when images start.
+void HandOverTrigger(CDevice& device, const virtual_device::zent::NodeMap& features)
+{
+    CaptureTriggerBlock trigger{};
+    trigger.mode = device.queue.GetTriggerMode();
+    device.queue.GetTriggerInput(&trigger.input);
+    device.queue.GetTriggerDelay(&trigger.delay);
+    device.queue.GetImagesPerTrigger(&trigger.count);
+    virtual_device::zent::SetTrigger(features, trigger);
 }
 
 class ParameterSet : public IParameterSetImpl
@@ -46,6 +61,7 @@ public:
     {
         Require(IsCameraSetAvailable(), kNoParameterSet);
         const PausedLive paused = Pause();
+        HandOverTrigger(m_device, m_camera->NodeMap());
         m_camera->SaveUserSet(kUserSet);
     }
 
@@ -71,6 +87,7 @@ public:
     {
         const std::filesystem::path target = file.empty() ? Chosen(AskIniFileToSave(m_device)) : file;
         const PausedLive paused = Pause();
+        HandOverTrigger(m_device, m_camera->NodeMap());
         m_camera->NodeMap().StoreToFile(target.string());
     }
 

@@ -12,7 +12,7 @@ namespace {
 
 struct Camera
 {
-    bool isZentBoard, jpeg, raw12, raw10; // what it delivers
+    bool isZentBoard, jpeg, raw12, raw10, raw8; // what it delivers
 };
 
 struct Converters
@@ -42,6 +42,12 @@ template <const Converters& converters>
 Converters From12BitsNotOnZent(const Camera& camera)
 {
     return camera.raw12 && !camera.isZentBoard ? converters : kByCamera;
+}
+// Other formats of the SDK's cameras are converted by its library, which doesn't know these modes.
+template <const Converters& converters>
+Converters From8BitsOnZent(const Camera& camera)
+{
+    return camera.isZentBoard && !camera.raw8 ? kNone : converters;
 }
 template <const Converters& converters>
 Converters From10Bits(const Camera& camera)
@@ -86,8 +92,8 @@ constexpr Row kRows[] = {
     {7, "VY_SET_CM_RGB8", 0, Always<kMono>, Always<kBayerFirst>, kNever},
     {11, "VY_SET_CM_BAYER", 245, kAsIs, kAsIs, kAsIs},
     {12, "VY_SET_CM_UYVY", 246, NotOnZent<kMono>, NotOnZent<kBayer>, NotOnZent<kByCamera>},
-    {13, "VY_SET_CM_UYVY_MONO", 247, Always<kMono>, Always<kBayer>, kNever},
-    {14, "VY_SET_CM_UYVY_BAYER", 248, Always<kMono>, Always<kBayerFirst>, kNever},
+    {13, "VY_SET_CM_UYVY_MONO", 247, From8BitsOnZent<kMono>, From8BitsOnZent<kBayer>, kNever},
+    {14, "VY_SET_CM_UYVY_BAYER", 248, From8BitsOnZent<kMono>, From8BitsOnZent<kBayerFirst>, kNever},
     {23, "VY_CM_CBYCRY_PACKED", 249, kNever, kNever, CbYCrY},
     {24, "VY_SET_CM_RGBY", 250, kAsIs, kAsIs, kNever},
     {25, "VY_SET_CM_RGB30", 251, From12BitsNotOnZent<kMono>, From12BitsNotOnZent<kBayer>, kNever},
@@ -153,7 +159,8 @@ void CColormodeInf::InitColorModeTable(uint64_t cameraTypes, uint8_t colorKind, 
     const Camera camera{.isZentBoard = (boardType & 0xF0) == 0xE0,
                         .jpeg = has(img::Jpeg),
                         .raw12 = has(color ? img::BayerRG12 : img::Raw12),
-                        .raw10 = has(color ? img::BayerRG10 : img::Raw10)};
+                        .raw10 = has(color ? img::BayerRG10 : img::Raw10),
+                        .raw8 = has(color ? img::BayerRG8 : img::Raw8)};
 
     Clear();
     for (const Row& row : kRows) {

@@ -8,6 +8,7 @@
 #include "img/pixel_types.h"
 #include "renderer/converters.h"
 #include "renderer/engine_tables.h"
+#include "renderer/ipl/converter.h"
 #include "renderer/source_preparation.h"
 
 #include <algorithm>
@@ -46,6 +47,7 @@ struct Settings
     std::array<int32_t, 3> whiteBalanceOffsets{-1, -1, -1}; // -1: never set
     bool offsetsActive = false;
     uint32_t selectedConverter = 2;
+    bool byIpl = false;
 };
 
 bool ActsOnImage(const ColorGains& gains)
@@ -127,7 +129,7 @@ struct CEngine::State
     void BuildTables(const Settings& current);
     int PrepareSource(ConversionRequest& image, const Settings& current, uint32_t flags);
     bool CorrectsHotPixels() const;
-    int CorrectHotPixels(ConversionRequest& image);
+    int CorrectHotPixels(ConversionRequest& image, bool byIpl);
     RenderParameters BuildRenderParameters(uint32_t baseMode, const Settings& current, uint32_t flags) const;
     void AdjustWhiteBalanceFromMeans(const ConversionRequest& image, uint32_t mode,
                                      const ChannelMeans& measured);
@@ -189,6 +191,11 @@ ImageMeans CEngine::GetChannelMeans() const
 void CEngine::SetAutoBrightnessActive(bool active)
 {
     m_state->Change([&](Settings& s) { s.autoBrightness = active; });
+}
+
+void CEngine::SetConvertedByIpl(bool on)
+{
+    m_state->Change([&](Settings& s) { s.byIpl = on; });
 }
 
 void CEngine::SetAutoWhiteBalanceActive(bool active)
@@ -464,7 +471,7 @@ bool CEngine::State::CorrectsHotPixels() const
     return hotPixels.GetCorrectionMode() & kByLists || hotPixels.adaptive.IsEnabled();
 }
 
-int CEngine::State::CorrectHotPixels(ConversionRequest& image)
+int CEngine::State::CorrectHotPixels(ConversionRequest& image, bool byIpl)
 {
     if (hotPixels.GetCorrectionMode() & kByLists)
         if (int result = hotPixels.CorrectHotPixels(image))
@@ -474,7 +481,7 @@ int CEngine::State::CorrectHotPixels(ConversionRequest& image)
     uint32_t master = 0, red = 0, green = 0, blue = 0, factor = 100;
     sensor->GetCurrentGains(&master, &red, &green, &blue);
     sensor->GetGainFactorTable(0x8000, master, &factor);
-    hotPixels.adaptive.Apply(image, factor / 100.0);
+    hotPixels.adaptive.Apply(image, factor / 100.0, byIpl);
     return kSuccess;
 }
 
@@ -490,7 +497,7 @@ int CEngine::State::PrepareSource(ConversionRequest& image, const Settings& curr
     if (sensor)
         preparation.OrderLines(image, *sensor);
     if (correct)
-        if (int result = CorrectHotPixels(image))
+        if (int result = CorrectHotPixels(image, current.byIpl))
             return result;
 
     const bool isWanted = current.offsetsActive || (current.whiteBalanceMode != WhiteBalanceOff &&
@@ -526,7 +533,10 @@ int CEngine::State::Convert(ConversionRequest image, uint32_t flags, const Chann
     if (int result = PrepareSource(image, current, flags))
         return result;
 
-    const Converter convert = current.selectedConverter & kNoConversion ? nullptr : ChooseConverter(image);
+    const bool byIpl = current.byIpl && current.secondOrderGamma == 0 && CanConvertByIpl(image);
+    const Converter convert = current.selectedConverter & kNoConversion ? nullptr
+                              : byIpl                                   ? ConvertByIpl
+                                                                        : ChooseConverter(image);
     if (!convert)
         return kInvalidParameter;
     const RenderParameters parameters = BuildRenderParameters(image.baseMode(), current, flags);

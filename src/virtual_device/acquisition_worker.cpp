@@ -16,8 +16,7 @@ namespace {
 
 void LockTransport(const NodeMap& features, bool lock)
 {
-    if (const auto node = FindIfPresent<IntegerNode>(features, "TLParamsLocked"))
-        node->SetValue(lock);
+    SetIntegerClamped(features, "TLParamsLocked", lock);
 }
 
 }
@@ -47,8 +46,7 @@ void AcquisitionWorker::StartCamera()
 {
     const bool single = m_images == 1;
     m_stream.StartAcquisition(single ? 1 : DataStream::kEndless);
-    if (const auto mode = FindIfPresent<EnumerationNode>(m_features, "AcquisitionMode"))
-        mode->SetCurrentEntry(single ? "SingleFrame" : "Continuous");
+    TrySetEnumerationEntry(m_features, "AcquisitionMode", single ? "SingleFrame" : "Continuous");
     LockTransport(m_features, true);
     m_features.FindNodeAs<CommandNode>("AcquisitionStart").ExecuteAndWait();
 }

@@ -5,6 +5,7 @@
 #include "virtual_device/insist.h"
 #include "virtual_device/io_settings.h"
 #include "virtual_device/message_bytes.h"
+#include "virtual_device/output_lines.h"
 
 namespace virtual_device::zent {
 
@@ -20,7 +21,7 @@ void SelectLine(const NodeMap& features, int line)
 uint8_t ReadLines(const NodeMap& features) // "Line0" is bit 0
 {
     SelectLine(features, 0);
-    if (const auto all = ReadIfPresent<IntegerNode>(features, "LineStatusAll"))
+    if (const auto all = ReadIfReadable<IntegerNode>(features, "LineStatusAll"))
         return static_cast<uint8_t>(*all);
     uint8_t levels = 0;
     for (int line = 0; line < kLines; ++line) {
@@ -113,19 +114,6 @@ void ReadFlashSources(const NodeMap& features, const EnumerationNode& source, Fl
     }
 }
 
-FlashMode ReadFlashMode(const NodeMap& features, const EnumerationNode& source)
-{
-    const bool inverted = ReadIfPresent<BooleanNode>(features, "LineInverter").value_or(false);
-    const std::string name = source.Value();
-    if (name == "UserOutput1")
-        return inverted ? FlashMode::Low : FlashMode::High;
-    if (IsExposureSource(name))
-        return inverted ? FlashMode::LowWhileExposing : FlashMode::HighWhileExposing;
-    if (name != "Off")
-        source.SetCurrentEntry("Off");
-    return FlashMode::Off;
-}
-
 // Of an output that can't be changed.
 uint32_t OnlyModes(const NodeMap& features, FlashMode mode)
 {
@@ -155,8 +143,11 @@ NtStatus AnswerFlashConfiguration(Device& device, const Answer& message)
         flash.extras |= Flash::FiltersInputs;
     if (features.HasNode("TriggerDelay"))
         flash.extras |= Flash::DelaysTriggers;
-    if (source && source->IsReadable())
-        flash.mode = ReadFlashMode(features, *source);
+    if (source && source->IsReadable()) {
+        flash.mode = ReadFlashMode(features);
+        if (flash.mode == FlashMode::Off && source->Value() != "Off" && !FollowsPwm(features))
+            source->SetCurrentEntry("Off");
+    }
 
     if (flash.modes == 0)
         flash.modes = OnlyModes(features, flash.mode);
@@ -256,7 +247,7 @@ NtStatus AnswerThroughput(Device& device, const Answer& message)
 {
     constexpr int64_t megabyte = 1 << 20;
     message.Put<uint32_t>(6, 0);
-    const auto bytes = ReadIfPresent<IntegerNode>(device.NodeMap(), "DeviceLinkCalculatedThroughput");
+    const auto bytes = ReadIfReadable<IntegerNode>(device.NodeMap(), "DeviceLinkCalculatedThroughput");
     if (!bytes)
         return kStatusNotSupported;
     message.Put(6, static_cast<uint32_t>(*bytes / megabyte));

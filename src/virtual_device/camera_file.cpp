@@ -138,20 +138,23 @@ void CameraFile::Write(uint32_t offset, std::span<const uint8_t> bytes)
     Store();
 }
 
-constexpr const char* kUserMemory = "UserData1";
+std::string NameOf(UserFile file)
+{
+    return file == UserFile::First ? "UserData1" : "UserData2";
+}
 
 }
 
-void ReadUserData(Device& device, uint32_t offset, std::span<uint8_t> bytes)
+void ReadUserData(Device& device, UserFile file, uint32_t offset, std::span<uint8_t> bytes)
 {
     const AcquisitionStopGuard stopped(device.Engine());
-    CameraFile(device.NodeMap(), kUserMemory).Read(offset, bytes);
+    CameraFile(device.NodeMap(), NameOf(file)).Read(offset, bytes);
 }
 
-void WriteUserData(Device& device, uint32_t offset, std::span<const uint8_t> bytes)
+void WriteUserData(Device& device, UserFile file, uint32_t offset, std::span<const uint8_t> bytes)
 {
     const AcquisitionStopGuard stopped(device.Engine());
-    CameraFile(device.NodeMap(), kUserMemory).Write(offset, bytes);
+    CameraFile(device.NodeMap(), NameOf(file)).Write(offset, bytes);
 }
 
 }

@@ -1,4 +1,4 @@
-// The memory of a camera of the SDK that is the application's own: a file in the camera.
+// The memories of a camera of the SDK that are the application's own: files in the camera.
 #pragma once
 
 #include <cstdint>
@@ -8,8 +8,14 @@ namespace virtual_device::zent {
 
 class Device;
 
+enum class UserFile
+{
+    First, // what the C interface reads and writes
+    Second,
+};
+
 // Both throw when the camera refuses, or has less. Images stop meanwhile.
-void ReadUserData(Device& device, uint32_t offset, std::span<uint8_t> bytes);
-void WriteUserData(Device& device, uint32_t offset, std::span<const uint8_t> bytes);
+void ReadUserData(Device& device, UserFile file, uint32_t offset, std::span<uint8_t> bytes);
+void WriteUserData(Device& device, UserFile file, uint32_t offset, std::span<const uint8_t> bytes);
 
 }

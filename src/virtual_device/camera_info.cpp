@@ -129,12 +129,12 @@ namespace {
 void TellOfOpenCamera(VY_DEVICE_INFO& info, const NodeMap& features)
 {
     constexpr int64_t bytesPerMegabit = 1'000'000 / 8;
-    if (const auto degrees = ReadIfPresent<FloatNode>(features, "DeviceTemperature"))
+    if (const auto degrees = ReadIfReadable<FloatNode>(features, "DeviceTemperature"))
         info.temperature = static_cast<uint16_t>(static_cast<int32_t>(*degrees * 16));
-    info.link = static_cast<uint16_t>(ReadIfPresent<IntegerNode>(features, "DeviceLinkSpeed").value_or(0) /
+    info.link = static_cast<uint16_t>(ReadIfReadable<IntegerNode>(features, "DeviceLinkSpeed").value_or(0) /
                                       bytesPerMegabit);
     info.firmware = ParseFirmwareVersion(
-        ReadIfPresent<StringNode>(features, "DeviceFirmwareVersion").value_or(std::string()));
+        ReadIfReadable<StringNode>(features, "DeviceFirmwareVersion").value_or(std::string()));
 }
 
 void TellOfNetwork(VY_DEVICE_INFO& info, const NodeMap& interface)

@@ -2,8 +2,8 @@
 #include "virtual_device/camera_messages.h"
 
 #include "virtual_device/device.h"
-#include "virtual_device/io_settings.h"
 #include "virtual_device/message_bytes.h"
+#include "virtual_device/output_lines.h"
 
 namespace virtual_device::zent {
 
@@ -11,13 +11,7 @@ using namespace messages;
 
 namespace {
 
-void SetUserOutput(const NodeMap& features, int number, bool high)
-{
-    SetEnumerationEntry(features, "UserOutputSelector", Numbered("UserOutput", number));
-    features.FindNodeAs<BooleanNode>("UserOutputValue").SetValue(high);
-}
-
-NtStatus RefuseTrigger(Device&, const Order&)
+NtStatus Refuse(Device&, const Order&)
 {
     return kStatusNotSupported;
 }
@@ -27,13 +21,9 @@ NtStatus ApplyUserOutputs(Device& device, const Order& message)
     const NodeMap& features = device.NodeMap();
     if (!features.HasNodes("UserOutputSelector", "UserOutputValue"))
         return kStatusNotSupported;
-    if (message.Get(2) != GeneralPurpose)
-        return kStatusSuccess;
-    const uint8_t changed = message.Get(3), levels = message.Get(4);
-    return ForGeneralLines([&](int line, int bit) {
-        if (changed >> bit & 1)
-            SetUserOutput(features, line, levels >> bit & 1);
-    });
+    if (message.Get(2) != GeneralPurpose) // the LED
+        return kStatusNotSupported;
+    return device.Lines().SetLevels(message.Get(3), message.Get(4));
 }
 
 NtStatus ApplyCounterReset(Device& device, const Order&)
@@ -49,14 +39,7 @@ NtStatus ApplyLineDirections(Device& device, const Order& message)
         return kStatusNotSupported;
     if (message.Get(2) != GeneralPurpose)
         return kStatusIoError;
-    const uint8_t outputs = message.Get(3);
-    return ForGeneralLines([&](int line, int bit) {
-        const bool isOutput = outputs >> bit & 1;
-        SetEnumerationEntry(features, "LineSelector", Numbered("Line", line));
-        SetEnumerationEntry(features, "LineMode", isOutput ? "Output" : "Input");
-        if (isOutput)
-            SetEnumerationEntry(features, "LineSource", Numbered("UserOutput", line));
-    });
+    return device.Lines().SetDirections(message.Get(3));
 }
 
 NtStatus ApplyInputFilter(Device& device, const Order& message)
@@ -83,26 +66,9 @@ NtStatus ApplyInputFilter(Device& device, const Order& message)
 
 struct PwmSettings
 {
-    enum Line : uint32_t
-    {
-        Line2 = 1,
-        Line3 = 2,
-        Line1 = 0x8000,
-    };
-
     double frequency, dutyCycle;
-    uint32_t on, lines;
+    uint32_t on, lines; // see OutputLines::LeadPulses
 };
-
-struct PwmOutput
-{
-    PwmSettings::Line bit;
-    const char *line, *otherSource; // when the pulses no longer go there
-};
-
-constexpr PwmOutput kPwmOutputs[] = {{PwmSettings::Line1, "Line1", "Off"},
-                                     {PwmSettings::Line2, "Line2", "UserOutput2"},
-                                     {PwmSettings::Line3, "Line3", "UserOutput3"}};
 
 PwmSettings ReadPwmSettings(const Order& message)
 {
@@ -112,18 +78,6 @@ PwmSettings ReadPwmSettings(const Order& message)
                 message.Get<uint32_t>(22)};
     const double period = message.Get<uint32_t>(6), highTime = message.Get<uint32_t>(10);
     return {1 / (period * tick), highTime / period, message.Get<uint32_t>(14), message.Get<uint32_t>(18)};
-}
-
-void LeadPulses(const NodeMap& features, uint32_t lines)
-{
-    for (const auto& [bit, line, otherSource] : kPwmOutputs) {
-        if (lines & bit) {
-            SetEnumerationEntry(features, "LineSelector", line);
-            SetEnumerationEntry(features, "LineSource", "PWM0");
-        } else if (TrySetEnumerationEntry(features, "LineSelector", line) && FollowsPwm(features)) {
-            TrySetEnumerationEntry(features, "LineSource", otherSource);
-        }
-    }
 }
 
 NtStatus ApplyPwm(Device& device, const Order& message)
@@ -139,7 +93,7 @@ NtStatus ApplyPwm(Device& device, const Order& message)
     features.FindNodeAs<FloatNode>("PWMFrequency").SetValue(pwm.frequency);
     features.FindNodeAs<IntegerNode>("PWMDutyCycle")
         .SetValue(static_cast<int64_t>(pwm.dutyCycle * kPercent + tolerance));
-    LeadPulses(features, pwm.lines);
+    device.Lines().LeadPulses(pwm.lines);
     SetEnumerationEntry(features, "PWMTriggerSource", "UserOutput0"); // a gate
     SetEnumerationEntry(features, "PWMTriggerActivation", "LevelHigh");
     SetUserOutput(features, 0, pwm.on & 1);
@@ -147,9 +101,13 @@ NtStatus ApplyPwm(Device& device, const Order& message)
 }
 
 constexpr Row<Order> kOrders[] = {
-    {ForceTrigger, RefuseTrigger},      {UserOutputs, ApplyUserOutputs},
-    {ResetCounters, ApplyCounterReset}, {SetLineDirections, ApplyLineDirections},
-    {InputFilter, ApplyInputFilter},    {Pwm, ApplyPwm},
+    {ExchangeSpi, Refuse},
+    {ForceTrigger, Refuse},
+    {UserOutputs, ApplyUserOutputs},
+    {ResetCounters, ApplyCounterReset},
+    {SetLineDirections, ApplyLineDirections},
+    {InputFilter, ApplyInputFilter},
+    {Pwm, ApplyPwm},
 };
 
 }

@@ -33,8 +33,8 @@ std::optional<DataStream> OpenFirstStream(const ::zent::core::Device& camera)
 }
 
 CaptureEngine::CaptureEngine(devicedriver::CaptureSignals& signals, const ::zent::core::Device& camera,
-                             const NodeMap& features)
-    : VirtualCaptureEngine(signals), m_features(features), m_stream(OpenFirstStream(camera))
+                             const NodeMap& features, OutputLines& lines)
+    : VirtualCaptureEngine(signals), m_features(features), m_lines(lines), m_stream(OpenFirstStream(camera))
 {
     if (m_stream)
         m_worker.emplace(*m_stream, m_features, static_cast<AcquisitionListener&>(*this));
@@ -53,7 +53,7 @@ NtStatus CaptureEngine::ApplyCaptureConfig(const CaptureConfigRecord& config)
     const std::lock_guard inTurn(m_requests);
     if (m_worker)
         m_worker->SetTimeout(std::max(config.timeoutA, config.timeoutB));
-    if (const NtStatus status = SetFlash(m_features, config.io, m_flash))
+    if (const NtStatus status = SetFlash(config.io))
         return status;
     if (const NtStatus status = SetTrigger(m_features, config.trigger))
         return status;
@@ -84,7 +84,14 @@ NtStatus CaptureEngine::SetTriggerRecord(const CaptureTimingRecord& timing)
 NtStatus CaptureEngine::SetFlashBlock(const CaptureIoBlock& io)
 {
     const std::lock_guard inTurn(m_requests);
-    return SetFlash(m_features, io, m_flash);
+    return SetFlash(io);
+}
+
+NtStatus CaptureEngine::SetFlash(const CaptureIoBlock& io)
+{
+    const NtStatus timed = SetFlashTimes(m_features, io, m_flashDuration);
+    const NtStatus led = m_lines.SetFlash(FlashMode{io.ioMode >> 16}, io.ioModeExtension);
+    return timed ? timed : led;
 }
 
 NtStatus CaptureEngine::GetOrSetStoredTimeout(uint32_t& ms)
@@ -210,14 +217,19 @@ void CaptureEngine::QueueBuffers()
     }
 }
 
+// Some streams want to know of more buffers than the device layer has for large images. The others are never
+// queued, so they take no memory but their addresses.
 void CaptureEngine::AnnounceBuffers()
 {
-    if (m_free.size() < m_stream->NumBuffersAnnouncedMinRequired())
-        return;
     for (const ImageBufferPtr& buffer : m_buffers) {
         if (buffer->Room() < m_payload)
             return;
         m_announced.push_back(m_stream->AnnounceBuffer(buffer->Data(), m_payload));
+    }
+    const size_t wanted = m_stream->NumBuffersAnnouncedMinRequired();
+    for (size_t count = m_announced.size(); count > 0 && count < wanted; ++count) {
+        m_unused.push_back(std::make_unique_for_overwrite<uint8_t[]>(m_payload));
+        m_stream->AnnounceBuffer(m_unused.back().get(), m_payload);
     }
 }
 
@@ -229,6 +241,7 @@ void CaptureEngine::RevokeBuffers()
     Insist([&] { m_stream->Flush(); });
     Insist([&] { m_stream->RevokeAllBuffers(); });
     m_announced.clear();
+    m_unused.clear();
 }
 
 void CaptureEngine::OnFree(const ImageBufferPtr& buffer)

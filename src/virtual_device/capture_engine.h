@@ -5,10 +5,12 @@
 #include "virtual_device/acquisition_worker.h"
 #include "virtual_device/frame_header.h"
 #include "virtual_device/io_settings.h"
+#include "virtual_device/output_lines.h"
 #include "zent/device.h"
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -26,7 +28,7 @@ class CaptureEngine : public devicedriver::VirtualCaptureEngine, private Acquisi
 public:
     // Opens the camera's first data stream; without one every start fails.
     CaptureEngine(devicedriver::CaptureSignals& signals, const ::zent::core::Device& camera,
-                  const ::zent::core::NodeMap& features);
+                  const ::zent::core::NodeMap& features, OutputLines& lines);
     ~CaptureEngine() override;
 
     NtStatus ApplyCaptureConfig(const CaptureConfigRecord& config) override;
@@ -57,7 +59,7 @@ private:
     void QueueBuffers();
     void AnnounceBuffers();
     void RevokeBuffers();
-    NtStatus ApplyTrigger();
+    NtStatus SetFlash(const CaptureIoBlock& io);
 
     bool Fill(const devicedriver::ImageBufferPtr& image, const ::zent::core::Buffer& frame);
     void ReportLosses();
@@ -65,18 +67,20 @@ private:
     void AnnounceEnd();
 
     const ::zent::core::NodeMap m_features;
+    OutputLines& m_lines;
     std::optional<::zent::core::DataStream> m_stream;
     std::optional<AcquisitionWorker> m_worker;
 
     // The worker's end is awaited under this lock, and the worker's callbacks take only the base's.
     std::mutex m_requests;
     CaptureTriggerBlock m_trigger{}; // that the camera has
-    KnownFlash m_flash;
+    uint32_t m_flashDuration = 0;
     int m_pauses = 0;
     bool m_goesOn = false; // after the last pause
 
-    std::vector<::zent::core::Buffer> m_announced; // by position in the device layer's table
-    size_t m_payload = kNoPayload;                 // that they were announced for
+    std::vector<::zent::core::Buffer> m_announced;    // by position in the device layer's table
+    std::vector<std::unique_ptr<uint8_t[]>> m_unused; // announced as well
+    size_t m_payload = kNoPayload;                    // that they were announced for
 
     FrameClock m_clock;
     uint32_t m_dropped = 0, m_underruns = 0; // as the stream counted them last

@@ -47,7 +47,7 @@ NodeMap PrepareFeatures(const ::zent::core::Device& camera)
 MacAddress ReadMacAddress(const NodeMap& features)
 {
     try {
-        return ToMacAddress(ReadIfPresent<IntegerNode>(features, "GevMACAddress").value_or(0));
+        return ToMacAddress(ReadIfReadable<IntegerNode>(features, "GevMACAddress").value_or(0));
     } catch (const std::exception&) {
         return {};
     }
@@ -60,7 +60,7 @@ Device::Device(ZentDeviceEntry entry)
       m_core(m_entry->descriptor.OpenDevice(::zent::core::DeviceAccessType::Control)),
       m_nodeMap(PrepareFeatures(m_core)),
       m_macAddress(ReadMacAddress(m_nodeMap)),
-      m_engine(m_signals, m_core, m_nodeMap)
+      m_engine(m_signals, m_core, m_nodeMap, m_lines)
 {
 }
 

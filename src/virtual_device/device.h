@@ -4,6 +4,7 @@
 #include "devicedriver/user_space/remote_event.h"
 #include "virtual_device/capture_engine.h"
 #include "virtual_device/device_list.h"
+#include "virtual_device/output_lines.h"
 
 #include <cstdint>
 #include <map>
@@ -25,6 +26,7 @@ public:
     const MacAddress& GetMacAddress() const { return m_macAddress; }   // zeros: it has none
 
     devicedriver::DeviceEvents& Events() { return m_events; }
+    OutputLines& Lines() { return m_lines; }
     CaptureEngine& Engine() { return m_engine; }
 
     // The number that the user has given to the camera: 1 to 255.
@@ -56,6 +58,7 @@ private:
     const MacAddress m_macAddress;
     devicedriver::DeviceEvents m_events;
     Signals m_signals{m_events};
+    OutputLines m_lines{m_nodeMap};
     CaptureEngine m_engine;
 };
 

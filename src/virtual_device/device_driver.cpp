@@ -146,7 +146,7 @@ NtStatus ZentDeviceDriver::Read(uint32_t kind, uint32_t address, uint8_t* buffer
     try {
         if (kind != PersistentMemory)
             return answers.Read(kind, address, bytes);
-        ReadUserData(*device, address, bytes);
+        ReadUserData(*device, UserFile::First, address, bytes);
         return kStatusSuccess;
     } catch (const std::exception&) {
         return kStatusFailed;
@@ -165,7 +165,7 @@ NtStatus ZentDeviceDriver::Write(uint32_t kind, uint32_t address, const uint8_t*
         if (kind == CameraIdByte)
             device->SetCameraId(*buffer);
         else
-            WriteUserData(*device, address, {buffer, size});
+            WriteUserData(*device, UserFile::First, address, {buffer, size});
         return kStatusSuccess;
     } catch (const std::exception&) {
         return kStatusFailed;

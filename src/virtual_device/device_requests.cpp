@@ -288,12 +288,8 @@ BoardInformationRecord GetBoardInfo(Device& device)
     board.boardType = BoardTypeFromTransportLayer(device.CoreDevice().TLType());
     board.sensorId = kSensorId;
     device.CoreDevice().SerialNumber().copy(board.serial, sizeof board.serial);
-    const auto hasFormat = [&](const char* name) {
-        const auto formats = FindIfPresent<EnumerationNode>(features, "PixelFormat");
-        return formats && formats->HasEntry(name);
-    };
     Guard(kStatusIoError, [&] {
-        board.flags |= hasFormat("BayerRG8") ? HasColor : 0;
+        board.flags |= HasColorSensor(features) ? HasColor : 0;
         FillTrigger(board, features);
         FillLines(board, features);
         return kStatusSuccess;

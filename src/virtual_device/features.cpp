@@ -26,7 +26,8 @@ bool SetClamped(const NodeMap& map, const std::string& name, ValueOf<Kind> value
 
 bool IsTransportLock(const Node& node)
 {
-    return node.Name() == "TLParamsLocked" && node.Is<IntegerNode>() && IntegerNode(node).Value() != 0;
+    return node.Name() == "TLParamsLocked" && node.Is<IntegerNode>() && node.IsReadable() &&
+           IntegerNode(node).Value() != 0;
 }
 
 }
@@ -74,6 +75,23 @@ std::vector<std::string> AvailableEntries(const EnumerationNode& node)
             names.push_back(entry.SymbolicValue());
     }
     return names;
+}
+
+std::string ColorFilterOf(const NodeMap& map)
+{
+    if (const auto formats = FindIfPresent<EnumerationNode>(map, "PixelFormat")) {
+        for (const EnumerationEntryNode& entry : formats->Entries()) {
+            const std::string name = entry.SymbolicValue();
+            if (name.starts_with("Bayer"))
+                return name.substr(0, std::string_view("BayerRG").size());
+        }
+    }
+    return "None";
+}
+
+bool HasColorSensor(const NodeMap& map)
+{
+    return ColorFilterOf(map) != "None";
 }
 
 bool IsNodeLocked(const Node& node)

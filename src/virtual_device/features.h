@@ -57,6 +57,10 @@ bool SetIntegerClamped(const NodeMap& map, const std::string& name, int64_t valu
 // The symbolic values, in the camera's order, less those that are not available.
 std::vector<std::string> AvailableEntries(const EnumerationNode& node);
 
+// As the formats tell: "None", "BayerRG" and so on, like in "PixelColorFilter".
+std::string ColorFilterOf(const NodeMap& map);
+bool HasColorSensor(const NodeMap& map);
+
 // Whether the node can't be written now; stopping the acquisition may help.
 bool IsNodeLocked(const Node& node);
 

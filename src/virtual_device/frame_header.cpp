@@ -5,7 +5,7 @@
 #include "virtual_device/features.h"
 #include "virtual_device/pixel_formats.h"
 
-#include <utility>
+#include <cstdlib>
 
 namespace virtual_device::zent {
 
@@ -78,10 +78,14 @@ uint64_t FrameClock::Now() const
     return (platform::LocalFileTime() - m_beginning) * kNanosecondsPerTick;
 }
 
+// Images come a little late, each by another time, so small differences don't count. Larger ones mean that
+// the camera has started anew or that somebody has set the computer's clock.
 uint64_t FrameClock::Beginning(uint64_t nanoseconds)
 {
-    if (nanoseconds <= std::exchange(m_last, nanoseconds) || m_beginning == 0)
-        m_beginning = platform::LocalFileTime() - nanoseconds / kNanosecondsPerTick;
+    constexpr int64_t tolerance = 1'000'000; // 100 ms
+    const uint64_t beginning = platform::LocalFileTime() - nanoseconds / kNanosecondsPerTick;
+    if (std::abs(static_cast<int64_t>(beginning - m_beginning)) > tolerance)
+        m_beginning = beginning;
     return m_beginning;
 }
 

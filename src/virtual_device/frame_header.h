@@ -12,8 +12,8 @@ namespace virtual_device::zent {
 class FrameClock
 {
 public:
-    // Local time when the camera's clock was 0, in 100 ns; the same for all images until the clock starts
-    // anew.
+    // Local time when the camera's clock was 0, in 100 ns; the same for all images until one of the two
+    // clocks is set.
     uint64_t Beginning(uint64_t nanoseconds);
 
     // For an image without a time stamp: what the camera's clock shows, in ns. Of a camera that never sends
@@ -22,7 +22,6 @@ public:
 
 private:
     uint64_t m_beginning = 0;
-    uint64_t m_last = 0; // nanoseconds
 };
 
 // Throws when the image itself can't be asked; what else is missing stays 0.

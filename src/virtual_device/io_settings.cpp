@@ -1,8 +1,10 @@
 #include "virtual_device/io_settings.h"
 
 #include "virtual_device/features.h"
+#include "virtual_device/output_lines.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 namespace virtual_device::zent {
@@ -46,18 +48,20 @@ void Execute(const NodeMap& features, const std::string& name)
 
 // ---- trigger
 
+constexpr std::pair<uint32_t, const char*> kInputs[] = {{1, "Line0"}, {2, "Line2"}, {3, "Line3"}};
+
 std::string LineOfInput(uint32_t input) // empty: the source stays as it is
 {
-    switch (input) {
-    case 1:
-        return "Line0";
-    case 2:
-        return "Line2";
-    case 3:
-        return "Line3";
-    default:
-        return {};
-    }
+    const auto* const row = std::ranges::find(kInputs, input, &std::pair<uint32_t, const char*>::first);
+    return row != std::end(kInputs) ? row->second : "";
+}
+
+// Of the rows with a name.
+std::optional<uint32_t> NumberOf(std::span<const std::pair<uint32_t, const char*>> rows,
+                                 const std::string& name)
+{
+    const auto row = std::ranges::find(rows, name, &std::pair<uint32_t, const char*>::second);
+    return row != rows.end() ? std::optional(row->first) : std::nullopt;
 }
 
 bool HasLine(const NodeMap& features, const std::string& line)
@@ -70,11 +74,8 @@ void ListenTo(const NodeMap& features, const std::string& line, const std::strin
     if (line.empty() || !features.HasNodes(source, "LineSelector", "LineMode"))
         return;
     TrySetEnumerationEntry(features, source, line);
-    if (!TrySetEnumerationEntry(features, "LineSelector", line))
-        return;
-    const auto mode = features.FindNodeAs<EnumerationNode>("LineMode");
-    if (mode.Value() != "Input")
-        mode.SetCurrentEntry("Input");
+    if (TrySetEnumerationEntry(features, "LineSelector", line))
+        MakeInput(features);
 }
 
 void SetActivation(const NodeMap& features, const std::string& name, uint32_t mode)
@@ -101,68 +102,6 @@ void CountImagesOfTrigger(const NodeMap& features, uint32_t images)
     Execute(features, "CounterReset");
 }
 
-// ---- flash
-
-void FollowExposure(const NodeMap& features, bool inverted)
-{
-    if (!TrySetEnumerationEntry(features, "LineSource", "FlashActive"))
-        TrySetEnumerationEntry(features, "LineSource", "ExposureActive");
-    TrySetBoolean(features, "LineInverter", inverted);
-}
-
-void HoldLevel(const NodeMap& features, const std::string& userOutput, bool high)
-{
-    TrySetEnumerationEntry(features, "LineSource", userOutput);
-    TrySetBoolean(features, "LineInverter", false);
-    if (TrySetEnumerationEntry(features, "UserOutputSelector", userOutput))
-        TrySetBoolean(features, "UserOutputValue", high);
-}
-
-// Of the selected line.
-void SetLineSource(const NodeMap& features, FlashMode mode, const std::string& userOutput)
-{
-    switch (mode) {
-    case FlashMode::Off:
-        if (!FollowsPwm(features)) {
-            TrySetEnumerationEntry(features, "LineSource", "Off");
-            TrySetBoolean(features, "LineInverter", false);
-        }
-        break;
-    case FlashMode::LowWhileExposing:
-    case FlashMode::LowWhileExposing2:
-        FollowExposure(features, true);
-        break;
-    case FlashMode::HighWhileExposing:
-    case FlashMode::HighWhileExposing2:
-        FollowExposure(features, false);
-        break;
-    case FlashMode::High:
-    case FlashMode::Low:
-        HoldLevel(features, userOutput, mode == FlashMode::High);
-        break;
-    }
-}
-
-void SetOutput(const NodeMap& features, FlashMode mode, const std::string& number)
-{
-    const std::string line = "Line" + number;
-    if (!features.HasNode("LineSelector") || !HasLine(features, line))
-        return;
-    SetEnumerationEntry(features, "LineSelector", line);
-    const auto lineMode = features.FindNodeAs<EnumerationNode>("LineMode");
-    if (lineMode.Value() != "Output")
-        lineMode.SetCurrentEntry("Output");
-    SetLineSource(features, mode, "UserOutput" + number);
-}
-
-// A line that no longer follows the flash output; it may have got another use already.
-void Release(const NodeMap& features, const std::string& number)
-{
-    SetEnumerationEntry(features, "LineSelector", "Line" + number);
-    if (IsExposureSource(ReadIfReadable<EnumerationNode>(features, "LineSource").value_or("")))
-        SetLineSource(features, FlashMode::Off, {});
-}
-
 bool SelectMissedTriggers(const NodeMap& features)
 {
     return TrySetEnumerationEntry(features, "CounterSelector", "Counter1");
@@ -174,16 +113,6 @@ bool SelectImageTrigger(const NodeMap& features)
 {
     return TrySetEnumerationEntry(features, "TriggerSelector", "ExposureStart") ||
            TrySetEnumerationEntry(features, "TriggerSelector", "ReadOutStart");
-}
-
-bool IsExposureSource(const std::string& source)
-{
-    return source == "ExposureActive" || source == "FlashActive";
-}
-
-bool FollowsPwm(const NodeMap& features)
-{
-    return ReadIfReadable<EnumerationNode>(features, "LineSource") == "PWM0";
 }
 
 NtStatus SetTrigger(const NodeMap& features, const CaptureTriggerBlock& trigger)
@@ -217,6 +146,28 @@ NtStatus SetTrigger(const NodeMap& features, const CaptureTriggerBlock& trigger)
     return groups.Result();
 }
 
+std::optional<CaptureTriggerBlock> GetTrigger(const NodeMap& features)
+{
+    const auto read = [&](const char* name) {
+        return ReadIfReadable<EnumerationNode>(features, name).value_or("");
+    };
+    CaptureTriggerBlock trigger{};
+    if (!features.HasNode("TriggerSelector") || !SelectImageTrigger(features) || read("TriggerMode") != "On")
+        return trigger;
+    const bool counts = read("TriggerSource") == "Counter0Active" &&
+                        TrySetEnumerationEntry(features, "CounterSelector", "Counter0");
+    const auto input = NumberOf(kInputs, read(counts ? "CounterTriggerSource" : "TriggerSource"));
+    const auto mode = NumberOf(kActivations, read(counts ? "CounterTriggerActivation" : "TriggerActivation"));
+    if (!input || !mode)
+        return std::nullopt;
+    trigger.input = *input;
+    trigger.mode = *mode;
+    if (counts)
+        trigger.count =
+            static_cast<uint32_t>(ReadIfReadable<IntegerNode>(features, "CounterDuration").value_or(1));
+    return trigger;
+}
+
 NtStatus SetTriggerDivider(const NodeMap& features, uint32_t divider)
 {
     Groups groups(kStatusInvalidParameter);
@@ -237,26 +188,16 @@ NtStatus GetTriggerDivider(const NodeMap& features, std::optional<uint32_t>& div
     return groups.Result();
 }
 
-NtStatus SetFlash(const NodeMap& features, const CaptureIoBlock& io, KnownFlash& known)
+NtStatus SetFlashTimes(const NodeMap& features, const CaptureIoBlock& io, uint32_t& known)
 {
-    const FlashMode mode{io.ioMode >> 16};
     Groups groups(kStatusIoError);
     groups.Run([&] {
         TrySetEnumerationEntry(features, "FlashReference", "ExposureActive");
         SetFloatClamped(features, "FlashStartDelay", io.flashDelay);
-        if (io.flashDuration != known.duration)
+        if (io.flashDuration != known)
             SetFloatClamped(features, "FlashDuration", io.flashDuration);
-        known.duration = io.flashDuration;
+        known = io.flashDuration;
     });
-    groups.Run([&] { SetOutput(features, mode, "1"); });
-    constexpr std::pair<uint32_t, const char*> lines[] = {{1, "2"}, {2, "3"}}; // by the bits of the extension
-    for (const auto& [bit, number] : lines) {
-        if (io.ioModeExtension & bit)
-            groups.Run([&] { SetOutput(features, mode, number); });
-        else if (known.followers & bit)
-            groups.Run([&] { Release(features, number); });
-    }
-    known.followers = io.ioModeExtension;
     return groups.Result();
 }
 
@@ -268,12 +209,12 @@ NtStatus CountMissedTriggers(const NodeMap& features)
             !features.HasNodes("CounterResetSource", "CounterEventSource", "CounterTriggerSource",
                                "CounterDuration", "CounterReset"))
             return;
-        SetEnumerationEntry(features, "CounterResetSource", "Counter1End");
-        SetEnumerationEntry(features, "CounterEventSource", "ExposureTriggerMissed");
-        SetEnumerationEntry(features, "CounterTriggerSource", "AcquisitionStart");
-        const auto duration = features.FindNodeAs<IntegerNode>("CounterDuration");
-        duration.SetValue(duration.Maximum());
-        Execute(features, "CounterReset");
+        TrySetEnumerationEntry(features, "CounterResetSource", "Counter1End");
+        TrySetEnumerationEntry(features, "CounterEventSource", "ExposureTriggerMissed");
+        TrySetEnumerationEntry(features, "CounterTriggerSource", "AcquisitionStart");
+        SetIntegerClamped(features, "CounterDuration", INT64_MAX);
+        if (features.FindNode("CounterReset").IsWritable())
+            Execute(features, "CounterReset");
     });
     return groups.Result();
 }

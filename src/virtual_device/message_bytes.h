@@ -19,6 +19,7 @@ namespace messages {
 
 enum Command : uint8_t // the second byte
 {
+    ExchangeSpi = 0x03,
     ForceTrigger = 0x0A,
     LineStates = 0x0E,
     UserOutputs = 0x0F,
@@ -93,18 +94,23 @@ inline std::string Numbered(const std::string& name, int number)
     return name + std::to_string(number);
 }
 
-// For each line for any use, with its bit. The second is carried out although the first fails.
-NtStatus ForGeneralLines(const auto& action)
+// One line is carried out although the one before it fails.
+NtStatus ForLinesFrom(int first, const auto& action)
 {
     NtStatus result = kStatusSuccess;
-    for (int line = kFirstGeneralLine; line < kLines; ++line) {
+    for (int line = first; line < kLines; ++line) {
         try {
-            action(line, line - kFirstGeneralLine);
+            action(line);
         } catch (const std::exception&) {
             result = kStatusIoError;
         }
     }
     return result;
+}
+
+NtStatus ForGeneralLines(const auto& action) // with their bits
+{
+    return ForLinesFrom(kFirstGeneralLine, [&](int line) { action(line, line - kFirstGeneralLine); });
 }
 
 template <class Message>

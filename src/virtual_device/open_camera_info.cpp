@@ -128,16 +128,17 @@ uint32_t BoardTypeOfFamily(std::string_view family)
 
 uint32_t ReadLogicBoardType(const NodeMap& features)
 {
-    if (const auto type = ReadIfPresent<IntegerNode>(features, "LogicBoardType"))
+    if (const auto type = ReadIfReadable<IntegerNode>(features, "LogicBoardType"))
         return static_cast<uint32_t>(*type);
-    return BoardTypeOfFamily(ReadIfPresent<StringNode>(features, "DeviceFamilyName").value_or(std::string()));
+    return BoardTypeOfFamily(
+        ReadIfReadable<StringNode>(features, "DeviceFamilyName").value_or(std::string()));
 }
 
 uint32_t ReadSensorBoardType(const NodeMap& features)
 {
-    if (const auto type = ReadIfPresent<IntegerNode>(features, "SensorBoard"))
+    if (const auto type = ReadIfReadable<IntegerNode>(features, "SensorBoard"))
         return static_cast<uint32_t>(*type);
-    const auto name = ReadIfPresent<StringNode>(features, "SensorName");
+    const auto name = ReadIfReadable<StringNode>(features, "SensorName");
     const SensorRow* const row =
         name && !name->empty() ? FindRow(kSensors, *name, &SensorRow::name) : nullptr;
     return row ? row->board : 0;
@@ -145,7 +146,7 @@ uint32_t ReadSensorBoardType(const NodeMap& features)
 
 uint16_t ReadOpticalFilter(const NodeMap& features)
 {
-    const auto filter = ReadIfPresent<EnumerationNode>(features, "DeviceOpticalFilterType");
+    const auto filter = ReadIfReadable<EnumerationNode>(features, "DeviceOpticalFilterType");
     const FilterRow* const row = filter ? FindRow(kOpticalFilters, *filter, &FilterRow::name) : nullptr;
     return row ? row->code : kNoFilter;
 }
@@ -153,7 +154,7 @@ uint16_t ReadOpticalFilter(const NodeMap& features)
 void ReadRevisions(const NodeMap& features, VY_REVISION_INFO& record)
 {
     const auto read = [&](const char* name, int64_t otherwise) {
-        return static_cast<uint16_t>(ReadIfPresent<IntegerNode>(features, name).value_or(otherwise));
+        return static_cast<uint16_t>(ReadIfReadable<IntegerNode>(features, name).value_or(otherwise));
     };
     record.filter = ReadOpticalFilter(features);
     record.logic_board_type = ReadLogicBoardType(features);
@@ -196,7 +197,7 @@ uint32_t GetZentLinkSpeed(uint32_t deviceId)
     constexpr uint32_t speeds[] = {10, 100, 480, 1000, 4000}; // Mbit/s
     constexpr int64_t bytesPerMegabit = 1'000'000 / 8;
     return Ask(deviceId, uint32_t{0}, [&](const NodeMap& features) {
-        const int64_t bytes = ReadIfPresent<IntegerNode>(features, "DeviceLinkSpeed").value_or(0);
+        const int64_t bytes = ReadIfReadable<IntegerNode>(features, "DeviceLinkSpeed").value_or(0);
         const auto found =
             std::ranges::find(speeds, bytes, [](uint32_t speed) { return speed * bytesPerMegabit; });
         return found == std::end(speeds) ? 0 : *found;

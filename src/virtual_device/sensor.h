@@ -100,6 +100,7 @@ public:
     int SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t clock) override;
     int GetBlackLevelMode(uint32_t* automatic, uint32_t* offset) override;
     int GetBlackLevelCaps(uint32_t* bits) override;
+    int SetGainBoost(uint32_t on) override { return on ? kNotSupported : kSuccess; }
 
     // ---- Pixel formats, colour matrices, lookup table, test images. Without the feature these succeed.
     int GetPixelTypes(uint64_t* pixelTypes) override;
@@ -172,11 +173,15 @@ private:
     // Stops the camera for the change if the node is locked while it sends images.
     void WriteStopped(const Node& node, const std::function<void()>& write);
 
+    void EndAutomaticControl() const;
     void AskForFormat(CameraParameterRecord& record);
     void AskForArea(CameraParameterRecord& record);
     void AskForTiming(CameraParameterRecord& record);
     void AskForLevels(CameraParameterRecord& record);
     void AskForTriggerAndFlash(CameraParameterRecord& record);
+    void AskForInputFilter(CameraParameterRecord& record) const;
+    void AskForLines(CameraParameterRecord& record, bool triggered) const;
+    void AskForGamma(CameraParameterRecord& record) const;
     uint32_t AskForGain(Channel channel) const; // kKeep: the camera doesn't tell
     const Formats& AskForFormats();
 

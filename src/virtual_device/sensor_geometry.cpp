@@ -17,7 +17,12 @@ namespace {
 
 int64_t RoundDown(int64_t value, int64_t step)
 {
-    return step == 0 ? value : value - value % step;
+    return value - value % step;
+}
+
+int64_t StepOf(const IntegerNode& node) // some tell none
+{
+    return std::max<int64_t>(node.Increment(), 1);
 }
 
 // Offset and size leave room for each other, so the way to another area leads through the smallest one. A
@@ -25,7 +30,7 @@ int64_t RoundDown(int64_t value, int64_t step)
 // whole length.
 void Place(const IntegerNode& offset, const IntegerNode& size, int64_t first, int64_t last)
 {
-    const int64_t step = offset.Increment();
+    const int64_t step = StepOf(offset);
     int64_t length = std::max(last - first + 1, size.Minimum());
     if (length == size.Value() && first <= offset.Maximum()) {
         offset.SetValue(RoundDown(first, step));
@@ -132,7 +137,7 @@ int Sensor::GetSensorAoiAbsolute(Rect* area)
         };
         const auto size = [&](const char* name, int64_t step) {
             const IntegerNode node = Needed<IntegerNode>(name);
-            return static_cast<uint32_t>(RoundDown(node.Value(), std::lcm(node.Increment(), step)));
+            return static_cast<uint32_t>(RoundDown(node.Value(), std::lcm(StepOf(node), step)));
         };
         const uint32_t x = offset("OffsetX"), y = offset("OffsetY");
         const uint32_t width = size("Width", kStepX), height = size("Height", kStepY);
@@ -148,7 +153,7 @@ int Sensor::Limit(uint32_t* value, const char* feature, int64_t (IntegerNode::*l
 int Sensor::Step(uint32_t* value, const char* feature, int64_t step) const
 {
     return Answer(
-        [&] { *value = static_cast<uint32_t>(std::lcm(Needed<IntegerNode>(feature).Increment(), step)); });
+        [&] { *value = static_cast<uint32_t>(std::lcm(StepOf(Needed<IntegerNode>(feature)), step)); });
 }
 
 // ---- Binning and subsampling

@@ -1,11 +1,13 @@
 // What becomes of the pixels in the camera: their format, colour matrices, lookup table and test images.
 #include "virtual_device/sensor.h"
 
+#include "files/parameter_record.h"
 #include "img/pixel_types.h"
 #include "renderer/ipl/library.h"
 #include "virtual_device/pixel_formats.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace virtual_device::zent {
 namespace {
@@ -139,18 +141,43 @@ int Sensor::SetHardwareLut(uint32_t on, uint32_t load, const int16_t* table, uin
     return Answer([&] {
         if (!Features().HasNodes("LUTIndex", "LUTValue", "LUTEnable"))
             return;
+        const BooleanNode enable = Needed<BooleanNode>("LUTEnable");
+        if (!on && enable.AccessStatus() == NodeAccessStatus::NotAvailable)
+            return;
         Needed<EnumerationNode>("LUTSelector").SetCurrentEntry("Raw");
         const IntegerNode index = Needed<IntegerNode>("LUTIndex"), value = Needed<IntegerNode>("LUTValue");
-        const int64_t length = index.Maximum() + 1, step = entries / length;
-        if (load && step > 0 && entries % length == 0) {
+        const int64_t length = index.Maximum() + 1;
+        if (load && length > 0 && length <= entries && entries % length == 0) {
+            const int64_t step = entries / length;
             const int64_t lowest = value.Minimum(), highest = value.Maximum();
             for (int64_t i = 0; i < length; ++i) {
                 index.SetValue(i);
                 value.SetValue(std::clamp<int64_t>(table[i * step], lowest, highest));
             }
         }
-        Needed<BooleanNode>("LUTEnable").SetValue(on != 0);
+        enable.SetValue(on != 0);
     });
+}
+
+// The gamma of the camera's table, unless that has another curve.
+void Sensor::AskForGamma(CameraParameterRecord& record) const
+{
+    constexpr double white = 4096; // in the library's tables
+    if (!Features().HasNodes("LUTIndex", "LUTValue", "LUTEnable") ||
+        !TrySetEnumerationEntry(Features(), "LUTSelector", "Raw"))
+        return;
+    if (!ReadIfReadable<BooleanNode>(Features(), "LUTEnable").value_or(false))
+        return Provide(record, &CameraParameterRecord::Gamma, 1);
+    const IntegerNode index = Needed<IntegerNode>("LUTIndex"), value = Needed<IntegerNode>("LUTValue");
+    const int64_t length = index.Maximum() + 1;
+    const auto gammaAt = [&](double input) {
+        index.SetValue(static_cast<int64_t>(length * input));
+        const double gamma = std::log(input) / std::log(static_cast<double>(value.Value()) / white);
+        return std::round(gamma * 100) / 100;
+    };
+    const double gamma = length < 4 ? 0 : gammaAt(0.5);
+    if (gamma > 0 && gamma == gammaAt(0.25))
+        Provide(record, &CameraParameterRecord::Gamma, gamma);
 }
 
 // ---- Test images

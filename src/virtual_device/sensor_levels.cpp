@@ -14,6 +14,7 @@ namespace virtual_device::zent {
 namespace {
 
 constexpr int32_t kHighestGain = 100, kHighestLevel = 255;
+constexpr double kTolerance = 1e-6; // a step that was set is read a little lower
 
 double FromShare(const FloatNode& node, double share)
 {
@@ -54,7 +55,8 @@ uint32_t Sensor::AskForGain(Channel channel) const
     uint32_t gain = kKeep;
     Answer([&] {
         Require(!IsOn("SequencerMode"), kFailure);
-        gain = SelectGain(channel) ? ToU32(ShareOf(Needed<FloatNode>("Gain")) * kHighestGain) : 0;
+        gain =
+            SelectGain(channel) ? ToU32(ShareOf(Needed<FloatNode>("Gain")) * kHighestGain + kTolerance) : 0;
     });
     return gain;
 }
@@ -63,7 +65,7 @@ int Sensor::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green, ui
 {
     return Answer([&] {
         Require(!IsOn("SequencerMode"), kFailure);
-        Require(Features().HasNode("GainSelector"), kNotSupported);
+        Require(ReadIfReadable<EnumerationNode>(Features(), "GainSelector").has_value(), kNotSupported);
         uint32_t* const gains[] = {master, red, green, blue};
         for (const Channel channel : {Master, Red, Green, Blue}) {
             uint32_t& gain = *gains[channel];
@@ -115,7 +117,7 @@ int Sensor::GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, ui
     *blue = m_state.gains[Blue];
     bool isUsual = true;
     Answer([&] {
-        const auto filter = ReadIfPresent<EnumerationNode>(Features(), "DeviceOpticalFilterType");
+        const auto filter = ReadIfReadable<EnumerationNode>(Features(), "DeviceOpticalFilterType");
         isUsual = !filter || filter == "HQ" || filter == "DL" || filter == "GL";
     });
     return isUsual ? kSuccess : kNoIrFilter;
@@ -177,8 +179,8 @@ int Sensor::GetBlackLevelCaps(uint32_t* bits)
 void Sensor::AskForLevels(CameraParameterRecord& record)
 {
     using Record = CameraParameterRecord;
-    if (const auto level = FindIfPresent<FloatNode>(Features(), "BlackLevel")) {
-        m_state.blackLevel = ToU32(ShareOf(*level) * kHighestLevel);
+    if (const auto level = FindIfPresent<FloatNode>(Features(), "BlackLevel"); level && level->IsReadable()) {
+        m_state.blackLevel = ToU32(ShareOf(*level) * kHighestLevel + kTolerance);
         uint32_t automatic = 0, offset = 0;
         GetBlackLevelMode(&automatic, &offset);
         Provide(record, &Record::BlackLevelMode, static_cast<uint8_t>(automatic));

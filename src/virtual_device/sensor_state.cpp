@@ -8,6 +8,7 @@
 #include "files/parameter_record.h"
 #include "virtual_device/acquisition_stop.h"
 #include "virtual_device/device.h"
+#include "virtual_device/io_settings.h"
 #include "virtual_device/pixel_formats.h"
 
 #include <algorithm>
@@ -36,6 +37,11 @@ constexpr ColorFilter kColorFilters[] = {
     {"None", VY_SENSOR_MONO, -1},    {"BayerRG", VY_SENSOR_BAYER, 0}, {"BayerGR", VY_SENSOR_BAYER, 1},
     {"BayerGB", VY_SENSOR_BAYER, 1}, {"BayerBG", VY_SENSOR_BAYER, 2},
 };
+
+bool IsEdge(uint32_t triggerMode)
+{
+    return triggerMode == trigger_mode::Rising || triggerMode == trigger_mode::Falling;
+}
 
 }
 
@@ -67,12 +73,12 @@ NodeMap Sensor::Features() const
 
 bool Sensor::IsAt(const std::string& name, const std::string& entry) const
 {
-    return ReadIfPresent<EnumerationNode>(Features(), name) == entry;
+    return ReadIfReadable<EnumerationNode>(Features(), name) == entry;
 }
 
 bool Sensor::IsOn(const std::string& name) const
 {
-    return Features().HasNode(name) && !IsAt(name, "Off");
+    return ReadIfReadable<EnumerationNode>(Features(), name).value_or("Off") != "Off";
 }
 
 void Sensor::WriteStopped(const Node& node, const std::function<void()>& write)
@@ -89,12 +95,25 @@ int Sensor::BeginInit()
     return kSuccess;
 }
 
+// The library controls the camera itself. With these on, it would refuse exposure and gain.
+void Sensor::EndAutomaticControl() const
+{
+    constexpr std::pair<const char*, const char*> settings[] = {
+        {"SequencerMode", "Off"}, {"ExposureMode", "Timed"},   {"ExposureAuto", "Off"},
+        {"GainAuto", "Off"},      {"BalanceWhiteAuto", "Off"},
+    };
+    for (const auto& [name, entry] : settings)
+        TrySetEnumerationEntry(Features(), name, entry);
+}
+
 int Sensor::PrepareDevice()
 {
     const bool starting = std::exchange(m_starting, false);
     return Answer([&] {
         m_camera = FindOpenDevice(m_device.queue.deviceId);
         CameraParameterRecord record;
+        if (starting)
+            EndAutomaticControl();
         const int refreshed = starting ? kSuccess : RefreshSensorState(record);
         // The library corrects the colours itself.
         if (const auto mode = FindIfPresent<EnumerationNode>(Features(), "ColorCorrectionMode");
@@ -111,10 +130,12 @@ int Sensor::RefreshSensorState(CameraParameterRecord& record)
     return Answer([&] {
         record = {};
         std::strcpy(record.SensorName, "#"); // fits every camera
+        EndAutomaticControl();
         AskForFormat(record);
         AskForArea(record);
         AskForTiming(record);
         AskForLevels(record);
+        AskForGamma(record);
         AskForTriggerAndFlash(record);
     });
 }
@@ -122,9 +143,7 @@ int Sensor::RefreshSensorState(CameraParameterRecord& record)
 void Sensor::AskForFormat(CameraParameterRecord& record)
 {
     const auto format = FindIfPresent<EnumerationNode>(Features(), "PixelFormat");
-    m_state.color = format && std::ranges::any_of(format->Entries(), [](const EnumerationEntryNode& entry) {
-                        return entry.SymbolicValue().starts_with("Bayer");
-                    });
+    m_state.color = HasColorSensor(Features());
     if (!format)
         return;
     if (const auto mode = ColorModeOfFormatName(format->Value()))
@@ -152,13 +171,13 @@ void Sensor::AskForArea(CameraParameterRecord& record)
 void Sensor::AskForTiming(CameraParameterRecord& record)
 {
     using Record = CameraParameterRecord;
-    if (const auto hertz = ReadIfPresent<FloatNode>(Features(), "DeviceClockFrequency")) {
+    if (const auto hertz = ReadIfReadable<FloatNode>(Features(), "DeviceClockFrequency")) {
         m_state.pixelClock = ToU32(*hertz / 1e6);
         Provide(record, &Record::PixelClock, static_cast<uint16_t>(m_state.pixelClock));
     }
-    if (const auto fps = ReadIfPresent<FloatNode>(Features(), "AcquisitionFrameRate"))
+    if (const auto fps = ReadIfReadable<FloatNode>(Features(), "AcquisitionFrameRate"))
         Provide(record, &Record::FrameRate, m_state.frameRate = *fps);
-    if (const auto microseconds = ReadIfPresent<FloatNode>(Features(), "ExposureTime"))
+    if (const auto microseconds = ReadIfReadable<FloatNode>(Features(), "ExposureTime"))
         Provide(record, &Record::Exposure, m_state.exposure = *microseconds / 1000);
 }
 
@@ -166,29 +185,76 @@ void Sensor::AskForTriggerAndFlash(CameraParameterRecord& record)
 {
     using Record = CameraParameterRecord;
     const auto provide = [&](const char* feature, int32_t Record::*member) {
-        if (const auto microseconds = ReadIfPresent<FloatNode>(Features(), feature))
+        if (const auto microseconds = ReadIfReadable<FloatNode>(Features(), feature))
             Provide(record, member, static_cast<int32_t>(ToU32(*microseconds)));
     };
     provide("TriggerDelay", &Record::TriggerDelay);
     provide("FlashStartDelay", &Record::FlashDelay);
     provide("FlashDuration", &Record::FlashDuration);
+
+    const auto trigger = GetTrigger(Features());
+    if (trigger && (trigger->mode == trigger_mode::Off || IsEdge(trigger->mode))) {
+        Provide(record, &Record::TriggerMode,
+                trigger->mode == trigger_mode::Rising    ? VY_TRIGGER_RISING
+                : trigger->mode == trigger_mode::Falling ? VY_TRIGGER_FALLING
+                                                         : VY_TRIGGER_OFF);
+        Provide(record, &Record::TriggerInput, static_cast<uint8_t>(trigger->input));
+        Provide(record, &Record::TriggerBurstSize, static_cast<int32_t>(trigger->count));
+    }
+    AskForInputFilter(record);
+    AskForLines(record, trigger && trigger->mode != trigger_mode::Off);
+}
+
+void Sensor::AskForInputFilter(CameraParameterRecord& record) const
+{
+    using Record = CameraParameterRecord;
+    if (!TrySetEnumerationEntry(Features(), "LineSelector", "Line0"))
+        return;
+    const auto filter = FindIfPresent<FloatNode>(Features(), "LineNoiseFilterDuration");
+    if (!filter || !filter->IsReadable())
+        return;
+    const double microseconds = filter->Value();
+    const bool isOn = microseconds > filter->Minimum();
+    Provide(record, &Record::TriggerDebounceMode, isOn);
+    if (isOn)
+        Provide(record, &Record::TriggerDebounceDelayTime, static_cast<int32_t>(ToU32(microseconds)));
+}
+
+void Sensor::AskForLines(CameraParameterRecord& record, bool triggered) const
+{
+    using Record = CameraParameterRecord;
+    if (!Features().HasNodes("LineSelector", "LineMode", "LineSource"))
+        return;
+    const OutputLines::Uses uses = Camera()->Lines().Ask();
+    auto mode = static_cast<uint32_t>(uses.flash);
+    if (!triggered && (mode == VY_FLASH_TRIGGERED_LOW || mode == VY_FLASH_TRIGGERED_HIGH))
+        mode += VY_FLASH_LIVE_LOW - VY_FLASH_TRIGGERED_LOW; // the same to the camera
+    Provide(record, &Record::FlashStrobe, static_cast<uint16_t>(mode | uses.flashPins * VY_FLASH_GPIO_1));
+    Provide(record, &Record::GpioDirection, static_cast<int32_t>(uses.outputs));
+    Provide(record, &Record::GpioState, static_cast<int32_t>(uses.levels));
 }
 
 int Sensor::GetSensorInfo(SensorInfoRecord* info)
 {
     return Answer([&] {
         const NodeMap features = Features();
-        if (const auto micrometres = ReadIfPresent<FloatNode>(features, "SensorPixelHeight"))
+        if (const auto micrometres = ReadIfReadable<FloatNode>(features, "SensorPixelHeight"))
             info->pixelSize = static_cast<uint16_t>(*micrometres * 100);
         info->sensorId = GetSensorId();
         info->masterGain = 1;
-        info->width = ToU32(ReadIfPresent<IntegerNode>(features, "SensorWidth").value_or(info->width));
-        info->height = ToU32(ReadIfPresent<IntegerNode>(features, "SensorHeight").value_or(info->height));
+        const auto size = [&](const char* name, const char* offset, const char* length) {
+            const auto told = ReadIfReadable<IntegerNode>(features, name);
+            return ToU32(told ? *told
+                              : Needed<IntegerNode>(offset).Value() + Needed<IntegerNode>(length).Maximum());
+        };
+        info->width = size("SensorWidth", "OffsetX", "Width");
+        info->height = size("SensorHeight", "OffsetY", "Height");
 
         std::memset(info->model, 0, sizeof info->model);
         Camera()->CoreDevice().ModelName().copy(info->model, sizeof info->model - 1);
 
-        const auto filter = ReadIfPresent<EnumerationNode>(features, "PixelColorFilter");
+        const std::string filter =
+            ReadIfReadable<EnumerationNode>(features, "PixelColorFilter").value_or(ColorFilterOf(features));
         for (const auto& [name, colour, firstPixel] : kColorFilters) {
             if (filter != name)
                 continue;

@@ -95,7 +95,8 @@ int Sensor::GetExposure(const Now&, double* ms)
 int Sensor::SetExposure(double ms, const Now&, double* reached)
 {
     return Answer([&] {
-        Require(!Features().HasNode("ExposureMode") || IsAt("ExposureMode", "Timed"), kFailure);
+        Require(ReadIfReadable<EnumerationNode>(Features(), "ExposureMode").value_or("Timed") == "Timed",
+                kFailure);
         Require(!IsOn("SequencerMode") && !IsOn("ExposureAuto"), kFailure);
         const FloatNode exposure = Needed<FloatNode>("ExposureTime");
         const double wanted = ms == 0 ? exposure.Maximum() / kMicroseconds : ms;

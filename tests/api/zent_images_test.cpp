@@ -12,6 +12,72 @@ namespace {
 
 using namespace std::chrono_literals;
 
+struct FreshZentCamera : OpenZentCamera
+{
+    void Plug() override {}
+
+    // The machine may be busy, so the library expects the image later than the camera sends it.
+    void ExpectAnImage()
+    {
+        zent->Show(zent_sim::Wall(100, 100, 100));
+        const Memory memory = Allocate(24);
+        ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+        ASSERT_EQ(vy_SetFrameRate(handle, 0.5, nullptr), 0);
+        zent->FramePeriod(20ms);
+        double exposure = 10;
+        ASSERT_EQ(vy_SetExposureTime(handle, exposure, &exposure), 0);
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        EXPECT_NE(memory.At(9, 9), 0u);
+    }
+};
+
+TEST_F(FreshZentCamera, MayStartWithAnyFormat)
+{
+    for (const char* format : {"BayerRG10", "BGR8", "Mono12"}) {
+        SCOPED_TRACE(format);
+        Open({.formats = {format, "BayerRG8"}});
+        ExpectAnImage();
+        Close();
+        zent->Unplug();
+    }
+}
+
+TEST_F(FreshZentCamera, MayWantManyBuffersForLargeImages)
+{
+    Open({.width = 5472, .height = 3648, .fewestBuffers = 20});
+    ExpectAnImage();
+}
+
+TEST_F(FreshZentCamera, MayHaveControlledItself)
+{
+    constexpr std::pair<const char*, const char*> kControls[] = {
+        {"SequencerMode", "On"},
+        {"ExposureMode", "TriggerControlled"},
+        {"ExposureAuto", "Continuous"},
+        {"GainAuto", "Continuous"},
+    };
+    uint32_t fromCamera = 1;
+    ASSERT_EQ(vy_Configuration(VY_CONFIGURATION_SET_INITIAL_PARAMETERS, &fromCamera, sizeof fromCamera), 0);
+    for (const auto& [control, on] : kControls) {
+        SCOPED_TRACE(control);
+        Open({});
+        zent->SetAccess(control, zent_sim::Access::ReadWrite);
+        const auto store = [&] {
+            zent->Set(control, on);
+            EXPECT_EQ(vy_ParameterSet(handle, VY_PARAMETER_SET_SAVE, nullptr, 0), 0);
+        };
+        store();
+        Close();
+        OpenFirst();
+        ExpectAnImage();
+        store();
+        EXPECT_EQ(vy_ParameterSet(handle, VY_PARAMETER_SET_LOAD, nullptr, 0), 0);
+        ExpectAnImage();
+        Close();
+        zent->Unplug();
+    }
+}
+
 struct ZentImages : OpenZentCamera
 {
     void SetUp() override
@@ -104,9 +170,19 @@ TEST_F(ZentImages, BringTheirTimeAlongInChunks)
     }
 }
 
-int SecondsOfDay(int hour, int minute, int second)
+// Between the image and now, by the time of day.
+int SecondsApart(const VY_IMAGE_INFO& info)
 {
-    return (hour * 60 + minute) * 60 + second;
+    const int day = 24 * 60 * 60;
+    const auto secondsOfDay = [](int hour, int minute, int second) {
+        return (hour * 60 + minute) * 60 + second;
+    };
+    const std::time_t now = std::time(nullptr);
+    std::tm local{};
+    localtime_r(&now, &local);
+    const int late = secondsOfDay(local.tm_hour, local.tm_min, local.tm_sec) -
+                     secondsOfDay(info.hour, info.minute, info.second);
+    return std::min((late + day) % day, (day - late) % day);
 }
 
 TEST_F(ZentImages, FollowOneAnotherWhenLive)
@@ -120,17 +196,27 @@ TEST_F(ZentImages, FollowOneAnotherWhenLive)
     }
     const double seconds = double(info.device_time - first.device_time) / 1e7;
     EXPECT_GE(seconds, 0.999);
-    const std::time_t now = std::time(nullptr);
-    std::tm local{};
-    localtime_r(&now, &local);
-    const int day = 24 * 60 * 60;
-    const int late = SecondsOfDay(local.tm_hour, local.tm_min, local.tm_sec) -
-                     SecondsOfDay(info.hour, info.minute, info.second);
-    EXPECT_LE(std::min((late + day) % day, (day - late) % day), 1);
+    EXPECT_LE(SecondsApart(info), 1);
 
     ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
     EXPECT_FALSE(zent->IsAcquiring());
     EXPECT_EQ(zent->Integer("TLParamsLocked"), 0);
+}
+
+TEST_F(ZentImages, HaveTheDateOfTheirTime)
+{
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    for (const char* zone : {"UTC", "EARLIER+5", "LATER-3"}) { // as when daylight saving time ends
+        setenv("TZ", zone, 1);
+        tzset();
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        VY_IMAGE_INFO info{};
+        ASSERT_EQ(vy_GetImageInfo(handle, memory.id, &info, sizeof info), 0);
+        EXPECT_LE(SecondsApart(info), 5) << zone;
+    }
+    unsetenv("TZ");
+    tzset();
 }
 
 TEST_F(ZentImages, AreReportedWhenTheyAreLost)

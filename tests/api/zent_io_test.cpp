@@ -148,6 +148,59 @@ TEST_F(ZentIo, PulsesGoToOutputs)
     EXPECT_EQ(zent->Integer("PWMDutyCycle"), 29);
 }
 
+TEST_F(ZentIo, PinsGoFromOneUseToTheNext)
+{
+    const auto level = [&](const char* line) { return zent->Integer("LineStatus", line); };
+    const auto use = [&](VY_GPIO pin) { return Tell(VY_IO_SET_GPIO, pin); };
+    const auto expectPinsFollow = [&] {
+        for (const uint32_t high : {1u, 0u}) {
+            ASSERT_EQ(Tell(VY_IO_SET, high), 0);
+            EXPECT_EQ(level("Line2"), high);
+        }
+    };
+    ASSERT_EQ(Tell(VY_IO_SET_DIRECTION, 1u), 0);
+    for (const int32_t flash : {VY_FLASH_LIVE_LOW, VY_FLASH_HIGH, VY_FLASH_LOW}) {
+        SCOPED_TRACE(flash);
+        ASSERT_EQ(vy_SetFlashStrobe(handle, flash | VY_FLASH_GPIO_1), 0);
+        ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_OFF), 0);
+        EXPECT_EQ(level("Line2"), 0);
+        expectPinsFollow();
+        ASSERT_EQ(vy_SetFlashStrobe(handle, flash | VY_FLASH_GPIO_1), 0);
+        ASSERT_EQ(use({.gpio = 1, .caps = 0, .config = VY_GPIO_OUTPUT, .state = 1, .r = {}}), 0);
+        EXPECT_EQ(level("Line2"), 1);
+        expectPinsFollow();
+    }
+    ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_LIVE_LOW | VY_FLASH_GPIO_1), 0);
+    ASSERT_EQ(use({.gpio = 1, .caps = 0, .config = VY_GPIO_INPUT, .state = 0, .r = {}}), 0);
+    EXPECT_EQ(level("Line2"), 0);
+    zent->SetLine("Line2", true);
+    EXPECT_EQ(level("Line2"), 1);
+}
+
+// The images and the settings of a file come after them.
+TEST_F(ZentIo, PulsesStayWhereTheyAre)
+{
+    constexpr const char* file = "vyra_zent_pins.ini";
+    ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_LIVE_HIGH | VY_FLASH_GPIO_2), 0);
+    ASSERT_EQ(Tell(VY_IO_SET_PWM_GPIOS, 0x8001u), 0);
+    ASSERT_EQ(Tell(VY_IO_SET_FLASH_MODE, uint32_t{VY_FLASH_LIVE_HIGH | VY_FLASH_GPIO_2}), 0);
+    const auto expectUses = [&] {
+        EXPECT_EQ(zent->Text("LineSource", "Line1"), "PWM0");
+        EXPECT_EQ(zent->Text("LineSource", "Line2"), "PWM0");
+        EXPECT_EQ(zent->Text("LineSource", "Line3"), "FlashActive");
+    };
+    EXPECT_EQ(Flashes(), std::vector<uint64_t>({0, 0, 1}));
+    expectUses();
+    ASSERT_EQ(vy_SaveParameters(handle, file), 0);
+    EXPECT_EQ(vy_LoadParameters(handle, file), 0);
+    std::remove(file);
+    expectUses();
+
+    ASSERT_EQ(Tell(VY_IO_SET_PWM_GPIOS, 0u), 0);
+    EXPECT_EQ(zent->Text("LineSource", "Line1"), "FlashActive") << "it is still wanted";
+    EXPECT_EQ(zent->Text("LineSource", "Line2"), "UserOutput2");
+}
+
 TEST_F(ZentIo, TriggersAreDelayedFilteredAndDivided)
 {
     const Memory memory = PrepareSmallImages();
@@ -218,6 +271,10 @@ TEST_F(ZentIo, MemoryOfTheApplicationSurvivesClosing)
 {
     VY_PAIR size{2, 0};
     ASSERT_EQ(vy_Memory(handle, VY_MEMORY_SIZE, &size, sizeof size), 0);
+    EXPECT_EQ(size.y, 65536);
+    VY_PAIR userArea{1, 7};
+    ASSERT_EQ(vy_Memory(handle, VY_MEMORY_SIZE, &userArea, sizeof userArea), 0);
+    EXPECT_EQ(userArea.y, 0);
     uint8_t bytes[] = {1, 2, 3, 4};
     VY_MEMORY memory{2, 10, bytes, sizeof bytes};
     PrepareSmallImages();

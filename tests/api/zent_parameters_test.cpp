@@ -87,6 +87,50 @@ TEST_F(ZentParameters, ComeBackFromFilesAndFromTheCamera)
     }
 }
 
+TEST_F(ZentParameters, OfTriggerFlashAndPulsesComeBackFromTheCamera)
+{
+    const auto set = [&](auto function, uint32_t command, auto value) {
+        EXPECT_EQ(function(handle, command, &value, sizeof value), 0) << command;
+    };
+    const auto now = [&] {
+        uint32_t burst = 0, filter = 0, pulses = 0;
+        VY_POINT pwm{};
+        EXPECT_EQ(vy_Trigger(handle, VY_TRIGGER_GET_BURST, &burst, sizeof burst), 0);
+        EXPECT_EQ(vy_TriggerDebounce(handle, VY_TRIGGER_DEBOUNCE_GET_DELAY, &filter, sizeof filter), 0);
+        EXPECT_EQ(vy_IO(handle, VY_IO_GET_PWM_GPIOS, &pulses, sizeof pulses), 0);
+        EXPECT_EQ(vy_IO(handle, VY_IO_GET_PWM, &pwm, sizeof pwm), 0);
+        return std::vector<double>{
+            double(vy_SetExternalTrigger(handle, VY_GET_TRIGGER) & ~VY_TRIGGER_ALLOW_LIVE),
+            double(vy_SetFlashStrobe(handle, VY_GET_FLASH)),
+            double(vy_SetGamma(handle, VY_GET_GAMMA)),
+            double(burst),
+            double(filter),
+            double(pulses),
+            pwm.x,
+            pwm.y};
+    };
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    const std::vector<double> standard = now();
+    EXPECT_EQ(standard[6], zent->Float("PWMFrequency"));
+    EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
+    EXPECT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_TRIGGERED_LOW | VY_FLASH_GPIO_1), 0);
+    EXPECT_EQ(vy_SetGamma(handle, 160), 0);
+    set(vy_Trigger, VY_TRIGGER_SET_BURST, 3u);
+    set(vy_TriggerDebounce, VY_TRIGGER_DEBOUNCE_SET_MODE, 1u);
+    set(vy_TriggerDebounce, VY_TRIGGER_DEBOUNCE_SET_DELAY, 100u);
+    set(vy_IO, VY_IO_SET_PWM, VY_POINT{2000, 0.25});
+    set(vy_IO, VY_IO_SET_PWM_GPIOS, 2u);
+    EXPECT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_TRIGGERED_LOW | VY_FLASH_GPIO_1), 0);
+    const std::vector<double> changed = now();
+    EXPECT_EQ(Command(VY_PARAMETER_SET_SAVE), 0);
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    EXPECT_EQ(now(), standard);
+    EXPECT_EQ(Command(VY_PARAMETER_SET_LOAD), 0);
+    EXPECT_EQ(now(), changed);
+    EXPECT_EQ(zent->Text("LineSource", "Line2"), "FlashActive");
+    EXPECT_EQ(zent->Text("LineSource", "Line3"), "PWM0");
+}
+
 TEST_F(ZentParameters, SurviveUnplugging)
 {
     ChangeSettings();

@@ -1,6 +1,5 @@
 // Formats that only the image-processing library reads, converted by a camera's engine.
 #include "base/return_codes.h"
-#include "core/library.h"
 #include "correction/hot_pixels.h"
 #include "drivers/ipl_sdk/simulation.h"
 #include "img/pixel_types.h"
@@ -20,7 +19,17 @@
 namespace {
 
 constexpr int kWidth = 16, kHeight = 12;
-constexpr uint32_t kSupportsSdk = 1;
+
+class WithoutLibrary
+{
+public:
+    ~WithoutLibrary() { m_functions = m_kept; }
+
+private:
+    zent::ipl::IplLibrary& m_functions =
+        const_cast<zent::ipl::IplLibrary&>(zent::ipl::IplLibrary::Functions());
+    const zent::ipl::IplLibrary m_kept = std::exchange(m_functions, {});
+};
 
 // What a source sends of a wall that is 200 red, 80 green and 20 blue.
 struct Source
@@ -91,9 +100,6 @@ constexpr Source kSources[]{
 class Ipl : public testing::Test
 {
 protected:
-    Ipl() { GetLibrary().SetZentCompatibilityMode(kSupportsSdk, true); }
-    ~Ipl() override { GetLibrary().SetZentCompatibilityMode(0, true); }
-
     void Load(const Source& source)
     {
         raw.clear();
@@ -166,7 +172,7 @@ TEST_P(IplFormat, MakesTheRightColors)
 TEST_P(IplFormat, IsNeverCopiedAsItIsWhenTheLibraryIsMissing)
 {
     Load(GetParam());
-    GetLibrary().SetZentCompatibilityMode(0, true);
+    const WithoutLibrary missing;
     EXPECT_NE(Convert(VY_CM_BGR8_PACKED, 24), kSuccess);
     EXPECT_EQ(std::ranges::count(image, 0xEE), std::ssize(image));
 }
@@ -487,12 +493,20 @@ TEST_F(IplCamera, KeepsItsColorModeWithoutTheLibrary)
 {
     OpenWith(others[0]);
     const std::vector<int> before = Samples(VY_CM_BGR8_PACKED, 24);
-    GetLibrary().SetZentCompatibilityMode(0, true);
+    const WithoutLibrary missing;
     for (const int32_t mode : {VY_CM_BGR12_UNPACKED, VY_CM_MONO10, VY_CM_SENSOR_RAW12})
         EXPECT_NE(vy_SetColorMode(handle, mode), 0);
     EXPECT_EQ(vy_SetColorMode(handle, VY_GET_COLOR_MODE), VY_CM_BGR8_PACKED);
     EXPECT_EQ(Samples(VY_CM_BGR8_PACKED, 24), before);
-    GetLibrary().SetZentCompatibilityMode(kSupportsSdk, true);
+}
+
+TEST_F(IplCamera, StaysAsItIsWhenNoFurtherOnesAreWanted)
+{
+    OpenWith(others[0]);
+    const std::vector<int> before = Samples(VY_CM_BGR12_UNPACKED, 48);
+    uint32_t wanted = 0;
+    ASSERT_EQ(vy_Configuration(VY_CONFIGURATION_SET_ZENT_ONCE, &wanted, sizeof wanted), 0);
+    EXPECT_EQ(Samples(VY_CM_BGR12_UNPACKED, 48), before);
 }
 
 }

@@ -87,6 +87,8 @@ void Stream::Start(uint64_t count)
     m_connection->Check(false);
     if (m_grabbing)
         throw Failure(ZENT_RETURN_CODE_BAD_ACCESS, "The stream has been started already");
+    if (m_buffers.size() < FewestBuffers())
+        throw Failure(ZENT_RETURN_CODE_BAD_ACCESS, "The stream has too few buffers");
     // The first look at a scene takes long. It must not make the first frame late.
     const FrameRecipe recipe = RecipeOf(*m_connection->camera);
     Turn::Aside([&] { m_painter.Prepare(recipe); });

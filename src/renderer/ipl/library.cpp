@@ -1,6 +1,5 @@
 #include "renderer/ipl/library.h"
 
-#include "core/library.h"
 #include "img/pixel_types.h"
 #include "virtual_device/pixel_formats.h"
 
@@ -48,7 +47,7 @@ const IplLibrary& IplLibrary::Functions()
 
 bool IsIplAvailable()
 {
-    return GetLibrary().GetZentCompatibilityMode() && IplLibrary::Functions().Library_GetLastError;
+    return IplLibrary::Functions().Library_GetLastError != nullptr;
 }
 
 size_t StorageSize(uint32_t pixelFormat, size_t pixels)

@@ -54,7 +54,7 @@ struct IplLibrary
     static const IplLibrary& Functions(); // all null without the library, which is looked for once
 };
 
-bool IsIplAvailable(); // the library is there, and cameras of the SDK are wanted
+bool IsIplAvailable(); // looks for the library at the first call
 
 using Image = Owned<&IplLibrary::Image_Destruct>;
 using HotpixelCorrector = Owned<&IplLibrary::AdaptiveHotpixelCorrector_Destruct>;
