@@ -55,7 +55,10 @@ double SecondsALiveImage(uint32_t camera)
 {
     const auto fetch = [&](int) {
         Memory image;
-        Must(vy_WaitForNextImage(camera, 1000, &image.address, &image.id));
+        int32_t code = VY_ERROR_OPEN;
+        while (code == VY_ERROR_OPEN) // an image was lost
+            code = vy_WaitForNextImage(camera, 1000, &image.address, &image.id);
+        Must(code);
         Must(vy_UnlockSeqBuf(camera, VY_KEEP, image.address));
     };
     Must(vy_InitImageQueue(camera, 0));

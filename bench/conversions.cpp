@@ -107,6 +107,7 @@ public:
         }
         ConversionRequest request;
         request.sourceBuffer = reinterpret_cast<uint8_t*>(source.data());
+        request.sourceDataSize = source.size() * sizeof source[0];
         request.sourcePitch = kWidth * (from.bits == 8 ? 1 : 2);
         request.sourceClass = from.sourceClass;
         request.sourcePixelType = from.pixelType;

@@ -82,7 +82,12 @@ int main(void)
     vy_InitImageQueue(camera, 0);
     vy_CaptureVideo(camera, VY_DONT_WAIT);
     const double start = seconds();
-    while (seconds() < start + 1 && vy_WaitForNextImage(camera, 1000, &memory, &id) == 0) {
+    while (seconds() < start + 1) {
+        const int32_t code = vy_WaitForNextImage(camera, 1000, &memory, &id);
+        if (code == VY_ERROR_OPEN)
+            continue; /* an image was lost, the next ones come */
+        if (code)
+            break;
         images++; /* the image is yours until you give the memory back */
         vy_UnlockSeqBuf(camera, id, memory);
     }

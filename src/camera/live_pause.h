@@ -10,7 +10,8 @@
 
 namespace camera {
 
-// Starts them again on every way out. Does nothing where none run, so pauses may be nested.
+// Starts them again on every way out, as it does with a single image that is awaited. Does nothing where no
+// capture runs, so pauses may be nested.
 class LivePause
 {
 public:
@@ -21,7 +22,8 @@ public:
             return;
         device.queue.IsLiveEndless(&endless);
         Check(device.queue.StopLive(VY_STOP_NOW));
-        m_stopped = endless != 0;
+        m_stopped = true;
+        m_wasLive = endless != 0;
     }
     ~LivePause()
     {
@@ -31,11 +33,17 @@ public:
     LivePause& operator=(const LivePause&) = delete;
 
     // For a caller that reports how the new start went.
-    int Resume() { return std::exchange(m_stopped, false) ? m_device.host.CaptureVideo(0, 0) : kSuccess; }
+    int Resume()
+    {
+        uint32_t sequence = 0;
+        if (!std::exchange(m_stopped, false))
+            return kSuccess;
+        return m_wasLive ? m_device.host.CaptureVideo(0, 0) : m_device.queue.StartCapture(&sequence, 1);
+    }
 
 private:
     CDriverBase& m_device;
-    bool m_stopped = false;
+    bool m_stopped = false, m_wasLive = false;
 };
 
 }

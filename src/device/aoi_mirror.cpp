@@ -301,21 +301,15 @@ void CDevice::StoreMirrorOffset(bool mirrored, bool newerCrop)
 // Sensors that can't be mirrored while they run. They need some images' time before they start again.
 int CDevice::MirrorStopped(uint32_t firstHalves, const std::function<int()>& change)
 {
-    uint32_t running = 0, live = 0;
-    int result = queue.IsCapturing(&running) ? kSuccess : kFailure;
-    if (result == kSuccess && running) {
-        queue.IsLiveEndless(&live);
-        result = queue.StopLive(kStopByForce) == kSuccess ? kSuccess : kFailure;
-    }
-    if (result == kSuccess)
-        result = change();
-    if (live) {
-        const uint32_t time = queue.GetWantedTimeout() / 100;
-        messages.SendTimedCommand(1, static_cast<uint16_t>(time * firstHalves / 2),
-                                  static_cast<uint16_t>(time * firstHalves), 2 * time);
-        const int started = capture.CaptureVideo(0, false);
-        if (result == kSuccess)
-            result = started;
-    }
-    return result;
+    uint32_t live = 0;
+    queue.IsLiveEndless(&live);
+    return WhilePaused(*this, [&] {
+        const int result = change();
+        if (live) {
+            const uint32_t time = queue.GetWantedTimeout() / 100;
+            messages.SendTimedCommand(1, static_cast<uint16_t>(time * firstHalves / 2),
+                                      static_cast<uint16_t>(time * firstHalves), 2 * time);
+        }
+        return result;
+    });
 }

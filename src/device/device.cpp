@@ -642,15 +642,10 @@ double CDevice::GetExposureRangeCurrent()
 }
 
 // With a second try: a request that gets lost must not end the images.
-static int StartLive(CCaptureEngine& capture, int wait, bool checkMemories)
-{
-    const int code = capture.CaptureVideo(wait, checkMemories);
-    return code == kSuccess ? code : capture.CaptureVideo(wait, checkMemories);
-}
-
 int CDevice::CaptureVideo(int wait, int mode)
 {
-    return StartLive(capture, wait, mode != 0);
+    const int code = capture.CaptureVideo(wait, mode != 0);
+    return code == kSuccess ? code : capture.CaptureVideo(wait, mode != 0);
 }
 
 // ---- live capture, paused
@@ -664,17 +659,7 @@ PausedLive::PausedLive(PausedLive&& other) noexcept
 
 int PausedLive::Stop()
 {
-    if (!m_device)
-        return kInvalidParameter;
-    CDrvQueueMgr& queue = m_device->queue;
-    uint32_t running = 0, live = 0;
-    if (!queue.IsOpen() || !queue.IsCapturing(&running) || !running)
-        return kSuccess;
-    queue.IsLiveEndless(&live);
-    if (queue.StopLive(kStopByForce) != kSuccess)
-        return kFailure;
-    m_stopped = live != 0;
-    return kSuccess;
+    return m_device ? m_device->capture.Pause(&m_stopped) : kInvalidParameter;
 }
 
 void PausedLive::Pause()
@@ -686,7 +671,5 @@ int PausedLive::Resume()
 {
     if (!m_device)
         return kInvalidParameter;
-    if (!std::exchange(m_stopped, false))
-        return kSuccess;
-    return StartLive(m_device->capture, m_wait, false);
+    return std::exchange(m_stopped, false) ? m_device->capture.Resume(m_wait) : kSuccess;
 }

@@ -6,6 +6,8 @@
 #include "link/timing.h"
 #include "platform/system.h"
 
+#include <vyra/vyra.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstring>
@@ -167,7 +169,8 @@ bool CaptureControl::Start(uint32_t images, uint32_t* sequence, uint32_t timeout
     if (!lock || !m_open)
         return false;
     if (GetState() != CaptureCode::Stop) {
-        if (!HasItsImage()) {
+        const bool wasNeverReleased = GetState() == CaptureCode::Hold && m_holds == 0;
+        if (!HasItsImage() && !wasNeverReleased) {
             *sequence = StartSequence();
             return true;
         }
@@ -218,7 +221,10 @@ bool CaptureControl::Release(uint32_t timeoutMs)
         return PushConfigIfChanged() &&
                Send({uint32_t(CaptureCode::Release), 0, 1, 0, 0}, timeoutMs, nullptr, nullptr);
     };
-    return release() || release(); // a request that gets lost must not end the images
+    if (release() || release()) // a request that gets lost must not end the images
+        return true;
+    StartRestart();
+    return false;
 }
 
 // A camera that was unplugged meanwhile will never answer, and its removal waits for whoever waits here.
@@ -498,8 +504,8 @@ void CaptureControl::OnConfigApplied()
     m_changed.notify_all();
 }
 
-// The driver asks for live images to be started anew. That needs the camera's lock, which a call that waits
-// for the driver may hold; so it happens on a thread of its own.
+// The driver asks for the capture to be started anew, or holds it for ever. That needs the camera's lock,
+// which a call that waits for the driver may hold; so it happens on a thread of its own.
 void CaptureControl::StartRestart()
 {
     if (m_restarting.exchange(true))
@@ -520,8 +526,21 @@ void CaptureControl::RestartLive()
 {
     // Cancelled when whoever holds the lock is closing the camera.
     m_queue.Host().WithCameraLocked(m_stopListening, [this] {
-        if (IsRunning() && m_queue.StopLive(0) == kSuccess)
-            m_queue.Host().CaptureVideo(0, 0); // nobody is there to be told of a failure
+        bool isAwaited = false;
+        uint32_t images = 0, sequence = 0;
+        if (const auto requests = LockRequests()) {
+            std::lock_guard lock(m_state);
+            const bool isHeld = m_captureState == CaptureCode::Hold && m_holds > 0;
+            isAwaited = m_captureState != CaptureCode::Stop && !isHeld && !m_hasItsImage;
+            images = m_images;
+        }
+        if (!isAwaited)
+            return;
+        int code = m_queue.StopLive(0);
+        if (code == kSuccess)
+            code = images == 0 ? m_queue.Host().CaptureVideo(0, 0) : m_queue.StartCapture(&sequence, images);
+        if (code != kSuccess)
+            m_queue.Events().Signal(VY_MSG_FAILED);
     });
 }
 

@@ -53,9 +53,8 @@ Converted CopyLines(const ConversionRequest& request)
     std::vector<uint8_t> aligned;
     for (int y = 0; y < request.height(); ++y) {
         // Types that no converter reads may be shorter than the target's pixels.
-        size_t length = request.sourcePitch;
-        if (request.sourceDataSize != 0)
-            length = std::min(length, request.sourceDataSize - std::min(y * length, request.sourceDataSize));
+        const size_t begin = std::min(y * request.sourcePitch, request.sourceDataSize);
+        const size_t length = std::min(request.sourcePitch, request.sourceDataSize - begin);
         const size_t width = std::min<size_t>(request.width(), length / bytes);
         const uint8_t* source = SourceLine<uint8_t>(request, y);
         if (request.lumaFirst && IsUyvy(request.baseMode())) {

@@ -393,7 +393,7 @@ int PlaceTarget(ConversionRequest& image, bool xAbsolute, bool yAbsolute)
 bool HoldsWholeImage(const ConversionRequest& image)
 {
     uint8_t bytes = 0;
-    if (image.sourceDataSize == 0 || image.sourcePixelType == Jpeg)
+    if (image.sourcePixelType == Jpeg)
         return true;
     if (PixelTypeBytesPerPixel(image.sourcePixelType, &bytes))
         return (image.height() - 1) * image.sourcePitch + size_t(image.width()) * bytes <=

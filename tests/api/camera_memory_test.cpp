@@ -121,6 +121,36 @@ TEST_F(CameraTest, NetworkCameraKeepsImagesUntilTheyAreAskedFor)
     EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
 }
 
+TEST_F(CameraTest, KeptImagesAreOfferedUntilTheAreaHasAnotherSize)
+{
+    constexpr int kLongMs = 30000;
+    Open(world.PlugGigE({.sensorId = 550}));
+    const Memory memory = PrepareSmallImages();
+    uint32_t onRequest = VY_TRANSFER_ON_REQUEST;
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
+    ASSERT_EQ(vy_Transfer(handle, VY_TRANSFER_SET_MODE, &onRequest, sizeof onRequest), 0);
+    RegisteredEvent inCamera(handle, VY_EV_IMAGE_IN_CAMERA), images(handle, VY_EV_IMAGE);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    camera->Trigger();
+    ASSERT_EQ(inCamera.Take(kLongMs), 1u);
+
+    VY_PAIR range{};
+    const auto findKept = [&] {
+        return vy_ImageBuffer(handle, VY_IMAGE_BUFFER_IMAGES, &range, sizeof range);
+    };
+    EXPECT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    EXPECT_EQ(findKept(), 0);
+    EXPECT_EQ(vy_SetImageAOI(handle, 0, 0, width, height - 20), 0);
+    EXPECT_NE(findKept(), 0);
+
+    camera->Trigger();
+    ASSERT_EQ(inCamera.Take(kLongMs), 1u);
+    ASSERT_EQ(findKept(), 0);
+    VY_PAIR wanted{range.x, 0};
+    EXPECT_EQ(vy_ImageBuffer(handle, VY_IMAGE_BUFFER_REQUEST, &wanted, sizeof wanted), 0);
+    EXPECT_EQ(images.Take(kLongMs), 1u);
+}
+
 TEST_F(CameraMemoryTest, DriverBuffersChangeOnlyWhileNothingRuns)
 {
     auto get = [&](uint32_t command) {

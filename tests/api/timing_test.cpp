@@ -88,7 +88,10 @@ TEST_F(Timing, AutomaticExposureFindsTheMiddle)
     double reached = 0;
     for (int i = 0; i < 500 && std::abs(reached - 128) > 10; ++i) {
         char* image = nullptr;
-        ASSERT_EQ(vy_WaitForNextImage(handle, 5000, &image, nullptr), 0);
+        int32_t code = VY_ERROR_OPEN;
+        while (code == VY_ERROR_OPEN) // a busy machine loses some
+            code = vy_WaitForNextImage(handle, 5000, &image, nullptr);
+        ASSERT_EQ(code, 0);
         reached = brightness(image);
         ASSERT_EQ(vy_UnlockSeqBuf(handle, 0, image), 0);
     }

@@ -4,9 +4,13 @@
 #include "tests/api/camera_fixture.h"
 #include "tests/eventually.h"
 
+#include <algorithm>
 #include <chrono>
+#include <functional>
 #include <future>
+#include <sys/eventfd.h>
 #include <thread>
+#include <vector>
 
 namespace {
 
@@ -30,6 +34,31 @@ struct Trigger : CameraTest, testing::WithParamInterface<bool>
     int32_t Tell(Function function, uint32_t command, uint32_t value)
     {
         return function(handle, command, &value, sizeof value);
+    }
+
+    // As the driver does it: an entry in its list of events, and the library is woken to read it.
+    void AskForRestart()
+    {
+        camera->Answer(request::CaptureEvents, [this](std::span<uint8_t> list) {
+            CaptureEventHeader header;
+            std::memcpy(&header, list.data(), sizeof header);
+            header.count = 1;
+            CaptureEventEntry restart{};
+            restart.type = 2;
+            restart.code = 1;
+            std::memcpy(list.data(), &header, sizeof header);
+            std::memcpy(list.data() + sizeof header, &restart, sizeof restart);
+            camera->Answer(request::CaptureEvents, nullptr);
+            return kStatusSuccess;
+        });
+        for (const sim::Request& request : camera->Requests()) {
+            RemoteEventDescriptor event{};
+            if (request.code != request::RegisterEvent)
+                continue;
+            std::memcpy(&event, request.bytes.data(), sizeof event);
+            if (event.identifier == CaptureEventsWaiting)
+                EXPECT_EQ(eventfd_write(int(event.handle), 1), 0);
+        }
     }
 
     int32_t HasImage()
@@ -82,6 +111,66 @@ TEST_P(Trigger, CanBeForcedWhileAnotherThreadWaits)
         vy_ForceTrigger(handle);
     EXPECT_EQ(code.get(), 0);
     EXPECT_EQ(vy_ForceTrigger(100), 1);
+}
+
+TEST_P(Trigger, CanBeForcedAsSoonAsAnImageIsThere)
+{
+    PrepareSmallImages();
+    ASSERT_EQ(vy_InitImageQueue(handle, 0), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    for (int image = 0; image < 50; ++image) {
+        char* address = nullptr;
+        ASSERT_EQ(vy_ForceTrigger(handle), 0) << image;
+        ASSERT_EQ(vy_WaitForNextImage(handle, 30000, &address, nullptr), 0) << image;
+        ASSERT_EQ(vy_UnlockSeqBuf(handle, 0, address), 0);
+    }
+}
+
+TEST_P(Trigger, IsAwaitedThroughChangesOfSettings)
+{
+    const Memory memory = PrepareSmallImages(), other = Allocate(8);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
+    const struct
+    {
+        const char* name;
+        std::function<int32_t()> change;
+    } changes[] = {
+        {"area", [&] { return vy_SetImageAOI(handle, 16, 8, width - 32, height - 20); }},
+        {"position", [&] { return vy_SetImagePos(handle, 32, 16); }},
+        {"mirror", [&] { return vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0); }},
+        {"memory", [&] { return vy_SetImageMem(handle, other.address, other.id); }},
+        {"sequence", [&] { return vy_AddToSequence(handle, memory.address, memory.id); }},
+    };
+    for (const auto& [name, change] : changes) {
+        SCOPED_TRACE(name);
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_DONT_WAIT), 0);
+        EXPECT_EQ(change(), 0);
+        EXPECT_EQ(HasImage(), 0);
+        EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 0);
+        camera->Trigger();
+        EXPECT_TRUE(Eventually([&] { return HasImage() == 1; }));
+    }
+}
+
+// Some drivers ask for a new start of the capture, after an error of the bus for example.
+TEST_P(Trigger, IsStillForOneImageWhenTheDriverWantsANewStart)
+{
+    PrepareSmallImages();
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_DONT_WAIT), 0);
+    const size_t requests = camera->Requests().size();
+    AskForRestart();
+    const auto isStartedAnew = [&] {
+        const std::vector<sim::Request> all = camera->Requests();
+        return std::any_of(all.begin() + requests, all.end(), [](const sim::Request& request) {
+            return request.code == request::CaptureState && request.bytes[0] == uint8_t(CaptureCode::Run);
+        });
+    };
+    EXPECT_TRUE(Eventually(isStartedAnew));
+    EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 0);
+    camera->Trigger();
+    EXPECT_TRUE(Eventually([&] { return HasImage() == 1; }));
 }
 
 TEST_P(Trigger, ModesThatTheCameraLacksAreRefused)

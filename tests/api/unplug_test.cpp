@@ -143,6 +143,18 @@ TEST_P(Unplugged, ComesBackStoppedWhenLiveImagesAreRefused)
     EXPECT_EQ(memory.FirstDifferenceFromRamp(0), "");
 }
 
+TEST_P(Unplugged, LosesTheImageThatWaitsForItsTrigger)
+{
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
+    RegisteredEvent failed(handle, VY_EV_FAILED);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_DONT_WAIT), 0);
+    WhileAway([] {});
+    int32_t answer = VY_FINISH_FAILED;
+    EXPECT_EQ(vy_IsVideoFinish(handle, &answer), 0);
+    EXPECT_EQ(answer, VY_FINISH_FAILED);
+    EXPECT_EQ(failed.Take(), 1u);
+}
+
 TEST_P(Unplugged, TakesNoParametersAndGoesOnUnderItsTrigger)
 {
     const SettingsFolder folder;

@@ -50,6 +50,22 @@ TEST_F(CaptureTest, HoldsAreCountedAndSentOnce)
     EXPECT_EQ(StateRequests(), (Codes{kRun, kHold, kRelease, kStop}));
 }
 
+TEST_F(CaptureTest, StartsAnewWhatWasNeverReleased)
+{
+    Open();
+    CDrvQueueMgr& queue = device->queue;
+    uint32_t sequence;
+    camera.Silent(true);
+    ASSERT_EQ(queue.StartCapture(&sequence, 1), 0);
+    ASSERT_EQ(queue.EnterCaptureHold(), 0);
+    camera.Answer(request::CaptureState, [](auto) { return kStatusIoError; });
+    EXPECT_NE(queue.ReleaseCaptureHold(), 0);
+    camera.Answer(request::CaptureState, nullptr);
+    camera.Silent(false);
+    ASSERT_EQ(queue.StartCapture(&sequence, 1), 0);
+    EXPECT_TRUE(WaitForImages(1, 30000));
+}
+
 // Whoever has the image goes on at once, and much is refused while a capture runs.
 TEST_F(CaptureTest, EndsWithItsOnlyImageThoughTheDriverSaysSoLater)
 {

@@ -1,4 +1,8 @@
 // Areas of the sensor, and settings that change while images come.
+#include "api/frame.h"
+#include "device/device.h"
+#include "devicedriver/requests.h"
+#include "oslib/nt_status.h"
 #include "platform/system.h"
 #include "tests/api/camera_fixture.h"
 #include "tests/api/registered_event.h"
@@ -54,6 +58,24 @@ TEST_F(LiveChanges, EndWithTheStopThatIsWaitedFor)
         EXPECT_EQ(images.Take(20), 0u);
         EXPECT_EQ(memory.At(width / 2, height / 2), 0x55u);
     }
+}
+
+TEST_F(LiveChanges, GoOnWhenTheDriverMissesTheirEnd)
+{
+    PrepareSmallImages();
+    camera->FramePeriod(std::chrono::milliseconds(1));
+    RegisteredEvent images(handle, VY_EV_IMAGE);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    {
+        const LockedCamera device(handle);
+        ASSERT_EQ(device->queue.EnterCaptureHold(), 0);
+        camera->Answer(request::CaptureState, [](auto) { return kStatusIoError; });
+        EXPECT_NE(device->queue.ReleaseCaptureHold(), 0);
+        camera->Answer(request::CaptureState, nullptr);
+        images.TakeAll(0);
+    }
+    EXPECT_NE(images.Take(30000), 0u);
+    EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
 }
 
 TEST_F(LiveChanges, NeverHoldUpOtherCalls)

@@ -33,6 +33,7 @@ struct Job : ConversionRequest
             std::memcpy(&source[i * size], &sample, size);
         }
         sourceBuffer = source.data();
+        sourceDataSize = source.size();
         sourcePitch = kWidth * size;
         sourcePixelType = pixelType;
         sourceClass = pixelType >= Raw8 || pixelType == Mono8 ? SourceClass::Mono : SourceClass::Bayer;
@@ -240,6 +241,7 @@ TEST(Engine, AreaOutsideTheTargetChangesNothing)
     refuse([](Job& job) { job.aoiRight = -1; });                 // empty
     refuse([](Job& job) { job.aoiTop = 5, job.aoiBottom = 2; }); // inverted
     refuse([](Job& job) { job.sourceDataSize = kWidth; });       // source too short
+    refuse([](Job& job) { job.sourceDataSize = 0; });            // nothing of it came
     refuse([](Job& job) { job.target.pitch = kWidth; });         // lines too short for the mode
     engine.aoiXAbsolute = true;
     refuse([](Job& job) { job.aoiLeft = -2, job.aoiRight = 10; }); // before the image

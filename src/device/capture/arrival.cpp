@@ -110,8 +110,10 @@ void StoreTimes(const ImageTrailer& trailer, ImageInformation& information)
                              in100ns(trailer.correction, trailer.correctionFrequency); // may be negative
 }
 
-uint32_t FrameCounter::Advance(uint32_t counter)
+uint32_t FrameCounter::Advance(uint32_t counter, bool isNewCapture)
 {
+    if (isNewCapture && counter < m_last)
+        m_last = 0;
     const uint32_t difference = (counter - m_last) & (kRestarted - 1);
     m_last = counter & kRestarted ? 0 : counter;
     return counter & kRestarted ? 0 : difference;
@@ -190,10 +192,6 @@ void CCaptureEngine::HandleFailedTransfer(const CompletionRecord& record)
 void CCaptureEngine::ReadImageHeader(const ImageSlot& slot, ImageTrailer& trailer)
 {
     CDrvQueueMgr& queue = m_device.queue;
-    if (m_restartCounters.exchange(false)) {
-        m_lostFrames.Reset();
-        m_otherCount.Reset();
-    }
     if (!queue.blockStatus || !slot.extraData)
         return;
     ImageHeader header{};
@@ -213,8 +211,9 @@ void CCaptureEngine::ReadImageHeader(const ImageSlot& slot, ImageTrailer& traile
     if (isComplete) {
         trailer.headerWords[1] = header.buffers + 1;
         trailer.headerWords[2] = header.buffersUsed;
-        trailer.lostFrames = m_lostFrames.Advance(header.lostFrames);
-        trailer.counterDifference = m_otherCount.Advance(header.counter);
+        const bool isNewCapture = m_isNewCapture.exchange(false);
+        trailer.lostFrames = m_lostFrames.Advance(header.lostFrames, isNewCapture);
+        trailer.counterDifference = m_otherCount.Advance(header.counter, isNewCapture);
     }
 
     // The sums hold for the image as the camera sends it, so only when nothing is converted here.
@@ -340,7 +339,7 @@ void CCaptureEngine::FillRequest(Arrival& image)
     const bool tellsLength = request.sourcePixelType == renderer::Jpeg && image.trailer.deviceWordA != 0;
     const size_t sent =
         tellsLength ? image.trailer.deviceWordA : size_t(image.trailer.lines) * image.trailer.lineBytes;
-    request.sourceDataSize = std::min(sent, image.slot.imageBytes);
+    request.sourceDataSize = std::min(sent, request.sourceDataSize);
     SkipEmbeddedLines(image);
 }
 
@@ -577,20 +576,27 @@ void CCaptureEngine::ReportFailure(uint8_t code, uint32_t detail)
 
 void CCaptureEngine::FailImage(const ImageTrailer& trailer, uint8_t code, int result)
 {
-    const bool isConfirmed = m_device.queue.startConfirmed;
-    SetResult(StatusOf(code), isConfirmed && code != NoFreeMemory ? kFailure : result);
+    SetResult(StatusOf(code), result);
     if (code != NoFreeMemory) {
         std::lock_guard lock(m_stateMutex);
         ++m_state.failed;
     }
-    if (isConfirmed) {
-        m_device.events.SignalError(code);
-        m_device.queue.CountCaptureError(code, 0);
-        if (code != ChecksumFailed) // that image is in the queue
-            imageQueue.Push(0);
-        m_device.events.Signal(VY_MSG_FAILED);
-    }
+    m_device.events.SignalError(code);
+    m_device.queue.CountCaptureError(code, 0);
+    if (code != ChecksumFailed) // that image is in the queue
+        imageQueue.Push(0);
+    m_device.events.Signal(VY_MSG_FAILED);
     SignalFrameDone(trailer.sequence, true);
+}
+
+// Images are awaited, but the capture that was to bring them has ended.
+void CCaptureEngine::ReportInterruption()
+{
+    uint32_t state = 0, sequence = 0;
+    m_device.queue.GetCaptureState(&state, &sequence);
+    SetResult(StatusOf(NothingArrived), kTransferError);
+    ReportFailure(NothingArrived, 0);
+    SignalFrameDone(sequence, true);
 }
 
 void CCaptureEngine::SetResult(std::optional<uint32_t> status, int result)

@@ -108,10 +108,17 @@ int CCaptureEngine::Shutdown()
 {
     if (!m_initialised)
         return kFailure;
+    CDrvQueueMgr& queue = m_device.queue;
+    uint32_t running = 0, live = 0;
+    const bool awaitsImage = queue.IsCapturing(&running) && running && !queue.IsLiveEndless(&live);
+    if (awaitsImage)
+        m_transferFailed = true; // before anybody hears that the capture is over
     WakeWaiters();
-    m_device.queue.StopLive(kStopByForce);
+    queue.StopLive(kStopByForce);
     StopCaptureThread();
-    m_device.queue.CloseCaptureControl();
+    if (awaitsImage && !IsFinished())
+        ReportInterruption();
+    queue.CloseCaptureControl();
     return kSuccess;
 }
 
@@ -148,6 +155,7 @@ void CCaptureEngine::StartCaptureThread()
     if (m_thread.joinable())
         return;
     m_exit = false;
+    m_isIdle = true;
     m_thread = std::thread([this] { RunCaptureThread(); });
 }
 
@@ -164,11 +172,9 @@ void CCaptureEngine::RunCaptureThread()
 {
     CDrvQueueMgr& queue = m_device.queue;
     while (!m_exit) {
-        m_isIdle = true;
-        const bool hasTransfers = queue.WaitForTransfers();
-        m_isIdle = false;
-        if (!hasTransfers)
+        if (!queue.WaitForTransfers())
             continue;
+        m_isIdle = false;
         const uint64_t mark = m_marks;
         Guarded([&] { // what is left over is handled with the next image
             if (!queue.PollCompletions())
@@ -180,6 +186,7 @@ void CCaptureEngine::RunCaptureThread()
         {
             std::lock_guard lock(m_stateMutex);
             m_markPassed = mark;
+            m_isIdle = true;
         }
         m_stateChanged.notify_all();
     }
@@ -257,7 +264,6 @@ int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
         return result;
     if (wait != 0) {
         result = WaitForImage(wait, 4, sequence);
-        queue.startConfirmed = true;
         // Live images go on after one that is lost, unless the camera itself has given up.
         if (result == kSuccess && queue.IsCapturing(&running) && !running)
             result = ResultOfImage();
@@ -297,7 +303,7 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
     return ResultOfImage();
 }
 
-// Whether the running capture of one image has it already; the driver's word that it stopped is on its way.
+// Of a capture of one image, the driver's word that it stopped may still be on its way.
 bool CCaptureEngine::IsFinished()
 {
     uint32_t state = 0, sequence = 0;
@@ -305,6 +311,43 @@ bool CCaptureEngine::IsFinished()
         return false;
     std::lock_guard lock(m_stateMutex);
     return m_finishedSequence == sequence;
+}
+
+int CCaptureEngine::Pause(bool* paused)
+{
+    CDrvQueueMgr& queue = m_device.queue;
+    uint32_t running = 0, live = 0;
+    if (!queue.IsOpen() || !queue.IsCapturing(&running) || !running)
+        return kSuccess;
+    queue.IsLiveEndless(&live);
+    m_paused.wasLive = live;
+    queue.GetCaptureSize(&m_paused.width, &m_paused.height, false, false);
+    if (queue.StopLive(kStopByForce) != kSuccess)
+        return kFailure;
+    if (!live) // the image may have come just before
+        AwaitLastImage(MarkLastImage());
+    *paused = live || !IsFinished();
+    return kSuccess;
+}
+
+int CCaptureEngine::Resume(bool waitForFirstImage)
+{
+    CDrvQueueMgr& queue = m_device.queue;
+    uint32_t width = 0, height = 0, sequence = 0;
+    queue.GetCaptureSize(&width, &height, false, false);
+    const auto memory = GetCameraMemory();
+    if (memory && (width != m_paused.width || height != m_paused.height))
+        memory->Reset(); // images of the former size can't be fetched any more
+
+    const auto start = [&] {
+        return m_paused.wasLive ? CaptureVideo(waitForFirstImage, false) : queue.StartCapture(&sequence, 1);
+    };
+    int code = start();
+    if (code != kSuccess) // a request that gets lost must not end the images
+        code = start();
+    if (code != kSuccess)
+        ReportInterruption();
+    return code;
 }
 
 // Flash modes exist for triggered and for free running cameras; each has its counterpart.
@@ -340,7 +383,7 @@ int CCaptureEngine::PrepareStart(int32_t wait, bool endless)
         return code;
     if (int code = UpdateDeviceColorCorrection())
         return code;
-    m_restartCounters = true;
+    m_isNewCapture = true;
     return kSuccess;
 }
 
@@ -416,7 +459,6 @@ int CCaptureEngine::ResultOfImage()
         return state.lastResult;
     SetResult(state.lastStatus, kFailure);
     m_device.events.SignalError(code);
-    ReportFailure(code, state.lastStatus >> 8 & 0xFFFF);
     return kFailure;
 }
 
@@ -436,6 +478,16 @@ int CCaptureEngine::SetImageMemoryChanged(uint32_t memoryId)
 
 // ---- trigger and frame rate
 
+// Whoever has just got an image may be faster than the thread that brought it.
+bool CCaptureEngine::AwaitIdle()
+{
+    constexpr auto kPatience = std::chrono::milliseconds(300);
+    if (m_device.queue.IsCaptureThread())
+        return false;
+    std::unique_lock lock(m_stateMutex);
+    return m_stateChanged.wait_for(lock, kPatience, [&] { return m_isIdle.load(); });
+}
+
 int CCaptureEngine::ForceTrigger()
 {
     constexpr uint16_t kTriggerMessage = 0x0A40;
@@ -444,7 +496,7 @@ int CCaptureEngine::ForceTrigger()
     CameraMessage message{};
     message.number = kTriggerMessage;
     if (!m_device.queue.blockStatus)
-        return m_isIdle ? m_device.driver.SendMessage(&message, 2) : kFailure;
+        return AwaitIdle() ? m_device.driver.SendMessage(&message, 2) : kFailure;
     if (int code = m_device.driver.ExchangeMessage(&message, 4, 5, 3))
         return code;
     return message.data[2] != 0 ? kSuccess : kFailure;

@@ -69,8 +69,8 @@ void StoreTimes(const ImageTrailer& trailer, ImageInformation& information);
 class FrameCounter
 {
 public:
-    void Reset() { m_last = 0; }
-    uint32_t Advance(uint32_t counter);
+    // The camera counts on from one capture to the next, unless it was started anew meanwhile.
+    uint32_t Advance(uint32_t counter, bool isNewCapture);
 
 private:
     static constexpr uint32_t kRestarted = 1 << 24;
@@ -97,6 +97,10 @@ public:
     // goes with the stop, the second without the camera's lock: a callback of the last image may need it.
     uint64_t MarkLastImage();
     void AwaitLastImage(uint64_t mark);
+    // Around a change of settings: live images, or a single one that is still awaited. Pause answers whether
+    // there is something to resume.
+    int Pause(bool* paused);
+    int Resume(bool waitForFirstImage);
     int ForceTrigger();
     // Modes are VY_TRIGGER_...; the capture configuration alone keeps them.
     int SetExternalTrigger(uint32_t mode);  // with or without VY_TRIGGER_ALLOW_LIVE
@@ -179,6 +183,7 @@ private:
     uint32_t FirstImage();
     int PrepareSequence();
     int CheckMemorySize();
+    bool AwaitIdle();
     int WaitForImage(int32_t wait, int32_t shortest, uint32_t sequence);
     int ResultOfImage();
     void ResetImageState(uint32_t memoryId);
@@ -204,6 +209,7 @@ private:
 
     // What became of it
     void ReportFailure(uint8_t code, uint32_t detail);
+    void ReportInterruption();
     void FailImage(const ImageTrailer& trailer, uint8_t code, int result);
     void SetResult(std::optional<uint32_t> status, int result); // no status: leaves the last one
     void SignalFrameDone(uint32_t sequence, bool failed);
@@ -243,8 +249,14 @@ private:
 
     uint32_t m_position = 0; // of the last image in the sequence; under the memory mutex
     FrameCounter m_lostFrames, m_otherCount;
-    std::atomic<bool> m_restartCounters = false;
+    std::atomic<bool> m_isNewCapture = false;
     std::atomic<uint32_t> m_lastReportedSequence = 0;
+
+    struct
+    {
+        bool wasLive = false;
+        uint32_t width = 0, height = 0; // of the images
+    } m_paused;
 
     std::atomic<bool> m_allowsLiveWithTrigger = false;
     std::atomic<bool> m_checkMemories = true;

@@ -3,6 +3,7 @@
 #include "base/errors.h"
 #include "device/memory/images.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdlib>
 
@@ -89,7 +90,7 @@ int CImageQueue::GetCount(uint32_t* count)
     std::lock_guard lock(m_mutex);
     if (!m_open)
         return kNullPointer;
-    *count = uint32_t(m_images.size());
+    *count = CountImages();
     return kSuccess;
 }
 
@@ -103,13 +104,21 @@ int CImageQueue::KeepNewest(uint32_t count)
     std::lock_guard lock(m_mutex);
     if (!m_open)
         return kNullPointer;
-    if (m_images.size() < count)
+    uint32_t images = CountImages();
+    if (images < count)
         return kInvalidParameter;
-    while (m_images.size() > count) {
+    // What was lost before the first image that stays is of no use to anybody.
+    while (!m_images.empty() && (images > count || !IsImage(m_images.front()))) {
+        images -= IsImage(m_images.front());
         Unlock(m_images.front());
         m_images.pop_front();
     }
     return kSuccess;
+}
+
+uint32_t CImageQueue::CountImages() const
+{
+    return uint32_t(std::ranges::count_if(m_images, IsImage));
 }
 
 bool CImageQueue::IsOpen()

@@ -22,7 +22,7 @@ public:
     // 0: a failure without image.
     int WaitForNextImage(uint32_t timeoutMs, int32_t* image);
     int CancelWait();
-    int GetCount(uint32_t* count);
+    int GetCount(uint32_t* count); // of images without failures, as the next
     int Flush();
     int KeepNewest(uint32_t count);
 
@@ -30,6 +30,8 @@ public:
     void Push(int32_t image); // its memory is locked; a queue that was closed meanwhile unlocks it
 
 private:
+    static bool IsImage(int32_t image) { return image > 0; } // that the application can have
+    uint32_t CountImages() const;
     void Close();
     void Unlock(int32_t image);
 
