@@ -94,7 +94,7 @@ int32_t vy_EnableMessage(uint32_t camera, uint32_t message, uint32_t window)
 
 int32_t vy_Callback(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
-    return Call("vy_Callback", camera, [&](CDevice& device) -> Answer {
+    const int32_t result = Call("vy_Callback", camera, [&](CDevice& device) -> Answer {
         constexpr uint32_t kImageProcessing = 1;
         const CommandBuffer p{parameter, size};
         switch (command) {
@@ -111,36 +111,15 @@ int32_t vy_Callback(uint32_t camera, uint32_t command, void* parameter, uint32_t
             return kInvalidParameter;
         }
     });
+    // Without the camera's lock, which the function may be waiting for.
+    if (command == VY_CALLBACK_REMOVE && result == VY_OK) {
+        if (const std::shared_ptr<CDevice> device = GetLibrary().GetDevice(camera))
+            GetLibrary().AwaitCallback(false, *device);
+    }
+    return result;
 }
 
 namespace {
-
-// The camera of a vy_Event call, which may also do without one. Locked only as long as this lives.
-class OptionalCamera
-{
-public:
-    explicit OptionalCamera(uint32_t handle) : m_handle(handle)
-    {
-        if (GetLibrary().CheckCameraHandle(handle) != kSuccess)
-            return;
-        m_isLocked = true;
-        m_device = GetLibrary().LockDevice(handle);
-    }
-    ~OptionalCamera()
-    {
-        m_device.reset();
-        if (m_isLocked)
-            GetLibrary().UnlockDevice(m_handle);
-    }
-    OptionalCamera(const OptionalCamera&) = delete;
-
-    CDevice* Get() const { return m_device.get(); }
-
-private:
-    const uint32_t m_handle;
-    bool m_isLocked = false;
-    std::shared_ptr<CDevice> m_device;
-};
 
 template <class T>
 std::vector<T> ReadList(const void* data, size_t size)
@@ -150,41 +129,40 @@ std::vector<T> ReadList(const void* data, size_t size)
     return list;
 }
 
+// Who has the event: the library, or the camera.
+event_mgr::Event_manager& ManagerOf(uint32_t number, const std::shared_ptr<CDevice>& camera)
+{
+    event_mgr::Event_manager& ofLibrary = GetLibrary().ManagedEvents();
+    if (ofLibrary.Contains(number))
+        return ofLibrary;
+    if (!camera)
+        throw VYIErrorException(kFailure);
+    return camera->GetEventManager();
+}
+
 void Create(uint32_t camera, const std::vector<VY_NEW_EVENT>& events)
 {
-    const OptionalCamera owner(camera);
+    const std::shared_ptr<CDevice> device = GetLibrary().GetDevice(camera);
     for (const VY_NEW_EVENT& wanted : events) {
-        event_mgr::Event_manager* manager = &GetLibrary().ManagedEvents();
-        if (!manager->Contains(wanted.event)) {
-            if (!owner.Get())
-                throw VYIErrorException(kFailure);
-            manager = &owner.Get()->GetEventManager();
-            if (!manager->Contains(wanted.event))
-                throw VYIErrorException(kNotSupported);
-        }
-        Check(manager->InitEvent(wanted.event, wanted.manual == 1, wanted.set == 1));
+        event_mgr::Event_manager& manager = ManagerOf(wanted.event, device);
+        Require(manager.Contains(wanted.event), kNotSupported);
+        Check(manager.InitEvent(wanted.event, wanted.manual == 1, wanted.set == 1));
     }
 }
 
 void Close(uint32_t camera, const std::vector<uint32_t>& numbers)
 {
-    const OptionalCamera owner(camera);
-    for (uint32_t number : numbers) {
-        if (GetLibrary().ManagedEvents().CloseEvent(number) == kSuccess)
-            continue;
-        if (!owner.Get())
-            throw VYIErrorException(kFailure);
-        Check(owner.Get()->GetEventManager().CloseEvent(number));
-    }
+    const std::shared_ptr<CDevice> device = GetLibrary().GetDevice(camera);
+    for (uint32_t number : numbers)
+        Check(ManagerOf(number, device).CloseEvent(number));
 }
 
 // The events of the library, then those of the camera. All must exist.
 event_mgr::EventList Find(uint32_t camera, const std::vector<uint32_t>& numbers)
 {
     event_mgr::EventList events = GetLibrary().ManagedEvents().GetEvents(numbers);
-    const OptionalCamera owner(camera);
-    if (owner.Get()) {
-        const auto own = owner.Get()->GetEventManager().GetEvents(numbers);
+    if (const std::shared_ptr<CDevice> device = GetLibrary().GetDevice(camera)) {
+        const auto own = device->GetEventManager().GetEvents(numbers);
         events.insert(events.end(), own.begin(), own.end());
     }
     if (events.size() != numbers.size())
@@ -195,11 +173,8 @@ event_mgr::EventList Find(uint32_t camera, const std::vector<uint32_t>& numbers)
 void Enable(uint32_t camera, const std::vector<uint32_t>& numbers, bool on)
 {
     const event_mgr::EventList events = Find(camera, numbers);
-    if (std::find(numbers.begin(), numbers.end(), kDriverEvent) != numbers.end()) {
-        const OptionalCamera owner(camera);
-        if (owner.Get())
-            Check(SwitchUnlessMessage(*owner.Get(), on));
-    }
+    if (std::find(numbers.begin(), numbers.end(), kDriverEvent) != numbers.end())
+        Check(SwitchUnlessMessage(*LockedCamera(camera), on));
     for (uint32_t number : numbers) {
         if (GetLibrary().IsKnownEvent(number))
             Check(GetLibrary().SetEventEnabled(number, on));
@@ -262,7 +237,7 @@ void RunEventCommand(uint32_t camera, uint32_t command, const CommandBuffer& par
 
 }
 
-// Without the usual frame: a wait must not hold the camera's lock, nor a time-out count as its last error.
+// Without the usual frame: events need no camera's lock, and a time-out doesn't count as its last error.
 int32_t vy_Event(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
     return TranslateReturnCode(Guarded([&] { RunEventCommand(camera, command, {parameter, size}); }));

@@ -28,21 +28,26 @@ int32_t RefuseHandle(const char* name)
     return ReportResult(name, kInvalidHandle);
 }
 
-std::shared_ptr<CDevice> BeginCall(uint32_t handle)
+int32_t BeginCall(uint32_t handle, std::shared_ptr<CDevice>* device)
 {
-    std::shared_ptr<CDevice> device = GetLibrary().LockDevice(handle);
-    if (device)
-        device->board.settingsLock.lock();
-    return device;
+    CLibrary& library = GetLibrary();
+    if (const int code = library.CheckCameraHandle(handle))
+        return code;
+    if (const int32_t code = Guarded([&] { *device = library.LockDevice(handle); }))
+        return code;
+    if (!*device) { // closed in the meantime
+        library.UnlockDevice(handle);
+        return kInvalidHandle;
+    }
+    (*device)->board.settingsLock.lock();
+    return kSuccess;
 }
 
 int32_t FinishCall(const char* name, uint32_t handle, std::shared_ptr<CDevice> device, Answer answer)
 {
-    if (device) {
-        device->board.settingsLock.unlock();
-        if (answer.code != kSuccess && !answer.isValue)
-            device->lastError = answer.code;
-    }
+    device->board.settingsLock.unlock();
+    if (answer.code != kSuccess && !answer.isValue)
+        device->lastError = answer.code;
     const int32_t result = ReportResult(name, answer);
     device.reset(); // before others get the camera: it may have been closed by this very call
     GetLibrary().UnlockDevice(handle);
@@ -51,12 +56,7 @@ int32_t FinishCall(const char* name, uint32_t handle, std::shared_ptr<CDevice> d
 
 LockedCamera::LockedCamera(uint32_t handle) : m_handle(handle)
 {
-    Check(GetLibrary().CheckCameraHandle(handle));
-    m_device = BeginCall(handle);
-    if (m_device)
-        return;
-    GetLibrary().UnlockDevice(handle);
-    throw VYIErrorException(kInvalidHandle);
+    Check(BeginCall(handle, &m_device));
 }
 
 LockedCamera::~LockedCamera()

@@ -34,7 +34,7 @@ Answer ValueOr(int32_t failed, auto question)
 
 // The parts of the frame that don't depend on the work.
 int32_t RefuseHandle(const char* name);
-std::shared_ptr<CDevice> BeginCall(uint32_t handle); // null: closed in the meantime
+int32_t BeginCall(uint32_t handle, std::shared_ptr<CDevice>* device); // locks the camera, unless it fails
 int32_t FinishCall(const char* name, uint32_t handle, std::shared_ptr<CDevice> device, Answer answer);
 int32_t ReportResult(const char* name, Answer answer); // logs, error box, code of the C interface
 
@@ -45,13 +45,12 @@ int32_t ReportResult(const char* name, Answer answer); // logs, error box, code 
 //     }
 int32_t Call(const char* name, uint32_t handle, auto work)
 {
-    if (GetLibrary().CheckCameraHandle(handle) != kSuccess)
-        return RefuseHandle(name);
-    std::shared_ptr<CDevice> device = BeginCall(handle);
-    Answer answer = kInvalidHandle;
+    std::shared_ptr<CDevice> device;
+    if (const int32_t code = BeginCall(handle, &device))
+        return ReportResult(name, code);
+    Answer answer = kFailure;
     try {
-        if (device)
-            answer = work(*device);
+        answer = work(*device);
     } catch (...) {
         answer = ErrorCodeFromCurrentException();
     }

@@ -234,8 +234,7 @@ NtStatus WaitForCameras(uint32_t command, uint32_t seconds, NtStatus result)
 
 int32_t vy_SetCameraID(uint32_t camera, int32_t id)
 {
-    uint32_t deviceId = 0;
-    const int32_t result = Call("vy_SetCameraID", camera, [&](CDevice& device) -> Answer {
+    return Call("vy_SetCameraID", camera, [&](CDevice& device) -> Answer {
         LogNumbers({id});
         if (id == VY_GET_CAMERA_ID) {
             BoardEepromRecord board{};
@@ -246,13 +245,9 @@ int32_t vy_SetCameraID(uint32_t camera, int32_t id)
             return kInvalidParameter;
         Awake(device);
         Check(device.SetCameraId(device.GetDeviceId(), static_cast<uint8_t>(id)));
-        deviceId = device.GetDeviceId();
+        SetCameraIdOfDevice(device.GetDeviceId(), static_cast<uint32_t>(id));
         return kSuccess;
     });
-    // The list of cameras has a lock that must not be taken under that of a camera.
-    if (result == 0 && deviceId != 0)
-        SetCameraIdOfDevice(deviceId, static_cast<uint32_t>(id));
-    return result;
 }
 
 int32_t vy_SetSensorID(uint32_t camera, uint32_t command, uint32_t* value)
@@ -406,10 +401,10 @@ int32_t vy_Func(uint32_t camera, uint32_t function, void* buffer, uint32_t size)
         return VY_ERROR_PARAMETER;
     if (library.CheckCameraHandle(camera) != kSuccess)
         return VY_ERROR_HANDLE;
-    if (const auto device = library.LockDevice(camera)) {
+    Guarded([&] {
+        const LockedCamera device(camera);
         const uint32_t generation = device->queue.IsGigEBoard() ? 3 : HasInformationBlock(*device) ? 2 : 1;
         std::memcpy(buffer, &generation, sizeof generation);
-    }
-    library.UnlockDevice(camera);
+    });
     return kLookIntoTheBuffer;
 }

@@ -141,11 +141,10 @@ int32_t Open(uint32_t* handleWord, uint32_t window, bool startSensor)
     }
     *handleWord = handle;
 
-    std::shared_ptr<CDevice> device = library.LockDevice(handle);
-    const int32_t code =
-        device ? Guarded([&] { SetUp(*device, handle, window, startSensor); }) : int32_t{kInvalidHandle};
-    device.reset();
-    library.UnlockDevice(handle);
+    const int32_t code = Guarded([&] {
+        const LockedCamera device(handle);
+        SetUp(*device, handle, window, startSensor);
+    });
     if (code != kSuccess) {
         library.ExitBoard(handle, false, false);
         Guarded([&] { library.ApplyCpuIdleStatePolicy(false); });

@@ -1,6 +1,7 @@
 #include "core/callbacks.h"
 
 #include "base/errors.h"
+#include "core/library.h"
 
 namespace Callback {
 
@@ -31,14 +32,53 @@ int Mgr::Unregister(uint32_t id)
 uint32_t Mgr::Invoke(const S_VY_CALLBACK_EVCTX_IMAGE_PROCESSING& image,
                      S_VY_CALLBACK_FDBK_IMAGE_PROCESSING* feedback)
 {
-    std::lock_guard lock(m_mutex);
-    if (!m_function)
-        return 0;
+    Function function = nullptr;
+    void* context = nullptr;
+    {
+        std::lock_guard lock(m_mutex);
+        if (!m_function || m_isPaused)
+            return 0;
+        function = m_function;
+        context = m_context;
+        m_caller = std::this_thread::get_id();
+        ++m_calls;
+    }
+    struct Return // also by an exception of the application
+    {
+        ~Return()
+        {
+            std::lock_guard lock(mgr.m_mutex);
+            mgr.m_caller = std::thread::id();
+            ++mgr.m_returns;
+            mgr.m_returned.notify_all();
+        }
+        Mgr& mgr;
+    } const whenDone{*this};
+    const HurriedCalls hurry;
     const S_VY_CALLBACK_EVCTX_IMAGE_PROCESSING copy = image;
     S_VY_CALLBACK_FDBK_IMAGE_PROCESSING answer{};
-    const uint32_t result = m_function(m_context, &copy, &answer);
+    const uint32_t result = function(context, &copy, &answer);
     *feedback = answer;
     return result;
+}
+
+void Mgr::Pause()
+{
+    std::lock_guard lock(m_mutex);
+    m_isPaused = true;
+}
+
+void Mgr::Resume()
+{
+    std::lock_guard lock(m_mutex);
+    m_isPaused = false;
+}
+
+bool Mgr::AwaitReturn(std::chrono::milliseconds patience)
+{
+    std::unique_lock lock(m_mutex);
+    return m_returned.wait_for(lock, patience,
+                               [&, call = m_calls] { return m_returns >= call || IsRunningHere(); });
 }
 
 }

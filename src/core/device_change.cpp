@@ -64,43 +64,48 @@ void CLibrary::StopDeviceChangeMonitoring(uint32_t technologies, bool wait)
     SystemDrivers().StopListeners(technologies, wait);
 }
 
-// Runs on the listener's thread of a technology. The list is locked throughout, before any camera.
+// Runs on the listener's thread of a technology, which must be ready for the next change: whoever uses a
+// camera that has gone may keep it for long.
 void CLibrary::HandleDeviceChange()
 {
     if (m_ending)
         return;
     camera_list::RefreshCameraList();
-    camera_list::StoreLock lock;
-    std::vector<camera_list_entry> gone;
-    for (const camera_list_entry& entry : camera_list::GetCameraListStore(lock)) {
-        if (entry.ownerDevice && entry.removed && !entry.reattached)
-            gone.push_back(entry);
-    }
-    for (const camera_list_entry& entry : gone)
-        HandleRemoved(entry);
-
+    for (const camera_list_entry& entry : camera_list::FindGoneCameras())
+        StartWorker(entry, &CLibrary::TakeOutOfUse);
     for (const camera_list_entry& entry : camera_list::FindReattachableCameras())
-        StartWorker(entry);
+        StartWorker(entry, &CLibrary::Reconnect);
 }
 
 // A thread for each camera, so that others can come and go meanwhile.
-void CLibrary::StartWorker(const camera_list_entry& entry)
+void CLibrary::StartWorker(const camera_list_entry& entry, Work work)
 {
+    const std::lock_guard lock(m_workersMutex);
     std::erase_if(m_workers, [](const std::future<void>& worker) {
         return worker.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
     });
     try {
-        m_workers.push_back(std::async(std::launch::async, [this, entry] { Reconnect(entry); }));
+        m_workers.push_back(std::async(std::launch::async, [this, entry, work] { (this->*work)(entry); }));
     } catch (const std::system_error&) {
         camera_list::ClearEntryFlags(entry, false); // the next change tries again
     }
 }
 
+void CLibrary::TakeOutOfUse(const camera_list_entry& entry)
+{
+    if (LockDeviceToClose(m_ending, entry.ownerHandle)) {
+        Guarded([&] { HandleRemoved(entry); });
+        UnlockDevice(entry.ownerHandle);
+    }
+    camera_list::ClearEntryFlags(entry, false);
+    if (!m_ending)
+        SystemDrivers().SignalListeners(); // it may be back already
+}
+
 void CLibrary::HandleRemoved(const camera_list_entry& entry)
 {
-    const DeviceBusyGuard guard(*this, entry.ownerHandle);
     const std::shared_ptr<CDevice> device = m_slots[entry.ownerHandle].device;
-    if (!device || device.get() != entry.ownerDevice || device->removed)
+    if (!device || !camera_list::MarkOutOfUse(device.get())) // closed meanwhile, or another camera by now
         return;
     uint32_t live = 0;
     device->queue.IsLiveEndless(&live);
@@ -108,6 +113,7 @@ void CLibrary::HandleRemoved(const camera_list_entry& entry)
     device->capture.Shutdown();
     device->OnDeviceRemoved();
     device->functions.CloseDevice();
+    device->capture.imageCallback.Resume();
     if (!device->autoClose) {
         device->events.Signal(CEventHandler::kRemovalMessage);
         return;
@@ -120,8 +126,7 @@ void CLibrary::Reconnect(const camera_list_entry& entry)
 {
     int result = kFailure;
     camera_list_entry opened = entry;
-    {
-        const DeviceBusyGuard guard(*this, entry.ownerHandle);
+    if (LockDeviceUnless(m_ending, entry.ownerHandle)) {
         const std::shared_ptr<CDevice> device = m_slots[entry.ownerHandle].device;
         if (device && device.get() == entry.ownerDevice && device->removed && entry.removed) {
             const std::lock_guard turn(device->board.settingsLock);
@@ -130,6 +135,7 @@ void CLibrary::Reconnect(const camera_list_entry& entry)
                 Check(device->ReopenDevice(entry.record.deviceId | VY_BY_DEVICE, opened.record));
             });
         }
+        UnlockDevice(entry.ownerHandle);
     }
     // The list has to know the latest arrival, or it would take that for another one than was opened.
     Guarded(camera_list::RefreshCameraList);

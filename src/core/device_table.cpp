@@ -1,17 +1,23 @@
 #include "core/library.h"
 
+#include "base/errors.h"
+#include "device/capture/engine.h"
 #include "device/device.h"
 #include "platform/system.h"
 
+#include <algorithm>
 #include <array>
-#include <bitset>
+#include <chrono>
+#include <optional>
 
 namespace {
 
 constexpr uint32_t kNoHandle = UINT32_MAX;
 
+using Clock = std::chrono::steady_clock;
+
 thread_local uint32_t currentHandle = kNoHandle;
-thread_local std::bitset<CLibrary::kMaxHandle + 1> heldBusy; // a thread's own marks don't stop it
+thread_local std::optional<Clock::duration> patience; // of HurriedCalls; none: without end
 
 // How often a thread has locked each camera: exported functions call others.
 thread_local std::array<uint8_t, CLibrary::kMaxHandle + 1> lockDepth{};
@@ -20,6 +26,30 @@ void OnLocked(uint32_t handle)
 {
     ++lockDepth[handle];
     currentHandle = handle;
+}
+
+bool HasPatience(Clock::time_point since)
+{
+    return !patience || Clock::now() - since < *patience;
+}
+
+void LosePatience(Clock::time_point since)
+{
+    if (patience)
+        patience = std::max(*patience - (Clock::now() - since), Clock::duration::zero());
+}
+
+void Lock(oslib::FairMutex& mutex)
+{
+    if (!patience) {
+        mutex.lock();
+        return;
+    }
+    const auto start = Clock::now();
+    const bool isLocked = mutex.try_lock_for(*patience);
+    LosePatience(start);
+    if (!isLocked)
+        throw VYIErrorException(kMultiplexerBusy);
 }
 
 }
@@ -32,11 +62,11 @@ int CLibrary::CheckCameraHandle(uint32_t handle) const
 std::shared_ptr<CDevice> CLibrary::LockDevice(uint32_t handle)
 {
     Slot& slot = m_slots[handle];
-    slot.mutex.lock();
-    while (slot.busy > 0 && !heldBusy[handle] && lockDepth[handle] == 0) {
+    Lock(slot.mutex);
+    while (slot.busy > 0 && lockDepth[handle] == 0) {
         slot.mutex.unlock();
         platform::SleepMs(1);
-        slot.mutex.lock();
+        Lock(slot.mutex);
     }
     OnLocked(handle);
     return slot.device;
@@ -45,16 +75,41 @@ std::shared_ptr<CDevice> CLibrary::LockDevice(uint32_t handle)
 bool CLibrary::LockDeviceUnless(const std::atomic<bool>& cancelled, uint32_t handle)
 {
     Slot& slot = m_slots[handle];
+    const auto start = Clock::now();
     ++slot.busy;
     bool locked = slot.mutex.try_lock();
-    while (!locked && !cancelled) {
+    while (!locked && !cancelled && HasPatience(start)) {
         platform::SleepMs(1);
         locked = slot.mutex.try_lock();
     }
     --slot.busy;
+    LosePatience(start);
     if (locked)
         OnLocked(handle);
     return locked;
+}
+
+bool CLibrary::LockDeviceToClose(const std::atomic<bool>& cancelled, uint32_t handle)
+{
+    std::shared_ptr<CDevice> device = GetDevice(handle);
+    if (!device)
+        return LockDeviceUnless(cancelled, handle);
+    device->capture.imageCallback.Pause();
+    const bool locked = AwaitCallback(cancelled, *device) && LockDeviceUnless(cancelled, handle);
+    if (!locked)
+        device->capture.imageCallback.Resume();
+    return locked;
+}
+
+bool CLibrary::AwaitCallback(const std::atomic<bool>& cancelled, CDevice& device)
+{
+    constexpr std::chrono::milliseconds kSlice{20};
+    const auto start = Clock::now();
+    bool hasReturned = device.capture.imageCallback.AwaitReturn(kSlice);
+    while (!hasReturned && !cancelled && HasPatience(start))
+        hasReturned = device.capture.imageCallback.AwaitReturn(kSlice);
+    LosePatience(start);
+    return hasReturned;
 }
 
 void CLibrary::UnlockDevice(uint32_t handle)
@@ -96,16 +151,12 @@ uint32_t CLibrary::AssignHandle(std::shared_ptr<CDevice> device)
     return 0;
 }
 
-DeviceBusyGuard::DeviceBusyGuard(CLibrary& library, uint32_t handle) : m_library(library), m_handle(handle)
+HurriedCalls::HurriedCalls()
 {
-    ++m_library.m_slots[m_handle].busy; // before the lock, so that others give it up
-    heldBusy.set(m_handle);
-    m_library.m_slots[m_handle].mutex.lock();
+    patience = std::chrono::milliseconds(500);
 }
 
-DeviceBusyGuard::~DeviceBusyGuard()
+HurriedCalls::~HurriedCalls()
 {
-    --m_library.m_slots[m_handle].busy;
-    heldBusy.reset(m_handle);
-    m_library.m_slots[m_handle].mutex.unlock();
+    patience.reset();
 }

@@ -1,12 +1,15 @@
 #include "core/library.h"
 
 #include "base/errors.h"
+#include "device/capture/engine.h"
 #include "device/device.h"
 #include "devicedriver/camera_list.h"
 #include "devicedriver/system_drivers.h"
 #include "platform/registry.h"
 #include "platform/system.h"
 
+#include <chrono>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -66,6 +69,11 @@ void CLibrary::CloseAtEnd(uint32_t handle)
     Slot& slot = m_slots[handle];
     ++slot.busy; // ends waits for images, and holds new calls off
     const uint64_t end = platform::TickMs() + kPatienceMs;
+    if (const std::shared_ptr<CDevice> device = GetDevice(handle)) {
+        device->capture.imageCallback.Pause();
+        if (!device->capture.imageCallback.AwaitReturn(std::chrono::milliseconds(kPatienceMs)))
+            return; // it may be waiting for this thread; the system takes the camera back
+    }
     bool wasInUse = false;
     while (!slot.mutex.try_lock()) {
         wasInUse = true;
@@ -86,7 +94,12 @@ CLibrary& GetLibrary()
     static CLibrary& library = *new CLibrary;
     static const struct End
     {
-        ~End() { library.Shutdown(); }
+        ~End()
+        {
+            if (getpid() == process) // a child made by fork has neither the threads nor the cameras
+                library.Shutdown();
+        }
+        const pid_t process = getpid();
     } end;
     return library;
 }

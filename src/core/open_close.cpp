@@ -191,10 +191,8 @@ int CLibrary::OpenCamera(const CameraInfoRecord& camera, uint32_t* handleWord)
         return kSuccess;
     if (handle != 0) {
         camera_list::SetEntryDevice({camera}, nullptr, 0);
-        // Another thread may have found the camera by now.
-        LockDevice(handle);
+        const std::lock_guard lock(m_slots[handle].mutex); // another thread may have found the camera by now
         SetDevice(handle, nullptr);
-        UnlockDevice(handle);
     }
     device->CloseDevice(0);
     return code;
@@ -204,21 +202,18 @@ int CLibrary::ExitBoard(uint32_t handle, bool keepSensor, bool signalRemoval)
 {
     if (CheckCameraHandle(handle) != 0)
         return kFailure;
-    std::shared_ptr<CDevice> device;
-    {
-        camera_list::StoreLock lock;
-        camera_list::CameraList& list = camera_list::GetCameraListStore(lock);
-        // Whoever waits for an image gives up: all others need the list meanwhile.
-        LockDeviceUnless(false, handle);
-        device = m_slots[handle].device;
-        if (const camera_list_entry* entry = device ? list.FindDevice(device.get()) : nullptr)
-            camera_list::SetEntryDevice(*entry, nullptr, 0);
-    }
+    if (const auto open = GetDevice(handle); open && open->capture.imageCallback.IsRunningHere())
+        throw VYIErrorException(kAccessDenied); // it would wait for itself
+    // Whoever waits for an image gives up.
+    if (!LockDeviceToClose(false, handle))
+        throw VYIErrorException(kMultiplexerBusy);
+    std::shared_ptr<CDevice> device = m_slots[handle].device;
     if (!device) {
         UnlockDevice(handle);
         return kFailure;
     }
 
+    camera_list::ForgetDevice(device.get());
     const uint32_t technology = devicedriver::TechnologyOfDeviceId(device->GetCameraInfo().deviceId);
     StopAndClose(*device, keepSensor);
     if (signalRemoval)
@@ -226,8 +221,7 @@ int CLibrary::ExitBoard(uint32_t handle, bool keepSensor, bool signalRemoval)
     SetDevice(handle, nullptr);
     device.reset();
     UnlockDevice(handle);
-    // The listener may be waiting for the list, and whoever holds the list for the handle: so that is free
-    // by now. A removal is itself handled under the lock of the list, and can't wait at all.
+    // After a removal the handle is still locked, and whoever holds one doesn't wait for the listener.
     StopDeviceChangeMonitoring(technology, !signalRemoval);
     SystemDrivers().SignalListeners(); // somebody may be waiting for the camera to be free
     return kSuccess;

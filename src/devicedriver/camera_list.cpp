@@ -146,8 +146,11 @@ bool camera_list_entry::HasSameKey(const camera_list_entry& other) const
 bool camera_list_entry::HasSameIdentity(const camera_list_entry& other) const
 {
     constexpr size_t compared = 12;
-    return record.cameraId == other.record.cameraId && record.sensorId == other.record.sensorId &&
-           std::memcmp(record.serial, other.record.serial, compared) == 0;
+    if (record.sensorId != other.record.sensorId ||
+        std::memcmp(record.serial, other.record.serial, compared) != 0)
+        return false;
+    // The camera id may have changed just before the camera went. It counts where the serial number is none.
+    return record.serial[0] != '#' || record.cameraId == other.record.cameraId;
 }
 
 camera_list_entry* CameraList::FindDevice(const CDevice* device)
@@ -177,7 +180,6 @@ void SetDeviceEventHandler(std::function<void(uint32_t event, uint32_t deviceId)
     TheStore().eventHandler = std::move(handler);
 }
 
-#include <cstdio>
 void RefreshCameraList()
 {
     StoreLock lock;
@@ -210,19 +212,52 @@ void SetEntryDevice(const camera_list_entry& entry, CDevice* device, uint32_t ha
     }
 }
 
+void ForgetDevice(const CDevice* device)
+{
+    StoreLock lock;
+    if (camera_list_entry* found = GetCameraListStore(lock).FindDevice(device)) {
+        found->ownerDevice = nullptr;
+        found->ownerHandle = 0;
+    }
+}
+
+bool MarkOutOfUse(const CDevice* device)
+{
+    StoreLock lock;
+    camera_list_entry* found = GetCameraListStore(lock).FindDevice(device);
+    if (!found || !found->removed)
+        return false;
+    found->outOfUse = true;
+    return true;
+}
+
 uint32_t ClearEntryFlags(const camera_list_entry& entry, bool all)
 {
     StoreLock lock;
     camera_list_entry* found = GetCameraListStore(lock).FindDevice(entry.ownerDevice);
     if (!found)
         return 0;
-    found->reattached = false;
+    found->inWork = false;
     if (all) {
+        found->outOfUse = false;
         if (found->HasSameKey(entry)) // else it has gone and come once more meanwhile
             found->returned = found->removed = false;
         found->reattachCount = 0;
     }
     return found->reattachCount;
+}
+
+std::vector<camera_list_entry> FindGoneCameras()
+{
+    StoreLock lock;
+    std::vector<camera_list_entry> result;
+    for (camera_list_entry& open : GetCameraListStore(lock)) {
+        if (!open.ownerDevice || !open.removed || open.outOfUse || open.inWork)
+            continue;
+        open.inWork = true;
+        result.push_back(open);
+    }
+    return result;
 }
 
 std::vector<camera_list_entry> FindReattachableCameras()
@@ -232,9 +267,9 @@ std::vector<camera_list_entry> FindReattachableCameras()
     std::vector<camera_list_entry> result;
     for (const camera_list_entry& camera : EnumerateCameras()) {
         camera_list_entry* open = stored.FindKey(camera);
-        if (!open || camera.record.inUse || !open->ownerDevice || open->reattached || !open->returned)
+        if (!open || camera.record.inUse || !open->ownerDevice || open->inWork || !open->returned)
             continue;
-        open->reattached = true;
+        open->inWork = true;
         ++open->reattachCount;
         open->record.deviceId = camera.record.deviceId;
         result.push_back(*open);

@@ -18,9 +18,10 @@ struct camera_list_entry
     CameraInfoRecord record;
     CDevice* ownerDevice = nullptr; // has the camera open in this process
     uint32_t ownerHandle = 0;
-    bool removed = false;    // gone from the drivers' lists while open
-    bool returned = false;   // there again, after another plugging
-    bool reattached = false; // the device object is being connected to it again
+    bool removed = false;  // gone from the drivers' lists while open
+    bool returned = false; // there again, after another plugging
+    bool outOfUse = false; // the device object knows that it has gone
+    bool inWork = false;   // it is being told so, or connected again
     uint32_t reattachCount = 0;
 
     // Same plugging of the same camera; same camera, plugged in again or not.
@@ -72,12 +73,19 @@ void RefreshCameraList();
 // The camera has been opened; device null, handle 0: closed.
 void SetEntryDevice(const camera_list_entry& entry, CDevice* device, uint32_t handle);
 
-// An attempt to connect a device object again has ended; all: with success. Answers how many have failed
-// since the camera was last plugged in.
-uint32_t ClearEntryFlags(const camera_list_entry& entry, bool all);
+// The device object is being closed: its camera can be opened anew.
+void ForgetDevice(const CDevice* device);
 
-// The open cameras that have come back and are free; marks them, so that each is returned once.
+// The open cameras that have gone, and those that have come back and are free. Each is marked as in work and
+// returned once, until ClearEntryFlags.
+std::vector<camera_list_entry> FindGoneCameras();
 std::vector<camera_list_entry> FindReattachableCameras();
+
+bool MarkOutOfUse(const CDevice* device); // false: its camera hasn't gone
+
+// The work on an entry has ended; all: its device object is connected again. Answers how many attempts have
+// failed since the camera was last plugged in.
+uint32_t ClearEntryFlags(const camera_list_entry& entry, bool all);
 
 inline bool IsGigEDeviceId(uint32_t deviceId)
 {

@@ -20,9 +20,9 @@ void DeviceChangeListener::StartThread()
 {
     m_stop = std::make_shared<StopFlag>(false);
     // The driver has one event for changes: an earlier thread must have given it back.
-    m_run = std::async(std::launch::async, [this, stop = m_stop, earlier = m_run] {
+    m_run = std::async(std::launch::async, [this, stop = m_stop, earlier = m_run]() mutable {
         if (earlier.valid())
-            earlier.wait();
+            std::exchange(earlier, {}).wait(); // and is forgotten, or each would keep all before it
         m_thread = std::this_thread::get_id();
         Run(*stop);
     });

@@ -469,7 +469,8 @@ void CaptureControl::Dispatch(const CaptureEventEntry& event)
 {
     auto is = [&](uint32_t type, uint32_t code) { return event.type == type && event.code == code; };
     if (is(4, 1)) { // the driver wants its buffers back before it changes the format
-        m_queue.HandleBufferRequest();
+        while (m_queue.HandleBufferRequest() == kMultiplexerBusy && !m_stopListening) {
+        }
         if (m_events[kBuffersGivenBack].slot)
             m_events[kBuffersGivenBack].slot->Set();
     } else if (is(4, 2)) {

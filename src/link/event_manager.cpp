@@ -2,13 +2,22 @@
 
 #include "base/errors.h"
 
+#include <algorithm>
+
 namespace event_mgr {
+namespace {
+
+int32_t ResultOf(NtStatus status)
+{
+    return status == kStatusCancelled ? kCancelled : NtStatusToErrorCode(status);
+}
+
+}
 
 int Event::Set()
 {
     if (!m_enabled)
         return kInvalidParameter;
-    ++m_pending;
     m_event.Set();
     return kSuccess;
 }
@@ -23,10 +32,10 @@ int Event::Reset()
 
 WaitResult Event::Wait(uint32_t ms)
 {
-    const NtStatus status = m_event.Wait(ms);
-    if (status != kStatusSuccess)
-        return {0, 0, NtStatusToErrorCode(status)};
-    return {m_pending.exchange(0), number, kSuccess};
+    uint32_t count = 0;
+    if (const int32_t code = ResultOf(m_event.Wait(ms, &count)))
+        return {0, 0, code};
+    return {count, number, kSuccess};
 }
 
 void Event::Close()
@@ -41,19 +50,12 @@ WaitResult Event::WaitMultiple(std::span<const std::shared_ptr<Event>> events, b
     for (const auto& event : events)
         list.push_back(&event->m_event);
     oslib::Event* hit = nullptr;
-    const NtStatus status = oslib::Event::WaitMultiple(list, all, ms, &hit);
-    if (status != kStatusSuccess)
-        return {0, 0, NtStatusToErrorCode(status)};
-    if (all) {
-        for (const auto& event : events)
-            event->m_pending = 0;
+    uint32_t count = 0;
+    if (const int32_t code = ResultOf(oslib::Event::WaitMultiple(list, all, ms, &hit, &count)))
+        return {0, 0, code};
+    if (all)
         return {0, kAll, kSuccess};
-    }
-    for (const auto& event : events) {
-        if (&event->m_event == hit)
-            return {event->m_pending.exchange(0), event->number, kSuccess};
-    }
-    return {0, 0, kFailure};
+    return {count, events[std::ranges::find(list, hit) - list.begin()]->number, kSuccess};
 }
 
 Event_manager::Event_manager(std::span<const uint32_t> numbers)

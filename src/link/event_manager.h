@@ -15,7 +15,7 @@ namespace event_mgr {
 
 struct WaitResult
 {
-    uint32_t count = 0;  // how often the event was set since the last successful wait
+    uint32_t count = 0;  // how often the event was set since the last successful wait or reset
     uint32_t number = 0; // which event ended the wait; kAll after a wait for all
     int32_t status = 0;  // an internal return code
 };
@@ -33,7 +33,7 @@ public:
     int Set(); // 32 while disabled, like Reset
     int Reset();
     WaitResult Wait(uint32_t ms);
-    void Close(); // whoever waits returns as if the event had been set
+    void Close(); // waits end with kCancelled, unless the event is set
 
     static WaitResult WaitMultiple(std::span<const std::shared_ptr<Event>> events, bool all, uint32_t ms);
 
@@ -41,7 +41,6 @@ public:
 
 private:
     oslib::Event m_event;
-    std::atomic<uint32_t> m_pending{0};
     std::atomic<bool> m_enabled{false};
 };
 

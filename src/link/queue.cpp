@@ -16,6 +16,7 @@
 #include <vyra/vyra.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <limits>
 
@@ -24,6 +25,7 @@ namespace {
 constexpr uint32_t kStartTimeout = 10000; // ms, as the next two
 constexpr uint32_t kStopTimeout = 12000;
 constexpr uint32_t kHoldTimeout = 10000;
+constexpr std::chrono::seconds kCaptureThreadTimeout(10);
 
 constexpr uint32_t kNoLimit = std::numeric_limits<uint32_t>::max();
 
@@ -642,15 +644,18 @@ void CDrvQueueMgr::WakeCaptureThread()
 int CDrvQueueMgr::HandleBufferRequest()
 {
     std::lock_guard buffers(m_buffers);
-    AwaitCaptureThread();
+    if (int code = Guarded([this] { AwaitCaptureThread(); }))
+        return code;
     return Status(m_open);
 }
 
+// Throws when that takes long: the application's function for images may itself be waiting for this thread.
 void CDrvQueueMgr::AwaitCaptureThread()
 {
     std::unique_lock lock(m_turns);
     m_bufferRequest = true;
-    m_turnsChanged.wait(lock, [&] { return m_captureThread == std::thread::id() || IsCaptureThread(); });
+    const auto hasLeft = [&] { return m_captureThread == std::thread::id() || IsCaptureThread(); };
+    Require(m_turnsChanged.wait_for(lock, kCaptureThreadTimeout, hasLeft), kMultiplexerBusy);
     m_pool->ClearCompletions();
 }
 
@@ -667,16 +672,22 @@ void CDrvQueueMgr::SetBufferRequest(bool on)
 }
 
 CDrvQueueMgr::BuffersInChange::BuffersInChange(CDrvQueueMgr& queue)
-    : m_queue(queue), m_lock(queue.m_buffers, std::defer_lock)
+    : m_queue(queue), m_lock(queue.m_buffers, std::try_to_lock)
 {
     // Whoever holds the buffers waits for the capture thread, so that one must not wait in turn.
-    if (!queue.IsCaptureThread())
-        m_lock.lock();
-    else if (!m_lock.try_lock())
-        return;
+    for (const auto start = std::chrono::steady_clock::now(); !m_lock; m_lock.try_lock()) {
+        if (queue.IsCaptureThread())
+            return;
+        Require(std::chrono::steady_clock::now() - start < kCaptureThreadTimeout, kMultiplexerBusy);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
     m_before = queue.m_bufferRequest;
-    if (!m_before)
-        queue.AwaitCaptureThread();
+    if (m_before)
+        return;
+    if (int code = Guarded([&] { queue.AwaitCaptureThread(); })) {
+        queue.SetBufferRequest(false);
+        throw VYIErrorException(code);
+    }
 }
 
 CDrvQueueMgr::BuffersInChange::~BuffersInChange()

@@ -1,12 +1,14 @@
-// A recursive mutex that serves its waiters in the order of their coming: a thread that locks it again and again
-// can't keep the others out.
+// A recursive mutex that serves its waiters in the order of their coming: a thread that locks it again and
+// again can't keep the others out.
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
 #include <thread>
+#include <vector>
 
 namespace oslib {
 
@@ -21,6 +23,20 @@ public:
         const uint64_t number = m_next++;
         m_served.wait(lock, [&] { return m_serving == number; });
         Take();
+    }
+
+    bool try_lock_for(std::chrono::steady_clock::duration patience)
+    {
+        if (TakeAgain())
+            return true;
+        std::unique_lock lock(m_mutex);
+        const uint64_t number = m_next++;
+        if (!m_served.wait_for(lock, patience, [&] { return m_serving == number; })) {
+            m_left.push_back(number);
+            return false;
+        }
+        Take();
+        return true;
     }
 
     bool try_lock()
@@ -43,7 +59,10 @@ public:
         {
             std::lock_guard lock(m_mutex);
             m_owner.store({}, std::memory_order_relaxed);
-            hasWaiters = ++m_serving != m_next;
+            do
+                ++m_serving;
+            while (std::erase(m_left, m_serving) > 0);
+            hasWaiters = m_serving != m_next;
         }
         if (hasWaiters)
             m_served.notify_all();
@@ -68,6 +87,7 @@ private:
     std::mutex m_mutex;
     std::condition_variable m_served;
     uint64_t m_next = 0, m_serving = 0; // numbers of waiters
+    std::vector<uint64_t> m_left;       // those who have lost their patience
     std::atomic<std::thread::id> m_owner{};
     uint32_t m_depth = 0; // the owner's alone
 };

@@ -239,6 +239,18 @@ TEST_F(CameraTest, RemovalsAreNoticedAfterTheDriverRefusedToForgetItsEvent)
     EXPECT_EQ(removed.Take(kLongMs), 1u);
 }
 
+TEST_F(CameraTest, IsKnownAgainAlthoughItsCameraIdHasChanged)
+{
+    Open(world.Plug({.sensorId = 7}));
+    RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
+    camera->Unplug();
+    ASSERT_EQ(removed.Take(kLongMs), 1u);
+    const uint8_t written = 77; // by vy_SetCameraID, just as the cable was pulled
+    camera->WriteMemory(CameraIdByte, 0, {&written, 1});
+    camera->Replug();
+    EXPECT_EQ(again.Take(kLongMs), 1u);
+}
+
 TEST_F(CameraTest, ClosedByTwoThreadsWhileAnotherCameraComes)
 {
     Open(world.Plug({.sensorId = 7}));

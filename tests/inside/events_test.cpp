@@ -1,3 +1,4 @@
+#include "base/return_codes.h"
 #include "link/event_manager.h"
 #include "link/event_record.h"
 #include "oslib/event.h"
@@ -93,9 +94,9 @@ TEST(ManagedEvents, ClosingOneEndsEveryWaitForIt)
     event_mgr::Event_manager manager(numbers);
     manager.InitEvent(1, false, false);
     manager.InitEvent(2, false, false);
-    std::thread one([event = manager.GetEvent(1)] { EXPECT_EQ(event->Wait(UINT32_MAX).status, 0); });
+    std::thread one([event = manager.GetEvent(1)] { EXPECT_EQ(event->Wait(UINT32_MAX).status, kCancelled); });
     std::thread all([events = manager.GetEvents(numbers)] {
-        EXPECT_EQ(event_mgr::Event::WaitMultiple(events, true, UINT32_MAX).status, 0);
+        EXPECT_EQ(event_mgr::Event::WaitMultiple(events, true, UINT32_MAX).status, kCancelled);
     });
     manager.CloseEvent(1);
     one.join();

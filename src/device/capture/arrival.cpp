@@ -93,6 +93,7 @@ struct CCaptureEngine::Arrival
     const ImageTrailer& trailer;
     renderer::ConversionRequest request;
     ImageLock target;
+    uint32_t start = 0;    // of the sequence
     uint32_t position = 0; // in the sequence
     uint16_t embeddedKind = 0, embeddedValue = 0;
     bool isStolen = false;  // out of a running display
@@ -249,7 +250,8 @@ void CCaptureEngine::ProcessImage(const ImageSlot& slot, const ImageTrailer& tra
     }
 
     std::unique_lock lock(m_memoryMutex);
-    Arrival image{.slot = slot, .trailer = trailer, .request = queue.GetLayout(slot), .target = {}};
+    Arrival image{
+        .slot = slot, .trailer = trailer, .request = queue.GetLayout(slot), .target = {}, .start = m_starts};
     if (!ChooseTarget(image)) {
         lock.unlock();
         FailImage(trailer, NoFreeMemory, kAllMemoriesInUse);
@@ -257,9 +259,13 @@ void CCaptureEngine::ProcessImage(const ImageSlot& slot, const ImageTrailer& tra
     }
     FillRequest(image);
     const bool isDamaged = HasWrongChecksum(image);
-    InvokeCallback(image);
+    InvokeCallback(image, lock);
+    if (image.isDisplay && &*image.target != GetDisplayMemory().get()) {
+        SignalFrameDone(trailer.sequence, false); // the display has changed meanwhile
+        return;
+    }
     if (int code = Convert(image)) {
-        if (!image.isDisplay && !image.isStolen)
+        if (!image.isDisplay && !image.isStolen && image.start == m_starts)
             m_position = image.position; // the next memory may fit
         image.target = {};
         lock.unlock();
@@ -429,8 +435,10 @@ bool CCaptureEngine::HasWrongChecksum(const Arrival& image)
     return oslib::WordCrc32Msb(0, {request.sourceBuffer, bytes}) != expected;
 }
 
-void CCaptureEngine::InvokeCallback(const Arrival& image)
+// Gives the memories back meanwhile: settings need them, and the function may wait for whoever makes one.
+void CCaptureEngine::InvokeCallback(const Arrival& image, std::unique_lock<std::recursive_mutex>& memories)
 {
+    memories.unlock();
     const ImageMemoryDescriptor& target = image.request.target;
     S_VY_CALLBACK_FDBK_IMAGE_PROCESSING answer{};
     imageCallback.Invoke({.source = image.request.sourceBuffer,
@@ -438,6 +446,7 @@ void CCaptureEngine::InvokeCallback(const Arrival& image)
                           .target = target.address,
                           .target_size = size_t(target.pitch) * target.height},
                          &answer);
+    memories.lock();
 }
 
 int CCaptureEngine::Convert(Arrival& image)
@@ -521,8 +530,9 @@ bool CCaptureEngine::PassOn(Arrival& image, bool isDamaged)
     uint32_t next = image.position, nextId = 0;
     FindNextFreeMemory(&next);
     m_device.sequence.GetImageAt(next, &nextId);
-    m_position = image.position;
-    {
+    if (image.start == m_starts) { // else the next image goes to the first memory
+        m_position = image.position;
+
         std::lock_guard lock(m_stateMutex);
         m_state.lastImage = memoryId;
         m_state.nextImage = nextId;

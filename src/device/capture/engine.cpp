@@ -164,6 +164,12 @@ void CCaptureEngine::StopCaptureThread()
     m_exit = true;
     if (!m_thread.joinable())
         return;
+    if (m_thread.get_id() == std::this_thread::get_id()) {
+        // The application's function has called exit(), so this thread never returns to its image.
+        m_device.queue.EndTransfers();
+        m_thread.detach();
+        return;
+    }
     m_device.queue.WakeCaptureThread();
     m_thread.join();
 }
@@ -403,6 +409,7 @@ int CCaptureEngine::PrepareSequence()
         if (length == 0)
             return kNoActiveMemory;
         m_position = length - 1;
+        ++m_starts;
     }
     if (int code = CheckMemorySize())
         return code;

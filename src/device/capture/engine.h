@@ -199,7 +199,7 @@ private:
     uint32_t TargetColorMode(const Arrival& image);
     uint32_t DisplayColorMode(uint32_t unchanged);
     bool HasWrongChecksum(const Arrival& image);
-    void InvokeCallback(const Arrival& image);
+    void InvokeCallback(const Arrival& image, std::unique_lock<std::recursive_mutex>& memories);
     int Convert(Arrival& image);
     void StoreInformation(const Arrival& image);
     void ShowWithConversion(Arrival& image);
@@ -247,7 +247,8 @@ private:
     std::atomic<bool> m_frameReceived = false, m_frameDone = false, m_transferFailed = false;
     oslib::Event m_displayDone{false};
 
-    uint32_t m_position = 0; // of the last image in the sequence; under the memory mutex
+    uint32_t m_position = 0; // of the last image in the sequence; under the memory mutex, as the next
+    uint32_t m_starts = 0;   // how often the sequence was started anew
     FrameCounter m_lostFrames, m_otherCount;
     std::atomic<bool> m_isNewCapture = false;
     std::atomic<uint32_t> m_lastReportedSequence = 0;

@@ -4,8 +4,10 @@
 #include "platform/desktop.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <new>
+#include <thread>
 
 namespace {
 
@@ -177,7 +179,14 @@ ImageLock::ImageLock(std::shared_ptr<CMemoryElement> memory)
 {
     if (!memory)
         return;
-    std::unique_lock busy(memory->m_busy);
+    // A function of the application may keep it, and wait for whoever waits here.
+    constexpr std::chrono::seconds kPatience(5);
+    std::unique_lock busy(memory->m_busy, std::try_to_lock);
+    for (const auto start = std::chrono::steady_clock::now(); !busy; busy.try_lock()) {
+        if (std::chrono::steady_clock::now() - start > kPatience)
+            return;
+        std::this_thread::sleep_for(std::chrono::microseconds(200));
+    }
     std::lock_guard state(memory->m_state);
     if (memory->m_userLocks != 0 || memory->m_isFreed)
         return;

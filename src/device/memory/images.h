@@ -89,7 +89,7 @@ private:
     DisplayRect m_displayRect, m_displayTarget;
 };
 
-// The right to write into an image memory, which stays alive meanwhile. Empty when the application has it.
+// The right to write into an image memory, which stays alive meanwhile. Empty when others keep it.
 class ImageLock
 {
 public:

@@ -1,0 +1,327 @@
+// Threads that meet: in the application's function for images, while cameras come, go and are closed, and at
+// the end of the process.
+#include "tests/api/camera_fixture.h"
+#include "tests/api/registered_event.h"
+#include "tests/eventually.h"
+
+#include <atomic>
+#include <chrono>
+#include <future>
+#include <mutex>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int kLongMs = 30000;
+
+uint32_t OpenCamera(sim::Camera& camera)
+{
+    uint32_t handle = VY_BY_DEVICE | camera.DeviceId();
+    EXPECT_EQ(vy_InitCamera(&handle, 0), 0);
+    return handle;
+}
+
+uint32_t OpenLive(sim::Camera& camera)
+{
+    const uint32_t handle = OpenCamera(camera);
+    char* memory = nullptr;
+    int32_t id = 0;
+    EXPECT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    EXPECT_EQ(vy_SetImageAOI(handle, 0, 0, 320, 120), 0);
+    EXPECT_EQ(vy_AllocImageMem(handle, 320, 120, 8, &memory, &id), 0);
+    EXPECT_EQ(vy_SetImageMem(handle, memory, id), 0);
+    EXPECT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    return handle;
+}
+
+// A function of the application, for the images of one camera.
+class Callback
+{
+public:
+    Callback(uint32_t camera, std::function<void()> work) : m_camera(camera), m_work(std::move(work))
+    {
+        EXPECT_EQ(vy_Callback(camera, VY_CALLBACK_ADD, &m_record, sizeof m_record), 0);
+    }
+    int32_t Remove() { return vy_Callback(m_camera, VY_CALLBACK_REMOVE, &m_record.id, sizeof m_record.id); }
+
+private:
+    static uint32_t Run(void* self, const void*, void*)
+    {
+        static_cast<Callback*>(self)->m_work();
+        return 0;
+    }
+
+    const uint32_t m_camera;
+    const std::function<void()> m_work;
+    VY_CALLBACK m_record{1, Run, this, 0};
+};
+
+// Each of these would hang if it failed, so it has a process of its own, which the alarm ends.
+class OwnProcess : public testing::Test
+{
+protected:
+    OwnProcess() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }
+};
+
+void Begin()
+{
+    dup2(STDERR_FILENO, STDOUT_FILENO); // which the other process shows
+    alarm(100);
+}
+
+[[noreturn]] void End()
+{
+    std::fflush(stdout);
+    std::_Exit(testing::Test::HasFailure() ? 1 : 0);
+}
+
+void AskEachOthersCamera()
+{
+    Begin();
+    sim::World world;
+    uint32_t handles[2];
+    for (uint32_t& handle : handles)
+        handle = OpenLive(world.Plug({.sensorId = 7}));
+    std::atomic<int> inside = 0;
+    std::atomic<bool> areChanging = false;
+    const auto ask = [&](uint32_t camera) {
+        ++inside;
+        Eventually([&] { return areChanging.load(); });
+        std::this_thread::sleep_for(100ms); // each camera's setting waits for its capture thread by then
+        double exposure = 0;
+        const int32_t code = vy_Exposure(camera, VY_EXPOSURE_GET, &exposure, sizeof exposure);
+        EXPECT_TRUE(code == 0 || code == VY_ERROR_BUSY) << code;
+    };
+    Callback first(handles[0], [&] { ask(handles[1]); }), second(handles[1], [&] { ask(handles[0]); });
+    EXPECT_TRUE(Eventually([&] { return inside == 2; }));
+    const auto change = [&](uint32_t camera) {
+        areChanging = true;
+        EXPECT_EQ(vy_SetImageAOI(camera, 0, 0, 320, 100), 0);
+    };
+    std::thread other(change, handles[0]);
+    change(handles[1]);
+    other.join();
+    EXPECT_EQ(first.Remove(), 0);
+    EXPECT_EQ(second.Remove(), 0);
+    for (uint32_t handle : handles)
+        EXPECT_EQ(vy_ExitCamera(handle), 0);
+    End();
+}
+
+TEST_F(OwnProcess, CallbacksAskEachOthersCamera)
+{
+    EXPECT_EXIT(AskEachOthersCamera(), testing::ExitedWithCode(0), "");
+}
+
+void ShareAMutexWithTheCallback()
+{
+    Begin();
+    sim::World world;
+    const uint32_t camera = OpenLive(world.Plug({.sensorId = 7}));
+    std::mutex mutex;
+    std::atomic<int> calls = 0;
+    Callback callback(camera, [&] {
+        ++calls;
+        const std::lock_guard lock(mutex);
+    });
+    {
+        const std::lock_guard lock(mutex);
+        EXPECT_TRUE(Eventually([&] { return calls > 0; }));
+        double exposure = 2;
+        EXPECT_EQ(vy_Exposure(camera, VY_EXPOSURE_SET, &exposure, sizeof exposure), 0);
+        EXPECT_NE(vy_SetImageAOI(camera, 0, 0, 320, 100), 0) << "the raw image is still in use";
+    }
+    EXPECT_TRUE(Eventually([&] { return vy_SetImageAOI(camera, 0, 0, 320, 100) == 0; }));
+    EXPECT_EQ(vy_FreezeVideo(camera, VY_WAIT), 0);
+    EXPECT_EQ(vy_ExitCamera(camera), 0);
+    End();
+}
+
+TEST_F(OwnProcess, SettingGivesUpWhenTheCallbackWaitsForItsThread)
+{
+    EXPECT_EXIT(ShareAMutexWithTheCallback(), testing::ExitedWithCode(0), "");
+}
+
+// The function of a camera that is being closed, or has been unplugged, waits for what other cameras do.
+void UseOthersWhileOneIsBusy(bool isUnplugged)
+{
+    Begin();
+    sim::World world;
+    sim::Camera &busy = world.Plug({.sensorId = 7}), &other = world.Plug({.sensorId = 7});
+    const uint32_t camera = OpenLive(busy), replugged = OpenCamera(other);
+    std::atomic<bool> isInside = false, mayReturn = false;
+    Callback callback(camera, [&] {
+        isInside = true;
+        while (!mayReturn)
+            std::this_thread::sleep_for(1ms);
+    });
+    EXPECT_TRUE(Eventually([&] { return isInside.load(); }));
+    std::future<int32_t> closing;
+    if (isUnplugged)
+        busy.Unplug();
+    else
+        closing = std::async(std::launch::async, vy_ExitCamera, camera);
+    std::this_thread::sleep_for(50ms); // for the library to notice
+
+    RegisteredEvent again(replugged, VY_EV_CONNECTED_AGAIN);
+    other.Unplug();
+    other.Replug();
+    EXPECT_EQ(again.Take(kLongMs), 1u);
+    EXPECT_EQ(vy_ExitCamera(OpenCamera(world.Plug({.sensorId = 7}))), 0);
+    double exposure = 0;
+    vy_Exposure(camera, VY_EXPOSURE_GET, &exposure, sizeof exposure); // whatever it answers
+
+    if (isUnplugged) {
+        RegisteredEvent removed(camera, VY_EV_REMOVED), back(camera, VY_EV_CONNECTED_AGAIN);
+        mayReturn = true;
+        EXPECT_EQ(removed.Take(kLongMs), 1u);
+        busy.Replug();
+        EXPECT_EQ(back.Take(kLongMs), 1u);
+        isInside = false;
+        EXPECT_TRUE(Eventually([&] { return isInside.load(); })) << "it sees the images again";
+        EXPECT_EQ(vy_ExitCamera(camera), 0);
+    } else {
+        mayReturn = true;
+        EXPECT_EQ(closing.get(), 0);
+    }
+    End();
+}
+
+TEST_F(OwnProcess, OtherCamerasComeAndGoWhileOneIsBusy)
+{
+    EXPECT_EXIT(UseOthersWhileOneIsBusy(true), testing::ExitedWithCode(0), "") << "unplugged";
+    EXPECT_EXIT(UseOthersWhileOneIsBusy(false), testing::ExitedWithCode(0), "") << "being closed";
+}
+
+void ExitForAnImage()
+{
+    Begin();
+    static sim::World& world = *new sim::World;
+    const uint32_t camera = OpenLive(world.Plug({.sensorId = 7}));
+    OpenLive(world.Plug({.sensorId = 7}));
+    static const Callback callback(camera, [] { std::exit(testing::Test::HasFailure() ? 1 : 0); });
+    pause();
+}
+
+TEST_F(OwnProcess, EndsWhenACallbackCallsExit)
+{
+    EXPECT_EXIT(ExitForAnImage(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(CameraTest, ChildProcessEndsAndLeavesTheCameraAlone)
+{
+    handle = OpenLive(world.Plug({.sensorId = 7}));
+    const pid_t child = fork();
+    if (child == 0) {
+        alarm(20);
+        std::exit(0);
+    }
+    int status = 0;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_TRUE(WIFEXITED(status)) << "signal " << WTERMSIG(status);
+    RegisteredEvent images(handle, VY_EV_IMAGE);
+    EXPECT_NE(images.Take(kLongMs), 0u);
+}
+
+TEST_F(CameraTest, RemovedCallbackHasReturnedAndMayUseTheCameraUntilThen)
+{
+    handle = OpenLive(world.Plug({.sensorId = 7}));
+    std::atomic<bool> isInside = false, mayReturn = false, hasReturned = false;
+    Callback callback(handle, [&] {
+        isInside = true;
+        Eventually([&] { return mayReturn.load(); });
+        double exposure = 0;
+        EXPECT_EQ(vy_Exposure(handle, VY_EXPOSURE_GET, &exposure, sizeof exposure), 0);
+        EXPECT_EQ(vy_ExitCamera(handle), VY_ERROR_ACCESS);
+        hasReturned = true;
+    });
+    ASSERT_TRUE(Eventually([&] { return isInside.load(); }));
+    auto removal = std::async(std::launch::async, [&] {
+        const int32_t code = callback.Remove();
+        EXPECT_TRUE(hasReturned);
+        return code;
+    });
+    EXPECT_EQ(removal.wait_for(50ms), std::future_status::timeout);
+    mayReturn = true;
+    EXPECT_EQ(removal.get(), 0);
+}
+
+struct ManagedEvent : CameraTest
+{
+    void Create(uint32_t manual = 0)
+    {
+        VY_NEW_EVENT create{event, manual, 0};
+        ASSERT_EQ(vy_Event(handle, VY_EVENT_CREATE, &create, sizeof create), 0);
+        ASSERT_EQ(Tell(VY_EVENT_ENABLE), 0);
+    }
+    int32_t Tell(uint32_t command) { return vy_Event(handle, command, &event, sizeof event); }
+    int32_t Wait(uint32_t ms, uint32_t* count = nullptr) const
+    {
+        VY_WAIT_EVENT wait{event, ms, 0, 0};
+        const int32_t code = vy_Event(handle, VY_EVENT_WAIT, &wait, sizeof wait);
+        if (count)
+            *count = wait.count;
+        return code;
+    }
+
+    uint32_t event = VY_EV_IMAGE;
+};
+
+TEST_F(ManagedEvent, NeedsNoTurnOfTheCamera)
+{
+    Open(world.Plug({.sensorId = 7}));
+    PrepareSmallImages();
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
+    auto image = std::async(std::launch::async, vy_FreezeVideo, handle, VY_WAIT);
+    std::this_thread::sleep_for(50ms);
+    auto events = std::async(std::launch::async, [&] {
+        Create();
+        EXPECT_EQ(Wait(1), VY_ERROR_TIMEOUT);
+        EXPECT_EQ(Tell(VY_EVENT_CLOSE), 0);
+    });
+    EXPECT_EQ(events.wait_for(20s), std::future_status::ready);
+    EXPECT_EQ(image.wait_for(0s), std::future_status::timeout);
+    camera->Trigger();
+    EXPECT_EQ(image.get(), 0);
+}
+
+TEST_F(ManagedEvent, CountsWhatHasHappenedSinceItWasReset)
+{
+    Open(world.Plug({.sensorId = 7}));
+    Create();
+    uint32_t count = 0;
+    for (const uint32_t command : {VY_EVENT_SET, VY_EVENT_RESET, VY_EVENT_SET})
+        ASSERT_EQ(Tell(command), 0);
+    EXPECT_EQ(Wait(1, &count), 0);
+    EXPECT_EQ(count, 1u);
+
+    constexpr uint32_t kTimes = 20000;
+    std::thread setter([&] {
+        for (uint32_t i = 0; i < kTimes; ++i)
+            Tell(VY_EVENT_SET);
+    });
+    for (uint32_t total = 0, emptyOnes = 0; total < kTimes; total += count) {
+        ASSERT_EQ(Wait(kLongMs, &count), 0) << total;
+        emptyOnes += count == 0;
+        ASSERT_EQ(emptyOnes, 0u) << "after " << total;
+    }
+    setter.join();
+}
+
+TEST_F(ManagedEvent, WaitThatClosingEndsIsAborted)
+{
+    Open(world.Plug({.sensorId = 7}));
+    for (const bool closesCamera : {false, true}) {
+        Create();
+        auto wait = std::async(std::launch::async, [this] { return Wait(kLongMs); });
+        EXPECT_EQ(wait.wait_for(50ms), std::future_status::timeout);
+        EXPECT_EQ(closesCamera ? vy_ExitCamera(std::exchange(handle, 0)) : Tell(VY_EVENT_CLOSE), 0);
+        EXPECT_EQ(wait.get(), VY_ERROR_ABORTED);
+    }
+}
+
+}
