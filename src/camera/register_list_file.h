@@ -1,4 +1,5 @@
-// Text files with values for a module's registers, in lines like "REG= 0x5800, 0x13". Others are remarks.
+// Text files with values for a module's registers, in lines like "REG= 0x5800, 0x13". What follows is a
+// remark, and so are all other lines.
 #pragma once
 
 #include <cstdint>
@@ -13,6 +14,7 @@ struct ListedRegister
     uint16_t value;
 };
 
-std::vector<ListedRegister> ReadRegisterListFile(const std::wstring& path); // throws kCannotOpenFile
+// Throws kCannotOpenFile, or kInvalidParameter when there is no register in it.
+std::vector<ListedRegister> ReadRegisterListFile(const std::wstring& path);
 
 }

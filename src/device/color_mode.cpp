@@ -401,6 +401,9 @@ double CDevice::GetGamma() const
 
 int CDevice::SetGamma(double gamma)
 {
+    constexpr double kLowest = 0.01, kHighest = 10;
+    if (!(gamma >= kLowest && gamma <= kHighest)) // images would be black or white
+        return kInvalidParameter;
     if (!m_keptGamma)
         return sensor.GetLut()->SetGamma(gamma);
     m_keptGamma = gamma;

@@ -100,7 +100,7 @@ const ParameterApplier::Step ParameterApplier::kSteps[] = {
     &ParameterApplier::SelectTriggerInput,
     &ParameterApplier::RestartWithClockRange,
     &ParameterApplier::SetBitDepth,
-    &ParameterApplier::SetSensorSources,
+    &ParameterApplier::SetFpnAndRawLut,
     &ParameterApplier::SetClockRange,
     &ParameterApplier::ResetLineAreas,
     &ParameterApplier::SetScenePreset,
@@ -109,6 +109,7 @@ const ParameterApplier::Step ParameterApplier::kSteps[] = {
     &ParameterApplier::SetLongExposure,
     &ParameterApplier::StopAutomaticExposure,
     &ParameterApplier::SetColorMode,
+    &ParameterApplier::PlaceAreaAgain,
     &ParameterApplier::SetTiming,
     &ParameterApplier::SetSensorWhiteBalance,
     &ParameterApplier::SetColorMode, // again, with the final clock
@@ -148,6 +149,7 @@ const ParameterApplier::Step ParameterApplier::kSteps[] = {
     &ParameterApplier::SetMergedAreasAgain,
     &ParameterApplier::SetGpioUses,
     &ParameterApplier::SetKneepoints,
+    &ParameterApplier::TriggerModule,
 };
 
 ParameterApplier::ParameterApplier(CDevice& device, const Record& record)

@@ -31,11 +31,12 @@ private:
     void RestartWithClockRange();
     void SetClockRange();
     void SetBitDepth();
-    void SetSensorSources();
+    void SetFpnAndRawLut();
     void ResetLineAreas();
     void SetScenePreset();
     void PrepareModule();
     void SetArea();
+    void PlaceAreaAgain();
     void SetLongExposure();
     void StopAutomaticExposure();
     void SetColorMode();
@@ -79,6 +80,7 @@ private:
     void SetMergedAreasAgain();
     void SetGpioUses();
     void SetKneepoints();
+    void TriggerModule();
 
     // ---- helpers
     template <class T>
@@ -132,6 +134,7 @@ private:
     void ConfigureAutomaticContrast() const;
     void SetLineAreaPair() const;
     void SetLineAreaList() const;
+    void PlaceArea(const Rect& before) const;
     double SetSavedFrameRate(double rate) const; // answers the rate reached
     void SetExposure() const;
 

@@ -117,10 +117,8 @@ void ParameterApplier::SetBitDepth()
     With(&Record::DualExposureRatio, [&](uint32_t percent) { m_sensor.SetDualExposure(percent); });
 }
 
-void ParameterApplier::SetSensorSources()
+void ParameterApplier::SetFpnAndRawLut()
 {
-    if (m_features & feature::SourceGain)
-        SendIfGiven(VY_DEVICE_FEATURE_SET_SOURCE_GAIN, &Record::SensorSourceGain);
     if (m_sensor.CanCorrectFpn())
         With(&Record::FpnCorrectionMode, [&](uint32_t on) { m_sensor.SetFpnCorrection(on); });
     Send(VY_DEVICE_FEATURE_SET_RAW_LUT, m_record.AllowRawWithLut); // 0 when the record has none
@@ -154,23 +152,32 @@ void ParameterApplier::PrepareModule()
         m_sensor.SetExposureCorrection(kNone);
         m_sensor.SetBacklight(&kNone);
     }
-    if (!m_sensor.IsNotBlockCamera()) {                 // the trigger decides which sizes there are
+    if (!m_sensor.IsNotBlockCamera()) {
         constexpr int32_t kWidth = 1280, kHeight = 720; // possible with a trigger and without
-        m_device.ApplyImageAoi(0, 0, kWidth, kHeight, 0);
-        ApplyTriggerModeFromRecord(m_device, m_record);
+        if (Get(&Record::Width))
+            m_device.ApplyImageAoi(0, 0, kWidth, kHeight, 0);
+        if (Get(&Record::TriggerMode)) {
+            m_device.capture.SetExternalTrigger(VY_TRIGGER_OFF);
+            m_sensor.SetTriggerMode(0, 0);
+        }
     }
+}
+
+// These modules take many settings only without a trigger, and their largest sizes only with one.
+void ParameterApplier::TriggerModule()
+{
+    if (m_sensor.IsNotBlockCamera() || Get(&Record::TriggerMode).value_or(VY_TRIGGER_OFF) == VY_TRIGGER_OFF)
+        return;
+    ApplyTriggerModeFromRecord(m_device, m_record);
+    PlaceAreaAgain();
+    SetAutomaticAreas();
+    SetTiming();
 }
 
 void ParameterApplier::SetArea()
 {
-    constexpr int32_t kAbsolute = 0x10000000; // the image stands in memory where it stands on the sensor
-    Rect area;
-    m_device.queue.GetSensorGeometry(&area);
-    const int32_t x = Get(&Record::StartX).value_or(area.x0), y = Get(&Record::StartY).value_or(area.y0);
-    int32_t width = Get(&Record::Width).value_or(area.width());
-    const auto embeddedLines = static_cast<int32_t>(m_device.queue.embeddedLines); // no part of the record
-    int32_t height = Get(&Record::Height).value_or(area.height() - embeddedLines);
-
+    Rect before;
+    m_device.queue.GetSensorGeometry(&before);
     With(&Record::Binning, [&](uint32_t mode) {
         if (m_sensor.Family() == SensorFamily::MT9P111)
             StoreModuleBinning(m_device, mode);
@@ -183,6 +190,20 @@ void ParameterApplier::SetArea()
     if (scalerMode && scalerFactor)
         Guarded([&] { m_sensor.SetSensorScaler(*scalerMode, *scalerFactor); });
 
+    PlaceArea(before);
+    if (m_sensor.IsNotBlockCamera())
+        ApplyTriggerModeFromRecord(m_device, m_record);
+}
+
+// What the record doesn't tell comes from the area that there was.
+void ParameterApplier::PlaceArea(const Rect& before) const
+{
+    constexpr int32_t kAbsolute = 0x10000000; // the image stands in memory where it stands on the sensor
+    const int32_t x = Get(&Record::StartX).value_or(before.x0), y = Get(&Record::StartY).value_or(before.y0);
+    const auto embeddedLines = static_cast<int32_t>(m_device.queue.embeddedLines); // no part of the record
+    const int32_t width = Get(&Record::Width).value_or(before.width());
+    const int32_t height = Get(&Record::Height).value_or(before.height() - embeddedLines);
+
     const bool isRendered = m_device.capture.GetDisplayMode() & kRendererDisplay;
     const renderer::CEngine& engine = m_device.engine;
     const auto place = [&](int32_t position, std::optional<uint8_t> wanted, bool current) {
@@ -190,15 +211,20 @@ void ParameterApplier::SetArea()
         return isAbsolute ? position | kAbsolute : position;
     };
     const auto fit = [](int32_t size, int32_t position, uint32_t most) {
-        return std::min<int64_t>(size, int64_t{most} - (position & ~kAbsolute));
+        return static_cast<int32_t>(std::min<int64_t>(size, int64_t{most} - (position & ~kAbsolute)));
     };
-    width = fit(width, x, m_sensor.geometry.maxWidth);
-    height = fit(height, y, m_sensor.geometry.maxHeight);
     m_device.ApplyImageAoi(place(x, Get(&Record::StartXAbsolute), engine.aoiXAbsolute),
-                           place(y, Get(&Record::StartYAbsolute), engine.aoiYAbsolute), width,
-                           height + embeddedLines, 0);
-    if (m_sensor.IsNotBlockCamera())
-        ApplyTriggerModeFromRecord(m_device, m_record);
+                           place(y, Get(&Record::StartYAbsolute), engine.aoiYAbsolute),
+                           fit(width, x, m_sensor.geometry.maxWidth),
+                           fit(height, y, m_sensor.geometry.maxHeight) + embeddedLines, 0);
+}
+
+// Some colour modes need more rows than others.
+void ParameterApplier::PlaceAreaAgain()
+{
+    Rect now;
+    m_device.queue.GetSensorGeometry(&now);
+    PlaceArea(now);
 }
 
 void ParameterApplier::SetLongExposure()
@@ -206,6 +232,8 @@ void ParameterApplier::SetLongExposure()
     uint32_t supported = 0;
     if (m_sensor.GetLongExposureSupport(&supported) == kSuccess && supported == 1)
         With(&Record::LongExposure, [&](uint32_t on) { m_sensor.SetLongExposure(on); });
+    if (m_features & feature::SourceGain) // switching that has changed it
+        SendIfGiven(VY_DEVICE_FEATURE_SET_SOURCE_GAIN, &Record::SensorSourceGain);
 }
 
 void ParameterApplier::StopAutomaticExposure()

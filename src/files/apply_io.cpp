@@ -343,7 +343,7 @@ void ParameterApplier::SetAreaSequence()
         area.x = entry.StartX;
         area.y = entry.StartY;
         area.exposure = entry.Exposure;
-        area.gain = entry.Gain;
+        area.gain = entry.Gain == static_cast<uint16_t>(VY_KEEP) ? uint32_t(VY_KEEP) : entry.Gain;
         area.binning = entry.BinningMode;
         area.subsampling = entry.SubsamplingMode;
         area.own = entry.DetachImageParameter;

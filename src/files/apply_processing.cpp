@@ -40,12 +40,14 @@ void ParameterApplier::SetLutGamma(double gamma) const
 
 void ParameterApplier::SetBlackLevel()
 {
+    constexpr int32_t kHighest = 255;
     const auto mode = Get(&Record::BlackLevelMode);
     const auto offset = Get(&Record::BlackLevelOffset);
     const SensorSettings& current = m_sensor.settings;
-    if (mode || offset)
+    const bool isPossible = offset && *offset >= 0 && *offset <= kHighest;
+    if (mode || isPossible)
         m_sensor.SetBlackLevel(mode ? *mode : current.blackLevelMode,
-                               offset ? *offset : current.blackLevelOffset);
+                               isPossible ? *offset : current.blackLevelOffset);
 }
 
 void ParameterApplier::SetHotPixels()
@@ -65,10 +67,15 @@ void ParameterApplier::SetHotPixels()
 
 void ParameterApplier::SetEdgeEnhancement()
 {
-    if (const auto level = Get(&Record::EdgeEnhancementFactor))
+    constexpr uint32_t kWeak = 2; // the last of the older kinds
+    const auto level = Get(&Record::EdgeEnhancementFactor);
+    if (level)
         m_device.engine.EdgeEnhancement().SetFactor(EdgeFactorOfLevel(*level));
-    else
-        With(&Record::EdgeEnhancement, [&](uint32_t kind) { m_device.SetEdgeEnhancement(kind); });
+    if (level.value_or(0) == 0)
+        With(&Record::EdgeEnhancement, [&](uint32_t kind) {
+            if (kind <= kWeak)
+                m_device.SetEdgeEnhancement(kind);
+        });
 }
 
 void ParameterApplier::SetMirror()
@@ -119,8 +126,9 @@ void ParameterApplier::SetGains()
         Ask(VY_DEVICE_FEATURE_GET_LOG_MODE) == camera::feature::kLogModeManual)
         Send(VY_DEVICE_FEATURE_SET_LOG_MODE, camera::feature::kLogModeAutomatic);
     const auto gain = [&](auto member) {
-        const auto value = Get(member);
-        return value ? uint32_t{*value} : kKeep;
+        constexpr uint32_t kHighest = 100;
+        const uint32_t value = Get(member).value_or(kHighest + 1);
+        return value <= kHighest ? value : kKeep;
     };
     const uint32_t master = gain(&Record::MasterGain), red = gain(&Record::RedGain);
     const uint32_t green = gain(&Record::GreenGain), blue = gain(&Record::BlueGain);

@@ -24,7 +24,9 @@
 #include "renderer/engine.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <optional>
 
 using namespace parameters;
 
@@ -32,10 +34,21 @@ namespace {
 
 using Record = CameraParameterRecord;
 
+// Several areas have a place in the record only for sensors that read them as rows or as a grid of two by
+// two. One area of their size would show another part of the sensor.
+Rect AreaToSave(CSensorBase& sensor)
+{
+    uint32_t kinds = 0;
+    sensor.GetLineAoiSupport(&kinds);
+    if (sensor.GetAoiModeFlag() != 1 || kinds != 0)
+        return sensor.geometry.image;
+    return {0, 0, sensor.geometry.maxWidth - 1, sensor.geometry.maxHeight - 1};
+}
+
 void CollectGeometry(CDevice& device, Record& r)
 {
     CSensorBase& sensor = device.sensor;
-    const Rect& area = sensor.geometry.image;
+    const Rect area = AreaToSave(sensor);
     r.StartX = area.x0;
     r.StartY = area.y0;
     r.Width = area.width();
@@ -75,12 +88,13 @@ void CollectSensor(CDevice& device, Record& r)
     r.BlackLevelMode = settings.blackLevelMode;
     r.BlackLevelOffset = settings.blackLevelOffset;
 
-    uint32_t master = 0, red = 0, green = 0, blue = 0;
-    sensor.GetCurrentGains(&master, &red, &green, &blue);
-    r.MasterGain = master;
-    r.RedGain = red;
-    r.GreenGain = green;
-    r.BlueGain = blue;
+    std::array<uint32_t, 4> gains{};
+    sensor.GetCurrentGains(&gains[0], &gains[1], &gains[2], &gains[3]);
+    gains = sensor.testImage.gainsBefore.value_or(gains); // a test image has its own
+    r.MasterGain = gains[0];
+    r.RedGain = gains[1];
+    r.GreenGain = gains[2];
+    r.BlueGain = gains[3];
     r.GainBoost = sensor.GetGainBoost();
     const uint32_t shutter = sensor.GetGlobalShutterState(); // answers the state
     r.GlobalShutter = shutter == kNoGlobalShutter ? 0 : shutter;
@@ -117,7 +131,11 @@ void CollectProcessing(CDevice& device, Record& r)
     r.Brightness = brightness;
     r.Contrast = contrast;
     r.Gamma = device.GetGamma();
-    r.EdgeEnhancementFactor = EdgeLevelOfFactor(engine.EdgeEnhancement().GetFactor());
+    if (const uint32_t kind = engine.EdgeEnhancement().GetLevel()) {
+        r.EdgeEnhancementFactor = EdgeLevelOfFactor(engine.EdgeEnhancement().GetFactor());
+        if (r.EdgeEnhancementFactor == 0) // the weak kind of vy_SetEdgeEnhancement is no such level
+            r.EdgeEnhancement = kind;
+    }
     device.GetRopEffect(&mirror);
     r.RopEffect = mirror;
 
@@ -140,6 +158,16 @@ void CollectProcessing(CDevice& device, Record& r)
 }
 
 // ---- Automatic functions
+
+// What the sensor's own control of the brightness works with, while it runs.
+std::optional<uint32_t> OfSensor(CDevice& device, SensorFunction function,
+                                 int (CSensorBase::*question)(uint32_t*))
+{
+    uint32_t value = 0;
+    const bool counts = RunningSensorFunctions(device) & (SensorExposure | SensorGain | SensorBoth) &&
+                        SensorFunctions(device) & function;
+    return counts && (device.sensor.*question)(&value) == kSuccess ? std::optional(value) : std::nullopt;
+}
 
 void CollectAutomaticExposure(CDevice& device, Record& r)
 {
@@ -166,12 +194,14 @@ void CollectAutomaticExposure(CDevice& device, Record& r)
         return;
     }
     r.AutoExposure = control.IsEnabled(CAutoContrastCtrl::Exposure);
-    r.AutoGain = control.IsEnabled(CAutoContrastCtrl::Gain);
+    r.AutoGain = control.IsEnabled(CAutoContrastCtrl::Gain) || device.sensor.testImage.automaticGainBefore;
     r.BrightnessControlOnce = control.GetOnce();
-    r.BrightnessReference = control.GetReference(CAutoContrastCtrl::Exposure);
+    r.BrightnessReference = OfSensor(device, SensorReference, &CSensorBase::GetSensorAutoReference)
+                                .value_or(control.GetReference(CAutoContrastCtrl::Exposure));
     r.BrightnessMaxGain = control.GetMaximum(CAutoContrastCtrl::Gain);
     r.BrightnessMaxExposure = control.GetMaximum(CAutoContrastCtrl::Exposure);
-    r.BrightnessSpeed = control.GetSpeed();
+    r.BrightnessSpeed =
+        OfSensor(device, SensorSpeed, &CSensorBase::GetSensorAutoSpeed).value_or(control.GetSpeed());
     uint32_t x = 0, y = 0, width = 0, height = 0;
     control.GetAoi(&x, &y, &width, &height);
     r.BrightnessAoiLeft = x;
@@ -186,7 +216,6 @@ void CollectAutomaticExposure(CDevice& device, Record& r)
 
 void CollectAutomaticWhiteBalance(CDevice& device, Record& r)
 {
-    constexpr uint32_t kByTemperature = 2;
     const CAutoWBCtrl& control = device.autoWhiteBalance;
     uint32_t mode = 0, kind = 0, model = 0, x = 0, y = 0, width = 0, height = 0;
     control.GetEnabled(&mode);
@@ -212,7 +241,7 @@ void CollectAutomaticWhiteBalance(CDevice& device, Record& r)
 
     control.GetKind(&kind);
     r.AutoWbType = kind;
-    if (kind == kByTemperature && device.sensor.GetColorTemperatureMode(&model) == kSuccess)
+    if (control.GetColorModel(&model) == kSuccess)
         r.AutoWbRgbColorModel = model;
     r.AutoWbRgbColorTemperature =
         AskModule(device.sensor, &CSensorBase::ColorTemperatureCommand, VY_COLOR_TEMPERATURE_GET);

@@ -154,6 +154,9 @@ struct Abilities
             features = 0;
         if (sensor.GetSensorAutoSupport(&automatic) != kSuccess)
             automatic = 0;
+        uint32_t isOn = 0; // some don't tell that they have it
+        levelTrigger =
+            device.DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER, &isOn, kSize) == kSuccess;
         antiFlicker = sensor.GetSensorAutoSupportExt();
         focus = AskModule(sensor, &CSensorBase::Focus, VY_FOCUS_CAPS);
         stabilization = AskModule(sensor, &CSensorBase::ImageStabilization, 0);
@@ -163,11 +166,13 @@ struct Abilities
         saturation = AskModule(sensor, &CSensorBase::Saturation, VY_SATURATION_CAPS);
         sharpness = AskModule(sensor, &CSensorBase::Sharpness, VY_SHARPNESS_CAPS);
         sensor.GetAoiSequenceSupportE2v(&areaSequence);
+        sensor.GetHdrMode(&hdr);
         network = device.queue.IsGigEBoard() || device.queue.IsMulticastBoard();
     }
 
     uint32_t features = 0, automatic = 0, antiFlicker = 0, focus = 0, stabilization = 0, faces = 0;
-    uint32_t scenes = 0, zoom = 0, saturation = 0, sharpness = 0, areaSequence = 0, network = 0;
+    uint32_t scenes = 0, zoom = 0, saturation = 0, sharpness = 0, areaSequence = 0, network = 0, hdr = 0,
+             levelTrigger = 0;
     uint32_t none = 0;
 };
 
@@ -204,21 +209,20 @@ constexpr Condition kConditions[] = {
     {"Sequence AOI", "", &Abilities::areaSequence},
     {"Transfer", "", &Abilities::network},
     {"Vertical AOI Merge Mode", "", &Abilities::features, feature::Merge},
-    {"Level Controlled Trigger Mode", "", &Abilities::features, feature::LevelTrigger},
-    // Only read: names of older files, and what no file has held so far.
+    {"Level Controlled Trigger Mode", "", &Abilities::levelTrigger},
+    {"Kneepoint HDR", "", &Abilities::hdr},
+    // Only read: names of older files.
     {"Parameters", "Brightness", &Abilities::none},
     {"Parameters", "Contrast", &Abilities::none},
-    {"Processing", "EdgeEnhancement", &Abilities::none},
     {"Auto features", "Brightness Skip Frames", &Abilities::none},
     {"Auto features", "Auto WB Skip Frames", &Abilities::none},
     {"Lens Focus", "Focus AF skip frames", &Abilities::none},
-    {"Kneepoint HDR", "", &Abilities::none},
 };
 
 bool IsWritten(const ParameterField& field, const Abilities& abilities, const CameraParameterRecord& record)
 {
-    if (field.offset == PLACE(SettingsReplacementMethod))
-        return record.SettingsReplacementMethod != 0;
+    if (field.offset == PLACE(SettingsReplacementMethod) || field.offset == PLACE(EdgeEnhancement))
+        return field.Load(record) != 0;
     if (field.offset >= PLACE(FocusAfAoi) && field.offset < PLACE(Part3Size))
         return abilities.focus & FocusAreas && record.FocusAfAoiCount > 0;
     return std::ranges::all_of(kConditions, [&](const Condition& condition) {

@@ -11,7 +11,7 @@ namespace {
 constexpr uint32_t kRegisters = 0x1F, kCommands = sim::Camera::OwnDevices;
 constexpr uint32_t kReportState = 0x0004, kReportCode = 0x0005;
 
-constexpr uint32_t k13M = 33; // another format
+constexpr uint32_t k13M = 33, kUxga = 20; // further formats
 
 class BlockCamera : public ModuleCameraTest
 {
@@ -124,6 +124,34 @@ TEST_F(BlockCamera, LoadsStillsAndLiveImages)
 TEST_F(BlockCamera, KeepsTheExposureThatItHadChosen)
 {
     ExpectItsLastExposureToStay();
+}
+
+TEST_F(BlockCamera, TakesStillsFromASizeThatOnlyLiveImagesHave)
+{
+    ASSERT_EQ(Use(kUxga), 0);
+    ASSERT_EQ(Trigger(VY_TRIGGER_SOFTWARE), 0);
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+    ASSERT_EQ(Trigger(VY_TRIGGER_OFF), 0);
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+}
+
+// Files hold six digits, and what they round up is no longer the same step.
+TEST_F(BlockCamera, ZoomsAndExposesTheSameHoweverOftenAFileIsLoaded)
+{
+    constexpr uint32_t kZoom = 0x61, kLongestExposure = 0x090A;
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "set.ini";
+    ASSERT_EQ(vy_SetFrameRate(handle, 2, nullptr), 0);
+    ASSERT_EQ(Tell(vy_Zoom, VY_ZOOM_SET, std::pow(2, 5 / 15.0)), 0);
+    ASSERT_EQ(SetAuto(VY_AUTO_SET_EXPOSURE_MAX, 1000 / 15.0), 0);
+    const uint32_t zoom = Sent(kZoom), longest = Register(kLongestExposure);
+    EXPECT_EQ(zoom, 64u - 5);
+    for (int loads = 0; loads < 3; ++loads) {
+        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        EXPECT_EQ(Sent(kZoom), zoom);
+        EXPECT_EQ(Register(kLongestExposure), longest);
+    }
 }
 
 TEST_F(BlockCamera, StabilisesLiveImagesAndStills)

@@ -149,6 +149,7 @@ TEST_P(BothE2v, ReadsASequenceOfAreasWithTheirOwnPlacesAndExposures)
             area.x = x;
             area.y = y;
             area.exposure = ms;
+            area.gain = uint32_t(VY_KEEP);
             area.own = 1;
             EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_SEQUENCE_AREA, area), 0);
         };
@@ -182,6 +183,11 @@ TEST_P(BothE2v, ReadsASequenceOfAreasWithTheirOwnPlacesAndExposures)
         EXPECT_NE(vy_SetBinning(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
         EXPECT_NE(SetAreas({{64, 32, 96, 48, VY_AOI_AREA_USED}}), 0);
         ASSERT_NO_FATAL_FAILURE(Replug());
+        expectSequence();
+        const std::string file = settings.Path() / "sequence.ini";
+        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
         expectSequence();
     }
 }

@@ -100,9 +100,60 @@ TEST_F(Mcb1172, TellsThatItsImageCannotMove)
     const auto farthest = Ask<VY_PAIR>(vy_AOI, VY_AOI_POS_MAX);
     EXPECT_EQ(farthest.x, 0);
     EXPECT_EQ(farthest.y, 0);
-    EXPECT_EQ(vy_SetImagePos(handle, 32, 32), VY_ERROR_PARAMETER);
+    EXPECT_EQ(vy_SetImagePos(handle, 32, 32), 0) << "ignored";
     EXPECT_EQ(Area().x, 0);
-    EXPECT_EQ(vy_SetImagePos(handle, 0, 0), 0);
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+}
+
+TEST_F(Mcb1172, LoadsOlderFilesThatHoldAPosition)
+{
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "old.ini";
+    ASSERT_EQ(Use(kVga), 0);
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    std::string text = folder.Read("old.ini");
+    const std::string plain = "Start X=0";
+    ASSERT_NE(text.find(plain), text.npos);
+    folder.Write("old.ini", text.replace(text.find(plain), plain.size(), "Start X=32"));
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(Area().width, 640);
+    EXPECT_EQ(Area().x, 0);
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+}
+
+// Which refuses most of them.
+TEST_F(Mcb1172, LoadsWhatWasSetBeforeATrigger)
+{
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "set.ini";
+    uint32_t position = 40;
+    ASSERT_EQ(Use(kVga), 0);
+    ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0), 0);
+    ASSERT_EQ(vy_ImageStabilization(handle, VY_IMAGE_STABILIZATION_ON, nullptr, 0), 0);
+    ASSERT_EQ(vy_FaceDetection(handle, VY_FACE_DETECTION_ON, nullptr, 0), 0);
+    ASSERT_EQ(vy_Focus(handle, VY_FOCUS_AUTO_OFF, nullptr, 0), 0);
+    ASSERT_EQ(vy_Focus(handle, VY_FOCUS_SET, &position, sizeof position), 0);
+    const double lens = camera->LensPosition();
+    ASSERT_EQ(Trigger(VY_TRIGGER_SOFTWARE), 0);
+    const Picture before = Take(sim::Tiles);
+    const uint32_t faces = Register(kFaces);
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    ASSERT_NE(Take(sim::Tiles), before);
+
+    ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(Trigger(VY_GET_TRIGGER) & ~VY_TRIGGER_ALLOW_LIVE, VY_TRIGGER_SOFTWARE);
+    EXPECT_EQ(Take(sim::Tiles), before) << "mirrored";
+    EXPECT_EQ(camera->LensPosition(), lens);
+    EXPECT_EQ(Register(kFaces), faces);
+    EXPECT_EQ(Ask<uint32_t>(vy_ImageStabilization, VY_IMAGE_STABILIZATION_GET), 1u);
+
+    folder.Write("upright.ini",
+                 "[Sensor]\nSensor=#\n[Processing]\nRopEffect=0\n[Trigger and Flash]\nTrigger mode=8\n"
+                 "[Ini File Settings]\nSettings replacement method=1\n");
+    ASSERT_EQ(vy_LoadParameters(handle, (folder.Path() / "upright.ini").c_str()), 0);
+    EXPECT_EQ(Area().width, 640);
     EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
 }
 

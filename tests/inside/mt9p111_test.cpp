@@ -287,12 +287,15 @@ TEST_F(Mt9p111Module, TellsItsProcessorWhatTheControlsMean)
 TEST_F(Mt9p111Module, TakesItsShadingFromAFile)
 {
     const SettingsFolder folder;
-    folder.Write("light.txt", "reg= 0x3640, 0x1111\nREG= 0x3642, 0x2222\r\nREG= 0x3644, 0x3333, 0x4444\n");
+    folder.Write("light.txt",
+                 "reg= 0x3640, 0x1111\nREG= 0x3642, 0x2222 // P0\r\nREG= 0x3644, 0x3333, 0x4444\n");
     const uint32_t before = Word(0x3640);
     ASSERT_EQ(LoadPreset(folder, "light.txt"), 0);
     EXPECT_EQ(Word(0x3640), before);
     EXPECT_EQ(Word(0x3642), 0x2222u);
     EXPECT_NE(Word(0x3644), 0x3333u);
+    folder.Write("other.txt", "[Sensor]\nSensor=X\n");
+    EXPECT_EQ(LoadPreset(folder, "other.txt"), VY_ERROR_PARAMETER);
     EXPECT_EQ(LoadPreset(folder, "missing.txt"), VY_ERROR_FILE_OPEN);
 }
 

@@ -246,7 +246,8 @@ TEST_F(OmniVisionModule, HasItsGammaOnUntilItIsSwitchedOff)
 TEST_F(OmniVisionModule, TakesRegistersFromAFile)
 {
     const SettingsFolder folder;
-    folder.Write("light.txt", "a remark\nREG= 0x5800, 0x42\r\nREG= nothing, 0x43\nREG= 0x5801, 0x44\n");
+    folder.Write("light.txt",
+                 "a remark\nREG= 0x5800, 0x42\r\nREG= nothing, 0x43\nREG= 0x5801, 0x44 ; a remark\n");
     ASSERT_EQ(LoadPreset(folder, "light.txt"), 0);
     EXPECT_EQ(Word(0x5800), 0x4244u);
     EXPECT_EQ(LoadPreset(folder, "missing.txt"), VY_ERROR_FILE_OPEN);

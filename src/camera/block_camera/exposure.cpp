@@ -185,7 +185,8 @@ int CCameraSonyFCBMA130::SetAutoExposureMax(double longestMs, const Now&)
         const double most =
             std::max(LongestExposure(), m_set.longestAutoExposure == longestMs ? longestMs : 0);
         const double limit = longestMs == 0 || longestMs > most ? most : longestMs;
-        m_module.Write(Register::LongestShutter, CodeOf(std::ranges::lower_bound(kExposures, limit)));
+        m_module.Write(Register::LongestShutter,
+                       CodeOf(std::ranges::lower_bound(kExposures, limit - kLostDigits)));
         m_module.Send(Command::LimitExposure, 0);
         m_set.longestAutoExposure = limit;
     });

@@ -155,6 +155,7 @@ private:
     static constexpr uint32_t kUsualAntiFlicker = 1;
     static constexpr uint32_t kNearest = 1, kFarthest = 120; // positions of the lens
     static constexpr VY_RECT kCentre{101, 62, 27, 27};       // of the focus windows
+    static constexpr double kLostDigits = 1e-6;              // parameter files round after six decimals
 
     // What survives a new start of the module.
     struct Settings

@@ -62,7 +62,7 @@ int CCameraSonyFCBMA130::SetTriggerMode(uint32_t triggered)
 {
     constexpr uint32_t kStillMs = 10'000; // from trigger to image
     const State state = triggered ? Ready : Live;
-    if (!HasSizeIn(m_set.size, state))
+    if (!triggered && !HasSizeIn(m_set.size, state))
         return kWrongCaptureMode;
     return ChangeMode([&] {
         ApplyMode(state);

@@ -89,7 +89,7 @@ int CCameraSonyFCBMA130::Zoom(uint32_t command, void* buffer, uint32_t size)
         case VY_ZOOM_LIST:
             return CommandBuffer{buffer, size}.PutRecord(factors);
         case VY_ZOOM_SET: {
-            const auto factor = std::ranges::lower_bound(factors, data.In<double>());
+            const auto factor = std::ranges::lower_bound(factors, data.In<double>() - kLostDigits);
             Require(factor != factors.end());
             const auto step = static_cast<uint8_t>(kUnzoomedStep - (factor - factors.begin()));
             m_module.Do(Command::SetZoom, step, Report::Zoomed, 2000);

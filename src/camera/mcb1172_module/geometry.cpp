@@ -68,7 +68,7 @@ void CSonyMCB1172::UseSize(const OutputSize& size)
 int CSonyMCB1172::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
 {
     const OutputSize* size = FindBySize(uint32_t(x1 - x0) + 1, uint32_t(y1 - y0) + 1);
-    if (!size || x0 != 0 || y0 != 0) // each shows the middle of the sensor
+    if (!size)
         return kInvalidParameter;
     if (!size->live && !IsTriggered())
         return kWrongCaptureMode;

@@ -58,9 +58,12 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
 {
     // These round positions down; where they don't, the colors of a mosaic would change places.
     const bool hasSteps = camera || IsE2v(Family());
-    const Rect area = hasSteps ? Area(RoundDown(wanted.x0, GetAoiPosXInc()),
-                                      RoundDown(wanted.y0, GetAoiPosYInc()), wanted.width(), wanted.height())
-                               : wanted;
+    const bool ignoresPlace = Family() == SensorFamily::MCB1172; // older files have one
+    const Rect area = ignoresPlace ? Area(0, 0, wanted.width(), wanted.height())
+                      : hasSteps
+                          ? Area(RoundDown(wanted.x0, GetAoiPosXInc()), RoundDown(wanted.y0, GetAoiPosYInc()),
+                                 wanted.width(), wanted.height())
+                          : wanted;
     const Rect old = geometry.image;
     const bool sameSize = area.width() == old.width() && area.height() == old.height();
     const bool move = moveOnly && sameSize;
@@ -86,6 +89,8 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
     int result = move ? kSuccess : UpdateTriggerWord(); // a row takes another time
     geometry.image = area;
     geometry.sensor = onSensor;
+    if (ignoresPlace)
+        geometry.x = geometry.y = 0;
     const double frames = classic->FramesUntilSettled(triggered);
     const int followed = move ? kSuccess : FollowAoiWithExposure(frames);
     for (const int code :

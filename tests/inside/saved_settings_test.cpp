@@ -1,0 +1,109 @@
+// What a camera does again once it has loaded the file that it was saved to, seen in its images.
+#include "tests/inside/simulated_camera.h"
+#include "tests/settings_folder.h"
+
+#include <array>
+
+namespace {
+
+constexpr uint16_t kMt9v022 = 18, kMt9p111 = 523, kOv5640 = 119, kPython500 = 554, kPython500Color = 555;
+
+class SavedSettings : public SimulatedCameraTest
+{
+protected:
+    void Start(uint16_t sensorId) { ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = sensorId})); }
+
+    void SaveResetAndLoad()
+    {
+        const std::string file = settings.Path() / "set.ini";
+        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+    }
+
+    const SettingsFolder settings;
+};
+
+TEST_F(SavedSettings, HoldKneePoints)
+{
+    for (const uint16_t sensorId : {kMt9v022, kPython500}) {
+        SCOPED_TRACE(sensorId);
+        ASSERT_NO_FATAL_FAILURE(Start(sensorId));
+        UseSmallArea();
+        ASSERT_EQ(vy_SetFrameRate(handle, 10, nullptr), 0);
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, 60.0), 0);
+        const VY_KNEEPOINTS knees{1, 0, {{90, 60}}};
+        ASSERT_EQ(vy_SetHdrKneepoints(handle, &knees, sizeof knees), 0);
+        const double plain = Brightness(200);
+        ASSERT_EQ(vy_EnableHdr(handle, 1), 0);
+        const double held = Brightness(200);
+        ASSERT_LT(held, plain - 20);
+        ASSERT_NO_FATAL_FAILURE(SaveResetAndLoad());
+        EXPECT_NEAR(Brightness(200), held, 1);
+    }
+}
+
+TEST_F(SavedSettings, HoldAnAreaThatOnlyRawModesAllow)
+{
+    ASSERT_NO_FATAL_FAILURE(Start(577));
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW8), 0);
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{128, 64, 256, 2}), 0);
+    ASSERT_NO_FATAL_FAILURE(SaveResetAndLoad());
+    EXPECT_EQ(Area().height, 2);
+    EXPECT_TRUE(ShowsTiles(Take(sim::Tiles, VY_CM_SENSOR_RAW8), {.left = 128, .top = 64, .tolerance = 0}));
+}
+
+// There is no place for them in a file; one area of their size would show something else.
+TEST_F(SavedSettings, ShowTheWholeSensorInPlaceOfSeveralAreas)
+{
+    ASSERT_NO_FATAL_FAILURE(Start(kPython500));
+    const VY_RECT whole = Area();
+    uint32_t count = Ask<uint32_t>(vy_AOI, VY_AOI_MULTI_COUNT);
+    std::vector<VY_AOI_AREA> areas(count);
+    areas[0] = {64, 32, 96, 48, VY_AOI_AREA_USED};
+    areas[1] = {320, 32, 96, 48, VY_AOI_AREA_USED};
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_MULTI, VY_AOI_LIST{count, areas.data()}), 0);
+    ASSERT_EQ(Area().width, 192);
+    ASSERT_NO_FATAL_FAILURE(SaveResetAndLoad());
+    EXPECT_EQ(Area().width, whole.width);
+    EXPECT_EQ(Area().height, whole.height);
+    EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {}));
+}
+
+TEST_F(SavedSettings, HoldTheBrightnessThatTheSensorAimsAt)
+{
+    for (const uint16_t sensorId : {kMt9v022, kMt9p111, kOv5640}) {
+        SCOPED_TRACE(sensorId);
+        ASSERT_NO_FATAL_FAILURE(Start(sensorId));
+        double on = 1;
+        if (vy_SetAutoParameter(handle, VY_AUTO_SET_SENSOR_BOTH, &on, nullptr) != 0)
+            ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_SENSOR_EXPOSURE, &on, nullptr), 0);
+        const auto settled = [&] {
+            for (int settles = 0; settles < 5; ++settles)
+                Brightness(120); // no limit of the exposure matters
+            return Brightness(120);
+        };
+        const double before = settled();
+        ASSERT_NO_FATAL_FAILURE(SaveResetAndLoad());
+        EXPECT_NEAR(settled(), before, 3);
+    }
+}
+
+TEST_F(SavedSettings, LeaveOutWhatNoCameraTakes)
+{
+    ASSERT_NO_FATAL_FAILURE(Start(551));
+    UseSmallArea();
+    const std::string file = settings.Path() / "wrong.ini";
+    const std::string start = "[Sensor]\nSensor=#\n[Ini File Settings]\nSettings replacement method=1\n";
+    const double plain = Brightness();
+    for (const char* wrong :
+         {"[Parameters]\nGamma=0", "[Parameters]\nGamma=-1", "[Parameters]\nGamma=1e300",
+          "[Parameters]\nBlacklevel Offset=70000", "[Gain]\nMaster=300", "[Gain]\nGreen=-1"}) {
+        SCOPED_TRACE(wrong);
+        settings.Write("wrong.ini", start + wrong + "\n");
+        ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        EXPECT_NEAR(Brightness(), plain, 1);
+    }
+}
+
+}
