@@ -104,6 +104,8 @@ CameraInfoRecord CameraState::ListEntry() const
     record.status = options.status;
     record.boardType = board.type;
     record.sensorId = sensor.id;
+    constexpr uint32_t fastLink = 8;
+    record.linkKind = m_port == UsbPort::Fast ? fastLink : 0;
     const uint32_t key = m_key;
     std::memcpy(record.uniqueKey, &key, sizeof key);
     return record;
@@ -133,6 +135,19 @@ void CameraState::PlugIn()
 void CameraState::PullOut()
 {
     m_key = 0;
+}
+
+void CameraState::MoveTo(UsbPort port)
+{
+    m_port = port;
+    const std::lock_guard lock(m_mutex);
+    auto& memory = m_memory[CameraInformation];
+    auto information = Load<CameraInformationBlock>(memory, 0);
+    constexpr uint32_t links = Board::kSlowLink | Board::kFastLink;
+    if (information.flags & links)
+        information.flags =
+            (information.flags & ~links) | (port == UsbPort::Fast ? Board::kFastLink : Board::kSlowLink);
+    Store(memory, 0, information);
 }
 
 NtStatus CameraState::Memory(uint32_t kind, uint32_t address, std::span<uint8_t> data, bool write)
@@ -176,7 +191,7 @@ NtStatus CameraState::BoardInformation(Buffer buffer) const
     record.triggerInputs = 0x7;
     record.gpioInputs = record.gpioOutputs = Pins::kAll;
     record.sensorBusAddress = sensor.model->busAddress;
-    record.linkFlags = (board.fastLink ? 0x04 : 0) | (board.blockStatus ? 0x08 : 0);
+    record.linkFlags = (m_port == UsbPort::Fast ? 0x04 : 0) | (board.blockStatus ? 0x08 : 0);
     Store(buffer, 0, record);
     return kStatusSuccess;
 }

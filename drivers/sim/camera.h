@@ -62,6 +62,7 @@ public:
 
     void PlugIn(); // with a new key; registers forget what was written
     void PullOut();
+    void MoveTo(UsbPort port); // while it is pulled out
     bool IsPluggedIn() const { return m_key != 0; }
     CameraInfoRecord ListEntry() const;
 
@@ -103,6 +104,7 @@ private:
     std::vector<uint8_t> FirstBlock(uint32_t tag, std::span<const uint8_t> request) const;
 
     std::atomic<uint32_t> m_key{0}; // another at each plugging; 0: pulled out
+    std::atomic<UsbPort> m_port{board.fastLink ? UsbPort::Fast : UsbPort::Slow};
 
     mutable std::mutex m_mutex;
     std::map<uint32_t, std::vector<uint8_t>> m_memory;                      // by kind

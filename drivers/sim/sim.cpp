@@ -142,6 +142,13 @@ void Camera::Replug()
     m_world->Replug(*m_state);
 }
 
+void Camera::Replug(UsbPort port)
+{
+    Unplug();
+    m_state->MoveTo(port);
+    Replug();
+}
+
 bool Camera::InUse() const
 {
     return m_state->inUse;

@@ -95,6 +95,13 @@ struct Request
     std::vector<uint8_t> bytes; // as they came
 };
 
+// Where a USB 3 camera is plugged in.
+enum class UsbPort
+{
+    Slow, // USB 2
+    Fast,
+};
+
 class CameraState;
 class WorldState;
 
@@ -151,6 +158,7 @@ public:
 
     void Unplug();
     void Replug(); // the same camera under a new key
+    void Replug(UsbPort port);
 
     bool InUse() const;
     uint32_t DeviceId() const; // as the library numbers cameras

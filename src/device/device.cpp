@@ -10,6 +10,7 @@
 #include "core/level_monitor.h"
 #include "core/library.h"
 #include "correction/hot_pixels.h"
+#include "device/automatic_areas.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/digital_io.h"
@@ -68,7 +69,7 @@ struct CDevice::Parts
 
 namespace {
 
-constexpr uint32_t kDriverEvent = 20, kDriverMessage = 15, kBoardChanged = 13, kTemperatureLevel = 19;
+constexpr uint32_t kDriverEvent = 20, kDriverMessage = 15, kLinkChanged = 13, kTemperatureLevel = 19;
 constexpr uint32_t kHasSequencer = 0x200000;
 
 // All that a camera tells of, the removal (128) included.
@@ -159,9 +160,9 @@ int CDevice::InitDevice(uint32_t& deviceId, const CameraInfoRecord& camera)
         return result;
     m_deviceId = queue.deviceId = deviceId;
 
-    result = ReadBoardInfo(deviceId);
+    result = RefreshBoardInfo();
     if (result == kSuccess) {
-        TakeLinkSpeed();
+        ReadEepromImage(deviceId); // a camera that can't be asked for it opens all the same
         result = board.InitBoard();
     }
     if (result == kSuccess) {
@@ -247,6 +248,8 @@ void CDevice::Restore()
     if (sensor.camera && sensor.Family() == SensorFamily::Cmosis)
         sensor.SetCmosisModeRequest(1);
 
+    const AutomaticAreas areas(*this);
+    const uint32_t speedBefore = busSpeed;
     Check(capture.ResumeCapture());
     Check(sensor.SaveFocusBoardState());
     Check(StartSensorAgain(sensor, queue));
@@ -261,7 +264,7 @@ void CDevice::Restore()
             Check(queue.GetConverterInfo(queue.colorMode, &supported, &converter, &standard));
             Check(ChooseSensorPixelType(static_cast<int32_t>(queue.colorMode), converter));
         });
-    RestoreSetting([this] { RestoreAutomaticAreas(); });
+    RestoreSetting([&] { areas.PutBack(*this); });
     if (IsColorCamera())
         RestoreSetting([this] { Check(capture.ReapplyColorCorrection()); });
     RestoreHotPixels();
@@ -283,11 +286,8 @@ void CDevice::Restore()
         RestoreSetting([this] { RestartLive(); });
     events.Signal(VY_MSG_CONNECTED_AGAIN);
 
-    constexpr uint32_t kFast = 8;
-    if ((m_camera.linkKind == kFast) != Has(m_board, kFastLink))
-        events.Signal(kBoardChanged);
-    if (Has(m_board, kHasInformationBlock))
-        RefreshBoardInfo();
+    if (busSpeed != speedBefore)
+        events.Signal(kLinkChanged);
 }
 
 // What a camera refuses twice it would refuse at every return, so it comes back without that. Only a camera
@@ -311,15 +311,6 @@ void CDevice::RestoreCcdExposure()
     if (queue.IsTriggerActive(&triggered) && triggered)
         sensor.classic->SetTriggerMode(1);
     sensor.ApplyExposureAndTrigger(sensor.GetCurrentExposure(), 0);
-}
-
-void CDevice::RestoreAutomaticAreas()
-{
-    uint32_t x, y, width, height;
-    Check(autoWhiteBalance.GetAoi(&x, &y, &width, &height));
-    Check(autoWhiteBalance.SetAoi(x, y, width, height));
-    if (autoContrast.GetAoi(&x, &y, &width, &height) == kSuccess)
-        autoContrast.SetAoi(x, y, width, height);
 }
 
 // Nothing here ends the reopening.
@@ -373,49 +364,59 @@ void CDevice::RestartLive()
 
 // ---- what the camera tells about itself
 
-int CDevice::ReadBoardInfo(uint32_t deviceId)
+// At first, and whenever it may have changed: a camera can come back at another port.
+int CDevice::RefreshBoardInfo()
 {
-    int result = driver.DeviceIoRequest(request::BoardInformation, &m_board, sizeof m_board);
-    if (result != kSuccess)
-        return result;
-    if (queue.IsGigEBoard()) {
-        queue.temperature = driver.IsNetworkCamera();
-        queue.highPixelClocks = false;
-        ReadNetworkEepromImage(deviceId); // a camera without these blocks opens all the same
-        return kSuccess;
-    }
-
-    board.flag = m_board.flags & 1;
-    BoardEepromRecord image{};
-    auto* bytes = reinterpret_cast<uint8_t*>(&image);
-    constexpr int32_t kStructured = -2;
-    if (eeprom.ReadEeprom(0, bytes, kStructured) == kSuccess ||
-        eeprom.ReadEeprom(0, bytes, kStructured) == kSuccess)
-        m_eeprom = image;
-
+    if (const int code = driver.DeviceIoRequest(request::BoardInformation, &m_board, sizeof m_board))
+        return code;
+    TakeLinkSpeed();
     const uint8_t type = queue.GetBoardType();
-    queue.highPixelClocks = type != board::kUsb3WithoutPins && type != board::kUsb2WithoutPins;
-    if (!Has(m_board, kHasInformationBlock)) {
-        if (queue.IsZentBoard()) {
-            queue.temperature = true;
-            queue.highPixelClocks = false;
-        }
-        return kSuccess;
-    }
+    queue.highPixelClocks = type != board::kUsb3WithoutPins && type != board::kUsb2WithoutPins &&
+                            !queue.IsGigEBoard() && !queue.IsZentBoard() &&
+                            (!queue.IsUsb2Board() || type == board::kUsb2KA);
+    if (queue.IsGigEBoard())
+        queue.temperature = driver.IsNetworkCamera();
+    else
+        board.flag = m_board.flags & 1;
+    if (Has(m_board, kHasInformationBlock))
+        return TakeCameraInformation();
+    if (queue.IsZentBoard())
+        queue.temperature = true;
+    return kSuccess;
+}
 
+int CDevice::TakeCameraInformation()
+{
     CameraInformationBlock block{};
-    result = ReadCameraInformation(&block);
-    if (result != kSuccess)
-        return result;
-    const bool bit3 = block.flags & 8, bit8 = block.flags & 0x100, bit9 = block.flags & 0x200;
+    if (const int code = ReadCameraInformation(&block))
+        return code;
     queue.blockStatus = block.status == 1 || block.status == 3;
     queue.status2 = block.status == 2;
+    if (queue.IsGigEBoard())
+        return kSuccess;
+
+    const uint8_t type = queue.GetBoardType();
+    const bool bit3 = block.flags & 8, bit8 = block.flags & 0x100, bit9 = block.flags & 0x200;
     queue.temperature = block.status == 1 || block.status == 2;
     queue.extended = block.status == 1 && !bit8 && bit9;
     queue.canCalibrateFpn = queue.extended && bit3;
     queue.lacksTrigger = type == board::kUsb3KB && !bit8 && !bit9;
     queue.hasCameraMemory = queue.extended && (type == board::kUsb3KG || type == board::kUsb3KA);
     return kSuccess;
+}
+
+void CDevice::ReadEepromImage(uint32_t deviceId)
+{
+    if (queue.IsGigEBoard()) {
+        ReadNetworkEepromImage(deviceId);
+        return;
+    }
+    BoardEepromRecord image{};
+    auto* bytes = reinterpret_cast<uint8_t*>(&image);
+    constexpr int32_t kStructured = -2;
+    if (eeprom.ReadEeprom(0, bytes, kStructured) == kSuccess ||
+        eeprom.ReadEeprom(0, bytes, kStructured) == kSuccess)
+        m_eeprom = image;
 }
 
 void CDevice::TakeLinkSpeed()
@@ -453,25 +454,6 @@ uint32_t CDevice::ReadNetworkSpeed()
 int CDevice::ReadCameraInformation(CameraInformationBlock* block)
 {
     return driver.DeviceRead(CameraInformation, 0, block, sizeof *block);
-}
-
-int CDevice::RefreshBoardInfo()
-{
-    if (const int code = driver.DeviceIoRequest(request::BoardInformation, &m_board, sizeof m_board))
-        return code;
-    const uint8_t type = queue.GetBoardType();
-    queue.highPixelClocks = type != board::kUsb3WithoutPins && type != board::kUsb2WithoutPins &&
-                            !queue.IsGigEBoard() && !queue.IsZentBoard() &&
-                            (!queue.IsUsb2Board() || type == board::kUsb2KA);
-    CameraInformationBlock block{};
-    if (Has(m_board, kHasInformationBlock)) {
-        if (const int code = ReadCameraInformation(&block))
-            return code;
-        queue.blockStatus = block.status == 1 || block.status == 3;
-        queue.status2 = block.status == 2;
-    }
-    TakeLinkSpeed();
-    return kSuccess;
 }
 
 bool CDevice::IsPersistentMemorySupported()

@@ -184,7 +184,8 @@ private:
     double GetExposureRangeCurrent() override;
     int CaptureVideo(int wait, int mode) override;
 
-    int ReadBoardInfo(uint32_t deviceId);
+    int TakeCameraInformation();
+    void ReadEepromImage(uint32_t deviceId);
     int ReadNetworkEepromImage(uint32_t deviceId);
     int ReadCameraInformation(CameraInformationBlock* block);
     int StartTemperatureMonitor();
@@ -195,7 +196,6 @@ private:
     void RestoreSetting(const std::function<void()>& restore);
     void RestoreMirror();
     void RestoreCcdExposure();
-    void RestoreAutomaticAreas();
     void RestoreHotPixels();
     void RestoreIo();
     void RestoreDriverEvents();

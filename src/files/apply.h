@@ -128,6 +128,7 @@ private:
     uint32_t Ask(Function function, uint32_t command) const; // 0 when there is no answer
     bool ChangesClockRange() const;
     int MergeAreasBy(uint32_t mode) const;
+    void SetMergedBands() const;
     void SeparateAreas() const;
     void SetLutGamma(double gamma) const;
     void ConfigureAutomaticImage(uint32_t mode) const;

@@ -35,11 +35,16 @@ void ParameterApplier::MergeAreas()
     }
 }
 
+void ParameterApplier::SetMergedBands() const
+{
+    m_sensor.SetMergedBands({.position = Get(&Record::VerticalAoiMergePosition),
+                             .height = Get(&Record::VerticalAoiMergeHeight),
+                             .secondPosition = Get(&Record::VerticalAoiMergeAdditionalPosition)});
+}
+
 void ParameterApplier::SeparateAreas() const
 {
-    SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_POS, &Record::VerticalAoiMergePosition);
-    SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, &Record::VerticalAoiMergeHeight);
-    SendIfGiven(VY_DEVICE_FEATURE_SET_SECOND_POS, &Record::VerticalAoiMergeAdditionalPosition);
+    SetMergedBands();
     m_sensor.ShowWholeSensorAgain();
     Send(VY_DEVICE_FEATURE_SET_MERGE, 0);
     if (m_sensor.Family() != SensorFamily::SonyImx && m_sensor.Family() != SensorFamily::Python)

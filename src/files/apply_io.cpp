@@ -429,9 +429,7 @@ void ParameterApplier::SetMergedAreasAgain()
 {
     if (!(m_features & feature::Merge))
         return;
-    SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_POS, &Record::VerticalAoiMergePosition);
-    SendIfGiven(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, &Record::VerticalAoiMergeHeight);
-    SendIfGiven(VY_DEVICE_FEATURE_SET_SECOND_POS, &Record::VerticalAoiMergeAdditionalPosition);
+    SetMergedBands();
     if (m_sensor.AreAreasMerged() == 1) {
         SetExposure();
         With(&Record::BrightnessMaxExposure, [&](double ms) {

@@ -95,6 +95,26 @@ TEST_F(PythonCamera, KneePointsHoldBackWhatIsBright)
     }
 }
 
+TEST_F(PythonCamera, KneePointsComeBackWithAColorModeThatIsNotRaw)
+{
+    for (const uint16_t id : {k500 + 1, k1300 + 1}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        Bench(sim::python::LampFactor, 4);
+        UseSmallArea();
+        SetRate(40);
+        const auto brightness = [&] { return Take(sim::Wall(127, 127, 127), VY_CM_SENSOR_RAW8).Mean(); };
+        brightness();
+        ASSERT_EQ(Expose(20), 0);
+        ASSERT_EQ(SetKnees({{80, 40}}), 0);
+        ASSERT_EQ(vy_EnableHdr(handle, 1), 0);
+        const double before = brightness();
+        ASSERT_LT(before, 250);
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGR8_PACKED), 0);
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        EXPECT_NEAR(brightness(), before, 1);
+    }
+}
+
 TEST_F(PythonCamera, KneePointsAreTheSameFromASetInTheCamera)
 {
     constexpr const char* kSet = "/cam/set1";

@@ -151,6 +151,19 @@ const Setting kSettings[]{
          return vy_SetFrameRate(camera, 5, &now);
      }},
     {"BlackLevel", {.sensorId = 7}, [](uint32_t camera) { return SetBlackLevel(camera, 100); }},
+    {"SmallestAreaOfASubsampledImage",
+     {.sensorId = 567},
+     [](uint32_t camera) {
+         VY_PAIR least{};
+         return vy_SetSubSampling(camera, 0x30) || vy_AOI(camera, VY_AOI_SIZE_MIN, &least, sizeof least) ||
+                vy_SetImageAOI(camera, 64, 64, least.x, least.y) || vy_SetExposureTime(camera, 1, nullptr);
+     }},
+    {"WidthBetweenTheStepsOfTheMirror",
+     {.sensorId = 64},
+     [](uint32_t camera) {
+         return vy_SetImageAOI(camera, 80, 60, 1004, 480) ||
+                vy_SetRopEffect(camera, VY_MIRROR_LEFT_RIGHT, 1, 0) || vy_SetImagePos(camera, 160, 120);
+     }},
     {"MirrorWithBinningOnTheBoard",
      {.sensorId = 551, .board = kReducingBoard},
      [](uint32_t camera) {

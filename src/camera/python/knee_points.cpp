@@ -80,12 +80,12 @@ int CCameraOnSemiPython::SetHdrKneepoints(const VY_KNEEPOINTS& points)
 int CCameraOnSemiPython::EnableHdr(uint32_t on)
 {
     return Apply([&] {
+        if (m_set.hdr == (on == 1)) // also where it could no longer be switched on, as in another colour mode
+            return;
         const bool isPlain =
             m_set.testImage == VY_TEST_IMAGE_OFF && m_set.binning == 0 && !m_set.merge.IsOn();
         Require(on == 0 || (isPlain && (!m_color || IsSensorRawMode(m_queue.colorMode))), kFailure);
         Require(on != 1 || OffersHdr(), kNotSupported);
-        if (m_set.hdr == (on == 1))
-            return;
         Require(on != 1 || !Record().topOfRange, kNotSupported);
 
         if (m_set.knees[0].x == 0 && m_set.knees[0].y == 0)

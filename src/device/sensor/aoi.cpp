@@ -186,7 +186,9 @@ int CSensorBase::CheckAoi(const Rect& area, uint32_t maxWidth, uint32_t maxHeigh
     const uint32_t subsampling = geometry.subsampling.mode, binning = geometry.binning.mode;
     uint32_t step = GetAoiWidthInc();
     step = step ? step : 4;
-    if (width % step != 0 || (height % 2 != 0 && !IsCcdCamera()))
+    // A mirror may have changed the step since the width was set.
+    const bool isNewWidth = !m_isRestoring && width != geometry.image.width();
+    if ((isNewWidth && width % step != 0) || (height % 2 != 0 && !IsCcdCamera()))
         return kInvalidImageSize;
     if (height < GetAoiHeightMin(subsampling, binning) || width < GetAoiWidthMin(subsampling, binning))
         return kInvalidImageSize;
@@ -195,9 +197,9 @@ int CSensorBase::CheckAoi(const Rect& area, uint32_t maxWidth, uint32_t maxHeigh
     if (int code = GetSensorInfo(&info); code != kSuccess)
         return code;
     const uint32_t modes = subsampling | binning;
-    if ((modes & camera::kVerticalModes) && area.y0 + height > maxHeight)
-        return kInvalidParameter;
     const bool scaledLater = Family() == SensorFamily::MT9J001 && classic->keepSettings;
+    if ((modes & camera::kVerticalModes) && !scaledLater && area.y0 + height > maxHeight)
+        return kInvalidParameter;
     if ((modes & camera::kHorizontalModes) && !scaledLater && area.x0 + width > maxWidth)
         return kInvalidParameter;
     return IsCcdSensor() && height < GetAoiHeightMin(0, 0) ? kInvalidParameter : kSuccess;

@@ -452,6 +452,26 @@ int CSensorBase::FinishMerge()
     return UpdateTimeouts();
 }
 
+// Bands that are lower than the sensor can read lie side by side with what the board leaves out: setting the
+// second one moves the first to an odd row, which it can only be given while there are two.
+int CSensorBase::SetMergedBands(const MergedBands& bands)
+{
+    const auto evenPosition = bands.position ? std::optional(*bands.position & ~1u) : std::nullopt;
+    const std::pair<uint32_t, std::optional<uint32_t>> steps[]{
+        {VY_DEVICE_FEATURE_SET_MERGE_POS, evenPosition},
+        {VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, bands.height},
+        {VY_DEVICE_FEATURE_SET_SECOND_POS, bands.secondPosition},
+        {VY_DEVICE_FEATURE_SET_MERGE_POS, bands.position},
+    };
+    int result = kSuccess;
+    for (auto [command, value] : steps) {
+        const int code = value ? DeviceFeatureCommand(command, &*value, sizeof *value) : kSuccess;
+        if (result == kSuccess && code != kNotSupported && code != kNotSupportedByCamera)
+            result = code;
+    }
+    return result;
+}
+
 int CSensorBase::SetFpnCorrection(uint32_t value)
 {
     return Sensor().SetFpnCorrection(value);

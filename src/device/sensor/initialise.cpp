@@ -6,6 +6,7 @@
 #include "auto/lut.h"
 #include "base/errors.h"
 #include "camera/feature_bits.h"
+#include "device/automatic_areas.h"
 #include "device/device.h"
 #include "device/sensor/test_image.h"
 #include "link/timing.h"
@@ -44,7 +45,12 @@ int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
         return code;
     SetSensorId(m_base.host.ReportedSensorId());
     BuildReservedI2cAddresses();
+    std::optional<AutomaticAreas> areas;
+    if (keep && m_device)
+        areas.emplace(*m_device);
     int result = keep ? Restart(mode) : StartWithDefaults(mode);
+    if (areas)
+        areas->PutBack(*m_device);
 
     if (!keep)
         settings.savedHotPixelMode = SensorSettings::kNothingSaved;
@@ -107,6 +113,7 @@ int CSensorBase::Restart(uint32_t mode)
 {
     const SensorSettings before = settings;
     std::shared_ptr<const Kept> wanted = std::move(m_unrestored);
+    m_isRestoring = true;
     const int result = Guarded([&] {
         Kept kept;
         Save(kept);
@@ -120,6 +127,7 @@ int CSensorBase::Restart(uint32_t mode)
         if (settings.blackLevelOffset != before.blackLevelOffset) // a shutter that came back brought its own
             Check(SetBlackLevel(before.blackLevelMode, before.blackLevelOffset));
     });
+    m_isRestoring = false;
     if (result != kSuccess && !IsRefusal(result)) {
         settings = before;
         m_unrestored = std::move(wanted);
@@ -343,16 +351,6 @@ void CSensorBase::RestoreDiscreteClock(Kept& kept)
     Check(code);
 }
 
-// An area that was scaled back to sensor pixels may lie between the steps that the sensor has.
-Rect CSensorBase::OnSensorGrid(const Rect& area)
-{
-    using camera::RoundDown;
-    const uint32_t x = RoundDown(area.x0, GetAoiPosXInc()), y = RoundDown(area.y0, GetAoiPosYInc());
-    const uint32_t width = RoundDown(area.width(), GetAoiWidthInc());
-    const uint32_t height = RoundDown(area.height(), GetAoiHeightInc());
-    return {x, y, x + width - 1, y + height - 1};
-}
-
 int CSensorBase::GetWholeSensor(Rect* area)
 {
     if (camera) {
@@ -405,7 +403,12 @@ void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
     using enum SensorFamily;
     const SensorFamily family = Family();
     if (family != MCB1172) {
-        Check(ApplyAoi(kept.binning || kept.subsampling ? OnSensorGrid(kept.sensor) : kept.sensor, 0));
+        // A small area has no place between the limits of both sizes, so the whole sensor is reduced.
+        const bool reduced = kept.binning || kept.subsampling;
+        Rect first = kept.sensor;
+        if (reduced)
+            Check(GetWholeSensor(&first));
+        Check(ApplyAoi(first, 0));
         if (m_isBinningUnsure && !kept.binning)
             Check(ApplyBinning(0, 1));
         if (m_isSubsamplingUnsure && !kept.subsampling)
@@ -414,6 +417,8 @@ void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
             Check(ApplySubsampling(kept.subsampling, 1));
         if (kept.binning)
             Check(ApplyBinning(kept.binning, 1));
+        if (reduced && !kept.image.isZero())
+            Check(ApplyAoi(kept.image, 0));
     }
     classic->keepSettings = false;
 

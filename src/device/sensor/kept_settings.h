@@ -26,7 +26,7 @@ struct CSensorBase::Kept
     uint32_t wideClock = 0, bitDepth = 0;
     uint32_t merge = 0; // with the area and the values that go with it
     Rect mergeArea;
-    std::vector<Feature> mergeValues;
+    MergedBands mergedBands;
     uint32_t multiExposure = 0;
     std::vector<uint8_t> exposureTable;
 

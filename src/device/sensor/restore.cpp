@@ -38,11 +38,6 @@ constexpr FeatureRow kLineScanFeatures[]{
     {feature::LineScan, VY_DEVICE_FEATURE_GET_LINE_SCAN, VY_DEVICE_FEATURE_SET_LINE_SCAN},
     {feature::LineScan, VY_DEVICE_FEATURE_GET_LINE_SCAN_ROW, VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW},
 };
-constexpr FeatureRow kMergeFeatures[]{
-    {feature::Merge, VY_DEVICE_FEATURE_GET_MERGE_POS, VY_DEVICE_FEATURE_SET_MERGE_POS},
-    {feature::Merge, VY_DEVICE_FEATURE_GET_MERGE_HEIGHT, VY_DEVICE_FEATURE_SET_MERGE_HEIGHT},
-    {feature::Merge, VY_DEVICE_FEATURE_GET_SECOND_POS, VY_DEVICE_FEATURE_SET_SECOND_POS},
-};
 
 // The sensor's own automatic functions.
 enum Automatic : uint32_t
@@ -260,7 +255,9 @@ void CSensorBase::SaveFeatures(Kept& kept)
 
     kept.merge = kept.features & feature::Merge ? features.Ask(VY_DEVICE_FEATURE_GET_MERGE) : 0;
     if (kept.merge) {
-        save(kMergeFeatures, kept.mergeValues);
+        kept.mergedBands = {.position = features.Ask(VY_DEVICE_FEATURE_GET_MERGE_POS),
+                            .height = features.Ask(VY_DEVICE_FEATURE_GET_MERGE_HEIGHT),
+                            .secondPosition = features.Ask(VY_DEVICE_FEATURE_GET_SECOND_POS)};
         // A merged image may be higher than the sensor, which therefore starts with the whole of itself.
         kept.mergeArea = std::exchange(kept.image, {});
         features.Try(VY_DEVICE_FEATURE_SET_MERGE, 0);
@@ -523,8 +520,7 @@ void CSensorBase::RestoreFeatures(const Kept& kept)
     if (kept.merge) {
         RestoreMerge(kept.merge);
         Check(ApplyAoi(kept.mergeArea, 0));
-        for (const auto& [set, value] : kept.mergeValues)
-            CheckSupported(features.Try(set, value));
+        Check(SetMergedBands(kept.mergedBands));
         ApplyTiming(kept.frameRate);
         ApplyExposureAndTrigger(kept.exposure, 0);
     }

@@ -86,6 +86,12 @@ struct RowReadout
     uint32_t secondExposure = 100;        // of every other row, in percent of the first
 };
 
+// The rows that merging reads again and again: one band, or two halves of it at different places.
+struct MergedBands
+{
+    std::optional<uint32_t> position, height, secondPosition; // none: stays as it is
+};
+
 // What a test image has suspended.
 struct TestImageState
 {
@@ -382,7 +388,8 @@ public:
 
     // ---- Device features (device_feature.cpp) ----
     int DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size);
-    RowReadout GetRowReadout() const; // at any time, also on the capture thread
+    int SetMergedBands(const MergedBands& bands); // in the order that they need
+    RowReadout GetRowReadout() const;             // at any time, also on the capture thread
     int SetFpnCorrection(uint32_t value);
 
     // ---- Registers, test images, formats (registers_formats.cpp) ----
@@ -432,7 +439,6 @@ private:
     void FinishMt9p111Start(uint32_t keep);
     void ReapplyAll(const Kept& kept);
     void RestoreDiscreteClock(Kept& kept);
-    Rect OnSensorGrid(const Rect& area);
     int GetWholeSensor(Rect* area);
     void ConfigureCapture(Kept& kept, uint32_t keep);
     void ApplySettings(Kept& kept, uint32_t keep);
@@ -587,6 +593,7 @@ private:
     std::set<int> m_reservedI2cAddresses;
     bool m_multiAoiApplied = false;
     bool m_livePaused = false;
+    bool m_isRestoring = false; // the sensor starts anew and gets its settings back
     // Neither a change nor the way back has reached the sensor: it is told at the next opportunity.
     bool m_isBinningUnsure = false, m_isSubsamplingUnsure = false;
     mutable std::mutex m_rowReadoutLock;

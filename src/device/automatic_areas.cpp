@@ -1,0 +1,31 @@
+#include "device/automatic_areas.h"
+
+#include "auto/auto_contrast.h"
+#include "auto/auto_image_controller.h"
+#include "auto/auto_white_balance.h"
+#include "device/board.h"
+#include "device/device.h"
+
+AutomaticAreas::AutomaticAreas(CDevice& device)
+    : m_peakWhite(device.board.GetAutoImageController().GetConfiguration().area)
+{
+    const auto note = [](const SoftwareControl& control, ControlArea& area) {
+        control.GetAoi(&area.x, &area.y, &area.width, &area.height);
+    };
+    note(device.autoContrast, m_brightness);
+    note(device.autoWhiteBalance, m_whiteBalance);
+}
+
+void AutomaticAreas::PutBack(CDevice& device) const
+{
+    const auto putBack = [](auto& control, const ControlArea& area) {
+        control.SetAoi(area.x, area.y, area.width, area.height);
+    };
+    putBack(device.autoContrast, m_brightness);
+    putBack(device.autoWhiteBalance, m_whiteBalance);
+
+    auto& controller = device.board.GetAutoImageController();
+    VY_PEAK_WHITE configuration = controller.GetConfiguration();
+    configuration.area = m_peakWhite;
+    controller.SetConfiguration(configuration);
+}
