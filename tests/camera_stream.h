@@ -25,14 +25,20 @@ struct CameraStream
     using ImageInfo = multicast::ImageInfo;
     using PacketKind = multicast::PacketKind;
 
-    static constexpr uint64_t kRaw8 = uint64_t{1} << 55, kBayer8 = 1 << 8; // pixel types
+    static constexpr uint64_t kMono8 = 1, kBayer8 = 1 << 8, kBayer12 = 1 << 16, kRaw8 = uint64_t{1} << 55,
+                              kRaw10 = uint64_t{1} << 56, kRaw12 = uint64_t{1} << 57; // pixel types
     static constexpr uint64_t kTicksAnImage = 1000;
 
     uint32_t width = 64, height = 32;
     uint32_t payload = 300; // seven of them, the last one shorter
     uint64_t pixelType = kRaw8;
 
-    uint32_t Size() const { return width * height; }
+    bool IsBayer() const { return pixelType == kBayer8 || pixelType == kBayer12; }
+    uint32_t PixelBytes() const
+    {
+        return pixelType == kBayer12 || pixelType == kRaw10 || pixelType == kRaw12 ? 2 : 1;
+    }
+    uint32_t Size() const { return width * height * PixelBytes(); }
     uint32_t TrailerId() const { return (Size() + payload - 1) / payload + 1; }
 
     // Never 0; at any place different from that of the images around it.
@@ -41,7 +47,8 @@ struct CameraStream
     ImageInfo Info(uint32_t image) const
     {
         ImageInfo info{};
-        info.width = info.pitch = width;
+        info.width = width;
+        info.pitch = width * PixelBytes();
         info.height = height;
         info.pixelType = pixelType;
         info.timeStamp = kTicksAnImage * image;

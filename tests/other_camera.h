@@ -51,11 +51,11 @@ public:
         return {};
     }
 
-    // Lets the camera speak until it is listed as free, and opens it for raw images.
-    bool Open()
+    // Lets the camera speak until it is listed as free, and opens it; usually for raw images.
+    bool Open(bool raw = true)
     {
         for (int tries = 0; tries < 2000 && Listed().status != 1; ++tries) {
-            SendMessage(CameraStream::Description(stream.pixelType == CameraStream::kBayer8 ? 551 : 550));
+            SendMessage(CameraStream::Description(stream.IsBayer() ? 551 : 550));
             ++lastImage;
             Send(CameraStream::Leader(lastImage, stream.Info(lastImage)));
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -64,7 +64,7 @@ public:
         if (vy_InitCamera(&opened, 0) != 0)
             return false;
         handle = opened;
-        return vy_SetColorMode(handle, VY_CM_SENSOR_RAW8) == 0;
+        return !raw || vy_SetColorMode(handle, VY_CM_SENSOR_RAW8) == 0;
     }
 
     // Live images into the image queue.

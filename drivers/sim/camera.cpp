@@ -189,7 +189,7 @@ NtStatus CameraState::BoardInformation(Buffer buffer) const
     record.sensorId = sensor.id;
     SetText(record.serial, options.serial);
     record.triggerInputs = 0x7;
-    record.gpioInputs = record.gpioOutputs = Pins::kAll;
+    record.gpioInputs = record.gpioOutputs = pins.All();
     record.sensorBusAddress = sensor.model->busAddress;
     record.linkFlags = (m_port == UsbPort::Fast ? 0x04 : 0) | (board.blockStatus ? 0x08 : 0);
     Store(buffer, 0, record);
@@ -266,7 +266,7 @@ NtStatus CameraState::Answer(uint32_t code, Buffer buffer, Capture& capture, Rem
         inUse = Load<uint32_t>(buffer, 0) != 0;
         return kStatusSuccess;
     case request::CaptureTiming:
-        capture.ImagesForTrigger(Load<CaptureTimingRecord>(buffer, 0).triggerCount);
+        capture.ApplyTiming(Load<CaptureTimingRecord>(buffer, 0));
         return kStatusSuccess;
     case request::IoBlock:
     case request::LinkState:

@@ -76,7 +76,7 @@ public:
     NtStatus MemoryRequest(std::span<uint8_t> buffer, bool write);
 
     Electronics electronics{sensor, board, options.plainChip};
-    Pins pins;
+    Pins pins{sensor.id};
     std::atomic<bool> inUse{false};
     std::atomic<uint32_t> delivered{0};
     std::weak_ptr<Session> session; // of whoever has it open; the world's lock guards it
@@ -110,7 +110,7 @@ private:
     std::map<uint32_t, std::vector<uint8_t>> m_memory;                      // by kind
     std::map<std::pair<uint32_t, uint32_t>, std::vector<uint8_t>> m_blocks; // by tag and selector
     uint32_t m_pixelClock = 0;
-    uint32_t m_timeoutMs = 1000; // of the driver
+    uint32_t m_timeoutMs = 10'000; // of the driver
     NetworkSettings m_network;
     ImageWishes m_wishes;
 

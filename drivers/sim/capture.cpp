@@ -16,8 +16,10 @@ using Ticks = std::chrono::duration<uint64_t, std::ratio<1, 10'000'000>>; // of 
 using Lock = std::unique_lock<std::recursive_mutex>;
 
 constexpr uint32_t kSoftwareTrigger = 7;
+constexpr uint32_t kTimedOut = 214; // code of a failure
 
 constexpr auto kWhileSensorRests = 5ms; // from one look at it to the next
+constexpr auto kForNewSettings = 2s;    // a busy machine needs long to write all registers of a sensor
 
 std::chrono::microseconds PeriodOf(const Output& output, const ImageWishes& wishes)
 {
@@ -81,10 +83,13 @@ void Capture::Trigger()
     m_changed.notify_all();
 }
 
-void Capture::ImagesForTrigger(uint32_t count)
+void Capture::ApplyTiming(const CaptureTimingRecord& timing)
 {
     const Lock lock(m_lock);
-    m_config.trigger.count = count;
+    m_config.trigger.count = timing.triggerCount;
+    m_config.timeoutA = timing.timeoutA;
+    m_config.timeoutB = timing.timeoutB;
+    m_changed.notify_all();
 }
 
 void Capture::MemoryCommand(std::span<const uint8_t> parameters)
@@ -123,6 +128,7 @@ NtStatus Capture::HandleStateRequest(CaptureStateRequest& request)
         [[fallthrough]];
     case CaptureCode::Release:
         request.reply = CaptureStateRequest::kWillReach | static_cast<uint32_t>(CaptureCode::Run);
+        m_quietSince = Clock::now();
         ChangeState(CaptureCode::Run);
         return kStatusSuccess;
     case CaptureCode::Hold:
@@ -143,8 +149,12 @@ void Capture::Run()
     while (!m_end) {
         if (m_configWaits)
             TakeOverConfig(lock);
-        else if (!MayExpose())
+        else if (m_state != CaptureCode::Run || FreeCount() == 0)
             m_changed.wait(lock);
+        else if (AwaitsTrigger() && Clock::now() < EndOfPatience())
+            m_changed.wait_until(lock, EndOfPatience());
+        else if (AwaitsTrigger())
+            TimeOut();
         else if (Clock::now() < m_next)
             m_changed.wait_until(lock, m_next);
         else
@@ -152,13 +162,25 @@ void Capture::Run()
     }
 }
 
-bool Capture::MayExpose() const
+bool Capture::AwaitsTrigger() const
 {
-    if (m_state != CaptureCode::Run || FreeCount() == 0)
-        return false;
     // The driver itself gives the software trigger, for every image that is wanted.
     const uint32_t mode = TriggerKind(m_config);
-    return mode == 0 || mode == kSoftwareTrigger || m_pending > 0;
+    return mode != 0 && mode != kSoftwareTrigger && m_pending == 0;
+}
+
+Capture::Clock::time_point Capture::EndOfPatience() const
+{
+    constexpr uint32_t noLimit = 0xFFFFFFFF;
+    const uint32_t ms = std::max(m_config.timeoutA, m_config.timeoutB);
+    return ms == 0 || ms == noLimit ? Clock::time_point::max() : m_quietSince + std::chrono::milliseconds(ms);
+}
+
+void Capture::TimeOut()
+{
+    m_quietSince = Clock::now();
+    CountDown();
+    DeliverNotice(CompletionRecord::Failed | kTimedOut);
 }
 
 // The library first gives back the buffers that it holds, which may wait for an image that it handles.
@@ -201,10 +223,13 @@ void Capture::Expose(Lock& lock)
     const std::optional<Delivery> delivery = AskSensor(m_camera.Wishes().pattern);
     if (!delivery) {
         m_next = Clock::now() + kWhileSensorRests;
+        if (m_next > std::max(EndOfPatience(), m_quietSince + kForNewSettings))
+            TimeOut();
         return;
     }
     const ImageWishes wishes = m_camera.TakeWishes();
     m_next = std::max(m_next + PeriodOf(delivery->output, wishes), Clock::now());
+    m_quietSince = Clock::now();
     if (wishes.silent)
         return;
     if (m_pending > 0)

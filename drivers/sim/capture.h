@@ -26,7 +26,7 @@ public:
     ~Capture() override;
 
     void Trigger(); // as many images as are wanted for each, when the capture waits for a trigger
-    void ImagesForTrigger(uint32_t count);
+    void ApplyTiming(const CaptureTimingRecord& timing);     // also while images come
     void MemoryCommand(std::span<const uint8_t> parameters); // of network cameras
     void End();                                              // no more images; gives all buffers up
 
@@ -41,7 +41,9 @@ private:
 
     void Run();
     void TakeOverConfig(std::unique_lock<std::recursive_mutex>& lock);
-    bool MayExpose() const;
+    bool AwaitsTrigger() const;
+    Clock::time_point EndOfPatience() const;
+    void TimeOut();
     void Expose(std::unique_lock<std::recursive_mutex>& lock);
     std::optional<Delivery> AskSensor(const sim::Pattern& pattern);
     ImageTrailer Fill(const VyraImageLayout& layout, size_t room, uint32_t number, Clock::time_point exposed,
@@ -63,6 +65,7 @@ private:
     uint32_t m_number = 0; // of the next image since the start
     uint32_t m_left = 0;   // images to go, 0: endless
     Clock::time_point m_next;
+    Clock::time_point m_quietSince; // the last image, failure or start
 
     // For the thread alone
     std::chrono::microseconds m_lastImage{0};

@@ -47,6 +47,7 @@ struct Output
     // beginning. What is too much is dropped; what is missing stays black.
     Axis columns = {}, rows = {};
     int redColumn = 0, redRow = 0; // of one red pixel of a Bayer sensor
+    bool mixesColours = false;     // neighbours are added, whatever their colours
 
     double periodMs = 40;  // from image to image; a longer exposure makes it longer
     double exposureMs = 0; // 0: not programmed, the scene shows as it is

@@ -1,5 +1,6 @@
 #include "drivers/sim/pins.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace sim {
@@ -18,12 +19,17 @@ enum Number : uint16_t
 constexpr uint8_t kPins = 8, kNewLed = 5, kToggle = 16, kLed = 0x80; // selectors, and the LED's bit
 constexpr size_t kLongest = 10;
 
+constexpr uint16_t kWithFourPins[]{87, 516, 517, 548, 549};
+
 void Put(std::span<uint8_t> message, size_t offset, uint32_t value)
 {
     std::memcpy(message.data() + offset, &value, sizeof value);
 }
 
 }
+
+// The boards of some sensors have four pins.
+Pins::Pins(uint16_t sensorId) : m_all(std::ranges::count(kWithFourPins, sensorId) ? 0xF : 0x3) {}
 
 void Pins::PowerUp()
 {
@@ -47,7 +53,7 @@ bool Pins::Answer(uint16_t number, std::span<uint8_t> message)
         Put(message, 4, m_outputs);
         return true;
     case WriteDirections:
-        m_outputs = message[3] & kAll;
+        m_outputs = message[3] & m_all;
         return true;
     case ReadCounter:
         Put(message, 6, m_triggers);

@@ -10,8 +10,9 @@ namespace sim {
 class Pins
 {
 public:
-    static constexpr uint8_t kAll = 3; // each can be input or output
+    explicit Pins(uint16_t sensorId);
 
+    uint8_t All() const { return m_all; }                     // each can be input or output
     void PowerUp();                                           // all are inputs
     bool Answer(uint16_t number, std::span<uint8_t> message); // false: not one of these messages
     void CountTrigger();
@@ -20,6 +21,7 @@ private:
     uint32_t Read(uint8_t selector, uint8_t mask) const;
     void Write(std::span<const uint8_t> message);
 
+    const uint8_t m_all;
     std::mutex m_mutex;
     uint8_t m_levels = 0, m_outputs = 0;
     bool m_led = true;

@@ -42,7 +42,7 @@ Samples::Samples(const Frame& frame, int width, int height, int bits, std::optio
     : m_frame(frame),
       m_output(frame.delivery.output),
       m_bits(bits),
-      m_filter(filter),
+      m_filter(frame.delivery.output.mixesColours ? Clear : filter),
       m_isLit(frame.pattern.kind == Pattern::Kind::Scene || frame.pattern.kind == Pattern::Kind::Wall),
       m_columns(First(frame.delivery.output.columns, width)),
       m_rows(First(frame.delivery.output.rows, height)),

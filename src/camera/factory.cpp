@@ -47,7 +47,7 @@ std::unique_ptr<CCamera> MakeCamera(uint16_t id, CDriverBase& device, const CCam
     case SensorFamily::BlockCamera:
         return std::make_unique<CCameraSonyFCBMA130>(id, device, previous);
     case SensorFamily::MultiIoBoard:
-        return std::make_unique<miob::CMultiIoBoard>(id, device);
+        return std::make_unique<miob::CMultiIoBoard>(id, device, previous);
     case SensorFamily::Zent:
         return MakeZentCamera(id, device, previous);
     default:

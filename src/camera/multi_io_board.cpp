@@ -81,7 +81,7 @@ Name=CONFIGURATION_1
 Nr=7
 )";
 
-constexpr uint32_t kOutput1 = 3;
+constexpr uint32_t kOutput0 = 2, kOutput1 = 3;
 constexpr uint32_t kConfiguration1 = 7;
 
 // By channel: one bit each of OUTPUT_0.
@@ -113,6 +113,13 @@ bool MakeMessage(CameraMessage& message, uint8_t subCode, std::span<const uint8_
 
 }
 
+CMultiIoBoard::CMultiIoBoard(uint16_t sensorId, CDriverBase& device, const CCamera* previous)
+    : CCamera(sensorId, device)
+{
+    if (const auto* const board = dynamic_cast<const CMultiIoBoard*>(previous))
+        m_settings = board->m_settings;
+}
+
 int CMultiIoBoard::PrepareDevice()
 {
     return Guarded([&] {
@@ -123,10 +130,20 @@ int CMultiIoBoard::PrepareDevice()
     });
 }
 
-int CMultiIoBoard::InitSensor(uint32_t)
+int CMultiIoBoard::InitSensor(uint32_t keep)
 {
-    const int result = m_outputs.TryWriteRegister(kConfiguration1, 0);
-    return result != kSuccess ? result : m_outputs.TryWriteRegister(kOutput1, 0xFFFF);
+    if (!keep)
+        m_settings = {};
+    return Guarded([&] {
+        Check(m_outputs.TryWriteRegister(kConfiguration1, 0));
+        Check(m_outputs.TryWriteRegister(kOutput1, 0xFFFF));
+        for (uint32_t channel = 0; channel < kChannels; ++channel) {
+            if (const auto level = m_settings.levels[channel])
+                Check(m_levels.TryWriteRegister(channel, *level));
+        }
+        if (m_settings.outputs)
+            Check(m_outputs.TryWriteRegister(kOutput0, *m_settings.outputs));
+    });
 }
 
 int CMultiIoBoard::GetSensorInfo(SensorInfoRecord* info)
@@ -136,6 +153,12 @@ int CMultiIoBoard::GetSensorInfo(SensorInfoRecord* info)
     info->colour = 1;
     info->width = info->height = kSize;
     return kSuccess;
+}
+
+int CMultiIoBoard::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+{
+    constexpr int32_t last = kSize - 1;
+    return x0 == 0 && y0 == 0 && x1 == last && y1 == last ? kSuccess : kInvalidParameter;
 }
 
 int CMultiIoBoard::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
@@ -156,9 +179,20 @@ int CMultiIoBoard::GetExposureRangeForTiming(double* minimum, double* maximum, d
     return kSuccess;
 }
 
+// The other channels keep what the chip has for them.
 int CMultiIoBoard::SetOutput(uint32_t channel, uint32_t on)
 {
-    return channel < kChannels ? m_outputs.TryWriteRegister(kOutputBits[channel], on) : kInvalidParameter;
+    if (channel >= kChannels)
+        return kInvalidParameter;
+    uint32_t outputs = 0;
+    int result = ReadInto(m_outputs, kOutput0, &outputs);
+    if (result == kSuccess)
+        result = m_outputs.TryWriteRegister(kOutputBits[channel], on);
+    if (result == kSuccess)
+        result = ReadInto(m_outputs, kOutput0, &outputs);
+    if (result == kSuccess)
+        m_settings.outputs = outputs;
+    return result;
 }
 
 int CMultiIoBoard::GetOutput(uint32_t channel, uint32_t* on)
@@ -170,7 +204,10 @@ int CMultiIoBoard::SetLevel(uint32_t channel, uint32_t level)
 {
     if (channel >= kChannels || level > kHighestLevel)
         return kInvalidParameter;
-    return m_levels.TryWriteRegister(channel, level);
+    const int result = m_levels.TryWriteRegister(channel, level);
+    if (result == kSuccess)
+        m_settings.levels[channel] = level;
+    return result;
 }
 
 int CMultiIoBoard::GetLevel(uint32_t channel, uint32_t* level)

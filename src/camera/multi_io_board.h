@@ -4,7 +4,9 @@
 #include "camera/camera.h"
 #include "camera/register_map.h"
 
+#include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 namespace miob {
@@ -15,12 +17,13 @@ public:
     static constexpr uint32_t kChannels = 4;
     static constexpr uint32_t kHighestLevel = 255;
 
-    CMultiIoBoard(uint16_t sensorId, CDriverBase& device) : CCamera(sensorId, device) {}
+    CMultiIoBoard(uint16_t sensorId, CDriverBase& device, const CCamera* previous = nullptr);
 
     int PrepareDevice() override;
     int InitSensor(uint32_t keep) override;
     int GetSensorInfo(SensorInfoRecord* info) override;
 
+    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
     int GetAoi(Rect* area) override { return Give(area, {0, 0, kSize - 1, kSize - 1}); }
     int GetAoiWidthMin(uint32_t* value) override { return Give(value, kSize); }
     int GetAoiHeightMin(uint32_t* value) override { return Give(value, kSize); }
@@ -48,8 +51,16 @@ private:
     static constexpr uint32_t kSize = 16; // pixels, of the image that there never is
     static constexpr double kExposure = 1000;
 
+    // What the application has set, for a board that comes back without it.
+    struct Settings
+    {
+        std::optional<uint32_t> outputs; // of all channels
+        std::array<std::optional<uint32_t>, kChannels> levels;
+    };
+
     CRegisterMapI2C m_levels;  // AD5254
     CRegisterMapI2C m_outputs; // PCA9555
+    Settings m_settings;
 };
 
 }

@@ -8,6 +8,7 @@
 #include "device/device.h"
 #include "device/functions/functions.h"
 #include "device/sensor/sensor_base.h"
+#include "device/watched_stream.h"
 #include "img/pixel_types.h"
 #include "oslib/one_of.h"
 #include "platform/desktop.h"
@@ -180,6 +181,8 @@ int CDevice::SetColorMode(int32_t mode, uint32_t force)
     uint32_t running = 0;
     if (queue.IsCapturing(&running) && running)
         return kCaptureRunning;
+    if (const int code = FollowStream(*this); code != kSuccess)
+        return code;
 
     const auto old = static_cast<int32_t>(queue.colorMode);
     uint32_t supported, standard, oldConverter, converter;

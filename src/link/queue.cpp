@@ -120,7 +120,8 @@ int CDrvQueueMgr::InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xP
     m_lookupEntries = lookupEntries;
     if (!keepColorModes)
         m_colorModes->InitColorModeTable(m_pixelTypes, sensor.colour, m_boardType);
-    if (m_geometry->GetPixelTypeIndex() == 0 && !m_geometry->SetPixelType(FirstPixelType(sensor.colour)))
+    const bool needsFormat = m_geometry->GetPixelTypeIndex() == 0 || (IsMulticastBoard() && !keepColorModes);
+    if (needsFormat && !m_geometry->SetPixelType(FirstPixelType(sensor.colour)))
         return kFailure;
 
     const bool boardCutsLines =
@@ -162,6 +163,8 @@ uint32_t CDrvQueueMgr::FirstPixelType(uint8_t colour) const
         Raw8 = 28,
         YCbCr422 = 32
     };
+    if (uint32_t sent = 0; IsMulticastBoard() && FindPixelTypeIndex(m_pixelTypes, &sent))
+        return sent;
     if (colour != 4) {
         uint32_t first = colour == 2 ? BayerRG8 : Raw8;
         CheckDelivered(&first);

@@ -121,7 +121,9 @@ int CTimeoutControl::UpdateTimeout(uint32_t mode)
     const bool automatic = mode <= 1;
     const auto wait = static_cast<uint32_t>(std::min<uint64_t>(mode * uint64_t{10}, kNoLimit));
     const uint32_t triggerMode = control->GetWantedConfig().trigger.mode;
-    const bool external = triggerMode & 0x8 || (queue->mergeMode >= 3 && queue->mergeMode <= 6);
+    // When a watched camera sends is as unknown here as when a trigger comes.
+    const bool external =
+        triggerMode & 0x8 || (queue->mergeMode >= 3 && queue->mergeMode <= 6) || queue->IsMulticastBoard();
     const bool inWindow = triggerMode & 0x4 && m_triggerWindow != 0;
 
     if (inWindow && external)

@@ -171,6 +171,22 @@ TEST_P(Trigger, IsStillForOneImageWhenTheDriverWantsANewStart)
     EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 0);
     camera->Trigger();
     EXPECT_TRUE(Eventually([&] { return HasImage() == 1; }));
+
+TEST_P(Trigger, IsAwaitedOnlyAsLongAsTheApplicationLikes)
+{
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
+    ASSERT_EQ(vy_SetTimeout(handle, 0, 10), 0); // 100 ms
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), VY_ERROR_TIMEOUT);
+    VY_CAPTURE_STATUS status{};
+    ASSERT_EQ(vy_GetCaptureErrorInfo(handle, &status, sizeof status), 0);
+    EXPECT_EQ(status.by_cause[VY_LOST_TIMEOUT], 1u);
+
+    EXPECT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0) << "live images go on";
+    EXPECT_EQ(camera->Delivered(), 0u);
+    camera->Trigger();
+    EXPECT_TRUE(Eventually([&] { return camera->Delivered() == 1; }));
 }
 
 TEST_P(Trigger, ModesThatTheCameraLacksAreRefused)

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <future>
 #include <thread>
 
@@ -410,6 +411,34 @@ TEST(CamerasThatLookAlike, AreNotTakenForEachOther)
     EXPECT_EQ(removed.Take(kLongMs), 1u);
     EXPECT_EQ(again.Take(500), 0u) << "by the other camera";
     EXPECT_EQ(vy_ExitCamera(handles[0]), 0);
+}
+
+TEST_F(CameraTest, MultiIoBoardKeepsWhatItSwitches)
+{
+    constexpr uint32_t kOutputChip = 0x27, kOutputs = 2, kLevelChip = 0x2F, kOfAChannel = 0x10;
+    Open(world.Plug({.sensorId = 2048}));
+    const auto set = [&](uint32_t command, uint32_t channel, uint32_t value) {
+        return vy_IO(handle, command + channel * kOfAChannel, &value, sizeof value);
+    };
+    const auto outputs = [&] { return std::popcount(camera->Register(kOutputChip, kOutputs)); };
+    ASSERT_EQ(set(VY_IO_SET_OUTPUT, 0, 1), 0);
+    ASSERT_EQ(set(VY_IO_SET_OUTPUT, 1, 1), 0);
+    ASSERT_EQ(vy_ExitCamera(handle), 0);
+    Open(*camera);
+    ASSERT_EQ(set(VY_IO_SET_OUTPUT, 2, 1), 0);
+    EXPECT_EQ(outputs(), 3) << "two were on when the board was opened";
+    ASSERT_EQ(set(VY_IO_SET_LEVEL, 3, 200), 0);
+
+    RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
+    camera->Unplug();
+    ASSERT_EQ(removed.Take(kLongMs), 1u);
+    camera->Replug();
+    ASSERT_EQ(again.Take(kLongMs), 1u);
+    EXPECT_EQ(outputs(), 3);
+    EXPECT_EQ(camera->Register(kLevelChip, 3), 200u);
+
+    VY_RECT larger{0, 0, 100, 100};
+    EXPECT_NE(vy_AOI(handle, VY_AOI_SET, &larger, sizeof larger), 0) << "it has no images";
 }
 
 }

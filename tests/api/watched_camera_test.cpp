@@ -1,10 +1,12 @@
 // A camera that another host controls, watched as applications do it.
 #include "drivers/sim/sim.h"
+#include "tests/api/registered_event.h"
 #include "tests/damaged_packets.h"
 #include "tests/other_camera.h"
 
 #include <gtest/gtest.h>
 
+#include <ctime>
 #include <future>
 #include <sstream>
 
@@ -119,6 +121,8 @@ TEST_F(WatchedCamera, IsListedOnceItIsHeardAndTakesSingleImages)
         ASSERT_EQ(frozen.get(), 0);
         VY_IMAGE_INFO info{};
         ASSERT_EQ(vy_GetImageInfo(camera.handle, id, &info, sizeof info), 0);
+        const std::time_t now = std::time(nullptr);
+        EXPECT_EQ(info.year, 1900 + std::localtime(&now)->tm_year);
         const auto image = uint32_t(info.device_time / CameraStream::kTicksAnImage);
         EXPECT_EQ(camera.stream.Describe(reinterpret_cast<uint8_t*>(memory), info.device_time, image), "0");
     }
@@ -256,6 +260,102 @@ TEST_F(WatchedCamera, FollowsWhenTheCameraCutsItsImagesAnotherWay)
         camera.stream.payload = payload;
         Send("1");
         EXPECT_EQ(ReceiveUpTo("1"), Images{"1"}) << payload;
+    }
+}
+
+TEST_F(WatchedCamera, IsNotAwaitedForEver)
+{
+    ASSERT_TRUE(camera.Add(Drop));
+    ASSERT_TRUE(camera.Open());
+    uint32_t patience = 0;
+    EXPECT_GT(vy_BoardStatus(camera.handle, VY_STATUS_TIMEOUT, VY_GET_STATUS), 1000)
+        << "slow senders have time";
+    ASSERT_EQ(vy_SetTimeout(camera.handle, 0, 10), 0); // 100 ms
+    ASSERT_EQ(vy_GetTimeout(camera.handle, 0, &patience), 0);
+    EXPECT_EQ(patience, 10u);
+    char* memory = nullptr;
+    int32_t id = 0;
+    ASSERT_EQ(vy_AllocImageMem(camera.handle, 64, 32, 8, &memory, &id), 0);
+    ASSERT_EQ(vy_SetImageMem(camera.handle, memory, id), 0);
+    EXPECT_EQ(vy_FreezeVideo(camera.handle, VY_WAIT), VY_ERROR_TIMEOUT);
+    VY_CAPTURE_STATUS status{};
+    ASSERT_EQ(vy_GetCaptureErrorInfo(camera.handle, &status, sizeof status), 0);
+    EXPECT_EQ(status.by_cause[VY_LOST_TIMEOUT], 1u);
+    EXPECT_EQ(vy_CaptureVideo(camera.handle, VY_WAIT), 0) << "live images go on when the sender does";
+}
+
+// As an application does it that learns of everything by events.
+TEST_F(WatchedCamera, IsFollowedWhenItStopsComesBackAndChanges)
+{
+    constexpr uint32_t kNewFormat = 21; // event
+    ASSERT_NO_FATAL_FAILURE(Watch(Drop));
+    ASSERT_EQ(vy_SetTimeout(camera.handle, 0, 10), 0); // 100 ms
+    RegisteredEvent failed(camera.handle, VY_EV_FAILED), newFormat(camera.handle, kNewFormat);
+    Send("1");
+    EXPECT_EQ(ReceiveUpTo("1"), Images{"1"});
+    EXPECT_NE(failed.Take(10'000), 0u) << "the sender has stopped";
+
+    camera.lastImage = base = 0; // its clock has begun again
+    Send("1 2 3");
+    Images came = ReceiveUpTo("3");
+    std::erase(came, "lost");
+    EXPECT_EQ(came, (Images{"2", "3"})) << "the first one tells of the new clock";
+
+    const struct
+    {
+        uint32_t width, height;
+        uint64_t pixelType;
+        int32_t colorMode, bits;
+    } changes[]{
+        {400, 300, CameraStream::kRaw8, VY_CM_SENSOR_RAW8, 8},
+        {400, 300, CameraStream::kRaw12, VY_CM_SENSOR_RAW12, 16},
+        {96, 50, CameraStream::kMono8, VY_CM_MONO8, 8},
+        {64, 32, CameraStream::kRaw10, VY_CM_SENSOR_RAW10, 16},
+        {64, 32, CameraStream::kRaw8, VY_CM_SENSOR_RAW8, 8},
+    };
+    for (const auto& [width, height, pixelType, colorMode, bits] : changes) {
+        SCOPED_TRACE(testing::Message() << width << " x " << height << ", colour mode " << colorMode);
+        camera.stream.width = width;
+        camera.stream.height = height;
+        camera.stream.pixelType = pixelType;
+        Send("1");
+        ASSERT_NE(newFormat.Take(10'000), 0u);
+
+        ASSERT_EQ(vy_StopLiveVideo(camera.handle, VY_WAIT), 0);
+        ASSERT_EQ(vy_ExitImageQueue(camera.handle), 0);
+        ASSERT_EQ(vy_ClearSequence(camera.handle), 0);
+        VY_SENSOR_INFO sensor{};
+        ASSERT_EQ(vy_GetSensorInfo(camera.handle, &sensor), 0);
+        EXPECT_EQ(sensor.width, width);
+        EXPECT_EQ(sensor.height, height);
+        ASSERT_EQ(vy_SetColorMode(camera.handle, colorMode), 0);
+        ASSERT_TRUE(camera.StartLive(4, bits));
+        Send("2");
+        EXPECT_EQ(ReceiveUpTo("2"), Images{"2"});
+    }
+}
+
+TEST_F(WatchedCamera, StartsWithAColourModeOfItsStream)
+{
+    const struct
+    {
+        uint64_t pixelType;
+        int32_t colorMode;
+    } cases[]{{CameraStream::kMono8, VY_CM_BGR8_PACKED},
+              {CameraStream::kRaw10, VY_CM_BGR10_UNPACKED},
+              {CameraStream::kBayer12, VY_CM_BGR12_UNPACKED}};
+    for (const auto& [pixelType, colorMode] : cases) {
+        SCOPED_TRACE(colorMode);
+        camera.Leave();
+        camera.stream.pixelType = pixelType;
+        ASSERT_TRUE(camera.Add(Drop));
+        ASSERT_TRUE(camera.Open(false));
+        EXPECT_EQ(vy_SetColorMode(camera.handle, VY_GET_COLOR_MODE), colorMode);
+        ASSERT_TRUE(camera.StartLive(2, vy_SetColorMode(camera.handle, VY_GET_BITS_PER_PIXEL)));
+        camera.SendImage();
+        char* memory = nullptr;
+        int32_t id = 0;
+        EXPECT_EQ(vy_WaitForNextImage(camera.handle, 10'000, &memory, &id), 0);
     }
 }
 

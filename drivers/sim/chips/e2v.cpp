@@ -205,13 +205,16 @@ private:
 
     double Scale() const { return 1 + (Value(Scaler) & 0xFF) / 8.0; }
 
+    // A mirrored window counts from the other side.
     Axis Processed(uint32_t area, uint32_t direction, int dark, bool flipped) const
     {
+        const int whole = direction == kFirstColumn ? sensor.model->width : sensor.model->height;
         const int together = sensor.colour ? kInPairs : kSingly;
         const int binning = Value(Readout) & kBinning ? 2 : 1;
         const auto scaled = [&](uint32_t window) {
             const int count = Field(window + direction + 1), step = together * binning;
-            const Axis read = Axis(Field(window + direction) - dark, count).Mirrored(flipped);
+            const int first = Field(window + direction) - dark;
+            const Axis read = flipped ? Axis(whole - first - count, count).Mirrored() : Axis(first, count);
             return read.Scaled(static_cast<int>(count / Scale() / step) * step, together);
         };
         Axis axis = scaled(area + kWindow) + scaled(SecondWindow);

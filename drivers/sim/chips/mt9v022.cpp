@@ -108,10 +108,10 @@ public:
 
         Output output;
         output.columns = Axis(Value(ColumnStart) - kFirstColumn, Value(ColumnSize))
-                             .Reduced(Binning(2), sensor.colour ? kInPairs : kSingly)
+                             .Reduced(Binning(2), kSingly)
                              .Mirrored(Value(ReadMode) & kMirrorColumns);
-        output.rows = Axis(Value(RowStart) - kFirstRow, Value(RowSize))
-                          .Reduced(Binning(0), sensor.colour ? kInPairs : kSingly);
+        output.rows = Axis(Value(RowStart) - kFirstRow, Value(RowSize)).Reduced(Binning(0), kSingly);
+        output.mixesColours = Binning(2) > 1 || Binning(0) > 1;
         output.periodMs =
             std::max(Value(RowSize) / Binning(0) + Value(VerticalBlanking), Shutter()) * RowMs();
         output.exposureMs = ExposureMs(Shutter());

@@ -138,7 +138,9 @@ public:
 
         Output output;
         output.columns = Axis(left, LineLength(kImageRegion) - Pair(ImageBegins));
-        output.rows = Axis(top, lines * factor).Reduced(factor, sensor.colour ? kInPairs : kSingly);
+        output.rows =
+            Axis(top, lines * factor).Reduced(factor, sensor.colour && !binned ? kInPairs : kSingly);
+        output.mixesColours = binned && factor > 1;
         output.periodMs = Ms(ClocksUpTo(m_freeRunning.lines));
         output.exposureMs = Ms(ExposureClocks(frame));
         output.gains = Amplification() * (binned ? factor : 1);

@@ -7,6 +7,7 @@
 #include "device/capture/engine_parts.h"
 #include "device/device.h"
 #include "device/memory/camera_memory.h"
+#include "device/watched_stream.h"
 #include "link/event_record.h"
 #include "link/pool.h"
 #include "link/timing.h"
@@ -255,6 +256,8 @@ int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
     if (triggered && !m_allowsLiveWithTrigger)
         return kNotWithTrigger;
     AdaptFlashMode(triggered);
+    if (int code = FollowStreamForCapture(m_device))
+        return code;
     if (checkMemories) {
         if (int code = PrepareSequence())
             return code;
@@ -283,6 +286,8 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
     uint32_t running = 0, live = 0;
     if (!m_initialised || !queue.IsCapturing(&running))
         return kFailure;
+    if (int code = FollowStreamForCapture(m_device))
+        return code;
     if (m_checkMemories) {
         if (int code = PrepareSequence())
             return code;

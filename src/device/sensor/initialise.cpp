@@ -37,6 +37,16 @@ bool TakesClockFromBoard(uint16_t id)
     return std::ranges::none_of(own, [id](auto range) { return id >= range.first && id <= range.last; });
 }
 
+// Images of 10 and 12 bits, as another host may have chosen them, can't be shown with 8.
+void ChooseColorMode(CDrvQueueMgr& queue)
+{
+    for (const uint32_t mode :
+         {queue.colorMode.load(), uint32_t{VY_CM_BGR10_UNPACKED}, uint32_t{VY_CM_BGR12_UNPACKED}}) {
+        if (queue.SetColorMode(mode) == kSuccess)
+            return;
+    }
+}
+
 }
 
 int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
@@ -388,6 +398,8 @@ void CSensorBase::ConfigureCapture(Kept& kept, uint32_t keep)
     Check(Sensor().GetRowPadding(&rowPadding));
     const uint32_t lutEntries = Value(&CCamera::GetLutEntries, 1024);
     Check(queue.InitSensorGeometry(info, linePadding, rowPadding, keep, lutEntries));
+    if (queue.IsMulticastBoard() && !keep)
+        ChooseColorMode(queue);
     geometry.maxWidth = info.width;
     geometry.maxHeight = info.height;
     if (!keep) {

@@ -9,6 +9,16 @@
 #include <cstdio>
 
 namespace multicast {
+namespace {
+
+// A camera with colours may send without them.
+bool IsGrey(uint64_t pixelType)
+{
+    return std::ranges::any_of(std::array{img::Raw8, img::Raw10, img::Raw12},
+                               [&](img::PixelType type) { return pixelType == PixelTypeOfIndex(type); });
+}
+
+}
 
 // What the library knows of the sensor that the other host drives. Its driver is not attached, so that
 // nothing can reach the camera.
@@ -55,7 +65,7 @@ int CPassiveMulticastSensor::GetSensorInfo(SensorInfoRecord* info)
     const bool known = Image().width > 0;
     info->width = known ? m_image.width : real.width;
     info->height = known ? m_image.height : real.height;
-    info->colour = !known ? real.colour : IsColorModel() ? bayer : mono;
+    info->colour = !known ? real.colour : IsColorModel() && !IsGrey(m_image.pixelType) ? bayer : mono;
     return kSuccess;
 }
 

@@ -1,13 +1,15 @@
 #include "devicedriver/multicast/capture_engine.h"
 
 #include "img/pixel_types.h"
+#include "platform/system.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace multicast {
 namespace {
 
-constexpr uint8_t kWrongFormat = 0xE0, kIncomplete = 0xE5; // codes of failures
+constexpr uint8_t kTimedOut = 0xD6, kWrongFormat = 0xE0, kIncomplete = 0xE5; // codes of failures
 
 // The end of a trailer is the image information; the fields before it have meanings of their own.
 static_assert(sizeof(ImageTrailer) == 80 + sizeof(ImageInfo));
@@ -19,12 +21,42 @@ ImageTrailer TrailerOf(const ImageInfo& info, uint64_t handledBefore)
     std::memcpy(reinterpret_cast<uint8_t*>(&trailer) + 80, &info, sizeof info);
     trailer.timeStamp = info.timeStamp;
     trailer.timeStampFrequency = ticksPerSecond;
-    trailer.correction = static_cast<int64_t>(info.timeStamp);
-    trailer.correctionFrequency = ticksPerSecond;
     trailer.frameNumber = handledBefore; // applications get it as the frame's number
     return trailer;
 }
 
+}
+
+CPMCCaptureEngine::CPMCCaptureEngine(devicedriver::CaptureSignals& signals)
+    : VirtualCaptureEngine(signals), m_silence([this] { ReportSilence(); })
+{
+}
+
+CPMCCaptureEngine::~CPMCCaptureEngine()
+{
+    {
+        const std::lock_guard lock(m_lock);
+        m_end = true;
+        m_patienceChanged.notify_all();
+    }
+    m_silence.join();
+}
+
+// The device layer may write into its own description while images arrive.
+NtStatus CPMCCaptureEngine::SetBuffers(std::span<const DriverBufferRecord> buffers)
+{
+    const std::lock_guard lock(m_lock);
+    const NtStatus status = VirtualCaptureEngine::SetBuffers(buffers);
+    if (status == kStatusSuccess)
+        m_layout = *FirstLayout();
+    return status;
+}
+
+void CPMCCaptureEngine::ApplyTiming(const CaptureTimingRecord& timing)
+{
+    const std::lock_guard lock(m_lock);
+    m_timeoutMs = std::max(timing.timeoutA, timing.timeoutB);
+    m_patienceChanged.notify_all();
 }
 
 NtStatus CPMCCaptureEngine::ApplyGeometry(const CaptureGeometryRecord& geometry)
@@ -41,25 +73,27 @@ CPMCCaptureEngine::Format CPMCCaptureEngine::Accept(const ImageInfo& info)
     const std::lock_guard lock(m_lock);
     if (info.timeStamp <= m_info.timeStamp) {
         m_info.timeStamp = info.timeStamp; // the camera's clock may have begun again
+        m_localTimeAtZero = 0;
         return Format::Refused;
     }
     const bool same = info.HasFormatOf(m_info);
     m_info = info;
-    if (same)
-        return Format::Same;
+    return same ? Format::Same : Format::Changed;
+}
+
+void CPMCCaptureEngine::ReportNewFormat()
+{
     PushEvent(FormatChanged);
-    return Format::Changed;
 }
 
 bool CPMCCaptureEngine::FitsBuffers() const
 {
     const std::lock_guard lock(m_lock);
-    const VyraImageLayout* const layout = FirstLayout();
     uint32_t pixelType = 0;
-    return layout && FindPixelTypeIndex(m_info.pixelType, &pixelType) && layout->pixelType == pixelType &&
-           layout->right - layout->left + 1 == static_cast<int64_t>(m_info.width) &&
-           layout->bottom - layout->top + 1 == static_cast<int64_t>(m_info.height) &&
-           layout->pitch == m_info.pitch;
+    return FindPixelTypeIndex(m_info.pixelType, &pixelType) && m_layout.pixelType == pixelType &&
+           m_layout.right - m_layout.left + 1 == static_cast<int64_t>(m_info.width) &&
+           m_layout.bottom - m_layout.top + 1 == static_cast<int64_t>(m_info.height) &&
+           m_layout.pitch == m_info.pitch;
 }
 
 NtStatus CPMCCaptureEngine::Execute(CaptureCode code)
@@ -68,14 +102,45 @@ NtStatus CPMCCaptureEngine::Execute(CaptureCode code)
         m_handled = m_dropped = 0;
         m_left = m_images;
     }
+    m_quietSince = Clock::now();
+    m_patienceChanged.notify_all();
     return VirtualCaptureEngine::Execute(code);
+}
+
+void CPMCCaptureEngine::ReportSilence()
+{
+    std::unique_lock lock(m_lock);
+    while (!m_end) {
+        if (!IsRunning() || m_timeoutMs == 0) {
+            m_patienceChanged.wait(lock);
+        } else if (Clock::now() < EndOfPatience()) {
+            m_patienceChanged.wait_until(lock, EndOfPatience());
+        } else {
+            m_quietSince = Clock::now();
+            CountDown();
+            DeliverNotice(CompletionRecord::Failed | kTimedOut);
+        }
+    }
+}
+
+CPMCCaptureEngine::Clock::time_point CPMCCaptureEngine::EndOfPatience() const
+{
+    return m_quietSince + std::chrono::milliseconds(m_timeoutMs);
+}
+
+// The same for all images until the camera's clock begins again.
+uint64_t CPMCCaptureEngine::LocalTimeAtZero(uint64_t timeStamp)
+{
+    if (m_localTimeAtZero == 0)
+        m_localTimeAtZero = platform::LocalFileTime() - timeStamp;
+    return m_localTimeAtZero;
 }
 
 void CPMCCaptureEngine::DeliverImage(const devicedriver::ImageBufferPtr& buffer, const ImageInfo& info)
 {
     constexpr uint32_t withoutBuffer = CompletionRecord::Failed | CompletionRecord::Event;
     const std::lock_guard lock(m_lock);
-    if (m_state != CaptureCode::Run || info.timeStamp == 0) {
+    if (!IsRunning() || info.timeStamp == 0) {
         Requeue(buffer);
         return;
     }
@@ -91,12 +156,14 @@ void CPMCCaptureEngine::DeliverImage(const devicedriver::ImageBufferPtr& buffer,
         return;
     }
     ImageTrailer trailer = TrailerOf(info, m_handled++);
+    trailer.systemTime = LocalTimeAtZero(info.timeStamp);
     trailer.sequence = m_imageSequence;
     trailer.lostFrames = m_dropped;
     trailer.headerWords[1] = BufferCount();
     trailer.headerWords[2] = BufferCount() - FreeCount();
     buffer->SetTrailer(trailer);
     m_dropped = 0;
+    m_quietSince = Clock::now();
     CountDown();
     Deliver(buffer, flags);
 }
@@ -111,7 +178,7 @@ void CPMCCaptureEngine::DropImage(const devicedriver::ImageBufferPtr& buffer)
 {
     const std::lock_guard lock(m_lock);
     Requeue(buffer);
-    if (m_state != CaptureCode::Run)
+    if (!IsRunning())
         return;
     ++m_dropped;
     ++m_handled;
@@ -120,8 +187,9 @@ void CPMCCaptureEngine::DropImage(const devicedriver::ImageBufferPtr& buffer)
 void CPMCCaptureEngine::ReportWrongFormat()
 {
     const std::lock_guard lock(m_lock);
-    if (m_state != CaptureCode::Run)
+    if (!IsRunning())
         return;
+    m_quietSince = Clock::now();
     DeliverNotice(CompletionRecord::Failed | kWrongFormat);
     ++m_handled;
 }

@@ -5,8 +5,11 @@
 #include "devicedriver/user_space/capture_engine.h"
 
 #include <atomic>
+#include <chrono>
+#include <condition_variable>
 #include <cstdint>
 #include <functional>
+#include <thread>
 
 namespace multicast {
 
@@ -22,8 +25,11 @@ enum class IncompleteFrames : uint32_t
 class CPMCCaptureEngine : public devicedriver::VirtualCaptureEngine
 {
 public:
-    explicit CPMCCaptureEngine(devicedriver::CaptureSignals& signals) : VirtualCaptureEngine(signals) {}
+    explicit CPMCCaptureEngine(devicedriver::CaptureSignals& signals);
+    ~CPMCCaptureEngine() override;
 
+    NtStatus SetBuffers(std::span<const DriverBufferRecord> buffers) override;
+    void ApplyTiming(const CaptureTimingRecord& timing);
     NtStatus ApplyGeometry(const CaptureGeometryRecord& geometry) override;
 
     void SetIncompleteFrames(IncompleteFrames mode) { m_incomplete = mode; }
@@ -37,6 +43,7 @@ public:
         Changed,
     };
     Format Accept(const ImageInfo& info);
+    void ReportNewFormat();   // once all who are asked for it know it
     bool FitsBuffers() const; // the device layer laid them out for this format
 
     // Buffers come from TakeFree. None is delivered while the capture is stopped.
@@ -51,13 +58,26 @@ protected:
     void OnRemoving() override;
 
 private:
+    using Clock = std::chrono::steady_clock;
+
     void CountDown();
+    uint64_t LocalTimeAtZero(uint64_t timeStamp);
+    void ReportSilence(); // a thread
+    Clock::time_point EndOfPatience() const;
 
     std::atomic<IncompleteFrames> m_incomplete{IncompleteFrames::Drop};
     ImageInfo m_info{};
-    uint32_t m_left = 0;    // images to go, 0: endless
-    uint64_t m_handled = 0; // since the capture started
-    uint32_t m_dropped = 0; // since the last delivery
+    VyraImageLayout m_layout{};     // of all buffers
+    uint64_t m_localTimeAtZero = 0; // of the camera's clock, 100 ns; 0: not known
+    uint32_t m_left = 0;            // images to go, 0: endless
+    uint64_t m_handled = 0;         // since the capture started
+    uint32_t m_dropped = 0;         // since the last delivery
+
+    uint32_t m_timeoutMs = 0; // 0: none
+    Clock::time_point m_quietSince;
+    std::condition_variable_any m_patienceChanged;
+    bool m_end = false;
+    std::thread m_silence;
 };
 
 }

@@ -196,6 +196,16 @@ BoardInformationRecord CPassiveMCDeviceDriver::BoardInformation() const
     return record;
 }
 
+// How long an image may be awaited; 0 only asks.
+NtStatus CPassiveMCDeviceDriver::ExchangeTimeout(std::span<uint8_t> buffer)
+{
+    if (buffer.size() != sizeof(uint32_t))
+        return kStatusInvalidParameter;
+    if (const auto wanted = devicedriver::Load<uint32_t>(buffer); wanted != 0)
+        m_timeoutMs = wanted;
+    return Answer(buffer, m_timeoutMs.load());
+}
+
 NtStatus CPassiveMCDeviceDriver::IoControl(uint32_t code, void* buffer, uint32_t size,
                                            uint32_t* bytesReturned, uint32_t*)
 {
@@ -203,11 +213,17 @@ NtStatus CPassiveMCDeviceDriver::IoControl(uint32_t code, void* buffer, uint32_t
     const auto answer = [&]() -> NtStatus {
         switch (code) {
         case request::SendMessage: // the camera belongs to another host
-        case request::CaptureTiming:
         case request::SetFeature:
         case request::PixelClock:
         case request::InUse:
             return kStatusSuccess;
+        case request::CaptureTiming:
+            if (!m_device || bytes.size() != sizeof(CaptureTimingRecord))
+                return m_device ? kStatusInvalidParameter : kStatusFailed;
+            m_device->engine.ApplyTiming(devicedriver::Load<CaptureTimingRecord>(bytes));
+            return kStatusSuccess;
+        case request::DriverTimeout:
+            return ExchangeTimeout(bytes);
         case request::GetFeature:
             return GetFeature(bytes);
         case request::IoBlock:

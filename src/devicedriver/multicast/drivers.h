@@ -8,6 +8,7 @@
 #include <atomic>
 #include <memory>
 #include <optional>
+#include <span>
 
 namespace multicast {
 
@@ -56,10 +57,12 @@ public:
 
 private:
     BoardInformationRecord BoardInformation() const;
+    NtStatus ExchangeTimeout(std::span<uint8_t> buffer);
 
     const uint32_t m_slot;
     DevicePtr m_device; // stays after closing
     std::atomic<bool> m_open{false};
+    std::atomic<uint32_t> m_timeoutMs{10'000}; // unless the application sets one for the camera
 };
 
 // The entry of a watched camera in the list of cameras; its device number is the slot.

@@ -1,5 +1,7 @@
 #include "devicedriver/multicast/protocol.h"
 
+#include "img/pixel_types.h"
+
 #include <cstring>
 
 namespace multicast {
@@ -35,9 +37,17 @@ bool ImageInfo::IsPossible() const
     return width > 0 && width <= pitch && height > 0 && ImageSize() <= INT32_MAX;
 }
 
+// Grey is what a sensor without colours has measured.
 ImageInfo StreamPacket::GetImageInfo() const
 {
-    return Load<ImageInfo>(data);
+    constexpr img::PixelType greyAndRaw[][2]{
+        {img::Mono8, img::Raw8}, {img::Mono10, img::Raw10}, {img::Mono12, img::Raw12}};
+    auto info = Load<ImageInfo>(data);
+    for (const auto& [grey, raw] : greyAndRaw) {
+        if (info.pixelType == PixelTypeOfIndex(grey))
+            info.pixelType = PixelTypeOfIndex(raw);
+    }
+    return info;
 }
 
 ParsedPacket ParseStreamPacket(std::span<const uint8_t> datagram)

@@ -107,6 +107,7 @@ bool FrameAssembler::AcceptLeader(const StreamPacket& leader)
         m_ended.reset(); // keys come round again
     if (format == CPMCCaptureEngine::Format::Changed) {
         m_onFormat(info);
+        m_engine.ReportNewFormat();
         UseCut();
     }
     const bool wasRunning = std::exchange(m_running, m_engine.IsRunning());

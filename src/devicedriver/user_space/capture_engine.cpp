@@ -243,7 +243,7 @@ void VirtualCaptureEngine::DeliverNotice(const CompletionRecord& notice)
 bool VirtualCaptureEngine::IsRunning() const
 {
     const Lock lock(m_lock);
-    return m_state == CaptureCode::Run;
+    return m_state == CaptureCode::Run || m_state == CaptureCode::Release;
 }
 
 uint32_t VirtualCaptureEngine::BufferCount() const

@@ -32,7 +32,7 @@ public:
     VirtualCaptureEngine(const VirtualCaptureEngine&) = delete;
 
     // For the device layer, by requests; see capture_requests.h.
-    NtStatus SetBuffers(std::span<const DriverBufferRecord> buffers);
+    virtual NtStatus SetBuffers(std::span<const DriverBufferRecord> buffers);
     NtStatus RemoveBuffers(uint32_t count); // returns when nobody fills them any more
     NtStatus RequeueAll();
     NtStatus QueueByIndex(uint32_t tag);
