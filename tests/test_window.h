@@ -16,13 +16,24 @@
 class TestWindow
 {
 public:
-    explicit TestWindow(uint16_t width = 200, uint16_t height = 100) : m_x(Connect())
+    enum class Visual
+    {
+        OfScreen,
+        Last, // of the same depth: toolkits choose among many
+    };
+
+    explicit TestWindow(uint16_t width = 200, uint16_t height = 100, Visual visual = Visual::OfScreen)
+        : m_x(Connect())
     {
         const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(m_x)).data;
-        const uint32_t background = 0;
+        const xcb_visualid_t id = visual == Visual::OfScreen ? screen->root_visual : LastVisual(*screen);
+        const uint32_t colors = xcb_generate_id(m_x);
+        xcb_create_colormap(m_x, XCB_COLORMAP_ALLOC_NONE, colors, screen->root, id);
+        const uint32_t backgroundAndColors[]{0, colors};
         m_window = xcb_generate_id(m_x);
         xcb_create_window(m_x, XCB_COPY_FROM_PARENT, m_window, screen->root, 0, 0, width, height, 0,
-                          XCB_WINDOW_CLASS_INPUT_OUTPUT, screen->root_visual, XCB_CW_BACK_PIXEL, &background);
+                          XCB_WINDOW_CLASS_INPUT_OUTPUT, id, XCB_CW_BACK_PIXEL | XCB_CW_COLORMAP,
+                          backgroundAndColors);
         xcb_map_window(m_x, m_window);
         Sync();
     }
@@ -84,6 +95,13 @@ public:
         Sync();
     }
 
+    bool IsThere(uint32_t drawable) const
+    {
+        const std::unique_ptr<xcb_get_geometry_reply_t, decltype(&std::free)> geometry(
+            xcb_get_geometry_reply(m_x, xcb_get_geometry(m_x, drawable), nullptr), std::free);
+        return geometry != nullptr;
+    }
+
     struct Message
     {
         uint32_t words[3];
@@ -122,6 +140,17 @@ private:
             return pixel & 0xFFFFFF;
         return (pixel >> (5 + green) & 31) << 19 | ((pixel >> 5) << (8 - green) & 0xFF) << 8 |
                (pixel & 31) << 3;
+    }
+
+    static xcb_visualid_t LastVisual(const xcb_screen_t& screen)
+    {
+        xcb_visualid_t last = screen.root_visual;
+        for (auto depth = xcb_screen_allowed_depths_iterator(&screen); depth.rem; xcb_depth_next(&depth))
+            for (auto visual = xcb_depth_visuals_iterator(depth.data); visual.rem;
+                 xcb_visualtype_next(&visual))
+                if (depth.data->depth == screen.root_depth)
+                    last = visual.data->visual_id;
+        return last;
     }
 
     static xcb_connection_t* Connect()

@@ -31,13 +31,7 @@ public:
     }
 
 private:
-    // The library looks for a server only once, perhaps in an earlier test that has no window.
-    void SetUp() override
-    {
-        unsetenv("DISPLAY");
-        if (testing::UnitTest::GetInstance()->test_to_run_count() > 1)
-            Need();
-    }
+    void SetUp() override { unsetenv("DISPLAY"); }
 
     static std::string Start()
     {

@@ -99,7 +99,7 @@ int DescribeDisplayMemory(CDevice& device, const CommandBuffer& parameter)
 {
     return parameter.Out<VY_RENDERER_IMAGE>([&](VY_RENDERER_IMAGE& image) {
         ImageMemoryDescriptor memory;
-        const int code = device.memory.GetDescriptor(CMemory::kDisplayMemoryId, memory);
+        const int code = device.memory.LendDisplayMemory(memory);
         image = {memory.address, memory.pitch, uint32_t(memory.width), uint32_t(memory.height),
                  uint32_t(memory.bitsPerPixel)};
         return code;

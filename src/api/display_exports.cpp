@@ -226,7 +226,8 @@ int32_t vy_ReleaseDC(uint32_t camera, uint32_t drawable)
     return Call("vy_ReleaseDC", camera, [&](CDevice& device) -> Answer {
         if (drawable == 0)
             return kFailure;
-        return ShowsBackBuffer(device) ? device.displays.ReleaseOverlayDC() : kSuccess;
+        // Also that of a display which has ended meanwhile.
+        return drawable == device.capture.GetDisplayWindow() ? kSuccess : device.displays.ReleaseOverlayDC();
     });
 }
 

@@ -3,6 +3,7 @@
 #include "api/command.h"
 #include "api/frame.h"
 #include "base/errors.h"
+#include "core/long_work.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
@@ -15,6 +16,8 @@
 
 #include <cstring>
 #include <filesystem>
+#include <optional>
+#include <utility>
 
 namespace {
 
@@ -60,24 +63,43 @@ uint32_t FindMemory(CDevice& device, const char* address, int32_t id, int codeFo
     return memory->GetMemoryId();
 }
 
-// Keeps new images out while a memory is saved.
-class KeptImage
+// What a file is made of.
+struct Picture
 {
-public:
-    KeptImage(CMemory& memory, uint32_t id) : m_memory(memory), m_id(id) { Check(memory.LockImage(id)); }
-    ~KeptImage() { m_memory.UnlockImage(m_id); }
-    KeptImage(const KeptImage&) = delete;
-
-private:
-    CMemory& m_memory;
-    uint32_t m_id;
+    std::unique_ptr<CMemoryElement> image; // a copy
+    Path name;                             // empty: the user is asked
+    ImageFileType type;
+    int32_t quality;
+    uint32_t window;
 };
 
-int Save(CDevice& device, uint32_t id, const Path& name, int32_t type, int32_t quality)
+Picture TakePicture(CDevice& device, uint32_t id, Path name, int32_t type, int32_t quality)
 {
-    const SettingsLock::Loan loan(device.board.settingsLock);
-    return device.memory.SaveImageFile(id, ImageFileType(type), name, device.capture.GetDisplayWindow(),
-                                       QualityFor(type, quality));
+    const SettingsLock::Loan loan(device.board.settingsLock); // the memory may just be filled
+    return {device.memory.CopyImage(id), std::move(name), ImageFileType(type), QualityFor(type, quality),
+            device.capture.GetDisplayWindow()};
+}
+
+// Compressing and writing take long, so others have the camera meanwhile: their images would be lost.
+int32_t SavePicture(const char* function, uint32_t camera, auto take)
+{
+    if (GetLibrary().CheckCameraHandle(camera) != kSuccess)
+        return RefuseHandle(function);
+    const LongWork work;
+    std::optional<ImageFileType> chosenType;
+    const int code = Guarded([&] {
+        Picture picture = take(*LockedCamera(camera));
+        const bool isUserAsked = picture.name.empty();
+        Check(SaveImageFile(*picture.image, picture.type, picture.name, picture.window, picture.quality));
+        if (isUserAsked)
+            chosenType = picture.type;
+    });
+    if (code == kSuccess && !chosenType)
+        return ReportResult(function, code);
+    std::shared_ptr<CDevice> device = BeginCall(camera);
+    if (device && chosenType)
+        device->memory.SetLastFileType(*chosenType);
+    return FinishCall(function, camera, std::move(device), code);
 }
 
 int Load(CDevice& device, uint32_t id, const Path& name)
@@ -92,8 +114,7 @@ int Load(CDevice& device, uint32_t id, const Path& name)
 int LoadIntoNew(CDevice& device, const Path& name, ImageFileType type, char** memory, int32_t* id)
 {
     ImageMemoryDescriptor wanted;
-    if (const NtStatus status = ImageFileGetDescriptor(type, name, &wanted))
-        return status == kStatusRefused ? kInvalidBitmap : NtStatusToErrorCode(status);
+    Check(CodeOfImageFile(ImageFileGetDescriptor(type, name, &wanted)));
     wanted.memoryType = kLibraryMemory;
     Check(device.memory.AllocateMemory(wanted));
     const int code = Load(device, wanted.memoryId, name);
@@ -115,7 +136,7 @@ std::optional<platform::Choice> AskForFile(bool bitmapsOnly)
                              0);
 }
 
-int SaveFile(CDevice& device, VY_IMAGE_FILE& record)
+Picture PictureFor(CDevice& device, VY_IMAGE_FILE& record)
 {
     const uint32_t id = record.memory && record.id
                             ? FindMemory(device, *record.memory, *record.id, kInvalidParameter)
@@ -123,14 +144,12 @@ int SaveFile(CDevice& device, VY_IMAGE_FILE& record)
     CheckType(int32_t(record.type));
     if (!HasQuality(int32_t(record.type)))
         record.quality = 0;
-    const KeptImage kept(device.memory, id);
     Path name = record.name ? platform::ToPath(record.name) : Path();
     if (!name.empty()) {
         name = std::filesystem::absolute(name);
-        if (!std::filesystem::exists(name.parent_path()))
-            return kNoSuchPath;
+        Require(std::filesystem::exists(name.parent_path()), kNoSuchPath);
     }
-    return Save(device, id, name, int32_t(record.type), int32_t(record.quality));
+    return TakePicture(device, id, std::move(name), int32_t(record.type), int32_t(record.quality));
 }
 
 int LoadFile(CDevice& device, VY_IMAGE_FILE& record)
@@ -165,49 +184,55 @@ uint32_t ActiveImage(CDevice& device)
 
 int32_t vy_ImageFile(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
-    return Call("vy_ImageFile", camera, [&](CDevice& device) -> Answer {
-        if (command != VY_IMAGE_FILE_LOAD && command != VY_IMAGE_FILE_SAVE)
-            return kNotSupported;
-        auto record = CommandBuffer{parameter, size}.In<VY_IMAGE_FILE>();
-        const int code = Guarded([&] {
-            Check(command == VY_IMAGE_FILE_LOAD ? LoadFile(device, record) : SaveFile(device, record));
-        });
+    const CommandBuffer buffer{parameter, size};
+    const auto withRecord = [&](auto work) {
+        auto record = buffer.In<VY_IMAGE_FILE>();
+        const int code = Guarded([&] { work(record); });
         std::memcpy(parameter, &record, sizeof record);
-        return code;
+        Check(code);
+    };
+    if (command == VY_IMAGE_FILE_SAVE)
+        return SavePicture("vy_ImageFile", camera, [&](CDevice& device) {
+            Picture picture;
+            withRecord([&](VY_IMAGE_FILE& record) { picture = PictureFor(device, record); });
+            return picture;
+        });
+    return Call("vy_ImageFile", camera, [&](CDevice& device) -> Answer {
+        Require(command == VY_IMAGE_FILE_LOAD, kNotSupported);
+        withRecord([&](VY_IMAGE_FILE& record) { Check(LoadFile(device, record)); });
+        return kSuccess;
     });
 }
 
 int32_t vy_SaveImage(uint32_t camera, const char* file)
 {
-    return Call("vy_SaveImage", camera, [&](CDevice& device) -> Answer {
-        const uint32_t id = ActiveImage(device);
-        const KeptImage kept(device.memory, id);
-        return Save(device, id, FromName(file), int32_t(device.memory.GetLastFileType()), 0);
+    return SavePicture("vy_SaveImage", camera, [&](CDevice& device) {
+        return TakePicture(device, ActiveImage(device), FromName(file),
+                           int32_t(device.memory.GetLastFileType()), 0);
     });
 }
 
 int32_t vy_SaveImageEx(uint32_t camera, const char* file, int32_t type, int32_t quality)
 {
-    return Call("vy_SaveImageEx", camera, [&](CDevice& device) -> Answer {
+    return SavePicture("vy_SaveImageEx", camera, [&](CDevice& device) {
         CheckType(type);
-        return Save(device, ActiveImage(device), FromName(file), type, quality);
+        return TakePicture(device, ActiveImage(device), FromName(file), type, quality);
     });
 }
 
 int32_t vy_SaveImageMem(uint32_t camera, const char* file, char* memory, int32_t id)
 {
-    return Call("vy_SaveImageMem", camera, [&](CDevice& device) -> Answer {
-        const KeptImage kept(device.memory, FindMemory(device, memory, id, kFailure));
-        return Save(device, id, FromName(file), VY_FILE_BMP, 0);
+    return SavePicture("vy_SaveImageMem", camera, [&](CDevice& device) {
+        return TakePicture(device, FindMemory(device, memory, id, kFailure), FromName(file), VY_FILE_BMP, 0);
     });
 }
 
 int32_t vy_SaveImageMemEx(uint32_t camera, const char* file, char* memory, int32_t id, int32_t type,
                           int32_t quality)
 {
-    return Call("vy_SaveImageMemEx", camera, [&](CDevice& device) -> Answer {
+    return SavePicture("vy_SaveImageMemEx", camera, [&](CDevice& device) {
         CheckType(type);
-        return Save(device, FindMemory(device, memory, id, kFailure), FromName(file), type, quality);
+        return TakePicture(device, FindMemory(device, memory, id, kFailure), FromName(file), type, quality);
     });
 }
 

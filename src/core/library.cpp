@@ -1,6 +1,7 @@
 #include "core/library.h"
 
 #include "base/errors.h"
+#include "core/long_work.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "devicedriver/camera_list.h"
@@ -16,6 +17,16 @@ namespace {
 
 constexpr uint32_t kPatienceMs = 2000; // for a call that is still busy with a camera when the library ends
 constexpr uint32_t kWayOutMs = 200;    // for that call to leave the library's code, before it is unloaded
+
+void AwaitLongWork()
+{
+    if (!LongWork::IsGoingOn())
+        return;
+    for (const uint64_t end = platform::TickMs() + kPatienceMs;
+         LongWork::IsGoingOn() && platform::TickMs() < end;)
+        platform::SleepMs(1);
+    platform::SleepMs(kWayOutMs);
+}
 
 // Free numbers of the application, then those of the library's own events.
 std::vector<uint32_t> ManagedNumbers()
@@ -62,6 +73,7 @@ void CLibrary::Shutdown()
         if (m_slots[handle].isOpen)
             CloseAtEnd(handle);
     }
+    AwaitLongWork();
 }
 
 void CLibrary::CloseAtEnd(uint32_t handle)

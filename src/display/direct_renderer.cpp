@@ -63,7 +63,8 @@ int DirectRendererBackends::Initialize(uint32_t kind, Size image, uint32_t pixel
         m_pixelFormat = pixelFormat;
         m_bitsPerPixel = bitsPerPixel;
         m_imageSize = m_canvasSize = image;
-        m_overlay.ReleaseDrawable();
+        if (kind == Direct3d)
+            m_overlay.EndDrawable();
         MakeOverlay(image);
     }
     if (!Desktop::Get()->IsWindow(window)) // SetWindow can make up for it
@@ -253,6 +254,8 @@ int DirectRendererBackends::SetScaling(Scaling scaling)
 
 int DirectRendererBackends::SetVsync(bool on)
 {
+    if (on && m_kind == Direct3d) // the X server doesn't tell when it refreshes the screen
+        return kNotSupported;
     std::lock_guard lock(m_mutex);
     m_vsync = on;
     return kSuccess;
@@ -273,6 +276,8 @@ int DirectRendererBackends::ReleaseOverlayDC()
     m_overlay.TakeDrawing();
     if (m_kind == Direct3d)
         m_overlay.ReleaseDrawable();
+    else
+        m_overlay.ReleaseEndedDrawables();
     m_changed = true;
     return kSuccess;
 }
@@ -315,6 +320,8 @@ int DirectRendererBackends::LoadOverlayFromFile(const std::string& name)
         return kNotSupported;
     image.memoryType = kLibraryMemory;
     image.address = nullptr;
+    image.bitsPerPixel = 32; // also the colours of a palette
+    image.pixelFormat = kBgrFormat;
     CMemoryElement memory(image);
     if (ImageFileRead(ImageFileType::Bmp, memory, name) != kStatusSuccess)
         return kNotSupported;

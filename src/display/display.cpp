@@ -174,7 +174,7 @@ int CDisplay::DrawOverlay(const CMemoryElement& memory)
         PaintBackground(memory, m_picture.size);
 
     const Size size = m_picture.size;
-    std::vector<uint32_t> seen = Desktop::Get()->Grab(window, {0, 0, size.width, size.height});
+    std::vector<uint32_t> seen = m_painter.Grab(window, {0, 0, size.width, size.height});
     const auto looksLike = [kept = Desktop::Get()->KeptBits()](uint32_t a, uint32_t b) {
         return ((a ^ b) & kept) == 0;
     };

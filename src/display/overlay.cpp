@@ -8,8 +8,8 @@ using platform::Desktop;
 void Overlay::Clear(platform::Size size, uint32_t color)
 {
     if (size != m_picture.size) {
-        ReleaseDrawable();
-        m_memory = {};
+        EndDrawable();
+        m_hasMemory = false;
     }
     m_picture.Fill(size, color);
     UpdateDrawable();
@@ -32,18 +32,34 @@ uint32_t Overlay::GetDrawable()
     return m_pixmap;
 }
 
+void Overlay::EndDrawable()
+{
+    if (m_pixmap != 0)
+        m_endedPixmaps.push_back(std::exchange(m_pixmap, 0));
+}
+
 void Overlay::ReleaseDrawable()
 {
-    Desktop::Get()->FreePixmap(std::exchange(m_pixmap, 0));
+    ReleaseEndedDrawables();
+    if (m_pixmap != 0) // else there may be no connection to the X server, and none is made here
+        Desktop::Get()->FreePixmap(std::exchange(m_pixmap, 0));
+}
+
+void Overlay::ReleaseEndedDrawables()
+{
+    for (uint32_t pixmap : m_endedPixmaps)
+        Desktop::Get()->FreePixmap(pixmap);
+    m_endedPixmaps.clear();
 }
 
 uint32_t* Overlay::GetMemory()
 {
-    if (m_memory.empty()) {
-        m_memory.resize(m_picture.pixels.size());
+    const size_t pixels = m_picture.pixels.size();
+    if (m_memories.empty() || m_memories.back().size() < pixels)
+        m_memories.emplace_back(pixels);
+    if (!std::exchange(m_hasMemory, true))
         UpdateMemory();
-    }
-    return m_memory.data();
+    return m_memories.back().data();
 }
 
 // Where the application has changed both copies, the memory counts.
@@ -53,7 +69,7 @@ void Overlay::TakeDrawing()
     Picture taken{m_picture.size, Desktop::Get()->Grab(m_pixmap, {0, 0, width, height})};
     if (taken.pixels.empty())
         taken = m_picture;
-    for (uint32_t y = 0; y < height && !m_memory.empty(); ++y) {
+    for (uint32_t y = 0; y < height && m_hasMemory; ++y) {
         const uint32_t* written = MemoryLine(y);
         for (uint32_t x = 0; x < width; ++x) {
             if (const uint32_t pixel = written[x] & platform::kColorBits; pixel != m_picture.Line(y)[x])
@@ -61,7 +77,7 @@ void Overlay::TakeDrawing()
         }
     }
     m_picture = std::move(taken);
-    if (HasDrawable() && !m_memory.empty()) {
+    if (HasDrawable() && m_hasMemory) {
         UpdateDrawable();
         UpdateMemory();
     }
@@ -70,7 +86,7 @@ void Overlay::TakeDrawing()
 uint32_t* Overlay::MemoryLine(uint32_t y)
 {
     const size_t line = m_lines == Lines::TopDown ? y : m_picture.size.height - 1 - y;
-    return m_memory.data() + line * m_picture.size.width;
+    return m_memories.back().data() + line * m_picture.size.width;
 }
 
 void Overlay::UpdateDrawable()
@@ -80,6 +96,6 @@ void Overlay::UpdateDrawable()
 
 void Overlay::UpdateMemory()
 {
-    for (uint32_t y = 0; y < m_picture.size.height && !m_memory.empty(); ++y)
+    for (uint32_t y = 0; y < m_picture.size.height && m_hasMemory; ++y)
         std::copy_n(m_picture.Line(y), m_picture.size.width, MemoryLine(y));
 }

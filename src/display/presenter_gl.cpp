@@ -8,8 +8,11 @@
 #include <GL/gl.h>
 #include <xcb/xcb.h>
 
+#include <algorithm>
 #include <cstdlib>
+#include <mutex>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -36,7 +39,6 @@ struct Functions
 #define FUNCTION(name) decltype(::name)* name = Find<decltype(::name)>(#name)
     FUNCTION(eglGetPlatformDisplay);
     FUNCTION(eglInitialize);
-    FUNCTION(eglTerminate);
     FUNCTION(eglQueryString);
     FUNCTION(eglBindAPI);
     FUNCTION(eglChooseConfig);
@@ -63,25 +65,54 @@ struct Functions
     FUNCTION(glTexCoord2f);
     FUNCTION(glVertex2f);
     FUNCTION(glEnd);
+    FUNCTION(glFinish);
 #undef FUNCTION
 };
+
+// Shared by all presenters, and never closed: that would unload graphics drivers, which needs the loader's
+// lock. Whoever unloads this library has it, and waits for our threads.
+struct Connection
+{
+    xcb_connection_t* x = nullptr;
+    EGLDisplay display = EGL_NO_DISPLAY;
+};
+
+std::mutex& ConnectionMutex()
+{
+    static std::mutex& mutex = *new std::mutex;
+    return mutex;
+}
+
+Connection Connect()
+{
+    static Connection connection;
+    const Functions& gl = Functions::Get();
+    const std::lock_guard lock(ConnectionMutex());
+    if (connection.x && !xcb_connection_has_error(connection.x)) // else the server has ended
+        return connection;
+    connection = {};
+    xcb_connection_t* x = xcb_connect(nullptr, nullptr);
+    const EGLDisplay display = xcb_connection_has_error(x)
+                                   ? EGL_NO_DISPLAY
+                                   : gl.eglGetPlatformDisplay(EGL_PLATFORM_XCB_EXT, x, nullptr);
+    if (display != EGL_NO_DISPLAY && gl.eglInitialize(display, nullptr, nullptr))
+        connection = {x, display};
+    else
+        xcb_disconnect(x);
+    return connection;
+}
 
 class OpenGlPresenter : public Presenter
 {
 public:
     ~OpenGlPresenter() override
     {
-        if (m_display != EGL_NO_DISPLAY) {
-            gl.eglMakeCurrent(m_display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
-            if (m_context != EGL_NO_CONTEXT)
-                gl.eglDestroyContext(m_display, m_context);
-            if (m_surface != EGL_NO_SURFACE)
-                gl.eglDestroySurface(m_display, m_surface);
-            gl.eglTerminate(m_display);
-            gl.eglReleaseThread();
-        }
-        if (m_x)
-            xcb_disconnect(m_x);
+        if (m_display == EGL_NO_DISPLAY)
+            return;
+        CloseContext();
+        gl.eglReleaseThread();
+        while (xcb_generic_event_t* event = xcb_poll_for_event(m_x)) // errors of windows that are gone
+            std::free(event);
     }
 
     int Open(uint32_t window, platform::Size largest) override
@@ -100,6 +131,7 @@ public:
         gl.glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
         gl.glEnable(GL_TEXTURE_2D);
         gl.glClearColor(0, 0, 0, 1);
+        ShowBlack(largest);
         return kSuccess;
     }
 
@@ -118,6 +150,28 @@ public:
 
     void Show(platform::Size window, bool stretched, bool waitForRefresh) override
     {
+        Draw(window, stretched);
+        gl.eglSwapInterval(m_display, waitForRefresh ? 1 : 0);
+        gl.eglSwapBuffers(m_display, m_surface);
+    }
+
+private:
+    // Drivers compile their shaders with the first pictures, which needs the loader's lock, too. So that is
+    // done while the application still waits for the display.
+    void ShowBlack(platform::Size size)
+    {
+        Picture picture;
+        picture.Fill(size, 0);
+        const xcb_get_geometry_reply_t window = Geometry();
+        for (const bool stretched : {true, false, true, false}) {
+            SetPicture(picture);
+            Show({window.width, window.height}, stretched, false);
+        }
+        gl.glFinish();
+    }
+
+    void Draw(platform::Size window, bool stretched)
+    {
         // The window goes from -1 to 1, upwards.
         const float right = stretched ? 1.0f : 2.0f * m_textureSize.width / window.width - 1;
         const float bottom = stretched ? -1.0f : 1 - 2.0f * m_textureSize.height / window.height;
@@ -129,19 +183,21 @@ public:
         Corner(1, 1, right, bottom);
         Corner(0, 1, -1, bottom);
         gl.glEnd();
-        gl.eglSwapInterval(m_display, waitForRefresh ? 1 : 0);
-        gl.eglSwapBuffers(m_display, m_surface);
     }
 
-private:
     bool OpenDisplay()
     {
-        m_x = xcb_connect(nullptr, nullptr);
-        if (xcb_connection_has_error(m_x))
-            return false;
-        m_display = gl.eglGetPlatformDisplay(EGL_PLATFORM_XCB_EXT, m_x, nullptr);
-        return m_display != EGL_NO_DISPLAY && gl.eglInitialize(m_display, nullptr, nullptr) &&
-               gl.eglBindAPI(EGL_OPENGL_API);
+        const Connection connection = Connect();
+        m_x = connection.x;
+        m_display = connection.display;
+        return m_display != EGL_NO_DISPLAY && gl.eglBindAPI(EGL_OPENGL_API);
+    }
+
+    EGLint Attribute(EGLConfig configuration, EGLint name) const
+    {
+        EGLint value = 0;
+        gl.eglGetConfigAttrib(m_display, configuration, name, &value);
+        return value;
     }
 
     // 0: the window is gone.
@@ -154,10 +210,20 @@ private:
         return visual;
     }
 
+    xcb_get_geometry_reply_t Geometry() const
+    {
+        xcb_get_geometry_reply_t* reply =
+            xcb_get_geometry_reply(m_x, xcb_get_geometry(m_x, m_window), nullptr);
+        const xcb_get_geometry_reply_t geometry = reply ? *reply : xcb_get_geometry_reply_t{};
+        std::free(reply);
+        return geometry;
+    }
+
     // Mesa 22 crashes when it makes a surface for a window that is gone, so the server serves nobody else
     // between our look and its own. Other drivers might talk through a second connection, and wait for ever.
     EGLSurface MakeSurface(EGLConfig configuration)
     {
+        const std::lock_guard lock(ConnectionMutex()); // another presenter would end the grab
         const char* vendor = gl.eglQueryString(m_display, EGL_VENDOR);
         if (vendor && std::string_view(vendor).starts_with("Mesa"))
             xcb_grab_server(m_x);
@@ -169,27 +235,50 @@ private:
         return surface;
     }
 
-    // With the configuration that belongs to the window's visual.
-    bool MakeContext()
+    std::vector<EGLConfig> Configurations() const
     {
-        const EGLint visual = WindowVisual();
         constexpr EGLint wanted[]{EGL_SURFACE_TYPE, EGL_WINDOW_BIT, EGL_RENDERABLE_TYPE, EGL_OPENGL_BIT,
                                   EGL_NONE};
         EGLint count = 0;
         gl.eglChooseConfig(m_display, wanted, nullptr, 0, &count);
         std::vector<EGLConfig> configurations(count);
         gl.eglChooseConfig(m_display, wanted, configurations.data(), count, &count);
-        for (EGLConfig configuration : configurations) {
-            EGLint own = 0;
-            gl.eglGetConfigAttrib(m_display, configuration, EGL_NATIVE_VISUAL_ID, &own);
-            if (own != visual)
-                continue;
-            m_surface = MakeSurface(configuration);
+        return configurations;
+    }
+
+    // Not every visual has a configuration of its own: then one of the same depth does, or any.
+    bool MakeContext()
+    {
+        const EGLint visual = WindowVisual(), depth = Geometry().depth;
+        std::vector<EGLConfig> configurations = Configurations();
+        std::ranges::stable_sort(configurations, {}, [&](EGLConfig configuration) {
+            return Attribute(configuration, EGL_NATIVE_VISUAL_ID) == visual ? 0
+                   : Attribute(configuration, EGL_BUFFER_SIZE) == depth     ? 1
+                                                                            : 2;
+        });
+        return std::ranges::any_of(configurations, [&](EGLConfig configuration) {
+            return WindowVisual() != 0 && OpenContext(configuration);
+        });
+    }
+
+    bool OpenContext(EGLConfig configuration)
+    {
+        m_surface = MakeSurface(configuration);
+        if (m_surface != EGL_NO_SURFACE)
             m_context = gl.eglCreateContext(m_display, configuration, EGL_NO_CONTEXT, nullptr);
-            return m_surface != EGL_NO_SURFACE && m_context != EGL_NO_CONTEXT &&
-                   gl.eglMakeCurrent(m_display, m_surface, m_surface, m_context);
-        }
+        if (m_context != EGL_NO_CONTEXT && gl.eglMakeCurrent(m_display, m_surface, m_surface, m_context))
+            return true;
+        CloseContext();
         return false;
+    }
+
+    void CloseContext()
+    {
+        gl.eglMakeCurrent(m_display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+        if (m_context != EGL_NO_CONTEXT)
+            gl.eglDestroyContext(m_display, std::exchange(m_context, EGL_NO_CONTEXT));
+        if (m_surface != EGL_NO_SURFACE)
+            gl.eglDestroySurface(m_display, std::exchange(m_surface, EGL_NO_SURFACE));
     }
 
     void Corner(float u, float v, float x, float y)

@@ -1,6 +1,8 @@
 #include "base/errors.h"
 #include "display/presenter.h"
 
+#include <utility>
+
 namespace {
 
 class SoftwarePresenter : public Presenter
@@ -23,6 +25,9 @@ public:
         if (stretched && m_stretched.size != window)
             Stretch(*m_picture, window, m_stretched);
         const Picture& shown = stretched ? m_stretched : *m_picture;
+        const bool coversAll = shown.size.width >= window.width && shown.size.height >= window.height;
+        if (std::exchange(m_drawnSize, shown.size) != shown.size && !coversAll)
+            platform::Desktop::Get()->Clear(m_window); // of the former picture
         m_painter.Draw(m_window, shown.pixels.data(), shown.size, {0, 0});
     }
 
@@ -30,6 +35,7 @@ private:
     uint32_t m_window = 0;
     const Picture* m_picture = nullptr;
     Picture m_stretched;
+    platform::Size m_drawnSize{};
     platform::Painter m_painter;
 };
 

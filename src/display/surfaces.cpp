@@ -115,7 +115,7 @@ int CDisplayManager::CreateSurface(CMemoryElement& memory)
         std::lock_guard lock(m_mutex);
         const Size size{uint32_t(memory.GetWidth()), uint32_t(memory.GetHeight())};
         m_surface.Fill(size, kBlack);
-        m_overlay.ReleaseDrawable();
+        m_overlay.EndDrawable();
         m_overlay.Clear(m_overlayEnabled ? size : Size{}, kBlack);
     });
     if (result == kSuccess)

@@ -1,5 +1,6 @@
 #include "files/image_file.h"
 
+#include "base/errors.h"
 #include "base/file_bytes.h"
 #include "device/memory/images.h"
 #include "files/image_formats.h"
@@ -102,6 +103,20 @@ NtStatus ImageFileGetDescriptor(ImageFileType type, const std::filesystem::path&
         }
         return kStatusInvalidParameter;
     });
+}
+
+int CodeOfImageFile(NtStatus status)
+{
+    switch (status) {
+    case kStatusRefused:
+        return kInvalidBitmap;
+    case kStatusTooLarge:
+        return kBitmapTooLarge;
+    case kStatusIoError: // no folder, no right, no room
+        return kCannotOpenFile;
+    default:
+        return NtStatusToErrorCode(status);
+    }
 }
 
 ImageFileType DetectImageFileType(const std::filesystem::path& file)

@@ -26,6 +26,8 @@ NtStatus ImageFileWriteEx(ImageFileType type, CMemoryElement& memory, const std:
 NtStatus ImageFileGetDescriptor(ImageFileType type, const std::filesystem::path& file,
                                 ImageMemoryDescriptor* descriptor);
 
+int CodeOfImageFile(NtStatus status); // an internal return code
+
 // By the first bytes; BMP for anything unknown.
 ImageFileType DetectImageFileType(const std::filesystem::path& file);
 

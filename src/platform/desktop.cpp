@@ -115,49 +115,64 @@ Desktop* Desktop::Get()
     return desktop;
 }
 
-Desktop::Desktop()
+// The server may have been started anew. Others may still be using the connection to the former one, so that
+// stays.
+const Desktop::Connection* Desktop::Connected() const
 {
+    const auto isAlive = [](const Connection* connection) {
+        return connection && !xcb_connection_has_error(connection->x);
+    };
+    if (const Connection* connection = m_connection; isAlive(connection))
+        return connection;
+    const std::lock_guard lock(m_connecting);
+    if (isAlive(m_connection))
+        return m_connection;
     xcb_connection_t* x = Connect();
     if (!x)
-        return;
+        return nullptr;
     constexpr char kMessage[] = "VYRA_MESSAGE";
     const auto atom =
         Own(xcb_intern_atom_reply(x, xcb_intern_atom(x, false, sizeof kMessage - 1, kMessage), nullptr));
-    m_connection = std::make_unique<Connection>(x, ScreenOf(x), atom ? atom->atom : XCB_NONE);
+    return m_connection = new Connection{x, ScreenOf(x), atom ? atom->atom : XCB_NONE};
 }
 
 int Desktop::BitsPerPixel() const
 {
-    if (!m_connection)
+    const Connection* connection = Connected();
+    if (!connection)
         return 0;
-    const uint8_t depth = m_connection->screen->root_depth;
-    const std::optional<ScreenFormat> format = m_connection->Format(depth);
+    const uint8_t depth = connection->screen->root_depth;
+    const std::optional<ScreenFormat> format = connection->Format(depth);
     return format && depth != 15 ? format->bitsPerPixel : depth;
 }
 
 uint32_t Desktop::KeptBits() const
 {
-    const auto format = m_connection ? m_connection->Format(m_connection->screen->root_depth) : std::nullopt;
+    const Connection* connection = Connected();
+    const auto format = connection ? connection->Format(connection->screen->root_depth) : std::nullopt;
     return format ? format->KeptBits() : kColorBits;
 }
 
 Size Desktop::ScreenSize() const
 {
-    return SizeOf(m_connection ? m_connection->screen->root : 0).value_or(Size{});
+    const Connection* connection = Connected();
+    return SizeOf(connection ? connection->screen->root : 0).value_or(Size{});
 }
 
 std::string Desktop::Vendor() const
 {
-    const xcb_setup_t* setup = m_connection ? xcb_get_setup(m_connection->x) : nullptr;
+    const Connection* connection = Connected();
+    const xcb_setup_t* setup = connection ? xcb_get_setup(connection->x) : nullptr;
     return setup ? std::string(xcb_setup_vendor(setup), setup->vendor_len) : "";
 }
 
 std::vector<Monitor> Desktop::Monitors() const
 {
-    if (!m_connection || !HasExtension(m_connection->x, xcb_randr_id))
+    const Connection* connection = Connected();
+    if (!connection || !HasExtension(connection->x, xcb_randr_id))
         return {};
-    xcb_connection_t* x = m_connection->x;
-    const auto request = xcb_randr_get_monitors(x, m_connection->screen->root, true);
+    xcb_connection_t* x = connection->x;
+    const auto request = xcb_randr_get_monitors(x, connection->screen->root, true);
     const auto list = Own(xcb_randr_get_monitors_reply(x, request, nullptr));
     if (!list) // RandR before 1.5
         return {};
@@ -165,68 +180,74 @@ std::vector<Monitor> Desktop::Monitors() const
     for (auto each = xcb_randr_get_monitors_monitors_iterator(list.get()); each.rem;
          xcb_randr_monitor_info_next(&each)) {
         const Rect area{each.data->x, each.data->y, each.data->width, each.data->height};
-        monitors.push_back({m_connection->NameOf(each.data->name), area, BitsPerPixel()});
+        monitors.push_back({connection->NameOf(each.data->name), area, BitsPerPixel()});
     }
     return monitors;
 }
 
 bool Desktop::IsWindow(uint32_t window) const
 {
-    if (!m_connection || window == 0)
+    const Connection* connection = window != 0 ? Connected() : nullptr;
+    if (!connection)
         return false;
-    xcb_connection_t* x = m_connection->x;
+    xcb_connection_t* x = connection->x;
     return Own(xcb_get_window_attributes_reply(x, xcb_get_window_attributes(x, window), nullptr)) != nullptr;
 }
 
 std::optional<Point> Desktop::OriginOf(uint32_t window) const
 {
-    if (!m_connection)
+    const Connection* connection = Connected();
+    if (!connection)
         return std::nullopt;
-    xcb_connection_t* x = m_connection->x;
-    const auto request = xcb_translate_coordinates(x, window, m_connection->screen->root, 0, 0);
+    xcb_connection_t* x = connection->x;
+    const auto request = xcb_translate_coordinates(x, window, connection->screen->root, 0, 0);
     const auto origin = Own(xcb_translate_coordinates_reply(x, request, nullptr));
     return origin ? std::optional(Point{origin->dst_x, origin->dst_y}) : std::nullopt;
 }
 
 void Desktop::Clear(uint32_t window)
 {
-    if (!m_connection)
+    const Connection* connection = Connected();
+    if (!connection)
         return;
-    xcb_clear_area(m_connection->x, false, window, 0, 0, 0, 0);
-    m_connection->Flush();
+    xcb_clear_area(connection->x, false, window, 0, 0, 0, 0);
+    connection->Flush();
 }
 
 std::optional<Size> Desktop::SizeOf(uint32_t drawable) const
 {
-    if (!m_connection || drawable == 0)
+    const Connection* connection = drawable != 0 ? Connected() : nullptr;
+    if (!connection)
         return std::nullopt;
-    const auto geometry = m_connection->Geometry(drawable);
+    const auto geometry = connection->Geometry(drawable);
     return geometry ? std::optional(Size{geometry->width, geometry->height}) : std::nullopt;
 }
 
 void Desktop::Post(uint32_t window, uint32_t message, uint32_t first, uint32_t second)
 {
-    if (!m_connection)
+    const Connection* connection = Connected();
+    if (!connection)
         return;
     xcb_client_message_event_t event{};
     event.response_type = XCB_CLIENT_MESSAGE;
     event.format = 32;
     event.window = window;
-    event.type = m_connection->message;
+    event.type = connection->message;
     event.data.data32[0] = message;
     event.data.data32[1] = first;
     event.data.data32[2] = second;
-    xcb_send_event(m_connection->x, false, window, XCB_EVENT_MASK_NO_EVENT,
+    xcb_send_event(connection->x, false, window, XCB_EVENT_MASK_NO_EVENT,
                    reinterpret_cast<const char*>(&event));
-    m_connection->Flush();
+    connection->Flush();
 }
 
 uint32_t Desktop::CreatePixmap(Size size)
 {
-    if (!m_connection || size.width == 0 || size.height == 0 || size.width > INT16_MAX ||
+    const Connection* connection = Connected();
+    if (!connection || size.width == 0 || size.height == 0 || size.width > INT16_MAX ||
         size.height > INT16_MAX)
         return 0;
-    const auto& [x, screen, message] = *m_connection;
+    const auto& [x, screen, message] = *connection;
     const uint32_t pixmap = xcb_generate_id(x);
     const auto failed = Own(xcb_request_check(
         x, xcb_create_pixmap_checked(x, screen->root_depth, pixmap, screen->root, size.width, size.height)));
@@ -235,22 +256,24 @@ uint32_t Desktop::CreatePixmap(Size size)
 
 void Desktop::FreePixmap(uint32_t pixmap)
 {
-    if (!m_connection || pixmap == 0)
+    const Connection* connection = pixmap != 0 ? Connected() : nullptr;
+    if (!connection)
         return;
-    xcb_free_pixmap(m_connection->x, pixmap);
-    m_connection->Flush();
+    xcb_free_pixmap(connection->x, pixmap);
+    connection->Flush();
 }
 
 std::vector<uint32_t> Desktop::Grab(uint32_t drawable, Rect area) const
 {
-    if (!m_connection || drawable == 0 || area.width == 0 || area.height == 0)
+    const Connection* connection = drawable != 0 ? Connected() : nullptr;
+    if (!connection || area.width == 0 || area.height == 0)
         return {};
-    xcb_connection_t* x = m_connection->x;
+    xcb_connection_t* x = connection->x;
     const auto image = Own(xcb_get_image_reply(x,
                                                xcb_get_image(x, XCB_IMAGE_FORMAT_Z_PIXMAP, drawable, area.x,
                                                              area.y, area.width, area.height, UINT32_MAX),
                                                nullptr));
-    const std::optional<ScreenFormat> format = image ? m_connection->Format(image->depth) : std::nullopt;
+    const std::optional<ScreenFormat> format = image ? connection->Format(image->depth) : std::nullopt;
     if (!format)
         return {};
     const size_t pitch = format->Pitch(area.width);
@@ -402,7 +425,7 @@ Desktop::Watch& Desktop::Watch::operator=(Watch&& other) noexcept
 Desktop::Watch Desktop::OnChange(uint32_t window, std::function<void(Change)> call)
 {
     Watch watch;
-    if (m_connection && window != 0)
+    if (window != 0)
         watch.m_id = Watcher::Get().Add(window, std::move(call));
     return watch;
 }
@@ -444,7 +467,7 @@ struct Painter::Memory
 
     bool Reserve(xcb_connection_t* connection, size_t size)
     {
-        if (size <= m_size)
+        if (size <= m_size && connection == m_x)
             return true;
         Release();
         if (!HasExtension(connection, xcb_shm_id))
@@ -455,7 +478,7 @@ struct Painter::Memory
         void* address = shmat(id, nullptr, 0);
         const uint32_t segment = xcb_generate_id(connection);
         const auto failed =
-            Own(xcb_request_check(connection, xcb_shm_attach_checked(connection, segment, id, true)));
+            Own(xcb_request_check(connection, xcb_shm_attach_checked(connection, segment, id, false)));
         shmctl(id, IPC_RMID, nullptr);
         if (address == reinterpret_cast<void*>(-1))
             return false;
@@ -498,10 +521,10 @@ Painter::~Painter() = default;
 
 void Painter::Draw(uint32_t drawable, const uint32_t* pixels, Size size, Point at)
 {
-    const Desktop& desktop = *Desktop::Get();
-    if (drawable == 0 || !desktop.m_connection)
+    const Desktop::Connection* desktop = drawable != 0 ? Desktop::Get()->Connected() : nullptr;
+    if (!desktop)
         return;
-    const Desktop::Connection& connection = *desktop.m_connection;
+    const Desktop::Connection& connection = *desktop;
     xcb_connection_t* x = connection.x;
     const auto geometry = connection.Geometry(drawable);
     const std::optional<xcb_rectangle_t> area = geometry ? Visible(size, at, *geometry) : std::nullopt;
@@ -528,6 +551,27 @@ void Painter::Draw(uint32_t drawable, const uint32_t* pixels, Size size, Point a
     // Afterwards the memory is free for the next image, and the application can draw over this one.
     Own(xcb_get_input_focus_reply(x, xcb_get_input_focus(x), nullptr));
     connection.Flush();
+}
+
+std::vector<uint32_t> Painter::Grab(uint32_t drawable, Rect area)
+{
+    const Desktop::Connection* desktop = drawable != 0 ? Desktop::Get()->Connected() : nullptr;
+    const auto geometry = desktop ? desktop->Geometry(drawable) : nullptr;
+    const std::optional<ScreenFormat> format = geometry ? desktop->Format(geometry->depth) : std::nullopt;
+    if (!format || area.width == 0 || area.height == 0)
+        return {};
+    const size_t pitch = format->Pitch(area.width);
+    m_memory->isRefused = m_memory->isRefused || !m_memory->Reserve(desktop->x, pitch * area.height);
+    if (m_memory->isRefused)
+        return Desktop::Get()->Grab(drawable, area);
+    const auto request = xcb_shm_get_image(desktop->x, drawable, area.x, area.y, area.width, area.height,
+                                           UINT32_MAX, XCB_IMAGE_FORMAT_Z_PIXMAP, m_memory->Segment(), 0);
+    if (!Own(xcb_shm_get_image_reply(desktop->x, request, nullptr)))
+        return {};
+    std::vector<uint32_t> pixels(size_t{area.width} * area.height);
+    for (size_t y = 0; y < area.height; ++y)
+        format->UnpackLine(m_memory->Bytes() + y * pitch, area.width, &pixels[y * area.width]);
+    return pixels;
 }
 
 }

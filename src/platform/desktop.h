@@ -1,9 +1,11 @@
 // The X server: windows, drawing and messages. Every call is harmless without a display and on a dead window.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -88,13 +90,17 @@ private:
     struct Connection;
     class Watcher;
 
-    Desktop();
+    Desktop() = default;
     ~Desktop() = delete;
 
-    std::unique_ptr<Connection> m_connection;
+    const Connection* Connected() const; // null without a display
+
+    mutable std::atomic<const Connection*> m_connection = nullptr;
+    mutable std::mutex m_connecting;
 };
 
-// Draws images of one size after the other; keeps the memory that it shares with the X server.
+// Draws images of one size after the other, and reads them back; keeps the memory that it shares with the X
+// server.
 class Painter
 {
 public:
@@ -104,6 +110,7 @@ public:
 
     // What falls outside the drawable is cut off.
     void Draw(uint32_t drawable, const uint32_t* pixels, Size size, Point at);
+    std::vector<uint32_t> Grab(uint32_t drawable, Rect area); // as Desktop::Grab, but faster
 
 private:
     struct Memory;

@@ -15,8 +15,8 @@ public:
     Channel(uint32_t from, uint32_t to)
         : m_from(from),
           m_to(to),
-          m_up(std::countl_zero(from)),
-          m_down(std::countl_zero(to)),
+          m_up(std::countl_zero(from | 1)), // a mask may be empty
+          m_down(std::countl_zero(to | 1)),
           m_width(std::popcount(from))
     {
     }

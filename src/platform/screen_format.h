@@ -13,6 +13,8 @@ struct ScreenFormat
     uint32_t linePadding;      // lines are multiples of this many bits
     uint32_t red, green, blue; // masks
 
+    bool operator==(const ScreenFormat&) const = default;
+
     size_t Pitch(uint32_t width) const;
     uint32_t KeptBits() const; // of our pixels: 0xF8FCF8 where the screen has 5, 6 and 5
 

@@ -182,6 +182,15 @@ TEST_F(DisplayTest, EveryWayShowsEveryPixelOfTheCamera)
     }
 }
 
+TEST_F(DisplayTest, OpenGlTakesWindowsOfAnyVisual)
+{
+    const TestWindow other{kWindow.width, kWindow.height, TestWindow::Visual::Last};
+    ASSERT_EQ(vy_SetHwnd(handle, other.Id()), 0);
+    ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_OPENGL), 0);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_TRUE(Shows(other, Image()));
+}
+
 TEST_F(DisplayTest, BitmapsAreStretchedTurnedAndMirrored)
 {
     using P = Point;
@@ -451,6 +460,50 @@ TEST_F(DisplayTest, AbsolutePositionsAreSeenInEveryDisplay)
         }
 }
 
+// Xlib ends a program that draws into a pixmap which is gone.
+TEST_F(CameraTest, WhatADisplayHasLentStaysUntilItIsGivenBack)
+{
+    TestWindow window{64, 64};
+    Open(world.Plug({}));
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGRA8_PACKED), 0);
+    ASSERT_EQ(vy_SetHwnd(handle, window.Id()), 0);
+    for (const int32_t display : std::span(kAllDisplays).subspan(1)) {
+        SCOPED_TRACE(display);
+        const bool hasRenderer = display & (VY_DISPLAY_DIRECT3D | VY_DISPLAY_OPENGL);
+        const auto ask = [&](uint32_t command, auto& answer) {
+            EXPECT_EQ(vy_DirectRenderer(handle, command, &answer, sizeof answer), 0) << command;
+        };
+        ASSERT_EQ(vy_SetImageSize(handle, width, height), 0);
+        ASSERT_EQ(vy_SetDisplayMode(handle, display), 0);
+        const auto lines = size_t(height);
+        void* image = nullptr;
+        int32_t pitch = 0;
+        ASSERT_EQ(vy_LockDDMem(handle, &image, &pitch), 0);
+        uint32_t drawable = 0;
+        if (hasRenderer)
+            ask(VY_DIRECT_RENDERER_GET_DC, drawable);
+        else
+            ASSERT_EQ(vy_GetDC(handle, &drawable), 0);
+        void* overlay = nullptr;
+        int32_t overlayPitch = 4 * width;
+        if (display == VY_DISPLAY_OPENGL)
+            ask(VY_DIRECT_RENDERER_OVERLAY_MEMORY, overlay);
+        if (display == kBackBuffer)
+            ASSERT_EQ(vy_LockDDOverlayMem(handle, &overlay, &overlayPitch), 0);
+
+        ASSERT_EQ(vy_SetImageSize(handle, width / 2, height / 2), 0);
+        std::memset(image, 0, pitch * lines);
+        if (overlay)
+            std::memset(overlay, 0, overlayPitch * lines);
+        EXPECT_TRUE(window.IsThere(drawable));
+        ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
+        std::memset(image, 0, pitch * lines);
+        EXPECT_TRUE(window.IsThere(drawable));
+        EXPECT_EQ(vy_ReleaseDC(handle, drawable), 0);
+        EXPECT_EQ(vy_UnlockDDMem(handle), 0);
+    }
+}
+
 TEST_F(DisplayTest, PartsOfAGreyDisplayAreMeasured)
 {
     ASSERT_NO_FATAL_FAILURE(Switch(VY_DISPLAY_DIRECT3D | VY_DISPLAY_MONO));
@@ -524,13 +577,10 @@ TEST_F(DisplayTest, RendererCommandsCheckTheirParameters)
         uint32_t command, size;
         int32_t result;
     } cases[]{
-        {VY_DIRECT_RENDERER_GET_KEY_COLOR, 8, 125},
-        {VY_DIRECT_RENDERER_INIT, sizeof(VY_RENDERER), -1},
-        {VY_DIRECT_RENDERER_OVERLAY_MEMORY, 8, 155},
-        {VY_DIRECT_RENDERER_SET_SCAN_LINE, 4, 155},
-        {VY_DIRECT_RENDERER_CHECK_KIND, 4, 155},
-        {VY_DIRECT_RENDERER_DRAW, 4, 125},
-        {999, 4, -1},
+        {VY_DIRECT_RENDERER_GET_KEY_COLOR, 8, 125},  {VY_DIRECT_RENDERER_INIT, sizeof(VY_RENDERER), -1},
+        {VY_DIRECT_RENDERER_OVERLAY_MEMORY, 8, 155}, {VY_DIRECT_RENDERER_SET_SCAN_LINE, 4, 155},
+        {VY_DIRECT_RENDERER_VSYNC_ON, 0, 155},       {VY_DIRECT_RENDERER_CHECK_KIND, 4, 155},
+        {VY_DIRECT_RENDERER_DRAW, 4, 125},           {999, 4, -1},
     };
     ASSERT_EQ(Command(VY_DIRECT_RENDERER_CHECK_KIND, uint32_t{VY_DISPLAY_OPENGL}), 0);
     ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_DIRECT3D), 0);

@@ -1,9 +1,11 @@
 // Image memories to files and back.
 #include "tests/api/camera_fixture.h"
+#include "tests/slow_file.h"
 
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <vector>
 
 namespace {
@@ -74,6 +76,45 @@ TEST_F(ImageFiles, ComeBackAsTheyWere)
     }
 }
 
+TEST_F(ImageFiles, BitmapsAreConvertedToTheMemorysDepth)
+{
+    const uint8_t color[]{50, 100, 200}; // blue first
+    constexpr uint8_t brightness = 118, index = 7;
+    const Memory painted = Allocate(24);
+    for (int32_t y = 0; y < height; ++y)
+        for (int32_t x = 0; x < width; ++x)
+            std::memcpy(painted.address + y * painted.pitch + 3 * x, color, sizeof color);
+    ASSERT_EQ(vy_SaveImageMem(handle, File("24.bmp").c_str(), painted.address, painted.id), 0);
+
+    const Memory indexed = Allocate(8);
+    indexed.Fill(index);
+    ASSERT_EQ(vy_SaveImageMem(handle, File("8.bmp").c_str(), indexed.address, indexed.id), 0);
+    std::fstream palette(File("8.bmp"), std::ios::in | std::ios::out | std::ios::binary);
+    uint32_t sizeInHeader = 0;
+    palette.seekg(2).read(reinterpret_cast<char*>(&sizeInHeader), sizeof sizeInHeader);
+    EXPECT_EQ(sizeInHeader, std::filesystem::file_size(File("8.bmp")));
+    palette.seekp(54 + 4 * index).write(reinterpret_cast<const char*>(color), sizeof color);
+    palette.close();
+
+    for (const char* name : {"24.bmp", "8.bmp"}) {
+        for (const int32_t bits : {8, 16, 24, 32}) {
+            SCOPED_TRACE(testing::Message() << name << " into " << bits);
+            const Memory memory = Allocate(bits);
+            ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+            ASSERT_EQ(vy_LoadImage(handle, File(name).c_str()), 0);
+            const uint32_t pixel = memory.At(width - 1, height - 1);
+            const auto* bytes = reinterpret_cast<uint8_t*>(memory.address) + (height - 1) * memory.pitch +
+                                (width - 1) * bits / 8;
+            if (bits == 8)
+                EXPECT_EQ(pixel, brightness);
+            else if (bits == 16)
+                EXPECT_EQ(pixel, 200u >> 3 << 11 | 100u >> 2 << 5 | 50u >> 3);
+            else
+                EXPECT_TRUE(std::equal(color, color + 3, bytes));
+        }
+    }
+}
+
 TEST_F(ImageFiles, JpegIsNearTheImage)
 {
     const Memory memory = Allocate(24);
@@ -91,7 +132,7 @@ TEST_F(ImageFiles, MissingAndLargeFilesChangeNothing)
     const Memory memory = Painted(24);
     const auto before = Bytes(memory);
     ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
-    EXPECT_EQ(vy_LoadImage(handle, File("missing.bmp").c_str()), VY_ERROR_IO);
+    EXPECT_EQ(vy_LoadImage(handle, File("missing.bmp").c_str()), VY_ERROR_FILE_OPEN);
 
     const Memory wide{.width = width + 1, .height = height, .bits = 24};
     Memory larger = wide;
@@ -107,7 +148,7 @@ TEST_F(ImageFiles, RefusesWrongArguments)
     ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
     EXPECT_EQ(vy_SaveImageEx(handle, File("a").c_str(), 3, 0), VY_ERROR_PARAMETER);
     EXPECT_EQ(vy_SaveImageMem(handle, File("a").c_str(), memory.address, memory.id + 1), -1);
-    EXPECT_EQ(vy_SaveImageEx(handle, File("no/such/folder.png").c_str(), VY_FILE_PNG, 0), VY_ERROR_IO);
+    EXPECT_EQ(vy_SaveImageEx(handle, File("no/such/folder.png").c_str(), VY_FILE_PNG, 0), VY_ERROR_FILE_OPEN);
     VY_IMAGE_FILE record{.name = L"/no/such/folder/a.png", .type = VY_FILE_PNG};
     EXPECT_EQ(vy_ImageFile(handle, 3, &record, sizeof record), VY_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(vy_ImageFile(handle, VY_IMAGE_FILE_SAVE, &record, 8), VY_ERROR_PARAMETER);
@@ -120,6 +161,56 @@ TEST_F(ImageFiles, RefusesWrongArguments)
     ASSERT_EQ(vy_SaveImage(handle, File("a.bmp").c_str()), 0);
     ASSERT_EQ(vy_FreeImageMem(handle, memory.address, memory.id), 0);
     EXPECT_EQ(vy_LoadImage(handle, File("a.bmp").c_str()), VY_ERROR_MEMORY_ID);
+}
+
+TEST_F(ImageFiles, LeaveTheCameraToOthersWhileTheyAreWritten)
+{
+    width = 1600;
+    height = 1200;
+    const Memory memory = Painted(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    const SlowFile file(folder / "slow");
+    auto saving = std::async(std::launch::async, [&] {
+        return vy_SaveImageMemEx(handle, file.Name(), memory.address, memory.id, VY_FILE_BMP, 0);
+    });
+    EXPECT_TRUE(file.HasBegun());
+    auto capturing = std::async(std::launch::async, [&] { return vy_FreezeVideo(handle, VY_WAIT); });
+    EXPECT_EQ(capturing.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    EXPECT_GT(file.ReadAll(), Bytes(memory).size());
+    EXPECT_EQ(saving.get(), 0);
+    EXPECT_EQ(capturing.get(), 0);
+}
+
+class GreyFiles : public ImageFiles
+{
+protected:
+    sim::CameraOptions Options() const override { return {.sensorId = 550}; }
+};
+
+TEST_F(GreyFiles, HoldOneImageEachAlsoWhileLiveImagesArrive)
+{
+    constexpr size_t headerBytes = 120;
+    camera->Pattern(sim::Ramp);
+    camera->FramePeriod(std::chrono::milliseconds(1));
+    VY_SENSOR_INFO sensor{};
+    vy_GetSensorInfo(handle, &sensor);
+    width = int32_t(sensor.width);
+    height = int32_t(sensor.height);
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    for (int file = 0; file < 25; ++file) {
+        ASSERT_EQ(vy_SaveImageEx(handle, File("live").c_str(), VY_FILE_RAW, 0), 0);
+        std::vector<char> saved(headerBytes + Bytes(memory).size());
+        std::ifstream(File("live"), std::ios::binary).read(saved.data(), saved.size());
+        const Memory image{saved.data() + headerBytes, 0, width, height, 8, width};
+        uint32_t frame = 0;
+        while (sim::RampValue(0, 0, frame, 8) != image.At(0, 0))
+            ++frame;
+        ASSERT_EQ(image.FirstDifferenceFromRamp(frame), "") << "file " << file;
+    }
 }
 
 // Memories know their format from the image that they have held.
@@ -182,6 +273,20 @@ TEST_F(CapturedFiles, JpegsOfEveryDepthShowThePicture)
         Captured(mode, bits);
         EXPECT_NEAR(Bgr(ThroughFile(VY_FILE_JPEG, 24), 8, 8)[1], 100, 3) << mode << " in " << bits;
     }
+}
+
+TEST_F(CapturedFiles, BitmapsKeepRedAndBlueApart)
+{
+    camera->Pattern(sim::Flat(200, 100, 50));
+    const Memory redFirst = Captured(VY_CM_RGB8_PACKED, 24);
+    const std::vector<uint8_t> before = Bytes(redFirst);
+    ASSERT_NE(before[0], before[2]);
+    const Memory blueFirst = ThroughFile(VY_FILE_BMP, 24);
+    EXPECT_EQ(Bgr(blueFirst, 0, 0)[0], before[2]);
+    redFirst.Fill(0);
+    ASSERT_EQ(vy_SetImageMem(handle, redFirst.address, redFirst.id), 0);
+    ASSERT_EQ(vy_LoadImage(handle, File("image").c_str()), 0);
+    EXPECT_EQ(Bytes(redFirst), before);
 }
 
 TEST_F(CapturedFiles, DeepPngsComeBackIntoANewMemory)

@@ -171,6 +171,7 @@ TEST_P(Trigger, IsStillForOneImageWhenTheDriverWantsANewStart)
     EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 0);
     camera->Trigger();
     EXPECT_TRUE(Eventually([&] { return HasImage() == 1; }));
+}
 
 TEST_P(Trigger, IsAwaitedOnlyAsLongAsTheApplicationLikes)
 {

@@ -2,6 +2,8 @@
 #include "drivers/sim/sim.h"
 #include "tests/capture_started.h"
 #include "tests/eventually.h"
+#include "tests/settings_folder.h"
+#include "tests/slow_file.h"
 
 #include <vyra/vyra.h>
 
@@ -37,6 +39,30 @@ TEST(Unload, EndsTheWaitOfAnotherThread)
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
     EXPECT_EQ(dlopen(VYRA_LIBRARY, RTLD_LAZY | RTLD_NOLOAD), nullptr) << "still loaded";
     EXPECT_FALSE(camera.InUse());
+}
+
+TEST(Unload, LetsAnotherThreadFinishAFile)
+{
+    sim::World world;
+    world.Plug({.sensorId = 7});
+    void* library = dlopen(VYRA_LIBRARY, RTLD_LAZY | RTLD_LOCAL);
+    ASSERT_NE(library, nullptr) << dlerror();
+#define CALL(name) reinterpret_cast<decltype(&name)>(dlsym(library, #name))
+    uint32_t handle = 0;
+    char* memory = nullptr;
+    int32_t id = 0;
+    ASSERT_EQ(CALL(vy_InitCamera)(&handle, 0), 0);
+    CALL(vy_AllocImageMem)(handle, 1600, 1200, 8, &memory, &id);
+    const SettingsFolder folder;
+    const SlowFile file(folder.Path() / "slow");
+    auto saving = std::async(std::launch::async, CALL(vy_SaveImageMem), handle, file.Name(), memory, id);
+#undef CALL
+    EXPECT_TRUE(file.HasBegun());
+    auto unloading = std::async(std::launch::async, dlclose, library);
+    EXPECT_EQ(unloading.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+    EXPECT_GT(file.ReadAll(), 1600u * 1200);
+    EXPECT_EQ(saving.get(), 0);
+    EXPECT_EQ(unloading.get(), 0);
 }
 
 }

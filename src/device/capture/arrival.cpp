@@ -270,6 +270,10 @@ void CCaptureEngine::ProcessImage(const ImageSlot& slot, const ImageTrailer& tra
         image.target = {};
         lock.unlock();
         m_stealRequest = false;
+        if (image.isStolen) {
+            m_stealResult = code;
+            m_displayDone.Set();
+        }
         FailImage(trailer, ConversionFailed, code);
         return;
     }

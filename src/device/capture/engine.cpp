@@ -594,7 +594,7 @@ int CCaptureEngine::WaitForDisplayDone(uint32_t timeoutMs)
     if (!m_initialised)
         return kFailure;
     if (m_displayDone.Wait(timeoutMs) == kStatusSuccess)
-        return kSuccess;
+        return m_stealResult;
     m_stealRequest = false; // nobody waits for it any more
     return kTimeout;
 }
@@ -622,6 +622,7 @@ int CCaptureEngine::GetRopEffect(uint32_t* effect)
 void CCaptureEngine::RequestSteal()
 {
     m_displayDone.Reset();
+    m_stealResult = kSuccess;
     m_stealRequest = true;
 }
 

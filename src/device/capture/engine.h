@@ -271,6 +271,7 @@ private:
     std::atomic<uint32_t> m_stolenColorMode = 0;
     std::atomic<uint32_t> m_displayColorMode = 0; // the camera's when the display memory was made
     std::atomic<bool> m_stealMode = false, m_stealRequest = false;
+    std::atomic<int> m_stealResult = 0; // once the display is done
 
     double m_colorMatrix[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
     bool m_cameraCorrectsColor = false;

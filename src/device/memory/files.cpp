@@ -26,7 +26,8 @@ bool IsForPngOnly(uint32_t pixelFormat)
 
 bool CanBeLoaded(uint32_t pixelFormat)
 {
-    return pixelFormat != kUyvyFormat && (pixelFormat < kRgbyFormat || pixelFormat > kPlanarFormat);
+    return pixelFormat != kUyvyFormat && pixelFormat != kJpegFormat &&
+           (pixelFormat < kRgbyFormat || pixelFormat > kPlanarFormat);
 }
 
 struct Bgr
@@ -152,7 +153,7 @@ std::span<Bgr> LineOf(const CMemoryElement& copy, int32_t line)
 }
 
 // Null when the format takes the memory as it is.
-std::unique_ptr<CMemoryElement> CopyForFile(const ImageMemoryDescriptor& memory, ImageFileType type)
+std::unique_ptr<CMemoryElement> ConvertForFile(const ImageMemoryDescriptor& memory, ImageFileType type)
 {
     auto lineFrom = [&](int32_t line) { return memory.address + size_t(line) * memory.pitch; };
     if (memory.pixelFormat == kUyvyFormat || memory.pixelFormat == kCbYCrYFormat) {
@@ -180,7 +181,7 @@ int SaveCompressed(const ImageMemoryDescriptor& memory, const std::filesystem::p
 {
     const size_t bytes =
         std::min<size_t>(memory.information.compressedSize, size_t(memory.pitch) * memory.height);
-    return WriteFileBytes(name, {memory.address, bytes}) == kStatusSuccess ? kSuccess : kIoFailed;
+    return CodeOfImageFile(WriteFileBytes(name, {memory.address, bytes}));
 }
 
 struct SaveChoice
@@ -221,36 +222,25 @@ int CMemory::LoadImageFile(uint32_t memoryId, std::filesystem::path name, uint32
         return kInvalidMemoryId;
     if (!CanBeLoaded(memory->GetPixelFormat()))
         return kInvalidParameter;
-    switch (const NtStatus status = ImageFileRead(DetectImageFileType(name), *memory, name)) {
-    case kStatusRefused:
-        return kInvalidBitmap;
-    case kStatusTooLarge:
-        return kBitmapTooLarge;
-    default:
-        return NtStatusToErrorCode(status);
-    }
+    return CodeOfImageFile(ImageFileRead(DetectImageFileType(name), *memory, name));
 }
 
-int CMemory::SaveImageFile(uint32_t memoryId, ImageFileType type, std::filesystem::path name, uint32_t owner,
-                           int32_t quality)
+int SaveImageFile(CMemoryElement& image, ImageFileType& type, std::filesystem::path name, uint32_t owner,
+                  int32_t quality)
 {
-    const std::shared_ptr<CMemoryElement> memory = GetElement(memoryId);
-    if (!memory)
-        return kInvalidMemoryId;
     return Guarded([&] {
-        const ImageMemoryDescriptor descriptor = memory->GetDescriptor();
+        const ImageMemoryDescriptor descriptor = image.GetDescriptor();
         if (name.empty()) {
             SaveChoice choice = AskForName(descriptor.pixelFormat, type, owner);
             type = choice.type;
             name = std::move(choice.name);
-            m_lastFileType = type;
         }
         if (descriptor.pixelFormat == kJpegFormat && type == ImageFileType::Jpeg)
             return Check(SaveCompressed(descriptor, name));
-        const std::unique_ptr<CMemoryElement> copy = CopyForFile(descriptor, type);
-        CMemoryElement& source = copy ? *copy : *memory;
+        const std::unique_ptr<CMemoryElement> converted = ConvertForFile(descriptor, type);
+        CMemoryElement& source = converted ? *converted : image;
         const bool standardQuality = quality == 0 || quality == -1;
-        Check(NtStatusToErrorCode(standardQuality ? ImageFileWrite(type, source, name)
-                                                  : ImageFileWriteEx(type, source, name, quality)));
+        Check(CodeOfImageFile(standardQuality ? ImageFileWrite(type, source, name)
+                                              : ImageFileWriteEx(type, source, name, quality)));
     });
 }

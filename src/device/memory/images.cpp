@@ -2,6 +2,7 @@
 
 #include "base/errors.h"
 #include "platform/desktop.h"
+#include "platform/system.h"
 
 #include <algorithm>
 #include <chrono>
@@ -61,6 +62,18 @@ ImageMemoryDescriptor CMemoryElement::GetDescriptor() const
     return descriptor;
 }
 
+std::unique_ptr<CMemoryElement> CMemoryElement::Copy() const
+{
+    ImageMemoryDescriptor layout = GetDescriptor();
+    layout.memoryType = kLibraryMemory;
+    layout.address = nullptr;
+    auto copy = std::make_unique<CMemoryElement>(layout);
+    copy->SetInformation(layout.information);
+    copy->m_layout.memoryType = m_layout.memoryType; // files tell it
+    std::memcpy(copy->GetAddress(), GetAddress(), m_size);
+    return copy;
+}
+
 ImageInformation CMemoryElement::GetInformation() const
 {
     std::lock_guard lock(m_state);
@@ -85,6 +98,19 @@ uint32_t CMemoryElement::GetColorMode() const
 {
     std::lock_guard lock(m_state);
     return m_colorMode;
+}
+
+bool CMemoryElement::IsLocked() const
+{
+    std::lock_guard lock(m_state);
+    return m_userLocks > 0;
+}
+
+void CMemoryElement::Unlock()
+{
+    std::lock_guard lock(m_state);
+    if (m_userLocks > 0)
+        --m_userLocks;
 }
 
 void CMemoryElement::SetDisplayWindow(uint32_t window, uint32_t mode)
@@ -251,7 +277,19 @@ void CMemory::SetDisplayMemory(std::shared_ptr<CMemoryElement> memory)
     if (memory)
         memory->m_layout.memoryId = kDisplayMemoryId;
     std::unique_lock lock(m_mutex);
+    if (m_display && m_display->IsLocked())
+        m_lockedDisplays.push_back(std::move(m_display));
     m_display = std::move(memory);
+}
+
+int CMemory::LendDisplayMemory(ImageMemoryDescriptor& memory)
+{
+    std::unique_lock lock(m_mutex);
+    m_lentDisplay = m_display;
+    if (!m_display)
+        return kInvalidImageId;
+    memory = m_display->GetDescriptor();
+    return kSuccess;
 }
 
 std::shared_ptr<CMemoryElement> CMemory::GetElement(uint32_t memoryId) const
@@ -295,11 +333,22 @@ int CMemory::LockImage(uint32_t memoryId)
 int CMemory::UnlockImage(uint32_t memoryId)
 {
     std::shared_ptr<CMemoryElement> element = GetElement(memoryId);
+    if (memoryId == kDisplayMemoryId && !(element && element->IsLocked()))
+        return UnlockFormerDisplay();
     if (!element)
         return kInvalidImageId;
-    std::lock_guard lock(element->m_state);
-    if (element->m_userLocks > 0)
-        --element->m_userLocks;
+    element->Unlock();
+    return kSuccess;
+}
+
+int CMemory::UnlockFormerDisplay()
+{
+    std::unique_lock lock(m_mutex);
+    if (m_lockedDisplays.empty())
+        return m_display ? kSuccess : kInvalidImageId;
+    m_lockedDisplays.back()->Unlock();
+    if (!m_lockedDisplays.back()->IsLocked())
+        m_lockedDisplays.pop_back();
     return kSuccess;
 }
 
@@ -307,11 +356,8 @@ int CMemory::UnlockAllImages()
 {
     std::shared_lock lock(m_mutex);
     for (const auto& element : m_elements) {
-        if (!element)
-            continue;
-        std::lock_guard state(element->m_state);
-        if (element->m_userLocks > 0)
-            --element->m_userLocks;
+        if (element)
+            element->Unlock();
     }
     return kSuccess;
 }
@@ -319,6 +365,30 @@ int CMemory::UnlockAllImages()
 ImageLock CMemory::AcquireImage(uint32_t memoryId)
 {
     return ImageLock(GetElement(memoryId));
+}
+
+std::unique_ptr<CMemoryElement> CMemory::CopyImage(uint32_t memoryId) const
+{
+    constexpr uint64_t kPatienceMs = 2000;
+    const std::shared_ptr<CMemoryElement> memory = GetElement(memoryId);
+    Require(memory != nullptr, kInvalidMemoryId);
+    const struct NoNewImages
+    {
+        explicit NoNewImages(CMemoryElement& kept) : memory(kept) { Lock(1); }
+        ~NoNewImages() { Lock(-1); }
+        void Lock(int times) const
+        {
+            std::lock_guard lock(memory.m_state);
+            memory.m_userLocks += times;
+        }
+        CMemoryElement& memory;
+    } noNewImages(*memory);
+    std::unique_lock busy(memory->m_busy, std::try_to_lock);
+    for (const uint64_t end = platform::TickMs() + kPatienceMs; !busy; busy.try_lock()) {
+        Require(platform::TickMs() < end, kImageLocked);
+        platform::SleepMs(1);
+    }
+    return memory->Copy();
 }
 
 // ---- the sequence

@@ -48,6 +48,7 @@ public:
     uint32_t GetPixelFormat() const;
     PixelLayout GetLayout() const;
     ImageMemoryDescriptor GetDescriptor() const;
+    std::unique_ptr<CMemoryElement> Copy() const;
 
     ImageInformation GetInformation() const;
     void SetInformation(const ImageInformation& information);
@@ -71,6 +72,9 @@ public:
 private:
     friend class CMemory;
     friend class ImageLock;
+
+    bool IsLocked() const; // by the application
+    void Unlock();
 
     ImageMemoryDescriptor m_layout; // without information
     size_t m_size = 0;
@@ -119,8 +123,11 @@ public:
     // Takes kind, size, bits and, for the application's memory, address and pitch; fills in number, address
     // and pitch. The memory is cleared.
     int AllocateMemory(ImageMemoryDescriptor& memory);
-    int FreeMemory(uint32_t memoryId);                             // 119 while the application has it locked
-    void SetDisplayMemory(std::shared_ptr<CMemoryElement> memory); // null: none
+    int FreeMemory(uint32_t memoryId); // 119 while the application has it locked
+    // Null: none. The application may have the former one's address: then that memory stays until it is
+    // unlocked, or until the application asks for the address again.
+    void SetDisplayMemory(std::shared_ptr<CMemoryElement> memory);
+    int LendDisplayMemory(ImageMemoryDescriptor& memory);
 
     std::shared_ptr<CMemoryElement> GetElement(uint32_t memoryId) const; // null: no such memory
     std::shared_ptr<CMemoryElement> FindByAddress(const void* address) const;
@@ -132,18 +139,28 @@ public:
     int UnlockAllImages(); // each once
     ImageLock AcquireImage(uint32_t memoryId);
 
+    // The image as one moment has it: waits for a memory that is just being written. Throws
+    // VYIErrorException, kImageLocked when that takes long: a callback may be waiting for whoever waits here.
+    std::unique_ptr<CMemoryElement> CopyImage(uint32_t memoryId) const;
+
     // An empty name asks the user. Owner is the window that the question belongs to.
     int LoadImageFile(uint32_t memoryId, std::filesystem::path name, uint32_t owner);
-    int SaveImageFile(uint32_t memoryId, ImageFileType type, std::filesystem::path name, uint32_t owner,
-                      int32_t quality);
-    ImageFileType GetLastFileType() const { return m_lastFileType; } // that the user chose when asked
+    void SetLastFileType(ImageFileType type) { m_lastFileType = type; } // that the user chose when asked
+    ImageFileType GetLastFileType() const { return m_lastFileType; }
 
 private:
+    int UnlockFormerDisplay();
+
     mutable std::shared_mutex m_mutex;
     std::vector<std::shared_ptr<CMemoryElement>> m_elements; // by number - 1; null: free
-    std::shared_ptr<CMemoryElement> m_display;
-    ImageFileType m_lastFileType{}; // BMP
+    std::shared_ptr<CMemoryElement> m_display, m_lentDisplay;
+    std::vector<std::shared_ptr<CMemoryElement>> m_lockedDisplays; // that were replaced meanwhile
+    ImageFileType m_lastFileType{};                                // BMP
 };
+
+// An empty name asks the user, who may choose another type.
+int SaveImageFile(CMemoryElement& image, ImageFileType& type, std::filesystem::path name, uint32_t owner,
+                  int32_t quality);
 
 // The memories that live images go to, in order. A memory may stand there more than once.
 class CSequence
