@@ -96,8 +96,10 @@ int32_t SavePicture(const char* function, uint32_t camera, auto take)
     });
     if (code == kSuccess && !chosenType)
         return ReportResult(function, code);
-    std::shared_ptr<CDevice> device = BeginCall(camera);
-    if (device && chosenType)
+    std::shared_ptr<CDevice> device;
+    if (BeginCall(camera, &device) != kSuccess) // closed in the meantime
+        return ReportResult(function, code);
+    if (chosenType)
         device->memory.SetLastFileType(*chosenType);
     return FinishCall(function, camera, std::move(device), code);
 }

@@ -133,7 +133,7 @@ const Desktop::Connection* Desktop::Connected() const
     constexpr char kMessage[] = "VYRA_MESSAGE";
     const auto atom =
         Own(xcb_intern_atom_reply(x, xcb_intern_atom(x, false, sizeof kMessage - 1, kMessage), nullptr));
-    return m_connection = new Connection{x, ScreenOf(x), atom ? atom->atom : XCB_NONE};
+    return m_connection = new Connection{x, ScreenOf(x), atom ? atom->atom : xcb_atom_t{XCB_NONE}};
 }
 
 int Desktop::BitsPerPixel() const

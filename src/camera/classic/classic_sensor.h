@@ -18,8 +18,8 @@ struct SensorFacts
 {
     SensorFamily family = SensorFamily::None;
     std::initializer_list<uint16_t>
-        ids;             // an even one is mono, the next one in color; the first 12 the other way round
-    SensorTraits traits; // whose family is the one above
+        ids;                  // an even one is mono, the next one in color; the first 12 the other way round
+    SensorTraits traits = {}; // whose family is the one above
     uint16_t width = 0, height = 0;          // 0: the class knows
     uint8_t linePadding = 0, rowPadding = 0; // for the capture configuration
     uint8_t positionStepX = 4, positionStepY = 2;
