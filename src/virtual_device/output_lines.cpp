@@ -173,8 +173,9 @@ NtStatus OutputLines::SetLevels(uint32_t pins, uint32_t levels)
     });
 }
 
-OutputLines::Uses OutputLines::Ask() const
+OutputLines::Uses OutputLines::Ask()
 {
+    const std::lock_guard lock(m_mutex);
     Uses uses;
     if (!m_features.HasNodes("LineSelector", "LineMode"))
         return uses;

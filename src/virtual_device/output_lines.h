@@ -54,7 +54,7 @@ public:
         FlashMode flash = FlashMode::Off;
         uint32_t flashPins = 0, pulses = 0, outputs = 0, levels = 0;
     };
-    Uses Ask() const;
+    Uses Ask();
 
 private:
     struct Output

@@ -2,6 +2,7 @@
 #include "tests/api/registered_event.h"
 #include "tests/api/zent_fixture.h"
 #include "tests/eventually.h"
+#include "tests/settings_folder.h"
 
 #include <algorithm>
 #include <chrono>
@@ -29,6 +30,8 @@ struct FreshZentCamera : OpenZentCamera
         ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
         EXPECT_NE(memory.At(9, 9), 0u);
     }
+
+    SettingsFolder folder;
 };
 
 TEST_F(FreshZentCamera, MayStartWithAnyFormat)
@@ -45,6 +48,34 @@ TEST_F(FreshZentCamera, MayStartWithAnyFormat)
 TEST_F(FreshZentCamera, MayWantManyBuffersForLargeImages)
 {
     Open({.width = 5472, .height = 3648, .fewestBuffers = 20});
+    ExpectAnImage();
+}
+
+TEST_F(FreshZentCamera, MayTellLittleOfItself)
+{
+    for (const char* feature :
+         {"AcquisitionMode", "BlackLevel", "CounterDuration", "CounterReset", "LUTEnable", "LineMode",
+          "LineSelector", "PixelColorFilter", "SensorHeight", "SensorWidth", "TLParamsLocked"}) {
+        SCOPED_TRACE(feature);
+        zent = &sdk.Plug({});
+        zent->SetAccess(feature, zent_sim::Access::NotAvailable);
+        OpenFirst();
+        ExpectAnImage();
+        Close();
+        zent->Unplug();
+    }
+    zent = &sdk.Plug({});
+    zent->SetLimits("LUTIndex", 0, -1);
+    zent->SetLimits("OffsetX", 0, 0);
+    OpenFirst();
+    ExpectAnImage();
+}
+
+TEST_F(FreshZentCamera, RefusesColorModesThatGiveNoImage)
+{
+    Open({.model = zent_sim::Model::PackedColor, .formats = {"BayerRG10g40ORX", "BayerRG12g24ORX"}});
+    for (const int32_t mode : {VY_SET_CM_UYVY_MONO, VY_SET_CM_UYVY_BAYER})
+        EXPECT_NE(vy_SetColorMode(handle, mode), 0);
     ExpectAnImage();
 }
 

@@ -247,6 +247,14 @@ TEST_F(ZentIo, ATriggerStartsSeveralImages)
     EXPECT_EQ(zent->Exposed(), before + 3);
 }
 
+TEST_F(ZentIo, WhatIsMissingIsRefused)
+{
+    uint8_t answer = 0;
+    EXPECT_EQ(vy_SetLED(handle, 1), VY_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(vy_SetGainBoost(handle, 1), VY_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(vy_SPIExchangeByte(handle, 1, &answer), VY_ERROR_NOT_SUPPORTED);
+}
+
 TEST_F(ZentIo, ChipsOnTheBusAreReadAndWritten)
 {
     constexpr uint8_t chip = 0x29, longest = 8;

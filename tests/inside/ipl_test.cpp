@@ -500,6 +500,17 @@ TEST_F(IplCamera, KeepsItsColorModeWithoutTheLibrary)
     EXPECT_EQ(Samples(VY_CM_BGR8_PACKED, 24), before);
 }
 
+TEST_F(IplCamera, LeavesTheImagesOfAllFormatsToTheLibrary)
+{
+    for (const auto& [formats, byLibrary] : {std::pair(others[0], true), {usual, false}}) {
+        OpenWith(formats);
+        const uint64_t before = ipl_sim::CallsOf("Image_ConvertToBuffer");
+        Samples(VY_CM_BGR8_PACKED, 24);
+        EXPECT_EQ(zent->Text("PixelFormat"), "BayerRG8");
+        EXPECT_EQ(ipl_sim::CallsOf("Image_ConvertToBuffer") != before, byLibrary);
+    }
+}
+
 TEST_F(IplCamera, StaysAsItIsWhenNoFurtherOnesAreWanted)
 {
     OpenWith(others[0]);
