@@ -105,8 +105,12 @@ void CLibrary::TakeOutOfUse(const camera_list_entry& entry)
 void CLibrary::HandleRemoved(const camera_list_entry& entry)
 {
     const std::shared_ptr<CDevice> device = m_slots[entry.ownerHandle].device;
-    if (!device || !camera_list::MarkOutOfUse(device.get())) // closed meanwhile, or another camera by now
+    if (!device) // closed meanwhile
         return;
+    if (!camera_list::MarkOutOfUse(device.get())) { // another camera by now
+        device->capture.imageCallback.Resume();
+        return;
+    }
     uint32_t live = 0;
     device->queue.IsLiveEndless(&live);
     device->liveAtRemoval = live != 0;

@@ -202,8 +202,8 @@ int CLibrary::ExitBoard(uint32_t handle, bool keepSensor, bool signalRemoval)
 {
     if (CheckCameraHandle(handle) != 0)
         return kFailure;
-    if (const auto open = GetDevice(handle); open && open->capture.imageCallback.IsRunningHere())
-        throw VYIErrorException(kAccessDenied); // it would wait for itself
+    if (const auto open = GetDevice(handle); open && open->queue.IsCaptureThread())
+        throw VYIErrorException(kAccessDenied); // a function of the application that would wait for itself
     // Whoever waits for an image gives up.
     if (!LockDeviceToClose(false, handle))
         throw VYIErrorException(kMultiplexerBusy);

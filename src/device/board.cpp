@@ -6,6 +6,7 @@
 #include "auto/measure.h"
 #include "auto/pixel_statistics.h"
 #include "base/errors.h"
+#include "core/library.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/digital_io.h"
@@ -96,6 +97,7 @@ void CBoard::PerImageStep(const CapturedImage& image, CMemoryElement& memory)
             RunControls(image);
     }
     Guarded([&] {
+        const HurriedCalls hurry; // the application has a function for the sharpness
         ImageInformation information = memory.GetInformation();
         m_device.sensor.FocusPerImage(image, information.systemTime, &information);
         memory.SetInformation(information);
