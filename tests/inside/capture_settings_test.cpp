@@ -45,7 +45,7 @@ TEST_F(CaptureSettings, TimeoutsFollowTheSlowestOfFrameAndExposure)
 
     Queue().ApplyTriggerMode(0x10B, true); // from outside: as long as the driver says, or the application
     Queue().UpdateCaptureTimeout(0);
-    EXPECT_EQ(TimeoutSent(), 1000u);
+    EXPECT_EQ(TimeoutSent(), 10000u);
     EXPECT_EQ(Queue().SetUserTimeout(10), 0);
     EXPECT_EQ(TimeoutSent(), 40u);
 }
