@@ -81,13 +81,16 @@ bool CAutoWBCtrl::TrackTemperature(const ColorMeans& means)
     return m_once == 1 && (++m_onceImages >= kImagesForOnce || m_temperature.IsSettled());
 }
 
-// In the dark and where all is white, colours tell nothing.
+// In the dark and where all is white, colours tell nothing. A single dark one may be dark only for its gain
+// and the colour correction, and comes back by being regulated.
 bool CAutoWBCtrl::IsExposedWell() const
 {
     const int32_t darkest = m_fullRange ? 0 : 5, brightest = m_fullRange ? 255 : 250;
-    const bool isWhite =
-        std::ranges::all_of(m_channels, [&](const Channel& c) { return c.info.mean > brightest; });
-    return m_channels[m_next].info.mean >= darkest && !isWhite;
+    const auto all = [&](auto is) {
+        return std::ranges::all_of(m_channels, [&](const Channel& c) { return is(c.info.mean); });
+    };
+    return !all([&](int32_t mean) { return mean < darkest; }) &&
+           !all([&](int32_t mean) { return mean > brightest; });
 }
 
 // Red and blue follow green. Green moves only to keep all gains low, or when another can't follow.

@@ -21,9 +21,10 @@ struct Automatic : CameraTest
     const int32_t columns = 320, lines = 240;
     Memory memory;
 
-    void SetUp() override
+    void SetUp() override { SetUp(551); }
+    void SetUp(uint16_t sensorId)
     {
-        Open(world.Plug({.sensorId = 551}));
+        Open(world.Plug({.sensorId = sensorId}));
         ASSERT_EQ(vy_SetColorMode(handle, VY_SET_CM_RGB24), 0);
         Set(VY_AUTO_SET_SKIP, 0);
         Set(VY_AUTO_SET_WB_SKIP, 0);
@@ -322,6 +323,27 @@ TEST_F(Automatic, WhiteBalanceMakesGreyOfGrey)
     const auto [blue, green, red] = Color();
     EXPECT_NEAR(blue, green, 3);
     EXPECT_NEAR(red, green, 3);
+}
+
+// The lowest gains and the colour correction leave no blue at all at first.
+TEST_F(Automatic, WhiteBalanceFindsTheBlueInLampLight)
+{
+    constexpr uint16_t mt9t001 = 10, python500 = 555, imx290 = 565;
+    for (const uint16_t sensorId : {mt9t001, python500, imx290}) {
+        SCOPED_TRACE(testing::Message() << "sensor " << sensorId);
+        ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        camera->Unplug();
+        SetUp(sensorId);
+        Watch(sim::Wall(190, 110, 50));
+        Expose(50);
+        TakeImages();
+        ASSERT_LT(Color()[0], 5);
+        Set(VY_AUTO_SET_WB, VY_WB_KIND_GAINS);
+        EXPECT_TRUE(Becomes([&] {
+            const auto [blue, green, red] = Color();
+            return std::abs(blue - green) < green / 4 && std::abs(red - green) < green / 4;
+        }));
+    }
 }
 
 TEST_F(Automatic, WhiteBalanceOnceEndsAfterTwelveGoodImages)
