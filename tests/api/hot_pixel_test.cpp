@@ -96,6 +96,30 @@ TEST_F(HotPixels, CameraKeepsAListOfItsOwn)
     EXPECT_EQ(std::memcmp(read, list, sizeof list), 0);
 }
 
+// By their numbers, as programs have them that were built long ago.
+TEST_F(HotPixels, EachListInTheCameraHasItsCommands)
+{
+    constexpr uint32_t kFactoryLists = 0x8106,
+                       kOwnLists = 0x8109; // whether there is one, its count, the list
+    uint16_t factory[]{1, 7, 8}, own[]{2, 9, 10, 11, 12};
+    const auto stored = [&](uint32_t has) {
+        uint32_t count = 0;
+        List list;
+        if (vy_HotPixel(handle, has, nullptr, 0) == 0 &&
+            vy_HotPixel(handle, has + 1, &count, sizeof count) == 0) {
+            list.resize(2 * count + 1);
+            EXPECT_EQ(vy_HotPixel(handle, has + 2, list.data(), uint32_t(list.size() * 2)), 0);
+        }
+        return list;
+    };
+    ASSERT_EQ(vy_SetBadPixelEEPROMList(handle, VY_BAD_PIXELS_SET, factory), 0);
+    EXPECT_EQ(stored(kFactoryLists), List(std::begin(factory), std::end(factory)));
+    EXPECT_EQ(stored(kOwnLists), List());
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_CAMERA, own, sizeof own), 0);
+    EXPECT_EQ(stored(kFactoryLists), List(std::begin(factory), std::end(factory)));
+    EXPECT_EQ(stored(kOwnLists), List(std::begin(own), std::end(own)));
+}
+
 TEST_F(HotPixels, AdaptiveSettingsHaveRanges)
 {
     uint32_t value = 5;
