@@ -117,18 +117,13 @@ int SetRows(CDevice& device, const CommandBuffer& parameter)
     return parameter.Out<VY_AOI_ROWS>([&] { return windows; });
 }
 
-// The e2v sensors take a grid, the CMOSIS sensors rows; the others stay as they are.
+// The e2v sensors take a grid, the CMOSIS sensors rows.
 int SetWindows(CDevice& device, uint32_t command, const CommandBuffer& parameter)
 {
     const SensorFamily family = device.sensor.Family();
-    const bool isGrid = command == VY_AOI_SET_GRID, takesGrid = IsE2v(family);
-    if (!takesGrid && family != SensorFamily::Cmosis) {
-        parameter.Check(isGrid ? sizeof(VY_AOI_GRID) : sizeof(VY_AOI_ROWS));
-        return kSuccess;
-    }
-    Require(!SequenceMode(device), kNotSupported);
-    parameter.Check(takesGrid ? sizeof(VY_AOI_GRID) : sizeof(VY_AOI_ROWS));
-    Require(isGrid == takesGrid && !device.sensor.AreAreasMerged(), kNotSupported);
+    const bool isGrid = command == VY_AOI_SET_GRID;
+    const bool hasThem = isGrid ? IsE2v(family) : family == SensorFamily::Cmosis;
+    Require(hasThem && !SequenceMode(device) && !device.sensor.AreAreasMerged(), kNotSupported);
     return isGrid ? SetGrid(device, parameter) : SetRows(device, parameter);
 }
 

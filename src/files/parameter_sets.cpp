@@ -152,7 +152,7 @@ int ResetParameters(CDevice& device)
 int SaveParametersToTarget(CDevice& device, const std::filesystem::path& name)
 {
     const auto chosen = name.empty() ? AskIniFileToSave(device) : name;
-    return chosen ? Save(device, Classify(*chosen), false) : int{kSuccess};
+    return chosen ? Save(device, Classify(*chosen), false) : int{kFailure};
 }
 
 namespace parameter_set::vyra {

@@ -148,7 +148,8 @@ TEST_P(Area, SeveralAtOnceNeedASensorForIt)
     VY_AOI_LIST list{1, reinterpret_cast<VY_AOI_AREA*>(areas)};
     for (uint32_t command : {VY_AOI_SET_MULTI, VY_AOI_CHECK_MULTI, VY_AOI_GET_MULTI, VY_AOI_MULTI_DEFAULT})
         EXPECT_NE(vy_AOI(handle, command, &list, sizeof list), 0) << command;
-    EXPECT_EQ(Tell(VY_AOI_SET_GRID, VY_AOI_GRID{}), 0) << "of no effect on other sensors";
+    EXPECT_EQ(Tell(VY_AOI_SET_GRID, VY_AOI_GRID{}), VY_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(Tell(VY_AOI_SET_ROWS, VY_AOI_ROWS{}), VY_ERROR_NOT_SUPPORTED);
     EXPECT_NE(vy_AOI(handle, VY_AOI_RESET_MULTI, nullptr, 0), 0);
     EXPECT_EQ(Image(), (VY_RECT{0, 0, width, height}));
 }

@@ -129,6 +129,8 @@ TEST_F(CameraTest, KeptImagesAreOfferedUntilTheAreaHasAnotherSize)
     uint32_t onRequest = VY_TRANSFER_ON_REQUEST;
     ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
     ASSERT_EQ(vy_Transfer(handle, VY_TRANSFER_SET_MODE, &onRequest, sizeof onRequest), 0);
+    for (uint32_t noMode : {0, 3})
+        EXPECT_EQ(vy_Transfer(handle, VY_TRANSFER_SET_MODE, &noMode, sizeof noMode), VY_ERROR_PARAMETER);
     RegisteredEvent inCamera(handle, VY_EV_IMAGE_IN_CAMERA), images(handle, VY_EV_IMAGE);
     ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
     camera->Trigger();

@@ -47,6 +47,40 @@ TEST_F(DeviceFeature, NetworkCameraHasAThermometerButNoMemorySwitch)
     EXPECT_EQ(level, 0u);
 }
 
+// A program that trusts VY_OK reads what the camera never wrote.
+TEST_F(DeviceFeature, ModulesRefuseWhatTheyLack)
+{
+    constexpr uint16_t kOv5640 = 119, kMcb1172 = 77, kBlockCamera = 541;
+    struct Question
+    {
+        uint16_t sensorId;
+        decltype(&vy_DeviceFeature) function;
+        uint32_t command;
+    };
+    constexpr Question kQuestions[]{
+        {kOv5640, vy_FaceDetection, VY_FACE_DETECTION_GET},
+        {kOv5640, vy_ScenePreset, VY_SCENE_PRESET_GET},
+        {kOv5640, vy_ImageStabilization, VY_IMAGE_STABILIZATION_GET},
+        {kOv5640, vy_DeviceFeature, VY_DEVICE_FEATURE_GET_NOISE},
+        {kOv5640, vy_DeviceFeature, VY_DEVICE_FEATURE_GET_WIDE_RANGE},
+        {kMcb1172, vy_FaceDetection, 8},
+        {kMcb1172, vy_DeviceFeature, VY_DEVICE_FEATURE_GET_NOISE},
+        {kBlockCamera, vy_DeviceFeature, VY_DEVICE_FEATURE_GET_JPEG},
+    };
+    for (uint16_t open = 0; const auto& [sensorId, function, command] : kQuestions) {
+        SCOPED_TRACE(testing::Message() << "sensor " << sensorId << ", command " << command);
+        if (sensorId != std::exchange(open, sensorId)) {
+            if (handle != 0) {
+                ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+                camera->Unplug();
+            }
+            Open(world.Plug({.sensorId = sensorId}));
+        }
+        uint32_t value = 0;
+        EXPECT_EQ(function(handle, command, &value, sizeof value), VY_ERROR_NOT_SUPPORTED);
+    }
+}
+
 using BusDevice = std::array<uint8_t, 22>;
 
 TEST_F(DeviceFeature, BusDeviceIsSentAndKept)

@@ -33,6 +33,24 @@ TEST_F(Identity, ANetworkCameraGetsItsIdWithoutBeingOpened)
     EXPECT_EQ(vy_InitCamera(&handle, 0), 0);
 }
 
+TEST_F(Identity, OnlyOneBoardChangesTheNameOfTheModuleWith8Megapixels)
+{
+    constexpr std::pair<uint8_t, const char*> kNames[]{{0x40, "VY188KA-C"},
+                                                       {0x60, "VY188KA-C"},
+                                                       {0x62, "VY388KB-C"},
+                                                       {0x64, "VY188KG-C"},
+                                                       {0x65, "VY188KE-C"}};
+    for (const auto& [boardType, name] : kNames) {
+        sim::Camera& plugged = world.Plug({.sensorId = 77, .boardType = boardType});
+        Open(plugged);
+        VY_SENSOR_INFO sensor{};
+        EXPECT_EQ(vy_GetSensorInfo(handle, &sensor), 0);
+        EXPECT_STREQ(sensor.model, name);
+        EXPECT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        plugged.Unplug();
+    }
+}
+
 TEST_F(Identity, TheLoadOnTheBusIsKnownFromTheStart)
 {
     for (const uint16_t sensor : {550, 542, 7}) {

@@ -34,6 +34,10 @@ TEST_F(ImageMemories, BelongToTheirNumber)
     for (auto call : {vy_SetImageMem, vy_AddToSequence, vy_FreeImageMem})
         EXPECT_EQ(call(handle, a.address, b.id), -1);
     EXPECT_EQ(vy_AllocImageMem(handle, width, height, 8, nullptr, &w), VY_ERROR_PARAMETER);
+    for (const int32_t noDepth : {-8, 0, 65, INT32_MAX}) {
+        char* memory = nullptr;
+        EXPECT_EQ(vy_AllocImageMem(handle, 16, 16, noDepth, &memory, &w), VY_ERROR_PARAMETER) << noDepth;
+    }
     EXPECT_EQ(vy_FreeImageMem(handle, a.address, a.id), 0);
     EXPECT_EQ(vy_FreeImageMem(handle, a.address, a.id), -1);
 }

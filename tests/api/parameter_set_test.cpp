@@ -2,6 +2,7 @@
 #include "tests/api/camera_fixture.h"
 #include "tests/settings_folder.h"
 
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -200,6 +201,16 @@ TEST_F(ParameterSet, RefusesWrongArguments)
     EXPECT_EQ(vy_LoadParameters(handle, std::string(300, 'x').c_str()), VY_ERROR_PARAMETER);
     EXPECT_EQ(vy_LoadParameters(handle, (folder / "missing.ini").c_str()), VY_ERROR_FILE_OPEN);
     EXPECT_EQ(vy_SaveParameters(handle, (folder / "no" / "folder.ini").c_str()), -1);
+}
+
+TEST_F(ParameterSet, IsNotSavedWhenNobodyNamesAFile)
+{
+    const char* path = std::getenv("PATH");
+    const std::string before = path ? path : "";
+    setenv("PATH", folder.c_str(), 1); // there is no program for dialogs
+    EXPECT_EQ(vy_SaveParameters(handle, nullptr), -1);
+    EXPECT_EQ(vy_ParameterSet(handle, VY_PARAMETER_SET_SAVE_FILE, nullptr, 0), -1);
+    setenv("PATH", before.c_str(), 1);
 }
 
 TEST(ParameterSets, ComeBackOnEveryKindOfCamera)

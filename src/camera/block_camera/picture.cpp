@@ -117,11 +117,6 @@ void CCameraSonyFCBMA130::FeatureCommand(uint32_t command, const CommandBuffer& 
     switch (command) {
     case VY_DEVICE_FEATURE_CAPS:
         return buffer.Put(VY_FEATURE_NOISE | VY_FEATURE_WIDE_RANGE);
-    case 8:
-    case 9:
-    case 10:
-        buffer.Expect();
-        throw VYIErrorException(kNotSupportedByCamera);
     case VY_DEVICE_FEATURE_SET_NOISE: {
         const uint32_t on = Switch(buffer);
         m_module.Write(Register::NoiseReduction, static_cast<uint8_t>(on));
@@ -151,7 +146,7 @@ void CCameraSonyFCBMA130::FeatureCommand(uint32_t command, const CommandBuffer& 
     case kHasStamp:
         return buffer.Put(1);
     default:
-        throw VYIErrorException(kInvalidParameter);
+        throw VYIErrorException(kNotSupportedByCamera);
     }
 }
 

@@ -195,8 +195,9 @@ int CSonyMCB1172::FaceDetection(uint32_t command, void* data, uint32_t size)
         }
         case VY_FACE_DETECTION_GET_LINE_WIDTH:
             return buffer.Put(std::max((m_faceMarks >> 4) * 2, 2));
-        default:
-            throw VYIErrorException(kInvalidParameter);
+        default: // 8 and 9 are for other modules
+            throw VYIErrorException(command <= VY_FACE_DETECTION_FRAME_HEIGHT ? kNotSupported
+                                                                              : kInvalidParameter);
         }
     });
 }

@@ -157,7 +157,7 @@ int CSonyMCB1172::DeviceFeature(uint32_t command, void* data, uint32_t size)
         case RegisterSetDefault:
             return buffer.Put(1);
         default:
-            throw VYIErrorException(kInvalidParameter);
+            throw VYIErrorException(kNotSupportedByCamera);
         }
     });
 }

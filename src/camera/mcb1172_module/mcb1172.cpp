@@ -1,5 +1,6 @@
 #include "camera/mcb1172_module/mcb1172.h"
 
+#include "base/board_types.h"
 #include "camera/formats.h"
 #include "platform/system.h"
 
@@ -50,7 +51,11 @@ int CSonyMCB1172::GetSensorInfo(SensorInfoRecord* info)
         return kInvalidParameter;
     *info = {};
     info->sensorId = m_sensorId;
-    ModelName(m_device.queue, kModelCode, true).copy(info->model, sizeof info->model - 1);
+    std::string name = ModelName(m_device.queue, kModelCode, Spectrum::Color);
+    char& interface = name[2];
+    if (interface == '3' && !m_device.queue.IsBoardType(board::kUsb3KB))
+        interface = '1'; // other USB 3 boards bear this model's old name
+    name.copy(info->model, sizeof info->model - 1);
     info->colour = VY_SENSOR_YCBCR;
     info->width = 3264;
     info->height = 2448;

@@ -264,6 +264,6 @@ void MT9P111::FeatureCommand(uint32_t command, const CommandBuffer& buffer)
     case VY_DEVICE_FEATURE_EFFECT_DEFAULT:
         return buffer.Put(0);
     default:
-        throw VYIErrorException(kInvalidParameter);
+        throw VYIErrorException(kNotSupportedByCamera);
     }
 }

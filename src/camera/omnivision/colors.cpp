@@ -106,18 +106,6 @@ void CCameraOmniOV5640::SetSaturation(int32_t value)
 
 int CCameraOmniOV5640::DeviceFeature(uint32_t command, void* buffer, uint32_t size)
 {
-    // Noise reduction and wide range; the last two are for service.
-    constexpr uint32_t kAccepted[]{8,
-                                   9,
-                                   10,
-                                   VY_DEVICE_FEATURE_GET_NOISE,
-                                   VY_DEVICE_FEATURE_SET_NOISE,
-                                   VY_DEVICE_FEATURE_NOISE_DEFAULT,
-                                   VY_DEVICE_FEATURE_SET_WIDE_RANGE,
-                                   VY_DEVICE_FEATURE_GET_WIDE_RANGE,
-                                   VY_DEVICE_FEATURE_WIDE_RANGE_DEFAULT,
-                                   0x8006,
-                                   0x8007};
     const CommandBuffer word{buffer, size, kNullPointer};
     const auto tell = [&](uint32_t value) {
         word.Put(value);
@@ -146,7 +134,7 @@ int CCameraOmniOV5640::DeviceFeature(uint32_t command, void* buffer, uint32_t si
         return Guarded([&] { SetEffect(effect); });
     }
     default:
-        return std::ranges::find(kAccepted, command) != std::end(kAccepted) ? kSuccess : kInvalidParameter;
+        return kNotSupportedByCamera;
     }
 }
 

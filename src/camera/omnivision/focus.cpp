@@ -1,4 +1,4 @@
-// The commands for the module's lens, and for the faces that it could look for.
+// The commands for the module's lens.
 #include "camera/omnivision/ov5640.h"
 
 #include "base/command_buffer.h"
@@ -27,13 +27,6 @@ Pixels PixelsUnder(int32_t field, int32_t fields, uint32_t size)
     const int32_t first = (2 * field * pixels + kFields) / (2 * kFields);
     const int32_t last = (2 * (field + fields) * pixels - kFields) / (2 * kFields);
     return {first, last - first + 1};
-}
-
-int TellNothing(void* buffer, uint32_t size)
-{
-    if (buffer && size == sizeof(uint32_t))
-        CommandBuffer{buffer, size}.Put(0);
-    return kSuccess;
 }
 
 }
@@ -136,36 +129,6 @@ void CCameraOmniOV5640::FocusOnImage(const CapturedImage& image, uint64_t time, 
         compressedSize = information->compressedSize;
     }
     m_autofocus.OnImage(image, time, compressedSize);
-}
-
-// ---- What the sensor has not, though it takes the commands for it
-
-int CCameraOmniOV5640::ImageStabilization(uint32_t command, void* buffer, uint32_t size)
-{
-    return command == VY_IMAGE_STABILIZATION_CAPS ? TellNothing(buffer, size) : kSuccess;
-}
-
-int CCameraOmniOV5640::ScenePreset(uint32_t command, void* buffer, uint32_t size)
-{
-    return command == VY_SCENE_PRESET_CAPS ? TellNothing(buffer, size) : kSuccess;
-}
-
-int CCameraOmniOV5640::FaceDetection(uint32_t command, void* buffer, uint32_t size)
-{
-    constexpr uint32_t kLast = VY_FACE_DETECTION_FRAME_HEIGHT;
-    switch (command) {
-    case VY_FACE_DETECTION_CAPS:
-        return TellNothing(buffer, size);
-    case 8:
-    case 9:
-    case VY_FACE_DETECTION_HOLD:
-    case VY_FACE_DETECTION_RELEASE:
-        return kNotSupported;
-    case VY_FACE_DETECTION_GET_HOLD:
-        return kInvalidParameter;
-    default:
-        return command <= kLast ? kSuccess : kInvalidParameter;
-    }
 }
 
 }

@@ -114,26 +114,8 @@ public:
     int GetAutoGainMax(uint32_t* highestGain) override { return Give(highestGain, m_set.highestGain); }
     int GetAutoGainReached(uint32_t* gain) override;
 
-    // These are accepted and do nothing.
-    int ImageStabilization(uint32_t command, void* buffer, uint32_t size) override;
-    int ScenePreset(uint32_t command, void* buffer, uint32_t size) override;
-    int SetAutoMetering(uint32_t) override { return kSuccess; }
-    int GetGainMeteringDefault(uint32_t*) override { return kNotSupported; }
-    int SetExposureCorrection(double) override { return kSuccess; }
-    int GetExposureCorrection(double*) override { return kSuccess; }
-    int GetExposureCorrectionRange(double*, double*) override { return kSuccess; }
-    int GetExposureCorrectionStep(double*) override { return kSuccess; }
-    int GetExposureCorrectionDefault(double*) override { return kSuccess; }
-    int SetBacklight(double) override { return kSuccess; }
-    int GetBacklight(double*) override { return kSuccess; }
-    int GetBacklightRange(double*, double*) override { return kSuccess; }
-    int GetBacklightStep(double*) override { return kSuccess; }
-    int GetBacklightDefault(double*) override { return kSuccess; }
-    int SetAntiFlicker(uint32_t) override { return kSuccess; }
-
-    // ---- Lens and faces (focus.cpp)
+    // ---- Lens (focus.cpp)
     int Focus(uint32_t command, void* buffer, uint32_t size) override;
-    int FaceDetection(uint32_t command, void* buffer, uint32_t size) override;
     void FocusOnImage(const CapturedImage& image, uint64_t time, ImageInformation* information) override;
 
 private:

@@ -314,8 +314,8 @@ void CaptureTransferModeCommand(CDevice& device, uint32_t command, void* buffer,
     switch (command) {
     case VY_TRANSFER_SET_MODE: {
         const auto mode = parameter.In<uint32_t>();
-        if (mode == withMemory && !supported)
-            throw VYIErrorException(kNotSupported);
+        Require(mode == withMemory || mode == withoutMemory);
+        Require(mode == withoutMemory || supported, kNotSupported);
         Check(device.capture.SetCameraMemoryMode(mode, supported));
         return;
     }

@@ -14,7 +14,9 @@ namespace {
 
 size_t SizeInBytes(const ImageMemoryDescriptor& memory)
 {
-    if (memory.width <= 0 || memory.height <= 0 || memory.bitsPerPixel <= 0)
+    constexpr int32_t kMostBits = 64; // a pixel of VY_CM_BGRA12_UNPACKED
+    if (memory.width <= 0 || memory.height <= 0 || memory.bitsPerPixel <= 0 ||
+        memory.bitsPerPixel > kMostBits)
         return 0;
     return size_t(memory.width) * memory.height * memory.BytesPerPixel();
 }
