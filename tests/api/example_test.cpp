@@ -1,4 +1,5 @@
-// The first example, run as its users do, and the picture that it saves.
+// The first example and the program that README.md shows, run as their users do, and the
+// pictures that they save.
 #include "tests/api/camera_fixture.h"
 #include "tests/settings_folder.h"
 
@@ -12,20 +13,32 @@ namespace {
 struct Example : CameraTest
 {
     // In a folder of its own, where it leaves picture.png and its output.
-    int Run(const std::string& environment) const
+    int Run(const std::string& environment, const char* program = VYRA_FIRST_EXAMPLE) const
     {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
         // A sanitizer's dlopen doesn't look beside the library.
         setenv("LD_LIBRARY_PATH", kLibraries.c_str(), 1);
 #endif
         const std::string command =
-            "cd '" + folder.Path().string() + "' && " + environment + " '" VYRA_FIRST_EXAMPLE "' > output";
+            "cd '" + folder.Path().string() + "' && " + environment + " '" + program + "' > output";
         return std::system(command.c_str());
     }
 
     void UseZentSdk() const
     {
         folder.Write("machine.ini", "[Software\\Orx\\vyra\\Parameters]\nZentCompatibilityModeEnabled = 1\n");
+    }
+
+    // Into a new memory of its size.
+    void LoadPicture()
+    {
+        std::wstring file = (folder.Path() / "picture.png").wstring();
+        VY_IMAGE_FILE parameters{
+            .name = file.data(), .type = VY_FILE_PNG, .memory = &picture.address, .id = &picture.id};
+        ASSERT_EQ(vy_ImageFile(handle, VY_IMAGE_FILE_LOAD, &parameters, sizeof parameters), 0);
+        ASSERT_EQ(vy_InquireImageMem(handle, picture.address, picture.id, &picture.width, &picture.height,
+                                     &picture.bits, &picture.pitch),
+                  0);
     }
 
     // Mean blue, green and red of a square of the picture.
@@ -57,12 +70,7 @@ TEST_P(ExampleWith, SavesAWellExposedNeutralPicture)
     EXPECT_EQ(folder.Read("output").find("100 pictures"), std::string::npos) << "the automatics never ended";
 
     Open(world.Plug());
-    ASSERT_EQ(vy_SetColorMode(handle, VY_SET_CM_RGB24), 0);
-    picture = Allocate(24);
-    ASSERT_EQ(vy_SetImageMem(handle, picture.address, picture.id), 0);
-    std::wstring file = (folder.Path() / "picture.png").wstring();
-    VY_IMAGE_FILE parameters{.name = file.data(), .type = VY_FILE_PNG};
-    ASSERT_EQ(vy_ImageFile(handle, VY_IMAGE_FILE_LOAD, &parameters, sizeof parameters), 0);
+    LoadPicture();
 
     const auto whole = ColorAt(0, 0, width, height);
     EXPECT_NEAR(std::accumulate(whole.begin(), whole.end(), 0.0) / 3, 128, 4);
@@ -77,6 +85,26 @@ TEST_P(ExampleWith, SavesAWellExposedNeutralPicture)
         EXPECT_LE(most - least, 2 + 0.02 * most) << "step " << i;
         EXPECT_GT(color[1], darker + 10) << "step " << i;
         darker = color[1];
+    }
+}
+
+// A camera that is larger than most, and modules, which begin with less than their whole sensor.
+TEST_F(Example, ShownToReadersTakesAWholePictureWithEveryCamera)
+{
+    Open(world.Plug());
+    for (const char* program : {VYRA_README_EXAMPLE}) {
+        for (const std::string sensor : {"python5000-color", "mcb1172", "ov5640"}) {
+            SCOPED_TRACE(program + (" with " + sensor));
+            ASSERT_EQ(Run("VYRA_SIMULATE=" + sensor, program), 0);
+            LoadPicture();
+            EXPECT_EQ(picture.bits, 24);
+            for (const int32_t side : {0, 1}) { // the chart is grey at its edges
+                const auto color = ColorAt(side * (picture.width - 16), side * (picture.height - 16), 16, 16);
+                EXPECT_GT(std::ranges::min(color), 8) << "in a corner";
+                EXPECT_LT(std::ranges::max(color), 248) << "in a corner";
+            }
+            EXPECT_EQ(vy_FreeImageMem(handle, picture.address, picture.id), 0);
+        }
     }
 }
 

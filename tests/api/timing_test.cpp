@@ -232,4 +232,14 @@ TEST_F(CameraTest, ExposureThatIsNoNumberNeverReachesTheSensor)
     EXPECT_TRUE(camera->Requests().empty());
 }
 
+TEST_F(CameraTest, ModuleThatRegulatesItselfTellsItsOwnExposure)
+{
+    constexpr uint16_t kOv5640 = 119;
+    Open(world.Plug({.sensorId = kOv5640}));
+    double reached = 12345, now = 0;
+    ASSERT_EQ(vy_Exposure(handle, VY_EXPOSURE_SET, &reached, sizeof reached), 0);
+    ASSERT_EQ(vy_Exposure(handle, VY_EXPOSURE_GET, &now, sizeof now), 0);
+    EXPECT_EQ(reached, now);
+}
+
 }

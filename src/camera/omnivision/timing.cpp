@@ -223,11 +223,11 @@ int CCameraOmniOV5640::GetExposure(const Now&, double* ms)
     return Guarded([&] { *ms = ReadExposure(); });
 }
 
-// While the sensor controls it, a wish is only noted. Less than 0 means that it could not be read before.
+// While the sensor controls it, a wish changes nothing. Less than 0 means that it could not be read before.
 int CCameraOmniOV5640::SetExposure(double ms, const Now&, double* reached)
 {
-    const double wanted = std::max(ms, 0.0);
-    return Guarded([&] { *reached = m_set.autoExposure ? wanted : ProgramExposure(wanted); });
+    return Guarded(
+        [&] { *reached = m_set.autoExposure ? ReadExposure() : ProgramExposure(std::max(ms, 0.0)); });
 }
 
 // 0 gives the longest.

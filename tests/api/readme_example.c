@@ -1,0 +1,2 @@
+/* The smallest program of README.md. */
+#include "readme_example.inc"
