@@ -26,15 +26,6 @@ int32_t WithoutPacking(int32_t mode)
     return mode == kAllModes ? mode : mode & ~VY_CM_PACKED_TRANSFER;
 }
 
-bool CanSendPacked10(CDevice& device)
-{
-    constexpr uint32_t kMono = 22, kBayer = 23; // rows of the table of pixel types
-    uint64_t types = 0;
-    uint32_t contained = 0;
-    return device.queue.GetFormatMask(&types, false) && PixelTypeIndexInMask(kMono, types, &contained) &&
-           contained && PixelTypeIndexInMask(kBayer, types, &contained) && contained;
-}
-
 // The sensor's own correction and saturation, joined in one matrix.
 void SetCorrection(CDevice& device, const VY_CONVERT& wanted)
 {
@@ -121,24 +112,12 @@ int AskCorrection(const CColorCorrection& correction, int32_t command, double* f
 int32_t vy_SetColorMode(uint32_t camera, int32_t mode)
 {
     return Call("vy_SetColorMode", camera, [&](CDevice& device) -> Answer {
-        if (mode == VY_GET_COLOR_MODE)
-            return Value(device.SetColorMode(mode, 0) |
-                         (IsPackedRaw10Selected() ? VY_CM_PACKED_TRANSFER : 0));
-        if (mode == VY_GET_BITS_PER_PIXEL)
+        if (mode == VY_GET_COLOR_MODE || mode == VY_GET_BITS_PER_PIXEL)
             return Value(device.SetColorMode(mode, 0));
-        const int32_t colorMode = mode & ~VY_CM_PACKED_TRANSFER;
-        const bool wantsPacked = (mode & VY_CM_PACKED_TRANSFER) &&
-                                 IsOneOf(colorMode, {VY_CM_SENSOR_RAW10, VY_CM_MONO10, VY_CM_BGR10_UNPACKED,
-                                                     VY_CM_RGB10_UNPACKED});
-        const bool wasPacked = IsPackedRaw10Selected();
-        SetPackedRaw10Selected(wantsPacked && CanSendPacked10(device));
-        device.capture.SetColorModeValue(colorMode);
+        device.capture.SetColorModeValue(WithoutPacking(mode));
         if (device.sensor.settings.outputModeAutomatic)
-            device.SetSensorColorMode(colorMode); // what would make it fail refuses the mode itself, too
-        const int code = device.SetColorMode(colorMode, 0);
-        if (code != kSuccess)
-            SetPackedRaw10Selected(wasPacked); // as the mode that stays has it
-        return code;
+            device.SetSensorColorMode(mode); // what would make it fail refuses the mode itself, too
+        return device.SetColorMode(mode, 0);
     });
 }
 

@@ -195,7 +195,7 @@ int SetBitDepth(CDevice& device, uint32_t depth)
 
     return WhilePaused(device, [&] {
         if (depth == 0) {
-            const auto colorMode = static_cast<int32_t>(device.queue.colorMode);
+            const int32_t colorMode = device.GetColorMode();
             settings.outputModeAutomatic = true;
             Check(device.SetColorMode(colorMode, 0));
             return device.SetSensorColorMode(colorMode);

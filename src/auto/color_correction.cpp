@@ -209,7 +209,8 @@ int CColorCorrection::GetApiMode(uint32_t* mode) const
 
 int CColorCorrection::IsModeSupported(uint32_t apiMode) const
 {
-    return !(apiMode & Selection) || (apiMode & m_supportedModes) ? kSuccess : kFailure;
+    const uint32_t selection = apiMode & Selection;
+    return selection == 0 || (selection & m_supportedModes) ? kSuccess : kFailure;
 }
 
 bool CColorCorrection::IsCurrentIdentity() const

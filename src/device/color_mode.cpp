@@ -9,6 +9,7 @@
 #include "device/functions/functions.h"
 #include "device/sensor/sensor_base.h"
 #include "device/watched_stream.h"
+#include "img/color_mode_groups.h"
 #include "img/pixel_types.h"
 #include "oslib/one_of.h"
 #include "platform/desktop.h"
@@ -120,6 +121,7 @@ struct RawTypes
 const RawTypes kRawTypes[]{
     {{25, 26, 27, 28, 30, 31, 158, 159}, 30, 7},
     {{33, 34, 35, 163}, 29, 6},
+    {{25, 26, 27, 28, 30, 31, 158, 159}, 29, 6}, // from sensors that have no 12 bits
     {{0, 1, 2, 3, 6, 11, 12, 13, 14, 23, 24, 32, 128, 129, 152, 8321}, 28, 5},
 };
 
@@ -162,12 +164,16 @@ void ChangeSensorPixelType(CDevice& device, int32_t colorMode, uint32_t converte
 
 }
 
-int CDevice::SetColorMode(int32_t mode, uint32_t force)
+int32_t CDevice::GetColorMode() const
 {
-    constexpr int32_t kGetMode = 0x8000, kGetBits = 0x9000;
-    if (mode == kGetMode)
-        return static_cast<int>(queue.colorMode);
-    if (mode == kGetBits) {
+    return static_cast<int32_t>(queue.colorMode) | (queue.packsTenBits ? VY_CM_PACKED_TRANSFER : 0);
+}
+
+int CDevice::SetColorMode(int32_t wanted, uint32_t force)
+{
+    if (wanted == VY_GET_COLOR_MODE)
+        return GetColorMode();
+    if (wanted == VY_GET_BITS_PER_PIXEL) {
         uint8_t bits = 0;
         return BitsPerPixelOfColorMode(static_cast<uint16_t>(queue.colorMode), &bits) ? bits : 255;
     }
@@ -175,6 +181,7 @@ int CDevice::SetColorMode(int32_t mode, uint32_t force)
         return kSuccess;
     if (queue.GetStandbyState())
         return kStandby;
+    const int32_t mode = wanted & ~VY_CM_PACKED_TRANSFER;
     if (!IsColorMode(mode))
         return kInvalidParameter;
 
@@ -194,6 +201,8 @@ int CDevice::SetColorMode(int32_t mode, uint32_t force)
     const bool rawChanges =
         (IsRawMode(old) && IsMonoOrPackedMode(mode)) || (IsRawMode(mode) && IsMonoOrPackedMode(old));
 
+    const bool packs = mode != wanted && camera::IsTenBitMode(mode) && queue.CanPackTenBits();
+    const bool packed = queue.packsTenBits.exchange(packs);
     int result = Guarded([&] {
         std::optional<ConversionSettings> kept;
         if (oldConverter != converter || (bothByCamera && rawChanges))
@@ -210,6 +219,7 @@ int CDevice::SetColorMode(int32_t mode, uint32_t force)
             UseBayerModeOf(converter, engine);
     });
     if (result != kSuccess) {
+        queue.packsTenBits = packed;
         ChooseSensorPixelType(old, oldConverter);
         ReturnModule(sensor, static_cast<uint32_t>(old), oldConverter);
     }
@@ -222,13 +232,16 @@ int CDevice::SetColorMode(int32_t mode, uint32_t force)
     return result == kSuccess ? updated : result;
 }
 
-int CDevice::SetSensorColorMode(int32_t mode)
+int CDevice::SetSensorColorMode(int32_t colorMode)
 {
+    const int32_t mode = colorMode & ~VY_CM_PACKED_TRANSFER;
     if (queue.GetStandbyState())
         return kStandby;
     uint32_t running = 0;
     if (queue.IsCapturing(&running) && running)
         return kCaptureRunning;
+    if (int result = queue.CheckColorMode(mode)) // it will be refused, and clock and rate have to stay
+        return result;
 
     // Depth of the sensor's link, as VY_DEVICE_FEATURE_SET_BIT_DEPTH has it
     const bool deep = IsOneOf(mode, {25, 26, 27, 28, 29, 30, 31, 153, 158, 159});
@@ -302,7 +315,7 @@ int CDevice::SetColorModeForDisplayMode(uint32_t displayMode)
 void CDevice::RememberColorMode()
 {
     if (m_rememberedColorMode < 0)
-        m_rememberedColorMode = static_cast<int32_t>(queue.colorMode);
+        m_rememberedColorMode = GetColorMode();
 }
 
 // None is remembered unless a display has changed it, or has tried to.

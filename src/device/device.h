@@ -91,6 +91,7 @@ public:
 
     // ---- color_mode.cpp
     bool IsColorCamera() const;
+    int32_t GetColorMode() const;                   // with VY_CM_PACKED_TRANSFER, which the next takes, too
     int SetColorMode(int32_t mode, uint32_t force); // 0x8000 and 0x9000 answer mode and bits per pixel
     int SetSensorColorMode(int32_t mode);
     int SetColorModeFromDesktop(uint32_t displayMode);

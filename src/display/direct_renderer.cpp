@@ -327,7 +327,7 @@ int DirectRendererBackends::LoadOverlayFromFile(const std::string& name)
         return kNotSupported;
     const Size size{uint32_t(image.width), uint32_t(image.height)};
     Picture picture;
-    if (MakePicture(memory.GetDescriptor(), Placement::Whole(size), 0, picture) != kSuccess)
+    if (MakePicture(memory.GetPicture(), Placement::Whole(size), 0, picture) != kSuccess)
         return kNotSupported;
     m_overlay.Paste(picture);
     m_changed = true;

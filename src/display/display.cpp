@@ -139,7 +139,7 @@ int CDisplay::DrawBitmap(const CMemoryElement& memory)
     const platform::Point position = m_position;
     if ((m_mode & kTurned) && (position.x != 0 || position.y != 0 || (m_mode & VY_RENDER_UPSIDE_DOWN)))
         return kNotSupported;
-    const ImageMemoryDescriptor image = memory.GetDescriptor();
+    const ImageMemoryDescriptor image = memory.GetPicture();
     if (!HasAlignedLines(image, m_mode))
         return kLinesNotAligned;
     if (int code = MakePicture(image, PlaceAt(position, SizeOf(memory), *area, m_mode), m_mode, m_picture))
@@ -167,7 +167,7 @@ int CDisplay::DrawOverlay(const CMemoryElement& memory)
     if (!area)
         return kSuccess;
     const Placement placement = Place(SizeOf(memory), *area, m_mode & (VY_RENDER_FIT | VY_RENDER_HALF));
-    if (int code = MakePicture(memory.GetDescriptor(), placement, 0, m_picture))
+    if (int code = MakePicture(memory.GetPicture(), placement, 0, m_picture))
         return code;
     const uint32_t key = KeyPixelOf(memory);
     if (window != m_overlayWindow || key != m_paintedKey || m_picture.size != m_overlay.size)

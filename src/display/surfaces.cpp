@@ -137,7 +137,7 @@ int CDisplayManager::FreeSurface(CMemoryElement& memory)
 int CDisplayManager::CopyToSurface(CMemoryElement& memory)
 {
     std::lock_guard lock(m_mutex);
-    const ImageMemoryDescriptor image = memory.GetDescriptor();
+    const ImageMemoryDescriptor image = memory.GetPicture();
     const Size size{uint32_t(image.width), uint32_t(image.height)};
     return m_surface.size == size ? MakePicture(image, Placement::Whole(size), 0, m_surface) : kSuccess;
 }

@@ -13,7 +13,6 @@ namespace parameters {
 namespace feature = camera::feature;
 
 constexpr uint16_t kBlockCamera = 541;         // sensor id
-constexpr uint16_t kPacked10 = 0x4000;         // in a record's colour mode
 constexpr uint32_t kHasMemoryModes = 0x800000; // capability of the board
 constexpr int32_t kStandardFocusWeight = 66;
 

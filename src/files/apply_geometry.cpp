@@ -250,10 +250,7 @@ void ParameterApplier::StopAutomaticExposure()
 
 void ParameterApplier::SetColorMode()
 {
-    With(&Record::ColorMode, [&](uint32_t mode) {
-        SetPackedRaw10Selected(mode & kPacked10);
-        m_device.SetColorMode(static_cast<int32_t>(mode & ~kPacked10), 1);
-    });
+    With(&Record::ColorMode, [&](uint32_t mode) { m_device.SetColorMode(static_cast<int32_t>(mode), 1); });
 }
 
 void ParameterApplier::SetTiming()

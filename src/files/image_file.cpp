@@ -39,7 +39,7 @@ NtStatus ImageFileRead(ImageFileType type, CMemoryElement& memory, const std::fi
         const ImageMemoryDescriptor target = memory.GetDescriptor();
         switch (type) {
         case ImageFileType::Bmp:
-            DecodeBmp(Load(file), target);
+            DecodeBmp(Load(file), memory.GetPicture());
             return kStatusSuccess;
         case ImageFileType::Jpeg:
             DecodeJpeg(Load(file), target);
@@ -60,9 +60,9 @@ NtStatus ImageFileWrite(ImageFileType type, CMemoryElement& memory, const std::f
         return ImageFileWriteEx(type, memory, file, kDefaultQuality);
     return Try([&]() -> NtStatus {
         if (type == ImageFileType::Bmp)
-            return WriteFileBytes(file, EncodeBmp(memory.GetDescriptor()));
+            return WriteFileBytes(file, EncodeBmp(memory.GetPicture()));
         if (type == ImageFileType::Raw)
-            return WriteFileBytes(file, EncodeRaw(memory.GetDescriptor()));
+            return WriteFileBytes(file, EncodeRaw(memory.GetPicture()));
         return kStatusInvalidParameter;
     });
 }
@@ -73,9 +73,9 @@ NtStatus ImageFileWriteEx(ImageFileType type, CMemoryElement& memory, const std:
     return Try([&]() -> NtStatus {
         switch (type) {
         case ImageFileType::Jpeg:
-            return WriteFileBytes(file, EncodeJpeg(memory.GetDescriptor(), quality));
+            return WriteFileBytes(file, EncodeJpeg(memory.GetPicture(), quality));
         case ImageFileType::Png:
-            return WriteFileBytes(file, EncodePng(memory.GetDescriptor(), quality));
+            return WriteFileBytes(file, EncodePng(memory.GetPicture(), quality));
         case ImageFileType::Bmp:
         case ImageFileType::Raw:
             return kStatusNotSupported;

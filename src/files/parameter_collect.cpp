@@ -125,7 +125,7 @@ void CollectHotPixels(CDevice& device, Record& r)
 void CollectProcessing(CDevice& device, Record& r)
 {
     renderer::CEngine& engine = device.engine;
-    r.ColorMode = device.queue.colorMode | (IsPackedRaw10Selected() ? kPacked10 : 0);
+    r.ColorMode = device.GetColorMode();
     uint32_t brightness = 0, contrast = 0, gamma = 0, mirror = 0, correction = 0;
     device.sensor.GetDefaultProcessingValues(&brightness, &contrast, &gamma);
     r.Brightness = brightness;

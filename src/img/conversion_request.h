@@ -52,6 +52,7 @@ struct ConversionRequest
     int32_t aoiLeft = 0, aoiTop = 0, aoiRight = -1, aoiBottom = -1; // inclusive
     uint32_t orientationFlags = 0;
     bool useOpenMp = false;
+    bool linesAreOrdered = false; // not as the sensor reads them out, but from top to bottom
 
     int width() const { return aoiRight - aoiLeft + 1; }
     int height() const { return aoiBottom - aoiTop + 1; }

@@ -1,6 +1,7 @@
 #include "img/pixel_types.h"
 
-#include <atomic>
+#include <vyra/vyra.h>
+
 #include <iterator>
 
 namespace {
@@ -100,16 +101,12 @@ enum Row : uint32_t
     BayerRG8 = 5,
     BayerRG10 = 6,
     BayerRG12 = 7,
-    Raw10p32 = 22,
-    BayerRG10p32 = 23,
     Raw16 = 24,
     BayerRG16 = 25,
     Raw8 = 28,
     Raw10 = 29,
     Raw12 = 30,
 };
-
-std::atomic<bool> packedRaw10{false};
 
 const PixelType* TypeAt(uint32_t row)
 {
@@ -126,7 +123,7 @@ uint32_t RowOf(uint16_t colorMode, bool bayer)
     case 29:
         return bayer ? BayerRG16 : Raw16;
     case 33:
-        return packedRaw10 ? (bayer ? BayerRG10p32 : Raw10p32) : (bayer ? BayerRG10 : Raw10);
+        return bayer ? BayerRG10 : Raw10;
     }
     for (uint32_t row = 1; row < std::size(kTypes); ++row) {
         if (colorMode != kNone && kTypes[row].colorMode == colorMode)
@@ -144,9 +141,11 @@ uint32_t RowOf(uint64_t pixelType)
     return 0;
 }
 
-// Colour modes of old cameras that have no format; 0 for all others.
+// Colour modes that have no format; 0 for all others.
 uint8_t BytesOfOldMode(uint16_t colorMode)
 {
+    if (colorMode == VY_SET_CM_UYVY_MONO || colorMode == VY_SET_CM_UYVY_BAYER)
+        return 2;
     if (colorMode < 15 || colorMode > 22)
         return 0;
     return colorMode <= 18 ? 2 : colorMode <= 20 ? 3 : 4;
@@ -256,14 +255,4 @@ bool PixelTypeImageSize(uint32_t width, uint32_t height, uint32_t row, uint32_t 
     const uint64_t bytes = columns * lines * unit / type->pixelsPerUnit;
     *size = {(bytes + unit - 1) / unit * unit, 0, 0};
     return true;
-}
-
-bool IsPackedRaw10Selected()
-{
-    return packedRaw10;
-}
-
-void SetPackedRaw10Selected(bool packed)
-{
-    packedRaw10 = packed;
 }

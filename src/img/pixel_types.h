@@ -95,7 +95,3 @@ struct PixelTypeSize
 // Writes nothing when it answers false.
 bool PixelTypeImageSize(uint32_t width, uint32_t height, uint32_t row, uint32_t extraColumns,
                         uint32_t extraLines, uint32_t lineFactor, PixelTypeSize* size);
-
-// Whether raw 10 bits now means three pixels in 32 bits; one switch for all cameras.
-bool IsPackedRaw10Selected();
-void SetPackedRaw10Selected(bool packed);

@@ -464,19 +464,35 @@ void CDrvQueueMgr::UpdateDirectFlag(uint32_t mode)
     m_directColorMode = IsDirectColorMode(mode);
 }
 
-int CDrvQueueMgr::ApplyColorMode(uint32_t mode)
+int CDrvQueueMgr::CheckColorMode(uint32_t mode) const
 {
-    uint32_t supported = 0, selected = 0;
-    if (!m_colorModes->GetConverterInfo(static_cast<int32_t>(mode), &supported, &selected, nullptr))
+    uint32_t converter = 0, index = 0;
+    return m_open ? FindPixelType(mode, &converter, &index) : kFailure;
+}
+
+int CDrvQueueMgr::FindPixelType(uint32_t mode, uint32_t* converter, uint32_t* index) const
+{
+    uint32_t supported = 0;
+    if (!m_colorModes->GetConverterInfo(static_cast<int32_t>(mode), &supported, converter, nullptr))
         return kFailure;
     if (supported == 0)
         return kInvalidColorFormat;
-    uint32_t index = 0;
-    if (selected == kCameraConverts)
-        PixelTypeIndexOfColorMode(static_cast<uint16_t>(mode), m_sensor.colour != 1, &index);
+    *index = 0;
+    if (*converter == kCameraConverts)
+        PixelTypeIndexOfColorMode(static_cast<uint16_t>(mode), m_sensor.colour != 1, index);
     else
-        index = RawPixelType(mode, selected);
-    if (int code = CheckDelivered(&index))
+        *index = RawPixelType(mode, *converter);
+    if (packsTenBits && *index == img::Raw10)
+        *index = img::Raw10p32;
+    else if (packsTenBits && *index == img::BayerRG10)
+        *index = img::BayerRG10p32;
+    return CheckDelivered(index);
+}
+
+int CDrvQueueMgr::ApplyColorMode(uint32_t mode)
+{
+    uint32_t selected = 0, index = 0;
+    if (int code = FindPixelType(mode, &selected, &index))
         return code;
 
     m_directColorMode = selected == kCameraConverts;
@@ -494,9 +510,9 @@ uint32_t CDrvQueueMgr::RawPixelType(uint32_t mode, uint32_t converter) const
 {
     struct Row
     {
-        uint32_t bits8, bits10, bits10Packed, bits12, bits16;
+        uint32_t bits8, bits10, bits12, bits16;
     };
-    constexpr Row bayer{5, 6, 23, 7, 7}, mono{28, 29, 22, 30, 24};
+    constexpr Row bayer{5, 6, 7, 7}, mono{28, 29, 30, 24};
     constexpr uint32_t jpeg = 21, ycbcr = 32, jpegConverter = 256;
 
     if (m_sensor.colour == 4) {
@@ -510,10 +526,15 @@ uint32_t CDrvQueueMgr::RawPixelType(uint32_t mode, uint32_t converter) const
     if (mode == VY_CM_BGR10_PACKED || mode == VY_CM_MONO12 || (mode & 30) == 30) // 12 bits a channel
         return row.bits12;
     if (IsOneOf(mode, {VY_CM_MONO10, VY_CM_BGR10_UNPACKED, VY_CM_RGB10_UNPACKED}))
-        return IsPackedRaw10Selected() ? row.bits10Packed : row.bits10;
+        return row.bits10;
     if (mode == VY_CM_MONO16)
         return IsDelivered(row.bits16) ? row.bits16 : row.bits12;
     return row.bits8;
+}
+
+bool CDrvQueueMgr::CanPackTenBits() const
+{
+    return IsDelivered(img::Raw10p32) && IsDelivered(img::BayerRG10p32);
 }
 
 bool CDrvQueueMgr::IsDelivered(uint32_t pixelType) const

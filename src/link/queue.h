@@ -193,7 +193,9 @@ public:
 
     // ---- Colour modes
     int GetConverterInfo(uint32_t mode, uint32_t* supported, uint32_t* selected, uint32_t* standard);
-    int SetColorMode(uint32_t mode); // refuses unknown modes, and those that the camera lacks
+    int SetColorMode(uint32_t mode);         // refuses unknown modes, and those that the camera lacks
+    int CheckColorMode(uint32_t mode) const; // whether it would
+    bool CanPackTenBits() const;
     int SetConverter(uint32_t mode, uint32_t converter);
     bool IsDirectColorMode(uint32_t mode); // the camera delivers the mode itself
     void UpdateDirectFlag(uint32_t mode);
@@ -284,6 +286,7 @@ public:
     uint32_t embeddedLines = 0;                        // that the sensor adds while it merges two areas
     // Capture
     std::atomic<uint32_t> colorMode = 1;
+    std::atomic<bool> packsTenBits = false;   // the camera sends three samples of 10 bits in 32
     std::atomic<bool> startConfirmed = false; // somebody has waited for a live image: failures are told
 
     void SetPixelClock(uint32_t mhz) { pixelClock = m_open ? mhz : pixelClock; }
@@ -340,6 +343,8 @@ private:
     int SetDebounceDelay(uint32_t microseconds);
     int SendDebounce(uint8_t mode, uint32_t rawDelay);
     int ApplyColorMode(uint32_t mode);
+    // Of what the camera has to send, and who converts it.
+    int FindPixelType(uint32_t mode, uint32_t* converter, uint32_t* index) const;
     uint32_t FirstPixelType(uint8_t colour) const;
     uint32_t RawPixelType(uint32_t mode, uint32_t standardConverter) const;
     bool IsDelivered(uint32_t pixelType) const;

@@ -74,8 +74,6 @@ bool FillsTargetFromStart(const ConversionRequest& request)
 
 int BytesPerTargetPixel(const ConversionRequest& request)
 {
-    if (IsUyvy(request.baseMode())) // the two grey kinds are no pixel types
-        return 2;
     if (IsPlanar(request))
         return 3;
     uint8_t bytes = 0;

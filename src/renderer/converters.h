@@ -17,6 +17,8 @@ Converted ConvertMonoImage(const ConversionRequest& request, const RenderParamet
 Converted ConvertYCbCrImage(const ConversionRequest& request, const RenderParameters& parameters);
 Converted DecodeJpegImage(const ConversionRequest& request, const RenderParameters& parameters);
 
+void FillSixteenBits(const ConversionRequest& request); // of a target that holds grey of 12
+
 Converter ChooseConverter(const ConversionRequest& request); // null: no way between these formats
 
 bool FillsTargetFromStart(const ConversionRequest& request); // wherever the area lies

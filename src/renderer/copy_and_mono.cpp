@@ -116,9 +116,8 @@ Converted CopySamples(const ConversionRequest& request, RenderParameters paramet
 {
     if (!HasSamplesFor(request))
         return {kInvalidParameter, {}};
-    // Samples of 12 bits stay as they are in 16, and so must the scale of their mean.
-    const Output output =
-        row.output == Output::Y16 && request.sourcePixelType == Raw12 ? Output::Y12 : row.output;
+    const bool widens = row.baseMode == VY_CM_MONO16 && request.sourcePixelType == Raw12;
+    const Output output = widens ? Output::Y12 : row.output;
     const bool isRaw = IsRawMode(row.baseMode);
     const bool wantsMosaicMeans = isRaw && parameters.needBrightnessStats;
     if (isRaw)
@@ -130,6 +129,8 @@ Converted CopySamples(const ConversionRequest& request, RenderParameters paramet
         isPlain
             ? CopyLines(request)
             : Converted{0, RunKernel(output, Demosaic::None, parameters.lutPathNeeded, request, parameters)};
+    if (widens)
+        FillSixteenBits(request);
     return wantsMosaicMeans ? Converted{0, MosaicMeans<double>(request, row.bits)} : converted;
 }
 
@@ -164,6 +165,15 @@ constexpr MonoRow kMonoRows[] = {
     {VY_CM_BGR10_UNPACKED, Output::Bgr10},
 };
 
+}
+
+void FillSixteenBits(const ConversionRequest& request)
+{
+    ForEachLine(request, [&](int y) {
+        auto* const line = TargetLine<uint16_t>(request, y, request.target.pitch);
+        std::transform(line, line + request.width(), line,
+                       [](uint16_t sample) { return uint16_t(sample << 4 | sample >> 4); });
+    });
 }
 
 Converted CopyImage(const ConversionRequest& request, const RenderParameters& parameters)

@@ -494,7 +494,7 @@ int CEngine::State::PrepareSource(ConversionRequest& image, const Settings& curr
     if (correct || IsRawMode(image.baseMode())) // what else is packed, the image-processing library reads
         preparation.UnpackGroups(image);
     preparation.FitDepth(image);
-    if (sensor)
+    if (sensor && !image.linesAreOrdered)
         preparation.OrderLines(image, *sensor);
     if (correct)
         if (int result = CorrectHotPixels(image, current.byIpl))

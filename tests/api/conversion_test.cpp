@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <unistd.h>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -22,8 +23,8 @@ struct Conversion : CameraTest
     Memory CaptureAs(int32_t colorMode)
     {
         EXPECT_EQ(vy_SetColorMode(handle, colorMode), 0) << colorMode;
-        int32_t bits = 16; // the grey kinds of UYVY are no pixel types
-        vy_RetrievePixelsizeFromColormode_b(handle, colorMode, &bits);
+        int32_t bits = 0;
+        EXPECT_EQ(vy_RetrievePixelsizeFromColormode_b(handle, colorMode, &bits), 0);
         const Memory memory = Allocate(bits);
         memory.Fill(0xEE);
         EXPECT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
@@ -168,6 +169,110 @@ TEST_F(CameraTest, ConvertedImagesOfAGreyCameraAreGrey)
     ASSERT_EQ(vy_ConvertImage(handle, raw.address, raw.id, &picture.address, &picture.id, nullptr), 0);
     for (int channel = 0; channel < 3; ++channel)
         EXPECT_EQ(uint8_t(picture.address[30 * picture.pitch + 50 * 3 + channel]), raw.At(50, 30));
+}
+
+struct AnyColorCamera : Conversion
+{
+    void SetUp() override {}
+
+    void OpenSmall(const sim::CameraOptions& options)
+    {
+        Open(world.Plug(options));
+        ASSERT_EQ(vy_SetImageAOI(handle, 0, 0, width = 320, height = 240), 0);
+        vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_OFF, nullptr);
+    }
+
+    void Close()
+    {
+        ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        camera->Unplug();
+    }
+
+    std::vector<int> ColorConvertedFrom(const Memory& raw)
+    {
+        const Memory picture = Allocate(24);
+        VY_CONVERT job{.from = raw.address, .to = picture.address, .mode = VY_SET_CM_RGB24, .gamma = 100};
+        job.u_factor = job.v_factor = 100;
+        EXPECT_EQ(vy_Convert(handle, VY_CONVERT_IMAGE, &job, sizeof job), 0);
+        return Color(picture);
+    }
+};
+
+TEST_F(AnyColorCamera, ConvertsRawImagesHoweverTheyWereTurned)
+{
+    const std::vector orange{40, 80, 160};
+    for (const uint16_t sensor : {551, 105, 10, 12, 23}) {
+        OpenSmall({.sensorId = sensor});
+        camera->Pattern(sim::Flat(160, 80, 40));
+        for (const int32_t effect : {0, int32_t{VY_MIRROR_UP_DOWN}, int32_t{VY_MIRROR_LEFT_RIGHT}}) {
+            SCOPED_TRACE(testing::Message() << "sensor " << sensor << ", mirror " << effect);
+            ASSERT_EQ(vy_SetRopEffect(handle, effect, 1, 0), 0);
+            const Memory raw = CaptureAs(VY_CM_SENSOR_RAW8);
+            EXPECT_EQ(ColorConvertedFrom(raw), orange);
+            const Memory loaded = Allocate(8);
+            std::copy_n(raw.address, raw.pitch * height, loaded.address);
+            EXPECT_EQ(ColorConvertedFrom(loaded), orange) << "put there by the application";
+
+            if (effect)
+                ASSERT_EQ(vy_SetRopEffect(handle, effect, 0, 0), 0);
+            EXPECT_EQ(ColorConvertedFrom(raw), orange) << "the mirror has changed";
+        }
+        Close();
+    }
+}
+
+TEST_F(AnyColorCamera, TakesTenBitsWhereTheSensorHasNoTwelve)
+{
+    const sim::Board mipi{.type = 0x62, .blockStatus = 2, .fastLink = true};
+    OpenSmall({.sensorId = 546, .board = mipi});
+    camera->Pattern(sim::Flat(100, 100, 100));
+    for (const int32_t mode : {VY_CM_MONO8, VY_CM_BGR10_PACKED, VY_CM_MONO12, VY_CM_SENSOR_RAW12,
+                               VY_CM_MONO16, VY_CM_BGR12_UNPACKED, VY_CM_BGRA12_UNPACKED,
+                               VY_CM_RGB12_UNPACKED, VY_CM_RGBA12_UNPACKED, VY_CM_BGR8_PACKED}) {
+        const Memory memory = CaptureAs(mode);
+        EXPECT_NE(uint8_t(memory.address[60 * memory.pitch + 480]), 0xEE) << mode;
+        Free(memory);
+    }
+}
+
+TEST_F(AnyColorCamera, FillsSixteenBitsOfGreyLikeAGreyOne)
+{
+    for (const uint16_t sensor : {551, 550}) {
+        OpenSmall({.sensorId = sensor});
+        for (const int32_t effect : {0, int32_t{VY_MIRROR_LEFT_RIGHT}}) {
+            SCOPED_TRACE(testing::Message() << "sensor " << sensor << ", mirror " << effect);
+            ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, effect != 0, 0), 0);
+            camera->Pattern(sim::Flat(255, 255, 255));
+            const Memory memory = CaptureAs(VY_CM_MONO16);
+            EXPECT_EQ(memory.At(100, 60), 65535u);
+            camera->Pattern(sim::Flat(64, 64, 64));
+            NextColor(memory);
+            EXPECT_NEAR(memory.At(100, 60), 64 * 257, 64);
+            ASSERT_EQ(vy_SetGamma(handle, 200), 0);
+            NextColor(memory);
+            EXPECT_NEAR(memory.At(100, 60), 32768, 128);
+            ASSERT_EQ(vy_SetGamma(handle, 100), 0);
+        }
+        Close();
+    }
+}
+
+TEST_F(AnyColorCamera, KeepsItsClockWhenAModeIsRefused)
+{
+    for (const uint16_t sensor : {551, 105}) {
+        OpenSmall({.sensorId = sensor});
+        const auto timing = [&] {
+            uint32_t clock = 0;
+            double rate = 0;
+            EXPECT_EQ(vy_PixelClock(handle, VY_PIXEL_CLOCK_GET, &clock, sizeof clock), 0);
+            EXPECT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &rate), 0);
+            return std::pair(clock, rate);
+        };
+        const auto before = timing();
+        EXPECT_NE(vy_SetColorMode(handle, VY_CM_SENSOR_RAW16), 0);
+        EXPECT_EQ(timing(), before) << sensor;
+        Close();
+    }
 }
 
 TEST_F(Conversion, ToPackedTenBitsHasBothOrders)

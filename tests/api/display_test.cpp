@@ -182,6 +182,20 @@ TEST_F(DisplayTest, EveryWayShowsEveryPixelOfTheCamera)
     }
 }
 
+TEST_F(DisplayTest, WordsOfSixteenBitsAreReadAsTheirColorModeHasThem)
+{
+    Look(sim::Flat(200, 100, 50));
+    const Memory words = Allocate(16);
+    ASSERT_EQ(vy_SetImageMem(handle, words.address, words.id), 0);
+    for (const int32_t mode : {VY_CM_BGR5_PACKED, VY_CM_BGR565_PACKED}) {
+        ASSERT_EQ(vy_SetColorMode(handle, mode), 0);
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        window.Fill(window.Id(), kWindow, kBlack);
+        ASSERT_EQ(vy_RenderBitmap(handle, words.id, window.Id(), VY_RENDER_NORMAL), 0);
+        EXPECT_TRUE(Shows(window, Image(), 8)) << mode;
+    }
+}
+
 TEST_F(DisplayTest, OpenGlTakesWindowsOfAnyVisual)
 {
     const TestWindow other{kWindow.width, kWindow.height, TestWindow::Visual::Last};

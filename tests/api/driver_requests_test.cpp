@@ -181,9 +181,18 @@ TEST_F(DriverRequests, SamplesOfTenBitsTravelPacked)
     });
     Open(plugged);
     camera->Pattern(sim::Flat(160, 80, 40));
-    ASSERT_EQ(vy_SetImageSize(handle, width = 480, height = 16), 0);
+    ASSERT_EQ(vy_SetImageSize(handle, width = 488, height = 16), 0); // no whole number of words in a line
     const Memory memory = Allocate(16);
     ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+
+    uint32_t other = 0; // which knows nothing of it
+    world.Plug({.sensorId = 551}).Pattern(sim::Ramp);
+    ASSERT_EQ(vy_InitCamera(&other, 0), 0);
+    ASSERT_EQ(vy_SetColorMode(other, VY_CM_SENSOR_RAW10), 0);
+    ASSERT_EQ(vy_SetImageSize(other, width, height), 0);
+    Memory raw{.width = width, .height = height, .bits = 10, .pitch = 2 * width};
+    ASSERT_EQ(vy_AllocImageMem(other, width, height, 16, &raw.address, &raw.id), 0);
+    ASSERT_EQ(vy_SetImageMem(other, raw.address, raw.id), 0);
     for (const int32_t packed : {0, int32_t{VY_CM_PACKED_TRANSFER}}) {
         ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO10 | packed), 0);
         ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
@@ -192,7 +201,12 @@ TEST_F(DriverRequests, SamplesOfTenBitsTravelPacked)
         EXPECT_EQ(vy_SetColorMode(handle, VY_CM_MONO10 | (VY_CM_PACKED_TRANSFER - packed)), VY_ERROR_LIVE);
         ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
         EXPECT_EQ(vy_SetColorMode(handle, VY_GET_COLOR_MODE), VY_CM_MONO10 | packed);
+        EXPECT_EQ(vy_SetColorMode(other, VY_GET_COLOR_MODE), VY_CM_SENSOR_RAW10);
+        raw.Fill(0xEE);
+        EXPECT_EQ(vy_FreezeVideo(other, VY_WAIT), 0);
+        EXPECT_EQ(raw.FirstDifferenceFromRamp(0), "") << packed;
     }
+    EXPECT_EQ(vy_ExitCamera(other), 0);
 }
 
 using ConvertingCamera = CameraTest;

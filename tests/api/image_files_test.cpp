@@ -289,6 +289,26 @@ TEST_F(CapturedFiles, BitmapsKeepRedAndBlueApart)
     EXPECT_EQ(Bytes(redFirst), before);
 }
 
+TEST_F(CapturedFiles, ShowTheColorsOfPackedWords)
+{
+    camera->Pattern(sim::Flat(200, 100, 50));
+    const Memory plain = Captured(VY_CM_BGR8_PACKED, 24);
+    for (const int32_t mode : {VY_CM_BGR5_PACKED, VY_CM_BGR565_PACKED}) {
+        const Memory words = Captured(mode, 16);
+        const std::vector<uint8_t> before = Bytes(words);
+        for (const int32_t type : {VY_FILE_PNG, VY_FILE_JPEG, VY_FILE_BMP}) {
+            ASSERT_EQ(vy_SetImageMem(handle, words.address, words.id), 0);
+            const Memory loaded = ThroughFile(type, 24);
+            for (int color = 0; color < 3; ++color)
+                EXPECT_NEAR(Bgr(loaded, 8, 8)[color], Bgr(plain, 8, 8)[color], 10) << mode << " in " << type;
+        }
+        words.Fill(0);
+        ASSERT_EQ(vy_SetImageMem(handle, words.address, words.id), 0);
+        ASSERT_EQ(vy_LoadImage(handle, File("image").c_str()), 0);
+        EXPECT_EQ(Bytes(words), before) << mode;
+    }
+}
+
 TEST_F(CapturedFiles, DeepPngsComeBackIntoANewMemory)
 {
     camera->Pattern(sim::Ramp);

@@ -12,28 +12,14 @@ TEST(PixelTypes, BytesOfAColorMode)
     {
         uint16_t colorMode;
         uint8_t bytes; // 0: refused
-    } rows[] = {{6, 1},  {11, 1},  {34, 2}, {26, 2},  {27, 2},  {29, 2},    {33, 2},
-                {1, 3},  {129, 3}, {0, 4},  {152, 4}, {153, 4}, {35, 6},    {158, 6},
-                {31, 8}, {15, 2},  {19, 3}, {22, 4},  {99, 0},  {0xFFFF, 0}};
+    } rows[] = {{6, 1},   {11, 1}, {34, 2},  {26, 2},  {27, 2}, {29, 2},    {33, 2}, {1, 3},
+                {129, 3}, {0, 4},  {152, 4}, {153, 4}, {35, 6}, {158, 6},   {31, 8}, {13, 2},
+                {14, 2},  {15, 2}, {19, 3},  {22, 4},  {99, 0}, {0xFFFF, 0}};
     for (const auto& row : rows) {
         uint8_t bytes = 9;
         EXPECT_EQ(BytesPerPixelOfColorMode(row.colorMode, &bytes), row.bytes != 0) << row.colorMode;
         EXPECT_EQ(bytes, row.bytes) << row.colorMode;
     }
-}
-
-TEST(PixelTypes, PackedRawImagesHaveNoPixelSize)
-{
-    SetPackedRaw10Selected(true);
-    uint8_t size = 0;
-    uint32_t row = 0;
-    EXPECT_FALSE(BytesPerPixelOfColorMode(33, &size));
-    EXPECT_FALSE(BitsPerPixelOfColorMode(33, &size));
-    PixelTypeIndexOfColorMode(33, true, &row);
-    EXPECT_EQ(row, 23u);
-    SetPackedRaw10Selected(false);
-    EXPECT_TRUE(BitsPerPixelOfColorMode(33, &size));
-    EXPECT_EQ(size, 16);
 }
 
 TEST(PixelTypes, SizeOfAnImage)

@@ -74,6 +74,15 @@ uint32_t PixelTypeFrom(renderer::SourceClass sensor, uint32_t told)
     }
 }
 
+// A line of packed samples may end within a byte, and drivers tell only whole ones.
+size_t BytesOfLine(const renderer::ConversionRequest& request, const ImageTrailer& trailer)
+{
+    PixelTypeSize line{};
+    const bool isPacked =
+        PixelTypeImageSize(request.width(), 1, request.sourcePixelType, 0, 0, 1, &line) && line.pitch == 0;
+    return isPacked ? line.size : trailer.lineBytes;
+}
+
 uint16_t EmbeddedKind(uint32_t value)
 {
     constexpr uint16_t kinds[] = {0, 1, 2, 4};
@@ -348,7 +357,7 @@ void CCaptureEngine::FillRequest(Arrival& image)
         request.sourcePitch = image.trailer.lineBytes;
     const bool tellsLength = request.sourcePixelType == renderer::Jpeg && image.trailer.deviceWordA != 0;
     const size_t sent =
-        tellsLength ? image.trailer.deviceWordA : size_t(image.trailer.lines) * image.trailer.lineBytes;
+        tellsLength ? image.trailer.deviceWordA : image.trailer.lines * BytesOfLine(request, image.trailer);
     request.sourceDataSize = std::min(sent, request.sourceDataSize);
     SkipEmbeddedLines(image);
 }
@@ -474,8 +483,10 @@ int CCaptureEngine::Convert(Arrival& image)
         display->SetColorMode(request.targetColorMode);
     }
     const int code = m_device.engine.ConvertWithEngine(image.request, flags, &sums);
-    if (code == kSuccess)
+    if (code == kSuccess) {
         image.target->SetColorMode(image.request.targetColorMode);
+        image.target->SetFirstRed(FirstRedIn(image.request));
+    }
     return code;
 }
 

@@ -201,6 +201,7 @@ private:
     bool HasWrongChecksum(const Arrival& image);
     void InvokeCallback(const Arrival& image, std::unique_lock<std::recursive_mutex>& memories);
     int Convert(Arrival& image);
+    std::optional<FirstRed> FirstRedIn(const renderer::ConversionRequest& image) const; // once it is stored
     void StoreInformation(const Arrival& image);
     void ShowWithConversion(Arrival& image);
     CapturedImage Describe(const Arrival& image) const;

@@ -229,7 +229,7 @@ int SaveImageFile(CMemoryElement& image, ImageFileType& type, std::filesystem::p
                   int32_t quality)
 {
     return Guarded([&] {
-        const ImageMemoryDescriptor descriptor = image.GetDescriptor();
+        const ImageMemoryDescriptor descriptor = image.GetPicture();
         if (name.empty()) {
             SaveChoice choice = AskForName(descriptor.pixelFormat, type, owner);
             type = choice.type;

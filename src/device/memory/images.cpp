@@ -1,6 +1,7 @@
 #include "device/memory/images.h"
 
 #include "base/errors.h"
+#include "img/pixel_layout.h"
 #include "platform/desktop.h"
 #include "platform/system.h"
 
@@ -52,7 +53,8 @@ uint32_t CMemoryElement::GetPixelFormat() const
 
 PixelLayout CMemoryElement::GetLayout() const
 {
-    return GetPixelLayout(m_layout.bitsPerPixel, GetPixelFormat());
+    const ImageMemoryDescriptor picture = GetPicture();
+    return GetPixelLayout(picture.bitsPerPixel, picture.pixelFormat);
 }
 
 ImageMemoryDescriptor CMemoryElement::GetDescriptor() const
@@ -72,8 +74,18 @@ std::unique_ptr<CMemoryElement> CMemoryElement::Copy() const
     auto copy = std::make_unique<CMemoryElement>(layout);
     copy->SetInformation(layout.information);
     copy->m_layout.memoryType = m_layout.memoryType; // files tell it
+    copy->m_colorMode = GetColorMode();
     std::memcpy(copy->GetAddress(), GetAddress(), m_size);
     return copy;
+}
+
+ImageMemoryDescriptor CMemoryElement::GetPicture() const
+{
+    ImageMemoryDescriptor picture = GetDescriptor();
+    const bool hasFiveBits = pixel_layout::StoredLike(GetColorMode()) == VY_CM_BGR5_PACKED;
+    if (picture.bitsPerPixel == 16 && hasFiveBits)
+        picture.bitsPerPixel = 15;
+    return picture;
 }
 
 ImageInformation CMemoryElement::GetInformation() const
@@ -100,6 +112,18 @@ uint32_t CMemoryElement::GetColorMode() const
 {
     std::lock_guard lock(m_state);
     return m_colorMode;
+}
+
+void CMemoryElement::SetFirstRed(std::optional<FirstRed> site)
+{
+    std::lock_guard lock(m_state);
+    m_firstRed = site;
+}
+
+std::optional<FirstRed> CMemoryElement::GetFirstRed() const
+{
+    std::lock_guard lock(m_state);
+    return m_firstRed;
 }
 
 bool CMemoryElement::IsLocked() const

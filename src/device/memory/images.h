@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <shared_mutex>
 #include <vector>
 
@@ -24,6 +25,12 @@ PixelLayout GetPixelLayout(int32_t bitsPerPixel, uint32_t pixelFormat);
 
 // Pixel-format code of an API colour mode; 0 for an unknown one.
 uint32_t PixelFormatOfColorMode(uint32_t colorMode);
+
+// Where the mosaic of a raw image has its first red sample: column and line 0 or 1.
+struct FirstRed
+{
+    uint8_t x = 0, y = 0;
+};
 
 struct DisplayRect
 {
@@ -49,11 +56,15 @@ public:
     PixelLayout GetLayout() const;
     ImageMemoryDescriptor GetDescriptor() const;
     std::unique_ptr<CMemoryElement> Copy() const;
+    // As it is to be read: 15 bits per pixel where a memory of 16 holds 5 for each colour.
+    ImageMemoryDescriptor GetPicture() const;
 
     ImageInformation GetInformation() const;
     void SetInformation(const ImageInformation& information);
     bool SetColorMode(uint32_t colorMode); // how the stored image is to be read; false: unknown mode
     uint32_t GetColorMode() const;
+    void SetFirstRed(std::optional<FirstRed> site); // none: it holds no raw image of a camera
+    std::optional<FirstRed> GetFirstRed() const;
 
     // Where and how it is shown. The display code reads these while it draws.
     void SetDisplayWindow(uint32_t window, uint32_t mode);
@@ -86,6 +97,7 @@ private:
     bool m_isFreed = false; // the application may have given its buffer to somebody else
     uint32_t m_pixelFormat = 0;
     uint32_t m_colorMode = 0;
+    std::optional<FirstRed> m_firstRed;
     ImageInformation m_information;
     uint32_t m_window = 0, m_drawable = 0;
     uint32_t m_displayMode = 3;

@@ -167,16 +167,6 @@ ChannelMeans ComputeIplChannelMeans(ZENT_IPL_IMAGE* image, uint32_t pixelFormat)
 
 // ---- The conversion
 
-// Colors that become grey fill all 16 bits; samples that were grey stay as they are.
-void WidenGrey(const ConversionRequest& request)
-{
-    for (int y = 0; y < request.height(); ++y) {
-        auto* const line = TargetLine<uint16_t>(request, y, request.target.pitch);
-        std::transform(line, line + request.width(), line,
-                       [](uint16_t sample) { return uint16_t(sample << 4 | sample >> 8); });
-    }
-}
-
 Converted ConvertColors(const ConversionRequest& request, const RenderParameters& parameters)
 {
     const uint32_t width = request.width(), height = request.height();
@@ -213,8 +203,8 @@ Converted ConvertColors(const ConversionRequest& request, const RenderParameters
             std::memcpy(request.target.address + y * size_t(request.target.pitch), from + y * lineBytes,
                         lineBytes);
     }
-    if (request.targetColorMode == VY_CM_MONO16 && request.sourceClass == SourceClass::Bayer)
-        WidenGrey(request);
+    if (request.targetColorMode == VY_CM_MONO16)
+        FillSixteenBits(request);
     return converted;
 }
 
