@@ -9,6 +9,8 @@
 #include "device/device.h"
 #include "device/memory/images.h"
 #include "files/image_file.h"
+#include "img/memory_format.h"
+#include "img/pixel_types.h"
 #include "platform/dialogs.h"
 #include "platform/system.h"
 
@@ -104,12 +106,26 @@ int32_t SavePicture(const char* function, uint32_t camera, auto take)
     return FinishCall(function, camera, std::move(device), code);
 }
 
+// A memory in which the camera left a compressed frame takes pixels again once the camera sends them, too.
+void ForgetCompressedFrame(CMemoryElement& memory, uint32_t colorMode)
+{
+    uint8_t bytes = 0;
+    const bool isCompressed = memory.GetPixelFormat() == kJpegFormat && colorMode != VY_CM_JPEG;
+    if (isCompressed && BytesPerPixelOfColorMode(colorMode & 0x7F, &bytes) &&
+        memory.GetDescriptor().bitsPerPixel == bytes * 8)
+        memory.SetColorMode(colorMode);
+}
+
 int Load(CDevice& device, uint32_t id, const Path& name)
 {
-    if (!device.memory.GetElement(id))
+    const std::shared_ptr<CMemoryElement> element = device.memory.GetElement(id);
+    if (!element)
         return kInvalidMemoryId;
     const ImageLock memory = device.memory.AcquireImage(id);
-    return memory ? device.memory.LoadImageFile(id, name, device.capture.GetDisplayWindow()) : kImageLocked;
+    if (!memory)
+        return kImageLocked;
+    ForgetCompressedFrame(*element, device.queue.colorMode);
+    return device.memory.LoadImageFile(id, name, device.capture.GetDisplayWindow());
 }
 
 // A memory of the file's size and format, filled; no memory is left when that fails.

@@ -4,6 +4,7 @@
 
 #include "api/command.h"
 #include "api/frame.h"
+#include "api/settings_gate.h"
 #include "core/library.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
@@ -68,6 +69,8 @@ int GetFlashMode(CDevice& device, uint32_t& mode)
 // Some modes flash with each trigger, others with live images.
 void CheckFlashTrigger(CDevice& device, uint32_t mode)
 {
+    if (mode != 0)
+        RequireSensorSettings(device);
     uint32_t triggered = 0;
     Require(device.queue.IsTriggerActive(&triggered), kFailure);
     const bool isForLive = mode == VY_FLASH_LIVE_LOW || mode == VY_FLASH_LIVE_HIGH;

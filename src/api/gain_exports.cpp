@@ -1,6 +1,7 @@
 // What happens to the light in the sensor: gains, black level, gamma, binning.
 #include "api/command.h"
 #include "api/frame.h"
+#include "api/settings_gate.h"
 #include "auto/auto_controls.h"
 #include "auto/lut.h"
 #include "device/capture/engine.h"
@@ -42,6 +43,7 @@ void CheckGain(int32_t gain)
 int SetGains(CDevice& device, int32_t master, int32_t red, int32_t green, int32_t blue)
 {
     Awake(device);
+    RequireSensorSettings(device);
     for (int32_t gain : {master, red, green, blue})
         CheckGain(gain);
     const SensorInfoRecord info = SensorInfo(device);

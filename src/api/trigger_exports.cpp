@@ -1,6 +1,7 @@
 // What starts an image, and how often.
 #include "api/command.h"
 #include "api/frame.h"
+#include "api/settings_gate.h"
 #include "auto/auto_controls.h"
 #include "base/errors.h"
 #include "device/capture/engine.h"
@@ -105,6 +106,8 @@ void ApplyTriggerMode(CDevice& device, uint32_t mode)
 int SetTriggerMode(CDevice& device, uint32_t mode)
 {
     const uint32_t base = mode & ~VY_TRIGGER_ALLOW_LIVE;
+    if (base != VY_TRIGGER_OFF)
+        RequireSensorSettings(device);
     Demand(base == VY_TRIGGER_OFF || device.GetSupportedTriggerModes() & base); // before live images end
     if (device.queue.GetStandbyState() != 0) {
         Demand(device.LeaveStandby() == kSuccess);

@@ -105,10 +105,9 @@ std::unique_ptr<ClassicSensor> MakeClassicSensor(uint16_t id, CDriverBase& devic
     }
 }
 
-std::unique_ptr<focus::iface> MakeFocusBoard(CDriverBase& device, const Rect& imageArea,
-                                             std::function<double()> exposureMs)
+std::unique_ptr<focus::iface> MakeFocusBoard(CDriverBase& device, const Rect& imageArea)
 {
-    return std::make_unique<focus::focus_addon_board>(device, imageArea, std::move(exposureMs));
+    return std::make_unique<focus::focus_addon_board>(device, imageArea);
 }
 
 }

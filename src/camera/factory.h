@@ -5,7 +5,6 @@
 #include "base/rect.h"
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 
 class ClassicSensor;
@@ -33,7 +32,6 @@ std::unique_ptr<CCamera> MakeDescribingCamera(uint16_t id, CDriverBase& device);
 std::unique_ptr<ClassicSensor> MakeClassicSensor(uint16_t id, CDriverBase& device);
 
 // For a camera with a lens drive. The image's area is the sensor core's own and outlives the board.
-std::unique_ptr<focus::iface> MakeFocusBoard(CDriverBase& device, const Rect& imageArea,
-                                             std::function<double()> exposureMs); // throws
+std::unique_ptr<focus::iface> MakeFocusBoard(CDriverBase& device, const Rect& imageArea); // throws
 
 }

@@ -2,6 +2,12 @@
 
 namespace camera {
 
+std::string SensorKey(uint16_t id)
+{
+    const std::string digits = std::to_string(id);
+    return "sid_" + std::string(digits.size() < 3 ? 3 - digits.size() : 0, '0') + digits;
+}
+
 SensorTable::SensorTable()
 {
     AddClassicSensors(*this);

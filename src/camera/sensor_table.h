@@ -5,6 +5,7 @@
 
 #include <array>
 #include <initializer_list>
+#include <string>
 
 namespace camera {
 
@@ -20,6 +21,8 @@ private:
     static constexpr uint16_t kIds = 600; // above are only the ids of devices without a sensor of their own
     std::array<SensorTraits, kIds> m_sensors;
 };
+
+std::string SensorKey(uint16_t id); // "sid_007", where a text has to name a sensor
 
 // Each family adds its models where they are described. A new family has its line here, too.
 void AddClassicSensors(SensorTable& table);

@@ -172,6 +172,16 @@ bool LOGGER::IsEnabled(std::string_view component, LogLevel level) const
                        [&](const Entry& entry) { return entry.MatchesPath(component, level); });
 }
 
+LOGGER::Message::Message(LOGGER& logger, LogLevel level, std::string_view component)
+    : m_logger(logger), m_level(level), m_component(component.empty() ? "Vyra" : component)
+{
+}
+
+LOGGER::Message::~Message()
+{
+    m_logger.Emit(m_text.str(), m_component, m_level);
+}
+
 void LOGGER::Emit(std::string_view text, std::string_view component, LogLevel level)
 {
     if (IsEnabled(component, level))

@@ -8,6 +8,7 @@
 #include <mutex>
 #include <optional>
 #include <set>
+#include <sstream>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -31,6 +32,36 @@ public:
 
     LOGGER() = default; // lets nothing pass
     void LoadConfig(const std::filesystem::path& file);
+
+    // A line that is put together with <<, and written when the message goes.
+    class Message
+    {
+    public:
+        Message(LOGGER& logger, LogLevel level, std::string_view component);
+        ~Message();
+        Message(const Message&) = delete;
+
+        template <class Value>
+        Message& operator<<(const Value& value)
+        {
+            m_text << value;
+            return *this;
+        }
+
+    private:
+        LOGGER& m_logger;
+        const LogLevel m_level;
+        const std::string m_component;
+        std::ostringstream m_text;
+    };
+
+    // Without a component it comes from "Vyra".
+    Message Tell(LogLevel level, std::string_view component = {}) { return {*this, level, component}; }
+    Message Info(std::string_view component = {}) { return Tell(LogLevel::Info, component); }
+    Message Warning(std::string_view component = {}) { return Tell(LogLevel::Warning, component); }
+    Message Error(std::string_view component = {}) { return Tell(LogLevel::Error, component); }
+    Message Debug(std::string_view component = {}) { return Tell(LogLevel::Debug, component); }
+    Message Flow(std::string_view component = {}) { return Tell(LogLevel::Flow, component); }
 
     void Emit(std::string_view text, std::string_view component, LogLevel level);
     bool IsEnabled(std::string_view component, LogLevel level) const;

@@ -34,6 +34,7 @@ public:
     // These only keep the values; UpdateTimeout uses them.
     void SetExposureAndFrameRate(double exposureMs, double framesPerSecond);
     void SetExposure(double ms);
+    double GetExposureMs() const { return m_exposure / 1000.0; } // for any thread; the sensor may be busy
     void SetLongExposure(bool on, double ms);
 
     int UpdateTimeout(uint32_t mode); // 0, 1 automatic, else the application's wait in 10 ms

@@ -284,6 +284,22 @@ TEST_F(WatchedCamera, IsNotAwaitedForEver)
     EXPECT_EQ(vy_CaptureVideo(camera.handle, VY_WAIT), 0) << "live images go on when the sender does";
 }
 
+TEST_F(WatchedCamera, LeavesItsSettingsToItsHost)
+{
+    ASSERT_TRUE(camera.Add(Drop));
+    ASSERT_TRUE(camera.Open());
+    double ms = 5;
+    const int32_t answers[]{vy_Exposure(camera.handle, VY_EXPOSURE_SET, &ms, sizeof ms),
+                            vy_SetFrameRate(camera.handle, 10, nullptr),
+                            vy_SetPixelClock(camera.handle, 20),
+                            vy_SetHardwareGain(camera.handle, 50, VY_KEEP, VY_KEEP, VY_KEEP),
+                            vy_SetExternalTrigger(camera.handle, VY_TRIGGER_SOFTWARE),
+                            vy_SetFlashStrobe(camera.handle, VY_FLASH_LIVE_HIGH)};
+    for (const int32_t answer : answers)
+        EXPECT_EQ(answer, VY_ERROR_NOT_SUPPORTED) << "call " << &answer - answers;
+    EXPECT_EQ(vy_SetExternalTrigger(camera.handle, VY_TRIGGER_OFF), 0) << "it is";
+}
+
 // As an application does it that learns of everything by events.
 TEST_F(WatchedCamera, IsFollowedWhenItStopsComesBackAndChanges)
 {

@@ -238,7 +238,7 @@ TEST_F(AptinaCamera, TheSensorSwitchesTheFlashOfSmallBoards)
 
 TEST_F(AptinaCamera, TestImagesShowTheirColours)
 {
-    constexpr uint32_t kBars = 0x400, kGreen = 0x2000000;
+    constexpr uint32_t kBars = 0x400, kRed = 0x1000000, kGreen = 0x2000000;
     ASSERT_NO_FATAL_FAILURE(Use(kLvds));
     UseSmallArea();
     const auto show = [&](uint32_t image, int32_t value) {
@@ -249,7 +249,10 @@ TEST_F(AptinaCamera, TestImagesShowTheirColours)
         return Words{picture.At(0, 0), picture.At(1, 0), picture.At(0, 1), picture.At(1, 1)};
     };
     EXPECT_EQ(corner(show(VY_TEST_IMAGE_WHITE, 0)), (Words{255, 255, 255, 255}));
-    EXPECT_EQ(corner(show(kGreen, 0x800)), (Words{0, 128, 128, 0}));
+    EXPECT_EQ(corner(show(kGreen, 0x800)), (Words{255, 128, 128, 255})) << "the others stay";
+    const Words withRed = corner(show(kRed, 0x400));
+    EXPECT_EQ((Words{withRed[0] + withRed[3], withRed[1], withRed[2]}), (Words{64 + 255, 128, 128}));
+    EXPECT_EQ(corner(show(VY_TEST_IMAGE_BLACK, 0)), (Words{0, 0, 0, 0}));
     const Picture bars = show(kBars, 0);
     EXPECT_EQ(corner(bars), (Words{255, 255, 255, 255}));
     EXPECT_EQ(bars.At(bars.width - 2, 0), 0u);

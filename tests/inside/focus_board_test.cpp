@@ -1,5 +1,6 @@
 // A camera with a liquid lens before its sensor.
 #include "camera/focus_board/lens_model.h"
+#include "devicedriver/requests.h"
 #include "tests/eventually.h"
 #include "tests/inside/simulated_camera.h"
 #include "tests/settings_folder.h"
@@ -31,6 +32,17 @@ struct FocusBoard : SimulatedCameraTest
     }
     int32_t Run(uint32_t command) { return vy_Focus(handle, command, nullptr, 0); }
     int32_t LookAtTheMiddle() { return Tell(vy_Focus, VY_FOCUS_SET_AREA_PRESET, uint32_t{1}); }
+
+    void OpenOnNetwork()
+    {
+        ASSERT_NO_FATAL_FAILURE(
+            OpenSensor({.sensorId = kSensor,
+                        .board = sim::Board{0x80},
+                        .capabilities = sim::capability::Usual | sim::capability::LiquidLens}));
+        UseSmallArea();
+        Prepare();
+        camera->Pattern(sim::Tiles);
+    }
 
     auto IsSharpAt(double place)
     {
@@ -154,13 +166,7 @@ TEST_F(FocusBoard, RestsWhileALiveImageShowsAnotherPlace)
 
 TEST_F(FocusBoard, FocusesOnTheNetworkToo)
 {
-    ASSERT_NO_FATAL_FAILURE(
-        OpenSensor({.sensorId = kSensor,
-                    .board = sim::Board{0x80},
-                    .capabilities = sim::capability::Usual | sim::capability::LiquidLens}));
-    UseSmallArea();
-    Prepare();
-    camera->Pattern(sim::Tiles);
+    ASSERT_NO_FATAL_FAILURE(OpenOnNetwork());
     camera->SharpestAt(0.4);
     ASSERT_EQ(LookAtTheMiddle(), 0);
     RegisteredEvent done(handle, VY_EV_FOCUS_DONE);
@@ -258,6 +264,56 @@ TEST_F(FocusBoard, DrivesOnlyLensesThatItKnows)
         ASSERT_EQ(LookAtTheMiddle(), 0);
         EXPECT_EQ(Run(VY_FOCUS_ONCE), answer);
     }
+}
+
+TEST_F(FocusBoard, MovesByTheTemperatureOfTheMoment)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenOnNetwork());
+    static std::atomic<uint32_t> readings;
+    readings = 0;
+    world.Answer(request::DeviceInformation, [](std::span<uint8_t> buffer) {
+        reinterpret_cast<VY_DEVICE_INFO*>(buffer.data())->temperature = int16_t(40 * 16 + ++readings);
+        return 0;
+    });
+    ASSERT_EQ(LookAtTheMiddle(), 0);
+    camera->SharpestAt(0.3);
+    RegisteredEvent done(handle, VY_EV_FOCUS_DONE);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    ASSERT_EQ(Run(VY_FOCUS_ONCE), 0);
+    ASSERT_EQ(done.Take(kPatienceMs), 1u);
+    EXPECT_GT(readings, 5u);
+}
+
+// Without a fixture that lets time pass at once.
+TEST_F(CameraTest, FocusBoardStopsAtOnceAlsoWhileItsLensIsHeld)
+{
+    world.Answer(request::DeviceInformation, [](std::span<uint8_t> buffer) {
+        reinterpret_cast<VY_DEVICE_INFO*>(buffer.data())->temperature = 500 * 16; // it would be held for 1 s
+        return 0;
+    });
+    Open(world.PlugGigE({.sensorId = FocusBoard::kSensor,
+                         .capabilities = sim::capability::Usual | sim::capability::LiquidLens}));
+    uint32_t middle = 1, rest = 600;
+    ASSERT_EQ(vy_Focus(handle, VY_FOCUS_SET_AREA_PRESET, &middle, sizeof middle), 0);
+    const auto begin = std::chrono::steady_clock::now();
+    constexpr int runs = 5;
+    for (int run = 0; run < runs; ++run) {
+        ASSERT_EQ(vy_Focus(handle, VY_FOCUS_SET, &rest, sizeof rest), 0);
+        const double before = camera->LensPosition();
+        ASSERT_EQ(vy_Focus(handle, VY_FOCUS_ONCE, nullptr, 0), 0);
+        ASSERT_TRUE(Eventually([&] { return camera->LensPosition() != before; }));
+        ASSERT_EQ(vy_Focus(handle, VY_FOCUS_AUTO_OFF, nullptr, 0), 0);
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(runs - 1));
+}
+
+TEST_F(FocusBoard, TellsThatItsLensIsGone)
+{
+    ASSERT_EQ(Focus(VY_FOCUS_GET_SEARCH), 1u);
+    camera->Answer(request::GetFeature, [](std::span<uint8_t>) { return 0xC00000E9; });
+    uint32_t search = 0;
+    EXPECT_NE(vy_Focus(handle, VY_FOCUS_GET_SEARCH, &search, sizeof search), 0);
+    EXPECT_EQ(Focus(VY_FOCUS_CAPS), 0x1FC3u);
 }
 
 TEST(LiquidLens, IsDrivenPastItsTargetFirst)

@@ -1,4 +1,9 @@
 // What only the Sony IMX cameras have, through the C interface and seen in their images.
+#include "camera/imx/generation1.h"
+#include "camera/imx/generation2.h"
+#include "core/library.h"
+#include "device/device.h"
+#include "device/sensor/sensor_base.h"
 #include "tests/inside/camera_family.h"
 #include "tests/settings_folder.h"
 
@@ -749,6 +754,39 @@ TEST_F(ImxCamera, LiveImagesGoOnAfterRefusalsAndChanges)
         Feature(VY_DEVICE_FEATURE_SET_SHUTTER_MODE, 1);
         EXPECT_TRUE(goOn()) << "shutter modes";
     }
+}
+
+TEST_F(ImxCamera, SensorsHaveALongExposureModeOfTheirOwn)
+{
+    using namespace camera::imx;
+    const auto sensor = [&] { return GetLibrary().GetDevice(handle)->sensor.camera.get(); };
+
+    ASSERT_NO_FATAL_FAILURE(Use(k174));
+    ASSERT_NE(dynamic_cast<CCameraSonyImx_GS_Gen1*>(sensor()), nullptr);
+    auto& first = dynamic_cast<CCameraSonyImx_GS_Gen1&>(*sensor());
+    ASSERT_EQ(first.SetLongExposureMode(true), 0);
+    EXPECT_EQ(Byte(0x22A) & 1, 0u) << "not at a usual clock";
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, 1), 0);
+    ASSERT_EQ(SetClock(480), 0);
+    ASSERT_EQ(first.SetLongExposureMode(true), 0);
+    EXPECT_EQ((Words{Byte(0x22A) & 1, Byte(0x2A0) & 15, Byte(0x25C)}), (Words{1, 6, 255}));
+    ASSERT_EQ(Expose(1), 0); // sends the lines, too
+    const uint32_t end = 57 + Area().height - 18,
+                   frame = camera->Register(sim::Camera::TimerWords, 0) + 1 - 18;
+    EXPECT_EQ((Words{Byte(0x244) | Byte(0x245) << 8 | Byte(0x246) << 16,
+                     Byte(0x247) | Byte(0x248) << 8 | Byte(0x249) << 16}),
+              (Words{end, frame}));
+
+    ASSERT_NO_FATAL_FAILURE(Use(k273));
+    ASSERT_NE(dynamic_cast<CCameraSonyImx_GS_Gen2*>(sensor()), nullptr);
+    auto& second = dynamic_cast<CCameraSonyImx_GS_Gen2&>(*sensor());
+    for (const bool on : {true, false}) {
+        ASSERT_EQ(second.SetLongExposureMode(on), 0);
+        EXPECT_EQ((Words{Byte(0x224) & 1, Byte(0x29C), Byte(0x12B3)}),
+                  on ? (Words{1, 44, 255}) : (Words{0, 4, 0}));
+        EXPECT_EQ(Byte(0x200) & 1, 0u) << "it runs";
+    }
+    EXPECT_EQ((Words{Byte(0x12B5), Byte(0x12B6) & 15u}), (Words{Byte(0x12BA), Byte(0x12BB) & 15u}));
 }
 
 class ImxDesign : public ImxCamera, public testing::WithParamInterface<uint16_t>

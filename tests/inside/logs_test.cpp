@@ -74,6 +74,23 @@ TEST(Logger, FiltersByLevelAndComponent)
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "DevCam: ERROR! x\n");
 }
 
+TEST(Logger, PutsMessagesTogether)
+{
+    const SettingsFolder folder;
+    folder.Write("log.json", "{\"MagicCookie\": " + std::to_string(LOGGER::kConfigIdentity) +
+                                 R"(, "LogLevelsEnabled": {"Error": true, "Warning": true, "Info": true},
+                                      "LogSettings": ["Vyra", "Dev"]})");
+    LOGGER logger;
+    logger.LoadConfig(folder.Path() / "log.json");
+    testing::internal::CaptureStderr();
+    logger.Error("Dev") << "line " << 7;
+    logger.Warning() << 0.5;
+    logger.Info("Dev");
+    logger.Debug("Dev") << "switched off";
+    logger.Flow("Dev") << "switched off";
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "Dev: ERROR! line 7\nVyra: WARNING! 0.5\nDev\n");
+}
+
 TEST(Logger, KeepsWhatStoodBeforeAMistake)
 {
     const SettingsFolder folder;

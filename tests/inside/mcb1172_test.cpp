@@ -1,4 +1,7 @@
 // What only the 8-megapixel module has, through the C interface and seen in its images or at its processor.
+#include "core/library.h"
+#include "device/device.h"
+#include "device/sensor/sensor_base.h"
 #include "drivers/sim/registers.h"
 #include "tests/eventually.h"
 #include "tests/inside/module_camera.h"
@@ -120,6 +123,29 @@ TEST_F(Mcb1172, LoadsOlderFilesThatHoldAPosition)
     EXPECT_EQ(Area().width, 640);
     EXPECT_EQ(Area().x, 0);
     EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+}
+
+TEST_F(Mcb1172, TurnsThePictureByEitherName)
+{
+    constexpr int32_t upDownByModule = 0x100;
+    ASSERT_EQ(Use(kVga), 0);
+    const Picture upright = Take(sim::Tiles);
+    ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0), 0);
+    const Picture turned = Take(sim::Tiles);
+    ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 0, 0), 0);
+    EXPECT_EQ(Take(sim::Tiles), upright);
+    ASSERT_EQ(vy_SetRopEffect(handle, upDownByModule, 1, 0), 0);
+    EXPECT_EQ(Take(sim::Tiles), turned);
+}
+
+TEST_F(Mcb1172, HasOneIdWhicheverTheCameraTells)
+{
+    for (const uint16_t id : {76, 77}) {
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = id, .board = sim::Board{0x40}}));
+        SensorInfoRecord info;
+        ASSERT_EQ(GetLibrary().GetDevice(handle)->sensor.GetSensorInfo(&info), 0);
+        EXPECT_EQ(info.sensorId, 77);
+    }
 }
 
 // Which refuses most of them.

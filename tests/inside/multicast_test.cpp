@@ -260,6 +260,9 @@ TEST(Reassembly, TellsItsStateInWords)
     device.hostAddress = platform::ParseAddress("10.0.0.7");
     EXPECT_EQ(ToText(device), "DeviceInfo() { abySerialNumbe=123456789012 , byDeviceType=A , byDeviceId=A , "
                               "wSensorId=0 , macPairedHost=00:00:00:00:00:1f , ipPairedHostIp=10.0.0.7 , }");
+    const platform::Adapter adapter{
+        "eth0", 3, platform::ParseAddress("10.0.0.1"), platform::ParseAddress("255.255.255.0"), {}};
+    EXPECT_EQ(ToText(adapter), "CEthAdapter( eth0 (3) , 10.0.0.1 , 255.255.255.0 )");
 }
 
 TEST(VirtualDevices, HaveATextForm)

@@ -1,3 +1,4 @@
+#include "camera/sensor_table.h"
 #include "link/driver_base.h"
 #include "link/event_record.h"
 
@@ -28,6 +29,12 @@ struct RecordingDriver : devicedriver::CDriver
     NtStatus UnregisterRemoteEvent(devicedriver::IRemoteEvent**, uint32_t) override { return 0; }
     std::vector<uint32_t>& log;
 };
+
+TEST(Sensors, HaveKeysOfThreeDigits)
+{
+    EXPECT_EQ(camera::SensorKey(7), "sid_007");
+    EXPECT_EQ(camera::SensorKey(2048), "sid_2048");
+}
 
 TEST(Buses, WordsGoOutHighByteFirst)
 {

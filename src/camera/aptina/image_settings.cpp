@@ -162,22 +162,34 @@ int CCameraAptina1590::GetTestImageValueRange(uint32_t image, uint32_t* minimum,
 int CCameraAptina1590::SetTestImage(uint32_t image, uint32_t value)
 {
     constexpr uint32_t kColors = 1, kBars = 2, kFading = 3;
+    const auto showAll = [&](uint32_t level) {
+        WriteAtOnce({{reg::TestPattern, kColors},
+                     {reg::TestRed, level},
+                     {reg::TestGreenOfRed, level},
+                     {reg::TestGreenOfBlue, level},
+                     {reg::TestBlue, level}});
+    };
     return Apply([&] {
         switch (image) {
         case VY_TEST_IMAGE_OFF:
             return Write(reg::TestPattern, 0);
+        case VY_TEST_IMAGE_WHITE:
+            return showAll(0xFFFF);
+        case VY_TEST_IMAGE_BLACK:
+            return showAll(0);
         case ColorBars:
             return Write(reg::TestPattern, kBars);
         case FadingBars:
             return Write(reg::TestPattern, kFading);
+        // One color; the others stay as they are.
+        case RedPixels:
+            return WriteAtOnce({{reg::TestPattern, kColors}, {reg::TestRed, value}});
+        case GreenPixels:
+            return WriteAtOnce(
+                {{reg::TestPattern, kColors}, {reg::TestGreenOfRed, value}, {reg::TestGreenOfBlue, value}});
+        case BluePixels:
+            return WriteAtOnce({{reg::TestPattern, kColors}, {reg::TestBlue, value}});
         }
-        const uint32_t white = image == VY_TEST_IMAGE_WHITE ? 0xFFFF : 0;
-        const uint32_t green = image == GreenPixels ? value : white;
-        WriteAtOnce({{reg::TestPattern, kColors},
-                     {reg::TestRed, image == RedPixels ? value : white},
-                     {reg::TestGreenOfRed, green},
-                     {reg::TestGreenOfBlue, green},
-                     {reg::TestBlue, image == BluePixels ? value : white}});
     });
 }
 

@@ -64,12 +64,10 @@ bool IsUnset(const VY_FOCUS_AREA& area)
 
 }
 
-focus_addon_board::focus_addon_board(CDriverBase& device, const Rect& imageArea,
-                                     std::function<double()> exposureMs)
+focus_addon_board::focus_addon_board(CDriverBase& device, const Rect& imageArea)
     : m_device(device),
       m_lens(device),
       m_imageArea(imageArea),
-      m_exposureMs(std::move(exposureMs)),
       m_onFinished([&events = device.queue.Events()] { events.Signal(VY_MSG_FOCUS_DONE); })
 {
 }
@@ -131,23 +129,21 @@ int focus_addon_board::Get(uint32_t command, const CommandBuffer& buffer)
         buffer.PutRecord(value);
         return int{kSuccess};
     };
-    const auto giveStatus = [&](uint32_t LiquidLensStatus::*field) {
-        buffer.Expect<uint32_t>();
-        return give(uint32_t{m_lens.ReadStatus().*field});
-    };
+    if (command == VY_FOCUS_CAPS)
+        return give(kCapabilities);
+    const LiquidLensStatus lens =
+        m_lens.ReadStatus(); // whatever the question: a lens that is gone is noticed
     const LensRange& range = m_lens.Range();
     const Limits whole{int32_t(range.minimum), int32_t(range.maximum)};
     switch (command) {
-    case VY_FOCUS_CAPS:
-        return give(kCapabilities);
     case VY_FOCUS_GET:
-        return giveStatus(&LiquidLensStatus::focus);
+        return give(uint32_t{lens.focus});
     case VY_FOCUS_MIN:
-        return giveStatus(&LiquidLensStatus::minimum);
+        return give(uint32_t{lens.minimum});
     case VY_FOCUS_MAX:
-        return giveStatus(&LiquidLensStatus::maximum);
+        return give(uint32_t{lens.maximum});
     case VY_FOCUS_INC:
-        return giveStatus(&LiquidLensStatus::increment);
+        return give(uint32_t{lens.increment});
     case VY_FOCUS_GET_AUTO:
         return give(uint32_t{m_run == Run::Continuous});
     case VY_FOCUS_ONCE_STATE:
@@ -277,13 +273,12 @@ int focus_addon_board::Start(Run run, uint8_t measure, uint8_t strategy)
     const LensRange& range = m_lens.Range();
     const uint32_t low = m_limits.low < 0 ? range.minimum : uint32_t(m_limits.low),
                    high = m_limits.high < 0 ? range.maximum : uint32_t(m_limits.high);
-    m_lens.PrepareRun(m_exposureMs());
     m_search = CreateSearchPeak(strategy, m_lens.Focus(), low, high, range.increment, m_hysteresis,
                                 m_onFinished, &m_stopping);
     const Search_result first = m_search->start();
     m_lastState = static_cast<uint32_t>(first.state);
     m_lens.MoveTo(run, first.position);
-    m_searching = m_search->focusing();
+    NoteProgress();
     m_run = run;
     return kSuccess;
 }
@@ -299,9 +294,14 @@ void focus_addon_board::Stop()
         Step(0);
 }
 
-bool focus_addon_board::IsBusy()
+bool focus_addon_board::focusing()
 {
     return m_run != Run::Set && m_searching;
+}
+
+bool focus_addon_board::focused()
+{
+    return m_run != Run::Set && m_found;
 }
 
 void focus_addon_board::OnImage(const CapturedImage& image, uint64_t time, bool parallel)
@@ -339,7 +339,13 @@ void focus_addon_board::Step(int32_t sharpness)
         m_run = Run::Set;
         m_search->reset();
     }
+    NoteProgress();
+}
+
+void focus_addon_board::NoteProgress()
+{
     m_searching = m_search->focusing();
+    m_found = m_search->focused();
 }
 
 }

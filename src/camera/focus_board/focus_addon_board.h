@@ -20,14 +20,15 @@ namespace focus {
 class focus_addon_board : public iface
 {
 public:
-    // Both are asked while the application calls. Throws when the lens doesn't answer.
-    focus_addon_board(CDriverBase& device, const Rect& imageArea, std::function<double()> exposureMs);
+    // The area is read while the application calls. Throws when the lens doesn't answer.
+    focus_addon_board(CDriverBase& device, const Rect& imageArea);
     ~focus_addon_board() override;
 
     int Focus(uint32_t command, void* buffer, uint32_t size) override;
     int SaveState() override;
     int RestoreState() override;
-    bool IsBusy() override;
+    bool focusing() override;
+    bool focused() override;
     void OnImage(const CapturedImage& image, uint64_t time, bool parallel) override;
 
 private:
@@ -51,11 +52,11 @@ private:
     int Start(Run run, uint8_t measure, uint8_t strategy);
     void Stop();
     void Step(int32_t sharpness);
+    void NoteProgress();
 
     CDriverBase& m_device;
     Lens m_lens;
     const Rect& m_imageArea;
-    const std::function<double()> m_exposureMs;
     const std::function<void()> m_onFinished;
 
     Algorithms m_algorithms{1, 1};
@@ -68,7 +69,7 @@ private:
     std::unique_ptr<auto_focus::sharpness::Imeasure_sharpness> m_measure;
     std::unique_ptr<auto_focus::search_peak::Isearch_peak> m_search;
     std::atomic<Run> m_run = Run::Set;
-    std::atomic<bool> m_stopping = false, m_searching = false;
+    std::atomic<bool> m_stopping = false, m_searching = false, m_found = false;
     std::atomic<uint32_t> m_lastState = 0; // of a single run
 
     std::mutex m_callbackMutex;

@@ -2,6 +2,7 @@
 
 #include "base/errors.h"
 #include "devicedriver/network_requests.h"
+#include "link/timing.h"
 #include "platform/system.h"
 
 #include <algorithm>
@@ -32,7 +33,7 @@ uint8_t ReadLensType(CDriverBase& device)
     return device.driver.DeviceRead(lensMemory, 0, bytes.data(), bytes.size()) == kSuccess ? bytes[8] : 0;
 }
 
-double ReadTemperature(uint32_t deviceId)
+double ReadTemperature(uint32_t deviceId) // degrees Celsius
 {
     constexpr double usual = 40, unit = 0.0625;
     DeviceInformationRecord information{};
@@ -90,26 +91,30 @@ void Lens::SetFocus(uint32_t focus)
     Send(focus);
 }
 
-void Lens::PrepareRun(double exposureMs)
-{
-    Require(m_model != nullptr, kNotSupported);
-    m_temperature = ReadTemperature(m_device.queue.deviceId);
-    m_exposureMs = static_cast<uint32_t>(std::max(exposureMs, 0.0));
-}
-
 void Lens::MoveTo(Action action, uint32_t focus)
 {
+    Require(m_model != nullptr, kNotSupported);
+    const double temperature = ReadTemperature(m_device.queue.deviceId);
     const int settleMs = m_model->settleMs[static_cast<uint8_t>(action)] + responseMs - int{kUsualResponseMs};
-    const uint32_t exposureMs = action == Action::SingleRun ? m_exposureMs : 0;
+    const double exposureMs =
+        action == Action::SingleRun ? m_device.queue.GetTimeoutControl()->GetExposureMs() : 0;
     {
         const std::lock_guard lock(m_moveMutex);
-        m_next = {m_model->drive(action, m_range, m_focus, focus, m_temperature), focus,
-                  std::max(settleMs, 0) + exposureMs};
+        m_next = {m_model->drive(action, m_range, m_focus, focus, temperature), focus,
+                  std::max(settleMs, 0) + static_cast<uint32_t>(exposureMs)};
         m_cancelled = false;
         m_isMoving = true;
         m_target = focus;
     }
     m_mover.Trigger();
+}
+
+// Ends early when the movement does.
+void Lens::Hold(uint32_t ms)
+{
+    constexpr uint32_t kStep = 5;
+    for (; ms > 0 && !m_cancelled; ms -= std::min(ms, kStep))
+        platform::SleepMs(std::min(ms, kStep));
 }
 
 void Lens::CarryOut()
@@ -124,7 +129,7 @@ void Lens::CarryOut()
         return;
     Guarded([&] { // a camera that goes meanwhile is noticed elsewhere
         Send(move->drive.value);
-        platform::SleepMs(move->drive.holdMs);
+        Hold(move->drive.holdMs);
         if (!m_cancelled && move->drive.value != move->target)
             Send(move->target);
     });

@@ -51,10 +51,8 @@ public:
     // Ends a movement first.
     void SetFocus(uint32_t focus);
 
-    // What movements depend on, for the run that begins. Throws for a lens of an unknown type.
-    void PrepareRun(double exposureMs);
-
     // The lens's own thread does it, in two steps. Another target replaces one that is not on its way yet.
+    // Throws for a lens of an unknown type.
     void MoveTo(Action action, uint32_t focus);
     uint32_t Target() const { return m_target; } // of the last movement
     bool ShowsTarget(uint64_t imageTime) const;  // an image of this local file time
@@ -69,14 +67,13 @@ private:
     };
 
     void CarryOut();
+    void Hold(uint32_t ms);
     void Send(uint32_t focus);
 
     CDriverBase& m_device;
     const Lens_model* const m_model; // null: of an unknown type
     LensRange m_range;
     std::atomic<uint32_t> m_focus = 0, m_target = 0;
-    double m_temperature = 0; // degrees Celsius
-    uint32_t m_exposureMs = 0;
 
     std::mutex m_moving; // held while the lens is on its way
     std::mutex m_moveMutex;

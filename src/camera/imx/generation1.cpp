@@ -13,7 +13,11 @@ namespace {
 constexpr uint16_t kTriggerControl = 0x213;
 constexpr uint16_t kMonoControl = 0x21D;
 constexpr uint16_t kDivider = 0x221;
+constexpr uint16_t kLongExposure = 0x22A;
+constexpr uint16_t kLongExposureLines = 0x244; // two numbers of 3 bytes
+constexpr uint16_t kLongExposureDrive = 0x25C;
 constexpr uint16_t kShutterLine = 0x29A;
+constexpr uint16_t kReadoutDrive = 0x2A0;
 constexpr uint16_t kWindows = 0x300; // each: what is on, then the words x, y, width, height
 constexpr uint16_t kWindowRegisters = 9;
 constexpr uint16_t kBlackLevel = 0x458;
@@ -164,6 +168,25 @@ void CCameraSonyImx_GS_Gen1::SendFrameRegisters(bool byInput)
     WriteAtOnce(kBlackLevel, m_pending.blackLevel, 2);
     if (!m_set.triggered)
         WriteAtOnce(kShutterLine, m_pending.shutterLine, 3);
+    if (m_longExposureLines) {
+        WriteAtOnce(kLongExposureLines, m_longExposureLines->end, 3);
+        WriteAtOnce(kLongExposureLines + 3, m_longExposureLines->frame, 3);
+    }
+}
+
+int CCameraSonyImx_GS_Gen1::SetLongExposureMode(bool on)
+{
+    constexpr uint32_t kLead = 18; // lines
+    return Apply([&] {
+        const bool active = on && GetTiming(m_set.pixelClock).wideOnly;
+        SetBits(kLongExposure, 0x01, active);
+        WriteMasked(kReadoutDrive, active ? 6 : 4, 0x0F);
+        Write(kLongExposureDrive, active ? 0xFF : 0);
+        m_longExposureLines.reset();
+        if (active)
+            m_longExposureLines = {GetFrameBlankingLines() + m_set.aoi.height - kLead,
+                                   m_pending.frameLines - kLead};
+    });
 }
 
 }

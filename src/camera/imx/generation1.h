@@ -3,6 +3,8 @@
 
 #include "camera/imx/global_shutter.h"
 
+#include <optional>
+
 namespace camera::imx {
 
 class CCameraSonyImx_GS_Gen1 : public CCameraSonyImx_GS
@@ -15,6 +17,8 @@ public:
     int GetAoiHeightMin(uint32_t* value) override;
     int GetFlashOffset(uint32_t* offset, const Now& now) override;
     int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override;
+
+    int SetLongExposureMode(bool on); // the sensor's own; has an effect at the additional clocks only
 
 protected:
     void ProgramStart(bool keep) override;
@@ -30,6 +34,12 @@ protected:
 
 private:
     static const Wiring kWiring;
+
+    struct ReadoutLines
+    {
+        uint32_t end, frame;
+    };
+    std::optional<ReadoutLines> m_longExposureLines; // while that mode is on
 };
 
 }

@@ -11,13 +11,17 @@ namespace {
 constexpr uint16_t kTriggerControl = 0x20B;
 constexpr uint16_t kReadoutMode = 0x20D;
 constexpr uint16_t kDivider = 0x21B;
+constexpr uint16_t kLongExposure = 0x224;
 constexpr uint16_t kShutterLine = 0x28D;
+constexpr uint16_t kReadoutDrive = 0x29C;
 constexpr uint16_t kIdentification = 0x348; // two registers
 constexpr uint16_t kBlackLevel = 0x454;
 constexpr uint16_t kOutputWidth = 0x474;
 constexpr uint16_t kWindowsOn = 0x500; // two bits for each
 constexpr uint16_t kWindows = 0x510;   // each: the words x, y, width, height
 constexpr uint16_t kWindowRegisters = 8;
+constexpr uint16_t kLongExposureDrive = 0x12B3;
+constexpr uint16_t kLastLines[]{0x12B5, 0x12BA}; // words, of a frame's readout
 
 constexpr uint16_t kWindowX[]{kWindows, kWindows + 1};
 constexpr uint16_t kWindowY[]{kWindows + 2, kWindows + 3};
@@ -221,6 +225,26 @@ int CCameraSonyImx_GS_Gen2::SetLongExposure(uint32_t on)
         if (m_set.longExposure != (on == 1))
             m_set.sourceGain = on == 1 ? 1.24 : 1.36;
         Check(CCameraSonyImx_GS::SetLongExposure(on));
+    });
+}
+
+int CCameraSonyImx_GS_Gen2::SetLongExposureMode(bool on)
+{
+    return Apply([&] {
+        const uint32_t last = m_set.aoi.height - 1 + GetFrameBlankingLines();
+        Require(!on || m_pending.frameLines > last, kFailure);
+        const auto program = [&] {
+            SetBits(kLongExposure, 0x01, on);
+            Write(kReadoutDrive, on ? 44 : 4);
+            Write(kLongExposureDrive, on ? 0xFF : 0);
+            for (const uint16_t address : kLastLines)
+                if (on)
+                    WriteWord(address, last, 0x0F);
+        };
+        if (on == m_isLongExposureMode)
+            return program();
+        WhileInStandby(program);
+        m_isLongExposureMode = on;
     });
 }
 

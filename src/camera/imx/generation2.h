@@ -26,6 +26,8 @@ public:
     int SetLongExposure(uint32_t on) override;
     int GetFlashOffset(uint32_t* offset, const Now& now) override;
 
+    int SetLongExposureMode(bool on); // the sensor's own; the frame has to be longer than its readout
+
 protected:
     void SendFrameRegisters(bool byInput) override;
     void ApplyPixelClockRegisters(const TimingEntry& entry) override;
@@ -42,6 +44,8 @@ protected:
 
 private:
     static const Wiring kWiring;
+
+    bool m_isLongExposureMode = false;
 
     void VerifySensorId();
     bool RefusesNow(uint32_t command, const CommandBuffer& buffer) const;

@@ -88,9 +88,10 @@ void CSonyMCB1172::SetOrientation(uint8_t orientation)
 int CSonyMCB1172::SetMirror(uint32_t mode)
 {
     constexpr uint8_t upright = 31, upsideDown = 21, notMirrored = 0x05;
+    constexpr uint32_t upDownByModule = 0x100; // as VY_MIRROR_UP_DOWN
     if (IsTriggered())
         return kWrongCaptureMode;
-    uint8_t orientation = mode & VY_MIRROR_UP_DOWN ? upsideDown : upright;
+    uint8_t orientation = mode & (VY_MIRROR_UP_DOWN | upDownByModule) ? upsideDown : upright;
     if (mode & VY_MIRROR_LEFT_RIGHT)
         orientation &= ~notMirrored;
     const int code = Guarded([&] { SetOrientation(orientation); });

@@ -10,7 +10,8 @@ namespace camera::mcb1172 {
 namespace {
 
 constexpr ModelCode kModelCode{"VY188", "VY588"};
-constexpr uint8_t kOff = 0x80; // of command AutoFocus
+constexpr uint16_t kSensorId = 77; // boards also tell 76
+constexpr uint8_t kOff = 0x80;     // of command AutoFocus
 constexpr uint32_t kAutomaticExposure = VY_AUTO_CAN_SENSOR_EXPOSURE | VY_AUTO_CAN_SENSOR_GAIN;
 
 // What ends a program that was carried out.
@@ -34,8 +35,7 @@ constexpr bool IsStill(uint8_t state)
 
 }
 
-CSonyMCB1172::CSonyMCB1172(uint16_t sensorId, SensorPort& port)
-    : ClassicSensor(sensorId, port), m_processor(port)
+CSonyMCB1172::CSonyMCB1172(uint16_t, SensorPort& port) : ClassicSensor(kSensorId, port), m_processor(port)
 {
     constexpr uint32_t triggered = 0x10, free = 0x03;
     m_formats = std::make_unique<CImageFormatList>(); // the smallest first

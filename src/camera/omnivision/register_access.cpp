@@ -154,7 +154,7 @@ bool RegisterAccess::VerifyRegisterList(std::span<const RegValue> list)
             std::vector<uint8_t> bytes(run.size());
             Read(run.front().address, bytes);
             for (size_t n = 0; n < run.size(); ++n)
-                matches &= ((bytes[n] ^ run[n].value) & (run[n].mask ? run[n].mask : 0xFF)) == 0;
+                matches &= bytes[n] == run[n].value;
         });
     });
     return matches && read == kSuccess;

@@ -171,7 +171,9 @@ int CSensorBase::ResetDependentAreas(bool changed)
 void CSensorBase::RestartFocus()
 {
     uint32_t automatic = 0, middle = 1;
-    const int known = m_focus->Focus(VY_FOCUS_GET_AUTO, &automatic, sizeof automatic);
+    const int known = Guarded([&] { // the area changes also when the lens doesn't answer
+        Check(m_focus->Focus(VY_FOCUS_GET_AUTO, &automatic, sizeof automatic));
+    });
     m_focus->Focus(VY_FOCUS_AUTO_OFF, nullptr, 0);
     m_focus->Focus(VY_FOCUS_SET_AREA_PRESET, &middle, sizeof middle);
     if (known == kSuccess && automatic)

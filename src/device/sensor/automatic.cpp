@@ -292,7 +292,7 @@ void CSensorBase::FocusPerImage(const CapturedImage& image, uint64_t time, Image
         return Sensor().FocusOnImage(image, time, information);
     if (information) {
         m_focus->Focus(VY_FOCUS_GET, &information->reserved100, sizeof information->reserved100);
-        information->reserved108 = m_focus->IsBusy();
+        information->reserved108 = m_focus->focusing();
     }
     m_focus->OnImage(image, time, GetLibrary().IsOpenMPEnabled());
 }

@@ -415,10 +415,11 @@ void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
     using enum SensorFamily;
     const SensorFamily family = Family();
     if (family != MCB1172) {
-        // A small area has no place between the limits of both sizes, so the whole sensor is reduced.
+        // A small area has no place between the limits of both sizes, so the whole sensor is reduced. Of the
+        // OV5640's few sizes only some have a reduced one: the kept area is one of them.
         const bool reduced = kept.binning || kept.subsampling;
         Rect first = kept.sensor;
-        if (reduced)
+        if (reduced && family != OV5640)
             Check(GetWholeSensor(&first));
         Check(ApplyAoi(first, 0));
         if (m_isBinningUnsure && !kept.binning)

@@ -38,5 +38,5 @@ void CSensorBase::SelectSensor(uint32_t id)
 void CSensorBase::AttachFocusBoard()
 {
     if (!m_focus && m_base.queue.HasCapabilities(camera::kBoardDrivesLens))
-        m_focus = camera::MakeFocusBoard(m_base, geometry.image, [this] { return GetCurrentExposure(); });
+        m_focus = camera::MakeFocusBoard(m_base, geometry.image);
 }

@@ -1,7 +1,5 @@
 #include "devicedriver/multicast/text.h"
 
-#include "platform/network.h"
-
 #include <cstdio>
 #include <cstring>
 #include <sstream>
@@ -14,6 +12,12 @@ std::string ToText(const oslib::Datagram& datagram)
     text << "EthPackage { Src=" << platform::FormatAddress(datagram.source.address)
          << " , Dst=" << platform::FormatAddress(datagram.destination) << " , Size=" << datagram.size << " }";
     return text.str();
+}
+
+std::string ToText(const platform::Adapter& adapter)
+{
+    return "CEthAdapter( " + adapter.name + " (" + std::to_string(adapter.index) + ") , " +
+           platform::FormatAddress(adapter.address) + " , " + platform::FormatAddress(adapter.netmask) + " )";
 }
 
 std::string ToText(const DeviceInfo& info)
