@@ -79,43 +79,20 @@ Mirroring MirroringP001(Board board)
     return {-2, 0, true, false};
 }
 
+// The compact board shows the window as it is. The others cut it out of a larger one, which the sensor turns.
 Mirroring MirroringSony(uint16_t id, Board board)
 {
     using namespace sensor;
-    const bool smallBoard = board.type == board::kUsb3KB;
-    switch (id) {
-    case kImx250:
-    case kImx264:
-    case kImx267:
-    case kImx255:
-    case kImx253:
-    case kImx304:
-        return {-2, 1, true, true};
-    case Color(kImx250):
-    case Color(kImx264):
-    case Color(kImx267):
-    case Color(kImx255):
-    case Color(kImx253):
-    case Color(kImx304):
-    case Color(kImx273):
-        return {-2, 0, true, true};
-    case kImx290:
-    case Color(kImx290):
+    if (IsAnyOf(id, {kImx174, kImx249}))
+        return {}; // the conversion mirrors
+    if (IsAnyOf(id, {kImx290}))
         return {-4, 0, true, true};
-    case kImx178:
-    case Color(kImx178):
+    if (IsAnyOf(id, {kImx178}))
         return {2, 0, true, true};
-    case kImx265:
-    case kImx252:
-        return smallBoard ? Mirroring{-1, -1, true, true} : Mirroring{-2, 1, true, true};
-    case Color(kImx265):
-    case Color(kImx252):
-        return {-2, 0, !smallBoard, !smallBoard};
-    case kImx273:
-        return {-1, -1, true, true};
-    default:
-        return {};
-    }
+    const bool color = IsColorSensorId(id);
+    if (board.type == board::kUsb3KB)
+        return color ? Mirroring{} : Mirroring{-1, -1, true, true};
+    return {-2, color ? 0 : 1, true, true};
 }
 
 Mirroring MirroringOf(const HotPixelGeometry& g)
@@ -150,6 +127,8 @@ Mirroring MirroringOf(const HotPixelGeometry& g)
         return {g.mirrorX ? 10 - static_cast<int>(g.width % 12) : 0, 0, true, false};
     case SonyImx:
         return MirroringSony(g.sensorId, board);
+    case Zent:
+        return {-1, -1, true, true};
     default:
         return {};
     }

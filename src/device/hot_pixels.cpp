@@ -195,6 +195,13 @@ int CDevice::UpdateHotPixelGeometry()
     geometry.mirrorX = inSensor & VY_MIRROR_LEFT_RIGHT;
     geometry.mirrorY = inSensor & VY_MIRROR_UP_DOWN;
     geometry.isShownMirrored = mirror & VY_MIRROR_LEFT_RIGHT;
+    if (queue.IsZentBoard()) { // they count the place of a mirrored area from the other side
+        const SensorInfoRecord whole = queue.GetSensorInfo();
+        if (geometry.mirrorX)
+            geometry.x = whole.width - geometry.x - geometry.width;
+        if (geometry.mirrorY)
+            geometry.y = whole.height - geometry.y - geometry.height;
+    }
     geometry.boardType = queue.GetBoardType();
     geometry.boardVariant = queue.blockStatus;
     geometry.colorMode = queue.colorMode;

@@ -86,7 +86,7 @@ private:
                 .tolerance = x * y > 1 ? 6 : 4};
     }
 
-    // The area of a mirrored image may count from either side of the sensor.
+    // The area of a mirrored image may count from either side of the sensor, or begin a few pixels early.
     void ExpectTiles() { ExpectTiles(Take(sim::Tiles)); }
     void ExpectTiles(const Picture& picture)
     {
@@ -96,8 +96,11 @@ private:
         view.upDown = mirror & VY_MIRROR_UP_DOWN;
         const int fromRight = model.width - view.left - int(picture.width * view.factorX);
         const int fromBottom = model.height - view.top - int(picture.height * view.factorY);
-        for (const int left : {view.left, view.leftRight ? fromRight : view.left}) {
-            for (const int top : {view.top, view.upDown ? fromBottom : view.top}) {
+        const int earlier = 4;
+        for (const int left : {view.left, view.leftRight ? fromRight : view.left,
+                               view.leftRight ? view.left - earlier : view.left}) {
+            for (const int top : {view.top, view.upDown ? fromBottom : view.top,
+                                  view.upDown ? view.top - earlier : view.top}) {
                 View other = view;
                 other.left = left;
                 other.top = top;

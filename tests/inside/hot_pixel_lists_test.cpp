@@ -1,4 +1,5 @@
 // Lists of hot pixels on their way from files and cameras to the correction.
+#include "base/sensor_family.h"
 #include "core/library.h"
 #include "correction/hot_pixel_geometry.h"
 #include "device/device.h"
@@ -8,6 +9,7 @@
 #include "tests/settings_folder.h"
 
 #include <future>
+#include <set>
 
 namespace {
 
@@ -125,6 +127,47 @@ TEST_F(RepairedPixels, AreFoundInBinnedAndMirroredImages)
             ASSERT_EQ(vy_HotPixel(handle, set, list, sizeof list), 0);
             ASSERT_EQ(vy_HotPixel(handle, use, nullptr, 0), 0);
             EXPECT_EQ(Brightest(), kGrey) << "list " << use;
+        }
+    }
+}
+
+// A mono and a colour sensor of each kind, on each sort of board: an older and a newer USB board, the compact
+// one, and GigE.
+std::vector<sim::CameraOptions> SensorsThatMirror()
+{
+    using enum SensorFamily;
+    std::vector<sim::CameraOptions> cameras;
+    std::set<std::tuple<const sim::Model*, bool, bool, uint32_t>> known;
+    for (const sim::Sensor& sensor : sim::Sensors()) {
+        const SensorFamily family = FamilyOf(sensor.id);
+        if (family != SonyImx && family != Aptina && !IsE2v(family))
+            continue;
+        for (const sim::Board& board : sensor.model->boards)
+            if (family == Aptina && board.blockStatus == 0)
+                continue; // nobody knows where such a board begins
+            else if (known.insert({sensor.model, sensor.colour, board.IsGigE(), board.blockStatus}).second)
+                cameras.push_back({.sensorId = sensor.id, .board = board});
+    }
+    return cameras;
+}
+
+TEST_F(RepairedPixels, AreFoundHoweverTheSensorMirrors)
+{
+    for (const sim::CameraOptions& options : SensorsThatMirror()) {
+        SCOPED_TRACE(testing::Message()
+                     << "sensor " << options.sensorId << " on board " << int{options.board->type});
+        ASSERT_NO_FATAL_FAILURE(OpenSensor(options));
+        const VY_RECT area = UseSmallArea();
+        uint16_t list[]{1, uint16_t(area.x + area.width / 4), uint16_t(area.y + area.height / 4)};
+        camera->HotPixels({{list[1], list[2]}});
+        vy_HotPixel(handle, VY_HOT_PIXEL_SENSOR_OFF, nullptr, 0); // most can't correct by themselves
+        ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list, sizeof list), 0);
+        for (const int32_t mirror : {VY_MIRROR_LEFT_RIGHT, VY_MIRROR_UP_DOWN}) {
+            ASSERT_EQ(vy_SetRopEffect(handle, mirror, 1, 0), 0);
+            ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_OFF, nullptr, 0), 0);
+            EXPECT_GT(Brightest(), kGrey);
+            ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
+            EXPECT_EQ(Brightest(), kGrey) << "mirror " << mirror;
         }
     }
 }

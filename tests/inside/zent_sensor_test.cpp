@@ -141,6 +141,31 @@ TEST_F(ZentSensor, ShowsItsTestImages)
     EXPECT_NEAR(Brightness(60), 60, 1);
 }
 
+TEST_F(ZentSensor, HasItsWrongPixelsRepairedHoweverItMirrors)
+{
+    constexpr uint8_t grey = 100, rounded = grey + 1;
+    for (const Model model : {Model::Mono, Model::Color}) {
+        Close();
+        zent->Unplug();
+        ASSERT_NO_FATAL_FAILURE(OpenZent({.model = model}));
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{240, 200, 128, 64}), 0);
+        uint16_t list[]{1, 300, 230}; // seen from either side
+        zent->AddHotPixel(list[1], list[2]);
+        ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list, sizeof list), 0);
+        for (const int32_t mirror : {VY_MIRROR_LEFT_RIGHT, VY_MIRROR_UP_DOWN}) {
+            ASSERT_EQ(vy_SetRopEffect(handle, mirror, 1, 0), 0);
+            const auto brightest = [&] {
+                const Picture picture = Take(sim::Flat(grey, grey, grey));
+                return *std::ranges::max_element(picture.bytes);
+            };
+            ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_OFF, nullptr, 0), 0);
+            EXPECT_GT(brightest(), rounded);
+            ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
+            EXPECT_LE(brightest(), rounded) << "mirror " << mirror;
+        }
+    }
+}
+
 TEST_F(ZentSensor, SendsTheFormatThatTheColorModeNeeds)
 {
     const struct

@@ -205,8 +205,8 @@ private:
 
     double Scale() const { return 1 + (Value(Scaler) & 0xFF) / 8.0; }
 
-    // A mirrored window counts from the other side.
-    Axis Processed(uint32_t area, uint32_t direction, int dark, bool flipped) const
+    // A mirrored window counts from the other side, where the margin is smaller.
+    Axis Processed(uint32_t area, uint32_t direction, int dark, bool flipped, int smaller) const
     {
         const int whole = direction == kFirstColumn ? sensor.model->width : sensor.model->height;
         const int together = sensor.colour ? kInPairs : kSingly;
@@ -214,7 +214,8 @@ private:
         const auto scaled = [&](uint32_t window) {
             const int count = Field(window + direction + 1), step = together * binning;
             const int first = Field(window + direction) - dark;
-            const Axis read = flipped ? Axis(whole - first - count, count).Mirrored() : Axis(first, count);
+            const Axis read =
+                flipped ? Axis(whole - first - count - smaller, count).Mirrored() : Axis(first, count);
             return read.Scaled(static_cast<int>(count / Scale() / step) * step, together);
         };
         Axis axis = scaled(area + kWindow) + scaled(SecondWindow);
@@ -227,12 +228,13 @@ private:
     Axis Columns(uint32_t area) const
     {
         const int delay = Value(Readout) & kBinning ? 6 + 2 * static_cast<int>(Scale() - 1) : 0;
-        return Processed(area, kFirstColumn, kDarkPixels - delay, Value(Control) & kFlipColumns);
+        return Processed(area, kFirstColumn, kDarkPixels - delay, Value(Control) & kFlipColumns, 6);
     }
 
     Axis Rows(uint32_t area) const
     {
-        return Processed(area, kFirstRow, kDarkPixels + sensor.colour, Value(Control) & kFlipRows);
+        const int later = sensor.colour ? 1 : 0;
+        return Processed(area, kFirstRow, kDarkPixels + later, Value(Control) & kFlipRows, 4 + 2 * later);
     }
 
     // A board with a header tells the area there. With the others, two lines before the image tell its

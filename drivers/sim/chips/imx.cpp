@@ -309,17 +309,18 @@ private:
         output.rows = Windowed(Rows, 0, mode & (kSkipsRows | kBinsRows) ? 2 : 1)
                           .Mirrored(Byte(kMirror) & kRowsReversed);
 
-        // A board that is told of reversed columns starts one later, which keeps the order of the colours.
+        // A board that cuts off the margin and is told of reversed columns starts one later, which keeps the
+        // order of the colours.
         constexpr uint32_t kToldOfMirror = 8;
-        if (sensor.colour && situation.config.aoiMode & kToldOfMirror)
+        if (!boardShowsMargin && situation.config.aoiMode & kToldOfMirror)
             output.columns = output.columns.Cut(1, output.columns.Count());
     }
 
     const uint32_t m_number;
 };
 
-// ---- Rolling shutter. When they mirror, they start one column further, and so keep the order of the
-// colours.
+// ---- Rolling shutter. When they mirror, they start three columns further or earlier, and so keep the order
+// of the colours.
 
 class RollingShutter : public Imx
 {
@@ -368,7 +369,7 @@ private:
     {
         // Mirrored, it counts from elsewhere, and the rows from the window's end.
         const bool leftRight = Byte(Mirror) & kColumnsReversed, upDown = Byte(Mirror) & kRowsReversed;
-        const int left = Word(WindowX) - (leftRight ? 4 - 1 : 0);
+        const int left = Word(WindowX) - (leftRight ? 4 - 3 : 0);
         const int top = Word(WindowY) - (upDown ? 2018 + Word(WindowHeight) - 1 : 0);
         output.columns = Axis(left, Word(WindowWidth)).Mirrored(leftRight);
         output.rows = Axis(top, Word(WindowHeight) - kDummyRows).Mirrored(upDown);
@@ -417,7 +418,7 @@ private:
     void ReadOut(Output& output, const Situation&) const override
     {
         const bool leftRight = Byte(Mirror) & kColumnsReversed;
-        output.columns = Axis(Word(WindowX) + leftRight, Word(WindowWidth)).Mirrored(leftRight);
+        output.columns = Axis(Word(WindowX) - (leftRight ? 3 : 0), Word(WindowWidth)).Mirrored(leftRight);
         output.rows = Axis(Word(WindowY), Word(WindowHeight)).Mirrored(Byte(Mirror) & kRowsReversed);
     }
 
