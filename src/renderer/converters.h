@@ -21,6 +21,13 @@ void FillSixteenBits(const ConversionRequest& request); // of a target that hold
 
 Converter ChooseConverter(const ConversionRequest& request); // null: no way between these formats
 
+// Of the codes VY_CONVERTER_...: 0 stands for the usual one, and those above 63 are taken on trust.
+constexpr bool MayLibraryConvertBy(uint32_t code)
+{
+    const bool isOneBit = (code & (code - 1)) == 0;
+    return code > 63 || (isOneBit && code != VY_CONVERTER_CAMERA);
+}
+
 bool FillsTargetFromStart(const ConversionRequest& request); // wherever the area lies
 int BytesPerTargetPixel(const ConversionRequest& request);   // 0: packed or unknown
 

@@ -249,4 +249,25 @@ void SourcePreparation::WhiteBalance(ConversionRequest& image, const ColorGains&
     ContinueWith(image, buffer, pitch);
 }
 
+void CorrectBayerColors(const ConversionRequest& image, const BayerMatrix& matrix)
+{
+    constexpr int one = 32;
+    for (int y = 0; y + 1 < image.height(); y += 2) {
+        uint8_t* const upper = image.sourceBuffer + y * image.sourcePitch;
+        uint8_t* const lower = upper + image.sourcePitch;
+        for (int x = 0; x + 1 < image.width(); x += 2) {
+            const int red = upper[x], greens[]{upper[x + 1], lower[x]}, blue = lower[x + 1];
+            const auto mixed = [&](int color, int green) {
+                const auto& [ofRed, ofGreen, ofBlue] = matrix[color];
+                return uint8_t(std::clamp((ofRed * red + ofGreen * green + ofBlue * blue) / one, 0, 255));
+            };
+            const int green = (greens[0] + greens[1]) / 2;
+            upper[x] = mixed(0, green);
+            upper[x + 1] = mixed(1, greens[0]);
+            lower[x] = mixed(1, greens[1]);
+            lower[x + 1] = mixed(2, green);
+        }
+    }
+}
+
 }

@@ -5,6 +5,7 @@
 #include "img/conversion_request.h"
 #include "renderer/engine.h"
 
+#include <array>
 #include <vector>
 
 class CSensorBase;
@@ -25,6 +26,13 @@ enum class LineOrder : uint8_t
 // The line of the source that belongs at line y of the image. Lines left over by whole blocks keep their
 // place.
 int LineAsRead(LineOrder order, int linesPerBlock, int height, int y);
+
+// Red, green and blue of the result, each made of red, green and blue in 32nds.
+using BayerMatrix = std::array<std::array<int, 3>, 3>;
+
+// Of 8-bit Bayer images, in place: the four samples of a cell count as one pixel, but each green keeps its
+// own.
+void CorrectBayerColors(const ConversionRequest& image, const BayerMatrix& matrix);
 
 class SourcePreparation
 {

@@ -428,6 +428,28 @@ TEST(SourcePreparation, UnpacksThreeSamplesOfAWord)
     EXPECT_EQ(job.Pixel(5, 39), (std::vector{239, 0}));
 }
 
+TEST(SourcePreparation, CorrectsTheColorsOfBayerCellsInPlace)
+{
+    Job job(BayerRG8, VY_CM_SENSOR_RAW8, 1, 100, 60, 20);
+    job.source[1] = 80; // a green one
+    CorrectBayerColors(job, {{{64, -32, 0}, {0, 32, 16}, {-32, 0, 32}}});
+    const auto cell = [&](int x) {
+        return std::vector<int>{job.source[x], job.source[x + 1], job.source[kWidth + x],
+                                job.source[kWidth + x + 1]};
+    };
+    EXPECT_EQ(cell(0), (std::vector{130, 90, 70, 0}));
+    EXPECT_EQ(cell(kWidth - 2), (std::vector{140, 70, 70, 0}));
+}
+
+TEST(Converters, AreTheLibrarysOrTheCameras)
+{
+    std::vector<uint32_t> codes;
+    for (uint32_t code = 0; code <= 66; ++code)
+        if (MayLibraryConvertBy(code))
+            codes.push_back(code);
+    EXPECT_EQ(codes, (std::vector<uint32_t>{0, 1, 2, 4, 16, 32, 64, 65, 66}));
+}
+
 TEST(SimdLevels, TheSettingCapsThem)
 {
     const SettingsFolder folder;
