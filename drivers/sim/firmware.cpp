@@ -176,17 +176,19 @@ Delivery Firmware::Process(Output output, const Situation& situation) const
             .mixture = m_mixture};
 }
 
-// The board counts the pixels as they come from the sensor, beginning with the configured start.
+// The board counts the pixels that its crop leaves, beginning with the configured start.
 std::vector<Pixel> Firmware::CorrectedPixels(const Output& output, const Situation& situation) const
 {
     std::vector<Pixel> pixels;
     if (!m_correctsHotPixels || !Has(capability::HotPixelCorrection))
         return pixels;
+    const Axis columns = Cropped(output.columns, capability::CropX);
+    const Axis rows = Cropped(output.rows, capability::CropY);
     for (size_t n = 0; n + 1 < m_hotPixelWords.size(); n += 2) {
         const int y = m_hotPixelWords[n] - static_cast<int>(situation.config.geometry.startY);
         const int x = m_hotPixelWords[n + 1] - static_cast<int>(situation.config.geometry.startX);
-        if (x >= 0 && x < output.columns.Count() && y >= 0 && y < output.rows.Count())
-            pixels.push_back({output.columns[x], output.rows[y]});
+        if (x >= 0 && x < columns.Count() && y >= 0 && y < rows.Count())
+            pixels.push_back({columns[x], rows[y]});
     }
     return pixels;
 }

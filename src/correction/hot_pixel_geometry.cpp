@@ -357,11 +357,8 @@ Mirroring DeviceMirroringOf(const HotPixelGeometry& g)
     case Cmosis:
         return {0, -1, false, true};
     case SonyImx:
-        if (id == sensor::kImx273)
-            return {-2, 0, true, true};
-        if (!sensor::IsAnyOf(
-                id, {sensor::kImx174, sensor::kImx249, sensor::kImx265, sensor::kImx252, sensor::kImx287}))
-            return MirroringSony(id, Board(0));
+        if (!sensor::IsAnyOf(id, {sensor::kImx174, sensor::kImx249}))
+            return MirroringSony(id, Board(g.boardType));
         [[fallthrough]];
     default:
         return {0, 0, g.sensorMirrorsX, false};

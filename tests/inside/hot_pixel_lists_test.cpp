@@ -8,7 +8,9 @@
 #include "tests/inside/simulated_camera.h"
 #include "tests/settings_folder.h"
 
+#include <functional>
 #include <future>
+#include <numeric>
 #include <set>
 
 namespace {
@@ -168,6 +170,32 @@ TEST_F(RepairedPixels, AreFoundHoweverTheSensorMirrors)
             EXPECT_GT(Brightest(), kGrey);
             ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
             EXPECT_EQ(Brightest(), kGrey) << "mirror " << mirror;
+        }
+    }
+}
+
+TEST_F(RepairedPixels, AreTheSameOnesForALibraryAndACameraThatBothCorrect)
+{
+    constexpr uint32_t kCorrectsHotPixels = 0x81803;
+    for (const uint16_t sensorId : {sensor::kImx250, sensor::kImx252, sensor::kImx273, sensor::kImx287}) {
+        SCOPED_TRACE(testing::Message() << "sensor " << sensorId);
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = sensorId, .capabilities = kCorrectsHotPixels}));
+        const VY_RECT area = UseSmallArea();
+        camera->ColumnPattern(0.4); // each pixel differs from its neighbours
+        uint16_t list[]{1, uint16_t(area.x + area.width / 4), uint16_t(area.y + area.height / 4)};
+        ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list, sizeof list), 0);
+        for (const int32_t mirror : {0, int{VY_MIRROR_LEFT_RIGHT}, int{VY_MIRROR_UP_DOWN}}) {
+            ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT | VY_MIRROR_UP_DOWN, 0, 0), 0);
+            ASSERT_EQ(vy_SetRopEffect(handle, mirror, 1, 0), 0);
+            const auto take = [&](uint32_t mode) {
+                EXPECT_EQ(vy_HotPixel(handle, mode, nullptr, 0), 0);
+                return Take(sim::Wall(kGrey, kGrey, kGrey)).bytes;
+            };
+            const auto plain = take(VY_HOT_PIXEL_OFF), repaired = take(VY_HOT_PIXEL_SOFTWARE_LIST);
+            EXPECT_EQ(std::transform_reduce(plain.begin(), plain.end(), repaired.begin(), 0, std::plus(),
+                                            std::not_equal_to()),
+                      1)
+                << "mirror " << mirror;
         }
     }
 }
