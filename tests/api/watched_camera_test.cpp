@@ -303,10 +303,9 @@ TEST_F(WatchedCamera, LeavesItsSettingsToItsHost)
 // As an application does it that learns of everything by events.
 TEST_F(WatchedCamera, IsFollowedWhenItStopsComesBackAndChanges)
 {
-    constexpr uint32_t kNewFormat = 21; // event
     ASSERT_NO_FATAL_FAILURE(Watch(Drop));
     ASSERT_EQ(vy_SetTimeout(camera.handle, 0, 10), 0); // 100 ms
-    RegisteredEvent failed(camera.handle, VY_EV_FAILED), newFormat(camera.handle, kNewFormat);
+    RegisteredEvent failed(camera.handle, VY_EV_FAILED), newFormat(camera.handle, VY_EV_FORMAT);
     Send("1");
     EXPECT_EQ(ReceiveUpTo("1"), Images{"1"});
     EXPECT_NE(failed.Take(10'000), 0u) << "the sender has stopped";

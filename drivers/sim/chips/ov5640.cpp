@@ -72,6 +72,8 @@ public:
 
     void PowerUp() override
     {
+        constexpr uint32_t kFirstExposure = 256 * 16; // rows, in 16 parts: about 20 ms
+        SetHighFirst(kBus, ExposureTime, 3, kFirstExposure);
         for (const Register color : {WhiteRed, WhiteGreen, WhiteBlue}) // what the automatic has reached
             SetHighFirst(kBus, color, 2, kNeutralWhite);
     }
