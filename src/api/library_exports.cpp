@@ -6,6 +6,7 @@
 #include "devicedriver/driver.h"
 #include "devicedriver/network_requests.h"
 #include "files/parameter_sets.h"
+#include "platform/parallel.h"
 #include "platform/registry.h"
 
 #include <vyra/vyra.h>
@@ -34,7 +35,8 @@ int32_t GetCapabilities(const CommandBuffer& parameter)
         return kInvalidParameter;
     uint32_t idleStates = 0;
     Check(GetLibrary().CpuIdleStatesCommand(VY_CONFIGURATION_CAPS, &idleStates, sizeof idleStates));
-    const uint32_t capabilities = kCapabilities | kOpenMP | InitialParameterSetCapability() | idleStates;
+    const uint32_t openMP = platform::HasOpenMP() ? uint32_t{kOpenMP} : 0;
+    const uint32_t capabilities = kCapabilities | openMP | InitialParameterSetCapability() | idleStates;
     std::memcpy(parameter.data, &capabilities, sizeof capabilities);
     return kSuccess;
 }

@@ -2,6 +2,7 @@
 
 #include "base/return_codes.h"
 #include "img/pixel_layout.h"
+#include "platform/parallel.h"
 #include "platform/vectorized.h"
 
 #include <algorithm>
@@ -88,8 +89,7 @@ void ForEachLine(const Plane<Word>& plane, size_t samples, std::vector<uint8_t>&
         std::copy_n(lineOf(band * kBand), samples, slotOf(band, AboveBand));
         std::copy_n(lineOf(endOf(band)), samples, slotOf(band, BelowBand));
     }
-#pragma omp parallel for schedule(runtime) if (parallel)
-    for (int32_t band = 0; band < bands; ++band) {
+    platform::ForEachTurn(0, bands, 1, parallel, [&](int32_t band) {
         const Word* above = slotOf(band, AboveBand);
         for (int32_t y = 1 + band * kBand; y < endOf(band); ++y) {
             Word* const line = slotOf(band, y % 2 ? OddLine : EvenLine);
@@ -97,7 +97,7 @@ void ForEachLine(const Plane<Word>& plane, size_t samples, std::vector<uint8_t>&
             filter(above, line, y + 1 < endOf(band) ? lineOf(y + 1) : slotOf(band, BelowBand), lineOf(y));
             above = line;
         }
-    }
+    });
 }
 
 // Filters the samples from..to - 1 of each inner line. Kept: the one of two or four channels that stays.

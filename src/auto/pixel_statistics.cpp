@@ -3,6 +3,7 @@
 #include "base/errors.h"
 #include "img/image_descriptor.h"
 #include "img/pixel_layout.h"
+#include "platform/parallel.h"
 
 #include <algorithm>
 #include <omp.h>
@@ -85,13 +86,12 @@ void CountPixels(const CapturedImage& image, const Area& area, bool parallel, st
 {
     constexpr int32_t kBand = 32; // lines that a thread takes at once; a multiple of every step
     std::vector<uint32_t> all(counters.size() * (parallel ? omp_get_max_threads() : 1));
-#pragma omp parallel for schedule(runtime) if (parallel)
-    for (int32_t top = area.lines.first; top < area.lines.end; top += kBand) {
-        uint32_t* const own = &all[omp_get_thread_num() * counters.size()];
+    platform::ForEachTurn(area.lines.first, area.lines.end, kBand, parallel, [&](int32_t top) {
+        uint32_t* const own = &all[(parallel ? omp_get_thread_num() : 0) * counters.size()];
         Area band = area;
         band.lines = {top, std::min(top + kBand, area.lines.end), area.lines.step};
         ForEachPixel<Layout>(image, band, [=](const auto& samples) { count(samples, own); });
-    }
+    });
     std::ranges::fill(counters, 0);
     for (size_t first = 0; first < all.size(); first += counters.size())
         std::transform(counters.begin(), counters.end(), &all[first], counters.begin(), std::plus());

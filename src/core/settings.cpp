@@ -2,13 +2,12 @@
 
 #include "base/errors.h"
 #include "devicedriver/system_drivers.h"
+#include "platform/parallel.h"
 #include "platform/registry.h"
 #include "platform/system.h"
 #include "virtual_device/system_driver.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <omp.h>
 #include <string>
 
 using platform::LibrarySetting;
@@ -16,8 +15,7 @@ using platform::Root;
 
 namespace {
 
-// The runtime reads its environment when it starts, that is at the first question.
-void StartOpenMP()
+bool StartOpenMP()
 {
     constexpr const char* kPolicies[] = {"static", "dynamic", "guided", "auto"};
     const uint32_t policy =
@@ -26,9 +24,7 @@ void StartOpenMP()
         static_cast<int32_t>(LibrarySetting(Root::User, "ForceOpenMPScheduleChunkSize").value_or(1));
     const std::string schedule =
         std::string(kPolicies[policy - 1]) + "," + std::to_string(std::max(chunkSize, 1));
-    setenv("OMP_WAIT_POLICY", "passive", 1);
-    setenv("OMP_SCHEDULE", schedule.c_str(), 1);
-    omp_get_max_threads();
+    return platform::StartOpenMP(schedule.c_str());
 }
 
 void HandToZentDriver(uint32_t compatibilityMode)
@@ -41,19 +37,18 @@ void HandToZentDriver(uint32_t compatibilityMode)
 
 void CLibrary::ReadSettings()
 {
-    m_openMPDefault =
-        platform::ProcessorCount() > 1 && LibrarySetting(Root::Machine, "OpenMPDefault").value_or(1) != 0;
+    m_openMPDefault = StartOpenMP() && platform::ProcessorCount() > 1 &&
+                      LibrarySetting(Root::Machine, "OpenMPDefault").value_or(1) != 0;
     m_starterUploadAllowed = LibrarySetting(Root::Machine, "AllowAutoStarterFwUpload").value_or(0) != 0;
     m_i2cLockDisabled = LibrarySetting(Root::Machine, "DisableI2CLock") == 1;
     m_zentCompatibilityMode = LibrarySetting(Root::Machine, "ZentCompatibilityModeEnabled").value_or(0) != 0;
     HandToZentDriver(m_zentCompatibilityMode);
-    StartOpenMP();
     m_openMP = m_openMPDefault;
 }
 
 int CLibrary::SetOpenMPEnable(uint32_t enable)
 {
-    if (enable > 1)
+    if (enable > 1 || !platform::HasOpenMP())
         return kNotSupported;
     m_openMP = enable == 1;
     return kSuccess;

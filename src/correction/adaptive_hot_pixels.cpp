@@ -3,6 +3,7 @@
 #include "base/errors.h"
 #include "img/pixel_types.h"
 #include "img/typed_image.h"
+#include "platform/parallel.h"
 #include "platform/vectorized.h"
 #include "renderer/ipl/converter.h"
 #include "renderer/ipl/hot_pixels.h"
@@ -84,9 +85,9 @@ public:
     {
         const int bands = (m_height + kBand - 1) / kBand;
         std::vector<std::vector<HotPixel>> found(bands);
-#pragma omp parallel for schedule(runtime) if (m_parallel)
-        for (int band = 0; band < bands; ++band)
+        platform::ForEachTurn(0, bands, 1, m_parallel, [&](int band) {
             DetectLines(threshold, band * kBand, (band + 1) * kBand, found[band]);
+        });
 
         std::vector<HotPixel> all;
         for (const auto& each : found)
@@ -161,10 +162,7 @@ private:
         return false;
     }
 
-    Sample* At(const HotPixel& pixel) const
-    {
-        return m_first + pixel.y * m_pitch + pixel.x;
-    }
+    Sample* At(const HotPixel& pixel) const { return m_first + pixel.y * m_pitch + pixel.x; }
 
     // A list may be older than the area.
     bool IsInside(const HotPixel& pixel) const

@@ -1,6 +1,7 @@
 #include "correction/fpn_fit.h"
 
 #include "base/errors.h"
+#include "platform/parallel.h"
 
 #include <algorithm>
 #include <cmath>
@@ -60,21 +61,28 @@ void RemoveFrameShading(std::span<float> frame, uint32_t width, bool parallel)
 {
     const auto height = static_cast<int64_t>(frame.size() / width);
     const Axis x(width), y(height);
-    double slopeX = 0, slopeY = 0, bendX = 0, bendY = 0, twist = 0;
-#pragma omp parallel for schedule(runtime) reduction(+ : slopeX, slopeY, bendX, bendY, twist) if (parallel)
-    for (int64_t row = 0; row < height; row++) {
-        const float* line = &frame[row * width];
+    struct Projection // of a row on the terms of its own axis
+    {
         double sum = 0, linear = 0, square = 0;
+    };
+    std::vector<Projection> rows(height);
+    platform::ForEachTurn(0, height, 1, parallel, [&](int64_t row) {
+        const float* line = &frame[row * width];
+        auto [sum, linear, square] = Projection{};
         for (uint32_t column = 0; column < width; column++) {
             sum += line[column];
             linear += line[column] * x.linear[column];
             square += line[column] * x.square[column];
         }
-        slopeX += linear;
-        bendX += square;
-        slopeY += sum * y.linear[row];
-        bendY += sum * y.square[row];
-        twist += linear * y.linear[row];
+        rows[row] = {sum, linear, square};
+    });
+    double slopeX = 0, slopeY = 0, bendX = 0, bendY = 0, twist = 0;
+    for (int64_t row = 0; row < height; row++) {
+        slopeX += rows[row].linear;
+        bendX += rows[row].square;
+        slopeY += rows[row].sum * y.linear[row];
+        bendY += rows[row].sum * y.square[row];
+        twist += rows[row].linear * y.linear[row];
     }
     slopeX = Coefficient(slopeX, x.linearNorm * height);
     bendX = Coefficient(bendX, x.squareNorm * height);
@@ -82,14 +90,13 @@ void RemoveFrameShading(std::span<float> frame, uint32_t width, bool parallel)
     bendY = Coefficient(bendY, y.squareNorm * width);
     twist = Coefficient(twist, x.linearNorm * y.linearNorm);
 
-#pragma omp parallel for schedule(runtime) if (parallel)
-    for (int64_t row = 0; row < height; row++) {
+    platform::ForEachTurn(0, height, 1, parallel, [&](int64_t row) {
         float* line = &frame[row * width];
         const double start = slopeY * y.linear[row] + bendY * y.square[row];
         const double slope = slopeX + twist * y.linear[row];
         for (uint32_t column = 0; column < width; column++)
             line[column] -= static_cast<float>(start + slope * x.linear[column] + bendX * x.square[column]);
-    }
+    });
 }
 
 std::vector<float> GaussianSmooth1D(std::span<const float> values, double sigma)

@@ -3,6 +3,7 @@
 #include "base/errors.h"
 #include "core/library.h"
 #include "device/memory/images.h"
+#include "platform/parallel.h"
 
 #include <vyra/vyra.h>
 
@@ -128,8 +129,7 @@ void Sample(const ImageMemoryDescriptor& image, const Placement& placement, cons
     picture.size = isUpright ? platform::Size{width, height} : platform::Size{height, width};
     picture.pixels.resize(size_t{width} * height);
 
-#pragma omp parallel for schedule(runtime) if (GetLibrary().IsOpenMPEnabled())
-    for (uint32_t y = 0; y < picture.size.height; ++y) {
+    platform::ForEachTurn(0, picture.size.height, 1, GetLibrary().IsOpenMPEnabled(), [&](uint32_t y) {
         uint32_t* target = picture.Line(y);
         if (isUpright) {
             const uint8_t* line = image.address + size_t{lines[y]} * image.pitch;
@@ -139,7 +139,7 @@ void Sample(const ImageMemoryDescriptor& image, const Placement& placement, cons
             for (uint32_t x = 0; x < height; ++x)
                 target[x] = read(image.address + size_t{lines[x]} * image.pitch, columns[y]);
         }
-    }
+    });
 }
 
 // Three planes of 8 bits, one after the other.

@@ -2,6 +2,7 @@
 
 #include "img/conversion_request.h"
 #include "img/luma.h"
+#include "platform/parallel.h"
 #include "platform/vectorized.h"
 
 #include <algorithm>
@@ -141,17 +142,18 @@ public:
 
     double Run(bool parallel) const
     {
+        const int32_t bands = m_x.end > m_x.begin ? (m_y.end - m_y.begin + kBand - 1) / kBand : 0;
+        std::vector<Sums> sums(std::max(bands, 0));
+        platform::ForEachTurn(0, bands, 1, parallel, [&](int32_t band) {
+            if (!m_cancel.load(std::memory_order_relaxed))
+                sums[band] = AddBand(m_y.begin + band * kBand);
+        });
         int64_t values = 0, squares = 0;
         uint32_t counted = 0;
-        const int32_t bands = m_x.end > m_x.begin ? (m_y.end - m_y.begin + kBand - 1) / kBand : 0;
-#pragma omp parallel for schedule(runtime) reduction(+ : values, squares, counted) if (parallel)
-        for (int32_t band = 0; band < bands; ++band) {
-            if (m_cancel.load(std::memory_order_relaxed))
-                continue;
-            const Sums sums = AddBand(m_y.begin + band * kBand);
-            values += sums.values;
-            squares += sums.squares;
-            counted += sums.counted;
+        for (const Sums& band : sums) {
+            values += band.values;
+            squares += band.squares;
+            counted += band.counted;
         }
         if (m_cancel || counted < LeastCount() || counted == 0)
             return 0;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "img/conversion_request.h"
+#include "platform/parallel.h"
 
 namespace renderer {
 namespace { // pixel kernels are compiled for several instruction sets: each has its own copy
@@ -27,9 +28,8 @@ template <class Work>
 inline void ForEachBand(const ConversionRequest& request, int lines, const Work& work)
 {
     constexpr int band = 32;
-#pragma omp parallel for schedule(runtime) if (request.useOpenMp && lines > band)
-    for (int first = 0; first < lines; first += band)
-        work(first, first + band < lines ? first + band : lines);
+    platform::ForEachTurn(0, lines, band, request.useOpenMp && lines > band,
+                          [&](int first) { work(first, first + band < lines ? first + band : lines); });
 }
 
 template <class Work>

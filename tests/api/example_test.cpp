@@ -108,6 +108,16 @@ TEST_F(Example, ShownToReadersTakesAWholePictureWithEveryCamera)
     }
 }
 
+// As in a hardened service or a small container.
+TEST_F(Example, RunsWithoutSharedMemoryAndWithAHomeThatCannotBeWritten)
+{
+    const std::string mounts = "unshare --mount sh -c 'mount -t tmpfs -o ro none /dev/shm && exec \"$0\"'";
+    if (std::system((mounts + " true 2>/dev/null").c_str()) != 0)
+        GTEST_SKIP() << "needs root for file systems of its own";
+    EXPECT_EQ(Run("HOME=/proc VYRA_CONFIG_DIR= " + mounts), 0);
+    EXPECT_TRUE(std::filesystem::exists(folder.Path() / "picture.png"));
+}
+
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 TEST_F(Example, NeedsNoSdkForOtherCameras)
 {
