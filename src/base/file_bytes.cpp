@@ -18,11 +18,19 @@ struct Close
 };
 using File = std::unique_ptr<std::FILE, Close>;
 
-Writing WriteAndClose(File file, std::span<const uint8_t> bytes)
+enum class Sync : bool
+{
+    No,
+    Yes
+};
+
+Writing WriteAndClose(File file, std::span<const uint8_t> bytes, Sync sync = Sync::No)
 {
     if (!file)
         return Writing::CannotOpen;
     if (!bytes.empty() && std::fwrite(bytes.data(), bytes.size(), 1, file.get()) != 1)
+        return Writing::Failed;
+    if (sync == Sync::Yes && (std::fflush(file.get()) != 0 || fsync(fileno(file.get())) != 0))
         return Writing::Failed;
     return std::fclose(file.release()) == 0 ? Writing::Done : Writing::Failed;
 }
@@ -50,7 +58,9 @@ Writing Replace(const fs::path& target, const fs::file_status& old, std::span<co
         return errno == EACCES ? WriteInPlace(target, bytes) : Writing::CannotOpen;
     if (fs::exists(old))
         fchmod(fileno(file.get()), static_cast<mode_t>(old.permissions() & fs::perms::all));
-    if (WriteAndClose(std::move(file), bytes) == Writing::Done &&
+    // The old file must not go before the new one is on the disk, or a power cut would leave none.
+    const Sync sync = fs::exists(old) ? Sync::Yes : Sync::No;
+    if (WriteAndClose(std::move(file), bytes, sync) == Writing::Done &&
         std::rename(temporary.c_str(), target.c_str()) == 0)
         return Writing::Done;
     std::remove(temporary.c_str());

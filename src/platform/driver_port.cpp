@@ -17,7 +17,8 @@ struct Module
 
     Module()
     {
-        const char* name = std::getenv("VYRA_DRIVER");
+        // A program with more rights than its caller must not run code that the caller's environment names.
+        const char* name = secure_getenv("VYRA_DRIVER");
         void* file = dlopen(name ? name : "libvyra_driver.so", RTLD_NOW | RTLD_LOCAL);
         if (!file)
             return;

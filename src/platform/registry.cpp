@@ -1,14 +1,16 @@
 #include "platform/registry.h"
 #include "base/errors.h"
+#include "base/file_bytes.h"
 
 #include <SimpleIni.h>
 
 #include <algorithm>
-#include <cstdio>
+#include <cerrno>
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
 #include <functional>
+#include <span>
 #include <sys/file.h>
 #include <unistd.h>
 
@@ -17,17 +19,25 @@ namespace {
 
 constexpr size_t kMaxText = 255;
 
+// Empty when not set. A program with more rights than its caller must not write where the caller's
+// environment says.
+std::filesystem::path FolderIn(const char* variable)
+{
+    const char* folder = secure_getenv(variable);
+    return folder ? folder : "";
+}
+
 std::filesystem::path FileOf(Root root)
 {
     const bool machine = root == Root::Machine;
-    if (const char* folder = std::getenv("VYRA_CONFIG_DIR"))
-        return std::filesystem::path(folder) / (machine ? "machine.ini" : "user.ini");
+    if (const auto folder = FolderIn("VYRA_CONFIG_DIR"); !folder.empty())
+        return folder / (machine ? "machine.ini" : "user.ini");
     if (machine)
         return "/etc/vyra/registry.ini";
-    if (const char* folder = std::getenv("XDG_CONFIG_HOME"))
-        return std::filesystem::path(folder) / "vyra/registry.ini";
-    const char* home = std::getenv("HOME");
-    return std::filesystem::path(home ? home : "/") / ".config/vyra/registry.ini";
+    if (const auto folder = FolderIn("XDG_CONFIG_HOME"); folder.is_absolute())
+        return folder / "vyra/registry.ini";
+    const auto home = FolderIn("HOME");
+    return (home.is_absolute() ? home : "/") / ".config/vyra/registry.ini";
 }
 
 // Keeps other writers of the same file out, those of other processes too.
@@ -37,7 +47,11 @@ public:
     explicit WriteLock(const std::filesystem::path& file)
         : m_lock(open((file.string() + ".lock").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600))
     {
-        m_isHeld = m_lock >= 0 && flock(m_lock, LOCK_EX) == 0;
+        while (m_lock >= 0 && !m_isHeld) {
+            m_isHeld = flock(m_lock, LOCK_EX) == 0;
+            if (!m_isHeld && errno != EINTR)
+                return;
+        }
     }
     ~WriteLock()
     {
@@ -50,7 +64,7 @@ public:
 
 private:
     const int m_lock;
-    bool m_isHeld;
+    bool m_isHeld = false;
 };
 
 // Readers see the file as it was before or as it is after the change, never half of it.
@@ -69,10 +83,11 @@ int Change(Root root, const std::function<int(CSimpleIniA&)>& change)
         return kNoRegistryKey;
     if (int code = change(file))
         return code;
-    const std::string fresh = path.string() + ".new";
-    if (file.SaveFile(fresh.c_str(), false) != SI_OK || std::rename(fresh.c_str(), path.c_str()) != 0)
+    std::string text;
+    if (file.Save(text) != SI_OK)
         return kNoRegistryKey;
-    return 0;
+    const std::span bytes(reinterpret_cast<const uint8_t*>(text.data()), text.size());
+    return WriteWholeFile(path, bytes) == Writing::Done ? 0 : kNoRegistryKey;
 }
 
 // A line feed in a text would become a line of its own, perhaps another setting.

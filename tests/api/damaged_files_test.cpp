@@ -2,11 +2,11 @@
 // fails with a clear error and changes nothing, or gives something that works. The sanitizers watch the rest.
 #include "tests/api/camera_fixture.h"
 #include "tests/api/registered_event.h"
+#include "tests/full_disk.h"
 #include "tests/settings_folder.h"
 
 #include <algorithm>
 #include <array>
-#include <csignal>
 #include <fcntl.h>
 #include <functional>
 #include <optional>
@@ -594,27 +594,6 @@ TEST(DamagedBesideLiveImages, Parameters)
 }
 
 // ---- Saving
-
-// While it exists, the disk is full after a few bytes of each file.
-class FullDisk
-{
-public:
-    FullDisk()
-    {
-        getrlimit(RLIMIT_FSIZE, &m_before);
-        const rlimit small{64, m_before.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &small);
-    }
-    ~FullDisk()
-    {
-        setrlimit(RLIMIT_FSIZE, &m_before);
-        std::signal(SIGXFSZ, m_handler);
-    }
-
-private:
-    const sighandler_t m_handler = std::signal(SIGXFSZ, SIG_IGN);
-    rlimit m_before{};
-};
 
 TEST(DamagedSaving, LeavesOldFilesAsTheyWere)
 {

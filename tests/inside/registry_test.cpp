@@ -1,5 +1,6 @@
 #include "platform/registry.h"
 
+#include "tests/full_disk.h"
 #include "tests/settings_folder.h"
 
 #include <gtest/gtest.h>
@@ -60,6 +61,34 @@ TEST(Registry, ValueCannotBringItsOwnLines)
     RegistryKey key(Root::User, kLibraryKey);
     EXPECT_EQ(key.WriteString("Parameters", "Name", "a\nLogAPI = 1"), 12);
     EXPECT_EQ(LibrarySetting(Root::User, "LogAPI"), std::nullopt);
+}
+
+TEST(Registry, KeepsItsValuesWhenTheDiskIsFull)
+{
+    const SettingsFolder folder;
+    RegistryKey key(Root::User, kLibraryKey);
+    ASSERT_EQ(key.WriteString("Parameters", "Name", std::string(100, 'x')), 0);
+    EXPECT_EQ((FullDisk(), key.WriteDword("Parameters", "Mine", 3)), 11);
+    std::string text;
+    EXPECT_EQ(key.ReadString("Parameters", "Name", &text), 0);
+    EXPECT_EQ(text.size(), 100u);
+    EXPECT_EQ(key.WriteDword("Parameters", "Mine", 3), 0);
+}
+
+TEST(Registry, LiesBelowAFolderWithAFullName)
+{
+    const SettingsFolder home;
+    setenv("VYRA_CONFIG_DIR", "", 1);
+    const std::string before = std::getenv("HOME") ? std::getenv("HOME") : "";
+    setenv("HOME", home.Path().c_str(), 1);
+    for (const char* folder : {"", "not/a/full/name"}) {
+        setenv("XDG_CONFIG_HOME", folder, 1);
+        EXPECT_EQ(RegistryKey(Root::User, kLibraryKey).WriteString("Parameters", "Name", folder), 0);
+        EXPECT_NE(home.Read(".config/vyra/registry.ini").find("Name = " + std::string(folder)),
+                  std::string::npos);
+    }
+    unsetenv("XDG_CONFIG_HOME");
+    setenv("HOME", before.c_str(), 1);
 }
 
 TEST(Registry, DeletesValues)
