@@ -75,13 +75,24 @@ void ImageMemoryPool::ChangeSetting(uint32_t& setting, uint32_t value)
 {
     const auto rebuild = [this] { Require(Rebuild(m_layout, true), kFailure); };
     const uint32_t before = std::exchange(setting, value);
-    const int code = Guarded(rebuild);
+    const int code = Guarded([&] {
+        RequireFreeMemory();
+        rebuild();
+    });
     if (code == kSuccess)
         return;
     setting = before;
     if (!m_registered) // the driver refused the new slots
         Guarded(rebuild);
     throw VYIErrorException(code);
+}
+
+// Blocks take their memory only when images arrive, and then it would be too late to refuse.
+void ImageMemoryPool::RequireFreeMemory() const
+{
+    const size_t own = m_blocks.list.size() * m_blocks.bytes;
+    const size_t wanted = std::max(m_minimumBlocks * m_blocks.bytes, size_t{m_targetMemory} << 20);
+    Require(wanted <= own + platform::GetSystemSummary().availablePhysical, kOutOfMemory);
 }
 
 // ---- blocks and slots
@@ -113,13 +124,18 @@ bool ImageMemoryPool::Initialize()
     return IsActive();
 }
 
-ImageMemoryPool::Blocks ImageMemoryPool::Allocate(const renderer::ConversionRequest& largest) const
+ImageMemoryPool::Blocks ImageMemoryPool::Allocate(const renderer::ConversionRequest& wanted) const
 {
+    renderer::ConversionRequest largest = m_queue.LargestLayout();
+    largest.sourcePixelType = wanted.sourcePixelType;
     auto quarter = SizesOf((largest.width() + 3) / 4, (largest.height() + 3) / 4, largest);
-    if (!quarter)
+    const auto whole = SizesOf(wanted.width(), wanted.height(), wanted);
+    if (!quarter || !whole)
         return {};
     quarter->guard *= 2;
-    Blocks blocks{.list = {}, .smallestSlot = quarter->Slot(), .bytes = quarter->Slot() * kSlotsPerBlock};
+    Blocks blocks{.list = {},
+                  .smallestSlot = quarter->Slot(),
+                  .bytes = std::max(quarter->Slot() * kSlotsPerBlock, whole->Slot())};
 
     // Fresh pages cost nothing until the driver writes into them, so the system would promise any number.
     const size_t bytes = blocks.bytes + kBlockSpare;
@@ -253,11 +269,11 @@ bool ImageMemoryPool::Rebuild(const renderer::ConversionRequest& layout, bool re
     CDrvQueueMgr::BuffersInChange change(m_queue);
     if (!change || !IsActive())
         return false;
+    const auto sizes = SizesOf(wanted.width(), wanted.height(), wanted);
+    reallocate = reallocate || (sizes && sizes->Slot() > m_blocks.bytes);
     Blocks blocks; // the old ones stay until the new ones are there
     if (reallocate) {
-        renderer::ConversionRequest largest = m_queue.LargestLayout();
-        largest.sourcePixelType = wanted.sourcePixelType;
-        blocks = Allocate(largest);
+        blocks = Allocate(wanted);
         if (blocks.list.empty())
             return false;
     }

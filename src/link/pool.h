@@ -86,7 +86,9 @@ private:
 
     std::optional<Sizes> SizesOf(uint32_t width, uint32_t height,
                                  const renderer::ConversionRequest& layout) const;
-    Blocks Allocate(const renderer::ConversionRequest& largest) const; // none: the format has no size
+    // Blocks for the sensor's images, and for a larger one, as line scan makes. None: the format has no size.
+    Blocks Allocate(const renderer::ConversionRequest& wanted) const;
+    void RequireFreeMemory() const;
     void ChangeSetting(uint32_t& setting, uint32_t value);
     void PlaceSlot(ImageSlot& slot, uint8_t* start, const Sizes& sizes);
     bool SendTable(uint32_t code);

@@ -3,14 +3,15 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <cstdlib>
 #include <memory>
 
 namespace platform {
 
 struct FreeBuffer
 {
-    void operator()(uint8_t* buffer) const noexcept { std::free(buffer); }
+    size_t bytes = 0;
+
+    void operator()(uint8_t* buffer) const noexcept;
 };
 using LargeBuffer = std::unique_ptr<uint8_t, FreeBuffer>;
 
@@ -22,7 +23,8 @@ enum class Use : uint8_t
     InParts,
 };
 
-// Cleared. Large ones cost next to nothing before they are written. Null when the memory can't be had.
+// Cleared. Costs next to nothing before it is written, and goes back to the system when it is freed. Null
+// when the memory can't be had.
 LargeBuffer AllocateLarge(size_t bytes, Use use);
 
 }

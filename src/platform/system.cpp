@@ -38,6 +38,18 @@ void Append(std::string& text, uint32_t character)
         text += static_cast<char>(0x80 | (character >> 6 * i & 0x3F));
 }
 
+// What programs can have, also in place of cached files. The system tells it in KiB.
+uint64_t AvailableMemory(uint64_t unused)
+{
+    std::ifstream list("/proc/meminfo");
+    for (std::string line; std::getline(list, line);) {
+        constexpr std::string_view name = "MemAvailable:";
+        if (line.starts_with(name))
+            return std::strtoull(line.c_str() + name.size(), nullptr, 10) << 10;
+    }
+    return unused;
+}
+
 std::string FirstLine(const std::filesystem::path& file)
 {
     std::string line;
@@ -152,7 +164,7 @@ SystemSummary GetSystemSummary()
     return {.pageSize = GetPageSize(),
             .allocationGranularity = GetPageSize(),
             .totalPhysical = memory.totalram * memory.mem_unit,
-            .availablePhysical = memory.freeram * memory.mem_unit,
+            .availablePhysical = AvailableMemory(memory.freeram * memory.mem_unit),
             .totalPageFile = memory.totalswap * memory.mem_unit,
             .availablePageFile = memory.freeswap * memory.mem_unit,
             .totalVirtual = totalVirtual,

@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <cstring>
+#include <fstream>
 #include <thread>
 #include <vector>
 
@@ -56,6 +57,32 @@ TEST_F(ImageMemories, OfTheApplicationAreFilledAndLeftToIt)
     EXPECT_EQ(memory.FirstDifferenceFromRamp(0), "");
     EXPECT_EQ(own.back(), 0x55);
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+// Small blocks that a program keeps between them would hold a heap's pages.
+TEST_F(ImageMemories, GoBackToTheSystem)
+{
+    const auto residentMib = [] {
+        size_t all = 0, resident = 0;
+        std::ifstream("/proc/self/statm") >> all >> resident;
+        return resident * size_t(sysconf(_SC_PAGESIZE)) >> 20;
+    };
+    const size_t before = residentMib();
+    std::vector<std::unique_ptr<char[]>> kept;
+    for (int round = 0; round < 2;
+         ++round) { // a heap gives back the first blocks of a size, and keeps later ones
+        std::vector<Memory> memories;
+        for (int i = 0; i < 20; ++i) {
+            memories.push_back(Allocate(8));
+            memories.back().Fill(1);
+            kept.push_back(std::make_unique<char[]>(2000));
+        }
+        for (const Memory& memory : memories)
+            EXPECT_EQ(vy_FreeImageMem(handle, memory.address, memory.id), 0);
+    }
+    EXPECT_LT(residentMib(), before + 10);
+}
+#endif
 
 TEST_F(ImageMemories, AreFilledInTurn)
 {

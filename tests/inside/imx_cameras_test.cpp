@@ -384,6 +384,11 @@ TEST_F(ImxCamera, LineScanStacksOneBandToAnImageTallerThanTheSensor)
         EXPECT_TRUE(Shows(From(64), [&](int y) { return top + y % 40; })) << "after a replug";
         EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_SECOND_POS, 400), VY_ERROR_NOT_SUPPORTED);
 
+        const auto tallest = Ask<VY_PAIR>(vy_AOI, VY_AOI_SIZE_MAX);
+        EXPECT_GT(tallest.y, height);
+        ASSERT_EQ(SetArea({0, 0, tallest.x, tallest.y}), 0) << "more than the sensor has pixels";
+        EXPECT_TRUE(Shows(From(0), [&](int y) { return top + y % 40; }));
+
         ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
         ASSERT_EQ(SetArea({64, 8, 256, 40}), 0);
         EXPECT_TRUE(Shows(From(64), From(8)));
