@@ -321,7 +321,7 @@ int32_t vy_GetComportNumber(uint32_t camera, int32_t* number)
         if (!number)
             return kInvalidParameter;
         DeviceInformationRecord record{};
-        if (device.QueryDeviceInfoRecord(&record) != kSuccess)
+        if (devicedriver::ReadDeviceInformation(device.GetDeviceId(), &record) != kStatusSuccess)
             return kFailure;
         int16_t port;
         std::memcpy(&port, reinterpret_cast<const uint8_t*>(&record) + kNumberAt, sizeof port);

@@ -9,6 +9,7 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
+#include "devicedriver/network_requests.h"
 #include "platform/system.h"
 
 #include <vyra/vyra.h>
@@ -229,7 +230,7 @@ uint32_t TimingSearch::NetworkLoad()
     DeviceInformationRecord record{};
     VY_DEVICE_INFO info{};
     static_assert(sizeof record == sizeof info);
-    if (Device()->QueryDeviceInfoRecord(&record) == kSuccess)
+    if (devicedriver::ReadDeviceInformation(Device()->GetDeviceId(), &record) == kStatusSuccess)
         std::memcpy(&info, &record, sizeof info);
     return info.load;
 }

@@ -19,6 +19,7 @@
 #include "device/memory/images.h"
 #include "device/sensor/kept_settings.h"
 #include "device/sequencer/control.h"
+#include "devicedriver/network_requests.h"
 #include "display/display.h"
 #include "display/surfaces.h"
 #include "link/device_configuration.h"
@@ -436,7 +437,7 @@ void CDevice::TakeLinkSpeed()
 uint32_t CDevice::ReadNetworkSpeed()
 {
     DeviceInformationRecord record{};
-    if (QueryDeviceInfoRecord(&record) != kSuccess)
+    if (devicedriver::ReadDeviceInformation(GetDeviceId(), &record) != kStatusSuccess)
         return VY_BUS_ETHERNET_1000;
     const auto info = std::bit_cast<VY_DEVICE_INFO>(record);
     switch (std::min<uint32_t>(info.link, info.adapter_link)) { // Mbit/s

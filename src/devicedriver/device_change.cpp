@@ -67,10 +67,15 @@ void DeviceChangeListener::Run(const StopFlag& stop)
 {
     while (!stop) {
         const bool mayBeAbsent = m_kind != ListenerKind::Permanent;
-        if (mayBeAbsent && !SystemDrivers().Reopen(m_driver))
+        if (mayBeAbsent && !SystemDrivers().Reopen(m_driver)) {
             PauseBeforeReopening(stop);
-        else if (Register() == kStatusSuccess)
+            continue;
+        }
+        const NtStatus registered = Register();
+        if (registered == kStatusSuccess)
             Listen(stop);
+        else if (registered == kStatusNoResource) // until the program closes some file
+            PauseBeforeReopening(stop);
         else
             return; // nobody will tell us about changes
     }

@@ -110,6 +110,8 @@ NtStatus KernelPort::Register(IRemoteEvent** slot, uint32_t creation, const Remo
     RemoteEvent* const event = creation == kReuse ? dynamic_cast<RemoteEvent*>(*slot) : created.get();
     if (!event)
         return kStatusInvalidParameter;
+    if (event->GetHandle() < 0) // the process has as many files open as it may
+        return kStatusNoResource;
 
     // Other events serve the library also when the driver does not know them.
     RemoteEventDescriptor descriptor = event->descriptor;

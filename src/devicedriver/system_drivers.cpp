@@ -115,20 +115,22 @@ void SystemDriverMap::ListCameras(CameraListRecord* list, uint32_t mask)
         list->cameraCount = CountCameras(mask);
         return;
     }
-    uint32_t filled = 0;
+    uint32_t count = 0;
     LongestList found;
     OpenDrivers(mask);
     ForEach(mask, [&](Entry& entry) {
         found.record.cameraCount = LongestList::kRoom;
         uint32_t answered = LongestList::kBytes;
-        if (entry.driver->GetDeviceList(&found.record, &answered) != kStatusSuccess || filled >= room)
+        if (entry.driver->GetDeviceList(&found.record, &answered) != kStatusSuccess)
             return;
         const auto cameras = found.Cameras();
-        std::copy_n(cameras.begin(), std::min<size_t>(room - filled, cameras.size()), list->cameras + filled);
-        filled += found.record.cameraCount;
+        if (count < room)
+            std::copy_n(cameras.begin(), std::min<size_t>(room - count, cameras.size()),
+                        list->cameras + count);
+        count += found.record.cameraCount;
     });
     CloseDrivers(mask);
-    list->cameraCount = filled;
+    list->cameraCount = count;
 }
 
 std::vector<CameraInfoRecord> SystemDriverMap::ListCameras(uint32_t mask)

@@ -241,7 +241,7 @@ TEST_F(Capture, GoesOnWithItsBuffersWhenMoreCannotBeHad)
         return vy_CaptureConfiguration(handle, command, &value, sizeof value);
     };
     const auto installedMib = uint32_t(sysconf(_SC_PHYS_PAGES) * sysconf(_SC_PAGESIZE) >> 20);
-    uint32_t before = 0, mib = 2 * installedMib;
+    uint32_t before = 0, mib = installedMib; // of which other things use some
     ASSERT_EQ(configure(VY_CAPTURE_CONFIGURATION_GET_MIB, before), 0);
     EXPECT_EQ(configure(VY_CAPTURE_CONFIGURATION_SET_MIB, mib), VY_ERROR_OUT_OF_MEMORY);
 
@@ -287,7 +287,7 @@ TEST_F(CameraTest, TellsTheSpeedOfItsLink)
     EXPECT_EQ(speedOf(world.Plug({.sensorId = 550, .fastLink = true})), VY_BUS_USB_3);
     sim::Camera& network = world.PlugGigE({.sensorId = 7});
     EXPECT_EQ(speedOf(network), VY_BUS_ETHERNET_1000);
-    network.Answer(request::DeviceInformation, [](std::span<uint8_t> buffer) {
+    world.Answer(request::DeviceInformation, [](std::span<uint8_t> buffer) {
         VY_DEVICE_INFO info{};
         info.link = 1000;
         info.adapter_link = 100;
@@ -295,6 +295,12 @@ TEST_F(CameraTest, TellsTheSpeedOfItsLink)
         return 0;
     });
     EXPECT_EQ(speedOf(network), VY_BUS_ETHERNET_100);
+    world.Answer(request::DeviceInformation, nullptr);
+    handle = VY_BY_DEVICE | network.DeviceId();
+    ASSERT_EQ(vy_InitCamera(&handle, 0), 0);
+    int32_t port = 0;
+    EXPECT_EQ(vy_GetComportNumber(handle, &port), 0);
+    EXPECT_GE(port, 100);
 }
 
 }

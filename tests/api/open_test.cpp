@@ -8,6 +8,7 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
 #include <vector>
@@ -43,6 +44,37 @@ TEST(Open, FindsTheCameraThatWasMeant)
     EXPECT_EQ(Open(0), byCamera) << "the handle is free again";
     EXPECT_EQ(vy_ExitCamera(byCamera), 0);
     EXPECT_EQ(vy_ExitCamera(byDevice), 0);
+}
+
+// With few files left a camera can't be opened, or it can and has images.
+TEST(Open, CameraThatOpensHasImagesHoweverFewFilesAreLeft)
+{
+    sim::World world;
+    world.Plug({.sensorId = 7});
+    vy_ExitCamera(Open(0)); // what is read once has been read
+    rlimit before{};
+    getrlimit(RLIMIT_NOFILE, &before);
+    const int next = dup(0);
+    close(next);
+    int32_t opened = -1, refused = 0;
+    for (rlim_t files = next; opened != 0 && files < before.rlim_cur; ++files) {
+        const rlimit few{files, before.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &few);
+        uint32_t camera = 0;
+        opened = vy_InitCamera(&camera, 0);
+        setrlimit(RLIMIT_NOFILE, &before);
+        refused += opened != 0;
+        if (opened != 0)
+            continue;
+        char* memory = nullptr;
+        int32_t id = 0;
+        EXPECT_EQ(vy_AllocImageMem(camera, 2048, 1536, 32, &memory, &id), 0);
+        EXPECT_EQ(vy_SetImageMem(camera, memory, id), 0);
+        EXPECT_EQ(vy_FreezeVideo(camera, 3000), 0) << files - next << " files";
+        vy_ExitCamera(camera);
+    }
+    EXPECT_EQ(opened, 0);
+    EXPECT_GT(refused, 0);
 }
 
 TEST(Open, CameraWithoutFirmwareNeedsLeave)

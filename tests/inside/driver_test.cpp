@@ -32,16 +32,19 @@ TEST(Drivers, ListCamerasOfAllTechnologies)
 
     struct
     {
-        uint32_t count = 2;
+        uint32_t count = 0;
         CameraInfoRecord cameras[3]{};
     } list;
-    SystemDrivers().ListCameras(reinterpret_cast<CameraListRecord*>(&list), AllTechnologies);
-    EXPECT_EQ(list.count, 3u); // all, though there was room for two
+    for (const uint32_t room : {1, 2}) {
+        list.count = room;
+        SystemDrivers().ListCameras(reinterpret_cast<CameraListRecord*>(&list), AllTechnologies);
+        EXPECT_EQ(list.count, 3u) << "all, though there was room for " << room;
+        EXPECT_EQ(list.cameras[room].deviceId, 0u);
+    }
     EXPECT_EQ(list.cameras[0].deviceId, 1u);
     EXPECT_EQ(list.cameras[0].sensorId, 550);
     EXPECT_EQ(list.cameras[1].deviceId, 1001u);
     EXPECT_EQ(list.cameras[1].sensorId, 7);
-    EXPECT_EQ(list.cameras[2].deviceId, 0u);
 }
 
 TEST(Drivers, BelongToRangesOfIdentifiers)

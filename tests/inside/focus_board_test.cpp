@@ -139,6 +139,22 @@ TEST_F(FocusBoard, KeepsTheImageSharpAlsoInANewAreaAndAfterAReplug)
     EXPECT_EQ(Focus(VY_FOCUS_GET_AUTO), 0u);
 }
 
+TEST_F(FocusBoard, GoesOnWhenDaylightSavingTimeEnds)
+{
+    const platform::TimeLapse noWaiting;
+    ASSERT_EQ(LookAtTheMiddle(), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    camera->SharpestAt(0.7);
+    ASSERT_EQ(Run(VY_FOCUS_AUTO_ON), 0);
+    EXPECT_TRUE(Eventually(IsSharpAt(0.7))) << camera->LensPosition();
+    setenv("TZ", "EARLIER+1", 1);
+    tzset();
+    camera->SharpestAt(0.3);
+    EXPECT_TRUE(Eventually(IsSharpAt(0.3))) << camera->LensPosition();
+    unsetenv("TZ");
+    tzset();
+}
+
 TEST_F(FocusBoard, RestsWhileALiveImageShowsAnotherPlace)
 {
     const platform::TimeLapse noWaiting;

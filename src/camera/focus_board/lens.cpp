@@ -133,14 +133,16 @@ void Lens::CarryOut()
         if (!m_cancelled && move->drive.value != move->target)
             Send(move->target);
     });
-    m_settledAt = platform::LocalFileTime() + move->settleMs * kMs;
+    m_arrivedAt = platform::LocalFileTime();
+    m_settledAt = m_arrivedAt + move->settleMs * kMs;
     const std::lock_guard lock(m_moveMutex);
     m_isMoving = m_next.has_value();
 }
 
+// When the clock was set back meanwhile, no image would be late enough.
 bool Lens::ShowsTarget(uint64_t imageTime) const
 {
-    return !m_isMoving && imageTime > m_settledAt;
+    return !m_isMoving && (imageTime > m_settledAt || platform::LocalFileTime() < m_arrivedAt);
 }
 
 }

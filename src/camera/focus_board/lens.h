@@ -79,7 +79,7 @@ private:
     std::mutex m_moveMutex;
     std::optional<Move> m_next;
     std::atomic<bool> m_cancelled = false, m_isMoving = false;
-    std::atomic<uint64_t> m_settledAt = 0; // local file time
+    std::atomic<uint64_t> m_arrivedAt = 0, m_settledAt = 0; // local file times
     oslib::TimerThread m_mover;
 };
 
