@@ -258,9 +258,11 @@ TEST_P(BothE2v, ScansASingleRow)
 {
     UseSmallArea();
     ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LINE_SCAN, VY_FEATURE_LINE_SCAN), 0);
-    EXPECT_EQ(Register(0x75), 0x800u + GetParam().height / 2 - 1);
+    ExpectRows(GetParam().height / 2, 1);
     ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW, 512), 0);
     EXPECT_EQ(Register(0x76), 0x0A19u);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LINE_SCAN, 0), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LINE_SCAN, VY_FEATURE_LINE_SCAN), 0);
     EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW, GetParam().height), VY_ERROR_PARAMETER);
     ExpectRows(512, 1);
     EXPECT_NE(Feature(VY_DEVICE_FEATURE_SET_SHUTTER, VY_FEATURE_ROLLING_SHUTTER), 0);
@@ -400,6 +402,23 @@ TEST_P(BothE2v, TakesItsGainFromTheManualLogModeAndGetsItsOwnBack)
     ASSERT_EQ(SetGain(66), 0);
     ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LOG_MODE, 2), 0);
     ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(Register(0x11), 0x200u);
+}
+
+TEST_P(BothE2v, GetsItsOwnGainBackAfterATestImageInTheManualLogMode)
+{
+    ASSERT_EQ(SetGain(33), 0);
+    ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_WHITE, 0), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LOG_MODE, 2), 0);
+    ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_OFF, 0), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LOG_MODE, 3), 0);
+    EXPECT_EQ(Register(0x11), 0x200u);
+
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LOG_MODE, 2), 0);
+    ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_WHITE, 0), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LOG_MODE, 3), 0);
+    EXPECT_EQ(Register(0x11), 0u) << "it would falsify the test image";
+    ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_OFF, 0), 0);
     EXPECT_EQ(Register(0x11), 0x200u);
 }
 

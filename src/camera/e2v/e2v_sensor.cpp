@@ -155,10 +155,8 @@ void E2vSensor::FinishStart(uint32_t logValue)
     m_registers.Write(ConversionTime, m_registers.Shadow(ConversionTime));
     m_queue.GetTimeoutControl()->SetChangeDelayFrames(kFramesWithOldTimeouts);
 
-    if (!HasMasterGain()) { // nobody else sets the gains in this mode
-        m_registers.SetShadow(kMainArea.gain, MasterGainWord(m_gains.master));
+    if (!HasMasterGain()) // nobody else sets them in this mode
         WriteColorGains(m_gains);
-    }
 }
 
 // ---- Standby

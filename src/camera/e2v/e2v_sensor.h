@@ -331,6 +331,7 @@ private:
     ExposureCount CountExposure(double ms) const;
     void WriteExposureOf(const AreaRegisters& area, ExposureCount count);
 
+    uint32_t MasterGainNow() const { return m_testImage == 0 ? m_gains.master : 0; }
     void WriteMasterGain(uint32_t gain);
     void WriteColorGains(const Gains& gains);
 
@@ -379,7 +380,7 @@ private:
     bool LineScanCommand(uint32_t command, const CommandBuffer& buffer);
     void ChangeLogMode(LogMode mode, uint32_t gain);
     void SetLineScan(uint32_t mode);
-    void WriteLineScanRows(uint32_t first);
+    void WriteLineScanRow(uint32_t row);
 
     uint32_t m_lineLength = 0; // in 8 sensor clocks
     uint32_t m_readRows;       // behind the scaler

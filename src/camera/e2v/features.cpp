@@ -110,15 +110,16 @@ void E2vSensor::ChangeLogMode(LogMode mode, uint32_t gain)
     SendChangeTiming();
 }
 
-// The shadow keeps the master gain for the time after the manual mode.
+// The manual mode has a gain of its own.
 void E2vSensor::SetLogMode(LogMode mode, uint32_t gain)
 {
     constexpr uint16_t kRaisedBias = 0x80, kDoubleGain = 0x100;
     const Response response = ResponseOf(mode, gain);
-    const uint32_t manualGain = response.doublesGain ? kDoubleGain : 0;
     m_registers.Change(Control, LogValue, response.logValue);
-    m_registers.WritePastShadow(kMainArea.gain,
-                                mode == LogMode::Manual ? manualGain : m_registers.Shadow(kMainArea.gain));
+    if (mode == LogMode::Manual)
+        m_registers.WriteField(kMainArea.gain, response.doublesGain ? kDoubleGain : 0);
+    else
+        WriteMasterGain(MasterGainNow());
     m_registers.Switch(PixelBias, kRaisedBias, response.raisedBias);
     m_registers.Switch(PixelLevels, LevelBit(), response.switchesLevel);
     m_logMode = mode;
@@ -129,7 +130,6 @@ void E2vSensor::SetLogMode(LogMode mode, uint32_t gain)
 
 bool E2vSensor::LineScanCommand(uint32_t command, const CommandBuffer& buffer)
 {
-    constexpr uint32_t kRowsAboveImage = 24;
     if (command < VY_DEVICE_FEATURE_SET_LINE_SCAN || command > VY_DEVICE_FEATURE_GET_LINE_SCAN_ROW)
         return false;
     buffer.Expect();
@@ -145,7 +145,7 @@ bool E2vSensor::LineScanCommand(uint32_t command, const CommandBuffer& buffer)
         const uint32_t row = buffer.In();
         Require(row < facts.height);
         const CaptureHold hold(m_queue);
-        WriteLineScanRows(row + kRowsAboveImage);
+        WriteLineScanRow(row);
         m_lineScanRow = row;
         SendChangeTiming();
         break;
@@ -156,9 +156,11 @@ bool E2vSensor::LineScanCommand(uint32_t command, const CommandBuffer& buffer)
     return true;
 }
 
-void E2vSensor::WriteLineScanRows(uint32_t first)
+void E2vSensor::WriteLineScanRow(uint32_t row)
 {
+    constexpr uint32_t kRowsAboveImage = 24;
     constexpr uint16_t kOn = 0x800;
+    const uint32_t first = row + kRowsAboveImage;
     m_registers.Write(LineScanFirst, kOn | (first & kValueField));
     m_registers.Write(LineScanLast, kOn | ((first + 1) & kValueField));
 }
@@ -173,7 +175,7 @@ void E2vSensor::SetLineScan(uint32_t mode)
     if (m_scansLine) {
         m_registers.Change(Control, AutoBlackLevel, SingleLine);
         m_registers.Change(RunControl, ShutterBits, RowByRow);
-        WriteLineScanRows(m_lineScanRow - 1);
+        WriteLineScanRow(m_lineScanRow);
         WriteLineScanTable();
     } else {
         m_registers.Change(Control, SingleLine | AutoBlackLevel, m_autoBlackLevel ? AutoBlackLevel : 0);

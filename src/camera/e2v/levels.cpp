@@ -143,7 +143,7 @@ int E2vSensor::SetGainBoost(uint32_t on)
     if (!HasMasterGain())
         return kNotSupported;
     const bool before = std::exchange(m_gainBoost, on == 1);
-    if (const int code = Guarded([&] { WriteMasterGain(m_gains.master); })) {
+    if (const int code = Guarded([&] { WriteMasterGain(MasterGainNow()); })) {
         m_gainBoost = before;
         return code;
     }
