@@ -12,6 +12,8 @@
 
 #include <vyra/vyra.h>
 
+#include <algorithm>
+
 namespace {
 
 constexpr int32_t kPosition = 0x7FFF;        // the bits of a position that are not flags
@@ -47,10 +49,14 @@ int32_t WithExtraLines(CDevice& device, int32_t height)
     return static_cast<int32_t>(static_cast<uint32_t>(height) + device.queue.embeddedLines);
 }
 
+// Binning and subsampling leave it as it was set, unless no image can be so small.
 VY_RECT OriginalArea(const SensorGeometry& geometry)
 {
+    const Rect& image = geometry.image;
+    const double width = std::max(geometry.width, image.width() * geometry.FactorX());
+    const double height = std::max(geometry.height, image.height() * geometry.FactorY());
     return {static_cast<int32_t>(geometry.x) & ~1, static_cast<int32_t>(geometry.y) & ~1,
-            static_cast<int32_t>(geometry.width) & ~3, static_cast<int32_t>(geometry.height) & ~1};
+            static_cast<int32_t>(width) & ~3, static_cast<int32_t>(height) & ~1};
 }
 
 // Two areas of the sensor are read as one; then the image always begins at the top.

@@ -204,6 +204,8 @@ TEST_F(CmosisCamera, ShowsSeveralAreasOfFullWidth)
     EXPECT_EQ(areas[0].y, 1800u) << "in the order of the caller";
     ASSERT_EQ(Tell(vy_AOI, VY_AOI_MULTI_DEFAULT, list), 0);
     EXPECT_EQ(SetAreas(areas), 0) << "the example is possible";
+    ASSERT_EQ(vy_SetSubSampling(handle, VY_BINNING_Y2), 0);
+    ASSERT_EQ(vy_SetSubSampling(handle, VY_BINNING_OFF), 0);
     ASSERT_EQ(vy_AOI(handle, VY_AOI_RESET_MULTI, nullptr, 0), 0);
     EXPECT_TRUE(Shows(From(0), From(0)));
 }

@@ -115,6 +115,22 @@ TEST_F(Tb3, TakesTheLimitsThatItTells)
     }
 }
 
+TEST_F(Tb3, KeepsTheImagesPlaceWithBinning)
+{
+    constexpr VY_RECT kArea{204, 100, 320, 200};
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = kColor}));
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, kArea), 0);
+    for (const int factor : {2, 1}) {
+        ASSERT_EQ(vy_SetBinning(handle, factor == 2 ? VY_BINNING_X2 | VY_BINNING_Y2 : 0), 0);
+        const View view{kArea.x, kArea.y, double(factor), double(factor), false, false, 2};
+        EXPECT_TRUE(ShowsTiles(Take(sim::Tiles, VY_CM_SENSOR_RAW8), view));
+        const auto original = Ask<VY_RECT>(vy_AOI, VY_AOI_GET_ORIGINAL);
+        EXPECT_EQ((std::array{original.x, original.y, original.width, original.height}),
+                  (std::array{kArea.x, kArea.y, kArea.width, 240}))
+            << "the binned image can't be lower";
+    }
+}
+
 TEST_F(Tb3, ExposesFromMicrosecondsToMinutes)
 {
     ASSERT_NO_FATAL_FAILURE(OpenSmall(kMono));
@@ -190,6 +206,8 @@ TEST_F(Tb3, ShowsTestImagesInColorWithoutTheGains)
               (std::array{128u, 0u, 128u}));
     ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_WHITE, 0), 0);
     EXPECT_EQ(take().Mean(), 255);
+    EXPECT_TRUE(Take(sim::Scene, VY_CM_SENSOR_RAW12, 16));
+    EXPECT_TRUE(Core(t3::HPP_470) & 0x100) << "its samples are as large as the image's";
     ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_OFF, 0), 0);
     EXPECT_EQ(take(), wall);
 }
@@ -246,7 +264,10 @@ TEST_F(Tb3, TakesOnlyCalibratedClocksAndTheCalibratedGain)
     EXPECT_EQ(camera->Programmed()->periodMs, period);
 
     EXPECT_EQ(Core(0x005), 220u);
+    const double least = camera->Programmed()->gains.green;
     ASSERT_EQ(SetGain(100), 0);
+    const double factor = 100 * camera->Programmed()->gains.green / least;
+    EXPECT_NEAR(vy_SetHWGainFactor(handle, VY_GAIN_FACTOR_OF, 100), factor, factor * 0.02);
     ASSERT_EQ(SetClock(26), 0);
     EXPECT_EQ(Core(0x005), 811u);
 }

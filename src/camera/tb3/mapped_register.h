@@ -31,6 +31,7 @@ public:
     // These count from the next value on.
     void SetRawMinimum(uint32_t raw);
     void SetRawMaximum(uint32_t raw);
+    uint32_t GetRawSpan() const { return m_ranges.rawMaximum - m_ranges.rawMinimum; }
 
 private:
     CRegisterMapT3Access m_registers;

@@ -133,6 +133,7 @@ private:
     uint32_t DefaultRawGainCap() const;
     void SetLowestRawGain(uint32_t raw);
     void LoadLut(std::span<const int16_t> table) const;
+    void SizeTestImage() const;
 
     const std::unique_ptr<ccd::CT3Entity> m_core;
     const CRegisterMapT3Access& m_registers; // the core's, as the next

@@ -128,13 +128,12 @@ int CCameraTb3::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green
     });
 }
 
-// The same curve for all models, and without the calibration.
+// The same curve for all models.
 int CCameraTb3::GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t* red, uint32_t* green,
                                 uint32_t* blue)
 {
     const MappedRegisterDescriptor& full = m_config.masterGain;
-    const double percent =
-        double(gain) * (DefaultRawGainCap() - full.rawMinimum) / (full.rawMaximum - full.rawMinimum);
+    const double percent = double(gain) * m_masterGain.GetRawSpan() / (full.rawMaximum - full.rawMinimum);
     *master = ToU32(std::exp(percent * 0.03099) * 99.0 + 0.5) + 1;
     *red = *green = *blue = 4 * gain + 100;
     return kSuccess;
@@ -176,7 +175,10 @@ int CCameraTb3::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrect
 
 int CCameraTb3::SetPixelFormat(uint64_t pixelType)
 {
-    return Guarded([&] { m_format->SelectFormat(pixelType); });
+    return Guarded([&] {
+        m_format->SelectFormat(pixelType);
+        SizeTestImage();
+    });
 }
 
 int CCameraTb3::SetHardwareLut(uint32_t on, uint32_t load, const int16_t* table, uint32_t entries)
@@ -226,8 +228,8 @@ int CCameraTb3::SetTestImage(uint32_t image, uint32_t)
                 gain.Reapply();
         }
         m_registers.Write({{t3::IMG_GEN_TYPE, test->type}, {t3::IMG_GEN_STYPE, inColor}});
+        SizeTestImage();
         m_registers.Write({
-            {t3::IMG_GEN_SIZE, m_registers.Read(t3::PP_PIXEL_DEPTH) != 0},
             {t3::IMG_GEN_ON, image != VY_TEST_IMAGE_OFF},
             {t3::IMG_GEN_ONGO, test->moves},
         });
@@ -236,6 +238,12 @@ int CCameraTb3::SetTestImage(uint32_t image, uint32_t)
                 m_registers.Write(gain, t3::kGainOfOne);
         }
     });
+}
+
+// Its samples have to be as large as those of the images.
+void CCameraTb3::SizeTestImage() const
+{
+    m_registers.Write(t3::IMG_GEN_SIZE, m_registers.Read(t3::PP_PIXEL_DEPTH) != 0);
 }
 
 }

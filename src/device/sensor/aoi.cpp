@@ -59,11 +59,12 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
     // These round positions down; where they don't, the colors of a mosaic would change places.
     const bool hasSteps = camera || IsE2v(Family());
     const bool ignoresPlace = Family() == SensorFamily::MCB1172; // older files have one
+    // Newer CCD cameras tell a step of 4 columns, but take 2: binned images need them to stay at their place.
+    const uint32_t stepX = Family() == SensorFamily::Tb3 ? std::min(GetAoiPosXInc(), 2u) : GetAoiPosXInc();
     const Rect area = ignoresPlace ? Area(0, 0, wanted.width(), wanted.height())
-                      : hasSteps
-                          ? Area(RoundDown(wanted.x0, GetAoiPosXInc()), RoundDown(wanted.y0, GetAoiPosYInc()),
-                                 wanted.width(), wanted.height())
-                          : wanted;
+                      : hasSteps   ? Area(RoundDown(wanted.x0, stepX), RoundDown(wanted.y0, GetAoiPosYInc()),
+                                          wanted.width(), wanted.height())
+                                   : wanted;
     const Rect old = geometry.image;
     const bool sameSize = area.width() == old.width() && area.height() == old.height();
     const bool move = moveOnly && sameSize;

@@ -254,7 +254,9 @@ Rect CSensorBase::BinnedArea(uint32_t binning)
                                     GetAoiWidthMin(geometry.subsampling.mode, binning));
     uint32_t height =
         std::max(RoundDown(Rescale(old.height(), oldY, newY), GetAoiHeightInc()), GetAoiHeightMin(0, 0));
-    const uint32_t left = RoundDown(Rescale(old.x0, oldX, newX) & ~1u, GetAoiPosXInc());
+    const uint32_t even = Rescale(old.x0, oldX, newX) & ~1u;
+    const uint32_t left =
+        camera ? even : RoundDown(even, GetAoiPosXInc()); // a camera's is rounded when applied
     const uint32_t top = Rescale(old.y0, oldY, newY) & ~1u;
     if (IsCcdSensor()) // a mono one takes odd heights, but the greatest is even
         height = std::min(height, RoundDown(classic->facts.height / newY, 2) - top);
@@ -381,7 +383,7 @@ int CSensorBase::ChangeSubsampling(uint32_t mode, uint32_t force, double rate)
         m_base.queue.sensorSubsampling = before.subsampling.inSensor;
         ApplyAoi(before.image, 0); // the sensor may have got the new one
         if (rowsBefore)
-            SetLineAoiList(&*rowsBefore, sizeof *rowsBefore);
+            Sensor().SetLineAoiList(&*rowsBefore, sizeof *rowsBefore); // also when they were set as areas
         return code;
     }
     return KeepRateReachable(rate, 0);
@@ -399,7 +401,7 @@ int CSensorBase::FollowSubsampling(const SensorGeometry::Reduction& wanted)
         area.y1 = area.y0 + camera::HeightOf(*rows) - 1;
     geometry.image = area;
     const int code = ApplyAoi(area, 0);
-    return code == kSuccess && rows ? SetLineAoiList(&*rows, sizeof *rows) : code;
+    return code == kSuccess && rows ? Sensor().SetLineAoiList(&*rows, sizeof *rows) : code;
 }
 
 // Of a CMOSIS sensor that reads several bands of them.
@@ -464,7 +466,9 @@ Rect CSensorBase::SubsampledArea(const SensorGeometry::Reduction& wanted)
     geometry.subsampling = wanted;
     UpdateMaxImageSize();
 
-    uint32_t left = RoundDown(Rescale(image.x0, oldX, newX) & ~1u, GetAoiPosXInc());
+    uint32_t left = Rescale(image.x0, oldX, newX) & ~1u;
+    if (!camera)
+        left = RoundDown(left, GetAoiPosXInc());
     const uint32_t top = Rescale(RoundDown(image.y0, GetAoiPosYInc()), oldY, newY) & ~1u;
     const uint32_t width = std::max(RoundDown(Rescale(image.width(), oldX, newX), GetAoiWidthInc()),
                                     GetAoiWidthMin(old.mode, geometry.binning.mode));
