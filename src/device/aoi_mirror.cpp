@@ -199,20 +199,6 @@ int MirrorWithStart(CDrvRegisterIO& bus, uint8_t device, bool mirrored, bool was
     return result;
 }
 
-// The mirrored image begins one column further, which depends on how columns are binned.
-uint8_t ShiftColumns(uint8_t column, uint32_t binning, bool mirrored)
-{
-    if (binning & 0x2)
-        return WithBits(column, 0x02, mirrored);
-    if (binning & 0x20)
-        return static_cast<uint8_t>(mirrored ? column + 3 : column - 2);
-    if (binning & 0x8)
-        return WithBits(column, 0x06, mirrored);
-    if (binning & 0x200)
-        return WithBits(column, 0x04, !mirrored);
-    return column;
-}
-
 }
 
 // Some cameras mirror in the sensor; the others leave it to the conversion, which bit 0x80 tells.
@@ -233,15 +219,16 @@ int CDevice::MirrorClassicSensor(uint32_t& effect, uint32_t binningMode)
         std::optional<CaptureHold> hold;
         if (!queue.blockStatus || !queue.IsUsb2Board())
             hold.emplace(queue);
-        const auto changeStart = [&](Word& start) {
-            if (wasMirrored)
-                start.low = ShiftColumns(start.low, binningMode, false);
-            if (mirrored)
-                start.low = ShiftColumns(start.low, binningMode, true);
-        };
-        const int result = id == kMt9t001Color
-                               ? MirrorWithStart(bus, 0x5D, mirrored, wasMirrored, changeStart)
-                               : MirrorColumns(bus, 0x5D, mirrored);
+        int result = MirrorColumns(bus, 0x5D, mirrored);
+        if (result == kSuccess && id == kMt9t001Color) { // its window begins elsewhere when it is binned
+            const uint32_t before = queue.mirror.exchange(effect);
+            result = sensor.ApplyAoi(sensor.geometry.image, 1);
+            if (result != kSuccess) {
+                queue.mirror = before;
+                MirrorColumns(bus, 0x5D, wasMirrored);
+                sensor.ApplyAoi(sensor.geometry.image, 1);
+            }
+        }
         if (result == kSuccess)
             StoreMirrorOffset(mirrored, true);
         return result;

@@ -126,18 +126,16 @@ TEST_F(Micron, EachFactorShowsTheSamePartOfTheSensor)
 TEST_F(Micron, BinnedImageCanBeMirrored)
 {
     ASSERT_NO_FATAL_FAILURE(Start(kT001Color));
-    for (const int32_t mode : {VY_BINNING_X2 | VY_BINNING_Y2, VY_BINNING_X4 | VY_BINNING_Y4}) {
+    for (const auto& [mode, shift] : {std::pair{VY_BINNING_X2 | VY_BINNING_Y2, 2u},
+                                      {VY_BINNING_X4 | VY_BINNING_Y4, 6u},
+                                      {VY_BINNING_X3 | VY_BINNING_Y3, 3u}}) {
         ASSERT_EQ(vy_SetBinning(handle, mode), 0);
         const uint32_t upright = Register(2);
         ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 1, 0), 0);
-        EXPECT_EQ(Register(2), upright + (mode & VY_BINNING_X2 ? 2 : 6));
+        EXPECT_EQ(Register(2), upright + shift);
         const int factor = vy_SetBinning(handle, VY_GET_BINNING_X);
-        const VY_RECT area = Area();
-        const View view{.left = 2048 - area.width * factor,
-                        .factorX = double(factor),
-                        .factorY = double(factor),
-                        .leftRight = true,
-                        .tolerance = 7};
+        const View view{
+            .factorX = double(factor), .factorY = double(factor), .leftRight = true, .tolerance = 7};
         EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), view));
         ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 0, 0), 0);
         EXPECT_EQ(Register(2), upright);
