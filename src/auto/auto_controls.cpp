@@ -79,6 +79,12 @@ void EndExposureControl(CDevice& device)
         StopImageController(device);
 }
 
+bool DoesBinningKeepColors(CDevice& device)
+{
+    constexpr uint32_t kKeepsColors = 1;
+    return device.sensor.GetBinningMode() == 0 || device.sensor.GetBinningFactor() == kKeepsColors;
+}
+
 void CheckWhiteBalancePreconditions(CDevice& device)
 {
     const bool hasColors = !IsOneOf(device.queue.colorMode.load(),
@@ -87,8 +93,7 @@ void CheckWhiteBalancePreconditions(CDevice& device)
                                      VY_SET_CM_UYVY_MONO, VY_SET_CM_UYVY_BAYER}) &&
                            !(device.capture.GetDisplayMode() & (kMonoDisplay | kBayerDisplay));
     Require(hasColors, kNoColorsToBalance);
-    Require(device.sensor.GetBinningMode() == 0 || device.sensor.GetBinningFactor() == 1,
-            kWrongBinningToBalance);
+    Require(DoesBinningKeepColors(device), kWrongBinningToBalance);
 }
 
 int DisableSensorWhiteBalance(CDevice& device)

@@ -41,6 +41,7 @@ int SwitchGain(CDevice& device, bool on);
 int SwitchExposure(CDevice& device, bool on);
 void EndExposureControl(CDevice& device); // of both kinds: somebody sets the exposure by hand
 
+bool DoesBinningKeepColors(CDevice& device);          // also without binning
 void CheckWhiteBalancePreconditions(CDevice& device); // throws kNoColorsToBalance or kWrongBinningToBalance
 int DisableSensorWhiteBalance(CDevice& device);
 void UpdateEngineAutoStatistics(CDevice& device); // the conversion measures what the controls need

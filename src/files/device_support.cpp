@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <string_view>
 
 namespace {
@@ -24,8 +25,7 @@ constexpr uint32_t kHorizontalModes = 0x2AAA;
 constexpr uint32_t kVerticalModes = 0x1555;
 
 // Applies a mode while no live images arrive, and starts them again.
-int ChangeReduction(CDevice& device, int (CSensorBase::*apply)(uint32_t, uint32_t), uint32_t mode,
-                    bool hotPixelsWhileLive)
+int ChangeReduction(CDevice& device, bool hotPixelsWhileLive, const std::function<int()>& apply)
 {
     Awake(device);
     uint32_t live = 0;
@@ -34,7 +34,7 @@ int ChangeReduction(CDevice& device, int (CSensorBase::*apply)(uint32_t, uint32_
     paused.Pause();
     if (!live || hotPixelsWhileLive)
         device.ApplyHotPixelMode(device.sensor.settings.badPixelMode);
-    int result = (device.sensor.*apply)(mode, 0);
+    int result = apply();
     if (result == kSuccess)
         result = FollowImageSize(device);
     const int restarted = paused.Resume();
@@ -160,10 +160,12 @@ int BinningCommand(uint32_t, CDevice& device, int32_t mode)
     }
     if (sensor.GetAoiModeFlag() == 1 || (mode != 0 && sensor.AreAreasMerged()))
         return kNotSupported;
-    Awake(device);
-    if (mode != 0)
-        device.autoWhiteBalance.EnableNoThrow(VY_WB_OFF);
-    return ChangeReduction(device, &CSensorBase::ApplyBinning, mode, false);
+    return ChangeReduction(device, false, [&] {
+        const int code = sensor.ApplyBinning(mode, 0);
+        if (code == kSuccess && !DoesBinningKeepColors(device))
+            device.autoWhiteBalance.EnableNoThrow(VY_WB_OFF);
+        return code;
+    });
 }
 
 int SubsamplingCommand(uint32_t, CDevice& device, int32_t mode)
@@ -183,7 +185,7 @@ int SubsamplingCommand(uint32_t, CDevice& device, int32_t mode)
     }
     if ((sensor.GetAoiModeFlag() == 1 && !MayReduceFixedAreas(device)) || sensor.AreAreasMerged())
         return kNotSupported;
-    return ChangeReduction(device, &CSensorBase::ApplySubsampling, mode, true);
+    return ChangeReduction(device, true, [&] { return sensor.ApplySubsampling(mode, 0); });
 }
 
 int ApplyImageFormat(uint32_t handle, CDevice& device, uint32_t id)

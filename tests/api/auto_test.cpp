@@ -551,6 +551,26 @@ TEST_F(Automatic, ColorTemperatureSetsTheGains)
     EXPECT_EQ(ask(VY_COLOR_TEMPERATURE_GET), 9000u);
 }
 
+TEST_F(CameraTest, WhiteBalanceEndsOnlyWithBinningThatEndsTheColors)
+{
+    constexpr uint16_t kWithoutBinning = 551, kBinsColors = 81, kBinsBrightness = 385;
+    for (const auto& [id, code, left] : {std::tuple{kWithoutBinning, VY_ERROR_NOT_SUPPORTED, 1.0},
+                                         {kBinsColors, VY_OK, 1.0},
+                                         {kBinsBrightness, VY_OK, 0.0}}) {
+        SCOPED_TRACE(id);
+        sim::Camera& plugged = world.Plug({.sensorId = id});
+        Open(plugged);
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGR8_PACKED), 0);
+        double on = VY_WB_KIND_GAINS, second = 0;
+        ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_WB, &on, &second), 0);
+        EXPECT_EQ(vy_SetBinning(handle, VY_BINNING_X2 | VY_BINNING_Y2), code);
+        ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_GET_WB, &on, &second), 0);
+        EXPECT_EQ(on, left);
+        EXPECT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        plugged.Unplug();
+    }
+}
+
 TEST_F(CameraTest, WithoutColorsThereIsNoColorTemperature)
 {
     Open(world.Plug({.sensorId = 550}));
