@@ -44,7 +44,10 @@ void ParameterApplier::SetTrigger()
     };
     setDebounce(VY_TRIGGER_DEBOUNCE_SET_MODE, &Record::TriggerDebounceMode);
     setDebounce(VY_TRIGGER_DEBOUNCE_SET_DELAY, &Record::TriggerDebounceDelayTime);
-    With(&Record::TriggerBurstSize, [&](uint32_t images) { queue.SetImagesPerTrigger(images); });
+    With(&Record::TriggerBurstSize, [&](uint32_t images) {
+        if (images != 0) // which only triggers have that no file brings back
+            queue.SetImagesPerTrigger(images);
+    });
     const auto frames = Get(&Record::TriggerPrescalerFrame), lines = Get(&Record::TriggerPrescalerLine);
     if (frames && lines)
         queue.SetTriggerPrescalers(*frames, *lines);

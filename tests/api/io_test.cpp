@@ -81,6 +81,15 @@ TEST_F(Io, FlashFollowsTriggerOrLiveImages)
     EXPECT_EQ(Tell(VY_IO_SET_FLASH_MODE, 1015u), VY_ERROR_PARAMETER);
 }
 
+TEST_F(Io, PinsFlashOnWhenLiveImagesGetATrigger)
+{
+    PrepareSmallImages();
+    ASSERT_EQ(Tell<uint32_t>(VY_IO_SET_FLASH_MODE, VY_FLASH_GPIO_1 | VY_FLASH_LIVE_HIGH), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    EXPECT_EQ(Ask(VY_IO_GET_FLASH_MODE), uint32_t{VY_FLASH_GPIO_1 | VY_FLASH_TRIGGERED_HIGH});
+}
+
 TEST_F(Io, FlashHasDelayAndDuration)
 {
     EXPECT_EQ(vy_SetFlashDelay(handle, 100, 2000), 0);

@@ -303,6 +303,16 @@ TEST_F(ParameterSetOfAnyCamera, IsTakenBackWhateverItsName)
     EXPECT_EQ(vy_SetHardwareGain(handle, VY_GET_GAIN, 0, 0, 0), 40);
 }
 
+TEST_F(ParameterSetOfAnyCamera, MayComeFromATriggerWithoutABurst)
+{
+    Open(world.PlugGigE({.sensorId = 550}));
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_FREERUN_RISING), 0);
+    const std::string saved = Settings();
+    ASSERT_NE(saved.find("Trigger burst size=0"), std::string::npos);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
+    EXPECT_EQ(Load(saved), 0);
+}
+
 TEST_F(ParameterSetOfAnyCamera, BearsTheListedNameOfSomeProducts)
 {
     Open(world.Plug({.sensorId = 550, .model = "Built-in camera", .usbProductId = 2632}));

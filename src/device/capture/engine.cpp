@@ -373,9 +373,13 @@ void CCaptureEngine::AdaptFlashMode(bool triggered)
     uint32_t bits = 0;
     if (m_device.queue.GetIoModeBits(&bits) != kSuccess)
         return;
-    for (const Pair& pair : pairs)
-        if (bits >> 16 == (triggered ? pair.freeRunning : pair.triggered))
-            m_device.queue.SetIoModeBits((triggered ? pair.triggered : pair.freeRunning) << 16);
+    constexpr uint32_t kModeBits = 7 << 16; // above them are the pins that flash, too
+    for (const Pair& pair : pairs) {
+        const uint32_t wrong = triggered ? pair.freeRunning : pair.triggered;
+        const uint32_t right = triggered ? pair.triggered : pair.freeRunning;
+        if ((bits & kModeBits) == wrong << 16)
+            m_device.queue.SetIoModeBits((bits & ~kModeBits) | right << 16);
+    }
 }
 
 int CCaptureEngine::PrepareStart(int32_t wait, bool endless)
