@@ -113,7 +113,8 @@ bool LineScan::SetLines(uint32_t value, const LineScanLimits& limits)
         return false;
     Require(std::ranges::count(Heights(limits), value) != 0);
     lines = value;
-    position = std::min(position, limits.sensorHeight - lines);
+    position =
+        RoundDown(std::min(position, limits.sensorHeight - lines), 2); // a low first band may begin odd
     if (lines % 4 != 0)
         secondPosition = 0;
     KeepSecondBandBehindFirst(limits);

@@ -111,7 +111,9 @@ TEST_F(ImxCamera, AnotherSensorThanItsBoardTellsIsRefused)
 
 TEST_F(ImxCamera, EveryImageFormatShowsTheMiddleOfTheSensor)
 {
-    for (const auto& [id, board] : {std::pair(k273, kFast), {k273, kCompact}, {k287, kFast}, {k290, kFast}}) {
+    constexpr sim::Board kReducesNothing{0x60};
+    for (const auto& [id, board] :
+         {std::pair(k273, kFast), {k273, kCompact}, {k287, kFast}, {k290, kFast}, {k249, kReducesNothing}}) {
         ASSERT_NO_FATAL_FAILURE(Use(id, board));
         const int sensorWidth = width, sensorHeight = height;
         struct
@@ -130,16 +132,6 @@ TEST_F(ImxCamera, EveryImageFormatShowsTheMiddleOfTheSensor)
                                    {format.x * factor, format.y * factor, double(factor), double(factor)}));
         }
     }
-}
-
-TEST_F(ImxCamera, AnImageFormatThatTheBoardCannotReduceChangesNothing)
-{
-    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 551}));
-    UseSmallArea();
-    const Picture before = Take(sim::Tiles);
-    constexpr uint32_t kVga = 13;
-    EXPECT_EQ(Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, kVga), VY_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(Take(sim::Tiles), before);
 }
 
 // ---- Clocks and bit depth

@@ -83,6 +83,20 @@ TEST_F(PythonCamera, ImageFormatsShowTheMiddleAndAreBinnedWhereTheSensorCan)
     }
 }
 
+TEST_F(PythonCamera, TakesTheLimitsThatItTells)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k480));
+    ASSERT_EQ(vy_SetSubSampling(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
+    EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_SIZE, Ask<VY_PAIR>(vy_AOI, VY_AOI_SIZE_MAX)), 0);
+
+    ASSERT_NO_FATAL_FAILURE(Use(k500));
+    ASSERT_EQ(SetArea({0, 0, 120, 16}), 0); // has the shortest lines
+    ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
+    const auto exposures = Ask<VY_RANGE_D>(vy_Exposure, VY_EXPOSURE_RANGE);
+    ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, exposures.max), 0);
+    EXPECT_NEAR(Ask<double>(vy_Exposure, VY_EXPOSURE_GET), exposures.max, exposures.inc);
+}
+
 // ---- Clocks
 
 TEST_F(PythonCamera, LineAndGainRegistersAtTheHighestRegularClock)

@@ -64,6 +64,8 @@ TEST_P(SerialHeads, KeepTheGainThatTheyHaveChosen)
         ASSERT_EQ(SetGain(gain), 0);
         EXPECT_EQ(Level(11), code * 2);
     }
+    EXPECT_EQ(vy_SetHWGainFactor(handle, VY_GAIN_FACTOR_OF, 1), 105);
+    EXPECT_EQ(vy_SetHWGainFactor(handle, VY_GAIN_FACTOR_OF, 99), 3120);
     ASSERT_EQ(SetGain(20), 0);
     ASSERT_EQ(vy_SetGainBoost(handle, 1), 0);
     EXPECT_NEAR(Brightness(32), 128, 2);

@@ -74,10 +74,21 @@ uint32_t GapAt(uint32_t clock)
 // The gain doubles with every 20 steps. 1 is 0x8000.
 constexpr uint32_t kUnity = 0x8000;
 
+uint32_t DoublingsIn(uint32_t gain)
+{
+    return gain == 0 ? 0 : (gain - 1) / 20;
+}
+
 uint32_t GainToCode(uint32_t gain)
 {
-    const uint32_t doubled = gain == 0 ? 0 : (gain - 1) / 20, first = kUnity << doubled;
+    const uint32_t doubled = DoublingsIn(gain), first = kUnity << doubled;
     return (gain - 20 * doubled) * first / 20 + first;
+}
+
+uint32_t GainToPercent(uint32_t gain)
+{
+    const uint32_t doubled = DoublingsIn(gain);
+    return (gain - 20 * doubled + 20) * 5 << doubled;
 }
 
 uint32_t CodeToGain(uint32_t code)
@@ -296,7 +307,7 @@ int SerialHead::SetHardwareGain(uint32_t* master, uint32_t*, uint32_t*, uint32_t
 
 int SerialHead::GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t*, uint32_t*, uint32_t*)
 {
-    return Give(master, gain > 100 ? 0 : GainToCode(gain) * 100ull / kUnity);
+    return Give(master, gain > 100 ? 0 : GainToPercent(gain));
 }
 
 int SerialHead::SetGainBoost(uint32_t on)

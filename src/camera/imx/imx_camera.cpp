@@ -58,9 +58,12 @@ CCameraSonyImx::CCameraSonyImx(uint16_t sensorId, CDriverBase& device, const Wir
 
 void CCameraSonyImx::FillImageFormatList()
 {
+    constexpr int kBoardSubsampling = 1;
+    const uint32_t possible =
+        IsOnCompactBoard() ? 0 : m_model.subsampling | m_queue.GetSupportedFactors(kBoardSubsampling);
     std::vector<CenteredFormat> formats(m_model.formats.begin(), m_model.formats.end());
-    if (IsOnCompactBoard())
-        for (CenteredFormat& format : formats)
+    for (CenteredFormat& format : formats)
+        if (format.subsampling & ~possible) // then it is a smaller part of the sensor
             format.subsampling = 0;
     m_formats->AddCentered(formats, m_model.width, m_model.height, m_wiring.stepX, 2);
 }

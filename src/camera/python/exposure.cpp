@@ -174,7 +174,7 @@ VY_RANGE_D CCameraOnSemiPython::Exposures() const
     if (m_set.binning & kRows) // can't expose while it is being read
         longest -= ReadoutTime(timing) + timing.transfer + timing.closing + timing.opening;
     if (m_set.longExposure)
-        longest = m_set.triggered ? double(kMostCounts) * kHighestPrescaler / 1000 : timing.line * UINT16_MAX;
+        longest = m_set.triggered ? double(kMostCounts) * kHighestPrescaler / 1000 : timing.line * kMostLines;
 
     if (!IsOn(NoExposureLimit)) {
         longest = std::min(longest, m_set.longExposure ? m_figures.longestExposure : kLongestUsualExposure);

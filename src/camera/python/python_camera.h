@@ -3,6 +3,7 @@
 
 #include "camera/camera.h"
 #include "camera/data_interface.h"
+#include "camera/factors.h"
 #include "camera/fpn_data.h"
 #include "camera/gain_curve.h"
 #include "camera/line_scan.h"
@@ -342,7 +343,7 @@ private:
     uint32_t FactorX() const;
     uint32_t FactorY() const;
     uint32_t Rows() const; // of the tallest image
-    uint32_t MaxWidth() const { return m_model.width / FactorX(); }
+    uint32_t MaxWidth() const { return RoundDown(m_model.width / FactorX(), m_figures.step); }
     uint32_t MaxHeight() const { return Rows() / FactorY(); }
     uint32_t MinHeight() const;
     uint32_t FirstRowStep() const { return std::max(m_model.rowUnit / FactorY(), kRowStep); }
