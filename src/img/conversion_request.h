@@ -40,7 +40,7 @@ struct ConversionRequest
 {
     uint8_t* sourceBuffer = nullptr;    // first sample of the area, which is all the source holds. Listed hot
                                         // pixels are repaired in place.
-    size_t sourceDataSize = 0;          // readable bytes, 0 if unknown; of a JPEG frame its length
+    size_t sourceDataSize = 0;          // readable bytes; of a JPEG frame its length
     size_t sourcePitch = 0;             // bytes from one source line to the next
     int32_t xPadding = 0, yPadding = 0; // for image slots and driver only, as extraDataWords
     uint32_t extraDataWords = 0;

@@ -287,7 +287,6 @@ public:
     // Capture
     std::atomic<uint32_t> colorMode = 1;
     std::atomic<bool> packsTenBits = false;   // the camera sends three samples of 10 bits in 32
-    std::atomic<bool> startConfirmed = false; // somebody has waited for a live image: failures are told
 
     void SetPixelClock(uint32_t mhz) { pixelClock = m_open ? mhz : pixelClock; }
     uint32_t GetPixelClock() const { return m_open ? pixelClock : 0; }
