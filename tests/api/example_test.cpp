@@ -1,4 +1,4 @@
-// The first example and the program that README.md shows, run as their users do, and the
+// The first example and the programs that README.md and the header show, run as their users do, and the
 // pictures that they save.
 #include "tests/api/camera_fixture.h"
 #include "tests/settings_folder.h"
@@ -92,7 +92,7 @@ TEST_P(ExampleWith, SavesAWellExposedNeutralPicture)
 TEST_F(Example, ShownToReadersTakesAWholePictureWithEveryCamera)
 {
     Open(world.Plug());
-    for (const char* program : {VYRA_README_EXAMPLE}) {
+    for (const char* program : {VYRA_README_EXAMPLE, VYRA_HEADER_EXAMPLE}) {
         for (const std::string sensor : {"python5000-color", "mcb1172", "ov5640"}) {
             SCOPED_TRACE(program + (" with " + sensor));
             ASSERT_EQ(Run("VYRA_SIMULATE=" + sensor, program), 0);
