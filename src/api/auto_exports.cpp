@@ -104,18 +104,18 @@ std::optional<int> BrightnessCommand(CDevice& device, int32_t command, const Num
     switch (command) {
     case VY_AUTO_SET_REFERENCE:
         if (hasSensor(SensorReference))
-            sensor.SetSensorAutoReference(numbers.Word());
+            code = sensor.SetSensorAutoReference(numbers.Word());
         control.SetReference(kGain, numbers.Word());
         control.SetReference(kExposure, numbers.Word());
-        return kSuccess;
+        return code;
     case VY_AUTO_GET_REFERENCE:
         return ask(&CSensorBase::GetSensorAutoReference, control.GetReference(kGain));
     case VY_AUTO_REFERENCE_DEFAULT:
         return ask(&CSensorBase::GetAutoReferenceDefault, 128);
     case VY_AUTO_SET_GAIN_MAX:
         if (hasSensor(SensorGain | SensorBoth))
-            sensor.SetSensorAutoGainMax(numbers.Word());
-        return OrFailure(control.SetMaximum(kGain, numbers.In()));
+            code = sensor.SetSensorAutoGainMax(numbers.Word());
+        return control.SetMaximum(kGain, numbers.In()) == kSuccess ? code : int{kFailure};
     case VY_AUTO_GET_GAIN_MAX:
         return ask(&CSensorBase::GetSensorAutoGainMax, control.GetMaximum(kGain));
     case VY_AUTO_SET_EXPOSURE_MAX:

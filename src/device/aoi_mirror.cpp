@@ -59,6 +59,9 @@ int CDevice::ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, 
     if (keepSize && (newWidth != old.width() || newHeight != old.height()))
         return kInvalidParameter;
 
+    if ((newWidth != old.width() || newHeight != old.height()) && sequencer::KeepsImageSize(*this))
+        return kNotSupported;
+
     const Rect area{left.value, top.value, left.value + newWidth - 1, top.value + newHeight - 1};
     const bool wasXAbsolute = engine.aoiXAbsolute, wasYAbsolute = engine.aoiYAbsolute;
     const bool isSame = area.x0 == old.x0 && area.y0 == old.y0 && area.x1 == old.x1 && area.y1 == old.y1 &&

@@ -18,6 +18,7 @@
 #include <algorithm>
 #include <array>
 #include <span>
+#include <utility>
 
 namespace {
 
@@ -252,9 +253,13 @@ int CDevice::SetSensorColorMode(int32_t colorMode)
     if (sensor.Family() == SensorFamily::Cmosis) {
         if (sensor.settings.outputMode == depth)
             return kSuccess;
-        sensor.GetDeviceClockFrequency(&clock);
-        sensor.settings.outputMode = depth;
-        return RestartSensor(1);
+        const uint32_t before = std::exchange(sensor.settings.outputMode, depth);
+        const int result = RestartSensor(1);
+        if (result != kSuccess) { // a lost request: the sensor has to run, and can be asked again
+            sensor.settings.outputMode = before;
+            RestartSensor(1);
+        }
+        return result;
     }
     const bool hasOutputModes = sensor.Family() == SensorFamily::SonyImx &&
                                 !sensor::IsAnyOf(ReportedSensorId(), {sensor::kImx267, sensor::kImx304});

@@ -8,6 +8,7 @@
 #include "device/device.h"
 #include "device/functions/eeprom.h"
 #include "device/sensor/sensor_base.h"
+#include "device/sequencer/control.h"
 #include "files/parameter_record.h"
 #include "link/device_configuration.h"
 #include "oslib/one_of.h"
@@ -24,9 +25,50 @@ namespace {
 constexpr uint32_t kHorizontalModes = 0x2AAA;
 constexpr uint32_t kVerticalModes = 0x1555;
 
+// Of the OV5640, which has a few sizes, and some both from all pixels and from half of them. What the image
+// was reduced by before ends: it would also limit the size.
+int ShowFixedSize(CDevice& device, const Rect& area, uint32_t binning, uint32_t subsampling)
+{
+    CSensorBase& sensor = device.sensor;
+    const SensorGeometry before = sensor.geometry;
+    const auto choose = [&](uint32_t binned, uint32_t subsampled) {
+        sensor.camera->SetBinning(binned);
+        sensor.camera->SetSubsampling(subsampled);
+        device.queue.sensorBinning = sensor.geometry.binning.inSensor;
+        device.queue.sensorSubsampling = sensor.geometry.subsampling.inSensor;
+        sensor.UpdateMaxImageSize();
+        device.reapplyAoi = true;
+    };
+    sensor.geometry.binning = sensor.geometry.subsampling = {};
+    choose(binning, subsampling);
+    const auto place = [&](const Rect& image) {
+        return device.ApplyImageAoi(static_cast<int32_t>(image.x0), static_cast<int32_t>(image.y0),
+                                    static_cast<int32_t>(image.width()), static_cast<int32_t>(image.height()),
+                                    0);
+    };
+    const int code = place(area);
+    if (code != kSuccess) {
+        sensor.geometry.binning = before.binning;
+        sensor.geometry.subsampling = before.subsampling;
+        choose(before.binning.mode, before.subsampling.mode);
+        place(before.image);
+    }
+    return code;
+}
+
+// The OV5640 has some sizes, but none of twice their width and height: these stay when a reduction ends.
+int KeepSizeIfNeeded(CDevice& device, uint32_t mode, int code)
+{
+    const bool hasNoLarger =
+        code == kInvalidImageSize && mode == 0 && device.sensor.Family() == SensorFamily::OV5640;
+    return hasNoLarger ? ShowFixedSize(device, device.sensor.geometry.image, 0, 0) : code;
+}
+
 // Applies a mode while no live images arrive, and starts them again.
 int ChangeReduction(CDevice& device, bool hotPixelsWhileLive, const std::function<int()>& apply)
 {
+    if (sequencer::KeepsImageSize(device))
+        return kNotSupported;
     Awake(device);
     uint32_t live = 0;
     device.queue.IsCapturing(&live);
@@ -161,7 +203,7 @@ int BinningCommand(uint32_t, CDevice& device, int32_t mode)
     if (sensor.GetAoiModeFlag() == 1 || (mode != 0 && sensor.AreAreasMerged()))
         return kNotSupported;
     return ChangeReduction(device, false, [&] {
-        const int code = sensor.ApplyBinning(mode, 0);
+        const int code = KeepSizeIfNeeded(device, mode, sensor.ApplyBinning(mode, 0));
         if (code == kSuccess && !DoesBinningKeepColors(device))
             device.autoWhiteBalance.EnableNoThrow(VY_WB_OFF);
         return code;
@@ -185,7 +227,8 @@ int SubsamplingCommand(uint32_t, CDevice& device, int32_t mode)
     }
     if ((sensor.GetAoiModeFlag() == 1 && !MayReduceFixedAreas(device)) || sensor.AreAreasMerged())
         return kNotSupported;
-    return ChangeReduction(device, true, [&] { return sensor.ApplySubsampling(mode, 0); });
+    return ChangeReduction(device, true,
+                           [&] { return KeepSizeIfNeeded(device, mode, sensor.ApplySubsampling(mode, 0)); });
 }
 
 int ApplyImageFormat(uint32_t handle, CDevice& device, uint32_t id)
@@ -203,15 +246,12 @@ int ApplyImageFormat(uint32_t handle, CDevice& device, uint32_t id)
     CImageFormatEl format;
     if (int result = sensor.GetImageFormatElement(id, &format); result != kSuccess)
         return result;
-    if (family == SensorFamily::OV5640) { // has the same size from all pixels and from half of them
-        sensor.camera->SetBinning(format.modeB);
-        sensor.camera->SetSubsampling(format.modeC);
-        device.reapplyAoi = true;
-    }
-    if (family == SensorFamily::MT9P111)
+    if (family == SensorFamily::OV5640)
+        return ShowFixedSize(device, {0, 0, format.width - 1, format.height - 1}, format.modeB, format.modeC);
+    if (family == SensorFamily::MT9P111) {
         StoreModuleBinning(device, format.modeB);
-    if (family == SensorFamily::OV5640 || family == SensorFamily::MT9P111)
         return device.ApplyImageAoi(format.x, format.y, format.width, format.height, 0);
+    }
     return Guarded([&] { ApplyReducedFormat(handle, device, format); });
 }
 

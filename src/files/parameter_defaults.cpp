@@ -8,13 +8,14 @@
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/sensor/sensor_base.h"
+#include "device/sensor/kept_settings.h"
 #include "device/sequencer/control.h"
 #include "files/abilities.h"
 #include "files/device_support.h"
 #include "files/feature_values.h"
 #include "files/parameter_record.h"
 #include "files/parameter_sets.h"
+#include "img/color_modes.h"
 #include "renderer/engine.h"
 
 #include <algorithm>
@@ -105,17 +106,14 @@ private:
             area.y1 = height - 1; // not that of a merged image
         if (m_id == kColorMt9p111)
             area = {0, 0, 1279, 719};
-        Rect whole;
-        const bool knowsWhole = m_sensor.GetSensorAoiAbsolute(&whole) == kSuccess;
-        if (knowsWhole)
+        if (Rect whole; m_sensor.GetSensorAoiAbsolute(&whole) == kSuccess)
             area = whole;
         Set(&Record::StartX, area.x0);
         Set(&Record::StartY, area.y0);
         Set(&Record::Width, area.width());
         Set(&Record::Height, area.height());
-        SetAll(0, &Record::StartXAbsolute, &Record::StartYAbsolute, &Record::Subsampling,
+        SetAll(0, &Record::StartXAbsolute, &Record::StartYAbsolute, &Record::Binning, &Record::Subsampling,
                &Record::MultiAoiEnabled, &Record::MultiAoiX1, &Record::ScalerMode);
-        Set(&Record::Binning, m_id == kColorOv5640 && knowsWhole ? 3 : 0);
         Set(&Record::MultiAoiMode, 1);
         Set(&Record::ScalerFactor, 1);
     }
@@ -145,10 +143,11 @@ private:
         Set(&Record::Gamma, gammaPercent / 100.0);
         SetAll(0, &Record::EdgeEnhancement, &Record::EdgeEnhancementFactor, &Record::RopEffect,
                &Record::WhiteBalance);
+        Set(&Record::AutoWbType, VY_WB_KIND_COLOR_TEMPERATURE);
         SetAll(1, &Record::WhiteBalanceRed, &Record::WhiteBalanceGreen, &Record::WhiteBalanceBlue,
                &Record::BayerConversion, &Record::ColorCorrectionFactor);
         SetAll(100, &Record::ColorCorrectionSatU, &Record::ColorCorrectionSatV);
-        m_device.engine.ColorCorrection().GetApiMode(&correction);
+        m_device.engine.ColorCorrection().GetDefaultMode(&correction);
         Set(&Record::ColorCorrection, correction);
         m_device.SetColorCorrection(static_cast<int32_t>(correction), nullptr);
     }
@@ -380,6 +379,52 @@ void ApplyStandards(CDevice& device)
         ApplyParameterSet(device, now);
 }
 
+// The record has one reference for the library's control and for that of the sensor, whose own may differ.
+void ResetSensorReference(CSensorBase& sensor)
+{
+    uint32_t reference = 0;
+    if (sensor.GetAutoReferenceDefault(&reference) == kSuccess && reference != 0)
+        sensor.SetSensorAutoReference(reference);
+}
+
+void ResetConverters(CDrvQueueMgr& queue)
+{
+    constexpr int32_t kHighestMode = 0xFF;
+    for (int32_t mode = 0; mode <= kHighestMode; ++mode)
+        if (uint32_t standard = 0; queue.ColorModes().GetConverterInfo(mode, nullptr, nullptr, &standard))
+            queue.ColorModes().SetConverterForMode(mode, standard);
+}
+
+void ResetTimingRules(CDevice& device)
+{
+    uint32_t keepsRate = 0;
+    device.sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_KEEP_RATE, &keepsRate, sizeof keepsRate);
+    device.sensor.SetLongExposureRate(0);
+    device.queue.SetUserTimeout(0);
+}
+
+// A sensor that still waits for triggers would give no images.
+int SwitchTriggerOff(CDevice& device)
+{
+    device.capture.SetExternalTrigger(VY_TRIGGER_OFF);
+    const auto tell = [&] {
+        const int code = device.sensor.SetTriggerMode(0, 0);
+        return IsRefusal(code) ? kSuccess : code; // it has none
+    };
+    const int code = tell();
+    return code == kSuccess ? code : tell();
+}
+
+// It goes on when the sensor hasn't heard of its end.
+int EndTestImage(CSensorBase& sensor)
+{
+    const uint32_t image = std::exchange(sensor.testImage, {}).image;
+    const int code = image != 0 ? sensor.SetSensorTestImage(VY_TEST_IMAGE_OFF, 0) : kSuccess;
+    if (code != kSuccess)
+        sensor.testImage.image = image;
+    return code;
+}
+
 void ResetAutomaticImage(AutoImageControl::AutoImageController& controller)
 {
     controller.SelectEvaluation(MeanLevel);
@@ -401,17 +446,18 @@ void ResetLut(CLut& lut)
 
 int ApplyDefaultParameterSet(CDevice& device)
 {
-    device.capture.SetExternalTrigger(VY_TRIGGER_OFF);
-    device.sensor.SetTriggerMode(0, 0);
+    const int untriggered = SwitchTriggerOff(device);
     ResetSequences(device);
     ResetMultiExposure(device);
+    ResetTimingRules(device);
+    ResetConverters(device.queue);
     ApplyStandards(device);
+    ResetSensorReference(device.sensor);
     ResetFocusRegion(device.sensor);
 
     ResetAutomaticImage(device.board.GetAutoImageController());
-    if (std::exchange(device.sensor.testImage, {}).image != 0)
-        device.sensor.SetSensorTestImage(0, 0);
+    const int shown = EndTestImage(device.sensor);
     ResetLut(*device.sensor.GetLut());
     device.keepSettingsOnLoad = false;
-    return kSuccess;
+    return untriggered != kSuccess ? untriggered : shown;
 }

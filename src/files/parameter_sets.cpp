@@ -79,16 +79,17 @@ int Load(CDevice& device, const Place& place)
     if (code != kSuccess)
         return code;
 
+    const bool keep = KeepsOtherSettings(record);
+    if (!keep)
+        code = ApplyDefaultParameterSet(device);
+    device.keepSettingsOnLoad = keep;
     CColormodeInf& colorModes = device.queue.ColorModes();
     if (place.set)
         colorModes.LoadSelectedConverters({reinterpret_cast<const uint8_t*>(&record), sizeof record});
     else
         colorModes.LoadFromIni(text);
-    const bool keep = KeepsOtherSettings(record);
-    if (!keep)
-        code = ApplyDefaultParameterSet(device);
-    device.keepSettingsOnLoad = keep;
-    return code == kSuccess ? ApplyParameterSet(device, record) : code;
+    const int applied = ApplyParameterSet(device, record);
+    return code != kSuccess ? code : applied;
 }
 
 // Settings that a camera lacks are passed over, so their failures don't tell whether it is there at all.

@@ -170,21 +170,29 @@ int CDriverBase::SetDeviceCfgMode(uint32_t mode, uint16_t parameter)
     if (!(changed & (kFirst | kSecond)))
         return changed & kSwitch ? SetSwitchState(mode & kSwitch) : kSuccess;
 
-    m_mode = (m_mode & ~(kFirst | kSecond)) | (mode & (kFirst | kSecond));
     const auto mask = static_cast<uint8_t>((mode & kFirst) | (mode & kSecond ? 6 : 0));
-    return mask ? messages.SetControlBits(0, mask, parameter) : messages.SetControlBits(1, 7, parameter);
+    const int code =
+        mask ? messages.SetControlBits(0, mask, parameter) : messages.SetControlBits(1, 7, parameter);
+    if (code == kSuccess)
+        m_mode = (m_mode & ~(kFirst | kSecond)) | (mode & (kFirst | kSecond));
+    return code;
 }
 
 int CDriverBase::SetSwitchState(bool on)
 {
-    m_mode = (m_mode & ~2u) | (on ? 2 : 0);
-    return messages.SetSwitch(on);
+    const int code = messages.SetSwitch(on);
+    if (code == kSuccess)
+        m_mode = (m_mode & ~2u) | (on ? 2 : 0);
+    return code;
 }
 
 int CDriverBase::SendControlBits(uint8_t operation, uint8_t mask, uint16_t parameter)
 {
+    const int code = messages.SetControlBits(operation, mask, parameter);
+    if (code != kSuccess)
+        return code;
     m_mode &= ~5u;
     if (operation == 0)
         m_mode |= (mask & 1) | (mask & 2) << 1;
-    return messages.SetControlBits(operation, mask, parameter);
+    return code;
 }

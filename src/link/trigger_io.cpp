@@ -20,6 +20,23 @@ bool AllowsZeroCount(uint32_t triggerMode)
 constexpr uint32_t kMaxTriggerCount = 1023;
 constexpr uint32_t kExtensionBits = 0x03F00000; // of the I/O mode, which has a word of its own for them
 
+// Sent even when nothing seems to change: the camera may have missed an earlier change, or only its answer
+// got lost. What it hasn't heard of isn't kept.
+int ChangeIo(CapEng::CaptureControl& control, auto change)
+{
+    CaptureIoBlock before;
+    const bool isOpen = control.Edit([&](CaptureConfigRecord& config) {
+        before = config.io;
+        change(config.io);
+    });
+    if (!isOpen)
+        return kFailure;
+    if (control.PushIoBlock())
+        return kSuccess;
+    control.Edit([&](CaptureConfigRecord& config) { config.io = before; });
+    return kFailure;
+}
+
 }
 
 int CDrvQueueMgr::EditConfig(auto change)
@@ -212,15 +229,11 @@ int CDrvQueueMgr::StoreFlash(uint32_t delay, uint32_t duration, uint32_t period)
 {
     if (duration)
         duration = std::max(duration, GetFlashDurationMin());
-    bool changed = false;
-    EditConfig([&](CaptureConfigRecord& config) {
-        CaptureIoBlock& io = config.io;
-        changed = io.flashDelay != delay || io.flashDuration != duration || io.flashPeriod != period;
+    return !m_open ? int{kFailure} : ChangeIo(*m_control, [&](CaptureIoBlock& io) {
         io.flashDelay = delay;
         io.flashDuration = duration;
         io.flashPeriod = period;
     });
-    return changed ? PushIoBlock() : kSuccess;
 }
 
 int CDrvQueueMgr::GetFlashTimes(uint32_t* flashDelay, uint32_t* flashDuration)
@@ -237,14 +250,12 @@ int CDrvQueueMgr::GetFlashTimes(uint32_t* flashDelay, uint32_t* flashDuration)
 
 int CDrvQueueMgr::SetIoModeBits(uint32_t bits)
 {
-    if (EditConfig([&](CaptureConfigRecord& config) {
-            config.io.ioMode = (config.io.ioMode & 0xFFFF) | (bits & ~kExtensionBits);
-            config.io.ioModeExtension = (bits & kExtensionBits) >> 20;
-            if (TraitsOf(m_sensorId).flashFollowsFrames)
-                config.io.flashPeriod = 0;
-        }))
-        return kFailure;
-    return PushIoBlock();
+    return !m_open ? int{kFailure} : ChangeIo(*m_control, [&](CaptureIoBlock& io) {
+        io.ioMode = (io.ioMode & 0xFFFF) | (bits & ~kExtensionBits);
+        io.ioModeExtension = (bits & kExtensionBits) >> 20;
+        if (TraitsOf(m_sensorId).flashFollowsFrames)
+            io.flashPeriod = 0;
+    });
 }
 
 int CDrvQueueMgr::GetIoModeBits(uint32_t* bits)
@@ -256,11 +267,9 @@ int CDrvQueueMgr::GetIoModeBits(uint32_t* bits)
 
 int CDrvQueueMgr::SetIoModeNibble(uint32_t value)
 {
-    if (EditConfig([&](CaptureConfigRecord& config) {
-            config.io.ioMode = (config.io.ioMode & ~0xFu) | (value & 0xF);
-        }))
-        return kFailure;
-    return PushIoBlock();
+    return !m_open ? int{kFailure} : ChangeIo(*m_control, [&](CaptureIoBlock& io) {
+        io.ioMode = (io.ioMode & ~0xFu) | (value & 0xF);
+    });
 }
 
 int CDrvQueueMgr::GetIoModeNibble(uint32_t* value)

@@ -1,15 +1,20 @@
-// Settings that the camera refuses while live images run.
+// Settings that the camera refuses while live images run, or doesn't hear of.
 #include "devicedriver/requests.h"
 #include "oslib/nt_status.h"
 #include "tests/api/camera_fixture.h"
 #include "tests/eventually.h"
 
 #include <chrono>
+#include <cmath>
+#include <memory>
 #include <ostream>
 #include <set>
+#include <tuple>
 #include <vector>
 
 namespace {
+
+constexpr uint32_t kMt9v022Bus = 0x48, kMt9v022Reference = 0xA5;
 
 struct Setter
 {
@@ -107,6 +112,12 @@ const Setter kSetters[] = {
          return Tell(vy_DeviceFeature, camera, VY_DEVICE_FEATURE_SET_BIT_DEPTH, other ? 4 : 2);
      },
      {550}},
+    {"Reference",
+     [](uint32_t camera, bool other) {
+         double reference = other ? 100 : 200;
+         return vy_SetAutoParameter(camera, VY_AUTO_SET_REFERENCE, &reference, nullptr);
+     },
+     {18}},
 };
 
 std::vector<std::tuple<Setter, uint16_t>> SettersOfEachSensor()
@@ -190,6 +201,37 @@ TEST_P(FailingSetter, LetsImagesGoOnWhicheverRequestFails)
     ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
     for (uint32_t request = 1; request <= kMost && SetWithFailure(request); ++request)
         ASSERT_TRUE(ImagesArrive()) << "after request " << request;
+}
+
+// A lost request must not count as done.
+TEST_P(FailingSetter, IsHeardWhenItIsRepeated)
+{
+    constexpr uint32_t kMost = 60;
+    const auto flash = std::make_shared<std::vector<uint8_t>>(); // as the board has it
+    camera->Answer(request::IoBlock, [flash](std::span<uint8_t> block) {
+        flash->assign(block.begin(), block.end());
+        return 0u;
+    });
+    const auto whatIsHeard = [&] {
+        const sim::Output chip = camera->Programmed().value_or(sim::Output{});
+        return std::tuple(*flash, chip.columns, chip.rows, std::lround(chip.periodMs * 100),
+                          std::lround(chip.gains.green * 100), std::lround(chip.black * 1000),
+                          bool(chip.testImage), camera->Register(kMt9v022Bus, kMt9v022Reference));
+    };
+    const auto exposure = [&] { return camera->Programmed().value_or(sim::Output{}).exposureMs; };
+    const auto next = [](uint32_t request) {
+        return request < 10 ? request + 1 : request + 7;
+    }; // long starts
+    for (uint32_t request = 1; request <= kMost && SetWithFailure(request); request = next(request)) {
+        SCOPED_TRACE(request);
+        ASSERT_EQ(Set(true), 0);
+        const auto heard = whatIsHeard();
+        const double exposed = exposure();
+        ASSERT_EQ(Set(false), 0);
+        ASSERT_EQ(Set(true), 0);
+        ASSERT_TRUE(heard == whatIsHeard());
+        ASSERT_NEAR(exposed, exposure(), exposed * 0.02) << "whole rows";
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Live, FailingSetter, testing::ValuesIn(SettersOfEachSensor()), [](const auto& info) {

@@ -197,6 +197,29 @@ TEST_F(NetworkTest, ConfigurationModeIsAskedByADisguisedHandle)
     EXPECT_LT(mode, 8u);
 }
 
+TEST_F(NetworkTest, ConfigurationModeIsSentAgainAfterItGotLost)
+{
+    constexpr uint32_t kMode = 0x10001;
+    Open(world.Plug({.sensorId = 7}));
+    const auto access = [&](uint32_t write, uint32_t& mode) {
+        return vy_AccessDeviceCfg(0xC000 | (1000 + handle), write, kMode, &mode, sizeof mode);
+    };
+    uint32_t before = 0, now = 0;
+    ASSERT_EQ(access(0, before), 0);
+    for (const uint32_t bit : {1u, 2u, 4u}) {
+        SCOPED_TRACE(bit);
+        uint32_t wanted = before ^ bit;
+        camera->FailRequest(1);
+        EXPECT_NE(access(1, wanted), 0);
+        ASSERT_EQ(access(0, now), 0);
+        EXPECT_EQ(now, before);
+        camera->ForgetRequests();
+        EXPECT_EQ(access(1, wanted), 0);
+        EXPECT_FALSE(camera->Requests().empty());
+        before = wanted;
+    }
+}
+
 TEST_F(NetworkTest, BootBoostHandsOnTheDriversAnswer)
 {
     constexpr uint32_t kBootBoost = 0x2221D0, kAskingCommand = 0x20010001;

@@ -32,6 +32,7 @@ TEST_F(OmniVisionModule, SavesTheFramesThatItCompresses)
     ASSERT_EQ(vy_GetImageInfo(handle, memory.id, &info, sizeof info), 0);
     ASSERT_EQ(vy_SaveImageEx(handle, file.c_str(), VY_FILE_JPEG, 0), 0);
     EXPECT_EQ(std::filesystem::file_size(file), info.compressed_size) << "the frame itself";
+    EXPECT_EQ(vy_LoadImage(handle, file.c_str()), VY_ERROR_PARAMETER) << "no pixels among compressed images";
 
     Prepare(VY_CM_BGR8_PACKED, 24);
     ASSERT_EQ(vy_LoadImage(handle, file.c_str()), 0);

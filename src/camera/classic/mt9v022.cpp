@@ -131,6 +131,8 @@ int MT9V022::InitSensor(uint32_t keep)
         code = m_chip.Read(DarkLevel, &m_blackLevel);
     if (code == kSuccess)
         code = m_chip.Read(TestPattern, &m_testPattern);
+    if (m_testPattern & ShowsTest) // for whoever had the camera before
+        m_testPattern = 0;
     if (code == kSuccess)
         code = m_chip.Run({{FirstKneeRows, 0x01E0}, {SecondKneeRows, 0x3FFE}});
 

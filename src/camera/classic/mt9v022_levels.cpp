@@ -21,7 +21,6 @@ constexpr std::array<ColorCorrectionSet, 3> kColorSets{{
 }};
 
 constexpr uint32_t kGreyImage = 0x20000, kHighestGrey = 1023;
-constexpr uint16_t kShowsTest = 0x2000;
 
 struct TestImage
 {
@@ -31,7 +30,7 @@ struct TestImage
 };
 constexpr TestImage kTestImages[]{
     {VY_TEST_IMAGE_WHITE, 0x27FF, true},
-    {VY_TEST_IMAGE_BLACK, kShowsTest, true},
+    {VY_TEST_IMAGE_BLACK, ShowsTest, true},
     {0x4, 0x2800},
     {VY_TEST_IMAGE_VERTICAL_GREYS, 0x3000},
     {0x10, 0x3800},

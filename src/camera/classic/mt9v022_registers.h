@@ -67,6 +67,7 @@ enum Bit : uint16_t
     HighDynamicRange = 0x0040, // of PixelMode
     CorrectsRowNoise = 0x0020, // of RowNoiseControl
     ManualBlackLevel = 0x0001, // of BlackLevelControl
+    ShowsTest = 0x2000,        // of TestPattern
     ShutterRuns = 0x0001,      // of AutoControl, as the next
     GainRuns = 0x0002,         //
 };

@@ -20,6 +20,7 @@ using camera::CCamera;
 namespace {
 
 constexpr uint32_t kUnset = ~0u;
+constexpr Rect kHalvedByOv5640{0, 0, 1279, 959}; // the only one of its sizes
 
 bool HasSwitch(SensorFamily family)
 {
@@ -35,6 +36,15 @@ bool TakesClockFromBoard(uint16_t id)
         uint16_t first, last;
     } own[]{{60, 65}, {68, 69}, {72, 79}, {516, 519}, {524, 527}, {548, 549}};
     return std::ranges::none_of(own, [id](auto range) { return id >= range.first && id <= range.last; });
+}
+
+// The sensor may still reduce its images for whoever had the camera before.
+void EndReductions(ClassicSensor& sensor)
+{
+    CheckHeard(sensor.SetSubsampling(0));
+    CheckHeard(sensor.SetBinning(0));
+    if (VY_SENSOR_SCALER scaler{}; sensor.GetScalerInfo(&scaler) == kSuccess && scaler.inc != 0)
+        CheckHeard(sensor.SetScaler(0, 1));
 }
 
 // Images of 10 and 12 bits, as another host may have chosen them, can't be shown with 8.
@@ -59,6 +69,8 @@ int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
     if (keep && m_device)
         areas.emplace(*m_device);
     int result = keep ? Restart(mode) : StartWithDefaults(mode);
+    if (result == kSuccess && !keep && !camera && m_device && !IsSensorMirror())
+        result = Guarded([&] { CheckHeard(m_device->SetRopEffect(0, 0)); }); // also for an earlier program
     if (areas)
         areas->PutBack(*m_device);
 
@@ -160,6 +172,8 @@ void CSensorBase::Start(Kept& kept, uint32_t keep, uint32_t mode)
             Check(made);
         PowerUp(keep);
         StartSensor(kept, keep);
+        if (!keep && !camera && !IsCcdSensor() && !IsModule(Family()))
+            EndReductions(*classic);
     }
     ConfigureCapture(kept, keep);
 
@@ -415,11 +429,12 @@ void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
     using enum SensorFamily;
     const SensorFamily family = Family();
     if (family != MCB1172) {
-        // A small area has no place between the limits of both sizes, so the whole sensor is reduced. Of the
-        // OV5640's few sizes only some have a reduced one: the kept area is one of them.
+        // A small area has no place between the limits of both sizes, so the whole sensor is reduced.
         const bool reduced = kept.binning || kept.subsampling;
         Rect first = kept.sensor;
-        if (reduced && family != OV5640)
+        if (reduced && family == OV5640)
+            first = kHalvedByOv5640;
+        else if (reduced)
             Check(GetWholeSensor(&first));
         Check(ApplyAoi(first, 0));
         if (m_isBinningUnsure && !kept.binning)

@@ -115,6 +115,8 @@ void SequencerControl::SetSequencerEnabled(bool on)
     if (on && m_device.queue.IsCapturing(&live) && live)
         throw VYIErrorException(kCaptureRunning);
     Send(kRun, on);
+    if (m_running && !on)
+        RepeatSettings();
     m_running = on;
 }
 
@@ -147,7 +149,9 @@ uint32_t SequencerControl::GetCapabilities()
 void SequencerControl::Reset()
 {
     Send(kReset, 1);
+    const int repeated = m_running ? Guarded([this] { RepeatSettings(); }) : kSuccess;
     Clear();
+    Check(repeated);
 }
 
 void SequencerControl::Clear()
@@ -355,6 +359,24 @@ public:
             channel->BeginBatch();
     }
 
+    void AddFeature(int32_t feature)
+    {
+        const RegisterStore& store = m_device.sensor.GetSequencer()->GetRegisterStore(feature);
+        for (const auto& [key, bytes] : store)
+            AddRegister(key, bytes);
+        if (store.empty() && feature == Flash)
+            AddFlash();
+    }
+
+    void Flush(uint8_t flags)
+    {
+        const int results[]{m_registers.FlushBatch(flags), m_features.FlushBatch(flags),
+                            m_flash.FlushBatch(flags)};
+        for (int result : results)
+            Check(result);
+    }
+
+private:
     void AddRegister(const RegisterKey& key, std::span<const uint8_t> recorded)
     {
         if (recorded.empty())
@@ -376,15 +398,6 @@ public:
         Check(m_flash.Write({}, {reinterpret_cast<const uint8_t*>(&block), sizeof block}));
     }
 
-    void Flush(uint8_t flags)
-    {
-        const int results[]{m_registers.FlushBatch(flags), m_features.FlushBatch(flags),
-                            m_flash.FlushBatch(flags)};
-        for (int result : results)
-            Check(result);
-    }
-
-private:
     // For a register that nobody has written since the camera was opened.
     uint32_t ReadNow(const RegisterKey& key)
     {
@@ -415,14 +428,23 @@ void SequencerControl::RecordSet()
     for (int32_t feature : m_enabledFeatures) {
         if (!registers->HasFeature(feature))
             continue;
-        const RegisterStore& store = registers->GetRegisterStore(feature);
-        for (const auto& [key, bytes] : store)
-            recorder.AddRegister(key, bytes);
-        if (store.empty() && feature == Flash)
-            recorder.AddFlash();
+        recorder.AddFeature(feature);
         Current().values[feature] = ReadFeature(feature);
     }
     recorder.Flush(m_device.queue.HasCapabilities(kHasMoreFeatures) ? 0x42 : 0x82);
+}
+
+// The sensor still has what the set of its last image wrote past the library, which believes to know what is
+// in there.
+void SequencerControl::RepeatSettings()
+{
+    constexpr uint8_t kAtOnce = 2;
+    const auto registers = m_device.sensor.GetSequencer();
+    Recorder recorder(m_device);
+    for (int32_t feature : m_enabledFeatures)
+        if (registers->HasFeature(feature))
+            recorder.AddFeature(feature);
+    recorder.Flush(kAtOnce);
 }
 
 // What the library keeps stays as it is, also after a failure: the next return needs it again.
@@ -472,6 +494,16 @@ void SequencerControl::RestoreSet(uint32_t index)
         Send(kTriggerSource, Current().paths[path].triggerSource);
     }
     StoreSet();
+}
+
+bool KeepsImageSize(CDevice& device)
+{
+    constexpr uint64_t kPosition = AoiOffsetX | AoiOffsetY;
+    if (device.sensor.Family() != SensorFamily::Python)
+        return false;
+    const auto control = device.GetSequencerControl();
+    return control->IsSupported() && control->IsSequencerEnabled() &&
+           (control->GetEnabledFeatures() & kPosition);
 }
 
 }

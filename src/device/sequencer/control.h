@@ -70,6 +70,9 @@ private:
 
 std::shared_ptr<ISequencerControl> CreateSequencerControl(CDevice& device);
 
+// The running sequencer places images by registers that hold their size, too: another one would be undone.
+bool KeepsImageSize(CDevice& device);
+
 // What vy_Sequencer does; answers an internal return code.
 int SequencerCommand(CDevice& device, uint32_t command, void* parameter, uint32_t size);
 

@@ -88,6 +88,7 @@ private:
     void StoreSet();
     void RestoreSet(uint32_t index);
     void RecordSet();
+    void RepeatSettings();
     FeatureValue ReadFeature(int32_t feature);
     void ApplyFeature(int32_t feature, const FeatureValue& value);
     Set& Current() { return m_sets[m_current]; }

@@ -1,0 +1,191 @@
+// What a reset, a stopped sequencer and an earlier program leave in a camera.
+#include "tests/inside/camera_family.h"
+#include "tests/inside/module_camera.h"
+
+namespace {
+
+using Reset = SimulatedCameraTest;
+
+constexpr uint32_t kTriggered = VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE;
+
+// ---- vy_ResetToDefault
+
+struct ModuleReset : ModuleCameraTest
+{
+};
+
+TEST_F(ModuleReset, LeavesAllOfItsSizes)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 119}));
+    ASSERT_EQ(Use(k1280x960), 0);
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    EXPECT_EQ(vy_SetBinning(handle, VY_GET_BINNING), 0);
+    EXPECT_EQ(Use(k5M), 0);
+
+    for (const auto reduce : {vy_SetBinning, vy_SetSubSampling}) {
+        ASSERT_EQ(Use(k1280x960), 0);
+        ASSERT_EQ(reduce(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{0, 0, 800, 480}), 0);
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+        EXPECT_EQ(reduce(handle, VY_BINNING_OFF), 0) << "there is no such size twice as large";
+        EXPECT_EQ(Area().width, 800);
+        EXPECT_EQ(Use(k5M), 0);
+        EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+    }
+}
+
+TEST_F(Reset, TellsWhenTheSensorStillWaitsForTriggers)
+{
+    for (const uint16_t sensorId : {543, 550}) {
+        SCOPED_TRACE(sensorId);
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = sensorId}));
+        const auto trigger = [&](int32_t) { EXPECT_EQ(vy_SetExternalTrigger(handle, kTriggered), 0); };
+        trigger(0);
+        const auto check = [&](int32_t result) {
+            if (result == 0)
+                EXPECT_TRUE(camera->Programmed()) << "no images without a trigger";
+            trigger(0);
+        };
+        camera->FailInARow(4);
+        ForEachFailingRequest([&] { return vy_ResetToDefault(handle); }, check, 7);
+    }
+}
+
+TEST_F(Reset, GivesAllSettingsTheirDefaults)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 551}));
+    const auto state = [&] {
+        uint32_t timeout = 0;
+        int32_t converter = 0, standard = 0, offered = 0;
+        EXPECT_EQ(vy_GetTimeout(handle, 0, &timeout), 0);
+        EXPECT_EQ(vy_GetColorConverter(handle, VY_CM_BGR8_PACKED, &converter, &standard, &offered), 0);
+        return std::array<int64_t, 5>{timeout, converter,
+                                      Ask<uint32_t>(vy_AutoParameter, VY_AUTO_PARAMETER_GET_WB_KIND),
+                                      Ask<uint32_t>(vy_DeviceFeature, VY_DEVICE_FEATURE_GET_KEEP_RATE),
+                                      vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_GET, nullptr)};
+    };
+    const auto fresh = state();
+    ASSERT_EQ(vy_SetTimeout(handle, 0, 77), 0);
+    ASSERT_EQ(vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, VY_CONVERTER_BAYER_BEST), 0);
+    ASSERT_EQ(Tell(vy_AutoParameter, VY_AUTO_PARAMETER_SET_WB_KIND, uint32_t{VY_WB_KIND_GAINS}), 0);
+    ASSERT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_KEEP_RATE, 1u), 0);
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_OFF, nullptr), 0);
+    const auto changed = state();
+    for (size_t n = 0; n < fresh.size(); ++n)
+        EXPECT_NE(changed[n], fresh[n]) << n;
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    EXPECT_EQ(state(), fresh);
+}
+
+TEST_F(Reset, GivesTheSensorItsOwnReference)
+{
+    constexpr uint32_t kBus = 0x48, kReference = 0xA5;
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 18}));
+    double reference = 100;
+    ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_REFERENCE, &reference, nullptr), 0);
+    ASSERT_EQ(camera->Register(kBus, kReference), 25u);
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    EXPECT_EQ(camera->Register(kBus, kReference), 232 / 4u);
+}
+
+// ---- Lost requests: what they asked for can be asked for again
+
+TEST_F(Reset, LeavesDeepImagesPossibleWhenTheirStartGotLost)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 104}));
+    UseSmallArea();
+    const auto use = [&](int32_t mode) { return vy_SetColorMode(handle, mode); };
+    camera->FailInARow(6);
+    const auto check = [&](int32_t result) {
+        if (result != 0)
+            EXPECT_TRUE(ShowsTiles(Take(sim::Tiles, VY_CM_SENSOR_RAW8), {.left = Area().x, .top = Area().y}));
+        EXPECT_EQ(use(VY_CM_SENSOR_RAW12), 0);
+        EXPECT_TRUE(Take(sim::Tiles, VY_CM_SENSOR_RAW12, 16));
+        EXPECT_EQ(use(VY_CM_SENSOR_RAW8), 0);
+    };
+    EXPECT_EQ(use(VY_CM_SENSOR_RAW8), 0);
+    ForEachFailingRequest([&] { return use(VY_CM_SENSOR_RAW12); }, check, 9);
+}
+
+TEST_F(Reset, KeepsNoFlashOfACameraThatIsAway)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 550}));
+    ASSERT_EQ(vy_SetFlashDelay(handle, 100, 1000), 0);
+    RegisteredEvent removed(handle, VY_EV_REMOVED);
+    camera->Unplug();
+    ASSERT_EQ(removed.Take(kPatienceMs), 1u);
+    EXPECT_NE(vy_SetFlashDelay(handle, 200, 1000), 0);
+}
+
+// ---- The next start
+
+TEST_F(Reset, FindsNothingOfAnEarlierProgramInTheSensor)
+{
+    struct Leftover
+    {
+        const char* name;
+        std::function<int32_t(uint32_t camera)> set;
+    };
+    const Leftover leftovers[]{
+        {"binning", [](uint32_t camera) { return vy_SetBinning(camera, VY_BINNING_X2 | VY_BINNING_Y2); }},
+        {"subsampling",
+         [](uint32_t camera) { return vy_SetSubSampling(camera, VY_BINNING_X2 | VY_BINNING_Y2); }},
+        {"scaler", [](uint32_t camera) { return vy_SetSensorScaler(camera, 1, 2); }},
+        {"mirror", [](uint32_t camera) { return vy_SetRopEffect(camera, VY_MIRROR_LEFT_RIGHT, 1, 0); }},
+        {"test image", [](uint32_t camera) { return vy_SetSensorTestImage(camera, VY_TEST_IMAGE_WHITE, 0); }},
+    };
+    int tried = 0;
+    const std::pair<const char*, uint16_t> sensors[]{{"mt9v022", 18},  {"mt9p001", 11},  {"mt9t001", 9},
+                                                     {"mt9m001", 40},  {"mt9d001", 7},   {"mt9j001", 62},
+                                                     {"ev76c560", 80}, {"ev76c570", 108}};
+    for (const auto& [name, sensorId] : sensors) {
+        for (const auto& [setting, set] : leftovers) {
+            SCOPED_TRACE(testing::Message() << name << ", " << setting);
+            ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = sensorId}));
+            if (set(handle) != 0)
+                continue;
+            ++tried;
+            Close();
+            Open(*camera);
+            EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {}));
+        }
+    }
+    EXPECT_GT(tried, 15);
+}
+
+// ---- The sequencer
+
+struct StoppedSequencer : CameraFamilyTest
+{
+};
+
+TEST_F(StoppedSequencer, LeavesTheCameraAsItIsSet)
+{
+    for (const uint16_t sensorId : {550, 547, 543}) {
+        SCOPED_TRACE(sensorId);
+        constexpr uint32_t kNeeded = sim::capability::Sequencer | sim::capability::Usual;
+        ASSERT_NO_FATAL_FAILURE(
+            OpenSensor({.sensorId = sensorId, .board = sim::FastBoard(0x60).With(kNeeded)}));
+        const VY_RECT area = UseSmallArea();
+        ASSERT_EQ(vy_SetExternalTrigger(handle, kTriggered), 0);
+        const auto choose = [&](uint32_t set) {
+            const int32_t shift = 32 * int32_t(1 - set);
+            ASSERT_EQ(Tell(vy_AOI, VY_AOI_MOVE, VY_PAIR{area.x + shift, area.y + shift}), 0);
+            ASSERT_EQ(vy_SetHardwareGain(handle, int32_t(40 * (1 - set)), VY_KEEP, VY_KEEP, VY_KEEP), 0);
+        };
+        ASSERT_NO_FATAL_FAILURE(Sequence({VY_SEQUENCED_X, VY_SEQUENCED_Y, VY_SEQUENCED_GAIN}, 2, choose));
+        EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = area.x + 32, .top = area.y + 32}));
+        const VY_RECT wider{area.x, area.y, area.width + 64, area.height};
+        if (sensorId == 543) {
+            EXPECT_NE(Tell(vy_AOI, VY_AOI_SET, wider), 0) << "the sets have the former width";
+        }
+
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET, 0u), 0);
+        EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = area.x, .top = area.y}));
+        EXPECT_NEAR(camera->Programmed()->gains.green, 1, 0.3);
+        EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET, wider), 0);
+    }
+}
+
+}
