@@ -33,6 +33,19 @@ int GetDirections(CDevice& device, uint32_t& outputs)
     return code;
 }
 
+// Cameras of the SDK make a pin an output for its flash or pulses, so one that is to be an input loses them.
+void FreeInputs(CDevice& device, uint32_t inputs)
+{
+    constexpr uint32_t kFirstFlashPin = 20; // bit of the I/O mode word
+    uint32_t flash = 0, pulses = 0;
+    Check(device.sensor.GetIoModeBits(&flash));
+    if (flash & inputs << kFirstFlashPin)
+        Check(device.sensor.SetIoMode(flash & ~(inputs << kFirstFlashPin)));
+    Check(device.io.GetPwmMode(&pulses));
+    if (pulses & inputs)
+        Check(device.io.SetPwmMode(pulses & ~inputs));
+}
+
 int SetDirections(CDevice& device, uint32_t outputs)
 {
     CSensorBase& sensor = device.sensor;
@@ -40,7 +53,10 @@ int SetDirections(CDevice& device, uint32_t outputs)
     const uint32_t ports = sensor.GetIoLines(), inputs = ports & ~outputs;
     Require(!(outputs & ~ports) && !(inputs & ~sensor.GetInputLines()) &&
             !(outputs & ~sensor.GetOutputLines()));
-    return device.io.SetGpioDirection(CDigitalIO::kPins, static_cast<uint8_t>(outputs));
+    const int code = device.io.SetGpioDirection(CDigitalIO::kPins, static_cast<uint8_t>(outputs));
+    if (code == kSuccess && device.queue.IsZentBoard())
+        FreeInputs(device, inputs);
+    return code;
 }
 
 int GetPins(CDevice& device, uint32_t& levels)

@@ -177,6 +177,20 @@ TEST_F(ZentIo, PinsGoFromOneUseToTheNext)
     EXPECT_EQ(level("Line2"), 1);
 }
 
+// What drives an input from outside must not meet the camera's own level.
+TEST_F(ZentIo, InputsStayInputsWhateverTheyCarriedBefore)
+{
+    ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_LIVE_HIGH | VY_FLASH_GPIO_1), 0);
+    ASSERT_EQ(Tell(VY_IO_SET_PWM_GPIOS, 2u), 0);
+    ASSERT_EQ(Tell(VY_IO_SET_FLASH_MODE, uint32_t{VY_FLASH_LIVE_HIGH | VY_FLASH_GPIO_1}), 0);
+    ASSERT_EQ(Ask(VY_IO_GET_DIRECTION), 3u);
+    ASSERT_EQ(Tell(VY_IO_SET_DIRECTION, 0u), 0);
+    EXPECT_EQ(Flashes(), std::vector<uint64_t>({1, 0, 0}));
+    EXPECT_EQ(Tell(VY_IO_SET_PWM, VY_POINT{1000, 0.5}), 0);
+    EXPECT_EQ(zent->Text("LineMode", "Line2"), "Input");
+    EXPECT_EQ(zent->Text("LineMode", "Line3"), "Input");
+}
+
 // The images and the settings of a file come after them.
 TEST_F(ZentIo, PulsesStayWhereTheyAre)
 {
