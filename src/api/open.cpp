@@ -11,6 +11,7 @@
 #include "device/functions/functions.h"
 #include "device/sensor/sensor_base.h"
 #include "files/parameter_sets.h"
+#include "files/zent_parameter_set.h"
 #include "link/event_record.h"
 #include "platform/registry.h"
 #include "platform/system.h"
@@ -108,9 +109,14 @@ void LoadInitialParameters(CDevice& device)
 {
     constexpr const char* kSets[] = {nullptr, "/cam/set1", "/cam/set2"};
     const uint32_t set = ReadInitialParameterSetSetting();
-    if (set == 0 || set >= std::size(kSets) || device.queue.IsZentBoard())
+    if (set == 0 || set >= std::size(kSets))
         return;
-    Guarded([&] { LoadParametersFromSource(device, kSets[set]); });
+    Guarded([&] {
+        if (device.queue.IsZentBoard())
+            LoadInitialZentSet(device);
+        else
+            LoadParametersFromSource(device, kSets[set]);
+    });
 }
 
 void SetUp(CDevice& device, uint32_t handle, uint32_t window, bool startSensor)

@@ -330,6 +330,8 @@ void CDevice::RestoreHotPixels()
 void CDevice::RestoreIo()
 {
     io.RestorePins();
+    if (queue.IsZentBoard())
+        queue.PushIoBlock(); // makes the pins that flash outputs again
     const bool usedOtherwise = GetPinUseByFeature() == 1;
     if (uint32_t mode = 0; !usedOtherwise && io.GetPwmMode(&mode) == kSuccess)
         io.SetPwmMode(mode); // the pulses go with it

@@ -18,14 +18,16 @@ using virtual_device::zent::FindOpenDevice;
 
 constexpr const char* kUserSet = "UserSet0";
 
-// The camera has other settings now, and the library has to know them.
-void TakeOverSettings(CDevice& device)
+// The camera has other settings now, and the library has to know them. Its colour mode can be kept.
+void TakeOverSettings(CDevice& device, std::optional<int32_t> colorMode = {})
 {
     auto* const sensor = dynamic_cast<virtual_device::zent::Sensor*>(device.sensor.camera.get());
     if (!sensor) // opened without it
         return;
     CameraParameterRecord record{};
     Check(sensor->RefreshSensorState(record));
+    if (colorMode)
+        Provide(record, &CameraParameterRecord::ColorMode, static_cast<uint16_t>(*colorMode));
     ApplyParameterSet(device, record); // what it refuses it has already
     device.io.StartUp();               // asks for the pulses
     device.io.SetPwmMode(FindOpenDevice(device.GetDeviceId())->Lines().Ask().pulses);
@@ -118,6 +120,14 @@ private:
 std::shared_ptr<parameter_set::IParameterSetImpl> CreateZentParameterSet(CDevice& device)
 {
     return std::make_shared<parameter_set::zent::ParameterSet>(device);
+}
+
+void LoadInitialZentSet(CDevice& device)
+{
+    // Applications allocate memory for the colour mode that a camera always starts with.
+    const int32_t colorMode = device.GetColorMode();
+    virtual_device::zent::FindOpenDevice(device.GetDeviceId())->LoadInitialUserSet();
+    parameter_set::zent::TakeOverSettings(device, colorMode);
 }
 
 int ResetZentToDefault(CDevice& device)

@@ -5,5 +5,8 @@
 
 std::shared_ptr<parameter_set::IParameterSetImpl> CreateZentParameterSet(CDevice& device);
 
+// The settings that the user has chosen for opening. The colour mode stays.
+void LoadInitialZentSet(CDevice& device);
+
 // The camera's own standard settings; what it doesn't know itself stays as it is.
 int ResetZentToDefault(CDevice& device);

@@ -97,6 +97,11 @@ void Device::LoadUserSet(const std::string& name)
     UseUserSet(m_nodeMap, name, "UserSetLoad");
 }
 
+void Device::LoadInitialUserSet()
+{
+    zent::LoadInitialUserSet(m_nodeMap);
+}
+
 void Device::SaveUserSet(const std::string& name)
 {
     UseUserSet(m_nodeMap, name, "UserSetSave");

@@ -38,6 +38,7 @@ public:
     bool HasUserSet(const std::string& name) const;
     void LoadUserSet(const std::string& name);
     void SaveUserSet(const std::string& name);
+    void LoadInitialUserSet(); // the one that the user has chosen for opening
 
     void ResetDevice();
 

@@ -87,48 +87,95 @@ TEST_F(ZentParameters, ComeBackFromFilesAndFromTheCamera)
     }
 }
 
-TEST_F(ZentParameters, OfTriggerFlashAndPulsesComeBackFromTheCamera)
+// What the camera gets by its lines, and gives to them; also gamma.
+struct ZentSignals : ZentParameters
 {
-    const auto set = [&](auto function, uint32_t command, auto value) {
+    template <class Value>
+    void Set(decltype(vy_IO) function, uint32_t command, Value value) const
+    {
         EXPECT_EQ(function(handle, command, &value, sizeof value), 0) << command;
-    };
-    const auto now = [&] {
-        uint32_t burst = 0, filter = 0, pulses = 0;
+    }
+
+    void Change() const
+    {
+        EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
+        EXPECT_EQ(vy_SetGamma(handle, 160), 0);
+        Set(vy_Trigger, VY_TRIGGER_SET_BURST, 3u);
+        Set(vy_TriggerDebounce, VY_TRIGGER_DEBOUNCE_SET_MODE, 1u);
+        Set(vy_TriggerDebounce, VY_TRIGGER_DEBOUNCE_SET_DELAY, 100u);
+        Set(vy_IO, VY_IO_SET_PWM, VY_POINT{2000, 0.25});
+        Set(vy_IO, VY_IO_SET_PWM_GPIOS, 2u);
+        EXPECT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_TRIGGERED_LOW | VY_FLASH_GPIO_1), 0);
+    }
+
+    std::vector<double> Now() const
+    {
+        uint32_t burst = 0, filter = 0, pulses = 0, outputs = 0;
         VY_POINT pwm{};
         EXPECT_EQ(vy_Trigger(handle, VY_TRIGGER_GET_BURST, &burst, sizeof burst), 0);
         EXPECT_EQ(vy_TriggerDebounce(handle, VY_TRIGGER_DEBOUNCE_GET_DELAY, &filter, sizeof filter), 0);
         EXPECT_EQ(vy_IO(handle, VY_IO_GET_PWM_GPIOS, &pulses, sizeof pulses), 0);
         EXPECT_EQ(vy_IO(handle, VY_IO_GET_PWM, &pwm, sizeof pwm), 0);
-        return std::vector<double>{
-            double(vy_SetExternalTrigger(handle, VY_GET_TRIGGER) & ~VY_TRIGGER_ALLOW_LIVE),
-            double(vy_SetFlashStrobe(handle, VY_GET_FLASH)),
-            double(vy_SetGamma(handle, VY_GET_GAMMA)),
-            double(burst),
-            double(filter),
-            double(pulses),
-            pwm.x,
-            pwm.y};
-    };
+        EXPECT_EQ(vy_IO(handle, VY_IO_GET_DIRECTION, &outputs, sizeof outputs), 0);
+        return {double(vy_SetExternalTrigger(handle, VY_GET_TRIGGER) & ~VY_TRIGGER_ALLOW_LIVE),
+                double(vy_SetFlashStrobe(handle, VY_GET_FLASH)),
+                double(vy_SetGamma(handle, VY_GET_GAMMA)),
+                double(burst),
+                double(filter),
+                double(pulses),
+                double(outputs),
+                pwm.x,
+                pwm.y};
+    }
+};
+
+TEST_F(ZentSignals, ComeBackFromTheCamera)
+{
     ASSERT_EQ(vy_ResetToDefault(handle), 0);
-    const std::vector<double> standard = now();
-    EXPECT_EQ(standard[6], zent->Float("PWMFrequency"));
-    EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
-    EXPECT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_TRIGGERED_LOW | VY_FLASH_GPIO_1), 0);
-    EXPECT_EQ(vy_SetGamma(handle, 160), 0);
-    set(vy_Trigger, VY_TRIGGER_SET_BURST, 3u);
-    set(vy_TriggerDebounce, VY_TRIGGER_DEBOUNCE_SET_MODE, 1u);
-    set(vy_TriggerDebounce, VY_TRIGGER_DEBOUNCE_SET_DELAY, 100u);
-    set(vy_IO, VY_IO_SET_PWM, VY_POINT{2000, 0.25});
-    set(vy_IO, VY_IO_SET_PWM_GPIOS, 2u);
-    EXPECT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_TRIGGERED_LOW | VY_FLASH_GPIO_1), 0);
-    const std::vector<double> changed = now();
+    const std::vector<double> standard = Now();
+    EXPECT_EQ(standard[7], zent->Float("PWMFrequency"));
+    Change();
+    const std::vector<double> changed = Now();
     EXPECT_EQ(Command(VY_PARAMETER_SET_SAVE), 0);
     ASSERT_EQ(vy_ResetToDefault(handle), 0);
-    EXPECT_EQ(now(), standard);
+    EXPECT_EQ(Now(), standard);
     EXPECT_EQ(Command(VY_PARAMETER_SET_LOAD), 0);
-    EXPECT_EQ(now(), changed);
+    EXPECT_EQ(Now(), changed);
     EXPECT_EQ(zent->Text("LineSource", "Line2"), "FlashActive");
     EXPECT_EQ(zent->Text("LineSource", "Line3"), "PWM0");
+}
+
+TEST_F(ZentSignals, SurviveUnplugging)
+{
+    Change();
+    const std::vector<double> changed = Now();
+    RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
+    zent->Unplug();
+    ASSERT_EQ(removed.Take(30'000), 1U);
+    zent->Replug();
+    ASSERT_EQ(again.Take(30'000), 1U);
+    EXPECT_EQ(Now(), changed);
+}
+
+TEST_F(ZentSignals, MayBeThoseThatTheCameraStartsWith)
+{
+    const auto startWith = [](uint32_t set) {
+        EXPECT_EQ(vy_Configuration(VY_CONFIGURATION_SET_INITIAL_PARAMETERS, &set, sizeof set), 0);
+    };
+    Change();
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGR10_UNPACKED), 0);
+    const std::vector<double> changed = Now();
+    EXPECT_EQ(Command(VY_PARAMETER_SET_SAVE), 0);
+    startWith(1);
+    Close();
+    OpenFirst();
+    startWith(0);
+    EXPECT_EQ(Now(), changed);
+
+    EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
+    const Memory memory = Allocate(24); // as programs do it that leave the colour mode alone
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
 }
 
 TEST_F(ZentParameters, SurviveUnplugging)
