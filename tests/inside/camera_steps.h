@@ -211,12 +211,14 @@ private:
         EXPECT_LT(area.width * area.height, model.width * model.height);
         ExpectTiles();
 
-        // Between its steps the camera refuses a position, or tells which one it has taken.
+        // Between its steps the camera refuses a position, or tells which one it has taken. Where it takes
+        // more than it offers, colors keep their places all the same.
         const auto step = Ask<VY_PAIR>(vy_AOI, VY_AOI_POS_INC);
         const VY_RECT between{area.x + step.x / 2, area.y + step.y / 2, area.width, area.height};
         if (Tell(vy_AOI, VY_AOI_SET, between) == 0) {
-            EXPECT_EQ(Area().x % step.x, 0);
-            EXPECT_EQ(Area().y % step.y, 0);
+            EXPECT_EQ(Area().x % std::min(step.x, 2), 0);
+            EXPECT_EQ(Area().y % std::min(step.y, 2), 0);
+            ExpectTiles();
         }
         ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, area), 0);
     }
