@@ -152,8 +152,12 @@ std::optional<CaptureTriggerBlock> GetTrigger(const NodeMap& features)
         return ReadIfReadable<EnumerationNode>(features, name).value_or("");
     };
     CaptureTriggerBlock trigger{};
-    if (!features.HasNode("TriggerSelector") || !SelectImageTrigger(features) || read("TriggerMode") != "On")
+    if (!features.HasNode("TriggerSelector") || !SelectImageTrigger(features))
         return trigger;
+    if (read("TriggerMode") != "On") {
+        trigger.input = NumberOf(kInputs, read("TriggerSource")).value_or(kInputs[0].first);
+        return trigger;
+    }
     const bool counts = read("TriggerSource") == "Counter0Active" &&
                         TrySetEnumerationEntry(features, "CounterSelector", "Counter0");
     const auto input = NumberOf(kInputs, read(counts ? "CounterTriggerSource" : "TriggerSource"));

@@ -189,8 +189,11 @@ OutputLines::Uses OutputLines::Ask()
         const uint32_t pin = 1u << bit;
         uses.outputs |= pin;
         uses.pulses |= FollowsPwm(m_features) ? pin : 0;
-        if (IsExposureSource(ReadIfReadable<EnumerationNode>(m_features, "LineSource").value_or("")))
+        if (IsExposureSource(ReadIfReadable<EnumerationNode>(m_features, "LineSource").value_or(""))) {
             uses.flashPins |= pin;
+            if (uses.pulses & kFlashOutput) // only the pins still tell the flash
+                uses.flash = ReadFlashMode(m_features);
+        }
         if (HasUserOutputs(m_features) && GetUserOutput(m_features, line))
             uses.levels |= pin;
     });

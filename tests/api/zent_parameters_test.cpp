@@ -145,6 +145,22 @@ TEST_F(ZentSignals, ComeBackFromTheCamera)
     EXPECT_EQ(zent->Text("LineSource", "Line3"), "PWM0");
 }
 
+TEST_F(ZentSignals, ComeBackAlsoUnderPulsesAndWithoutATrigger)
+{
+    Set(vy_IO, VY_IO_SET_GPIO, VY_GPIO{.gpio = 2, .caps = 0, .config = VY_GPIO_TRIGGER, .state = 0, .r = {}});
+    Set(vy_IO, VY_IO_SET_PWM_GPIOS, 0x8000u); // the flash output carries them
+    ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_LIVE_LOW | VY_FLASH_GPIO_1), 0);
+    const std::vector<double> changed = Now();
+    EXPECT_EQ(Command(VY_PARAMETER_SET_SAVE), 0);
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    EXPECT_EQ(Command(VY_PARAMETER_SET_LOAD), 0);
+    EXPECT_EQ(Now(), changed);
+    EXPECT_EQ(zent->Text("LineSource", "Line2"), "FlashActive");
+    VY_GPIO pin{.gpio = 2, .caps = 0, .config = 0, .state = 0, .r = {}};
+    ASSERT_EQ(vy_IO(handle, VY_IO_GET_GPIO, &pin, sizeof pin), 0);
+    EXPECT_EQ(pin.config, VY_GPIO_TRIGGER);
+}
+
 TEST_F(ZentSignals, SurviveUnplugging)
 {
     Change();
