@@ -26,13 +26,16 @@ protected:
 
 TEST_F(SavedSettings, HoldKneePoints)
 {
-    for (const uint16_t sensorId : {kMt9v022, kPython500}) {
+    // A file rounds the level that the first one tells down, and the second one's up.
+    constexpr std::pair<uint16_t, double> cases[]{{kMt9v022, 60}, {kMt9v022, 58}, {kPython500, 60}};
+    for (const auto& [sensorId, level] : cases) {
         SCOPED_TRACE(sensorId);
+        SCOPED_TRACE(level);
         ASSERT_NO_FATAL_FAILURE(Start(sensorId));
         UseSmallArea();
         ASSERT_EQ(vy_SetFrameRate(handle, 10, nullptr), 0);
         ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, 60.0), 0);
-        const VY_KNEEPOINTS knees{1, 0, {{90, 60}}};
+        const VY_KNEEPOINTS knees{1, 0, {{90, level}}};
         ASSERT_EQ(vy_SetHdrKneepoints(handle, &knees, sizeof knees), 0);
         const double plain = Brightness(200);
         ASSERT_EQ(vy_EnableHdr(handle, 1), 0);

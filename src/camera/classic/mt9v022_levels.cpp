@@ -46,7 +46,8 @@ constexpr double kBarrierSteps = 15;
 
 uint32_t BarrierFor(double brightness)
 {
-    return ToU32(kHighestBarrier -
+    constexpr double kLostDigits = 1e-6; // a brightness that was told, or is in a file, is rounded
+    return ToU32(kHighestBarrier + kLostDigits -
                  (brightness - kDarkestKnee) / (kBrightestKnee - kDarkestKnee) * kBarrierSteps);
 }
 
