@@ -113,7 +113,8 @@ void CLibrary::HandleRemoved(const camera_list_entry& entry)
     }
     uint32_t live = 0;
     device->queue.IsLiveEndless(&live);
-    device->liveAtRemoval = live != 0;
+    if (live)
+        device->liveAtRemoval = true;
     device->capture.Shutdown();
     device->OnDeviceRemoved();
     device->functions.CloseDevice();

@@ -285,6 +285,7 @@ void CDevice::Restore()
         m_temperature->Start();
     if (liveAtRemoval)
         RestoreSetting([this] { RestartLive(); });
+    liveAtRemoval = false;
     events.Signal(VY_MSG_CONNECTED_AGAIN);
 
     if (busSpeed != speedBefore)
@@ -629,8 +630,13 @@ double CDevice::GetExposureRangeCurrent()
 // With a second try: a request that gets lost must not end the images.
 int CDevice::CaptureVideo(int wait, int mode)
 {
-    const int code = capture.CaptureVideo(wait, mode != 0);
-    return code == kSuccess ? code : capture.CaptureVideo(wait, mode != 0);
+    int code = capture.CaptureVideo(wait, mode != 0);
+    if (code != kSuccess)
+        code = capture.CaptureVideo(wait, mode != 0);
+    // Stopped for a change of settings, they would still run: so they go on when the camera is back.
+    if (code != kSuccess && mode == 0 && CheckPresence() != kSuccess)
+        liveAtRemoval = true;
+    return code;
 }
 
 // ---- live capture, paused

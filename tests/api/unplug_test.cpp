@@ -103,6 +103,25 @@ TEST_P(Unplugged, GoesOnLiveWithItsSettings)
     EXPECT_FALSE(window.NextMessage(20));
 }
 
+// Such a setting stops live images, and can't start them again.
+TEST_P(Unplugged, InTheMiddleOfASettingGoesOnLive)
+{
+    RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN),
+        images(handle, VY_EV_IMAGE);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    camera->Answer(request::CaptureTiming, [&](auto) {
+        camera->Unplug();
+        return kStatusIoError;
+    });
+    EXPECT_NE(vy_SetImagePos(handle, 64, 64), 0);
+    ASSERT_EQ(removed.Take(kLongMs), 1u);
+    camera->Answer(request::CaptureTiming, nullptr);
+    images.Take();
+    camera->Replug();
+    ASSERT_EQ(again.Take(kLongMs), 1u);
+    EXPECT_GE(images.Take(kLongMs), 1u);
+}
+
 TEST_P(Unplugged, IsConnectedOnceWhileCallsWait)
 {
     RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);

@@ -350,12 +350,11 @@ int CCaptureEngine::Resume(bool waitForFirstImage)
     if (memory && (width != m_paused.width || height != m_paused.height))
         memory->Reset(); // images of the former size can't be fetched any more
 
-    const auto start = [&] {
-        return m_paused.wasLive ? CaptureVideo(waitForFirstImage, false) : queue.StartCapture(&sequence, 1);
-    };
-    int code = start();
-    if (code != kSuccess) // a request that gets lost must not end the images
-        code = start();
+    // With a second try: a request that gets lost must not end the images.
+    int code =
+        m_paused.wasLive ? queue.Host().CaptureVideo(waitForFirstImage, 0) : queue.StartCapture(&sequence, 1);
+    if (code != kSuccess && !m_paused.wasLive)
+        code = queue.StartCapture(&sequence, 1);
     if (code != kSuccess)
         ReportInterruption();
     return code;
