@@ -446,12 +446,14 @@ void ResetLut(CLut& lut)
 
 int ApplyDefaultParameterSet(CDevice& device)
 {
-    const int untriggered = SwitchTriggerOff(device);
+    int untriggered = SwitchTriggerOff(device);
     ResetSequences(device);
     ResetMultiExposure(device);
     ResetTimingRules(device);
     ResetConverters(device.queue);
     ApplyStandards(device);
+    if (untriggered != kSuccess) // the image may have been too large to come without a trigger
+        untriggered = SwitchTriggerOff(device);
     ResetSensorReference(device.sensor);
     ResetFocusRegion(device.sensor);
 

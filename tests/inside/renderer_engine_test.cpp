@@ -441,7 +441,7 @@ TEST(SourcePreparation, CorrectsTheColorsOfBayerCellsInPlace)
     EXPECT_EQ(cell(kWidth - 2), (std::vector{140, 70, 70, 0}));
 }
 
-TEST(Converters, AreTheLibrarysOrTheCameras)
+TEST(ConverterCodes, AreTheLibrarysOrTheCameras)
 {
     std::vector<uint32_t> codes;
     for (uint32_t code = 0; code <= 66; ++code)
