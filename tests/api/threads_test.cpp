@@ -214,6 +214,9 @@ TEST_F(OwnProcess, EndsWhenACallbackCallsExit)
 
 TEST_F(CameraTest, ChildProcessEndsAndLeavesTheCameraAlone)
 {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "its search for leaks can't get locks that other threads held at the fork";
+#endif
     handle = OpenLive(world.Plug({.sensorId = 7}));
     const pid_t child = fork();
     if (child == 0) {
