@@ -212,6 +212,20 @@ TEST_F(SimulatedZent, KeepsItsFrameRate)
     EXPECT_FALSE(simulated.IsAcquiring());
 }
 
+TEST_F(SimulatedZent, IsInTimeHoweverSlowlyItPaints)
+{
+    zent_sim::Camera& simulated = Open();
+    camera->Start(1);
+    const Buffer frame = camera->Next();
+    simulated.Show([](int x, int y) {
+        if (x == 0 && y == 0)
+            std::this_thread::sleep_for(50ms);
+        return Light{};
+    });
+    camera->stream.QueueBuffer(frame);
+    EXPECT_NO_THROW(camera->stream.WaitForFinishedBuffer(5));
+}
+
 TEST_F(SimulatedZent, FollowsItsTrigger)
 {
     zent_sim::Camera& simulated = Open();

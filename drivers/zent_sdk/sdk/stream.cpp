@@ -107,12 +107,19 @@ void Stream::Stop()
     Turn::WaitFor([&] { return !m_filling; });
 }
 
+// A camera sends its frames in time, however busy the machine is that simulates it.
+bool Stream::IsOnItsWay(Clock::time_point end) const
+{
+    return m_filling || NextFrameTime().value_or(Clock::time_point::max()) < end;
+}
+
 Buffer& Stream::WaitForFinished(uint64_t timeoutMs)
 {
+    constexpr std::chrono::milliseconds kFromLookToLook{1};
     const auto end = Clock::now() + std::chrono::milliseconds(std::min(timeoutMs, kLongestWaitMs));
     ++m_waiters;
-    while (m_finished.empty() && !m_killed && !m_closing && Clock::now() < end)
-        Turn::Sleep(end);
+    while (m_finished.empty() && !m_killed && !m_closing && (Clock::now() < end || IsOnItsWay(end)))
+        Turn::Sleep(std::max(end, Clock::now() + kFromLookToLook));
     --m_waiters;
 
     if (m_closing)

@@ -43,6 +43,7 @@ public:
 private:
     void Run();
     std::optional<Clock::time_point> NextFrameTime() const;
+    bool IsOnItsWay(Clock::time_point end) const;
     void Receive(Frame frame);
     void CheckIdle(const Buffer& buffer) const;
 
