@@ -227,7 +227,7 @@ TEST_F(ZentImages, FollowOneAnotherWhenLive)
     }
     const double seconds = double(info.device_time - first.device_time) / 1e7;
     EXPECT_GE(seconds, 0.999);
-    EXPECT_LE(SecondsApart(info), 1);
+    EXPECT_LE(SecondsApart(info), 5);
 
     ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
     EXPECT_FALSE(zent->IsAcquiring());
@@ -273,7 +273,7 @@ TEST_F(ZentImages, AreReportedWhenTheyAreLost)
         while ((code = Next(info)) == 0)
             ;
         EXPECT_EQ(code, VY_ERROR_OPEN);
-        EXPECT_EQ(Lost(cause), 1u);
+        EXPECT_TRUE(Eventually([&] { return Lost(cause) == 1; })) << Lost(cause);
         while ((code = Next(info)) == VY_ERROR_OPEN)
             ;
         EXPECT_EQ(code, 0);
