@@ -117,12 +117,11 @@ int SetRows(CDevice& device, const CommandBuffer& parameter)
     return parameter.Out<VY_AOI_ROWS>([&] { return windows; });
 }
 
-// The e2v sensors take a grid, the CMOSIS sensors rows.
 int SetWindows(CDevice& device, uint32_t command, const CommandBuffer& parameter)
 {
-    const SensorFamily family = device.sensor.Family();
     const bool isGrid = command == VY_AOI_SET_GRID;
-    const bool hasThem = isGrid ? IsE2v(family) : family == SensorFamily::Cmosis;
+    const bool hasThem =
+        device.sensor.Traits().windows == (isGrid ? JoinedWindows::Grid : JoinedWindows::Rows);
     Require(hasThem && !SequenceMode(device) && !device.sensor.AreAreasMerged(), kNotSupported);
     return isGrid ? SetGrid(device, parameter) : SetRows(device, parameter);
 }
@@ -132,9 +131,10 @@ int ReadAllOfSensor(CDevice& device, uint32_t command)
     CSensorBase& sensor = device.sensor;
     uint32_t applied = 0;
     Check(sensor.IsMultiAoiApplied(&applied));
+    const JoinedWindows windows = sensor.Traits().windows;
     const bool isKnown = command == VY_AOI_RESET_MULTI  ? applied != 0
-                         : command == VY_AOI_RESET_GRID ? sensor.Family() != SensorFamily::Cmosis
-                                                        : !IsE2v(sensor.Family());
+                         : command == VY_AOI_RESET_GRID ? windows != JoinedWindows::Rows
+                                                        : windows != JoinedWindows::Grid;
     Require(isKnown && !SequenceMode(device) && !device.sensor.AreAreasMerged(), kNotSupported);
     Check(sensor.ResetMultiAoi());
     return SetImageArea(device,
@@ -211,10 +211,10 @@ int SeveralAreasCommand(CDevice& device, uint32_t command, const CommandBuffer& 
     case VY_AOI_SET_ROWS:
         return SetWindows(device, command, p);
     case VY_AOI_GET_GRID:
-        Require(IsE2v(sensor.Family()), kNotSupported);
+        Require(sensor.Traits().windows == JoinedWindows::Grid, kNotSupported);
         return sensor.GetLineAoiList(p.data, p.size);
     case VY_AOI_GET_ROWS:
-        Require(sensor.Family() == SensorFamily::Cmosis, kNotSupported);
+        Require(sensor.Traits().windows == JoinedWindows::Rows, kNotSupported);
         return sensor.GetLineAoiList(p.data, p.size);
     case VY_AOI_RESET_MULTI:
     case VY_AOI_RESET_GRID:

@@ -14,6 +14,14 @@ enum class RowOrder : uint8_t
     FromBelow // blocks of a line scan; rows of two exposures alternate
 };
 
+// What a sensor can read and join, besides a list of areas.
+enum class JoinedWindows : uint8_t
+{
+    None,
+    Grid, // up to two ranges of columns, and of rows
+    Rows
+};
+
 // How much longer than its exposure tells an image may take while the long exposure is on.
 enum class LongExposureWait : uint8_t
 {
@@ -22,22 +30,67 @@ enum class LongExposureWait : uint8_t
     LongestExposure
 };
 
+// What may start the readouts that are merged to an image.
+enum class MergeStart : uint8_t
+{
+    Never,
+    FreeRun,
+    Software,       // or free run
+    Any,            // also an input
+    AnyWithoutMode, // the software also when no trigger mode is set
+};
+
+// The same for the boards that can merge at all.
+struct MergeStarts
+{
+    MergeStart usb3KA = MergeStart::Never, usb3KG = MergeStart::Never, compactUsb3 = MergeStart::Never;
+    MergeStart gigEKA = MergeStart::Never, gigEKG = MergeStart::Never, newGigE = MergeStart::Never;
+};
+
+// Where the board leaves out or bins pixels in place of the sensor.
+struct BoardReduction
+{
+    bool limitsCountSensorPixels = false; // those that the sensor's object tells of an area
+    bool shrinksWidths = false;           // the smallest and the step between them
+    bool subsamplesOnTop = false;         // each does its share of a factor
+    bool binsAcrossColors = false;        // on boards of type KA and KG
+};
+
 struct SensorTraits
 {
     SensorFamily family = SensorFamily::None;
+    bool isBlockCamera = false;   // a complete camera with a lens, whose largest images need a trigger
+    bool changesByItself = false; // what it was set to
 
     // ---- The image
     RowOrder rowOrder = RowOrder::FromAbove;
-    bool lumaFirst = false; // in its YUV, which a module makes by itself
+    bool lumaFirst = false;           // in its YUV, which a module makes by itself
+    bool correctsHotPixels = true;    // the library, in its images
+    bool timingFollowsFormat = false; // JPEG takes another time
+
+    // ---- Its area
+    JoinedWindows windows = JoinedWindows::None;
+    MergeStarts merging = {};
+    BoardReduction boardReduction = {};
+    bool hasFixedPlace = false;     // all sizes show the middle of the sensor
+    bool hasAnySize = false;        // as another host has chosen it
+    bool sequenceHoldsSize = false; // with the place, when its sequencer moves images
 
     // ---- Time
     uint8_t timeoutFactor = 1; // for images that take longer than their exposure tells
     LongExposureWait longExposureWait = LongExposureWait::AsUsual;
+    bool clockNeedsStart = false;    // a new pixel clock starts the sensor anew
+    bool takesClockTwice = false;    // and the board doesn't hear of it
+    bool startsRowsTogether = false; // can, and the driver has to know
+    bool liveUnderTrigger = true;
 
     // ---- The boards that it is built on
     bool compactBoardCutsLines = true;
+    bool compactBoardHasPwm = true;
+    uint16_t compactBoardRestMs = 0;     // before live images go on
     bool hasIoExtension = false;         // on a compact board, which then has pins of its own
     bool onSimpleGigEBoards = false;     // of type board::kGigEKG
+    uint16_t mostMergedOnNewGigE = 8000; // lines of an image
     bool boardCorrectsRawPixels = true;  // where it corrects hot pixels at all
     bool capabilitiesFollowSize = false; // the board tells them anew for the size
     bool flashFollowsFrames = false;     // the flash needs the period of the images

@@ -67,6 +67,7 @@ public:
     virtual int EndStandby() { return kSuccess; }
     virtual int GetSupportedCaptureModes(uint32_t* modes) { return Give(modes, 0); }
     virtual int SetTriggerMode(uint32_t /*triggered*/) { return kSuccess; }
+    virtual bool CanDelayTrigger() const { return true; }
     virtual int GetReadoutDelay(uint32_t* captureWord, const Now&) { return Give(captureWord, 0); }
     virtual int FreezeBegin() { return kSuccess; }
     virtual int FreezeEnd() { return kSuccess; }
@@ -103,6 +104,7 @@ public:
     virtual int GetAoiHeightMax(uint32_t* value) { return Give(value, 0); }
     virtual int GetAoiPosXInc(uint32_t* value) { return Give(value, 4); }
     virtual int GetAoiPosYInc(uint32_t* value) { return Give(value, 2); }
+    virtual uint32_t PositionStepTaken(uint32_t told) const { return told; } // of columns, maybe a finer one
     virtual int GetAoiWidthInc(uint32_t* value) { return Give(value, 4); }
     virtual int GetAoiHeightInc(uint32_t* value) { return Give(value, 2); }
     virtual int GetSensorAoiAbsolute(Rect* /*area*/) { return kNotSupported; }
@@ -195,6 +197,7 @@ public:
 
     // ---- Pixel clock, frame rate, exposure ----
     virtual int ApplyPixelClock(uint32_t /*clock*/, uint32_t /*reapply*/) { return kSuccess; }
+    virtual bool ForgetsAreaWithClock() const { return false; }
     virtual int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
     {
         *minimum = *maximum = 10;

@@ -16,8 +16,15 @@ SensorTable::SensorTable()
     imx::AddSensors(*this);
     python::AddSensors(*this);
     tb3::AddSensors(*this);
-    Add({119}, {.family = SensorFamily::OV5640, .lumaFirst = true});
-    Add({540, 541}, {.family = SensorFamily::BlockCamera});
+    Add({118}, {.correctsHotPixels = false}); // the mono one of the next, which nothing drives
+    Add({119}, {.family = SensorFamily::OV5640,
+                .lumaFirst = true,
+                .correctsHotPixels = false,
+                .hasFixedPlace = true});
+    Add({540, 541}, {.family = SensorFamily::BlockCamera,
+                     .isBlockCamera = true,
+                     .correctsHotPixels = false,
+                     .liveUnderTrigger = false});
 }
 
 void SensorTable::Add(std::initializer_list<uint16_t> ids, const SensorTraits& traits)
@@ -29,8 +36,8 @@ void SensorTable::Add(std::initializer_list<uint16_t> ids, const SensorTraits& t
 const SensorTraits& SensorTable::operator[](uint16_t id) const
 {
     static constexpr SensorTraits board{.family = SensorFamily::MultiIoBoard};
-    static constexpr SensorTraits zent{.family = SensorFamily::Zent};
-    static constexpr SensorTraits watched{.family = SensorFamily::Multicast};
+    static constexpr SensorTraits zent{.family = SensorFamily::Zent, .changesByItself = true};
+    static constexpr SensorTraits watched{.family = SensorFamily::Multicast, .hasAnySize = true};
     static constexpr SensorTraits unknown;
     if (id < kIds)
         return m_sensors[id];

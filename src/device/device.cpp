@@ -246,7 +246,7 @@ void CDevice::Restore()
 {
     if (HasTransferControl(queue) && static_cast<int32_t>(queue.StartTransfer(true)) < 0)
         throw VYIErrorException(kFailure);
-    if (sensor.camera && sensor.Family() == SensorFamily::Cmosis)
+    if (sensor.camera)
         sensor.SetCmosisModeRequest(1);
 
     const AutomaticAreas areas(*this);
@@ -361,8 +361,8 @@ void CDevice::RestoreDriverEvents()
 
 void CDevice::RestartLive()
 {
-    if (queue.IsBoardType(board::kUsb3KB) && FamilyOf(ReportedSensorId()) == SensorFamily::Aptina)
-        platform::SleepMs(310);
+    if (queue.IsBoardType(board::kUsb3KB))
+        platform::SleepMs(sensor.Traits().compactBoardRestMs);
     Check(capture.CaptureVideo(0, false));
 }
 

@@ -110,10 +110,9 @@ uint32_t CDevice::GetPinCapabilities(uint32_t gpio)
     Change(uses, kFlash, sensor.GetFlashStrobeIoSupport() & gpio << 4);
 
     const bool isOutput = uses & kOutput, isExtension = queue.IsIoExtensionBoard();
-    const bool is62WithoutPwm =
-        queue.IsBoardType(board::kUsb3KB) && FamilyOf(ReportedSensorId()) == SensorFamily::Aptina;
+    const bool hasPwm = !queue.IsBoardType(board::kUsb3KB) || sensor.Traits().compactBoardHasPwm;
     if (HasPwmOutput(queue) && io.IsPwmAvailable()) {
-        Change(uses, kPwm, isOutput && !isExtension && !is62WithoutPwm);
+        Change(uses, kPwm, isOutput && !isExtension && hasPwm);
         if (DeviceFeatureCommand(1, &features, sizeof features) == kSuccess)
             Change(uses, kByFeature, features & kHasPinUses);
     }

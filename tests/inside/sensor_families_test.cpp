@@ -118,6 +118,7 @@ struct TwoHalves : E2v
 {
     using E2v::E2v;
 
+    bool HasTwoHalves() const override { return m_device.queue.IsBoardType(board::kRobotic); }
     uint32_t GetSensorHalf() override { return 2; }
     int SetBlackLevelHalf(uint32_t, uint32_t, uint32_t, uint32_t half) override
     {

@@ -309,8 +309,14 @@ void CCameraAptina1590::RunServiceCommand(uint32_t address, uint32_t value)
 
 void AddSensors(SensorTable& table)
 {
-    table.Add({546, 547},
-              {.family = SensorFamily::Aptina, .timeoutFactor = 10, .compactBoardCutsLines = false});
+    table.Add({546, 547}, {
+                              .family = SensorFamily::Aptina,
+                              .timeoutFactor = 10,
+                              .startsRowsTogether = true,
+                              .compactBoardCutsLines = false,
+                              .compactBoardHasPwm = false,
+                              .compactBoardRestMs = 310,
+                          });
 }
 
 }

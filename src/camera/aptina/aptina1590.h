@@ -63,6 +63,7 @@ public:
 
     // ---- pixel_clock.cpp
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
+    bool ForgetsAreaWithClock() const override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
     int GetDefaultPixelClock(uint32_t* clock) override { return Give(clock, ClockNear(kUsualClock).mhz); }
     int GetPixelClockStep(uint32_t* free) override { return Give(free, 0); }
@@ -95,6 +96,7 @@ public:
     // ---- trigger.cpp
     int SetTriggerMode(uint32_t triggered) override;
     int SetGlobalShutter(uint32_t on) override;
+    bool CanDelayTrigger() const override { return !m_set.startsTogether; }
     int GetGlobalShutterState(uint32_t* on) override { return Give(on, m_set.startsTogether); }
     int GetGlobalShutterSupport(uint32_t* support) override { return Give(support, m_canStartTogether); }
     int SetIoMode(uint32_t bits) override;

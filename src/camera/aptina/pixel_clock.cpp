@@ -2,6 +2,8 @@
 // clocks there are.
 #include "camera/aptina/aptina1590.h"
 
+#include "base/board_types.h"
+#include "base/sensor_family.h"
 #include "img/color_mode_groups.h"
 #include "img/pixel_types.h"
 #include "link/control.h"
@@ -50,6 +52,11 @@ int CCameraAptina1590::GetPixelClockList(uint32_t* clocks)
 }
 
 // ---- Changes
+
+bool CCameraAptina1590::ForgetsAreaWithClock() const
+{
+    return m_sensorId == sensor::kAptinaColor && m_device.queue.IsBoardType(board::kUsb3KB);
+}
 
 int CCameraAptina1590::ApplyPixelClock(uint32_t clock, uint32_t reapply)
 {

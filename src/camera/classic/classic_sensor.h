@@ -17,11 +17,12 @@ using SensorPort = CDriverBase;
 struct SensorFacts
 {
     SensorFamily family = SensorFamily::None;
-    std::initializer_list<uint16_t>
-        ids;                  // an even one is mono, the next one in color; the first 12 the other way round
-    SensorTraits traits = {}; // whose family is the one above
-    uint16_t width = 0, height = 0;          // 0: the class knows
-    uint8_t linePadding = 0, rowPadding = 0; // for the capture configuration
+    // An even one is mono, the next one in color; the first 12 are the other way round.
+    std::initializer_list<uint16_t> ids = {};
+    std::initializer_list<uint16_t> mergingIds = {}; // those of them that merge readouts to an image
+    SensorTraits traits = {};                        // whose family is the one above
+    uint16_t width = 0, height = 0;                  // 0: the class knows
+    uint8_t linePadding = 0, rowPadding = 0;         // for the capture configuration
     uint8_t positionStepX = 4, positionStepY = 2;
     uint8_t widthStep = 4, heightStep = 2;
     uint16_t minWidth = 16, minHeight = 0; // minHeight 0: the greatest
@@ -34,6 +35,26 @@ struct SensorFacts
     uint8_t defaultClock = 0; // MHz
     double defaultFrameRate = 0;
     uint64_t pixelTypes = 0; // beside those of the board
+
+    // ---- What it does unlike most others
+    bool roundsPlace = false, ignoresPlace = false; // of an area
+    bool readsMoreToScale = false;                  // so that its images can be smaller, and take longer
+    bool binsBothWays = false;                      // or not at all
+    uint16_t boardSubsampling = 0;                  // modes that the board may add
+    // The fastest clock depends on the columns that it joins or leaves out.
+    bool clockFollowsBinning = false, clockFollowsSubsampling = false;
+    bool mergesBeyondItself = false;     // images may be higher than the sensor, and its clock faster
+    bool exposesWholeFrames = false;     // until it is told an exposure
+    bool exposureLengthensFrame = false; // and is rounded anew when that may happen
+    bool shutterDelaysReadout = false;
+    uint8_t imagesMissed = 0;          // that may pass before one comes; then the library waits 7 s at least
+    bool rowTimeFollowsLevels = false; // gain boost and the correction of defects
+    bool hasGainBoostState = true;
+    bool hasOneColorGain = false;           // for all colors, where the board or the library multiplies each
+    bool blackLevelFollowsGain = false;     // a manual one is counted behind it
+    bool blackLevelFollowsShutter = false;  // each shutter has one of its own
+    bool colorGainsTintTestImages = false;  // and the master gain leaves them as they are
+    bool autoGainFollowsTestImages = false; // that of the library
 };
 
 const SensorFacts& FactsOf(uint16_t sensorId); // of an id without a class: the defaults above
@@ -185,6 +206,7 @@ public:
     virtual int GetDigitalGain(uint32_t*, bool /*refresh*/) { return kNotSupported; }
     virtual uint32_t GetOutputMode() { return 0; } // MT9P111: only mode 1 has a zoom
     // EV76C560 on the robotic board: the half that is selected (0: both), and the black level of half 1 or 2.
+    virtual bool HasTwoHalves() const { return false; }
     virtual uint32_t GetSensorHalf() { return 0; }
     virtual int SetBlackLevelHalf(uint32_t automatic, uint32_t offset, uint32_t clock, uint32_t /*half*/)
     {

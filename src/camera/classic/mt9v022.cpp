@@ -111,7 +111,7 @@ int MT9V022::InitSensor(uint32_t keep)
     int code = m_chip.Run({
         Chip::Step::Modify(PixelMode, 0x0004, 0),
         {AutoControl, 0},
-        {LedControl, m_device.queue.IsNetworkCamera() ? 0x0000u : 0x0010u},
+        {ClockPolarity, m_device.queue.IsNetworkCamera() ? 0x0000u : 0x0010u},
         {HorizontalBlanking, m_blankPixels},
         {0x10, 0x002D},
         {ColumnBias, 0x8032},

@@ -39,7 +39,7 @@ enum Address : uint8_t
     RowNoiseControl = 0x70,
     DarkLevel = 0x72,
     RowNoiseConstant = 0x73,
-    LedControl = 0x74,
+    ClockPolarity = 0x74, // and that of the valid lines
     TestPattern = 0x7F,
     TileWeights = 0x81, // the first of 25
     TileWeightsLast = 0x98,

@@ -145,6 +145,13 @@ void AddSensors(SensorTable& table)
     constexpr SensorTraits traits{
         .family = SensorFamily::Cmosis,
         .rowOrder = RowOrder::FromBelow,
+        .windows = JoinedWindows::Rows,
+        .merging = {.usb3KA = MergeStart::Any,
+                    .usb3KG = MergeStart::Any,
+                    .gigEKG = MergeStart::Software,
+                    .newGigE = MergeStart::Any},
+        .boardReduction = {.limitsCountSensorPixels = true},
+        .clockNeedsStart = true,
         .onSimpleGigEBoards = true,
         .boardCorrectsRawPixels = false,
         .capabilitiesFollowSize = true,

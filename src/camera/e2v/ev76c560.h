@@ -20,6 +20,7 @@ public:
     uint32_t SettlingMs(double frames, double fps) override;
     int GetExtendedRegister(uint32_t index, uint16_t* value) override;
     int SetExtendedRegister(uint32_t index, uint16_t value) override;
+    bool HasTwoHalves() const override { return SensorsSideBySide() > 1; }
     uint32_t GetSensorHalf() override { return m_selectedHalf; }
     int SetBlackLevelHalf(uint32_t automatic, uint32_t offset, uint32_t clock, uint32_t half) override;
 

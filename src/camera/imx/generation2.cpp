@@ -219,6 +219,7 @@ void CCameraSonyImx_GS_Gen2::SendFrameRegisters(bool byInput)
     WriteDirect(kBlackLevel, m_pending.blackLevel, 2);
 }
 
+// The factors are meant to be the other way round than the defaults that are told for the two states.
 int CCameraSonyImx_GS_Gen2::SetLongExposure(uint32_t on)
 {
     return Apply([&] {

@@ -194,6 +194,19 @@ constexpr LaneCodes kTwoToEightLanes[]{{2, 0x30, 0x40}, {4, 0x20, 0x30}, {8, 0x0
 
 using enum Design;
 
+// Line scan, where it isn't as usual.
+constexpr MergeStarts kMergesOnUsb{.usb3KA = MergeStart::AnyWithoutMode,
+                                   .usb3KG = MergeStart::AnyWithoutMode};
+constexpr MergeStarts kMergesTriggeredOnUsb{.usb3KA = MergeStart::Any, .usb3KG = MergeStart::Any};
+constexpr MergeStarts kMergesTriggered{
+    .usb3KA = MergeStart::Any, .usb3KG = MergeStart::Any, .newGigE = MergeStart::Any};
+constexpr MergeStarts kMerges178{
+    .usb3KA = MergeStart::AnyWithoutMode, .usb3KG = MergeStart::Any, .newGigE = MergeStart::Any};
+constexpr MergeStarts kMerges249{.usb3KA = MergeStart::AnyWithoutMode,
+                                 .usb3KG = MergeStart::AnyWithoutMode,
+                                 .gigEKG = MergeStart::FreeRun,
+                                 .newGigE = MergeStart::AnyWithoutMode};
+
 constexpr Model kModels[]{
     {
         .number = 174,
@@ -214,6 +227,7 @@ constexpr Model kModels[]{
         .areas = 16,
         .secondBand = true,
         .bandsTakeTurns = true,
+        .merging = kMergesOnUsb,
     },
     {
         .number = 249,
@@ -231,6 +245,7 @@ constexpr Model kModels[]{
         .longExposureClocks = {80},
         .defaultRate = {.slow = 25, .gige = 25, .fast = 25},
         .minShutterLine = 10,
+        .merging = kMerges249,
         .onSimpleGigEBoards = true,
     },
     {
@@ -253,6 +268,7 @@ constexpr Model kModels[]{
         .subsampling = kRows,
         .secondBand = true,
         .bandsTakeTurns = true,
+        .merging = kMergesOnUsb,
         .lanes = kFourOrEightLanes,
     },
     {
@@ -275,6 +291,7 @@ constexpr Model kModels[]{
         .subsampling = kRows,
         .secondBand = true,
         .bandsTakeTurns = true,
+        .merging = kMergesTriggeredOnUsb,
         .lanes = kFourOrEightLanes,
         .plainIdentification = true,
     },
@@ -297,6 +314,7 @@ constexpr Model kModels[]{
         .monoBinning = kHalf,
         .subsampling = kRows,
         .tallestOnLargeGige = 7000,
+        .merging = kMergesOnUsb,
         .lanes = kFourOrEightLanes,
         .blanking = {.lineScan = 41},
         .outputWidthFactor = 1,
@@ -321,6 +339,7 @@ constexpr Model kModels[]{
         .monoBinning = kHalf,
         .subsampling = kRows,
         .secondBand = true,
+        .merging = kMergesOnUsb,
         .lanes = kFourOrEightLanes,
         .blanking = {.lineScan = 42},
         .outputWidthFactor = 1,
@@ -363,6 +382,7 @@ constexpr Model kModels[]{
         .minTimerLine = 11,
         .monoBinning = kRows,
         .subsampling = kRows,
+        .merging = kMergesTriggered,
         .onCompactBoards = true,
         .lanes = kFourOrEightLanes,
         .lineScanEndsMirror = true,
@@ -478,6 +498,7 @@ constexpr Model kModels[]{
         .longExposureClocks = {20, 80},
         .minShutterLine = 2,
         .minTimerLine = 11,
+        .merging = kMerges178,
         .onCompactBoards = true,
     },
     {
@@ -496,6 +517,7 @@ constexpr Model kModels[]{
         .longExposureClocks = {20, 80},
         .defaultRate = {.slow = 15, .gige = 25, .fast = 25},
         .minShutterLine = 2,
+        .merging = kMergesTriggered,
         .onCompactBoards = true,
     },
 };
@@ -511,18 +533,27 @@ const Model* FindModel(uint16_t sensorId)
 void AddSensors(SensorTable& table)
 {
     using enum LongExposureWait;
+    constexpr uint16_t kWide = 4000; // sends merged images more slowly
     for (const Model& model : kModels) {
         const bool slowChange = model.design == Generation1;
         table.Add({model.monoId, uint16_t(model.monoId + 1)},
                   {
                       .family = SensorFamily::SonyImx,
                       .rowOrder = model.bandsTakeTurns ? RowOrder::TwoBands : RowOrder::FromAbove,
+                      .merging = model.merging,
+                      .boardReduction = {.limitsCountSensorPixels = true,
+                                         .shrinksWidths = true,
+                                         .subsamplesOnTop = model.design == Generation2,
+                                         .binsAcrossColors = true},
                       .timeoutFactor = uint8_t(slowChange               ? 10
                                                : model.design == Imx178 ? 3
                                                                         : 1),
                       .longExposureWait = model.design == Imx290 ? TwiceUnderTrigger : AsUsual,
+                      .takesClockTwice = model.design == Generation1,
+                      .startsRowsTogether = model.design == Imx178 || model.design == Imx290,
                       .hasIoExtension = model.onCompactBoards,
                       .onSimpleGigEBoards = model.onSimpleGigEBoards,
+                      .mostMergedOnNewGigE = uint16_t(model.width > kWide ? 7000 : 8000),
                       .boardCorrectsRawPixels = model.design != Generation1,
                   });
     }

@@ -1,6 +1,7 @@
 // The models of the Sony IMX family: a row for each.
 #pragma once
 
+#include "base/sensor_traits.h"
 #include "camera/formats.h"
 #include "camera/imx/register_tables.h"
 #include "camera/imx/timing_maps.h"
@@ -60,6 +61,10 @@ struct LaneCodes
     uint8_t lanes, output, mode;
 };
 
+inline constexpr MergeStarts kUsualMerging{.usb3KA = MergeStart::AnyWithoutMode,
+                                           .usb3KG = MergeStart::AnyWithoutMode,
+                                           .newGigE = MergeStart::AnyWithoutMode};
+
 struct Model
 {
     uint16_t number; // Sony's
@@ -87,6 +92,7 @@ struct Model
     bool secondBand = false;            // line scan from two places of the sensor
     bool bandsTakeTurns = false;        // in the image that then comes
     uint16_t tallestOnLargeGige = 8000; // lines of a merged image
+    MergeStarts merging = kUsualMerging;
     // It is also built on boards that crop by themselves, and these neither subsample nor mirror colors.
     bool onCompactBoards = false;
     bool onSimpleGigEBoards = false;

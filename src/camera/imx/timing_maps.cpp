@@ -139,6 +139,7 @@ constexpr ClockRun k250At10Bits[]{
     {4, 2, 110, {1670, 1835, 2040, 2295, 2620, 3060, 3670, 4585, 6115, 9175, 18350}},
 };
 
+// The line of 784 periods is meant: it belongs to 250 MHz, between 666 at 260 and 705 at 240.
 constexpr ClockRun k252At12Bits[]{
     {8, 1, 395, {408}},
     {8, 1, 390, {417, 438, 456, 474, 495, 513, 531, 552, 570, 588,

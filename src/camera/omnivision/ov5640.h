@@ -81,6 +81,7 @@ public:
 
     // ---- Gain and colours (colors.cpp)
     int SetHardwareGain(uint32_t* master, uint32_t*, uint32_t*, uint32_t*, uint32_t) override;
+    bool CanDelayTrigger() const override { return false; }
     int SetGainBoost(uint32_t) override { return kNotSupportedByCamera; }
     int GetGainBoost(uint32_t*) override { return kNotSupportedByCamera; }
     int SetBlackLevel(uint32_t, uint32_t offset, uint32_t) override;

@@ -128,7 +128,7 @@ void CCameraOnSemiPython::ProgramKneePoints()
 
     SetBits(reg::Integration, bits::FirstKnee, true);
     SetBits(reg::Integration, bits::SecondKnee, UsesSecondKnee());
-    SetBits(reg::Integration, bits::FrameLengthMode, false);
+    SetBits(reg::Integration, bits::FinishFrameAtStop, false);
     WriteKneeTimes();
     const KneeLevels levels = GetKneeLevels();
     WriteField(reg::KneeLevels, 0xFF, LevelCode(second.y, levels) << 4 | LevelCode(first.y, levels));

@@ -146,17 +146,24 @@ const Model* FindModel(uint16_t sensorId)
 
 void AddSensors(SensorTable& table)
 {
+    constexpr MergeStarts kMerging{
+        .usb3KA = MergeStart::Any, .usb3KG = MergeStart::Any, .newGigE = MergeStart::Any};
     for (const Model& model : kModels) {
-        const SensorTraits traits{
+        SensorTraits traits{
             .family = SensorFamily::Python,
             .rowOrder = RowOrder::TwoBands,
+            .sequenceHoldsSize = true,
             .longExposureWait = LongExposureWait::LongestExposure,
             .hasIoExtension = model.design == Design::Python480,
             .boardCorrectsRawPixels = false,
         };
-        for (uint16_t id : model.ids)
-            if (id != 0)
-                table.Add({id}, traits);
+        for (uint16_t id : model.ids) {
+            if (id == 0)
+                continue;
+            const bool merges = model.design != Design::Python480 && id != kNearInfraredId;
+            traits.merging = merges ? kMerging : MergeStarts{};
+            table.Add({id}, traits);
+        }
     }
 }
 

@@ -91,7 +91,7 @@ enum : uint16_t
     // reg::Integration
     FirstKnee = 0x1,
     SecondKnee = 0x2,
-    FrameLengthMode = 0x20,
+    FinishFrameAtStop = 0x20,
     SkipColumns = 0x400,
     SkipRows = 0x800,
     BinColumns = 0x1000,

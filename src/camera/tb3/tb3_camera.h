@@ -56,6 +56,8 @@ public:
     int GetAoiHeightMax(uint32_t* value) override { return Give(value, m_aoi->GetHeightMax()); }
     int GetAoiPosXInc(uint32_t* value) override { return Give(value, IsColorSensor() ? 4 : 1); }
     int GetAoiPosYInc(uint32_t* value) override { return Give(value, IsColorSensor() ? 2 : 1); }
+    // Binned images need it to stay at their place.
+    uint32_t PositionStepTaken(uint32_t told) const override { return std::min(told, 2u); }
     int SetBinning(uint32_t mode) override;
     int GetBinning(uint32_t* mode) override { return Give(mode, m_aoi->GetDecimation(dec_binning)); }
     int GetSupportedBinning(uint32_t* modes) override

@@ -29,12 +29,6 @@ uint32_t Difference(uint32_t a, uint32_t b)
     return a > b ? a - b : 0;
 }
 
-// These show the middle of the sensor in all of their sizes.
-bool HasFixedPlace(SensorFamily family)
-{
-    return IsModule(family) || family == SensorFamily::OV5640;
-}
-
 Rect Area(uint32_t x, uint32_t y, uint32_t width, uint32_t height)
 {
     return {x, y, x + width - 1, y + height - 1};
@@ -57,10 +51,9 @@ uint32_t CSensorBase::BoardFactorY() const
 int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
 {
     // These round positions down; where they don't, the colors of a mosaic would change places.
-    const bool hasSteps = camera || IsE2v(Family());
-    const bool ignoresPlace = Family() == SensorFamily::MCB1172; // older files have one
-    // Newer CCD cameras tell a step of 4 columns, but take 2: binned images need them to stay at their place.
-    const uint32_t stepX = Family() == SensorFamily::Tb3 ? std::min(GetAoiPosXInc(), 2u) : GetAoiPosXInc();
+    const bool hasSteps = camera || classic->facts.roundsPlace;
+    const bool ignoresPlace = classic->facts.ignoresPlace; // older files have one
+    const uint32_t stepX = Sensor().PositionStepTaken(GetAoiPosXInc());
     const Rect area = ignoresPlace ? Area(0, 0, wanted.width(), wanted.height())
                       : hasSteps   ? Area(RoundDown(wanted.x0, stepX), RoundDown(wanted.y0, GetAoiPosYInc()),
                                           wanted.width(), wanted.height())
@@ -80,7 +73,7 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
     PausedLive live(m_device);
     if (!move && m_device)
         live.Pause();
-    if (int code = ProgramAoi(area, onSensor, move); code != kSuccess)
+    if (int code = ProgramAoi(onSensor, move); code != kSuccess)
         return code;
 
     m_unrestored.reset(); // the application carries on from what a failed start has left
@@ -115,16 +108,13 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
     return result;
 }
 
-int CSensorBase::ProgramAoi(const Rect& area, const Rect& onSensor, bool move)
+int CSensorBase::ProgramAoi(const Rect& onSensor, bool move)
 {
-    const SensorFamily family = Family();
-    if (!camera && area.width() < 20 && (family == SensorFamily::MT9P001 || family == SensorFamily::MT9M001))
-        return kInvalidParameter;
     const int code =
         Sensor().SetAoi(static_cast<int32_t>(onSensor.x0), static_cast<int32_t>(onSensor.y0),
                         static_cast<int32_t>(onSensor.x1), static_cast<int32_t>(onSensor.y1), move);
-    if (code == kSuccess && family == SensorFamily::MCB1172) // chooses its clock by the area
-        Sensor().GetDeviceClockFrequency(&settings.pixelClock);
+    if (code == kSuccess)
+        FollowModuleClock();
     return code;
 }
 
@@ -134,9 +124,7 @@ int CSensorBase::FollowAoiWithExposure(double frames)
     GetExposureRange(&shortest, &longest, &step);
     const bool unset = settings.exposure == 0;
     const double wanted = unset ? longest : std::max(std::min(settings.exposure, longest), shortest);
-    // The National sensors expose for as long as a frame takes, until they are told an exposure.
-    const bool keepsUnset = Family() == SensorFamily::National9628 || Family() == SensorFamily::National9648;
-    const bool exposed = ApplyExposureAndTrigger(wanted, keepsUnset) != -1.0;
+    const bool exposed = ApplyExposureAndTrigger(wanted, classic->facts.exposesWholeFrames) != -1.0;
     RenewTiming(*this);
 
     uint32_t automatic = 0;
@@ -183,8 +171,8 @@ void CSensorBase::RestartFocus()
 
 int CSensorBase::CheckAoi(const Rect& area, uint32_t maxWidth, uint32_t maxHeight)
 {
-    if (Family() == SensorFamily::Multicast)
-        return kSuccess; // any size that its own host has chosen, and the camera object refuses all others
+    if (Traits().hasAnySize)
+        return kSuccess; // the camera object refuses all others
     const uint32_t width = area.width(), height = area.height();
     const uint32_t subsampling = geometry.subsampling.mode, binning = geometry.binning.mode;
     uint32_t step = GetAoiWidthInc();
@@ -200,7 +188,7 @@ int CSensorBase::CheckAoi(const Rect& area, uint32_t maxWidth, uint32_t maxHeigh
     if (int code = GetSensorInfo(&info); code != kSuccess)
         return code;
     const uint32_t modes = subsampling | binning;
-    const bool scaledLater = Family() == SensorFamily::MT9J001 && classic->keepSettings;
+    const bool scaledLater = classic->facts.readsMoreToScale && classic->keepSettings;
     if ((modes & camera::kVerticalModes) && !scaledLater && area.y0 + height > maxHeight)
         return kInvalidParameter;
     if ((modes & camera::kHorizontalModes) && !scaledLater && area.x0 + width > maxWidth)
@@ -259,21 +247,19 @@ void CSensorBase::UpdateMaxImageSize()
     SensorInfoRecord info;
     if (GetSensorInfo(&info) != kSuccess)
         return;
-    const bool anySize = Family() == SensorFamily::Multicast;
-    geometry.maxWidth = RoundDown(static_cast<uint32_t>(info.width / geometry.FactorX()), anySize ? 1 : 4);
-    geometry.maxHeight = RoundDown(static_cast<uint32_t>(info.height / geometry.FactorY()), anySize ? 1 : 2);
+    const uint32_t stepX = Traits().hasAnySize ? 1 : 4, stepY = Traits().hasAnySize ? 1 : 2;
+    geometry.maxWidth = RoundDown(static_cast<uint32_t>(info.width / geometry.FactorX()), stepX);
+    geometry.maxHeight = RoundDown(static_cast<uint32_t>(info.height / geometry.FactorY()), stepY);
 }
 
-// ---- Limits. Camera objects of some families count sensor pixels, what the board leaves out included.
+// ---- Limits
 
 uint32_t CSensorBase::CameraLimit(Question<uint32_t> question, uint32_t boardFactor, uint32_t step)
 {
     uint32_t value = 0;
     if ((Sensor().*question)(&value) != kSuccess)
         return 0;
-    const SensorFamily family = Family();
-    const bool countsSensorPixels = family == SensorFamily::SonyImx || family == SensorFamily::Cmosis;
-    return countsSensorPixels ? RoundDown(value / boardFactor, step) : value;
+    return Traits().boardReduction.limitsCountSensorPixels ? RoundDown(value / boardFactor, step) : value;
 }
 
 uint32_t CSensorBase::GetAoiPosXMin()
@@ -288,7 +274,7 @@ uint32_t CSensorBase::GetAoiPosYMin()
 
 uint32_t CSensorBase::GetAoiPosXMax()
 {
-    if (HasFixedPlace(Family()))
+    if (Traits().hasFixedPlace)
         return 0;
     if (camera)
         return CameraLimit(&CCamera::GetAoiPosXMax, BoardFactorX(), GetAoiPosXInc());
@@ -297,7 +283,7 @@ uint32_t CSensorBase::GetAoiPosXMax()
 
 uint32_t CSensorBase::GetAoiPosYMax()
 {
-    if (HasFixedPlace(Family()))
+    if (Traits().hasFixedPlace)
         return 0;
     if (camera)
         return CameraLimit(&CCamera::GetAoiPosYMax, BoardFactorY(), GetAoiPosYInc());
@@ -328,7 +314,7 @@ uint32_t CSensorBase::GetAoiWidthMin(uint32_t subsampling, uint32_t binning)
     }
     if (camera->GetAoiWidthMin(&width) != kSuccess) // a fixed width
         return GetAoiWidthMax();
-    if (Family() != SensorFamily::SonyImx)
+    if (!Traits().boardReduction.shrinksWidths)
         return width;
     return std::max(RoundDown(width / BoardFactorX(), GetAoiWidthInc()), 16u);
 }
@@ -357,7 +343,7 @@ uint32_t CSensorBase::GetAoiPosYInc()
 uint32_t CSensorBase::GetAoiWidthInc()
 {
     const uint32_t step = Value(&CCamera::GetAoiWidthInc, 4);
-    return Family() == SensorFamily::SonyImx && BoardFactorX() > 1 ? step / 2 : step;
+    return Traits().boardReduction.shrinksWidths && BoardFactorX() > 1 ? step / 2 : step;
 }
 
 uint32_t CSensorBase::GetAoiHeightInc()
@@ -512,7 +498,7 @@ int CSensorBase::ApplyScaler(uint32_t mode, double factor)
     uint32_t height = RoundDown(static_cast<uint32_t>(scaled.height / scaled.FactorY()), 2);
     uint32_t minWidth = 0, minHeight = 0;
     classic->GetMinimumSize(geometry.subsampling.mode, geometry.binning.mode, &minWidth, &minHeight);
-    if (Family() == SensorFamily::MT9J001) // needs that many pixels before it scales them
+    if (classic->facts.readsMoreToScale)
         minWidth = RoundDown(static_cast<uint32_t>(classic->facts.minWidth / factor), 4);
     if (mode != 0 && (width < minWidth || height < minHeight))
         return kInvalidParameter;
@@ -535,7 +521,7 @@ int CSensorBase::ApplyScaler(uint32_t mode, double factor)
         classic->SetScaler(former.mode, former.factor);
         ApplyAoi(before.image, 0);
     }
-    if (Family() == SensorFamily::MT9J001) {
+    if (classic->facts.readsMoreToScale) {
         ApplyTiming(settings.frameRate);
         ApplyExposureAndTrigger(exposure, 0);
     }

@@ -20,21 +20,6 @@ constexpr int kBoardBinning = 0, kBoardSubsampling = 1;
 constexpr uint32_t kMirrorBits = 0x48;
 constexpr uint32_t kHotPixelMode = 0x8000; // asks for the mode
 
-// Their greatest pixel clock depends on how many columns they leave out.
-bool ClockFollowsBinning(SensorFamily family)
-{
-    using enum SensorFamily;
-    return family == MT9T001 || family == MT9P001 || family == MT9J001 || family == MT9V022 ||
-           family == MT9D131 || IsE2v(family);
-}
-
-bool ClockFollowsSubsampling(SensorFamily family)
-{
-    using enum SensorFamily;
-    return family == MT9D001 || family == MT9T001 || family == MT9P001 || family == MT9M001 ||
-           family == MT9D131;
-}
-
 uint32_t Rescale(uint32_t value, uint32_t from, uint32_t to)
 {
     return static_cast<uint32_t>(static_cast<uint64_t>(value) * from / to);
@@ -54,19 +39,18 @@ uint32_t CSensorBase::FactorToVerticalBit(uint32_t factor)
 
 // ---- What there is
 
-// A camera of the SDK may change its own. The geometry stays as it was applied, or the next mode to be
-// applied would seem to be there already.
+// The geometry stays as it was applied, or the next mode to be applied would seem to be there already.
 uint32_t CSensorBase::GetBinningMode()
 {
     uint32_t mode = 0;
-    const bool isAsked = camera && Family() == SensorFamily::Zent;
+    const bool isAsked = camera && Traits().changesByItself;
     return isAsked && camera->GetBinning(&mode) == kSuccess ? mode : geometry.binning.mode;
 }
 
 uint32_t CSensorBase::GetSubsamplingMode()
 {
     uint32_t mode = 0;
-    const bool isAsked = camera && Family() == SensorFamily::Zent;
+    const bool isAsked = camera && Traits().changesByItself;
     return isAsked && camera->GetSubsampling(&mode) == kSuccess ? mode : geometry.subsampling.mode;
 }
 
@@ -97,19 +81,7 @@ uint32_t CSensorBase::GetSupportedSubsamplingAll()
             return board;
         return camera->IsAoiMergeSupported() ? modes | board : modes;
     }
-    const uint32_t modes = GetSupportedSubsampling();
-    switch (Family()) {
-    case SensorFamily::MT9V022:
-        return modes | (board & 0xF);
-    case SensorFamily::ICX098:
-        return modes | (board & 0x2);
-    case SensorFamily::ICX205:
-        return modes | (board & 0x8);
-    case SensorFamily::ICX274:
-        return modes | (board & 0xA);
-    default:
-        return modes;
-    }
+    return GetSupportedSubsampling() | (board & classic->facts.boardSubsampling);
 }
 
 uint32_t CSensorBase::GetBinningFactor()
@@ -134,14 +106,11 @@ int CSensorBase::LimitPixelClock()
 
 // ---- Binning
 
-// Color sensors of one family whose board bins what the sensor can't, across the colors.
 bool CSensorBase::BinsColorOnBoard() const
 {
-    const uint8_t board = m_base.queue.GetBoardType();
-    if ((board != board::kUsb3KA && board != board::kUsb3KG) || Family() != SensorFamily::SonyImx)
-        return false;
-    using namespace sensor;
-    return IsColorSensorId(m_sensorId) || IsAnyOf(m_sensorId, {kImx290, kImx178, kImx287});
+    const CDrvQueueMgr& queue = m_base.queue;
+    return Traits().boardReduction.binsAcrossColors &&
+           (queue.IsBoardType(board::kUsb3KA) || queue.IsBoardType(board::kUsb3KG));
 }
 
 // There is either binning or subsampling: the one ends the other, which comes back when nothing came of it.
@@ -292,16 +261,14 @@ int CSensorBase::ProgramBinning(SensorGeometry::Reduction* wanted)
 int CSensorBase::TellBinning(SensorGeometry::Reduction* wanted)
 {
     if (!camera) {
-        // These bin both ways or not at all.
-        if (wanted->mode != 0 && (IsE2v(Family()) || Family() == SensorFamily::MT9D131))
+        if (wanted->mode != 0 && classic->facts.binsBothWays)
             wanted->mode = wanted->inSensor = 3;
         const int code = classic->SetBinning(wanted->inSensor);
-        return code == kSuccess && ClockFollowsBinning(Family()) ? LimitPixelClock() : code;
+        return code == kSuccess && classic->facts.clockFollowsBinning ? LimitPixelClock() : code;
     }
     using virtual_device::zent::Sensor;
     const int code = camera->SetBinning(wanted->mode);
-    if (Family() != SensorFamily::Zent ||
-        (code != Sensor::kHorizontalForBoth && code != Sensor::kVerticalForBoth))
+    if (code != Sensor::kHorizontalForBoth && code != Sensor::kVerticalForBoth)
         return code;
     const uint32_t mode = wanted->inSensor | wanted->onBoard;
     const uint32_t factor = code == Sensor::kHorizontalForBoth ? BinningFactorX(mode) : BinningFactorY(mode);
@@ -404,11 +371,11 @@ int CSensorBase::FollowSubsampling(const SensorGeometry::Reduction& wanted)
     return code == kSuccess && rows ? Sensor().SetLineAoiList(&*rows, sizeof *rows) : code;
 }
 
-// Of a CMOSIS sensor that reads several bands of them.
+// Of a sensor that reads several bands of them.
 std::optional<VY_AOI_ROWS> CSensorBase::RowsRead()
 {
     VY_AOI_ROWS rows{};
-    const bool hasRows = Family() == SensorFamily::Cmosis && GetAoiModeFlag() &&
+    const bool hasRows = Traits().windows == JoinedWindows::Rows && GetAoiModeFlag() &&
                          GetLineAoiList(&rows, sizeof rows) == kSuccess;
     return hasRows ? std::optional(rows) : std::nullopt;
 }
@@ -425,7 +392,7 @@ bool CSensorBase::IsHighEnough(uint32_t sensorPart)
 int CSensorBase::ProgramSubsampling(uint32_t sensorPart)
 {
     int code = Sensor().SetSubsampling(sensorPart);
-    if (code == kSuccess && !camera && ClockFollowsSubsampling(Family()))
+    if (code == kSuccess && !camera && classic->facts.clockFollowsSubsampling)
         code = LimitPixelClock();
     m_isSubsamplingUnsure = code != kSuccess && !IsRefusal(code);
     return code;
@@ -435,10 +402,7 @@ int CSensorBase::SplitSubsampling(uint32_t mode, SensorGeometry::Reduction* part
 {
     const uint32_t own = GetSupportedSubsampling();
     *parts = {.mode = mode, .x = double(BinningFactorX(mode)), .y = double(BinningFactorY(mode))};
-    using namespace sensor;
-    const bool boardHelps =
-        Family() == SensorFamily::SonyImx && !IsAnyOf(m_sensorId, {kImx174, kImx249, kImx290, kImx178});
-    if (!boardHelps) {
+    if (!Traits().boardReduction.subsamplesOnTop) {
         parts->inSensor = own & mode;
         parts->onBoard = m_base.queue.GetSupportedFactors(kBoardSubsampling) & mode & ~own;
         return (parts->inSensor | parts->onBoard) == mode ? kSuccess : kInvalidParameter;

@@ -1,5 +1,4 @@
 // Color temperature, color correction and the color modes that concern the sensor.
-#include "base/board_types.h"
 #include "device/sensor/sensor_base.h"
 
 #include "auto/color_temperature.h"
@@ -165,7 +164,7 @@ int CSensorBase::ApplyColorModeToSensor(uint32_t colorMode, uint32_t converter)
 {
     if (int code = Sensor().SetOutputFormat(colorMode, converter); code != kSuccess)
         return code;
-    if (Family() == SensorFamily::MT9P111 && colorMode == m_base.queue.colorMode) {
+    if (Traits().timingFollowsFormat && colorMode == m_base.queue.colorMode) {
         if (converter == kJpegConverter)
             settings.pixelClock = m_base.queue.GetPixelClock();
         if (int code = m_base.queue.SetFrameRate(GetFrameRate()); code != kSuccess)
@@ -181,7 +180,7 @@ int CSensorBase::ApplyColorModeToSensor(uint32_t colorMode, uint32_t converter)
 
 int CSensorBase::SetColorModeHook(uint32_t colorMode)
 {
-    if (Family() == SensorFamily::MT9P111) {
+    if (Traits().timingFollowsFormat) {
         const int code = classic->SetColorMode(colorMode);
         ApplyTiming(GetFrameRate());
         if (code != kSuccess)
@@ -219,9 +218,7 @@ int CSensorBase::ApplyPixelFormat(uint64_t pixelType)
             Check(known);
             settings.pixelClock = clock;
         }
-        if (m_sensorId == sensor::kAptinaColor && m_base.queue.IsBoardType(board::kUsb3KB) &&
-            !geometry.image.isZero())
-            Check(ApplyAoi(geometry.image, 0));
+        Check(RenewForgottenArea());
     });
 }
 

@@ -76,8 +76,7 @@ void CSensorBase::RenewRowReadout()
         return code == kSuccess ? std::optional(answer) : std::nullopt;
     };
     RowReadout readout;
-    using enum SensorFamily;
-    if (Family() == Cmosis || Family() == Python || Family() == SonyImx) {
+    if (Traits().rowOrder != RowOrder::FromAbove) {
         readout.merge = ask(VY_DEVICE_FEATURE_GET_MERGE).value_or(0);
         readout.rowsPerBlock = ask(VY_DEVICE_FEATURE_GET_MERGE_HEIGHT).value_or(0);
         readout.secondBlock = ask(VY_DEVICE_FEATURE_GET_SECOND_POS);
@@ -215,7 +214,7 @@ int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, in
 {
     const bool newReadout =
         command == VY_DEVICE_FEATURE_SET_LINE_SCAN || command == VY_DEVICE_FEATURE_SET_SHUTTER;
-    if (code == kSuccess && newReadout && IsE2v(Family())) { // each has a black level of its own
+    if (code == kSuccess && newReadout && classic->facts.blackLevelFollowsShutter) {
         uint32_t automatic = 0;
         GetBlackLevelMode(&automatic, &settings.blackLevelOffset);
         if (m_base.queue.IsBoardType(board::kRobotic)) // whose sensors need different levels for the same
@@ -254,7 +253,7 @@ int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, in
     case VY_DEVICE_FEATURE_SET_WIDE_CLOCK:
         if (code != kSuccess)
             return code;
-        return Family() == SensorFamily::EV76C560 ? LimitPixelClock() : FollowDeviceClock();
+        return camera ? FollowDeviceClock() : LimitPixelClock();
     default:
         return code;
     }
@@ -411,7 +410,8 @@ void CSensorBase::CheckMergePossible(uint32_t mode)
 {
     CDrvQueueMgr& queue = m_base.queue;
     const bool simpleBoard = queue.IsGigEBoard() && !queue.IsNewGigEBoard();
-    Require(mode == 1 || !simpleBoard || Family() == SensorFamily::Cmosis, kNotSupported);
+    const bool mergesThere = Traits().merging.gigEKG >= MergeStart::Software;
+    Require(mode == 1 || !simpleBoard || mergesThere, kNotSupported);
 
     uint32_t sequence = 0, images = 0;
     AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &sequence, sizeof sequence);
@@ -424,8 +424,7 @@ void CSensorBase::CheckMergePossible(uint32_t mode)
     Require(TriggerCapabilityNow() & (mode <= 2 ? mode : 4), kNotSupported);
 }
 
-// A merging e2v sensor may have had a faster clock, and an image higher than itself.
-void CSensorBase::LeaveE2vMerge()
+void CSensorBase::LeaveHighImages()
 {
     settings.mostMergedLines = classic->facts.height;
     LimitPixelClock();
@@ -436,8 +435,8 @@ void CSensorBase::LeaveE2vMerge()
 int CSensorBase::FinishMerge()
 {
     UpdateMaxImageSize();
-    if (IsE2v(Family()) && m_base.queue.mergeMode == 0 && !classic->keepSettings)
-        LeaveE2vMerge();
+    if (classic->facts.mergesBeyondItself && m_base.queue.mergeMode == 0 && !classic->keepSettings)
+        LeaveHighImages();
     if (const auto control = m_base.queue.Control())
         control->ForceConfigPush();
     if (m_device) {

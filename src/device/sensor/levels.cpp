@@ -1,5 +1,4 @@
 // Gain, black level, gamma, high dynamic range, and pixel defects.
-#include "base/board_types.h"
 #include "device/sensor/sensor_base.h"
 
 #include "auto/lut.h"
@@ -37,7 +36,7 @@ int CSensorBase::SetHardwareGain(uint32_t master, uint32_t red, uint32_t green, 
 {
     std::array<uint32_t, 4> gains{master, red, green, blue};
     int code = kSuccess;
-    if (Family() == SensorFamily::MT9V022 && IsColorSensorId(m_sensorId) && !camera)
+    if (classic->facts.hasOneColorGain && IsColorSensorId(m_sensorId))
         code = SetGainsWithBoard(gains);
     else
         code = Sensor().SetHardwareGain(&gains[0], &gains[1], &gains[2], &gains[3], settings.pixelClock);
@@ -45,13 +44,12 @@ int CSensorBase::SetHardwareGain(uint32_t master, uint32_t red, uint32_t green, 
         return code;
     std::ranges::transform(gains, settings.gains, settings.gains.begin(),
                            [](uint32_t given, uint32_t old) { return given == kKeep ? old : given; });
-    // Manual black level is counted behind the gain.
-    if (Family() == SensorFamily::MT9M001 && settings.blackLevelMode == 0)
+    if (classic->facts.blackLevelFollowsGain && settings.blackLevelMode == 0)
         return classic->SetBlackLevel(0, settings.blackLevelOffset, settings.gains[0]);
     return code;
 }
 
-// This sensor has one gain for all colors; the board multiplies each color, or else the conversion does.
+// The board multiplies each color, or else the conversion does.
 int CSensorBase::SetGainsWithBoard(const std::array<uint32_t, 4>& gains)
 {
     if (gains[0] != kKeep) {
@@ -175,16 +173,14 @@ int CSensorBase::SetGainBoost(uint32_t on)
     if (code != kSuccess)
         return code;
     settings.gainBoost = on;
-    return IsE2v(Family()) ? UpdateTriggerWord() : kSuccess; // a row takes another time
+    return classic->facts.rowTimeFollowsLevels ? UpdateTriggerWord() : kSuccess;
 }
 
 uint32_t CSensorBase::GetGainBoost()
 {
     if (camera)
         return Value(&CCamera::GetGainBoost, 0);
-    const bool settable =
-        Family() != SensorFamily::None && Family() != SensorFamily::MT9V403 && !IsModule(Family());
-    return settable ? settings.gainBoost : uint32_t{kNotSupportedByCamera};
+    return classic->facts.hasGainBoostState ? settings.gainBoost : uint32_t{kNotSupportedByCamera};
 }
 
 uint32_t CSensorBase::GetGainBoostSupport()
@@ -198,10 +194,9 @@ int CSensorBase::SetBlackLevel(uint32_t automatic, uint32_t offset)
 {
     if (StopsForBlackLevel() == 1)
         SuspendLiveCapture();
-    const uint32_t third = Family() == SensorFamily::MT9M001 ? settings.gains[0] : settings.pixelClock;
-    const bool halves = Family() == SensorFamily::EV76C560 && m_base.queue.IsBoardType(board::kRobotic);
-    const int code =
-        halves ? SetBlackLevelOfHalves(automatic, offset) : Sensor().SetBlackLevel(automatic, offset, third);
+    const uint32_t third = classic->facts.blackLevelFollowsGain ? settings.gains[0] : settings.pixelClock;
+    const int code = classic->HasTwoHalves() ? SetBlackLevelOfHalves(automatic, offset)
+                                             : Sensor().SetBlackLevel(automatic, offset, third);
     if (code == kSuccess) {
         settings.blackLevelMode = automatic;
         settings.blackLevelOffset = offset;
@@ -321,11 +316,11 @@ int CSensorBase::SetBadPixelCorrection(uint32_t mode, uint32_t threshold)
 
 int CSensorBase::SetHotPixelMode(uint32_t on)
 {
-    if (camera || !IsE2v(Family()))
+    if (!classic->facts.rowTimeFollowsLevels)
         return Sensor().SetHotPixelMode(on);
     SuspendLiveCapture();
     const int code = Sensor().SetHotPixelMode(on);
-    const int told = UpdateTriggerWord(); // a row takes another time
+    const int told = UpdateTriggerWord();
     return ResumeLiveCapture(code != kSuccess ? code : told);
 }
 

@@ -69,26 +69,17 @@ bool CSensorBase::IsColorCcdSensor() const
 
 uint32_t CSensorBase::IsNotBlockCamera() const
 {
-    return Family() != SensorFamily::MCB1172 && Family() != SensorFamily::BlockCamera;
+    return !Traits().isBlockCamera;
 }
 
 uint32_t CSensorBase::IsStreamingSensor() const
 {
-    return !IsModule(Family()) && Family() != SensorFamily::BlockCamera;
+    return Traits().liveUnderTrigger;
 }
 
 bool CSensorBase::SupportsHotPixelCorrection() const
 {
-    constexpr uint16_t kMonoOv5640 = 118; // has no class
-    return IsStreamingSensor() && Family() != SensorFamily::OV5640 && m_sensorId != kMonoOv5640;
-}
-
-int CSensorBase::GetMicronReadoutHint(uint32_t* hint) const
-{
-    using enum SensorFamily;
-    const SensorFamily family = Family();
-    *hint = family == MT9P001 || family == MT9M131 || family == MT9D131 ? 1 : 4;
-    return kSuccess;
+    return Traits().correctsHotPixels;
 }
 
 int CSensorBase::GetCcdTimingWord()

@@ -2,7 +2,7 @@
 // of newer models, or to the classic sensor class of the sensor id.
 #pragma once
 
-#include "base/sensor_family.h"
+#include "base/sensor_traits.h"
 #include "camera/camera.h"
 #include "camera/classic/classic_sensor.h"
 #include "camera/factors.h"
@@ -124,6 +124,7 @@ public:
     // ---- Identity ----
     uint16_t GetSensorId() const { return m_sensorId; }
     SensorFamily Family() const { return FamilyOf(m_sensorId); }
+    const SensorTraits& Traits() const { return TraitsOf(m_sensorId); }
     int GetSensorInfo(SensorInfoRecord* info);
     uint32_t GetColorFlag() const { return m_color; }
     uint32_t IsCcdCamera() const; // mono
@@ -132,7 +133,6 @@ public:
     uint32_t IsNotBlockCamera() const;
     uint32_t IsStreamingSensor() const; // live images under a trigger
     bool SupportsHotPixelCorrection() const;
-    int GetMicronReadoutHint(uint32_t* hint) const;
     int GetCcdTimingWord();
     uint16_t ReadSensorRegisterWord();
     std::shared_ptr<camera::sequencer::Sequencer> GetSequencer(); // throws kNotSupported
@@ -470,7 +470,7 @@ private:
 
     // aoi.cpp
     int ApplyAoiOrRestore(const Rect& area, const SensorGeometry& before);
-    int ProgramAoi(const Rect& area, const Rect& onSensor, bool move);
+    int ProgramAoi(const Rect& onSensor, bool move);
     int FollowAoiWithExposure(double frames);
     int ResetDependentAreas(bool changed);
     void RestartFocus();
@@ -509,7 +509,9 @@ private:
 
     // timing.cpp
     int ProgramPixelClock(uint32_t clock, uint32_t reapply);
-    int RetimeCmosis(uint32_t clock);
+    int StartWithClock(uint32_t clock);
+    int RenewForgottenArea();
+    void FollowModuleClock();
     void FollowExposureWithFlash();
 
     // capture.cpp
@@ -547,7 +549,7 @@ private:
     void CheckMergePossible(uint32_t mode);
     void AnnounceMerge(uint32_t mode);
     int FinishMerge();
-    void LeaveE2vMerge();
+    void LeaveHighImages();
     void RestoreMerge(uint32_t mode); // throws
 
     // registers_formats.cpp

@@ -19,7 +19,6 @@ bool StopAutomaticGain(CDevice& device)
     return on;
 }
 
-// The colour gains of the MT9V022 would colour a test image.
 void FollowWithColorGains(CDevice& device, uint32_t image)
 {
     const bool isPlain = image == VY_TEST_IMAGE_OFF || image == 0x400000 || image == 0x800000;
@@ -38,7 +37,6 @@ void FollowWithColorGains(CDevice& device, uint32_t image)
     }
 }
 
-// The automatic gain would follow it.
 void FollowWithAutomaticGain(CDevice& device, uint32_t image)
 {
     bool& before = device.sensor.testImage.automaticGainBefore;
@@ -50,10 +48,10 @@ void FollowWithAutomaticGain(CDevice& device, uint32_t image)
 
 void FollowWithGains(CDevice& device, uint32_t image)
 {
-    const SensorFamily family = device.sensor.Family();
-    if (family == SensorFamily::MT9V022)
+    const SensorFacts& facts = device.sensor.classic->facts;
+    if (facts.colorGainsTintTestImages)
         FollowWithColorGains(device, image);
-    else if (family == SensorFamily::MT9M131)
+    else if (facts.autoGainFollowsTestImages)
         FollowWithAutomaticGain(device, image);
 }
 

@@ -29,17 +29,6 @@ bool KeepsClockOnReapply(uint16_t sensorId)
     return std::ranges::binary_search(kIds, sensorId);
 }
 
-bool IsLargeImx(uint16_t sensorId)
-{
-    using namespace sensor;
-    return IsAnyOf(sensorId, {kImx253, kImx255, kImx267, kImx304});
-}
-
-bool IsFirstImxGeneration(uint16_t sensorId)
-{
-    return sensor::IsAnyOf(sensorId, {sensor::kImx174, sensor::kImx249});
-}
-
 }
 
 // ---- Pixel clock
@@ -55,12 +44,10 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
         clock = OnClockGrid(queue, clock);
     if (clock != settings.pixelClock || reapply) {
         int code = ProgramPixelClock(clock, reapply);
-        if (code == kSuccess && camera && Family() == SensorFamily::Cmosis)
-            return RetimeCmosis(clock);
-        const bool hasArea = !geometry.image.isZero(); // a start sets it later
-        if (code == kSuccess && m_sensorId == sensor::kAptinaColor && queue.IsBoardType(board::kUsb3KB) &&
-            hasArea)
-            code = ApplyAoi(geometry.image, 0);
+        if (code == kSuccess && Traits().clockNeedsStart)
+            return StartWithClock(clock);
+        if (code == kSuccess)
+            code = RenewForgottenArea();
         if (code != kSuccess) {
             const bool mayBeHalfWay = !camera && !IsRefusal(code) && clock != settings.pixelClock;
             if (mayBeHalfWay) // then some sensors have no clock at all
@@ -75,7 +62,7 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
     UpdateTriggerWord();
     settings.frameRate = GetFrameRate();
     RenewExposure(*this);
-    if (camera && IsFirstImxGeneration(m_sensorId))
+    if (camera && Traits().takesClockTwice)
         camera->ApplyPixelClock(clock, 0);
     else
         queue.SetPixelClock(clock);
@@ -101,7 +88,7 @@ int CSensorBase::ProgramPixelClock(uint32_t clock, uint32_t reapply)
 }
 
 // These cameras start anew with another clock. Frame rate and exposure keep their share of what is possible.
-int CSensorBase::RetimeCmosis(uint32_t clock)
+int CSensorBase::StartWithClock(uint32_t clock)
 {
     if (!camera->IsPixelClockInModeList(clock, 0))
         return kInvalidParameter;
@@ -131,6 +118,20 @@ int CSensorBase::RetimeCmosis(uint32_t clock)
         ApplyExposureAndTrigger(exposureShare * newFrame, 0);
         m_base.queue.SetPixelClock(settings.pixelClock);
     });
+}
+
+int CSensorBase::RenewForgottenArea()
+{
+    const bool isStarting = geometry.image.isZero(); // sets it later
+    return Sensor().ForgetsAreaWithClock() && !isStarting ? ApplyAoi(geometry.image, 0) : kSuccess;
+}
+
+// Modules choose their clock by area and trigger.
+void CSensorBase::FollowModuleClock()
+{
+    uint32_t clock = 0;
+    if (classic->GetDeviceClockFrequency(&clock) == kSuccess)
+        settings.pixelClock = clock;
 }
 
 int CSensorBase::GetDeviceClockFrequency(uint32_t* clock)
@@ -183,8 +184,8 @@ double CSensorBase::ApplyTiming(double fps)
     const int code = Sensor().SetFrameRate(fps, CurrentTiming(), &reached);
     if (camera && code != kSuccess)
         return 0.0;
-    if (Family() == SensorFamily::MCB1172 && reached > 0.001) // waits for 15 images, at least 7 s
-        m_base.queue.SetTimeoutParameter(std::max(static_cast<uint32_t>(15000 / reached), 7000u));
+    if (const uint32_t images = classic->facts.imagesMissed; images != 0 && reached > 0.001)
+        m_base.queue.SetTimeoutParameter(std::max(static_cast<uint32_t>(images * 1000 / reached), 7000u));
     if (reached == 0.0)
         return 0.0;
     m_base.queue.SetFrameRate(reached);
@@ -198,7 +199,7 @@ double CSensorBase::ApplyTiming(double fps)
         ApplyExposureAndTrigger(settings.exposure, 1);
         return 0.0;
     }
-    if (Family() == SensorFamily::MT9P001) // a long exposure lengthens the frame
+    if (classic->facts.exposureLengthensFrame)
         settings.frameRate = reached = GetFrameRate();
     m_base.queue.UpdateCaptureTimeout(0);
     return reached;
@@ -306,13 +307,13 @@ int CSensorBase::GetLongExposure(uint32_t* on)
 int CSensorBase::SetLongExposure(uint32_t on)
 {
     return Guarded([&] {
-        if (Family() == SensorFamily::MT9P001) {
-            double shortest = 0, longest = 0, step = 0;
+        double shortest = 0, longest = 0, step = 0;
+        const bool roundsAnew = classic->facts.exposureLengthensFrame;
+        if (roundsAnew)
             Check(GetExposureRange(&shortest, &longest, &step));
-            Check(classic->SetLongExposure(on));
-            ApplyExposureAndTrigger(settings.exposure + step * 0.5, 0); // the sensor rounds it anew
-        } else
-            Check(Sensor().SetLongExposure(on));
+        Check(Sensor().SetLongExposure(on));
+        if (roundsAnew)
+            ApplyExposureAndTrigger(settings.exposure + step * 0.5, 0);
         Check(FollowDeviceClock());
 
         const double fps = GetFrameRate();
@@ -375,23 +376,18 @@ int CSensorBase::SetGlobalShutter(uint32_t on)
         m_base.queue.TellGlobalShutter(false);
         return code;
     }
-    // The driver has to know where the shutter also changes when an image begins.
-    using enum SensorFamily;
-    const bool driverKnows =
-        camera ? Family() == Aptina || sensor::IsAnyOf(m_sensorId, {sensor::kImx290, sensor::kImx178})
-               : Family() == MT9P001 || Family() == MT9J001;
     int result = code;
-    if (code == kSuccess && driverKnows)
+    if (code == kSuccess && Traits().startsRowsTogether) // which changes when an image begins
         result = m_base.queue.TellGlobalShutter(on & 1);
     if (result != kSuccess)
         return result;
     settings.globalShutter = on;
-    return Family() == MT9P001 ? UpdateCaptureWord() : kSuccess;
+    return classic->facts.shutterDelaysReadout ? UpdateCaptureWord() : kSuccess;
 }
 
 uint32_t CSensorBase::GetGlobalShutterState()
 {
-    if (Family() == SensorFamily::MT9P001 || Family() == SensorFamily::MT9J001)
+    if (!camera && Traits().startsRowsTogether)
         return settings.globalShutter;
     return Value(&CCamera::GetGlobalShutterState, kNotSupportedByCamera);
 }
@@ -438,17 +434,14 @@ bool CSensorBase::IsTriggerDelaySupported()
 {
     if (m_base.queue.IsZentBoard())
         return m_base.queue.IsIoFlag2();
-    const SensorFamily family = FamilyOf(m_base.host.ReportedSensorId());
-    if (family == SensorFamily::Aptina)
-        return GetGlobalShutterState() != 1;
-    return family != SensorFamily::OV5640;
+    return Sensor().CanDelayTrigger();
 }
 
 void CSensorBase::SetMostMergedLines()
 {
     const CDrvQueueMgr& queue = m_base.queue;
     if (queue.IsNewGigEBoard())
-        settings.mostMergedLines = IsLargeImx(m_sensorId) ? 7000 : 8000;
+        settings.mostMergedLines = Traits().mostMergedOnNewGigE;
     else
         settings.mostMergedLines = queue.IsUsb3Board() ? 8000 : 4000;
 }

@@ -499,7 +499,7 @@ void SequencerControl::RestoreSet(uint32_t index)
 bool KeepsImageSize(CDevice& device)
 {
     constexpr uint64_t kPosition = AoiOffsetX | AoiOffsetY;
-    if (device.sensor.Family() != SensorFamily::Python)
+    if (!device.sensor.Traits().sequenceHoldsSize)
         return false;
     const auto control = device.GetSequencerControl();
     return control->IsSupported() && control->IsSequencerEnabled() &&
