@@ -319,8 +319,9 @@ int32_t vy_GetExtendedRegister(uint32_t camera, uint32_t address, uint16_t* valu
 
 int32_t vy_SetExtendedRegister(uint32_t camera, uint32_t address, uint16_t value)
 {
-    return Call("vy_SetExtendedRegister", camera,
-                [&](CDevice& device) -> Answer { return device.sensor.SetExtendedRegister(address, value); });
+    return Call("vy_SetExtendedRegister", camera, [&](CDevice& device) -> Answer {
+        return device.sensor->SetExtendedRegister(address, value);
+    });
 }
 
 int32_t vy_WriteTimingRegister(uint32_t camera, int32_t value, uint32_t address, int32_t extra)

@@ -135,16 +135,16 @@ int ResizeImage(CDevice& device, int32_t newWidth, int32_t visibleHeight)
 int SetBrightnessArea(CDevice& device, const VY_RECT& area)
 {
     uint32_t functions = 0;
-    device.sensor.GetSensorAutoSupport(&functions);
+    device.sensor->GetSensorAutoSupport(&functions);
     if (functions)
-        Check(device.sensor.SetAoiExt(area.x, area.y, area.width, area.height));
+        Check(device.sensor->SetAoiExt(area.x, area.y, area.width, area.height));
     return device.autoContrast.SetAoi(area.x, area.y, area.width, area.height);
 }
 
 int GetBrightnessArea(CDevice& device, VY_RECT& area)
 {
     uint32_t functions = 0, x = 0, y = 0, width = 0, height = 0;
-    device.sensor.GetSensorAutoState(&functions);
+    device.sensor->GetSensorAutoState(&functions);
     const int code = functions ? device.sensor.GetAutoAoiMt9v022(&x, &y, &width, &height)
                                : device.autoContrast.GetAoi(&x, &y, &width, &height);
     area = {int32_t(x), int32_t(y), int32_t(width), int32_t(height)};

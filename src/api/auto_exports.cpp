@@ -279,7 +279,7 @@ std::optional<int> SensorCommand(CDevice& device, int32_t command, const Numbers
     case VY_AUTO_GAIN_METERING_DEFAULT:
         return numbers.Out(int32_t(sensor.GetGainMeteringDefault()));
     case VY_AUTO_SET_CORRECTION:
-        return sensor.SetExposureCorrection(numbers.In());
+        return sensor->SetExposureCorrection(numbers.In());
     case VY_AUTO_GET_CORRECTION:
         return numbers.Ask(sensor, &CSensorBase::GetExposureCorrection);
     case VY_AUTO_CORRECTION_RANGE:
@@ -289,11 +289,11 @@ std::optional<int> SensorCommand(CDevice& device, int32_t command, const Numbers
     case VY_AUTO_CORRECTION_DEFAULT:
         return numbers.Ask(sensor, &CSensorBase::GetExposureCorrectionDefault);
     case VY_AUTO_SET_FACES:
-        return sensor.SetFaceMetering(numbers.Switch() != 0);
+        return sensor->SetFaceMetering(numbers.Switch() != 0);
     case VY_AUTO_GET_FACES: {
         uint32_t isOn = 0;
         Require(numbers.first);
-        const int code = sensor.GetFaceMetering(&isOn);
+        const int code = sensor->GetFaceMetering(&isOn);
         numbers.Out(isOn != 0); // also after a failure
         return code;
     }
@@ -309,7 +309,7 @@ std::optional<int> SensorCommand(CDevice& device, int32_t command, const Numbers
     case VY_AUTO_BACKLIGHT_DEFAULT:
         return numbers.Ask(sensor, &CSensorBase::GetBacklightDefault);
     case VY_AUTO_SET_ANTI_FLICKER:
-        return sensor.SetAntiFlicker(numbers.Word());
+        return sensor->SetAntiFlicker(numbers.Word());
     case VY_AUTO_GET_ANTI_FLICKER:
         return numbers.Ask(sensor, &CSensorBase::GetAntiFlicker);
     case VY_AUTO_ANTI_FLICKER_DEFAULT:
@@ -370,7 +370,7 @@ int SwitchFrameRate(CDevice& device, bool on)
 int SwitchSensorWhiteBalance(CDevice& device, const Numbers& numbers)
 {
     uint32_t functions = 0;
-    if (int code = device.sensor.GetSensorAutoSupport(&functions); code != kSuccess)
+    if (int code = device.sensor->GetSensorAutoSupport(&functions); code != kSuccess)
         return code;
     if (!(functions & SensorWhiteBalance))
         return kNotSupported;
@@ -401,7 +401,7 @@ int SwitchSensorFunction(CDevice& device, int32_t command, bool on)
 int IsSensorFunctionOn(CDevice& device, const Numbers& numbers, uint32_t functions)
 {
     uint32_t running = 0;
-    const int code = device.sensor.GetSensorAutoState(&running);
+    const int code = device.sensor->GetSensorAutoState(&running);
     return code == kSuccess ? numbers.Out((running & functions) != 0) : code;
 }
 

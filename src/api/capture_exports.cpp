@@ -53,12 +53,12 @@ int32_t vy_FreezeVideo(uint32_t camera, int32_t wait)
         CheckTrigger(device, {VY_TRIGGER_ALLOW_LIVE | VY_TRIGGER_SOFTWARE, VY_TRIGGER_ALLOW_LIVE});
 
         const bool takesStills = device.sensor.settings.triggerMode != 0; // else the next image will do
-        int code = takesStills ? device.sensor.FreezeBegin() : kSuccess;
+        int code = takesStills ? device.sensor->FreezeBegin() : kSuccess;
         if (code == kSuccess && device.busSpeed == VY_BUS_USB_1 && !device.allowNonHighSpeed)
             code = kNotHighSpeed;
         else if (code == kSuccess)
             code = device.capture.FreezeVideo(wait);
-        const int endCode = takesStills ? device.sensor.FreezeEnd() : kSuccess;
+        const int endCode = takesStills ? device.sensor->FreezeEnd() : kSuccess;
         return code != kSuccess ? code : endCode;
     });
 }

@@ -320,11 +320,11 @@ int CmosisCommand(const Feature& feature)
         return SetBitDepth(device, feature.Word());
 
     case VY_DEVICE_FEATURE_FPN_CAPS:
-        return feature.Answer(sensor.CanCorrectFpn());
+        return feature.Answer(sensor->CanCorrectFpn());
     case VY_DEVICE_FEATURE_GET_FPN:
-        return feature.Answer(sensor.IsFpnCorrectionActive() != 0);
+        return feature.Answer(sensor->IsFpnCorrectionActive() != 0);
     case VY_DEVICE_FEATURE_SET_FPN:
-        return sensor.SetFpnCorrection(feature.Word());
+        return sensor->SetFpnCorrection(feature.Word());
     case VY_DEVICE_FEATURE_READ_FPN:
     case VY_DEVICE_FEATURE_WRITE_FPN:
     case VY_DEVICE_FEATURE_ERASE_FPN:

@@ -42,11 +42,11 @@ void CheckCalibrationAllowed(CDevice& device, bool isForced)
 {
     const CDrvQueueMgr& queue = device.queue;
     const bool isOlderBoard = queue.IsUsb3Board() || queue.IsUsb2Board();
-    Require(device.sensor.CanCorrectFpn(), kNotSupported);
+    Require(device.sensor->CanCorrectFpn(), kNotSupported);
     Require(!isOlderBoard || queue.canCalibrateFpn || queue.IsBoardType(board::kUsb3KB), kNotSupported);
     uint32_t hasData = 0;
     Check(device.DeviceFeatureCommand(VY_DEVICE_FEATURE_FPN_DATA, &hasData, sizeof hasData));
-    Require(hasData != 1 || isForced || !device.sensor.IsFpnCalibrationBusy(), kNotSupported);
+    Require(hasData != 1 || isForced || !device.sensor->IsFpnCalibrationBusy(), kNotSupported);
 }
 
 void RunCalibrationPasses(CDevice& device, bool isForced)
@@ -58,7 +58,7 @@ void RunCalibrationPasses(CDevice& device, bool isForced)
         const uint32_t colorMode = pass < plan.firstPassWith8Bits ? VY_CM_SENSOR_RAW10 : VY_CM_SENSOR_RAW8;
         std::vector<double> gains, offsets;
         CalibrateFpnSoftware(device, colorMode, kFrames, kLevels, pass, gains, offsets);
-        Check(device.sensor.GetPixelClockCount(&clocks));
+        Check(device.sensor->GetPixelClockCount(&clocks));
         Check(device.sensor.FpnCalibrationStep(std::move(gains), std::move(offsets), isForced, pass));
     }
 }
@@ -74,7 +74,7 @@ int32_t CalibrateFixedPattern(CDevice& device, bool isForced)
 
     const int result = Guarded([&] { RunCalibrationPasses(device, isForced); });
     if (result != kSuccess) // takes the camera out of its calibration
-        device.sensor.SetFpnCorrection(0);
+        device.sensor->SetFpnCorrection(0);
     uint32_t clock = 0;
     device.sensor.GetDeviceClockFrequency(&clock);
     device.sensor.ApplyTiming(device.sensor.GetDefaultFrameRate());
@@ -92,7 +92,7 @@ int32_t vy_CalibrateFPN(uint32_t camera, uint32_t command, void* parameter, uint
         case VY_CALIBRATE_FPN_RUN:
             return CalibrateFixedPattern(device, hasWord && word.In<uint32_t>() == VY_EEPROM_KEY);
         case VY_CALIBRATE_FPN_LOCKED:
-            return hasWord ? word.Out<uint32_t>([&] { return device.sensor.IsFpnCalibrationBusy(); })
+            return hasWord ? word.Out<uint32_t>([&] { return device.sensor->IsFpnCalibrationBusy(); })
                            : kSuccess;
         case VY_CALIBRATE_FPN_ERASE:
             return device.queue.GetFpnCorrectionAccess()->EraseFpnBlock();

@@ -106,7 +106,7 @@ int SetBlackLevelMode(CDevice& device, uint32_t automatic)
 {
     uint32_t standard = 0;
     uint32_t standardOffset = 0;
-    Check(device.sensor.GetBlackLevelMode(&standard, &standardOffset));
+    Check(device.sensor->GetBlackLevelMode(&standard, &standardOffset));
     if (automatic != standard && !(device.sensor.GetBlackLevelCaps() & ModeCanChange))
         return kNotSupported;
     BlackLevel level = CurrentBlackLevel(device);
@@ -237,14 +237,14 @@ int32_t vy_Blacklevel(uint32_t camera, uint32_t command, void* parameter, uint32
             return buffer.Out<uint32_t>([&] { return GetBlackLevelAbilities(device); });
         case VY_BLACKLEVEL_MODE_DEFAULT:
             return buffer.Out<uint32_t>(
-                [&](uint32_t& mode) { return device.sensor.GetBlackLevelMode(&mode, &other); });
+                [&](uint32_t& mode) { return device.sensor->GetBlackLevelMode(&mode, &other); });
         case VY_BLACKLEVEL_GET_MODE:
             return buffer.Out<uint32_t>([&] { return CurrentBlackLevel(device).automatic; });
         case VY_BLACKLEVEL_SET_MODE:
             return SetBlackLevelMode(device, OnOrOff(buffer.In<uint32_t>()));
         case VY_BLACKLEVEL_DEFAULT:
             return buffer.Out<uint32_t>(
-                [&](uint32_t& offset) { return device.sensor.GetBlackLevelMode(&other, &offset); });
+                [&](uint32_t& offset) { return device.sensor->GetBlackLevelMode(&other, &offset); });
         case VY_BLACKLEVEL_RANGE:
             return buffer.Out<VY_RANGE>([] { return VY_RANGE{0, kHighestBlackLevel, 1}; });
         case VY_BLACKLEVEL_GET:
@@ -268,10 +268,10 @@ int32_t vy_SetBlCompensation(uint32_t camera, int32_t on, int32_t offset)
         case VY_GET_BLACK_LEVEL:
             return Value(current.offset);
         case VY_GET_BLACK_LEVEL_MODE_DEFAULT:
-            Check(device.sensor.GetBlackLevelMode(&standard.automatic, &standard.offset));
+            Check(device.sensor->GetBlackLevelMode(&standard.automatic, &standard.offset));
             return Value(standard.automatic);
         case VY_GET_BLACK_LEVEL_DEFAULT:
-            Check(device.sensor.GetBlackLevelMode(&standard.automatic, &standard.offset));
+            Check(device.sensor->GetBlackLevelMode(&standard.automatic, &standard.offset));
             return Value(standard.offset);
         case VY_GET_BLACK_LEVEL_CAPS:
             return Value(device.sensor.GetBlackLevelCaps());

@@ -95,7 +95,7 @@ Answer QueryStatus(CDevice& device, int32_t info, const ActiveImageState& image)
         return Value(static_cast<int32_t>(device.queue.GetStandbyState()));
     case VY_STATUS_STANDBY_CAPS: {
         uint32_t modes = 0;
-        return Value(device.sensor.GetSupportedCaptureModes(&modes) == kSuccess && modes != 0);
+        return Value(device.sensor->GetSupportedCaptureModes(&modes) == kSuccess && modes != 0);
     }
     case VY_STATUS_EXTENDED_BLOCK:
         return Value(device.functions.HasEepromBlock(ParameterBlock::ParameterExtension));

@@ -62,7 +62,7 @@ void SetUpSpecialSensor(CDevice& device)
     }
     if (family == SensorFamily::Cmosis &&
         platform::LibrarySetting(platform::Root::Machine, "NoCmosisCorrection") != 1) {
-        if (const int32_t code = device.sensor.SetFpnCorrection(1); code != kNotCalibrated)
+        if (const int32_t code = device.sensor->SetFpnCorrection(1); code != kNotCalibrated)
             Check(code);
     }
 }

@@ -42,7 +42,7 @@ int32_t vy_GetHdrMode(uint32_t camera, uint32_t* mode)
     return Call("vy_GetHdrMode", camera, [&](CDevice& device) -> Answer {
         Require(mode);
         *mode = 0;
-        return device.sensor.GetHdrMode(mode);
+        return device.sensor->GetHdrMode(mode);
     });
 }
 
@@ -51,7 +51,7 @@ int32_t vy_GetHdrKneepoints(uint32_t camera, VY_KNEEPOINTS* points, uint32_t siz
     return Call("vy_GetHdrKneepoints", camera, [&](CDevice& device) -> Answer {
         CheckRecord(points, size, sizeof *points);
         *points = {};
-        return device.sensor.GetHdrKneepoints(points);
+        return device.sensor->GetHdrKneepoints(points);
     });
 }
 
@@ -60,7 +60,7 @@ int32_t vy_GetHdrKneepointInfo(uint32_t camera, VY_KNEEPOINT_INFO* info, uint32_
     return Call("vy_GetHdrKneepointInfo", camera, [&](CDevice& device) -> Answer {
         CheckRecord(info, size, sizeof *info);
         *info = {};
-        return device.sensor.GetHdrKneepointInfo(info);
+        return device.sensor->GetHdrKneepointInfo(info);
     });
 }
 

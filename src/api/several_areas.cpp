@@ -30,7 +30,7 @@ VY_AOI_LIST AreaList(CDevice& device, const CommandBuffer& parameter)
     VY_AOI_LIST list;
     std::memcpy(&list, parameter.data, sizeof list);
     uint32_t count = 0;
-    Check(device.sensor.GetMultiAoiCount(&count));
+    Check(device.sensor->GetMultiAoiCount(&count));
     Require(list.count == count && list.areas);
     return list;
 }
@@ -54,7 +54,7 @@ int SetAreas(CDevice& device, const CommandBuffer& parameter, bool onlyCheck)
 
     VY_AOI_LIST list = AreaList(device, parameter);
     uint32_t valid = 0, width = 0, height = 0;
-    Check(sensor.CheckMultiAoi(&list, &valid, &width, &height));
+    Check(sensor->CheckMultiAoi(&list, &valid, &width, &height));
     Require(valid);
     if (onlyCheck)
         return kSuccess;
@@ -111,7 +111,7 @@ int SetRows(CDevice& device, const CommandBuffer& parameter)
         Require(!isEmpty || height == 0); // empty ones stand first
         height += size;
     }
-    Check(sensor.CheckLineAoiList(&windows, sizeof windows));
+    Check(sensor->CheckLineAoiList(&windows, sizeof windows));
     Check(UseSeveralAreas(device, limits.maxWidth, height,
                           [&] { return sensor.SetLineAoiList(&windows, sizeof windows); }));
     return parameter.Out<VY_AOI_ROWS>([&] { return windows; });
@@ -136,7 +136,7 @@ int ReadAllOfSensor(CDevice& device, uint32_t command)
                          : command == VY_AOI_RESET_GRID ? windows != JoinedWindows::Rows
                                                         : windows != JoinedWindows::Grid;
     Require(isKnown && !SequenceMode(device) && !device.sensor.AreAreasMerged(), kNotSupported);
-    Check(sensor.ResetMultiAoi());
+    Check(sensor->ResetMultiAoi());
     return SetImageArea(device,
                         {0, 0, int32_t(sensor.geometry.maxWidth), int32_t(sensor.geometry.maxHeight)});
 }
@@ -199,23 +199,23 @@ int SeveralAreasCommand(CDevice& device, uint32_t command, const CommandBuffer& 
         return sensor.GetDefaultMultiAoi(&list);
     }
     case VY_AOI_MULTI_COUNT:
-        return p.Out<uint32_t>([&](uint32_t& count) { return sensor.GetMultiAoiCount(&count); });
+        return p.Out<uint32_t>([&](uint32_t& count) { return sensor->GetMultiAoiCount(&count); });
     case VY_AOI_MULTI_MIN:
         return p.Out<std::array<uint32_t, 2>>(
-            [&](auto& size) { return sensor.GetMultiAoiSizeMin(size.data()); });
+            [&](auto& size) { return sensor->GetMultiAoiSizeMin(size.data()); });
     case VY_AOI_IS_MULTI:
         return p.Out<uint32_t>([&] { return sensor.GetAoiModeFlag(); });
     case VY_AOI_WINDOWS_CAPS:
-        return p.Out<uint32_t>([&](uint32_t& caps) { return sensor.GetLineAoiSupport(&caps); });
+        return p.Out<uint32_t>([&](uint32_t& caps) { return sensor->GetLineAoiSupport(&caps); });
     case VY_AOI_SET_GRID:
     case VY_AOI_SET_ROWS:
         return SetWindows(device, command, p);
     case VY_AOI_GET_GRID:
         Require(sensor.Traits().windows == JoinedWindows::Grid, kNotSupported);
-        return sensor.GetLineAoiList(p.data, p.size);
+        return sensor->GetLineAoiList(p.data, p.size);
     case VY_AOI_GET_ROWS:
         Require(sensor.Traits().windows == JoinedWindows::Rows, kNotSupported);
-        return sensor.GetLineAoiList(p.data, p.size);
+        return sensor->GetLineAoiList(p.data, p.size);
     case VY_AOI_RESET_MULTI:
     case VY_AOI_RESET_GRID:
     case VY_AOI_RESET_ROWS:

@@ -40,14 +40,14 @@ int SwitchBrightness(CDevice& device, uint32_t channel, bool on, uint32_t ofSens
 uint32_t SensorFunctions(CDevice& device)
 {
     uint32_t functions = 0;
-    device.sensor.GetSensorAutoSupport(&functions);
+    device.sensor->GetSensorAutoSupport(&functions);
     return functions;
 }
 
 uint32_t RunningSensorFunctions(CDevice& device)
 {
     uint32_t functions = 0;
-    device.sensor.GetSensorAutoState(&functions);
+    device.sensor->GetSensorAutoState(&functions);
     return functions;
 }
 
@@ -99,7 +99,7 @@ void CheckWhiteBalancePreconditions(CDevice& device)
 int DisableSensorWhiteBalance(CDevice& device)
 {
     uint32_t functions = 0, off = 0;
-    const int code = device.sensor.GetSensorAutoSupport(&functions);
+    const int code = device.sensor->GetSensorAutoSupport(&functions);
     if (code != kSuccess || !(functions & SensorWhiteBalance))
         return code;
     return device.sensor.SensorAutoCommand(SwitchWb, &off, sizeof off);

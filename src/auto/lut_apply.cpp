@@ -129,7 +129,7 @@ int ProbeHardwareLutKind(CDevice* device, HardwareLutKind* kind)
     if (!device)
         return kFailure;
     const HardwareLutKind ofBoard = TableOfBoard(*device);
-    if (device->sensor.HasHardwareLut() && !HasTableForEachColor(ofBoard))
+    if (device->sensor->HasHardwareLut() && !HasTableForEachColor(ofBoard))
         *kind = OfSensor;
     else if (device->queue.HasCapabilities(kCameraTable))
         *kind = ofBoard;

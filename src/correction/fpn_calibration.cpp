@@ -145,8 +145,8 @@ void CaptureCalibrationFrames(CDevice& device, const CalibrationImage& image, Ca
         }
         if (verdict.isTooDark && verdict.isTooBright)
             break;
-        Check(verdict.isTooDark ? device.sensor.BrightenForFpnCalibration() // brighter
-                                : device.sensor.DarkenForFpnCalibration()); // darker
+        Check(verdict.isTooDark ? device.sensor->BrightenForFpnCalibration() // brighter
+                                : device.sensor->DarkenForFpnCalibration()); // darker
     }
     throw VYIErrorException(kFailure);
 }
@@ -219,7 +219,7 @@ void CalibrateFpnSoftware(CDevice& device, uint32_t colorMode, uint32_t frameCou
     if (device.sensor.Family() != SensorFamily::Python)
         throw VYIErrorException(kNotSupported);
     SetColorMode(device, colorMode);
-    Check(device.sensor.BeginFpnCalibration(pass));
+    Check(device.sensor->BeginFpnCalibration(pass));
     device.capture.SetFrameRate(device.sensor.GetFrameRate()); // time-outs follow it
 
     const uint32_t width = device.sensor.geometry.image.width(),

@@ -129,7 +129,7 @@ int CDevice::GetRopEffect(uint32_t* flags)
     if (!queue.IsOpen())
         return kFailure;
     if (sensor.IsSensorMirror())
-        return sensor.GetMirror(flags);
+        return sensor->GetMirror(flags);
     const int result = capture.GetRopEffect(flags);
     if (result == kSuccess && IsBuiltInUpsideDown(ReportedSensorId()))
         *flags ^= kUpDown;

@@ -67,7 +67,7 @@ int CBoard::InitBoard()
 
 int CBoard::ExitBoard(bool canBeResumed)
 {
-    Guarded([this] { m_device.sensor.OnBoardClose(); }); // threads and driver end all the same
+    Guarded([this] { m_device.sensor->OnBoardClose(); }); // threads and driver end all the same
     if (canBeResumed)
         m_device.capture.Shutdown();
     else

@@ -213,7 +213,7 @@ void CDevice::WithCameraLocked(const std::atomic<bool>& cancelled, const std::fu
 int CDevice::OnDeviceRemoved()
 {
     StopTemperatureMonitor();
-    sensor.StopWorkers();
+    sensor->StopWorkers();
     removed = true;
     return kSuccess;
 }
@@ -270,7 +270,7 @@ void CDevice::Restore()
         RestoreSetting([this] { Check(capture.ReapplyColorCorrection()); });
     RestoreHotPixels();
     constexpr uint32_t kCameraLut = 4;
-    if (sensor.HasHardwareLut() || queue.HasCapabilities(kCameraLut))
+    if (sensor->HasHardwareLut() || queue.HasCapabilities(kCameraLut))
         sensor.GetLut()->Apply();
     RestoreIo();
     RestoreSetting([this] { Check(queue.RestoreBoardFeatures()); });
@@ -617,7 +617,7 @@ uint32_t CDevice::ExternalTrigger()
 uint32_t CDevice::GetLongExposure()
 {
     uint32_t on = 0;
-    sensor.GetLongExposure(&on);
+    sensor->GetLongExposure(&on);
     return on;
 }
 

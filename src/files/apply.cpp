@@ -155,7 +155,7 @@ const ParameterApplier::Step ParameterApplier::kSteps[] = {
 ParameterApplier::ParameterApplier(CDevice& device, const Record& record)
     : m_device(device), m_sensor(device.sensor), m_record(record), m_features(Ask(VY_DEVICE_FEATURE_CAPS))
 {
-    if (m_sensor.GetSensorAutoSupport(&m_automaticFunctions) != kSuccess)
+    if (m_sensor->GetSensorAutoSupport(&m_automaticFunctions) != kSuccess)
         m_automaticFunctions = 0;
 }
 

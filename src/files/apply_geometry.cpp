@@ -124,14 +124,14 @@ void ParameterApplier::SetBitDepth()
 
 void ParameterApplier::SetFpnAndRawLut()
 {
-    if (m_sensor.CanCorrectFpn())
-        With(&Record::FpnCorrectionMode, [&](uint32_t on) { m_sensor.SetFpnCorrection(on); });
+    if (m_sensor->CanCorrectFpn())
+        With(&Record::FpnCorrectionMode, [&](uint32_t on) { m_sensor->SetFpnCorrection(on); });
     Send(VY_DEVICE_FEATURE_SET_RAW_LUT, m_record.AllowRawWithLut); // 0 when the record has none
 }
 
 void ParameterApplier::ResetLineAreas()
 {
-    if (m_sensor.GetAoiModeFlag() && m_sensor.ResetMultiAoi() == kSuccess)
+    if (m_sensor.GetAoiModeFlag() && m_sensor->ResetMultiAoi() == kSuccess)
         m_device.ApplyImageAoi(0, 0, m_sensor.GetAoiWidthMax(), m_sensor.GetAoiHeightMax(), 0);
 }
 
@@ -154,7 +154,7 @@ void ParameterApplier::PrepareModule()
         constexpr double kNone = 0;
         constexpr uint32_t kStabilizationOff = 1;
         Send(&CSensorBase::ImageStabilization, kStabilizationOff);
-        m_sensor.SetExposureCorrection(kNone);
+        m_sensor->SetExposureCorrection(kNone);
         m_sensor.SetBacklight(&kNone);
     }
     if (!m_sensor.IsNotBlockCamera()) {
@@ -235,7 +235,7 @@ void ParameterApplier::PlaceAreaAgain()
 void ParameterApplier::SetLongExposure()
 {
     uint32_t supported = 0;
-    if (m_sensor.GetLongExposureSupport(&supported) == kSuccess && supported == 1)
+    if (m_sensor->GetLongExposureSupport(&supported) == kSuccess && supported == 1)
         With(&Record::LongExposure, [&](uint32_t on) { m_sensor.SetLongExposure(on); });
     if (m_features & feature::SourceGain) // switching that has changed it
         SendIfGiven(VY_DEVICE_FEATURE_SET_SOURCE_GAIN, &Record::SensorSourceGain);

@@ -253,7 +253,7 @@ void ParameterApplier::SetLineAreas()
 {
     uint32_t kinds = 0;
     const auto mode = Get(&Record::MultiAoiMode);
-    if (m_sensor.GetLineAoiSupport(&kinds) != kSuccess || !(kinds & 3) ||
+    if (m_sensor->GetLineAoiSupport(&kinds) != kSuccess || !(kinds & 3) ||
         Get(&Record::MultiAoiEnabled) != 1 || (mode != 1 && mode != 2))
         return;
     if (IsE2v(m_sensor.Family()))
@@ -322,7 +322,7 @@ void ParameterApplier::SetLineAreaList() const
             break;
         height += band.size();
     }
-    if (m_sensor.CheckLineAoiList(&list, sizeof list) == kSuccess && height != 0 &&
+    if (m_sensor->CheckLineAoiList(&list, sizeof list) == kSuccess && height != 0 &&
         height <= m_sensor.GetAoiHeightMax() &&
         m_device.ApplyImageAoi(0, 0, m_sensor.GetAoiWidthMax(), height, 0) == kSuccess)
         m_sensor.SetLineAoiList(&list, sizeof list);
@@ -376,7 +376,7 @@ void ParameterApplier::SetAutomaticAreas()
     if (Get(&Record::AutoImageControlMode).value_or(MeanLevel) == MeanLevel) {
         const Area area = change(m_device.autoContrast, &Record::BrightnessAoiLeft, &Record::BrightnessAoiTop,
                                  &Record::BrightnessAoiWidth, &Record::BrightnessAoiHeight);
-        m_sensor.SetAoiExt(area.x, area.y, area.width, area.height);
+        m_sensor->SetAoiExt(area.x, area.y, area.width, area.height);
     }
     change(m_device.autoWhiteBalance, &Record::AutoWbAoiLeft, &Record::AutoWbAoiTop, &Record::AutoWbAoiWidth,
            &Record::AutoWbAoiHeight);
@@ -450,7 +450,7 @@ void ParameterApplier::SetKneepoints()
 {
     uint32_t current = 0;
     const auto mode = Get(&Record::KneepointHdrMode);
-    if (!mode || m_sensor.GetHdrMode(&current) != kSuccess)
+    if (!mode || m_sensor->GetHdrMode(&current) != kSuccess)
         return;
     m_sensor.EnableHdr(*mode);
     VY_KNEEPOINTS points{};

@@ -39,7 +39,7 @@ using Record = CameraParameterRecord;
 Rect AreaToSave(CSensorBase& sensor)
 {
     uint32_t kinds = 0;
-    sensor.GetLineAoiSupport(&kinds);
+    sensor->GetLineAoiSupport(&kinds);
     if (sensor.GetAoiModeFlag() != 1 || kinds != 0)
         return sensor.geometry.image;
     return {0, 0, sensor.geometry.maxWidth - 1, sensor.geometry.maxHeight - 1};
@@ -72,10 +72,10 @@ void CollectTiming(CDevice& device, Record& r)
     r.PixelClock = clock;
     r.FrameRate = sensor.GetFrameRate();
     r.Exposure = sensor.GetCurrentExposure();
-    if (sensor.GetLongExposureSupport(&supportsLong) == kSuccess && supportsLong == 1 &&
-        sensor.GetLongExposure(&longExposure) == kSuccess)
+    if (sensor->GetLongExposureSupport(&supportsLong) == kSuccess && supportsLong == 1 &&
+        sensor->GetLongExposure(&longExposure) == kSuccess)
         r.LongExposure = longExposure;
-    if (sensor.GetDualExposure(&percent) == kSuccess)
+    if (sensor->GetDualExposure(&percent) == kSuccess)
         r.DualExposureRatio = percent;
 }
 
@@ -105,7 +105,7 @@ void CollectSensor(CDevice& device, Record& r)
         device.DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_BIT_DEPTH, &depth, sizeof depth) == kSuccess)
         r.SensorBitDepth = depth;
     if (features & feature::FpnCorrection)
-        r.FpnCorrectionMode = sensor.IsFpnCorrectionActive();
+        r.FpnCorrectionMode = sensor->IsFpnCorrectionActive();
     uint32_t digitalGain = 0;
     if (sensor.classic->GetDigitalGain(&digitalGain, true) == kSuccess)
         r.SensorDigitalGain = digitalGain;
@@ -250,9 +250,9 @@ void CollectAutomaticWhiteBalance(CDevice& device, Record& r)
 void CollectSensorAutomatic(CSensorBase& sensor, Record& r)
 {
     uint32_t functions = 0, on = 0, word = 0;
-    if (sensor.GetSensorAutoSupport(&functions) != kSuccess)
+    if (sensor->GetSensorAutoSupport(&functions) != kSuccess)
         functions = 0;
-    if (sensor.GetSensorAutoState(&on) != kSuccess)
+    if (sensor->GetSensorAutoState(&on) != kSuccess)
         on = 0;
     const bool together = IsAutomaticModule(sensor.Family());
     r.SensorAutoFrameRate = (on & SensorFrameRate) != 0;
@@ -269,7 +269,7 @@ void CollectSensorAutomatic(CSensorBase& sensor, Record& r)
     double value = 0;
     if (functions & SensorCorrection && sensor.GetExposureCorrection(&value) == kSuccess)
         r.SensorBrightnessCorrection = value;
-    if (functions & SensorFaces && sensor.GetFaceMetering(&word) == kSuccess)
+    if (functions & SensorFaces && sensor->GetFaceMetering(&word) == kSuccess)
         r.SensorBrightnessUseFdtAoi = word != 0;
     if (functions & SensorBacklight && sensor.GetBacklight(&value) == kSuccess)
         r.SensorBacklightCompensation = value + 0.5;

@@ -89,14 +89,14 @@ void CollectModule(CSensorBase& sensor, Record& r)
 void CollectLineAreas(CSensorBase& sensor, Record& r)
 {
     uint32_t kinds = 0;
-    if (sensor.GetLineAoiSupport(&kinds) != kSuccess || !(kinds & 3))
+    if (sensor->GetLineAoiSupport(&kinds) != kSuccess || !(kinds & 3))
         return;
     const bool isOn = sensor.GetAoiModeFlag() == 1;
     const bool isPair = IsE2v(sensor.Family());
     r.MultiAoiEnabled = isOn;
     r.MultiAoiMode = isPair ? 1 : sensor.Family() == SensorFamily::Cmosis ? 2 : 0;
     VY_AOI_ROWS list{};
-    if (!isOn || r.MultiAoiMode == 0 || sensor.GetLineAoiList(&list, isPair ? 32 : sizeof list) != kSuccess)
+    if (!isOn || r.MultiAoiMode == 0 || sensor->GetLineAoiList(&list, isPair ? 32 : sizeof list) != kSuccess)
         return;
     int32_t words[8];
     for (size_t i = 0; i < std::size(words); ++i)
@@ -149,10 +149,10 @@ void CollectKneepoints(CSensorBase& sensor, Record& r)
 {
     uint32_t mode = 0;
     VY_KNEEPOINTS points{};
-    if (sensor.GetHdrMode(&mode) != kSuccess || mode == 0)
+    if (sensor->GetHdrMode(&mode) != kSuccess || mode == 0)
         return;
     r.KneepointHdrMode = sensor.settings.hdr == 1;
-    if (sensor.GetHdrKneepoints(&points) != kSuccess)
+    if (sensor->GetHdrKneepoints(&points) != kSuccess)
         return;
     if (points.count >= 1) {
         r.Kneepoint1ResetTime = points.points[0].x;

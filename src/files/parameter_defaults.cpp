@@ -102,11 +102,11 @@ private:
     {
         Rect area{0, 0, m_info.width - 1, m_info.height - 1};
         if (uint32_t width = 0, height = 0;
-            m_device.queue.mergeMode && m_sensor.GetSensorArraySize(&width, &height) == kSuccess)
+            m_device.queue.mergeMode && m_sensor->GetSensorArraySize(&width, &height) == kSuccess)
             area.y1 = height - 1; // not that of a merged image
         if (m_id == kColorMt9p111)
             area = {0, 0, 1279, 719};
-        if (Rect whole; m_sensor.GetSensorAoiAbsolute(&whole) == kSuccess)
+        if (Rect whole; m_sensor->GetSensorAoiAbsolute(&whole) == kSuccess)
             area = whole;
         Set(&Record::StartX, area.x0);
         Set(&Record::StartY, area.y0);
@@ -155,7 +155,7 @@ private:
     void ProvideSensor()
     {
         uint32_t blackMode = 0, blackOffset = 0, master = 0, red = 0, green = 0, blue = 0;
-        m_sensor.GetBlackLevelMode(&blackMode, &blackOffset);
+        m_sensor->GetBlackLevelMode(&blackMode, &blackOffset);
         Set(&Record::BlackLevelMode, blackMode);
         Set(&Record::BlackLevelOffset, blackOffset);
         m_device.GetDefaultHardwareGains(&master, &red, &green, &blue);
@@ -166,7 +166,7 @@ private:
         SetAll(0, &Record::GainBoost, &Record::GlobalShutter, &Record::SensorBitDepth,
                &Record::BlackReferenceMode, &Record::KneepointHdrMode);
         Set(&Record::HardwareGamma, IsModuleWithAutomatic());
-        Set(&Record::FpnCorrectionMode, m_sensor.CanCorrectFpn());
+        Set(&Record::FpnCorrectionMode, m_sensor->CanCorrectFpn());
 
         Set(&Record::HotPixelMode, 2);
         Set(&Record::HotPixelThreshold, 0);

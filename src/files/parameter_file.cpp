@@ -152,7 +152,7 @@ struct Abilities
         constexpr uint32_t kSize = sizeof(uint32_t);
         if (device.DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, kSize) != kSuccess)
             features = 0;
-        if (sensor.GetSensorAutoSupport(&automatic) != kSuccess)
+        if (sensor->GetSensorAutoSupport(&automatic) != kSuccess)
             automatic = 0;
         uint32_t isOn = 0; // some don't tell that they have it
         levelTrigger =
@@ -166,7 +166,7 @@ struct Abilities
         saturation = AskModule(sensor, &CSensorBase::Saturation, VY_SATURATION_CAPS);
         sharpness = AskModule(sensor, &CSensorBase::Sharpness, VY_SHARPNESS_CAPS);
         sensor.GetAoiSequenceSupportE2v(&areaSequence);
-        sensor.GetHdrMode(&hdr);
+        sensor->GetHdrMode(&hdr);
         network = device.queue.IsGigEBoard() || device.queue.IsMulticastBoard();
     }
 

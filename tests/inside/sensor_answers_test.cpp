@@ -27,12 +27,6 @@ uint32_t word = 0;
 double value = 0;
 VY_AOI_LIST noAreas{};
 
-// For operations that the core reaches only with an open camera.
-camera::CCamera& Inner(CSensorBase& sensor)
-{
-    return sensor.camera ? *sensor.camera : *sensor.classic;
-}
-
 const Question kQuestions[]{
     {"GetSensorInfo",
      [](CSensorBase& s) {
@@ -47,7 +41,7 @@ const Question kQuestions[]{
     {"GetAoiPosYInc", [](CSensorBase& s) { return s.GetAoiPosYInc(); }, 2, 2, 2},
     {"GetAoiWidthMin", [](CSensorBase& s) { return s.GetAoiWidthMin(0, 0); }, 16, 16, 0},
     {"SetMirror", [](CSensorBase& s) { return s.SetMirror(8); }, 5, 5, 5},
-    {"GetMirror", [](CSensorBase& s) { return s.GetMirror(&word); }, 32, 32, 0},
+    {"GetMirror", [](CSensorBase& s) { return s->GetMirror(&word); }, 32, 32, 0},
     {"SetHardwareGain", [](CSensorBase& s) { return s.SetHardwareGain(1, 1, 1, 1); }, 32, 0, 0},
     {"LoadGainFactorTables", [](CSensorBase& s) { return s.LoadGainFactorTables(); }, -1, 0, 0},
     {"SetGainBoost", [](CSensorBase& s) { return s.SetGainBoost(1); }, 7, 0, 0},
@@ -61,9 +55,9 @@ const Question kQuestions[]{
     {"SetBadPixelCorrection, off", [](CSensorBase& s) { return s.SetBadPixelCorrection(0, 0); }, 32, 0, 0},
     {"SetHotPixelMode", [](CSensorBase& s) { return s.SetHotPixelMode(1); }, 5, 5, 5},
     {"GetSensorHotPixelState", [](CSensorBase& s) { return s.GetSensorHotPixelState(&word); }, 5, 5, 0},
-    {"IsFpnCalibrationBusy", [](CSensorBase& s) { return s.IsFpnCalibrationBusy(); }, 1, 1, 0},
+    {"IsFpnCalibrationBusy", [](CSensorBase& s) { return s->IsFpnCalibrationBusy(); }, 1, 1, 0},
     {"GetPixelClockStep", [](CSensorBase& s) { return s.GetPixelClockStep(); }, 1, 1, 1},
-    {"GetPixelClockCount", [](CSensorBase& s) { return s.GetPixelClockCount(&word); }, 5, 5, 5},
+    {"GetPixelClockCount", [](CSensorBase& s) { return s->GetPixelClockCount(&word); }, 5, 5, 5},
     {"GetFrameTimeRange", [](CSensorBase& s) { return s.GetFrameTimeRange(&value, &value, &value); }, 32, -1,
      0},
     {"GetFrameRate", [](CSensorBase& s) { return s.GetFrameRate(); }, 0, -1, 1},
@@ -86,7 +80,7 @@ const Question kQuestions[]{
     {"ImageFormat 1", [](CSensorBase& s) { return s.ImageFormat(1, &word, 4); }, 5, 5, 0},
     {"SetSensorAutoReference", [](CSensorBase& s) { return s.SetSensorAutoReference(1); }, 5, 5, 0},
     {"SetSensorAutoEnable", [](CSensorBase& s) { return s.SetSensorAutoEnable(0x8808, 1); }, 5, 5, 7},
-    {"SetExposureCorrection", [](CSensorBase& s) { return s.SetExposureCorrection(1); }, 7, 7, 7},
+    {"SetExposureCorrection", [](CSensorBase& s) { return s->SetExposureCorrection(1); }, 7, 7, 7},
     {"GetExposureCorrection", [](CSensorBase& s) { return s.GetExposureCorrection(nullptr); }, 32, 32, 32},
     {"Sharpness, null", [](CSensorBase& s) { return s.Sharpness(7, &word, 4); }, 7, 7, 7},
     {"Saturation 1", [](CSensorBase& s) { return s.Saturation(1, &word, 4); }, 7, 7, 7},
@@ -101,14 +95,14 @@ const Question kQuestions[]{
          return s.ApplyMultiAoi(&l);
      },
      -1, -1, -1},
-    {"ResetMultiAoi", [](CSensorBase& s) { return s.ResetMultiAoi(); }, 5, 5, 5},
+    {"ResetMultiAoi", [](CSensorBase& s) { return s->ResetMultiAoi(); }, 5, 5, 5},
     {"GetMultiAoiSizeMin",
      [](CSensorBase& s) {
          uint32_t pair[2];
-         return s.GetMultiAoiSizeMin(pair);
+         return s->GetMultiAoiSizeMin(pair);
      },
      -1, -1, -1},
-    {"SetAoiExt", [](CSensorBase& s) { return s.SetAoiExt(0, 0, 0, 0); }, 5, 5, 5},
+    {"SetAoiExt", [](CSensorBase& s) { return s->SetAoiExt(0, 0, 0, 0); }, 5, 5, 5},
     {"GetSensorScalerInfo",
      [](CSensorBase& s) {
          VY_SENSOR_SCALER i;
@@ -124,24 +118,24 @@ const Question kQuestions[]{
     {"DeviceFeature 1, wrong size", [](CSensorBase& s) { return s.DeviceFeatureCommand(1, &word, 8); }, 32,
      32, 32},
     {"AutoOffsetAdjustment", [](CSensorBase& s) { return s.AutoOffsetAdjustment(); }, 32, 32, 0},
-    {"SetAoi", [](CSensorBase& s) { return Inner(s).SetAoi(0, 0, 99, 99, 0); }, 32, 0, 0},
-    {"SetBinning", [](CSensorBase& s) { return Inner(s).SetBinning(0); }, 32, 32, 0},
-    {"SetSubsampling", [](CSensorBase& s) { return Inner(s).SetSubsampling(0); }, 32, 0, 0},
-    {"SetTriggerMode", [](CSensorBase& s) { return Inner(s).SetTriggerMode(0); }, 32, 0, 0},
-    {"ExtendPixelClocks", [](CSensorBase& s) { return Inner(s).ExtendPixelClocks(0); }, 7, 7, 0},
+    {"SetAoi", [](CSensorBase& s) { return s->SetAoi(0, 0, 99, 99, 0); }, 32, 0, 0},
+    {"SetBinning", [](CSensorBase& s) { return s->SetBinning(0); }, 32, 32, 0},
+    {"SetSubsampling", [](CSensorBase& s) { return s->SetSubsampling(0); }, 32, 0, 0},
+    {"SetTriggerMode", [](CSensorBase& s) { return s->SetTriggerMode(0); }, 32, 0, 0},
+    {"ExtendPixelClocks", [](CSensorBase& s) { return s->ExtendPixelClocks(0); }, 7, 7, 0},
     {"GetAoiWidthInc", [](CSensorBase& s) { return s.GetAoiWidthInc(); }, 4, 4, 4},
     {"GetAoiHeightInc", [](CSensorBase& s) { return s.GetAoiHeightInc(); }, 2, 2, 2},
     {"GetAoiHeightMin", [](CSensorBase& s) { return s.geometry.maxHeight = 480, s.GetAoiHeightMin(0, 0); },
      480, 4, 0},
-    {"GetPixelClockRange", [](CSensorBase& s) { return s.GetPixelClockRange(&word, &word); }, 32, 0, 0},
+    {"GetPixelClockRange", [](CSensorBase& s) { return s->GetPixelClockRange(&word, &word); }, 32, 0, 0},
     {"GetDefaultPixelClock", [](CSensorBase& s) { return s.GetDefaultPixelClock(); }, 0, 21, 10},
-    {"GetPixelClockList", [](CSensorBase& s) { return s.GetPixelClockList(&word); }, 5, 5, 5},
+    {"GetPixelClockList", [](CSensorBase& s) { return s->GetPixelClockList(&word); }, 5, 5, 5},
     {"ApplyTiming", [](CSensorBase& s) { return s.ApplyTiming(10); }, -1, 0, 1},
     {"GetExposureRange", [](CSensorBase& s) { return s.GetExposureRange(&value, &value, &value); }, 32, -1,
      0},
     {"GetExposureIncrement", [](CSensorBase& s) { return s.GetExposureIncrement(&value, &value, &value); }, 5,
      5, 0},
-    {"GetLongExposure", [](CSensorBase& s) { return s.GetLongExposure(&word); }, 5, 5, 0},
+    {"GetLongExposure", [](CSensorBase& s) { return s->GetLongExposure(&word); }, 5, 5, 0},
     {"GetGammaSupport", [](CSensorBase& s) { return s.GetGammaSupport(); }, 1, 1, 1},
     {"EnableHdr, off", [](CSensorBase& s) { return s.EnableHdr(0); }, 0, 0, 0},
     {"SetHdrKneepoints", [](CSensorBase& s) { return s.SetHdrKneepoints({}); }, 7, 7, 7},
@@ -151,18 +145,18 @@ const Question kQuestions[]{
     {"GetSensorAutoGain", [](CSensorBase& s) { return s.GetSensorAutoGain(&word); }, 5, 5, 5},
     {"GetAutoReferenceDefault", [](CSensorBase& s) { return s.GetAutoReferenceDefault(&word); }, 5, 5, 0},
     {"SetGainMetering", [](CSensorBase& s) { return s.SetGainMetering(1); }, 5, 5, 5},
-    {"SetAntiFlicker", [](CSensorBase& s) { return s.SetAntiFlicker(1); }, 7, 7, 7},
+    {"SetAntiFlicker", [](CSensorBase& s) { return s->SetAntiFlicker(1); }, 7, 7, 7},
     {"Zoom 0", [](CSensorBase& s) { return s.Zoom(0, &word, 4); }, 0, 0, 0},
     {"Zoom 3", [](CSensorBase& s) { return s.Zoom(3, &value, 8); }, 7, 7, 7},
     {"FaceDetection 2", [](CSensorBase& s) { return s.FaceDetection(2, nullptr, 0); }, 5, 5, 7},
     {"ImageStabilization 2", [](CSensorBase& s) { return s.ImageStabilization(2, nullptr, 0); }, 5, 5, 7},
-    {"GetLineAoiList", [](CSensorBase& s) { return s.GetLineAoiList(&word, 4); }, 5, 5, 5},
+    {"GetLineAoiList", [](CSensorBase& s) { return s->GetLineAoiList(&word, 4); }, 5, 5, 5},
     {"AoiSequenceCommandE2v", [](CSensorBase& s) { return s.AoiSequenceCommandE2v(84, &word, 4); }, 5, 5, 5},
     {"GetMultiAoiSupport", [](CSensorBase& s) { return s.GetMultiAoiSupport(&noAreas); }, 5, 5, 0},
     {"GetDefaultMultiAoi", [](CSensorBase& s) { return s.GetDefaultMultiAoi(&noAreas); }, 5, 5, 5},
-    {"CheckMultiAoi", [](CSensorBase& s) { return s.CheckMultiAoi(&noAreas, &word, &word, &word); }, -1, -1,
+    {"CheckMultiAoi", [](CSensorBase& s) { return s->CheckMultiAoi(&noAreas, &word, &word, &word); }, -1, -1,
      0},
-    {"SetExtendedRegister", [](CSensorBase& s) { return s.SetExtendedRegister(0, 0); }, -1, -1, -1},
+    {"SetExtendedRegister", [](CSensorBase& s) { return s->SetExtendedRegister(0, 0); }, -1, -1, -1},
     {"SetAgc", [](CSensorBase& s) { return s.SetAgc(0); }, 32, 32, 32},
 };
 

@@ -208,7 +208,7 @@ TEST_F(SensorFamilies, NewClockKeepsACmosisExposuresShareOfTheFrame)
     EXPECT_EQ(device.queue.GetPixelClock(), 100u);
     EXPECT_EQ(sensor.GetGainBoost(), 1u);
     uint32_t percent = 0;
-    EXPECT_EQ(sensor.GetDualExposure(&percent), 0);
+    EXPECT_EQ(sensor->GetDualExposure(&percent), 0);
     EXPECT_EQ(percent, 30u);
 
     EXPECT_EQ(sensor.SetPixelClock(120, 0), kInvalidParameter);

@@ -50,7 +50,7 @@ struct SensorFacts
     uint8_t imagesMissed = 0;          // that may pass before one comes; then the library waits 7 s at least
     bool rowTimeFollowsLevels = false; // gain boost and the correction of defects
     bool hasGainBoostState = true;
-    bool hasOneColorGain = false;           // for all colors, where the board or the library multiplies each
+    bool hasOneGainForColors = false;       // the board or the library multiplies each
     bool blackLevelFollowsGain = false;     // a manual one is counted behind it
     bool blackLevelFollowsShutter = false;  // each shutter has one of its own
     bool colorGainsTintTestImages = false;  // and the master gain leaves them as they are

@@ -136,7 +136,7 @@ constexpr SensorFacts kFacts[]{
      .defaultFrameRate = 30,
      .boardSubsampling = 0xF,
      .clockFollowsBinning = true,
-     .hasOneColorGain = true,
+     .hasOneGainForColors = true,
      .colorGainsTintTestImages = true},
     {.family = MT9M131,
      .ids = {20, 21, 36, 37, 66, 67, 86, 87, 588, 589},

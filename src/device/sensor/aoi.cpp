@@ -128,7 +128,7 @@ int CSensorBase::FollowAoiWithExposure(double frames)
     RenewTiming(*this);
 
     uint32_t automatic = 0;
-    if (GetSensorAutoState(&automatic) == kSuccess && (automatic & kAutoExposureRuns))
+    if (Sensor().GetSensorAutoState(&automatic) == kSuccess && (automatic & kAutoExposureRuns))
         m_base.queue.GetTimeoutControl()->SetLongExposure(true, longest);
     m_base.queue.SetFrameRate(settings.frameRate / frames);
     return exposed || !IsCcdSensor() ? kSuccess
@@ -147,9 +147,9 @@ int CSensorBase::ResetDependentAreas(bool changed)
         controller.SetConfiguration(configuration);
     }
     uint32_t functions = 0;
-    int code = GetSensorAutoSupport(&functions);
+    int code = Sensor().GetSensorAutoSupport(&functions);
     if (code == kSuccess && functions)
-        code = SetAoiExt(0, 0, 0, 0);
+        code = Sensor().SetAoiExt(0, 0, 0, 0);
     if (code != kSuccess && code != kNotSupported)
         return code;
     if (m_focus && changed)
@@ -218,7 +218,7 @@ int CSensorBase::SetImageSize(uint32_t width, uint32_t height)
 int CSensorBase::ShowWholeSensorAgain()
 {
     uint32_t width = 0, height = 0;
-    if (const int code = GetSensorArraySize(&width, &height); code != kSuccess)
+    if (const int code = Sensor().GetSensorArraySize(&width, &height); code != kSuccess)
         return code;
     settings.mostMergedLines = static_cast<int32_t>(height); // as the most lines of an image
     const SensorGeometry before = geometry;
@@ -351,32 +351,12 @@ uint32_t CSensorBase::GetAoiHeightInc()
     return Value(&CCamera::GetAoiHeightInc, 2);
 }
 
-int CSensorBase::GetSensorArraySize(uint32_t* width, uint32_t* height)
-{
-    return Sensor().GetSensorArraySize(width, height);
-}
-
-int CSensorBase::GetSensorAoiAbsolute(Rect* area)
-{
-    return Sensor().GetSensorAoiAbsolute(area);
-}
-
-int CSensorBase::SetAoiExt(uint32_t x, uint32_t y, uint32_t width, uint32_t height)
-{
-    return Sensor().SetAoiExt(x, y, width, height);
-}
-
 int CSensorBase::GetAutoAoiMt9v022(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height)
 {
     return classic->GetAutoAoi(x, y, width, height);
 }
 
 // ---- Several areas
-
-int CSensorBase::GetMultiAoiCount(uint32_t* count)
-{
-    return Sensor().GetMultiAoiCount(count);
-}
 
 int CSensorBase::GetMultiAoiSupport(VY_AOI_LIST* list)
 {
@@ -398,21 +378,6 @@ int CSensorBase::ApplyMultiAoi(VY_AOI_LIST* list)
     return code;
 }
 
-int CSensorBase::CheckMultiAoi(VY_AOI_LIST* list, uint32_t* valid, uint32_t* width, uint32_t* height)
-{
-    return Sensor().CheckMultiAoi(list, valid, width, height);
-}
-
-int CSensorBase::ResetMultiAoi()
-{
-    return Sensor().ResetMultiAoi();
-}
-
-int CSensorBase::GetMultiAoiSizeMin(uint32_t* pair)
-{
-    return Sensor().GetMultiAoiSizeMin(pair);
-}
-
 int CSensorBase::IsMultiAoiApplied(uint32_t* applied)
 {
     *applied = m_multiAoiApplied && GetAoiModeFlag();
@@ -424,27 +389,12 @@ uint32_t CSensorBase::GetAoiModeFlag()
     return Value(&CCamera::IsMultiAoiOn, 0);
 }
 
-int CSensorBase::GetLineAoiSupport(uint32_t* support)
-{
-    return Sensor().GetLineAoiSupport(support);
-}
-
-int CSensorBase::GetLineAoiList(void* list, uint32_t size)
-{
-    return Sensor().GetLineAoiList(list, size);
-}
-
 int CSensorBase::SetLineAoiList(const void* list, uint32_t size)
 {
     const int code = Sensor().SetLineAoiList(list, size);
     if (code == kSuccess)
         m_multiAoiApplied = false;
     return code;
-}
-
-int CSensorBase::CheckLineAoiList(const void* list, uint32_t size)
-{
-    return Sensor().CheckLineAoiList(list, size);
 }
 
 int CSensorBase::AoiSequenceCommandE2v(uint32_t command, void* buffer, uint32_t size)

@@ -29,16 +29,6 @@ int SwitchClassic(CSensorBase& sensor, const Now& now, uint32_t function, uint32
 
 // ---- Switching
 
-int CSensorBase::GetSensorAutoSupport(uint32_t* functions)
-{
-    return Sensor().GetSensorAutoSupport(functions);
-}
-
-int CSensorBase::GetSensorAutoState(uint32_t* functions)
-{
-    return Sensor().GetSensorAutoState(functions);
-}
-
 uint32_t CSensorBase::GetSensorAutoSupportExt()
 {
     return Value(&CCamera::GetSensorAutoSupportExt, 0);
@@ -154,11 +144,6 @@ uint32_t CSensorBase::GetGainMeteringDefault()
     return Value(&CCamera::GetGainMeteringDefault, 0);
 }
 
-int CSensorBase::SetExposureCorrection(double value)
-{
-    return Sensor().SetExposureCorrection(value);
-}
-
 int CSensorBase::GetExposureCorrection(double* value)
 {
     return value ? Sensor().GetExposureCorrection(value) : kInvalidParameter;
@@ -177,16 +162,6 @@ int CSensorBase::GetExposureCorrectionStep(double* value)
 int CSensorBase::GetExposureCorrectionDefault(double* value)
 {
     return value ? Sensor().GetExposureCorrectionDefault(value) : kInvalidParameter;
-}
-
-int CSensorBase::SetFaceMetering(uint32_t value)
-{
-    return Sensor().SetFaceMetering(value);
-}
-
-int CSensorBase::GetFaceMetering(uint32_t* value)
-{
-    return Sensor().GetFaceMetering(value);
 }
 
 int CSensorBase::SetBacklight(const double* value)
@@ -212,11 +187,6 @@ int CSensorBase::GetBacklightStep(double* value)
 int CSensorBase::GetBacklightDefault(double* value)
 {
     return Sensor().GetBacklightDefault(value);
-}
-
-int CSensorBase::SetAntiFlicker(uint32_t value)
-{
-    return Sensor().SetAntiFlicker(value);
 }
 
 int CSensorBase::GetAntiFlicker(uint32_t* value)

@@ -98,7 +98,7 @@ uint32_t CSensorBase::GetSubsamplingFactor()
 int CSensorBase::LimitPixelClock()
 {
     uint32_t minimum = 0, maximum = 0, clock = 0;
-    if (int code = GetPixelClockRange(&minimum, &maximum); code != kSuccess)
+    if (int code = Sensor().GetPixelClockRange(&minimum, &maximum); code != kSuccess)
         return code;
     GetDeviceClockFrequency(&clock);
     return clock > maximum ? SetPixelClock(maximum, 0) : kSuccess;
@@ -296,7 +296,7 @@ int CSensorBase::MoveMirror(uint32_t flags)
         return kSuccess;
     if (geometry.binning.onBoard & 0x2) {
         if (IsSensorMirror())
-            GetMirror(&flags);
+            Sensor().GetMirror(&flags);
         SetMirror(flags & ~kMirrorBits);
     } else
         m_base.queue.mirror = flags & ~kMirrorBits;
@@ -376,7 +376,7 @@ std::optional<VY_AOI_ROWS> CSensorBase::RowsRead()
 {
     VY_AOI_ROWS rows{};
     const bool hasRows = Traits().windows == JoinedWindows::Rows && GetAoiModeFlag() &&
-                         GetLineAoiList(&rows, sizeof rows) == kSuccess;
+                         Sensor().GetLineAoiList(&rows, sizeof rows) == kSuccess;
     return hasRows ? std::optional(rows) : std::nullopt;
 }
 
@@ -452,11 +452,6 @@ int CSensorBase::SetMirror(uint32_t mode)
     if (code == kSuccess)
         settings.mirror = mode;
     return ResumeLiveCapture(code);
-}
-
-int CSensorBase::GetMirror(uint32_t* mode)
-{
-    return Sensor().GetMirror(mode);
 }
 
 bool CSensorBase::IsSensorMirror()

@@ -30,15 +30,15 @@ bool HasImageClock(const CDrvQueueMgr& queue)
 int CSensorBase::PrepareCapture(uint32_t standby)
 {
     uint32_t modes = 0;
-    if (int code = GetSupportedCaptureModes(&modes); code != kSuccess)
+    if (int code = Sensor().GetSupportedCaptureModes(&modes); code != kSuccess)
         return code;
     if (modes == 0)
         return kNotSupportedByCamera;
 
     const SensorFamily family = Family();
     const bool needsTiming = IsE2v(family) || family == SensorFamily::Cmosis;
-    if (HasDiscretePixelClocks() || needsTiming) {
-        const int timing = HasDiscretePixelClocks() ? kSuccess : SendBoardTiming(standby ? 0 : 1, 0);
+    if (Sensor().HasDiscretePixelClocks() || needsTiming) {
+        const int timing = Sensor().HasDiscretePixelClocks() ? kSuccess : SendBoardTiming(standby ? 0 : 1, 0);
         if (standby)
             return BeginStandby();
         return timing != kSuccess ? timing : EndStandby();
@@ -64,18 +64,13 @@ int CSensorBase::WakeUp(uint32_t modes)
     return code != kSuccess ? code : EndStandby();
 }
 
-int CSensorBase::GetSupportedCaptureModes(uint32_t* modes)
-{
-    return Sensor().GetSupportedCaptureModes(modes);
-}
-
 // on 0 switches the parts of the mask off. Bit 4 of the mask tells them the pixel clock.
 int CSensorBase::SendBoardTiming(uint32_t on, uint32_t mask)
 {
     uint32_t clock = 0, highest = 0;
     if (mask & 4) {
         if (!on)
-            GetPixelClockRange(&clock, &highest);
+            Sensor().GetPixelClockRange(&clock, &highest);
         else if (Family() == SensorFamily::MT9J001)
             clock = 24;
         else
@@ -101,21 +96,11 @@ int CSensorBase::EndStandby()
         code = SetPixelClock(settings.pixelClock, 1);
     if (Family() == SensorFamily::Cmosis)
         return StartAnew(0);
-    if (HasDiscretePixelClocks() || !HasImageClock(m_base.queue))
+    if (Sensor().HasDiscretePixelClocks() || !HasImageClock(m_base.queue))
         return code;
     platform::SleepMs(20);
     const int clocked = m_base.bus.SendMessageA240(static_cast<uint16_t>(settings.pixelClock), &kBoardClock);
     return code != kSuccess ? code : clocked;
-}
-
-int CSensorBase::FreezeBegin()
-{
-    return Sensor().FreezeBegin();
-}
-
-int CSensorBase::FreezeEnd()
-{
-    return Sensor().FreezeEnd();
 }
 
 void CSensorBase::StopLiveVideo()

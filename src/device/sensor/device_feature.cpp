@@ -82,7 +82,7 @@ void CSensorBase::RenewRowReadout()
         readout.secondBlock = ask(VY_DEVICE_FEATURE_GET_SECOND_POS);
         readout.hasTwoBlocks = ask(VY_DEVICE_FEATURE_CAPS).value_or(0) & feature::Merge;
         uint32_t percent = 100;
-        if (GetDualExposure(&percent) == kSuccess)
+        if (Sensor().GetDualExposure(&percent) == kSuccess)
             readout.secondExposure = percent;
     }
     const std::lock_guard lock(m_rowReadoutLock);
@@ -216,7 +216,7 @@ int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, in
         command == VY_DEVICE_FEATURE_SET_LINE_SCAN || command == VY_DEVICE_FEATURE_SET_SHUTTER;
     if (code == kSuccess && newReadout && classic->facts.blackLevelFollowsShutter) {
         uint32_t automatic = 0;
-        GetBlackLevelMode(&automatic, &settings.blackLevelOffset);
+        Sensor().GetBlackLevelMode(&automatic, &settings.blackLevelOffset);
         if (m_base.queue.IsBoardType(board::kRobotic)) // whose sensors need different levels for the same
             Check(SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset));
     }
@@ -353,7 +353,7 @@ uint32_t CSensorBase::GetMergeCapability()
         return 0;
     if (IsInputDebounced() || m_base.queue.GetImagesPerTrigger(&images) != kSuccess || images != 1)
         return 0;
-    if ((GetLongExposure(&longExposure) == kSuccess && longExposure) || IsLevelTriggered())
+    if ((Sensor().GetLongExposure(&longExposure) == kSuccess && longExposure) || IsLevelTriggered())
         return 0;
     return TriggerCapabilityNow();
 }
@@ -469,9 +469,4 @@ int CSensorBase::SetMergedBands(const MergedBands& bands)
             result = code;
     }
     return result;
-}
-
-int CSensorBase::SetFpnCorrection(uint32_t value)
-{
-    return Sensor().SetFpnCorrection(value);
 }

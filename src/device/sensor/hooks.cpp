@@ -13,13 +13,3 @@ int CSensorBase::RestoreFocusBoardState()
 {
     return m_focus ? m_focus->RestoreState() : kSuccess;
 }
-
-int CSensorBase::StopWorkers()
-{
-    return Sensor().StopWorkers();
-}
-
-int CSensorBase::OnBoardClose()
-{
-    return Sensor().OnBoardClose();
-}

@@ -178,7 +178,8 @@ void CSensorBase::Start(Kept& kept, uint32_t keep, uint32_t mode)
     ConfigureCapture(kept, keep);
 
     const int applied = Guarded([&] { ApplySettings(kept, keep); });
-    const bool lutInCamera = m_base.queue.IsGigEBoard() || m_base.queue.IsUsb3Board() || HasHardwareLut();
+    const bool lutInCamera =
+        m_base.queue.IsGigEBoard() || m_base.queue.IsUsb3Board() || Sensor().HasHardwareLut();
     if (!keep && lutInCamera)
         m_lut->Apply();
     Check(applied);
@@ -207,7 +208,7 @@ void CSensorBase::PowerUp(uint32_t keep)
         m_base.SetSwitchState(true);
         platform::SleepMs(20);
     }
-    if (!HasDiscretePixelClocks())
+    if (!Sensor().HasDiscretePixelClocks())
         Check(m_base.SendControlBits(1, 7, clock));
     if (camera)
         Check(camera->ResetSensor(keep));
@@ -227,7 +228,7 @@ void CSensorBase::PowerUp(uint32_t keep)
     platform::SleepMs(20);
     AttachFocusBoard();
     Check(Sensor().PrepareDevice());
-    if (!IsModule(family) && family != Zent && !HasDiscretePixelClocks())
+    if (!IsModule(family) && family != Zent && !Sensor().HasDiscretePixelClocks())
         Check(SetPixelClock(settings.pixelClock, 1));
     platform::SleepMs(30);
 }
@@ -235,7 +236,7 @@ void CSensorBase::PowerUp(uint32_t keep)
 void CSensorBase::FetchDefaults(Kept& kept)
 {
     if (settings.blackLevelMode == kUnset)
-        GetBlackLevelMode(&settings.blackLevelMode, &settings.blackLevelOffset);
+        Sensor().GetBlackLevelMode(&settings.blackLevelMode, &settings.blackLevelOffset);
     if (kept.frameRate == 0)
         kept.frameRate = GetDefaultFrameRate();
     if (kept.exposure == 0)
@@ -276,7 +277,7 @@ void CSensorBase::StartSensor(Kept& kept, uint32_t keep)
         FinishMt9p111Start(keep);
     if (family == SensorFamily::OV5640 && !keep) // starts with its gamma on
         settings.hardwareGamma = 1;
-    if (camera && keep && HasDiscretePixelClocks())
+    if (camera && keep && Sensor().HasDiscretePixelClocks())
         RestoreDiscreteClock(kept);
 }
 
@@ -290,7 +291,7 @@ void CSensorBase::FinishMt9p111Start(uint32_t keep)
     }
     uint32_t running = 0, gain = 0;
     double fps = 0;
-    if (GetSensorAutoState(&running) == kSuccess) {
+    if (Sensor().GetSensorAutoState(&running) == kSuccess) {
         const bool on = running & kExposureAndGain;
         classic->SwitchAutomatic(VY_AUTO_SET_SENSOR_BOTH, on, CurrentTiming(), &gain, &fps);
     }
@@ -404,7 +405,7 @@ void CSensorBase::ConfigureCapture(Kept& kept, uint32_t keep)
         if (keep)
             SelectPixelFormatForColourMode();
         else if (IsSensorMirror()) // it may start mirrored
-            GetMirror(&settings.mirror);
+            Sensor().GetMirror(&settings.mirror);
     }
 
     uint32_t linePadding = 0, rowPadding = 0;

@@ -36,7 +36,7 @@ int CSensorBase::SetHardwareGain(uint32_t master, uint32_t red, uint32_t green, 
 {
     std::array<uint32_t, 4> gains{master, red, green, blue};
     int code = kSuccess;
-    if (classic->facts.hasOneColorGain && IsColorSensorId(m_sensorId))
+    if (classic->facts.hasOneGainForColors && IsColorSensorId(m_sensorId))
         code = SetGainsWithBoard(gains);
     else
         code = Sensor().SetHardwareGain(&gains[0], &gains[1], &gains[2], &gains[3], settings.pixelClock);
@@ -151,7 +151,7 @@ int CSensorBase::GetCurrentGains(uint32_t* master, uint32_t* red, uint32_t* gree
     *blue = settings.gains[3];
     constexpr uint32_t kAutomaticGain = 0x300;
     uint32_t running = 0;
-    if (m_sensorId != 541 && GetSensorAutoState(&running) == kSuccess && (running & kAutomaticGain))
+    if (m_sensorId != 541 && Sensor().GetSensorAutoState(&running) == kSuccess && (running & kAutomaticGain))
         GetSensorAutoGain(master);
     return kSuccess;
 }
@@ -192,7 +192,7 @@ uint32_t CSensorBase::GetGainBoostSupport()
 
 int CSensorBase::SetBlackLevel(uint32_t automatic, uint32_t offset)
 {
-    if (StopsForBlackLevel() == 1)
+    if (Sensor().StopsForBlackLevel() == 1)
         SuspendLiveCapture();
     const uint32_t third = classic->facts.blackLevelFollowsGain ? settings.gains[0] : settings.pixelClock;
     const int code = classic->HasTwoHalves() ? SetBlackLevelOfHalves(automatic, offset)
@@ -221,19 +221,9 @@ int CSensorBase::SetBlackLevelOfHalves(uint32_t automatic, uint32_t offset)
     return code != kSuccess ? code : back;
 }
 
-int CSensorBase::GetBlackLevelMode(uint32_t* automatic, uint32_t* offset)
-{
-    return Sensor().GetBlackLevelMode(automatic, offset);
-}
-
 uint32_t CSensorBase::GetBlackLevelCaps()
 {
     return Value(&CCamera::GetBlackLevelCaps, 0);
-}
-
-uint32_t CSensorBase::StopsForBlackLevel()
-{
-    return Sensor().StopsForBlackLevel();
 }
 
 // ---- Gamma and high dynamic range
@@ -264,27 +254,12 @@ int CSensorBase::EnableHdr(uint32_t on)
     return code;
 }
 
-int CSensorBase::GetHdrMode(uint32_t* mode)
-{
-    return Sensor().GetHdrMode(mode);
-}
-
 int CSensorBase::SetHdrKneepoints(const VY_KNEEPOINTS& points)
 {
     const int code = Sensor().SetHdrKneepoints(points);
     if (code == kSuccess)
         settings.kneepoints = points;
     return code;
-}
-
-int CSensorBase::GetHdrKneepoints(VY_KNEEPOINTS* points)
-{
-    return Sensor().GetHdrKneepoints(points);
-}
-
-int CSensorBase::GetHdrKneepointInfo(VY_KNEEPOINT_INFO* info)
-{
-    return Sensor().GetHdrKneepointInfo(info);
 }
 
 int CSensorBase::AutoOffsetAdjustment()
@@ -353,48 +328,13 @@ int CSensorBase::SetCameraLut(uint32_t mode, uint32_t count, double* red, double
     return code == kSuccess && (mode & kApply) ? m_lut->SetUserLut(&curve) : code;
 }
 
-uint32_t CSensorBase::HasHardwareLut()
-{
-    return Sensor().HasHardwareLut();
-}
-
 int CSensorBase::SetHardwareLut(uint32_t on, uint32_t load, const int16_t* table, uint32_t bytes)
 {
     return Sensor().SetHardwareLut(on, load, table, bytes / sizeof *table);
-}
-
-int CSensorBase::BeginFpnCalibration(uint32_t value)
-{
-    return Sensor().BeginFpnCalibration(value);
-}
-
-int CSensorBase::DarkenForFpnCalibration()
-{
-    return Sensor().DarkenForFpnCalibration();
-}
-
-int CSensorBase::BrightenForFpnCalibration()
-{
-    return Sensor().BrightenForFpnCalibration();
 }
 
 int CSensorBase::FpnCalibrationStep(std::vector<double> gains, std::vector<double> offsets, uint32_t force,
                                     uint32_t pass)
 {
     return Sensor().FpnCalibrationStep(std::move(gains), std::move(offsets), force, pass);
-}
-
-int CSensorBase::IsFpnCorrectionActive()
-{
-    return Sensor().IsFpnCorrectionActive();
-}
-
-uint32_t CSensorBase::IsFpnCalibrationBusy()
-{
-    return Sensor().IsFpnCalibrationBusy();
-}
-
-bool CSensorBase::CanCorrectFpn()
-{
-    return Sensor().CanCorrectFpn();
 }

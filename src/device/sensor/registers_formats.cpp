@@ -62,11 +62,6 @@ int CSensorBase::GetExtendedRegister(uint32_t index, uint16_t* value)
     return value ? Sensor().GetExtendedRegister(index, value) : kFailure;
 }
 
-int CSensorBase::SetExtendedRegister(uint32_t index, uint16_t value)
-{
-    return Sensor().SetExtendedRegister(index, value);
-}
-
 int CSensorBase::CheckI2cAddress(uint32_t device) const
 {
     return m_reservedI2cAddresses.contains(static_cast<int>(device)) ? kInvalidBusAddress : kSuccess;

@@ -196,7 +196,7 @@ void CSensorBase::Save(Kept& kept)
     if (camera && m_device)
         m_device->GetRopEffect(&kept.mirror);
     kept.gainBoost = GetGainBoost();
-    if (uint32_t percent = 0; GetDualExposure(&percent) == kSuccess)
+    if (uint32_t percent = 0; Sensor().GetDualExposure(&percent) == kSuccess)
         kept.dualExposure = percent;
     if (uint32_t gain = 0; classic->GetDigitalGain(&gain, false) == kSuccess)
         kept.digitalGain = gain;
@@ -212,11 +212,11 @@ void CSensorBase::Save(Kept& kept)
     SaveFeatures(kept);
     SaveAreas(kept);
     uint32_t supported = 0;
-    kept.longExposureSupported = GetLongExposureSupport(&supported) == kSuccess && supported;
+    kept.longExposureSupported = Sensor().GetLongExposureSupport(&supported) == kSuccess && supported;
     if (kept.longExposureSupported)
-        GetLongExposure(&kept.longExposure);
+        Sensor().GetLongExposure(&kept.longExposure);
     if (kept.longExposure)
-        GetLongExposureRate(&kept.longExposureRate);
+        Sensor().GetLongExposureRate(&kept.longExposureRate);
 
     // The sensor starts with the same part of it, unbinned.
     const uint32_t x = BinningFactorX(kept.binning) * BinningFactorX(kept.subsampling);
@@ -290,10 +290,10 @@ void CSensorBase::SaveAreas(Kept& kept)
 
     kept.setAsAreas = m_multiAoiApplied;
     uint32_t support = 0;
-    GetLineAoiSupport(&support);
+    Sensor().GetLineAoiSupport(&support);
     if (support && GetAoiModeFlag()) {
         const uint32_t bytes = support & 1 ? 32 : 64;
-        if (GetLineAoiList(&kept.lineList, bytes) == kSuccess)
+        if (Sensor().GetLineAoiList(&kept.lineList, bytes) == kSuccess)
             kept.lineAreas = bytes;
     }
     if (GetAoiSequenceSupportE2v(&support) == kSuccess && support) {
@@ -305,7 +305,7 @@ void CSensorBase::SaveAreas(Kept& kept)
         }
     }
     uint32_t count = 0;
-    if (camera && GetMultiAoiCount(&count) == kSuccess && count && GetAoiModeFlag()) {
+    if (camera && Sensor().GetMultiAoiCount(&count) == kSuccess && count && GetAoiModeFlag()) {
         kept.areas.resize(count);
         VY_AOI_LIST list{count, kept.areas.data()};
         GetMultiAoiSupport(&list);
@@ -385,7 +385,7 @@ void CSensorBase::Reapply(int (CCamera::*get)(T*, More...), int (CCamera::*set)(
 void CSensorBase::RestoreAutomatic(const Kept& kept)
 {
     uint32_t support = 0;
-    if (GetSensorAutoSupport(&support) != kSuccess || support == 0)
+    if (Sensor().GetSensorAutoSupport(&support) != kSuccess || support == 0)
         return;
     Reapply(&CCamera::GetAutoReference, &CCamera::SetAutoReference);
     uint32_t word = 0;
@@ -401,7 +401,7 @@ void CSensorBase::RestoreAutomatic(const Kept& kept)
     if (support & (Gain | ExposureAndGain)) {
         Reapply(&CCamera::GetAutoGainMax, &CCamera::SetAutoGainMax);
         const auto& area = kept.autoArea;
-        CheckSupported(SetAoiExt(area[0], area[1], area[2], area[3]));
+        CheckSupported(Sensor().SetAoiExt(area[0], area[1], area[2], area[3]));
     }
 
     SwitchAutomaticAgain(kept, support);
@@ -409,9 +409,9 @@ void CSensorBase::RestoreAutomatic(const Kept& kept)
     CheckSupported(SetGainMetering(settings.gainPhotometry));
     if (support & Param8029) {
         uint32_t on = 0;
-        int code = GetFaceMetering(&on);
+        int code = Sensor().GetFaceMetering(&on);
         if (code == kSuccess)
-            code = SetFaceMetering(on);
+            code = Sensor().SetFaceMetering(on);
         if (code != kIncompatibleSetting) // set, but without effect as long as it is exposed by hand
             CheckSupported(code);
     }
@@ -437,7 +437,7 @@ void CSensorBase::SwitchAutomaticAgain(const Kept& kept, uint32_t support)
         {VY_AUTO_SET_RATE, FrameRate},
     };
     uint32_t state = 0;
-    Check(GetSensorAutoState(&state));
+    Check(Sensor().GetSensorAutoState(&state));
     for (const auto& [function, bit] : switches) {
         if (!(support & bit))
             continue;
@@ -507,7 +507,7 @@ void CSensorBase::RestoreSequence(const Kept& kept)
 void CSensorBase::RestoreHdr()
 {
     uint32_t mode = 0;
-    if (GetHdrMode(&mode) != kSuccess || mode != 1)
+    if (Sensor().GetHdrMode(&mode) != kSuccess || mode != 1)
         return;
     if (settings.kneepoints.count)
         Check(SetHdrKneepoints(settings.kneepoints));

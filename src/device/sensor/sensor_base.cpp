@@ -92,11 +92,6 @@ uint16_t CSensorBase::ReadSensorRegisterWord()
     return Value(&camera::CCamera::ReadSensorRegisterWord, 0);
 }
 
-std::shared_ptr<camera::sequencer::Sequencer> CSensorBase::GetSequencer()
-{
-    return Sensor().GetSequencer();
-}
-
 bool CSensorBase::IsLiveEndless()
 {
     uint32_t live = 0, endless = 0;

@@ -1,5 +1,6 @@
-// The sensor of an open camera. Every sensor operation of the API ends here and goes on to the camera object
-// of newer models, or to the classic sensor class of the sensor id.
+// The sensor of an open camera. Operations that concern more than the sensor are functions of this class, as
+// in sensor.SetPixelClock(); what the sensor answers or does alone is asked by an arrow:
+// sensor->GetPixelClockRange().
 #pragma once
 
 #include "base/sensor_traits.h"
@@ -109,6 +110,8 @@ public:
     CSensorBase(const CSensorBase&) = delete;
     CSensorBase& operator=(const CSensorBase&) = delete;
 
+    camera::CCamera* operator->() { return &Sensor(); }
+
     // ---- Selection and initialisation ----
     void InitFromDevice();          // once the parts of the device can be reached
     void SelectSensor(uint32_t id); // only to be asked about: for a camera that another host drives
@@ -116,8 +119,6 @@ public:
     int StartAnew(uint32_t mode);                       // likewise, with a fresh capture control
     int SaveFocusBoardState();
     int RestoreFocusBoardState();
-    int StopWorkers();  // the device is gone
-    int OnBoardClose(); // the board closes
     int PrepareCmosisExit() { return camera ? camera->PrepareExit() : kFailure; }
     void SetCmosisModeRequest(uint32_t keep) { settings.keepsOutputMode = keep != 0; }
 
@@ -135,7 +136,6 @@ public:
     bool SupportsHotPixelCorrection() const;
     int GetCcdTimingWord();
     uint16_t ReadSensorRegisterWord();
-    std::shared_ptr<camera::sequencer::Sequencer> GetSequencer(); // throws kNotSupported
     std::shared_ptr<CLut> GetLut() const { return m_lut; }
     ColorTemperatureCtrl& GetColorTemperature() { return *m_colorTemperature; }
 
@@ -159,24 +159,14 @@ public:
     uint32_t GetAoiPosYInc();
     uint32_t GetAoiWidthInc();
     uint32_t GetAoiHeightInc();
-    int GetSensorArraySize(uint32_t* width, uint32_t* height);
-    int GetSensorAoiAbsolute(Rect* area);
-    int SetAoiExt(uint32_t x, uint32_t y, uint32_t width, uint32_t height);
     int GetAutoAoiMt9v022(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height);
 
-    int GetMultiAoiCount(uint32_t* count);
     int GetMultiAoiSupport(VY_AOI_LIST* list);
     int GetDefaultMultiAoi(VY_AOI_LIST* list);
     int ApplyMultiAoi(VY_AOI_LIST* list);
-    int CheckMultiAoi(VY_AOI_LIST* list, uint32_t* valid, uint32_t* width, uint32_t* height);
-    int ResetMultiAoi();
-    int GetMultiAoiSizeMin(uint32_t* pair);
     int IsMultiAoiApplied(uint32_t* applied);
     uint32_t GetAoiModeFlag();
-    int GetLineAoiSupport(uint32_t* support);
-    int GetLineAoiList(void* list, uint32_t size);
     int SetLineAoiList(const void* list, uint32_t size);
-    int CheckLineAoiList(const void* list, uint32_t size);
     int AoiSequenceCommandE2v(uint32_t command, void* buffer, uint32_t size);
     int GetAoiSequenceSupportE2v(uint32_t* support);
 
@@ -202,7 +192,6 @@ public:
     static uint32_t FactorToHorizontalBit(uint32_t factor);
     static uint32_t FactorToVerticalBit(uint32_t factor);
     int SetMirror(uint32_t mode);
-    int GetMirror(uint32_t* mode);
     bool IsSensorMirror();
     uint32_t GetSupportedRopEffects() const { return 72; }
 
@@ -219,17 +208,12 @@ public:
     uint32_t GetGainBoost();
     uint32_t GetGainBoostSupport();
     int SetBlackLevel(uint32_t automatic, uint32_t offset);
-    int GetBlackLevelMode(uint32_t* automatic, uint32_t* offset); // the defaults
     uint32_t GetBlackLevelCaps();
-    uint32_t StopsForBlackLevel();
     int SetHardwareGamma(uint32_t on);
     uint32_t GetHardwareGammaSupport();
     uint32_t GetGammaSupport();
     int EnableHdr(uint32_t on);
-    int GetHdrMode(uint32_t* mode);
     int SetHdrKneepoints(const VY_KNEEPOINTS& points);
-    int GetHdrKneepoints(VY_KNEEPOINTS* points);
-    int GetHdrKneepointInfo(VY_KNEEPOINT_INFO* info);
     int AutoOffsetAdjustment();
 
     int SetBadPixelCorrection(uint32_t mode, uint32_t threshold); // ~0 keeps
@@ -237,25 +221,14 @@ public:
     int GetSensorHotPixelState(uint32_t* on);
     int IsSensorHotPixelSupported(uint32_t* support);
     int SetCameraLut(uint32_t mode, uint32_t count, double* red, double* green, double* blue);
-    uint32_t HasHardwareLut();
     int SetHardwareLut(uint32_t on, uint32_t load, const int16_t* table, uint32_t bytes);
-    int BeginFpnCalibration(uint32_t value);
-    int DarkenForFpnCalibration();
-    int BrightenForFpnCalibration();
     int FpnCalibrationStep(std::vector<double> gains, std::vector<double> offsets, uint32_t force,
                            uint32_t pass);
-    int IsFpnCorrectionActive();
-    uint32_t IsFpnCalibrationBusy();
-    bool CanCorrectFpn();
 
     // ---- Pixel clock, frame rate, exposure, shutter (timing.cpp) ----
     int SetPixelClock(uint32_t clock, uint32_t reapply);
     int GetDeviceClockFrequency(uint32_t* clock);
-    int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum);
     uint32_t GetDefaultPixelClock();
-    int GetPixelClockList(uint32_t* clocks);
-    int GetPixelClockCount(uint32_t* count);
-    uint32_t HasDiscretePixelClocks();
     uint32_t GetPixelClockStep();
     double ApplyTiming(double fps); // the rate reached, 0.0 on failure
     double GetFrameRate();
@@ -268,17 +241,10 @@ public:
     int GetExposureIncrement(double* minimum, double* maximum, double* increment);
     int GetExposureTime(double* fineIncrement);
     int GetFineExposureSupport(uint32_t* fineSupport);
-    int GetLongExposureSupport(uint32_t* longSupport);
     int GetExposureRangeCurrent(double* minimum, double* maximum, double* increment); // of long exposure
-    int GetLongExposure(uint32_t* on);
     int SetLongExposure(uint32_t on);
-    int GetLongExposureRate(double* value);
     int SetLongExposureRate(double value);
-    int GetDualExposureSupport(uint32_t* supported);
     int SetDualExposure(uint32_t percent);
-    int GetDualExposure(uint32_t* percent);
-    int GetDualExposureDefault(uint32_t* standard);
-    int GetDualExposureRange(uint32_t* minimumMaximumIncrement);
     int SetGlobalShutter(uint32_t on);
     uint32_t GetGlobalShutterState(); // kNotSupportedByCamera without one
     uint32_t GetGlobalShutterSupport();
@@ -295,10 +261,7 @@ public:
     int PrepareCapture(uint32_t standby); // 1 puts the sensor to sleep, 0 wakes it
     int BeginStandby();
     int EndStandby();
-    int FreezeBegin();
-    int FreezeEnd();
     void StopLiveVideo();
-    int GetSupportedCaptureModes(uint32_t* modes);
     int SetTriggerMode(uint32_t mode, uint32_t force);
     int SetExternalTriggerMcb1172();
     int TriggerCommand(uint32_t* supported);
@@ -337,8 +300,6 @@ public:
     void GetDefaultProcessingValues(uint32_t* first, uint32_t* second, uint32_t* gammaPercent) const;
 
     // ---- The sensor's own automatic functions and module functions (automatic.cpp) ----
-    int GetSensorAutoSupport(uint32_t* functions);
-    int GetSensorAutoState(uint32_t* functions);
     uint32_t GetSensorAutoSupportExt();
     int SetSensorAutoEnable(uint32_t function, uint32_t on);
     int SetSensorAutoReference(uint32_t brightness);
@@ -357,19 +318,15 @@ public:
     int SetGainMetering(uint32_t value);
     uint32_t GetExposureMeteringDefault();
     uint32_t GetGainMeteringDefault();
-    int SetExposureCorrection(double value);
     int GetExposureCorrection(double* value);
     int GetExposureCorrectionRange(double* first, double* second);
     int GetExposureCorrectionStep(double* value);
     int GetExposureCorrectionDefault(double* value);
-    int SetFaceMetering(uint32_t value);
-    int GetFaceMetering(uint32_t* value);
     int SetBacklight(const double* value);
     int GetBacklight(double* value);
     int GetBacklightRange(double* first, double* second);
     int GetBacklightStep(double* value);
     int GetBacklightDefault(double* value);
-    int SetAntiFlicker(uint32_t value);
     int GetAntiFlicker(uint32_t* value);
     int GetAntiFlickerDefault(uint32_t* value);
     uint32_t GetExposureMeterings();
@@ -390,7 +347,6 @@ public:
     int DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size);
     int SetMergedBands(const MergedBands& bands); // in the order that they need
     RowReadout GetRowReadout() const;             // at any time, also on the capture thread
-    int SetFpnCorrection(uint32_t value);
 
     // ---- Registers, test images, formats (registers_formats.cpp) ----
     int ReadFpgaRegister(uint32_t address, uint32_t* value, uint32_t size);
@@ -398,7 +354,6 @@ public:
     int ReadFpgaRegisterCamera(uint32_t address, uint32_t* value);
     int WriteFpgaRegisterCamera(uint32_t address, uint32_t value);
     int GetExtendedRegister(uint32_t index, uint16_t* value);
-    int SetExtendedRegister(uint32_t index, uint16_t value);
     int CheckI2cAddress(uint32_t device) const; // kInvalidBusAddress: the library's own
     int GetSupportedTestImageMask(uint32_t* images);
     int GetSupportedTestImages(uint32_t* images); // with the board's; throws

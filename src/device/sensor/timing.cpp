@@ -40,7 +40,7 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
     if (!queue.IsTriggerActive(&triggered))
         return kFailure;
 
-    if (!HasDiscretePixelClocks()) // rounded, a clock of their list would be none of it
+    if (!Sensor().HasDiscretePixelClocks()) // rounded, a clock of their list would be none of it
         clock = OnClockGrid(queue, clock);
     if (clock != settings.pixelClock || reapply) {
         int code = ProgramPixelClock(clock, reapply);
@@ -144,29 +144,9 @@ int CSensorBase::GetDeviceClockFrequency(uint32_t* clock)
     });
 }
 
-int CSensorBase::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
-{
-    return Sensor().GetPixelClockRange(minimum, maximum);
-}
-
 uint32_t CSensorBase::GetDefaultPixelClock()
 {
     return Value(&CCamera::GetDefaultPixelClock, 0);
-}
-
-int CSensorBase::GetPixelClockList(uint32_t* clocks)
-{
-    return Sensor().GetPixelClockList(clocks);
-}
-
-int CSensorBase::GetPixelClockCount(uint32_t* count)
-{
-    return Sensor().GetPixelClockCount(count);
-}
-
-uint32_t CSensorBase::HasDiscretePixelClocks()
-{
-    return Sensor().HasDiscretePixelClocks();
 }
 
 uint32_t CSensorBase::GetPixelClockStep()
@@ -287,21 +267,11 @@ int CSensorBase::GetFineExposureSupport(uint32_t* fineSupport)
     return kSuccess;
 }
 
-int CSensorBase::GetLongExposureSupport(uint32_t* longSupport)
-{
-    return Sensor().GetLongExposureSupport(longSupport);
-}
-
 int CSensorBase::GetExposureRangeCurrent(double* minimum, double* maximum, double* increment)
 {
     Now now = CurrentTiming();
     now.rect = geometry.image;
     return Sensor().GetExposureRange(minimum, maximum, increment, now);
-}
-
-int CSensorBase::GetLongExposure(uint32_t* on)
-{
-    return Sensor().GetLongExposure(on);
 }
 
 int CSensorBase::SetLongExposure(uint32_t on)
@@ -327,11 +297,6 @@ int CSensorBase::SetLongExposure(uint32_t on)
     });
 }
 
-int CSensorBase::GetLongExposureRate(double* value)
-{
-    return Sensor().GetLongExposureRate(value);
-}
-
 int CSensorBase::SetLongExposureRate(double value)
 {
     const int code = Sensor().SetLongExposureRate(value);
@@ -340,31 +305,11 @@ int CSensorBase::SetLongExposureRate(double value)
     return code;
 }
 
-int CSensorBase::GetDualExposureSupport(uint32_t* supported)
-{
-    return Sensor().GetDualExposureSupport(supported);
-}
-
 int CSensorBase::SetDualExposure(uint32_t percent)
 {
     const int code = Sensor().SetDualExposure(percent);
     RenewRowReadout();
     return code;
-}
-
-int CSensorBase::GetDualExposure(uint32_t* percent)
-{
-    return Sensor().GetDualExposure(percent);
-}
-
-int CSensorBase::GetDualExposureDefault(uint32_t* standard)
-{
-    return Sensor().GetDualExposureDefault(standard);
-}
-
-int CSensorBase::GetDualExposureRange(uint32_t* minimumMaximumIncrement)
-{
-    return Sensor().GetDualExposureRange(minimumMaximumIncrement);
 }
 
 // ---- Shutter

@@ -204,7 +204,7 @@ void SequencerControl::StoreSet()
 
 void SequencerControl::SelectFeature(uint64_t feature)
 {
-    if (!m_device.sensor.GetSequencer()->HasFeature(static_cast<int32_t>(feature)))
+    if (!m_device.sensor->GetSequencer()->HasFeature(static_cast<int32_t>(feature)))
         throw VYIErrorException(kNotSupported);
     m_selectedFeature = feature;
 }
@@ -241,7 +241,7 @@ FeatureValue SequencerControl::GetFeatureValue()
 
 uint64_t SequencerControl::GetSupportedFeatures()
 {
-    return m_device.sensor.GetSequencer()->GetFeatureMask();
+    return m_device.sensor->GetSequencer()->GetFeatureMask();
 }
 
 uint64_t SequencerControl::GetEnabledFeatures()
@@ -361,7 +361,7 @@ public:
 
     void AddFeature(int32_t feature)
     {
-        const RegisterStore& store = m_device.sensor.GetSequencer()->GetRegisterStore(feature);
+        const RegisterStore& store = m_device.sensor->GetSequencer()->GetRegisterStore(feature);
         for (const auto& [key, bytes] : store)
             AddRegister(key, bytes);
         if (store.empty() && feature == Flash)
@@ -423,7 +423,7 @@ private:
 
 void SequencerControl::RecordSet()
 {
-    const auto registers = m_device.sensor.GetSequencer();
+    const auto registers = m_device.sensor->GetSequencer();
     Recorder recorder(m_device);
     for (int32_t feature : m_enabledFeatures) {
         if (!registers->HasFeature(feature))
@@ -439,7 +439,7 @@ void SequencerControl::RecordSet()
 void SequencerControl::RepeatSettings()
 {
     constexpr uint8_t kAtOnce = 2;
-    const auto registers = m_device.sensor.GetSequencer();
+    const auto registers = m_device.sensor->GetSequencer();
     Recorder recorder(m_device);
     for (int32_t feature : m_enabledFeatures)
         if (registers->HasFeature(feature))
@@ -458,7 +458,7 @@ void SequencerControl::RestoreToCamera()
     std::map<int32_t, FeatureValue> present; // the sets go into the camera by way of its settings
     for (int32_t feature : std::set(m_enabledFeatures)) {
         SwitchFeature(feature, true);
-        if (m_device.sensor.GetSequencer()->HasFeature(feature))
+        if (m_device.sensor->GetSequencer()->HasFeature(feature))
             present[feature] = ReadFeature(feature);
     }
     const uint32_t current = m_current;
