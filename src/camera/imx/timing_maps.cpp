@@ -328,19 +328,15 @@ constexpr TimingMap BuildMap(const ClockTable& table, uint8_t bitMode, bool gige
     return map;
 }
 
-constexpr uint32_t Sum(const ClockTable& table, bool gige)
+constexpr uint32_t Sum(const ClockTable& table)
 {
     RunningChecksum sum;
-    for (const uint8_t bitMode : {kTwelveBits, kTenBits})
-        for (const TimingEntry& e : BuildMap(table, bitMode, gige))
-            sum.Add(e.clock, e.lanes, e.divider, e.bitMode, e.lineLength, e.channels, e.longExposureOnly,
-                    e.wideOnly);
+    for (const bool gige : {false, true})
+        for (const uint8_t bitMode : {kTwelveBits, kTenBits})
+            for (const TimingEntry& e : BuildMap(table, bitMode, gige))
+                sum.Add(e.clock, e.lanes, e.divider, e.bitMode, e.lineLength, e.channels, e.longExposureOnly,
+                        e.wideOnly);
     return sum.Value();
-}
-
-constexpr bool HasSums(const ClockTable& table, uint32_t usb, uint32_t gige)
-{
-    return Sum(table, false) == usb && Sum(table, true) == gige;
 }
 
 }
@@ -389,20 +385,20 @@ constexpr ClockTable kClocks290{.twelveBits = {k290At12Bits},
                                 .tenBits = {.runs = k290At10Bits, .alwaysOnGige = 160}};
 constexpr ClockTable kClocks304{.twelveBits = {.runs = k267At12Bits, .alwaysOnGige = 140}, .lowestClock = 20};
 
-static_assert(HasSums(kClocks174, 0x0D61215E, 0x37D8C696));
-static_assert(HasSums(kClocks178, 0x44407565, 0x01921B06));
-static_assert(HasSums(kClocks249, 0x71E22ECD, 0x71E22ECD));
-static_assert(HasSums(kClocks250, 0xAED96B69, 0x039CD3BF));
-static_assert(HasSums(kClocks252, 0xE4685C4B, 0xF9C44710));
-static_assert(HasSums(kClocks253, 0x4E1760D5, 0xAA1A00B3));
-static_assert(HasSums(kClocks255, 0xB44D8798, 0x4ABC3622));
-static_assert(HasSums(kClocks264, 0x03C18431, 0xF65A7231));
-static_assert(HasSums(kClocks265, 0x36D619ED, 0xF2BF334B));
-static_assert(HasSums(kClocks267, 0xA553ECC2, 0x5CB5BC3A));
-static_assert(HasSums(kClocks273, 0x74696717, 0x616EB4FA));
-static_assert(HasSums(kClocks287, 0x47A50882, 0x96B49CF4));
-static_assert(HasSums(kClocks290, 0x57633BFE, 0xC58C4556));
-static_assert(HasSums(kClocks304, 0x7FEB67FC, 0x1F225FC0));
+static_assert(Sum(kClocks174) == 0x7706313D);
+static_assert(Sum(kClocks178) == 0xFE577AA6);
+static_assert(Sum(kClocks249) == 0x3B8C4245);
+static_assert(Sum(kClocks250) == 0x827BAF7B);
+static_assert(Sum(kClocks252) == 0x7CBDA566);
+static_assert(Sum(kClocks253) == 0x43158A83);
+static_assert(Sum(kClocks255) == 0x077AF2A3);
+static_assert(Sum(kClocks264) == 0x7C73FE9D);
+static_assert(Sum(kClocks265) == 0xDBDB38A3);
+static_assert(Sum(kClocks267) == 0x9BA26CD9);
+static_assert(Sum(kClocks273) == 0x6CD859E8);
+static_assert(Sum(kClocks287) == 0xA974BB73);
+static_assert(Sum(kClocks290) == 0x837CE185);
+static_assert(Sum(kClocks304) == 0xBDD73619);
 
 TimingMaps BuildTimingMaps(const ClockTable& table, bool gige, bool additionalClock)
 {
