@@ -233,6 +233,17 @@ TEST_F(OmniVisionModule, TellsTheSensorWhatItsControlsMean)
     EXPECT_EQ(Focus(VY_FOCUS_GET), 176u);
 }
 
+TEST_F(OmniVisionModule, SepiaKeepsItsColors)
+{
+    ASSERT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_EFFECT, 1), 0);
+    ASSERT_EQ(Tell(vy_Saturation, VY_SATURATION_SET, 50), 0);
+    EXPECT_EQ(Register(0x5584), 0xA0u);
+    Replug();
+    EXPECT_EQ(Register(0x5584), 0xA0u);
+    ASSERT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_EFFECT, 0), 0);
+    EXPECT_EQ(Register(0x5584), 150u);
+}
+
 TEST_F(OmniVisionModule, HasItsGammaOnUntilItIsSwitchedOff)
 {
     constexpr uint32_t kProcessing = 0x5000, kGamma = 0x20;

@@ -99,9 +99,15 @@ int CCameraOmniOV5640::Saturation(uint32_t command, void* buffer, uint32_t size)
 
 void CCameraOmniOV5640::SetSaturation(int32_t value)
 {
+    if (m_set.effect != Effect::Sepia) // has its colours there
+        WriteSaturation(value);
+    m_set.saturation = value;
+}
+
+void CCameraOmniOV5640::WriteSaturation(int32_t value)
+{
     const auto factor = static_cast<uint8_t>(value + kUsualSaturation);
     WriteTogether({{reg::SaturationU, factor}, {reg::SaturationV, factor}});
-    m_set.saturation = value;
 }
 
 int CCameraOmniOV5640::DeviceFeature(uint32_t command, void* buffer, uint32_t size)
@@ -154,7 +160,7 @@ void CCameraOmniOV5640::SetEffect(uint32_t effect)
     if (effect == Effect::Sepia)
         m_registers.WriteRegisterList({{reg::SaturationU, 0x40}, {reg::SaturationV, 0xA0}}); // its colours
     else if (m_set.effect == Effect::Sepia)
-        SetSaturation(m_set.saturation);
+        WriteSaturation(m_set.saturation);
     m_registers.WriteRegisterBits(reg::Effects, kBits[effect], bits::AnyEffect);
     m_set.effect = effect;
 }

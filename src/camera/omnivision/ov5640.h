@@ -205,6 +205,7 @@ private:
     void ProgramGain(uint32_t percent);
     void SetSharpness(int32_t level);
     void SetSaturation(int32_t value);
+    void WriteSaturation(int32_t value);
     void SetJpegLevel(uint32_t level);
     void SetEffect(uint32_t effect);
     void ProgramColorPreset(uint32_t preset);
