@@ -24,6 +24,7 @@
 #include "display/surfaces.h"
 #include "link/device_configuration.h"
 #include "link/event_record.h"
+#include "link/settings_together.h"
 #include "platform/registry.h"
 #include "platform/system.h"
 #include "renderer/engine.h"
@@ -249,6 +250,7 @@ void CDevice::Restore()
     if (sensor.camera)
         sensor.SetCmosisModeRequest(1);
 
+    std::optional<SettingsTogether> together(driver);
     const AutomaticAreas areas(*this);
     const uint32_t speedBefore = busSpeed;
     Check(capture.ResumeCapture());
@@ -280,6 +282,7 @@ void CDevice::Restore()
     if (queue.GetStandbyState() != 0)
         RestoreSetting([this] { Check(StopLiveAndForwardSwitch(this, 1)); });
 
+    together.reset();
     RestoreDriverEvents();
     if (m_temperature)
         m_temperature->Start();

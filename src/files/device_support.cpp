@@ -11,6 +11,7 @@
 #include "device/sequencer/control.h"
 #include "files/parameter_record.h"
 #include "link/device_configuration.h"
+#include "link/settings_together.h"
 #include "oslib/one_of.h"
 #include "platform/system.h"
 
@@ -18,6 +19,7 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <optional>
 #include <string_view>
 
 namespace {
@@ -74,11 +76,13 @@ int ChangeReduction(CDevice& device, bool hotPixelsWhileLive, const std::functio
     device.queue.IsCapturing(&live);
     PausedLive paused(&device);
     paused.Pause();
+    std::optional<SettingsTogether> together(device.driver);
     if (!live || hotPixelsWhileLive)
         device.ApplyHotPixelMode(device.sensor.settings.badPixelMode);
     int result = apply();
     if (result == kSuccess)
         result = FollowImageSize(device);
+    together.reset();
     const int restarted = paused.Resume();
     return result != kSuccess ? result : restarted;
 }

@@ -9,6 +9,7 @@
 #include "files/parameter_record.h"
 #include "files/zent_parameter_set.h"
 #include "img/color_modes.h"
+#include "link/settings_together.h"
 #include "platform/dialogs.h"
 #include "platform/system.h"
 
@@ -101,6 +102,7 @@ int ChangeAllSettings(CDevice& device, auto change)
         return code;
     PausedLive paused(&device);
     paused.Stop();
+    const SettingsTogether together(device.driver);
     const int code = change();
     return code != kSuccess ? code : device.CheckPresence();
 }

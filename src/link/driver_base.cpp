@@ -2,7 +2,7 @@
 
 #include "base/errors.h"
 #include "link/event_record.h"
-#include "platform/system.h"
+#include "link/settings_together.h"
 
 #include <cstring>
 
@@ -66,7 +66,7 @@ int CDrvMessageIO::SendTimedCommand(uint32_t kind, uint16_t first, uint16_t seco
     constexpr uint32_t kAlwaysSent = 8;
     if (!m_driver.IsNetworkCamera() && kind != kAlwaysSent) {
         if (delayMs != 0)
-            platform::SleepMs(delayMs + 10);
+            LetImagesPass(delayMs + 10);
         return kSuccess;
     }
     CameraMessage message{0xA340, {}};

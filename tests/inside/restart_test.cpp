@@ -6,8 +6,10 @@
 #include "platform/system.h"
 #include "tests/api/camera_fixture.h"
 #include "tests/api/registered_event.h"
+#include "tests/settings_folder.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <functional>
 #include <map>
@@ -164,6 +166,12 @@ const Setting kSettings[]{
          return vy_SetImageAOI(camera, 80, 60, 1004, 480) ||
                 vy_SetRopEffect(camera, VY_MIRROR_LEFT_RIGHT, 1, 0) || vy_SetImagePos(camera, 160, 120);
      }},
+    {"TwoRowsOfARawMode",
+     {.sensorId = 577},
+     [](uint32_t camera) {
+         return vy_SetColorMode(camera, VY_CM_SENSOR_RAW8) || vy_SetImageAOI(camera, 160, 80, 320, 2) ||
+                vy_SetColorMode(camera, VY_CM_BGR8_PACKED);
+     }},
     {"MirrorWithBinningOnTheBoard",
      {.sensorId = 551, .board = kReducingBoard},
      [](uint32_t camera) {
@@ -215,6 +223,43 @@ TEST_P(RestartWith, KeepsThemWhereverAStartFails)
         ASSERT_EQ(device->RestartSensor(1), 0);
         ASSERT_EQ(State(), before) << "request " << n << " of " << count << " failed with " << code;
     }
+}
+
+struct RestartWithSlowFrames : Restart, testing::WithParamInterface<uint16_t>
+{
+    // What the library waits for, without the time that this machine takes.
+    double WaitedSeconds(auto work)
+    {
+        using Clock = std::chrono::steady_clock;
+        const auto begin = Clock::now();
+        const uint64_t tick = platform::TickMs();
+        work();
+        const std::chrono::duration<double> taken = Clock::now() - begin;
+        return (platform::TickMs() - tick) / 1000.0 - taken.count();
+    }
+};
+
+constexpr uint16_t kNational9648 = 3, kMt9t001 = 9, kEv76c560 = 80, kEv76c570 = 108, kMt9p111 = 522;
+INSTANTIATE_TEST_SUITE_P(Sensors, RestartWithSlowFrames,
+                         testing::Values(kNational9648, kMt9t001, kEv76c560, kEv76c570, kMt9p111));
+
+TEST_P(RestartWithSlowFrames, WaitsForAFew)
+{
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "camera.ini";
+    double shortest = 0, longest = 0, step = 0, rate = 0;
+    Open(world.Plug({.sensorId = GetParam()}));
+    uint32_t slowestClock[3]{};
+    ASSERT_EQ(vy_PixelClock(handle, VY_PIXEL_CLOCK_RANGE, slowestClock, sizeof slowestClock), 0);
+    ASSERT_EQ(SetClock(handle, slowestClock[0]), 0);
+    ASSERT_EQ(vy_GetFrameTimeRange(handle, &shortest, &longest, &step), 0);
+    ASSERT_EQ(vy_SetFrameRate(handle, 1 / std::min(longest, 2.0), &rate), 0);
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+
+    constexpr double kWithoutFrames = 2;
+    const double limit = 3 / rate + kWithoutFrames;
+    EXPECT_LT(WaitedSeconds([&] { Replug(); }), limit);
+    EXPECT_LT(WaitedSeconds([&] { EXPECT_EQ(vy_LoadParameters(handle, file.c_str()), 0); }), limit);
 }
 
 TEST_F(Restart, SettingThatIsAlwaysRefusedDoesNotKeepTheCameraAway)

@@ -2,7 +2,7 @@
 
 #include "camera/factors.h"
 #include "link/control.h"
-#include "platform/system.h"
+#include "link/settings_together.h"
 
 #include <algorithm>
 #include <cmath>
@@ -147,8 +147,9 @@ int MT9T001::SetTriggerMode(uint32_t triggered)
         });
     if (code == kSuccess)
         m_triggered = triggered != 0;
-    // Two images may still come with the old mode.
-    platform::SleepMs(2 * std::max(m_device.queue.GetFramePeriodMs() * 21 / 10, 40u));
+    const uint32_t twoImages = std::max(m_device.queue.GetFramePeriodMs() * 21 / 10, 40u);
+    LetImagesPass(twoImages);
+    LetImagesPass(twoImages);
     return code;
 }
 

@@ -2,7 +2,7 @@
 
 #include "camera/color_sets.h"
 #include "link/queue.h"
-#include "platform/system.h"
+#include "link/settings_together.h"
 
 NationalSensor::NationalSensor(uint16_t sensorId, SensorPort& port, const NationalModel& model)
     : RowTimedSensor(sensorId, port), m_chip(port.bus, 0x55, Chip::Bits::k8), m_model(model)
@@ -35,5 +35,5 @@ int NationalSensor::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCor
 void NationalSensor::LetFramesPass(uint32_t frames) const
 {
     if (const uint32_t period = m_device.queue.GetFramePeriodMs())
-        platform::SleepMs(frames * period + 10);
+        LetImagesPass(frames * period + 10);
 }

@@ -9,8 +9,8 @@
 #include "correction/hot_pixels.h"
 #include "device/board.h"
 #include "device/device.h"
+#include "link/settings_together.h"
 #include "link/timing.h"
-#include "platform/system.h"
 #include "renderer/engine.h"
 
 #include <algorithm>
@@ -96,7 +96,7 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
     if (!move) {
         m_base.queue.SetSize(onSensor.width(), onSensor.height());
         if (!camera && settings.triggerMode == 0)
-            platform::SleepMs(classic->SettlingMs(frames, settings.frameRate));
+            LetImagesPass(classic->SettlingMs(frames, settings.frameRate));
         const int reset = ResetDependentAreas(area != old);
         if (result == kSuccess)
             result = reset;
@@ -181,7 +181,10 @@ int CSensorBase::CheckAoi(const Rect& area, uint32_t maxWidth, uint32_t maxHeigh
     const bool isNewWidth = !m_isRestoring && width != geometry.image.width();
     if ((isNewWidth && width % step != 0) || (height % 2 != 0 && !IsCcdCamera()))
         return kInvalidImageSize;
-    if (height < GetAoiHeightMin(subsampling, binning) || width < GetAoiWidthMin(subsampling, binning))
+    // So may the colour mode have changed the least size.
+    const bool isTooSmall =
+        height < GetAoiHeightMin(subsampling, binning) || width < GetAoiWidthMin(subsampling, binning);
+    if (isTooSmall && !m_isRestoring)
         return kInvalidImageSize;
 
     SensorInfoRecord info;

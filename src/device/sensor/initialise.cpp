@@ -9,6 +9,7 @@
 #include "device/automatic_areas.h"
 #include "device/device.h"
 #include "device/sensor/test_image.h"
+#include "link/settings_together.h"
 #include "link/timing.h"
 #include "platform/system.h"
 
@@ -63,6 +64,7 @@ int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
 {
     if (const int code = m_base.host.RefreshBoardInfo(); code != kSuccess)
         return code;
+    const SettingsTogether together(m_base.driver);
     SetSensorId(m_base.host.ReportedSensorId());
     BuildReservedI2cAddresses();
     std::optional<AutomaticAreas> areas;
