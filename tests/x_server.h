@@ -6,6 +6,7 @@
 
 #include <fcntl.h>
 #include <sys/prctl.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -17,10 +18,15 @@ class XServer : public testing::Environment
 {
 public:
     // Starts it at the first call; DISPLAY then names it. It ends with the calling thread.
-    static void Need()
+    static void Need() { setenv("DISPLAY", Running().name.c_str(), 1); }
+
+    // All windows and connections are lost.
+    static void StartAnew()
     {
-        static const std::string name = Start();
-        setenv("DISPLAY", name.c_str(), 1);
+        kill(Running().process, SIGTERM);
+        waitpid(Running().process, nullptr, 0);
+        Running() = Start();
+        Need();
     }
 
     // Of the screen. CTest runs some tests once more with another.
@@ -33,13 +39,26 @@ public:
 private:
     void SetUp() override { unsetenv("DISPLAY"); }
 
-    static std::string Start()
+    struct Server
+    {
+        pid_t process;
+        std::string name;
+    };
+
+    static Server& Running()
+    {
+        static Server server = Start();
+        return server;
+    }
+
+    static Server Start()
     {
         int ends[2];
         if (pipe2(ends, O_CLOEXEC) != 0)
             throw std::runtime_error("no pipe to Xvfb");
         const std::string screen = "1280x1024x" + std::to_string(Depth());
-        if (fork() == 0)
+        const pid_t process = fork();
+        if (process == 0)
             BecomeServer(ends[1], screen.c_str());
         close(ends[1]);
         std::string name = ":";
@@ -48,7 +67,7 @@ private:
         close(ends[0]);
         if (name == ":")
             throw std::runtime_error("tests with windows need Xvfb");
-        return name;
+        return {process, name};
     }
 
     // It writes the number that it has chosen when it is ready.

@@ -2,6 +2,7 @@
 #include "base/errors.h"
 #include "display/presenter.h"
 #include "platform/shared_library.h"
+#include "platform/x_connection.h"
 
 #include <EGL/egl.h>
 #include <EGL/eglext.h>
@@ -88,7 +89,7 @@ Connection Connect()
     static Connection connection;
     const Functions& gl = Functions::Get();
     const std::lock_guard lock(ConnectionMutex());
-    if (connection.x && !xcb_connection_has_error(connection.x)) // else the server has ended
+    if (connection.x && platform::IsConnected(connection.x))
         return connection;
     connection = {};
     xcb_connection_t* x = xcb_connect(nullptr, nullptr);
@@ -111,8 +112,7 @@ public:
             return;
         CloseContext();
         gl.eglReleaseThread();
-        while (xcb_generic_event_t* event = xcb_poll_for_event(m_x)) // errors of windows that are gone
-            std::free(event);
+        platform::DropErrors(m_x);
     }
 
     int Open(uint32_t window, platform::Size largest) override

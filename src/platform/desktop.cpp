@@ -1,6 +1,7 @@
 #include "platform/desktop.h"
 
 #include "platform/screen_format.h"
+#include "platform/x_connection.h"
 
 #include <algorithm>
 #include <condition_variable>
@@ -76,12 +77,10 @@ struct Desktop::Connection
     xcb_screen_t* screen;
     xcb_atom_t message = XCB_NONE;
 
-    // Sends what waits, and drops the errors of windows that are gone.
     void Flush() const
     {
         xcb_flush(x);
-        while (const auto event = Own(xcb_poll_for_event(x)))
-            ;
+        DropErrors(x);
     }
 
     // None for depths that go by a palette.
@@ -120,7 +119,7 @@ Desktop* Desktop::Get()
 const Desktop::Connection* Desktop::Connected() const
 {
     const auto isAlive = [](const Connection* connection) {
-        return connection && !xcb_connection_has_error(connection->x);
+        return connection && IsConnected(connection->x);
     };
     if (const Connection* connection = m_connection; isAlive(connection))
         return connection;

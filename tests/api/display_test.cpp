@@ -474,6 +474,23 @@ TEST_F(DisplayTest, AbsolutePositionsAreSeenInEveryDisplay)
         }
 }
 
+TEST_F(DisplayTest, WindowsOfANewXServerTakeImagesAtOnce)
+{
+    for (const int32_t display : std::span(kAllDisplays).subspan(1)) {
+        SCOPED_TRACE(display);
+        const TestWindow former;
+        ASSERT_EQ(vy_SetHwnd(handle, former.Id()), 0);
+        for (const int32_t mode : {display, int32_t{VY_DISPLAY_BITMAP}}) // nobody notices the server's end
+            ASSERT_EQ(vy_SetDisplayMode(handle, mode), 0);
+        XServer::StartAnew();
+        const TestWindow fresh{kWindow.width, kWindow.height};
+        ASSERT_EQ(vy_SetHwnd(handle, fresh.Id()), 0);
+        ASSERT_EQ(vy_SetDisplayMode(handle, display), 0);
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        EXPECT_TRUE(Shows(fresh, Image(), ToleranceOf(display)));
+    }
+}
+
 // Xlib ends a program that draws into a pixmap which is gone.
 TEST_F(CameraTest, WhatADisplayHasLentStaysUntilItIsGivenBack)
 {
