@@ -8,6 +8,7 @@
 #include "device/device.h"
 #include "device/memory/images.h"
 #include "device/sensor/sensor_base.h"
+#include "display/direct_renderer.h"
 #include "display/display.h"
 #include "display/surfaces.h"
 
@@ -35,11 +36,19 @@ uint32_t ActiveMemory(CDevice& device)
     return state.lastImage;
 }
 
+// With what the application has written into it.
 int DrawMemory(CDevice& device, uint32_t id)
 {
     const uint32_t window = device.capture.GetDisplayWindow();
     const std::shared_ptr<CMemoryElement> memory = device.memory.GetElement(id);
-    if (memory && window != 0 && id != CMemory::kDisplayMemoryId)
+    const bool isShown = memory && id == CMemory::kDisplayMemoryId;
+    if (isShown && (device.capture.GetDisplayMode() & kRendererDisplay)) {
+        device.display.GetRenderer(device.events).RenderChangedImage(*memory);
+        return kSuccess;
+    }
+    if (isShown && memory->GetMemoryType() == kDisplaySurface)
+        device.display.UpdateSurfaceMemory(*memory);
+    if (memory && !isShown && window != 0)
         memory->SetDisplayWindow(window, 0);
     const bool fit = device.capture.GetDisplayMode() & VY_DISPLAY_FIT;
     return device.display.RenderImage(int32_t(id), fit ? VY_RENDER_FIT : VY_RENDER_NORMAL);

@@ -159,6 +159,15 @@ int DirectRendererBackends::RenderImage(const CMemoryElement& memory)
     return code;
 }
 
+int DirectRendererBackends::RenderChangedImage(const CMemoryElement& memory)
+{
+    {
+        std::lock_guard lock(m_mutex);
+        m_isNew = false;
+    }
+    return RenderImage(memory);
+}
+
 void DirectRendererBackends::Run(std::promise<int> opened)
 {
     const std::unique_ptr<Presenter> presenter =

@@ -43,6 +43,7 @@ public:
     Kind GetKind() const { return m_kind; }
     int SetWindow(uint32_t window); // 0: pause
     int RenderImage(const CMemoryElement& memory);
+    int RenderChangedImage(const CMemoryElement& memory); // also if it was not shown yet as it was before
 
     int CheckSupport(platform::Size image, uint32_t window, Kind kind);
     static int CheckFormatConversion(uint32_t source, uint32_t target);

@@ -474,6 +474,26 @@ TEST_F(DisplayTest, AbsolutePositionsAreSeenInEveryDisplay)
         }
 }
 
+TEST_F(DisplayTest, WhatIsWrittenIntoTheShownImageIsSeenWhenItIsUnlocked)
+{
+    for (const int32_t display : kAllDisplays) {
+        SCOPED_TRACE(display);
+        ASSERT_NO_FATAL_FAILURE(Switch(display));
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        ASSERT_TRUE(display == VY_DISPLAY_BITMAP || Takes(Image(), ToleranceOf(display)));
+        void* shown = nullptr;
+        int32_t pitch = 0;
+        ASSERT_EQ(vy_LockDDMem(handle, &shown, &pitch), 0);
+        const uint16_t white = display == kOverlay ? 0xFF80 : 0xFFFF; // chroma, then luma
+        std::fill_n(static_cast<uint16_t*>(shown), pitch / sizeof white * kHeight, white);
+        ASSERT_EQ(vy_UnlockDDMem(handle), 0);
+        const auto isWhite = [&](int32_t x, int32_t y) {
+            return x < kWidth && y < kHeight ? 0xFFFFFF : kBlack;
+        };
+        EXPECT_TRUE(Shows(window, isWhite, ToleranceOf(display)));
+    }
+}
+
 TEST_F(DisplayTest, WindowsOfANewXServerTakeImagesAtOnce)
 {
     for (const int32_t display : std::span(kAllDisplays).subspan(1)) {
