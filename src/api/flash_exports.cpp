@@ -7,6 +7,7 @@
 #include "api/settings_gate.h"
 #include "core/library.h"
 #include "device/device.h"
+#include "device/digital_io.h"
 #include "device/sensor/sensor_base.h"
 
 #include <vyra/vyra.h>
@@ -79,9 +80,15 @@ void CheckFlashTrigger(CDevice& device, uint32_t mode)
     Require(!isForTrigger || triggered, kTriggerOff);
 }
 
-void CheckFlashGpios(CDevice& device, uint32_t mode)
+// The other word has what stays of the present I/O mode.
+int SetFlashMode(CDevice& device, uint32_t mode, uint32_t other)
 {
+    constexpr uint32_t kFirstGpio = 4;
     Require(!(mode & kFlashGpios) || (mode & device.sensor.GetFlashStrobeIoSupport()), kNotSupportedByCamera);
+    const uint32_t gpios = device.io.WithoutTriggerPin((mode & kFlashGpios) >> kFirstGpio);
+    mode = (mode & ~kFlashGpios) | gpios << kFirstGpio;
+    device.RemapGpioNibble(&mode, 0);
+    return device.sensor.SetIoMode(mode << kUpperHalf | other);
 }
 
 // Adds the pins to those that flash already.
@@ -96,12 +103,10 @@ int AddFlashMode(CDevice& device, uint32_t mode)
     const bool hasNoLiveFlash =
         device.sensor.Family() == SensorFamily::Aptina && !device.queue.IsBoardType(board::kUsb3KB);
     Require(!isForLive || !hasNoLiveFlash, kNotSupported);
-    CheckFlashGpios(device, mode);
 
     uint32_t now = 0;
     Check(device.sensor.GetIoModeBits(&now));
-    device.RemapGpioNibble(&mode, 0);
-    return device.sensor.SetIoMode(mode << kUpperHalf | (now & kFlashGpios << kUpperHalf));
+    return SetFlashMode(device, mode, now & kFlashGpios << kUpperHalf);
 }
 
 }
@@ -185,11 +190,8 @@ int32_t vy_SetFlashStrobe(uint32_t camera, int32_t mode)
         case VY_GET_FLASH_GPIOS:
             return Value(static_cast<int32_t>(device.sensor.GetFlashStrobeIoSupport()));
         }
-        auto flash = static_cast<uint32_t>(mode);
-        CheckFlashTrigger(device, flash);
-        CheckFlashGpios(device, flash);
-        device.RemapGpioNibble(&flash, 0);
-        return device.sensor.SetIoMode(flash << kUpperHalf);
+        CheckFlashTrigger(device, static_cast<uint32_t>(mode));
+        return SetFlashMode(device, static_cast<uint32_t>(mode), 0);
     });
 }
 

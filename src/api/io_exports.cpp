@@ -53,6 +53,7 @@ int SetDirections(CDevice& device, uint32_t outputs)
     const uint32_t ports = sensor.GetIoLines(), inputs = ports & ~outputs;
     Require(!(outputs & ~ports) && !(inputs & ~sensor.GetInputLines()) &&
             !(outputs & ~sensor.GetOutputLines()));
+    outputs = device.io.WithoutTriggerPin(outputs);
     const int code = device.io.SetGpioDirection(CDigitalIO::kPins, static_cast<uint8_t>(outputs));
     if (code == kSuccess && device.queue.IsZentBoard())
         FreeInputs(device, inputs);

@@ -123,6 +123,16 @@ int CDigitalIO::SetGpioDirection(uint8_t mask, uint8_t bits)
     return result;
 }
 
+// A camera of the SDK makes the trigger's input an input with each image, and it shall be none meanwhile.
+// Only CDevice::SetGpioConfig gives the pin another use.
+uint32_t CDigitalIO::WithoutTriggerPin(uint32_t outputs)
+{
+    uint32_t input = 0;
+    if (!m_base.queue.IsZentBoard() || m_base.queue.GetTriggerInput(&input) != kSuccess)
+        return outputs;
+    return outputs & ~(input == 2 ? 1u : input == 3 ? 2u : 0u);
+}
+
 void CDigitalIO::RestorePins()
 {
     if (m_outputs)

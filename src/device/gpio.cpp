@@ -304,7 +304,7 @@ void CDevice::RequireStopped()
 
 int CDevice::SetPwmGpios(uint32_t mask)
 {
-    uint32_t pins = mask & ~kKeptPwmBit;
+    uint32_t pins = io.WithoutTriggerPin(mask & ~kKeptPwmBit);
     RemapGpioMask(&pins);
     if (pins & ~sensor.GetOutputLines())
         Refuse(kInvalidParameter);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <functional>
 #include <numeric>
 #include <vector>
 
@@ -116,6 +117,26 @@ TEST_F(ZentIo, APinIsTheTriggerInput)
     pin.config = VY_GPIO_INPUT;
     ASSERT_EQ(Tell(VY_IO_SET_GPIO, pin), 0);
     EXPECT_TRUE(takesImageOf("Line0"));
+}
+
+// Something else drives it.
+TEST_F(ZentIo, ThePinOfTheTriggerStaysAnInputUntilItGetsAnotherUse)
+{
+    VY_GPIO pin{.gpio = 2, .caps = 0, .config = VY_GPIO_TRIGGER, .state = 0, .r = {}};
+    ASSERT_EQ(Tell(VY_IO_SET_GPIO, pin), 0);
+    const std::function<int32_t()> settings[]{
+        [&] { return Tell(VY_IO_SET_DIRECTION, 3u); },
+        [&] { return Tell(VY_IO_SET_PWM_GPIOS, 3u); },
+        [&] { return vy_SetFlashStrobe(handle, VY_FLASH_HIGH | VY_FLASH_GPIO_1 | VY_FLASH_GPIO_2); },
+    };
+    for (const auto& set : settings) {
+        EXPECT_EQ(set(), 0);
+        EXPECT_EQ(zent->Text("LineMode", "Line2"), "Output");
+        EXPECT_EQ(zent->Text("LineMode", "Line3"), "Input") << &set - settings;
+    }
+    pin.config = VY_GPIO_OUTPUT;
+    ASSERT_EQ(Tell(VY_IO_SET_GPIO, pin), 0);
+    EXPECT_EQ(zent->Text("LineMode", "Line3"), "Output");
 }
 
 TEST_F(ZentIo, PulsesGoToOutputs)
