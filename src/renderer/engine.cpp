@@ -499,6 +499,8 @@ int CEngine::State::PrepareSource(ConversionRequest& image, const Settings& curr
     if (correct)
         if (int result = CorrectHotPixels(image, current.byIpl))
             return result;
+    if (IsUyvy(image.baseMode())) // which the image-processing library, that reads any mosaic, doesn't make
+        preparation.BeginWithRed(image);
 
     const bool isWanted = current.offsetsActive || (current.whiteBalanceMode != WhiteBalanceOff &&
                                                     TakesWhiteBalance(image.baseMode()));

@@ -233,6 +233,58 @@ void SourcePreparation::OrderLines(ConversionRequest& image, CSensorBase& sensor
     ContinueWith(image, buffer, pitch);
 }
 
+FirstRed FirstRedOf(uint32_t pixelType)
+{
+    if (IsAnyOf(pixelType,
+                {BayerGR8, BayerGR10, BayerGR12, BayerGR10p, BayerGR12p, BayerGR10g40, BayerGR12g24}))
+        return {1, 0};
+    if (IsAnyOf(pixelType,
+                {BayerGB8, BayerGB10, BayerGB12, BayerGB10p, BayerGB12p, BayerGB10g40, BayerGB12g24}))
+        return {0, 1};
+    if (IsAnyOf(pixelType,
+                {BayerBG8, BayerBG10, BayerBG12, BayerBG10p, BayerBG12p, BayerBG10g40, BayerBG12g24}))
+        return {1, 1};
+    return {};
+}
+
+void BeginWithRed(ConversionRequest& image, FirstRed red, std::vector<uint8_t>& copy)
+{
+    if (red.x) {
+        image.aoiRight -= image.width() % 2;
+        image.orientationFlags ^= Mirrored;
+    }
+    if (red.y) {
+        image.aoiBottom -= image.height() % 2;
+        image.orientationFlags ^= BottomUp;
+    }
+    uint8_t bytesPerPixel = 0;
+    PixelTypeBytesPerPixel(image.sourcePixelType, &bytesPerPixel);
+    const size_t pitch = size_t(image.width()) * bytesPerPixel;
+    copy.resize(pitch * image.height());
+    for (int y = 0; y < image.height(); ++y) {
+        const uint8_t* from = image.sourceBuffer + y * image.sourcePitch;
+        uint8_t* to = &copy[(red.y ? image.height() - 1 - y : y) * pitch];
+        if (!red.x)
+            std::memcpy(to, from, pitch);
+        else if (bytesPerPixel == 1)
+            std::reverse_copy(from, from + pitch, to);
+        else
+            std::reverse_copy(reinterpret_cast<const uint16_t*>(from),
+                              reinterpret_cast<const uint16_t*>(from + pitch),
+                              reinterpret_cast<uint16_t*>(to));
+    }
+    ContinueWith(image, copy.data(), pitch);
+}
+
+void SourcePreparation::BeginWithRed(ConversionRequest& image)
+{
+    if (!IsAnyOf(image.sourcePixelType, {BayerGR8, BayerGB8, BayerBG8}))
+        return;
+    std::vector<uint8_t>& buffer = m_buffers[image.sourceBuffer == m_buffers[0].data()];
+    renderer::BeginWithRed(image, FirstRedOf(image.sourcePixelType), buffer);
+    image.sourcePixelType = BayerRG8;
+}
+
 void SourcePreparation::WhiteBalance(ConversionRequest& image, const ColorGains& gains)
 {
     auto usable = [](double gain) {

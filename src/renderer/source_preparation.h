@@ -2,6 +2,7 @@
 // The camera's own buffer stays as it is.
 #pragma once
 
+#include "device/memory/images.h"
 #include "img/conversion_request.h"
 #include "renderer/engine.h"
 
@@ -34,6 +35,12 @@ using BayerMatrix = std::array<std::array<int, 3>, 3>;
 // own.
 void CorrectBayerColors(const ConversionRequest& image, const BayerMatrix& matrix);
 
+FirstRed FirstRedOf(uint32_t pixelType);
+
+// Copies an image turned round, so that its mosaic begins with red, and lets the conversion turn it back. An
+// odd last column or line, which has no partner, stays out.
+void BeginWithRed(ConversionRequest& image, FirstRed red, std::vector<uint8_t>& copy);
+
 class SourcePreparation
 {
 public:
@@ -41,6 +48,7 @@ public:
     void UnpackGroups(ConversionRequest& image);       // whole bytes with two or four samples
     void FitDepth(ConversionRequest& image);           // samples of 10 and 12 bits as the target takes them
     void OrderLines(ConversionRequest& image, CSensorBase& sensor);
+    void BeginWithRed(ConversionRequest& image); // if it has 8 bits
     void WhiteBalance(ConversionRequest& image, const ColorGains& gains);
 
 private:

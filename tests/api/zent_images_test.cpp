@@ -18,18 +18,20 @@ struct FreshZentCamera : OpenZentCamera
     void Plug() override {}
 
     // The machine may be busy, so the library expects the image later than the camera sends it.
-    void ExpectAnImage()
+    Memory Take(const zent_sim::Scene& scene, int32_t bits)
     {
-        zent->Show(zent_sim::Wall(100, 100, 100));
-        const Memory memory = Allocate(24);
-        ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
-        ASSERT_EQ(vy_SetFrameRate(handle, 0.5, nullptr), 0);
+        zent->Show(scene);
+        const Memory memory = Allocate(bits);
+        EXPECT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+        EXPECT_EQ(vy_SetFrameRate(handle, 0.5, nullptr), 0);
         zent->FramePeriod(20ms);
         double exposure = 10;
-        ASSERT_EQ(vy_SetExposureTime(handle, exposure, &exposure), 0);
-        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
-        EXPECT_NE(memory.At(9, 9), 0u);
+        EXPECT_EQ(vy_SetExposureTime(handle, exposure, &exposure), 0);
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        return memory;
     }
+
+    void ExpectAnImage() { EXPECT_NE(Take(zent_sim::Wall(100, 100, 100), 24).At(9, 9), 0u); }
 
     SettingsFolder folder;
 };
@@ -77,6 +79,23 @@ TEST_F(FreshZentCamera, RefusesColorModesThatGiveNoImage)
     for (const int32_t mode : {VY_SET_CM_UYVY_MONO, VY_SET_CM_UYVY_BAYER})
         EXPECT_NE(vy_SetColorMode(handle, mode), 0);
     ExpectAnImage();
+}
+
+TEST_F(FreshZentCamera, HasTheSameGreyWhereverItsMosaicBegins)
+{
+    int32_t usual = 0;
+    for (const char* format : {"BayerRG8", "BayerGR8", "BayerGB8", "BayerBG8"}) {
+        SCOPED_TRACE(format);
+        Open({.formats = {format}});
+        ASSERT_EQ(vy_SetColorMode(handle, VY_SET_CM_UYVY_MONO), 0);
+        const int32_t luma = Take(zent_sim::Wall(200, 100, 20), 16).At(9, 9) >> 8;
+        if (usual == 0)
+            usual = luma;
+        EXPECT_NEAR(luma, usual, 1);
+        Close();
+        zent->Unplug();
+    }
+    EXPECT_GT(usual, 0);
 }
 
 TEST_F(FreshZentCamera, MayHaveControlledItself)

@@ -12,6 +12,7 @@
 #include "img/color_mode_groups.h"
 #include "img/pixel_types.h"
 #include "oslib/one_of.h"
+#include "renderer/source_preparation.h"
 
 #include <vyra/vyra.h>
 
@@ -67,53 +68,6 @@ RawFormat FormatOfRaw(CDevice& device, uint32_t storedMode, uint32_t wantedMode)
     return {renderer::SourceClass::Bayer, depth == 12   ? img::BayerRG12
                                           : depth == 10 ? img::BayerRG10
                                                         : img::BayerRG8};
-}
-
-FirstRed FirstRedOf(uint32_t pixelType)
-{
-    using namespace img;
-    if (IsOneOf(pixelType,
-                {BayerGR8, BayerGR10, BayerGR12, BayerGR10p, BayerGR12p, BayerGR10g40, BayerGR12g24}))
-        return {1, 0};
-    if (IsOneOf(pixelType,
-                {BayerGB8, BayerGB10, BayerGB12, BayerGB10p, BayerGB12p, BayerGB10g40, BayerGB12g24}))
-        return {0, 1};
-    if (IsOneOf(pixelType,
-                {BayerBG8, BayerBG10, BayerBG12, BayerBG10p, BayerBG12p, BayerBG10g40, BayerBG12g24}))
-        return {1, 1};
-    return {};
-}
-
-// Copies the image of a request turned round, so that its mosaic begins with red, and lets the conversion
-// turn it back. An odd last column or line, which has no partner, stays out.
-void BeginWithRed(renderer::ConversionRequest& image, int bytesPerPixel, FirstRed red,
-                  std::vector<uint8_t>& copy)
-{
-    if (red.x) {
-        image.aoiRight -= image.width() % 2;
-        image.orientationFlags |= renderer::Mirrored;
-    }
-    if (red.y) {
-        image.aoiBottom -= image.height() % 2;
-        image.orientationFlags |= renderer::BottomUp;
-    }
-    const size_t pitch = size_t(image.width()) * bytesPerPixel;
-    copy.resize(pitch * image.height());
-    for (int y = 0; y < image.height(); ++y) {
-        const uint8_t* from = image.sourceBuffer + y * image.sourcePitch;
-        uint8_t* to = &copy[(red.y ? image.height() - 1 - y : y) * pitch];
-        if (!red.x)
-            std::memcpy(to, from, pitch);
-        else if (bytesPerPixel == 1)
-            std::reverse_copy(from, from + pitch, to);
-        else
-            std::reverse_copy(reinterpret_cast<const uint16_t*>(from),
-                              reinterpret_cast<const uint16_t*>(from + pitch),
-                              reinterpret_cast<uint16_t*>(to));
-    }
-    image.sourceBuffer = copy.data();
-    image.sourcePitch = pitch;
-    image.sourceDataSize = copy.size();
 }
 
 struct ColorCorrectionFeature
@@ -227,7 +181,7 @@ std::optional<FirstRed> CCaptureEngine::FirstRedIn(const renderer::ConversionReq
 {
     if (!camera::IsSensorRawMode(image.targetColorMode))
         return std::nullopt;
-    const auto [x, y] = FirstRedOf(image.sourcePixelType);
+    const auto [x, y] = renderer::FirstRedOf(image.sourcePixelType);
     const int left = m_device.engine.aoiXAbsolute ? image.aoiLeft : 0;
     const int top = m_device.engine.aoiYAbsolute ? image.aoiTop : 0;
     const int fromRight = image.orientationFlags & renderer::Mirrored ? image.width() - 1 : 0;
@@ -267,7 +221,7 @@ int CCaptureEngine::ConvertRaw(const CMemoryElement& memory, const ImageMemoryDe
     const FirstRed red = memory.GetFirstRed().value_or(*FirstRedIn(stored));
     const bool isMosaic = format.sourceClass == renderer::SourceClass::Bayer;
     if (isMosaic && (red.x || red.y)) {
-        BeginWithRed(request, bytesPerPixel, red, m_parts->copy);
+        BeginWithRed(request, red, m_parts->copy);
     } else if (source.address == target.address) {
         m_parts->copy.assign(source.address, source.address + request.sourceDataSize);
         request.sourceBuffer = m_parts->copy.data();
