@@ -133,6 +133,7 @@ private:
     void SetLutGamma(double gamma) const;
     void ConfigureAutomaticImage(uint32_t mode) const;
     void ConfigureAutomaticContrast() const;
+    bool IsBrightnessBySensor() const;
     void SetLineAreaPair() const;
     void SetLineAreaList() const;
     void PlaceArea(const Rect& before) const;

@@ -11,11 +11,34 @@
 #include "camera/feature_bits.h"
 #include "device/board.h"
 #include "files/apply.h"
+#include "files/parameter_file.h"
 #include "renderer/engine.h"
+
+#include <cmath>
 
 namespace {
 
 using camera::kKeep;
+
+// The record has one place for what the library's control of the brightness and the sensor's own work with:
+// it tells of the one that regulates. The other has values of its own, until somebody changes the first's.
+struct OneOfTwoControls
+{
+    CSensorBase& sensor;
+    bool isBySensor;
+
+    template <class T>
+    void Change(T value, double ofLibrary, int (CSensorBase::*ask)(T*), int (CSensorBase::*tell)(T),
+                auto tellLibrary) const
+    {
+        T ofSensor{};
+        const double before = isBySensor && (sensor.*ask)(&ofSensor) == kSuccess ? ofSensor : ofLibrary;
+        if (std::abs(value - before) <= 2 * kHalfLastDigit)
+            return;
+        tellLibrary();
+        (sensor.*tell)(value);
+    }
+};
 
 }
 
@@ -181,27 +204,37 @@ void ParameterApplier::ConfigureAutomaticImage(uint32_t mode) const
     controller.SetMode(r.AutoExposure != 0 || r.BrightnessControlOnce != 0);
 }
 
+bool ParameterApplier::IsBrightnessBySensor() const
+{
+    const auto exposure = Get(&Record::SensorAutoExposure), gain = Get(&Record::SensorAutoGain);
+    return exposure || gain ? exposure == 1 || gain == 1
+                            : RunningSensorFunctions(m_device) & kSensorBrightness;
+}
+
 void ParameterApplier::ConfigureAutomaticContrast() const
 {
     using enum CAutoContrastCtrl::Channel;
     CAutoContrastCtrl& control = m_device.autoContrast;
     m_device.board.GetAutoImageController().SelectEvaluation(MeanLevel);
+    const OneOfTwoControls controls{m_sensor, IsBrightnessBySensor()};
     With(&Record::BrightnessReference, [&](uint32_t value) {
-        control.SetReference(Exposure, value);
-        control.SetReference(Gain, value);
-        m_sensor.SetSensorAutoReference(value);
+        controls.Change(value, control.GetReference(Exposure), &CSensorBase::GetSensorAutoReference,
+                        &CSensorBase::SetSensorAutoReference, [&] {
+                            control.SetReference(Exposure, value);
+                            control.SetReference(Gain, value);
+                        });
     });
     With(&Record::BrightnessSpeed, [&](uint32_t value) {
-        control.SetSpeed(value);
-        m_sensor.SetSensorAutoSpeed(value);
+        controls.Change(value, control.GetSpeed(), &CSensorBase::GetSensorAutoSpeed,
+                        &CSensorBase::SetSensorAutoSpeed, [&] { control.SetSpeed(value); });
     });
     With(&Record::BrightnessMaxGain, [&](uint32_t value) {
-        control.SetMaximum(Gain, value);
-        m_sensor.SetSensorAutoGainMax(value);
+        controls.Change(value, control.GetMaximum(Gain), &CSensorBase::GetSensorAutoGainMax,
+                        &CSensorBase::SetSensorAutoGainMax, [&] { control.SetMaximum(Gain, value); });
     });
     With(&Record::BrightnessMaxExposure, [&](double value) {
-        control.SetMaximum(Exposure, value);
-        m_sensor.SetSensorAutoExposureMax(value);
+        controls.Change(value, control.GetMaximum(Exposure), &CSensorBase::GetSensorAutoExposureMax,
+                        &CSensorBase::SetSensorAutoExposureMax, [&] { control.SetMaximum(Exposure, value); });
     });
     With(&Record::AutoExposure, [&](uint32_t on) { control.Enable(Exposure, on != 0); });
     With(&Record::AutoGain, [&](uint32_t on) { control.Enable(Gain, on != 0); });

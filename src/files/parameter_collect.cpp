@@ -160,12 +160,12 @@ void CollectProcessing(CDevice& device, Record& r)
 // ---- Automatic functions
 
 // What the sensor's own control of the brightness works with, while it runs.
-std::optional<uint32_t> OfSensor(CDevice& device, SensorFunction function,
-                                 int (CSensorBase::*question)(uint32_t*))
+template <class T>
+std::optional<T> OfSensor(CDevice& device, uint32_t functions, int (CSensorBase::*question)(T*))
 {
-    uint32_t value = 0;
-    const bool counts = RunningSensorFunctions(device) & (SensorExposure | SensorGain | SensorBoth) &&
-                        SensorFunctions(device) & function;
+    T value{};
+    const bool counts =
+        RunningSensorFunctions(device) & kSensorBrightness && SensorFunctions(device) & functions;
     return counts && (device.sensor.*question)(&value) == kSuccess ? std::optional(value) : std::nullopt;
 }
 
@@ -198,8 +198,11 @@ void CollectAutomaticExposure(CDevice& device, Record& r)
     r.BrightnessControlOnce = control.GetOnce();
     r.BrightnessReference = OfSensor(device, SensorReference, &CSensorBase::GetSensorAutoReference)
                                 .value_or(control.GetReference(CAutoContrastCtrl::Exposure));
-    r.BrightnessMaxGain = control.GetMaximum(CAutoContrastCtrl::Gain);
-    r.BrightnessMaxExposure = control.GetMaximum(CAutoContrastCtrl::Exposure);
+    r.BrightnessMaxGain = OfSensor(device, SensorGain | SensorBoth, &CSensorBase::GetSensorAutoGainMax)
+                              .value_or(control.GetMaximum(CAutoContrastCtrl::Gain));
+    r.BrightnessMaxExposure =
+        OfSensor(device, SensorExposure | SensorBoth, &CSensorBase::GetSensorAutoExposureMax)
+            .value_or(control.GetMaximum(CAutoContrastCtrl::Exposure));
     r.BrightnessSpeed =
         OfSensor(device, SensorSpeed, &CSensorBase::GetSensorAutoSpeed).value_or(control.GetSpeed());
     uint32_t x = 0, y = 0, width = 0, height = 0;
@@ -254,10 +257,9 @@ void CollectSensorAutomatic(CSensorBase& sensor, Record& r)
         functions = 0;
     if (sensor->GetSensorAutoState(&on) != kSuccess)
         on = 0;
-    const bool together = IsAutomaticModule(sensor.Family());
     r.SensorAutoFrameRate = (on & SensorFrameRate) != 0;
-    r.SensorAutoExposure = (on & (together ? SensorBoth : SensorExposure)) != 0;
-    r.SensorAutoGain = (on & (together ? SensorBoth : SensorGain)) != 0;
+    r.SensorAutoExposure = (on & (SensorExposure | SensorBoth)) != 0;
+    r.SensorAutoGain = (on & (SensorGain | SensorBoth)) != 0;
     r.SensorAutoExposurePhotometry = sensor.settings.shutterPhotometry;
     r.SensorAutoGainPhotometry = sensor.settings.gainPhotometry;
 

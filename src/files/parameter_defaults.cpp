@@ -179,15 +179,11 @@ private:
 
     void ProvideAutomatic()
     {
-        uint32_t reference = 128;
-        if (IsModuleWithAutomatic())
-            m_sensor.GetAutoReferenceDefault(&reference);
-        Set(&Record::BrightnessReference, reference);
         SetAll(0, &Record::AutoFrameRate, &Record::AutoExposure, &Record::AutoGain,
-               &Record::BrightnessControlOnce, &Record::BrightnessMaxExposure, &Record::AutoWhiteBalance,
-               &Record::AutoWbOnce, &Record::AutoWbOffsetR, &Record::AutoWbOffsetB, &Record::AutoWbGainMin);
-        SetAll(50, &Record::BrightnessSpeed, &Record::AutoWbSpeed);
-        SetAll(100, &Record::BrightnessMaxGain, &Record::AutoWbGainMax);
+               &Record::BrightnessControlOnce, &Record::AutoWhiteBalance, &Record::AutoWbOnce,
+               &Record::AutoWbOffsetR, &Record::AutoWbOffsetB, &Record::AutoWbGainMin);
+        Set(&Record::AutoWbSpeed, 50);
+        Set(&Record::AutoWbGainMax, 100);
         SetAll(2, &Record::BrightnessHysteresis, &Record::AutoWbHysteresis);
         SetAll(4, &Record::BrightnessSkipFramesTrigger, &Record::BrightnessSkipFramesFreerun,
                &Record::AutoWbSkipFramesTrigger, &Record::AutoWbSkipFramesFreerun);
@@ -379,12 +375,28 @@ void ApplyStandards(CDevice& device)
         ApplyParameterSet(device, now);
 }
 
-// The record has one reference for the library's control and for that of the sensor, whose own may differ.
-void ResetSensorReference(CSensorBase& sensor)
+// What the library's control of the brightness works with, and what the sensor's own does: the record has one
+// place for both.
+void ResetBrightnessControls(CDevice& device)
 {
+    using enum CAutoContrastCtrl::Channel;
+    constexpr uint32_t kReference = 128, kSpeed = 50, kHighestGain = 100;
+    constexpr double kLongest = 0;
+    CAutoContrastCtrl& control = device.autoContrast;
+    control.SetReference(Exposure, kReference);
+    control.SetReference(Gain, kReference);
+    control.SetSpeed(kSpeed);
+    control.SetMaximum(Gain, kHighestGain);
+    control.SetMaximum(Exposure, kLongest);
+
+    CSensorBase& sensor = device.sensor;
+    if (sensor.classic->ResetAutoSettings() == kSuccess)
+        return;
     uint32_t reference = 0;
     if (sensor.GetAutoReferenceDefault(&reference) == kSuccess && reference != 0)
         sensor.SetSensorAutoReference(reference);
+    sensor.SetSensorAutoGainMax(kHighestGain);
+    sensor.SetSensorAutoExposureMax(kLongest);
 }
 
 void ResetConverters(CDrvQueueMgr& queue)
@@ -454,7 +466,7 @@ int ApplyDefaultParameterSet(CDevice& device)
     ApplyStandards(device);
     if (untriggered != kSuccess) // the image may have been too large to come without a trigger
         untriggered = SwitchTriggerOff(device);
-    ResetSensorReference(device.sensor);
+    ResetBrightnessControls(device);
     ResetFocusRegion(device.sensor);
 
     ResetAutomaticImage(device.board.GetAutoImageController());

@@ -209,6 +209,40 @@ TEST_F(Mt9v022, LetsADarkSceneTakeLongerThanTheFrame)
     EXPECT_LT(Register(0xBD), 2047u);
 }
 
+TEST_F(Mt9v022, ExposureAndGainAreTheTwoThatItControlsAsOne)
+{
+    constexpr uint32_t kExposureRuns = 1, kGainRuns = 2;
+    const auto expect = [&](uint32_t running) {
+        EXPECT_EQ(Register(0xAF), running);
+        EXPECT_EQ(Auto(VY_AUTO_GET_SENSOR_EXPOSURE), running & kExposureRuns ? 1 : 0);
+        EXPECT_EQ(Auto(VY_AUTO_GET_SENSOR_GAIN), running & kGainRuns ? 1 : 0);
+        EXPECT_EQ(Auto(VY_AUTO_GET_SENSOR_BOTH), running == (kExposureRuns | kGainRuns) ? 1 : 0);
+    };
+    ASSERT_EQ(SetAuto(VY_AUTO_SET_SENSOR_BOTH, 1), 0);
+    expect(kExposureRuns | kGainRuns);
+    ASSERT_EQ(SetAuto(VY_AUTO_SET_SENSOR_EXPOSURE, 0), 0);
+    expect(kGainRuns);
+    EXPECT_NE(SetAuto(VY_AUTO_SET_GAIN, 1), 0) << "the sensor does it";
+    ASSERT_EQ(SetAuto(VY_AUTO_SET_SENSOR_EXPOSURE, 1), 0);
+    expect(kExposureRuns | kGainRuns);
+    ASSERT_EQ(SetAuto(VY_AUTO_SET_SENSOR_BOTH, 0), 0);
+    expect(0);
+}
+
+// Also by a new area, for which the exposure is set again.
+TEST_F(Mt9v022, KeepsTheExposureThatItsControlHasReached)
+{
+    ASSERT_EQ(SetExposure(2), 0);
+    ASSERT_EQ(SetAuto(VY_AUTO_SET_SENSOR_BOTH, 1), 0);
+    for (int settles = 0; settles < 3; ++settles)
+        Brightness(60);
+    ASSERT_EQ(SetAuto(VY_AUTO_SET_SENSOR_BOTH, 0), 0);
+    const double reached = ExposureMs();
+    ASSERT_GT(reached, 6);
+    ASSERT_EQ(SetArea({0, 0, 752, 400}), 0);
+    EXPECT_NEAR(ExposureMs(), reached, 2);
+}
+
 TEST_F(Mt9v022, GoesOnWithAllItsAutomaticFunctionsAfterAReplug)
 {
     ASSERT_EQ(SetAuto(VY_AUTO_SET_SENSOR_BOTH, 1), 0);

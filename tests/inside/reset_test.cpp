@@ -78,15 +78,39 @@ TEST_F(Reset, GivesAllSettingsTheirDefaults)
     EXPECT_EQ(state(), fresh);
 }
 
-TEST_F(Reset, GivesTheSensorItsOwnReference)
+// Which differ from those of the library's control.
+TEST_F(Reset, GivesTheSensorsOwnControlTheValuesOfANewCamera)
 {
-    constexpr uint32_t kBus = 0x48, kReference = 0xA5;
+    constexpr uint32_t kBus = 0x48;
+    constexpr uint32_t kValues[]{0xA5, 0xA6, 0xA8, 0xA9, 0xAB, 0x36, 0xBD};
     ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 18}));
-    double reference = 100;
-    ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_REFERENCE, &reference, nullptr), 0);
-    ASSERT_EQ(camera->Register(kBus, kReference), 25u);
+    const auto values = [&] {
+        std::vector<uint32_t> registers;
+        for (const uint32_t address : kValues)
+            registers.push_back(camera->Register(kBus, address));
+        return registers;
+    };
+    const auto set = [&](int32_t command, double value) {
+        ASSERT_EQ(vy_SetAutoParameter(handle, command, &value, nullptr), 0) << command;
+    };
+    const auto fresh = values();
+    const auto change = [&] {
+        set(VY_AUTO_SET_SENSOR_BOTH, 1);
+        set(VY_AUTO_SET_REFERENCE, 100);
+        set(VY_AUTO_SET_SPEED, 20);
+        set(VY_AUTO_SET_SKIP, 3);
+        set(VY_AUTO_SET_GAIN_MAX, 30);
+        set(VY_AUTO_SET_EXPOSURE_MAX, 5);
+        for (size_t n = 0; n < fresh.size(); ++n)
+            EXPECT_NE(values()[n], fresh[n]) << n;
+    };
+    change();
     ASSERT_EQ(vy_ResetToDefault(handle), 0);
-    EXPECT_EQ(camera->Register(kBus, kReference), 232 / 4u);
+    EXPECT_EQ(values(), fresh);
+    change();
+    Close();
+    Open(*camera);
+    EXPECT_EQ(values(), fresh);
 }
 
 // ---- Lost requests: what they asked for can be asked for again

@@ -13,12 +13,19 @@ class SavedSettings : public SimulatedCameraTest
 protected:
     void Start(uint16_t sensorId) { ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = sensorId})); }
 
+    void Save() { ASSERT_EQ(vy_SaveParameters(handle, File().c_str()), 0); }
+    void Load() { ASSERT_EQ(vy_LoadParameters(handle, File().c_str()), 0); }
     void SaveResetAndLoad()
     {
-        const std::string file = settings.Path() / "set.ini";
-        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        Save();
         ASSERT_EQ(vy_ResetToDefault(handle), 0);
-        ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        Load();
+    }
+    std::string File() const { return settings.Path() / "set.ini"; }
+
+    void SwitchAuto(int32_t command, double on)
+    {
+        ASSERT_EQ(vy_SetAutoParameter(handle, command, &on, nullptr), 0);
     }
 
     const SettingsFolder settings;
@@ -90,6 +97,63 @@ TEST_F(SavedSettings, HoldTheBrightnessThatTheSensorAimsAt)
         ASSERT_NO_FATAL_FAILURE(SaveResetAndLoad());
         EXPECT_NEAR(settled(), before, 3);
     }
+}
+
+TEST_F(SavedSettings, SwitchTheSensorsOwnControlOnAndOff)
+{
+    constexpr uint32_t kBus = 0x48, kControls = 0xAF;
+    ASSERT_NO_FATAL_FAILURE(Start(kMt9v022));
+    const auto controls = [&] { return camera->Register(kBus, kControls); };
+    const auto exposure = [&] { return Ask<double>(vy_Exposure, VY_EXPOSURE_GET); };
+    ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, 5.0), 0);
+    const double byHand = exposure();
+    Save();
+    SwitchAuto(VY_AUTO_SET_SENSOR_BOTH, 1);
+    for (int settles = 0; settles < 3; ++settles)
+        Brightness(40);
+    ASSERT_GT(exposure(), byHand * 2);
+    Load();
+    EXPECT_EQ(controls(), 0u);
+    EXPECT_NEAR(exposure(), byHand, 0.05);
+
+    SwitchAuto(VY_AUTO_SET_SENSOR_BOTH, 1);
+    SaveResetAndLoad();
+    EXPECT_EQ(controls(), 3u);
+    SwitchAuto(VY_AUTO_SET_SENSOR_BOTH, 0);
+    EXPECT_EQ(controls(), 0u);
+}
+
+// They work with other values, for which a file has but one place.
+TEST_F(SavedSettings, LeaveTheSensorsOwnControlAsItWas)
+{
+    constexpr uint32_t kBus = 0x48;
+    ASSERT_NO_FATAL_FAILURE(Start(kMt9v022));
+    const auto values = [&] {
+        std::vector<uint32_t> registers;
+        for (const uint32_t address : {0xA5, 0xA6, 0xA8, 0x36, 0xBD})
+            registers.push_back(camera->Register(kBus, address));
+        return registers;
+    };
+    const auto reference = [&] {
+        double value = 0;
+        EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_GET_REFERENCE, &value, nullptr), 0);
+        return value;
+    };
+    const auto fresh = values();
+    const double ofLibrary = reference();
+    for (const bool runs : {false, true}) {
+        SCOPED_TRACE(runs);
+        SwitchAuto(VY_AUTO_SET_SENSOR_BOTH, runs);
+        SaveResetAndLoad();
+        EXPECT_EQ(values(), fresh);
+        SwitchAuto(VY_AUTO_SET_SENSOR_BOTH, 0);
+        EXPECT_EQ(reference(), ofLibrary);
+    }
+    double wanted = ofLibrary;
+    ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_REFERENCE, &wanted, nullptr), 0);
+    SwitchAuto(VY_AUTO_SET_SENSOR_EXPOSURE, 1);
+    SaveResetAndLoad();
+    EXPECT_EQ(reference(), wanted) << "somebody has set it";
 }
 
 TEST_F(SavedSettings, LeaveOutWhatNoCameraTakes)

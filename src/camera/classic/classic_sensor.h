@@ -180,6 +180,7 @@ public:
     virtual int SetAutoSkipFrames(uint32_t) { return kNotSupported; }
     virtual int GetAutoSkipFrames(uint32_t*) { return kNotSupported; }
     virtual int GetAutoSkipFramesRange(uint32_t* /*minimum*/, uint32_t* /*maximum*/) { return kNotSupported; }
+    virtual int ResetAutoSettings() { return kNotSupported; } // to those of a new camera
     virtual int GetAutoInfo(uint32_t*, uint32_t*) { return kNotSupported; }
     virtual int GetAutoAoi(uint32_t* /*x*/, uint32_t* /*y*/, uint32_t* /*width*/, uint32_t* /*height*/)
     {

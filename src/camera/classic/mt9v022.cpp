@@ -90,13 +90,8 @@ int MT9V022::InitSensor(uint32_t keep)
     const uint32_t level = m_device.queue.timingLevel;
     if (level >= 1 && level <= 3)
         m_minBlankRows = level == 3 ? 50 : 80;
-    if (!keep) {
+    if (!keep)
         m_automatic = 0;
-        m_reference = kDefaultReference;
-        m_speed = kDefaultSpeed;
-        m_skipFrames = kDefaultSkipFrames;
-        m_shutterLimit = 0;
-    }
     m_hasKnees = false;
     m_controls = 0;
 
@@ -143,11 +138,7 @@ int MT9V022::InitSensor(uint32_t keep)
         code = m_chip.Run({{TileColumns + edge, edge == 1 ? facts.width - 1u : facts.width},
                            {TileRows + edge, edge == 1 ? facts.height - 1u : facts.height}});
     if (code == kSuccess)
-        code = SetAutoSkipFrames(m_skipFrames);
-    if (code == kSuccess && m_shutterLimit != 0)
-        code = LimitAutoShutter(m_shutterLimit);
-    if (code == kSuccess)
-        code = SetAutoSpeed(m_speed);
+        code = Use(keep ? m_auto : AutoSettings{});
     m_device.queue.SetIoModeNibble(1);
     return code;
 }

@@ -58,35 +58,44 @@ public:
 
     // ---- mt9v022_auto.cpp
     int GetSensorAutoSupport(uint32_t* functions) override { return Give(functions, 0xB580); }
-    int GetSensorAutoState(uint32_t* functions) override { return Give(functions, m_automatic); }
+    int GetSensorAutoState(uint32_t* functions) override;
     int SwitchAutomatic(uint32_t function, uint32_t on, const Now& now, uint32_t* gain, double* fps) override;
     int SetAutoReference(uint32_t brightness) override;
-    int GetAutoReference(uint32_t* brightness) override { return Give(brightness, m_reference); }
-    int GetAutoReferenceDefault(uint32_t* brightness) override { return Give(brightness, kDefaultReference); }
+    int GetAutoReference(uint32_t* brightness) override { return Give(brightness, m_auto.reference); }
+    int GetAutoReferenceDefault(uint32_t* brightness) override
+    {
+        return Give(brightness, AutoSettings{}.reference);
+    }
     int SetAutoGainMax(uint32_t highestGain) override;
-    int GetAutoGainMax(uint32_t* highestGain) override { return Give(highestGain, m_gainLimit); }
+    int GetAutoGainMax(uint32_t* highestGain) override { return Give(highestGain, m_auto.gainLimit); }
     int SetAutoExposureMax(double longestMs, const Now& now) override;
     int GetAutoExposureMax(double* longestMs, const Now& now) override;
     int SetAutoSpeed(uint32_t speed) override;
-    int GetAutoSpeed(uint32_t* speed) override { return Give(speed, m_speed); }
+    int GetAutoSpeed(uint32_t* speed) override { return Give(speed, m_auto.speed); }
     int SetAutoSkipFrames(uint32_t frames) override;
-    int GetAutoSkipFrames(uint32_t* frames) override { return Give(frames, m_skipFrames); }
+    int GetAutoSkipFrames(uint32_t* frames) override { return Give(frames, m_auto.skipFrames); }
     int GetAutoSkipFramesRange(uint32_t* minimum, uint32_t* maximum) override;
+    int ResetAutoSettings() override { return Use({}); }
     int GetAutoGainReached(uint32_t* gain) override;
     int GetAutoInfo(uint32_t* brightness, uint32_t* deviation) override;
     int SetAoiExt(uint32_t x, uint32_t y, uint32_t width, uint32_t height) override;
     int GetAutoAoi(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height) override;
 
 private:
-    static constexpr uint32_t kDefaultReference = 232, kDefaultSpeed = 100, kDefaultSkipFrames = 8;
     static constexpr uint32_t kLongestAutoShutter = 2047; // rows
 
     enum Automatic : uint32_t // as the C interface has them
     {
-        AutoShutter = 0x80,
-        AutoGain = 0x100,
-        AutoBoth = 0x200,
-        AutoFrameRate = 0x400,
+        AutoShutter = VY_AUTO_CAN_SENSOR_EXPOSURE,
+        AutoGain = VY_AUTO_CAN_SENSOR_GAIN,
+        AutoBoth = AutoShutter | AutoGain, // the two are one function, too
+        AutoFrameRate = VY_AUTO_CAN_SENSOR_RATE,
+    };
+
+    struct AutoSettings // that the automatic functions work with, as in a new camera
+    {
+        uint32_t reference = 232, speed = 100, skipFrames = 8;
+        uint32_t gainLimit = 100, shutterLimit = 480; // rows
     };
 
     struct AutoArea // that the automatic functions measure
@@ -111,9 +120,10 @@ private:
     int MoveKnees();
     int FindLowestKnee();
 
-    bool ControlsShutter() const { return m_automatic & (AutoShutter | AutoBoth); }
+    bool ControlsShutter() const { return m_automatic & AutoShutter; }
     uint32_t RunningControls() const;
     int WriteControls(uint32_t controls);
+    int Use(const AutoSettings& settings);
     int TakeOverShutter();
     int TakeOverGain(uint32_t* gain);
     int LimitAutoShutter(uint32_t rows);
@@ -134,7 +144,6 @@ private:
 
     uint32_t m_automatic = 0;
     uint32_t m_controls = 0; // as last written
-    uint32_t m_reference = kDefaultReference, m_speed = kDefaultSpeed, m_skipFrames = kDefaultSkipFrames;
-    uint32_t m_gainLimit = 100, m_shutterLimit = 0; // rows; 0: not set
+    AutoSettings m_auto;
     AutoArea m_autoArea;
 };

@@ -16,10 +16,15 @@ using camera::ToU32;
 
 uint32_t MT9V022::RunningControls() const
 {
-    if (m_speed == 0)
+    if (m_auto.speed == 0)
         return 0;
-    return (m_automatic & (AutoShutter | AutoBoth) ? ShutterRuns : 0) |
-           (m_automatic & (AutoGain | AutoBoth) ? GainRuns : 0);
+    return (m_automatic & AutoShutter ? ShutterRuns : 0) | (m_automatic & AutoGain ? GainRuns : 0);
+}
+
+int MT9V022::GetSensorAutoState(uint32_t* functions)
+{
+    const bool runsBoth = (m_automatic & AutoBoth) == AutoBoth;
+    return Give(functions, m_automatic | (runsBoth ? VY_AUTO_CAN_SENSOR_BOTH : 0));
 }
 
 int MT9V022::WriteControls(uint32_t controls)
@@ -36,7 +41,7 @@ int MT9V022::SwitchAutomatic(uint32_t function, uint32_t on, const Now& now, uin
     *fps = -1;
     const struct
     {
-        uint32_t function, bit;
+        uint32_t function, bits;
     } functions[]{{VY_AUTO_SET_SENSOR_GAIN, AutoGain},
                   {VY_AUTO_SET_SENSOR_EXPOSURE, AutoShutter},
                   {VY_AUTO_SET_SENSOR_BOTH, AutoBoth},
@@ -45,29 +50,28 @@ int MT9V022::SwitchAutomatic(uint32_t function, uint32_t on, const Now& now, uin
         std::ranges::find_if(functions, [&](const auto& row) { return row.function == function; });
     if (found == std::end(functions))
         return kInvalidParameter;
-    const uint32_t bit = found->bit, before = m_automatic;
+    const uint32_t bits = found->bits, before = m_automatic, ended = on ? 0 : before & bits;
     // Without the shutter there is nothing that lengthens the frame.
-    const bool keepsShutter = bit != AutoFrameRate && (before & ~bit & (AutoShutter | AutoBoth));
-    const bool endsFrameRate = !on && bit != AutoGain && (before & AutoFrameRate) && !keepsShutter;
+    const bool endsFrameRate = !on && bits & (AutoShutter | AutoFrameRate) && before & AutoFrameRate;
     if (endsFrameRate)
         if (const int code = GetFrameRate(now, fps); code != kSuccess)
             return code;
 
-    m_automatic = on ? before | bit : before & ~bit;
+    m_automatic = on ? before | bits : before & ~bits;
     if (endsFrameRate)
         m_automatic &= ~AutoFrameRate;
     int code = WriteControls(RunningControls());
     if (code == kSuccess && on)
         code = WriteMeasuredPixels();
-    if (code == kSuccess && on && bit == AutoFrameRate && now.clock != 0)
+    if (code == kSuccess && on && bits == AutoFrameRate && now.clock != 0)
         *fps = now.clock * 1e6 / ((m_minBlankRows + now.rect.height()) * Timing(now.rect).rowClocks);
-    if (code == kSuccess && bit == AutoShutter)
+    if (code == kSuccess && bits & AutoShutter)
         code = PlaceKnees();
-    if (code == kSuccess && !on && (before & bit & (AutoShutter | AutoBoth)))
+    if (code == kSuccess && ended & AutoShutter)
         code = TakeOverShutter();
-    if (code == kSuccess && !on && (before & bit & (AutoGain | AutoBoth)))
+    if (code == kSuccess && ended & AutoGain)
         code = TakeOverGain(gain);
-    if (code == kSuccess && (endsFrameRate || bit == AutoFrameRate))
+    if (code == kSuccess && (endsFrameRate || (on && bits == AutoFrameRate)))
         code = LimitAutoShutterByFrame(now);
     return code;
 }
@@ -108,15 +112,27 @@ int MT9V022::SetAutoSpeed(uint32_t speed)
     }
     if (code != kSuccess)
         return code;
-    const uint32_t before = std::exchange(m_speed, speed);
+    const uint32_t before = std::exchange(m_auto.speed, speed);
     if (RunningControls() != m_controls)
         code = WriteControls(RunningControls());
     if (code != kSuccess)
-        m_speed = before;
+        m_auto.speed = before;
     return code;
 }
 
-// ---- Limits
+// ---- What it works with
+
+int MT9V022::Use(const AutoSettings& settings)
+{
+    int code = SetAutoReference(settings.reference);
+    if (code == kSuccess)
+        code = SetAutoSkipFrames(settings.skipFrames);
+    if (code == kSuccess)
+        code = SetAutoGainMax(settings.gainLimit);
+    if (code == kSuccess)
+        code = LimitAutoShutter(settings.shutterLimit);
+    return code == kSuccess ? SetAutoSpeed(settings.speed) : code;
+}
 
 int MT9V022::SetAutoReference(uint32_t brightness)
 {
@@ -124,7 +140,7 @@ int MT9V022::SetAutoReference(uint32_t brightness)
         return kInvalidParameter;
     const int code = m_chip.Write(AutoReference, std::clamp(brightness / 4, 10u, 59u));
     if (code == kSuccess)
-        m_reference = brightness;
+        m_auto.reference = brightness;
     return code;
 }
 
@@ -133,7 +149,7 @@ int MT9V022::SetAutoSkipFrames(uint32_t frames)
     frames = std::clamp(frames, 1u, 15u);
     const int code = m_chip.Run({{ShutterSkip, frames}, {GainSkip, frames}});
     if (code == kSuccess)
-        m_skipFrames = frames;
+        m_auto.skipFrames = frames;
     return code;
 }
 
@@ -147,7 +163,7 @@ int MT9V022::SetAutoGainMax(uint32_t highestGain)
 {
     const int code = m_chip.Write(HighestAutoGain, GainWord(highestGain));
     if (code == kSuccess)
-        m_gainLimit = highestGain;
+        m_auto.gainLimit = highestGain;
     return code;
 }
 
@@ -155,7 +171,7 @@ int MT9V022::LimitAutoShutter(uint32_t rows)
 {
     const int code = m_chip.Write(LongestAutoShutter, rows);
     if (code == kSuccess)
-        m_shutterLimit = rows;
+        m_auto.shutterLimit = rows;
     return code;
 }
 
@@ -214,7 +230,7 @@ int MT9V022::GetAutoInfo(uint32_t* brightness, uint32_t* deviation)
     if (const int code = m_chip.Read(Brightness, &quarter); code != kSuccess)
         return code;
     *brightness = quarter * 4u;
-    return Give(deviation, *brightness - m_reference);
+    return Give(deviation, *brightness - m_auto.reference);
 }
 
 // Without a size, the whole image.

@@ -45,7 +45,8 @@ int CSensorBase::SetSensorAutoEnable(uint32_t function, uint32_t on)
         GetSensorAutoGain(&settings.gains[0]);
     }
     const int code = camera ? switched : SwitchClassic(*this, CurrentTiming(), function, on);
-    if (code == kSuccess && !on && function == VY_AUTO_SET_SENSOR_EXPOSURE)
+    if (code == kSuccess && !on &&
+        (function == VY_AUTO_SET_SENSOR_EXPOSURE || function == VY_AUTO_SET_SENSOR_BOTH))
         RenewExposure(*this);
     return code;
 }
