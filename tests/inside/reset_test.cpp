@@ -113,6 +113,15 @@ TEST_F(Reset, GivesTheSensorsOwnControlTheValuesOfANewCamera)
     EXPECT_EQ(values(), fresh);
 }
 
+TEST_F(Reset, EndsTheOtherShutterMode)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 566}));
+    ASSERT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_SHUTTER_MODE, 1u), 0);
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    EXPECT_EQ(Ask<uint32_t>(vy_DeviceFeature, VY_DEVICE_FEATURE_GET_SHUTTER_MODE), 0u);
+    EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {}));
+}
+
 // ---- Lost requests: what they asked for can be asked for again
 
 TEST_F(Reset, LeavesDeepImagesPossibleWhenTheirStartGotLost)
