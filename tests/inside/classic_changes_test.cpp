@@ -224,4 +224,22 @@ TEST_P(RefusedClock, EndsBinningAndSubsamplingToo)
 
 INSTANTIATE_TEST_SUITE_P(, RefusedClock, testing::Values(48, 9, 7, 12, 18, 22, 20));
 
+// Each area has rows of another length, of which an exposure lasts a whole number.
+TEST_F(SimulatedCameraTest, ExposureOutlivesManyAreas)
+{
+    for (const uint16_t sensorId : {7, 18}) {
+        SCOPED_TRACE(sensorId);
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = sensorId}));
+        const VY_RECT area = UseSmallArea();
+        const int32_t width = Ask<VY_PAIR>(vy_AOI, VY_AOI_SIZE_MAX).x;
+        ASSERT_EQ(vy_SetFrameRate(handle, 10, nullptr), 0);
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, 8.34), 0);
+        const auto before = Ask<double>(vy_Exposure, VY_EXPOSURE_GET);
+        for (int change = 0; change < 6; ++change)
+            for (const VY_RECT& next : {VY_RECT{0, area.y, width, area.height}, area})
+                ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, next), 0);
+        EXPECT_NEAR(Ask<double>(vy_Exposure, VY_EXPOSURE_GET), before, 1e-6);
+    }
+}
+
 }

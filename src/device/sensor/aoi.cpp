@@ -123,9 +123,15 @@ int CSensorBase::FollowAoiWithExposure(double frames)
     double shortest = 0, longest = 0, step = 0;
     GetExposureRange(&shortest, &longest, &step);
     const bool unset = settings.exposure == 0;
-    const double wanted = unset ? longest : std::max(std::min(settings.exposure, longest), shortest);
+    // What the last area has rounded off comes back.
+    const bool isFollowed = settings.exposure == m_followedExposure.reached;
+    const double wish = isFollowed ? m_followedExposure.wanted : settings.exposure;
+    const double wanted = unset ? longest : std::max(std::min(wish, longest), shortest);
     const bool exposed = ApplyExposureAndTrigger(wanted, classic->facts.exposesWholeFrames) != -1.0;
     RenewTiming(*this);
+    m_followedExposure = {};
+    if (exposed)
+        m_followedExposure = {wanted, settings.exposure};
 
     uint32_t automatic = 0;
     if (Sensor().GetSensorAutoState(&automatic) == kSuccess && (automatic & kAutoExposureRuns))

@@ -544,6 +544,10 @@ private:
     std::unique_ptr<ColorTemperatureCtrl> m_colorTemperature;
     std::unique_ptr<focus::iface> m_focus;
     std::shared_ptr<const Kept> m_unrestored; // after a start that failed
+    struct
+    {
+        double wanted = 0, reached = 0; // ms
+    } m_followedExposure;               // with the last new area
     uint16_t m_sensorId = 0;
     uint32_t m_color = 0;
     std::array<std::array<uint32_t, 101>, 4> m_gainFactors; // hundredths, for each gain of 0 to 100
