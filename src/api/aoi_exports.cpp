@@ -16,8 +16,7 @@
 
 namespace {
 
-constexpr int32_t kPosition = 0x7FFF;        // the bits of a position that are not flags
-constexpr int32_t kAbsoluteBefore = 0x18000; // older forms of VY_AOI_ABSOLUTE
+constexpr int32_t kPosition = 0x7FFF; // the bits of a position that are not flags
 
 VY_PAIR Pair(uint32_t x, uint32_t y)
 {
@@ -73,29 +72,8 @@ int SetVisibleArea(CDevice& device, VY_RECT area)
 
 int MoveImage(CDevice& device, int32_t x, int32_t y)
 {
-    Require(x >= 0 && y >= 0);
-    const bool xAbsolute = x & VY_AOI_ABSOLUTE, yAbsolute = y & VY_AOI_ABSOLUTE;
-    x &= kPosition;
-    y &= kPosition;
     const Rect& now = device.sensor.geometry.image;
-    const bool wasXAbsolute = device.engine.aoiXAbsolute, wasYAbsolute = device.engine.aoiYAbsolute;
-    const bool flagsChange = wasXAbsolute != xAbsolute || wasYAbsolute != yAbsolute;
-    if (!flagsChange && now.x0 == static_cast<uint32_t>(x) && now.y0 == static_cast<uint32_t>(y))
-        return kSuccess;
-
-    return WhilePaused(device, [&] {
-        device.engine.aoiXAbsolute = xAbsolute;
-        device.engine.aoiYAbsolute = yAbsolute;
-        if (const int code = device.sensor.SetImagePos(x, y)) {
-            device.engine.aoiXAbsolute = wasXAbsolute;
-            device.engine.aoiYAbsolute = wasYAbsolute;
-            return code;
-        }
-        // The display's memory then begins where the sensor does. Else renderers keep it, and their overlay.
-        const bool hasNewSize = flagsChange || xAbsolute || yAbsolute;
-        const bool follows = hasNewSize || (device.capture.GetDisplayMode() & kDirectDrawDisplay);
-        return follows ? FollowImageSize(device) : kSuccess;
-    });
+    return SetImageArea(device, {x, y, int32_t(now.width()), int32_t(now.height())});
 }
 
 // Without an interruption of live images.
@@ -109,25 +87,10 @@ int MoveLiveImage(CDevice& device, const VY_PAIR& to)
     return device.ApplyImageAoi(to.x, to.y, area.width, area.height, 1);
 }
 
-int ResizeImage(CDevice& device, int32_t newWidth, int32_t visibleHeight)
+int ResizeImage(CDevice& device, int32_t width, int32_t height)
 {
-    const int32_t newHeight = WithExtraLines(device, visibleHeight);
-    Require(newWidth >= 16);
-    const auto width = static_cast<uint32_t>(newWidth), height = static_cast<uint32_t>(newHeight);
-    CSensorBase& sensor = device.sensor;
-    const Rect before = sensor.geometry.image;
-    if (width == before.width() && height == before.height())
-        return kSuccess;
-
-    return WhilePaused(device, [&] {
-        int code = sensor.SetImageSize(width, height);
-        if (code != kSuccess)
-            code = sensor.SetImageSize(width, height);
-        if (code == kSuccess)
-            return FollowImageSize(device);
-        sensor.SetImageSize(before.width(), before.height());
-        return code;
-    });
+    const VY_RECT now = GetAreaToRestore(device);
+    return SetVisibleArea(device, {now.x, now.y, width, height});
 }
 
 // ---- The areas of automatic brightness and white balance
@@ -319,11 +282,6 @@ uint32_t ImagePositionQuestion(CDevice& device, int32_t question)
     }
 }
 
-int32_t WithNewFlag(int32_t position)
-{
-    return position & kAbsoluteBefore ? (position & ~kAbsoluteBefore) | VY_AOI_ABSOLUTE : position;
-}
-
 }
 
 int SetImageArea(CDevice& device, const VY_RECT& area)
@@ -411,6 +369,6 @@ int32_t vy_SetImagePos(uint32_t camera, int32_t x, int32_t y)
         if (IsPositionQuestion(x))
             return Value(static_cast<int32_t>(ImagePositionQuestion(device, x)));
         Awake(device);
-        return MoveImage(device, WithNewFlag(x), WithNewFlag(y));
+        return MoveImage(device, x, y);
     });
 }

@@ -2,8 +2,10 @@
 #include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
+#include "device/sensor/kept_settings.h"
 #include "device/sensor/sensor_base.h"
 #include "device/sequencer/control.h"
+#include "files/device_support.h"
 #include "link/control.h"
 #include "oslib/one_of.h"
 #include "renderer/engine.h"
@@ -49,26 +51,25 @@ int CDevice::ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, 
 {
     if (queue.IsMulticastBoard())
         sensor.UpdateMaxImageSize(); // its own host may have changed the image
-    const Rect old = sensor.geometry.image;
+    if (x < 0 || y < 0 || width < 16 || height < 1)
+        return kInvalidParameter;
     const Position left(x), top(y);
-    const auto maxWidth = static_cast<int32_t>(sensor.geometry.maxWidth);
-    const auto maxHeight = static_cast<int32_t>(sensor.geometry.maxHeight + queue.embeddedLines);
-    if (x < 0 || y < 0 || width < 16 || height < 1 || width > maxWidth || height > maxHeight)
-        return kInvalidParameter;
     const auto newWidth = static_cast<uint32_t>(width), newHeight = static_cast<uint32_t>(height);
-    if (keepSize && (newWidth != old.width() || newHeight != old.height()))
+    const Rect area{left.value, top.value, left.value + newWidth - 1, top.value + newHeight - 1};
+    const Rect old = sensor.geometry.image;
+    const bool hasNewSize = newWidth != old.width() || newHeight != old.height();
+    const bool isTooLarge =
+        newWidth > sensor.geometry.maxWidth || newHeight > sensor.geometry.maxHeight + queue.embeddedLines;
+    if (hasNewSize && (keepSize || isTooLarge)) // merged images are higher than the sensor
         return kInvalidParameter;
-
-    if ((newWidth != old.width() || newHeight != old.height()) && sequencer::KeepsImageSize(*this))
+    if (hasNewSize && sequencer::KeepsImageSize(*this))
         return kNotSupported;
 
-    const Rect area{left.value, top.value, left.value + newWidth - 1, top.value + newHeight - 1};
     const bool wasXAbsolute = engine.aoiXAbsolute, wasYAbsolute = engine.aoiYAbsolute;
-    const bool isSame = area.x0 == old.x0 && area.y0 == old.y0 && area.x1 == old.x1 && area.y1 == old.y1 &&
-                        left.isAbsolute == wasXAbsolute && top.isAbsolute == wasYAbsolute;
-    if (isSame && !std::exchange(reapplyAoi, false))
+    const bool hasNewFlags = left.isAbsolute != wasXAbsolute || top.isAbsolute != wasYAbsolute;
+    const bool isForced = std::exchange(reapplyAoi, false);
+    if (area == old && !hasNewFlags && !isForced)
         return kSuccess;
-    reapplyAoi = false;
 
     PausedLive paused(this);
     if (!keepSize)
@@ -76,24 +77,22 @@ int CDevice::ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, 
             return result;
     engine.aoiXAbsolute = left.isAbsolute;
     engine.aoiYAbsolute = top.isAbsolute;
-    sensor.SetImageAoiScaled(area.x0, area.y0, newWidth, newHeight);
-    int result = sensor.ApplyAoi(area, keepSize);
-    if (result != kSuccess)
-        result = sensor.ApplyAoi(area, keepSize);
+    int result = sensor.SetImageArea(area, keepSize);
+    if (result != kSuccess && !IsRefusal(result))
+        result = sensor.SetImageArea(area, keepSize);
     if (result != kSuccess) {
         engine.aoiXAbsolute = wasXAbsolute;
         engine.aoiYAbsolute = wasYAbsolute;
-        sensor.SetImageAoiScaled(old.x0, old.y0, old.width(), old.height());
-        sensor.ApplyAoi(old, 0);
+        if (!IsRefusal(result) || sensor.geometry.image != old)
+            sensor.SetImageArea(old, 0);
         return result;
     }
-
-    const uint32_t display = capture.GetDisplayMode();
-    if (display & kDirectDrawDisplay)
-        capture.SetDisplayMode(display);
-    if ((display & kRendererDisplay) && (!keepSize || left.isAbsolute || top.isAbsolute))
-        capture.SetImageSize(newWidth, newHeight, false);
-    return paused.Resume();
+    // Where only the place on the sensor is another, renderers keep their memory, and its overlay.
+    const bool needsMemory = hasNewSize || hasNewFlags || isForced || left.isAbsolute || top.isAbsolute;
+    const bool follows = needsMemory || (capture.GetDisplayMode() & kDirectDrawDisplay);
+    const int followed = follows ? FollowImageSize(*this) : kSuccess;
+    const int restarted = paused.Resume();
+    return followed != kSuccess ? followed : restarted;
 }
 
 int CDevice::SetAoiSequence(uint32_t on)

@@ -205,22 +205,32 @@ int CSensorBase::CheckAoi(const Rect& area, uint32_t maxWidth, uint32_t maxHeigh
     return IsCcdSensor() && height < GetAoiHeightMin(0, 0) ? kInvalidParameter : kSuccess;
 }
 
-int CSensorBase::SetImagePos(int32_t x, int32_t y)
+// What stays keeps its measure at full resolution, which the image's factors may have rounded.
+int CSensorBase::SetImageArea(const Rect& area, uint32_t moveOnly)
 {
     const SensorGeometry before = geometry;
-    geometry.x = x * geometry.FactorX();
-    geometry.y = y * geometry.FactorY();
     const Rect& old = before.image;
-    return ApplyAoiOrRestore(
-        Area(static_cast<uint32_t>(x), static_cast<uint32_t>(y), old.width(), old.height()), before);
+    SetImageAoiScaled(area.x0, area.y0, area.width(), area.height());
+    if (area.x0 == old.x0)
+        geometry.x = before.x;
+    if (area.y0 == old.y0)
+        geometry.y = before.y;
+    if (area.width() == old.width())
+        geometry.width = before.width;
+    if (area.height() == old.height())
+        geometry.height = before.height;
+
+    const int code = ApplyAoi(area, moveOnly);
+    if (code != kSuccess && geometry.image == old)
+        geometry = before;
+    return code;
 }
 
-int CSensorBase::SetImageSize(uint32_t width, uint32_t height)
+int CSensorBase::SetImagePos(int32_t x, int32_t y)
 {
-    const SensorGeometry before = geometry;
-    geometry.width = width * geometry.FactorX();
-    geometry.height = height * geometry.FactorY();
-    return ApplyAoiOrRestore(Area(before.image.x0, before.image.y0, width, height), before);
+    const Rect& now = geometry.image;
+    return SetImageArea(Area(static_cast<uint32_t>(x), static_cast<uint32_t>(y), now.width(), now.height()),
+                        0);
 }
 
 // Position and size change at once: a merged image may fit nowhere on the sensor.
@@ -230,17 +240,7 @@ int CSensorBase::ShowWholeSensorAgain()
     if (const int code = Sensor().GetSensorArraySize(&width, &height); code != kSuccess)
         return code;
     settings.mostMergedLines = static_cast<int32_t>(height); // as the most lines of an image
-    const SensorGeometry before = geometry;
-    SetImageAoiScaled(0, 0, width, height);
-    return ApplyAoiOrRestore(Area(0, 0, width, height), before);
-}
-
-int CSensorBase::ApplyAoiOrRestore(const Rect& area, const SensorGeometry& before)
-{
-    const int code = ApplyAoi(area, 0);
-    if (code != kSuccess && geometry.image == before.image)
-        geometry = before;
-    return code;
+    return SetImageArea(Area(0, 0, width, height), 0);
 }
 
 void CSensorBase::SetImageAoiScaled(uint32_t x, uint32_t y, uint32_t width, uint32_t height)

@@ -142,8 +142,8 @@ public:
     // ---- Area of interest (aoi.cpp) ----
     int ApplyAoi(const Rect& area, uint32_t moveOnly); // image pixels
     int CheckAoi(const Rect& area, uint32_t maxWidth, uint32_t maxHeight);
+    int SetImageArea(const Rect& area, uint32_t moveOnly); // goes back when it can't be set
     int SetImagePos(int32_t x, int32_t y);
-    int SetImageSize(uint32_t width, uint32_t height);
     int ShowWholeSensorAgain(); // at the end of merging
     void SetImageAoiScaled(uint32_t x, uint32_t y, uint32_t width, uint32_t height);
     void UpdateMaxImageSize();
@@ -424,7 +424,6 @@ private:
     void RestoreMultiExposure(const Kept& kept);
 
     // aoi.cpp
-    int ApplyAoiOrRestore(const Rect& area, const SensorGeometry& before);
     int ProgramAoi(const Rect& onSensor, bool move);
     int FollowAoiWithExposure(double frames);
     int ResetDependentAreas(bool changed);
