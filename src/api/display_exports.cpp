@@ -112,7 +112,7 @@ int SetMirror(CDevice& device, uint32_t effect, bool on)
     Require(!(hasAreas && device.sensor.IsSensorMirror()), kNotSupported);
     Check(device.GetRopEffect(&flags));
     flags = on ? flags | effect : flags & ~effect;
-    return device.SetRopEffect(flags, device.sensor.GetBinningMode());
+    return device.SetRopEffect(flags);
 }
 
 }

@@ -56,6 +56,14 @@ struct BoardReduction
     bool binsAcrossColors = false;        // on boards of type KA and KG
 };
 
+// By which of its matrices a sensor's colours are corrected at first.
+enum class ColorSet : uint8_t
+{
+    ByFilter, // the third, or the first, as the camera's infrared filter needs it
+    First,
+    Third
+};
+
 struct SensorTraits
 {
     SensorFamily family = SensorFamily::None;
@@ -67,6 +75,10 @@ struct SensorTraits
     bool lumaFirst = false;           // in its YUV, which a module makes by itself
     bool correctsHotPixels = true;    // the library, in its images
     bool timingFollowsFormat = false; // JPEG takes another time
+    bool startsAnewForDepth = false;  // to send 10 bits a pixel or 12
+    bool isUpsideDown = false;        // built in so: the library turns the images
+    bool mirrorsRowsToo = true;       // where it mirrors by itself; else the library turns them upside down
+    ColorSet colorSet = ColorSet::ByFilter;
 
     // ---- Its area
     JoinedWindows windows = JoinedWindows::None;

@@ -4,6 +4,7 @@
 #include "auto/color_correction.h"
 #include "auto/lut.h"
 #include "base/errors.h"
+#include "camera/feature_bits.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/functions/functions.h"
@@ -77,7 +78,7 @@ public:
             if (m_device.IsColorCamera())
                 Check(m_device.SetColorCorrection(m_correction, &m_factor));
             CSensorBase& sensor = m_device.sensor;
-            if (sensor.Family() == SensorFamily::MT9P111) { // its lines take another time as JPEG
+            if (TraitsOf(sensor.GetSensorId()).timingFollowsFormat) {
                 Check(sensor.classic->SetOutputFormat(m_device.queue.colorMode, converter));
                 sensor.ApplyTiming(sensor.GetFrameRate());
             }
@@ -91,10 +92,10 @@ private:
     double m_factor = 0;
 };
 
-// After a failed change the MT9P111 module would go on with what it had already taken.
-void ReturnModule(CSensorBase& sensor, uint32_t colorMode, uint32_t converter)
+// After a failed change such a sensor would go on with what it had already taken.
+void ReturnTiming(CSensorBase& sensor, uint32_t colorMode, uint32_t converter)
 {
-    if (sensor.Family() != SensorFamily::MT9P111)
+    if (!TraitsOf(sensor.GetSensorId()).timingFollowsFormat)
         return;
     sensor.SetColorModeHook(colorMode);
     sensor.ApplyColorModeToSensor(colorMode, converter);
@@ -126,11 +127,14 @@ const RawTypes kRawTypes[]{
     {{0, 1, 2, 3, 6, 11, 12, 13, 14, 23, 24, 32, 128, 129, 152, 8321}, 28, 5},
 };
 
-bool HasOldColorFilter(uint16_t sensorId)
+uint32_t FirstCorrection(ColorSet set, uint16_t filter)
 {
-    using enum SensorFamily;
-    const SensorFamily family = FamilyOf(sensorId);
-    return family == MT9P001 || family == MT9M131 || family == MT9D131;
+    constexpr uint16_t kNewerFilter = 0x400, kNoFilter = 0x500;
+    if (set == ColorSet::Third)
+        return VY_COLOR_CORRECTION_SET_3;
+    if (filter == kNewerFilter)
+        return set == ColorSet::First ? VY_COLOR_CORRECTION_SET_1 : VY_COLOR_CORRECTION_SET_3;
+    return filter == kNoFilter ? VY_COLOR_CORRECTION_OFF : VY_COLOR_CORRECTION_SET_1;
 }
 
 std::vector<uint32_t> TypesFor(int32_t colorMode, bool bayer, bool byCamera)
@@ -222,10 +226,10 @@ int CDevice::SetColorMode(int32_t wanted, uint32_t force)
     if (result != kSuccess) {
         queue.packsTenBits = packed;
         ChooseSensorPixelType(old, oldConverter);
-        ReturnModule(sensor, static_cast<uint32_t>(old), oldConverter);
+        ReturnTiming(sensor, static_cast<uint32_t>(old), oldConverter);
     }
     const int updated = UpdateCaptureFormat(result == kSuccess ? mode : old);
-    if (sensor.Family() == SensorFamily::Cmosis)
+    if (TraitsOf(sensor.GetSensorId()).capabilitiesFollowSize)
         queue.ReadCapabilities();
     UpdateHotPixelGeometry();
     if (result == kSuccess && updated == kSuccess)
@@ -250,7 +254,7 @@ int CDevice::SetSensorColorMode(int32_t colorMode)
     const uint32_t depth = deep || converted ? 4 : 2;
 
     uint32_t clock = 0;
-    if (sensor.Family() == SensorFamily::Cmosis) {
+    if (TraitsOf(sensor.GetSensorId()).startsAnewForDepth) {
         if (sensor.settings.outputMode == depth)
             return kSuccess;
         const uint32_t before = std::exchange(sensor.settings.outputMode, depth);
@@ -261,13 +265,12 @@ int CDevice::SetSensorColorMode(int32_t colorMode)
         }
         return result;
     }
-    const bool hasOutputModes = sensor.Family() == SensorFamily::SonyImx &&
-                                !sensor::IsAnyOf(ReportedSensorId(), {sensor::kImx267, sensor::kImx304});
-    if (!hasOutputModes)
+    uint32_t features = 0;
+    sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, sizeof features);
+    if (!(features & camera::feature::BitDepth))
         return kSuccess;
-    constexpr uint32_t kSetOutputMode = 44;
     uint32_t wanted = depth;
-    if (int result = sensor.DeviceFeatureCommand(kSetOutputMode, &wanted, sizeof wanted))
+    if (int result = sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_BIT_DEPTH, &wanted, sizeof wanted))
         return result;
     if (int result = sensor.GetDeviceClockFrequency(&clock))
         return result;
@@ -365,7 +368,7 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
         queue.SetConverter(current, before);
         UseBayerModeOf(before, engine);
         ChooseSensorPixelType(current, before);
-        ReturnModule(sensor, static_cast<uint32_t>(current), before);
+        ReturnTiming(sensor, static_cast<uint32_t>(current), before);
     }
     return result;
 }
@@ -455,15 +458,8 @@ int CDevice::InitColorCorrection()
     VY_REVISION_INFO revision{};
     int result = functions.GetRevisionInfo(&revision, false, m_deviceId);
 
-    const uint16_t id = ReportedSensorId();
     const uint16_t filter = revision.filter;
-    uint32_t mode = 1;
-    if (FamilyOf(id) == SensorFamily::Tb3 && !sensor::IsAnyOf(id, {sensor::kIcx274}))
-        mode = 4;
-    else if (filter == 0x400)
-        mode = HasOldColorFilter(id) ? 1 : 4;
-    else if (filter == 0x500)
-        mode = 0;
+    const uint32_t mode = FirstCorrection(TraitsOf(ReportedSensorId()).colorSet, filter);
     if (result != kSuccess)
         return result;
 

@@ -307,7 +307,7 @@ void CDevice::RestoreMirror()
 {
     uint32_t mirror = 0;
     Check(GetRopEffect(&mirror));
-    Check(SetRopEffect(mirror, sensor.GetBinningMode()));
+    Check(SetRopEffect(mirror));
 }
 
 void CDevice::RestoreCcdExposure()

@@ -87,7 +87,7 @@ public:
     int ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, uint32_t keepSize);
     int SetAoiSequence(uint32_t on);
     int GetRopEffect(uint32_t* flags); // 0x40 horizontal, 8 vertical
-    int SetRopEffect(uint32_t effect, uint32_t binningMode);
+    int SetRopEffect(uint32_t effect);
 
     // ---- color_mode.cpp
     bool IsColorCamera() const;
@@ -204,9 +204,7 @@ private:
     int SetInUse(uint32_t inUse);
 
     int UpdateCaptureFormat(uint32_t colorMode);
-    int MirrorClassicSensor(uint32_t& effect, uint32_t binningMode);
-    int MirrorStopped(uint32_t firstHalves, const std::function<int()>& change);
-    void StoreMirrorOffset(bool mirrored, bool newerCrop);
+    int Mirror(uint32_t effect);
     void RememberColorMode();
     int RestoreColorMode();
     void SwitchSecondOrderCorrection(bool on);

@@ -176,8 +176,9 @@ int CDevice::UpdateHotPixelGeometry()
     if (int result = GetRopEffect(&mirror))
         return result;
     queue.CorrectsHotPixels(&inCamera);
-    // The conversion turns images after their correction.
-    const uint32_t inSensor = sensor.IsSensorMirror() ? mirror : queue.mirror & VY_MIRROR_LEFT_RIGHT;
+    uint32_t inSensor = mirror; // the conversion turns images after their correction
+    if (!sensor.IsSensorMirror() && sensor.classic->GetMirror(&inSensor) != kSuccess)
+        inSensor = 0;
 
     const Rect area = sensor.geometry.image;
     const double factorX = sensor.geometry.FactorX(), factorY = sensor.geometry.FactorY();

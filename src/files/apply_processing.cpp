@@ -103,8 +103,7 @@ void ParameterApplier::SetEdgeEnhancement()
 
 void ParameterApplier::SetMirror()
 {
-    With(&Record::RopEffect,
-         [&](uint32_t effect) { m_device.SetRopEffect(effect, m_sensor.GetBinningMode()); });
+    With(&Record::RopEffect, [&](uint32_t effect) { m_device.SetRopEffect(effect); });
 }
 
 void ParameterApplier::SetWhiteBalance()

@@ -280,13 +280,13 @@ public:
     uint32_t pixelClock = 0;          // MHz
     uint32_t boardBinning = 0;        // mode that the board does
     uint32_t mergeMode = 0;           // 3 to 6: from an input
-    std::atomic<uint32_t> mirror = 0; // left-right 0x40 in the sensor, 0x80 in the conversion; up-down 8
+    std::atomic<uint32_t> mirror = 0; // what the conversion turns: left-right 0x80, up-down 8
     uint32_t sensorBinning = 0, sensorSubsampling = 0; // modes that the sensor does itself
     std::atomic<uint32_t> rawStart = 0;                // pixels to skip at the start of the raw data
     uint32_t embeddedLines = 0;                        // that the sensor adds while it merges two areas
     // Capture
     std::atomic<uint32_t> colorMode = 1;
-    std::atomic<bool> packsTenBits = false;   // the camera sends three samples of 10 bits in 32
+    std::atomic<bool> packsTenBits = false; // the camera sends three samples of 10 bits in 32
 
     void SetPixelClock(uint32_t mhz) { pixelClock = m_open ? mhz : pixelClock; }
     uint32_t GetPixelClock() const { return m_open ? pixelClock : 0; }

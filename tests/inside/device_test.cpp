@@ -148,7 +148,7 @@ TEST(LiveImages, PauseForAChangeOfTheirGeometry)
     EXPECT_EQ(device.SetColorMode(6, 0), kCaptureRunning);
     EXPECT_EQ(device.ApplyImageAoi(0, 0, 640, 480, 0), kSuccess);
     EXPECT_TRUE(isLive());
-    EXPECT_EQ(device.SetRopEffect(0x8, 0), kSuccess);
+    EXPECT_EQ(device.SetRopEffect(0x8), kSuccess);
     EXPECT_TRUE(isLive());
     {
         PausedLive paused(&device);
@@ -200,14 +200,19 @@ TEST(Mirror, ClassicSensorsDoItThemselvesOrLeaveIt)
     {
         uint16_t sensorId;
         uint32_t effect;
-        uint32_t kept; // 0x80: by the conversion
+        uint32_t kept; // for the conversion: 0x80 is left-right
     };
-    for (const Case& item : {Case{100, 0x40, 0x80}, {105, 0x40, 0x88}, {105, 0x48, 0x80}, {8, 0x48, 0x48}}) {
+    for (const Case& item : {Case{7, 0x48, 0x88}, {105, 0x40, 0x88}, {105, 0x48, 0x80}, {8, 0x48, 0x08}}) {
         SCOPED_TRACE(item.sensorId);
         OpenDevice open({.sensorId = item.sensorId});
         ASSERT_EQ(open.Open(), kSuccess);
-        EXPECT_EQ(open.device->SetRopEffect(item.effect, 0), kSuccess);
-        EXPECT_EQ(open.device->queue.mirror, item.kept);
+        CDevice& device = *open.device;
+        device.sensor.SelectSensor(item.sensorId);
+        EXPECT_EQ(device.SetRopEffect(item.effect), kSuccess);
+        EXPECT_EQ(device.queue.mirror, item.kept);
+        uint32_t effect = 0;
+        EXPECT_EQ(device.GetRopEffect(&effect), kSuccess);
+        EXPECT_EQ(effect, item.effect);
     }
 }
 

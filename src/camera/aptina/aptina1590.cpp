@@ -311,6 +311,7 @@ void AddSensors(SensorTable& table)
 {
     table.Add({546, 547}, {
                               .family = SensorFamily::Aptina,
+                              .mirrorsRowsToo = false,
                               .timeoutFactor = 10,
                               .startsRowsTogether = true,
                               .compactBoardCutsLines = false,

@@ -221,12 +221,9 @@ int CCameraAptina1590::SetMirror(uint32_t mode)
 {
     return Apply([&] {
         m_set.mirror = mode;
-        {
-            const CaptureHold hold(m_queue);
-            Check(hold.Result());
-            ProgramArea();
-        }
-        m_queue.mirror = mode & VY_MIRROR_UP_DOWN;
+        const CaptureHold hold(m_queue);
+        Check(hold.Result());
+        ProgramArea();
     });
 }
 

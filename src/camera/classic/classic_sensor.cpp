@@ -77,6 +77,27 @@ int ClassicSensor::GetAoiHeightInc(uint32_t* value)
     return Give(value, IsCcd(facts.family) ? 1 + IsColorSensorId(m_sensorId) : facts.heightStep);
 }
 
+bool ClassicSensor::TurnsColumns() const
+{
+    return std::ranges::count(facts.mirroring, m_sensorId) != 0;
+}
+
+int ClassicSensor::SetMirror(uint32_t mode)
+{
+    if (!TurnsColumns())
+        return kNotSupported;
+    const bool mirrored = mode & VY_MIRROR_LEFT_RIGHT;
+    const int code = MirrorColumns(mirrored);
+    if (code == kSuccess)
+        m_isMirrored = mirrored;
+    return code;
+}
+
+int ClassicSensor::GetMirror(uint32_t* mode)
+{
+    return TurnsColumns() ? Give(mode, m_isMirrored ? VY_MIRROR_LEFT_RIGHT : 0) : kInvalidParameter;
+}
+
 int ClassicSensor::GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue)
 {
     *master = facts.gains[0];
@@ -234,6 +255,23 @@ int ClassicSensor::WaitForBoard(uint32_t frames)
     const uint32_t period = m_device.queue.GetFramePeriodMs();
     return m_device.messages.SendTimedCommand(1, static_cast<uint16_t>(period / 2),
                                               static_cast<uint16_t>(period), frames * period);
+}
+
+void ClassicSensor::SkipFirstColumn(bool skip, bool compactBoardsCan)
+{
+    CDrvQueueMgr& queue = m_device.queue;
+    const bool isOnCompactBoard = queue.blockStatus || queue.status2;
+    if (m_device.driver.IsNetworkCamera() || (compactBoardsCan && isOnCompactBoard))
+        queue.SetExtraColumns(skip);
+    else
+        queue.rawStart = skip;
+}
+
+void ClassicSensor::RestBeforeStart(uint32_t images)
+{
+    const uint32_t time = m_device.queue.GetWantedTimeout() / 100;
+    m_device.messages.SendTimedCommand(1, static_cast<uint16_t>(time * images / 2),
+                                       static_cast<uint16_t>(time * images), 2 * time);
 }
 
 int ClassicSensor::GiveClockRange(std::optional<ClockRange> range, uint32_t* minimum, uint32_t* maximum)

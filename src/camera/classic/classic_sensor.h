@@ -34,7 +34,8 @@ struct SensorFacts
     uint8_t captureModes = 0; // 0: no standby
     uint8_t defaultClock = 0; // MHz
     double defaultFrameRate = 0;
-    uint64_t pixelTypes = 0; // beside those of the board
+    uint64_t pixelTypes = 0;                        // beside those of the board
+    std::initializer_list<uint16_t> mirroring = {}; // ids of those that turn columns themselves
 
     // ---- What it does unlike most others
     bool roundsPlace = false, ignoresPlace = false; // of an area
@@ -94,6 +95,10 @@ public:
     int GetDefaultPixelClock(uint32_t* clock) override { return Give(clock, facts.defaultClock); }
     int GetDefaultFrameRate(double* fps) override { return Give(fps, facts.defaultFrameRate); }
 
+    // ---- Mirror, of columns only ----
+    int SetMirror(uint32_t mode) override;
+    int GetMirror(uint32_t* mode) override;
+
     // ---- Refused by a sensor without a class ----
     int GetSensorInfo(SensorInfoRecord*) override { return kInvalidParameter; }
     int InitSensor(uint32_t) override { return kInvalidParameter; }
@@ -103,7 +108,6 @@ public:
     int SetAoi(int32_t, int32_t, int32_t, int32_t, uint32_t) override { return kInvalidParameter; }
     int SetBinning(uint32_t) override { return kInvalidParameter; }
     int SetSubsampling(uint32_t) override { return kInvalidParameter; }
-    int GetMirror(uint32_t*) override { return kInvalidParameter; }
     int SetHardwareGain(uint32_t*, uint32_t*, uint32_t*, uint32_t*, uint32_t) override
     {
         return kInvalidParameter;
@@ -234,6 +238,14 @@ protected:
     int Describe(SensorInfoRecord* info, const Description& sensor) const;
     virtual bool IsColor() const { return IsColorSensorId(m_sensorId); }
 
+    // For SetMirror of the sensors that turn columns. The first one then has another color: the raw data are
+    // read one pixel later, here or by the camera itself.
+    virtual int MirrorColumns(bool /*mirrored*/) { return kNotSupported; }
+    void SkipFirstColumn(bool skip, bool compactBoardsCan = true);
+    void RestBeforeStart(uint32_t images); // that some need once they are turned
+
+    bool m_isMirrored = false;
+
     // For GetPixelClockRange and ApplyPixelClock. No range: the sensor isn't built into this board.
     static int GiveClockRange(std::optional<ClockRange> range, uint32_t* minimum, uint32_t* maximum);
     bool IsClockAllowed(uint32_t clock, std::optional<ClockRange> range) const;
@@ -243,4 +255,7 @@ protected:
     // registers were written.
     bool IsWindowValid(int32_t x0, int32_t y0, int32_t x1, int32_t y1) const;
     int FinishWindow(int code);
+
+private:
+    bool TurnsColumns() const;
 };

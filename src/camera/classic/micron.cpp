@@ -2,6 +2,7 @@
 
 #include "base/errors.h"
 #include "camera/color_sets.h"
+#include "link/control.h"
 #include "link/queue.h"
 #include "platform/system.h"
 
@@ -97,6 +98,26 @@ int MicronSensor::WriteWindow(const Window& window)
         {RowSize, window.rows},
         {ColumnSize, window.columns},
     });
+}
+
+// ---- Mirror
+
+int MicronSensor::MirrorColumns(bool mirrored)
+{
+    CDrvQueueMgr& queue = m_device.queue;
+    std::optional<CaptureHold> hold;
+    if (!queue.blockStatus || !queue.IsUsb2Board())
+        hold.emplace(queue);
+    const int code = WriteMirror(mirrored);
+    if (code == kSuccess)
+        SkipFirstColumn(mirrored);
+    return code;
+}
+
+int MicronSensor::WriteMirror(bool mirrored)
+{
+    constexpr uint16_t kMirrorsColumns = 0x4000;
+    return m_chip.Modify(ReadMode2, kMirrorsColumns, mirrored ? kMirrorsColumns : 0);
 }
 
 // ---- Levels and colors

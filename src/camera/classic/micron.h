@@ -60,8 +60,9 @@ protected:
         ColumnSize = 0x04,
         HorizontalBlanking = 0x05,
         VerticalBlanking = 0x06,
-        OutputControl = 0x07, // of sensors without an image processor, as the bits below
+        OutputControl = 0x07, // of sensors without an image processor, as ReadMode2 and the bits below
         ShutterWidth = 0x09,
+        ReadMode2 = 0x20,
     };
     enum OutputBit : uint16_t
     {
@@ -89,6 +90,8 @@ protected:
 
     virtual std::optional<ClockRange> GetClockRange() const;
     virtual int ProgramWindow(const Rect& area) = 0;
+    int MirrorColumns(bool mirrored) override;
+    virtual int WriteMirror(bool mirrored);
     int WriteBlankRows(uint32_t rows) override;
     int WriteShutterRows(uint32_t rows) override;
 

@@ -16,7 +16,6 @@ protected:
     enum Address : uint8_t
     {
         ReadMode1 = 0x1E,
-        ReadMode2 = 0x20,
         GreenGain1 = 0x2B,
         BlueGain = 0x2C,
         RedGain = 0x2D,

@@ -1,5 +1,7 @@
 #include "camera/classic/micron_soc.h"
 
+#include "link/control.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -30,6 +32,13 @@ int MicronSocSensor::RunOnSecondPage(std::initializer_list<Chip::Step> program)
         code = m_chip.Run(program);
     const int back = m_chip.Write(kPage, 0);
     return code != kSuccess ? code : back;
+}
+
+int MicronSocSensor::MirrorColumns(bool mirrored)
+{
+    constexpr uint16_t kMirrorsColumns = 0x0002;
+    const CaptureHold hold(m_device.queue);
+    return m_chip.Modify(ReadMode, kMirrorsColumns, mirrored ? kMirrorsColumns : 0);
 }
 
 // ---- Gain

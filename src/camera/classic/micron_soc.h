@@ -37,6 +37,7 @@ protected:
 
     MicronSocSensor(uint16_t sensorId, SensorPort& port, const MicronModel& model, const Levels& levels);
 
+    int MirrorColumns(bool mirrored) override;
     int RunOnSecondPage(std::initializer_list<Chip::Step> program);
     int ReadBlackLevel() { return m_chip.Read(BlackLevel, &m_blackLevel); }
 

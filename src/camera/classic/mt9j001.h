@@ -91,6 +91,7 @@ private:
     int WriteReadMode(uint32_t mode, bool bins);
     int WriteWindow(const Rect& area, bool moveOnly);
     int WriteFrame(const Rect& read, uint32_t blankRows);
+    int MirrorColumns(bool mirrored) override;
 
     Chip m_chip;
     uint32_t m_clock = 0;

@@ -32,8 +32,7 @@ void MT9J001::GetMinimumSize(uint32_t, uint32_t, uint32_t* width, uint32_t* heig
 
 int MT9J001::GetAoiWidthInc(uint32_t* value)
 {
-    const bool isMirrored = m_device.queue.mirror & VY_MIRROR_LEFT_RIGHT;
-    return Give(value, isMirrored ? 8 : 4);
+    return Give(value, m_isMirrored ? 8 : 4);
 }
 
 Rect MT9J001::Scaled(const Rect& area) const
@@ -110,6 +109,17 @@ int MT9J001::WriteWindow(const Rect& area, bool moveOnly)
     if (code == kSuccess)
         m_area = area;
     return code;
+}
+
+int MT9J001::MirrorColumns(bool mirrored)
+{
+    const int code = m_chip.Bytes().Modify(Orientation, 1, mirrored);
+    if (code != kSuccess)
+        return code;
+    SkipFirstColumn(mirrored, false);
+    if (mirrored != m_isMirrored)
+        RestBeforeStart(2);
+    return kSuccess;
 }
 
 // ---- Binning and subsampling

@@ -30,6 +30,7 @@ enum Address : uint16_t
     ClockControl = 0x3016,
     ResetControl = 0x301A,
     StreamControl = 0x301B, // 8 bits
+    Orientation = 0x301D,   // 8 bits: 1 mirrors columns
     BlackLevel = 0x301E,
     TriggerHold = 0x3022, // 8 bits: as GroupHold, while the sensor waits for triggers
     PadControl = 0x3026,

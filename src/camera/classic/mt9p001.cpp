@@ -395,3 +395,25 @@ int MT9P001::WriteReduction(uint32_t mode, uint32_t rowMode, uint32_t columnMode
     }
     return code;
 }
+
+int MT9P001::MirrorColumns(bool mirrored)
+{
+    const int code = WriteMirror(mirrored);
+    if (code != kSuccess) {
+        WriteMirror(m_isMirrored);
+        return code;
+    }
+    SkipFirstColumn(mirrored);
+    if (mirrored != m_isMirrored)
+        RestBeforeStart(1);
+    return kSuccess;
+}
+
+// A mirrored image begins at another column, unless some are left out.
+int MT9P001::WriteMirror(bool mirrored)
+{
+    constexpr uint16_t kMirrorsColumns = 0x4000, kSkippedColumns = 0x0003;
+    const bool beginsEven = mirrored && (Kept(ColumnMode) & kSkippedColumns);
+    return m_chip.Run({Chip::Step::Modify(ReadMode2, kMirrorsColumns, mirrored ? kMirrorsColumns : 0),
+                       Chip::Step::Modify(ColumnStart, 1, !beginsEven)});
+}

@@ -93,6 +93,8 @@ private:
 
     int Calibrate();
     int WriteWindow(const Rect& area);
+    int MirrorColumns(bool mirrored) override;
+    int WriteMirror(bool mirrored);
     int WriteReduction(uint32_t mode, uint32_t rowMode, uint32_t columnMode);
     int WriteMonoGain(uint32_t master);
     int WriteColorGains(uint32_t master, uint32_t red, uint32_t green, uint32_t blue);

@@ -105,7 +105,7 @@ int MT9T001::InitSensor(uint32_t)
     m_triggered = false; // as the sensor is now
     int code = m_chip.Run({
         {ReadMode1, 0x8040},
-        {0x20, 0x2000},
+        {ReadMode2, 0x2000},
         {0x4E, 0x0020},
         {0x4F, 0x0014},
         {HorizontalBlanking, 0x0016},
@@ -258,14 +258,31 @@ int MT9T001::ProgramWindow(const Rect& area)
     window.column -= earlier;
     window.columns += earlier;
     if (m_binned && m_factorX > 1) { // in whole groups, which a mirrored image begins with their last column
-        const bool mirrored = m_device.queue.mirror & VY_MIRROR_LEFT_RIGHT;
         window.column -= window.column % m_factorX;
         if (m_factorX == 6)
-            window.column = (window.column & ~4u) | (mirrored ? 0 : 4);
-        else if (mirrored)
+            window.column = (window.column & ~4u) | (m_isMirrored ? 0 : 4);
+        else if (m_isMirrored)
             window.column += m_factorX == 2 ? 2 : m_factorX == 3 ? 3 : 6;
     }
     return WriteTogether([&] { return WriteWindow(window); });
+}
+
+// A binned window begins elsewhere when it is mirrored.
+int MT9T001::WriteMirror(bool mirrored)
+{
+    Rect area;
+    if (const int code = m_device.queue.GetSensorGeometry(&area); code != kSuccess)
+        return code;
+    const auto write = [&](bool on) {
+        m_isMirrored = on;
+        const int code = MicronSensor::WriteMirror(on);
+        return code == kSuccess ? ProgramWindow(area) : code;
+    };
+    const bool wasMirrored = m_isMirrored;
+    const int code = write(mirrored);
+    if (code != kSuccess)
+        FinishWindow(write(wasMirrored));
+    return code;
 }
 
 // ---- Levels

@@ -31,6 +31,7 @@ private:
     RowTiming Timing(const Rect& area) const override;
     int WriteBlankRows(uint32_t rows) override;
     int ProgramWindow(const Rect& area) override;
+    int WriteMirror(bool mirrored) override;
     bool HasFixedClock() const;
     bool MayChangeExposure(double ms, const Now& now);
     int Reduce(uint32_t mode, bool binned);

@@ -399,3 +399,11 @@ int MT9V022::SetBinning(uint32_t mode)
     m_factorY = factorY;
     return kSuccess;
 }
+
+int MT9V022::MirrorColumns(bool mirrored)
+{
+    std::optional<CaptureHold> hold;
+    if (!m_device.queue.blockStatus)
+        hold.emplace(m_device.queue);
+    return m_chip.Modify(ReadMode, MirrorsColumns, mirrored ? MirrorsColumns : 0);
+}

@@ -114,6 +114,7 @@ private:
     int ListedClocks(std::vector<uint32_t>* clocks) const;
     int WriteRowTiming(uint32_t clock, uint32_t binning);
     int WriteWindow(const Rect& area);
+    int MirrorColumns(bool mirrored) override;
 
     static uint32_t GainWord(uint32_t gain);
     int PlaceKnees();

@@ -64,6 +64,7 @@ enum Bit : uint16_t
     Snapshot = 0x0010,         // of ChipControl
     AdjustsKnees = 0x0100,     // of ShutterControl, as the next
     SingleKnee = 0x0200,       //
+    MirrorsColumns = 0x0020,   // of ReadMode
     HighDynamicRange = 0x0040, // of PixelMode
     CorrectsRowNoise = 0x0020, // of RowNoiseControl
     ManualBlackLevel = 0x0001, // of BlackLevelControl

@@ -99,6 +99,7 @@ private:
     int WriteBlankRows(uint32_t rows) override;
     int WriteShutterRows(uint32_t rows) override;
     int Reduce(uint32_t mode, uint32_t how);
+    int MirrorColumns(bool mirrored) override;
 
     uint32_t m_blackOffset = 0;
     bool m_triggered = false;

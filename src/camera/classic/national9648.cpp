@@ -30,6 +30,7 @@ enum Address : uint8_t
 constexpr uint8_t kAsleep = 0x01;                  // in Power
 constexpr uint8_t kRestart = 0x01, kBoost = 0x08;  // in Output
 constexpr uint8_t kBinned = 0x01, kSkipped = 0x02; // in RowMode and ColumnMode
+constexpr uint8_t kUpright = 0x04;                 // in ColumnMode, too
 constexpr uint8_t kWaitsForTrigger = 0x20;
 constexpr uint8_t kAutomaticBlack = 0x05, kManualBlackLevel = 0x08;
 
@@ -213,6 +214,11 @@ int National9648::Reduce(uint32_t mode, uint32_t how)
     m_factorX = x;
     m_factorY = y;
     return kSuccess;
+}
+
+int National9648::MirrorColumns(bool mirrored)
+{
+    return m_chip.Modify(ColumnMode, kUpright, mirrored ? 0 : kUpright);
 }
 
 // ---- Levels

@@ -145,6 +145,8 @@ void AddSensors(SensorTable& table)
     constexpr SensorTraits traits{
         .family = SensorFamily::Cmosis,
         .rowOrder = RowOrder::FromBelow,
+        .startsAnewForDepth = true,
+        .isUpsideDown = true,
         .windows = JoinedWindows::Rows,
         .merging = {.usb3KA = MergeStart::Any,
                     .usb3KG = MergeStart::Any,

@@ -354,6 +354,7 @@ void camera::tb3::AddSensors(SensorTable& table)
         table.Add({sensor.monoId, uint16_t(sensor.monoId + 1)},
                   {
                       .family = SensorFamily::Tb3,
+                      .colorSet = sensor.monoId == ccd::kIcx274 ? ColorSet::ByFilter : ColorSet::Third,
                       .flaggedBusDevice = uint8_t(sensor.monoId == ccd::kIcx655 ? 15 : 0),
                   });
 }

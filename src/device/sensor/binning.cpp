@@ -298,9 +298,8 @@ int CSensorBase::MoveMirror(uint32_t flags)
         if (IsSensorMirror())
             Sensor().GetMirror(&flags);
         SetMirror(flags & ~kMirrorBits);
-    } else
-        m_base.queue.mirror = flags & ~kMirrorBits;
-    return m_device->SetRopEffect(flags & kMirrorBits, geometry.binning.mode);
+    }
+    return m_device->SetRopEffect(flags & kMirrorBits);
 }
 
 // ---- Subsampling

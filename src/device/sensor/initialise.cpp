@@ -71,8 +71,8 @@ int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
     if (keep && m_device)
         areas.emplace(*m_device);
     int result = keep ? Restart(mode) : StartWithDefaults(mode);
-    if (result == kSuccess && !keep && !camera && m_device && !IsSensorMirror())
-        result = Guarded([&] { CheckHeard(m_device->SetRopEffect(0, 0)); }); // also for an earlier program
+    if (result == kSuccess && !keep && m_device && !IsSensorMirror())
+        result = Guarded([&] { CheckHeard(m_device->SetRopEffect(0)); }); // also for an earlier program
     if (areas)
         areas->PutBack(*m_device);
 
@@ -311,8 +311,6 @@ void CSensorBase::StartCmosis(Kept& kept, uint32_t keep, uint32_t mode)
         clock = GetDefaultPixelClock();
     if (!camera->IsPixelClockInModeList(clock, settings.outputMode))
         camera->GetDefaultPixelClockForMode(settings.outputMode, &clock);
-    if (!keep)
-        m_base.queue.mirror = VY_MIRROR_UP_DOWN; // the sensor is built in upside down
     FetchDefaults(kept);
 
     const bool requested = std::exchange(settings.keepsOutputMode, false);

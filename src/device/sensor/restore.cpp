@@ -351,7 +351,7 @@ void CSensorBase::RestoreMirror(const Kept& kept)
         (family == SensorFamily::Zent && IsSensorMirror()))
         Check(SetMirror(settings.mirror));
     else if (camera && m_device && m_device->GetRopEffect(&now) == kSuccess && now != kept.mirror)
-        CheckSupported(m_device->SetRopEffect(kept.mirror, geometry.binning.mode));
+        CheckSupported(m_device->SetRopEffect(kept.mirror));
 }
 
 void CSensorBase::RestoreImageAndTiming(const Kept& kept)
