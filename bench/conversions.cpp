@@ -205,7 +205,7 @@ std::vector<Work> Variants(Images& images, const Conversion& conversion)
         Color = 8
     };
     const bool hasGradient = conversion.source.sourceClass == SourceClass::Bayer &&
-                             conversion.bayerMode == 1 && !IsRawMode(conversion.colorMode);
+                             conversion.bayerMode == 1 && !IsSensorRawMode(conversion.colorMode);
     std::vector<Work> works;
     for (int changes : {0, +Means, +Mirror, +Gradient, +Color, Gradient | Color}) {
         ConversionRequest request =

@@ -6,6 +6,7 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
+#include "img/color_mode_groups.h"
 #include "oslib/one_of.h"
 #include "renderer/engine.h"
 
@@ -87,10 +88,7 @@ bool DoesBinningKeepColors(CDevice& device)
 
 void CheckWhiteBalancePreconditions(CDevice& device)
 {
-    const bool hasColors = !IsOneOf(device.queue.colorMode.load(),
-                                    {VY_CM_MONO8, VY_CM_MONO10, VY_CM_MONO12, VY_CM_MONO16, VY_CM_SENSOR_RAW8,
-                                     VY_CM_SENSOR_RAW10, VY_CM_SENSOR_RAW12, VY_CM_SENSOR_RAW16,
-                                     VY_SET_CM_UYVY_MONO, VY_SET_CM_UYVY_BAYER}) &&
+    const bool hasColors = img::HasColors(device.queue.colorMode) &&
                            !(device.capture.GetDisplayMode() & (kMonoDisplay | kBayerDisplay));
     Require(hasColors, kNoColorsToBalance);
     Require(DoesBinningKeepColors(device), kWrongBinningToBalance);

@@ -161,44 +161,37 @@ public:
     {
         if (m_width < 3 || m_request.height() < 3)
             return;
-        switch (pixel_layout::StoredLike(m_request.baseMode())) {
-        case VY_CM_MONO8:
-        case VY_CM_SENSOR_RAW8:
+        using img::Samples;
+        switch (img::SamplesOf(img::StoredLike(m_request.baseMode()))) {
+        case Samples::Byte:
             return Bytes<1, kNone>(Whole(m_width - 2));
-        case VY_SET_CM_RGB24:
+        case Samples::ThreeBytes:
             if (m_request.targetColorMode & renderer::Planar)
                 return Planes();
             return Bytes<3, kNone>(Whole(3 * (m_width - 2)));
-        case VY_CM_BGRA8_PACKED:
-        case VY_CM_BGRY8_PACKED:
+        case Samples::FourBytes:
             return Bytes<4, kNone>(Whole(4 * (m_width - 2)));
-        case VY_CM_UYVY_PACKED:
-        case VY_SET_CM_UYVY_MONO:
-        case VY_SET_CM_UYVY_BAYER:
-        case VY_CM_CBYCRY_PACKED:
+        case Samples::Uyvy:
             return Bytes<2, 0>(2 * Whole(m_width - 2) - 2); // luma only: the odd bytes
-        case VY_CM_SENSOR_RAW10:
-        case VY_CM_MONO10:
+        case Samples::Word10:
             return Words<1, kNone>(1023);
-        case VY_CM_MONO12:
-        case VY_CM_SENSOR_RAW12:
+        case Samples::Word12:
             return Words<1, kNone>(4095);
-        case VY_CM_MONO16:
-        case VY_CM_SENSOR_RAW16:
+        case Samples::Word16:
             return Words<1, kNone>(65535);
-        case VY_CM_BGR10_UNPACKED:
+        case Samples::ThreeWords10:
             return Words<3, kNone>(1023);
-        case VY_CM_BGR12_UNPACKED:
+        case Samples::ThreeWords12:
             return Words<3, kNone>(4095);
-        case VY_CM_BGRA12_UNPACKED:
+        case Samples::FourWords12:
             return Words<4, 3>(4095);
-        case VY_CM_BGR5_PACKED:
+        case Samples::Bits555:
             return Fields<uint16_t>({0x001F, 0x03E0, 0x7C00}, ByDivision(m_factor));
-        case VY_CM_BGR565_PACKED:
+        case Samples::Bits565:
             return Fields<uint16_t>({0x001F, 0x07E0, 0xF800}, ByDivision(m_factor));
-        case VY_SET_CM_RGB8:
+        case Samples::Bits232:
             return Fields<uint8_t>({0x03, 0x1C, 0x60}, ByReciprocal(m_factor));
-        case VY_CM_BGR10_PACKED:
+        case Samples::Bits101010:
             return Fields<uint32_t>({0x3FF, 0xFFC00, 0x3FF00000}, ByReciprocal(m_factor));
         default:
             return;

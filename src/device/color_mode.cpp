@@ -25,23 +25,6 @@ namespace {
 
 constexpr uint32_t kByCamera = 8; // the converter that leaves the colour mode to the camera
 
-// Raw data, which the application converts itself.
-bool IsRawMode(int32_t mode)
-{
-    return IsOneOf(mode, {11, 33, 27, 29});
-}
-
-bool IsMonoOrPackedMode(int32_t mode)
-{
-    return IsOneOf(mode, {6, 34, 26, 28, 0, 1, 2, 3, 24, 25, 35, 163, 30});
-}
-
-bool IsColorMode(int32_t mode)
-{
-    return IsOneOf(mode & 0x7F,
-                   {0, 1, 2, 3, 6, 11, 12, 13, 14, 23, 24, 25, 26, 27, 28, 29, 30, 31, 32, 33, 34, 35});
-}
-
 // The engine has one mode for all colour modes; converters that aren't its own leave it.
 void UseBayerModeOf(uint32_t converter, renderer::CEngine& engine)
 {
@@ -78,7 +61,7 @@ public:
             if (m_device.IsColorCamera())
                 Check(m_device.SetColorCorrection(m_correction, &m_factor));
             CSensorBase& sensor = m_device.sensor;
-            if (TraitsOf(sensor.GetSensorId()).timingFollowsFormat) {
+            if (sensor.Traits().timingFollowsFormat) {
                 Check(sensor.classic->SetOutputFormat(m_device.queue.colorMode, converter));
                 sensor.ApplyTiming(sensor.GetFrameRate());
             }
@@ -95,37 +78,11 @@ private:
 // After a failed change such a sensor would go on with what it had already taken.
 void ReturnTiming(CSensorBase& sensor, uint32_t colorMode, uint32_t converter)
 {
-    if (!TraitsOf(sensor.GetSensorId()).timingFollowsFormat)
+    if (!sensor.Traits().timingFollowsFormat)
         return;
     sensor.SetColorModeHook(colorMode);
     sensor.ApplyColorModeToSensor(colorMode, converter);
 }
-
-// What the sensor can send for a colour mode, best first: rows of the table of pixel types.
-struct ExactType
-{
-    uint16_t colorMode;
-    uint8_t row;
-};
-
-constexpr ExactType kExactTypes[]{
-    {6, 1},     {34, 2},   {26, 3},  {28, 4},   {129, 8}, {1, 9},   {128, 10},
-    {0, 11},    {163, 12}, {35, 13}, {158, 14}, {30, 15}, {25, 16}, {153, 31},
-    {8321, 18}, {159, 19}, {31, 20}, {152, 26}, {24, 27}, {3, 33},  {2, 34},
-};
-
-struct RawTypes
-{
-    std::initializer_list<int> colorModes;
-    uint8_t mono, bayer;
-};
-
-const RawTypes kRawTypes[]{
-    {{25, 26, 27, 28, 30, 31, 158, 159}, 30, 7},
-    {{33, 34, 35, 163}, 29, 6},
-    {{25, 26, 27, 28, 30, 31, 158, 159}, 29, 6}, // from sensors that have no 12 bits
-    {{0, 1, 2, 3, 6, 11, 12, 13, 14, 23, 24, 32, 128, 129, 152, 8321}, 28, 5},
-};
 
 uint32_t FirstCorrection(ColorSet set, uint16_t filter)
 {
@@ -137,16 +94,24 @@ uint32_t FirstCorrection(ColorSet set, uint16_t filter)
     return filter == kNoFilter ? VY_COLOR_CORRECTION_OFF : VY_COLOR_CORRECTION_SET_1;
 }
 
+// What the sensor can send for a colour mode, best first: rows of the table of pixel types.
 std::vector<uint32_t> TypesFor(int32_t colorMode, bool bayer, bool byCamera)
 {
+    using namespace img;
+    const auto mode = static_cast<uint16_t>(colorMode);
+    const Samples samples = SamplesOf(mode);
     std::vector<uint32_t> rows;
-    if (byCamera)
-        for (const ExactType& type : kExactTypes)
-            if (type.colorMode == colorMode)
-                rows.push_back(type.row);
-    for (const RawTypes& types : kRawTypes)
-        if (IsOneOf(colorMode, types.colorModes))
-            rows.push_back(bayer ? types.bayer : types.mono);
+    uint32_t exact = 0;
+    if (byCamera && samples != Samples::Uyvy && samples != Samples::None &&
+        PixelTypeIndexOfColorMode(mode, bayer, &exact))
+        rows.push_back(exact);
+    const uint32_t bits = SourceBits(mode);
+    if (bits >= 12)
+        rows.push_back(bayer ? BayerRG12 : Raw12);
+    if (bits >= 10) // also in place of 12, which some sensors don't have
+        rows.push_back(bayer ? BayerRG10 : Raw10);
+    else
+        rows.push_back(bayer ? BayerRG8 : Raw8);
     return rows;
 }
 
@@ -187,7 +152,7 @@ int CDevice::SetColorMode(int32_t wanted, uint32_t force)
     if (queue.GetStandbyState())
         return kStandby;
     const int32_t mode = wanted & ~VY_CM_PACKED_TRANSFER;
-    if (!IsColorMode(mode))
+    if (!img::IsColorMode(mode))
         return kInvalidParameter;
 
     uint32_t running = 0;
@@ -203,8 +168,7 @@ int CDevice::SetColorMode(int32_t wanted, uint32_t force)
     if (int result = queue.GetConverterInfo(mode, &supported, &converter, &standard))
         return result;
     const bool bothByCamera = oldConverter == kByCamera && converter == kByCamera;
-    const bool rawChanges =
-        (IsRawMode(old) && IsMonoOrPackedMode(mode)) || (IsRawMode(mode) && IsMonoOrPackedMode(old));
+    const bool rawChanges = camera::IsSensorRawMode(old) != camera::IsSensorRawMode(mode);
 
     const bool packs = mode != wanted && camera::IsTenBitMode(mode) && queue.CanPackTenBits();
     const bool packed = queue.packsTenBits.exchange(packs);
@@ -229,7 +193,7 @@ int CDevice::SetColorMode(int32_t wanted, uint32_t force)
         ReturnTiming(sensor, static_cast<uint32_t>(old), oldConverter);
     }
     const int updated = UpdateCaptureFormat(result == kSuccess ? mode : old);
-    if (TraitsOf(sensor.GetSensorId()).capabilitiesFollowSize)
+    if (sensor.Traits().capabilitiesFollowSize)
         queue.ReadCapabilities();
     UpdateHotPixelGeometry();
     if (result == kSuccess && updated == kSuccess)
@@ -249,12 +213,10 @@ int CDevice::SetSensorColorMode(int32_t colorMode)
         return result;
 
     // Depth of the sensor's link, as VY_DEVICE_FEATURE_SET_BIT_DEPTH has it
-    const bool deep = IsOneOf(mode, {25, 26, 27, 28, 29, 30, 31, 153, 158, 159});
-    const bool converted = queue.IsDirectColorMode(mode) && !IsOneOf(mode, {11, 33, 27});
-    const uint32_t depth = deep || converted ? 4 : 2;
+    const uint32_t depth = camera::IsDeepMode(mode) || queue.IsDirectColorMode(mode) ? 4 : 2;
 
     uint32_t clock = 0;
-    if (TraitsOf(sensor.GetSensorId()).startsAnewForDepth) {
+    if (sensor.Traits().startsAnewForDepth) {
         if (sensor.settings.outputMode == depth)
             return kSuccess;
         const uint32_t before = std::exchange(sensor.settings.outputMode, depth);

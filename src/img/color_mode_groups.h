@@ -1,8 +1,9 @@
-// What a color mode of the C interface means for a sensor: raw data, and how many bits a channel.
+// What the color modes of the C interface are; their table is in color_modes.cpp.
 #pragma once
 
 #include <vyra/vyra.h>
 
+#include <array>
 #include <cstdint>
 
 // Further modes, with which images are made for windows: BGR images that show grey, and such that show the
@@ -19,33 +20,52 @@ enum WindowColorMode : uint8_t
     RawBgra8 = 22,
 };
 
+namespace img {
+
+// How the samples of a pixel lie in memory, see pixel_layout.h.
+enum class Samples : uint8_t
+{
+    None, // a compressed image, or an unknown mode
+    Byte,
+    Word10, // a word of 16 bits, as the next
+    Word12,
+    Word16,
+    Uyvy,
+    ThreeBytes,
+    FourBytes, // the last one is unused
+    ThreeWords10,
+    ThreeWords12,
+    FourWords12,
+    Bits232, // in one word, blue in the lowest bits
+    Bits555,
+    Bits565,
+    Bits101010,
+    Planes,
+};
+
+bool IsColorMode(uint32_t colorMode); // that images can have, in any order of colors and planes
+Samples SamplesOf(uint32_t colorMode);
+uint32_t SourceBits(uint32_t colorMode); // that a raw sample has to have for it: 8, 10, 12 or 16
+bool HasColors(uint32_t colorMode);      // neither grey nor raw
+
+// Modes for windows are stored like those without grey and raw.
+constexpr uint32_t StoredLike(uint32_t colorMode)
+{
+    constexpr std::array<uint32_t, 4> kLike{VY_CM_BGR5_PACKED, VY_CM_BGR565_PACKED, VY_CM_BGR8_PACKED,
+                                            VY_CM_BGRA8_PACKED};
+    const uint32_t pair = (colorMode - GreyBgr5) / 2;
+    return pair < kLike.size() ? kLike[pair] : colorMode;
+}
+
+}
+
 namespace camera {
 
-constexpr bool IsSensorRawMode(uint32_t mode)
-{
-    return mode == VY_CM_SENSOR_RAW8 || mode == VY_CM_SENSOR_RAW10 || mode == VY_CM_SENSOR_RAW12 ||
-           mode == VY_CM_SENSOR_RAW16;
-}
+bool IsSensorRawMode(uint32_t mode);
 
-constexpr bool IsEightBitMode(uint32_t mode)
-{
-    mode &= 0x7F; // BGR or RGB
-    return mode <= VY_CM_BGR5_PACKED || mode == VY_CM_MONO8 || mode == VY_CM_SENSOR_RAW8 ||
-           mode == VY_CM_BGRY8_PACKED;
-}
-
-// 10 bits in a word of 16.
-constexpr bool IsTenBitMode(uint32_t mode)
-{
-    mode &= 0x7F;
-    return mode >= VY_CM_SENSOR_RAW10 && mode <= VY_CM_BGR10_UNPACKED;
-}
-
-// 12 or 16 bits a channel, or three of 10 in 32.
-constexpr bool IsDeepMode(uint32_t mode)
-{
-    mode &= 0x7F;
-    return mode >= VY_CM_BGR10_PACKED && mode <= VY_CM_BGRA12_UNPACKED;
-}
+// Of the modes that have a sample for each color, or one in all.
+bool IsEightBitMode(uint32_t mode);
+bool IsTenBitMode(uint32_t mode);
+bool IsDeepMode(uint32_t mode); // 12 or 16 bits a channel, or three of 10 in 32
 
 }

@@ -1,12 +1,17 @@
 #include "img/color_modes.h"
 
 #include "base/return_codes.h"
+#include "img/color_mode_groups.h"
+#include "img/conversion_request.h"
+#include "img/memory_format.h"
 #include "img/pixel_types.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstdio>
 #include <string>
+
+using namespace img;
 
 namespace {
 
@@ -73,59 +78,151 @@ Converters CbYCrY(const Camera& camera)
     return camera.isZentBoard ? kNone : camera.jpeg ? Converters{256, 256} : kByCamera;
 }
 
+enum class Content : uint8_t
+{
+    Raw, // the sensor's samples as they are
+    Grey,
+    Color
+};
+
 struct Row
 {
-    int32_t colorMode;
+    uint16_t colorMode;
+    Content content;
+    Samples samples;
+    MemoryFormat format;
+    uint8_t sourceBits; // of a raw sample that it is made of
+    uint16_t storedAt;  // byte of its converter in the camera's parameter record; 0: none
     const char* name;
-    uint16_t storedAt; // byte of its converter in the camera's parameter record; 0: none
-    Rule mono, bayer, ycbcr;
+    struct
+    {
+        Rule mono, bayer, ycbcr;
+    } converters;
 };
 
 constexpr Rule kNever = Always<kNone>, kAsIs = Always<kByCamera>;
+using enum Content;
+using enum Samples;
 
+// clang-format off
 constexpr Row kRows[] = {
-    {0, "VY_SET_CM_RGB32", 240, MonoOrJpeg, Always<kBayer>, MonoOrJpeg},
-    {1, "VY_SET_CM_RGB24", 241, MonoOrJpeg, BayerOrFast, MonoOrJpeg},
-    {2, "VY_SET_CM_RGB16", 242, NotOnZent<kMono>, NotOnZent<kBayerFirst>, NotOnZent<kByCamera>},
-    {3, "VY_SET_CM_RGB15", 243, NotOnZent<kMono>, NotOnZent<kBayerFirst>, NotOnZent<kByCamera>},
-    {6, "VY_SET_CM_Y8", 244, Always<kMono>, Always<kBayer>, kAsIs},
-    {7, "VY_SET_CM_RGB8", 0, Always<kMono>, Always<kBayerFirst>, kNever},
-    {11, "VY_SET_CM_BAYER", 245, kAsIs, kAsIs, kAsIs},
-    {12, "VY_SET_CM_UYVY", 246, NotOnZent<kMono>, NotOnZent<kBayer>, NotOnZent<kByCamera>},
-    {13, "VY_SET_CM_UYVY_MONO", 247, From8BitsOnZent<kMono>, From8BitsOnZent<kBayer>, kNever},
-    {14, "VY_SET_CM_UYVY_BAYER", 248, From8BitsOnZent<kMono>, From8BitsOnZent<kBayerFirst>, kNever},
-    {23, "VY_CM_CBYCRY_PACKED", 249, kNever, kNever, CbYCrY},
-    {24, "VY_SET_CM_RGBY", 250, kAsIs, kAsIs, kNever},
-    {25, "VY_SET_CM_RGB30", 251, From12BitsNotOnZent<kMono>, From12BitsNotOnZent<kBayer>, kNever},
-    {26, "VY_SET_CM_Y12", 252, From12Bits<kMono>, From12Bits<kBayer>, kNever},
-    {27, "VY_SET_CM_BAYER12", 253, kAsIs, kAsIs, kNever},
-    {28, "VY_SET_CM_Y16", 254, From12Bits<kMono>, From12Bits<kBayer>, kNever},
-    {29, "VY_SET_CM_BAYER16", 255, kAsIs, kAsIs, kNever},
-    {30, "VY_CM_BGR12_UNPACKED", 261, From12Bits<kMono>, From12Bits<kBayer>, kNever},
-    {31, "VY_CM_BGRA12_UNPACKED", 263, From12Bits<kMono>, From12Bits<kBayer>, kNever},
-    {32, "VY_CM_JPEG", 265, kNever, kNever, JpegFrames},
-    {33, "VY_CM_SENSOR_RAW10", 492, kAsIs, kAsIs, kAsIs},
-    {34, "VY_CM_MONO10", 491, From10Bits<kMono>, From10Bits<kBayer>, kNever},
-    {35, "VY_CM_BGR10_UNPACKED", 493, From10Bits<kMono>, From10Bits<kBayer>, kNever},
-    {128, "VY_CM_RGBA8_PACKED", 256, Always<kMono>, Always<kBayer>, kNever},
-    {129, "VY_CM_RGB8_PACKED", 257, Always<kMono>, Always<kBayer>, kNever},
-    {152, "VY_CM_RGBY8_PACKED", 259, kAsIs, kAsIs, kNever},
-    {153, "VY_CM_RGB10V2_PACKED", 258, kAsIs, kAsIs, kNever},
-    {158, "VY_CM_RGB12_UNPACKED", 260, From12Bits<kMono>, From12Bits<kBayer>, kNever},
-    {159, "VY_CM_RGBA12_UNPACKED", 262, From12Bits<kMono>, From12Bits<kBayer>, kNever},
-    {163, "VY_CM_RGB10_UNPACKED", 494, From10Bits<kMono>, From10Bits<kBayer>, kNever},
-    {8321, "VY_CM_RGB8_PLANAR", 264, NotOnZent<kMono>, NotOnZent<kBayer>, kNever},
+    {0, Color, FourBytes, kBgrFormat, 8, 240, "VY_SET_CM_RGB32", {MonoOrJpeg, Always<kBayer>, MonoOrJpeg}},
+    {1, Color, ThreeBytes, kBgrFormat, 8, 241, "VY_SET_CM_RGB24", {MonoOrJpeg, BayerOrFast, MonoOrJpeg}},
+    {2, Color, Bits565, kBgrFormat, 8, 242, "VY_SET_CM_RGB16", {NotOnZent<kMono>, NotOnZent<kBayerFirst>, NotOnZent<kByCamera>}},
+    {3, Color, Bits555, kBgrFormat, 8, 243, "VY_SET_CM_RGB15", {NotOnZent<kMono>, NotOnZent<kBayerFirst>, NotOnZent<kByCamera>}},
+    {6, Grey, Byte, kGrey8Format, 8, 244, "VY_SET_CM_Y8", {Always<kMono>, Always<kBayer>, kAsIs}},
+    {7, Color, Bits232, kBgrFormat, 8, 0, "VY_SET_CM_RGB8", {Always<kMono>, Always<kBayerFirst>, kNever}},
+    {11, Raw, Byte, kGrey8Format, 8, 245, "VY_SET_CM_BAYER", {kAsIs, kAsIs, kAsIs}},
+    {12, Color, Uyvy, kUyvyFormat, 8, 246, "VY_SET_CM_UYVY", {NotOnZent<kMono>, NotOnZent<kBayer>, NotOnZent<kByCamera>}},
+    {13, Grey, Uyvy, kUyvyFormat, 8, 247, "VY_SET_CM_UYVY_MONO", {From8BitsOnZent<kMono>, From8BitsOnZent<kBayer>, kNever}},
+    {14, Grey, Uyvy, kUyvyFormat, 8, 248, "VY_SET_CM_UYVY_BAYER", {From8BitsOnZent<kMono>, From8BitsOnZent<kBayerFirst>, kNever}},
+    {23, Color, Uyvy, kCbYCrYFormat, 8, 249, "VY_CM_CBYCRY_PACKED", {kNever, kNever, CbYCrY}},
+    {24, Color, FourBytes, kBgryFormat, 8, 250, "VY_SET_CM_RGBY", {kAsIs, kAsIs, kNever}},
+    {25, Color, Bits101010, kBgr10PackedFormat, 12, 251, "VY_SET_CM_RGB30", {From12BitsNotOnZent<kMono>, From12BitsNotOnZent<kBayer>, kNever}},
+    {26, Grey, Word12, kMono12Format, 12, 252, "VY_SET_CM_Y12", {From12Bits<kMono>, From12Bits<kBayer>, kNever}},
+    {27, Raw, Word12, kRaw12Format, 12, 253, "VY_SET_CM_BAYER12", {kAsIs, kAsIs, kNever}},
+    {28, Grey, Word16, kMono16Format, 16, 254, "VY_SET_CM_Y16", {From12Bits<kMono>, From12Bits<kBayer>, kNever}},
+    {29, Raw, Word16, kRaw16Format, 16, 255, "VY_SET_CM_BAYER16", {kAsIs, kAsIs, kNever}},
+    {30, Color, ThreeWords12, kBgr12Format, 12, 261, "VY_CM_BGR12_UNPACKED", {From12Bits<kMono>, From12Bits<kBayer>, kNever}},
+    {31, Color, FourWords12, kBgra12Format, 12, 263, "VY_CM_BGRA12_UNPACKED", {From12Bits<kMono>, From12Bits<kBayer>, kNever}},
+    {32, Color, None, kJpegFormat, 8, 265, "VY_CM_JPEG", {kNever, kNever, JpegFrames}},
+    {33, Raw, Word10, kRaw10Format, 10, 492, "VY_CM_SENSOR_RAW10", {kAsIs, kAsIs, kAsIs}},
+    {34, Grey, Word10, kMono10Format, 10, 491, "VY_CM_MONO10", {From10Bits<kMono>, From10Bits<kBayer>, kNever}},
+    {35, Color, ThreeWords10, kBgr10Format, 10, 493, "VY_CM_BGR10_UNPACKED", {From10Bits<kMono>, From10Bits<kBayer>, kNever}},
+    {128, Color, FourBytes, kRgbFormat, 8, 256, "VY_CM_RGBA8_PACKED", {Always<kMono>, Always<kBayer>, kNever}},
+    {129, Color, ThreeBytes, kRgbFormat, 8, 257, "VY_CM_RGB8_PACKED", {Always<kMono>, Always<kBayer>, kNever}},
+    {152, Color, FourBytes, kRgbyFormat, 8, 259, "VY_CM_RGBY8_PACKED", {kAsIs, kAsIs, kNever}},
+    {153, Color, Bits101010, kRgb10PackedFormat, 12, 258, "VY_CM_RGB10V2_PACKED", {kAsIs, kAsIs, kNever}},
+    {158, Color, ThreeWords12, kRgb12Format, 12, 260, "VY_CM_RGB12_UNPACKED", {From12Bits<kMono>, From12Bits<kBayer>, kNever}},
+    {159, Color, FourWords12, kRgba12Format, 12, 262, "VY_CM_RGBA12_UNPACKED", {From12Bits<kMono>, From12Bits<kBayer>, kNever}},
+    {163, Color, ThreeWords10, kRgb10Format, 10, 494, "VY_CM_RGB10_UNPACKED", {From10Bits<kMono>, From10Bits<kBayer>, kNever}},
+    {8321, Color, Planes, kPlanarFormat, 8, 264, "VY_CM_RGB8_PLANAR", {NotOnZent<kMono>, NotOnZent<kBayer>, kNever}},
 };
+// clang-format on
+
+const Row* Find(uint32_t colorMode)
+{
+    const Row* row = std::ranges::find(kRows, colorMode, &Row::colorMode);
+    return row == std::end(kRows) ? nullptr : row;
+}
+
+// Without the order of colours and planes.
+const Row* FindBase(uint32_t colorMode)
+{
+    return Find(colorMode & 0x7F);
+}
 
 constexpr const char* kSection = "Selected Converter";
 
 }
 
+// ---- What the modes are
+
+bool img::IsColorMode(uint32_t colorMode)
+{
+    const Row* row = FindBase(colorMode);
+    return row && row->colorMode != VY_SET_CM_RGB8;
+}
+
+Samples img::SamplesOf(uint32_t colorMode)
+{
+    const Row* row = Find(colorMode == VY_CM_RGB8_PLANAR ? colorMode : colorMode & ~renderer::RgbOrder);
+    return row ? row->samples : None;
+}
+
+uint32_t img::SourceBits(uint32_t colorMode)
+{
+    const Row* row = FindBase(colorMode);
+    return row ? row->sourceBits : 8;
+}
+
+bool img::HasColors(uint32_t colorMode)
+{
+    const Row* row = Find(colorMode);
+    return !row || row->content == Color;
+}
+
+bool camera::IsSensorRawMode(uint32_t mode)
+{
+    const Row* row = Find(mode);
+    return row && row->content == Raw;
+}
+
+bool camera::IsEightBitMode(uint32_t mode)
+{
+    const Row* row = FindBase(mode);
+    return row && row->sourceBits == 8 && row->samples != Uyvy && row->samples != None;
+}
+
+bool camera::IsTenBitMode(uint32_t mode)
+{
+    return SourceBits(mode) == 10;
+}
+
+bool camera::IsDeepMode(uint32_t mode)
+{
+    return SourceBits(mode) >= 12;
+}
+
+uint32_t PixelFormatOfColorMode(uint32_t colorMode)
+{
+    const Row* row = Find(StoredLike(colorMode));
+    return row ? row->format : kNoFormat;
+}
+
+uint32_t ColorModeOfPixelFormat(uint32_t format)
+{
+    const Row* row = std::ranges::find(kRows, format, &Row::format);
+    return row == std::end(kRows) ? 0xFFFF : row->colorMode;
+}
+
 std::string_view ColorModeName(int32_t colorMode)
 {
-    const Row* row = std::ranges::find(kRows, colorMode, &Row::colorMode);
-    return row == std::end(kRows) ? "" : row->name;
+    const Row* row = Find(static_cast<uint32_t>(colorMode));
+    return row ? row->name : "";
 }
+
+// ---- How a camera's images get to them
 
 int CColmodeInfEl::SetConverter(uint32_t converter)
 {
@@ -164,9 +261,9 @@ void CColormodeInf::InitColorModeTable(uint64_t cameraTypes, uint8_t colorKind, 
 
     Clear();
     for (const Row& row : kRows) {
-        const Rule rule = colorKind == Mono    ? row.mono
-                          : colorKind == Bayer ? row.bayer
-                          : colorKind == YCbCr ? row.ycbcr
+        const Rule rule = colorKind == Mono    ? row.converters.mono
+                          : colorKind == Bayer ? row.converters.bayer
+                          : colorKind == YCbCr ? row.converters.ycbcr
                                                : kNever;
         const Converters converters = rule(camera);
         CColmodeInfEl& mode = m_modes[row.colorMode];

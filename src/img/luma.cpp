@@ -39,7 +39,7 @@ LumaReader LumaReaderOf(uint32_t colorMode)
 {
     LumaReader reader = nullptr;
     if (colorMode != VY_SET_CM_RGB8) { // too coarse
-        WithLayout(StoredLike(colorMode), [&]<class Layout>(Layout) {
+        WithLayout(img::StoredLike(colorMode), [&]<class Layout>(Layout) {
             reader = IsRedFirst(colorMode) ? ReadLuma<Layout, Layout::count == 3> : ReadLuma<Layout, false>;
         });
     }

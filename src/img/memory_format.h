@@ -45,32 +45,19 @@ constexpr bool IsRedFirstFormat(uint32_t format)
            format == kRgb12Format || format == kRgba12Format || format == kRgb10Format;
 }
 
-// Of the formats with a 16-bit word for each sample; 0 for the others.
-constexpr int BitsInWord(uint32_t format)
-{
-    switch (format) {
-    case kMono10Format:
-    case kRaw10Format:
-    case kBgr10Format:
-    case kRgb10Format:
-        return 10;
-    case kMono12Format:
-    case kRaw12Format:
-    case kRgb12Format:
-    case kBgr12Format:
-    case kRgba12Format:
-    case kBgra12Format:
-        return 12;
-    case kMono16Format:
-    case kRaw16Format:
-        return 16;
-    default:
-        return 0;
-    }
-}
+int BitsInWord(uint32_t format); // of the formats with a 16-bit word for each sample; 0 for the others
+bool IsGreyWordFormat(uint32_t format);
 
-constexpr bool IsGreyWordFormat(uint32_t format)
+uint32_t PixelFormatOfColorMode(uint32_t colorMode); // kNoFormat for an unknown one
+uint32_t ColorModeOfPixelFormat(uint32_t format);    // the first that has it; 0xFFFF: none
+
+// How the bits of a pixel are used; follows from bits per pixel and format.
+struct PixelLayout
 {
-    return format == kMono10Format || format == kRaw10Format || format == kMono12Format ||
-           format == kRaw12Format || format == kMono16Format || format == kRaw16Format;
-}
+    uint32_t bits = 0; // as bitmap files tell it: 24 and 32 also for 16 bits a channel
+    bool grey = false; // 8 bits of brightness, no masks
+    bool masked = false;
+    uint32_t red = 0, green = 0, blue = 0;
+};
+
+PixelLayout GetPixelLayout(int32_t bitsPerPixel, uint32_t format);

@@ -3,9 +3,8 @@
 // one.
 #pragma once
 
+#include "img/color_mode_groups.h"
 #include "img/conversion_request.h"
-
-#include <vyra/vyra.h>
 
 #include <array>
 #include <cstdint>
@@ -68,56 +67,41 @@ using Uyvy = Words<uint8_t, 2, 1, 8, 1>; // half a colour, and the luma
 // Calls visit(layout) for the layout of a colour mode, if it has one.
 void WithLayout(uint32_t colorMode, auto visit)
 {
-    if (colorMode == VY_CM_RGB8_PLANAR)
-        return visit(Planes{});
-    switch (colorMode & ~renderer::RgbOrder) {
-    case VY_CM_MONO8:
-    case VY_CM_SENSOR_RAW8:
+    switch (img::SamplesOf(colorMode)) {
+        using enum img::Samples;
+    case None:
+        return;
+    case Byte:
         return visit(Words<uint8_t, 1, 1, 8>{});
-    case VY_CM_MONO10:
-    case VY_CM_SENSOR_RAW10:
+    case Word10:
         return visit(Words<uint16_t, 1, 1, 10>{});
-    case VY_CM_MONO12:
-    case VY_CM_SENSOR_RAW12:
+    case Word12:
         return visit(Words<uint16_t, 1, 1, 12>{});
-    case VY_CM_MONO16:
-    case VY_CM_SENSOR_RAW16:
+    case Word16:
         return visit(Words<uint16_t, 1, 1, 16>{});
-    case VY_CM_UYVY_PACKED:
-    case VY_SET_CM_UYVY_MONO:
-    case VY_SET_CM_UYVY_BAYER:
-    case VY_CM_CBYCRY_PACKED:
-        return visit(Uyvy{});
-    case VY_SET_CM_RGB24:
+    case Uyvy:
+        return visit(pixel_layout::Uyvy{});
+    case ThreeBytes:
         return visit(Words<uint8_t, 3, 3, 8>{});
-    case VY_CM_BGRA8_PACKED:
-    case VY_CM_BGRY8_PACKED:
+    case FourBytes:
         return visit(Words<uint8_t, 4, 3, 8>{});
-    case VY_CM_BGR10_UNPACKED:
+    case ThreeWords10:
         return visit(Words<uint16_t, 3, 3, 10>{});
-    case VY_CM_BGR12_UNPACKED:
+    case ThreeWords12:
         return visit(Words<uint16_t, 3, 3, 12>{});
-    case VY_CM_BGRA12_UNPACKED:
+    case FourWords12:
         return visit(Words<uint16_t, 4, 3, 12>{});
-    case VY_SET_CM_RGB8:
+    case Bits232:
         return visit(Fields<uint8_t, 2, 3, 2>{});
-    case VY_CM_BGR5_PACKED:
+    case Bits555:
         return visit(Fields<uint16_t, 5, 5, 5>{});
-    case VY_CM_BGR565_PACKED:
+    case Bits565:
         return visit(Fields<uint16_t, 5, 6, 5>{});
-    case VY_CM_BGR10_PACKED:
+    case Bits101010:
         return visit(Fields<uint32_t, 10, 10, 10>{});
+    case Planes:
+        return visit(pixel_layout::Planes{});
     }
-}
-
-// The modes 15 to 22 have no names. Two by two they are stored like others.
-constexpr uint32_t StoredLike(uint32_t colorMode)
-{
-    constexpr uint32_t kFirst = 15;
-    constexpr std::array<uint32_t, 4> kLike{VY_CM_BGR5_PACKED, VY_CM_BGR565_PACKED, VY_SET_CM_RGB24,
-                                            VY_CM_BGRA8_PACKED};
-    const uint32_t pair = (colorMode - kFirst) / 2;
-    return pair < kLike.size() ? kLike[pair] : colorMode;
 }
 
 constexpr bool IsRedFirst(uint32_t colorMode)

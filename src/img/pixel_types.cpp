@@ -1,6 +1,6 @@
 #include "img/pixel_types.h"
 
-#include <vyra/vyra.h>
+#include "img/color_mode_groups.h"
 
 #include <iterator>
 
@@ -96,18 +96,6 @@ constexpr PixelType kTypes[] = {
 // clang-format on
 static_assert(std::size(kTypes) == 68);
 
-enum Row : uint32_t
-{
-    BayerRG8 = 5,
-    BayerRG10 = 6,
-    BayerRG12 = 7,
-    Raw16 = 24,
-    BayerRG16 = 25,
-    Raw8 = 28,
-    Raw10 = 29,
-    Raw12 = 30,
-};
-
 const PixelType* TypeAt(uint32_t row)
 {
     return row >= 1 && row < std::size(kTypes) ? &kTypes[row] : nullptr;
@@ -116,14 +104,14 @@ const PixelType* TypeAt(uint32_t row)
 uint32_t RowOf(uint16_t colorMode, bool bayer)
 {
     switch (colorMode) {
-    case 11:
-        return bayer ? BayerRG8 : Raw8;
-    case 27:
-        return bayer ? BayerRG12 : Raw12;
-    case 29:
-        return bayer ? BayerRG16 : Raw16;
-    case 33:
-        return bayer ? BayerRG10 : Raw10;
+    case VY_CM_SENSOR_RAW8:
+        return bayer ? img::BayerRG8 : img::Raw8;
+    case VY_CM_SENSOR_RAW10:
+        return bayer ? img::BayerRG10 : img::Raw10;
+    case VY_CM_SENSOR_RAW12:
+        return bayer ? img::BayerRG12 : img::Raw12;
+    case VY_CM_SENSOR_RAW16:
+        return bayer ? img::BayerRG16 : img::Raw16;
     }
     for (uint32_t row = 1; row < std::size(kTypes); ++row) {
         if (colorMode != kNone && kTypes[row].colorMode == colorMode)
@@ -141,14 +129,12 @@ uint32_t RowOf(uint64_t pixelType)
     return 0;
 }
 
-// Colour modes that have no format; 0 for all others.
-uint8_t BytesOfOldMode(uint16_t colorMode)
+// For modes that no camera delivers, the format that is stored alike.
+uint32_t RowStoredLike(uint16_t colorMode)
 {
     if (colorMode == VY_SET_CM_UYVY_MONO || colorMode == VY_SET_CM_UYVY_BAYER)
-        return 2;
-    if (colorMode < 15 || colorMode > 22)
-        return 0;
-    return colorMode <= 18 ? 2 : colorMode <= 20 ? 3 : 4;
+        return RowOf(VY_CM_UYVY_PACKED, false);
+    return RowOf(static_cast<uint16_t>(img::StoredLike(colorMode)), false);
 }
 
 }
@@ -228,14 +214,12 @@ bool PixelTypeBitsOfType(uint64_t pixelType, uint8_t* bits)
 
 bool BytesPerPixelOfColorMode(uint16_t colorMode, uint8_t* bytes)
 {
-    *bytes = BytesOfOldMode(colorMode);
-    return *bytes != 0 || PixelTypeBytesPerPixel(RowOf(colorMode, false), bytes);
+    return PixelTypeBytesPerPixel(RowStoredLike(colorMode), bytes);
 }
 
 bool BitsPerPixelOfColorMode(uint16_t colorMode, uint8_t* bits)
 {
-    *bits = BytesOfOldMode(colorMode) * 8;
-    return *bits != 0 || PixelTypeBitsPerPixel(RowOf(colorMode, false), bits);
+    return PixelTypeBitsPerPixel(RowStoredLike(colorMode), bits);
 }
 
 bool PixelTypeImageSize(uint32_t width, uint32_t height, uint32_t row, uint32_t extraColumns,

@@ -3,6 +3,7 @@
 #include "base/board_types.h"
 #include "base/errors.h"
 #include "base/sensor_traits.h"
+#include "img/color_mode_groups.h"
 #include "img/color_modes.h"
 #include "img/pixel_types.h"
 #include "link/control.h"
@@ -454,9 +455,8 @@ int CDrvQueueMgr::SetConverter(uint32_t mode, uint32_t converter)
 bool CDrvQueueMgr::IsDirectColorMode(uint32_t mode)
 {
     uint32_t selected = 0;
-    const bool isRaw = IsOneOf(mode, {11, 27, 29, 33});
-    return !isRaw && GetConverterInfo(mode, nullptr, &selected, nullptr) == kSuccess &&
-           selected == kCameraConverts;
+    return !camera::IsSensorRawMode(mode) &&
+           GetConverterInfo(mode, nullptr, &selected, nullptr) == kSuccess && selected == kCameraConverts;
 }
 
 void CDrvQueueMgr::UpdateDirectFlag(uint32_t mode)
@@ -523,13 +523,16 @@ uint32_t CDrvQueueMgr::RawPixelType(uint32_t mode, uint32_t converter) const
                                                                 : ycbcr;
     }
     const Row& row = m_sensor.colour == 2 ? bayer : mono;
-    if (mode == VY_CM_BGR10_PACKED || mode == VY_CM_MONO12 || (mode & 30) == 30) // 12 bits a channel
-        return row.bits12;
-    if (IsOneOf(mode, {VY_CM_MONO10, VY_CM_BGR10_UNPACKED, VY_CM_RGB10_UNPACKED}))
+    switch (img::SourceBits(mode)) {
+    case 10:
         return row.bits10;
-    if (mode == VY_CM_MONO16)
+    case 12:
+        return row.bits12;
+    case 16:
         return IsDelivered(row.bits16) ? row.bits16 : row.bits12;
-    return row.bits8;
+    default:
+        return row.bits8;
+    }
 }
 
 bool CDrvQueueMgr::CanPackTenBits() const

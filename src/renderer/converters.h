@@ -49,16 +49,11 @@ inline int SampleBytes(uint32_t pixelType)
     return IsAnyOf(pixelType, {Mono8, BayerRG8, Raw8}) ? 1 : 2;
 }
 
-// Base modes that hold the sensor's samples as they are.
-inline bool IsRawMode(uint32_t baseMode)
-{
-    return IsAnyOf(baseMode, {VY_CM_SENSOR_RAW8, VY_CM_SENSOR_RAW12, VY_CM_SENSOR_RAW16, VY_CM_SENSOR_RAW10});
-}
+using camera::IsSensorRawMode;
 
 inline bool IsUyvy(uint32_t baseMode)
 {
-    return IsAnyOf(baseMode,
-                   {VY_CM_UYVY_PACKED, VY_SET_CM_UYVY_MONO, VY_SET_CM_UYVY_BAYER, VY_CM_CBYCRY_PACKED});
+    return img::SamplesOf(baseMode) == img::Samples::Uyvy;
 }
 
 inline bool IsPlanar(const ConversionRequest& request)
@@ -68,7 +63,7 @@ inline bool IsPlanar(const ConversionRequest& request)
 
 inline bool TakesEightBits(uint32_t baseMode)
 {
-    return baseMode < VY_CM_BGR10_PACKED;
+    return img::SourceBits(baseMode) == 8;
 }
 
 // The others are made of words: a source of bytes would be read past its end.

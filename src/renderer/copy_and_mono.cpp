@@ -118,7 +118,7 @@ Converted CopySamples(const ConversionRequest& request, RenderParameters paramet
         return {kInvalidParameter, {}};
     const bool widens = row.baseMode == VY_CM_MONO16 && request.sourcePixelType == Raw12;
     const Output output = widens ? Output::Y12 : row.output;
-    const bool isRaw = IsRawMode(row.baseMode);
+    const bool isRaw = IsSensorRawMode(row.baseMode);
     const bool wantsMosaicMeans = isRaw && parameters.needBrightnessStats;
     if (isRaw)
         parameters = {.tables = parameters.tables};

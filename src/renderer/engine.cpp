@@ -55,17 +55,10 @@ bool ActsOnImage(const ColorGains& gains)
     return gains.red != 1.0 || gains.green != 1.0 || gains.blue != 1.0;
 }
 
-// Grey and raw targets keep the camera's balance.
-bool TakesWhiteBalance(uint32_t baseMode)
-{
-    return !IsRawMode(baseMode) && !IsAnyOf(baseMode, {VY_CM_MONO8, VY_SET_CM_UYVY_MONO, VY_SET_CM_UYVY_BAYER,
-                                                       VY_CM_MONO12, VY_CM_MONO16, VY_CM_MONO10});
-}
-
 // Without tone curve. Raw samples in words of 15 and 16 bits do pass through it.
 bool ShowsRawSamples(uint32_t baseMode)
 {
-    return IsRawMode(baseMode) || IsAnyOf(baseMode, {VY_SET_CM_UYVY_BAYER, RawBgr8, RawBgra8});
+    return IsSensorRawMode(baseMode) || IsAnyOf(baseMode, {VY_SET_CM_UYVY_BAYER, RawBgr8, RawBgra8});
 }
 
 // What the camera has summed up goes before what the converter measured.
@@ -336,7 +329,7 @@ int CEngine::SetWhiteBalanceOffsets(int32_t red, int32_t green, int32_t blue)
 void CEngine::State::AdjustWhiteBalanceFromMeans(const ConversionRequest& image, uint32_t mode,
                                                  const ChannelMeans& measured)
 {
-    if (image.sourceClass != SourceClass::Bayer || !TakesWhiteBalance(image.baseMode()) ||
+    if (image.sourceClass != SourceClass::Bayer || !img::HasColors(image.baseMode()) ||
         image.targetColorMode & Planar || (mode != WhiteBalanceAuto && mode != WhiteBalanceAutoOnce))
         return;
 
@@ -491,7 +484,8 @@ int CEngine::State::PrepareSource(ConversionRequest& image, const Settings& curr
         return kBufferTooSmall;
     preparation.UnpackTenBitPacked(image);
     const bool correct = !(flags & SkipHotPixels) && CorrectsHotPixels();
-    if (correct || IsRawMode(image.baseMode())) // what else is packed, the image-processing library reads
+    if (correct ||
+        IsSensorRawMode(image.baseMode())) // what else is packed, the image-processing library reads
         preparation.UnpackGroups(image);
     preparation.FitDepth(image);
     if (sensor && !image.linesAreOrdered)
@@ -502,8 +496,8 @@ int CEngine::State::PrepareSource(ConversionRequest& image, const Settings& curr
     if (IsUyvy(image.baseMode())) // which the image-processing library, that reads any mosaic, doesn't make
         preparation.BeginWithRed(image);
 
-    const bool isWanted = current.offsetsActive || (current.whiteBalanceMode != WhiteBalanceOff &&
-                                                    TakesWhiteBalance(image.baseMode()));
+    const bool isWanted = current.offsetsActive ||
+                          (current.whiteBalanceMode != WhiteBalanceOff && img::HasColors(image.baseMode()));
     const bool isMosaic = image.sourceClass == SourceClass::Bayer && IsRaw(image.sourcePixelType);
     if (isWanted && isMosaic && ActsOnImage(current.gains) && !(flags & SkipWhiteBalance))
         preparation.WhiteBalance(image, current.gains);
@@ -554,7 +548,7 @@ int CEngine::State::Convert(ConversionRequest image, uint32_t flags, const Chann
     }
     if (parameters.needColorStats)
         AdjustWhiteBalanceFromMeans(image, current.whiteBalanceMode, measured);
-    if (edgeEnhancement.GetLevel() != 0 && !IsRawMode(image.baseMode()) &&
+    if (edgeEnhancement.GetLevel() != 0 && !IsSensorRawMode(image.baseMode()) &&
         image.baseMode() != VY_SET_CM_UYVY_BAYER)
         edgeEnhancement.Apply(image); // whatever happens, the image is converted
     return kSuccess;

@@ -141,7 +141,7 @@ void SourcePreparation::FitDepth(ConversionRequest& image)
 {
     const uint32_t type = image.sourcePixelType, mode = image.baseMode();
     const int bits = IsAnyOf(type, {Raw10, BayerRG10}) ? 10 : IsAnyOf(type, {Raw12, BayerRG12}) ? 12 : 0;
-    const int wanted = TakesEightBits(mode) ? 8 : camera::IsTenBitMode(mode) ? 10 : 12;
+    const int wanted = std::min(12, int(img::SourceBits(mode)));
     if (bits == 0 || bits == wanted)
         return;
     const size_t width = image.width(), pitch = width * (wanted == 8 ? 1 : sizeof(uint16_t));

@@ -518,7 +518,7 @@ CapturedImage CCaptureEngine::Describe(const Arrival& image) const
     const bool isPlaced = !renderer::FillsTargetFromStart(request);
     return {.address = request.target.address,
             .pitch = request.target.pitch,
-            .colorMode = pixel_layout::StoredLike(request.targetColorMode),
+            .colorMode = img::StoredLike(request.targetColorMode),
             .left = request.aoiLeft,
             .top = request.aoiTop,
             .right = request.aoiRight,

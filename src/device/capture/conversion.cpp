@@ -61,7 +61,7 @@ RawFormat FormatOfRaw(CDevice& device, uint32_t storedMode, uint32_t wantedMode)
 {
     const uint32_t mode =
         IsOneOf(storedMode, {VY_CM_SENSOR_RAW10, VY_CM_SENSOR_RAW12}) ? storedMode : wantedMode;
-    const int depth = camera::IsDeepMode(mode) ? 12 : camera::IsTenBitMode(mode) ? 10 : 8;
+    const uint32_t depth = std::min(img::SourceBits(mode), 12u);
     SensorInfoRecord sensor{};
     if (device.sensor.GetSensorInfo(&sensor) == kSuccess && sensor.colour == VY_SENSOR_MONO)
         return {renderer::SourceClass::Mono, depth == 12 ? img::Raw12 : depth == 10 ? img::Raw10 : img::Raw8};

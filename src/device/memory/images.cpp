@@ -82,7 +82,7 @@ std::unique_ptr<CMemoryElement> CMemoryElement::Copy() const
 ImageMemoryDescriptor CMemoryElement::GetPicture() const
 {
     ImageMemoryDescriptor picture = GetDescriptor();
-    const bool hasFiveBits = pixel_layout::StoredLike(GetColorMode()) == VY_CM_BGR5_PACKED;
+    const bool hasFiveBits = img::StoredLike(GetColorMode()) == VY_CM_BGR5_PACKED;
     if (picture.bitsPerPixel == 16 && hasFiveBits)
         picture.bitsPerPixel = 15;
     return picture;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "img/image_descriptor.h"
+#include "img/memory_format.h"
 #include "platform/large_buffer.h"
 
 #include <cstdint>
@@ -11,20 +12,6 @@
 #include <optional>
 #include <shared_mutex>
 #include <vector>
-
-// How the bits of a pixel are used; follows from bits per pixel and pixel-format code.
-struct PixelLayout
-{
-    uint32_t bits = 0; // as bitmap files tell it: 24 and 32 also for 16 bits a channel
-    bool grey = false; // 8 bits of brightness, no masks
-    bool masked = false;
-    uint32_t red = 0, green = 0, blue = 0;
-};
-
-PixelLayout GetPixelLayout(int32_t bitsPerPixel, uint32_t pixelFormat);
-
-// Pixel-format code of an API colour mode; 0 for an unknown one.
-uint32_t PixelFormatOfColorMode(uint32_t colorMode);
 
 // Where the mosaic of a raw image has its first red sample: column and line 0 or 1.
 struct FirstRed

@@ -223,7 +223,7 @@ bool CanConvertByIpl(const ConversionRequest& request)
 
 Converted ConvertByIpl(const ConversionRequest& request, const RenderParameters& parameters)
 {
-    if (IsRawMode(request.baseMode()))
+    if (IsSensorRawMode(request.baseMode()))
         return CopyRaw(request, parameters);
     try {
         return ConvertColors(request, parameters);
