@@ -314,7 +314,7 @@ void CDevice::RestoreCcdExposure()
 {
     uint32_t triggered = 0;
     if (queue.IsTriggerActive(&triggered) && triggered)
-        sensor.classic->SetTriggerMode(1);
+        sensor->SetTriggerMode(1);
     sensor.ApplyExposureAndTrigger(sensor.GetCurrentExposure(), 0);
 }
 

@@ -55,7 +55,7 @@ struct Model
     std::array<uint16_t, 4> ids;
     ModelCode code;
     uint32_t width, height;
-    std::optional<uint16_t> variant; // as the sensor tells it
+    std::optional<uint16_t> variant; // as the sensor tells it: 0, 0x100, 0x200 or 0x300
     uint32_t kernel;                 // columns that are read at a time
     uint32_t lanes;                  // at most
     uint32_t windows;                // that it reads at once

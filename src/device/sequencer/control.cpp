@@ -50,8 +50,8 @@ CommandBus BusOfClassicSensor(uint16_t sensorId)
 
 CRequestManager SensorChannel(CDevice& device)
 {
-    if (device.sensor.camera && device.sensor.camera->GetRequestManager())
-        return CRequestManager(*device.sensor.camera->GetRequestManager());
+    if (const auto& channel = device.sensor->GetRequestManager())
+        return CRequestManager(*channel);
     return CRequestManager(device.driver, BusOfClassicSensor(device.GetSensorId()));
 }
 
