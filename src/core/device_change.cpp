@@ -94,7 +94,10 @@ void CLibrary::StartWorker(const camera_list_entry& entry, Work work)
 void CLibrary::TakeOutOfUse(const camera_list_entry& entry)
 {
     if (LockDeviceToClose(m_ending, entry.ownerHandle)) {
-        Guarded([&] { HandleRemoved(entry); });
+        if (const std::shared_ptr<CDevice> device = m_slots[entry.ownerHandle].device) { // else it was closed
+            Guarded([&] { HandleRemoved(entry); });
+            device->capture.imageCallback.Resume();
+        }
         UnlockDevice(entry.ownerHandle);
     }
     camera_list::ClearEntryFlags(entry, false);
@@ -104,23 +107,18 @@ void CLibrary::TakeOutOfUse(const camera_list_entry& entry)
 
 void CLibrary::HandleRemoved(const camera_list_entry& entry)
 {
-    const std::shared_ptr<CDevice> device = m_slots[entry.ownerHandle].device;
-    if (!device) // closed meanwhile
+    CDevice& device = *m_slots[entry.ownerHandle].device; // which the caller holds
+    if (!camera_list::MarkOutOfUse(&device))              // another camera by now
         return;
-    if (!camera_list::MarkOutOfUse(device.get())) { // another camera by now
-        device->capture.imageCallback.Resume();
-        return;
-    }
     uint32_t live = 0;
-    device->queue.IsLiveEndless(&live);
+    device.queue.IsLiveEndless(&live);
     if (live)
-        device->liveAtRemoval = true;
-    device->capture.Shutdown();
-    device->OnDeviceRemoved();
-    device->functions.CloseDevice();
-    device->capture.imageCallback.Resume();
-    if (!device->autoClose) {
-        device->events.Signal(CEventHandler::kRemovalMessage);
+        device.liveAtRemoval = true;
+    device.capture.Shutdown();
+    device.OnDeviceRemoved();
+    device.functions.CloseDevice();
+    if (!device.autoClose) {
+        device.events.Signal(CEventHandler::kRemovalMessage);
         return;
     }
     ExitBoard(entry.ownerHandle, true, true);
