@@ -97,7 +97,6 @@ int32_t vy_StopLiveVideo(uint32_t camera, int32_t wait)
         LogNumbers({wait});
         if (device.removed)
             return kCameraRemoved;
-        device.liveAtRemoval = false;
         const int code = device.queue.StopLive(wait);
         device.sensor.StopLiveVideo();
         if (auto memory = device.capture.GetCameraMemory())

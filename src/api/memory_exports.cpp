@@ -184,8 +184,10 @@ int32_t vy_AddToSequence(uint32_t camera, char* memory, int32_t id)
 int32_t vy_ClearSequence(uint32_t camera)
 {
     return Call("vy_ClearSequence", camera, [&](CDevice& device) -> Answer {
-        uint32_t live = 0;
-        if (device.queue.IsCapturing(&live) && live)
+        uint32_t running = 0, live = 0;
+        device.queue.IsCapturing(&running);
+        device.queue.IsLiveEndless(&live); // also when they only go on later
+        if (running || live)
             device.queue.StopLive(kStopByForce);
         const int code = device.sequence.Clear();
         device.capture.MarkSequenceChanged();

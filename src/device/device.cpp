@@ -22,6 +22,7 @@
 #include "devicedriver/network_requests.h"
 #include "display/display.h"
 #include "display/surfaces.h"
+#include "link/control.h"
 #include "link/device_configuration.h"
 #include "link/event_record.h"
 #include "link/settings_together.h"
@@ -636,9 +637,8 @@ int CDevice::CaptureVideo(int wait, int mode)
     int code = capture.CaptureVideo(wait, mode != 0);
     if (code != kSuccess)
         code = capture.CaptureVideo(wait, mode != 0);
-    // Stopped for a change of settings, they would still run: so they go on when the camera is back.
-    if (code != kSuccess && mode == 0 && CheckPresence() != kSuccess)
-        liveAtRemoval = true;
+    if (code == kFailure && mode == 0) // the driver doesn't answer
+        queue.Control()->StartLiveLater();
     return code;
 }
 

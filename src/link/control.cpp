@@ -168,6 +168,7 @@ bool CaptureControl::Start(uint32_t images, uint32_t* sequence, uint32_t timeout
     auto lock = LockRequests();
     if (!lock || !m_open)
         return false;
+    SetLiveDue(false);
     if (GetState() != CaptureCode::Stop) {
         const bool wasNeverReleased = GetState() == CaptureCode::Hold && m_holds == 0;
         if (!HasItsImage() && !wasNeverReleased) {
@@ -183,6 +184,7 @@ bool CaptureControl::Start(uint32_t images, uint32_t* sequence, uint32_t timeout
 
 bool CaptureControl::Stop(uint32_t timeoutMs, bool* timedOut)
 {
+    SetLiveDue(false);
     std::lock_guard stopping(m_stop);
     auto lock = LockRequests();
     if (!lock || !m_open)
@@ -349,7 +351,7 @@ bool CaptureControl::HasItsImage() const
 bool CaptureControl::IsLive() const
 {
     std::lock_guard lock(m_state);
-    return m_captureState == CaptureCode::Run && m_images == 0;
+    return m_isLiveDue || (m_captureState == CaptureCode::Run && m_images == 0);
 }
 
 uint32_t CaptureControl::StartSequence() const
@@ -433,7 +435,10 @@ bool CaptureControl::WaitRemoteEvent(uint32_t timeoutMs)
 {
     const auto ms = static_cast<int32_t>(timeoutMs);
     devicedriver::IRemoteEvent* event = m_events[kTransferWanted].slot;
-    return event && event->Wait(&ms) == 0;
+    m_isCaptureThreadFree = true;
+    const bool isSet = event && event->Wait(&ms) == 0;
+    m_isCaptureThreadFree = false;
+    return isSet;
 }
 
 void CaptureControl::SignalDriverEvent()
@@ -505,26 +510,68 @@ void CaptureControl::OnConfigApplied()
     m_changed.notify_all();
 }
 
+void CaptureControl::StartLiveLater()
+{
+    if (!m_open)
+        return;
+    SetLiveDue(true);
+    StartRestart();
+}
+
+bool CaptureControl::IsLiveDue() const
+{
+    std::lock_guard lock(m_state);
+    return m_isLiveDue;
+}
+
+void CaptureControl::SetLiveDue(bool due)
+{
+    std::lock_guard lock(m_state);
+    m_isLiveDue = due;
+}
+
+// The application's function for images may keep the capture thread for long.
+bool CaptureControl::CannotStart() const
+{
+    return !m_isCaptureThreadFree || m_queue.Driver().IsGone();
+}
+
 // The driver asks for the capture to be started anew, or holds it for ever. That needs the camera's lock,
 // which a call that waits for the driver may hold; so it happens on a thread of its own.
 void CaptureControl::StartRestart()
 {
-    if (m_restarting.exchange(true))
-        return;
+    {
+        std::lock_guard lock(m_state);
+        if (std::exchange(m_restarting, true))
+            return;
+    }
     if (m_restart.joinable())
         m_restart.join();
-    const int code = Guarded([this] {
-        m_restart = std::thread([this] {
-            RestartLive();
-            m_restarting = false;
+    const auto goesOn = [this] {
+        std::lock_guard lock(m_state);
+        return m_restarting = m_isLiveDue && !m_stopListening;
+    };
+    const int code = Guarded([&] {
+        m_restart = std::thread([this, goesOn] {
+            do {
+                RestartLive();
+            } while (goesOn());
         });
     });
-    if (code != kSuccess)
+    if (code != kSuccess) {
+        std::lock_guard lock(m_state);
         m_restarting = false;
+    }
 }
 
 void CaptureControl::RestartLive()
 {
+    if (IsLiveDue()) {
+        while (IsLiveDue() && CannotStart() && !m_stopListening)
+            std::this_thread::sleep_for(milliseconds(10));
+        if (!IsLiveDue()) // whoever waits for another image now shall not be disturbed
+            return;
+    }
     // Cancelled when whoever holds the lock is closing the camera.
     m_queue.Host().WithCameraLocked(m_stopListening, [this] {
         bool isAwaited = false;
@@ -532,16 +579,19 @@ void CaptureControl::RestartLive()
         if (const auto requests = LockRequests()) {
             std::lock_guard lock(m_state);
             const bool isHeld = m_captureState == CaptureCode::Hold && m_holds > 0;
-            isAwaited = m_captureState != CaptureCode::Stop && !isHeld && !m_hasItsImage;
-            images = m_images;
+            const bool isRunning = m_captureState != CaptureCode::Stop && !isHeld && !m_hasItsImage;
+            isAwaited = m_isLiveDue || isRunning;
+            images = m_isLiveDue ? 0 : m_images;
         }
         if (!isAwaited)
             return;
         int code = m_queue.StopLive(0);
         if (code == kSuccess)
             code = images == 0 ? m_queue.Host().CaptureVideo(0, 0) : m_queue.StartCapture(&sequence, images);
-        if (code != kSuccess)
-            m_queue.Events().Signal(VY_MSG_FAILED);
+        if (code == kSuccess || (IsLiveDue() && CannotStart()))
+            return;
+        SetLiveDue(false);
+        m_queue.Events().Signal(VY_MSG_FAILED);
     });
 }
 

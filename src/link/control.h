@@ -42,8 +42,11 @@ public:
 
     CaptureCode GetState() const;   // Run, Stop or Hold
     bool IsRunning() const;         // any number of images
-    bool IsLive() const;            // without end
+    bool IsLive() const;            // without end, or soon again
     uint32_t StartSequence() const; // of the last start, which each of its images carries
+    // Live images that were stopped for a setting and can't be started again: they go on once the capture
+    // thread is free, or the camera back. Every other start or stop cancels that.
+    void StartLiveLater();
     void OnStopAcknowledged(uint32_t sequence);
     void OnImageArrived(uint32_t sequence);   // before anybody hears of it
     bool WaitRequestIdle(uint32_t timeoutMs); // until no start is under way
@@ -63,7 +66,7 @@ public:
     bool PushIoBlock();
     bool SetConfigTimeouts(uint32_t timeoutA, uint32_t timeoutB);
 
-    // The event that the driver sets when it has images.
+    // The event that the driver sets when it has images. Only the capture thread waits for it.
     bool WaitRemoteEvent(uint32_t timeoutMs);
     void SignalDriverEvent();
 
@@ -105,6 +108,9 @@ private:
     void OnConfigApplied();
     void StartRestart();
     void RestartLive();
+    bool IsLiveDue() const;
+    void SetLiveDue(bool due);
+    bool CannotStart() const;
 
     CDrvQueueMgr& m_queue;
     ImgGeometryClass& m_geometry;
@@ -127,11 +133,13 @@ private:
     bool m_hasItsImage = false;                // it was to take one, which is here
     uint32_t m_requested = 0, m_completed = 0; // sequence numbers
     uint32_t m_stateChanges = 0;
+    bool m_isLiveDue = false; // see StartLiveLater
+    bool m_restarting = false;
 
     RemoteEvent m_events[4]{{TransferWanted}, {BuffersGivenBack}, {CaptureEventsWaiting}, {BoardEvent}};
     std::atomic<bool> m_stopListening = false;
+    std::atomic<bool> m_isCaptureThreadFree = false; // it waits for the driver
     std::thread m_restart;
-    std::atomic<bool> m_restarting = false;
 };
 
 }

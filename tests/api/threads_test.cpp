@@ -134,8 +134,21 @@ void ShareAMutexWithTheCallback()
         double exposure = 2;
         EXPECT_EQ(vy_Exposure(camera, VY_EXPOSURE_SET, &exposure, sizeof exposure), 0);
         EXPECT_NE(vy_SetImageAOI(camera, 0, 0, 320, 100), 0) << "the raw image is still in use";
+        EXPECT_EQ(vy_CaptureVideo(camera, VY_GET_LIVE), 1);
     }
-    EXPECT_TRUE(Eventually([&] { return vy_SetImageAOI(camera, 0, 0, 320, 100) == 0; }));
+    RegisteredEvent images(camera, VY_EV_IMAGE);
+    EXPECT_NE(images.Take(kLongMs), 0u) << "live images go on by themselves";
+    {
+        const std::lock_guard lock(mutex);
+        calls = 0;
+        EXPECT_TRUE(Eventually([&] { return calls > 0; }));
+        EXPECT_NE(vy_SetImagePos(camera, 16, 16), 0);
+        EXPECT_EQ(vy_StopLiveVideo(camera, VY_DONT_WAIT), 0);
+        EXPECT_EQ(vy_CaptureVideo(camera, VY_GET_LIVE), 0);
+    }
+    images.Take(kLongMs); // the one that was in the callback
+    EXPECT_EQ(images.Take(200), 0u) << "unless they were stopped";
+    EXPECT_EQ(vy_SetImageAOI(camera, 0, 0, 320, 100), 0);
     EXPECT_EQ(vy_FreezeVideo(camera, VY_WAIT), 0);
     EXPECT_EQ(vy_ExitCamera(camera), 0);
     End();
