@@ -19,12 +19,9 @@ constexpr uint32_t Pixel(uint32_t red, uint32_t green, uint32_t blue)
     return red << 16 | green << 8 | blue;
 }
 
-// ---- Readers: the pixel of a line at a column
+// ---- Readers: the pixel of a line at a column. Each has a type of its own, so that it costs no call.
 
-uint32_t ReadGrey(const uint8_t* line, uint32_t x)
-{
-    return line[x] * 0x010101u;
-}
+constexpr auto kReadGrey = [](const uint8_t* line, uint32_t x) { return line[x] * 0x010101u; };
 
 // Channels of any width as 8 bits.
 class MaskedPixels
@@ -69,11 +66,10 @@ private:
 
 // Blue, green and red in a byte each, perhaps with a fourth: by far the most frequent.
 template <int bytes>
-uint32_t ReadBgr(const uint8_t* line, uint32_t x)
-{
+constexpr auto kReadBgr = [](const uint8_t* line, uint32_t x) {
     const uint8_t* pixel = line + size_t{x} * bytes;
     return Pixel(pixel[2], pixel[1], pixel[0]);
-}
+};
 
 // 10 or 12 bits in a 16-bit word for each channel.
 struct WidePixels
@@ -92,14 +88,13 @@ struct WidePixels
 };
 
 // Two neighbours share their chroma: U Y V Y. Luma goes from 16 to 255.
-uint32_t ReadUyvy(const uint8_t* line, uint32_t x)
-{
+constexpr auto kReadUyvy = [](const uint8_t* line, uint32_t x) {
     const uint8_t* pair = line + size_t{x / 2} * 4;
-    const int luma = (pair[x % 2 ? 3 : 1] - 16) * 1092; // times 1024, as the factors below
+    const int luma = (line[2 * size_t{x} + 1] - 16) * 1092; // times 1024, as the factors below
     const int u = pair[0] - 128, v = pair[2] - 128;
     auto channel = [&](int chroma) { return uint32_t(std::clamp((luma + chroma + 512) >> 10, 0, 255)); };
     return Pixel(channel(1436 * v), channel(-352 * u - 731 * v), channel(1815 * u));
-}
+};
 
 // ---- From target to source
 
@@ -188,7 +183,7 @@ int MakePicture(const ImageMemoryDescriptor& image, const Placement& placement, 
     };
     const PixelLayout layout = GetPixelLayout(image.bitsPerPixel, image.pixelFormat);
     if (image.pixelFormat == kUyvyFormat || image.pixelFormat == kCbYCrYFormat)
-        return image.BytesPerPixel() == 2 && image.width % 2 == 0 ? sample(ReadUyvy) : kInvalidParameter;
+        return image.BytesPerPixel() == 2 && image.width % 2 == 0 ? sample(kReadUyvy) : kInvalidParameter;
     if (image.pixelFormat == kPlanarFormat) {
         if (image.BytesPerPixel() != 3)
             return kInvalidParameter;
@@ -203,11 +198,11 @@ int MakePicture(const ImageMemoryDescriptor& image, const Placement& placement, 
         return sample(WidePixels{channels, red, 2 - red, surplus});
     }
     if (layout.grey)
-        return sample(ReadGrey);
+        return sample(kReadGrey);
     if (layout.red == 0)
         return kInvalidParameter;
     if (layout.red == 0xFF0000 && layout.blue == 0xFF && image.BytesPerPixel() >= 3)
-        return image.BytesPerPixel() == 3 ? sample(ReadBgr<3>) : sample(ReadBgr<4>);
+        return image.BytesPerPixel() == 3 ? sample(kReadBgr<3>) : sample(kReadBgr<4>);
     return sample(MaskedPixels(layout, std::min(image.BytesPerPixel(), 4u)));
 }
 
@@ -216,7 +211,7 @@ void Stretch(const Picture& from, platform::Size size, Picture& to)
     ImageMemoryDescriptor image;
     image.pitch = from.size.width * sizeof(uint32_t);
     image.address = reinterpret_cast<uint8_t*>(const_cast<uint32_t*>(from.pixels.data()));
-    Sample(image, {{0, 0, from.size.width, from.size.height}, size}, ReadBgr<4>, to);
+    Sample(image, {{0, 0, from.size.width, from.size.height}, size}, kReadBgr<4>, to);
 }
 
 void DrawOver(Picture& picture, const Picture& over, platform::Point at, uint32_t keyColor, bool add)
