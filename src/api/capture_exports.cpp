@@ -32,11 +32,6 @@ void CheckTrigger(CDevice& device, std::initializer_list<int> modesForMultiExpos
         throw VYIErrorException(kNotSupported);
 }
 
-bool IsModuleWithLongStart(const CDevice& device)
-{
-    return device.sensor.Family() == SensorFamily::BlockCamera;
-}
-
 }
 
 int32_t vy_FreezeVideo(uint32_t camera, int32_t wait)
@@ -44,9 +39,10 @@ int32_t vy_FreezeVideo(uint32_t camera, int32_t wait)
     return Call("vy_FreezeVideo", camera, [&](CDevice& device) -> Answer {
         LogNumbers({wait});
         WakeUp(device);
-        if (IsModuleWithLongStart(device) && wait == 0)
+        const bool isSlow = device.sensor.Traits().startsSlowly;
+        if (isSlow && wait == 0)
             return kNotSupported;
-        if (IsModuleWithLongStart(device) && wait >= 2 && wait < 200)
+        if (isSlow && wait >= 2 && wait < 200)
             return kInvalidParameter;
         if (device.capture.GetCameraMemoryMode() == VY_TRANSFER_ON_REQUEST)
             return kNotSupported;

@@ -351,14 +351,15 @@ int SetImxBitDepth(const Feature& feature)
 
 int SensorCommand(const Feature& feature)
 {
+    using enum SensorFamily;
     switch (feature.device.sensor.Family()) {
-    case SensorFamily::EV76C560:
+    case EV76C560:
         return Ev76c560Command(feature);
-    case SensorFamily::EV76C570:
+    case EV76C570:
         return Ev76c570Command(feature);
-    case SensorFamily::Cmosis:
+    case Cmosis:
         return CmosisCommand(feature);
-    case SensorFamily::SonyImx:
+    case SonyImx:
         return feature.command == VY_DEVICE_FEATURE_SET_BIT_DEPTH ? SetImxBitDepth(feature)
                                                                   : feature.Forward();
     default:

@@ -17,27 +17,6 @@
 
 namespace {
 
-// Each pass measures at another pixel clock. Some sensors send only 8 bits at the fast ones.
-struct CalibrationPlan
-{
-    uint32_t passes = 1, firstPassWith8Bits = UINT32_MAX;
-
-    explicit CalibrationPlan(CDevice& device)
-    {
-        const uint16_t id = device.GetSensorId();
-        const bool isNetwork = device.queue.IsNetworkCamera();
-        using namespace sensor;
-        if (IsAnyOf(id, {kPython480})) {
-            passes = 26;
-        } else if (IsAnyOf(id, {kPython500, kPython1300, kPython1300Later})) {
-            passes = isNetwork ? 10 : 33;
-        } else if (FamilyOf(id) == SensorFamily::Python) { // the large ones
-            passes = isNetwork ? 7 : 25;
-            firstPassWith8Bits = 20;
-        }
-    }
-};
-
 void CheckCalibrationAllowed(CDevice& device, bool isForced)
 {
     const CDrvQueueMgr& queue = device.queue;
@@ -52,10 +31,12 @@ void CheckCalibrationAllowed(CDevice& device, bool isForced)
 void RunCalibrationPasses(CDevice& device, bool isForced)
 {
     constexpr uint32_t kFrames = 8, kLevels = 2;
-    const CalibrationPlan plan(device);
-    uint32_t clocks = plan.passes; // some boards have fewer, which shows once the calibration runs
-    for (uint32_t pass = 0; pass < std::min(plan.passes, clocks); pass++) {
-        const uint32_t colorMode = pass < plan.firstPassWith8Bits ? VY_CM_SENSOR_RAW10 : VY_CM_SENSOR_RAW8;
+    const CalibratedClocks& plan = TraitsOf(device.GetSensorId()).calibratedClocks;
+    const uint32_t passes = device.queue.IsNetworkCamera() ? plan.onNetwork : plan.count;
+    Require(passes != 0, kNotSupported);
+    uint32_t clocks = passes; // some boards have fewer, which shows once the calibration runs
+    for (uint32_t pass = 0; pass < std::min(passes, clocks); pass++) {
+        const uint32_t colorMode = pass < plan.firstWith8Bits ? VY_CM_SENSOR_RAW10 : VY_CM_SENSOR_RAW8;
         std::vector<double> gains, offsets;
         CalibrateFpnSoftware(device, colorMode, kFrames, kLevels, pass, gains, offsets);
         Check(device.sensor->GetPixelClockCount(&clocks));

@@ -101,7 +101,7 @@ int AddFlashMode(CDevice& device, uint32_t mode)
     CheckFlashTrigger(device, mode);
     const bool isForLive = mode == VY_FLASH_LIVE_LOW || mode == VY_FLASH_LIVE_HIGH;
     const bool hasNoLiveFlash =
-        device.sensor.Family() == SensorFamily::Aptina && !device.queue.IsBoardType(board::kUsb3KB);
+        device.sensor.Traits().flashesOnlyTriggered && !device.queue.IsBoardType(board::kUsb3KB);
     Require(!isForLive || !hasNoLiveFlash, kNotSupported);
 
     uint32_t now = 0;

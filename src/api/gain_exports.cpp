@@ -96,8 +96,7 @@ enum BlackLevelCaps : uint32_t
 uint32_t GetBlackLevelAbilities(CDevice& device)
 {
     const uint32_t caps = device.sensor.GetBlackLevelCaps();
-    const SensorFamily family = device.sensor.Family();
-    const bool onlyByHand = family == SensorFamily::MT9V403 || family == SensorFamily::MT9M001;
+    const bool onlyByHand = device.sensor.Traits().keepsAutomaticOffset;
     const bool offset = (caps & OffsetCanChange) && !(onlyByHand && CurrentBlackLevel(device).automatic);
     return (caps & ModeCanChange ? 1 : 0) | (offset ? 2 : 0);
 }
@@ -112,9 +111,9 @@ int SetBlackLevelMode(CDevice& device, uint32_t automatic)
     BlackLevel level = CurrentBlackLevel(device);
     if (automatic == level.automatic)
         return kSuccess;
-    const SensorFamily family = device.sensor.Family();
-    if (automatic == 1 && (family == SensorFamily::Kl4 || family == SensorFamily::Nsc1003))
-        level.offset = 128;
+    const uint8_t needed = device.sensor.Traits().automaticOffset;
+    if (automatic == 1 && needed != 0)
+        level.offset = needed;
     return device.sensor.SetBlackLevel(automatic, level.offset);
 }
 

@@ -117,9 +117,8 @@ bool HasPwm(CDevice& device)
 {
     const CDrvQueueMgr& queue = device.queue;
     const bool isRightBoard = queue.IsGigEBoard() || queue.IsUsb3Board() || queue.IsZentBoard();
-    const bool isException =
-        queue.IsBoardType(board::kUsb3KB) && device.sensor.Family() == SensorFamily::Aptina;
-    return isRightBoard && !queue.IsIoExtensionBoard() && !isException;
+    const bool hasUnit = !queue.IsBoardType(board::kUsb3KB) || device.sensor.Traits().compactBoardHasPwm;
+    return isRightBoard && hasUnit && !queue.IsIoExtensionBoard();
 }
 
 int SetPwm(CDevice& device, const VY_POINT& pwm)

@@ -53,14 +53,14 @@ void SetDefaultColors(CDevice& device)
 // What single sensors need before their first image.
 void SetUpSpecialSensor(CDevice& device)
 {
-    const SensorFamily family = device.sensor.Family();
-    if (IsAutomaticModule(family)) {
+    const SensorTraits& traits = device.sensor.Traits();
+    if (traits.wantsEachFormatOnce) {
         constexpr uint32_t kModes[] = {VY_SET_CM_RGB24, VY_SET_CM_RGB32, VY_CM_CBYCRY_PACKED,
                                        VY_SET_CM_RGB24};
         for (uint32_t colorMode : kModes)
             Check(device.sensor.ApplyColorModeToSensor(colorMode, kNormalConverter));
     }
-    if (family == SensorFamily::Cmosis &&
+    if (traits.correctsColumns &&
         platform::LibrarySetting(platform::Root::Machine, "NoCmosisCorrection") != 1) {
         if (const int32_t code = device.sensor->SetFpnCorrection(1); code != kNotCalibrated)
             Check(code);

@@ -242,13 +242,9 @@ double TimingSearch::HighestFrameRate()
     return shortest > 0 ? 1 / shortest : m_frameRate;
 }
 
-// These choose their clock themselves, or have but one.
 bool HasNoChoice(CDevice& device)
 {
-    constexpr uint16_t mt9v022WithTwoClocks = 82;
-    const uint16_t id = device.GetSensorId();
-    return IsModule(FamilyOf(id)) || FamilyOf(id) == SensorFamily::OV5640 ||
-           sensor::IsAnyOf(id, {mt9v022WithTwoClocks});
+    return TraitsOf(device.GetSensorId()).choosesClock;
 }
 
 void CheckReady(CDevice& device, uint32_t testMs)
@@ -291,8 +287,8 @@ private:
 
 bool CanSearchWithWholeSensor(CDevice& device)
 {
-    return !HasNoChoice(device) && device.sensor.IsNotBlockCamera() &&
-           device.sensor.Family() != SensorFamily::Zent && !device.queue.IsBoardType(board::kUsb3KA) &&
+    return !HasNoChoice(device) && device.sensor.IsNotBlockCamera() && !device.queue.IsZentBoard() &&
+           !device.queue.IsBoardType(board::kUsb3KA) &&
            !IsFeatureOn(device, VY_FEATURE_MEMORY_SWITCH, VY_DEVICE_FEATURE_GET_MEMORY_SWITCH);
 }
 

@@ -100,7 +100,7 @@ class SensorOffBus
 {
 public:
     explicit SensorOffBus(CDevice& device)
-        : m_device(device), m_needed(device.sensor.Family() == SensorFamily::MT9V403)
+        : m_device(device), m_needed(device.sensor.Traits().sharesBusWithMemory)
     {
         if (m_needed)
             device.base.SetSwitchState(true);

@@ -6,6 +6,5 @@
 
 void RequireSensorSettings(CDevice& device)
 {
-    const SensorFamily family = device.sensor.Family();
-    Require(family != SensorFamily::Multicast && family != SensorFamily::MultiIoBoard, kNotSupported);
+    Require(device.sensor.Traits().hasSettings, kNotSupported);
 }

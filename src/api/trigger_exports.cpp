@@ -48,7 +48,7 @@ void CheckTriggerMayGoOff(CDevice& device)
     CSensorBase& sensor = device.sensor;
     uint32_t merge = 0, flash = 0;
     const bool needsTrigger =
-        sensor.Family() == SensorFamily::Cmosis &&
+        sensor.Traits().mergesOnlyTriggered &&
         device.DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MERGE, &merge, sizeof merge) == kSuccess &&
         merge >= 2 && merge <= 6;
     Require(!needsTrigger && !IsSequencerActive(device), kNotSupported);
@@ -267,8 +267,7 @@ int32_t vy_SetTriggerDelay(uint32_t camera, int32_t us)
         Require(device.sensor.IsTriggerDelaySupported(), kNotSupported);
         Require(us == 0 || (us >= least && us <= kMaxTriggerDelay));
         const int code = device.queue.SetTriggerDelay(us);
-        constexpr uint16_t kDelaysExposureToo = 547;
-        if (device.GetSensorId() == kDelaysExposureToo)
+        if (TraitsOf(device.GetSensorId()).exposureFollowsTriggerDelay)
             device.sensor.ApplyExposureAndTrigger(device.sensor.GetCurrentExposure(), 0);
         return code;
     });

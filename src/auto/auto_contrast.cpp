@@ -41,18 +41,17 @@ int CAutoContrastCtrl::InitSupportedFeatures()
     SensorInfoRecord sensor{};
     if (m_device.sensor.GetSensorInfo(&sensor) != kSuccess)
         return kFailure;
-    const SensorFamily family = FamilyOf(sensor.sensorId);
-    if (IsModule(family) || family == SensorFamily::OV5640 || family == SensorFamily::BlockCamera) {
-        // these regulate themselves
+    const Regulated regulated = TraitsOf(sensor.sensorId).regulated;
+    if (regulated == Regulated::Nothing) {
         m_supportedFeatures = 0;
-    } else if (family == SensorFamily::Kl4) {
+    } else if (regulated == Regulated::OnlyItsGain) {
         m_supportedFeatures = kGain;
     } else {
         if (sensor.masterGain)
             m_supportedFeatures |= kGain;
         if (sensor.redGain && sensor.greenGain && sensor.blueGain)
             m_supportedFeatures |= kWhiteBalance;
-        if (family != SensorFamily::National9648)
+        if (regulated != Regulated::NotItsRate)
             m_supportedFeatures |= kFrameRate;
     }
     std::lock_guard lock(m_mutex);

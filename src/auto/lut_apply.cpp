@@ -182,8 +182,8 @@ void CLut::FindSupport()
             !HasTableForEachColor(m_hardwareKind) || mono || raw || converter == LibraryConverts ? 1 : 3;
     const uint16_t id = m_device->sensor.GetSensorId();
     const bool jpegCurve =
-        converter == JpegConverter && IsAutomaticModule(FamilyOf(id)) && IsColorSensorId(id);
-    if (FamilyOf(id) != SensorFamily::Zent && (converter == LibraryConverts || jpegCurve))
+        converter == JpegConverter && TraitsOf(id).takesToneWithJpeg && IsColorSensorId(id);
+    if (!m_device->queue.IsZentBoard() && (converter == LibraryConverts || jpegCurve))
         m_support.software_level = mono ? 1 : 3;
 
     m_support.camera =

@@ -30,6 +30,22 @@ enum class LongExposureWait : uint8_t
     LongestExposure
 };
 
+// What the library can regulate by the brightness of images.
+enum class Regulated : uint8_t
+{
+    WhatItHas, // exposure and frame rate, and its gains
+    NotItsRate,
+    OnlyItsGain,
+    Nothing // it does so by itself
+};
+
+// The pixel clocks at which a sensor's columns are calibrated.
+struct CalibratedClocks
+{
+    uint8_t count = 0, onNetwork = 0;   // 0: it can't be
+    uint8_t firstWith8Bits = UINT8_MAX; // from there on it doesn't send more
+};
+
 // What may start the readouts that are merged to an image.
 enum class MergeStart : uint8_t
 {
@@ -69,6 +85,7 @@ struct SensorTraits
     SensorFamily family = SensorFamily::None;
     bool isBlockCamera = false;   // a complete camera with a lens, whose largest images need a trigger
     bool changesByItself = false; // what it was set to
+    bool hasSettings = true;
 
     // ---- The image
     RowOrder rowOrder = RowOrder::FromAbove;
@@ -79,6 +96,15 @@ struct SensorTraits
     bool isUpsideDown = false;        // built in so: the library turns the images
     bool mirrorsRowsToo = true;       // where it mirrors by itself; else the library turns them upside down
     ColorSet colorSet = ColorSet::ByFilter;
+    bool wantsEachFormatOnce = false; // before its first image
+    bool takesToneWithJpeg = false;   // once the library has decoded it
+    bool correctsColumns = false;     // from its start on, if it was calibrated
+    CalibratedClocks calibratedClocks = {};
+
+    // ---- Brightness
+    Regulated regulated = Regulated::WhatItHas;
+    bool keepsAutomaticOffset = false; // of the black level: it can only be set by hand
+    uint8_t automaticOffset = 0;       // that the automatic black level needs; 0: any
 
     // ---- Its area
     JoinedWindows windows = JoinedWindows::None;
@@ -95,6 +121,11 @@ struct SensorTraits
     bool takesClockTwice = false;    // and the board doesn't hear of it
     bool startsRowsTogether = false; // can, and the driver has to know
     bool liveUnderTrigger = true;
+    bool choosesClock = false;                // by itself, or has but one
+    bool startsSlowly = false;                // single images take long to come
+    bool synchronousTriggerExposes = false;   // so the exposure can't be set meanwhile
+    bool exposureFollowsTriggerDelay = false; // it has to be set again
+    bool mergesOnlyTriggered = false;         // but for the mode that runs freely
 
     // ---- The boards that it is built on
     bool compactBoardCutsLines = true;
@@ -105,7 +136,9 @@ struct SensorTraits
     uint16_t mostMergedOnNewGigE = 8000; // lines of an image
     bool boardCorrectsRawPixels = true;  // where it corrects hot pixels at all
     bool capabilitiesFollowSize = false; // the board tells them anew for the size
+    bool flashesOnlyTriggered = false;   // but on a compact board
     bool flashFollowsFrames = false;     // the flash needs the period of the images
+    bool sharesBusWithMemory = false;    // of the board, and has to be off while that is used
     uint8_t flaggedBusDevice = 0;        // requests for this device on its bus need a flag; 0: for none
 };
 

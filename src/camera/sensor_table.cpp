@@ -20,11 +20,17 @@ SensorTable::SensorTable()
     Add({119}, {.family = SensorFamily::OV5640,
                 .lumaFirst = true,
                 .correctsHotPixels = false,
-                .hasFixedPlace = true});
+                .wantsEachFormatOnce = true,
+                .takesToneWithJpeg = true,
+                .regulated = Regulated::Nothing,
+                .hasFixedPlace = true,
+                .choosesClock = true});
     Add({540, 541}, {.family = SensorFamily::BlockCamera,
                      .isBlockCamera = true,
                      .correctsHotPixels = false,
-                     .liveUnderTrigger = false});
+                     .regulated = Regulated::Nothing,
+                     .liveUnderTrigger = false,
+                     .startsSlowly = true});
 }
 
 void SensorTable::Add(std::initializer_list<uint16_t> ids, const SensorTraits& traits)
@@ -35,9 +41,10 @@ void SensorTable::Add(std::initializer_list<uint16_t> ids, const SensorTraits& t
 
 const SensorTraits& SensorTable::operator[](uint16_t id) const
 {
-    static constexpr SensorTraits board{.family = SensorFamily::MultiIoBoard};
+    static constexpr SensorTraits board{.family = SensorFamily::MultiIoBoard, .hasSettings = false};
     static constexpr SensorTraits zent{.family = SensorFamily::Zent, .changesByItself = true};
-    static constexpr SensorTraits watched{.family = SensorFamily::Multicast, .hasAnySize = true};
+    static constexpr SensorTraits watched{
+        .family = SensorFamily::Multicast, .hasSettings = false, .hasAnySize = true};
     static constexpr SensorTraits unknown;
     if (id < kIds)
         return m_sensors[id];

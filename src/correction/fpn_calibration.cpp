@@ -216,8 +216,6 @@ void CalibrateFpnSoftware(CDevice& device, uint32_t colorMode, uint32_t frameCou
                           uint32_t pass, std::vector<double>& gains, std::vector<double>& offsets)
 {
     const uint32_t fullScale = FullScale(colorMode);
-    if (device.sensor.Family() != SensorFamily::Python)
-        throw VYIErrorException(kNotSupported);
     SetColorMode(device, colorMode);
     Check(device.sensor->BeginFpnCalibration(pass));
     device.capture.SetFrameRate(device.sensor.GetFrameRate()); // time-outs follow it

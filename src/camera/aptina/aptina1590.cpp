@@ -309,15 +309,19 @@ void CCameraAptina1590::RunServiceCommand(uint32_t address, uint32_t value)
 
 void AddSensors(SensorTable& table)
 {
-    table.Add({546, 547}, {
-                              .family = SensorFamily::Aptina,
-                              .mirrorsRowsToo = false,
-                              .timeoutFactor = 10,
-                              .startsRowsTogether = true,
-                              .compactBoardCutsLines = false,
-                              .compactBoardHasPwm = false,
-                              .compactBoardRestMs = 310,
-                          });
+    SensorTraits traits{
+        .family = SensorFamily::Aptina,
+        .mirrorsRowsToo = false,
+        .timeoutFactor = 10,
+        .startsRowsTogether = true,
+        .compactBoardCutsLines = false,
+        .compactBoardHasPwm = false,
+        .compactBoardRestMs = 310,
+        .flashesOnlyTriggered = true,
+    };
+    table.Add({546}, traits);
+    traits.exposureFollowsTriggerDelay = true;
+    table.Add({547}, traits);
 }
 
 }

@@ -37,6 +37,7 @@ constexpr SensorFacts kFacts[]{
      .exposesWholeFrames = true},
     {.family = National9648,
      .ids = {3, 4},
+     .traits = {.regulated = Regulated::NotItsRate},
      .width = 1280,
      .height = 1024,
      .linePadding = 1,
@@ -73,6 +74,7 @@ constexpr SensorFacts kFacts[]{
      .clockFollowsSubsampling = true},
     {.family = MT9T001,
      .ids = {9, 10, 44, 45, 54, 55, 68, 69, 520, 521, 552, 553},
+     .traits = {.synchronousTriggerExposes = true},
      .width = 2048,
      .height = 1536,
      .linePadding = 2,
@@ -114,6 +116,7 @@ constexpr SensorFacts kFacts[]{
      .shutterDelaysReadout = true},
     {.family = MT9V403,
      .ids = {16, 17},
+     .traits = {.keepsAutomaticOffset = true, .sharesBusWithMemory = true},
      .width = 640,
      .height = 480,
      .rowPadding = 1,
@@ -187,6 +190,7 @@ constexpr SensorFacts kFacts[]{
      .clockFollowsSubsampling = true},
     {.family = MT9M001,
      .ids = {40, 41, 48, 49, 50, 51, 58, 59, 60, 61, 88, 89, 94, 95},
+     .traits = {.keepsAutomaticOffset = true},
      .width = 1280,
      .height = 1024,
      .linePadding = 2,
@@ -226,6 +230,7 @@ constexpr SensorFacts kFacts[]{
      .clockFollowsBinning = true},
     {.family = Kl4,
      .ids = {74, 75},
+     .traits = {.regulated = Regulated::OnlyItsGain, .automaticOffset = 128},
      .width = 768,
      .height = 576,
      .minWidth = 768,
@@ -239,6 +244,7 @@ constexpr SensorFacts kFacts[]{
      .defaultFrameRate = 25},
     {.family = Nsc1003,
      .ids = {518, 519},
+     .traits = {.automaticOffset = 128},
      .width = 1280,
      .height = 1024,
      .minWidth = 1280,
@@ -301,8 +307,10 @@ constexpr SensorFacts kFacts[]{
      .traits = {.isBlockCamera = true,
                 .lumaFirst = true,
                 .correctsHotPixels = false,
+                .regulated = Regulated::Nothing,
                 .hasFixedPlace = true,
-                .liveUnderTrigger = false},
+                .liveUnderTrigger = false,
+                .choosesClock = true},
      .width = 1280,
      .height = 720,
      .widthStep = 0,
@@ -319,8 +327,12 @@ constexpr SensorFacts kFacts[]{
      .traits = {.lumaFirst = true,
                 .correctsHotPixels = false,
                 .timingFollowsFormat = true,
+                .wantsEachFormatOnce = true,
+                .takesToneWithJpeg = true,
+                .regulated = Regulated::Nothing,
                 .hasFixedPlace = true,
-                .liveUnderTrigger = false},
+                .liveUnderTrigger = false,
+                .choosesClock = true},
      .width = 1280,
      .height = 720,
      .heightStep = 1,
@@ -455,4 +467,7 @@ void camera::AddClassicSensors(SensorTable& table)
         traits.merging = kE2vMerging;
         table.Add(facts.mergingIds, traits);
     }
+    SensorTraits withTwoClocks = table[82]; // the one MT9V022 that has them
+    withTwoClocks.choosesClock = true;
+    table.Add({82, 83}, withTwoClocks);
 }

@@ -144,6 +144,18 @@ const Model* FindModel(uint16_t sensorId)
     return nullptr;
 }
 
+static CalibratedClocks ClocksOf(Design design)
+{
+    switch (design) {
+    case Design::Python480:
+        return {.count = 26, .onNetwork = 26};
+    case Design::Small:
+        return {.count = 33, .onNetwork = 10};
+    default:
+        return {.count = 25, .onNetwork = 7, .firstWith8Bits = 20};
+    }
+}
+
 void AddSensors(SensorTable& table)
 {
     constexpr MergeStarts kMerging{
@@ -152,6 +164,7 @@ void AddSensors(SensorTable& table)
         SensorTraits traits{
             .family = SensorFamily::Python,
             .rowOrder = RowOrder::TwoBands,
+            .calibratedClocks = ClocksOf(model.design),
             .sequenceHoldsSize = true,
             .longExposureWait = LongExposureWait::LongestExposure,
             .hasIoExtension = model.design == Design::Python480,
