@@ -90,6 +90,7 @@ struct SensorTraits
     // ---- The image
     RowOrder rowOrder = RowOrder::FromAbove;
     bool lumaFirst = false;           // in its YUV, which a module makes by itself
+    bool startsWithGamma = false;     // of its own
     bool correctsHotPixels = true;    // the library, in its images
     bool timingFollowsFormat = false; // JPEG takes another time
     bool startsAnewForDepth = false;  // to send 10 bits a pixel or 12
@@ -133,6 +134,7 @@ struct SensorTraits
     uint16_t compactBoardRestMs = 0;     // before live images go on
     bool hasIoExtension = false;         // on a compact board, which then has pins of its own
     bool onSimpleGigEBoards = false;     // of type board::kGigEKG
+    bool powersBoard = false;            // and gives it its clock; it wakes only by a new start
     uint16_t mostMergedOnNewGigE = 8000; // lines of an image
     bool boardCorrectsRawPixels = true;  // where it corrects hot pixels at all
     bool capabilitiesFollowSize = false; // the board tells them anew for the size

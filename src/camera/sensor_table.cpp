@@ -19,6 +19,7 @@ SensorTable::SensorTable()
     Add({118}, {.correctsHotPixels = false}); // the mono one of the next, which nothing drives
     Add({119}, {.family = SensorFamily::OV5640,
                 .lumaFirst = true,
+                .startsWithGamma = true,
                 .correctsHotPixels = false,
                 .wantsEachFormatOnce = true,
                 .takesToneWithJpeg = true,

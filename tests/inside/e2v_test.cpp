@@ -266,7 +266,10 @@ TEST_P(BothE2v, ScansASingleRow)
     EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW, GetParam().height), VY_ERROR_PARAMETER);
     ExpectRows(512, 1);
     EXPECT_NE(Feature(VY_DEVICE_FEATURE_SET_SHUTTER, VY_FEATURE_ROLLING_SHUTTER), 0);
+    const auto blackLevel = [&] { return std::pair{Register(0x07), Register(0x38)}; }; // not automatic
+    const auto before = blackLevel();
     ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(blackLevel(), before);
     ExpectRows(512, 1);
     ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LINE_SCAN, 0), 0);
     ExpectRows(Area().y, 64);

@@ -103,7 +103,7 @@ struct Mt9p111 : Classic
     int SwitchAutomatic(uint32_t, uint32_t, const Now&, uint32_t*, double*) override { return kSuccess; }
     int GetDigitalGain(uint32_t* value, bool) override { return Give(value, gain); }
     int SetDigitalGain(uint32_t value) override { return Give(&gain, value); }
-    uint32_t GetOutputMode() override { return outputMode; }
+    bool CanZoom() override { return canZoom; }
     int Zoom(uint32_t command, void* data, uint32_t size) override
     {
         if (command == VY_ZOOM_CAPS)
@@ -111,7 +111,8 @@ struct Mt9p111 : Classic
         return command == VY_ZOOM_SET ? Note("zoom") : kSuccess;
     }
 
-    uint32_t gain = 0, outputMode = 0;
+    uint32_t gain = 0;
+    bool canZoom = false;
 };
 
 struct TwoHalves : E2v
@@ -326,12 +327,12 @@ TEST_F(SensorFamilies, Mt9p001BeginsANewFrameAfterItsStart)
 TEST_F(SensorFamilies, Mt9p111GetsItsDigitalGainBackAndItsZoomWhereItHasOne)
 {
     Mt9p111& module = StartClassic<Mt9p111>(523);
-    for (const uint32_t outputMode : {0u, 1u}) {
+    for (const bool canZoom : {false, true}) {
         module.gain = 300;
-        module.outputMode = outputMode;
+        module.canZoom = canZoom;
         EXPECT_EQ(sensor.SensorBaseReinit(1, 1), 0);
         EXPECT_EQ(module.gain, 300u);
-        EXPECT_EQ(CallsLike("zoom").size(), outputMode);
+        EXPECT_EQ(CallsLike("zoom").size(), canZoom);
     }
 }
 

@@ -37,7 +37,25 @@ struct SensorFacts
     uint64_t pixelTypes = 0;                        // beside those of the board
     std::initializer_list<uint16_t> mirroring = {}; // ids of those that turn columns themselves
 
+    // ---- Its start
+    uint8_t inputClock = 0;               // MHz, of which it makes the pixel clock itself; 0: it gets that
+    bool hasSwitch = true;                // on the board
+    bool needsPowerCut = false;           // before it
+    bool needsClockBefore = false;        // the pixel clock
+    bool startsUnbinned = false;          // or not at all
+    bool startsAutomatic = false;         // with its automatic functions on
+    bool startsWithGlobalShutter = false; // whichever it had
+    bool gainsFollowVariant = false;      // which it knows only then
+    bool takesRateLast = false;           // behind the area
+    bool takesAreaLast = false;           // behind all else
+
     // ---- What it does unlike most others
+    uint8_t moduleAddress = 0; // on the camera's bus
+    bool hasProcessor = false; // a module's, which sets clock and rate by itself; it has no flash
+    bool hasTrigger = true;
+    bool sleepsAlone = false;                       // the board's parts stay on
+    bool blackLevelMakesTestImages = true;          // and is set again behind them
+    uint8_t triggeredImagesMissed = 0;              // that may pass before a triggered one comes
     bool roundsPlace = false, ignoresPlace = false; // of an area
     bool readsMoreToScale = false;                  // so that its images can be smaller, and take longer
     bool binsBothWays = false;                      // or not at all
@@ -209,7 +227,7 @@ public:
     // MT9P111: a gain that its automatic exposure moves. Without refresh, the value last read or written.
     virtual int SetDigitalGain(uint32_t) { return kNotSupported; }
     virtual int GetDigitalGain(uint32_t*, bool /*refresh*/) { return kNotSupported; }
-    virtual uint32_t GetOutputMode() { return 0; } // MT9P111: only mode 1 has a zoom
+    virtual bool CanZoom() { return true; } // with the output that it has now
     // EV76C560 on the robotic board: the half that is selected (0: both), and the black level of half 1 or 2.
     virtual bool HasTwoHalves() const { return false; }
     virtual uint32_t GetSensorHalf() { return 0; }

@@ -31,6 +31,7 @@ public:
     // ---- start.cpp
     int InitCmosis(uint32_t keep, uint32_t clock, uint32_t depth, uint32_t slow) override;
     int InitSensor(uint32_t keep) override;
+    int AddFeatureIdentifiers(std::set<int>& i2cAddresses) override;
     int StreamStartFollowUp() override { return ResetDataPath(); }
     int PrepareExit() override { return ResetDataPath(); }
 

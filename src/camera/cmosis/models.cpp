@@ -157,6 +157,7 @@ void AddSensors(SensorTable& table)
         .clockNeedsStart = true,
         .mergesOnlyTriggered = true,
         .onSimpleGigEBoards = true,
+        .powersBoard = true,
         .boardCorrectsRawPixels = false,
         .capabilitiesFollowSize = true,
     };

@@ -116,6 +116,14 @@ uint32_t CCameraCmosisCmv::StartValue(uint16_t address, uint32_t usual) const
     }
 }
 
+// Programs may reach the supplies.
+int CCameraCmosisCmv::AddFeatureIdentifiers(std::set<int>& i2cAddresses)
+{
+    i2cAddresses.erase(kExpander);
+    i2cAddresses.erase(kOtherExpander);
+    return kSuccess;
+}
+
 int CCameraCmosisCmv::InitSensor(uint32_t keep)
 {
     return Guarded([&] {

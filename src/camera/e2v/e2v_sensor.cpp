@@ -163,10 +163,9 @@ void E2vSensor::FinishStart(uint32_t logValue)
 
 int E2vSensor::BeginStandby()
 {
-    constexpr uint16_t kClockInStandby = 20;
     return Guarded([&] {
         if (PausesBoardClock())
-            Check(m_device.bus.SendMessageA240(kClockInStandby, &kPauseClock));
+            PauseBoardClock();
         m_registers.Change(RunControl, 0, Standby);
     });
 }
@@ -177,6 +176,12 @@ int E2vSensor::EndStandby()
         m_registers.Change(RunControl, Standby, 0);
         ResumeBoardClock();
     });
+}
+
+void E2vSensor::PauseBoardClock()
+{
+    constexpr uint16_t kClockMeanwhile = 20;
+    Check(m_device.bus.SendMessageA240(kClockMeanwhile, &kPauseClock));
 }
 
 void E2vSensor::ResumeBoardClock()

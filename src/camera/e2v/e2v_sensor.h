@@ -271,6 +271,7 @@ protected:
     double LongestExposureOfFrame() const;
     double ExposureMs() const { return ToMs(m_exposure); }
     void WriteExposure(double ms);
+    void PauseBoardClock();
     void SendChangeTiming(uint32_t frames = 1);
 
     // ---- Levels and modes

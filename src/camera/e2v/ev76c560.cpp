@@ -103,6 +103,11 @@ CE2vEV76C560::CE2vEV76C560(uint16_t sensorId, SensorPort& port) : E2vSensor(sens
     m_logGain = DefaultLogGain();
 }
 
+int CE2vEV76C560::ResetSensor(uint32_t)
+{
+    return Guarded([&] { PauseBoardClock(); });
+}
+
 int CE2vEV76C560::InitSensor(uint32_t)
 {
     return Guarded([&] {

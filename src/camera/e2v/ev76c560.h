@@ -11,6 +11,7 @@ class CE2vEV76C560 : public E2vSensor
 public:
     CE2vEV76C560(uint16_t sensorId, SensorPort& port);
 
+    int ResetSensor(uint32_t keep) override;
     int InitSensor(uint32_t keep) override;
     int BeginStandby() override;
     int GetAoiWidthInc(uint32_t* value) override

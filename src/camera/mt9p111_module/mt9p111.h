@@ -34,7 +34,7 @@ public:
     int Zoom(uint32_t command, void* buffer, uint32_t size) override;
     int SetColorMode(uint32_t mode) override;
     int SetOutputFormat(uint32_t colorMode, uint32_t converter) override;
-    uint32_t GetOutputMode() override { return static_cast<uint32_t>(m_set.output); }
+    bool CanZoom() override { return m_set.output == Output::Jpeg; }
     int GetLutEntries(uint32_t* count) override { return Give(count, 1280); }
 
     // ---- Pixel clock, frame rate, exposure (timing.cpp)

@@ -35,9 +35,8 @@ int CSensorBase::PrepareCapture(uint32_t standby)
     if (modes == 0)
         return kNotSupportedByCamera;
 
-    const SensorFamily family = Family();
-    const bool needsTiming = IsE2v(family) || family == SensorFamily::Cmosis;
-    if (Sensor().HasDiscretePixelClocks() || needsTiming) {
+    const bool sleepsAlone = classic->facts.sleepsAlone || Traits().powersBoard;
+    if (Sensor().HasDiscretePixelClocks() || sleepsAlone) {
         const int timing = Sensor().HasDiscretePixelClocks() ? kSuccess : SendBoardTiming(standby ? 0 : 1, 0);
         if (standby)
             return BeginStandby();
@@ -71,8 +70,8 @@ int CSensorBase::SendBoardTiming(uint32_t on, uint32_t mask)
     if (mask & 4) {
         if (!on)
             Sensor().GetPixelClockRange(&clock, &highest);
-        else if (Family() == SensorFamily::MT9J001)
-            clock = 24;
+        else if (classic->facts.inputClock)
+            clock = classic->facts.inputClock;
         else
             GetDeviceClockFrequency(&clock);
     }
@@ -84,7 +83,7 @@ int CSensorBase::BeginStandby()
 {
     const int paused = HasImageClock(m_base.queue) ? m_base.bus.SendMessageA240(20, &kBoardPause) : kSuccess;
     const int code = Sensor().BeginStandby();
-    if (camera && Family() == SensorFamily::Cmosis)
+    if (camera)
         camera->StreamStartFollowUp();
     return IsCcdSensor() && code == kSuccess ? paused : code;
 }
@@ -94,7 +93,7 @@ int CSensorBase::EndStandby()
     int code = Sensor().EndStandby();
     if (code == kSuccess && !camera && IsCcdSensor())
         code = SetPixelClock(settings.pixelClock, 1);
-    if (Family() == SensorFamily::Cmosis)
+    if (Traits().powersBoard)
         return StartAnew(0);
     if (Sensor().HasDiscretePixelClocks() || !HasImageClock(m_base.queue))
         return code;
@@ -122,8 +121,7 @@ int CSensorBase::SetTriggerMode(uint32_t mode, uint32_t force)
             return code;
         }
         settings.triggerMode = mode;
-        if (Family() == SensorFamily::MCB1172) // chooses its clock by the mode
-            classic->GetDeviceClockFrequency(&settings.pixelClock);
+        FollowModuleClock();
     }
     if (IsCcdSensor() && mode == 0) {
         ApplyExposureAndTrigger(settings.exposure, 1);
@@ -153,8 +151,7 @@ int CSensorBase::TriggerCommand(uint32_t* supported)
 
 uint32_t CSensorBase::GetSupportedTriggerModes()
 {
-    const SensorFamily family = Family();
-    if (family == SensorFamily::MT9P111)
+    if (!classic->facts.hasTrigger)
         return 0;
     if (!IsNotBlockCamera())
         return VY_TRIGGER_SOFTWARE;
@@ -300,5 +297,5 @@ uint32_t CSensorBase::GetFlashStrobeIoSupport()
     }
     if (m_base.queue.IsZentBoard())
         return m_device ? m_device->io.GetIoCapabilities()[2] << 4 : 0;
-    return m_base.queue.lacksTrigger || IsModule(Family()) ? 0 : outputs;
+    return m_base.queue.lacksTrigger || classic->facts.hasProcessor ? 0 : outputs;
 }

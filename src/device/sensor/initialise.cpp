@@ -23,12 +23,6 @@ namespace {
 constexpr uint32_t kUnset = ~0u;
 constexpr Rect kHalvedByOv5640{0, 0, 1279, 959}; // the only one of its sizes
 
-bool HasSwitch(SensorFamily family)
-{
-    using enum SensorFamily;
-    return family != Kl4 && family != Nsc1003 && family != MT9P111;
-}
-
 // The others get their clock with the sensor's own start.
 bool TakesClockFromBoard(uint16_t id)
 {
@@ -167,14 +161,14 @@ void CSensorBase::Start(Kept& kept, uint32_t keep, uint32_t mode)
         m_base.driver.DeviceIoRequest(request::SensorFeatureSet, bothHalves, sizeof bothHalves);
     }
     const int made = CreateCameraForSensor();
-    if (Family() == SensorFamily::Cmosis)
-        StartCmosis(kept, keep, mode);
+    if (Traits().powersBoard)
+        StartWithBoard(kept, keep, mode);
     else {
         if (made != kNotSupported || IsTb3Only(m_sensorId))
             Check(made);
         PowerUp(keep);
         StartSensor(kept, keep);
-        if (!keep && !camera && !IsCcdSensor() && !IsModule(Family()))
+        if (!keep && !camera && !IsCcdSensor() && !classic->facts.hasProcessor)
             EndReductions(*classic);
     }
     ConfigureCapture(kept, keep);
@@ -190,22 +184,20 @@ void CSensorBase::Start(Kept& kept, uint32_t keep, uint32_t mode)
         Check(RestoreSensorSettings(kept));
     ReapplyAll(kept);
 
-    // The driver counts the load on the bus by the clock. CMOSIS cameras have told it that of their link;
-    // others may have started at theirs without its being set.
-    if (uint32_t clock = settings.pixelClock; Family() != SensorFamily::Cmosis)
+    // The driver counts the load on the bus by the clock. Those that power their board have told it that of
+    // their link; others may have started at theirs without its being set.
+    if (uint32_t clock = settings.pixelClock; !Traits().powersBoard)
         m_base.driver.DeviceIoRequest(request::PixelClock, &clock, sizeof clock);
 }
 
 void CSensorBase::PowerUp(uint32_t keep)
 {
-    using enum SensorFamily;
-    const SensorFamily family = Family();
-    const uint8_t pause = 2;
+    const SensorFacts& facts = classic->facts;
     if (settings.pixelClock == 0)
         settings.pixelClock = GetDefaultPixelClock();
-    const auto clock = static_cast<uint16_t>(family == MT9J001 ? 24 : settings.pixelClock);
+    const auto clock = static_cast<uint16_t>(facts.inputClock ? facts.inputClock : settings.pixelClock);
 
-    if (family == MT9P111) { // starts only from being without power
+    if (facts.needsPowerCut) {
         m_base.SendControlBits(0, 7, clock);
         m_base.SetSwitchState(true);
         platform::SleepMs(20);
@@ -218,10 +210,9 @@ void CSensorBase::PowerUp(uint32_t keep)
         platform::SleepMs(20);
         if (TakesClockFromBoard(m_sensorId))
             Check(m_base.bus.SendMessageA240(static_cast<uint16_t>(settings.pixelClock), nullptr));
+        Check(classic->ResetSensor(keep));
     }
-    if (family == EV76C560)
-        Check(m_base.bus.SendMessageA240(20, &pause));
-    if (HasSwitch(family)) {
+    if (facts.hasSwitch) {
         platform::SleepMs(20);
         Check(m_base.SetSwitchState(true));
     }
@@ -230,7 +221,7 @@ void CSensorBase::PowerUp(uint32_t keep)
     platform::SleepMs(20);
     AttachFocusBoard();
     Check(Sensor().PrepareDevice());
-    if (!IsModule(family) && family != Zent && !Sensor().HasDiscretePixelClocks())
+    if (!facts.hasProcessor && !m_base.queue.IsZentBoard() && !Sensor().HasDiscretePixelClocks())
         Check(SetPixelClock(settings.pixelClock, 1));
     platform::SleepMs(30);
 }
@@ -254,43 +245,39 @@ void CSensorBase::FetchDefaultGains()
 
 void CSensorBase::StartSensor(Kept& kept, uint32_t keep)
 {
-    const SensorFamily family = Family();
+    const SensorFacts& facts = classic->facts;
     FetchDefaults(kept);
     if (settings.gains[0] == kUnset)
         FetchDefaultGains();
     m_base.queue.SetIoModeNibble(0);
-    if (family == SensorFamily::National9628) {
+    if (facts.needsClockBefore) {
         SetPixelClock(settings.pixelClock, 1);
         platform::SleepMs(30);
     }
 
     Check(Sensor().InitSensor(keep));
-    if (IsE2v(family) && settings.mostMergedLines > 0)
+    if (facts.mergesBeyondItself && settings.mostMergedLines > 0)
         classic->SetLineCount(static_cast<uint32_t>(settings.mostMergedLines));
     if (kept.sensor.isZero())
         Check(GetWholeSensor(&kept.sensor));
     Check(Sensor().AddFeatureIdentifiers(m_reservedI2cAddresses));
 
-    if (family == SensorFamily::National9628 || family == SensorFamily::National9648)
-        m_base.queue.GetTimeoutControl()->SetTriggerFactor(3.0);
-    if (family == SensorFamily::MCB1172)
+    if (facts.triggeredImagesMissed)
+        m_base.queue.GetTimeoutControl()->SetTriggerFactor(facts.triggeredImagesMissed);
+    if (facts.imagesMissed)
         m_base.queue.SetTimeoutParameter(7000);
-    if (family == SensorFamily::MT9P111)
-        FinishMt9p111Start(keep);
-    if (family == SensorFamily::OV5640 && !keep) // starts with its gamma on
+    if (!keep && Traits().startsWithGamma)
         settings.hardwareGamma = 1;
+    if (keep && facts.startsAutomatic)
+        SwitchAsBefore();
     if (camera && keep && Sensor().HasDiscretePixelClocks())
         RestoreDiscreteClock(kept);
 }
 
-// The module starts with its gamma and its automatic functions on.
-void CSensorBase::FinishMt9p111Start(uint32_t keep)
+// The module has its gamma and its automatic functions on.
+void CSensorBase::SwitchAsBefore()
 {
     constexpr uint32_t kExposureAndGain = 0x200;
-    if (!keep) {
-        settings.hardwareGamma = 1;
-        return;
-    }
     uint32_t running = 0, gain = 0;
     double fps = 0;
     if (Sensor().GetSensorAutoState(&running) == kSuccess) {
@@ -300,8 +287,8 @@ void CSensorBase::FinishMt9p111Start(uint32_t keep)
     Check(classic->SetHardwareGamma(settings.hardwareGamma));
 }
 
-// These cameras power their board themselves. Mode 1 lets one on a slow link fall back to what that carries.
-void CSensorBase::StartCmosis(Kept& kept, uint32_t keep, uint32_t mode)
+// Mode 1 lets a camera on a slow link fall back to what that carries.
+void CSensorBase::StartWithBoard(Kept& kept, uint32_t keep, uint32_t mode)
 {
     constexpr uint32_t kSlowClock = 33, kSlowOutputMode = 4;
     if (!camera)
@@ -339,13 +326,12 @@ void CSensorBase::StartCmosis(Kept& kept, uint32_t keep, uint32_t mode)
 // What these sensors take only when everything else is set.
 void CSensorBase::ReapplyAll(const Kept& kept)
 {
-    if (Family() == SensorFamily::MCB1172) {
+    if (classic->facts.takesAreaLast) {
         Check(SetTriggerMode(settings.triggerMode, 1));
         Check(SetPixelClock(settings.pixelClock, 0));
         Check(ApplyAoi(kept.sensor, 0));
     }
-    if (Family() == SensorFamily::EV76C570)
-        RestoreMultiExposure(kept);
+    RestoreMultiExposure(kept);
 }
 
 // The clocks on offer depend on the depth of the pixels.
@@ -384,8 +370,8 @@ int CSensorBase::GetWholeSensor(Rect* area)
     }
     SensorInfoRecord info;
     const int code = GetSensorInfo(&info);
-    const bool hasTwo = Family() == SensorFamily::EV76C560 && m_base.queue.IsBoardType(board::kRobotic);
-    const uint32_t width = classic->facts.width && !hasTwo ? classic->facts.width : info.width;
+    const uint32_t width =
+        classic->facts.width && !classic->HasTwoHalves() ? classic->facts.width : info.width;
     const uint32_t height = classic->facts.height ? classic->facts.height : info.height;
     *area = {0, 0, width - 1, height - 1};
     return code;
@@ -427,13 +413,12 @@ void CSensorBase::ConfigureCapture(Kept& kept, uint32_t keep)
 
 void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
 {
-    using enum SensorFamily;
-    const SensorFamily family = Family();
-    if (family != MCB1172) {
+    const SensorFacts& facts = classic->facts;
+    if (!facts.takesAreaLast) {
         // A small area has no place between the limits of both sizes, so the whole sensor is reduced.
         const bool reduced = kept.binning || kept.subsampling;
         Rect first = kept.sensor;
-        if (reduced && family == OV5640)
+        if (reduced && Family() == SensorFamily::OV5640)
             first = kHalvedByOv5640;
         else if (reduced)
             Check(GetWholeSensor(&first));
@@ -451,19 +436,20 @@ void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
     }
     classic->keepSettings = false;
 
-    const bool keepsRate = family == MT9P001 || family == MT9J001 || IsModule(family) || IsCcdSensor();
+    const bool keepsRate =
+        facts.exposureLengthensFrame || facts.takesRateLast || facts.hasProcessor || IsCcdSensor();
     if (keep && !camera && !keepsRate)
         kept.frameRate = GetFrameRate();
     // Not every sensor has a rate to set, so a failure doesn't end the start. A lost request gets another
     // try.
-    if ((!keep || family != MT9P001) && ApplyTiming(kept.frameRate) == 0.0 && keep)
+    if ((!keep || !facts.exposureLengthensFrame) && ApplyTiming(kept.frameRate) == 0.0 && keep)
         ApplyTiming(kept.frameRate);
-    if (family != MCB1172)
+    if (!facts.takesAreaLast)
         Check(SetTriggerMode(settings.triggerMode, 1));
     if (ApplyExposureAndTrigger(kept.exposure, 0) == -1.0)
         throw VYIErrorException(kFailure);
     Check(SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset));
-    if (!keep && family == MT9P001) // they depend on the variant, which it knows only now
+    if (!keep && facts.gainsFollowVariant)
         FetchDefaultGains();
     const auto gains = settings.gains;
     if (!IsLogarithmic())
@@ -484,7 +470,7 @@ void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
 bool CSensorBase::IsLogarithmic()
 {
     uint32_t mode = 0;
-    return !camera && IsE2v(Family()) &&
+    return !camera &&
            classic->DeviceFeature(VY_DEVICE_FEATURE_GET_LOG_MODE, &mode, sizeof mode) == kSuccess &&
            mode == camera::feature::kLogModeManual;
 }
@@ -492,8 +478,6 @@ bool CSensorBase::IsLogarithmic()
 // Chips on the camera's bus that the library drives itself: the API may not reach them.
 void CSensorBase::BuildReservedI2cAddresses()
 {
-    using enum SensorFamily;
-    const SensorFamily family = Family();
     auto& addresses = m_reservedI2cAddresses;
     addresses = {82, 105, 85, 92, 93, 72, 16, 60, 80};
     if (m_device)
@@ -504,14 +488,8 @@ void CSensorBase::BuildReservedI2cAddresses()
         addresses.insert(0x20);
     if (m_base.queue.IsUsb3Board())
         addresses.insert(0x49);
-    if (family == MCB1172)
-        addresses.insert(0x1F);
-    if (family == MT9P111)
-        addresses.insert(0x3C);
-    if (family == Cmosis) {
-        addresses.erase(0x41);
-        addresses.erase(0x24);
-    }
+    if (const uint8_t module = classic->facts.moduleAddress)
+        addresses.insert(module);
 }
 
 // Starts the link between the two halves of the robotic board.

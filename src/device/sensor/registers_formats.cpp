@@ -112,14 +112,13 @@ int CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
     return SetOwnTestImage(image, value);
 }
 
-// Classic sensors make their test images with the registers of the black level.
 int CSensorBase::SetOwnTestImage(uint32_t image, uint32_t value)
 {
     const int code = Sensor().SetTestImage(image, value);
     const bool hasBlackLevel =
         settings.blackLevelMode != camera::kKeep || settings.blackLevelOffset != camera::kKeep;
     if (code != kSuccess || camera || image != 0 || !hasBlackLevel ||
-        !Value(&camera::CCamera::GetSupportedTestImages, 0))
+        !classic->facts.blackLevelMakesTestImages || !Value(&camera::CCamera::GetSupportedTestImages, 0))
         return code;
     return SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset);
 }

@@ -1,5 +1,12 @@
-// What an initialisation of a running camera keeps, and how it is put back: each setting is read before the
-// sensor starts anew and written after it, in an order in which no setting undoes another.
+// What a running camera keeps when its sensor starts anew, as after the cable was out. A setting comes back
+// in one of five ways; a new one takes the first that fits:
+// - A sensor's own: its object keeps it and writes it in InitSensor; a new object is a copy of the old.
+// - One that most sensors have: in SensorSettings, which CSensorBase::ApplySettings writes at every start.
+// - One that a start changes, or that others have to come before: in Kept. It is read before the start and
+//   written here after it, in an order in which no setting undoes another. Device features have tables.
+// - The board's: CDrvQueueMgr keeps it and writes it in RestoreBoardFeatures.
+// - One of the device's other parts, such as pins, sequencer or colour correction: the part keeps it, and
+//   CDevice::Restore has a line for it.
 #include "device/sensor/kept_settings.h"
 
 #include "base/errors.h"
@@ -164,7 +171,7 @@ void RestoreFaceDetection(CSensorBase& sensor)
 
 void RestoreZoom(CSensorBase& sensor, std::optional<double> factor)
 {
-    if (sensor.Family() == SensorFamily::MT9P111 && sensor.classic->GetOutputMode() != 1)
+    if (!sensor.classic->CanZoom())
         return;
     const Commands zoom{sensor, &CSensorBase::Zoom};
     if (zoom.Ask(VY_ZOOM_CAPS) & 1 && factor)
@@ -201,13 +208,13 @@ void CSensorBase::Save(Kept& kept)
     if (uint32_t gain = 0; classic->GetDigitalGain(&gain, false) == kSuccess)
         kept.digitalGain = gain;
     const bool simpleGigeBoard = m_base.queue.IsGigEBoard() && !m_base.queue.IsNewGigEBoard();
-    if (Family() == SensorFamily::Cmosis && simpleGigeBoard)
-        kept.testImage = Value(&CCamera::GetTestImage, 0);
+    if (const uint32_t image = Value(&CCamera::GetTestImage, 0); image != 0 && simpleGigeBoard)
+        kept.testImage = image;
     if (classic->GetScalerInfo(&kept.scaler) != kSuccess)
         kept.scaler = {};
     if (double zoom = 0; Zoom(VY_ZOOM_GET, &zoom, sizeof zoom) == kSuccess)
         kept.zoom = zoom;
-    if (IsE2v(Family()))
+    if (classic->facts.startsUnbinned)
         classic->SetBinning(0);
     SaveFeatures(kept);
     SaveAreas(kept);
@@ -248,7 +255,7 @@ void CSensorBase::SaveFeatures(Kept& kept)
     save(kFeatures, kept.values);
     if (features.Ask(VY_DEVICE_FEATURE_GET_LOG_MODE) == feature::kLogModeManual)
         save(kManualLogFeatures, kept.values);
-    if (IsE2v(Family()) && features.Ask(VY_DEVICE_FEATURE_GET_LINE_SCAN))
+    if (!camera && features.Ask(VY_DEVICE_FEATURE_GET_LINE_SCAN))
         save(kLineScanFeatures, kept.values);
     if (kept.features & feature::MultiExposure)
         SaveMultiExposure(kept);
@@ -262,8 +269,8 @@ void CSensorBase::SaveFeatures(Kept& kept)
         kept.mergeArea = std::exchange(kept.image, {});
         features.Try(VY_DEVICE_FEATURE_SET_MERGE, 0);
     }
-    if (Family() ==
-        SensorFamily::EV76C560) // a camera that came back has forgotten it, and the start needs it
+    // A camera that came back has forgotten it, and the start needs it.
+    if (kept.features & feature::I2cRestart)
         Guarded(
             [&] { features.Repeat(VY_DEVICE_FEATURE_GET_I2C_RESTART, VY_DEVICE_FEATURE_SET_I2C_RESTART); });
 }
@@ -346,9 +353,8 @@ int CSensorBase::RestoreSensorSettings(const Kept& kept)
 void CSensorBase::RestoreMirror(const Kept& kept)
 {
     uint32_t now = 0;
-    const SensorFamily family = Family();
-    if (MirrorsInSensor(family) || family == SensorFamily::BlockCamera ||
-        (family == SensorFamily::Zent && IsSensorMirror()))
+    const bool keepsItself = !camera || Traits().changesByItself;
+    if (Traits().isBlockCamera || (keepsItself && IsSensorMirror()))
         Check(SetMirror(settings.mirror));
     else if (camera && m_device && m_device->GetRopEffect(&now) == kSuccess && now != kept.mirror)
         CheckSupported(m_device->SetRopEffect(kept.mirror));
@@ -356,13 +362,12 @@ void CSensorBase::RestoreMirror(const Kept& kept)
 
 void CSensorBase::RestoreImageAndTiming(const Kept& kept)
 {
-    using enum SensorFamily;
-    const SensorFamily family = Family();
+    const SensorFacts& facts = classic->facts;
     RestoreMirror(kept);
     RestoreScene(*this);
-    if (!kept.image.isZero() && family != MCB1172)
+    if (!kept.image.isZero() && !facts.takesAreaLast)
         Check(ApplyAoi(kept.image, 0));
-    if (family == MT9J001 || family == MT9P111)
+    if (facts.takesRateLast)
         ApplyTiming(kept.frameRate);
     if (kept.longExposureSupported)
         CheckHeard(SetLongExposure(kept.longExposure));
@@ -480,10 +485,9 @@ void CSensorBase::RestoreLevels(const Kept& kept)
 {
     if (GetGainBoostSupport() && kept.gainBoost == 1)
         Check(SetGainBoost(1));
-    const bool startsWithGamma = IsAutomaticModule(Family());
-    if (GetHardwareGammaSupport() && (settings.hardwareGamma == 1 || startsWithGamma))
+    if (GetHardwareGammaSupport() && (settings.hardwareGamma == 1 || Traits().startsWithGamma))
         Check(SetHardwareGamma(settings.hardwareGamma));
-    if (IsE2v(Family())) { // starts with the global shutter
+    if (classic->facts.startsWithGlobalShutter) {
         const Commands features = Features(*this);
         const uint32_t shutter = features.Ask(VY_DEVICE_FEATURE_GET_SHUTTER);
         if (shutter != 0 && shutter != feature::GlobalShutter) // refused while it exposes several times

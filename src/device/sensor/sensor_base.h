@@ -390,8 +390,8 @@ private:
     void FetchDefaults(Kept& kept);
     void FetchDefaultGains();
     void StartSensor(Kept& kept, uint32_t keep);
-    void StartCmosis(Kept& kept, uint32_t keep, uint32_t mode);
-    void FinishMt9p111Start(uint32_t keep);
+    void StartWithBoard(Kept& kept, uint32_t keep, uint32_t mode);
+    void SwitchAsBefore();
     void ReapplyAll(const Kept& kept);
     void RestoreDiscreteClock(Kept& kept);
     int GetWholeSensor(Rect* area);
