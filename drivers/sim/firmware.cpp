@@ -6,7 +6,6 @@
 namespace sim {
 namespace {
 
-constexpr uint32_t kCapabilityGroup = 0;
 constexpr uint32_t kValid = 1; // in the id of an answer
 constexpr uint32_t kOn = 16;   // in that of a setting
 

@@ -1,6 +1,7 @@
 // The cameras that can be simulated: sensors, and the boards that they sit on. chip.h tells how to add one.
 #pragma once
 
+#include "devicedriver/requests.h"
 #include "drivers/vyra_driver.h"
 
 #include <cstdint>
@@ -11,34 +12,12 @@
 
 namespace sim {
 
-// What a camera tells that it can do. Each bit is also the group of the device features that work it.
+// With the sets that many boards have.
 namespace capability {
-enum : uint32_t
-{
-    HotPixelCorrection = 0x1,
-    ColourGains = 0x2,
-    LookupTable = 0x4,
-    ColourCorrection = 0x8,
-    BinningX = 0x10,
-    BinningY = 0x20,
-    SubsamplingX = 0x40,
-    SubsamplingY = 0x80,
-    TestImages = 0x400,
-    CropX = 0x800,
-    LineScan = 0x1000,
-    RegisterSequences = 0x2000,
-    Prescalers = 0x4000,
-    SpecialCapture = 0x40000,
-    CropY = 0x80000,
-    Sequencer = 0x200000,
-    FixedPatternCorrection = 0x400000,
-    MemoryModes = 0x800000,
-    LiquidLens = 0x8000000,
-
-    Binning = BinningX | BinningY,
-    Subsampling = SubsamplingX | SubsamplingY,
-    Usual = ColourGains | CropX | LineScan | CropY,
-};
+using namespace ::capability;
+constexpr uint32_t Binning = BinningX | BinningY;
+constexpr uint32_t Subsampling = SubsamplingX | SubsamplingY;
+constexpr uint32_t Usual = ColourGains | CropX | LineScan | CropY;
 }
 
 // What a camera can send, as bits of its mask of pixel types.

@@ -370,10 +370,10 @@ int SensorCommand(const Feature& feature)
 // What the board adds to the sensor's abilities.
 uint32_t BoardCapabilities(const CDrvQueueMgr& queue)
 {
-    constexpr uint32_t kSpecialCapture = 0x10000, kBoardHasSpecialCapture = 0x40000;
+    constexpr uint32_t kSpecialCapture = 0x10000;
     const bool isExtended = queue.IsUsb3Board() || queue.IsNewGigEKAOrKG();
     return (isExtended ? kExtendedBoard : 0) |
-           (queue.HasCapabilities(kBoardHasSpecialCapture) ? kSpecialCapture : 0);
+           (queue.HasCapabilities(capability::SpecialCapture) ? kSpecialCapture : 0);
 }
 
 // A chip of the application's on the camera's bus; it must keep off the addresses of the camera's own.

@@ -185,7 +185,6 @@ bool HasLinePrescaler(CDevice& device)
 int TriggerCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
 {
     CDrvQueueMgr& queue = device.queue;
-    constexpr uint32_t kHasFramePrescaler = 0x4000;
     if (command >= VY_TRIGGER_LINE_PRESCALER_RANGE && command <= VY_TRIGGER_SET_LINE_PRESCALER) {
         p.Check(command == VY_TRIGGER_LINE_PRESCALER_RANGE ? sizeof(VY_STEPS) : sizeof(uint32_t));
         Require(HasLinePrescaler(device), kNotSupported);
@@ -200,7 +199,7 @@ int TriggerCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
     case VY_TRIGGER_SET_BURST:
         return SetBurst(device, p.In<uint32_t>());
     case VY_TRIGGER_FRAME_PRESCALER_CAPS:
-        return p.Out<uint32_t>([&] { return queue.HasCapabilities(kHasFramePrescaler); });
+        return p.Out<uint32_t>([&] { return queue.HasCapabilities(capability::Prescalers); });
     case VY_TRIGGER_LINE_PRESCALER_CAPS:
         return p.Out<uint32_t>([&] { return HasLinePrescaler(device); });
     case VY_TRIGGER_FRAME_PRESCALER_RANGE:

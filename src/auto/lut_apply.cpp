@@ -44,7 +44,6 @@ enum ConverterKind : uint32_t
 };
 
 constexpr uint32_t kOff = 0, kWrite = 3, kWritePerColor = 7;
-constexpr uint32_t kCameraTable = 0x4; // device capability
 
 int32_t ToEntry(double value, size_t entry)
 {
@@ -113,7 +112,7 @@ ConverterKind ConverterOf(CDrvQueueMgr& queue, uint32_t colorMode)
 
 struct LutFeatureRecord
 {
-    uint32_t feature = 4;
+    uint32_t feature = capability::LookupTable;
     uint32_t enable = 0;
     uint32_t size = 388;
     uint32_t command = 0;
@@ -131,7 +130,7 @@ int ProbeHardwareLutKind(CDevice* device, HardwareLutKind* kind)
     const HardwareLutKind ofBoard = TableOfBoard(*device);
     if (device->sensor->HasHardwareLut() && !HasTableForEachColor(ofBoard))
         *kind = OfSensor;
-    else if (device->queue.HasCapabilities(kCameraTable))
+    else if (device->queue.HasCapabilities(capability::LookupTable))
         *kind = ofBoard;
     return kSuccess;
 }
@@ -301,7 +300,7 @@ int CLut::SwitchHardwareLutOff()
 
 int CLut::SendSwitchOffRecord()
 {
-    if (!m_device->queue.HasCapabilities(kCameraTable))
+    if (!m_device->queue.HasCapabilities(capability::LookupTable))
         return kFailure;
     LutFeatureRecord off;
     return m_device->driver.DeviceIoRequest(request::SetFeature, &off, sizeof off);

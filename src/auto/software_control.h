@@ -80,8 +80,8 @@ struct ControlArea
 // Cameras that measure the images themselves do so in an area of their own for each purpose.
 enum class Statistics : uint32_t // feature group, and capability
 {
-    WhiteBalance = 0x100,
-    Brightness = 0x200,
+    WhiteBalance = capability::WhiteBalanceArea,
+    Brightness = capability::BrightnessArea,
 };
 
 int ProgramStatisticsWindow(CDriverBase& base, Statistics purpose, const ControlArea& area,

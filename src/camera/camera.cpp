@@ -156,7 +156,7 @@ int CCamera::CallBoardFeature(uint32_t a, uint32_t b, uint32_t c, uint32_t d)
     uint32_t capabilities = 0;
     if (!m_device.queue.GetCapabilities(&capabilities))
         return kFailure;
-    if (!(capabilities & 0x1000))
+    if (!(capabilities & capability::LineScan))
         return kNotSupported;
     return m_device.queue.SetAreaMerge(a, b, c, d);
 }

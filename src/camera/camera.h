@@ -29,9 +29,7 @@ namespace sequencer {
 class Sequencer;
 }
 
-inline constexpr uint32_t kKeep = ~0u;              // in place of a setting that is to stay as it is
-inline constexpr uint32_t kBoardAppliesGains = 0x2; // a capability of the device: it multiplies each color
-inline constexpr uint32_t kBoardDrivesLens = 0x08000000; // another: it has a focus board
+inline constexpr uint32_t kKeep = ~0u; // in place of a setting that is to stay as it is
 
 // Results are return codes: kNotSupported where the model lacks the operation, kNotSupportedByCamera where it
 // cannot take the value.

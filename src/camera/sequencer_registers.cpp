@@ -32,13 +32,12 @@ RegisterStore& Declare(Sequencer& recorder, RegisterKind kind, const SequencerRe
 std::shared_ptr<Sequencer> MakeSequencer(CDriverBase& device, CRequestManager& channel,
                                          const SequencerRegisters& registers)
 {
-    constexpr uint32_t kColorGainsFeature = 2; // of the board
     const auto recorder = std::make_shared<Sequencer>();
     channel.GetSequencerObserver().Attach(recorder);
     device.driver.GetSequencerObserver().AttachWithMask(recorder, SequencerObserver::Features);
     RegisterStore& gain = Declare(*recorder, RegisterKind::Command, registers);
-    if (device.queue.HasCapabilities(kBoardAppliesGains))
-        recorder->AddRegister(gain, RegisterKind::Feature, kColorGainsFeature);
+    if (device.queue.HasCapabilities(capability::ColourGains))
+        recorder->AddRegister(gain, RegisterKind::Feature, capability::ColourGains);
     return recorder;
 }
 

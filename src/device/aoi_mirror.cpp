@@ -26,8 +26,6 @@ struct Position
     bool isAbsolute;
 };
 
-constexpr uint32_t kSwitchMergeMode = 83; // command of e2v sensors, which read out two areas as one
-
 }
 
 int CDevice::ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, uint32_t keepSize)
@@ -92,7 +90,7 @@ int CDevice::SetAoiSequence(uint32_t on)
         PausedLive paused(this);
         if (int result = paused.Stop())
             return result;
-        if (int result = sensor.AoiSequenceCommandE2v(kSwitchMergeMode, &on, sizeof on))
+        if (int result = sensor.AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE, &on, sizeof on))
             return result;
         const bool needsLines = (queue.GetBoardType() & 0x60) == 0x40 && !queue.blockStatus;
         queue.embeddedLines = on && needsLines ? 2 : 0;

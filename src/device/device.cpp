@@ -73,7 +73,6 @@ struct CDevice::Parts
 namespace {
 
 constexpr uint32_t kDriverEvent = 20, kDriverMessage = 15, kLinkChanged = 13, kTemperatureLevel = 19;
-constexpr uint32_t kHasSequencer = 0x200000;
 
 // All that a camera tells of, the removal (128) included.
 constexpr uint32_t kEvents[]{6,  0,  1,  2,  4,  14, 5,  3,  8,  15, 10,  11, 12, 13,
@@ -174,7 +173,7 @@ int CDevice::InitDevice(uint32_t& deviceId, const CameraInfoRecord& camera)
         usbDriver.ReadDword("Parameters", "AllowNonHighSpeed", &allowed);
         allowNonHighSpeed = allowed != 0;
 
-        if (queue.HasCapabilities(kHasSequencer))
+        if (queue.HasCapabilities(capability::Sequencer))
             m_sequencer = sequencer::CreateSequencerControl(*this);
         if (HasTransferControl(queue) && static_cast<int32_t>(queue.StartTransfer(false)) < 0)
             result = kFailure;
@@ -272,8 +271,7 @@ void CDevice::Restore()
     if (IsColorCamera())
         RestoreSetting([this] { Check(capture.ReapplyColorCorrection()); });
     RestoreHotPixels();
-    constexpr uint32_t kCameraLut = 4;
-    if (sensor->HasHardwareLut() || queue.HasCapabilities(kCameraLut))
+    if (sensor->HasHardwareLut() || queue.HasCapabilities(capability::LookupTable))
         sensor.GetLut()->Apply();
     RestoreIo();
     RestoreSetting([this] { Check(queue.RestoreBoardFeatures()); });

@@ -25,7 +25,6 @@ enum PinUse : uint32_t // capabilities and configurations of VY_GPIO
     kConfigWord = 0x100,
 };
 
-constexpr uint32_t kHasPinUses = 0x80000, kGetPinUse = 75; // a feature of the camera, and its command
 constexpr uint32_t kKeptPwmBit = 0x8000;
 constexpr uint32_t kUpperHalf = 16;
 
@@ -96,8 +95,9 @@ void CDevice::RemapGpioNibble(uint32_t* word, uint32_t highHalf)
 uint32_t CDevice::GetPinUseByFeature()
 {
     uint32_t features = 0, use = 0;
-    if (DeviceFeatureCommand(1, &features, sizeof features) != kSuccess || !(features & kHasPinUses) ||
-        sensor.DeviceFeatureCommand(kGetPinUse, &use, sizeof use) != kSuccess)
+    if (DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, sizeof features) != kSuccess ||
+        !(features & VY_FEATURE_MULTI_EXPOSURE) ||
+        sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MULTI_EXPOSURE, &use, sizeof use) != kSuccess)
         return 0;
     return use;
 }
@@ -113,14 +113,14 @@ uint32_t CDevice::GetPinCapabilities(uint32_t gpio)
     const bool hasPwm = !queue.IsBoardType(board::kUsb3KB) || sensor.Traits().compactBoardHasPwm;
     if (HasPwmOutput(queue) && io.IsPwmAvailable()) {
         Change(uses, kPwm, isOutput && !isExtension && hasPwm);
-        if (DeviceFeatureCommand(1, &features, sizeof features) == kSuccess)
-            Change(uses, kByFeature, features & kHasPinUses);
+        if (DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, sizeof features) == kSuccess)
+            Change(uses, kByFeature, features & VY_FEATURE_MULTI_EXPOSURE);
     }
     if (HasSpecialModes(queue) && !isExtension && isOutput)
         Change(uses, gpio == 1 ? kFollowsSecond : kFollowsFirst, gpio <= 2);
     Change(uses, kTrigger,
            CanTriggerByPin(queue) && (!queue.IsZentBoard() || (io.GetIoCapabilities()[1] & gpio)));
-    Change(uses, kConfigWord, queue.IsUsb3Board() && queue.HasCapabilities(0x100000));
+    Change(uses, kConfigWord, queue.IsUsb3Board() && queue.HasCapabilities(capability::BusDevice));
     return uses;
 }
 

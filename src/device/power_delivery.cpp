@@ -7,12 +7,11 @@
 
 namespace {
 
-constexpr uint32_t kPowerDelivery = 0x1000000; // group of device features
 constexpr uint32_t kPowerProfiles = 0x3F;
 
 struct PowerStateRecord
 {
-    FeatureHeader header{kPowerDelivery, 0, 16};
+    FeatureHeader header{capability::PowerDelivery, 0, 16};
     uint32_t reserved = 0;
     uint32_t capabilities = 0, state = 0, third = 0;
 };
@@ -20,7 +19,7 @@ static_assert(sizeof(PowerStateRecord) == 28);
 
 struct PowerProfileRecord
 {
-    FeatureHeader header{kPowerDelivery, 16, 4};
+    FeatureHeader header{capability::PowerDelivery, 16, 4};
     uint32_t value = 0;
 };
 static_assert(sizeof(PowerProfileRecord) == 16);

@@ -274,6 +274,39 @@ struct FeatureHeader // parameters follow
 };
 static_assert(sizeof(FeatureHeader) == 12);
 
+// What a camera tells that it can do. Each bit is also the group of the device features that work it.
+namespace capability {
+enum : uint32_t
+{
+    HotPixelCorrection = 0x1,
+    ColourGains = 0x2, // the board multiplies each colour
+    LookupTable = 0x4,
+    ColourCorrection = 0x8,
+    BinningX = 0x10,
+    BinningY = 0x20,
+    SubsamplingX = 0x40,
+    SubsamplingY = 0x80,
+    WhiteBalanceArea = 0x100, // of an image, which the camera then measures by itself
+    BrightnessArea = 0x200,
+    TestImages = 0x400,
+    CropX = 0x800,
+    LineScan = 0x1000, // readings are stacked to an image
+    MultiExposure = 0x2000,
+    Prescalers = 0x4000, // of the trigger
+    CameraMemory = 0x20000,
+    SpecialCapture = 0x40000,
+    CropY = 0x80000,
+    BusDevice = 0x100000, // a chip of the application's
+    Sequencer = 0x200000,
+    FixedPatternCorrection = 0x400000,
+    MemoryModes = 0x800000,
+    PowerDelivery = 0x1000000,
+    SequencerFeatures = 0x2000000, // the sequencer tells which it has
+    LiquidLens = 0x8000000,
+};
+}
+constexpr uint32_t kCapabilityGroup = 0; // tells and switches them
+
 struct CapabilityRecord
 {
     uint64_t pixelTypes; // one bit for each format the camera can send

@@ -12,8 +12,7 @@ namespace parameters {
 
 namespace feature = camera::feature;
 
-constexpr uint16_t kBlockCamera = 541;         // sensor id
-constexpr uint32_t kHasMemoryModes = 0x800000; // capability of the board
+constexpr uint16_t kBlockCamera = 541; // sensor id
 constexpr int32_t kStandardFocusWeight = 66;
 
 enum FocusAbility : uint32_t // answer to VY_FOCUS_CAPS

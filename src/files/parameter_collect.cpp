@@ -383,7 +383,7 @@ int CollectCameraParameters(CDevice& device, CameraParameterRecord& record)
     CollectPins(device, record);
     CollectTransfer(device.queue, record);
     CollectFeatures(device, record);
-    if (device.queue.HasCapabilities(kHasMemoryModes))
+    if (device.queue.HasCapabilities(capability::MemoryModes))
         record.CameraMemoryMode = device.queue.GetMemoryMode();
     record.SettingsReplacementMethod = device.keepSettingsOnLoad;
     return CollectSpecialFeatures(device, record);

@@ -227,13 +227,12 @@ private:
 
     void ProvideFocus()
     {
-        constexpr uint32_t kFocusBoard = 0x8000000;
         constexpr auto kFocus = &CSensorBase::Focus;
         const uint32_t abilities = Abilities(kFocus);
         if (abilities == 0)
             return;
         if (abilities & FocusAutomatic)
-            Set(&Record::FocusAfEnable, !m_device.queue.HasCapabilities(kFocusBoard));
+            Set(&Record::FocusAfEnable, !m_device.queue.HasCapabilities(capability::LiquidLens));
         if (abilities & FocusMeasure)
             SetProposed(&Record::FocusAfSharpnessAlgorithm, kFocus, VY_FOCUS_MEASURE_DEFAULT);
         if (abilities & FocusSearch)

@@ -9,33 +9,14 @@
 #include "oslib/one_of.h"
 #include "platform/registry.h"
 
+#include <vyra/vyra.h>
+
 #include <algorithm>
 #include <cstring>
 
 namespace {
 
-// Groups of device features.
-enum Group : uint32_t
-{
-    CapabilityGroup = 0,
-    ColourGains = 2,
-    SensorBinningX = 0x10,
-    SensorBinningY = 0x20,
-    SensorSubsamplingX = 0x40,
-    SensorSubsamplingY = 0x80,
-    HorizontalCrop = 0x800,
-    AreaMerge = 0x1000,
-    MultiExposures = 0x2000,
-    TriggerPrescalers = 0x4000,
-    Group40000 = 0x40000,
-    VerticalCrop = 0x80000,
-    BusDevices = 0x100000,
-    MemoryModes = 0x800000,
-};
-
 constexpr uint32_t kSet = 16; // identifier of most set requests
-
-constexpr uint32_t kHotPixelCorrection = 1; // capability bit
 
 constexpr uint32_t kMaxPrescaler = 64;
 
@@ -73,7 +54,7 @@ int CDrvQueueMgr::ReadCapabilityTriple(uint32_t* a, uint32_t* b, uint32_t* c)
 {
     constexpr uint32_t valid = 1;
     uint32_t words[3], id = 0;
-    if (int code = GetFeature(CapabilityGroup, words, sizeof words, &id))
+    if (int code = GetFeature(kCapabilityGroup, words, sizeof words, &id))
         return code;
     *a = words[0];
     *b = words[1];
@@ -88,7 +69,7 @@ int CDrvQueueMgr::ReadCapabilities()
     if (int code = ReadCapabilityTriple(&word, &unused, &unused))
         return code;
     if (!CanCorrectHotPixels())
-        word &= ~kHotPixelCorrection;
+        word &= ~capability::HotPixelCorrection;
     m_capabilities = word;
     return kSuccess;
 }
@@ -117,7 +98,7 @@ bool CDrvQueueMgr::HasCapabilities(uint32_t mask) const
 
 bool CDrvQueueMgr::CorrectsHotPixels(uint32_t* has)
 {
-    *has = HasCapabilities(kHotPixelCorrection);
+    *has = HasCapabilities(capability::HotPixelCorrection);
     return m_open;
 }
 
@@ -153,15 +134,15 @@ int CDrvQueueMgr::ReadSupportedFactors()
     };
     uint32_t binning = 0, subsampling = 0;
     int code = kSuccess;
-    if (m_capabilities & (SensorBinningX | SensorBinningY)) {
-        code = read(SensorBinningY, binningBits, 0, &binning);
+    if (m_capabilities & (capability::BinningX | capability::BinningY)) {
+        code = read(capability::BinningY, binningBits, 0, &binning);
         if (!code)
-            code = read(SensorBinningX, binningBits, 1, &binning);
+            code = read(capability::BinningX, binningBits, 1, &binning);
     }
-    if (!code && m_capabilities & (SensorSubsamplingX | SensorSubsamplingY)) {
-        code = read(SensorSubsamplingY, std::size(bits), 0, &subsampling);
+    if (!code && m_capabilities & (capability::SubsamplingX | capability::SubsamplingY)) {
+        code = read(capability::SubsamplingY, std::size(bits), 0, &subsampling);
         if (!code)
-            code = read(SensorSubsamplingX, std::size(bits), 1, &subsampling);
+            code = read(capability::SubsamplingX, std::size(bits), 1, &subsampling);
     }
     m_supportedFactors[0] = binning;
     m_supportedFactors[1] = subsampling;
@@ -181,7 +162,7 @@ bool CDrvQueueMgr::IsWriteFpgaRegisterAllowed()
 int CDrvQueueMgr::SetCapabilities(uint32_t value)
 {
     const uint32_t words[]{value, 0xFFFFFFFF, 0};
-    return SetFeature(CapabilityGroup, kSet, words, sizeof words);
+    return SetFeature(kCapabilityGroup, kSet, words, sizeof words);
 }
 
 int CDrvQueueMgr::SetFirmwareRgbGains(double red, double green, double blue)
@@ -190,35 +171,35 @@ int CDrvQueueMgr::SetFirmwareRgbGains(double red, double green, double blue)
         return static_cast<uint32_t>(static_cast<int64_t>(gain * 256)) & 0xFFF;
     };
     const uint32_t words[]{1, fixedPoint(red), fixedPoint(green), fixedPoint(blue)};
-    return SetFeature(ColourGains, kSet, words, sizeof words);
+    return SetFeature(capability::ColourGains, kSet, words, sizeof words);
 }
 
 int CDrvQueueMgr::ClearHorizontalCrop()
 {
-    return SetFeature(HorizontalCrop, 0, "\0\0\0", 4);
+    return SetFeature(capability::CropX, 0, "\0\0\0", 4);
 }
 
 int CDrvQueueMgr::SetHorizontalCrop(uint16_t a, uint16_t b)
 {
     const uint16_t words[]{a, b};
-    return SetFeature(HorizontalCrop, kSet, words, sizeof words);
+    return SetFeature(capability::CropX, kSet, words, sizeof words);
 }
 
 int CDrvQueueMgr::ClearVerticalCrop()
 {
-    return SetFeature(VerticalCrop, 0, "\0\0\0", 4);
+    return SetFeature(capability::CropY, 0, "\0\0\0", 4);
 }
 
 int CDrvQueueMgr::SetVerticalCrop(uint16_t a, uint16_t b)
 {
     const uint16_t words[]{a, b};
-    return SetFeature(VerticalCrop, kSet, words, sizeof words);
+    return SetFeature(capability::CropY, kSet, words, sizeof words);
 }
 
 int CDrvQueueMgr::SetAreaMerge(uint32_t a, uint32_t b, uint32_t c, uint32_t d)
 {
     const uint32_t words[]{a, b, c, d};
-    const int code = SetFeature(AreaMerge, kSet, words, sizeof words);
+    const int code = SetFeature(capability::LineScan, kSet, words, sizeof words);
     return m_open ? code : kFailure;
 }
 
@@ -237,15 +218,15 @@ int CDrvQueueMgr::SendMultiExposures(uint32_t command, const uint8_t* buffer, ui
         block.size = size;
         std::memcpy(block.data, buffer, sizeof block.data);
     }
-    return SetFeature(MultiExposures, kSet, &block, sizeof block);
+    return SetFeature(capability::MultiExposure, kSet, &block, sizeof block);
 }
 
 int CDrvQueueMgr::ReadTriggerPrescalers(uint32_t* frames, uint32_t* lines)
 {
-    if (!HasCapabilities(TriggerPrescalers))
+    if (!HasCapabilities(capability::Prescalers))
         return kNotSupported;
     uint32_t words[2];
-    const int code = GetFeature(TriggerPrescalers, words, sizeof words);
+    const int code = GetFeature(capability::Prescalers, words, sizeof words);
     *lines = words[0];
     *frames = words[1];
     return code;
@@ -253,12 +234,12 @@ int CDrvQueueMgr::ReadTriggerPrescalers(uint32_t* frames, uint32_t* lines)
 
 int CDrvQueueMgr::SetTriggerPrescalers(uint32_t frames, uint32_t lines)
 {
-    if (!HasCapabilities(TriggerPrescalers))
+    if (!HasCapabilities(capability::Prescalers))
         return kNotSupported;
     CheckRange(frames, 1, kMaxPrescaler, 1);
     CheckRange(lines, 1, kMaxPrescaler, 1);
     const uint32_t words[]{lines, frames};
-    const int code = SetFeature(TriggerPrescalers, kSet, words, sizeof words);
+    const int code = SetFeature(capability::Prescalers, kSet, words, sizeof words);
     if (!code) {
         m_triggerPrescalers[0] = frames;
         m_triggerPrescalers[1] = lines;
@@ -281,7 +262,7 @@ int CDrvQueueMgr::GetTriggerPrescalers(uint32_t* frames, uint32_t* lines)
 
 int CDrvQueueMgr::GetTriggerPrescalerRange(ValueRange* range)
 {
-    if (!HasCapabilities(TriggerPrescalers))
+    if (!HasCapabilities(capability::Prescalers))
         return kNotSupported;
     *range = {1, kMaxPrescaler, 1, 1, 0};
     return kSuccess;
@@ -304,7 +285,7 @@ int CDrvQueueMgr::SetFeature40000(uint64_t mode, int32_t option)
         words[0] |= hasValue;
         words[1] = value;
     }
-    const int code = SetFeature(Group40000, kSet, words, sizeof words);
+    const int code = SetFeature(capability::SpecialCapture, kSet, words, sizeof words);
     if (!code) {
         m_feature40000 = mode;
         m_feature40000Option = option;
@@ -324,7 +305,7 @@ int CDrvQueueMgr::SetBusDevice(const BusDeviceRecord& record)
     constexpr size_t kFirstUnsent = 7, kUnsent = 11; // the camera gets zeros for these bytes
     BusDeviceRecord sent = record;
     std::fill_n(sent.begin() + kFirstUnsent, kUnsent, 0);
-    const int code = SetFeature(BusDevices, kSet, sent.data(), sizeof sent);
+    const int code = SetFeature(capability::BusDevice, kSet, sent.data(), sizeof sent);
     if (!code)
         m_busDevice = record;
     return code;
@@ -332,7 +313,7 @@ int CDrvQueueMgr::SetBusDevice(const BusDeviceRecord& record)
 
 int CDrvQueueMgr::SetMemoryMode(uint32_t value)
 {
-    const int code = SetFeature(MemoryModes, kSet, &value, sizeof value);
+    const int code = SetFeature(capability::MemoryModes, kSet, &value, sizeof value);
     if (!code)
         m_memoryMode = value;
     return code;
@@ -371,7 +352,7 @@ int CDrvQueueMgr::Transfer(uint32_t command, void* parameter, uint32_t size)
             return kInvalidParameter;
         return status == kStatusSuccess ? kSuccess : kFailure;
     }
-    if (command != 0)
+    if (command != VY_TRANSFER_CAPS)
         return kNotSupported;
     if (!parameter || size != sizeof(uint32_t))
         return kInvalidParameter;
@@ -434,34 +415,37 @@ int CDrvQueueMgr::TriggerDebounce(uint32_t command, void* parameter, uint32_t si
         return kInvalidParameter;
     uint32_t value;
     std::memcpy(&value, parameter, sizeof value);
-    if (command == 0)
+    if (command == VY_TRIGGER_DEBOUNCE_SET_MODE)
         return SetDebounceMode(value);
-    if (command == 1)
+    if (command == VY_TRIGGER_DEBOUNCE_SET_DELAY)
         return SetDebounceDelay(value);
 
     const bool available = IsDebounceAvailable();
-    const bool aboutDelay = (command >= 4 && command <= 7) || command == 9;
+    const bool aboutDelay =
+        IsOneOf(command, {VY_TRIGGER_DEBOUNCE_GET_DELAY, VY_TRIGGER_DEBOUNCE_DELAY_DEFAULT,
+                          VY_TRIGGER_DEBOUNCE_DELAY_MIN, VY_TRIGGER_DEBOUNCE_DELAY_MAX,
+                          VY_TRIGGER_DEBOUNCE_DELAY_INC});
     if (aboutDelay && !(available && HasDebounceDelay()))
         return kNotSupported;
     switch (command) {
-    case 2: // modes that the camera knows
+    case VY_TRIGGER_DEBOUNCE_MODES:
         value = !available ? 0 : IsGigEBoard() || IsUsb3Board() ? 15 : 8;
         break;
-    case 3:
+    case VY_TRIGGER_DEBOUNCE_GET_MODE:
         value = m_debounceMode;
         break;
-    case 4:
+    case VY_TRIGGER_DEBOUNCE_GET_DELAY:
         value = m_debounceDelay;
         break;
-    case 5: // least delay, step and default
-    case 7:
-    case 9:
+    case VY_TRIGGER_DEBOUNCE_DELAY_MIN:
+    case VY_TRIGGER_DEBOUNCE_DELAY_INC:
+    case VY_TRIGGER_DEBOUNCE_DELAY_DEFAULT:
         value = 1;
         break;
-    case 6:
+    case VY_TRIGGER_DEBOUNCE_DELAY_MAX:
         value = kMaxDebounceDelay;
         break;
-    case 8: // default mode
+    case VY_TRIGGER_DEBOUNCE_MODE_DEFAULT:
         value = 0;
         break;
     }

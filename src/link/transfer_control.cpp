@@ -3,6 +3,8 @@
 #include "link/driver.h"
 #include "link/queue.h"
 
+#include <vyra/vyra.h>
+
 #include <cstring>
 
 namespace {
@@ -59,7 +61,7 @@ NtStatus TransferControl::Command(uint32_t command, void* parameter, uint32_t si
     constexpr uint32_t capabilities = 0x21;
     constexpr uint32_t imageDelay = 0, packetInterval = 5; // parameters, in microseconds
 
-    const bool asksRange = command == 3000 || command == 3005;
+    const bool asksRange = command == VY_TRANSFER_DELAY_RANGE || command == VY_TRANSFER_INTERVAL_RANGE;
     std::lock_guard lock(m_lock);
     if (!m_started)
         return kStatusNoSuchDevice;
@@ -73,18 +75,18 @@ NtStatus TransferControl::Command(uint32_t command, void* parameter, uint32_t si
     uint32_t value;
     std::memcpy(&value, parameter, sizeof value);
     switch (command) {
-    case 0:
+    case VY_TRANSFER_CAPS:
         return answer(capabilities);
-    case 1000:
+    case VY_TRANSFER_SET_DELAY:
         return Change(imageDelay, value);
-    case 1005:
+    case VY_TRANSFER_SET_INTERVAL:
         return Change(packetInterval, value);
-    case 2000:
+    case VY_TRANSFER_GET_DELAY:
         return answer(m_record.parameters[imageDelay]);
-    case 2005:
+    case VY_TRANSFER_GET_INTERVAL:
         return answer(m_record.parameters[packetInterval]);
-    case 3000:
-    case 3005:
+    case VY_TRANSFER_DELAY_RANGE:
+    case VY_TRANSFER_INTERVAL_RANGE:
         return answer(range);
     }
     return kStatusInvalidParameter;

@@ -103,15 +103,10 @@ bool CanCarry(const NodeMap& features, uint8_t length)
 
 // ---- device features
 
-enum FeatureGroup : uint32_t
-{
-    CapabilityGroup = 0,
-    ColorMatrix = 8,
-    TriggerDivider = 0x4000,
-};
-
 // That a camera has, though here other ways lead to them.
-constexpr uint32_t kIdleGroups[] = {2, 0x10, 0x20, 0x40, 0x80, 0x800, 0x80000};
+constexpr uint32_t kIdleGroups[] = {capability::ColourGains,  capability::BinningX,     capability::BinningY,
+                                    capability::SubsamplingX, capability::SubsamplingY, capability::CropX,
+                                    capability::CropY};
 
 struct CapabilityAnswer
 {
@@ -239,11 +234,9 @@ void GetColorCorrectionMatrix(const NodeMap& features, Gains& gains)
 uint32_t GetFeatureCapabilities(const NodeMap& features)
 {
     constexpr std::pair<const char*, uint32_t> rows[] = {
-        {"Gain", 0x2},
-        {"ColorCorrectionMode", ColorMatrix},
-        {"BinningHorizontal", 0x10},
-        {"BinningVertical", 0x20},
-        {"TriggerDivider", TriggerDivider},
+        {"Gain", capability::ColourGains},           {"ColorCorrectionMode", capability::ColourCorrection},
+        {"BinningHorizontal", capability::BinningX}, {"BinningVertical", capability::BinningY},
+        {"TriggerDivider", capability::Prescalers},
     };
     uint32_t capabilities = 0;
     for (const auto& [name, group] : rows)
@@ -330,9 +323,9 @@ NtStatus AccessBusRegister(Device& device, std::span<uint8_t> bytes)
 NtStatus SetDeviceFeature(Device& device, std::span<const uint8_t> record)
 {
     const auto group = Load<FeatureHeader>(record).group;
-    if (group == CapabilityGroup)
+    if (group == kCapabilityGroup)
         return record.size() == sizeof(CapabilityAnswer) ? kStatusSuccess : kStatusIoError;
-    if (group == ColorMatrix) {
+    if (group == capability::ColourCorrection) {
         if (record.size() != sizeof(MatrixOrder))
             return kStatusIoError;
         return Guard(kStatusInvalidParameter, [&] {
@@ -340,7 +333,7 @@ NtStatus SetDeviceFeature(Device& device, std::span<const uint8_t> record)
             return kStatusSuccess;
         });
     }
-    if (group == TriggerDivider) {
+    if (group == capability::Prescalers) {
         if (record.size() != sizeof(DividerRecord))
             return kStatusIoError;
         return SetTriggerDivider(device.NodeMap(), Load<DividerRecord>(record).images);
@@ -352,7 +345,7 @@ NtStatus GetDeviceFeature(Device& device, std::span<uint8_t> bytes)
 {
     const NodeMap& features = device.NodeMap();
     const auto group = Load<FeatureHeader>(bytes).group;
-    if (group == CapabilityGroup)
+    if (group == kCapabilityGroup)
         return WithRecord<CapabilityAnswer>(bytes, [&](CapabilityAnswer& answer) {
             constexpr uint32_t valid = 1;
             answer = {.header = {0, valid, 0}, .capabilities = 0, .reserved = {}};
@@ -361,14 +354,14 @@ NtStatus GetDeviceFeature(Device& device, std::span<uint8_t> bytes)
                 return kStatusSuccess;
             });
         });
-    if (group == ColorMatrix)
+    if (group == capability::ColourCorrection)
         return WithRecord<MatrixAnswer>(bytes, [&](MatrixAnswer& answer) {
             return Guard(kStatusInvalidParameter, [&] {
                 GetColorCorrectionMatrix(features, answer.gains);
                 return kStatusSuccess;
             });
         });
-    if (group == TriggerDivider)
+    if (group == capability::Prescalers)
         return WithRecord<DividerRecord>(bytes, [&](DividerRecord& answer) {
             std::optional<uint32_t> images;
             const NtStatus status = GetTriggerDivider(features, images);

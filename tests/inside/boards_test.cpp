@@ -11,8 +11,6 @@
 
 namespace {
 
-namespace capability = sim::capability;
-
 struct Boards : SimulatedCameraTest
 {
     void OpenOn(uint16_t sensorId, const sim::Board& board)
@@ -55,7 +53,8 @@ TEST_F(Boards, BinAndSubsampleWhatTheSensorCannot)
     };
     for (const auto& [reduce, mode, x, y] : cases) {
         SCOPED_TRACE(mode);
-        const sim::Board board = sim::FastBoard(0x60).With(capability::Binning | capability::Subsampling);
+        const sim::Board board =
+            sim::FastBoard(0x60).With(sim::capability::Binning | sim::capability::Subsampling);
         ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 550, .board = board}));
         ASSERT_EQ(reduce(handle, mode), 0);
         area = UseSmallArea();
@@ -117,7 +116,7 @@ TEST_F(Boards, SendJpegFramesOfTheirOwnLength)
 
 TEST_F(Boards, ApplyTheirLookupTable)
 {
-    ASSERT_NO_FATAL_FAILURE(OpenOn(550, sim::FastBoard(0x60).With(capability::LookupTable)));
+    ASSERT_NO_FATAL_FAILURE(OpenOn(550, sim::FastBoard(0x60).With(sim::capability::LookupTable)));
     VY_LUT_PRESET negative{};
     negative.preset = VY_LUT_PRESET_NEGATIVE;
     ASSERT_EQ(vy_LUT(handle, VY_LUT_MAKE_PRESET, &negative, sizeof negative), 0);
@@ -132,7 +131,7 @@ TEST_F(Boards, ApplyTheirLookupTable)
 
 TEST_F(Boards, CorrectTheColoursThatTheyMake)
 {
-    sim::Board board = sim::FastBoard(0x60).With(capability::ColourCorrection);
+    sim::Board board = sim::FastBoard(0x60).With(sim::capability::ColourCorrection);
     board.pixelTypes = sim::pixels::Bgr8;
     ASSERT_NO_FATAL_FAILURE(OpenOn(551, board));
     LetCameraConvert(VY_CM_BGR8_PACKED);
@@ -219,7 +218,7 @@ TEST_F(Boards, DrawTestImagesOfTheirOwn)
 {
     const std::pair<uint16_t, sim::Board> cameras[]{{550, sim::FastBoard(0x60)}, {7, {0x80}}};
     for (const auto& [sensorId, board] : cameras) {
-        ASSERT_NO_FATAL_FAILURE(OpenOn(sensorId, board.With(capability::TestImages)));
+        ASSERT_NO_FATAL_FAILURE(OpenOn(sensorId, board.With(sim::capability::TestImages)));
         ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_MOVING_RAMP, 0), 0);
         EXPECT_EQ(Take(sim::Tiles).At(30, 7), 37u);
         ASSERT_EQ(vy_SetSensorTestImage(handle, VY_TEST_IMAGE_OFF, 0), 0);
@@ -229,7 +228,7 @@ TEST_F(Boards, DrawTestImagesOfTheirOwn)
 
 TEST_F(Boards, DivideTriggers)
 {
-    ASSERT_NO_FATAL_FAILURE(OpenOn(550, sim::FastBoard(0x60).With(capability::Prescalers)));
+    ASSERT_NO_FATAL_FAILURE(OpenOn(550, sim::FastBoard(0x60).With(sim::capability::Prescalers)));
     ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
     ASSERT_EQ(Tell(vy_Trigger, VY_TRIGGER_SET_FRAME_PRESCALER, 3u), 0);
     Prepare();
@@ -243,7 +242,7 @@ TEST_F(Boards, DivideTriggers)
 
 TEST_F(Boards, PlayTheSetsOfTheSequencer)
 {
-    constexpr uint32_t kNeeded = capability::Sequencer | capability::Usual;
+    constexpr uint32_t kNeeded = sim::capability::Sequencer | sim::capability::Usual;
     const std::pair<uint16_t, double> cameras[]{{550, 40},
                                                 {547, 50}}; // with the exposure that shows the scene
     for (const auto& [sensorId, normalMs] : cameras) {
@@ -274,7 +273,7 @@ TEST_F(Boards, MoveTheAreaFromSetToSet)
 {
     for (const uint16_t sensorId : {550, 547}) {
         SCOPED_TRACE(sensorId);
-        constexpr uint32_t kNeeded = capability::Sequencer | capability::Usual;
+        constexpr uint32_t kNeeded = sim::capability::Sequencer | sim::capability::Usual;
         ASSERT_NO_FATAL_FAILURE(OpenOn(sensorId, sim::FastBoard(0x60).With(kNeeded)));
         ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE), 0);
         ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 1u), 0);

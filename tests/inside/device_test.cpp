@@ -241,7 +241,7 @@ void AddPins(sim::Camera& camera)
 
 TEST(Gpio, OneUseAtATime)
 {
-    OpenDevice open({.sensorId = 550, .capabilities = sim::capability::Usual | 0x100000});
+    OpenDevice open({.sensorId = 550, .capabilities = sim::capability::Usual | capability::BusDevice});
     open.camera.Answer(request::BoardInformation, [](std::span<uint8_t> buffer) {
         BoardInformationRecord board{};
         board.boardType = 0x60;

@@ -90,7 +90,7 @@ public:
     bool Feature(FeatureHeader& header, Buffer parameters, bool write) override
     {
         constexpr double kTickMs = 50e-6;
-        if (header.group != capability::RegisterSequences || !write)
+        if (header.group != capability::MultiExposure || !write)
             return false;
         m_pulsesMs = 0;
         for (uint32_t n = 0; n < std::min(Load<uint32_t>(parameters, 4), 64u); ++n)

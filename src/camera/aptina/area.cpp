@@ -10,8 +10,7 @@ namespace camera::aptina {
 
 namespace {
 
-constexpr uint32_t kBoardCropsLines = 0x800; // a capability
-constexpr uint32_t kSkipsFirstPixel = 0x8;   // in the capture configuration's extra word
+constexpr uint32_t kSkipsFirstPixel = 0x8; // in the capture configuration's extra word
 
 // The whole image begins with these pixels of the array, or six of the columns when it is mirrored.
 constexpr uint32_t kDarkColumns = 8, kDarkColumnsMirrored = 6, kDarkRows = 8;
@@ -151,7 +150,7 @@ void CCameraAptina1590::ProgramBoard(bool mirrored)
         m_linePadding = padding;
         return Check(m_queue.RebuildMemoryLayout(padding));
     }
-    Require(m_queue.HasCapabilities(kBoardCropsLines), kFailure);
+    Require(m_queue.HasCapabilities(capability::CropX), kFailure);
     Check(m_queue.SetHorizontalCrop(0, static_cast<uint16_t>(m_set.window.width())));
     uint32_t word = 0;
     Check(m_queue.GetCaptureAoiMode(&word));

@@ -27,7 +27,6 @@ constexpr CommandBus kSerialBus{
 constexpr uint16_t kExposureRegisters[]{reg::Exposure, reg::Exposure + 1, reg::Exposure + 2};
 constexpr uint16_t kRowRegisters[]{reg::WindowRow, reg::WindowRow + 1, reg::WindowRow + 2,
                                    reg::WindowRow + 3};
-constexpr uint32_t kBoardCropsColumns = 0x800; // the device feature that does it
 
 }
 
@@ -55,7 +54,7 @@ CCameraCmosisCmv::CCameraCmosisCmv(uint16_t sensorId, CDriverBase& device, const
     m_requestManager = std::make_shared<CRequestManager>(device.driver, kSerialBus);
     m_sequencer = MakeSequencer(device, *m_requestManager, {kExposureRegisters, {}, {}, kRowRegisters});
     m_sequencer->AddRegister(m_sequencer->GetRegisterStore(sequencer::AoiOffsetX),
-                             sequencer::RegisterKind::Feature, kBoardCropsColumns);
+                             sequencer::RegisterKind::Feature, capability::CropX);
 }
 
 int CCameraCmosisCmv::GetSensorInfo(SensorInfoRecord* info)

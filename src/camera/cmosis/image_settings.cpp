@@ -48,7 +48,7 @@ int CCameraCmosisCmv::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t*
                                       uint32_t)
 {
     return Guarded([&] {
-        Require(m_queue.HasCapabilities(kBoardAppliesGains), kNotSupported);
+        Require(m_queue.HasCapabilities(capability::ColourGains), kNotSupported);
         if (!m_color)
             *red = *green = *blue = 0;
         std::array<double, 4> gains = m_gains;

@@ -149,8 +149,7 @@ void E2vSensor::SwitchStandby(bool on)
 
 void E2vSensor::SendMergeFeature()
 {
-    constexpr uint32_t kBoardMerges = 0x1000;
-    if (m_queue.HasCapabilities(kBoardMerges))
+    if (m_queue.HasCapabilities(capability::LineScan))
         Check(camera::SetUpBoardForLineScan(*this, m_merge.mode, m_merge.readings));
 }
 

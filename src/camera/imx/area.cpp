@@ -185,10 +185,9 @@ void CCameraSonyImx::ClearFpgaCrop()
 
 void CCameraSonyImx::ClearFpgaCropIfAny()
 {
-    constexpr uint32_t kCropsColumns = 0x800, kCropsRows = 0x80000;
-    if (m_queue.HasCapabilities(kCropsRows))
+    if (m_queue.HasCapabilities(capability::CropY))
         Check(m_queue.ClearVerticalCrop());
-    if (m_queue.HasCapabilities(kCropsColumns))
+    if (m_queue.HasCapabilities(capability::CropX))
         Check(m_queue.ClearHorizontalCrop());
 }
 

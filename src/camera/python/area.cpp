@@ -11,7 +11,6 @@ namespace camera::python {
 namespace {
 
 constexpr uint32_t kTallestLineScan = 8000;
-constexpr uint32_t kBoardCropsRows = 0x80000; // a capability
 
 }
 
@@ -123,7 +122,7 @@ void CCameraOnSemiPython::ProgramWindows()
 void CCameraOnSemiPython::ProgramBoardForWindows()
 {
     const LineScan& merge = m_set.merge;
-    const bool crops = m_queue.HasCapabilities(kBoardCropsRows);
+    const bool crops = m_queue.HasCapabilities(capability::CropY);
     if (merge.IsOn() && !m_color && BandHeight() == 1) {
         Require(crops, kFailure);
         Check(m_queue.SetVerticalCrop(merge.position, 1));

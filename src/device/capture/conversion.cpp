@@ -23,7 +23,6 @@
 namespace {
 
 constexpr uint32_t kCorrectionModes = 0x67; // bits of an API mode that select a matrix
-constexpr uint32_t kCorrectsColor = 0x8;    // capability of a camera
 constexpr uint32_t kFeatureOn = 16;         // identifier of a feature record
 
 int32_t BitsPerPixelOfConversion(int32_t colorMode)
@@ -72,7 +71,7 @@ RawFormat FormatOfRaw(CDevice& device, uint32_t storedMode, uint32_t wantedMode)
 
 struct ColorCorrectionFeature
 {
-    FeatureHeader header{.group = 8, .id = 0, .size = 40};
+    FeatureHeader header{.group = capability::ColourCorrection, .id = 0, .size = 40};
     uint32_t one = 1;
     uint32_t coefficients[9] = {}; // 12 bits, 256 is 1.0
 };
@@ -92,7 +91,7 @@ struct HotPixelChunk
     static constexpr size_t kPixels = 100;
     static constexpr uint32_t kLoad = 1, kEnd = 7;
 
-    FeatureHeader header{.group = 1, .id = 0, .size = 420};
+    FeatureHeader header{.group = capability::HotPixelCorrection, .id = 0, .size = 420};
     uint32_t command = kLoad;
     uint32_t total = 0; // values, of the end alone
     uint32_t zero = 0;
@@ -248,7 +247,7 @@ int CCaptureEngine::ApplyColorCorrection(uint32_t mode, const double* factor)
 
 bool CCaptureEngine::CorrectsColorInCamera()
 {
-    return m_device.queue.ConvertsInCamera() && m_device.queue.HasCapabilities(kCorrectsColor);
+    return m_device.queue.ConvertsInCamera() && m_device.queue.HasCapabilities(capability::ColourCorrection);
 }
 
 int CCaptureEngine::ReapplyColorCorrection()
@@ -266,7 +265,7 @@ int CCaptureEngine::SendColorCorrectionToDevice(uint32_t mode, const double* mat
     uint32_t capabilities = 0;
     if (!m_initialised || !m_device.queue.GetCapabilities(&capabilities))
         return kFailure;
-    if (!(capabilities & kCorrectsColor))
+    if (!(capabilities & capability::ColourCorrection))
         return kNotSupported;
     ColorCorrectionFeature feature;
     feature.header.id = m_cameraCorrectsColor && (mode & kCorrectionModes) ? kFeatureOn : 0;
@@ -282,7 +281,7 @@ int CCaptureEngine::UpdateDeviceColorCorrection()
     const bool corrects = m_device.queue.ConvertsInCamera() && !isWithoutColor;
     const bool changed = std::exchange(m_cameraCorrectsColor, corrects) != corrects;
     const CColorCorrection& correction = m_device.engine.ColorCorrection();
-    if (!changed || !m_device.queue.HasCapabilities(kCorrectsColor) || !correction.IsOn())
+    if (!changed || !m_device.queue.HasCapabilities(capability::ColourCorrection) || !correction.IsOn())
         return kSuccess;
     const int code = SendColorCorrectionToDevice(corrects ? ActiveMode(correction) : 0, m_colorMatrix);
     if (code != kSuccess)

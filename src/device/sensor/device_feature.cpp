@@ -19,7 +19,6 @@ namespace feature = camera::feature;
 namespace {
 
 // Capabilities of the device.
-constexpr uint32_t kMode40000 = 0x40000, kMemoryModes = 0x800000;
 
 // Commands without a name in the interface.
 enum Command : uint32_t
@@ -110,7 +109,7 @@ bool CSensorBase::AnswerFeature(uint32_t command, const CommandBuffer& buffer)
     case GetMode40000: {
         uint64_t mode = 0;
         Mode40000 record = buffer.In<Mode40000>();
-        Require(queue.HasCapabilities(kMode40000), kNotSupported);
+        Require(queue.HasCapabilities(capability::SpecialCapture), kNotSupported);
         Check(queue.GetFeature40000(&mode, &record.option));
         record.low = static_cast<uint32_t>(mode);
         record.high = static_cast<uint32_t>(mode >> 32);
@@ -119,7 +118,7 @@ bool CSensorBase::AnswerFeature(uint32_t command, const CommandBuffer& buffer)
     }
     case SetMode40000: {
         const auto record = buffer.In<Mode40000>();
-        Require(queue.HasCapabilities(kMode40000), kNotSupported);
+        Require(queue.HasCapabilities(capability::SpecialCapture), kNotSupported);
         Check(queue.SetFeature40000(static_cast<uint64_t>(record.high) << 32 | record.low, record.option));
         return true;
     }
@@ -145,13 +144,13 @@ bool CSensorBase::AnswerFeature(uint32_t command, const CommandBuffer& buffer)
     case VY_DEVICE_FEATURE_GET_MEMORY_MODE:
     case VY_DEVICE_FEATURE_MEMORY_MODE_DEFAULT:
         buffer.Expect();
-        Require(queue.HasCapabilities(kMemoryModes), kNotSupported);
+        Require(queue.HasCapabilities(capability::MemoryModes), kNotSupported);
         buffer.Put(command == VY_DEVICE_FEATURE_GET_MEMORY_MODE ? queue.GetMemoryMode() : 0u);
         return true;
     case VY_DEVICE_FEATURE_SET_MEMORY_MODE: {
         uint32_t live = 0;
         const auto mode = buffer.In();
-        Require(queue.HasCapabilities(kMemoryModes), kNotSupported);
+        Require(queue.HasCapabilities(capability::MemoryModes), kNotSupported);
         Require(queue.IsCapturing(&live) && !live, kNotSupported);
         Check(queue.SetMemoryMode(mode));
         return true;
@@ -273,7 +272,7 @@ uint32_t CSensorBase::GetAddedCapabilities()
     uint32_t added = GetShutterKind();
     if (GetGlobalShutterSupport() == 1)
         added |= feature::GlobalStart;
-    if (m_base.queue.HasCapabilities(kMemoryModes))
+    if (m_base.queue.HasCapabilities(capability::MemoryModes))
         added |= feature::MemoryModes;
     if (m_base.queue.hasCameraMemory)
         added |= feature::MemorySwitch;

@@ -10,7 +10,6 @@
 #include <cmath>
 
 using camera::CCamera;
-using camera::kBoardAppliesGains;
 using camera::kKeep;
 
 namespace {
@@ -64,7 +63,7 @@ int CSensorBase::SetGainsWithBoard(const std::array<uint32_t, 4>& gains)
     uint32_t capabilities = 0;
     if (!m_base.queue.GetCapabilities(&capabilities))
         return kFailure;
-    if (!(capabilities & kBoardAppliesGains))
+    if (!(capabilities & capability::ColourGains))
         return m_device ? m_device->engine.SetWhiteBalanceOffsets(static_cast<int32_t>(gains[1]),
                                                                   static_cast<int32_t>(gains[2]),
                                                                   static_cast<int32_t>(gains[3]))

@@ -13,7 +13,6 @@ using camera::CCamera;
 
 namespace {
 
-constexpr uint32_t kBoardTestImages = 0x400; // device capability
 constexpr uint32_t kBoardRampImage = 0x80000000;
 
 // Test images of GigE boards; their place is what the camera calls them.
@@ -105,7 +104,7 @@ int CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
             return off != kSuccess ? off : SetDeviceFeatureBits(m_base, image, 0, value, 0);
         }
         uint32_t capabilities = 0;
-        if (m_base.queue.GetCapabilities(&capabilities) && (capabilities & kBoardTestImages))
+        if (m_base.queue.GetCapabilities(&capabilities) && (capabilities & capability::TestImages))
             if (int off = SetDeviceFeatureBits(m_base, 0, 0, 0, 0); camera && off != kSuccess)
                 return off;
     }
@@ -128,7 +127,7 @@ int CSensorBase::SetGigeTestImage(uint32_t* image)
 {
     struct
     {
-        uint32_t group = 0x400, on = 0, size = 8, mode = 0, index = 0;
+        uint32_t group = capability::TestImages, on = 0, size = 8, mode = 0, index = 0;
     } feature;
     for (uint32_t i = 0; i < kGigeImages.size(); ++i)
         if (*image == kGigeImages[i]) {

@@ -55,9 +55,6 @@ enum Automatic : uint32_t
     ExposureAndGain = 0x200,
     SensorRate = 0x400,
     WhiteBalance = 0x800,
-    Param8024 = 0x10000,
-    Param8029 = 0x20000,
-    Param8031 = 0x40000,
 };
 
 // What the sensor lacks is no failure.
@@ -412,7 +409,7 @@ void CSensorBase::RestoreAutomatic(const Kept& kept)
     SwitchAutomaticAgain(kept, support);
     CheckSupported(SetExposureMetering(settings.shutterPhotometry));
     CheckSupported(SetGainMetering(settings.gainPhotometry));
-    if (support & Param8029) {
+    if (support & VY_AUTO_CAN_FACES) {
         uint32_t on = 0;
         int code = Sensor().GetFaceMetering(&on);
         if (code == kSuccess)
@@ -422,9 +419,9 @@ void CSensorBase::RestoreAutomatic(const Kept& kept)
     }
     if (support & WhiteBalance)
         RestoreWhiteBalance();
-    if (support & Param8024)
+    if (support & VY_AUTO_CAN_CORRECTION)
         Reapply(&CCamera::GetExposureCorrection, &CCamera::SetExposureCorrection);
-    if (support & Param8031)
+    if (support & VY_AUTO_CAN_BACKLIGHT)
         Reapply(&CCamera::GetBacklight, &CCamera::SetBacklight);
     if (GetSensorAutoSupportExt())
         Reapply(&CCamera::GetAntiFlicker, &CCamera::SetAntiFlicker);

@@ -14,12 +14,6 @@ namespace sequencer {
 
 namespace {
 
-enum Capability : uint32_t
-{
-    kHasSequencer = 0x200000,
-    kHasMoreFeatures = 0x2000000,
-};
-
 constexpr uint16_t kSpiSensors[]{80,  81,  84,  85,  98,  100, 102, 103, 108, 109, 110,
                                  112, 113, 114, 116, 117, 120, 121, 512, 514, 590, 591};
 constexpr uint16_t kI2cSensors[]{11, 12, 18, 19, 24, 25, 34, 35, 46, 47,  56,  57, 72,
@@ -67,7 +61,7 @@ Value FirstBytes(std::span<const uint8_t> bytes)
 
 std::shared_ptr<ISequencerControl> CreateSequencerControl(CDevice& device)
 {
-    if (!device.queue.HasCapabilities(kHasSequencer))
+    if (!device.queue.HasCapabilities(capability::Sequencer))
         return std::make_shared<ISequencerControl>();
     return std::make_shared<SequencerControl>(device);
 }
@@ -142,7 +136,7 @@ uint32_t SequencerControl::GetFirmwareStatus()
 uint32_t SequencerControl::GetCapabilities()
 {
     constexpr uint32_t kSupported = 1, kByFirmware = 6;
-    const bool asks = m_device.queue.HasCapabilities(kHasMoreFeatures);
+    const bool asks = m_device.queue.HasCapabilities(capability::SequencerFeatures);
     return kSupported | (asks ? Ask(kGetCapabilities) & kByFirmware : 0);
 }
 
@@ -431,7 +425,7 @@ void SequencerControl::RecordSet()
         recorder.AddFeature(feature);
         Current().values[feature] = ReadFeature(feature);
     }
-    recorder.Flush(m_device.queue.HasCapabilities(kHasMoreFeatures) ? 0x42 : 0x82);
+    recorder.Flush(m_device.queue.HasCapabilities(capability::SequencerFeatures) ? 0x42 : 0x82);
 }
 
 // The sensor still has what the set of its last image wrote past the library, which believes to know what is

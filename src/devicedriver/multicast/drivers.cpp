@@ -51,7 +51,7 @@ NtStatus DeviceInformation(std::span<uint8_t> buffer)
     return device ? Answer(buffer, device->state.GetDeviceRecord()) : kStatusInvalidParameter;
 }
 
-// Group 0 tells what the camera can do; a watched one has nothing to set.
+// A watched camera has nothing to set.
 NtStatus GetFeature(std::span<uint8_t> buffer)
 {
     constexpr size_t capabilities = 24, factors = 20;
@@ -59,7 +59,8 @@ NtStatus GetFeature(std::span<uint8_t> buffer)
         return kStatusInvalidParameter;
     std::ranges::fill(buffer, uint8_t{0});
     if (buffer.size() == capabilities) {
-        const uint32_t valid = 1, word = 0x32;
+        const uint32_t valid = 1;
+        const uint32_t word = capability::ColourGains | capability::BinningX | capability::BinningY;
         std::memcpy(buffer.data() + offsetof(FeatureHeader, id), &valid, sizeof valid);
         std::memcpy(buffer.data() + sizeof(FeatureHeader), &word, sizeof word);
     }

@@ -11,18 +11,16 @@ namespace {
 constexpr uint32_t kTestImages[]{0x20, 0x40, 0x80, 0x100, 0x8000, 0x400000, 0x800000};
 constexpr uint32_t kAllTestImages = 0xC081E0;
 
-constexpr uint32_t kFeatureBits = 0x400; // group, and capability
-
 struct FeatureBitsRecord
 {
-    FeatureHeader header{kFeatureBits, 16, 24};
+    FeatureHeader header{capability::TestImages, 16, 24};
     uint32_t change[2]{}, supported[2]{}, state[2]{}; // low word, high word
 };
 static_assert(sizeof(FeatureBitsRecord) == 36);
 
 struct TestImageRecord
 {
-    FeatureHeader header{kFeatureBits, 0, 8};
+    FeatureHeader header{capability::TestImages, 0, 8};
     uint32_t mode = 0;
     uint32_t image = 0;
 };
@@ -51,7 +49,7 @@ int SelectTestImage(CDriver& driver, uint32_t lowMask, uint32_t highMask)
 int GetDeviceFeatureCapabilities(CDriverBase& base, uint32_t out[2])
 {
     out[0] = out[1] = 0;
-    if (!base.queue.HasCapabilities(kFeatureBits))
+    if (!base.queue.HasCapabilities(capability::TestImages))
         return kSuccess;
     if (AsksFirmware(base.queue)) {
         FeatureBitsRecord record;
