@@ -21,21 +21,21 @@ constexpr int32_t kWholeEeprom = 2; // of vy_ReadEEPROMEx
 
 bool HasPersistentMemory(CDevice& device)
 {
-    switch (device.queue.GetBoardType()) {
+    switch (device.queue.board.type) {
     case 0x60:
     case 0x62:
     case 0x65:
         return true;
     case 0x64:
-        return device.IsPersistentMemorySupported();
+        return device.queue.board.hasPersistentMemory;
     default:
-        return device.queue.IsZentBoard();
+        return device.queue.board.IsZent();
     }
 }
 
 uint32_t PersistentMemorySize(CDevice& device)
 {
-    if (!device.queue.IsZentBoard())
+    if (!device.queue.board.IsZent())
         return kPersistentBytes;
     return static_cast<uint32_t>(virtual_device::zent::GetZentPersistentMemorySize(device.GetDeviceId()));
 }
@@ -75,7 +75,7 @@ int TransferWholeEeprom(CDevice& device, const VY_PERSISTENT_MEMORY& record, boo
 
 int32_t PersistentMemoryCommand(CDevice& device, uint32_t command, const CommandBuffer& parameter)
 {
-    const bool sdkCamera = device.queue.IsZentBoard(); // has the first memory only
+    const bool sdkCamera = device.queue.board.IsZent(); // has the first memory only
     const uint32_t userBytes = sdkCamera ? 0 : kUserBytes, eepromBytes = sdkCamera ? 0 : kEepromBytes;
     switch (command) {
     case VY_PERSISTENT_MEMORY_READ:

@@ -101,7 +101,7 @@ int32_t MemorySize(CDevice& device, const CommandBuffer& parameter)
     auto pair = parameter.In<VY_PAIR>(); // kind, size
     if (pair.x != kUserArea && pair.x != kNonVolatile)
         return kInvalidParameter;
-    if (device.queue.IsZentBoard()) // has one memory
+    if (device.queue.board.IsZent()) // has one memory
         pair.y =
             pair.x == kUserArea ? 0 : static_cast<int32_t>(GetZentPersistentMemorySize(device.GetDeviceId()));
     else

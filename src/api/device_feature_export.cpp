@@ -118,7 +118,7 @@ int SetClockRange(const Feature& feature)
 
 int ForwardOnBoard(const Feature& feature, uint8_t boardType)
 {
-    Require(feature.device.queue.IsBoardType(boardType), kNotSupported);
+    Require(feature.device.queue.board.Is(boardType), kNotSupported);
     feature.parameter.Check(sizeof(uint32_t));
     return feature.Forward();
 }
@@ -228,7 +228,7 @@ void CheckMergeMode(CDevice& device, uint32_t mode)
         return;
     uint32_t trigger = VY_TRIGGER_OFF;
     device.capture.GetExternalTrigger(&trigger);
-    const bool hasLineInputs = !queue.IsGigEBoard() || queue.IsNewGigEKAOrKG();
+    const bool hasLineInputs = !queue.board.IsGigE() || queue.board.IsNewGigEKAOrKG();
     Require(trigger != VY_TRIGGER_OFF && (mode == kBySoftware || hasLineInputs), kNotSupported);
 }
 
@@ -371,9 +371,9 @@ int SensorCommand(const Feature& feature)
 uint32_t BoardCapabilities(const CDrvQueueMgr& queue)
 {
     constexpr uint32_t kSpecialCapture = 0x10000;
-    const bool isExtended = queue.IsUsb3Board() || queue.IsNewGigEKAOrKG();
+    const bool isExtended = queue.board.IsUsb3() || queue.board.IsNewGigEKAOrKG();
     return (isExtended ? kExtendedBoard : 0) |
-           (queue.HasCapabilities(capability::SpecialCapture) ? kSpecialCapture : 0);
+           (queue.board.Has(capability::SpecialCapture) ? kSpecialCapture : 0);
 }
 
 // A chip of the application's on the camera's bus; it must keep off the addresses of the camera's own.
@@ -381,7 +381,7 @@ int SetBusDevice(CDevice& device, const BusDeviceRecord& record)
 {
     const uint32_t address = record[2] >> 1;
     Require(device.sensor.CheckI2cAddress(address) == kSuccess);
-    Require(device.queue.IsUsb3Board(), kNotSupported);
+    Require(device.queue.board.IsUsb3(), kNotSupported);
     return device.queue.SetBusDevice(record);
 }
 
@@ -413,11 +413,11 @@ int FeatureCommand(const Feature& feature)
     case kBusDeviceCaps: {
         parameter.Check(sizeof(uint32_t));
         const int code = SensorCommand(feature);
-        return queue.IsUsb3Board() ? feature.Answer(feature.Word() | 1) : code;
+        return queue.board.IsUsb3() ? feature.Answer(feature.Word() | 1) : code;
     }
     case VY_DEVICE_FEATURE_GET_BUS_DEVICE:
         parameter.Check(sizeof(BusDeviceRecord));
-        Require(queue.IsUsb3Board(), kNotSupported);
+        Require(queue.board.IsUsb3(), kNotSupported);
         return parameter.Out<BusDeviceRecord>([&] { return queue.GetBusDevice(); });
     case VY_DEVICE_FEATURE_SET_BUS_DEVICE:
         return SetBusDevice(device, parameter.In<BusDeviceRecord>());

@@ -20,9 +20,9 @@ namespace {
 void CheckCalibrationAllowed(CDevice& device, bool isForced)
 {
     const CDrvQueueMgr& queue = device.queue;
-    const bool isOlderBoard = queue.IsUsb3Board() || queue.IsUsb2Board();
+    const bool isOlderBoard = queue.board.IsUsb3() || queue.board.IsUsb2();
     Require(device.sensor->CanCorrectFpn(), kNotSupported);
-    Require(!isOlderBoard || queue.canCalibrateFpn || queue.IsBoardType(board::kUsb3KB), kNotSupported);
+    Require(!isOlderBoard || queue.board.canCalibrateFpn || queue.board.Is(board::kUsb3KB), kNotSupported);
     uint32_t hasData = 0;
     Check(device.DeviceFeatureCommand(VY_DEVICE_FEATURE_FPN_DATA, &hasData, sizeof hasData));
     Require(hasData != 1 || isForced || !device.sensor->IsFpnCalibrationBusy(), kNotSupported);

@@ -97,11 +97,11 @@ int AddFlashMode(CDevice& device, uint32_t mode)
     constexpr uint32_t kMode = 7;
     Require((mode & kMode) <= VY_FLASH_LIVE_HIGH && mode <= (kFlashGpios | VY_FLASH_LIVE_HIGH));
     const CDrvQueueMgr& queue = device.queue;
-    Require(!queue.IsZentBoard() || (queue.GetIoExtensionState() >> (mode & kMode) & 1), kNotSupported);
+    Require(!queue.board.IsZent() || (queue.GetIoExtensionState() >> (mode & kMode) & 1), kNotSupported);
     CheckFlashTrigger(device, mode);
     const bool isForLive = mode == VY_FLASH_LIVE_LOW || mode == VY_FLASH_LIVE_HIGH;
     const bool hasNoLiveFlash =
-        device.sensor.Traits().flashesOnlyTriggered && !device.queue.IsBoardType(board::kUsb3KB);
+        device.sensor.Traits().flashesOnlyTriggered && !device.queue.board.Is(board::kUsb3KB);
     Require(!isForLive || !hasNoLiveFlash, kNotSupported);
 
     uint32_t now = 0;

@@ -24,12 +24,6 @@ using devicedriver::Technology;
 
 constexpr uint32_t kFirstGigE = 1000, kLastGigE = 1500;
 
-bool HasInformationBlock(const CDevice& device)
-{
-    constexpr uint8_t kFlag = 8;
-    return device.GetBoardInformation().linkFlags & kFlag;
-}
-
 // ---- numbers in the camera's memories
 
 constexpr uint32_t kBootRecordWait = 160; // ms, until the camera's controller has stored it
@@ -271,7 +265,7 @@ int32_t vy_SetUSBBoardID(uint32_t camera, uint32_t command, uint32_t* value)
 {
     constexpr uint16_t kMultiIoBoard = 0x800;
     return Call("vy_SetUSBBoardID", camera, [&](CDevice& device) -> Answer {
-        if (HasInformationBlock(device) || device.queue.IsGigEBoard())
+        if (device.queue.board.HasInformationBlock() || device.queue.board.IsGigE())
             return kNotSupported;
         device.queue.StopLive(kStopByForce);
         switch (command) {
@@ -316,7 +310,7 @@ int32_t vy_GetComportNumber(uint32_t camera, int32_t* number)
 {
     return Call("vy_GetComportNumber", camera, [&](CDevice& device) -> Answer {
         constexpr uint32_t kNumberAt = 46, kFirstPort = 100;
-        if (!device.queue.IsGigEBoard() && !device.queue.IsUsb3Board())
+        if (!device.queue.board.IsGigE() && !device.queue.board.IsUsb3())
             return kNotSupported;
         if (!number)
             return kInvalidParameter;
@@ -403,7 +397,9 @@ int32_t vy_Func(uint32_t camera, uint32_t function, void* buffer, uint32_t size)
         return VY_ERROR_HANDLE;
     Guarded([&] {
         const LockedCamera device(camera);
-        const uint32_t generation = device->queue.IsGigEBoard() ? 3 : HasInformationBlock(*device) ? 2 : 1;
+        const uint32_t generation = device->queue.board.IsGigE()                ? 3
+                                    : device->queue.board.HasInformationBlock() ? 2
+                                                                                : 1;
         std::memcpy(buffer, &generation, sizeof generation);
     });
     return kLookIntoTheBuffer;

@@ -163,8 +163,7 @@ int32_t vy_GetCameraInfo(uint32_t camera, VY_BOARD_INFO* info)
 
 int32_t vy_GetBoardType(uint32_t camera)
 {
-    return Call("vy_GetBoardType", camera,
-                [](CDevice& device) { return Value(device.queue.GetBoardType()); });
+    return Call("vy_GetBoardType", camera, [](CDevice& device) { return Value(device.queue.board.type); });
 }
 
 int32_t vy_GetCameraType(uint32_t camera)
@@ -191,7 +190,7 @@ int32_t vy_IsCCDSensor(uint32_t camera, uint8_t* ccd)
         if (!ccd)
             return kInvalidParameter;
         uint32_t flags = 0;
-        std::memcpy(&flags, &device.GetBoardInformation(), sizeof flags);
+        std::memcpy(&flags, &device.queue.board.information, sizeof flags);
         *ccd = (flags & kCcdSensor) != 0;
         return kSuccess;
     });

@@ -94,7 +94,7 @@ void StartSensor(CDevice& device, uint32_t window)
     }
     device.capture.SetDisplayWindow(window);
     Check(device.sensor.SensorBaseReinit(0, 1));
-    if (device.queue.IsZentBoard())
+    if (device.queue.board.IsZent())
         ChoosePixelType(device);
     SetDefaultTiming(device);
     Check(device.InitColorCorrection());
@@ -112,7 +112,7 @@ void LoadInitialParameters(CDevice& device)
     if (set == 0 || set >= std::size(kSets))
         return;
     Guarded([&] {
-        if (device.queue.IsZentBoard())
+        if (device.queue.board.IsZent())
             LoadInitialZentSet(device);
         else
             LoadParametersFromSource(device, kSets[set]);

@@ -287,8 +287,8 @@ private:
 
 bool CanSearchWithWholeSensor(CDevice& device)
 {
-    return !HasNoChoice(device) && device.sensor.IsNotBlockCamera() && !device.queue.IsZentBoard() &&
-           !device.queue.IsBoardType(board::kUsb3KA) &&
+    return !HasNoChoice(device) && device.sensor.IsNotBlockCamera() && !device.queue.board.IsZent() &&
+           !device.queue.board.Is(board::kUsb3KA) &&
            !IsFeatureOn(device, VY_FEATURE_MEMORY_SWITCH, VY_DEVICE_FEATURE_GET_MEMORY_SWITCH);
 }
 
@@ -306,7 +306,7 @@ int32_t vy_OptimalCameraTiming(uint32_t camera, uint32_t command, void* paramete
         CheckReady(device, wanted.ms);
         Require(!IsReduced(device), kInvalidImageSize);
 
-        const uint8_t board = device.queue.GetBoardType();
+        const uint8_t board = device.queue.board.type;
         const SearchSteps steps{.withTestImage = (board & 0x60) == 0x40, .forNetwork = (board & 0x80) != 0};
         const Timing found = TimingSearch(camera, wanted.ms, steps).Run();
         if (wantsClock)
@@ -329,7 +329,7 @@ int32_t vy_SetOptimalCameraTiming(uint32_t camera, uint32_t mode, uint32_t ms, u
             CheckReady(*device, ms);
             if (IsReduced(*device))
                 return kRefusedWithBinning;
-            steps.withTestImage = (device->queue.GetBoardType() & 0x40) != 0;
+            steps.withTestImage = (device->queue.board.type & 0x40) != 0;
         }
 
         // Made first, it ends last: exposure and frame rate come back when the area allows them.

@@ -181,7 +181,7 @@ uint32_t CurrentMode(CDevice& device)
 int SupportedModes(CDevice& device, uint32_t& modes)
 {
     const CDrvQueueMgr& queue = device.queue;
-    const bool hasLists = queue.IsUsb2Board() || queue.IsUsb3Board() || queue.IsGigEBoard();
+    const bool hasLists = queue.board.IsUsb2() || queue.board.IsUsb3() || queue.board.IsGigE();
     modes = VY_HOT_PIXEL_SOFTWARE_LIST | (hasLists ? VY_HOT_PIXEL_CAMERA_LIST : 0);
     uint32_t inSensor = 0;
     const int result = device.sensor.IsSensorHotPixelSupported(&inSensor);

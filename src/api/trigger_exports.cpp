@@ -53,7 +53,7 @@ void CheckTriggerMayGoOff(CDevice& device)
         merge >= 2 && merge <= 6;
     Require(!needsTrigger && !IsSequencerActive(device), kNotSupported);
 
-    if (sensor.Family() == SensorFamily::Aptina && device.queue.lacksTrigger &&
+    if (sensor.Family() == SensorFamily::Aptina && device.queue.board.lacksTrigger &&
         sensor.GetIoModeBits(&flash) == kSuccess) {
         const uint32_t flashMode = flash >> 16;
         if (flashMode == VY_FLASH_TRIGGERED_LOW || flashMode == VY_FLASH_TRIGGERED_HIGH)
@@ -199,7 +199,7 @@ int TriggerCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
     case VY_TRIGGER_SET_BURST:
         return SetBurst(device, p.In<uint32_t>());
     case VY_TRIGGER_FRAME_PRESCALER_CAPS:
-        return p.Out<uint32_t>([&] { return queue.HasCapabilities(capability::Prescalers); });
+        return p.Out<uint32_t>([&] { return queue.board.Has(capability::Prescalers); });
     case VY_TRIGGER_LINE_PRESCALER_CAPS:
         return p.Out<uint32_t>([&] { return HasLinePrescaler(device); });
     case VY_TRIGGER_FRAME_PRESCALER_RANGE:

@@ -77,21 +77,15 @@ bool IsMono(uint32_t colorMode)
                                VY_SET_CM_UYVY_MONO});
 }
 
-bool IsColorBoard(CDevice& device)
-{
-    constexpr uint8_t kColor = 0x10;
-    return device.GetBoardInformation().flags & kColor;
-}
-
 // If it says that it has one.
 HardwareLutKind TableOfBoard(CDevice& device)
 {
-    const uint8_t board = device.queue.GetBoardType();
+    const uint8_t board = device.queue.board.type;
     if (board == board::kGigEKD)
         return PerColorOfGigEBoard;
     if (IsOneOf(board, {board::kUsb3KA, board::kUsb3KB, board::kUsb3KG, board::kUsb3KE}))
         return PerColorOfUsbBoard;
-    const bool isMonoOf8A = device.queue.IsNewGigEBoard() && !IsColorBoard(device);
+    const bool isMonoOf8A = device.queue.board.IsNewGigE() && !device.queue.board.IsColor();
     return isMonoOf8A || IsOneOf(board, {board::kGigEKA, board::kGigEKB, board::kGigEKG, board::kGigEPoE,
                                          board::kGigEKQ, board::kRobotic})
                ? OneForAll
@@ -130,7 +124,7 @@ int ProbeHardwareLutKind(CDevice* device, HardwareLutKind* kind)
     const HardwareLutKind ofBoard = TableOfBoard(*device);
     if (device->sensor->HasHardwareLut() && !HasTableForEachColor(ofBoard))
         *kind = OfSensor;
-    else if (device->queue.HasCapabilities(capability::LookupTable))
+    else if (device->queue.board.Has(capability::LookupTable))
         *kind = ofBoard;
     return kSuccess;
 }
@@ -182,7 +176,7 @@ void CLut::FindSupport()
     const uint16_t id = m_device->sensor.GetSensorId();
     const bool jpegCurve =
         converter == JpegConverter && TraitsOf(id).takesToneWithJpeg && IsColorSensorId(id);
-    if (!m_device->queue.IsZentBoard() && (converter == LibraryConverts || jpegCurve))
+    if (!m_device->queue.board.IsZent() && (converter == LibraryConverts || jpegCurve))
         m_support.software_level = mono ? 1 : 3;
 
     m_support.camera =
@@ -241,7 +235,8 @@ uint32_t CLut::CompatiblePlace(uint32_t active) const
         return InCamera | active;
     if (!gamma)
         return 0;
-    return (m_hardwareKind == PerColorOfUsbBoard && IsColorBoard(*m_device) ? InConversion : InCamera) |
+    return (m_hardwareKind == PerColorOfUsbBoard && m_device->queue.board.IsColor() ? InConversion
+                                                                                    : InCamera) |
            gamma;
 }
 
@@ -300,7 +295,7 @@ int CLut::SwitchHardwareLutOff()
 
 int CLut::SendSwitchOffRecord()
 {
-    if (!m_device->queue.HasCapabilities(capability::LookupTable))
+    if (!m_device->queue.board.Has(capability::LookupTable))
         return kFailure;
     LutFeatureRecord off;
     return m_device->driver.DeviceIoRequest(request::SetFeature, &off, sizeof off);

@@ -93,7 +93,7 @@ int ProgramStatisticsWindow(CDriverBase& base, Statistics purpose, const Control
         uint32_t one, left, right, top, bottom; // of the image, inclusive
     };
     static_assert(sizeof(Feature) == 32);
-    if (!base.queue.HasCapabilities(uint32_t(purpose)))
+    if (!base.queue.board.Has(uint32_t(purpose)))
         return kNotSupported;
     const uint32_t left = area.x - image.x0, top = area.y - image.y0;
     Feature feature{{.group = uint32_t(purpose), .id = 16, .size = 20},
@@ -160,7 +160,7 @@ int SoftwareControl::ChangeArea(const ControlArea& area, Statistics purpose, boo
         std::lock_guard lock(m_mutex);
         m_area = area;
     }
-    if (!cameraMeasures || !m_device.queue.HasCapabilities(uint32_t(purpose)))
+    if (!cameraMeasures || !m_device.queue.board.Has(uint32_t(purpose)))
         return kSuccess;
     return ProgramStatisticsWindow(m_device.base, purpose, area.OrWhole(image), image);
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/now.h"
+#include "devicedriver/requests.h"
 
 #include <cstdint>
 #include <mutex>

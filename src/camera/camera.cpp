@@ -153,10 +153,9 @@ int CCamera::SensorAutoCommand(uint32_t command, void* buffer, uint32_t size)
 
 int CCamera::CallBoardFeature(uint32_t a, uint32_t b, uint32_t c, uint32_t d)
 {
-    uint32_t capabilities = 0;
-    if (!m_device.queue.GetCapabilities(&capabilities))
+    if (!m_device.queue.IsOpen())
         return kFailure;
-    if (!(capabilities & capability::LineScan))
+    if (!m_device.queue.board.Has(capability::LineScan))
         return kNotSupported;
     return m_device.queue.SetAreaMerge(a, b, c, d);
 }

@@ -92,7 +92,7 @@ int FPNDataLoaderCmosis::GetEntries(FpnEntryList& list)
 
 int FPNDataLoaderCmosis::LoadEntries()
 {
-    const bool fourBytes = m_base.queue.IsGigEBoard() || m_base.queue.blockStatus;
+    const bool fourBytes = m_base.queue.board.IsGigE() || m_base.queue.board.blockStatus;
     const uint32_t entryBytes = fourBytes ? 4 : 5;
     std::vector<uint8_t> data(kCmosisColumns * entryBytes);
     uint16_t length = 0;

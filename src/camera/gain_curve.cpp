@@ -37,7 +37,7 @@ GainFactors GainCurves::Change(GainFactors factors, CDrvQueueMgr& queue, bool is
                                uint32_t* red, uint32_t* green, uint32_t* blue) const
 {
     if (*red != kKeep || *green != kKeep || *blue != kKeep)
-        Require(queue.HasCapabilities(capability::ColourGains), kNotSupported);
+        Require(queue.board.Has(capability::ColourGains), kNotSupported);
     if (masterGain <= kHighestGain)
         factors.master = master.Factor(masterGain);
 

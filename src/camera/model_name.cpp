@@ -26,15 +26,15 @@ constexpr BoardName kBoards[]{
 
 }
 
-std::string ModelName(const CDrvQueueMgr& board, ModelCode code, Spectrum spectrum, const char* suffix)
+std::string ModelName(const Board& board, ModelCode code, Spectrum spectrum, const char* suffix)
 {
-    BoardName found{0, board.IsGigEBoard() ? "KD" : "", nullptr, false};
+    BoardName found{0, board.IsGigE() ? "KD" : "", nullptr, false};
     for (const BoardName& row : kBoards)
-        if (board.IsBoardType(row.type))
+        if (board.Is(row.type))
             found = row;
 
-    std::string name = board.IsGigEBoard() ? code.gige : code.usb;
-    name += found.newerSensor && board.IsSensorFamily(0x500) ? found.newerSensor : found.name;
+    std::string name = board.IsGigE() ? code.gige : code.usb;
+    name += found.newerSensor && board.sensorId >> 8 == 5 ? found.newerSensor : found.name;
     name += spectrum == Spectrum::Color ? "-C" : spectrum == Spectrum::Mono ? "-M" : "-NIR";
     name += suffix;
     // The third character tells the interface: 1 is USB 2, 3 is USB 3.

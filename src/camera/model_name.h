@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string>
 
-class CDrvQueueMgr;
+struct Board;
 
 // On a USB 3 board a third character 1 becomes 3. A model whose name stays as it is has another one there.
 struct ModelCode
@@ -20,9 +20,9 @@ enum class Spectrum
     NearInfrared,
 };
 
-std::string ModelName(const CDrvQueueMgr& board, ModelCode code, Spectrum spectrum, const char* suffix = "");
+std::string ModelName(const Board& board, ModelCode code, Spectrum spectrum, const char* suffix = "");
 
-inline std::string ModelName(const CDrvQueueMgr& board, ModelCode code, bool color, const char* suffix = "")
+inline std::string ModelName(const Board& board, ModelCode code, bool color, const char* suffix = "")
 {
     return ModelName(board, code, color ? Spectrum::Color : Spectrum::Mono, suffix);
 }

@@ -27,12 +27,12 @@ constexpr uint32_t kWantsFirmware = 0x10; // in the status of a listed camera
 
 bool IsImx178(const CDevice& device)
 {
-    return sensor::IsAnyOf(device.queue.GetSensorId(), {sensor::kImx178});
+    return sensor::IsAnyOf(device.queue.board.sensorId, {sensor::kImx178});
 }
 
 bool IsCmosis(const CDevice& device)
 {
-    return FamilyOf(device.queue.GetSensorId()) == SensorFamily::Cmosis;
+    return FamilyOf(device.queue.board.sensorId) == SensorFamily::Cmosis;
 }
 
 // Boards that don't tell their type, and one that goes by another's.
@@ -67,7 +67,7 @@ void StopForGood(CDevice& device)
         device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_MERGE, &off, sizeof off);
         device.capture.CaptureVideo(VY_DONT_WAIT, false);
     }
-    if ((IsCmosis(device) || IsImx178(device)) && device.queue.IsIoExtensionBoard())
+    if ((IsCmosis(device) || IsImx178(device)) && device.queue.board.HasIoExtension())
         RestartLive(device);
     device.queue.StopLive(VY_STOP_NOW);
 }
@@ -75,7 +75,7 @@ void StopForGood(CDevice& device)
 void SwitchSensorOff(CDevice& device)
 {
     StopLiveAndForwardSwitch(&device, 1);
-    const SensorFamily family = FamilyOf(device.queue.GetSensorId());
+    const SensorFamily family = FamilyOf(device.queue.board.sensorId);
     if (family == SensorFamily::MT9P111 || family == SensorFamily::BlockCamera)
         device.base.SetSwitchState(true);
     else if (IsCmosis(device))
@@ -178,7 +178,7 @@ int CLibrary::OpenCamera(const CameraInfoRecord& camera, uint32_t* handleWord)
     uint32_t handle = 0;
     if (code == kSuccess) {
         code = Guarded([&] {
-            device->capture.SetCameraMemoryMode(2, device->queue.IsGigEBoard());
+            device->capture.SetCameraMemoryMode(2, device->queue.board.IsGigE());
             handle = AssignHandle(device);
             *handleWord = handle;
             if (handle == 0)
@@ -232,7 +232,7 @@ int StopLiveAndForwardSwitch(CDevice* device, uint32_t standby)
     if (!device)
         return kFailure;
     if (standby) {
-        if (IsImx178(*device) && device->queue.IsIoExtensionBoard())
+        if (IsImx178(*device) && device->queue.board.HasIoExtension())
             RestartLive(*device);
         device->queue.StopLive(VY_STOP_NOW);
         if (device->capture.SetExternalTrigger(VY_TRIGGER_OFF) == kSuccess)

@@ -13,9 +13,9 @@ namespace {
 
 using enum SensorFamily;
 
-struct Board
+struct BoardKind
 {
-    explicit Board(uint8_t boardType) : type(boardType) {}
+    explicit BoardKind(uint8_t boardType) : type(boardType) {}
 
     bool Has(uint8_t bits) const { return (type & bits) == bits; }
     bool IsFamily40() const { return (type & 0x60) == 0x40; }
@@ -70,7 +70,7 @@ bool IsIcx445Or655(uint16_t id)
 
 // ---- For images that the library corrects: coordinates of the image
 
-Mirroring MirroringP001(Board board)
+Mirroring MirroringP001(BoardKind board)
 {
     if (board.Has(0x81) || board.Has(0x88) || board.Has(0x86))
         return {0, 0, true, false};
@@ -80,7 +80,7 @@ Mirroring MirroringP001(Board board)
 }
 
 // The compact board shows the window as it is. The others cut it out of a larger one, which the sensor turns.
-Mirroring MirroringSony(uint16_t id, Board board)
+Mirroring MirroringSony(uint16_t id, BoardKind board)
 {
     using namespace sensor;
     if (IsAnyOf(id, {kImx174, kImx249}))
@@ -97,7 +97,7 @@ Mirroring MirroringSony(uint16_t id, Board board)
 
 Mirroring MirroringOf(const HotPixelGeometry& g)
 {
-    const Board board(g.boardType);
+    const BoardKind board(g.boardType);
     const bool color = IsColorSensorId(g.sensorId);
     const int small40 = board.IsFamily40() ? -2 : 0;
     switch (FamilyOf(g.sensorId)) {
@@ -137,7 +137,7 @@ Mirroring MirroringOf(const HotPixelGeometry& g)
 HotpixelList MirrorInImage(const HotpixelList& sensor, const HotPixelGeometry& g, ListOwner owner)
 {
     const Mirroring mirroring = MirroringOf(g);
-    const Board board(g.boardType);
+    const BoardKind board(g.boardType);
     const bool mirrorY = g.mirrorY || FamilyOf(g.sensorId) == Cmosis;
     const bool raw = camera::IsSensorRawMode(g.colorMode);
     const bool colorCcd =
@@ -225,7 +225,7 @@ Scaling BinningSony(const HotPixelGeometry& g, uint32_t factorX, uint32_t factor
 
 Scaling BinningOf(const HotPixelGeometry& g, uint32_t factorX, uint32_t factorY)
 {
-    const Board board(g.boardType);
+    const BoardKind board(g.boardType);
     const bool mirrored = g.mirrorX, color = IsColorSensorId(g.sensorId);
     const bool plain40 =
         board.IsFamily40() && board.type != board::kUsb2Type42 && board.type != board::kUsb2Type45;
@@ -297,7 +297,7 @@ Scaling BinningOf(const HotPixelGeometry& g, uint32_t factorX, uint32_t factorY)
 
 Scaling SubsamplingOf(const HotPixelGeometry& g)
 {
-    const Board board(g.boardType);
+    const BoardKind board(g.boardType);
     const bool mirrored = g.mirrorX;
     const bool plain40 =
         board.IsFamily40() && board.type != board::kUsb2Type42 && board.type != board::kUsb2Type45;
@@ -358,7 +358,7 @@ Mirroring DeviceMirroringOf(const HotPixelGeometry& g)
         return {0, -1, false, true};
     case SonyImx:
         if (!sensor::IsAnyOf(id, {sensor::kImx174, sensor::kImx249}))
-            return MirroringSony(id, Board(g.boardType));
+            return MirroringSony(id, BoardKind(g.boardType));
         [[fallthrough]];
     default:
         return {0, 0, g.sensorMirrorsX, false};
@@ -456,7 +456,7 @@ void ScaleAll(HotpixelList& list, const Scaling& scaling, uint32_t factorX, uint
 bool HotPixelGeometry::KeepsSensorCoordinates() const
 {
     const bool isOlderGige = (boardType & 0x80) && (boardType & 0x07);
-    return correctedInCamera && !Board(boardType).IsFamily40() && !isOlderGige;
+    return correctedInCamera && !BoardKind(boardType).IsFamily40() && !isOlderGige;
 }
 
 HotpixelList MapPixels(const HotpixelList& sensor, const HotPixelGeometry& g, ListOwner owner)

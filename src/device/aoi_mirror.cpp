@@ -30,7 +30,7 @@ struct Position
 
 int CDevice::ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, uint32_t keepSize)
 {
-    if (queue.IsMulticastBoard())
+    if (queue.board.IsMulticast())
         sensor.UpdateMaxImageSize(); // its own host may have changed the image
     if (x < 0 || y < 0 || width < 16 || height < 1)
         return kInvalidParameter;
@@ -92,7 +92,7 @@ int CDevice::SetAoiSequence(uint32_t on)
             return result;
         if (int result = sensor.AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE, &on, sizeof on))
             return result;
-        const bool needsLines = (queue.GetBoardType() & 0x60) == 0x40 && !queue.blockStatus;
+        const bool needsLines = (queue.board.type & 0x60) == 0x40 && !queue.board.blockStatus;
         queue.embeddedLines = on && needsLines ? 2 : 0;
         queue.SetCaptureAoiMode(on ? aoiMode | 1 : aoiMode & ~1u);
     }

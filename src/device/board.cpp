@@ -16,7 +16,6 @@
 #include "device/sensor/sensor_base.h"
 #include "link/device_configuration.h"
 #include "link/event_record.h"
-#include "platform/registry.h"
 #include "renderer/engine.h"
 
 namespace {
@@ -52,14 +51,7 @@ CBoard::~CBoard() = default;
 
 int CBoard::InitBoard()
 {
-    const auto isOn = [](const char* name) {
-        return platform::LibrarySetting(platform::Root::Machine, name) == 1;
-    };
-
-    CDrvQueueMgr& queue = m_device.queue;
-    queue.timingLevel = platform::LibrarySetting(platform::Root::Machine, "TimingLevel").value_or(3);
-    queue.unlockMaxPixelClock = isOn("UnlockMaxPclk");
-    queue.openUncalibrated = isOn("OpenUncalibratedCameras");
+    m_device.queue.ReadMachineSettings();
     if (m_device.io.StartUp() != kSuccess || m_device.capture.InitCaptureEngine() != kSuccess)
         return kBoardInitFailed;
     return kSuccess;
@@ -77,7 +69,7 @@ int CBoard::ExitBoard(bool canBeResumed)
 
 uint32_t CBoard::GetCameraId(uint32_t address, uint32_t deviceId)
 {
-    if (m_device.queue.IsGigEBoard()) {
+    if (m_device.queue.board.IsGigE()) {
         EepromConfigurationBlock block{};
         return ReadDeviceConfiguration(deviceId, block) == kSuccess ? block.cameraId : 0;
     }

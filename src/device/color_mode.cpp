@@ -128,7 +128,7 @@ void LimitWhiteBalance(CAutoWBCtrl& control, int32_t colorMode)
 void ChangeSensorPixelType(CDevice& device, int32_t colorMode, uint32_t converter)
 {
     const int code = device.ChooseSensorPixelType(colorMode, converter);
-    if (!IsOneOf(code, {kNotSupported, kNotSupportedByCamera}) && !device.queue.IsMulticastBoard())
+    if (!IsOneOf(code, {kNotSupported, kNotSupportedByCamera}) && !device.queue.board.IsMulticast())
         Check(code);
 }
 
@@ -337,7 +337,7 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
 
 int CDevice::ChooseSensorPixelType(int32_t colorMode, uint32_t converter)
 {
-    if (queue.IsGigEBoard())
+    if (queue.board.IsGigE())
         return kNotSupported;
     SensorInfoRecord info{};
     uint64_t available = 0;
@@ -355,12 +355,6 @@ int CDevice::ChooseSensorPixelType(int32_t colorMode, uint32_t converter)
 }
 
 // ---- colour correction
-
-bool CDevice::IsColorCamera() const
-{
-    constexpr uint8_t kColour = 0x10;
-    return (m_board.flags & kColour) != 0;
-}
 
 // The second-order correction needs linear samples: it takes over the gamma, and applies it last.
 void CDevice::SwitchSecondOrderCorrection(bool on)

@@ -78,18 +78,6 @@ constexpr uint32_t kDriverEvent = 20, kDriverMessage = 15, kLinkChanged = 13, kT
 constexpr uint32_t kEvents[]{6,  0,  1,  2,  4,  14, 5,  3,  8,  15, 10,  11, 12, 13,
                              16, 17, 18, 19, 20, 22, 23, 21, 24, 9,  128, 25, 26};
 
-bool HasTransferControl(const CDrvQueueMgr& queue)
-{
-    return queue.IsGigEBoard() || queue.IsMulticastBoard();
-}
-
-bool Has(const BoardInformationRecord& board, uint8_t linkFlag)
-{
-    return (board.linkFlags & linkFlag) != 0;
-}
-
-constexpr uint8_t kFastLink = 4, kHasInformationBlock = 8;
-
 // A setting that the sensor refuses at every start would keep the camera away for good, so it then comes back
 // with its defaults.
 int StartSensorAgain(CSensorBase& sensor, CDrvQueueMgr& queue)
@@ -160,7 +148,7 @@ int CDevice::InitDevice(uint32_t& deviceId, const CameraInfoRecord& camera)
     int result = functions.OpenDevice(deviceId);
     if (result != kSuccess)
         return result;
-    m_deviceId = queue.deviceId = deviceId;
+    m_deviceId = deviceId;
 
     result = RefreshBoardInfo();
     if (result == kSuccess) {
@@ -173,11 +161,11 @@ int CDevice::InitDevice(uint32_t& deviceId, const CameraInfoRecord& camera)
         usbDriver.ReadDword("Parameters", "AllowNonHighSpeed", &allowed);
         allowNonHighSpeed = allowed != 0;
 
-        if (queue.HasCapabilities(capability::Sequencer))
+        if (queue.board.Has(capability::Sequencer))
             m_sequencer = sequencer::CreateSequencerControl(*this);
-        if (HasTransferControl(queue) && static_cast<int32_t>(queue.StartTransfer(false)) < 0)
+        if (queue.board.HasTransferControl() && static_cast<int32_t>(queue.StartTransfer(false)) < 0)
             result = kFailure;
-        if (result == kSuccess && queue.temperature)
+        if (result == kSuccess && queue.board.temperature)
             result = StartTemperatureMonitor();
     }
     SetInUse(1);
@@ -189,7 +177,7 @@ int CDevice::CloseDevice(uint32_t flag)
     std::lock_guard lock(m_mutex);
     StopTemperatureMonitor();
     SetInUse(0);
-    if (HasTransferControl(queue))
+    if (queue.board.HasTransferControl())
         queue.StopTransfer();
     const int result = board.ExitBoard(flag != 0);
     m_deviceId = 0;
@@ -230,7 +218,7 @@ int CDevice::ReopenDevice(uint32_t deviceId, const CameraInfoRecord& camera)
     m_camera = camera;
     int result = functions.OpenDevice(deviceId);
     if (result == kSuccess) {
-        m_deviceId = queue.deviceId = deviceId;
+        m_deviceId = deviceId;
         removed = false;
         result = Guarded([&] { Restore(); });
         if (result == kSuccess)
@@ -245,7 +233,7 @@ int CDevice::ReopenDevice(uint32_t deviceId, const CameraInfoRecord& camera)
 // The parts kept their settings while the camera was away; now the camera gets them again. Throws.
 void CDevice::Restore()
 {
-    if (HasTransferControl(queue) && static_cast<int32_t>(queue.StartTransfer(true)) < 0)
+    if (queue.board.HasTransferControl() && static_cast<int32_t>(queue.StartTransfer(true)) < 0)
         throw VYIErrorException(kFailure);
     if (sensor.camera)
         sensor.SetCmosisModeRequest(1);
@@ -261,7 +249,7 @@ void CDevice::Restore()
 
     queue.PushIoBlock();
     Check(sensor.SetColorModeHook(queue.colorMode));
-    if (queue.IsZentBoard())
+    if (queue.board.IsZent())
         RestoreSetting([this] {
             uint32_t supported = 0, converter = 0, standard = 0;
             Check(queue.GetConverterInfo(queue.colorMode, &supported, &converter, &standard));
@@ -271,7 +259,7 @@ void CDevice::Restore()
     if (IsColorCamera())
         RestoreSetting([this] { Check(capture.ReapplyColorCorrection()); });
     RestoreHotPixels();
-    if (sensor->HasHardwareLut() || queue.HasCapabilities(capability::LookupTable))
+    if (sensor->HasHardwareLut() || queue.board.Has(capability::LookupTable))
         sensor.GetLut()->Apply();
     RestoreIo();
     RestoreSetting([this] { Check(queue.RestoreBoardFeatures()); });
@@ -320,8 +308,7 @@ void CDevice::RestoreCcdExposure()
 // Nothing here ends the reopening.
 void CDevice::RestoreHotPixels()
 {
-    uint32_t inCamera = 0;
-    if (!sensor.SupportsHotPixelCorrection() || !queue.CorrectsHotPixels(&inCamera) || !inCamera)
+    if (!sensor.SupportsHotPixelCorrection() || !queue.board.Has(capability::HotPixelCorrection))
         return;
     const uint32_t mode = sensor.settings.badPixelMode;
     if (mode >= 0x8000 || (mode & 5) == 5)
@@ -333,7 +320,7 @@ void CDevice::RestoreHotPixels()
 void CDevice::RestoreIo()
 {
     io.RestorePins();
-    if (queue.IsZentBoard())
+    if (queue.board.IsZent())
         queue.PushIoBlock(); // makes the pins that flash outputs again
     const bool usedOtherwise = GetPinUseByFeature() == 1;
     if (uint32_t mode = 0; !usedOtherwise && io.GetPwmMode(&mode) == kSuccess)
@@ -363,7 +350,7 @@ void CDevice::RestoreDriverEvents()
 
 void CDevice::RestartLive()
 {
-    if (queue.IsBoardType(board::kUsb3KB))
+    if (queue.board.Is(board::kUsb3KB))
         platform::SleepMs(sensor.Traits().compactBoardRestMs);
     Check(capture.CaptureVideo(0, false));
 }
@@ -373,47 +360,17 @@ void CDevice::RestartLive()
 // At first, and whenever it may have changed: a camera can come back at another port.
 int CDevice::RefreshBoardInfo()
 {
-    if (const int code = driver.DeviceIoRequest(request::BoardInformation, &m_board, sizeof m_board))
+    if (const int code = queue.LearnBoard())
         return code;
-    TakeLinkSpeed();
-    const uint8_t type = queue.GetBoardType();
-    queue.highPixelClocks = type != board::kUsb3WithoutPins && type != board::kUsb2WithoutPins &&
-                            !queue.IsGigEBoard() && !queue.IsZentBoard() &&
-                            (!queue.IsUsb2Board() || type == board::kUsb2KA);
-    if (queue.IsGigEBoard())
-        queue.temperature = driver.IsNetworkCamera();
-    else
-        board.flag = m_board.flags & 1;
-    if (Has(m_board, kHasInformationBlock))
-        return TakeCameraInformation();
-    if (queue.IsZentBoard())
-        queue.temperature = true;
-    return kSuccess;
-}
-
-int CDevice::TakeCameraInformation()
-{
-    CameraInformationBlock block{};
-    if (const int code = ReadCameraInformation(&block))
-        return code;
-    queue.blockStatus = block.status == 1 || block.status == 3;
-    queue.status2 = block.status == 2;
-    if (queue.IsGigEBoard())
-        return kSuccess;
-
-    const uint8_t type = queue.GetBoardType();
-    const bool bit3 = block.flags & 8, bit8 = block.flags & 0x100, bit9 = block.flags & 0x200;
-    queue.temperature = block.status == 1 || block.status == 2;
-    queue.extended = block.status == 1 && !bit8 && bit9;
-    queue.canCalibrateFpn = queue.extended && bit3;
-    queue.lacksTrigger = type == board::kUsb3KB && !bit8 && !bit9;
-    queue.hasCameraMemory = queue.extended && (type == board::kUsb3KG || type == board::kUsb3KA);
+    busSpeed = LinkSpeed();
+    if (!queue.board.IsGigE())
+        board.flag = queue.board.information.flags & 1;
     return kSuccess;
 }
 
 void CDevice::ReadEepromImage(uint32_t deviceId)
 {
-    if (queue.IsGigEBoard()) {
+    if (queue.board.IsGigE()) {
         ReadNetworkEepromImage(deviceId);
         return;
     }
@@ -425,18 +382,16 @@ void CDevice::ReadEepromImage(uint32_t deviceId)
         m_eeprom = image;
 }
 
-void CDevice::TakeLinkSpeed()
+uint32_t CDevice::LinkSpeed()
 {
     constexpr uint8_t kHighSpeed = 0x08;
-    queue.fastLink = Has(m_board, kFastLink);
-    if (HasTransferControl(queue))
-        busSpeed = ReadNetworkSpeed();
-    else if (queue.IsZentBoard())
-        busSpeed = virtual_device::zent::GetZentLinkSpeed(m_deviceId);
-    else if (!(m_board.flags & kHighSpeed))
-        busSpeed = VY_BUS_USB_1;
-    else
-        busSpeed = queue.fastLink ? VY_BUS_USB_3 : VY_BUS_USB_2;
+    if (queue.board.HasTransferControl())
+        return ReadNetworkSpeed();
+    if (queue.board.IsZent())
+        return virtual_device::zent::GetZentLinkSpeed(m_deviceId);
+    if (!(queue.board.information.flags & kHighSpeed))
+        return VY_BUS_USB_1;
+    return queue.board.fastLink ? VY_BUS_USB_3 : VY_BUS_USB_2;
 }
 
 uint32_t CDevice::ReadNetworkSpeed()
@@ -455,19 +410,6 @@ uint32_t CDevice::ReadNetworkSpeed()
     default:
         return VY_BUS_ETHERNET_1000;
     }
-}
-
-int CDevice::ReadCameraInformation(CameraInformationBlock* block)
-{
-    return driver.DeviceRead(CameraInformation, 0, block, sizeof *block);
-}
-
-bool CDevice::IsPersistentMemorySupported()
-{
-    CameraInformationBlock block{};
-    if (!Has(m_board, kHasInformationBlock) || ReadCameraInformation(&block) != kSuccess)
-        return false;
-    return !(block.flags & 0x100) && (block.flags & 0x200);
 }
 
 int CDevice::QueryDeviceInfoRecord(DeviceInformationRecord* out)
@@ -520,7 +462,7 @@ void CDevice::StopTemperatureMonitor()
 
 int CDevice::GetTemperatureValue(uint32_t* level)
 {
-    if (!queue.temperature)
+    if (!queue.board.temperature)
         return kNotSupportedByCamera;
     if (!m_temperature)
         return kFailure;
@@ -544,7 +486,7 @@ int CDevice::DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size)
 {
     const int result = sensor.DeviceFeatureCommand(command, buffer, size);
     constexpr uint32_t kSupportedFeatures = 1;
-    if (result != kSuccess || command != kSupportedFeatures || queue.IsUsb2Board())
+    if (result != kSuccess || command != kSupportedFeatures || queue.board.IsUsb2())
         return result;
 
     // Some boards add a feature of their own.

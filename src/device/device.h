@@ -55,14 +55,12 @@ public:
     int CheckPresence(); // kCameraRemoved also when the library hasn't heard of the removal yet
     uint32_t GetDeviceId() const { return m_deviceId; } // 0 when closed
     const CameraInfoRecord& GetCameraInfo() const { return m_camera; }
-    const BoardInformationRecord& GetBoardInformation() const { return m_board; }
     uint16_t GetSensorId() { return ReportedSensorId(); } // as the board reports it
     int QueryDeviceInfoRecord(DeviceInformationRecord* out);
     int RefreshBoardInfo() override;
     void WithCameraLocked(const std::atomic<bool>& cancelled, const std::function<void()>& work) override;
     int RefreshEepromImage();
     int CopyBoardInfo(BoardEepromRecord* out) const;
-    bool IsPersistentMemorySupported() override;
     int
     GetTemperatureValue(uint32_t* level); // 0 to 2; kNotSupportedByCamera when the camera doesn't measure it
     std::shared_ptr<sequencer::ISequencerControl> GetSequencerControl() const { return m_sequencer; }
@@ -90,7 +88,7 @@ public:
     int SetRopEffect(uint32_t effect);
 
     // ---- color_mode.cpp
-    bool IsColorCamera() const;
+    bool IsColorCamera() const { return queue.board.IsColor(); }
     int32_t GetColorMode() const;                   // with VY_CM_PACKED_TRANSFER, which the next takes, too
     int SetColorMode(int32_t mode, uint32_t force); // 0x8000 and 0x9000 answer mode and bits per pixel
     int SetSensorColorMode(int32_t mode);
@@ -177,7 +175,7 @@ public:
 private:
     int GetSensorInfo(SensorInfoRecord& out) override;
     int CopyEepromImage(std::span<uint8_t, 64> out) override;
-    uint16_t ReportedSensorId() override { return m_board.sensorId; }
+    uint16_t ReportedSensorId() override { return queue.board.information.sensorId; }
     uint16_t ReadSensorRegisterWord() override;
     void SetSourceFormat(uint16_t format, uint32_t colorMode, uint32_t converter) override;
     uint32_t ExternalTrigger() override;
@@ -185,13 +183,11 @@ private:
     double GetExposureRangeCurrent() override;
     int CaptureVideo(int wait, int mode) override;
 
-    int TakeCameraInformation();
     void ReadEepromImage(uint32_t deviceId);
     int ReadNetworkEepromImage(uint32_t deviceId);
-    int ReadCameraInformation(CameraInformationBlock* block);
     int StartTemperatureMonitor();
     void StopTemperatureMonitor();
-    void TakeLinkSpeed();
+    uint32_t LinkSpeed();
     uint32_t ReadNetworkSpeed();
     void Restore();
     void RestoreSetting(const std::function<void()>& restore);
@@ -218,7 +214,6 @@ private:
 
     uint32_t m_deviceId = 0;
     CameraInfoRecord m_camera{};
-    BoardInformationRecord m_board{};
     BoardEepromRecord m_eeprom{};
     int32_t m_rememberedColorMode = -1; // -1: none
     std::optional<double> m_keptGamma;  // while the colour correction needs a linear lookup table

@@ -52,7 +52,7 @@ Value Get(const CameraMessage& message, size_t offset)
 constexpr double kFastTick = 16, kSlowTick = 50; // ns
 bool CountsFast(const CDrvQueueMgr& queue)
 {
-    return queue.IsGigEBoard() && !queue.IsGigEKGModel();
+    return queue.board.IsGigE() && !queue.board.IsGigEKGModel();
 }
 
 }
@@ -128,7 +128,7 @@ int CDigitalIO::SetGpioDirection(uint8_t mask, uint8_t bits)
 uint32_t CDigitalIO::WithoutTriggerPin(uint32_t outputs)
 {
     uint32_t input = 0;
-    if (!m_base.queue.IsZentBoard() || m_base.queue.GetTriggerInput(&input) != kSuccess)
+    if (!m_base.queue.board.IsZent() || m_base.queue.GetTriggerInput(&input) != kSuccess)
         return outputs;
     return outputs & ~(input == 2 ? 1u : input == 3 ? 2u : 0u);
 }

@@ -40,20 +40,19 @@ bool IsPin(uint32_t gpio)
 
 bool CanTriggerByPin(const CDrvQueueMgr& queue)
 {
-    return queue.IsZentBoard() ||
-           IsOneOf(queue.GetBoardType(),
-                   {board::kUsb3KA, board::kUsb3KB, board::kUsb3KG, board::kUsb3KE, board::kGigEKB,
-                    board::kGigEPoE, board::kNewGigEKA, board::kNewGigEKG});
+    return queue.board.IsZent() ||
+           IsOneOf(queue.board.type, {board::kUsb3KA, board::kUsb3KB, board::kUsb3KG, board::kUsb3KE,
+                                      board::kGigEKB, board::kGigEPoE, board::kNewGigEKA, board::kNewGigEKG});
 }
 
 bool HasPwmOutput(const CDrvQueueMgr& queue)
 {
-    return queue.IsGigEBoard() || queue.IsUsb3Board() || queue.IsZentBoard();
+    return queue.board.IsGigE() || queue.board.IsUsb3() || queue.board.IsZent();
 }
 
 bool HasSpecialModes(const CDrvQueueMgr& queue)
 {
-    return queue.IsBoardType(board::kGigEKD) || queue.IsUsb3Board();
+    return queue.board.Is(board::kGigEKD) || queue.board.IsUsb3();
 }
 
 bool SwapsPins(uint16_t sensorId)
@@ -109,8 +108,8 @@ uint32_t CDevice::GetPinCapabilities(uint32_t gpio)
     Change(uses, kOutput, sensor.GetOutputLines() & gpio);
     Change(uses, kFlash, sensor.GetFlashStrobeIoSupport() & gpio << 4);
 
-    const bool isOutput = uses & kOutput, isExtension = queue.IsIoExtensionBoard();
-    const bool hasPwm = !queue.IsBoardType(board::kUsb3KB) || sensor.Traits().compactBoardHasPwm;
+    const bool isOutput = uses & kOutput, isExtension = queue.board.HasIoExtension();
+    const bool hasPwm = !queue.board.Is(board::kUsb3KB) || sensor.Traits().compactBoardHasPwm;
     if (HasPwmOutput(queue) && io.IsPwmAvailable()) {
         Change(uses, kPwm, isOutput && !isExtension && hasPwm);
         if (DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, sizeof features) == kSuccess)
@@ -119,8 +118,8 @@ uint32_t CDevice::GetPinCapabilities(uint32_t gpio)
     if (HasSpecialModes(queue) && !isExtension && isOutput)
         Change(uses, gpio == 1 ? kFollowsSecond : kFollowsFirst, gpio <= 2);
     Change(uses, kTrigger,
-           CanTriggerByPin(queue) && (!queue.IsZentBoard() || (io.GetIoCapabilities()[1] & gpio)));
-    Change(uses, kConfigWord, queue.IsUsb3Board() && queue.HasCapabilities(capability::BusDevice));
+           CanTriggerByPin(queue) && (!queue.board.IsZent() || (io.GetIoCapabilities()[1] & gpio)));
+    Change(uses, kConfigWord, queue.board.IsUsb3() && queue.board.Has(capability::BusDevice));
     return uses;
 }
 
@@ -157,7 +156,7 @@ uint32_t CDevice::GetPinConfiguration(uint32_t gpio)
 int CDevice::GetGpioConfig(VY_GPIO* record)
 {
     const uint32_t gpio = record->gpio;
-    if (!IsPin(gpio) || queue.IsBoardType(board::kUsb3WithoutPins))
+    if (!IsPin(gpio) || queue.board.Is(board::kUsb3WithoutPins))
         Refuse();
     *record = {};
     record->gpio = gpio;
@@ -186,7 +185,7 @@ struct PinWords
 int CDevice::SetGpioConfig(const VY_GPIO* record)
 {
     const uint32_t gpio = record->gpio, use = record->config;
-    if (!IsPin(gpio) || queue.IsBoardType(board::kUsb3WithoutPins))
+    if (!IsPin(gpio) || queue.board.Is(board::kUsb3WithoutPins))
         Refuse();
     if (IsTakenByTrigger(gpio, use))
         return kSuccess;
@@ -246,7 +245,7 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
         words.pwm &= ~3u;
         break;
     case kTrigger:
-        require(gpio <= 2 && (CanTriggerByPin(queue) || queue.IsBoardType(board::kNewGigEKH)));
+        require(gpio <= 2 && (CanTriggerByPin(queue) || queue.board.Is(board::kNewGigEKH)));
         if (IsOwnValue(gpio, words.triggerInput, 3, 2)) // the other pin has it
             Refuse(kFailure);
         require(canBeInput);
@@ -255,7 +254,7 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
     }
 
     uint8_t exchanged = 0; // with the other pin, until it is told otherwise
-    if (io.GetGpioMode(gpio, &exchanged) == kSuccess && (queue.IsUsb3Board() || exchanged != 0))
+    if (io.GetGpioMode(gpio, &exchanged) == kSuccess && (queue.board.IsUsb3() || exchanged != 0))
         Check(io.SetGpioMode(gpio, use));
     for (uint32_t* word : {&words.pwm, &words.directions, &words.states})
         RemapGpioMask(word);
@@ -332,7 +331,7 @@ int CDevice::SetPwmParams(double frequency, double dutyCycle)
         return result;
     if (!(frequency >= lowest && frequency <= highest && dutyCycle >= least && dutyCycle <= most))
         return kInvalidParameter;
-    const double nanoseconds = queue.IsGigEBoard() && !queue.IsGigEKGModel() ? 16 : 50; // a tick
+    const double nanoseconds = queue.board.IsGigE() && !queue.board.IsGigEKGModel() ? 16 : 50; // a tick
     const double period = 1e9 / frequency / nanoseconds;
     return io.SetPwmTicks(static_cast<uint32_t>(period + 0.5),
                           static_cast<uint32_t>(period * dutyCycle + 0.5));
@@ -342,8 +341,8 @@ uint32_t CDevice::GetSupportedTriggerModes()
 {
     constexpr uint32_t kNeedsFirmware = 0x2, kOnlySome = 0x10 | 0x20;
     uint32_t modes = sensor.GetSupportedTriggerModes();
-    const bool isOldFamily = !queue.IsMulticastBoard() && !queue.IsGigEBoard() && !queue.IsZentBoard();
-    if (isOldFamily && !queue.blockStatus && !queue.IsBoardType(board::kUsb2Type45)) {
+    const bool isOldFamily = !queue.board.IsMulticast() && !queue.board.IsGigE() && !queue.board.IsZent();
+    if (isOldFamily && !queue.board.blockStatus && !queue.board.Is(board::kUsb2Type45)) {
         // The version stands in the board record as "V1.19" or alike.
         const std::string_view text(m_eeprom.version, sizeof m_eeprom.version);
         const auto number = [&](size_t at) {
@@ -354,7 +353,7 @@ uint32_t CDevice::GetSupportedTriggerModes()
         };
         const size_t point = text.find('.');
         const int major = number(1), minor = point == text.npos ? 0 : number(point + 1);
-        if ((major < 2 && minor < 20) || queue.IsBoardType(board::kUsb2Type42))
+        if ((major < 2 && minor < 20) || queue.board.Is(board::kUsb2Type42))
             modes &= ~kNeedsFirmware;
     }
     if (!CanTriggerSynchronously(ReportedSensorId()))

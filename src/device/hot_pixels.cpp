@@ -147,10 +147,9 @@ int CDevice::ApplyHotPixelMode(uint32_t mode)
 // Cameras that correct by themselves need the list, or the word to stop.
 int CDevice::UseHotPixelsInCamera(uint32_t mode)
 {
-    uint32_t inCamera = 0;
-    if (!queue.CorrectsHotPixels(&inCamera))
+    if (!queue.IsOpen())
         return kFailure;
-    if (!inCamera)
+    if (!queue.board.Has(capability::HotPixelCorrection))
         return kSuccess;
     if (mode == 0 || (mode & InSensor))
         return capture.SetDeviceHotPixelCorrection(false);
@@ -172,10 +171,9 @@ int CDevice::GetHotPixelTable(uint16_t* out)
 // After every change of area, colour mode, mirroring or a list.
 int CDevice::UpdateHotPixelGeometry()
 {
-    uint32_t mirror = 0, inCamera = 0;
+    uint32_t mirror = 0;
     if (int result = GetRopEffect(&mirror))
         return result;
-    queue.CorrectsHotPixels(&inCamera);
     uint32_t inSensor = mirror; // the conversion turns images after their correction
     if (!sensor.IsSensorMirror() && sensor.classic->GetMirror(&inSensor) != kSuccess)
         inSensor = 0;
@@ -196,18 +194,18 @@ int CDevice::UpdateHotPixelGeometry()
     geometry.mirrorX = inSensor & VY_MIRROR_LEFT_RIGHT;
     geometry.mirrorY = inSensor & VY_MIRROR_UP_DOWN;
     geometry.isShownMirrored = mirror & VY_MIRROR_LEFT_RIGHT;
-    if (queue.IsZentBoard()) { // they count the place of a mirrored area from the other side
+    if (queue.board.IsZent()) { // they count the place of a mirrored area from the other side
         const SensorInfoRecord whole = queue.GetSensorInfo();
         if (geometry.mirrorX)
             geometry.x = whole.width - geometry.x - geometry.width;
         if (geometry.mirrorY)
             geometry.y = whole.height - geometry.y - geometry.height;
     }
-    geometry.boardType = queue.GetBoardType();
-    geometry.boardVariant = queue.blockStatus;
+    geometry.boardType = queue.board.type;
+    geometry.boardVariant = queue.board.blockStatus;
     geometry.colorMode = queue.colorMode;
     geometry.isBayer = queue.GetSensorInfo().colour == VY_SENSOR_BAYER;
-    geometry.correctedInCamera = inCamera != 0;
+    geometry.correctedInCamera = queue.board.Has(capability::HotPixelCorrection);
     {
         std::lock_guard lock(engine.Mutex());
         engine.HotPixels().MapLists(geometry);

@@ -26,7 +26,7 @@ static_assert(sizeof(PowerProfileRecord) == 16);
 
 bool HasPowerDelivery(const CDrvQueueMgr& queue)
 {
-    return queue.IsBoardType(board::kUsb3KA) || queue.IsBoardType(board::kUsb3KB);
+    return queue.board.Is(board::kUsb3KA) || queue.board.Is(board::kUsb3KB);
 }
 
 }

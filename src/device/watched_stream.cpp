@@ -9,7 +9,7 @@
 int FollowStream(CDevice& device)
 {
     CDrvQueueMgr& queue = device.queue;
-    if (!queue.IsMulticastBoard())
+    if (!queue.board.IsMulticast())
         return kSuccess;
     return Guarded([&] {
         SensorInfoRecord info;
@@ -37,7 +37,7 @@ int FollowStream(CDevice& device)
 int FollowStreamForCapture(CDevice& device)
 {
     const int code = FollowStream(device);
-    if (code != kSuccess || !device.queue.IsMulticastBoard())
+    if (code != kSuccess || !device.queue.board.IsMulticast())
         return code;
     return device.queue.SetColorMode(device.queue.colorMode);
 }

@@ -83,7 +83,7 @@ int CheckParameterSet(CDevice& device, const CameraParameterRecord& record)
         return kInvalidCameraType;
 
     const auto memoryMode = Given(record, &CameraParameterRecord::CameraMemoryMode);
-    const bool isOther = memoryMode && device.queue.HasCapabilities(capability::MemoryModes) &&
+    const bool isOther = memoryMode && device.queue.board.Has(capability::MemoryModes) &&
                          *memoryMode != device.queue.GetMemoryMode();
     return isOther ? kIncompatibleSetting : int{kSuccess};
 }

@@ -420,7 +420,7 @@ void ParameterApplier::SetFeatures()
 void ParameterApplier::SetTransfer()
 {
     CDrvQueueMgr& queue = m_device.queue;
-    if (!queue.IsGigEBoard() && !queue.IsMulticastBoard())
+    if (!queue.board.HasTransferControl())
         return;
     With(&Record::ImageDelayUs, [&](uint32_t us) { queue.Transfer(VY_TRANSFER_SET_DELAY, &us, sizeof us); });
     With(&Record::PacketIntervalUs,

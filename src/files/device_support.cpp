@@ -158,7 +158,7 @@ void TakeTaggedName(CDevice& device, SensorInfoRecord& sensor)
 void FixupSensorInfoName(CDevice& device, SensorInfoRecord& sensor)
 {
     TakeTaggedName(device, sensor);
-    const bool goesByListedName = IsOneOf(device.GetBoardInformation().usbProductId, {0x548, 0xA48});
+    const bool goesByListedName = IsOneOf(device.queue.board.information.usbProductId, {0x548, 0xA48});
     CameraInfoRecord listed{};
     if (goesByListedName && GetLibrary().FindCameraListEntry(device.GetDeviceId(), &listed) == kSuccess)
         std::copy_n(listed.fullModelName, sizeof sensor.model - 1, sensor.model);
@@ -320,7 +320,7 @@ int ReadCameraMemoryEx(CDevice& device, int32_t area, int32_t offset, void* buff
     auto* bytes = static_cast<uint8_t*>(buffer);
     if (area == UserArea)
         return device.ReadEeprom(offset, bytes, size);
-    if (!device.queue.IsGigEBoard())
+    if (!device.queue.board.IsGigE())
         return device.eeprom.ReadDeviceMemory(offset, bytes, size);
 
     CheckConfigurationRange(offset, size);
@@ -337,7 +337,7 @@ int WriteCameraMemoryEx(CDevice& device, int32_t area, int32_t offset, const voi
     const auto* bytes = static_cast<const uint8_t*>(buffer);
     if (area == UserArea)
         return device.WriteEeprom(offset, bytes, size);
-    if (!device.queue.IsGigEBoard())
+    if (!device.queue.board.IsGigE())
         return device.eeprom.WriteDeviceMemory(offset, bytes, size);
 
     CheckConfigurationRange(offset, size);

@@ -352,7 +352,7 @@ void CollectPins(CDevice& device, Record& r)
 void CollectTransfer(CDrvQueueMgr& queue, Record& r)
 {
     uint32_t delay = 0, interval = 0;
-    if (!queue.IsGigEBoard() && !queue.IsMulticastBoard())
+    if (!queue.board.HasTransferControl())
         return;
     if (queue.Transfer(VY_TRANSFER_GET_DELAY, &delay, sizeof delay) == kSuccess)
         r.ImageDelayUs = delay;
@@ -383,7 +383,7 @@ int CollectCameraParameters(CDevice& device, CameraParameterRecord& record)
     CollectPins(device, record);
     CollectTransfer(device.queue, record);
     CollectFeatures(device, record);
-    if (device.queue.HasCapabilities(capability::MemoryModes))
+    if (device.queue.board.Has(capability::MemoryModes))
         record.CameraMemoryMode = device.queue.GetMemoryMode();
     record.SettingsReplacementMethod = device.keepSettingsOnLoad;
     return CollectSpecialFeatures(device, record);

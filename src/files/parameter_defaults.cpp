@@ -232,7 +232,7 @@ private:
         if (abilities == 0)
             return;
         if (abilities & FocusAutomatic)
-            Set(&Record::FocusAfEnable, !m_device.queue.HasCapabilities(capability::LiquidLens));
+            Set(&Record::FocusAfEnable, !m_device.queue.board.Has(capability::LiquidLens));
         if (abilities & FocusMeasure)
             SetProposed(&Record::FocusAfSharpnessAlgorithm, kFocus, VY_FOCUS_MEASURE_DEFAULT);
         if (abilities & FocusSearch)

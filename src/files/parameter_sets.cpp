@@ -143,11 +143,11 @@ int LoadParametersFromSource(CDevice& device, const std::filesystem::path& name)
 
 int ResetParameters(CDevice& device)
 {
-    const auto reset = device.queue.IsZentBoard() ? ResetZentToDefault : ApplyDefaultParameterSet;
+    const auto reset = device.queue.board.IsZent() ? ResetZentToDefault : ApplyDefaultParameterSet;
     return ChangeAllSettings(device, [&] {
         return Guarded([&] {
             Check(reset(device));
-            Check(device.capture.SetCameraMemoryMode(VY_TRANSFER_AT_ONCE, device.queue.IsGigEBoard()));
+            Check(device.capture.SetCameraMemoryMode(VY_TRANSFER_AT_ONCE, device.queue.board.IsGigE()));
         });
     });
 }
@@ -192,7 +192,7 @@ private:
 
 std::shared_ptr<parameter_set::IParameterSetImpl> CreateParameterSet(CDevice& device)
 {
-    if (device.queue.IsZentBoard())
+    if (device.queue.board.IsZent())
         return CreateZentParameterSet(device);
     return std::make_shared<parameter_set::vyra::ParameterSet>(device);
 }

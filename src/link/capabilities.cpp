@@ -65,41 +65,24 @@ int CDrvQueueMgr::ReadCapabilityTriple(uint32_t* a, uint32_t* b, uint32_t* c)
 int CDrvQueueMgr::ReadCapabilities()
 {
     uint32_t word = 0, unused;
-    m_capabilities = 0;
+    m_board.capabilities = 0;
     if (int code = ReadCapabilityTriple(&word, &unused, &unused))
         return code;
     if (!CanCorrectHotPixels())
         word &= ~capability::HotPixelCorrection;
-    m_capabilities = word;
+    m_board.capabilities = word;
     return kSuccess;
 }
 
 // Some cameras announce a correction of hot pixels that doesn't work on raw images.
 bool CDrvQueueMgr::CanCorrectHotPixels() const
 {
-    if (IsNewGigEBoard())
+    if (board.IsNewGigE())
         return false;
-    const bool restricted = !TraitsOf(m_sensorId).boardCorrectsRawPixels;
+    const bool restricted = !TraitsOf(board.sensorId).boardCorrectsRawPixels;
     const uint32_t format = m_geometry->GetPixelTypeIndex();
     const bool isRaw = IsOneOf(format, {5, 6, 7, 22, 23, 24, 25, 28, 29, 30});
-    return !((blockStatus || restricted) && isRaw);
-}
-
-bool CDrvQueueMgr::GetCapabilities(uint32_t* capabilities)
-{
-    *capabilities = m_open ? m_capabilities.load() : 0;
-    return m_open;
-}
-
-bool CDrvQueueMgr::HasCapabilities(uint32_t mask) const
-{
-    return m_open && (m_capabilities & mask) == mask;
-}
-
-bool CDrvQueueMgr::CorrectsHotPixels(uint32_t* has)
-{
-    *has = HasCapabilities(capability::HotPixelCorrection);
-    return m_open;
+    return !((board.blockStatus || restricted) && isRaw);
 }
 
 bool CDrvQueueMgr::GetFormatMask(uint64_t* pixelTypes, bool force)
@@ -134,18 +117,18 @@ int CDrvQueueMgr::ReadSupportedFactors()
     };
     uint32_t binning = 0, subsampling = 0;
     int code = kSuccess;
-    if (m_capabilities & (capability::BinningX | capability::BinningY)) {
+    if (board.capabilities & (capability::BinningX | capability::BinningY)) {
         code = read(capability::BinningY, binningBits, 0, &binning);
         if (!code)
             code = read(capability::BinningX, binningBits, 1, &binning);
     }
-    if (!code && m_capabilities & (capability::SubsamplingX | capability::SubsamplingY)) {
+    if (!code && board.capabilities & (capability::SubsamplingX | capability::SubsamplingY)) {
         code = read(capability::SubsamplingY, std::size(bits), 0, &subsampling);
         if (!code)
             code = read(capability::SubsamplingX, std::size(bits), 1, &subsampling);
     }
-    m_supportedFactors[0] = binning;
-    m_supportedFactors[1] = subsampling;
+    m_board.binningModes = binning;
+    m_board.subsamplingModes = subsampling;
     return code;
 }
 
@@ -223,7 +206,7 @@ int CDrvQueueMgr::SendMultiExposures(uint32_t command, const uint8_t* buffer, ui
 
 int CDrvQueueMgr::ReadTriggerPrescalers(uint32_t* frames, uint32_t* lines)
 {
-    if (!HasCapabilities(capability::Prescalers))
+    if (!board.Has(capability::Prescalers))
         return kNotSupported;
     uint32_t words[2];
     const int code = GetFeature(capability::Prescalers, words, sizeof words);
@@ -234,7 +217,7 @@ int CDrvQueueMgr::ReadTriggerPrescalers(uint32_t* frames, uint32_t* lines)
 
 int CDrvQueueMgr::SetTriggerPrescalers(uint32_t frames, uint32_t lines)
 {
-    if (!HasCapabilities(capability::Prescalers))
+    if (!board.Has(capability::Prescalers))
         return kNotSupported;
     CheckRange(frames, 1, kMaxPrescaler, 1);
     CheckRange(lines, 1, kMaxPrescaler, 1);
@@ -262,7 +245,7 @@ int CDrvQueueMgr::GetTriggerPrescalers(uint32_t* frames, uint32_t* lines)
 
 int CDrvQueueMgr::GetTriggerPrescalerRange(ValueRange* range)
 {
-    if (!HasCapabilities(capability::Prescalers))
+    if (!board.Has(capability::Prescalers))
         return kNotSupported;
     *range = {1, kMaxPrescaler, 1, 1, 0};
     return kSuccess;
@@ -333,12 +316,12 @@ int CDrvQueueMgr::RestoreBoardFeatures()
 
 NtStatus CDrvQueueMgr::StartTransfer(bool keep)
 {
-    return HasTransferControl() ? m_transfer->Start(keep) : kStatusNotSupported;
+    return board.HasTransferControl() ? m_transfer->Start(keep) : kStatusNotSupported;
 }
 
 NtStatus CDrvQueueMgr::StopTransfer()
 {
-    if (!HasTransferControl())
+    if (!board.HasTransferControl())
         return kStatusNotSupported;
     m_transfer->Stop();
     return kStatusSuccess;
@@ -346,7 +329,7 @@ NtStatus CDrvQueueMgr::StopTransfer()
 
 int CDrvQueueMgr::Transfer(uint32_t command, void* parameter, uint32_t size)
 {
-    if (HasTransferControl()) {
+    if (board.HasTransferControl()) {
         const NtStatus status = m_transfer->Command(command, parameter, size);
         if (status == kStatusInvalidParameter)
             return kInvalidParameter;
@@ -365,10 +348,10 @@ int CDrvQueueMgr::Transfer(uint32_t command, void* parameter, uint32_t size)
 bool CDrvQueueMgr::IsDebounceAvailable() const
 {
     constexpr uint32_t canDebounce = 2;
-    if (IsZentBoard())
+    if (board.IsZent())
         return m_ioFlags & canDebounce;
-    return !(m_sensorId == sensor::kAptinaColor && (m_boardType & 0x62) == 0x62) && !lacksTrigger &&
-           !(blockStatus && IsUsb2Board());
+    return !(board.sensorId == sensor::kAptinaColor && (board.type & 0x62) == 0x62) && !board.lacksTrigger &&
+           !(board.blockStatus && board.IsUsb2());
 }
 
 int CDrvQueueMgr::SendDebounce(uint8_t mode, uint32_t rawDelay)
@@ -402,7 +385,7 @@ int CDrvQueueMgr::SetDebounceDelay(uint32_t microseconds)
     if (microseconds < 1 || microseconds > kMaxDebounceDelay)
         return kInvalidParameter;
     const uint32_t nanoseconds = microseconds * 1000;
-    const uint32_t raw = IsGigEBoard() ? nanoseconds / 16 : IsUsb3Board() ? nanoseconds / 50 : nanoseconds;
+    const uint32_t raw = board.IsGigE() ? nanoseconds / 16 : board.IsUsb3() ? nanoseconds / 50 : nanoseconds;
     const int code = SendDebounce(m_debounceMode, raw);
     if (!code)
         m_debounceDelay = microseconds;
@@ -429,7 +412,7 @@ int CDrvQueueMgr::TriggerDebounce(uint32_t command, void* parameter, uint32_t si
         return kNotSupported;
     switch (command) {
     case VY_TRIGGER_DEBOUNCE_MODES:
-        value = !available ? 0 : IsGigEBoard() || IsUsb3Board() ? 15 : 8;
+        value = !available ? 0 : board.IsGigE() || board.IsUsb3() ? 15 : 8;
         break;
     case VY_TRIGGER_DEBOUNCE_GET_MODE:
         value = m_debounceMode;

@@ -254,7 +254,7 @@ bool CaptureControl::PushConfigIfChanged()
         m_wanted.lookupEntries = m_queue.LookupEntries();
         wanted = m_wanted;
         CaptureConfigRecord applied = m_applied;
-        if (m_queue.IsGigEBoard()) { // these get the timing block at every change
+        if (m_queue.board.IsGigE()) { // these get the timing block at every change
             applied.readoutDelay = wanted.readoutDelay;
             applied.timeoutA = wanted.timeoutA;
             applied.timeoutB = wanted.timeoutB;

@@ -42,7 +42,7 @@ int CDriver::OpenDevice(uint32_t& deviceId)
     const bool any = wanted == 0;
     for (uint32_t id = any ? 1 : wanted; id <= (any ? 255 : wanted); ++id) {
         if (OpenById(id) == kSuccess) {
-            deviceId = id;
+            deviceId = m_deviceId = id;
             return kSuccess;
         }
     }

@@ -21,6 +21,7 @@ public:
     bool IsOpen() const;
     bool IsGone(); // asks the driver: the camera was unplugged since it was opened
     bool IsNetworkCamera() const { return m_network; }
+    uint32_t GetDeviceId() const { return m_deviceId; } // of the camera that was opened last
     uint32_t GetDeviceIndex() const { return m_driver ? m_driver->GetDeviceIndex() : 0; } // the driver's own
 
     // Every request but messages and command buffers goes through here; the buffer receives the answer.
@@ -65,5 +66,6 @@ private:
     std::shared_ptr<devicedriver::CDriver> m_driver;
     std::mutex m_changing; // of m_driver: forced triggers are sent without the camera's lock
     bool m_network = false;
+    uint32_t m_deviceId = 0;
     sequencer::SequencerObserver m_observer;
 };

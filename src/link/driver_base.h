@@ -22,7 +22,6 @@ struct DeviceHost
     virtual uint16_t ReadSensorRegisterWord() { return 0; } // the sensor chip's own revision
     virtual int RefreshBoardInfo() { return kSuccess; }
     virtual void SetSourceFormat(uint16_t /*format*/, uint32_t /*colorMode*/, uint32_t /*converter*/) {}
-    virtual bool IsPersistentMemorySupported() { return false; }
     virtual uint32_t ExternalTrigger() { return 0; }
     virtual uint32_t GetLongExposure() { return 0; }
     virtual double GetExposureRangeCurrent() { return 0; } // ms, the longest; 0: not known

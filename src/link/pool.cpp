@@ -53,12 +53,12 @@ void SetArea(ImageSlot& slot, const renderer::ConversionRequest& layout)
 
 uint32_t ImageMemoryPool::GetDefaultMinimumBlocks() const
 {
-    return m_queue.IsZentBoard() ? 10 : 5;
+    return m_queue.board.IsZent() ? 10 : 5;
 }
 
 uint32_t ImageMemoryPool::GetDefaultTargetMemory() const
 {
-    return m_queue.IsZentBoard() ? 32 : 16;
+    return m_queue.board.IsZent() ? 32 : 16;
 }
 
 void ImageMemoryPool::SetMinimumBlocks(uint32_t blocks)

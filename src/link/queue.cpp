@@ -38,7 +38,8 @@ constexpr int Status(bool done)
 }
 
 CDrvQueueMgr::CDrvQueueMgr(CDriver& driver, CEventHandler& events, DeviceHost& host)
-    : m_driver(driver),
+    : board(m_board),
+      m_driver(driver),
       m_events(events),
       m_host(host),
       m_timeouts(std::make_shared<CapEng::CTimeoutControl>()),
@@ -95,6 +96,7 @@ bool CDrvQueueMgr::CloseCapture()
 
 void CDrvQueueMgr::CloseParts()
 {
+    m_board.capabilities = 0;
     m_control->Close(true);
     m_pool->Release();
     m_timeouts->Attach(nullptr, nullptr);
@@ -120,13 +122,13 @@ int CDrvQueueMgr::InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xP
         return kFailure;
     m_lookupEntries = lookupEntries;
     if (!keepColorModes)
-        m_colorModes->InitColorModeTable(m_pixelTypes, sensor.colour, m_boardType);
-    const bool needsFormat = m_geometry->GetPixelTypeIndex() == 0 || (IsMulticastBoard() && !keepColorModes);
+        m_colorModes->InitColorModeTable(m_pixelTypes, sensor.colour, board.type);
+    const bool needsFormat = m_geometry->GetPixelTypeIndex() == 0 || (board.IsMulticast() && !keepColorModes);
     if (needsFormat && !m_geometry->SetPixelType(FirstPixelType(sensor.colour)))
         return kFailure;
 
-    const bool boardCutsLines =
-        IsGigEBoard() || blockStatus || (status2 && TraitsOf(m_sensorId).compactBoardCutsLines);
+    const bool boardCutsLines = board.IsGigE() || board.blockStatus ||
+                                (board.status2 && TraitsOf(board.sensorId).compactBoardCutsLines);
     m_xPadding = boardCutsLines ? 0 : xPadding;
     m_yPadding = boardCutsLines ? 0 : yPadding;
     if (boardCutsLines) {
@@ -135,9 +137,9 @@ int CDrvQueueMgr::InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xP
     }
     m_sensor = sensor;
     m_area = {0, 0, sensor.width - 1, sensor.height - 1};
-    if (blockStatus || status2) {
+    if (board.blockStatus || board.status2) {
         constexpr uint32_t headerWords = 15; // that the camera sends behind each image
-        const uint32_t words = blockStatus && !IsUsb2Board() ? headerWords : 0;
+        const uint32_t words = board.blockStatus && !board.IsUsb2() ? headerWords : 0;
         m_control->Edit([&](CaptureConfigRecord& config) { config.extraDataWords = words; });
     }
 
@@ -151,7 +153,7 @@ int CDrvQueueMgr::InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xP
             return kFailure;
         }
     }
-    return TraitsOf(m_sensorId).capabilitiesFollowSize ? ReadCapabilities() : kSuccess;
+    return TraitsOf(board.sensorId).capabilitiesFollowSize ? ReadCapabilities() : kSuccess;
 }
 
 // The raw format of a sensor before any colour mode is set.
@@ -164,7 +166,7 @@ uint32_t CDrvQueueMgr::FirstPixelType(uint8_t colour) const
         Raw8 = 28,
         YCbCr422 = 32
     };
-    if (uint32_t sent = 0; IsMulticastBoard() && FindPixelTypeIndex(m_pixelTypes, &sent))
+    if (uint32_t sent = 0; board.IsMulticast() && FindPixelTypeIndex(m_pixelTypes, &sent))
         return sent;
     if (colour != 4) {
         uint32_t first = colour == 2 ? BayerRG8 : Raw8;
@@ -174,21 +176,6 @@ uint32_t CDrvQueueMgr::FirstPixelType(uint8_t colour) const
     if (IsDelivered(Yuv422))
         return Yuv422;
     return IsDelivered(YCbCr422) ? uint32_t{YCbCr422} : 0;
-}
-
-// ---- board and sensor
-
-bool CDrvQueueMgr::IsGigEKGModel() const
-{
-    return IsBoardType(board::kGigEKG) && TraitsOf(m_sensorId).onSimpleGigEBoards;
-}
-
-bool CDrvQueueMgr::IsIoExtensionBoard() const
-{
-    if (!IsBoardType(board::kUsb3KB))
-        return false;
-    return TraitsOf(m_sensorId).hasIoExtension ||
-           (FamilyOf(m_sensorId) == SensorFamily::Aptina && blockStatus);
 }
 
 bool CDrvQueueMgr::IsNetworkCamera() const
@@ -328,7 +315,7 @@ renderer::ConversionRequest CDrvQueueMgr::LargestLayout() const
     renderer::ConversionRequest layout;
     layout.sourceClass = static_cast<renderer::SourceClass>(m_sensor.colour);
     layout.sourcePixelType = m_geometry->GetPixelTypeIndex();
-    layout.lumaFirst = TraitsOf(m_sensorId).lumaFirst;
+    layout.lumaFirst = TraitsOf(board.sensorId).lumaFirst;
     layout.xPadding = static_cast<int32_t>(m_xPadding);
     layout.yPadding = static_cast<int32_t>(m_yPadding);
     layout.extraDataWords = m_control->GetWantedConfig().extraDataWords;
@@ -419,7 +406,7 @@ int CDrvQueueMgr::ApplyMemoryArea(const Rect& area)
     m_geometry->SetSensorFactors(sensorBinning, sensorSubsampling);
     m_geometry->SetColorTypeFlag(m_sensor.colour == 2);
     const bool heightChanged = m_geometry->SetMemoryRect(area);
-    if (!heightChanged || !(IsGigEBoard() || IsMulticastBoard()))
+    if (!heightChanged || !(board.IsGigE() || board.IsMulticast()))
         return kSuccess;
     constexpr uint32_t duringTransfer = 64;
     CaptureGeometryRecord record = m_geometry->GetRecord();
@@ -551,7 +538,7 @@ int CDrvQueueMgr::CheckDelivered(uint32_t* index) const
     using namespace img;
     if (*index == 0)
         return kInvalidPixelFormat;
-    const bool isOfSdk = IsZentBoard();
+    const bool isOfSdk = board.IsZent();
     if (!IsDelivered(*index) && isOfSdk) { // these cameras may have more bits only
         if (*index == Raw8)
             *index = IsDelivered(Raw10) ? Raw10 : Raw12;

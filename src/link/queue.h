@@ -1,9 +1,10 @@
-// Everything that is asked of the driver around image capture, and the tests on board type and sensor.
+// Everything that is asked of the driver around image capture.
 #pragma once
 
 #include "base/now.h"
 #include "devicedriver/requests.h"
 #include "img/conversion_request.h"
+#include "link/board.h"
 #include "oslib/nt_status.h"
 
 #include <array>
@@ -66,35 +67,18 @@ public:
     int InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xPadding, uint32_t yPadding,
                            bool keepColorModes, uint32_t lookupEntries);
 
-    // ---- Board and sensor; these answer at any time
-    uint8_t GetBoardType() const { return m_boardType; }
-    uint8_t GetBoardFamily() const { return m_boardType & 0xF0; }
-    bool IsBoardType(uint8_t type) const { return m_boardType == type; }
-    bool IsNewGigEBoard() const { return m_boardType >= 0x8A && m_boardType <= 0x8C; }
-    bool IsNewGigEKAOrKG() const { return m_boardType == 0x8B || m_boardType == 0x8C; }
-    bool IsUsb2Board() const { return GetBoardFamily() == 0x40; }
-    bool IsUsb3Board() const { return GetBoardFamily() == 0x60; }
-    bool IsGigEBoard() const { return GetBoardFamily() == 0x80; }
-    bool IsZentBoard() const { return GetBoardFamily() == 0xE0; }
-    bool IsMulticastBoard() const { return GetBoardFamily() == 0xF0; }
-    bool IsGigEKGModel() const;
-    bool IsIoExtensionBoard() const;
+    const Board& board; // answers at any time
+    int LearnBoard() { return m_board.Learn(m_driver); }
+    void ReadMachineSettings() { m_board.ReadMachineSettings(); }
+    void SetBoardType(uint8_t type) { m_board.type = type; }
+    void SetSensorId(uint16_t id) { m_board.sensorId = id; }
     bool IsNetworkCamera() const;
-    uint16_t GetSensorId() const { return m_sensorId; }
-    bool IsSensorFamily(uint16_t code) const { return (m_sensorId & 0xFF00) == (code & 0xFF00); }
-    void SetBoardType(uint8_t type) { m_boardType = type; }
-    void SetSensorId(uint16_t id) { m_sensorId = id; }
 
     // ---- What the camera can do
-    bool GetCapabilities(uint32_t* capabilities);
-    bool HasCapabilities(uint32_t mask) const; // all bits of the mask
-    int ReadCapabilities();                    // asks the camera again
+    int ReadCapabilities(); // asks the camera again
     int ReadCapabilityTriple(uint32_t* a, uint32_t* b, uint32_t* c);
-    bool CorrectsHotPixels(uint32_t* has);                // the camera does
     bool GetFormatMask(uint64_t* pixelTypes, bool force); // force: also while not open
     void SetFormatMask(uint64_t pixelTypes) { m_pixelTypes = pixelTypes; }
-    // Binning and subsampling that the board adds to the sensor's, as mode bits of the C interface
-    uint32_t GetSupportedFactors(int set) const { return m_supportedFactors[set]; }
     bool IsWriteFpgaRegisterAllowed();
 
     // ---- Starting and stopping
@@ -148,7 +132,7 @@ public:
     int GetFlashTimes(uint32_t* flashDelay, uint32_t* flashDuration);
     uint32_t GetFlashDelayMin() const; // of the board, as the next two
     uint32_t GetFlashDurationMin() const { return 40; }
-    uint32_t GetFlashTimeMax() const { return lacksTrigger ? 1000000 : 4000000; }
+    uint32_t GetFlashTimeMax() const { return board.lacksTrigger ? 1000000 : 4000000; }
     int SetIoModeBits(uint32_t bits);
     int GetIoModeBits(uint32_t* bits);
     int SetIoModeNibble(uint32_t value);
@@ -261,21 +245,6 @@ public:
     int HandleBufferRequest();                                 // waits until the thread has left the slots
 
     // ---- Words that other parts write and read
-    // From the camera's board information and its information block
-    uint32_t deviceId = 0;
-    bool blockStatus = false; // status 1 or 3; each image has a header of its own
-    bool extended = false;    // status 1 and the fast pixel clocks
-    bool canCalibrateFpn = false;
-    bool status2 = false;      // status 2; the device crops and mirrors
-    bool fastLink = false;     // shorter limits for flash and clock
-    bool lacksTrigger = false; // board type 0x62 without its options: no trigger
-    bool hasCameraMemory = false;
-    bool highPixelClocks = true; // not on network cameras
-    bool temperature = false;
-    // Settings of the machine
-    uint32_t timingLevel = 3;
-    bool unlockMaxPixelClock = false;
-    bool openUncalibrated = false;
     // Sensor core
     uint32_t pixelClock = 0;          // MHz
     uint32_t boardBinning = 0;        // mode that the board does
@@ -328,7 +297,6 @@ private:
     int SetFeature(uint32_t group, uint32_t id, const void* parameters, uint32_t size);
     int GetFeature(uint32_t group, void* answer, uint32_t size, uint32_t* id = nullptr);
     bool CanCorrectHotPixels() const;
-    bool HasTransferControl() const { return IsGigEBoard() || m_boardType >= 0xF0; }
     int ReadSupportedFactors();
     int EditConfig(auto change);
     template <class Value>
@@ -337,7 +305,7 @@ private:
     int ChangeTriggerBit(uint32_t bit, bool on);
     int StoreFlash(uint32_t delay, uint32_t duration, uint32_t period);
     bool IsDebounceAvailable() const;
-    bool HasDebounceDelay() const { return IsGigEBoard() || IsUsb3Board() || IsZentBoard(); }
+    bool HasDebounceDelay() const { return board.IsGigE() || board.IsUsb3() || board.IsZent(); }
     int SetDebounceMode(uint32_t mode);
     int SetDebounceDelay(uint32_t microseconds);
     int SendDebounce(uint8_t mode, uint32_t rawDelay);
@@ -352,8 +320,7 @@ private:
     CDriver& m_driver;
     CEventHandler& m_events;
     DeviceHost& m_host;
-    uint8_t m_boardType = 0x60;
-    uint16_t m_sensorId = 0;
+    Board m_board;
     std::atomic<bool> m_open = false;
     std::atomic<uint32_t> m_standby = 0;
 
@@ -385,8 +352,6 @@ private:
     bool m_countForced = false;
 
     uint64_t m_pixelTypes = 0;
-    std::atomic<uint32_t> m_capabilities = 0;
-    uint32_t m_supportedFactors[2] = {};
     uint32_t m_triggerPrescalers[2] = {1, 1};
     uint64_t m_feature40000 = 0;
     int32_t m_feature40000Option = 0;

@@ -101,7 +101,7 @@ double CTimeoutControl::AdjustForSensor(double ms) const
 {
     CDrvQueueMgr& queue = *m_queue;
     DeviceHost& host = queue.Host();
-    const SensorTraits& sensor = TraitsOf(queue.GetSensorId());
+    const SensorTraits& sensor = TraitsOf(queue.board.sensorId);
     ms *= sensor.timeoutFactor;
     if (sensor.longExposureWait == LongExposureWait::AsUsual || !host.GetLongExposure())
         return ms;
@@ -123,7 +123,7 @@ int CTimeoutControl::UpdateTimeout(uint32_t mode)
     const uint32_t triggerMode = control->GetWantedConfig().trigger.mode;
     // When a watched camera sends is as unknown here as when a trigger comes.
     const bool external =
-        triggerMode & 0x8 || (queue->mergeMode >= 3 && queue->mergeMode <= 6) || queue->IsMulticastBoard();
+        triggerMode & 0x8 || (queue->mergeMode >= 3 && queue->mergeMode <= 6) || queue->board.IsMulticast();
     const bool inWindow = triggerMode & 0x4 && m_triggerWindow != 0;
 
     if (inWindow && external)

@@ -60,7 +60,8 @@ int CDrvQueueMgr::HasTrigger(uint32_t* has)
     if (!m_open)
         return kFailure;
     constexpr uint32_t canTrigger = 1;
-    *has = IsGigEBoard() || (IsZentBoard() && m_ioFlags & canTrigger) || (IsUsb3Board() && !lacksTrigger);
+    *has = board.IsGigE() || (board.IsZent() && m_ioFlags & canTrigger) ||
+           (board.IsUsb3() && !board.lacksTrigger);
     return kSuccess;
 }
 
@@ -201,14 +202,14 @@ int CDrvQueueMgr::ChangeTriggerBit(uint32_t bit, bool on)
 
 uint32_t CDrvQueueMgr::GetFlashDelayMin() const
 {
-    return IsNetworkCamera() || fastLink ? 1 : 40;
+    return IsNetworkCamera() || board.fastLink ? 1 : 40;
 }
 
 int CDrvQueueMgr::SetFlashParams(uint32_t delay, uint32_t duration, uint32_t period)
 {
     if (!m_open)
         return kFailure;
-    if (TraitsOf(m_sensorId).flashFollowsFrames) {
+    if (TraitsOf(board.sensorId).flashFollowsFrames) {
         uint32_t triggered;
         IsTriggerActive(&triggered);
         period = duration && triggered ? GetFramePeriod() * 10 : 0;
@@ -253,7 +254,7 @@ int CDrvQueueMgr::SetIoModeBits(uint32_t bits)
     return !m_open ? int{kFailure} : ChangeIo(*m_control, [&](CaptureIoBlock& io) {
         io.ioMode = (io.ioMode & 0xFFFF) | (bits & ~kExtensionBits);
         io.ioModeExtension = (bits & kExtensionBits) >> 20;
-        if (TraitsOf(m_sensorId).flashFollowsFrames)
+        if (TraitsOf(board.sensorId).flashFollowsFrames)
             io.flashPeriod = 0;
     });
 }
@@ -284,17 +285,17 @@ int CDrvQueueMgr::PushIoBlock()
 
 uint32_t CDrvQueueMgr::GetIoExtensionState() const
 {
-    return IsZentBoard() ? m_ioExtension : 0;
+    return board.IsZent() ? m_ioExtension : 0;
 }
 
 bool CDrvQueueMgr::IsIoFlag2() const
 {
-    return IsZentBoard() && m_ioFlags & 4;
+    return board.IsZent() && m_ioFlags & 4;
 }
 
 int CDrvQueueMgr::RefreshIoState()
 {
-    if (!IsZentBoard())
+    if (!board.IsZent())
         return kNotSupported;
     constexpr uint8_t length = 18;
     CameraMessage message{.number = 0x2240, .data = {}};
@@ -354,7 +355,7 @@ int CDrvQueueMgr::GetTriggerInput(uint32_t* value)
 
 int CDrvQueueMgr::SetExtraDataWords(uint8_t value)
 {
-    if (!blockStatus && !status2)
+    if (!board.blockStatus && !board.status2)
         return kNotSupported;
     return EditConfig([&](CaptureConfigRecord& config) { config.extraDataWords = value; });
 }

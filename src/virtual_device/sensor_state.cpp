@@ -91,7 +91,7 @@ void Sensor::WriteStopped(const Node& node, const std::function<void()>& write)
 int Sensor::BeginInit()
 {
     m_starting = true;
-    m_camera = FindOpenDevice(m_device.queue.deviceId);
+    m_camera = FindOpenDevice(m_device.driver.GetDeviceId());
     return kSuccess;
 }
 
@@ -110,7 +110,7 @@ int Sensor::PrepareDevice()
 {
     const bool starting = std::exchange(m_starting, false);
     return Answer([&] {
-        m_camera = FindOpenDevice(m_device.queue.deviceId);
+        m_camera = FindOpenDevice(m_device.driver.GetDeviceId());
         CameraParameterRecord record;
         if (starting)
             EndAutomaticControl();

@@ -1,4 +1,5 @@
 // What the driver queue makes of settings before it sends them.
+#include "tests/inside/board_of.h"
 #include "tests/inside/capture_fixture.h"
 
 #include "base/errors.h"
@@ -118,7 +119,7 @@ TEST_F(CaptureSettings, TransferParametersAreSentWhenTheyChange)
 TEST_F(CaptureSettings, WordsThatNoFunctionSetsReachTheDriver)
 {
     EXPECT_EQ(Queue().SetExtraDataWords(3), kNotSupported) << "the camera sends nothing behind its images";
-    Queue().blockStatus = true;
+    BoardOf(Queue()).blockStatus = true;
     EXPECT_EQ(Queue().SetExtraDataWords(3), 0);
     EXPECT_EQ(Queue().SetCaptureFormat(9), 0);
     uint32_t sequence = 0, word = 0;

@@ -121,7 +121,7 @@ TEST_F(ClassicFrame, RowsAreRoundedAndLimited)
 TEST_F(ClassicFrame, NameTellsBoardAndSpectrum)
 {
     device.queue.SetBoardType(0x62);
-    EXPECT_EQ(ModelName(device.queue, {"VY124", "VY524"}, Spectrum::NearInfrared), "VY324KB-NIR");
+    EXPECT_EQ(ModelName(device.queue.board, {"VY124", "VY524"}, Spectrum::NearInfrared), "VY324KB-NIR");
 }
 
 TEST(CenteredFormats, LieInTheMiddleOnTheSensorsSteps)

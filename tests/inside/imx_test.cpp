@@ -1,6 +1,7 @@
 #include "base/errors.h"
 #include "camera/imx/generation1.h"
 #include "platform/system.h"
+#include "tests/inside/board_of.h"
 #include "tests/inside/capture_fixture.h"
 
 namespace {
@@ -13,7 +14,8 @@ protected:
     void SetUp() override
     {
         Open();
-        device->queue.blockStatus = device->queue.extended = true; // a camera with a fast link
+        Board& board = BoardOf(device->queue);
+        board.blockStatus = board.extended = true; // a camera with a fast link
         imx = std::make_unique<CCameraSonyImx_GS_Gen1>(550, *device, nullptr);
         ASSERT_EQ(imx->InitSensor(0), 0);
         ASSERT_EQ(imx->SetAoi(0, 0, 1935, 1215, 0), 0);
@@ -60,7 +62,7 @@ TEST_F(Imx249, IsProgrammedForFullSizeAndLongestExposure)
 
 TEST_F(Imx249, OnASlowLinkStartsWithTheHighestRateOfItsFirstArea)
 {
-    device->queue.blockStatus = false;
+    BoardOf(device->queue).blockStatus = false;
     imx = std::make_unique<CCameraSonyImx_GS_Gen1>(550, *device, nullptr);
     ASSERT_EQ(imx->InitSensor(0), 0);
     ASSERT_EQ(imx->SetAoi(0, 0, 1935, 1215, 0), 0);
@@ -108,11 +110,11 @@ TEST_F(Imx249, OffersTheClocksOfBoardAndBitDepth)
     EXPECT_EQ(imx->SetLongExposure(1), 0);
     EXPECT_EQ(clocks(), (Words{30, 59, 80, 118, 140}));
     EXPECT_EQ(imx->SetLongExposure(0), 0);
-    device->queue.highPixelClocks = false;
+    BoardOf(device->queue).highPixelClocks = false;
     EXPECT_EQ(clocks().size(), 14u);
-    device->queue.extended = false;
+    BoardOf(device->queue).extended = false;
     EXPECT_EQ(clocks(), (Words{10, 20, 30, 40}));
-    device->queue.highPixelClocks = device->queue.extended = true;
+    BoardOf(device->queue).highPixelClocks = BoardOf(device->queue).extended = true;
 
     EXPECT_EQ(set(VY_DEVICE_FEATURE_SET_BIT_DEPTH, 3), kInvalidParameter);
     EXPECT_EQ(set(VY_DEVICE_FEATURE_SET_BIT_DEPTH, 4), 0);

@@ -2,6 +2,7 @@
 #include "camera/legacy_ccd/icx_models.h"
 #include "camera/legacy_ccd/sony_icx.h"
 #include "platform/system.h"
+#include "tests/inside/board_of.h"
 #include "tests/inside/front_end_messages.h"
 #include "tests/settings_folder.h"
 
@@ -143,7 +144,7 @@ TEST_F(LegacyCcdTiming, TimingLevelChoosesTheFirstFrameLength)
 {
     Prepare(kIcx414);
     for (const auto& [level, lines] : {std::pair{5, 552}, {3, 515}, {5, 515}, {1, 552}}) {
-        camera.base.queue.timingLevel = level;
+        BoardOf(camera.base.queue).timingLevel = level;
         ASSERT_EQ(sensor->InitSensor(0), 0);
         EXPECT_EQ(Chip().Get12("VDLEN"), lines);
     }

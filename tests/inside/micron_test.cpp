@@ -2,6 +2,7 @@
 #include "core/library.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
+#include "tests/inside/board_of.h"
 #include "tests/inside/micron_camera.h"
 
 #include <cstring>
@@ -75,7 +76,7 @@ TEST_F(Micron, TimingLevelSetsTheLeastBlanking)
         SCOPED_TRACE(one.id);
         ASSERT_NO_FATAL_FAILURE(Start(one.id));
         for (const auto& [level, rows] : {std::pair{1u, one.relaxed}, {2u, one.relaxed}, {3u, one.usual}}) {
-            GetLibrary().GetDevice(handle)->queue.timingLevel = level;
+            BoardOf(GetLibrary().GetDevice(handle)->queue).timingLevel = level;
             ASSERT_EQ(vy_SetFrameRate(handle, 1000, nullptr), 0);
             EXPECT_EQ(Register(6), rows) << "level " << level;
             ASSERT_EQ(vy_SetFrameRate(handle, 5, nullptr), 0);

@@ -1,5 +1,6 @@
 // The MT9D001 alone: what its operations leave in the sensor's registers.
 #include "camera/classic/mt9d001.h"
+#include "tests/inside/board_of.h"
 #include "tests/inside/recording_driver.h"
 
 #include <gtest/gtest.h>
@@ -99,7 +100,7 @@ TEST_F(Mt9d001Test, ClockRangeFollowsBoardAndSubsampling)
     }
     const auto sensor = Make(7, 0x40);
     EXPECT_EQ(sensor->ApplyPixelClock(44, 0), 32);
-    device.base.queue.unlockMaxPixelClock = true;
+    BoardOf(device.base.queue).unlockMaxPixelClock = true;
     EXPECT_EQ(sensor->ApplyPixelClock(44, 0), 0);
     EXPECT_EQ(sensor->SetSubsampling(0x2), 519) << "needs a clock of 8 MHz";
 }

@@ -4,6 +4,7 @@
 #include "camera/feature_bits.h"
 #include "device/sensor/sensor_base.h"
 #include "platform/system.h"
+#include "tests/inside/board_of.h"
 #include "tests/inside/capture_fixture.h"
 #include "tests/inside/stand_in_sensors.h"
 
@@ -119,7 +120,7 @@ struct TwoHalves : E2v
 {
     using E2v::E2v;
 
-    bool HasTwoHalves() const override { return m_device.queue.IsBoardType(board::kRobotic); }
+    bool HasTwoHalves() const override { return m_device.queue.board.Is(board::kRobotic); }
     uint32_t GetSensorHalf() override { return 2; }
     int SetBlackLevelHalf(uint32_t, uint32_t, uint32_t, uint32_t half) override
     {
@@ -135,7 +136,7 @@ protected:
     void SetUp() override
     {
         device.queue.SetBoardType(0x60);
-        device.queue.extended = device.queue.fastLink = true;
+        BoardOf(device.queue).extended = BoardOf(device.queue).fastLink = true;
         ASSERT_TRUE(device.queue.InitCapture());
     }
 
@@ -229,7 +230,7 @@ TEST_F(SensorFamilies, CmosisFallsBackToTheClockOfItsMode)
 
 TEST_F(SensorFamilies, CmosisOnASlowLinkStartsSlowlyUnlessAModeIsAskedFor)
 {
-    device.queue.fastLink = false;
+    BoardOf(device.queue).fastLink = false;
     sensor.SetCmosisModeRequest(1);
     ASSERT_EQ(StartCamera<Cmosis>(104), 0);
     EXPECT_EQ(sensor.SensorBaseReinit(1, 0), 0);
@@ -269,8 +270,8 @@ TEST_F(SensorFamilies, OnlySomeSensorsAreToldAClockThatIsSetAgain)
 TEST_F(SensorFamilies, ClockGridLeavesOutHighClocks)
 {
     StartClassic(40);
-    device.queue.blockStatus = true;
-    device.queue.extended = device.queue.fastLink = false;
+    BoardOf(device.queue).blockStatus = true;
+    BoardOf(device.queue).extended = BoardOf(device.queue).fastLink = false;
     for (const auto& [wanted, reached] : {std::pair{103u, 100u}, {99u, 98u}, {49u, 49u}}) {
         EXPECT_EQ(sensor.SetPixelClock(wanted, 0), 0);
         EXPECT_EQ(sensor.settings.pixelClock, reached);

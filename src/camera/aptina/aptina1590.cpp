@@ -88,8 +88,8 @@ bool IsCommand(uint32_t address)
 
 CCameraAptina1590::CCameraAptina1590(uint16_t sensorId, CDriverBase& device, const CCamera* previous)
     : CCamera(sensorId, device),
-      m_onMipi(device.queue.status2),
-      m_canStartTogether(device.queue.blockStatus),
+      m_onMipi(device.queue.board.status2),
+      m_canStartTogether(device.queue.board.blockStatus),
       m_hasLongExposure(platform::LibrarySetting(platform::Root::Machine, "Mtp001LongExpSupport") == 1),
       m_queue(device.queue),
       m_lvds(device),
@@ -150,10 +150,10 @@ int CCameraAptina1590::GetSensorInfo(SensorInfoRecord* info)
 {
     if (!info)
         return kInvalidParameter;
-    if (!m_queue.IsBoardType(board::kUsb3KA) && !m_queue.IsBoardType(board::kUsb3KB) &&
-        !m_queue.IsBoardType(board::kUsb3KG))
+    if (!m_queue.board.Is(board::kUsb3KA) && !m_queue.board.Is(board::kUsb3KB) &&
+        !m_queue.board.Is(board::kUsb3KG))
         return kInvalidParameter;
-    std::snprintf(info->model, sizeof info->model, "%s", ModelName(m_queue, kModelCode, true).c_str());
+    std::snprintf(info->model, sizeof info->model, "%s", ModelName(m_queue.board, kModelCode, true).c_str());
     info->sensorId = m_sensorId;
     info->colour = VY_SENSOR_BAYER;
     info->width = kColumns;

@@ -150,7 +150,7 @@ void CCameraAptina1590::ProgramBoard(bool mirrored)
         m_linePadding = padding;
         return Check(m_queue.RebuildMemoryLayout(padding));
     }
-    Require(m_queue.HasCapabilities(capability::CropX), kFailure);
+    Require(m_queue.board.Has(capability::CropX), kFailure);
     Check(m_queue.SetHorizontalCrop(0, static_cast<uint16_t>(m_set.window.width())));
     uint32_t word = 0;
     Check(m_queue.GetCaptureAoiMode(&word));

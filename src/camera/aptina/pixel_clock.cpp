@@ -55,7 +55,7 @@ int CCameraAptina1590::GetPixelClockList(uint32_t* clocks)
 
 bool CCameraAptina1590::ForgetsAreaWithClock() const
 {
-    return m_sensorId == sensor::kAptinaColor && m_device.queue.IsBoardType(board::kUsb3KB);
+    return m_sensorId == sensor::kAptinaColor && m_device.queue.board.Is(board::kUsb3KB);
 }
 
 int CCameraAptina1590::ApplyPixelClock(uint32_t clock, uint32_t reapply)

@@ -58,7 +58,7 @@ ClassicSensor::ClassicSensor(uint16_t sensorId, SensorPort& port)
 int ClassicSensor::GetSupportedCaptureModes(uint32_t* modes)
 {
     constexpr uint32_t kClockToo = 4;
-    const bool stopsClock = facts.family == SensorFamily::MT9M131 && m_device.queue.blockStatus;
+    const bool stopsClock = facts.family == SensorFamily::MT9M131 && m_device.queue.board.blockStatus;
     return Give(modes, facts.captureModes | (stopsClock ? kClockToo : 0));
 }
 
@@ -239,7 +239,8 @@ int ClassicSensor::Describe(SensorInfoRecord* info, const Description& sensor) c
     const bool color = IsColor();
     *info = {};
     info->sensorId = m_sensorId;
-    ModelName(m_device.queue, sensor.code, color, sensor.suffix).copy(info->model, sizeof info->model - 1);
+    ModelName(m_device.queue.board, sensor.code, color, sensor.suffix)
+        .copy(info->model, sizeof info->model - 1);
     info->colour = color ? 2 : 1;
     info->width = facts.width;
     info->height = facts.height;
@@ -260,7 +261,7 @@ int ClassicSensor::WaitForBoard(uint32_t frames)
 void ClassicSensor::SkipFirstColumn(bool skip, bool compactBoardsCan)
 {
     CDrvQueueMgr& queue = m_device.queue;
-    const bool isOnCompactBoard = queue.blockStatus || queue.status2;
+    const bool isOnCompactBoard = queue.board.blockStatus || queue.board.status2;
     if (m_device.driver.IsNetworkCamera() || (compactBoardsCan && isOnCompactBoard))
         queue.SetExtraColumns(skip);
     else
@@ -287,7 +288,7 @@ bool ClassicSensor::IsClockAllowed(uint32_t clock, std::optional<ClockRange> ran
 {
     constexpr ClockRange kOnUnknownBoard{5, 5};
     const auto [minimum, maximum] = range.value_or(kOnUnknownBoard);
-    return clock >= minimum && (clock <= maximum || m_device.queue.unlockMaxPixelClock);
+    return clock >= minimum && (clock <= maximum || m_device.queue.board.unlockMaxPixelClock);
 }
 
 int ClassicSensor::ChangeBoardClock(uint32_t clock, std::optional<ClockRange> range)

@@ -38,7 +38,7 @@ int MicronSensor::ReadSensorRegisterWord(uint16_t* version)
 
 std::optional<ClockRange> MicronSensor::GetClockRange() const
 {
-    return FindClockRange(m_model.clocks, m_device.queue.GetBoardType(), m_factorX);
+    return FindClockRange(m_model.clocks, m_device.queue.board.type, m_factorX);
 }
 
 int MicronSensor::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
@@ -54,7 +54,7 @@ int MicronSensor::ApplyPixelClock(uint32_t clock, uint32_t)
 int MicronSensor::StartImageClock()
 {
     constexpr uint8_t kImageClock = 3;
-    if (!m_device.queue.blockStatus)
+    if (!m_device.queue.board.blockStatus)
         return kSuccess;
     platform::SleepMs(20);
     return m_device.bus.SendMessageA240(static_cast<uint16_t>(m_device.queue.GetPixelClock()), &kImageClock);
@@ -106,7 +106,7 @@ int MicronSensor::MirrorColumns(bool mirrored)
 {
     CDrvQueueMgr& queue = m_device.queue;
     std::optional<CaptureHold> hold;
-    if (!queue.blockStatus || !queue.IsUsb2Board())
+    if (!queue.board.blockStatus || !queue.board.IsUsb2())
         hold.emplace(queue);
     const int code = WriteMirror(mirrored);
     if (code == kSuccess)

@@ -113,7 +113,7 @@ int MT9D001::ProgramWindow(const Rect& area)
 int MT9D001::SetSubsampling(uint32_t mode)
 {
     const uint32_t factorX = camera::FactorX(mode);
-    if (!m_device.queue.IsGigEBoard() && factorX > 1 && m_device.queue.GetPixelClock() < 4 * factorX)
+    if (!m_device.queue.board.IsGigE() && factorX > 1 && m_device.queue.GetPixelClock() < 4 * factorX)
         return kInvalidPixelClock;
     return MicronSkippingSensor::SetSubsampling(mode);
 }

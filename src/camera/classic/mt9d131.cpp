@@ -83,10 +83,10 @@ int MT9D131::InitSensor(uint32_t)
     using Step = Chip::Step;
     m_testImage = VY_TEST_IMAGE_OFF; // the sensor was off
     int code = m_chip.Write(0x0A, 0x0001);
-    if (code == kSuccess && m_device.queue.IsBoardType(kBoardWithMemory)) {
+    if (code == kSuccess && m_device.queue.board.Is(kBoardWithMemory)) {
         uint32_t value = 128;
-        m_device.driver.WriteRegisterBlock(static_cast<uint16_t>(m_device.queue.deviceId), 2, 0x1000, &value,
-                                           nullptr, sizeof value);
+        m_device.driver.WriteRegisterBlock(static_cast<uint16_t>(m_device.driver.GetDeviceId()), 2, 0x1000,
+                                           &value, nullptr, sizeof value);
     }
     if (code == kSuccess)
         code = m_chip.Write(HorizontalBlanking, 0x012E);

@@ -129,7 +129,7 @@ bool MT9J001::IsColor() const
 
 bool MT9J001::IsOnGigeBoard() const
 {
-    return IsOneOf(m_device.queue.GetBoardType(),
+    return IsOneOf(m_device.queue.board.type,
                    {board::kGigEKA, board::kGigEKB, board::kGigEKG, board::kGigEPoE});
 }
 
@@ -140,7 +140,7 @@ int MT9J001::GetSensorInfo(SensorInfoRecord* info)
     if (code != kSuccess)
         return code;
     std::ranges::fill(info->model, 0);
-    ModelName(m_device.queue, variant->code, IsColorSensorId(m_sensorId), variant->suffix)
+    ModelName(m_device.queue.board, variant->code, IsColorSensorId(m_sensorId), variant->suffix)
         .copy(info->model, sizeof info->model - 1);
     return kSuccess;
 }
@@ -250,7 +250,7 @@ int MT9J001::InitSensor(uint32_t)
         if (block[0] == 'N' && block[1] == 'F' && block[2] == '1' && block[4] > 5 && block[9] == 0xC5)
             m_factoryGains = {block[11], block[13], block[10], block[12]};
     }
-    if (m_device.queue.blockStatus) {
+    if (m_device.queue.board.blockStatus) {
         platform::SleepMs(20);
         const int clocked = m_device.bus.SendMessageA240(facts.defaultClock, &kResumeClock);
         code = code != kSuccess ? code : clocked;

@@ -110,7 +110,7 @@ int MT9M001::SetTriggerMode(uint32_t triggered)
     int code = kSuccess;
     {
         std::optional<CaptureHold> hold;
-        const bool goesOn = m_device.queue.blockStatus && m_device.queue.IsUsb2Board();
+        const bool goesOn = m_device.queue.board.blockStatus && m_device.queue.board.IsUsb2();
         if (!goesOn)
             hold.emplace(m_device.queue);
         code = m_chip.Modify(ReadMode1, kSnapshot, triggered ? kSnapshot : 0);
@@ -123,7 +123,7 @@ int MT9M001::SetTriggerMode(uint32_t triggered)
         if (goesOn)
             return code;
     }
-    if (!m_triggered && !m_device.queue.IsGigEBoard()) {
+    if (!m_triggered && !m_device.queue.board.IsGigE()) {
         for (const uint8_t line : {0, 4, 0}) { // a pulse
             CameraMessage message{0x0F40, {0, 4, line, 0}};
             m_device.messages.Send(&message, 6);
@@ -257,7 +257,7 @@ int MT9M001::LoadCalibration()
     m_calibration.reset();
     // Many cameras have no such memory.
     m_device.driver.DeviceRead(FactoryBlocks, kCalibrationAddress, &block, sizeof block,
-                               m_device.queue.deviceId);
+                               m_device.driver.GetDeviceId());
     if (std::memcmp(block.name, "NF1", 3) != 0 || block.version < 8)
         return kSuccess;
     if (const auto slope = block.slope.Read(0))

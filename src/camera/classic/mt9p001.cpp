@@ -134,7 +134,7 @@ bool MT9P001::HasFixedClock() const
 
 bool MT9P001::IsOnSmallBoard() const
 {
-    return IsOneOf(m_device.queue.GetBoardType(), {board::kUsb3KB, board::kUsb3KE});
+    return IsOneOf(m_device.queue.board.type, {board::kUsb3KB, board::kUsb3KE});
 }
 
 // ---- Start
@@ -173,7 +173,7 @@ int MT9P001::InitSensor(uint32_t keep)
           ShutterDelay, Restart, RowSize, HorizontalBlanking})
         if (code == kSuccess)
             code = ReadKept(address);
-    if (code == kSuccess && m_device.queue.extended)
+    if (code == kSuccess && m_device.queue.board.extended)
         code = m_chip.Modify(PixelClockControl, 0, 0x8000);
     return code;
 }
@@ -243,8 +243,8 @@ std::optional<ClockRange> MT9P001::GetClockRange() const
 {
     if (HasFixedClock())
         return ClockRange{kFixedClock, kFixedClock};
-    auto range = FindClockRange(kClocks, m_device.queue.GetBoardType(), m_factorX);
-    const bool isUsb = m_device.queue.IsUsb2Board() || m_device.queue.IsUsb3Board();
+    auto range = FindClockRange(kClocks, m_device.queue.board.type, m_factorX);
+    const bool isUsb = m_device.queue.board.IsUsb2() || m_device.queue.board.IsUsb3();
     if (range && isUsb && HasFastClocks())
         range->maximum = kFastClock;
     if (range && IsOnSmallBoard() && !IsColor())
@@ -262,21 +262,21 @@ int MT9P001::GetDefaultPixelClock(uint32_t* clock)
     constexpr uint32_t kDefaultOnFastLink = 96;
     if (HasFixedClock() || !IsOnSmallBoard())
         return Give(clock, facts.defaultClock);
-    return Give(clock, m_device.queue.fastLink ? kDefaultOnFastLink
-                       : IsColor()             ? facts.defaultClock
-                                               : kLowestMonoClock);
+    return Give(clock, m_device.queue.board.fastLink ? kDefaultOnFastLink
+                       : IsColor()                   ? facts.defaultClock
+                                                     : kLowestMonoClock);
 }
 
 bool MT9P001::TakesListedClocksOnly() const
 {
-    return HasFastClocks() || m_device.queue.IsNewGigEBoard();
+    return HasFastClocks() || m_device.queue.board.IsNewGigE();
 }
 
 std::vector<uint32_t> MT9P001::ListedClocks() const
 {
     if (!IsColor() && IsOnSmallBoard())
         return ClocksBetween(kLowestMonoClock, kFastClock);
-    if (m_factorX == 1 || !m_device.queue.IsNewGigEBoard())
+    if (m_factorX == 1 || !m_device.queue.board.IsNewGigE())
         return ClocksBetween(5, kFastClock);
     std::vector<uint32_t> clocks = ClocksBetween(5, 112);
     clocks.push_back(113);
@@ -306,7 +306,7 @@ int MT9P001::ApplyPixelClock(uint32_t clock, uint32_t)
         return kInvalidParameter;
 
     const CaptureHold hold(m_device.queue);
-    if (!(queue.blockStatus && queue.IsUsb2Board()))
+    if (!(queue.board.blockStatus && queue.board.IsUsb2()))
         WriteRestart(BeginFrame | Pause);
     int code = WriteSlewRates(clock);
     if (code == kSuccess)
@@ -320,7 +320,7 @@ int MT9P001::ApplyPixelClock(uint32_t clock, uint32_t)
 int MT9P001::WriteSlewRates(uint32_t clock)
 {
     constexpr uint16_t kRates = 0x1F80;
-    const auto steps = m_device.queue.IsGigEBoard() ? std::array{30u, 70u, 100u} : std::array{25u, 50u, 75u};
+    const auto steps = m_device.queue.board.IsGigE() ? std::array{30u, 70u, 100u} : std::array{25u, 50u, 75u};
     const auto data = 2 + static_cast<uint32_t>(
                               std::ranges::count_if(steps, [clock](uint32_t step) { return clock >= step; }));
     const uint32_t clocked = clock >= kFastClock ? data + 2 : data;

@@ -79,7 +79,7 @@ private:
 
     bool HasNewerGains() const;
     bool HasFixedClock() const;
-    bool HasFastClocks() const { return m_device.queue.blockStatus && m_device.queue.fastLink; }
+    bool HasFastClocks() const { return m_device.queue.board.blockStatus && m_device.queue.board.fastLink; }
     bool IsOnSmallBoard() const;
     bool TakesListedClocksOnly() const;
     std::vector<uint32_t> ListedClocks() const;

@@ -61,7 +61,7 @@ uint32_t MT9P001::FrameRows(bool triggered) const
 
 int MT9P001::GetDefaultFrameRate(double* fps)
 {
-    return Give(fps, IsOnSmallBoard() && m_device.queue.fastLink ? 10 : facts.defaultFrameRate);
+    return Give(fps, IsOnSmallBoard() && m_device.queue.board.fastLink ? 10 : facts.defaultFrameRate);
 }
 
 int MT9P001::GetFrameRate(const Now& now, double* fps)

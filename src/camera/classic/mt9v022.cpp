@@ -87,7 +87,7 @@ int MT9V022::GetSensorInfo(SensorInfoRecord* info)
 int MT9V022::InitSensor(uint32_t keep)
 {
     constexpr uint16_t kNewerVersion = 0x1313;
-    const uint32_t level = m_device.queue.timingLevel;
+    const uint32_t level = m_device.queue.board.timingLevel;
     if (level >= 1 && level <= 3)
         m_minBlankRows = level == 3 ? 50 : 80;
     if (!keep)
@@ -180,7 +180,7 @@ bool MT9V022::HasSlowClock() const
 
 std::optional<ClockRange> MT9V022::GetClockRange() const
 {
-    const uint8_t board = m_device.queue.GetBoardType();
+    const uint8_t board = m_device.queue.board.type;
     const bool isUsb = std::ranges::count(kUsbBoards, board) != 0 && board != 0;
     const auto range = isUsb && HasFastClocks() ? FindClockRange(kFastLinkClocks, board, m_factorX)
                                                 : FindClockRange(kClocks, board, m_factorX);
@@ -272,7 +272,7 @@ RowTiming MT9V022::Timing(const Rect& area) const
 int MT9V022::WriteBlankRows(uint32_t rows)
 {
     std::optional<CaptureHold> hold;
-    if (!m_device.queue.blockStatus)
+    if (!m_device.queue.board.blockStatus)
         hold.emplace(m_device.queue);
     return m_chip.Write(VerticalBlanking, m_triggered ? kTriggeredBlankRows : rows);
 }
@@ -382,7 +382,7 @@ int MT9V022::SetBinning(uint32_t mode)
     constexpr uint16_t kBinningBits = 0x000F;
     const CDrvQueueMgr& queue = m_device.queue;
     const uint32_t factorX = camera::FactorX(mode), factorY = camera::FactorY(mode);
-    const bool isUsb = queue.IsUsb2Board() || queue.IsUsb3Board();
+    const bool isUsb = queue.board.IsUsb2() || queue.board.IsUsb3();
     if (isUsb && factorX > 1 && queue.GetPixelClock() < 4 * factorX)
         return kInvalidPixelClock;
 
@@ -403,7 +403,7 @@ int MT9V022::SetBinning(uint32_t mode)
 int MT9V022::MirrorColumns(bool mirrored)
 {
     std::optional<CaptureHold> hold;
-    if (!m_device.queue.blockStatus)
+    if (!m_device.queue.board.blockStatus)
         hold.emplace(m_device.queue);
     return m_chip.Modify(ReadMode, MirrorsColumns, mirrored ? MirrorsColumns : 0);
 }

@@ -108,7 +108,7 @@ private:
     int WriteShutterRows(uint32_t rows) override;
 
     bool HasSlowClock() const;
-    bool HasFastClocks() const { return m_device.queue.blockStatus && m_device.queue.fastLink; }
+    bool HasFastClocks() const { return m_device.queue.board.blockStatus && m_device.queue.board.fastLink; }
     bool TakesListedClocksOnly() const { return HasFastClocks() || HasSlowClock(); }
     std::optional<ClockRange> GetClockRange() const;
     int ListedClocks(std::vector<uint32_t>* clocks) const;

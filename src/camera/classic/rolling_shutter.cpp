@@ -59,7 +59,7 @@ int RollingFlashWindow(CDrvQueueMgr& queue, double rowUs, uint32_t height, uint3
 
 uint32_t RowTimedSensor::ByTimingLevel(uint32_t relaxed, uint32_t usual) const
 {
-    const uint32_t level = m_device.queue.timingLevel;
+    const uint32_t level = m_device.queue.board.timingLevel;
     return level == 1 || level == 2 ? relaxed : usual;
 }
 
@@ -175,7 +175,7 @@ int RowTimedSensor::GetFlashOffset(uint32_t* offset, const Now& now)
         return Give(offset, 0);
     double us = timing.flashOffsetRows * timing.rowClocks / now.clock;
     if (timing.flashOffsetHasBoardLag)
-        us += m_device.queue.IsGigEBoard() ? 100 : -26;
+        us += m_device.queue.board.IsGigE() ? 100 : -26;
     return Give(offset, camera::ToU32(us));
 }
 

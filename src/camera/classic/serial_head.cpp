@@ -207,7 +207,7 @@ int SerialHead::ChangeClock(uint32_t clock)
         code = Run();
     if (code == kSuccess)
         code = RestoreLevels();
-    const uint32_t board = m_device.queue.GetBoardType();
+    const uint32_t board = m_device.queue.board.type;
     if (code == kSuccess && (board & (kUsbBoard | kGigeBoard)))
         code = m_chip.Write(Shifted(BoardKind), board & kUsbBoard ? 0x04000000 : 0);
 

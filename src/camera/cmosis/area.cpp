@@ -66,7 +66,7 @@ void CCameraCmosisCmv::ProgramArea()
 {
     const Rect& area = m_set.area;
     const LineScan& merge = m_set.merge;
-    if (IsMerging() || m_queue.HasCapabilities(capability::LineScan))
+    if (IsMerging() || m_queue.board.Has(capability::LineScan))
         Check(SetUpBoardForLineScan(*this, merge.mode, Readings()));
 
     Write16(reg::Lines, LinesRead());
@@ -85,7 +85,7 @@ void CCameraCmosisCmv::ProgramArea()
         Write16(reg::WindowRow + 2, isSplit ? SensorRow(merge.position, half) : 0);
     }
 
-    if (m_queue.HasCapabilities(capability::CropX))
+    if (m_queue.board.Has(capability::CropX))
         Check(m_queue.SetHorizontalCrop(static_cast<uint16_t>(area.x0), static_cast<uint16_t>(area.width())));
     if (m_set.testImage == VY_TEST_IMAGE_VERTICAL_GREYS)
         ShowTestImage(); // it begins at another row

@@ -47,7 +47,7 @@ CCameraCmosisCmv::CCameraCmosisCmv(uint16_t sensorId, CDriverBase& device, const
     } else {
         m_wideClocks =
             platform::LibrarySetting(platform::Root::Machine, "CMOSIS_KG1_CompatibilityMode") == 1 &&
-            !m_queue.blockStatus && !m_queue.IsNewGigEKAOrKG();
+            !m_queue.board.blockStatus && !m_queue.board.IsNewGigEKAOrKG();
     }
     m_formats->AddCentered(m_model.formats, kWidth, m_model.height, 4, 2);
 
@@ -59,14 +59,14 @@ CCameraCmosisCmv::CCameraCmosisCmv(uint16_t sensorId, CDriverBase& device, const
 
 int CCameraCmosisCmv::GetSensorInfo(SensorInfoRecord* info)
 {
-    if (!info ||
-        !IsOneOf(m_queue.GetBoardType(), {board::kUsb3KA, board::kUsb3KB, board::kUsb3KG, board::kGigEKG,
-                                          board::kNewGigEKH, board::kNewGigEKA, board::kNewGigEKG}))
+    if (!info || !IsOneOf(m_queue.board.type, {board::kUsb3KA, board::kUsb3KB, board::kUsb3KG, board::kGigEKG,
+                                               board::kNewGigEKH, board::kNewGigEKA, board::kNewGigEKG}))
         return kInvalidParameter;
     const Spectrum spectrum = m_color                                ? Spectrum::Color
                               : m_sensorId == m_model.nearInfraredId ? Spectrum::NearInfrared
                                                                      : Spectrum::Mono;
-    std::snprintf(info->model, sizeof info->model, "%s", ModelName(m_queue, m_model.code, spectrum).c_str());
+    std::snprintf(info->model, sizeof info->model, "%s",
+                  ModelName(m_queue.board, m_model.code, spectrum).c_str());
     info->sensorId = m_sensorId;
     info->colour = m_color ? 2 : 1;
     info->width = kWidth;

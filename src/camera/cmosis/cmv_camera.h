@@ -202,8 +202,8 @@ private:
     int ResetDataPath();
 
     // ---- pixel_clock.cpp
-    ClockRules Rules() const { return {m_queue.IsNewGigEKAOrKG(), m_wideClocks}; }
-    bool IsSimpleGigeBoard() const { return m_queue.IsGigEBoard() && !m_queue.IsNewGigEKAOrKG(); }
+    ClockRules Rules() const { return {m_queue.board.IsNewGigEKAOrKG(), m_wideClocks}; }
+    bool IsSimpleGigeBoard() const { return m_queue.board.IsGigE() && !m_queue.board.IsNewGigEKAOrKG(); }
     uint32_t UsualClock(Depth depth) const;
     std::vector<uint32_t> OfferedClocks(Depth depth) const;
 

@@ -48,7 +48,7 @@ int CCameraCmosisCmv::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t*
                                       uint32_t)
 {
     return Guarded([&] {
-        Require(m_queue.HasCapabilities(capability::ColourGains), kNotSupported);
+        Require(m_queue.board.Has(capability::ColourGains), kNotSupported);
         if (!m_color)
             *red = *green = *blue = 0;
         std::array<double, 4> gains = m_gains;
@@ -152,7 +152,7 @@ void CCameraCmosisCmv::ShowTestImage()
 int32_t CCameraCmosisCmv::TestImageRow() const
 {
     constexpr int32_t kPeriod = 1024;
-    const uint32_t row = m_queue.fastLink || m_set.merge.IsSplit() ? FirstSensorRow() : m_set.area.y0;
+    const uint32_t row = m_queue.board.fastLink || m_set.merge.IsSplit() ? FirstSensorRow() : m_set.area.y0;
     return (static_cast<int32_t>(row) - m_model.testImageRow) % kPeriod;
 }
 

@@ -34,9 +34,9 @@ bool IsDepth(uint32_t depth)
 
 uint32_t CCameraCmosisCmv::UsualClock(Depth depth) const
 {
-    if (m_queue.IsNewGigEKAOrKG())
+    if (m_queue.board.IsNewGigEKAOrKG())
         return depth == Depth::Bits10 ? 120 : 60;
-    if (m_queue.IsGigEBoard())
+    if (m_queue.board.IsGigE())
         return 80;
     if (m_slow)
         return 33;
@@ -69,7 +69,7 @@ std::vector<uint32_t> CCameraCmosisCmv::OfferedClocks(Depth depth) const
         std::erase_if(clocks, [&](uint32_t clock) { return FindClock(clock, depth, Rules())->highRate; });
 
     if (m_set.merge.mode == LineScan::kFreeRunning)
-        limit(m_queue.IsNewGigEKAOrKG() ? 120 : 80);
+        limit(m_queue.board.IsNewGigEKAOrKG() ? 120 : 80);
     if (m_slow)
         clocks.resize(std::min(clocks.size(), kSlowClocks));
     if (IsSimpleGigeBoard())
@@ -110,7 +110,7 @@ int CCameraCmosisCmv::ColorConverter(uint32_t colorMode, uint32_t* converters)
     const auto withoutCamera = [&](bool applies) { *converters &= applies ? ~kConvertedByCamera : ~0u; };
     const auto withoutAny = [&](bool applies) { *converters &= applies ? 0 : ~0u; };
 
-    if (m_queue.blockStatus) {
+    if (m_queue.board.blockStatus) {
         withoutCamera((m_clock.highRate || IsMerging()) && needsConversion(colorMode));
         withoutAny(IsDeepMode(colorMode) && m_clock.pixelClock > OfferedClocks(Depth::Bits12).back());
     } else {

@@ -191,7 +191,7 @@ void CCameraCmosisCmv::ConnectLink()
     using namespace data_interface;
     const DataFormat format = m_clock.depth == Depth::Bits12 ? DataFormat::Bits12 : DataFormat::Bits10;
     Check(m_link.Configure(CLvdsInterfaceConfig(m_clock.LaneClock() / 2, static_cast<uint8_t>(m_clock.lanes),
-                                                m_clock.highRate, false, format, m_queue.GetBoardType())));
+                                                m_clock.highRate, false, format, m_queue.board.type)));
     Check(m_link.PowerUp());
 }
 

@@ -52,7 +52,7 @@ int E2vSensor::GetSensorInfo(SensorInfoRecord* info)
     if (const int code = Describe(info, sensor); code != kSuccess)
         return code;
     std::ranges::fill(info->model, 0);
-    ModelName(m_queue, m_variant.code, m_variant.named, m_variant.suffix)
+    ModelName(m_queue.board, m_variant.code, m_variant.named, m_variant.suffix)
         .copy(info->model, sizeof info->model - 1);
     info->width = facts.width * SensorsSideBySide();
     info->height = m_mostLines;
@@ -71,21 +71,21 @@ int E2vSensor::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrecti
 
 bool E2vSensor::IsOnUsbBoard() const
 {
-    return IsOneOf(m_queue.GetBoardType(),
+    return IsOneOf(m_queue.board.type,
                    {board::kUsb2KA, board::kUsb2KC, board::kUsb2Type42, board::kUsb2Type45, board::kUsb3KA,
                     board::kUsb3KB, board::kUsb3KG, board::kUsb3KE});
 }
 
 bool E2vSensor::IsOnPlainGigeBoard() const
 {
-    return IsOneOf(m_queue.GetBoardType(),
+    return IsOneOf(m_queue.board.type,
                    {board::kGigEKA, board::kGigEKB, board::kGigEKG, board::kGigEPoE, board::kGigEKQ});
 }
 
 bool E2vSensor::CanMerge() const
 {
     return m_initialised &&
-           (HasMergeMemory() || IsOneOf(m_queue.GetBoardType(), {board::kGigEKA, board::kGigEKG}));
+           (HasMergeMemory() || IsOneOf(m_queue.board.type, {board::kGigEKA, board::kGigEKG}));
 }
 
 // ---- Start

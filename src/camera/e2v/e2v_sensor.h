@@ -239,11 +239,11 @@ protected:
     void FinishStart(uint32_t logValue);
 
     // ---- Board and state
-    bool HasFastClocks() const { return m_queue.blockStatus && m_queue.fastLink; }
-    bool TakesListedClocksOnly() const { return HasFastClocks() || m_queue.IsNewGigEKAOrKG(); }
+    bool HasFastClocks() const { return m_queue.board.blockStatus && m_queue.board.fastLink; }
+    bool TakesListedClocksOnly() const { return HasFastClocks() || m_queue.board.IsNewGigEKAOrKG(); }
     bool IsOnUsbBoard() const;
     bool IsOnPlainGigeBoard() const;
-    bool HasMergeMemory() const { return m_queue.IsUsb3Board() || m_queue.IsNewGigEKAOrKG(); }
+    bool HasMergeMemory() const { return m_queue.board.IsUsb3() || m_queue.board.IsNewGigEKAOrKG(); }
     bool CanMerge() const;
     bool IsMerging() const { return m_merge.mode != 0; }
     bool IsScaling() const { return m_scalerMode & 1; }
@@ -314,7 +314,7 @@ private:
     static constexpr uint32_t kGridCells = 4;
 
     void CreateSequencer();
-    bool PausesBoardClock() const { return m_queue.blockStatus || m_queue.IsNewGigEKAOrKG(); }
+    bool PausesBoardClock() const { return m_queue.board.blockStatus || m_queue.board.IsNewGigEKAOrKG(); }
     void ResumeBoardClock();
     void WriteTriggerMode(bool triggered);
     void WhileHalted(bool halt, const std::function<void()>& work);

@@ -161,14 +161,15 @@ std::optional<ClockRange> CE2vEV76C560::Clocks() const
 {
     const auto upTo = [](uint32_t highest) { return ClockRange{kLowestClock, highest}; };
     if (IsOnUsbBoard())
-        return upTo(HasFastClocks() ? ListedClocks().back() : ScaledUsb2Clock(m_queue.blockStatus ? 86 : 85));
-    if (m_queue.IsBoardType(board::kGigEKD))
+        return upTo(HasFastClocks() ? ListedClocks().back()
+                                    : ScaledUsb2Clock(m_queue.board.blockStatus ? 86 : 85));
+    if (m_queue.board.Is(board::kGigEKD))
         return upTo(85);
     if (IsOnPlainGigeBoard())
         return upTo(BinsAfterStart() || IsMerging() ? 85 : 71);
     if (SensorsSideBySide() > 1)
         return upTo(BinsAfterStart() ? 85 : 43);
-    if (m_queue.IsNewGigEBoard())
+    if (m_queue.board.IsNewGigE())
         return upTo(86);
     return std::nullopt;
 }
@@ -220,7 +221,7 @@ E2vSensor::ReadoutKind CE2vEV76C560::KindOfReadout(bool fewRows) const
 bool CE2vEV76C560::NeedsLongerBlanking() const
 {
     const bool isFast = m_correctsDefects ? m_scale > 2.25 && m_clock > 80 : m_scale > 2 && m_clock > 70;
-    return m_queue.IsUsb2Board() && IsScaling() && isFast;
+    return m_queue.board.IsUsb2() && IsScaling() && isFast;
 }
 
 uint32_t CE2vEV76C560::AddedBlankRows() const
@@ -348,9 +349,9 @@ void CE2vEV76C560::SetShutter(uint32_t kind)
 uint32_t CE2vEV76C560::OwnFeatures() const
 {
     uint32_t features = static_cast<uint32_t>(Shutter::GlobalAlternative);
-    if (m_queue.IsBoardType(board::kUsb2Type42))
+    if (m_queue.board.Is(board::kUsb2Type42))
         features |= feature::I2cRestart;
-    if (m_queue.IsUsb3Board() && m_queue.fastLink &&
+    if (m_queue.board.IsUsb3() && m_queue.board.fastLink &&
         platform::LibrarySetting(platform::Root::Machine, "ExtendedPixelClockE2V") == 1)
         features |= feature::WideClock;
     return features;
@@ -382,7 +383,7 @@ void CE2vEV76C560::OwnCommand(uint32_t command, const CommandBuffer& buffer)
 // The sensor has been started in the new mode before.
 void CE2vEV76C560::WideClockCommand(uint32_t command, const CommandBuffer& buffer)
 {
-    Require(m_queue.blockStatus, kNotSupported);
+    Require(m_queue.board.blockStatus, kNotSupported);
     if (command != VY_DEVICE_FEATURE_SET_WIDE_CLOCK)
         return buffer.Put(command == VY_DEVICE_FEATURE_GET_WIDE_CLOCK && m_offersWideClocks);
     Require(buffer.In() <= 1);
@@ -392,7 +393,7 @@ void CE2vEV76C560::WideClockCommand(uint32_t command, const CommandBuffer& buffe
 void CE2vEV76C560::SetI2cRestart(uint32_t value)
 {
     constexpr uint32_t kMessageBytes = 6;
-    Require(m_queue.IsBoardType(board::kUsb2Type42), kNotSupported);
+    Require(m_queue.board.Is(board::kUsb2Type42), kNotSupported);
     CameraMessage message{0xA840, {0, 0, static_cast<uint8_t>(value)}};
     Check(m_device.messages.Send(&message, kMessageBytes));
     m_i2cRestart = static_cast<uint8_t>(value);
@@ -425,10 +426,11 @@ void CE2vEV76C560::RestartSensorLink()
 {
     constexpr uint32_t kBoardRegisters = 4, kReset = 0x0A0A0004; // kind of memory, address
     uint32_t before = 0;
-    Check(m_device.driver.DeviceRead(kBoardRegisters, kReset, &before, sizeof before, m_queue.deviceId));
+    Check(m_device.driver.DeviceRead(kBoardRegisters, kReset, &before, sizeof before,
+                                     m_device.driver.GetDeviceId()));
     for (const uint32_t value : {before & ~1u, before | 1u})
-        Check(
-            m_device.driver.DeviceWrite(kBoardRegisters, kReset, &value, sizeof value, m_queue.deviceId, 0));
+        Check(m_device.driver.DeviceWrite(kBoardRegisters, kReset, &value, sizeof value,
+                                          m_device.driver.GetDeviceId(), 0));
 }
 
 int CE2vEV76C560::SetBlackLevelHalf(uint32_t automatic, uint32_t offset, uint32_t clock, uint32_t half)

@@ -30,7 +30,7 @@ private:
 
     std::optional<ClockRange> Clocks() const override;
     std::vector<uint32_t> ListedClocks() const override;
-    uint32_t DefaultClockWhileMerging() const override { return m_queue.GetBoardType() < 0x80 ? 86 : 85; }
+    uint32_t DefaultClockWhileMerging() const override { return m_queue.board.type < 0x80 ? 86 : 85; }
     double SensorClockMHz() const override;
     void FollowClock(uint32_t before) override;
     void FinishClockChange() override;
@@ -46,7 +46,7 @@ private:
     Response ResponseOf(LogMode mode, uint32_t gain) const override;
     uint16_t LevelBit() const override { return 0x40; }
     uint32_t DefaultLogGain() const override { return m_variant.nearInfrared ? 1 : 3; }
-    uint32_t SensorsSideBySide() const override { return m_queue.IsBoardType(board::kRobotic) ? 2 : 1; }
+    uint32_t SensorsSideBySide() const override { return m_queue.board.Is(board::kRobotic) ? 2 : 1; }
     int32_t MirroredMergeShift() const override { return -4; }
     uint32_t MergedHeight() const override { return HasMergeMemory() ? 8000 : 4000; }
     void PrepareMerge() override;

@@ -117,7 +117,7 @@ int CE2vEV76C570::InitSensor(uint32_t)
         m_registers.Write(kStart);
         WriteShutterRegisters(true);
         FinishStart(kUsualLogValue);
-        if (m_queue.IsUsb3Board())
+        if (m_queue.board.IsUsb3())
             SendPulses(m_multiExposure, m_pulses);
         if (m_otherBias)
             SetOtherBias(true);
@@ -137,18 +137,18 @@ std::optional<ClockRange> CE2vEV76C570::Clocks() const
     const auto upTo = [](uint32_t highest) { return ClockRange{kLowestClock, highest}; };
     if (IsOnUsbBoard())
         return upTo(HasFastClocks() ? kHighestClock : ScaledUsb2Clock(90));
-    if (m_queue.IsBoardType(board::kGigEKD))
+    if (m_queue.board.Is(board::kGigEKD))
         return upTo(102);
     if (IsOnPlainGigeBoard())
         return upTo(BinsAfterStart() ? 90 : 72);
-    if (m_queue.IsNewGigEBoard())
+    if (m_queue.board.IsNewGigE())
         return upTo(112);
     return std::nullopt;
 }
 
 std::vector<uint32_t> CE2vEV76C570::ListedClocks() const
 {
-    return ClocksBetween(kLowestClock, m_queue.IsNewGigEKAOrKG() ? 112 : kHighestClock);
+    return ClocksBetween(kLowestClock, m_queue.board.IsNewGigEKAOrKG() ? 112 : kHighestClock);
 }
 
 void CE2vEV76C570::FollowClock(uint32_t before)
@@ -171,7 +171,7 @@ E2vSensor::ReadoutKind CE2vEV76C570::KindOfReadout(bool fewRows) const
 int CE2vEV76C570::GetDefaultFrameRate(double* fps)
 {
     const bool isSlower =
-        m_initialised && IsOneOf(m_queue.GetBoardType(), {board::kUsb3KG, board::kGigEKG, board::kNewGigEKG});
+        m_initialised && IsOneOf(m_queue.board.type, {board::kUsb3KG, board::kGigEKG, board::kNewGigEKG});
     return isSlower ? Give(fps, 11.46) : E2vSensor::GetDefaultFrameRate(fps);
 }
 
@@ -317,14 +317,14 @@ void CE2vEV76C570::SetShutter(uint32_t kind)
 
 uint32_t CE2vEV76C570::OwnFeatures() const
 {
-    return m_queue.IsUsb3Board() ? camera::feature::MultiExposure : 0u;
+    return m_queue.board.IsUsb3() ? camera::feature::MultiExposure : 0u;
 }
 
 void CE2vEV76C570::OwnCommand(uint32_t command, const CommandBuffer& buffer)
 {
     if (command == kSetOtherBias)
         return SetOtherBias(buffer.In() == 1);
-    Require(m_queue.IsUsb3Board(), kNotSupported);
+    Require(m_queue.board.IsUsb3(), kNotSupported);
     MultiExposureCommand(command, buffer);
 }
 

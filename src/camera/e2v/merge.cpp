@@ -149,7 +149,7 @@ void E2vSensor::SwitchStandby(bool on)
 
 void E2vSensor::SendMergeFeature()
 {
-    if (m_queue.HasCapabilities(capability::LineScan))
+    if (m_queue.board.Has(capability::LineScan))
         Check(camera::SetUpBoardForLineScan(*this, m_merge.mode, m_merge.readings));
 }
 

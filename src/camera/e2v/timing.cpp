@@ -36,8 +36,8 @@ uint32_t E2vSensor::ScaledUsb2Clock(uint32_t highest) const
 
 bool E2vSensor::HasFastDefaults() const
 {
-    return m_initialised && m_queue.fastLink &&
-           (m_queue.IsBoardType(board::kUsb3KB) || m_queue.IsBoardType(board::kUsb3KE));
+    return m_initialised && m_queue.board.fastLink &&
+           (m_queue.board.Is(board::kUsb3KB) || m_queue.board.Is(board::kUsb3KE));
 }
 
 int E2vSensor::GetDefaultPixelClock(uint32_t* clock)

@@ -17,13 +17,13 @@ constexpr uint64_t kMs = 10'000; // of file times
 // Network cameras tell it in a block of their configuration, the others in a memory of its own. 0: not told.
 uint8_t ReadLensType(CDriverBase& device)
 {
-    if (device.queue.GetBoardType() & 0x80) {
+    if (device.queue.board.type & 0x80) {
         constexpr uint32_t lensBlock = 0x3FBF0007;
         constexpr uint16_t blockSize = 15;
         std::array<uint8_t, 256> block{};
         std::memcpy(&block[0], &lensBlock, sizeof lensBlock);
         std::memcpy(&block[6], &blockSize, sizeof blockSize);
-        const auto camera = devicedriver::NetworkTarget::Device(device.queue.deviceId);
+        const auto camera = devicedriver::NetworkTarget::Device(device.driver.GetDeviceId());
         const NtStatus status =
             devicedriver::SendConfiguration(request::DeviceConfiguration, camera, block, block);
         return status == kStatusSuccess ? block[16] : 0;
@@ -94,7 +94,7 @@ void Lens::SetFocus(uint32_t focus)
 void Lens::MoveTo(Action action, uint32_t focus)
 {
     Require(m_model != nullptr, kNotSupported);
-    const double temperature = ReadTemperature(m_device.queue.deviceId);
+    const double temperature = ReadTemperature(m_device.driver.GetDeviceId());
     const int settleMs = m_model->settleMs[static_cast<uint8_t>(action)] + responseMs - int{kUsualResponseMs};
     const double exposureMs =
         action == Action::SingleRun ? m_device.queue.GetTimeoutControl()->GetExposureMs() : 0;

@@ -130,7 +130,7 @@ int CCameraSonyImx::SetBinning(uint32_t mode)
 {
     return Apply([&] {
         const uint32_t ofSensor = Ask(&CCamera::GetSupportedBinning);
-        const uint32_t ofBoard = mode != ofSensor ? m_queue.GetSupportedFactors(0) : 0;
+        const uint32_t ofBoard = mode != ofSensor ? m_queue.board.binningModes : 0;
         Check((mode & ~(ofSensor | ofBoard)) == 0 ? kSuccess : kInvalidParameter);
         WhileInStandby([&] {
             ApplyBinning(mode);
@@ -185,9 +185,9 @@ void CCameraSonyImx::ClearFpgaCrop()
 
 void CCameraSonyImx::ClearFpgaCropIfAny()
 {
-    if (m_queue.HasCapabilities(capability::CropY))
+    if (m_queue.board.Has(capability::CropY))
         Check(m_queue.ClearVerticalCrop());
-    if (m_queue.HasCapabilities(capability::CropX))
+    if (m_queue.board.Has(capability::CropX))
         Check(m_queue.ClearHorizontalCrop());
 }
 

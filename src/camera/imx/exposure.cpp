@@ -21,7 +21,7 @@ uint32_t CCameraSonyImx::WholeLinesIn(double ms) const
 int CCameraSonyImx::GetDefaultFrameRate(double* fps)
 {
     const BoardRates& rates = m_model.defaultRate;
-    return Give(fps, IsOnSlowBoard() ? rates.slow : m_queue.IsGigEBoard() ? rates.gige : rates.fast);
+    return Give(fps, IsOnSlowBoard() ? rates.slow : m_queue.board.IsGigE() ? rates.gige : rates.fast);
 }
 
 uint32_t CCameraSonyImx::GetPeriodLines(double fps) const

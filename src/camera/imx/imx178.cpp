@@ -103,7 +103,7 @@ void CCameraSonyImx178::WakeUp()
 
 int CCameraSonyImx178::SetShutterMode(uint32_t mode)
 {
-    if (!m_device.host.IsPersistentMemorySupported() && !m_queue.IsBoardType(board::kUsb3KA))
+    if (!m_queue.board.hasPersistentMemory && !m_queue.board.Is(board::kUsb3KA))
         return kNotSupportedByCamera;
     return Guarded([&] {
         LivePause pause(m_device);

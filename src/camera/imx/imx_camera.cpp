@@ -44,7 +44,7 @@ CCameraSonyImx::CCameraSonyImx(uint16_t sensorId, CDriverBase& device, const Wir
       m_link(device),
       m_registers(std::make_unique<RegisterIO::CRegisterIO_RequestMgr>(
           m_requestManager = std::make_shared<CRequestManager>(device.driver, wiring.bus))),
-      m_timingMaps(BuildTimingMaps(m_model.clocks, m_queue.IsGigEBoard(), OffersAdditionalClock()))
+      m_timingMaps(BuildTimingMaps(m_model.clocks, m_queue.board.IsGigE(), OffersAdditionalClock()))
 {
     m_set.maxHeight = m_model.height;
     if (auto camera = dynamic_cast<const CCameraSonyImx*>(previous)) {
@@ -58,9 +58,7 @@ CCameraSonyImx::CCameraSonyImx(uint16_t sensorId, CDriverBase& device, const Wir
 
 void CCameraSonyImx::FillImageFormatList()
 {
-    constexpr int kBoardSubsampling = 1;
-    const uint32_t possible =
-        IsOnCompactBoard() ? 0 : m_model.subsampling | m_queue.GetSupportedFactors(kBoardSubsampling);
+    const uint32_t possible = IsOnCompactBoard() ? 0 : m_model.subsampling | m_queue.board.subsamplingModes;
     std::vector<CenteredFormat> formats(m_model.formats.begin(), m_model.formats.end());
     for (CenteredFormat& format : formats)
         if (format.subsampling & ~possible) // then it is a smaller part of the sensor
@@ -72,8 +70,8 @@ int CCameraSonyImx::GetSensorInfo(SensorInfoRecord* info)
 {
     return Guarded([&] {
         Check(info ? kSuccess : kInvalidParameter);
-        Check(IsKnownBoard(m_queue.GetBoardType()) ? kSuccess : kInvalidParameter);
-        const std::string name = ModelName(m_queue, m_model.code, m_color);
+        Check(IsKnownBoard(m_queue.board.type) ? kSuccess : kInvalidParameter);
+        const std::string name = ModelName(m_queue.board, m_model.code, m_color);
         std::snprintf(info->model, sizeof info->model, "%s", name.c_str());
         info->sensorId = m_sensorId;
         info->colour = m_color ? 2 : 1;
@@ -196,7 +194,7 @@ int CCameraSonyImx::ColorConverter(uint32_t colorMode, uint32_t* converters)
     const bool processed = !IsSensorRawMode(colorMode);
     if (processed && m_channels > 1)
         *converters &= ~kCameraItself;
-    if (!IsEightBitMode(colorMode) && m_channels > (m_queue.IsGigEBoard() ? 1 : 2))
+    if (!IsEightBitMode(colorMode) && m_channels > (m_queue.board.IsGigE() ? 1 : 2))
         *converters = 0;
     if (processed && m_color && m_set.aoi.height == 2)
         *converters = 0;

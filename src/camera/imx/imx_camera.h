@@ -375,7 +375,7 @@ protected:
     void EndMergingOnBoard();
     void ProgramMergeWindows();
     bool CanMirrorNow() const { return !m_set.merge.IsOn() && !m_set.severalAreas; }
-    bool IsOnCompactBoard() const { return m_model.onCompactBoards && m_queue.status2; }
+    bool IsOnCompactBoard() const { return m_model.onCompactBoards && m_queue.board.status2; }
     GridLimits GetGridLimits();
     void ProgramSeveralAreas();
 

@@ -31,23 +31,23 @@ const TimingEntry& CCameraSonyImx::GetTiming(uint32_t clock) const
 
 bool CCameraSonyImx::IsOnSlowBoard() const
 {
-    return m_queue.IsUsb2Board() || (m_queue.IsUsb3Board() && !m_queue.extended);
+    return m_queue.board.IsUsb2() || (m_queue.board.IsUsb3() && !m_queue.board.extended);
 }
 
 uint32_t CCameraSonyImx::ForThisBoard(const BoardClocks& clocks) const
 {
     if (IsOnSlowBoard())
-        return m_queue.highPixelClocks ? clocks.slowHigh : clocks.slow;
-    if (m_queue.IsUsb3Board())
-        return m_queue.highPixelClocks ? clocks.fastHigh : clocks.fast;
-    return m_queue.IsGigEBoard() ? clocks.gige : 0;
+        return m_queue.board.highPixelClocks ? clocks.slowHigh : clocks.slow;
+    if (m_queue.board.IsUsb3())
+        return m_queue.board.highPixelClocks ? clocks.fastHigh : clocks.fast;
+    return m_queue.board.IsGigE() ? clocks.gige : 0;
 }
 
 uint32_t CCameraSonyImx::GetMaxPixelClock() const
 {
     const HighestClocks& highest = m_model.highestClock;
     const uint32_t mode = m_queue.colorMode;
-    if (!m_queue.IsGigEBoard() || IsEightBitMode(mode))
+    if (!m_queue.board.IsGigE() || IsEightBitMode(mode))
         return ForThisBoard(highest.board);
     return IsTenBitMode(mode) ? highest.gigeTenBits : IsDeepMode(mode) ? highest.gigeDeeper : highest.gigeYuv;
 }
@@ -64,7 +64,7 @@ bool CCameraSonyImx::IsPossible(const TimingEntry& entry) const
 
 bool CCameraSonyImx::IsOffered(const TimingEntry& entry) const
 {
-    const bool highClocks = m_queue.highPixelClocks || m_queue.IsGigEBoard();
+    const bool highClocks = m_queue.board.highPixelClocks || m_queue.board.IsGigE();
     const bool forLongExposure =
         m_set.longExposure && std::ranges::count(m_model.longExposureClocks, entry.clock);
     return !entry.longExposureOnly || !highClocks || forLongExposure;
@@ -129,7 +129,7 @@ void CCameraSonyImx::ApplyTimingEntry(const TimingEntry& entry)
     m_channels = entry.channels;
     Check(m_link.Configure(data_interface::CLvdsInterfaceConfig(
         kLinkClock / (2 * entry.divider), entry.lanes, entry.channels == 2, entry.channels == 4,
-        static_cast<data_interface::DataFormat>(entry.bitMode), m_queue.GetBoardType())));
+        static_cast<data_interface::DataFormat>(entry.bitMode), m_queue.board.type)));
 }
 
 void CCameraSonyImx::WritePixelClockRegisterWord(uint32_t lineLength)

@@ -33,7 +33,7 @@ int CCameraSonyImx_RS::GetSensorInfo(SensorInfoRecord* info)
 uint32_t CCameraSonyImx_RS::GetFeatureMask() const
 {
     const uint32_t always = feature::SourceGain | feature::BlackReference | feature::BitDepth;
-    return m_queue.IsBoardType(kBoardLevelCamera) ? always : always | feature::Merge;
+    return m_queue.board.Is(kBoardLevelCamera) ? always : always | feature::Merge;
 }
 
 void CCameraSonyImx_RS::RunUpdateList(Change change)
@@ -167,7 +167,7 @@ void CCameraSonyImx_RS::FollowTriggerMode()
 uint32_t CCameraSonyImx_RS::GetGigeBlankingLines() const
 {
     constexpr double kPauseUs = 310;
-    return m_queue.IsGigEBoard() ? ToU32(kPauseUs / GetLineTimeUs() + 0.5) : 0;
+    return m_queue.board.IsGigE() ? ToU32(kPauseUs / GetLineTimeUs() + 0.5) : 0;
 }
 
 double CCameraSonyImx_RS::GetLongestFrameUs() const

@@ -75,7 +75,7 @@ int CSonyICX::InitSensor(uint32_t)
 {
     const auto& [file, lowest, highest] = m_model.offsetFile;
     const int offset = file ? m_timing.ReadHorizontalOffset(file, lowest, highest) : 0;
-    const uint32_t level = m_device.queue.timingLevel;
+    const uint32_t level = m_device.queue.board.timingLevel;
     if (level >= 1 && level <= 3)
         m_vdLines = level == 3 ? m_model.fastVdLines : m_model.vdLines;
 

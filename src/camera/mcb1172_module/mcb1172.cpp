@@ -51,9 +51,9 @@ int CSonyMCB1172::GetSensorInfo(SensorInfoRecord* info)
         return kInvalidParameter;
     *info = {};
     info->sensorId = m_sensorId;
-    std::string name = ModelName(m_device.queue, kModelCode, Spectrum::Color);
+    std::string name = ModelName(m_device.queue.board, kModelCode, Spectrum::Color);
     char& interface = name[2];
-    if (interface == '3' && !m_device.queue.IsBoardType(board::kUsb3KB))
+    if (interface == '3' && !m_device.queue.board.Is(board::kUsb3KB))
         interface = '1'; // other USB 3 boards bear this model's old name
     name.copy(info->model, sizeof info->model - 1);
     info->colour = VY_SENSOR_YCBCR;
@@ -109,7 +109,7 @@ void CSonyMCB1172::Initialise(bool keep)
     m_processor.Write(Start67, 0x3C);
     m_processor.Write(Start68, 1);
     if (keep) {
-        if (!m_device.queue.IsUsb2Board()) // there it comes with the size
+        if (!m_device.queue.board.IsUsb2()) // there it comes with the size
             SwitchModuleClock(clockBefore);
         return RestoreFocus();
     }
@@ -299,7 +299,7 @@ int CSonyMCB1172::SetTriggerMode(uint32_t mode)
             ReturnToMonitoring();
             m_triggerMode = 0;
             const int code = Guarded([&] {
-                if (m_device.queue.IsUsb2Board())
+                if (m_device.queue.board.IsUsb2())
                     SwitchModuleClock(ClockForSize());
                 ApplyMonitoringMode();
             });

@@ -122,7 +122,7 @@ void CCameraOnSemiPython::ProgramWindows()
 void CCameraOnSemiPython::ProgramBoardForWindows()
 {
     const LineScan& merge = m_set.merge;
-    const bool crops = m_queue.HasCapabilities(capability::CropY);
+    const bool crops = m_queue.board.Has(capability::CropY);
     if (merge.IsOn() && !m_color && BandHeight() == 1) {
         Require(crops, kFailure);
         Check(m_queue.SetVerticalCrop(merge.position, 1));

@@ -83,11 +83,11 @@ bool CCameraOnSemiPythonLarge::OffersExtendedClocks() const
 uint32_t CCameraOnSemiPythonLarge::HighestClock() const
 {
     const bool extended = OffersExtendedClocks();
-    if (m_queue.IsGigEBoard())
+    if (m_queue.board.IsGigE())
         return IsEightBitMode(m_queue.colorMode) && !extended ? 160 : 120;
     if (extended)
-        return !m_queue.highPixelClocks ? 448 : m_set.binning != 0 ? 464 : kTopClock;
-    return m_queue.IsUsb2Board() || m_queue.IsUsb3Board() ? kHighestRegularClock : 0;
+        return !m_queue.board.highPixelClocks ? 448 : m_set.binning != 0 ? 464 : kTopClock;
+    return m_queue.board.IsUsb2() || m_queue.board.IsUsb3() ? kHighestRegularClock : 0;
 }
 
 std::vector<uint32_t> CCameraOnSemiPythonLarge::OfferedClocks() const

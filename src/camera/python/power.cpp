@@ -193,7 +193,7 @@ void CCameraOnSemiPython::ConfigureLink()
     const bool halved = (m_set.binning | m_set.subsampling) & kColumns;
     const CLvdsInterfaceConfig link(record.lvdsClock, record.lanes, record.restricted, record.extendedRange,
                                     record.eightBit ? DataFormat::Bits8 : DataFormat::Bits10,
-                                    m_queue.GetBoardType());
+                                    m_queue.board.type);
     const uint32_t width = m_set.aoi.width / (halved ? 2 : 1);
     Check(m_link.Configure(CLvdsInterfaceConfig_OnSemi_Python(link, width, halved, m_color, m_model.kernel)));
 }

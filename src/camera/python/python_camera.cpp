@@ -82,7 +82,8 @@ int CCameraOnSemiPython::GetSensorInfo(SensorInfoRecord* info)
     const Spectrum spectrum = m_color                         ? Spectrum::Color
                               : m_sensorId == kNearInfraredId ? Spectrum::NearInfrared
                                                               : Spectrum::Mono;
-    std::snprintf(info->model, sizeof info->model, "%s", ModelName(m_queue, m_model.code, spectrum).c_str());
+    std::snprintf(info->model, sizeof info->model, "%s",
+                  ModelName(m_queue.board, m_model.code, spectrum).c_str());
     info->sensorId = m_sensorId;
     info->colour = m_color ? 2 : 1;
     info->width = m_model.width;
@@ -142,7 +143,7 @@ uint32_t CCameraOnSemiPython::GetFeatureMask()
     uint32_t mask = feature::BlackReference | feature::SourceGain;
     if (!m_queue.IsNetworkCamera() && IsExtendedRangeSupported())
         mask |= feature::WideClock;
-    if (HasLineScan() && !m_queue.IsBoardType(kBoardWithoutLineScan))
+    if (HasLineScan() && !m_queue.board.Is(kBoardWithoutLineScan))
         mask |= feature::Merge;
     if (CanCorrectFpn())
         mask |= feature::FpnCorrection;

@@ -257,7 +257,7 @@ protected:
 
     // ---- For them
     bool IsOn(Switch which) const { return m_set.switches & which; }
-    bool IsOnFastBoard() const { return m_queue.blockStatus && m_queue.extended; }
+    bool IsOnFastBoard() const { return m_queue.board.blockStatus && m_queue.board.extended; }
     PixelClockRecord Record() const { return RecordOf(m_set.pixelClock); }
     PixelClockRecord RegularRecord(uint32_t clock, uint32_t lanes, uint32_t lvdsClock) const;
     const ShortLineRow* FindShortLineRow() const; // of the present clock

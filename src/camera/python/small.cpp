@@ -102,7 +102,7 @@ void CCameraOnSemiPythonSmall::SetLvdsChannelCount(uint32_t lanes)
 
 std::vector<uint32_t> CCameraOnSemiPythonSmall::OfferedClocks() const
 {
-    const bool gige = m_queue.IsGigEBoard();
+    const bool gige = m_queue.board.IsGigE();
     uint32_t lowest = kLowestUsualClock;
     size_t count = 0;
     if (m_set.wideClocks) {
@@ -113,7 +113,7 @@ std::vector<uint32_t> CCameraOnSemiPythonSmall::OfferedClocks() const
             count -= 2;
     } else if (gige)
         count = IsEightBitMode(m_queue.colorMode) ? 5 : 3;
-    else if (m_queue.IsUsb2Board() || m_queue.IsUsb3Board())
+    else if (m_queue.board.IsUsb2() || m_queue.board.IsUsb3())
         count = 22;
     if (m_queue.IsDirectColorMode(m_queue.colorMode))
         count = std::min<size_t>(count, m_set.wideClocks ? 18 : 11);
@@ -219,8 +219,8 @@ void CCameraOnSemiPython480::WriteWindow(uint32_t index, const Area& window)
 
 std::vector<uint32_t> CCameraOnSemiPython480::OfferedClocks() const
 {
-    const bool isFast = m_queue.IsGigEBoard() || (m_queue.IsUsb3Board() && m_queue.extended);
-    const bool isSlow = m_queue.IsUsb2Board() || m_queue.IsUsb3Board();
+    const bool isFast = m_queue.board.IsGigE() || (m_queue.board.IsUsb3() && m_queue.board.extended);
+    const bool isSlow = m_queue.board.IsUsb2() || m_queue.board.IsUsb3();
     const uint32_t highest = m_set.wideClocks ? 80 : isFast ? 70 : isSlow ? kLowestClock480 : 0;
     std::vector<uint32_t> clocks;
     for (uint32_t clock = kLowestClock480; clock <= highest; clock += 2)

@@ -43,11 +43,11 @@ private:
 
 std::unique_ptr<CCamera> tb3::MakeCamera(uint16_t id, CDriverBase& device)
 {
-    const CDrvQueueMgr& board = device.queue;
-    auto config = cfg::CreateModelConfig(id, board.GetBoardType(), board.GetSensorId());
+    const Board& board = device.queue.board;
+    auto config = cfg::CreateModelConfig(id, board.type, board.sensorId);
     if (!config)
         return nullptr;
-    auto core = ccd::CT3Factory::Build(ccd::CreateTimingStructure(id), board.GetBoardFamily(), device.spi);
+    auto core = ccd::CT3Factory::Build(ccd::CreateTimingStructure(id), board.Family(), device.spi);
     auto camera = std::make_unique<CCameraTb3>(id, device, std::move(core));
     Check(camera->InitFromModelConfig(&*config));
     return camera;
@@ -122,7 +122,7 @@ void CCameraTb3::LoadCalibration()
     if (read != kNotCalibrated && read != kBufferTooSmall) // no block has such a length
         Check(read);
     if (read != kSuccess || m_calibration.ParseBlock(block) != kSuccess) {
-        Require(m_device.queue.openUncalibrated, kNotCalibrated);
+        Require(m_device.queue.board.openUncalibrated, kNotCalibrated);
         m_calibration.AddDefaultTables();
     }
     m_calibration.callback = [this](uint32_t id, uint32_t value) { OnCalibratedRegister(id, value); };
@@ -154,7 +154,7 @@ int CCameraTb3::InitSensor(uint32_t)
 
 void CCameraTb3::NarrowToCalibratedClocks()
 {
-    m_calibration.AllCalibrated = m_device.queue.openUncalibrated;
+    m_calibration.AllCalibrated = m_device.queue.board.openUncalibrated;
     Require(m_calibration.Version != 0 || m_calibration.AllCalibrated, kNotCalibrated);
     uint32_t low = 0, high = 0;
     Check(m_calibration.GetCalibratedRange(&low, &high));
@@ -173,7 +173,7 @@ void CCameraTb3::ApplyStoredLevel()
         m_levels->SetByCode(code);
     });
     if (result != kSuccess) {
-        Require(m_device.queue.openUncalibrated, result);
+        Require(m_device.queue.board.openUncalibrated, result);
         m_levels->SetByCode(CVscLevelTable::kUsualCode);
     }
 }
@@ -234,7 +234,8 @@ int CCameraTb3::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
 int CCameraTb3::ApplyPixelClock(uint32_t clock, uint32_t)
 {
     return Guarded([&] {
-        const uint32_t highest = m_device.queue.unlockMaxPixelClock ? INT32_MAX : m_config.pixelClock.max;
+        const uint32_t highest =
+            m_device.queue.board.unlockMaxPixelClock ? INT32_MAX : m_config.pixelClock.max;
         CheckRange(clock, m_config.pixelClock.min, highest, 1);
         m_format->SetPixelClock(clock);
         FitTimingToClock(clock);

@@ -202,7 +202,7 @@ void CCaptureEngine::HandleFailedTransfer(const CompletionRecord& record)
 void CCaptureEngine::ReadImageHeader(const ImageSlot& slot, ImageTrailer& trailer)
 {
     CDrvQueueMgr& queue = m_device.queue;
-    if (!queue.blockStatus || !slot.extraData)
+    if (!queue.board.blockStatus || !slot.extraData)
         return;
     ImageHeader header{};
     const bool isComplete = slot.extraBytes >= sizeof header;
@@ -351,7 +351,7 @@ void CCaptureEngine::FillRequest(Arrival& image)
     request.targetColorMode = TargetColorMode(image);
     request.orientationFlags = queue.mirror;
     request.useOpenMp = GetLibrary().IsOpenMPEnabled();
-    if (queue.IsZentBoard() && image.trailer.sourcePixelType != 0)
+    if (queue.board.IsZent() && image.trailer.sourcePixelType != 0)
         request.sourcePixelType = PixelTypeFrom(request.sourceClass, image.trailer.sourcePixelType);
     if (image.trailer.lineBytes != 0)
         request.sourcePitch = image.trailer.lineBytes;
@@ -435,7 +435,7 @@ uint32_t CCaptureEngine::DisplayColorMode(uint32_t unchanged)
 bool CCaptureEngine::HasWrongChecksum(const Arrival& image)
 {
     const ImageSlot& slot = image.slot;
-    if (!m_device.queue.blockStatus || slot.extraBytes < sizeof(uint32_t) || !slot.extraData ||
+    if (!m_device.queue.board.blockStatus || slot.extraBytes < sizeof(uint32_t) || !slot.extraData ||
         GetLibrary().GetConfigurationFlag() == 0)
         return false;
     const renderer::ConversionRequest& request = image.request;

@@ -247,7 +247,7 @@ int CCaptureEngine::ApplyColorCorrection(uint32_t mode, const double* factor)
 
 bool CCaptureEngine::CorrectsColorInCamera()
 {
-    return m_device.queue.ConvertsInCamera() && m_device.queue.HasCapabilities(capability::ColourCorrection);
+    return m_device.queue.ConvertsInCamera() && m_device.queue.board.Has(capability::ColourCorrection);
 }
 
 int CCaptureEngine::ReapplyColorCorrection()
@@ -262,10 +262,9 @@ int CCaptureEngine::ReapplyColorCorrection()
 
 int CCaptureEngine::SendColorCorrectionToDevice(uint32_t mode, const double* matrix)
 {
-    uint32_t capabilities = 0;
-    if (!m_initialised || !m_device.queue.GetCapabilities(&capabilities))
+    if (!m_initialised || !m_device.queue.IsOpen())
         return kFailure;
-    if (!(capabilities & capability::ColourCorrection))
+    if (!m_device.queue.board.Has(capability::ColourCorrection))
         return kNotSupported;
     ColorCorrectionFeature feature;
     feature.header.id = m_cameraCorrectsColor && (mode & kCorrectionModes) ? kFeatureOn : 0;
@@ -281,7 +280,7 @@ int CCaptureEngine::UpdateDeviceColorCorrection()
     const bool corrects = m_device.queue.ConvertsInCamera() && !isWithoutColor;
     const bool changed = std::exchange(m_cameraCorrectsColor, corrects) != corrects;
     const CColorCorrection& correction = m_device.engine.ColorCorrection();
-    if (!changed || !m_device.queue.HasCapabilities(capability::ColourCorrection) || !correction.IsOn())
+    if (!changed || !m_device.queue.board.Has(capability::ColourCorrection) || !correction.IsOn())
         return kSuccess;
     const int code = SendColorCorrectionToDevice(corrects ? ActiveMode(correction) : 0, m_colorMatrix);
     if (code != kSuccess)
@@ -295,7 +294,7 @@ int CCaptureEngine::UploadHotPixels(const std::vector<HotPixel>* list)
 {
     if (!list)
         return kSuccess;
-    const size_t limit = m_device.queue.blockStatus ? 1023 : 383;
+    const size_t limit = m_device.queue.board.blockStatus ? 1023 : 383;
     m_hotPixelListTruncated = list->size() > limit;
     const std::span<const HotPixel> pixels(list->data(), std::min(limit, list->size()));
     if (int code = SetDeviceHotPixelCorrection(false))

@@ -82,7 +82,7 @@ int CCaptureEngine::InitCaptureEngine()
     m_initialised = true;
     StartCaptureThread();
     ApplyColorCorrection(0, nullptr);
-    Guarded([&] { SetCameraMemoryMode(kNoCameraMemory, m_device.queue.IsGigEBoard()); });
+    Guarded([&] { SetCameraMemoryMode(kNoCameraMemory, m_device.queue.board.IsGigE()); });
     return kSuccess;
 }
 
@@ -510,7 +510,7 @@ int CCaptureEngine::ForceTrigger()
         return kFailure;
     CameraMessage message{};
     message.number = kTriggerMessage;
-    if (!m_device.queue.blockStatus)
+    if (!m_device.queue.board.blockStatus)
         return AwaitIdle() ? m_device.driver.SendMessage(&message, 2) : kFailure;
     if (int code = m_device.driver.ExchangeMessage(&message, 4, 5, 3))
         return code;
@@ -525,7 +525,7 @@ int CCaptureEngine::SetExternalTrigger(uint32_t mode)
     if (row == std::end(kTriggerCodes))
         return kInvalidParameter;
     const bool synchronous = base == VY_TRIGGER_SYNC_FALLING || base == VY_TRIGGER_SYNC_RISING;
-    if (synchronous && !CanTriggerSynchronously(m_device.queue.GetSensorId()))
+    if (synchronous && !CanTriggerSynchronously(m_device.queue.board.sensorId))
         return kNotSupported;
     if (int code = m_device.queue.ApplyTriggerMode(row->code, true))
         return code;

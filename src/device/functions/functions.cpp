@@ -466,11 +466,11 @@ int CFunctions::GetRevisionInfo(VY_REVISION_INFO* record, bool readSpi, uint32_t
     if (!record)
         return kInvalidParameter;
     CDriver& driver = m_base.driver;
-    const uint8_t family = m_base.queue.GetBoardFamily();
+    const uint8_t family = m_base.queue.board.Family();
     *record = {};
     if (family == 0xF0) // a camera that somebody else controls tells nothing
         return kSuccess;
-    if (m_base.queue.IsZentBoard())
+    if (m_base.queue.board.IsZent())
         return virtual_device::zent::ReadZentRevisionInfo(deviceId, record);
     record->size = sizeof *record;
 
@@ -510,7 +510,7 @@ int CFunctions::WriteRevisionInfo(const VY_REVISION_INFO* record, uint32_t devic
     return Guarded([&] {
         Check(WriteValue(driver, FactoryBlocks, kRevisionValid, uint16_t{1}));
         Check(WriteValue(driver, FactoryBlocks, kRevisionValue, record->sensor_board));
-        if (m_base.queue.IsGigEBoard()) {
+        if (m_base.queue.board.IsGigE()) {
             RevisionConfigurationBlock block{};
             if (ReadDeviceConfiguration(deviceId, block) != kSuccess)
                 throw VYIErrorException(kFailure);
@@ -535,7 +535,7 @@ int CFunctions::WriteRevisionInfo(const VY_REVISION_INFO* record, uint32_t devic
 
 uint32_t CFunctions::GetUsedBandwidth()
 {
-    if (m_base.queue.IsZentBoard()) {
+    if (m_base.queue.board.IsZent()) {
         CameraMessage message{0xAD40, {}};
         uint32_t bandwidth = 0;
         if (m_base.driver.ExchangeMessage(&message, 4, 8, 3) == kSuccess)
@@ -558,7 +558,7 @@ int CFunctions::ReadBoardStatus(uint32_t* status)
 int CFunctions::GetEventCounters(uint32_t* first, uint32_t* second)
 {
     CDrvQueueMgr& queue = m_base.queue;
-    if (queue.IsGigEBoard()) {
+    if (queue.board.IsGigE()) {
         if (!second) {
             *first = 0;
             return kSuccess;
@@ -570,10 +570,10 @@ int CFunctions::GetEventCounters(uint32_t* first, uint32_t* second)
         m_lostCounter = count;
         return kSuccess;
     }
-    if (!queue.IsUsb2Board() && !queue.IsUsb3Board() && !queue.IsZentBoard())
+    if (!queue.board.IsUsb2() && !queue.board.IsUsb3() && !queue.board.IsZent())
         return kSuccess;
 
-    const bool wide = queue.IsZentBoard();
+    const bool wide = queue.board.IsZent();
     CameraMessage message{0x1040, {static_cast<uint8_t>(second ? 2 : 1)}};
     const int result = m_base.driver.ExchangeMessage(&message, 3, wide ? 14 : 11, 3);
     if (result != kSuccess)
@@ -590,7 +590,7 @@ int CFunctions::GetEventCounters(uint32_t* first, uint32_t* second)
 int CFunctions::ResetEventCounters()
 {
     CDrvQueueMgr& queue = m_base.queue;
-    if (!queue.IsUsb2Board() && !queue.IsUsb3Board() && !queue.IsZentBoard())
+    if (!queue.board.IsUsb2() && !queue.board.IsUsb3() && !queue.board.IsZent())
         return kNotSupported;
     CameraMessage message{0x1140, {}};
     return m_base.driver.SendMessage(&message, 2);

@@ -16,7 +16,6 @@ using camera::RoundDown;
 
 namespace {
 
-constexpr int kBoardBinning = 0, kBoardSubsampling = 1;
 constexpr uint32_t kMirrorBits = 0x48;
 constexpr uint32_t kHotPixelMode = 0x8000; // asks for the mode
 
@@ -61,7 +60,7 @@ uint32_t CSensorBase::GetSupportedBinningLegacy()
 
 uint32_t CSensorBase::GetSupportedBinning()
 {
-    const uint32_t board = m_base.queue.GetSupportedFactors(kBoardBinning);
+    const uint32_t board = m_base.queue.board.binningModes;
     if (camera)
         return GetSupportedBinningLegacy() | board;
     return GetSupportedBinningLegacy() | (IsCcdSensor() ? board & 0x2A : 0);
@@ -74,7 +73,7 @@ uint32_t CSensorBase::GetSupportedSubsampling()
 
 uint32_t CSensorBase::GetSupportedSubsamplingAll()
 {
-    const uint32_t board = m_base.queue.GetSupportedFactors(kBoardSubsampling);
+    const uint32_t board = m_base.queue.board.subsamplingModes;
     if (camera) {
         uint32_t modes = 0;
         if (camera->GetSupportedSubsampling(&modes) != kSuccess)
@@ -110,7 +109,7 @@ bool CSensorBase::BinsColorOnBoard() const
 {
     const CDrvQueueMgr& queue = m_base.queue;
     return Traits().boardReduction.binsAcrossColors &&
-           (queue.IsBoardType(board::kUsb3KA) || queue.IsBoardType(board::kUsb3KG));
+           (queue.board.Is(board::kUsb3KA) || queue.board.Is(board::kUsb3KG));
 }
 
 // There is either binning or subsampling: the one ends the other, which comes back when nothing came of it.
@@ -186,7 +185,7 @@ int CSensorBase::ChangeBinning(uint32_t mode, uint32_t force, double rate)
 int CSensorBase::SplitBinning(uint32_t mode, SensorGeometry::Reduction* parts)
 {
     const uint32_t sensor = GetSupportedBinningLegacy() & mode;
-    const uint32_t board = m_base.queue.GetSupportedFactors(kBoardBinning) & mode & ~sensor;
+    const uint32_t board = m_base.queue.board.binningModes & mode & ~sensor;
     *parts = {.mode = mode, .inSensor = sensor, .onBoard = board};
     if (BinsColorOnBoard() && ConvertsColorInCamera() && (board & 0x1)) // the board then bins both ways
         *parts = {.mode = (sensor & ~3u) | 3, .inSensor = sensor & ~3u, .onBoard = 3};
@@ -403,7 +402,7 @@ int CSensorBase::SplitSubsampling(uint32_t mode, SensorGeometry::Reduction* part
     *parts = {.mode = mode, .x = double(BinningFactorX(mode)), .y = double(BinningFactorY(mode))};
     if (!Traits().boardReduction.subsamplesOnTop) {
         parts->inSensor = own & mode;
-        parts->onBoard = m_base.queue.GetSupportedFactors(kBoardSubsampling) & mode & ~own;
+        parts->onBoard = m_base.queue.board.subsamplingModes & mode & ~own;
         return (parts->inSensor | parts->onBoard) == mode ? kSuccess : kInvalidParameter;
     }
     // The greatest factor that the sensor has and that leaves a whole factor to the board.

@@ -20,7 +20,7 @@ constexpr uint8_t kBoardPause = 2, kBoardClock = 3;
 // The part of the board that passes images on has a clock of its own here.
 bool HasImageClock(const CDrvQueueMgr& queue)
 {
-    return queue.blockStatus || queue.lacksTrigger || queue.IsNewGigEBoard();
+    return queue.board.blockStatus || queue.board.lacksTrigger || queue.board.IsNewGigE();
 }
 
 }
@@ -145,7 +145,7 @@ int CSensorBase::SetExternalTriggerMcb1172()
 
 int CSensorBase::TriggerCommand(uint32_t* supported)
 {
-    *supported = (GetTriggerCapability(m_base.queue.GetBoardType(), m_sensorId).triggered & 4) != 0;
+    *supported = (GetTriggerCapability(m_base.queue.board.type, m_sensorId).triggered & 4) != 0;
     return kSuccess;
 }
 
@@ -155,13 +155,13 @@ uint32_t CSensorBase::GetSupportedTriggerModes()
         return 0;
     if (!IsNotBlockCamera())
         return VY_TRIGGER_SOFTWARE;
-    if (m_base.queue.IsMulticastBoard())
+    if (m_base.queue.board.IsMulticast())
         return VY_TRIGGER_SOFTWARE;
-    if (m_base.queue.IsGigEBoard())
+    if (m_base.queue.board.IsGigE())
         return 0x10CB;
     if (!m_device)
         return 0;
-    const uint8_t inputs = m_device->GetBoardInformation().triggerInputs;
+    const uint8_t inputs = m_device->queue.board.information.triggerInputs;
     uint32_t modes = (inputs & 1) | (inputs & 2);
     if (inputs & 4)
         modes |= VY_TRIGGER_SOFTWARE;
@@ -241,20 +241,20 @@ int CSensorBase::GetIoModeBits(uint32_t* bits)
 
 uint32_t CSensorBase::GetInputLines()
 {
-    return m_device ? m_device->GetBoardInformation().gpioInputs : 0;
+    return m_device ? m_device->queue.board.information.gpioInputs : 0;
 }
 
 uint32_t CSensorBase::GetOutputLines()
 {
-    return m_device ? m_device->GetBoardInformation().gpioOutputs : 0;
+    return m_device ? m_device->queue.board.information.gpioOutputs : 0;
 }
 
 uint32_t CSensorBase::GetIoLines()
 {
     const uint32_t lines = GetInputLines() | GetOutputLines();
-    if (!m_base.queue.IsGigEBoard())
+    if (!m_base.queue.board.IsGigE())
         return lines;
-    switch (m_base.queue.GetBoardType()) {
+    switch (m_base.queue.board.type) {
     case 0x81:
     case 0x84:
         return 0;
@@ -269,9 +269,9 @@ uint32_t CSensorBase::GetIoLines()
 int32_t CSensorBase::CheckIoLines()
 {
     constexpr int32_t kAll = -1;
-    if (!m_base.queue.IsGigEBoard())
+    if (!m_base.queue.board.IsGigE())
         return GetInputLines() || GetOutputLines() ? 0 : kAll;
-    switch (m_base.queue.GetBoardType()) {
+    switch (m_base.queue.board.type) {
     case 0x81:
     case 0x84:
     case 0x86:
@@ -285,7 +285,7 @@ int32_t CSensorBase::CheckIoLines()
 uint32_t CSensorBase::GetFlashStrobeIoSupport()
 {
     const uint32_t outputs = GetOutputLines() << 4;
-    switch (m_base.queue.GetBoardType()) {
+    switch (m_base.queue.board.type) {
     case 0x80:
     case 0x82:
     case 0x86:
@@ -295,7 +295,7 @@ uint32_t CSensorBase::GetFlashStrobeIoSupport()
     case 0x84:
         return 0;
     }
-    if (m_base.queue.IsZentBoard())
+    if (m_base.queue.board.IsZent())
         return m_device ? m_device->io.GetIoCapabilities()[2] << 4 : 0;
-    return m_base.queue.lacksTrigger || classic->facts.hasProcessor ? 0 : outputs;
+    return m_base.queue.board.lacksTrigger || classic->facts.hasProcessor ? 0 : outputs;
 }

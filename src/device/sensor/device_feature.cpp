@@ -109,7 +109,7 @@ bool CSensorBase::AnswerFeature(uint32_t command, const CommandBuffer& buffer)
     case GetMode40000: {
         uint64_t mode = 0;
         Mode40000 record = buffer.In<Mode40000>();
-        Require(queue.HasCapabilities(capability::SpecialCapture), kNotSupported);
+        Require(queue.board.Has(capability::SpecialCapture), kNotSupported);
         Check(queue.GetFeature40000(&mode, &record.option));
         record.low = static_cast<uint32_t>(mode);
         record.high = static_cast<uint32_t>(mode >> 32);
@@ -118,7 +118,7 @@ bool CSensorBase::AnswerFeature(uint32_t command, const CommandBuffer& buffer)
     }
     case SetMode40000: {
         const auto record = buffer.In<Mode40000>();
-        Require(queue.HasCapabilities(capability::SpecialCapture), kNotSupported);
+        Require(queue.board.Has(capability::SpecialCapture), kNotSupported);
         Check(queue.SetFeature40000(static_cast<uint64_t>(record.high) << 32 | record.low, record.option));
         return true;
     }
@@ -144,13 +144,13 @@ bool CSensorBase::AnswerFeature(uint32_t command, const CommandBuffer& buffer)
     case VY_DEVICE_FEATURE_GET_MEMORY_MODE:
     case VY_DEVICE_FEATURE_MEMORY_MODE_DEFAULT:
         buffer.Expect();
-        Require(queue.HasCapabilities(capability::MemoryModes), kNotSupported);
+        Require(queue.board.Has(capability::MemoryModes), kNotSupported);
         buffer.Put(command == VY_DEVICE_FEATURE_GET_MEMORY_MODE ? queue.GetMemoryMode() : 0u);
         return true;
     case VY_DEVICE_FEATURE_SET_MEMORY_MODE: {
         uint32_t live = 0;
         const auto mode = buffer.In();
-        Require(queue.HasCapabilities(capability::MemoryModes), kNotSupported);
+        Require(queue.board.Has(capability::MemoryModes), kNotSupported);
         Require(queue.IsCapturing(&live) && !live, kNotSupported);
         Check(queue.SetMemoryMode(mode));
         return true;
@@ -189,7 +189,7 @@ bool CSensorBase::PrepareFeature(uint32_t command, const CommandBuffer& buffer)
         SelectSensorHalf(command, buffer);
         return false;
     case VY_DEVICE_FEATURE_SET_BLACK_OFFSETS:
-        Require(m_base.queue.IsBoardType(board::kRobotic), kNotSupported);
+        Require(m_base.queue.board.Is(board::kRobotic), kNotSupported);
         buffer.Expect();
         return false;
     default:
@@ -200,7 +200,7 @@ bool CSensorBase::PrepareFeature(uint32_t command, const CommandBuffer& buffer)
 // The driver has to know as well, unless the sensor refuses.
 void CSensorBase::SelectSensorHalf(uint32_t command, const CommandBuffer& buffer)
 {
-    if (!m_base.queue.IsBoardType(board::kRobotic))
+    if (!m_base.queue.board.Is(board::kRobotic))
         return;
     uint32_t record[8]{0, 0, buffer.In()};
     Check(classic->DeviceFeature(command, buffer.data, buffer.size));
@@ -216,7 +216,7 @@ int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, in
     if (code == kSuccess && newReadout && classic->facts.blackLevelFollowsShutter) {
         uint32_t automatic = 0;
         Sensor().GetBlackLevelMode(&automatic, &settings.blackLevelOffset);
-        if (m_base.queue.IsBoardType(board::kRobotic)) // whose sensors need different levels for the same
+        if (m_base.queue.board.Is(board::kRobotic)) // whose sensors need different levels for the same
             Check(SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset));
     }
     const bool switchable = GetGlobalShutterSupport() == 1;
@@ -272,9 +272,9 @@ uint32_t CSensorBase::GetAddedCapabilities()
     uint32_t added = GetShutterKind();
     if (GetGlobalShutterSupport() == 1)
         added |= feature::GlobalStart;
-    if (m_base.queue.HasCapabilities(capability::MemoryModes))
+    if (m_base.queue.board.Has(capability::MemoryModes))
         added |= feature::MemoryModes;
-    if (m_base.queue.hasCameraMemory)
+    if (m_base.queue.board.hasCameraMemory)
         added |= feature::MemorySwitch;
     return added;
 }
@@ -332,7 +332,7 @@ uint32_t CSensorBase::GetDeviceTriggerMode()
 
 uint32_t CSensorBase::TriggerCapabilityNow()
 {
-    const TriggerCapability all = GetTriggerCapability(m_base.queue.GetBoardType(), m_sensorId);
+    const TriggerCapability all = GetTriggerCapability(m_base.queue.board.type, m_sensorId);
     switch (GetDeviceTriggerMode()) {
     case VY_TRIGGER_OFF:
         return all.freeRun;
@@ -408,7 +408,7 @@ void CSensorBase::RestoreMerge(uint32_t mode)
 void CSensorBase::CheckMergePossible(uint32_t mode)
 {
     CDrvQueueMgr& queue = m_base.queue;
-    const bool simpleBoard = queue.IsGigEBoard() && !queue.IsNewGigEBoard();
+    const bool simpleBoard = queue.board.IsGigE() && !queue.board.IsNewGigE();
     const bool mergesThere = Traits().merging.gigEKG >= MergeStart::Software;
     Require(mode == 1 || !simpleBoard || mergesThere, kNotSupported);
 

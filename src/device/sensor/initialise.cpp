@@ -72,7 +72,7 @@ int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
 
     if (!keep)
         settings.savedHotPixelMode = SensorSettings::kNothingSaved;
-    if (m_base.queue.IsBoardType(board::kRobotic)) {
+    if (m_base.queue.board.Is(board::kRobotic)) {
         int code = WriteBoardInitRegisters();
         if (code != kSuccess)
             code = WriteBoardInitRegisters();
@@ -156,7 +156,7 @@ int CSensorBase::Restart(uint32_t mode)
 // Throws the first failure.
 void CSensorBase::Start(Kept& kept, uint32_t keep, uint32_t mode)
 {
-    if (!keep && m_base.queue.IsBoardType(board::kRobotic)) {
+    if (!keep && m_base.queue.board.Is(board::kRobotic)) {
         uint32_t bothHalves[8]{};
         m_base.driver.DeviceIoRequest(request::SensorFeatureSet, bothHalves, sizeof bothHalves);
     }
@@ -175,7 +175,7 @@ void CSensorBase::Start(Kept& kept, uint32_t keep, uint32_t mode)
 
     const int applied = Guarded([&] { ApplySettings(kept, keep); });
     const bool lutInCamera =
-        m_base.queue.IsGigEBoard() || m_base.queue.IsUsb3Board() || Sensor().HasHardwareLut();
+        m_base.queue.board.IsGigE() || m_base.queue.board.IsUsb3() || Sensor().HasHardwareLut();
     if (!keep && lutInCamera)
         m_lut->Apply();
     Check(applied);
@@ -221,7 +221,7 @@ void CSensorBase::PowerUp(uint32_t keep)
     platform::SleepMs(20);
     AttachFocusBoard();
     Check(Sensor().PrepareDevice());
-    if (!facts.hasProcessor && !m_base.queue.IsZentBoard() && !Sensor().HasDiscretePixelClocks())
+    if (!facts.hasProcessor && !m_base.queue.board.IsZent() && !Sensor().HasDiscretePixelClocks())
         Check(SetPixelClock(settings.pixelClock, 1));
     platform::SleepMs(30);
 }
@@ -301,7 +301,7 @@ void CSensorBase::StartWithBoard(Kept& kept, uint32_t keep, uint32_t mode)
     FetchDefaults(kept);
 
     const bool requested = std::exchange(settings.keepsOutputMode, false);
-    if (m_base.queue.IsUsb3Board() && !m_base.queue.fastLink && !requested && mode == 1) {
+    if (m_base.queue.board.IsUsb3() && !m_base.queue.board.fastLink && !requested && mode == 1) {
         clock = kSlowClock;
         settings.outputMode = kSlowOutputMode;
         settings.outputModeAutomatic = false;
@@ -383,7 +383,7 @@ void CSensorBase::ConfigureCapture(Kept& kept, uint32_t keep)
     SensorInfoRecord info;
     Check(GetSensorInfo(&info));
     m_color = info.colour == 2 || info.colour == 4;
-    if (queue.IsZentBoard() || queue.IsUsb2Board()) {
+    if (queue.board.IsZent() || queue.board.IsUsb2()) {
         uint64_t board = 0, model = 0;
         queue.GetFormatMask(&board, false);
         GetPixelTypes(&model);
@@ -399,7 +399,7 @@ void CSensorBase::ConfigureCapture(Kept& kept, uint32_t keep)
     Check(Sensor().GetRowPadding(&rowPadding));
     const uint32_t lutEntries = Value(&CCamera::GetLutEntries, 1024);
     Check(queue.InitSensorGeometry(info, linePadding, rowPadding, keep, lutEntries));
-    if (queue.IsMulticastBoard() && !keep)
+    if (queue.board.IsMulticast() && !keep)
         ChooseColorMode(queue);
     geometry.maxWidth = info.width;
     geometry.maxHeight = info.height;
@@ -481,12 +481,12 @@ void CSensorBase::BuildReservedI2cAddresses()
     auto& addresses = m_reservedI2cAddresses;
     addresses = {82, 105, 85, 92, 93, 72, 16, 60, 80};
     if (m_device)
-        addresses.insert(m_device->GetBoardInformation().sensorBusAddress);
-    if (m_base.queue.status2)
+        addresses.insert(m_device->queue.board.information.sensorBusAddress);
+    if (m_base.queue.board.status2)
         addresses.insert(0x21);
-    else if (m_base.queue.blockStatus || m_base.host.IsPersistentMemorySupported())
+    else if (m_base.queue.board.blockStatus || m_base.queue.board.hasPersistentMemory)
         addresses.insert(0x20);
-    if (m_base.queue.IsUsb3Board())
+    if (m_base.queue.board.IsUsb3())
         addresses.insert(0x49);
     if (const uint8_t module = classic->facts.moduleAddress)
         addresses.insert(module);
@@ -501,7 +501,7 @@ int CSensorBase::WriteBoardInitRegisters()
     constexpr uint32_t kLinkReady = 0xC0;
     constexpr int kTries = 20;
 
-    const uint32_t device = m_base.queue.deviceId;
+    const uint32_t device = m_base.driver.GetDeviceId();
     const auto read = [&](uint32_t address) {
         uint32_t value = 0;
         Check(m_base.driver.DeviceRead(kRegisters, address, &value, sizeof value, device));

@@ -60,10 +60,9 @@ int CSensorBase::SetGainsWithBoard(const std::array<uint32_t, 4>& gains)
     if (gains[1] == kKeep && gains[2] == kKeep && gains[3] == kKeep)
         return kSuccess;
 
-    uint32_t capabilities = 0;
-    if (!m_base.queue.GetCapabilities(&capabilities))
+    if (!m_base.queue.IsOpen())
         return kFailure;
-    if (!(capabilities & capability::ColourGains))
+    if (!m_base.queue.board.Has(capability::ColourGains))
         return m_device ? m_device->engine.SetWhiteBalanceOffsets(static_cast<int32_t>(gains[1]),
                                                                   static_cast<int32_t>(gains[2]),
                                                                   static_cast<int32_t>(gains[3]))

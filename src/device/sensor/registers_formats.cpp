@@ -21,7 +21,7 @@ constexpr uint32_t kAllGigeImages = 0xC081E0;
 
 bool HasFeatureBits(const CDrvQueueMgr& queue)
 {
-    return queue.IsUsb3Board() || queue.IsNewGigEBoard();
+    return queue.board.IsUsb3() || queue.board.IsNewGigE();
 }
 
 }
@@ -73,7 +73,7 @@ int CSensorBase::GetSupportedTestImageMask(uint32_t* images)
     *images = 0;
     if (int code = Sensor().GetSupportedTestImages(images); code != kSuccess)
         return code;
-    if (m_base.queue.IsBoardType(board::kGigEKD))
+    if (m_base.queue.board.Is(board::kGigEKD))
         *images |= kAllGigeImages;
     return kSuccess;
 }
@@ -89,7 +89,7 @@ int CSensorBase::GetSupportedTestImages(uint32_t* images)
 
 int CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
 {
-    if (m_base.queue.IsGigEBoard() && !camera)
+    if (m_base.queue.board.IsGigE() && !camera)
         if (int code = SetGigeTestImage(&image); code != kSuccess)
             return code;
     if (camera || HasFeatureBits(m_base.queue)) {
@@ -103,8 +103,7 @@ int CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
             const int off = camera ? camera->SetTestImage(0, 0) : kSuccess;
             return off != kSuccess ? off : SetDeviceFeatureBits(m_base, image, 0, value, 0);
         }
-        uint32_t capabilities = 0;
-        if (m_base.queue.GetCapabilities(&capabilities) && (capabilities & capability::TestImages))
+        if (m_base.queue.board.Has(capability::TestImages))
             if (int off = SetDeviceFeatureBits(m_base, 0, 0, 0, 0); camera && off != kSuccess)
                 return off;
     }
@@ -171,7 +170,7 @@ int CSensorBase::GetBoardTestImageRange(uint32_t image, uint32_t* minimum, uint3
         *maximum = 7;
         return kSuccess;
     }
-    return HasFeatureBits(m_base.queue) || m_base.queue.IsGigEBoard() ? kNotSupported : kFailure;
+    return HasFeatureBits(m_base.queue) || m_base.queue.board.IsGigE() ? kNotSupported : kFailure;
 }
 
 // ---- Image formats

@@ -204,7 +204,7 @@ void CSensorBase::Save(Kept& kept)
         kept.dualExposure = percent;
     if (uint32_t gain = 0; classic->GetDigitalGain(&gain, false) == kSuccess)
         kept.digitalGain = gain;
-    const bool simpleGigeBoard = m_base.queue.IsGigEBoard() && !m_base.queue.IsNewGigEBoard();
+    const bool simpleGigeBoard = m_base.queue.board.IsGigE() && !m_base.queue.board.IsNewGigE();
     if (const uint32_t image = Value(&CCamera::GetTestImage, 0); image != 0 && simpleGigeBoard)
         kept.testImage = image;
     if (classic->GetScalerInfo(&kept.scaler) != kSuccess)

@@ -16,7 +16,7 @@ namespace {
 // Cameras with the older clock generator reach only every second clock above 50 MHz, every fourth above 100.
 uint32_t OnClockGrid(const CDrvQueueMgr& queue, uint32_t clock)
 {
-    const bool grid = queue.blockStatus && !queue.fastLink && !queue.extended;
+    const bool grid = queue.board.blockStatus && !queue.board.fastLink && !queue.board.extended;
     if (!grid || clock <= 50)
         return clock;
     return clock > 100 ? clock / 4 * 4 : clock / 2 * 2;
@@ -377,7 +377,7 @@ int CSensorBase::GetReadoutDelay(uint32_t* captureWord)
 
 bool CSensorBase::IsTriggerDelaySupported()
 {
-    if (m_base.queue.IsZentBoard())
+    if (m_base.queue.board.IsZent())
         return m_base.queue.IsIoFlag2();
     return Sensor().CanDelayTrigger();
 }
@@ -385,10 +385,10 @@ bool CSensorBase::IsTriggerDelaySupported()
 void CSensorBase::SetMostMergedLines()
 {
     const CDrvQueueMgr& queue = m_base.queue;
-    if (queue.IsNewGigEBoard())
+    if (queue.board.IsNewGigE())
         settings.mostMergedLines = Traits().mostMergedOnNewGigE;
     else
-        settings.mostMergedLines = queue.IsUsb3Board() ? 8000 : 4000;
+        settings.mostMergedLines = queue.board.IsUsb3() ? 8000 : 4000;
 }
 
 int CSensorBase::WriteTimingRegister(int32_t value, uint32_t address, int32_t extra)

@@ -61,7 +61,7 @@ Value FirstBytes(std::span<const uint8_t> bytes)
 
 std::shared_ptr<ISequencerControl> CreateSequencerControl(CDevice& device)
 {
-    if (!device.queue.HasCapabilities(capability::Sequencer))
+    if (!device.queue.board.Has(capability::Sequencer))
         return std::make_shared<ISequencerControl>();
     return std::make_shared<SequencerControl>(device);
 }
@@ -136,7 +136,7 @@ uint32_t SequencerControl::GetFirmwareStatus()
 uint32_t SequencerControl::GetCapabilities()
 {
     constexpr uint32_t kSupported = 1, kByFirmware = 6;
-    const bool asks = m_device.queue.HasCapabilities(capability::SequencerFeatures);
+    const bool asks = m_device.queue.board.Has(capability::SequencerFeatures);
     return kSupported | (asks ? Ask(kGetCapabilities) & kByFirmware : 0);
 }
 
@@ -425,7 +425,7 @@ void SequencerControl::RecordSet()
         recorder.AddFeature(feature);
         Current().values[feature] = ReadFeature(feature);
     }
-    recorder.Flush(m_device.queue.HasCapabilities(capability::SequencerFeatures) ? 0x42 : 0x82);
+    recorder.Flush(m_device.queue.board.Has(capability::SequencerFeatures) ? 0x42 : 0x82);
 }
 
 // The sensor still has what the set of its last image wrote past the library, which believes to know what is

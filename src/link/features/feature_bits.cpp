@@ -28,7 +28,7 @@ static_assert(sizeof(TestImageRecord) == 20);
 
 bool AsksFirmware(const CDrvQueueMgr& queue)
 {
-    return queue.IsUsb3Board() || queue.IsNewGigEBoard();
+    return queue.board.IsUsb3() || queue.board.IsNewGigE();
 }
 
 int SelectTestImage(CDriver& driver, uint32_t lowMask, uint32_t highMask)
@@ -49,13 +49,13 @@ int SelectTestImage(CDriver& driver, uint32_t lowMask, uint32_t highMask)
 int GetDeviceFeatureCapabilities(CDriverBase& base, uint32_t out[2])
 {
     out[0] = out[1] = 0;
-    if (!base.queue.HasCapabilities(capability::TestImages))
+    if (!base.queue.board.Has(capability::TestImages))
         return kSuccess;
     if (AsksFirmware(base.queue)) {
         FeatureBitsRecord record;
         if (base.driver.DeviceIoRequest(request::GetFeature, &record, sizeof record) == kSuccess)
             std::copy_n(record.supported, 2, out);
-    } else if (base.queue.IsBoardType(board::kGigEKD)) {
+    } else if (base.queue.board.Is(board::kGigEKD)) {
         out[0] = kAllTestImages;
     }
     return kSuccess;
@@ -83,7 +83,7 @@ int SetDeviceFeatureBits(CDriverBase& base, uint32_t lowMask, uint32_t highMask,
         record.state[1] = highState;
         return base.driver.DeviceIoRequest(request::SetFeature, &record, sizeof record);
     }
-    if (base.queue.IsGigEBoard())
+    if (base.queue.board.IsGigE())
         return SelectTestImage(base.driver, lowMask, highMask);
     return lowMask || highMask ? kFailure : kSuccess;
 }
