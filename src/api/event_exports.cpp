@@ -111,11 +111,8 @@ int32_t vy_Callback(uint32_t camera, uint32_t command, void* parameter, uint32_t
             return kInvalidParameter;
         }
     });
-    // Without the camera's lock, which the function may be waiting for.
-    if (command == VY_CALLBACK_REMOVE && result == VY_OK) {
-        if (const std::shared_ptr<CDevice> device = GetLibrary().GetDevice(camera))
-            GetLibrary().AwaitCallback(false, *device);
-    }
+    if (command == VY_CALLBACK_REMOVE && result == VY_OK)
+        AwaitCallback(camera);
     return result;
 }
 

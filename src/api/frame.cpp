@@ -66,6 +66,12 @@ LockedCamera::~LockedCamera()
     GetLibrary().UnlockDevice(m_handle);
 }
 
+void AwaitCallback(uint32_t handle)
+{
+    if (const std::shared_ptr<CDevice> device = GetLibrary().GetDevice(handle))
+        GetLibrary().AwaitCallback(false, *device);
+}
+
 void LogNumbers(std::initializer_list<int32_t> numbers)
 {
     for (int32_t number : numbers)

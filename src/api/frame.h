@@ -84,6 +84,10 @@ private:
     std::shared_ptr<CDevice> m_device;
 };
 
+// Waits until the application's function that now runs for this camera has returned. Only between calls: it
+// may need the camera's lock.
+void AwaitCallback(uint32_t handle);
+
 // Some functions write arguments to the log of calls, a line for each.
 void LogNumbers(std::initializer_list<int32_t> numbers);
 void LogAddress(uintptr_t address);

@@ -25,7 +25,10 @@ int32_t CallSensor(const char* name, uint32_t camera, SensorCommand function, ui
 
 int32_t vy_Focus(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
-    return CallSensor("vy_Focus", camera, &CSensorBase::Focus, command, parameter, size);
+    const int32_t result = CallSensor("vy_Focus", camera, &CSensorBase::Focus, command, parameter, size);
+    if (command == VY_FOCUS_SET_CALLBACK && result == VY_OK)
+        AwaitCallback(camera); // the former function
+    return result;
 }
 
 int32_t vy_Zoom(uint32_t camera, uint32_t command, void* parameter, uint32_t size)

@@ -17,6 +17,9 @@ struct iface
     virtual bool focused() = 0;  // a run goes on and has found where the image is sharp
     // On the capture thread, which others may help when parallel is set.
     virtual void OnImage(const CapturedImage& image, uint64_t time, bool parallel) = 0;
+    // The same thread then calls the application's function for the sharpness, with no lock held: it may wait
+    // for a thread that makes a setting.
+    virtual void TellSharpness() = 0;
 };
 
 }

@@ -32,14 +32,31 @@ int Mgr::Unregister(uint32_t id)
 uint32_t Mgr::Invoke(const S_VY_CALLBACK_EVCTX_IMAGE_PROCESSING& image,
                      S_VY_CALLBACK_FDBK_IMAGE_PROCESSING* feedback)
 {
-    Function function = nullptr;
-    void* context = nullptr;
+    uint32_t result = 0;
+    Run([&] {
+        Function function = nullptr;
+        void* context = nullptr;
+        {
+            std::lock_guard lock(m_mutex);
+            function = m_function;
+            context = m_context;
+        }
+        if (!function)
+            return;
+        const S_VY_CALLBACK_EVCTX_IMAGE_PROCESSING copy = image;
+        S_VY_CALLBACK_FDBK_IMAGE_PROCESSING answer{};
+        result = function(context, &copy, &answer);
+        *feedback = answer;
+    });
+    return result;
+}
+
+void Mgr::Run(const std::function<void()>& work)
+{
     {
         std::lock_guard lock(m_mutex);
-        if (!m_function || m_isPaused)
-            return 0;
-        function = m_function;
-        context = m_context;
+        if (m_isPaused)
+            return;
         m_caller = std::this_thread::get_id();
         ++m_calls;
     }
@@ -55,11 +72,7 @@ uint32_t Mgr::Invoke(const S_VY_CALLBACK_EVCTX_IMAGE_PROCESSING& image,
         Mgr& mgr;
     } const whenDone{*this};
     const HurriedCalls hurry;
-    const S_VY_CALLBACK_EVCTX_IMAGE_PROCESSING copy = image;
-    S_VY_CALLBACK_FDBK_IMAGE_PROCESSING answer{};
-    const uint32_t result = function(context, &copy, &answer);
-    *feedback = answer;
-    return result;
+    work();
 }
 
 void Mgr::Pause()

@@ -1,4 +1,5 @@
-// The function of the application that sees every image of one camera before it is converted.
+// Functions of the application on the capture thread of one camera: above all the one that sees every image
+// before it is converted.
 #pragma once
 
 #include <vyra/vyra.h>
@@ -7,6 +8,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <thread>
 
@@ -26,9 +28,11 @@ public:
     // The function gets copies of both records. Answers its result, 0 without a function.
     uint32_t Invoke(const S_VY_CALLBACK_EVCTX_IMAGE_PROCESSING& image,
                     S_VY_CALLBACK_FDBK_IMAGE_PROCESSING* feedback);
+    // Work that calls another function; what follows holds for that as well.
+    void Run(const std::function<void()>& work);
     bool IsRunningHere() const { return m_caller == std::this_thread::get_id(); }
 
-    // From now on nobody calls the function, until Resume.
+    // From now on nobody calls a function, until Resume.
     void Pause();
     void Resume();
 

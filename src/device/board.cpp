@@ -89,7 +89,6 @@ void CBoard::PerImageStep(const CapturedImage& image, CMemoryElement& memory)
             RunControls(image);
     }
     Guarded([&] {
-        const HurriedCalls hurry; // the application has a function for the sharpness
         ImageInformation information = memory.GetInformation();
         m_device.sensor.FocusPerImage(image, information.systemTime, &information);
         memory.SetInformation(information);

@@ -60,6 +60,21 @@ private:
     VY_CALLBACK m_record{1, Run, this, 0};
 };
 
+// Another one, which hears of each step of a search for the focus.
+void HearOfFocus(uint32_t camera, const std::function<void()>& work)
+{
+    uint32_t middle = 1;
+    VY_SHARPNESS_CALLBACK record{
+        [](uint32_t, int32_t, void* context) { (*static_cast<const std::function<void()>*>(context))(); },
+        const_cast<std::function<void()>*>(&work)};
+    EXPECT_EQ(vy_Focus(camera, VY_FOCUS_SET_AREA_PRESET, &middle, sizeof middle), 0);
+    EXPECT_EQ(vy_Focus(camera, VY_FOCUS_SET_CALLBACK, &record, sizeof record), 0);
+    EXPECT_EQ(vy_Focus(camera, VY_FOCUS_ONCE, nullptr, 0), 0);
+}
+
+const sim::CameraOptions kWithLens{.sensorId = 7,
+                                   .capabilities = sim::capability::Usual | sim::capability::LiquidLens};
+
 // Each of these would hang if it failed, so it has a process of its own, which the alarm ends.
 class OwnProcess : public testing::Test
 {
@@ -133,6 +148,7 @@ void ShareAMutexWithTheCallback()
         EXPECT_TRUE(Eventually([&] { return calls > 0; }));
         double exposure = 2;
         EXPECT_EQ(vy_Exposure(camera, VY_EXPOSURE_SET, &exposure, sizeof exposure), 0);
+        EXPECT_NE(vy_SetImagePos(camera, 64, 64), 0);
         EXPECT_NE(vy_SetImageAOI(camera, 0, 0, 320, 100), 0) << "the raw image is still in use";
         EXPECT_EQ(vy_CaptureVideo(camera, VY_GET_LIVE), 1);
     }
@@ -157,6 +173,35 @@ void ShareAMutexWithTheCallback()
 TEST_F(OwnProcess, SettingGivesUpWhenTheCallbackWaitsForItsThread)
 {
     EXPECT_EXIT(ShareAMutexWithTheCallback(), testing::ExitedWithCode(0), "");
+}
+
+void ShareAMutexWithTheSharpness()
+{
+    Begin();
+    sim::World world;
+    const uint32_t camera = OpenLive(world.Plug(kWithLens));
+    std::mutex mutex;
+    std::atomic<int> calls = 0;
+    const std::function<void()> hear = [&] {
+        ++calls;
+        const std::lock_guard lock(mutex);
+    };
+    {
+        const std::lock_guard lock(mutex);
+        HearOfFocus(camera, hear);
+        EXPECT_TRUE(Eventually([&] { return calls > 0; }));
+        EXPECT_NE(vy_SetImageAOI(camera, 0, 0, 320, 100), 0);
+    }
+    VY_SHARPNESS_CALLBACK none{};
+    EXPECT_EQ(vy_Focus(camera, VY_FOCUS_SET_CALLBACK, &none, sizeof none), 0);
+    EXPECT_TRUE(Eventually([&] { return vy_SetImageAOI(camera, 0, 0, 320, 100) == 0; }));
+    EXPECT_EQ(vy_ExitCamera(camera), 0);
+    End();
+}
+
+TEST_F(OwnProcess, SettingGivesUpWhenTheSharpnessWaitsForItsThread)
+{
+    EXPECT_EXIT(ShareAMutexWithTheSharpness(), testing::ExitedWithCode(0), "");
 }
 
 // The function of a camera that is being closed, or has been unplugged, waits for what other cameras do.
@@ -210,19 +255,24 @@ TEST_F(OwnProcess, OtherCamerasComeAndGoWhileOneIsBusy)
     EXPECT_EXIT(UseOthersWhileOneIsBusy(false), testing::ExitedWithCode(0), "") << "being closed";
 }
 
-void ExitForAnImage()
+void ExitFor(bool focus)
 {
     Begin();
     static sim::World& world = *new sim::World;
-    const uint32_t camera = OpenLive(world.Plug({.sensorId = 7}));
+    const uint32_t camera = OpenLive(world.Plug(kWithLens));
     OpenLive(world.Plug({.sensorId = 7}));
-    static const Callback callback(camera, [] { std::exit(testing::Test::HasFailure() ? 1 : 0); });
+    static const std::function<void()> end = [] { std::exit(testing::Test::HasFailure() ? 1 : 0); };
+    if (focus)
+        HearOfFocus(camera, end);
+    else
+        static const Callback callback(camera, end);
     pause();
 }
 
 TEST_F(OwnProcess, EndsWhenACallbackCallsExit)
 {
-    EXPECT_EXIT(ExitForAnImage(), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(ExitFor(false), testing::ExitedWithCode(0), "") << "for an image";
+    EXPECT_EXIT(ExitFor(true), testing::ExitedWithCode(0), "") << "for the focus";
 }
 
 TEST_F(CameraTest, ChildProcessEndsAndLeavesTheCameraAlone)

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <optional>
+#include <utility>
 
 namespace focus {
 namespace {
@@ -318,12 +318,21 @@ void focus_addon_board::OnImage(const CapturedImage& image, uint64_t time, bool 
     const double measured = m_measure->measure(image.address, int(image.pitch), image.colorMode, area,
                                                image.xAbsolute, image.yAbsolute, parallel);
     const auto sharpness = static_cast<int32_t>(std::lround(measured * 1000));
-    if (m_run == Run::SingleRun) {
-        const std::lock_guard callbackLock(m_callbackMutex);
-        if (m_callback.function && !m_stopping)
-            m_callback.function(m_lens.Target(), sharpness, m_callback.context);
-    }
+    if (m_run == Run::SingleRun && !m_stopping)
+        m_untold = {m_lens.Target(), sharpness};
     Step(sharpness);
+}
+
+void focus_addon_board::TellSharpness()
+{
+    const std::optional<Measured> measured = std::exchange(m_untold, std::nullopt);
+    VY_SHARPNESS_CALLBACK callback{};
+    {
+        const std::lock_guard lock(m_callbackMutex);
+        callback = m_callback;
+    }
+    if (measured && callback.function)
+        callback.function(measured->focus, measured->sharpness, callback.context);
 }
 
 void focus_addon_board::Step(int32_t sharpness)

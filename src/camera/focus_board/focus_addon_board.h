@@ -14,6 +14,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 namespace focus {
 
@@ -30,6 +31,7 @@ public:
     bool focusing() override;
     bool focused() override;
     void OnImage(const CapturedImage& image, uint64_t time, bool parallel) override;
+    void TellSharpness() override;
 
 private:
     struct Algorithms
@@ -74,6 +76,12 @@ private:
 
     std::mutex m_callbackMutex;
     VY_SHARPNESS_CALLBACK m_callback{};
+    struct Measured
+    {
+        uint32_t focus;
+        int32_t sharpness;
+    };
+    std::optional<Measured> m_untold; // for the capture thread alone
 
     struct
     {

@@ -6,6 +6,7 @@
 #include "device/capture/engine_parts.h"
 #include "device/device.h"
 #include "device/memory/camera_memory.h"
+#include "device/sensor/sensor_base.h"
 #include "display/direct_renderer.h"
 #include "display/display.h"
 #include "img/captured_image.h"
@@ -300,6 +301,7 @@ void CCaptureEngine::ProcessImage(const ImageSlot& slot, const ImageTrailer& tra
     const uint32_t memoryId = image.target->GetMemoryId();
     const bool wrapped = PassOn(image, isDamaged);
     lock.unlock();
+    Guarded([this] { imageCallback.Run([this] { m_device.sensor.TellSharpness(); }); });
 
     if (isDamaged) {
         FailImage(trailer, ChecksumFailed, kWrongChecksum);

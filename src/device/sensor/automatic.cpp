@@ -267,3 +267,9 @@ void CSensorBase::FocusPerImage(const CapturedImage& image, uint64_t time, Image
     }
     m_focus->OnImage(image, time, GetLibrary().IsOpenMPEnabled());
 }
+
+void CSensorBase::TellSharpness()
+{
+    if (m_focus)
+        m_focus->TellSharpness();
+}

@@ -342,6 +342,7 @@ public:
     int ImageStabilization(uint32_t command, void* buffer, uint32_t size);
     int ScenePreset(uint32_t command, void* buffer, uint32_t size);
     void FocusPerImage(const CapturedImage& image, uint64_t time, ImageInformation* information);
+    void TellSharpness(); // afterwards, see focus::iface
 
     // ---- Device features (device_feature.cpp) ----
     int DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size);
