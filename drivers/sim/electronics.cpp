@@ -104,7 +104,9 @@ NtStatus Electronics::Bus(Buffer request)
     auto bus = Load<BusRegisterRequest>(request, 0);
     if (request.size() < sizeof bus || bus.length > sizeof bus.data)
         return kStatusInvalidParameter;
-    const Access access{bus.device, bus.address, bus.operation == kWrite, Buffer(bus.data, bus.length),
+    constexpr uint8_t kTwoAddressBytes = 4; // else the chip hears only the lower one
+    const uint16_t address = bus.flags & kTwoAddressBytes ? bus.address : bus.address & 0xFF;
+    const Access access{bus.device, address, bus.operation == kWrite, Buffer(bus.data, bus.length),
                         RegisterWidth(m_sensor.model->busRegisters)};
     if (!m_chip->Transfer(access))
         return kStatusFailed;
