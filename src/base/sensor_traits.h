@@ -104,14 +104,17 @@ struct SensorTraits
 
     // ---- Brightness
     Regulated regulated = Regulated::WhatItHas;
+    bool regulatesAsOne = false;       // exposure and gain, by itself
     bool keepsAutomaticOffset = false; // of the black level: it can only be set by hand
     uint8_t automaticOffset = 0;       // that the automatic black level needs; 0: any
 
     // ---- Its area
     JoinedWindows windows = JoinedWindows::None;
     MergeStarts merging = {};
+    bool mergingNeedsStart = false, separatingNeedsStart = false; // of the sensor
     BoardReduction boardReduction = {};
     bool hasFixedPlace = false;     // all sizes show the middle of the sensor
+    bool hasFixedSizes = false;     // and some come from all pixels or from half of them
     bool hasAnySize = false;        // as another host has chosen it
     bool sequenceHoldsSize = false; // with the place, when its sequencer moves images
 
@@ -127,6 +130,7 @@ struct SensorTraits
     bool synchronousTriggerExposes = false;   // so the exposure can't be set meanwhile
     bool exposureFollowsTriggerDelay = false; // it has to be set again
     bool mergesOnlyTriggered = false;         // but for the mode that runs freely
+    uint16_t leastTimeoutMs = 0;              // that a file may set
 
     // ---- The boards that it is built on
     bool compactBoardCutsLines = true;

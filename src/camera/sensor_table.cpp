@@ -24,14 +24,17 @@ SensorTable::SensorTable()
                 .wantsEachFormatOnce = true,
                 .takesToneWithJpeg = true,
                 .regulated = Regulated::Nothing,
+                .regulatesAsOne = true,
                 .hasFixedPlace = true,
+                .hasFixedSizes = true,
                 .choosesClock = true});
     Add({540, 541}, {.family = SensorFamily::BlockCamera,
                      .isBlockCamera = true,
                      .correctsHotPixels = false,
                      .regulated = Regulated::Nothing,
                      .liveUnderTrigger = false,
-                     .startsSlowly = true});
+                     .startsSlowly = true,
+                     .leastTimeoutMs = 2000});
 }
 
 void SensorTable::Add(std::initializer_list<uint16_t> ids, const SensorTraits& traits)

@@ -47,7 +47,7 @@ void ParameterApplier::SeparateAreas() const
     SetMergedBands();
     m_sensor.ShowWholeSensorAgain();
     Send(VY_DEVICE_FEATURE_SET_MERGE, 0);
-    if (m_sensor.Family() != SensorFamily::SonyImx && m_sensor.Family() != SensorFamily::Python)
+    if (m_sensor.Traits().separatingNeedsStart)
         m_device.RestartSensor(0);
 }
 
@@ -56,7 +56,7 @@ int ParameterApplier::MergeAreasBy(uint32_t mode) const
 {
     const int triggered = ApplyTriggerModeFromRecord(m_device, m_record);
     m_sensor.SetMostMergedLines();
-    if (m_sensor.Family() != SensorFamily::SonyImx)
+    if (m_sensor.Traits().mergingNeedsStart)
         m_device.RestartSensor(0);
     if (mode < 3 || mode > 6)
         return triggered;
@@ -74,10 +74,9 @@ void ParameterApplier::SetBlackReference()
         SendIfGiven(VY_DEVICE_FEATURE_SET_BLACK_REFERENCE, &Record::BlackReferenceMode);
 }
 
-// The one sensor that has to start anew for another range of clocks.
 void ParameterApplier::RestartWithClockRange()
 {
-    if (m_sensor.Family() != SensorFamily::EV76C560 || !ChangesClockRange())
+    if (!m_sensor.classic->facts.clockRangeNeedsStart || !ChangesClockRange())
         return;
     m_sensor.classic->wideClockMode = Get(&Record::ExtendedPixelClockRange) == 1;
     m_sensor.classic->sendsTimedCommands = false;
@@ -103,12 +102,12 @@ void ParameterApplier::SetBitDepth()
 {
     const auto depth = Get(&Record::SensorBitDepth);
     const auto colorMode = Get(&Record::ColorMode);
-    const bool isCmosis = m_sensor.Family() == SensorFamily::Cmosis;
+    const bool needsStart = m_sensor.Traits().startsAnewForDepth;
     SensorSettings& settings = m_sensor.settings;
-    if (depth && (isCmosis || m_features & feature::BitDepth)) {
+    if (depth && (needsStart || m_features & feature::BitDepth)) {
         if (*depth == 2 || *depth == 4) {
             settings.outputModeAutomatic = false;
-            if (isCmosis) {
+            if (needsStart) {
                 settings.outputMode = *depth;
                 m_device.RestartSensor(1);
             } else {
@@ -143,7 +142,7 @@ void ParameterApplier::SetScenePreset()
 
 void ParameterApplier::PrepareModule()
 {
-    if (IsAutomaticModule(m_sensor.Family())) {
+    if (m_sensor.Traits().regulatesAsOne) {
         m_sensor.SetColorModeHook(VY_SET_CM_RGB24);
         const auto exposure = Get(&Record::SensorAutoExposure), gain = Get(&Record::SensorAutoGain);
         if (exposure && gain)
@@ -184,7 +183,7 @@ void ParameterApplier::SetArea()
     Rect before;
     m_device.queue.GetSensorGeometry(&before);
     With(&Record::Binning, [&](uint32_t mode) {
-        if (m_sensor.Family() == SensorFamily::MT9P111)
+        if (m_sensor.classic->facts.binsWithArea)
             StoreModuleBinning(m_device, mode);
         else
             m_sensor.ApplyBinning(mode, 0);

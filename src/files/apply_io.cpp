@@ -30,10 +30,7 @@ void ParameterApplier::SetTrigger()
 {
     CDrvQueueMgr& queue = m_device.queue;
     With(&Record::TriggerTimeout, [&](uint32_t timeout) {
-        constexpr uint32_t kLeastOfBlockCameras = 200;
-        if (m_sensor.Family() == SensorFamily::BlockCamera)
-            timeout = std::max(timeout, kLeastOfBlockCameras);
-        queue.SetUserTimeout(timeout * 10);
+        queue.SetUserTimeout(std::max<uint32_t>(timeout * 10, m_sensor.Traits().leastTimeoutMs));
     });
     With(&Record::TriggerDelay, [&](int32_t delay) {
         if (delay >= 0) // else it could not be read
@@ -251,14 +248,12 @@ void ParameterApplier::SetModuleImage()
 
 void ParameterApplier::SetLineAreas()
 {
-    uint32_t kinds = 0;
     const auto mode = Get(&Record::MultiAoiMode);
-    if (m_sensor->GetLineAoiSupport(&kinds) != kSuccess || !(kinds & 3) ||
-        Get(&Record::MultiAoiEnabled) != 1 || (mode != 1 && mode != 2))
+    if (Get(&Record::MultiAoiEnabled) != 1 || (mode != 1 && mode != 2))
         return;
-    if (IsE2v(m_sensor.Family()))
+    if (m_sensor.Traits().windows == JoinedWindows::Grid)
         SetLineAreaPair();
-    else if (m_sensor.Family() == SensorFamily::Cmosis)
+    else if (m_sensor.Traits().windows == JoinedWindows::Rows)
         SetLineAreaList();
 }
 
@@ -399,7 +394,7 @@ void ParameterApplier::SetShutter()
         if (wasLineScan)
             SetExposure();
     }
-    if (wasLineScan || IsE2v(m_sensor.Family())) // a new shutter begins with its own
+    if (wasLineScan || m_sensor.classic->facts.blackLevelFollowsShutter)
         SetBlackLevel();
 }
 

@@ -52,9 +52,8 @@ void ParameterApplier::SetLutGamma(double gamma) const
 {
     uint32_t supported = 0, converter = 0, standard = 0;
     const uint32_t colorMode = m_device.queue.colorMode;
-    const bool isModule =
-        m_sensor.Family() == SensorFamily::MT9P111 || m_sensor.Family() == SensorFamily::OV5640;
-    if (isModule && m_device.queue.GetConverterInfo(colorMode, &supported, &converter, &standard) == kSuccess)
+    if (m_sensor.Traits().takesToneWithJpeg &&
+        m_device.queue.GetConverterInfo(colorMode, &supported, &converter, &standard) == kSuccess)
         m_sensor.ApplyColorModeToSensor(colorMode, converter);
 
     m_device.SetGamma(gamma);
@@ -144,8 +143,7 @@ void ParameterApplier::SetColorCorrection()
 void ParameterApplier::SetGains()
 {
     // A manual logarithmic response refuses gains; the mode that is wanted comes with the features.
-    if (IsE2v(m_sensor.Family()) && Get(&Record::LogMode) &&
-        Ask(VY_DEVICE_FEATURE_GET_LOG_MODE) == camera::feature::kLogModeManual)
+    if (Get(&Record::LogMode) && Ask(VY_DEVICE_FEATURE_GET_LOG_MODE) == camera::feature::kLogModeManual)
         Send(VY_DEVICE_FEATURE_SET_LOG_MODE, camera::feature::kLogModeAutomatic);
     const auto gain = [&](auto member) {
         constexpr uint32_t kHighest = 100;
@@ -243,21 +241,17 @@ void ParameterApplier::ConfigureAutomaticContrast() const
 
 void ParameterApplier::SetSensorAutomatic()
 {
-    using enum SensorFamily;
     const auto enable = [&](uint32_t function, uint8_t Record::*member) {
         With(member, [&](uint32_t on) { m_sensor.SetSensorAutoEnable(function, on != 0); });
     };
     enable(VY_AUTO_SET_SENSOR_RATE, &Record::SensorAutoFrameRate);
-    const SensorFamily family = m_sensor.Family();
-    if (IsAutomaticModule(family))
+    if (m_sensor.Traits().regulatesAsOne)
         return;
     enable(VY_AUTO_SET_SENSOR_EXPOSURE, &Record::SensorAutoExposure);
     enable(VY_AUTO_SET_SENSOR_GAIN, &Record::SensorAutoGain);
 
-    // Those that go on with the gain which the automatic function had reached.
-    const bool keepsGain = family == MT9V022 || family == Kl4;
     const auto master = Get(&Record::MasterGain);
-    if (keepsGain && master && Get(&Record::SensorAutoGain) == 0)
+    if (m_sensor.classic->facts.keepsAutoGain && master && Get(&Record::SensorAutoGain) == 0)
         m_sensor.SetHardwareGain(*master, kKeep, kKeep, kKeep);
 }
 

@@ -27,8 +27,7 @@ namespace {
 constexpr uint32_t kHorizontalModes = 0x2AAA;
 constexpr uint32_t kVerticalModes = 0x1555;
 
-// Of the OV5640, which has a few sizes, and some both from all pixels and from half of them. What the image
-// was reduced by before ends: it would also limit the size.
+// What the image was reduced by before ends: it would also limit the size.
 int ShowFixedSize(CDevice& device, const Rect& area, uint32_t binning, uint32_t subsampling)
 {
     CSensorBase& sensor = device.sensor;
@@ -58,11 +57,10 @@ int ShowFixedSize(CDevice& device, const Rect& area, uint32_t binning, uint32_t 
     return code;
 }
 
-// The OV5640 has some sizes, but none of twice their width and height: these stay when a reduction ends.
+// Where there is no size of twice the width and height, it stays when a reduction ends.
 int KeepSizeIfNeeded(CDevice& device, uint32_t mode, int code)
 {
-    const bool hasNoLarger =
-        code == kInvalidImageSize && mode == 0 && device.sensor.Family() == SensorFamily::OV5640;
+    const bool hasNoLarger = code == kInvalidImageSize && mode == 0 && device.sensor.Traits().hasFixedSizes;
     return hasNoLarger ? ShowFixedSize(device, device.sensor.geometry.image, 0, 0) : code;
 }
 
@@ -87,10 +85,10 @@ int ChangeReduction(CDevice& device, bool hotPixelsWhileLive, const std::functio
     return result != kSuccess ? result : restarted;
 }
 
-bool MayReduceFixedAreas(CDevice& device)
+bool MayReduceSeveralAreas(CDevice& device)
 {
     uint32_t mirror = 0;
-    return device.sensor.Family() == SensorFamily::Cmosis &&
+    return device.sensor.Traits().windows == JoinedWindows::Rows &&
            (device.GetRopEffect(&mirror) != kSuccess || mirror == 0);
 }
 
@@ -167,8 +165,8 @@ void FixupSensorInfoName(CDevice& device, SensorInfoRecord& sensor)
 uint32_t GetStoredBinning(CSensorBase& sensor)
 {
     uint32_t mode = 0;
-    const bool isModule = sensor.Family() == SensorFamily::MT9P111;
-    return isModule && sensor.classic->GetBinning(&mode) == kSuccess ? mode : sensor.GetBinningMode();
+    const bool isStored = sensor.classic->facts.binsWithArea && sensor.classic->GetBinning(&mode) == kSuccess;
+    return isStored ? mode : sensor.GetBinningMode();
 }
 
 void StoreModuleBinning(CDevice& device, uint32_t mode)
@@ -229,7 +227,7 @@ int SubsamplingCommand(uint32_t, CDevice& device, int32_t mode)
     case VY_GET_BINNING_Y:
         return CSensorBase::SubsamplingFactorY(sensor.GetSubsamplingMode() & kVerticalModes);
     }
-    if ((sensor.GetAoiModeFlag() == 1 && !MayReduceFixedAreas(device)) || sensor.AreAreasMerged())
+    if ((sensor.GetAoiModeFlag() == 1 && !MayReduceSeveralAreas(device)) || sensor.AreAreasMerged())
         return kNotSupported;
     return ChangeReduction(device, true,
                            [&] { return KeepSizeIfNeeded(device, mode, sensor.ApplySubsampling(mode, 0)); });
@@ -238,8 +236,7 @@ int SubsamplingCommand(uint32_t, CDevice& device, int32_t mode)
 int ApplyImageFormat(uint32_t handle, CDevice& device, uint32_t id)
 {
     CSensorBase& sensor = device.sensor;
-    const SensorFamily family = sensor.Family();
-    if (family == SensorFamily::MCB1172 || family == SensorFamily::BlockCamera) {
+    if (sensor.Traits().isBlockCamera) {
         VY_IMAGE_FORMAT format{};
         format.id = id;
         const int result = sensor.ImageFormat(VY_IMAGE_FORMAT_GET, &format, sizeof format);
@@ -250,9 +247,9 @@ int ApplyImageFormat(uint32_t handle, CDevice& device, uint32_t id)
     CImageFormatEl format;
     if (int result = sensor.GetImageFormatElement(id, &format); result != kSuccess)
         return result;
-    if (family == SensorFamily::OV5640)
+    if (sensor.Traits().hasFixedSizes)
         return ShowFixedSize(device, {0, 0, format.width - 1, format.height - 1}, format.modeB, format.modeC);
-    if (family == SensorFamily::MT9P111) {
+    if (sensor.classic->facts.binsWithArea) {
         StoreModuleBinning(device, format.modeB);
         return device.ApplyImageAoi(format.x, format.y, format.width, format.height, 0);
     }

@@ -288,10 +288,7 @@ void CollectTrigger(CDevice& device, Record& r)
     if (device.capture.GetExternalTrigger(&mode) == kSuccess)
         r.TriggerMode = mode;
     queue.GetUserTimeout(&timeout);
-    constexpr uint32_t kLeastOfBlockCameras = 2000;
-    if (device.sensor.Family() == SensorFamily::BlockCamera)
-        timeout = std::max(timeout, kLeastOfBlockCameras);
-    r.TriggerTimeout = timeout / 10;
+    r.TriggerTimeout = std::max<uint32_t>(timeout, device.sensor.Traits().leastTimeoutMs) / 10;
     r.TriggerDelay = queue.GetTriggerDelayValue();
 
     const auto debounce = [&](uint32_t command) {

@@ -80,7 +80,7 @@ void CollectModule(CSensorBase& sensor, Record& r)
 
     const uint32_t shading =
         AskModule(sensor, &CSensorBase::ColorTemperatureCommand, VY_COLOR_TEMPERATURE_GET_PRESET);
-    if (IsAutomaticModule(sensor.Family()) && shading != 0)
+    if (shading != 0)
         r.LscModel = std::countr_zero(shading);
 }
 
@@ -88,15 +88,14 @@ void CollectModule(CSensorBase& sensor, Record& r)
 
 void CollectLineAreas(CSensorBase& sensor, Record& r)
 {
-    uint32_t kinds = 0;
-    if (sensor->GetLineAoiSupport(&kinds) != kSuccess || !(kinds & 3))
+    const JoinedWindows windows = sensor.Traits().windows;
+    if (windows == JoinedWindows::None)
         return;
-    const bool isOn = sensor.GetAoiModeFlag() == 1;
-    const bool isPair = IsE2v(sensor.Family());
+    const bool isOn = sensor.GetAoiModeFlag() == 1, isPair = windows == JoinedWindows::Grid;
     r.MultiAoiEnabled = isOn;
-    r.MultiAoiMode = isPair ? 1 : sensor.Family() == SensorFamily::Cmosis ? 2 : 0;
+    r.MultiAoiMode = isPair ? 1 : 2;
     VY_AOI_ROWS list{};
-    if (!isOn || r.MultiAoiMode == 0 || sensor->GetLineAoiList(&list, isPair ? 32 : sizeof list) != kSuccess)
+    if (!isOn || sensor->GetLineAoiList(&list, isPair ? 32 : sizeof list) != kSuccess)
         return;
     int32_t words[8];
     for (size_t i = 0; i < std::size(words); ++i)

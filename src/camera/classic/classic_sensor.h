@@ -59,9 +59,11 @@ struct SensorFacts
     bool roundsPlace = false, ignoresPlace = false; // of an area
     bool readsMoreToScale = false;                  // so that its images can be smaller, and take longer
     bool binsBothWays = false;                      // or not at all
+    bool binsWithArea = false;                      // with the next one
     uint16_t boardSubsampling = 0;                  // modes that the board may add
     // The fastest clock depends on the columns that it joins or leaves out.
     bool clockFollowsBinning = false, clockFollowsSubsampling = false;
+    bool clockRangeNeedsStart = false;   // the extended one
     bool mergesBeyondItself = false;     // images may be higher than the sensor, and its clock faster
     bool exposesWholeFrames = false;     // until it is told an exposure
     bool exposureLengthensFrame = false; // and is rounded anew when that may happen
@@ -74,6 +76,7 @@ struct SensorFacts
     bool blackLevelFollowsShutter = false;  // each shutter has one of its own
     bool colorGainsTintTestImages = false;  // and the master gain leaves them as they are
     bool autoGainFollowsTestImages = false; // that of the library
+    bool keepsAutoGain = false;             // that its own control had reached
 };
 
 const SensorFacts& FactsOf(uint16_t sensorId); // of an id without a class: the defaults above

@@ -153,6 +153,8 @@ void AddSensors(SensorTable& table)
                     .usb3KG = MergeStart::Any,
                     .gigEKG = MergeStart::Software,
                     .newGigE = MergeStart::Any},
+        .mergingNeedsStart = true,
+        .separatingNeedsStart = true,
         .boardReduction = {.limitsCountSensorPixels = true},
         .clockNeedsStart = true,
         .mergesOnlyTriggered = true,

@@ -165,6 +165,7 @@ void AddSensors(SensorTable& table)
             .family = SensorFamily::Python,
             .rowOrder = RowOrder::TwoBands,
             .calibratedClocks = ClocksOf(model.design),
+            .mergingNeedsStart = true,
             .sequenceHoldsSize = true,
             .longExposureWait = LongExposureWait::LongestExposure,
             .hasIoExtension = model.design == Design::Python480,

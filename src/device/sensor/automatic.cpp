@@ -40,7 +40,7 @@ int CSensorBase::SetSensorAutoEnable(uint32_t function, uint32_t on)
     const bool endsExposureControl =
         !on && (function == VY_AUTO_SET_EXPOSURE || function == VY_AUTO_SET_SENSOR_BOTH);
     const int switched = camera ? camera->SetSensorAutoEnable(function, on) : kSuccess;
-    if (IsAutomaticModule(Family()) && endsExposureControl && switched == kSuccess) {
+    if (Traits().regulatesAsOne && endsExposureControl && switched == kSuccess) {
         RenewExposure(*this);
         GetSensorAutoGain(&settings.gains[0]);
     }
