@@ -349,6 +349,14 @@ int SetImxBitDepth(const Feature& feature)
     return kSuccess;
 }
 
+int SetAptinaBitDepth(const Feature& feature)
+{
+    const int code = feature.Forward();
+    if (code == kSuccess)
+        feature.device.sensor.settings.outputModeAutomatic = false;
+    return code;
+}
+
 int SensorCommand(const Feature& feature)
 {
     using enum SensorFamily;
@@ -359,6 +367,9 @@ int SensorCommand(const Feature& feature)
         return Ev76c570Command(feature);
     case Cmosis:
         return CmosisCommand(feature);
+    case Aptina:
+        return feature.command == VY_DEVICE_FEATURE_SET_BIT_DEPTH ? SetAptinaBitDepth(feature)
+                                                                  : feature.Forward();
     case SonyImx:
         return feature.command == VY_DEVICE_FEATURE_SET_BIT_DEPTH ? SetImxBitDepth(feature)
                                                                   : feature.Forward();

@@ -113,6 +113,7 @@ const ParameterApplier::Step ParameterApplier::kSteps[] = {
     &ParameterApplier::SetTiming,
     &ParameterApplier::SetSensorWhiteBalance,
     &ParameterApplier::SetColorMode, // again, with the final clock
+    &ParameterApplier::KeepBitDepth,
     &ParameterApplier::FollowWithDisplay,
 
     &ParameterApplier::SetGamma,

@@ -42,6 +42,7 @@ private:
     void SetColorMode();
     void SetTiming();
     void SetSensorWhiteBalance();
+    void KeepBitDepth();
     void FollowWithDisplay();
 
     // ---- processing and automatic functions

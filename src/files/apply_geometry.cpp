@@ -298,6 +298,16 @@ void ParameterApplier::SetSensorWhiteBalance()
     send(SetBlueOffset, &Record::AutoWbSensorOffsetB);
 }
 
+// Of some sensors each colour mode chooses it anew, and with it the clocks that there are.
+void ParameterApplier::KeepBitDepth()
+{
+    const uint32_t depth = Get(&Record::SensorBitDepth).value_or(0);
+    if (depth == 0 || !(m_features & feature::BitDepth) || Ask(VY_DEVICE_FEATURE_GET_BIT_DEPTH) == depth)
+        return;
+    Send(VY_DEVICE_FEATURE_SET_BIT_DEPTH, depth);
+    SetTiming();
+}
+
 void ParameterApplier::FollowWithDisplay()
 {
     m_device.capture.SetImageSize(Get(&Record::Width).value_or(0), Get(&Record::Height).value_or(0), true);

@@ -156,6 +156,23 @@ TEST_F(SavedSettings, LeaveTheSensorsOwnControlAsItWas)
     EXPECT_EQ(reference(), wanted) << "somebody has set it";
 }
 
+TEST_F(SavedSettings, HoldTheDepthOfTheSensorInEachColorMode)
+{
+    constexpr uint32_t kTwelveBits = 4, kDataFormat = 0x0112;
+    for (const int32_t mode : {VY_CM_SENSOR_RAW12, VY_CM_MONO8}) {
+        SCOPED_TRACE(mode);
+        ASSERT_NO_FATAL_FAILURE(Start(547));
+        UseSmallArea();
+        ASSERT_EQ(vy_SetColorMode(handle, mode), 0);
+        ASSERT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_BIT_DEPTH, kTwelveBits), 0);
+        Save();
+        Close();
+        Open(*camera);
+        Load();
+        EXPECT_EQ(camera->Register(0x37, kDataFormat), 0x0C0Cu);
+    }
+}
+
 TEST_F(SavedSettings, LeaveOutWhatNoCameraTakes)
 {
     ASSERT_NO_FATAL_FAILURE(Start(551));
