@@ -13,8 +13,16 @@ namespace camera {
 
 class CCamera;
 
-// What the rules need to know of the camera as it is set now. All in lines.
+// Where the bands may be as the camera is set now. All in lines.
 struct LineScanLimits
+{
+    uint32_t defaultHeight;
+    std::vector<uint32_t> heights;
+    VY_RANGE positions, secondPositions;
+};
+
+// From which sensors with global shutters, which read any number of lines from their least one on, have them.
+struct BandRules
 {
     bool color;
     uint32_t sensorHeight;
@@ -42,19 +50,22 @@ struct LineScan
 
     static bool IsCommand(uint32_t command); // one of the device features that belong here
 
-    // Answers or carries out each of them but VY_DEVICE_FEATURE_SET_MERGE, which is the family's own. True:
-    // the bands have changed, and the sensor has to be told. Throws what it refuses, and then changes
-    // nothing.
-    bool RunCommand(uint32_t command, const CommandBuffer& buffer, const LineScanLimits& limits);
+    // Answers it when it is a question. False: it sets something, which is the family's own.
+    bool Answer(uint32_t command, const CommandBuffer& buffer, const LineScanLimits& limits) const;
+    uint32_t NewValue(const CommandBuffer& buffer) const; // of a band, which can only be set while it is on
+
+    // Answers or carries out each of them but VY_DEVICE_FEATURE_SET_MERGE. True: the bands have changed, and
+    // the sensor has to be told. Throws what it refuses, and then changes nothing.
+    bool RunCommand(uint32_t command, const CommandBuffer& buffer, const BandRules& rules);
 
 private:
-    std::vector<uint32_t> Heights(const LineScanLimits& limits) const;
-    VY_RANGE Positions(const LineScanLimits& limits) const;
-    VY_RANGE SecondPositions(const LineScanLimits& limits) const;
-    bool SetLines(uint32_t value, const LineScanLimits& limits);
-    bool SetPosition(uint32_t value, const LineScanLimits& limits);
-    bool SetSecondPosition(uint32_t value, const LineScanLimits& limits);
-    void KeepSecondBandBehindFirst(const LineScanLimits& limits);
+    std::vector<uint32_t> Heights(const BandRules& rules) const;
+    VY_RANGE Positions(const BandRules& rules) const;
+    VY_RANGE SecondPositions(const BandRules& rules) const;
+    bool SetLines(uint32_t value, const BandRules& rules);
+    bool SetPosition(uint32_t value, const BandRules& rules);
+    bool SetSecondPosition(uint32_t value, const BandRules& rules);
+    void KeepSecondBandBehindFirst(const BandRules& rules);
 };
 
 // How high the band may be where the rule is simple: all multiples of the step that divide the image's

@@ -251,10 +251,8 @@ private:
     // ---- merge.cpp
     uint32_t MergeStep() const { return m_color ? 2 : 1; }
     bool CanSplit(uint32_t lines) const { return lines % (2 * MergeStep()) == 0; }
-    std::vector<uint32_t> BuildMergeHeightList() const;
     void MergeFeature(uint32_t command, const CommandBuffer& buffer);
     void SetMergeMode(uint32_t mode);
-    VY_RANGE SecondPositions() const;
     void ChangeBands(const LineScan& bands);
 
     // ---- image_settings.cpp

@@ -21,81 +21,42 @@ void KeepSecondBehindFirst(LineScan& merge, uint32_t sensorHeight)
 
 void CCameraCmosisCmv::MergeFeature(uint32_t command, const CommandBuffer& buffer)
 {
-    const uint32_t height = m_model.height;
+    const uint32_t height = m_model.height, step = MergeStep();
     LineScan merge = m_set.merge;
-    const auto newValue = [&] {
-        const uint32_t value = buffer.In();
-        Require(merge.IsOn(), kNotSupported);
-        return value;
+    const uint32_t half = merge.lines / 2;
+    const LineScanLimits limits{
+        .defaultHeight = step,
+        .heights = HeightsOfBand(step, m_set.area.height(), height),
+        .positions = {0, height - merge.lines, step},
+        .secondPositions =
+            CanSplit(merge.lines) ? VY_RANGE{merge.position + half, height - half, step} : VY_RANGE{},
     };
+    if (merge.Answer(command, buffer, limits))
+        return;
     switch (command) {
-    case VY_DEVICE_FEATURE_MERGE_DEFAULT:
-    case VY_DEVICE_FEATURE_MERGE_POS_DEFAULT:
-    case VY_DEVICE_FEATURE_SECOND_POS_DEFAULT:
-        return buffer.Put(0);
-    case VY_DEVICE_FEATURE_GET_MERGE:
-        return buffer.Put(merge.mode);
     case VY_DEVICE_FEATURE_SET_MERGE:
         buffer.Expect();
         return Change([&] { SetMergeMode(buffer.In()); });
-
-    case VY_DEVICE_FEATURE_MERGE_POS_RANGE:
-        return buffer.PutRecord(VY_RANGE{0, height - merge.lines, MergeStep()});
-    case VY_DEVICE_FEATURE_GET_MERGE_POS:
-        return buffer.Put(merge.position);
     case VY_DEVICE_FEATURE_SET_MERGE_POS:
-        merge.position = newValue();
-        CheckRange(merge.position, 0, height - merge.lines, MergeStep());
+        merge.position = merge.NewValue(buffer);
+        CheckRange(merge.position, limits.positions.min, limits.positions.max, step);
         return ChangeBands(merge);
-
-    case VY_DEVICE_FEATURE_MERGE_HEIGHT_DEFAULT:
-        return buffer.Put(MergeStep());
-    case VY_DEVICE_FEATURE_MERGE_HEIGHT_COUNT:
-        return buffer.Put(BuildMergeHeightList().size());
-    case VY_DEVICE_FEATURE_MERGE_HEIGHTS: {
-        const std::vector<uint32_t> heights = BuildMergeHeightList();
-        buffer.Check(heights.size() * sizeof(uint32_t));
-        std::memcpy(buffer.data, heights.data(), buffer.size);
-        return;
-    }
-    case VY_DEVICE_FEATURE_GET_MERGE_HEIGHT:
-        return buffer.Put(merge.lines);
     case VY_DEVICE_FEATURE_SET_MERGE_HEIGHT:
-        merge.lines = newValue();
-        Require(std::ranges::count(BuildMergeHeightList(), merge.lines) != 0);
+        merge.lines = merge.NewValue(buffer);
+        Require(std::ranges::count(limits.heights, merge.lines) != 0);
         merge.position = std::min(merge.position, height - merge.lines);
         if (!CanSplit(merge.lines))
             merge.secondPosition = 0;
         return ChangeBands(merge);
-
-    case VY_DEVICE_FEATURE_SECOND_POS_RANGE:
-        return buffer.PutRecord(SecondPositions());
-    case VY_DEVICE_FEATURE_GET_SECOND_POS:
-        return buffer.Put(merge.secondPosition);
-    case VY_DEVICE_FEATURE_SET_SECOND_POS: {
-        merge.secondPosition = newValue();
+    case VY_DEVICE_FEATURE_SET_SECOND_POS:
+        merge.secondPosition = merge.NewValue(buffer);
         Require(CanSplit(merge.lines), kNotSupported);
-        const VY_RANGE range = SecondPositions();
         if (merge.IsSplit())
-            CheckRange(merge.secondPosition, range.min, range.max, range.inc);
+            CheckRange(merge.secondPosition, limits.secondPositions.min, limits.secondPositions.max, step);
         return ChangeBands(merge);
-    }
     default:
         throw VYIErrorException(kNotSupported);
     }
-}
-
-std::vector<uint32_t> CCameraCmosisCmv::BuildMergeHeightList() const
-{
-    return HeightsOfBand(MergeStep(), m_set.area.height(), m_model.height);
-}
-
-VY_RANGE CCameraCmosisCmv::SecondPositions() const
-{
-    const LineScan& merge = m_set.merge;
-    const uint32_t half = merge.lines / 2;
-    return CanSplit(merge.lines) ? VY_RANGE{merge.position + half, m_model.height - half, MergeStep()}
-                                 : VY_RANGE{};
 }
 
 void CCameraCmosisCmv::ChangeBands(const LineScan& bands)

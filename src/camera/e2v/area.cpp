@@ -81,7 +81,7 @@ E2vSensor::Pair E2vSensor::MirroredCorner() const
         corner.x = facts.width - 1 - static_cast<int32_t>(m_window.x1);
     if (m_mirror & VY_MIRROR_UP_DOWN) {
         const uint32_t above =
-            IsMerging() ? 2 * m_merge.position + m_merge.rows + Border() + m_window.y0 : m_window.y1 + 1;
+            IsMerging() ? 2 * m_merge.position + m_merge.lines + Border() + m_window.y0 : m_window.y1 + 1;
         corner.y = facts.height - static_cast<int32_t>(above);
     }
     return corner;
@@ -124,8 +124,8 @@ void E2vSensor::WriteArea(const Rect& area, bool moveOnly)
     const Rect own = AreaOfOneSensor(area);
     const uint32_t left = ToSensor(own.x0), top = ToSensor(own.y0);
     m_area = area;
-    if (area.height() % m_merge.rows != 0) // the bands have to fill the image
-        m_merge.rows = MergeStep();
+    if (area.height() % m_merge.lines != 0) // the bands have to fill the image
+        m_merge.lines = MergeStep();
     m_window = {left, top, left + ToSensor(own.width()) - 1, top + ToSensor(own.height()) - 1};
     WriteCorner();
     PlaceFurtherAreas();
@@ -133,7 +133,7 @@ void E2vSensor::WriteArea(const Rect& area, bool moveOnly)
         return;
 
     if (IsMerging())
-        m_merge.readings = m_window.height() / m_merge.rows;
+        m_merge.readings = m_window.height() / m_merge.lines;
     SendMergeFeature();
     WriteSize(own);
     if (m_timedPixels != LinePixels() || IsMerging())
@@ -154,7 +154,7 @@ void E2vSensor::WriteSize(const Rect& area)
 {
     const uint32_t binned = IsBinning() ? 2 : 1;
     const uint32_t width = area.width() * binned;
-    const uint32_t height = IsMerging() && !IsBinning() ? m_merge.rows : area.height() * binned;
+    const uint32_t height = IsMerging() && !IsBinning() ? m_merge.lines : area.height() * binned;
     const int32_t columns = AdjustScaledSize((width + ExtraColumns()) * m_scale, ExtraColumns(), width);
     const int32_t rows = AdjustScaledSize((height + Border()) * m_scale, Border(), height);
 

@@ -97,8 +97,8 @@ void E2vSensor::BeginStart()
     m_timedPixels = 0;
     m_testImage = 0;
     m_scansLine = false;
-    m_merge.rows = MergeStep();
-    m_merge.readings = m_mostLines / m_merge.rows;
+    m_merge.lines = MergeStep();
+    m_merge.readings = m_mostLines / m_merge.lines;
     CreateSequencer();
 }
 

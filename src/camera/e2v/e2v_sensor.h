@@ -10,6 +10,7 @@
 #include "camera/classic/clock_list.h"
 #include "camera/e2v/registers.h"
 #include "camera/formats.h"
+#include "camera/line_scan.h"
 #include "camera/window_grid.h"
 
 #include <array>
@@ -303,9 +304,8 @@ protected:
     Gains m_gains{0, 0, 0, 0};
     double m_scale = 1;
 
-    struct Merge
+    struct Merge : camera::LineScan
     {
-        uint32_t mode = 0, position = 0, rows = 1;
         uint32_t readings = 1; // of an image
         bool wasTriggered = false;
     } m_merge;
@@ -369,11 +369,10 @@ private:
 
     void MergeCommand(uint32_t command, const CommandBuffer& buffer);
     uint32_t MergeStep() const { return IsColor() ? 2 : 1; }
-    std::vector<uint32_t> BuildMergeHeightList() const;
     void SetMergeMode(uint32_t mode);
     void BeginMerging(uint32_t mode, const Rect& area);
     void EndMerging(const Rect& area);
-    void SetMergeBand(uint32_t position, uint32_t rows);
+    void SetMergeBand(uint32_t position, uint32_t lines);
     void SwitchStandby(bool on);
     void SendMergeFeature();
 

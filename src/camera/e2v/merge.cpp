@@ -14,62 +14,38 @@ namespace e2v {
 void E2vSensor::MergeCommand(uint32_t command, const CommandBuffer& buffer)
 {
     Require(CanMerge(), kNotSupported);
+    const uint32_t step = MergeStep();
+    const camera::LineScanLimits limits{
+        .defaultHeight = step,
+        .heights = camera::HeightsOfBand(step, m_area.height(), facts.height),
+        .positions = {0, facts.height - m_merge.lines, step},
+        .secondPositions = {}, // there is no second band
+    };
+    if (m_merge.Answer(command, buffer, limits))
+        return;
     switch (command) {
-    case VY_DEVICE_FEATURE_MERGE_DEFAULT:
-    case VY_DEVICE_FEATURE_MERGE_POS_DEFAULT:
-    case VY_DEVICE_FEATURE_SECOND_POS_DEFAULT:
-    case VY_DEVICE_FEATURE_GET_SECOND_POS: // these sensors have no second band
-        return buffer.Put(0);
-    case VY_DEVICE_FEATURE_SECOND_POS_RANGE:
-        return buffer.PutRecord(VY_RANGE{});
-    case VY_DEVICE_FEATURE_GET_MERGE:
-        return buffer.Put(m_merge.mode);
     case VY_DEVICE_FEATURE_SET_MERGE:
         return SetMergeMode(buffer.In());
-
-    case VY_DEVICE_FEATURE_MERGE_POS_RANGE:
-        return buffer.PutRecord(VY_RANGE{0, facts.height - m_merge.rows, MergeStep()});
-    case VY_DEVICE_FEATURE_GET_MERGE_POS:
-        return buffer.Put(m_merge.position);
     case VY_DEVICE_FEATURE_SET_MERGE_POS: {
         const uint32_t position = buffer.In();
         Require(!m_scansLine, kNotSupported);
-        CheckRange(position, 0, facts.height - m_merge.rows, MergeStep());
-        return SetMergeBand(position, m_merge.rows);
+        CheckRange(position, limits.positions.min, limits.positions.max, step);
+        return SetMergeBand(position, m_merge.lines);
     }
-
-    case VY_DEVICE_FEATURE_MERGE_HEIGHT_DEFAULT:
-        return buffer.Put(MergeStep());
-    case VY_DEVICE_FEATURE_MERGE_HEIGHT_COUNT:
-        return buffer.Put(BuildMergeHeightList().size());
-    case VY_DEVICE_FEATURE_MERGE_HEIGHTS: {
-        const std::vector<uint32_t> heights = BuildMergeHeightList();
-        buffer.Check(heights.size() * sizeof(uint32_t));
-        std::memcpy(buffer.data, heights.data(), buffer.size);
-        return;
-    }
-    case VY_DEVICE_FEATURE_GET_MERGE_HEIGHT:
-        return buffer.Put(m_merge.rows);
     case VY_DEVICE_FEATURE_SET_MERGE_HEIGHT: {
-        const uint32_t rows = buffer.In();
-        Require(IsMerging(), kNotSupported);
-        Require(std::ranges::count(BuildMergeHeightList(), rows) != 0);
-        return SetMergeBand(std::min(m_merge.position, facts.height - rows), rows);
+        const uint32_t lines = m_merge.NewValue(buffer);
+        Require(std::ranges::count(limits.heights, lines) != 0);
+        return SetMergeBand(std::min(m_merge.position, facts.height - lines), lines);
     }
     default:
         throw VYIErrorException(kNotSupported);
     }
 }
 
-std::vector<uint32_t> E2vSensor::BuildMergeHeightList() const
-{
-    return camera::HeightsOfBand(MergeStep(), m_area.height(), facts.height);
-}
-
-void E2vSensor::SetMergeBand(uint32_t position, uint32_t rows)
+void E2vSensor::SetMergeBand(uint32_t position, uint32_t lines)
 {
     m_merge.position = position;
-    m_merge.rows = rows;
+    m_merge.lines = lines;
     if (!IsMerging())
         return;
     const CaptureHold hold(m_queue);

@@ -210,7 +210,7 @@ uint32_t E2vSensor::FineSteps() const
 
 double E2vSensor::LongestExposureOfFrame() const
 {
-    const uint32_t read = IsMerging() ? m_merge.rows + Border() : m_readRows;
+    const uint32_t read = IsMerging() ? m_merge.lines + Border() : m_readRows;
     const uint32_t frame = m_blankRows + FrameRows() - m_readRows + read;
     return std::min(frame - 1, kLongestExposureRows) * LineMs();
 }

@@ -9,14 +9,14 @@ void CCameraSonyImx::DeviceFeatureLineScan(uint32_t command, const CommandBuffer
 {
     if (command == VY_DEVICE_FEATURE_SET_MERGE)
         return SetMergeMode(buffer.In());
-    const LineScanLimits limits{
+    const BandRules rules{
         .color = m_color,
         .sensorHeight = m_model.height,
         .minHeight = Ask(&CCamera::GetAoiHeightMin),
         .imageHeight = m_set.aoi.height,
         .hasSecondBand = m_model.secondBand,
     };
-    if (m_set.merge.RunCommand(command, buffer, limits))
+    if (m_set.merge.RunCommand(command, buffer, rules))
         WhileInStandby([&] { RunUpdateList(Change::LineScan); });
 }
 

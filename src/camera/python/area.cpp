@@ -188,13 +188,13 @@ void CCameraOnSemiPython::LineScanFeature(uint32_t command, const CommandBuffer&
 {
     if (command == VY_DEVICE_FEATURE_SET_MERGE)
         return SetMergeMode(buffer.In());
-    const LineScanLimits limits{
+    const BandRules rules{
         .color = m_color,
         .sensorHeight = m_model.height,
         .minHeight = MinHeight(),
         .imageHeight = m_set.aoi.height,
     };
-    if (m_set.merge.RunCommand(command, buffer, limits))
+    if (m_set.merge.RunCommand(command, buffer, rules))
         FollowGeometry(1);
 }
 
