@@ -49,13 +49,9 @@ SensorFamily FamilyOf(uint16_t sensorId);
 
 // Single sensors within a family, by the id of the mono one. The colour sensor has the next id.
 namespace sensor {
-// CCDs that the T3 core drives; some of them have other ids on older boards.
-inline constexpr uint16_t kIcx445 = 154, kIcx655 = 156, kIcx204 = 384, kIcx424 = 386, kIcx267 = 388,
-                          kIcx414 = 392, kIcx415 = 402, kIcx274 = 408, kIcx692 = 414;
 inline constexpr uint16_t kImx174 = 538, kImx249 = 550, kImx250 = 560, kImx264 = 562, kImx290 = 564,
                           kImx178 = 566, kImx265 = 568, kImx252 = 570, kImx267 = 574, kImx255 = 576,
                           kImx253 = 578, kImx304 = 580, kImx273 = 582, kImx287 = 592;
-inline constexpr uint16_t kPython1300 = 542, kPython1300Later = 544, kPython500 = 554, kPython480 = 572;
 inline constexpr uint16_t kAptinaColor = 547;
 
 constexpr bool IsAnyOf(uint16_t sensorId, std::initializer_list<uint16_t> monoIds)

@@ -89,18 +89,19 @@ struct SensorTraits
 
     // ---- The image
     RowOrder rowOrder = RowOrder::FromAbove;
-    bool lumaFirst = false;           // in its YUV, which a module makes by itself
-    bool startsWithGamma = false;     // of its own
-    bool correctsHotPixels = true;    // the library, in its images
-    bool timingFollowsFormat = false; // JPEG takes another time
-    bool startsAnewForDepth = false;  // to send 10 bits a pixel or 12
-    bool isUpsideDown = false;        // built in so: the library turns the images
-    bool mirrorsRowsToo = true;       // where it mirrors by itself; else the library turns them upside down
-    ColorSet colorSet = ColorSet::ByFilter;
-    bool wantsEachFormatOnce = false; // before its first image
-    bool takesToneWithJpeg = false;   // once the library has decoded it
-    bool correctsColumns = false;     // from its start on, if it was calibrated
+    bool isUpsideDown = false;     // built in so: the library turns the images
+    bool mirrorsRowsToo = true;    // where it mirrors by itself; else the library turns them upside down
+    bool correctsHotPixels = true; // the library, in its images
+    bool correctsColumns = false;  // from its start on, if it was calibrated
     CalibratedClocks calibratedClocks = {};
+
+    // ---- Formats and colors
+    bool lumaFirst = false;           // in its YUV, which a module makes by itself
+    bool takesToneWithJpeg = false;   // once the library has decoded it
+    bool timingFollowsFormat = false; // JPEG takes another time
+    ColorSet colorSet = ColorSet::ByFilter;
+    bool startsWithGamma = false;     // of its own
+    bool wantsEachFormatOnce = false; // before its first image
 
     // ---- Brightness
     Regulated regulated = Regulated::WhatItHas;
@@ -111,6 +112,7 @@ struct SensorTraits
     // ---- Its area
     JoinedWindows windows = JoinedWindows::None;
     MergeStarts merging = {};
+    bool mergesOnlyTriggered = false;                             // but for the mode that runs freely
     bool mergingNeedsStart = false, separatingNeedsStart = false; // of the sensor
     BoardReduction boardReduction = {};
     bool hasFixedPlace = false;     // all sizes show the middle of the sensor
@@ -118,28 +120,29 @@ struct SensorTraits
     bool hasAnySize = false;        // as another host has chosen it
     bool sequenceHoldsSize = false; // with the place, when its sequencer moves images
 
-    // ---- Time
-    uint8_t timeoutFactor = 1; // for images that take longer than their exposure tells
+    // ---- Clock and time
+    bool linkNeedsStart = false;  // for another clock, or for 10 bits a pixel in place of 12
+    bool takesClockTwice = false; // and the board doesn't hear of it
+    bool choosesClock = false;    // by itself, or has but one
+    uint8_t timeoutFactor = 1;    // for images that take longer than their exposure tells
+    uint16_t leastTimeoutMs = 0;  // that a file may set
     LongExposureWait longExposureWait = LongExposureWait::AsUsual;
-    bool clockNeedsStart = false;    // a new pixel clock starts the sensor anew
-    bool takesClockTwice = false;    // and the board doesn't hear of it
+
+    // ---- Trigger
     bool startsRowsTogether = false; // can, and the driver has to know
     bool liveUnderTrigger = true;
-    bool choosesClock = false;                // by itself, or has but one
     bool startsSlowly = false;                // single images take long to come
     bool synchronousTriggerExposes = false;   // so the exposure can't be set meanwhile
     bool exposureFollowsTriggerDelay = false; // it has to be set again
-    bool mergesOnlyTriggered = false;         // but for the mode that runs freely
-    uint16_t leastTimeoutMs = 0;              // that a file may set
 
     // ---- The boards that it is built on
+    bool powersBoard = false;            // and gives it its clock; it wakes only by a new start
+    bool onSimpleGigEBoards = false;     // of type board::kGigEKG
+    uint16_t mostMergedOnNewGigE = 8000; // lines of an image
+    bool hasIoExtension = false;         // on a compact board, which then has pins of its own
     bool compactBoardCutsLines = true;
     bool compactBoardHasPwm = true;
     uint16_t compactBoardRestMs = 0;     // before live images go on
-    bool hasIoExtension = false;         // on a compact board, which then has pins of its own
-    bool onSimpleGigEBoards = false;     // of type board::kGigEKG
-    bool powersBoard = false;            // and gives it its clock; it wakes only by a new start
-    uint16_t mostMergedOnNewGigE = 8000; // lines of an image
     bool boardCorrectsRawPixels = true;  // where it corrects hot pixels at all
     bool capabilitiesFollowSize = false; // the board tells them anew for the size
     bool flashesOnlyTriggered = false;   // but on a compact board

@@ -18,11 +18,11 @@ SensorTable::SensorTable()
     tb3::AddSensors(*this);
     Add({118}, {.correctsHotPixels = false}); // the mono one of the next, which nothing drives
     Add({119}, {.family = SensorFamily::OV5640,
-                .lumaFirst = true,
-                .startsWithGamma = true,
                 .correctsHotPixels = false,
-                .wantsEachFormatOnce = true,
+                .lumaFirst = true,
                 .takesToneWithJpeg = true,
+                .startsWithGamma = true,
+                .wantsEachFormatOnce = true,
                 .regulated = Regulated::Nothing,
                 .regulatesAsOne = true,
                 .hasFixedPlace = true,
@@ -32,9 +32,9 @@ SensorTable::SensorTable()
                      .isBlockCamera = true,
                      .correctsHotPixels = false,
                      .regulated = Regulated::Nothing,
+                     .leastTimeoutMs = 2000,
                      .liveUnderTrigger = false,
-                     .startsSlowly = true,
-                     .leastTimeoutMs = 2000});
+                     .startsSlowly = true});
 }
 
 void SensorTable::Add(std::initializer_list<uint16_t> ids, const SensorTraits& traits)

@@ -1,21 +1,13 @@
-// The CCD sensors that the T3 core drives.
+// The CCD sensors that the T3 core drives, by the id of the mono one. Some of them have other ids on older
+// boards.
 #pragma once
-
-#include "base/sensor_family.h"
 
 #include <cstdint>
 
 namespace ccd {
 
-using sensor::kIcx204;
-using sensor::kIcx267;
-using sensor::kIcx274;
-using sensor::kIcx414;
-using sensor::kIcx415;
-using sensor::kIcx424;
-using sensor::kIcx445;
-using sensor::kIcx655;
-using sensor::kIcx692;
+inline constexpr uint16_t kIcx445 = 154, kIcx655 = 156, kIcx204 = 384, kIcx424 = 386, kIcx267 = 388,
+                          kIcx414 = 392, kIcx415 = 402, kIcx274 = 408, kIcx692 = 414;
 
 constexpr uint16_t MonoId(uint16_t sensorId)
 {

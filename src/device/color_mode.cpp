@@ -216,7 +216,7 @@ int CDevice::SetSensorColorMode(int32_t colorMode)
     const uint32_t depth = camera::IsDeepMode(mode) || queue.IsDirectColorMode(mode) ? 4 : 2;
 
     uint32_t clock = 0;
-    if (sensor.Traits().startsAnewForDepth) {
+    if (sensor.Traits().linkNeedsStart) {
         if (sensor.settings.outputMode == depth)
             return kSuccess;
         const uint32_t before = std::exchange(sensor.settings.outputMode, depth);

@@ -102,7 +102,7 @@ void ParameterApplier::SetBitDepth()
 {
     const auto depth = Get(&Record::SensorBitDepth);
     const auto colorMode = Get(&Record::ColorMode);
-    const bool needsStart = m_sensor.Traits().startsAnewForDepth;
+    const bool needsStart = m_sensor.Traits().linkNeedsStart;
     SensorSettings& settings = m_sensor.settings;
     if (depth && (needsStart || m_features & feature::BitDepth)) {
         if (*depth == 2 || *depth == 4) {

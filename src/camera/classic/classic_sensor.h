@@ -20,6 +20,7 @@ struct SensorFacts
     // An even one is mono, the next one in color; the first 12 are the other way round.
     std::initializer_list<uint16_t> ids = {};
     std::initializer_list<uint16_t> mergingIds = {}; // those of them that merge readouts to an image
+    std::initializer_list<uint16_t> mirroring = {};  // ids of those that turn columns themselves
     SensorTraits traits = {};                        // whose family is the one above
     uint16_t width = 0, height = 0;                  // 0: the class knows
     uint8_t linePadding = 0, rowPadding = 0;         // for the capture configuration
@@ -34,10 +35,9 @@ struct SensorFacts
     uint8_t captureModes = 0; // 0: no standby
     uint8_t defaultClock = 0; // MHz
     double defaultFrameRate = 0;
-    uint64_t pixelTypes = 0;                        // beside those of the board
-    std::initializer_list<uint16_t> mirroring = {}; // ids of those that turn columns themselves
+    uint64_t pixelTypes = 0; // beside those of the board
 
-    // ---- Its start
+    // ---- Start and standby
     uint8_t inputClock = 0;               // MHz, of which it makes the pixel clock itself; 0: it gets that
     bool hasSwitch = true;                // on the board
     bool needsPowerCut = false;           // before it
@@ -48,35 +48,41 @@ struct SensorFacts
     bool gainsFollowVariant = false;      // which it knows only then
     bool takesRateLast = false;           // behind the area
     bool takesAreaLast = false;           // behind all else
+    bool sleepsAlone = false;             // the board's parts stay on
 
-    // ---- What it does unlike most others
+    // ---- The module that it is part of
     uint8_t moduleAddress = 0; // on the camera's bus
     bool hasProcessor = false; // a module's, which sets clock and rate by itself; it has no flash
     bool hasTrigger = true;
-    bool sleepsAlone = false;                       // the board's parts stay on
-    bool blackLevelMakesTestImages = true;          // and is set again behind them
-    uint8_t triggeredImagesMissed = 0;              // that may pass before a triggered one comes
+
+    // ---- Its area
     bool roundsPlace = false, ignoresPlace = false; // of an area
     bool readsMoreToScale = false;                  // so that its images can be smaller, and take longer
     bool binsBothWays = false;                      // or not at all
     bool binsWithArea = false;                      // with the next one
     uint16_t boardSubsampling = 0;                  // modes that the board may add
+    bool mergesBeyondItself = false; // images may be higher than the sensor, and its clock faster
+
+    // ---- Time
     // The fastest clock depends on the columns that it joins or leaves out.
     bool clockFollowsBinning = false, clockFollowsSubsampling = false;
-    bool clockRangeNeedsStart = false;   // the extended one
-    bool mergesBeyondItself = false;     // images may be higher than the sensor, and its clock faster
-    bool exposesWholeFrames = false;     // until it is told an exposure
+    bool clockRangeNeedsStart = false; // the extended one
+    uint8_t imagesMissed = 0;          // that may pass before one comes; then the library waits 7 s at least
+    uint8_t triggeredImagesMissed = 0; // that may pass before a triggered one comes
+    bool exposesWholeFrames = false;   // until it is told an exposure
     bool exposureLengthensFrame = false; // and is rounded anew when that may happen
     bool shutterDelaysReadout = false;
-    uint8_t imagesMissed = 0;          // that may pass before one comes; then the library waits 7 s at least
     bool rowTimeFollowsLevels = false; // gain boost and the correction of defects
+
+    // ---- Gain, black level and test images
     bool hasGainBoostState = true;
     bool hasOneGainForColors = false;       // the board or the library multiplies each
     bool blackLevelFollowsGain = false;     // a manual one is counted behind it
     bool blackLevelFollowsShutter = false;  // each shutter has one of its own
+    bool blackLevelMakesTestImages = true;  // and is set again behind them
+    bool keepsAutoGain = false;             // that its own control had reached
     bool colorGainsTintTestImages = false;  // and the master gain leaves them as they are
     bool autoGainFollowsTestImages = false; // that of the library
-    bool keepsAutoGain = false;             // that its own control had reached
 };
 
 const SensorFacts& FactsOf(uint16_t sensorId); // of an id without a class: the defaults above

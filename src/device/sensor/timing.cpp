@@ -44,7 +44,7 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
         clock = OnClockGrid(queue, clock);
     if (clock != settings.pixelClock || reapply) {
         int code = ProgramPixelClock(clock, reapply);
-        if (code == kSuccess && Traits().clockNeedsStart)
+        if (code == kSuccess && Traits().linkNeedsStart)
             return StartWithClock(clock);
         if (code == kSuccess)
             code = RenewForgottenArea();
