@@ -154,6 +154,16 @@ TEST_F(BlockCamera, ZoomsAndExposesTheSameHoweverOftenAFileIsLoaded)
     }
 }
 
+TEST_F(BlockCamera, ExposesDarkScenesAsLongAsEverAfterAReset)
+{
+    ASSERT_EQ(SetAuto(VY_AUTO_SET_EXPOSURE_MAX, 10), 0);
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    ASSERT_EQ(vy_SetFrameRate(handle, 5, nullptr), 0);
+    Brightness(10);
+    Brightness(10);
+    EXPECT_GT(camera->Programmed()->exposureMs, 100);
+}
+
 TEST_F(BlockCamera, StabilisesLiveImagesAndStills)
 {
     ASSERT_EQ(vy_ImageStabilization(handle, VY_IMAGE_STABILIZATION_ON, nullptr, 0), 0);

@@ -184,7 +184,8 @@ int CCameraSonyFCBMA130::SetAutoExposureMax(double longestMs, const Now&)
         // The limit that it has stays when it is set again, also if the frames are shorter now.
         const double most =
             std::max(LongestExposure(), m_set.longestAutoExposure == longestMs ? longestMs : 0);
-        const double limit = longestMs == 0 || longestMs > most ? most : longestMs;
+        const double any = std::end(kExposures)[-1]; // also when the frames become longer
+        const double limit = longestMs == 0 ? any : std::min(longestMs, most);
         m_module.Write(Register::LongestShutter,
                        CodeOf(std::ranges::lower_bound(kExposures, limit - kLostDigits)));
         m_module.Send(Command::LimitExposure, 0);
