@@ -37,9 +37,10 @@ uint32_t SupportedModes(CDevice& device)
            (device.sensor.IsStreamingSensor() ? VY_TRIGGER_ALLOW_LIVE : 0);
 }
 
-bool IsLevelTriggerOn(CDevice& device)
+bool IsLevelTriggerOn(CDevice& device) // some have it without telling its capability
 {
-    return IsFeatureOn(device, VY_FEATURE_LEVEL_TRIGGER, VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER);
+    uint32_t on = 0;
+    return device.DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER, &on, sizeof on) == kSuccess && on;
 }
 
 // Some readouts only work with a trigger.

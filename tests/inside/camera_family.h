@@ -76,6 +76,7 @@ protected:
         UseSmallArea();
         ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
         ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER, 1), 0);
+        EXPECT_NE(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0) << "has no level";
         Replug();
         expect(true);
         ASSERT_EQ(vy_ResetToDefault(handle), 0);
