@@ -254,12 +254,15 @@ void ParameterApplier::SetColorMode()
 
 void ParameterApplier::SetTiming()
 {
+    // A sensor that ends its own control goes on with the rate and exposure that it had reached.
+    if (Get(&Record::SensorAutoFrameRate) == 0)
+        m_sensor.SetSensorAutoEnable(VY_AUTO_SET_SENSOR_RATE, 0);
+    if (Get(&Record::SensorAutoExposure) == 0)
+        m_sensor.SetSensorAutoEnable(VY_AUTO_SET_SENSOR_EXPOSURE, 0);
     With(&Record::PixelClock, [&](uint32_t clock) { m_sensor.SetPixelClock(clock, 0); });
     With(&Record::FrameRate, [&](double rate) { m_device.capture.SetFrameRate(SetSavedFrameRate(rate)); });
     if (Get(&Record::AutoExposure) == 0)
         m_device.autoContrast.Enable(CAutoContrastCtrl::Exposure, false);
-    if (Get(&Record::SensorAutoExposure) == 0)
-        m_sensor.SetSensorAutoEnable(VY_AUTO_SET_SENSOR_EXPOSURE, 0);
     SetExposure();
 }
 

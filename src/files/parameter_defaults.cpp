@@ -406,16 +406,6 @@ void ResetConverters(CDrvQueueMgr& queue)
             queue.ColorModes().SetConverterForMode(mode, standard);
 }
 
-void ResetShutterMode(CDevice& device) // takes a new start of the sensor
-{
-    uint32_t mode = 0;
-    const auto call = [&](uint32_t feature) {
-        return device.DeviceFeatureCommand(feature, &mode, sizeof mode);
-    };
-    if (call(VY_DEVICE_FEATURE_GET_SHUTTER_MODE) == kSuccess && std::exchange(mode, 0) != 0)
-        call(VY_DEVICE_FEATURE_SET_SHUTTER_MODE);
-}
-
 void ResetTimingRules(CDevice& device)
 {
     uint32_t keepsRate = 0;
@@ -470,7 +460,6 @@ int ApplyDefaultParameterSet(CDevice& device)
     int untriggered = SwitchTriggerOff(device);
     ResetSequences(device);
     ResetMultiExposure(device);
-    ResetShutterMode(device);
     ResetTimingRules(device);
     ResetConverters(device.queue);
     ApplyStandards(device);

@@ -15,6 +15,8 @@
 
 #include <vyra/vyra.h>
 
+#include <utility>
+
 namespace {
 
 constexpr const char* kFirstSet = "/cam/set1";
@@ -107,6 +109,17 @@ int ChangeAllSettings(CDevice& device, auto change)
     return code != kSuccess ? code : device.CheckPresence();
 }
 
+// Files have no place for it, so loading leaves it as it is.
+void ResetShutterMode(CDevice& device)
+{
+    uint32_t mode = 0;
+    const auto call = [&](uint32_t feature) {
+        return device.DeviceFeatureCommand(feature, &mode, sizeof mode);
+    };
+    if (call(VY_DEVICE_FEATURE_GET_SHUTTER_MODE) == kSuccess && std::exchange(mode, 0) != 0)
+        call(VY_DEVICE_FEATURE_SET_SHUTTER_MODE);
+}
+
 int Save(CDevice& device, const Place& place, bool overSecondSet)
 {
     CameraParameterRecord record{};
@@ -146,6 +159,7 @@ int ResetParameters(CDevice& device)
     const auto reset = device.queue.board.IsZent() ? ResetZentToDefault : ApplyDefaultParameterSet;
     return ChangeAllSettings(device, [&] {
         return Guarded([&] {
+            ResetShutterMode(device);
             Check(reset(device));
             Check(device.capture.SetCameraMemoryMode(VY_TRANSFER_AT_ONCE, device.queue.board.IsGigE()));
         });

@@ -123,6 +123,27 @@ TEST_F(SavedSettings, SwitchTheSensorsOwnControlOnAndOff)
     EXPECT_EQ(controls(), 0u);
 }
 
+TEST_F(SavedSettings, EndTheFramesThatTheSensorHasMadeLonger)
+{
+    ASSERT_NO_FATAL_FAILURE(Start(kMt9v022));
+    const auto state = [&] {
+        const auto now = camera->Programmed();
+        return std::pair(std::round(now->periodMs), std::round(now->exposureMs));
+    };
+    const auto usual = state();
+    Save();
+    const std::function<void()> ways[]{[&] { Load(); }, [&] { ASSERT_EQ(vy_ResetToDefault(handle), 0); }};
+    for (const auto& goBack : ways) {
+        SwitchAuto(VY_AUTO_SET_SENSOR_EXPOSURE, 1);
+        SwitchAuto(VY_AUTO_SET_SENSOR_RATE, 1);
+        for (int settles = 0; settles < 3; ++settles)
+            Brightness(20);
+        ASSERT_GT(state().first, usual.first * 1.2);
+        goBack();
+        EXPECT_EQ(state(), usual);
+    }
+}
+
 // They work with other values, for which a file has but one place.
 TEST_F(SavedSettings, LeaveTheSensorsOwnControlAsItWas)
 {
@@ -171,6 +192,15 @@ TEST_F(SavedSettings, HoldTheDepthOfTheSensorInEachColorMode)
         Load();
         EXPECT_EQ(camera->Register(0x37, kDataFormat), 0x0C0Cu);
     }
+}
+
+TEST_F(SavedSettings, LeaveTheShutterModeForWhichTheyHaveNoPlace)
+{
+    ASSERT_NO_FATAL_FAILURE(Start(566));
+    Save();
+    ASSERT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_SHUTTER_MODE, 1u), 0);
+    Load();
+    EXPECT_EQ(Ask<uint32_t>(vy_DeviceFeature, VY_DEVICE_FEATURE_GET_SHUTTER_MODE), 1u);
 }
 
 TEST_F(SavedSettings, LeaveOutWhatNoCameraTakes)
