@@ -230,7 +230,7 @@ void DirectRendererBackends::Compose()
     else
         Stretch(m_image, m_canvasSize, m_shown);
     if (m_overlayVisible) {
-        const Picture* overlay = &m_overlay.GetPicture();
+        const WindowPicture* overlay = &m_overlay.GetPicture();
         if (m_kind == Direct3d) { // covers one more column and line
             Stretch(*overlay, {overlay->size.width + 1, overlay->size.height + 1}, m_widenedOverlay);
             overlay = &m_widenedOverlay;
@@ -335,7 +335,7 @@ int DirectRendererBackends::LoadOverlayFromFile(const std::string& name)
     if (ImageFileRead(ImageFileType::Bmp, memory, name) != kStatusSuccess)
         return kNotSupported;
     const Size size{uint32_t(image.width), uint32_t(image.height)};
-    Picture picture;
+    WindowPicture picture;
     if (MakePicture(memory.GetPicture(), Placement::Whole(size), 0, picture) != kSuccess)
         return kNotSupported;
     m_overlay.Paste(picture);

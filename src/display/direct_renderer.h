@@ -89,14 +89,14 @@ private:
     std::recursive_mutex m_startMutex; // held while the thread starts and ends
     std::thread m_thread;
     std::atomic<bool> m_isRunning = false;
-    Picture m_shown, m_widenedOverlay; // the thread's
+    WindowPicture m_shown, m_widenedOverlay; // the thread's
 
     mutable std::mutex m_mutex; // guards all below
     uint32_t m_window = 0;      // changes only while the thread doesn't run
     bool m_isPaused = false;
     uint32_t m_pixelFormat = 0, m_bitsPerPixel = 32;
     platform::Size m_imageSize{}, m_canvasSize{};
-    Picture m_image;
+    WindowPicture m_image;
     bool m_hasImage = false;
     bool m_isNew = false;   // the image was not shown yet
     bool m_changed = false; // compose again

@@ -51,11 +51,11 @@ private:
     std::recursive_mutex m_mutex; // held for each drawing; guards all below
     uint32_t m_mode = 1;          // of the last image drawn
     std::unique_ptr<DirectRendererBackends> m_renderer;
-    Picture m_picture;
+    WindowPicture m_picture;
     platform::Painter m_painter;
 
     // An overlay surface shows through where its window has the key colour.
-    Picture m_overlay; // as last drawn
+    WindowPicture m_overlay; // as last drawn
     uint32_t m_overlayWindow = 0, m_paintedKey = 0;
     platform::Desktop::Watch m_watch;
 };

@@ -16,7 +16,7 @@ void Overlay::Clear(platform::Size size, uint32_t color)
     UpdateMemory();
 }
 
-void Overlay::Paste(const Picture& picture)
+void Overlay::Paste(const WindowPicture& picture)
 {
     DrawOver(m_picture, picture, {0, 0}, kNoKeyColor);
     UpdateDrawable();
@@ -66,7 +66,7 @@ uint32_t* Overlay::GetMemory()
 void Overlay::TakeDrawing()
 {
     const auto [width, height] = m_picture.size;
-    Picture taken{m_picture.size, Desktop::Get()->Grab(m_pixmap, {0, 0, width, height})};
+    WindowPicture taken{m_picture.size, Desktop::Get()->Grab(m_pixmap, {0, 0, width, height})};
     if (taken.pixels.empty())
         taken = m_picture;
     for (uint32_t y = 0; y < height && m_hasMemory; ++y) {

@@ -21,12 +21,12 @@ public:
     explicit Overlay(Lines lines) : m_lines(lines) {}
     ~Overlay() { ReleaseDrawable(); }
 
-    const Picture& GetPicture() const { return m_picture; }
+    const WindowPicture& GetPicture() const { return m_picture; }
     platform::Size GetSize() const { return m_picture.size; }
     bool IsEmpty() const { return m_picture.pixels.empty(); }
 
     void Clear(platform::Size size, uint32_t color);
-    void Paste(const Picture& picture); // from the first pixel on, as far as there is room
+    void Paste(const WindowPicture& picture); // from the first pixel on, as far as there is room
 
     uint32_t GetDrawable(); // 0: there is none to be had
     bool HasDrawable() const { return m_pixmap != 0; }
@@ -42,7 +42,7 @@ private:
     void UpdateMemory();
 
     const Lines m_lines;
-    Picture m_picture;
+    WindowPicture m_picture;
     uint32_t m_pixmap = 0;
     std::vector<uint32_t> m_endedPixmaps;
     std::vector<std::vector<uint32_t>> m_memories; // the last one is the largest

@@ -112,7 +112,7 @@ std::vector<uint32_t> SourcePlaces(uint32_t first, uint32_t length, uint32_t tar
 
 template <class Reader>
 void Sample(const ImageMemoryDescriptor& image, const Placement& placement, const Reader& read,
-            Picture& picture)
+            WindowPicture& picture)
 {
     const auto& [source, stretched, turn, upsideDown, hidden] = placement;
     const std::vector<uint32_t> columns =
@@ -139,7 +139,7 @@ void Sample(const ImageMemoryDescriptor& image, const Placement& placement, cons
 
 // Three planes of 8 bits, one after the other.
 void SamplePlanar(const ImageMemoryDescriptor& image, const Placement& placement, uint32_t planes,
-                  Picture& picture)
+                  WindowPicture& picture)
 {
     const size_t plane = size_t(image.width) * image.height;
     ImageMemoryDescriptor first = image;
@@ -175,7 +175,7 @@ int SurplusBits(uint32_t pixelFormat)
 }
 
 int MakePicture(const ImageMemoryDescriptor& image, const Placement& placement, uint32_t planes,
-                Picture& picture)
+                WindowPicture& picture)
 {
     auto sample = [&](auto read) {
         Sample(image, placement, read, picture);
@@ -206,7 +206,7 @@ int MakePicture(const ImageMemoryDescriptor& image, const Placement& placement, 
     return sample(MaskedPixels(layout, std::min(image.BytesPerPixel(), 4u)));
 }
 
-void Stretch(const Picture& from, platform::Size size, Picture& to)
+void Stretch(const WindowPicture& from, platform::Size size, WindowPicture& to)
 {
     ImageMemoryDescriptor image;
     image.pitch = from.size.width * sizeof(uint32_t);
@@ -214,7 +214,8 @@ void Stretch(const Picture& from, platform::Size size, Picture& to)
     Sample(image, {{0, 0, from.size.width, from.size.height}, size}, kReadBgr<4>, to);
 }
 
-void DrawOver(Picture& picture, const Picture& over, platform::Point at, uint32_t keyColor, bool add)
+void DrawOver(WindowPicture& picture, const WindowPicture& over, platform::Point at, uint32_t keyColor,
+              bool add)
 {
     auto sum = [](uint32_t a, uint32_t b, uint32_t channel) {
         return std::min((a & channel) + (b & channel), channel) & channel;

@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <vector>
 
-struct Picture
+struct WindowPicture
 {
     platform::Size size{};
     std::vector<uint32_t> pixels; // 0x00RRGGBB
@@ -42,14 +42,15 @@ struct Placement
 // Planes: which planes of a planar image are seen, VY_RENDER_PLANE_..., 0: all. Refuses formats that have no
 // pixels to show.
 int MakePicture(const ImageMemoryDescriptor& image, const Placement& placement, uint32_t planes,
-                Picture& picture);
+                WindowPicture& picture);
 
-void Stretch(const Picture& from, platform::Size size, Picture& to);
+void Stretch(const WindowPicture& from, platform::Size size, WindowPicture& to);
 
 constexpr uint32_t kNoKeyColor = 0xFF000000; // equals no pixel
 
 // Lays one over the other, or adds it; pixels of the key colour are transparent.
-void DrawOver(Picture& picture, const Picture& over, platform::Point at, uint32_t keyColor, bool add = false);
+void DrawOver(WindowPicture& picture, const WindowPicture& over, platform::Point at, uint32_t keyColor,
+              bool add = false);
 
 // A key colour of the C interface, 0x00BBGGRR, as a pixel, and back.
 constexpr uint32_t SwapRedAndBlue(uint32_t color)

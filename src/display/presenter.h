@@ -13,7 +13,7 @@ public:
     virtual ~Presenter() = default;
 
     virtual int Open(uint32_t window, platform::Size largest) = 0; // largest picture that will be shown
-    virtual void SetPicture(const Picture& picture) = 0;           // stays as it is until the next one
+    virtual void SetPicture(const WindowPicture& picture) = 0;     // stays as it is until the next one
     // Stretched over the whole window, or pixel by pixel from its first one on.
     virtual void Show(platform::Size window, bool stretched, bool waitForRefresh) = 0;
 };

@@ -135,7 +135,7 @@ public:
         return kSuccess;
     }
 
-    void SetPicture(const Picture& picture) override
+    void SetPicture(const WindowPicture& picture) override
     {
         const auto [width, height] = picture.size;
         if (picture.size != m_textureSize) {
@@ -160,7 +160,7 @@ private:
     // done while the application still waits for the display.
     void ShowBlack(platform::Size size)
     {
-        Picture picture;
+        WindowPicture picture;
         picture.Fill(size, 0);
         const xcb_get_geometry_reply_t window = Geometry();
         for (const bool stretched : {true, false, true, false}) {

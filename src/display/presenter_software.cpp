@@ -14,7 +14,7 @@ public:
         return kSuccess;
     }
 
-    void SetPicture(const Picture& picture) override
+    void SetPicture(const WindowPicture& picture) override
     {
         m_picture = &picture;
         m_stretched.size = {};
@@ -24,7 +24,7 @@ public:
     {
         if (stretched && m_stretched.size != window)
             Stretch(*m_picture, window, m_stretched);
-        const Picture& shown = stretched ? m_stretched : *m_picture;
+        const WindowPicture& shown = stretched ? m_stretched : *m_picture;
         const bool coversAll = shown.size.width >= window.width && shown.size.height >= window.height;
         if (std::exchange(m_drawnSize, shown.size) != shown.size && !coversAll)
             platform::Desktop::Get()->Clear(m_window); // of the former picture
@@ -33,8 +33,8 @@ public:
 
 private:
     uint32_t m_window = 0;
-    const Picture* m_picture = nullptr;
-    Picture m_stretched;
+    const WindowPicture* m_picture = nullptr;
+    WindowPicture m_stretched;
     platform::Size m_drawnSize{};
     platform::Painter m_painter;
 };

@@ -147,7 +147,7 @@ int CDisplayManager::ShowSurface()
     std::lock_guard lock(m_mutex);
     if (m_window == 0 || m_surface.pixels.empty())
         return kSuccess;
-    const Picture* shown = &m_surface;
+    const WindowPicture* shown = &m_surface;
     if (m_overlayEnabled && m_overlayShown) {
         if (m_overlay.HasDrawable())
             return kSuccess;

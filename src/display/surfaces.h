@@ -48,7 +48,7 @@ private:
     uint32_t m_period = 40; // ms
 
     std::mutex m_mutex; // guards all below
-    Picture m_surface, m_mixed;
+    WindowPicture m_surface, m_mixed;
     Overlay m_overlay{Overlay::Lines::TopDown};
     bool m_overlayEnabled = true, m_overlayShown = true;
     platform::Painter m_painter;

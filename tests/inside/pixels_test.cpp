@@ -6,8 +6,8 @@
 
 namespace {
 
-Picture PictureOf(std::vector<uint8_t> bytes, int32_t bits, uint32_t pixelFormat, int32_t width = 1,
-                  uint32_t planes = 0)
+WindowPicture PictureOf(std::vector<uint8_t> bytes, int32_t bits, uint32_t pixelFormat, int32_t width = 1,
+                        uint32_t planes = 0)
 {
     ImageMemoryDescriptor image;
     image.width = width;
@@ -16,7 +16,7 @@ Picture PictureOf(std::vector<uint8_t> bytes, int32_t bits, uint32_t pixelFormat
     image.pixelFormat = pixelFormat;
     image.pitch = uint32_t(bytes.size());
     image.address = bytes.data();
-    Picture picture;
+    WindowPicture picture;
     EXPECT_EQ(MakePicture(image, Placement::Whole({uint32_t(width), 1}), planes, picture), 0);
     return picture;
 }
