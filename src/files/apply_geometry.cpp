@@ -26,6 +26,8 @@ void ParameterApplier::MergeAreas()
     const auto mode = Get(&Record::VerticalAoiMergeMode);
     if (!mode || !(m_features & feature::Merge))
         return;
+    if (Get(&Record::LevelControlledTriggerMode) == 0) // it keeps areas from being merged
+        Send(VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER, 0);
     if (*mode == 0) {
         if (Ask(VY_DEVICE_FEATURE_GET_MERGE) != 0) // switching it restarts sensors
             SeparateAreas();

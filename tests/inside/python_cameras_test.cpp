@@ -279,6 +279,23 @@ TEST_F(PythonCamera, TheTriggersLevelControlsTheExposureUntilAReset)
     }
 }
 
+TEST_F(PythonCamera, AFileWithLineScanEndsTheLevelTriggerThatRefusesIt)
+{
+    const std::string file = m_folder.Path() / "camera.ini";
+    for (const uint16_t id : {k2000, k500}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ASSERT_EQ(SetArea({64, 0, 128, 40}), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER, 1), 0);
+        EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), VY_ERROR_NOT_SUPPORTED);
+        ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        EXPECT_TRUE(Shows(From(64), [](int y) { return y % 2; }));
+    }
+}
+
 // ---- Service
 
 TEST_F(PythonCamera, ServiceRegistersChangeLinesAndClocksAndDumpTheSensor)
