@@ -203,7 +203,8 @@ TEST(IdleStates, ComeBackWhenTheLastCameraClosesItself)
     EXPECT_EQ(vy_EnableAutoExit(camera, 1), 0);
     EXPECT_EQ(AllowedIdleStates(), 0u);
     unplugged.Unplug();
-    EXPECT_TRUE(Eventually([] { return AllowedIdleStates() == 3; }));
+    EXPECT_TRUE(Eventually(
+        [&] { return AllowedIdleStates() == 3 && Setting("CpuIdleStatesResetRequired", folder) == 0; }));
 }
 
 TEST(IdleStates, ComeBackAlsoWhenTheUserNoLongerWantsThemOff)

@@ -38,6 +38,12 @@ uint32_t OpenLive(sim::Camera& camera)
     return handle;
 }
 
+std::future<int32_t> WaitForTrigger(uint32_t camera)
+{
+    EXPECT_EQ(vy_SetExternalTrigger(camera, VY_TRIGGER_RISING), 0);
+    return std::async(std::launch::async, vy_FreezeVideo, camera, VY_WAIT);
+}
+
 // A function of the application, for the images of one camera.
 class Callback
 {
@@ -316,6 +322,19 @@ TEST_F(CameraTest, RemovedCallbackHasReturnedAndMayUseTheCameraUntilThen)
     EXPECT_EQ(removal.get(), 0);
 }
 
+TEST_F(CameraTest, ClosingEndsAWaitForImages)
+{
+    Open(world.Plug({.sensorId = 7}));
+    PrepareSmallImages();
+    auto waiting = WaitForTrigger(handle);
+    std::this_thread::sleep_for(200ms);
+    auto closing = std::async(std::launch::async, vy_ExitCamera, std::exchange(handle, 0));
+    EXPECT_EQ(closing.wait_for(10s), std::future_status::ready);
+    camera->Trigger(); // or it would wait for ever
+    EXPECT_EQ(closing.get(), 0);
+    EXPECT_EQ(waiting.get(), VY_ERROR_TIMEOUT);
+}
+
 struct ManagedEvent : CameraTest
 {
     void Create(uint32_t manual = 0)
@@ -341,8 +360,7 @@ TEST_F(ManagedEvent, NeedsNoTurnOfTheCamera)
 {
     Open(world.Plug({.sensorId = 7}));
     PrepareSmallImages();
-    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
-    auto image = std::async(std::launch::async, vy_FreezeVideo, handle, VY_WAIT);
+    auto image = WaitForTrigger(handle);
     std::this_thread::sleep_for(50ms);
     auto events = std::async(std::launch::async, [&] {
         Create();

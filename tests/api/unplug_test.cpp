@@ -19,6 +19,16 @@ using namespace std::chrono_literals;
 
 constexpr int kLongMs = 30000;
 
+void WhileAway(uint32_t handle, sim::Camera& camera, auto calls)
+{
+    RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
+    camera.Unplug();
+    ASSERT_EQ(removed.Take(kLongMs), 1u);
+    calls();
+    camera.Replug();
+    ASSERT_EQ(again.Take(kLongMs), 1u);
+}
+
 struct Unplugged : EachCameraTest
 {
     static constexpr VY_RECT kArea{160, 80, 320, 240};
@@ -41,16 +51,6 @@ struct Unplugged : EachCameraTest
         camera->Pattern(sim::Wall(60, 60, 60));
         EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
         return memory.At(width / 2, height / 2);
-    }
-
-    void WhileAway(auto calls)
-    {
-        RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
-        camera->Unplug();
-        ASSERT_EQ(removed.Take(kLongMs), 1u);
-        calls();
-        camera->Replug();
-        ASSERT_EQ(again.Take(kLongMs), 1u);
     }
 
     Memory memory;
@@ -155,7 +155,8 @@ TEST_P(Unplugged, IsConnectedOnceWhileCallsWait)
 TEST_P(Unplugged, ComesBackStoppedWhenLiveImagesAreRefused)
 {
     ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
-    WhileAway([&] { camera->Answer(request::CaptureState, [](auto) { return kStatusIoError; }); });
+    WhileAway(handle, *camera,
+              [&] { camera->Answer(request::CaptureState, [](auto) { return kStatusIoError; }); });
     EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 0);
     camera->Answer(request::CaptureState, nullptr);
     camera->Pattern(sim::Ramp);
@@ -168,7 +169,7 @@ TEST_P(Unplugged, LosesTheImageThatWaitsForItsTrigger)
     ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
     RegisteredEvent failed(handle, VY_EV_FAILED);
     ASSERT_EQ(vy_FreezeVideo(handle, VY_DONT_WAIT), 0);
-    WhileAway([] {});
+    WhileAway(handle, *camera, [] {});
     int32_t answer = VY_FINISH_FAILED;
     EXPECT_EQ(vy_IsVideoFinish(handle, &answer), 0);
     EXPECT_EQ(answer, VY_FINISH_FAILED);
@@ -183,7 +184,7 @@ TEST_P(Unplugged, TakesNoParametersAndGoesOnUnderItsTrigger)
     ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
     ASSERT_EQ(vy_SetExternalTrigger(handle, kTrigger), 0);
     ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
-    WhileAway([&] {
+    WhileAway(handle, *camera, [&] {
         EXPECT_NE(vy_LoadParameters(handle, file.c_str()), 0);
         EXPECT_NE(vy_ResetToDefault(handle), 0);
         EXPECT_NE(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
@@ -209,7 +210,7 @@ TEST_P(Unplugged, KeepsTheNumberOfItsBuffers)
     ASSERT_EQ(vy_CaptureConfiguration(handle, VY_CAPTURE_CONFIGURATION_SET_BLOCKS, &blocks, sizeof blocks),
               0);
     const auto before = LastSent<BufferTableHeader>(request::RegisterBuffers);
-    WhileAway([] {});
+    WhileAway(handle, *camera, [] {});
     EXPECT_EQ(LastSent<BufferTableHeader>(request::RegisterBuffers).count, before.count);
 }
 
@@ -289,20 +290,6 @@ TEST_F(CameraTest, ClosedByTwoThreadsWhileAnotherCameraComes)
     second.get();
     camera->Answer(request::InUse, nullptr);
     Open(*camera);
-}
-
-TEST_F(CameraTest, ClosingEndsAWaitForImages)
-{
-    Open(world.Plug({.sensorId = 7}));
-    PrepareSmallImages();
-    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
-    auto waiting = std::async(std::launch::async, vy_FreezeVideo, handle, VY_WAIT);
-    std::this_thread::sleep_for(200ms);
-    auto closing = std::async(std::launch::async, vy_ExitCamera, std::exchange(handle, 0));
-    EXPECT_EQ(closing.wait_for(10s), std::future_status::ready);
-    camera->Trigger(); // or it would wait for ever
-    EXPECT_EQ(closing.get(), 0);
-    EXPECT_EQ(waiting.get(), VY_ERROR_TIMEOUT);
 }
 
 // The library is busy with its last step then, and has already told that the camera is back.
@@ -414,13 +401,8 @@ TEST(CamerasThatLookAlike, AreNotTakenForEachOther)
         handles[i] = VY_BY_DEVICE | cameras[i]->DeviceId();
         ASSERT_EQ(vy_InitCamera(&handles[i], 0), 0);
     }
-    for (const int i : {1, 0}) {
-        RegisteredEvent removed(handles[i], VY_EV_REMOVED), again(handles[i], VY_EV_CONNECTED_AGAIN);
-        cameras[i]->Unplug();
-        ASSERT_EQ(removed.Take(kLongMs), 1u);
-        cameras[i]->Replug();
-        ASSERT_EQ(again.Take(kLongMs), 1u);
-    }
+    for (const int i : {1, 0})
+        ASSERT_NO_FATAL_FAILURE(WhileAway(handles[i], *cameras[i], [] {}));
 
     ASSERT_EQ(vy_ExitCamera(handles[1]), 0);
     cameras[1]->Unplug();
@@ -448,11 +430,7 @@ TEST_F(CameraTest, MultiIoBoardKeepsWhatItSwitches)
     EXPECT_EQ(outputs(), 3) << "two were on when the board was opened";
     ASSERT_EQ(set(VY_IO_SET_LEVEL, 3, 200), 0);
 
-    RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
-    camera->Unplug();
-    ASSERT_EQ(removed.Take(kLongMs), 1u);
-    camera->Replug();
-    ASSERT_EQ(again.Take(kLongMs), 1u);
+    ASSERT_NO_FATAL_FAILURE(WhileAway(handle, *camera, [] {}));
     EXPECT_EQ(outputs(), 3);
     EXPECT_EQ(camera->Register(kLevelChip, 3), 200u);
 

@@ -305,16 +305,19 @@ TEST_F(WatchedCamera, IsFollowedWhenItStopsComesBackAndChanges)
 {
     ASSERT_NO_FATAL_FAILURE(Watch(Drop));
     ASSERT_EQ(vy_SetTimeout(camera.handle, 0, 10), 0); // 100 ms
+    const auto imagesUpTo = [this](const char* last) { // without the time-outs of a busy machine
+        Images images = ReceiveUpTo(last);
+        std::erase(images, "lost");
+        return images;
+    };
     RegisteredEvent failed(camera.handle, VY_EV_FAILED), newFormat(camera.handle, VY_EV_FORMAT);
     Send("1");
-    EXPECT_EQ(ReceiveUpTo("1"), Images{"1"});
+    EXPECT_EQ(imagesUpTo("1"), Images{"1"});
     EXPECT_NE(failed.Take(10'000), 0u) << "the sender has stopped";
 
     camera.lastImage = base = 0; // its clock has begun again
     Send("1 2 3");
-    Images came = ReceiveUpTo("3");
-    std::erase(came, "lost");
-    EXPECT_EQ(came, (Images{"2", "3"})) << "the first one tells of the new clock";
+    EXPECT_EQ(imagesUpTo("3"), (Images{"2", "3"})) << "the first one tells of the new clock";
 
     const struct
     {
@@ -346,7 +349,7 @@ TEST_F(WatchedCamera, IsFollowedWhenItStopsComesBackAndChanges)
         ASSERT_EQ(vy_SetColorMode(camera.handle, colorMode), 0);
         ASSERT_TRUE(camera.StartLive(4, bits));
         Send("2");
-        EXPECT_EQ(ReceiveUpTo("2"), Images{"2"});
+        EXPECT_EQ(imagesUpTo("2"), Images{"2"});
     }
 }
 

@@ -14,12 +14,22 @@ using focus::Action;
 struct FocusBoard : SimulatedCameraTest
 {
     static constexpr uint32_t kSensor = 7; // any will do
+    static constexpr auto kWithLens = sim::capability::Usual | sim::capability::LiquidLens;
 
     void SetUp() override
     {
         SimulatedCameraTest::SetUp();
-        ASSERT_NO_FATAL_FAILURE(OpenSensor(
-            {.sensorId = kSensor, .capabilities = sim::capability::Usual | sim::capability::LiquidLens}));
+        OpenWithTiles({.sensorId = kSensor, .capabilities = kWithLens});
+    }
+
+    void OpenOnNetwork()
+    {
+        OpenWithTiles({.sensorId = kSensor, .board = sim::Board{0x80}, .capabilities = kWithLens});
+    }
+
+    void OpenWithTiles(const sim::CameraOptions& options)
+    {
+        ASSERT_NO_FATAL_FAILURE(OpenSensor(options));
         UseSmallArea();
         Prepare();
         camera->Pattern(sim::Tiles);
@@ -33,20 +43,26 @@ struct FocusBoard : SimulatedCameraTest
     int32_t Run(uint32_t command) { return vy_Focus(handle, command, nullptr, 0); }
     int32_t LookAtTheMiddle() { return Tell(vy_Focus, VY_FOCUS_SET_AREA_PRESET, uint32_t{1}); }
 
-    void OpenOnNetwork()
-    {
-        ASSERT_NO_FATAL_FAILURE(
-            OpenSensor({.sensorId = kSensor,
-                        .board = sim::Board{0x80},
-                        .capabilities = sim::capability::Usual | sim::capability::LiquidLens}));
-        UseSmallArea();
-        Prepare();
-        camera->Pattern(sim::Tiles);
-    }
-
     auto IsSharpAt(double place)
     {
         return [this, place] { return std::abs(camera->LensPosition() - place) < 0.05; };
+    }
+
+    void FocusOnce()
+    {
+        RegisteredEvent done(handle, VY_EV_FOCUS_DONE);
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+        ASSERT_EQ(Run(VY_FOCUS_ONCE), 0);
+        ASSERT_EQ(done.Take(kPatienceMs), 1u);
+    }
+
+    void KeepFocusing()
+    {
+        ASSERT_EQ(LookAtTheMiddle(), 0);
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+        camera->SharpestAt(0.7);
+        ASSERT_EQ(Run(VY_FOCUS_AUTO_ON), 0);
+        EXPECT_TRUE(Eventually(IsSharpAt(0.7))) << camera->LensPosition();
     }
 };
 
@@ -108,21 +124,14 @@ TEST_F(FocusBoard, LooksAtImagesWhereTheyLieInMemory)
     ASSERT_EQ(LookAtTheMiddle(), 0);
     camera->SharpestAt(0.3);
     const platform::TimeLapse noWaiting;
-    RegisteredEvent done(handle, VY_EV_FOCUS_DONE);
-    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
-    ASSERT_EQ(Run(VY_FOCUS_ONCE), 0);
-    ASSERT_EQ(done.Take(kPatienceMs), 1u);
+    ASSERT_NO_FATAL_FAILURE(FocusOnce());
     EXPECT_TRUE(IsSharpAt(0.3)()) << camera->LensPosition();
 }
 
 TEST_F(FocusBoard, KeepsTheImageSharpAlsoInANewAreaAndAfterAReplug)
 {
     const platform::TimeLapse noWaiting;
-    ASSERT_EQ(LookAtTheMiddle(), 0);
-    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
-    camera->SharpestAt(0.7);
-    ASSERT_EQ(Run(VY_FOCUS_AUTO_ON), 0);
-    EXPECT_TRUE(Eventually(IsSharpAt(0.7))) << camera->LensPosition();
+    ASSERT_NO_FATAL_FAILURE(KeepFocusing());
     camera->SharpestAt(0.3);
     EXPECT_TRUE(Eventually(IsSharpAt(0.3))) << camera->LensPosition();
 
@@ -142,11 +151,7 @@ TEST_F(FocusBoard, KeepsTheImageSharpAlsoInANewAreaAndAfterAReplug)
 TEST_F(FocusBoard, GoesOnWhenDaylightSavingTimeEnds)
 {
     const platform::TimeLapse noWaiting;
-    ASSERT_EQ(LookAtTheMiddle(), 0);
-    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
-    camera->SharpestAt(0.7);
-    ASSERT_EQ(Run(VY_FOCUS_AUTO_ON), 0);
-    EXPECT_TRUE(Eventually(IsSharpAt(0.7))) << camera->LensPosition();
+    ASSERT_NO_FATAL_FAILURE(KeepFocusing());
     setenv("TZ", "EARLIER+1", 1);
     tzset();
     camera->SharpestAt(0.3);
@@ -185,10 +190,7 @@ TEST_F(FocusBoard, FocusesOnTheNetworkToo)
     ASSERT_NO_FATAL_FAILURE(OpenOnNetwork());
     camera->SharpestAt(0.4);
     ASSERT_EQ(LookAtTheMiddle(), 0);
-    RegisteredEvent done(handle, VY_EV_FOCUS_DONE);
-    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
-    ASSERT_EQ(Run(VY_FOCUS_ONCE), 0);
-    ASSERT_EQ(done.Take(kPatienceMs), 1u);
+    ASSERT_NO_FATAL_FAILURE(FocusOnce());
     EXPECT_TRUE(IsSharpAt(0.4)()) << camera->LensPosition();
 }
 
@@ -259,8 +261,7 @@ TEST_F(FocusBoard, RefusesWhatCannotBe)
 TEST_F(FocusBoard, LooksAtTheMiddleOfTheImage)
 {
     constexpr uint32_t mt9m001 = 40; // 1280 x 1024
-    ASSERT_NO_FATAL_FAILURE(OpenSensor(
-        {.sensorId = mt9m001, .capabilities = sim::capability::Usual | sim::capability::LiquidLens}));
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = mt9m001, .capabilities = kWithLens}));
     ASSERT_EQ(Area().width, 1280);
     ASSERT_EQ(LookAtTheMiddle(), 0);
     const auto area = Focus<VY_FOCUS_AREA>(VY_FOCUS_GET_AREA);
@@ -293,10 +294,7 @@ TEST_F(FocusBoard, MovesByTheTemperatureOfTheMoment)
     });
     ASSERT_EQ(LookAtTheMiddle(), 0);
     camera->SharpestAt(0.3);
-    RegisteredEvent done(handle, VY_EV_FOCUS_DONE);
-    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
-    ASSERT_EQ(Run(VY_FOCUS_ONCE), 0);
-    ASSERT_EQ(done.Take(kPatienceMs), 1u);
+    ASSERT_NO_FATAL_FAILURE(FocusOnce());
     EXPECT_GT(readings, 5u);
 }
 
@@ -307,8 +305,7 @@ TEST_F(CameraTest, FocusBoardStopsAtOnceAlsoWhileItsLensIsHeld)
         reinterpret_cast<VY_DEVICE_INFO*>(buffer.data())->temperature = 500 * 16; // it would be held for 1 s
         return 0;
     });
-    Open(world.PlugGigE({.sensorId = FocusBoard::kSensor,
-                         .capabilities = sim::capability::Usual | sim::capability::LiquidLens}));
+    Open(world.PlugGigE({.sensorId = FocusBoard::kSensor, .capabilities = FocusBoard::kWithLens}));
     uint32_t middle = 1, rest = 600;
     ASSERT_EQ(vy_Focus(handle, VY_FOCUS_SET_AREA_PRESET, &middle, sizeof middle), 0);
     const auto begin = std::chrono::steady_clock::now();
