@@ -135,6 +135,7 @@ bool VirtualCaptureEngine::IsTooLate(CaptureStateRequest& request) const
 
 void VirtualCaptureEngine::NoteRequest(const CaptureStateRequest& request)
 {
+    const Lock lock(m_lock);
     m_lastSequence = request.sequence;
     if (static_cast<CaptureCode>(request.request) != CaptureCode::Run)
         return;
