@@ -277,7 +277,9 @@ TEST_F(WatchedCamera, IsNotAwaitedForEver)
     int32_t id = 0;
     ASSERT_EQ(vy_AllocImageMem(camera.handle, 64, 32, 8, &memory, &id), 0);
     ASSERT_EQ(vy_SetImageMem(camera.handle, memory, id), 0);
+    const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(vy_FreezeVideo(camera.handle, VY_WAIT), VY_ERROR_TIMEOUT);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(100));
     VY_CAPTURE_STATUS status{};
     ASSERT_EQ(vy_GetCaptureErrorInfo(camera.handle, &status, sizeof status), 0);
     EXPECT_EQ(status.by_cause[VY_LOST_TIMEOUT], 1u);
@@ -346,7 +348,8 @@ TEST_F(WatchedCamera, IsFollowedWhenItStopsComesBackAndChanges)
         ASSERT_EQ(vy_GetSensorInfo(camera.handle, &sensor), 0);
         EXPECT_EQ(sensor.width, width);
         EXPECT_EQ(sensor.height, height);
-        ASSERT_EQ(vy_SetColorMode(camera.handle, colorMode), 0);
+        if (vy_SetColorMode(camera.handle, VY_GET_COLOR_MODE) != colorMode) // else the start has to follow
+            ASSERT_EQ(vy_SetColorMode(camera.handle, colorMode), 0);
         ASSERT_TRUE(camera.StartLive(4, bits));
         Send("2");
         EXPECT_EQ(imagesUpTo("2"), Images{"2"});
