@@ -1,8 +1,8 @@
 // The cameras that can be simulated: sensors, and the boards that they sit on. chip.h tells how to add one.
 #pragma once
 
-#include "devicedriver/requests.h"
 #include "drivers/vyra_driver.h"
+#include "src/devicedriver/requests.h" // by its whole name, as programs outside the build include this file, too
 
 #include <cstdint>
 #include <memory>
