@@ -114,6 +114,7 @@ struct SensorTraits
     MergeStarts merging = {};
     bool mergesOnlyTriggered = false;                             // but for the mode that runs freely
     bool mergingNeedsStart = false, separatingNeedsStart = false; // of the sensor
+    bool closesSeparated = false; // merging is taken back before the camera is closed
     BoardReduction boardReduction = {};
     bool hasFixedPlace = false;     // all sizes show the middle of the sensor
     bool hasFixedSizes = false;     // and some come from all pixels or from half of them
@@ -131,8 +132,8 @@ struct SensorTraits
     // ---- Trigger
     bool startsRowsTogether = false; // can, and the driver has to know
     bool liveUnderTrigger = true;
-    bool startsSlowly = false;                // single images take long to come
-    bool synchronousTriggerExposes = false;   // so the exposure can't be set meanwhile
+    bool startsSlowly = false;          // single images take long to come
+    bool triggersSynchronously = false; // can run in step with the edges, without an exposure of its own
     bool exposureFollowsTriggerDelay = false; // it has to be set again
 
     // ---- The boards that it is built on
@@ -143,6 +144,7 @@ struct SensorTraits
     bool compactBoardCutsLines = true;
     bool compactBoardHasPwm = true;
     uint16_t compactBoardRestMs = 0;     // before live images go on
+    bool compactBoardStopsTwice = false; // live images start once more before they end for good
     bool boardCorrectsRawPixels = true;  // where it corrects hot pixels at all
     bool capabilitiesFollowSize = false; // the board tells them anew for the size
     bool flashesOnlyTriggered = false;   // but on a compact board

@@ -71,7 +71,7 @@ public:
     virtual int FreezeEnd() { return kSuccess; }
     virtual int AutoOffsetAdjust() { return kSuccess; }
     virtual int StopWorkers() { return kSuccess; }
-    virtual int PrepareExit() { return kSuccess; }
+    virtual int PrepareExit() { return kSuccess; } // the camera is about to be closed
     virtual int OnBoardClose() { return kSuccess; }
 
     // CMOSIS models send 10 or 12 bits a pixel: output modes 2 and 4. Each has clocks of its own, and another

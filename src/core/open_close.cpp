@@ -2,7 +2,7 @@
 #include "core/library.h"
 
 #include "base/errors.h"
-#include "base/sensor_family.h"
+#include "base/sensor_traits.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
@@ -25,16 +25,6 @@ constexpr uint32_t kDeviceIdMask = 0x7FF;
 constexpr uint32_t kUploadBit = 0x10000;
 constexpr uint32_t kWantsFirmware = 0x10; // in the status of a listed camera
 
-bool IsImx178(const CDevice& device)
-{
-    return sensor::IsAnyOf(device.queue.board.sensorId, {sensor::kImx178});
-}
-
-bool IsCmosis(const CDevice& device)
-{
-    return FamilyOf(device.queue.board.sensorId) == SensorFamily::Cmosis;
-}
-
 // Boards that don't tell their type, and one that goes by another's.
 uint8_t BoardTypeOf(const CameraInfoRecord& camera)
 {
@@ -52,34 +42,23 @@ public:
     OpenDrivers(const OpenDrivers&) = delete;
 };
 
-void RestartLive(CDevice& device)
-{
-    device.queue.StopLive(VY_STOP_NOW);
-    device.capture.CaptureVideo(VY_DONT_WAIT, false);
-}
-
 // Some sensors must run once more before they can be stopped for good.
 void StopForGood(CDevice& device)
 {
-    if (IsCmosis(device)) {
+    const Board& board = device.queue.board;
+    if (TraitsOf(board.sensorId).compactBoardStopsTwice && board.HasIoExtension()) {
         device.queue.StopLive(VY_STOP_NOW);
-        uint32_t off = 0;
-        device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_MERGE, &off, sizeof off);
         device.capture.CaptureVideo(VY_DONT_WAIT, false);
     }
-    if ((IsCmosis(device) || IsImx178(device)) && device.queue.board.HasIoExtension())
-        RestartLive(device);
     device.queue.StopLive(VY_STOP_NOW);
 }
 
-void SwitchSensorOff(CDevice& device)
+void StopMerging(CDevice& device)
 {
-    StopLiveAndForwardSwitch(&device, 1);
-    const SensorFamily family = FamilyOf(device.queue.board.sensorId);
-    if (family == SensorFamily::MT9P111 || family == SensorFamily::BlockCamera)
-        device.base.SetSwitchState(true);
-    else if (IsCmosis(device))
-        device.sensor.PrepareCmosisExit();
+    device.queue.StopLive(VY_STOP_NOW);
+    uint32_t off = 0;
+    device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_MERGE, &off, sizeof off);
+    device.capture.CaptureVideo(VY_DONT_WAIT, false); // it, too, runs once more
 }
 
 void StopAndClose(CDevice& device, bool keepSensor)
@@ -87,11 +66,15 @@ void StopAndClose(CDevice& device, bool keepSensor)
     // Images that have arrived are still handled, but no automatic control shall wake the sensor for them.
     const std::lock_guard turn(device.board.settingsLock);
     Guarded([&] {
+        if (TraitsOf(device.queue.board.sensorId).closesSeparated)
+            StopMerging(device);
         StopForGood(device);
         device.capture.SetDisplayMode(VY_DISPLAY_BITMAP);
         device.capture.SetDisplayWindow(0);
-        if (!device.removed && !keepSensor)
-            SwitchSensorOff(device);
+        if (!device.removed && !keepSensor) {
+            StopLiveAndForwardSwitch(&device, 1);
+            device.sensor.PrepareCmosisExit();
+        }
     });
     Guarded([&] { device.CloseDevice(0); });
 }
@@ -232,9 +215,7 @@ int StopLiveAndForwardSwitch(CDevice* device, uint32_t standby)
     if (!device)
         return kFailure;
     if (standby) {
-        if (IsImx178(*device) && device->queue.board.HasIoExtension())
-            RestartLive(*device);
-        device->queue.StopLive(VY_STOP_NOW);
+        StopForGood(*device);
         if (device->capture.SetExternalTrigger(VY_TRIGGER_OFF) == kSuccess)
             device->sensor.SetTriggerMode(0, 0);
     }

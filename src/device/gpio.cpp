@@ -356,7 +356,7 @@ uint32_t CDevice::GetSupportedTriggerModes()
         if ((major < 2 && minor < 20) || queue.board.Is(board::kUsb2Type42))
             modes &= ~kNeedsFirmware;
     }
-    if (!CanTriggerSynchronously(ReportedSensorId()))
+    if (!TraitsOf(ReportedSensorId()).triggersSynchronously)
         modes &= ~kOnlySome;
     return modes;
 }

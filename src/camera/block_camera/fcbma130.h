@@ -26,6 +26,7 @@ public:
     int InitSensor(uint32_t keep) override;
     int BeginInit() override { return StopWorkers(); }
     int StopWorkers() override;
+    int PrepareExit() override { return m_device.SetSwitchState(true); }
     int AddFeatureIdentifiers(std::set<int>& i2cAddresses) override;
     int GetSensorInfo(SensorInfoRecord* info) override;
 

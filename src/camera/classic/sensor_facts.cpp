@@ -78,7 +78,7 @@ constexpr SensorFacts kFacts[]{
     {.family = MT9T001,
      .ids = {9, 10, 44, 45, 54, 55, 68, 69, 520, 521, 552, 553},
      .mirroring = {10},
-     .traits = {.synchronousTriggerExposes = true},
+     .traits = {.triggersSynchronously = true},
      .width = 2048,
      .height = 1536,
      .linePadding = 2,

@@ -155,6 +155,7 @@ void AddSensors(SensorTable& table)
         .mergesOnlyTriggered = true,
         .mergingNeedsStart = true,
         .separatingNeedsStart = true,
+        .closesSeparated = true,
         .boardReduction = {.limitsCountSensorPixels = true},
         .linkNeedsStart = true,
         .powersBoard = true,

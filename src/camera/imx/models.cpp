@@ -554,6 +554,7 @@ void AddSensors(SensorTable& table)
                       .onSimpleGigEBoards = model.onSimpleGigEBoards,
                       .mostMergedOnNewGigE = uint16_t(model.width > kWide ? 7000 : 8000),
                       .hasIoExtension = model.onCompactBoards,
+                      .compactBoardStopsTwice = model.design == Imx178,
                       .boardCorrectsRawPixels = model.design != Generation1,
                   });
     }

@@ -22,6 +22,7 @@ public:
     int EndStandby() override;
     int SetTriggerMode(uint32_t) override { return kSuccess; } // it has none
     int StopWorkers() override;
+    int PrepareExit() override { return m_device.SetSwitchState(true); }
     int OnBoardClose() override { return StopWorkers(); }
     int DeviceFeature(uint32_t command, void* buffer, uint32_t size) override;
 

@@ -1,7 +1,7 @@
 #include "device/capture/engine.h"
 
 #include "base/errors.h"
-#include "base/sensor_family.h"
+#include "base/sensor_traits.h"
 #include "core/library.h"
 #include "device/board.h"
 #include "device/capture/engine_parts.h"
@@ -45,11 +45,6 @@ constexpr TriggerCode kTriggerCodes[] = {
     {VY_TRIGGER_FREERUN_RISING, trigger_mode::FreeRunRising},
     {VY_TRIGGER_FREERUN_FALLING, trigger_mode::FreeRunFalling},
 };
-}
-
-bool CanTriggerSynchronously(uint16_t sensorId)
-{
-    return FamilyOf(sensorId) == SensorFamily::MT9T001;
 }
 
 CCaptureEngine::CCaptureEngine(CDevice& device, CMemory& memory)
@@ -525,7 +520,7 @@ int CCaptureEngine::SetExternalTrigger(uint32_t mode)
     if (row == std::end(kTriggerCodes))
         return kInvalidParameter;
     const bool synchronous = base == VY_TRIGGER_SYNC_FALLING || base == VY_TRIGGER_SYNC_RISING;
-    if (synchronous && !CanTriggerSynchronously(m_device.queue.board.sensorId))
+    if (synchronous && !TraitsOf(m_device.queue.board.sensorId).triggersSynchronously)
         return kNotSupported;
     if (int code = m_device.queue.ApplyTriggerMode(row->code, true))
         return code;

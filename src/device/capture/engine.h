@@ -30,8 +30,6 @@ class CEngine;
 
 constexpr uint32_t kStopByForce = 0x4000; // for CDrvQueueMgr::StopLive
 
-bool CanTriggerSynchronously(uint16_t sensorId); // VY_TRIGGER_SYNC_...
-
 // Bits of the display mode.
 enum DisplayModeBits : uint32_t
 {

@@ -119,7 +119,7 @@ public:
     int StartAnew(uint32_t mode);                       // likewise, with a fresh capture control
     int SaveFocusBoardState();
     int RestoreFocusBoardState();
-    int PrepareCmosisExit() { return camera ? camera->PrepareExit() : kFailure; }
+    int PrepareCmosisExit() { return Sensor().PrepareExit(); } // others have something to do, too
     void SetCmosisModeRequest(uint32_t keep) { settings.keepsOutputMode = keep != 0; }
 
     // ---- Identity ----
