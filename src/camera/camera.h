@@ -53,10 +53,8 @@ public:
     virtual int PrepareDevice() { return kSuccess; }
     virtual int BeginInit() { return kSuccess; } // the camera is about to be replaced by a copy
     virtual int InitSensor(uint32_t /*keep*/) { return kSuccess; }
-    virtual int AddFeatureIdentifiers(std::set<int>& /*i2cAddresses*/)
-    {
-        return kSuccess;
-    } // those the model drives
+    // The bus addresses of the chips that the model drives.
+    virtual int AddFeatureIdentifiers(std::set<int>& /*i2cAddresses*/) { return kSuccess; }
     virtual int ReadSensorRegisterWord(uint16_t* chip) { return Give(chip, 0); }
     virtual int GetSensorInfo(SensorInfoRecord* info);
     virtual int GetLinePadding(uint32_t* word) { return Give(word, 0); }
@@ -309,10 +307,7 @@ public:
         return kSuccess;
     }
     virtual int SetTestImage(uint32_t /*image*/, uint32_t /*value*/) { return kSuccess; }
-    virtual int GetTestImage(uint32_t* image)
-    {
-        return Give(image, 0);
-    } // of CMOSIS models, which keep theirs
+    virtual int GetTestImage(uint32_t* image) { return Give(image, 0); } // of models that keep theirs
 
     // ---- Pixel defects ----
     virtual int SetBadPixelCorrection(uint32_t /*mode*/, uint32_t /*threshold*/) { return kSuccess; }
@@ -385,10 +380,8 @@ public:
     // ---- Registers and board features ----
     virtual int WriteFpgaRegister(uint32_t /*address*/, uint32_t /*value*/) { return kNotSupported; }
     virtual int ReadFpgaRegister(uint32_t /*address*/, uint32_t* /*value*/) { return kNotSupported; }
-    virtual int WriteMappedRegister(uint32_t /*id*/, uint32_t /*value*/)
-    {
-        return kNotSupportedByCamera;
-    } // of a register map
+    // Of a register map.
+    virtual int WriteMappedRegister(uint32_t /*id*/, uint32_t /*value*/) { return kNotSupportedByCamera; }
     virtual int ReadMappedRegister(uint32_t /*id*/, uint32_t* /*value*/) { return kNotSupportedByCamera; }
     virtual int SetExtendedRegister(uint32_t /*index*/, uint16_t /*value*/) { return kFailure; }
     virtual int GetExtendedRegister(uint32_t /*index*/, uint16_t* value)
@@ -399,12 +392,8 @@ public:
 
     // ---- Words whose meaning lies with the models ----
     virtual int Operation131(uint32_t, uint32_t, uint32_t) { return kNotSupported; }
-    virtual int IsColorModel() { return false; }
     virtual int GetScaling(uint32_t* word) { return Give(word, 0); }
-    virtual int FollowColorMode(uint32_t /*colorMode*/, uint32_t /*converter*/)
-    {
-        return kSuccess;
-    } // these changed
+    virtual int FollowColorMode(uint32_t /*colorMode*/, uint32_t /*converter*/) { return kSuccess; }
     virtual int GetHdrState(uint32_t* word) { return Give(word, 0); }
     virtual int SetFpnCorrection(uint32_t) { return kNotSupported; }
 

@@ -69,7 +69,7 @@ int CRegisterMap::LoadFromText(std::string_view text)
         return kFailure;
 
     const auto number = [&](const char* key) { return oslib::IniGetTypedValue(file, "Map", key, 0u); };
-    m_name = file.GetValue("Map", "Name", "");
+    const bool isNamed = *file.GetValue("Map", "Name", "") != 0;
     m_chip = {
         .device = number("DeviceAddress"),
         .addressBits = number("AddressWidth"),
@@ -77,7 +77,7 @@ int CRegisterMap::LoadFromText(std::string_view text)
         .wait = number("Wait"),
     };
     const uint32_t count = number("NumberOfRegisters");
-    if (m_name.empty() || count == 0 || count > Id::Place + 1 || m_chip.registerBits == 0)
+    if (!isNamed || count == 0 || count > Id::Place + 1 || m_chip.registerBits == 0)
         return kFailure;
 
     m_registers.reserve(count);

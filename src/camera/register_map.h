@@ -34,7 +34,6 @@ public:
     int LoadFromText(std::string_view text);
     int LoadFromFile(const std::filesystem::path& path);
     void Unload();
-    const std::string& GetName() const { return m_name; }
     bool HasRegister(uint32_t place) const;
 
     // These throw Register::Error. Bits count from the start of the identifier's field.
@@ -74,7 +73,6 @@ private:
     static std::optional<Bits> FieldOf(uint32_t id);
     int WaitUntil(uint32_t id, uint32_t tries, auto condition);
 
-    std::string m_name = "dolt";
     std::vector<Register::CRegister> m_registers; // by place
 };
 

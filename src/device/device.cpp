@@ -428,12 +428,6 @@ int CDevice::QueryDeviceInfoRecord(DeviceInformationRecord* out)
     return kSuccess;
 }
 
-int CDevice::CopyEepromImage(std::span<uint8_t, 64> out)
-{
-    std::memcpy(out.data(), &m_eeprom, sizeof m_eeprom);
-    return kSuccess;
-}
-
 int CDevice::CopyBoardInfo(BoardEepromRecord* out) const
 {
     if (!out)

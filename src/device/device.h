@@ -174,7 +174,6 @@ public:
 
 private:
     int GetSensorInfo(SensorInfoRecord& out) override;
-    int CopyEepromImage(std::span<uint8_t, 64> out) override;
     uint16_t ReportedSensorId() override { return queue.board.information.sensorId; }
     uint16_t ReadSensorRegisterWord() override;
     void SetSourceFormat(uint16_t format, uint32_t colorMode, uint32_t converter) override;

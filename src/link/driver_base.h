@@ -9,7 +9,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <span>
 
 class CEventHandler;
 
@@ -17,7 +16,6 @@ class CEventHandler;
 struct DeviceHost
 {
     virtual int GetSensorInfo(SensorInfoRecord&) { return kSuccess; }
-    virtual int CopyEepromImage(std::span<uint8_t, 64>) { return kFailure; }
     virtual uint16_t ReportedSensorId() { return 0; }       // as the camera's board tells it
     virtual uint16_t ReadSensorRegisterWord() { return 0; } // the sensor chip's own revision
     virtual int RefreshBoardInfo() { return kSuccess; }

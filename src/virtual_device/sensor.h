@@ -39,7 +39,6 @@ public:
     int PrepareDevice() override;
     int GetSensorInfo(SensorInfoRecord* info) override;
     int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size) override;
-    int IsColorModel() override { return m_state.color; }
 
     // ---- Area of interest
     int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;

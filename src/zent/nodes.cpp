@@ -23,12 +23,6 @@ nodes::Node NodeMap::FindNode(const std::string& name) const
     return {*this, GetByText<&Sdk::NodeMap_FindNode>(Handle(), name)};
 }
 
-std::vector<nodes::Node> NodeMap::Nodes() const
-{
-    return GetAll<&Sdk::NodeMap_GetNumNodes, &Sdk::NodeMap_GetNode>(
-        Handle(), [&](ZENT_NODE* node) { return nodes::Node(*this, node); });
-}
-
 void NodeMap::UpdateChunkNodes(const Buffer& buffer) const
 {
     Call<&Sdk::NodeMap_UpdateChunkNodes>(Handle(), buffer.Handle());

@@ -36,7 +36,6 @@ public:
     nodes::Node FindNode(const std::string& name) const; // NotFoundException without one
     template <class Kind>
     Kind FindNodeAs(const std::string& name) const; // InvalidCastException for another kind
-    std::vector<nodes::Node> Nodes() const;
 
     void UpdateChunkNodes(const Buffer& buffer) const; // they tell of this buffer from now on
     void StoreToFile(const std::string& path) const;

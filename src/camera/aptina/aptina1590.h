@@ -23,7 +23,6 @@ public:
     // ---- aptina1590.cpp
     int ReadSensorRegisterWord(uint16_t* chip) override;
     int GetSensorInfo(SensorInfoRecord* info) override;
-    int IsColorModel() override { return true; }
     int DeviceFeature(uint32_t command, void* data, uint32_t size) override;
     int WriteFpgaRegister(uint32_t address, uint32_t value) override;
     int ReadFpgaRegister(uint32_t address, uint32_t* value) override;

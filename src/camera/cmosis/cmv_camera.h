@@ -22,7 +22,6 @@ public:
 
     // ---- cmv_camera.cpp
     int GetSensorInfo(SensorInfoRecord* info) override;
-    int IsColorModel() override { return m_color; }
     int GetSupportedCaptureModes(uint32_t* modes) override { return Give(modes, 6); }
     int DeviceFeature(uint32_t command, void* data, uint32_t size) override;
     int SetExtendedRegister(uint32_t address, uint16_t value) override;

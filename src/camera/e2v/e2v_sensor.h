@@ -249,10 +249,8 @@ protected:
     bool IsMerging() const { return m_merge.mode != 0; }
     bool IsScaling() const { return m_scalerMode & 1; }
     bool IsBinning() const { return m_registers.Shadow(Readout) & Binning; }
-    bool BinsAfterStart() const
-    {
-        return IsBinning() || keepSettings;
-    } // the clock comes back before the binning
+    // The clock comes back before the binning.
+    bool BinsAfterStart() const { return IsBinning() || keepSettings; }
     bool HasGlobalShutter() const
     {
         return m_shutter == Shutter::Global || m_shutter == Shutter::GlobalAlternative;

@@ -69,7 +69,6 @@ public:
     int EndStandby() override;
     int GetSupportedCaptureModes(uint32_t* modes) override { return Give(modes, 6); }
     int SetTriggerMode(uint32_t triggered) override;
-    int IsColorModel() override { return m_color; }
     int DeviceFeature(uint32_t command, void* buffer, uint32_t size) override;
     int WriteFpgaRegister(uint32_t address, uint32_t value) override;
     int ReadFpgaRegister(uint32_t address, uint32_t* value) override;

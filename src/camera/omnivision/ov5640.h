@@ -25,7 +25,6 @@ public:
     int BeginStandby() override;
     int EndStandby() override;
     int GetSupportedCaptureModes(uint32_t* modes) override { return Give(modes, 1); }
-    int IsColorModel() override { return true; }
 
     // ---- Area, mirror and format (image.cpp)
     int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t) override;
@@ -37,10 +36,8 @@ public:
     int GetAoiHeightMax(uint32_t* value) override { return Give(value, kHeight); }
     int GetAoiPosXInc(uint32_t* value) override { return Give(value, 2); }
     int GetAoiWidthInc(uint32_t* value) override { return Give(value, 2); }
-    int GetSensorAoiAbsolute(Rect* area) override
-    {
-        return Give(area, {0, 0, 1279, 719});
-    } // that it begins with
+    // That it begins with.
+    int GetSensorAoiAbsolute(Rect* area) override { return Give(area, {0, 0, 1279, 719}); }
     int SetBinning(uint32_t mode) override;
     int GetBinning(uint32_t* mode) override { return Give(mode, m_set.binning); }
     int GetSupportedBinning(uint32_t* modes) override { return Give(modes, VY_BINNING_X2 | VY_BINNING_Y2); }

@@ -52,7 +52,6 @@ class CCameraOnSemiPython : public CCamera
 public:
     // ---- python_camera.cpp
     int GetSensorInfo(SensorInfoRecord* info) override;
-    int IsColorModel() override { return m_color; }
     int DeviceFeature(uint32_t command, void* data, uint32_t size) override;
     int WriteFpgaRegister(uint32_t address, uint32_t value) override;
     int ReadFpgaRegister(uint32_t address, uint32_t* value) override;

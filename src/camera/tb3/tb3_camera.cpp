@@ -29,7 +29,6 @@ public:
     }
 
     int GetSensorInfo(SensorInfoRecord* info) override { return Give(info, m_config.sensorInfo); }
-    int IsColorModel() override { return m_config.IsColor(); }
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override
     {
         return Give(kind, m_config.GetColorCorrections(sets));

@@ -295,7 +295,6 @@ int CCaptureEngine::UploadHotPixels(const std::vector<HotPixel>* list)
     if (!list)
         return kSuccess;
     const size_t limit = m_device.queue.board.blockStatus ? 1023 : 383;
-    m_hotPixelListTruncated = list->size() > limit;
     const std::span<const HotPixel> pixels(list->data(), std::min(limit, list->size()));
     if (int code = SetDeviceHotPixelCorrection(false))
         return code;

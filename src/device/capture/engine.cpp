@@ -67,7 +67,6 @@ int CCaptureEngine::InitCaptureEngine()
     m_displayMode = kBitmapDisplay;
     m_displayWindow = 0;
     m_keyColor = 0xFF00FF;
-    m_hotPixelListTruncated = false;
     ResetImageState(1);
     if (!m_device.queue.InitCapture())
         return kFailure;

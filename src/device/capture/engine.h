@@ -156,7 +156,6 @@ public:
     int UpdateDeviceColorCorrection();
     int UploadHotPixels(const std::vector<HotPixel>* pixels); // null: there is no list, nothing is sent
     int SetDeviceHotPixelCorrection(bool enable);
-    bool IsHotPixelListTruncated() const { return m_hotPixelListTruncated; }
 
     CImageQueue imageQueue;
     Callback::Mgr imageCallback;          // sees every image before it is converted
@@ -274,5 +273,4 @@ private:
 
     double m_colorMatrix[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
     bool m_cameraCorrectsColor = false;
-    std::atomic<bool> m_hotPixelListTruncated = false;
 };

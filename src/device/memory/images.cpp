@@ -1,7 +1,7 @@
 #include "device/memory/images.h"
 
 #include "base/errors.h"
-#include "img/pixel_layout.h"
+#include "img/color_mode_groups.h"
 #include "platform/desktop.h"
 #include "platform/system.h"
 
@@ -49,12 +49,6 @@ uint32_t CMemoryElement::GetPixelFormat() const
 {
     std::lock_guard lock(m_state);
     return m_pixelFormat;
-}
-
-PixelLayout CMemoryElement::GetLayout() const
-{
-    const ImageMemoryDescriptor picture = GetPicture();
-    return GetPixelLayout(picture.bitsPerPixel, picture.pixelFormat);
 }
 
 ImageMemoryDescriptor CMemoryElement::GetDescriptor() const

@@ -40,7 +40,6 @@ public:
     uint32_t GetPitch() const { return m_layout.pitch; }
     size_t GetSizeInBytes() const { return m_size; }
     uint32_t GetPixelFormat() const;
-    PixelLayout GetLayout() const;
     ImageMemoryDescriptor GetDescriptor() const;
     std::unique_ptr<CMemoryElement> Copy() const;
     // As it is to be read: 15 bits per pixel where a memory of 16 holds 5 for each colour.

@@ -90,9 +90,9 @@ int CPassiveMulticastSensor::GetColorCorrectionMatrix(uint32_t* kind, std::array
     return kSuccess;
 }
 
-int CPassiveMulticastSensor::IsColorModel()
+bool CPassiveMulticastSensor::IsColorModel() const
 {
-    return static_cast<int>(m_real->sensor.GetColorFlag());
+    return m_real->sensor.GetColorFlag() != 0;
 }
 
 // A colour mode that the stream can be converted to leaves the converters as they are.

@@ -26,13 +26,13 @@ public:
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
     int GetPixelTypes(uint64_t* pixelTypes) override { return Give(pixelTypes, Image().pixelType); }
     int SetPixelFormat(uint64_t) override { return kFailure; } // the camera's host decides it
-    int IsColorModel() override;
     int ColorConverter(uint32_t colorMode, uint32_t* converters) override;
 
 private:
     struct RealSensor;
 
     const ImageInfo& Image(); // as the camera sends it now, or did last
+    bool IsColorModel() const;
 
     const DevicePtr m_camera; // null: the driver belongs to no watched camera
     const std::unique_ptr<RealSensor> m_real;

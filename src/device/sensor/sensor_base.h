@@ -137,7 +137,6 @@ public:
     int GetCcdTimingWord();
     uint16_t ReadSensorRegisterWord();
     std::shared_ptr<CLut> GetLut() const { return m_lut; }
-    ColorTemperatureCtrl& GetColorTemperature() { return *m_colorTemperature; }
 
     // ---- Area of interest (aoi.cpp) ----
     int ApplyAoi(const Rect& area, uint32_t moveOnly); // image pixels
