@@ -50,6 +50,29 @@ int CCamera::GetSensorInfo(SensorInfoRecord* info)
     return kSuccess;
 }
 
+int CCamera::FillSensorInfo(SensorInfoRecord* info, const SensorInfo& sensor) const
+{
+    *info = {};
+    info->sensorId = m_sensorId;
+    sensor.model.copy(info->model, sizeof info->model - 1);
+    info->colour = sensor.color;
+    info->width = sensor.width;
+    info->height = sensor.height;
+    info->masterGain = 1;
+    info->redGain = info->greenGain = info->blueGain = sensor.color == VY_SENSOR_BAYER;
+    info->globalShutter = sensor.globalShutter;
+    info->pixelSize = sensor.pixelSize;
+    info->firstPixel = sensor.firstPixel;
+    return kSuccess;
+}
+
+void CCamera::ChangeCaptureWord(uint32_t bit, bool set)
+{
+    uint32_t word = 0;
+    Check(m_device.queue.GetCaptureAoiMode(&word));
+    Check(m_device.queue.SetCaptureAoiMode(set ? word | bit : word & ~bit));
+}
+
 int CCamera::GetMultiAoiSupport(VY_AOI_LIST* list)
 {
     SetStatus(list, 32);

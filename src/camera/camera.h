@@ -412,7 +412,20 @@ protected:
 
     static constexpr uint32_t kShortestFormatList = 24 + sizeof(VY_IMAGE_FORMAT);
 
-    int FillFormat(void* buffer) const; // a VY_IMAGE_FORMAT that names its id
+    int FillFormat(void* buffer) const;             // a VY_IMAGE_FORMAT that names its id
+    void ChangeCaptureWord(uint32_t bit, bool set); // the capture configuration's extra word; throws
+
+    // For GetSensorInfo of sensors with a master gain, and with one for each color of a mosaic.
+    struct SensorInfo
+    {
+        std::string model;
+        uint8_t color = VY_SENSOR_YCBCR;
+        uint32_t width, height;
+        uint16_t pixelSize; // hundredths of a micron
+        bool globalShutter = false;
+        int8_t firstPixel = 0;
+    };
+    int FillSensorInfo(SensorInfoRecord* info, const SensorInfo& sensor) const;
 
     CDriverBase& m_device;
     std::unique_ptr<CImageFormatList> m_formats;

@@ -14,36 +14,39 @@ struct Level
     int32_t value, minimum, maximum;
 };
 
-inline int AnswerLevel(uint32_t command, void* buffer, uint32_t size, const Level& level, auto set)
+// Throws what it refuses: unknown commands with the last code.
+void RunLevelCommand(uint32_t command, const CommandBuffer& buffer, const Level& level, auto set, int unknown)
 {
-    if (!buffer || size != sizeof(int32_t))
-        return kInvalidParameter;
-    const CommandBuffer word{buffer, size};
-    const auto tell = [&](int32_t value) {
-        word.PutRecord(value);
-        return int{kSuccess};
-    };
     switch (command) {
     case VY_SHARPNESS_CAPS:
     case VY_SHARPNESS_INC:
-        return tell(1);
+        return buffer.Put(1);
     case VY_SHARPNESS_GET:
-        return tell(level.value);
+        return buffer.PutRecord(level.value);
     case VY_SHARPNESS_MIN:
-        return tell(level.minimum);
+        return buffer.PutRecord(level.minimum);
     case VY_SHARPNESS_MAX:
-        return tell(level.maximum);
+        return buffer.PutRecord(level.maximum);
     case VY_SHARPNESS_DEFAULT:
-        return tell(0);
+        return buffer.Put(0);
     case VY_SHARPNESS_SET: {
-        const auto value = word.In<int32_t>();
-        if (value < level.minimum || value > level.maximum)
-            return kInvalidParameter;
-        return Guarded([&] { set(value); });
+        const auto value = buffer.In<int32_t>();
+        Require(value >= level.minimum && value <= level.maximum);
+        return set(value);
     }
     default:
-        return kNotSupportedByCamera;
+        throw VYIErrorException(unknown);
     }
+}
+
+// Here the buffer has to fit whatever the command is.
+int AnswerLevel(uint32_t command, void* data, uint32_t size, const Level& level, auto set)
+{
+    const CommandBuffer buffer{data, size};
+    return Guarded([&] {
+        buffer.Expect<int32_t>();
+        RunLevelCommand(command, buffer, level, set, kNotSupportedByCamera);
+    });
 }
 
 }

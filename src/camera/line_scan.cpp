@@ -185,4 +185,10 @@ int SetUpBoardForLineScan(CCamera& camera, uint32_t mode, uint32_t readings)
     return camera.CallBoardFeature(mode == LineScan::kOff ? 0 : readings, enable, source, dual);
 }
 
+void EndLineScanOnBoard(CCamera& camera)
+{
+    const int result = SetUpBoardForLineScan(camera, LineScan::kOff, 0);
+    Require(result == kSuccess || result == kNotSupported, result);
+}
+
 }

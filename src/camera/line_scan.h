@@ -74,5 +74,6 @@ std::vector<uint32_t> HeightsOfBand(uint32_t step, uint32_t imageHeight, uint32_
 
 // Tells the board how many readings make an image and what starts them; mode 0 switches the stacking off.
 int SetUpBoardForLineScan(CCamera& camera, uint32_t mode, uint32_t readings);
+void EndLineScanOnBoard(CCamera& camera); // throws, but not for a board that has none
 
 }

@@ -152,9 +152,7 @@ void CCameraAptina1590::ProgramBoard(bool mirrored)
     }
     Require(m_queue.board.Has(capability::CropX), kFailure);
     Check(m_queue.SetHorizontalCrop(0, static_cast<uint16_t>(m_set.window.width())));
-    uint32_t word = 0;
-    Check(m_queue.GetCaptureAoiMode(&word));
-    Check(m_queue.SetCaptureAoiMode(mirrored ? word & ~kSkipsFirstPixel : word | kSkipsFirstPixel));
+    ChangeCaptureWord(kSkipsFirstPixel, !mirrored);
 }
 
 // ---- Binning and subsampling

@@ -237,7 +237,10 @@ private:
     void ReadFaces();
     void ListFaces(const CommandBuffer& buffer);
 
-    void FeatureCommand(uint32_t command, const CommandBuffer& buffer); // picture.cpp
+    // picture.cpp
+    int AdjustLevel(uint32_t command, const CommandBuffer& buffer, block_camera::Command setter,
+                    int32_t& level, int32_t most);
+    void FeatureCommand(uint32_t command, const CommandBuffer& buffer);
 
     block_camera::Module m_module;
     Settings m_set;

@@ -1,6 +1,7 @@
 // What the module does to the picture: zoom, sharpness, saturation, noise and dynamic range.
 #include "base/command_buffer.h"
 #include "camera/block_camera/fcbma130.h"
+#include "camera/level_command.h"
 
 #include <algorithm>
 #include <array>
@@ -27,33 +28,6 @@ const ZoomFactors& Factors()
     return factors;
 }
 
-// Sharpness and saturation have the same commands.
-void AdjustLevel(uint32_t command, const CommandBuffer& buffer, int32_t& level, int32_t most, auto send)
-{
-    switch (command) {
-    case VY_SHARPNESS_CAPS:
-    case VY_SHARPNESS_INC:
-        return buffer.Put(1);
-    case VY_SHARPNESS_GET:
-        return buffer.PutRecord(level);
-    case VY_SHARPNESS_MIN:
-        return buffer.PutRecord(-most);
-    case VY_SHARPNESS_MAX:
-        return buffer.PutRecord(most);
-    case VY_SHARPNESS_DEFAULT:
-        return buffer.Put(0);
-    case VY_SHARPNESS_SET: {
-        const auto wanted = buffer.In<int32_t>();
-        Require(wanted >= -most && wanted <= most);
-        send(static_cast<uint8_t>(wanted));
-        level = wanted;
-        return;
-    }
-    default:
-        throw VYIErrorException(kInvalidParameter);
-    }
-}
-
 uint32_t Switch(const CommandBuffer& buffer)
 {
     const auto on = buffer.In();
@@ -65,14 +39,22 @@ uint32_t Switch(const CommandBuffer& buffer)
 
 int CCameraSonyFCBMA130::Sharpness(uint32_t command, void* buffer, uint32_t size)
 {
-    const auto send = [&](uint8_t level) { m_module.Send(Command::SetSharpness, level); };
-    return Guarded([&] { AdjustLevel(command, {buffer, size, kNullPointer}, m_set.sharpness, 8, send); });
+    return AdjustLevel(command, {buffer, size, kNullPointer}, Command::SetSharpness, m_set.sharpness, 8);
 }
 
 int CCameraSonyFCBMA130::Saturation(uint32_t command, void* buffer, uint32_t size)
 {
-    const auto send = [&](uint8_t level) { m_module.Send(Command::SetSaturation, level); };
-    return Guarded([&] { AdjustLevel(command, {buffer, size, kNullPointer}, m_set.saturation, 32, send); });
+    return AdjustLevel(command, {buffer, size, kNullPointer}, Command::SetSaturation, m_set.saturation, 32);
+}
+
+int CCameraSonyFCBMA130::AdjustLevel(uint32_t command, const CommandBuffer& buffer, Command setter,
+                                     int32_t& level, int32_t most)
+{
+    const auto set = [&](int32_t wanted) {
+        m_module.Send(setter, static_cast<uint8_t>(wanted));
+        level = wanted;
+    };
+    return Guarded([&] { RunLevelCommand(command, buffer, {level, -most, most}, set, kInvalidParameter); });
 }
 
 int CCameraSonyFCBMA130::Zoom(uint32_t command, void* buffer, uint32_t size)

@@ -6,8 +6,8 @@ namespace camera::imx {
 
 void CCameraSonyImx::UpdateCaptureFlags()
 {
-    ChangeConfigExtraWord(kLevelTriggerBit, m_set.levelTrigger);
-    ChangeConfigExtraWord(kBlackReferenceBit, m_set.blackReference);
+    ChangeCaptureWord(kLevelTriggerBit, m_set.levelTrigger);
+    ChangeCaptureWord(kBlackReferenceBit, m_set.blackReference);
 }
 
 void CCameraSonyImx::UpdateAoiWindows()

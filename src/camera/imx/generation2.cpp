@@ -164,7 +164,7 @@ bool CCameraSonyImx_GS_Gen2::IsMirrorX()
 void CCameraSonyImx_GS_Gen2::SetReadoutMirror()
 {
     CCameraSonyImx_GS::SetReadoutMirror();
-    ChangeConfigExtraWord(kMirroredColumnsBit, m_set.mirror & VY_MIRROR_LEFT_RIGHT);
+    ChangeCaptureWord(kMirroredColumnsBit, m_set.mirror & VY_MIRROR_LEFT_RIGHT);
 }
 
 void CCameraSonyImx_GS_Gen2::SetSensorAoiWindow(const Area& window, uint32_t index, bool enable)

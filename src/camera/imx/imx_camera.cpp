@@ -105,7 +105,7 @@ int CCameraSonyImx::DeviceFeature(uint32_t command, void* data, uint32_t size)
             CheckRange(buffer.In(), 0, kBlackReferenceOn, kBlackReferenceOn);
             if (const bool on = buffer.In() == kBlackReferenceOn; on != m_set.blackReference)
                 WhileInStandby([&] {
-                    ChangeConfigExtraWord(kBlackReferenceBit, on);
+                    ChangeCaptureWord(kBlackReferenceBit, on);
                     m_set.blackReference = on;
                 });
             return;
@@ -144,7 +144,7 @@ int CCameraSonyImx::DeviceFeature(uint32_t command, void* data, uint32_t size)
         case VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER:
             if (const bool on = GetSwitch(buffer); on != m_set.levelTrigger)
                 WhileInStandby([&] {
-                    ChangeConfigExtraWord(kLevelTriggerBit, on);
+                    ChangeCaptureWord(kLevelTriggerBit, on);
                     m_set.levelTrigger = on;
                 });
             return;
@@ -249,13 +249,6 @@ void CCameraSonyImx::ChangeFpga(uint16_t address, uint32_t clear, uint32_t set)
     uint32_t value = 0;
     Check(m_device.messages.ReadFpgaRegister(address, &value));
     Check(m_device.messages.WriteFpgaRegister(address, (value & ~clear) | set));
-}
-
-void CCameraSonyImx::ChangeConfigExtraWord(uint32_t bit, bool set)
-{
-    uint32_t word = 0;
-    Check(m_queue.GetCaptureAoiMode(&word));
-    Check(m_queue.SetCaptureAoiMode(set ? word | bit : word & ~bit));
 }
 
 }

@@ -357,7 +357,6 @@ protected:
     void WriteShadowRegisters();
     void WriteBitModeRegisters(uint32_t bitMode);
     void ChangeFpga(uint16_t address, uint32_t clear, uint32_t set);
-    void ChangeConfigExtraWord(uint32_t bit, bool set);
 
     // ---- Area and line scan
     static uint32_t ModeFactor(uint32_t mode);

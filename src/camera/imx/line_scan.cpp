@@ -44,8 +44,7 @@ void CCameraSonyImx::SetMergeMode(uint32_t mode)
 void CCameraSonyImx::EndMergingOnBoard()
 {
     ClearFpgaCropIfAny();
-    const int result = SetUpBoardForLineScan(*this, LineScan::kOff, 0);
-    Require(result == kSuccess || result == kNotSupported, result);
+    EndLineScanOnBoard(*this);
 }
 
 void CCameraSonyImx::EndMerging()

@@ -1,6 +1,7 @@
 // What the MCB1172 does by itself to expose and colour its pictures.
 #include "camera/mcb1172_module/mcb1172.h"
 
+#include "camera/level_command.h"
 #include "camera/white_balance_command.h"
 
 #include <algorithm>
@@ -26,38 +27,6 @@ uint8_t CodeOf(const auto& list, uint32_t value)
     const auto* found = std::ranges::find(list, value);
     Require(found != std::end(list));
     return uint8_t(found - list);
-}
-
-// The commands of sharpness and saturation are the same.
-int AnswerLevel(uint32_t command, void* data, uint32_t size, int32_t* level, int32_t least, int32_t most,
-                auto set)
-{
-    const CommandBuffer buffer{data, size};
-    return Guarded([&] {
-        buffer.Expect<int32_t>();
-        switch (command) {
-        case VY_SHARPNESS_CAPS:
-        case VY_SHARPNESS_INC:
-            return buffer.Put(1);
-        case VY_SHARPNESS_GET:
-            return buffer.PutRecord(*level);
-        case VY_SHARPNESS_MIN:
-            return buffer.PutRecord(least);
-        case VY_SHARPNESS_MAX:
-            return buffer.PutRecord(most);
-        case VY_SHARPNESS_DEFAULT:
-            return buffer.Put(0);
-        case VY_SHARPNESS_SET: {
-            const auto wanted = buffer.In<int32_t>();
-            Require(wanted >= least && wanted <= most);
-            set(uint8_t(wanted));
-            *level = wanted;
-            return;
-        }
-        default:
-            throw VYIErrorException(kNotSupportedByCamera);
-        }
-    });
 }
 
 }
@@ -240,14 +209,18 @@ int CSonyMCB1172::ScenePreset(uint32_t command, void* data, uint32_t size)
 
 int CSonyMCB1172::Sharpness(uint32_t command, void* buffer, uint32_t size)
 {
-    return AnswerLevel(command, buffer, size, &m_sharpness, -8, 8,
-                       [&](uint8_t level) { m_processor.Tell(mcb1172::Sharpness, level); });
+    return AnswerLevel(command, buffer, size, {m_sharpness, -8, 8}, [&](int32_t level) {
+        m_processor.Tell(mcb1172::Sharpness, static_cast<uint8_t>(level));
+        m_sharpness = level;
+    });
 }
 
 int CSonyMCB1172::Saturation(uint32_t command, void* buffer, uint32_t size)
 {
-    return AnswerLevel(command, buffer, size, &m_saturation, -32, 32,
-                       [&](uint8_t level) { m_processor.Tell(mcb1172::Saturation, level); });
+    return AnswerLevel(command, buffer, size, {m_saturation, -32, 32}, [&](int32_t level) {
+        m_processor.Tell(mcb1172::Saturation, static_cast<uint8_t>(level));
+        m_saturation = level;
+    });
 }
 
 }

@@ -215,10 +215,8 @@ void CCameraOnSemiPython::SetMergeMode(uint32_t mode)
                 aoi.y = 0;
             aoi.height = std::min(aoi.height, Rows() - aoi.y);
         });
-        if (!on) {
-            const int result = SetUpBoardForLineScan(*this, LineScan::kOff, 0);
-            Require(result == kSuccess || result == kNotSupported, result);
-        }
+        if (!on)
+            EndLineScanOnBoard(*this);
     });
 }
 

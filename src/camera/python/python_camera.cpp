@@ -216,13 +216,6 @@ void CCameraOnSemiPython::SetLevelTrigger(uint32_t on)
     m_set.levelTrigger = on == 1;
 }
 
-void CCameraOnSemiPython::ChangeCaptureWord(uint32_t bit, bool set)
-{
-    uint32_t word = 0;
-    Check(m_queue.GetCaptureAoiMode(&word));
-    Check(m_queue.SetCaptureAoiMode(set ? word | bit : word & ~bit));
-}
-
 // ---- Registers
 
 uint32_t CCameraOnSemiPython::Read(uint32_t address, bool direct)

@@ -323,7 +323,6 @@ private:
     void BlackReferenceFeature(uint32_t command, const CommandBuffer& buffer);
     void WideClockFeature(uint32_t command, const CommandBuffer& buffer);
     void SetLevelTrigger(uint32_t on);
-    void ChangeCaptureWord(uint32_t bit, bool set);
     void SetSwitches(uint32_t switches);
     void DumpRegisters();
 
