@@ -9,10 +9,9 @@
 #include "camera/sensor_table.h"
 #include "camera/sequencer_registers.h"
 #include "link/features/request_manager.h"
+#include "oslib/one_of.h"
 #include "platform/registry.h"
 #include "platform/system.h"
-
-#include <cstdio>
 
 namespace camera::aptina {
 
@@ -148,21 +147,13 @@ int CCameraAptina1590::ReadSensorRegisterWord(uint16_t* chip)
 
 int CCameraAptina1590::GetSensorInfo(SensorInfoRecord* info)
 {
-    if (!info)
+    if (!IsOneOf(m_queue.board.type, {board::kUsb3KA, board::kUsb3KB, board::kUsb3KG}))
         return kInvalidParameter;
-    if (!m_queue.board.Is(board::kUsb3KA) && !m_queue.board.Is(board::kUsb3KB) &&
-        !m_queue.board.Is(board::kUsb3KG))
-        return kInvalidParameter;
-    std::snprintf(info->model, sizeof info->model, "%s", ModelName(m_queue.board, kModelCode, true).c_str());
-    info->sensorId = m_sensorId;
-    info->colour = VY_SENSOR_BAYER;
-    info->width = kColumns;
-    info->height = kRows;
-    info->masterGain = info->redGain = info->greenGain = info->blueGain = 1;
-    info->globalShutter = 0;
-    info->pixelSize = 125;
-    info->firstPixel = 0;
-    return kSuccess;
+    return FillSensorInfo(info, {.model = ModelName(m_queue.board, kModelCode, true),
+                                 .color = VY_SENSOR_BAYER,
+                                 .width = kColumns,
+                                 .height = kRows,
+                                 .pixelSize = 125});
 }
 
 // ---- Device features

@@ -4,8 +4,6 @@
 #include "camera/formats.h"
 #include "platform/system.h"
 
-#include <cstdio>
-
 using namespace camera::block_camera;
 
 namespace camera {
@@ -81,16 +79,7 @@ int CCameraSonyFCBMA130::AddFeatureIdentifiers(std::set<int>& i2cAddresses)
 
 int CCameraSonyFCBMA130::GetSensorInfo(SensorInfoRecord* info)
 {
-    constexpr uint8_t kYCbCr = 4;
-    info->sensorId = m_sensorId;
-    std::snprintf(info->model, sizeof info->model, "%s", "VY1303KF");
-    info->colour = kYCbCr;
-    info->width = kWidth;
-    info->height = kHeight;
-    info->masterGain = 1;
-    info->redGain = info->greenGain = info->blueGain = info->globalShutter = 0;
-    info->pixelSize = 140;
-    return kSuccess;
+    return FillSensorInfo(info, {.model = "VY1303KF", .width = kWidth, .height = kHeight, .pixelSize = 140});
 }
 
 // ---- Start

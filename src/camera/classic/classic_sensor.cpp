@@ -55,6 +55,28 @@ ClassicSensor::ClassicSensor(uint16_t sensorId, SensorPort& port)
 {
 }
 
+int ClassicSensor::GetSensorInfo(SensorInfoRecord* info)
+{
+    if (facts.family == SensorFamily::None)
+        return kInvalidParameter;
+    const bool color = IsColor();
+    FillSensorInfo(info, {.model = Name(),
+                          .color = uint8_t(color ? VY_SENSOR_BAYER : VY_SENSOR_MONO),
+                          .width = facts.width,
+                          .height = facts.height,
+                          .pixelSize = facts.pixelSize,
+                          .globalShutter = facts.hasGlobalShutter});
+    info->masterGain = !color || facts.colorHasMasterGain;
+    return kSuccess;
+}
+
+std::string ClassicSensor::Name() const
+{
+    const auto found = std::ranges::find_if(
+        facts.ids, [this](const NamedIds& ids) { return m_sensorId >= ids.first && m_sensorId <= ids.last; });
+    return ModelName(m_device.queue.board, found->code, NamedSpectrum(), found->suffix);
+}
+
 int ClassicSensor::GetSupportedCaptureModes(uint32_t* modes)
 {
     constexpr uint32_t kClockToo = 4;
@@ -231,25 +253,6 @@ int ClassicSensor::ImageFormat(uint32_t command, void* buffer, uint32_t size)
 }
 
 // ---- What the classes share
-
-int ClassicSensor::Describe(SensorInfoRecord* info, const Description& sensor) const
-{
-    if (!info)
-        return kInvalidParameter;
-    const bool color = IsColor();
-    *info = {};
-    info->sensorId = m_sensorId;
-    ModelName(m_device.queue.board, sensor.code, color, sensor.suffix)
-        .copy(info->model, sizeof info->model - 1);
-    info->colour = color ? 2 : 1;
-    info->width = facts.width;
-    info->height = facts.height;
-    info->masterGain = !color || sensor.masterGainWithColor;
-    info->redGain = info->greenGain = info->blueGain = color;
-    info->globalShutter = sensor.globalShutter;
-    info->pixelSize = sensor.pixelSize;
-    return kSuccess;
-}
 
 int ClassicSensor::WaitForBoard(uint32_t frames)
 {

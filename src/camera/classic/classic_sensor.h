@@ -13,23 +13,34 @@
 
 using SensorPort = CDriverBase;
 
+// Sensor ids from first to last, whose cameras have the same name. An even one is mono, the next one in
+// color; the first 12 are the other way round.
+struct NamedIds
+{
+    uint16_t first, last;
+    ModelCode code;
+    const char* suffix = "";
+};
+
 // Answers of a sensor that never change.
 struct SensorFacts
 {
     SensorFamily family = SensorFamily::None;
-    // An even one is mono, the next one in color; the first 12 are the other way round.
-    std::initializer_list<uint16_t> ids = {};
+    std::initializer_list<NamedIds> ids = {};
     std::initializer_list<uint16_t> mergingIds = {}; // those of them that merge readouts to an image
     std::initializer_list<uint16_t> mirroring = {};  // ids of those that turn columns themselves
     SensorTraits traits = {};                        // whose family is the one above
     uint16_t width = 0, height = 0;                  // 0: the class knows
-    uint8_t linePadding = 0, rowPadding = 0;         // for the capture configuration
+    uint16_t pixelSize = 0;                          // hundredths of a micron
+    bool hasGlobalShutter = false;
+    uint8_t linePadding = 0, rowPadding = 0; // for the capture configuration
     uint8_t positionStepX = 4, positionStepY = 2;
     uint8_t widthStep = 4, heightStep = 2;
     uint16_t minWidth = 16, minHeight = 0; // minHeight 0: the greatest
     uint16_t binning = 0, subsampling = 0; // supported modes
     uint8_t binningKind = 0, subsamplingKind = 0;
-    uint8_t gains[4]{}; // defaults: master, red, green, blue
+    bool colorHasMasterGain = true; // beside the gains of its colors
+    uint8_t gains[4]{};             // defaults: master, red, green, blue
     uint8_t gainBoost = 0;
     uint8_t blackLevelMode = 0, blackLevelOffset = 0, blackLevelCaps = 0;
     uint8_t captureModes = 0; // 0: no standby
@@ -102,6 +113,7 @@ public:
     bool settleTimedOut = false;    // it didn't come to rest at its last start
 
     // ---- Constant answers ----
+    int GetSensorInfo(SensorInfoRecord* info) override;
     int GetLinePadding(uint32_t* word) override { return Give(word, facts.linePadding); }
     int GetRowPadding(uint32_t* word) override { return Give(word, facts.rowPadding); }
     int GetSupportedCaptureModes(uint32_t* modes) override;
@@ -127,7 +139,6 @@ public:
     int GetMirror(uint32_t* mode) override;
 
     // ---- Refused by a sensor without a class ----
-    int GetSensorInfo(SensorInfoRecord*) override { return kInvalidParameter; }
     int InitSensor(uint32_t) override { return kInvalidParameter; }
     int BeginStandby() override { return kNotSupportedByCamera; }
     int SetTriggerMode(uint32_t) override { return kInvalidParameter; }
@@ -253,17 +264,9 @@ public:
     int WaitForBoard(uint32_t frames = 1);
 
 protected:
-    struct Description
-    {
-        ModelCode code;
-        const char* suffix = "";
-        uint16_t pixelSize = 0; // hundredths of a micron
-        bool globalShutter = false;
-        bool masterGainWithColor = false; // else a color sensor has only the gains of its colors
-    };
-    // For GetSensorInfo, with the size of the facts.
-    int Describe(SensorInfoRecord* info, const Description& sensor) const;
     virtual bool IsColor() const { return IsColorSensorId(m_sensorId); }
+    virtual Spectrum NamedSpectrum() const { return IsColor() ? Spectrum::Color : Spectrum::Mono; }
+    std::string Name() const; // of the camera
 
     // For SetMirror of the sensors that turn columns. The first one then has another color: the raw data are
     // read one pixel later, here or by the camera itself.

@@ -14,20 +14,6 @@ MicronSensor::MicronSensor(uint16_t sensorId, SensorPort& port, const MicronMode
     m_formats->AddInOrder(model.formats);
 }
 
-int MicronSensor::GetSensorInfo(SensorInfoRecord* info)
-{
-    const auto isOfName = [this](const MicronModel::Name& name) {
-        return m_sensorId >= name.first && m_sensorId <= name.last;
-    };
-    const auto found = std::ranges::find_if(m_model.names, isOfName);
-    const MicronModel::Name& name = found != m_model.names.end() ? *found : m_model.names.front();
-    return Describe(info, {.code = name.code,
-                           .suffix = name.suffix,
-                           .pixelSize = m_model.pixelSize,
-                           .globalShutter = m_model.globalShutter,
-                           .masterGainWithColor = m_model.masterGainWithColor});
-}
-
 int MicronSensor::ReadSensorRegisterWord(uint16_t* version)
 {
     *version = 0;
@@ -128,7 +114,7 @@ int MicronSensor::FinishGains(int code, const Gains& gains) const
         return code;
     if (!IsColor())
         *gains.red = *gains.green = *gains.blue = 0;
-    else if (!m_model.masterGainWithColor)
+    else if (!facts.colorHasMasterGain)
         *gains.master = 0;
     return kSuccess;
 }

@@ -14,21 +14,11 @@
 
 struct MicronModel
 {
-    struct Name // of the sensor ids from first to last
-    {
-        uint16_t first, last;
-        ModelCode code;
-        const char* suffix = "";
-    };
-
     static constexpr uint32_t kValueImage = 0x10000; // a test image as bright as the application wants it
     static constexpr uint32_t kHighestTestValue = 4095;
 
-    std::span<const Name> names; // those of the first also for ids that are in no row
     std::array<ColorCorrectionSet, 3> colors;
     std::span<const ClockBand> clocks;
-    uint16_t pixelSize = 0; // hundredths of a micron
-    bool globalShutter = false, masterGainWithColor = false;
     std::span<const ImageFormatRecord> formats = {};
     std::span<const ExtendedRegister> extendedRegisters = {};
     uint32_t testImages = 0;
@@ -39,7 +29,6 @@ class MicronSensor : public RowTimedSensor
 public:
     MicronSensor(uint16_t sensorId, SensorPort& port, const MicronModel& model, uint8_t busAddress = 0x5D);
 
-    int GetSensorInfo(SensorInfoRecord* info) override;
     int ReadSensorRegisterWord(uint16_t* version) override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;

@@ -20,14 +20,12 @@ enum Address : uint8_t
 constexpr uint32_t kFirstColumn = 24, kFirstRow = 12; // before them are dark pixels
 constexpr uint16_t kNormalGainA = 0x0004, kNormalGainB = 0x0002;
 
-constexpr MicronModel::Name kNames[]{{7, 53, {"VY122", "VY522"}}};
 constexpr ClockBand kClocks[]{
     {.boards = kUsb2Boards, .minimum = 5, .maximum = 50, .base = 36, .perFactor = 7, .minimumPerFactor = 4},
     {.boards = kClassicGigeBoards, .minimum = 5, .maximum = 60},
 };
 
 constexpr MicronModel kModel{
-    .names = kNames,
     .colors = {{
         {{1.15, -0.12, -0.03, -0.44, 1.72, -0.28, -0.11, -0.50, 1.61}, 4, 0, 3},
         {{1.12, -0.12, 0.00, -0.40, 1.60, -0.20, -0.02, -0.65, 1.67}, 4, 0, 4},

@@ -26,8 +26,6 @@ constexpr uint32_t kTriggeredBlankRows = 0x7FFF;
 constexpr uint32_t kFirstColumn = 54, kFirstRow = 22; // before them are dark pixels
 constexpr uint8_t kBoardWithMemory = board::kGigEKD;
 
-constexpr MicronModel::Name kNames[]{
-    {22, 23, {"VY131", "VY531"}}, {38, 39, {"VY132", "VY532"}}, {70, 71, {"VY133", "VY533"}, "-B"}};
 constexpr ClockBand kClocks[]{
     {.boards = kUsb2Boards, .minimum = 5, .maximum = 60, .base = 36, .perFactor = 7},
     {.boards = {board::kGigEKD}, .minimum = 3, .maximum = 60},
@@ -56,15 +54,12 @@ constexpr ImageFormatRecord kFormats[]{
 };
 constexpr ExtendedRegister kExtendedRegisters[]{{0x20}};
 constexpr MicronModel kModel{
-    .names = kNames,
     .colors = {{
         {{1.0, 0.0, 0.0, -0.4, 1.55, -0.15, -0.25, -0.75, 2.0}, 10, 0, 15},
         {{1.1, -0.1, 0.0, -0.4, 1.55, -0.15, -0.25, -0.75, 2.0}, 18, 0, 11},
         {{1.0, 0.0, 0.0, -0.4, 1.55, -0.15, -0.25, -0.75, 2.0}, 6, 0, 12},
     }},
     .clocks = kClocks,
-    .pixelSize = 280,
-    .masterGainWithColor = true,
     .formats = kFormats,
     .extendedRegisters = kExtendedRegisters,
     .testImages = VY_TEST_IMAGE_WHITE | VY_TEST_IMAGE_BLACK,

@@ -22,18 +22,6 @@ namespace {
 
 constexpr uint16_t kModelId = 0x2C01;
 
-struct Variant
-{
-    uint16_t mono;
-    ModelCode code;
-    const char* suffix = "";
-};
-constexpr Variant kVariants[]{
-    {62, {"VY194", "VY594"}},        {64, {"VY195", "VY595"}},  {78, {"VY196", "VY596"}},
-    {516, {"VY197", "VY597"}},       {524, {"VY168", "VY568"}}, {526, {"VY168", "VY568"}, "-B"},
-    {548, {"VY197", "VY597"}, "-R"},
-};
-
 constexpr ImageFormatRecord kFormats[]{
     {.id = 21, .factor = 1.0},
     {.id = 1, .factor = 1.0},
@@ -131,18 +119,6 @@ bool MT9J001::IsOnGigeBoard() const
 {
     return IsOneOf(m_device.queue.board.type,
                    {board::kGigEKA, board::kGigEKB, board::kGigEKG, board::kGigEPoE});
-}
-
-int MT9J001::GetSensorInfo(SensorInfoRecord* info)
-{
-    const auto variant = std::ranges::find(kVariants, m_sensorId & ~1, &Variant::mono);
-    const int code = Describe(info, {.code = variant->code, .pixelSize = 167, .masterGainWithColor = true});
-    if (code != kSuccess)
-        return code;
-    std::ranges::fill(info->model, 0);
-    ModelName(m_device.queue.board, variant->code, IsColorSensorId(m_sensorId), variant->suffix)
-        .copy(info->model, sizeof info->model - 1);
-    return kSuccess;
 }
 
 // ---- Access

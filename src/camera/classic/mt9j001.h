@@ -14,7 +14,6 @@ public:
     MT9J001(uint16_t sensorId, SensorPort& port);
 
     // ---- mt9j001.cpp
-    int GetSensorInfo(SensorInfoRecord* info) override;
     int PrepareDevice() override;
     int InitSensor(uint32_t keep) override;
     int BeginStandby() override;
@@ -65,6 +64,10 @@ private:
     static constexpr uint32_t kUnscaled = 16, kGreatestScale = 128; // sixteenths
 
     bool IsColor() const override;
+    Spectrum NamedSpectrum() const override // also where that is wrong
+    {
+        return IsColorSensorId(m_sensorId) ? Spectrum::Color : Spectrum::Mono;
+    }
     bool IsOnGigeBoard() const;
 
     // Registers that belong together come into use together.

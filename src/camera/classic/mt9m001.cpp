@@ -26,12 +26,6 @@ constexpr uint32_t kFirstColumn = 20, kFirstRow = 12; // before them are dark pi
 constexpr uint32_t kFixedClock = 24;
 constexpr uint16_t kNormalGain = 0x0003;
 
-constexpr ModelCode kFirst{"VY108", "VY508"}, kSecond{"VY109", "VY509"}, kThird{"VY110", "VY510"},
-    kFourth{"VY111", "VY511"};
-constexpr MicronModel::Name kNames[]{
-    {48, 49, kFirst},        {50, 51, kSecond}, {58, 59, kSecond, "-B"}, {60, 61, kSecond, "-F"},
-    {88, 89, kSecond, "-R"}, {40, 41, kThird},  {94, 95, kFourth, "-S"},
-};
 constexpr ClockBand kClocks[]{
     {.boards = kUsb2Boards, .minimum = 5, .maximum = 48, .base = 36, .perFactor = 7},
     {.boards = kClassicGigeBoards, .minimum = 2, .maximum = 61},
@@ -59,14 +53,12 @@ constexpr ExtendedRegister kExtendedRegisters[]{
     {0x01, 0xFFFE},      {0x02, 0xFFFE}, {0x03},        {0x04},        {0x05},        {0x06},
 };
 constexpr MicronModel kModel{
-    .names = kNames,
     .colors = {{
         {{1.08, -0.02, 0.0, -0.32, 1.53, -0.21, 0.0, -0.58, 1.58}, 5, 0, 4},
         {{1.08, -0.02, -0.06, -0.2, 1.4, -0.2, 0.0, -0.55, 1.55}, 6, 0, 6},
         {{1.05, -0.05, 0.0, -0.3, 1.5, -0.2, 0.0, -0.55, 1.55}, 3, 0, 7},
     }},
     .clocks = kClocks,
-    .pixelSize = 520,
     .formats = kFormats,
     .extendedRegisters = kExtendedRegisters,
     .testImages = VY_TEST_IMAGE_WHITE | VY_TEST_IMAGE_BLACK | MicronModel::kValueImage,

@@ -14,15 +14,6 @@ constexpr uint16_t kShowsScene = 0x0100; // in kTestControl
 constexpr uint32_t kFirstColumn = 26, kFirstRow = 8; // before them are dark pixels
 constexpr uint32_t kLowestClock = 5, kHighestClock = 40;
 
-constexpr ModelCode kFirst{"VY134", "VY534"};
-constexpr MicronModel::Name kNames[]{
-    {20, 21, kFirst},
-    {66, 67, kFirst},
-    {588, 588, kFirst},
-    {36, 37, {"VY135", "VY535"}},
-    {86, 87, {"VY136", "VY536"}},
-    {589, 589, {"VY137", "VY537"}, "-B"},
-};
 constexpr ClockBand kClocks[]{{.minimum = kLowestClock, .maximum = kHighestClock}};
 constexpr uint32_t kSkipped2 = camera::BothWays(2), kSkipped4 = camera::BothWays(4);
 constexpr ImageFormatRecord kFormats[]{
@@ -46,15 +37,12 @@ constexpr ImageFormatRecord kFormats[]{
 constexpr ExtendedRegister kExtendedRegisters[]{{0x62}, {0x4E}, {0x60}, {0x61}, {0x63}, {0x2B},
                                                 {0x2C}, {0x2D}, {0x2E}, {0x2F}, {0x41}, {0x20}};
 constexpr MicronModel kModel{
-    .names = kNames,
     .colors = {{
         {{1.08, -0.08, 0.0, -0.35, 1.5, -0.15, -0.11, -0.7, 1.81}, 15, 0, 25},
         {{1.16, -0.09, -0.07, -0.36, 1.52, -0.16, -0.06, -0.67, 1.73}, 18, 0, 18},
         {{1.05, -0.01, -0.04, -0.42, 1.59, -0.17, -0.08, -0.7, 1.78}, 6, 0, 20},
     }},
     .clocks = kClocks,
-    .pixelSize = 360,
-    .masterGainWithColor = true,
     .formats = kFormats,
     .extendedRegisters = kExtendedRegisters,
     .testImages = VY_TEST_IMAGE_WHITE | VY_TEST_IMAGE_BLACK,
@@ -75,10 +63,10 @@ bool MT9M131::IsColor() const
 
 int MT9M131::GetSensorInfo(SensorInfoRecord* info)
 {
-    const int code = MicronSocSensor::GetSensorInfo(info);
-    if (code == kSuccess && IsOneOf(m_sensorId, {66, 67, 588})) // these are told to have only a master gain
+    ClassicSensor::GetSensorInfo(info);
+    if (IsOneOf(m_sensorId, {66, 67, 588})) // these are told to have only a master gain
         info->redGain = info->greenGain = info->blueGain = 0;
-    return code;
+    return kSuccess;
 }
 
 int MT9M131::InitSensor(uint32_t)

@@ -23,19 +23,6 @@ namespace {
 constexpr uint32_t kFirstColumn = 32, kFirstRow = 64; // before them are dark pixels
 constexpr uint32_t kFixedClock = 24;
 
-struct Variant
-{
-    uint16_t mono, color;
-    ModelCode code;
-    const char* suffix = "";
-};
-constexpr Variant kVariants[]{
-    {11, 12, {"VY141", "VY541"}}, {46, 47, {"VY142", "VY542"}},
-    {56, 57, {"VY143", "VY543"}}, {72, 73, {"VY143", "VY543"}, "-F"},
-    {90, 91, {"VY144", "VY544"}}, {92, 93, {"VY145", "VY545"}, "-B"},
-    {96, 97, {"VY146", "VY546"}}, {536, 537, {"VY147", "VY547"}, "-R"},
-};
-
 constexpr ImageFormatRecord kFormats[]{
     {.id = 23},
     {.id = 5, .x = 256, .y = 192},
@@ -110,15 +97,6 @@ const Binning& BinningBy(uint32_t factor)
 MT9P001::MT9P001(uint16_t sensorId, SensorPort& port) : ClassicSensor(sensorId, port), m_chip(port.bus, 0x48)
 {
     m_formats->AddInOrder(kFormats);
-}
-
-int MT9P001::GetSensorInfo(SensorInfoRecord* info)
-{
-    const auto variant =
-        std::ranges::find(kVariants, m_sensorId, IsColor() ? &Variant::color : &Variant::mono);
-    return Describe(
-        info,
-        {.code = variant->code, .suffix = variant->suffix, .pixelSize = 220, .masterGainWithColor = true});
 }
 
 // These have amplifiers with a further stage, and other colors.

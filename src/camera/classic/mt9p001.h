@@ -14,7 +14,6 @@ public:
     MT9P001(uint16_t sensorId, SensorPort& port);
 
     // ---- mt9p001.cpp
-    int GetSensorInfo(SensorInfoRecord* info) override;
     int InitSensor(uint32_t keep) override;
     int BeginStandby() override;
     int EndStandby() override;

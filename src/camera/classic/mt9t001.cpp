@@ -41,16 +41,6 @@ constexpr Reduction kReductions[]{
     {5, 0, 0, 0x0004}, {6, 0x0025, 0x0035, 0x0005}, {8, 0, 0, 0x0007},
 };
 
-constexpr ModelCode kFirst{"VY121", "VY521"}, kThird{"VY126", "VY526"};
-constexpr MicronModel::Name kNames[]{
-    {9, 10, kFirst},
-    {44, 45, {"VY125", "VY525"}},
-    {54, 55, kThird},
-    {68, 69, {"VY127", "VY527"}, "-F"},
-    {520, 520, kFirst},
-    {521, 521, kFirst, "-B"},
-    {552, 553, {"VY128", kThird.gige}},
-};
 constexpr ClockBand kClocks[]{
     {.boards = kUsb2Boards, .minimum = 5, .maximum = 60, .base = 36, .perFactor = 7},
     {.boards = kClassicGigeBoards, .minimum = 3, .maximum = 60},
@@ -82,15 +72,12 @@ constexpr ImageFormatRecord kFormats[]{
 constexpr ExtendedRegister kExtendedRegisters[]{{0x01}, {0x02}, {0x03}, {0x04},
                                                 {0x05}, {0x06}, {0x08}, {0x09}};
 constexpr MicronModel kModel{
-    .names = kNames,
     .colors = {{
         {{1.28, -0.20, -0.08, -0.48, 1.86, -0.38, -0.15, -0.67, 1.82}, 5, 0, 3},
         {{1.27, -0.17, -0.10, -0.36, 1.56, -0.20, -0.09, -0.79, 1.88}, 6, 0, 5},
         {{1.15, -0.06, -0.09, -0.39, 1.58, -0.19, -0.10, -0.88, 1.98}, 4, 0, 6},
     }},
     .clocks = kClocks,
-    .pixelSize = 320,
-    .masterGainWithColor = true,
     .formats = kFormats,
     .extendedRegisters = kExtendedRegisters,
     .testImages = VY_TEST_IMAGE_WHITE | VY_TEST_IMAGE_BLACK | MicronModel::kValueImage,

@@ -24,17 +24,6 @@ constexpr uint32_t kFirstColumn = 1, kFirstRow = 5;
 constexpr uint32_t kTriggeredBlankRows = 4;
 constexpr double kOverheadClocks = 255; // an exposure lasts one row more than it counts, less these
 
-struct Variant
-{
-    uint16_t mono, color;
-    ModelCode code;
-    const char* suffix = "";
-};
-constexpr Variant kVariants[]{
-    {18, 19, {"VY161", "VY561"}},       {24, 25, {"VY162", "VY562"}}, {34, 35, {"VY163", "VY563"}},
-    {82, 83, {"VY164", "VY564"}, "-F"}, {534, 0, {"VY165", "VY565"}},
-};
-
 constexpr ImageFormatRecord kFormats[]{
     {.id = 13, .x = 56},           {.id = 14, .x = 56, .y = 60},  {.id = 16, .x = 200, .y = 96},
     {.id = 17, .x = 232, .y = 64}, {.id = 19, .x = 256, .y = 80},
@@ -69,17 +58,6 @@ constexpr uint32_t kSlowClock = 12, kFasterSlowClock = 24;
 MT9V022::MT9V022(uint16_t sensorId, SensorPort& port) : RowTimedSensor(sensorId, port), m_chip(port.bus, 0x48)
 {
     m_formats->AddInOrder(kFormats);
-}
-
-int MT9V022::GetSensorInfo(SensorInfoRecord* info)
-{
-    const auto variant =
-        std::ranges::find(kVariants, m_sensorId, IsColor() ? &Variant::color : &Variant::mono);
-    return Describe(info, {.code = variant->code,
-                           .suffix = variant->suffix,
-                           .pixelSize = 600,
-                           .globalShutter = true,
-                           .masterGainWithColor = true});
 }
 
 // ---- Start

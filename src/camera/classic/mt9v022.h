@@ -13,7 +13,6 @@ public:
     MT9V022(uint16_t sensorId, SensorPort& port);
 
     // ---- mt9v022.cpp
-    int GetSensorInfo(SensorInfoRecord* info) override;
     int InitSensor(uint32_t keep) override;
     int BeginStandby() override { return kSuccess; } // the board switches it off
     int SetTriggerMode(uint32_t triggered) override;

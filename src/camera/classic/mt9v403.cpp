@@ -28,17 +28,14 @@ constexpr uint32_t kBelowMiddle = 0x40;                           // the sign of
 constexpr uint32_t kFirstColumn = 10, kFirstRow = 8;
 constexpr uint32_t kExtraRows = 3; // that a window reads beside those of the image
 
-constexpr MicronModel::Name kNames[]{{16, 17, {"VY107", "VY507"}}};
 constexpr ClockBand kClocks[]{{.minimum = 5, .maximum = 22}};
 constexpr MicronModel kModel{
-    .names = kNames,
     .colors = {{
         {{1.375, -0.25, -0.125, -0.25, 1.375, -0.125, -0.125, -0.25, 1.375}, 0, 0, 0},
         {{1.2, -0.05, -0.15, -0.45, 1.76, -0.31, 0.0, -0.95, 1.95}, 7, 0, 7},
         {{1.05, 0.0, -0.05, -0.45, 1.75, -0.3, 0.0, -0.95, 1.95}, 0, 0, 7},
     }},
     .clocks = kClocks,
-    .globalShutter = true,
 };
 
 // Halves: the least is a factor of 1.

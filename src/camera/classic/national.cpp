@@ -9,11 +9,6 @@ NationalSensor::NationalSensor(uint16_t sensorId, SensorPort& port, const Nation
 {
 }
 
-int NationalSensor::GetSensorInfo(SensorInfoRecord* info)
-{
-    return Describe(info, {.code = m_model.code, .masterGainWithColor = m_model.masterGainWithColor});
-}
-
 int NationalSensor::ReadSensorRegisterWord(uint16_t* version)
 {
     constexpr uint8_t kVersion = 0x01;

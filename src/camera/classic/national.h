@@ -9,15 +9,12 @@
 
 struct NationalModel
 {
-    ModelCode code;
     std::array<ColorCorrectionSet, 3> colors;
-    bool masterGainWithColor = false;
 };
 
 class NationalSensor : public RowTimedSensor
 {
 public:
-    int GetSensorInfo(SensorInfoRecord* info) override;
     int ReadSensorRegisterWord(uint16_t* version) override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;

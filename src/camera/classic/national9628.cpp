@@ -37,13 +37,11 @@ constexpr uint32_t kMostRows = 4095;
 constexpr uint32_t kFirstPixel = 8; // of columns and rows
 
 constexpr NationalModel kModel{
-    .code = {"VY116", "VY516"},
     .colors = {{
         {{1.375, -0.25, -0.125, -0.25, 1.375, -0.125, -0.125, -0.25, 1.375}, 3, 0, 2},
         {{1.3, -0.22, -0.08, -0.3, 1.5, -0.2, -0.3, -0.6, 1.9}, 5, 0, 5},
         {{1.1, -0.1, 0.0, -0.49, 1.64, -0.15, -0.09, -0.93, 2.02}, 1, 0, 7},
     }},
-    .masterGainWithColor = true,
 };
 
 }

@@ -38,7 +38,6 @@ constexpr uint32_t kMostBlankRows = 32700, kMostShutterRows = 1031;
 constexpr uint32_t kHighestGain = 127; // each step is an eighth of a decibel
 
 constexpr NationalModel kModel{
-    .code = {"VY117", "VY517"},
     .colors = {{
         {{1.375, -0.25, -0.125, -0.25, 1.375, -0.125, -0.125, -0.25, 1.375}, 11, 0, 11},
         {{1.2, -0.08, -0.12, -0.43, 1.74, -0.31, -0.2, -0.55, 1.75}, 15, 0, 22},

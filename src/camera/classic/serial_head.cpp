@@ -42,8 +42,8 @@ constexpr uint32_t kMostPeriods = 16384, kFewestPeriods = 22;
 
 constexpr uint32_t kTries = 100, kPauseMs = 11;
 
-constexpr SerialHead::Model kSmall{{"VY198", "VY598"}, 0, {5, 31}};
-constexpr SerialHead::Model kLarge{{"VY199", "VY599"}, 2, {10, 50}};
+constexpr SerialHead::Model kSmall{0, {5, 31}};
+constexpr SerialHead::Model kLarge{2, {10, 50}};
 
 struct TestImage
 {
@@ -112,10 +112,9 @@ SerialHead::SerialHead(uint16_t sensorId, SensorPort& port)
 
 int SerialHead::GetSensorInfo(SensorInfoRecord* info)
 {
-    const int code = Describe(info, {.code = m_model.code, .pixelSize = 1000, .masterGainWithColor = true});
-    if (code == kSuccess)
-        info->redGain = info->greenGain = info->blueGain = 0;
-    return code;
+    ClassicSensor::GetSensorInfo(info);
+    info->redGain = info->greenGain = info->blueGain = 0;
+    return kSuccess;
 }
 
 int SerialHead::InitSensor(uint32_t)

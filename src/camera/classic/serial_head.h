@@ -47,7 +47,6 @@ public:
 
     struct Model
     {
-        ModelCode code;
         uint8_t shift; // of the registers for levels, which lie further back in the larger head
         ClockRange clocks;
     };

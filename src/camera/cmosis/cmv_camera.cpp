@@ -8,8 +8,6 @@
 #include "oslib/one_of.h"
 #include "platform/registry.h"
 
-#include <cstdio>
-
 namespace camera::cmosis {
 
 namespace {
@@ -59,24 +57,19 @@ CCameraCmosisCmv::CCameraCmosisCmv(uint16_t sensorId, CDriverBase& device, const
 
 int CCameraCmosisCmv::GetSensorInfo(SensorInfoRecord* info)
 {
-    if (!info || !IsOneOf(m_queue.board.type, {board::kUsb3KA, board::kUsb3KB, board::kUsb3KG, board::kGigEKG,
-                                               board::kNewGigEKH, board::kNewGigEKA, board::kNewGigEKG}))
+    if (!IsOneOf(m_queue.board.type, {board::kUsb3KA, board::kUsb3KB, board::kUsb3KG, board::kGigEKG,
+                                      board::kNewGigEKH, board::kNewGigEKA, board::kNewGigEKG}))
         return kInvalidParameter;
     const Spectrum spectrum = m_color                                ? Spectrum::Color
                               : m_sensorId == m_model.nearInfraredId ? Spectrum::NearInfrared
                                                                      : Spectrum::Mono;
-    std::snprintf(info->model, sizeof info->model, "%s",
-                  ModelName(m_queue.board, m_model.code, spectrum).c_str());
-    info->sensorId = m_sensorId;
-    info->colour = m_color ? 2 : 1;
-    info->width = kWidth;
-    info->height = m_mostLines;
-    info->masterGain = 1;
-    info->redGain = info->greenGain = info->blueGain = m_color;
-    info->globalShutter = 1;
-    info->pixelSize = 550;
-    info->firstPixel = 1;
-    return kSuccess;
+    return FillSensorInfo(info, {.model = ModelName(m_queue.board, m_model.code, spectrum),
+                                 .color = uint8_t(m_color ? VY_SENSOR_BAYER : VY_SENSOR_MONO),
+                                 .width = kWidth,
+                                 .height = m_mostLines,
+                                 .pixelSize = 550,
+                                 .globalShutter = true,
+                                 .firstPixel = 1});
 }
 
 // ---- Device features

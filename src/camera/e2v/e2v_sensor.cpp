@@ -17,18 +17,12 @@ namespace {
 
 constexpr uint8_t kPauseClock = 2, kResumeClock = 3; // of the board's clock message
 
-const Variant& FindVariant(const Model& model, uint16_t sensorId)
-{
-    const auto found = std::ranges::find(model.variants, sensorId, &Variant::id);
-    return found != model.variants.end() ? *found : model.variants.front();
-}
-
 }
 
 E2vSensor::E2vSensor(uint16_t sensorId, SensorPort& port, const Model& model)
     : ClassicSensor(sensorId, port),
       m_model(model),
-      m_variant(FindVariant(model, sensorId)),
+      m_isNearInfrared(std::ranges::count(model.nearInfraredIds, sensorId) != 0),
       m_queue(port.queue),
       m_registers(port.spi),
       m_clock(facts.defaultClock),
@@ -48,12 +42,7 @@ E2vSensor::E2vSensor(uint16_t sensorId, SensorPort& port, const Model& model)
 
 int E2vSensor::GetSensorInfo(SensorInfoRecord* info)
 {
-    const Description sensor{.code = m_variant.code, .pixelSize = m_model.pixelSize, .globalShutter = true};
-    if (const int code = Describe(info, sensor); code != kSuccess)
-        return code;
-    std::ranges::fill(info->model, 0);
-    ModelName(m_queue.board, m_variant.code, m_variant.named, m_variant.suffix)
-        .copy(info->model, sizeof info->model - 1);
+    ClassicSensor::GetSensorInfo(info);
     info->width = facts.width * SensorsSideBySide();
     info->height = m_mostLines;
     info->masterGain = HasMasterGain();

@@ -37,24 +37,13 @@ enum class LogMode : uint32_t // how much of a logarithmic response bright pixel
     Automatic = 3, // by the exposure
 };
 
-// One of the sensor ids.
-struct Variant
-{
-    uint16_t id;
-    ModelCode code;
-    Spectrum named = Spectrum::Mono;
-    const char* suffix = "";
-    bool nearInfrared = false; // its pixels need other voltages
-};
-
 // The figures in which the two sensors differ.
 struct Model
 {
-    std::span<const Variant> variants;
+    std::array<uint16_t, 3> nearInfraredIds; // whose pixels need other voltages
     std::span<const ImageFormatRecord> formats;
     std::span<const RegisterValue> shadows; // at a start
     ColorCorrectionSet colors;
-    uint16_t pixelSize; // hundredths of a micron
     uint8_t gammaWord;
     double greatestScale;
     double longestFrame; // s
@@ -284,7 +273,7 @@ protected:
     void AnnounceShutter();
 
     const Model& m_model;
-    const Variant& m_variant;
+    const bool m_isNearInfrared;
     CDrvQueueMgr& m_queue;
     Registers m_registers;
 

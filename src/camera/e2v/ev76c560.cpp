@@ -18,23 +18,6 @@ namespace e2v {
 
 namespace {
 
-using enum Spectrum;
-
-constexpr ModelCode kFirst{"VY171", "VY571"}, kSecond{"VY172", "VY572"}, kThird{"VY173", "VY573"};
-constexpr Variant kVariants[]{
-    {80, kFirst},
-    {81, kFirst, Color},
-    {98, kFirst, NearInfrared, "", true},
-    {84, kSecond},
-    {85, kSecond, Color},
-    {100, kSecond, NearInfrared, "", true},
-    {102, kThird},
-    {103, kThird, Color},
-    {512, kThird, NearInfrared, "", true},
-    {120, kFirst, Mono, "-B"},
-    {121, kFirst, Color, "-B"},
-};
-
 constexpr ImageFormatRecord kFormats[]{
     {.id = 25, .x = 0, .y = 0, .factor = 1.0},                 // 1280 x 1024
     {.id = 8, .x = 0, .y = 32, .factor = 1.0},                 // 1280 x 960
@@ -65,11 +48,10 @@ constexpr RegisterValue kWideStart[]{
 };
 
 constexpr Model kModel{
-    .variants = kVariants,
+    .nearInfraredIds = {98, 100, 512},
     .formats = kFormats,
     .shadows = kShadows,
     .colors = {{1.15, -0.15, 0.0, -0.3, 1.42, -0.12, 0.0, -0.8, 1.8}, 12, 0, 18},
-    .pixelSize = 530,
     .gammaWord = 0x5A,
     .greatestScale = 4,
     .longestFrame = 2,
@@ -121,7 +103,7 @@ int CE2vEV76C560::InitSensor(uint32_t)
         if (!m_wideMode)
             m_registers.Write(ClampWindow, m_registers.Shadow(ClampWindow));
         StartClocks();
-        m_registers.Write(ClampControl, m_variant.nearInfrared ? 0x145A : m_registers.Shadow(ClampControl));
+        m_registers.Write(ClampControl, m_isNearInfrared ? 0x145A : m_registers.Shadow(ClampControl));
         StartReadout();
         if (m_wideMode)
             m_registers.Write(kWideStart);
@@ -275,7 +257,7 @@ void CE2vEV76C560::PrepareMerge()
 uint32_t CE2vEV76C560::BlackTarget(uint32_t offset) const
 {
     constexpr uint32_t kLift = 4, kHighest = 255;
-    const bool isDarker = m_table == Table::Global && !m_variant.nearInfrared;
+    const bool isDarker = m_table == Table::Global && !m_isNearInfrared;
     return E2vSensor::BlackTarget(isDarker ? std::min(offset + kLift, kHighest) : offset);
 }
 
@@ -307,7 +289,7 @@ E2vSensor::Response CE2vEV76C560::ResponseOf(LogMode mode, uint32_t gain) const
                 .doublesGain = gain % 2 == 0,
                 .switchesLevel = gain == 0};
     const uint32_t value = mode == LogMode::Automatic ? AutomaticLogValue() : mode == LogMode::Factory;
-    return {.logValue = value, .raisedBias = m_variant.nearInfrared};
+    return {.logValue = value, .raisedBias = m_isNearInfrared};
 }
 
 // ---- Device features

@@ -45,7 +45,11 @@ private:
     void WriteTestImage(uint32_t image) override;
     Response ResponseOf(LogMode mode, uint32_t gain) const override;
     uint16_t LevelBit() const override { return 0x40; }
-    uint32_t DefaultLogGain() const override { return m_variant.nearInfrared ? 1 : 3; }
+    Spectrum NamedSpectrum() const override
+    {
+        return m_isNearInfrared ? Spectrum::NearInfrared : E2vSensor::NamedSpectrum();
+    }
+    uint32_t DefaultLogGain() const override { return m_isNearInfrared ? 1 : 3; }
     uint32_t SensorsSideBySide() const override { return m_queue.board.Is(board::kRobotic) ? 2 : 1; }
     int32_t MirroredMergeShift() const override { return -4; }
     uint32_t MergedHeight() const override { return HasMergeMemory() ? 8000 : 4000; }

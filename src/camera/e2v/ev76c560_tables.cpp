@@ -115,7 +115,7 @@ void CE2vEV76C560::LoadModeTable(Table table, bool withBlackLevel)
 {
     for (const auto& [address, cells] : kRows) {
         const Cell& cell = cells[static_cast<size_t>(table)];
-        const bool isSpecial = cell.specialCase == Cell::NearInfrared ? m_variant.nearInfrared : RunsFast();
+        const bool isSpecial = cell.specialCase == Cell::NearInfrared ? m_isNearInfrared : RunsFast();
         int32_t value = isSpecial ? cell.special : cell.usual;
         if (address == kSupply && table == Table::Global && SensorsSideBySide() > 1)
             value = kSupplyOfTwoSensors;

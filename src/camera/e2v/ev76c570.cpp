@@ -15,23 +15,6 @@ namespace e2v {
 
 namespace {
 
-using enum Spectrum;
-
-constexpr ModelCode kFirst{"VY174", "VY574"}, kSecond{"VY175", "VY575"}, kThird{"VY176", "VY576"};
-constexpr Variant kVariants[]{
-    {108, kFirst},
-    {109, kFirst, Color},
-    {110, kFirst, Mono, "NIR", true},
-    {112, kSecond},
-    {113, kSecond, Color},
-    {114, kSecond, Mono, "NIR", true},
-    {116, kThird},
-    {117, kThird, Color},
-    {514, kThird, Mono, "", true},
-    {590, kFirst, Mono, "-B"},
-    {591, kFirst, Color, "-B"},
-};
-
 constexpr ImageFormatRecord kFormats[]{
     {.id = 20, .x = 0, .y = 0, .factor = 1.0},   {.id = 25, .x = 160, .y = 88, .factor = 1.0},
     {.id = 8, .x = 0, .y = 0, .factor = 1.25},   {.id = 9, .x = 0, .y = 120, .factor = 1.25},
@@ -73,11 +56,10 @@ constexpr RegisterValue kMultiExposure[]{
 constexpr uint16_t kRollingBits = 0x0808, kNotGlobalBit = 0x1000; // of kAnalogControl
 
 constexpr Model kModel{
-    .variants = kVariants,
+    .nearInfraredIds = {110, 114, 514},
     .formats = kFormats,
     .shadows = kShadows,
     .colors = {{1.3, -0.3, 0.0, -0.32, 1.53, -0.21, 0.05, -1.21, 2.16}, 11, 0, 14},
-    .pixelSize = 450,
     .gammaWord = 0x2E,
     .greatestScale = 8,
     .longestFrame = 1.00015,
@@ -281,7 +263,7 @@ E2vSensor::Response CE2vEV76C570::ResponseOf(LogMode mode, uint32_t gain) const
         return {.logValue = m_logValue, .raisedBias = gain == 0, .doublesGain = gain != 1};
     const uint32_t fixed = mode == LogMode::Factory ? kUsualLogValue : 0;
     return {.logValue = mode == LogMode::Automatic ? AutomaticLogValue() : fixed,
-            .raisedBias = m_variant.nearInfrared};
+            .raisedBias = m_isNearInfrared};
 }
 
 // ---- Shutters

@@ -6,8 +6,6 @@
 #include "img/color_mode_groups.h"
 #include "platform/registry.h"
 
-#include <cstdio>
-
 namespace camera::imx {
 
 namespace {
@@ -68,21 +66,14 @@ void CCameraSonyImx::FillImageFormatList()
 
 int CCameraSonyImx::GetSensorInfo(SensorInfoRecord* info)
 {
-    return Guarded([&] {
-        Check(info ? kSuccess : kInvalidParameter);
-        Check(IsKnownBoard(m_queue.board.type) ? kSuccess : kInvalidParameter);
-        const std::string name = ModelName(m_queue.board, m_model.code, m_color);
-        std::snprintf(info->model, sizeof info->model, "%s", name.c_str());
-        info->sensorId = m_sensorId;
-        info->colour = m_color ? 2 : 1;
-        info->width = m_model.width;
-        info->height = m_set.maxHeight;
-        info->masterGain = 1;
-        info->redGain = info->greenGain = info->blueGain = m_color;
-        info->globalShutter = 1;
-        info->pixelSize = m_wiring.pixelSize;
-        info->firstPixel = 0;
-    });
+    if (!IsKnownBoard(m_queue.board.type))
+        return kInvalidParameter;
+    return FillSensorInfo(info, {.model = ModelName(m_queue.board, m_model.code, m_color),
+                                 .color = uint8_t(m_color ? VY_SENSOR_BAYER : VY_SENSOR_MONO),
+                                 .width = m_model.width,
+                                 .height = m_set.maxHeight,
+                                 .pixelSize = m_wiring.pixelSize,
+                                 .globalShutter = true});
 }
 
 int CCameraSonyImx::DeviceFeature(uint32_t command, void* data, uint32_t size)

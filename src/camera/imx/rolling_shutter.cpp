@@ -24,10 +24,9 @@ int CCameraSonyImx_RS::InitSensor(uint32_t keep)
 
 int CCameraSonyImx_RS::GetSensorInfo(SensorInfoRecord* info)
 {
-    const int result = CCameraSonyImx::GetSensorInfo(info);
-    if (result == kSuccess)
-        info->globalShutter = 0;
-    return result;
+    const int code = CCameraSonyImx::GetSensorInfo(info);
+    info->globalShutter = 0;
+    return code;
 }
 
 uint32_t CCameraSonyImx_RS::GetFeatureMask() const

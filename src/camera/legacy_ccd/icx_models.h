@@ -32,8 +32,6 @@ struct IcxModel
     };
 
     SensorFamily family;
-    ModelCode code;
-    uint16_t pixelSize = 0; // hundredths of a micron
     uint32_t habits = 0;
     uint16_t monoGainBase, colorGainBase; // CCDGAIN at gain 0
     double minimumExposure = 300;         // us

@@ -52,14 +52,6 @@ CSonyICX::CSonyICX(uint16_t sensorId, SensorPort& port)
             {.id = id, .modeA = ImageFormatRecord::kEveryCaptureMode, .position = position++});
 }
 
-int CSonyICX::GetSensorInfo(SensorInfoRecord* info)
-{
-    return Describe(info, {.code = m_model.code,
-                           .pixelSize = m_model.pixelSize,
-                           .globalShutter = true,
-                           .masterGainWithColor = true});
-}
-
 // ---- Start
 
 int CSonyICX::PrepareDevice()

@@ -17,7 +17,6 @@ public:
     CAD9895& FrontEnd() { return m_frontEnd; }
     CCCDTiming& Timing() { return m_timing; }
 
-    int GetSensorInfo(SensorInfoRecord* info) override;
     int PrepareDevice() override;
     int InitSensor(uint32_t keep) override;
     int BeginStandby() override { return m_frontEnd.StartTiming(); }

@@ -9,7 +9,6 @@
 namespace camera::mcb1172 {
 namespace {
 
-constexpr ModelCode kModelCode{"VY188", "VY588"};
 constexpr uint16_t kSensorId = 77; // boards also tell 76
 constexpr uint8_t kOff = 0x80;     // of command AutoFocus
 constexpr uint32_t kAutomaticExposure = VY_AUTO_CAN_SENSOR_EXPOSURE | VY_AUTO_CAN_SENSOR_GAIN;
@@ -47,21 +46,11 @@ CSonyMCB1172::CSonyMCB1172(uint16_t, SensorPort& port) : ClassicSensor(kSensorId
 
 int CSonyMCB1172::GetSensorInfo(SensorInfoRecord* info)
 {
-    if (!info)
-        return kInvalidParameter;
-    *info = {};
-    info->sensorId = m_sensorId;
-    std::string name = ModelName(m_device.queue.board, kModelCode, Spectrum::Color);
+    std::string name = Name();
     char& interface = name[2];
     if (interface == '3' && !m_device.queue.board.Is(board::kUsb3KB))
         interface = '1'; // other USB 3 boards bear this model's old name
-    name.copy(info->model, sizeof info->model - 1);
-    info->colour = VY_SENSOR_YCBCR;
-    info->width = 3264;
-    info->height = 2448;
-    info->masterGain = 1;
-    info->pixelSize = 140;
-    return kSuccess;
+    return FillSensorInfo(info, {.model = name, .width = 3264, .height = 2448, .pixelSize = facts.pixelSize});
 }
 
 // ---- Start

@@ -107,16 +107,8 @@ void MT9P111::Configure()
 
 int MT9P111::GetSensorInfo(SensorInfoRecord* info)
 {
-    constexpr uint8_t kYCbCr = 4;
-    const int code = Describe(info, {.code = {"VY148", "VY548"}, .pixelSize = 140});
-    if (code != kSuccess)
-        return code;
+    FillSensorInfo(info, {.model = Name(), .width = kWidth, .height = kHeight, .pixelSize = facts.pixelSize});
     info->sensorId = kReportedId;
-    info->colour = kYCbCr;
-    info->width = kWidth;
-    info->height = kHeight;
-    info->masterGain = true;
-    info->redGain = info->greenGain = info->blueGain = false;
     return kSuccess;
 }
 

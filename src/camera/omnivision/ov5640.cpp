@@ -7,8 +7,6 @@
 #include "link/event_record.h"
 #include "platform/system.h"
 
-#include <cstdio>
-
 using namespace camera::omnivision;
 
 namespace camera {
@@ -39,16 +37,7 @@ int CCameraOmniOV5640::AddFeatureIdentifiers(std::set<int>& i2cAddresses)
 
 int CCameraOmniOV5640::GetSensorInfo(SensorInfoRecord* info)
 {
-    constexpr uint8_t kYCbCr = 4;
-    info->sensorId = m_sensorId;
-    std::snprintf(info->model, sizeof info->model, "%s", "VY5203KF");
-    info->colour = kYCbCr;
-    info->width = kWidth;
-    info->height = kHeight;
-    info->masterGain = 1;
-    info->redGain = info->greenGain = info->blueGain = info->globalShutter = 0;
-    info->pixelSize = 140;
-    return kSuccess;
+    return FillSensorInfo(info, {.model = "VY5203KF", .width = kWidth, .height = kHeight, .pixelSize = 140});
 }
 
 // ---- Start

@@ -6,7 +6,6 @@
 #include "camera/sequencer_registers.h"
 #include "link/features/request_manager.h"
 
-#include <cstdio>
 #include <fstream>
 #include <utility>
 
@@ -77,23 +76,15 @@ void CCameraOnSemiPython::BuildImageFormatList()
 
 int CCameraOnSemiPython::GetSensorInfo(SensorInfoRecord* info)
 {
-    if (!info)
-        return kInvalidParameter;
     const Spectrum spectrum = m_color                         ? Spectrum::Color
                               : m_sensorId == kNearInfraredId ? Spectrum::NearInfrared
                                                               : Spectrum::Mono;
-    std::snprintf(info->model, sizeof info->model, "%s",
-                  ModelName(m_queue.board, m_model.code, spectrum).c_str());
-    info->sensorId = m_sensorId;
-    info->colour = m_color ? 2 : 1;
-    info->width = m_model.width;
-    info->height = Rows();
-    info->masterGain = 1;
-    info->redGain = info->greenGain = info->blueGain = m_color;
-    info->globalShutter = 1;
-    info->pixelSize = 480;
-    info->firstPixel = 0;
-    return kSuccess;
+    return FillSensorInfo(info, {.model = ModelName(m_queue.board, m_model.code, spectrum),
+                                 .color = uint8_t(m_color ? VY_SENSOR_BAYER : VY_SENSOR_MONO),
+                                 .width = m_model.width,
+                                 .height = Rows(),
+                                 .pixelSize = 480,
+                                 .globalShutter = true});
 }
 
 // ---- Device features
