@@ -48,14 +48,20 @@ int32_t WithExtraLines(CDevice& device, int32_t height)
     return static_cast<int32_t>(static_cast<uint32_t>(height) + device.queue.embeddedLines);
 }
 
-// Binning and subsampling leave it as it was set, unless no image can be so small.
+// Binning and subsampling leave it as it was set, unless no image can be so small. Without them it is what
+// the image shows, which they may have left smaller.
 VY_RECT OriginalArea(const SensorGeometry& geometry)
 {
     const Rect& image = geometry.image;
-    const double width = std::max(geometry.width, image.width() * geometry.FactorX());
-    const double height = std::max(geometry.height, image.height() * geometry.FactorY());
-    return {static_cast<int32_t>(geometry.x) & ~1, static_cast<int32_t>(geometry.y) & ~1,
-            static_cast<int32_t>(width) & ~3, static_cast<int32_t>(height) & ~1};
+    const auto position = [](double set, uint32_t now, double factor) {
+        return static_cast<int32_t>(factor == 1 ? now : set);
+    };
+    const auto size = [](double set, uint32_t now, double factor) {
+        return static_cast<int32_t>(factor == 1 ? now : std::max(set, now * factor));
+    };
+    const double x = geometry.FactorX(), y = geometry.FactorY();
+    return {position(geometry.x, image.x0, x) & ~1, position(geometry.y, image.y0, y) & ~1,
+            size(geometry.width, image.width(), x) & ~3, size(geometry.height, image.height(), y) & ~1};
 }
 
 // Two areas of the sensor are read as one; then the image always begins at the top.

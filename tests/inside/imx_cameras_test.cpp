@@ -320,6 +320,17 @@ TEST_F(ImxCamera, TheSensorBinsAndSubsamplesUpToItsFarthestCorner)
     }
 }
 
+TEST_F(ImxCamera, TellsTheRowsThatBinningHasLeft)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k250));
+    ASSERT_EQ(Area().height, 2054);
+    ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_Y2), 0);
+    EXPECT_EQ(Ask<VY_RECT>(vy_AOI, VY_AOI_GET_ORIGINAL).height, 2054);
+    ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_OFF), 0);
+    EXPECT_EQ(Area().height, 2052);
+    EXPECT_EQ(Ask<VY_RECT>(vy_AOI, VY_AOI_GET_ORIGINAL).height, 2052);
+}
+
 TEST_F(ImxCamera, BinningNeedsTheEndOfTheSubsampling)
 {
     ASSERT_NO_FATAL_FAILURE(Use(k249, kGige));
