@@ -150,6 +150,7 @@ const ParameterApplier::Step ParameterApplier::kSteps[] = {
     &ParameterApplier::SetMergedAreasAgain,
     &ParameterApplier::SetGpioUses,
     &ParameterApplier::SetKneepoints,
+    &ParameterApplier::KeepTiming,
     &ParameterApplier::TriggerModule,
 };
 

@@ -43,6 +43,7 @@ private:
     void SetTiming();
     void SetSensorWhiteBalance();
     void KeepBitDepth();
+    void KeepTiming();
     void FollowWithDisplay();
 
     // ---- processing and automatic functions
@@ -140,6 +141,8 @@ private:
     void PlaceArea(const Rect& before) const;
     double SetSavedFrameRate(double rate) const; // answers the rate reached
     void SetExposure() const;
+    bool HasSavedExposure() const;
+    void StartLineScan() const;
 
     static const Step kSteps[];
 

@@ -26,8 +26,6 @@ void ParameterApplier::MergeAreas()
     const auto mode = Get(&Record::VerticalAoiMergeMode);
     if (!mode || !(m_features & feature::Merge))
         return;
-    if (Get(&Record::LevelControlledTriggerMode) == 0) // it keeps areas from being merged
-        Send(VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER, 0);
     if (*mode == 0) {
         if (Ask(VY_DEVICE_FEATURE_GET_MERGE) != 0) // switching it restarts sensors
             SeparateAreas();
@@ -289,6 +287,24 @@ double ParameterApplier::SetSavedFrameRate(double rate) const
 void ParameterApplier::SetExposure() const
 {
     With(&Record::Exposure, [&](double ms) { m_sensor.ApplyExposureAndTrigger(ms, 0); });
+}
+
+bool ParameterApplier::HasSavedExposure() const
+{
+    const double ms = Get(&Record::Exposure).value_or(0);
+    double shortest = 0, longest = 0, step = 0;
+    m_sensor.GetExposureRange(&shortest, &longest, &step);
+    return ms <= 0 || std::abs(m_sensor.GetCurrentExposure() - ms) <= step / 2;
+}
+
+// Shutters and knee points have times of their own, and change those that there were.
+void ParameterApplier::KeepTiming()
+{
+    if (IsBrightnessBySensor())
+        return;
+    const double rate = Get(&Record::FrameRate).value_or(0);
+    if (!HasSavedExposure() || (rate > 0 && std::abs(m_sensor.GetFrameRate() - rate) > kHalfLastDigit))
+        SetTiming();
 }
 
 void ParameterApplier::SetSensorWhiteBalance()

@@ -386,8 +386,7 @@ void ParameterApplier::SetShutter()
         return;
     const bool wasLineScan = Ask(VY_DEVICE_FEATURE_GET_LINE_SCAN) == feature::LineScan;
     if (*mode == feature::LineScan) {
-        Send(VY_DEVICE_FEATURE_SET_LINE_SCAN, feature::LineScan);
-        Send(VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW, m_record.LinescanNumber);
+        StartLineScan();
     } else {
         Send(VY_DEVICE_FEATURE_SET_LINE_SCAN, 0);
         Send(VY_DEVICE_FEATURE_SET_SHUTTER, *mode);
@@ -396,6 +395,19 @@ void ParameterApplier::SetShutter()
     }
     if (wasLineScan || m_sensor.classic->facts.blackLevelFollowsShutter)
         SetBlackLevel();
+}
+
+// It takes no exposure, but keeps the former one, which may be longer than its shorter frames.
+void ParameterApplier::StartLineScan() const
+{
+    if (!HasSavedExposure()) {
+        constexpr double kRoom = 1.1;
+        Send(VY_DEVICE_FEATURE_SET_LINE_SCAN, 0);
+        m_sensor.ApplyTiming(1000 / (m_record.Exposure * kRoom));
+        SetExposure();
+    }
+    Send(VY_DEVICE_FEATURE_SET_LINE_SCAN, feature::LineScan);
+    Send(VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW, m_record.LinescanNumber);
 }
 
 void ParameterApplier::SetFeatures()

@@ -53,6 +53,35 @@ TEST_F(SavedSettings, HoldKneePoints)
     }
 }
 
+// Line scan and knee points come after the times in a file, and change them.
+TEST_F(SavedSettings, HoldTheTimesOfSpecialReadouts)
+{
+    const struct
+    {
+        uint16_t sensorId;
+        VY_RECT area;
+        std::function<int32_t()> begin;
+    } cases[]{
+        {80,
+         {0, 0, 1280, 1024},
+         [&] { return Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_LINE_SCAN, VY_FEATURE_LINE_SCAN); }},
+        {kPython500, {680, 268, 120, 2}, [&] { return vy_EnableHdr(handle, 1); }},
+    };
+    for (const auto& [sensorId, area, begin] : cases) {
+        SCOPED_TRACE(sensorId);
+        ASSERT_NO_FATAL_FAILURE(Start(sensorId));
+        ASSERT_EQ(begin(), 0);
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, area), 0);
+        const auto exposure = [&] { return Ask<double>(vy_Exposure, VY_EXPOSURE_GET); };
+        const double before = exposure(), period = camera->Programmed()->periodMs;
+        for (int loads = 0; loads < 2; ++loads) {
+            ASSERT_NO_FATAL_FAILURE(SaveResetAndLoad());
+            EXPECT_NEAR(exposure(), before, before * 0.001);
+            EXPECT_NEAR(camera->Programmed()->periodMs, period, period * 0.0005);
+        }
+    }
+}
+
 TEST_F(SavedSettings, HoldAnAreaThatOnlyRawModesAllow)
 {
     ASSERT_NO_FATAL_FAILURE(Start(577));
