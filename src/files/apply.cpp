@@ -57,9 +57,17 @@ bool MatchesPattern(std::string_view wanted, std::string_view model)
     return a == b;
 }
 
+// The module with 8 megapixels, on USB 3 boards.
+bool MatchesFormerName(std::string_view wanted, std::string_view model)
+{
+    constexpr std::string_view kFormer = "VY388", kNow = "VY188";
+    return wanted.starts_with(kFormer) && model.starts_with(kNow) &&
+           wanted.substr(kFormer.size()) == model.substr(kNow.size());
+}
+
 bool IsSameModel(std::string_view wanted, std::string model)
 {
-    if (wanted == model)
+    if (wanted == model || MatchesFormerName(wanted, model))
         return true;
     bool matches = MatchesWithoutLineCode(wanted, model);
     constexpr std::string_view kPowered = "KP PoE", kShort = "KPP";

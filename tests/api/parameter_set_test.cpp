@@ -320,6 +320,13 @@ TEST_F(ParameterSetOfAnyCamera, BearsTheListedNameOfSomeProducts)
     EXPECT_NE(Settings().find("Sensor=Built-in camera"), std::string::npos);
 }
 
+TEST_F(ParameterSetOfAnyCamera, MayTellTheFormerNameOfTheModuleWith8Megapixels)
+{
+    Open(world.Plug({.sensorId = 77}));
+    EXPECT_EQ(Load("[Sensor]\nSensor=VY388KA-C\n"), 0);
+    EXPECT_EQ(Load("[Sensor]\nSensor=VY388KB-C\n"), VY_ERROR_CAMERA_TYPE);
+}
+
 TEST_F(ParameterSetOfAnyCamera, KeepsTheFrameRateToTheRow)
 {
     const auto rate = [&] {
