@@ -85,10 +85,7 @@ public:
     virtual int StreamStartFollowUp() { return kSuccess; }
 
     // ---- Area of interest: inclusive corners in sensor pixels ----
-    virtual int SetAoi(int32_t /*x0*/, int32_t /*y0*/, int32_t /*x1*/, int32_t /*y1*/, uint32_t /*moveOnly*/)
-    {
-        return kSuccess;
-    }
+    virtual int SetAoi(const Rect& /*area*/, bool /*moveOnly*/) { return kSuccess; }
     virtual int GetAoi(Rect* area) { return Give(area, {}); }
     virtual int GetAoiPosXMin(uint32_t* value) { return Give(value, 0); }
     virtual int GetAoiPosYMin(uint32_t* value) { return Give(value, 0); }
@@ -412,6 +409,11 @@ protected:
 
     static constexpr uint32_t kShortestFormatList = 24 + sizeof(VY_IMAGE_FORMAT);
 
+    // Not one whose size was 0 or whose place was negative.
+    static bool HasPixels(const Rect& area)
+    {
+        return area.x0 <= area.x1 && area.y0 <= area.y1 && area.x1 <= INT32_MAX && area.y1 <= INT32_MAX;
+    }
     int FillFormat(void* buffer) const;             // a VY_IMAGE_FORMAT that names its id
     void ChangeCaptureWord(uint32_t bit, bool set); // the capture configuration's extra word; throws
 

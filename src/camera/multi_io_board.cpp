@@ -155,10 +155,9 @@ int CMultiIoBoard::GetSensorInfo(SensorInfoRecord* info)
     return kSuccess;
 }
 
-int CMultiIoBoard::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+int CMultiIoBoard::SetAoi(const Rect& area, bool)
 {
-    constexpr int32_t last = kSize - 1;
-    return x0 == 0 && y0 == 0 && x1 == last && y1 == last ? kSuccess : kInvalidParameter;
+    return area == Rect{0, 0, kSize - 1, kSize - 1} ? kSuccess : kInvalidParameter;
 }
 
 int CMultiIoBoard::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)

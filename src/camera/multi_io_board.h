@@ -23,7 +23,7 @@ public:
     int InitSensor(uint32_t keep) override;
     int GetSensorInfo(SensorInfoRecord* info) override;
 
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int SetAoi(const Rect& area, bool moveOnly) override;
     int GetAoi(Rect* area) override { return Give(area, {0, 0, kSize - 1, kSize - 1}); }
     int GetAoiWidthMin(uint32_t* value) override { return Give(value, kSize); }
     int GetAoiHeightMin(uint32_t* value) override { return Give(value, kSize); }

@@ -41,7 +41,7 @@ public:
     int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size) override;
 
     // ---- Area of interest
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int SetAoi(const Rect& area, bool moveOnly) override;
     int GetAoi(Rect* area) override; // the greatest that there is room for now
     int GetSensorAoiAbsolute(Rect* area) override;
     int GetAoiPosXMin(uint32_t* value) override { return Limit(value, "OffsetX", &IntegerNode::Minimum); }

@@ -106,13 +106,13 @@ uint32_t SupportedModes(const NodeMap& map, const FactorFeatures& features)
 
 // ---- Area
 
-int Sensor::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+int Sensor::SetAoi(const Rect& area, bool)
 {
     return Answer([&] {
         const IntegerNode x = Needed<IntegerNode>("OffsetX"), y = Needed<IntegerNode>("OffsetY");
         const IntegerNode width = Needed<IntegerNode>("Width"), height = Needed<IntegerNode>("Height");
-        Place(x, width, x0, x1);
-        Place(y, height, y0, y1);
+        Place(x, width, area.x0, area.x1);
+        Place(y, height, area.y0, area.y1);
     });
 }
 

@@ -18,7 +18,7 @@ protected:
         board.blockStatus = board.extended = true; // a camera with a fast link
         imx = std::make_unique<CCameraSonyImx_GS_Gen1>(550, *device, nullptr);
         ASSERT_EQ(imx->InitSensor(0), 0);
-        ASSERT_EQ(imx->SetAoi(0, 0, 1935, 1215, 0), 0);
+        ASSERT_EQ(imx->SetAoi({0, 0, 1935, 1215}, false), 0);
         double reached = 0;
         ASSERT_EQ(imx->SetFrameRate(25, {}, &reached), 0);
         ASSERT_EQ(imx->SetExposure(0, {}, &reached), 0);
@@ -65,7 +65,7 @@ TEST_F(Imx249, OnASlowLinkStartsWithTheHighestRateOfItsFirstArea)
     BoardOf(device->queue).blockStatus = false;
     imx = std::make_unique<CCameraSonyImx_GS_Gen1>(550, *device, nullptr);
     ASSERT_EQ(imx->InitSensor(0), 0);
-    ASSERT_EQ(imx->SetAoi(0, 0, 1935, 1215, 0), 0);
+    ASSERT_EQ(imx->SetAoi({0, 0, 1935, 1215}, false), 0);
     EXPECT_EQ(device->queue.GetFramePeriodMs(), 97u) << "what an open waits for";
     EXPECT_EQ(Timer()[0], 1253u);
     imx->GetFrameRate({}, &value);
@@ -132,7 +132,7 @@ TEST_F(Imx249, KeepsItsSettingsThroughStandby)
     uint32_t master = 50;
     uint32_t keep = ~0u;
     EXPECT_EQ(imx->SetHardwareGain(&master, &keep, &keep, &keep, 0), 0);
-    EXPECT_EQ(imx->SetAoi(100, 50, 739, 529, 0), 0);
+    EXPECT_EQ(imx->SetAoi({100, 50, 739, 529}, false), 0);
     EXPECT_EQ(imx->SetFrameRate(10, {}, &value), 0);
     EXPECT_EQ(imx->SetExposure(5, {}, &value), 0);
     const Words timer = Timer();
@@ -173,9 +173,9 @@ TEST_F(Imx249, TestImageLeavesTheBlackLevelAsItWas)
 TEST_F(Imx249, RefusesAnAreaOutsideTheSensor)
 {
     const Words window = Sensor(0x300, 9);
-    EXPECT_EQ(imx->SetAoi(8, 0, 1943, 1215, 0), kInvalidParameter);
-    EXPECT_EQ(imx->SetAoi(0, 0, 1935, 1216, 0), kInvalidParameter);
-    EXPECT_EQ(imx->SetAoi(10, 0, 5, 100, 0), kInvalidParameter);
+    EXPECT_EQ(imx->SetAoi({8, 0, 1943, 1215}, false), kInvalidParameter);
+    EXPECT_EQ(imx->SetAoi({0, 0, 1935, 1216}, false), kInvalidParameter);
+    EXPECT_EQ(imx->SetAoi({10, 0, 5, 100}, false), kInvalidParameter);
     EXPECT_EQ(Sensor(0x300, 9), window);
     uint32_t x = 0;
     imx->GetAoiPosXMax(&x);
@@ -209,7 +209,10 @@ TEST_F(Imx249, RunsAsBeforeWhenAChangeFails)
 {
     uint32_t twelveBits = 4;
     const std::pair<const char*, std::function<int()>> changes[]{
-        {"area", [&] { return imx->SetAoi(104, 50, 743, 529, 0); }},
+        {"area",
+         [&] {
+             return imx->SetAoi({104, 50, 743, 529}, false);
+         }},
         {"clock", [&] { return imx->ApplyPixelClock(59, 0); }},
         {"depth", [&] { return imx->DeviceFeature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, &twelveBits, 4); }},
         {"rate", [&] { return imx->SetFrameRate(5, {}, &value); }},

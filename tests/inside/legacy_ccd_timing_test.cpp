@@ -57,7 +57,7 @@ protected:
     {
         Prepare(id, revision);
         ASSERT_EQ(sensor->InitSensor(0), 0);
-        ASSERT_EQ(sensor->SetAoi(0, 0, sensor->facts.width - 1, sensor->facts.height - 1, 0), 0);
+        ASSERT_EQ(sensor->SetAoi({0, 0, sensor->facts.width - 1u, sensor->facts.height - 1u}, false), 0);
     }
 
     // A sensor that doesn't exist.
@@ -233,7 +233,7 @@ TEST_F(LegacyCcdTiming, WholeSensorsHaveTheirRegions)
 
     Start(kIcx274);
     ASSERT_EQ(sensor->SetSubsampling(0x4), 0);
-    ASSERT_EQ(sensor->SetAoi(0, 0, 1599, 299, 0), 0);
+    ASSERT_EQ(sensor->SetAoi({0, 0, 1599, 299}, false), 0);
     ExpectRegisters(Chip(), {{"HDLEN1", 2016},
                              {"HDRISE", 416},
                              {"V1SPTRFIRST1", 1},
@@ -253,14 +253,14 @@ TEST_F(LegacyCcdTiming, GatePulseStaysWithinALine)
 {
     const struct
     {
-        int x1;
+        uint32_t x1;
         uint32_t subsampling;
         int start, end, line;
     } cases[]{{399, 0, 747, 778, 1}, {379, 0, 749, 780, 1}, {15, 0, 351, 382, 2}, {15, 0x1, 0, 31, 1}};
     Start(kIcx098);
     for (const auto& [x1, subsampling, start, end, line] : cases) {
         ASSERT_EQ(sensor->SetSubsampling(subsampling), 0);
-        ASSERT_EQ(sensor->SetAoi(0, 0, x1, 239, 0), 0);
+        ASSERT_EQ(sensor->SetAoi({0, 0, x1, 239}, false), 0);
         ExpectRegisters(Chip(), {{"SGTOG1_0", start}, {"SGTOG2_0", end}, {"SGACTLINE", line}});
     }
 }
@@ -268,16 +268,16 @@ TEST_F(LegacyCcdTiming, GatePulseStaysWithinALine)
 TEST_F(LegacyCcdTiming, AreasAreCheckedByColorAndHeight)
 {
     Start(kIcx098 + 1);
-    for (const CcdArea area : {CcdArea{1, 0, 638, 479},
-                               {0, 1, 639, 479},
-                               {0, 0, 638, 479},
-                               {0, 0, 641, 479},
-                               {0, 0, 639, 118},
-                               {-2, 0, 639, 479}})
-        EXPECT_EQ(sensor->SetAoi(area.x0, area.y0, area.x1, area.y1, 0), kInvalidParameter);
+    for (const Rect& area : {Rect{1, 0, 638, 479},
+                             {0, 1, 639, 479},
+                             {0, 0, 638, 479},
+                             {0, 0, 641, 479},
+                             {0, 0, 639, 118},
+                             {0u - 2, 0, 639, 479}})
+        EXPECT_EQ(sensor->SetAoi(area, false), kInvalidParameter);
     ASSERT_EQ(sensor->SetBinning(0x11), 0);
     EXPECT_EQ(Timing().GetVerticalFactor(), 2);
-    EXPECT_EQ(sensor->SetAoi(0, 0, 639, 59, 0), 0);
+    EXPECT_EQ(sensor->SetAoi({0, 0, 639, 59}, false), 0);
 }
 
 TEST_F(LegacyCcdTiming, AnImageThatWouldBeginTooLateLeavesTheFormerArea)
@@ -335,9 +335,9 @@ TEST_F(LegacyCcdTiming, FrameRatesAreLimitedAndStayWhenSetAgain)
 TEST_F(LegacyCcdTiming, ALargerAreaShortensAnExtensionThatNoLongerFits)
 {
     Start(kIcx415);
-    ASSERT_EQ(sensor->SetAoi(0, 0, 767, 119, 0), 0);
+    ASSERT_EQ(sensor->SetAoi({0, 0, 767, 119}, false), 0);
     Timing().ApplyFrameRate(0, kClock, true);
-    ASSERT_EQ(sensor->SetAoi(0, 0, 767, 575, 0), 0);
+    ASSERT_EQ(sensor->SetAoi({0, 0, 767, 575}, false), 0);
     camera.Take();
     ASSERT_EQ(Timing().ProgramExposure(0, 0), 0);
     const std::vector<uint8_t> record = camera.Take().back();

@@ -108,24 +108,24 @@ TEST_F(Mt9d001Test, ClockRangeFollowsBoardAndSubsampling)
 TEST_F(Mt9d001Test, WindowSkipsTheDarkPixels)
 {
     const auto sensor = Make(7, 0x80);
-    EXPECT_EQ(sensor->SetAoi(0, 0, 1599, 1199, 0), 0);
+    EXPECT_EQ(sensor->SetAoi({0, 0, 1599, 1199}, false), 0);
     EXPECT_EQ(registers[1], 12);
     EXPECT_EQ(registers[2], 24);
     EXPECT_EQ(registers[3], 1199);
     EXPECT_EQ(registers[4], 1601);
     EXPECT_EQ(sensor->SetSubsampling(0x3), 0);
     EXPECT_EQ(registers[0x20], 0x18);
-    EXPECT_EQ(sensor->SetAoi(100, 50, 499, 349, 0), 0);
+    EXPECT_EQ(sensor->SetAoi({100, 50, 499, 349}, false), 0);
     EXPECT_EQ(registers[1], 112);
     EXPECT_EQ(registers[2], 224);
     EXPECT_EQ(registers[3], 598);
     EXPECT_EQ(registers[4], 802);
     EXPECT_EQ(registers[7] & 1, 0) << "the sensor uses the new window";
 
-    const int32_t refused[][4]{{0, 0, 1600, 1199}, {0, 0, 1599, 1200}, {1, 0, 100, 99},
-                               {0, 1, 99, 100},    {100, 0, 50, 99},   {-2, 0, 99, 99}};
-    for (const auto& area : refused)
-        EXPECT_EQ(sensor->SetAoi(area[0], area[1], area[2], area[3], 0), 32);
+    const Rect refused[]{{0, 0, 1600, 1199}, {0, 0, 1599, 1200}, {1, 0, 100, 99},
+                         {0, 1, 99, 100},    {100, 0, 50, 99},   {0u - 2, 0, 99, 99}};
+    for (const Rect& area : refused)
+        EXPECT_EQ(sensor->SetAoi(area, false), 32);
 }
 
 TEST_F(Mt9d001Test, ColorAndMonoHaveTheirOwnGains)
@@ -194,7 +194,11 @@ TEST_F(Mt9d001Test, FailedAccessIsReportedAndNothingIsBuiltOnIt)
         std::pair<uint32_t, bool> failing;
         std::function<int()> operation;
     } cases[]{
-        {"window", {0x01, kWrite}, [&] { return sensor->SetAoi(2, 2, 101, 101, 0); }},
+        {"window",
+         {0x01, kWrite},
+         [&] {
+             return sensor->SetAoi({2, 2, 101, 101}, false);
+         }},
         {"rate", {0x06, kWrite}, [&] { return sensor->SetFrameRate(5, kWhole, &reached); }},
         {"exposure", {0x09, kWrite}, [&] { return sensor->SetExposure(10, kWhole, &reached); }},
         {"trigger", {0x1E, kRead}, [&] { return sensor->SetTriggerMode(1); }},

@@ -118,7 +118,11 @@ const Question kQuestions[]{
     {"DeviceFeature 1, wrong size", [](CSensorBase& s) { return s.DeviceFeatureCommand(1, &word, 8); }, 32,
      32, 32},
     {"AutoOffsetAdjustment", [](CSensorBase& s) { return s.AutoOffsetAdjustment(); }, 32, 32, 0},
-    {"SetAoi", [](CSensorBase& s) { return s->SetAoi(0, 0, 99, 99, 0); }, 32, 0, 0},
+    {"SetAoi",
+     [](CSensorBase& s) {
+         return s->SetAoi({0, 0, 99, 99}, false);
+     },
+     32, 0, 0},
     {"SetBinning", [](CSensorBase& s) { return s->SetBinning(0); }, 32, 32, 0},
     {"SetSubsampling", [](CSensorBase& s) { return s->SetSubsampling(0); }, 32, 0, 0},
     {"SetTriggerMode", [](CSensorBase& s) { return s->SetTriggerMode(0); }, 32, 0, 0},

@@ -33,10 +33,7 @@ struct StandIn : Base
     int InitSensor(uint32_t) override { return Note("start"); }
     int BeginStandby() override { return Note("sleep"); }
     int GetAoi(Rect* area) override { return Base::Give(area, {0, 0, 639, 479}); }
-    int SetAoi(int32_t, int32_t, int32_t x1, int32_t, uint32_t) override
-    {
-        return Note("area to " + std::to_string(x1));
-    }
+    int SetAoi(const Rect& area, bool) override { return Note("area to " + std::to_string(area.x1)); }
     int SetTriggerMode(uint32_t) override { return Note("trigger"); }
     int SetMirror(uint32_t mode) override { return Note("mirror " + std::to_string(mode)); }
     int SetBlackLevel(uint32_t, uint32_t, uint32_t) override { return 0; }

@@ -35,7 +35,7 @@ public:
     int GetSupportedCaptureModes(uint32_t* modes) override { return Give(modes, 7); }
 
     // ---- area.cpp
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int SetAoi(const Rect& window, bool moveOnly) override;
     int GetAoi(Rect* area) override { return Give(area, {0, 0, kColumns - 1, kRows - 1}); }
     int GetAoiPosXMax(uint32_t* value) override;
     int GetAoiPosYMax(uint32_t* value) override;

@@ -66,13 +66,12 @@ int CCameraAptina1590::GetSupportedBinning(uint32_t* modes)
 
 // ---- The area
 
-int CCameraAptina1590::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+int CCameraAptina1590::SetAoi(const Rect& window, bool)
 {
     return Apply([&] {
-        const Rect window(x0, y0, x1, y1);
-        Require(x0 >= 0 && y0 >= 0 && x0 < x1 && y0 < y1);
+        Require(window.x0 < window.x1 && window.y0 < window.y1);
         Require(window.x1 < MaxWidth() && window.y1 < MaxHeight());
-        Require(x0 % 2 == 0 && y0 % 2 == 0 && x1 % 2 == 1 && y1 % 2 == 1);
+        Require(window.x0 % 2 == 0 && window.y0 % 2 == 0 && window.x1 % 2 == 1 && window.y1 % 2 == 1);
         const Rect before = std::exchange(m_set.window, window);
         if (window.width() == before.width() && window.height() == before.height())
             return ProgramWindow();

@@ -34,7 +34,7 @@ public:
     int SetTriggerMode(uint32_t triggered) override;
     int FreezeBegin() override;
     int FreezeEnd() override;
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t) override;
+    int SetAoi(const Rect& area, bool) override;
     int GetAoi(Rect* area) override { return Give(area, {0, 0, kWidth - 1, kHeight - 1}); }
     int GetSensorAoiAbsolute(Rect* area) override // that it begins with
     {

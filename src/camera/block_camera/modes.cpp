@@ -126,10 +126,8 @@ void CCameraSonyFCBMA130::Settle()
 
 // ---- Area
 
-int CCameraSonyFCBMA130::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+int CCameraSonyFCBMA130::SetAoi(const Rect& area, bool)
 {
-    const Rect area{static_cast<uint32_t>(x0), static_cast<uint32_t>(y0), static_cast<uint32_t>(x1),
-                    static_cast<uint32_t>(y1)};
     if (!m_formats->HasFormatWithRect(area))
         return kInvalidImageSize;
     const Size size{static_cast<uint16_t>(area.width()), static_cast<uint16_t>(area.height())};

@@ -304,12 +304,12 @@ int ClassicSensor::ChangeBoardClock(uint32_t clock, std::optional<ClockRange> ra
     return code;
 }
 
-bool ClassicSensor::IsWindowValid(int32_t x0, int32_t y0, int32_t x1, int32_t y1) const
+bool ClassicSensor::IsWindowValid(const Rect& area) const
 {
-    const auto fits = [](int32_t first, int32_t last, int32_t size) {
-        return first >= 0 && first % 2 == 0 && first <= last && last < size;
+    const auto fits = [](uint32_t first, uint32_t last, uint32_t size) {
+        return first % 2 == 0 && first <= last && last < size;
     };
-    return fits(x0, x1, facts.width) && fits(y0, y1, facts.height);
+    return fits(area.x0, area.x1, facts.width) && fits(area.y0, area.y1, facts.height);
 }
 
 // Half a window fits no capture size.

@@ -143,7 +143,7 @@ public:
     int BeginStandby() override { return kNotSupportedByCamera; }
     int SetTriggerMode(uint32_t) override { return kInvalidParameter; }
     int AutoOffsetAdjust() override { return kInvalidParameter; }
-    int SetAoi(int32_t, int32_t, int32_t, int32_t, uint32_t) override { return kInvalidParameter; }
+    int SetAoi(const Rect&, bool) override { return kInvalidParameter; }
     int SetBinning(uint32_t) override { return kInvalidParameter; }
     int SetSubsampling(uint32_t) override { return kInvalidParameter; }
     int SetHardwareGain(uint32_t*, uint32_t*, uint32_t*, uint32_t*, uint32_t) override
@@ -283,7 +283,7 @@ protected:
 
     // For SetAoi: whether the window is on the sensor and starts at an even pixel, and the answer after its
     // registers were written.
-    bool IsWindowValid(int32_t x0, int32_t y0, int32_t x1, int32_t y1) const;
+    bool IsWindowValid(const Rect& area) const;
     int FinishWindow(int code);
 
 private:

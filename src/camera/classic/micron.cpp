@@ -58,12 +58,11 @@ int MicronSensor::WriteShutterRows(uint32_t rows)
 
 // ---- Area
 
-int MicronSensor::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+int MicronSensor::SetAoi(const Rect& area, bool)
 {
-    if (!IsWindowValid(x0, y0, x1, y1))
+    if (!IsWindowValid(area))
         return kInvalidParameter;
-    return FinishWindow(ProgramWindow({static_cast<uint32_t>(x0), static_cast<uint32_t>(y0),
-                                       static_cast<uint32_t>(x1), static_cast<uint32_t>(y1)}));
+    return FinishWindow(ProgramWindow(area));
 }
 
 MicronSensor::Window MicronSensor::WindowOf(const Rect& area, uint32_t firstColumn, uint32_t firstRow) const

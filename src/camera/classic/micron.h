@@ -32,7 +32,7 @@ public:
     int ReadSensorRegisterWord(uint16_t* version) override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int SetAoi(const Rect& area, bool moveOnly) override;
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
     int GetSupportedTestImages(uint32_t* images) override;
     int GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum) override;

@@ -198,7 +198,7 @@ int MT9J001::PrepareDevice()
     if (code == kSuccess)
         code = m_chip.Write(0x31AE, 0x0301);
     if (code == kSuccess)
-        code = SetAoi(0, 0, facts.width - 1, facts.height - 1, 0);
+        code = SetAoi({0, 0, facts.width - 1u, facts.height - 1u}, false);
     if (code == kSuccess)
         code = m_chip.Run(
             {Chip::Step::Modify(0x315E, 0, 0x0030), Chip::Step::Modify(ResetControl, 0x0018, 0x11C6)});

@@ -52,7 +52,7 @@ public:
     int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override;
 
     // ---- mt9j001_area.cpp
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int SetAoi(const Rect& area, bool moveOnly) override;
     int GetAoiWidthInc(uint32_t* value) override;
     void GetMinimumSize(uint32_t subsampling, uint32_t binning, uint32_t* width, uint32_t* height) override;
     int SetBinning(uint32_t mode) override;

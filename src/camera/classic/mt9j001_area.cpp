@@ -61,13 +61,11 @@ uint32_t MT9J001::MarginY() const
     return m_scalerMode == 0 ? 0 : m_factorY == 4 ? 22 : 7;
 }
 
-int MT9J001::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly)
+int MT9J001::SetAoi(const Rect& area, bool moveOnly)
 {
-    const Rect area{static_cast<uint32_t>(x0), static_cast<uint32_t>(y0), static_cast<uint32_t>(x1),
-                    static_cast<uint32_t>(y1)};
     uint32_t leastWidth = 0, leastHeight = 0;
     GetMinimumSize(0, 0, &leastWidth, &leastHeight);
-    if (!IsWindowValid(x0, y0, x1, y1) || area.width() % 2 != 0 || area.height() % 2 != 0 ||
+    if (!IsWindowValid(area) || area.width() % 2 != 0 || area.height() % 2 != 0 ||
         area.width() < leastWidth || area.height() < leastHeight)
         return kInvalidParameter;
 

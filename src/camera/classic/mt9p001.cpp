@@ -309,12 +309,10 @@ int MT9P001::WriteSlewRates(uint32_t clock)
 
 // ---- Area
 
-int MT9P001::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly)
+int MT9P001::SetAoi(const Rect& area, bool moveOnly)
 {
-    if (!IsWindowValid(x0, y0, x1, y1))
+    if (!IsWindowValid(area))
         return kInvalidParameter;
-    const Rect area{static_cast<uint32_t>(x0), static_cast<uint32_t>(y0), static_cast<uint32_t>(x1),
-                    static_cast<uint32_t>(y1)};
     if (moveOnly)
         return WriteWindow(area);
     const CaptureHold hold(m_device.queue);

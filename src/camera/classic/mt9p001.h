@@ -29,7 +29,7 @@ public:
     int GetPixelClockCount(uint32_t* count) override;
     int GetPixelClockList(uint32_t* clocks) override;
 
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int SetAoi(const Rect& area, bool moveOnly) override;
     int SetSubsampling(uint32_t mode) override;
     int SetBinning(uint32_t mode) override;
     int GetSupportedBinning(uint32_t* modes) override { return Give(modes, IsColor() ? 0x33F : 0x3); }

@@ -324,12 +324,10 @@ int MT9V022::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
 
 // ---- Area
 
-int MT9V022::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+int MT9V022::SetAoi(const Rect& area, bool)
 {
-    if (!IsWindowValid(x0, y0, x1, y1))
+    if (!IsWindowValid(area))
         return kInvalidParameter;
-    const Rect area{static_cast<uint32_t>(x0), static_cast<uint32_t>(y0), static_cast<uint32_t>(x1),
-                    static_cast<uint32_t>(y1)};
     int code = WriteWindow(area);
     if (code == kSuccess && m_automatic != 0)
         code = WriteAutoArea(area, {area.x0, area.y0, area.width(), area.height()});

@@ -44,7 +44,7 @@ public:
     int AutoOffsetAdjust() override { return kSuccess; }
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
 
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int SetAoi(const Rect& area, bool moveOnly) override;
     int SetSubsampling(uint32_t mode) override;
     int GetSubsamplingFactor(uint32_t* kind) override;
 
@@ -79,7 +79,7 @@ public:
     int SetExposure(double ms, const Now& now, double* reached) override;
     int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override;
 
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int SetAoi(const Rect& area, bool moveOnly) override;
     int SetBinning(uint32_t mode) override;
     int SetSubsampling(uint32_t mode) override;
 

@@ -154,14 +154,13 @@ int National9628::WriteShutterRows(uint32_t rows)
 
 // ---- Area
 
-int National9628::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+int National9628::SetAoi(const Rect& area, bool)
 {
-    constexpr int32_t kLeastRight = 62;
-    if (!IsWindowValid(x0, y0, x1, y1) || x0 == x1 || y0 == y1 || x1 < kLeastRight)
+    constexpr uint32_t kLeastRight = 62;
+    if (!IsWindowValid(area) || area.width() == 1 || area.height() == 1 || area.x1 < kLeastRight)
         return kInvalidParameter;
     CaptureHold hold(m_device.queue);
-    return FinishWindow(WriteWindow({static_cast<uint32_t>(x0), static_cast<uint32_t>(y0),
-                                     static_cast<uint32_t>(x1), static_cast<uint32_t>(y1)}));
+    return FinishWindow(WriteWindow(area));
 }
 
 // The lowest bits of all four corners share registers.

@@ -171,14 +171,12 @@ int National9648::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now&
 
 // ---- Area
 
-int National9648::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+int National9648::SetAoi(const Rect& area, bool)
 {
-    if (!IsWindowValid(x0, y0, x1, y1) || x0 == x1 || y0 == y1 || x0 % 4 != 0)
+    if (!IsWindowValid(area) || area.width() == 1 || area.height() == 1 || area.x0 % 4 != 0)
         return kInvalidParameter;
-    const auto first = [](int32_t place, uint32_t factor) { return factor * static_cast<uint32_t>(place); };
-    const auto last = [&](int32_t place, uint32_t factor) { return first(place + 1, factor) - 1; };
-    const uint32_t top = first(y0, m_factorY), bottom = last(y1, m_factorY);
-    const uint32_t left = first(x0, m_factorX), right = last(x1, m_factorX) + 1; // one column more
+    const uint32_t top = area.y0 * m_factorY, bottom = (area.y1 + 1) * m_factorY - 1;
+    const uint32_t left = area.x0 * m_factorX, right = (area.x1 + 1) * m_factorX; // one column more
     return FinishWindow(m_chip.Run({
         {0x19, top >> 3},
         {0x1A, bottom >> 3},

@@ -272,9 +272,9 @@ int SerialHead::SetFrameRate(double fps, const Now&, double* reached)
     return code != kSuccess ? Give(reached, 0, code) : GetFrameRate({}, reached);
 }
 
-int SerialHead::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+int SerialHead::SetAoi(const Rect& area, bool)
 {
-    return IsWindowValid(x0, y0, x1, y1) ? kSuccess : kInvalidParameter;
+    return IsWindowValid(area) ? kSuccess : kInvalidParameter;
 }
 
 // ---- Levels
@@ -403,12 +403,6 @@ int SerialHead::GetSupportedTestImages(uint32_t* images)
     for (const TestImage& row : kTestImages)
         *images |= row.image;
     return kSuccess;
-}
-
-int SerialHead::GetTestImageValueRange(uint32_t, uint32_t* minimum, uint32_t* maximum)
-{
-    *minimum = *maximum = 0;
-    return kNotSupportedByCamera;
 }
 
 int SerialHead::SetTestImage(uint32_t image, uint32_t)

@@ -28,7 +28,7 @@ public:
     }
     int GetExposure(const Now&, double* ms) override { return Give(ms, 0); }
     int SetExposure(double, const Now&, double* reached) override { return Give(reached, 0); }
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int SetAoi(const Rect& area, bool moveOnly) override;
 
     int SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue,
                         uint32_t clock) override;
@@ -37,7 +37,6 @@ public:
     int SetGainBoost(uint32_t on) override;
     int SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t clock) override;
     int GetSupportedTestImages(uint32_t* images) override;
-    int GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum) override;
     int SetTestImage(uint32_t image, uint32_t value) override;
 
     int GetSensorAutoSupport(uint32_t* functions) override { return Give(functions, kAutoGain); }

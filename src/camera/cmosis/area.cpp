@@ -33,11 +33,10 @@ int CCameraCmosisCmv::GetSensorArraySize(uint32_t* width, uint32_t* height)
 
 // ---- The area
 
-int CCameraCmosisCmv::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+int CCameraCmosisCmv::SetAoi(const Rect& area, bool)
 {
     return Apply([&] {
-        Require(x0 >= 0 && y0 >= 0 && x1 >= x0 && y1 >= y0);
-        const Rect area{uint32_t(x0), uint32_t(y0), uint32_t(x1), uint32_t(y1)};
+        Require(HasPixels(area));
         Require(area.width() >= kMinWidth && area.x1 < kWidth);
         Require(area.height() >= MinHeight() && area.y1 < MaxHeight());
         Require(!IsMerging() || area.height() % m_set.merge.lines == 0);

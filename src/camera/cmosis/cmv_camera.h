@@ -63,7 +63,7 @@ public:
     int GetDualExposureRange(uint32_t* minimumMaximumIncrement) override;
 
     // ---- area.cpp
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int SetAoi(const Rect& area, bool moveOnly) override;
     int GetAoi(Rect* area) override { return Give(area, {0, 0, kWidth - 1, Rows() - 1}); }
     int GetAoiPosXMax(uint32_t* value) override { return Give(value, kWidth - m_set.area.width()); }
     int GetAoiPosYMax(uint32_t* value) override;

@@ -110,10 +110,9 @@ bool E2vSensor::Fits(const Rect& area) const
            own.height() >= facts.minHeight && own.height() <= rows && own.y1 <= rows;
 }
 
-int E2vSensor::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly)
+int E2vSensor::SetAoi(const Rect& area, bool moveOnly)
 {
-    const Rect area{uint32_t(x0), uint32_t(y0), uint32_t(x1), uint32_t(y1)};
-    if (x0 < 0 || y0 < 0 || x0 > x1 || y0 > y1 || !Fits(area))
+    if (!HasPixels(area) || !Fits(area))
         return kInvalidParameter;
     return FinishWindow(Guarded([&] { WriteArea(area, moveOnly); }));
 }

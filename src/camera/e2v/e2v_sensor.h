@@ -108,11 +108,10 @@ public:
     int SetHardwareGamma(uint32_t on) override;
     int GetHardwareGammaSupport(uint32_t* support) override { return Give(support, 1); }
     int GetSupportedTestImages(uint32_t* images) override;
-    int GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum) override;
     int SetTestImage(uint32_t image, uint32_t value) override;
 
     // ---- area.cpp
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int SetAoi(const Rect& area, bool moveOnly) override;
     int GetSensorArraySize(uint32_t* width, uint32_t* height) override;
     int SetBinning(uint32_t mode) override;
     int GetBinningFactor(uint32_t* kind) override { return Give(kind, IsColor() ? 1 : 2); }

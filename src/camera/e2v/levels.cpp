@@ -204,12 +204,6 @@ int E2vSensor::GetSupportedTestImages(uint32_t* images)
     return kSuccess;
 }
 
-int E2vSensor::GetTestImageValueRange(uint32_t, uint32_t* minimum, uint32_t* maximum)
-{
-    *minimum = *maximum = 0;
-    return kNotSupportedByCamera;
-}
-
 int E2vSensor::SetTestImage(uint32_t image, uint32_t)
 {
     if (!std::ranges::count(kTestImages, image, &TestImage::image))

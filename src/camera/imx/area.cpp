@@ -82,30 +82,29 @@ int CCameraSonyImx::GetAoiHeightMax(uint32_t* value)
     return Give(value, RoundDown(RoundDown(height, 2), increment));
 }
 
-int CCameraSonyImx::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+int CCameraSonyImx::SetAoi(const Rect& area, bool)
 {
-    return Apply([&] { SetArea(x0, y0, x1, y1); });
+    return Apply([&] { SetArea(area); });
 }
 
 void CCameraSonyImx::SetArea(const Area& area)
 {
-    SetArea(area.x, area.y, area.x + area.width - 1, area.y + area.height - 1);
+    SetArea(Rect{area.x, area.y, area.x + area.width - 1, area.y + area.height - 1});
 }
 
-void CCameraSonyImx::SetArea(int32_t x0, int32_t y0, int32_t x1, int32_t y1)
+void CCameraSonyImx::SetArea(const Rect& wanted)
 {
-    Check(x0 >= 0 && y0 >= 0 && x1 >= x0 && y1 >= y0 ? kSuccess : kInvalidParameter);
+    Require(HasPixels(wanted));
     const uint32_t factorX = ModeFactor(m_set.subsamplingH);
     const uint32_t factorY = ModeFactor(m_set.subsamplingV);
-    const uint32_t width = x1 - x0 + 1;
-    const uint32_t height = y1 - y0 + 1;
+    const uint32_t width = wanted.width(), height = wanted.height();
     const bool fits = width / factorX <= Ask(&CCamera::GetAoiWidthMax) &&
                       height / factorY <= Ask(&CCamera::GetAoiHeightMax);
     Check(fits ? kSuccess : kInvalidParameter);
 
     const Area area{
-        .x = RoundDown(x0, Ask(&CCamera::GetAoiPosXInc)),
-        .y = RoundDown(y0, Ask(&CCamera::GetAoiPosYInc)),
+        .x = RoundDown(wanted.x0, Ask(&CCamera::GetAoiPosXInc)),
+        .y = RoundDown(wanted.y0, Ask(&CCamera::GetAoiPosYInc)),
         .width = RoundDown(width, Ask(&CCamera::GetAoiWidthInc)),
         .height = RoundDown(height, Ask(&CCamera::GetAoiHeightInc)),
     };

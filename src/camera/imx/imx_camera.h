@@ -75,7 +75,7 @@ public:
     int ColorConverter(uint32_t colorMode, uint32_t* converters) override;
 
     // ---- Area, binning, subsampling, mirror (area.cpp)
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int SetAoi(const Rect& area, bool moveOnly) override;
     int GetAoi(Rect* area) override;
     int GetAoiPosXMax(uint32_t* value) override;
     int GetAoiPosYMax(uint32_t* value) override;
@@ -361,7 +361,7 @@ protected:
     // ---- Area and line scan
     static uint32_t ModeFactor(uint32_t mode);
     uint32_t Ask(int (CCamera::*query)(uint32_t*)); // throws what the query answers
-    void SetArea(int32_t x0, int32_t y0, int32_t x1, int32_t y1);
+    void SetArea(const Rect& wanted);
     void SetArea(const Area& area);
     void ClearFpgaCrop();
     void ClearFpgaCropIfAny(); // asks first whether the board can crop

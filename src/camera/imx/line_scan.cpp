@@ -53,7 +53,8 @@ void CCameraSonyImx::EndMerging()
     m_set.maxHeight = m_model.height;
     const Area area = m_set.aoi;
     if (area.height != 0) // there is none before the first start
-        SetArea(area.x, area.y, area.x + area.width - 1, std::min(area.y + area.height, m_set.maxHeight) - 1);
+        SetArea(Rect{area.x, area.y, area.x + area.width - 1,
+                     std::min(area.y + area.height, m_set.maxHeight) - 1});
 }
 
 // Where a band is lower than the sensor can read, the board cuts off the rest.

@@ -248,13 +248,14 @@ int CSonyICX::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now
 
 // ---- Area
 
-int CSonyICX::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+int CSonyICX::SetAoi(const Rect& area, bool)
 {
-    const bool onSensor = x0 >= 0 && y0 >= 0 && x0 < x1 && y0 < y1 && x1 < facts.width && y1 < facts.height;
+    const auto& [x0, y0, x1, y1] = area;
+    const bool onSensor = x0 < x1 && y0 < y1 && x1 < facts.width && y1 < facts.height;
     const bool keepsColors = !IsColor() || (x0 % 2 == 0 && y0 % 2 == 0 && x1 % 2 == 1);
-    if (!onSensor || !keepsColors || (y1 - y0 + 1) * m_timing.GetVerticalFactor() < facts.minHeight)
+    if (!onSensor || !keepsColors || area.height() * m_timing.GetVerticalFactor() < facts.minHeight)
         return kInvalidParameter;
-    const int code = m_timing.ApplyAoi({x0, y0, x1, y1});
+    const int code = m_timing.ApplyAoi({int(x0), int(y0), int(x1), int(y1)});
     return code == kInvalidParameter ? FinishWindow(code) : code;
 }
 
@@ -350,12 +351,6 @@ int CSonyICX::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectio
 int CSonyICX::GetSupportedTestImages(uint32_t* images)
 {
     return Give(images, kTestImages);
-}
-
-int CSonyICX::GetTestImageValueRange(uint32_t, uint32_t* minimum, uint32_t* maximum)
-{
-    *minimum = *maximum = 0;
-    return kNotSupportedByCamera;
 }
 
 int CSonyICX::SetTestImage(uint32_t image, uint32_t)

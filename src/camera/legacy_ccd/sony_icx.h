@@ -37,7 +37,7 @@ public:
     int GetFlashOffset(uint32_t* offset, const Now& now) override;
     int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override;
 
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int SetAoi(const Rect& area, bool moveOnly) override;
     int SetBinning(uint32_t mode) override;
     int SetSubsampling(uint32_t mode) override;
     double FramesUntilSettled(bool triggered) override;
@@ -54,7 +54,6 @@ public:
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
 
     int GetSupportedTestImages(uint32_t* images) override;
-    int GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum) override;
     int SetTestImage(uint32_t image, uint32_t value) override;
 
 private:

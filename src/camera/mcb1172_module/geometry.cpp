@@ -65,9 +65,9 @@ void CSonyMCB1172::UseSize(const OutputSize& size)
         SwitchModuleClock(ClockForSize());
 }
 
-int CSonyMCB1172::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+int CSonyMCB1172::SetAoi(const Rect& area, bool)
 {
-    const OutputSize* size = FindBySize(uint32_t(x1 - x0) + 1, uint32_t(y1 - y0) + 1);
+    const OutputSize* size = FindBySize(area.width(), area.height());
     if (!size)
         return kInvalidParameter;
     if (!size->live && !IsTriggered())

@@ -35,7 +35,7 @@ public:
     int OnBoardClose() override { return StopWorkers(); }
 
     // ---- geometry.cpp
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int SetAoi(const Rect& area, bool moveOnly) override;
     int SetMirror(uint32_t mode) override;
     int GetMirror(uint32_t* mode) override { return Give(mode, m_mirror); }
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;

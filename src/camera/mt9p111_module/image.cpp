@@ -72,10 +72,8 @@ int MT9P111::ChangeImage(auto change)
     return result;
 }
 
-int MT9P111::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+int MT9P111::SetAoi(const Rect& area, bool)
 {
-    const Rect area{static_cast<uint32_t>(x0), static_cast<uint32_t>(y0), static_cast<uint32_t>(x1),
-                    static_cast<uint32_t>(y1)};
     const auto unwanted = m_set.binning == kHalved ? Pixels::Unbinned : Pixels::Binned;
     const auto size = std::ranges::find_if(kSizes, [&](const Size& each) {
         return each.width == area.width() && each.height == area.height() && each.pixels != unwanted;

@@ -27,7 +27,7 @@ public:
     int DeviceFeature(uint32_t command, void* buffer, uint32_t size) override;
 
     // ---- Area, mirror, zoom and format (image.cpp)
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t) override;
+    int SetAoi(const Rect& area, bool) override;
     int SetBinning(uint32_t mode) override;
     int GetBinning(uint32_t* mode) override { return Give(mode, m_set.binning); }
     int SetMirror(uint32_t mode) override;

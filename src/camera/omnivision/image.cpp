@@ -58,12 +58,10 @@ uint32_t CCameraOmniOV5640::ChooseFormat(const Rect& area) const
     return chosen->id;
 }
 
-int CCameraOmniOV5640::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+int CCameraOmniOV5640::SetAoi(const Rect& area, bool)
 {
     const Settings before = m_set;
     const int result = Guarded([&] {
-        const Rect area{static_cast<uint32_t>(x0), static_cast<uint32_t>(y0), static_cast<uint32_t>(x1),
-                        static_cast<uint32_t>(y1)};
         m_set.formatId = ChooseFormat(area);
         m_set.width = area.width();
         m_set.height = area.height();

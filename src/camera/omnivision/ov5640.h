@@ -27,7 +27,7 @@ public:
     int GetSupportedCaptureModes(uint32_t* modes) override { return Give(modes, 1); }
 
     // ---- Area, mirror and format (image.cpp)
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t) override;
+    int SetAoi(const Rect& area, bool) override;
     int GetAoiPosXMax(uint32_t* value) override { return Give(value, kWidth - kSmallest); }
     int GetAoiPosYMax(uint32_t* value) override { return Give(value, kHeight - kSmallest); }
     int GetAoiWidthMin(uint32_t* value) override { return Give(value, kSmallest); }

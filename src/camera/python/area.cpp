@@ -59,20 +59,20 @@ int CCameraOnSemiPython::GetSensorArraySize(uint32_t* width, uint32_t* height)
 
 // ---- The area
 
-int CCameraOnSemiPython::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly)
+int CCameraOnSemiPython::SetAoi(const Rect& area, bool moveOnly)
 {
     return Apply([&] {
-        Require(x0 >= 0 && y0 >= 0 && x1 >= x0 && y1 >= y0);
-        const uint32_t x = RoundDown(x0, m_figures.step), y = RoundDown(y0, FirstRowStep());
-        const uint32_t width = RoundDown(x1 - x0 + 1u, m_figures.step);
-        const uint32_t height = RoundDown(y1 - y0 + 1u, kRowStep);
+        Require(HasPixels(area));
+        const uint32_t x = RoundDown(area.x0, m_figures.step), y = RoundDown(area.y0, FirstRowStep());
+        const uint32_t width = RoundDown(area.width(), m_figures.step);
+        const uint32_t height = RoundDown(area.height(), kRowStep);
         Require(width != 0 && height != 0 && x + width <= MaxWidth() && y + height <= MaxHeight());
 
         const uint32_t rowFactor = m_set.merge.IsOn() ? 1 : FactorY();
-        const Area area{x * FactorX(), y * rowFactor, width * FactorX(), height * rowFactor};
-        if (!moveOnly || area.width != m_set.aoi.width || area.height != m_set.aoi.height)
-            return ChangeGeometry([&] { m_set.aoi = area; });
-        m_set.aoi = area;
+        const Area onSensor{x * FactorX(), y * rowFactor, width * FactorX(), height * rowFactor};
+        if (!moveOnly || onSensor.width != m_set.aoi.width || onSensor.height != m_set.aoi.height)
+            return ChangeGeometry([&] { m_set.aoi = onSensor; });
+        m_set.aoi = onSensor;
         ProgramWindows();
         UpdateFpnCorrection();
     });

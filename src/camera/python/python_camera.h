@@ -62,7 +62,7 @@ public:
     int EndStandby() override;
 
     // ---- area.cpp
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int SetAoi(const Rect& area, bool moveOnly) override;
     int GetAoi(Rect* area) override { return Give(area, {0, 0, MaxWidth() - 1, MaxHeight() - 1}); }
     int GetAoiPosXMax(uint32_t* value) override;
     int GetAoiPosYMax(uint32_t* value) override;

@@ -276,9 +276,9 @@ void CCameraTb3::ResetTimingGenerator() const
 
 // ---- Area and binning
 
-int CCameraTb3::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+int CCameraTb3::SetAoi(const Rect& area, bool)
 {
-    return Guarded([&] { m_aoi->SetAoi({uint32_t(x0), uint32_t(y0), uint32_t(x1), uint32_t(y1)}); });
+    return Guarded([&] { m_aoi->SetAoi(area); });
 }
 
 int CCameraTb3::SetBinning(uint32_t mode)

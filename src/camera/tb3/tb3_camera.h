@@ -46,7 +46,7 @@ public:
     int ReadMappedRegister(uint32_t id, uint32_t* value) override;
 
     // ---- Area and binning
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int SetAoi(const Rect& area, bool moveOnly) override;
     int GetAoi(Rect* area) override { return Give(area, m_aoi->GetFullArea()); }
     int GetAoiPosXMax(uint32_t* value) override { return Give(value, m_aoi->GetPosXMax()); }
     int GetAoiPosYMax(uint32_t* value) override { return Give(value, m_aoi->GetPosYMax()); }

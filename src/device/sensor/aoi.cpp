@@ -110,9 +110,7 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
 
 int CSensorBase::ProgramAoi(const Rect& onSensor, bool move)
 {
-    const int code =
-        Sensor().SetAoi(static_cast<int32_t>(onSensor.x0), static_cast<int32_t>(onSensor.y0),
-                        static_cast<int32_t>(onSensor.x1), static_cast<int32_t>(onSensor.y1), move);
+    const int code = Sensor().SetAoi(onSensor, move);
     if (code == kSuccess)
         FollowModuleClock();
     return code;

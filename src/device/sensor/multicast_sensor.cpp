@@ -69,12 +69,10 @@ int CPassiveMulticastSensor::GetSensorInfo(SensorInfoRecord* info)
     return kSuccess;
 }
 
-int CPassiveMulticastSensor::SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t)
+int CPassiveMulticastSensor::SetAoi(const Rect& area, bool)
 {
     const ImageInfo& image = Image();
-    const bool whole =
-        x0 == 0 && y0 == 0 && x1 + int64_t{1} == image.width && y1 + int64_t{1} == image.height;
-    return whole ? kSuccess : kFailure;
+    return area == Rect{0, 0, image.width - 1, image.height - 1} ? kSuccess : kFailure;
 }
 
 int CPassiveMulticastSensor::GetAoi(Rect* area)

@@ -15,7 +15,7 @@ public:
     ~CPassiveMulticastSensor() override;
 
     int GetSensorInfo(SensorInfoRecord* info) override;
-    int SetAoi(int32_t x0, int32_t y0, int32_t x1, int32_t y1, uint32_t moveOnly) override;
+    int SetAoi(const Rect& area, bool moveOnly) override;
     int GetAoi(Rect* area) override;
     int GetAoiWidthMin(uint32_t* value) override { return Give(value, Image().width); }
     int GetAoiWidthMax(uint32_t* value) override { return Give(value, Image().width); }
