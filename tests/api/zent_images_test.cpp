@@ -282,6 +282,7 @@ TEST_F(ZentImages, AreReportedWhenTheyAreLost)
         {VY_LOST_TIMEOUT, [](zent_sim::Camera& camera) { camera.DelayNext(2s); }},
     };
     StartLive();
+    zent->FramePeriod(200ms); // so that none is lost because the machine is busy
     VY_IMAGE_INFO info{};
     for (const auto& [cause, lose] : kLosses) {
         SCOPED_TRACE(int{cause});
