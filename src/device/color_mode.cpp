@@ -229,8 +229,8 @@ int CDevice::SetSensorColorMode(int32_t colorMode)
     }
     uint32_t features = 0;
     sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, sizeof features);
-    if (!(features & camera::feature::BitDepth))
-        return kSuccess;
+    if (!(features & camera::feature::BitDepth) || sensor.Family() == SensorFamily::Aptina)
+        return kSuccess; // the latter's is chosen by hand, as 12 bits limit its clock
     uint32_t wanted = depth;
     if (int result = sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_BIT_DEPTH, &wanted, sizeof wanted))
         return result;

@@ -129,6 +129,19 @@ TEST_F(DeviceFeature, FewSensorsHaveAnotherShutterMode)
     }
 }
 
+TEST_F(DeviceFeature, BitDepthOfTheCameraWith18MegapixelsIsChosenByHand)
+{
+    constexpr uint32_t kSensor = 0x37, kDataFormat = 0x0112, kFast = 384;
+    Open(world.Plug({.sensorId = 547}));
+    for (const int32_t mode : {VY_CM_SENSOR_RAW12, VY_CM_MONO12}) {
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW8), 0);
+        ASSERT_EQ(vy_SetPixelClock(handle, kFast), 0);
+        ASSERT_EQ(vy_SetColorMode(handle, mode), 0);
+        EXPECT_EQ(vy_SetPixelClock(handle, VY_GET_PIXEL_CLOCK), int32_t(kFast)) << mode;
+        EXPECT_EQ(camera->Register(kSensor, kDataFormat), 0x0A0Au) << mode;
+    }
+}
+
 TEST_F(DeviceFeature, BitDepthFollowsTheColorMode)
 {
     Open(world.Plug({.sensorId = 550}));
