@@ -104,15 +104,12 @@ ConverterKind ConverterOf(CDrvQueueMgr& queue, uint32_t colorMode)
     return selected != 0 ? LibraryConverts : UnknownConverter;
 }
 
-struct LutFeatureRecord
+struct LutHalf
 {
-    uint32_t feature = capability::LookupTable;
-    uint32_t enable = 0;
-    uint32_t size = 388;
     uint32_t command = 0;
     uint16_t values[3][64]{};
 };
-static_assert(sizeof(LutFeatureRecord) == 400);
+static_assert(sizeof(LutHalf) == 388);
 
 }
 
@@ -257,7 +254,7 @@ int CLut::WriteHardwareLut(uint32_t flags)
 
     const bool gammaOnly = m_mode == kCameraLutMode && !(m_state.place & WithCurve);
     const LutTable& table = gammaOnly ? m_gammaTable : m_combined;
-    LutFeatureRecord halves[2];
+    LutHalf halves[2];
     int16_t red[128];
     bool straight = true, userDiffers = false;
     for (size_t channel = 0; channel < 3; ++channel)
@@ -274,14 +271,14 @@ int CLut::WriteHardwareLut(uint32_t flags)
     const bool perColor = flags == kWritePerColor, on = perColor || !straight;
     if (m_hardwareKind == OfSensor)
         return m_device->sensor.SetHardwareLut(on, 1, red, sizeof red);
-    constexpr uint32_t kEnable = 0x10;
     constexpr uint32_t kWriteHalf[] = {13, 17}, kPerColor = 2, kWithUserCurve = 0x20; // of the command word
     int result = kSuccess;
     for (uint32_t half = 0; half < 2; ++half) {
-        halves[half].enable = on ? kEnable : 0;
         halves[half].command =
             kWriteHalf[half] + (perColor ? kPerColor : 0) + (userDiffers ? kWithUserCurve : 0);
-        if (m_device->driver.DeviceIoRequest(request::SetFeature, &halves[half], sizeof halves[half]) != 0)
+        if (m_device->driver.SetFeature(capability::LookupTable,
+                                        on ? FeatureHeader::kOn : FeatureHeader::kOff,
+                                        halves[half]) != kSuccess)
             result = kFailure;
     }
     return result;
@@ -297,6 +294,5 @@ int CLut::SendSwitchOffRecord()
 {
     if (!m_device->queue.board.Has(capability::LookupTable))
         return kFailure;
-    LutFeatureRecord off;
-    return m_device->driver.DeviceIoRequest(request::SetFeature, &off, sizeof off);
+    return m_device->driver.SetFeature(capability::LookupTable, FeatureHeader::kOff, LutHalf());
 }

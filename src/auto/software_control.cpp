@@ -87,22 +87,15 @@ bool ControlArea::FitsInto(const Rect& image) const
 
 int ProgramStatisticsWindow(CDriverBase& base, Statistics purpose, const ControlArea& area, const Rect& image)
 {
-    struct Feature
+    struct Window
     {
-        FeatureHeader header;
         uint32_t one, left, right, top, bottom; // of the image, inclusive
     };
-    static_assert(sizeof(Feature) == 32);
     if (!base.queue.board.Has(uint32_t(purpose)))
         return kNotSupported;
     const uint32_t left = area.x - image.x0, top = area.y - image.y0;
-    Feature feature{{.group = uint32_t(purpose), .id = 16, .size = 20},
-                    1,
-                    left,
-                    left + area.width - 1,
-                    top,
-                    top + area.height - 1};
-    return base.driver.DeviceIoRequest(request::SetFeature, &feature, sizeof feature);
+    const Window window{1, left, left + area.width - 1, top, top + area.height - 1};
+    return base.driver.SetFeature(uint32_t(purpose), FeatureHeader::kOn, window);
 }
 
 void SoftwareControl::SetHysteresis(int32_t value)

@@ -2,7 +2,6 @@
 
 #include "base/errors.h"
 #include "link/driver_base.h"
-#include "link/features/records.h"
 #include "link/fpn_eeprom.h"
 
 #include <algorithm>
@@ -45,14 +44,15 @@ struct ColumnCorrection
 struct FpnParameters
 {
     uint32_t command;
-    uint8_t data[5];
+    FpnDataEntry data;
 };
+
+#pragma pack(pop)
 
 struct FpnState
 {
     uint32_t on, reserved;
 };
-#pragma pack(pop)
 
 enum FpnCommand : uint32_t
 {
@@ -63,15 +63,10 @@ enum FpnCommand : uint32_t
     EndTable,
 };
 
-constexpr uint32_t kFpnId = 16;
-
 int Send(CDriver& driver, FpnCommand command, const FpnDataEntry& data = {})
 {
-    DevFeatureSet<FpnParameters, FeatureGroup::FixedPatternNoise> record;
-    record.id = kFpnId;
-    record.parameters.command = command;
-    std::copy(data.begin(), data.end(), record.parameters.data);
-    return driver.DeviceIoRequest(record.code, &record, sizeof record);
+    return driver.SetFeature(capability::FixedPatternCorrection, FeatureHeader::kOn,
+                             FpnParameters{command, data});
 }
 
 }
@@ -312,9 +307,8 @@ int FPNControlDevFeature::Load(const FpnEntryList& list)
 
 bool FPNControlDevFeature::IsEnabled()
 {
-    DevFeatureGet<FpnState, FeatureGroup::FixedPatternNoise> record;
-    return m_driver.DeviceIoRequest(record.code, &record, sizeof record) == kSuccess &&
-           record.parameters.on == 1;
+    FpnState state{};
+    return m_driver.GetFeature(capability::FixedPatternCorrection, state) == kSuccess && state.on == 1;
 }
 
 }

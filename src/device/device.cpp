@@ -322,8 +322,8 @@ void CDevice::RestoreIo()
     io.RestorePins();
     if (queue.board.IsZent())
         queue.PushIoBlock(); // makes the pins that flash outputs again
-    const bool usedOtherwise = GetPinUseByFeature() == 1;
-    if (uint32_t mode = 0; !usedOtherwise && io.GetPwmMode(&mode) == kSuccess)
+    const bool pulsesExpose = GetMultiExposure() == 1;
+    if (uint32_t mode = 0; !pulsesExpose && io.GetPwmMode(&mode) == kSuccess)
         io.SetPwmMode(mode); // the pulses go with it
 
     if (uint8_t exchanged = 0; io.GetGpioMode(1, &exchanged) == kSuccess && exchanged != 0)

@@ -203,7 +203,7 @@ private:
     void RememberColorMode();
     int RestoreColorMode();
     void SwitchSecondOrderCorrection(bool on);
-    uint32_t GetPinUseByFeature();
+    uint32_t GetMultiExposure();
     uint32_t GetPinCapabilities(uint32_t gpio);
     uint32_t GetPinConfiguration(uint32_t gpio);
     bool IsTakenByTrigger(uint32_t gpio, uint32_t use) const;

@@ -20,7 +20,7 @@ enum PinUse : uint32_t // capabilities and configurations of VY_GPIO
     kPwm = 8,
     kFollowsFirst = 16, // special modes of GPIO 2 and 1
     kFollowsSecond = 32,
-    kByFeature = 64,
+    kMultiExposure = 64,
     kTrigger = 0x80,
     kConfigWord = 0x100,
 };
@@ -90,15 +90,15 @@ void CDevice::RemapGpioNibble(uint32_t* word, uint32_t highHalf)
     *word = (*word & ~(0xFu << shift)) | pins << shift;
 }
 
-// How the camera itself uses GPIO 1 or 2; 0: not at all.
-uint32_t CDevice::GetPinUseByFeature()
+// 0 off, 1 on, 2 or 3: on, and it has GPIO 1 or 2.
+uint32_t CDevice::GetMultiExposure()
 {
-    uint32_t features = 0, use = 0;
+    uint32_t features = 0, mode = 0;
     if (DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, sizeof features) != kSuccess ||
         !(features & VY_FEATURE_MULTI_EXPOSURE) ||
-        sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MULTI_EXPOSURE, &use, sizeof use) != kSuccess)
+        sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MULTI_EXPOSURE, &mode, sizeof mode) != kSuccess)
         return 0;
-    return use;
+    return mode;
 }
 
 uint32_t CDevice::GetPinCapabilities(uint32_t gpio)
@@ -113,7 +113,7 @@ uint32_t CDevice::GetPinCapabilities(uint32_t gpio)
     if (HasPwmOutput(queue) && io.IsPwmAvailable()) {
         Change(uses, kPwm, isOutput && !isExtension && hasPwm);
         if (DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, sizeof features) == kSuccess)
-            Change(uses, kByFeature, features & VY_FEATURE_MULTI_EXPOSURE);
+            Change(uses, kMultiExposure, features & VY_FEATURE_MULTI_EXPOSURE);
     }
     if (HasSpecialModes(queue) && !isExtension && isOutput)
         Change(uses, gpio == 1 ? kFollowsSecond : kFollowsFirst, gpio <= 2);
@@ -142,8 +142,8 @@ uint32_t CDevice::GetPinConfiguration(uint32_t gpio)
     uint8_t mode = 0;
     if (io.GetGpioMode(gpio, &mode) == kSuccess && mode != 0)
         use = mode;
-    if (IsOwnValue(gpio, GetPinUseByFeature(), 2, 3))
-        use = kByFeature;
+    if (IsOwnValue(gpio, GetMultiExposure(), 2, 3))
+        use = kMultiExposure;
     Check(queue.GetTriggerInput(&triggerInput));
     if (IsOwnValue(gpio, triggerInput, 2, 3))
         use = kTrigger;
@@ -189,8 +189,8 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
         Refuse();
     if (IsTakenByTrigger(gpio, use))
         return kSuccess;
-    const uint32_t byFeature = GetPinUseByFeature();
-    if (IsOwnValue(gpio, byFeature, 2, 3) || (byFeature == 1 && use == kPwm))
+    const uint32_t multiExposure = GetMultiExposure();
+    if (IsOwnValue(gpio, multiExposure, 2, 3) || (multiExposure == 1 && use == kPwm))
         Refuse();
 
     PinWords words;

@@ -9,20 +9,11 @@ namespace {
 
 constexpr uint32_t kPowerProfiles = 0x3F;
 
-struct PowerStateRecord
+struct PowerState
 {
-    FeatureHeader header{capability::PowerDelivery, 0, 16};
     uint32_t reserved = 0;
     uint32_t capabilities = 0, state = 0, third = 0;
 };
-static_assert(sizeof(PowerStateRecord) == 28);
-
-struct PowerProfileRecord
-{
-    FeatureHeader header{capability::PowerDelivery, 16, 4};
-    uint32_t value = 0;
-};
-static_assert(sizeof(PowerProfileRecord) == 16);
 
 bool HasPowerDelivery(const CDrvQueueMgr& queue)
 {
@@ -35,8 +26,8 @@ int GetPowerDeliveryInfo(CDriverBase& base, uint32_t* capabilities, uint32_t* st
 {
     if (!HasPowerDelivery(base.queue))
         return kNotSupported;
-    PowerStateRecord record;
-    const int result = base.driver.DeviceIoRequest(request::GetFeature, &record, sizeof record);
+    PowerState record;
+    const int result = base.driver.GetFeature(capability::PowerDelivery, record);
     if (result != kSuccess)
         return result;
     if (capabilities)
@@ -52,9 +43,7 @@ int SetPowerDeliveryValue(CDriverBase& base, uint32_t value)
 {
     if (!HasPowerDelivery(base.queue))
         return kNotSupported;
-    PowerProfileRecord record;
-    record.value = value;
-    return base.driver.DeviceIoRequest(request::SetFeature, &record, sizeof record);
+    return base.driver.SetFeature(capability::PowerDelivery, FeatureHeader::kOn, value);
 }
 
 bool CDevice::IsPowerDeliverySupported()

@@ -268,6 +268,8 @@ static_assert(sizeof(CommandBufferHeader) == 12);
 
 struct FeatureHeader // parameters follow
 {
+    static constexpr uint32_t kOff = 0, kOn = 16; // identifiers of most groups, when they are set
+
     uint32_t group;
     uint32_t id;
     uint32_t size; // of the parameters

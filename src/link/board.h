@@ -51,6 +51,7 @@ struct Board
     bool IsZent() const { return Family() == 0xE0; }
     bool IsMulticast() const { return Family() == 0xF0; }
     bool HasIoExtension() const;
+    bool HasFeatureBits() const { return IsUsb3() || IsNewGigE(); } // of features/feature_bits.h
     bool HasTransferControl() const { return IsGigE() || IsMulticast(); }
 
 private:

@@ -12,11 +12,10 @@
 #include <vyra/vyra.h>
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 namespace {
-
-constexpr uint32_t kSet = 16; // identifier of most set requests
 
 constexpr uint32_t kMaxPrescaler = 64;
 
@@ -25,36 +24,14 @@ constexpr uint32_t kFpgaWriteKey = 0x46504741;
 
 }
 
-int CDrvQueueMgr::SetFeature(uint32_t group, uint32_t id, const void* parameters, uint32_t size)
-{
-    const FeatureHeader header{group, id, size};
-    std::vector<uint8_t> record(sizeof header + size);
-    std::memcpy(record.data(), &header, sizeof header);
-    std::memcpy(record.data() + sizeof header, parameters, size);
-    return m_driver.DeviceIoRequest(request::SetFeature, record.data(), static_cast<uint32_t>(record.size()));
-}
-
-int CDrvQueueMgr::GetFeature(uint32_t group, void* answer, uint32_t size, uint32_t* id)
-{
-    FeatureHeader header{group, 0, size};
-    std::vector<uint8_t> record(sizeof header + size);
-    std::memcpy(record.data(), &header, sizeof header);
-    const int code =
-        m_driver.DeviceIoRequest(request::GetFeature, record.data(), static_cast<uint32_t>(record.size()));
-    std::memcpy(&header, record.data(), sizeof header);
-    std::memcpy(answer, record.data() + sizeof header, size);
-    if (id)
-        *id = header.id;
-    return code;
-}
-
 // ---- capabilities
 
 int CDrvQueueMgr::ReadCapabilityTriple(uint32_t* a, uint32_t* b, uint32_t* c)
 {
     constexpr uint32_t valid = 1;
-    uint32_t words[3], id = 0;
-    if (int code = GetFeature(kCapabilityGroup, words, sizeof words, &id))
+    std::array<uint32_t, 3> words{};
+    uint32_t id = 0;
+    if (int code = m_driver.GetFeature(kCapabilityGroup, words, &id))
         return code;
     *a = words[0];
     *b = words[1];
@@ -105,8 +82,8 @@ int CDrvQueueMgr::ReadSupportedFactors()
     constexpr size_t binningBits = 5;
 
     auto read = [&](uint32_t group, size_t count, uint32_t shift, uint32_t* modes) {
-        uint8_t answer[8];
-        if (int code = GetFeature(group, answer, sizeof answer))
+        std::array<uint8_t, 8> answer{};
+        if (int code = m_driver.GetFeature(group, answer))
             return code;
         const uint32_t factors = answer[0] | answer[1] << 8;
         for (const Bit& bit : std::span(bits, count)) {
@@ -144,8 +121,8 @@ bool CDrvQueueMgr::IsWriteFpgaRegisterAllowed()
 
 int CDrvQueueMgr::SetCapabilities(uint32_t value)
 {
-    const uint32_t words[]{value, 0xFFFFFFFF, 0};
-    return SetFeature(kCapabilityGroup, kSet, words, sizeof words);
+    constexpr uint32_t all = 0xFFFFFFFF;
+    return m_driver.SetFeature(kCapabilityGroup, FeatureHeader::kOn, std::array{value, all, 0u});
 }
 
 int CDrvQueueMgr::SetFirmwareRgbGains(double red, double green, double blue)
@@ -153,36 +130,33 @@ int CDrvQueueMgr::SetFirmwareRgbGains(double red, double green, double blue)
     auto fixedPoint = [](double gain) {
         return static_cast<uint32_t>(static_cast<int64_t>(gain * 256)) & 0xFFF;
     };
-    const uint32_t words[]{1, fixedPoint(red), fixedPoint(green), fixedPoint(blue)};
-    return SetFeature(capability::ColourGains, kSet, words, sizeof words);
+    return m_driver.SetFeature(capability::ColourGains, FeatureHeader::kOn,
+                               std::array{1u, fixedPoint(red), fixedPoint(green), fixedPoint(blue)});
 }
 
 int CDrvQueueMgr::ClearHorizontalCrop()
 {
-    return SetFeature(capability::CropX, 0, "\0\0\0", 4);
+    return m_driver.SetFeature(capability::CropX, FeatureHeader::kOff, std::array<uint16_t, 2>{});
 }
 
 int CDrvQueueMgr::SetHorizontalCrop(uint16_t a, uint16_t b)
 {
-    const uint16_t words[]{a, b};
-    return SetFeature(capability::CropX, kSet, words, sizeof words);
+    return m_driver.SetFeature(capability::CropX, FeatureHeader::kOn, std::array{a, b});
 }
 
 int CDrvQueueMgr::ClearVerticalCrop()
 {
-    return SetFeature(capability::CropY, 0, "\0\0\0", 4);
+    return m_driver.SetFeature(capability::CropY, FeatureHeader::kOff, std::array<uint16_t, 2>{});
 }
 
 int CDrvQueueMgr::SetVerticalCrop(uint16_t a, uint16_t b)
 {
-    const uint16_t words[]{a, b};
-    return SetFeature(capability::CropY, kSet, words, sizeof words);
+    return m_driver.SetFeature(capability::CropY, FeatureHeader::kOn, std::array{a, b});
 }
 
 int CDrvQueueMgr::SetAreaMerge(uint32_t a, uint32_t b, uint32_t c, uint32_t d)
 {
-    const uint32_t words[]{a, b, c, d};
-    const int code = SetFeature(capability::LineScan, kSet, words, sizeof words);
+    const int code = m_driver.SetFeature(capability::LineScan, FeatureHeader::kOn, std::array{a, b, c, d});
     return m_open ? code : kFailure;
 }
 
@@ -201,15 +175,15 @@ int CDrvQueueMgr::SendMultiExposures(uint32_t command, const uint8_t* buffer, ui
         block.size = size;
         std::memcpy(block.data, buffer, sizeof block.data);
     }
-    return SetFeature(capability::MultiExposure, kSet, &block, sizeof block);
+    return m_driver.SetFeature(capability::MultiExposure, FeatureHeader::kOn, block);
 }
 
 int CDrvQueueMgr::ReadTriggerPrescalers(uint32_t* frames, uint32_t* lines)
 {
     if (!board.Has(capability::Prescalers))
         return kNotSupported;
-    uint32_t words[2];
-    const int code = GetFeature(capability::Prescalers, words, sizeof words);
+    std::array<uint32_t, 2> words{};
+    const int code = m_driver.GetFeature(capability::Prescalers, words);
     *lines = words[0];
     *frames = words[1];
     return code;
@@ -221,8 +195,8 @@ int CDrvQueueMgr::SetTriggerPrescalers(uint32_t frames, uint32_t lines)
         return kNotSupported;
     CheckRange(frames, 1, kMaxPrescaler, 1);
     CheckRange(lines, 1, kMaxPrescaler, 1);
-    const uint32_t words[]{lines, frames};
-    const int code = SetFeature(capability::Prescalers, kSet, words, sizeof words);
+    const int code =
+        m_driver.SetFeature(capability::Prescalers, FeatureHeader::kOn, std::array{lines, frames});
     if (!code) {
         m_triggerPrescalers[0] = frames;
         m_triggerPrescalers[1] = lines;
@@ -259,7 +233,7 @@ int CDrvQueueMgr::SetFeature40000(uint64_t mode, int32_t option)
         (value != noValue && value > maxValue))
         return kInvalidParameter;
 
-    uint32_t words[]{always, 0, 0};
+    std::array words{always, 0u, 0u};
     if (option != -1) {
         words[0] |= hasOption;
         words[2] = static_cast<uint32_t>(option);
@@ -268,7 +242,7 @@ int CDrvQueueMgr::SetFeature40000(uint64_t mode, int32_t option)
         words[0] |= hasValue;
         words[1] = value;
     }
-    const int code = SetFeature(capability::SpecialCapture, kSet, words, sizeof words);
+    const int code = m_driver.SetFeature(capability::SpecialCapture, FeatureHeader::kOn, words);
     if (!code) {
         m_feature40000 = mode;
         m_feature40000Option = option;
@@ -288,7 +262,7 @@ int CDrvQueueMgr::SetBusDevice(const BusDeviceRecord& record)
     constexpr size_t kFirstUnsent = 7, kUnsent = 11; // the camera gets zeros for these bytes
     BusDeviceRecord sent = record;
     std::fill_n(sent.begin() + kFirstUnsent, kUnsent, 0);
-    const int code = SetFeature(capability::BusDevice, kSet, sent.data(), sizeof sent);
+    const int code = m_driver.SetFeature(capability::BusDevice, FeatureHeader::kOn, sent);
     if (!code)
         m_busDevice = record;
     return code;
@@ -296,7 +270,7 @@ int CDrvQueueMgr::SetBusDevice(const BusDeviceRecord& record)
 
 int CDrvQueueMgr::SetMemoryMode(uint32_t value)
 {
-    const int code = SetFeature(capability::MemoryModes, kSet, &value, sizeof value);
+    const int code = m_driver.SetFeature(capability::MemoryModes, FeatureHeader::kOn, value);
     if (!code)
         m_memoryMode = value;
     return code;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "devicedriver/driver.h"
+#include "devicedriver/requests.h"
 #include "link/recording.h"
 
 #include <cstdint>
@@ -27,6 +28,25 @@ public:
     // Every request but messages and command buffers goes through here; the buffer receives the answer.
     int DeviceIoRequest(uint32_t code, void* buffer, uint32_t size, uint32_t* returned = nullptr,
                         uint32_t* systemError = nullptr);
+
+    // Features of the camera's firmware, by the groups of requests.h. The camera gets the parameters' bytes
+    // as they are; a question is answered in them, and for some groups also in the identifier.
+    template <class Parameters>
+    int SetFeature(uint32_t group, uint32_t id, const Parameters& parameters)
+    {
+        FeatureRecord<Parameters> record{{group, id, sizeof parameters}, parameters};
+        return SendDevFeature(request::SetFeature, record);
+    }
+    template <class Parameters>
+    int GetFeature(uint32_t group, Parameters& parameters, uint32_t* id = nullptr)
+    {
+        FeatureRecord<Parameters> record{{group, id ? *id : 0, sizeof parameters}, parameters};
+        const int result = SendDevFeature(request::GetFeature, record);
+        parameters = record.parameters;
+        if (id)
+            *id = record.header.id;
+        return result;
+    }
 
     int ExchangeMessage(CameraMessage* message, uint32_t p1, uint32_t p2, uint32_t p3);
     int SendMessage(CameraMessage* message, uint32_t length);
@@ -57,6 +77,21 @@ public:
     sequencer::SequencerObserver& GetSequencerObserver() { return m_observer; }
 
 private:
+    template <class Parameters>
+    struct FeatureRecord
+    {
+        static_assert(alignof(Parameters) <= alignof(FeatureHeader), "they follow without a gap");
+
+        FeatureHeader header;
+        Parameters parameters;
+    };
+
+    template <class Parameters>
+    int SendDevFeature(uint32_t code, FeatureRecord<Parameters>& record)
+    {
+        return DeviceIoRequest(code, &record, sizeof record.header + sizeof record.parameters);
+    }
+
     int OpenById(uint32_t deviceId);
     void Attach(std::shared_ptr<devicedriver::CDriver> driver);
     int SendDirectly(uint32_t code, void* buffer, uint32_t size);

@@ -69,9 +69,6 @@ public:
     uint32_t GetWaitingCompletions() const { return static_cast<uint32_t>(m_completions.size()); }
     void ClearCompletions() { m_completions.clear(); }
 
-    size_t GetBlockCount() const { return m_blocks.list.size(); }
-    size_t GetSlotCount() const { return m_slots.size(); }
-
 private:
     struct Blocks
     {

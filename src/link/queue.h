@@ -92,7 +92,6 @@ public:
     bool IsRunningOrThrow();
     int SetCaptureStopMode(uint32_t standby); // 1: the camera is in standby
     uint32_t GetStandbyState() const;         // 0 while not open
-    uint32_t GetOpenState() const { return GetStandbyState(); }
     int GetBoardStatusWord(uint32_t* standby) const;
 
     // ---- Trigger
@@ -125,10 +124,6 @@ public:
     // ---- Flash and I/O; times in microseconds
     int SetFlashParams(uint32_t delay, uint32_t duration, uint32_t period);
     int SetFlashDelayDuration(uint32_t delay, uint32_t duration, uint32_t period);
-    int SetFlashDelayDurationInternal(uint32_t delay, uint32_t duration, uint32_t period)
-    {
-        return SetFlashDelayDuration(delay, duration, period);
-    }
     int GetFlashTimes(uint32_t* flashDelay, uint32_t* flashDuration);
     uint32_t GetFlashDelayMin() const; // of the board, as the next two
     uint32_t GetFlashDurationMin() const { return 40; }
@@ -294,8 +289,6 @@ private:
 
     void CloseParts();
     void AwaitCaptureThread();
-    int SetFeature(uint32_t group, uint32_t id, const void* parameters, uint32_t size);
-    int GetFeature(uint32_t group, void* answer, uint32_t size, uint32_t* id = nullptr);
     bool CanCorrectHotPixels() const;
     int ReadSupportedFactors();
     int EditConfig(auto change);

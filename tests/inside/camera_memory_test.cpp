@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <vector>
 
 namespace {
@@ -17,9 +18,12 @@ struct RecordingDriver : devicedriver::CDriver
     NtStatus Open() override { return 0; }
     NtStatus Close() override { return 0; }
     bool IsOpen() override { return true; }
-    NtStatus IoControl(uint32_t, void* buffer, uint32_t, uint32_t*, uint32_t*) override
+    NtStatus IoControl(uint32_t code, void* buffer, uint32_t size, uint32_t*, uint32_t*) override
     {
-        sent.push_back(*static_cast<DevFeatureCameraMemory*>(buffer));
+        if (code != request::SetFeature)
+            return 0;
+        EXPECT_EQ(size, sizeof(FeatureHeader) + sizeof(DevFeatureCameraMemory));
+        std::memcpy(&sent.emplace_back(), static_cast<FeatureHeader*>(buffer) + 1, sizeof sent.back());
         return 0;
     }
     NtStatus RegisterRemoteEvent(devicedriver::IRemoteEvent**, uint32_t, uint32_t, uint32_t,
@@ -67,7 +71,7 @@ TEST_F(StoredImages, OnePartIsRequestedAtATime)
 {
     memory->OnTransferCompleted(Report(100, 5, 0));
     memory->RequestPart({5, 0});
-    EXPECT_EQ(uint32_t{sent.back().parameters.list.images[0]}, 100u);
+    EXPECT_EQ(uint32_t{sent.back().list.images[0]}, 100u);
     EXPECT_EQ(CodeOf([&] { memory->RequestPart({5, 0}); }), 55);
     memory->OnTransferCompleted({}); // the image arrives, and then one of a live capture
     memory->OnTransferCompleted({});
@@ -84,8 +88,8 @@ TEST_F(StoredImages, ReleasesInRecordsOf32AndNothingWhenAnImageIsMissing)
     EXPECT_EQ(memory->GetImageRange().first, 5u);
     memory->ReleaseImage(5);
     ASSERT_EQ(sent.size(), 2u);
-    EXPECT_EQ(sent[0].parameters.list.count, 32);
-    EXPECT_EQ(sent[1].parameters.list.count, 8);
+    EXPECT_EQ(sent[0].list.count, 32);
+    EXPECT_EQ(sent[1].list.count, 8);
     EXPECT_EQ(memory->GetImageRange().first, 7u);
     EXPECT_EQ(CodeOf([&] { memory->ReleaseImage(5); }), kFailure) << "it is gone";
 }
@@ -98,7 +102,7 @@ TEST_F(StoredImages, OtherCamerasSayThatTheyHaveNone)
     EXPECT_EQ(CodeOf([&] { none->GetImageRange(); }), 7);
     const auto off = CreateCameraMemoryAccess(true, 2, driver, {});
     off->Activate();
-    EXPECT_EQ(sent.back().parameters.value, 2u);
+    EXPECT_EQ(sent.back().value, 2u);
     EXPECT_EQ(CodeOf([&] { off->ReleaseAll(); }), 7);
 }
 

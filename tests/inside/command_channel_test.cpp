@@ -126,19 +126,18 @@ TEST(FeatureRecords, HaveTheirFixedLayout)
             buffer[16] = 9; // the firmware's answer
         return 0;
     });
-    DevFeatureSequencerStatus status;
-    status.parameters.command = 5;
-    SendDevFeature(device.base.driver, status);
+    DevFeatureSequencerStatus status{.command = 5, .value = 0};
+    EXPECT_EQ(device.base.driver.GetFeature(capability::Sequencer, status), 0);
     EXPECT_EQ(device.log[0].bytes, (Bytes{0, 0, 0x20, 0, 0, 0, 0, 0, 8, 0, 0, 0, 5, 0, 0, 0, 0, 0, 0, 0}));
     EXPECT_EQ(device.log[0].code, request::GetFeature);
-    EXPECT_EQ(status.parameters.value, 9u);
+    EXPECT_EQ(status.value, 9u);
 
     DevFeatureCameraMemoryMultiImage images(1);
     for (uint32_t image = 0; image < 33; ++image)
         images.Add(image);
     ASSERT_EQ(images.records.size(), 2u);
-    EXPECT_EQ(images.records.front().parameters.list.count, 32);
-    EXPECT_EQ(uint32_t{images.records.back().parameters.list.images[0]}, 32u);
+    EXPECT_EQ(images.records.front().list.count, 32);
+    EXPECT_EQ(uint32_t{images.records.back().list.images[0]}, 32u);
 }
 
 }

@@ -340,13 +340,14 @@ struct SequencerDevice : OpenDevice
     {
         std::string text;
         for (const sim::Request& request : camera.Requests()) {
-            DevFeatureSequencer record;
-            if (request.code != request::SetFeature || request.bytes.size() != sizeof record)
+            FeatureHeader header;
+            DevFeatureSequencer order;
+            if (request.code != request::SetFeature || request.bytes.size() != sizeof header + sizeof order)
                 continue;
-            std::memcpy(&record, request.bytes.data(), sizeof record);
-            if (record.group == FeatureGroup::Sequencer)
-                text += std::to_string(record.parameters.command) + ":" +
-                        std::to_string(record.parameters.value) + " ";
+            std::memcpy(&header, request.bytes.data(), sizeof header);
+            std::memcpy(&order, request.bytes.data() + sizeof header, sizeof order);
+            if (header.group == capability::Sequencer)
+                text += std::to_string(order.command) + ":" + std::to_string(order.value) + " ";
         }
         camera.ForgetRequests();
         return text;

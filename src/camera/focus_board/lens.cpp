@@ -66,16 +66,15 @@ Lens::~Lens()
 
 LiquidLensStatus Lens::ReadStatus()
 {
-    DevFeatureLiquidLensStatus record;
-    SendDevFeature(m_device.driver, record);
-    return record.parameters;
+    LiquidLensStatus status{};
+    Check(m_device.driver.GetFeature(capability::LiquidLens, status));
+    return status;
 }
 
 void Lens::Send(uint32_t focus)
 {
-    DevFeatureLiquidLens record;
-    record.parameters = {LiquidLensParameters::kSetFocus, focus, 0};
-    SendDevFeature(m_device.driver, record);
+    const LiquidLensParameters order{LiquidLensParameters::kSetFocus, focus, 0};
+    Check(m_device.driver.SetFeature(capability::LiquidLens, 0, order));
     m_focus = ReadStatus().focus;
 }
 

@@ -3,7 +3,6 @@
 
 #include "camera/focus_board/lens_model.h"
 #include "link/driver_base.h"
-#include "link/features/records.h"
 #include "oslib/timer_thread.h"
 
 #include <atomic>
@@ -12,8 +11,6 @@
 #include <optional>
 
 namespace focus {
-
-#pragma pack(push, 1)
 
 struct LiquidLensParameters
 {
@@ -28,12 +25,6 @@ struct LiquidLensStatus
     uint32_t focus; // where the lens is
     uint32_t reserved[2];
 };
-
-#pragma pack(pop)
-
-using DevFeatureLiquidLens = DevFeatureSet<LiquidLensParameters, FeatureGroup::LiquidLens>;
-using DevFeatureLiquidLensStatus = DevFeatureGet<LiquidLensStatus, FeatureGroup::LiquidLens>;
-static_assert(sizeof(DevFeatureLiquidLens) == 24 && sizeof(DevFeatureLiquidLensStatus) == 36);
 
 // Operations that reach the camera throw its failures.
 class Lens

@@ -17,13 +17,13 @@
 #include <vyra/vyra.h>
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <span>
 
 namespace {
 
 constexpr uint32_t kCorrectionModes = 0x67; // bits of an API mode that select a matrix
-constexpr uint32_t kFeatureOn = 16;         // identifier of a feature record
 
 int32_t BitsPerPixelOfConversion(int32_t colorMode)
 {
@@ -71,40 +71,22 @@ RawFormat FormatOfRaw(CDevice& device, uint32_t storedMode, uint32_t wantedMode)
 
 struct ColorCorrectionFeature
 {
-    FeatureHeader header{.group = capability::ColourCorrection, .id = 0, .size = 40};
     uint32_t one = 1;
     uint32_t coefficients[9] = {}; // 12 bits, 256 is 1.0
 };
-static_assert(sizeof(ColorCorrectionFeature) == 52);
-
-struct HotPixelSwitch
-{
-    FeatureHeader header{.group = 0, .id = 1, .size = 12};
-    uint32_t enable = 0;
-    uint32_t one = 1;
-    uint32_t zero = 0;
-};
-static_assert(sizeof(HotPixelSwitch) == 24);
 
 struct HotPixelChunk
 {
     static constexpr size_t kPixels = 100;
     static constexpr uint32_t kLoad = 1, kEnd = 7;
 
-    FeatureHeader header{.group = capability::HotPixelCorrection, .id = 0, .size = 420};
     uint32_t command = kLoad;
     uint32_t total = 0; // values, of the end alone
     uint32_t zero = 0;
     uint32_t first = 0, count = 0; // values; two a pixel
     uint16_t values[2 * kPixels] = {};
 };
-static_assert(sizeof(HotPixelChunk) == 432);
-
-template <class Record>
-int SendFeature(CDriver& driver, Record& record)
-{
-    return driver.DeviceIoRequest(request::SetFeature, &record, sizeof record);
-}
+static_assert(sizeof(HotPixelChunk) == 420);
 
 // With a matrix selected: saturation needs it, too, when no correction is.
 uint32_t ActiveMode(const CColorCorrection& correction)
@@ -267,10 +249,11 @@ int CCaptureEngine::SendColorCorrectionToDevice(uint32_t mode, const double* mat
     if (!m_device.queue.board.Has(capability::ColourCorrection))
         return kNotSupported;
     ColorCorrectionFeature feature;
-    feature.header.id = m_cameraCorrectsColor && (mode & kCorrectionModes) ? kFeatureOn : 0;
     std::ranges::transform(std::span(matrix, 9), feature.coefficients,
                            [](double value) { return uint32_t(int32_t(value * 256)) & 0xFFF; });
-    return SendFeature(m_device.driver, feature);
+    const bool on = m_cameraCorrectsColor && (mode & kCorrectionModes);
+    return m_device.driver.SetFeature(capability::ColourCorrection,
+                                      on ? FeatureHeader::kOn : FeatureHeader::kOff, feature);
 }
 
 int CCaptureEngine::UpdateDeviceColorCorrection()
@@ -309,18 +292,17 @@ int CCaptureEngine::UploadHotPixels(const std::vector<HotPixel>* list)
             chunk.values[2 * i] = part[i].y;
             chunk.values[2 * i + 1] = part[i].x;
         }
-        if (int code = SendFeature(m_device.driver, chunk))
+        if (int code = m_device.driver.SetFeature(capability::HotPixelCorrection, FeatureHeader::kOff, chunk))
             return code;
     }
-    chunk.header.id = kFeatureOn;
     chunk.command = HotPixelChunk::kEnd;
     chunk.total = uint32_t(2 * pixels.size());
-    return SendFeature(m_device.driver, chunk);
+    return m_device.driver.SetFeature(capability::HotPixelCorrection, FeatureHeader::kOn, chunk);
 }
 
 int CCaptureEngine::SetDeviceHotPixelCorrection(bool enable)
 {
-    HotPixelSwitch feature;
-    feature.enable = enable;
-    return SendFeature(m_device.driver, feature);
+    constexpr uint32_t change = 1;
+    const std::array words{uint32_t{enable}, uint32_t{capability::HotPixelCorrection}, 0u}; // state, mask
+    return m_device.driver.SetFeature(kCapabilityGroup, change, words);
 }

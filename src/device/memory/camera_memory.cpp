@@ -24,10 +24,10 @@ enum Command : uint32_t
 
 void Switch(CDriver& driver, bool on)
 {
-    DevFeatureCameraMemory record;
-    record.parameters.command = kSwitch;
-    record.parameters.value = on ? 1 : 2;
-    SendDevFeature(driver, record);
+    DevFeatureCameraMemory order;
+    order.command = kSwitch;
+    order.value = on ? 1 : 2;
+    Check(driver.SetFeature(capability::CameraMemory, 0, order));
 }
 
 class CameraMemoryAccessDisabled : public ICameraMemoryAccessProvider
@@ -191,8 +191,8 @@ void CameraMemoryAccessProvider::Send(uint32_t command, const std::vector<uint32
     DevFeatureCameraMemoryMultiImage request(command);
     for (uint32_t buffer : buffers)
         request.Add(buffer);
-    for (DevFeatureCameraMemory& record : request.records)
-        SendDevFeature(m_driver, record);
+    for (const DevFeatureCameraMemory& record : request.records)
+        Check(m_driver.SetFeature(capability::CameraMemory, 0, record));
 }
 
 // An image leaves the list only after the camera was told: until then it keeps the memory.

@@ -7,22 +7,14 @@
 #include "device/device.h"
 #include "link/features/feature_bits.h"
 
-#include <array>
+#include <bit>
+#include <utility>
 
 using camera::CCamera;
 
 namespace {
 
 constexpr uint32_t kBoardRampImage = 0x80000000;
-
-// Test images of GigE boards; their place is what the camera calls them.
-constexpr std::array<uint32_t, 7> kGigeImages{0x20, 0x40, 0x80, 0x100, 0x8000, 0x400000, 0x800000};
-constexpr uint32_t kAllGigeImages = 0xC081E0;
-
-bool HasFeatureBits(const CDrvQueueMgr& queue)
-{
-    return queue.board.IsUsb3() || queue.board.IsNewGigE();
-}
 
 }
 
@@ -74,7 +66,7 @@ int CSensorBase::GetSupportedTestImageMask(uint32_t* images)
     if (int code = Sensor().GetSupportedTestImages(images); code != kSuccess)
         return code;
     if (m_base.queue.board.Is(board::kGigEKD))
-        *images |= kAllGigeImages;
+        *images |= kGigETestImages;
     return kSuccess;
 }
 
@@ -92,7 +84,7 @@ int CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
     if (m_base.queue.board.IsGigE() && !camera)
         if (int code = SetGigeTestImage(&image); code != kSuccess)
             return code;
-    if (camera || HasFeatureBits(m_base.queue)) {
+    if (camera || m_base.queue.board.HasFeatureBits()) {
         uint32_t own = 0;
         const int code = camera ? camera->GetSupportedTestImages(&own) : GetSupportedTestImageMask(&own);
         if (camera && code != kSuccess)
@@ -124,20 +116,10 @@ int CSensorBase::SetOwnTestImage(uint32_t image, uint32_t value)
 // Takes the image over when it is one of the board's: the sensor's own is then switched off.
 int CSensorBase::SetGigeTestImage(uint32_t* image)
 {
-    struct
-    {
-        uint32_t group = capability::TestImages, on = 0, size = 8, mode = 0, index = 0;
-    } feature;
-    for (uint32_t i = 0; i < kGigeImages.size(); ++i)
-        if (*image == kGigeImages[i]) {
-            if (!IsDeviceFeatureSupported(m_base, *image, 0))
-                return kNotSupported;
-            feature.on = 16;
-            feature.mode = 2;
-            feature.index = i;
-            *image = 0;
-        }
-    return m_base.driver.DeviceIoRequest(request::SetFeature, &feature, sizeof feature);
+    const bool isOfBoard = std::has_single_bit(*image) && (*image & kGigETestImages);
+    if (isOfBoard && !IsDeviceFeatureSupported(m_base, *image, 0))
+        return kNotSupported;
+    return SelectGigETestImage(m_base.driver, isOfBoard ? std::exchange(*image, 0) : 0);
 }
 
 int CSensorBase::GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum)
@@ -149,7 +131,7 @@ int CSensorBase::GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint3
     if (camera) {
         camera->GetSupportedTestImages(&own);
         board = !(own & image);
-    } else if (HasFeatureBits(m_base.queue))
+    } else if (m_base.queue.board.HasFeatureBits())
         board = GetSupportedTestImageMask(&own) == kSuccess && image != 0 && !(own & image);
 
     const int code = board ? GetBoardTestImageRange(image, &lowest, &highest)
@@ -166,11 +148,11 @@ int CSensorBase::GetBoardTestImageRange(uint32_t image, uint32_t* minimum, uint3
     if (!IsDeviceFeatureSupported(m_base, image, 0))
         return kInvalidParameter;
     *minimum = *maximum = 0;
-    if (HasFeatureBits(m_base.queue) && image == kBoardRampImage) {
+    if (m_base.queue.board.HasFeatureBits() && image == kBoardRampImage) {
         *maximum = 7;
         return kSuccess;
     }
-    return HasFeatureBits(m_base.queue) || m_base.queue.board.IsGigE() ? kNotSupported : kFailure;
+    return m_base.queue.board.HasFeatureBits() || m_base.queue.board.IsGigE() ? kNotSupported : kFailure;
 }
 
 // ---- Image formats

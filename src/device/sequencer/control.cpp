@@ -73,17 +73,14 @@ SequencerControl::SequencerControl(CDevice& device) : m_device(device)
 
 void SequencerControl::Send(Command command, uint32_t value)
 {
-    DevFeatureSequencer record;
-    record.parameters = {command, value};
-    SendDevFeature(m_device.driver, record);
+    Check(m_device.driver.SetFeature(capability::Sequencer, 0, DevFeatureSequencer{command, value}));
 }
 
 uint32_t SequencerControl::Ask(Command command)
 {
-    DevFeatureSequencerStatus record;
-    record.parameters = {command, 0};
-    SendDevFeature(m_device.driver, record);
-    return record.parameters.value;
+    DevFeatureSequencerStatus status{command, 0};
+    Check(m_device.driver.GetFeature(capability::Sequencer, status));
+    return status.value;
 }
 
 // ---- modes

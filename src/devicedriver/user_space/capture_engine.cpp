@@ -265,10 +265,4 @@ uint32_t VirtualCaptureEngine::ReadyCount() const
     return static_cast<uint32_t>(m_ready.size());
 }
 
-bool VirtualCaptureEngine::HasEvents() const
-{
-    const Lock lock(m_lock);
-    return !m_events.empty();
-}
-
 }

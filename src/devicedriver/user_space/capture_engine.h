@@ -54,7 +54,6 @@ public:
     uint32_t BufferCount() const;
     uint32_t FreeCount() const;
     uint32_t ReadyCount() const;
-    bool HasEvents() const; // that nobody has taken yet
 
 protected:
     enum EventCode : uint32_t // of events of type 4

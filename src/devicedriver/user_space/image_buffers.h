@@ -21,7 +21,6 @@ public:
     // The image's first line and the trailer lie inside the buffer.
     static bool IsSound(const DriverBufferRecord& memory);
 
-    bool IsNotice() const { return m_memory.image == nullptr; }
     uint32_t Position() const { return m_position; } // in the device layer's table of buffers
     const VyraImageLayout& Layout() const { return *m_memory.layout; }
     uint8_t* Data() const { return Layout().firstLine; }

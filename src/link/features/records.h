@@ -1,73 +1,38 @@
-// Device-feature records: what the library sets and asks in a camera's firmware, one group of features at a
-// time.
+// What the sequencer and the image memory of a camera's firmware are told, as parameters of their features.
 #pragma once
 
-#include "base/errors.h"
-#include "devicedriver/requests.h"
-#include "link/driver.h"
-
 #include <cstdint>
-#include <list>
+#include <vector>
 
-enum class FeatureGroup : uint32_t
+struct DevFeatureSequencer
 {
-    CameraMemory = 0x20000,
-    Sequencer = 0x200000,
-    FixedPatternNoise = 0x400000,
-    LiquidLens = 0x8000000,
+    uint32_t command, value;
 };
+using DevFeatureSequencerStatus = DevFeatureSequencer; // the value is the answer
 
 #pragma pack(push, 1)
 
-// A get request is answered in place: its parameters then hold the firmware's answer.
-template <class Parameters, FeatureGroup Group, request::Code Code>
-struct DevFeature
-{
-    static constexpr request::Code code = Code;
-
-    FeatureGroup group = Group;
-    uint32_t id = 0;
-    uint32_t size = sizeof(Parameters);
-    Parameters parameters{};
-};
-
-template <class Parameters, FeatureGroup Group>
-using DevFeatureSet = DevFeature<Parameters, Group, request::SetFeature>;
-
-template <class Parameters, FeatureGroup Group>
-using DevFeatureGet = DevFeature<Parameters, Group, request::GetFeature>;
-
-struct SequencerParameters
-{
-    uint32_t command;
-    uint32_t value;
-};
-
-struct CameraMemoryParameters
+struct DevFeatureCameraMemory
 {
     static constexpr uint8_t kImages = 32;
 
-    uint32_t command;
-    uint32_t reserved;
+    uint32_t command = 0;
+    uint32_t reserved = 0;
     union
     {
         struct
         {
             uint8_t count;
             uint32_t images[kImages];
-        } list; // first, so that all of it begins as 0
+        } list{};
         uint32_t value;
     };
 };
+static_assert(sizeof(DevFeatureCameraMemory) == 137);
 
 #pragma pack(pop)
 
-using DevFeatureSequencer = DevFeatureSet<SequencerParameters, FeatureGroup::Sequencer>;
-using DevFeatureSequencerStatus = DevFeatureGet<SequencerParameters, FeatureGroup::Sequencer>;
-using DevFeatureCameraMemory = DevFeatureSet<CameraMemoryParameters, FeatureGroup::CameraMemory>;
-static_assert(sizeof(DevFeatureSequencer) == 20 && sizeof(DevFeatureCameraMemory) == 149);
-
-// One camera-memory command for any number of images, in as many records as they need.
+// One command for any number of images, in as many records as they need.
 class DevFeatureCameraMemoryMultiImage
 {
 public:
@@ -75,21 +40,14 @@ public:
 
     void Add(uint32_t image)
     {
-        if (records.empty() || records.back().parameters.list.count == CameraMemoryParameters::kImages)
-            records.emplace_back().parameters.command = m_command;
-        auto& list = records.back().parameters.list;
+        if (records.empty() || records.back().list.count == DevFeatureCameraMemory::kImages)
+            records.emplace_back().command = m_command;
+        auto& list = records.back().list;
         list.images[list.count++] = image;
     }
 
-    std::list<DevFeatureCameraMemory> records;
+    std::vector<DevFeatureCameraMemory> records;
 
 private:
     uint32_t m_command;
 };
-
-// Throws the driver's answer when it is no success.
-template <class Record>
-void SendDevFeature(CDriver& driver, Record& record)
-{
-    Check(driver.DeviceIoRequest(Record::code, &record, sizeof record));
-}
