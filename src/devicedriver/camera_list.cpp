@@ -16,7 +16,7 @@ struct Store
 {
     std::recursive_mutex mutex;
     CameraList cameras;
-    std::function<void(uint32_t event, uint32_t deviceId)> eventHandler;
+    DeviceEventHandler eventHandler;
 };
 
 Store& TheStore()
@@ -174,10 +174,10 @@ CameraList& GetCameraListStore(StoreLock& lock)
     return TheStore().cameras;
 }
 
-void SetDeviceEventHandler(std::function<void(uint32_t event, uint32_t deviceId)> handler)
+DeviceEventHandler SetDeviceEventHandler(DeviceEventHandler handler)
 {
     const StoreLock lock(TheStore().mutex);
-    TheStore().eventHandler = std::move(handler);
+    return std::exchange(TheStore().eventHandler, std::move(handler));
 }
 
 void RefreshCameraList()

@@ -63,8 +63,9 @@ enum class DeviceEvent : uint32_t
 
 // Where the device events go, with their numbers: first those above, each followed by that of the camera's
 // class (0x85 to 0x87 USB, 0x89 to 0x8B GigE). The library sets it before it lists cameras; it is called
-// under the lock of the list.
-void SetDeviceEventHandler(std::function<void(uint32_t event, uint32_t deviceId)> handler);
+// under the lock of the list. Returns the one before.
+using DeviceEventHandler = std::function<void(uint32_t event, uint32_t deviceId)>;
+DeviceEventHandler SetDeviceEventHandler(DeviceEventHandler handler);
 
 // Compares the list with what the drivers report now, tells the differences and takes them over. Entries
 // without a device object are made anew; those with one stay, also when the camera is gone.

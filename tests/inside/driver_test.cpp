@@ -235,26 +235,19 @@ TEST(Capture, LeavesTheBuffersAloneOnceTheCameraIsGone)
     EXPECT_EQ(lastLines(), then);
 }
 
-// Counts the looks that listeners ask for, and keeps what the list told.
+// Looks at the list when listeners ask for it, in place of the library, and keeps what the list told.
 struct Observer
 {
     Observer()
     {
-        SystemDrivers().onDeviceChange = [this] {
-            const std::lock_guard lock(mutex);
-            camera_list::RefreshCameraList();
-            changed.notify_all();
-        };
-        camera_list::SetDeviceEventHandler(
-            [this](uint32_t event, uint32_t device) { events.emplace_back(event, device); });
         camera_list::RefreshCameraList();
         events.clear();
     }
 
     ~Observer()
     {
-        SystemDrivers().onDeviceChange = nullptr;
-        camera_list::SetDeviceEventHandler(nullptr);
+        SystemDrivers().onDeviceChange = onChangeBefore;
+        camera_list::SetDeviceEventHandler(onEventBefore);
     }
 
     bool Await(const std::vector<std::pair<uint32_t, uint32_t>>& expected)
@@ -268,6 +261,13 @@ struct Observer
     std::mutex mutex;
     std::condition_variable changed;
     std::vector<std::pair<uint32_t, uint32_t>> events;
+    const std::function<void()> onChangeBefore = std::exchange(SystemDrivers().onDeviceChange, [this] {
+        const std::lock_guard lock(mutex);
+        camera_list::RefreshCameraList();
+        changed.notify_all();
+    });
+    const camera_list::DeviceEventHandler onEventBefore = camera_list::SetDeviceEventHandler(
+        [this](uint32_t event, uint32_t device) { events.emplace_back(event, device); });
 };
 
 TEST(CameraList, TellsWhatComesAndGoes)
