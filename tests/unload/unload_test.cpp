@@ -3,12 +3,8 @@
 #include "tests/eventually.h"
 #include "tests/process_counts.h"
 #include "tests/test_window.h"
+#include "tests/unload/loaded_library.h"
 
-#include <vyra/vyra.h>
-
-#include <gtest/gtest.h>
-
-#include <dlfcn.h>
 #include <thread>
 
 // What the library never destroys, for the sake of threads that come late, has no owner once it is unloaded.
@@ -35,9 +31,8 @@ TEST_P(UnloadLive, LeavesNoThread)
     sim::Camera& camera = world.Plug({.sensorId = 7});
     std::thread([] {}).join(); // ThreadSanitizer starts a thread of its own with the first one
     const auto threads = CountThreads();
-    void* library = dlopen(VYRA_LIBRARY, RTLD_LAZY | RTLD_LOCAL);
-    ASSERT_NE(library, nullptr) << dlerror();
-#define CALL(name) reinterpret_cast<decltype(&name)>(dlsym(library, #name))
+    void* const library = LoadVyra();
+    ASSERT_NE(library, nullptr);
     uint32_t handle = 0;
     VY_SENSOR_INFO sensor{};
     char* memory = nullptr;
@@ -53,11 +48,10 @@ TEST_P(UnloadLive, LeavesNoThread)
     CALL(vy_SetRenderMode)(handle, VY_RENDER_NORMAL);
     ASSERT_EQ(CALL(vy_SetDisplayMode)(handle, GetParam()), 0);
     ASSERT_EQ(CALL(vy_CaptureVideo)(handle, VY_WAIT), 0);
-#undef CALL
     EXPECT_TRUE(Eventually([&] { return window.PixelAt(50, 50) != 0; }));
 
     EXPECT_EQ(dlclose(library), 0);
-    EXPECT_EQ(dlopen(VYRA_LIBRARY, RTLD_LAZY | RTLD_NOLOAD), nullptr) << "still loaded";
+    EXPECT_FALSE(IsVyraLoaded());
     if (GetParam() != VY_DISPLAY_OPENGL) // graphics drivers stay
         EXPECT_EQ(CountThreads(), threads);
     EXPECT_FALSE(camera.InUse());

@@ -1,14 +1,10 @@
 // Only what shows images needs the X server.
 #include "drivers/sim/sim.h"
+#include "tests/unload/loaded_library.h"
 #include "tests/x_server.h"
-
-#include <vyra/vyra.h>
-
-#include <gtest/gtest.h>
 
 #include <arpa/inet.h>
 #include <atomic>
-#include <dlfcn.h>
 #include <sys/socket.h>
 #include <thread>
 
@@ -56,11 +52,11 @@ TEST(Unload, ACameraThatShowedNothingLeavesTheXServerAlone)
     setenv("DISPLAY", door.Display().c_str(), 1);
     sim::World world;
     world.Plug({.sensorId = 7});
-    void* library = dlopen(VYRA_LIBRARY, RTLD_LAZY | RTLD_LOCAL);
-    ASSERT_NE(library, nullptr) << dlerror();
+    void* const library = LoadVyra();
+    ASSERT_NE(library, nullptr);
     uint32_t handle = 0;
-    EXPECT_EQ(reinterpret_cast<decltype(&vy_InitCamera)>(dlsym(library, "vy_InitCamera"))(&handle, 0), 0);
-    EXPECT_EQ(reinterpret_cast<decltype(&vy_ExitCamera)>(dlsym(library, "vy_ExitCamera"))(handle), 0);
+    EXPECT_EQ(CALL(vy_InitCamera)(&handle, 0), 0);
+    EXPECT_EQ(CALL(vy_ExitCamera)(handle), 0);
     EXPECT_EQ(dlclose(library), 0);
     EXPECT_EQ(door.Guests(), 0);
 }
