@@ -7,6 +7,7 @@
 #include <atomic>
 #include <chrono>
 #include <future>
+#include <iostream>
 #include <mutex>
 #include <sys/wait.h>
 #include <thread>
@@ -90,14 +91,16 @@ protected:
 
 void Begin()
 {
-    dup2(STDERR_FILENO, STDOUT_FILENO); // which the other process shows
     alarm(100);
 }
 
+// Tells its failures on the stream that the other process shows.
 [[noreturn]] void End()
 {
-    std::fflush(stdout);
-    std::_Exit(testing::Test::HasFailure() ? 1 : 0);
+    const testing::TestResult& result = *testing::UnitTest::GetInstance()->current_test_info()->result();
+    for (int i = 0; i < result.total_part_count(); ++i)
+        std::cerr << result.GetTestPartResult(i);
+    std::_Exit(result.Failed() ? 1 : 0);
 }
 
 void AskEachOthersCamera()
@@ -144,14 +147,15 @@ void ShareAMutexWithTheCallback()
     sim::World world;
     const uint32_t camera = OpenLive(world.Plug({.sensorId = 7}));
     std::mutex mutex;
-    std::atomic<int> calls = 0;
+    std::atomic<int> waiting = 0;
     Callback callback(camera, [&] {
-        ++calls;
+        ++waiting;
         const std::lock_guard lock(mutex);
+        --waiting;
     });
     {
         const std::lock_guard lock(mutex);
-        EXPECT_TRUE(Eventually([&] { return calls > 0; }));
+        EXPECT_TRUE(Eventually([&] { return waiting > 0; }));
         double exposure = 2;
         EXPECT_EQ(vy_Exposure(camera, VY_EXPOSURE_SET, &exposure, sizeof exposure), 0);
         EXPECT_NE(vy_SetImagePos(camera, 64, 64), 0);
@@ -162,8 +166,7 @@ void ShareAMutexWithTheCallback()
     EXPECT_NE(images.Take(kLongMs), 0u) << "live images go on by themselves";
     {
         const std::lock_guard lock(mutex);
-        calls = 0;
-        EXPECT_TRUE(Eventually([&] { return calls > 0; }));
+        EXPECT_TRUE(Eventually([&] { return waiting > 0; }));
         EXPECT_NE(vy_SetImagePos(camera, 16, 16), 0);
         EXPECT_EQ(vy_StopLiveVideo(camera, VY_DONT_WAIT), 0);
         EXPECT_EQ(vy_CaptureVideo(camera, VY_GET_LIVE), 0);
