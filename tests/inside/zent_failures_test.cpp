@@ -26,7 +26,12 @@ void ListAndOpen()
     OpenAndClose();
 }
 
-TEST(ZentFailures, LeaveNothingBehind)
+// Each takes its share of the functions.
+constexpr size_t kShares = 8;
+using ZentFailures = testing::TestWithParam<size_t>;
+INSTANTIATE_TEST_SUITE_P(, ZentFailures, testing::Range(size_t{0}, kShares));
+
+TEST_P(ZentFailures, LeaveNothingBehind)
 {
     const platform::TimeLapse noWaiting;
     const sim::World world;
@@ -38,7 +43,10 @@ TEST(ZentFailures, LeaveNothingBehind)
     ListAndOpen();
     sdk.ForgetCalls();
     ListAndOpen();
+    size_t number = 0;
     for (const auto& [function, count] : sdk.Calls()) {
+        if (number++ % kShares != GetParam())
+            continue;
         for (const uint64_t after : {uint64_t{0}, count / 2}) {
             SCOPED_TRACE(function + " after " + std::to_string(after) + " calls");
             sdk.Fail(function, {.after = static_cast<uint32_t>(after)});
