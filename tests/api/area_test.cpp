@@ -24,21 +24,7 @@ struct Area : CameraTest, testing::WithParamInterface<uint16_t>
         camera->Pattern(sim::Ramp);
     }
 
-    template <class Value>
-    int32_t Tell(uint32_t command, Value value)
-    {
-        return vy_AOI(handle, command, &value, sizeof value);
-    }
-
-    template <class Value>
-    Value Ask(uint32_t command)
-    {
-        Value value{};
-        EXPECT_EQ(vy_AOI(handle, command, &value, sizeof value), 0) << "command " << command;
-        return value;
-    }
-
-    VY_RECT Image() { return Ask<VY_RECT>(VY_AOI_GET); }
+    VY_RECT Image() { return Ask<VY_RECT>(vy_AOI, VY_AOI_GET); }
 };
 
 INSTANTIATE_TEST_SUITE_P(Sensors, Area, testing::Values(550, 7));
@@ -46,7 +32,7 @@ INSTANTIATE_TEST_SUITE_P(Sensors, Area, testing::Values(550, 7));
 TEST_P(Area, ComesInTheImage)
 {
     const VY_RECT part{160, 80, 320, 240};
-    ASSERT_EQ(Tell(VY_AOI_SET, part), 0);
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, part), 0);
     EXPECT_EQ(Image(), part);
     EXPECT_EQ(vy_SetImageSize(handle, VY_GET_WIDTH, 0), 320);
     EXPECT_EQ(vy_SetImagePos(handle, VY_GET_Y, 0), 80);
@@ -64,16 +50,16 @@ TEST_P(Area, ChangesInPartsWhileImagesGoOn)
     ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
     ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
     EXPECT_EQ(vy_SetImageSize(handle, 640, 480), 0);
-    EXPECT_EQ(Tell(VY_AOI_SET_POS, VY_PAIR{32, 16}), 0);
+    EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_POS, VY_PAIR{32, 16}), 0);
     EXPECT_EQ(Image(), (VY_RECT{32, 16, 640, 480}));
-    EXPECT_EQ(Tell(VY_AOI_SET_SIZE, VY_PAIR{320, 240}), 0);
+    EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_SIZE, VY_PAIR{320, 240}), 0);
     EXPECT_EQ(vy_SetImagePos(handle, 64, 32), 0);
-    EXPECT_EQ(Tell(VY_AOI_MOVE, VY_PAIR{96, 48}), 0);
+    EXPECT_EQ(Tell(vy_AOI, VY_AOI_MOVE, VY_PAIR{96, 48}), 0);
     EXPECT_EQ(Image(), (VY_RECT{96, 48, 320, 240}));
     EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 1);
 
     camera->ForgetRequests();
-    EXPECT_EQ(Tell(VY_AOI_SET_POS, VY_PAIR{96, 48}), 0);
+    EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_POS, VY_PAIR{96, 48}), 0);
     EXPECT_EQ(vy_SetImageSize(handle, 320, 240), 0);
     for (const sim::Request& request : camera->Requests())
         EXPECT_NE(request.code, 0x2221D4u) << "images were interrupted for the same area";
@@ -83,63 +69,64 @@ TEST_P(Area, RefusesWhatTheSensorCantDoAndKeepsTheOldOne)
 {
     const Memory memory = Allocate(8);
     ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
-    ASSERT_EQ(Tell(VY_AOI_SET, VY_RECT{160, 80, 320, 240}), 0);
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{160, 80, 320, 240}), 0);
     ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
-    EXPECT_NE(Tell(VY_AOI_SET, VY_RECT{0, 0, width + 4, height}), 0);
-    EXPECT_NE(Tell(VY_AOI_SET, VY_RECT{0, 0, 15, 100}), 0);
-    EXPECT_EQ(Tell(VY_AOI_SET_SIZE, VY_PAIR{15, 100}), VY_ERROR_PARAMETER);
-    EXPECT_NE(Tell(VY_AOI_SET_SIZE, VY_PAIR{width + 64, 240}), 0);
+    EXPECT_NE(Tell(vy_AOI, VY_AOI_SET, VY_RECT{0, 0, width + 4, height}), 0);
+    EXPECT_NE(Tell(vy_AOI, VY_AOI_SET, VY_RECT{0, 0, 15, 100}), 0);
+    EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_SIZE, VY_PAIR{15, 100}), VY_ERROR_PARAMETER);
+    EXPECT_NE(Tell(vy_AOI, VY_AOI_SET_SIZE, VY_PAIR{width + 64, 240}), 0);
     EXPECT_NE(vy_SetImageSize(handle, 320, height + 64), 0);
     EXPECT_NE(vy_SetImagePos(handle, width - 64, 0), 0);
     EXPECT_EQ(vy_SetImagePos(handle, -1, 0), VY_ERROR_PARAMETER);
     EXPECT_EQ(Image(), (VY_RECT{160, 80, 320, 240}));
-    EXPECT_EQ(Ask<VY_RECT>(VY_AOI_GET_ORIGINAL), Image());
+    EXPECT_EQ(Ask<VY_RECT>(vy_AOI, VY_AOI_GET_ORIGINAL), Image());
     EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 1) << "images go on";
 }
 
 TEST_P(Area, LimitsCanBeReached)
 {
-    const auto least = Ask<VY_PAIR>(VY_AOI_SIZE_MIN), step = Ask<VY_PAIR>(VY_AOI_SIZE_INC);
-    const auto most = Ask<VY_PAIR>(VY_AOI_SIZE_MAX);
+    const auto least = Ask<VY_PAIR>(vy_AOI, VY_AOI_SIZE_MIN), step = Ask<VY_PAIR>(vy_AOI, VY_AOI_SIZE_INC);
+    const auto most = Ask<VY_PAIR>(vy_AOI, VY_AOI_SIZE_MAX);
     EXPECT_EQ(most.x, width);
     EXPECT_EQ(least.x, vy_SetImageSize(handle, VY_GET_WIDTH_MIN, 0));
-    EXPECT_EQ(Tell(VY_AOI_SET, VY_RECT{0, 0, least.x, least.y}), 0);
-    EXPECT_EQ(Tell(VY_AOI_SET, VY_RECT{0, 0, least.x + step.x, least.y + step.y}), 0);
-    const auto farthest = Ask<VY_PAIR>(VY_AOI_POS_MAX), move = Ask<VY_PAIR>(VY_AOI_POS_INC);
-    EXPECT_EQ(Tell(VY_AOI_SET_POS, farthest), 0);
-    EXPECT_EQ(Tell(VY_AOI_SET_POS, VY_PAIR{farthest.x - move.x, farthest.y - move.y}), 0);
+    EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{0, 0, least.x, least.y}), 0);
+    EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{0, 0, least.x + step.x, least.y + step.y}), 0);
+    const auto farthest = Ask<VY_PAIR>(vy_AOI, VY_AOI_POS_MAX), move = Ask<VY_PAIR>(vy_AOI, VY_AOI_POS_INC);
+    EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_POS, farthest), 0);
+    EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_POS, VY_PAIR{farthest.x - move.x, farthest.y - move.y}), 0);
 }
 
 TEST_P(Area, PositionsCanHoldInMemoryToo)
 {
-    ASSERT_EQ(Tell(VY_AOI_SET, VY_RECT{0, 0, 320, 240}), 0);
-    EXPECT_EQ(Tell(VY_AOI_SET_POS, VY_PAIR{VY_AOI_ABSOLUTE | 96, 48}), 0);
-    EXPECT_EQ(Ask<uint32_t>(VY_AOI_X_ABSOLUTE), uint32_t{VY_AOI_ABSOLUTE});
-    EXPECT_EQ(Ask<uint32_t>(VY_AOI_Y_ABSOLUTE), 0u);
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{0, 0, 320, 240}), 0);
+    EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_POS, VY_PAIR{VY_AOI_ABSOLUTE | 96, 48}), 0);
+    EXPECT_EQ(Ask(vy_AOI, VY_AOI_X_ABSOLUTE), uint32_t{VY_AOI_ABSOLUTE});
+    EXPECT_EQ(Ask(vy_AOI, VY_AOI_Y_ABSOLUTE), 0u);
     EXPECT_EQ(vy_SetImagePos(handle, VY_GET_X_ABSOLUTE, 0), 0x8000);
     EXPECT_EQ(vy_SetImagePos(handle, 64, 0x8000 | 48), 0);
-    EXPECT_EQ(Ask<uint32_t>(VY_AOI_X_ABSOLUTE), 0u);
-    EXPECT_EQ(Ask<uint32_t>(VY_AOI_Y_ABSOLUTE), uint32_t{VY_AOI_ABSOLUTE});
+    EXPECT_EQ(Ask(vy_AOI, VY_AOI_X_ABSOLUTE), 0u);
+    EXPECT_EQ(Ask(vy_AOI, VY_AOI_Y_ABSOLUTE), uint32_t{VY_AOI_ABSOLUTE});
     EXPECT_NE(vy_SetImagePos(handle, VY_AOI_ABSOLUTE | 0x7000, 0), 0);
-    EXPECT_EQ(Ask<uint32_t>(VY_AOI_X_ABSOLUTE), 0u) << "as before what was refused";
-    EXPECT_EQ(Ask<uint32_t>(VY_AOI_Y_ABSOLUTE), uint32_t{VY_AOI_ABSOLUTE});
+    EXPECT_EQ(Ask(vy_AOI, VY_AOI_X_ABSOLUTE), 0u) << "as before what was refused";
+    EXPECT_EQ(Ask(vy_AOI, VY_AOI_Y_ABSOLUTE), uint32_t{VY_AOI_ABSOLUTE});
     EXPECT_EQ(vy_SetImagePos(handle, 0xC00A, 0), 0);
 }
 
 TEST_P(Area, AutomaticFunctionsHaveTheirOwn)
 {
     const VY_RECT part{160, 80, 320, 240};
-    EXPECT_EQ(Tell(VY_AOI_SET_BRIGHTNESS, part), 0);
-    EXPECT_EQ(Ask<VY_RECT>(VY_AOI_GET_BRIGHTNESS), part);
-    EXPECT_EQ(Tell(VY_AOI_SET_BRIGHTNESS, VY_RECT{0, 0, 0, 10}), VY_ERROR_PARAMETER);
-    EXPECT_EQ(Tell(VY_AOI_SET_WB, part), -1) << "raw images are not balanced";
+    EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_BRIGHTNESS, part), 0);
+    EXPECT_EQ(Ask<VY_RECT>(vy_AOI, VY_AOI_GET_BRIGHTNESS), part);
+    EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_BRIGHTNESS, VY_RECT{0, 0, 0, 10}), VY_ERROR_PARAMETER);
+    EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_WB, part), -1) << "raw images are not balanced";
     VY_RECT read{};
     EXPECT_EQ(vy_SetAOI(handle, VY_AREA_GET_BRIGHTNESS, &read.x, &read.y, &read.width, &read.height), 0);
     EXPECT_EQ(read, part);
     EXPECT_EQ(vy_SetAOI(handle, VY_AREA_GET_IMAGE, nullptr, &read.y, &read.width, &read.height),
               VY_ERROR_PARAMETER);
-    ASSERT_EQ(Tell(VY_AOI_SET, VY_RECT{0, 0, 320, 240}), 0);
-    EXPECT_EQ(Ask<VY_RECT>(VY_AOI_GET_BRIGHTNESS), (VY_RECT{0, 0, 320, 240})) << "the whole new image";
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{0, 0, 320, 240}), 0);
+    EXPECT_EQ(Ask<VY_RECT>(vy_AOI, VY_AOI_GET_BRIGHTNESS), (VY_RECT{0, 0, 320, 240}))
+        << "the whole new image";
 }
 
 TEST_P(Area, SeveralAtOnceNeedASensorForIt)
@@ -148,8 +135,8 @@ TEST_P(Area, SeveralAtOnceNeedASensorForIt)
     VY_AOI_LIST list{1, reinterpret_cast<VY_AOI_AREA*>(areas)};
     for (uint32_t command : {VY_AOI_SET_MULTI, VY_AOI_CHECK_MULTI, VY_AOI_GET_MULTI, VY_AOI_MULTI_DEFAULT})
         EXPECT_NE(vy_AOI(handle, command, &list, sizeof list), 0) << command;
-    EXPECT_EQ(Tell(VY_AOI_SET_GRID, VY_AOI_GRID{}), VY_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(Tell(VY_AOI_SET_ROWS, VY_AOI_ROWS{}), VY_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_GRID, VY_AOI_GRID{}), VY_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_ROWS, VY_AOI_ROWS{}), VY_ERROR_NOT_SUPPORTED);
     EXPECT_NE(vy_AOI(handle, VY_AOI_RESET_MULTI, nullptr, 0), 0);
     EXPECT_EQ(Image(), (VY_RECT{0, 0, width, height}));
 }

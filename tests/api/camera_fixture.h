@@ -62,6 +62,19 @@ protected:
         height = int32_t(sensor.height);
     }
 
+    // For functions with a command and a parameter: Ask<double>(vy_Exposure, VY_EXPOSURE_GET).
+    template <class Value = uint32_t>
+    Value Ask(auto function, uint32_t command)
+    {
+        Value value{};
+        EXPECT_EQ(function(handle, command, &value, sizeof value), 0) << "command " << command;
+        return value;
+    }
+    int32_t Tell(auto function, uint32_t command, auto value)
+    {
+        return function(handle, command, &value, sizeof value);
+    }
+
     Memory Allocate(int32_t bits)
     {
         Memory memory{.width = width, .height = height, .bits = bits};

@@ -15,20 +15,6 @@ constexpr int32_t kBadPointer = 123;
 struct Levels : CameraTest
 {
     void SetUp() override { Open(world.Plug({.sensorId = 551})); }
-
-    template <class Function>
-    uint32_t Ask(Function function, uint32_t command)
-    {
-        uint32_t value = 0;
-        EXPECT_EQ(function(handle, command, &value, sizeof value), 0) << "command " << command;
-        return value;
-    }
-
-    template <class Function>
-    int32_t Tell(Function function, uint32_t command, uint32_t value)
-    {
-        return function(handle, command, &value, sizeof value);
-    }
 };
 
 TEST_F(Levels, GainsAreSetEachOrKept)

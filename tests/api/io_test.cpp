@@ -6,32 +6,18 @@ namespace {
 struct Io : CameraTest
 {
     void SetUp() override { Open(world.Plug({.sensorId = 550})); }
-
-    template <class Value>
-    int32_t Tell(uint32_t command, Value value)
-    {
-        return vy_IO(handle, command, &value, sizeof value);
-    }
-
-    template <class Value = uint32_t>
-    Value Ask(uint32_t command)
-    {
-        Value value{};
-        EXPECT_EQ(vy_IO(handle, command, &value, sizeof value), 0) << "command " << command;
-        return value;
-    }
 };
 
 TEST_F(Io, PinsAreInputsOrOutputs)
 {
     EXPECT_EQ(vy_SetIO(handle, VY_GET_IO_PORTS), 3);
-    EXPECT_EQ(Tell(VY_IO_SET_DIRECTION, 2u), 0);
-    EXPECT_EQ(Ask(VY_IO_GET_DIRECTION), 2u);
-    EXPECT_EQ(Tell(VY_IO_SET_DIRECTION, 4u), VY_ERROR_PARAMETER);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_DIRECTION, 2u), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET_DIRECTION), 2u);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_DIRECTION, 4u), VY_ERROR_PARAMETER);
     EXPECT_EQ(vy_SetIOMask(handle, 3), 0);
     EXPECT_EQ(vy_SetIOMask(handle, VY_GET_IO_MASK), 3);
     EXPECT_EQ(vy_SetIO(handle, 1), 0);
-    EXPECT_EQ(Ask(VY_IO_GET), 1u);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 1u);
     EXPECT_EQ(vy_SetIO(handle, VY_GET_IO), 1);
 }
 
@@ -43,14 +29,14 @@ TEST_F(Io, APinIsConfiguredByItself)
     EXPECT_EQ(pin.caps & 3, 3u);
     pin.config = 2;
     pin.state = 1;
-    EXPECT_EQ(Tell(VY_IO_SET_GPIO, pin), 0);
-    EXPECT_EQ(Ask(VY_IO_GET), 2u);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_GPIO, pin), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 2u);
     pin.state = 2;
-    EXPECT_EQ(Tell(VY_IO_SET_GPIO, pin), VY_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_GPIO, pin), VY_ERROR_NOT_SUPPORTED);
     pin.config = 3;
-    EXPECT_EQ(Tell(VY_IO_SET_GPIO, pin), VY_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_GPIO, pin), VY_ERROR_NOT_SUPPORTED);
     pin.gpio = 3;
-    EXPECT_EQ(Tell(VY_IO_SET_GPIO, pin), VY_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_GPIO, pin), VY_ERROR_NOT_SUPPORTED);
 }
 
 TEST_F(Io, LedIsSwitched)
@@ -58,36 +44,36 @@ TEST_F(Io, LedIsSwitched)
     EXPECT_EQ(vy_SetLED(handle, 0), 0);
     EXPECT_EQ(vy_SetLED(handle, VY_GET_LED), 0);
     EXPECT_EQ(vy_IO(handle, VY_IO_TOGGLE_LED, nullptr, 0), 0);
-    EXPECT_EQ(Ask(VY_IO_GET_LED), 1u);
-    EXPECT_EQ(Tell(VY_IO_SET_LED, 7u), VY_ERROR_PARAMETER);
-    EXPECT_EQ(Tell(VY_IO_SET_LED, 3u), VY_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET_LED), 1u);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_LED, 7u), VY_ERROR_PARAMETER);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_LED, 3u), VY_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(vy_SetLED(handle, 3), VY_ERROR_PARAMETER);
 }
 
 TEST_F(Io, FlashFollowsTriggerOrLiveImages)
 {
-    EXPECT_EQ(Tell<uint32_t>(VY_IO_SET_FLASH_MODE, VY_FLASH_TRIGGERED_HIGH), VY_ERROR_TRIGGER_OFF);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_FLASH_MODE, uint32_t{VY_FLASH_TRIGGERED_HIGH}), VY_ERROR_TRIGGER_OFF);
     EXPECT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_LIVE_HIGH), 0);
     EXPECT_EQ(vy_SetFlashStrobe(handle, VY_GET_FLASH), VY_FLASH_LIVE_HIGH);
     ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
     EXPECT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_LIVE_LOW), VY_ERROR_TRIGGER_ON);
-    EXPECT_EQ(Tell<uint32_t>(VY_IO_SET_FLASH_MODE, VY_FLASH_TRIGGERED_LOW), 0);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_FLASH_MODE, uint32_t{VY_FLASH_TRIGGERED_LOW}), 0);
 
-    EXPECT_EQ(Tell<uint32_t>(VY_IO_SET_FLASH_MODE, VY_FLASH_GPIO_1 | VY_FLASH_HIGH), 0);
-    EXPECT_EQ(Tell<uint32_t>(VY_IO_SET_FLASH_MODE, VY_FLASH_GPIO_2 | VY_FLASH_HIGH), 0);
-    EXPECT_EQ(Ask(VY_IO_GET_FLASH_MODE), uint32_t{VY_FLASH_GPIO_1 | VY_FLASH_GPIO_2 | VY_FLASH_HIGH});
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_FLASH_MODE, uint32_t{VY_FLASH_GPIO_1 | VY_FLASH_HIGH}), 0);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_FLASH_MODE, uint32_t{VY_FLASH_GPIO_2 | VY_FLASH_HIGH}), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET_FLASH_MODE), uint32_t{VY_FLASH_GPIO_1 | VY_FLASH_GPIO_2 | VY_FLASH_HIGH});
     EXPECT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_GPIO_3 | VY_FLASH_HIGH), VY_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(Tell(VY_IO_SET_FLASH_MODE, 7u), VY_ERROR_PARAMETER);
-    EXPECT_EQ(Tell(VY_IO_SET_FLASH_MODE, 1015u), VY_ERROR_PARAMETER);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_FLASH_MODE, 7u), VY_ERROR_PARAMETER);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_FLASH_MODE, 1015u), VY_ERROR_PARAMETER);
 }
 
 TEST_F(Io, PinsFlashOnWhenLiveImagesGetATrigger)
 {
     PrepareSmallImages();
-    ASSERT_EQ(Tell<uint32_t>(VY_IO_SET_FLASH_MODE, VY_FLASH_GPIO_1 | VY_FLASH_LIVE_HIGH), 0);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_FLASH_MODE, uint32_t{VY_FLASH_GPIO_1 | VY_FLASH_LIVE_HIGH}), 0);
     ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
     ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
-    EXPECT_EQ(Ask(VY_IO_GET_FLASH_MODE), uint32_t{VY_FLASH_GPIO_1 | VY_FLASH_TRIGGERED_HIGH});
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET_FLASH_MODE), uint32_t{VY_FLASH_GPIO_1 | VY_FLASH_TRIGGERED_HIGH});
 }
 
 TEST_F(Io, FlashHasDelayAndDuration)
@@ -98,13 +84,13 @@ TEST_F(Io, FlashHasDelayAndDuration)
     EXPECT_EQ(vy_SetFlashDelay(handle, 4000001, 0), VY_ERROR_PARAMETER);
     EXPECT_EQ(vy_SetFlashDelay(handle, -9, 0), VY_ERROR_PARAMETER);
     EXPECT_EQ(vy_SetFlashDelay(handle, VY_GET_FLASH_DELAY_MAX, 7), 4000000);
-    EXPECT_EQ(Tell(VY_IO_SET_FLASH, VY_PAIR{200, 3000}), 0);
-    const auto now = Ask<VY_PAIR>(VY_IO_GET_FLASH);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_FLASH, VY_PAIR{200, 3000}), 0);
+    const auto now = Ask<VY_PAIR>(vy_IO, VY_IO_GET_FLASH);
     EXPECT_EQ(now.x, 200);
     EXPECT_EQ(now.y, 3000);
     for (const VY_PAIR wrong : {VY_PAIR{4000001, 40}, {40, 4000001}, {-1, 40}, {40, -1}})
         for (const uint32_t command : {VY_IO_SET_FLASH, VY_IO_SET_FLASH_BLOCK})
-            EXPECT_EQ(Tell(command, wrong), VY_ERROR_PARAMETER) << wrong.x << ", " << wrong.y;
+            EXPECT_EQ(Tell(vy_IO, command, wrong), VY_ERROR_PARAMETER) << wrong.x << ", " << wrong.y;
 
     ASSERT_EQ(vy_SetExposureTime(handle, 10, nullptr), 0);
     uint32_t delay = 7, duration = 7;
@@ -127,15 +113,15 @@ TEST_F(CameraTest, TheFlashMayBeginBeforeASlowSensor)
 
 TEST_F(Io, PulseWidthGoesToPins)
 {
-    const auto most = Ask<VY_POINT>(VY_IO_PWM_MAX);
-    EXPECT_EQ(Tell(VY_IO_SET_PWM, VY_POINT{most.x * 2, 0.5}), VY_ERROR_PARAMETER);
-    EXPECT_EQ(Tell(VY_IO_SET_PWM, VY_POINT{1000, 0.25}), 0);
-    const auto now = Ask<VY_POINT>(VY_IO_GET_PWM);
+    const auto most = Ask<VY_POINT>(vy_IO, VY_IO_PWM_MAX);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_PWM, VY_POINT{most.x * 2, 0.5}), VY_ERROR_PARAMETER);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_PWM, VY_POINT{1000, 0.25}), 0);
+    const auto now = Ask<VY_POINT>(vy_IO, VY_IO_GET_PWM);
     EXPECT_NEAR(now.x, 1000, 1);
     EXPECT_NEAR(now.y, 0.25, 0.01);
-    EXPECT_EQ(Tell(VY_IO_SET_PWM_GPIOS, 2u), 0);
-    EXPECT_EQ(Ask(VY_IO_GET_PWM_GPIOS), 2u);
-    EXPECT_EQ(Tell(VY_IO_SET_PWM_GPIOS, 4u), VY_ERROR_PARAMETER);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_PWM_GPIOS, 2u), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET_PWM_GPIOS), 2u);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_PWM_GPIOS, 4u), VY_ERROR_PARAMETER);
 }
 
 TEST_F(Io, OtherCommandsAreRefused)

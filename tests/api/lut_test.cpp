@@ -23,8 +23,6 @@ struct ToneCurves : CameraTest
         std::filesystem::remove(file);
     }
 
-    int32_t Tell(uint32_t command, uint32_t value) { return vy_LUT(handle, command, &value, sizeof value); }
-
     VY_LUT Preset(uint32_t id)
     {
         VY_LUT_PRESET preset{.preset = id};
@@ -115,7 +113,7 @@ TEST_F(ToneCurves, PiecesHoldOutputsAsTheHeaderTells)
     for (int k = 0; k < 32; ++k)
         negative.points[0][k] = {1 - k / 32.0, 1 - (k + 1) / 32.0};
     ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &negative, sizeof negative), 0);
-    ASSERT_EQ(Tell(VY_LUT_SET_ON, 1), 0);
+    ASSERT_EQ(Tell(vy_LUT, VY_LUT_SET_ON, 1), 0);
     ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
     ASSERT_EQ(vy_SetImageSize(handle, width = 96, height = 16), 0);
     const Memory memory = Allocate(8);
@@ -134,16 +132,16 @@ TEST_F(ToneCurves, ActOnlyWhenTheyAreOnAndChangeSomething)
     lut.points[0][0].x = 1.5; // is cut off
     ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &lut, sizeof lut), 0);
     EXPECT_EQ(Info().place, 0u);
-    EXPECT_EQ(Tell(VY_LUT_SET_MODE, 2), 0);
-    EXPECT_EQ(Tell(VY_LUT_SET_ON, 1), 0);
+    EXPECT_EQ(Tell(vy_LUT, VY_LUT_SET_MODE, 2), 0);
+    EXPECT_EQ(Tell(vy_LUT, VY_LUT_SET_ON, 1), 0);
     EXPECT_EQ(Info().place, 0x220u) << "in the conversion";
     EXPECT_EQ(Current().points[0][0].x, 1);
     uint32_t gamma = 200;
     ASSERT_EQ(vy_Gamma(handle, VY_GAMMA_SET, &gamma, sizeof gamma), 0);
     EXPECT_EQ(Info().place, 0x320u);
     EXPECT_NEAR(Current(VY_LUT_GET_WITH_GAMMA).points[0][15].y, std::sqrt(0.5), 1e-12);
-    EXPECT_EQ(Tell(VY_LUT_SET_MODE, 3), kInvalidParameter);
-    EXPECT_EQ(Tell(3, 0), kInvalidParameter);
+    EXPECT_EQ(Tell(vy_LUT, VY_LUT_SET_MODE, 3), kInvalidParameter);
+    EXPECT_EQ(Tell(vy_LUT, 3, 0), kInvalidParameter);
 
     lut.points[0][4].x = std::nan("");
     EXPECT_EQ(vy_LUT(handle, VY_LUT_SET, &lut, sizeof lut), kInvalidParameter);
@@ -153,10 +151,10 @@ TEST_F(ToneCurves, CanBeSwitchedOffWhereTheyDoNotAct)
 {
     const VY_LUT negative = Preset(1);
     ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, const_cast<VY_LUT*>(&negative), sizeof negative), 0);
-    ASSERT_EQ(Tell(VY_LUT_SET_ON, 1), 0);
+    ASSERT_EQ(Tell(vy_LUT, VY_LUT_SET_ON, 1), 0);
     ASSERT_NE(Info().place, 0u);
     ASSERT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW8), 0);
-    EXPECT_EQ(Tell(VY_LUT_SET_ON, 0), 0);
+    EXPECT_EQ(Tell(vy_LUT, VY_LUT_SET_ON, 0), 0);
     ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
     EXPECT_EQ(Info().place, 0u);
 }
@@ -173,8 +171,8 @@ TEST_F(ToneCurves, NegativeCurveTurnsTheImageRound)
     EXPECT_GT(memory.At(50, 50), 250u);
     VY_LUT lut = Preset(1);
     ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &lut, sizeof lut), 0);
-    ASSERT_EQ(Tell(VY_LUT_SET_MODE, 2), 0);
-    ASSERT_EQ(Tell(VY_LUT_SET_ON, 1), 0);
+    ASSERT_EQ(Tell(vy_LUT, VY_LUT_SET_MODE, 2), 0);
+    ASSERT_EQ(Tell(vy_LUT, VY_LUT_SET_ON, 1), 0);
     ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
     EXPECT_LT(memory.At(50, 50), 5u);
 }
@@ -200,7 +198,7 @@ TEST_F(ToneCurves, GoOnInTheLibraryWhereTheCameraHasNoTable)
 {
     VY_LUT lut = Preset(1);
     ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &lut, sizeof lut), 0);
-    ASSERT_EQ(Tell(VY_LUT_SET_ON, 1), 0);
+    ASSERT_EQ(Tell(vy_LUT, VY_LUT_SET_ON, 1), 0);
     double red[64]{}, green[64]{}, blue[64]{};
     for (const uint32_t entries : {64, 32})
         EXPECT_EQ(vy_SetCameraLUT(handle, VY_CAMERA_LUT_SET, entries, red, green, blue), kNotSupported);

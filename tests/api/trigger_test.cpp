@@ -22,20 +22,6 @@ struct Trigger : CameraTest, testing::WithParamInterface<bool>
         ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
     }
 
-    template <class Function>
-    uint32_t Ask(Function function, uint32_t command)
-    {
-        uint32_t value = 0;
-        EXPECT_EQ(function(handle, command, &value, sizeof value), 0) << "command " << command;
-        return value;
-    }
-
-    template <class Function>
-    int32_t Tell(Function function, uint32_t command, uint32_t value)
-    {
-        return function(handle, command, &value, sizeof value);
-    }
-
     // As the driver does it: an entry in its list of events, and the library is woken to read it.
     void AskForRestart()
     {

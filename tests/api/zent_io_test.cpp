@@ -15,20 +15,6 @@ using namespace std::chrono_literals;
 
 struct ZentIo : OpenZentCamera
 {
-    template <class Value>
-    int32_t Tell(uint32_t command, Value value)
-    {
-        return vy_IO(handle, command, &value, sizeof value);
-    }
-
-    template <class Value = uint32_t>
-    Value Ask(uint32_t command)
-    {
-        Value value{};
-        EXPECT_EQ(vy_IO(handle, command, &value, sizeof value), 0) << "command " << command;
-        return value;
-    }
-
     // How often the outputs have flashed for one image.
     std::vector<uint64_t> Flashes()
     {
@@ -54,7 +40,7 @@ TEST_F(ZentIo, FlashFollowsTheExposure)
     ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_LIVE_LOW | VY_FLASH_GPIO_2), 0);
     EXPECT_EQ(Flashes(), Counts({1, 0, 1}));
     EXPECT_EQ(zent->Integer("LineInverter", "Line1"), 1);
-    ASSERT_EQ(Tell(VY_IO_SET_FLASH_MODE, uint32_t{VY_FLASH_LIVE_HIGH | VY_FLASH_GPIO_1}), 0);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_FLASH_MODE, uint32_t{VY_FLASH_LIVE_HIGH | VY_FLASH_GPIO_1}), 0);
     EXPECT_EQ(Flashes(), Counts({1, 1, 1}));
     EXPECT_EQ(vy_SetFlashDelay(handle, 100, 500), 0);
     EXPECT_EQ(zent->Float("FlashStartDelay"), 100);
@@ -72,21 +58,21 @@ TEST_F(ZentIo, FlashFollowsTheExposure)
 
 TEST_F(ZentIo, PinsAreInputsOrOutputs)
 {
-    EXPECT_EQ(Ask(VY_IO_INPUTS), 3u);
-    EXPECT_EQ(Ask(VY_IO_OUTPUTS), 3u);
-    ASSERT_EQ(Tell(VY_IO_SET_DIRECTION, 2u), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_INPUTS), 3u);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_OUTPUTS), 3u);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_DIRECTION, 2u), 0);
     EXPECT_EQ(zent->Text("LineMode", "Line2"), "Input");
     EXPECT_EQ(zent->Text("LineMode", "Line3"), "Output");
-    EXPECT_EQ(Ask(VY_IO_GET_DIRECTION), 2u);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET_DIRECTION), 2u);
 
-    ASSERT_EQ(Tell(VY_IO_SET, 2u), 0);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET, 2u), 0);
     EXPECT_EQ(zent->Integer("LineStatus", "Line3"), 1);
-    EXPECT_EQ(Ask(VY_IO_GET), 2u);
-    ASSERT_EQ(Tell(VY_IO_SET, 0u), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 2u);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET, 0u), 0);
     EXPECT_EQ(zent->Integer("LineStatus", "Line3"), 0);
 
     zent->SetLine("Line2", true);
-    EXPECT_EQ(Ask(VY_IO_GET), 1u);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 1u);
     EXPECT_EQ(vy_SetExternalTrigger(handle, VY_GET_TRIGGER_INPUT), 0);
     zent->SetLine("Line0", true);
     EXPECT_EQ(vy_SetExternalTrigger(handle, VY_GET_TRIGGER_INPUT), 1);
@@ -109,13 +95,13 @@ TEST_F(ZentIo, APinIsTheTriggerInput)
         return Eventually([&] { return zent->Exposed() > before && !isRunning(); });
     };
     VY_GPIO pin{.gpio = 2, .caps = 0, .config = VY_GPIO_TRIGGER, .state = 0, .r = {}};
-    ASSERT_EQ(Tell(VY_IO_SET_GPIO, pin), 0);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_GPIO, pin), 0);
     EXPECT_TRUE(takesImageOf("Line3"));
     EXPECT_EQ(vy_IO(handle, VY_IO_GET_GPIO, &pin, sizeof pin), 0);
     EXPECT_EQ(pin.config, VY_GPIO_TRIGGER);
 
     pin.config = VY_GPIO_INPUT;
-    ASSERT_EQ(Tell(VY_IO_SET_GPIO, pin), 0);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_GPIO, pin), 0);
     EXPECT_TRUE(takesImageOf("Line0"));
 }
 
@@ -123,10 +109,10 @@ TEST_F(ZentIo, APinIsTheTriggerInput)
 TEST_F(ZentIo, ThePinOfTheTriggerStaysAnInputUntilItGetsAnotherUse)
 {
     VY_GPIO pin{.gpio = 2, .caps = 0, .config = VY_GPIO_TRIGGER, .state = 0, .r = {}};
-    ASSERT_EQ(Tell(VY_IO_SET_GPIO, pin), 0);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_GPIO, pin), 0);
     const std::function<int32_t()> settings[]{
-        [&] { return Tell(VY_IO_SET_DIRECTION, 3u); },
-        [&] { return Tell(VY_IO_SET_PWM_GPIOS, 3u); },
+        [&] { return Tell(vy_IO, VY_IO_SET_DIRECTION, 3u); },
+        [&] { return Tell(vy_IO, VY_IO_SET_PWM_GPIOS, 3u); },
         [&] { return vy_SetFlashStrobe(handle, VY_FLASH_HIGH | VY_FLASH_GPIO_1 | VY_FLASH_GPIO_2); },
     };
     for (const auto& set : settings) {
@@ -135,34 +121,34 @@ TEST_F(ZentIo, ThePinOfTheTriggerStaysAnInputUntilItGetsAnotherUse)
         EXPECT_EQ(zent->Text("LineMode", "Line3"), "Input") << &set - settings;
     }
     pin.config = VY_GPIO_OUTPUT;
-    ASSERT_EQ(Tell(VY_IO_SET_GPIO, pin), 0);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_GPIO, pin), 0);
     EXPECT_EQ(zent->Text("LineMode", "Line3"), "Output");
 }
 
 TEST_F(ZentIo, PulsesGoToOutputs)
 {
-    EXPECT_EQ(Ask(VY_IO_PWM_PORTS), 3u);
-    ASSERT_EQ(Tell(VY_IO_SET_PWM, VY_POINT{2000, 0.29}), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_PWM_PORTS), 3u);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_PWM, VY_POINT{2000, 0.29}), 0);
     EXPECT_EQ(zent->Float("PWMFrequency"), 2000);
     EXPECT_EQ(zent->Integer("PWMDutyCycle"), 29);
-    ASSERT_EQ(Tell(VY_IO_SET_PWM_GPIOS, 0x8001u), 0);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_PWM_GPIOS, 0x8001u), 0);
     EXPECT_EQ(zent->Text("LineSource", "Line1"), "PWM0");
     EXPECT_EQ(zent->Text("LineSource", "Line2"), "PWM0");
     EXPECT_NE(zent->Text("LineSource", "Line3"), "PWM0");
     const auto isHigh = [&] { return zent->Integer("LineStatus", "Line1") == 1; };
     EXPECT_TRUE(Eventually(isHigh));
     EXPECT_TRUE(Eventually([&] { return !isHigh(); }));
-    EXPECT_EQ(Tell(VY_IO_SET_PWM, VY_POINT{1e9, 0.5}), VY_ERROR_PARAMETER);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_PWM, VY_POINT{1e9, 0.5}), VY_ERROR_PARAMETER);
 
-    ASSERT_EQ(Tell(VY_IO_SET_PWM_GPIOS, 2u), 0);
-    EXPECT_EQ(Ask(VY_IO_GET_PWM_GPIOS), 2u);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_PWM_GPIOS, 2u), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET_PWM_GPIOS), 2u);
     EXPECT_EQ(zent->Text("LineSource", "Line1"), "Off");
     EXPECT_EQ(zent->Text("LineSource", "Line2"), "UserOutput2");
     EXPECT_EQ(zent->Text("LineSource", "Line3"), "PWM0");
 
     constexpr const char* file = "vyra_zent_pulses.ini";
     ASSERT_EQ(vy_SaveParameters(handle, file), 0);
-    ASSERT_EQ(Tell(VY_IO_SET_PWM, VY_POINT{500, 0.5}), 0);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_PWM, VY_POINT{500, 0.5}), 0);
     EXPECT_EQ(vy_LoadParameters(handle, file), 0);
     std::remove(file);
     EXPECT_EQ(zent->Float("PWMFrequency"), 2000);
@@ -172,14 +158,14 @@ TEST_F(ZentIo, PulsesGoToOutputs)
 TEST_F(ZentIo, PinsGoFromOneUseToTheNext)
 {
     const auto level = [&](const char* line) { return zent->Integer("LineStatus", line); };
-    const auto use = [&](VY_GPIO pin) { return Tell(VY_IO_SET_GPIO, pin); };
+    const auto use = [&](VY_GPIO pin) { return Tell(vy_IO, VY_IO_SET_GPIO, pin); };
     const auto expectPinsFollow = [&] {
         for (const uint32_t high : {1u, 0u}) {
-            ASSERT_EQ(Tell(VY_IO_SET, high), 0);
+            ASSERT_EQ(Tell(vy_IO, VY_IO_SET, high), 0);
             EXPECT_EQ(level("Line2"), high);
         }
     };
-    ASSERT_EQ(Tell(VY_IO_SET_DIRECTION, 1u), 0);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_DIRECTION, 1u), 0);
     for (const int32_t flash : {VY_FLASH_LIVE_LOW, VY_FLASH_HIGH, VY_FLASH_LOW}) {
         SCOPED_TRACE(flash);
         ASSERT_EQ(vy_SetFlashStrobe(handle, flash | VY_FLASH_GPIO_1), 0);
@@ -202,12 +188,12 @@ TEST_F(ZentIo, PinsGoFromOneUseToTheNext)
 TEST_F(ZentIo, InputsStayInputsWhateverTheyCarriedBefore)
 {
     ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_LIVE_HIGH | VY_FLASH_GPIO_1), 0);
-    ASSERT_EQ(Tell(VY_IO_SET_PWM_GPIOS, 2u), 0);
-    ASSERT_EQ(Tell(VY_IO_SET_FLASH_MODE, uint32_t{VY_FLASH_LIVE_HIGH | VY_FLASH_GPIO_1}), 0);
-    ASSERT_EQ(Ask(VY_IO_GET_DIRECTION), 3u);
-    ASSERT_EQ(Tell(VY_IO_SET_DIRECTION, 0u), 0);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_PWM_GPIOS, 2u), 0);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_FLASH_MODE, uint32_t{VY_FLASH_LIVE_HIGH | VY_FLASH_GPIO_1}), 0);
+    ASSERT_EQ(Ask(vy_IO, VY_IO_GET_DIRECTION), 3u);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_DIRECTION, 0u), 0);
     EXPECT_EQ(Flashes(), std::vector<uint64_t>({1, 0, 0}));
-    EXPECT_EQ(Tell(VY_IO_SET_PWM, VY_POINT{1000, 0.5}), 0);
+    EXPECT_EQ(Tell(vy_IO, VY_IO_SET_PWM, VY_POINT{1000, 0.5}), 0);
     EXPECT_EQ(zent->Text("LineMode", "Line2"), "Input");
     EXPECT_EQ(zent->Text("LineMode", "Line3"), "Input");
 }
@@ -217,8 +203,8 @@ TEST_F(ZentIo, PulsesStayWhereTheyAre)
 {
     constexpr const char* file = "vyra_zent_pins.ini";
     ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_LIVE_HIGH | VY_FLASH_GPIO_2), 0);
-    ASSERT_EQ(Tell(VY_IO_SET_PWM_GPIOS, 0x8001u), 0);
-    ASSERT_EQ(Tell(VY_IO_SET_FLASH_MODE, uint32_t{VY_FLASH_LIVE_HIGH | VY_FLASH_GPIO_2}), 0);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_PWM_GPIOS, 0x8001u), 0);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_FLASH_MODE, uint32_t{VY_FLASH_LIVE_HIGH | VY_FLASH_GPIO_2}), 0);
     const auto expectUses = [&] {
         EXPECT_EQ(zent->Text("LineSource", "Line1"), "PWM0");
         EXPECT_EQ(zent->Text("LineSource", "Line2"), "PWM0");
@@ -231,7 +217,7 @@ TEST_F(ZentIo, PulsesStayWhereTheyAre)
     std::remove(file);
     expectUses();
 
-    ASSERT_EQ(Tell(VY_IO_SET_PWM_GPIOS, 0u), 0);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_PWM_GPIOS, 0u), 0);
     EXPECT_EQ(zent->Text("LineSource", "Line1"), "FlashActive") << "it is still wanted";
     EXPECT_EQ(zent->Text("LineSource", "Line2"), "UserOutput2");
 }

@@ -38,18 +38,12 @@ protected:
 
 TEST_F(BlockCamera, HasSizesForLiveImagesAndForStills)
 {
-    struct
-    {
-        uint32_t size = sizeof(VY_IMAGE_FORMAT), count = 11;
-        uint8_t reserved[16]{};
-        VY_IMAGE_FORMAT formats[11]{};
-    } list;
-    ASSERT_EQ(Ask<uint32_t>(vy_ImageFormat, VY_IMAGE_FORMAT_COUNT), list.count);
-    ASSERT_EQ(vy_ImageFormat(handle, VY_IMAGE_FORMAT_LIST, &list, sizeof list), 0);
+    const std::vector<VY_IMAGE_FORMAT> formats = ImageFormats();
+    EXPECT_EQ(formats.size(), 11u);
     for (const auto& [mode, bit] : {std::pair{VY_TRIGGER_OFF, 0x01u}, {VY_TRIGGER_SOFTWARE, 0x10u}}) {
         ASSERT_EQ(Use(kHd), 0);
         ASSERT_EQ(Trigger(mode), 0);
-        for (const VY_IMAGE_FORMAT& format : list.formats) {
+        for (const VY_IMAGE_FORMAT& format : formats) {
             SCOPED_TRACE(testing::Message() << "trigger " << mode << ", format " << format.id);
             const VY_RECT before = Area();
             const bool isPossible = format.modes & bit;

@@ -25,6 +25,16 @@ struct ClassicChanges : SimulatedCameraTest, testing::WithParamInterface<uint16_
                                                   .tolerance = 7}));
     }
 
+    // With binning and with subsampling, as far as the sensor can halve its image so.
+    void ForEachWayToHalve(const std::function<void(Reduce reduce, int32_t mode)>& test)
+    {
+        for (const Reduce reduce : {vy_SetBinning, vy_SetSubSampling}) {
+            SCOPED_TRACE(reduce == vy_SetBinning ? "binning" : "subsampling");
+            if (const int32_t mode = reduce(handle, VY_GET_BINNING_CAPS) & (VY_BINNING_X2 | VY_BINNING_Y2))
+                test(reduce, mode);
+        }
+    }
+
     void StartAtRate(double rate)
     {
         patience = 500; // 5 s
@@ -109,11 +119,7 @@ TEST_P(ClassicChanges, FailedFactorLeavesTheOneThatItShouldReplace)
 TEST_P(ClassicChanges, FactorOutlivesAReplugAndGoesWithAReset)
 {
     ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = GetParam()}));
-    for (const Reduce reduce : {vy_SetBinning, vy_SetSubSampling}) {
-        const int32_t mode = reduce(handle, VY_GET_BINNING_CAPS) & (VY_BINNING_X2 | VY_BINNING_Y2);
-        if (mode == 0)
-            continue;
-        SCOPED_TRACE(reduce == vy_SetBinning ? "binning" : "subsampling");
+    ForEachWayToHalve([this](Reduce reduce, int32_t mode) {
         ASSERT_EQ(reduce(handle, mode), 0);
         UseSmallArea();
         const VY_RECT area = Area();
@@ -125,7 +131,7 @@ TEST_P(ClassicChanges, FactorOutlivesAReplugAndGoesWithAReset)
         ASSERT_EQ(vy_ResetToDefault(handle), 0);
         EXPECT_EQ(reduce(handle, VY_GET_BINNING), 0);
         ExpectImageAsTold();
-    }
+    });
 }
 
 TEST_P(ClassicChanges, TimesAreThoseThatAreTold)
@@ -179,11 +185,7 @@ using LostFactor = ClassicChanges;
 TEST_P(LostFactor, IsForgottenInAReplug)
 {
     ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = GetParam()}));
-    for (const Reduce reduce : {vy_SetBinning, vy_SetSubSampling}) {
-        const int32_t mode = reduce(handle, VY_GET_BINNING_CAPS) & (VY_BINNING_X2 | VY_BINNING_Y2);
-        if (mode == 0)
-            continue;
-        SCOPED_TRACE(reduce == vy_SetBinning ? "binning" : "subsampling");
+    ForEachWayToHalve([this](Reduce reduce, int32_t mode) {
         ForEachFailingRequest(
             [&] {
                 constexpr uint32_t kAll = 1000000;
@@ -198,7 +200,7 @@ TEST_P(LostFactor, IsForgottenInAReplug)
                 ExpectTimesAsTold();
                 EXPECT_EQ(reduce(handle, VY_BINNING_OFF), 0);
             });
-    }
+    });
 }
 
 INSTANTIATE_TEST_SUITE_P(, LostFactor, testing::Values(48, 9, 7, 1, 3, 18, 20, 22));

@@ -1,8 +1,6 @@
 // What several classic sensors share: image formats, and the board's sequencer.
 #include "tests/inside/simulated_camera.h"
 
-#include <span>
-
 namespace {
 
 class ClassicFormats : public SimulatedCameraTest, public testing::WithParamInterface<uint16_t>
@@ -12,13 +10,7 @@ class ClassicFormats : public SimulatedCameraTest, public testing::WithParamInte
 TEST_P(ClassicFormats, ShowTheirPartOfTheSensor)
 {
     OpenSensor({.sensorId = GetParam(), .board = sim::Board{0x40}});
-    struct
-    {
-        uint32_t entrySize = sizeof(VY_IMAGE_FORMAT), count, reserved[4] = {};
-        VY_IMAGE_FORMAT entries[32] = {};
-    } list{.count = Ask<uint32_t>(vy_ImageFormat, VY_IMAGE_FORMAT_COUNT)};
-    ASSERT_EQ(vy_ImageFormat(handle, VY_IMAGE_FORMAT_LIST, &list, 24 + list.count * list.entrySize), 0);
-    for (const VY_IMAGE_FORMAT& format : std::span(list.entries, list.count)) {
+    for (const VY_IMAGE_FORMAT& format : ImageFormats()) {
         SCOPED_TRACE(format.caption);
         ASSERT_EQ(Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, format.id), 0);
         const VY_RECT area = Area();

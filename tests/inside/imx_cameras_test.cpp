@@ -116,13 +116,7 @@ TEST_F(ImxCamera, EveryImageFormatShowsTheMiddleOfTheSensor)
          {std::pair(k273, kFast), {k273, kCompact}, {k287, kFast}, {k290, kFast}, {k249, kReducesNothing}}) {
         ASSERT_NO_FATAL_FAILURE(Use(id, board));
         const int sensorWidth = width, sensorHeight = height;
-        struct
-        {
-            uint32_t entrySize = sizeof(VY_IMAGE_FORMAT), count, reserved[4] = {};
-            VY_IMAGE_FORMAT entries[32] = {};
-        } list{.count = Ask<uint32_t>(vy_ImageFormat, VY_IMAGE_FORMAT_COUNT)};
-        ASSERT_EQ(vy_ImageFormat(handle, VY_IMAGE_FORMAT_LIST, &list, 24 + list.count * list.entrySize), 0);
-        for (const VY_IMAGE_FORMAT& format : std::span(list.entries, list.count)) {
+        for (const VY_IMAGE_FORMAT& format : ImageFormats()) {
             SCOPED_TRACE(format.caption);
             ASSERT_EQ(Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, format.id), 0);
             const int factor = format.subsampling == 0 ? 1 : format.subsampling == 3 ? 2 : 4;

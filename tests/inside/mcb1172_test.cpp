@@ -66,19 +66,13 @@ protected:
 
 TEST_F(Mcb1172, TakesSmallSizesLiveAndLargeOnesAsStills)
 {
-    struct
-    {
-        uint32_t size = sizeof(VY_IMAGE_FORMAT), count = 18;
-        uint8_t reserved[16]{};
-        VY_IMAGE_FORMAT formats[18]{};
-    } list;
-    ASSERT_EQ(Ask<uint32_t>(vy_ImageFormat, VY_IMAGE_FORMAT_COUNT), list.count);
-    ASSERT_EQ(vy_ImageFormat(handle, VY_IMAGE_FORMAT_LIST, &list, sizeof list), 0);
-    EXPECT_EQ(list.formats[0].width, 288u) << "the smallest comes first";
-    EXPECT_STREQ(list.formats[17].caption, "3264x2448 (8M)");
+    const std::vector<VY_IMAGE_FORMAT> formats = ImageFormats();
+    ASSERT_EQ(formats.size(), 18u);
+    EXPECT_EQ(formats[0].width, 288u) << "the smallest comes first";
+    EXPECT_STREQ(formats[17].caption, "3264x2448 (8M)");
     for (const bool triggered : {false, true}) {
         ASSERT_EQ(Trigger(triggered ? VY_TRIGGER_SOFTWARE : VY_TRIGGER_OFF), 0);
-        for (const VY_IMAGE_FORMAT& format : list.formats) {
+        for (const VY_IMAGE_FORMAT& format : formats) {
             SCOPED_TRACE(testing::Message() << format.caption << (triggered ? " triggered" : ""));
             if (!triggered && format.width * format.height > 1280 * 720) {
                 EXPECT_NE(Use(format.id), 0);

@@ -147,17 +147,9 @@ TEST_F(Micron, ImageFormatsGiveTheirSize)
 {
     for (const uint16_t id : {kM001, kT001, kD131, kM131}) {
         ASSERT_NO_FATAL_FAILURE(Start(id));
-        const auto count = Ask<uint32_t>(vy_ImageFormat, VY_IMAGE_FORMAT_COUNT);
-        struct
-        {
-            uint32_t entrySize = sizeof(VY_IMAGE_FORMAT), count;
-            uint8_t reserved[16]{};
-            VY_IMAGE_FORMAT formats[24];
-        } list{.count = count};
-        ASSERT_GT(count, 15u);
-        ASSERT_EQ(vy_ImageFormat(handle, VY_IMAGE_FORMAT_LIST, &list, 24 + count * sizeof(VY_IMAGE_FORMAT)),
-                  0);
-        for (const VY_IMAGE_FORMAT& format : std::span(list.formats).first(count)) {
+        const std::vector<VY_IMAGE_FORMAT> formats = ImageFormats();
+        EXPECT_GT(formats.size(), 15u);
+        for (const VY_IMAGE_FORMAT& format : formats) {
             SCOPED_TRACE(testing::Message() << "sensor " << id << ": " << format.caption);
             ASSERT_EQ(Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, format.id), 0);
             EXPECT_EQ(Area().width, int(format.width));

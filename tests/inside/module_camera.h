@@ -54,15 +54,9 @@ protected:
 
     void ExpectTheMiddleInEachSize()
     {
-        struct
-        {
-            uint32_t size = sizeof(VY_IMAGE_FORMAT), count = 10;
-            uint8_t reserved[16]{};
-            VY_IMAGE_FORMAT formats[10]{};
-        } list;
-        ASSERT_EQ(Ask<uint32_t>(vy_ImageFormat, VY_IMAGE_FORMAT_COUNT), list.count);
-        ASSERT_EQ(vy_ImageFormat(handle, VY_IMAGE_FORMAT_LIST, &list, sizeof list), 0);
-        for (const VY_IMAGE_FORMAT& format : list.formats) {
+        const std::vector<VY_IMAGE_FORMAT> formats = ImageFormats();
+        EXPECT_EQ(formats.size(), 10u);
+        for (const VY_IMAGE_FORMAT& format : formats) {
             SCOPED_TRACE(format.id);
             ASSERT_EQ(Use(format.id), 0);
             const VY_RECT area = Area();

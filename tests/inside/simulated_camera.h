@@ -118,20 +118,19 @@ protected:
         ASSERT_EQ(again.Take(kPatienceMs), 1u);
     }
 
-    // For functions with a command and a parameter: Ask<double>(vy_Exposure, VY_EXPOSURE_GET).
-    template <class Value>
-    Value Ask(auto function, uint32_t command)
-    {
-        Value value{};
-        EXPECT_EQ(function(handle, command, &value, sizeof value), 0) << "command " << command;
-        return value;
-    }
-    int32_t Tell(auto function, uint32_t command, auto value)
-    {
-        return function(handle, command, &value, sizeof value);
-    }
-
     VY_RECT Area() { return Ask<VY_RECT>(vy_AOI, VY_AOI_GET); }
+
+    std::vector<VY_IMAGE_FORMAT> ImageFormats()
+    {
+        struct
+        {
+            uint32_t entrySize = sizeof(VY_IMAGE_FORMAT), count, reserved[4] = {};
+            VY_IMAGE_FORMAT entries[32] = {};
+        } list{.count = Ask(vy_ImageFormat, VY_IMAGE_FORMAT_COUNT)};
+        const size_t size = offsetof(decltype(list), entries) + list.count * list.entrySize;
+        EXPECT_EQ(vy_ImageFormat(handle, VY_IMAGE_FORMAT_LIST, &list, uint32_t(size)), 0);
+        return {list.entries, list.entries + list.count};
+    }
 
     // About 128 x 64 pixels, or the least that the camera takes, off the middle of the sensor.
     VY_RECT UseSmallArea()
@@ -177,12 +176,8 @@ protected:
 
     Picture InMemory() const
     {
-        const char* const end = memory.address + size_t(memory.pitch) * memory.height;
-        return {memory.width,
-                memory.height,
-                memory.bits,
-                memory.pitch,
-                {end - size_t(memory.pitch) * memory.height, end}};
+        char* const end = memory.address + size_t(memory.pitch) * memory.height;
+        return {memory.width, memory.height, memory.bits, memory.pitch, {memory.address, end}};
     }
 
     virtual void Show(sim::Pattern pattern) { camera->Pattern(pattern); }

@@ -320,15 +320,9 @@ TEST_F(Tb3, TakesEveryImageFormatThatItOffers)
 {
     for (const auto& [id, count] : {std::pair(kColor, 12u), {kWholeOnly, 1u}}) {
         ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = uint16_t(id)}));
-        struct
-        {
-            uint32_t entrySize = sizeof(VY_IMAGE_FORMAT), count = 0, reserved[4]{};
-            VY_IMAGE_FORMAT formats[16]{};
-        } list;
-        list.count = Ask<uint32_t>(vy_ImageFormat, VY_IMAGE_FORMAT_COUNT);
-        ASSERT_EQ(list.count, count);
-        ASSERT_EQ(vy_ImageFormat(handle, VY_IMAGE_FORMAT_LIST, &list, sizeof list), 0);
-        for (const VY_IMAGE_FORMAT& format : std::span(list.formats, count)) {
+        const std::vector<VY_IMAGE_FORMAT> formats = ImageFormats();
+        EXPECT_EQ(formats.size(), count);
+        for (const VY_IMAGE_FORMAT& format : formats) {
             EXPECT_EQ(Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, format.id), 0) << format.caption;
             const Picture picture = Take(sim::Tiles);
             EXPECT_EQ(std::pair(uint32_t(picture.width), uint32_t(picture.height)),
