@@ -69,7 +69,7 @@ LockedCamera::~LockedCamera()
 void AwaitCallback(uint32_t handle)
 {
     if (const std::shared_ptr<CDevice> device = GetLibrary().GetDevice(handle))
-        GetLibrary().AwaitCallback(false, *device);
+        GetLibrary().AwaitCallback(*device);
 }
 
 void LogNumbers(std::initializer_list<int32_t> numbers)

@@ -93,7 +93,7 @@ void CLibrary::StartWorker(const camera_list_entry& entry, Work work)
 
 void CLibrary::TakeOutOfUse(const camera_list_entry& entry)
 {
-    if (LockDeviceToClose(m_ending, entry.ownerHandle)) {
+    if (LockDeviceToClose(entry.ownerHandle, m_ending)) {
         if (const std::shared_ptr<CDevice> device = m_slots[entry.ownerHandle].device) { // else it was closed
             Guarded([&] { HandleRemoved(entry); });
             device->capture.imageCallback.Resume();
@@ -129,7 +129,7 @@ void CLibrary::Reconnect(const camera_list_entry& entry)
 {
     int result = kFailure;
     camera_list_entry opened = entry;
-    if (LockDeviceUnless(m_ending, entry.ownerHandle)) {
+    if (InterruptAndLockDevice(entry.ownerHandle, m_ending)) {
         const std::shared_ptr<CDevice> device = m_slots[entry.ownerHandle].device;
         if (device && device.get() == entry.ownerDevice && device->removed && entry.removed) {
             const std::lock_guard turn(device->board.settingsLock);

@@ -72,7 +72,7 @@ std::shared_ptr<CDevice> CLibrary::LockDevice(uint32_t handle)
     return slot.device;
 }
 
-bool CLibrary::LockDeviceUnless(const std::atomic<bool>& cancelled, uint32_t handle)
+bool CLibrary::InterruptAndLockDevice(uint32_t handle, const std::atomic<bool>& cancelled)
 {
     Slot& slot = m_slots[handle];
     const auto start = Clock::now();
@@ -89,19 +89,19 @@ bool CLibrary::LockDeviceUnless(const std::atomic<bool>& cancelled, uint32_t han
     return locked;
 }
 
-bool CLibrary::LockDeviceToClose(const std::atomic<bool>& cancelled, uint32_t handle)
+bool CLibrary::LockDeviceToClose(uint32_t handle, const std::atomic<bool>& cancelled)
 {
     std::shared_ptr<CDevice> device = GetDevice(handle);
     if (!device)
-        return LockDeviceUnless(cancelled, handle);
+        return InterruptAndLockDevice(handle, cancelled);
     device->capture.imageCallback.Pause();
-    const bool locked = AwaitCallback(cancelled, *device) && LockDeviceUnless(cancelled, handle);
+    const bool locked = AwaitCallback(*device, cancelled) && InterruptAndLockDevice(handle, cancelled);
     if (!locked)
         device->capture.imageCallback.Resume();
     return locked;
 }
 
-bool CLibrary::AwaitCallback(const std::atomic<bool>& cancelled, CDevice& device)
+bool CLibrary::AwaitCallback(CDevice& device, const std::atomic<bool>& cancelled)
 {
     constexpr std::chrono::milliseconds kSlice{20};
     const auto start = Clock::now();

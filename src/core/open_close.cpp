@@ -188,7 +188,7 @@ int CLibrary::ExitBoard(uint32_t handle, bool keepSensor, bool signalRemoval)
     if (const auto open = GetDevice(handle); open && open->queue.IsCaptureThread())
         throw VYIErrorException(kAccessDenied); // a function of the application that would wait for itself
     // Whoever waits for an image gives up.
-    if (!LockDeviceToClose(false, handle))
+    if (!LockDeviceToClose(handle))
         throw VYIErrorException(kMultiplexerBusy);
     std::shared_ptr<CDevice> device = m_slots[handle].device;
     if (!device) {

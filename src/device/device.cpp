@@ -193,7 +193,7 @@ void CDevice::WithCameraLocked(const std::atomic<bool>& cancelled, const std::fu
 {
     const uint32_t handle = events.CameraHandle();
     CLibrary& library = GetLibrary();
-    if (handle == 0 || !library.LockDeviceUnless(cancelled, handle))
+    if (handle == 0 || !library.InterruptAndLockDevice(handle, cancelled))
         return;
     Guarded(work);
     library.UnlockDevice(handle);
