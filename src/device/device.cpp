@@ -33,7 +33,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
 
 // Each part may keep the references that it is given, but not use them before all are there.
 struct CDevice::Parts

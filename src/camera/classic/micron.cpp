@@ -6,8 +6,6 @@
 #include "link/queue.h"
 #include "platform/system.h"
 
-#include <algorithm>
-
 MicronSensor::MicronSensor(uint16_t sensorId, SensorPort& port, const MicronModel& model, uint8_t busAddress)
     : RowTimedSensor(sensorId, port), m_model(model), m_chip(port.bus, busAddress)
 {

@@ -4,8 +4,6 @@
 #include "link/control.h"
 #include "oslib/one_of.h"
 
-#include <algorithm>
-
 namespace {
 
 constexpr uint8_t kTestControl = 0x22, kClockB = 0x3B, kClockA = 0x3F;

@@ -5,7 +5,6 @@
 #include "link/settings_together.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace {
 

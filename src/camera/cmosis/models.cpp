@@ -4,7 +4,6 @@
 #include "camera/truncate.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace camera::cmosis {
 

@@ -5,7 +5,6 @@
 #include "base/sensor_family.h"
 #include "camera/legacy_ccd/start_program.h"
 #include "camera/legacy_ccd/timing_description.h"
-#include "camera/model_name.h"
 #include "img/color_matrix.h"
 
 namespace legacy_ccd {

@@ -10,7 +10,6 @@
 #include "link/event_record.h"
 #include "platform/system.h"
 
-#include <algorithm>
 #include <optional>
 
 using namespace mt9p111;

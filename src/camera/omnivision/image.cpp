@@ -5,8 +5,6 @@
 #include "camera/formats.h"
 #include "camera/omnivision/registers.h"
 
-#include <algorithm>
-
 using namespace camera::omnivision;
 
 namespace camera {

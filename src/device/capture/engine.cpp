@@ -11,7 +11,6 @@
 #include "link/event_record.h"
 #include "link/pool.h"
 #include "link/timing.h"
-#include "oslib/one_of.h"
 #include "renderer/engine.h"
 
 #include "img/pixel_types.h"
@@ -20,7 +19,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cmath>
 
 namespace {
 
