@@ -1,6 +1,7 @@
 // What the camera can do, and the settings of its firmware that are only passed on.
 #include "base/errors.h"
 #include "base/sensor_traits.h"
+#include "img/pixel_types.h"
 #include "link/control.h"
 #include "link/driver_base.h"
 #include "link/queue.h"
@@ -58,7 +59,9 @@ bool CDrvQueueMgr::CanCorrectHotPixels() const
         return false;
     const bool restricted = !TraitsOf(board.sensorId).boardCorrectsRawPixels;
     const uint32_t format = m_geometry->GetPixelTypeIndex();
-    const bool isRaw = IsOneOf(format, {5, 6, 7, 22, 23, 24, 25, 28, 29, 30});
+    const bool isRaw =
+        IsOneOf(format, {img::Raw8, img::Raw10, img::Raw10p32, img::Raw12, img::Raw16, img::BayerRG8,
+                         img::BayerRG10, img::BayerRG10p32, img::BayerRG12, img::BayerRG16});
     return !((board.blockStatus || restricted) && isRaw);
 }
 

@@ -159,23 +159,17 @@ int CDrvQueueMgr::InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xP
 // The raw format of a sensor before any colour mode is set.
 uint32_t CDrvQueueMgr::FirstPixelType(uint8_t colour) const
 {
-    enum : uint32_t
-    {
-        BayerRG8 = 5,
-        Yuv422 = 17,
-        Raw8 = 28,
-        YCbCr422 = 32
-    };
+    constexpr uint32_t yuv422 = 17;
     if (uint32_t sent = 0; board.IsMulticast() && FindPixelTypeIndex(m_pixelTypes, &sent))
         return sent;
     if (colour != 4) {
-        uint32_t first = colour == 2 ? BayerRG8 : Raw8;
+        uint32_t first = colour == 2 ? img::BayerRG8 : img::Raw8;
         CheckDelivered(&first);
         return first;
     }
-    if (IsDelivered(Yuv422))
-        return Yuv422;
-    return IsDelivered(YCbCr422) ? uint32_t{YCbCr422} : 0;
+    if (IsDelivered(yuv422))
+        return yuv422;
+    return IsDelivered(img::YCbCr422) ? uint32_t{img::YCbCr422} : 0;
 }
 
 bool CDrvQueueMgr::IsNetworkCamera() const
@@ -495,19 +489,19 @@ int CDrvQueueMgr::ApplyColorMode(uint32_t mode)
 // What the camera has to send so that the library can make the mode of it.
 uint32_t CDrvQueueMgr::RawPixelType(uint32_t mode, uint32_t converter) const
 {
+    using namespace img;
     struct Row
     {
         uint32_t bits8, bits10, bits12, bits16;
     };
-    constexpr Row bayer{5, 6, 7, 7}, mono{28, 29, 30, 24};
-    constexpr uint32_t jpeg = 21, ycbcr = 32, jpegConverter = 256;
+    constexpr Row bayer{BayerRG8, BayerRG10, BayerRG12, BayerRG12}, mono{Raw8, Raw10, Raw12, Raw16};
 
     if (m_sensor.colour == 4) {
-        if (converter == jpegConverter)
-            return jpeg;
+        if (converter == VY_CONVERTER_JPEG)
+            return Jpeg;
         return mode == VY_CM_SENSOR_RAW8 || mode == VY_CM_MONO8 ? bayer.bits8
                : mode == VY_CM_SENSOR_RAW10                     ? bayer.bits10
-                                                                : ycbcr;
+                                                                : uint32_t{YCbCr422};
     }
     const Row& row = m_sensor.colour == 2 ? bayer : mono;
     switch (img::SourceBits(mode)) {
