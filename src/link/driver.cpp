@@ -25,6 +25,16 @@ uint8_t BusFlags(uint8_t device, uint32_t address, uint16_t sensorId)
     return flags;
 }
 
+RegisterConfigurationBlock BlockOf(uint32_t kind, uint32_t address, uint16_t bytes)
+{
+    RegisterConfigurationBlock block{};
+    block.payload = bytes + 16;
+    block.kind = kind;
+    block.address = address;
+    block.length = bytes;
+    return block;
+}
+
 }
 
 CDriver::CDriver(std::unique_ptr<devicedriver::CDriver> attached) : m_driver(std::move(attached)) {}
@@ -247,11 +257,7 @@ int CDriver::ReadRegisterBlock(uint16_t deviceId, uint32_t kind, uint32_t addres
     if (bytes > RegisterConfigurationBlock::kMaxRead)
         return kInvalidParameter;
 
-    RegisterConfigurationBlock block{};
-    block.payload = bytes + 16;
-    block.kind = kind;
-    block.address = address;
-    block.length = bytes;
+    RegisterConfigurationBlock block = BlockOf(kind, address, bytes);
     if (ReadDeviceConfiguration(deviceId, block) != kSuccess)
         return kFailure;
     std::memcpy(out, block.data, bytes);
@@ -266,11 +272,7 @@ int CDriver::WriteRegisterBlock(uint16_t deviceId, uint32_t kind, uint32_t addre
     if (bytes > RegisterConfigurationBlock::kMaxWrite)
         return kInvalidParameter;
 
-    RegisterConfigurationBlock block{};
-    block.payload = bytes + 16;
-    block.kind = kind;
-    block.address = address;
-    block.length = bytes;
+    RegisterConfigurationBlock block = BlockOf(kind, address, bytes);
     std::memcpy(block.data, data, bytes);
     if (mask)
         std::memcpy(block.data + bytes, mask, bytes);

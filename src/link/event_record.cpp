@@ -53,6 +53,16 @@ std::span<const uint32_t> EventsOf(uint32_t message)
     return row ? std::span(row->events, row->count) : std::span<const uint32_t>{};
 }
 
+// Does the work on a registration; null: there is none of that number.
+int WithLock(std::mutex& mutex, auto* registration, auto work)
+{
+    if (!registration)
+        return kInvalidParameter;
+    std::lock_guard lock(mutex);
+    work(*registration);
+    return kSuccess;
+}
+
 }
 
 void CEventHandler::SetCamera(uint32_t handle, uint32_t deviceId)
@@ -114,12 +124,8 @@ int CEventHandler::InitEvent(int handle, uint32_t event)
         if (adopted.IsEmpty())
             return kInvalidParameter;
     }
-    std::lock_guard lock(m_mutex);
-    Registration* registration = FindEvent(event);
-    if (!registration)
-        return kInvalidParameter;
-    registration->event = std::move(adopted);
-    return kSuccess;
+    return WithLock(m_mutex, FindEvent(event),
+                    [&](Registration& registration) { registration.event = std::move(adopted); });
 }
 
 int CEventHandler::ExitEvent(uint32_t event)
@@ -131,52 +137,32 @@ int CEventHandler::ExitEvent(uint32_t event)
 
 int CEventHandler::EnableEvent(uint32_t event)
 {
-    std::lock_guard lock(m_mutex);
-    Registration* registration = FindEvent(event);
-    if (!registration)
-        return kInvalidParameter;
-    registration->enabled = true;
-    return kSuccess;
+    return WithLock(m_mutex, FindEvent(event),
+                    [&](Registration& registration) { registration.enabled = true; });
 }
 
 int CEventHandler::DisableEvent(uint32_t event)
 {
-    std::lock_guard lock(m_mutex);
-    Registration* registration = FindEvent(event);
-    if (!registration)
-        return kInvalidParameter;
-    registration->enabled = false;
-    return kSuccess;
+    return WithLock(m_mutex, FindEvent(event),
+                    [&](Registration& registration) { registration.enabled = false; });
 }
 
 int CEventHandler::IsEventEnabled(uint32_t* enabled, uint32_t event)
 {
-    std::lock_guard lock(m_mutex);
-    const Registration* registration = FindEvent(event);
-    if (!registration)
-        return kInvalidParameter;
-    *enabled = registration->enabled;
-    return kSuccess;
+    return WithLock(m_mutex, FindEvent(event),
+                    [&](const Registration& registration) { *enabled = registration.enabled; });
 }
 
 int CEventHandler::SetMessageWindow(uint32_t message, uint32_t window)
 {
-    std::lock_guard lock(m_mutex);
-    Registration* registration = FindMessage(message);
-    if (!registration)
-        return kInvalidParameter;
-    registration->window = window;
-    return kSuccess;
+    return WithLock(m_mutex, FindMessage(message),
+                    [&](Registration& registration) { registration.window = window; });
 }
 
 int CEventHandler::IsMessageEnabled(uint32_t* enabled, uint32_t message)
 {
-    std::lock_guard lock(m_mutex);
-    const Registration* registration = FindMessage(message);
-    if (!registration)
-        return kInvalidParameter;
-    *enabled = registration->window != 0;
-    return kSuccess;
+    return WithLock(m_mutex, FindMessage(message),
+                    [&](const Registration& registration) { *enabled = registration.window != 0; });
 }
 
 void CEventHandler::SetEventManager(std::shared_ptr<event_mgr::Event_manager> manager)
