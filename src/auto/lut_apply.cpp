@@ -104,12 +104,12 @@ ConverterKind ConverterOf(CDrvQueueMgr& queue, uint32_t colorMode)
     return selected != 0 ? LibraryConverts : UnknownConverter;
 }
 
-struct LutHalf
+struct LutFeatureRecord
 {
     uint32_t command = 0;
     uint16_t values[3][64]{};
 };
-static_assert(sizeof(LutHalf) == 388);
+static_assert(sizeof(LutFeatureRecord) == 388);
 
 }
 
@@ -254,7 +254,7 @@ int CLut::WriteHardwareLut(uint32_t flags)
 
     const bool gammaOnly = m_mode == kCameraLutMode && !(m_state.place & WithCurve);
     const LutTable& table = gammaOnly ? m_gammaTable : m_combined;
-    LutHalf halves[2];
+    LutFeatureRecord halves[2];
     int16_t red[128];
     bool straight = true, userDiffers = false;
     for (size_t channel = 0; channel < 3; ++channel)
@@ -294,5 +294,5 @@ int CLut::SendSwitchOffRecord()
 {
     if (!m_device->queue.board.Has(capability::LookupTable))
         return kFailure;
-    return m_device->driver.SetFeature(capability::LookupTable, FeatureHeader::kOff, LutHalf());
+    return m_device->driver.SetFeature(capability::LookupTable, FeatureHeader::kOff, LutFeatureRecord());
 }
