@@ -669,6 +669,31 @@ TEST_F(ImxCamera, AGlobalStartLeavesTheWholeExposureToTheFlash)
     }
 }
 
+TEST_F(ImxCamera, ATriggeredGlobalStartKeepsToItsExposuresAndComesBackWithThem)
+{
+    for (const uint16_t id : {k178, k290}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SHUTTER, VY_FEATURE_GLOBAL_START), 0);
+        const auto exposure = [&] { return Ask<double>(vy_Exposure, VY_EXPOSURE_GET); };
+        const double before = exposure(), light = Brightness();
+        EXPECT_LE(before, Ask<VY_RANGE_D>(vy_Exposure, VY_EXPOSURE_RANGE).max + 0.001);
+        Replug();
+        EXPECT_NEAR(exposure(), before, 0.001);
+        EXPECT_NEAR(Brightness(), light, 1);
+    }
+}
+
+TEST_F(ImxCamera, LineScanAndTheTriggersLevelExcludeEachOther)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k290));
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER, 1), 0);
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), VY_ERROR_NOT_SUPPORTED);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER, 0), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+    EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER, 1), VY_ERROR_NOT_SUPPORTED);
+}
+
 TEST_F(ImxCamera, TheOtherShutterModeArmsTheTriggerAnewWithEachExposure)
 {
     ASSERT_NO_FATAL_FAILURE(Use(k178));

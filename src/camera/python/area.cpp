@@ -202,8 +202,7 @@ void CCameraOnSemiPython::SetMergeMode(uint32_t mode)
 {
     CheckRange(mode, 0, LineScan::kHighestMode, 1);
     const bool on = mode != LineScan::kOff;
-    const bool isPossible = HasLineScan() && !m_set.blackReference && !m_set.hdr && !m_set.levelTrigger;
-    Require(!on || isPossible, kNotSupported);
+    Require(!on || (HasLineScan() && !m_set.blackReference && !m_set.hdr), kNotSupported);
     WhileStopped([&] {
         ChangeGeometry([&] {
             Area& aoi = m_set.aoi;

@@ -304,14 +304,12 @@ int CSensorBase::FollowDeviceClock()
 
 // ---- Merging: several triggers or lines make one image
 
+// Some cameras have it without telling the capability.
 bool CSensorBase::IsLevelTriggered()
 {
-    if (!camera)
-        return false;
-    uint32_t features = 0, on = 0;
-    return camera->DeviceFeature(VY_DEVICE_FEATURE_CAPS, &features, sizeof features) == kSuccess &&
-           (features & feature::LevelTrigger) &&
-           camera->DeviceFeature(VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER, &on, sizeof on) == kSuccess && on;
+    uint32_t on = 0;
+    return camera && camera->DeviceFeature(VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER, &on, sizeof on) == kSuccess &&
+           on;
 }
 
 bool CSensorBase::IsLevelTriggerPossible()

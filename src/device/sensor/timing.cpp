@@ -327,6 +327,9 @@ int CSensorBase::SetGlobalShutter(uint32_t on)
     if (result != kSuccess)
         return result;
     settings.globalShutter = on;
+    // Triggered, the rows that start together have less time in a frame.
+    if (camera && settings.triggerMode == 1 && ApplyExposureAndTrigger(settings.exposure, 0) == -1.0)
+        return kFailure;
     return classic->facts.shutterDelaysReadout ? UpdateCaptureWord() : kSuccess;
 }
 
