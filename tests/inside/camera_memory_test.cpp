@@ -3,38 +3,16 @@
 #include "base/errors.h"
 #include "link/driver.h"
 #include "link/features/records.h"
+#include "tests/inside/recording_driver.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <functional>
+#include <span>
 #include <vector>
 
 namespace {
-
-// Records what is sent to the camera; a refusal is answered once.
-struct RecordingDriver : devicedriver::CDriver
-{
-    explicit RecordingDriver(std::vector<DevFeatureCameraMemory>& records) : sent(records) {}
-    NtStatus Open() override { return 0; }
-    NtStatus Close() override { return 0; }
-    bool IsOpen() override { return true; }
-    NtStatus IoControl(uint32_t code, void* buffer, uint32_t size, uint32_t*, uint32_t*) override
-    {
-        if (code != request::SetFeature)
-            return 0;
-        EXPECT_EQ(size, sizeof(FeatureHeader) + sizeof(DevFeatureCameraMemory));
-        std::memcpy(&sent.emplace_back(), static_cast<FeatureHeader*>(buffer) + 1, sizeof sent.back());
-        return 0;
-    }
-    NtStatus RegisterRemoteEvent(devicedriver::IRemoteEvent**, uint32_t, uint32_t, uint32_t,
-                                 uint32_t) override
-    {
-        return 0;
-    }
-    NtStatus UnregisterRemoteEvent(devicedriver::IRemoteEvent**, uint32_t) override { return 0; }
-
-    std::vector<DevFeatureCameraMemory>& sent;
-};
 
 struct StoredImages : testing::Test
 {
@@ -47,8 +25,18 @@ struct StoredImages : testing::Test
 
     int CodeOf(auto work) { return Guarded(work); }
 
+    NtStatus Keep(uint32_t code, std::span<uint8_t> buffer)
+    {
+        if (code != request::SetFeature)
+            return 0;
+        EXPECT_EQ(buffer.size(), sizeof(FeatureHeader) + sizeof(DevFeatureCameraMemory));
+        std::memcpy(&sent.emplace_back(), buffer.data() + sizeof(FeatureHeader), sizeof sent.back());
+        return 0;
+    }
+
     std::vector<DevFeatureCameraMemory> sent;
-    CDriver driver{std::make_unique<RecordingDriver>(sent)};
+    std::vector<RecordedRequest> log;
+    CDriver driver{std::make_unique<RecordingDriver>(log, std::bind_front(&StoredImages::Keep, this))};
     uint32_t notified = 0;
     std::shared_ptr<ICameraMemoryAccessProvider> memory =
         CreateCameraMemoryAccess(true, 1, driver, [this] { ++notified; });
