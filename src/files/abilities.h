@@ -4,6 +4,7 @@
 #include "auto/auto_controls.h"
 #include "base/errors.h"
 #include "camera/feature_bits.h"
+#include "device/device.h"
 #include "device/sensor/sensor_base.h"
 
 #include <cstdint>
@@ -25,6 +26,15 @@ enum FocusAbility : uint32_t // answer to VY_FOCUS_CAPS
     FocusLensTime = 0x400,
     FocusHysteresis = 0x800,
 };
+
+// The answer to VY_DEVICE_FEATURE_CAPS. At a slow port, some cameras have line scan without telling so.
+inline uint32_t FeaturesOf(CDevice& device)
+{
+    uint32_t features = 0;
+    if (device.DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, sizeof features) != kSuccess)
+        features = 0;
+    return device.sensor.AreAreasMerged() ? features | feature::Merge : features;
+}
 
 // Commands of camera modules: CSensorBase::Focus and the like.
 using Function = int (CSensorBase::*)(uint32_t, void*, uint32_t);

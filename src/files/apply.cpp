@@ -163,10 +163,14 @@ const ParameterApplier::Step ParameterApplier::kSteps[] = {
 };
 
 ParameterApplier::ParameterApplier(CDevice& device, const Record& record)
-    : m_device(device), m_sensor(device.sensor), m_record(record), m_features(Ask(VY_DEVICE_FEATURE_CAPS))
+    : m_device(device), m_sensor(device.sensor), m_record(record), m_features(FeaturesOf(device))
 {
     if (m_sensor->GetSensorAutoSupport(&m_automaticFunctions) != kSuccess)
         m_automaticFunctions = 0;
+    uint32_t merge = 0;
+    if (Get(&Record::VerticalAoiMergeMode).value_or(0) != 0 &&
+        device.DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MERGE, &merge, sizeof merge) == kSuccess)
+        m_features |= feature::Merge; // told or not
 }
 
 int ParameterApplier::Run()

@@ -1,8 +1,8 @@
 #include "files/feature_values.h"
 
 #include "base/errors.h"
-#include "camera/feature_bits.h"
 #include "device/device.h"
+#include "files/abilities.h"
 #include "files/parameter_record.h"
 
 #include <algorithm>
@@ -50,8 +50,7 @@ constexpr FeatureValue kValues[] = {
 
 void AskForAll(CDevice& device, CameraParameterRecord& record, uint32_t FeatureValue::*question, bool mark)
 {
-    uint32_t capabilities = 0;
-    device.DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &capabilities, sizeof capabilities);
+    const uint32_t capabilities = parameters::FeaturesOf(device);
     for (const FeatureValue& value : kValues) {
         const bool isThere = value.capability == 0 || capabilities & value.capability;
         uint32_t answer = 0;

@@ -150,8 +150,7 @@ struct Abilities
     {
         CSensorBase& sensor = device.sensor;
         constexpr uint32_t kSize = sizeof(uint32_t);
-        if (device.DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, kSize) != kSuccess)
-            features = 0;
+        features = FeaturesOf(device);
         if (sensor->GetSensorAutoSupport(&automatic) != kSuccess)
             automatic = 0;
         uint32_t isOn = 0; // some don't tell that they have it

@@ -392,6 +392,27 @@ TEST_F(ImxCamera, LineScanStacksOneBandToAnImageTallerThanTheSensor)
     }
 }
 
+TEST_F(ImxCamera, LineScanComesBackAtASlowPort)
+{
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "camera.ini";
+    for (const uint16_t id : {k250, k264, k273}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id, sim::SlowBoard(0x60)));
+        ASSERT_EQ(SetArea({64, 0, 256, 64}), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_POS, 300), 0);
+        const auto rows = [](int y) { return 300 + y % 2; };
+        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        ASSERT_EQ(SetArea({64, 0, 256, 64}), 0);
+        EXPECT_TRUE(Shows(From(64), From(0)));
+        ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        EXPECT_TRUE(Shows(From(64), rows));
+        Replug();
+        EXPECT_TRUE(Shows(From(64), rows));
+    }
+}
+
 TEST_F(ImxCamera, LineScanHasNoLongExposure)
 {
     for (const uint16_t id : kOneOfEachDesign) {

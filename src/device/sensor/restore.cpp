@@ -257,7 +257,7 @@ void CSensorBase::SaveFeatures(Kept& kept)
     if (kept.features & feature::MultiExposure)
         SaveMultiExposure(kept);
 
-    kept.merge = kept.features & feature::Merge ? features.Ask(VY_DEVICE_FEATURE_GET_MERGE) : 0;
+    kept.merge = features.Ask(VY_DEVICE_FEATURE_GET_MERGE); // some have it without telling its capability
     if (kept.merge) {
         kept.mergedBands = {.position = features.Ask(VY_DEVICE_FEATURE_GET_MERGE_POS),
                             .height = features.Ask(VY_DEVICE_FEATURE_GET_MERGE_HEIGHT),
