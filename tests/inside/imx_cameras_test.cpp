@@ -314,6 +314,15 @@ TEST_F(ImxCamera, TheSensorBinsAndSubsamplesUpToItsFarthestCorner)
     }
 }
 
+TEST_F(ImxCamera, TheFarthestCornerCanBeBinnedThoughColumnsAreLeftOver)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k265, kGige)); // 2056 columns are 512 of four, and two more
+    ASSERT_EQ(SetArea({1032, 772, 1024, 770}), 0);
+    ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_X4), 0);
+    EXPECT_EQ(Area().width, 256);
+    EXPECT_TRUE(Shows([](int x) { return 4 * (256 + x); }, [](int y) { return 772 + y; }));
+}
+
 TEST_F(ImxCamera, TellsTheRowsThatBinningHasLeft)
 {
     ASSERT_NO_FATAL_FAILURE(Use(k250));

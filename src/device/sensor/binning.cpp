@@ -223,8 +223,9 @@ Rect CSensorBase::BinnedArea(uint32_t binning)
     uint32_t height =
         std::max(RoundDown(Rescale(old.height(), oldY, newY), GetAoiHeightInc()), GetAoiHeightMin(0, 0));
     const uint32_t even = Rescale(old.x0, oldX, newX) & ~1u;
-    const uint32_t left =
-        camera ? even : RoundDown(even, GetAoiPosXInc()); // a camera's is rounded when applied
+    // A camera's is rounded when applied, but here where the last columns don't make up a step.
+    const bool fits = even + width <= RoundDown(Rescale(geometry.maxWidth, oldX, newX), 4);
+    const uint32_t left = camera && fits ? even : RoundDown(even, GetAoiPosXInc());
     const uint32_t top = Rescale(old.y0, oldY, newY) & ~1u;
     if (IsCcdSensor()) // a mono one takes odd heights, but the greatest is even
         height = std::min(height, RoundDown(classic->facts.height / newY, 2) - top);
