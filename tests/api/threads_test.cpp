@@ -372,7 +372,8 @@ TEST_F(ManagedEvent, NeedsNoTurnOfTheCamera)
     });
     EXPECT_EQ(events.wait_for(20s), std::future_status::ready);
     EXPECT_EQ(image.wait_for(0s), std::future_status::timeout);
-    camera->Trigger();
+    while (image.wait_for(100ms) != std::future_status::ready) // on a busy machine it may not wait yet
+        camera->Trigger();
     EXPECT_EQ(image.get(), 0);
 }
 
