@@ -107,6 +107,20 @@ TEST_P(EachSonyIcx, BinningAddsRowsAndSubsamplingLeavesThemOut)
         }
 }
 
+TEST_F(SonyIcx, SubsampledRowsKeepTheRateThatTheyWereTold)
+{
+    constexpr sim::Board kBoard = sim::Board{0x80}.With(sim::capability::Subsampling);
+    constexpr double kLineMs = 0.12;
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = kIcx205, .board = kBoard}));
+    ASSERT_EQ(vy_SetSubSampling(handle, VY_BINNING_Y4), 0);
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{0, 136, 320, 120}), 0);
+    const double shortest = camera->Programmed()->periodMs;
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_NEAR(camera->Programmed()->periodMs, shortest, kLineMs / 10);
+    ASSERT_EQ(vy_SetFrameRate(handle, 10, nullptr), 0);
+    EXPECT_NEAR(camera->Programmed()->periodMs, 100, kLineMs);
+}
+
 // The firmware makes another frame for a trigger than it does running free.
 TEST_P(EachSonyIcx, TriggeredImagesGetTheirExposure)
 {

@@ -74,9 +74,10 @@ double CCCDTiming::ApplyFrameRate(double fps, int clock, bool noFlush)
     const TimeRange range = GetFrameTimeRange(clock);
     fps = std::max(std::min(std::isnan(fps) ? 1000 : fps, 1 / range.minimum), 1 / range.maximum);
 
-    const double stretch = clock * 1e6 / fps / GetReadoutClocks();
+    const double clocks = clock * 1e6 / fps, stretch = clocks / GetReadoutClocks();
     const int most = GetMaxVdLines() - m_state.frameLines;
-    const int wanted = static_cast<int>(camera::ToU32((stretch - 1) * m_state.frameLines + kRounding));
+    const int wanted =
+        static_cast<int>(camera::ToU32((clocks - GetReadoutClocks()) / LineLength() + kRounding));
     int extension = stretch > kMostFrames ? most : std::max(wanted, m_description.minimumVdExtension);
     const bool tooLong = extension > most;
     if (tooLong)
