@@ -4,6 +4,7 @@
 #include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/digital_io.h"
+#include "device/sensor/kept_settings.h"
 #include "files/apply.h"
 
 #include <algorithm>
@@ -397,14 +398,11 @@ void ParameterApplier::SetShutter()
         SetBlackLevel();
 }
 
-// It takes no exposure, but keeps the former one, which may be longer than its shorter frames.
 void ParameterApplier::StartLineScan() const
 {
     if (!HasSavedExposure()) {
-        constexpr double kRoom = 1.1;
         Send(VY_DEVICE_FEATURE_SET_LINE_SCAN, 0);
-        m_sensor.ApplyTiming(1000 / (m_record.Exposure * kRoom));
-        SetExposure();
+        ExposeForLineScan(m_sensor, m_record.Exposure);
     }
     Send(VY_DEVICE_FEATURE_SET_LINE_SCAN, feature::LineScan);
     Send(VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW, m_record.LinescanNumber);

@@ -275,6 +275,17 @@ TEST_P(BothE2v, ScansASingleRow)
     ExpectRows(Area().y, 64);
 }
 
+TEST_P(BothE2v, KeepsTheExposureOfALineScanWithShorterFrames)
+{
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_LINE_SCAN, VY_FEATURE_LINE_SCAN), 0);
+    UseSmallArea();
+    const sim::Output before = camera->Programmed().value();
+    ASSERT_GT(before.exposureMs, before.periodMs);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_NEAR(camera->Programmed()->exposureMs, before.exposureMs, 0.001);
+    EXPECT_NEAR(camera->Programmed()->periodMs, before.periodMs, 0.001);
+}
+
 TEST_P(BothE2v, ComesBackBinnedAtAClockThatOnlyBinningAllows)
 {
     Start(GetParam().id, kUsb2);

@@ -36,6 +36,7 @@ struct CSensorBase::Kept
     uint32_t longExposure = 0;
     double longExposureRate = 0; // the highest, 0: no limit
     bool keepsRate = false;      // when its limits move
+    double lineScanRate = 0;     // 0: no line scan
     VY_SENSOR_SCALER scaler{};
     std::optional<double> zoom;         // ends with a new area
     std::array<uint32_t, 4> autoArea{}; // x, y, width, height of the sensor's automatic functions
@@ -60,6 +61,15 @@ inline void RenewTiming(CSensorBase& sensor)
     if (const double fps = sensor.GetFrameRate(); fps > 0)
         sensor.settings.frameRate = fps;
     RenewExposure(sensor);
+}
+
+// Line scan takes no exposure, but keeps the former one, which may be longer than its shorter frames. The
+// rate has to be set after it.
+inline void ExposeForLineScan(CSensorBase& sensor, double ms)
+{
+    constexpr double kRoom = 1.1;
+    sensor.ApplyTiming(1000 / (ms * kRoom));
+    sensor.ApplyExposureAndTrigger(ms, 0);
 }
 
 // The camera has heard of the setting and doesn't take it; another attempt would end the same way.

@@ -252,8 +252,10 @@ void CSensorBase::SaveFeatures(Kept& kept)
     save(kFeatures, kept.values);
     if (features.Ask(VY_DEVICE_FEATURE_GET_LOG_MODE) == feature::kLogModeManual)
         save(kManualLogFeatures, kept.values);
-    if (!camera && features.Ask(VY_DEVICE_FEATURE_GET_LINE_SCAN))
+    if (!camera && features.Ask(VY_DEVICE_FEATURE_GET_LINE_SCAN)) {
         save(kLineScanFeatures, kept.values);
+        kept.lineScanRate = GetFrameRate();
+    }
     if (kept.features & feature::MultiExposure)
         SaveMultiExposure(kept);
 
@@ -533,8 +535,12 @@ void CSensorBase::RestoreFeatures(const Kept& kept)
         Check(Sensor().SetTestImage(*kept.testImage, 0));
 
     m_base.queue.RestoreTriggerPrescalers();
+    if (kept.lineScanRate > 0)
+        ExposeForLineScan(*this, kept.exposure);
     for (const auto& [set, value] : kept.values)
         CheckSupported(features.Try(set, value));
+    if (kept.lineScanRate > 0)
+        ApplyTiming(kept.lineScanRate);
     if (kept.keepsRate)
         features.Tell(VY_DEVICE_FEATURE_SET_KEEP_RATE, 1);
 }
