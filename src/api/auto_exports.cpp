@@ -98,6 +98,8 @@ std::optional<int> BrightnessCommand(CDevice& device, int32_t command, const Num
     const auto ask = [&](auto question, double ofLibrary) {
         return isBySensor() ? numbers.Ask(sensor, question) : numbers.Out(ofLibrary);
     };
+    // The library's control takes a limit also where that of the sensor has none.
+    const auto unlessItHasNone = [](int code) { return code == kNotSupported ? int{kSuccess} : code; };
     uint32_t minimum = 0, maximum = 0;
     int32_t lowest = 0, highest = 0;
     int code = kSuccess;
@@ -114,13 +116,13 @@ std::optional<int> BrightnessCommand(CDevice& device, int32_t command, const Num
         return ask(&CSensorBase::GetAutoReferenceDefault, 128);
     case VY_AUTO_SET_GAIN_MAX:
         if (hasSensor(SensorGain | SensorBoth))
-            code = sensor.SetSensorAutoGainMax(numbers.Word());
+            code = unlessItHasNone(sensor.SetSensorAutoGainMax(numbers.Word()));
         return control.SetMaximum(kGain, numbers.In()) == kSuccess ? code : int{kFailure};
     case VY_AUTO_GET_GAIN_MAX:
         return ask(&CSensorBase::GetSensorAutoGainMax, control.GetMaximum(kGain));
     case VY_AUTO_SET_EXPOSURE_MAX:
         if (hasSensor(SensorExposure | SensorBoth))
-            code = sensor.SetSensorAutoExposureMax(numbers.In());
+            code = unlessItHasNone(sensor.SetSensorAutoExposureMax(numbers.In()));
         return control.SetMaximum(kExposure, numbers.In()) == kSuccess ? code : int{kFailure};
     case VY_AUTO_GET_EXPOSURE_MAX:
         return ask(&CSensorBase::GetSensorAutoExposureMax, control.GetMaximum(kExposure));

@@ -106,6 +106,20 @@ TEST_F(Mt9j001, KeepsTheLeastWidthWhateverMadeTheImageSmaller)
     EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = 2 * area.x, .top = area.y, .factorX = 2}));
 }
 
+TEST_F(Mt9j001, TakesAllFormatsWhateverMadeTheImageSmaller)
+{
+    constexpr VY_RECT kArea{8, 6, 2740, 1974}, kWholeSensor{0, 0, 3840, 2748};
+    Start(kMono);
+    for (const auto reduce : {vy_SetBinning, vy_SetSubSampling}) {
+        ASSERT_EQ(SetArea(kArea), 0);
+        ASSERT_EQ(reduce(handle, VY_BINNING_X4 | VY_BINNING_Y4), 0);
+        ASSERT_EQ(reduce(handle, VY_BINNING_OFF), 0);
+    }
+    ASSERT_EQ(SetArea(kWholeSensor), 0);
+    for (const uint32_t format : {4u, 8u})
+        EXPECT_EQ(Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, format), 0) << format;
+}
+
 // For a global shutter the board closes it row by row, and has to know how long they take.
 TEST_F(Mt9j001, TellsTheBoardHowLongItsRowsTake)
 {

@@ -51,6 +51,15 @@ TEST_P(SerialHeads, LeaveNoExposureToTheLibrary)
     EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_EXPOSURE, &on, nullptr), VY_ERROR_NOT_SUPPORTED);
 }
 
+TEST_P(SerialHeads, LeaveTheGreatestGainToTheLibrary)
+{
+    double most = 50;
+    EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_GAIN_MAX, &most, nullptr), 0);
+    ASSERT_EQ(SetAutoGain(0), 0);
+    EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_GET_GAIN_MAX, &(most = 0), nullptr), 0);
+    EXPECT_EQ(most, 50);
+}
+
 TEST_P(SerialHeads, KeepTheGainThatTheyHaveChosen)
 {
     const double reached = Brightness(32);

@@ -491,10 +491,11 @@ int CSensorBase::FollowScaler(double factor, uint32_t width, uint32_t height)
     geometry.scaler = factor;
     UpdateMaxImageSize();
     const uint32_t widthStep = GetAoiWidthInc(), heightStep = GetAoiHeightInc();
-    const uint32_t left = RoundDown(std::min(static_cast<uint32_t>(geometry.x / geometry.FactorX()),
-                                             Difference(geometry.maxWidth, width)),
-                                    4);
-    const uint32_t top = RoundDown(static_cast<uint32_t>(geometry.y / geometry.FactorY()), 2);
+    const auto place = [](double set, uint32_t most) { return std::min(static_cast<uint32_t>(set), most); };
+    const uint32_t left =
+        RoundDown(place(geometry.x / geometry.FactorX(), Difference(geometry.maxWidth, width)), 4);
+    const uint32_t top =
+        RoundDown(place(geometry.y / geometry.FactorY(), Difference(geometry.maxHeight, height)), 2);
     geometry.image =
         Area(RoundDown(left, GetAoiPosXInc()), RoundDown(top, GetAoiPosYInc()),
              RoundDown(width, widthStep ? widthStep : 4), RoundDown(height, heightStep ? heightStep : 2));
