@@ -247,7 +247,7 @@ public:
     std::atomic<uint32_t> mirror = 0; // what the conversion turns: left-right 0x80, up-down 8
     uint32_t sensorBinning = 0, sensorSubsampling = 0; // modes that the sensor does itself
     std::atomic<uint32_t> rawStart = 0;                // pixels to skip at the start of the raw data
-    uint32_t embeddedLines = 0;                        // that the sensor adds while it merges two areas
+    std::atomic<uint32_t> embeddedLines = 0;           // that the sensor adds while it merges two areas
     // Capture
     std::atomic<uint32_t> colorMode = 1;
     std::atomic<bool> packsTenBits = false; // the camera sends three samples of 10 bits in 32

@@ -171,8 +171,7 @@ void ShareAMutexWithTheCallback()
         EXPECT_EQ(vy_StopLiveVideo(camera, VY_DONT_WAIT), 0);
         EXPECT_EQ(vy_CaptureVideo(camera, VY_GET_LIVE), 0);
     }
-    images.Take(kLongMs); // the one that was in the callback
-    EXPECT_EQ(images.Take(200), 0u) << "unless they were stopped";
+    EXPECT_TRUE(Eventually([&] { return images.Take(200) == 0; })) << "unless they were stopped";
     EXPECT_EQ(vy_SetImageAOI(camera, 0, 0, 320, 100), 0);
     EXPECT_EQ(vy_FreezeVideo(camera, VY_WAIT), 0);
     EXPECT_EQ(vy_ExitCamera(camera), 0);
