@@ -8,6 +8,7 @@
 #include "files/parameter_record.h"
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 
 // The steps, in groups as in the files that begin with apply_. Their order matters: what starts the sensor
@@ -139,6 +140,7 @@ private:
     void SetLineAreaPair() const;
     void SetLineAreaList() const;
     void PlaceArea(const Rect& before) const;
+    void InRawMode(const std::function<void()>& set) const;
     double SetSavedFrameRate(double rate) const; // answers the rate reached
     void SetExposure() const;
     bool HasSavedExposure() const;

@@ -8,6 +8,7 @@
 #include "files/apply.h"
 #include "files/device_support.h"
 #include "files/parameter_file.h"
+#include "img/color_mode_groups.h"
 #include "img/pixel_types.h"
 #include "renderer/engine.h"
 
@@ -228,7 +229,24 @@ void ParameterApplier::PlaceAreaAgain()
 {
     Rect now;
     m_device.queue.GetSensorGeometry(&now);
-    PlaceArea(now);
+    const uint32_t least = m_sensor.GetAoiHeightMin(m_sensor.GetSubsamplingMode(), m_sensor.GetBinningMode());
+    const auto height = Get(&Record::Height);
+    if (height && *height < static_cast<int32_t>(least))
+        InRawMode([&] { PlaceArea(now); });
+    else
+        PlaceArea(now);
+}
+
+// For what colour cameras take in these modes only, but keep in the others.
+void ParameterApplier::InRawMode(const std::function<void()>& set) const
+{
+    const uint32_t mode = m_device.queue.colorMode;
+    const bool changes = m_device.IsColorCamera() && !camera::IsSensorRawMode(mode);
+    if (changes)
+        m_device.SetColorMode(VY_CM_SENSOR_RAW8, 1);
+    set();
+    if (changes)
+        m_device.SetColorMode(static_cast<int32_t>(mode), 1);
 }
 
 void ParameterApplier::SetLongExposure()

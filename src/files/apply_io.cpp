@@ -457,7 +457,8 @@ void ParameterApplier::SetKneepoints()
     const auto mode = Get(&Record::KneepointHdrMode);
     if (!mode || m_sensor->GetHdrMode(&current) != kSuccess)
         return;
-    m_sensor.EnableHdr(*mode);
+    if (m_sensor.EnableHdr(*mode) != kSuccess)
+        InRawMode([&] { m_sensor.EnableHdr(*mode); });
     VY_KNEEPOINTS points{};
     const auto add = [&](double time, double level) {
         if (time > 0 || level > 0)

@@ -53,6 +53,27 @@ TEST_F(SavedSettings, HoldKneePoints)
     }
 }
 
+// They are switched on in a raw mode, and stay on in others.
+TEST_F(SavedSettings, HoldKneePointsInAConvertedColorMode)
+{
+    ASSERT_NO_FATAL_FAILURE(Start(kPython500Color));
+    UseSmallArea();
+    ASSERT_EQ(vy_SetFrameRate(handle, 10, nullptr), 0);
+    ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, 60.0), 0);
+    ASSERT_EQ(vy_SetHardwareGain(handle, 50, VY_KEEP, VY_KEEP, VY_KEEP), 0);
+    const VY_KNEEPOINTS knees{1, 0, {{90, 60}}};
+    ASSERT_EQ(vy_SetHdrKneepoints(handle, &knees, sizeof knees), 0);
+    const auto brightness = [&] { return Take(sim::Wall(200, 200, 200), VY_CM_SENSOR_RAW8).Mean(); };
+    const double plain = brightness();
+    ASSERT_EQ(vy_EnableHdr(handle, 1), 0);
+    const double held = brightness();
+    ASSERT_LT(held, plain - 20);
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGR12_UNPACKED), 0);
+    ASSERT_NO_FATAL_FAILURE(SaveResetAndLoad());
+    EXPECT_EQ(vy_SetColorMode(handle, VY_GET_COLOR_MODE), VY_CM_BGR12_UNPACKED);
+    EXPECT_NEAR(brightness(), held, 1);
+}
+
 // Line scan and knee points come after the times in a file, and change them.
 TEST_F(SavedSettings, HoldTheTimesOfSpecialReadouts)
 {
@@ -84,12 +105,22 @@ TEST_F(SavedSettings, HoldTheTimesOfSpecialReadouts)
 
 TEST_F(SavedSettings, HoldAnAreaThatOnlyRawModesAllow)
 {
-    ASSERT_NO_FATAL_FAILURE(Start(577));
-    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW8), 0);
-    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{128, 64, 256, 2}), 0);
-    ASSERT_NO_FATAL_FAILURE(SaveResetAndLoad());
-    EXPECT_EQ(Area().height, 2);
-    EXPECT_TRUE(ShowsTiles(Take(sim::Tiles, VY_CM_SENSOR_RAW8), {.left = 128, .top = 64, .tolerance = 0}));
+    constexpr std::pair<uint16_t, int32_t> cases[]{{577, VY_CM_SENSOR_RAW8},
+                                                   {577, VY_CM_BGR8_PACKED},
+                                                   {559, VY_CM_BGR8_PACKED},
+                                                   {105, VY_CM_BGR8_PACKED}};
+    for (const auto& [sensorId, laterMode] : cases) {
+        SCOPED_TRACE(sensorId);
+        ASSERT_NO_FATAL_FAILURE(Start(sensorId));
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW8), 0);
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{128, 64, 256, 2}), 0);
+        ASSERT_EQ(vy_SetColorMode(handle, laterMode), 0);
+        ASSERT_NO_FATAL_FAILURE(SaveResetAndLoad());
+        EXPECT_EQ(vy_SetColorMode(handle, VY_GET_COLOR_MODE), laterMode);
+        EXPECT_EQ(Area().height, 2);
+        EXPECT_TRUE(
+            ShowsTiles(Take(sim::Tiles, VY_CM_SENSOR_RAW8), {.left = 128, .top = 64, .tolerance = 0}));
+    }
 }
 
 // There is no place for them in a file; one area of their size would show something else.
