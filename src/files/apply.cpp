@@ -159,6 +159,7 @@ const ParameterApplier::Step ParameterApplier::kSteps[] = {
     &ParameterApplier::SetGpioUses,
     &ParameterApplier::SetKneepoints,
     &ParameterApplier::KeepTiming,
+    &ParameterApplier::SetFlashTimes, // which follow each exposure that is set
     &ParameterApplier::TriggerModule,
 };
 

@@ -66,6 +66,7 @@ private:
     // ---- inputs, outputs, lens and special features
     void SetTrigger();
     void SetFlash();
+    void SetFlashTimes();
     void SetSkipFrames();
     void SetPwm();
     void SetGpios();

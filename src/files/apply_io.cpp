@@ -54,6 +54,10 @@ void ParameterApplier::SetTrigger()
 void ParameterApplier::SetFlash()
 {
     With(&Record::FlashStrobe, [&](uint32_t mode) { m_sensor.SetIoMode(mode << 16); });
+}
+
+void ParameterApplier::SetFlashTimes()
+{
     const auto newDelay = Get(&Record::FlashDelay), newDuration = Get(&Record::FlashDuration);
     if (newDelay || newDuration) {
         uint32_t delay = 0, duration = 0, offset = 0;

@@ -298,6 +298,16 @@ TEST_P(BothE2v, ComesBackBinnedAtAClockThatOnlyBinningAllows)
     EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = 80, .top = 48, .factorX = 2, .factorY = 2}));
 }
 
+TEST_P(BothE2v, ComesBackBinnedAndScaled)
+{
+    ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
+    ASSERT_EQ(vy_SetSensorScaler(handle, 1, 1.5), 0);
+    ASSERT_EQ(SetArea({40, 24, 240, 160}), 0);
+    const Picture before = Take(sim::Tiles);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(Take(sim::Tiles), before);
+}
+
 // ---- Levels
 
 TEST_P(BothE2v, HasGainBoostGammaBlackLevelAndTestImages)

@@ -65,6 +65,16 @@ TEST_F(Mt9p001, TakesTheClocksThatItsBoardCarries)
     }
 }
 
+// While it is closed, the board has a slower one.
+TEST_F(Mt9p001, HasItsFixedClockAgainWhenItIsOpenedAgain)
+{
+    Start(kFixedClock);
+    const double bright = Brightness(250);
+    Close();
+    Open(*camera);
+    EXPECT_NEAR(Brightness(250), bright, 1);
+}
+
 TEST_F(Mt9p001, HasTwoGenerationsOfAmplifiers)
 {
     Start(kNewerColor);

@@ -54,6 +54,35 @@ TEST_F(Return, AtAnotherPortOffersAndKeepsWhatThatCarries)
     }
 }
 
+// ---- Flash
+
+// It follows a new exposure, but not the one that comes back.
+TEST_F(Return, AndFilesKeepFlashTimesThatWereSetAfterTheExposure)
+{
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "flash.ini";
+    for (const uint16_t id : {45, 551}) {
+        SCOPED_TRACE(id);
+        OpenSensor({.sensorId = id});
+        UseSmallArea();
+        ASSERT_EQ(Tell(vy_IO, VY_IO_SET_FLASH_AUTO, 1u), 0);
+        ASSERT_EQ(vy_SetFlashDelay(handle, 300, 2000), 0);
+        const auto expectTimes = [&] {
+            const auto times = Ask<VY_PAIR>(vy_IO, VY_IO_GET_FLASH);
+            EXPECT_EQ(times.x, 300);
+            EXPECT_EQ(times.y, 2000);
+        };
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        expectTimes();
+        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        expectTimes();
+        ASSERT_EQ(Expose(5), 0);
+        EXPECT_NE(Ask<VY_PAIR>(vy_IO, VY_IO_GET_FLASH).y, 2000);
+    }
+}
+
 // ---- Areas
 
 TEST_F(Return, AutomaticFunctionsLookAtTheSameAreas)

@@ -151,6 +151,8 @@ int MT9P001::InitSensor(uint32_t keep)
           ShutterDelay, Restart, RowSize, HorizontalBlanking})
         if (code == kSuccess)
             code = ReadKept(address);
+    if (code == kSuccess && HasFixedClock()) // the board may still have the clock of an earlier standby
+        code = ClassicSensor::ApplyPixelClock(kFixedClock, 0);
     if (code == kSuccess && m_device.queue.board.extended)
         code = m_chip.Modify(PixelClockControl, 0, 0x8000);
     return code;

@@ -232,12 +232,12 @@ int E2vSensor::SetScaler(uint32_t mode, double factor)
     });
 }
 
-// The border that it needs changes window and line, and so the frame rate, which is put back.
+// The border that it needs changes window and line, and so the times, which are put back.
 int E2vSensor::SetHotPixelMode(uint32_t on)
 {
     if (m_correctsDefects == (on != 0))
         return kSuccess;
-    const double rate = FrameRate();
+    const double rate = FrameRate(), exposure = ExposureMs();
     const auto apply = [&](bool corrects) {
         m_registers.Switch(Readout, DefectCorrection, corrects);
         m_correctsDefects = corrects;
@@ -246,6 +246,7 @@ int E2vSensor::SetHotPixelMode(uint32_t on)
         else
             WriteArea(m_area);
         WriteFrameRate(rate);
+        WriteExposure(exposure);
     };
     const CaptureHold hold(m_queue);
     const int code = Guarded([&] { apply(on != 0); });

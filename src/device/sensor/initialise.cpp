@@ -146,6 +146,10 @@ int CSensorBase::Restart(uint32_t mode)
             Check(SetBlackLevel(before.blackLevelMode, before.blackLevelOffset));
     });
     m_isRestoring = false;
+    const bool hasNewTimes = settings.pixelClock != before.pixelClock ||
+                             settings.exposure != before.exposure; // as on a slower link
+    if (result == kSuccess && settings.flashFollowsExposure && hasNewTimes)
+        FollowExposureWithFlash();
     if (result != kSuccess && !IsRefusal(result)) {
         settings = before;
         m_unrestored = std::move(wanted);
@@ -422,6 +426,11 @@ void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
             first = kHalvedByOv5640;
         else if (reduced)
             Check(GetWholeSensor(&first));
+        if (reduced && kept.scaler.inc != 0 &&
+            !facts.readsMoreToScale) { // the whole sensor has no room in it
+            Check(classic->SetScaler(0, 1));
+            geometry.scaler = 1;
+        }
         Check(ApplyAoi(first, 0));
         if (m_isBinningUnsure && !kept.binning)
             Check(ApplyBinning(0, 1));

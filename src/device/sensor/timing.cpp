@@ -223,7 +223,7 @@ double CSensorBase::ApplyExposureAndTrigger(double ms, uint32_t keep)
         if (!known || UpdateCaptureWord() != kSuccess)
             reached = -1.0;
     }
-    if (settings.flashFollowsExposure)
+    if (settings.flashFollowsExposure && !m_isRestoring)
         FollowExposureWithFlash();
     return reached;
 }
