@@ -140,6 +140,7 @@ private:
     bool IsBrightnessBySensor() const;
     void SetLineAreaPair() const;
     void SetLineAreaList() const;
+    bool ChooseHalvedSize() const;
     void PlaceArea(const Rect& before) const;
     void InRawMode(const std::function<void()>& set) const;
     double SetSavedFrameRate(double rate) const; // answers the rate reached

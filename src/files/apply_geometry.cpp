@@ -183,13 +183,15 @@ void ParameterApplier::SetArea()
 {
     Rect before;
     m_device.queue.GetSensorGeometry(&before);
-    With(&Record::Binning, [&](uint32_t mode) {
-        if (m_sensor.classic->facts.binsWithArea)
-            StoreModuleBinning(m_device, mode);
-        else
-            m_sensor.ApplyBinning(mode, 0);
-    });
-    With(&Record::Subsampling, [&](uint32_t mode) { m_sensor.ApplySubsampling(mode, 0); });
+    if (!ChooseHalvedSize()) {
+        With(&Record::Binning, [&](uint32_t mode) {
+            if (m_sensor.classic->facts.binsWithArea)
+                StoreModuleBinning(m_device, mode);
+            else
+                m_sensor.ApplyBinning(mode, 0);
+        });
+        With(&Record::Subsampling, [&](uint32_t mode) { m_sensor.ApplySubsampling(mode, 0); });
+    }
     const auto scalerMode = Get(&Record::ScalerMode);
     const auto scalerFactor = Get(&Record::ScalerFactor);
     if (scalerMode && scalerFactor)
@@ -198,6 +200,20 @@ void ParameterApplier::SetArea()
     PlaceArea(before);
     if (m_sensor.IsNotBlockCamera())
         ApplyTriggerModeFromRecord(m_device, m_record);
+}
+
+// Where sizes are fixed, some have half of the pixels by themselves. Else only one of them can be halved.
+bool ParameterApplier::ChooseHalvedSize() const
+{
+    constexpr Rect kCanBeHalved{0, 0, 1279, 959};
+    const auto binning = Get(&Record::Binning), subsampling = Get(&Record::Subsampling);
+    if (!m_sensor.Traits().hasFixedSizes || !binning || !subsampling)
+        return false;
+    const bool isHalvedItself = *binning != 0 && *subsampling != 0;
+    const auto width = static_cast<uint32_t>(m_record.Width), height = static_cast<uint32_t>(m_record.Height);
+    const int code = isHalvedItself ? ShowFixedSize(m_device, {0, 0, width - 1, height - 1}, 0, *subsampling)
+                                    : ShowFixedSize(m_device, kCanBeHalved, 0, 0);
+    return isHalvedItself && code == kSuccess;
 }
 
 // What the record doesn't tell comes from the area that there was.

@@ -27,6 +27,8 @@ namespace {
 constexpr uint32_t kHorizontalModes = 0x2AAA;
 constexpr uint32_t kVerticalModes = 0x1555;
 
+}
+
 // What the image was reduced by before ends: it would also limit the size.
 int ShowFixedSize(CDevice& device, const Rect& area, uint32_t binning, uint32_t subsampling)
 {
@@ -56,6 +58,8 @@ int ShowFixedSize(CDevice& device, const Rect& area, uint32_t binning, uint32_t 
     }
     return code;
 }
+
+namespace {
 
 // Where there is no size of twice the width and height, it stays when a reduction ends.
 int KeepSizeIfNeeded(CDevice& device, uint32_t mode, int code)

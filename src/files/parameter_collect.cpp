@@ -57,6 +57,11 @@ void CollectGeometry(CDevice& device, Record& r)
     r.StartYAbsolute = device.engine.aoiYAbsolute;
     r.Binning = GetStoredBinning(sensor);
     r.Subsampling = sensor.GetSubsamplingMode();
+    // A size that has half of the pixels without being reduced. Nobody can set both.
+    uint32_t halved = 0;
+    if (sensor.Traits().hasFixedSizes && r.Binning == 0 && r.Subsampling == 0 &&
+        sensor->GetSubsampling(&halved) == kSuccess)
+        r.Binning = r.Subsampling = halved;
     VY_SENSOR_SCALER scaler{};
     if (sensor.GetSensorScalerInfo(&scaler, sizeof scaler) == kSuccess) {
         r.ScalerMode = scaler.mode;

@@ -100,6 +100,41 @@ TEST_F(OmniVisionModule, IsTwiceAsFastWithHalfOfItsPixels)
     }
 }
 
+TEST_F(OmniVisionModule, IsAsFastWithAFile)
+{
+    const struct
+    {
+        const char* name;
+        uint32_t format;
+        int32_t (*reduce)(uint32_t, int32_t);
+    } cases[]{
+        {"a size of half of the pixels", kFastVga, nullptr},
+        {"the other", kFastWvga, nullptr},
+        {"binned", k1280x960, vy_SetBinning},
+        {"subsampled", k1280x960, vy_SetSubSampling},
+        {"all pixels", kVga, nullptr},
+    };
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "fast.ini";
+    for (const auto& [name, format, reduce] : cases) {
+        SCOPED_TRACE(name);
+        ASSERT_EQ(Use(format), 0);
+        if (reduce)
+            ASSERT_EQ(reduce(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
+        const double rate = HighestRate();
+        const int32_t width = Area().width;
+        ASSERT_EQ(vy_SetFrameRate(handle, rate, nullptr), 0);
+        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        ASSERT_EQ(Use(format == kFastVga ? kVga : kFastVga), 0);
+        ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        EXPECT_EQ(Area().width, width);
+        EXPECT_NEAR(1000 / camera->Programmed()->periodMs, rate, 0.01);
+        if (reduce)
+            EXPECT_EQ(reduce(handle, VY_GET_BINNING), VY_BINNING_X2 | VY_BINNING_Y2);
+        EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+    }
+}
+
 TEST_F(OmniVisionModule, TellsTheTimingOfEachOfItsModes)
 {
     double off = 0;
@@ -305,12 +340,22 @@ TEST_F(OmniVisionModule, KeepsTheImageSharp)
     ASSERT_EQ(TellFocus(VY_FOCUS_ONCE), 0);
     EXPECT_TRUE(Eventually(isSharp(0.7))) << camera->LensPosition();
 
-    // A position of one's own ends it.
+    // A position of one's own ends it for good.
     ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET, 120u), 0);
-    ASSERT_EQ(TellFocus(VY_FOCUS_AUTO_OFF), 0);
-    const uint32_t before = camera->Delivered();
-    EXPECT_TRUE(Eventually([&] { return camera->Delivered() > before + 5; }));
-    EXPECT_EQ(Focus(VY_FOCUS_GET), 120u);
+    EXPECT_EQ(Focus(VY_FOCUS_GET_AUTO), 0u);
+    const auto expectToStay = [&](const char* after) {
+        const uint32_t before = camera->Delivered();
+        EXPECT_TRUE(Eventually([&] { return camera->Delivered() > before + 12; })) << after;
+        EXPECT_EQ(Focus(VY_FOCUS_GET), 120u) << after;
+    };
+    expectToStay("the search");
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    expectToStay("the cable was out");
+    ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    ASSERT_EQ(Use(kHd), 0);
+    Prepare();
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    expectToStay("another size");
     ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
 }
 

@@ -65,6 +65,7 @@ void CCameraOmniOV5640::FocusCommand(uint32_t command, const CommandBuffer& buff
     case VY_FOCUS_SET:
         CheckRange(buffer.In(), Lens::kNearest, Lens::kFarthest, 1);
         m_autofocus.Stop();
+        m_set.autofocus = false; // else the next size or start would move the lens away
         return m_lens.SetPosition(buffer.In());
     case VY_FOCUS_GET:
         buffer.Expect();
