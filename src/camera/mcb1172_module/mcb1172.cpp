@@ -89,8 +89,8 @@ void CSonyMCB1172::Initialise(bool keep)
         SetScenePreset(1);
         SetOrientation(usualOrientation);
         m_mirror = 0;
-        m_processor.Write(Start6A, 1);
     }
+    m_processor.Write(Start6A, 1);
     m_formatCode = 11;
     m_halfFrames = 30;
     ApplyMonitoringMode();
