@@ -1,6 +1,7 @@
 // Applying parameters: what the sensor reads out, when, and in which colour mode.
 #include "auto/auto_contrast.h"
 #include "auto/auto_image_controller.h"
+#include "auto/auto_white_balance.h"
 #include "base/errors.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
@@ -256,13 +257,15 @@ void ParameterApplier::PlaceAreaAgain()
 // For what colour cameras take in these modes only, but keep in the others.
 void ParameterApplier::InRawMode(const std::function<void()>& set) const
 {
-    const uint32_t mode = m_device.queue.colorMode;
-    const bool changes = m_device.IsColorCamera() && !camera::IsSensorRawMode(mode);
-    if (changes)
-        m_device.SetColorMode(VY_CM_SENSOR_RAW8, 1);
+    if (!m_device.IsColorCamera() || camera::IsSensorRawMode(m_device.queue.colorMode))
+        return set();
+    const int32_t mode = m_device.GetColorMode();
+    const bool balances = m_device.autoWhiteBalance.IsEnabled(); // which raw modes end
+    m_device.SetColorMode(VY_CM_SENSOR_RAW8, 1);
     set();
-    if (changes)
-        m_device.SetColorMode(static_cast<int32_t>(mode), 1);
+    m_device.SetColorMode(mode, 1);
+    if (balances)
+        m_device.autoWhiteBalance.EnableNoThrow(VY_WB_ON);
 }
 
 void ParameterApplier::SetLongExposure()

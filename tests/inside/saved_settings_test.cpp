@@ -69,8 +69,12 @@ TEST_F(SavedSettings, HoldKneePointsInAConvertedColorMode)
     const double held = brightness();
     ASSERT_LT(held, plain - 20);
     ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGR12_UNPACKED), 0);
+    SwitchAuto(VY_AUTO_SET_WB, 1);
     ASSERT_NO_FATAL_FAILURE(SaveResetAndLoad());
     EXPECT_EQ(vy_SetColorMode(handle, VY_GET_COLOR_MODE), VY_CM_BGR12_UNPACKED);
+    double isBalanced = 0;
+    EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_GET_WB, &isBalanced, nullptr), 0);
+    EXPECT_EQ(isBalanced, 1);
     EXPECT_NEAR(brightness(), held, 1);
 }
 
