@@ -342,6 +342,10 @@ void ParameterApplier::KeepTiming()
     const double rate = Get(&Record::FrameRate).value_or(0);
     if (!HasSavedExposure() || (rate > 0 && std::abs(m_sensor.GetFrameRate() - rate) > kHalfLastDigit))
         SetTiming();
+    // Images with a long exposure come as fast as they can, up to a limit that only the rate still tells.
+    constexpr double kSurelyFaster = 1.01;
+    if (Get(&Record::LongExposure) == 1 && rate > 0 && m_sensor.GetFrameRate() > rate * kSurelyFaster)
+        m_sensor.SetLongExposureRate(rate);
 }
 
 void ParameterApplier::SetSensorWhiteBalance()

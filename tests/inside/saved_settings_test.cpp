@@ -91,6 +91,12 @@ TEST_F(SavedSettings, HoldTheTimesOfSpecialReadouts)
          {0, 0, 1280, 1024},
          [&] { return Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_LINE_SCAN, VY_FEATURE_LINE_SCAN); }},
         {kPython500, {680, 268, 120, 2}, [&] { return vy_EnableHdr(handle, 1); }},
+        {560,
+         {0, 0, 256, 256},
+         [&] {
+             const int32_t code = Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1);
+             return code ? code : Tell(vy_Exposure, VY_EXPOSURE_SET_LONG_RATE, 4.0);
+         }},
     };
     for (const auto& [sensorId, area, begin] : cases) {
         SCOPED_TRACE(sensorId);
