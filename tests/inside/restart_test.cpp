@@ -172,6 +172,17 @@ const Setting kSettings[]{
          return vy_SetColorMode(camera, VY_CM_SENSOR_RAW8) || vy_SetImageAOI(camera, 160, 80, 320, 2) ||
                 vy_SetColorMode(camera, VY_CM_BGR8_PACKED);
      }},
+    {"TwoRowsOfARawModeOnCmosis",
+     {.sensorId = 105},
+     [](uint32_t camera) {
+         return vy_SetColorMode(camera, VY_CM_SENSOR_RAW8) || vy_SetImageAOI(camera, 160, 80, 320, 2) ||
+                vy_SetColorMode(camera, VY_CM_BGR8_PACKED);
+     }},
+    {"TriggerAtASizeOfLiveImages",
+     {.sensorId = 541},
+     [](uint32_t camera) {
+         return vy_SetImageAOI(camera, 0, 0, 1024, 768) || vy_SetExternalTrigger(camera, VY_TRIGGER_SOFTWARE);
+     }},
     {"MirrorWithBinningOnTheBoard",
      {.sensorId = 551, .board = kReducingBoard},
      [](uint32_t camera) {

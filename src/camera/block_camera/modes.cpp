@@ -131,7 +131,8 @@ int CCameraSonyFCBMA130::SetAoi(const Rect& area, bool)
     if (!m_formats->HasFormatWithRect(area))
         return kInvalidImageSize;
     const Size size{static_cast<uint16_t>(area.width()), static_cast<uint16_t>(area.height())};
-    if (!HasSizeIn(size, IsReady() ? Ready : Live))
+    // Live images may have another size than stills: the trigger leaves theirs, and so does a start.
+    if (size != m_set.size && !HasSizeIn(size, IsReady() ? Ready : Live))
         return kWrongCaptureMode;
     if (!IsLive() || size == m_liveSize) {
         m_set.size = size;

@@ -10,13 +10,15 @@ namespace camera::cmosis {
 
 namespace {
 
+constexpr uint32_t kLeastRows = 2; // converted colours need more, but keep those of a raw mode
+
 }
 
 // ---- Limits
 
 uint32_t CCameraCmosisCmv::MinHeight() const
 {
-    return m_color && !IsSensorRawMode(m_queue.colorMode) ? 4 : 2;
+    return m_color && !IsSensorRawMode(m_queue.colorMode) ? 4 : kLeastRows;
 }
 
 int CCameraCmosisCmv::GetAoiPosYMax(uint32_t* value)
@@ -38,7 +40,7 @@ int CCameraCmosisCmv::SetAoi(const Rect& area, bool)
     return Apply([&] {
         Require(HasPixels(area));
         Require(area.width() >= kMinWidth && area.x1 < kWidth);
-        Require(area.height() >= MinHeight() && area.y1 < MaxHeight());
+        Require(area.height() >= kLeastRows && area.y1 < MaxHeight());
         Require(!IsMerging() || area.height() % m_set.merge.lines == 0);
         ChangeGeometry([&] { m_set.area = area; });
     });
