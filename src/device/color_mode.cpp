@@ -76,12 +76,13 @@ private:
 };
 
 // After a failed change such a sensor would go on with what it had already taken.
-void ReturnTiming(CSensorBase& sensor, uint32_t colorMode, uint32_t converter)
+void ReturnTiming(CSensorBase& sensor, uint32_t colorMode, uint32_t converter, double rate)
 {
     if (!sensor.Traits().timingFollowsFormat)
         return;
     sensor.SetColorModeHook(colorMode);
     sensor.ApplyColorModeToSensor(colorMode, converter);
+    sensor.ApplyTiming(rate); // the other may have been slower
 }
 
 uint32_t FirstCorrection(ColorSet set, uint16_t filter)
@@ -162,6 +163,7 @@ int CDevice::SetColorMode(int32_t wanted, uint32_t force)
         return code;
 
     const auto old = static_cast<int32_t>(queue.colorMode);
+    const double rate = sensor.settings.frameRate;
     uint32_t supported, standard, oldConverter, converter;
     if (int result = queue.GetConverterInfo(old, &supported, &oldConverter, &standard))
         return result;
@@ -190,7 +192,7 @@ int CDevice::SetColorMode(int32_t wanted, uint32_t force)
     if (result != kSuccess) {
         queue.packsTenBits = packed;
         ChooseSensorPixelType(old, oldConverter);
-        ReturnTiming(sensor, static_cast<uint32_t>(old), oldConverter);
+        ReturnTiming(sensor, static_cast<uint32_t>(old), oldConverter, rate);
     }
     const int updated = UpdateCaptureFormat(result == kSuccess ? mode : old);
     if (sensor.Traits().capabilitiesFollowSize)
@@ -308,6 +310,7 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
 
     const bool isCurrent = colorMode == current || colorMode == kAllModes;
     const uint32_t before = selected;
+    const double rate = sensor.settings.frameRate;
     const int result = Guarded([&] {
         std::optional<ConversionSettings> kept;
         if (isCurrent && selected != converterMode)
@@ -330,7 +333,7 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
         queue.SetConverter(current, before);
         UseBayerModeOf(before, engine);
         ChooseSensorPixelType(current, before);
-        ReturnTiming(sensor, static_cast<uint32_t>(current), before);
+        ReturnTiming(sensor, static_cast<uint32_t>(current), before, rate);
     }
     return result;
 }

@@ -19,6 +19,7 @@ constexpr int32_t kStandardFocusWeight = 66;
 enum FocusAbility : uint32_t // answer to VY_FOCUS_CAPS
 {
     FocusAutomatic = 0x1,
+    FocusWindow = 0x20,
     FocusMeasure = 0x40,
     FocusSearch = 0x80,
     FocusAreas = 0x100,

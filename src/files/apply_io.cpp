@@ -204,6 +204,11 @@ void ParameterApplier::SetFocus()
     With(&Record::FocusAfEnable,
          [&](uint32_t on) { Send(kFocus, on ? VY_FOCUS_AUTO_ON : VY_FOCUS_AUTO_OFF); });
     SendIfGiven<uint32_t>(kFocus, VY_FOCUS_SET_PRESET, &Record::FocusAfZonePreset);
+    if (abilities & FocusWindow && Get(&Record::FocusAfAoiCount) == 1) {
+        const FocusAfAoiEntry& area = m_record.FocusAfAoi[0];
+        Send(kFocus, VY_FOCUS_SET_WINDOW_ON, uint32_t{1}); // where it has that switch
+        Send(kFocus, VY_FOCUS_SET_WINDOW, VY_RECT{area.PosX, area.PosY, area.Width, area.Height});
+    }
 }
 
 void ParameterApplier::SetModuleFunctions()

@@ -49,6 +49,10 @@ void CollectFocus(CSensorBase& sensor, Record& r)
         r.FocusAfAoiCount = 1;
         r.FocusAfAoi[0] = AskModule(sensor, kFocus, VY_FOCUS_GET_AREA,
                                     FocusAfAoiEntry{0, 0, 0, 0, 0, kStandardFocusWeight});
+    } else if (abilities & FocusWindow) { // which is an area, too
+        const auto window = AskModule(sensor, kFocus, VY_FOCUS_GET_WINDOW, VY_RECT{});
+        r.FocusAfAoiCount = window.width != 0;
+        r.FocusAfAoi[0] = {0, window.x, window.y, window.width, window.height, kStandardFocusWeight};
     }
 }
 

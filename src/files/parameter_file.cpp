@@ -200,7 +200,7 @@ constexpr Condition kConditions[] = {
     {"Lens Focus", "Focus AF limit max", &Abilities::focus, FocusLimits},
     {"Lens Focus", "Focus AF lens response time", &Abilities::focus, FocusLensTime},
     {"Lens Focus", "Focus AF hysteresis", &Abilities::focus, FocusHysteresis},
-    {"Lens Focus", "Focus AF number of aois", &Abilities::focus, FocusAreas},
+    {"Lens Focus", "Focus AF number of aois", &Abilities::focus, FocusWindow | FocusAreas},
     {"Image Stabilization", "", &Abilities::stabilization},
     {"Face Detection", "", &Abilities::faces},
     {"Scene Preset", "", &Abilities::scenes},
@@ -223,7 +223,7 @@ bool IsWritten(const ParameterField& field, const Abilities& abilities, const Ca
     if (field.offset == PLACE(SettingsReplacementMethod) || field.offset == PLACE(EdgeEnhancement))
         return field.Load(record) != 0;
     if (field.offset >= PLACE(FocusAfAoi) && field.offset < PLACE(Part3Size))
-        return abilities.focus & FocusAreas && record.FocusAfAoiCount > 0;
+        return abilities.focus & (FocusWindow | FocusAreas) && record.FocusAfAoiCount > 0;
     return std::ranges::all_of(kConditions, [&](const Condition& condition) {
         const bool concerns =
             condition.section == field.section && (condition.key.empty() || condition.key == field.key);

@@ -310,6 +310,13 @@ TEST_F(BlockCamera, KeepsTheImageSharp)
     EXPECT_NEAR(camera->LensPosition() * 119 + 1, 64, 1e-6);
 }
 
+TEST_F(BlockCamera, LoadsItsFocusWindow)
+{
+    ExpectItsFocusWindowToComeBackFromAFile();
+    ASSERT_EQ(Trigger(VY_TRIGGER_SOFTWARE), 0);
+    EXPECT_EQ(Register(0x0115), uint8_t(50 - 0x73));
+}
+
 TEST_F(BlockCamera, MeasuresSharpnessOfStillsInAWindow)
 {
     const VY_RECT window{50, 20, 27, 27};

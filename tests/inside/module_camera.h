@@ -112,6 +112,22 @@ protected:
         }
     }
 
+    void ExpectItsFocusWindowToComeBackFromAFile()
+    {
+        const VY_RECT window{50, 20, 27, 27};
+        Tell(vy_Focus, VY_FOCUS_SET_WINDOW_ON, 1u); // where it has that switch
+        ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_WINDOW, window), 0);
+        const SettingsFolder folder;
+        const std::string file = folder.Path() / "focus.ini";
+        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        EXPECT_NE(Ask<VY_RECT>(vy_Focus, VY_FOCUS_GET_WINDOW).x, window.x);
+        ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        const auto loaded = Ask<VY_RECT>(vy_Focus, VY_FOCUS_GET_WINDOW);
+        EXPECT_EQ(loaded.x, window.x);
+        EXPECT_EQ(loaded.height, window.height);
+    }
+
     // Once it no longer exposes by itself, it goes on from where it was, also in another size.
     void ExpectItsLastExposureToStay()
     {

@@ -70,6 +70,16 @@ TEST_F(Mt9p111Module, SendsEachFormThatItsColourModesNeed)
     }
 }
 
+TEST_F(Mt9p111Module, IsAsFastAsBeforeAfterAColourModeThatItLacks)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 523, .board = sim::Board{0x60}}));
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGR8_PACKED), 0);
+    const double rate = Rate();
+    ASSERT_NE(vy_SetColorMode(handle, VY_CM_MONO8), 0) << "which would be slower";
+    EXPECT_NEAR(Rate(), rate, 0.01);
+    EXPECT_NEAR(camera->Programmed()->periodMs, 1000 / rate, 0.1);
+}
+
 TEST_F(Mt9p111Module, CompressesAsMuchAsItIsTold)
 {
     ExpectStrongerCompressionAtLowerLevels();
@@ -342,6 +352,12 @@ TEST_F(Mt9p111Module, KeepsTheImageSharp)
     EXPECT_EQ(Focus(VY_FOCUS_GET), 200u);
     EXPECT_EQ(Focus(VY_FOCUS_GET_AUTO), 0u);
     EXPECT_NE(Tell(vy_Focus, VY_FOCUS_SET, 241u), 0);
+}
+
+TEST_F(Mt9p111Module, LoadsItsFocusWindow)
+{
+    ExpectItsFocusWindowToComeBackFromAFile();
+    EXPECT_EQ(Word(0xB854), 50u << 8 | 20);
 }
 
 TEST_F(Mt9p111Module, GivesUpASearchWithoutEnd)

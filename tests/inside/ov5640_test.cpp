@@ -359,6 +359,11 @@ TEST_F(OmniVisionModule, KeepsTheImageSharp)
     ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
 }
 
+TEST_F(OmniVisionModule, LoadsItsFocusWindow)
+{
+    ExpectItsFocusWindowToComeBackFromAFile();
+}
+
 TEST_F(OmniVisionModule, RestsItsLensInStandby)
 {
     ASSERT_EQ(TellFocus(VY_FOCUS_AUTO_OFF), 0);
