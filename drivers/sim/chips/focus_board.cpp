@@ -6,7 +6,7 @@
 namespace sim {
 namespace {
 
-constexpr uint32_t kLens = Camera::OwnDevices; // register 0 has the focus
+constexpr uint32_t kLens = Camera::OwnDevices + 0x10; // behind those of sensors; register 0 has the focus
 constexpr uint32_t kLeast = 100, kMost = 1123, kStep = 1;
 
 class FocusBoard : public Component
