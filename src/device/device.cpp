@@ -246,6 +246,8 @@ void CDevice::Restore()
     Check(sensor.RestoreFocusBoardState());
     RestoreSetting([this] { RestoreMirror(); });
 
+    if (sensor.Traits().linkNeedsStart && sensor.settings.outputModeAutomatic) // a slower port had another
+        RestoreSetting([this] { Check(SetSensorColorMode(static_cast<int32_t>(queue.colorMode))); });
     queue.PushIoBlock();
     Check(sensor.SetColorModeHook(queue.colorMode));
     if (queue.board.IsZent())

@@ -28,7 +28,7 @@ private:
 TEST_F(Return, AtAnotherPortOffersAndKeepsWhatThatCarries)
 {
     // A sensor of each family whose clocks depend on the link.
-    for (const uint16_t id : {538, 570, 566, 564, 572}) {
+    for (const uint16_t id : {538, 570, 566, 564, 572, 104, 105}) {
         const auto clocksAt = [&](const sim::Board& board) {
             Use(id, board);
             return Clocks();

@@ -304,8 +304,14 @@ void CSensorBase::StartWithBoard(Kept& kept, uint32_t keep, uint32_t mode)
         camera->GetDefaultPixelClockForMode(settings.outputMode, &clock);
     FetchDefaults(kept);
 
-    const bool requested = std::exchange(settings.keepsOutputMode, false);
-    if (m_base.queue.board.IsUsb3() && !m_base.queue.board.fastLink && !requested && mode == 1) {
+    const bool onSlowLink = m_base.queue.board.IsUsb3() && !m_base.queue.board.fastLink;
+    const bool hasMoved = keep && onSlowLink != settings.slowStart; // to another port
+    const bool requested = std::exchange(settings.keepsOutputMode, false) && !hasMoved;
+    if (hasMoved && !onSlowLink) {
+        settings.outputModeAutomatic = true;
+        settings.slowStart = false;
+    }
+    if (onSlowLink && !requested && mode == 1) {
         clock = kSlowClock;
         settings.outputMode = kSlowOutputMode;
         settings.outputModeAutomatic = false;
