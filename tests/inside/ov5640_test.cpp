@@ -223,6 +223,9 @@ TEST_F(OmniVisionModule, BalancesWhiteByHand)
     EXPECT_NE(vy_SetAutoParameter(handle, VY_AUTO_SET_WB_OFFSETS, &red, &blue), 0) << "it does that itself";
     ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_SENSOR_WB, &off, nullptr), 0);
     EXPECT_NEAR(redness(), 1, 0.1) << "as the sensor has left it";
+    const uint32_t left = Word(0x3400);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(Word(0x3400), left);
     ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_WB_OFFSETS, &red, &blue), 0);
     EXPECT_GT(redness(), 2);
     ASSERT_NO_FATAL_FAILURE(Replug());

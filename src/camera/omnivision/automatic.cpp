@@ -175,10 +175,15 @@ void CCameraOmniOV5640::SetWhiteGain(const CommandBuffer& buffer, bool red)
     const WhiteGain& color = red ? kRed : kBlue;
     const int32_t value = std::clamp(buffer.In<int32_t>(), color.minimum, color.maximum);
     buffer.PutRecord(value);
-    const int32_t gain = Map(value, color.minimum, color.maximum, kLowestWhite, kHighestWhite);
+    uint32_t& known = red ? m_set.whiteRed : m_set.whiteBlue;
+    const bool isKnown = static_cast<uint32_t>(value) == GetWhiteGain(red); // the sensor may count finer
+    const auto gain =
+        isKnown
+            ? known
+            : static_cast<uint32_t>(Map(value, color.minimum, color.maximum, kLowestWhite, kHighestWhite));
     const uint8_t bytes[]{static_cast<uint8_t>(gain >> 8), static_cast<uint8_t>(gain)};
     m_registers.WriteRegisterBurst(color.address, bytes);
-    (red ? m_set.whiteRed : m_set.whiteBlue) = static_cast<uint32_t>(gain);
+    known = gain;
 }
 
 uint32_t CCameraOmniOV5640::GetWhiteGain(bool red)
