@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <tuple>
 
 namespace {
 
@@ -53,6 +54,16 @@ constexpr double kFastTick = 16, kSlowTick = 50; // ns
 bool CountsFast(const CDrvQueueMgr& queue)
 {
     return queue.board.IsGigE() && !queue.board.IsGigEKGModel();
+}
+
+// What the camera hasn't heard of isn't kept.
+int SetOrLeave(const auto& set, auto&... kept)
+{
+    const std::tuple before(kept...);
+    const int code = set();
+    if (code != kSuccess)
+        std::tie(kept...) = before;
+    return code;
 }
 
 }
@@ -193,11 +204,13 @@ int CDigitalIO::SetGpioMode(uint32_t gpio, uint32_t mode)
     if ((gpio != 1 && gpio != 2) || (gpio == 1 && mode == kFirst) || (gpio == 2 && mode == kSecond))
         return kNotSupported;
     const bool swapped = mode == kFirst || mode == kSecond;
-    m_modes = swapped ? std::array<uint8_t, 2>{kSecond, kFirst} : std::array<uint8_t, 2>{};
     const uint8_t code = swapped ? 2 : mode == 3 ? 3 : 0;
     CameraMessage message{kGpioMode, {}};
     Put(message, 6, code);
-    return m_base.messages.Send(&message, 7);
+    const int result = m_base.messages.Send(&message, 7);
+    if (result == kSuccess)
+        m_modes = swapped ? std::array<uint8_t, 2>{kSecond, kFirst} : std::array<uint8_t, 2>{};
+    return result;
 }
 
 int CDigitalIO::GetGpioMode(uint32_t gpio, uint8_t* mode)
@@ -232,8 +245,11 @@ int CDigitalIO::GetGpioConfigWord(uint32_t gpio, uint32_t* value)
 
 int CDigitalIO::SetPwmMode(uint32_t mode)
 {
-    m_pwmMode = mode;
-    return HasPwmUnit() ? SendPwmParams() : SendPwmTicks();
+    const auto change = [&] {
+        m_pwmMode = mode;
+        return HasPwmUnit() ? SendPwmParams() : SendPwmTicks();
+    };
+    return SetOrLeave(change, m_pwmMode);
 }
 
 int CDigitalIO::GetPwmMode(uint32_t* mode)
@@ -244,14 +260,17 @@ int CDigitalIO::GetPwmMode(uint32_t* mode)
 
 int CDigitalIO::SetPwmTicks(uint32_t period, uint32_t highTime)
 {
-    m_period = period;
-    m_highTime = highTime;
-    if (!HasPwmUnit())
-        return SendPwmTicks();
-    const double ticks = period == kDefaultTicks ? DefaultTicks() : std::max(period, 1u);
-    m_frequency = 1e9 / ticks / kSlowTick;
-    m_dutyCycle = (highTime == kDefaultTicks ? DefaultTicks() : highTime) / ticks;
-    return SendPwmParams();
+    const auto change = [&] {
+        m_period = period;
+        m_highTime = highTime;
+        if (!HasPwmUnit())
+            return SendPwmTicks();
+        const double ticks = period == kDefaultTicks ? DefaultTicks() : std::max(period, 1u);
+        m_frequency = 1e9 / ticks / kSlowTick;
+        m_dutyCycle = (highTime == kDefaultTicks ? DefaultTicks() : highTime) / ticks;
+        return SendPwmParams();
+    };
+    return SetOrLeave(change, m_period, m_highTime, m_frequency, m_dutyCycle);
 }
 
 int CDigitalIO::GetPwmTicks(uint32_t* period, uint32_t* highTime)
@@ -310,9 +329,12 @@ int CDigitalIO::SetPwmParams(double frequency, double dutyCycle)
         throw VYIErrorException(kInvalidParameter);
     if (!HasPwmUnit())
         return kNotSupported;
-    m_frequency = frequency;
-    m_dutyCycle = dutyCycle;
-    return SendPwmParams();
+    const auto change = [&] {
+        m_frequency = frequency;
+        m_dutyCycle = dutyCycle;
+        return SendPwmParams();
+    };
+    return SetOrLeave(change, m_frequency, m_dutyCycle);
 }
 
 int CDigitalIO::GetPwmParams(double* frequency, double* dutyCycle)

@@ -151,6 +151,85 @@ TEST_F(Reset, KeepsNoFlashOfACameraThatIsAway)
     EXPECT_NE(vy_SetFlashDelay(handle, 200, 1000), 0);
 }
 
+// The setting can be made again, or taken back. Neither may be left out because the library believes that the
+// camera has it.
+TEST_F(Reset, LeavesNoSettingHalfWayWhenARequestGotLost)
+{
+    constexpr uint32_t kMt9v022Bus = 0x48, kBlackLevelControl = 0x47;
+    struct Setting
+    {
+        const char* name;
+        uint16_t sensorId;
+        std::function<int32_t(bool other)> set;
+        std::function<int32_t()> prepare;
+    };
+    const auto useMode = [&] { return vy_SetColorMode(handle, VY_CM_MONO8); };
+    const auto expose = [&] { return Tell(vy_Exposure, VY_EXPOSURE_SET, 10.0); };
+    const auto scanLines = [&] { return Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_MERGE, 1u); };
+    const Setting settings[]{
+        {"black level mode", 18,
+         [&](bool other) { return Tell(vy_Blacklevel, VY_BLACKLEVEL_SET_MODE, uint32_t{other}); }, useMode},
+        {"band", 80,
+         [&](bool other) {
+             return Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_MERGE_POS, other ? 200u : 100u);
+         },
+         scanLines},
+        {"area, which renews the exposure", 9,
+         [&](bool other) {
+             return Tell(vy_AOI, VY_AOI_SET, other ? VY_RECT{64, 32, 320, 480} : VY_RECT{0, 0, 640, 960});
+         },
+         expose},
+        {"module's frame rate", 523,
+         [&](bool other) {
+             double shortest = 0, longest = 0, step = 0;
+             vy_GetFrameTimeRange(handle, &shortest, &longest, &step);
+             return vy_SetFrameRate(handle, 1 / (shortest * (other ? 2 : 3)), nullptr);
+         },
+         useMode},
+        {"module's size", 76,
+         [&](bool other) {
+             return Tell(vy_AOI, VY_AOI_SET, other ? VY_RECT{0, 0, 320, 240} : VY_RECT{0, 0, 640, 480});
+         },
+         [] { return 0; }},
+    };
+    const auto state = [&] {
+        const Picture picture = Take(sim::Tiles);
+        const sim::Output chip = camera->Programmed().value_or(sim::Output{});
+        const bool isRegulated = camera->Register(kMt9v022Bus, kBlackLevelControl) == 0;
+        return std::tuple(picture, std::lround(chip.periodMs), std::lround(chip.exposureMs), isRegulated);
+    };
+    for (const Setting& setting : settings) {
+        SCOPED_TRACE(setting.name);
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = setting.sensorId}));
+        ASSERT_EQ(setting.prepare(), 0);
+        const auto stateOf = [&](bool other) {
+            EXPECT_EQ(setting.set(other), 0);
+            return state();
+        };
+        const std::array expected{stateOf(false), stateOf(true)};
+        for (const bool other : {true, false}) {
+            EXPECT_EQ(setting.set(false), 0);
+            const auto check = [&](int32_t) {
+                EXPECT_TRUE(stateOf(other) == expected[other]) << (other ? "made again" : "taken back");
+                EXPECT_EQ(setting.set(false), 0);
+            };
+            ForEachFailingRequest([&] { return setting.set(true); }, check);
+        }
+    }
+}
+
+TEST_F(Reset, TellsThePulsesThatTheCameraHas)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 550}));
+    const auto use = [&](double frequency) { return Tell(vy_IO, VY_IO_SET_PWM, VY_POINT{frequency, 0.5}); };
+    const auto check = [&](int32_t result) {
+        EXPECT_NEAR(Ask<VY_POINT>(vy_IO, VY_IO_GET_PWM).x, result == 0 ? 300 : 100, 1);
+        EXPECT_EQ(use(100), 0);
+    };
+    EXPECT_EQ(use(100), 0);
+    ForEachFailingRequest([&] { return use(300); }, check);
+}
+
 // ---- The next start
 
 TEST_F(Reset, FindsNothingOfAnEarlierProgramInTheSensor)
@@ -167,6 +246,7 @@ TEST_F(Reset, FindsNothingOfAnEarlierProgramInTheSensor)
         {"scaler", [](uint32_t camera) { return vy_SetSensorScaler(camera, 1, 2); }},
         {"mirror", [](uint32_t camera) { return vy_SetRopEffect(camera, VY_MIRROR_LEFT_RIGHT, 1, 0); }},
         {"test image", [](uint32_t camera) { return vy_SetSensorTestImage(camera, VY_TEST_IMAGE_WHITE, 0); }},
+        {"gamma", [](uint32_t camera) { return vy_SetHardwareGamma(camera, 1); }},
     };
     int tried = 0;
     const std::pair<const char*, uint16_t> sensors[]{{"mt9v022", 18},  {"mt9p001", 11},  {"mt9t001", 9},
@@ -176,12 +256,14 @@ TEST_F(Reset, FindsNothingOfAnEarlierProgramInTheSensor)
         for (const auto& [setting, set] : leftovers) {
             SCOPED_TRACE(testing::Message() << name << ", " << setting);
             ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = sensorId}));
+            const double fresh = Brightness();
             if (set(handle) != 0)
                 continue;
             ++tried;
             Close();
             Open(*camera);
             EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {}));
+            EXPECT_NEAR(Brightness(), fresh, 2);
         }
     }
     EXPECT_GT(tried, 15);

@@ -351,7 +351,10 @@ TEST_F(SensorFamilies, BothHalvesOfARoboticBoardGetTheBlackLevel)
     EXPECT_EQ(steps(), (Calls{"103 = 1", "black 1", "103 = 2", "black 2", "103 = 2"}));
     chip.failingHalf = 1;
     EXPECT_EQ(sensor.SetBlackLevel(0, 60), kIoFailed);
-    EXPECT_EQ(steps(), (Calls{"103 = 1", "black 1", "103 = 2"}));
+    const Calls attempt{"103 = 1", "black 1", "103 = 2"};
+    Calls both = attempt; // the new level, then the former one
+    both.insert(both.end(), attempt.begin(), attempt.end());
+    EXPECT_EQ(steps(), both);
 }
 
 TEST_F(SensorFamilies, DriverOfARoboticBoardHearsOfTheSensorHalf)

@@ -98,6 +98,7 @@ int MT9V022::InitSensor(uint32_t keep)
         {0x2B, 0x0003},
         {0x13, 0x2D30},
         Chip::Step::Modify(AnalogControl, 0, 0x0010),
+        Chip::Step::Modify(Companding, 1, 0), // gamma, which whoever had the camera before may have left on
         {0x20, isNewer ? 0x03D5u : 0x01D1u},
     });
     if (code == kSuccess)

@@ -44,12 +44,17 @@ void E2vSensor::MergeCommand(uint32_t command, const CommandBuffer& buffer)
 
 void E2vSensor::SetMergeBand(uint32_t position, uint32_t lines)
 {
+    const auto before = m_merge;
     m_merge.position = position;
     m_merge.lines = lines;
     if (!IsMerging())
         return;
     const CaptureHold hold(m_queue);
-    WriteArea(m_area);
+    if (const int code = Guarded([&] { WriteArea(m_area); })) {
+        m_merge = before;
+        Guarded([&] { WriteArea(m_area); });
+        throw VYIErrorException(code);
+    }
 }
 
 // A sensor that fails on the way goes back to the mode it had.

@@ -241,17 +241,28 @@ void CSonyMCB1172::StartOutput()
     Check(code);
 }
 
+// Lost steps are tried again: without them the module sends no more images.
 void CSonyMCB1172::StopOutput()
 {
     if (m_outputs != 1) {
         m_outputs = std::max(m_outputs - 1, 0);
         return;
     }
-    Check(m_device.bus.SendMessageA240(m_moduleClock, nullptr));
-    m_processor.Send({Record::Tell(Output, 0), Record::Reach(Monitoring), Record::Execute(ExecuteOutputOff)});
+    const auto insist = [](const auto& step) {
+        constexpr int kTries = 3;
+        for (int n = 1; n < kTries; ++n)
+            if (Guarded(step) == kSuccess)
+                return;
+        step();
+    };
+    insist([&] { Check(m_device.bus.SendMessageA240(m_moduleClock, nullptr)); });
+    insist([&] {
+        m_processor.Send(
+            {Record::Tell(Output, 0), Record::Reach(Monitoring), Record::Execute(ExecuteOutputOff)});
+    });
     m_outputs = 0; // else the next attempt finds it on
     m_halfFrames = m_savedHalfFrames;
-    ApplyMonitoringMode();
+    insist([&] { ApplyMonitoringMode(); });
     RestoreFocus();
 }
 

@@ -175,6 +175,7 @@ private:
     void ReachSlowestRate();
     double FrameRate() const;
     double ProgramFrameRate(double fps);
+    void WriteFrameLength(uint32_t lines);
     uint32_t ExposureLines(double ms) const;
     double ExposureMs() const { return m_set.exposureLines * Timing().lineSeconds * 1000; }
     double ReadExposure();

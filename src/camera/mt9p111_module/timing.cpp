@@ -119,10 +119,16 @@ double MT9P111::FrameRate() const
 int MT9P111::SetFrameRate(double fps, const Now&, double* reached)
 {
     *reached = 0;
-    return Guarded([&] {
+    const uint32_t before = Timing().frameLines;
+    const int code = Guarded([&] {
         *reached = ProgramFrameRate(fps);
         RenewLongestExposure();
     });
+    if (code != kSuccess) {
+        *reached = 0;
+        Guarded([&] { WriteFrameLength(before); });
+    }
+    return code;
 }
 
 double MT9P111::ProgramFrameRate(double fps)
@@ -132,13 +138,18 @@ double MT9P111::ProgramFrameRate(double fps)
     const double seconds = std::min(1 / fps, kLongestFrame);
     const uint32_t lines =
         std::clamp(camera::ToU32(seconds / line + 0.5), ShortestFrame(), Timing().mostFrameLines);
+    WriteFrameLength(lines);
+    return m_set.frameRate = FrameRate();
+}
+
+void MT9P111::WriteFrameLength(uint32_t lines)
+{
     m_registers.Run({
         {reg::FrameLength, lines},
         {reg::PreviewFrameLength, lines},
         {reg::ShortestFrame, lines},
         {reg::PreviewFrameLength2, lines},
     });
-    return m_set.frameRate = FrameRate();
 }
 
 void MT9P111::ReachSlowestRate()

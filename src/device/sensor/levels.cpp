@@ -4,6 +4,7 @@
 #include "auto/lut.h"
 #include "base/errors.h"
 #include "device/device.h"
+#include "device/sensor/kept_settings.h"
 #include "renderer/engine.h"
 
 #include <algorithm>
@@ -193,11 +194,16 @@ int CSensorBase::SetBlackLevel(uint32_t automatic, uint32_t offset)
     if (Sensor().StopsForBlackLevel() == 1)
         SuspendLiveCapture();
     const uint32_t third = classic->facts.blackLevelFollowsGain ? settings.gains[0] : settings.pixelClock;
-    const int code = classic->HasTwoHalves() ? SetBlackLevelOfHalves(automatic, offset)
-                                             : Sensor().SetBlackLevel(automatic, offset, third);
+    const auto send = [&](uint32_t mode, uint32_t level) {
+        return classic->HasTwoHalves() ? SetBlackLevelOfHalves(mode, level)
+                                       : Sensor().SetBlackLevel(mode, level, third);
+    };
+    const int code = send(automatic, offset);
     if (code == kSuccess) {
         settings.blackLevelMode = automatic;
         settings.blackLevelOffset = offset;
+    } else if (!IsRefusal(code)) { // it may be half way
+        send(settings.blackLevelMode, settings.blackLevelOffset);
     }
     return ResumeLiveCapture(code);
 }

@@ -69,12 +69,14 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
     if (settings.frameRate < 1e-14)
         settings.frameRate = GetDefaultFrameRate();
 
-    int code = UpdateTimeouts();
-    if (code == kSuccess)
-        code = UpdateCaptureWord();
-    if (code == kSuccess)
-        code = m_base.driver.DeviceIoRequest(request::PixelClock, &clock, sizeof clock);
-    return code;
+    const int timed = UpdateTimeouts();
+    const int code = timed == kSuccess ? UpdateCaptureWord() : timed;
+    // The sensor has the clock, so nobody sets it again: a driver that hasn't heard gets another try.
+    const auto tell = [&] {
+        return m_base.driver.DeviceIoRequest(request::PixelClock, &clock, sizeof clock);
+    };
+    const int told = tell() == kSuccess ? kSuccess : tell();
+    return code != kSuccess ? code : told;
 }
 
 int CSensorBase::ProgramPixelClock(uint32_t clock, uint32_t reapply)
@@ -208,7 +210,10 @@ double CSensorBase::ApplyExposureAndTrigger(double ms, uint32_t keep)
     Now now = CurrentTiming();
     now.reapply = keep != 0;
     double reached = 0;
-    const int code = Sensor().SetExposure(ms, now, &reached);
+    const auto expose = [&] { return Sensor().SetExposure(ms, now, &reached); };
+    int code = expose();
+    if (code != kSuccess && code != kAccessDenied && !IsRefusal(code)) // many settings only renew it, and
+        code = expose();                                               // nobody would miss what got lost
     if (code != kSuccess && code != kAccessDenied) // a sensor that controls it itself tells what it has
         reached = -1.0;
 
