@@ -182,7 +182,7 @@ int ParameterApplier::Run()
         if (result == kSuccess)
             result = code;
     }
-    return result;
+    return result != kSuccess ? result : m_lost;
 }
 
 uint32_t ParameterApplier::Ask(uint32_t feature) const

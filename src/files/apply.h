@@ -112,6 +112,13 @@ private:
         With(member, [&](T value) { Send(feature, static_cast<uint32_t>(value)); });
     }
 
+    // For settings that the image depends on: one that gets lost on the way is sent once more, and then told.
+    void Insist(auto set)
+    {
+        if (set() == kIoFailed && set() == kIoFailed)
+            m_lost = kIoFailed;
+    }
+
     uint32_t Ask(uint32_t feature) const; // VY_DEVICE_FEATURE_GET_..., 0 when there is no answer
 
     using Function = parameters::Function;
@@ -155,4 +162,5 @@ private:
     const Record& m_record;
     uint32_t m_features = 0;           // VY_DEVICE_FEATURE_CAPS
     uint32_t m_automaticFunctions = 0; // that the sensor has
+    int m_lost = kSuccess;
 };

@@ -32,7 +32,7 @@ void ParameterApplier::MergeAreas()
         if (Ask(VY_DEVICE_FEATURE_GET_MERGE) != 0) // switching it restarts sensors
             SeparateAreas();
     } else if (MergeAreasBy(*mode) == kSuccess) {
-        Send(VY_DEVICE_FEATURE_SET_MERGE, *mode);
+        Insist([&] { return Send(VY_DEVICE_FEATURE_SET_MERGE, *mode); });
         m_sensor.SetPixelClock(m_sensor.GetDefaultPixelClock(), 0);
     }
 }
@@ -189,14 +189,15 @@ void ParameterApplier::SetArea()
             if (m_sensor.classic->facts.binsWithArea)
                 StoreModuleBinning(m_device, mode);
             else
-                m_sensor.ApplyBinning(mode, 0);
+                Insist([&] { return m_sensor.ApplyBinning(mode, 0); });
         });
-        With(&Record::Subsampling, [&](uint32_t mode) { m_sensor.ApplySubsampling(mode, 0); });
+        With(&Record::Subsampling,
+             [&](uint32_t mode) { Insist([&] { return m_sensor.ApplySubsampling(mode, 0); }); });
     }
     const auto scalerMode = Get(&Record::ScalerMode);
     const auto scalerFactor = Get(&Record::ScalerFactor);
     if (scalerMode && scalerFactor)
-        Guarded([&] { m_sensor.SetSensorScaler(*scalerMode, *scalerFactor); });
+        Insist([&] { return Guarded([&] { Check(m_sensor.SetSensorScaler(*scalerMode, *scalerFactor)); }); });
 
     PlaceArea(before);
     if (m_sensor.IsNotBlockCamera())

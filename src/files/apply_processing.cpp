@@ -102,7 +102,7 @@ void ParameterApplier::SetEdgeEnhancement()
 
 void ParameterApplier::SetMirror()
 {
-    With(&Record::RopEffect, [&](uint32_t effect) { m_device.SetRopEffect(effect); });
+    With(&Record::RopEffect, [&](uint32_t effect) { Insist([&] { return m_device.SetRopEffect(effect); }); });
 }
 
 void ParameterApplier::SetWhiteBalance()

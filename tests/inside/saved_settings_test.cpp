@@ -273,6 +273,33 @@ TEST_F(SavedSettings, LeaveTheShutterModeForWhichTheyHaveNoPlace)
     EXPECT_EQ(Ask<uint32_t>(vy_DeviceFeature, VY_DEVICE_FEATURE_GET_SHUTTER_MODE), 1u);
 }
 
+TEST_F(SavedSettings, ShowTheSameImageWhicheverRequestGetsLost)
+{
+    constexpr uint32_t kStep = 9;
+    const struct
+    {
+        uint16_t sensorId;
+        int32_t binning;
+        View view;
+    } cases[]{{98, 0, {.upDown = true}}, {565, VY_BINNING_Y2, {.factorY = 2}}};
+    for (const auto& [sensorId, binning, view] : cases) {
+        SCOPED_TRACE(sensorId);
+        ASSERT_NO_FATAL_FAILURE(Start(sensorId));
+        ASSERT_EQ(vy_SetBinning(handle, binning), 0);
+        ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, view.upDown, 0), 0);
+        ASSERT_TRUE(ShowsTiles(Take(sim::Tiles), view));
+        Save();
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        const auto load = [&] { return vy_LoadParameters(handle, File().c_str()); };
+        const auto check = [&](int32_t result) {
+            if (result == 0)
+                EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), view));
+            EXPECT_EQ(vy_ResetToDefault(handle), 0);
+        };
+        ForEachFailingRequest(load, check, kStep);
+    }
+}
+
 TEST_F(SavedSettings, LeaveOutWhatNoCameraTakes)
 {
     ASSERT_NO_FATAL_FAILURE(Start(551));
