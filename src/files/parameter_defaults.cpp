@@ -2,7 +2,9 @@
 // reset.
 #include "auto/auto_contrast.h"
 #include "auto/auto_image_controller.h"
+#include "auto/auto_white_balance.h"
 #include "auto/color_correction.h"
+#include "auto/color_temperature.h"
 #include "auto/lut.h"
 #include "base/errors.h"
 #include "device/board.h"
@@ -21,6 +23,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cstring>
 #include <utility>
 #include <vector>
 
@@ -144,6 +147,8 @@ private:
         SetAll(0, &Record::EdgeEnhancement, &Record::EdgeEnhancementFactor, &Record::RopEffect,
                &Record::WhiteBalance);
         Set(&Record::AutoWbType, VY_WB_KIND_COLOR_TEMPERATURE);
+        Set(&Record::AutoWbRgbColorModel, VY_COLOR_MODEL_SRGB_D50);
+        Set(&Record::AutoWbRgbColorTemperature, ColorTemperatureCtrl::kDefault);
         SetAll(1, &Record::WhiteBalanceRed, &Record::WhiteBalanceGreen, &Record::WhiteBalanceBlue,
                &Record::BayerConversion, &Record::ColorCorrectionFactor);
         SetAll(100, &Record::ColorCorrectionSatU, &Record::ColorCorrectionSatV);
@@ -195,6 +200,8 @@ private:
         SetAll(isOn, &Record::SensorAutoExposure, &Record::SensorAutoGain);
         Set(&Record::SensorAutoFrameRate, 0);
         Set(&Record::WhiteBalanceSensorMode, 1);
+        SetAll(0, &Record::AutoWbSensorOffsetR, &Record::AutoWbSensorOffsetB,
+               &Record::SensorBrightnessUseFdtAoi);
         SetProposed(&Record::AutoWbSensorOffsetR, &CSensorBase::SensorAutoCommand, RedOffsetDefault);
         SetProposed(&Record::AutoWbSensorOffsetB, &CSensorBase::SensorAutoCommand, BlueOffsetDefault);
         SetProposed(&Record::SensorBrightnessCorrection, &CSensorBase::GetExposureCorrectionDefault);
@@ -231,6 +238,7 @@ private:
         const uint32_t abilities = Abilities(kFocus);
         if (abilities == 0)
             return;
+        Set(&Record::FocusAfUseFdtAoi, 0);
         if (abilities & FocusAutomatic)
             Set(&Record::FocusAfEnable, !m_device.queue.board.Has(capability::LiquidLens));
         if (abilities & FocusMeasure)
@@ -261,8 +269,10 @@ private:
         };
         if (Abilities(&CSensorBase::ImageStabilization) & kCanEnable)
             Set(&Record::ImageStabilizationEnable, 0);
-        if (Abilities(&CSensorBase::Zoom) & 1)
+        if (Abilities(&CSensorBase::Zoom) & 1) {
+            Set(&Record::DigitalZoomFactor, 1);
             SetProposed<double>(&Record::DigitalZoomFactor, &CSensorBase::Zoom, VY_ZOOM_DEFAULT);
+        }
         if (Abilities(&CSensorBase::Sharpness) & 1)
             SetProposed(&Record::Sharpness, &CSensorBase::Sharpness, VY_SHARPNESS_DEFAULT);
         if (Abilities(&CSensorBase::Saturation) & 1)
@@ -360,17 +370,18 @@ void ResetFocusRegion(CSensorBase& sensor)
     using Zones = std::array<uint32_t, 25>;
     reset(Window{}, VY_FOCUS_WINDOW_DEFAULT, VY_FOCUS_GET_WINDOW, VY_FOCUS_SET_WINDOW);
     reset(Zones{}, VY_FOCUS_ZONES_DEFAULT, VY_FOCUS_GET_ZONES, VY_FOCUS_SET_ZONES);
+    uint32_t isWindowOn = 0;
+    sensor.Focus(VY_FOCUS_SET_WINDOW_ON, &isWindowOn, sizeof isWindowOn);
 }
 
-// Some modes of a sensor have a pixel clock, frame rate or black level of their own, so it may take a second
-// set: that of the mode which the first has set.
+// Some modes of a sensor have a pixel clock, gain or black level of their own, so it may take a second set:
+// that of the mode which the first has set.
 void ApplyStandards(CDevice& device)
 {
     const Record first = Standards(device).Make();
     ApplyParameterSet(device, first);
     const Record now = Standards(device).Make();
-    if (now.PixelClock != first.PixelClock || now.FrameRate != first.FrameRate ||
-        now.BlackLevelOffset != first.BlackLevelOffset)
+    if (std::memcmp(&now, &first, sizeof now) != 0)
         ApplyParameterSet(device, now);
 }
 
@@ -398,12 +409,12 @@ void ResetBrightnessControls(CDevice& device)
     sensor.SetSensorAutoExposureMax(kLongest);
 }
 
-void ResetConverters(CDrvQueueMgr& queue)
+// An image that has its whole size already doesn't make them so.
+void MeasureWholeImage(CDevice& device)
 {
-    constexpr int32_t kHighestMode = 0xFF;
-    for (int32_t mode = 0; mode <= kHighestMode; ++mode)
-        if (uint32_t standard = 0; queue.ColorModes().GetConverterInfo(mode, nullptr, nullptr, &standard))
-            queue.ColorModes().SetConverterForMode(mode, standard);
+    device.autoContrast.SetAoi(0, 0, 0, 0);
+    device.autoWhiteBalance.SetAoi(0, 0, 0, 0);
+    device.sensor->SetAoiExt(0, 0, 0, 0);
 }
 
 void ResetTimingRules(CDevice& device)
@@ -461,11 +472,12 @@ int ApplyDefaultParameterSet(CDevice& device)
     ResetSequences(device);
     ResetMultiExposure(device);
     ResetTimingRules(device);
-    ResetConverters(device.queue);
+    device.queue.ColorModes().SelectStandardConverters();
     ApplyStandards(device);
     if (untriggered != kSuccess) // the image may have been too large to come without a trigger
         untriggered = SwitchTriggerOff(device);
     ResetBrightnessControls(device);
+    MeasureWholeImage(device);
     ResetFocusRegion(device.sensor);
 
     ResetAutomaticImage(device.board.GetAutoImageController());

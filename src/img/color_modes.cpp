@@ -310,6 +310,12 @@ int CColormodeInf::SetConverterForMode(int32_t colorMode, uint32_t converter)
     return found->second.SetConverter(converter);
 }
 
+void CColormodeInf::SelectStandardConverters()
+{
+    for (auto& [code, mode] : m_modes)
+        mode.selectedConverter = mode.defaultConverter;
+}
+
 void CColormodeInf::StoreSelectedConverters(std::span<uint8_t> record) const
 {
     for (const Row& row : kRows)

@@ -33,6 +33,7 @@ public:
     bool GetConverterInfo(int32_t colorMode, uint32_t* supported, uint32_t* selected,
                           uint32_t* standard) const;
     int SetConverterForMode(int32_t colorMode, uint32_t converter); // kInvalidColorFormat: unknown mode
+    void SelectStandardConverters();
 
     // The selections in the camera's stored parameter record (945 bytes).
     void StoreSelectedConverters(std::span<uint8_t> record) const;

@@ -119,6 +119,24 @@ TEST_F(Mcb1172, LoadsOlderFilesThatHoldAPosition)
     EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
 }
 
+TEST_F(Mcb1172, ShowsAllOfTheSceneInItsColoursAfterAReset)
+{
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    const uint32_t offsets = Register(kUseOffsets), faces = Register(kFaces);
+    double red = 20, blue = -20;
+    ASSERT_EQ(Tell(vy_Zoom, VY_ZOOM_SET, 2.0), 0);
+    ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_WB_OFFSETS, &red, &blue), 0);
+    ASSERT_EQ(vy_FaceDetection(handle, VY_FACE_DETECTION_ON, nullptr, 0), 0);
+    ASSERT_EQ(vy_Focus(handle, VY_FOCUS_FACES_ON, nullptr, 0), 0);
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles), 2));
+    EXPECT_NE(Register(kUseOffsets), offsets);
+    EXPECT_NE(Register(kFaces), faces);
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+    EXPECT_EQ(Register(kUseOffsets), offsets);
+    EXPECT_EQ(Register(kFaces), faces);
+}
+
 TEST_F(Mcb1172, TurnsThePictureByEitherName)
 {
     constexpr int32_t upDownByModule = 0x100;

@@ -57,25 +57,55 @@ TEST_F(Reset, GivesAllSettingsTheirDefaults)
     ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 551}));
     const auto state = [&] {
         uint32_t timeout = 0;
-        int32_t converter = 0, standard = 0, offered = 0;
+        int32_t converter = 0, planar = 0, standard = 0, offered = 0;
         EXPECT_EQ(vy_GetTimeout(handle, 0, &timeout), 0);
         EXPECT_EQ(vy_GetColorConverter(handle, VY_CM_BGR8_PACKED, &converter, &standard, &offered), 0);
-        return std::array<int64_t, 5>{timeout, converter,
-                                      Ask<uint32_t>(vy_AutoParameter, VY_AUTO_PARAMETER_GET_WB_KIND),
-                                      Ask<uint32_t>(vy_DeviceFeature, VY_DEVICE_FEATURE_GET_KEEP_RATE),
-                                      vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_GET, nullptr)};
+        EXPECT_EQ(vy_GetColorConverter(handle, VY_CM_RGB8_PLANAR, &planar, &standard, &offered), 0);
+        return std::array<int64_t, 10>{timeout,
+                                       converter,
+                                       planar,
+                                       Ask<uint32_t>(vy_AutoParameter, VY_AUTO_PARAMETER_GET_WB_KIND),
+                                       Ask<uint32_t>(vy_ColorTemperature, VY_COLOR_TEMPERATURE_GET_MODEL),
+                                       Ask<uint32_t>(vy_ColorTemperature, VY_COLOR_TEMPERATURE_GET),
+                                       Ask<uint32_t>(vy_DeviceFeature, VY_DEVICE_FEATURE_GET_KEEP_RATE),
+                                       Ask<VY_RECT>(vy_AOI, VY_AOI_GET_BRIGHTNESS).width,
+                                       Ask<VY_RECT>(vy_AOI, VY_AOI_GET_WB).width,
+                                       vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_GET, nullptr)};
     };
     const auto fresh = state();
+    constexpr VY_RECT kCorner{0, 0, 64, 64};
+    constexpr uint32_t kModel = VY_COLOR_MODEL_ADOBE_RGB;
     ASSERT_EQ(vy_SetTimeout(handle, 0, 77), 0);
     ASSERT_EQ(vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, VY_CONVERTER_BAYER_BEST), 0);
+    ASSERT_EQ(vy_SetColorConverter(handle, VY_CM_RGB8_PLANAR, VY_CONVERTER_BAYER_BEST), 0);
+    ASSERT_EQ(Tell(vy_AutoParameter, VY_AUTO_PARAMETER_SET_WB_MODEL, kModel), 0);
     ASSERT_EQ(Tell(vy_AutoParameter, VY_AUTO_PARAMETER_SET_WB_KIND, uint32_t{VY_WB_KIND_GAINS}), 0);
+    ASSERT_EQ(Tell(vy_ColorTemperature, VY_COLOR_TEMPERATURE_SET_MODEL, kModel), 0);
+    ASSERT_EQ(Tell(vy_ColorTemperature, VY_COLOR_TEMPERATURE_SET, 3000u), 0);
     ASSERT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_KEEP_RATE, 1u), 0);
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_BRIGHTNESS, kCorner), 0);
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_WB, kCorner), 0);
     ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_OFF, nullptr), 0);
     const auto changed = state();
     for (size_t n = 0; n < fresh.size(); ++n)
         EXPECT_NE(changed[n], fresh[n]) << n;
     ASSERT_EQ(vy_ResetToDefault(handle), 0);
     EXPECT_EQ(state(), fresh);
+    EXPECT_EQ(Ask<uint32_t>(vy_AutoParameter, VY_AUTO_PARAMETER_GET_WB_MODEL), VY_COLOR_MODEL_SRGB_D50);
+}
+
+// What depends on another setting is that of the other one's default.
+TEST_F(Reset, ExposesAgainAsBeforeLongExposures)
+{
+    for (const uint16_t sensorId : {560, 582}) {
+        SCOPED_TRACE(sensorId);
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = sensorId}));
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        const double gain = camera->Programmed()->gains.green;
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        EXPECT_NEAR(camera->Programmed()->gains.green, gain, 0.01);
+    }
 }
 
 // Which differ from those of the library's control.
