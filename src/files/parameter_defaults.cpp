@@ -169,7 +169,8 @@ private:
         Set(&Record::GreenGain, green);
         Set(&Record::BlueGain, blue);
         SetAll(0, &Record::GainBoost, &Record::GlobalShutter, &Record::SensorBitDepth,
-               &Record::BlackReferenceMode, &Record::KneepointHdrMode);
+               &Record::BlackReferenceMode);
+        ProvideKneepoints();
         Set(&Record::HardwareGamma, IsModuleWithAutomatic());
         Set(&Record::FpnCorrectionMode, m_sensor->CanCorrectFpn());
 
@@ -180,6 +181,18 @@ private:
         Set(&Record::AdaptiveHotPixelMode, CDevice::kAdaptiveDefaultMode);
         Set(&Record::AdaptiveHotPixelSensitivity, CDevice::kAdaptiveDefaultLevel);
         Set(&Record::CameraMemoryMode, m_device.queue.GetMemoryMode());
+    }
+
+    void ProvideKneepoints()
+    {
+        Set(&Record::KneepointHdrMode, 0);
+        VY_KNEEPOINT_INFO info{};
+        if (m_sensor->GetHdrKneepointInfo(&info) != kSuccess)
+            return;
+        m_record.Kneepoint1ResetTime = info.defaults[0].x;
+        m_record.Kneepoint1ResetLevel = info.defaults[0].y;
+        m_record.Kneepoint2ResetTime = info.defaults[1].x;
+        m_record.Kneepoint2ResetLevel = info.defaults[1].y;
     }
 
     void ProvideAutomatic()
@@ -370,8 +383,6 @@ void ResetFocusRegion(CSensorBase& sensor)
     using Zones = std::array<uint32_t, 25>;
     reset(Window{}, VY_FOCUS_WINDOW_DEFAULT, VY_FOCUS_GET_WINDOW, VY_FOCUS_SET_WINDOW);
     reset(Zones{}, VY_FOCUS_ZONES_DEFAULT, VY_FOCUS_GET_ZONES, VY_FOCUS_SET_ZONES);
-    uint32_t isWindowOn = 0;
-    sensor.Focus(VY_FOCUS_SET_WINDOW_ON, &isWindowOn, sizeof isWindowOn);
 }
 
 // Some modes of a sensor have a pixel clock, gain or black level of their own, so it may take a second set:
@@ -468,9 +479,9 @@ void ResetLut(CLut& lut)
 
 int ApplyDefaultParameterSet(CDevice& device)
 {
+    ResetMultiExposure(device); // which needs the trigger
     int untriggered = SwitchTriggerOff(device);
     ResetSequences(device);
-    ResetMultiExposure(device);
     ResetTimingRules(device);
     device.queue.ColorModes().SelectStandardConverters();
     ApplyStandards(device);

@@ -108,6 +108,34 @@ TEST_F(Reset, ExposesAgainAsBeforeLongExposures)
     }
 }
 
+TEST_F(Reset, EndsSeveralExposuresInAnImageWithTheirTrigger)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 108}));
+    ASSERT_EQ(vy_SetExternalTrigger(handle, kTriggered), 0);
+    ASSERT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE, 1u), 0);
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {}));
+}
+
+TEST_F(Reset, BendsTheResponseAtTheUsualKneePoints)
+{
+    for (const uint16_t sensorId : {542, 18}) {
+        SCOPED_TRACE(sensorId);
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = sensorId}));
+        const auto bright = [&] {
+            EXPECT_EQ(vy_EnableHdr(handle, 1), 0);
+            return Take(sim::Wall(250, 250, 250)).Mean();
+        };
+        ASSERT_EQ(vy_ResetToDefault(handle), 0); // a new MT9V022 has points that differ from its defaults
+        const double usual = bright();
+        const VY_KNEEPOINTS other{.count = 1, .r = 0, .points = {{90, 10}}};
+        ASSERT_EQ(vy_SetHdrKneepoints(handle, &other, sizeof other), 0);
+        EXPECT_GT(std::abs(bright() - usual), 3);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        EXPECT_NEAR(bright(), usual, 1);
+    }
+}
+
 // Which differ from those of the library's control.
 TEST_F(Reset, GivesTheSensorsOwnControlTheValuesOfANewCamera)
 {
