@@ -280,6 +280,26 @@ TEST_F(CmosisCamera, ExposesEveryOtherRowShorter)
     }
 }
 
+// Which is only switched on with areas of whole groups of rows.
+TEST_F(CmosisCamera, KeepsItsSecondExposureWithAnyArea)
+{
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "camera.ini";
+    ASSERT_NO_FATAL_FAILURE(Use(kMono2000));
+    SetRate(20);
+    ASSERT_EQ(Expose(40), 0);
+    ASSERT_EQ(SecondExposure(50), 0);
+    ASSERT_EQ(SetArea({0, 200, 256, 126}), 0);
+    const Picture before = Take(sim::Wall(200, 200, 200));
+    ASSERT_GT(std::abs(int(before.At(9, 0)) - int(before.At(9, 125))), 10);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(Take(sim::Wall(200, 200, 200)), before);
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(Take(sim::Wall(200, 200, 200)), before);
+}
+
 TEST_F(CmosisCamera, ChangesItsLevels)
 {
     ASSERT_NO_FATAL_FAILURE(Use(kMono2000));

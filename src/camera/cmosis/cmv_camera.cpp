@@ -42,6 +42,7 @@ CCameraCmosisCmv::CCameraCmosisCmv(uint16_t sensorId, CDriverBase& device, const
         m_knowsBlackCalibration = camera->m_knowsBlackCalibration;
         m_blackCalibration = camera->m_blackCalibration;
         m_fpnWanted = camera->m_fpnWanted;
+        m_set.secondPercent = camera->m_set.secondPercent;
     } else {
         m_wideClocks =
             platform::LibrarySetting(platform::Root::Machine, "CMOSIS_KG1_CompatibilityMode") == 1 &&

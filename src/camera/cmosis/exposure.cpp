@@ -130,7 +130,8 @@ int CCameraCmosisCmv::SetDualExposure(uint32_t percent)
     return Apply([&] {
         constexpr uint32_t kRowsOfBoth = 4;
         const bool fits = m_set.area.height() % kRowsOfBoth == 0 && m_set.area.y0 % kRowsOfBoth == 0;
-        Require(percent == kSameExposure || fits, kNotSupported);
+        const bool isSet = percent == m_set.secondPercent; // and stays with other areas
+        Require(percent == kSameExposure || fits || isSet, kNotSupported);
         Require(percent >= 1 && percent <= kSameExposure);
         m_set.secondPercent = percent;
         Write(reg::ExposureControl, ExposureControl());

@@ -129,7 +129,9 @@ int CCameraCmosisCmv::InitSensor(uint32_t keep)
     return Guarded([&] {
         for (const RegisterValue& row : kStart)
             Write(row.address, StartValue(row.address, row.value));
-        m_set = {.area = {0, 0, kWidth - 1, m_model.height - 1}};
+        m_set = {.area = {0, 0, kWidth - 1, m_model.height - 1},
+                 .secondPercent = keep ? m_set.secondPercent : kSameExposure};
+        Write(reg::ExposureControl, ExposureControl());
         m_needsProgramming = false;
         m_set.merge.lines = MergeStep();
         if (IsSimpleGigeBoard())
