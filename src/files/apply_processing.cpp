@@ -245,6 +245,9 @@ void ParameterApplier::SetSensorAutomatic()
         With(member, [&](uint32_t on) { m_sensor.SetSensorAutoEnable(function, on != 0); });
     };
     enable(VY_AUTO_SET_SENSOR_RATE, &Record::SensorAutoFrameRate);
+    // Only now may the limit exceed the frame.
+    if (Get(&Record::SensorAutoFrameRate) == 1 && IsBrightnessBySensor())
+        With(&Record::BrightnessMaxExposure, [&](double ms) { m_sensor.SetSensorAutoExposureMax(ms); });
     if (m_sensor.Traits().regulatesAsOne)
         return;
     enable(VY_AUTO_SET_SENSOR_EXPOSURE, &Record::SensorAutoExposure);

@@ -214,6 +214,23 @@ TEST_F(SavedSettings, EndTheFramesThatTheSensorHasMadeLonger)
     }
 }
 
+// A limit beyond the frame rate is possible only while the sensor makes frames longer.
+TEST_F(SavedSettings, HoldTheLongestExposureThatTheSensorMayChoose)
+{
+    constexpr uint32_t kBus = 0x48, kLongestRows = 0xBD;
+    ASSERT_NO_FATAL_FAILURE(Start(kMt9v022));
+    SwitchAuto(VY_AUTO_SET_SENSOR_BOTH, 1);
+    SwitchAuto(VY_AUTO_SET_SENSOR_RATE, 1);
+    const uint32_t unlimited = camera->Register(kBus, kLongestRows);
+    SwitchAuto(VY_AUTO_SET_EXPOSURE_MAX, 50);
+    const uint32_t limit = camera->Register(kBus, kLongestRows);
+    ASSERT_LT(limit, unlimited);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(camera->Register(kBus, kLongestRows), limit);
+    ASSERT_NO_FATAL_FAILURE(SaveResetAndLoad());
+    EXPECT_EQ(camera->Register(kBus, kLongestRows), limit);
+}
+
 // They work with other values, for which a file has but one place.
 TEST_F(SavedSettings, LeaveTheSensorsOwnControlAsItWas)
 {

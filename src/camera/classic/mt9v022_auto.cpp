@@ -52,7 +52,7 @@ int MT9V022::SwitchAutomatic(uint32_t function, uint32_t on, const Now& now, uin
         return kInvalidParameter;
     const uint32_t bits = found->bits, before = m_automatic, ended = on ? 0 : before & bits;
     // Without the shutter there is nothing that lengthens the frame.
-    const bool endsFrameRate = !on && bits & (AutoShutter | AutoFrameRate) && before & AutoFrameRate;
+    const bool endsFrameRate = ended & (AutoShutter | AutoFrameRate) && before & AutoFrameRate;
     if (endsFrameRate)
         if (const int code = GetFrameRate(now, fps); code != kSuccess)
             return code;
@@ -71,8 +71,11 @@ int MT9V022::SwitchAutomatic(uint32_t function, uint32_t on, const Now& now, uin
         code = TakeOverShutter();
     if (code == kSuccess && ended & AutoGain)
         code = TakeOverGain(gain);
+    const uint32_t limit = m_auto.shutterLimit;
     if (code == kSuccess && (endsFrameRate || (on && bits == AutoFrameRate)))
         code = LimitAutoShutterByFrame(now);
+    if (code == kSuccess && on && bits == AutoFrameRate && before & AutoFrameRate) // as after a new start
+        code = LimitAutoShutter(limit);
     return code;
 }
 
