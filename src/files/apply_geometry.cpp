@@ -33,6 +33,8 @@ void ParameterApplier::MergeAreas()
             SeparateAreas();
     } else if (MergeAreasBy(*mode) == kSuccess) {
         Insist([&] { return Send(VY_DEVICE_FEATURE_SET_MERGE, *mode); });
+        if (Ask(VY_DEVICE_FEATURE_GET_MERGE) == 0) // it is refused, but the sensor has started for it
+            SeparateAreas();
         m_sensor.SetPixelClock(m_sensor.GetDefaultPixelClock(), 0);
     }
 }
