@@ -276,6 +276,8 @@ void ParameterApplier::SetLongExposure()
     uint32_t supported = 0;
     if (m_sensor->GetLongExposureSupport(&supported) == kSuccess && supported == 1)
         With(&Record::LongExposure, [&](uint32_t on) { m_sensor.SetLongExposure(on); });
+    if (Get(&Record::LongExposure) == 1 && Get(&Record::FrameRate))
+        m_sensor.SetLongExposureRate(0);  // a limit of the settings before; KeepTiming finds that of these
     if (m_features & feature::SourceGain) // switching that has changed it
         SendIfGiven(VY_DEVICE_FEATURE_SET_SOURCE_GAIN, &Record::SensorSourceGain);
 }

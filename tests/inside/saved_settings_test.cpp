@@ -113,6 +113,23 @@ TEST_F(SavedSettings, HoldTheTimesOfSpecialReadouts)
     }
 }
 
+// The limit of their rate ends with the next file, also with one that leaves what it doesn't name.
+TEST_F(SavedSettings, OfSlowLongExposuresDontSlowLaterOnes)
+{
+    ASSERT_NO_FATAL_FAILURE(Start(560));
+    UseSmallArea();
+    ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1), 0);
+    const double period = camera->Programmed()->periodMs;
+    ASSERT_NO_FATAL_FAILURE(Save());
+    settings.Write("fast.ini",
+                   settings.Read("set.ini") + "\n[Ini File Settings]\nSettings replacement method=1\n");
+    ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG_RATE, 4.0), 0);
+    ASSERT_NO_FATAL_FAILURE(SaveResetAndLoad());
+    ASSERT_NEAR(camera->Programmed()->periodMs, 250, 1);
+    ASSERT_EQ(vy_LoadParameters(handle, (settings.Path() / "fast.ini").c_str()), 0);
+    EXPECT_NEAR(camera->Programmed()->periodMs, period, period * 0.0005);
+}
+
 TEST_F(SavedSettings, HoldAnAreaThatOnlyRawModesAllow)
 {
     constexpr std::pair<uint16_t, int32_t> cases[]{{577, VY_CM_SENSOR_RAW8},
