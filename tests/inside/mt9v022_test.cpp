@@ -1,5 +1,6 @@
 // What only the MT9V022 has: knee points, and control of exposure and gain by the sensor itself.
 #include "tests/inside/simulated_camera.h"
+#include "tests/settings_folder.h"
 
 namespace {
 
@@ -105,6 +106,24 @@ TEST_F(Mt9v022, KeepsKneePointsWithinWhatTheSensorCanDo)
     EXPECT_EQ(lowestKnee(1), 57);
     const double rows = Register(0x06) + 480 - 2;
     EXPECT_NEAR(lowestKnee(longest), std::max((rows - Register(0x06) + 10) * 100 / rows, 57.0), 0.1);
+}
+
+// The exposure of a camera that is reset allows later ones only.
+TEST_F(Mt9v022, AFileBringsBackAnEarlyKneePoint)
+{
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "early.ini";
+    ASSERT_EQ(SetExposure(5), 0);
+    ASSERT_EQ(SetKnees({{58, 60}}), 0);
+    for (const uint32_t on : {1, 0}) {
+        SCOPED_TRACE(on);
+        ASSERT_EQ(vy_EnableHdr(handle, on), 0);
+        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        ASSERT_EQ(vy_EnableHdr(handle, 1), 0);
+        EXPECT_NEAR(Register(0x08), 0.58 * Register(0x0B), 1);
+    }
 }
 
 // It then has no image by which it could take them over.

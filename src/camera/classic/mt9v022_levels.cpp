@@ -163,7 +163,7 @@ int MT9V022::EnableHdr(uint32_t on)
     if (code != kSuccess)
         return code;
     m_hasKnees = withKnees;
-    return PlaceKnees();
+    return withKnees ? MoveKnees() : PlaceKnees();
 }
 
 int MT9V022::PlaceKnees()
@@ -233,7 +233,8 @@ int MT9V022::GetHdrKneepoints(VY_KNEEPOINTS* points)
         return kFailure;
     points->count = control & SingleKnee ? 1 : 2;
     for (uint32_t n = 0; n < points->count; ++n)
-        points->points[n] = {std::max(m_knees[n].x, m_lowestKnee), BrightnessOf(barriers[n])};
+        points->points[n] = {m_hasKnees ? std::max(m_knees[n].x, m_lowestKnee) : m_knees[n].x,
+                             BrightnessOf(barriers[n])};
     return kSuccess;
 }
 
@@ -243,8 +244,8 @@ int MT9V022::SetHdrKneepoints(const VY_KNEEPOINTS& points)
         return kFailure;
     const bool isSingle = points.count == 1;
     VY_POINT knees[2]{m_knees[0], m_knees[1]};
-    for (uint32_t n = 0; n < points.count; ++n)
-        knees[n] = {std::clamp(points.points[n].x, m_lowestKnee, kHighestKnee),
+    for (uint32_t n = 0; n < points.count; ++n) // m_lowestKnee limits them later, as the exposure may change
+        knees[n] = {std::clamp(points.points[n].x, kDarkestKnee, kHighestKnee),
                     std::clamp(points.points[n].y, kDarkestKnee, kBrightestKnee)};
     const int code = m_chip.Run({
         Chip::Step::Modify(ShutterControl, SingleKnee, isSingle ? SingleKnee : 0),
