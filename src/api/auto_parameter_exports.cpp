@@ -27,6 +27,7 @@ int SetWhiteBalanceMode(CDevice& device, uint32_t mode)
     Require(IsWbEnableMode(mode));
     if (mode != VY_WB_OFF) {
         CheckWhiteBalancePreconditions(device);
+        device.autoWhiteBalance.CheckPossible(); // else the sensor's own goes on
         DisableSensorWhiteBalance(device);
     }
     device.autoWhiteBalance.Enable(mode);

@@ -218,15 +218,21 @@ int32_t CAutoWBCtrl::Quantum(Color color, uint32_t gain) const
 
 // ---- on and off
 
+void CAutoWBCtrl::CheckPossible() const
+{
+    SensorInfoRecord sensor{};
+    m_device.sensor.GetSensorInfo(&sensor);
+    if (!sensor.blueGain)
+        throw VYIErrorException(kNotSupportedByCamera);
+    if (m_kind == VY_WB_KIND_OFF)
+        throw VYIErrorException(kNotSupported);
+}
+
 void CAutoWBCtrl::Enable(uint32_t mode)
 {
     std::lock_guard lock(m_mutex);
-    SensorInfoRecord sensor{};
-    m_device.sensor.GetSensorInfo(&sensor);
-    if (mode != VY_WB_OFF && !sensor.blueGain)
-        throw VYIErrorException(kNotSupportedByCamera);
-    if (mode != VY_WB_OFF && m_kind == VY_WB_KIND_OFF)
-        throw VYIErrorException(kNotSupported);
+    if (mode != VY_WB_OFF)
+        CheckPossible();
     m_next = Red;
     m_isStarted = true;
     m_maximumFactor = Factor(Red, m_maximumGain);

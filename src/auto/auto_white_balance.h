@@ -31,7 +31,8 @@ public:
     int ProcessImage(const CapturedImage& image, int32_t red, int32_t green, int32_t blue);
     bool IsEnabled() const { return m_enabled != 0; }
 
-    void Enable(uint32_t mode); // throws why it can't
+    void CheckPossible() const; // throws why it can't be enabled
+    void Enable(uint32_t mode); // the same
     int EnableNoThrow(uint32_t mode);
     void GetEnabled(uint32_t* mode) const { *mode = m_enabled; }
     void SetKind(uint32_t kind);

@@ -220,6 +220,9 @@ TEST_F(OmniVisionModule, BalancesWhiteByHand)
     };
     EXPECT_NEAR(redness(), 1, 0.1);
     double off = 0, red = 121, blue = 34;
+    uint32_t on = VY_WB_ON;
+    EXPECT_NE(vy_AutoParameter(handle, VY_AUTO_PARAMETER_SET_WB, &on, sizeof on), 0)
+        << "the library has no gains";
     EXPECT_NE(vy_SetAutoParameter(handle, VY_AUTO_SET_WB_OFFSETS, &red, &blue), 0) << "it does that itself";
     ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_SENSOR_WB, &off, nullptr), 0);
     EXPECT_NEAR(redness(), 1, 0.1) << "as the sensor has left it";
