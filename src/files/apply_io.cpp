@@ -217,10 +217,9 @@ void ParameterApplier::SetModuleFunctions()
     constexpr uint32_t kOff = 1, kOn = 2;
     if (Ask(kStabilization, 0))
         With(&Record::ImageStabilizationEnable, [&](uint32_t on) { Send(kStabilization, on ? kOn : kOff); });
-    if (m_sensor.GetExposureMeterings())
-        With(&Record::SensorAutoExposurePhotometry,
-             [&](uint32_t value) { m_sensor.SetExposureMetering(value); });
-    if (m_sensor.GetGainMeterings())
+    With(&Record::SensorAutoExposurePhotometry, [&](uint32_t value) { m_sensor.SetExposureMetering(value); });
+    // Where only the exposure has one, that of the gain would take its place.
+    if (m_sensor.GetGainMeterings() || !m_sensor.GetExposureMeterings())
         With(&Record::SensorAutoGainPhotometry, [&](uint32_t value) { m_sensor.SetGainMetering(value); });
 }
 
