@@ -217,7 +217,9 @@ void CollectAutomaticExposure(CDevice& device, Record& r)
     r.BrightnessAoiWidth = width;
     r.BrightnessAoiHeight = height;
     r.BrightnessHysteresis = control.GetHysteresis();
-    r.BrightnessSkipFrames = control.GetSkipFrames();
+    uint32_t ofSensor = 0;
+    r.BrightnessSkipFrames =
+        device.sensor.GetSensorAutoSkipFrames(&ofSensor) == kSuccess ? ofSensor : control.GetSkipFrames();
     r.BrightnessSkipFramesTrigger = control.GetSkipCounts().triggered;
     r.BrightnessSkipFramesFreerun = control.GetSkipCounts().freeRunning;
 }

@@ -157,6 +157,8 @@ struct Abilities
         levelTrigger =
             device.DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER, &isOn, kSize) == kSuccess;
         antiFlicker = sensor.GetSensorAutoSupportExt();
+        uint32_t frames = 0;
+        skipFrames = sensor.GetSensorAutoSkipFrames(&frames) == kSuccess;
         focus = AskModule(sensor, &CSensorBase::Focus, VY_FOCUS_CAPS);
         stabilization = AskModule(sensor, &CSensorBase::ImageStabilization, 0);
         faces = AskModule(sensor, &CSensorBase::FaceDetection, VY_FACE_DETECTION_CAPS);
@@ -169,7 +171,8 @@ struct Abilities
         network = device.queue.board.IsGigE() || device.queue.board.IsMulticast();
     }
 
-    uint32_t features = 0, automatic = 0, antiFlicker = 0, focus = 0, stabilization = 0, faces = 0;
+    uint32_t features = 0, automatic = 0, antiFlicker = 0, skipFrames = 0, focus = 0, stabilization = 0,
+             faces = 0;
     uint32_t scenes = 0, zoom = 0, saturation = 0, sharpness = 0, areaSequence = 0, network = 0, hdr = 0,
              levelTrigger = 0;
     uint32_t none = 0;
@@ -190,6 +193,7 @@ constexpr Condition kConditions[] = {
     {"Auto features", "Brightness Sensor use FDT AOI", &Abilities::automatic, SensorFaces},
     {"Auto features", "Brightness Sensor Backlight Compensation", &Abilities::automatic, SensorBacklight},
     {"Auto features", "Anti Flicker Mode", &Abilities::antiFlicker},
+    {"Auto features", "Brightness Skip Frames", &Abilities::skipFrames}, // of the sensor's own control
     {"Auto features", "Auto WB Sensor offsetR", &Abilities::automatic, SensorWhiteBalance},
     {"Auto features", "Auto WB Sensor offsetB", &Abilities::automatic, SensorWhiteBalance},
     {"Trigger and Flash", "I2C Repeated Start", &Abilities::features, feature::I2cRestart},
@@ -213,7 +217,6 @@ constexpr Condition kConditions[] = {
     // Only read: names of older files.
     {"Parameters", "Brightness", &Abilities::none},
     {"Parameters", "Contrast", &Abilities::none},
-    {"Auto features", "Brightness Skip Frames", &Abilities::none},
     {"Auto features", "Auto WB Skip Frames", &Abilities::none},
     {"Lens Focus", "Focus AF skip frames", &Abilities::none},
 };

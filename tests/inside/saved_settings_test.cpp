@@ -248,6 +248,17 @@ TEST_F(SavedSettings, HoldTheLongestExposureThatTheSensorMayChoose)
     EXPECT_EQ(camera->Register(kBus, kLongestRows), limit);
 }
 
+TEST_F(SavedSettings, HoldHowManyImagesTheSensorLeavesOut)
+{
+    constexpr uint32_t kBus = 0x48, kSkipped = 0xA6, kWanted = 3;
+    ASSERT_NO_FATAL_FAILURE(Start(kMt9v022));
+    ASSERT_NE(camera->Register(kBus, kSkipped), kWanted);
+    SwitchAuto(VY_AUTO_SET_SENSOR_BOTH, 1);
+    SwitchAuto(VY_AUTO_SET_SKIP, kWanted);
+    SaveResetAndLoad();
+    EXPECT_EQ(camera->Register(kBus, kSkipped), kWanted);
+}
+
 // They work with other values, for which a file has but one place.
 TEST_F(SavedSettings, LeaveTheSensorsOwnControlAsItWas)
 {

@@ -184,7 +184,7 @@ int MT9V022::SetAutoExposureMax(double longestMs, const Now& now)
         return kFailure;
     const RowTiming timing = Timing(now.rect);
     const double rows = (longestMs * now.clock * 1e3 + timing.shutterLostClocks) / timing.rowClocks;
-    constexpr double kRoundingError = 1e-6;
+    constexpr double kRoundingError = 1e-4; // files hold nanoseconds
     const uint32_t wanted = ToU32(rows + kRoundingError);
     // The limit that it has stays when it is set again, also if the frames are shorter now.
     uint16_t present = 0;
