@@ -113,14 +113,14 @@ int CSensorBase::GetSensorAutoSkipFramesRange(uint32_t* minimum, uint32_t* maxim
     return classic->GetAutoSkipFramesRange(minimum, maximum);
 }
 
-// Where a sensor can weigh the image for exposure and gain, it does so in one way for both.
+// A sensor that can weigh the image does so in one way for exposure and gain.
 int CSensorBase::SetMetering(uint32_t value, uint32_t* told)
 {
     const int code = Sensor().SetAutoMetering(value);
     if (code != kSuccess)
         return code;
     *told = value;
-    if (GetExposureMeterings() && GetGainMeterings())
+    if (GetExposureMeterings())
         settings.shutterPhotometry = settings.gainPhotometry = value;
     return kSuccess;
 }
