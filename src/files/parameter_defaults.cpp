@@ -290,6 +290,7 @@ private:
             SetProposed(&Record::Sharpness, &CSensorBase::Sharpness, VY_SHARPNESS_DEFAULT);
         if (Abilities(&CSensorBase::Saturation) & 1)
             SetProposed(&Record::Saturation, &CSensorBase::Saturation, VY_SATURATION_DEFAULT);
+        SetProposed(&Record::ScenePreset, &CSensorBase::ScenePreset, VY_SCENE_PRESET_DEFAULT);
 
         const uint32_t faces = Abilities(&CSensorBase::FaceDetection);
         if (faces & kCanEnable)

@@ -122,8 +122,9 @@ TEST_F(Mcb1172, LoadsOlderFilesThatHoldAPosition)
 TEST_F(Mcb1172, ShowsAllOfTheSceneInItsColoursAfterAReset)
 {
     ASSERT_EQ(vy_ResetToDefault(handle), 0);
-    const uint32_t offsets = Register(kUseOffsets), faces = Register(kFaces);
+    const uint32_t offsets = Register(kUseOffsets), faces = Register(kFaces), scene = Register(kScene);
     double red = 20, blue = -20;
+    ASSERT_EQ(Tell(vy_ScenePreset, VY_SCENE_PRESET_SET, 64u), 0);
     ASSERT_EQ(Tell(vy_Zoom, VY_ZOOM_SET, 2.0), 0);
     ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_WB_OFFSETS, &red, &blue), 0);
     ASSERT_EQ(vy_FaceDetection(handle, VY_FACE_DETECTION_ON, nullptr, 0), 0);
@@ -131,7 +132,9 @@ TEST_F(Mcb1172, ShowsAllOfTheSceneInItsColoursAfterAReset)
     EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles), 2));
     EXPECT_NE(Register(kUseOffsets), offsets);
     EXPECT_NE(Register(kFaces), faces);
+    EXPECT_NE(Register(kScene), scene);
     ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    EXPECT_EQ(Register(kScene), scene);
     EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
     EXPECT_EQ(Register(kUseOffsets), offsets);
     EXPECT_EQ(Register(kFaces), faces);
