@@ -323,6 +323,16 @@ TEST_F(ImxCamera, TheFarthestCornerCanBeBinnedThoughColumnsAreLeftOver)
     EXPECT_TRUE(Shows([](int x) { return 4 * (256 + x); }, [](int y) { return 772 + y; }));
 }
 
+// A quarter of its 720 columns is less than the sensor itself can read.
+TEST_F(ImxCamera, TheNarrowestIsBinnedByFourAtOnceAndComesBackSo)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k287));
+    ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_X4 | VY_BINNING_Y4), 0);
+    const Picture before = Take(sim::Tiles);
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_EQ(Take(sim::Tiles), before);
+}
+
 TEST_F(ImxCamera, TellsTheRowsThatBinningHasLeft)
 {
     ASSERT_NO_FATAL_FAILURE(Use(k250));

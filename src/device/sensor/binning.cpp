@@ -152,7 +152,7 @@ int CSensorBase::ChangeBinning(uint32_t mode, uint32_t force, double rate)
         return code;
     }
 
-    const Rect area = BinnedArea(wanted.inSensor | wanted.onBoard);
+    const Rect area = BinnedArea(wanted);
     if (int code = m_base.queue.ReapplyBinning(wanted.onBoard); code != kSuccess)
         return code;
     m_base.queue.sensorBinning = wanted.inSensor;
@@ -213,13 +213,17 @@ void CSensorBase::SuspendHotPixelCorrection(bool suspend)
 }
 
 // The part of the sensor that the image shows now, with another binning.
-Rect CSensorBase::BinnedArea(uint32_t binning)
+Rect CSensorBase::BinnedArea(const SensorGeometry::Reduction& wanted)
 {
+    const uint32_t binning = wanted.inSensor | wanted.onBoard;
     const uint32_t oldX = BinningFactorX(geometry.binning.mode), newX = BinningFactorX(binning);
     const uint32_t oldY = BinningFactorY(geometry.binning.mode), newY = BinningFactorY(binning);
     const Rect& old = geometry.image;
-    const uint32_t width = std::max(RoundDown(Rescale(old.width(), oldX, newX), GetAoiWidthInc()),
-                                    GetAoiWidthMin(geometry.subsampling.mode, binning));
+    // What the board bins may be narrower.
+    const uint32_t former = std::exchange(geometry.binning.onBoard, wanted.onBoard);
+    const uint32_t least = GetAoiWidthMin(geometry.subsampling.mode, binning);
+    geometry.binning.onBoard = former;
+    const uint32_t width = std::max(RoundDown(Rescale(old.width(), oldX, newX), GetAoiWidthInc()), least);
     uint32_t height =
         std::max(RoundDown(Rescale(old.height(), oldY, newY), GetAoiHeightInc()), GetAoiHeightMin(0, 0));
     const uint32_t even = Rescale(old.x0, oldX, newX) & ~1u;
@@ -245,7 +249,7 @@ int CSensorBase::CheckBinnedSize(const SensorGeometry::Reduction& wanted)
     if (int code = GetSensorInfo(&info); code != kSuccess)
         return code;
     const uint32_t binning = wanted.inSensor | wanted.onBoard;
-    const Rect area = BinnedArea(binning);
+    const Rect area = BinnedArea(wanted);
     const uint32_t maxWidth = RoundDown(info.width / BinningFactorX(binning), 4);
     const uint32_t maxHeight = RoundDown(info.height / BinningFactorY(binning), 2);
     return area.x1 > maxWidth || area.y1 > maxHeight ? kInvalidImageSize : kSuccess;

@@ -440,7 +440,7 @@ private:
     int ChangeSubsampling(uint32_t mode, uint32_t force, double rate);
     int SplitBinning(uint32_t mode, SensorGeometry::Reduction* parts);
     void SuspendHotPixelCorrection(bool suspend);
-    Rect BinnedArea(uint32_t binning);
+    Rect BinnedArea(const SensorGeometry::Reduction& wanted);
     int CheckBinnedSize(const SensorGeometry::Reduction& wanted);
     int ProgramBinning(SensorGeometry::Reduction* wanted);
     int TellBinning(SensorGeometry::Reduction* wanted);
