@@ -224,7 +224,14 @@ TEST_F(Reset, LeavesNoSettingHalfWayWhenARequestGotLost)
     const auto useMode = [&] { return vy_SetColorMode(handle, VY_CM_MONO8); };
     const auto expose = [&] { return Tell(vy_Exposure, VY_EXPOSURE_SET, 10.0); };
     const auto scanLines = [&] { return Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_MERGE, 1u); };
+    const auto setClock = [&](bool other) {
+        std::vector<uint32_t> clocks(Ask<uint32_t>(vy_PixelClock, VY_PIXEL_CLOCK_COUNT));
+        const auto bytes = static_cast<uint32_t>(clocks.size() * sizeof clocks[0]);
+        EXPECT_EQ(vy_PixelClock(handle, VY_PIXEL_CLOCK_LIST, clocks.data(), bytes), 0);
+        return vy_SetPixelClock(handle, other ? clocks.front() : clocks.back());
+    };
     const Setting settings[]{
+        {"module's clock", 119, setClock, [] { return 0; }},
         {"black level mode", 18,
          [&](bool other) { return Tell(vy_Blacklevel, VY_BLACKLEVEL_SET_MODE, uint32_t{other}); }, useMode},
         {"band", 80,

@@ -70,8 +70,12 @@ int CCameraOmniOV5640::ApplyPixelClock(uint32_t clock, uint32_t)
         if (m_started)
             ApplySensorMode();
     });
-    if (result != kSuccess)
+    const bool mayBeHalfWay = result != kSuccess && m_set.pixelClock != before;
+    if (mayBeHalfWay) {
         m_set.pixelClock = before;
+        if (m_started)
+            Guarded([&] { ApplySensorMode(); });
+    }
     return result;
 }
 
