@@ -6,6 +6,7 @@
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/digital_io.h"
+#include "device/sensor/kept_settings.h"
 #include "files/apply.h"
 #include "files/device_support.h"
 #include "files/parameter_file.h"
@@ -206,17 +207,18 @@ void ParameterApplier::SetArea()
         ApplyTriggerModeFromRecord(m_device, m_record);
 }
 
-// Where sizes are fixed, some have half of the pixels by themselves. Else only one of them can be halved.
+// The OV5640 has sizes with half of the pixels, which a file tells as binned and subsampled at once: nobody
+// can set both. Its other reductions start from the one size that allows them. Answers whether nothing is
+// left to reduce.
 bool ParameterApplier::ChooseHalvedSize() const
 {
-    constexpr Rect kCanBeHalved{0, 0, 1279, 959};
     const auto binning = Get(&Record::Binning), subsampling = Get(&Record::Subsampling);
     if (!m_sensor.Traits().hasFixedSizes || !binning || !subsampling)
         return false;
     const bool isHalvedItself = *binning != 0 && *subsampling != 0;
     const auto width = static_cast<uint32_t>(m_record.Width), height = static_cast<uint32_t>(m_record.Height);
     const int code = isHalvedItself ? ShowFixedSize(m_device, {0, 0, width - 1, height - 1}, 0, *subsampling)
-                                    : ShowFixedSize(m_device, kCanBeHalved, 0, 0);
+                                    : ShowFixedSize(m_device, kSizeToHalve, 0, 0);
     return isHalvedItself && code == kSuccess;
 }
 
@@ -276,8 +278,9 @@ void ParameterApplier::SetLongExposure()
     uint32_t supported = 0;
     if (m_sensor->GetLongExposureSupport(&supported) == kSuccess && supported == 1)
         With(&Record::LongExposure, [&](uint32_t on) { m_sensor.SetLongExposure(on); });
+    // A limit of the settings before ends; KeepTiming finds that of these.
     if (Get(&Record::LongExposure) == 1 && Get(&Record::FrameRate))
-        m_sensor.SetLongExposureRate(0);  // a limit of the settings before; KeepTiming finds that of these
+        m_sensor.SetLongExposureRate(0);
     if (m_features & feature::SourceGain) // switching that has changed it
         SendIfGiven(VY_DEVICE_FEATURE_SET_SOURCE_GAIN, &Record::SensorSourceGain);
 }

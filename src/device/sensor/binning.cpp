@@ -219,7 +219,8 @@ Rect CSensorBase::BinnedArea(const SensorGeometry::Reduction& wanted)
     const uint32_t oldX = BinningFactorX(geometry.binning.mode), newX = BinningFactorX(binning);
     const uint32_t oldY = BinningFactorY(geometry.binning.mode), newY = BinningFactorY(binning);
     const Rect& old = geometry.image;
-    // What the board bins may be narrower.
+    // The more columns the board joins, the narrower an image may be. The question goes by the present
+    // binning, so for a moment that is the wanted one.
     const uint32_t former = std::exchange(geometry.binning.onBoard, wanted.onBoard);
     const uint32_t least = GetAoiWidthMin(geometry.subsampling.mode, binning);
     geometry.binning.onBoard = former;

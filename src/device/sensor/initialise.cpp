@@ -21,7 +21,6 @@ using camera::CCamera;
 namespace {
 
 constexpr uint32_t kUnset = ~0u;
-constexpr Rect kHalvedByOv5640{0, 0, 1279, 959}; // the only one of its sizes
 
 // The others get their clock with the sensor's own start.
 bool TakesClockFromBoard(uint16_t id)
@@ -429,7 +428,7 @@ void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
         const bool reduced = kept.binning || kept.subsampling;
         Rect first = kept.sensor;
         if (reduced && Family() == SensorFamily::OV5640)
-            first = kHalvedByOv5640;
+            first = kSizeToHalve;
         else if (reduced)
             Check(GetWholeSensor(&first));
         if (reduced && kept.scaler.inc != 0 &&

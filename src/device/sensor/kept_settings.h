@@ -8,6 +8,9 @@
 #include <optional>
 #include <vector>
 
+// Of the OV5640's sizes, the only one that can be binned or subsampled.
+constexpr Rect kSizeToHalve{0, 0, 1279, 959};
+
 struct CSensorBase::Kept
 {
     Rect image;  // as the application set it
