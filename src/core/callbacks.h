@@ -16,8 +16,9 @@ namespace Callback {
 
 using Function = decltype(VY_CALLBACK::function);
 
-// Holds at most one function. Results are internal return codes. No lock is held while the function runs: it
-// may itself wait for whoever calls here.
+// Holds at most one function. Results are internal return codes. None of these locks is held while the
+// function runs: it may itself wait for whoever calls here. The capture thread holds the image memory that
+// comes next.
 class Mgr
 {
 public:
