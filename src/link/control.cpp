@@ -254,10 +254,18 @@ bool CaptureControl::PushConfigIfChanged()
         m_wanted.lookupEntries = m_queue.LookupEntries();
         wanted = m_wanted;
         CaptureConfigRecord applied = m_applied;
-        if (m_queue.board.IsGigE()) { // these get the timing block at every change
+        // The driver wants its buffers back for a new configuration, and waits for the capture thread then.
+        // What it got in the timing and I/O blocks is no reason for that one to send it again.
+        const bool isCaptureThread = m_queue.IsCaptureThread();
+        if (m_queue.board.IsGigE() || isCaptureThread) {
             applied.readoutDelay = wanted.readoutDelay;
             applied.timeoutA = wanted.timeoutA;
             applied.timeoutB = wanted.timeoutB;
+        }
+        if (isCaptureThread) {
+            applied.trigger.delay = wanted.trigger.delay;
+            applied.trigger.count = wanted.trigger.count;
+            applied.io = wanted.io;
         }
         if (!m_forcePush && std::memcmp(&applied, &wanted, sizeof wanted) == 0)
             return true;

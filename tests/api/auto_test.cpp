@@ -268,6 +268,38 @@ TEST_F(Automatic, FrameRateFollowsTheExposure)
     EXPECT_LT(rate(), 10);
 }
 
+// These sensors hold the capture while their rate changes, here on the thread that brings the images.
+TEST_F(Automatic, LiveImagesGoOnWhileTheFrameRateFollowsTheExposure)
+{
+    constexpr int kLongMs = 5000;
+    constexpr uint16_t mt9p001 = 12, mt9v022 = 19, mt9m001 = 41, national9628 = 2;
+    for (const uint16_t sensorId : {mt9p001, mt9v022, mt9m001, national9628}) {
+        SCOPED_TRACE(testing::Message() << "sensor " << sensorId);
+        ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        camera->Unplug();
+        SetUp(sensorId);
+        Watch(sim::Wall(120, 120, 120));
+        Set(VY_AUTO_SET_EXPOSURE, 1);
+        Set(VY_AUTO_SET_RATE, 1);
+        RegisteredEvent images(handle, VY_EV_IMAGE);
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+        ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_HIGH), 0);
+        ASSERT_EQ(vy_SetTriggerDelay(handle, 200), 0);
+
+        const auto rate = [&] {
+            double fps = 0;
+            EXPECT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &fps), 0);
+            return fps;
+        };
+        const double before = rate();
+        camera->Pattern(sim::Wall(5, 5, 5));
+        while (rate() == before)
+            ASSERT_NE(images.Take(kLongMs), 0u);
+        images.Take();
+        EXPECT_NE(images.Take(kLongMs), 0u);
+    }
+}
+
 TEST_F(Automatic, OnlyTheControlAreaCounts)
 {
     Watch(sim::Scene);
