@@ -126,9 +126,9 @@ int CDevice::SetRopEffect(uint32_t effect)
     const int result = WhilePaused(*this, [&] {
         const int mirrored = Mirror(effect);
         queue.SetColorMode(queue.colorMode); // stays; a sensor that isn't running yet may have none
+        UpdateHotPixelGeometry();
         return mirrored;
     });
-    UpdateHotPixelGeometry();
     ResetAdaptiveHotPixelDetection();
     return result;
 }

@@ -286,6 +286,45 @@ TEST_F(ImxCamera, OnlySomeModelsReadSeveralAreas)
     }
 }
 
+// In a memory as large as the sensor, each image lies where the sensor has seen it, and hides its hot pixel.
+TEST_F(ImxCamera, NoImageIsMisplacedWhileTheAreaMoves)
+{
+    constexpr int kWidth = 256, kHeight = 64, kMoves = 12, kHotColumn = 5;
+    for (const uint16_t id : kOneOfEachDesign) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        Prepare();
+        const auto place = [](int n) { return VY_PAIR{n % 4 * 80 + 16, n * kHeight + 16}; };
+        std::vector<sim::Pixel> hot;
+        std::vector<uint16_t> list{kMoves};
+        for (int n = 0; n < kMoves; ++n) {
+            hot.push_back({place(n).x + kHotColumn, place(n).y + n});
+            list.insert(list.end(), {uint16_t(hot[n].column), uint16_t(hot[n].row)});
+        }
+        camera->HotPixels(hot);
+        ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list.data(), uint32_t(list.size() * 2)), 0);
+        ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
+
+        const auto [x, y] = place(0);
+        ASSERT_EQ(SetArea({x | VY_AOI_ABSOLUTE, y | VY_AOI_ABSOLUTE, kWidth, kHeight}), 0);
+        camera->Pattern(sim::Tiles);
+        memory.Fill(0);
+        RegisteredEvent images(handle, VY_EV_IMAGE);
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+        for (int n = 1; n < kMoves; ++n) {
+            const VY_PAIR to{place(n).x | VY_AOI_ABSOLUTE, place(n).y | VY_AOI_ABSOLUTE};
+            ASSERT_EQ(Tell(vy_AOI, VY_AOI_MOVE, to), 0);
+            images.Take();
+            ASSERT_NE(images.Take(kPatienceMs), 0u);
+        }
+        ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+        for (int n = 0; n < kMoves; ++n)
+            for (int row = place(n).y; row < place(n).y + kHeight; ++row)
+                for (int column = place(n).x; column < place(n).x + kWidth; ++column)
+                    ASSERT_EQ(memory.At(column, row), sim::TileValue(column, row))
+                        << "place " << n << ", column " << column << ", row " << row;
+    }
+}
+
 TEST_F(ImxCamera, TheSensorBinsAndSubsamplesUpToItsFarthestCorner)
 {
     const struct

@@ -70,8 +70,10 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
     const Rect onSensor = Area(area.x0 * BoardFactorX(), area.y0 * BoardFactorY(),
                                area.width() * BoardFactorX(), area.height() * BoardFactorY());
 
+    // An IMX takes even a move only in standby. Its images go on when all that describes them has followed.
+    const bool stopsImages = !move || Family() == SensorFamily::SonyImx;
     PausedLive live(m_device);
-    if (!move && m_device)
+    if (stopsImages && m_device)
         live.Pause();
     if (int code = ProgramAoi(onSensor, move); code != kSuccess)
         return code;
