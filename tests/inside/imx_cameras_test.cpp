@@ -353,6 +353,27 @@ TEST_F(ImxCamera, TheSensorBinsAndSubsamplesUpToItsFarthestCorner)
     }
 }
 
+// The board leaves out pixels, and wants more columns than make up whole steps of the sensor.
+TEST_F(ImxCamera, SubsamplingByOddFactorsReachesEveryColumnThatIsOffered)
+{
+    for (const uint16_t id : {k174, k250, k273, k178, k290})
+        for (const auto& [mode, factor] : {std::pair(VY_BINNING_X3, 3), {VY_BINNING_X5, 5}}) {
+            ASSERT_NO_FATAL_FAILURE(Use(id));
+            ASSERT_EQ(vy_SetSubSampling(handle, mode), 0);
+            const auto most = Ask<VY_PAIR>(vy_AOI, VY_AOI_SIZE_MAX),
+                       step = Ask<VY_PAIR>(vy_AOI, VY_AOI_SIZE_INC);
+            for (const int columns : {most.x, most.x - step.x, 128, 128 + step.x}) {
+                ASSERT_EQ(SetArea({0, 0, columns, 32}), 0) << columns;
+                const auto [x, y] = Ask<VY_PAIR>(vy_AOI, VY_AOI_POS_MAX);
+                for (const int left : {0, x}) {
+                    EXPECT_EQ(SetArea({left, y, columns, 32}), 0) << columns << " at " << left;
+                    EXPECT_TRUE(Shows([&](int column) { return factor * (left + column); }, From(y)))
+                        << columns << " at " << left << ", factor " << factor;
+                }
+            }
+        }
+}
+
 TEST_F(ImxCamera, TheFarthestCornerCanBeBinnedThoughColumnsAreLeftOver)
 {
     ASSERT_NO_FATAL_FAILURE(Use(k265, kGige)); // 2056 columns are 512 of four, and two more

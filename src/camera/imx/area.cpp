@@ -102,10 +102,11 @@ void CCameraSonyImx::SetArea(const Rect& wanted)
                       height / factorY <= Ask(&CCamera::GetAoiHeightMax);
     Check(fits ? kSuccess : kInvalidParameter);
 
+    constexpr uint32_t kColumns = 4; // an image has a multiple of it, and the board may leave out others
     const Area area{
         .x = RoundDown(wanted.x0, Ask(&CCamera::GetAoiPosXInc)),
         .y = RoundDown(wanted.y0, Ask(&CCamera::GetAoiPosYInc)),
-        .width = RoundDown(width, Ask(&CCamera::GetAoiWidthInc)),
+        .width = RoundDown(width, kColumns),
         .height = RoundDown(height, Ask(&CCamera::GetAoiHeightInc)),
     };
     const bool first = m_set.aoi.height == 0;
@@ -123,6 +124,16 @@ void CCameraSonyImx::SetArea(const Rect& wanted)
         UpdateAoiWindows();
         RunUpdateList(Change::Area);
     });
+}
+
+CCameraSonyImx::Area CCameraSonyImx::InWholeSteps(Area window)
+{
+    const uint32_t columns = m_model.width / ModeFactor(m_set.subsamplingH) / (m_set.binningH ? 2 : 1);
+    const uint32_t step = Ask(&CCamera::GetAoiWidthInc);
+    const uint32_t width = RoundDown(window.width + step - 1, step);
+    if (window.x + width <= columns)
+        window.width = width;
+    return window;
 }
 
 int CCameraSonyImx::SetBinning(uint32_t mode)

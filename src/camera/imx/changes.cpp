@@ -17,7 +17,7 @@ void CCameraSonyImx::UpdateAoiWindows()
     if (m_set.merge.IsOn())
         ProgramMergeWindows();
     else {
-        SetAoiWindow(m_set.aoi);
+        SetAoiWindow(InWholeSteps(m_set.aoi));
         SetSensorAoiWindow({}, 1, false);
     }
     for (uint32_t index = 2; index < m_wiring.windows; ++index)

@@ -188,7 +188,7 @@ void CCameraSonyImx_GS_Gen2::SetAoiWindow(const Area& window)
     const uint32_t margin = m_set.subsamplingH ? 16 : 8;
     SetSensorAoiWindow({window.x, window.y, window.width + margin, window.height + 2}, 0, true);
     const uint32_t firstRow = m_color && m_set.mirror & VY_MIRROR_UP_DOWN ? 1 : 0;
-    SetFpgaCrop(m_wiring.offsetX, window.width, firstRow, window.height);
+    SetFpgaCrop(m_wiring.offsetX, m_set.aoi.width, firstRow, window.height);
 }
 
 // ---- Timing

@@ -362,6 +362,7 @@ protected:
     uint32_t Ask(int (CCamera::*query)(uint32_t*)); // throws what the query answers
     void SetArea(const Rect& wanted);
     void SetArea(const Area& area);
+    Area InWholeSteps(Area window); // as wide as the sensor can read it, where it has the columns
     void ClearFpgaCrop();
     void ClearFpgaCropIfAny(); // asks first whether the board can crop
     void SetFpgaCrop(uint32_t x, uint32_t width, uint32_t y, uint32_t height);
