@@ -598,10 +598,16 @@ TEST_F(ImxCamera, LongExposuresKeepToTheirHighestRateUntilItIsLifted)
         UseSmallArea();
         ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
         ASSERT_EQ(Expose(100), 0);
+        Prepare();
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
         ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG_RATE, 2.0), 0);
+        EXPECT_GT(LastSent<CaptureTimingRecord>(request::CaptureTiming).timeoutA, 500u);
+        ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
         EXPECT_NEAR(camera->Programmed()->periodMs, 500, 1);
+        EXPECT_NEAR(camera->Programmed()->exposureMs, 100, 1);
         Replug();
         EXPECT_NEAR(camera->Programmed()->periodMs, 500, 1);
+        EXPECT_NEAR(camera->Programmed()->exposureMs, 100, 1);
         ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG_RATE, 0.0), 0);
         EXPECT_NEAR(camera->Programmed()->periodMs, 100, 1);
         EXPECT_NEAR(camera->Programmed()->exposureMs, 100, 1);

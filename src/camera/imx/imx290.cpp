@@ -111,8 +111,7 @@ int CCameraSonyImx290::GetExposureRangeForTiming(double* minimum, double* maximu
 void CCameraSonyImx290::SetExposureLines(uint32_t lines)
 {
     const uint32_t frame = m_pending.frameLines;
-    const uint32_t wanted = m_set.longExposure ? 0 : frame - std::min(frame, lines + 1);
-    m_pending.shutterLine = std::max<uint32_t>(wanted, m_model.minShutterLine);
+    m_pending.shutterLine = std::max<uint32_t>(frame - std::min(frame, lines + 1), m_model.minShutterLine);
     const bool frameFollows = m_set.longExposure || m_set.triggered;
     m_set.exposure = ExposureOfLines(frameFollows ? lines : frame - m_pending.shutterLine - 1);
 }

@@ -304,10 +304,10 @@ int CSensorBase::SetLongExposure(uint32_t on)
 
 int CSensorBase::SetLongExposureRate(double value)
 {
-    const int code = Sensor().SetLongExposureRate(value);
-    if (code == kSuccess)
-        RenewTiming(*this);
-    return code;
+    if (const int code = Sensor().SetLongExposureRate(value); code != kSuccess)
+        return code;
+    RenewTiming(*this);
+    return UpdateTimeouts();
 }
 
 int CSensorBase::SetDualExposure(uint32_t percent)
