@@ -48,26 +48,34 @@ int32_t WithExtraLines(CDevice& device, int32_t height)
     return static_cast<int32_t>(static_cast<uint32_t>(height) + device.queue.embeddedLines);
 }
 
-// Binning and subsampling leave it as it was set, unless no image can be so small. Without them it is what
-// the image shows, which they may have left smaller.
+// Binning and subsampling leave it as it was set, unless no image can be so small. Else, and without them, it
+// is what the image shows, which they may have left smaller, or moved to where it fits.
 VY_RECT OriginalArea(const SensorGeometry& geometry)
 {
+    struct Span
+    {
+        double start, size;
+    };
+    const auto span = [](const Span& set, uint32_t start, uint32_t size, double factor) {
+        const bool isAsSet = factor != 1 && size * factor <= set.size;
+        return isAsSet ? set : Span{start * factor, size * factor};
+    };
     const Rect& image = geometry.image;
-    const auto position = [](double set, uint32_t now, double factor) {
-        return static_cast<int32_t>(factor == 1 ? now : set);
-    };
-    const auto size = [](double set, uint32_t now, double factor) {
-        return static_cast<int32_t>(factor == 1 ? now : std::max(set, now * factor));
-    };
-    const double x = geometry.FactorX(), y = geometry.FactorY();
-    return {position(geometry.x, image.x0, x) & ~1, position(geometry.y, image.y0, y) & ~1,
-            size(geometry.width, image.width(), x) & ~3, size(geometry.height, image.height(), y) & ~1};
+    const auto [x, width] = span({geometry.x, geometry.width}, image.x0, image.width(), geometry.FactorX());
+    const auto [y, height] =
+        span({geometry.y, geometry.height}, image.y0, image.height(), geometry.FactorY());
+    return {int32_t(x) & ~1, int32_t(y) & ~1, int32_t(width) & ~3, int32_t(height) & ~1};
 }
 
 // Two areas of the sensor are read as one; then the image always begins at the top.
 bool IsMerging(CDevice& device)
 {
     return device.sensor.AreAreasMerged();
+}
+
+uint32_t FarthestRow(CDevice& device)
+{
+    return IsMerging(device) ? 0 : device.sensor.GetAoiPosYMax();
 }
 
 int SetVisibleArea(CDevice& device, VY_RECT area)
@@ -192,7 +200,7 @@ int AreaCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
     case VY_AOI_POS_MIN:
         return p.Out<VY_PAIR>([&] { return Pair(sensor.GetAoiPosXMin(), sensor.GetAoiPosYMin()); });
     case VY_AOI_POS_MAX:
-        return p.Out<VY_PAIR>([&] { return Pair(sensor.GetAoiPosXMax(), sensor.GetAoiPosYMax()); });
+        return p.Out<VY_PAIR>([&] { return Pair(sensor.GetAoiPosXMax(), FarthestRow(device)); });
     case VY_AOI_POS_INC:
         return p.Out<VY_PAIR>([&] { return Pair(sensor.GetAoiPosXInc(), sensor.GetAoiPosYInc()); });
     case VY_AOI_SIZE_MIN:
@@ -282,7 +290,7 @@ uint32_t ImagePositionQuestion(CDevice& device, int32_t question)
     case VY_GET_X_MAX:
         return sensor.GetAoiPosXMax();
     case VY_GET_Y_MAX:
-        return sensor.GetAoiPosYMax();
+        return FarthestRow(device);
     default:
         return 0;
     }

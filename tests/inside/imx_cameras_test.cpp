@@ -404,6 +404,18 @@ TEST_F(ImxCamera, TellsTheRowsThatBinningHasLeft)
     EXPECT_EQ(Ask<VY_RECT>(vy_AOI, VY_AOI_GET_ORIGINAL).height, 2052);
 }
 
+TEST_F(ImxCamera, TellsTheSensorsPartOfAnImageThatHadToBecomeWider)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k290));
+    ASSERT_EQ(SetArea({width - 32, height - 2, 32, 2}), 0);
+    ASSERT_EQ(vy_SetSubSampling(handle, VY_BINNING_X4 | VY_BINNING_Y4), 0);
+    const VY_RECT image = Area(), original = Ask<VY_RECT>(vy_AOI, VY_AOI_GET_ORIGINAL);
+    EXPECT_EQ(original.width, 64);
+    EXPECT_EQ(original.height, 8);
+    EXPECT_EQ(original.x, 4 * image.x);
+    EXPECT_EQ(original.y, 4 * image.y);
+}
+
 TEST_F(ImxCamera, BinningNeedsTheEndOfTheSubsampling)
 {
     ASSERT_NO_FATAL_FAILURE(Use(k249, kGige));
@@ -468,6 +480,9 @@ TEST_F(ImxCamera, LineScanStacksOneBandToAnImageTallerThanTheSensor)
         ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
         ASSERT_EQ(SetArea({64, 8, 256, 40}), 0);
         EXPECT_TRUE(Shows(From(64), From(8)));
+        SetRate(1e6);
+        EXPECT_LT(GetLibrary().GetDevice(handle)->queue.GetWantedTimeout(), 2000u)
+            << "a lost image is told as soon as before";
     }
 }
 

@@ -59,7 +59,7 @@ int CSensorBase::DeviceFeatureCommand(uint32_t command, void* data, uint32_t siz
         code = Guarded([&] { Check(Sensor().DeviceFeature(command, data, size)); });
         code = Guarded([&] { Check(FinishFeature(command, buffer, code)); });
         if (code != kSuccess && command == VY_DEVICE_FEATURE_SET_MERGE)
-            m_base.queue.mergeMode = oldMerge;
+            AnnounceMerge(oldMerge);
         if (IsOneOf(command, {VY_DEVICE_FEATURE_SET_MERGE, VY_DEVICE_FEATURE_SET_MERGE_HEIGHT,
                               VY_DEVICE_FEATURE_SET_MERGE_POS, VY_DEVICE_FEATURE_SET_SECOND_POS}))
             RenewRowReadout();
@@ -384,11 +384,14 @@ bool CSensorBase::PrepareMerge(const CommandBuffer& buffer)
 
 void CSensorBase::AnnounceMerge(uint32_t mode)
 {
-    if (mode != 0)
+    CDrvQueueMgr& queue = m_base.queue;
+    if (mode != 0) {
         SetMostMergedLines();
-    if (settings.mostMergedLines > 0)
-        m_base.queue.SetTimeoutParameter(static_cast<uint32_t>(settings.mostMergedLines));
-    m_base.queue.mergeMode = mode;
+        queue.SetTimeoutParameter(static_cast<uint32_t>(settings.mostMergedLines));
+    } else if (queue.mergeMode != 0) {
+        queue.SetTimeoutParameter(0);
+    }
+    queue.mergeMode = mode;
 }
 
 // Without the checks of a new mode: trigger and inputs may have changed since it was accepted.
@@ -397,7 +400,7 @@ void CSensorBase::RestoreMerge(uint32_t mode)
     AnnounceMerge(mode);
     const int code = Sensor().DeviceFeature(VY_DEVICE_FEATURE_SET_MERGE, &mode, sizeof mode);
     if (code != kSuccess)
-        m_base.queue.mergeMode = 0;
+        AnnounceMerge(0);
     Check(code);
     Check(FinishMerge());
 }
