@@ -99,7 +99,10 @@ int CDevice::SetAoiSequence(uint32_t on)
     if (sensor.GetAoiModeFlag())
         return kSuccess;
     reapplyAoi = true;
-    return ApplyImageAoi(static_cast<int32_t>(area.x0), static_cast<int32_t>(area.y0),
+    const auto place = [](uint32_t position, bool isAbsolute) {
+        return static_cast<int32_t>(position) | (isAbsolute ? kAbsolute : 0);
+    };
+    return ApplyImageAoi(place(area.x0, engine.aoiXAbsolute), place(area.y0, engine.aoiYAbsolute),
                          static_cast<int32_t>(area.width()),
                          static_cast<int32_t>(height + queue.embeddedLines), 0);
 }

@@ -225,6 +225,51 @@ TEST_P(BothE2v, HasRoomForTheLinesThatNameAnAreaOfFullSize)
     }
 }
 
+TEST_P(BothE2v, KeepsItsPlaceInMemoryWithASequenceAndAFile)
+{
+    Prepare();
+    const VY_RECT area{160, 80, 128, 64};
+    ASSERT_EQ(SetArea({area.x | VY_AOI_ABSOLUTE, area.y | VY_AOI_ABSOLUTE, area.width, area.height}), 0);
+    const std::string file = settings.Path() / "absolute.ini";
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    const auto expectPlace = [&](const char* when) {
+        const View view{.left = area.x, .top = area.y};
+        memory.Fill(0);
+        EXPECT_TRUE(ShowsTiles(Part(TakePrepared(sim::Tiles), area), view)) << when;
+    };
+    expectPlace("as it was set");
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_SEQUENCE, 1u), 0);
+    expectPlace("with a sequence");
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_SEQUENCE, 0u), 0);
+    expectPlace("without it");
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+    expectPlace("from a file");
+}
+
+TEST_P(BothE2v, MergesTheBandThatIsNamedWhereverTheAreaWas)
+{
+    const int last = GetParam().height - 1;
+    std::vector<Picture> mirrored;
+    for (const int top : {0, 80}) {
+        ASSERT_EQ(SetArea({160, top, 128, 64}), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+        for (const int position : {0, last, 317}) {
+            ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_POS, position), 0);
+            ExpectRows(position, 1);
+        }
+        ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0), 0);
+        mirrored.push_back(Take(sim::Tiles));
+        ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 0, 0), 0);
+
+        const auto farthest = Ask<VY_PAIR>(vy_AOI, VY_AOI_POS_MAX);
+        EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_POS, farthest), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
+    }
+    EXPECT_EQ(mirrored[0], mirrored[1]);
+}
+
 TEST_P(BothE2v, MergesABandIntoAnImageHigherThanTheSensor)
 {
     ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);

@@ -73,15 +73,16 @@ E2vSensor::Pair E2vSensor::MirrorShift() const
             IsColor() && (m_mirror & VY_MIRROR_UP_DOWN) ? -1 : 0};
 }
 
-// The area of a mirrored image counts from the other side of the sensor.
+// The area of a mirrored image counts from the other side of the sensor. Merged rows have a place of their
+// own.
 E2vSensor::Pair E2vSensor::MirroredCorner() const
 {
-    Pair corner{static_cast<int32_t>(m_window.x0), static_cast<int32_t>(m_window.y0)};
+    Pair corner{static_cast<int32_t>(m_window.x0), IsMerging() ? 0 : static_cast<int32_t>(m_window.y0)};
     if (m_mirror & VY_MIRROR_LEFT_RIGHT)
         corner.x = facts.width - 1 - static_cast<int32_t>(m_window.x1);
     if (m_mirror & VY_MIRROR_UP_DOWN) {
         const uint32_t above =
-            IsMerging() ? 2 * m_merge.position + m_merge.lines + Border() + m_window.y0 : m_window.y1 + 1;
+            IsMerging() ? 2 * m_merge.position + m_merge.lines + Border() : m_window.y1 + 1;
         corner.y = facts.height - static_cast<int32_t>(above);
     }
     return corner;
