@@ -2,6 +2,7 @@
 // concerns the board, the pins or live images, and what makes a sensor start anew.
 #include "api/command.h"
 #include "api/frame.h"
+#include "api/image_area.h"
 #include "base/board_types.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
@@ -244,6 +245,7 @@ void EndMerging(CDevice& device)
 void StartMerging(const Feature& feature)
 {
     CDevice& device = feature.device;
+    const VY_RECT area = GetAreaToRestore(device);
     device.sensor.SetMostMergedLines(); // room for higher images
     const int code = Guarded([&] {
         Check(device.RestartSensor(0));
@@ -251,7 +253,10 @@ void StartMerging(const Feature& feature)
         Check(device.sensor.SetPixelClock(device.sensor.GetDefaultPixelClock(), 0));
     });
     if (code != kSuccess)
-        Guarded([&] { EndMerging(device); });
+        Guarded([&] {
+            EndMerging(device);
+            SetImageArea(device, area);
+        });
     Check(code);
 }
 

@@ -253,6 +253,16 @@ TEST_F(CmosisCamera, StacksTheBandOfEachTrigger)
 
 // ---- Exposure
 
+TEST_F(CmosisCamera, KeepsItsAreaWhenItCantMerge)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(kMono2000));
+    ASSERT_EQ(SetArea({160, 80, 320, 64}), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+    ASSERT_NE(Feature(VY_DEVICE_FEATURE_SET_MERGE, 2), 0) << "each image has its own trigger";
+    EXPECT_EQ(Area().width, 320);
+    EXPECT_TRUE(Shows(From(160), From(80)));
+}
+
 TEST_F(CmosisCamera, ExposesEveryOtherRowShorter)
 {
     for (const uint16_t id : {kMono2000, kColor2000}) {
