@@ -102,7 +102,7 @@ void CCameraSonyImx::SetArea(const Rect& wanted)
                       height / factorY <= Ask(&CCamera::GetAoiHeightMax);
     Check(fits ? kSuccess : kInvalidParameter);
 
-    constexpr uint32_t kColumns = 4; // an image has a multiple of it, and the board may leave out others
+    constexpr uint32_t kColumns = 4; // the step of images; subsampled ones need 3 or 5 times as many
     const Area area{
         .x = RoundDown(wanted.x0, Ask(&CCamera::GetAoiPosXInc)),
         .y = RoundDown(wanted.y0, Ask(&CCamera::GetAoiPosYInc)),
@@ -126,6 +126,7 @@ void CCameraSonyImx::SetArea(const Rect& wanted)
     });
 }
 
+// What is read besides the image's own columns the board leaves out.
 CCameraSonyImx::Area CCameraSonyImx::InWholeSteps(Area window)
 {
     const uint32_t columns = m_model.width / ModeFactor(m_set.subsamplingH) / (m_set.binningH ? 2 : 1);
