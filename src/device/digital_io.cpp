@@ -119,10 +119,27 @@ int CDigitalIO::SetGpioState(uint8_t mask, uint8_t enable, uint8_t state)
     CameraMessage message{kWriteState, {mask, enable, state}};
     const int result = m_base.messages.Send(&message, 6);
     if (result == kSuccess && mask == kPins) {
-        m_toldLevels |= enable;
-        m_levels = (m_levels & ~enable) | (state & enable);
+        // Only the SDK's cameras keep the level of an input for when it is an output.
+        const uint8_t taken = m_base.queue.board.IsZent() ? enable : enable & m_outputs.value_or(0);
+        m_toldLevels = (m_toldLevels & ~enable) | taken;
+        m_levels = (m_levels & ~enable) | (state & taken);
     }
     return result;
+}
+
+int CDigitalIO::GetOwnLevels(uint32_t* bits)
+{
+    constexpr uint32_t kFirstFlashPin = 20; // bit of the I/O mode word
+    uint32_t outputs = 0, flash = 0, shown = 0;
+    for (const int code : {GetGpioDirection(kPins, &outputs), m_base.queue.GetIoModeBits(&flash),
+                           GetGpioState(kPins, &shown)}) {
+        if (code != kSuccess)
+            return code;
+    }
+    // An earlier program may have set those that nobody has told here.
+    const uint32_t visible = outputs & ~(flash >> kFirstFlashPin) & ~m_pwmMode & ~m_toldLevels;
+    *bits = (m_levels & outputs) | (shown & visible);
+    return kSuccess;
 }
 
 int CDigitalIO::SetGpioDirection(uint8_t mask, uint8_t bits)

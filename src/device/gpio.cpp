@@ -175,8 +175,8 @@ namespace {
 
 struct PinWords
 {
-    uint32_t directions = 0, states = 0; // a bit for each pin
-    uint32_t flash = 0;                  // selection of the flash output, pins from bit 4 on
+    uint32_t directions = 0; // a bit for each pin
+    uint32_t flash = 0;      // selection of the flash output, pins from bit 4 on
     uint32_t pwm = 0, triggerInput = 0;
 };
 
@@ -204,8 +204,7 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
     const uint32_t keptPwm = words.pwm & kKeptPwmBit;
     words.pwm &= ~kKeptPwmBit;
     Check(io.GetGpioDirection(CDigitalIO::kPins, &words.directions));
-    Check(io.GetGpioState(CDigitalIO::kPins, &words.states));
-    for (uint32_t* word : {&words.pwm, &words.directions, &words.states})
+    for (uint32_t* word : {&words.pwm, &words.directions})
         RemapGpioMask(word);
 
     const uint32_t flashBit = gpio << (4 + kUpperHalf);
@@ -225,7 +224,6 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
     case kOutput:
         require(canBeOutput);
         words.directions |= gpio;
-        Change(words.states, gpio, record->state != 0);
         break;
     case kFlash:
         require(canBeOutput && (sensor.GetFlashStrobeIoSupport() & gpio << 4));
@@ -256,12 +254,13 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
     uint8_t exchanged = 0; // with the other pin, until it is told otherwise
     if (io.GetGpioMode(gpio, &exchanged) == kSuccess && (queue.board.IsUsb3() || exchanged != 0))
         Check(io.SetGpioMode(gpio, use));
-    for (uint32_t* word : {&words.pwm, &words.directions, &words.states})
+    uint32_t pin = gpio;
+    for (uint32_t* word : {&words.pwm, &words.directions, &pin})
         RemapGpioMask(word);
     Check(io.SetGpioDirection(CDigitalIO::kPins, static_cast<uint8_t>(words.directions)));
-    if (use == kOutput)
-        Check(io.SetGpioState(CDigitalIO::kPins, static_cast<uint8_t>(sensor.GetOutputLines()),
-                              static_cast<uint8_t>(words.states)));
+    if (use == kOutput) // the others may show what flash, pulses or a device outside make of them
+        Check(io.SetGpioState(CDigitalIO::kPins, static_cast<uint8_t>(pin),
+                              static_cast<uint8_t>(record->state ? pin : 0)));
     RemapGpioNibble(&words.flash, 1);
     Check(sensor.SetIoMode(words.flash));
     if (use == kTrigger)

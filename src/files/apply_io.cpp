@@ -121,7 +121,8 @@ void ParameterApplier::SetGpios()
 {
     if (!Get(&Record::GpioState))
         return;
-    uint32_t directions = m_record.GpioDirection, states = m_record.GpioState;
+    uint32_t directions = m_record.GpioDirection;
+    uint32_t states = m_record.GpioState & directions; // older files have what inputs showed, too
     m_device.RemapGpioMask(&directions);
     m_device.RemapGpioMask(&states);
     m_device.io.SetGpioDirection(CDigitalIO::kPins, static_cast<uint8_t>(directions));

@@ -339,7 +339,7 @@ void CollectPins(CDevice& device, Record& r)
         device.RemapGpioMask(&directions);
         r.GpioDirection = directions;
     }
-    if (device.io.GetGpioState(CDigitalIO::kPins, &states) == kSuccess) {
+    if (device.io.GetOwnLevels(&states) == kSuccess) {
         device.RemapGpioMask(&states);
         r.GpioState = states & device.sensor.GetIoLines();
     }

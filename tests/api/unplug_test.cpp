@@ -414,6 +414,19 @@ TEST(CamerasThatLookAlike, AreNotTakenForEachOther)
     EXPECT_EQ(vy_ExitCamera(handles[0]), 0);
 }
 
+TEST_F(CameraTest, OutputsComeBackWithTheirLevels)
+{
+    Open(world.Plug({.sensorId = 550}));
+    ASSERT_EQ(vy_SetIO(handle, 3), 0); // inputs take none
+    ASSERT_EQ(vy_SetIOMask(handle, 3), 0);
+    for (const int32_t levels : {0, 2}) {
+        ASSERT_EQ(vy_SetIO(handle, VY_GET_IO), levels);
+        WhileAway(handle, *camera, [] {});
+        EXPECT_EQ(vy_SetIO(handle, VY_GET_IO), levels);
+        ASSERT_EQ(vy_SetIO(handle, 2), 0);
+    }
+}
+
 TEST_F(CameraTest, MultiIoBoardKeepsWhatItSwitches)
 {
     constexpr uint32_t kOutputChip = 0x27, kOutputs = 2, kLevelChip = 0x2F, kOfAChannel = 0x10;

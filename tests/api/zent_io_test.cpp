@@ -184,6 +184,44 @@ TEST_F(ZentIo, PinsGoFromOneUseToTheNext)
     EXPECT_EQ(level("Line2"), 1);
 }
 
+TEST_F(ZentIo, PinsKeepTheirOwnLevelWhateverDrivesThemMeanwhile)
+{
+    constexpr const char* file = "vyra_zent_levels.ini";
+    const std::pair<const char*, std::function<void(bool on)>> drivers[]{
+        {"flash",
+         [&](bool on) {
+             const int32_t mode = on ? VY_FLASH_HIGH | VY_FLASH_GPIO_1 : VY_FLASH_OFF;
+             EXPECT_EQ(vy_SetFlashStrobe(handle, mode), 0);
+         }},
+        {"pulses",
+         [&](bool on) {
+             EXPECT_EQ(Tell(vy_IO, VY_IO_SET_PWM, VY_POINT{1000, 1}), 0);
+             EXPECT_EQ(Tell(vy_IO, VY_IO_SET_PWM_GPIOS, uint32_t{on}), 0);
+         }},
+        {"light barrier", [&](bool on) { zent->SetLine("Line2", on); }},
+    };
+    const auto expectLowOutput = [&] {
+        ASSERT_EQ(Tell(vy_IO, VY_IO_SET_DIRECTION, 3u), 0);
+        EXPECT_EQ(zent->Integer("LineStatus", "Line2"), 0);
+    };
+    for (const auto& [name, drive] : drivers) {
+        SCOPED_TRACE(name);
+        ASSERT_EQ(Tell(vy_IO, VY_IO_SET_DIRECTION, 0u), 0);
+        drive(true);
+        ASSERT_EQ(zent->Integer("LineStatus", "Line2"), 1);
+        const VY_GPIO other{.gpio = 2, .caps = 0, .config = VY_GPIO_OUTPUT, .state = 1, .r = {}};
+        ASSERT_EQ(Tell(vy_IO, VY_IO_SET_GPIO, other), 0);
+        ASSERT_EQ(vy_SaveParameters(handle, file), 0);
+        drive(false);
+        expectLowOutput();
+        EXPECT_EQ(vy_LoadParameters(handle, file), 0);
+        drive(false);
+        expectLowOutput();
+        EXPECT_EQ(zent->Integer("LineStatus", "Line3"), 1);
+    }
+    std::remove(file);
+}
+
 // What drives an input from outside must not meet the camera's own level.
 TEST_F(ZentIo, InputsStayInputsWhateverTheyCarriedBefore)
 {
