@@ -434,7 +434,6 @@ void ResetTimingRules(CDevice& device)
     uint32_t keepsRate = 0;
     device.sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_KEEP_RATE, &keepsRate, sizeof keepsRate);
     device.sensor.SetLongExposureRate(0);
-    device.queue.SetUserTimeout(0);
 }
 
 // A sensor that still waits for triggers would give no images.

@@ -56,21 +56,18 @@ TEST_F(Reset, GivesAllSettingsTheirDefaults)
 {
     ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 551}));
     const auto state = [&] {
-        uint32_t timeout = 0;
         int32_t converter = 0, planar = 0, standard = 0, offered = 0;
-        EXPECT_EQ(vy_GetTimeout(handle, 0, &timeout), 0);
         EXPECT_EQ(vy_GetColorConverter(handle, VY_CM_BGR8_PACKED, &converter, &standard, &offered), 0);
         EXPECT_EQ(vy_GetColorConverter(handle, VY_CM_RGB8_PLANAR, &planar, &standard, &offered), 0);
-        return std::array<int64_t, 10>{timeout,
-                                       converter,
-                                       planar,
-                                       Ask<uint32_t>(vy_AutoParameter, VY_AUTO_PARAMETER_GET_WB_KIND),
-                                       Ask<uint32_t>(vy_ColorTemperature, VY_COLOR_TEMPERATURE_GET_MODEL),
-                                       Ask<uint32_t>(vy_ColorTemperature, VY_COLOR_TEMPERATURE_GET),
-                                       Ask<uint32_t>(vy_DeviceFeature, VY_DEVICE_FEATURE_GET_KEEP_RATE),
-                                       Ask<VY_RECT>(vy_AOI, VY_AOI_GET_BRIGHTNESS).width,
-                                       Ask<VY_RECT>(vy_AOI, VY_AOI_GET_WB).width,
-                                       vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_GET, nullptr)};
+        return std::array<int64_t, 9>{converter,
+                                      planar,
+                                      Ask<uint32_t>(vy_AutoParameter, VY_AUTO_PARAMETER_GET_WB_KIND),
+                                      Ask<uint32_t>(vy_ColorTemperature, VY_COLOR_TEMPERATURE_GET_MODEL),
+                                      Ask<uint32_t>(vy_ColorTemperature, VY_COLOR_TEMPERATURE_GET),
+                                      Ask<uint32_t>(vy_DeviceFeature, VY_DEVICE_FEATURE_GET_KEEP_RATE),
+                                      Ask<VY_RECT>(vy_AOI, VY_AOI_GET_BRIGHTNESS).width,
+                                      Ask<VY_RECT>(vy_AOI, VY_AOI_GET_WB).width,
+                                      vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_GET, nullptr)};
     };
     const auto fresh = state();
     constexpr VY_RECT kCorner{0, 0, 64, 64};
@@ -91,6 +88,9 @@ TEST_F(Reset, GivesAllSettingsTheirDefaults)
         EXPECT_NE(changed[n], fresh[n]) << n;
     ASSERT_EQ(vy_ResetToDefault(handle), 0);
     EXPECT_EQ(state(), fresh);
+    uint32_t timeout = 0;
+    EXPECT_EQ(vy_GetTimeout(handle, 0, &timeout), 0);
+    EXPECT_EQ(timeout, 77u) << "is how long the application waits";
     EXPECT_EQ(Ask<uint32_t>(vy_AutoParameter, VY_AUTO_PARAMETER_GET_WB_MODEL), VY_COLOR_MODEL_SRGB_D50);
 }
 
@@ -342,7 +342,7 @@ struct StoppedSequencer : CameraFamilyTest
 
 TEST_F(StoppedSequencer, LeavesTheCameraAsItIsSet)
 {
-    for (const uint16_t sensorId : {550, 547, 543}) {
+    for (const uint16_t sensorId : {550, 547, 543, 104}) {
         SCOPED_TRACE(sensorId);
         constexpr uint32_t kNeeded = sim::capability::Sequencer | sim::capability::Usual;
         ASSERT_NO_FATAL_FAILURE(
@@ -366,6 +366,19 @@ TEST_F(StoppedSequencer, LeavesTheCameraAsItIsSet)
         EXPECT_NEAR(camera->Programmed()->gains.green, 1, 0.3);
         EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET, wider), 0);
     }
+}
+
+TEST_F(StoppedSequencer, IsOffAlsoWhereSetsHoldNothing)
+{
+    constexpr uint16_t kMt9d001 = 7;
+    ASSERT_NO_FATAL_FAILURE(
+        OpenSensor({.sensorId = kMt9d001, .board = sim::Board{0x40}.With(sim::capability::Sequencer)}));
+    ASSERT_EQ(vy_SetExternalTrigger(handle, kTriggered), 0);
+    for (const uint32_t on : {1u, 0u}) {
+        ASSERT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET, on), 0);
+        EXPECT_EQ(Ask<uint32_t>(vy_Sequencer, VY_SEQUENCER_GET), on);
+    }
+    EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
 }
 
 }

@@ -430,12 +430,24 @@ void SequencerControl::RecordSet()
 void SequencerControl::RepeatSettings()
 {
     constexpr uint8_t kAtOnce = 2;
+    if (m_enabledFeatures.empty()) // as on sensors that have none
+        return;
     const auto registers = m_device.sensor->GetSequencer();
     Recorder recorder(m_device);
     for (int32_t feature : m_enabledFeatures)
         if (registers->HasFeature(feature))
             recorder.AddFeature(feature);
     recorder.Flush(kAtOnce);
+
+    // Some write the place by a way that nobody records.
+    const auto isRecorded = [&](int32_t feature) {
+        return !m_enabledFeatures.contains(feature) ||
+               std::ranges::none_of(registers->GetRegisterStore(feature),
+                                    [](const auto& entry) { return entry.second.empty(); });
+    };
+    CSensorBase& sensor = m_device.sensor;
+    if (!isRecorded(AoiOffsetX) || !isRecorded(AoiOffsetY))
+        Check(sensor.ApplyAoi(sensor.geometry.image, 1));
 }
 
 // What the library keeps stays as it is, also after a failure: the next return needs it again.
