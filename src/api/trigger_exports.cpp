@@ -9,6 +9,7 @@
 #include "device/digital_io.h"
 #include "device/functions/functions.h"
 #include "device/sensor/sensor_base.h"
+#include "link/control.h"
 #include "platform/system.h"
 
 #include <vyra/vyra.h>
@@ -72,10 +73,10 @@ void StopForNewMode(CDevice& device, uint32_t mode)
 
 void SetFlashTimerAgain(CDevice& device)
 {
-    uint32_t delay = 0, duration = 0, offset = 0;
-    if (device.queue.GetFlashTimes(&delay, &duration) == kSuccess &&
-        device.sensor.GetFlashOffset(&offset) == kSuccess)
-        device.sensor.SetTimer(delay, duration, offset);
+    const CapEng::FlashTimes wanted = device.queue.Control()->GetWantedFlash();
+    uint32_t offset = 0;
+    if (device.sensor.GetFlashOffset(&offset) == kSuccess)
+        device.sensor.SetTimer(wanted.delay, wanted.duration, offset);
 }
 
 // The trigger then lasts as long as the exposure, which nobody else may change.

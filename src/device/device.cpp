@@ -33,6 +33,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 // Each part may keep the references that it is given, but not use them before all are there.
 struct CDevice::Parts
@@ -303,7 +304,10 @@ void CDevice::RestoreCcdExposure()
     uint32_t triggered = 0;
     if (queue.IsTriggerActive(&triggered) && triggered)
         sensor->SetTriggerMode(1);
+    // It is no new exposure, so flash times that were set after it stay.
+    const uint32_t follows = std::exchange(sensor.settings.flashFollowsExposure, 0);
     sensor.ApplyExposureAndTrigger(sensor.GetCurrentExposure(), 0);
+    sensor.settings.flashFollowsExposure = follows;
 }
 
 // Nothing here ends the reopening.

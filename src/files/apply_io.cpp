@@ -6,6 +6,7 @@
 #include "device/digital_io.h"
 #include "device/sensor/kept_settings.h"
 #include "files/apply.h"
+#include "link/control.h"
 
 #include <algorithm>
 #include <array>
@@ -60,12 +61,11 @@ void ParameterApplier::SetFlashTimes()
 {
     const auto newDelay = Get(&Record::FlashDelay), newDuration = Get(&Record::FlashDuration);
     if (newDelay || newDuration) {
-        uint32_t delay = 0, duration = 0, offset = 0;
-        m_device.queue.GetFlashTimes(&delay, &duration);
-        ReplaceIfGiven(delay, newDelay);
-        ReplaceIfGiven(duration, newDuration);
-        m_sensor.GetFlashOffset(&offset);
-        m_device.queue.SetFlashDelayDuration(delay, duration, offset);
+        CapEng::FlashTimes flash = m_device.queue.Control()->GetWantedFlash();
+        ReplaceIfGiven(flash.delay, newDelay);
+        ReplaceIfGiven(flash.duration, newDuration);
+        m_sensor.GetFlashOffset(&flash.offset);
+        m_device.queue.SetFlashDelayDuration(flash.delay, flash.duration, flash.offset);
     }
     With(&Record::FlashAutoFreerun, [&](bool on) { m_sensor.settings.flashFollowsExposure = on; });
 }

@@ -21,6 +21,7 @@
 #include "files/parameter_sets.h"
 #include "img/color_modes.h"
 #include "img/pixel_types.h"
+#include "link/control.h"
 #include "renderer/engine.h"
 
 #include <algorithm>
@@ -318,13 +319,12 @@ void CollectTrigger(CDevice& device, Record& r)
 void CollectPins(CDevice& device, Record& r)
 {
     constexpr uint32_t kKeptPwmBit = 0x8000;
-    uint32_t flash = 0, delay = 0, duration = 0;
+    uint32_t flash = 0;
     if (device.sensor.GetIoModeBits(&flash) == kSuccess)
         r.FlashStrobe = flash >> 16;
-    if (device.queue.GetFlashTimes(&delay, &duration) == kSuccess) {
-        r.FlashDelay = delay;
-        r.FlashDuration = duration;
-    }
+    const CapEng::FlashTimes times = device.queue.Control()->GetWantedFlash();
+    r.FlashDelay = times.delay;
+    r.FlashDuration = times.duration;
     r.FlashAutoFreerun = device.sensor.settings.flashFollowsExposure;
 
     uint32_t pwm = 0, period = 0, highTime = 0, directions = 0, states = 0;

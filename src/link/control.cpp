@@ -59,8 +59,10 @@ bool CaptureControl::Open(bool reload)
     }
     {
         std::lock_guard lock(m_state);
-        if (!reload)
+        if (!reload) {
             m_wanted = {};
+            m_wantedFlash = {};
+        }
         m_wanted.geometry = {};
         m_applied = {};
         m_captureState = CaptureCode::Stop;
@@ -426,6 +428,18 @@ bool CaptureControl::PushIoBlock()
     std::lock_guard inOrder(m_pushing);
     CaptureIoBlock block = GetWantedConfig().io;
     return m_queue.Driver().DeviceIoRequest(request::IoBlock, &block, sizeof block) == 0;
+}
+
+FlashTimes CaptureControl::GetWantedFlash() const
+{
+    std::lock_guard lock(m_state);
+    return m_wantedFlash;
+}
+
+void CaptureControl::SetWantedFlash(const FlashTimes& times)
+{
+    std::lock_guard lock(m_state);
+    m_wantedFlash = times;
 }
 
 bool CaptureControl::SetConfigTimeouts(uint32_t timeoutA, uint32_t timeoutB)

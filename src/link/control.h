@@ -20,6 +20,14 @@ namespace CapEng {
 
 class ImgGeometryClass;
 
+// Microseconds. The delay counts from the start of the exposure and may be negative, which wraps. The camera
+// begins its count earlier, by the offset.
+struct FlashTimes
+{
+    uint32_t delay = 0, duration = 0, offset = 0;
+    bool operator==(const FlashTimes&) const = default;
+};
+
 // Locks: m_stop (while a capture is being stopped), then m_requests (one request at a time), then m_pushing
 // (small blocks reach the driver in order), then m_state. Nobody waits or talks to the driver under m_state:
 // the driver answers a new configuration by asking for its buffers, which takes the capture thread, and that
@@ -65,6 +73,9 @@ public:
     bool PushTiming(); // time-outs, trigger delay and count: at once
     bool PushIoBlock();
     bool SetConfigTimeouts(uint32_t timeoutA, uint32_t timeoutB);
+    // As they were set. The configuration has others where the camera can't begin so early.
+    FlashTimes GetWantedFlash() const;
+    void SetWantedFlash(const FlashTimes& times);
 
     // The event that the driver sets when it has images. Only the capture thread waits for it.
     bool WaitRemoteEvent(uint32_t timeoutMs);
@@ -124,6 +135,7 @@ private:
     mutable std::mutex m_state; // of all that follows up to the events
     std::condition_variable m_changed;
     CaptureConfigRecord m_wanted{}, m_applied{};
+    FlashTimes m_wantedFlash;
     bool m_forcePush = false;
     bool m_configApplied = false;
     bool m_starting = false; // a start or release is under way

@@ -221,20 +221,28 @@ int CDrvQueueMgr::SetFlashDelayDuration(uint32_t delay, uint32_t duration, uint3
 {
     if (!m_open)
         return kFailure;
-    if (uint64_t{delay} + period < GetFlashDelayMin())
+    const CapEng::FlashTimes wanted{delay, duration, period};
+    const int64_t begin = int64_t{static_cast<int32_t>(delay)} + period; // a delay may be negative
+    if (begin < GetFlashDelayMin())
         delay = period = 0;
-    return StoreFlash(delay, duration, period);
+    const int code = StoreFlash(delay, duration, period);
+    if (code == kSuccess)
+        m_control->SetWantedFlash(wanted);
+    return code;
 }
 
 int CDrvQueueMgr::StoreFlash(uint32_t delay, uint32_t duration, uint32_t period)
 {
     if (duration)
         duration = std::max(duration, GetFlashDurationMin());
-    return !m_open ? int{kFailure} : ChangeIo(*m_control, [&](CaptureIoBlock& io) {
+    const int code = !m_open ? int{kFailure} : ChangeIo(*m_control, [&](CaptureIoBlock& io) {
         io.flashDelay = delay;
         io.flashDuration = duration;
         io.flashPeriod = period;
     });
+    if (code == kSuccess)
+        m_control->SetWantedFlash({delay, duration, period});
+    return code;
 }
 
 int CDrvQueueMgr::GetFlashTimes(uint32_t* flashDelay, uint32_t* flashDuration)

@@ -244,7 +244,7 @@ int MT9P001::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
     if (now.clock == 0 || !m_device.queue.IsTriggerActive(&triggered))
         return kFailure;
     const double rowUs = RowMs(now) * 1000, exposureUs = ExposureMs(now) * 1000;
-    const double frameUs = m_device.queue.GetFramePeriod() * 10.0;
+    const double frameUs = FrameRows(triggered) * rowUs;
     double begin = 0, length = 0;
     if (triggered && now.globalShutter == 1) {
         length = exposureUs;

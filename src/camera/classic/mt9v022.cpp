@@ -315,7 +315,7 @@ int MT9V022::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
         return kFailure;
     const double rowUs = Timing(now.rect).rowClocks / now.clock;
     const double exposure = m_shutterRows * rowUs;
-    const double before = m_device.queue.GetFramePeriod() * 10.0 - exposure - 5 * rowUs;
+    const double before = FrameUs(now) - exposure - 5 * rowUs;
     if (!triggered && before >= 0) {
         *delay = ToU32(before);
         *duration = ToU32(exposure);

@@ -47,16 +47,6 @@ int RollingFlashWindow(double rowUs, uint32_t height, uint32_t shutterRows, doub
     return kSuccess;
 }
 
-int RollingFlashWindow(CDrvQueueMgr& queue, double rowUs, uint32_t height, uint32_t shutterRows,
-                       FlashWindow* window)
-{
-    *window = {};
-    uint32_t triggered = 0;
-    if (!queue.IsTriggerActive(&triggered))
-        return kFailure;
-    return RollingFlashWindow(rowUs, height, shutterRows, queue.GetFramePeriod() * 10.0, triggered, window);
-}
-
 uint32_t RowTimedSensor::ByTimingLevel(uint32_t relaxed, uint32_t usual) const
 {
     const uint32_t level = m_device.queue.board.timingLevel;
@@ -72,6 +62,12 @@ int RowTimedSensor::GetFrameRate(const Now& now, double* fps)
     const RowTiming timing = Timing(now.rect);
     const uint32_t rows = timing.readRows + std::min(m_blankRows, timing.maxBlank);
     return Give(fps, rows ? 1 / (rows * RowSeconds(timing, now.clock)) : 0);
+}
+
+double RowTimedSensor::FrameUs(const Now& now)
+{
+    double fps = 0;
+    return GetFrameRate(now, &fps) == kSuccess && fps > 0 ? 1e6 / fps : 0;
 }
 
 int RowTimedSensor::SetFrameRate(double fps, const Now& now, double* reached)
@@ -182,11 +178,12 @@ int RowTimedSensor::GetFlashOffset(uint32_t* offset, const Now& now)
 int RowTimedSensor::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
 {
     FlashWindow window{};
+    uint32_t triggered = 0;
     int code = kFailure;
-    if (now.clock != 0) {
+    if (now.clock != 0 && m_device.queue.IsTriggerActive(&triggered)) {
         const RowTiming timing = Timing(now.rect);
-        code = RollingFlashWindow(m_device.queue, timing.rowClocks / now.clock, now.rect.height(),
-                                  ExposedRows(timing, now.rect), &window);
+        code = RollingFlashWindow(timing.rowClocks / now.clock, now.rect.height(),
+                                  ExposedRows(timing, now.rect), FrameUs(now), triggered, &window);
     }
     *delay = window.delay;
     *duration = window.duration;

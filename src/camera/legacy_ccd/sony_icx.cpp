@@ -235,7 +235,8 @@ int CSonyICX::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now
     if (!m_device.queue.IsTriggerActive(&triggered))
         return kFailure;
     const double exposure = m_timing.GetCurrentExposure(Clock(now)) * 1000;
-    const double start = 10.0 * m_device.queue.GetFramePeriod() - exposure - m_timing.GetReadoutDelay();
+    const double fps = m_timing.GetFrameRateForClock(Clock(now));
+    const double start = (fps > 0 ? 1e6 / fps : 0) - exposure - m_timing.GetReadoutDelay();
     CCCDTiming::Flash flash;
     if (triggered)
         flash = m_timing.GetFlashDuration().value_or(flash);

@@ -192,7 +192,9 @@ int CSensorBase::SetColorModeHook(uint32_t colorMode)
 int CSensorBase::ForwardColorModeToCamera(uint32_t colorMode, uint32_t converter)
 {
     const int code = camera ? camera->FollowColorMode(colorMode, converter) : kSuccess;
-    return code == kSuccess ? FollowDeviceClock() : code;
+    const int clocked = code == kSuccess ? FollowDeviceClock() : code;
+    FollowExposureWithFlash(); // other pixels may take another time
+    return clocked;
 }
 
 int CSensorBase::ColorConverter(uint32_t colorMode, uint32_t* converters)

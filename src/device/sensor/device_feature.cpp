@@ -63,6 +63,10 @@ int CSensorBase::DeviceFeatureCommand(uint32_t command, void* data, uint32_t siz
         if (IsOneOf(command, {VY_DEVICE_FEATURE_SET_MERGE, VY_DEVICE_FEATURE_SET_MERGE_HEIGHT,
                               VY_DEVICE_FEATURE_SET_MERGE_POS, VY_DEVICE_FEATURE_SET_SECOND_POS}))
             RenewRowReadout();
+        if (IsOneOf(command, {VY_DEVICE_FEATURE_SET_BIT_DEPTH, VY_DEVICE_FEATURE_SET_LINE_SCAN,
+                              VY_DEVICE_FEATURE_SET_MERGE, VY_DEVICE_FEATURE_SET_SHUTTER,
+                              VY_DEVICE_FEATURE_SET_SHUTTER_MODE, VY_DEVICE_FEATURE_SET_WIDE_CLOCK}))
+            FollowExposureWithFlash();
     }
     return ResumeLiveCapture(code);
 }

@@ -147,8 +147,8 @@ int CSensorBase::Restart(uint32_t mode)
     m_isRestoring = false;
     const bool hasNewTimes = settings.pixelClock != before.pixelClock ||
                              settings.exposure != before.exposure; // as on a slower link
-    if (result == kSuccess && settings.flashFollowsExposure && hasNewTimes)
-        FollowExposureWithFlash();
+    if (result == kSuccess)
+        RenewFlash(*this, m_base.queue, settings.flashFollowsExposure && hasNewTimes);
     if (result != kSuccess && !IsRefusal(result)) {
         settings = before;
         m_unrestored = std::move(wanted);

@@ -4,6 +4,7 @@
 #include "device/sensor/kept_settings.h"
 
 #include "base/errors.h"
+#include "link/control.h"
 #include "link/timing.h"
 
 #include <algorithm>
@@ -76,6 +77,7 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
         return m_base.driver.DeviceIoRequest(request::PixelClock, &clock, sizeof clock);
     };
     const int told = tell() == kSuccess ? kSuccess : tell();
+    FollowExposureWithFlash();
     return code != kSuccess ? code : told;
 }
 
@@ -228,16 +230,31 @@ double CSensorBase::ApplyExposureAndTrigger(double ms, uint32_t keep)
         if (!known || UpdateCaptureWord() != kSuccess)
             reached = -1.0;
     }
-    if (settings.flashFollowsExposure && !m_isRestoring)
-        FollowExposureWithFlash();
+    FollowExposureWithFlash();
     return reached;
 }
 
+// After every change that can move the exposure in its frame.
 void CSensorBase::FollowExposureWithFlash()
 {
-    uint32_t delay = 0, duration = 0, offset = 0;
-    if (GetGlobalFlash(&delay, &duration) == kSuccess && GetFlashOffset(&offset) == kSuccess)
-        SetTimer(delay, duration, offset);
+    if (!m_isRestoring)
+        RenewFlash(*this, m_base.queue, settings.flashFollowsExposure != 0);
+}
+
+void RenewFlash(CSensorBase& sensor, const CDrvQueueMgr& queue, bool fromExposure)
+{
+    const CapEng::FlashTimes before = queue.Control()->GetWantedFlash();
+    CapEng::FlashTimes now = before;
+    uint32_t delay = 0, duration = 0;
+    if (fromExposure && sensor.GetGlobalFlash(&delay, &duration) == kSuccess) {
+        now.delay = delay;
+        now.duration = duration;
+    } else if (before == CapEng::FlashTimes{} || sensor.Traits().flashFollowsFrames) { // which has no offset
+        return;
+    }
+    sensor.GetFlashOffset(&now.offset);
+    if (now != before)
+        sensor.SetTimer(now.delay, now.duration, now.offset);
 }
 
 double CSensorBase::GetCurrentExposure()
@@ -298,6 +315,7 @@ int CSensorBase::SetLongExposure(uint32_t on)
             m_base.queue.SetFrameRate(settings.frameRate = fps);
         RenewExposure(*this);
         m_base.queue.GetTimeoutControl()->SetExposure(settings.exposure);
+        FollowExposureWithFlash();
         Check(m_base.queue.UpdateCaptureTimeout(0));
     });
 }
@@ -335,6 +353,7 @@ int CSensorBase::SetGlobalShutter(uint32_t on)
     // Triggered, the rows that start together have less time in a frame.
     if (camera && settings.triggerMode == 1 && ApplyExposureAndTrigger(settings.exposure, 0) == -1.0)
         return kFailure;
+    FollowExposureWithFlash();
     return classic->facts.shutterDelaysReadout ? UpdateCaptureWord() : kSuccess;
 }
 
