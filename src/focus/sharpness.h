@@ -8,11 +8,13 @@
 #include <memory>
 #include <vector>
 
+// To focus on a region, look at all of it: a sharp edge hides between the pixels of a coarser grid, and the
+// search would find the place where it is blurred.
 struct SharpnessRegion
 {
     VY_RECT rect;
     uint32_t weight;
-    uint8_t x_step, y_step; // every so many columns and lines; 0 is taken for 1
+    uint8_t x_step = 1, y_step = 1; // every so many columns and lines; 0 is taken for 1
 };
 
 namespace auto_focus::sharpness {

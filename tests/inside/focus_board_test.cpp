@@ -148,6 +148,27 @@ TEST_F(FocusBoard, KeepsTheImageSharpAlsoInANewAreaAndAfterAReplug)
     EXPECT_EQ(Focus(VY_FOCUS_GET_AUTO), 0u);
 }
 
+TEST_F(FocusBoard, KeepsTheImageSharpAlsoByASingleEdge)
+{
+    // So far into the area, the edges of tiles lie between the pixels of a grid of three.
+    constexpr int32_t beforeEdge = 9, size = 20;
+    const auto start = [](int32_t first) {
+        return uint32_t((first / sim::kTileSize + 2) * sim::kTileSize - beforeEdge);
+    };
+    const VY_RECT image = Area();
+    const VY_FOCUS_AREA area{0, start(image.x), start(image.y), size, size, 66};
+    const int bottom = int(area.y) + size;
+    ASSERT_NE(sim::TileValue(area.x, bottom), sim::TileValue(area.x + size, bottom)) << "there is no edge";
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_AREA, area), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    ASSERT_EQ(Run(VY_FOCUS_AUTO_ON), 0);
+    const platform::TimeLapse noWaiting;
+    for (const double place : {0.7, 0.3, 0.6}) {
+        camera->SharpestAt(place);
+        EXPECT_TRUE(Eventually(IsSharpAt(place))) << camera->LensPosition();
+    }
+}
+
 TEST_F(FocusBoard, GoesOnWhenDaylightSavingTimeEnds)
 {
     const platform::TimeLapse noWaiting;

@@ -1,4 +1,6 @@
 // What only the module with the OV5640 has, through the C interface and seen in its images.
+#include "devicedriver/requests.h"
+#include "oslib/nt_status.h"
 #include "tests/eventually.h"
 #include "tests/inside/module_camera.h"
 #include "tests/process_counts.h"
@@ -328,6 +330,21 @@ TEST_F(OmniVisionModule, FindsTheSharpestPosition)
     }
 }
 
+TEST_F(OmniVisionModule, FindsTheSharpestPositionAlsoByFewEdges)
+{
+    ASSERT_EQ(TellFocus(VY_FOCUS_AUTO_OFF), 0);
+    ASSERT_EQ(Use(kVga), 0);
+    ASSERT_EQ(Tell(vy_Zoom, VY_ZOOM_SET, Ask<VY_RANGE_D>(vy_Zoom, VY_ZOOM_RANGE).max), 0);
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET_WINDOW, VY_RECT{162, 140, 10, 10}), 0);
+    Prepare();
+    camera->Pattern(sim::Tiles);
+    for (const double sharpest : {0.3, 0.8}) {
+        camera->SharpestAt(sharpest);
+        ASSERT_NO_FATAL_FAILURE(FocusOnce());
+        EXPECT_NEAR(camera->LensPosition(), sharpest, 0.03);
+    }
+}
+
 TEST_F(OmniVisionModule, KeepsTheImageSharp)
 {
     ASSERT_EQ(Focus(VY_FOCUS_GET_AUTO), 1u);
@@ -345,6 +362,9 @@ TEST_F(OmniVisionModule, KeepsTheImageSharp)
     camera->SharpestAt(0.7);
     ASSERT_EQ(TellFocus(VY_FOCUS_ONCE), 0);
     EXPECT_TRUE(Eventually(isSharp(0.7))) << camera->LensPosition();
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    camera->SharpestAt(0.4);
+    EXPECT_TRUE(Eventually(isSharp(0.4))) << camera->LensPosition();
 
     // A position of one's own ends it for good.
     ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET, 120u), 0);

@@ -263,10 +263,8 @@ int focus_addon_board::Start(Run run, uint8_t measure, uint8_t strategy)
 
     const std::lock_guard lock(m_stepMutex);
     m_stopping = false;
-    const uint8_t pixelStep = run == Run::SingleRun ? 1 : 3;
     m_region = {int32_t(m_area.x), int32_t(m_area.y), int32_t(m_area.width), int32_t(m_area.height)};
-    m_measure =
-        CreateSharpnessMeasure(measure, {{m_region, m_area.weight, pixelStep, pixelStep}}, 0, m_stopping);
+    m_measure = CreateSharpnessMeasure(measure, {{m_region, m_area.weight}}, 0, m_stopping);
     if (!m_measure->supports_color_mode(m_device.queue.colorMode))
         return kNotSupported;
 

@@ -15,7 +15,6 @@ using namespace auto_focus::search_peak;
 
 constexpr uint8_t kSquaredGradients = 1; // way to measure
 constexpr uint32_t kWeight = 66;
-constexpr uint8_t kPixelStep = 3; // every third column and row
 
 constexpr uint64_t kMs = 10'000; // of file times
 constexpr uint64_t kStartDelay = 150 * kMs, kLensDelay = 120 * kMs;
@@ -28,8 +27,7 @@ void Autofocus::Start(Run run, const VY_RECT& region)
     const std::lock_guard lock(m_mutex);
     m_stopping = false;
     m_region = region;
-    m_measure =
-        CreateSharpnessMeasure(kSquaredGradients, {{region, kWeight, kPixelStep, kPixelStep}}, 0, m_stopping);
+    m_measure = CreateSharpnessMeasure(kSquaredGradients, {{region, kWeight}}, 0, m_stopping);
     m_search = CreateSearchPeak(run == Run::Once ? GoldenRatioSearch : ContinuousTriggeredSearch,
                                 m_lens.ReadPosition(), Lens::kNearest, Lens::kFarthest, 1, 1, m_onFinished,
                                 &m_stopping);
