@@ -158,6 +158,21 @@ TEST_F(BlockCamera, ExposesDarkScenesAsLongAsEverAfterAReset)
     EXPECT_GT(camera->Programmed()->exposureMs, 100);
 }
 
+TEST_F(BlockCamera, ExposesStillsForAsLongAsItsFrameRateAllows)
+{
+    const auto settled = [&] {
+        Brightness(10);
+        return Brightness(10);
+    };
+    ASSERT_EQ(vy_SetFrameRate(handle, 5, nullptr), 0);
+    ASSERT_EQ(Trigger(VY_TRIGGER_SOFTWARE), 0);
+    const double atFive = settled();
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    EXPECT_NEAR(settled(), atFive, 2);
+    ASSERT_EQ(vy_SetFrameRate(handle, 30, nullptr), 0);
+    EXPECT_LT(settled(), atFive / 2);
+}
+
 TEST_F(BlockCamera, StabilisesLiveImagesAndStills)
 {
     ASSERT_EQ(vy_ImageStabilization(handle, VY_IMAGE_STABILIZATION_ON, nullptr, 0), 0);

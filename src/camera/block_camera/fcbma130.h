@@ -192,6 +192,7 @@ private:
     bool IsLive() const { return (m_set.state & ~1) == Live; }
     bool HasSizeIn(Size size, State state) const;
     void ChangeState(block_camera::Command command, uint8_t parameter, State state, uint32_t timeoutMs);
+    void SendFrameRate();
     void ApplyMode(uint8_t state);
     void ProgramMirror(uint32_t mode);
     void SendStillSize();

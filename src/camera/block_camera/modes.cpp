@@ -35,24 +35,30 @@ void CCameraSonyFCBMA130::ChangeState(Command command, uint8_t parameter, State 
     m_set.state = target;
 }
 
+// The exposure of stills doesn't last longer than a live image, either.
+void CCameraSonyFCBMA130::SendFrameRate()
+{
+    const auto rate = static_cast<uint8_t>(m_set.frameRate * 2);
+    m_module.Write(Register::FrameRate, rate);
+    m_module.Write(Register::FrameRateToo, rate);
+}
+
 // With the settings that belong to it. A state that lasts only for a moment is read from the module.
 void CCameraSonyFCBMA130::ApplyMode(uint8_t state)
 {
     const Module::Turn turn = m_module.TakeTurn();
     switch (state & ~1) {
     case Ready:
+        SendFrameRate();
         ChangeState(Stabilised(Command::PrepareStills, m_set.stabilised), 0, Ready, kChangeMs);
         break;
-    case Live: {
-        const auto rate = static_cast<uint8_t>(m_set.frameRate * 2);
+    case Live:
         m_module.Write(WordRegister::LiveWidth, m_set.size.width);
         m_module.Write(WordRegister::LiveHeight, m_set.size.height);
         m_liveSize = m_set.size;
-        m_module.Write(Register::FrameRate, rate);
-        m_module.Write(Register::FrameRateToo, rate);
+        SendFrameRate();
         ChangeState(Stabilised(Command::GoLive, m_set.stabilised), 0, Live, kChangeMs);
         break;
-    }
     default:
         m_set.state = m_module.Read(Register::State);
     }
