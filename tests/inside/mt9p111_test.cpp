@@ -138,6 +138,10 @@ TEST_F(Mt9p111Module, ZoomsIntoCompressedImages)
     ASSERT_EQ(Tell(vy_Zoom, VY_ZOOM_SET, 2.0), 0);
     ASSERT_NO_FATAL_FAILURE(Replug());
     EXPECT_TRUE(ShowsTheMiddle(Compressed(), 2));
+    ASSERT_EQ(Use(k5M), 0); // which has no room for it
+    ASSERT_EQ(Use(kVga), 0);
+    EXPECT_EQ(Ask<double>(vy_Zoom, VY_ZOOM_GET), 1);
+    EXPECT_TRUE(ShowsTheMiddle(Compressed()));
 
     ASSERT_EQ(vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, VY_CONVERTER_MONO), 0);
     EXPECT_TRUE(ShowsTheMiddle(Compressed()));

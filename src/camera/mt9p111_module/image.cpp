@@ -163,6 +163,7 @@ void MT9P111::ProgramSize()
         SwitchOutput(Output::Jpeg);
     m_set.highestZoom = std::max<uint32_t>(m_registers.Read(reg::HighestZoom), kUnzoomed);
     m_set.zoom = std::min(m_set.zoom, m_set.highestZoom);
+    m_registers.Write(reg::Zoom, m_set.zoom); // or it comes back with the next size that has room for it
 }
 
 // A mirrored window begins a pixel earlier, which keeps its colours in their order.
