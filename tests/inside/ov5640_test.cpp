@@ -446,6 +446,29 @@ TEST_F(OmniVisionModule, AnswersWhenTheSensorDoesNot)
     EXPECT_NE(vy_InitCamera(&opened, 0), 0);
 }
 
+TEST_F(OmniVisionModule, DoesNotWaitForACameraThatIsGone)
+{
+    constexpr uint16_t groupStatus = 0x3213;
+    camera->Answer(request::BusRegister, [this](std::span<uint8_t> buffer) {
+        if (reinterpret_cast<const BusRegisterRequest*>(buffer.data())->address != groupStatus)
+            return kStatusSuccess;
+        camera->Answer(request::BoardInformation, [](auto) { return kStatusNoSuchDevice; });
+        return kStatusNoSuchDevice;
+    });
+    const uint64_t start = platform::TickMs();
+    EXPECT_NE(Tell(vy_Sharpness, VY_SHARPNESS_SET, 3), 0);
+    EXPECT_LT(platform::TickMs() - start, 1000u);
+}
+
+TEST_F(OmniVisionModule, OpensWhateverElseItsGammaRegisterHolds)
+{
+    constexpr uint32_t gammaSwitch = 0x5480; // whose lowest bit is the switch
+    Close();
+    camera->SetRegister(kBus, gammaSwitch, 0x23);
+    Open(*camera);
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+}
+
 TEST_F(OmniVisionModule, LeavesNoThreadBehind)
 {
     const size_t threads = CountThreads();

@@ -50,6 +50,11 @@ bool IsClosed(const RegValue& entry)
     });
 }
 
+uint8_t ChangedBits(const RegValue& entry)
+{
+    return entry.mask != 0 ? entry.mask : 0xFF;
+}
+
 // Registers side by side travel together.
 void ForEachRun(std::span<const RegValue> list, auto transfer)
 {
@@ -136,9 +141,11 @@ void RegisterAccess::LaunchBatch()
     const uint64_t begin = platform::TickMs();
     while (platform::TickMs() - begin < kBatchPatienceMs) {
         uint8_t status = bits::GroupBusy;
-        Guarded([&] { Read(reg::GroupStatus, {&status, 1}); }); // the next one may be answered
+        const int read = Guarded([&] { Read(reg::GroupStatus, {&status, 1}); });
         if (!(status & bits::GroupBusy))
             return;
+        if (read != kSuccess && m_driver.IsGone()) // else the next one may be answered
+            throw VYIErrorException(read);
         platform::SleepMs(kBatchPollMs);
     }
     Write(reg::GroupAccess, {&kGiveUpBatch, 1});
@@ -154,7 +161,7 @@ bool RegisterAccess::VerifyRegisterList(std::span<const RegValue> list)
             std::vector<uint8_t> bytes(run.size());
             Read(run.front().address, bytes);
             for (size_t n = 0; n < run.size(); ++n)
-                matches &= bytes[n] == run[n].value;
+                matches &= ((bytes[n] ^ run[n].value) & ChangedBits(run[n])) == 0;
         });
     });
     return matches && read == kSuccess;
