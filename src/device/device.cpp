@@ -202,7 +202,7 @@ void CDevice::WithCameraLocked(const std::atomic<bool>& cancelled, const std::fu
 int CDevice::OnDeviceRemoved()
 {
     StopTemperatureMonitor();
-    sensor->StopWorkers();
+    sensor.StopWorkers();
     removed = true;
     return kSuccess;
 }

@@ -169,6 +169,15 @@ TEST_F(FocusBoard, KeepsTheImageSharpAlsoByASingleEdge)
     }
 }
 
+TEST_F(FocusBoard, TellsTheEndOfASearchWhenItIsUnplugged)
+{
+    ASSERT_EQ(LookAtTheMiddle(), 0);
+    RegisteredEvent done(handle, VY_EV_FOCUS_DONE);
+    ASSERT_EQ(Run(VY_FOCUS_ONCE), 0); // without images it would go on for ever
+    camera->Unplug();
+    EXPECT_EQ(done.Take(kPatienceMs), 1u);
+}
+
 TEST_F(FocusBoard, GoesOnWhenDaylightSavingTimeEnds)
 {
     const platform::TimeLapse noWaiting;

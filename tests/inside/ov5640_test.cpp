@@ -345,6 +345,15 @@ TEST_F(OmniVisionModule, FindsTheSharpestPositionAlsoByFewEdges)
     }
 }
 
+TEST_F(OmniVisionModule, TellsTheEndOfASearchWhenItIsUnplugged)
+{
+    ASSERT_EQ(TellFocus(VY_FOCUS_AUTO_OFF), 0);
+    RegisteredEvent done(handle, VY_EV_FOCUS_DONE);
+    ASSERT_EQ(TellFocus(VY_FOCUS_ONCE), 0); // without images it would go on for ever
+    camera->Unplug();
+    EXPECT_EQ(done.Take(kPatienceMs), 1u);
+}
+
 TEST_F(OmniVisionModule, KeepsTheImageSharp)
 {
     ASSERT_EQ(Focus(VY_FOCUS_GET_AUTO), 1u);

@@ -2,6 +2,7 @@
 #include "camera/block_camera/fcbma130.h"
 
 #include "camera/formats.h"
+#include "link/event_record.h"
 #include "platform/system.h"
 
 using namespace camera::block_camera;
@@ -65,9 +66,12 @@ int CCameraSonyFCBMA130::StopWorkers()
     m_stopping = true;
     m_worker->Stop();
     m_stopping = false;
-    if (m_focusRun == kFocusRuns) // the thread ended before it came to that
+    const bool isUntold = m_focusRun == kFocusRuns; // the thread ended before it came to that
+    if (isUntold)
         m_focusRun = kFocusFailed;
     m_module.EndFocusRun();
+    if (isUntold)
+        m_device.queue.Events().Signal(VY_MSG_FOCUS_DONE);
     return kSuccess;
 }
 

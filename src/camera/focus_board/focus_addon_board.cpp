@@ -204,6 +204,12 @@ int focus_addon_board::RestoreState()
     });
 }
 
+void focus_addon_board::EndSearch()
+{
+    if (m_run == Run::SingleRun)
+        Stop();
+}
+
 // ---- Where it looks
 
 VY_RECT focus_addon_board::WholeImage() const

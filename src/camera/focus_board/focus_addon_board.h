@@ -28,6 +28,7 @@ public:
     int Focus(uint32_t command, void* buffer, uint32_t size) override;
     int SaveState() override;
     int RestoreState() override;
+    void EndSearch() override;
     bool focusing() override;
     bool focused() override;
     void OnImage(const CapturedImage& image, uint64_t time, bool parallel) override;

@@ -102,6 +102,13 @@ void CCameraOmniOV5640::RestoreImage()
         StartFocusRun(Autofocus::Run::Continuous);
 }
 
+// Without images no search would end by itself.
+int CCameraOmniOV5640::StopWorkers()
+{
+    m_autofocus.Stop();
+    return kSuccess;
+}
+
 // ---- Standby
 
 int CCameraOmniOV5640::BeginStandby()

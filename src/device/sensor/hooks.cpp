@@ -4,6 +4,13 @@
 #include "base/errors.h"
 #include "camera/focus.h"
 
+void CSensorBase::StopWorkers()
+{
+    Sensor().StopWorkers();
+    if (m_focus)
+        m_focus->EndSearch();
+}
+
 int CSensorBase::SaveFocusBoardState()
 {
     return m_focus ? m_focus->SaveState() : kSuccess;

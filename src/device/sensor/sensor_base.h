@@ -117,6 +117,7 @@ public:
     void SelectSensor(uint32_t id); // only to be asked about: for a camera that another host drives
     int SensorBaseReinit(uint32_t keep, uint32_t mode); // keep 0: first start, 1: settings survive
     int StartAnew(uint32_t mode);                       // likewise, with a fresh capture control
+    void StopWorkers();                                 // the camera is gone
     int SaveFocusBoardState();
     int RestoreFocusBoardState();
     int PrepareCmosisExit() { return Sensor().PrepareExit(); } // others have something to do, too
