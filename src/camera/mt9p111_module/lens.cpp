@@ -38,6 +38,8 @@ void Lens::StopThread()
 {
     m_searching = false;
     m_thread.Stop();
+    if (m_state == Running) // the thread ended before it came to that
+        EndSearch(Cancelled);
 }
 
 void Lens::WatchSearch()
@@ -64,7 +66,12 @@ void Lens::Watch()
     State end = Failed;
     Guarded([&] { end = AwaitEnd(); });
     const bool cancelled = !m_searching.exchange(false);
-    m_state = cancelled ? Cancelled : end;
+    EndSearch(cancelled ? Cancelled : end);
+}
+
+void Lens::EndSearch(State end)
+{
+    m_state = end;
     m_ended.Set();
     m_onSearchEnded();
 }

@@ -44,6 +44,7 @@ private:
     };
 
     void Watch();
+    void EndSearch(State end);
     State AwaitEnd();
 
     ModuleRegisters& m_registers;
