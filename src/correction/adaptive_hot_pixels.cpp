@@ -288,15 +288,28 @@ void Run(const renderer::ConversionRequest& request, double gainFactor, Work& wo
     image.RepairClusters(work.clusters);
 }
 
+using Runner = void (*)(const renderer::ConversionRequest&, double gainFactor, Work&);
+
 constexpr struct
 {
-    uint32_t pixelType;
-    void (*run)(const renderer::ConversionRequest&, double gainFactor, Work&);
+    uint32_t mosaic, raw; // types; raw samples are a mosaic, too, when the sensor has one
+    Runner runOnMosaic, runOnGrey;
 } kFormats[]{
-    {img::BayerRG8, Run<img::pfnc::BayerRG8>},   {img::BayerRG10, Run<img::pfnc::BayerRG10>},
-    {img::BayerRG12, Run<img::pfnc::BayerRG12>}, {img::Raw8, Run<img::pfnc::Mono8>},
-    {img::Raw10, Run<img::pfnc::Mono10>},        {img::Raw12, Run<img::pfnc::Mono12>},
+    {img::BayerRG8, img::Raw8, Run<img::pfnc::BayerRG8>, Run<img::pfnc::Mono8>},
+    {img::BayerRG10, img::Raw10, Run<img::pfnc::BayerRG10>, Run<img::pfnc::Mono10>},
+    {img::BayerRG12, img::Raw12, Run<img::pfnc::BayerRG12>, Run<img::pfnc::Mono12>},
 };
+
+Runner RunnerFor(const renderer::ConversionRequest& image) // null: none for this type
+{
+    for (const auto& format : kFormats) {
+        if (image.sourcePixelType == format.mosaic)
+            return format.runOnMosaic;
+        if (image.sourcePixelType == format.raw)
+            return image.sourceClass == renderer::SourceClass::Bayer ? format.runOnMosaic : format.runOnGrey;
+    }
+    return nullptr;
+}
 
 }
 
@@ -339,9 +352,8 @@ int AdaptiveHotPixels::Apply(const renderer::ConversionRequest& image, double ga
 {
     const bool byLibrary =
         (byIpl || renderer::NeedsIplForPixelType(image.sourcePixelType)) && zent::ipl::IsIplAvailable();
-    const auto format =
-        std::ranges::find(kFormats, image.sourcePixelType, [](const auto& each) { return each.pixelType; });
-    if (format == std::end(kFormats) && !byLibrary)
+    const Runner run = RunnerFor(image);
+    if (!run && !byLibrary)
         return kFailure;
     Work work;
     {
@@ -363,7 +375,7 @@ int AdaptiveHotPixels::Apply(const renderer::ConversionRequest& image, double ga
         work.pixels = m_library->GetHotpixels();
         work.clusters.clear();
     } else {
-        format->run(image, gainFactor, work);
+        run(image, gainFactor, work);
     }
     const std::lock_guard lock(m_mutex);
     m_pixels = std::move(work.pixels);

@@ -191,6 +191,11 @@ void CEngine::SetConvertedByIpl(bool on)
     m_state->Change([&](Settings& s) { s.byIpl = on; });
 }
 
+bool CEngine::IsConvertedByIpl() const
+{
+    return m_state->Get(&Settings::byIpl);
+}
+
 void CEngine::SetAutoWhiteBalanceActive(bool active)
 {
     m_state->Change([&](Settings& s) { s.autoWhiteBalance = active; });

@@ -8,6 +8,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <ctime>
+#include <tuple>
 
 namespace {
 
@@ -96,6 +97,138 @@ TEST_F(FreshZentCamera, HasTheSameGreyWhereverItsMosaicBegins)
         zent->Unplug();
     }
     EXPECT_GT(usual, 0);
+}
+
+// Greys and colors of a scene in which no pixel is like the next.
+struct ZentColors : FreshZentCamera
+{
+    struct Mode
+    {
+        int32_t mode, bits, raw;
+        int depth, channels;
+    };
+    static constexpr Mode kModes[] = {
+        {VY_CM_MONO8, 8, VY_CM_SENSOR_RAW8, 8, 1},
+        {VY_CM_BGR8_PACKED, 24, VY_CM_SENSOR_RAW8, 8, 3},
+        {VY_CM_BGRA8_PACKED, 32, VY_CM_SENSOR_RAW8, 8, 3},
+        {VY_CM_MONO10, 16, VY_CM_SENSOR_RAW10, 10, 1},
+        {VY_CM_BGR10_UNPACKED, 48, VY_CM_SENSOR_RAW10, 10, 3},
+        {VY_CM_MONO12, 16, VY_CM_SENSOR_RAW12, 12, 1},
+        {VY_CM_BGR12_UNPACKED, 48, VY_CM_SENSOR_RAW12, 12, 3},
+    };
+
+    static zent_sim::Light Steps(int x, int y) // grey
+    {
+        const auto level = static_cast<uint16_t>((1237 * x + 2311 * y) % 4096);
+        return {level, level, level};
+    }
+
+    static zent_sim::Light Slopes(int x, int y) // as steep as a mosaic can show them
+    {
+        return {uint16_t(500 + 24 * x), uint16_t(3600 - 20 * x - 8 * y), uint16_t(700 + 4 * x + 40 * y)};
+    }
+
+    void OpenModel(zent_sim::Model model)
+    {
+        isGrey = model == zent_sim::Model::Mono || model == zent_sim::Model::PackedMono;
+        Open({.model = model});
+        width = 128;
+        height = 64;
+        ASSERT_EQ(vy_SetImageAOI(handle, 0, 0, width, height), 0);
+        if (!isGrey)
+            ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_OFF, nullptr), 0);
+        zent->Show(isGrey ? Steps : Slopes);
+        zent->FramePeriod(5ms);
+        ASSERT_EQ(vy_SetFrameRate(handle, 0.5, nullptr), 0); // the machine may be busy
+        double exposure = 10;
+        ASSERT_EQ(vy_SetExposureTime(handle, exposure, &exposure), 0);
+    }
+
+    Memory Capture(int32_t mode, int32_t bits, int32_t (*capture)(uint32_t, int32_t) = vy_FreezeVideo)
+    {
+        EXPECT_EQ(vy_SetColorMode(handle, mode), 0);
+        const Memory memory = Allocate(bits);
+        EXPECT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+        EXPECT_EQ(capture(handle, VY_WAIT), 0);
+        EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+        return memory;
+    }
+
+    Memory ConvertedFromRaw(const Mode& mode)
+    {
+        const Memory raw = Capture(mode.raw, mode.depth == 8 ? 8 : 16), converted = Allocate(mode.bits);
+        VY_CONVERT job{.from = raw.address, .to = converted.address, .mode = mode.mode, .gamma = 100};
+        job.u_factor = job.v_factor = 100;
+        EXPECT_EQ(vy_Convert(handle, VY_CONVERT_IMAGE, &job, sizeof job), 0);
+        return converted;
+    }
+
+    // Empty when the image is like the scene; of a mosaic as far as cells of two by two pixels allow.
+    std::string FirstDifference(const Memory& memory, const Mode& mode) const
+    {
+        const int surplus = 12 - mode.depth, tolerance = isGrey ? 0 : 60;
+        for (int y = 0; y < height; ++y) {
+            for (int x = 0; x < width; ++x) {
+                const auto [red, green, blue] = isGrey ? Steps(x, y) : Slopes(x, y);
+                const int grey = (77 * red + 150 * green + 29 * blue) >> 8;
+                const int scene[] = {mode.channels == 1 ? grey : blue, green, red};
+                const char* sample = memory.address + size_t(y) * memory.pitch + x * mode.bits / 8;
+                for (int channel = 0; channel < mode.channels; ++channel) {
+                    uint16_t shown = 0;
+                    const int bytes = mode.depth > 8 ? 2 : 1;
+                    std::memcpy(&shown, sample + channel * bytes, bytes);
+                    const int wanted = scene[channel] >> surplus;
+                    if (std::abs(shown - wanted) > tolerance >> surplus)
+                        return testing::PrintToString(std::tuple(x, y, channel, int{shown}, wanted));
+                }
+            }
+        }
+        return "";
+    }
+
+    bool isGrey = false;
+};
+
+TEST_F(ZentColors, AreAlikeInLiveSingleAndConvertedImages)
+{
+    using enum zent_sim::Model;
+    for (const zent_sim::Model model : {Mono, PackedMono, Color, PackedColor}) {
+        OpenModel(model);
+        for (const bool corrected : {false, true}) { // hot pixels, of which this area has none
+            uint16_t list[]{1, 500, 400};
+            ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list, sizeof list), 0);
+            ASSERT_EQ(
+                vy_HotPixel(handle, corrected ? VY_HOT_PIXEL_SOFTWARE_LIST : VY_HOT_PIXEL_OFF, nullptr, 0),
+                0);
+            for (const Mode& mode : kModes) {
+                SCOPED_TRACE(testing::Message()
+                             << "model " << int(model) << ", mode " << mode.mode << ", " << corrected);
+                const Memory single = Capture(mode.mode, mode.bits);
+                EXPECT_EQ(FirstDifference(single, mode), "");
+                const auto isLikeIt = [&](const Memory& other) {
+                    return std::memcmp(other.address, single.address, size_t(single.pitch) * height) == 0;
+                };
+                EXPECT_TRUE(isLikeIt(Capture(mode.mode, mode.bits, vy_CaptureVideo)));
+                EXPECT_TRUE(isLikeIt(ConvertedFromRaw(mode)));
+            }
+        }
+        Close();
+        zent->Unplug();
+    }
+}
+
+TEST_F(ZentColors, StayWhenHotPixelsAreLookedFor)
+{
+    for (const zent_sim::Model model : {zent_sim::Model::Color, zent_sim::Model::PackedColor}) {
+        OpenModel(model);
+        ASSERT_EQ(Tell(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE, 1), 0);
+        for (const Mode& mode : kModes) {
+            SCOPED_TRACE(testing::Message() << "model " << int(model) << ", mode " << mode.mode);
+            EXPECT_EQ(FirstDifference(Capture(mode.mode, mode.bits), mode), "");
+        }
+        Close();
+        zent->Unplug();
+    }
 }
 
 TEST_F(FreshZentCamera, MayHaveControlledItself)
@@ -320,6 +453,7 @@ TEST_F(ZentImages, WaitForTriggers)
         EXPECT_EQ(zent->Exposed(), before + i);
         EXPECT_EQ(vy_CameraStatus(handle, VY_STATUS_MISSED_TRIGGERS, VY_GET_STATUS), i);
     }
+    EXPECT_EQ(vy_ForceTrigger(handle), VY_ERROR_NOT_SUPPORTED);
     ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
     EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
 }

@@ -105,6 +105,7 @@ renderer::CEngine& CCaptureEngine::Converter()
     if (!m_parts->converter) {
         m_parts->converter = std::make_unique<renderer::CEngine>();
         m_parts->converter->SetSensor(&m_device.sensor);
+        m_parts->converter->SetConvertedByIpl(m_device.engine.IsConvertedByIpl());
     }
     return *m_parts->converter;
 }

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <vector>
 
 namespace renderer {
 namespace {
@@ -68,7 +69,9 @@ uint32_t PixelFormatOfTarget(const ConversionRequest& request)
         break;
     }
     uint32_t pixelType = 0;
-    return PixelTypeIndexOfColorMode(mode, true, &pixelType) ? ipl::PixelFormatOf(pixelType) : 0;
+    return PixelTypeIndexOfColorMode(mode, true, &pixelType)
+               ? ipl::PixelFormatOf(pixelType, request.sourceClass)
+               : 0;
 }
 
 // The mosaic stays as it is: nothing for the library to do but a copy.
@@ -167,6 +170,20 @@ ChannelMeans ComputeIplChannelMeans(ZENT_IPL_IMAGE* image, uint32_t pixelFormat)
 
 // ---- The conversion
 
+// The library knows no gaps between lines, which image memories of applications may have.
+std::vector<uint8_t> CopyWithoutGaps(const ConversionRequest& request)
+{
+    uint8_t bytes = 0;
+    const bool isPacked = !PixelTypeBytesPerPixel(request.sourcePixelType, &bytes);
+    const size_t lineBytes = size_t(request.width()) * bytes;
+    if (isPacked || request.sourcePitch == lineBytes)
+        return {};
+    std::vector<uint8_t> copy(lineBytes * request.height());
+    for (int y = 0; y < request.height(); ++y)
+        std::memcpy(&copy[y * lineBytes], SourceLine<uint8_t>(request, y), lineBytes);
+    return copy;
+}
+
 Converted ConvertColors(const ConversionRequest& request, const RenderParameters& parameters)
 {
     const uint32_t width = request.width(), height = request.height();
@@ -176,12 +193,12 @@ Converted ConvertColors(const ConversionRequest& request, const RenderParameters
     const uint32_t pixelFormat = PixelFormatOfTarget(request);
     const size_t lineBytes = ipl::StorageSize(pixelFormat, width), size = lineBytes * height;
 
-    ipl::Image source =
-        ipl::ImageOver(ipl::PixelFormatOf(request.sourcePixelType), request.sourceBuffer, width, height);
+    std::vector<uint8_t> copy = CopyWithoutGaps(request);
+    ipl::Image source = ipl::ImageOver(ipl::PixelFormatOf(request.sourcePixelType, request.sourceClass),
+                                       copy.empty() ? request.sourceBuffer : copy.data(), width, height);
     if (TargetOf(request).grey)
         source = ipl::Image(Get<&IplLibrary::Image_ConvertTo>(source.get(), uint32_t{pfnc::Mono8}, mode));
 
-    // The library leaves no gaps between lines.
     const bool isDirect = lineBytes == size_t(request.target.pitch);
     const ipl::Image image(
         isDirect ? Get<&IplLibrary::Image_ConvertToBuffer>(
@@ -217,7 +234,7 @@ bool NeedsIplForPixelType(uint32_t pixelType)
 
 bool CanConvertByIpl(const ConversionRequest& request)
 {
-    return ipl::IsIplAvailable() && ipl::PixelFormatOf(request.sourcePixelType) &&
+    return ipl::IsIplAvailable() && ipl::PixelFormatOf(request.sourcePixelType, request.sourceClass) &&
            PixelFormatOfTarget(request);
 }
 

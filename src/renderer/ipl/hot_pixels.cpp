@@ -40,7 +40,7 @@ int Hotpixel::Correct(const renderer::ConversionRequest& request, const Adaptive
     if (isPacked || request.sourcePitch != size_t(request.width()) * bytes) // the library knows no gaps
         return kNotSupported;
     try {
-        const uint32_t pixelFormat = ipl::PixelFormatOf(request.sourcePixelType);
+        const uint32_t pixelFormat = ipl::PixelFormatOf(request.sourcePixelType, request.sourceClass);
         const ipl::Image image =
             ipl::ImageOver(pixelFormat, request.sourceBuffer, request.width(), request.height());
         Prepare(settings.level, gainFactorPercent);

@@ -61,19 +61,24 @@ Image ImageOver(uint32_t pixelFormat, void* buffer, uint32_t width, uint32_t hei
     return Image(Get<&IplLibrary::Image_ConstructFromBuffer>(pixelFormat, buffer, size, width, height));
 }
 
-uint32_t PixelFormatOf(uint32_t pixelType)
+uint32_t PixelFormatOf(uint32_t pixelType, renderer::SourceClass sensor)
 {
-    // Cameras of the SDK send these as raw types, which have the numbers.
-    switch (pixelType) {
-    case img::BayerRG8:
-        return PixelFormatOf(img::Raw8);
-    case img::BayerRG10:
-        return PixelFormatOf(img::Raw10);
-    case img::BayerRG12:
-        return PixelFormatOf(img::Raw12);
-    default:
-        return virtual_device::zent::PfncFromPixelTypeIndex(pixelType);
+    using virtual_device::zent::PfncFromPixelTypeIndex;
+    constexpr struct
+    {
+        uint32_t raw, mosaic, grey;
+    } kTypes[]{
+        {img::Raw8, img::BayerRG8, img::Mono8},
+        {img::Raw10, img::BayerRG10, img::Mono10},
+        {img::Raw12, img::BayerRG12, img::Mono12},
+    };
+    for (const auto& [raw, mosaic, grey] : kTypes) {
+        if (pixelType == raw && sensor == renderer::SourceClass::Mono)
+            return PfncFromPixelTypeIndex(grey);
+        if (pixelType == mosaic) // cameras of the SDK send it as the raw type, which has the number
+            return PfncFromPixelTypeIndex(raw);
     }
+    return PfncFromPixelTypeIndex(pixelType);
 }
 
 }

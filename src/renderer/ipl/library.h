@@ -2,6 +2,7 @@
 // it, calls throw std::runtime_error.
 #pragma once
 
+#include "img/conversion_request.h"
 #include "renderer/ipl/interface.h"
 #include "zent/call.h"
 #include "zent/loader.h"
@@ -66,7 +67,7 @@ using Histogram = Owned<&IplLibrary::Histogram_Destruct>;
 size_t StorageSize(uint32_t pixelFormat, size_t pixels); // bytes
 Image ImageOver(uint32_t pixelFormat, void* buffer, uint32_t width, uint32_t height);
 
-// The library's number for a pixel type (img/pixel_types.h); 0: it has none.
-uint32_t PixelFormatOf(uint32_t pixelType);
+// The library's number for a pixel type (img/pixel_types.h) of such a sensor; 0: it has none.
+uint32_t PixelFormatOf(uint32_t pixelType, renderer::SourceClass sensor);
 
 }
