@@ -98,14 +98,22 @@ void UnpackLine(const uint8_t* from, int32_t width, uint8_t* to, int shift)
     }
 }
 
-// 32-bit pictures that were loaded from a file have 255 in every fourth byte, images of cameras 0.
-bool HasFilledAlpha(const ImageMemoryDescriptor& memory)
+// 32-bit pictures that were loaded from a file have 255 in every fourth byte, images of cameras 0. An image
+// that was taken over such a picture has both, because not every conversion writes these bytes.
+bool IsOpaque(const ImageMemoryDescriptor& memory)
 {
     for (int32_t y = 0; y < memory.height; ++y)
         for (int32_t x = 0; x < memory.width; ++x)
-            if (LineOf(memory, y)[4 * x + 3] != 255)
+            if (!IsOneOf(LineOf(memory, y)[4 * x + 3], {0, 255}))
                 return false;
     return true;
+}
+
+void CopyOpaque(const uint8_t* from, int32_t width, uint8_t* to)
+{
+    std::copy_n(from, 4 * size_t(width), to);
+    for (int32_t x = 0; x < width; ++x)
+        to[4 * x + 3] = 255;
 }
 
 int CompressionLevel(int32_t quality)
@@ -222,8 +230,10 @@ Bytes EncodePng(const ImageMemoryDescriptor& memory, int32_t quality)
                  PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
     const png_color_8 significant = SignificantBits(layout);
     png_set_sBIT(writer.png, writer.info, &significant);
-    if (memory.bitsPerPixel != 32 || !HasFilledAlpha(memory)) // else the whole picture were invisible
-        png_set_invert_alpha(writer.png);                     // 0 in memory is opaque
+    const bool isOpaque =
+        layout.colorType == PNG_COLOR_TYPE_RGB_ALPHA && layout.bitDepth == 8 && IsOpaque(memory);
+    if (!isOpaque)
+        png_set_invert_alpha(writer.png); // 0 in memory is opaque
     png_write_info(writer.png, writer.info);
     if (layout.bitDepth == 16) {
         png_set_shift(writer.png, &significant);
@@ -240,7 +250,9 @@ Bytes EncodePng(const ImageMemoryDescriptor& memory, int32_t quality)
             UnpackLine<uint16_t, uint8_t, 5, 6, 5>(row, memory.width, line.data(), true);
         else if (layout.source == Source::Bits10)
             UnpackLine<uint32_t, uint16_t, 10, 10, 10>(row, memory.width, line.data(), false);
-        png_write_row(writer.png, layout.source == Source::Memory ? row : line.data());
+        else if (isOpaque)
+            CopyOpaque(row, memory.width, line.data());
+        png_write_row(writer.png, layout.source == Source::Memory && !isOpaque ? row : line.data());
     }
     png_write_end(writer.png, writer.info);
     return file;
