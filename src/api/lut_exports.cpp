@@ -42,7 +42,7 @@ int SetLutMode(CLut& lut, uint32_t mode)
 int SwitchLut(CLut& lut, bool on)
 {
     if (on != (lut.IsEnabled() == 1))
-        lut.SetEnabled(on); // the state tells whether it is
+        lut.SetEnabled(on); // the state tells whether it acts
     return kSuccess;
 }
 

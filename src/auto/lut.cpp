@@ -93,10 +93,9 @@ int LutDefinitionToArrays(const LutDefinition* definition, double* red, double* 
 
 // ---- Settings
 
+// Also where nothing can apply the curve now: it acts from the next color mode on that allows it.
 int CLut::SetEnabled(uint32_t on)
 {
-    if (on && !m_support.camera && !m_support.software)
-        return kNotSupported;
     {
         const auto lock = LockConversion();
         m_enabled = on;

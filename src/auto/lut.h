@@ -78,6 +78,7 @@ private:
     void FindSupport();
     int Decide();
     uint32_t CompatiblePlace(uint32_t active) const;
+    bool LeavesImageRaw() const;
     int SwitchHardwareLutOff();
     int SendSwitchOffRecord();
 

@@ -167,7 +167,7 @@ void CLut::FindSupport()
                mono = IsMono(colorMode) && sensor.colour == VY_SENSOR_MONO;
     const ConverterKind converter = ConverterOf(m_device->queue, colorMode);
 
-    if (m_hardwareKind != None && (!raw || m_device->sensor.settings.lutOnRawImages))
+    if (m_hardwareKind != None && !LeavesImageRaw())
         m_support.camera_level =
             !HasTableForEachColor(m_hardwareKind) || mono || raw || converter == LibraryConverts ? 1 : 3;
     const uint16_t id = m_device->sensor.GetSensorId();
@@ -228,6 +228,8 @@ uint32_t CLut::CompatiblePlace(uint32_t active) const
     const bool cameraConverts = ConverterOf(m_device->queue, m_device->queue.colorMode) == CameraConverts;
     if (m_hardwareKind == None)
         return gamma ? InConversion | gamma : 0;
+    if (LeavesImageRaw())
+        return Unavailable;
     if (!HasTableForEachColor(m_hardwareKind) || cameraConverts)
         return InCamera | active;
     if (!gamma)
@@ -237,13 +239,17 @@ uint32_t CLut::CompatiblePlace(uint32_t active) const
            gamma;
 }
 
+// No camera applies its table then.
+bool CLut::LeavesImageRaw() const
+{
+    return camera::IsSensorRawMode(m_device->queue.colorMode) && !m_device->sensor.settings.lutOnRawImages;
+}
+
 int CLut::WriteHardwareLut(uint32_t flags)
 {
     if (!m_device)
         return kFailure;
-    const bool rawWithout =
-        camera::IsSensorRawMode(m_device->queue.colorMode) && !m_device->sensor.settings.lutOnRawImages;
-    if (rawWithout) {
+    if (LeavesImageRaw()) {
         if (m_hardwareKind == OfSensor) // its board may have a table as well
             SendSwitchOffRecord();
         const int code = SwitchHardwareLutOff();

@@ -159,6 +159,22 @@ TEST_F(ToneCurves, CanBeSwitchedOffWhereTheyDoNotAct)
     EXPECT_EQ(Info().place, 0u);
 }
 
+TEST_F(ToneCurves, SwitchedOnWhereTheyCannotActWaitForAnotherColorMode)
+{
+    camera->Pattern(sim::Flat(200, 200, 200));
+    VY_LUT negative = Preset(1);
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &negative, sizeof negative), 0);
+    const Memory memory = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW8), 0);
+    ASSERT_EQ(Tell(vy_LUT, VY_LUT_SET_ON, 1), 0);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(memory.At(50, 50), 200u);
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_NEAR(memory.At(50, 50), 55, 1);
+}
+
 TEST_F(ToneCurves, NegativeCurveTurnsTheImageRound)
 {
     camera->Pattern(sim::Wall(255, 255, 255));
