@@ -3,9 +3,11 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
+#include <fcntl.h>
 #include <memory>
 #include <string>
 #include <sys/stat.h>
+#include <tuple>
 #include <unistd.h>
 
 namespace {
@@ -47,19 +49,30 @@ fs::path TemporaryName(const fs::path& target)
     return target.parent_path() / (".vyra-" + std::to_string(getpid()) + "-" + std::to_string(count++));
 }
 
-// The target is a plain file, or not there yet.
-Writing Replace(const fs::path& target, const fs::file_status& old, std::span<const uint8_t> bytes)
+// Root replaces the file of a user without taking it away.
+void KeepOwnerAndRights(int file, const struct stat& old)
 {
-    if (fs::exists(old) && access(target.c_str(), W_OK) != 0)
+    if (geteuid() == 0)
+        std::ignore = fchown(file, old.st_uid, old.st_gid); // some file systems have no owners
+    fchmod(file, old.st_mode & ACCESSPERMS);
+}
+
+// The target is a plain file, or not there yet.
+Writing Replace(const fs::path& target, std::span<const uint8_t> bytes, Replacing replacing)
+{
+    struct stat old = {};
+    const bool exists = stat(target.c_str(), &old) == 0;
+    const bool isWritable = !exists || faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) == 0;
+    if (!isWritable && (replacing == Replacing::WritableFiles || old.st_uid == geteuid()))
         return Writing::CannotOpen;
     const fs::path temporary = TemporaryName(target);
     File file(std::fopen(temporary.c_str(), "wbxe"));
     if (!file) // a folder that takes no new files may still hold one that can be written
         return errno == EACCES ? WriteInPlace(target, bytes) : Writing::CannotOpen;
-    if (fs::exists(old))
-        fchmod(fileno(file.get()), static_cast<mode_t>(old.permissions() & fs::perms::all));
+    if (exists)
+        KeepOwnerAndRights(fileno(file.get()), old);
     // The old file must not go before the new one is on the disk, or a power cut would leave none.
-    const Sync sync = fs::exists(old) ? Sync::Yes : Sync::No;
+    const Sync sync = exists ? Sync::Yes : Sync::No;
     if (WriteAndClose(std::move(file), bytes, sync) == Writing::Done &&
         std::rename(temporary.c_str(), target.c_str()) == 0)
         return Writing::Done;
@@ -84,14 +97,14 @@ std::optional<std::vector<uint8_t>> ReadFileBytes(const fs::path& name, size_t l
     return bytes;
 }
 
-Writing WriteWholeFile(const fs::path& name, std::span<const uint8_t> bytes)
+Writing WriteWholeFile(const fs::path& name, std::span<const uint8_t> bytes, Replacing replacing)
 {
     std::error_code error;
     const fs::path resolved = fs::canonical(name, error); // a link stays one
     const fs::path& target = error ? name : resolved;
     const fs::file_status old = fs::symlink_status(target, error);
     const bool isSpecial = fs::exists(old) && !fs::is_regular_file(old); // a pipe, a device, a loose link
-    return isSpecial ? WriteInPlace(target, bytes) : Replace(target, old, bytes);
+    return isSpecial ? WriteInPlace(target, bytes) : Replace(target, bytes, replacing);
 }
 
 NtStatus WriteFileBytes(const fs::path& name, std::span<const uint8_t> bytes)

@@ -20,8 +20,15 @@ enum class Writing
     Failed // the disk is full, for one
 };
 
+enum class Replacing
+{
+    WritableFiles,
+    FilesOfOthersToo // where the folder allows it
+};
+
 // A file that was there stays as it is until the new one is complete.
-Writing WriteWholeFile(const std::filesystem::path& file, std::span<const uint8_t> bytes);
+Writing WriteWholeFile(const std::filesystem::path& file, std::span<const uint8_t> bytes,
+                       Replacing replacing = Replacing::WritableFiles);
 
 // The same for those who don't tell the failures apart: 0 or kStatusIoError.
 NtStatus WriteFileBytes(const std::filesystem::path& file, std::span<const uint8_t> bytes);

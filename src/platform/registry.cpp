@@ -5,14 +5,19 @@
 #include <SimpleIni.h>
 
 #include <algorithm>
-#include <cerrno>
+#include <chrono>
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
 #include <functional>
+#include <pwd.h>
 #include <span>
 #include <sys/file.h>
+#include <sys/stat.h>
+#include <thread>
+#include <tuple>
 #include <unistd.h>
+#include <vector>
 
 namespace platform {
 namespace {
@@ -27,6 +32,19 @@ std::filesystem::path FolderIn(const char* variable)
     return folder ? folder : "";
 }
 
+// Of the user whose rights the program has. One with more rights than its caller has no environment to trust.
+std::filesystem::path HomeOfUser()
+{
+    if (const auto home = FolderIn("HOME"); home.is_absolute())
+        return home;
+    constexpr size_t kRoom = 16 << 10;
+    std::vector<char> texts(kRoom);
+    passwd user{};
+    passwd* found = nullptr;
+    getpwuid_r(geteuid(), &user, texts.data(), texts.size(), &found);
+    return found ? found->pw_dir : "/";
+}
+
 std::filesystem::path FileOf(Root root)
 {
     const bool machine = root == Root::Machine;
@@ -36,21 +54,38 @@ std::filesystem::path FileOf(Root root)
         return "/etc/vyra/registry.ini";
     if (const auto folder = FolderIn("XDG_CONFIG_HOME"); folder.is_absolute())
         return folder / "vyra/registry.ini";
-    const auto home = FolderIn("HOME");
-    return (home.is_absolute() ? home : "/") / ".config/vyra/registry.ini";
+    return HomeOfUser() / ".config/vyra/registry.ini";
 }
 
-// Keeps other writers of the same file out, those of other processes too.
+// What root makes in the folder of a user would keep the user out.
+void CreateFolder(const std::filesystem::path& folder)
+{
+    std::error_code failed;
+    if (folder.empty() || std::filesystem::exists(folder, failed))
+        return;
+    const std::filesystem::path parent = folder.parent_path();
+    CreateFolder(parent);
+    struct stat above = {};
+    const bool isNew = std::filesystem::create_directory(folder, failed);
+    if (isNew && geteuid() == 0 && stat(parent.empty() ? "." : parent.c_str(), &above) == 0)
+        std::ignore = lchown(folder.c_str(), above.st_uid, above.st_gid);
+}
+
+// Keeps other writers out of the folder, those of other processes too. A lock in a file of its own would keep
+// out all other users for good.
 class WriteLock
 {
 public:
-    explicit WriteLock(const std::filesystem::path& file)
-        : m_lock(open((file.string() + ".lock").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600))
+    explicit WriteLock(const std::filesystem::path& folder)
+        : m_lock(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC))
     {
-        while (m_lock >= 0 && !m_isHeld) {
-            m_isHeld = flock(m_lock, LOCK_EX) == 0;
-            if (!m_isHeld && errno != EINTR)
-                return;
+        // Whoever may read the folder can lock it, so nobody waits without end.
+        using namespace std::chrono_literals;
+        constexpr std::chrono::milliseconds kLongest = 10s, kPause = 5ms;
+        for (auto waited = 0ms; m_lock >= 0 && !m_isHeld && waited < kLongest; waited += kPause) {
+            m_isHeld = flock(m_lock, LOCK_EX | LOCK_NB) == 0;
+            if (!m_isHeld)
+                std::this_thread::sleep_for(kPause);
         }
     }
     ~WriteLock()
@@ -71,14 +106,14 @@ private:
 int Change(Root root, const std::function<int(CSimpleIniA&)>& change)
 {
     const std::filesystem::path path = FileOf(root);
-    std::error_code failed;
-    std::filesystem::create_directories(path.parent_path(), failed);
-    const WriteLock lock(path);
+    CreateFolder(path.parent_path());
+    const WriteLock lock(path.parent_path());
     if (!lock)
         return kNoRegistryKey;
 
     CSimpleIniA file;
     file.SetUnicode();
+    std::error_code failed;
     if (std::filesystem::exists(path, failed) && file.LoadFile(path.c_str()) != SI_OK)
         return kNoRegistryKey;
     if (int code = change(file))
@@ -87,7 +122,7 @@ int Change(Root root, const std::function<int(CSimpleIniA&)>& change)
     if (file.Save(text) != SI_OK)
         return kNoRegistryKey;
     const std::span bytes(reinterpret_cast<const uint8_t*>(text.data()), text.size());
-    return WriteWholeFile(path, bytes) == Writing::Done ? 0 : kNoRegistryKey;
+    return WriteWholeFile(path, bytes, Replacing::FilesOfOthersToo) == Writing::Done ? 0 : kNoRegistryKey;
 }
 
 // A line feed in a text would become a line of its own, perhaps another setting.

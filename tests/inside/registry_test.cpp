@@ -5,7 +5,10 @@
 
 #include <gtest/gtest.h>
 
+#include <dlfcn.h>
+#include <pwd.h>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 using namespace platform;
@@ -91,6 +94,42 @@ TEST(Registry, LiesBelowAFolderWithAFullName)
     setenv("HOME", before.c_str(), 1);
 }
 
+// Where programs find the user's home that may not trust their environment, such as those with capabilities.
+const char* homeInDatabase = nullptr;
+
+TEST(Registry, LiesInTheHomeOfTheUserWithoutAnEnvironment)
+{
+    const SettingsFolder home;
+    const std::string before = std::getenv("HOME") ? std::getenv("HOME") : "";
+    setenv("VYRA_CONFIG_DIR", "", 1);
+    unsetenv("HOME");
+    homeInDatabase = home.Path().c_str();
+    EXPECT_EQ(RegistryKey(Root::User, kLibraryKey).WriteDword("Parameters", "Mine", 3), 0);
+    homeInDatabase = nullptr;
+    setenv("HOME", before.c_str(), 1);
+    EXPECT_NE(home.Read(".config/vyra/registry.ini").find("Mine = 3"), std::string::npos);
+}
+
+TEST(Registry, TakesSettingsOfAUserAfterAProgramOfRoot)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to be two users";
+    constexpr uid_t kUser = 12345;
+    const SettingsFolder home;
+    ASSERT_EQ(chown(home.Path().c_str(), kUser, kUser), 0);
+    setenv("VYRA_CONFIG_DIR", (home.Path() / "vyra").c_str(), 1);
+    const auto write = [](const char* name) {
+        return RegistryKey(Root::User, kLibraryKey).WriteDword("Parameters", name, 3);
+    };
+    const auto writeAsUser = [&](const char* name) { std::_Exit(setuid(kUser) != 0 ? 99 : write(name)); };
+    for (const char* round : {"First", "Second"}) {
+        EXPECT_EQ(write(round), 0);
+        EXPECT_EXIT(writeAsUser((round + std::string("OfUser")).c_str()), testing::ExitedWithCode(0), "");
+    }
+    for (const char* name : {"First", "FirstOfUser", "Second", "SecondOfUser"})
+        EXPECT_EQ(LibrarySetting(Root::User, name), 3u) << name;
+}
+
 TEST(Registry, DeletesValues)
 {
     const SettingsFolder folder;
@@ -103,4 +142,15 @@ TEST(Registry, DeletesValues)
     EXPECT_NE(key.ReadString("Parameters", "Name", &text), 0);
 }
 
+}
+
+extern "C" int getpwuid_r(uid_t user, passwd* entry, char* texts, size_t size, passwd** found)
+{
+    static const auto ask = reinterpret_cast<decltype(&getpwuid_r)>(dlsym(RTLD_NEXT, "getpwuid_r"));
+    const int result = ask(user, entry, texts, size, found);
+    if (homeInDatabase) {
+        entry->pw_dir = const_cast<char*>(homeInDatabase);
+        *found = entry;
+    }
+    return result;
 }
