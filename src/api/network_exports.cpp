@@ -196,8 +196,10 @@ int32_t vy_GetEthDeviceInfo(uint32_t id, VY_DEVICE_INFO* info, uint32_t size)
     if (!IsNetworkId(id))
         return VY_ERROR_NOT_SUPPORTED;
     return WithoutFrame([&] {
-        return NtStatusToApiCode(
-            ReadNetworkCamera(CameraOf(id).number, reinterpret_cast<DeviceInformationRecord*>(info)));
+        const uint32_t deviceId = id & ~uint32_t{VY_BY_DEVICE};
+        auto* const record = reinterpret_cast<DeviceInformationRecord*>(info);
+        return NtStatusToApiCode(deviceId >= kFirstZentId ? ReadDeviceInformation(deviceId, record)
+                                                          : ReadNetworkCamera(CameraOf(id).number, record));
     });
 }
 

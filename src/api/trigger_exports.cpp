@@ -303,8 +303,8 @@ int32_t vy_ForceTrigger(uint32_t camera)
         return code;
     const std::shared_ptr<CDevice> device = GetLibrary().GetDevice(camera);
     try {
-        return device ? device->capture.ForceTrigger() : kInvalidHandle;
+        return TranslateReturnCode(device ? device->capture.ForceTrigger() : kInvalidHandle);
     } catch (...) {
-        return kException;
+        return TranslateReturnCode(kException);
     }
 }

@@ -96,15 +96,14 @@ NtStatus QueryAdapter(uint32_t code, const NetworkTarget& target, std::span<uint
     return status;
 }
 
-NtStatus ConfigureIp(int32_t deviceId, const uint8_t* mac, uint32_t command, std::span<uint8_t> data)
+static NtStatus ConfigureIpOf(uint32_t technology, uint32_t number, const uint8_t* mac, uint32_t command,
+                              std::span<uint8_t> data)
 {
     constexpr uint32_t sends = 0x01000000, answers = 0x06000000, anyWay = 0xFF000000;
     constexpr uint32_t setsAddress = 0x00040000;
-    constexpr int32_t firstZentId = 2000;
     constexpr size_t gatewayAt = 8, addressRecord = 12;
-    const bool zent = deviceId >= firstZentId;
     IpConfigurationHeader header{};
-    header.target = deviceId < 0 ? kAll : deviceId - (zent ? firstZentId : kFirstNetworkId);
+    header.target = number;
     std::copy_n(mac, sizeof header.mac, header.mac);
     header.command = command;
     header.size = static_cast<uint32_t>(data.size());
@@ -117,7 +116,7 @@ NtStatus ConfigureIp(int32_t deviceId, const uint8_t* mac, uint32_t command, std
         std::fill_n(body + gatewayAt, sizeof(uint32_t), uint8_t{0xFF});
 
     uint32_t returned = 0;
-    const NtStatus status = Ask(zent ? Zent : GigE, request::IpConfiguration, buffer, &returned);
+    const NtStatus status = Ask(technology, request::IpConfiguration, buffer, &returned);
     if (Failed(status))
         return status;
     if (returned != buffer.size())
@@ -126,6 +125,17 @@ NtStatus ConfigureIp(int32_t deviceId, const uint8_t* mac, uint32_t command, std
     if (!Failed(header.status) && (command & answers || !(command & anyWay)))
         std::copy_n(body, std::min<size_t>(header.size, data.size()), data.begin());
     return header.status;
+}
+
+NtStatus ConfigureIp(int32_t deviceId, const uint8_t* mac, uint32_t command, std::span<uint8_t> data)
+{
+    if (deviceId >= static_cast<int32_t>(kFirstZentId))
+        return ConfigureIpOf(Zent, deviceId - kFirstZentId, mac, command, data);
+    if (deviceId >= 0)
+        return ConfigureIpOf(GigE, deviceId - kFirstNetworkId, mac, command, data);
+    const NtStatus status = ConfigureIpOf(GigE, kAll, mac, command, data);
+    const NtStatus ofZent = Failed(status) ? ConfigureIpOf(Zent, kAll, mac, command, data) : status;
+    return ofZent == kStatusNoSuchDevice ? status : ofZent;
 }
 
 }

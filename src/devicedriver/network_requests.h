@@ -10,6 +10,7 @@
 namespace devicedriver {
 
 constexpr uint32_t kFirstNetworkId = 1000; // of network cameras, as the library numbers them
+constexpr uint32_t kFirstZentId = 2000;    // of cameras of the Zent SDK
 
 // One request to the system driver of any technology.
 NtStatus AskDriver(uint32_t technology, uint32_t code, void* buffer, uint32_t size,
@@ -41,7 +42,7 @@ NtStatus SendConfiguration(uint32_t code, const NetworkTarget& target, std::span
 // Only the target goes out; the answer has the size of the request.
 NtStatus QueryAdapter(uint32_t code, const NetworkTarget& target, std::span<uint8_t> answer);
 
-// Bits of the command word tell which way the data goes. deviceId -1: all cameras.
+// Bits of the command word tell which way the data goes. deviceId -1: the camera with this MAC address.
 NtStatus ConfigureIp(int32_t deviceId, const uint8_t* mac, uint32_t command, std::span<uint8_t> data);
 
 }

@@ -186,6 +186,22 @@ TEST_F(ZentCameraTest, KeepsTheAddressThatItIsGiven)
     EXPECT_EQ(dhcp, 0U);
 }
 
+TEST_F(ZentCameraTest, IsFoundByItsMacAddress)
+{
+    sdk.Plug();
+    const auto& camera = sdk.Plug({.transport = Transport::GigE});
+    VY_DEVICE_INFO info{};
+    ASSERT_EQ(vy_GetEthDeviceInfo(VY_BY_DEVICE | 2002, &info, sizeof info), 0);
+    EXPECT_EQ(info.serial, camera.Serial());
+    VY_MAC mac{};
+    std::ranges::copy(info.mac, mac.bytes);
+    Addresses set{Address({192, 168, 0, 12}), Address({255, 255, 255, 0}), 0};
+    EXPECT_EQ(vy_IpConfig(-1, mac, VY_IP_CONFIG_SET, set.data(), sizeof set), 0);
+    EXPECT_EQ(camera.Integer("GevPersistentIPAddress"), 0xC0A8000C);
+    mac.bytes[5] ^= 1;
+    EXPECT_NE(vy_IpConfig(-1, mac, VY_IP_CONFIG_SET, set.data(), sizeof set), 0) << "no such camera";
+}
+
 TEST_F(ZentCameraTest, IsReachedInAnotherSubnet)
 {
     auto& camera = sdk.Plug({.transport = Transport::GigE});
