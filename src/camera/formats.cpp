@@ -200,7 +200,8 @@ int CImageFormatList::FillFormatList(void* list, uint32_t size) const
             return std::pair(entry.width, entry.height);
         });
     }
-    std::memcpy(static_cast<uint8_t*>(list) + sizeof header, entries.data(),
-                entries.size() * sizeof(VY_IMAGE_FORMAT));
+    if (!entries.empty())
+        std::memcpy(static_cast<uint8_t*>(list) + sizeof header, entries.data(),
+                    entries.size() * sizeof(VY_IMAGE_FORMAT));
     return kSuccess;
 }

@@ -237,6 +237,7 @@ int CColmodeInfEl::SetConverter(uint32_t converter)
 
 void CColormodeInf::Clear()
 {
+    const std::lock_guard lock(m_mutex);
     m_modes.clear();
 }
 
@@ -259,31 +260,34 @@ void CColormodeInf::InitColorModeTable(uint64_t cameraTypes, uint8_t colorKind, 
                         .raw10 = has(color ? img::BayerRG10 : img::Raw10),
                         .raw8 = has(color ? img::BayerRG8 : img::Raw8)};
 
-    Clear();
+    std::map<int32_t, CColmodeInfEl> modes;
     for (const Row& row : kRows) {
         const Rule rule = colorKind == Mono    ? row.converters.mono
                           : colorKind == Bayer ? row.converters.bayer
                           : colorKind == YCbCr ? row.converters.ycbcr
                                                : kNever;
         const Converters converters = rule(camera);
-        CColmodeInfEl& mode = m_modes[row.colorMode];
+        CColmodeInfEl& mode = modes[row.colorMode];
         mode = {converters.standard, converters.standard, converters.supported};
         const bool isConverted = row.colorMode == 7 || row.colorMode == 13 || row.colorMode == 14; // always
         if (!isConverted && delivers(row.colorMode))
             mode.supportedConverters |= 8;
     }
+    const std::lock_guard lock(m_mutex);
+    m_modes.swap(modes);
 }
 
-const CColmodeInfEl* CColormodeInf::Find(int32_t colorMode) const
+std::optional<CColmodeInfEl> CColormodeInf::Find(int32_t colorMode) const
 {
+    const std::lock_guard lock(m_mutex);
     const auto found = m_modes.find(colorMode);
-    return found == m_modes.end() ? nullptr : &found->second;
+    return found == m_modes.end() ? std::nullopt : std::optional(found->second);
 }
 
 bool CColormodeInf::GetConverterInfo(int32_t colorMode, uint32_t* supported, uint32_t* selected,
                                      uint32_t* standard) const
 {
-    const CColmodeInfEl* mode = Find(colorMode);
+    const auto mode = Find(colorMode);
     if (!mode)
         return false;
     if (supported)
@@ -297,6 +301,7 @@ bool CColormodeInf::GetConverterInfo(int32_t colorMode, uint32_t* supported, uin
 
 int CColormodeInf::SetConverterForMode(int32_t colorMode, uint32_t converter)
 {
+    const std::lock_guard lock(m_mutex);
     if (colorMode == int32_t(kAllModes)) {
         for (auto& [code, mode] : m_modes)
             mode.SetConverter(converter); // modes that can't keep theirs
@@ -312,6 +317,7 @@ int CColormodeInf::SetConverterForMode(int32_t colorMode, uint32_t converter)
 
 void CColormodeInf::SelectStandardConverters()
 {
+    const std::lock_guard lock(m_mutex);
     for (auto& [code, mode] : m_modes)
         mode.selectedConverter = mode.defaultConverter;
 }
@@ -319,13 +325,13 @@ void CColormodeInf::SelectStandardConverters()
 void CColormodeInf::StoreSelectedConverters(std::span<uint8_t> record) const
 {
     for (const Row& row : kRows)
-        if (const CColmodeInfEl* mode = Find(row.colorMode);
-            mode && row.storedAt && row.storedAt < record.size())
+        if (const auto mode = Find(row.colorMode); mode && row.storedAt && row.storedAt < record.size())
             record[row.storedAt] = uint8_t(mode->selectedConverter); // 256 doesn't fit and becomes 0
 }
 
 void CColormodeInf::LoadSelectedConverters(std::span<const uint8_t> record)
 {
+    const std::lock_guard lock(m_mutex);
     for (const Row& row : kRows)
         if (const auto mode = m_modes.find(row.colorMode);
             mode != m_modes.end() && row.storedAt && row.storedAt < record.size() && record[row.storedAt])
@@ -334,6 +340,7 @@ void CColormodeInf::LoadSelectedConverters(std::span<const uint8_t> record)
 
 void CColormodeInf::LoadFromIni(const CSimpleIniA& file)
 {
+    const std::lock_guard lock(m_mutex);
     for (auto& [code, mode] : m_modes) {
         const char* text = file.GetValue(kSection, ColorModeName(code).data());
         int converter = 0;
@@ -344,6 +351,7 @@ void CColormodeInf::LoadFromIni(const CSimpleIniA& file)
 
 void CColormodeInf::SaveToIni(CSimpleIniA& file) const
 {
+    const std::lock_guard lock(m_mutex);
     for (const auto& [code, mode] : m_modes)
         file.SetValue(kSection, ColorModeName(code).data(), std::to_string(mode.selectedConverter).c_str());
 }

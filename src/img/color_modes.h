@@ -5,6 +5,8 @@
 
 #include <cstdint>
 #include <map>
+#include <mutex>
+#include <optional>
 #include <span>
 #include <string_view>
 
@@ -20,6 +22,7 @@ public:
     int SetConverter(uint32_t converter); // kPixelFormatNotSupported, kConverterNotSupported
 };
 
+// The capture thread asks while the application changes it.
 class CColormodeInf
 {
 public:
@@ -29,7 +32,7 @@ public:
     void InitColorModeTable(uint64_t cameraTypes, uint8_t colorKind, uint8_t boardType);
     void Clear();
 
-    const CColmodeInfEl* Find(int32_t colorMode) const; // null: not offered
+    std::optional<CColmodeInfEl> Find(int32_t colorMode) const; // empty: not offered
     bool GetConverterInfo(int32_t colorMode, uint32_t* supported, uint32_t* selected,
                           uint32_t* standard) const;
     int SetConverterForMode(int32_t colorMode, uint32_t converter); // kInvalidColorFormat: unknown mode
@@ -44,6 +47,7 @@ public:
     void SaveToIni(CSimpleIniA& file) const;
 
 private:
+    mutable std::mutex m_mutex;
     std::map<int32_t, CColmodeInfEl> m_modes;
 };
 

@@ -313,8 +313,8 @@ renderer::ConversionRequest CDrvQueueMgr::LargestLayout() const
     layout.xPadding = static_cast<int32_t>(m_xPadding);
     layout.yPadding = static_cast<int32_t>(m_yPadding);
     layout.extraDataWords = m_control->GetWantedConfig().extraDataWords;
-    layout.aoiRight = static_cast<int32_t>(m_sensor.width) - 1;
-    layout.aoiBottom = static_cast<int32_t>(m_sensor.height) - 1;
+    layout.aoiRight = static_cast<int32_t>(m_sensor.width - 1);
+    layout.aoiBottom = static_cast<int32_t>(m_sensor.height - 1);
     return layout;
 }
 

@@ -28,9 +28,8 @@ constexpr uint32_t kCameraItself = 8; // a converter
 // Of two equally near the lower one.
 PixelClock CCameraAptina1590::ClockNear(uint32_t mhz) const
 {
-    return std::ranges::min(Clocks(), {}, [mhz](const PixelClock& clock) {
-        return std::abs(static_cast<int>(clock.mhz) - static_cast<int>(mhz));
-    });
+    return std::ranges::min(
+        Clocks(), {}, [mhz](const PixelClock& clock) { return std::abs(int64_t{clock.mhz} - int64_t{mhz}); });
 }
 
 int CCameraAptina1590::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)

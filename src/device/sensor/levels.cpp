@@ -8,6 +8,7 @@
 #include "renderer/engine.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 using camera::CCamera;
@@ -42,8 +43,9 @@ int CSensorBase::SetHardwareGain(uint32_t master, uint32_t red, uint32_t green, 
         code = Sensor().SetHardwareGain(&gains[0], &gains[1], &gains[2], &gains[3], settings.pixelClock);
     if (code != kSuccess)
         return code;
-    std::ranges::transform(gains, settings.gains, settings.gains.begin(),
-                           [](uint32_t given, uint32_t old) { return given == kKeep ? old : given; });
+    for (size_t channel = 0; channel < gains.size(); ++channel)
+        if (gains[channel] != kKeep)
+            std::atomic_ref(settings.gains[channel]) = gains[channel];
     if (classic->facts.blackLevelFollowsGain && settings.blackLevelMode == 0)
         return classic->SetBlackLevel(0, settings.blackLevelOffset, settings.gains[0]);
     return code;
@@ -144,10 +146,9 @@ int32_t CSensorBase::FindGainStep(uint32_t table, int32_t factor, uint32_t* from
 
 int CSensorBase::GetCurrentGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue)
 {
-    *master = settings.gains[0];
-    *red = settings.gains[1];
-    *green = settings.gains[2];
-    *blue = settings.gains[3];
+    uint32_t* const answers[]{master, red, green, blue};
+    for (size_t channel = 0; channel < settings.gains.size(); ++channel)
+        *answers[channel] = std::atomic_ref(settings.gains[channel]); // the capture thread asks at any time
     constexpr uint32_t kAutomaticGain = 0x300;
     uint32_t running = 0;
     if (m_sensorId != 541 && Sensor().GetSensorAutoState(&running) == kSuccess && (running & kAutomaticGain))
