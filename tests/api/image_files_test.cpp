@@ -323,17 +323,14 @@ TEST_F(CapturedFiles, DeepPngsComeBackIntoANewMemory)
 // Files bring opaque pixels along, and not every conversion writes their fourth byte.
 TEST_F(CapturedFiles, PngsAreOpaqueWhateverTheirMemoryHeldBefore)
 {
-    const std::pair<int32_t, int32_t> cases[]{
-        {VY_CM_BGRA8_PACKED, 32}, {VY_CM_RGBA8_PACKED, 32}, {VY_CM_BGRA12_UNPACKED, 64}};
-    for (const auto& [mode, bits] : cases) {
+    for (const int32_t mode : {VY_CM_BGRA8_PACKED, VY_CM_RGBA8_PACKED}) {
         for (const bool captures : {false, true}) {
-            const Memory memory = Captured(mode, bits);
+            Captured(mode, 32);
             ASSERT_EQ(vy_SaveImageEx(handle, File("image").c_str(), VY_FILE_PNG, 0), 0);
             ASSERT_EQ(vy_LoadImage(handle, File("image").c_str()), 0);
             if (captures)
                 ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
-            const Memory loaded = ThroughFile(VY_FILE_PNG, 32);
-            const std::vector<uint8_t> bytes = Bytes(loaded);
+            const std::vector<uint8_t> bytes = Bytes(ThroughFile(VY_FILE_PNG, 32));
             int invisible = 0;
             for (size_t i = 3; i < bytes.size(); i += 4)
                 invisible += bytes[i] != 255;

@@ -188,10 +188,9 @@ TEST_F(ZentCameraTest, KeepsTheAddressThatItIsGiven)
 
 TEST_F(ZentCameraTest, IsFoundByItsMacAddress)
 {
-    sdk.Plug();
     const auto& camera = sdk.Plug({.transport = Transport::GigE});
     VY_DEVICE_INFO info{};
-    ASSERT_EQ(vy_GetEthDeviceInfo(VY_BY_DEVICE | 2002, &info, sizeof info), 0);
+    ASSERT_EQ(vy_GetEthDeviceInfo(VY_BY_DEVICE | 2001, &info, sizeof info), 0);
     EXPECT_EQ(info.serial, camera.Serial());
     VY_MAC mac{};
     std::ranges::copy(info.mac, mac.bytes);
