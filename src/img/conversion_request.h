@@ -54,8 +54,8 @@ struct ConversionRequest
     bool useOpenMp = false;
     bool linesAreOrdered = false; // not as the sensor reads them out, but from top to bottom
 
-    int width() const { return aoiRight - aoiLeft + 1; }
-    int height() const { return aoiBottom - aoiTop + 1; }
+    int width() const { return int(uint32_t(aoiRight) - aoiLeft + 1); } // cameras may tell anything
+    int height() const { return int(uint32_t(aoiBottom) - aoiTop + 1); }
     uint32_t baseMode() const { return targetColorMode & 0x7F; }
 };
 
