@@ -5,6 +5,7 @@
 #include "device/digital_io.h"
 #include "device/sensor/sensor_base.h"
 #include "files/parameter_record.h"
+#include "link/control.h"
 #include "virtual_device/device.h"
 #include "virtual_device/io_settings.h"
 #include "virtual_device/sensor.h"
@@ -21,6 +22,7 @@ constexpr const char* kUserSet = "UserSet0";
 // The camera has other settings now, and the library has to know them. Its colour mode can be kept.
 void TakeOverSettings(CDevice& device, std::optional<int32_t> colorMode = {})
 {
+    device.queue.Control()->ForceConfigPush(); // what it was told before is no longer there
     auto* const sensor = dynamic_cast<virtual_device::zent::Sensor*>(device.sensor.camera.get());
     if (!sensor) // opened without it
         return;

@@ -161,6 +161,30 @@ TEST_F(ZentSignals, ComeBackAlsoUnderPulsesAndWithoutATrigger)
     EXPECT_EQ(pin.config, VY_GPIO_TRIGGER);
 }
 
+TEST_F(ZentSignals, ATriggerThatIsSetAgainReachesTheCameraThatHasGotOtherSettings)
+{
+    const VY_GPIO first{.gpio = 1, .caps = 0, .config = VY_GPIO_TRIGGER, .state = 0, .r = {}};
+    const auto startTriggered = [&] {
+        Set(vy_IO, VY_IO_SET_GPIO, first);
+        EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_DONT_WAIT), 0);
+        EXPECT_EQ(zent->Text("TriggerMode"), "On");
+        EXPECT_EQ(zent->Text("TriggerSource"), "Line2");
+        EXPECT_EQ(vy_StopLiveVideo(handle, VY_DONT_WAIT), 0);
+    };
+    const Memory memory = Allocate(32);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(Command(VY_PARAMETER_SET_SAVE), 0);
+    ASSERT_EQ(Command(VY_PARAMETER_SET_SAVE_FILE, "set"), 0);
+    startTriggered();
+    EXPECT_EQ(vy_ResetToDefault(handle), 0);
+    startTriggered();
+    EXPECT_EQ(Command(VY_PARAMETER_SET_LOAD), 0);
+    startTriggered();
+    EXPECT_EQ(Command(VY_PARAMETER_SET_LOAD_FILE, "set"), 0);
+    startTriggered();
+}
+
 TEST_F(ZentSignals, SurviveUnplugging)
 {
     Change();
