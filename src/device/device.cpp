@@ -570,13 +570,16 @@ double CDevice::GetExposureRangeCurrent()
     return sensor.GetExposureRangeCurrent(&minimum, &maximum, &increment) == kSuccess ? maximum : 0;
 }
 
-// With a second try: a request that gets lost must not end the images.
+// With a second try: a request that gets lost must not end the images. When that gets lost as well, images
+// that ran before a setting start later.
 int CDevice::CaptureVideo(int wait, int mode)
 {
     int code = capture.CaptureVideo(wait, mode != 0);
     if (code != kSuccess)
         code = capture.CaptureVideo(wait, mode != 0);
-    if (code == kFailure && mode == 0) // the driver doesn't answer
+    uint32_t live = 0;
+    const bool isFinal = code == kSuccess || IsRefusal(code) || code == kNotWithTrigger;
+    if (mode == 0 && !isFinal && !queue.IsLiveEndless(&live))
         queue.Control()->StartLiveLater();
     return code;
 }

@@ -23,6 +23,10 @@ constexpr uint32_t kEventRoom = 20;
 constexpr milliseconds kConfigTimeout{5000};
 constexpr uint32_t kCloseTimeout = 10000; // ms
 
+// A network camera may lose its link for some seconds without being taken for unplugged.
+constexpr milliseconds kBetweenRestarts{100};
+constexpr int kMostRestarts = 100;
+
 // Events of the board that are only passed on to the application.
 constexpr struct
 {
@@ -575,9 +579,12 @@ void CaptureControl::StartRestart()
     };
     const int code = Guarded([&] {
         m_restart = std::thread([this, goesOn] {
-            do {
-                RestartLive();
-            } while (goesOn());
+            for (int attempts = 1;; ++attempts) {
+                RestartLive(attempts >= kMostRestarts);
+                if (!goesOn())
+                    break;
+                std::this_thread::sleep_for(kBetweenRestarts);
+            }
         });
     });
     if (code != kSuccess) {
@@ -586,7 +593,7 @@ void CaptureControl::StartRestart()
     }
 }
 
-void CaptureControl::RestartLive()
+void CaptureControl::RestartLive(bool isLastAttempt)
 {
     if (IsLiveDue()) {
         while (IsLiveDue() && CannotStart() && !m_stopListening)
@@ -595,7 +602,7 @@ void CaptureControl::RestartLive()
             return;
     }
     // Cancelled when whoever holds the lock is closing the camera.
-    m_queue.Host().WithCameraLocked(m_stopListening, [this] {
+    m_queue.Host().WithCameraLocked(m_stopListening, [this, isLastAttempt] {
         bool isAwaited = false;
         uint32_t images = 0, sequence = 0;
         if (const auto requests = LockRequests()) {
@@ -610,7 +617,9 @@ void CaptureControl::RestartLive()
         int code = m_queue.StopLive(0);
         if (code == kSuccess)
             code = images == 0 ? m_queue.Host().CaptureVideo(0, 0) : m_queue.StartCapture(&sequence, images);
-        if (code == kSuccess || (IsLiveDue() && CannotStart()))
+        else
+            SetLiveDue(images == 0);
+        if (code == kSuccess || (IsLiveDue() && (!isLastAttempt || CannotStart())))
             return;
         SetLiveDue(false);
         m_queue.Events().Signal(VY_MSG_FAILED);

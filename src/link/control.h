@@ -118,7 +118,7 @@ private:
     void OnStateChanged(const CaptureEventEntry& event);
     void OnConfigApplied();
     void StartRestart();
-    void RestartLive();
+    void RestartLive(bool isLastAttempt);
     bool IsLiveDue() const;
     void SetLiveDue(bool due);
     bool CannotStart() const;

@@ -108,18 +108,44 @@ TEST_P(Unplugged, InTheMiddleOfASettingGoesOnLive)
 {
     RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN),
         images(handle, VY_EV_IMAGE);
+    for (const int32_t trigger : {0, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE}) {
+        SCOPED_TRACE(trigger);
+        ASSERT_EQ(vy_SetExternalTrigger(handle, trigger), 0);
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+        camera->Answer(request::CaptureTiming, [&](auto) {
+            camera->Unplug();
+            return kStatusIoError;
+        });
+        EXPECT_NE(vy_SetImagePos(handle, trigger ? 128 : 64, 64), 0);
+        ASSERT_EQ(removed.Take(kLongMs), 1u);
+        camera->Answer(request::CaptureTiming, nullptr);
+        images.Take();
+        camera->Replug();
+        ASSERT_EQ(again.Take(kLongMs), 1u);
+        EXPECT_TRUE(Eventually([&] {
+            camera->Trigger();
+            return images.Take(10) != 0;
+        }));
+        EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    }
+}
+
+// As a network camera may do it without being unplugged.
+TEST_P(Unplugged, GoesOnLiveAfterItDidNotAnswerForAMomentInTheMiddleOfASetting)
+{
+    RegisteredEvent images(handle, VY_EV_IMAGE);
     ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    camera->FailInARow(60);
     camera->Answer(request::CaptureTiming, [&](auto) {
-        camera->Unplug();
+        camera->FailRequest(1);
+        camera->Answer(request::CaptureTiming, nullptr);
         return kStatusIoError;
     });
     EXPECT_NE(vy_SetImagePos(handle, 64, 64), 0);
-    ASSERT_EQ(removed.Take(kLongMs), 1u);
-    camera->Answer(request::CaptureTiming, nullptr);
     images.Take();
-    camera->Replug();
-    ASSERT_EQ(again.Take(kLongMs), 1u);
-    EXPECT_GE(images.Take(kLongMs), 1u);
+    EXPECT_NE(images.Take(kLongMs), 0u);
+    EXPECT_EQ(vy_SetImagePos(handle, 64, 64), 0);
+    EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 1);
 }
 
 TEST_P(Unplugged, IsConnectedOnceWhileCallsWait)
