@@ -90,14 +90,18 @@ private:
 };
 
 // The open camera that this one was before it was plugged in again. Cameras without a number of their own
-// look alike, so one that is still there is another.
+// look alike, so one that is still there is another. Of several that have gone, it is the one with its camera
+// id, unless that has changed.
 camera_list_entry* FindEarlier(CameraList& stored, const std::list<camera_list_entry>& present,
                                const camera_list_entry& camera)
 {
+    const auto likeness = [&](const camera_list_entry& known) {
+        return std::pair(known.record.cameraId == camera.record.cameraId, !known.returned);
+    };
     camera_list_entry* earlier = nullptr;
     for (camera_list_entry& known : stored) {
         const bool isGone = known.ownerDevice && !Find(present, SameKey(known));
-        if (isGone && known.HasSameIdentity(camera) && (!earlier || earlier->returned))
+        if (isGone && known.HasSameIdentity(camera) && (!earlier || likeness(known) > likeness(*earlier)))
             earlier = &known;
     }
     return earlier;

@@ -453,6 +453,39 @@ TEST_F(CameraTest, OutputsComeBackWithTheirLevels)
     }
 }
 
+TEST(CamerasThatLookAlike, KeepTheirPlacesWhenBothWereAway)
+{
+    sim::World world;
+    constexpr uint8_t kLight[]{50, 150};
+    sim::Camera* cameras[2]{};
+    uint32_t handles[2]{};
+    Memory memories[2]{{.width = 320, .height = 240, .bits = 8}, {.width = 320, .height = 240, .bits = 8}};
+    for (const int i : {0, 1}) {
+        cameras[i] = &world.Plug({.sensorId = 7, .serial = "0000000000", .cameraId = uint32_t(i + 1)});
+        cameras[i]->Pattern(sim::Flat(kLight[i], kLight[i], kLight[i]));
+        handles[i] = VY_BY_DEVICE | cameras[i]->DeviceId();
+        ASSERT_EQ(vy_InitCamera(&handles[i], 0), 0);
+        ASSERT_EQ(vy_SetColorMode(handles[i], VY_CM_MONO8), 0);
+        ASSERT_EQ(vy_SetImageAOI(handles[i], 0, 0, 320, 240), 0);
+        ASSERT_EQ(vy_AllocImageMem(handles[i], 320, 240, 8, &memories[i].address, &memories[i].id), 0);
+        ASSERT_EQ(vy_SetImageMem(handles[i], memories[i].address, memories[i].id), 0);
+    }
+    RegisteredEvent removed[]{{handles[0], VY_EV_REMOVED}, {handles[1], VY_EV_REMOVED}};
+    RegisteredEvent again[]{{handles[0], VY_EV_CONNECTED_AGAIN}, {handles[1], VY_EV_CONNECTED_AGAIN}};
+    for (const int i : {0, 1}) {
+        cameras[i]->Unplug();
+        ASSERT_EQ(removed[i].Take(kLongMs), 1u);
+    }
+    for (const int i : {1, 0}) {
+        cameras[i]->Replug();
+        ASSERT_EQ(again[i].Take(kLongMs), 1u);
+    }
+    for (const int i : {0, 1}) {
+        EXPECT_EQ(vy_FreezeVideo(handles[i], VY_WAIT), 0);
+        EXPECT_EQ(memories[i].At(9, 9), kLight[i]);
+    }
+}
+
 TEST_F(CameraTest, MultiIoBoardKeepsWhatItSwitches)
 {
     constexpr uint32_t kOutputChip = 0x27, kOutputs = 2, kLevelChip = 0x2F, kOfAChannel = 0x10;
