@@ -25,7 +25,7 @@ int32_t ImagesPerTrigger(CDevice& device)
     uint32_t canTrigger = 0, count = 1;
     if (device.queue.HasTrigger(&canTrigger) == kSuccess && canTrigger)
         device.queue.GetImagesPerTrigger(&count);
-    return static_cast<int32_t>(count);
+    return std::max(static_cast<int32_t>(count), 1); // 0 under a trigger that begins free running
 }
 
 // The camera numbers the parts of an image as it likes; the application sees them end at the last image of a
