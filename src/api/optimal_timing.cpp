@@ -33,14 +33,28 @@ struct SearchSteps
     bool forNetwork;    // first the clock at which images don't pile up in the camera
 };
 
-// Takes live images at one clock after the other. In the end exposure, frame rate and live images are as
-// before, and so is the clock unless one was found. It locks the camera for each step, and not in between.
+// What a search changes.
+struct Borrowed
+{
+    void GiveBack() const; // throws when the camera is away
+
+    uint32_t camera = 0;
+    bool withTestImage = false;
+    std::optional<VY_RECT> area = {};
+    uint32_t clock = 0; // MHz
+    double frameRate = 0, exposure = 0;
+    uint32_t wasLive = 0;
+};
+
+// Takes live images at one clock after the other. In the end area, exposure, frame rate and live images are
+// as before, and so is the clock unless one was found. It locks the camera for each step, and not in between.
 class TimingSearch
 {
 public:
     TimingSearch(uint32_t camera, uint32_t testMs, SearchSteps steps);
     ~TimingSearch();
 
+    void UseWholeSensor();
     Timing Run();
 
 private:
@@ -59,36 +73,62 @@ private:
     const uint32_t m_camera;
     const uint32_t m_testMs;
     std::vector<uint32_t> m_clocks; // MHz, ascending
-    double m_exposure = 0, m_frameRate = 0;
-    uint32_t m_clock = 0, m_wasLive = 0;
     const SearchSteps m_steps;
+    Borrowed m_before;
 };
+
+void Borrowed::GiveBack() const
+{
+    vy_StopLiveVideo(camera, VY_STOP_NOW);
+    if (withTestImage)
+        vy_SetSensorTestImage(camera, 0, 0);
+    if (area)
+        Guarded([this] { SetImageArea(*LockedCamera(camera), *area); });
+    vy_SetPixelClock(camera, clock);
+    vy_SetFrameRate(camera, frameRate, nullptr); // now that area and clock allow it
+    vy_SetExposureTime(camera, exposure, nullptr);
+    if (wasLive)
+        vy_CaptureVideo(camera, VY_DONT_WAIT);
+    Check(LockedCamera(camera)->CheckPresence());
+}
 
 TimingSearch::TimingSearch(uint32_t camera, uint32_t testMs, SearchSteps steps)
     : m_camera(camera), m_testMs(testMs), m_steps(steps)
 {
     const LockedCamera device = Device();
-    m_exposure = device->sensor.GetCurrentExposure();
-    m_frameRate = device->sensor.GetFrameRate();
+    m_before = {.camera = camera,
+                .withTestImage = steps.withTestImage,
+                .frameRate = device->sensor.GetFrameRate(),
+                .exposure = device->sensor.GetCurrentExposure()};
     uint32_t count = 0;
     const bool hasCount = vy_PixelClock(camera, VY_PIXEL_CLOCK_COUNT, &count, sizeof count) == 0;
     m_clocks.resize(count);
     Require(hasCount && vy_PixelClock(camera, VY_PIXEL_CLOCK_LIST, m_clocks.data(), count * 4) == 0,
             kFailure);
-    Check(device->sensor.GetDeviceClockFrequency(&m_clock));
-    device->queue.IsLiveEndless(&m_wasLive);
+    Check(device->sensor.GetDeviceClockFrequency(&m_before.clock));
+    device->queue.IsLiveEndless(&m_before.wasLive);
 }
 
+// A camera that is away, or goes now, gets its settings when it is back.
 TimingSearch::~TimingSearch()
 {
-    vy_StopLiveVideo(m_camera, VY_STOP_NOW);
-    if (m_steps.withTestImage)
-        vy_SetSensorTestImage(m_camera, 0, 0);
-    vy_SetPixelClock(m_camera, m_clock);
-    vy_SetFrameRate(m_camera, m_frameRate, nullptr);
-    vy_SetExposureTime(m_camera, m_exposure, nullptr);
-    if (m_wasLive)
-        vy_CaptureVideo(m_camera, VY_DONT_WAIT);
+    Guarded([this] {
+        const LockedCamera device = Device();
+        device->atReturn = [&camera = *device, before = m_before] {
+            camera.liveAtRemoval = false; // those were images of the search
+            before.GiveBack();
+        };
+    });
+    if (Guarded([this] { m_before.GiveBack(); }) == kSuccess)
+        Guarded([this] { Device()->atReturn = nullptr; });
+}
+
+void TimingSearch::UseWholeSensor()
+{
+    const LockedCamera device = Device();
+    m_before.area = GetAreaToRestore(*device);
+    const SensorInfoRecord sensor = SensorInfo(*device);
+    Check(SetImageArea(*device, {0, 0, int32_t(sensor.width), int32_t(sensor.height)}));
 }
 
 Timing TimingSearch::Run()
@@ -102,8 +142,8 @@ Timing TimingSearch::Run()
         found = *uncongested;
     }
     found = FindClockWithoutLoss(found);
-    m_clock = m_clocks[found];
-    return {m_clock, HighestFrameRate()};
+    m_before.clock = m_clocks[found];
+    return {m_before.clock, HighestFrameRate()};
 }
 
 void TimingSearch::RunAt(size_t clock)
@@ -239,7 +279,7 @@ double TimingSearch::HighestFrameRate()
 {
     double shortest = 0, longest = 0, step = 0;
     Check(Device()->sensor.GetFrameTimeRange(&shortest, &longest, &step));
-    return shortest > 0 ? 1 / shortest : m_frameRate;
+    return shortest > 0 ? 1 / shortest : m_before.frameRate;
 }
 
 bool HasNoChoice(CDevice& device)
@@ -262,28 +302,6 @@ bool IsReduced(CDevice& device)
 {
     return device.sensor.GetBinningMode() || device.sensor.GetSubsamplingMode();
 }
-
-// The older function searches with images of the whole sensor; afterwards the area is as before.
-class WholeSensor
-{
-public:
-    explicit WholeSensor(uint32_t camera) : m_camera(camera)
-    {
-        const LockedCamera device(camera);
-        m_before = GetAreaToRestore(*device);
-        const SensorInfoRecord sensor = SensorInfo(*device);
-        Check(SetImageArea(*device, {0, 0, int32_t(sensor.width), int32_t(sensor.height)}));
-    }
-    ~WholeSensor()
-    {
-        Guarded([this] { SetImageArea(*LockedCamera(m_camera), m_before); });
-    }
-    WholeSensor(const WholeSensor&) = delete;
-
-private:
-    const uint32_t m_camera;
-    VY_RECT m_before{};
-};
 
 bool CanSearchWithWholeSensor(CDevice& device)
 {
@@ -332,9 +350,8 @@ int32_t vy_SetOptimalCameraTiming(uint32_t camera, uint32_t mode, uint32_t ms, u
             steps.withTestImage = (device->queue.board.type & 0x40) != 0;
         }
 
-        // Made first, it ends last: exposure and frame rate come back when the area allows them.
         TimingSearch search(camera, ms, steps);
-        const WholeSensor whole(camera);
+        search.UseWholeSensor();
         const Timing found = search.Run();
         Store(mhz, found.mhz);
         Store(fps, found.fps);

@@ -275,6 +275,10 @@ void CDevice::Restore()
     RestoreDriverEvents();
     if (m_temperature)
         m_temperature->Start();
+    if (atReturn) {
+        RestoreSetting(atReturn);
+        atReturn = nullptr;
+    }
     if (liveAtRemoval)
         RestoreSetting([this] { RestartLive(); });
     liveAtRemoval = false;

@@ -169,6 +169,7 @@ public:
     bool keepSettingsOnLoad = false; // the last parameter file changed only what it names
     bool removed = false;            // the camera is gone, the object waits for its return
     bool liveAtRemoval = false;
+    std::function<void()> atReturn; // gives back what a call had changed for itself when the camera went
     bool autoClose = false;  // close the camera when it is removed
     bool reapplyAoi = false; // the next ApplyImageAoi sends the area even when it is the same
 

@@ -1,10 +1,12 @@
 // Exposure, frame rate and pixel clock.
 #include "tests/api/camera_fixture.h"
+#include "tests/api/registered_event.h"
 #include "tests/eventually.h"
 
 #include <atomic>
 #include <chrono>
 #include <cmath>
+#include <functional>
 #include <future>
 #include <mutex>
 #include <span>
@@ -202,6 +204,47 @@ TEST_F(CameraTest, OlderTimingSearchGivesTheAreaBack)
 
     ASSERT_EQ(vy_SetSubSampling(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
     EXPECT_EQ(vy_SetOptimalCameraTiming(handle, 0, 4000, nullptr, nullptr), 30);
+}
+
+TEST_F(CameraTest, TimingSearchThatLosesItsCameraGivesTheSettingsBack)
+{
+    constexpr int kLongMs = 30000;
+    Open(world.Plug({.sensorId = 7}));
+    PrepareSmallImages();
+    char* whole = nullptr;
+    int32_t id = 0;
+    ASSERT_EQ(vy_AllocImageMem(handle, 1600, 1200, 8, &whole, &id), 0);
+    ASSERT_EQ(vy_SetImageMem(handle, whole, id), 0);
+    ASSERT_EQ(vy_SetPixelClock(handle, 20), 0);
+    ASSERT_EQ(vy_SetFrameRate(handle, 5, nullptr), 0);
+    const auto settings = [&] {
+        const auto area = Ask<VY_RECT>(vy_AOI, VY_AOI_GET);
+        double rate = 0;
+        EXPECT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &rate), 0);
+        return std::tuple(area.width, area.height, vy_SetPixelClock(handle, VY_GET_PIXEL_CLOCK), rate,
+                          vy_CaptureVideo(handle, VY_GET_LIVE));
+    };
+    const auto before = settings();
+    uint32_t mhz = 0;
+    const std::function<int32_t()> searches[]{
+        [&] { return vy_SetOptimalCameraTiming(handle, 0, 20000, nullptr, nullptr); },
+        [&] {
+            VY_TIMING timing{0, 20000, &mhz, nullptr};
+            return vy_OptimalCameraTiming(handle, VY_OPTIMAL_CAMERA_TIMING_PIXEL_CLOCK, &timing,
+                                          sizeof timing);
+        }};
+    for (const auto& search : searches) {
+        RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN),
+            images(handle, VY_EV_IMAGE);
+        auto result = std::async(std::launch::async, search);
+        EXPECT_NE(images.Take(kLongMs), 0u);
+        camera->Unplug();
+        EXPECT_EQ(result.get(), VY_ERROR_TIMEOUT);
+        ASSERT_EQ(removed.Take(kLongMs), 1u);
+        camera->Replug();
+        ASSERT_EQ(again.Take(kLongMs), 1u);
+        EXPECT_EQ(settings(), before);
+    }
 }
 
 TEST_F(CameraTest, OlderTimingSearchLetsOtherThreadsUseTheCamera)
