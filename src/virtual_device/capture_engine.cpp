@@ -195,7 +195,11 @@ void CaptureEngine::Pause()
 void CaptureEngine::Resume()
 {
     const std::lock_guard inTurn(m_requests);
-    if (--m_pauses == 0 && std::exchange(m_goesOn, false) && StartAcquisition() && StartAcquisition())
+    if (--m_pauses > 0 || !std::exchange(m_goesOn, false) || !StartAcquisition() || !StartAcquisition())
+        return;
+    if (m_images == 0) // a network camera may not answer for a moment
+        RequestRestart();
+    else
         OnMissing(Arrival::Failed, true);
 }
 

@@ -458,6 +458,18 @@ TEST_F(ZentImages, WaitForTriggers)
     EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
 }
 
+TEST_F(ZentImages, GoOnAfterTheCameraDidNotStartForAMomentInTheMiddleOfASetting)
+{
+    StartLive();
+    RegisteredEvent images(handle, VY_EV_IMAGE);
+    sdk.Fail("DataStream_StartAcquisition", {.times = 5});
+    EXPECT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET_MODE, 1), 0);
+    EXPECT_TRUE(Eventually([&] { return sdk.Failures() == 5; }));
+    images.Take();
+    EXPECT_NE(images.Take(30'000), 0u);
+    EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+}
+
 TEST_F(ZentImages, GoOnWhenTheCameraIsBack)
 {
     constexpr int kLongMs = 30'000;

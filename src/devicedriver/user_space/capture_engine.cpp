@@ -160,13 +160,27 @@ void VirtualCaptureEngine::ChangeState(CaptureCode state)
 
 void VirtualCaptureEngine::PushEvent(EventCode code, uint32_t a, uint32_t b, uint32_t c)
 {
-    Lock lock(m_lock);
-    CaptureEventEntry& event = m_events.emplace_back();
+    CaptureEventEntry event{};
     event.type = 4;
     event.code = code;
     event.a = a;
     event.b = b;
     event.c = c;
+    PushEvent(event);
+}
+
+void VirtualCaptureEngine::RequestRestart()
+{
+    CaptureEventEntry event{};
+    event.type = 2;
+    event.code = 1;
+    PushEvent(event);
+}
+
+void VirtualCaptureEngine::PushEvent(const CaptureEventEntry& event)
+{
+    Lock lock(m_lock);
+    m_events.push_back(event);
     lock.unlock();
     m_signals.EventsWaiting();
 }

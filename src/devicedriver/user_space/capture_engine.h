@@ -65,6 +65,7 @@ protected:
     };
 
     void PushEvent(EventCode code, uint32_t a = 0, uint32_t b = 0, uint32_t c = 0);
+    void RequestRestart(); // the device layer then stops the capture and starts it again, until that works
     void NoteRequest(const CaptureStateRequest& request);
     // Answers a request to hold a capture, or to let it go on, when that has ended by itself meanwhile.
     bool IsTooLate(CaptureStateRequest& request) const;
@@ -93,6 +94,7 @@ protected:
 private:
     using Place = ImageBuffer::Place;
 
+    void PushEvent(const CaptureEventEntry& event);
     ImageBufferPtr Take(std::deque<ImageBufferPtr>::iterator free);
     void MakeFree(const ImageBufferPtr& buffer);
 
