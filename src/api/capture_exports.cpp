@@ -88,23 +88,23 @@ int32_t vy_CaptureVideo(uint32_t camera, int32_t wait)
 
 int32_t vy_StopLiveVideo(uint32_t camera, int32_t wait)
 {
-    uint64_t lastImage = 0;
+    std::shared_ptr<CDevice> stopped;
     const int32_t result = Call("vy_StopLiveVideo", camera, [&](CDevice& device) -> Answer {
         LogNumbers({wait});
         if (device.removed)
             return kCameraRemoved;
-        const int code = device.queue.StopLive(wait);
+        if (!IsOneOf(wait, {VY_DONT_WAIT, VY_WAIT, VY_STOP_NOW}))
+            return kInvalidParameter;
+        const int code = device.queue.StopLive(VY_DONT_WAIT);
         device.sensor.StopLiveVideo();
         if (auto memory = device.capture.GetCameraMemory())
             memory->Reset();
         if (wait == VY_WAIT && code == kSuccess)
-            lastImage = device.capture.MarkLastImage();
+            stopped = GetLibrary().GetDevice(camera);
         return code;
     });
-    if (lastImage != 0) {
-        if (const std::shared_ptr<CDevice> device = GetLibrary().GetDevice(camera))
-            device->capture.AwaitLastImage(lastImage);
-    }
+    if (stopped) // without the camera's lock: the application's function for the last image may need it
+        stopped->queue.AwaitArrived();
     return result;
 }
 

@@ -92,15 +92,15 @@ int SetDisplayMode(CDevice& device, uint32_t mode)
     if ((mode & kDirectDrawDisplay) && !isOverlay && !isBackBuffer)
         return kInvalidDisplayMode;
 
-    uint32_t running = 0, endless = 0;
-    device.queue.IsCapturing(&running);
-    if (running) {
-        device.queue.IsLiveEndless(&endless);
-        device.queue.StopLive(kStopByForce);
-    }
+    uint32_t endless = 0;
+    bool isPaused = false;
+    device.queue.IsLiveEndless(&endless);
+    Check(device.capture.Pause(&isPaused));
     const int result = Guarded([&] { Check(SwitchDisplay(device, mode)); });
-    if (endless)
-        device.capture.CaptureVideo(0, true);
+    if (isPaused && endless)
+        device.capture.CaptureVideo(0, true); // looks whether images fit the display
+    else if (isPaused)
+        device.capture.Resume(false);
     return result;
 }
 

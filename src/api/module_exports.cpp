@@ -69,7 +69,7 @@ int32_t vy_ImageFormat(uint32_t camera, uint32_t command, void* parameter, uint3
     return Call("vy_ImageFormat", camera, [&](CDevice& device) -> Answer {
         const auto format = CommandBuffer{parameter, size}.In<uint32_t>();
         RequireSingleArea(device);
-        return ApplyImageFormat(camera, device, format);
+        return WhilePaused(device, [&] { return ApplyImageFormat(camera, device, format); });
     });
 }
 

@@ -18,12 +18,16 @@ public:
     explicit LivePause(CDriverBase& device) : m_device(device) // throws when they can't be stopped
     {
         uint32_t running = 0, endless = 0;
-        if (!device.queue.IsCapturing(&running) || !running)
+        if (!device.queue.IsCapturing(&running))
             return;
+        if (!running) {
+            device.queue.AwaitArrived();
+            return;
+        }
         device.queue.IsLiveEndless(&endless);
         Check(device.queue.StopLive(VY_STOP_NOW));
-        m_stopped = true;
         m_wasLive = endless != 0;
+        m_stopped = m_wasLive || !device.queue.HasSingleImage(); // which may have come just before
     }
     ~LivePause()
     {

@@ -302,7 +302,7 @@ bool CaptureControl::Send(CaptureStateRequest request, uint32_t timeoutMs, uint3
         if (code == CaptureCode::Run) {
             m_images = request.flags;
             m_started = request.sequence;
-            m_hasItsImage = false;
+            m_hasItsImage = m_hasFailed = m_endedByItself = false;
         }
         m_starting = code == CaptureCode::Run || code == CaptureCode::Release;
         if (sequence)
@@ -378,6 +378,24 @@ void CaptureControl::OnImageArrived(uint32_t sequence)
 {
     std::lock_guard lock(m_state);
     m_hasItsImage |= m_images == 1 && sequence == m_started;
+}
+
+void CaptureControl::OnTransferFailed()
+{
+    std::lock_guard lock(m_state);
+    m_hasFailed = true;
+}
+
+bool CaptureControl::HasItsAnswer() const
+{
+    std::lock_guard lock(m_state);
+    return m_hasItsImage || (m_endedByItself && m_hasFailed);
+}
+
+bool CaptureControl::IsImageOnItsWay() const
+{
+    std::lock_guard lock(m_state);
+    return m_images == 1 && m_endedByItself && !m_hasItsImage && !m_hasFailed;
 }
 
 void CaptureControl::OnStopAcknowledged(uint32_t sequence)
@@ -525,6 +543,7 @@ void CaptureControl::OnStateChanged(const CaptureEventEntry& event)
     std::lock_guard lock(m_state);
     m_captureState = StateFrom(event.a);
     m_completed = event.c;
+    m_endedByItself |= m_captureState == CaptureCode::Stop && event.c == m_started;
     ++m_stateChanges;
     m_changed.notify_all();
 }

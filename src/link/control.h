@@ -57,6 +57,9 @@ public:
     void StartLiveLater();
     void OnStopAcknowledged(uint32_t sequence);
     void OnImageArrived(uint32_t sequence);   // before anybody hears of it
+    void OnTransferFailed();                  // there is no image, but an answer
+    bool HasItsAnswer() const;                // a capture that takes one image: that, or its failure
+    bool IsImageOnItsWay() const;             // it has ended by itself, and its answer is still to come
     bool WaitRequestIdle(uint32_t timeoutMs); // until no start is under way
 
     // The configuration that the next start sends.
@@ -140,9 +143,11 @@ private:
     bool m_configApplied = false;
     bool m_starting = false; // a start or release is under way
     CaptureCode m_captureState = CaptureCode::Stop;
-    uint32_t m_images = 0;                     // of the last start, 0 endless
-    uint32_t m_started = 0;                    // its sequence number
-    bool m_hasItsImage = false;                // it was to take one, which is here
+    uint32_t m_images = 0;      // of the last start, 0 endless
+    uint32_t m_started = 0;     // its sequence number
+    bool m_hasItsImage = false; // it was to take one, which is here
+    bool m_hasFailed = false;   // a transfer of it
+    bool m_endedByItself = false;
     uint32_t m_requested = 0, m_completed = 0; // sequence numbers
     uint32_t m_stateChanges = 0;
     bool m_isLiveDue = false; // see StartLiveLater

@@ -7,6 +7,8 @@
 #include "platform/registry.h"
 #include "platform/system.h"
 
+#include <vyra/vyra.h>
+
 #include <algorithm>
 #include <cstring>
 #include <new>
@@ -37,6 +39,12 @@ uint32_t BytesPerPixel(uint32_t pixelType) // 0: packed
 uint8_t* AlignUp(uint8_t* address, size_t alignment)
 {
     return address + (alignment - reinterpret_cast<uintptr_t>(address) % alignment) % alignment;
+}
+
+CompletionRecord LostImage(uint32_t sequence)
+{
+    constexpr uint32_t cause = VY_LOST_CONVERSION;
+    return {.tag = CompletionRecord::Failed | cause, .sequence = sequence, .rest = {}};
 }
 
 void SetArea(ImageSlot& slot, const renderer::ConversionRequest& layout)
@@ -359,6 +367,26 @@ bool ImageMemoryPool::Exchange(const CompletionRecord* handBack)
         m_completions.push_back(record);
     }
     return true;
+}
+
+void ImageMemoryPool::LoseCompletions(const ImageSlot* inHand)
+{
+    if (inHand)
+        m_completions.pop_front();
+    PollCompletions();
+    for (size_t i = 0; i < m_completions.size(); ++i) { // exchanges add to them
+        const CompletionRecord record = m_completions[i];
+        const uint32_t index = record.tag & CompletionRecord::Index;
+        if (record.tag & (CompletionRecord::Failed | CompletionRecord::Event) || index >= m_slots.size())
+            continue;
+        m_completions[i] = LostImage(m_slots[index].trailer->sequence);
+        Exchange(&record);
+    }
+}
+
+void ImageMemoryPool::AddLostImage(uint32_t sequence)
+{
+    m_completions.push_back(LostImage(sequence));
 }
 
 bool ImageMemoryPool::PeekCompletion(CompletionRecord* record, ImageSlot** slot)

@@ -67,7 +67,10 @@ public:
     bool PeekCompletion(CompletionRecord* record, ImageSlot** slot);
     bool TakeCompletion(const ImageSlot* slot, uint32_t* remaining);
     uint32_t GetWaitingCompletions() const { return static_cast<uint32_t>(m_completions.size()); }
-    void ClearCompletions() { m_completions.clear(); }
+    // Hands the slots of all images that wait back, and makes failures of them. One may be in hand: that is
+    // not lost, but its slot is about to go.
+    void LoseCompletions(const ImageSlot* inHand);
+    void AddLostImage(uint32_t sequence);
 
 private:
     struct Blocks

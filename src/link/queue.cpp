@@ -26,7 +26,12 @@ namespace {
 constexpr uint32_t kStartTimeout = 10000; // ms, as the next two
 constexpr uint32_t kStopTimeout = 12000;
 constexpr uint32_t kHoldTimeout = 10000;
-constexpr std::chrono::seconds kCaptureThreadTimeout(10);
+
+// The application's function for images may keep the capture thread: settings wait for all that has arrived,
+// then once more for the image in hand, ten seconds in all. Drivers that want their buffers wait less long.
+constexpr std::chrono::seconds kArrivedPatience(5), kPatienceOfDrivers(2), kImagePatience(5);
+// The driver tells the end of a capture that takes one image a little before it hands that over.
+constexpr std::chrono::milliseconds kSingleImagePatience(100);
 
 constexpr uint32_t kNoLimit = std::numeric_limits<uint32_t>::max();
 
@@ -183,19 +188,27 @@ int CDrvQueueMgr::StartCapture(uint32_t* sequence, uint32_t flags)
 {
     if (!m_open)
         return kFailure;
+    {
+        // A start that came before still waits for the capture thread, which stays with its image.
+        std::lock_guard lock(m_turns);
+        if (m_mustLeaveSlots && m_endedTurn != m_turn && m_slowTurn == m_turn)
+            return kFailure;
+    }
     SetBufferRequest(false);
     return Status(m_control->Start(flags, sequence, kStartTimeout));
 }
 
 int CDrvQueueMgr::StopLive(uint32_t mode)
 {
-    if (mode != 0 && mode != 1 && mode != 0x4000)
+    if (!IsOneOf(mode, {VY_DONT_WAIT, VY_WAIT, VY_STOP_NOW}))
         return kInvalidParameter;
     if (!m_open)
         return kFailure;
     bool timedOut = false;
     if (!m_control->Stop(kStopTimeout, &timedOut))
         return timedOut ? kTimeout : kFailure;
+    if (mode != VY_DONT_WAIT)
+        AwaitArrived();
     return kSuccess;
 }
 
@@ -219,6 +232,11 @@ bool CDrvQueueMgr::IsLiveEndless(uint32_t* live)
 {
     *live = m_open && m_control->IsLive();
     return *live;
+}
+
+bool CDrvQueueMgr::HasSingleImage() const
+{
+    return m_control->HasItsAnswer();
 }
 
 bool CDrvQueueMgr::IsRunningOrThrow()
@@ -476,6 +494,7 @@ int CDrvQueueMgr::ApplyColorMode(uint32_t mode)
     if (int code = FindPixelType(mode, &selected, &index))
         return code;
 
+    AwaitArrived();
     m_directColorMode = selected == kCameraConverts;
     if (!m_pool->UpdatePixelFormat(index) || !m_geometry->SetPixelType(index))
         return kFailure;
@@ -627,13 +646,18 @@ void CDrvQueueMgr::CountCaptureError(uint8_t code, uint32_t count)
 
 bool CDrvQueueMgr::WaitForTransfers()
 {
+    {
+        std::lock_guard lock(m_turns);
+        m_hasCaptureThread = true;
+    }
     m_control->WaitRemoteEvent(kNoLimit);
     std::lock_guard lock(m_turns);
-    if (m_bufferRequest) {
+    if (m_mustLeaveSlots) {
         m_missedTransfer = true;
         return false;
     }
     m_captureThread = std::this_thread::get_id();
+    ++m_turn;
     return true;
 }
 
@@ -641,6 +665,15 @@ void CDrvQueueMgr::EndTransfers()
 {
     std::lock_guard lock(m_turns);
     m_captureThread = std::thread::id();
+    m_endedTurn = m_turn;
+    m_turnsChanged.notify_all();
+}
+
+void CDrvQueueMgr::ForgetCaptureThread()
+{
+    EndTransfers();
+    std::lock_guard lock(m_turns);
+    m_hasCaptureThread = false;
     m_turnsChanged.notify_all();
 }
 
@@ -649,22 +682,102 @@ void CDrvQueueMgr::WakeCaptureThread()
     m_control->SignalDriverEvent();
 }
 
+bool CDrvQueueMgr::AwaitArrived()
+{
+    std::unique_lock turns(m_turns);
+    return AwaitArrived(turns, kArrivedPatience, false);
+}
+
+bool CDrvQueueMgr::AwaitArrivedOfGoneCamera()
+{
+    std::unique_lock turns(m_turns);
+    return AwaitArrived(turns, kArrivedPatience, true);
+}
+
+bool CDrvQueueMgr::AwaitArrived(std::unique_lock<std::mutex>& turns, Clock::duration patience, bool mayBeGone)
+{
+    if (!m_hasCaptureThread || IsCaptureThread())
+        return true;
+    const auto end = Clock::now() + patience;
+    if (!AwaitNextTurn(turns, end, mayBeGone))
+        return false;
+    if (!m_control->IsImageOnItsWay())
+        return true;
+    const auto hasCome = [this] { return !m_control->IsImageOnItsWay(); };
+    return AwaitTurns(turns, Clock::now() + kSingleImagePatience, mayBeGone, hasCome) &&
+           AwaitNextTurn(turns, end, mayBeGone);
+}
+
+// One that has not begun yet: the present one may have looked for images before the last of them came.
+bool CDrvQueueMgr::AwaitNextTurn(std::unique_lock<std::mutex>& turns, Clock::time_point end, bool mayBeGone)
+{
+    const uint64_t present = m_turn;
+    const bool isInTurn = m_endedTurn != present;
+    if (isInTurn && m_slowTurn == present) // a call that makes several pauses waits for it once
+        return false;
+    WakeCaptureThread();
+    if (AwaitTurns(turns, end, mayBeGone, [&] { return m_endedTurn > present || !m_hasCaptureThread; }))
+        return true;
+    m_slowTurn = m_turn;
+    return false;
+}
+
+// The removal of a camera waits for the calls that use it, so these don't wait for the thread of one that is
+// gone.
+bool CDrvQueueMgr::AwaitTurns(std::unique_lock<std::mutex>& turns, Clock::time_point end, bool mayBeGone,
+                              auto isOver)
+{
+    constexpr std::chrono::milliseconds kSlice(100);
+    while (!m_turnsChanged.wait_until(turns, std::min(end, Clock::now() + kSlice), isOver)) {
+        if (Clock::now() >= end)
+            return false;
+        turns.unlock();
+        const bool isGone = !mayBeGone && m_driver.IsGone();
+        turns.lock();
+        if (isGone)
+            return isOver();
+    }
+    return true;
+}
+
 int CDrvQueueMgr::HandleBufferRequest()
 {
     std::lock_guard buffers(m_buffers);
-    if (int code = Guarded([this] { AwaitCaptureThread(); }))
+    if (int code = Guarded([this] { AwaitCaptureThread(kPatienceOfDrivers); }))
         return code;
     return Status(m_open);
 }
 
-// Throws when that takes long: the application's function for images may itself be waiting for this thread.
-void CDrvQueueMgr::AwaitCaptureThread()
+// Throws when the capture thread doesn't leave the slots: the application's function for images may itself be
+// waiting for this thread.
+void CDrvQueueMgr::AwaitCaptureThread(Clock::duration patience)
 {
-    std::unique_lock lock(m_turns);
+    std::unique_lock turns(m_turns);
+    // Before the wait, because that thread may be waiting for a request that needs the buffers.
     m_bufferRequest = true;
-    const auto hasLeft = [&] { return m_captureThread == std::thread::id() || IsCaptureThread(); };
-    Require(m_turnsChanged.wait_for(lock, kCaptureThreadTimeout, hasLeft), kMultiplexerBusy);
-    m_pool->ClearCompletions();
+    const bool isAllHandled = AwaitArrived(turns, patience, false) && !IsCaptureThread();
+    if (!isAllHandled) {
+        turns.unlock();
+        Require(!m_driver.IsGone(), kCameraRemoved); // what the library holds of it comes during the removal
+        turns.lock();
+    }
+    m_mustLeaveSlots = true;
+    const auto hasLeft = [this] { return m_captureThread == std::thread::id() || IsCaptureThread(); };
+    Require(AwaitTurns(turns, Clock::now() + kImagePatience, false, hasLeft), kMultiplexerBusy);
+    turns.unlock();
+    if (!isAllHandled)
+        LoseWhatWaits();
+}
+
+// Nobody else uses the slots now.
+void CDrvQueueMgr::LoseWhatWaits()
+{
+    const ImageSlot* const inHand = std::exchange(m_peeked, nullptr); // the capture thread itself asks
+    m_pool->LoseCompletions(inHand);
+    if (m_control->IsImageOnItsWay())
+        m_pool->AddLostImage(m_control->StartSequence());
+    std::lock_guard lock(m_turns);
+    m_missedTransfer = true; // it tells what is lost
 }
 
 void CDrvQueueMgr::SetBufferRequest(bool on)
@@ -672,27 +785,33 @@ void CDrvQueueMgr::SetBufferRequest(bool on)
     bool missed;
     {
         std::lock_guard lock(m_turns);
-        m_bufferRequest = on;
+        m_bufferRequest = m_mustLeaveSlots = on;
         missed = !on && std::exchange(m_missedTransfer, false);
     }
     if (missed)
         WakeCaptureThread();
 }
 
+bool CDrvQueueMgr::HasLeftSlots()
+{
+    std::lock_guard lock(m_turns);
+    return m_mustLeaveSlots && m_captureThread == std::thread::id();
+}
+
 CDrvQueueMgr::BuffersInChange::BuffersInChange(CDrvQueueMgr& queue)
     : m_queue(queue), m_lock(queue.m_buffers, std::try_to_lock)
 {
     // Whoever holds the buffers waits for the capture thread, so that one must not wait in turn.
-    for (const auto start = std::chrono::steady_clock::now(); !m_lock; m_lock.try_lock()) {
+    for (const auto start = Clock::now(); !m_lock; m_lock.try_lock()) {
         if (queue.IsCaptureThread())
             return;
-        Require(std::chrono::steady_clock::now() - start < kCaptureThreadTimeout, kMultiplexerBusy);
+        Require(Clock::now() - start < kArrivedPatience + kImagePatience, kMultiplexerBusy);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
-    m_before = queue.m_bufferRequest;
+    m_before = queue.HasLeftSlots();
     if (m_before)
         return;
-    if (int code = Guarded([&] { queue.AwaitCaptureThread(); })) {
+    if (int code = Guarded([&] { queue.AwaitCaptureThread(kArrivedPatience); })) {
         queue.SetBufferRequest(false);
         throw VYIErrorException(code);
     }
@@ -720,6 +839,9 @@ bool CDrvQueueMgr::PeekCompletion(CompletionRecord* record, ImageSlot** slot)
     m_peeked = peeked ? *slot : nullptr;
     if (m_peeked)
         m_control->OnImageArrived(m_peeked->trailer->sequence);
+    else if (peeked && record->tag != CompletionRecord::NothingWaits &&
+             !(record->tag & CompletionRecord::Event))
+        m_control->OnTransferFailed();
     return peeked;
 }
 
@@ -730,7 +852,8 @@ renderer::ConversionRequest CDrvQueueMgr::GetLayout(const ImageSlot& slot) const
 
 bool CDrvQueueMgr::TakeCompletion(uint32_t* remaining)
 {
-    return m_open && m_pool->TakeCompletion(std::exchange(m_peeked, nullptr), remaining);
+    const ImageSlot* const slot = std::exchange(m_peeked, nullptr); // null: its slots have changed meanwhile
+    return m_open && slot && m_pool->TakeCompletion(slot, remaining);
 }
 
 uint32_t CDrvQueueMgr::GetWaitingCompletions() const

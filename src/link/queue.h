@@ -9,6 +9,7 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <memory>
@@ -84,11 +85,12 @@ public:
     // ---- Starting and stopping
     // flags: number of images, 0 endless. The sequence number is known before the first image arrives.
     int StartCapture(uint32_t* sequence, uint32_t flags);
-    int StopLive(uint32_t mode); // 0, 1 or 0x4000, which all do the same
+    int StopLive(uint32_t mode); // VY_DONT_WAIT: leaves what has arrived; VY_WAIT, VY_STOP_NOW: awaits it
     int EnterCaptureHold();      // holds are counted; CaptureHold in control.h does it by scope
     int ReleaseCaptureHold();
     bool IsCapturing(uint32_t* live);   // a capture runs, of any number of images
     bool IsLiveEndless(uint32_t* live); // an endless capture runs; start it again after an interruption
+    bool HasSingleImage() const;        // a capture of one image has that, or has failed
     bool IsRunningOrThrow();
     int SetCaptureStopMode(uint32_t standby); // 1: the camera is in standby
     uint32_t GetStandbyState() const;         // 0 while not open
@@ -216,12 +218,25 @@ public:
     bool ResetCaptureStatus();
     void CountCaptureError(uint8_t code, uint32_t count);
 
+    // ---- The turns of the capture thread
+    // It converts images in turns, each of which takes all that had arrived when it began. So whoever changes
+    // the slots in which raw images lie, or how they are converted, first waits until a turn has ended that
+    // began after the capture had stopped: nothing is left then. Pauses do so by StopLive, all changes of
+    // slots by BuffersInChange and HandleBufferRequest. The application's function for images may make that
+    // take too long; what still waits then is told as lost.
+    //
+    // AwaitArrived is that wait. False: it took too long, or the camera is gone and the caller has to make
+    // way for its removal. The capture thread itself doesn't wait.
+    bool AwaitArrived();
+    bool AwaitArrivedOfGoneCamera(); // what the library holds of it
+
     // ---- For the capture thread alone
-    // Sleeps until the driver has something, or WakeCaptureThread. True: images may be fetched until
-    // EndTransfers. False: look whether to end, and wait again.
+    // Sleeps until the driver has something, or WakeCaptureThread. True: a turn begins, and images may be
+    // fetched until EndTransfers. False: look whether to end, and wait again.
     bool WaitForTransfers();
     void EndTransfers();
     void WakeCaptureThread();
+    void ForgetCaptureThread(); // it has ended, or never returns from its image
     // Waits until a start that is under way knows its sequence number.
     void WaitRequestIdle(uint32_t timeoutMs);
     bool PollCompletions();
@@ -231,13 +246,14 @@ public:
     // Hands the slot of the peeked completion back to the driver and collects what is new.
     bool TakeCompletion(uint32_t* remaining);
     uint32_t GetWaitingCompletions() const;
-    bool IsBufferRequested() const { return m_bufferRequest; } // leave the slots and wait again
+    bool MustLeaveSlots() const { return m_mustLeaveSlots; }   // end the turn after the present image
+    bool IsBufferRequested() const { return m_bufferRequest; } // wait for no request to the driver
     void OnStopAcknowledged(uint32_t sequence);                // a completion with the tag NewTimeout
     // False while a stop is under way. Unlock after use.
     bool TryLockStop();
     void UnlockStop();
     bool GetCaptureState(uint32_t* state, uint32_t* sequence); // CaptureCode, number of the last request
-    int HandleBufferRequest();                                 // waits until the thread has left the slots
+    int HandleBufferRequest(); // the driver wants its buffers: waits until the thread has left the slots
 
     // ---- Words that other parts write and read
     // Sensor core
@@ -287,8 +303,15 @@ private:
     static constexpr uint32_t kCameraConverts = 8;
     static constexpr uint32_t kMaxDebounceDelay = 16000; // microseconds
 
+    using Clock = std::chrono::steady_clock;
+
     void CloseParts();
-    void AwaitCaptureThread();
+    void AwaitCaptureThread(Clock::duration patience);
+    bool AwaitArrived(std::unique_lock<std::mutex>& turns, Clock::duration patience, bool mayBeGone);
+    bool AwaitNextTurn(std::unique_lock<std::mutex>& turns, Clock::time_point end, bool mayBeGone);
+    bool AwaitTurns(std::unique_lock<std::mutex>& turns, Clock::time_point end, bool mayBeGone, auto isOver);
+    bool HasLeftSlots();
+    void LoseWhatWaits();
     bool CanCorrectHotPixels() const;
     int ReadSupportedFactors();
     int EditConfig(auto change);
@@ -330,9 +353,12 @@ private:
     std::recursive_mutex m_buffers;
     mutable std::mutex m_turns;
     std::condition_variable m_turnsChanged;
-    std::atomic<bool> m_bufferRequest = false;
-    std::atomic<std::thread::id> m_captureThread{}; // while it works on the slots
-    bool m_missedTransfer = false;                  // it was woken while it had to keep away
+    std::atomic<bool> m_bufferRequest = false, m_mustLeaveSlots = false; // the latter follows the former
+    std::atomic<std::thread::id> m_captureThread{};                      // during a turn
+    bool m_hasCaptureThread = false;
+    uint64_t m_turn = 0, m_endedTurn = 0;
+    uint64_t m_slowTurn = 0;       // somebody has waited for its end in vain
+    bool m_missedTransfer = false; // the capture thread was woken while it had to keep away
     ImageSlot* m_peeked = nullptr;
 
     mutable std::mutex m_statusLock;

@@ -10,7 +10,6 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 #include <utility>
-#include <vector>
 
 namespace platform {
 namespace {
@@ -23,20 +22,22 @@ bool IsEventFd(int handle)
     return !failed && target == "anon_inode:[eventfd]";
 }
 
-// poll, going on with the rest of the time after a signal.
-int PollFor(std::vector<pollfd>& files, uint32_t ms)
+// poll, going on with the rest of the time after a signal. Without allocations: threads that nobody could
+// tell of a failure wait here.
+bool IsReadable(int handle, uint32_t ms)
 {
     using Clock = std::chrono::steady_clock;
     const auto end = Clock::now() + std::chrono::milliseconds(ms);
+    pollfd file{handle, POLLIN, 0}; // poll passes over -1
     for (;;) {
         int rest = -1;
         if (ms != UINT32_MAX) {
             const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
             rest = static_cast<int>(std::clamp<int64_t>(left, 0, INT32_MAX));
         }
-        const int found = poll(files.data(), files.size(), rest);
+        const int found = poll(&file, 1, rest);
         if (found >= 0 || errno != EINTR)
-            return found;
+            return found > 0 && (file.revents & POLLIN);
     }
 }
 
@@ -82,33 +83,18 @@ void SharedEvent::Set()
 
 void SharedEvent::Reset()
 {
-    std::vector<pollfd> file{{m_handle, POLLIN, 0}};
     eventfd_t count = 0;
-    if (m_handle >= 0 && PollFor(file, 0) > 0)
+    if (IsReadable(m_handle, 0))
         eventfd_read(m_handle, &count);
 }
 
 bool SharedEvent::Wait(uint32_t ms)
 {
-    SharedEvent* const self = this;
-    return WaitAny({&self, 1}, ms) == 0;
-}
-
-int SharedEvent::WaitAny(std::span<SharedEvent* const> events, uint32_t ms)
-{
-    std::vector<pollfd> files;
-    for (const SharedEvent* event : events)
-        files.push_back({event->m_handle, POLLIN, 0}); // poll passes over -1
-    if (PollFor(files, ms) <= 0)
-        return -1;
-    for (size_t i = 0; i < files.size(); ++i) {
-        if (!(files[i].revents & POLLIN))
-            continue;
-        if (!events[i]->m_manual)
-            events[i]->Reset();
-        return static_cast<int>(i);
-    }
-    return -1;
+    if (!IsReadable(m_handle, ms))
+        return false;
+    if (!m_manual)
+        Reset();
+    return true;
 }
 
 }

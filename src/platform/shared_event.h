@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 
 namespace platform {
 
@@ -23,9 +22,6 @@ public:
     void Set();
     void Reset();
     bool Wait(uint32_t ms); // UINT32_MAX: without limit; resets the event unless it is manual
-
-    // The index of the first event that is set, or -1 after the time.
-    static int WaitAny(std::span<SharedEvent* const> events, uint32_t ms);
 
 private:
     int m_handle = -1;

@@ -112,6 +112,7 @@ protected:
         ending = true;
         device->queue.WakeCaptureThread();
         captureThread.join();
+        device->queue.ForgetCaptureThread();
         device->queue.CloseCapture();
     }
 
@@ -126,7 +127,7 @@ protected:
             queue.WaitRequestIdle(60000);
             Image image;
             while (queue.PeekCompletion(&image.record, &image.slot) &&
-                   image.record.tag != CompletionRecord::NothingWaits && !queue.IsBufferRequested()) {
+                   image.record.tag != CompletionRecord::NothingWaits && !queue.MustLeaveSlots()) {
                 onImage(image);
                 ++arrived;
                 uint32_t remaining;

@@ -81,6 +81,21 @@ TEST_F(CaptureTest, EndsWithItsOnlyImageThoughTheDriverSaysSoLater)
     }
 }
 
+// The driver tells the end of such a capture before it hands the image over.
+TEST_F(CaptureTest, OnlyImageComesThoughItsBuffersAreToChangeJustThen)
+{
+    Open();
+    for (uint32_t i = 1; i <= 50; ++i) {
+        uint32_t sequence, running = 1;
+        ASSERT_EQ(device->queue.StartCapture(&sequence, 1), 0);
+        while (running)
+            ASSERT_TRUE(device->queue.IsCapturing(&running));
+        const uint32_t size = i % 2 ? 320 : 640;
+        ASSERT_EQ(device->queue.SetCaptureAoiSize({0, 0, size - 1, size - 1}), 0);
+        EXPECT_EQ(arrived, i);
+    }
+}
+
 TEST_F(CaptureTest, BuffersFollowSensorAndArea)
 {
     Open();

@@ -76,12 +76,20 @@ uint32_t PixelTypeFrom(renderer::SourceClass sensor, uint32_t told)
 }
 
 // A line of packed samples may end within a byte, and drivers tell only whole ones.
-size_t BytesOfLine(const renderer::ConversionRequest& request, const ImageTrailer& trailer)
+size_t BytesOfLine(const renderer::ConversionRequest& request)
 {
     PixelTypeSize line{};
     const bool isPacked =
         PixelTypeImageSize(request.width(), 1, request.sourcePixelType, 0, 0, 1, &line) && line.pitch == 0;
-    return isPacked ? line.size : trailer.lineBytes;
+    return isPacked ? line.size : request.sourcePitch;
+}
+
+// As far as the driver tells; some don't.
+size_t BytesSent(const renderer::ConversionRequest& request, const ImageTrailer& trailer)
+{
+    if (request.sourcePixelType == renderer::Jpeg && trailer.deviceWordA != 0)
+        return trailer.deviceWordA;
+    return trailer.lines != 0 ? trailer.lines * BytesOfLine(request) : request.sourceDataSize;
 }
 
 uint16_t EmbeddedKind(uint32_t value)
@@ -357,10 +365,7 @@ void CCaptureEngine::FillRequest(Arrival& image)
         request.sourcePixelType = PixelTypeFrom(request.sourceClass, image.trailer.sourcePixelType);
     if (image.trailer.lineBytes != 0)
         request.sourcePitch = image.trailer.lineBytes;
-    const bool tellsLength = request.sourcePixelType == renderer::Jpeg && image.trailer.deviceWordA != 0;
-    const size_t sent =
-        tellsLength ? image.trailer.deviceWordA : image.trailer.lines * BytesOfLine(request, image.trailer);
-    request.sourceDataSize = std::min(sent, request.sourceDataSize);
+    request.sourceDataSize = std::min(BytesSent(request, image.trailer), request.sourceDataSize);
     SkipEmbeddedLines(image);
 }
 

@@ -107,7 +107,8 @@ int CCaptureEngine::Shutdown()
     if (awaitsImage)
         m_transferFailed = true; // before anybody hears that the capture is over
     WakeWaiters();
-    queue.StopLive(kStopByForce);
+    queue.StopLive(VY_DONT_WAIT);
+    queue.AwaitArrivedOfGoneCamera();
     StopCaptureThread();
     if (awaitsImage && !IsFinished())
         ReportInterruption();
@@ -159,12 +160,12 @@ void CCaptureEngine::StopCaptureThread()
         return;
     if (m_thread.get_id() == std::this_thread::get_id()) {
         // The application's function has called exit(), so this thread never returns to its image.
-        m_device.queue.EndTransfers();
         m_thread.detach();
-        return;
+    } else {
+        m_device.queue.WakeCaptureThread();
+        m_thread.join();
     }
-    m_device.queue.WakeCaptureThread();
-    m_thread.join();
+    m_device.queue.ForgetCaptureThread();
 }
 
 void CCaptureEngine::RunCaptureThread()
@@ -174,57 +175,43 @@ void CCaptureEngine::RunCaptureThread()
         if (!queue.WaitForTransfers())
             continue;
         m_isIdle = false;
-        const uint64_t mark = m_marks;
-        Guarded([&] { // what is left over is handled with the next image
-            if (!queue.PollCompletions())
-                return;
+        bool isIdle = true;
+        Guarded([&] {                // what is left over is handled with the next image
+            queue.PollCompletions(); // a driver that doesn't answer may have told of some before
             queue.WaitRequestIdle(kStartTimeoutMs);
-            HandleCompletions();
+            isIdle = HandleCompletions();
         });
         queue.EndTransfers();
-        {
+        if (isIdle) {
             std::lock_guard lock(m_stateMutex);
-            m_markPassed = mark;
             m_isIdle = true;
         }
         m_stateChanged.notify_all();
     }
 }
 
-uint64_t CCaptureEngine::MarkLastImage()
-{
-    if (!m_initialised || m_device.queue.IsCaptureThread())
-        return 0;
-    const uint64_t mark = ++m_marks;
-    m_device.queue.WakeCaptureThread();
-    return mark;
-}
-
-void CCaptureEngine::AwaitLastImage(uint64_t mark)
-{
-    constexpr auto kPatience = std::chrono::seconds(1); // a callback may wait for whoever waits here
-    std::unique_lock lock(m_stateMutex);
-    const uint64_t interruptions = m_interruptions;
-    m_stateChanged.wait_for(lock, kPatience,
-                            [&] { return m_markPassed >= mark || m_interruptions != interruptions; });
-}
-
-void CCaptureEngine::HandleCompletions()
+// Those that wait now. Answers whether no others have come meanwhile: they get the next turn.
+bool CCaptureEngine::HandleCompletions()
 {
     CDrvQueueMgr& queue = m_device.queue;
-    while (!m_exit && !queue.IsBufferRequested()) {
+    for (uint32_t left = queue.GetWaitingCompletions(); left > 0; --left) {
         CompletionRecord record{};
         ImageSlot* slot = nullptr;
-        if (!queue.PeekCompletion(&record, &slot) || record.tag == CompletionRecord::NothingWaits)
-            return;
+        if (m_exit || queue.MustLeaveSlots() || !queue.PeekCompletion(&record, &slot) ||
+            record.tag == CompletionRecord::NothingWaits)
+            return true;
         if (record.tag & CompletionRecord::NewTimeout)
             queue.OnStopAcknowledged(record.sequence);
         HandleCompletion(record, slot);
-        // Whatever became of the image, the driver needs its slot again.
+        // Whatever became of the image, the driver needs its slot again. One that is gone doesn't take it.
         uint32_t remaining = 0;
-        if (slot && !queue.TakeCompletion(&remaining))
-            return;
+        if (slot)
+            queue.TakeCompletion(&remaining);
     }
+    const bool isIdle = queue.GetWaitingCompletions() == 0;
+    if (!isIdle)
+        queue.WakeCaptureThread();
+    return isIdle;
 }
 
 // ---- starting a capture
@@ -242,7 +229,7 @@ int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
     if (running && ((queue.IsLiveEndless(&live) && live) || !IsFinished()))
         return kCaptureRunning;
     if (running)
-        queue.StopLive(kStopByForce);
+        queue.StopLive(VY_DONT_WAIT);
     if (!queue.IsTriggerActive(&triggered))
         return kFailure;
     if (triggered && !m_allowsLiveWithTrigger)
@@ -286,7 +273,7 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
         ResetImageState(FirstImage());
     }
     if (running && ((queue.IsLiveEndless(&live) && live) || IsFinished()))
-        queue.StopLive(kStopByForce);
+        queue.StopLive(VY_DONT_WAIT);
 
     if (int code = PrepareStart(wait, false))
         return code;
@@ -299,10 +286,10 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
     if (wait < 0 || wait > kLongestWait)
         return kInvalidParameter; // the image comes all the same
     if (int code = WaitForImage(wait, 5, sequence)) {
-        queue.StopLive(kStopByForce);
+        queue.StopLive(VY_DONT_WAIT);
         return code;
     }
-    queue.StopLive(kStopByForce); // the driver's word that it has ended may still be on its way
+    queue.StopLive(VY_DONT_WAIT); // the driver's word that it has ended may still be on its way
     return ResultOfImage();
 }
 
@@ -320,16 +307,18 @@ int CCaptureEngine::Pause(bool* paused)
 {
     CDrvQueueMgr& queue = m_device.queue;
     uint32_t running = 0, live = 0;
-    if (!queue.IsOpen() || !queue.IsCapturing(&running) || !running)
+    if (!queue.IsOpen() || !queue.IsCapturing(&running))
         return kSuccess;
+    if (!running) {
+        queue.AwaitArrived();
+        return kSuccess;
+    }
     queue.IsLiveEndless(&live);
     m_paused.wasLive = live;
     queue.GetCaptureSize(&m_paused.width, &m_paused.height, false, false);
     if (queue.StopLive(kStopByForce) != kSuccess)
         return kFailure;
-    if (!live) // the image may have come just before
-        AwaitLastImage(MarkLastImage());
-    *paused = live || !IsFinished();
+    *paused = live || !IsFinished(); // a single image may have come just before
     return kSuccess;
 }
 

@@ -91,10 +91,6 @@ public:
     // first.
     int CaptureVideo(int32_t wait, bool checkMemories);
     int FreezeVideo(int32_t wait);
-    // After a stop, images that had come by then are still on their way into the memories. The first call
-    // goes with the stop, the second without the camera's lock: a callback of the last image may need it.
-    uint64_t MarkLastImage();
-    void AwaitLastImage(uint64_t mark);
     // Around a change of settings: live images, or a single one that is still awaited. Pause answers whether
     // there is something to resume.
     int Pause(bool* paused);
@@ -169,7 +165,7 @@ private:
     void StartCaptureThread();
     void StopCaptureThread();
     void RunCaptureThread();
-    void HandleCompletions();
+    bool HandleCompletions();
     void HandleCompletion(const CompletionRecord& record, ImageSlot* slot);
     void HandleFailedTransfer(const CompletionRecord& record);
 
@@ -233,14 +229,12 @@ private:
     std::atomic<bool> m_exit = false, m_isIdle = false;
     std::atomic<bool> m_initialised = false;
 
-    std::atomic<uint64_t> m_marks = 0;
     std::mutex m_stateMutex; // of the following
     std::condition_variable m_stateChanged;
     ActiveImageState m_state;
     ImageTrailer m_current{}, m_previous{}; // what is known of the last two images
     uint32_t m_finishedSequence = 0;        // request whose last image is done
     uint64_t m_interruptions = 0;
-    uint64_t m_markPassed = 0; // by the capture thread, which had nothing left then
 
     std::atomic<bool> m_frameReceived = false, m_frameDone = false, m_transferFailed = false;
     oslib::Event m_displayDone{false};

@@ -134,6 +134,9 @@ void CImageQueue::Push(int32_t image)
         Unlock(image);
         return;
     }
-    m_images.push_back(image);
+    if (const int code = Guarded([&] { m_images.push_back(image); })) {
+        Unlock(image);
+        throw VYIErrorException(code);
+    }
     m_changed.notify_all();
 }

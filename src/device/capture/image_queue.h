@@ -27,7 +27,8 @@ public:
     int KeepNewest(uint32_t count);
 
     bool IsOpen();
-    void Push(int32_t image); // its memory is locked; a queue that was closed meanwhile unlocks it
+    // Its memory is locked; a queue that was closed meanwhile unlocks it, as one does that throws.
+    void Push(int32_t image);
 
 private:
     static bool IsImage(int32_t image) { return image > 0; } // that the application can have
