@@ -57,12 +57,16 @@ struct ArrivedImages : CameraTest
         ASSERT_TRUE(Eventually([&] { return camera->Delivered() >= before + kImages; }));
     }
 
-    void ExpectThemWhole()
+    // The end of live images may be told in between, which counts as a lost one.
+    void ExpectThemWhole(bool endIsTold = false)
     {
         for (uint32_t frame = 0; frame < kImages; ++frame) {
             char* address = nullptr;
-            int32_t id = 0;
-            ASSERT_EQ(vy_WaitForNextImage(handle, 2000, &address, &id), 0) << frame;
+            int32_t id = 0, code = 0;
+            do
+                code = vy_WaitForNextImage(handle, 2000, &address, &id);
+            while (endIsTold && code == VY_ERROR_OPEN);
+            ASSERT_EQ(code, 0) << frame;
             Memory image = *std::ranges::find(memories, id, &Memory::id);
             image.width = kWidth;
             image.height = kHeight;
@@ -135,11 +139,12 @@ TEST_F(ArrivedImages, ComeAlthoughTheCableIsPulled)
     std::future<int32_t> setting = std::async(std::launch::async, [&] {
         return Tell(vy_AOI, VY_AOI_SET_SIZE, VY_PAIR{640, 480});
     });
-    std::this_thread::sleep_for(50ms); // it waits for the images by now
+    for (uint64_t done = 0; done < 2;) // the driver has handed all over by then
+        done += images.Take(30000);
     camera->Unplug();
     EXPECT_NE(setting.get(), 0);
     EXPECT_EQ(removed.Take(30000), 1u);
-    ExpectThemWhole();
+    ExpectThemWhole(true);
 }
 
 // The driver tells the end of such a capture before it hands the image over.
@@ -171,7 +176,7 @@ TEST_F(ArrivedImages, SingleOneIsStillAwaitedInAnotherDisplayMode)
 
 struct ArrivedFormats : ArrivedImages
 {
-    ArrivedFormats() { sensorId = 7; } // sets a format in several steps
+    ArrivedFormats() { sensorId = 11; } // sets a format in several steps
 };
 
 TEST_F(ArrivedFormats, AreTheOldOneOrTheNew)
