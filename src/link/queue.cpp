@@ -718,7 +718,8 @@ bool CDrvQueueMgr::AwaitNextTurn(std::unique_lock<std::mutex>& turns, Clock::tim
     WakeCaptureThread();
     if (AwaitTurns(turns, end, mayBeGone, [&] { return m_endedTurn > present || !m_hasCaptureThread; }))
         return true;
-    m_slowTurn = m_turn;
+    if (Clock::now() >= end) // else the camera is gone
+        m_slowTurn = m_turn;
     return false;
 }
 
