@@ -86,9 +86,13 @@ int SetFlashMode(CDevice& device, uint32_t mode, uint32_t other)
     constexpr uint32_t kFirstGpio = 4;
     Require(!(mode & kFlashGpios) || (mode & device.sensor.GetFlashStrobeIoSupport()), kNotSupportedByCamera);
     const uint32_t gpios = device.io.WithoutTriggerPin((mode & kFlashGpios) >> kFirstGpio);
+    const bool flashes = mode & ~kFlashGpios;
     mode = (mode & ~kFlashGpios) | gpios << kFirstGpio;
     device.RemapGpioNibble(&mode, 0);
-    return device.sensor.SetIoMode(mode << kUpperHalf | other);
+    const int code = device.sensor.SetIoMode(mode << kUpperHalf | other);
+    if (code == kSuccess && flashes && device.queue.board.IsZent()) // there they stay outputs after the flash
+        device.io.AddOutputs(static_cast<uint8_t>(gpios));
+    return code;
 }
 
 // Adds the pins to those that flash already.

@@ -161,6 +161,12 @@ uint32_t CDigitalIO::WithoutTriggerPin(uint32_t outputs)
     return outputs & ~(input == 2 ? 1u : input == 3 ? 2u : 0u);
 }
 
+void CDigitalIO::AddOutputs(uint8_t pins)
+{
+    if (pins)
+        m_outputs = m_outputs.value_or(0) | pins;
+}
+
 void CDigitalIO::RestorePins()
 {
     if (m_outputs)

@@ -64,6 +64,8 @@ NtStatus ApplyInputFilter(Device& device, const Order& message)
     return result;
 }
 
+constexpr double kTick = 50e-9; // seconds
+
 struct PwmSettings
 {
     double frequency, dutyCycle;
@@ -72,23 +74,23 @@ struct PwmSettings
 
 PwmSettings ReadPwmSettings(const Order& message)
 {
-    constexpr double tick = 50e-9; // seconds
     if (message.Get(2) == PwmHertz)
         return {message.Get<double>(6), message.Get<double>(14), message.Get<uint32_t>(26),
                 message.Get<uint32_t>(22)};
     const double period = message.Get<uint32_t>(6), highTime = message.Get<uint32_t>(10);
-    return {1 / (period * tick), highTime / period, message.Get<uint32_t>(14), message.Get<uint32_t>(18)};
+    return {1 / (period * kTick), highTime / period, message.Get<uint32_t>(14), message.Get<uint32_t>(18)};
 }
 
 NtStatus ApplyPwm(Device& device, const Order& message)
 {
-    constexpr double tolerance = 1e-6; // 0.29 is less than 29 hundredths
     const NodeMap& features = device.NodeMap();
     const auto kind = message.Get(2);
     if (!features.HasNodes("PWMFrequency", "PWMDutyCycle", "PWMSelector") ||
         (kind != PwmTicks && kind != PwmHertz))
         return kStatusSuccess;
     const PwmSettings pwm = ReadPwmSettings(message);
+    // 0.29 is less than 29 hundredths, and so may be the whole ticks that files have.
+    const double tolerance = 1e-6 + kTick / 2 * pwm.frequency * kPercent;
     SetEnumerationEntry(features, "PWMSelector", "PWM0");
     features.FindNodeAs<FloatNode>("PWMFrequency").SetValue(pwm.frequency);
     features.FindNodeAs<IntegerNode>("PWMDutyCycle")

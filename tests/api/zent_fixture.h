@@ -3,6 +3,7 @@
 
 #include "drivers/zent_sdk/simulation.h"
 #include "tests/api/camera_fixture.h"
+#include "tests/api/registered_event.h"
 
 #include <vector>
 
@@ -28,6 +29,29 @@ protected:
     {
         ASSERT_EQ(vy_ExitCamera(handle), 0);
         handle = 0;
+    }
+
+    // The cable was out for a moment.
+    void Replug()
+    {
+        RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
+        zent->Unplug();
+        ASSERT_EQ(removed.Take(30'000), 1U);
+        zent->Replug();
+        ASSERT_EQ(again.Take(30'000), 1U);
+    }
+
+    // An image of the present area, in memory for the present colour mode; 0: it came.
+    int32_t TakeImage()
+    {
+        const auto area = Ask<VY_RECT>(vy_AOI, VY_AOI_GET);
+        width = area.width;
+        height = area.height;
+        const Memory memory = Allocate(vy_SetColorMode(handle, VY_GET_BITS_PER_PIXEL));
+        EXPECT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+        const int32_t code = vy_FreezeVideo(handle, VY_WAIT);
+        EXPECT_EQ(vy_FreeImageMem(handle, memory.address, memory.id), 0);
+        return code;
     }
 
     void TearDown() override

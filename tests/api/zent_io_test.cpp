@@ -147,12 +147,15 @@ TEST_F(ZentIo, PulsesGoToOutputs)
     EXPECT_EQ(zent->Text("LineSource", "Line3"), "PWM0");
 
     constexpr const char* file = "vyra_zent_pulses.ini";
-    ASSERT_EQ(vy_SaveParameters(handle, file), 0);
-    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_PWM, VY_POINT{500, 0.5}), 0);
-    EXPECT_EQ(vy_LoadParameters(handle, file), 0);
-    std::remove(file);
-    EXPECT_EQ(zent->Float("PWMFrequency"), 2000);
-    EXPECT_EQ(zent->Integer("PWMDutyCycle"), 29);
+    for (const double frequency : {2000, 3000}) { // the file counts whole ticks
+        ASSERT_EQ(Tell(vy_IO, VY_IO_SET_PWM, VY_POINT{frequency, 0.29}), 0);
+        ASSERT_EQ(vy_SaveParameters(handle, file), 0);
+        ASSERT_EQ(Tell(vy_IO, VY_IO_SET_PWM, VY_POINT{500, 0.5}), 0);
+        EXPECT_EQ(vy_LoadParameters(handle, file), 0);
+        std::remove(file);
+        EXPECT_NEAR(zent->Float("PWMFrequency"), frequency, 1);
+        EXPECT_EQ(zent->Integer("PWMDutyCycle"), 29);
+    }
 }
 
 TEST_F(ZentIo, PinsGoFromOneUseToTheNext)
@@ -220,6 +223,15 @@ TEST_F(ZentIo, PinsKeepTheirOwnLevelWhateverDrivesThemMeanwhile)
         EXPECT_EQ(zent->Integer("LineStatus", "Line3"), 1);
     }
     std::remove(file);
+}
+
+TEST_F(ZentIo, PinsStayOutputsWhenTheFlashLeavesThem)
+{
+    ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_LIVE_HIGH | VY_FLASH_GPIO_1), 0);
+    ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_LIVE_HIGH), 0);
+    EXPECT_EQ(zent->Text("LineMode", "Line2"), "Output");
+    Replug();
+    EXPECT_EQ(zent->Text("LineMode", "Line2"), "Output");
 }
 
 // What drives an input from outside must not meet the camera's own level.
