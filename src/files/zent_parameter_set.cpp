@@ -7,6 +7,7 @@
 #include "files/parameter_record.h"
 #include "link/control.h"
 #include "virtual_device/device.h"
+#include "virtual_device/insist.h"
 #include "virtual_device/io_settings.h"
 #include "virtual_device/sensor.h"
 
@@ -19,12 +20,17 @@ using virtual_device::zent::FindOpenDevice;
 
 constexpr const char* kUserSet = "UserSet0";
 
+virtual_device::zent::Sensor* SensorOf(CDevice& device) // null: opened without it
+{
+    return dynamic_cast<virtual_device::zent::Sensor*>(device.sensor.camera.get());
+}
+
 // The camera has other settings now, and the library has to know them. Its colour mode can be kept.
 void TakeOverSettings(CDevice& device, std::optional<int32_t> colorMode = {})
 {
     device.queue.Control()->ForceConfigPush(); // what it was told before is no longer there
-    auto* const sensor = dynamic_cast<virtual_device::zent::Sensor*>(device.sensor.camera.get());
-    if (!sensor) // opened without it
+    auto* const sensor = SensorOf(device);
+    if (!sensor)
         return;
     CameraParameterRecord record{};
     Check(sensor->RefreshSensorState(record));
@@ -33,6 +39,14 @@ void TakeOverSettings(CDevice& device, std::optional<int32_t> colorMode = {})
     ApplyParameterSet(device, record); // what it refuses it has already
     device.io.StartUp();               // asks for the pulses
     device.io.SetPwmMode(FindOpenDevice(device.GetDeviceId())->Lines().Ask().pulses);
+}
+
+// As after opening, where the library controls exposure and gain.
+void StartWithSettings(CDevice& device, std::optional<int32_t> colorMode = {})
+{
+    if (const auto* const sensor = SensorOf(device))
+        Check(sensor->EndAutomaticControl());
+    TakeOverSettings(device, colorMode);
 }
 
 // Which the camera otherwise hears of when images start.
@@ -57,8 +71,7 @@ public:
     {
         Require(IsCameraSetAvailable(), kNoParameterSet);
         const PausedLive paused = Pause();
-        m_camera->LoadUserSet(kUserSet);
-        TakeOverSettings(m_device);
+        Load([&] { m_camera->LoadUserSet(kUserSet); });
     }
 
     void SaveToCameraSet() override
@@ -82,8 +95,8 @@ public:
     {
         const std::filesystem::path source = file.empty() ? Chosen(AskIniFileToOpen(m_device)) : file;
         const PausedLive paused = Pause();
-        const int loaded = Guarded([&] { m_camera->NodeMap().LoadFromFile(source.string()); });
-        TakeOverSettings(m_device); // also of a file that fits only in part
+        int loaded = kSuccess; // also a file that fits only in part leaves settings
+        Load([&] { loaded = Guarded([&] { m_camera->NodeMap().LoadFromFile(source.string()); }); });
         Require(loaded == kSuccess, kIncompatibleSetting);
     }
 
@@ -102,6 +115,22 @@ private:
     {
         Require(file.has_value(), kFailure);
         return *file;
+    }
+
+    // Many colour modes have the same pixel format. Where that stays, the camera can't tell a better one than
+    // the present, for which the application has its memory.
+    void Load(const auto& load) const
+    {
+        const auto format = [&] {
+            using namespace virtual_device::zent;
+            std::optional<std::string> name;
+            Insist([&] { name = ReadIfReadable<EnumerationNode>(m_camera->NodeMap(), "PixelFormat"); });
+            return name;
+        };
+        const auto before = format();
+        const int32_t colorMode = m_device.GetColorMode();
+        load();
+        TakeOverSettings(m_device, format() == before ? std::optional(colorMode) : std::nullopt);
     }
 
     PausedLive Pause()
@@ -129,7 +158,7 @@ void LoadInitialZentSet(CDevice& device)
     // Applications allocate memory for the colour mode that a camera always starts with.
     const int32_t colorMode = device.GetColorMode();
     virtual_device::zent::FindOpenDevice(device.GetDeviceId())->LoadInitialUserSet();
-    parameter_set::zent::TakeOverSettings(device, colorMode);
+    parameter_set::zent::StartWithSettings(device, colorMode);
 }
 
 int ResetZentToDefault(CDevice& device)
@@ -138,6 +167,6 @@ int ResetZentToDefault(CDevice& device)
     ApplyDefaultParameterSet(device);
     return Guarded([&] {
         virtual_device::zent::FindOpenDevice(device.GetDeviceId())->LoadUserSet("Default");
-        parameter_set::zent::TakeOverSettings(device);
+        parameter_set::zent::StartWithSettings(device);
     });
 }

@@ -31,6 +31,9 @@ public:
     // record.
     int RefreshSensorState(CameraParameterRecord& record);
 
+    // The library controls the camera itself. With these on, it would refuse exposure and gain.
+    int EndAutomaticControl() const;
+
     // Whether the camera has formats that only the image-processing library reads; known once
     // GetPixelTypes was asked.
     bool GetPixelFormatFlag() const { return m_formats && m_formats->packed; }
@@ -133,6 +136,13 @@ private:
         uint32_t blackLevel = 0;
         uint32_t mirror = 0;
         double frameRate = 0, exposure = 0;
+        uint32_t width = 0, height = 0; // see SensorLength
+    };
+
+    struct LengthFeatures
+    {
+        const char *sensor, *offset, *size, *binning, *decimation;
+        uint32_t State::*known;
     };
 
     struct GainRange
@@ -172,7 +182,6 @@ private:
     // Stops the camera for the change if the node is locked while it sends images.
     void WriteStopped(const Node& node, const std::function<void()>& write);
 
-    void EndAutomaticControl() const;
     void AskForFormat(CameraParameterRecord& record);
     void AskForArea(CameraParameterRecord& record);
     void AskForTiming(CameraParameterRecord& record);
@@ -183,6 +192,7 @@ private:
     void AskForGamma(CameraParameterRecord& record) const;
     uint32_t AskForGain(Channel channel) const; // kKeep: the camera doesn't tell
     const Formats& AskForFormats();
+    uint32_t SensorLength(const LengthFeatures& names);
 
     void SetFactor(const IntegerNode& node, int64_t factor);
     int Limit(uint32_t* value, const char* feature, int64_t (IntegerNode::*limit)() const) const;

@@ -88,22 +88,28 @@ void Sensor::WriteStopped(const Node& node, const std::function<void()>& write)
 
 // ---- Start
 
+// A camera that has come back is open anew, with the settings that the user has chosen for opening. Those
+// that the library is about to give it fit the standard ones, where the image is neither reduced nor cut.
 int Sensor::BeginInit()
 {
     m_starting = true;
-    m_camera = FindOpenDevice(m_device.driver.GetDeviceId());
+    const auto camera = FindOpenDevice(m_device.driver.GetDeviceId());
+    if (camera != m_camera.lock())
+        Answer([&] { camera->LoadUserSet("Default"); });
+    m_camera = camera;
     return kSuccess;
 }
 
-// The library controls the camera itself. With these on, it would refuse exposure and gain.
-void Sensor::EndAutomaticControl() const
+int Sensor::EndAutomaticControl() const
 {
     constexpr std::pair<const char*, const char*> settings[] = {
         {"SequencerMode", "Off"}, {"ExposureMode", "Timed"},   {"ExposureAuto", "Off"},
         {"GainAuto", "Off"},      {"BalanceWhiteAuto", "Off"},
     };
-    for (const auto& [name, entry] : settings)
-        TrySetEnumerationEntry(Features(), name, entry);
+    return Answer([&] {
+        for (const auto& [name, entry] : settings)
+            TrySetEnumerationEntry(Features(), name, entry);
+    });
 }
 
 int Sensor::PrepareDevice()
@@ -112,8 +118,7 @@ int Sensor::PrepareDevice()
     return Answer([&] {
         m_camera = FindOpenDevice(m_device.driver.GetDeviceId());
         CameraParameterRecord record;
-        if (starting)
-            EndAutomaticControl();
+        Check(EndAutomaticControl());
         const int refreshed = starting ? kSuccess : RefreshSensorState(record);
         // The library corrects the colours itself.
         if (const auto mode = FindIfPresent<EnumerationNode>(Features(), "ColorCorrectionMode");
@@ -130,7 +135,6 @@ int Sensor::RefreshSensorState(CameraParameterRecord& record)
     return Answer([&] {
         record = {};
         std::strcpy(record.SensorName, "#"); // fits every camera
-        EndAutomaticControl();
         AskForFormat(record);
         AskForArea(record);
         AskForTiming(record);
@@ -201,6 +205,12 @@ void Sensor::AskForTriggerAndFlash(CameraParameterRecord& record)
         Provide(record, &Record::TriggerInput, static_cast<uint8_t>(trigger->input));
         Provide(record, &Record::TriggerBurstSize, static_cast<int32_t>(trigger->count));
     }
+    std::optional<uint32_t> divider;
+    GetTriggerDivider(Features(), divider);
+    if (divider && *divider <= UINT8_MAX) {
+        Provide(record, &Record::TriggerPrescalerFrame, static_cast<uint8_t>(*divider));
+        Provide(record, &Record::TriggerPrescalerLine, uint8_t{1});
+    }
     AskForInputFilter(record);
     AskForLines(record, trigger && trigger->mode != trigger_mode::Off);
 }
@@ -234,6 +244,23 @@ void Sensor::AskForLines(CameraParameterRecord& record, bool triggered) const
     Provide(record, &Record::GpioState, static_cast<int32_t>(uses.levels));
 }
 
+// A camera that doesn't tell it tells how far an area reaches. Reduced images round that, so it stays known
+// from those before.
+uint32_t Sensor::SensorLength(const LengthFeatures& names)
+{
+    const auto read = [&](const char* name) { return ReadIfReadable<IntegerNode>(Features(), name); };
+    if (const auto told = read(names.sensor))
+        return ToU32(static_cast<double>(*told));
+    const auto factor = [&](const char* name) { return static_cast<double>(read(name).value_or(1)); };
+    const double reduction = factor(names.binning) * factor(names.decimation);
+    const auto offset = static_cast<double>(Needed<IntegerNode>(names.offset).Value());
+    const auto room = static_cast<double>(Needed<IntegerNode>(names.size).Maximum());
+    uint32_t& known = m_state.*names.known;
+    if (reduction == 1 || known == 0)
+        known = ToU32((offset + room) * reduction);
+    return known;
+}
+
 int Sensor::GetSensorInfo(SensorInfoRecord* info)
 {
     return Answer([&] {
@@ -242,13 +269,10 @@ int Sensor::GetSensorInfo(SensorInfoRecord* info)
             info->pixelSize = static_cast<uint16_t>(*micrometres * 100);
         info->sensorId = GetSensorId();
         info->masterGain = 1;
-        const auto size = [&](const char* name, const char* offset, const char* length) {
-            const auto told = ReadIfReadable<IntegerNode>(features, name);
-            return ToU32(told ? *told
-                              : Needed<IntegerNode>(offset).Value() + Needed<IntegerNode>(length).Maximum());
-        };
-        info->width = size("SensorWidth", "OffsetX", "Width");
-        info->height = size("SensorHeight", "OffsetY", "Height");
+        info->width = SensorLength(
+            {"SensorWidth", "OffsetX", "Width", "BinningHorizontal", "DecimationHorizontal", &State::width});
+        info->height = SensorLength(
+            {"SensorHeight", "OffsetY", "Height", "BinningVertical", "DecimationVertical", &State::height});
 
         std::memset(info->model, 0, sizeof info->model);
         Camera()->CoreDevice().ModelName().copy(info->model, sizeof info->model - 1);

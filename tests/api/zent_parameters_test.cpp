@@ -87,6 +87,38 @@ TEST_F(ZentParameters, ComeBackFromFilesAndFromTheCamera)
     }
 }
 
+// The camera tells only its pixel format, which serves many colour modes.
+TEST_F(ZentParameters, LeaveTheColorModeThatFitsThem)
+{
+    for (const int32_t mode : {int32_t{VY_CM_BGRA8_PACKED}, int32_t{VY_CM_MONO8}}) {
+        SCOPED_TRACE(mode);
+        ASSERT_EQ(vy_SetColorMode(handle, mode), 0);
+        const Memory memory = Allocate(vy_SetColorMode(handle, VY_GET_BITS_PER_PIXEL));
+        ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+        EXPECT_EQ(Command(VY_PARAMETER_SET_SAVE), 0);
+        EXPECT_EQ(Command(VY_PARAMETER_SET_LOAD), 0);
+        EXPECT_EQ(Command(VY_PARAMETER_SET_SAVE_FILE, "set"), 0);
+        EXPECT_EQ(Command(VY_PARAMETER_SET_LOAD_FILE, "set"), 0);
+        EXPECT_EQ(vy_SetColorMode(handle, VY_GET_COLOR_MODE), mode);
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    }
+}
+
+TEST_F(ZentParameters, MayLetTheCameraControlItself)
+{
+    constexpr std::pair<const char*, const char*> kControls[] = {
+        {"SequencerMode", "On"}, {"ExposureAuto", "Continuous"}, {"GainAuto", "Continuous"}};
+    for (const auto& [control, on] : kControls) {
+        zent->SetAccess(control, zent_sim::Access::ReadWrite);
+        zent->Set(control, on);
+    }
+    EXPECT_EQ(Command(VY_PARAMETER_SET_SAVE), 0);
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    EXPECT_EQ(Command(VY_PARAMETER_SET_LOAD), 0);
+    for (const auto& [control, on] : kControls)
+        EXPECT_EQ(zent->Text(control), on) << control;
+}
+
 // What the camera gets by its lines, and gives to them; also gamma.
 struct ZentSignals : ZentParameters
 {
@@ -101,6 +133,7 @@ struct ZentSignals : ZentParameters
         EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
         EXPECT_EQ(vy_SetGamma(handle, 160), 0);
         Set(vy_Trigger, VY_TRIGGER_SET_BURST, 3u);
+        Set(vy_Trigger, VY_TRIGGER_SET_FRAME_PRESCALER, 4u);
         Set(vy_TriggerDebounce, VY_TRIGGER_DEBOUNCE_SET_MODE, 1u);
         Set(vy_TriggerDebounce, VY_TRIGGER_DEBOUNCE_SET_DELAY, 100u);
         Set(vy_IO, VY_IO_SET_PWM, VY_POINT{2000, 0.25});
@@ -125,7 +158,8 @@ struct ZentSignals : ZentParameters
                 double(pulses),
                 double(outputs),
                 pwm.x,
-                pwm.y};
+                pwm.y,
+                double(zent->Integer("TriggerDivider"))};
     }
 };
 
@@ -143,6 +177,8 @@ TEST_F(ZentSignals, ComeBackFromTheCamera)
     EXPECT_EQ(Now(), changed);
     EXPECT_EQ(zent->Text("LineSource", "Line2"), "FlashActive");
     EXPECT_EQ(zent->Text("LineSource", "Line3"), "PWM0");
+    Replug();
+    EXPECT_EQ(Now(), changed);
 }
 
 TEST_F(ZentSignals, ComeBackAlsoUnderPulsesAndWithoutATrigger)
@@ -189,11 +225,7 @@ TEST_F(ZentSignals, SurviveUnplugging)
 {
     Change();
     const std::vector<double> changed = Now();
-    RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
-    zent->Unplug();
-    ASSERT_EQ(removed.Take(30'000), 1U);
-    zent->Replug();
-    ASSERT_EQ(again.Take(30'000), 1U);
+    Replug();
     EXPECT_EQ(Now(), changed);
 }
 
@@ -221,12 +253,28 @@ TEST_F(ZentSignals, MayBeThoseThatTheCameraStartsWith)
 TEST_F(ZentParameters, SurviveUnplugging)
 {
     ChangeSettings();
-    RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
-    zent->Unplug();
-    ASSERT_EQ(removed.Take(30'000), 1U);
-    zent->Replug();
-    ASSERT_EQ(again.Take(30'000), 1U);
+    Replug();
     ExpectChangedSettings();
+}
+
+TEST_F(ZentParameters, SurviveUnpluggingAlsoWhereTheCameraHasStartedWithOthers)
+{
+    uint32_t fromCamera = 1;
+    ASSERT_EQ(vy_SetImageAOI(handle, 64, 32, 320, 240), 0);
+    ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
+    ASSERT_EQ(vy_SetFlashDelay(handle, 100, 500), 0);
+    EXPECT_EQ(Command(VY_PARAMETER_SET_SAVE), 0);
+    ASSERT_EQ(vy_Configuration(VY_CONFIGURATION_SET_INITIAL_PARAMETERS, &fromCamera, sizeof fromCamera), 0);
+    Close();
+    ASSERT_EQ(vy_InitCamera(&handle, 0), 0);
+    EXPECT_EQ(zent->Integer("BinningVertical"), 2);
+
+    ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_OFF), 0);
+    ASSERT_EQ(vy_SetFlashDelay(handle, 0, 0), 0);
+    Replug();
+    EXPECT_EQ(zent->Integer("BinningVertical"), 1);
+    EXPECT_EQ(zent->Float("FlashDuration"), 0);
+    EXPECT_EQ(TakeImage(), 0);
 }
 
 TEST_F(ZentParameters, LeaveLiveImagesRunning)

@@ -26,8 +26,10 @@ void AddAcquisitionFeatures(CameraState& camera)
     Features& f = camera.features;
     f.Float("DeviceClockFrequency", 74'250'000).ReadOnly();
     f.Float("AcquisitionFrameRate", 25).Within([&f](auto&) { return Limits{0.5, HighestFrameRate(f)}; });
-    f.Enumeration("ExposureMode", {"Timed", "TriggerControlled"}).ReadOnly();
-    f.Float("ExposureTime", 10'000).Within(20, 1'000'000, kLineTime);
+    f.Enumeration("ExposureMode", {"Timed", "TriggerControlled"}).ReadOnly().Kept(Keeping::Setting);
+    f.Float("ExposureTime", 10'000).Within(20, 1'000'000, kLineTime).WritableIf([&f](auto&) {
+        return f.Text("ExposureAuto") == "Off";
+    });
 
     f.Enumeration("AcquisitionMode", {"Continuous", "SingleFrame"}).Kept(Keeping::Transient);
     f.Command("AcquisitionStart", [&camera] { camera.StartAcquisition(); }).TakesTime();

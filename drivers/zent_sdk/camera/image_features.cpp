@@ -35,9 +35,12 @@ void AddGains(Features& f, bool color)
     if (color)
         channels.insert(channels.end(), std::begin(kColorGains), std::end(kColorGains));
     f.Enumeration("GainSelector", channels);
-    f.Float("Gain", 1).Per("GainSelector").Within([](const Selected& channel) {
-        return Limits{1, channel == "AnalogAll" ? 16.0 : 4.0};
-    });
+    f.Float("Gain", 1)
+        .Per("GainSelector")
+        .Within([](const Selected& channel) {
+            return Limits{1, channel == "AnalogAll" ? 16.0 : 4.0};
+        })
+        .WritableIf([&f](auto&) { return f.Text("GainAuto") == "Off"; });
 
     // In the sensor's 4096 levels. The automatic black level without an offset leaves none.
     f.Enumeration("BlackLevelSelector", {"All"});
@@ -106,8 +109,8 @@ void AddImageFeatures(CameraState& camera)
 
     // These cameras have no automatic controls and no sequencer; a test can say otherwise.
     for (const char* name : {"ExposureAuto", "GainAuto", "BalanceWhiteAuto"})
-        f.Enumeration(name, {"Off", "Once", "Continuous"}).ReadOnly();
-    f.Enumeration("SequencerMode", {"Off", "On"}).ReadOnly();
+        f.Enumeration(name, {"Off", "Once", "Continuous"}).ReadOnly().Kept(Keeping::Setting);
+    f.Enumeration("SequencerMode", {"Off", "On"}).ReadOnly().Kept(Keeping::Setting);
 }
 
 FrameRecipe RecipeOf(const CameraState& camera)
