@@ -20,31 +20,28 @@ int64_t RoundDown(int64_t value, int64_t step)
     return value - value % step;
 }
 
-int64_t StepOf(const IntegerNode& node) // some tell none
+int64_t StepOf(const IntegerNode& node) // some tell none, or absurd ones
 {
-    return std::max<int64_t>(node.Increment(), 1);
+    return std::clamp<int64_t>(node.Increment(), 1, INT32_MAX);
 }
 
 // Offset and size leave room for each other, so the way to another area leads through the smallest one. A
 // move keeps the size, which a camera doesn't let change while it sends images. What doesn't fit becomes the
-// whole length.
+// whole length. Where sizes have greater steps than places, an area may end behind the greatest size.
 void Place(const IntegerNode& offset, const IntegerNode& size, int64_t first, int64_t last)
 {
-    const int64_t step = StepOf(offset);
-    int64_t length = std::max(last - first + 1, size.Minimum());
-    if (length == size.Value() && first <= offset.Maximum()) {
-        offset.SetValue(RoundDown(first, step));
-        return;
+    const int64_t length = std::max(last - first + 1, size.Minimum());
+    if (length != size.Value() || first > offset.Maximum()) {
+        offset.SetValue(offset.Minimum());
+        size.SetValue(size.Minimum());
+        const int64_t whole = size.Maximum();
+        size.SetValue(std::min(length, whole));
+        if (length > whole || first > offset.Maximum()) {
+            size.SetValue(whole);
+            return;
+        }
     }
-    offset.SetValue(offset.Minimum());
-    size.SetValue(size.Minimum());
-    const int64_t room = size.Maximum();
-    if (first + length > room) {
-        first = 0;
-        length = room;
-    }
-    offset.SetValue(RoundDown(first, step));
-    size.SetValue(length);
+    offset.SetValue(RoundDown(first, StepOf(offset)));
 }
 
 // ---- Binning and subsampling
@@ -186,12 +183,15 @@ int Sensor::GetSupportedSubsampling(uint32_t* modes)
     return binning ? kNotSupported : Answer([&] { *modes = SupportedModes(Features(), kSubsampling); });
 }
 
+// A camera that has refused a factor would also refuse the one that it has kept.
 void Sensor::SetFactor(const IntegerNode& node, int64_t factor)
 {
-    WriteStopped(node, [&] { node.SetValue(factor); });
+    if (node.Value() != factor)
+        WriteStopped(node, [&] { node.SetValue(factor); });
 }
 
-// Some cameras change both factors together.
+// Some cameras change both factors together. So a direction that ends comes first: it would take the other
+// one along.
 int Sensor::SetBinning(uint32_t mode)
 {
     uint32_t subsampling = 0;
@@ -202,15 +202,17 @@ int Sensor::SetBinning(uint32_t mode)
         RequireEither(Features(), kBinning);
         const auto horizontal = FindIfPresent<IntegerNode>(Features(), kBinning[0].name);
         const auto vertical = FindIfPresent<IntegerNode>(Features(), kBinning[1].name);
+        const int64_t x = camera::FactorX(mode), y = camera::FactorY(mode);
 
-        const int64_t formerVertical = vertical ? vertical->Value() : 0;
+        if (vertical && y == 1)
+            SetFactor(*vertical, 1);
+        const int64_t formerVertical = vertical ? vertical->Value() : 1;
         if (horizontal)
-            SetFactor(*horizontal, camera::FactorX(mode));
-        Require(formerVertical == 0 || vertical->Value() == formerVertical, kHorizontalForBoth);
+            SetFactor(*horizontal, x);
+        Require(x == 1 || !vertical || vertical->Value() == formerVertical, kHorizontalForBoth);
         if (vertical)
-            SetFactor(*vertical, camera::FactorY(mode));
-        const bool staysSingle = horizontal && !(mode & camera::kHorizontalModes);
-        Require(!staysSingle || horizontal->Value() == 1, kVerticalForBoth);
+            SetFactor(*vertical, y);
+        Require(!horizontal || horizontal->Value() == x, kVerticalForBoth);
     });
 }
 
@@ -232,10 +234,16 @@ int Sensor::SetSubsampling(uint32_t mode)
 
 // ---- Mirror
 
-// While the camera is gone, this is the last answer: a mirror of the library would add to the camera's.
+// Whether it could once: a camera that is gone or sends images may not take it now, and a mirror of the
+// library would add to the camera's.
 bool Sensor::IsMirrorX()
 {
-    Answer([&] { m_state.mirrors = Features().HasNodes("ReverseX", "ReverseY"); });
+    const auto takes = [&](const char* name) {
+        const auto node = FindIfPresent<BooleanNode>(Features(), name);
+        return node && node->IsWritable();
+    };
+    if (!m_state.mirrors)
+        Answer([&] { m_state.mirrors = takes("ReverseX") && takes("ReverseY"); });
     return m_state.mirrors;
 }
 
@@ -243,8 +251,12 @@ int Sensor::SetMirror(uint32_t mode)
 {
     return Answer([&] {
         const BooleanNode x = Needed<BooleanNode>("ReverseX"), y = Needed<BooleanNode>("ReverseY");
-        x.SetValue(mode & VY_MIRROR_LEFT_RIGHT);
-        y.SetValue(mode & VY_MIRROR_UP_DOWN);
+        const auto set = [](const BooleanNode& node, bool mirrored) {
+            if (node.Value() != mirrored)
+                node.SetValue(mirrored);
+        };
+        set(x, mode & VY_MIRROR_LEFT_RIGHT);
+        set(y, mode & VY_MIRROR_UP_DOWN);
         m_state.mirror = mode;
     });
 }

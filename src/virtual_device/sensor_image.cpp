@@ -58,6 +58,13 @@ ColorMatrix ReadMatrix(const EnumerationNode& selector, const FloatNode& value)
     return matrix;
 }
 
+// Of the lookup table; 0 where the camera tells an absurd one.
+int64_t EntryCount(const IntegerNode& index)
+{
+    const int64_t last = index.Maximum();
+    return last >= 0 && last < INT32_MAX ? last + 1 : 0;
+}
+
 }
 
 // ---- Pixel formats
@@ -146,7 +153,7 @@ int Sensor::SetHardwareLut(uint32_t on, uint32_t load, const int16_t* table, uin
             return;
         Needed<EnumerationNode>("LUTSelector").SetCurrentEntry("Raw");
         const IntegerNode index = Needed<IntegerNode>("LUTIndex"), value = Needed<IntegerNode>("LUTValue");
-        const int64_t length = index.Maximum() + 1;
+        const int64_t length = EntryCount(index);
         if (load && length > 0 && length <= entries && entries % length == 0) {
             const int64_t step = entries / length;
             const int64_t lowest = value.Minimum(), highest = value.Maximum();
@@ -169,7 +176,7 @@ void Sensor::AskForGamma(CameraParameterRecord& record) const
     if (!ReadIfReadable<BooleanNode>(Features(), "LUTEnable").value_or(false))
         return Provide(record, &CameraParameterRecord::Gamma, 1);
     const IntegerNode index = Needed<IntegerNode>("LUTIndex"), value = Needed<IntegerNode>("LUTValue");
-    const int64_t length = index.Maximum() + 1;
+    const int64_t length = EntryCount(index);
     const auto gammaAt = [&](double input) {
         index.SetValue(static_cast<int64_t>(length * input));
         const double gamma = std::log(input) / std::log(static_cast<double>(value.Value()) / white);

@@ -64,6 +64,8 @@ TEST_F(FreshZentCamera, MayTellLittleOfItself)
         zent->SetAccess(feature, zent_sim::Access::NotAvailable);
         OpenFirst();
         ExpectAnImage();
+        EXPECT_EQ(vy_SetBinning(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
+        EXPECT_EQ(TakeImage(), 0);
         Close();
         zent->Unplug();
     }
@@ -72,6 +74,48 @@ TEST_F(FreshZentCamera, MayTellLittleOfItself)
     zent->SetLimits("OffsetX", 0, 0);
     OpenFirst();
     ExpectAnImage();
+}
+
+TEST_F(FreshZentCamera, ComesBackWhateverItRefuses)
+{
+    zent = &sdk.Plug({});
+    for (const char* feature : {"BinningHorizontal", "BinningVertical", "DecimationHorizontal",
+                                "DecimationVertical", "ReverseX", "ReverseY"})
+        zent->SetAccess(feature, zent_sim::Access::ReadOnly);
+    OpenFirst();
+    EXPECT_NE(vy_SetBinning(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
+    EXPECT_NE(vy_SetSubSampling(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
+    EXPECT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 1, 0), 0) << "the library mirrors";
+    Replug();
+    EXPECT_EQ(TakeImage(), 0);
+    EXPECT_EQ(vy_SetRopEffect(handle, VY_GET_MIRROR, 0, 0), VY_MIRROR_LEFT_RIGHT);
+}
+
+TEST_F(FreshZentCamera, KeepsItsExposureAlsoWithoutAFrameRate)
+{
+    zent = &sdk.Plug({});
+    zent->SetAccess("AcquisitionFrameRate", zent_sim::Access::NotAvailable);
+    OpenFirst();
+    double exposure = 5;
+    ASSERT_EQ(vy_Exposure(handle, VY_EXPOSURE_SET, &exposure, sizeof exposure), 0);
+    ASSERT_EQ(vy_SetImageAOI(handle, 0, 0, 320, 240), 0);
+    EXPECT_EQ(zent->Float("ExposureTime"), 5000);
+}
+
+// A third of 1936 columns is 645, which no width reaches, as widths have steps of 8.
+TEST_F(FreshZentCamera, ShowsAlsoTheLastColumnsOfBinnedImages)
+{
+    Open({.width = 1936, .height = 1216});
+    ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_X3 | VY_BINNING_Y3), 0);
+    ASSERT_EQ(vy_SetImageAOI(handle, 12, 50, 16, 2), 0);
+    const VY_PAIR widest{Ask<VY_PAIR>(vy_AOI, VY_AOI_SIZE_MAX).x, 2};
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_SIZE, widest), 0);
+    EXPECT_EQ(zent->Integer("OffsetX"), 12);
+    EXPECT_EQ(zent->Integer("Width"), widest.x);
+    EXPECT_EQ(TakeImage(), 0);
+    Replug();
+    EXPECT_EQ(zent->Integer("OffsetX"), 12);
+    EXPECT_EQ(TakeImage(), 0);
 }
 
 TEST_F(FreshZentCamera, RefusesColorModesThatGiveNoImage)

@@ -412,6 +412,7 @@ TEST_F(ZentSensor, MayBinBothWaysAtOnce)
     const int32_t both = VY_BINNING_X2 | VY_BINNING_Y2;
     for (const int32_t wanted : {int32_t{VY_BINNING_X2}, int32_t{VY_BINNING_Y2}, both}) {
         ASSERT_EQ(vy_SetBinning(handle, wanted), 0);
+        ASSERT_EQ(vy_SetBinning(handle, wanted), 0);
         EXPECT_EQ(vy_SetBinning(handle, VY_GET_BINNING), both);
         EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.factorX = 2, .factorY = 2, .tolerance = 6}));
         ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_OFF), 0);

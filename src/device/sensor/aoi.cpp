@@ -121,12 +121,14 @@ int CSensorBase::ProgramAoi(const Rect& onSensor, bool move)
 int CSensorBase::FollowAoiWithExposure(double frames)
 {
     double shortest = 0, longest = 0, step = 0;
-    GetExposureRange(&shortest, &longest, &step);
+    const bool isRangeKnown = GetExposureRange(&shortest, &longest, &step) == kSuccess;
     const bool unset = settings.exposure == 0;
     // What the last area has rounded off comes back.
     const bool isFollowed = settings.exposure == m_followedExposure.reached;
     const double wish = isFollowed ? m_followedExposure.wanted : settings.exposure;
-    const double wanted = unset ? longest : std::max(std::min(wish, longest), shortest);
+    const double wanted = !isRangeKnown ? wish
+                          : unset       ? longest
+                                        : std::max(std::min(wish, longest), shortest);
     const bool exposed = ApplyExposureAndTrigger(wanted, classic->facts.exposesWholeFrames) != -1.0;
     RenewTiming(*this);
     m_followedExposure = {};
