@@ -11,6 +11,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 struct CameraParameterRecord;
@@ -33,6 +34,8 @@ public:
 
     // The library controls the camera itself. With these on, it would refuse exposure and gain.
     int EndAutomaticControl() const;
+    // Those that a loaded set had on are on again. The sequencer isn't, as its steps are lost with the power.
+    int ResumeAutomaticControl() const;
 
     // Whether the camera has formats that only the image-processing library reads; known once
     // GetPixelTypes was asked.
@@ -136,7 +139,8 @@ private:
         uint32_t blackLevel = 0;
         uint32_t mirror = 0;
         double frameRate = 0, exposure = 0;
-        uint32_t width = 0, height = 0; // see SensorLength
+        uint32_t width = 0, height = 0;                             // see SensorLength
+        std::vector<std::pair<std::string, std::string>> automatic; // features, and what they are at
     };
 
     struct LengthFeatures
@@ -182,6 +186,7 @@ private:
     // Stops the camera for the change if the node is locked while it sends images.
     void WriteStopped(const Node& node, const std::function<void()>& write);
 
+    void AskForAutomaticControl();
     void AskForFormat(CameraParameterRecord& record);
     void AskForArea(CameraParameterRecord& record);
     void AskForTiming(CameraParameterRecord& record);

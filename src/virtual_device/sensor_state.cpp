@@ -38,6 +38,14 @@ constexpr ColorFilter kColorFilters[] = {
     {"BayerGB", VY_SENSOR_BAYER, 1}, {"BayerBG", VY_SENSOR_BAYER, 2},
 };
 
+constexpr std::pair<const char*, const char*> kAutomaticControls[] = {
+    // and what ends them
+    {"ExposureMode", "Timed"},
+    {"ExposureAuto", "Off"},
+    {"GainAuto", "Off"},
+    {"BalanceWhiteAuto", "Off"},
+};
+
 bool IsEdge(uint32_t triggerMode)
 {
     return triggerMode == trigger_mode::Rising || triggerMode == trigger_mode::Falling;
@@ -102,12 +110,27 @@ int Sensor::BeginInit()
 
 int Sensor::EndAutomaticControl() const
 {
-    constexpr std::pair<const char*, const char*> settings[] = {
-        {"SequencerMode", "Off"}, {"ExposureMode", "Timed"},   {"ExposureAuto", "Off"},
-        {"GainAuto", "Off"},      {"BalanceWhiteAuto", "Off"},
-    };
     return Answer([&] {
-        for (const auto& [name, entry] : settings)
+        TrySetEnumerationEntry(Features(), "SequencerMode", "Off");
+        for (const auto& [name, off] : kAutomaticControls)
+            TrySetEnumerationEntry(Features(), name, off);
+    });
+}
+
+void Sensor::AskForAutomaticControl()
+{
+    m_state.automatic.clear();
+    for (const auto& [name, off] : kAutomaticControls) {
+        const std::string entry = ReadIfReadable<EnumerationNode>(Features(), name).value_or(off);
+        if (entry != off)
+            m_state.automatic.emplace_back(name, entry);
+    }
+}
+
+int Sensor::ResumeAutomaticControl() const
+{
+    return Answer([&] {
+        for (const auto& [name, entry] : m_state.automatic)
             TrySetEnumerationEntry(Features(), name, entry);
     });
 }
@@ -135,6 +158,7 @@ int Sensor::RefreshSensorState(CameraParameterRecord& record)
     return Answer([&] {
         record = {};
         std::strcpy(record.SensorName, "#"); // fits every camera
+        AskForAutomaticControl();
         AskForFormat(record);
         AskForArea(record);
         AskForTiming(record);

@@ -117,6 +117,10 @@ TEST_F(ZentParameters, MayLetTheCameraControlItself)
     EXPECT_EQ(Command(VY_PARAMETER_SET_LOAD), 0);
     for (const auto& [control, on] : kControls)
         EXPECT_EQ(zent->Text(control), on) << control;
+    Replug();
+    EXPECT_EQ(zent->Text("ExposureAuto"), "Continuous");
+    EXPECT_EQ(zent->Text("SequencerMode"), "Off") << "its steps are lost";
+    EXPECT_EQ(TakeImage(), 0);
 }
 
 // What the camera gets by its lines, and gives to them; also gamma.

@@ -13,6 +13,7 @@
 #include "camera/feature_bits.h"
 #include "camera/white_balance_command.h"
 #include "device/device.h"
+#include "virtual_device/sensor.h"
 
 #include <algorithm>
 #include <utility>
@@ -342,6 +343,8 @@ int CSensorBase::RestoreSensorSettings(const Kept& kept)
             RestoreHdr();
             RestoreFeatures(kept);
             RestoreSaturationAndSharpness(*this);
+            if (const auto* const sensor = dynamic_cast<virtual_device::zent::Sensor*>(camera.get()))
+                Check(sensor->ResumeAutomaticControl()); // it would refuse exposure and gain before
         });
 
     const uint32_t memoryMode = m_base.queue.GetMemoryMode();
