@@ -25,6 +25,13 @@ int32_t Microseconds(double ms)
     return int32_t(std::clamp(ms * 1000 + 0.5, 0.0, 2e9));
 }
 
+// Next to the best step, a part of the way there would move nothing.
+int32_t WithLastStep(int32_t change, int32_t wholeWay, int32_t step)
+{
+    const bool isNext = std::abs(wholeWay) > step * 3 / 4 && std::abs(wholeWay) < 2 * step;
+    return isNext ? std::clamp(wholeWay, -step, step) : change;
+}
+
 }
 
 CAutoContrastCtrl::CAutoContrastCtrl(CDevice& device) : SoftwareControl(device)
@@ -104,10 +111,9 @@ void CAutoContrastCtrl::Switch(uint32_t channel, uint8_t on)
     }
     if (channel == Gain && on) {
         m_lastGainFactor = 0;
-        if (IsOn(Exposure) && exposure - ExposureLimit() < -kTolerance / 10) {
-            m_gainRegulator.Reset();
+        m_gainRegulator.Reset();
+        if (IsOn(Exposure) && exposure - ExposureLimit() < -kTolerance / 10)
             SetMasterGain(0);
-        }
         LimitGain();
     }
     if (channel == Exposure && !on && IsOn(Gain)) // what is off now must not change once more
@@ -294,7 +300,8 @@ CAutoContrastCtrl::Correction CAutoContrastCtrl::Regulate()
 CAutoContrastCtrl::Correction CAutoContrastCtrl::RegulateExposure()
 {
     const double exposure = m_device.sensor.GetCurrentExposure();
-    m_exposureRegulator.SetQuantum(Microseconds(m_exposureInc));
+    const int32_t step = Microseconds(m_exposureInc);
+    m_exposureRegulator.SetQuantum(step);
     const int32_t input = m_exposureRegulator.GetCorrection(m_brightness, Microseconds(exposure));
     int32_t change = 0;
     const bool isShortest = m_exposureMin >= exposure && m_error < 0;
@@ -302,21 +309,22 @@ CAutoContrastCtrl::Correction CAutoContrastCtrl::RegulateExposure()
         m_status = Reached;
         return {};
     }
-    return {&m_exposureRegulator, change};
+    return {&m_exposureRegulator, WithLastStep(change, input, step)};
 }
 
 CAutoContrastCtrl::Correction CAutoContrastCtrl::RegulateGain()
 {
     const uint32_t gain = MasterGain();
     const int32_t factor = GainFactor(gain);
-    m_gainRegulator.SetQuantum(GainQuantum(GainFactor(gain - 1), factor, GainFactor(gain + 1)));
+    const int32_t step = GainQuantum(GainFactor(gain - 1), factor, GainFactor(gain + 1));
+    m_gainRegulator.SetQuantum(step);
     const int32_t input = m_gainRegulator.GetCorrection(m_brightness, factor);
     int32_t change = 0;
     if (m_gainRegulator.Step(m_error, input, &change) && int32_t(gain) <= m_gainMax) {
         m_status = Reached;
         return {};
     }
-    return {&m_gainRegulator, change};
+    return {&m_gainRegulator, WithLastStep(change, input, step)};
 }
 
 // Once means: until the reference held for some images in a row.
@@ -341,81 +349,107 @@ bool CAutoContrastCtrl::FinishOnce()
 
 void CAutoContrastCtrl::Apply(const Correction& correction)
 {
-    const double exposure = m_device.sensor.GetCurrentExposure();
-    const double limit = ExposureLimitFor(exposure);
-    if (correction.regulator == &m_exposureRegulator) {
-        const double change = correction.value / 1000.0;
-        ApplyExposure(exposure + change + (change > 0 ? m_exposureInc / 4 : 0), limit);
-    } else if (correction.regulator) {
+    if (correction.regulator == &m_exposureRegulator)
+        ApplyExposure(correction.value / 1000.0);
+    else if (correction.regulator)
         ApplyGain(correction.value);
-    }
+    RaiseFrameRate();
+
+    const CAutoRegulator* former = m_active;
     SelectRegulator();
+    if (m_active != former && std::abs(m_error) > m_hysteresis)
+        m_status = Regulating; // it's the other's turn
 }
 
 // A frame rate that follows the exposure rises while the exposure leaves room.
-double CAutoContrastCtrl::ExposureLimitFor(double exposure)
+void CAutoContrastCtrl::RaiseFrameRate()
 {
-    const double limit = ExposureLimit();
-    double shortest = 0, longest = 0, increment = 0;
-    if (IsOn(FrameRate) && limit - 0.5 > exposure &&
-        m_device.sensor.GetFrameTimeRange(&shortest, &longest, &increment) == kSuccess && shortest > 0 &&
-        1 / shortest > m_device.sensor.GetFrameRate())
-        SetFrameRate(1000 / (exposure + 0.25));
-    return limit;
+    const double exposure = m_device.sensor.GetCurrentExposure();
+    if (!IsOn(FrameRate) || ExposureLimit() - 0.5 <= exposure || !MakeRoomFor(exposure))
+        return;
+    if (m_device.sensor.GetCurrentExposure() < exposure) // the first try had too little room
+        m_device.sensor.ApplyExposureAndTrigger(exposure, 0);
 }
 
-void CAutoContrastCtrl::ApplyExposure(double exposure, double limit)
+// False: the frame rate is as good as it was.
+bool CAutoContrastCtrl::MakeRoomFor(double exposure)
 {
-    const bool isLongest = exposure - limit > -kTolerance;
-    if (isLongest && IsOn(FrameRate))
-        SetFrameRate(1000 / (exposure + 0.25));
-    if (m_exposureMin > exposure) {
-        exposure = m_exposureMin;
-        m_status = Reached;
-    } else if (isLongest) {
-        exposure = limit;
-        m_status = IsOn(Gain) ? Regulating : Reached;
-        if (IsOn(Gain))
-            m_active = &m_gainRegulator;
-    } else {
-        m_status = Regulating;
+    constexpr double kBesideExposure = 0.25;         // ms; some sensors need more
+    double shortest = 0, longest = 0, increment = 0; // s
+    if (m_device.sensor.GetFrameTimeRange(&shortest, &longest, &increment) != kSuccess || shortest <= 0)
+        return false;
+    const auto change = [&](double ms) {
+        const double wanted = std::max(shortest, std::min(ms / 1000, longest));
+        const bool isOther = std::abs(wanted * m_device.sensor.GetFrameRate() - 1) > 0.001;
+        if (isOther)
+            SetFrameRate(1000 / ms);
+        return isOther;
+    };
+    const double frame = exposure + kBesideExposure;
+    const bool isChanged = change(frame);
+    const double missing = exposure - ExposureLimit();
+    return (missing > 0 && change(frame + missing)) || isChanged;
+}
+
+void CAutoContrastCtrl::ApplyExposure(double change)
+{
+    const double before = m_device.sensor.GetCurrentExposure();
+    double exposure = before + change + (change > 0 ? m_exposureInc / 4 : 0);
+    const auto isLongest = [&] { return exposure - ExposureLimit() > -kTolerance; };
+    if (IsOn(FrameRate) && isLongest())
+        MakeRoomFor(exposure);
+    if (isLongest()) {
+        exposure = ExposureLimit();
+        m_exposureRegulator.Reset(); // what can't be done must not add up
     }
+    exposure = std::max(exposure, m_exposureMin);
     m_device.sensor.ApplyExposureAndTrigger(exposure, 0);
+    const double now = m_device.sensor.GetCurrentExposure();
+    m_status = now == before ? Reached : Regulating; // no step comes closer, or it is at its limit
+    if (now < before)
+        m_exposureRegulator.ScaleHistory(now / before);
 }
 
 void CAutoContrastCtrl::ApplyGain(int32_t change)
 {
+    const uint32_t before = MasterGain();
+    const int32_t factor = GainFactor(before);
+    WriteGain(factor + change, change < 0 ? -1 : 1);
+    const uint32_t now = MasterGain();
+    m_status = now == before ? Reached : Regulating; // no step comes closer, or it is at its limit
+    if (now < before)
+        m_gainRegulator.ScaleHistory(double(GainFactor(now)) / factor);
+}
+
+void CAutoContrastCtrl::WriteGain(int32_t factor, int32_t direction)
+{
     CSensorBase& sensor = m_device.sensor;
-    int32_t wanted = change + GainFactor(MasterGain());
     uint32_t high = 0, low = 0; // the steps around that factor
-    sensor.FindGainStep(VY_GAIN_FACTOR_GET, wanted, &high, &low);
+    sensor.FindGainStep(VY_GAIN_FACTOR_GET, factor, &high, &low);
     uint32_t index = kKeep;
-    if (wanted <= kSmallestGainFactor) {
-        wanted = kSmallestGainFactor;
-        m_status = Reached;
+    if (factor <= kSmallestGainFactor || factor >= m_gainFactorLimit)
+        m_gainRegulator.Reset(); // what can't be done must not add up
+    if (factor <= kSmallestGainFactor) {
+        factor = kSmallestGainFactor;
         index = 0;
     }
-    if (wanted >= m_gainFactorLimit) {
-        wanted = m_gainFactorLimit;
-        m_status = Reached;
+    if (factor >= m_gainFactorLimit) {
+        factor = m_gainFactorLimit;
         if (m_gainMax <= int32_t(high) && m_gainMax > int32_t(low))
             index = m_gainMax;
     }
-    if (wanted == m_lastGainFactor && index == kKeep) {
+    if (factor == m_lastGainFactor && index == kKeep) {
         // The last change was too small for the sensor's steps.
         m_lastGainFactor += m_lastGainDirection;
         sensor.SetHwGainFactor(VY_GAIN_FACTOR_SET, m_lastGainFactor, m_lastGainDirection);
         return;
     }
-    m_lastGainDirection = change < 0 ? -1 : 1;
-    if (index != kKeep) {
+    m_lastGainDirection = direction;
+    if (index != kKeep)
         SetMasterGain(index);
-    } else {
-        sensor.SetHwGainFactor(VY_GAIN_FACTOR_SET, wanted, m_lastGainDirection);
-        if (wanted != m_gainFactorLimit)
-            m_status = Regulating;
-    }
-    m_lastGainFactor = wanted;
+    else
+        sensor.SetHwGainFactor(VY_GAIN_FACTOR_SET, factor, direction);
+    m_lastGainFactor = factor;
 }
 
 // The exposure goes first. The gain takes over when the exposure can't grow, and goes back before it shrinks.
@@ -426,8 +460,6 @@ void CAutoContrastCtrl::SelectRegulator()
         return;
     }
     if (!IsOn(Exposure)) {
-        if (m_error < 0 && MasterGain() == 0) // too bright, and nothing can be done: that must not add up
-            m_gainRegulator.Reset();
         m_active = &m_gainRegulator;
         return;
     }
@@ -441,8 +473,11 @@ void CAutoContrastCtrl::SelectRegulator()
         m_active = &m_gainRegulator;
         return;
     }
-    m_gainRegulator.Reset();
     if (gain != 0)
         SetMasterGain(0);
+    if (m_active != &m_exposureRegulator) { // neither remembers what the other has done since
+        m_gainRegulator.Reset();
+        m_exposureRegulator.Reset();
+    }
     m_active = &m_exposureRegulator;
 }

@@ -74,9 +74,11 @@ private:
     Correction RegulateExposure();
     Correction RegulateGain();
     void Apply(const Correction& correction);
-    double ExposureLimitFor(double exposure);
-    void ApplyExposure(double exposure, double limit);
+    void RaiseFrameRate();
+    bool MakeRoomFor(double exposure);
+    void ApplyExposure(double change);
     void ApplyGain(int32_t change);
+    void WriteGain(int32_t factor, int32_t direction);
     void SelectRegulator();
     bool FinishOnce();
 

@@ -29,6 +29,13 @@ void CAutoRegulator::Reset()
     std::ranges::fill(m_outputs, 0);
 }
 
+void CAutoRegulator::ScaleHistory(double factor)
+{
+    for (std::vector<int32_t>* history : {&m_inputs, &m_outputs})
+        for (int32_t& change : *history)
+            change = int32_t(change * factor);
+}
+
 int32_t CAutoRegulator::GetCorrection(int32_t measured, int32_t value) const
 {
     return int32_t(double(m_reference) / measured * value + 0.5) - value;
@@ -52,6 +59,8 @@ bool CAutoRegulator::Step(int32_t error, int32_t input, int32_t* output)
     if (signChanges >= kOscillation) {
         const int32_t mean = (std::abs(m_outputs[0]) + std::abs(result) + std::abs(m_outputs[1])) / 3;
         isSettled = mean <= m_quantum;
+        if (isSettled && std::abs(input) <= m_quantum)
+            return true; // and remembers the oscillation, else it would begin anew
         if (!isSettled)
             result = (m_outputs[0] + result) / 2;
     }

@@ -25,6 +25,7 @@ public:
     int32_t GetReference() const { return m_reference; }
 
     void Reset();
+    void ScaleHistory(double factor); // to a value that has shrunk by it
     int32_t GetError(int32_t measured) const { return m_reference - measured; }
     // Of the value, if the measurement, at least 1, followed it in proportion.
     int32_t GetCorrection(int32_t measured, int32_t value) const;

@@ -1,4 +1,5 @@
 // Automatic exposure, gain and white balance on what a simulated camera sees.
+#include "drivers/zent_sdk/simulation.h"
 #include "tests/api/camera_fixture.h"
 #include "tests/api/registered_event.h"
 
@@ -34,6 +35,11 @@ struct Automatic : CameraTest
     {
         camera->FramePeriod(100us);
         camera->Pattern(pattern);
+        Prepare();
+    }
+
+    void Prepare()
+    {
         VY_RECT area{0, 0, columns, lines};
         ASSERT_EQ(vy_AOI(handle, VY_AOI_SET, &area, sizeof area), 0);
         width = columns;
@@ -62,6 +68,31 @@ struct Automatic : CameraTest
     }
 
     bool Becomes(auto condition) { return ImagesUntil(condition) >= 0; }
+
+    // From room to room at once. The pictures end at the reference or at a limit, get there without a flash
+    // of black or white, and rest.
+    void PlayRooms(const std::vector<uint8_t>& lights, auto shine)
+    {
+        const auto brightness = [&] { return Color()[1]; };
+        for (const uint8_t light : lights) {
+            SCOPED_TRACE(testing::Message() << "light " << int(light));
+            shine(light);
+            bool wasNear = false;
+            for (int images = 0; images < 35; ++images) {
+                TakeImages();
+                EXPECT_FALSE(wasNear && (brightness() < 15 || brightness() > 240)) << "image " << images;
+                wasNear = wasNear || std::abs(brightness() - 128) < 30;
+            }
+            const int last = brightness();
+            const double exposure = Exposure();
+            EXPECT_EQ(Info().status, kReached);
+            if (light >= 20)
+                EXPECT_NEAR(last, 128, 5);
+            TakeImages(4);
+            EXPECT_EQ(brightness(), last);
+            EXPECT_EQ(Exposure(), exposure);
+        }
+    }
 
     // Blue, green and red in the middle of the last image.
     std::array<int, 3> Color() const
@@ -204,6 +235,66 @@ TEST_F(Automatic, ExposureAndGainStayBelowTheirLimits)
     TakeImages(10);
     EXPECT_NEAR(Exposure(), 50, 0.1);
     EXPECT_EQ(Gain(), 20);
+}
+
+TEST_F(Automatic, EveryRoomIsReachedWithoutAFlash)
+{
+    for (const int32_t helper : {VY_AUTO_SET_GAIN, VY_AUTO_SET_RATE}) {
+        SCOPED_TRACE(helper == VY_AUTO_SET_GAIN ? "with gain" : "with frame rate");
+        Watch(sim::Wall(120, 120, 120));
+        Set(VY_AUTO_SET_EXPOSURE, 1);
+        Set(helper, 1);
+        PlayRooms({120, 3, 120, 0, 250, 20, 250},
+                  [&](uint8_t light) { camera->Pattern(sim::Wall(light, light, light)); });
+        Set(helper, 0);
+    }
+}
+
+TEST_F(Automatic, EveryRoomIsReachedByGenicamCameras)
+{
+    ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+    camera->Unplug();
+    zent_sim::World sdk;
+    uint32_t on = 1;
+    ASSERT_EQ(vy_Configuration(VY_CONFIGURATION_SET_ZENT_ONCE, &on, sizeof on), 0);
+    zent_sim::Camera& zent = sdk.Plug({});
+    zent.FramePeriod(100us);
+    OpenFirst();
+    ASSERT_EQ(vy_SetColorMode(handle, VY_SET_CM_RGB24), 0);
+    Prepare();
+    Set(VY_AUTO_SET_SKIP, 0);
+    Set(VY_AUTO_SET_EXPOSURE, 1);
+    Set(VY_AUTO_SET_RATE, 1);
+    PlayRooms({120, 20, 250}, [&](uint8_t light) { zent.Show(zent_sim::Wall(light, light, light)); });
+    EXPECT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+}
+
+TEST_F(Automatic, OnceEndsAtTheReferenceOrAsNearAsTheStepsAllow)
+{
+    struct Case
+    {
+        const char* what;
+        int32_t control, helper;
+        uint8_t before, light; // of the run before, and of this one
+    };
+    for (const Case& c : {Case{"frame rate", VY_AUTO_SET_EXPOSURE, VY_AUTO_SET_RATE, 120, 250},
+                          Case{"frame rate in the dark", VY_AUTO_SET_EXPOSURE, VY_AUTO_SET_RATE, 250, 20},
+                          Case{"gain after the dark", VY_AUTO_SET_GAIN, VY_AUTO_SET_GAIN, 2, 116},
+                          Case{"gain without a close step", VY_AUTO_SET_GAIN, VY_AUTO_SET_GAIN, 140, 136}}) {
+        SCOPED_TRACE(c.what);
+        Watch(sim::Scene);
+        if (c.control == VY_AUTO_SET_GAIN)
+            Expose(8.8);
+        for (const uint8_t light : {c.before, c.light}) {
+            camera->Pattern(sim::Wall(light, light, light));
+            Set(VY_AUTO_SET_ONCE, 1);
+            Set(c.control, 1);
+            Set(c.helper, 1);
+            ASSERT_TRUE(Becomes([&] { return Info().status == kOff; }));
+        }
+        TakeImages();
+        EXPECT_NEAR(Color()[1], 128, 8);
+    }
 }
 
 TEST_F(Automatic, TheGainTakesOverWhenANewPixelClockShortensTheExposure)
