@@ -268,6 +268,7 @@ void CAutoWBCtrl::StartGains()
     }
     m_device.sensor.SetHardwareGain(kKeep, gains[Red], gains[Green], gains[Blue]);
     ResetRegulators();
+    m_temperature.Start();
 }
 
 void CAutoWBCtrl::ResetRegulators()

@@ -20,6 +20,33 @@ namespace {
 constexpr uint32_t kLowestMinimum = 2200; // kelvin
 constexpr uint32_t kHighestGain = 100;
 
+using Factors = std::array<uint32_t, 3>; // of red, green and blue
+
+int GetFactors(CDevice& device, const std::array<uint32_t, 3>& gains, Factors& factors)
+{
+    int code = kSuccess;
+    for (uint32_t i = 0; i < 3 && code == kSuccess; ++i)
+        code = device.sensor.GetGainFactorTable(VY_GAIN_FACTOR_GET_RED + i, gains[i], &factors[i]);
+    return code;
+}
+
+// Those that show the light's own color.
+int GetDefaultFactors(CDevice& device, Factors& factors)
+{
+    uint32_t master = 0;
+    std::array<uint32_t, 3> gains{};
+    const int code = device.GetDefaultHardwareGains(&master, &gains[0], &gains[1], &gains[2]);
+    return code == kSuccess ? GetFactors(device, gains, factors) : code;
+}
+
+int GetCurrentFactors(CDevice& device, Factors& factors)
+{
+    uint32_t master = 0;
+    std::array<uint32_t, 3> gains{};
+    device.sensor.GetCurrentGains(&master, &gains[0], &gains[1], &gains[2]);
+    return GetFactors(device, gains, factors);
+}
+
 }
 
 bool IsColorModel(uint32_t model)
@@ -54,13 +81,8 @@ int ColorTemperatureCtrl::GetMinimumTemperature(uint32_t* kelvin) const
 
 int ColorTemperatureCtrl::ComputeGains(uint32_t kelvin, uint32_t* red, uint32_t* green, uint32_t* blue) const
 {
-    uint32_t master = 0;
-    std::array<uint32_t, 3> gains{};
-    int code = m_device->GetDefaultHardwareGains(&master, &gains[0], &gains[1], &gains[2]);
     std::array<uint32_t, 3> factors{};
-    for (uint32_t i = 0; i < 3 && code == kSuccess; ++i)
-        code = m_device->sensor.GetGainFactorTable(VY_GAIN_FACTOR_GET_RED + i, gains[i], &factors[i]);
-    if (code != kSuccess)
+    if (int code = GetDefaultFactors(*m_device, factors); code != kSuccess)
         return code;
 
     *red = *green = *blue = 0;
@@ -78,13 +100,11 @@ int ColorTemperatureCtrl::ComputeGains(uint32_t kelvin, uint32_t* red, uint32_t*
     return kSuccess;
 }
 
-int ColorTemperatureCtrl::EstimateTemperature(int32_t red, int32_t green, int32_t blue,
-                                              uint32_t* kelvin) const
+int ColorTemperatureCtrl::EstimateTemperature(double red, double green, double blue, uint32_t* kelvin) const
 {
-    const double r = std::max(red, 1), g = std::max(green, 1), b = std::max(blue, 1);
-    const double brightest = std::max({r, g, b});
+    const double brightest = std::max({red, green, blue});
     const auto found =
-        RgbToTemperature({r / brightest, g / brightest, b / brightest}, ColorModel(m_colorModel));
+        RgbToTemperature({red / brightest, green / brightest, blue / brightest}, ColorModel(m_colorModel));
     if (!found)
         return kFailure;
     *kelvin = *found;
@@ -94,18 +114,52 @@ int ColorTemperatureCtrl::EstimateTemperature(int32_t red, int32_t green, int32_
 void AwbTemperatureModel::Step(int32_t red, int32_t green, int32_t blue)
 {
     constexpr int32_t kCloseEnough = 100; // kelvin
-    const auto set = [&](uint32_t kelvin) {
-        m_device.sensor.ColorTemperatureCommand(VY_COLOR_TEMPERATURE_SET, &kelvin, sizeof kelvin);
+    const auto command = [&](uint32_t code, uint32_t& kelvin) {
+        return m_device.sensor.ColorTemperatureCommand(code, &kelvin, sizeof kelvin);
     };
-    uint32_t estimate = 0;
-    if (estimator.EstimateTemperature(red, green, blue, &estimate) != kSuccess) {
-        set(ColorTemperatureCtrl::kDefault);
+    uint32_t estimate = 0, nextLevel = 0, warmest = 0;
+    if (EstimateLight({red, green, blue}, &estimate) != kSuccess ||
+        command(VY_COLOR_TEMPERATURE_MIN, warmest) != kSuccess) {
+        m_isSettled = false;
+        uint32_t standard = ColorTemperatureCtrl::kDefault;
+        command(VY_COLOR_TEMPERATURE_SET, standard);
         return;
     }
-    const int32_t difference = int32_t(estimate) - int32_t(m_temperature);
-    m_isSettled = std::abs(difference) < kCloseEnough;
+    // Dark images and blue light have more than that between one level and the next.
+    int32_t tolerance = kCloseEnough;
+    if (EstimateLight({red + 1, green, blue - 1}, &nextLevel) == kSuccess)
+        tolerance = std::max(tolerance, std::abs(int32_t(nextLevel) - int32_t(estimate)));
+    const int32_t difference = int32_t(std::max(estimate, warmest)) - int32_t(m_temperature);
+    if ((difference < 0) != (m_lastDifference < 0)) // a coarse step of the gains has jumped over it
+        tolerance *= 2;
+    m_isSettled = m_isSet && std::abs(difference) < tolerance;
     if (m_isSettled)
         return;
+    m_lastDifference = difference;
     m_temperature += difference / 4;
-    set(m_temperature);
+    command(VY_COLOR_TEMPERATURE_SET, m_temperature);
+    m_isSet = true;
+}
+
+// The image is balanced already: its color is that of the light only without the gains that do it.
+int AwbTemperatureModel::EstimateLight(const std::array<int32_t, 3>& means, uint32_t* kelvin) const
+{
+    Factors neutral{}, current{};
+    int code = GetDefaultFactors(m_device, neutral);
+    if (code == kSuccess)
+        code = GetCurrentFactors(m_device, current);
+    if (code != kSuccess)
+        return code;
+    std::array<double, 3> light{};
+    for (size_t i = 0; i < light.size(); ++i)
+        light[i] = double(std::max(means[i], 1)) * neutral[i] / std::max(current[i], 1u);
+    const auto [red, green, blue] = light;
+    if (estimator.EstimateTemperature(red, green, blue, kelvin) != kSuccess) {
+        const bool isWarm = red > green && green > blue, isCold = blue > green && green > red;
+        if (!isWarm && !isCold)
+            return kFailure;
+        *kelvin = isWarm ? 0 : ColorTemperatureCtrl::kMaximum; // beyond the table
+    }
+    *kelvin = std::min(*kelvin, ColorTemperatureCtrl::kMaximum);
+    return kSuccess;
 }

@@ -1,6 +1,7 @@
 // Colour temperatures in kelvin: the colour gains that make such light white, and tracking it image by image.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 class CDevice;
@@ -21,8 +22,8 @@ public:
 
     // Gain factors, 100 for the colour that needs least.
     int ComputeGains(uint32_t kelvin, uint32_t* red, uint32_t* green, uint32_t* blue) const;
-    // Of means from 0 to 255; -1 when no light has that colour.
-    int EstimateTemperature(int32_t red, int32_t green, int32_t blue, uint32_t* kelvin) const;
+    // -1 when no light has that colour. Only the ratios count.
+    int EstimateTemperature(double red, double green, double blue, uint32_t* kelvin) const;
 
 private:
     CDevice* m_device = nullptr; // borrowed: the device owns this object
@@ -38,13 +39,17 @@ class AwbTemperatureModel
 public:
     explicit AwbTemperatureModel(CDevice& device) : m_device(device) {}
 
+    void Start() { m_isSet = m_isSettled = false; }      // after others changed the gains
     void Step(int32_t red, int32_t green, int32_t blue); // means of an image
     bool IsSettled() const { return m_isSettled; }
 
     ColorTemperatureCtrl estimator;
 
 private:
+    int EstimateLight(const std::array<int32_t, 3>& means, uint32_t* kelvin) const;
+
     CDevice& m_device;
     uint32_t m_temperature = 5500;
-    bool m_isSettled = false;
+    int32_t m_lastDifference = 0; // that moved it
+    bool m_isSet = false, m_isSettled = false;
 };

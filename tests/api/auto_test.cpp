@@ -509,6 +509,42 @@ TEST_F(Automatic, ColorTemperatureFollowsTheLight)
     EXPECT_GT(settleIn(sim::Wall(80, 100, 130)), 5500u);
 }
 
+TEST_F(Automatic, ColorTemperatureMakesGreyOfGrey)
+{
+    Watch(sim::Scene);
+    Expose(30);
+    Set(VY_AUTO_SET_WB, VY_WB_KIND_COLOR_TEMPERATURE);
+    const sim::Pattern lamp = sim::Wall(250, 179, 111), daylight = sim::Wall(176, 198, 250);
+    const sim::Pattern candle = sim::Wall(230, 102, 20); // out of the sensor's reach
+    for (const auto& [light, tolerance] : {std::pair{lamp, 20}, {daylight, 20}, {candle, 255}, {lamp, 20}}) {
+        camera->Pattern(light);
+        TakeImages(30);
+        const auto [blue, green, red] = Color();
+        EXPECT_NEAR(blue, green, tolerance);
+        EXPECT_NEAR(red, green, tolerance);
+        const int32_t blueGain = vy_SetHardwareGain(handle, VY_GET_BLUE_GAIN, 0, 0, 0);
+        for (int image = 0; image < 5; ++image) {
+            TakeImages();
+            EXPECT_EQ(vy_SetHardwareGain(handle, VY_GET_BLUE_GAIN, 0, 0, 0), blueGain) << "it rests";
+        }
+    }
+}
+
+TEST_F(Automatic, ColorTemperatureOnceGoesOnWhileItFindsNone)
+{
+    Watch(sim::Scene);
+    Expose(30);
+    const auto imagesFor = [&](sim::Pattern light) {
+        camera->Pattern(light);
+        const uint32_t kind = VY_WB_KIND_COLOR_TEMPERATURE, once = VY_WB_ONCE;
+        EXPECT_EQ(CameraTest::Tell(vy_AutoParameter, VY_AUTO_PARAMETER_SET_WB_KIND, kind), 0);
+        EXPECT_EQ(CameraTest::Tell(vy_AutoParameter, VY_AUTO_PARAMETER_SET_WB, once), 0);
+        return ImagesUntil([&] { return Get(VY_AUTO_GET_WB) == 0; });
+    };
+    EXPECT_LT(imagesFor(sim::Wall(180, 174, 180)), 12) << "settled";
+    EXPECT_EQ(imagesFor(sim::Wall(204, 51, 217)), 12) << "no light is purple";
+}
+
 TEST_F(Automatic, WhiteLevelKeepsAShareOfWhitePixels)
 {
     Watch(sim::Scene);
