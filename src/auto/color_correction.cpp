@@ -99,9 +99,11 @@ int CColorCorrection::Init(uint32_t sensorFamily, uint32_t supportedModes, uint3
     std::ranges::copy(sets, m_sets.begin() + 1);
     m_sets[kLoadedSet] = {};
     const ColorCorrectionSet& proposed = sets[proposedMode == 2 ? 1 : proposedMode == 4 ? 2 : 0];
-    m_sets[0].red = proposed.red;
-    m_sets[0].green = proposed.green;
-    m_sets[0].blue = proposed.blue;
+    for (ColorCorrectionSet* withoutOwnGains : {&m_sets[0], &m_sets[kLoadedSet]}) {
+        withoutOwnGains->red = proposed.red;
+        withoutOwnGains->green = proposed.green;
+        withoutOwnGains->blue = proposed.blue;
+    }
     m_supportedModes = supportedModes ? supportedModes | 32 : 0;
     m_defaultMode = supportedModes & proposedMode ? proposedMode : 0;
     m_sensorsOwnMode = 0;

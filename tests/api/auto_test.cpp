@@ -545,6 +545,20 @@ TEST_F(Automatic, ColorTemperatureOnceGoesOnWhileItFindsNone)
     EXPECT_EQ(imagesFor(sim::Wall(204, 51, 217)), 12) << "no light is purple";
 }
 
+TEST_F(Automatic, ColorTemperatureKeepsGreyWithAnOwnColorMatrix)
+{
+    Watch(sim::Wall(120, 120, 120));
+    Expose(40);
+    double identity[9]{1, 0, 0, 0, 1, 0, 0, 0, 1};
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_LOAD, identity), 0);
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_LOADED, identity), 0);
+    ASSERT_EQ(CameraTest::Tell(vy_ColorTemperature, VY_COLOR_TEMPERATURE_SET, 5000u), 0);
+    TakeImages();
+    const auto [blue, green, red] = Color();
+    EXPECT_NEAR(blue, green, 10);
+    EXPECT_NEAR(red, green, 10);
+}
+
 TEST_F(Automatic, WhiteLevelKeepsAShareOfWhitePixels)
 {
     Watch(sim::Scene);
