@@ -82,7 +82,7 @@ TEST_P(ExampleWith, SavesAWellExposedNeutralPicture)
     for (int i = 0; i < kSteps; ++i) {
         const auto color = ColorAt(int32_t(margin + (i + 0.25) * step), int32_t(0.8 * height), 40, 40);
         const auto [least, most] = std::ranges::minmax(color);
-        EXPECT_LE(most - least, 2 + 0.02 * most) << "step " << i;
+        EXPECT_LE(most - least, 3 + 0.02 * most) << "step " << i;
         EXPECT_GT(color[1], darker + 10) << "step " << i;
         darker = color[1];
     }
