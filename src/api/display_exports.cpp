@@ -43,7 +43,7 @@ int DrawMemory(CDevice& device, uint32_t id)
     const std::shared_ptr<CMemoryElement> memory = device.memory.GetElement(id);
     const bool isShown = memory && id == CMemory::kDisplayMemoryId;
     if (isShown && (device.capture.GetDisplayMode() & kRendererDisplay)) {
-        device.display.GetRenderer(device.events).RenderChangedImage(*memory);
+        device.display.GetRenderer(device.events).RenderImage(*memory);
         return kSuccess;
     }
     if (isShown && memory->GetMemoryType() == kDisplaySurface)

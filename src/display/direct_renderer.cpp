@@ -58,7 +58,7 @@ int DirectRendererBackends::Initialize(uint32_t kind, Size image, uint32_t pixel
     {
         std::lock_guard lock(m_mutex);
         m_window = window;
-        m_isPaused = m_hasImage = m_isNew = false;
+        m_isPaused = m_hasImage = false;
         m_vsync = m_vsync || kind == OpenGl;
         m_pixelFormat = pixelFormat;
         m_bitsPerPixel = bitsPerPixel;
@@ -145,8 +145,6 @@ int DirectRendererBackends::RenderImage(const CMemoryElement& memory)
     std::lock_guard lock(m_mutex);
     if (!m_isRunning)
         return m_kind == OpenGl ? kSuccess : kFailure;
-    if (m_kind == Direct3d && m_isNew)
-        return kSuccess; // the last one comes first
     ImageMemoryDescriptor image = memory.GetDescriptor();
     if (!IsWithin(m_imageSize, {uint32_t(image.width), uint32_t(image.height)}))
         return kInvalidParameter;
@@ -155,17 +153,8 @@ int DirectRendererBackends::RenderImage(const CMemoryElement& memory)
         image.pixelFormat = m_pixelFormat;
     }
     const int code = MakePicture(image, Placement::Whole(m_imageSize), 0, m_image);
-    m_hasImage = m_isNew = m_changed = code == kSuccess;
+    m_hasImage = m_changed = code == kSuccess;
     return code;
-}
-
-int DirectRendererBackends::RenderChangedImage(const CMemoryElement& memory)
-{
-    {
-        std::lock_guard lock(m_mutex);
-        m_isNew = false;
-    }
-    return RenderImage(memory);
 }
 
 void DirectRendererBackends::Run(std::promise<int> opened)
@@ -196,7 +185,6 @@ uint32_t DirectRendererBackends::Cycle(Presenter& presenter)
     const bool vsync = m_vsync;
     if (isComposed)
         Compose();
-    m_isNew = false;
     lock.unlock();
 
     if (hasNewOverlay)

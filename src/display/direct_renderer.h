@@ -43,7 +43,6 @@ public:
     Kind GetKind() const { return m_kind; }
     int SetWindow(uint32_t window); // 0: pause
     int RenderImage(const CMemoryElement& memory);
-    int RenderChangedImage(const CMemoryElement& memory); // also if it was not shown yet as it was before
 
     int CheckSupport(platform::Size image, uint32_t window, Kind kind);
     static int CheckFormatConversion(uint32_t source, uint32_t target);
@@ -98,7 +97,6 @@ private:
     platform::Size m_imageSize{}, m_canvasSize{};
     WindowPicture m_image;
     bool m_hasImage = false;
-    bool m_isNew = false;   // the image was not shown yet
     bool m_changed = false; // compose again
     Scaling m_scaling = Scaling::Native;
     bool m_vsync = true;

@@ -396,6 +396,22 @@ TEST_F(DisplayTest, RenderersShowImagesUnderTheOverlay)
     }
 }
 
+TEST_F(DisplayTest, RenderersShowTheNewestImageWhenNoOtherFollows)
+{
+    Look(sim::Flat(200, 100, 50));
+    for (const int32_t display : kRenderers) {
+        SCOPED_TRACE(display);
+        ASSERT_NO_FATAL_FAILURE(Switch(display));
+        for (int i = 0; i < 5; ++i) {
+            for (const sim::Pattern& pattern : {sim::Ramp, sim::Flat(200, 100, 50)}) {
+                camera->Pattern(pattern);
+                ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+            }
+            EXPECT_TRUE(Shows(window, Image()));
+        }
+    }
+}
+
 TEST_F(DisplayTest, OpenGlOverlayIsOnePictureForDrawingAndWriting)
 {
     ASSERT_NO_FATAL_FAILURE(Switch(VY_DISPLAY_OPENGL));
