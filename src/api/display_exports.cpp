@@ -48,10 +48,10 @@ int DrawMemory(CDevice& device, uint32_t id)
     }
     if (isShown && memory->GetMemoryType() == kDisplaySurface)
         device.display.UpdateSurfaceMemory(*memory);
-    if (memory && !isShown && window != 0)
-        memory->SetDisplayWindow(window, 0);
     const bool fit = device.capture.GetDisplayMode() & VY_DISPLAY_FIT;
-    return device.display.RenderImage(int32_t(id), fit ? VY_RENDER_FIT : VY_RENDER_NORMAL);
+    const uint32_t mode = fit ? VY_RENDER_FIT : VY_RENDER_NORMAL;
+    return isShown || window == 0 ? device.display.RenderImage(int32_t(id), mode)
+                                  : device.display.RenderInto(window, int32_t(id), mode);
 }
 
 // The camera delivers what the display can show; when it is gone, what it delivered before.
@@ -169,14 +169,8 @@ int32_t vy_RenderBitmap(uint32_t camera, int32_t id, uint32_t target, int32_t mo
         Require(id >= 1);
         ImageMemoryDescriptor description;
         Check(device.memory.GetDescriptor(uint32_t(id), description));
-        if (const std::shared_ptr<CMemoryElement> memory = device.memory.GetElement(uint32_t(id))) {
-            if (mode & VY_RENDER_TO_DRAWABLE)
-                memory->SetTargetDrawable(target);
-            else
-                memory->SetDisplayWindow(target, 0);
-        }
         const SettingsLock::Loan loan(device.board.settingsLock);
-        return device.display.RenderImage(id, uint32_t(mode));
+        return device.display.RenderInto(target, id, uint32_t(mode));
     });
 }
 

@@ -103,13 +103,22 @@ int CDisplay::RenderImage(int32_t memoryId, uint32_t mode)
     });
 }
 
+int CDisplay::RenderInto(uint32_t target, int32_t memoryId, uint32_t mode)
+{
+    std::lock_guard lock(m_mutex);
+    if (const std::shared_ptr<CMemoryElement> memory = m_memory.GetElement(uint32_t(memoryId))) {
+        if (mode & VY_RENDER_TO_DRAWABLE)
+            memory->SetTargetDrawable(target);
+        else
+            memory->SetDisplayWindow(target, 0);
+    }
+    return RenderImage(memoryId, mode);
+}
+
 int CDisplay::RenderLive(uint32_t memoryId, uint32_t window)
 {
-    if (!(m_liveMode & kAnySize))
-        return kSuccess;
-    if (const std::shared_ptr<CMemoryElement> memory = m_memory.GetElement(memoryId))
-        memory->SetDisplayWindow(window, 0);
-    return RenderImage(int32_t(memoryId), m_liveMode & ~kToDrawable);
+    const uint32_t mode = m_liveMode & ~kToDrawable;
+    return mode & kAnySize ? RenderInto(window, int32_t(memoryId), mode) : kSuccess;
 }
 
 DirectRendererBackends& CDisplay::GetRenderer(CEventHandler& events)

@@ -24,6 +24,9 @@ public:
     // Mode: VY_RENDER_..., one of the low four bits at least. A memory without a window is no failure.
     int RenderImage(int32_t memoryId, uint32_t mode);
 
+    // The same, into this window or drawable, whatever others do with the memory meanwhile.
+    int RenderInto(uint32_t target, int32_t memoryId, uint32_t mode);
+
     // A live image, as the application has chosen; at first live images are not drawn.
     int RenderLive(uint32_t memoryId, uint32_t window);
     void SetRenderMode(uint32_t mode) { m_liveMode = mode; }

@@ -1,9 +1,11 @@
 // Images in the application's window, read back from the X server.
 #include "tests/api/camera_fixture.h"
+#include "tests/api/registered_event.h"
 #include "tests/process_counts.h"
 #include "tests/settings_folder.h"
 #include "tests/test_window.h"
 
+#include <atomic>
 #include <functional>
 #include <future>
 #include <span>
@@ -248,6 +250,25 @@ TEST_F(DisplayTest, BitmapsAreStretchedTurnedAndMirrored)
         ASSERT_EQ(vy_RenderBitmap(handle, memory.id, window.Id(), mode), 0);
         EXPECT_TRUE(Shows(window, Image(view))) << mode;
     }
+}
+
+TEST_F(DisplayTest, LiveImagesReachTheirWindowWhileTheApplicationDrawsThemIntoAnother)
+{
+    TestWindow other{kWindow.width, kWindow.height};
+    other.Move(500, 500);
+    ASSERT_EQ(vy_SetRenderMode(handle, VY_RENDER_NORMAL), 0);
+    std::atomic<bool> isDone = false;
+    const auto drawing = std::async(std::launch::async, [&] {
+        while (!isDone)
+            EXPECT_EQ(vy_RenderBitmap(handle, memory.id, other.Id(), VY_RENDER_NORMAL), 0);
+    });
+    for (int i = 0; i < 30 && !HasFailure(); ++i) {
+        camera->Pattern(i % 2 ? sim::Flat(200, 100, 50) : sim::Flat(50, 100, 200));
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        std::memcpy(image, memory.address, sizeof image);
+        EXPECT_TRUE(Shows(window, Image())) << "image " << i;
+    }
+    isDone = true;
 }
 
 TEST_F(DisplayTest, PositionMovesTheImageAndForbidsTurning)
