@@ -11,10 +11,12 @@
 #include <utility>
 
 using platform::Desktop;
+using platform::Rect;
 using platform::Size;
 
 namespace {
 
+constexpr uint32_t kBlack = 0;
 constexpr uint32_t kAnySize = 0xF;
 constexpr uint32_t kToTargetRect = 0x4000; // a drawable, limited to the memory's target rectangle
 constexpr uint32_t kToDrawable = kToTargetRect | VY_RENDER_TO_DRAWABLE;
@@ -65,6 +67,45 @@ Size SizeOf(const CMemoryElement& memory)
 uint32_t KeyPixelOf(const CMemoryElement& memory)
 {
     return SwapRedAndBlue(memory.GetKeyColor());
+}
+
+// The bit that no eye sees. It tells the library's pixels from those of the application.
+uint32_t LowestBlue()
+{
+    const uint32_t kept = Desktop::Get()->KeptBits();
+    return kept & -kept;
+}
+
+// The application writes in them.
+void LeaveOutBlackAndWhite(WindowPicture& picture)
+{
+    const uint32_t kept = Desktop::Get()->KeptBits(), lowestBlue = LowestBlue();
+    for (uint32_t& pixel : picture.pixels) {
+        const uint32_t seen = pixel & kept;
+        pixel ^= seen == 0 || seen == kept ? lowestBlue : 0;
+    }
+}
+
+// Cut off, or filled up with this pixel.
+void SetSize(WindowPicture& picture, Size size, uint32_t pixel)
+{
+    if (picture.size == size)
+        return;
+    WindowPicture other;
+    other.Fill(size, pixel);
+    DrawOver(other, picture, {0, 0}, kNoKeyColor);
+    picture = std::move(other);
+}
+
+Rect OnScreen(uint32_t window, Size picture)
+{
+    const platform::Point origin = Desktop::Get()->OriginOf(window).value_or(platform::Point{});
+    const Size screen = Desktop::Get()->ScreenSize();
+    const int32_t left = std::max(-origin.x, 0), top = std::max(-origin.y, 0);
+    const int64_t right = std::min<int64_t>(picture.width, int64_t{screen.width} - origin.x);
+    const int64_t bottom = std::min<int64_t>(picture.height, int64_t{screen.height} - origin.y);
+    return {left, top, uint32_t(std::max<int64_t>(right - left, 0)),
+            uint32_t(std::max<int64_t>(bottom - top, 0))};
 }
 
 bool HasAlignedLines(const ImageMemoryDescriptor& image, uint32_t planes)
@@ -168,43 +209,94 @@ int CDisplay::UpdateSurfaceMemory(CMemoryElement& memory)
     return Guarded([&] { Check(DrawOverlay(memory)); });
 }
 
-// The application's own drawing stays: only pixels of the key colour, or of the last image, are replaced.
 int CDisplay::DrawOverlay(const CMemoryElement& memory)
 {
-    const uint32_t window = memory.GetWindow();
+    const uint32_t window = memory.GetWindow(), key = KeyPixelOf(memory);
     const std::optional<Size> area = Desktop::Get()->SizeOf(window);
-    if (!area)
+    if (!area || !m_hasOverlay)
         return kSuccess;
     const Placement placement = Place(SizeOf(memory), *area, m_mode & (VY_RENDER_FIT | VY_RENDER_HALF));
     if (int code = MakePicture(memory.GetPicture(), placement, 0, m_picture))
         return code;
-    const uint32_t key = KeyPixelOf(memory);
-    if (window != m_overlayWindow || key != m_paintedKey || m_picture.size != m_overlay.size)
-        PaintBackground(memory, m_picture.size);
-
-    const Size size = m_picture.size;
-    std::vector<uint32_t> seen = m_painter.Grab(window, {0, 0, size.width, size.height});
-    const auto looksLike = [kept = Desktop::Get()->KeptBits()](uint32_t a, uint32_t b) {
-        return ((a ^ b) & kept) == 0;
-    };
-    for (size_t i = 0; i < seen.size(); ++i) {
-        if (looksLike(seen[i], key) || looksLike(seen[i], m_overlay.pixels[i]))
-            seen[i] = m_picture.pixels[i];
-    }
-    const bool isPartlyOffScreen = seen.empty();
-    m_painter.Draw(window, isPartlyOffScreen ? m_picture.pixels.data() : seen.data(), size, {0, 0});
+    LeaveOutBlackAndWhite(m_picture);
+    if (window != m_overlayWindow || key != m_overlayKey)
+        StartOverlay(window, key);
+    const Size former = m_overlay.size; // where it was larger, the background comes back
+    const Size size{std::min(std::max(m_picture.size.width, former.width), area->width),
+                    std::min(std::max(m_picture.size.height, former.height), area->height)};
+    SetSize(m_picture, size, FreePixel());
+    SetSize(m_overlay, size, FreePixel());
+    ReplaceOverlay();
     std::swap(m_overlay, m_picture);
     return kSuccess;
 }
 
-void CDisplay::PaintBackground(const CMemoryElement& memory, Size size)
+// Where the server has uncovered the window, the image shall come back, but nothing that the application
+// draws there shall go. So the background differs from all that it may draw, by what no eye sees.
+void CDisplay::StartOverlay(uint32_t window, uint32_t key)
 {
-    m_overlayWindow = memory.GetWindow();
-    m_paintedKey = KeyPixelOf(memory);
-    if (size != m_overlay.size) // not each time it is exposed: the application may have drawn by then
-        Desktop::Get()->Clear(m_overlayWindow);
-    m_overlay.Fill(size, m_paintedKey);
-    m_painter.Draw(m_overlayWindow, m_overlay.pixels.data(), size, {0, 0});
+    EndOverlay();
+    m_overlayWindow = window;
+    m_overlayKey = key;
+    m_background = BackgroundOf(window);
+    Desktop::Get()->SetBackground(window, FreePixel());
+    Desktop::Get()->Clear(window);
+}
+
+void CDisplay::EndOverlay()
+{
+    if (m_overlayWindow != 0)
+        Desktop::Get()->SetBackground(m_overlayWindow, m_background);
+    m_overlayWindow = 0;
+    m_overlay = {};
+}
+
+uint32_t CDisplay::FreePixel() const
+{
+    return m_background.value_or(kBlack) ^ LowestBlue();
+}
+
+// The server doesn't tell it, but clears with it. Where the window can't be seen, it counts as black.
+std::optional<uint32_t> CDisplay::BackgroundOf(uint32_t window)
+{
+    const Desktop::Hold hold;
+    const Rect seen = OnScreen(window, Desktop::Get()->SizeOf(window).value_or(Size{}));
+    const auto look = [&] { return m_painter.Grab(window, {seen.x, seen.y, 1, 1}); };
+    const std::vector<uint32_t> mark{LowestBlue()};
+    m_painter.Draw(window, mark.data(), {1, 1}, {seen.x, seen.y});
+    if (look() != mark)
+        return kBlack;
+    Desktop::Get()->Clear(window);
+    const std::vector<uint32_t> cleared = look();
+    return cleared == mark ? std::nullopt : std::optional(cleared.at(0));
+}
+
+// What the application has drawn stays: all but the last image, the background and the key colour.
+void CDisplay::ReplaceOverlay()
+{
+    const uint32_t kept = Desktop::Get()->KeptBits(), key = m_overlayKey, background = FreePixel();
+    const Desktop::Hold hold;
+    Rect area{0, 0, m_picture.size.width, m_picture.size.height};
+    std::vector<uint32_t> seen = m_painter.Grab(m_overlayWindow, area);
+    if (seen.empty()) {
+        area = OnScreen(m_overlayWindow, m_picture.size); // there may be nothing beyond
+        seen = m_painter.Grab(m_overlayWindow, area);
+    }
+    if (seen.empty())
+        return;
+    for (uint32_t y = 0; y < area.height; ++y) {
+        uint32_t* pixels = seen.data() + size_t{y} * area.width;
+        const uint32_t* image = m_picture.Line(area.y + y) + area.x;
+        const uint32_t* former = m_overlay.Line(area.y + y) + area.x;
+#pragma omp simd
+        for (uint32_t x = 0; x < area.width; ++x) {
+            const uint32_t pixel = pixels[x] & kept;
+            const bool isFree =
+                pixel == (former[x] & kept) || pixel == (background & kept) || pixel == (key & kept);
+            pixels[x] = isFree ? image[x] : pixels[x];
+        }
+    }
+    m_painter.Draw(m_overlayWindow, seen.data(), {area.width, area.height}, {area.x, area.y});
 }
 
 int CDisplay::HookDisplayWindow(uint32_t window, int32_t memoryId, bool on, uint32_t memoryType)
@@ -215,7 +307,6 @@ int CDisplay::HookDisplayWindow(uint32_t window, int32_t memoryId, bool on, uint
     if (on) {
         watch = Desktop::Get()->OnChange(window, [this, memoryId](platform::Change change) {
             std::lock_guard lock(m_mutex);
-            m_overlayWindow = 0; // its background has to be painted anew
             const std::shared_ptr<CMemoryElement> memory = m_memory.GetElement(uint32_t(memoryId));
             if (memory && change != platform::Change::Destroyed)
                 Guarded([&] { Check(DrawOverlay(*memory)); });
@@ -223,8 +314,8 @@ int CDisplay::HookDisplayWindow(uint32_t window, int32_t memoryId, bool on, uint
     }
     {
         std::lock_guard lock(m_mutex);
-        m_overlayWindow = 0;
-        m_overlay = {};
+        EndOverlay();
+        m_hasOverlay = on; // an image may still be on its way
         std::swap(m_watch, watch);
     }
     return kSuccess; // the old watch ends here, without the lock that its call may wait for

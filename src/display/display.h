@@ -44,7 +44,11 @@ public:
 private:
     int DrawBitmap(const CMemoryElement& memory);
     int DrawOverlay(const CMemoryElement& memory);
-    void PaintBackground(const CMemoryElement& memory, platform::Size size);
+    void StartOverlay(uint32_t window, uint32_t key);
+    void EndOverlay();
+    std::optional<uint32_t> BackgroundOf(uint32_t window);
+    uint32_t FreePixel() const;
+    void ReplaceOverlay();
 
     CMemory& m_memory;
     CDisplayManager& m_displays;
@@ -58,7 +62,9 @@ private:
     platform::Painter m_painter;
 
     // An overlay surface shows through where its window has the key colour.
+    bool m_hasOverlay = false;
     WindowPicture m_overlay; // as last drawn
-    uint32_t m_overlayWindow = 0, m_paintedKey = 0;
+    uint32_t m_overlayWindow = 0, m_overlayKey = 0;
+    std::optional<uint32_t> m_background; // that the application has given this window
     platform::Desktop::Watch m_watch;
 };

@@ -213,6 +213,21 @@ void Desktop::Clear(uint32_t window)
     connection->Flush();
 }
 
+void Desktop::SetBackground(uint32_t window, std::optional<uint32_t> pixel)
+{
+    const Connection* connection = window != 0 ? Connected() : nullptr;
+    const auto geometry = connection ? connection->Geometry(window) : nullptr;
+    const std::optional<ScreenFormat> format = geometry ? connection->Format(geometry->depth) : std::nullopt;
+    if (!format)
+        return;
+    uint32_t word = XCB_BACK_PIXMAP_NONE;
+    if (pixel)
+        format->PackLine(&*pixel, 1, reinterpret_cast<uint8_t*>(&word));
+    xcb_change_window_attributes(connection->x, window, pixel ? XCB_CW_BACK_PIXEL : XCB_CW_BACK_PIXMAP,
+                                 &word);
+    connection->Flush();
+}
+
 std::optional<Size> Desktop::SizeOf(uint32_t drawable) const
 {
     const Connection* connection = drawable != 0 ? Connected() : nullptr;
@@ -282,6 +297,20 @@ std::vector<uint32_t> Desktop::Grab(uint32_t drawable, Rect area) const
     for (size_t y = 0; y < area.height; ++y)
         format->UnpackLine(xcb_get_image_data(image.get()) + y * pitch, area.width, &pixels[y * area.width]);
     return pixels;
+}
+
+Desktop::Hold::Hold() : m_lock(Get()->m_holding), m_connection(Get()->Connected())
+{
+    if (m_connection)
+        xcb_grab_server(m_connection->x);
+}
+
+Desktop::Hold::~Hold()
+{
+    if (!m_connection)
+        return;
+    xcb_ungrab_server(m_connection->x);
+    m_connection->Flush();
 }
 
 // ---- windows of the application that are watched

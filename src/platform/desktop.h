@@ -48,6 +48,8 @@ enum class Change
 // Windows and pixmaps are X11 ids, 0 none; pixels are 0x00RRGGBB.
 class Desktop
 {
+    struct Connection;
+
 public:
     static Desktop* Get(); // never null
 
@@ -60,7 +62,9 @@ public:
 
     bool IsWindow(uint32_t window) const;
     std::optional<Point> OriginOf(uint32_t window) const; // on the screen
-    void Clear(uint32_t window);                          // with its own background
+    void Clear(uint32_t window);                          // with its background
+    // The server shows it where the window was uncovered.
+    void SetBackground(uint32_t window, std::optional<uint32_t> pixel); // none: what was there stays
     std::optional<Size> SizeOf(uint32_t drawable) const;
 
     // A ClientMessage of type "VYRA_MESSAGE" with these three words, for whoever created the window.
@@ -69,6 +73,20 @@ public:
     uint32_t CreatePixmap(Size size);
     void FreePixmap(uint32_t pixmap);
     std::vector<uint32_t> Grab(uint32_t drawable, Rect area) const; // empty when any part can't be read
+
+    // Until it goes, the server serves nobody but this library's drawing: what was read is still so when it
+    // is written. Wait for nothing else meanwhile.
+    class Hold
+    {
+    public:
+        Hold();
+        ~Hold();
+        Hold(const Hold&) = delete;
+
+    private:
+        const std::lock_guard<std::mutex> m_lock; // the server would let go for the first of two
+        const Connection* const m_connection;
+    };
 
     // Calls the function, on a thread of its own, until the watch goes.
     class Watch
@@ -87,7 +105,6 @@ public:
 
 private:
     friend class Painter;
-    struct Connection;
     class Watcher;
 
     Desktop() = default;
@@ -97,6 +114,7 @@ private:
 
     mutable std::atomic<const Connection*> m_connection = nullptr;
     mutable std::mutex m_connecting;
+    std::mutex m_holding;
 };
 
 // Draws images of one size after the other, and reads them back; keeps the memory that it shares with the X

@@ -388,12 +388,77 @@ TEST_F(DisplayTest, OverlayBeginsBlackAndLeavesTheApplicationsDrawingAlone)
     ASSERT_NO_FATAL_FAILURE(Switch(kOverlay));
     window.Fill(window.Id(), kWindow, kBlue);
     ASSERT_EQ(vy_SetDisplayMode(handle, kOverlay), 0);
-    EXPECT_EQ(window.PixelAt(50, 20), kBlack);
-    EXPECT_EQ(window.PixelAt(kWidth + 1, 20), kBlack) << "the window's background";
+    EXPECT_TRUE(Shows(
+        window, [](int32_t, int32_t) { return kBlack; }, ToleranceOf(kOverlay)));
     window.Fill(window.Id(), kDrawing, kGreen);
     EXPECT_TRUE(Takes(Covered(Image(), kDrawing, kGreen), ToleranceOf(kOverlay)));
     window.Fill(window.Id(), kDrawing, kMagenta); // the key colour
     EXPECT_TRUE(Takes(Image(), ToleranceOf(kOverlay)));
+}
+
+TEST_F(CameraTest, NothingThatIsDrawnOverLiveImagesIsLost)
+{
+    Open(world.Plug({}));
+    camera->FramePeriod(std::chrono::milliseconds(2));
+    TestWindow window(1200, 1000); // on the screen
+    ASSERT_EQ(vy_SetHwnd(handle, window.Id()), 0);
+    ASSERT_EQ(vy_SetDisplayMode(handle, kOverlay), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    for (int16_t i = 0; i < 200; ++i) {
+        window.Fill(window.Id(), {i, i, 1, 1}, kGreen);
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    int lost = 0;
+    for (int16_t i = 0; i < 200; ++i)
+        lost += window.PixelAt(i, i) != kGreen;
+    EXPECT_EQ(lost, 0);
+}
+
+TEST_F(DisplayTest, BlackAndWhiteWritingStaysOverImagesOfTheSameColor)
+{
+    Look(sim::Flat(200, 100, 50));
+    for (const uint8_t grey : {0, 255}) {
+        const uint32_t writing = grey * 0x010101u;
+        ASSERT_NO_FATAL_FAILURE(Switch(kOverlay | VY_DISPLAY_FIT));
+        camera->Pattern(sim::Flat(grey, grey, grey));
+        EXPECT_TRUE(Takes([=](int32_t, int32_t) { return writing; }, ToleranceOf(kOverlay)));
+        window.Fill(window.Id(), kDrawing, writing);
+        camera->Pattern(sim::Flat(200, 100, 50));
+        EXPECT_TRUE(Takes(Covered(Image(kStretched), kDrawing, writing), ToleranceOf(kOverlay)));
+    }
+}
+
+TEST_F(DisplayTest, OverlayKeepsWhatIsDrawnWhenItsWindowIsUncovered)
+{
+    ASSERT_NO_FATAL_FAILURE(Switch(kOverlay));
+    ASSERT_TRUE(Takes(Image(), ToleranceOf(kOverlay)));
+    const Expected drawn = Covered(Image(), kDrawing, kGreen);
+    TestWindow cover{kWindow.width, kWindow.height};
+    for (int i = 0; i < 30; ++i) {
+        cover.Move(0, 0);
+        cover.Move(500, 500);
+        window.Fill(window.Id(), kDrawing, kGreen);
+        const auto isBack = [&] {
+            const uint32_t pixel = window.PixelAt(50, 20);
+            EXPECT_NE(pixel, kMagenta) << "the key colour flashes";
+            return AreAlike(pixel, drawn(50, 20), 13);
+        };
+        EXPECT_TRUE(Soon(isBack));
+        ASSERT_TRUE(Shows(window, drawn, ToleranceOf(kOverlay)));
+    }
+}
+
+TEST_F(DisplayTest, OverlayKeepsWhatIsDrawnWhileItsWindowIsPartlyOffTheScreen)
+{
+    ASSERT_NO_FATAL_FAILURE(Switch(kOverlay));
+    ASSERT_TRUE(Takes(Image(), ToleranceOf(kOverlay)));
+    window.Move(-5, -5);
+    window.Fill(window.Id(), kDrawing, kGreen);
+    for (int i = 0; i < 2; ++i)
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    window.Move(0, 0);
+    EXPECT_TRUE(Shows(window, Covered(Image(), kDrawing, kGreen), ToleranceOf(kOverlay)));
 }
 
 TEST_F(DisplayTest, RenderersShowImagesUnderTheOverlay)
