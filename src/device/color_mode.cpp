@@ -290,11 +290,15 @@ void CDevice::RememberColorMode()
         m_rememberedColorMode = GetColorMode();
 }
 
-// None is remembered unless a display has changed it, or has tried to.
+// None is remembered unless a display has changed it, or has tried to. While the camera is away, the display
+// stays, and takes another call to end. But it also ends when its camera no longer takes the mode.
 int CDevice::RestoreColorMode()
 {
-    const int32_t mode = std::exchange(m_rememberedColorMode, -1);
-    return mode < 0 ? kSuccess : SetColorMode(mode, 1);
+    const int code = m_rememberedColorMode < 0 ? kSuccess : SetColorMode(m_rememberedColorMode, 1);
+    const bool isFinal = IsOneOf(code, {kSuccess, kInvalidParameter, kNotSupported, kNotSupportedByCamera});
+    if (isFinal || !(capture.GetDisplayMode() & kDirectDrawDisplay))
+        m_rememberedColorMode = -1;
+    return code;
 }
 
 int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)

@@ -220,6 +220,18 @@ TEST_P(Unplugged, TakesNoParametersAndGoesOnUnderItsTrigger)
     EXPECT_NE(triggered.Take(kLongMs), 0u);
 }
 
+TEST_P(Unplugged, GetsTheColorModeBackThatItHadBeforeItsDisplay)
+{
+    const TestWindow window;
+    ASSERT_EQ(vy_SetHwnd(handle, window.Id()), 0);
+    for (const int32_t display : {VY_DISPLAY_BACK_BUFFER, VY_DISPLAY_OVERLAY}) {
+        ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_DIRECT_DRAW | display), 0);
+        WhileAway(handle, *camera, [&] { EXPECT_NE(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0); });
+        EXPECT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
+        EXPECT_EQ(vy_SetColorMode(handle, VY_GET_COLOR_MODE), VY_CM_MONO8);
+    }
+}
+
 TEST_P(Unplugged, InTheMiddleOfAResetIsAFailure)
 {
     camera->Answer(request::IoBlock, [this](auto) {
