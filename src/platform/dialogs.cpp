@@ -106,6 +106,16 @@ bool Fits(const Filter& filter, const std::filesystem::path& path)
     return false;
 }
 
+// The dialog has asked only for the name as the user typed it.
+bool MayReplace(const std::filesystem::path& file, uint32_t owner)
+{
+    std::error_code none;
+    if (!std::filesystem::exists(file, none))
+        return true;
+    const std::string question = file.filename().string() + " already exists. Do you want to replace it?";
+    return RunZenity({"--question", "--text=" + question, "--no-markup"}, owner).exitCode == 0;
+}
+
 std::string FilterArgument(const Filter& filter)
 {
     std::string patterns = filter.pattern;
@@ -148,8 +158,11 @@ std::optional<Choice> AskFile(Purpose purpose, std::span<const Filter> filters, 
     if (result.output.back() == '\n')
         result.output.pop_back();
     Choice choice{result.output, filter};
-    if (choice.path.extension().empty() && !extension.empty())
+    if (choice.path.extension().empty() && !extension.empty()) {
         choice.path += "." + extension;
+        if (purpose == Purpose::Save && !MayReplace(choice.path, owner))
+            return AskFile(purpose, filters, filter, extension, owner);
+    }
     const auto fitting = std::find_if(filters.begin(), filters.end(),
                                       [&](const Filter& offered) { return Fits(offered, choice.path); });
     if (fitting != filters.end())

@@ -1,4 +1,5 @@
 // The message box for failed calls, with a program of the test's own that answers it.
+#include "tests/environment.h"
 #include "tests/settings_folder.h"
 
 #include <vyra/vyra.h>
@@ -6,23 +7,6 @@
 #include <gtest/gtest.h>
 
 namespace {
-
-class Environment
-{
-public:
-    Environment(const char* name, const std::string& value) : m_name(name)
-    {
-        if (const char* before = std::getenv(name))
-            m_before = before;
-        setenv(name, value.c_str(), 1);
-    }
-    ~Environment() { setenv(m_name, m_before.c_str(), 1); }
-    Environment(const Environment&) = delete;
-
-private:
-    const char* m_name;
-    std::string m_before;
-};
 
 class ErrorReport : public testing::Test
 {

@@ -1,10 +1,13 @@
 // Image memories to files and back.
 #include "tests/api/camera_fixture.h"
+#include "tests/environment.h"
+#include "tests/settings_folder.h"
 #include "tests/slow_file.h"
 
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <future>
 #include <vector>
 
@@ -161,6 +164,39 @@ TEST_F(ImageFiles, RefusesWrongArguments)
     ASSERT_EQ(vy_SaveImage(handle, File("a.bmp").c_str()), 0);
     ASSERT_EQ(vy_FreeImageMem(handle, memory.address, memory.id), 0);
     EXPECT_EQ(vy_LoadImage(handle, File("a.bmp").c_str()), VY_ERROR_MEMORY_ID);
+}
+
+// The user types a name without its ending. Who doesn't want to lose the file with it is asked for another
+// name, and gives up.
+TEST_F(ImageFiles, AreReplacedOnlyWhenTheUserAgrees)
+{
+    const SettingsFolder dialogs;
+    dialogs.Write("zenity", R"(#!/bin/sh
+        cd "${0%/*}"
+        case $1 in
+            --question) touch asked; exit $REFUSES;;
+        esac
+        test -e asked && exit 1
+        echo "$PWD/typed")");
+    std::filesystem::permissions(dialogs.Path() / "zenity", std::filesystem::perms::owner_all);
+    const Environment path{"PATH", dialogs.Path().string() + ":" + std::getenv("PATH")};
+    const Environment display{"DISPLAY", ":99"};
+    const Memory memory = Painted(24);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    const std::pair<const char*, std::function<int32_t()>> ways[]{
+        {"typed.bmp", [&] { return vy_SaveImageEx(handle, nullptr, VY_FILE_BMP, 0); }},
+        {"typed.ini", [&] { return vy_SaveParameters(handle, nullptr); }},
+    };
+    for (const auto& [file, save] : ways) {
+        for (const bool refuses : {true, false}) {
+            SCOPED_TRACE(testing::Message() << file << (refuses ? ", refused" : ", replaced"));
+            const Environment answer{"REFUSES", refuses ? "1" : "0"};
+            dialogs.Write(file, "old");
+            save();
+            EXPECT_TRUE(std::filesystem::remove(dialogs.Path() / "asked"));
+            EXPECT_EQ(dialogs.Read(file) == "old", refuses);
+        }
+    }
 }
 
 TEST_F(ImageFiles, LeaveTheCameraToOthersWhileTheyAreWritten)
