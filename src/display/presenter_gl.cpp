@@ -150,6 +150,8 @@ public:
 
     void Show(platform::Size window, bool stretched, bool waitForRefresh) override
     {
+        if (!platform::IsConnected(m_x)) // Mesa 22 would go on for up to a minute
+            return;
         Draw(window, stretched);
         gl.eglSwapInterval(m_display, waitForRefresh ? 1 : 0);
         gl.eglSwapBuffers(m_display, m_surface);
