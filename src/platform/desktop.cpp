@@ -33,18 +33,21 @@ std::unique_ptr<T, Free> Own(T* reply)
     return std::unique_ptr<T, Free>(reply);
 }
 
-xcb_connection_t* Connect()
+xcb_connection_t* Connect(int* screen = nullptr)
 {
-    xcb_connection_t* connection = xcb_connect(nullptr, nullptr);
+    xcb_connection_t* connection = xcb_connect(nullptr, screen);
     if (!xcb_connection_has_error(connection))
         return connection;
     xcb_disconnect(connection);
     return nullptr;
 }
 
-xcb_screen_t* ScreenOf(xcb_connection_t* connection)
+xcb_screen_t* ScreenOf(xcb_connection_t* connection, int number)
 {
-    return xcb_setup_roots_iterator(xcb_get_setup(connection)).data;
+    auto screen = xcb_setup_roots_iterator(xcb_get_setup(connection));
+    while (number-- > 0 && screen.rem > 1)
+        xcb_screen_next(&screen);
+    return screen.data;
 }
 
 bool HasExtension(xcb_connection_t* connection,
@@ -126,13 +129,14 @@ const Desktop::Connection* Desktop::Connected() const
     const std::lock_guard lock(m_connecting);
     if (isAlive(m_connection))
         return m_connection;
-    xcb_connection_t* x = Connect();
+    int screen = 0; // that DISPLAY names
+    xcb_connection_t* x = Connect(&screen);
     if (!x)
         return nullptr;
     constexpr char kMessage[] = "VYRA_MESSAGE";
     const auto atom =
         Own(xcb_intern_atom_reply(x, xcb_intern_atom(x, false, sizeof kMessage - 1, kMessage), nullptr));
-    return m_connection = new Connection{x, ScreenOf(x), atom ? atom->atom : xcb_atom_t{XCB_NONE}};
+    return m_connection = new Connection{x, ScreenOf(x, screen), atom ? atom->atom : xcb_atom_t{XCB_NONE}};
 }
 
 int Desktop::BitsPerPixel() const
