@@ -8,6 +8,7 @@
 #include <cstring>
 #include <initializer_list>
 #include <string>
+#include <utility>
 
 using platform::Desktop;
 using platform::Size;
@@ -130,6 +131,7 @@ int CDisplayManager::FreeSurface(CMemoryElement& memory)
     StopUpdateTimer();
     std::lock_guard lock(m_mutex);
     m_surface = m_mixed = {};
+    m_shownSize = {};
     m_overlay.Clear({}, kBlack);
     return kSuccess;
 }
@@ -155,6 +157,8 @@ int CDisplayManager::ShowSurface()
         DrawOver(m_mixed, m_overlay.GetPicture(), {0, 0}, kBlack);
         shown = &m_mixed;
     }
+    if (std::exchange(m_shownSize, shown->size) != shown->size)
+        Desktop::Get()->Clear(m_window); // of a larger one
     m_painter.Draw(m_window, shown->pixels.data(), shown->size, {0, 0});
     return kSuccess;
 }

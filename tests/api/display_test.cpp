@@ -383,6 +383,17 @@ TEST_F(DisplayTest, BackBufferShowsImagesUnderWhatTheApplicationDrawsAndWrites)
     EXPECT_TRUE(Shows(window, Image()));
 }
 
+TEST_F(DisplayTest, BackBufferLeavesNothingOfALargerImage)
+{
+    ASSERT_EQ(vy_SetImageSize(handle, kWindow.width, kWindow.height), 0);
+    ASSERT_EQ(vy_SetDisplayMode(handle, kBackBuffer), 0);
+    EXPECT_TRUE(Soon(
+        [&] { return vy_FreezeVideo(handle, VY_WAIT) != 0 || window.PixelAt(kWidth + 10, 10) != kBlack; }));
+    ASSERT_EQ(vy_SetImageSize(handle, kWidth, kHeight), 0);
+    ASSERT_EQ(vy_SetDisplayMode(handle, kBackBuffer), 0);
+    EXPECT_TRUE(Takes(Image()));
+}
+
 TEST_F(DisplayTest, OverlayBeginsBlackAndLeavesTheApplicationsDrawingAlone)
 {
     ASSERT_NO_FATAL_FAILURE(Switch(kOverlay));
