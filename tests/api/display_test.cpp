@@ -407,7 +407,7 @@ TEST_F(DisplayTest, OverlayBeginsBlackAndLeavesTheApplicationsDrawingAlone)
     EXPECT_TRUE(Takes(Image(), ToleranceOf(kOverlay)));
 }
 
-TEST_F(CameraTest, NothingThatIsDrawnOverLiveImagesIsLost)
+TEST_F(CameraTest, ADisplayLosesNothingThatIsDrawnOverItsImages)
 {
     Open(world.Plug({}));
     camera->FramePeriod(std::chrono::milliseconds(2));
@@ -453,7 +453,7 @@ TEST_F(DisplayTest, OverlayKeepsWhatIsDrawnWhenItsWindowIsUncovered)
         const auto isBack = [&] {
             const uint32_t pixel = window.PixelAt(50, 20);
             EXPECT_NE(pixel, kMagenta) << "the key colour flashes";
-            return AreAlike(pixel, drawn(50, 20), 13);
+            return AreAlike(pixel, drawn(50, 20), ToleranceOf(kOverlay));
         };
         EXPECT_TRUE(Soon(isBack));
         ASSERT_TRUE(Shows(window, drawn, ToleranceOf(kOverlay)));
