@@ -227,7 +227,6 @@ int CDisplay::DrawOverlay(const CMemoryElement& memory)
     SetSize(m_picture, size, FreePixel());
     SetSize(m_overlay, size, FreePixel());
     ReplaceOverlay();
-    std::swap(m_overlay, m_picture);
     return kSuccess;
 }
 
@@ -282,7 +281,7 @@ void CDisplay::ReplaceOverlay()
         area = OnScreen(m_overlayWindow, m_picture.size); // there may be nothing beyond
         seen = m_painter.Grab(m_overlayWindow, area);
     }
-    if (seen.empty())
+    if (seen.empty()) // hidden, or smaller by now: then this is called again
         return;
     for (uint32_t y = 0; y < area.height; ++y) {
         uint32_t* pixels = seen.data() + size_t{y} * area.width;
@@ -297,6 +296,7 @@ void CDisplay::ReplaceOverlay()
         }
     }
     m_painter.Draw(m_overlayWindow, seen.data(), {area.width, area.height}, {area.x, area.y});
+    std::swap(m_overlay, m_picture);
 }
 
 int CDisplay::HookDisplayWindow(uint32_t window, int32_t memoryId, bool on, uint32_t memoryType)

@@ -460,6 +460,19 @@ TEST_F(DisplayTest, OverlayKeepsWhatIsDrawnWhenItsWindowIsUncovered)
     }
 }
 
+TEST_F(DisplayTest, OverlayFollowsTheSizeOfItsWindowAndKeepsWhatIsDrawnThen)
+{
+    ASSERT_NO_FATAL_FAILURE(Switch(kOverlay | VY_DISPLAY_FIT));
+    const Expected drawn = Covered(Image(kStretched), kDrawing, kGreen);
+    for (int i = 0; i < 10; ++i) {
+        window.Resize(i % 2 ? 50 : 300, i % 2 ? 30 : 200);
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        window.Resize(kWindow.width, kWindow.height);
+        window.Fill(window.Id(), kDrawing, kGreen);
+        ASSERT_TRUE(Shows(window, drawn, ToleranceOf(kOverlay)));
+    }
+}
+
 TEST_F(DisplayTest, OverlayKeepsWhatIsDrawnWhileItsWindowIsPartlyOffTheScreen)
 {
     ASSERT_NO_FATAL_FAILURE(Switch(kOverlay));
