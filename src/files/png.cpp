@@ -99,13 +99,17 @@ void UnpackLine(const uint8_t* from, int32_t width, uint8_t* to, int shift)
 }
 
 // 32-bit pictures that were loaded from a file have 255 in every fourth byte, images of cameras 0. An image
-// that was taken over such a picture has both, because not every conversion writes these bytes.
+// that was taken over such a picture has both, because not every conversion writes these bytes in the columns
+// at the edges. Lines that differ are a mask of the application's own.
 bool IsOpaque(const ImageMemoryDescriptor& memory)
 {
-    for (int32_t y = 0; y < memory.height; ++y)
-        for (int32_t x = 0; x < memory.width; ++x)
-            if (!IsOneOf(LineOf(memory, y)[4 * x + 3], {0, 255}))
+    const uint8_t* const first = LineOf(memory, 0);
+    for (int32_t y = 0; y < memory.height; ++y) {
+        const uint8_t* const line = LineOf(memory, y);
+        for (int32_t fourth = 3; fourth < 4 * memory.width; fourth += 4)
+            if (!IsOneOf(line[fourth], {0, 255}) || line[fourth] != first[fourth])
                 return false;
+    }
     return true;
 }
 

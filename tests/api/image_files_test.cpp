@@ -375,6 +375,22 @@ TEST_F(CapturedFiles, PngsAreOpaqueWhateverTheirMemoryHeldBefore)
     }
 }
 
+TEST_F(CapturedFiles, PngsKeepTheMaskOfAnApplication)
+{
+    const Memory memory = Captured(VY_CM_BGRA8_PACKED, 32);
+    std::vector<int> shown;
+    for (int32_t i = 0; i < width * height; ++i) {
+        const bool isShown = i % width < 3 * (i / width); // a triangle
+        memory.address[4 * i + 3] = char(isShown ? 0 : 255);
+        shown.push_back(isShown ? 255 : 0);
+    }
+    const std::vector<uint8_t> bytes = Bytes(ThroughFile(VY_FILE_PNG, 32));
+    std::vector<int> loaded;
+    for (size_t i = 3; i < bytes.size(); i += 4)
+        loaded.push_back(bytes[i]);
+    EXPECT_EQ(loaded, shown);
+}
+
 TEST_F(CapturedFiles, YuvImagesKeepTheirLastColumn)
 {
     const Memory memory = Captured(VY_CM_UYVY_PACKED, 16);
