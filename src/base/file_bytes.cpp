@@ -53,7 +53,7 @@ fs::path TemporaryName(const fs::path& target)
 void KeepOwnerAndRights(int file, const struct stat& old)
 {
     if (geteuid() == 0)
-        std::ignore = fchown(file, old.st_uid, old.st_gid); // some file systems have no owners
+        std::ignore = fchown(file, old.st_uid, old.st_gid);
     fchmod(file, old.st_mode & ACCESSPERMS);
 }
 
@@ -71,6 +71,8 @@ Writing Replace(const fs::path& target, std::span<const uint8_t> bytes, Replacin
         return errno == EACCES ? WriteInPlace(target, bytes) : Writing::CannotOpen;
     if (exists)
         KeepOwnerAndRights(fileno(file.get()), old);
+    if (replacing == Replacing::FilesOfOthersToo && (!exists || old.st_uid == 0))
+        GiveToOwnerOf(target.parent_path(), fileno(file.get()));
     // The old file must not go before the new one is on the disk, or a power cut would leave none.
     const Sync sync = exists ? Sync::Yes : Sync::No;
     if (WriteAndClose(std::move(file), bytes, sync) == Writing::Done &&
@@ -110,4 +112,11 @@ Writing WriteWholeFile(const fs::path& name, std::span<const uint8_t> bytes, Rep
 NtStatus WriteFileBytes(const fs::path& name, std::span<const uint8_t> bytes)
 {
     return WriteWholeFile(name, bytes) == Writing::Done ? kStatusSuccess : kStatusIoError;
+}
+
+void GiveToOwnerOf(const fs::path& folder, int made)
+{
+    struct stat owner = {};
+    if (geteuid() == 0 && stat(folder.empty() ? "." : folder.c_str(), &owner) == 0)
+        std::ignore = fchown(made, owner.st_uid, owner.st_gid); // some file systems have no owners
 }

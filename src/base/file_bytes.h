@@ -23,7 +23,7 @@ enum class Writing
 enum class Replacing
 {
     WritableFiles,
-    FilesOfOthersToo // where the folder allows it
+    FilesOfOthersToo // where the folder allows it; what root writes belongs to the folder's user
 };
 
 // A file that was there stays as it is until the new one is complete.
@@ -32,3 +32,6 @@ Writing WriteWholeFile(const std::filesystem::path& file, std::span<const uint8_
 
 // The same for those who don't tell the failures apart: 0 or kStatusIoError.
 NtStatus WriteFileBytes(const std::filesystem::path& file, std::span<const uint8_t> bytes);
+
+// For an open file or folder that root has just made in the folder of a user: it would keep the user out.
+void GiveToOwnerOf(const std::filesystem::path& folder, int made);

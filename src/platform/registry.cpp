@@ -1,10 +1,12 @@
 #include "platform/registry.h"
 #include "base/errors.h"
 #include "base/file_bytes.h"
+#include "oslib/one_of.h"
 
 #include <SimpleIni.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <cstdlib>
 #include <fcntl.h>
@@ -13,9 +15,7 @@
 #include <pwd.h>
 #include <span>
 #include <sys/file.h>
-#include <sys/stat.h>
 #include <thread>
-#include <tuple>
 #include <unistd.h>
 #include <vector>
 
@@ -57,7 +57,11 @@ std::filesystem::path FileOf(Root root)
     return HomeOfUser() / ".config/vyra/registry.ini";
 }
 
-// What root makes in the folder of a user would keep the user out.
+int OpenFolder(const std::filesystem::path& folder, int flags = 0)
+{
+    return open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | flags);
+}
+
 void CreateFolder(const std::filesystem::path& folder)
 {
     std::error_code failed;
@@ -65,10 +69,12 @@ void CreateFolder(const std::filesystem::path& folder)
         return;
     const std::filesystem::path parent = folder.parent_path();
     CreateFolder(parent);
-    struct stat above = {};
-    const bool isNew = std::filesystem::create_directory(folder, failed);
-    if (isNew && geteuid() == 0 && stat(parent.empty() ? "." : parent.c_str(), &above) == 0)
-        std::ignore = lchown(folder.c_str(), above.st_uid, above.st_gid);
+    if (!std::filesystem::create_directory(folder, failed))
+        return;
+    if (const int made = OpenFolder(folder, O_NOFOLLOW); made >= 0) { // it may be a link by now
+        GiveToOwnerOf(parent, made);
+        close(made);
+    }
 }
 
 // Keeps other writers out of the folder, those of other processes too. A lock in a file of its own would keep
@@ -76,16 +82,16 @@ void CreateFolder(const std::filesystem::path& folder)
 class WriteLock
 {
 public:
-    explicit WriteLock(const std::filesystem::path& folder)
-        : m_lock(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC))
+    explicit WriteLock(const std::filesystem::path& folder) : m_lock(OpenFolder(folder))
     {
         // Whoever may read the folder can lock it, so nobody waits without end.
         using namespace std::chrono_literals;
         constexpr std::chrono::milliseconds kLongest = 10s, kPause = 5ms;
-        for (auto waited = 0ms; m_lock >= 0 && !m_isHeld && waited < kLongest; waited += kPause) {
+        for (auto waited = 0ms; m_lock >= 0 && waited < kLongest; waited += kPause) {
             m_isHeld = flock(m_lock, LOCK_EX | LOCK_NB) == 0;
-            if (!m_isHeld)
-                std::this_thread::sleep_for(kPause);
+            if (m_isHeld || !IsOneOf(errno, {EWOULDBLOCK, EINTR})) // a file system may have no locks
+                return;
+            std::this_thread::sleep_for(kPause);
         }
     }
     ~WriteLock()

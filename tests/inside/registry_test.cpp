@@ -7,6 +7,7 @@
 
 #include <dlfcn.h>
 #include <pwd.h>
+#include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
 #include <vector>
@@ -122,10 +123,12 @@ TEST(Registry, TakesSettingsOfAUserAfterAProgramOfRoot)
         return RegistryKey(Root::User, kLibraryKey).WriteDword("Parameters", name, 3);
     };
     const auto writeAsUser = [&](const char* name) { std::_Exit(setuid(kUser) != 0 ? 99 : write(name)); };
+    const mode_t usual = umask(077); // as some systems have it for root
     for (const char* round : {"First", "Second"}) {
         EXPECT_EQ(write(round), 0);
         EXPECT_EXIT(writeAsUser((round + std::string("OfUser")).c_str()), testing::ExitedWithCode(0), "");
     }
+    umask(usual);
     for (const char* name : {"First", "FirstOfUser", "Second", "SecondOfUser"})
         EXPECT_EQ(LibrarySetting(Root::User, name), 3u) << name;
 }
