@@ -18,8 +18,7 @@ int SwitchClassic(CSensorBase& sensor, const Now& now, uint32_t function, uint32
     const int code = sensor.classic->SwitchAutomatic(function, on, now, &gain, &fps);
     if (code != kSuccess)
         return code;
-    if (gain != camera::kKeep)
-        sensor.settings.gains[0] = gain;
+    KeepGains(sensor.settings, {gain, camera::kKeep, camera::kKeep, camera::kKeep});
     if (fps > 0)
         sensor.ApplyTiming(fps);
     return kSuccess;
@@ -42,7 +41,9 @@ int CSensorBase::SetSensorAutoEnable(uint32_t function, uint32_t on)
     const int switched = camera ? camera->SetSensorAutoEnable(function, on) : kSuccess;
     if (Traits().regulatesAsOne && endsExposureControl && switched == kSuccess) {
         RenewExposure(*this);
-        GetSensorAutoGain(&settings.gains[0]);
+        uint32_t gain = camera::kKeep;
+        GetSensorAutoGain(&gain);
+        KeepGains(settings, {gain, camera::kKeep, camera::kKeep, camera::kKeep});
     }
     const int code = camera ? switched : SwitchClassic(*this, CurrentTiming(), function, on);
     if (code == kSuccess && !on &&

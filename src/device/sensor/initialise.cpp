@@ -241,8 +241,9 @@ void CSensorBase::FetchDefaults(Kept& kept)
 
 void CSensorBase::FetchDefaultGains()
 {
-    auto& gains = settings.gains;
+    std::array gains = settings.gains;
     const int code = GetDefaultGains(&gains[0], &gains[1], &gains[2], &gains[3]);
+    KeepGains(settings, gains);
     Check(code == kNoIrFilter ? kSuccess : code);
 }
 

@@ -5,6 +5,7 @@
 #include "device/sensor/sensor_base.h"
 
 #include <array>
+#include <atomic>
 #include <optional>
 #include <vector>
 
@@ -50,6 +51,14 @@ struct CSensorBase::Kept
     std::array<VY_SEQUENCE_AOI, 3> sequence{};
     std::vector<VY_AOI_AREA> areas;
 };
+
+// The capture thread may ask for them at any moment. camera::kKeep: as it is.
+inline void KeepGains(SensorSettings& settings, const std::array<uint32_t, 4>& gains)
+{
+    for (size_t channel = 0; channel < gains.size(); ++channel)
+        if (gains[channel] != camera::kKeep)
+            std::atomic_ref(settings.gains[channel]) = gains[channel];
+}
 
 // A sensor that can't be asked, as when it is away, keeps the exposure that was known.
 inline void RenewExposure(CSensorBase& sensor)

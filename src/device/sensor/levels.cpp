@@ -43,9 +43,7 @@ int CSensorBase::SetHardwareGain(uint32_t master, uint32_t red, uint32_t green, 
         code = Sensor().SetHardwareGain(&gains[0], &gains[1], &gains[2], &gains[3], settings.pixelClock);
     if (code != kSuccess)
         return code;
-    for (size_t channel = 0; channel < gains.size(); ++channel)
-        if (gains[channel] != kKeep)
-            std::atomic_ref(settings.gains[channel]) = gains[channel];
+    KeepGains(settings, gains);
     if (classic->facts.blackLevelFollowsGain && settings.blackLevelMode == 0)
         return classic->SetBlackLevel(0, settings.blackLevelOffset, settings.gains[0]);
     return code;
@@ -148,7 +146,7 @@ int CSensorBase::GetCurrentGains(uint32_t* master, uint32_t* red, uint32_t* gree
 {
     uint32_t* const answers[]{master, red, green, blue};
     for (size_t channel = 0; channel < settings.gains.size(); ++channel)
-        *answers[channel] = std::atomic_ref(settings.gains[channel]); // the capture thread asks at any time
+        *answers[channel] = std::atomic_ref(settings.gains[channel]);
     constexpr uint32_t kAutomaticGain = 0x300;
     uint32_t running = 0;
     if (m_sensorId != 541 && Sensor().GetSensorAutoState(&running) == kSuccess && (running & kAutomaticGain))
