@@ -167,11 +167,20 @@ void CDigitalIO::AddOutputs(uint8_t pins)
         m_outputs = m_outputs.value_or(0) | pins;
 }
 
+// Else a pin that becomes an output would put out its former level for a moment. Some cameras keep the level
+// of an input, the others take the new one only afterwards.
+int CDigitalIO::SetOutputs(uint8_t outputs, uint8_t pins, uint8_t levels)
+{
+    SetGpioState(kPins, pins, levels);
+    const int code = SetGpioDirection(kPins, outputs);
+    return code != kSuccess ? code : SetGpioState(kPins, pins, levels);
+}
+
 void CDigitalIO::RestorePins()
 {
     if (m_outputs)
-        SetGpioDirection(kPins, *m_outputs);
-    if (m_toldLevels)
+        SetOutputs(*m_outputs, m_toldLevels, m_levels);
+    else if (m_toldLevels)
         SetGpioState(kPins, m_toldLevels, m_levels);
 }
 

@@ -257,10 +257,12 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
     uint32_t pin = gpio;
     for (uint32_t* word : {&words.pwm, &words.directions, &pin})
         RemapGpioMask(word);
-    Check(io.SetGpioDirection(CDigitalIO::kPins, static_cast<uint8_t>(words.directions)));
+    const auto outputs = static_cast<uint8_t>(words.directions);
     if (use == kOutput) // the others may show what flash, pulses or a device outside make of them
-        Check(io.SetGpioState(CDigitalIO::kPins, static_cast<uint8_t>(pin),
-                              static_cast<uint8_t>(record->state ? pin : 0)));
+        Check(
+            io.SetOutputs(outputs, static_cast<uint8_t>(pin), static_cast<uint8_t>(record->state ? pin : 0)));
+    else
+        Check(io.SetGpioDirection(CDigitalIO::kPins, outputs));
     RemapGpioNibble(&words.flash, 1);
     Check(sensor.SetIoMode(words.flash));
     if (use == kTrigger)

@@ -125,9 +125,8 @@ void ParameterApplier::SetGpios()
     uint32_t states = m_record.GpioState & directions; // older files have what inputs showed, too
     m_device.RemapGpioMask(&directions);
     m_device.RemapGpioMask(&states);
-    m_device.io.SetGpioDirection(CDigitalIO::kPins, static_cast<uint8_t>(directions));
-    m_device.io.SetGpioState(CDigitalIO::kPins, static_cast<uint8_t>(m_sensor.GetOutputLines()),
-                             static_cast<uint8_t>(states));
+    m_device.io.SetOutputs(static_cast<uint8_t>(directions), static_cast<uint8_t>(m_sensor.GetOutputLines()),
+                           static_cast<uint8_t>(states));
 }
 
 void ParameterApplier::SetTriggerInput()

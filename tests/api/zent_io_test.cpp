@@ -234,6 +234,21 @@ TEST_F(ZentIo, PinsStayOutputsWhenTheFlashLeavesThem)
     EXPECT_EQ(zent->Text("LineMode", "Line2"), "Output");
 }
 
+TEST_F(ZentIo, ANewOutputNeverShowsItsFormerLevel)
+{
+    VY_GPIO pin{.gpio = 1, .caps = 0, .config = VY_GPIO_OUTPUT, .state = 1, .r = {}};
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_GPIO, pin), 0);
+    pin.config = VY_GPIO_INPUT;
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_GPIO, pin), 0);
+    zent->ForgetWrites();
+    pin.config = VY_GPIO_OUTPUT;
+    pin.state = 0;
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_GPIO, pin), 0);
+    const std::vector<std::string> writes = zent->Writes();
+    EXPECT_LT(std::ranges::find(writes, "UserOutputValue=0"), std::ranges::find(writes, "LineMode=Output"));
+    EXPECT_EQ(zent->Integer("LineStatus", "Line2"), 0);
+}
+
 // What drives an input from outside must not meet the camera's own level.
 TEST_F(ZentIo, InputsStayInputsWhateverTheyCarriedBefore)
 {

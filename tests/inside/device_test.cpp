@@ -216,13 +216,15 @@ TEST(Mirror, ClassicSensorsDoItThemselvesOrLeaveIt)
     }
 }
 
-// Gives the camera pins that remember direction and state.
-void AddPins(sim::Camera& camera)
+struct Pins
 {
-    struct Pins
-    {
-        uint8_t states = 0, directions = 0;
-    };
+    uint8_t states = 0, directions = 0;
+    uint8_t seenHigh = 0; // outputs, if only for a moment
+};
+
+// Gives the camera pins that remember direction and state.
+std::shared_ptr<Pins> AddPins(sim::Camera& camera)
+{
     const auto pins = std::make_shared<Pins>();
     camera.Answer(request::SendMessage, [pins](std::span<uint8_t> buffer) {
         const auto message = buffer.subspan(offsetof(CameraMessageRequest, message));
@@ -230,6 +232,7 @@ void AddPins(sim::Camera& camera)
             pins->states = (pins->states & ~message[3]) | (message[4] & message[3]);
         if (message[1] == 0x2F)
             pins->directions = message[3];
+        pins->seenHigh |= pins->states & pins->directions;
         return 0;
     });
     camera.Answer(request::ExchangeMessage, [pins](std::span<uint8_t> buffer) {
@@ -237,6 +240,7 @@ void AddPins(sim::Camera& camera)
         message[4] = message[1] == 0x0E ? pins->states : message[1] == 0x2E ? pins->directions : 0;
         return 0;
     });
+    return pins;
 }
 
 TEST(Gpio, OneUseAtATime)
@@ -251,7 +255,7 @@ TEST(Gpio, OneUseAtATime)
         return 0;
     });
     CDevice& device = open.Start();
-    AddPins(open.camera);
+    const auto pins = AddPins(open.camera);
     VY_GPIO pin{64, 0, 0, 0, {}};
     EXPECT_THROW(device.GetGpioConfig(&pin), VYIErrorException);
 
@@ -270,8 +274,13 @@ TEST(Gpio, OneUseAtATime)
     for (uint32_t use : {kExchanged, kOutput})
         EXPECT_EQ(configure(1, use), use);
 
-    device.queue.mergeMode = 3;
+    EXPECT_EQ(configure(1, kInput), kInput);
+    pins->seenHigh = 0;
     pin = {1, 0, kOutput, 0, {}};
+    EXPECT_EQ(device.SetGpioConfig(&pin), kSuccess);
+    EXPECT_EQ(pins->seenHigh, 0) << "a light would have flashed";
+
+    device.queue.mergeMode = 3;
     EXPECT_THROW(device.SetGpioConfig(&pin), VYIErrorException);
     pin.config = kInput;
     EXPECT_EQ(device.SetGpioConfig(&pin), kSuccess);
