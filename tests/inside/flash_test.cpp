@@ -50,6 +50,17 @@ TEST_F(Flash, StaysInTheExposure)
     }
 }
 
+TEST_F(Flash, StaysInALongExposureThatComesLessOften)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = kImx249}));
+    ASSERT_EQ(Expose(40), 0);
+    ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
+    ASSERT_EQ(SetFlash({100, 500}), 0);
+    ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG_RATE, 5.0), 0);
+    EXPECT_GT(ExposureBegin(), 100'000);
+    EXPECT_NEAR(Begin(), ExposureBegin() + 100, 2000);
+}
+
 TEST_F(Flash, BeginsBeforeTheExposureWhereItCan)
 {
     ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = kImx249}));
@@ -92,6 +103,7 @@ TEST_F(Flash, FollowsAllThatMovesTheExposure)
         {"rolling start", [&] { return Feature(VY_DEVICE_FEATURE_SET_SHUTTER, VY_FEATURE_ROLLING_SHUTTER); }},
         {"no trigger", [&] { return vy_SetExternalTrigger(handle, VY_TRIGGER_OFF); }},
         {"bit depth", [&] { return Feature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, 4); }},
+        {"hdr", [&] { return vy_EnableHdr(handle, 1); }},
     };
     for (const uint16_t sensorId :
          {kImx249, kPython1300, kImx290, kMt9m001, kMt9p001, kMt9v022, kEv76c560, kIcx415}) {

@@ -254,6 +254,7 @@ int CSensorBase::EnableHdr(uint32_t on)
     const int code = Sensor().EnableHdr(on);
     if (code == kSuccess)
         settings.hdr = on;
+    FollowExposureWithFlash(); // which may begin some rows earlier or later
     return code;
 }
 

@@ -325,6 +325,7 @@ int CSensorBase::SetLongExposureRate(double value)
     if (const int code = Sensor().SetLongExposureRate(value); code != kSuccess)
         return code;
     RenewTiming(*this);
+    FollowExposureWithFlash();
     return UpdateTimeouts();
 }
 
