@@ -258,9 +258,9 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
     for (uint32_t* word : {&words.pwm, &words.directions, &pin})
         RemapGpioMask(word);
     const auto outputs = static_cast<uint8_t>(words.directions);
-    if (use == kOutput) // the others may show what flash, pulses or a device outside make of them
-        Check(
-            io.SetOutputs(outputs, static_cast<uint8_t>(pin), static_cast<uint8_t>(record->state ? pin : 0)));
+    const bool isHigh = use == kOutput && record->state; // between flashes and pulses it is low
+    if (use == kOutput || use == kFlash || use == kPwm)  // only this pin: others may show what drives them
+        Check(io.SetOutputs(outputs, static_cast<uint8_t>(pin), static_cast<uint8_t>(isHigh ? pin : 0)));
     else
         Check(io.SetGpioDirection(CDigitalIO::kPins, outputs));
     RemapGpioNibble(&words.flash, 1);

@@ -249,6 +249,24 @@ TEST_F(ZentIo, ANewOutputNeverShowsItsFormerLevel)
     EXPECT_EQ(zent->Integer("LineStatus", "Line2"), 0);
 }
 
+// A light that was on steadily goes out when it shall flash.
+TEST_F(ZentIo, APinIsLowBetweenFlashesAndPulses)
+{
+    VY_GPIO pin{.gpio = 1, .caps = 0, .config = 0, .state = 0, .r = {}};
+    const auto level = [&](uint32_t use, uint32_t state) {
+        pin.config = use;
+        pin.state = state;
+        EXPECT_EQ(Tell(vy_IO, VY_IO_SET_GPIO, pin), 0);
+        return zent->Integer("LineStatus", "Line2");
+    };
+    EXPECT_EQ(level(VY_GPIO_OUTPUT, 1), 1);
+    EXPECT_EQ(level(VY_GPIO_FLASH, 0), 0);
+    EXPECT_EQ(level(VY_GPIO_OUTPUT, 1), 1);
+    level(VY_GPIO_PWM, 0);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_PWM_GPIOS, 0u), 0);
+    EXPECT_EQ(zent->Integer("LineStatus", "Line2"), 0);
+}
+
 // What drives an input from outside must not meet the camera's own level.
 TEST_F(ZentIo, InputsStayInputsWhateverTheyCarriedBefore)
 {
