@@ -268,6 +268,7 @@ private:
         return kStages[word >> 8] * (1 + (word & 0xFF) / 64.0);
     }
 
+    // Silicon sees less red and blue; the library's default gains make up for it.
     Gains ColourGains() const
     {
         const auto factor = [](int byte) {
@@ -275,7 +276,9 @@ private:
         };
         if (!sensor.colour)
             return {};
-        return {factor(Value(BlueRedGains)), factor(Value(GreenGains)), factor(Value(BlueRedGains) >> 8)};
+        const Gains tint = IsLarger() ? Gains{1 / 1.32, 1, 1 / 1.41} : Gains{1 / 1.35, 1, 1 / 1.53};
+        return tint * Gains{factor(Value(BlueRedGains)), factor(Value(GreenGains)),
+                            factor(Value(BlueRedGains) >> 8)};
     }
 
     // A global shutter lifts the level by itself. A single line has a zero of its own without the automatic.

@@ -92,7 +92,7 @@ public:
         const double rowMs = RowClocks(output.columns.Count() - 2) / (1000.0 * clock);
         output.periodMs = (output.rows.Count() + Value(VerticalBlanking) + ExtraRows()) * rowMs;
         output.exposureMs = Value(ShutterWidth) * rowMs;
-        output.gains = GainsNow() * (Value(GainBoost) == 7 ? 1.5 : 1);
+        output.gains = Tint() * GainsNow() * (Value(GainBoost) == 7 ? 1.5 : 1);
         output.black = Black();
         if (const auto level = TestLevel())
             output.testImage = [level](int, int) { return *level; };
@@ -110,6 +110,7 @@ protected:
     virtual int RowClocks(int width) const = 0; // of the image
     virtual int ExtraRows() const { return 3; }
     virtual double Gain(Register address) const = 0;
+    virtual Gains Tint() const = 0; // the library's default gains make up for it
     virtual Gains GainsNow() const
     {
         return sensor.colour ? Gains{Gain(RedGain), Gain(GreenGain), Gain(BlueGain)}
@@ -152,6 +153,7 @@ private:
     }
 
     // Eighths, from 96 on whole steps.
+    Gains Tint() const override { return {1 / 1.4, 1, 1 / 1.3}; }
     double Gain(Register address) const override
     {
         const int value = Value(address);
@@ -172,6 +174,7 @@ private:
     int RowClocks(int width) const override { return width > 230 ? width + 322 : 552; }
     int ExtraRows() const override { return 1; }
 
+    Gains Tint() const override { return {1 / 1.5, 1, 1 / 1.4}; }
     double Gain(Register address) const override
     {
         constexpr int kTwice = 0x0200;
@@ -218,6 +221,7 @@ private:
     }
 
     // The low byte is the colour's own gain, the high byte that of the whole sensor; both count eighths.
+    Gains Tint() const override { return {1 / 1.25, 1, 1 / 1.13}; }
     double Gain(Register address) const override
     {
         const int value = Value(address);

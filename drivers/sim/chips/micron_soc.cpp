@@ -43,6 +43,7 @@ public:
     {
         int firstColumn, firstRow; // before them are dark pixels
         double lostClocks;         // by which an exposure is shorter than its rows
+        Gains tint;                // the library's default gains make up for it
     };
     MicronSoc(const Socket& socket, const Layout& layout) : Chip(socket), m_layout(layout) {}
 
@@ -79,7 +80,7 @@ public:
         const double clocksInRow = RowClocks(output.columns.Count() - 2);
         output.periodMs = (output.rows.Count() + Value(VerticalBlanking)) * clocksInRow / (1000 * clock);
         output.exposureMs = (Value(ShutterWidth) * clocksInRow - m_layout.lostClocks) / (1000 * clock);
-        output.gains = {Gain(RedGain), Gain(GreenGain1), Gain(BlueGain)};
+        output.gains = m_layout.tint * Gains{Gain(RedGain), Gain(GreenGain1), Gain(BlueGain)};
         output.black = (Value(BlackLevel) & 0x3FF) / 1023.0;
         if (ShowsBlack())
             output.testImage = [](int, int) { return 0.0; };
@@ -116,7 +117,7 @@ private:
 class Mt9d131 : public MicronSoc
 {
 public:
-    explicit Mt9d131(const Socket& socket) : MicronSoc(socket, {54, 22, 262}) {}
+    explicit Mt9d131(const Socket& socket) : MicronSoc(socket, {54, 22, 262, {1 / 1.23, 1, 1 / 1.35}}) {}
 
 private:
     int FactorX() const override { return Factor(0x80, 5); }
@@ -135,7 +136,7 @@ private:
 class Mt9m131 : public MicronSoc
 {
 public:
-    explicit Mt9m131(const Socket& socket) : MicronSoc(socket, {26, 8, 0}) {}
+    explicit Mt9m131(const Socket& socket) : MicronSoc(socket, {26, 8, 0, {1 / 1.35, 1, 1 / 1.58}}) {}
 
 private:
     int FactorX() const override { return Factor(0x08, 0x20); }

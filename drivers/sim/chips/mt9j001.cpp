@@ -52,6 +52,7 @@ constexpr int kScales = 0x2;        // of ScalingMode
 constexpr int kWidth = 3840, kHeight = 2748;
 constexpr int kFirstColumn = 32, kFirstRow = 8; // before them are dark pixels
 constexpr double kInputClockMHz = 24;
+constexpr Gains kTint{1 / 1.52, 1, 1 / 1.4}; // the library's default gains make up for it
 
 class Mt9j001 : public Chip
 {
@@ -106,7 +107,7 @@ private:
             return std::nullopt;
         output.periodMs = Value(FrameRows) * lineMs;
         output.exposureMs = Value(ShutterRows) * lineMs;
-        output.gains = sensor.colour ? Gains{Gain(RedGain), Gain(GreenGain), Gain(BlueGain)}
+        output.gains = sensor.colour ? kTint * Gains{Gain(RedGain), Gain(GreenGain), Gain(BlueGain)}
                                      : AllColours(Gain(GreenGain));
         output.black = Value(BlackLevel) / 4095.0;
         output.testImage = TestImage();

@@ -50,6 +50,7 @@ constexpr int kShowsTest = 0x1;        // of TestPattern
 constexpr int kWidth = 2560, kHeight = 1920;
 constexpr int kFirstColumn = 32, kFirstRow = 64; // before them are dark pixels
 constexpr uint32_t kUsualClockMHz = 24;
+constexpr Gains kTint{1 / 1.33, 1, 1 / 1.33}; // the library's default gains make up for it
 
 class Mt9p001 : public Chip
 {
@@ -105,7 +106,7 @@ private:
         const int read = output.rows.Count(), shutter = std::max(Value(ShutterWidth), 1);
         output.periodMs = (read + std::max(Value(VerticalBlanking), std::max(8, shutter - read) + 1)) * rowMs;
         output.exposureMs = (shutter - 1) * rowMs - ((Binned(RowMode) + 1) * 208 - 92) * pairMs;
-        output.gains = sensor.colour ? Gains{Gain(RedGain), Gain(GreenGain), Gain(BlueGain)}
+        output.gains = sensor.colour ? kTint * Gains{Gain(RedGain), Gain(GreenGain), Gain(BlueGain)}
                                      : AllColours(Gain(GlobalGain));
         output.black = Black();
         if (Value(TestPattern) & kShowsTest)

@@ -53,6 +53,7 @@ constexpr int kWidth = 752, kHeight = 480;
 constexpr int kFirstColumn = 1, kFirstRow = 5;
 constexpr uint32_t kUsualClockMHz = 20;
 constexpr double kUsualExposureMs = 30;
+constexpr Gains kTint{1 / 1.52, 1, 1 / 1.28}; // the library's default gains make up for it
 
 class Mt9v022 : public Chip
 {
@@ -115,7 +116,7 @@ public:
         output.periodMs =
             std::max(Value(RowSize) / Binning(0) + Value(VerticalBlanking), Shutter()) * RowMs();
         output.exposureMs = ExposureMs(Shutter());
-        output.gains = AllColours(Gain() / 16.0 * (Value(AdcReference) ? 1 : 1.5));
+        output.gains = kTint * (Gain() / 16.0 * (Value(AdcReference) ? 1 : 1.5));
         output.black = Value(DarkLevel) / 255.0;
         output.response = Response();
         if (Value(TestPattern) & kShowsTest)

@@ -60,7 +60,7 @@ public:
 
         const double master = (Value(0x19) * 0.07032 + 1) / 1.07032;
         const auto fine = [&](uint32_t address) { return Value(address) * 0.03125 + 1; };
-        output.gains = Gains{fine(0x1C), fine(0x1B), fine(0x1A)} * (master * Boost(0x06, 0x10));
+        output.gains = kTint * Gains{fine(0x1C), fine(0x1B), fine(0x1A)} * (master * Boost(0x06, 0x10));
         const int offset = Value(0x2B);
         output.black = (offset & 0x80 ? 0x80 - offset : offset) / 511.0;
         return output;
@@ -68,6 +68,7 @@ public:
 
 private:
     static constexpr uint32_t kTakenOver = Camera::OwnDevices; // window and timing, as they count
+    static constexpr Gains kTint{1 / 1.09, 1, 1 / 1.06};       // the library's default gains make up for it
     int Now(uint32_t address) const { return static_cast<int>(Get(kTakenOver, address)); }
 };
 
@@ -98,7 +99,7 @@ public:
              output.columns.Count() - 1 + 183, SensorClockMHz());
 
         const auto gain = [&](uint32_t address) { return std::pow(10, Value(address) * 0.125 / 20); };
-        output.gains = Gains{gain(0x43), gain(0x44), gain(0x45)} * (gain(0x42) * Boost(0x09, 0x08));
+        output.gains = kTint * Gains{gain(0x43), gain(0x44), gain(0x45)} * (gain(0x42) * Boost(0x09, 0x08));
         const bool byHand = Value(0x40) & 0x08;
         output.black = (byHand ? static_cast<int8_t>(Value(0x46)) : Value(0x41) - 128) / 511.0;
         return output;
@@ -106,6 +107,7 @@ public:
 
 private:
     static constexpr uint32_t kColumnMode = 0x13;
+    static constexpr Gains kTint{1 / 1.22, 1, 1 / 1.22}; // the library's default gains make up for it
     static constexpr int kUpright = 0x04;
 };
 

@@ -51,19 +51,18 @@ struct Ccd
     int firstPixel; // clocks from the start of the readout to the image's first column, unless H1 is retimed
     int firstRow;   // rows to sweep out before its first row
     int monoGain, colourGain;       // CcdGain that shows the scene as it is
+    Gains tint;                     // the library's default gains make up for it
     int allGates = 0;               // GateMask that reads every row
     std::array<int, 5> emptyRows{}; // that come first when only every n-th is read
 };
 
-constexpr Ccd kIcx098{36, 13, 402, 530, 0, {0, 0, 1}};
-constexpr Ccd kIcx204{42, 5, 440, 520};
-constexpr Ccd kIcx205{86, 9, 374, 480};
-constexpr Ccd kIcx274{50, 9, 372, 480, 192, {0, 0, 1, 0, 4}};
-constexpr Ccd kIcx414{32, 11, 270, 405};
-constexpr Ccd kIcx415{34, 11, 366, 480};
-constexpr Ccd kIcx424{32, 11, 305, 405};
-
-constexpr Gains kColourSensitivity{0.76, 1, 0.62};
+constexpr Ccd kIcx098{36, 13, 402, 530, {1 / 1.54, 1, 1 / 1.41}, 0, {0, 0, 1}};
+constexpr Ccd kIcx204{42, 5, 440, 520, {1 / 1.75, 1, 1 / 1.54}};
+constexpr Ccd kIcx205{86, 9, 374, 480, {1 / 1.75, 1, 1 / 1.41}};
+constexpr Ccd kIcx274{50, 9, 372, 480, {1 / 1.75, 1, 1 / 1.32}, 192, {0, 0, 1, 0, 4}};
+constexpr Ccd kIcx414{32, 11, 270, 405, {1 / 1.75, 1, 1 / 1.41}};
+constexpr Ccd kIcx415{34, 11, 366, 480, {1 / 1.64, 1, 1 / 1.41}};
+constexpr Ccd kIcx424{32, 11, 305, 405, {1 / 1.75, 1, 1 / 1.41}};
 
 double Factor(double decibel)
 {
@@ -221,7 +220,7 @@ private:
     {
         const double ccdGain =
             Factor((Pair(CcdGain) - (sensor.colour ? m_ccd.colourGain : m_ccd.monoGain)) * 0.035);
-        const Gains light = (sensor.colour ? kColourSensitivity : Gains{}) * ccdGain;
+        const Gains light = m_ccd.tint * ccdGain;
         if (Single(ControlMode) != kByColour)
             return light;
         return light * Gains{PixelGain(RedGain), PixelGain(GreenGain), PixelGain(BlueGain)};
