@@ -111,9 +111,16 @@ int ColorTemperatureCtrl::EstimateTemperature(double red, double green, double b
     return kSuccess;
 }
 
+void AwbTemperatureModel::Start()
+{
+    m_isSet = m_isSettled = false;
+    m_lastDifference = m_jumps = 0;
+}
+
 void AwbTemperatureModel::Step(int32_t red, int32_t green, int32_t blue)
 {
     constexpr int32_t kCloseEnough = 100; // kelvin
+    constexpr int32_t kMostJumps = 4;
     const auto command = [&](uint32_t code, uint32_t& kelvin) {
         return m_device.sensor.ColorTemperatureCommand(code, &kelvin, sizeof kelvin);
     };
@@ -130,9 +137,12 @@ void AwbTemperatureModel::Step(int32_t red, int32_t green, int32_t blue)
     if (EstimateLight({red + 1, green, blue - 1}, &nextLevel) == kSuccess)
         tolerance = std::max(tolerance, std::abs(int32_t(nextLevel) - int32_t(estimate)));
     const int32_t difference = int32_t(std::max(estimate, warmest)) - int32_t(m_temperature);
-    if ((difference < 0) != (m_lastDifference < 0)) // a coarse step of the gains has jumped over it
-        tolerance *= 2;
-    m_isSettled = m_isSet && std::abs(difference) < tolerance;
+    const auto isClose = [&] { return std::abs(difference) < tolerance << m_jumps; };
+    if (m_isSettled && !isClose()) // another light
+        m_jumps = 0;
+    else if (!m_isSettled && int64_t{difference} * m_lastDifference < 0)
+        m_jumps = std::min(m_jumps + 1, kMostJumps);
+    m_isSettled = m_isSet && isClose();
     if (m_isSettled)
         return;
     m_lastDifference = difference;

@@ -39,7 +39,7 @@ class AwbTemperatureModel
 public:
     explicit AwbTemperatureModel(CDevice& device) : m_device(device) {}
 
-    void Start() { m_isSet = m_isSettled = false; }      // after others changed the gains
+    void Start();                                        // after others changed the gains
     void Step(int32_t red, int32_t green, int32_t blue); // means of an image
     bool IsSettled() const { return m_isSettled; }
 
@@ -51,5 +51,6 @@ private:
     CDevice& m_device;
     uint32_t m_temperature = 5500;
     int32_t m_lastDifference = 0; // that moved it
+    int32_t m_jumps = 0;          // of coarse gains over the light's temperature: each doubles the tolerance
     bool m_isSet = false, m_isSettled = false;
 };
