@@ -25,11 +25,12 @@ int32_t Microseconds(double ms)
     return int32_t(std::clamp(ms * 1000 + 0.5, 0.0, 2e9));
 }
 
-// Next to the best step, a part of the way there would move nothing.
-int32_t WithLastStep(int32_t change, int32_t wholeWay, int32_t step)
+// A part of the way may be too little to move anything, though a step would come closer.
+int32_t AtLeastOneStep(int32_t change, int32_t wholeWay, int32_t step)
 {
-    const bool isNext = std::abs(wholeWay) > step * 3 / 4 && std::abs(wholeWay) < 2 * step;
-    return isNext ? std::clamp(wholeWay, -step, step) : change;
+    const bool isCloser = std::abs(wholeWay) > step * 3 / 4;
+    const bool isNext = std::abs(wholeWay) < 2 * step, isTooLittle = std::abs(change) < step;
+    return isCloser && (isNext || isTooLittle) ? std::clamp(wholeWay, -step, step) : change;
 }
 
 }
@@ -309,7 +310,7 @@ CAutoContrastCtrl::Correction CAutoContrastCtrl::RegulateExposure()
         m_status = Reached;
         return {};
     }
-    return {&m_exposureRegulator, WithLastStep(change, input, step)};
+    return {&m_exposureRegulator, AtLeastOneStep(change, input, step)};
 }
 
 CAutoContrastCtrl::Correction CAutoContrastCtrl::RegulateGain()
@@ -324,7 +325,7 @@ CAutoContrastCtrl::Correction CAutoContrastCtrl::RegulateGain()
         m_status = Reached;
         return {};
     }
-    return {&m_gainRegulator, WithLastStep(change, input, step)};
+    return {&m_gainRegulator, AtLeastOneStep(change, input, step)};
 }
 
 // Once means: until the reference held for some images in a row.
@@ -403,7 +404,8 @@ void CAutoContrastCtrl::ApplyExposure(double change)
         m_exposureRegulator.Reset(); // what can't be done must not add up
     }
     exposure = std::max(exposure, m_exposureMin);
-    m_device.sensor.ApplyExposureAndTrigger(exposure, 0);
+    if (std::abs(exposure - before) > kTolerance) // some sensors take their time for each
+        m_device.sensor.ApplyExposureAndTrigger(exposure, 0);
     const double now = m_device.sensor.GetCurrentExposure();
     m_status = now == before ? Reached : Regulating; // no step comes closer, or it is at its limit
     if (now < before)

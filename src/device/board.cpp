@@ -18,6 +18,8 @@
 #include "link/event_record.h"
 #include "renderer/engine.h"
 
+#include <algorithm>
+
 namespace {
 
 bool ControlsBrightness(const CDevice& device)
@@ -35,6 +37,13 @@ renderer::ImageMeans OrMeasure(const renderer::ImageMeans& converted, const Capt
                             uint32_t(image.height())};
     const ColorMeans colors = MeasureColors(image, whole);
     return {MeasureBrightness(image, whole).value_or(0), colors.red, colors.green, colors.blue};
+}
+
+// Behind the one that is being handled.
+uint32_t CountWaitingImages(CDrvQueueMgr& queue)
+{
+    queue.PollCompletions();
+    return std::max(queue.GetWaitingCompletions(), 1u) - 1;
 }
 
 }
@@ -84,9 +93,17 @@ void CBoard::PerImageStep(const CapturedImage& image, CMemoryElement& memory)
 {
     // The controls leave out an image that arrives while the application changes settings.
     constexpr std::chrono::milliseconds kPatience{2};
-    if (HasControlsOn()) {
-        if (const std::unique_lock turn{settingsLock, kPatience})
+    uint32_t live = 0;
+    if (m_device.queue.IsLiveEndless(&live) && m_outdatedImages > 0) {
+        --m_outdatedImages;
+    } else if (HasControlsOn()) {
+        if (const std::unique_lock turn{settingsLock, kPatience}) {
             RunControls(image);
+            // Some sensors take their time for a change. What arrives meanwhile doesn't show it yet.
+            m_outdatedImages = 0;
+            if (live)
+                Guarded([&] { m_outdatedImages = CountWaitingImages(m_device.queue); });
+        }
     }
     Guarded([&] {
         ImageInformation information = memory.GetInformation();

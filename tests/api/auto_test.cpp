@@ -31,6 +31,13 @@ struct Automatic : CameraTest
         Set(VY_AUTO_SET_WB_SKIP, 0);
     }
 
+    void ChangeCamera(uint16_t sensorId)
+    {
+        ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        camera->Unplug();
+        SetUp(sensorId);
+    }
+
     void Watch(sim::Pattern pattern)
     {
         camera->FramePeriod(100us);
@@ -68,6 +75,16 @@ struct Automatic : CameraTest
     }
 
     bool Becomes(auto condition) { return ImagesUntil(condition) >= 0; }
+
+    void ControlOnce(uint8_t light, int32_t control, int32_t helper)
+    {
+        camera->Pattern(sim::Wall(light, light, light));
+        Set(VY_AUTO_SET_ONCE, 1);
+        Set(control, 1);
+        Set(helper, 1);
+        ASSERT_TRUE(Becomes([&] { return Info().status == kOff; }));
+        TakeImages();
+    }
 
     // From room to room at once. The pictures end at the reference or at a limit, get there without a flash
     // of black or white, and rest.
@@ -285,14 +302,21 @@ TEST_F(Automatic, OnceEndsAtTheReferenceOrAsNearAsTheStepsAllow)
         Watch(sim::Scene);
         if (c.control == VY_AUTO_SET_GAIN)
             Expose(8.8);
-        for (const uint8_t light : {c.before, c.light}) {
-            camera->Pattern(sim::Wall(light, light, light));
-            Set(VY_AUTO_SET_ONCE, 1);
-            Set(c.control, 1);
-            Set(c.helper, 1);
-            ASSERT_TRUE(Becomes([&] { return Info().status == kOff; }));
-        }
-        TakeImages();
+        for (const uint8_t light : {c.before, c.light})
+            ControlOnce(light, c.control, c.helper);
+        EXPECT_NEAR(Color()[1], 128, 8);
+    }
+}
+
+TEST_F(Automatic, OnceComesAsCloseAtALowSpeed)
+{
+    constexpr uint16_t mt9d001 = 7;
+    ChangeCamera(mt9d001);
+    Watch(sim::Scene);
+    Expose(8.3);
+    Set(VY_AUTO_SET_SPEED, 1);
+    for (const uint8_t light : {150, 137, 120}) {
+        ControlOnce(light, VY_AUTO_SET_GAIN, VY_AUTO_SET_GAIN);
         EXPECT_NEAR(Color()[1], 128, 8);
     }
 }
@@ -366,9 +390,7 @@ TEST_F(Automatic, LiveImagesGoOnWhileTheFrameRateFollowsTheExposure)
     constexpr uint16_t mt9p001 = 12, mt9v022 = 19, mt9m001 = 41, national9628 = 2;
     for (const uint16_t sensorId : {mt9p001, mt9v022, mt9m001, national9628}) {
         SCOPED_TRACE(testing::Message() << "sensor " << sensorId);
-        ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
-        camera->Unplug();
-        SetUp(sensorId);
+        ChangeCamera(sensorId);
         Watch(sim::Wall(120, 120, 120));
         Set(VY_AUTO_SET_EXPOSURE, 1);
         Set(VY_AUTO_SET_RATE, 1);
@@ -389,6 +411,25 @@ TEST_F(Automatic, LiveImagesGoOnWhileTheFrameRateFollowsTheExposure)
         images.Take();
         EXPECT_NE(images.Take(kLongMs), 0u);
     }
+}
+
+// Each change of this sensor's exposure takes some images' time, and they still show the exposure before.
+TEST_F(Automatic, LiveImagesFromBeforeAChangeDontCount)
+{
+    constexpr uint16_t national9628 = 2;
+    ChangeCamera(national9628);
+    Watch(sim::Wall(250, 250, 250));
+    camera->FramePeriod(10ms);
+    ASSERT_EQ(vy_SetFrameRate(handle, 50, nullptr), 0);
+    Expose(1);
+    Set(VY_AUTO_SET_EXPOSURE, 1);
+    RegisteredEvent images(handle, VY_EV_IMAGE);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    images.TakeAll(150);
+    const double exposure = Exposure();
+    images.TakeAll(20);
+    EXPECT_NEAR(Color()[1], 128, 5);
+    EXPECT_EQ(Exposure(), exposure) << "it rests";
 }
 
 TEST_F(Automatic, OnlyTheControlAreaCounts)
@@ -511,21 +552,33 @@ TEST_F(Automatic, ColorTemperatureFollowsTheLight)
 
 TEST_F(Automatic, ColorTemperatureMakesGreyOfGrey)
 {
-    Watch(sim::Scene);
-    Expose(30);
-    Set(VY_AUTO_SET_WB, VY_WB_KIND_COLOR_TEMPERATURE);
     const sim::Pattern lamp = sim::Wall(250, 179, 111), daylight = sim::Wall(176, 198, 250);
     const sim::Pattern candle = sim::Wall(230, 102, 20); // out of the sensor's reach
-    for (const auto& [light, tolerance] : {std::pair{lamp, 20}, {daylight, 20}, {candle, 255}, {lamp, 20}}) {
-        camera->Pattern(light);
-        TakeImages(30);
-        const auto [blue, green, red] = Color();
-        EXPECT_NEAR(blue, green, tolerance);
-        EXPECT_NEAR(red, green, tolerance);
-        const int32_t blueGain = vy_SetHardwareGain(handle, VY_GET_BLUE_GAIN, 0, 0, 0);
-        for (int image = 0; image < 5; ++image) {
-            TakeImages();
-            EXPECT_EQ(vy_SetHardwareGain(handle, VY_GET_BLUE_GAIN, 0, 0, 0), blueGain) << "it rests";
+    struct Case
+    {
+        const char* sensor;
+        uint16_t id;
+        double exposure;
+    };
+    for (const Case& c :
+         {Case{"IMX249", 551, 30}, {"EV76C560", 81, 60}, {"MT9P001, with coarse gains", 12, 60}}) {
+        SCOPED_TRACE(c.sensor);
+        ChangeCamera(c.id);
+        Watch(sim::Scene);
+        Expose(c.exposure);
+        Set(VY_AUTO_SET_WB, VY_WB_KIND_COLOR_TEMPERATURE);
+        for (const auto& [light, tolerance] :
+             {std::pair{lamp, 20}, {daylight, 20}, {candle, 255}, {lamp, 20}}) {
+            camera->Pattern(light);
+            TakeImages(30);
+            const auto [blue, green, red] = Color();
+            EXPECT_NEAR(blue, green, tolerance);
+            EXPECT_NEAR(red, green, tolerance);
+            const int32_t blueGain = vy_SetHardwareGain(handle, VY_GET_BLUE_GAIN, 0, 0, 0);
+            for (int image = 0; image < 5; ++image) {
+                TakeImages();
+                EXPECT_EQ(vy_SetHardwareGain(handle, VY_GET_BLUE_GAIN, 0, 0, 0), blueGain) << "it rests";
+            }
         }
     }
 }
