@@ -5,6 +5,7 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/memory/camera_memory.h"
+#include "device/sensor/recovery.h"
 #include "device/sensor/sensor_base.h"
 
 #include <vyra/vyra.h>
@@ -18,6 +19,7 @@ void WakeUp(CDevice& device)
     if (device.removed)
         throw VYIErrorException(kCameraRemoved);
     Check(device.LeaveStandby());
+    Check(RecoverSensor(device));
 }
 
 // Several exposures for each trigger, and the sequencer, need certain triggers.

@@ -11,6 +11,7 @@
 #include "display/direct_renderer.h"
 #include "display/display.h"
 #include "display/surfaces.h"
+#include "oslib/one_of.h"
 
 #include <vyra/vyra.h>
 
@@ -97,9 +98,11 @@ int SetDisplayMode(CDevice& device, uint32_t mode)
     device.queue.IsLiveEndless(&endless);
     Check(device.capture.Pause(&isPaused));
     const int result = Guarded([&] { Check(SwitchDisplay(device, mode)); });
-    if (isPaused && endless)
-        device.capture.CaptureVideo(0, true); // looks whether images fit the display
-    else if (isPaused)
+    if (isPaused && endless) {
+        const int restarted = device.capture.CaptureVideo(0, true); // looks whether images fit the display
+        if (IsOneOf(restarted, {kFailure, kIoFailed, kTimeout, kNoCamera}))
+            device.CaptureVideo(0, 0); // they do, but the camera doesn't answer: later, then
+    } else if (isPaused)
         device.capture.Resume(false);
     return result;
 }

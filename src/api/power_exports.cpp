@@ -2,7 +2,6 @@
 #include "api/command.h"
 #include "api/frame.h"
 #include "core/library.h"
-#include "device/capture/engine.h"
 #include "device/device.h"
 #include "platform/system.h"
 
@@ -29,7 +28,7 @@ int SelectPowerProfile(CDevice& device, uint32_t profile)
     if (code == kSuccess)
         code = woken;
     if (live)
-        device.capture.CaptureVideo(0, false);
+        device.CaptureVideo(0, 0);
     return code;
 }
 

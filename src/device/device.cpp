@@ -18,6 +18,7 @@
 #include "device/functions/functions.h"
 #include "device/memory/images.h"
 #include "device/sensor/kept_settings.h"
+#include "device/sensor/recovery.h"
 #include "device/sequencer/control.h"
 #include "devicedriver/network_requests.h"
 #include "display/display.h"
@@ -578,12 +579,18 @@ double CDevice::GetExposureRangeCurrent()
 // that ran before a setting start later.
 int CDevice::CaptureVideo(int wait, int mode)
 {
-    int code = capture.CaptureVideo(wait, mode != 0);
+    const bool checksMemories = mode == 1;
+    const auto start = [&] {
+        const bool mayRecover = mode == CapEng::CaptureControl::kBetweenSettings;
+        const int ready = mayRecover ? RecoverSensor(*this) : kSuccess;
+        return ready != kSuccess ? ready : capture.CaptureVideo(wait, checksMemories);
+    };
+    int code = start();
     if (code != kSuccess)
-        code = capture.CaptureVideo(wait, mode != 0);
+        code = start();
     uint32_t live = 0;
     const bool isFinal = code == kSuccess || IsRefusal(code) || code == kNotWithTrigger;
-    if (mode == 0 && !isFinal && !queue.IsLiveEndless(&live))
+    if (!checksMemories && !isFinal && !queue.IsLiveEndless(&live))
         queue.Control()->StartLiveLater();
     return code;
 }

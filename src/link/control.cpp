@@ -73,6 +73,7 @@ bool CaptureControl::Open(bool reload)
         m_images = 0;
         m_holds = 0;
         m_starting = false;
+        m_isSensorUnsure = false; // it starts anew with this
     }
     const int code = Guarded([&] {
         RegisterEvents(reload);
@@ -635,7 +636,8 @@ void CaptureControl::RestartLive(bool isLastAttempt)
             return;
         int code = m_queue.StopLive(0);
         if (code == kSuccess)
-            code = images == 0 ? m_queue.Host().CaptureVideo(0, 0) : m_queue.StartCapture(&sequence, images);
+            code = images == 0 ? m_queue.Host().CaptureVideo(0, kBetweenSettings)
+                               : m_queue.StartCapture(&sequence, images);
         else
             SetLiveDue(images == 0);
         if (code == kSuccess || (IsLiveDue() && (!isLastAttempt || CannotStart())))

@@ -3,6 +3,7 @@
 #include "base/errors.h"
 #include "base/sensor_traits.h"
 #include "link/device_configuration.h"
+#include "link/outage.h"
 
 #include <algorithm>
 #include <cstring>
@@ -104,7 +105,9 @@ int CDriver::DeviceIoRequest(uint32_t code, void* buffer, uint32_t size, uint32_
     if (!IsOpen())
         return kNoDriver;
     Observe(code, buffer, size);
-    return NtStatusToErrorCode(m_driver->IoControl(code, buffer, size, returned, systemError));
+    const int result = NtStatusToErrorCode(m_driver->IoControl(code, buffer, size, returned, systemError));
+    NoteAnswer(result);
+    return result;
 }
 
 int CDriver::SendDirectly(uint32_t code, void* buffer, uint32_t size)
@@ -114,7 +117,9 @@ int CDriver::SendDirectly(uint32_t code, void* buffer, uint32_t size)
     lock.unlock();
     if (!driver || !driver->IsOpen())
         return kNoDriver;
-    return NtStatusToErrorCode(driver->IoControl(code, buffer, size, nullptr, nullptr));
+    const int result = NtStatusToErrorCode(driver->IoControl(code, buffer, size, nullptr, nullptr));
+    NoteAnswer(result);
+    return result;
 }
 
 // Reads are reported like writes: the store keeps only the registers that it was told of.

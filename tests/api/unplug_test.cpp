@@ -148,6 +148,36 @@ TEST_P(Unplugged, GoesOnLiveAfterItDidNotAnswerForAMomentInTheMiddleOfASetting)
     EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 1);
 }
 
+// Half programmed, a sensor sends nothing.
+TEST_F(CameraTest, AnswersNoMoreInTheMiddleOfASettingAndStillSendsImages)
+{
+    constexpr uint16_t imx249 = 551, imx174 = 561, python1300 = 543, icx274 = 393;
+    for (const uint16_t sensorId : {imx249, imx174, python1300, icx274}) {
+        SCOPED_TRACE(sensorId);
+        Open(world.PlugGigE({.sensorId = sensorId}));
+        PrepareSmallImages();
+        const auto loseItHalfWay = [&] {
+            ASSERT_EQ(vy_SetImagePos(handle, 0, 0), 0);
+            camera->ForgetRequests();
+            ASSERT_EQ(vy_SetImagePos(handle, 64, 0), 0);
+            camera->FailInARow(60);
+            camera->FailRequest(uint32_t(camera->Requests().size() / 2));
+            EXPECT_NE(vy_SetImagePos(handle, 0, 0), 0);
+            camera->FailRequest(0); // it answers again
+        };
+        loseItHalfWay();
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+
+        RegisteredEvent images(handle, VY_EV_IMAGE);
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+        loseItHalfWay();
+        images.Take();
+        EXPECT_NE(images.Take(kLongMs), 0u);
+        EXPECT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        camera->Unplug();
+    }
+}
+
 TEST_P(Unplugged, IsConnectedOnceWhileCallsWait)
 {
     RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
