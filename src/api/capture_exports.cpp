@@ -5,7 +5,6 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/memory/camera_memory.h"
-#include "device/sensor/recovery.h"
 #include "device/sensor/sensor_base.h"
 
 #include <vyra/vyra.h>
@@ -19,7 +18,7 @@ void WakeUp(CDevice& device)
     if (device.removed)
         throw VYIErrorException(kCameraRemoved);
     Check(device.LeaveStandby());
-    Check(RecoverSensor(device));
+    Check(device.Recover());
 }
 
 // Several exposures for each trigger, and the sequencer, need certain triggers.

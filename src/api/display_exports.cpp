@@ -101,7 +101,7 @@ int SetDisplayMode(CDevice& device, uint32_t mode)
     if (isPaused && endless) {
         const int restarted = device.capture.CaptureVideo(0, true); // looks whether images fit the display
         if (IsOneOf(restarted, {kFailure, kIoFailed, kTimeout, kNoCamera}))
-            device.CaptureVideo(0, 0); // they do, but the camera doesn't answer: later, then
+            device.queue.Host().CaptureVideo(0, 0); // they do, but the camera doesn't answer: later, then
     } else if (isPaused)
         device.capture.Resume(false);
     return result;

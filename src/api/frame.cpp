@@ -4,7 +4,6 @@
 #include "api/error_report.h"
 #include "device/board.h"
 #include "device/device.h"
-#include "device/sensor/recovery.h"
 #include "device/sensor/sensor_base.h"
 #include "link/outage.h"
 #include "platform/system.h"
@@ -49,7 +48,7 @@ int32_t BeginCall(uint32_t handle, std::shared_ptr<CDevice>* device)
 int32_t FinishCall(const char* name, uint32_t handle, std::shared_ptr<CDevice> device, Answer answer)
 {
     if (TakeOutage())
-        RecoverLater(*device);
+        device->RecoverLater();
     device->board.settingsLock.unlock();
     if (answer.code != kSuccess && !answer.isValue)
         device->lastError = answer.code;
@@ -67,7 +66,7 @@ LockedCamera::LockedCamera(uint32_t handle) : m_handle(handle)
 LockedCamera::~LockedCamera()
 {
     if (TakeOutage())
-        RecoverLater(*m_device);
+        m_device->RecoverLater();
     m_device->board.settingsLock.unlock();
     m_device.reset();
     GetLibrary().UnlockDevice(m_handle);

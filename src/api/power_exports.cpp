@@ -28,7 +28,7 @@ int SelectPowerProfile(CDevice& device, uint32_t profile)
     if (code == kSuccess)
         code = woken;
     if (live)
-        device.CaptureVideo(0, 0);
+        device.queue.Host().CaptureVideo(0, 0);
     return code;
 }
 

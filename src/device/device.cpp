@@ -18,7 +18,6 @@
 #include "device/functions/functions.h"
 #include "device/memory/images.h"
 #include "device/sensor/kept_settings.h"
-#include "device/sensor/recovery.h"
 #include "device/sequencer/control.h"
 #include "devicedriver/network_requests.h"
 #include "display/display.h"
@@ -239,10 +238,29 @@ void CDevice::Restore()
     if (sensor.camera)
         sensor.SetCmosisModeRequest(1);
 
-    std::optional<SettingsTogether> together(driver);
-    const AutomaticAreas areas(*this);
     const uint32_t speedBefore = busSpeed;
     Check(capture.ResumeCapture());
+    SendSettings();
+    RestoreDriverEvents();
+    if (m_temperature)
+        m_temperature->Start();
+    if (atReturn) {
+        RestoreSetting(atReturn);
+        atReturn = nullptr;
+    }
+    if (liveAtRemoval)
+        RestoreSetting([this] { RestartLive(); });
+    liveAtRemoval = false;
+    events.Signal(VY_MSG_CONNECTED_AGAIN);
+
+    if (busSpeed != speedBefore)
+        events.Signal(kLinkChanged);
+}
+
+void CDevice::SendSettings()
+{
+    const SettingsTogether together(driver);
+    const AutomaticAreas areas(*this);
     Check(sensor.SaveFocusBoardState());
     Check(StartSensorAgain(sensor, queue));
     Check(sensor.RestoreFocusBoardState());
@@ -271,22 +289,29 @@ void CDevice::Restore()
     RestoreSetting([this] { m_sequencer->RestoreToCamera(); });
     if (queue.GetStandbyState() != 0)
         RestoreSetting([this] { Check(StopLiveAndForwardSwitch(this, 1)); });
+    missedSettings = false;
+}
 
-    together.reset();
-    RestoreDriverEvents();
-    if (m_temperature)
-        m_temperature->Start();
-    if (atReturn) {
-        RestoreSetting(atReturn);
-        atReturn = nullptr;
-    }
-    if (liveAtRemoval)
-        RestoreSetting([this] { RestartLive(); });
-    liveAtRemoval = false;
-    events.Signal(VY_MSG_CONNECTED_AGAIN);
+void CDevice::RecoverLater()
+{
+    if (removed || !queue.IsOpen() || queue.board.IsZent()) // whose features are set one by one
+        return;
+    missedSettings = true;
+    Rect area;
+    if (queue.GetSensorGeometry(&area) == kSuccess && area.isZero()) // half of one was written
+        queue.SetCaptureAoiSize(sensor.geometry.image);              // by the next image it is whole
+    uint32_t live = 0;
+    if (queue.IsLiveEndless(&live) && live)
+        queue.Control()->StartLiveLater();
+}
 
-    if (busSpeed != speedBefore)
-        events.Signal(kLinkChanged);
+int CDevice::Recover()
+{
+    uint32_t running = 0;
+    if (!missedSettings || (queue.IsCapturing(&running) && running))
+        return kSuccess;
+    const std::lock_guard inTurn(board.settingsLock);
+    return Guarded([this] { SendSettings(); });
 }
 
 // What a camera refuses twice it would refuse at every return, so it comes back without that. Only a camera
@@ -582,7 +607,7 @@ int CDevice::CaptureVideo(int wait, int mode)
     const bool checksMemories = mode == 1;
     const auto start = [&] {
         const bool mayRecover = mode == CapEng::CaptureControl::kBetweenSettings;
-        const int ready = mayRecover ? RecoverSensor(*this) : kSuccess;
+        const int ready = mayRecover ? Recover() : kSuccess;
         return ready != kSuccess ? ready : capture.CaptureVideo(wait, checksMemories);
     };
     int code = start();

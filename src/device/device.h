@@ -69,6 +69,12 @@ public:
 
     int LeaveStandby();
     int RestartSensor(uint32_t mode); // with a fresh capture control; the settings survive
+
+    // After a call that the camera has missed a part of: half programmed, a sensor may send nothing. It gets
+    // all settings anew before the next images start. Live images that run, or are due, start anew for that.
+    void RecoverLater();
+    int Recover(); // between settings; does nothing for a camera that has heard all
+
     int DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size);
     int GetDefaultHardwareGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue);
     uint32_t GetEdgeEnhancement();
@@ -170,8 +176,9 @@ public:
     bool removed = false;            // the camera is gone, the object waits for its return
     bool liveAtRemoval = false;
     std::function<void()> atReturn; // gives back what a call had changed for itself when the camera went
-    bool autoClose = false;  // close the camera when it is removed
-    bool reapplyAoi = false; // the next ApplyImageAoi sends the area even when it is the same
+    bool autoClose = false;         // close the camera when it is removed
+    bool reapplyAoi = false;        // the next ApplyImageAoi sends the area even when it is the same
+    std::atomic<bool> missedSettings = false; // see RecoverLater
 
 private:
     int GetSensorInfo(SensorInfoRecord& out) override;
@@ -190,6 +197,7 @@ private:
     uint32_t LinkSpeed();
     uint32_t ReadNetworkSpeed();
     void Restore();
+    void SendSettings();
     void RestoreSetting(const std::function<void()>& restore);
     void RestoreMirror();
     void RestoreCcdExposure();

@@ -73,7 +73,6 @@ bool CaptureControl::Open(bool reload)
         m_images = 0;
         m_holds = 0;
         m_starting = false;
-        m_isSensorUnsure = false; // it starts anew with this
     }
     const int code = Guarded([&] {
         RegisterEvents(reload);

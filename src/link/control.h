@@ -55,10 +55,7 @@ public:
     // Live images that were stopped for a setting and can't be started again: they go on once the capture
     // thread is free, or the camera back. Every other start or stop cancels that.
     void StartLiveLater();
-    // For DeviceHost::CaptureVideo, which may then start the sensor anew: no setting is being made.
-    static constexpr int kBetweenSettings = 2;
-    bool IsSensorUnsure() const { return m_isSensorUnsure; } // see device/sensor/recovery.h
-    void SetSensorUnsure(bool unsure) { m_isSensorUnsure = unsure; }
+    static constexpr int kBetweenSettings = 2; // mode of DeviceHost::CaptureVideo: none is being made
     void OnStopAcknowledged(uint32_t sequence);
     void OnImageArrived(uint32_t sequence);   // before anybody hears of it
     void OnTransferFailed();                  // there is no image, but an answer
@@ -133,7 +130,6 @@ private:
     CDrvQueueMgr& m_queue;
     ImgGeometryClass& m_geometry;
     std::atomic<bool> m_open = false;
-    std::atomic<bool> m_isSensorUnsure = false;
 
     std::recursive_mutex m_stop;
     std::mutex m_requests;
