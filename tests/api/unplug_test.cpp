@@ -10,8 +10,10 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <functional>
 #include <future>
 #include <thread>
+#include <utility>
 
 namespace {
 
@@ -108,15 +110,19 @@ TEST_P(Unplugged, InTheMiddleOfASettingGoesOnLive)
 {
     RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN),
         images(handle, VY_EV_IMAGE);
-    for (const int32_t trigger : {0, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE}) {
+    const auto move = [&] { EXPECT_NE(vy_SetImagePos(handle, 64, 64), 0); };
+    const auto moveBack = [&] { EXPECT_NE(vy_SetImagePos(handle, 128, 64), 0); };
+    const auto display = [&] { vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP); };
+    for (const auto& [trigger, set] :
+         {std::pair<int32_t, std::function<void()>>{0, move}, {0, display}, {VY_TRIGGER_RISING, moveBack}}) {
         SCOPED_TRACE(trigger);
-        ASSERT_EQ(vy_SetExternalTrigger(handle, trigger), 0);
+        ASSERT_EQ(vy_SetExternalTrigger(handle, trigger ? trigger | VY_TRIGGER_ALLOW_LIVE : 0), 0);
         ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
         camera->Answer(request::CaptureTiming, [&](auto) {
             camera->Unplug();
             return kStatusIoError;
         });
-        EXPECT_NE(vy_SetImagePos(handle, trigger ? 128 : 64, 64), 0);
+        set();
         ASSERT_EQ(removed.Take(kLongMs), 1u);
         camera->Answer(request::CaptureTiming, nullptr);
         images.Take();
