@@ -36,7 +36,7 @@ struct SearchSteps
 // What a search changes.
 struct Borrowed
 {
-    void GiveBack() const; // throws when the camera is away
+    void GiveBack() const; // throws kCameraRemoved, or kIoFailed when the camera has missed something
 
     uint32_t camera = 0;
     bool withTestImage = false;
@@ -79,7 +79,13 @@ private:
 
 void Borrowed::GiveBack() const
 {
+    const auto checkThatItHears = [this](auto recover) {
+        const LockedCamera device(camera);
+        Check(device->CheckPresence());
+        Require(recover(*device), kIoFailed);
+    };
     vy_StopLiveVideo(camera, VY_STOP_NOW);
+    checkThatItHears([](CDevice& device) { return device.Recover() == kSuccess; });
     if (withTestImage)
         vy_SetSensorTestImage(camera, 0, 0);
     if (area)
@@ -89,7 +95,7 @@ void Borrowed::GiveBack() const
     vy_SetExposureTime(camera, exposure, nullptr);
     if (wasLive)
         vy_CaptureVideo(camera, VY_DONT_WAIT);
-    Check(LockedCamera(camera)->CheckPresence());
+    checkThatItHears([](CDevice& device) { return !device.missedSettings; });
 }
 
 TimingSearch::TimingSearch(uint32_t camera, uint32_t testMs, SearchSteps steps)
@@ -109,9 +115,12 @@ TimingSearch::TimingSearch(uint32_t camera, uint32_t testMs, SearchSteps steps)
     device->queue.IsLiveEndless(&m_before.wasLive);
 }
 
-// A camera that is away, or goes now, gets its settings when it is back.
+// A camera that is away, or goes now, gets its settings when it is back; one that doesn't answer, when it
+// does.
 TimingSearch::~TimingSearch()
 {
+    constexpr int kMostAttempts = 100;
+    constexpr uint32_t kBetweenAttemptsMs = 100;
     Guarded([this] {
         const LockedCamera device = Device();
         device->atReturn = [&camera = *device, before = m_before] {
@@ -119,7 +128,13 @@ TimingSearch::~TimingSearch()
             before.GiveBack();
         };
     });
-    if (Guarded([this] { m_before.GiveBack(); }) == kSuccess)
+    const auto giveBack = [this] { return Guarded([this] { m_before.GiveBack(); }); };
+    int code = giveBack();
+    for (int attempts = 1; code == kIoFailed && attempts < kMostAttempts; ++attempts) {
+        platform::SleepMs(kBetweenAttemptsMs);
+        code = giveBack();
+    }
+    if (code == kSuccess)
         Guarded([this] { Device()->atReturn = nullptr; });
 }
 

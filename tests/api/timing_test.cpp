@@ -1,4 +1,6 @@
 // Exposure, frame rate and pixel clock.
+#include "devicedriver/requests.h"
+#include "oslib/nt_status.h"
 #include "tests/api/camera_fixture.h"
 #include "tests/api/registered_event.h"
 #include "tests/eventually.h"
@@ -14,6 +16,8 @@
 #include <vector>
 
 namespace {
+
+using namespace std::chrono_literals;
 
 struct Timing : CameraTest
 {
@@ -243,6 +247,24 @@ TEST_F(CameraTest, TimingSearchThatLosesItsCameraGivesTheSettingsBack)
         ASSERT_EQ(removed.Take(kLongMs), 1u);
         camera->Replug();
         ASSERT_EQ(again.Take(kLongMs), 1u);
+        EXPECT_EQ(settings(), before);
+
+        // Out of reach for a moment, as a network camera may be, from when the search stops its images.
+        camera->FailInARow(~0u);
+        std::promise<void> isOut;
+        result = std::async(std::launch::async, search);
+        EXPECT_NE(images.Take(kLongMs), 0u);
+        camera->Answer(request::CaptureState, [&](auto) {
+            camera->Answer(request::CaptureState, nullptr);
+            camera->FailRequest(1);
+            isOut.set_value();
+            return kStatusIoError;
+        });
+        isOut.get_future().wait();
+        std::this_thread::sleep_for(300ms);
+        camera->FailRequest(0);
+        camera->FailInARow(1);
+        EXPECT_NE(result.get(), 0);
         EXPECT_EQ(settings(), before);
     }
 }
