@@ -109,6 +109,7 @@ void CDrvQueueMgr::CloseParts()
 
 int CDrvQueueMgr::ReloadCaptureControl()
 {
+    SetBufferRequest(false); // of a driver that has gone in the middle of it
     return Status(m_open && m_control->Open(true));
 }
 

@@ -136,6 +136,37 @@ TEST_P(Unplugged, InTheMiddleOfASettingGoesOnLive)
     }
 }
 
+// The driver takes its buffers back for a new configuration, and never tells that it is done.
+TEST_F(CameraTest, UnpluggedWhileItsDriverHasTheBuffersBackComesAgain)
+{
+    Open(world.Plug({.sensorId = 7}));
+    PrepareSmallImages();
+    RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
+    std::atomic<int> readings = 0;
+    camera->Answer(request::CaptureEvents, [&](std::span<uint8_t> buffer) {
+        CaptureEventHeader header{};
+        CaptureEventEntry wantsBuffers{};
+        std::memcpy(&header, buffer.data(), sizeof header);
+        header.count = readings++ == 0;
+        wantsBuffers.type = 4;
+        wantsBuffers.code = 1;
+        std::memcpy(buffer.data(), &header, sizeof header);
+        std::memcpy(buffer.data() + sizeof header, &wantsBuffers, sizeof wantsBuffers);
+        return kStatusSuccess;
+    });
+    auto start = std::async(std::launch::async, [&] { return vy_CaptureVideo(handle, VY_DONT_WAIT); });
+    EXPECT_TRUE(Eventually([&] { return readings > 0; }));
+    std::this_thread::sleep_for(100ms);
+    camera->Unplug();
+    start.get();
+    ASSERT_EQ(removed.Take(kLongMs), 1u);
+    camera->Answer(request::CaptureEvents, nullptr);
+    camera->Replug();
+    ASSERT_EQ(again.Take(kLongMs / 3), 1u) << "nobody waits for those buffers any more";
+    vy_StopLiveVideo(handle, VY_WAIT);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+}
+
 // As a network camera may do it without being unplugged.
 TEST_P(Unplugged, GoesOnLiveAfterItDidNotAnswerForAMomentInTheMiddleOfASetting)
 {
