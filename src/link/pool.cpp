@@ -314,9 +314,11 @@ bool ImageMemoryPool::UpdateAreaOfInterest(const Rect& area)
         layout.height() != m_layout.height())
         return Rebuild(layout, false);
 
-    // Only moved: images go on arriving, but the driver must not fill a slot meanwhile.
+    // Only moved: images go on arriving, but the driver must not fill a slot meanwhile. Those that have
+    // arrived show the old place.
     {
         const CaptureHold hold(m_queue);
+        m_queue.AwaitArrived();
         std::lock_guard lock(m_areaMutex);
         m_layout = layout;
         for (ImageSlot& slot : m_slots)

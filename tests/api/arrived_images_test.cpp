@@ -58,7 +58,7 @@ struct ArrivedImages : CameraTest
     }
 
     // The end of live images may be told in between, which counts as a lost one.
-    void ExpectThemWhole(bool endIsTold = false)
+    void ExpectThemWhole(bool endIsTold = false, VY_PAIR place = {})
     {
         for (uint32_t frame = 0; frame < kImages; ++frame) {
             char* address = nullptr;
@@ -70,6 +70,7 @@ struct ArrivedImages : CameraTest
             Memory image = *std::ranges::find(memories, id, &Memory::id);
             image.width = kWidth;
             image.height = kHeight;
+            image.address += place.y * image.pitch + place.x;
             EXPECT_EQ(image.FirstDifferenceFromRamp(frame), "") << frame;
         }
     }
@@ -172,6 +173,24 @@ TEST_F(ArrivedImages, SingleOneIsStillAwaitedInAnotherDisplayMode)
     ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
     camera->Trigger();
     EXPECT_EQ(images.Take(30000), 1u);
+}
+
+struct ArrivedWhileTheAreaMoves : ArrivedImages
+{
+    ArrivedWhileTheAreaMoves() { sensorId = 7; } // moves it without a stop
+};
+
+TEST_F(ArrivedWhileTheAreaMoves, LieWhereTheyWereTaken)
+{
+    constexpr VY_PAIR kFirst{64, 32}, kNext{128, 96};
+    const auto inMemory = [](VY_PAIR place) {
+        return VY_PAIR{place.x | VY_AOI_ABSOLUTE, place.y | VY_AOI_ABSOLUTE};
+    };
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_POS, inMemory(kFirst)), 0);
+    LetImagesArrive();
+    EXPECT_EQ(Tell(vy_AOI, VY_AOI_MOVE, inMemory(kNext)), 0);
+    EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    ExpectThemWhole(false, kFirst);
 }
 
 struct ArrivedFormats : ArrivedImages
