@@ -11,7 +11,6 @@
 #include "display/direct_renderer.h"
 #include "display/display.h"
 #include "display/surfaces.h"
-#include "oslib/one_of.h"
 
 #include <vyra/vyra.h>
 
@@ -98,11 +97,8 @@ int SetDisplayMode(CDevice& device, uint32_t mode)
     device.queue.IsLiveEndless(&endless);
     Check(device.capture.Pause(&isPaused));
     const int result = Guarded([&] { Check(SwitchDisplay(device, mode)); });
-    if (isPaused && endless) {
-        const int restarted = device.capture.CaptureVideo(0, true); // looks whether images fit the display
-        if (IsOneOf(restarted, {kFailure, kIoFailed, kTimeout, kNoCamera}))
-            device.queue.Host().CaptureVideo(0, 0); // they do, but the camera doesn't answer: later, then
-    } else if (isPaused)
+    // Live images that don't fit the display end.
+    if (isPaused && (!endless || device.capture.PrepareSequence() == kSuccess))
         device.capture.Resume(false);
     return result;
 }

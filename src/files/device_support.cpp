@@ -275,6 +275,7 @@ int ApplyTriggerModeFromRecord(CDevice& device, const CameraParameterRecord& rec
         mode = VY_TRIGGER_OFF;
     else if (!(mode & device.GetSupportedTriggerModes()))
         return kSuccess;
+    const uint32_t before = device.capture.GetTriggerMode();
     if (int code = device.capture.SetExternalTrigger(mode ? mode | kLiveAllowed : 0))
         return code == kNotSupported ? kSuccess : code;
 
@@ -287,7 +288,10 @@ int ApplyTriggerModeFromRecord(CDevice& device, const CameraParameterRecord& rec
             platform::SleepMs(2 * time + 10);
     const bool isTriggered =
         mode == VY_TRIGGER_FALLING || mode == VY_TRIGGER_RISING || mode == VY_TRIGGER_SOFTWARE;
-    return device.autoContrast.SetExternalTrigger(isTriggered, 0);
+    const int code = device.autoContrast.SetExternalTrigger(isTriggered, 0);
+    if (code != kSuccess) // driver and sensor have to agree, also when the camera is back
+        device.capture.SetExternalTrigger(before);
+    return code;
 }
 
 // ---- the camera's memories

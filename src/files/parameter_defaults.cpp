@@ -439,13 +439,18 @@ void ResetTimingRules(CDevice& device)
 // A sensor that still waits for triggers would give no images.
 int SwitchTriggerOff(CDevice& device)
 {
+    const uint32_t before = device.capture.GetTriggerMode();
     device.capture.SetExternalTrigger(VY_TRIGGER_OFF);
     const auto tell = [&] {
         const int code = device.sensor.SetTriggerMode(0, 0);
         return IsRefusal(code) ? kSuccess : code; // it has none
     };
-    const int code = tell();
-    return code == kSuccess ? code : tell();
+    int code = tell();
+    if (code != kSuccess)
+        code = tell();
+    if (code != kSuccess) // driver and sensor have to agree, also when the camera is back
+        device.capture.SetExternalTrigger(before);
+    return code;
 }
 
 // It goes on when the sensor hasn't heard of its end.

@@ -110,21 +110,35 @@ TEST_P(Unplugged, InTheMiddleOfASettingGoesOnLive)
 {
     RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN),
         images(handle, VY_EV_IMAGE);
-    const auto move = [&] { EXPECT_NE(vy_SetImagePos(handle, 64, 64), 0); };
-    const auto moveBack = [&] { EXPECT_NE(vy_SetImagePos(handle, 128, 64), 0); };
-    const auto display = [&] { vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP); };
-    for (const auto& [trigger, set] :
-         {std::pair<int32_t, std::function<void()>>{0, move}, {0, display}, {VY_TRIGGER_RISING, moveBack}}) {
-        SCOPED_TRACE(trigger);
-        ASSERT_EQ(vy_SetExternalTrigger(handle, trigger ? trigger | VY_TRIGGER_ALLOW_LIVE : 0), 0);
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "camera.ini";
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    constexpr int32_t kRising = VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE;
+    const struct
+    {
+        const char* name;
+        int32_t trigger;
+        uint32_t lastRequest;
+        std::function<void()> set;
+    } settings[]{
+        {"place", 0, request::CaptureTiming, [&] { EXPECT_NE(vy_SetImagePos(handle, 64, 64), 0); }},
+        {"display", 0, request::CaptureTiming, [&] { vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP); }},
+        {"place, triggered", kRising, request::CaptureTiming,
+         [&] { EXPECT_NE(vy_SetImagePos(handle, 128, 64), 0); }},
+        {"file without the trigger", kRising, request::CaptureState,
+         [&] { EXPECT_NE(vy_LoadParameters(handle, file.c_str()), 0); }},
+    };
+    for (const auto& [name, trigger, lastRequest, set] : settings) {
+        SCOPED_TRACE(name);
+        ASSERT_EQ(vy_SetExternalTrigger(handle, trigger), 0);
         ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
-        camera->Answer(request::CaptureTiming, [&](auto) {
+        camera->Answer(lastRequest, [&](auto) {
             camera->Unplug();
             return kStatusIoError;
         });
         set();
         ASSERT_EQ(removed.Take(kLongMs), 1u);
-        camera->Answer(request::CaptureTiming, nullptr);
+        camera->Answer(lastRequest, nullptr);
         images.Take();
         camera->Replug();
         ASSERT_EQ(again.Take(kLongMs), 1u);
@@ -172,15 +186,21 @@ TEST_P(Unplugged, GoesOnLiveAfterItDidNotAnswerForAMomentInTheMiddleOfASetting)
 {
     RegisteredEvent images(handle, VY_EV_IMAGE);
     ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
-    camera->FailInARow(60);
-    camera->Answer(request::CaptureTiming, [&](auto) {
-        camera->FailRequest(1);
-        camera->Answer(request::CaptureTiming, nullptr);
-        return kStatusIoError;
-    });
-    EXPECT_NE(vy_SetImagePos(handle, 64, 64), 0);
-    images.Take();
-    EXPECT_NE(images.Take(kLongMs), 0u);
+    const std::function<void()> settings[]{
+        [&] { EXPECT_NE(vy_SetImagePos(handle, 64, 64), 0); },
+        [&] { EXPECT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0); }, // the display has it
+    };
+    for (const auto& set : settings) {
+        camera->FailInARow(60);
+        camera->Answer(request::CaptureTiming, [&](auto) {
+            camera->FailRequest(1);
+            camera->Answer(request::CaptureTiming, nullptr);
+            return kStatusIoError;
+        });
+        set();
+        images.Take();
+        EXPECT_NE(images.Take(kLongMs), 0u);
+    }
     EXPECT_EQ(vy_SetImagePos(handle, 64, 64), 0);
     EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 1);
 }

@@ -71,6 +71,7 @@ int CCaptureEngine::InitCaptureEngine()
     m_frameReceived = true;
     m_frameDone = true;
     m_displayDone.Reset();
+    m_leavesImages = false;
     m_initialised = true;
     StartCaptureThread();
     ApplyColorCorrection(0, nullptr);
@@ -389,7 +390,6 @@ uint32_t CCaptureEngine::FirstImage()
     return memoryId;
 }
 
-// The next image goes to the start of the sequence, and must fit there.
 int CCaptureEngine::PrepareSequence()
 {
     std::lock_guard lock(m_memoryMutex);

@@ -86,6 +86,8 @@ public:
     int ExitCaptureEngine();
     int Shutdown();      // the camera is gone
     int ResumeCapture(); // it is back
+    // The camera is being closed, which doesn't wait until all images that have arrived are converted.
+    void LeaveImages() { m_leavesImages = true; }
 
     // Wait: 0 don't, 1 without limit, else units of 10 ms. With checkMemories the sequence is looked at
     // first.
@@ -95,6 +97,7 @@ public:
     // there is something to resume.
     int Pause(bool* paused);
     int Resume(bool waitForFirstImage);
+    int PrepareSequence(); // the next image goes to its start, and must fit there
     int ForceTrigger();
     // Modes are VY_TRIGGER_...; the capture configuration alone keeps them.
     int SetExternalTrigger(uint32_t mode);  // with or without VY_TRIGGER_ALLOW_LIVE
@@ -174,7 +177,6 @@ private:
     void AdaptFlashMode(bool triggered);
     bool IsFinished();
     uint32_t FirstImage();
-    int PrepareSequence();
     int CheckMemorySize();
     bool AwaitIdle();
     int WaitForImage(int32_t wait, int32_t shortest, uint32_t sequence);
@@ -226,7 +228,7 @@ private:
     std::recursive_mutex
         m_memoryMutex; // held while an image is converted and while sequence or display change
     std::thread m_thread;
-    std::atomic<bool> m_exit = false, m_isIdle = false;
+    std::atomic<bool> m_exit = false, m_isIdle = false, m_leavesImages = false;
     std::atomic<bool> m_initialised = false;
 
     std::mutex m_stateMutex; // of the following
