@@ -63,8 +63,9 @@ void StopMerging(CDevice& device)
 
 void StopAndClose(CDevice& device, bool keepSensor)
 {
-    // Images that have arrived are still handled, but no automatic control shall wake the sensor for them.
+    // The image in hand is still handled, but no automatic control shall wake the sensor for it.
     const std::lock_guard turn(device.board.settingsLock);
+    device.capture.LeaveImages();
     Guarded([&] {
         if (TraitsOf(device.queue.board.sensorId).closesSeparated)
             StopMerging(device);

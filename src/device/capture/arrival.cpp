@@ -163,7 +163,7 @@ void CCaptureEngine::HandleCompletion(const CompletionRecord& record, ImageSlot*
         HandleFailedTransfer(record);
         return;
     }
-    if (isEvent || !slot)
+    if (isEvent || !slot || m_leavesImages)
         return;
     if (imageLimit != 0 && queue.GetWaitingCompletions() > imageLimit) {
         m_device.events.Signal(VY_MSG_DROPPED);
