@@ -767,7 +767,7 @@ void CDrvQueueMgr::AwaitCaptureThread(Clock::duration patience)
     const auto hasLeft = [this] { return m_captureThread == std::thread::id() || IsCaptureThread(); };
     Require(AwaitTurns(turns, Clock::now() + kImagePatience, false, hasLeft), kMultiplexerBusy);
     turns.unlock();
-    if (!isAllHandled)
+    if (!isAllHandled || m_pool->GetWaitingCompletions() > 0) // others may have come since
         LoseWhatWaits();
 }
 
@@ -815,7 +815,9 @@ CDrvQueueMgr::BuffersInChange::BuffersInChange(CDrvQueueMgr& queue)
         return;
     if (int code = Guarded([&] { queue.AwaitCaptureThread(kArrivedPatience); })) {
         queue.SetBufferRequest(false);
-        throw VYIErrorException(code);
+        m_lock.unlock();
+        if (code != kCameraRemoved) // settings go on to their end: the camera gets them when it is back
+            throw VYIErrorException(code);
     }
 }
 
