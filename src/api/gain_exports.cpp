@@ -52,6 +52,7 @@ int SetGains(CDevice& device, int32_t master, int32_t red, int32_t green, int32_
     Require(supported, kNotSupported);
     if (master != VY_KEEP)
         device.autoContrast.Enable(CAutoContrastCtrl::Gain, false);
+    TakeControlFromCamera(device, SensorGain | SensorWhiteBalance);
     return device.sensor.SetHardwareGain(master, red, green, blue);
 }
 

@@ -9,6 +9,7 @@
 #include "img/color_mode_groups.h"
 #include "oslib/one_of.h"
 #include "renderer/engine.h"
+#include "virtual_device/sensor.h"
 
 namespace {
 
@@ -31,6 +32,8 @@ int SwitchBrightness(CDevice& device, uint32_t channel, bool on, uint32_t ofSens
         return kFailure;
     if (isSynchronous)
         return kNotWithSyncTrigger;
+    if (on)
+        TakeControlFromCamera(device, ofSensor);
     if (bool(device.autoContrast.IsEnabled(channel)) != on)
         device.autoContrast.Enable(channel, on);
     return kSuccess;
@@ -78,6 +81,13 @@ void EndExposureControl(CDevice& device)
     device.autoContrast.Enable(kExposure, false);
     if (ImageController(device).GetMode() != 0)
         StopImageController(device);
+    TakeControlFromCamera(device, SensorExposure);
+}
+
+void TakeControlFromCamera(CDevice& device, uint32_t functions)
+{
+    if (auto* const sensor = dynamic_cast<virtual_device::zent::Sensor*>(device.sensor.camera.get()))
+        sensor->TakeControl(functions);
 }
 
 bool DoesBinningKeepColors(CDevice& device)

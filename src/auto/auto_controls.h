@@ -41,7 +41,11 @@ inline constexpr uint32_t kSynchronousTrigger = 0x10; // for CDrvQueueMgr::TestT
 // By the library. They end other controls of the brightness, and are refused while the sensor regulates it.
 int SwitchGain(CDevice& device, bool on);
 int SwitchExposure(CDevice& device, bool on);
-void EndExposureControl(CDevice& device); // of both kinds: somebody sets the exposure by hand
+void EndExposureControl(CDevice& device); // of all kinds: somebody sets the exposure by hand
+
+// What a camera of the SDK controls itself since it has loaded a set, it refuses to others until they take
+// control. `functions` are of SensorFunction; its sequencer, which controls all, ends with any.
+void TakeControlFromCamera(CDevice& device, uint32_t functions);
 
 bool DoesBinningKeepColors(CDevice& device);          // also without binning
 void CheckWhiteBalancePreconditions(CDevice& device); // throws kNoColorsToBalance or kWrongBinningToBalance

@@ -81,6 +81,8 @@ int ChangeReduction(CDevice& device, bool hotPixelsWhileLive, const std::functio
     std::optional<SettingsTogether> together(device.driver);
     if (!live || hotPixelsWhileLive)
         device.ApplyHotPixelMode(device.sensor.settings.badPixelMode);
+    constexpr uint32_t onlySequencer = 0;
+    TakeControlFromCamera(device, onlySequencer);
     int result = apply();
     if (result == kSuccess)
         result = FollowImageSize(device);

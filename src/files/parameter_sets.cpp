@@ -1,5 +1,6 @@
 #include "files/parameter_sets.h"
 
+#include "auto/auto_controls.h"
 #include "base/command_buffer.h"
 #include "base/errors.h"
 #include "device/capture/engine.h"
@@ -82,6 +83,7 @@ int Load(CDevice& device, const Place& place)
     if (code != kSuccess)
         return code;
 
+    TakeControlFromCamera(device, kSensorBrightness | SensorWhiteBalance);
     const bool keep = KeepsOtherSettings(record);
     if (!keep)
         code = ApplyDefaultParameterSet(device);

@@ -19,6 +19,7 @@ struct CameraParameterRecord;
 namespace virtual_device::zent {
 
 class Device;
+struct AutomaticControl;
 
 // Unless noted otherwise a feature that the camera lacks gives kNotSupported, and what the SDK refuses
 // kFailure.
@@ -32,9 +33,11 @@ public:
     // record.
     int RefreshSensorState(CameraParameterRecord& record);
 
-    // The library controls the camera itself. With these on, it would refuse exposure and gain.
+    // The camera may control itself, and then refuses what it controls. That ends where the library begins to
+    // use the camera. What a loaded set has on stays on, also after a return, until others take control of
+    // these functions (of SensorFunction). A sequencer controls them all, so it ends with any.
     int EndAutomaticControl() const;
-    // Those that a loaded set had on are on again. The sequencer isn't, as its steps are lost with the power.
+    int TakeControl(uint32_t functions);
     int ResumeAutomaticControl() const;
 
     // Whether the camera has formats that only the image-processing library reads; known once
@@ -139,8 +142,8 @@ private:
         uint32_t blackLevel = 0;
         uint32_t mirror = 0;
         double frameRate = 0, exposure = 0;
-        uint32_t width = 0, height = 0;                             // see SensorLength
-        std::vector<std::pair<std::string, std::string>> automatic; // features, and what they are at
+        uint32_t width = 0, height = 0;                                         // see SensorLength
+        std::vector<std::pair<const AutomaticControl*, std::string>> automatic; // and what they are at
     };
 
     struct LengthFeatures
@@ -186,6 +189,7 @@ private:
     // Stops the camera for the change if the node is locked while it sends images.
     void WriteStopped(const Node& node, const std::function<void()>& write);
 
+    void EndInitialSettings();
     void AskForAutomaticControl();
     void AskForFormat(CameraParameterRecord& record);
     void AskForArea(CameraParameterRecord& record);

@@ -6,6 +6,7 @@
 #include "camera/factory.h"
 #include "camera/truncate.h"
 #include "files/parameter_record.h"
+#include "files/parameter_sets.h"
 #include "virtual_device/acquisition_stop.h"
 #include "virtual_device/device.h"
 #include "virtual_device/io_settings.h"
@@ -25,7 +26,16 @@ std::unique_ptr<camera::CCamera> camera::MakeZentCamera(uint16_t id, CDriverBase
 }
 
 namespace virtual_device::zent {
+
+struct AutomaticControl
+{
+    const char *feature, *off;
+    uint32_t functions; // of SensorFunction
+};
+
 namespace {
+
+constexpr uint32_t kEverything = ~0u;
 
 struct ColorFilter
 {
@@ -38,12 +48,14 @@ constexpr ColorFilter kColorFilters[] = {
     {"BayerGB", VY_SENSOR_BAYER, 1}, {"BayerBG", VY_SENSOR_BAYER, 2},
 };
 
-constexpr std::pair<const char*, const char*> kAutomaticControls[] = {
-    // and what ends them
-    {"ExposureMode", "Timed"},
-    {"ExposureAuto", "Off"},
-    {"GainAuto", "Off"},
-    {"BalanceWhiteAuto", "Off"},
+constexpr AutomaticControl kAutomaticControls[] = {
+    // clang-format off
+    {"SequencerMode", "Off", kEverything},
+    {"ExposureMode", "Timed", SensorExposure},
+    {"ExposureAuto", "Off", SensorExposure},
+    {"GainAuto", "Off", SensorGain},
+    {"BalanceWhiteAuto", "Off", SensorWhiteBalance},
+    // clang-format on
 };
 
 bool IsEdge(uint32_t triggerMode)
@@ -96,42 +108,66 @@ void Sensor::WriteStopped(const Node& node, const std::function<void()>& write)
 
 // ---- Start
 
-// A camera that has come back is open anew, with the settings that the user has chosen for opening. Those
-// that the library is about to give it fit the standard ones, where the image is neither reduced nor cut.
 int Sensor::BeginInit()
 {
     m_starting = true;
     const auto camera = FindOpenDevice(m_device.driver.GetDeviceId());
-    if (camera != m_camera.lock())
-        Answer([&] { camera->LoadUserSet("Default"); });
+    const bool isBack = camera != m_camera.lock();
     m_camera = camera;
+    if (isBack && ReadInitialParameterSetSetting() != 0)
+        EndInitialSettings();
     return kSuccess;
+}
+
+// A camera that has come back has the set that the user has chosen for opening. The library then gives it all
+// that it knows, but for these where they are off.
+void Sensor::EndInitialSettings()
+{
+    EndAutomaticControl(); // which may refuse the others
+    for (const char* factor :
+         {"BinningHorizontal", "BinningVertical", "DecimationHorizontal", "DecimationVertical"})
+        Answer([&] { SetIntegerClamped(Features(), factor, 1); });
+    SetAoi({0, 0, INT32_MAX, INT32_MAX}, false);
+    Answer([&] { SetFloatClamped(Features(), "FlashDuration", 0); });
 }
 
 int Sensor::EndAutomaticControl() const
 {
     return Answer([&] {
-        TrySetEnumerationEntry(Features(), "SequencerMode", "Off");
-        for (const auto& [name, off] : kAutomaticControls)
-            TrySetEnumerationEntry(Features(), name, off);
+        for (const AutomaticControl& control : kAutomaticControls)
+            TrySetEnumerationEntry(Features(), control.feature, control.off);
     });
 }
 
 void Sensor::AskForAutomaticControl()
 {
     m_state.automatic.clear();
-    for (const auto& [name, off] : kAutomaticControls) {
-        const std::string entry = ReadIfReadable<EnumerationNode>(Features(), name).value_or(off);
-        if (entry != off)
-            m_state.automatic.emplace_back(name, entry);
+    for (const AutomaticControl& control : kAutomaticControls) {
+        const auto entry = ReadIfReadable<EnumerationNode>(Features(), control.feature);
+        if (entry && entry != control.off)
+            m_state.automatic.emplace_back(&control, *entry);
     }
+}
+
+int Sensor::TakeControl(uint32_t functions)
+{
+    const auto isTaken = [&](const auto& running) {
+        return running.first->functions & functions || running.first->functions == kEverything;
+    };
+    return Answer([&] {
+        for (const auto& running : m_state.automatic)
+            if (isTaken(running))
+                TrySetEnumerationEntry(Features(), running.first->feature, running.first->off);
+        std::erase_if(m_state.automatic, isTaken);
+    });
 }
 
 int Sensor::ResumeAutomaticControl() const
 {
     return Answer([&] {
-        for (const auto& [name, entry] : m_state.automatic)
-            TrySetEnumerationEntry(Features(), name, entry);
+        for (const auto& [control, entry] : m_state.automatic)
+            if (control->functions != kEverything) // the sequencer's steps are lost with the power
+                TrySetEnumerationEntry(Features(), control->feature, entry);
     });
 }
 

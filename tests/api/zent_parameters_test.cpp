@@ -4,6 +4,7 @@
 #include "tests/settings_folder.h"
 
 #include <array>
+#include <cmath>
 #include <functional>
 #include <sstream>
 
@@ -121,6 +122,52 @@ TEST_F(ZentParameters, MayLetTheCameraControlItself)
     EXPECT_EQ(zent->Text("ExposureAuto"), "Continuous");
     EXPECT_EQ(zent->Text("SequencerMode"), "Off") << "its steps are lost";
     EXPECT_EQ(TakeImage(), 0);
+}
+
+// It refuses to others what it controls itself.
+TEST_F(ZentParameters, GiveControlBackToWhoeverSetsTheSame)
+{
+    constexpr double kMs = 3;
+    const auto expose = [&] { return Tell(vy_Exposure, VY_EXPOSURE_SET, kMs); };
+    const auto isExposed = [&] { return std::abs(zent->Float("ExposureTime") - 1000 * kMs) < 0.001; };
+    const auto isOff = [&](const char* control) {
+        return [=, this] { return zent->Text(control) == "Off"; };
+    };
+    ASSERT_EQ(expose(), 0);
+    const std::string file = (folder.Path() / "exposed.ini").string();
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    const struct
+    {
+        const char *control, *on;
+        std::function<int32_t()> set;
+        std::function<bool()> acts;
+    } rows[] = {
+        {"ExposureAuto", "Continuous", expose, isExposed},
+        {"ExposureMode", "TriggerControlled", expose, isExposed},
+        {"SequencerMode", "On", expose, isExposed},
+        {"ExposureAuto", "Continuous", [&] { return vy_LoadParameters(handle, file.c_str()); }, isExposed},
+        {"ExposureAuto", "Continuous",
+         [&] {
+             double on = 1;
+             return vy_SetAutoParameter(handle, VY_AUTO_SET_EXPOSURE, &on, nullptr);
+         },
+         isOff("ExposureAuto")},
+        {"GainAuto", "Continuous", [&] { return vy_SetHardwareGain(handle, 50, VY_KEEP, VY_KEEP, VY_KEEP); },
+         [&] { return zent->Float("Gain", "AnalogAll") > 1; }},
+        {"SequencerMode", "On", [&] { return vy_SetBinning(handle, VY_BINNING_Y2); },
+         [&] { return zent->Integer("BinningVertical") == 2; }},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "row " << &row - rows << ", " << row.control);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        zent->SetAccess(row.control, zent_sim::Access::ReadWrite);
+        zent->Set(row.control, row.on);
+        ASSERT_EQ(Command(VY_PARAMETER_SET_SAVE), 0);
+        ASSERT_EQ(Command(VY_PARAMETER_SET_LOAD), 0);
+        ASSERT_EQ(zent->Text(row.control), row.on);
+        EXPECT_EQ(row.set(), 0);
+        EXPECT_TRUE(row.acts());
+    }
 }
 
 // What the camera gets by its lines, and gives to them; also gamma.
@@ -267,6 +314,8 @@ TEST_F(ZentParameters, SurviveUnpluggingAlsoWhereTheCameraHasStartedWithOthers)
     ASSERT_EQ(vy_SetImageAOI(handle, 64, 32, 320, 240), 0);
     ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
     ASSERT_EQ(vy_SetFlashDelay(handle, 100, 500), 0);
+    zent->Add("Sharpening", 0); // which only the SDK's own programs set
+    zent->Set("Sharpening", 3);
     EXPECT_EQ(Command(VY_PARAMETER_SET_SAVE), 0);
     ASSERT_EQ(vy_Configuration(VY_CONFIGURATION_SET_INITIAL_PARAMETERS, &fromCamera, sizeof fromCamera), 0);
     Close();
@@ -278,6 +327,7 @@ TEST_F(ZentParameters, SurviveUnpluggingAlsoWhereTheCameraHasStartedWithOthers)
     Replug();
     EXPECT_EQ(zent->Integer("BinningVertical"), 1);
     EXPECT_EQ(zent->Float("FlashDuration"), 0);
+    EXPECT_EQ(zent->Integer("Sharpening"), 3);
     EXPECT_EQ(TakeImage(), 0);
 }
 
