@@ -315,7 +315,8 @@ bool ImageMemoryPool::UpdateAreaOfInterest(const Rect& area)
         return Rebuild(layout, false);
 
     // Only moved: images go on arriving, but the driver must not fill a slot meanwhile. Those that have
-    // arrived show the old place.
+    // arrived show the old place. Most of them go first, as triggers may get lost while the capture is held.
+    m_queue.AwaitArrived();
     {
         const CaptureHold hold(m_queue);
         m_queue.AwaitArrived();
