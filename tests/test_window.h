@@ -56,6 +56,14 @@ public:
         Sync();
     }
 
+    // The server shows it where the window was uncovered.
+    void SetBackground(uint32_t color)
+    {
+        const uint32_t pixel = ToScreen(color);
+        xcb_change_window_attributes(m_x, m_window, XCB_CW_BACK_PIXEL, &pixel);
+        Sync();
+    }
+
     void Destroy()
     {
         xcb_destroy_window(m_x, m_window);

@@ -211,7 +211,7 @@ int CDisplay::UpdateSurfaceMemory(CMemoryElement& memory)
 
 int CDisplay::DrawOverlay(const CMemoryElement& memory)
 {
-    const uint32_t window = memory.GetWindow(), key = KeyPixelOf(memory);
+    const uint32_t window = memory.GetWindow();
     const std::optional<Size> area = Desktop::Get()->SizeOf(window);
     if (!area || !m_hasOverlay)
         return kSuccess;
@@ -219,8 +219,9 @@ int CDisplay::DrawOverlay(const CMemoryElement& memory)
     if (int code = MakePicture(memory.GetPicture(), placement, 0, m_picture))
         return code;
     LeaveOutBlackAndWhite(m_picture);
-    if (window != m_overlayWindow || key != m_overlayKey)
-        StartOverlay(window, key);
+    m_overlayKey = KeyPixelOf(memory);
+    if (window != m_overlayWindow && !StartOverlay(window))
+        return kSuccess;
     const Size former = m_overlay.size; // where it was larger, the background comes back
     const Size size{std::min(std::max(m_picture.size.width, former.width), area->width),
                     std::min(std::max(m_picture.size.height, former.height), area->height)};
@@ -232,14 +233,17 @@ int CDisplay::DrawOverlay(const CMemoryElement& memory)
 
 // Where the server has uncovered the window, the image shall come back, but nothing that the application
 // draws there shall go. So the background differs from all that it may draw, by what no eye sees.
-void CDisplay::StartOverlay(uint32_t window, uint32_t key)
+// False while nothing of the window is seen: then this is called again.
+bool CDisplay::StartOverlay(uint32_t window)
 {
     EndOverlay();
+    const bool wasHidden = std::exchange(m_isHidden, !LearnBackground(window));
+    if (m_isHidden)
+        return false;
     m_overlayWindow = window;
-    m_overlayKey = key;
-    m_background = BackgroundOf(window);
     Desktop::Get()->SetBackground(window, FreePixel());
-    Desktop::Get()->Clear(window);
+    Desktop::Get()->Clear(window, wasHidden); // the application may have drawn since its window appeared
+    return true;
 }
 
 void CDisplay::EndOverlay()
@@ -255,19 +259,27 @@ uint32_t CDisplay::FreePixel() const
     return m_background.value_or(kBlack) ^ LowestBlue();
 }
 
-// The server doesn't tell it, but clears with it. Where the window can't be seen, it counts as black.
-std::optional<uint32_t> CDisplay::BackgroundOf(uint32_t window)
+// The server doesn't tell it, but clears with it, where the window is seen: there, marks appear.
+bool CDisplay::LearnBackground(uint32_t window)
 {
     const Desktop::Hold hold;
-    const Rect seen = OnScreen(window, Desktop::Get()->SizeOf(window).value_or(Size{}));
-    const auto look = [&] { return m_painter.Grab(window, {seen.x, seen.y, 1, 1}); };
-    const std::vector<uint32_t> mark{LowestBlue()};
-    m_painter.Draw(window, mark.data(), {1, 1}, {seen.x, seen.y});
-    if (look() != mark)
-        return kBlack;
+    const Rect area = OnScreen(window, Desktop::Get()->SizeOf(window).value_or(Size{}));
+    const std::vector<uint32_t> before = m_painter.Grab(window, area);
+    if (before.empty())
+        return false;
+    std::vector<uint32_t> marks = before;
+    const uint32_t mark = LowestBlue() << 8; // in green, as black images differ from the background in blue
+    for (uint32_t& pixel : marks)
+        pixel ^= mark;
+    m_painter.Draw(window, marks.data(), {area.width, area.height}, {area.x, area.y});
+    const std::vector<uint32_t> marked = m_painter.Grab(window, area);
+    const auto seen = std::ranges::mismatch(marked, before).in1;
+    if (seen == marked.end())
+        return false;
     Desktop::Get()->Clear(window);
-    const std::vector<uint32_t> cleared = look();
-    return cleared == mark ? std::nullopt : std::optional(cleared.at(0));
+    const std::vector<uint32_t> cleared = m_painter.Grab(window, area);
+    m_background = cleared == marked ? std::nullopt : std::optional(cleared.at(seen - marked.begin()));
+    return true;
 }
 
 // What the application has drawn stays: all but the last image, the background and the key colour.
@@ -316,6 +328,7 @@ int CDisplay::HookDisplayWindow(uint32_t window, int32_t memoryId, bool on, uint
         std::lock_guard lock(m_mutex);
         EndOverlay();
         m_hasOverlay = on; // an image may still be on its way
+        m_isHidden = false;
         std::swap(m_watch, watch);
     }
     return kSuccess; // the old watch ends here, without the lock that its call may wait for

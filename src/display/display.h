@@ -44,9 +44,9 @@ public:
 private:
     int DrawBitmap(const CMemoryElement& memory);
     int DrawOverlay(const CMemoryElement& memory);
-    void StartOverlay(uint32_t window, uint32_t key);
+    bool StartOverlay(uint32_t window);
     void EndOverlay();
-    std::optional<uint32_t> BackgroundOf(uint32_t window);
+    bool LearnBackground(uint32_t window); // false: it can't be seen
     uint32_t FreePixel() const;
     void ReplaceOverlay();
 
@@ -63,6 +63,7 @@ private:
 
     // An overlay surface shows through where its window has the key colour.
     bool m_hasOverlay = false;
+    bool m_isHidden = false; // it starts when its window is seen
     WindowPicture m_overlay; // as last drawn
     uint32_t m_overlayWindow = 0, m_overlayKey = 0;
     std::optional<uint32_t> m_background; // that the application has given this window

@@ -208,12 +208,12 @@ std::optional<Point> Desktop::OriginOf(uint32_t window) const
     return origin ? std::optional(Point{origin->dst_x, origin->dst_y}) : std::nullopt;
 }
 
-void Desktop::Clear(uint32_t window)
+void Desktop::Clear(uint32_t window, bool expose)
 {
     const Connection* connection = Connected();
     if (!connection)
         return;
-    xcb_clear_area(connection->x, false, window, 0, 0, 0, 0);
+    xcb_clear_area(connection->x, expose, window, 0, 0, 0, 0);
     connection->Flush();
 }
 

@@ -62,7 +62,7 @@ public:
 
     bool IsWindow(uint32_t window) const;
     std::optional<Point> OriginOf(uint32_t window) const; // on the screen
-    void Clear(uint32_t window);                          // with its background
+    void Clear(uint32_t window, bool expose = false); // with its background; expose: asks all to draw anew
     // The server shows it where the window was uncovered.
     void SetBackground(uint32_t window, std::optional<uint32_t> pixel); // none: what was there stays
     std::optional<Size> SizeOf(uint32_t drawable) const;

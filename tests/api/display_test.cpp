@@ -460,6 +460,34 @@ TEST_F(DisplayTest, OverlayKeepsWhatIsDrawnWhenItsWindowIsUncovered)
     }
 }
 
+TEST_F(DisplayTest, AWindowHasItsOwnBackgroundAgainAfterAnOverlay)
+{
+    window.SetBackground(kBlue);
+    TestWindow cover{kWindow.width, kWindow.height};
+    for (const int16_t coveredAtStart : {kWindow.width + 0, kWindow.width / 2, 0}) {
+        SCOPED_TRACE(coveredAtStart);
+        cover.Move(coveredAtStart - kWindow.width, 0);
+        ASSERT_NO_FATAL_FAILURE(Switch(kOverlay | VY_DISPLAY_FIT));
+        cover.Move(500, 500);
+        EXPECT_TRUE(Takes(Image(kStretched), ToleranceOf(kOverlay)));
+        ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
+        cover.Move(0, 0);
+        cover.Move(500, 500);
+        EXPECT_TRUE(Shows(window, [](int32_t, int32_t) { return kBlue; }));
+    }
+}
+
+TEST_F(DisplayTest, WhatIsDrawnOverAnOverlayStaysWhenItsKeyColorChanges)
+{
+    ASSERT_NO_FATAL_FAILURE(Switch(kOverlay));
+    ASSERT_TRUE(Takes(Image(), ToleranceOf(kOverlay)));
+    window.Fill(window.Id(), kDrawing, kGreen);
+    ASSERT_EQ(vy_SetKeyColor(handle, 0, 0, 255), 0);
+    EXPECT_TRUE(Takes(Covered(Image(), kDrawing, kGreen), ToleranceOf(kOverlay)));
+    ASSERT_EQ(vy_SetKeyColor(handle, 0, 255, 0), 0);
+    EXPECT_TRUE(Takes(Image(), ToleranceOf(kOverlay)));
+}
+
 TEST_F(DisplayTest, OverlayFollowsTheSizeOfItsWindowAndKeepsWhatIsDrawnThen)
 {
     ASSERT_NO_FATAL_FAILURE(Switch(kOverlay | VY_DISPLAY_FIT));
