@@ -106,11 +106,16 @@ bool Fits(const Filter& filter, const std::filesystem::path& path)
     return false;
 }
 
+bool Exists(const std::filesystem::path& file)
+{
+    std::error_code none;
+    return std::filesystem::exists(file, none);
+}
+
 // The dialog has asked only for the name as the user typed it.
 bool MayReplace(const std::filesystem::path& file, uint32_t owner)
 {
-    std::error_code none;
-    if (!std::filesystem::exists(file, none))
+    if (!Exists(file))
         return true;
     const std::string question = file.filename().string() + " already exists. Do you want to replace it?";
     return RunZenity({"--question", "--text=" + question, "--no-markup"}, owner).exitCode == 0;
@@ -158,7 +163,8 @@ std::optional<Choice> AskFile(Purpose purpose, std::span<const Filter> filters, 
     if (result.output.back() == '\n')
         result.output.pop_back();
     Choice choice{result.output, filter};
-    if (choice.path.extension().empty() && !extension.empty()) {
+    const bool isThere = purpose == Purpose::Open && Exists(choice.path);
+    if (choice.path.extension().empty() && !extension.empty() && !isThere) {
         choice.path += "." + extension;
         if (purpose == Purpose::Save && !MayReplace(choice.path, owner))
             return AskFile(purpose, filters, filter, extension, owner);

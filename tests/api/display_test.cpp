@@ -462,10 +462,10 @@ TEST_F(DisplayTest, OverlayKeepsWhatIsDrawnWhenItsWindowIsUncovered)
 
 TEST_F(DisplayTest, AWindowHasItsOwnBackgroundAgainAfterAnOverlay)
 {
-    window.SetBackground(kBlue);
     TestWindow cover{kWindow.width, kWindow.height};
-    for (const int16_t coveredAtStart : {kWindow.width + 0, kWindow.width / 2, 0}) {
+    for (const int32_t coveredAtStart : {0, kWindow.width / 2, kWindow.width + 0}) {
         SCOPED_TRACE(coveredAtStart);
+        window.SetBackground(kBlue);
         cover.Move(coveredAtStart - kWindow.width, 0);
         ASSERT_NO_FATAL_FAILURE(Switch(kOverlay | VY_DISPLAY_FIT));
         cover.Move(500, 500);

@@ -199,6 +199,22 @@ TEST_F(ImageFiles, AreReplacedOnlyWhenTheUserAgrees)
     }
 }
 
+TEST_F(ImageFiles, AreFoundByTheirDialogAlsoWithoutAnEnding)
+{
+    const SettingsFolder dialogs;
+    dialogs.Write("zenity", "#!/bin/sh\necho \"${0%/*}/chosen\"");
+    std::filesystem::permissions(dialogs.Path() / "zenity", std::filesystem::perms::owner_all);
+    const Environment path{"PATH", dialogs.Path().string() + ":" + std::getenv("PATH")};
+    const Environment display{"DISPLAY", ":99"};
+    const std::string chosen = dialogs.Path() / "chosen";
+    const Memory memory = Painted(24);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_SaveImageEx(handle, chosen.c_str(), VY_FILE_BMP, 0), 0);
+    EXPECT_EQ(vy_LoadImage(handle, nullptr), 0);
+    ASSERT_EQ(vy_SaveParameters(handle, chosen.c_str()), 0);
+    EXPECT_EQ(vy_LoadParameters(handle, nullptr), 0);
+}
+
 TEST_F(ImageFiles, LeaveTheCameraToOthersWhileTheyAreWritten)
 {
     width = 1600;
