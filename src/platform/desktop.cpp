@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <condition_variable>
 #include <cstdlib>
+#include <fstream>
 #include <map>
 #include <mutex>
 #include <poll.h>
@@ -70,6 +71,16 @@ const xcb_visualtype_t* VisualOf(const xcb_screen_t& screen, uint8_t depth)
         }
     }
     return nullptr;
+}
+
+bool HasDebugger()
+{
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);) {
+        if (line.starts_with("TracerPid:"))
+            return line.find_first_of("123456789") != line.npos;
+    }
+    return false;
 }
 
 }
@@ -303,7 +314,7 @@ std::vector<uint32_t> Desktop::Grab(uint32_t drawable, Rect area) const
     return pixels;
 }
 
-Desktop::Hold::Hold() : m_lock(Get()->m_holding), m_connection(Get()->Connected())
+Desktop::Hold::Hold() : m_lock(Get()->m_holding), m_connection(HasDebugger() ? nullptr : Get()->Connected())
 {
     if (m_connection)
         xcb_grab_server(m_connection->x);

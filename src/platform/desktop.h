@@ -75,7 +75,8 @@ public:
     std::vector<uint32_t> Grab(uint32_t drawable, Rect area) const; // empty when any part can't be read
 
     // Until it goes, the server serves nobody but this library's drawing: what was read is still so when it
-    // is written. Wait for nothing else meanwhile.
+    // is written. Wait for nothing else meanwhile. Not under a debugger: a breakpoint would stop the desktop,
+    // and the debugger with it.
     class Hold
     {
     public:
