@@ -131,7 +131,6 @@ int CDisplayManager::FreeSurface(CMemoryElement& memory)
     StopUpdateTimer();
     std::lock_guard lock(m_mutex);
     m_surface = m_mixed = {};
-    m_shownSize = {};
     m_overlay.Clear({}, kBlack);
     return kSuccess;
 }
@@ -157,8 +156,9 @@ int CDisplayManager::ShowSurface()
         DrawOver(m_mixed, m_overlay.GetPicture(), {0, 0}, kBlack);
         shown = &m_mixed;
     }
-    if (std::exchange(m_shownSize, shown->size) != shown->size)
-        Desktop::Get()->Clear(m_window); // of a larger one
+    const Size former = std::exchange(m_shownSize, shown->size);
+    if (former.width > shown->size.width || former.height > shown->size.height)
+        Desktop::Get()->Clear(m_window, true); // the application may have drawn beside the former image
     m_painter.Draw(m_window, shown->pixels.data(), shown->size, {0, 0});
     return kSuccess;
 }

@@ -49,7 +49,7 @@ private:
 
     std::mutex m_mutex; // guards all below
     WindowPicture m_surface, m_mixed;
-    platform::Size m_shownSize{};
+    platform::Size m_shownSize{}; // of the last image, also of the surface before
     Overlay m_overlay{Overlay::Lines::TopDown};
     bool m_overlayEnabled = true, m_overlayShown = true;
     platform::Painter m_painter;

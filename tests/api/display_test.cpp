@@ -394,6 +394,17 @@ TEST_F(DisplayTest, BackBufferLeavesNothingOfALargerImage)
     EXPECT_TRUE(Takes(Image()));
 }
 
+TEST_F(DisplayTest, BackBufferLeavesWhatIsDrawnBesideItsImage)
+{
+    constexpr xcb_rectangle_t beside{kWidth + 10, 10, 20, 20};
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_NO_FATAL_FAILURE(Switch(VY_DISPLAY_BITMAP));
+        window.Fill(window.Id(), beside, kGreen);
+        ASSERT_EQ(vy_SetDisplayMode(handle, kBackBuffer), 0);
+        EXPECT_TRUE(Takes(Covered(Image(), beside, kGreen)));
+    }
+}
+
 TEST_F(DisplayTest, OverlayBeginsBlackAndLeavesTheApplicationsDrawingAlone)
 {
     ASSERT_NO_FATAL_FAILURE(Switch(kOverlay));
