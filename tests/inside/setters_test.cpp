@@ -121,7 +121,6 @@ const Setter kOfTheCamera[] = {
      }},
     {"PinsOfPulses", [](uint32_t camera) { return Set(vy_IO, camera, VY_IO_SET_PWM_GPIOS, 1); }},
     {"Outputs", [](uint32_t camera) { return Set(vy_IO, camera, VY_IO_SET_DIRECTION, 1); }},
-    {"OutputLevels", [](uint32_t camera) { return Set(vy_IO, camera, VY_IO_SET, 1); }},
     {"PacketInterval",
      [](uint32_t camera) { return Set(vy_Transfer, camera, VY_TRANSFER_SET_INTERVAL, 40); },
      {.sensorId = 551, .boardType = 0x84}},

@@ -5,6 +5,7 @@
 #include "device/sensor/sensor_base.h"
 #include "devicedriver/requests.h"
 #include "oslib/nt_status.h"
+#include "tests/eventually.h"
 #include "tests/inside/simulated_camera.h"
 #include "tests/settings_folder.h"
 
@@ -398,10 +399,14 @@ TEST_F(SonyIcx, DoesNotOpenWithItsTimingCoreLeftInReset)
     const auto last = std::find_if(requests.rbegin(), requests.rend(), [](const sim::Request& request) {
         return Carries(request, {6, 1, legacy_ccd::TgRegister("TGCORE_RSTB").address, 0, 1});
     });
-    Close();
-    camera->FailRequest(requests.rend() - last, failingStatus);
-    EXPECT_NE(Reopen(), 0);
-    EXPECT_EQ(Cell("TGCORE_RSTB"), 0u);
+    // The capture thread asks the driver, too, so another request may have that number.
+    EXPECT_TRUE(Eventually([&] {
+        Close();
+        camera->FailRequest(requests.rend() - last, failingStatus);
+        const bool isOpen = Reopen() == 0, isInReset = Cell("TGCORE_RSTB") == 0;
+        EXPECT_FALSE(isOpen && isInReset);
+        return isInReset;
+    }));
 }
 
 TEST_F(SonyIcx, ChangesAreDoneOrToldWhicheverRequestFails)
