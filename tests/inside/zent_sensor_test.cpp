@@ -299,7 +299,9 @@ TEST_F(ZentSensor, ChangesWhileImagesCome)
         EXPECT_NE(images.Take(kPatienceMs), 0u);
         zent->ForgetWrites();
         EXPECT_EQ(change(), 0);
-        const Writes writes = zent->Writes();
+        Writes writes = zent->Writes();
+        // The inputs' levels go with each image that arrives meanwhile.
+        std::erase_if(writes, [](const std::string& write) { return write.starts_with("LineSelector="); });
         images.Take();
         EXPECT_NE(images.Take(kPatienceMs), 0u);
         EXPECT_EQ(zent->Integer("TLParamsLocked"), 1);
