@@ -233,12 +233,6 @@ std::vector<uint8_t> Camera::File(const std::string& name) const
     return m_state->files[name];
 }
 
-void Camera::SetFile(const std::string& name, const std::vector<uint8_t>& bytes)
-{
-    const Change change;
-    m_state->files[name] = bytes;
-}
-
 void Camera::Unplug()
 {
     const Change change;

@@ -152,7 +152,6 @@ public:
     uint8_t I2cRegister(uint8_t chip, uint16_t address) const;
 
     std::vector<uint8_t> File(const std::string& name) const; // "UserData1" or "UserData2"
-    void SetFile(const std::string& name, const std::vector<uint8_t>& bytes);
 
     // The SDK notices these at its next update, though open handles fail at once.
     void Unplug();

@@ -12,8 +12,6 @@
 
 #include <vyra/vyra.h>
 
-#include <algorithm>
-
 namespace {
 
 constexpr int32_t kPosition = 0x7FFF; // the bits of a position that are not flags

@@ -2,7 +2,6 @@
 #include "api/command.h"
 #include "api/frame.h"
 #include "base/board_types.h"
-#include "base/sensor_family.h"
 #include "correction/fpn_calibration.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"

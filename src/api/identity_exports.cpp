@@ -4,7 +4,6 @@
 #include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/functions/functions.h"
 #include "device/memory/configurator.h"
 #include "devicedriver/driver.h"
 #include "devicedriver/network_requests.h"

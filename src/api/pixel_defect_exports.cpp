@@ -1,7 +1,6 @@
 // Wrong pixels: lists of the application's and the camera's, and those found in the images.
 #include "api/command.h"
 #include "api/frame.h"
-#include "base/board_types.h"
 #include "base/sensor_family.h"
 #include "correction/hot_pixels.h"
 #include "device/board.h"
@@ -17,8 +16,6 @@
 #include <filesystem>
 #include <mutex>
 #include <optional>
-#include <utility>
-#include <vector>
 
 namespace {
 

@@ -2,7 +2,6 @@
 
 #include "auto/pixel_statistics.h"
 #include "base/errors.h"
-#include "base/sensor_family.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"

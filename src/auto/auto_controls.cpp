@@ -7,7 +7,6 @@
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "img/color_mode_groups.h"
-#include "oslib/one_of.h"
 #include "renderer/engine.h"
 #include "virtual_device/sensor.h"
 

@@ -53,7 +53,6 @@ public:
     int SetEnabled(uint32_t on);
     uint32_t IsEnabled() const { return m_enabled; }
     int SetMode(uint32_t mode);
-    uint32_t GetMode() const { return m_mode; }
     void EnterCameraLutMode();
     int SetGamma(double gamma);
     double GetGamma() const { return m_gamma; }

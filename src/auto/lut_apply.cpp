@@ -12,7 +12,6 @@
 #include "renderer/engine.h"
 
 #include <algorithm>
-#include <cmath>
 #include <mutex>
 
 namespace {

@@ -391,7 +391,6 @@ public:
     virtual int Operation131(uint32_t, uint32_t, uint32_t) { return kNotSupported; }
     virtual int GetScaling(uint32_t* word) { return Give(word, 0); }
     virtual int FollowColorMode(uint32_t /*colorMode*/, uint32_t /*converter*/) { return kSuccess; }
-    virtual int GetHdrState(uint32_t* word) { return Give(word, 0); }
     virtual int SetFpnCorrection(uint32_t) { return kNotSupported; }
 
 protected:

@@ -6,7 +6,6 @@
 #include <vyra/vyra.h>
 
 #include <algorithm>
-#include <cstddef>
 #include <cstring>
 #include <functional>
 #include <utility>

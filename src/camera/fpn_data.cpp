@@ -5,7 +5,6 @@
 #include "link/fpn_eeprom.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 
 namespace DevFeatFW {

@@ -9,7 +9,6 @@
 #include "devicedriver/system_drivers.h"
 #include "link/event_record.h"
 
-#include <algorithm>
 #include <chrono>
 #include <memory>
 #include <system_error>

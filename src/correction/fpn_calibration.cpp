@@ -8,7 +8,6 @@
 #include "device/memory/images.h"
 #include "device/sensor/sensor_base.h"
 
-#include <algorithm>
 #include <iterator>
 
 namespace {

@@ -5,7 +5,6 @@
 #include "img/pixel_types.h"
 
 #include <algorithm>
-#include <span>
 
 // In sensor coordinates, and as they lie in the present image. All are sorted.
 struct CSoftwareBadPixel::Lists

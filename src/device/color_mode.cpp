@@ -16,9 +16,7 @@
 #include "platform/desktop.h"
 #include "renderer/engine.h"
 
-#include <algorithm>
 #include <array>
-#include <span>
 #include <utility>
 
 namespace {

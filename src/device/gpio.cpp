@@ -7,7 +7,6 @@
 #include "device/sensor/sensor_base.h"
 #include "oslib/one_of.h"
 
-#include <algorithm>
 #include <bit>
 
 namespace {

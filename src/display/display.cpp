@@ -18,8 +18,7 @@ namespace {
 
 constexpr uint32_t kBlack = 0;
 constexpr uint32_t kAnySize = 0xF;
-constexpr uint32_t kToTargetRect = 0x4000; // a drawable, limited to the memory's target rectangle
-constexpr uint32_t kToDrawable = kToTargetRect | VY_RENDER_TO_DRAWABLE;
+constexpr uint32_t kToDrawable = 0x4000 | VY_RENDER_TO_DRAWABLE; // either
 constexpr uint32_t kTurned = VY_RENDER_ROTATE_90 | VY_RENDER_ROTATE_180 | VY_RENDER_ROTATE_270;
 constexpr uint32_t kQuarterTurned = VY_RENDER_ROTATE_90 | VY_RENDER_ROTATE_270;
 
@@ -178,14 +177,9 @@ void CDisplay::FinishDrawing()
 int CDisplay::DrawBitmap(const CMemoryElement& memory)
 {
     const uint32_t target = m_mode & kToDrawable ? memory.GetDrawable() : memory.GetWindow();
-    std::optional<Size> area = Desktop::Get()->SizeOf(target);
+    const std::optional<Size> area = Desktop::Get()->SizeOf(target);
     if (!area)
         return kSuccess;
-    if (m_mode & kToTargetRect) {
-        const DisplayRect rect = memory.GetDisplayTarget();
-        if (rect.width > 0 && rect.height > 0)
-            area = {uint32_t(rect.width), uint32_t(rect.height)};
-    }
     const platform::Point position = m_position;
     if ((m_mode & kTurned) && (position.x != 0 || position.y != 0 || (m_mode & VY_RENDER_UPSIDE_DOWN)))
         return kNotSupported;

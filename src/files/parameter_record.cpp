@@ -1,6 +1,5 @@
 #include "files/parameter_record.h"
 
-#include <algorithm>
 #include <array>
 #include <type_traits>
 

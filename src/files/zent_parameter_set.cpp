@@ -11,8 +11,6 @@
 #include "virtual_device/io_settings.h"
 #include "virtual_device/sensor.h"
 
-#include <algorithm>
-
 namespace parameter_set::zent {
 namespace {
 

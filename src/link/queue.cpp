@@ -1,6 +1,5 @@
 #include "link/queue.h"
 
-#include "base/board_types.h"
 #include "base/errors.h"
 #include "base/sensor_traits.h"
 #include "img/color_mode_groups.h"

@@ -5,7 +5,6 @@
 #include "img/pixel_types.h"
 #include "link/control.h"
 #include "link/driver_base.h"
-#include "oslib/one_of.h"
 
 #include <algorithm>
 #include <bit>

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <arpa/inet.h>
-#include <cstring>
 #include <filesystem>
 #include <ifaddrs.h>
 #include <memory>

@@ -7,7 +7,6 @@
 #include "virtual_device/features.h"
 
 #include <algorithm>
-#include <iterator>
 #include <stdexcept>
 #include <utility>
 #include <vector>

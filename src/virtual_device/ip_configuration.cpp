@@ -6,7 +6,6 @@
 #include "platform/system.h"
 #include "virtual_device/camera_info.h"
 #include "virtual_device/device.h"
-#include "virtual_device/features.h"
 
 #include <algorithm>
 #include <cstring>

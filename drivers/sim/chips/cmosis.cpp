@@ -4,7 +4,6 @@
 #include "drivers/sim/column_table.h"
 
 #include <algorithm>
-#include <array>
 #include <span>
 
 namespace sim {

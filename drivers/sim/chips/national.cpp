@@ -1,7 +1,6 @@
 // National 9628 and 9648: rolling shutters with registers of 8 bits on the camera's bus.
 #include "drivers/sim/chip.h"
 
-#include <array>
 #include <cmath>
 
 namespace sim {

@@ -2,7 +2,6 @@
 #include "drivers/sim/chip.h"
 
 #include <algorithm>
-#include <cmath>
 #include <vector>
 
 namespace sim {

@@ -217,7 +217,6 @@ private:
     void SwitchOn();
     void RestartSensor(uint32_t restMs);
     void AwaitSensor();
-    void Prepare();
     void StartReadout();
     void StopReadout();
     void RestartFrames();

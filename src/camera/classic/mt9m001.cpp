@@ -2,7 +2,6 @@
 
 #include "base/errors.h"
 #include "link/control.h"
-#include "platform/system.h"
 
 #include <algorithm>
 #include <cstring>

@@ -6,7 +6,6 @@
 #include "camera/truncate.h"
 
 #include <algorithm>
-#include <cmath>
 
 using namespace mt9v022;
 using camera::kKeep;

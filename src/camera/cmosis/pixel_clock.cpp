@@ -1,7 +1,6 @@
 // Which pixel clocks the camera offers, and who may convert its images at them.
 #include "camera/cmosis/cmv_camera.h"
 
-#include "camera/truncate.h"
 #include "img/color_mode_groups.h"
 #include "oslib/one_of.h"
 

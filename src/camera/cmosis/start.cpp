@@ -5,7 +5,6 @@
 #include "platform/system.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace camera::cmosis {
 

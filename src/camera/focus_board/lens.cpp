@@ -6,7 +6,6 @@
 #include "platform/system.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 
 namespace focus {

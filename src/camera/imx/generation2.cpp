@@ -1,6 +1,5 @@
 #include "camera/imx/generation2.h"
 
-#include "camera/factors.h"
 #include "camera/feature_bits.h"
 #include "camera/truncate.h"
 

@@ -6,7 +6,6 @@
 #include "camera/truncate.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 using namespace mt9p111;
 using Step = Chip::Step;

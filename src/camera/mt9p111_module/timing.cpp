@@ -5,7 +5,6 @@
 #include "camera/truncate.h"
 
 #include <algorithm>
-#include <cmath>
 
 using namespace mt9p111;
 using Step = Chip::Step;

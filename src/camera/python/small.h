@@ -11,7 +11,6 @@ public:
     CCameraOnSemiPythonSmall(uint16_t sensorId, CDriverBase& device, const CCamera* previous);
 
     int GetDefaultFrameRate(double* fps) override { return Give(fps, IsOnFastBoard() ? 50 : 20); }
-    int GetHdrState(uint32_t* hdr) override { return Give(hdr, m_set.hdr); }
 
 protected:
     static constexpr uint32_t kBlackReadout = 0x39; // in the sensor's program

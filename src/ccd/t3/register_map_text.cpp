@@ -2,7 +2,6 @@
 
 #include "ccd/t3/fields.h"
 
-#include <algorithm>
 #include <cstdio>
 
 namespace ccd {

@@ -159,12 +159,6 @@ int CMemoryElement::SetDisplayRect(const DisplayRect& rect)
     return kSuccess;
 }
 
-void CMemoryElement::SetDisplayTarget(const DisplayRect& rect)
-{
-    std::lock_guard lock(m_state);
-    m_displayTarget = rect;
-}
-
 void CMemoryElement::SetDisplayMode(uint32_t mode)
 {
     std::lock_guard lock(m_state);
@@ -213,12 +207,6 @@ DisplayRect CMemoryElement::GetDisplayRect() const
 {
     std::lock_guard lock(m_state);
     return m_displayRect;
-}
-
-DisplayRect CMemoryElement::GetDisplayTarget() const
-{
-    std::lock_guard lock(m_state);
-    return m_displayTarget;
 }
 
 ImageLock::ImageLock(std::shared_ptr<CMemoryElement> memory)

@@ -56,7 +56,6 @@ public:
     void SetDisplayWindow(uint32_t window, uint32_t mode);
     void SetTargetDrawable(uint32_t drawable); // a window or pixmap to draw into
     int SetDisplayRect(const DisplayRect& rect);
-    void SetDisplayTarget(const DisplayRect& rect);
     void SetDisplayMode(uint32_t mode);
     void SetKeyColor(uint32_t color); // 0x00BBGGRR
     uint32_t GetWindow() const;       // 0: none, or it is gone
@@ -64,7 +63,6 @@ public:
     bool IsDisplayable() const;
     uint32_t GetKeyColor() const;
     DisplayRect GetDisplayRect() const;
-    DisplayRect GetDisplayTarget() const;
 
 private:
     friend class CMemory;
@@ -88,7 +86,7 @@ private:
     uint32_t m_window = 0, m_drawable = 0;
     uint32_t m_displayMode = 3;
     uint32_t m_keyColor = 0xFFFFFFFF; // none
-    DisplayRect m_displayRect, m_displayTarget;
+    DisplayRect m_displayRect;
 };
 
 // The right to write into an image memory, which stays alive meanwhile. Empty when others keep it.

@@ -7,9 +7,7 @@
 #include "device/sensor/kept_settings.h"
 #include "renderer/engine.h"
 
-#include <algorithm>
 #include <atomic>
-#include <cmath>
 
 using camera::CCamera;
 using camera::kKeep;

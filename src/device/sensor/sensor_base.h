@@ -250,7 +250,6 @@ public:
     uint32_t GetGlobalShutterSupport();
     int SetShutterMode(uint32_t mode);
     uint32_t GetShutterMode();
-    uint32_t GetHdrState();
     int GetGlobalResetTime(uint32_t* triggerWord);
     int GetReadoutDelay(uint32_t* captureWord);
     bool IsTriggerDelaySupported();

@@ -1,6 +1,5 @@
 // Pixel clock, frame rate, exposure and shutter. A new clock or rate changes what the exposure can be, and
 // all three change how long the driver has to wait for an image.
-#include "base/board_types.h"
 #include "device/sensor/kept_settings.h"
 
 #include "base/errors.h"
@@ -383,11 +382,6 @@ int CSensorBase::SetShutterMode(uint32_t mode)
 uint32_t CSensorBase::GetShutterMode()
 {
     return Value(&CCamera::GetShutterMode, 0);
-}
-
-uint32_t CSensorBase::GetHdrState()
-{
-    return Value(&CCamera::GetHdrState, 0) != 0;
 }
 
 // ---- Words for the driver, and the rest
