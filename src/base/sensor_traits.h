@@ -102,10 +102,13 @@ struct SensorTraits
     ColorSet colorSet = ColorSet::ByFilter;
     bool startsWithGamma = false;     // of its own
     bool wantsEachFormatOnce = false; // before its first image
+    bool saturatesItself = false;     // in place of the library
 
     // ---- Brightness
     Regulated regulated = Regulated::WhatItHas;
     bool regulatesAsOne = false;       // exposure and gain, by itself
+    bool regulatesAtFirst = false;     // by itself, as long as nobody says otherwise
+    bool tellsAutomaticGain = true;    // that its own control has reached
     bool keepsAutomaticOffset = false; // of the black level: it can only be set by hand
     uint8_t automaticOffset = 0;       // that the automatic black level needs; 0: any
 
@@ -125,6 +128,8 @@ struct SensorTraits
     bool linkNeedsStart = false;  // for another clock, or for 10 bits a pixel in place of 12
     bool takesClockTwice = false; // and the board doesn't hear of it
     bool choosesClock = false;    // by itself, or has but one
+    bool clockedByBoard = false;  // alone: the sensor has nothing to set
+    bool hearsClockOnce = false;  // the same one again is left out
     uint8_t timeoutFactor = 1;    // for images that take longer than their exposure tells
     uint16_t leastTimeoutMs = 0;  // that a file may set
     LongExposureWait longExposureWait = LongExposureWait::AsUsual;
@@ -143,12 +148,15 @@ struct SensorTraits
     bool hasIoExtension = false;         // on a compact board, which then has pins of its own
     bool compactBoardCutsLines = true;
     bool compactBoardHasPwm = true;
+    bool compactBoardDebounces = true;   // its trigger
     uint16_t compactBoardRestMs = 0;     // before live images go on
     bool compactBoardStopsTwice = false; // live images start once more before they end for good
     bool boardCorrectsRawPixels = true;  // where it corrects hot pixels at all
     bool capabilitiesFollowSize = false; // the board tells them anew for the size
     bool flashesOnlyTriggered = false;   // but on a compact board
     bool flashFollowsFrames = false;     // the flash needs the period of the images
+    bool swapsPins = false;              // the board has the wires of GPIO 2 and 4 exchanged
+    bool resetsPins = true;              // with its standard settings
     bool sharesBusWithMemory = false;    // of the board, and has to be off while that is used
     uint8_t flaggedBusDevice = 0;        // requests for this device on its bus need a flag; 0: for none
 };

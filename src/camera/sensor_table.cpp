@@ -25,16 +25,23 @@ SensorTable::SensorTable()
                 .wantsEachFormatOnce = true,
                 .regulated = Regulated::Nothing,
                 .regulatesAsOne = true,
+                .regulatesAtFirst = true,
                 .hasFixedPlace = true,
                 .hasFixedSizes = true,
-                .choosesClock = true});
-    Add({540, 541}, {.family = SensorFamily::BlockCamera,
-                     .isBlockCamera = true,
-                     .correctsHotPixels = false,
-                     .regulated = Regulated::Nothing,
-                     .leastTimeoutMs = 2000,
-                     .liveUnderTrigger = false,
-                     .startsSlowly = true});
+                .choosesClock = true,
+                .resetsPins = false});
+    SensorTraits blockCamera{.family = SensorFamily::BlockCamera,
+                             .isBlockCamera = true,
+                             .correctsHotPixels = false,
+                             .regulated = Regulated::Nothing,
+                             .leastTimeoutMs = 2000,
+                             .liveUnderTrigger = false,
+                             .startsSlowly = true};
+    Add({540}, blockCamera);
+    blockCamera.regulatesAtFirst = true;
+    blockCamera.tellsAutomaticGain = false;
+    blockCamera.resetsPins = false;
+    Add({541}, blockCamera);
 }
 
 void SensorTable::Add(std::initializer_list<uint16_t> ids, const SensorTraits& traits)

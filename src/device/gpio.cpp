@@ -54,11 +54,6 @@ bool HasSpecialModes(const CDrvQueueMgr& queue)
     return queue.board.Is(board::kGigEKD) || queue.board.IsUsb3();
 }
 
-bool SwapsPins(uint16_t sensorId)
-{
-    return IsOneOf(sensorId, {87, 516, 517, 548, 549}); // boards with MT9M131 and MT9J001
-}
-
 // GPIO 1 and 2 have their own value of some words.
 bool IsOwnValue(uint32_t gpio, uint32_t value, uint32_t first, uint32_t second)
 {
@@ -72,16 +67,15 @@ void Change(uint32_t& word, uint32_t bits, bool on)
 
 }
 
-// Some boards have the wires of two pins exchanged.
 void CDevice::RemapGpioMask(uint32_t* mask)
 {
-    if (SwapsPins(ReportedSensorId()))
+    if (TraitsOf(ReportedSensorId()).swapsPins)
         *mask = (*mask & 0x5) | (*mask & 0x2) << 2 | (*mask & 0x8) >> 2;
 }
 
 void CDevice::RemapGpioNibble(uint32_t* word, uint32_t highHalf)
 {
-    if (!SwapsPins(ReportedSensorId()))
+    if (!TraitsOf(ReportedSensorId()).swapsPins)
         return;
     const uint32_t shift = (highHalf == 1 ? kUpperHalf : 0) + 4;
     uint32_t pins = *word >> shift & 0xF;

@@ -13,7 +13,6 @@ namespace parameters {
 
 namespace feature = camera::feature;
 
-constexpr uint16_t kBlockCamera = 541; // sensor id
 constexpr int32_t kStandardFocusWeight = 66;
 
 enum FocusAbility : uint32_t // answer to VY_FOCUS_CAPS

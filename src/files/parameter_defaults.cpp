@@ -33,15 +33,10 @@ namespace {
 
 using Record = CameraParameterRecord;
 
-constexpr uint16_t kColorMt9p111 = 523, kColorOv5640 = 119;
-
 class Standards
 {
 public:
-    explicit Standards(CDevice& device)
-        : m_device(device), m_sensor(device.sensor), m_info(InfoOf(device)), m_id(m_info.sensorId)
-    {
-    }
+    explicit Standards(CDevice& device) : m_device(device), m_sensor(device.sensor), m_info(InfoOf(device)) {}
 
     Record Make()
     {
@@ -99,16 +94,12 @@ private:
             Set(member, static_cast<T>(value));
     }
 
-    bool IsModuleWithAutomatic() const { return m_id == kColorMt9p111 || m_id == kColorOv5640; }
-
     void ProvideArea()
     {
         Rect area{0, 0, m_info.width - 1, m_info.height - 1};
         if (uint32_t width = 0, height = 0;
             m_device.queue.mergeMode && m_sensor->GetSensorArraySize(&width, &height) == kSuccess)
             area.y1 = height - 1; // not that of a merged image
-        if (m_id == kColorMt9p111)
-            area = {0, 0, 1279, 719};
         if (Rect whole; m_sensor->GetSensorAoiAbsolute(&whole) == kSuccess)
             area = whole;
         Set(&Record::StartX, area.x0);
@@ -171,7 +162,7 @@ private:
         SetAll(0, &Record::GainBoost, &Record::GlobalShutter, &Record::SensorBitDepth,
                &Record::BlackReferenceMode);
         ProvideKneepoints();
-        Set(&Record::HardwareGamma, IsModuleWithAutomatic());
+        Set(&Record::HardwareGamma, m_sensor.Traits().startsWithGamma);
         Set(&Record::FpnCorrectionMode, m_sensor->CanCorrectFpn());
 
         Set(&Record::HotPixelMode, 2);
@@ -209,8 +200,7 @@ private:
 
     void ProvideSensorAutomatic()
     {
-        const bool isOn = IsModuleWithAutomatic() || m_id == kBlockCamera;
-        SetAll(isOn, &Record::SensorAutoExposure, &Record::SensorAutoGain);
+        SetAll(m_sensor.Traits().regulatesAtFirst, &Record::SensorAutoExposure, &Record::SensorAutoGain);
         Set(&Record::SensorAutoFrameRate, 0);
         Set(&Record::WhiteBalanceSensorMode, 1);
         SetAll(0, &Record::AutoWbSensorOffsetR, &Record::AutoWbSensorOffsetB,
@@ -304,14 +294,15 @@ private:
                         VY_FACE_DETECTION_MARKS_MAX);
 
         uint32_t shading = 0;
-        if (IsModuleWithAutomatic() && m_sensor.ColorTemperatureCommand(VY_COLOR_TEMPERATURE_PRESET_DEFAULT,
-                                                                        &shading, sizeof shading) == kSuccess)
+        if (IsAutomaticModule(m_sensor.Family()) &&
+            m_sensor.ColorTemperatureCommand(VY_COLOR_TEMPERATURE_PRESET_DEFAULT, &shading, sizeof shading) ==
+                kSuccess)
             Set(&Record::LscModel, shading ? std::countr_zero(shading) : 0);
     }
 
     void ProvidePins()
     {
-        if (!IsModuleWithAutomatic() && m_id != kBlockCamera)
+        if (m_sensor.Traits().resetsPins)
             SetAll(0, &Record::PwmMode, &Record::GpioState, &Record::Gpio1Config);
     }
 
@@ -320,7 +311,6 @@ private:
     CDevice& m_device;
     CSensorBase& m_sensor;
     const SensorInfoRecord m_info;
-    const uint16_t m_id; // as the sensor names itself: the MT9P111 module has two ids, but one name
     Record m_record{};
 };
 

@@ -1,4 +1,5 @@
 // What the camera can do, and the settings of its firmware that are only passed on.
+#include "base/board_types.h"
 #include "base/errors.h"
 #include "base/sensor_traits.h"
 #include "img/pixel_types.h"
@@ -327,7 +328,8 @@ bool CDrvQueueMgr::IsDebounceAvailable() const
     constexpr uint32_t canDebounce = 2;
     if (board.IsZent())
         return m_ioFlags & canDebounce;
-    return !(board.sensorId == sensor::kAptinaColor && (board.type & 0x62) == 0x62) && !board.lacksTrigger &&
+    const bool isCompact = (board.type & ::board::kUsb3KB) == ::board::kUsb3KB;
+    return !(isCompact && !TraitsOf(board.sensorId).compactBoardDebounces) && !board.lacksTrigger &&
            !(board.blockStatus && board.IsUsb2());
 }
 

@@ -245,8 +245,8 @@ void CEngine::SetOwnGamma(double gamma)
 
 void CEngine::SetSaturation(double u, double v)
 {
-    if (m_state->sensor && IsAnyOf(m_state->sensor->GetSensorId(), {76, 77, 522, 523}))
-        return; // these saturate by themselves
+    if (m_state->sensor && m_state->sensor->Traits().saturatesItself)
+        return;
     m_state->ChangeTables([&](Settings& s) {
         s.saturationU = u;
         s.saturationV = v;

@@ -312,6 +312,7 @@ void AddSensors(SensorTable& table)
     };
     table.Add({546}, traits);
     traits.exposureFollowsTriggerDelay = true;
+    traits.compactBoardDebounces = false;
     table.Add({547}, traits);
 }
 

@@ -20,6 +20,7 @@ struct NamedIds
     uint16_t first, last;
     ModelCode code;
     const char* suffix = "";
+    bool SensorTraits::*trait = nullptr; // that only these have
 };
 
 // Answers of a sensor that never change.

@@ -81,9 +81,9 @@ constexpr SensorFacts kFacts[]{
      .ids = {{9, 10, {"VY121", "VY521"}},
              {44, 45, {"VY125", "VY525"}},
              {54, 55, {"VY126", "VY526"}},
-             {68, 69, {"VY127", "VY527"}, "-F"},
-             {520, 520, {"VY121", "VY521"}},
-             {521, 521, {"VY121", "VY521"}, "-B"},
+             {68, 69, {"VY127", "VY527"}, "-F", &SensorTraits::hearsClockOnce},
+             {520, 520, {"VY121", "VY521"}, "", &SensorTraits::clockedByBoard},
+             {521, 521, {"VY121", "VY521"}, "-B", &SensorTraits::hearsClockOnce},
              {552, 553, {"VY128", "VY526"}}},
      .mirroring = {10},
      .traits = {.triggersSynchronously = true},
@@ -109,9 +109,9 @@ constexpr SensorFacts kFacts[]{
      .ids = {{11, 12, {"VY141", "VY541"}},
              {46, 47, {"VY142", "VY542"}},
              {56, 57, {"VY143", "VY543"}},
-             {72, 73, {"VY143", "VY543"}, "-F"},
+             {72, 73, {"VY143", "VY543"}, "-F", &SensorTraits::hearsClockOnce},
              {90, 91, {"VY144", "VY544"}},
-             {92, 93, {"VY145", "VY545"}, "-B"},
+             {92, 93, {"VY145", "VY545"}, "-B", &SensorTraits::hearsClockOnce},
              {96, 97, {"VY146", "VY546"}},
              {536, 537, {"VY147", "VY547"}, "-R"}},
      .mirroring = {11, 12, 47, 57},
@@ -153,7 +153,7 @@ constexpr SensorFacts kFacts[]{
      .ids = {{18, 19, {"VY161", "VY561"}},
              {24, 25, {"VY162", "VY562"}},
              {34, 35, {"VY163", "VY563"}},
-             {82, 83, {"VY164", "VY564"}, "-F"},
+             {82, 83, {"VY164", "VY564"}, "-F", &SensorTraits::choosesClock}, // of two
              {534, 534, {"VY165", "VY565"}}},
      .mirroring = {18, 19, 34, 35},
      .width = 752,
@@ -180,7 +180,8 @@ constexpr SensorFacts kFacts[]{
      .ids = {{20, 21, {"VY134", "VY534"}},
              {36, 37, {"VY135", "VY535"}},
              {66, 67, {"VY134", "VY534"}},
-             {86, 87, {"VY136", "VY536"}},
+             {86, 86, {"VY136", "VY536"}},
+             {87, 87, {"VY136", "VY536"}, "", &SensorTraits::swapsPins},
              {588, 588, {"VY134", "VY534"}},
              {589, 589, {"VY137", "VY537"}, "-B"}},
      .mirroring = {21, 37},
@@ -230,7 +231,7 @@ constexpr SensorFacts kFacts[]{
              {48, 49, {"VY108", "VY508"}},
              {50, 51, {"VY109", "VY509"}},
              {58, 59, {"VY109", "VY509"}, "-B"},
-             {60, 61, {"VY109", "VY509"}, "-F"},
+             {60, 61, {"VY109", "VY509"}, "-F", &SensorTraits::hearsClockOnce},
              {88, 89, {"VY109", "VY509"}, "-R"},
              {94, 95, {"VY111", "VY511"}, "-S"}},
      .mirroring = {48, 49},
@@ -257,10 +258,10 @@ constexpr SensorFacts kFacts[]{
      .ids = {{62, 63, {"VY194", "VY594"}},
              {64, 65, {"VY195", "VY595"}},
              {78, 79, {"VY196", "VY596"}},
-             {516, 517, {"VY197", "VY597"}},
+             {516, 517, {"VY197", "VY597"}, "", &SensorTraits::swapsPins},
              {524, 525, {"VY168", "VY568"}},
              {526, 527, {"VY168", "VY568"}, "-B"},
-             {548, 549, {"VY197", "VY597"}, "-R"}},
+             {548, 549, {"VY197", "VY597"}, "-R", &SensorTraits::swapsPins}},
      .mirroring = {62, 63, 64, 65, 78, 79, 517, 524, 525, 526, 527, 548, 549},
      .traits = {.startsRowsTogether = true},
      .width = 3840,
@@ -397,6 +398,7 @@ constexpr SensorFacts kFacts[]{
      .traits = {.isBlockCamera = true,
                 .correctsHotPixels = false,
                 .lumaFirst = true,
+                .saturatesItself = true,
                 .regulated = Regulated::Nothing,
                 .hasFixedPlace = true,
                 .choosesClock = true,
@@ -424,11 +426,14 @@ constexpr SensorFacts kFacts[]{
                 .timingFollowsFormat = true,
                 .startsWithGamma = true,
                 .wantsEachFormatOnce = true,
+                .saturatesItself = true,
                 .regulated = Regulated::Nothing,
                 .regulatesAsOne = true,
+                .regulatesAtFirst = true,
                 .hasFixedPlace = true,
                 .choosesClock = true,
-                .liveUnderTrigger = false},
+                .liveUnderTrigger = false,
+                .resetsPins = false},
      .width = 1280,
      .height = 720,
      .pixelSize = 140,
@@ -581,13 +586,14 @@ void camera::AddClassicSensors(SensorTable& table)
     for (const SensorFacts& facts : kFacts) {
         SensorTraits traits = facts.traits;
         traits.family = facts.family;
-        for (const NamedIds& ids : facts.ids)
+        for (const NamedIds& ids : facts.ids) {
+            SensorTraits own = traits;
+            if (ids.trait)
+                own.*ids.trait = true;
             for (uint16_t id = ids.first; id <= ids.last; ++id)
-                table.Add({id}, traits);
+                table.Add({id}, own);
+        }
         traits.merging = kE2vMerging;
         table.Add(facts.mergingIds, traits);
     }
-    SensorTraits withTwoClocks = table[82]; // the one MT9V022 that has them
-    withTwoClocks.choosesClock = true;
-    table.Add({82, 83}, withTwoClocks);
 }

@@ -27,6 +27,10 @@ public:
     int DeviceFeature(uint32_t command, void* buffer, uint32_t size) override;
 
     // ---- Area, mirror, zoom and format (image.cpp)
+    int GetSensorAoiAbsolute(Rect* area) override // that it begins with
+    {
+        return Give(area, {0, 0, facts.width - 1u, facts.height - 1u});
+    }
     int SetAoi(const Rect& area, bool) override;
     int SetBinning(uint32_t mode) override;
     int GetBinning(uint32_t* mode) override { return Give(mode, m_set.binning); }

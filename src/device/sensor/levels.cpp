@@ -147,7 +147,8 @@ int CSensorBase::GetCurrentGains(uint32_t* master, uint32_t* red, uint32_t* gree
         *answers[channel] = std::atomic_ref(settings.gains[channel]);
     constexpr uint32_t kAutomaticGain = 0x300;
     uint32_t running = 0;
-    if (m_sensorId != 541 && Sensor().GetSensorAutoState(&running) == kSuccess && (running & kAutomaticGain))
+    if (Traits().tellsAutomaticGain && Sensor().GetSensorAutoState(&running) == kSuccess &&
+        (running & kAutomaticGain))
         GetSensorAutoGain(master);
     return kSuccess;
 }

@@ -22,13 +22,6 @@ uint32_t OnClockGrid(const CDrvQueueMgr& queue, uint32_t clock)
     return clock > 100 ? clock / 4 * 4 : clock / 2 * 2;
 }
 
-// Their clock comes from the board alone, so setting it again is nothing to the sensor.
-bool KeepsClockOnReapply(uint16_t sensorId)
-{
-    constexpr uint16_t kIds[]{60, 61, 68, 69, 72, 73, 92, 93, 521};
-    return std::ranges::binary_search(kIds, sensorId);
-}
-
 }
 
 // ---- Pixel clock
@@ -82,12 +75,11 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
 
 int CSensorBase::ProgramPixelClock(uint32_t clock, uint32_t reapply)
 {
-    constexpr uint16_t kClockedByBoardAlone = 520;
     if (camera)
         return camera->ApplyPixelClock(clock, reapply);
-    if (m_sensorId == kClockedByBoardAlone)
+    if (Traits().clockedByBoard)
         return classic->ClassicSensor::ApplyPixelClock(clock, reapply);
-    return reapply && KeepsClockOnReapply(m_sensorId) ? kSuccess : classic->ApplyPixelClock(clock, reapply);
+    return reapply && Traits().hearsClockOnce ? kSuccess : classic->ApplyPixelClock(clock, reapply);
 }
 
 // These cameras start anew with another clock. Frame rate and exposure keep their share of what is possible.

@@ -14,24 +14,16 @@ namespace sequencer {
 
 namespace {
 
-constexpr uint16_t kSpiSensors[]{80,  81,  84,  85,  98,  100, 102, 103, 108, 109, 110,
-                                 112, 113, 114, 116, 117, 120, 121, 512, 514, 590, 591};
-constexpr uint16_t kI2cSensors[]{11, 12, 18, 19, 24, 25, 34, 35, 46, 47,  56,  57, 72,
-                                 73, 82, 83, 90, 91, 92, 93, 96, 97, 534, 536, 537};
-
-CommandBus BusOfClassicSensor(uint16_t sensorId)
+CommandBus BusOfClassicSensor(SensorFamily family)
 {
-    const auto isOneOf = [&](auto& ids) {
-        return std::find(std::begin(ids), std::end(ids), sensorId) != std::end(ids);
-    };
-    if (isOneOf(kSpiSensors))
+    if (IsE2v(family))
         return {.busType = 0,
                 .addressBytes = 1,
                 .addressBits = 7,
                 .dataBytes = 2,
                 .dataBits = 16,
                 .command = 0x14};
-    if (isOneOf(kI2cSensors))
+    if (family == SensorFamily::MT9P001 || family == SensorFamily::MT9V022)
         return {.busType = 1,
                 .addressBytes = 1,
                 .addressBits = 8,
@@ -46,7 +38,7 @@ CRequestManager SensorChannel(CDevice& device)
 {
     if (const auto& channel = device.sensor->GetRequestManager())
         return CRequestManager(*channel);
-    return CRequestManager(device.driver, BusOfClassicSensor(device.GetSensorId()));
+    return CRequestManager(device.driver, BusOfClassicSensor(FamilyOf(device.GetSensorId())));
 }
 
 template <class Value>
