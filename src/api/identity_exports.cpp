@@ -2,6 +2,7 @@
 #include "api/command.h"
 #include "api/frame.h"
 #include "base/errors.h"
+#include "base/sensor_family.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/memory/configurator.h"
@@ -262,7 +263,6 @@ int32_t vy_SetSensorID(uint32_t camera, uint32_t command, uint32_t* value)
 
 int32_t vy_SetUSBBoardID(uint32_t camera, uint32_t command, uint32_t* value)
 {
-    constexpr uint16_t kMultiIoBoard = 0x800;
     return Call("vy_SetUSBBoardID", camera, [&](CDevice& device) -> Answer {
         if (device.queue.board.HasInformationBlock() || device.queue.board.IsGigE())
             return kNotSupported;
@@ -278,8 +278,9 @@ int32_t vy_SetUSBBoardID(uint32_t camera, uint32_t command, uint32_t* value)
             return WriteBootRecord(device, erased);
         }
         case VY_USB_BOARD_ID_SET_MULTI_IO:
-            return device.GetSensorId() == kMultiIoBoard ? WriteBootRecordAndWait(device, kMultiIoProduct)
-                                                         : int{kDeviceIncompatible};
+            return device.GetSensorId() == sensor::kMultiIoBoard
+                       ? WriteBootRecordAndWait(device, kMultiIoProduct)
+                       : int{kDeviceIncompatible};
         default:
             return kSuccess;
         }

@@ -53,6 +53,8 @@ inline constexpr uint16_t kImx174 = 538, kImx249 = 550, kImx250 = 560, kImx264 =
                           kImx178 = 566, kImx265 = 568, kImx252 = 570, kImx267 = 574, kImx255 = 576,
                           kImx253 = 578, kImx304 = 580, kImx273 = 582, kImx287 = 592;
 inline constexpr uint16_t kAptinaColor = 547;
+// Devices without a sensor of their own, cameras of the Zent SDK, and those that another computer controls.
+inline constexpr uint16_t kMultiIoBoard = 0x800, kZent = 0xE00, kWatched = 0xF00;
 
 constexpr bool IsAnyOf(uint16_t sensorId, std::initializer_list<uint16_t> monoIds)
 {

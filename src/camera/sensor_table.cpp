@@ -60,11 +60,11 @@ const SensorTraits& SensorTable::operator[](uint16_t id) const
     if (id < kIds)
         return m_sensors[id];
     switch (id) {
-    case 0x800:
+    case sensor::kMultiIoBoard:
         return board;
-    case 0xE00:
+    case sensor::kZent:
         return zent;
-    case 0xF00:
+    case sensor::kWatched:
         return watched;
     default:
         return unknown;

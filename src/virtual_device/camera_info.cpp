@@ -1,6 +1,7 @@
 #include "virtual_device/camera_info.h"
 
 #include "base/board_types.h"
+#include "base/sensor_family.h"
 #include "devicedriver/user_space/records.h"
 #include "virtual_device/features.h"
 
@@ -90,7 +91,7 @@ CameraInfoRecord FillZentCameraListEntry(const ZentDeviceDescriptor& camera, con
     CameraInfoRecord record{};
     record.cameraId = camera.cameraId;
     record.deviceId = camera.index;
-    record.listedSensorId = kSensorId;
+    record.listedSensorId = sensor::kZent;
     record.status = StatusOf(descriptor, list);
     record.inUse = record.status == InUse;
     record.boardType = BoardTypeFromTransportLayer(descriptor.TLType());
@@ -196,7 +197,7 @@ DeviceInformationRecord FillZentDeviceInfo(const ZentDeviceDescriptor& camera, c
             SetText(info.serial, descriptor.SerialNumber());
             info.type = type;
             info.id = static_cast<uint8_t>(camera.cameraId);
-            info.sensor_id = kSensorId;
+            info.sensor_id = sensor::kZent;
             const auto lock = list.LockSelector();
             if (const auto interface = SelectOnInterface(descriptor))
                 TellOfNetwork(info, *interface);

@@ -10,8 +10,6 @@
 
 namespace virtual_device::zent {
 
-constexpr uint16_t kSensorId = 0xE00; // of all cameras of the SDK
-
 uint8_t BoardTypeFromTransportLayer(const std::string& type);       // 0: unknown
 bool IsInServiceMode(const ::zent::core::DeviceDescriptor& camera); // it can't be opened then
 

@@ -1,5 +1,6 @@
 #include "virtual_device/device_requests.h"
 
+#include "base/sensor_family.h"
 #include "devicedriver/user_space/records.h"
 #include "virtual_device/acquisition_stop.h"
 #include "virtual_device/camera_info.h"
@@ -279,7 +280,7 @@ BoardInformationRecord GetBoardInfo(Device& device)
     board.flags = HasBoard;
     board.cameraId = static_cast<uint8_t>(device.Entry().cameraId);
     board.boardType = BoardTypeFromTransportLayer(device.CoreDevice().TLType());
-    board.sensorId = kSensorId;
+    board.sensorId = sensor::kZent;
     device.CoreDevice().SerialNumber().copy(board.serial, sizeof board.serial);
     Guard(kStatusIoError, [&] {
         board.flags |= HasColorSensor(features) ? HasColor : 0;

@@ -9,94 +9,74 @@
 namespace virtual_device::zent {
 namespace {
 
-// The rows of the pixel-type table that can be asked of a camera.
-enum Type : uint8_t
-{
-    Mono8 = 1,
-    Mono10 = 2,
-    Mono12 = 3,
-    BayerRG8 = 5,
-    BayerRG10 = 6,
-    BayerRG12 = 7,
-    RGB8 = 8,
-    BGR8 = 9,
-    RGB10 = 12,
-    BGR10 = 13,
-    RGB12 = 14,
-    BGR12 = 15,
-    BGR10p32 = 16,
-    Raw8 = 28,
-    Raw10 = 29,
-    Raw12 = 30,
-    RGB10p32 = 31,
-};
+using enum img::PixelType;
 
 constexpr uint16_t kNoMode = 0xFFFF;
 
 struct Format
 {
     std::string_view name;
-    uint32_t pfnc;    // from 0x40000000: the maker's own packings
-    uint8_t index;    // the row that describes its buffers
-    Type delivers[2]; // what a camera that has it is good for
+    uint32_t pfnc;              // from 0x40000000: the maker's own packings
+    img::PixelType index;       // the row that describes its buffers
+    img::PixelType delivers[2]; // what a camera that has it is good for
     uint16_t colorMode;
 };
 
 constexpr Format kFormats[] = {
-    {"BayerRG8", 0x01080009, 28, {BayerRG8, Raw8}, VY_CM_BGR8_PACKED},
-    {"BayerRG10", 0x0110000D, 29, {BayerRG10, Raw10}, VY_CM_BGR10_UNPACKED},
-    {"BayerRG12", 0x01100011, 30, {BayerRG12, Raw12}, VY_CM_BGR12_UNPACKED},
-    {"Mono8", 0x01080001, 1, {Mono8, Raw8}, VY_CM_MONO8},
-    {"Mono10", 0x01100003, 2, {Mono10, Raw10}, VY_CM_MONO10},
-    {"Mono12", 0x01100005, 3, {Mono12, Raw12}, VY_CM_MONO12},
-    {"Mono10p", 0x010A0046, 37, {Mono10, Raw10}, VY_CM_MONO10},
-    {"Mono12p", 0x010C0047, 38, {Mono12, Raw12}, VY_CM_MONO12},
-    {"RGB8", 0x02180014, 8, {RGB8}, VY_CM_RGB8_PACKED},
-    {"RGB10", 0x02300018, 12, {}, kNoMode},
-    {"RGB12", 0x0230001A, 14, {}, kNoMode},
-    {"BGR8", 0x02180015, 9, {BGR8}, VY_CM_BGR8_PACKED},
-    {"BGR10", 0x02300019, 13, {}, kNoMode},
-    {"BGR12", 0x0230001B, 15, {}, kNoMode},
-    {"RGBa8", 0x02200016, 10, {}, kNoMode},
-    {"BGRa8", 0x02200017, 11, {}, kNoMode},
-    {"RGB10p32", 0x0220001D, 31, {RGB10p32}, VY_CM_RGB10_PACKED},
-    {"BGR10p32", 0x0220001E, 16, {BGR10p32}, VY_CM_BGR10_PACKED},
-    {"BayerRG10p", 0x010A0058, 35, {BayerRG10, Raw10}, VY_CM_BGR10_PACKED},
-    {"BayerRG12p", 0x010C0059, 36, {BayerRG12, Raw12}, VY_CM_BGR12_UNPACKED},
-    {"RGBa10", 0x0240005F, 39, {RGB10}, kNoMode},
-    {"RGBa12", 0x02400061, 40, {RGB12}, kNoMode},
-    {"BGRa10", 0x0240004C, 41, {BGR10}, kNoMode},
-    {"BGRa12", 0x0240004E, 42, {BGR12}, kNoMode},
-    {"BayerBG10p", 0x010A0052, 43, {BayerRG10, Raw10}, VY_CM_BGR10_PACKED},
-    {"BayerBG12p", 0x010C0053, 44, {BayerRG12, Raw12}, VY_CM_BGR12_UNPACKED},
-    {"BayerGB10p", 0x010A0054, 45, {BayerRG10, Raw10}, VY_CM_BGR10_PACKED},
-    {"BayerGB12p", 0x010C0055, 46, {BayerRG12, Raw12}, VY_CM_BGR12_UNPACKED},
-    {"BayerGR10p", 0x010A0056, 47, {BayerRG10, Raw10}, VY_CM_BGR10_PACKED},
-    {"BayerGR12p", 0x010C0057, 48, {BayerRG12, Raw12}, VY_CM_BGR12_UNPACKED},
-    {"BayerGB8", 0x0108000A, 52, {BayerRG8, Raw8}, VY_CM_BGR8_PACKED},
-    {"BayerGB10", 0x0110000E, 53, {BayerRG10, Raw10}, VY_CM_BGR10_UNPACKED},
-    {"BayerGB12", 0x01100012, 54, {BayerRG12, Raw12}, VY_CM_BGR12_UNPACKED},
-    {"BayerBG8", 0x0108000B, 55, {BayerRG8, Raw8}, VY_CM_BGR8_PACKED},
-    {"BayerBG10", 0x0110000F, 56, {BayerRG10, Raw10}, VY_CM_BGR10_UNPACKED},
-    {"BayerBG12", 0x01100013, 57, {BayerRG12, Raw12}, VY_CM_BGR12_UNPACKED},
-    {"BayerGR8", 0x01080008, 49, {BayerRG8, Raw8}, VY_CM_BGR8_PACKED},
-    {"BayerGR10", 0x0110000C, 50, {BayerRG10, Raw10}, VY_CM_BGR10_UNPACKED},
-    {"BayerGR12", 0x01100010, 51, {BayerRG12, Raw12}, VY_CM_BGR12_UNPACKED},
-    {"BayerRG10g40ORX", 0x40000001, 58, {BayerRG10, Raw10}, kNoMode},
-    {"BayerGB10g40ORX", 0x40000002, 59, {BayerRG10, Raw10}, kNoMode},
-    {"BayerGR10g40ORX", 0x40000003, 60, {BayerRG10, Raw10}, kNoMode},
-    {"BayerBG10g40ORX", 0x40000004, 61, {BayerRG10, Raw10}, kNoMode},
-    {"BayerRG12g24ORX", 0x40000011, 62, {BayerRG12, Raw12}, kNoMode},
-    {"BayerGB12g24ORX", 0x40000012, 63, {BayerRG12, Raw12}, kNoMode},
-    {"BayerGR12g24ORX", 0x40000013, 64, {BayerRG12, Raw12}, kNoMode},
-    {"BayerBG12g24ORX", 0x40000014, 65, {BayerRG12, Raw12}, kNoMode},
-    {"Mono10g40ORX", 0x4000000F, 66, {Mono10, Raw10}, kNoMode},
-    {"Mono12g24ORX", 0x4000001F, 67, {Mono12, Raw12}, kNoMode},
+    {"BayerRG8", 0x01080009, Raw8, {BayerRG8, Raw8}, VY_CM_BGR8_PACKED},
+    {"BayerRG10", 0x0110000D, Raw10, {BayerRG10, Raw10}, VY_CM_BGR10_UNPACKED},
+    {"BayerRG12", 0x01100011, Raw12, {BayerRG12, Raw12}, VY_CM_BGR12_UNPACKED},
+    {"Mono8", 0x01080001, Mono8, {Mono8, Raw8}, VY_CM_MONO8},
+    {"Mono10", 0x01100003, Mono10, {Mono10, Raw10}, VY_CM_MONO10},
+    {"Mono12", 0x01100005, Mono12, {Mono12, Raw12}, VY_CM_MONO12},
+    {"Mono10p", 0x010A0046, Mono10p, {Mono10, Raw10}, VY_CM_MONO10},
+    {"Mono12p", 0x010C0047, Mono12p, {Mono12, Raw12}, VY_CM_MONO12},
+    {"RGB8", 0x02180014, RGB8, {RGB8}, VY_CM_RGB8_PACKED},
+    {"RGB10", 0x02300018, RGB10, {}, kNoMode},
+    {"RGB12", 0x0230001A, RGB12, {}, kNoMode},
+    {"BGR8", 0x02180015, BGR8, {BGR8}, VY_CM_BGR8_PACKED},
+    {"BGR10", 0x02300019, BGR10, {}, kNoMode},
+    {"BGR12", 0x0230001B, BGR12, {}, kNoMode},
+    {"RGBa8", 0x02200016, RGBa8, {}, kNoMode},
+    {"BGRa8", 0x02200017, BGRa8, {}, kNoMode},
+    {"RGB10p32", 0x0220001D, RGB10p32, {RGB10p32}, VY_CM_RGB10_PACKED},
+    {"BGR10p32", 0x0220001E, BGR10p32, {BGR10p32}, VY_CM_BGR10_PACKED},
+    {"BayerRG10p", 0x010A0058, BayerRG10p, {BayerRG10, Raw10}, VY_CM_BGR10_PACKED},
+    {"BayerRG12p", 0x010C0059, BayerRG12p, {BayerRG12, Raw12}, VY_CM_BGR12_UNPACKED},
+    {"RGBa10", 0x0240005F, RGBa10, {RGB10}, kNoMode},
+    {"RGBa12", 0x02400061, RGBa12, {RGB12}, kNoMode},
+    {"BGRa10", 0x0240004C, BGRa10, {BGR10}, kNoMode},
+    {"BGRa12", 0x0240004E, BGRa12, {BGR12}, kNoMode},
+    {"BayerBG10p", 0x010A0052, BayerBG10p, {BayerRG10, Raw10}, VY_CM_BGR10_PACKED},
+    {"BayerBG12p", 0x010C0053, BayerBG12p, {BayerRG12, Raw12}, VY_CM_BGR12_UNPACKED},
+    {"BayerGB10p", 0x010A0054, BayerGB10p, {BayerRG10, Raw10}, VY_CM_BGR10_PACKED},
+    {"BayerGB12p", 0x010C0055, BayerGB12p, {BayerRG12, Raw12}, VY_CM_BGR12_UNPACKED},
+    {"BayerGR10p", 0x010A0056, BayerGR10p, {BayerRG10, Raw10}, VY_CM_BGR10_PACKED},
+    {"BayerGR12p", 0x010C0057, BayerGR12p, {BayerRG12, Raw12}, VY_CM_BGR12_UNPACKED},
+    {"BayerGB8", 0x0108000A, BayerGB8, {BayerRG8, Raw8}, VY_CM_BGR8_PACKED},
+    {"BayerGB10", 0x0110000E, BayerGB10, {BayerRG10, Raw10}, VY_CM_BGR10_UNPACKED},
+    {"BayerGB12", 0x01100012, BayerGB12, {BayerRG12, Raw12}, VY_CM_BGR12_UNPACKED},
+    {"BayerBG8", 0x0108000B, BayerBG8, {BayerRG8, Raw8}, VY_CM_BGR8_PACKED},
+    {"BayerBG10", 0x0110000F, BayerBG10, {BayerRG10, Raw10}, VY_CM_BGR10_UNPACKED},
+    {"BayerBG12", 0x01100013, BayerBG12, {BayerRG12, Raw12}, VY_CM_BGR12_UNPACKED},
+    {"BayerGR8", 0x01080008, BayerGR8, {BayerRG8, Raw8}, VY_CM_BGR8_PACKED},
+    {"BayerGR10", 0x0110000C, BayerGR10, {BayerRG10, Raw10}, VY_CM_BGR10_UNPACKED},
+    {"BayerGR12", 0x01100010, BayerGR12, {BayerRG12, Raw12}, VY_CM_BGR12_UNPACKED},
+    {"BayerRG10g40ORX", 0x40000001, BayerRG10g40, {BayerRG10, Raw10}, kNoMode},
+    {"BayerGB10g40ORX", 0x40000002, BayerGB10g40, {BayerRG10, Raw10}, kNoMode},
+    {"BayerGR10g40ORX", 0x40000003, BayerGR10g40, {BayerRG10, Raw10}, kNoMode},
+    {"BayerBG10g40ORX", 0x40000004, BayerBG10g40, {BayerRG10, Raw10}, kNoMode},
+    {"BayerRG12g24ORX", 0x40000011, BayerRG12g24, {BayerRG12, Raw12}, kNoMode},
+    {"BayerGB12g24ORX", 0x40000012, BayerGB12g24, {BayerRG12, Raw12}, kNoMode},
+    {"BayerGR12g24ORX", 0x40000013, BayerGR12g24, {BayerRG12, Raw12}, kNoMode},
+    {"BayerBG12g24ORX", 0x40000014, BayerBG12g24, {BayerRG12, Raw12}, kNoMode},
+    {"Mono10g40ORX", 0x4000000F, Mono10g40, {Mono10, Raw10}, kNoMode},
+    {"Mono12g24ORX", 0x4000001F, Mono12g24, {Mono12, Raw12}, kNoMode},
 };
 
 struct Choice
 {
-    Type type;
+    img::PixelType type;
     std::string_view ofMonoCamera, ofColorCamera;
 };
 
@@ -157,7 +137,7 @@ const Row* Find(const Row (&rows)[Count], Key Row::*column, const auto& key)
 uint32_t PixelTypeIndexFromPfnc(uint32_t pfnc)
 {
     const Format* format = Find(kFormats, &Format::pfnc, pfnc);
-    return format ? format->index : 0;
+    return format ? uint32_t{format->index} : 0;
 }
 
 uint32_t PfncFromPixelTypeIndex(uint32_t index)

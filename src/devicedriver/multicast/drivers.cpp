@@ -1,5 +1,6 @@
 #include "devicedriver/multicast/drivers.h"
 
+#include "base/sensor_family.h"
 #include "devicedriver/user_space/board_memory.h"
 #include "devicedriver/user_space/capture_requests.h"
 #include "devicedriver/user_space/records.h"
@@ -19,7 +20,6 @@ using devicedriver::SetText;
 
 namespace {
 
-constexpr uint16_t kWatchedSensor = 0xF00;
 constexpr uint8_t kWatchedBoard = 0xF0;
 constexpr uint32_t kAutomaticReset = 2;
 
@@ -82,7 +82,7 @@ CameraInfoRecord CameraListEntry(const CVirtualMCDevice& device)
     const bool available = device.state.IsAvailable();
     entry.status = available;
     entry.inUse = !available;
-    entry.listedSensorId = entry.sensorId = kWatchedSensor;
+    entry.listedSensorId = entry.sensorId = sensor::kWatched;
     entry.cameraId = config.cameraId;
     entry.deviceId = device.slot;
     // The device's address stays the same as long as the camera is listed.
@@ -191,7 +191,7 @@ BoardInformationRecord CPassiveMCDeviceDriver::BoardInformation() const
     record.flags = 0x12;
     record.cameraId = static_cast<uint8_t>(m_device->config.cameraId);
     record.boardType = entry.boardType;
-    record.sensorId = kWatchedSensor;
+    record.sensorId = sensor::kWatched;
     std::copy_n(entry.serial, sizeof record.serial, record.serial);
     record.triggerInputs = 11; // a fixed value: these cameras can't be triggered from here
     return record;

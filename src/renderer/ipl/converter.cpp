@@ -1,6 +1,7 @@
 #include "renderer/ipl/converter.h"
 
 #include "base/errors.h"
+#include "img/pixel_format.h"
 #include "img/pixel_types.h"
 #include "renderer/converters.h"
 #include "renderer/ipl/library.h"
@@ -17,27 +18,7 @@ namespace {
 
 using namespace zent;
 using ipl::IplLibrary;
-
-namespace pfnc {
-enum : uint32_t
-{
-    Mono8 = 0x01080001,
-    Mono10 = 0x01100003,
-    Mono12 = 0x01100005,
-    RGB8 = 0x02180014,
-    BGR8 = 0x02180015,
-    RGBa8 = 0x02200016,
-    BGRa8 = 0x02200017,
-    RGB10 = 0x02300018,
-    BGR10 = 0x02300019,
-    RGB12 = 0x0230001A,
-    BGR12 = 0x0230001B,
-    BGRa10 = 0x0240004C,
-    BGRa12 = 0x0240004E,
-    RGBa10 = 0x0240005F,
-    RGBa12 = 0x02400061,
-};
-}
+namespace pfnc = img::pfnc;
 
 // The colour mode in which the library is to write, for those of BGR images that show grey.
 struct Target
