@@ -4,6 +4,7 @@
 #include "img/color_mode_groups.h"
 #include "img/conversion_request.h"
 #include "img/memory_format.h"
+#include "img/pixel_type_table.h"
 #include "img/pixel_types.h"
 
 #include <algorithm>
@@ -139,6 +140,16 @@ constexpr Row kRows[] = {
     {8321, Color, Planes, kPlanarFormat, 8, 264, "VY_CM_RGB8_PLANAR", {NotOnZent<kMono>, NotOnZent<kBayer>, kNever}},
 };
 // clang-format on
+
+// Bits and bytes of a pixel are in the other table. No image has the first of these modes, and the others are
+// stored like VY_CM_UYVY_PACKED.
+constexpr bool HasPixelType(const Row& row)
+{
+    constexpr uint32_t others[] = {VY_SET_CM_RGB8, VY_SET_CM_UYVY_MONO, VY_SET_CM_UYVY_BAYER};
+    return std::ranges::count(others, row.colorMode) ||
+           std::ranges::count(kPixelTypes, row.colorMode, &PixelTypeRow::colorMode);
+}
+static_assert(std::ranges::all_of(kRows, HasPixelType), "a mode has no row in pixel_type_table.h");
 
 const Row* Find(uint32_t colorMode)
 {

@@ -45,7 +45,7 @@ struct ConversionRequest
     int32_t xPadding = 0, yPadding = 0; // for image slots and driver only, as extraDataWords
     uint32_t extraDataWords = 0;
     SourceClass sourceClass = SourceClass::None;
-    uint32_t sourcePixelType = 0; // row of PixelTypeTable
+    uint32_t sourcePixelType = 0; // img::PixelType
     bool lumaFirst = false;       // order of YCbCr samples; sensors 76, 77, 118, 119, 522, 523
     ImageMemoryDescriptor target;
     uint32_t targetColorMode = 0; // base mode in the low 7 bits, and TargetFlag

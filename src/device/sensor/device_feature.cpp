@@ -18,8 +18,6 @@ namespace feature = camera::feature;
 
 namespace {
 
-// Capabilities of the device.
-
 // Commands without a name in the interface.
 enum Command : uint32_t
 {
