@@ -1,6 +1,7 @@
 // The memories, registers and buses of a camera, as they are.
 #include "api/command.h"
 #include "api/frame.h"
+#include "base/errors.h"
 #include "device/device.h"
 #include "device/functions/eeprom.h"
 #include "device/functions/functions.h"
@@ -209,18 +210,19 @@ int TransferOnBus(CDevice& device, uint32_t word, int32_t address, uint8_t* data
 }
 
 // A setting takes the lock away from these calls, for programs that talk to their own chips meanwhile.
-int32_t CallOnBus(const char* name, uint32_t camera, auto work)
+int32_t CallOnBus(const char* name, uint32_t camera, auto work,
+                  std::source_location where = std::source_location::current())
 {
     CLibrary& library = GetLibrary();
     if (!library.IsI2CLockDisabled())
-        return Call(name, camera, work);
+        return Call(name, camera, work, where);
     const std::shared_ptr<CDevice> device = library.GetDevice(camera);
     if (!device)
         return RefuseHandle(name);
     try {
         return ReportResult(name, work(*device));
     } catch (...) {
-        return ReportResult(name, ErrorCodeFromCurrentException());
+        return ReportResult(name, ErrorCodeFromCurrentException(where));
     }
 }
 

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <memory>
+#include <source_location>
 
 class CDevice;
 
@@ -43,7 +44,8 @@ int32_t ReportResult(const char* name, Answer answer); // logs, error box, code 
 //     {
 //         return Call("vy_SetGainBoost", camera, [&](CDevice& device) -> Answer { return ...; });
 //     }
-int32_t Call(const char* name, uint32_t handle, auto work)
+int32_t Call(const char* name, uint32_t handle, auto work,
+             std::source_location where = std::source_location::current())
 {
     std::shared_ptr<CDevice> device;
     if (const int32_t code = BeginCall(handle, &device))
@@ -52,18 +54,18 @@ int32_t Call(const char* name, uint32_t handle, auto work)
     try {
         answer = work(*device);
     } catch (...) {
-        answer = ErrorCodeFromCurrentException();
+        answer = ErrorCodeFromCurrentException(where);
     }
     return FinishCall(name, handle, std::move(device), answer);
 }
 
 // For functions without that frame: work() answers a code of the C interface, and so do its exceptions.
-int32_t WithoutFrame(auto work)
+int32_t WithoutFrame(auto work, std::source_location where = std::source_location::current())
 {
     try {
         return work();
     } catch (...) {
-        return TranslateReturnCode(ErrorCodeFromCurrentException());
+        return TranslateReturnCode(ErrorCodeFromCurrentException(where));
     }
 }
 

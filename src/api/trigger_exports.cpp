@@ -302,9 +302,7 @@ int32_t vy_ForceTrigger(uint32_t camera)
     if (code != kSuccess)
         return code;
     const std::shared_ptr<CDevice> device = GetLibrary().GetDevice(camera);
-    try {
-        return TranslateReturnCode(device ? device->capture.ForceTrigger() : kInvalidHandle);
-    } catch (...) {
-        return TranslateReturnCode(kException);
-    }
+    int32_t result = kException;
+    Guarded([&] { result = device ? device->capture.ForceTrigger() : kInvalidHandle; });
+    return TranslateReturnCode(result);
 }

@@ -1,8 +1,47 @@
 #include "base/errors.h"
 
-#include <new>
+#include <boost/core/demangle.hpp>
 
-int32_t ErrorCodeFromCurrentException()
+#include <cstdio>
+#include <cxxabi.h>
+#include <new>
+#include <string>
+#include <string_view>
+#include <typeinfo>
+
+namespace {
+
+// Without the folders of whoever has built the library.
+const char* FileOf(std::source_location where)
+{
+    const std::string_view path = where.file_name();
+    const size_t sources = path.rfind("src/");
+    return path.data() + (sources == path.npos ? 0 : sources);
+}
+
+void Tell(const char* text, std::source_location where)
+{
+    const auto tell = onUnexpectedException.load();
+    if (!tell)
+        return;
+    const std::type_info* thrown = abi::__cxa_current_exception_type(); // none for those of other languages
+    const boost::core::scoped_demangled_name type(thrown ? thrown->name() : "");
+    char line[500];
+    std::snprintf(line, sizeof line, "%s (%s) caught at %s:%u", type.get() ? type.get() : "exception", text,
+                  FileOf(where), unsigned(where.line()));
+    tell(line);
+}
+
+}
+
+VYIErrorException::VYIErrorException(int32_t returnCode, std::source_location where)
+    : runtime_error("code " + std::to_string(returnCode) + " from " + FileOf(where) + ":" +
+                    std::to_string(where.line())),
+      code(returnCode)
+{
+}
+
+int32_t ErrorCodeFromCurrentException(std::source_location where)
 {
     try {
         throw;
@@ -10,7 +49,23 @@ int32_t ErrorCodeFromCurrentException()
         return error.code;
     } catch (const std::bad_alloc&) {
         return kOutOfMemory;
+    } catch (const std::exception& error) {
+        Tell(error.what(), where);
     } catch (...) {
-        return kException;
+        Tell("", where);
+    }
+    return kException;
+}
+
+void TellSlip(std::source_location where)
+{
+    try {
+        throw;
+    } catch (const std::runtime_error&) {
+    } catch (const std::bad_alloc&) {
+    } catch (const std::exception& error) {
+        Tell(error.what(), where);
+    } catch (...) {
+        Tell("", where);
     }
 }

@@ -84,7 +84,8 @@ void CLibrary::StartWorker(const camera_list_entry& entry, Work work)
         return worker.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
     });
     try {
-        m_workers.push_back(std::async(std::launch::async, [this, entry, work] { (this->*work)(entry); }));
+        m_workers.push_back(
+            std::async(std::launch::async, [this, entry, work] { Guarded([&] { (this->*work)(entry); }); }));
     } catch (const std::system_error&) {
         camera_list::ClearEntryFlags(entry, false); // the next change tries again
     }

@@ -48,6 +48,9 @@ CLibrary::CLibrary() : m_eventManager(ManagedNumbers())
         Guarded([this] { HandleDeviceChange(); }); // the next change tries again
     };
     camera_list::SetDeviceEventHandler([this](uint32_t event, uint32_t) { SignalLibraryEvent(event); });
+    onUnexpectedException = [](const char* line) {
+        GetLibrary().errorLog.Printf("T=0x%08X %s\n", platform::ThreadId(), line);
+    };
 }
 
 void CLibrary::OpenLogFiles()

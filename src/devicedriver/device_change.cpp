@@ -1,5 +1,6 @@
 #include "devicedriver/device_change.h"
 
+#include "base/errors.h"
 #include "devicedriver/driver.h"
 #include "devicedriver/system_drivers.h"
 
@@ -24,7 +25,7 @@ void DeviceChangeListener::StartThread()
         if (earlier.valid())
             std::exchange(earlier, {}).wait(); // and is forgotten, or each would keep all before it
         m_thread = std::this_thread::get_id();
-        Run(*stop);
+        Guarded([&] { Run(*stop); }); // nobody asks for what becomes of it
     });
 }
 

@@ -161,7 +161,7 @@ void DirectRendererBackends::Run(std::promise<int> opened)
 {
     const std::unique_ptr<Presenter> presenter =
         m_kind == OpenGl ? MakeOpenGlPresenter() : MakeSoftwarePresenter();
-    const int code = presenter->Open(m_window, m_imageSize);
+    const int code = Guarded([&] { Check(presenter->Open(m_window, m_imageSize)); });
     opened.set_value(code);
     if (code != kSuccess)
         return;

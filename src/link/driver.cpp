@@ -156,10 +156,7 @@ int CDriver::ExchangeMessage(CameraMessage* message, uint32_t p1, uint32_t p2, u
         return kInvalidParameter;
     CameraMessageRequest exchange{{p1, p2, p3}, *message};
     int result = kException;
-    try {
-        result = SendDirectly(request::ExchangeMessage, &exchange, sizeof exchange);
-    } catch (...) {
-    }
+    Guarded([&] { result = SendDirectly(request::ExchangeMessage, &exchange, sizeof exchange); });
     *message = exchange.message;
     return result;
 }
@@ -169,11 +166,9 @@ int CDriver::SendMessage(CameraMessage* message, uint32_t length)
     if (!message)
         return kInvalidParameter;
     CameraMessageRequest send{{length, 0, 0}, *message};
-    try {
-        return SendDirectly(request::SendMessage, &send, sizeof send);
-    } catch (...) {
-        return kException;
-    }
+    int result = kException;
+    Guarded([&] { result = SendDirectly(request::SendMessage, &send, sizeof send); });
+    return result;
 }
 
 int CDriver::ExchangeShortMessage(CameraMessage* message, uint8_t length)

@@ -1,5 +1,7 @@
 #include "oslib/periodic_timer.h"
 
+#include "base/errors.h"
+
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
@@ -74,7 +76,7 @@ private:
     {
         m_running = entry.get();
         lock.unlock();
-        entry->call();
+        Guarded(entry->call); // the next time may go better
         lock.lock();
         entry->due = Clock::now() + entry->period;
         m_running = nullptr;

@@ -1,5 +1,6 @@
 #include "oslib/timer_thread.h"
 
+#include "base/errors.h"
 #include "oslib/thread_priority.h"
 #include "platform/system.h"
 
@@ -161,10 +162,11 @@ void TimerThread::Run()
         m_changed.notify_all();
     }
     Reason reason = Reason::Started;
-    m_call(reason);
+    const auto call = [&] { m_call(reason); };
+    Guarded(call);
     while (reason != Reason::Stopping) {
         reason = WaitForReason();
-        m_call(reason);
+        Guarded(call);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "platform/desktop.h"
 
+#include "base/errors.h"
 #include "platform/screen_format.h"
 #include "platform/x_connection.h"
 
@@ -434,7 +435,7 @@ private:
             const auto call = entry->second.call;
             m_running = id;
             lock.unlock();
-            (*call)(change);
+            Guarded([&] { (*call)(change); });
             lock.lock();
             m_running = 0;
             m_changed.notify_all();

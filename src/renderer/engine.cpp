@@ -415,10 +415,8 @@ int CEngine::ConvertWithEngine(const ConversionRequest& request, uint32_t conver
         return result;
     try {
         return m_state->Convert(image, convertFlags, sums);
-    } catch (const std::bad_alloc&) {
-        return kOutOfMemory;
-    } catch (const std::exception&) {
-        return kException;
+    } catch (...) {
+        return ErrorCodeFromCurrentException();
     }
 }
 

@@ -1,6 +1,7 @@
 #include "virtual_device/camera_info.h"
 
 #include "base/board_types.h"
+#include "base/errors.h"
 #include "base/sensor_family.h"
 #include "devicedriver/user_space/records.h"
 #include "virtual_device/features.h"
@@ -169,15 +170,6 @@ void TellOfNetwork(VY_DEVICE_INFO& info, const NodeMap& interface)
     mac("GevInterfaceMACAddress", info.adapter_mac);
 }
 
-// What a failure leaves out stays 0.
-void Try(auto tell)
-{
-    try {
-        tell();
-    } catch (const std::exception&) {
-    }
-}
-
 }
 
 DeviceInformationRecord FillZentDeviceInfo(const ZentDeviceDescriptor& camera, const DeviceList& list,
@@ -188,12 +180,12 @@ DeviceInformationRecord FillZentDeviceInfo(const ZentDeviceDescriptor& camera, c
     info.device_id = camera.index;
     info.temperature = openCamera ? 0 : unknownTemperature;
     if (openCamera)
-        Try([&] { TellOfOpenCamera(info, *openCamera); });
+        Attempt([&] { TellOfOpenCamera(info, *openCamera); }); // what a failure leaves out stays 0
 
     const DeviceDescriptor& descriptor = camera.descriptor;
     const uint8_t type = BoardTypeFromTransportLayer(descriptor.TLType());
     if (type == board::kZentGigE) {
-        Try([&] {
+        Attempt([&] {
             SetText(info.serial, descriptor.SerialNumber());
             info.type = type;
             info.id = static_cast<uint8_t>(camera.cameraId);

@@ -1,5 +1,6 @@
 #include "virtual_device/capture_engine.h"
 
+#include "base/errors.h"
 #include "virtual_device/features.h"
 #include "virtual_device/insist.h"
 
@@ -171,6 +172,7 @@ NtStatus CaptureEngine::StartAcquisition()
         m_worker->Start(m_images);
         return kStatusSuccess;
     } catch (const std::exception&) {
+        TellSlip();
         RevokeBuffers(); // some may be missing
         return kStatusFailed;
     }
@@ -277,6 +279,7 @@ void CaptureEngine::OnBufferFinished(const Buffer& frame, bool isLast)
         else if (Fill(image, frame))
             Deliver(std::exchange(image, nullptr));
     } catch (const std::exception&) {
+        TellSlip();
         ReportFailure(AcquisitionFailed);
     }
     if (image)
@@ -306,13 +309,11 @@ void CaptureEngine::ReportLosses()
         if (now > std::exchange(last, now))
             ReportFailure(code);
     };
-    try {
+    Attempt([&] { // else the next image tells
         const auto dropped = ReadIfPresent<IntegerNode>(m_stream->FirstNodeMap(), "StreamDroppedFrameCount");
         report(m_dropped, dropped.value_or(0), Dropped);
         report(m_underruns, m_stream->NumUnderruns(), NoBuffer);
-    } catch (const std::exception&) {
-        // The next image tells.
-    }
+    });
 }
 
 void CaptureEngine::OnMissing(Arrival arrival, bool isLast)

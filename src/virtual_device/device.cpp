@@ -1,5 +1,6 @@
 #include "virtual_device/device.h"
 
+#include "base/errors.h"
 #include "devicedriver/driver.h"
 #include "devicedriver/user_space/records.h"
 #include "files/parameter_sets.h"
@@ -28,11 +29,8 @@ void LoadInitialUserSet(const NodeMap& features)
 {
     constexpr const char* kUserSets[] = {"Default", "UserSet0", "UserSet1"}; // by the value of the setting
     for (const char* name : {kUserSets[ReadInitialParameterSetSetting()], kUserSets[0]}) {
-        try {
-            return UseUserSet(features, name, "UserSetLoad");
-        } catch (const std::exception&) {
-            // It works with the settings that it has.
-        }
+        if (Attempt([&] { UseUserSet(features, name, "UserSetLoad"); }))
+            return;
     }
 }
 

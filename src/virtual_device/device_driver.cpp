@@ -1,5 +1,6 @@
 #include "virtual_device/device_driver.h"
 
+#include "base/errors.h"
 #include "devicedriver/user_space/board_memory.h"
 #include "devicedriver/user_space/capture_requests.h"
 #include "devicedriver/user_space/records.h"
@@ -120,6 +121,7 @@ NtStatus ZentDeviceDriver::Open()
         m_device = std::move(device);
         return kStatusSuccess;
     } catch (const std::exception&) {
+        TellSlip();
         return kStatusFailed;
     }
 }
@@ -149,6 +151,7 @@ NtStatus ZentDeviceDriver::Read(uint32_t kind, uint32_t address, uint8_t* buffer
         ReadUserData(*device, UserFile::First, address, bytes);
         return kStatusSuccess;
     } catch (const std::exception&) {
+        TellSlip();
         return kStatusFailed;
     }
 }
@@ -168,6 +171,7 @@ NtStatus ZentDeviceDriver::Write(uint32_t kind, uint32_t address, const uint8_t*
             WriteUserData(*device, UserFile::First, address, {buffer, size});
         return kStatusSuccess;
     } catch (const std::exception&) {
+        TellSlip();
         return kStatusFailed;
     }
 }
@@ -177,11 +181,9 @@ NtStatus ZentDeviceDriver::IoControl(uint32_t code, void* buffer, uint32_t size,
 {
     const auto device = GetDevice();
     NtStatus status = kStatusFailed;
-    try {
+    Attempt([&] { // the camera may refuse, or be gone
         status = AnswerRequest(device.get(), code, {static_cast<uint8_t*>(buffer), buffer ? size : 0});
-    } catch (const std::exception&) {
-        // The camera has refused, or is gone.
-    }
+    });
     if (bytesReturned)
         *bytesReturned = status == kStatusSuccess ? size : 0;
     return status;

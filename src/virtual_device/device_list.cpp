@@ -1,5 +1,6 @@
 #include "virtual_device/device_list.h"
 
+#include "base/errors.h"
 #include "virtual_device/insist.h"
 #include "zent/exceptions.h"
 
@@ -102,20 +103,18 @@ DeviceList::DeviceList(std::shared_ptr<const ::zent::LibraryUse> library, std::f
         Update();
         m_updates = std::jthread([this](const std::stop_token& stop) { KeepUpdating(stop); });
     } catch (const std::exception&) {
-        // A list without cameras serves the library as well as a failure, and the other technologies go on.
+        TellSlip(); // a list without cameras serves the library as well, and the other technologies go on
     }
 }
 
 DeviceList::~DeviceList()
 {
     m_updates = {}; // ends it
-    try {
+    Attempt([&] {
         m_manager->deviceFound.Remove(m_foundCallback);
         m_manager->deviceLost.Remove(m_lostCallback);
-        m_manager->Reset(true);
-    } catch (const std::exception&) {
-        // The manager's next user resets it again.
-    }
+        m_manager->Reset(true); // else its next user does it
+    });
 }
 
 void DeviceList::Update()
@@ -130,11 +129,7 @@ void DeviceList::Update()
         OnDeviceFound(device);
     if (m_tellsAgain.exchange(false))
         m_onChange();
-    try {
-        m_manager->Update();
-    } catch (const std::exception&) {
-        // The next update may succeed.
-    }
+    Attempt([&] { m_manager->Update(); }); // the next one may succeed
 }
 
 void DeviceList::KeepUpdating(const std::stop_token& stop)
@@ -143,7 +138,7 @@ void DeviceList::KeepUpdating(const std::stop_token& stop)
     std::condition_variable_any pause;
     std::unique_lock lock(mutex);
     while (!pause.wait_for(lock, stop, kUpdatePeriod, [&] { return stop.stop_requested(); }))
-        Update();
+        Guarded([this] { Update(); });
 }
 
 void DeviceList::OnDeviceFound(const DeviceDescriptor& device)

@@ -1,5 +1,6 @@
 #include "virtual_device/device_requests.h"
 
+#include "base/errors.h"
 #include "base/sensor_family.h"
 #include "devicedriver/user_space/records.h"
 #include "virtual_device/acquisition_stop.h"
@@ -257,11 +258,13 @@ NtStatus WithRecord(std::span<uint8_t> bytes, const auto& fill)
     return status;
 }
 
-NtStatus Guard(NtStatus whenFailed, const auto& action)
+NtStatus Guard(NtStatus whenFailed, const auto& action,
+               std::source_location where = std::source_location::current())
 {
     try {
         return action();
     } catch (const std::exception&) {
+        TellSlip(where);
         return whenFailed;
     }
 }

@@ -1,5 +1,6 @@
 #include "virtual_device/frame_header.h"
 
+#include "base/errors.h"
 #include "img/pixel_types.h"
 #include "platform/system.h"
 #include "virtual_device/features.h"
@@ -16,15 +17,6 @@ namespace {
 constexpr uint64_t kTicksPerSecond = 1'000'000'000;
 constexpr uint64_t kNanosecondsPerTick = 100; // of file times
 
-void Attempt(const auto& action)
-{
-    try {
-        action();
-    } catch (const std::exception&) {
-        // The image is good all the same.
-    }
-}
-
 template <class Value>
 void Fill(Value& value, const NodeMap& features, const std::string& name)
 {
@@ -40,7 +32,7 @@ void FillOffsets(ImageTrailer& trailer, const NodeMap& features, const std::stri
 
 void FillTimes(ImageTrailer& trailer, const Buffer& frame, const NodeMap& features, FrameClock& clock)
 {
-    Attempt([&] {
+    Attempt([&] { // the image is good all the same
         if (frame.HasChunks()) {
             features.UpdateChunkNodes(frame);
             Fill(trailer.timeStamp, features, "ChunkTimestamp");

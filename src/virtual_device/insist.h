@@ -1,20 +1,16 @@
 // For what must not stay as it is, like a camera that goes on sending.
 #pragma once
 
-#include <exception>
+#include "base/errors.h"
 
 namespace virtual_device::zent {
 
 // Tries twice, and then there is nothing more to do. Whether it succeeded.
-bool Insist(const auto& action)
+bool Insist(const auto& action, std::source_location where = std::source_location::current())
 {
     for (int attempt = 0; attempt < 2; ++attempt) {
-        try {
-            action();
+        if (Attempt(action, where))
             return true;
-        } catch (const std::exception&) {
-            // A lost request of the link.
-        }
     }
     return false;
 }

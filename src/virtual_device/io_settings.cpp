@@ -1,5 +1,6 @@
 #include "virtual_device/io_settings.h"
 
+#include "base/errors.h"
 #include "virtual_device/features.h"
 #include "virtual_device/output_lines.h"
 
@@ -25,13 +26,10 @@ class Groups
 public:
     explicit Groups(NtStatus whenFailed) : m_whenFailed(whenFailed) {}
 
-    void Run(const auto& settings)
+    void Run(const auto& settings, std::source_location where = std::source_location::current())
     {
-        try {
-            settings();
-        } catch (const std::exception&) {
+        if (!Attempt(settings, where))
             m_result = m_whenFailed;
-        }
     }
 
     NtStatus Result() const { return m_result; }

@@ -1,6 +1,7 @@
 #include "virtual_device/ip_configuration.h"
 
 #include "base/board_types.h"
+#include "base/errors.h"
 #include "devicedriver/requests.h"
 #include "devicedriver/user_space/records.h"
 #include "platform/system.h"
@@ -198,6 +199,7 @@ NtStatus ConfigureGigEAddress(DeviceList& devices, std::span<uint8_t> request)
             header.status = Execute(devices, std::move(camera), header.command, data);
             std::memcpy(body, &data, size);
         } catch (const std::exception&) {
+            TellSlip();
             header.status = kStatusIoError;
         }
     }

@@ -1,6 +1,7 @@
 // Messages as the device layer writes them: 64 bytes, of which drivers may pass on fewer.
 #pragma once
 
+#include "base/errors.h"
 #include "oslib/nt_status.h"
 #include "virtual_device/features.h"
 
@@ -95,22 +96,22 @@ inline std::string Numbered(const std::string& name, int number)
 }
 
 // One line is carried out although the one before it fails.
-NtStatus ForLinesFrom(int first, const auto& action)
+NtStatus ForLinesFrom(int first, const auto& action,
+                      std::source_location where = std::source_location::current())
 {
     NtStatus result = kStatusSuccess;
     for (int line = first; line < kLines; ++line) {
-        try {
-            action(line);
-        } catch (const std::exception&) {
+        if (!Attempt([&] { action(line); }, where))
             result = kStatusIoError;
-        }
     }
     return result;
 }
 
-NtStatus ForGeneralLines(const auto& action) // with their bits
+// With their bits.
+NtStatus ForGeneralLines(const auto& action, std::source_location where = std::source_location::current())
 {
-    return ForLinesFrom(kFirstGeneralLine, [&](int line) { action(line, line - kFirstGeneralLine); });
+    return ForLinesFrom(
+        kFirstGeneralLine, [&](int line) { action(line, line - kFirstGeneralLine); }, where);
 }
 
 template <class Message>
@@ -128,6 +129,7 @@ NtStatus CarryOut(std::span<const Row<Message>> rows, Device& device, const Mess
         const auto row = std::ranges::find(rows, message.Get(1), &Row<Message>::command);
         return row == rows.end() ? kStatusSuccess : row->handler(device, message);
     } catch (const std::exception&) {
+        TellSlip();
         return kStatusIoError;
     }
 }

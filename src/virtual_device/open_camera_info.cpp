@@ -1,5 +1,6 @@
 #include "virtual_device/open_camera_info.h"
 
+#include "base/errors.h"
 #include "base/return_codes.h"
 #include "virtual_device/device.h"
 #include "virtual_device/features.h"
@@ -170,11 +171,13 @@ void ReadRevisions(const NodeMap& features, VY_REVISION_INFO& record)
 
 // A camera that isn't open any more fails like one that refuses.
 template <class Result>
-Result Ask(uint32_t deviceId, Result failed, auto question)
+Result Ask(uint32_t deviceId, Result failed, auto question,
+           std::source_location where = std::source_location::current())
 {
     try {
         return question(FindOpenDevice(deviceId)->NodeMap());
     } catch (const std::exception&) {
+        TellSlip(where);
         return failed;
     }
 }

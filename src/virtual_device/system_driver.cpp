@@ -1,5 +1,6 @@
 #include "virtual_device/system_driver.h"
 
+#include "base/errors.h"
 #include "devicedriver/user_space/board_memory.h"
 #include "devicedriver/user_space/records.h"
 #include "virtual_device/camera_info.h"
@@ -108,6 +109,7 @@ NtStatus ZentSystemDriver::Open()
         m_devices = std::move(devices);
         return kStatusSuccess;
     } catch (const std::exception&) {
+        TellSlip();
         return kStatusNoSuchDevice;
     }
 }
@@ -134,6 +136,7 @@ NtStatus ZentSystemDriver::Read(uint32_t kind, uint32_t address, uint8_t* buffer
     try {
         return answers.Read(kind, address, {buffer, buffer ? size : 0});
     } catch (const std::exception&) {
+        TellSlip();
         return kStatusNoSuchDevice;
     }
 }
@@ -155,6 +158,7 @@ NtStatus ZentSystemDriver::IoControl(uint32_t code, void* buffer, uint32_t size,
     } catch (const std::out_of_range&) {
         status = kStatusNoSuchDevice;
     } catch (const std::exception&) {
+        TellSlip();
         status = kStatusFailed;
     }
     if (bytesReturned)

@@ -1,5 +1,6 @@
 #include "zent/device_manager.h"
 
+#include "base/errors.h"
 #include "zent/exceptions.h"
 
 #include <algorithm>
@@ -87,13 +88,13 @@ struct Turnover
     }
 };
 
-// An update may take its whole time-out, so all run side by side. Nobody asks for their failures.
+// An update may take its whole time-out, so all run side by side.
 void RunSideBySide(const std::vector<std::function<void()>>& tasks)
 {
     std::vector<std::future<void>> results;
     for (const auto& task : tasks)
-        results.push_back(
-            std::async(&task == &tasks.back() ? std::launch::deferred : std::launch::async, task));
+        results.push_back(std::async(&task == &tasks.back() ? std::launch::deferred : std::launch::async,
+                                     [&task] { Attempt(task); }));
     if (!results.empty())
         results.back().wait(); // here; the others are waited for as they end
 }
@@ -214,11 +215,7 @@ ZentDeviceManager::ZentDeviceManager() : m_openDevices(std::make_shared<OpenDevi
 
 ZentDeviceManager::~ZentDeviceManager()
 {
-    try {
-        Reset(true);
-    } catch (const std::exception&) {
-        // A listener's failure; all is closed by then.
-    }
+    Attempt([this] { Reset(true); }); // when a listener fails, all is closed
 }
 
 void ZentDeviceManager::AddProducer(const std::string& ctiPath)

@@ -1,6 +1,7 @@
 // Hangs a C++ callable on one of the SDK's C callbacks.
 #pragma once
 
+#include "base/errors.h"
 #include "zent/callbacks.h"
 #include "zent/exceptions.h"
 #include "zent/sdk_table.h"
@@ -40,6 +41,7 @@ public:
             } catch (const Exception&) {
                 // It tells of an event once, so a request that got lost meanwhile gets another try.
             } catch (const std::exception&) {
+                TellSlip();
                 return;
             }
         }

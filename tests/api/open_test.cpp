@@ -173,6 +173,19 @@ void CheckLogs()
     EXPECT_EQ(vy_IsVideoFinish(0, &finished), VY_ERROR_HANDLE);
     const std::string errors = folder.Read("VIZ2Adozez-Error.log");
     EXPECT_NE(errors.find("f()=vy_IsVideoFinish (code=1)\n"), std::string::npos) << errors;
+
+    // A slip of the library's own looks like one of this function, which runs in its midst.
+    VY_CALLBACK slip{
+        .kind = 1,
+        .function = [](void*, const void*, void*) -> uint32_t { throw std::out_of_range("a slip"); },
+        .context = nullptr,
+        .id = 0};
+    EXPECT_EQ(vy_Callback(camera, VY_CALLBACK_ADD, &slip, sizeof slip), 0);
+    vy_FreezeVideo(camera, 100);
+    EXPECT_TRUE(Eventually([&] {
+        const std::string log = folder.Read("VIZ2Adozez-Error.log");
+        return log.find("std::out_of_range (a slip) caught at src/device/capture/") != log.npos;
+    }));
     vy_ExitCamera(camera);
     std::exit(testing::Test::HasFailure() ? 1 : 0);
 }

@@ -1,3 +1,4 @@
+#include "base/errors.h"
 #include "core/log_file.h"
 #include "core/logger.h"
 
@@ -36,6 +37,45 @@ TEST(LogFile, WritesCanBeChained)
     log.OpenFile();
     log.Close();
     EXPECT_EQ(folder.Read("api.log"), "100% of it");
+}
+
+std::string told;
+
+TEST(Errors, TellWhereTheyComeFromAndWhatNobodyExpected)
+{
+    const auto before = onUnexpectedException.exchange([](const char* line) { told = line; });
+    const struct
+    {
+        void (*work)();
+        int32_t code;
+        std::string line, lineOfAttempt;
+    } rows[] = {
+        {[] { Check(kTimeout); }, kTimeout, "", ""},
+        {[] { throw std::bad_alloc(); }, kOutOfMemory, "", ""},
+        {[] { throw std::runtime_error("refused"); }, kException, "std::runtime_error (refused)", ""},
+        {[] { throw std::out_of_range("slip"); }, kException, "std::out_of_range (slip)",
+         "std::out_of_range (slip)"},
+    };
+    const auto toldBy = [](auto caller) {
+        told.clear();
+        caller();
+        EXPECT_TRUE(told.empty() || told.find("logs_test.cpp:") != told.npos) << told;
+        return told.substr(0, told.find(" caught at "));
+    };
+    for (const auto& row : rows) {
+        EXPECT_EQ(toldBy([&] { EXPECT_EQ(Guarded(row.work), row.code); }), row.line);
+        EXPECT_EQ(toldBy([&] { EXPECT_FALSE(Attempt(row.work)); }), row.lineOfAttempt);
+    }
+    onUnexpectedException = before;
+
+    std::string text;
+    const int line = __LINE__ + 2;
+    try {
+        Require(false);
+    } catch (const std::exception& error) {
+        text = error.what();
+    }
+    EXPECT_TRUE(text.ends_with("logs_test.cpp:" + std::to_string(line))) << text;
 }
 
 TEST(Logger, FiltersByLevelAndComponent)

@@ -181,11 +181,8 @@ void CCaptureEngine::HandleCompletion(const CompletionRecord& record, ImageSlot*
             {.tag = uint32_t(trailer.transferStatus), .sequence = trailer.sequence, .rest = {}});
         return;
     }
-    try {
-        ProcessImage(*slot, trailer);
-    } catch (...) {
+    if (Guarded([&] { ProcessImage(*slot, trailer); }) != kSuccess)
         FailImage(trailer, ConversionFailed, kException);
-    }
 }
 
 void CCaptureEngine::HandleFailedTransfer(const CompletionRecord& record)

@@ -96,8 +96,8 @@ inline bool IsRefusal(int code)
 }
 
 // For a setting that a start does without when it is refused, but not when it got lost on the way.
-inline void CheckHeard(int code)
+inline void CheckHeard(int code, std::source_location where = std::source_location::current())
 {
     if (!IsRefusal(code))
-        Check(code);
+        Check(code, where);
 }

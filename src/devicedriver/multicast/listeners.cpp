@@ -1,5 +1,6 @@
 #include "devicedriver/multicast/listeners.h"
 
+#include "base/errors.h"
 #include "devicedriver/multicast/protocol.h"
 
 #include <chrono>
@@ -44,7 +45,7 @@ void ChannelListener::Run(const Handler& handler)
     while (m_running) {
         DatagramBatch batch = Receive();
         const bool moreWait = batch.size() == oslib::UdpSocket::kMostAtOnce;
-        handler(std::move(batch));
+        Guarded([&] { handler(std::move(batch)); }); // else the image is told incomplete
         if (!moreWait)
             std::this_thread::sleep_for(kTimeToGather);
     }

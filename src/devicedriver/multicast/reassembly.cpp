@@ -1,5 +1,7 @@
 #include "devicedriver/multicast/reassembly.h"
 
+#include "base/errors.h"
+
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -265,7 +267,7 @@ NtStatus CStreamChannelWorker::Start()
     m_queue = std::make_shared<DatagramQueue>();
     m_thread = std::thread([this, queue = m_queue] {
         while (std::optional<DatagramBatch> batch = queue->Take())
-            m_assembler.Add(std::move(*batch));
+            Guarded([&] { m_assembler.Add(std::move(*batch)); });
     });
     return kStatusSuccess;
 }

@@ -67,16 +67,6 @@ Converted CopyRaw(ConversionRequest request, const RenderParameters& parameters)
 
 // ---- Steps on the converted image. One that fails is left out.
 
-template <class Step>
-void Attempt(Step step)
-{
-    try {
-        step();
-    } catch (const std::exception&) {
-        // The image is converted all the same.
-    }
-}
-
 void ApplyIplGamma(ZENT_IPL_IMAGE* image, double gamma)
 {
     const ipl::GammaCorrector corrector(Get<&IplLibrary::GammaCorrector_Construct>());
@@ -226,6 +216,7 @@ Converted ConvertByIpl(const ConversionRequest& request, const RenderParameters&
     try {
         return ConvertColors(request, parameters);
     } catch (const std::exception&) {
+        TellSlip();
         return {kCannotConvertImage, {}};
     }
 }

@@ -63,6 +63,7 @@ int Hotpixel::Correct(const renderer::ConversionRequest& request, const Adaptive
         std::memcpy(request.sourceBuffer, Get<&IplLibrary::Image_GetData>(repaired.get()), size);
         return kSuccess;
     } catch (const std::exception&) {
+        TellSlip();
         return kFailure;
     }
 }
