@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <cxxabi.h>
 #include <new>
-#include <string>
+#include <stdexcept>
 #include <string_view>
 #include <typeinfo>
 
@@ -34,13 +34,6 @@ void Tell(const char* text, std::source_location where)
 
 }
 
-VYIErrorException::VYIErrorException(int32_t returnCode, std::source_location where)
-    : runtime_error("code " + std::to_string(returnCode) + " from " + FileOf(where) + ":" +
-                    std::to_string(where.line())),
-      code(returnCode)
-{
-}
-
 int32_t ErrorCodeFromCurrentException(std::source_location where)
 {
     try {
@@ -61,6 +54,7 @@ void TellSlip(std::source_location where)
 {
     try {
         throw;
+    } catch (const VYIErrorException&) {
     } catch (const std::runtime_error&) {
     } catch (const std::bad_alloc&) {
     } catch (const std::exception& error) {

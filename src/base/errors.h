@@ -8,16 +8,21 @@
 
 #include <atomic>
 #include <cstdint>
+#include <exception>
 #include <source_location>
-#include <stdexcept>
 
-class VYIErrorException : public std::runtime_error // what() is for debuggers: the code and its place
+class VYIErrorException : public std::exception
 {
 public:
     explicit VYIErrorException(int32_t returnCode,
-                               std::source_location where = std::source_location::current());
+                               std::source_location place = std::source_location::current())
+        : code(returnCode), where(place)
+    {
+    }
+    const char* what() const noexcept override { return ""; }
 
     int32_t code;
+    std::source_location where; // for debuggers: who has refused
 };
 
 // For catch blocks. Both tell of what nobody expected. The first expects a VYIErrorException or a lack of

@@ -68,14 +68,14 @@ TEST(Errors, TellWhereTheyComeFromAndWhatNobodyExpected)
     }
     onUnexpectedException = before;
 
-    std::string text;
-    const int line = __LINE__ + 2;
+    const uint_least32_t line = __LINE__ + 2;
     try {
         Require(false);
-    } catch (const std::exception& error) {
-        text = error.what();
+        ADD_FAILURE();
+    } catch (const VYIErrorException& error) {
+        EXPECT_EQ(error.where.line(), line);
+        EXPECT_TRUE(std::string(error.where.file_name()).ends_with("logs_test.cpp"));
     }
-    EXPECT_TRUE(text.ends_with("logs_test.cpp:" + std::to_string(line))) << text;
 }
 
 TEST(Logger, FiltersByLevelAndComponent)
