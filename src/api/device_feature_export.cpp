@@ -89,10 +89,8 @@ int SetE2vMerge(const Feature& feature)
 int RestartUntilSettled(CDevice& device)
 {
     constexpr int kMostRepeats = 4;
-    device.queue.CloseCaptureControl();
-    device.queue.ReloadCaptureControl();
     device.sensor.BeginStandby();
-    int code = device.sensor.SensorBaseReinit(1, 0);
+    int code = device.RestartSensor(0);
     for (int i = 0; i < kMostRepeats && code == kSuccess && device.sensor.classic->settleTimedOut; ++i)
         code = device.RestartSensor(0);
     device.sensor.EndStandby();

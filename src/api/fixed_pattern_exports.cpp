@@ -11,6 +11,7 @@
 #include <vyra/vyra.h>
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -53,8 +54,8 @@ int32_t CalibrateFixedPattern(CDevice& device, bool isForced)
     Check(device.sensor.SetHardwareGain(0, 0, 0, 0));
 
     const int result = Guarded([&] { RunCalibrationPasses(device, isForced); });
-    if (result != kSuccess) // takes the camera out of its calibration
-        device.sensor->SetFpnCorrection(0);
+    if (result != kSuccess) // takes the camera out of its calibration; the first failure counts
+        std::ignore = device.sensor->SetFpnCorrection(0);
     uint32_t clock = 0;
     device.sensor.GetDeviceClockFrequency(&clock);
     device.sensor.ApplyTiming(device.sensor.GetDefaultFrameRate());

@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <tuple>
 #include <vector>
 
 namespace {
@@ -249,7 +250,7 @@ int32_t vy_SetSensorID(uint32_t camera, uint32_t command, uint32_t* value)
     return Call("vy_SetSensorID", camera, [&](CDevice& device) -> Answer {
         if (!value)
             return kFailure;
-        device.queue.StopLive(kStopByForce);
+        std::ignore = device.queue.StopLive(kStopByForce); // spares the link, no more
         switch (command) {
         case VY_SENSOR_ID_SET:
             return WriteSensorId(device, *value);
@@ -266,7 +267,7 @@ int32_t vy_SetUSBBoardID(uint32_t camera, uint32_t command, uint32_t* value)
     return Call("vy_SetUSBBoardID", camera, [&](CDevice& device) -> Answer {
         if (device.queue.board.HasInformationBlock() || device.queue.board.IsGigE())
             return kNotSupported;
-        device.queue.StopLive(kStopByForce);
+        std::ignore = device.queue.StopLive(kStopByForce); // spares the link, no more
         switch (command) {
         case VY_USB_BOARD_ID_SET:
             return WriteBootRecordAndWait(device, kCameraProduct);

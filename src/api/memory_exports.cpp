@@ -187,8 +187,9 @@ int32_t vy_ClearSequence(uint32_t camera)
         uint32_t running = 0, live = 0;
         device.queue.IsCapturing(&running);
         device.queue.IsLiveEndless(&live); // also when they only go on later
-        if (running || live)
-            device.queue.StopLive(kStopByForce);
+        const int stopped = running || live ? device.queue.StopLive(kStopByForce) : kSuccess;
+        if (stopped != kSuccess && device.CheckPresence() == kSuccess) // one that is gone has ended them
+            return stopped;
         const int code = device.sequence.Clear();
         device.capture.MarkSequenceChanged();
         return code;

@@ -31,6 +31,10 @@ class Sequencer;
 
 inline constexpr uint32_t kKeep = ~0u; // in place of a setting that is to stay as it is
 
+// For functions whose failure nobody may drop without a word. GCC heeds [[nodiscard]] only where it knows the
+// callee, which it doesn't of virtual functions.
+#define VYRA_HEED [[gnu::warn_unused_result]]
+
 // Results are return codes: kNotSupported where the model lacks the operation, kNotSupportedByCamera where it
 // cannot take the value.
 // Clocks are in MHz, exposures in ms, frame times in s, flash times in us, gains 0 to 100.
@@ -48,33 +52,34 @@ public:
     std::shared_ptr<sequencer::Sequencer>& GetSequencer(); // throws kNotSupported without one
 
     // ---- Start and stop ----
-    virtual int InitFromModelConfig(cfg::CCfg* /*config*/) { return kSuccess; }
-    virtual int ResetSensor(uint32_t /*keep*/) { return kSuccess; }
-    virtual int PrepareDevice() { return kSuccess; }
-    virtual int BeginInit() { return kSuccess; } // the camera is about to be replaced by a copy
-    virtual int InitSensor(uint32_t /*keep*/) { return kSuccess; }
+    VYRA_HEED virtual int InitFromModelConfig(cfg::CCfg* /*config*/) { return kSuccess; }
+    VYRA_HEED virtual int ResetSensor(uint32_t /*keep*/) { return kSuccess; }
+    VYRA_HEED virtual int PrepareDevice() { return kSuccess; }
+    virtual void BeginInit() {} // the camera is about to be replaced by a copy
+    VYRA_HEED virtual int InitSensor(uint32_t /*keep*/) { return kSuccess; }
     // The bus addresses of the chips that the model drives.
     virtual int AddFeatureIdentifiers(std::set<int>& /*i2cAddresses*/) { return kSuccess; }
     virtual int ReadSensorRegisterWord(uint16_t* chip) { return Give(chip, 0); }
     virtual int GetSensorInfo(SensorInfoRecord* info);
     virtual int GetLinePadding(uint32_t* word) { return Give(word, 0); }
     virtual int GetRowPadding(uint32_t* word) { return Give(word, 0); }
-    virtual int BeginStandby() { return kSuccess; }
-    virtual int EndStandby() { return kSuccess; }
+    VYRA_HEED virtual int BeginStandby() { return kSuccess; }
+    VYRA_HEED virtual int EndStandby() { return kSuccess; }
     virtual int GetSupportedCaptureModes(uint32_t* modes) { return Give(modes, 0); }
-    virtual int SetTriggerMode(uint32_t /*triggered*/) { return kSuccess; }
+    VYRA_HEED virtual int SetTriggerMode(uint32_t /*triggered*/) { return kSuccess; }
     virtual bool CanDelayTrigger() const { return true; }
     virtual int GetReadoutDelay(uint32_t* captureWord, const Now&) { return Give(captureWord, 0); }
-    virtual int FreezeBegin() { return kSuccess; }
-    virtual int FreezeEnd() { return kSuccess; }
-    virtual int AutoOffsetAdjust() { return kSuccess; }
-    virtual int StopWorkers() { return kSuccess; }
-    virtual int PrepareExit() { return kSuccess; } // the camera is about to be closed
-    virtual int OnBoardClose() { return kSuccess; }
+    VYRA_HEED virtual int FreezeBegin() { return kSuccess; }
+    VYRA_HEED virtual int FreezeEnd() { return kSuccess; }
+    VYRA_HEED virtual int AutoOffsetAdjust() { return kSuccess; }
+    virtual void StopWorkers() {}
+    VYRA_HEED virtual int PrepareExit() { return kSuccess; } // the camera is about to be closed
+    virtual void OnBoardClose() {}
 
     // CMOSIS models send 10 or 12 bits a pixel: output modes 2 and 4. Each has clocks of its own, and another
     // mode or clock needs a new start. Mode 0 stands for the current one.
-    virtual int InitCmosis(uint32_t /*keep*/, uint32_t /*clock*/, uint32_t /*mode*/, uint32_t /*slow*/)
+    VYRA_HEED virtual int InitCmosis(uint32_t /*keep*/, uint32_t /*clock*/, uint32_t /*mode*/,
+                                     uint32_t /*slow*/)
     {
         return kNotSupported; // not with this clock
     }
@@ -82,10 +87,10 @@ public:
     // kNotSupported: no entry.
     virtual int LookupClockTable(uint32_t /*clock*/, uint32_t /*mode*/) { return kSuccess; }
     virtual int GetDefaultPixelClockForMode(uint32_t /*mode*/, uint32_t* /*clock*/) { return kNotSupported; }
-    virtual int StreamStartFollowUp() { return kSuccess; }
+    VYRA_HEED virtual int StreamStartFollowUp() { return kSuccess; }
 
     // ---- Area of interest: inclusive corners in sensor pixels ----
-    virtual int SetAoi(const Rect& /*area*/, bool /*moveOnly*/) { return kSuccess; }
+    VYRA_HEED virtual int SetAoi(const Rect& /*area*/, bool /*moveOnly*/) { return kSuccess; }
     virtual int GetAoi(Rect* area) { return Give(area, {}); }
     virtual int GetAoiPosXMin(uint32_t* value) { return Give(value, 0); }
     virtual int GetAoiPosYMin(uint32_t* value) { return Give(value, 0); }
@@ -114,7 +119,7 @@ public:
     }
     virtual int IsAoiMergeSupported() { return false; }
     virtual void SetLineCount(uint32_t /*lines*/) {} // the most that a merged image has
-    virtual int SetAoiExt(uint32_t /*x*/, uint32_t /*y*/, uint32_t /*width*/, uint32_t /*height*/)
+    VYRA_HEED virtual int SetAoiExt(uint32_t /*x*/, uint32_t /*y*/, uint32_t /*width*/, uint32_t /*height*/)
     {
         return kNotSupported; // the area of the sensor's own automatic functions
     }
@@ -124,8 +129,8 @@ public:
     virtual int GetMultiAoiCount(uint32_t* count) { return Give(count, 0); }
     virtual int GetMultiAoiSupport(VY_AOI_LIST* list);
     virtual int GetDefaultMultiAoi(VY_AOI_LIST* list);
-    virtual int ApplyMultiAoi(VY_AOI_LIST* list);
-    virtual int ResetMultiAoi() { return kNotSupported; }
+    VYRA_HEED virtual int ApplyMultiAoi(VY_AOI_LIST* list);
+    VYRA_HEED virtual int ResetMultiAoi() { return kNotSupported; }
     virtual int CheckMultiAoi(VY_AOI_LIST* /*list*/, uint32_t* valid, uint32_t* width, uint32_t* height)
     {
         *valid = *width = *height = 0;
@@ -135,21 +140,21 @@ public:
     // Windows of whole rows, a list of 32 or 64 bytes.
     virtual int GetLineAoiSupport(uint32_t* support) { return Give(support, 0); }
     virtual int GetLineAoiList(void* /*list*/, uint32_t /*size*/) { return kNotSupported; }
-    virtual int SetLineAoiList(const void* /*list*/, uint32_t /*size*/) { return kNotSupported; }
+    VYRA_HEED virtual int SetLineAoiList(const void* /*list*/, uint32_t /*size*/) { return kNotSupported; }
     virtual int CheckLineAoiList(const void* /*list*/, uint32_t /*size*/) { return kNotSupported; }
 
     // ---- Binning and subsampling: horizontal bits 0x2AAA, vertical bits 0x1555 ----
-    virtual int SetBinning(uint32_t /*mode*/) { return kSuccess; }
+    VYRA_HEED virtual int SetBinning(uint32_t /*mode*/) { return kSuccess; }
     virtual int GetBinning(uint32_t* mode) { return Give(mode, 0); }
     virtual int GetSupportedBinning(uint32_t* modes) { return Give(modes, 0); }
     virtual int GetBinningFactor(uint32_t* kind) { return Give(kind, 0); }
-    virtual int SetSubsampling(uint32_t /*mode*/) { return kSuccess; }
+    VYRA_HEED virtual int SetSubsampling(uint32_t /*mode*/) { return kSuccess; }
     virtual int GetSubsampling(uint32_t* mode) { return Give(mode, 0); }
     virtual int GetSupportedSubsampling(uint32_t* modes) { return Give(modes, 0); }
     virtual int GetSubsamplingFactor(uint32_t* kind) { return Give(kind, 0); }
 
     // ---- Mirror ----
-    virtual int SetMirror(uint32_t /*mode*/) { return kNotSupported; }
+    VYRA_HEED virtual int SetMirror(uint32_t /*mode*/) { return kNotSupported; }
     virtual int GetMirror(uint32_t* mode) { return Give(mode, 0); }
     virtual bool IsMirrorX() { return false; } // the sensor mirrors, not the board
 
@@ -159,8 +164,8 @@ public:
         *master = *red = *green = *blue = 0;
         return kSuccess;
     }
-    virtual int SetHardwareGain(uint32_t* /*master*/, uint32_t* /*red*/, uint32_t* /*green*/,
-                                uint32_t* /*blue*/, uint32_t /*clock*/)
+    VYRA_HEED virtual int SetHardwareGain(uint32_t* /*master*/, uint32_t* /*red*/, uint32_t* /*green*/,
+                                          uint32_t* /*blue*/, uint32_t /*clock*/)
     {
         return kSuccess;
     }
@@ -170,13 +175,13 @@ public:
     {
         return kSuccess;
     }
-    virtual int SetHardwareGamma(uint32_t on) { return on ? kNotSupportedByCamera : kSuccess; }
+    VYRA_HEED virtual int SetHardwareGamma(uint32_t on) { return on ? kNotSupportedByCamera : kSuccess; }
     virtual int GetHardwareGammaSupport(uint32_t* support) { return Give(support, 0); }
     virtual int GetGammaSupport(uint32_t* support) { return Give(support, 1); }
-    virtual int SetGainBoost(uint32_t /*on*/) { return kSuccess; }
+    VYRA_HEED virtual int SetGainBoost(uint32_t /*on*/) { return kSuccess; }
     virtual int GetGainBoost(uint32_t* on) { return Give(on, 0); }
     virtual int GetGainBoostSupport(uint32_t* support) { return Give(support, 0); }
-    virtual int SetBlackLevel(uint32_t /*automatic*/, uint32_t /*offset*/, uint32_t /*clock*/)
+    VYRA_HEED virtual int SetBlackLevel(uint32_t /*automatic*/, uint32_t /*offset*/, uint32_t /*clock*/)
     {
         return kSuccess;
     }
@@ -189,7 +194,7 @@ public:
     virtual int StopsForBlackLevel() { return false; } // live images have to stop for a change
 
     // ---- Pixel clock, frame rate, exposure ----
-    virtual int ApplyPixelClock(uint32_t /*clock*/, uint32_t /*reapply*/) { return kSuccess; }
+    VYRA_HEED virtual int ApplyPixelClock(uint32_t /*clock*/, uint32_t /*reapply*/) { return kSuccess; }
     virtual bool ForgetsAreaWithClock() const { return false; }
     virtual int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
     {
@@ -197,7 +202,7 @@ public:
         return kSuccess;
     }
     virtual int GetDefaultPixelClock(uint32_t* clock) { return Give(clock, 10); }
-    virtual int ExtendPixelClocks(uint8_t) { return kSuccess; }
+    VYRA_HEED virtual int ExtendPixelClocks(uint8_t) { return kSuccess; }
     virtual int GetPixelClockStep(uint32_t* free) { return Give(free, 1); }
     virtual int GetPixelClockCount(uint32_t* /*count*/) { return kNotSupported; }
     virtual int GetPixelClockList(uint32_t* /*clocks*/) { return kNotSupported; }
@@ -211,7 +216,10 @@ public:
     }
     virtual int GetDefaultFrameRate(double* fps) { return Give(fps, 0); }
     virtual int GetFrameRate(const Now&, double* fps) { return Give(fps, 1); }
-    virtual int SetFrameRate(double /*fps*/, const Now&, double* reached) { return Give(reached, 1); }
+    VYRA_HEED virtual int SetFrameRate(double /*fps*/, const Now&, double* reached)
+    {
+        return Give(reached, 1);
+    }
     virtual int GetExposureRangeForTiming(double* minimum, double* maximum, double* increment, const Now&)
     {
         return Give3(minimum, maximum, increment);
@@ -226,7 +234,7 @@ public:
     }
     virtual int GetDefaultExposure(double* ms) { return Give(ms, 0); }
     virtual int GetExposure(const Now&, double* ms) { return Give(ms, 0); }
-    virtual int SetExposure(double /*ms*/, const Now&, double* reached) { return Give(reached, 0); }
+    VYRA_HEED virtual int SetExposure(double /*ms*/, const Now&, double* reached) { return Give(reached, 0); }
     virtual int GetFineExposureSupport(uint32_t* fineSupport) { return Give(fineSupport, 0); }
     virtual int GetLongExposureSupport(uint32_t* longSupport) { return Give(longSupport, 0); }
     // Of the long exposure; the area is in image pixels.
@@ -234,22 +242,22 @@ public:
     {
         return Give3(minimum, maximum, increment);
     }
-    virtual int SetLongExposure(uint32_t on) { return on ? kNotSupportedByCamera : kSuccess; }
+    VYRA_HEED virtual int SetLongExposure(uint32_t on) { return on ? kNotSupportedByCamera : kSuccess; }
     virtual int GetLongExposure(uint32_t* on) { return Give(on, 0); }
-    virtual int SetLongExposureRate(double) { return kNotSupportedByCamera; }
+    VYRA_HEED virtual int SetLongExposureRate(double) { return kNotSupportedByCamera; }
     virtual int GetLongExposureRate(double*) { return kNotSupportedByCamera; }
     // A second exposure for every other row, in percent of the first.
     virtual int GetDualExposureSupport(uint32_t* support) { return Give(support, 0); }
-    virtual int SetDualExposure(uint32_t /*percent*/) { return kNotSupported; }
+    VYRA_HEED virtual int SetDualExposure(uint32_t /*percent*/) { return kNotSupported; }
     virtual int GetDualExposure(uint32_t* /*percent*/) { return kNotSupported; }
     virtual int GetDualExposureDefault(uint32_t* /*percent*/) { return kNotSupported; }
     virtual int GetDualExposureRange(uint32_t* /*minimumMaximumIncrement*/) { return kNotSupported; }
 
     // ---- Shutter, flash, inputs and outputs ----
-    virtual int SetGlobalShutter(uint32_t /*on*/) { return kNotSupportedByCamera; }
+    VYRA_HEED virtual int SetGlobalShutter(uint32_t /*on*/) { return kNotSupportedByCamera; }
     virtual int GetGlobalShutterState(uint32_t* on) { return Give(on, 0, kNotSupported); }
     virtual int GetGlobalShutterSupport(uint32_t* support) { return Give(support, 0); }
-    virtual int SetShutterMode(uint32_t /*mode*/) { return kNotSupportedByCamera; }
+    VYRA_HEED virtual int SetShutterMode(uint32_t /*mode*/) { return kNotSupportedByCamera; }
     virtual int GetShutterMode(uint32_t* mode) { return Give(mode, 0, kNotSupported); }
     virtual int GetFlashOffset(uint32_t* offset, const Now&) { return Give(offset, 0); }
     virtual int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now&) // while all rows expose
@@ -257,7 +265,10 @@ public:
         *delay = *duration = 0;
         return kSuccess;
     }
-    virtual int SetTimer(uint32_t /*delay*/, uint32_t /*duration*/, uint32_t /*offset*/) { return kSuccess; }
+    VYRA_HEED virtual int SetTimer(uint32_t /*delay*/, uint32_t /*duration*/, uint32_t /*offset*/)
+    {
+        return kSuccess;
+    }
     virtual int GetTimerDurationRange(uint32_t* minimum, uint32_t* maximum)
     {
         *minimum = *maximum = 0;
@@ -269,12 +280,12 @@ public:
         return kNotSupported;
     }
     virtual int GetIoMode(uint32_t* /*bits*/) { return kSuccess; }
-    virtual int SetIoMode(uint32_t /*bits*/) { return kSuccess; }
+    VYRA_HEED virtual int SetIoMode(uint32_t /*bits*/) { return kSuccess; }
 
     // ---- High dynamic range ----
-    virtual int EnableHdr(uint32_t on) { return on == 1 ? kNotSupportedByCamera : kSuccess; }
+    VYRA_HEED virtual int EnableHdr(uint32_t on) { return on == 1 ? kNotSupportedByCamera : kSuccess; }
     virtual int GetHdrMode(uint32_t* mode) { return Give(mode, 0); }
-    virtual int SetHdrKneepoints(const VY_KNEEPOINTS&) { return kNotSupportedByCamera; }
+    VYRA_HEED virtual int SetHdrKneepoints(const VY_KNEEPOINTS&) { return kNotSupportedByCamera; }
     virtual int GetHdrKneepoints(VY_KNEEPOINTS*) { return kNotSupportedByCamera; }
     virtual int GetHdrKneepointInfo(VY_KNEEPOINT_INFO*) { return kNotSupportedByCamera; }
 
@@ -282,18 +293,18 @@ public:
     virtual int GetColorCorrectionFactorBits(uint32_t* bits) { return Give(bits, 4); }
     virtual int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets);
     virtual int GetColorTemperaturePresets(uint32_t* /*presets*/) { return kNotSupported; }
-    virtual int SetColorTemperatureText(std::wstring) { return kNotSupported; }
-    virtual int ApplyColorTemperature(uint32_t /*preset*/) { return kNotSupported; }
+    VYRA_HEED virtual int SetColorTemperatureText(std::wstring) { return kNotSupported; }
+    VYRA_HEED virtual int ApplyColorTemperature(uint32_t /*preset*/) { return kNotSupported; }
     virtual int GetColorTemperaturePreset(uint32_t* /*preset*/) { return kNotSupported; }
     virtual int GetColorTemperaturePresetDefault(uint32_t* /*preset*/) { return kNotSupported; }
     virtual int GetPixelTypes(uint64_t* pixelTypes) { return Give(pixelTypes, 0); }
-    virtual int SetPixelFormat(uint64_t /*pixelType*/) { return kNotSupportedByCamera; }
+    VYRA_HEED virtual int SetPixelFormat(uint64_t /*pixelType*/) { return kNotSupportedByCamera; }
     virtual int ColorConverter(uint32_t /*colorMode*/, uint32_t* /*converters*/) { return kSuccess; }
-    virtual int SetOutputFormat(uint32_t /*colorMode*/, uint32_t /*converter*/) { return kSuccess; }
-    virtual int ImageFormat(uint32_t command, void* buffer, uint32_t size);
+    VYRA_HEED virtual int SetOutputFormat(uint32_t /*colorMode*/, uint32_t /*converter*/) { return kSuccess; }
+    VYRA_HEED virtual int ImageFormat(uint32_t command, void* buffer, uint32_t size);
     virtual int HasHardwareLut() { return false; }
-    virtual int SetHardwareLut(uint32_t /*on*/, uint32_t /*load*/, const int16_t* /*table*/,
-                               uint32_t /*entries*/)
+    VYRA_HEED virtual int SetHardwareLut(uint32_t /*on*/, uint32_t /*load*/, const int16_t* /*table*/,
+                                         uint32_t /*entries*/)
     {
         return kNotSupportedByCamera;
     }
@@ -303,21 +314,24 @@ public:
     {
         return kSuccess;
     }
-    virtual int SetTestImage(uint32_t /*image*/, uint32_t /*value*/) { return kSuccess; }
+    VYRA_HEED virtual int SetTestImage(uint32_t /*image*/, uint32_t /*value*/) { return kSuccess; }
     virtual int GetTestImage(uint32_t* image) { return Give(image, 0); } // of models that keep theirs
 
     // ---- Pixel defects ----
-    virtual int SetBadPixelCorrection(uint32_t /*mode*/, uint32_t /*threshold*/) { return kSuccess; }
+    VYRA_HEED virtual int SetBadPixelCorrection(uint32_t /*mode*/, uint32_t /*threshold*/)
+    {
+        return kSuccess;
+    }
     virtual int IsHotPixelSupported(uint32_t* support) { return Give(support, 0); }
     virtual int GetHotPixelState(uint32_t* on) { return Give(on, 0); }
-    virtual int SetHotPixelMode(uint32_t /*on*/) { return kNotSupported; }
+    VYRA_HEED virtual int SetHotPixelMode(uint32_t /*on*/) { return kNotSupported; }
     virtual int IsFpnCorrectionActive() { return false; }
     virtual bool CanCorrectFpn() { return false; }
-    virtual int BeginFpnCalibration(uint32_t) { return kSuccess; }
-    virtual int DarkenForFpnCalibration() { return kSuccess; }
-    virtual int BrightenForFpnCalibration() { return kSuccess; }
-    virtual int FpnCalibrationStep(std::vector<double> /*gains*/, std::vector<double> /*offsets*/,
-                                   uint32_t /*force*/, uint32_t /*pass*/)
+    VYRA_HEED virtual int BeginFpnCalibration(uint32_t) { return kSuccess; }
+    VYRA_HEED virtual int DarkenForFpnCalibration() { return kSuccess; }
+    VYRA_HEED virtual int BrightenForFpnCalibration() { return kSuccess; }
+    VYRA_HEED virtual int FpnCalibrationStep(std::vector<double> /*gains*/, std::vector<double> /*offsets*/,
+                                             uint32_t /*force*/, uint32_t /*pass*/)
     {
         return kNotSupported;
     }
@@ -325,49 +339,52 @@ public:
 
     // ---- Functions of camera modules: a command with its buffer. Command 0 asks what there is. ----
     // Once they know the command they throw kInvalidParameter for a wrong size, kNullPointer for no buffer.
-    virtual int Sharpness(uint32_t command, void* buffer, uint32_t size);
-    virtual int Saturation(uint32_t command, void* buffer, uint32_t size);
-    virtual int Zoom(uint32_t command, void* buffer, uint32_t size);
-    virtual int FaceDetection(uint32_t command, void* buffer, uint32_t size);
-    virtual int DeviceFeature(uint32_t command, void* buffer, uint32_t size); // command 1 asks
-    virtual int Focus(uint32_t command, void* buffer, uint32_t size);
-    virtual int ImageStabilization(uint32_t command, void* buffer, uint32_t size);
+    VYRA_HEED virtual int Sharpness(uint32_t command, void* buffer, uint32_t size);
+    VYRA_HEED virtual int Saturation(uint32_t command, void* buffer, uint32_t size);
+    VYRA_HEED virtual int Zoom(uint32_t command, void* buffer, uint32_t size);
+    VYRA_HEED virtual int FaceDetection(uint32_t command, void* buffer, uint32_t size);
+    VYRA_HEED virtual int DeviceFeature(uint32_t command, void* buffer, uint32_t size); // command 1 asks
+    VYRA_HEED virtual int Focus(uint32_t command, void* buffer, uint32_t size);
+    VYRA_HEED virtual int ImageStabilization(uint32_t command, void* buffer, uint32_t size);
     // Runs on the capture thread for every image; tells lens position and movement with it.
     virtual void FocusOnImage(const CapturedImage&, uint64_t /*time*/, ImageInformation*) {}
-    virtual int ScenePreset(uint32_t /*command*/, void* /*buffer*/, uint32_t /*size*/)
+    VYRA_HEED virtual int ScenePreset(uint32_t /*command*/, void* /*buffer*/, uint32_t /*size*/)
     {
         return kNotSupportedByCamera;
     }
-    virtual int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size); // 3 and 4 ask
+    VYRA_HEED virtual int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size); // 3 and 4 ask
 
     // ---- The sensor's own automatic functions; numbers as those of vy_SetAutoParameter ----
     virtual int GetSensorAutoSupport(uint32_t* functions) { return Give(functions, 0); }
     virtual int GetSensorAutoSupportExt(uint32_t* functions) { return Give(functions, 0); }
     virtual int GetSensorAutoState(uint32_t* functions) { return Give(functions, 0); }
-    virtual int SetSensorAutoEnable(uint32_t /*function*/, uint32_t /*on*/) { return kNotSupportedByCamera; }
-    virtual int SetAutoReference(uint32_t /*brightness*/) { return kSuccess; }
+    VYRA_HEED virtual int SetSensorAutoEnable(uint32_t /*function*/, uint32_t /*on*/)
+    {
+        return kNotSupportedByCamera;
+    }
+    VYRA_HEED virtual int SetAutoReference(uint32_t /*brightness*/) { return kSuccess; }
     virtual int GetAutoReference(uint32_t* brightness) { return Give(brightness, 0); }
     virtual int GetAutoReferenceDefault(uint32_t* brightness) { return Give(brightness, 0); }
-    virtual int SetAutoGainMax(uint32_t) { return kNotSupported; }
+    VYRA_HEED virtual int SetAutoGainMax(uint32_t) { return kNotSupported; }
     virtual int GetAutoGainMax(uint32_t*) { return kNotSupported; }
-    virtual int SetAutoExposureMax(double, const Now&) { return kNotSupported; }
+    VYRA_HEED virtual int SetAutoExposureMax(double, const Now&) { return kNotSupported; }
     virtual int GetAutoExposureMax(double*, const Now&) { return kNotSupported; }
-    virtual int SetAutoMetering(uint32_t) { return kNotSupported; }
+    VYRA_HEED virtual int SetAutoMetering(uint32_t) { return kNotSupported; }
     virtual int GetExposureMeteringDefault(uint32_t* value) { return Give(value, 0); }
     virtual int GetGainMeteringDefault(uint32_t* value) { return Give(value, 0); }
-    virtual int SetExposureCorrection(double) { return kNotSupportedByCamera; }
+    VYRA_HEED virtual int SetExposureCorrection(double) { return kNotSupportedByCamera; }
     virtual int GetExposureCorrection(double*) { return kNotSupportedByCamera; }
     virtual int GetExposureCorrectionRange(double*, double*) { return kNotSupportedByCamera; }
     virtual int GetExposureCorrectionStep(double*) { return kNotSupportedByCamera; }
     virtual int GetExposureCorrectionDefault(double*) { return kNotSupportedByCamera; }
-    virtual int SetFaceMetering(uint32_t) { return kNotSupportedByCamera; }
+    VYRA_HEED virtual int SetFaceMetering(uint32_t) { return kNotSupportedByCamera; }
     virtual int GetFaceMetering(uint32_t*) { return kNotSupportedByCamera; }
-    virtual int SetBacklight(double) { return kNotSupportedByCamera; }
+    VYRA_HEED virtual int SetBacklight(double) { return kNotSupportedByCamera; }
     virtual int GetBacklight(double*) { return kNotSupportedByCamera; }
     virtual int GetBacklightRange(double*, double*) { return kNotSupportedByCamera; }
     virtual int GetBacklightStep(double*) { return kNotSupportedByCamera; }
     virtual int GetBacklightDefault(double*) { return kNotSupportedByCamera; }
-    virtual int SetAntiFlicker(uint32_t) { return kNotSupportedByCamera; }
+    VYRA_HEED virtual int SetAntiFlicker(uint32_t) { return kNotSupportedByCamera; }
     virtual int GetAntiFlicker(uint32_t* value) { return Give(value, 0); }
     virtual int GetAntiFlickerDefault(uint32_t* value) { return Give(value, 0); }
     virtual int GetAutoGainReached(uint32_t* /*gain*/) { return kNotSupported; }
@@ -375,23 +392,29 @@ public:
     virtual int GetGainMeterings(uint32_t* value) { return Give(value, 0); }
 
     // ---- Registers and board features ----
-    virtual int WriteFpgaRegister(uint32_t /*address*/, uint32_t /*value*/) { return kNotSupported; }
+    VYRA_HEED virtual int WriteFpgaRegister(uint32_t /*address*/, uint32_t /*value*/)
+    {
+        return kNotSupported;
+    }
     virtual int ReadFpgaRegister(uint32_t /*address*/, uint32_t* /*value*/) { return kNotSupported; }
     // Of a register map.
-    virtual int WriteMappedRegister(uint32_t /*id*/, uint32_t /*value*/) { return kNotSupportedByCamera; }
+    VYRA_HEED virtual int WriteMappedRegister(uint32_t /*id*/, uint32_t /*value*/)
+    {
+        return kNotSupportedByCamera;
+    }
     virtual int ReadMappedRegister(uint32_t /*id*/, uint32_t* /*value*/) { return kNotSupportedByCamera; }
-    virtual int SetExtendedRegister(uint32_t /*index*/, uint16_t /*value*/) { return kFailure; }
+    VYRA_HEED virtual int SetExtendedRegister(uint32_t /*index*/, uint16_t /*value*/) { return kFailure; }
     virtual int GetExtendedRegister(uint32_t /*index*/, uint16_t* value)
     {
         return value ? Give(value, 0xBEEF, kFailure) : kFailure;
     }
-    virtual int CallBoardFeature(uint32_t a, uint32_t b, uint32_t c, uint32_t d);
+    VYRA_HEED virtual int CallBoardFeature(uint32_t a, uint32_t b, uint32_t c, uint32_t d);
 
     // ---- Words whose meaning lies with the models ----
-    virtual int Operation131(uint32_t, uint32_t, uint32_t) { return kNotSupported; }
+    VYRA_HEED virtual int Operation131(uint32_t, uint32_t, uint32_t) { return kNotSupported; }
     virtual int GetScaling(uint32_t* word) { return Give(word, 0); }
-    virtual int FollowColorMode(uint32_t /*colorMode*/, uint32_t /*converter*/) { return kSuccess; }
-    virtual int SetFpnCorrection(uint32_t) { return kNotSupported; }
+    VYRA_HEED virtual int FollowColorMode(uint32_t /*colorMode*/, uint32_t /*converter*/) { return kSuccess; }
+    VYRA_HEED virtual int SetFpnCorrection(uint32_t) { return kNotSupported; }
 
 protected:
     template <class T>

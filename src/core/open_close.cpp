@@ -15,6 +15,7 @@
 #include <vyra/vyra.h>
 
 #include <algorithm>
+#include <tuple>
 
 using camera_list::camera_list_entry;
 using devicedriver::SystemDrivers;
@@ -42,20 +43,21 @@ public:
     OpenDrivers(const OpenDrivers&) = delete;
 };
 
-// Some sensors must run once more before they can be stopped for good.
+// Nothing here and in the next keeps a camera from being closed or sent to sleep, which ends images in any
+// case. Some sensors must run once more before they can be stopped for good.
 void StopForGood(CDevice& device)
 {
     const Board& board = device.queue.board;
     if (TraitsOf(board.sensorId).compactBoardStopsTwice && board.HasIoExtension()) {
-        device.queue.StopLive(VY_STOP_NOW);
+        std::ignore = device.queue.StopLive(VY_STOP_NOW);
         device.capture.CaptureVideo(VY_DONT_WAIT, false);
     }
-    device.queue.StopLive(VY_STOP_NOW);
+    std::ignore = device.queue.StopLive(VY_STOP_NOW);
 }
 
 void StopMerging(CDevice& device)
 {
-    device.queue.StopLive(VY_STOP_NOW);
+    std::ignore = device.queue.StopLive(VY_STOP_NOW);
     uint32_t off = 0;
     device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_MERGE, &off, sizeof off);
     device.capture.CaptureVideo(VY_DONT_WAIT, false); // it, too, runs once more

@@ -10,6 +10,7 @@
 #include "link/control.h"
 #include "renderer/engine.h"
 
+#include <tuple>
 #include <utility>
 
 namespace {
@@ -94,7 +95,8 @@ int CDevice::SetAoiSequence(uint32_t on)
             return result;
         const bool needsLines = (queue.board.type & 0x60) == 0x40 && !queue.board.blockStatus;
         queue.embeddedLines = on && needsLines ? 2 : 0;
-        queue.SetCaptureAoiMode(on ? aoiMode | 1 : aoiMode & ~1u);
+        if (int result = queue.SetCaptureAoiMode(on ? aoiMode | 1 : aoiMode & ~1u))
+            return result;
     }
     if (sensor.GetAoiModeFlag())
         return kSuccess;
@@ -128,7 +130,8 @@ int CDevice::SetRopEffect(uint32_t effect)
         return kFailure;
     const int result = WhilePaused(*this, [&] {
         const int mirrored = Mirror(effect);
-        queue.SetColorMode(queue.colorMode); // stays; a sensor that isn't running yet may have none
+        // Stays; a sensor that isn't running yet may have none.
+        std::ignore = queue.SetColorMode(queue.colorMode);
         UpdateHotPixelGeometry();
         return mirrored;
     });

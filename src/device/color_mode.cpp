@@ -17,6 +17,7 @@
 #include "renderer/engine.h"
 
 #include <array>
+#include <tuple>
 #include <utility>
 
 namespace {
@@ -192,9 +193,13 @@ int CDevice::SetColorMode(int32_t wanted, uint32_t force)
         ChooseSensorPixelType(old, oldConverter);
         ReturnTiming(sensor, static_cast<uint32_t>(old), oldConverter, rate);
     }
-    const int updated = UpdateCaptureFormat(result == kSuccess ? mode : old);
-    if (sensor.Traits().capabilitiesFollowSize)
-        queue.ReadCapabilities();
+    int updated = UpdateCaptureFormat(result == kSuccess ? mode : old);
+    if (sensor.Traits().capabilitiesFollowSize) {
+        int read = queue.ReadCapabilities();
+        if (read != kSuccess)
+            read = queue.ReadCapabilities();
+        updated = updated != kSuccess ? updated : read;
+    }
     UpdateHotPixelGeometry();
     if (result == kSuccess && updated == kSuccess)
         LimitWhiteBalance(autoWhiteBalance, mode);
@@ -331,8 +336,8 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
         }
         sensor.GetLut()->Apply();
     });
-    if (result != kSuccess && isCurrent) { // the sensor still sends what it sent
-        queue.SetConverter(current, before);
+    if (result != kSuccess && isCurrent) {                 // the sensor still sends what it sent
+        std::ignore = queue.SetConverter(current, before); // the first failure counts
         UseBayerModeOf(before, engine);
         ChooseSensorPixelType(current, before);
         ReturnTiming(sensor, static_cast<uint32_t>(current), before, rate);

@@ -33,6 +33,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <tuple>
 #include <utility>
 
 // Each part may keep the references that it is given, but not use them before all are there.
@@ -177,8 +178,7 @@ int CDevice::CloseDevice(uint32_t flag)
     std::lock_guard lock(m_mutex);
     StopTemperatureMonitor();
     SetInUse(0);
-    if (queue.board.HasTransferControl())
-        queue.StopTransfer();
+    queue.StopTransfer();
     const int result = board.ExitBoard(flag != 0);
     m_deviceId = 0;
     return result;
@@ -268,7 +268,7 @@ void CDevice::SendSettings()
 
     if (sensor.Traits().linkNeedsStart && sensor.settings.outputModeAutomatic) // a slower port had another
         RestoreSetting([this] { Check(SetSensorColorMode(static_cast<int32_t>(queue.colorMode))); });
-    queue.PushIoBlock();
+    RestoreSetting([this] { Check(queue.PushIoBlock()); });
     Check(sensor.SetColorModeHook(queue.colorMode));
     if (queue.board.IsZent())
         RestoreSetting([this] {
@@ -298,8 +298,8 @@ void CDevice::RecoverLater()
         return;
     missedSettings = true;
     Rect area;
-    if (queue.GetSensorGeometry(&area) == kSuccess && area.isZero()) // half of one was written
-        queue.SetCaptureAoiSize(sensor.geometry.image);              // by the next image it is whole
+    if (queue.GetSensorGeometry(&area) == kSuccess && area.isZero())  // half of one was written
+        std::ignore = queue.SetCaptureAoiSize(sensor.geometry.image); // by the next image it is whole
     uint32_t live = 0;
     if (queue.IsLiveEndless(&live) && live)
         queue.Control()->StartLiveLater();
@@ -333,7 +333,7 @@ void CDevice::RestoreCcdExposure()
 {
     uint32_t triggered = 0;
     if (queue.IsTriggerActive(&triggered) && triggered)
-        sensor->SetTriggerMode(1);
+        RestoreSetting([this] { Check(sensor->SetTriggerMode(1)); });
     // It is no new exposure, so flash times that were set after it stay.
     const uint32_t follows = std::exchange(sensor.settings.flashFollowsExposure, 0);
     sensor.ApplyExposureAndTrigger(sensor.GetCurrentExposure(), 0);
@@ -356,7 +356,7 @@ void CDevice::RestoreIo()
 {
     io.RestorePins();
     if (queue.board.IsZent())
-        queue.PushIoBlock(); // makes the pins that flash outputs again
+        RestoreSetting([this] { Check(queue.PushIoBlock()); }); // makes the pins that flash outputs again
     const bool pulsesExpose = GetMultiExposure() == 1;
     if (uint32_t mode = 0; !pulsesExpose && io.GetPwmMode(&mode) == kSuccess)
         io.SetPwmMode(mode); // the pulses go with it

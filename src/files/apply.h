@@ -113,10 +113,11 @@ private:
     }
 
     // For settings that the image depends on: one that gets lost on the way is sent once more, and then told.
-    void Insist(auto set)
+    // Parts of the queue answer kFailure for it.
+    void Insist(auto set, int lost = kIoFailed)
     {
-        if (set() == kIoFailed && set() == kIoFailed)
-            m_lost = kIoFailed;
+        if (set() == lost && set() == lost)
+            m_lost = lost;
     }
 
     uint32_t Ask(uint32_t feature) const; // VY_DEVICE_FEATURE_GET_..., 0 when there is no answer

@@ -21,7 +21,7 @@ using namespace parameters;
 
 void ParameterApplier::SelectTriggerInput()
 {
-    m_device.queue.SetTriggerInput(1);
+    Check(m_device.queue.SetTriggerInput(1));
 }
 
 void ParameterApplier::MergeAreas()
@@ -129,7 +129,8 @@ void ParameterApplier::SetBitDepth()
 void ParameterApplier::SetFpnAndRawLut()
 {
     if (m_sensor->CanCorrectFpn())
-        With(&Record::FpnCorrectionMode, [&](uint32_t on) { m_sensor->SetFpnCorrection(on); });
+        With(&Record::FpnCorrectionMode,
+             [&](uint32_t on) { Insist([&] { return m_sensor->SetFpnCorrection(on); }); });
     Send(VY_DEVICE_FEATURE_SET_RAW_LUT, m_record.AllowRawWithLut); // 0 when the record has none
 }
 
@@ -158,7 +159,7 @@ void ParameterApplier::PrepareModule()
         constexpr double kNone = 0;
         constexpr uint32_t kStabilizationOff = 1;
         Send(&CSensorBase::ImageStabilization, kStabilizationOff);
-        m_sensor->SetExposureCorrection(kNone);
+        Insist([&] { return m_sensor->SetExposureCorrection(kNone); });
         m_sensor.SetBacklight(&kNone);
     }
     if (!m_sensor.IsNotBlockCamera()) {

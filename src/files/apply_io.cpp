@@ -32,24 +32,27 @@ void ParameterApplier::SetTrigger()
 {
     CDrvQueueMgr& queue = m_device.queue;
     With(&Record::TriggerTimeout, [&](uint32_t timeout) {
-        queue.SetUserTimeout(std::max<uint32_t>(timeout * 10, m_sensor.Traits().leastTimeoutMs));
+        const uint32_t ms = std::max<uint32_t>(timeout * 10, m_sensor.Traits().leastTimeoutMs);
+        Insist([&] { return queue.SetUserTimeout(ms); }, kFailure);
     });
     With(&Record::TriggerDelay, [&](int32_t delay) {
         if (delay >= 0) // else it could not be read
-            queue.SetTriggerDelay(delay);
+            Insist([&] { return queue.SetTriggerDelay(delay); }, kFailure);
     });
     const auto setDebounce = [&](uint32_t command, int32_t Record::*member) {
-        With(member, [&](int32_t value) { queue.TriggerDebounce(command, &value, sizeof value); });
+        With(member, [&](int32_t value) {
+            Insist([&] { return queue.TriggerDebounce(command, &value, sizeof value); });
+        });
     };
     setDebounce(VY_TRIGGER_DEBOUNCE_SET_MODE, &Record::TriggerDebounceMode);
     setDebounce(VY_TRIGGER_DEBOUNCE_SET_DELAY, &Record::TriggerDebounceDelayTime);
     With(&Record::TriggerBurstSize, [&](uint32_t images) {
         if (images != 0) // which only triggers have that no file brings back
-            queue.SetImagesPerTrigger(images);
+            Insist([&] { return queue.SetImagesPerTrigger(images); }, kFailure);
     });
     const auto frames = Get(&Record::TriggerPrescalerFrame), lines = Get(&Record::TriggerPrescalerLine);
     if (frames && lines)
-        queue.SetTriggerPrescalers(*frames, *lines);
+        Insist([&] { return queue.SetTriggerPrescalers(*frames, *lines); });
 }
 
 void ParameterApplier::SetFlash()
@@ -65,7 +68,9 @@ void ParameterApplier::SetFlashTimes()
         ReplaceIfGiven(flash.delay, newDelay);
         ReplaceIfGiven(flash.duration, newDuration);
         m_sensor.GetFlashOffset(&flash.offset);
-        m_device.queue.SetFlashDelayDuration(flash.delay, flash.duration, flash.offset);
+        Insist(
+            [&] { return m_device.queue.SetFlashDelayDuration(flash.delay, flash.duration, flash.offset); },
+            kFailure);
     }
     With(&Record::FlashAutoFreerun, [&](bool on) { m_sensor.settings.flashFollowsExposure = on; });
 }
@@ -131,7 +136,7 @@ void ParameterApplier::SetGpios()
 
 void ParameterApplier::SetTriggerInput()
 {
-    With(&Record::TriggerInput, [&](uint32_t input) { m_device.queue.SetTriggerInput(input); });
+    With(&Record::TriggerInput, [&](uint32_t input) { Check(m_device.queue.SetTriggerInput(input)); });
 }
 
 void ParameterApplier::SetGpioUses()
@@ -380,7 +385,7 @@ void ParameterApplier::SetAutomaticAreas()
     if (Get(&Record::AutoImageControlMode).value_or(MeanLevel) == MeanLevel) {
         const Area area = change(m_device.autoContrast, &Record::BrightnessAoiLeft, &Record::BrightnessAoiTop,
                                  &Record::BrightnessAoiWidth, &Record::BrightnessAoiHeight);
-        m_sensor->SetAoiExt(area.x, area.y, area.width, area.height);
+        Insist([&] { return m_sensor->SetAoiExt(area.x, area.y, area.width, area.height); });
     }
     change(m_device.autoWhiteBalance, &Record::AutoWbAoiLeft, &Record::AutoWbAoiTop, &Record::AutoWbAoiWidth,
            &Record::AutoWbAoiHeight);
@@ -435,9 +440,12 @@ void ParameterApplier::SetTransfer()
     CDrvQueueMgr& queue = m_device.queue;
     if (!queue.board.HasTransferControl())
         return;
-    With(&Record::ImageDelayUs, [&](uint32_t us) { queue.Transfer(VY_TRANSFER_SET_DELAY, &us, sizeof us); });
-    With(&Record::PacketIntervalUs,
-         [&](uint32_t us) { queue.Transfer(VY_TRANSFER_SET_INTERVAL, &us, sizeof us); });
+    const auto set = [&](uint32_t command, uint32_t Record::*member) {
+        With(member,
+             [&](uint32_t us) { Insist([&] { return queue.Transfer(command, &us, sizeof us); }, kFailure); });
+    };
+    set(VY_TRANSFER_SET_DELAY, &Record::ImageDelayUs);
+    set(VY_TRANSFER_SET_INTERVAL, &Record::PacketIntervalUs);
 }
 
 // The limits of these values depended on what has been set in between.

@@ -262,13 +262,15 @@ void ParameterApplier::SetSensorBrightness()
 {
     if (m_automaticFunctions & SensorCorrection)
         With(&Record::SensorBrightnessCorrection,
-             [&](double value) { m_sensor->SetExposureCorrection(value); });
+             [&](double value) { Insist([&] { return m_sensor->SetExposureCorrection(value); }); });
     if (m_automaticFunctions & SensorFaces)
-        With(&Record::SensorBrightnessUseFdtAoi, [&](uint32_t on) { m_sensor->SetFaceMetering(on == 1); });
+        With(&Record::SensorBrightnessUseFdtAoi,
+             [&](uint32_t on) { Insist([&] { return m_sensor->SetFaceMetering(on == 1); }); });
     if (m_automaticFunctions & SensorBacklight)
         With(&Record::SensorBacklightCompensation, [&](double value) { m_sensor.SetBacklight(&value); });
     if (m_sensor.GetSensorAutoSupportExt())
-        With(&Record::AntiFlickerMode, [&](uint32_t mode) { m_sensor->SetAntiFlicker(mode); });
+        With(&Record::AntiFlickerMode,
+             [&](uint32_t mode) { Insist([&] { return m_sensor->SetAntiFlicker(mode); }); });
 }
 
 // ---- White balance

@@ -21,6 +21,7 @@
 #include <functional>
 #include <optional>
 #include <string_view>
+#include <tuple>
 
 namespace {
 
@@ -35,8 +36,8 @@ int ShowFixedSize(CDevice& device, const Rect& area, uint32_t binning, uint32_t 
     CSensorBase& sensor = device.sensor;
     const SensorGeometry before = sensor.geometry;
     const auto choose = [&](uint32_t binned, uint32_t subsampled) {
-        sensor.camera->SetBinning(binned);
-        sensor.camera->SetSubsampling(subsampled);
+        std::ignore = sensor.camera->SetBinning(binned); // both only kept for the next area
+        std::ignore = sensor.camera->SetSubsampling(subsampled);
         device.queue.sensorBinning = sensor.geometry.binning.inSensor;
         device.queue.sensorSubsampling = sensor.geometry.subsampling.inSensor;
         sensor.UpdateMaxImageSize();
@@ -177,7 +178,7 @@ uint32_t GetStoredBinning(CSensorBase& sensor)
 
 void StoreModuleBinning(CDevice& device, uint32_t mode)
 {
-    device.sensor.classic->SetBinning(mode);
+    std::ignore = device.sensor.classic->SetBinning(mode); // only kept for the next area
     device.reapplyAoi = true;
 }
 

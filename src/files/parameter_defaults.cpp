@@ -412,11 +412,12 @@ void ResetBrightnessControls(CDevice& device)
 }
 
 // An image that has its whole size already doesn't make them so.
-void MeasureWholeImage(CDevice& device)
+int MeasureWholeImage(CDevice& device)
 {
     device.autoContrast.SetAoi(0, 0, 0, 0);
     device.autoWhiteBalance.SetAoi(0, 0, 0, 0);
-    device.sensor->SetAoiExt(0, 0, 0, 0);
+    const int code = device.sensor->SetAoiExt(0, 0, 0, 0);
+    return IsRefusal(code) ? kSuccess : code; // it measures nothing
 }
 
 void ResetTimingRules(CDevice& device)
@@ -483,12 +484,12 @@ int ApplyDefaultParameterSet(CDevice& device)
     if (untriggered != kSuccess) // the image may have been too large to come without a trigger
         untriggered = SwitchTriggerOff(device);
     ResetBrightnessControls(device);
-    MeasureWholeImage(device);
+    const int measured = MeasureWholeImage(device);
     ResetFocusRegion(device.sensor);
 
     ResetAutomaticImage(device.board.GetAutoImageController());
     const int shown = EndTestImage(device.sensor);
     ResetLut(*device.sensor.GetLut());
     device.keepSettingsOnLoad = false;
-    return untriggered != kSuccess ? untriggered : shown;
+    return untriggered != kSuccess ? untriggered : measured != kSuccess ? measured : shown;
 }

@@ -44,9 +44,8 @@ int CDrvQueueMgr::ReadCapabilityTriple(uint32_t* a, uint32_t* b, uint32_t* c)
 int CDrvQueueMgr::ReadCapabilities()
 {
     uint32_t word = 0, unused;
-    m_board.capabilities = 0;
     if (int code = ReadCapabilityTriple(&word, &unused, &unused))
-        return code;
+        return code; // the camera still has what it had
     if (!CanCorrectHotPixels())
         word &= ~capability::HotPixelCorrection;
     m_board.capabilities = word;
@@ -297,12 +296,9 @@ NtStatus CDrvQueueMgr::StartTransfer(bool keep)
     return board.HasTransferControl() ? m_transfer->Start(keep) : kStatusNotSupported;
 }
 
-NtStatus CDrvQueueMgr::StopTransfer()
+void CDrvQueueMgr::StopTransfer()
 {
-    if (!board.HasTransferControl())
-        return kStatusNotSupported;
     m_transfer->Stop();
-    return kStatusSuccess;
 }
 
 int CDrvQueueMgr::Transfer(uint32_t command, void* parameter, uint32_t size)

@@ -448,7 +448,11 @@ bool CaptureControl::PushIoBlock()
         return false;
     std::lock_guard inOrder(m_pushing);
     CaptureIoBlock block = GetWantedConfig().io;
-    return m_queue.Driver().DeviceIoRequest(request::IoBlock, &block, sizeof block) == 0;
+    if (m_queue.Driver().DeviceIoRequest(request::IoBlock, &block, sizeof block) == 0)
+        return true;
+    std::lock_guard lock(m_state);
+    m_applied.io.ioMode = ~0u; // no mode: what the camera has is unknown now, so the next start tells it
+    return false;
 }
 
 FlashTimes CaptureControl::GetWantedFlash() const

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <tuple>
 #include <utility>
 
 namespace {
@@ -177,7 +178,7 @@ bool ImageMemoryPool::LayOut(const renderer::ConversionRequest& layout)
         m_slots[i].index = static_cast<uint32_t>(i);
         PlaceSlot(m_slots[i], m_blocks.list[i / perBlock].get() + i % perBlock * slotBytes, *sizes);
     }
-    m_queue.ApplyMemoryArea(*GetAreaOfInterest());
+    std::ignore = m_queue.ApplyMemoryArea(*GetAreaOfInterest()); // the next start tells it in any case
     return true;
 }
 
@@ -325,8 +326,8 @@ bool ImageMemoryPool::UpdateAreaOfInterest(const Rect& area)
         for (ImageSlot& slot : m_slots)
             SetArea(slot, layout);
     }
-    m_queue.ApplyMemoryArea(area);
-    return true;
+    const int code = m_queue.ApplyMemoryArea(area);
+    return code == kSuccess || code == kNotSupported; // such a driver hears of it with the next start
 }
 
 renderer::ConversionRequest ImageMemoryPool::GetLayout(const ImageSlot& slot) const

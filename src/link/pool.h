@@ -63,7 +63,7 @@ public:
 
     // What the driver has completed, oldest first. Peek gives no slot for failures and events, which are then
     // forgotten, and when nothing waits; Take hands the slot back to the driver.
-    bool PollCompletions() { return Exchange(nullptr); }
+    void PollCompletions() { Exchange(nullptr); }
     bool PeekCompletion(CompletionRecord* record, ImageSlot** slot);
     bool TakeCompletion(const ImageSlot* slot, uint32_t* remaining);
     uint32_t GetWaitingCompletions() const { return static_cast<uint32_t>(m_completions.size()); }

@@ -19,6 +19,7 @@
 #include <chrono>
 #include <cstring>
 #include <limits>
+#include <tuple>
 
 namespace {
 
@@ -86,16 +87,17 @@ bool CDrvQueueMgr::InitCapture()
         CloseParts();
         return false;
     }
-    RefreshIoState();
+    // A camera that doesn't tell would have neither trigger nor flash: an answer that got lost is asked for
+    // again.
+    if (board.IsZent() && RefreshIoState() != kSuccess)
+        std::ignore = RefreshIoState();
     return true;
 }
 
-bool CDrvQueueMgr::CloseCapture()
+void CDrvQueueMgr::CloseCapture()
 {
-    if (!m_open.exchange(false))
-        return false;
-    CloseParts();
-    return true;
+    if (m_open.exchange(false))
+        CloseParts();
 }
 
 void CDrvQueueMgr::CloseParts()
@@ -295,24 +297,20 @@ int CDrvQueueMgr::GetUserTimeout(uint32_t* ms)
     return m_timeouts->GetUserTimeout(ms);
 }
 
-int CDrvQueueMgr::SetFrameRate(double framesPerSecond)
+void CDrvQueueMgr::SetFrameRate(double framesPerSecond)
 {
-    if (!m_open)
-        return kFailure;
-    if (!(framesPerSecond > 0))
-        return kInvalidParameter;
-    return SetFramePeriodUnits(static_cast<uint32_t>(std::min(100000 / framesPerSecond, double{kNoLimit})));
+    if (m_open && framesPerSecond > 0)
+        SetFramePeriodUnits(static_cast<uint32_t>(std::min(100000 / framesPerSecond, double{kNoLimit})));
 }
 
-int CDrvQueueMgr::SetFramePeriodUnits(uint32_t tenMicroseconds)
+void CDrvQueueMgr::SetFramePeriodUnits(uint32_t tenMicroseconds)
 {
-    return m_timeouts->SetFramePeriod(tenMicroseconds);
+    m_timeouts->SetFramePeriod(tenMicroseconds);
 }
 
-int CDrvQueueMgr::SetTimeoutParameter(uint32_t ms)
+void CDrvQueueMgr::SetTimeoutParameter(uint32_t ms)
 {
     m_timeouts->SetMinimumTimeout(ms);
-    return kSuccess;
 }
 
 uint32_t CDrvQueueMgr::GetWantedTimeout()
@@ -363,35 +361,30 @@ int CDrvQueueMgr::GetCaptureSize(uint32_t* width, uint32_t* height, bool fullWid
     return kSuccess;
 }
 
-int CDrvQueueMgr::SetAoiRect(const Rect& area)
+void CDrvQueueMgr::SetAoiRect(const Rect& area)
 {
     m_geometry->SetAoi(area, m_sensor.width, m_sensor.height);
-    return kSuccess;
 }
 
-int CDrvQueueMgr::SetSize(uint32_t width, uint32_t height)
+void CDrvQueueMgr::SetSize(uint32_t width, uint32_t height)
 {
     m_geometry->SetSize(width, height);
-    return kSuccess;
 }
 
-int CDrvQueueMgr::ReapplyBinning(uint32_t mode)
+void CDrvQueueMgr::ReapplyBinning(uint32_t mode)
 {
     m_geometry->SetBoardBinning(mode);
     boardBinning = mode;
-    return kSuccess;
 }
 
-int CDrvQueueMgr::ReapplySubsampling(uint32_t mode)
+void CDrvQueueMgr::ReapplySubsampling(uint32_t mode)
 {
     m_geometry->SetBoardSubsampling(mode);
-    return kSuccess;
 }
 
-int CDrvQueueMgr::SetExtraColumns(uint32_t columns)
+void CDrvQueueMgr::SetExtraColumns(uint32_t columns)
 {
     m_geometry->SetExtraColumns(columns);
-    return kSuccess;
 }
 
 uint32_t CDrvQueueMgr::GetPixelTypeIndex()
@@ -417,13 +410,16 @@ int CDrvQueueMgr::ApplyMemoryArea(const Rect& area)
 {
     m_geometry->SetSensorFactors(sensorBinning, sensorSubsampling);
     m_geometry->SetColorTypeFlag(m_sensor.colour == 2);
-    const bool heightChanged = m_geometry->SetMemoryRect(area);
-    if (!heightChanged || !(board.IsGigE() || board.IsMulticast()))
+    const bool isNews = m_geometry->SetMemoryRect(area);
+    if (!isNews || !(board.IsGigE() || board.IsMulticast()))
         return kSuccess;
     constexpr uint32_t duringTransfer = 64;
     CaptureGeometryRecord record = m_geometry->GetRecord();
     record.change = duringTransfer;
-    return m_driver.DeviceIoRequest(request::Geometry, &record, sizeof record);
+    const int code = m_driver.DeviceIoRequest(request::Geometry, &record, sizeof record);
+    if (code == kSuccess)
+        m_geometry->NoteMemoryRectTold();
+    return code;
 }
 
 // ---- colour modes
@@ -682,16 +678,16 @@ void CDrvQueueMgr::WakeCaptureThread()
     m_control->SignalDriverEvent();
 }
 
-bool CDrvQueueMgr::AwaitArrived()
+void CDrvQueueMgr::AwaitArrived()
 {
     std::unique_lock turns(m_turns);
-    return AwaitArrived(turns, kArrivedPatience, false);
+    AwaitArrived(turns, kArrivedPatience, false);
 }
 
-bool CDrvQueueMgr::AwaitArrivedOfGoneCamera()
+void CDrvQueueMgr::AwaitArrivedOfGoneCamera()
 {
     std::unique_lock turns(m_turns);
-    return AwaitArrived(turns, kArrivedPatience, true);
+    AwaitArrived(turns, kArrivedPatience, true);
 }
 
 bool CDrvQueueMgr::AwaitArrived(std::unique_lock<std::mutex>& turns, Clock::duration patience, bool mayBeGone)
@@ -831,9 +827,10 @@ void CDrvQueueMgr::WaitRequestIdle(uint32_t timeoutMs)
     m_control->WaitRequestIdle(timeoutMs);
 }
 
-bool CDrvQueueMgr::PollCompletions()
+void CDrvQueueMgr::PollCompletions()
 {
-    return m_open && m_pool->IsActive() && m_pool->PollCompletions();
+    if (m_open && m_pool->IsActive())
+        m_pool->PollCompletions();
 }
 
 bool CDrvQueueMgr::PeekCompletion(CompletionRecord* record, ImageSlot** slot)

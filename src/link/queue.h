@@ -60,23 +60,23 @@ public:
     ~CDrvQueueMgr();
 
     // ---- Opening and closing
-    bool InitCapture();
-    bool CloseCapture();
-    int ReloadCaptureControl(); // the camera came back, or its sensor starts anew
+    [[nodiscard]] bool InitCapture();
+    void CloseCapture();
+    [[nodiscard]] int ReloadCaptureControl(); // the camera came back, or its sensor starts anew
     void CloseCaptureControl();
     bool IsOpen() const { return m_open; }
-    int InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xPadding, uint32_t yPadding,
-                           bool keepColorModes, uint32_t lookupEntries);
+    [[nodiscard]] int InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xPadding, uint32_t yPadding,
+                                         bool keepColorModes, uint32_t lookupEntries);
 
     const Board& board; // answers at any time
-    int LearnBoard() { return m_board.Learn(m_driver); }
+    [[nodiscard]] int LearnBoard() { return m_board.Learn(m_driver); }
     void ReadMachineSettings() { m_board.ReadMachineSettings(); }
     void SetBoardType(uint8_t type) { m_board.type = type; }
     void SetSensorId(uint16_t id) { m_board.sensorId = id; }
     bool IsNetworkCamera() const;
 
     // ---- What the camera can do
-    int ReadCapabilities(); // asks the camera again
+    [[nodiscard]] int ReadCapabilities(); // asks the camera again
     int ReadCapabilityTriple(uint32_t* a, uint32_t* b, uint32_t* c);
     bool GetFormatMask(uint64_t* pixelTypes, bool force); // force: also while not open
     void SetFormatMask(uint64_t pixelTypes) { m_pixelTypes = pixelTypes; }
@@ -84,126 +84,127 @@ public:
 
     // ---- Starting and stopping
     // flags: number of images, 0 endless. The sequence number is known before the first image arrives.
-    int StartCapture(uint32_t* sequence, uint32_t flags);
-    int StopLive(uint32_t mode); // VY_DONT_WAIT: leaves what has arrived; VY_WAIT, VY_STOP_NOW: awaits it
-    int EnterCaptureHold();      // holds are counted; CaptureHold in control.h does it by scope
-    int ReleaseCaptureHold();
+    [[nodiscard]] int StartCapture(uint32_t* sequence, uint32_t flags);
+    // VY_DONT_WAIT: leaves what has arrived; VY_WAIT, VY_STOP_NOW: awaits it
+    [[nodiscard]] int StopLive(uint32_t mode);
+    [[nodiscard]] int EnterCaptureHold(); // holds are counted; CaptureHold in control.h does it by scope
+    [[nodiscard]] int ReleaseCaptureHold();
     bool IsCapturing(uint32_t* live);   // a capture runs, of any number of images
     bool IsLiveEndless(uint32_t* live); // an endless capture runs; start it again after an interruption
     bool HasSingleImage() const;        // a capture of one image has that, or has failed
     bool IsRunningOrThrow();
-    int SetCaptureStopMode(uint32_t standby); // 1: the camera is in standby
-    uint32_t GetStandbyState() const;         // 0 while not open
+    [[nodiscard]] int SetCaptureStopMode(uint32_t standby); // 1: the camera is in standby
+    uint32_t GetStandbyState() const;                       // 0 while not open
     int GetBoardStatusWord(uint32_t* standby) const;
 
     // ---- Trigger
-    int SetImagesPerTrigger(uint32_t count); // throws kInvalidParameter
+    [[nodiscard]] int SetImagesPerTrigger(uint32_t count); // throws kInvalidParameter
     int GetImagesPerTrigger(uint32_t* count);
     int GetImagesPerTriggerRange(ValueRange* range);
-    int ApplyTriggerMode(uint32_t mode, bool low16Only);
+    [[nodiscard]] int ApplyTriggerMode(uint32_t mode, bool low16Only);
     uint32_t GetTriggerMode(); // 0 while not open, 0xFFFFFFFF when it can't be read
     bool TestTriggerBits(uint32_t mask, uint32_t* any);
     bool IsTriggerActive(uint32_t* active);
     int IsOneShotTrigger(uint32_t* result);
     int HasTrigger(uint32_t* has);
-    int SetTriggerDelay(uint32_t microseconds);
+    [[nodiscard]] int SetTriggerDelay(uint32_t microseconds);
     uint32_t GetMinTriggerDelay() const { return IsNetworkCamera() ? 1 : 15; } // 0 is possible, too
     int GetTriggerDelay(uint32_t* microseconds);
     uint32_t GetTriggerDelayValue(); // 0xFFFFFFFF when it can't be read
-    int SetGlobalResetTime(uint32_t microseconds);
+    [[nodiscard]] int SetGlobalResetTime(uint32_t microseconds);
     int GetGlobalResetTime(uint32_t* microseconds);
-    int SetTriggerInput(uint32_t value);
+    [[nodiscard]] int SetTriggerInput(uint32_t value);
     int GetTriggerInput(uint32_t* value);
-    int TellShutterMode(bool on);                              // bit 0x20000 of the trigger mode
-    int TellGlobalShutter(bool on);                            // bit 0x10000: global shutter
-    int SetTriggerPrescalers(uint32_t frames, uint32_t lines); // each 1 to 64; throws kInvalidParameter
+    [[nodiscard]] int TellShutterMode(bool on);   // bit 0x20000 of the trigger mode
+    [[nodiscard]] int TellGlobalShutter(bool on); // bit 0x10000: global shutter
+    // Each 1 to 64; throws kInvalidParameter.
+    [[nodiscard]] int SetTriggerPrescalers(uint32_t frames, uint32_t lines);
     void RestoreTriggerPrescalers(); // after a new start of the camera, which has 1 and 1 until it is told
     int GetTriggerPrescalers(uint32_t* frames, uint32_t* lines);
     int GetTriggerPrescalerRange(ValueRange* range);
     int ReadTriggerPrescalers(uint32_t* frames, uint32_t* lines); // asks the camera
-    int TriggerDebounce(uint32_t command, void* parameter, uint32_t size);
+    [[nodiscard]] int TriggerDebounce(uint32_t command, void* parameter, uint32_t size);
 
     // ---- Flash and I/O; times in microseconds
-    int SetFlashParams(uint32_t delay, uint32_t duration, uint32_t period);
-    int SetFlashDelayDuration(uint32_t delay, uint32_t duration, uint32_t period);
+    [[nodiscard]] int SetFlashParams(uint32_t delay, uint32_t duration, uint32_t period);
+    [[nodiscard]] int SetFlashDelayDuration(uint32_t delay, uint32_t duration, uint32_t period);
     int GetFlashTimes(uint32_t* flashDelay, uint32_t* flashDuration);
     uint32_t GetFlashDelayMin() const; // of the board, as the next two
     uint32_t GetFlashDurationMin() const { return 40; }
     uint32_t GetFlashTimeMax() const { return board.lacksTrigger ? 1000000 : 4000000; }
-    int SetIoModeBits(uint32_t bits);
+    [[nodiscard]] int SetIoModeBits(uint32_t bits);
     int GetIoModeBits(uint32_t* bits);
-    int SetIoModeNibble(uint32_t value);
-    int GetIoModeNibble(uint32_t* value);
-    int PushIoBlock(); // again, after the camera came back
+    void SetIoModeNibble(uint32_t value); // what gets lost is told by the next start
+    [[nodiscard]] int PushIoBlock();      // again, after the camera came back
     uint32_t GetIoExtensionState() const;
     bool IsIoFlag2() const;
-    int RefreshIoState(); // boards of family 0xE0
+    [[nodiscard]] int RefreshIoState(); // boards of family 0xE0
 
     // ---- Other words of the capture configuration
-    int SetCaptureAoiMode(uint32_t mode);
+    [[nodiscard]] int SetCaptureAoiMode(uint32_t mode);
     int GetCaptureAoiMode(uint32_t* aoiMode);
-    int SetCaptureFormat(uint8_t value);
+    [[nodiscard]] int SetCaptureFormat(uint8_t value);
     int GetCaptureFormat(uint32_t* value);
-    int SetReadoutDelay(uint32_t microseconds); // sent at once
-    int SetExtraDataWords(uint8_t value);
+    [[nodiscard]] int SetReadoutDelay(uint32_t microseconds); // sent at once
+    [[nodiscard]] int SetExtraDataWords(uint8_t value);
 
     // ---- Time-outs
     std::shared_ptr<CapEng::CTimeoutControl> GetTimeoutControl() const { return m_timeouts; }
     uint32_t GetFramePeriod() const; // 10 microseconds
     uint32_t GetFramePeriodMs() const;
-    int UpdateCaptureTimeout(uint32_t mode);
-    int SetUserTimeout(uint32_t ms);
+    [[nodiscard]] int UpdateCaptureTimeout(uint32_t mode);
+    [[nodiscard]] int SetUserTimeout(uint32_t ms);
     int GetUserTimeout(uint32_t* ms);
-    int SetFrameRate(double framesPerSecond);
-    int SetFramePeriodUnits(uint32_t tenMicroseconds);
-    int SetTimeoutParameter(uint32_t ms); // the shortest time-out
-    uint32_t GetWantedTimeout();          // milliseconds
+    void SetFrameRate(double framesPerSecond); // 0, not known: the last one stays
+    void SetFramePeriodUnits(uint32_t tenMicroseconds);
+    void SetTimeoutParameter(uint32_t ms); // the shortest time-out
+    uint32_t GetWantedTimeout();           // milliseconds
 
     // ---- Image geometry
-    int SetCaptureAoiSize(const Rect& area);
+    [[nodiscard]] int SetCaptureAoiSize(const Rect& area);
     int GetSensorGeometry(Rect* area);
     int GetCaptureSize(uint32_t* width, uint32_t* height, bool fullWidth, bool fullHeight);
-    int SetAoiRect(const Rect& area); // of the sensor, as the next
-    int SetSize(uint32_t width, uint32_t height);
-    int ReapplyBinning(uint32_t mode); // mode bits of the C interface, as the next
-    int ReapplySubsampling(uint32_t mode);
-    int SetExtraColumns(uint32_t columns);
+    void SetAoiRect(const Rect& area); // of the sensor, as the next
+    void SetSize(uint32_t width, uint32_t height);
+    void ReapplyBinning(uint32_t mode); // mode bits of the C interface, as the next
+    void ReapplySubsampling(uint32_t mode);
+    void SetExtraColumns(uint32_t columns);
     uint32_t GetPixelTypeIndex();
-    int RebuildMemoryLayout(uint32_t xPadding);
+    [[nodiscard]] int RebuildMemoryLayout(uint32_t xPadding);
     const SensorInfoRecord& GetSensorInfo() const { return m_sensor; }
 
     // ---- Colour modes
     int GetConverterInfo(uint32_t mode, uint32_t* supported, uint32_t* selected, uint32_t* standard);
-    int SetColorMode(uint32_t mode);         // refuses unknown modes, and those that the camera lacks
-    int CheckColorMode(uint32_t mode) const; // whether it would
+    [[nodiscard]] int SetColorMode(uint32_t mode); // refuses unknown modes, and those that the camera lacks
+    int CheckColorMode(uint32_t mode) const;       // whether it would
     bool CanPackTenBits() const;
-    int SetConverter(uint32_t mode, uint32_t converter);
+    [[nodiscard]] int SetConverter(uint32_t mode, uint32_t converter);
     bool IsDirectColorMode(uint32_t mode); // the camera delivers the mode itself
     void UpdateDirectFlag(uint32_t mode);
     bool ConvertsInCamera() const { return m_directColorMode; } // the present mode
     CColormodeInf& ColorModes() { return *m_colorModes; }
 
     // ---- Device features, forwarded to the camera
-    int RestoreBoardFeatures(); // and the debounce: what a camera forgets without power
-    int SetCapabilities(uint32_t value);
-    int SetFirmwareRgbGains(double red, double green, double blue);
-    int ClearHorizontalCrop();
-    int SetHorizontalCrop(uint16_t a, uint16_t b);
-    int SetAreaMerge(uint32_t a, uint32_t b, uint32_t c, uint32_t d);
-    int SendMultiExposures(uint32_t command, const uint8_t* buffer, uint32_t size);
-    int SetFeature40000(uint64_t mode, int32_t option);
+    [[nodiscard]] int RestoreBoardFeatures(); // and the debounce: what a camera forgets without power
+    [[nodiscard]] int SetCapabilities(uint32_t value);
+    [[nodiscard]] int SetFirmwareRgbGains(double red, double green, double blue);
+    [[nodiscard]] int ClearHorizontalCrop();
+    [[nodiscard]] int SetHorizontalCrop(uint16_t a, uint16_t b);
+    [[nodiscard]] int SetAreaMerge(uint32_t a, uint32_t b, uint32_t c, uint32_t d);
+    [[nodiscard]] int SendMultiExposures(uint32_t command, const uint8_t* buffer, uint32_t size);
+    [[nodiscard]] int SetFeature40000(uint64_t mode, int32_t option);
     int GetFeature40000(uint64_t* mode, int32_t* option);
-    int ClearVerticalCrop();
-    int SetVerticalCrop(uint16_t a, uint16_t b);
-    int SetBusDevice(const BusDeviceRecord& record);
+    [[nodiscard]] int ClearVerticalCrop();
+    [[nodiscard]] int SetVerticalCrop(uint16_t a, uint16_t b);
+    [[nodiscard]] int SetBusDevice(const BusDeviceRecord& record);
     const BusDeviceRecord& GetBusDevice() const { return m_busDevice; } // the last that was accepted
-    int SetMemoryMode(uint32_t value);
+    [[nodiscard]] int SetMemoryMode(uint32_t value);
     uint32_t GetMemoryMode() const { return m_memoryMode; }
 
     // ---- Transfer parameters of network cameras
-    NtStatus StartTransfer(bool keep);
-    NtStatus StopTransfer();
-    int Transfer(uint32_t command, void* parameter, uint32_t size);
+    [[nodiscard]] NtStatus StartTransfer(bool keep);
+    void StopTransfer();
+    [[nodiscard]] int Transfer(uint32_t command, void* parameter, uint32_t size);
 
     // ---- The driver's image buffers
     uint32_t GetImageMemoryCount() const; // blocks
@@ -225,10 +226,10 @@ public:
     // slots by BuffersInChange and HandleBufferRequest. The application's function for images may make that
     // take too long; what still waits then is told as lost.
     //
-    // AwaitArrived is that wait. False: it took too long, or the camera is gone and the caller has to make
-    // way for its removal. The capture thread itself doesn't wait.
-    bool AwaitArrived();
-    bool AwaitArrivedOfGoneCamera(); // what the library holds of it
+    // AwaitArrived is that wait. It ends, too, when it takes too long, or the camera is gone and the caller
+    // has to make way for its removal. The capture thread itself doesn't wait.
+    void AwaitArrived();
+    void AwaitArrivedOfGoneCamera(); // what the library holds of it
 
     // ---- For the capture thread alone
     // Sleeps until the driver has something, or WakeCaptureThread. True: a turn begins, and images may be
@@ -239,7 +240,7 @@ public:
     void ForgetCaptureThread(); // it has ended, or never returns from its image
     // Waits until a start that is under way knows its sequence number.
     void WaitRequestIdle(uint32_t timeoutMs);
-    bool PollCompletions();
+    void PollCompletions();
     // The oldest completion. No slot for failures, events and when nothing waits (tag NothingWaits).
     bool PeekCompletion(CompletionRecord* record, ImageSlot** slot);
     renderer::ConversionRequest GetLayout(const ImageSlot& slot) const; // of the image in the slot
@@ -253,7 +254,8 @@ public:
     bool TryLockStop();
     void UnlockStop();
     bool GetCaptureState(uint32_t* state, uint32_t* sequence); // CaptureCode, number of the last request
-    int HandleBufferRequest(); // the driver wants its buffers: waits until the thread has left the slots
+    // The driver wants its buffers: waits until the thread has left the slots.
+    [[nodiscard]] int HandleBufferRequest();
 
     // ---- Words that other parts write and read
     // Sensor core
@@ -280,7 +282,7 @@ public:
     uint32_t LookupEntries() const { return m_lookupEntries; }
     void SetBufferRequest(bool on);
     bool IsCaptureThread() const { return m_captureThread == std::this_thread::get_id(); }
-    int ApplyMemoryArea(const Rect& area);
+    [[nodiscard]] int ApplyMemoryArea(const Rect& area);
     renderer::ConversionRequest LargestLayout() const; // of the slots, for the whole sensor
 
     // While one of these lives, the capture thread keeps away from the slots. False: it can't be had now,
@@ -313,19 +315,19 @@ private:
     bool HasLeftSlots();
     void LoseWhatWaits();
     bool CanCorrectHotPixels() const;
-    int ReadSupportedFactors();
-    int EditConfig(auto change);
+    [[nodiscard]] int ReadSupportedFactors();
+    [[nodiscard]] int EditConfig(auto change);
     template <class Value>
     int ReadConfig(Value* value, auto read);
     int CheckTrigger(); // kNotSupported: the board has none
-    int ChangeTriggerBit(uint32_t bit, bool on);
-    int StoreFlash(uint32_t delay, uint32_t duration, uint32_t period);
+    [[nodiscard]] int ChangeTriggerBit(uint32_t bit, bool on);
+    [[nodiscard]] int StoreFlash(uint32_t delay, uint32_t duration, uint32_t period);
     bool IsDebounceAvailable() const;
     bool HasDebounceDelay() const { return board.IsGigE() || board.IsUsb3() || board.IsZent(); }
-    int SetDebounceMode(uint32_t mode);
-    int SetDebounceDelay(uint32_t microseconds);
-    int SendDebounce(uint8_t mode, uint32_t rawDelay);
-    int ApplyColorMode(uint32_t mode);
+    [[nodiscard]] int SetDebounceMode(uint32_t mode);
+    [[nodiscard]] int SetDebounceDelay(uint32_t microseconds);
+    [[nodiscard]] int SendDebounce(uint8_t mode, uint32_t rawDelay);
+    [[nodiscard]] int ApplyColorMode(uint32_t mode);
     // Of what the camera has to send, and who converts it.
     int FindPixelType(uint32_t mode, uint32_t* converter, uint32_t* index) const;
     uint32_t FirstPixelType(uint8_t colour) const;

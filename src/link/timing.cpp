@@ -46,12 +46,10 @@ int CTimeoutControl::GetUserTimeout(uint32_t* ms) const
     return kSuccess;
 }
 
-int CTimeoutControl::SetFramePeriod(uint32_t tenMicroseconds)
+void CTimeoutControl::SetFramePeriod(uint32_t tenMicroseconds)
 {
-    if (!IsAttached())
-        return kFailure;
-    m_framePeriod = tenMicroseconds;
-    return kSuccess;
+    if (IsAttached())
+        m_framePeriod = tenMicroseconds;
 }
 
 uint32_t CTimeoutControl::GetFramePeriod() const
@@ -225,6 +223,7 @@ void ImgGeometryClass::Reset()
 {
     std::lock_guard lock(m_lock);
     m_record = {};
+    m_toldEnd = 0;
 }
 
 void ImgGeometryClass::SetAoi(const Rect& area, uint32_t sensorWidth, uint32_t sensorHeight)
@@ -260,15 +259,21 @@ void ImgGeometryClass::AddExtraWidth(uint32_t pixels)
 
 bool ImgGeometryClass::SetMemoryRect(const Rect& area)
 {
-    bool endChanged = false;
+    bool isNews = false;
     Change([&](CaptureGeometryRecord& record) {
-        endChanged = record.memoryArea[2] != area.y1;
         record.memoryArea[0] = area.x0;
         record.memoryArea[1] = area.y0;
         record.memoryArea[2] = area.y1;
         record.memoryArea[3] = area.x1;
+        isNews = area.y1 != m_toldEnd;
     });
-    return endChanged;
+    return isNews;
+}
+
+void ImgGeometryClass::NoteMemoryRectTold()
+{
+    std::lock_guard lock(m_lock);
+    m_toldEnd = m_record.memoryArea[2];
 }
 
 bool ImgGeometryClass::SetPixelType(uint32_t index)

@@ -27,7 +27,7 @@ public:
     void SetChangeDelayFrames(uint32_t frames) { m_delayFrames = frames; }
     void SetTriggerWindow(uint32_t microseconds) { m_triggerWindow = microseconds; }
     void SetTriggerFactor(double factor) { m_triggerFactor = factor; }
-    int SetFramePeriod(uint32_t tenMicroseconds);
+    void SetFramePeriod(uint32_t tenMicroseconds);
     uint32_t GetFramePeriod() const; // 10 microseconds
     uint32_t GetFramePeriodMs() const { return GetFramePeriod() / 100; }
 
@@ -75,9 +75,10 @@ public:
     void SetAoi(const Rect& area, uint32_t sensorWidth, uint32_t sensorHeight);
     void SetSize(uint32_t width, uint32_t height);
     void AddExtraWidth(uint32_t pixels);
-    bool SetMemoryRect(const Rect& area); // whether the height's end changed
-    bool SetPixelType(uint32_t index);    // 1 to 67
-    void SetBoardBinning(uint32_t mode);  // mode bits of the C interface, as the next three
+    bool SetMemoryRect(const Rect& area); // whether its end is news to the driver of a network camera
+    void NoteMemoryRectTold();
+    bool SetPixelType(uint32_t index);   // 1 to 67
+    void SetBoardBinning(uint32_t mode); // mode bits of the C interface, as the next three
     void SetBoardSubsampling(uint32_t mode);
     void SetSensorFactors(uint32_t binning, uint32_t subsampling);
     void SetExtraColumns(uint32_t columns);
@@ -91,6 +92,7 @@ private:
 
     mutable std::mutex m_lock;
     CaptureGeometryRecord m_record{};
+    uint32_t m_toldEnd = 0;
 };
 
 }

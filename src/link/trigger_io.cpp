@@ -89,7 +89,8 @@ int CDrvQueueMgr::SetImagesPerTrigger(uint32_t count)
         return code;
     CheckRange(count, range.minimum, range.maximum, range.increment);
     m_countForced = true;
-    EditConfig([&](CaptureConfigRecord& config) { config.trigger.count = count; });
+    if (int code = EditConfig([&](CaptureConfigRecord& config) { config.trigger.count = count; }))
+        return code;
     return m_control->PushTiming() ? kSuccess : kFailure;
 }
 
@@ -192,10 +193,11 @@ int CDrvQueueMgr::ChangeTriggerBit(uint32_t bit, bool on)
     CaptureHold hold(*this);
     if (hold.Result())
         return hold.Result();
-    EditConfig([&](CaptureConfigRecord& config) {
+    const int code = EditConfig([&](CaptureConfigRecord& config) {
         config.trigger.mode = on ? config.trigger.mode | bit : config.trigger.mode & ~bit;
     });
-    return hold.Release();
+    const int released = hold.Release();
+    return code != kSuccess ? code : released;
 }
 
 // ---- flash
@@ -274,16 +276,11 @@ int CDrvQueueMgr::GetIoModeBits(uint32_t* bits)
     });
 }
 
-int CDrvQueueMgr::SetIoModeNibble(uint32_t value)
+void CDrvQueueMgr::SetIoModeNibble(uint32_t value)
 {
-    return !m_open ? int{kFailure} : ChangeIo(*m_control, [&](CaptureIoBlock& io) {
-        io.ioMode = (io.ioMode & ~0xFu) | (value & 0xF);
-    });
-}
-
-int CDrvQueueMgr::GetIoModeNibble(uint32_t* value)
-{
-    return ReadConfig(value, [](const CaptureConfigRecord& config) { return config.io.ioMode & 0xF; });
+    m_control->Edit(
+        [&](CaptureConfigRecord& config) { config.io.ioMode = (config.io.ioMode & ~0xFu) | (value & 0xF); });
+    m_control->PushIoBlock();
 }
 
 int CDrvQueueMgr::PushIoBlock()

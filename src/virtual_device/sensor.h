@@ -44,7 +44,7 @@ public:
     // GetPixelTypes was asked.
     bool GetPixelFormatFlag() const { return m_formats && m_formats->packed; }
 
-    int BeginInit() override;
+    void BeginInit() override;
     int PrepareDevice() override;
     int GetSensorInfo(SensorInfoRecord* info) override;
     int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size) override;

@@ -108,7 +108,7 @@ void Sensor::WriteStopped(const Node& node, const std::function<void()>& write)
 
 // ---- Start
 
-int Sensor::BeginInit()
+void Sensor::BeginInit()
 {
     m_starting = true;
     const auto camera = FindOpenDevice(m_device.driver.GetDeviceId());
@@ -116,7 +116,6 @@ int Sensor::BeginInit()
     m_camera = camera;
     if (isBack && ReadInitialParameterSetSetting() != 0)
         EndInitialSettings();
-    return kSuccess;
 }
 
 // A camera that has come back has the set that the user has chosen for opening. The library then gives it all

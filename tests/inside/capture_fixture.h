@@ -17,6 +17,7 @@
 #include <functional>
 #include <mutex>
 #include <thread>
+#include <tuple>
 #include <vector>
 
 class SharedRemoteEvent : public devicedriver::IRemoteEvent
@@ -108,7 +109,7 @@ protected:
     {
         if (!device)
             return;
-        device->queue.StopLive(0);
+        std::ignore = device->queue.StopLive(0); // some tests leave a camera that doesn't answer
         ending = true;
         device->queue.WakeCaptureThread();
         captureThread.join();

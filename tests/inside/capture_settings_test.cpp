@@ -38,14 +38,15 @@ TEST_F(CaptureSettings, TimeoutsFollowTheSlowestOfFrameAndExposure)
     EXPECT_EQ(Queue().UpdateCaptureTimeout(0), 0);
     EXPECT_EQ(TimeoutSent(), 40u) << "the shortest";
     timeouts->SetExposureAndFrameRate(10, 10); // a frame of 100 ms, and two more
-    Queue().UpdateCaptureTimeout(0);
+    EXPECT_EQ(Queue().UpdateCaptureTimeout(0), 0);
     EXPECT_EQ(TimeoutSent(), 300u);
     timeouts->SetExposure(1000);
-    Queue().UpdateCaptureTimeout(0);
+    EXPECT_EQ(Queue().UpdateCaptureTimeout(0), 0);
     EXPECT_EQ(TimeoutSent(), 1300u);
 
-    Queue().ApplyTriggerMode(0x10B, true); // from outside: as long as the driver says, or the application
-    Queue().UpdateCaptureTimeout(0);
+    // From outside: as long as the driver says, or the application.
+    EXPECT_EQ(Queue().ApplyTriggerMode(0x10B, true), 0);
+    EXPECT_EQ(Queue().UpdateCaptureTimeout(0), 0);
     EXPECT_EQ(TimeoutSent(), 10000u);
     EXPECT_EQ(Queue().SetUserTimeout(10), 0);
     EXPECT_EQ(TimeoutSent(), 40u);
@@ -58,10 +59,10 @@ TEST_F(CaptureSettings, ShorterTimeoutsWaitForTheImagesOnTheirWay)
     uint32_t sequence;
     ASSERT_EQ(Queue().StartCapture(&sequence, 0), 0);
     timeouts->SetExposure(1000);
-    Queue().UpdateCaptureTimeout(0);
+    EXPECT_EQ(Queue().UpdateCaptureTimeout(0), 0);
     EXPECT_EQ(TimeoutSent(), 1100u) << "longer ones hold at once";
     timeouts->SetExposure(100);
-    Queue().UpdateCaptureTimeout(0);
+    EXPECT_EQ(Queue().UpdateCaptureTimeout(0), 0);
     EXPECT_EQ(TimeoutSent(), 1100u);
     timeouts->OnFrame(false);
     EXPECT_EQ(TimeoutSent(), 110u);
@@ -69,13 +70,13 @@ TEST_F(CaptureSettings, ShorterTimeoutsWaitForTheImagesOnTheirWay)
 
 TEST_F(CaptureSettings, TriggerCountsAndDebounceHaveLimits)
 {
-    EXPECT_EQ(Guarded([&] { Queue().SetImagesPerTrigger(0); }), kInvalidParameter);
-    EXPECT_EQ(Guarded([&] { Queue().SetImagesPerTrigger(1024); }), kInvalidParameter);
+    EXPECT_EQ(Guarded([&] { Check(Queue().SetImagesPerTrigger(0)); }), kInvalidParameter);
+    EXPECT_EQ(Guarded([&] { Check(Queue().SetImagesPerTrigger(1024)); }), kInvalidParameter);
     EXPECT_EQ(Queue().ApplyTriggerMode(0x109, true), 0);
     uint32_t count = 7;
     EXPECT_EQ(Queue().GetImagesPerTrigger(&count), 0);
     EXPECT_EQ(count, 0u) << "in this mode the application decides";
-    EXPECT_EQ(Guarded([&] { Queue().SetImagesPerTrigger(0); }), 0);
+    EXPECT_EQ(Guarded([&] { Check(Queue().SetImagesPerTrigger(0)); }), 0);
 
     struct
     {

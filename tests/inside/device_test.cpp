@@ -332,7 +332,7 @@ struct SequencerDevice : OpenDevice
     void StartWithTrigger()
     {
         Start();
-        device->queue.ApplyTriggerMode(7, false);
+        ASSERT_EQ(device->queue.ApplyTriggerMode(7, false), 0);
         camera.ForgetRequests();
     }
 
@@ -384,7 +384,7 @@ TEST(Sequencer, EditsOnlyInItsOwnMode)
     SequencerDevice open;
     open.Start();
     EXPECT_EQ(open.Set(VY_SEQUENCER_SET_EDIT, 1), kNotSupported); // needs a trigger
-    open.device->queue.ApplyTriggerMode(7, false);
+    ASSERT_EQ(open.device->queue.ApplyTriggerMode(7, false), 0);
     VY_PATH path{1, 4, 2, 3};
     EXPECT_EQ(open.Command(VY_SEQUENCER_SET_PATH, path), kNotSupported);
     EXPECT_EQ(open.Set(VY_SEQUENCER_SELECT, 31), kSuccess);

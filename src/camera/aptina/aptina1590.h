@@ -31,7 +31,7 @@ public:
     int InitSensor(uint32_t keep) override;
     int BeginStandby() override;
     int EndStandby() override;
-    int OnBoardClose() override;
+    void OnBoardClose() override;
     int GetSupportedCaptureModes(uint32_t* modes) override { return Give(modes, 7); }
 
     // ---- area.cpp

@@ -76,10 +76,10 @@ int CCameraAptina1590::EndStandby()
 }
 
 // The board closes.
-int CCameraAptina1590::OnBoardClose()
+void CCameraAptina1590::OnBoardClose()
 {
-    return m_device.driver.IsOpen() ? m_device.SendControlBits(0, kAllSupplies, m_set.clock.BoardClock())
-                                    : kSuccess;
+    if (m_device.driver.IsOpen())
+        m_device.SendControlBits(0, kAllSupplies, m_set.clock.BoardClock());
 }
 
 void CCameraAptina1590::Start()

@@ -172,7 +172,7 @@ int CCameraSonyFCBMA130::SetSensorAutoEnable(uint32_t function, uint32_t on)
         SwitchAutomatic(on, m_set.autoGain);
         if (endsNow) { // by hand it goes on from there
             double reached = 0;
-            SetExposure(m_set.exposure, {}, &reached);
+            Check(SetExposure(m_set.exposure, {}, &reached));
         }
     });
 }

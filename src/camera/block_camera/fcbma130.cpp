@@ -61,7 +61,7 @@ CCameraSonyFCBMA130::~CCameraSonyFCBMA130()
     StopWorkers();
 }
 
-int CCameraSonyFCBMA130::StopWorkers()
+void CCameraSonyFCBMA130::StopWorkers()
 {
     m_stopping = true;
     m_worker->Stop();
@@ -72,7 +72,6 @@ int CCameraSonyFCBMA130::StopWorkers()
     m_module.EndFocusRun();
     if (isUntold)
         m_device.queue.Events().Signal(VY_MSG_FOCUS_DONE);
-    return kSuccess;
 }
 
 int CCameraSonyFCBMA130::AddFeatureIdentifiers(std::set<int>& i2cAddresses)

@@ -24,8 +24,8 @@ public:
     // ---- Start, and what it is (fcbma130.cpp)
     int PrepareDevice() override;
     int InitSensor(uint32_t keep) override;
-    int BeginInit() override { return StopWorkers(); }
-    int StopWorkers() override;
+    void BeginInit() override { StopWorkers(); }
+    void StopWorkers() override;
     int PrepareExit() override { return m_device.SetSwitchState(true); }
     int AddFeatureIdentifiers(std::set<int>& i2cAddresses) override;
     int GetSensorInfo(SensorInfoRecord* info) override;

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <tuple>
 
 namespace {
 
@@ -316,6 +317,6 @@ bool ClassicSensor::IsWindowValid(const Rect& area) const
 int ClassicSensor::FinishWindow(int code)
 {
     if (code != kSuccess)
-        m_device.queue.SetCaptureAoiSize({});
+        std::ignore = m_device.queue.SetCaptureAoiSize({}); // the first failure counts
     return code;
 }

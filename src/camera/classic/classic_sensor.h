@@ -136,35 +136,36 @@ public:
     int GetDefaultFrameRate(double* fps) override { return Give(fps, facts.defaultFrameRate); }
 
     // ---- Mirror, of columns only ----
-    int SetMirror(uint32_t mode) override;
+    VYRA_HEED int SetMirror(uint32_t mode) override;
     int GetMirror(uint32_t* mode) override;
 
     // ---- Refused by a sensor without a class ----
-    int InitSensor(uint32_t) override { return kInvalidParameter; }
-    int BeginStandby() override { return kNotSupportedByCamera; }
-    int SetTriggerMode(uint32_t) override { return kInvalidParameter; }
-    int AutoOffsetAdjust() override { return kInvalidParameter; }
-    int SetAoi(const Rect&, bool) override { return kInvalidParameter; }
-    int SetBinning(uint32_t) override { return kInvalidParameter; }
-    int SetSubsampling(uint32_t) override { return kInvalidParameter; }
-    int SetHardwareGain(uint32_t*, uint32_t*, uint32_t*, uint32_t*, uint32_t) override
+    VYRA_HEED int InitSensor(uint32_t) override { return kInvalidParameter; }
+    VYRA_HEED int BeginStandby() override { return kNotSupportedByCamera; }
+    VYRA_HEED int SetTriggerMode(uint32_t) override { return kInvalidParameter; }
+    VYRA_HEED int AutoOffsetAdjust() override { return kInvalidParameter; }
+    VYRA_HEED int SetAoi(const Rect&, bool) override { return kInvalidParameter; }
+    VYRA_HEED int SetBinning(uint32_t) override { return kInvalidParameter; }
+    VYRA_HEED int SetSubsampling(uint32_t) override { return kInvalidParameter; }
+    VYRA_HEED int SetHardwareGain(uint32_t*, uint32_t*, uint32_t*, uint32_t*, uint32_t) override
     {
         return kInvalidParameter;
     }
     int GetHardwareGain(uint32_t, uint32_t*, uint32_t*, uint32_t*, uint32_t*) override { return kFailure; }
-    int SetGainBoost(uint32_t) override { return kNotSupportedByCamera; }
+    VYRA_HEED int SetGainBoost(uint32_t) override { return kNotSupportedByCamera; }
     int GetGainBoost(uint32_t*) override { return kNotSupportedByCamera; }
-    int SetBlackLevel(uint32_t, uint32_t, uint32_t) override { return kInvalidParameter; }
-    int ApplyPixelClock(uint32_t clock, uint32_t reapply) override; // the board gets the clock all the same
+    VYRA_HEED int SetBlackLevel(uint32_t, uint32_t, uint32_t) override { return kInvalidParameter; }
+    VYRA_HEED int ApplyPixelClock(uint32_t clock,
+                                  uint32_t reapply) override; // the board gets it all the same
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override
     {
         *minimum = *maximum = 0;
         return kInvalidParameter;
     }
-    int ExtendPixelClocks(uint8_t) override { return kNotSupportedByCamera; }
+    VYRA_HEED int ExtendPixelClocks(uint8_t) override { return kNotSupportedByCamera; }
     int GetFrameRateRange(double*, double*, double*, const Now&) override { return kInvalidParameter; }
     int GetFrameRate(const Now&, double* fps) override { return Give(fps, 0); }
-    int SetFrameRate(double, const Now&, double* reached) override { return Give(reached, -1); }
+    VYRA_HEED int SetFrameRate(double, const Now&, double* reached) override { return Give(reached, -1); }
     int GetExposureRangeForTiming(double*, double*, double*, const Now&) override
     {
         return kInvalidParameter;
@@ -176,22 +177,25 @@ public:
     }
     int GetExposureTime(double*, uint32_t) override { return kNotSupported; }
     int GetExposure(const Now&, double* ms) override { return Give(ms, -1); }
-    int SetExposure(double, const Now&, double* reached) override { return Give(reached, -1); }
+    VYRA_HEED int SetExposure(double, const Now&, double* reached) override { return Give(reached, -1); }
     int GetExposureRange(double*, double*, double*, const Now&) override { return kNotSupported; }
-    int SetLongExposure(uint32_t) override { return kNotSupported; }
+    VYRA_HEED int SetLongExposure(uint32_t) override { return kNotSupported; }
     int GetLongExposure(uint32_t*) override { return kNotSupported; }
-    int SetLongExposureRate(double) override { return kNotSupported; }
+    VYRA_HEED int SetLongExposureRate(double) override { return kNotSupported; }
     int GetLongExposureRate(double*) override { return kNotSupported; }
     int GetGlobalFlash(uint32_t*, uint32_t*, const Now&) override { return kNotSupportedByCamera; }
     int GetSupportedTestImages(uint32_t*) override { return kNotSupportedByCamera; }
     int GetTestImageValueRange(uint32_t, uint32_t*, uint32_t*) override { return kNotSupportedByCamera; }
-    int SetTestImage(uint32_t image, uint32_t) override { return image ? kNotSupportedByCamera : kSuccess; }
-    int SetBadPixelCorrection(uint32_t mode, uint32_t threshold) override;
+    VYRA_HEED int SetTestImage(uint32_t image, uint32_t) override
+    {
+        return image ? kNotSupportedByCamera : kSuccess;
+    }
+    VYRA_HEED int SetBadPixelCorrection(uint32_t mode, uint32_t threshold) override;
     int GetHotPixelState(uint32_t*) override { return kNotSupported; }
     bool IsFpnCalibrationBusy() override { return true; }
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
     int GetGammaSupport(uint32_t* support) override { return Give(support, !IsModule(facts.family)); }
-    int ApplyMultiAoi(VY_AOI_LIST*) override { return kFailure; }
+    VYRA_HEED int ApplyMultiAoi(VY_AOI_LIST*) override { return kFailure; }
     int GetMultiAoiSupport(VY_AOI_LIST* list) override;
     int CheckMultiAoi(VY_AOI_LIST*, uint32_t* valid, uint32_t* width, uint32_t* height) override
     {
@@ -200,18 +204,18 @@ public:
     }
 
     // Module functions: no exceptions here, kInvalidParameter for a bad buffer.
-    int Sharpness(uint32_t command, void* buffer, uint32_t size) override;
-    int Saturation(uint32_t command, void* buffer, uint32_t size) override;
-    int Zoom(uint32_t command, void* buffer, uint32_t size) override;
-    int FaceDetection(uint32_t command, void* buffer, uint32_t size) override;
-    int DeviceFeature(uint32_t command, void* buffer, uint32_t size) override;
-    int Focus(uint32_t command, void* buffer, uint32_t size) override;
-    int ImageStabilization(uint32_t command, void* buffer, uint32_t size) override;
-    int ScenePreset(uint32_t command, void* buffer, uint32_t size) override;
-    int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size) override;
-    int ImageFormat(uint32_t command, void* buffer, uint32_t size) override;
+    VYRA_HEED int Sharpness(uint32_t command, void* buffer, uint32_t size) override;
+    VYRA_HEED int Saturation(uint32_t command, void* buffer, uint32_t size) override;
+    VYRA_HEED int Zoom(uint32_t command, void* buffer, uint32_t size) override;
+    VYRA_HEED int FaceDetection(uint32_t command, void* buffer, uint32_t size) override;
+    VYRA_HEED int DeviceFeature(uint32_t command, void* buffer, uint32_t size) override;
+    VYRA_HEED int Focus(uint32_t command, void* buffer, uint32_t size) override;
+    VYRA_HEED int ImageStabilization(uint32_t command, void* buffer, uint32_t size) override;
+    VYRA_HEED int ScenePreset(uint32_t command, void* buffer, uint32_t size) override;
+    VYRA_HEED int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size) override;
+    VYRA_HEED int ImageFormat(uint32_t command, void* buffer, uint32_t size) override;
 
-    int SetAutoReference(uint32_t) override { return kNotSupported; }
+    VYRA_HEED int SetAutoReference(uint32_t) override { return kNotSupported; }
     int GetAutoReference(uint32_t*) override { return kNotSupported; }
     int GetAutoReferenceDefault(uint32_t*) override { return kNotSupported; }
 

@@ -18,7 +18,7 @@ int CCameraSonyImx_RS::InitSensor(uint32_t keep)
 {
     return Guarded([&] {
         Check(CCameraSonyImx::InitSensor(keep));
-        Check(m_queue.SetIoModeNibble(0));
+        m_queue.SetIoModeNibble(0);
     });
 }
 

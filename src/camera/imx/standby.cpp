@@ -3,6 +3,7 @@
 #include "link/timing.h"
 #include "platform/system.h"
 
+#include <tuple>
 #include <utility>
 
 namespace camera::imx {
@@ -36,7 +37,7 @@ void CCameraSonyImx::StartSensor(bool keep)
     ProgramStart(keep);
     RunUpdateList(Change::All);
     LeaveStandby();
-    Check(m_queue.SetIoModeNibble(1));
+    m_queue.SetIoModeNibble(1);
 }
 
 void CCameraSonyImx::ProgramStart(bool)
@@ -100,7 +101,7 @@ void CCameraSonyImx::EnterStandby()
     uint32_t endless = 0;
     if (m_queue.IsRunningOrThrow() && m_queue.IsLiveEndless(&endless)) {
         m_livePaused = true;
-        m_queue.StopLive(VY_STOP_NOW);
+        std::ignore = m_queue.StopLive(VY_STOP_NOW); // images that go on only see the change half done
     }
     if (std::exchange(m_inStandby, true))
         return;

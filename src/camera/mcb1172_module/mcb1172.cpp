@@ -324,10 +324,9 @@ int CSonyMCB1172::SetExternalTrigger()
     return Size().live ? kSuccess : kWrongCaptureMode;
 }
 
-int CSonyMCB1172::StopWorkers()
+void CSonyMCB1172::StopWorkers()
 {
     m_faces.Stop();
-    return kSuccess;
 }
 
 }

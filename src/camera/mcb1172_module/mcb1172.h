@@ -31,8 +31,8 @@ public:
     int FreezeBegin() override;
     int SetTriggerMode(uint32_t mode) override;
     int SetExternalTrigger() override; // fails for sizes that need a trigger
-    int StopWorkers() override;
-    int OnBoardClose() override { return StopWorkers(); }
+    void StopWorkers() override;
+    void OnBoardClose() override { StopWorkers(); }
 
     // ---- geometry.cpp
     int SetAoi(const Rect& area, bool moveOnly) override;

@@ -198,10 +198,9 @@ int MT9P111::EndStandby()
     });
 }
 
-int MT9P111::StopWorkers()
+void MT9P111::StopWorkers()
 {
     m_lens.StopThread();
-    return kSuccess;
 }
 
 // ---- Device features

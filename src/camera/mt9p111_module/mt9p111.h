@@ -21,9 +21,9 @@ public:
     int BeginStandby() override; // into standby
     int EndStandby() override;
     int SetTriggerMode(uint32_t) override { return kSuccess; } // it has none
-    int StopWorkers() override;
+    void StopWorkers() override;
     int PrepareExit() override { return m_device.SetSwitchState(true); }
-    int OnBoardClose() override { return StopWorkers(); }
+    void OnBoardClose() override { StopWorkers(); }
     int DeviceFeature(uint32_t command, void* buffer, uint32_t size) override;
 
     // ---- Area, mirror, zoom and format (image.cpp)

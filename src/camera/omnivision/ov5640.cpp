@@ -103,10 +103,9 @@ void CCameraOmniOV5640::RestoreImage()
 }
 
 // Without images no search would end by itself.
-int CCameraOmniOV5640::StopWorkers()
+void CCameraOmniOV5640::StopWorkers()
 {
     m_autofocus.Stop();
-    return kSuccess;
 }
 
 // ---- Standby

@@ -24,7 +24,7 @@ public:
     int GetSensorInfo(SensorInfoRecord* info) override;
     int BeginStandby() override;
     int EndStandby() override;
-    int StopWorkers() override;
+    void StopWorkers() override;
     int GetSupportedCaptureModes(uint32_t* modes) override { return Give(modes, 1); }
 
     // ---- Area, mirror and format (image.cpp)

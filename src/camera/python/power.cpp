@@ -35,7 +35,7 @@ int CCameraOnSemiPython::InitSensor(uint32_t keep)
         if (!keep) // the board may still stack readings; one that can't refuses
             SetUpBoardForLineScan(*this, LineScan::kOff, 0);
         EnableSensor();
-        Check(m_queue.SetIoModeNibble(1));
+        m_queue.SetIoModeNibble(1);
     });
 }
 
@@ -59,7 +59,7 @@ int CCameraOnSemiPython::EndStandby()
         PowerUpSensor();
         ProgramSettings();
         EnableSensor();
-        Check(m_queue.SetIoModeNibble(1));
+        m_queue.SetIoModeNibble(1);
     });
 }
 
@@ -183,7 +183,7 @@ void CCameraOnSemiPython::Reprogram()
     ShutdownSensor();
     PowerUpSensor();
     ProgramSettings();
-    Check(m_queue.SetIoModeNibble(1));
+    m_queue.SetIoModeNibble(1);
 }
 
 void CCameraOnSemiPython::ConfigureLink()

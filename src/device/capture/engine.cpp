@@ -19,6 +19,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <tuple>
 
 namespace {
 
@@ -87,7 +88,7 @@ int CCaptureEngine::ExitCaptureEngine()
     CDrvQueueMgr& queue = m_device.queue;
     uint32_t live = 0;
     if (queue.IsCapturing(&live) && live)
-        queue.StopLive(kStopByForce);
+        std::ignore = queue.StopLive(kStopByForce); // closing stops it in any case
     imageQueue.Exit();
     WakeWaiters();
     StopCaptureThread();
@@ -108,7 +109,7 @@ int CCaptureEngine::Shutdown()
     if (awaitsImage)
         m_transferFailed = true; // before anybody hears that the capture is over
     WakeWaiters();
-    queue.StopLive(VY_DONT_WAIT);
+    std::ignore = queue.StopLive(VY_DONT_WAIT); // a camera that is gone has stopped
     queue.AwaitArrivedOfGoneCamera();
     StopCaptureThread();
     if (awaitsImage && !IsFinished())
@@ -229,13 +230,16 @@ int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
         return kFailure;
     if (running && ((queue.IsLiveEndless(&live) && live) || !IsFinished()))
         return kCaptureRunning;
-    if (running)
-        queue.StopLive(VY_DONT_WAIT);
+    if (running) {
+        if (int code = EndPrevious())
+            return code;
+    }
     if (!queue.IsTriggerActive(&triggered))
         return kFailure;
     if (triggered && !m_allowsLiveWithTrigger)
         return kNotWithTrigger;
-    AdaptFlashMode(triggered);
+    if (int code = AdaptFlashMode(triggered))
+        return code;
     if (int code = FollowStreamForCapture(m_device))
         return code;
     if (checkMemories) {
@@ -273,8 +277,10 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
             return code;
         ResetImageState(FirstImage());
     }
-    if (running && ((queue.IsLiveEndless(&live) && live) || IsFinished()))
-        queue.StopLive(VY_DONT_WAIT);
+    if (running && ((queue.IsLiveEndless(&live) && live) || IsFinished())) {
+        if (int code = EndPrevious())
+            return code;
+    }
 
     if (int code = PrepareStart(wait, false))
         return code;
@@ -286,12 +292,19 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
         return kSuccess;
     if (wait < 0 || wait > kLongestWait)
         return kInvalidParameter; // the image comes all the same
-    if (int code = WaitForImage(wait, 5, sequence)) {
-        queue.StopLive(VY_DONT_WAIT);
-        return code;
-    }
-    queue.StopLive(VY_DONT_WAIT); // the driver's word that it has ended may still be on its way
-    return ResultOfImage();
+    const int code = WaitForImage(wait, 5, sequence);
+    // With the image it has ended, though the driver's word of it may still be on its way.
+    std::ignore = queue.StopLive(VY_DONT_WAIT);
+    return code != kSuccess ? code : ResultOfImage();
+}
+
+// A start would take a capture that still runs for its own. With a second try, as one lost request is no
+// reason to have no images.
+int CCaptureEngine::EndPrevious()
+{
+    CDrvQueueMgr& queue = m_device.queue;
+    const int code = queue.StopLive(VY_DONT_WAIT);
+    return code != kSuccess ? queue.StopLive(VY_DONT_WAIT) : code;
 }
 
 // Of a capture of one image, the driver's word that it stopped may still be on its way.
@@ -343,7 +356,7 @@ int CCaptureEngine::Resume(bool waitForFirstImage)
 }
 
 // Flash modes exist for triggered and for free running cameras; each has its counterpart.
-void CCaptureEngine::AdaptFlashMode(bool triggered)
+int CCaptureEngine::AdaptFlashMode(bool triggered)
 {
     struct Pair
     {
@@ -352,15 +365,19 @@ void CCaptureEngine::AdaptFlashMode(bool triggered)
     constexpr Pair pairs[] = {{VY_FLASH_LIVE_LOW, VY_FLASH_TRIGGERED_LOW},
                               {VY_FLASH_LIVE_HIGH, VY_FLASH_TRIGGERED_HIGH}};
     uint32_t bits = 0;
-    if (m_device.queue.GetIoModeBits(&bits) != kSuccess)
-        return;
+    if (int code = m_device.queue.GetIoModeBits(&bits))
+        return code;
     constexpr uint32_t kModeBits = 7 << 16; // above them are the pins that flash, too
     for (const Pair& pair : pairs) {
         const uint32_t wrong = triggered ? pair.freeRunning : pair.triggered;
         const uint32_t right = triggered ? pair.triggered : pair.freeRunning;
-        if ((bits & kModeBits) == wrong << 16)
-            m_device.queue.SetIoModeBits((bits & ~kModeBits) | right << 16);
+        if ((bits & kModeBits) != wrong << 16)
+            continue;
+        const auto adapt = [&] { return m_device.queue.SetIoModeBits((bits & ~kModeBits) | right << 16); };
+        const int code = adapt();
+        return code != kSuccess ? adapt() : code;
     }
+    return kSuccess;
 }
 
 int CCaptureEngine::PrepareStart(int32_t wait, bool endless)

@@ -174,7 +174,8 @@ private:
 
     // Starting a capture
     int PrepareStart(int32_t wait, bool endless);
-    void AdaptFlashMode(bool triggered);
+    int AdaptFlashMode(bool triggered);
+    int EndPrevious();
     bool IsFinished();
     uint32_t FirstImage();
     int CheckMemorySize();

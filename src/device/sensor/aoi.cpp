@@ -89,11 +89,11 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
         geometry.x = geometry.y = 0;
     const double frames = classic->FramesUntilSettled(triggered);
     const int followed = move ? kSuccess : FollowAoiWithExposure(frames);
-    for (const int code :
-         {followed, m_base.queue.SetCaptureAoiSize(area), m_base.queue.SetAoiRect(onSensor)}) {
+    for (const int code : {followed, m_base.queue.SetCaptureAoiSize(area)}) {
         if (result == kSuccess)
             result = code;
     }
+    m_base.queue.SetAoiRect(onSensor);
 
     if (!move) {
         m_base.queue.SetSize(onSensor.width(), onSensor.height());

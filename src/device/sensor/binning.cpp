@@ -9,6 +9,7 @@
 #include "virtual_device/sensor.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 using camera::CCamera;
@@ -153,8 +154,7 @@ int CSensorBase::ChangeBinning(uint32_t mode, uint32_t force, double rate)
     }
 
     const Rect area = BinnedArea(wanted);
-    if (int code = m_base.queue.ReapplyBinning(wanted.onBoard); code != kSuccess)
-        return code;
+    m_base.queue.ReapplyBinning(wanted.onBoard);
     m_base.queue.sensorBinning = wanted.inSensor;
     wanted.x = BinningFactorX(wanted.inSensor | wanted.onBoard);
     wanted.y = BinningFactorY(wanted.inSensor | wanted.onBoard);
@@ -353,8 +353,8 @@ int CSensorBase::ChangeSubsampling(uint32_t mode, uint32_t force, double rate)
         m_base.queue.ReapplySubsampling(before.subsampling.onBoard);
         m_base.queue.sensorSubsampling = before.subsampling.inSensor;
         ApplyAoi(before.image, 0); // the sensor may have got the new one
-        if (rowsBefore)
-            Sensor().SetLineAoiList(&*rowsBefore, sizeof *rowsBefore); // also when they were set as areas
+        if (rowsBefore)            // also when they were set as areas
+            std::ignore = Sensor().SetLineAoiList(&*rowsBefore, sizeof *rowsBefore);
         return code;
     }
     return KeepRateReachable(rate, 0);
@@ -363,8 +363,7 @@ int CSensorBase::ChangeSubsampling(uint32_t mode, uint32_t force, double rate)
 // Board and area, after the sensor. Where that reads several bands of rows, the image stays as high as they.
 int CSensorBase::FollowSubsampling(const SensorGeometry::Reduction& wanted)
 {
-    if (const int code = m_base.queue.ReapplySubsampling(wanted.onBoard); code != kSuccess)
-        return code;
+    m_base.queue.ReapplySubsampling(wanted.onBoard);
     m_base.queue.sensorSubsampling = wanted.inSensor;
     Rect area = SubsampledArea(wanted);
     const std::optional<VY_AOI_ROWS> rows = RowsRead();

@@ -10,6 +10,8 @@
 #include "link/timing.h"
 #include "platform/system.h"
 
+#include <tuple>
+
 using camera::CCamera;
 
 namespace {
@@ -83,8 +85,8 @@ int CSensorBase::BeginStandby()
 {
     const int paused = HasImageClock(m_base.queue) ? m_base.bus.SendMessageA240(20, &kBoardPause) : kSuccess;
     const int code = Sensor().BeginStandby();
-    if (camera)
-        camera->StreamStartFollowUp();
+    if (camera && camera->StreamStartFollowUp() != kSuccess)
+        std::ignore = camera->StreamStartFollowUp(); // what stays on only takes power
     return IsCcdSensor() && code == kSuccess ? paused : code;
 }
 
@@ -117,7 +119,7 @@ int CSensorBase::SetTriggerMode(uint32_t mode, uint32_t force)
     if (mode != settings.triggerMode || pending || force) {
         if (int code = Sensor().SetTriggerMode(mode); code != kSuccess) {
             if (!camera && !IsRefusal(code)) // it may be half way
-                Sensor().SetTriggerMode(settings.triggerMode);
+                std::ignore = Sensor().SetTriggerMode(settings.triggerMode);
             return code;
         }
         settings.triggerMode = mode;

@@ -167,8 +167,10 @@ int CSensorBase::ApplyColorModeToSensor(uint32_t colorMode, uint32_t converter)
     if (Traits().timingFollowsFormat && colorMode == m_base.queue.colorMode) {
         if (converter == kJpegConverter)
             settings.pixelClock = m_base.queue.GetPixelClock();
-        if (int code = m_base.queue.SetFrameRate(GetFrameRate()); code != kSuccess)
-            return code;
+        const double fps = GetFrameRate();
+        if (!(fps > 0))
+            return kInvalidParameter;
+        m_base.queue.SetFrameRate(fps);
     }
     if (BinsColorOnBoard()) {
         const bool inCamera =

@@ -441,16 +441,18 @@ int CSensorBase::FinishMerge()
         LeaveHighImages();
     if (const auto control = m_base.queue.Control())
         control->ForceConfigPush();
+    int triggered = kSuccess;
     if (m_device) {
         uint32_t mode = 0;
         m_device->capture.GetExternalTrigger(&mode);
         m_device->capture.SetExternalTrigger(m_device->capture.GetTriggerMode());
         if (camera)
-            camera->SetTriggerMode(mode != 0);
+            triggered = camera->SetTriggerMode(mode != 0);
     }
     // The sensor counts its time in other ways now.
     RenewTiming(*this);
-    return UpdateTimeouts();
+    const int timed = UpdateTimeouts();
+    return triggered != kSuccess ? triggered : timed;
 }
 
 // Bands that are lower than the sensor can read lie side by side with what the board leaves out: setting the

@@ -16,6 +16,7 @@
 #include "virtual_device/sensor.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 using camera::CCamera;
@@ -213,7 +214,7 @@ void CSensorBase::Save(Kept& kept)
     if (double zoom = 0; Zoom(VY_ZOOM_GET, &zoom, sizeof zoom) == kSuccess)
         kept.zoom = zoom;
     if (classic->facts.startsUnbinned)
-        classic->SetBinning(0);
+        std::ignore = classic->SetBinning(0); // the start does it, too
     SaveFeatures(kept);
     SaveAreas(kept);
     uint32_t supported = 0;

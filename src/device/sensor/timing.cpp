@@ -7,6 +7,7 @@
 #include "link/timing.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 using camera::CCamera;
@@ -55,8 +56,9 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
     UpdateTriggerWord();
     settings.frameRate = GetFrameRate();
     RenewExposure(*this);
+    int again = kSuccess;
     if (camera && Traits().takesClockTwice)
-        camera->ApplyPixelClock(clock, 0);
+        again = camera->ApplyPixelClock(clock, 0);
     else
         queue.SetPixelClock(clock);
     if (settings.frameRate < 1e-14)
@@ -70,7 +72,7 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
     };
     const int told = tell() == kSuccess ? kSuccess : tell();
     FollowExposureWithFlash();
-    return code != kSuccess ? code : told;
+    return again != kSuccess ? again : code != kSuccess ? code : told;
 }
 
 int CSensorBase::ProgramPixelClock(uint32_t clock, uint32_t reapply)
@@ -169,14 +171,15 @@ double CSensorBase::ApplyTiming(double fps)
     if (!IsCcdSensor()) // the sensor may have shortened it
         RenewExposure(*this);
     if (ApplyExposureAndTrigger(settings.exposure, 1) == -1.0 && IsCcdSensor()) { // which carries the rate
-        Sensor().SetFrameRate(formerRate, CurrentTiming(), &settings.frameRate);
+        std::ignore = Sensor().SetFrameRate(formerRate, CurrentTiming(), &settings.frameRate);
         m_base.queue.SetFrameRate(settings.frameRate);
         ApplyExposureAndTrigger(settings.exposure, 1);
         return 0.0;
     }
     if (classic->facts.exposureLengthensFrame)
         settings.frameRate = reached = GetFrameRate();
-    m_base.queue.UpdateCaptureTimeout(0);
+    if (m_base.queue.UpdateCaptureTimeout(0) != kSuccess) // the sensor has the rate, so that is no failure
+        std::ignore = m_base.queue.UpdateCaptureTimeout(0);
     return reached;
 }
 
@@ -213,7 +216,7 @@ double CSensorBase::ApplyExposureAndTrigger(double ms, uint32_t keep)
     const auto timeouts = m_base.queue.GetTimeoutControl();
     if (reached == -1.0) {
         timeouts->SetExposure(settings.exposure);
-        m_base.queue.UpdateCaptureTimeout(0);
+        std::ignore = m_base.queue.UpdateCaptureTimeout(0); // the exposure fails already
     } else {
         settings.exposure = reached;
         timeouts->SetExposure(reached);
@@ -333,7 +336,7 @@ int CSensorBase::SetGlobalShutter(uint32_t on)
 {
     const int code = Sensor().SetGlobalShutter(on);
     if (code == kNotSupportedByCamera) {
-        m_base.queue.TellGlobalShutter(false);
+        std::ignore = m_base.queue.TellGlobalShutter(false); // others never had it
         return code;
     }
     int result = code;

@@ -1,0 +1,165 @@
+// A single request that gets lost on the way to the camera is sent again. One that never arrives is told.
+#include "devicedriver/requests.h"
+#include "oslib/nt_status.h"
+#include "tests/api/camera_fixture.h"
+#include "tests/api/zent_fixture.h"
+#include "tests/settings_folder.h"
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <memory>
+
+namespace {
+
+struct LostRequest : CameraTest
+{
+    void Start(sim::Camera& plugged)
+    {
+        Open(plugged);
+        plugged.FramePeriod(std::chrono::milliseconds(5));
+        PrepareSmallImages();
+    }
+
+    void Lose(uint32_t code, int requests = 1) // the next of that kind
+    {
+        camera->Answer(code, [this, code, left = std::make_shared<int>(requests)](std::span<uint8_t>) {
+            if (--*left == 0)
+                camera->Answer(code, nullptr);
+            return kStatusIoError;
+        });
+    }
+
+    bool IsLive() { return vy_CaptureVideo(handle, VY_GET_LIVE) == 1; }
+
+    static constexpr int kEach = 1000;
+
+    const SettingsFolder settings;
+};
+
+TEST_F(LostRequest, ToStopLeavesTheSequenceToLiveImages)
+{
+    Start(world.Plug({.sensorId = 550}));
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    Lose(request::CaptureState, kEach);
+    EXPECT_NE(vy_ClearSequence(handle), 0);
+    EXPECT_TRUE(IsLive());
+    camera->Answer(request::CaptureState, nullptr);
+    EXPECT_EQ(vy_ClearSequence(handle), 0);
+    EXPECT_FALSE(IsLive());
+}
+
+TEST_F(LostRequest, ToStopDoesNotMakeASingleImageOneOfTheLiveOnes)
+{
+    Start(world.Plug({.sensorId = 550}));
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    Lose(request::CaptureState);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_DONT_WAIT), 0);
+    EXPECT_FALSE(IsLive());
+}
+
+TEST_F(LostRequest, AboutTheFlashLeavesNoneThatWaitsForTriggers)
+{
+    Start(world.Plug({.sensorId = 550}));
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+    ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_TRIGGERED_HIGH), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
+    Lose(request::IoBlock);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    EXPECT_EQ(vy_SetFlashStrobe(handle, VY_GET_FLASH), VY_FLASH_LIVE_HIGH);
+}
+
+TEST_F(LostRequest, LeavesImagesToACameraWithAnotherRangeOfClocks)
+{
+    settings.Write("machine.ini", "[Software\\Orx\\vyra\\Parameters]\nExtendedPixelClockE2V = 1\n");
+    Start(world.Plug({.sensorId = 80}));
+    Lose(request::RegisterEvent);
+    EXPECT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_WIDE_CLOCK, 1), 0);
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+}
+
+// Some boards tell them anew with each colour mode, more than once.
+TEST_F(LostRequest, AboutAbilitiesLeavesThemToTheCamera)
+{
+    constexpr uint32_t kAbilities = sim::capability::Usual | sim::capability::Prescalers;
+    Start(world.Plug({.sensorId = 104, .capabilities = kAbilities}));
+    for (int lost = 1; lost <= 2; ++lost) {
+        SCOPED_TRACE(lost);
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+        const auto answer = [this, lost, asked = std::make_shared<int>(0)](std::span<uint8_t> bytes) {
+            if (++*asked == lost) {
+                camera->Answer(request::GetFeature, nullptr);
+                return kStatusIoError;
+            }
+            constexpr uint32_t isValid = 1;
+            const std::array words{kCapabilityGroup, isValid, 12u, kAbilities};
+            std::memcpy(bytes.data(), words.data(), sizeof words);
+            return kStatusSuccess;
+        };
+        camera->Answer(request::GetFeature, answer);
+        EXPECT_EQ(vy_SetColorMode(handle, VY_CM_MONO12), 0);
+        EXPECT_EQ(Tell(vy_Trigger, VY_TRIGGER_SET_FRAME_PRESCALER, 3), 0);
+    }
+}
+
+TEST_F(LostRequest, OfAnAreaThatMovesReachesTheDriver)
+{
+    Start(world.PlugGigE({.sensorId = 550, .boardType = 0x84}));
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    bool isLost = true;
+    uint32_t lastRow = 0;
+    camera->Answer(request::Geometry, [&](std::span<uint8_t> bytes) {
+        if (std::exchange(isLost, false))
+            return kStatusIoError;
+        CaptureGeometryRecord heard;
+        std::memcpy(&heard, bytes.data(), sizeof heard);
+        lastRow = heard.memoryArea[2];
+        return kStatusSuccess;
+    });
+    EXPECT_EQ(vy_SetImageAOI(handle, 32, 64, width, height), 0);
+    EXPECT_EQ(lastRow, uint32_t(64 + height - 1));
+    camera->Answer(request::Geometry, nullptr);
+}
+
+TEST_F(LostRequest, OfAFileIsSentAgainOrTold)
+{
+    constexpr uint32_t kAbilities = sim::capability::Usual | sim::capability::Prescalers;
+    Start(world.PlugGigE({.sensorId = 551, .boardType = 0x84, .capabilities = kAbilities}));
+    const std::string file = settings.Path() / "camera.ini";
+    const auto interval = [&] { return Ask(vy_Transfer, VY_TRANSFER_GET_INTERVAL); };
+    ASSERT_EQ(Tell(vy_Transfer, VY_TRANSFER_SET_INTERVAL, 40), 0);
+    ASSERT_EQ(Tell(vy_Trigger, VY_TRIGGER_SET_FRAME_PRESCALER, 3), 0);
+    ASSERT_EQ(Tell(vy_TriggerDebounce, VY_TRIGGER_DEBOUNCE_SET_MODE, 2), 0);
+    ASSERT_EQ(vy_SetFlashDelay(handle, 100, 1000), 0);
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    ASSERT_NE(interval(), 40u);
+    Lose(request::TransferParameters);
+    EXPECT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(interval(), 40u);
+    for (const uint32_t code :
+         {request::TransferParameters, request::SetFeature, request::SendMessage, request::IoBlock}) {
+        SCOPED_TRACE(code);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        Lose(code, kEach);
+        EXPECT_NE(vy_LoadParameters(handle, file.c_str()), 0);
+        camera->Answer(code, nullptr);
+    }
+}
+
+using LostZentRequest = OpenZentCamera;
+
+TEST_F(LostZentRequest, LeavesTriggerAndFlashToTheCamera)
+{
+    const auto debounces = [&] { return Ask(vy_TriggerDebounce, VY_TRIGGER_DEBOUNCE_MODES); };
+    const uint32_t all = debounces();
+    ASSERT_NE(all, 0u);
+    Close();
+    sdk.Fail("EnumerationNode_GetCurrentEntry");
+    OpenFirst();
+    EXPECT_EQ(sdk.Failures(), 1u);
+    EXPECT_EQ(debounces(), all);
+}
+
+}
