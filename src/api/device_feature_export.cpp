@@ -14,6 +14,8 @@
 
 #include <vyra/vyra.h>
 
+#include <tuple>
+
 namespace {
 
 // Commands without a name in the interface.
@@ -89,12 +91,12 @@ int SetE2vMerge(const Feature& feature)
 int RestartUntilSettled(CDevice& device)
 {
     constexpr int kMostRepeats = 4;
-    device.sensor.BeginStandby();
+    std::ignore = device.sensor.BeginStandby(); // the start doesn't need it
     int code = device.RestartSensor(0);
     for (int i = 0; i < kMostRepeats && code == kSuccess && device.sensor.classic->settleTimedOut; ++i)
         code = device.RestartSensor(0);
-    device.sensor.EndStandby();
-    return code;
+    const int awake = device.sensor.EndStandby();
+    return code != kSuccess ? code : awake;
 }
 
 // The sensor takes its range of clocks when it starts.

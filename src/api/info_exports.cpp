@@ -12,6 +12,7 @@
 #include <vyra/vyra.h>
 
 #include <cstring>
+#include <tuple>
 
 namespace {
 
@@ -111,7 +112,7 @@ int SwitchStandby(CDevice& device, bool on)
     const int code = StopLiveAndForwardSwitch(&device, on);
     // Half asleep it would give no images, and nobody would wake it up. A lost request gets another try.
     if (code != kSuccess && on && device.sensor.PrepareCapture(0) != kSuccess)
-        device.sensor.PrepareCapture(0);
+        std::ignore = device.sensor.PrepareCapture(0); // the first failure counts
     return code;
 }
 

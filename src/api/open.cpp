@@ -9,7 +9,7 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/functions/functions.h"
-#include "device/sensor/sensor_base.h"
+#include "device/sensor/kept_settings.h"
 #include "files/parameter_sets.h"
 #include "files/zent_parameter_set.h"
 #include "link/event_record.h"
@@ -19,6 +19,8 @@
 #include "virtual_device/sensor.h"
 
 #include <vyra/vyra.h>
+
+#include <tuple>
 
 namespace {
 
@@ -47,7 +49,7 @@ void SetDefaultColors(CDevice& device)
         return;
     uint32_t red = 0, green = 0, blue = 0;
     correction.GetSetGains(&red, &green, &blue);
-    device.sensor.SetHardwareGain(static_cast<uint32_t>(VY_KEEP), red, green, blue);
+    CheckHeard(device.sensor.SetHardwareGain(static_cast<uint32_t>(VY_KEEP), red, green, blue));
 }
 
 // What single sensors need before their first image.
@@ -89,7 +91,7 @@ void ChoosePixelType(CDevice& device)
 void StartSensor(CDevice& device, uint32_t window)
 {
     if (window == kNoWindow) {
-        device.sensor.SensorBaseReinit(0, 1);
+        std::ignore = device.sensor.SensorBaseReinit(0, 1); // such a program looks after the sensor itself
         return;
     }
     device.capture.SetDisplayWindow(window);

@@ -108,7 +108,8 @@ public:
         if (!m_needed)
             return;
         m_device.base.SetSwitchState(false);
-        m_device.sensor.SensorBaseReinit(1, 1);
+        if (m_device.sensor.SensorBaseReinit(1, 1) != kSuccess)
+            m_device.RecoverLater();
     }
 
     SensorOffBus(const SensorOffBus&) = delete;

@@ -2,12 +2,13 @@
 #include "api/command.h"
 #include "api/image_area.h"
 #include "device/device.h"
-#include "device/sensor/sensor_base.h"
+#include "device/sensor/kept_settings.h"
 
 #include <vyra/vyra.h>
 
 #include <algorithm>
 #include <array>
+#include <tuple>
 
 namespace {
 
@@ -39,7 +40,7 @@ VY_AOI_LIST AreaList(CDevice& device, const CommandBuffer& parameter)
 uint32_t SequenceMode(CDevice& device)
 {
     uint32_t mode = 0;
-    device.sensor.AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &mode, sizeof mode);
+    std::ignore = device.sensor.AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &mode, sizeof mode); // others: 0
     return mode;
 }
 
@@ -167,7 +168,7 @@ int SetSequence(CDevice& device, const CommandBuffer& parameter)
 
     uint32_t master = 0, red = 0, green = 0, blue = 0; // the sensor forgets them
     if (sensor.GetCurrentGains(&master, &red, &green, &blue) == kSuccess)
-        sensor.SetHardwareGain(master, red, green, blue);
+        CheckHeard(sensor.SetHardwareGain(master, red, green, blue));
     return kSuccess;
 }
 

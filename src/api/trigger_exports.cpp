@@ -8,11 +8,13 @@
 #include "device/device.h"
 #include "device/digital_io.h"
 #include "device/functions/functions.h"
-#include "device/sensor/sensor_base.h"
+#include "device/sensor/kept_settings.h"
 #include "link/control.h"
 #include "platform/system.h"
 
 #include <vyra/vyra.h>
+
+#include <tuple>
 
 namespace {
 
@@ -59,7 +61,7 @@ void CheckTriggerMayGoOff(CDevice& device)
         sensor.GetIoModeBits(&flash) == kSuccess) {
         const uint32_t flashMode = flash >> 16;
         if (flashMode == VY_FLASH_TRIGGERED_LOW || flashMode == VY_FLASH_TRIGGERED_HIGH)
-            sensor.SetIoMode(VY_FLASH_OFF);
+            Demand(sensor.SetIoMode(VY_FLASH_OFF) == kSuccess);
     }
 }
 
@@ -75,8 +77,9 @@ void SetFlashTimerAgain(CDevice& device)
 {
     const CapEng::FlashTimes wanted = device.queue.Control()->GetWantedFlash();
     uint32_t offset = 0;
-    if (device.sensor.GetFlashOffset(&offset) == kSuccess)
-        device.sensor.SetTimer(wanted.delay, wanted.duration, offset);
+    const auto set = [&] { return device.sensor.SetTimer(wanted.delay, wanted.duration, offset); };
+    if (device.sensor.GetFlashOffset(&offset) == kSuccess && set() != kSuccess)
+        std::ignore = set(); // the mode doesn't fail for it
 }
 
 // The trigger then lasts as long as the exposure, which nobody else may change.
@@ -159,8 +162,8 @@ int SetBurst(CDevice& device, uint32_t images)
     CSensorBase& sensor = device.sensor;
     Require(!sensor.AreAreasMerged(), kNotSupported);
     const int code = device.queue.SetImagesPerTrigger(images);
-    sensor.SetTriggerMode(sensor.settings.triggerMode, 1);
-    return code;
+    const int triggered = sensor.SetTriggerMode(sensor.settings.triggerMode, 1);
+    return code != kSuccess || IsRefusal(triggered) ? code : triggered;
 }
 
 int SetFramePrescaler(CDevice& device, uint32_t frames)

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 namespace {
 
@@ -252,9 +253,10 @@ uint32_t CAutoContrastCtrl::MasterGain() const
     return master;
 }
 
+// What gets lost here shows in the next image, and is made up for.
 void CAutoContrastCtrl::SetMasterGain(uint32_t index)
 {
-    m_device.sensor.SetHardwareGain(index, kKeep, kKeep, kKeep);
+    std::ignore = m_device.sensor.SetHardwareGain(index, kKeep, kKeep, kKeep);
 }
 
 // ---- one image
@@ -442,14 +444,14 @@ void CAutoContrastCtrl::WriteGain(int32_t factor, int32_t direction)
     if (factor == m_lastGainFactor && index == kKeep) {
         // The last change was too small for the sensor's steps.
         m_lastGainFactor += m_lastGainDirection;
-        sensor.SetHwGainFactor(VY_GAIN_FACTOR_SET, m_lastGainFactor, m_lastGainDirection);
+        std::ignore = sensor.SetHwGainFactor(VY_GAIN_FACTOR_SET, m_lastGainFactor, m_lastGainDirection);
         return;
     }
     m_lastGainDirection = direction;
     if (index != kKeep)
         SetMasterGain(index);
     else
-        sensor.SetHwGainFactor(VY_GAIN_FACTOR_SET, factor, direction);
+        std::ignore = sensor.SetHwGainFactor(VY_GAIN_FACTOR_SET, factor, direction);
     m_lastGainFactor = factor;
 }
 

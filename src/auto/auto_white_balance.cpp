@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <tuple>
 #include <utility>
 
 namespace {
@@ -162,6 +163,7 @@ bool CAutoWBCtrl::FinishOnce()
 void CAutoWBCtrl::Apply(Color color, uint32_t gain, int32_t change)
 {
     CSensorBase& sensor = m_device.sensor;
+    // A gain that gets lost shows in the next image, here and below, and is made up for.
     Channel& channel = m_channels[color];
     const int32_t factor = Factor(color, gain);
     int32_t wanted = factor + change;
@@ -183,11 +185,12 @@ void CAutoWBCtrl::Apply(Color color, uint32_t gain, int32_t change)
     if (target != kKeep) {
         Gains gains{kKeep, kKeep, kKeep};
         gains[color] = target;
-        sensor.SetHardwareGain(kKeep, gains[Red], gains[Green], gains[Blue]);
+        std::ignore = sensor.SetHardwareGain(kKeep, gains[Red], gains[Green], gains[Blue]);
     } else if (wanted == channel.lastFactor) {
         channel.info.status = kBalanced;
     } else {
-        sensor.SetHwGainFactor(VY_GAIN_FACTOR_SET_RED + uint32_t{color}, wanted, change < 0 ? -1 : 1);
+        std::ignore =
+            sensor.SetHwGainFactor(VY_GAIN_FACTOR_SET_RED + uint32_t{color}, wanted, change < 0 ? -1 : 1);
         channel.info.status = kMoving;
     }
     channel.lastFactor = wanted;
@@ -266,7 +269,7 @@ void CAutoWBCtrl::StartGains()
         const bool isTooHigh = color == Green && before[color] > kHighestGreen;
         gains[color] = !oneRests || isTooHigh || before[color] < m_minimumGain ? m_minimumGain : kKeep;
     }
-    m_device.sensor.SetHardwareGain(kKeep, gains[Red], gains[Green], gains[Blue]);
+    std::ignore = m_device.sensor.SetHardwareGain(kKeep, gains[Red], gains[Green], gains[Blue]);
     ResetRegulators();
     m_temperature.Start();
 }
@@ -330,7 +333,7 @@ int CAutoWBCtrl::SetGainRange(const double* minimum, const double* maximum)
         gain = std::max(gain, m_minimumGain);
     if (std::ranges::find(gains, m_minimumGain) == gains.end())
         gains.fill(m_minimumGain);
-    m_device.sensor.SetHardwareGain(kKeep, gains[Red], gains[Green], gains[Blue]);
+    std::ignore = m_device.sensor.SetHardwareGain(kKeep, gains[Red], gains[Green], gains[Blue]);
     ResetRegulators();
     return kSuccess;
 }

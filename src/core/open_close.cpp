@@ -6,7 +6,7 @@
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/sensor/sensor_base.h"
+#include "device/sensor/kept_settings.h"
 #include "devicedriver/camera_list.h"
 #include "devicedriver/system_drivers.h"
 #include "link/event_record.h"
@@ -43,6 +43,15 @@ public:
     OpenDrivers(const OpenDrivers&) = delete;
 };
 
+// Else the sensor would wake up waiting for triggers that its driver knows nothing of.
+int SwitchTriggerOff(CDevice& device)
+{
+    if (device.capture.SetExternalTrigger(VY_TRIGGER_OFF) != kSuccess)
+        return kSuccess;
+    const int code = device.sensor.SetTriggerMode(0, 0);
+    return IsRefusal(code) ? kSuccess : code;
+}
+
 // Nothing here and in the next keeps a camera from being closed or sent to sleep, which ends images in any
 // case. Some sensors must run once more before they can be stopped for good.
 void StopForGood(CDevice& device)
@@ -76,7 +85,7 @@ void StopAndClose(CDevice& device, bool keepSensor)
         device.capture.SetDisplayWindow(0);
         if (!device.removed && !keepSensor) {
             StopLiveAndForwardSwitch(&device, 1);
-            device.sensor.PrepareCmosisExit();
+            std::ignore = device.sensor.PrepareCmosisExit();
         }
     });
     Guarded([&] { device.CloseDevice(0); });
@@ -217,12 +226,14 @@ int StopLiveAndForwardSwitch(CDevice* device, uint32_t standby)
 {
     if (!device)
         return kFailure;
+    int triggered = kSuccess;
     if (standby) {
         StopForGood(*device);
-        if (device->capture.SetExternalTrigger(VY_TRIGGER_OFF) == kSuccess)
-            device->sensor.SetTriggerMode(0, 0);
+        if (SwitchTriggerOff(*device) != kSuccess)
+            triggered = SwitchTriggerOff(*device);
     }
     if (int code = device->sensor.PrepareCapture(standby))
         return code;
-    return device->queue.SetCaptureStopMode(standby);
+    const int stopped = device->queue.SetCaptureStopMode(standby);
+    return triggered != kSuccess ? triggered : stopped;
 }

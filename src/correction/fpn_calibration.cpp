@@ -105,7 +105,7 @@ void SetCalibrationExposure(CDevice& device, uint32_t level)
     constexpr double kExposures[] = {0.15, 0}; // ms
     if (level >= std::size(kExposures))
         throw VYIErrorException(kInvalidParameter);
-    device.sensor.ApplyExposureAndTrigger(kExposures[level], 0);
+    Require(device.sensor.ApplyExposureAndTrigger(kExposures[level], 0) != -1.0, kFailure);
 }
 
 void Capture(CDevice& device)

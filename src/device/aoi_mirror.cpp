@@ -66,7 +66,7 @@ int CDevice::ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, 
         engine.aoiXAbsolute = wasXAbsolute;
         engine.aoiYAbsolute = wasYAbsolute;
         if (!IsRefusal(result) || sensor.geometry.image != old)
-            sensor.SetImageArea(old, 0);
+            std::ignore = sensor.SetImageArea(old, 0); // the first failure counts
         return result;
     }
     // Where only the place on the sensor is another, renderers keep their memory, and its overlay.

@@ -79,8 +79,8 @@ void ReturnTiming(CSensorBase& sensor, uint32_t colorMode, uint32_t converter, d
 {
     if (!sensor.Traits().timingFollowsFormat)
         return;
-    sensor.SetColorModeHook(colorMode);
-    sensor.ApplyColorModeToSensor(colorMode, converter);
+    std::ignore = sensor.SetColorModeHook(colorMode); // the change has told its failure already
+    std::ignore = sensor.ApplyColorModeToSensor(colorMode, converter);
     sensor.ApplyTiming(rate); // the other may have been slower
 }
 
@@ -233,8 +233,8 @@ int CDevice::SetSensorColorMode(int32_t colorMode)
         return result;
     }
     uint32_t features = 0;
-    sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, sizeof features);
-    if (!(features & camera::feature::BitDepth) || sensor.Family() == SensorFamily::Aptina)
+    if (sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, sizeof features) != kSuccess ||
+        !(features & camera::feature::BitDepth) || sensor.Family() == SensorFamily::Aptina)
         return kSuccess; // the latter's is chosen by hand, as 12 bits limit its clock
     uint32_t wanted = depth;
     if (int result = sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_BIT_DEPTH, &wanted, sizeof wanted))

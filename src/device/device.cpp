@@ -349,7 +349,8 @@ void CDevice::RestoreHotPixels()
     if (mode >= 0x8000 || (mode & 5) == 5)
         return;
     const int result = ApplyHotPixelMode(mode);
-    sensor.SetBadPixelCorrection(result == kSuccess ? mode : mode & ~6u, sensor.settings.badPixelThreshold);
+    std::ignore = sensor.SetBadPixelCorrection(result == kSuccess ? mode : mode & ~6u,
+                                               sensor.settings.badPixelThreshold);
 }
 
 void CDevice::RestoreIo()

@@ -9,6 +9,7 @@
 #include "renderer/engine.h"
 
 #include <mutex>
+#include <tuple>
 
 namespace {
 
@@ -128,7 +129,7 @@ int CDevice::SetHotPixelCorrection(int32_t mode, uint32_t threshold, uint32_t* o
     if (wanted == current && threshold == settings.badPixelThreshold && wanted != 0 && !force)
         return kSuccess;
     if (int result = ApplyHotPixelMode(wanted)) {
-        sensor.SetBadPixelCorrection(wanted & ~(CameraList | SoftwareList), threshold);
+        std::ignore = sensor.SetBadPixelCorrection(wanted & ~(CameraList | SoftwareList), threshold);
         return result;
     }
     return sensor.SetBadPixelCorrection(wanted, threshold);

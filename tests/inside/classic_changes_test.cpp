@@ -174,6 +174,24 @@ TEST_P(ClassicChanges, SensorRunsFreeAgainAfterATriggerThatFailed)
     });
 }
 
+TEST_P(ClassicChanges, SensorWakesUpRunningFree)
+{
+    ASSERT_NO_FATAL_FAILURE(StartAtRate(40));
+    const auto trigger = [this] { return vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE); };
+    const auto standby = [this](uint32_t on) { return vy_CameraStatus(handle, VY_STATUS_STANDBY, on); };
+    if (trigger() != 0 || standby(1) != 0)
+        return; // it has none
+    ASSERT_EQ(standby(0), 0);
+    ASSERT_EQ(trigger(), 0);
+    ForEachFailingRequest([&] { return standby(1); },
+                          [&](int32_t result) {
+                              EXPECT_EQ(result == 0 ? standby(0) : 0, 0);
+                              if (result == 0)
+                                  Take(sim::Tiles);
+                              EXPECT_EQ(trigger(), 0);
+                          });
+}
+
 // One of each class.
 INSTANTIATE_TEST_SUITE_P(, ClassicChanges,
                          testing::Values(16, 48, 9, 7, 1, 3, 18, 11, 20, 22, 62, 80, 108, 128, 130, 136, 144,

@@ -73,7 +73,7 @@ TEST(Device, TellsTheDriverThatItIsOpen)
 TEST(Device, SurvivesEveryFailureWhileItOpens)
 {
     OpenDevice open({.sensorId = 550});
-    open.Start().sensor.SensorBaseReinit(0, 1);
+    ASSERT_EQ(open.Start().sensor.SensorBaseReinit(0, 1), kSuccess);
     const size_t requests = open.camera.Requests().size() + 40; // those of the open itself
     int failures = 0;
     for (uint32_t n = 1; n < requests; ++n) {

@@ -299,6 +299,24 @@ TEST_P(BothE2v, MergesABandIntoAnImageHigherThanTheSensor)
     EXPECT_EQ(Ask<VY_PAIR>(vy_AOI, VY_AOI_SIZE_MAX).y, GetParam().height);
 }
 
+TEST_P(BothE2v, ShowsItsWholeSensorAgainWhenMergingEnds)
+{
+    const auto separate = [&] { return Feature(VY_DEVICE_FEATURE_SET_MERGE, 0); };
+    const auto mergeHigh = [&] {
+        EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+        EXPECT_EQ(SetArea({0, 0, GetParam().width, 2000}), 0);
+    };
+    mergeHigh();
+    ForEachFailingRequest(
+        separate,
+        [&](int32_t result) {
+            EXPECT_EQ(result == 0 ? 0 : separate(), 0);
+            EXPECT_EQ(Area().height, GetParam().height);
+            mergeHigh();
+        },
+        3);
+}
+
 TEST_P(BothE2v, ScansASingleRow)
 {
     UseSmallArea();

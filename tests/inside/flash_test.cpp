@@ -125,6 +125,18 @@ TEST_F(Flash, FollowsAllThatMovesTheExposure)
     }
 }
 
+TEST_F(Flash, FollowsTheExposureWhenARequestGetsLost)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = kImx249}));
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_FLASH_AUTO, 1u), 0);
+    ForEachFailingRequest([&] { return Expose(12); },
+                          [&](int32_t result) {
+                              if (result == 0)
+                                  EXPECT_NEAR(Ask<VY_PAIR>(vy_IO, VY_IO_GET_FLASH).y, 12'000, 100);
+                              EXPECT_EQ(Expose(5), 0);
+                          });
+}
+
 TEST_F(Flash, KeepsTheTimesThatWereSetOverAReplug)
 {
     for (const uint16_t sensorId : {kImx249, kMt9p001, kIcx415}) {

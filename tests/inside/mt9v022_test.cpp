@@ -340,6 +340,23 @@ TEST_F(Mt9v022, ShowsTestImagesWithoutItsColorGains)
 
 // ---- Failing requests
 
+TEST_F(Mt9v022, GetsTheColorGainsBackThatATestImageHasSuspendedOrSaysWhyNot)
+{
+    ASSERT_NO_FATAL_FAILURE(Start(kColor));
+    uint32_t images = 0;
+    ASSERT_EQ(vy_GetSupportedTestImages(handle, &images), 0);
+    const auto show = [&](uint32_t image) { return vy_SetSensorTestImage(handle, image, 0); };
+    ASSERT_EQ(vy_SetHardwareGain(handle, 10, 30, 20, 10), 0);
+    ASSERT_EQ(show(images & -images), 0);
+    ForEachFailingRequest([&] { return show(VY_TEST_IMAGE_OFF); },
+                          [&](int32_t result) {
+                              EXPECT_EQ(result == 0 ? 0 : show(VY_TEST_IMAGE_OFF), 0);
+                              EXPECT_EQ(
+                                  vy_SetHardwareGain(handle, VY_GET_RED_GAIN, VY_KEEP, VY_KEEP, VY_KEEP), 30);
+                              EXPECT_EQ(show(images & -images), 0);
+                          });
+}
+
 TEST_F(Mt9v022, OpensOrSaysWhyNot)
 {
     ExpectOpenToFailCleanly();

@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <tuple>
 
 using camera::CCamera;
 using camera::RoundDown;
@@ -480,7 +481,7 @@ int CSensorBase::ApplyScaler(uint32_t mode, double factor)
     if (code != kSuccess) { // sensor and buffers would have different sizes
         geometry = before;
         classic->SetScaler(former.mode, former.factor);
-        ApplyAoi(before.image, 0);
+        std::ignore = ApplyAoi(before.image, 0); // the first failure counts
     }
     if (classic->facts.readsMoreToScale) {
         ApplyTiming(settings.frameRate);

@@ -126,7 +126,7 @@ int CSensorBase::ApplyBinning(uint32_t mode, uint32_t force)
             return code;
     const int code = ChangeBinning(mode, force, rate);
     if (code != kSuccess && subsampling != 0 && ApplySubsampling(subsampling, 0) == kSuccess)
-        ApplyAoi(area, 0);
+        std::ignore = ApplyAoi(area, 0); // the first failure counts, here and in all other ways back
     return code;
 }
 
@@ -149,7 +149,7 @@ int CSensorBase::ChangeBinning(uint32_t mode, uint32_t force, double rate)
     if (int code = ProgramBinning(&wanted); code != kSuccess) {
         SensorGeometry::Reduction former = before.binning;
         if (!IsRefusal(code)) // the sensor may bin one way already
-            ProgramBinning(&former);
+            std::ignore = ProgramBinning(&former);
         return code;
     }
 
@@ -168,10 +168,10 @@ int CSensorBase::ChangeBinning(uint32_t mode, uint32_t force, double rate)
     if (code != kSuccess) { // the sensor has no such size, or is gone
         geometry = before;
         SensorGeometry::Reduction former = before.binning;
-        ProgramBinning(&former);
+        std::ignore = ProgramBinning(&former);
         m_base.queue.ReapplyBinning(former.onBoard);
         m_base.queue.sensorBinning = former.inSensor;
-        ApplyAoi(before.image, 0);
+        std::ignore = ApplyAoi(before.image, 0);
         return code;
     }
     if (BinsColorOnBoard())
@@ -302,7 +302,8 @@ int CSensorBase::MoveMirror(uint32_t flags)
     if (geometry.binning.onBoard & 0x2) {
         if (IsSensorMirror())
             Sensor().GetMirror(&flags);
-        SetMirror(flags & ~kMirrorBits);
+        if (const int code = SetMirror(flags & ~kMirrorBits); code != kSuccess && !IsRefusal(code))
+            return code;
     }
     return m_device->SetRopEffect(flags & kMirrorBits);
 }
@@ -321,7 +322,7 @@ int CSensorBase::ApplySubsampling(uint32_t mode, uint32_t force)
             return code;
     const int code = ChangeSubsampling(mode, force, rate);
     if (code != kSuccess && binning != 0 && ApplyBinning(binning, 0) == kSuccess)
-        ApplyAoi(area, 0);
+        std::ignore = ApplyAoi(area, 0);
     return code;
 }
 
@@ -343,17 +344,17 @@ int CSensorBase::ChangeSubsampling(uint32_t mode, uint32_t force, double rate)
     if (code != kSuccess) {
         geometry = before;
         if (!IsRefusal(code)) // it may leave out columns already, but no rows
-            ProgramSubsampling(before.subsampling.inSensor);
+            std::ignore = ProgramSubsampling(before.subsampling.inSensor);
         return code;
     }
     code = FollowSubsampling(wanted);
     if (code != kSuccess) {
         geometry = before;
-        ProgramSubsampling(before.subsampling.inSensor);
+        std::ignore = ProgramSubsampling(before.subsampling.inSensor);
         m_base.queue.ReapplySubsampling(before.subsampling.onBoard);
         m_base.queue.sensorSubsampling = before.subsampling.inSensor;
-        ApplyAoi(before.image, 0); // the sensor may have got the new one
-        if (rowsBefore)            // also when they were set as areas
+        std::ignore = ApplyAoi(before.image, 0); // the sensor may have got the new one
+        if (rowsBefore)                          // also when they were set as areas
             std::ignore = Sensor().SetLineAoiList(&*rowsBefore, sizeof *rowsBefore);
         return code;
     }

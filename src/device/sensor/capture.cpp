@@ -49,9 +49,9 @@ int CSensorBase::PrepareCapture(uint32_t standby)
 
 int CSensorBase::PutToSleep(uint32_t modes)
 {
-    const int code = BeginStandby();
+    int code = BeginStandby();
     if (code == kSuccess && (modes & 1))
-        SendBoardTiming(0, 1);
+        code = SendBoardTiming(0, 1);
     platform::SleepMs(11);
     return code != kSuccess || !(modes & 6) ? code : SendBoardTiming(0, modes & 6);
 }

@@ -14,6 +14,8 @@
 #include "link/control.h"
 #include "oslib/one_of.h"
 
+#include <tuple>
+
 namespace feature = camera::feature;
 
 namespace {
@@ -416,7 +418,7 @@ void CSensorBase::CheckMergePossible(uint32_t mode)
     Require(mode == 1 || !simpleBoard || mergesThere, kNotSupported);
 
     uint32_t sequence = 0, images = 0;
-    AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &sequence, sizeof sequence);
+    std::ignore = AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &sequence, sizeof sequence); // most have none
     Require(!sequence && !GetSubsamplingMode() && !IsInputDebounced(), kNotSupported);
     Require(queue.GetImagesPerTrigger(&images) != kSuccess || images == 1, kNotSupported);
     Require(GetDeviceTriggerMode() != VY_TRIGGER_OFF || mode <= 2, kNotSupported);
@@ -426,19 +428,20 @@ void CSensorBase::CheckMergePossible(uint32_t mode)
     Require(TriggerCapabilityNow() & (mode <= 2 ? mode : 4), kNotSupported);
 }
 
-void CSensorBase::LeaveHighImages()
+int CSensorBase::LeaveHighImages()
 {
     settings.mostMergedLines = classic->facts.height;
-    LimitPixelClock();
-    if (geometry.image.y1 >= geometry.maxHeight)
-        ShowWholeSensorAgain();
+    const int clocked = LimitPixelClock();
+    const int shown = geometry.image.y1 >= geometry.maxHeight ? ShowWholeSensorAgain() : kSuccess;
+    return clocked != kSuccess ? clocked : shown;
 }
 
 int CSensorBase::FinishMerge()
 {
     UpdateMaxImageSize();
-    if (classic->facts.mergesBeyondItself && m_base.queue.mergeMode == 0 && !classic->keepSettings)
-        LeaveHighImages();
+    const bool endsHighImages =
+        classic->facts.mergesBeyondItself && m_base.queue.mergeMode == 0 && !classic->keepSettings;
+    const int left = endsHighImages ? LeaveHighImages() : kSuccess;
     if (const auto control = m_base.queue.Control())
         control->ForceConfigPush();
     int triggered = kSuccess;
@@ -452,7 +455,7 @@ int CSensorBase::FinishMerge()
     // The sensor counts its time in other ways now.
     RenewTiming(*this);
     const int timed = UpdateTimeouts();
-    return triggered != kSuccess ? triggered : timed;
+    return left != kSuccess ? left : triggered != kSuccess ? triggered : timed;
 }
 
 // Bands that are lower than the sensor can read lie side by side with what the board leaves out: setting the

@@ -83,23 +83,11 @@ int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
     if (!keep)
         testImage = {}; // the gains are new ones, too
     else if (result == kSuccess && !hasTestImage && m_device)
-        EndTestImage(*m_device);
+        result = EndTestImage(*m_device);
     classic->keepSettings = false;
-    if (!hasTestImage && result == kSuccess)
-        ForgetTestImage();
     RenewRowReadout();
     return result == kSuccess && IsCcdSensor() ? plain
                                                : result; // that stops a CCD's timing core for a moment
-}
-
-// With it goes what it had suspended.
-void CSensorBase::ForgetTestImage()
-{
-    const TestImageState ended = std::exchange(testImage, {});
-    if (const auto& gains = ended.gainsBefore)
-        SetHardwareGain((*gains)[0], (*gains)[1], (*gains)[2], (*gains)[3]);
-    if (ended.automaticGainBefore && m_device)
-        m_device->autoContrast.Enable(CAutoContrastCtrl::Gain, true);
 }
 
 // Half a start leaves no images, so a lost request gets another attempt.
@@ -255,7 +243,7 @@ void CSensorBase::StartSensor(Kept& kept, uint32_t keep)
         FetchDefaultGains();
     m_base.queue.SetIoModeNibble(0);
     if (facts.needsClockBefore) {
-        SetPixelClock(settings.pixelClock, 1);
+        CheckHeard(SetPixelClock(settings.pixelClock, 1));
         platform::SleepMs(30);
     }
 
@@ -399,7 +387,7 @@ void CSensorBase::ConfigureCapture(Kept& kept, uint32_t keep)
         GetPixelTypes(&model);
         queue.SetFormatMask(board | model);
         if (keep)
-            SelectPixelFormatForColourMode();
+            CheckHeard(SelectPixelFormatForColourMode());
         else if (IsSensorMirror()) // it may start mirrored
             Sensor().GetMirror(&settings.mirror);
     }

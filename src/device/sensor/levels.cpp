@@ -270,11 +270,15 @@ int CSensorBase::AutoOffsetAdjustment()
     const int code = Sensor().AutoOffsetAdjust();
     if (code == kInvalidParameter)
         return code;
-    ApplyAoi(geometry.image, 0);
-    SetHardwareGain(settings.gains[0], settings.gains[1], settings.gains[2], settings.gains[3]);
-    constexpr uint32_t kCanBeAutomatic = 1;
-    const uint32_t automatic = GetBlackLevelCaps() & kCanBeAutomatic ? 1 : settings.blackLevelMode;
-    const int restored = SetBlackLevel(automatic, settings.blackLevelOffset);
+    const auto& gains = settings.gains;
+    const auto checkSent = [](int result) { Require(result != kIoFailed, kIoFailed); };
+    const int restored = Guarded([&] {
+        checkSent(ApplyAoi(geometry.image, 0));
+        checkSent(SetHardwareGain(gains[0], gains[1], gains[2], gains[3]));
+        constexpr uint32_t kCanBeAutomatic = 1;
+        const uint32_t automatic = GetBlackLevelCaps() & kCanBeAutomatic ? 1 : settings.blackLevelMode;
+        Check(SetBlackLevel(automatic, settings.blackLevelOffset));
+    });
     return code != kSuccess ? code : restored;
 }
 

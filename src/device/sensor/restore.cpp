@@ -287,8 +287,8 @@ void CSensorBase::SaveMultiExposure(Kept& kept)
         return;
     std::vector<uint8_t>& table = kept.exposureTable;
     table.resize(limits[kCountWord] * kEntryBytes);
-    DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MULTI_EXPOSURES, table.data(),
-                         static_cast<uint32_t>(table.size()));
+    std::ignore = DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MULTI_EXPOSURES, table.data(),
+                                       static_cast<uint32_t>(table.size())); // as the library keeps them
 }
 
 void CSensorBase::SaveAreas(Kept& kept)
@@ -305,11 +305,14 @@ void CSensorBase::SaveAreas(Kept& kept)
             kept.lineAreas = bytes;
     }
     if (GetAoiSequenceSupportE2v(&support) == kSuccess && support) {
-        AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &kept.sequenceMask, sizeof kept.sequenceMask);
+        // What the library keeps can always be read.
+        std::ignore =
+            AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &kept.sequenceMask, sizeof kept.sequenceMask);
         for (uint32_t i = 0; i < kept.sequence.size(); ++i) {
             kept.sequence[i].area = 1u << i;
             if (kept.sequenceMask & 1u << i)
-                AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE_AREA, &kept.sequence[i], sizeof kept.sequence[i]);
+                std::ignore = AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE_AREA, &kept.sequence[i],
+                                                    sizeof kept.sequence[i]);
         }
     }
     uint32_t count = 0;
@@ -331,8 +334,8 @@ int CSensorBase::RestoreSensorSettings(const Kept& kept)
         RestoreStabilization(*this);
         RestoreFaceDetection(*this);
         RestoreZoom(*this, kept.zoom);
-        SetGlobalShutter(settings.globalShutter);
-        SetShutterMode(settings.shutterMode);
+        CheckHeard(SetGlobalShutter(settings.globalShutter));
+        CheckHeard(SetShutterMode(settings.shutterMode));
     });
     // Several areas come back whatever has failed before.
     const int areas = Guarded([&] { RestoreAreas(kept); });

@@ -98,13 +98,12 @@ bool CSensorBase::IsLiveEndless()
     return m_base.queue.IsCapturing(&live) && live && m_base.queue.IsLiveEndless(&endless) && endless;
 }
 
-int CSensorBase::SuspendLiveCapture()
+void CSensorBase::SuspendLiveCapture()
 {
-    if (IsLiveEndless()) {
-        Check(m_base.queue.StopLive(VY_STOP_NOW));
-        m_livePaused = true;
-    }
-    return kSuccess;
+    if (!IsLiveEndless())
+        return;
+    Check(m_base.queue.StopLive(VY_STOP_NOW));
+    m_livePaused = true;
 }
 
 // The first failure counts: that of the change, else that of the restart.

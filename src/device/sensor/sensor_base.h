@@ -1,6 +1,7 @@
 // The sensor of an open camera. Operations that concern more than the sensor are functions of this class, as
 // in sensor.SetPixelClock(); what the sensor answers or does alone is asked by an arrow:
 // sensor->GetPixelClockRange().
+// Whoever drops the answer of a setter says why: std::ignore = sensor.SetMirror(before); // the first counts
 #pragma once
 
 #include "base/sensor_traits.h"
@@ -115,12 +116,13 @@ public:
     // ---- Selection and initialisation ----
     void InitFromDevice();          // once the parts of the device can be reached
     void SelectSensor(uint32_t id); // only to be asked about: for a camera that another host drives
-    int SensorBaseReinit(uint32_t keep, uint32_t mode); // keep 0: first start, 1: settings survive
-    int StartAnew(uint32_t mode);                       // likewise, with a fresh capture control
-    void StopWorkers();                                 // the camera is gone
-    int SaveFocusBoardState();
-    int RestoreFocusBoardState();
-    int PrepareCmosisExit() { return Sensor().PrepareExit(); } // others have something to do, too
+    // keep 0: first start, 1: settings survive
+    [[nodiscard]] int SensorBaseReinit(uint32_t keep, uint32_t mode);
+    [[nodiscard]] int StartAnew(uint32_t mode); // likewise, with a fresh capture control
+    void StopWorkers();                         // the camera is gone
+    [[nodiscard]] int SaveFocusBoardState();
+    [[nodiscard]] int RestoreFocusBoardState();
+    [[nodiscard]] int PrepareCmosisExit() { return Sensor().PrepareExit(); } // others need it, too
     void SetCmosisModeRequest(uint32_t keep) { settings.keepsOutputMode = keep != 0; }
 
     // ---- Identity ----
@@ -140,11 +142,11 @@ public:
     std::shared_ptr<CLut> GetLut() const { return m_lut; }
 
     // ---- Area of interest (aoi.cpp) ----
-    int ApplyAoi(const Rect& area, uint32_t moveOnly); // image pixels
+    [[nodiscard]] int ApplyAoi(const Rect& area, uint32_t moveOnly); // image pixels
     int CheckAoi(const Rect& area, uint32_t maxWidth, uint32_t maxHeight);
-    int SetImageArea(const Rect& area, uint32_t moveOnly); // goes back when it can't be set
-    int SetImagePos(int32_t x, int32_t y);
-    int ShowWholeSensorAgain(); // at the end of merging
+    [[nodiscard]] int SetImageArea(const Rect& area, uint32_t moveOnly); // goes back when it can't be set
+    [[nodiscard]] int SetImagePos(int32_t x, int32_t y);
+    [[nodiscard]] int ShowWholeSensorAgain(); // at the end of merging
     void SetImageAoiScaled(uint32_t x, uint32_t y, uint32_t width, uint32_t height);
     void UpdateMaxImageSize();
     uint32_t GetAoiPosXMin();
@@ -163,20 +165,20 @@ public:
 
     int GetMultiAoiSupport(VY_AOI_LIST* list);
     int GetDefaultMultiAoi(VY_AOI_LIST* list);
-    int ApplyMultiAoi(VY_AOI_LIST* list);
+    [[nodiscard]] int ApplyMultiAoi(VY_AOI_LIST* list);
     int IsMultiAoiApplied(uint32_t* applied);
     uint32_t GetAoiModeFlag();
-    int SetLineAoiList(const void* list, uint32_t size);
-    int AoiSequenceCommandE2v(uint32_t command, void* buffer, uint32_t size);
+    [[nodiscard]] int SetLineAoiList(const void* list, uint32_t size);
+    [[nodiscard]] int AoiSequenceCommandE2v(uint32_t command, void* buffer, uint32_t size);
     int GetAoiSequenceSupportE2v(uint32_t* support);
 
     int GetSensorScalerInfo(void* info, uint32_t size);
-    int SetSensorScaler(uint32_t mode,
-                        double factor); // throws kInvalidParameter for a factor that is not offered
+    // Throws kInvalidParameter for a factor that is not offered.
+    [[nodiscard]] int SetSensorScaler(uint32_t mode, double factor);
 
     // ---- Binning, subsampling, mirror (binning.cpp) ----
-    int ApplyBinning(uint32_t mode, uint32_t force);
-    int ApplySubsampling(uint32_t mode, uint32_t force);
+    [[nodiscard]] int ApplyBinning(uint32_t mode, uint32_t force);
+    [[nodiscard]] int ApplySubsampling(uint32_t mode, uint32_t force);
     uint32_t GetBinningMode();
     uint32_t GetSubsamplingMode();
     uint32_t GetSupportedBinning();
@@ -191,42 +193,43 @@ public:
     static uint32_t SubsamplingFactorY(uint32_t mode) { return BinningFactorY(mode); }
     static uint32_t FactorToHorizontalBit(uint32_t factor);
     static uint32_t FactorToVerticalBit(uint32_t factor);
-    int SetMirror(uint32_t mode);
+    [[nodiscard]] int SetMirror(uint32_t mode);
     bool IsSensorMirror();
     uint32_t GetSupportedRopEffects() const { return 72; }
 
     // ---- Gain, black level, gamma, HDR, pixel defects (levels.cpp) ----
-    int SetHardwareGain(uint32_t master, uint32_t red, uint32_t green, uint32_t blue); // ~0 keeps
-    int LoadGainFactorTables();
+    // ~0 keeps a gain.
+    [[nodiscard]] int SetHardwareGain(uint32_t master, uint32_t red, uint32_t green, uint32_t blue);
+    [[nodiscard]] int LoadGainFactorTables();
     int GetGainFactorTable(uint32_t command, uint32_t index, uint32_t* factor) const;
-    int32_t SetHwGainFactor(uint32_t command, int32_t factor, int32_t direction);
+    [[nodiscard]] int32_t SetHwGainFactor(uint32_t command, int32_t factor, int32_t direction);
     int32_t FindGainStep(uint32_t table, int32_t factor, uint32_t* fromTop, uint32_t* fromBottom) const;
     int GetCurrentGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue);
     int GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue);
     int GetSensorAutoGain(uint32_t* gain);
-    int SetGainBoost(uint32_t on);
+    [[nodiscard]] int SetGainBoost(uint32_t on);
     uint32_t GetGainBoost();
     uint32_t GetGainBoostSupport();
-    int SetBlackLevel(uint32_t automatic, uint32_t offset);
+    [[nodiscard]] int SetBlackLevel(uint32_t automatic, uint32_t offset);
     uint32_t GetBlackLevelCaps();
-    int SetHardwareGamma(uint32_t on);
+    [[nodiscard]] int SetHardwareGamma(uint32_t on);
     uint32_t GetHardwareGammaSupport();
     uint32_t GetGammaSupport();
-    int EnableHdr(uint32_t on);
-    int SetHdrKneepoints(const VY_KNEEPOINTS& points);
-    int AutoOffsetAdjustment();
+    [[nodiscard]] int EnableHdr(uint32_t on);
+    [[nodiscard]] int SetHdrKneepoints(const VY_KNEEPOINTS& points);
+    [[nodiscard]] int AutoOffsetAdjustment();
 
-    int SetBadPixelCorrection(uint32_t mode, uint32_t threshold); // ~0 keeps
-    int SetHotPixelMode(uint32_t on);
+    [[nodiscard]] int SetBadPixelCorrection(uint32_t mode, uint32_t threshold); // ~0 keeps
+    [[nodiscard]] int SetHotPixelMode(uint32_t on);
     int GetSensorHotPixelState(uint32_t* on);
     int IsSensorHotPixelSupported(uint32_t* support);
-    int SetCameraLut(uint32_t mode, uint32_t count, double* red, double* green, double* blue);
-    int SetHardwareLut(uint32_t on, uint32_t load, const int16_t* table, uint32_t bytes);
-    int FpnCalibrationStep(std::vector<double> gains, std::vector<double> offsets, uint32_t force,
-                           uint32_t pass);
+    [[nodiscard]] int SetCameraLut(uint32_t mode, uint32_t count, double* red, double* green, double* blue);
+    [[nodiscard]] int SetHardwareLut(uint32_t on, uint32_t load, const int16_t* table, uint32_t bytes);
+    [[nodiscard]] int FpnCalibrationStep(std::vector<double> gains, std::vector<double> offsets,
+                                         uint32_t force, uint32_t pass);
 
     // ---- Pixel clock, frame rate, exposure, shutter (timing.cpp) ----
-    int SetPixelClock(uint32_t clock, uint32_t reapply);
+    [[nodiscard]] int SetPixelClock(uint32_t clock, uint32_t reapply);
     int GetDeviceClockFrequency(uint32_t* clock);
     uint32_t GetDefaultPixelClock();
     uint32_t GetPixelClockStep();
@@ -242,86 +245,86 @@ public:
     int GetExposureTime(double* fineIncrement);
     int GetFineExposureSupport(uint32_t* fineSupport);
     int GetExposureRangeCurrent(double* minimum, double* maximum, double* increment); // of long exposure
-    int SetLongExposure(uint32_t on);
-    int SetLongExposureRate(double value);
-    int SetDualExposure(uint32_t percent);
-    int SetGlobalShutter(uint32_t on);
+    [[nodiscard]] int SetLongExposure(uint32_t on);
+    [[nodiscard]] int SetLongExposureRate(double value);
+    [[nodiscard]] int SetDualExposure(uint32_t percent);
+    [[nodiscard]] int SetGlobalShutter(uint32_t on);
     uint32_t GetGlobalShutterState(); // kNotSupportedByCamera without one
     uint32_t GetGlobalShutterSupport();
-    int SetShutterMode(uint32_t mode);
+    [[nodiscard]] int SetShutterMode(uint32_t mode);
     uint32_t GetShutterMode();
     int GetGlobalResetTime(uint32_t* triggerWord);
     int GetReadoutDelay(uint32_t* captureWord);
     bool IsTriggerDelaySupported();
     void SetMostMergedLines();
-    int WriteTimingRegister(int32_t value, uint32_t address, int32_t extra);
+    [[nodiscard]] int WriteTimingRegister(int32_t value, uint32_t address, int32_t extra);
 
     // ---- Capture, trigger, flash, inputs and outputs (capture.cpp) ----
-    int PrepareCapture(uint32_t standby); // 1 puts the sensor to sleep, 0 wakes it
-    int BeginStandby();
-    int EndStandby();
+    [[nodiscard]] int PrepareCapture(uint32_t standby); // 1 puts the sensor to sleep, 0 wakes it
+    [[nodiscard]] int BeginStandby();
+    [[nodiscard]] int EndStandby();
     void StopLiveVideo();
-    int SetTriggerMode(uint32_t mode, uint32_t force);
-    int SetExternalTriggerMcb1172();
-    int TriggerCommand(uint32_t* supported);
+    [[nodiscard]] int SetTriggerMode(uint32_t mode, uint32_t force);
+    [[nodiscard]] int SetExternalTriggerMcb1172();
+    [[nodiscard]] int TriggerCommand(uint32_t* supported);
     uint32_t GetSupportedTriggerModes();
     uint32_t AreAreasMerged();
-    int SendBoardTiming(uint32_t on, uint32_t mask);
+    [[nodiscard]] int SendBoardTiming(uint32_t on, uint32_t mask);
     int GetFlashOffset(uint32_t* offset); // us, as all flash times
     int GetGlobalFlash(uint32_t* delay, uint32_t* duration);
     uint32_t GetFlashDelayMax();
     uint32_t GetFlashDurationMax();
     uint32_t GetFlashDelayMin();
     uint32_t GetFlashDurationMin();
-    int SetTimer(uint32_t delay, uint32_t duration, uint32_t offset);
-    int SetIoMode(uint32_t bits);
+    [[nodiscard]] int SetTimer(uint32_t delay, uint32_t duration, uint32_t offset);
+    [[nodiscard]] int SetIoMode(uint32_t bits);
     int GetIoModeBits(uint32_t* bits);
     uint32_t GetIoLines(); // a mask
     int32_t CheckIoLines();
     uint32_t GetInputLines();
     uint32_t GetOutputLines();
     uint32_t GetFlashStrobeIoSupport();
-    int SetAgc(uint32_t) { return kInvalidParameter; }
+    [[nodiscard]] int SetAgc(uint32_t) { return kInvalidParameter; }
 
     // ---- Color (color.cpp) ----
-    int ColorTemperatureCommand(uint32_t command, void* buffer, uint32_t size);
+    [[nodiscard]] int ColorTemperatureCommand(uint32_t command, void* buffer, uint32_t size);
     int GetColorTemperatureMode(uint32_t* mode);
     void StoreColorTemperature(uint32_t kelvin);
     void StoreColorTemperatureMode(uint32_t mode);
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets);
-    int ApplyColorModeToSensor(uint32_t colorMode, uint32_t converter);
-    int SetColorModeHook(uint32_t colorMode);
-    int ForwardColorModeToCamera(uint32_t colorMode, uint32_t converter);
-    int ApplyPixelFormat(uint64_t pixelType);
-    int SelectPixelFormatForColourMode();
+    [[nodiscard]] int ApplyColorModeToSensor(uint32_t colorMode, uint32_t converter);
+    [[nodiscard]] int SetColorModeHook(uint32_t colorMode);
+    [[nodiscard]] int ForwardColorModeToCamera(uint32_t colorMode, uint32_t converter);
+    [[nodiscard]] int ApplyPixelFormat(uint64_t pixelType);
+    [[nodiscard]] int SelectPixelFormatForColourMode();
     int ColorConverter(uint32_t colorMode, uint32_t* converters);
     int GetPixelTypes(uint64_t* pixelTypes);
     void GetDefaultProcessingValues(uint32_t* first, uint32_t* second, uint32_t* gammaPercent) const;
 
     // ---- The sensor's own automatic functions and module functions (automatic.cpp) ----
     uint32_t GetSensorAutoSupportExt();
-    int SetSensorAutoEnable(uint32_t function, uint32_t on);
-    int SetSensorAutoReference(uint32_t brightness);
+    [[nodiscard]] int SetSensorAutoEnable(uint32_t function, uint32_t on);
+    [[nodiscard]] int SetSensorAutoReference(uint32_t brightness);
     int GetSensorAutoReference(uint32_t* brightness);
     int GetAutoReferenceDefault(uint32_t* brightness);
-    int SetSensorAutoGainMax(uint32_t value);
+    [[nodiscard]] int SetSensorAutoGainMax(uint32_t value);
     int GetSensorAutoGainMax(uint32_t* value);
-    int SetSensorAutoExposureMax(double value);
+    [[nodiscard]] int SetSensorAutoExposureMax(double value);
     int GetSensorAutoExposureMax(double* value);
-    int SetSensorAutoSpeed(uint32_t speed);
+    [[nodiscard]] int SetSensorAutoSpeed(uint32_t speed);
     int GetSensorAutoSpeed(uint32_t* speed);
-    int SetSensorAutoSkipFrames(uint32_t count);
+    [[nodiscard]] int SetSensorAutoSkipFrames(uint32_t count);
     int GetSensorAutoSkipFrames(uint32_t* count);
     int GetSensorAutoSkipFramesRange(uint32_t* minimum, uint32_t* maximum);
-    int SetExposureMetering(uint32_t value);
-    int SetGainMetering(uint32_t value);
+    [[nodiscard]] int SetExposureMetering(uint32_t value);
+    [[nodiscard]] int SetGainMetering(uint32_t value);
     uint32_t GetExposureMeteringDefault();
     uint32_t GetGainMeteringDefault();
     int GetExposureCorrection(double* value);
     int GetExposureCorrectionRange(double* first, double* second);
     int GetExposureCorrectionStep(double* value);
     int GetExposureCorrectionDefault(double* value);
-    int SetBacklight(const double* value);
+    [[nodiscard]] int SetBacklight(const double* value);
     int GetBacklight(double* value);
     int GetBacklightRange(double* first, double* second);
     int GetBacklightStep(double* value);
@@ -331,35 +334,35 @@ public:
     uint32_t GetExposureMeterings();
     uint32_t GetGainMeterings();
     int GetAutoInfoMt9v022(uint32_t* first, uint32_t* second);
-    int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size);
+    [[nodiscard]] int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size);
 
-    int Focus(uint32_t command, void* buffer, uint32_t size);
-    int Zoom(uint32_t command, void* buffer, uint32_t size);
-    int Sharpness(uint32_t command, void* buffer, uint32_t size);
-    int Saturation(uint32_t command, void* buffer, uint32_t size);
-    int FaceDetection(uint32_t command, void* buffer, uint32_t size);
-    int ImageStabilization(uint32_t command, void* buffer, uint32_t size);
-    int ScenePreset(uint32_t command, void* buffer, uint32_t size);
+    [[nodiscard]] int Focus(uint32_t command, void* buffer, uint32_t size);
+    [[nodiscard]] int Zoom(uint32_t command, void* buffer, uint32_t size);
+    [[nodiscard]] int Sharpness(uint32_t command, void* buffer, uint32_t size);
+    [[nodiscard]] int Saturation(uint32_t command, void* buffer, uint32_t size);
+    [[nodiscard]] int FaceDetection(uint32_t command, void* buffer, uint32_t size);
+    [[nodiscard]] int ImageStabilization(uint32_t command, void* buffer, uint32_t size);
+    [[nodiscard]] int ScenePreset(uint32_t command, void* buffer, uint32_t size);
     void FocusPerImage(const CapturedImage& image, uint64_t time, ImageInformation* information);
     void TellSharpness(); // afterwards, see focus::iface
 
     // ---- Device features (device_feature.cpp) ----
-    int DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size);
-    int SetMergedBands(const MergedBands& bands); // in the order that they need
-    RowReadout GetRowReadout() const;             // at any time, also on the capture thread
+    [[nodiscard]] int DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size);
+    [[nodiscard]] int SetMergedBands(const MergedBands& bands); // in the order that they need
+    RowReadout GetRowReadout() const;                           // at any time, also on the capture thread
 
     // ---- Registers, test images, formats (registers_formats.cpp) ----
     int ReadFpgaRegister(uint32_t address, uint32_t* value, uint32_t size);
-    int WriteFpgaRegister(uint32_t address, const uint32_t* value, uint32_t size);
+    [[nodiscard]] int WriteFpgaRegister(uint32_t address, const uint32_t* value, uint32_t size);
     int ReadFpgaRegisterCamera(uint32_t address, uint32_t* value);
-    int WriteFpgaRegisterCamera(uint32_t address, uint32_t value);
+    [[nodiscard]] int WriteFpgaRegisterCamera(uint32_t address, uint32_t value);
     int GetExtendedRegister(uint32_t index, uint16_t* value);
     int CheckI2cAddress(uint32_t device) const; // kInvalidBusAddress: the library's own
     int GetSupportedTestImageMask(uint32_t* images);
     int GetSupportedTestImages(uint32_t* images); // with the board's; throws
-    int SetSensorTestImage(uint32_t image, uint32_t value);
+    [[nodiscard]] int SetSensorTestImage(uint32_t image, uint32_t value);
     int GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum);
-    int ImageFormat(uint32_t command, void* buffer, uint32_t size);
+    [[nodiscard]] int ImageFormat(uint32_t command, void* buffer, uint32_t size);
     int GetImageFormatElement(uint32_t formatId, CImageFormatEl* element);
     CImageFormatList* GetImageFormatList(); // null: none
 
@@ -379,12 +382,12 @@ private:
     struct Kept; // what an initialisation of a running camera puts back
 
     // selection.cpp
-    int CreateCameraForSensor();
+    [[nodiscard]] int CreateCameraForSensor();
     void AttachFocusBoard(); // throws
 
     // initialise.cpp; those without an answer throw
-    int StartWithDefaults(uint32_t mode);
-    int Restart(uint32_t mode);
+    [[nodiscard]] int StartWithDefaults(uint32_t mode);
+    [[nodiscard]] int Restart(uint32_t mode);
     void Start(Kept& kept, uint32_t keep, uint32_t mode);
     void PowerUp(uint32_t keep);
     void FetchDefaults(Kept& kept);
@@ -398,16 +401,15 @@ private:
     void ConfigureCapture(Kept& kept, uint32_t keep);
     void ApplySettings(Kept& kept, uint32_t keep);
     bool IsLogarithmic();
-    void ForgetTestImage();
     void BuildReservedI2cAddresses();
-    int WriteBoardInitRegisters();
+    [[nodiscard]] int WriteBoardInitRegisters();
 
     // restore.cpp
     void Save(Kept& kept);
     void SaveFeatures(Kept& kept);
     void SaveMultiExposure(Kept& kept);
     void SaveAreas(Kept& kept);
-    int RestoreSensorSettings(const Kept& kept);
+    [[nodiscard]] int RestoreSensorSettings(const Kept& kept);
     template <class T, class... More>
     void Reapply(int (camera::CCamera::*get)(T*, More...), int (camera::CCamera::*set)(T, More...),
                  More... more);
@@ -424,47 +426,47 @@ private:
     void RestoreMultiExposure(const Kept& kept);
 
     // aoi.cpp
-    int ProgramAoi(const Rect& onSensor, bool move);
-    int FollowAoiWithExposure(double frames);
-    int ResetDependentAreas(bool changed);
+    [[nodiscard]] int ProgramAoi(const Rect& onSensor, bool move);
+    [[nodiscard]] int FollowAoiWithExposure(double frames);
+    [[nodiscard]] int ResetDependentAreas(bool changed);
     void RestartFocus();
     uint32_t BoardFactorX() const; // what the board leaves out or bins
     uint32_t BoardFactorY() const;
-    int ApplyScaler(uint32_t mode, double factor);
-    int FollowScaler(double factor, uint32_t width, uint32_t height);
+    [[nodiscard]] int ApplyScaler(uint32_t mode, double factor);
+    [[nodiscard]] int FollowScaler(double factor, uint32_t width, uint32_t height);
 
     // binning.cpp
     bool BinsColorOnBoard() const;
     bool ConvertsColorInCamera() const;
-    int ChangeBinning(uint32_t mode, uint32_t force, double rate);
-    int ChangeSubsampling(uint32_t mode, uint32_t force, double rate);
+    [[nodiscard]] int ChangeBinning(uint32_t mode, uint32_t force, double rate);
+    [[nodiscard]] int ChangeSubsampling(uint32_t mode, uint32_t force, double rate);
     int SplitBinning(uint32_t mode, SensorGeometry::Reduction* parts);
     void SuspendHotPixelCorrection(bool suspend);
     Rect BinnedArea(const SensorGeometry::Reduction& wanted);
     int CheckBinnedSize(const SensorGeometry::Reduction& wanted);
-    int ProgramBinning(SensorGeometry::Reduction* wanted);
-    int TellBinning(SensorGeometry::Reduction* wanted);
-    int KeepRateReachable(double rate, double margin);
-    int MoveMirror(uint32_t flags);
+    [[nodiscard]] int ProgramBinning(SensorGeometry::Reduction* wanted);
+    [[nodiscard]] int TellBinning(SensorGeometry::Reduction* wanted);
+    [[nodiscard]] int KeepRateReachable(double rate, double margin);
+    [[nodiscard]] int MoveMirror(uint32_t flags);
     bool IsHighEnough(uint32_t sensorPart);
-    int ProgramSubsampling(uint32_t sensorPart);
+    [[nodiscard]] int ProgramSubsampling(uint32_t sensorPart);
     int SplitSubsampling(uint32_t mode, SensorGeometry::Reduction* parts);
     Rect SubsampledArea(const SensorGeometry::Reduction& wanted);
-    int FollowSubsampling(const SensorGeometry::Reduction& wanted);
+    [[nodiscard]] int FollowSubsampling(const SensorGeometry::Reduction& wanted);
     std::optional<VY_AOI_ROWS> RowsRead();
-    int LimitPixelClock();
+    [[nodiscard]] int LimitPixelClock();
 
     // levels.cpp
-    int SetBlackLevelOfHalves(uint32_t automatic, uint32_t offset);
-    int SetGainsWithBoard(const std::array<uint32_t, 4>& gains);
+    [[nodiscard]] int SetBlackLevelOfHalves(uint32_t automatic, uint32_t offset);
+    [[nodiscard]] int SetGainsWithBoard(const std::array<uint32_t, 4>& gains);
 
     // automatic.cpp
-    int SetMetering(uint32_t value, uint32_t* told);
+    [[nodiscard]] int SetMetering(uint32_t value, uint32_t* told);
 
     // timing.cpp
-    int ProgramPixelClock(uint32_t clock, uint32_t reapply);
-    int StartWithClock(uint32_t clock);
-    int RenewForgottenArea();
+    [[nodiscard]] int ProgramPixelClock(uint32_t clock, uint32_t reapply);
+    [[nodiscard]] int StartWithClock(uint32_t clock);
+    [[nodiscard]] int RenewForgottenArea();
     void FollowModuleClock();
     void FollowExposureWithFlash();
 
@@ -475,24 +477,24 @@ private:
     };
     using TimerRange = int (camera::CCamera::*)(uint32_t*, uint32_t*);
     Limits FlashLimits(TimerRange range, Limits board);
-    int PutToSleep(uint32_t modes);
-    int WakeUp(uint32_t modes);
+    [[nodiscard]] int PutToSleep(uint32_t modes);
+    [[nodiscard]] int WakeUp(uint32_t modes);
 
     // color.cpp
-    int SetColorTemperature(uint32_t kelvin);
-    int SetColorTemperatureModel(uint32_t model);
-    int ApplyColorTemperatureGains(uint32_t kelvin);
+    [[nodiscard]] int SetColorTemperature(uint32_t kelvin);
+    [[nodiscard]] int SetColorTemperatureModel(uint32_t model);
+    [[nodiscard]] int ApplyColorTemperatureGains(uint32_t kelvin);
 
     // device_feature.cpp
     void RenewRowReadout(); // after every change that can concern it
     bool AnswerFeature(uint32_t command, const CommandBuffer& buffer);
     bool PrepareFeature(uint32_t command, const CommandBuffer& buffer);
-    int FinishFeature(uint32_t command, const CommandBuffer& buffer, int code);
+    [[nodiscard]] int FinishFeature(uint32_t command, const CommandBuffer& buffer, int code);
     void SelectSensorHalf(uint32_t command, const CommandBuffer& buffer);
     uint32_t GetShutterKind();
     uint32_t GetAddedCapabilities();
-    int SwitchShutter(uint32_t kind);
-    int FollowDeviceClock();
+    [[nodiscard]] int SwitchShutter(uint32_t kind);
+    [[nodiscard]] int FollowDeviceClock();
     bool IsLevelTriggered();
     bool IsLevelTriggerPossible();
     uint32_t GetDeviceTriggerMode();
@@ -502,23 +504,23 @@ private:
     bool PrepareMerge(const CommandBuffer& buffer);
     void CheckMergePossible(uint32_t mode);
     void AnnounceMerge(uint32_t mode);
-    int FinishMerge();
-    void LeaveHighImages();
+    [[nodiscard]] int FinishMerge();
+    [[nodiscard]] int LeaveHighImages();
     void RestoreMerge(uint32_t mode); // throws
 
     // registers_formats.cpp
-    int SetOwnTestImage(uint32_t image, uint32_t value);
-    int SetGigeTestImage(uint32_t* image);
+    [[nodiscard]] int SetOwnTestImage(uint32_t image, uint32_t value);
+    [[nodiscard]] int SetGigeTestImage(uint32_t* image);
     int GetBoardTestImageRange(uint32_t image, uint32_t* minimum, uint32_t* maximum);
 
     bool IsLiveEndless();
-    int SuspendLiveCapture(); // throws the stop's code
-    int ResumeLiveCapture(int result);
+    void SuspendLiveCapture(); // throws the stop's code
+    [[nodiscard]] int ResumeLiveCapture(int result);
 
     // What the driver has to know after a change of the timing.
-    int UpdateTriggerWord();
-    int UpdateCaptureWord();
-    int UpdateTimeouts();
+    [[nodiscard]] int UpdateTriggerWord();
+    [[nodiscard]] int UpdateCaptureWord();
+    [[nodiscard]] int UpdateTimeouts();
 
     void SetSensorId(uint16_t id);
 

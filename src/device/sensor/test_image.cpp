@@ -3,7 +3,7 @@
 #include "auto/auto_contrast.h"
 #include "base/errors.h"
 #include "device/device.h"
-#include "device/sensor/sensor_base.h"
+#include "device/sensor/kept_settings.h"
 
 #include <array>
 #include <utility>
@@ -27,13 +27,14 @@ void FollowWithColorGains(CDevice& device, uint32_t image)
         return;
     StopAutomaticGain(device);
     if (isPlain) {
-        const auto gains = *std::exchange(before, {});
-        device.sensor.SetHardwareGain(gains[0], gains[1], gains[2], gains[3]);
+        const auto gains = *before;
+        CheckHeard(device.sensor.SetHardwareGain(gains[0], gains[1], gains[2], gains[3]));
+        before.reset();
     } else {
         std::array<uint32_t, 4> gains{};
         Check(device.sensor.GetCurrentGains(&gains[0], &gains[1], &gains[2], &gains[3]));
         before = gains;
-        device.sensor.SetHardwareGain(camera::kKeep, 0, 0, 0);
+        CheckHeard(device.sensor.SetHardwareGain(camera::kKeep, 0, 0, 0));
     }
 }
 
@@ -67,12 +68,12 @@ int ShowTestImage(CDevice& device, uint32_t image, int32_t value)
     if (code == kSuccess)
         shown = image;
     else
-        FollowWithGains(device, shown);
+        Guarded([&] { FollowWithGains(device, shown); }); // the first failure counts
     return code;
 }
 
-void EndTestImage(CDevice& device)
+int EndTestImage(CDevice& device)
 {
     device.sensor.testImage.image = VY_TEST_IMAGE_OFF;
-    FollowWithGains(device, VY_TEST_IMAGE_OFF);
+    return Guarded([&] { FollowWithGains(device, VY_TEST_IMAGE_OFF); });
 }

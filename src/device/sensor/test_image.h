@@ -6,4 +6,4 @@
 class CDevice;
 
 int ShowTestImage(CDevice& device, uint32_t image, int32_t value); // VY_TEST_IMAGE_...
-void EndTestImage(CDevice& device); // the sensor has started anew, and shows the scene
+int EndTestImage(CDevice& device); // the sensor has started anew, and shows the scene

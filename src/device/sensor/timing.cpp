@@ -45,7 +45,7 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
         if (code != kSuccess) {
             const bool mayBeHalfWay = !camera && !IsRefusal(code) && clock != settings.pixelClock;
             if (mayBeHalfWay) // then some sensors have no clock at all
-                ProgramPixelClock(settings.pixelClock, 0);
+                std::ignore = ProgramPixelClock(settings.pixelClock, 0);
             return code == kInvalidParameter ? code : kFailure;
         }
     }
@@ -53,7 +53,7 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
 
     if (IsCcdSensor() && settings.triggerMode == 1)
         ApplyExposureAndTrigger(GetCurrentExposure(), 1);
-    UpdateTriggerWord();
+    int code = UpdateTriggerWord();
     settings.frameRate = GetFrameRate();
     RenewExposure(*this);
     int again = kSuccess;
@@ -64,8 +64,8 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
     if (settings.frameRate < 1e-14)
         settings.frameRate = GetDefaultFrameRate();
 
-    const int timed = UpdateTimeouts();
-    const int code = timed == kSuccess ? UpdateCaptureWord() : timed;
+    for (const int updated : {UpdateTimeouts(), UpdateCaptureWord()})
+        code = code != kSuccess ? code : updated;
     // The sensor has the clock, so nobody sets it again: a driver that hasn't heard gets another try.
     const auto tell = [&] {
         return m_base.driver.DeviceIoRequest(request::PixelClock, &clock, sizeof clock);
@@ -247,8 +247,9 @@ void RenewFlash(CSensorBase& sensor, const CDrvQueueMgr& queue, bool fromExposur
         return;
     }
     sensor.GetFlashOffset(&now.offset);
-    if (now != before)
-        sensor.SetTimer(now.delay, now.duration, now.offset);
+    const auto set = [&] { return sensor.SetTimer(now.delay, now.duration, now.offset); };
+    if (now != before && set() != kSuccess) // like an exposure that only follows, nobody would miss it
+        std::ignore = set();
 }
 
 double CSensorBase::GetCurrentExposure()
