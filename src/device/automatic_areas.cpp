@@ -7,13 +7,10 @@
 #include "device/device.h"
 
 AutomaticAreas::AutomaticAreas(CDevice& device)
-    : m_peakWhite(device.board.GetAutoImageController().GetConfiguration().area)
+    : m_brightness(device.autoContrast.GetSetArea()),
+      m_whiteBalance(device.autoWhiteBalance.GetSetArea()),
+      m_peakWhite(device.board.GetAutoImageController().GetConfiguration().area)
 {
-    const auto note = [](const SoftwareControl& control, ControlArea& area) {
-        control.GetAoi(&area.x, &area.y, &area.width, &area.height);
-    };
-    note(device.autoContrast, m_brightness);
-    note(device.autoWhiteBalance, m_whiteBalance);
 }
 
 void AutomaticAreas::PutBack(CDevice& device) const

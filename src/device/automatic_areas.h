@@ -15,6 +15,6 @@ public:
     void PutBack(CDevice& device) const; // those that fit into the image
 
 private:
-    ControlArea m_brightness{}, m_whiteBalance{};
-    VY_RECT m_peakWhite{};
+    ControlArea m_brightness, m_whiteBalance;
+    VY_RECT m_peakWhite;
 };

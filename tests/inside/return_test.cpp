@@ -83,6 +83,25 @@ TEST_F(Return, AndFilesKeepFlashTimesThatWereSetAfterTheExposure)
     }
 }
 
+// ---- A lost request on the way back
+
+TEST_F(Return, KeepsTheOtherShutterModeWhicheverRequestGetsLost)
+{
+    OpenSensor({.sensorId = 566});
+    UseSmallArea();
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SHUTTER_MODE, 1), 0);
+    camera->ForgetRequests();
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    const auto requests = uint32_t(camera->Requests().size());
+    for (uint32_t request = requests / 2; request < requests && !HasFailure(); request += requests / 40) {
+        SCOPED_TRACE(request);
+        camera->FailRequest(request);
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        camera->FailRequest(0);
+        EXPECT_EQ(Feature(VY_DEVICE_FEATURE_GET_SHUTTER_MODE), 1u);
+    }
+}
+
 // ---- Areas
 
 TEST_F(Return, AutomaticFunctionsLookAtTheSameAreas)
@@ -101,6 +120,21 @@ TEST_F(Return, AutomaticFunctionsLookAtTheSameAreas)
             const auto now = Ask<VY_RECT>(vy_AOI, kAreas[i][1]);
             EXPECT_EQ(std::memcmp(&now, &chosen[i], sizeof now), 0) << i;
         }
+    }
+}
+
+TEST_F(Return, AutomaticFunctionsLookAtTheWholeImageAgainAlsoAfterASecondAttempt)
+{
+    OpenSensor({.sensorId = 551});
+    const VY_RECT area{0, 0, 320, 240};
+    ASSERT_EQ(SetArea(area), 0);
+    camera->ForgetRequests();
+    camera->FailRequest(70); // while the sensor starts
+    ASSERT_NO_FATAL_FAILURE(Replug());
+    ASSERT_GT(camera->Requests().size(), 70u);
+    for (const uint32_t command : {VY_AOI_GET_BRIGHTNESS, VY_AOI_GET_WB}) {
+        const auto now = Ask<VY_RECT>(vy_AOI, command);
+        EXPECT_EQ(std::memcmp(&now, &area, sizeof now), 0) << now.width << " x " << now.height;
     }
 }
 
