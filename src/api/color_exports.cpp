@@ -115,9 +115,10 @@ int32_t vy_SetColorMode(uint32_t camera, int32_t mode)
         if (mode == VY_GET_COLOR_MODE || mode == VY_GET_BITS_PER_PIXEL)
             return Value(device.SetColorMode(mode, 0));
         device.capture.SetColorModeValue(WithoutPacking(mode));
-        if (device.sensor.settings.outputModeAutomatic)
-            device.SetSensorColorMode(mode); // what would make it fail refuses the mode itself, too
-        return device.SetColorMode(mode, 0);
+        const bool choosesDepth = device.sensor.settings.outputModeAutomatic;
+        const int deep = choosesDepth ? device.SetSensorColorMode(mode) : kSuccess;
+        const int code = device.SetColorMode(mode, 0); // refuses what the sensor has refused
+        return code == kSuccess && deep == kIoFailed ? deep : code;
     });
 }
 

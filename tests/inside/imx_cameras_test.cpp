@@ -159,6 +159,19 @@ TEST_F(ImxCamera, OnGigeDeepColorModesStillHaveAClock)
     EXPECT_EQ(Clock(), 90u);
 }
 
+TEST_F(ImxCamera, ADeepColorModeHasADeepSensorOrFails)
+{
+    OpenSensor({.sensorId = k178 + 1});
+    UseSmallArea();
+    ForEachFailingRequest([&] { return vy_SetColorMode(handle, VY_CM_SENSOR_RAW12); },
+                          [&](int32_t result) {
+                              if (result == 0)
+                                  EXPECT_EQ(Feature(VY_DEVICE_FEATURE_GET_BIT_DEPTH), 4u);
+                              EXPECT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW8), 0);
+                          },
+                          3);
+}
+
 TEST_F(ImxCamera, TheAdditionalClockTakesTheSensorToTwelveBitsAndBack)
 {
     const SettingsFolder folder;
