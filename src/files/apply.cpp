@@ -191,9 +191,9 @@ uint32_t ParameterApplier::Ask(uint32_t feature) const
     return m_device.DeviceFeatureCommand(feature, &value, sizeof value) == kSuccess ? value : 0;
 }
 
-int ParameterApplier::Send(Function function, uint32_t command) const
+void ParameterApplier::Send(Function function, uint32_t command)
 {
-    return Guarded([&] { Check((m_sensor.*function)(command, nullptr, 0)); });
+    Insist([&] { return Guarded([&] { Check((m_sensor.*function)(command, nullptr, 0)); }); });
 }
 
 uint32_t ParameterApplier::Ask(Function function, uint32_t command) const

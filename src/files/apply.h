@@ -101,23 +101,23 @@ private:
             use(*value);
     }
 
-    int Send(uint32_t feature, uint32_t value) const // VY_DEVICE_FEATURE_SET_...
-    {
-        return m_device.DeviceFeatureCommand(feature, &value, sizeof value);
-    }
-
-    template <class T>
-    void SendIfGiven(uint32_t feature, T Record::*member) const
-    {
-        With(member, [&](T value) { Send(feature, static_cast<uint32_t>(value)); });
-    }
-
-    // For settings that the image depends on: one that gets lost on the way is sent once more, and then told.
-    // Parts of the queue answer kFailure for it.
+    // A setting that gets lost on the way is sent once more, and then told. Parts of the queue answer
+    // kFailure for it.
     void Insist(auto set, int lost = kIoFailed)
     {
         if (set() == lost && set() == lost)
-            m_lost = lost;
+            m_lost = kIoFailed;
+    }
+
+    void Send(uint32_t feature, uint32_t value) // VY_DEVICE_FEATURE_SET_...
+    {
+        Insist([&] { return m_device.DeviceFeatureCommand(feature, &value, sizeof value); });
+    }
+
+    template <class T>
+    void SendIfGiven(uint32_t feature, T Record::*member)
+    {
+        With(member, [&](T value) { Send(feature, static_cast<uint32_t>(value)); });
     }
 
     uint32_t Ask(uint32_t feature) const; // VY_DEVICE_FEATURE_GET_..., 0 when there is no answer
@@ -125,36 +125,37 @@ private:
     using Function = parameters::Function;
 
     template <class T>
-    int Send(Function function, uint32_t command, T value) const
+    void Send(Function function, uint32_t command, T value)
     {
-        return Guarded([&] { Check((m_sensor.*function)(command, &value, sizeof value)); });
+        Insist([&] { return Guarded([&] { Check((m_sensor.*function)(command, &value, sizeof value)); }); });
     }
 
     template <class Sent, class T>
-    void SendIfGiven(Function function, uint32_t command, T Record::*member) const
+    void SendIfGiven(Function function, uint32_t command, T Record::*member)
     {
         With(member, [&](T value) { Send(function, command, static_cast<Sent>(value)); });
     }
 
-    int Send(Function function, uint32_t command) const;     // without a value
+    void Send(Function function, uint32_t command);          // without a value
     uint32_t Ask(Function function, uint32_t command) const; // 0 when there is no answer
     bool ChangesClockRange() const;
     int MergeAreasBy(uint32_t mode) const;
-    void SetMergedBands() const;
-    void SeparateAreas() const;
-    void SetLutGamma(double gamma) const;
+    void SetMergedBands();
+    void SeparateAreas();
+    void SetLutGamma(double gamma);
     void ConfigureAutomaticImage(uint32_t mode) const;
-    void ConfigureAutomaticContrast() const;
+    void ConfigureAutomaticContrast();
+    void SwitchSensorAutomatic(uint32_t function, bool on); // VY_AUTO_SET_SENSOR_...
     bool IsBrightnessBySensor() const;
-    void SetLineAreaPair() const;
-    void SetLineAreaList() const;
+    void SetLineAreaPair();
+    void SetLineAreaList();
     bool ChooseHalvedSize() const;
     void PlaceArea(const Rect& before) const;
     void InRawMode(const std::function<void()>& set) const;
     double SetSavedFrameRate(double rate) const; // answers the rate reached
     void SetExposure() const;
     bool HasSavedExposure() const;
-    void StartLineScan() const;
+    void StartLineScan();
 
     static const Step kSteps[];
 

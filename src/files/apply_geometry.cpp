@@ -33,24 +33,25 @@ void ParameterApplier::MergeAreas()
         if (Ask(VY_DEVICE_FEATURE_GET_MERGE) != 0) // switching it restarts sensors
             SeparateAreas();
     } else if (MergeAreasBy(*mode) == kSuccess) {
-        Insist([&] { return Send(VY_DEVICE_FEATURE_SET_MERGE, *mode); });
+        Send(VY_DEVICE_FEATURE_SET_MERGE, *mode);
         if (Ask(VY_DEVICE_FEATURE_GET_MERGE) == 0) // it is refused, but the sensor has started for it
             SeparateAreas();
-        m_sensor.SetPixelClock(m_sensor.GetDefaultPixelClock(), 0);
+        Insist([&] { return m_sensor.SetPixelClock(m_sensor.GetDefaultPixelClock(), 0); });
     }
 }
 
-void ParameterApplier::SetMergedBands() const
+void ParameterApplier::SetMergedBands()
 {
-    m_sensor.SetMergedBands({.position = Get(&Record::VerticalAoiMergePosition),
-                             .height = Get(&Record::VerticalAoiMergeHeight),
-                             .secondPosition = Get(&Record::VerticalAoiMergeAdditionalPosition)});
+    const MergedBands bands{.position = Get(&Record::VerticalAoiMergePosition),
+                            .height = Get(&Record::VerticalAoiMergeHeight),
+                            .secondPosition = Get(&Record::VerticalAoiMergeAdditionalPosition)};
+    Insist([&] { return m_sensor.SetMergedBands(bands); });
 }
 
-void ParameterApplier::SeparateAreas() const
+void ParameterApplier::SeparateAreas()
 {
     SetMergedBands();
-    m_sensor.ShowWholeSensorAgain();
+    Insist([&] { return m_sensor.ShowWholeSensorAgain(); });
     Send(VY_DEVICE_FEATURE_SET_MERGE, 0);
     if (m_sensor.Traits().separatingNeedsStart)
         m_device.RestartSensor(0);
@@ -120,10 +121,11 @@ void ParameterApplier::SetBitDepth()
             }
         } else if (*depth == 0 && colorMode) {
             settings.outputModeAutomatic = true;
-            m_device.SetSensorColorMode(*colorMode);
+            Insist([&] { return m_device.SetSensorColorMode(*colorMode); });
         }
     }
-    With(&Record::DualExposureRatio, [&](uint32_t percent) { m_sensor.SetDualExposure(percent); });
+    With(&Record::DualExposureRatio,
+         [&](uint32_t percent) { Insist([&] { return m_sensor.SetDualExposure(percent); }); });
 }
 
 void ParameterApplier::SetFpnAndRawLut()
@@ -149,10 +151,10 @@ void ParameterApplier::SetScenePreset()
 void ParameterApplier::PrepareModule()
 {
     if (m_sensor.Traits().regulatesAsOne) {
-        m_sensor.SetColorModeHook(VY_SET_CM_RGB24);
+        Insist([&] { return m_sensor.SetColorModeHook(VY_SET_CM_RGB24); });
         const auto exposure = Get(&Record::SensorAutoExposure), gain = Get(&Record::SensorAutoGain);
         if (exposure && gain)
-            m_sensor.SetSensorAutoEnable(VY_AUTO_SET_SENSOR_BOTH, *exposure == 1 && *gain == 1);
+            SwitchSensorAutomatic(VY_AUTO_SET_SENSOR_BOTH, *exposure == 1 && *gain == 1);
         With(&Record::SensorDigitalGain, [&](uint32_t gain) { m_sensor.classic->SetDigitalGain(gain); });
     }
     if (m_sensor.Family() == SensorFamily::BlockCamera) {
@@ -160,7 +162,7 @@ void ParameterApplier::PrepareModule()
         constexpr uint32_t kStabilizationOff = 1;
         Send(&CSensorBase::ImageStabilization, kStabilizationOff);
         Insist([&] { return m_sensor->SetExposureCorrection(kNone); });
-        m_sensor.SetBacklight(&kNone);
+        Insist([&] { return m_sensor.SetBacklight(&kNone); });
     }
     if (!m_sensor.IsNotBlockCamera()) {
         constexpr int32_t kWidth = 1280, kHeight = 720; // possible with a trigger and without
@@ -168,7 +170,7 @@ void ParameterApplier::PrepareModule()
             m_device.ApplyImageAoi(0, 0, kWidth, kHeight, 0);
         if (Get(&Record::TriggerMode)) {
             m_device.capture.SetExternalTrigger(VY_TRIGGER_OFF);
-            m_sensor.SetTriggerMode(0, 0);
+            Insist([&] { return m_sensor.SetTriggerMode(0, 0); });
         }
     }
 }
@@ -178,7 +180,7 @@ void ParameterApplier::TriggerModule()
 {
     if (m_sensor.IsNotBlockCamera() || Get(&Record::TriggerMode).value_or(VY_TRIGGER_OFF) == VY_TRIGGER_OFF)
         return;
-    ApplyTriggerModeFromRecord(m_device, m_record);
+    Insist([&] { return ApplyTriggerModeFromRecord(m_device, m_record); });
     PlaceAreaAgain();
     SetAutomaticAreas();
     SetTiming();
@@ -205,7 +207,7 @@ void ParameterApplier::SetArea()
 
     PlaceArea(before);
     if (m_sensor.IsNotBlockCamera())
-        ApplyTriggerModeFromRecord(m_device, m_record);
+        Insist([&] { return ApplyTriggerModeFromRecord(m_device, m_record); });
 }
 
 // The OV5640 has sizes with half of the pixels, which a file tells as binned and subsampled at once: nobody
@@ -278,10 +280,11 @@ void ParameterApplier::SetLongExposure()
 {
     uint32_t supported = 0;
     if (m_sensor->GetLongExposureSupport(&supported) == kSuccess && supported == 1)
-        With(&Record::LongExposure, [&](uint32_t on) { m_sensor.SetLongExposure(on); });
+        With(&Record::LongExposure,
+             [&](uint32_t on) { Insist([&] { return m_sensor.SetLongExposure(on); }); });
     // A limit of the settings before ends; KeepTiming finds that of these.
     if (Get(&Record::LongExposure) == 1 && Get(&Record::FrameRate))
-        m_sensor.SetLongExposureRate(0);
+        Insist([&] { return m_sensor.SetLongExposureRate(0); });
     if (m_features & feature::SourceGain) // switching that has changed it
         SendIfGiven(VY_DEVICE_FEATURE_SET_SOURCE_GAIN, &Record::SensorSourceGain);
 }
@@ -295,17 +298,20 @@ void ParameterApplier::StopAutomaticExposure()
 
 void ParameterApplier::SetColorMode()
 {
-    With(&Record::ColorMode, [&](uint32_t mode) { m_device.SetColorMode(static_cast<int32_t>(mode), 1); });
+    With(&Record::ColorMode, [&](uint32_t mode) {
+        Insist([&] { return m_device.SetColorMode(static_cast<int32_t>(mode), 1); });
+    });
 }
 
 void ParameterApplier::SetTiming()
 {
     // A sensor that ends its own control goes on with the rate and exposure that it had reached.
     if (Get(&Record::SensorAutoFrameRate) == 0)
-        m_sensor.SetSensorAutoEnable(VY_AUTO_SET_SENSOR_RATE, 0);
+        SwitchSensorAutomatic(VY_AUTO_SET_SENSOR_RATE, false);
     if (Get(&Record::SensorAutoExposure) == 0)
-        m_sensor.SetSensorAutoEnable(VY_AUTO_SET_SENSOR_EXPOSURE, 0);
-    With(&Record::PixelClock, [&](uint32_t clock) { m_sensor.SetPixelClock(clock, 0); });
+        SwitchSensorAutomatic(VY_AUTO_SET_SENSOR_EXPOSURE, false);
+    With(&Record::PixelClock,
+         [&](uint32_t clock) { Insist([&] { return m_sensor.SetPixelClock(clock, 0); }); });
     With(&Record::FrameRate, [&](double rate) { m_device.capture.SetFrameRate(SetSavedFrameRate(rate)); });
     if (Get(&Record::AutoExposure) == 0)
         m_device.autoContrast.Enable(CAutoContrastCtrl::Exposure, false);
@@ -354,7 +360,7 @@ void ParameterApplier::KeepTiming()
     // Images with a long exposure come as fast as they can, up to a limit that only the rate still tells.
     constexpr double kSurelyFaster = 1.01;
     if (Get(&Record::LongExposure) == 1 && rate > 0 && m_sensor.GetFrameRate() > rate * kSurelyFaster)
-        m_sensor.SetLongExposureRate(rate);
+        Insist([&] { return m_sensor.SetLongExposureRate(rate); });
 }
 
 void ParameterApplier::SetSensorWhiteBalance()
@@ -362,7 +368,9 @@ void ParameterApplier::SetSensorWhiteBalance()
     if (!(m_automaticFunctions & SensorWhiteBalance))
         return;
     const auto send = [&](uint32_t command, auto member) {
-        With(member, [&](int32_t value) { m_sensor.SensorAutoCommand(command, &value, sizeof value); });
+        With(member, [&](int32_t value) {
+            Insist([&] { return m_sensor.SensorAutoCommand(command, &value, sizeof value); });
+        });
     };
     send(SwitchWb, &Record::WhiteBalanceSensorMode);
     send(SetRedOffset, &Record::AutoWbSensorOffsetR);

@@ -57,7 +57,8 @@ void ParameterApplier::SetTrigger()
 
 void ParameterApplier::SetFlash()
 {
-    With(&Record::FlashStrobe, [&](uint32_t mode) { m_sensor.SetIoMode(mode << 16); });
+    With(&Record::FlashStrobe,
+         [&](uint32_t mode) { Insist([&] { return m_sensor.SetIoMode(mode << 16); }, kFailure); });
 }
 
 void ParameterApplier::SetFlashTimes()
@@ -95,7 +96,8 @@ void ParameterApplier::SetSkipFrames()
         &Record::BrightnessSkipFramesFreerun);
     set(m_device.autoWhiteBalance, &Record::AutoWbSkipFrames, &Record::AutoWbSkipFramesTrigger,
         &Record::AutoWbSkipFramesFreerun);
-    With(&Record::BrightnessSkipFrames, [&](uint32_t count) { m_sensor.SetSensorAutoSkipFrames(count); });
+    With(&Record::BrightnessSkipFrames,
+         [&](uint32_t count) { Insist([&] { return m_sensor.SetSensorAutoSkipFrames(count); }); });
 }
 
 // ---- Pins
@@ -118,7 +120,7 @@ void ParameterApplier::SetPwm()
     const bool hasFlash = m_sensor.GetIoModeBits(&flash) == kSuccess && flash != 0;
     const int code = Guarded([&] { Check(m_device.SetPwmGpios(*mode)); });
     if (code == kSuccess && hasFlash)
-        m_sensor.SetIoMode(flash);
+        Insist([&] { return m_sensor.SetIoMode(flash); }, kFailure);
     m_device.io.SetPwmTicks(m_record.PwmFrequency, m_record.PwmDutyCycle);
 }
 
@@ -222,10 +224,12 @@ void ParameterApplier::SetModuleFunctions()
     constexpr uint32_t kOff = 1, kOn = 2;
     if (Ask(kStabilization, 0))
         With(&Record::ImageStabilizationEnable, [&](uint32_t on) { Send(kStabilization, on ? kOn : kOff); });
-    With(&Record::SensorAutoExposurePhotometry, [&](uint32_t value) { m_sensor.SetExposureMetering(value); });
+    With(&Record::SensorAutoExposurePhotometry,
+         [&](uint32_t value) { Insist([&] { return m_sensor.SetExposureMetering(value); }); });
     // Where only the exposure has one, that of the gain would take its place.
     if (m_sensor.GetGainMeterings() || !m_sensor.GetExposureMeterings())
-        With(&Record::SensorAutoGainPhotometry, [&](uint32_t value) { m_sensor.SetGainMetering(value); });
+        With(&Record::SensorAutoGainPhotometry,
+             [&](uint32_t value) { Insist([&] { return m_sensor.SetGainMetering(value); }); });
 }
 
 void ParameterApplier::SetFaceDetection()
@@ -294,7 +298,7 @@ struct Span // end: the first line or column behind it
 }
 
 // Two areas, which are read out as one image.
-void ParameterApplier::SetLineAreaPair() const
+void ParameterApplier::SetLineAreaPair()
 {
     const Record& r = m_record;
     const uint32_t xStep = m_sensor.GetAoiPosXInc(), yStep = m_sensor.GetAoiPosYInc();
@@ -310,11 +314,11 @@ void ParameterApplier::SetLineAreaPair() const
     const uint32_t words[]{x1.start, x1.end, x2.start, x2.end, y1.start, y1.end, y2.start, y2.end};
     if (m_device.ApplyImageAoi(0, 0, static_cast<int32_t>(width), static_cast<int32_t>(height), 0) ==
         kSuccess)
-        m_sensor.SetLineAoiList(words, sizeof words);
+        Insist([&] { return m_sensor.SetLineAoiList(words, sizeof words); });
 }
 
 // Up to eight bands of whole lines; the record holds start and end of each in one word.
-void ParameterApplier::SetLineAreaList() const
+void ParameterApplier::SetLineAreaList()
 {
     const Record& r = m_record;
     const uint32_t words[]{uint32_t(r.MultiAoiX1), uint32_t(r.MultiAoiX2), uint32_t(r.MultiAoiX3),
@@ -334,7 +338,7 @@ void ParameterApplier::SetLineAreaList() const
     if (m_sensor->CheckLineAoiList(&list, sizeof list) == kSuccess && height != 0 &&
         height <= m_sensor.GetAoiHeightMax() &&
         m_device.ApplyImageAoi(0, 0, m_sensor.GetAoiWidthMax(), height, 0) == kSuccess)
-        m_sensor.SetLineAoiList(&list, sizeof list);
+        Insist([&] { return m_sensor.SetLineAoiList(&list, sizeof list); });
 }
 
 // Areas that the sensor reads out in turn, each with an exposure of its own.
@@ -360,7 +364,7 @@ void ParameterApplier::SetAreaSequence()
         area.subsampling = entry.SubsamplingMode;
         area.own = entry.DetachImageParameter;
         area.scaler = entry.ScalerFactor;
-        m_sensor.AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE_AREA, &area, sizeof area);
+        Insist([&] { return m_sensor.AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE_AREA, &area, sizeof area); });
     }
 }
 
@@ -411,7 +415,7 @@ void ParameterApplier::SetShutter()
         SetBlackLevel();
 }
 
-void ParameterApplier::StartLineScan() const
+void ParameterApplier::StartLineScan()
 {
     if (!HasSavedExposure()) {
         Send(VY_DEVICE_FEATURE_SET_LINE_SCAN, 0);
@@ -461,7 +465,7 @@ void ParameterApplier::SetMergedAreasAgain()
             const uint8_t wasOn = control.IsEnabled(CAutoContrastCtrl::Exposure);
             control.Enable(CAutoContrastCtrl::Exposure, false);
             control.SetMaximum(CAutoContrastCtrl::Exposure, ms);
-            m_sensor.SetSensorAutoExposureMax(ms);
+            Insist([&] { return m_sensor.SetSensorAutoExposureMax(ms); });
             control.Enable(CAutoContrastCtrl::Exposure, wasOn);
         });
     }
@@ -474,7 +478,7 @@ void ParameterApplier::SetKneepoints()
     if (!mode || m_sensor->GetHdrMode(&current) != kSuccess)
         return;
     if (m_sensor.EnableHdr(*mode) != kSuccess)
-        InRawMode([&] { m_sensor.EnableHdr(*mode); });
+        InRawMode([&] { Insist([&] { return m_sensor.EnableHdr(*mode); }); });
     VY_KNEEPOINTS points{};
     const auto add = [&](double time, double level) {
         if (time > 0 || level > 0)
@@ -482,5 +486,5 @@ void ParameterApplier::SetKneepoints()
     };
     add(m_record.Kneepoint1ResetTime, m_record.Kneepoint1ResetLevel);
     add(m_record.Kneepoint2ResetTime, m_record.Kneepoint2ResetLevel);
-    m_sensor.SetHdrKneepoints(points);
+    Insist([&] { return m_sensor.SetHdrKneepoints(points); });
 }

@@ -22,10 +22,12 @@ using camera::kKeep;
 
 // The record has one place for what the library's control of the brightness and the sensor's own work with:
 // it tells of the one that regulates. The other has values of its own, until somebody changes the first's.
+template <class Insist>
 struct OneOfTwoControls
 {
     CSensorBase& sensor;
     bool isBySensor;
+    Insist insist; // see ParameterApplier
 
     template <class T>
     void Change(T value, double ofLibrary, int (CSensorBase::*ask)(T*), int (CSensorBase::*tell)(T),
@@ -36,7 +38,7 @@ struct OneOfTwoControls
         if (std::abs(value - before) <= 2 * kHalfLastDigit)
             return;
         tellLibrary();
-        (sensor.*tell)(value);
+        insist([&] { return (sensor.*tell)(value); });
     }
 };
 
@@ -45,16 +47,16 @@ struct OneOfTwoControls
 void ParameterApplier::SetGamma()
 {
     With(&Record::Gamma, [&](double gamma) { SetLutGamma(gamma); });
-    With(&Record::HardwareGamma, [&](uint32_t on) { m_sensor.SetHardwareGamma(on); });
+    With(&Record::HardwareGamma, [&](uint32_t on) { Insist([&] { return m_sensor.SetHardwareGamma(on); }); });
 }
 
-void ParameterApplier::SetLutGamma(double gamma) const
+void ParameterApplier::SetLutGamma(double gamma)
 {
     uint32_t supported = 0, converter = 0, standard = 0;
     const uint32_t colorMode = m_device.queue.colorMode;
     if (m_sensor.Traits().takesToneWithJpeg &&
         m_device.queue.GetConverterInfo(colorMode, &supported, &converter, &standard) == kSuccess)
-        m_sensor.ApplyColorModeToSensor(colorMode, converter);
+        Insist([&] { return m_sensor.ApplyColorModeToSensor(colorMode, converter); });
 
     m_device.SetGamma(gamma);
     m_sensor.GetLut()->Apply();
@@ -68,8 +70,10 @@ void ParameterApplier::SetBlackLevel()
     const SensorSettings& current = m_sensor.settings;
     const bool isPossible = offset && *offset >= 0 && *offset <= kHighest;
     if (mode || isPossible)
-        m_sensor.SetBlackLevel(mode ? *mode : current.blackLevelMode,
-                               isPossible ? *offset : current.blackLevelOffset);
+        Insist([&] {
+            return m_sensor.SetBlackLevel(mode ? *mode : current.blackLevelMode,
+                                          isPossible ? *offset : current.blackLevelOffset);
+        });
 }
 
 void ParameterApplier::SetHotPixels()
@@ -80,7 +84,8 @@ void ParameterApplier::SetHotPixels()
     if (mode || threshold)
         m_device.SetHotPixelCorrection(mode ? *mode : current.badPixelMode,
                                        threshold ? *threshold : current.badPixelThreshold, nullptr, 1);
-    With(&Record::SensorHotPixel, [&](uint32_t on) { m_sensor.SetHotPixelMode(on == 1); });
+    With(&Record::SensorHotPixel,
+         [&](uint32_t on) { Insist([&] { return m_sensor.SetHotPixelMode(on == 1); }); });
     With(&Record::AdaptiveHotPixelEnable, [&](uint32_t on) { m_device.SetAdaptiveHotPixelEnable(on); });
     With(&Record::AdaptiveHotPixelMode, [&](uint32_t kind) { m_device.SetAdaptiveHotPixelMode(kind); });
     With(&Record::AdaptiveHotPixelSensitivity,
@@ -153,16 +158,16 @@ void ParameterApplier::SetGains()
     const uint32_t master = gain(&Record::MasterGain), red = gain(&Record::RedGain);
     const uint32_t green = gain(&Record::GreenGain), blue = gain(&Record::BlueGain);
     if (master != kKeep || red != kKeep || green != kKeep || blue != kKeep)
-        m_sensor.SetHardwareGain(master, red, green, blue);
+        Insist([&] { return m_sensor.SetHardwareGain(master, red, green, blue); });
 }
 
 void ParameterApplier::SetBoostAndShutter()
 {
     const uint32_t boostBefore = m_sensor.GetGainBoost();
-    With(&Record::GainBoost, [&](uint32_t on) { m_sensor.SetGainBoost(on); });
+    With(&Record::GainBoost, [&](uint32_t on) { Insist([&] { return m_sensor.SetGainBoost(on); }); });
     if (m_sensor.GetGainBoost() != boostBefore) // which makes the rows of some sensors longer
         SetTiming();
-    With(&Record::GlobalShutter, [&](uint32_t on) { m_sensor.SetGlobalShutter(on); });
+    With(&Record::GlobalShutter, [&](uint32_t on) { Insist([&] { return m_sensor.SetGlobalShutter(on); }); });
 }
 
 // ---- Exposure and gain
@@ -208,12 +213,17 @@ bool ParameterApplier::IsBrightnessBySensor() const
                             : RunningSensorFunctions(m_device) & kSensorBrightness;
 }
 
-void ParameterApplier::ConfigureAutomaticContrast() const
+void ParameterApplier::SwitchSensorAutomatic(uint32_t function, bool on)
+{
+    Insist([&] { return m_sensor.SetSensorAutoEnable(function, on); });
+}
+
+void ParameterApplier::ConfigureAutomaticContrast()
 {
     using enum CAutoContrastCtrl::Channel;
     CAutoContrastCtrl& control = m_device.autoContrast;
     m_device.board.GetAutoImageController().SelectEvaluation(MeanLevel);
-    const OneOfTwoControls controls{m_sensor, IsBrightnessBySensor()};
+    const OneOfTwoControls controls{m_sensor, IsBrightnessBySensor(), [this](auto set) { Insist(set); }};
     With(&Record::BrightnessReference, [&](uint32_t value) {
         controls.Change(value, control.GetReference(Exposure), &CSensorBase::GetSensorAutoReference,
                         &CSensorBase::SetSensorAutoReference, [&] {
@@ -242,12 +252,13 @@ void ParameterApplier::ConfigureAutomaticContrast() const
 void ParameterApplier::SetSensorAutomatic()
 {
     const auto enable = [&](uint32_t function, uint8_t Record::*member) {
-        With(member, [&](uint32_t on) { m_sensor.SetSensorAutoEnable(function, on != 0); });
+        With(member, [&](uint32_t on) { SwitchSensorAutomatic(function, on != 0); });
     };
     enable(VY_AUTO_SET_SENSOR_RATE, &Record::SensorAutoFrameRate);
     // Only now may the limit exceed the frame.
     if (Get(&Record::SensorAutoFrameRate) == 1 && IsBrightnessBySensor())
-        With(&Record::BrightnessMaxExposure, [&](double ms) { m_sensor.SetSensorAutoExposureMax(ms); });
+        With(&Record::BrightnessMaxExposure,
+             [&](double ms) { Insist([&] { return m_sensor.SetSensorAutoExposureMax(ms); }); });
     if (m_sensor.Traits().regulatesAsOne)
         return;
     enable(VY_AUTO_SET_SENSOR_EXPOSURE, &Record::SensorAutoExposure);
@@ -255,7 +266,7 @@ void ParameterApplier::SetSensorAutomatic()
 
     const auto master = Get(&Record::MasterGain);
     if (m_sensor.classic->facts.keepsAutoGain && master && Get(&Record::SensorAutoGain) == 0)
-        m_sensor.SetHardwareGain(*master, kKeep, kKeep, kKeep);
+        Insist([&] { return m_sensor.SetHardwareGain(*master, kKeep, kKeep, kKeep); });
 }
 
 void ParameterApplier::SetSensorBrightness()
@@ -267,7 +278,8 @@ void ParameterApplier::SetSensorBrightness()
         With(&Record::SensorBrightnessUseFdtAoi,
              [&](uint32_t on) { Insist([&] { return m_sensor->SetFaceMetering(on == 1); }); });
     if (m_automaticFunctions & SensorBacklight)
-        With(&Record::SensorBacklightCompensation, [&](double value) { m_sensor.SetBacklight(&value); });
+        With(&Record::SensorBacklightCompensation,
+             [&](double value) { Insist([&] { return m_sensor.SetBacklight(&value); }); });
     if (m_sensor.GetSensorAutoSupportExt())
         With(&Record::AntiFlickerMode,
              [&](uint32_t mode) { Insist([&] { return m_sensor->SetAntiFlicker(mode); }); });

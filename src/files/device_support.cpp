@@ -129,7 +129,7 @@ void ApplyReducedFormat(uint32_t handle, CDevice& device, const CImageFormatEl& 
     const int switchedOff = hasScaler ? sensor.SetSensorScaler(0, 0) : scalerResult;
     Check(switchedOff == kNotSupported ? kSuccess : switchedOff);
 
-    sensor.SetImagePos(0, 0);
+    std::ignore = sensor.SetImagePos(0, 0); // the next places it again
     Check(device.ApplyImageAoi(0, 0, sensor.GetAoiWidthMax(), sensor.GetAoiHeightMax(), 0));
     if (format.modeB != 0)
         Check(BinningCommand(handle, device, format.modeB));

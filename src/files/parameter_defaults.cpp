@@ -316,6 +316,13 @@ private:
 
 // ---- What no record holds
 
+// What a camera refuses it has no need to reset; what gets lost on the way is sent once more, and then told.
+void Insist(auto set)
+{
+    if (set() == kIoFailed)
+        Require(set() != kIoFailed, kIoFailed);
+}
+
 void ResetSequences(CDevice& device)
 {
     const auto sequencer = device.GetSequencerControl();
@@ -332,7 +339,9 @@ void ResetSequences(CDevice& device)
             continue;
         area.cycles = 1;
         area.gain = area.own = 0;
-        device.sensor.AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE_AREA, &area, sizeof area);
+        Insist([&] {
+            return device.sensor.AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE_AREA, &area, sizeof area);
+        });
     }
     Guarded([&] { device.SetAoiSequence(0); });
 }
@@ -368,7 +377,7 @@ void ResetFocusRegion(CSensorBase& sensor)
         auto now = standard;
         if (sensor.Focus(getStandard, &standard, sizeof standard) == kSuccess &&
             sensor.Focus(get, &now, sizeof now) == kSuccess && now != standard)
-            sensor.Focus(set, &standard, sizeof standard);
+            Insist([&] { return sensor.Focus(set, &standard, sizeof standard); });
     };
     using Window = std::array<int32_t, sizeof(VY_RECT) / sizeof(int32_t)>;
     using Zones = std::array<uint32_t, 25>;
@@ -381,10 +390,11 @@ void ResetFocusRegion(CSensorBase& sensor)
 void ApplyStandards(CDevice& device)
 {
     const Record first = Standards(device).Make();
-    ApplyParameterSet(device, first);
+    int code = ApplyParameterSet(device, first);
     const Record now = Standards(device).Make();
     if (std::memcmp(&now, &first, sizeof now) != 0)
-        ApplyParameterSet(device, now);
+        code = ApplyParameterSet(device, now);
+    Require(code != kIoFailed, kIoFailed); // not every camera takes all that others have
 }
 
 // What the library's control of the brightness works with, and what the sensor's own does: the record has one
@@ -406,9 +416,9 @@ void ResetBrightnessControls(CDevice& device)
         return;
     uint32_t reference = 0;
     if (sensor.GetAutoReferenceDefault(&reference) == kSuccess && reference != 0)
-        sensor.SetSensorAutoReference(reference);
-    sensor.SetSensorAutoGainMax(kHighestGain);
-    sensor.SetSensorAutoExposureMax(kLongest);
+        Insist([&] { return sensor.SetSensorAutoReference(reference); });
+    Insist([&] { return sensor.SetSensorAutoGainMax(kHighestGain); });
+    Insist([&] { return sensor.SetSensorAutoExposureMax(kLongest); });
 }
 
 // An image that has its whole size already doesn't make them so.
@@ -423,8 +433,11 @@ int MeasureWholeImage(CDevice& device)
 void ResetTimingRules(CDevice& device)
 {
     uint32_t keepsRate = 0;
-    device.sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_KEEP_RATE, &keepsRate, sizeof keepsRate);
-    device.sensor.SetLongExposureRate(0);
+    Insist([&] {
+        return device.sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_KEEP_RATE, &keepsRate,
+                                                  sizeof keepsRate);
+    });
+    Insist([&] { return device.sensor.SetLongExposureRate(0); });
 }
 
 // A sensor that still waits for triggers would give no images.
@@ -475,21 +488,28 @@ void ResetLut(CLut& lut)
 
 int ApplyDefaultParameterSet(CDevice& device)
 {
+    int lost = kSuccess; // the first failure, which keeps nothing else from being reset
+    const auto reset = [&](auto step, auto& what) {
+        const int code = Guarded([&] { step(what); });
+        lost = lost != kSuccess ? lost : code;
+    };
     ResetMultiExposure(device); // which needs the trigger
     int untriggered = SwitchTriggerOff(device);
-    ResetSequences(device);
-    ResetTimingRules(device);
+    reset(ResetSequences, device);
+    reset(ResetTimingRules, device);
     device.queue.ColorModes().SelectStandardConverters();
-    ApplyStandards(device);
+    reset(ApplyStandards, device);
     if (untriggered != kSuccess) // the image may have been too large to come without a trigger
         untriggered = SwitchTriggerOff(device);
-    ResetBrightnessControls(device);
+    reset(ResetBrightnessControls, device);
     const int measured = MeasureWholeImage(device);
-    ResetFocusRegion(device.sensor);
+    reset(ResetFocusRegion, device.sensor);
 
     ResetAutomaticImage(device.board.GetAutoImageController());
     const int shown = EndTestImage(device.sensor);
     ResetLut(*device.sensor.GetLut());
     device.keepSettingsOnLoad = false;
-    return untriggered != kSuccess ? untriggered : measured != kSuccess ? measured : shown;
+    for (const int code : {untriggered, measured, shown})
+        lost = lost != kSuccess ? lost : code;
+    return lost;
 }

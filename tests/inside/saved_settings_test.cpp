@@ -345,6 +345,28 @@ TEST_F(SavedSettings, ShowTheSameImageWhicheverRequestGetsLost)
     }
 }
 
+TEST_F(SavedSettings, AreThereOrLoadingFailsWhicheverRequestGetsLost)
+{
+    constexpr uint32_t kStep = 3;
+    constexpr int32_t kTrigger = VY_TRIGGER_SOFTWARE;
+    for (const uint16_t sensorId : {uint16_t{45}, kPython500}) {
+        SCOPED_TRACE(sensorId);
+        ASSERT_NO_FATAL_FAILURE(Start(sensorId));
+        ASSERT_EQ(Tell(vy_Blacklevel, VY_BLACKLEVEL_SET, 200u), 0);
+        ASSERT_EQ(vy_SetExternalTrigger(handle, kTrigger), 0);
+        Save();
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        const auto check = [&](int32_t result) {
+            if (result == 0) {
+                EXPECT_EQ(Ask(vy_Blacklevel, VY_BLACKLEVEL_GET), 200u);
+                EXPECT_EQ(vy_SetExternalTrigger(handle, VY_GET_TRIGGER) & ~VY_TRIGGER_ALLOW_LIVE, kTrigger);
+            }
+            EXPECT_EQ(vy_ResetToDefault(handle), 0);
+        };
+        ForEachFailingRequest([&] { return vy_LoadParameters(handle, File().c_str()); }, check, kStep);
+    }
+}
+
 TEST_F(SavedSettings, LeaveOutWhatNoCameraTakes)
 {
     ASSERT_NO_FATAL_FAILURE(Start(551));
