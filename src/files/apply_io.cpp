@@ -6,6 +6,7 @@
 #include "device/digital_io.h"
 #include "device/sensor/kept_settings.h"
 #include "files/apply.h"
+#include "files/feature_values.h"
 #include "link/control.h"
 
 #include <algorithm>
@@ -427,16 +428,10 @@ void ParameterApplier::StartLineScan()
 
 void ParameterApplier::SetFeatures()
 {
-    SendIfGiven(VY_DEVICE_FEATURE_SET_LOG_MODE, &Record::LogMode);
-    SendIfGiven(VY_DEVICE_FEATURE_SET_LOG_VALUE, &Record::LogModeManualValue);
-    SendIfGiven(VY_DEVICE_FEATURE_SET_LOG_GAIN, &Record::LogModeManualGain);
-    SendIfGiven(VY_DEVICE_FEATURE_SET_JPEG, &Record::JpegCompression);
-    SendIfGiven(VY_DEVICE_FEATURE_SET_NOISE, &Record::NoiseMode);
+    ApplyFeatures(m_device, m_record);
     With(&Record::LscModel, [&](uint32_t model) {
         Send(&CSensorBase::ColorTemperatureCommand, VY_COLOR_TEMPERATURE_SET_PRESET, 1u << (model & 31));
     });
-    SendIfGiven(VY_DEVICE_FEATURE_SET_EFFECT, &Record::ImageEffect);
-    SendIfGiven(VY_DEVICE_FEATURE_SET_WIDE_RANGE, &Record::WideDynamicRange);
 }
 
 void ParameterApplier::SetTransfer()

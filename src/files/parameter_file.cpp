@@ -5,7 +5,7 @@
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "files/abilities.h"
-#include "files/parameter_record.h"
+#include "files/parameter_fields.h"
 #include "img/color_modes.h"
 #include "platform/system.h"
 
@@ -103,8 +103,8 @@ double FromFile(const ParameterField& field, double value)
     }
 }
 
-// Of values that share a presence flag, these may be missing: the first two came later, the others are two
-// names of one value.
+// Of values that belong together, these may be missing: the first two came later, the others are two names of
+// one value.
 bool IsOptional(const ParameterField& field)
 {
     return field.offset == PLACE(AutoImageControlWhiteChannelMode) ||
@@ -112,7 +112,7 @@ bool IsOptional(const ParameterField& field)
            field.offset == PLACE(FocusAfSkipFrames);
 }
 
-// Values that share a flag are taken together or not at all.
+// Values that belong together are taken together or not at all.
 void ReadFields(const CSimpleIniA& text, CameraParameterRecord& record)
 {
     struct Value
@@ -120,23 +120,22 @@ void ReadFields(const CSimpleIniA& text, CameraParameterRecord& record)
         const ParameterField& field;
         double value;
     };
-    std::multimap<uint16_t, Value> found; // by flag
+    std::multimap<uint16_t, Value> found; // by group
     std::vector<uint16_t> incomplete;
-    for (const ParameterField& field : ParameterFields()) {
+    for (const ParameterField& field : kParameterFields) {
         const char* entry = text.GetValue(field.section, field.key);
         if (const auto value = entry ? Parse(entry, field) : std::nullopt)
-            found.insert({field.flag, {field, FromFile(field, *value)}});
+            found.insert({field.Group(), {field, FromFile(field, *value)}});
         else if (!IsOptional(field))
-            incomplete.push_back(field.flag);
+            incomplete.push_back(field.Group());
     }
-    for (uint16_t flag : incomplete)
-        found.erase(flag);
+    for (uint16_t group : incomplete)
+        found.erase(group);
 
     record.FocusAfAoi[0].Weight = kStandardFocusWeight;
-    for (const auto& [flag, value] : found) {
+    for (const auto& [group, value] : found) {
         value.field.Store(record, value.value);
-        if (flag != 0)
-            record.PresenceFlags[flag - PLACE(PresenceFlags)] = 1;
+        record.PresenceFlags[PresenceFlagOf(group)] = 1;
     }
 }
 
@@ -224,7 +223,7 @@ bool IsWritten(const ParameterField& field, const Abilities& abilities, const Ca
 {
     if (field.offset == PLACE(SettingsReplacementMethod) || field.offset == PLACE(EdgeEnhancement))
         return field.Load(record) != 0;
-    if (field.offset >= PLACE(FocusAfAoi) && field.offset < PLACE(Part3Size))
+    if (field.Group() == PLACE(FocusAfAoi))
         return abilities.focus & (FocusWindow | FocusAreas) && record.FocusAfAoiCount > 0;
     return std::ranges::all_of(kConditions, [&](const Condition& condition) {
         const bool concerns =
@@ -302,7 +301,7 @@ int ParameterFileWriter(const std::filesystem::path& path, const CameraParameter
     WriteVersions(text, device);
     text.SetValue("Sensor", "Sensor", record.SensorName);
     const Abilities abilities(device);
-    for (const ParameterField& field : ParameterFields()) {
+    for (const ParameterField& field : kParameterFields) {
         if (field.offset == PLACE(ColorMode))
             device.queue.ColorModes().SaveToIni(text);
         if (IsWritten(field, abilities, record))

@@ -1,23 +1,13 @@
-#include "files/parameter_record.h"
+#include "files/parameter_fields.h"
 
 #include <array>
-#include <type_traits>
 
 namespace {
 
 using Type = ParameterField::Type;
 
-template <class T>
-constexpr Type kTypeOf = std::is_same_v<T, double>     ? Type::F64
-                         : std::is_same_v<T, uint8_t>  ? Type::U8
-                         : std::is_same_v<T, int8_t>   ? Type::I8
-                         : std::is_same_v<T, uint16_t> ? Type::U16
-                         : std::is_same_v<T, int16_t>  ? Type::I16
-                         : std::is_same_v<T, uint32_t> ? Type::U32
-                                                       : Type::I32;
-
 // Runs work with a value of the type.
-auto WithType(Type type, auto work)
+constexpr auto WithType(Type type, auto work)
 {
     switch (type) {
     case Type::U8:
@@ -38,34 +28,46 @@ auto WithType(Type type, auto work)
     return work(double{});
 }
 
-#define F(member) offsetof(CameraParameterRecord, member), kTypeOf<decltype(CameraParameterRecord{}.member)>
-constexpr ParameterField kFields[] = {
-#include "files/parameter_fields.inc"
-};
-#undef F
-
-constexpr size_t kValues = offsetof(CameraParameterRecord, Part3Size);
-constexpr size_t kFlags = offsetof(CameraParameterRecord, PresenceFlags);
-
-constexpr auto kFlagByOffset = [] {
-    std::array<uint16_t, kValues> flags;
-    flags.fill(kFlags); // of values without one: never set
-    for (const ParameterField& field : kFields)
-        if (field.flag != 0)
-            flags[field.offset] = field.flag;
-    return flags;
-}();
-
-}
-
-std::span<const ParameterField> ParameterFields()
-{
-    return kFields;
-}
-
-size_t ParameterField::Size() const
+constexpr size_t SizeOf(Type type)
 {
     return WithType(type, [](auto value) { return sizeof value; });
+}
+
+constexpr size_t kStored = offsetof(CameraParameterRecord, Part3Size);
+
+constexpr size_t FirstByteWithoutName()
+{
+    std::array<bool, kStored> isNamed{};
+    const auto name = [&](size_t offset, size_t size) { std::fill_n(&isNamed[offset], size, true); };
+#define NAME(member) name(offsetof(CameraParameterRecord, member), sizeof CameraParameterRecord::member)
+    for (const ParameterField& field : kParameterFields)
+        name(field.offset, SizeOf(field.type));
+    name(0, offsetof(CameraParameterRecord, StartX)); // about the record itself, as the next
+    NAME(Part2Size);
+    NAME(SelectedConverters); // in a section of their own, as the next
+    NAME(SelectedConverters2);
+    NAME(Reserved266);
+    NAME(Reserved304);
+#undef NAME
+    return std::ranges::find(isNamed, false) - isNamed.begin();
+}
+static_assert(FirstByteWithoutName() == kStored, "the value there has no row in parameter_fields.h");
+
+// One for each value or group.
+constexpr auto kFlagByOffset = [] {
+    std::array<uint16_t, kStored> flags{}; // 0: of values without a name, never set
+    uint16_t last = 0;
+    for (const ParameterField& field : kParameterFields) {
+        uint16_t& flag = flags[field.Group()];
+        if (flag == 0)
+            flag = ++last;
+        flags[field.offset] = flag;
+    }
+    return flags;
+}();
+static_assert(std::ranges::max(kFlagByOffset) < sizeof CameraParameterRecord::PresenceFlags,
+              "there are more values than PresenceFlags");
+
 }
 
 double ParameterField::Load(const CameraParameterRecord& record) const
@@ -89,20 +91,20 @@ void ParameterField::Store(CameraParameterRecord& record, double value) const
 
 size_t PresenceFlagOf(size_t offset)
 {
-    return kFlagByOffset.at(offset) - kFlags;
+    return kFlagByOffset.at(offset);
 }
 
 void MarkStoredFields(CameraParameterRecord& record, uint32_t firstPart, uint32_t secondPart)
 {
     constexpr size_t kSecond = offsetof(CameraParameterRecord, Part2Size);
     const auto isStored = [&](const ParameterField& field) {
-        const size_t end = field.offset + field.Size();
+        const size_t end = field.offset + SizeOf(field.type);
         return field.offset < kSecond ? end <= firstPart : end <= kSecond + secondPart;
     };
     const auto mark = [&](bool stored) {
-        for (const ParameterField& field : kFields)
-            if (field.flag != 0 && isStored(field) == stored)
-                record.PresenceFlags[field.flag - kFlags] = stored;
+        for (const ParameterField& field : kParameterFields)
+            if (isStored(field) == stored)
+                record.PresenceFlags[PresenceFlagOf(field.offset)] = stored;
     };
     mark(true);
     mark(false); // of values that belong together, one may be missing

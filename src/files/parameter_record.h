@@ -5,11 +5,10 @@
 #include <cstdint>
 #include <cstring>
 #include <optional>
-#include <span>
 #include <type_traits>
 
-// The layout is that of parameter sets in cameras. Later versions add values at the end of a part, and a set
-// that an older version stored is shorter.
+// The layout is that of parameter sets in cameras. A new value goes to the end of the second part: a set that
+// an older version stored is shorter, and the first part has no more room there.
 #pragma pack(push, 1)
 struct SequenceAoiEntry
 {
@@ -27,7 +26,7 @@ struct FocusAfAoiEntry
 
 struct CameraParameterRecord
 {
-    uint32_t Part1Size = 499;
+    uint32_t Part1Size = offsetof(CameraParameterRecord, Part2Size);
     uint32_t RecordStamp; // version of the library that wrote it
     uint32_t Reserved8;
     uint32_t Reserved12;
@@ -173,7 +172,8 @@ struct CameraParameterRecord
     uint8_t TriggerInput;
 
     // ---- Second part
-    uint16_t Part2Size = 237;
+    uint16_t Part2Size =
+        offsetof(CameraParameterRecord, Part3Size) - offsetof(CameraParameterRecord, Part2Size);
     uint8_t SequenceAoiCount;
     SequenceAoiEntry SequenceAoi[3];
     uint8_t LogMode;
@@ -224,15 +224,17 @@ struct CameraParameterRecord
     FocusAfAoiEntry FocusAfAoi[1];
 
     // ---- Third part, which is never stored: whether each value is there
-    uint32_t Part3Size = 209;
+    uint32_t Part3Size = sizeof Part3Size + sizeof PresenceFlags;
     uint8_t PresenceFlags[205];
 };
 #pragma pack(pop)
-static_assert(sizeof(CameraParameterRecord) == 945);
-static_assert(offsetof(CameraParameterRecord, Part2Size) == 499);
-static_assert(offsetof(CameraParameterRecord, PresenceFlags) == 740);
+static_assert(offsetof(CameraParameterRecord, SelectedConverters) == 240 &&
+                  offsetof(CameraParameterRecord, SelectedConverters2) == 491 &&
+                  offsetof(CameraParameterRecord, Part2Size) == 499 &&
+                  offsetof(CameraParameterRecord, FocusAfAoi) == 712,
+              "cameras hold sets in which these values have other places: add new ones behind them");
 
-// A value by its names in parameter files. Values that belong together share a presence flag.
+// A value by its names in parameter files; parameter_fields.h has them all.
 struct ParameterField
 {
     enum class Type : uint8_t
@@ -249,19 +251,18 @@ struct ParameterField
     const char *section, *key;
     uint16_t offset;
     Type type;
-    uint16_t flag; // offset in the record; 0: none
+    uint16_t companion = 0; // offset of the value without which this one doesn't count; 0: none
 
+    constexpr uint16_t Group() const { return companion ? companion : offset; }
     double Load(const CameraParameterRecord& record) const;
     void Store(CameraParameterRecord& record, double value) const; // of integers, the low bytes
-    size_t Size() const;
 };
-
-std::span<const ParameterField> ParameterFields(); // in the order of a file
 
 // Marks what a stored set of that many bytes in its two parts can hold.
 void MarkStoredFields(CameraParameterRecord& record, uint32_t firstPart, uint32_t secondPart);
 
-size_t PresenceFlagOf(size_t offset); // index of the flag of the value that begins there
+// Index of the flag of the value that begins there. Values of a group share it.
+size_t PresenceFlagOf(size_t offset);
 
 template <class T>
 size_t OffsetOf(T CameraParameterRecord::*member)

@@ -50,21 +50,6 @@ std::optional<std::filesystem::path> AskIniFile(CDevice& device, platform::Purpo
     return choice ? std::optional(choice->path) : std::nullopt;
 }
 
-std::span<uint8_t, 736> StoredBytes(CameraParameterRecord& record)
-{
-    static_assert(offsetof(CameraParameterRecord, Part3Size) == 736);
-    return std::span<uint8_t, 736>(reinterpret_cast<uint8_t*>(&record), 736);
-}
-
-int ReadCameraSet(CDevice& device, uint32_t set, CameraParameterRecord& record)
-{
-    uint32_t firstPart = 0, secondPart = 0;
-    const int code = device.functions.ReadEepromSet(set, StoredBytes(record), &firstPart, &secondPart);
-    if (code == kSuccess)
-        MarkStoredFields(record, firstPart, secondPart);
-    return code;
-}
-
 // Settings that a file doesn't name become the standard ones, unless it says that they stay.
 bool KeepsOtherSettings(const CameraParameterRecord& record)
 {
@@ -76,8 +61,8 @@ int Load(CDevice& device, const Place& place)
 {
     CameraParameterRecord record{};
     CSimpleIniA text;
-    int code =
-        place.set ? ReadCameraSet(device, place.set, record) : ParameterFileReader(place.file, record, text);
+    int code = place.set ? device.functions.ReadEepromSet(place.set, record)
+                         : ParameterFileReader(place.file, record, text);
     if (code == kSuccess)
         code = CheckParameterSet(device, record);
     if (code != kSuccess)
@@ -131,7 +116,7 @@ int Save(CDevice& device, const Place& place, bool overSecondSet)
     PausedLive paused(&device);
     paused.Stop();
     if (place.set)
-        return device.functions.WriteEepromSet(place.set, StoredBytes(record), overSecondSet);
+        return device.functions.WriteEepromSet(place.set, record, overSecondSet);
     return ParameterFileWriter(place.file, record, device) == kSuccess ? collected : int{kFailure};
 }
 

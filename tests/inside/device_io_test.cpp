@@ -6,6 +6,7 @@
 #include "device/digital_io.h"
 #include "device/functions/eeprom.h"
 #include "device/functions/functions.h"
+#include "files/parameter_record.h"
 #include "oslib/crc32.h"
 
 #include <gtest/gtest.h>
@@ -213,28 +214,23 @@ TEST(ParameterMemory, AnEqualSetIsNotWrittenAgain)
 {
     CameraWithMemory camera;
     CFunctions& functions = camera.functions;
-    std::array<uint8_t, 736> record{}, read{};
-    for (size_t i = 0; i < record.size(); ++i)
-        record[i] = static_cast<uint8_t>(i * 7);
-    const uint32_t size = 499;
-    const uint16_t extension = 237;
-    std::memcpy(&record[0], &size, sizeof size);
-    std::memcpy(&record[499], &extension, sizeof extension);
+    CameraParameterRecord record{}, read{};
+    record.TriggerInput = 3; // the last of the first part
+    record.FocusAfAoi[0].Weight = 7;
 
     EXPECT_EQ(functions.WriteEepromSet(ParameterSet1, record, false), kSuccess);
     const int writes = camera.writes;
     EXPECT_EQ(functions.WriteEepromSet(ParameterSet1, record, false), kSuccess);
     EXPECT_EQ(camera.writes, writes);
 
-    uint32_t readSize, readExtension;
-    EXPECT_EQ(functions.ReadEepromSet(ParameterSet1, read, &readSize, &readExtension), kSuccess);
-    EXPECT_EQ(readSize, 499u);
-    EXPECT_EQ(readExtension, 237u);
-    EXPECT_EQ(read, record);
+    EXPECT_EQ(functions.ReadEepromSet(ParameterSet1, read), kSuccess);
+    EXPECT_EQ(Given(read, &CameraParameterRecord::TriggerInput), 3);
+    EXPECT_TRUE(Given(read, &CameraParameterRecord::FocusAfAoiCount));
+    EXPECT_EQ(std::memcmp(&read, &record, offsetof(CameraParameterRecord, Part3Size)), 0);
 
     camera.memories[ParameterSets][100] ^= 1;
-    EXPECT_EQ(functions.ReadEepromSet(ParameterSet1, read, &readSize, &readExtension), 510);
-    EXPECT_EQ(functions.ReadEepromSet(ParameterSet2, read, &readSize, &readExtension), 551);
+    EXPECT_EQ(functions.ReadEepromSet(ParameterSet1, read), 510);
+    EXPECT_EQ(functions.ReadEepromSet(ParameterSet2, read), 551);
     EXPECT_EQ(functions.DeleteEepromBlock(ParameterSet1), kSuccess);
     EXPECT_FALSE(functions.HasEepromBlock(ParameterSet1));
 }
@@ -243,7 +239,7 @@ TEST(ParameterMemory, TheFirstSetTakesThePlaceOfTheSecondOnlyWhenItMay)
 {
     CameraWithMemory camera;
     CFunctions& functions = camera.functions;
-    const std::array<uint8_t, 736> record{};
+    const CameraParameterRecord record{};
     EXPECT_EQ(functions.WriteEepromSet(ParameterSet2, record, false), kSuccess);
     EXPECT_EQ(functions.WriteEepromSet(ParameterSet1, record, false), kSuccess);
     EXPECT_TRUE(functions.HasEepromBlock(ParameterSet2));

@@ -1,6 +1,7 @@
 #include "device/functions/functions.h"
 
 #include "base/errors.h"
+#include "files/parameter_record.h"
 #include "img/pixel_types.h"
 #include "link/device_configuration.h"
 #include "oslib/crc32.h"
@@ -231,9 +232,15 @@ struct BlockLayout
 
 constexpr uint32_t kData = 8; // where a block's data begins
 
-constexpr BlockLayout kFirstSet{0, 512, "INI", 0, 499};
-constexpr BlockLayout kSecondSet{512, 512, "INI", 0, 499};
-constexpr BlockLayout kExtension{512, 249, "EXT", 499, 237};
+constexpr uint32_t kFirstPart = offsetof(CameraParameterRecord, Part2Size);
+constexpr uint32_t kSecondPart = offsetof(CameraParameterRecord, Part3Size) - kFirstPart;
+constexpr uint32_t kRoom = 512; // of each block
+
+constexpr BlockLayout kFirstSet{0, kRoom, "INI", 0, kFirstPart};
+constexpr BlockLayout kSecondSet{kRoom, kRoom, "INI", 0, kFirstPart};
+constexpr BlockLayout kExtension{kRoom, kData + kSecondPart + sizeof(uint32_t), "EXT", kFirstPart,
+                                 kSecondPart};
+static_assert(kExtension.size <= kRoom, "the second part of the record has outgrown the camera's memory");
 
 const BlockLayout* FindLayout(uint32_t block)
 {
@@ -288,19 +295,19 @@ int StoreBlock(CDriver& driver, const BlockLayout& layout, const std::vector<uin
     return result;
 }
 
-int WriteBlock(CDriver& driver, const BlockLayout& layout, std::span<const uint8_t> record)
+int WriteBlock(CDriver& driver, const BlockLayout& layout, const CameraParameterRecord& record)
 {
     std::vector<uint8_t> block(layout.size);
     std::copy_n(layout.tag, 3, block.begin());
-    std::copy_n(record.begin() + layout.recordOffset, layout.recordBytes, block.begin() + kData);
+    std::memcpy(&block[kData], reinterpret_cast<const uint8_t*>(&record) + layout.recordOffset,
+                layout.recordBytes);
     PutChecksum(block);
     return StoreBlock(driver, layout, block);
 }
 
 // length is what the camera stored of this part of the record.
 template <class Length>
-int ReadBlock(CDriver& driver, const BlockLayout& layout, std::span<uint8_t> record, uint32_t room,
-              uint32_t* length)
+int ReadBlock(CDriver& driver, const BlockLayout& layout, CameraParameterRecord& record, uint32_t* length)
 {
     std::vector<uint8_t> block(layout.size);
     if (int result = driver.DeviceRead(ParameterSets, layout.address, block.data(), block.size()))
@@ -309,13 +316,13 @@ int ReadBlock(CDriver& driver, const BlockLayout& layout, std::span<uint8_t> rec
         return kNoParameterSet;
     Length stored;
     std::memcpy(&stored, block.data() + kData, sizeof stored);
-    const uint32_t count = std::min<uint32_t>(stored, room);
+    const uint32_t count = std::min<uint32_t>(stored, layout.recordBytes);
     // Blocks of older versions have their checksum right behind the data.
     const size_t olderPlace = kData + count;
     if (!HasChecksum(block, layout.ChecksumAt()) &&
         !(&layout == &kExtension && olderPlace <= layout.ChecksumAt() && HasChecksum(block, olderPlace)))
         return kWrongChecksum;
-    std::copy_n(block.begin() + kData, count, record.begin() + layout.recordOffset);
+    std::memcpy(reinterpret_cast<uint8_t*>(&record) + layout.recordOffset, &block[kData], count);
     *length = count;
     return kSuccess;
 }
@@ -357,20 +364,22 @@ int CFunctions::DeleteEepromBlock(uint32_t block)
     return result;
 }
 
-int CFunctions::ReadEepromSet(uint32_t block, std::span<uint8_t, 736> record, uint32_t* size,
-                              uint32_t* extension)
+int CFunctions::ReadEepromSet(uint32_t block, CameraParameterRecord& record)
 {
-    *size = *extension = 0;
     if (block != ParameterSet1 && block != ParameterSet2)
         return kInvalidParameter;
     CDriver& driver = m_base.driver;
-    const int result = ReadBlock<uint32_t>(driver, *FindLayout(block), record, 499, size);
-    if (result == kSuccess && block == ParameterSet1)
-        ReadBlock<uint16_t>(driver, kExtension, record, kExtension.recordBytes, extension);
-    return result;
+    uint32_t firstPart = 0, secondPart = 0;
+    const int result = ReadBlock<uint32_t>(driver, *FindLayout(block), record, &firstPart);
+    if (result != kSuccess)
+        return result;
+    if (block == ParameterSet1)
+        ReadBlock<uint16_t>(driver, kExtension, record, &secondPart);
+    MarkStoredFields(record, firstPart, secondPart);
+    return kSuccess;
 }
 
-int CFunctions::WriteEepromSet(uint32_t block, std::span<const uint8_t, 736> record, bool overSecondSet)
+int CFunctions::WriteEepromSet(uint32_t block, const CameraParameterRecord& record, bool overSecondSet)
 {
     if (block != ParameterSet1 && block != ParameterSet2)
         return kInvalidParameter;

@@ -8,7 +8,6 @@
 #include <vyra/vyra.h>
 
 #include <cstdint>
-#include <span>
 
 struct CameraParameterRecord;
 
@@ -46,10 +45,9 @@ public:
     bool HasEepromBlock(uint32_t block);
     int ReadEepromBlockRaw(uint32_t block, uint8_t* buffer);
     int DeleteEepromBlock(uint32_t block);
-    // The parameter record's bytes: 499, and with the extension 736. size: how many of them are there.
-    int ReadEepromSet(uint32_t block, std::span<uint8_t, 736> record, uint32_t* size, uint32_t* extension);
+    int ReadEepromSet(uint32_t block, CameraParameterRecord& record); // marks what is there
     // The extension lies where the second set does: it is left out while there is one, unless that may go.
-    int WriteEepromSet(uint32_t block, std::span<const uint8_t, 736> record, bool overSecondSet);
+    int WriteEepromSet(uint32_t block, const CameraParameterRecord& record, bool overSecondSet);
 
     int GetRevisionInfo(VY_REVISION_INFO* record, bool readSpi, uint32_t deviceId);
     int WriteRevisionInfo(const VY_REVISION_INFO* record, uint32_t deviceId);
