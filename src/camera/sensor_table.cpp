@@ -46,8 +46,11 @@ SensorTable::SensorTable()
 
 void SensorTable::Add(std::initializer_list<uint16_t> ids, const SensorTraits& traits)
 {
-    for (uint16_t id : ids)
-        m_sensors.at(id) = traits;
+    for (uint16_t id : ids) {
+        if (id >= m_sensors.size())
+            m_sensors.resize(id + 1);
+        m_sensors[id] = traits;
+    }
 }
 
 const SensorTraits& SensorTable::operator[](uint16_t id) const
@@ -57,8 +60,6 @@ const SensorTraits& SensorTable::operator[](uint16_t id) const
     static constexpr SensorTraits watched{
         .family = SensorFamily::Multicast, .hasSettings = false, .hasAnySize = true};
     static constexpr SensorTraits unknown;
-    if (id < kIds)
-        return m_sensors[id];
     switch (id) {
     case sensor::kMultiIoBoard:
         return board;
@@ -67,7 +68,7 @@ const SensorTraits& SensorTable::operator[](uint16_t id) const
     case sensor::kWatched:
         return watched;
     default:
-        return unknown;
+        return id < m_sensors.size() ? m_sensors[id] : unknown;
     }
 }
 

@@ -3,9 +3,9 @@
 
 #include "base/sensor_traits.h"
 
-#include <array>
 #include <initializer_list>
 #include <string>
+#include <vector>
 
 namespace camera {
 
@@ -18,8 +18,7 @@ public:
     const SensorTraits& operator[](uint16_t id) const;
 
 private:
-    static constexpr uint16_t kIds = 600; // above are only the ids of devices without a sensor of their own
-    std::array<SensorTraits, kIds> m_sensors;
+    std::vector<SensorTraits> m_sensors; // by id
 };
 
 std::string SensorKey(uint16_t id); // "sid_007", where a text has to name a sensor

@@ -12,6 +12,16 @@ TEST(Sensors, HaveKeysOfThreeDigits)
     EXPECT_EQ(camera::SensorKey(2048), "sid_2048");
 }
 
+TEST(Sensors, MayHaveAnyId)
+{
+    constexpr uint16_t kFirst = 7, kNew = 5000, kBoard = 0x800;
+    camera::SensorTable table;
+    table.Add({kNew}, {.family = SensorFamily::SonyImx});
+    EXPECT_EQ(table[kNew].family, SensorFamily::SonyImx);
+    EXPECT_EQ(table[kFirst].family, SensorFamily::MT9D001);
+    EXPECT_EQ(table[kBoard].family, SensorFamily::MultiIoBoard);
+}
+
 TEST(Buses, WordsGoOutHighByteFirst)
 {
     RecordedDevice device;
