@@ -1,5 +1,6 @@
 # Made from the public header: functions.inc names all functions, commands.inc the commands whose buffer has a type.
-# A command belongs to the function that stands before it, and its comment begins with the type.
+# A command belongs to the function that stands before it, and its comment begins with the type. features.inc names the
+# features that can be set and asked for.
 set(header ${CMAKE_SOURCE_DIR}/include/vyra/vyra.h)
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${header})
 file(STRINGS ${header} lines REGEX "^int32_t vy_|^    VY_[A-Z0-9_]+ = .*// ")
@@ -16,5 +17,13 @@ foreach(line IN LISTS lines)
         string(APPEND commands "COMMAND(${function}, ${CMAKE_MATCH_1}, ${CMAKE_MATCH_2})\n")
     endif()
 endforeach()
+string(REGEX MATCHALL "VY_DEVICE_FEATURE_GET_[A-Z0-9_]+ =" getters "${lines}")
+foreach(getter IN LISTS getters)
+    string(REGEX REPLACE "VY_DEVICE_FEATURE_GET_(.*) =" "\\1" name "${getter}")
+    if(lines MATCHES "VY_DEVICE_FEATURE_SET_${name} =")
+        string(APPEND features "FEATURE(${name})\n")
+    endif()
+endforeach()
 file(CONFIGURE OUTPUT functions.inc CONTENT "${functions}")
 file(CONFIGURE OUTPUT commands.inc CONTENT "${commands}")
+file(CONFIGURE OUTPUT features.inc CONTENT "${features}")

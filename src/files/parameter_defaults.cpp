@@ -352,19 +352,16 @@ void ResetMultiExposure(CDevice& device)
     const auto call = [&](uint32_t feature, auto& value) {
         return device.DeviceFeatureCommand(feature, &value, sizeof value) == kSuccess;
     };
-    uint32_t capabilities = 0, mode = 0;
+    uint32_t capabilities = 0, off = 0;
     if (!call(VY_DEVICE_FEATURE_CAPS, capabilities) || !(capabilities & feature::MultiExposure))
         return;
-    call(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE, mode);
+    call(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE, off);
     struct
     {
         uint32_t reserved[23], count, more[8];
     } limits{};
     static_assert(sizeof limits == 128);
-    if (!call(VY_DEVICE_FEATURE_GET_MULTI_EXPOSURE, mode) || mode == 0 ||
-        !call(VY_DEVICE_FEATURE_MULTI_EXPOSURE_DEFAULT, mode) ||
-        !call(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE, mode) ||
-        !call(VY_DEVICE_FEATURE_MULTI_EXPOSURE_LIMITS, limits) || limits.count > kMostExposures)
+    if (!call(VY_DEVICE_FEATURE_MULTI_EXPOSURE_LIMITS, limits) || limits.count > kMostExposures)
         return;
     std::vector<uint8_t> none(limits.count * kBytes);
     device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURES, none.data(), none.size());
