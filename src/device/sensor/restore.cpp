@@ -1,6 +1,7 @@
 // What a running camera keeps when its sensor starts anew, as after the cable was out. A setting comes back
 // in one of five ways; a new one takes the first that fits:
-// - A sensor's own: its object keeps it and writes it in InitSensor; a new object is a copy of the old.
+// - A sensor's own: its object keeps it and writes it in InitSensor. A new object takes it over from the one
+//   before, in its constructor, where most families name each such setting.
 // - One that most sensors have: in SensorSettings, which CSensorBase::ApplySettings writes at every start.
 // - One that a start changes, or that others have to come before: in Kept. It is read before the start and
 //   written here after it, in an order in which no setting undoes another. Device features have tables.
