@@ -235,6 +235,25 @@ TEST(ParameterMemory, AnEqualSetIsNotWrittenAgain)
     EXPECT_FALSE(functions.HasEepromBlock(ParameterSet1));
 }
 
+TEST(ParameterMemory, AnEarlierVersionHasStoredFewerValues)
+{
+    constexpr uint32_t kExtension = 512, kData = 8;
+    constexpr uint16_t kStored =
+        offsetof(CameraParameterRecord, LogMode) - offsetof(CameraParameterRecord, Part2Size);
+    CameraWithMemory camera;
+    CameraParameterRecord record{}, read{};
+    record.Part2Size = kStored;
+    record.SequenceAoiCount = 3;
+    ASSERT_EQ(camera.functions.WriteEepromSet(ParameterSet1, record, false), kSuccess);
+    uint8_t* const block = &camera.memories[ParameterSets][kExtension];
+    const uint32_t checksum = oslib::BufferCrc32({block, kData + kStored});
+    std::memcpy(block + kData + kStored, &checksum, sizeof checksum); // right behind the data
+
+    EXPECT_EQ(camera.functions.ReadEepromSet(ParameterSet1, read), kSuccess);
+    EXPECT_EQ(Given(read, &CameraParameterRecord::SequenceAoiCount), 3);
+    EXPECT_FALSE(Given(read, &CameraParameterRecord::LogMode));
+}
+
 TEST(ParameterMemory, TheFirstSetTakesThePlaceOfTheSecondOnlyWhenItMay)
 {
     CameraWithMemory camera;

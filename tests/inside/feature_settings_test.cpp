@@ -186,13 +186,13 @@ struct FeatureSetting : SimulatedCameraTest, testing::WithParamInterface<Command
         ASSERT_EQ(vy_DeviceFeature(handle, GetParam().set, value.data(), uint32_t(size)), 0);
         ASSERT_EQ(Now(size), setting.value);
         const auto programmed = Programmed();
+        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        ASSERT_EQ(vy_ParameterSet(handle, VY_PARAMETER_SET_SAVE, nullptr, 0), 0);
 
         ASSERT_NO_FATAL_FAILURE(Replug());
         EXPECT_EQ(Now(size), setting.value) << "after the cable was out";
         EXPECT_EQ(Programmed(), programmed) << "after the cable was out";
 
-        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
-        ASSERT_EQ(vy_ParameterSet(handle, VY_PARAMETER_SET_SAVE, nullptr, 0), 0);
         for (const char* const place : {file.c_str(), "/cam/set1"}) {
             ASSERT_EQ(vy_ResetToDefault(handle), 0);
             EXPECT_EQ(Now(size), setting.exceptions & OutlivesReset ? setting.value : standard)
@@ -210,7 +210,7 @@ struct FeatureSetting : SimulatedCameraTest, testing::WithParamInterface<Command
 
 TEST_P(FeatureSetting, ComesBack)
 {
-    ASSERT_TRUE(kSettings.contains(GetParam().name)) << "a new one? Add it to the table above";
+    ASSERT_TRUE(kSettings.contains(GetParam().name)) << "a new one? It needs a row in the table above";
     for (auto [row, end] = kSettings.equal_range(GetParam().name); row != end; ++row)
         for (const sim::CameraOptions& options : row->second.cameras) {
             SCOPED_TRACE("sensor " + std::to_string(options.sensorId));
