@@ -22,21 +22,21 @@ constexpr int32_t kWholeEeprom = 2; // of vy_ReadEEPROMEx
 
 bool HasPersistentMemory(CDevice& device)
 {
-    switch (device.queue.board.type) {
+    switch (device.link.board.type) {
     case 0x60:
     case 0x62:
     case 0x65:
         return true;
     case 0x64:
-        return device.queue.board.hasPersistentMemory;
+        return device.link.board.hasPersistentMemory;
     default:
-        return device.queue.board.IsZent();
+        return device.link.board.IsZent();
     }
 }
 
 uint32_t PersistentMemorySize(CDevice& device)
 {
-    if (!device.queue.board.IsZent())
+    if (!device.link.board.IsZent())
         return kPersistentBytes;
     return static_cast<uint32_t>(virtual_device::zent::GetZentPersistentMemorySize(device.GetDeviceId()));
 }
@@ -76,7 +76,7 @@ int TransferWholeEeprom(CDevice& device, const VY_PERSISTENT_MEMORY& record, boo
 
 int32_t PersistentMemoryCommand(CDevice& device, uint32_t command, const CommandBuffer& parameter)
 {
-    const bool sdkCamera = device.queue.board.IsZent(); // has the first memory only
+    const bool sdkCamera = device.link.board.IsZent(); // has the first memory only
     const uint32_t userBytes = sdkCamera ? 0 : kUserBytes, eepromBytes = sdkCamera ? 0 : kEepromBytes;
     switch (command) {
     case VY_PERSISTENT_MEMORY_READ:
@@ -281,7 +281,7 @@ int32_t vy_WriteFPGARegister(uint32_t camera, uint32_t kind, uint32_t address, v
                              uint32_t size)
 {
     return Call("vy_WriteFPGARegister", camera, [&](CDevice& device) -> Answer {
-        if (!device.queue.IsWriteFpgaRegisterAllowed())
+        if (!device.link.IsWriteFpgaRegisterAllowed())
             return kNotSupportedByCamera;
         return WriteRegisterOf(device, kind, address, data, mask, size);
     });

@@ -26,7 +26,7 @@ VY_PAIR Pair(uint32_t x, uint32_t y)
 int GetImageArea(CDevice& device, VY_RECT& area)
 {
     Rect image;
-    const int code = device.queue.GetSensorGeometry(&image);
+    const int code = device.link.GetSensorGeometry(&image);
     area = {static_cast<int32_t>(image.x0), static_cast<int32_t>(image.y0),
             static_cast<int32_t>(image.width()), static_cast<int32_t>(image.height())};
     return code;
@@ -36,14 +36,14 @@ int GetImageArea(CDevice& device, VY_RECT& area)
 int GetVisibleArea(CDevice& device, VY_RECT& area)
 {
     const int code = GetImageArea(device, area);
-    area.height -= static_cast<int32_t>(device.queue.embeddedLines);
+    area.height -= static_cast<int32_t>(device.link.embeddedLines);
     return code;
 }
 
 int32_t WithExtraLines(CDevice& device, int32_t height)
 {
     Require(height >= 1);
-    return static_cast<int32_t>(static_cast<uint32_t>(height) + device.queue.embeddedLines);
+    return static_cast<int32_t>(static_cast<uint32_t>(height) + device.link.embeddedLines);
 }
 
 // Binning and subsampling leave it as it was set, unless no image can be so small. Else, and without them, it
@@ -94,8 +94,8 @@ int MoveLiveImage(CDevice& device, const VY_PAIR& to)
     Require(!device.sensor.IsCcdSensor(), kNotSupportedByCamera);
     VY_RECT area{};
     Check(GetImageArea(device, area));
-    Require(((to.x & VY_AOI_ABSOLUTE) != 0) == device.engine.aoiXAbsolute &&
-            ((to.y & VY_AOI_ABSOLUTE) != 0) == device.engine.aoiYAbsolute);
+    Require(((to.x & VY_AOI_ABSOLUTE) != 0) == device.conversion.aoiXAbsolute &&
+            ((to.y & VY_AOI_ABSOLUTE) != 0) == device.conversion.aoiYAbsolute);
     return device.ApplyImageAoi(to.x, to.y, area.width, area.height, 1);
 }
 
@@ -145,9 +145,9 @@ int GetWhiteBalanceArea(CDevice& device, VY_RECT& area)
 // Why the white balance can't look at an area now.
 int WhiteBalanceRefusal(CDevice& device)
 {
-    if (!IsAwbColorModeSupported(device.queue.colorMode))
+    if (!IsAwbColorModeSupported(device.link.colorMode))
         return kNoColorsToBalance;
-    const uint8_t color = device.queue.GetSensorInfo().colour;
+    const uint8_t color = device.link.GetSensorInfo().colour;
     return color == VY_SENSOR_BAYER || color == VY_SENSOR_YCBCR ? kSuccess : kInvalidParameter;
 }
 
@@ -212,9 +212,9 @@ int AreaCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
     case VY_AOI_SIZE_INC:
         return p.Out<VY_PAIR>([&] { return Pair(sensor.GetAoiWidthInc(), sensor.GetAoiHeightInc()); });
     case VY_AOI_X_ABSOLUTE:
-        return p.Out<uint32_t>([&] { return device.engine.aoiXAbsolute ? VY_AOI_ABSOLUTE : 0; });
+        return p.Out<uint32_t>([&] { return device.conversion.aoiXAbsolute ? VY_AOI_ABSOLUTE : 0; });
     case VY_AOI_Y_ABSOLUTE:
-        return p.Out<uint32_t>([&] { return device.engine.aoiYAbsolute ? VY_AOI_ABSOLUTE : 0; });
+        return p.Out<uint32_t>([&] { return device.conversion.aoiYAbsolute ? VY_AOI_ABSOLUTE : 0; });
     case VY_AOI_GET_ORIGINAL:
         return p.Out<VY_RECT>([&] { return OriginalArea(sensor.geometry); });
     case VY_AOI_MOVE:
@@ -242,7 +242,7 @@ uint32_t ImageSizeQuestion(CDevice& device, int32_t question)
     case VY_GET_WIDTH:
         return sensor.geometry.image.width();
     case VY_GET_HEIGHT:
-        return sensor.geometry.image.height() - device.queue.embeddedLines;
+        return sensor.geometry.image.height() - device.link.embeddedLines;
     case VY_GET_WIDTH_INC:
         return sensor.GetAoiWidthInc();
     case VY_GET_HEIGHT_INC:
@@ -274,9 +274,9 @@ uint32_t ImagePositionQuestion(CDevice& device, int32_t question)
     case VY_GET_Y:
         return sensor.geometry.image.y0;
     case VY_GET_X_ABSOLUTE:
-        return device.engine.aoiXAbsolute ? 0x8000 : 0;
+        return device.conversion.aoiXAbsolute ? 0x8000 : 0;
     case VY_GET_Y_ABSOLUTE:
-        return device.engine.aoiYAbsolute ? 0x8000 : 0;
+        return device.conversion.aoiYAbsolute ? 0x8000 : 0;
     case VY_GET_X_INC:
         return sensor.GetAoiPosXInc();
     case VY_GET_Y_INC:
@@ -304,8 +304,8 @@ int SetImageArea(CDevice& device, const VY_RECT& area)
 VY_RECT GetAreaToRestore(CDevice& device)
 {
     const Rect& area = device.sensor.geometry.image;
-    return {static_cast<int32_t>(area.x0) | (device.engine.aoiXAbsolute ? VY_AOI_ABSOLUTE : 0),
-            static_cast<int32_t>(area.y0) | (device.engine.aoiYAbsolute ? VY_AOI_ABSOLUTE : 0),
+    return {static_cast<int32_t>(area.x0) | (device.conversion.aoiXAbsolute ? VY_AOI_ABSOLUTE : 0),
+            static_cast<int32_t>(area.y0) | (device.conversion.aoiYAbsolute ? VY_AOI_ABSOLUTE : 0),
             static_cast<int32_t>(area.width()), static_cast<int32_t>(area.height())};
 }
 
@@ -331,7 +331,7 @@ int32_t vy_SetAOI(uint32_t camera, int32_t type, int32_t* x, int32_t* y, int32_t
             return SetVisibleArea(device, area);
         case VY_AREA_SET_WB: {
             const bool isRefused =
-                IsOneOf(device.queue.colorMode.load(), {VY_CM_UYVY_PACKED, VY_CM_CBYCRY_PACKED});
+                IsOneOf(device.link.colorMode.load(), {VY_CM_UYVY_PACKED, VY_CM_CBYCRY_PACKED});
             return SetWhiteBalanceArea(device, area, isRefused ? kNoColorsToBalance : kSuccess);
         }
         case VY_AREA_GET_BRIGHTNESS:

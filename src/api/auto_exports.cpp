@@ -346,7 +346,7 @@ int SwitchWhiteBalance(CDevice& device, double value)
     control.GetKind(&oldKind);
     if (control.IsEnabled() == (value > 0) && oldKind == kind)
         return kSuccess;
-    device.engine.SetWhiteBalancePreset(0);
+    device.conversion.SetWhiteBalancePreset(0);
     if (kind == VY_WB_KIND_OFF) {
         control.EnableNoThrow(VY_WB_OFF);
         return kSuccess;
@@ -378,7 +378,7 @@ int SwitchSensorWhiteBalance(CDevice& device, const Numbers& numbers)
         return kNotSupported;
     uint32_t value = numbers.Word();
     if (numbers.IsOn() && device.sensor.IsNotBlockCamera()) {
-        int code = device.engine.SetWhiteBalancePreset(0);
+        int code = device.conversion.SetWhiteBalancePreset(0);
         if (code == kSuccess)
             code = device.autoWhiteBalance.EnableNoThrow(VY_WB_OFF);
         if (code != kSuccess)

@@ -19,7 +19,7 @@ namespace {
 bool IsWhiteBalanceAvailable(CDevice& device)
 {
     uint32_t kind = 0;
-    return device.queue.GetCaptureFormat(&kind) != kSuccess || kind != 1;
+    return device.link.GetCaptureFormat(&kind) != kSuccess || kind != 1;
 }
 
 int SetWhiteBalanceMode(CDevice& device, uint32_t mode)
@@ -171,7 +171,7 @@ int32_t vy_ColorTemperature(uint32_t camera, uint32_t command, void* parameter, 
 int32_t vy_GetWhiteBalanceMultipliers(uint32_t camera, double* red, double* green, double* blue)
 {
     return Call("vy_GetWhiteBalanceMultipliers", camera, [&](CDevice& device) -> Answer {
-        const renderer::ColorGains gains = device.engine.GetWhiteBalanceMultipliers();
+        const renderer::ColorGains gains = device.conversion.GetWhiteBalanceMultipliers();
         Store(red, gains.red);
         Store(green, gains.green);
         Store(blue, gains.blue);

@@ -23,8 +23,8 @@ constexpr uint32_t kUserAreaBytes = 64;
 int32_t ImagesPerTrigger(CDevice& device)
 {
     uint32_t canTrigger = 0, count = 1;
-    if (device.queue.HasTrigger(&canTrigger) == kSuccess && canTrigger)
-        device.queue.GetImagesPerTrigger(&count);
+    if (device.link.HasTrigger(&canTrigger) == kSuccess && canTrigger)
+        device.link.GetImagesPerTrigger(&count);
     return std::max(static_cast<int32_t>(count), 1); // 0 under a trigger that begins free running
 }
 
@@ -101,7 +101,7 @@ int32_t MemorySize(CDevice& device, const CommandBuffer& parameter)
     auto pair = parameter.In<VY_PAIR>(); // kind, size
     if (pair.x != kUserArea && pair.x != kNonVolatile)
         return kInvalidParameter;
-    if (device.queue.board.IsZent()) // has one memory
+    if (device.link.board.IsZent()) // has one memory
         pair.y =
             pair.x == kUserArea ? 0 : static_cast<int32_t>(GetZentPersistentMemorySize(device.GetDeviceId()));
     else

@@ -44,32 +44,32 @@ int32_t vy_CaptureConfiguration(uint32_t camera, uint32_t command, void* paramet
         Require(command >= VY_CAPTURE_CONFIGURATION_SET &&
                 command <= VY_CAPTURE_CONFIGURATION_BLOCKS_DEFAULT);
         const CommandBuffer buffer{parameter, size, kNullPointer};
-        CDrvQueueMgr& queue = device.queue;
+        CDrvQueueMgr& link = device.link;
         auto value = buffer.In<uint32_t>();
         switch (command) {
         case VY_CAPTURE_CONFIGURATION_SET:
             device.capture.imageLimit = value;
             return kSuccess;
         case VY_CAPTURE_CONFIGURATION_SET_MIB:
-            queue.SetImageMemoryTarget(value);
+            link.SetImageMemoryTarget(value);
             return kSuccess;
         case VY_CAPTURE_CONFIGURATION_SET_BLOCKS:
-            queue.SetImageMemoryCount(value);
+            link.SetImageMemoryCount(value);
             return kSuccess;
         case VY_CAPTURE_CONFIGURATION_GET:
             value = device.capture.imageLimit;
             break;
         case VY_CAPTURE_CONFIGURATION_GET_MIB:
-            value = queue.GetImageMemoryTarget();
+            value = link.GetImageMemoryTarget();
             break;
         case VY_CAPTURE_CONFIGURATION_MIB_DEFAULT:
-            value = queue.GetImageMemoryTargetDefault();
+            value = link.GetImageMemoryTargetDefault();
             break;
         case VY_CAPTURE_CONFIGURATION_GET_BLOCKS:
-            value = queue.GetImageMemoryCount();
+            value = link.GetImageMemoryCount();
             break;
         case VY_CAPTURE_CONFIGURATION_BLOCKS_DEFAULT:
-            value = queue.GetImageMemoryCountDefault();
+            value = link.GetImageMemoryCountDefault();
             break;
         }
         std::memcpy(parameter, &value, sizeof value);
@@ -82,10 +82,10 @@ int32_t vy_CaptureStatus(uint32_t camera, uint32_t command, void* parameter, uin
     return Call("vy_CaptureStatus", camera, [&](CDevice& device) -> Answer {
         switch (command) {
         case VY_CAPTURE_STATUS_RESET:
-            return Status(device.queue.ResetCaptureStatus());
+            return Status(device.link.ResetCaptureStatus());
         case VY_CAPTURE_STATUS_GET:
             CommandBuffer{parameter, size}.Check(sizeof(VY_CAPTURE_STATUS));
-            return Status(device.queue.GetCaptureStatus(parameter, size));
+            return Status(device.link.GetCaptureStatus(parameter, size));
         case VY_CAPTURE_STATUS_CAMERA:
             return CommandBuffer{parameter, size, kNullPointer}.Out<uint32_t>(
                 [&](uint32_t& status) { return CameraStatus(device, status); });
@@ -97,14 +97,14 @@ int32_t vy_CaptureStatus(uint32_t camera, uint32_t command, void* parameter, uin
 int32_t vy_GetCaptureErrorInfo(uint32_t camera, VY_CAPTURE_STATUS* status, uint32_t size)
 {
     return Call("vy_GetCaptureErrorInfo", camera, [&](CDevice& device) -> Answer {
-        return Status(device.queue.GetCaptureStatus(status, size));
+        return Status(device.link.GetCaptureStatus(status, size));
     });
 }
 
 int32_t vy_ResetCaptureErrorInfo(uint32_t camera)
 {
     return Call("vy_ResetCaptureErrorInfo", camera,
-                [&](CDevice& device) -> Answer { return Status(device.queue.ResetCaptureStatus()); });
+                [&](CDevice& device) -> Answer { return Status(device.link.ResetCaptureStatus()); });
 }
 
 // ---- the image queue

@@ -66,7 +66,7 @@ int32_t vy_CaptureVideo(uint32_t camera, int32_t wait)
         LogNumbers({wait});
         if (wait == VY_GET_LIVE) {
             uint32_t live = 0;
-            device.queue.IsLiveEndless(&live);
+            device.link.IsLiveEndless(&live);
             return Value(live != 0);
         }
         WakeUp(device);
@@ -79,7 +79,7 @@ int32_t vy_CaptureVideo(uint32_t camera, int32_t wait)
                       VY_TRIGGER_FREERUN_FALLING, VY_TRIGGER_FREERUN_RISING}))
             return kNotSupported;
         uint32_t triggered = 0;
-        if (!device.queue.IsTriggerActive(&triggered))
+        if (!device.link.IsTriggerActive(&triggered))
             return kFailure;
         if (triggered && !device.sensor.IsStreamingSensor())
             return kNotWithTrigger;
@@ -96,7 +96,7 @@ int32_t vy_StopLiveVideo(uint32_t camera, int32_t wait)
             return kCameraRemoved;
         if (!IsOneOf(wait, {VY_DONT_WAIT, VY_WAIT, VY_STOP_NOW}))
             return kInvalidParameter;
-        const int code = device.queue.StopLive(VY_DONT_WAIT);
+        const int code = device.link.StopLive(VY_DONT_WAIT);
         device.sensor.StopLiveVideo();
         if (auto memory = device.capture.GetCameraMemory())
             memory->Reset();
@@ -105,7 +105,7 @@ int32_t vy_StopLiveVideo(uint32_t camera, int32_t wait)
         return code;
     });
     if (stopped) // without the camera's lock: the application's function for the last image may need it
-        stopped->queue.AwaitArrived();
+        stopped->link.AwaitArrived();
     return result;
 }
 
@@ -126,7 +126,7 @@ int32_t vy_HasVideoStarted(uint32_t camera, int32_t* answer)
         if (!answer)
             return kFailure;
         uint32_t live = 0;
-        device.queue.IsCapturing(&live);
+        device.link.IsCapturing(&live);
         *answer = live != 0;
         return kSuccess;
     });
@@ -150,7 +150,7 @@ int32_t vy_GetTimeout(uint32_t camera, uint32_t type, uint32_t* timeout)
         if (type != 0)
             return kNotSupported;
         uint32_t ms = 0;
-        const int code = device.queue.GetUserTimeout(&ms);
+        const int code = device.link.GetUserTimeout(&ms);
         if (code == kSuccess)
             *timeout = ms / 10;
         return code;
@@ -162,7 +162,7 @@ int32_t vy_SetTimeout(uint32_t camera, uint32_t type, uint32_t timeout)
     return Call("vy_SetTimeout", camera, [&](CDevice& device) -> Answer {
         if (type != 0)
             return kNotSupported;
-        return device.queue.SetUserTimeout(timeout >= UINT32_MAX / 10 ? UINT32_MAX : timeout * 10);
+        return device.link.SetUserTimeout(timeout >= UINT32_MAX / 10 ? UINT32_MAX : timeout * 10);
     });
 }
 
@@ -170,7 +170,7 @@ int32_t vy_Transfer(uint32_t camera, uint32_t command, void* parameter, uint32_t
 {
     return Call("vy_Transfer", camera, [&](CDevice& device) -> Answer {
         if (command < VY_TRANSFER_SET_MODE || command > VY_TRANSFER_MODES)
-            return device.queue.Transfer(command, parameter, size);
+            return device.link.Transfer(command, parameter, size);
         CaptureTransferModeCommand(device, command, parameter, size);
         return kSuccess;
     });

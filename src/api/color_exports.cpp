@@ -165,7 +165,7 @@ int32_t vy_SetColorConverter(uint32_t camera, int32_t mode, int32_t converter)
     return Call("vy_SetColorConverter", camera, [&](CDevice& device) -> Answer {
         const int32_t colorMode = WithoutPacking(mode);
         uint32_t supported = 0, selected = 0, standard = 0;
-        if (device.queue.GetConverterInfo(colorMode, &supported, &selected, &standard) == kSuccess) {
+        if (device.link.GetConverterInfo(colorMode, &supported, &selected, &standard) == kSuccess) {
             device.sensor.ColorConverter(colorMode, &supported);
             if (converter & ~supported)
                 return kNotSupported;
@@ -180,7 +180,7 @@ int32_t vy_GetColorConverter(uint32_t camera, int32_t mode, int32_t* current, in
     return Call("vy_GetColorConverter", camera, [&](CDevice& device) -> Answer {
         const int32_t colorMode = WithoutPacking(mode);
         uint32_t all = 0, selected = 0, usual = 0;
-        if (device.queue.GetConverterInfo(colorMode, &all, &selected, &usual) != kSuccess)
+        if (device.link.GetConverterInfo(colorMode, &all, &selected, &usual) != kSuccess)
             return kInvalidColorFormat;
         device.sensor.ColorConverter(colorMode, &all);
         Store(current, int32_t(selected));
@@ -196,7 +196,7 @@ int32_t vy_SetBayerConversion(uint32_t camera, int32_t mode)
         constexpr int32_t kLastMode = 4;
         LogNumbers({mode});
         if (mode == VY_GET_BAYER)
-            return Value(int32_t(device.engine.GetBayerConversionMode()));
+            return Value(int32_t(device.conversion.GetBayerConversionMode()));
         Awake(device);
         Require(mode >= 0 && mode <= kLastMode); // the converter brings its mode to the engine
         if (!device.IsColorCamera())
@@ -210,7 +210,7 @@ int32_t vy_SetBayerConversion(uint32_t camera, int32_t mode)
 int32_t vy_SetColorCorrection(uint32_t camera, int32_t command, double* factors)
 {
     return Call("vy_SetColorCorrection", camera, [&](CDevice& device) -> Answer {
-        const CColorCorrection& correction = device.engine.ColorCorrection();
+        const CColorCorrection& correction = device.conversion.ColorCorrection();
         const bool isSecondOrder = device.UsesSecondOrderCorrection();
         uint32_t modes = 0;
         switch (command) {
@@ -239,7 +239,7 @@ int32_t vy_SetConvertParam(uint32_t camera, int32_t correction, int32_t bayer, i
 {
     return Call("vy_SetConvertParam", camera, [&](CDevice& device) -> Answer {
         double matrix[9];
-        device.engine.ColorCorrection().GetCurrentMatrix(matrix);
+        device.conversion.ColorCorrection().GetCurrentMatrix(matrix);
         return device.capture.SetConvertParam(correction ? matrix : nullptr, bayer, mode, gamma,
                                               white_balance);
     });

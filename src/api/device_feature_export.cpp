@@ -61,9 +61,9 @@ int FreeGpio(CDevice& device, uint32_t gpio)
     Check(device.sensor.SetIoMode(flash & ~(pin << kFirstFlashPin)));
     Check(device.io.GetPwmMode(&pulses));
     Check(device.io.SetPwmMode(pulses & ~pin));
-    Check(device.queue.GetTriggerInput(&triggerInput));
+    Check(device.link.GetTriggerInput(&triggerInput));
     if (triggerInput == kUsualTriggerInput + gpio)
-        Check(device.queue.SetTriggerInput(kUsualTriggerInput));
+        Check(device.link.SetTriggerInput(kUsualTriggerInput));
     Check(device.io.SetGpioMode(gpio, 0));
     return MakeInput(device, pin);
 }
@@ -80,9 +80,9 @@ int FreeGpioForMerging(CDevice& device, uint32_t mode)
 int SetE2vMerge(const Feature& feature)
 {
     CDevice& device = feature.device;
-    const bool wasMerging = device.queue.mergeMode != 0;
+    const bool wasMerging = device.link.mergeMode != 0;
     Check(feature.Forward());
-    return wasMerging || device.queue.mergeMode == 0 ? int{kSuccess} : device.RestartSensor(0);
+    return wasMerging || device.link.mergeMode == 0 ? int{kSuccess} : device.RestartSensor(FitToLink::No);
 }
 
 // ---- EV76C560
@@ -92,9 +92,9 @@ int RestartUntilSettled(CDevice& device)
 {
     constexpr int kMostRepeats = 4;
     std::ignore = device.sensor.BeginStandby(); // the start doesn't need it
-    int code = device.RestartSensor(0);
+    int code = device.RestartSensor(FitToLink::No);
     for (int i = 0; i < kMostRepeats && code == kSuccess && device.sensor.classic->settleTimedOut; ++i)
-        code = device.RestartSensor(0);
+        code = device.RestartSensor(FitToLink::No);
     const int awake = device.sensor.EndStandby();
     return code != kSuccess ? code : awake;
 }
@@ -119,7 +119,7 @@ int SetClockRange(const Feature& feature)
 
 int ForwardOnBoard(const Feature& feature, uint8_t boardType)
 {
-    Require(feature.device.queue.board.Is(boardType), kNotSupported);
+    Require(feature.device.link.board.Is(boardType), kNotSupported);
     feature.parameter.Check(sizeof(uint32_t));
     return feature.Forward();
 }
@@ -168,10 +168,10 @@ int Ev76c570Command(const Feature& feature)
     case VY_DEVICE_FEATURE_SET_MERGE:
         return SetE2vMerge(feature);
     case VY_DEVICE_FEATURE_SET_MULTI_EXPOSURES:
-        Require(device.queue.IsTriggerActive(&isTriggered) && isTriggered, kNotSupported);
+        Require(device.link.IsTriggerActive(&isTriggered) && isTriggered, kNotSupported);
         return feature.ForwardWhilePaused();
     case VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE:
-        Require(device.queue.IsTriggerActive(&isTriggered) && isTriggered, kNotSupported);
+        Require(device.link.IsTriggerActive(&isTriggered) && isTriggered, kNotSupported);
         return WhilePaused(device, [&] { return SetMultiExposure(feature); });
     default:
         return feature.Forward();
@@ -183,7 +183,7 @@ int Ev76c570Command(const Feature& feature)
 bool IsLive(CDevice& device)
 {
     uint32_t live = 0;
-    return device.queue.IsLiveEndless(&live) && live;
+    return device.link.IsLiveEndless(&live) && live;
 }
 
 // 2 or 4 are depths of the sensor's link; 0 lets the colour mode decide.
@@ -192,7 +192,7 @@ int SetBitDepth(CDevice& device, uint32_t depth)
     SensorSettings& settings = device.sensor.settings;
     Require(IsOneOf(depth, {0, 2, 4}));
     uint32_t isCapturing = 0; // a single image that is under way couldn't be asked for again
-    Require(device.queue.IsCapturing(&isCapturing) && (!isCapturing || IsLive(device)), kFailure);
+    Require(device.link.IsCapturing(&isCapturing) && (!isCapturing || IsLive(device)), kFailure);
 
     return WhilePaused(device, [&] {
         if (depth == 0) {
@@ -202,34 +202,34 @@ int SetBitDepth(CDevice& device, uint32_t depth)
             return device.SetSensorColorMode(colorMode);
         }
         settings.outputMode = depth;
-        const int code = device.RestartSensor(1);
+        const int code = device.RestartSensor(FitToLink::Yes);
         settings.outputModeAutomatic = false;
         return code;
     });
 }
 
-bool IsPlainTrigger(CDrvQueueMgr& queue)
+bool IsPlainTrigger(CDrvQueueMgr& link)
 {
     uint32_t debounce = 0, images = 1;
     const bool isDebounced =
-        queue.TriggerDebounce(VY_TRIGGER_DEBOUNCE_GET_MODE, &debounce, sizeof debounce) == kSuccess &&
+        link.TriggerDebounce(VY_TRIGGER_DEBOUNCE_GET_MODE, &debounce, sizeof debounce) == kSuccess &&
         debounce;
-    return !isDebounced && (queue.GetImagesPerTrigger(&images) != kSuccess || images == 1);
+    return !isDebounced && (link.GetImagesPerTrigger(&images) != kSuccess || images == 1);
 }
 
 void CheckMergeMode(CDevice& device, uint32_t mode)
 {
     constexpr uint32_t kFreeRunning = 1, kBySoftware = 2;
     CSensorBase& sensor = device.sensor;
-    CDrvQueueMgr& queue = device.queue;
+    CDrvQueueMgr& link = device.link;
     Require(sensor.GetAoiModeFlag() != 1 && !sensor.GetSubsamplingMode() && !IsSequencerActive(device) &&
-                IsPlainTrigger(queue),
+                IsPlainTrigger(link),
             kNotSupported);
     if (mode == kFreeRunning)
         return;
     uint32_t trigger = VY_TRIGGER_OFF;
     device.capture.GetExternalTrigger(&trigger);
-    const bool hasLineInputs = !queue.board.IsGigE() || queue.board.IsNewGigEKAOrKG();
+    const bool hasLineInputs = !link.board.IsGigE() || link.board.IsNewGigEKAOrKG();
     Require(trigger != VY_TRIGGER_OFF && (mode == kBySoftware || hasLineInputs), kNotSupported);
 }
 
@@ -239,7 +239,7 @@ void EndMerging(CDevice& device)
     uint32_t off = 0;
     Check(device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_MERGE, &off, sizeof off));
     Check(device.sensor.ShowWholeSensorAgain());
-    Check(device.RestartSensor(0));
+    Check(device.RestartSensor(FitToLink::No));
 }
 
 void StartMerging(const Feature& feature)
@@ -248,9 +248,9 @@ void StartMerging(const Feature& feature)
     const VY_RECT area = GetAreaToRestore(device);
     device.sensor.SetMostMergedLines(); // room for higher images
     const int code = Guarded([&] {
-        Check(device.RestartSensor(0));
+        Check(device.RestartSensor(FitToLink::No));
         Check(feature.Forward());
-        Check(device.sensor.SetPixelClock(device.sensor.GetDefaultPixelClock(), 0));
+        Check(device.sensor.SetPixelClock(device.sensor.GetDefaultPixelClock()));
     });
     if (code != kSuccess)
         Guarded([&] {
@@ -276,13 +276,13 @@ int SetMergeMode(const Feature& feature)
         StartMerging(feature);
     else
         EndMerging(device);
-    device.queue.mergeMode = feature.Word(); // the sensor may have made it 0
+    device.link.mergeMode = feature.Word(); // the sensor may have made it 0
     return kSuccess;
 }
 
 int FixedPatternCommand(CDevice& device, uint32_t command, const CommandBuffer& parameter)
 {
-    const auto memory = device.queue.GetFpnCorrectionAccess();
+    const auto memory = device.link.GetFpnCorrectionAccess();
     auto* const data = static_cast<uint8_t*>(parameter.data);
     uint16_t length = 0;
     switch (command) {
@@ -384,12 +384,12 @@ int SensorCommand(const Feature& feature)
 }
 
 // What the board adds to the sensor's abilities.
-uint32_t BoardCapabilities(const CDrvQueueMgr& queue)
+uint32_t BoardCapabilities(const CDrvQueueMgr& link)
 {
     constexpr uint32_t kSpecialCapture = 0x10000;
-    const bool isExtended = queue.board.IsUsb3() || queue.board.IsNewGigEKAOrKG();
+    const bool isExtended = link.board.IsUsb3() || link.board.IsNewGigEKAOrKG();
     return (isExtended ? kExtendedBoard : 0) |
-           (queue.board.Has(capability::SpecialCapture) ? kSpecialCapture : 0);
+           (link.board.Has(capability::SpecialCapture) ? kSpecialCapture : 0);
 }
 
 // A chip of the application's on the camera's bus; it must keep off the addresses of the camera's own.
@@ -397,19 +397,19 @@ int SetBusDevice(CDevice& device, const BusDeviceRecord& record)
 {
     const uint32_t address = record[2] >> 1;
     Require(device.sensor.CheckI2cAddress(address) == kSuccess);
-    Require(device.queue.board.IsUsb3(), kNotSupported);
-    return device.queue.SetBusDevice(record);
+    Require(device.link.board.IsUsb3(), kNotSupported);
+    return device.link.SetBusDevice(record);
 }
 
 int FeatureCommand(const Feature& feature)
 {
     CDevice& device = feature.device;
-    CDrvQueueMgr& queue = device.queue;
+    CDrvQueueMgr& link = device.link;
     const CommandBuffer& parameter = feature.parameter;
     switch (feature.command) {
     case VY_DEVICE_FEATURE_CAPS: {
         const int code = SensorCommand(feature);
-        feature.Answer(feature.Word() | BoardCapabilities(queue));
+        feature.Answer(feature.Word() | BoardCapabilities(link));
         return code;
     }
     case VY_DEVICE_FEATURE_SET_MERGE:
@@ -429,12 +429,12 @@ int FeatureCommand(const Feature& feature)
     case kBusDeviceCaps: {
         parameter.Check(sizeof(uint32_t));
         const int code = SensorCommand(feature);
-        return queue.board.IsUsb3() ? feature.Answer(feature.Word() | 1) : code;
+        return link.board.IsUsb3() ? feature.Answer(feature.Word() | 1) : code;
     }
     case VY_DEVICE_FEATURE_GET_BUS_DEVICE:
         parameter.Check(sizeof(BusDeviceRecord));
-        Require(queue.board.IsUsb3(), kNotSupported);
-        return parameter.Out<BusDeviceRecord>([&] { return queue.GetBusDevice(); });
+        Require(link.board.IsUsb3(), kNotSupported);
+        return parameter.Out<BusDeviceRecord>([&] { return link.GetBusDevice(); });
     case VY_DEVICE_FEATURE_SET_BUS_DEVICE:
         return SetBusDevice(device, parameter.In<BusDeviceRecord>());
     default:

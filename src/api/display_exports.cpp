@@ -94,7 +94,7 @@ int SetDisplayMode(CDevice& device, uint32_t mode)
 
     uint32_t endless = 0;
     bool isPaused = false;
-    device.queue.IsLiveEndless(&endless);
+    device.link.IsLiveEndless(&endless);
     Check(device.capture.Pause(&isPaused));
     const int result = Guarded([&] { Check(SwitchDisplay(device, mode)); });
     // Live images that don't fit the display end.
@@ -168,7 +168,7 @@ int32_t vy_RenderBitmap(uint32_t camera, int32_t id, uint32_t target, int32_t mo
         Require(id >= 1);
         ImageMemoryDescriptor description;
         Check(device.memory.GetDescriptor(uint32_t(id), description));
-        const SettingsLock::Loan loan(device.board.settingsLock);
+        const SettingsLock::Loan loan(device.controls.settingsLock);
         return device.display.RenderInto(target, id, uint32_t(mode));
     });
 }
@@ -217,7 +217,7 @@ int32_t vy_GetDC(uint32_t camera, uint32_t* drawable)
         if (!drawable || window == 0)
             return kFailure;
         if (ShowsBackBuffer(device))
-            return device.displays.GetOverlayDC(drawable);
+            return device.surfaces.GetOverlayDC(drawable);
         *drawable = window;
         return kSuccess;
     });
@@ -229,34 +229,34 @@ int32_t vy_ReleaseDC(uint32_t camera, uint32_t drawable)
         if (drawable == 0)
             return kFailure;
         // Also that of a display which has ended meanwhile.
-        return drawable == device.capture.GetDisplayWindow() ? kSuccess : device.displays.ReleaseOverlayDC();
+        return drawable == device.capture.GetDisplayWindow() ? kSuccess : device.surfaces.ReleaseOverlayDC();
     });
 }
 
 int32_t vy_EnableDDOverlay(uint32_t camera)
 {
     return Call("vy_EnableDDOverlay", camera,
-                [](CDevice& device) -> Answer { return device.displays.EnableOverlay(true); });
+                [](CDevice& device) -> Answer { return device.surfaces.EnableOverlay(true); });
 }
 
 int32_t vy_DisableDDOverlay(uint32_t camera)
 {
     return Call("vy_DisableDDOverlay", camera, [](CDevice& device) -> Answer {
-        device.displays.ReleaseOverlayDC();
-        return device.displays.EnableOverlay(false);
+        device.surfaces.ReleaseOverlayDC();
+        return device.surfaces.EnableOverlay(false);
     });
 }
 
 int32_t vy_ShowDDOverlay(uint32_t camera)
 {
     return Call("vy_ShowDDOverlay", camera,
-                [](CDevice& device) -> Answer { return device.displays.ShowOverlay(true); });
+                [](CDevice& device) -> Answer { return device.surfaces.ShowOverlay(true); });
 }
 
 int32_t vy_HideDDOverlay(uint32_t camera)
 {
     return Call("vy_HideDDOverlay", camera,
-                [](CDevice& device) -> Answer { return device.displays.ShowOverlay(false); });
+                [](CDevice& device) -> Answer { return device.surfaces.ShowOverlay(false); });
 }
 
 int32_t vy_LockDDOverlayMem(uint32_t camera, void** memory, int32_t* pitch)
@@ -264,7 +264,7 @@ int32_t vy_LockDDOverlayMem(uint32_t camera, void** memory, int32_t* pitch)
     return Call("vy_LockDDOverlayMem", camera, [&](CDevice& device) -> Answer {
         if (!ShowsBackBuffer(device))
             return Value(kOnlyForBackBuffer);
-        if (device.displays.LockOverlayMemory(memory, pitch) == kSuccess)
+        if (device.surfaces.LockOverlayMemory(memory, pitch) == kSuccess)
             return kSuccess;
         if (memory)
             *memory = nullptr;
@@ -275,7 +275,7 @@ int32_t vy_LockDDOverlayMem(uint32_t camera, void** memory, int32_t* pitch)
 int32_t vy_UnlockDDOverlayMem(uint32_t camera)
 {
     return Call("vy_UnlockDDOverlayMem", camera,
-                [](CDevice& device) -> Answer { return device.displays.UnlockOverlayMemory(); });
+                [](CDevice& device) -> Answer { return device.surfaces.UnlockOverlayMemory(); });
 }
 
 int32_t vy_GetDDOvlSurface(uint32_t camera, void** surface)
@@ -291,7 +291,7 @@ int32_t vy_SetDDUpdateTime(uint32_t camera, int32_t ms)
     return Call("vy_SetDDUpdateTime", camera, [&](CDevice& device) -> Answer {
         if (!ShowsBackBuffer(device))
             return kOnlyForBackBuffer;
-        return device.displays.SetUpdateTimer(ms > 20 && ms < 2000 ? uint32_t(ms) : 20);
+        return device.surfaces.SetUpdateTimer(ms > 20 && ms < 2000 ? uint32_t(ms) : 20);
     });
 }
 

@@ -77,7 +77,7 @@ struct Picture
 
 Picture TakePicture(CDevice& device, uint32_t id, Path name, int32_t type, int32_t quality)
 {
-    const SettingsLock::Loan loan(device.board.settingsLock); // the memory may just be filled
+    const SettingsLock::Loan loan(device.controls.settingsLock); // the memory may just be filled
     return {device.memory.CopyImage(id), std::move(name), ImageFileType(type), QualityFor(type, quality),
             device.capture.GetDisplayWindow()};
 }
@@ -124,7 +124,7 @@ int Load(CDevice& device, uint32_t id, const Path& name)
     const ImageLock memory = device.memory.AcquireImage(id);
     if (!memory)
         return kImageLocked;
-    ForgetCompressedFrame(*element, device.queue.colorMode);
+    ForgetCompressedFrame(*element, device.link.colorMode);
     return device.memory.LoadImageFile(id, name, device.capture.GetDisplayWindow());
 }
 

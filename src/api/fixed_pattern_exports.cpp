@@ -19,10 +19,10 @@ namespace {
 
 void CheckCalibrationAllowed(CDevice& device, bool isForced)
 {
-    const CDrvQueueMgr& queue = device.queue;
-    const bool isOlderBoard = queue.board.IsUsb3() || queue.board.IsUsb2();
+    const CDrvQueueMgr& link = device.link;
+    const bool isOlderBoard = link.board.IsUsb3() || link.board.IsUsb2();
     Require(device.sensor->CanCorrectFpn(), kNotSupported);
-    Require(!isOlderBoard || queue.board.canCalibrateFpn || queue.board.Is(board::kUsb3KB), kNotSupported);
+    Require(!isOlderBoard || link.board.canCalibrateFpn || link.board.Is(board::kUsb3KB), kNotSupported);
     uint32_t hasData = 0;
     Check(device.DeviceFeatureCommand(VY_DEVICE_FEATURE_FPN_DATA, &hasData, sizeof hasData));
     Require(hasData != 1 || isForced || !device.sensor->IsFpnCalibrationBusy(), kNotSupported);
@@ -32,7 +32,7 @@ void RunCalibrationPasses(CDevice& device, bool isForced)
 {
     constexpr uint32_t kFrames = 8, kLevels = 2;
     const CalibratedClocks& plan = TraitsOf(device.GetSensorId()).calibratedClocks;
-    const uint32_t passes = device.queue.IsNetworkCamera() ? plan.onNetwork : plan.count;
+    const uint32_t passes = device.link.IsNetworkCamera() ? plan.onNetwork : plan.count;
     Require(passes != 0, kNotSupported);
     uint32_t clocks = passes; // some boards have fewer, which shows once the calibration runs
     for (uint32_t pass = 0; pass < std::min(passes, clocks); pass++) {
@@ -76,7 +76,7 @@ int32_t vy_CalibrateFPN(uint32_t camera, uint32_t command, void* parameter, uint
             return hasWord ? word.Out<uint32_t>([&] { return device.sensor->IsFpnCalibrationBusy(); })
                            : kSuccess;
         case VY_CALIBRATE_FPN_ERASE:
-            return device.queue.GetFpnCorrectionAccess()->EraseFpnBlock();
+            return device.link.GetFpnCorrectionAccess()->EraseFpnBlock();
         default:
             return kInvalidParameter;
         }

@@ -56,7 +56,7 @@ int UseGlobalFlash(CDevice& device)
     Check(device.sensor.GetGlobalFlash(&flash.delay, &flash.duration));
     if (flash.delay || flash.duration)
         flash.offset = FlashOffset(device);
-    return device.queue.SetFlashParams(flash.delay, flash.duration, flash.offset);
+    return device.link.SetFlashParams(flash.delay, flash.duration, flash.offset);
 }
 
 // The I/O mode word with its pins in the order of the C interface.
@@ -73,7 +73,7 @@ void CheckFlashTrigger(CDevice& device, uint32_t mode)
     if (mode != 0)
         RequireSensorSettings(device);
     uint32_t triggered = 0;
-    Require(device.queue.IsTriggerActive(&triggered), kFailure);
+    Require(device.link.IsTriggerActive(&triggered), kFailure);
     const bool isForLive = mode == VY_FLASH_LIVE_LOW || mode == VY_FLASH_LIVE_HIGH;
     const bool isForTrigger = mode == VY_FLASH_TRIGGERED_LOW || mode == VY_FLASH_TRIGGERED_HIGH;
     Require(!isForLive || !triggered, kNotWithTrigger);
@@ -90,7 +90,7 @@ int SetFlashMode(CDevice& device, uint32_t mode, uint32_t other)
     mode = (mode & ~kFlashGpios) | gpios << kFirstGpio;
     device.RemapGpioNibble(&mode, 0);
     const int code = device.sensor.SetIoMode(mode << kUpperHalf | other);
-    if (code == kSuccess && flashes && device.queue.board.IsZent()) // there they stay outputs after the flash
+    if (code == kSuccess && flashes && device.link.board.IsZent()) // there they stay outputs after the flash
         device.io.AddOutputs(static_cast<uint8_t>(gpios));
     return code;
 }
@@ -100,12 +100,12 @@ int AddFlashMode(CDevice& device, uint32_t mode)
 {
     constexpr uint32_t kMode = 7;
     Require((mode & kMode) <= VY_FLASH_LIVE_HIGH && mode <= (kFlashGpios | VY_FLASH_LIVE_HIGH));
-    const CDrvQueueMgr& queue = device.queue;
-    Require(!queue.board.IsZent() || (queue.GetIoExtensionState() >> (mode & kMode) & 1), kNotSupported);
+    const CDrvQueueMgr& link = device.link;
+    Require(!link.board.IsZent() || (link.GetIoExtensionState() >> (mode & kMode) & 1), kNotSupported);
     CheckFlashTrigger(device, mode);
     const bool isForLive = mode == VY_FLASH_LIVE_LOW || mode == VY_FLASH_LIVE_HIGH;
     const bool hasNoLiveFlash =
-        device.sensor.Traits().flashesOnlyTriggered && !device.queue.board.Is(board::kUsb3KB);
+        device.sensor.Traits().flashesOnlyTriggered && !device.link.board.Is(board::kUsb3KB);
     Require(!isForLive || !hasNoLiveFlash, kNotSupported);
 
     uint32_t now = 0;
@@ -118,7 +118,7 @@ int AddFlashMode(CDevice& device, uint32_t mode)
 int FlashCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
 {
     CSensorBase& sensor = device.sensor;
-    CDrvQueueMgr& queue = device.queue;
+    CDrvQueueMgr& link = device.link;
     using Times = int (*)(CDevice&, uint32_t*, uint32_t*);
     const auto ask = [&](Times question) {
         return p.Out<VY_PAIR>([&](VY_PAIR& times) {
@@ -135,7 +135,7 @@ int FlashCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
         });
     case VY_IO_GET_FLASH:
         return ask([](CDevice& from, uint32_t* delay, uint32_t* duration) {
-            return from.queue.GetFlashTimes(delay, duration);
+            return from.link.GetFlashTimes(delay, duration);
         });
     case VY_IO_USE_GLOBAL_FLASH:
         return UseGlobalFlash(device);
@@ -154,12 +154,11 @@ int FlashCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
         return sensor.SetTimer(flash.delay, flash.duration, flash.offset);
     }
     case VY_IO_FLASH_BLOCK_MIN:
-        return p.Out<VY_PAIR>([&] {
-            return Pair(queue.GetFlashDelayMin() - FlashOffset(device), queue.GetFlashDurationMin());
-        });
+        return p.Out<VY_PAIR>(
+            [&] { return Pair(link.GetFlashDelayMin() - FlashOffset(device), link.GetFlashDurationMin()); });
     case VY_IO_SET_FLASH_BLOCK: {
         const Flash flash = FlashFrom(device, p);
-        return queue.SetFlashDelayDuration(flash.delay, flash.duration, flash.offset);
+        return link.SetFlashDelayDuration(flash.delay, flash.duration, flash.offset);
     }
     case VY_IO_GET_FLASH_MODE:
         return p.Out<uint32_t>([&](uint32_t& mode) {
@@ -205,10 +204,9 @@ int32_t vy_SetFlashDelay(uint32_t camera, int32_t delay, int32_t duration)
         Flash flash;
         switch (delay) {
         case VY_GET_FLASH_DELAY:
-            return ValueOr(-1,
-                           [&](uint32_t& us) { return device.queue.GetFlashTimes(&us, &flash.duration); });
+            return ValueOr(-1, [&](uint32_t& us) { return device.link.GetFlashTimes(&us, &flash.duration); });
         case VY_GET_FLASH_DURATION:
-            return ValueOr(-1, [&](uint32_t& us) { return device.queue.GetFlashTimes(&flash.delay, &us); });
+            return ValueOr(-1, [&](uint32_t& us) { return device.link.GetFlashTimes(&flash.delay, &us); });
         case VY_GET_FLASH_DELAY_MAX:
         case VY_GET_FLASH_DURATION_MAX:
             return Value(kMaxFlashTime);
@@ -224,7 +222,7 @@ int32_t vy_SetFlashDelay(uint32_t camera, int32_t delay, int32_t duration)
         Require(flash.delay <= kMaxFlashTime && flash.duration <= kMaxFlashTime);
         if (flash.delay || flash.duration)
             flash.offset = FlashOffset(device);
-        return device.queue.SetFlashParams(flash.delay, flash.duration, flash.offset);
+        return device.link.SetFlashParams(flash.delay, flash.duration, flash.offset);
     });
 }
 

@@ -40,7 +40,7 @@ int32_t BeginCall(uint32_t handle, std::shared_ptr<CDevice>* device)
         library.UnlockDevice(handle);
         return kInvalidHandle;
     }
-    (*device)->board.settingsLock.lock();
+    (*device)->controls.settingsLock.lock();
     TakeOutage(); // of another camera
     return kSuccess;
 }
@@ -49,7 +49,7 @@ int32_t FinishCall(const char* name, uint32_t handle, std::shared_ptr<CDevice> d
 {
     if (TakeOutage())
         device->RecoverLater();
-    device->board.settingsLock.unlock();
+    device->controls.settingsLock.unlock();
     if (answer.code != kSuccess && !answer.isValue)
         device->lastError = answer.code;
     const int32_t result = ReportResult(name, answer);
@@ -67,7 +67,7 @@ LockedCamera::~LockedCamera()
 {
     if (TakeOutage())
         m_device->RecoverLater();
-    m_device->board.settingsLock.unlock();
+    m_device->controls.settingsLock.unlock();
     m_device.reset();
     GetLibrary().UnlockDevice(m_handle);
 }

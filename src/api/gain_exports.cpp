@@ -139,7 +139,7 @@ int32_t Hundredths(double value)
 // Raw images pass the lookup table only where a device feature says so.
 void CheckLutInUse(CDevice& device)
 {
-    if (!camera::IsSensorRawMode(device.queue.colorMode))
+    if (!camera::IsSensorRawMode(device.link.colorMode))
         return;
     uint32_t inUse = 0;
     Check(device.DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_RAW_LUT, &inUse, sizeof inUse));
@@ -350,9 +350,9 @@ int32_t vy_AutoOffsetAdjustment(uint32_t camera)
 {
     return Call("vy_AutoOffsetAdjustment", camera, [&](CDevice& device) -> Answer {
         uint32_t live = 0;
-        device.queue.IsCapturing(&live);
+        device.link.IsCapturing(&live);
         if (live)
-            Check(device.queue.StopLive(VY_STOP_NOW)); // not started again
+            Check(device.link.StopLive(VY_STOP_NOW)); // not started again
         return device.sensor.AutoOffsetAdjustment();
     });
 }
@@ -362,12 +362,12 @@ int32_t vy_SetSaturation(uint32_t camera, int32_t u, int32_t v)
     return Call("vy_SetSaturation", camera, [&](CDevice& device) -> Answer {
         constexpr uint32_t kHighestSaturation = 200;
         if (u == VY_GET_SATURATION_U)
-            return Value(Hundredths(device.engine.GetSaturationU()));
+            return Value(Hundredths(device.conversion.GetSaturationU()));
         if (v == VY_GET_SATURATION_V)
-            return Value(Hundredths(device.engine.GetSaturationV()));
+            return Value(Hundredths(device.conversion.GetSaturationV()));
         CheckRange(u, 0, kHighestSaturation, 1);
         CheckRange(v, 0, kHighestSaturation, 1);
-        device.engine.SetSaturation(u / 100.0, v / 100.0);
+        device.conversion.SetSaturation(u / 100.0, v / 100.0);
         device.ReapplyColorCorrection();
         return kSuccess;
     });

@@ -250,7 +250,7 @@ int32_t vy_SetSensorID(uint32_t camera, uint32_t command, uint32_t* value)
     return Call("vy_SetSensorID", camera, [&](CDevice& device) -> Answer {
         if (!value)
             return kFailure;
-        std::ignore = device.queue.StopLive(kStopByForce); // spares the link, no more
+        std::ignore = device.link.StopLive(VY_STOP_NOW); // spares the link, no more
         switch (command) {
         case VY_SENSOR_ID_SET:
             return WriteSensorId(device, *value);
@@ -265,9 +265,9 @@ int32_t vy_SetSensorID(uint32_t camera, uint32_t command, uint32_t* value)
 int32_t vy_SetUSBBoardID(uint32_t camera, uint32_t command, uint32_t* value)
 {
     return Call("vy_SetUSBBoardID", camera, [&](CDevice& device) -> Answer {
-        if (device.queue.board.HasInformationBlock() || device.queue.board.IsGigE())
+        if (device.link.board.HasInformationBlock() || device.link.board.IsGigE())
             return kNotSupported;
-        std::ignore = device.queue.StopLive(kStopByForce); // spares the link, no more
+        std::ignore = device.link.StopLive(VY_STOP_NOW); // spares the link, no more
         switch (command) {
         case VY_USB_BOARD_ID_SET:
             return WriteBootRecordAndWait(device, kCameraProduct);
@@ -311,7 +311,7 @@ int32_t vy_GetComportNumber(uint32_t camera, int32_t* number)
 {
     return Call("vy_GetComportNumber", camera, [&](CDevice& device) -> Answer {
         constexpr uint32_t kNumberAt = 46, kFirstPort = 100;
-        if (!device.queue.board.IsGigE() && !device.queue.board.IsUsb3())
+        if (!device.link.board.IsGigE() && !device.link.board.IsUsb3())
             return kNotSupported;
         if (!number)
             return kInvalidParameter;
@@ -398,9 +398,9 @@ int32_t vy_Func(uint32_t camera, uint32_t function, void* buffer, uint32_t size)
         return VY_ERROR_HANDLE;
     Guarded([&] {
         const LockedCamera device(camera);
-        const uint32_t generation = device->queue.board.IsGigE()                ? 3
-                                    : device->queue.board.HasInformationBlock() ? 2
-                                                                                : 1;
+        const uint32_t generation = device->link.board.IsGigE()                ? 3
+                                    : device->link.board.HasInformationBlock() ? 2
+                                                                               : 1;
         std::memcpy(buffer, &generation, sizeof generation);
     });
     return kLookIntoTheBuffer;

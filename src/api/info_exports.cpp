@@ -43,7 +43,7 @@ int SetDriverTimeout(CDevice& device, uint32_t ms)
     if (ms < kShortestDriverTimeout || ms > kLongestDriverTimeout)
         return kInvalidParameter;
     Check(device.driver.DeviceIoRequest(request::DriverTimeout, &ms, sizeof ms));
-    return device.queue.UpdateCaptureTimeout(0);
+    return device.link.UpdateCaptureTimeout(0);
 }
 
 // One at a time: on the network, missed triggers count anew after each reading.
@@ -93,7 +93,7 @@ Answer QueryStatus(CDevice& device, int32_t info, const ActiveImageState& image)
     case VY_STATUS_PARAMETER_SET_2:
         return Value(device.functions.HasEepromBlock(ParameterBlock::ParameterSet2));
     case VY_STATUS_STANDBY:
-        return Value(static_cast<int32_t>(device.queue.GetStandbyState()));
+        return Value(static_cast<int32_t>(device.link.GetStandbyState()));
     case VY_STATUS_STANDBY_CAPS: {
         uint32_t modes = 0;
         return Value(device.sensor->GetSupportedCaptureModes(&modes) == kSuccess && modes != 0);
@@ -107,7 +107,7 @@ Answer QueryStatus(CDevice& device, int32_t info, const ActiveImageState& image)
 
 int SwitchStandby(CDevice& device, bool on)
 {
-    if (on && device.queue.GetStandbyState() != 0)
+    if (on && device.link.GetStandbyState() != 0)
         return kSuccess;
     const int code = StopLiveAndForwardSwitch(&device, on);
     // Half asleep it would give no images, and nobody would wake it up. A lost request gets another try.
@@ -164,7 +164,7 @@ int32_t vy_GetCameraInfo(uint32_t camera, VY_BOARD_INFO* info)
 
 int32_t vy_GetBoardType(uint32_t camera)
 {
-    return Call("vy_GetBoardType", camera, [](CDevice& device) { return Value(device.queue.board.type); });
+    return Call("vy_GetBoardType", camera, [](CDevice& device) { return Value(device.link.board.type); });
 }
 
 int32_t vy_GetCameraType(uint32_t camera)
@@ -191,7 +191,7 @@ int32_t vy_IsCCDSensor(uint32_t camera, uint8_t* ccd)
         if (!ccd)
             return kInvalidParameter;
         uint32_t flags = 0;
-        std::memcpy(&flags, &device.queue.board.information, sizeof flags);
+        std::memcpy(&flags, &device.link.board.information, sizeof flags);
         *ccd = (flags & kCcdSensor) != 0;
         return kSuccess;
     });

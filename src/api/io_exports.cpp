@@ -55,7 +55,7 @@ int SetDirections(CDevice& device, uint32_t outputs)
             !(outputs & ~sensor.GetOutputLines()));
     outputs = device.io.WithoutTriggerPin(outputs);
     const int code = device.io.SetGpioDirection(CDigitalIO::kPins, static_cast<uint8_t>(outputs));
-    if (code == kSuccess && device.queue.board.IsZent())
+    if (code == kSuccess && device.link.board.IsZent())
         FreeInputs(device, inputs);
     return code;
 }
@@ -95,7 +95,7 @@ int ConfigurePin(CDevice& device, const VY_GPIO& wanted)
 
 bool HasNewLed(const CDevice& device)
 {
-    return device.queue.board.blockStatus || device.queue.board.status2;
+    return device.link.board.blockStatus || device.link.board.isCompact;
 }
 
 int GetLed(CDevice& device, uint32_t& state)
@@ -115,16 +115,16 @@ int SetLed(CDevice& device, uint32_t state)
 
 bool HasPwm(CDevice& device)
 {
-    const CDrvQueueMgr& queue = device.queue;
-    const bool isRightBoard = queue.board.IsGigE() || queue.board.IsUsb3() || queue.board.IsZent();
-    const bool hasUnit = !queue.board.Is(board::kUsb3KB) || device.sensor.Traits().compactBoardHasPwm;
-    return isRightBoard && hasUnit && !queue.board.HasIoExtension();
+    const CDrvQueueMgr& link = device.link;
+    const bool isRightBoard = link.board.IsGigE() || link.board.IsUsb3() || link.board.IsZent();
+    const bool hasUnit = !link.board.Is(board::kUsb3KB) || device.sensor.Traits().compactBoardHasPwm;
+    return isRightBoard && hasUnit && !link.board.HasIoExtension();
 }
 
 int SetPwm(CDevice& device, const VY_POINT& pwm)
 {
-    return device.queue.board.IsZent() ? device.io.SetPwmParams(pwm.x, pwm.y)
-                                       : device.SetPwmParams(pwm.x, pwm.y);
+    return device.link.board.IsZent() ? device.io.SetPwmParams(pwm.x, pwm.y)
+                                      : device.SetPwmParams(pwm.x, pwm.y);
 }
 
 int PwmCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
@@ -182,14 +182,14 @@ int LedCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
     constexpr uint32_t kToggle = 2;
     if (command != VY_IO_TOGGLE_LED)
         p.Check(sizeof(uint32_t));
-    Require(device.queue.board.highPixelClocks, kNotSupported);
+    Require(device.link.board.highPixelClocks, kNotSupported);
     switch (command) {
     case VY_IO_GET_LED:
         return p.Out<uint32_t>([&](uint32_t& state) { return GetLed(device, state); });
     case VY_IO_SET_LED:
         return SetLed(device, p.In<uint32_t>());
     default:
-        return device.queue.board.blockStatus ? kNotSupported : device.io.SetLedState(kToggle);
+        return device.link.board.blockStatus ? kNotSupported : device.io.SetLedState(kToggle);
     }
 }
 

@@ -87,14 +87,14 @@ MeasuredImage FindImage(CDevice& device, const void* address)
     if (!memory)
         throw VYIErrorException(kFailure);
     renderer::ConversionRequest conversion;
-    conversion.sourceClass = renderer::SourceClass(device.queue.GetSensorInfo().colour);
-    conversion.sourcePixelType = device.queue.GetPixelTypeIndex();
-    conversion.targetColorMode = device.queue.colorMode;
+    conversion.sourceClass = renderer::SourceClass(device.link.GetSensorInfo().colour);
+    conversion.sourcePixelType = device.link.GetPixelTypeIndex();
+    conversion.targetColorMode = device.link.colorMode;
     const MeasuredImage image{memory->GetDescriptor(), conversion.targetColorMode,
                               FillsTargetFromStart(conversion)};
     const Rect area = device.sensor.geometry.image;
-    const uint32_t left = device.engine.aoiXAbsolute && !image.fromStart ? area.x0 : 0;
-    const uint32_t top = device.engine.aoiYAbsolute && !image.fromStart ? area.y0 : 0;
+    const uint32_t left = device.conversion.aoiXAbsolute && !image.fromStart ? area.x0 : 0;
+    const uint32_t top = device.conversion.aoiYAbsolute && !image.fromStart ? area.y0 : 0;
     Require(uint32_t(BytesPerTargetPixel(conversion)) == image.memory.BytesPerPixel());
     Require(uint32_t(image.memory.width) >= left + area.width() &&
             uint32_t(image.memory.height) >= top + area.height());
@@ -229,7 +229,7 @@ int32_t vy_EdgeEnhancement(uint32_t camera, uint32_t command, void* parameter, u
 {
     return Call("vy_EdgeEnhancement", camera, [&](CDevice& device) -> Answer {
         constexpr uint32_t kHighestLevel = 9;
-        CEdgeEnhancement& enhancement = device.engine.EdgeEnhancement();
+        CEdgeEnhancement& enhancement = device.conversion.EdgeEnhancement();
         const CommandBuffer buffer{parameter, size};
         switch (command) {
         case VY_EDGE_ENHANCEMENT_RANGE:
@@ -262,11 +262,11 @@ int32_t vy_SetEdgeEnhancement(uint32_t camera, int32_t mode)
 int32_t vy_Measure(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
     return Call("vy_Measure", camera, [&](CDevice& device) -> Answer {
-        CMeasure& measure = device.board.GetMeasure();
+        CMeasure& measure = device.controls.GetMeasure();
         const Rect area = device.sensor.geometry.image;
         measure.SelectImage(
             {int32_t(area.x0), int32_t(area.y0), int32_t(area.width()), int32_t(area.height())},
-            device.engine.aoiXAbsolute, device.engine.aoiYAbsolute);
+            device.conversion.aoiXAbsolute, device.conversion.aoiYAbsolute);
         const CommandBuffer buffer{parameter, size};
         switch (command) {
         case VY_MEASURE_SET_AREA:

@@ -185,9 +185,9 @@ int32_t vy_ClearSequence(uint32_t camera)
 {
     return Call("vy_ClearSequence", camera, [&](CDevice& device) -> Answer {
         uint32_t running = 0, live = 0;
-        device.queue.IsCapturing(&running);
-        device.queue.IsLiveEndless(&live); // also when they only go on later
-        const int stopped = running || live ? device.queue.StopLive(kStopByForce) : kSuccess;
+        device.link.IsCapturing(&running);
+        device.link.IsLiveEndless(&live); // also when they only go on later
+        const int stopped = running || live ? device.link.StopLive(VY_STOP_NOW) : kSuccess;
         if (stopped != kSuccess && device.CheckPresence() == kSuccess) // one that is gone has ended them
             return stopped;
         const int code = device.sequence.Clear();

@@ -128,7 +128,7 @@ uint32_t DeviceIdOf(uint32_t handle, bool& canStreamToGroup)
     if (library.CheckCameraHandle(handle) != kSuccess)
         return 0;
     const std::shared_ptr<CDevice> device = library.GetDevice(handle);
-    canStreamToGroup = device && CanStreamToGroup(device->queue.board.type);
+    canStreamToGroup = device && CanStreamToGroup(device->link.board.type);
     return device ? device->GetDeviceId() : 0;
 }
 

@@ -141,7 +141,7 @@ int32_t AccessConfigurationMode(uint32_t id, uint32_t write, void* data, uint32_
             return kSuccess;
         }
         return device.base.SetDeviceCfgMode(WordOf(static_cast<uint8_t*>(data)),
-                                            static_cast<uint16_t>(device.queue.GetPixelClock()));
+                                            static_cast<uint16_t>(device.link.GetPixelClock()));
     });
 }
 

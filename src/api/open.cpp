@@ -35,7 +35,7 @@ void SetDefaultTiming(CDevice& device)
     const uint32_t standard = sensor.GetDefaultPixelClock();
     if (sensor.GetDeviceClockFrequency(&clock) != kSuccess || clock == standard)
         return;
-    if (sensor.SetPixelClock(standard, 0) != kSuccess)
+    if (sensor.SetPixelClock(standard) != kSuccess)
         return;
     device.capture.SetFrameRate(sensor.GetDefaultFrameRate());
     sensor.ApplyExposureAndTrigger(sensor.GetDefaultExposure(), 0);
@@ -43,7 +43,7 @@ void SetDefaultTiming(CDevice& device)
 
 void SetDefaultColors(CDevice& device)
 {
-    const CColorCorrection& correction = device.engine.ColorCorrection();
+    const CColorCorrection& correction = device.conversion.ColorCorrection();
     if (correction.IsModeSupported(VY_COLOR_CORRECTION_SENSORS_OWN) != kSuccess ||
         device.SetColorCorrection(VY_COLOR_CORRECTION_SENSORS_OWN, nullptr) != kSuccess)
         return;
@@ -81,22 +81,23 @@ void SetDefaultGamma(CDevice& device)
 void ChoosePixelType(CDevice& device)
 {
     const auto* const sensor = dynamic_cast<virtual_device::zent::Sensor*>(device.sensor.camera.get());
-    device.engine.SetConvertedByIpl(sensor && sensor->GetPixelFormatFlag());
-    const uint32_t colorMode = device.queue.colorMode;
+    device.conversion.SetConvertedByIpl(sensor && sensor->GetPixelFormatFlag());
+    const uint32_t colorMode = device.link.colorMode;
     uint32_t supported = 0, converter = 0, standard = 0;
-    if (device.queue.GetConverterInfo(colorMode, &supported, &converter, &standard) == kSuccess)
+    if (device.link.GetConverterInfo(colorMode, &supported, &converter, &standard) == kSuccess)
         device.ChooseSensorPixelType(static_cast<int32_t>(colorMode), converter);
 }
 
 void StartSensor(CDevice& device, uint32_t window)
 {
     if (window == kNoWindow) {
-        std::ignore = device.sensor.SensorBaseReinit(0, 1); // such a program looks after the sensor itself
+        std::ignore = device.sensor.SensorBaseReinit(
+            StartWith::Defaults, FitToLink::Yes); // such a program looks after the sensor itself
         return;
     }
     device.capture.SetDisplayWindow(window);
-    Check(device.sensor.SensorBaseReinit(0, 1));
-    if (device.queue.board.IsZent())
+    Check(device.sensor.SensorBaseReinit(StartWith::Defaults, FitToLink::Yes));
+    if (device.link.board.IsZent())
         ChoosePixelType(device);
     SetDefaultTiming(device);
     Check(device.InitColorCorrection());
@@ -114,7 +115,7 @@ void LoadInitialParameters(CDevice& device)
     if (set == 0 || set >= std::size(kSets))
         return;
     Guarded([&] {
-        if (device.queue.board.IsZent())
+        if (device.link.board.IsZent())
             LoadInitialZentSet(device);
         else
             LoadParametersFromSource(device, kSets[set]);

@@ -112,7 +112,7 @@ TimingSearch::TimingSearch(uint32_t camera, uint32_t testMs, SearchSteps steps)
     Require(hasCount && vy_PixelClock(camera, VY_PIXEL_CLOCK_LIST, m_clocks.data(), count * 4) == 0,
             kFailure);
     Check(device->sensor.GetDeviceClockFrequency(&m_before.clock));
-    device->queue.IsLiveEndless(&m_before.wasLive);
+    device->link.IsLiveEndless(&m_before.wasLive);
 }
 
 // A camera that is away, or goes now, gets its settings when it is back; one that doesn't answer, when it
@@ -269,7 +269,7 @@ bool TimingSearch::IsCongested(uint32_t ms)
 uint32_t TimingSearch::LostImages()
 {
     VY_CAPTURE_STATUS status{};
-    Device()->queue.GetCaptureStatus(&status, sizeof status);
+    Device()->link.GetCaptureStatus(&status, sizeof status);
     return status.total;
 }
 
@@ -320,8 +320,8 @@ bool IsReduced(CDevice& device)
 
 bool CanSearchWithWholeSensor(CDevice& device)
 {
-    return !HasNoChoice(device) && device.sensor.IsNotBlockCamera() && !device.queue.board.IsZent() &&
-           !device.queue.board.Is(board::kUsb3KA) &&
+    return !HasNoChoice(device) && device.sensor.IsNotBlockCamera() && !device.link.board.IsZent() &&
+           !device.link.board.Is(board::kUsb3KA) &&
            !IsFeatureOn(device, VY_FEATURE_MEMORY_SWITCH, VY_DEVICE_FEATURE_GET_MEMORY_SWITCH);
 }
 
@@ -339,7 +339,7 @@ int32_t vy_OptimalCameraTiming(uint32_t camera, uint32_t command, void* paramete
         CheckReady(device, wanted.ms);
         Require(!IsReduced(device), kInvalidImageSize);
 
-        const uint8_t board = device.queue.board.type;
+        const uint8_t board = device.link.board.type;
         const SearchSteps steps{.withTestImage = (board & 0x60) == 0x40, .forNetwork = (board & 0x80) != 0};
         const Timing found = TimingSearch(camera, wanted.ms, steps).Run();
         if (wantsClock)
@@ -362,7 +362,7 @@ int32_t vy_SetOptimalCameraTiming(uint32_t camera, uint32_t mode, uint32_t ms, u
             CheckReady(*device, ms);
             if (IsReduced(*device))
                 return kRefusedWithBinning;
-            steps.withTestImage = (device->queue.board.type & 0x40) != 0;
+            steps.withTestImage = (device->link.board.type & 0x40) != 0;
         }
 
         TimingSearch search(camera, ms, steps);

@@ -75,8 +75,8 @@ std::optional<HotpixelList> Copy(const SharedHotpixelList& list)
 // Between two images; a camera that corrects by itself gets the new list.
 int ChangeLists(CDevice& device, auto change)
 {
-    std::unique_lock lock(device.engine.Mutex());
-    const int code = change(device.engine.HotPixels());
+    std::unique_lock lock(device.conversion.Mutex());
+    const int code = change(device.conversion.HotPixels());
     lock.unlock();
     return code != kSuccess ? code : device.UpdateHotPixelGeometry();
 }
@@ -88,8 +88,9 @@ int SetSoftwareList(CDevice& device, const HotpixelList& list)
 
 int ReloadCameraList(CDevice& device)
 {
-    return ChangeLists(device,
-                       [&](CSoftwareBadPixel& pixels) { return pixels.LoadCameraList(device.board.flag); });
+    return ChangeLists(device, [&](CSoftwareBadPixel& pixels) {
+        return pixels.LoadCameraList(device.controls.hotPixelFlag);
+    });
 }
 
 // These sensors share a bus with the memory that holds the lists: they are off while it is used.
@@ -108,7 +109,7 @@ public:
         if (!m_needed)
             return;
         m_device.base.SetSwitchState(false);
-        if (m_device.sensor.SensorBaseReinit(1, 1) != kSuccess)
+        if (m_device.sensor.SensorBaseReinit(StartWith::Settings, FitToLink::Yes) != kSuccess)
             m_device.RecoverLater();
     }
 
@@ -122,7 +123,7 @@ private:
 
 int WriteCameraList(CDevice& device, const HotpixelList& list)
 {
-    if (int code = device.functions.WriteFactoryList(list, device.board.flag))
+    if (int code = device.functions.WriteFactoryList(list, device.controls.hotPixelFlag))
         return code;
     return ChangeLists(device, [&](CSoftwareBadPixel& pixels) {
         pixels.SetCameraList(list);
@@ -150,7 +151,7 @@ int LoadOrSave(CDevice& device, const std::filesystem::path& name, bool save)
     Require(file.native().size() <= kLongestPath);
     const uint32_t owner = device.capture.GetDisplayWindow();
     if (save)
-        return device.engine.HotPixels().SaveHotpixelList(sensor, file, owner);
+        return device.conversion.HotPixels().SaveHotpixelList(sensor, file, owner);
     const std::optional<HotpixelList> list = LoadHotpixelList(sensor, file, owner);
     return list ? SetSoftwareList(device, *list) : kFailure;
 }
@@ -178,8 +179,8 @@ uint32_t CurrentMode(CDevice& device)
 
 int SupportedModes(CDevice& device, uint32_t& modes)
 {
-    const CDrvQueueMgr& queue = device.queue;
-    const bool hasLists = queue.board.IsUsb2() || queue.board.IsUsb3() || queue.board.IsGigE();
+    const CDrvQueueMgr& link = device.link;
+    const bool hasLists = link.board.IsUsb2() || link.board.IsUsb3() || link.board.IsGigE();
     modes = VY_HOT_PIXEL_SOFTWARE_LIST | (hasLists ? VY_HOT_PIXEL_CAMERA_LIST : 0);
     uint32_t inSensor = 0;
     const int result = device.sensor.IsSensorHotPixelSupported(&inSensor);
@@ -251,7 +252,7 @@ int32_t AdaptiveCommand(CDevice& device, uint32_t command, const CommandBuffer& 
 
 int32_t HotPixelCommand(CDevice& device, uint32_t command, const CommandBuffer& parameter)
 {
-    CSoftwareBadPixel& pixels = device.engine.HotPixels();
+    CSoftwareBadPixel& pixels = device.conversion.HotPixels();
     const auto exists = [](bool found) { return found ? int{kSuccess} : int{kFailure}; };
     switch (command) {
     case VY_HOT_PIXEL_OFF:
@@ -285,9 +286,9 @@ int32_t HotPixelCommand(CDevice& device, uint32_t command, const CommandBuffer& 
     case VY_HOT_PIXEL_HAS_FACTORY:
         return exists(device.functions.GetBadCount() >= 0);
     case VY_HOT_PIXEL_FACTORY_COUNT:
-        return CountOut(device.functions.ReadFactoryList(device.board.flag), parameter);
+        return CountOut(device.functions.ReadFactoryList(device.controls.hotPixelFlag), parameter);
     case VY_HOT_PIXEL_GET_FACTORY:
-        return ListOut(device.functions.ReadFactoryList(device.board.flag), parameter);
+        return ListOut(device.functions.ReadFactoryList(device.controls.hotPixelFlag), parameter);
 
     case VY_HOT_PIXEL_SET_CAMERA:
         return WriteSecondList(device, ListIn(device, parameter));
@@ -319,7 +320,7 @@ int32_t HotPixelCommand(CDevice& device, uint32_t command, const CommandBuffer& 
 
 size_t LongestCameraList(CDevice& device)
 {
-    if (device.board.flag)
+    if (device.controls.hotPixelFlag)
         return 50;
     return IsCcd(device.sensor.Family()) ? 20 : 1014;
 }
@@ -348,7 +349,7 @@ int32_t vy_SetBadPixelCorrection(uint32_t camera, int32_t mode, int32_t threshol
 int32_t vy_SetBadPixelCorrectionTable(uint32_t camera, int32_t mode, uint16_t* list)
 {
     return Call("vy_SetBadPixelCorrectionTable", camera, [&](CDevice& device) -> Answer {
-        const CSoftwareBadPixel& pixels = device.engine.HotPixels();
+        const CSoftwareBadPixel& pixels = device.conversion.HotPixels();
         SharedHotpixelList current = pixels.GetSoftwareList();
         if (!current)
             current = pixels.GetCameraList();
@@ -382,7 +383,7 @@ int32_t vy_SetBadPixelEEPROMList(uint32_t camera, int32_t mode, uint16_t* list)
             Require(*list <= LongestCameraList(device));
             return WriteCameraList(device, FromWords(list));
         case VY_BAD_PIXELS_GET: {
-            const auto stored = device.functions.ReadFactoryList(device.board.flag);
+            const auto stored = device.functions.ReadFactoryList(device.controls.hotPixelFlag);
             if (!stored)
                 return kFailure;
             ToWords(*stored, list);

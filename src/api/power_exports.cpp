@@ -16,8 +16,8 @@ int SelectPowerProfile(CDevice& device, uint32_t profile)
     constexpr uint32_t kSwitchingMs = 100;
     Require(std::has_single_bit(profile) && (profile & device.GetPowerDeliveryCapabilities()));
     uint32_t running = 0, live = 0;
-    if (device.queue.IsCapturing(&running) && running)
-        device.queue.IsLiveEndless(&live);
+    if (device.link.IsCapturing(&running) && running)
+        device.link.IsLiveEndless(&live);
 
     int code = StopLiveAndForwardSwitch(&device, 1);
     if (code == kSuccess) {
@@ -28,7 +28,7 @@ int SelectPowerProfile(CDevice& device, uint32_t profile)
     if (code == kSuccess)
         code = woken;
     if (live)
-        device.queue.Host().CaptureVideo(0, 0);
+        device.link.Host().CaptureVideo(0, 0);
     return code;
 }
 

@@ -50,7 +50,7 @@ int SetAreas(CDevice& device, const CommandBuffer& parameter, bool onlyCheck)
     uint32_t mirror = 0;
     device.GetRopEffect(&mirror);
     const bool isPlain = !sensor.GetSubsamplingMode() && !sensor.GetBinningMode() && !(mirror & kMirrored) &&
-                         !device.queue.mergeMode && !IsSequencerActive(device) && !SequenceMode(device);
+                         !device.link.mergeMode && !IsSequencerActive(device) && !SequenceMode(device);
     Require(isPlain, kNotSupported);
 
     VY_AOI_LIST list = AreaList(device, parameter);

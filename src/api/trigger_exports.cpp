@@ -57,7 +57,7 @@ void CheckTriggerMayGoOff(CDevice& device)
         merge >= 2 && merge <= 6;
     Require(!needsTrigger && !IsSequencerActive(device), kNotSupported);
 
-    if (sensor.Family() == SensorFamily::Aptina && device.queue.board.lacksTrigger &&
+    if (sensor.Family() == SensorFamily::Aptina && device.link.board.lacksTrigger &&
         sensor.GetIoModeBits(&flash) == kSuccess) {
         const uint32_t flashMode = flash >> 16;
         if (flashMode == VY_FLASH_TRIGGERED_LOW || flashMode == VY_FLASH_TRIGGERED_HIGH)
@@ -70,12 +70,12 @@ void StopForNewMode(CDevice& device, uint32_t mode)
     uint32_t current = 0;
     Demand(device.capture.GetExternalTrigger(&current) == kSuccess);
     if ((current & ~VY_TRIGGER_ALLOW_LIVE) != (mode & ~VY_TRIGGER_ALLOW_LIVE))
-        Demand(device.queue.StopLive(VY_STOP_NOW) == kSuccess);
+        Demand(device.link.StopLive(VY_STOP_NOW) == kSuccess);
 }
 
 void SetFlashTimerAgain(CDevice& device)
 {
-    const CapEng::FlashTimes wanted = device.queue.Control()->GetWantedFlash();
+    const CapEng::FlashTimes wanted = device.link.Control()->GetWantedFlash();
     uint32_t offset = 0;
     const auto set = [&] { return device.sensor.SetTimer(wanted.delay, wanted.duration, offset); };
     if (device.sensor.GetFlashOffset(&offset) == kSuccess && set() != kSuccess)
@@ -86,11 +86,11 @@ void SetFlashTimerAgain(CDevice& device)
 void PrepareSynchronousTrigger(CDevice& device)
 {
     uint32_t synchronous = 0;
-    Demand(device.queue.TestTriggerBits(kSynchronousTrigger, &synchronous));
+    Demand(device.link.TestTriggerBits(kSynchronousTrigger, &synchronous));
     if (!synchronous)
         return;
     Demand(device.autoContrast.Enable(CAutoContrastCtrl::Exposure, false) == kSuccess);
-    if (const uint32_t frameMs = device.queue.GetFramePeriodMs())
+    if (const uint32_t frameMs = device.link.GetFramePeriodMs())
         platform::SleepMs(2 * frameMs + 10);
 }
 
@@ -101,7 +101,7 @@ void ApplyTriggerMode(CDevice& device, uint32_t mode)
     SetFlashTimerAgain(device);
     PrepareSynchronousTrigger(device);
     uint32_t active = 0;
-    Demand(device.queue.IsTriggerActive(&active));
+    Demand(device.link.IsTriggerActive(&active));
     const bool isTriggered =
         IsOneOf(mode & ~VY_TRIGGER_ALLOW_LIVE, {VY_TRIGGER_FALLING, VY_TRIGGER_RISING, VY_TRIGGER_SOFTWARE});
     Demand(device.autoContrast.SetExternalTrigger(isTriggered, active) == kSuccess);
@@ -114,7 +114,7 @@ int SetTriggerMode(CDevice& device, uint32_t mode)
     if (base != VY_TRIGGER_OFF)
         RequireSensorSettings(device);
     Demand(base == VY_TRIGGER_OFF || device.GetSupportedTriggerModes() & base); // before live images end
-    if (device.queue.GetStandbyState() != 0) {
+    if (device.link.GetStandbyState() != 0) {
         Demand(device.LeaveStandby() == kSuccess);
     } else {
         if (base == VY_TRIGGER_OFF)
@@ -143,7 +143,7 @@ struct Prescalers
 
 int GetPrescalers(CDevice& device, Prescalers& prescalers)
 {
-    return device.queue.ReadTriggerPrescalers(&prescalers.frames, &prescalers.lines);
+    return device.link.ReadTriggerPrescalers(&prescalers.frames, &prescalers.lines);
 }
 
 template <int (CDrvQueueMgr::*query)(ValueRange*)>
@@ -151,7 +151,7 @@ int GetRange(CDevice& device, const CommandBuffer& parameter)
 {
     return parameter.Out<VY_STEPS>([&](VY_STEPS& steps) {
         ValueRange range{};
-        const int code = (device.queue.*query)(&range);
+        const int code = (device.link.*query)(&range);
         steps = {range.minimum, range.maximum, range.increment, range.standard, range.reserved};
         return code;
     });
@@ -161,7 +161,7 @@ int SetBurst(CDevice& device, uint32_t images)
 {
     CSensorBase& sensor = device.sensor;
     Require(!sensor.AreAreasMerged(), kNotSupported);
-    const int code = device.queue.SetImagesPerTrigger(images);
+    const int code = device.link.SetImagesPerTrigger(images);
     const int triggered = sensor.SetTriggerMode(sensor.settings.triggerMode, 1);
     return code != kSuccess || IsRefusal(triggered) ? code : triggered;
 }
@@ -171,14 +171,14 @@ int SetFramePrescaler(CDevice& device, uint32_t frames)
     Prescalers now;
     Check(GetPrescalers(device, now));
     Demand(frames < 2 || !IsLevelTriggerOn(device));
-    return device.queue.SetTriggerPrescalers(frames, now.lines);
+    return device.link.SetTriggerPrescalers(frames, now.lines);
 }
 
 int SetLinePrescaler(CDevice& device, uint32_t lines)
 {
     Prescalers now;
     Check(GetPrescalers(device, now));
-    return device.queue.SetTriggerPrescalers(now.frames, lines);
+    return device.link.SetTriggerPrescalers(now.frames, lines);
 }
 
 bool HasLinePrescaler(CDevice& device)
@@ -189,22 +189,22 @@ bool HasLinePrescaler(CDevice& device)
 
 int TriggerCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
 {
-    CDrvQueueMgr& queue = device.queue;
+    CDrvQueueMgr& link = device.link;
     if (command >= VY_TRIGGER_LINE_PRESCALER_RANGE && command <= VY_TRIGGER_SET_LINE_PRESCALER) {
         p.Check(command == VY_TRIGGER_LINE_PRESCALER_RANGE ? sizeof(VY_STEPS) : sizeof(uint32_t));
         Require(HasLinePrescaler(device), kNotSupported);
     }
     switch (command) {
     case VY_TRIGGER_CAPS:
-        return p.Out<uint32_t>([&](uint32_t& has) { return queue.HasTrigger(&has); });
+        return p.Out<uint32_t>([&](uint32_t& has) { return link.HasTrigger(&has); });
     case VY_TRIGGER_BURST_RANGE:
         return GetRange<&CDrvQueueMgr::GetImagesPerTriggerRange>(device, p);
     case VY_TRIGGER_GET_BURST:
-        return p.Out<uint32_t>([&](uint32_t& images) { return queue.GetImagesPerTrigger(&images); });
+        return p.Out<uint32_t>([&](uint32_t& images) { return link.GetImagesPerTrigger(&images); });
     case VY_TRIGGER_SET_BURST:
         return SetBurst(device, p.In<uint32_t>());
     case VY_TRIGGER_FRAME_PRESCALER_CAPS:
-        return p.Out<uint32_t>([&] { return queue.board.Has(capability::Prescalers); });
+        return p.Out<uint32_t>([&] { return link.board.Has(capability::Prescalers); });
     case VY_TRIGGER_LINE_PRESCALER_CAPS:
         return p.Out<uint32_t>([&] { return HasLinePrescaler(device); });
     case VY_TRIGGER_FRAME_PRESCALER_RANGE:
@@ -257,10 +257,10 @@ int32_t vy_Trigger(uint32_t camera, uint32_t command, void* parameter, uint32_t 
 int32_t vy_SetTriggerDelay(uint32_t camera, int32_t us)
 {
     return Call("vy_SetTriggerDelay", camera, [&](CDevice& device) -> Answer {
-        const auto least = static_cast<int32_t>(device.queue.GetMinTriggerDelay());
+        const auto least = static_cast<int32_t>(device.link.GetMinTriggerDelay());
         switch (us) {
         case VY_GET_TRIGGER_DELAY:
-            return Value(static_cast<int32_t>(device.queue.GetTriggerDelayValue()));
+            return Value(static_cast<int32_t>(device.link.GetTriggerDelayValue()));
         case VY_GET_TRIGGER_DELAY_MIN:
             return Value(least);
         case VY_GET_TRIGGER_DELAY_MAX:
@@ -270,7 +270,7 @@ int32_t vy_SetTriggerDelay(uint32_t camera, int32_t us)
         }
         Require(device.sensor.IsTriggerDelaySupported(), kNotSupported);
         Require(us == 0 || (us >= least && us <= kMaxTriggerDelay));
-        const int code = device.queue.SetTriggerDelay(us);
+        const int code = device.link.SetTriggerDelay(us);
         if (TraitsOf(device.GetSensorId()).exposureFollowsTriggerDelay)
             device.sensor.ApplyExposureAndTrigger(device.sensor.GetCurrentExposure(), 0);
         return code;
@@ -294,7 +294,7 @@ int32_t vy_TriggerDebounce(uint32_t camera, uint32_t command, void* parameter, u
         const bool isSetting =
             command == VY_TRIGGER_DEBOUNCE_SET_MODE || command == VY_TRIGGER_DEBOUNCE_SET_DELAY;
         Require(!isSetting || !device.sensor.AreAreasMerged(), kNotSupported);
-        return device.queue.TriggerDebounce(command, parameter, size);
+        return device.link.TriggerDebounce(command, parameter, size);
     });
 }
 

@@ -27,7 +27,7 @@ int SwitchBrightness(CDevice& device, uint32_t channel, bool on, uint32_t ofSens
     if (!(device.autoContrast.GetSupportedFeatures() & capability))
         return kNotSupported;
     uint32_t isSynchronous = 0;
-    if (channel == kExposure && !device.queue.TestTriggerBits(kSynchronousTrigger, &isSynchronous))
+    if (channel == kExposure && !device.link.TestTriggerBits(kSynchronousTrigger, &isSynchronous))
         return kFailure;
     if (isSynchronous)
         return kNotWithSyncTrigger;
@@ -56,7 +56,7 @@ uint32_t RunningSensorFunctions(CDevice& device)
 
 AutoImageControl::AutoImageController& ImageController(CDevice& device)
 {
-    return device.board.GetAutoImageController();
+    return device.controls.GetAutoImageController();
 }
 
 int SwitchGain(CDevice& device, bool on)
@@ -97,7 +97,7 @@ bool DoesBinningKeepColors(CDevice& device)
 
 void CheckWhiteBalancePreconditions(CDevice& device)
 {
-    const bool hasColors = img::HasColors(device.queue.colorMode) &&
+    const bool hasColors = img::HasColors(device.link.colorMode) &&
                            !(device.capture.GetDisplayMode() & (kMonoDisplay | kBayerDisplay));
     Require(hasColors, kNoColorsToBalance);
     Require(DoesBinningKeepColors(device), kWrongBinningToBalance);
@@ -117,8 +117,8 @@ void UpdateEngineAutoStatistics(CDevice& device)
     const bool isWhiteBalanceOn = device.autoWhiteBalance.IsEnabled();
     const bool isOn =
         device.autoContrast.IsEnabled(kExposure) || device.autoContrast.IsEnabled(kGain) || isWhiteBalanceOn;
-    device.engine.SetAutoBrightnessActive(isOn);
+    device.conversion.SetAutoBrightnessActive(isOn);
     // The engine's own white balance needs the colours, too.
     if (isWhiteBalanceOn || !isOn)
-        device.engine.SetAutoWhiteBalanceActive(isWhiteBalanceOn);
+        device.conversion.SetAutoWhiteBalanceActive(isWhiteBalanceOn);
 }

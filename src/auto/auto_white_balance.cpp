@@ -378,7 +378,7 @@ int CAutoWBCtrl::SetOnce(uint8_t once)
 int CAutoWBCtrl::SetAoi(uint32_t x, uint32_t y, uint32_t width, uint32_t height)
 {
     // The camera measures only what it delivers as the application gets it.
-    const bool isDirect = m_device.queue.IsDirectColorMode(m_device.queue.colorMode);
+    const bool isDirect = m_device.link.IsDirectColorMode(m_device.link.colorMode);
     return ChangeArea({x, y, width, height}, Statistics::WhiteBalance, isDirect);
 }
 

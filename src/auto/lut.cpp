@@ -187,7 +187,8 @@ int CLut::GetLutTables(uint32_t selector, uint32_t entries, double* red, double*
 // The capture thread copies the tables while it converts.
 std::unique_lock<std::recursive_mutex> CLut::LockConversion() const
 {
-    return m_device ? std::unique_lock(m_device->engine.Mutex()) : std::unique_lock<std::recursive_mutex>();
+    return m_device ? std::unique_lock(m_device->conversion.Mutex())
+                    : std::unique_lock<std::recursive_mutex>();
 }
 
 void CLut::Rebuild()

@@ -79,22 +79,22 @@ bool IsMono(uint32_t colorMode)
 // If it says that it has one.
 HardwareLutKind TableOfBoard(CDevice& device)
 {
-    const uint8_t board = device.queue.board.type;
+    const uint8_t board = device.link.board.type;
     if (board == board::kGigEKD)
         return PerColorOfGigEBoard;
     if (IsOneOf(board, {board::kUsb3KA, board::kUsb3KB, board::kUsb3KG, board::kUsb3KE}))
         return PerColorOfUsbBoard;
-    const bool isMonoOf8A = device.queue.board.IsNewGigE() && !device.queue.board.IsColor();
+    const bool isMonoOf8A = device.link.board.IsNewGigE() && !device.link.board.IsColor();
     return isMonoOf8A || IsOneOf(board, {board::kGigEKA, board::kGigEKB, board::kGigEKG, board::kGigEPoE,
                                          board::kGigEKQ, board::kRobotic})
                ? OneForAll
                : None;
 }
 
-ConverterKind ConverterOf(CDrvQueueMgr& queue, uint32_t colorMode)
+ConverterKind ConverterOf(CDrvQueueMgr& link, uint32_t colorMode)
 {
     uint32_t supported = 0, selected = 0, standard = 0;
-    if (queue.GetConverterInfo(colorMode, &supported, &selected, &standard) != kSuccess)
+    if (link.GetConverterInfo(colorMode, &supported, &selected, &standard) != kSuccess)
         return UnknownConverter;
     if (selected == VY_CONVERTER_CAMERA)
         return CameraConverts;
@@ -120,7 +120,7 @@ int ProbeHardwareLutKind(CDevice* device, HardwareLutKind* kind)
     const HardwareLutKind ofBoard = TableOfBoard(*device);
     if (device->sensor->HasHardwareLut() && !HasTableForEachColor(ofBoard))
         *kind = OfSensor;
-    else if (device->queue.board.Has(capability::LookupTable))
+    else if (device->link.board.Has(capability::LookupTable))
         *kind = ofBoard;
     return kSuccess;
 }
@@ -160,11 +160,11 @@ int CLut::Apply()
 void CLut::FindSupport()
 {
     m_support = {};
-    const uint32_t colorMode = m_device->queue.colorMode;
-    const SensorInfoRecord& sensor = m_device->queue.GetSensorInfo();
+    const uint32_t colorMode = m_device->link.colorMode;
+    const SensorInfoRecord& sensor = m_device->link.GetSensorInfo();
     const bool raw = camera::IsSensorRawMode(colorMode),
                mono = IsMono(colorMode) && sensor.colour == VY_SENSOR_MONO;
-    const ConverterKind converter = ConverterOf(m_device->queue, colorMode);
+    const ConverterKind converter = ConverterOf(m_device->link, colorMode);
 
     if (m_hardwareKind != None && !LeavesImageRaw())
         m_support.camera_level =
@@ -172,7 +172,7 @@ void CLut::FindSupport()
     const uint16_t id = m_device->sensor.GetSensorId();
     const bool jpegCurve =
         converter == JpegConverter && TraitsOf(id).takesToneWithJpeg && IsColorSensorId(id);
-    if (!m_device->queue.board.IsZent() && (converter == LibraryConverts || jpegCurve))
+    if (!m_device->link.board.IsZent() && (converter == LibraryConverts || jpegCurve))
         m_support.software_level = mono ? 1 : 3;
 
     m_support.camera =
@@ -224,7 +224,7 @@ int CLut::Decide()
 uint32_t CLut::CompatiblePlace(uint32_t active) const
 {
     const uint32_t gamma = active & WithGamma;
-    const bool cameraConverts = ConverterOf(m_device->queue, m_device->queue.colorMode) == CameraConverts;
+    const bool cameraConverts = ConverterOf(m_device->link, m_device->link.colorMode) == CameraConverts;
     if (m_hardwareKind == None)
         return gamma ? InConversion | gamma : 0;
     if (LeavesImageRaw())
@@ -233,15 +233,15 @@ uint32_t CLut::CompatiblePlace(uint32_t active) const
         return InCamera | active;
     if (!gamma)
         return 0;
-    return (m_hardwareKind == PerColorOfUsbBoard && m_device->queue.board.IsColor() ? InConversion
-                                                                                    : InCamera) |
+    return (m_hardwareKind == PerColorOfUsbBoard && m_device->link.board.IsColor() ? InConversion
+                                                                                   : InCamera) |
            gamma;
 }
 
 // No camera applies its table then.
 bool CLut::LeavesImageRaw() const
 {
-    return camera::IsSensorRawMode(m_device->queue.colorMode) && !m_device->sensor.settings.lutOnRawImages;
+    return camera::IsSensorRawMode(m_device->link.colorMode) && !m_device->sensor.settings.lutOnRawImages;
 }
 
 int CLut::WriteHardwareLut(uint32_t flags)
@@ -297,7 +297,7 @@ int CLut::SwitchHardwareLutOff()
 
 int CLut::SendSwitchOffRecord()
 {
-    if (!m_device->queue.board.Has(capability::LookupTable))
+    if (!m_device->link.board.Has(capability::LookupTable))
         return kFailure;
     return m_device->driver.SetFeature(capability::LookupTable, FeatureHeader::kOff, LutFeatureRecord());
 }

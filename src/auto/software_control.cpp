@@ -100,7 +100,7 @@ int ProgramStatisticsWindow(CDriverBase& base, Statistics purpose, const Control
     {
         uint32_t one, left, right, top, bottom; // of the image, inclusive
     };
-    if (!base.queue.board.Has(uint32_t(purpose)))
+    if (!base.link.board.Has(uint32_t(purpose)))
         return kNotSupported;
     const uint32_t left = area.x - image.x0, top = area.y - image.y0;
     const Window window{1, left, left + area.width - 1, top, top + area.height - 1};
@@ -162,7 +162,7 @@ int SoftwareControl::ChangeArea(const ControlArea& area, Statistics purpose, boo
         std::lock_guard lock(m_mutex);
         m_area = area;
     }
-    if (!cameraMeasures || !m_device.queue.board.Has(uint32_t(purpose)))
+    if (!cameraMeasures || !m_device.link.board.Has(uint32_t(purpose)))
         return kSuccess;
     return ProgramStatisticsWindow(m_device.base, purpose, area.OrWhole(image), image);
 }

@@ -69,8 +69,8 @@ int CCamera::FillSensorInfo(SensorInfoRecord* info, const SensorInfo& sensor) co
 void CCamera::ChangeCaptureWord(uint32_t bit, bool set)
 {
     uint32_t word = 0;
-    Check(m_device.queue.GetCaptureAoiMode(&word));
-    Check(m_device.queue.SetCaptureAoiMode(set ? word | bit : word & ~bit));
+    Check(m_device.link.GetCaptureAoiMode(&word));
+    Check(m_device.link.SetCaptureAoiMode(set ? word | bit : word & ~bit));
 }
 
 int CCamera::GetMultiAoiSupport(VY_AOI_LIST* list)
@@ -176,11 +176,11 @@ int CCamera::SensorAutoCommand(uint32_t command, void* buffer, uint32_t size)
 
 int CCamera::CallBoardFeature(uint32_t a, uint32_t b, uint32_t c, uint32_t d)
 {
-    if (!m_device.queue.IsOpen())
+    if (!m_device.link.IsOpen())
         return kFailure;
-    if (!m_device.queue.board.Has(capability::LineScan))
+    if (!m_device.link.board.Has(capability::LineScan))
         return kNotSupported;
-    return m_device.queue.SetAreaMerge(a, b, c, d);
+    return m_device.link.SetAreaMerge(a, b, c, d);
 }
 
 }

@@ -62,7 +62,7 @@ public:
     virtual int ReadSensorRegisterWord(uint16_t* chip) { return Give(chip, 0); }
     virtual int GetSensorInfo(SensorInfoRecord* info);
     virtual int GetLinePadding(uint32_t* word) { return Give(word, 0); }
-    virtual int GetRowPadding(uint32_t* word) { return Give(word, 0); }
+    virtual int GetExtraRows(uint32_t* word) { return Give(word, 0); }
     VYRA_HEED virtual int BeginStandby() { return kSuccess; }
     VYRA_HEED virtual int EndStandby() { return kSuccess; }
     virtual int GetSupportedCaptureModes(uint32_t* modes) { return Give(modes, 0); }

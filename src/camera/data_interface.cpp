@@ -253,7 +253,7 @@ int CLvdsInterface::Configure(const iLvdsInterfaceConfig& configuration)
         Check(m_device.messages.WriteFpgaRegister(kControl, control));
         Check(m_device.messages.WriteFpgaRegister(kExtendedControl, extended));
         // The driver has to set up its side of the link anew.
-        CapEng::CaptureControl* const capture = m_device.queue.Control();
+        CapEng::CaptureControl* const capture = m_device.link.Control();
         Check(capture && capture->IsOpen() ? kSuccess : kFailure);
         capture->ForceConfigPush();
     });

@@ -86,7 +86,7 @@ int FPNDataLoaderCmosis::GetEntries(FpnEntryList& list)
 
 int FPNDataLoaderCmosis::LoadEntries()
 {
-    const bool fourBytes = m_base.queue.board.IsGigE() || m_base.queue.board.blockStatus;
+    const bool fourBytes = m_base.link.board.IsGigE() || m_base.link.board.blockStatus;
     const uint32_t entryBytes = fourBytes ? 4 : 5;
     std::vector<uint8_t> data(kCmosisColumns * entryBytes);
     uint16_t length = 0;

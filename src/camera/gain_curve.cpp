@@ -33,11 +33,11 @@ uint32_t GainCurve::Hundredths(uint32_t gain) const
     return ToU32(100 * Factor(gain) + 0.5);
 }
 
-GainFactors GainCurves::Change(GainFactors factors, CDrvQueueMgr& queue, bool isColor, uint32_t masterGain,
+GainFactors GainCurves::Change(GainFactors factors, CDrvQueueMgr& link, bool isColor, uint32_t masterGain,
                                uint32_t* red, uint32_t* green, uint32_t* blue) const
 {
     if (*red != kKeep || *green != kKeep || *blue != kKeep)
-        Require(queue.board.Has(capability::ColourGains), kNotSupported);
+        Require(link.board.Has(capability::ColourGains), kNotSupported);
     if (masterGain <= kHighestGain)
         factors.master = master.Factor(masterGain);
 

@@ -60,7 +60,7 @@ struct GainCurves
     // The factors after a call of SetHardwareGain. kKeep, and a master gain above 100, leave theirs as it is;
     // a mono camera keeps its color factors and answers the color gains with 0. Throws kNotSupported when
     // color gains are given and the board can't apply them.
-    GainFactors Change(GainFactors factors, CDrvQueueMgr& queue, bool isColor, uint32_t masterGain,
+    GainFactors Change(GainFactors factors, CDrvQueueMgr& link, bool isColor, uint32_t masterGain,
                        uint32_t* red, uint32_t* green, uint32_t* blue) const;
 
     // The answer of GetHardwareGain.

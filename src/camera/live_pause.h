@@ -18,16 +18,16 @@ public:
     explicit LivePause(CDriverBase& device) : m_device(device) // throws when they can't be stopped
     {
         uint32_t running = 0, endless = 0;
-        if (!device.queue.IsCapturing(&running))
+        if (!device.link.IsCapturing(&running))
             return;
         if (!running) {
-            device.queue.AwaitArrived();
+            device.link.AwaitArrived();
             return;
         }
-        device.queue.IsLiveEndless(&endless);
-        Check(device.queue.StopLive(VY_STOP_NOW));
+        device.link.IsLiveEndless(&endless);
+        Check(device.link.StopLive(VY_STOP_NOW));
         m_wasLive = endless != 0;
-        m_stopped = m_wasLive || !device.queue.HasSingleImage(); // which may have come just before
+        m_stopped = m_wasLive || !device.link.HasSingleImage(); // which may have come just before
     }
     ~LivePause()
     {
@@ -42,7 +42,7 @@ public:
         uint32_t sequence = 0;
         if (!std::exchange(m_stopped, false))
             return kSuccess;
-        return m_wasLive ? m_device.host.CaptureVideo(0, 0) : m_device.queue.StartCapture(&sequence, 1);
+        return m_wasLive ? m_device.host.CaptureVideo(0, 0) : m_device.link.StartCapture(&sequence, 1);
     }
 
 private:

@@ -36,7 +36,7 @@ std::shared_ptr<Sequencer> MakeSequencer(CDriverBase& device, CRequestManager& c
     channel.GetSequencerObserver().Attach(recorder);
     device.driver.GetSequencerObserver().AttachWithMask(recorder, SequencerObserver::Features);
     RegisterStore& gain = Declare(*recorder, RegisterKind::Command, registers);
-    if (device.queue.board.Has(capability::ColourGains))
+    if (device.link.board.Has(capability::ColourGains))
         recorder->AddRegister(gain, RegisterKind::Feature, capability::ColourGains);
     return recorder;
 }

@@ -111,7 +111,7 @@ void CLibrary::HandleRemoved(const camera_list_entry& entry)
     if (!camera_list::MarkOutOfUse(&device))              // another camera by now
         return;
     uint32_t live = 0;
-    device.queue.IsLiveEndless(&live);
+    device.link.IsLiveEndless(&live);
     if (live)
         device.liveAtRemoval = true;
     device.capture.Shutdown();
@@ -132,7 +132,7 @@ void CLibrary::Reconnect(const camera_list_entry& entry)
     if (InterruptAndLockDevice(entry.ownerHandle, m_ending)) {
         const std::shared_ptr<CDevice> device = m_slots[entry.ownerHandle].device;
         if (device && device.get() == entry.ownerDevice && device->removed && entry.removed) {
-            const std::lock_guard turn(device->board.settingsLock);
+            const std::lock_guard turn(device->controls.settingsLock);
             result = Guarded([&] {
                 FindCameraListEntry(entry.record.deviceId, &opened.record); // it may have come once more
                 Check(device->ReopenDevice(entry.record.deviceId | VY_BY_DEVICE, opened.record));

@@ -16,8 +16,8 @@ constexpr LevelMonitor::Levels kCool = {60, 65, 70};
 
 LevelMonitor::Levels LevelsOf(const CDevice& device)
 {
-    if (device.queue.board.IsZent())
-        return device.queue.board.Is(board::kZentGigE) ? kWarm : kCool;
+    if (device.link.board.IsZent())
+        return device.link.board.Is(board::kZentGigE) ? kWarm : kCool;
     return device.driver.IsNetworkCamera() ? kWarm : kCool;
 }
 

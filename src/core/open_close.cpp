@@ -56,17 +56,17 @@ int SwitchTriggerOff(CDevice& device)
 // case. Some sensors must run once more before they can be stopped for good.
 void StopForGood(CDevice& device)
 {
-    const Board& board = device.queue.board;
+    const Board& board = device.link.board;
     if (TraitsOf(board.sensorId).compactBoardStopsTwice && board.HasIoExtension()) {
-        std::ignore = device.queue.StopLive(VY_STOP_NOW);
+        std::ignore = device.link.StopLive(VY_STOP_NOW);
         device.capture.CaptureVideo(VY_DONT_WAIT, false);
     }
-    std::ignore = device.queue.StopLive(VY_STOP_NOW);
+    std::ignore = device.link.StopLive(VY_STOP_NOW);
 }
 
 void StopMerging(CDevice& device)
 {
-    std::ignore = device.queue.StopLive(VY_STOP_NOW);
+    std::ignore = device.link.StopLive(VY_STOP_NOW);
     uint32_t off = 0;
     device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_MERGE, &off, sizeof off);
     device.capture.CaptureVideo(VY_DONT_WAIT, false); // it, too, runs once more
@@ -75,10 +75,10 @@ void StopMerging(CDevice& device)
 void StopAndClose(CDevice& device, bool keepSensor)
 {
     // The image in hand is still handled, but no automatic control shall wake the sensor for it.
-    const std::lock_guard turn(device.board.settingsLock);
+    const std::lock_guard turn(device.controls.settingsLock);
     device.capture.LeaveImages();
     Guarded([&] {
-        if (TraitsOf(device.queue.board.sensorId).closesSeparated)
+        if (TraitsOf(device.link.board.sensorId).closesSeparated)
             StopMerging(device);
         StopForGood(device);
         device.capture.SetDisplayMode(VY_DISPLAY_BITMAP);
@@ -173,7 +173,7 @@ int CLibrary::OpenCamera(const CameraInfoRecord& camera, uint32_t* handleWord)
     uint32_t handle = 0;
     if (code == kSuccess) {
         code = Guarded([&] {
-            device->capture.SetCameraMemoryMode(2, device->queue.board.IsGigE());
+            device->capture.SetCameraMemoryMode(2, device->link.board.IsGigE());
             handle = AssignHandle(device);
             *handleWord = handle;
             if (handle == 0)
@@ -197,7 +197,7 @@ int CLibrary::ExitBoard(uint32_t handle, bool keepSensor, bool signalRemoval)
 {
     if (CheckCameraHandle(handle) != 0)
         return kFailure;
-    if (const auto open = GetDevice(handle); open && open->queue.IsCaptureThread())
+    if (const auto open = GetDevice(handle); open && open->link.IsCaptureThread())
         throw VYIErrorException(kAccessDenied); // a function of the application that would wait for itself
     // Whoever waits for an image gives up.
     if (!LockDeviceToClose(handle))
@@ -234,6 +234,6 @@ int StopLiveAndForwardSwitch(CDevice* device, uint32_t standby)
     }
     if (int code = device->sensor.PrepareCapture(standby))
         return code;
-    const int stopped = device->queue.SetCaptureStopMode(standby);
+    const int stopped = device->link.SetCaptureStopMode(standby);
     return triggered != kSuccess ? triggered : stopped;
 }

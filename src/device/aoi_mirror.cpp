@@ -31,7 +31,7 @@ struct Position
 
 int CDevice::ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, uint32_t keepSize)
 {
-    if (queue.board.IsMulticast())
+    if (link.board.IsMulticast())
         sensor.UpdateMaxImageSize(); // its own host may have changed the image
     if (x < 0 || y < 0 || width < 16 || height < 1)
         return kInvalidParameter;
@@ -41,13 +41,13 @@ int CDevice::ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, 
     const Rect old = sensor.geometry.image;
     const bool hasNewSize = newWidth != old.width() || newHeight != old.height();
     const bool isTooLarge =
-        newWidth > sensor.geometry.maxWidth || newHeight > sensor.geometry.maxHeight + queue.embeddedLines;
+        newWidth > sensor.geometry.maxWidth || newHeight > sensor.geometry.maxHeight + link.embeddedLines;
     if (hasNewSize && (keepSize || isTooLarge)) // merged images are higher than the sensor
         return kInvalidParameter;
     if (hasNewSize && sequencer::KeepsImageSize(*this))
         return kNotSupported;
 
-    const bool wasXAbsolute = engine.aoiXAbsolute, wasYAbsolute = engine.aoiYAbsolute;
+    const bool wasXAbsolute = conversion.aoiXAbsolute, wasYAbsolute = conversion.aoiYAbsolute;
     const bool hasNewFlags = left.isAbsolute != wasXAbsolute || top.isAbsolute != wasYAbsolute;
     const bool isForced = std::exchange(reapplyAoi, false);
     if (area == old && !hasNewFlags && !isForced)
@@ -57,14 +57,14 @@ int CDevice::ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, 
     if (!keepSize)
         if (int result = paused.Stop())
             return result;
-    engine.aoiXAbsolute = left.isAbsolute;
-    engine.aoiYAbsolute = top.isAbsolute;
+    conversion.aoiXAbsolute = left.isAbsolute;
+    conversion.aoiYAbsolute = top.isAbsolute;
     int result = sensor.SetImageArea(area, keepSize);
     if (result != kSuccess && !IsRefusal(result))
         result = sensor.SetImageArea(area, keepSize);
     if (result != kSuccess) {
-        engine.aoiXAbsolute = wasXAbsolute;
-        engine.aoiYAbsolute = wasYAbsolute;
+        conversion.aoiXAbsolute = wasXAbsolute;
+        conversion.aoiYAbsolute = wasYAbsolute;
         if (!IsRefusal(result) || sensor.geometry.image != old)
             std::ignore = sensor.SetImageArea(old, 0); // the first failure counts
         return result;
@@ -84,18 +84,18 @@ int CDevice::SetAoiSequence(uint32_t on)
         return kNotSupported;
     if (on && (sensor.GetAoiModeFlag() || IsSequencerActive(*this)))
         throw VYIErrorException(kNotSupported);
-    queue.GetCaptureAoiMode(&aoiMode);
+    link.GetCaptureAoiMode(&aoiMode);
     const Rect area = sensor.geometry.image;
-    const uint32_t height = area.height() - queue.embeddedLines; // as the application sees it
+    const uint32_t height = area.height() - link.embeddedLines; // as the application sees it
     {
         PausedLive paused(this);
         if (int result = paused.Stop())
             return result;
         if (int result = sensor.AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE, &on, sizeof on))
             return result;
-        const bool needsLines = (queue.board.type & 0x60) == 0x40 && !queue.board.blockStatus;
-        queue.embeddedLines = on && needsLines ? 2 : 0;
-        if (int result = queue.SetCaptureAoiMode(on ? aoiMode | 1 : aoiMode & ~1u))
+        const bool needsLines = (link.board.type & 0x60) == 0x40 && !link.board.blockStatus;
+        link.embeddedLines = on && needsLines ? 2 : 0;
+        if (int result = link.SetCaptureAoiMode(on ? aoiMode | 1 : aoiMode & ~1u))
             return result;
     }
     if (sensor.GetAoiModeFlag())
@@ -104,14 +104,14 @@ int CDevice::SetAoiSequence(uint32_t on)
     const auto place = [](uint32_t position, bool isAbsolute) {
         return static_cast<int32_t>(position) | (isAbsolute ? kAbsolute : 0);
     };
-    return ApplyImageAoi(place(area.x0, engine.aoiXAbsolute), place(area.y0, engine.aoiYAbsolute),
+    return ApplyImageAoi(place(area.x0, conversion.aoiXAbsolute), place(area.y0, conversion.aoiYAbsolute),
                          static_cast<int32_t>(area.width()),
-                         static_cast<int32_t>(height + queue.embeddedLines), 0);
+                         static_cast<int32_t>(height + link.embeddedLines), 0);
 }
 
 int CDevice::GetRopEffect(uint32_t* flags)
 {
-    if (!queue.IsOpen())
+    if (!link.IsOpen())
         return kFailure;
     if (sensor.IsSensorMirror())
         return sensor->GetMirror(flags);
@@ -126,12 +126,12 @@ int CDevice::GetRopEffect(uint32_t* flags)
 
 int CDevice::SetRopEffect(uint32_t effect)
 {
-    if (!queue.IsOpen())
+    if (!link.IsOpen())
         return kFailure;
     const int result = WhilePaused(*this, [&] {
         const int mirrored = Mirror(effect);
         // Stays; a sensor that isn't running yet may have none.
-        std::ignore = queue.SetColorMode(queue.colorMode);
+        std::ignore = link.SetColorMode(link.colorMode);
         UpdateHotPixelGeometry();
         return mirrored;
     });
@@ -152,12 +152,12 @@ int CDevice::Mirror(uint32_t effect)
         rest |= effect & VY_MIRROR_UP_DOWN;
     if (code != kSuccess && (effect & VY_MIRROR_LEFT_RIGHT))
         rest |= renderer::Mirrored;
-    queue.mirror = traits.isUpsideDown ? rest ^ VY_MIRROR_UP_DOWN : rest;
+    link.mirror = traits.isUpsideDown ? rest ^ VY_MIRROR_UP_DOWN : rest;
     return kSuccess;
 }
 
 // The driver learns of the image's format; live images pause.
 int CDevice::UpdateCaptureFormat(uint32_t colorMode)
 {
-    return WhilePaused(*this, [&] { return queue.SetColorMode(colorMode); });
+    return WhilePaused(*this, [&] { return link.SetColorMode(colorMode); });
 }

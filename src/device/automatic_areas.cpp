@@ -9,7 +9,7 @@
 AutomaticAreas::AutomaticAreas(CDevice& device)
     : m_brightness(device.autoContrast.GetSetArea()),
       m_whiteBalance(device.autoWhiteBalance.GetSetArea()),
-      m_peakWhite(device.board.GetAutoImageController().GetConfiguration().area)
+      m_peakWhite(device.controls.GetAutoImageController().GetConfiguration().area)
 {
 }
 
@@ -21,7 +21,7 @@ void AutomaticAreas::PutBack(CDevice& device) const
     putBack(device.autoContrast, m_brightness);
     putBack(device.autoWhiteBalance, m_whiteBalance);
 
-    auto& controller = device.board.GetAutoImageController();
+    auto& controller = device.controls.GetAutoImageController();
     VY_PEAK_WHITE configuration = controller.GetConfiguration();
     configuration.area = m_peakWhite;
     controller.SetConfiguration(configuration);

@@ -40,10 +40,10 @@ renderer::ImageMeans OrMeasure(const renderer::ImageMeans& converted, const Capt
 }
 
 // Behind the one that is being handled.
-uint32_t CountWaitingImages(CDrvQueueMgr& queue)
+uint32_t CountWaitingImages(CDrvQueueMgr& link)
 {
-    queue.PollCompletions();
-    return std::max(queue.GetWaitingCompletions(), 1u) - 1;
+    link.PollCompletions();
+    return std::max(link.GetWaitingCompletions(), 1u) - 1;
 }
 
 }
@@ -60,7 +60,7 @@ CBoard::~CBoard() = default;
 
 int CBoard::InitBoard()
 {
-    m_device.queue.ReadMachineSettings();
+    m_device.link.ReadMachineSettings();
     if (m_device.io.StartUp() != kSuccess || m_device.capture.InitCaptureEngine() != kSuccess)
         return kBoardInitFailed;
     return kSuccess;
@@ -78,7 +78,7 @@ int CBoard::ExitBoard(bool canBeResumed)
 
 uint32_t CBoard::GetCameraId(uint32_t address, uint32_t deviceId)
 {
-    if (m_device.queue.board.IsGigE()) {
+    if (m_device.link.board.IsGigE()) {
         EepromConfigurationBlock block{};
         return ReadDeviceConfiguration(deviceId, block) == kSuccess ? block.cameraId : 0;
     }
@@ -94,7 +94,7 @@ void CBoard::PerImageStep(const CapturedImage& image, CMemoryElement& memory)
     // The controls leave out an image that arrives while the application changes settings.
     constexpr std::chrono::milliseconds kPatience{2};
     uint32_t live = 0;
-    if (m_device.queue.IsLiveEndless(&live) && m_outdatedImages > 0) {
+    if (m_device.link.IsLiveEndless(&live) && m_outdatedImages > 0) {
         --m_outdatedImages;
     } else if (HasControlsOn()) {
         if (const std::unique_lock turn{settingsLock, kPatience}) {
@@ -102,7 +102,7 @@ void CBoard::PerImageStep(const CapturedImage& image, CMemoryElement& memory)
             // Some sensors take their time for a change. What arrives meanwhile doesn't show it yet.
             m_outdatedImages = 0;
             if (live)
-                Guarded([&] { m_outdatedImages = CountWaitingImages(m_device.queue); });
+                Guarded([&] { m_outdatedImages = CountWaitingImages(m_device.link); });
         }
     }
     Guarded([&] {
@@ -121,7 +121,7 @@ bool CBoard::HasControlsOn() const
 void CBoard::RunControls(const CapturedImage& image)
 {
     Guarded([&] {
-        const renderer::ImageMeans means = OrMeasure(m_device.engine.GetChannelMeans(), image);
+        const renderer::ImageMeans means = OrMeasure(m_device.conversion.GetChannelMeans(), image);
         if (ControlsBrightness(m_device))
             m_device.autoContrast.ProcessImage(image, means.overall);
         if (m_device.autoWhiteBalance.IsEnabled())

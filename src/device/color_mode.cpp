@@ -25,14 +25,14 @@ namespace {
 constexpr uint32_t kByCamera = 8; // the converter that leaves the colour mode to the camera
 
 // The engine has one mode for all colour modes; converters that aren't its own leave it.
-void UseBayerModeOf(uint32_t converter, renderer::CEngine& engine)
+void UseBayerModeOf(uint32_t converter, renderer::CEngine& conversion)
 {
     if (IsOneOf(converter, {1, 2, 32}))
-        engine.SetBayerConversionMode(VY_BAYER_SIMPLE);
+        conversion.SetBayerConversionMode(VY_BAYER_SIMPLE);
     else if (IsOneOf(converter, {4, 64}))
-        engine.SetBayerConversionMode(VY_BAYER_BEST);
+        conversion.SetBayerConversionMode(VY_BAYER_BEST);
     else if (converter == 16)
-        engine.SetBayerConversionMode(VY_BAYER_NEAREST);
+        conversion.SetBayerConversionMode(VY_BAYER_NEAREST);
 }
 
 // Settings that depend on the conversion, kept across its change.
@@ -45,10 +45,10 @@ public:
         Check(device.autoWhiteBalance.GetAoi(&m_white.x, &m_white.y, &m_white.width, &m_white.height));
         Check(device.autoContrast.GetAoi(&m_brightness.x, &m_brightness.y, &m_brightness.width,
                                          &m_brightness.height));
-        Check(device.engine.ColorCorrection().GetApiMode(&mode));
+        Check(device.conversion.ColorCorrection().GetApiMode(&mode));
         constexpr int32_t kLinearLutMode = 64;
         m_correction = linearLut ? kLinearLutMode : static_cast<int32_t>(mode);
-        Check(device.engine.ColorCorrection().GetFactor(&m_factor));
+        Check(device.conversion.ColorCorrection().GetFactor(&m_factor));
     }
 
     int Apply(uint32_t converter)
@@ -61,7 +61,7 @@ public:
                 Check(m_device.SetColorCorrection(m_correction, &m_factor));
             CSensorBase& sensor = m_device.sensor;
             if (sensor.Traits().timingFollowsFormat) {
-                Check(sensor.classic->SetOutputFormat(m_device.queue.colorMode, converter));
+                Check(sensor.classic->SetOutputFormat(m_device.link.colorMode, converter));
                 sensor.ApplyTiming(sensor.GetFrameRate());
             }
         });
@@ -128,7 +128,7 @@ void LimitWhiteBalance(CAutoWBCtrl& control, int32_t colorMode)
 void ChangeSensorPixelType(CDevice& device, int32_t colorMode, uint32_t converter)
 {
     const int code = device.ChooseSensorPixelType(colorMode, converter);
-    if (!IsOneOf(code, {kNotSupported, kNotSupportedByCamera}) && !device.queue.board.IsMulticast())
+    if (!IsOneOf(code, {kNotSupported, kNotSupportedByCamera}) && !device.link.board.IsMulticast())
         Check(code);
 }
 
@@ -136,7 +136,7 @@ void ChangeSensorPixelType(CDevice& device, int32_t colorMode, uint32_t converte
 
 int32_t CDevice::GetColorMode() const
 {
-    return static_cast<int32_t>(queue.colorMode) | (queue.packsTenBits ? VY_CM_PACKED_TRANSFER : 0);
+    return static_cast<int32_t>(link.colorMode) | (link.packsTenBits ? VY_CM_PACKED_TRANSFER : 0);
 }
 
 int CDevice::SetColorMode(int32_t wanted, uint32_t force)
@@ -145,59 +145,59 @@ int CDevice::SetColorMode(int32_t wanted, uint32_t force)
         return GetColorMode();
     if (wanted == VY_GET_BITS_PER_PIXEL) {
         uint8_t bits = 0;
-        return BitsPerPixelOfColorMode(static_cast<uint16_t>(queue.colorMode), &bits) ? bits : 255;
+        return BitsPerPixelOfColorMode(static_cast<uint16_t>(link.colorMode), &bits) ? bits : 255;
     }
     if ((capture.GetDisplayMode() & kDirectDrawDisplay) && !force)
         return kSuccess;
-    if (queue.GetStandbyState())
+    if (link.GetStandbyState())
         return kStandby;
     const int32_t mode = wanted & ~VY_CM_PACKED_TRANSFER;
     if (!img::IsColorMode(mode))
         return kInvalidParameter;
 
     uint32_t running = 0;
-    if (queue.IsCapturing(&running) && running)
+    if (link.IsCapturing(&running) && running)
         return kCaptureRunning;
     if (const int code = FollowStream(*this); code != kSuccess)
         return code;
 
-    const auto old = static_cast<int32_t>(queue.colorMode);
+    const auto old = static_cast<int32_t>(link.colorMode);
     const double rate = sensor.settings.frameRate;
     uint32_t supported, standard, oldConverter, converter;
-    if (int result = queue.GetConverterInfo(old, &supported, &oldConverter, &standard))
+    if (int result = link.GetConverterInfo(old, &supported, &oldConverter, &standard))
         return result;
-    if (int result = queue.GetConverterInfo(mode, &supported, &converter, &standard))
+    if (int result = link.GetConverterInfo(mode, &supported, &converter, &standard))
         return result;
     const bool bothByCamera = oldConverter == kByCamera && converter == kByCamera;
     const bool rawChanges = camera::IsSensorRawMode(old) != camera::IsSensorRawMode(mode);
 
-    const bool packs = mode != wanted && camera::IsTenBitMode(mode) && queue.CanPackTenBits();
-    const bool packed = queue.packsTenBits.exchange(packs);
+    const bool packs = mode != wanted && camera::IsTenBitMode(mode) && link.CanPackTenBits();
+    const bool packed = link.packsTenBits.exchange(packs);
     int result = Guarded([&] {
         std::optional<ConversionSettings> kept;
         if (oldConverter != converter || (bothByCamera && rawChanges))
             kept.emplace(*this, m_keptGamma.has_value());
         ChangeSensorPixelType(*this, mode, converter);
         Check(sensor.SetColorModeHook(mode));
-        queue.UpdateDirectFlag(mode); // decides who corrects the colours
+        link.UpdateDirectFlag(mode); // decides who corrects the colours
         if (kept)
             Check(kept->Apply(converter));
         sensor.GetLut()->Apply();
         Check(sensor.ApplyColorModeToSensor(mode, converter));
         Check(sensor.ForwardColorModeToCamera(mode, converter));
         if (converter != oldConverter)
-            UseBayerModeOf(converter, engine);
+            UseBayerModeOf(converter, conversion);
     });
     if (result != kSuccess) {
-        queue.packsTenBits = packed;
+        link.packsTenBits = packed;
         ChooseSensorPixelType(old, oldConverter);
         ReturnTiming(sensor, static_cast<uint32_t>(old), oldConverter, rate);
     }
     int updated = UpdateCaptureFormat(result == kSuccess ? mode : old);
     if (sensor.Traits().capabilitiesFollowSize) {
-        int read = queue.ReadCapabilities();
+        int read = link.ReadCapabilities();
         if (read != kSuccess)
-            read = queue.ReadCapabilities();
+            read = link.ReadCapabilities();
         updated = updated != kSuccess ? updated : read;
     }
     UpdateHotPixelGeometry();
@@ -209,26 +209,26 @@ int CDevice::SetColorMode(int32_t wanted, uint32_t force)
 int CDevice::SetSensorColorMode(int32_t colorMode)
 {
     const int32_t mode = colorMode & ~VY_CM_PACKED_TRANSFER;
-    if (queue.GetStandbyState())
+    if (link.GetStandbyState())
         return kStandby;
     uint32_t running = 0;
-    if (queue.IsCapturing(&running) && running)
+    if (link.IsCapturing(&running) && running)
         return kCaptureRunning;
-    if (int result = queue.CheckColorMode(mode)) // it will be refused, and clock and rate have to stay
+    if (int result = link.CheckColorMode(mode)) // it will be refused, and clock and rate have to stay
         return result;
 
     // Depth of the sensor's link, as VY_DEVICE_FEATURE_SET_BIT_DEPTH has it
-    const uint32_t depth = camera::IsDeepMode(mode) || queue.IsDirectColorMode(mode) ? 4 : 2;
+    const uint32_t depth = camera::IsDeepMode(mode) || link.IsDirectColorMode(mode) ? 4 : 2;
 
     uint32_t clock = 0;
     if (sensor.Traits().linkNeedsStart) {
         if (sensor.settings.outputMode == depth)
             return kSuccess;
         const uint32_t before = std::exchange(sensor.settings.outputMode, depth);
-        const int result = RestartSensor(1);
+        const int result = RestartSensor(FitToLink::Yes);
         if (result != kSuccess) { // a lost request: the sensor has to run, and can be asked again
             sensor.settings.outputMode = before;
-            RestartSensor(1);
+            RestartSensor(FitToLink::Yes);
         }
         return result;
     }
@@ -241,7 +241,7 @@ int CDevice::SetSensorColorMode(int32_t colorMode)
         return result;
     if (int result = sensor.GetDeviceClockFrequency(&clock))
         return result;
-    return sensor.SetPixelClock(clock, 0); // its limits depend on the load of the link
+    return sensor.SetPixelClock(clock); // its limits depend on the load of the link
 }
 
 int CDevice::SetColorModeFromDesktop(uint32_t displayMode)
@@ -308,11 +308,11 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
 {
     constexpr int32_t kAllModes = 65535;
     uint32_t running = 0;
-    if (queue.IsCapturing(&running) && running)
+    if (link.IsCapturing(&running) && running)
         return kCaptureRunning;
-    const auto current = static_cast<int32_t>(queue.colorMode);
+    const auto current = static_cast<int32_t>(link.colorMode);
     uint32_t supported, selected, standard;
-    if (int result = queue.GetConverterInfo(current, &supported, &selected, &standard))
+    if (int result = link.GetConverterInfo(current, &supported, &selected, &standard))
         return result;
 
     const bool isCurrent = colorMode == current || colorMode == kAllModes;
@@ -322,11 +322,11 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
         std::optional<ConversionSettings> kept;
         if (isCurrent && selected != converterMode)
             kept.emplace(*this, m_keptGamma.has_value());
-        Check(queue.SetConverter(colorMode, converterMode));
+        Check(link.SetConverter(colorMode, converterMode));
         // Of all modes, those that lack the converter have kept theirs.
-        Check(queue.GetConverterInfo(current, &supported, &selected, &standard));
+        Check(link.GetConverterInfo(current, &supported, &selected, &standard));
         if (isCurrent)
-            UseBayerModeOf(selected, engine);
+            UseBayerModeOf(selected, conversion);
         if (kept) {
             Check(kept->Apply(selected));
             Check(sensor.SetColorModeHook(current));
@@ -336,9 +336,9 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
         }
         sensor.GetLut()->Apply();
     });
-    if (result != kSuccess && isCurrent) {                 // the sensor still sends what it sent
-        std::ignore = queue.SetConverter(current, before); // the first failure counts
-        UseBayerModeOf(before, engine);
+    if (result != kSuccess && isCurrent) {                // the sensor still sends what it sent
+        std::ignore = link.SetConverter(current, before); // the first failure counts
+        UseBayerModeOf(before, conversion);
         ChooseSensorPixelType(current, before);
         ReturnTiming(sensor, static_cast<uint32_t>(current), before, rate);
     }
@@ -347,7 +347,7 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
 
 int CDevice::ChooseSensorPixelType(int32_t colorMode, uint32_t converter)
 {
-    if (queue.board.IsGigE())
+    if (link.board.IsGigE())
         return kNotSupported;
     SensorInfoRecord info{};
     uint64_t available = 0;
@@ -381,7 +381,7 @@ void CDevice::SwitchSecondOrderCorrection(bool on)
     } else {
         lut->SetGamma(*std::exchange(m_keptGamma, std::nullopt));
     }
-    engine.SetSecondOrderCorrection(m_keptGamma.value_or(0));
+    conversion.SetSecondOrderCorrection(m_keptGamma.value_or(0));
 }
 
 double CDevice::GetGamma() const
@@ -397,7 +397,7 @@ int CDevice::SetGamma(double gamma)
     if (!m_keptGamma)
         return sensor.GetLut()->SetGamma(gamma);
     m_keptGamma = gamma;
-    engine.SetSecondOrderCorrection(gamma);
+    conversion.SetSecondOrderCorrection(gamma);
     return kSuccess;
 }
 
@@ -429,7 +429,7 @@ int CDevice::InitColorCorrection()
     if (result != kSuccess)
         return result;
 
-    result = engine.ColorCorrection().Init(filter, modes, mode, sets);
+    result = conversion.ColorCorrection().Init(filter, modes, mode, sets);
     if (modes != 0 && mode != 0 && !(modes & mode))
         return kSuccess;
     return result == kSuccess ? SetColorCorrection(static_cast<int32_t>(modes & mode), nullptr) : result;

@@ -42,13 +42,13 @@ struct CDevice::Parts
     explicit Parts(CDevice& device)
         : base(device, events),
           sequence(memory),
-          display(memory, displays),
+          display(memory, surfaces),
           capture(device, memory),
           functions(base),
           eeprom(base, functions),
           io(base),
           sensor(base, &device),
-          board(device),
+          controls(device),
           autoContrast(device),
           autoWhiteBalance(device)
     {
@@ -56,17 +56,17 @@ struct CDevice::Parts
 
     CEventHandler events;
     CDriverBase base;
-    renderer::CEngine engine;
+    renderer::CEngine conversion;
     CMemory memory;
     CSequence sequence;
-    CDisplayManager displays;
+    CDisplayManager surfaces;
     CDisplay display;
     CCaptureEngine capture;
     CFunctions functions;
     CEEProm eeprom;
     CDigitalIO io;
     CSensorBase sensor;
-    CBoard board;
+    CBoard controls;
     CAutoContrastCtrl autoContrast;
     CAutoWBCtrl autoWhiteBalance;
 };
@@ -81,20 +81,20 @@ constexpr uint32_t kEvents[]{6,  0,  1,  2,  4,  14, 5,  3,  8,  15, 10,  11, 12
 
 // A setting that the sensor refuses at every start would keep the camera away for good, so it then comes back
 // with its defaults.
-int StartSensorAgain(CSensorBase& sensor, CDrvQueueMgr& queue)
+int StartSensorAgain(CSensorBase& sensor, CDrvQueueMgr& link)
 {
-    int code = sensor.SensorBaseReinit(1, 1);
+    int code = sensor.SensorBaseReinit(StartWith::Settings, FitToLink::Yes);
     if (IsRefusal(code)) // often the next start does without what was refused
-        code = sensor.SensorBaseReinit(1, 1);
+        code = sensor.SensorBaseReinit(StartWith::Settings, FitToLink::Yes);
     if (!IsRefusal(code))
         return code;
-    sensor.settings = {.triggerMode = sensor.settings.triggerMode}; // the queue has the same
+    sensor.settings = {.triggerMode = sensor.settings.triggerMode}; // the link has the same
     sensor.geometry = {};
-    queue.ReapplyBinning(0);
-    queue.ReapplySubsampling(0);
-    queue.sensorBinning = queue.sensorSubsampling = 0;
+    link.ReapplyBinning(0);
+    link.ReapplySubsampling(0);
+    link.sensorBinning = link.sensorSubsampling = 0;
     sensor.SelectSensor(0); // its object, too, forgets what it was told
-    return sensor.SensorBaseReinit(0, 1);
+    return sensor.SensorBaseReinit(StartWith::Defaults, FitToLink::Yes);
 }
 
 }
@@ -104,29 +104,29 @@ CDevice::CDevice(uint8_t boardType, uint16_t sensorId)
       events(parts->events),
       base(parts->base),
       driver(base.driver),
-      queue(base.queue),
+      link(base.link),
       messages(base.messages),
       bus(base.bus),
-      engine(parts->engine),
+      conversion(parts->conversion),
       memory(parts->memory),
       sequence(parts->sequence),
       display(parts->display),
-      displays(parts->displays),
+      surfaces(parts->surfaces),
       capture(parts->capture),
       functions(parts->functions),
       eeprom(parts->eeprom),
       io(parts->io),
       sensor(parts->sensor),
-      board(parts->board),
+      controls(parts->controls),
       autoContrast(parts->autoContrast),
       autoWhiteBalance(parts->autoWhiteBalance),
       m_sequencer(std::make_shared<sequencer::ISequencerControl>()),
       m_eventManager(std::make_shared<event_mgr::Event_manager>(kEvents))
 {
-    queue.SetBoardType(boardType);
-    queue.SetSensorId(sensorId);
+    link.SetBoardType(boardType);
+    link.SetSensorId(sensorId);
     sensor.InitFromDevice();
-    engine.HotPixels().SetStore(&functions);
+    conversion.HotPixels().SetStore(&functions);
     events.SetEventManager(m_eventManager);
 }
 
@@ -154,7 +154,7 @@ int CDevice::InitDevice(uint32_t& deviceId, const CameraInfoRecord& camera)
     result = RefreshBoardInfo();
     if (result == kSuccess) {
         ReadEepromImage(deviceId); // a camera that can't be asked for it opens all the same
-        result = board.InitBoard();
+        result = controls.InitBoard();
     }
     if (result == kSuccess) {
         uint32_t allowed = 0;
@@ -162,11 +162,11 @@ int CDevice::InitDevice(uint32_t& deviceId, const CameraInfoRecord& camera)
         usbDriver.ReadDword("Parameters", "AllowNonHighSpeed", &allowed);
         allowNonHighSpeed = allowed != 0;
 
-        if (queue.board.Has(capability::Sequencer))
+        if (link.board.Has(capability::Sequencer))
             m_sequencer = sequencer::CreateSequencerControl(*this);
-        if (queue.board.HasTransferControl() && static_cast<int32_t>(queue.StartTransfer(false)) < 0)
+        if (link.board.HasTransferControl() && static_cast<int32_t>(link.StartTransfer(false)) < 0)
             result = kFailure;
-        if (result == kSuccess && queue.board.temperature)
+        if (result == kSuccess && link.board.temperature)
             result = StartTemperatureMonitor();
     }
     SetInUse(1);
@@ -178,8 +178,8 @@ int CDevice::CloseDevice(uint32_t flag)
     std::lock_guard lock(m_mutex);
     StopTemperatureMonitor();
     SetInUse(0);
-    queue.StopTransfer();
-    const int result = board.ExitBoard(flag != 0);
+    link.StopTransfer();
+    const int result = controls.ExitBoard(flag != 0);
     m_deviceId = 0;
     return result;
 }
@@ -233,7 +233,7 @@ int CDevice::ReopenDevice(uint32_t deviceId, const CameraInfoRecord& camera)
 // The parts kept their settings while the camera was away; now the camera gets them again. Throws.
 void CDevice::Restore()
 {
-    if (queue.board.HasTransferControl() && static_cast<int32_t>(queue.StartTransfer(true)) < 0)
+    if (link.board.HasTransferControl() && static_cast<int32_t>(link.StartTransfer(true)) < 0)
         throw VYIErrorException(kFailure);
     if (sensor.camera)
         sensor.SetCmosisModeRequest(1);
@@ -262,55 +262,55 @@ void CDevice::SendSettings()
     const SettingsTogether together(driver);
     const AutomaticAreas areas(*this);
     Check(sensor.SaveFocusBoardState());
-    Check(StartSensorAgain(sensor, queue));
+    Check(StartSensorAgain(sensor, link));
     Check(sensor.RestoreFocusBoardState());
     RestoreSetting([this] { RestoreMirror(); });
 
     if (sensor.Traits().linkNeedsStart && sensor.settings.outputModeAutomatic) // a slower port had another
-        RestoreSetting([this] { Check(SetSensorColorMode(static_cast<int32_t>(queue.colorMode))); });
-    RestoreSetting([this] { Check(queue.PushIoBlock()); });
-    Check(sensor.SetColorModeHook(queue.colorMode));
-    if (queue.board.IsZent())
+        RestoreSetting([this] { Check(SetSensorColorMode(static_cast<int32_t>(link.colorMode))); });
+    RestoreSetting([this] { Check(link.PushIoBlock()); });
+    Check(sensor.SetColorModeHook(link.colorMode));
+    if (link.board.IsZent())
         RestoreSetting([this] {
             uint32_t supported = 0, converter = 0, standard = 0;
-            Check(queue.GetConverterInfo(queue.colorMode, &supported, &converter, &standard));
-            Check(ChooseSensorPixelType(static_cast<int32_t>(queue.colorMode), converter));
+            Check(link.GetConverterInfo(link.colorMode, &supported, &converter, &standard));
+            Check(ChooseSensorPixelType(static_cast<int32_t>(link.colorMode), converter));
         });
     RestoreSetting([&] { areas.PutBack(*this); });
     if (IsColorCamera())
         RestoreSetting([this] { Check(capture.ReapplyColorCorrection()); });
     RestoreHotPixels();
-    if (sensor->HasHardwareLut() || queue.board.Has(capability::LookupTable))
+    if (sensor->HasHardwareLut() || link.board.Has(capability::LookupTable))
         sensor.GetLut()->Apply();
     RestoreIo();
-    RestoreSetting([this] { Check(queue.RestoreBoardFeatures()); });
+    RestoreSetting([this] { Check(link.RestoreBoardFeatures()); });
     if (sensor.IsCcdSensor())
         RestoreCcdExposure();
     RestoreSetting([this] { m_sequencer->RestoreToCamera(); });
-    if (queue.GetStandbyState() != 0)
+    if (link.GetStandbyState() != 0)
         RestoreSetting([this] { Check(StopLiveAndForwardSwitch(this, 1)); });
     missedSettings = false;
 }
 
 void CDevice::RecoverLater()
 {
-    if (removed || !queue.IsOpen() || queue.board.IsZent()) // whose features are set one by one
+    if (removed || !link.IsOpen() || link.board.IsZent()) // whose features are set one by one
         return;
     missedSettings = true;
     Rect area;
-    if (queue.GetSensorGeometry(&area) == kSuccess && area.isZero())  // half of one was written
-        std::ignore = queue.SetCaptureAoiSize(sensor.geometry.image); // by the next image it is whole
+    if (link.GetSensorGeometry(&area) == kSuccess && area.isZero())  // half of one was written
+        std::ignore = link.SetCaptureAoiSize(sensor.geometry.image); // by the next image it is whole
     uint32_t live = 0;
-    if (queue.IsLiveEndless(&live) && live)
-        queue.Control()->StartLiveLater();
+    if (link.IsLiveEndless(&live) && live)
+        link.Control()->StartLiveLater();
 }
 
 int CDevice::Recover()
 {
     uint32_t running = 0;
-    if (!missedSettings || (queue.IsCapturing(&running) && running))
+    if (!missedSettings || (link.IsCapturing(&running) && running))
         return kSuccess;
-    const std::lock_guard inTurn(board.settingsLock);
+    const std::lock_guard inTurn(controls.settingsLock);
     return Guarded([this] { SendSettings(); });
 }
 
@@ -332,7 +332,7 @@ void CDevice::RestoreMirror()
 void CDevice::RestoreCcdExposure()
 {
     uint32_t triggered = 0;
-    if (queue.IsTriggerActive(&triggered) && triggered)
+    if (link.IsTriggerActive(&triggered) && triggered)
         RestoreSetting([this] { Check(sensor->SetTriggerMode(1)); });
     // It is no new exposure, so flash times that were set after it stay.
     const uint32_t follows = std::exchange(sensor.settings.flashFollowsExposure, 0);
@@ -343,7 +343,7 @@ void CDevice::RestoreCcdExposure()
 // Nothing here ends the reopening.
 void CDevice::RestoreHotPixels()
 {
-    if (!sensor.SupportsHotPixelCorrection() || !queue.board.Has(capability::HotPixelCorrection))
+    if (!sensor.SupportsHotPixelCorrection() || !link.board.Has(capability::HotPixelCorrection))
         return;
     const uint32_t mode = sensor.settings.badPixelMode;
     if (mode >= 0x8000 || (mode & 5) == 5)
@@ -356,8 +356,8 @@ void CDevice::RestoreHotPixels()
 void CDevice::RestoreIo()
 {
     io.RestorePins();
-    if (queue.board.IsZent())
-        RestoreSetting([this] { Check(queue.PushIoBlock()); }); // makes the pins that flash outputs again
+    if (link.board.IsZent())
+        RestoreSetting([this] { Check(link.PushIoBlock()); }); // makes the pins that flash outputs again
     const bool pulsesExpose = GetMultiExposure() == 1;
     if (uint32_t mode = 0; !pulsesExpose && io.GetPwmMode(&mode) == kSuccess)
         io.SetPwmMode(mode); // the pulses go with it
@@ -386,7 +386,7 @@ void CDevice::RestoreDriverEvents()
 
 void CDevice::RestartLive()
 {
-    if (queue.board.Is(board::kUsb3KB))
+    if (link.board.Is(board::kUsb3KB))
         platform::SleepMs(sensor.Traits().compactBoardRestMs);
     Check(capture.CaptureVideo(0, false));
 }
@@ -396,17 +396,17 @@ void CDevice::RestartLive()
 // At first, and whenever it may have changed: a camera can come back at another port.
 int CDevice::RefreshBoardInfo()
 {
-    if (const int code = queue.LearnBoard())
+    if (const int code = link.LearnBoard())
         return code;
     busSpeed = LinkSpeed();
-    if (!queue.board.IsGigE())
-        board.flag = queue.board.information.flags & 1;
+    if (!link.board.IsGigE())
+        controls.hotPixelFlag = link.board.information.flags & 1;
     return kSuccess;
 }
 
 void CDevice::ReadEepromImage(uint32_t deviceId)
 {
-    if (queue.board.IsGigE()) {
+    if (link.board.IsGigE()) {
         ReadNetworkEepromImage(deviceId);
         return;
     }
@@ -421,13 +421,13 @@ void CDevice::ReadEepromImage(uint32_t deviceId)
 uint32_t CDevice::LinkSpeed()
 {
     constexpr uint8_t kHighSpeed = 0x08;
-    if (queue.board.HasTransferControl())
+    if (link.board.HasTransferControl())
         return ReadNetworkSpeed();
-    if (queue.board.IsZent())
+    if (link.board.IsZent())
         return virtual_device::zent::GetZentLinkSpeed(m_deviceId);
-    if (!(queue.board.information.flags & kHighSpeed))
+    if (!(link.board.information.flags & kHighSpeed))
         return VY_BUS_USB_1;
-    return queue.board.fastLink ? VY_BUS_USB_3 : VY_BUS_USB_2;
+    return link.board.fastLink ? VY_BUS_USB_3 : VY_BUS_USB_2;
 }
 
 uint32_t CDevice::ReadNetworkSpeed()
@@ -492,7 +492,7 @@ void CDevice::StopTemperatureMonitor()
 
 int CDevice::GetTemperatureValue(uint32_t* level)
 {
-    if (!queue.board.temperature)
+    if (!link.board.temperature)
         return kNotSupportedByCamera;
     if (!m_temperature)
         return kFailure;
@@ -504,19 +504,19 @@ int CDevice::GetTemperatureValue(uint32_t* level)
 
 int CDevice::LeaveStandby()
 {
-    return queue.GetStandbyState() != 0 ? StopLiveAndForwardSwitch(this, 0) : kSuccess;
+    return link.GetStandbyState() != 0 ? StopLiveAndForwardSwitch(this, 0) : kSuccess;
 }
 
-int CDevice::RestartSensor(uint32_t mode)
+int CDevice::RestartSensor(FitToLink fit)
 {
-    return sensor.StartAnew(mode);
+    return sensor.StartAnew(fit);
 }
 
 int CDevice::DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size)
 {
     const int result = sensor.DeviceFeatureCommand(command, buffer, size);
     constexpr uint32_t kSupportedFeatures = 1;
-    if (result != kSuccess || command != kSupportedFeatures || queue.board.IsUsb2())
+    if (result != kSuccess || command != kSupportedFeatures || link.board.IsUsb2())
         return result;
 
     // Some boards add a feature of their own.
@@ -538,30 +538,30 @@ int CDevice::GetDefaultHardwareGains(uint32_t* master, uint32_t* red, uint32_t* 
     const int result = sensor.GetDefaultGains(master, red, green, blue);
     if (result != kSuccess)
         return result == kNoIrFilter ? kSuccess : result;
-    engine.ColorCorrection().GetSetGains(red, green, blue);
+    conversion.ColorCorrection().GetSetGains(red, green, blue);
     return kSuccess;
 }
 
 uint32_t CDevice::GetEdgeEnhancement()
 {
-    return engine.EdgeEnhancement().GetLevel();
+    return conversion.EdgeEnhancement().GetLevel();
 }
 
 uint32_t CDevice::SetEdgeEnhancement(uint32_t level)
 {
-    return engine.EdgeEnhancement().SetLevel(level);
+    return conversion.EdgeEnhancement().SetLevel(level);
 }
 
 int CDevice::StealVideo(uint32_t wait)
 {
     uint32_t live = 0;
-    if (!queue.IsCapturing(&live) || !live || !(capture.GetDisplayMode() & kLibraryDisplay))
+    if (!link.IsCapturing(&live) || !live || !(capture.GetDisplayMode() & kLibraryDisplay))
         return kInvalidParameter;
-    if (queue.ConvertsInCamera() && capture.GetStealColorMode() != queue.colorMode)
+    if (link.ConvertsInCamera() && capture.GetStealColorMode() != link.colorMode)
         return kInvalidParameter; // no raw image arrives to make another mode of
-    const SettingsLock::Loan loan(board.settingsLock);
+    const SettingsLock::Loan loan(controls.settingsLock);
     capture.RequestSteal();
-    return wait == 1 ? capture.WaitForDisplayDone(queue.GetWantedTimeout()) : kSuccess;
+    return wait == 1 ? capture.WaitForDisplayDone(link.GetWantedTimeout()) : kSuccess;
 }
 
 // ---- what the parts ask
@@ -578,7 +578,7 @@ uint16_t CDevice::ReadSensorRegisterWord()
 
 void CDevice::SetSourceFormat(uint16_t, uint32_t colorMode, uint32_t converter)
 {
-    engine.SetActiveColorMode(static_cast<int32_t>(colorMode), converter);
+    conversion.SetActiveColorMode(static_cast<int32_t>(colorMode), converter);
 }
 
 uint32_t CDevice::ExternalTrigger()
@@ -595,7 +595,7 @@ uint32_t CDevice::GetLongExposure()
     return on;
 }
 
-double CDevice::GetExposureRangeCurrent()
+double CDevice::GetLongestExposure()
 {
     double minimum = 0, maximum = 0, increment = 0;
     return sensor.GetExposureRangeCurrent(&minimum, &maximum, &increment) == kSuccess ? maximum : 0;
@@ -616,8 +616,8 @@ int CDevice::CaptureVideo(int wait, int mode)
         code = start();
     uint32_t live = 0;
     const bool isFinal = code == kSuccess || IsRefusal(code) || code == kNotWithTrigger;
-    if (!checksMemories && !isFinal && !queue.IsLiveEndless(&live))
-        queue.Control()->StartLiveLater();
+    if (!checksMemories && !isFinal && !link.IsLiveEndless(&live))
+        link.Control()->StartLiveLater();
     return code;
 }
 

@@ -25,6 +25,7 @@ class ISequencerControl;
 }
 class CAutoContrastCtrl;
 class CAutoWBCtrl;
+enum class FitToLink : bool;
 class CBoard;
 class CCaptureEngine;
 class CDigitalIO;
@@ -68,7 +69,7 @@ public:
     event_mgr::Event_manager& GetEventManager() { return *m_eventManager; } // events that the library makes
 
     int LeaveStandby();
-    int RestartSensor(uint32_t mode); // with a fresh capture control; the settings survive
+    int RestartSensor(FitToLink fit); // with a fresh capture control; the settings survive
 
     // After a call that the camera has missed a part of: half programmed, a sensor may send nothing. It gets
     // all settings anew before the next images start. Live images that run, or are due, start anew for that.
@@ -94,7 +95,7 @@ public:
     int SetRopEffect(uint32_t effect);
 
     // ---- color_mode.cpp
-    bool IsColorCamera() const { return queue.board.IsColor(); }
+    bool IsColorCamera() const { return link.board.IsColor(); }
     int32_t GetColorMode() const;                   // with VY_CM_PACKED_TRANSFER, which the next takes, too
     int SetColorMode(int32_t mode, uint32_t force); // 0x8000 and 0x9000 answer mode and bits per pixel
     int SetSensorColorMode(int32_t mode);
@@ -151,20 +152,20 @@ public:
     CEventHandler& events;
     CDriverBase& base;
     CDriver& driver;
-    CDrvQueueMgr& queue;
+    CDrvQueueMgr& link;
     CDrvMessageIO& messages;
     CDrvRegisterIO& bus;
-    renderer::CEngine& engine;
+    renderer::CEngine& conversion;
     CMemory& memory;
     CSequence& sequence;
     CDisplay& display;
-    CDisplayManager& displays;
+    CDisplayManager& surfaces;
     CCaptureEngine& capture;
     CFunctions& functions;
     CEEProm& eeprom;
     CDigitalIO& io;
     CSensorBase& sensor;
-    CBoard& board;
+    CBoard& controls;
     CAutoContrastCtrl& autoContrast;
     CAutoWBCtrl& autoWhiteBalance;
 
@@ -182,12 +183,12 @@ public:
 
 private:
     int GetSensorInfo(SensorInfoRecord& out) override;
-    uint16_t ReportedSensorId() override { return queue.board.information.sensorId; }
+    uint16_t ReportedSensorId() override { return link.board.information.sensorId; }
     uint16_t ReadSensorRegisterWord() override;
     void SetSourceFormat(uint16_t format, uint32_t colorMode, uint32_t converter) override;
     uint32_t ExternalTrigger() override;
     uint32_t GetLongExposure() override;
-    double GetExposureRangeCurrent() override;
+    double GetLongestExposure() override;
     int CaptureVideo(int wait, int mode) override;
 
     void ReadEepromImage(uint32_t deviceId);
@@ -257,7 +258,7 @@ private:
 
 inline void Awake(CDevice& device) // throws kStandby while the camera is in standby
 {
-    Require(device.queue.GetStandbyState() == 0, kStandby);
+    Require(device.link.GetStandbyState() == 0, kStandby);
 }
 
 // Makes a change that live images can't go through. The first failure is the answer.

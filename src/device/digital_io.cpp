@@ -51,9 +51,9 @@ Value Get(const CameraMessage& message, size_t offset)
 
 // Network cameras count the PWM output in faster ticks, but for one model.
 constexpr double kFastTick = 16, kSlowTick = 50; // ns
-bool CountsFast(const CDrvQueueMgr& queue)
+bool CountsFast(const CDrvQueueMgr& link)
 {
-    return queue.board.IsGigE() && !queue.board.IsGigEKGModel();
+    return link.board.IsGigE() && !link.board.IsGigEKGModel();
 }
 
 // What the camera hasn't heard of isn't kept.
@@ -76,7 +76,7 @@ uint32_t CDigitalIO::DefaultTicks() const
 {
     if (HasPwmUnit())
         return 400000;
-    return CountsFast(m_base.queue) ? 62500000 : 20000000; // one second
+    return CountsFast(m_base.link) ? 62500000 : 20000000; // one second
 }
 
 int CDigitalIO::StartUp()
@@ -120,7 +120,7 @@ int CDigitalIO::SetGpioState(uint8_t mask, uint8_t enable, uint8_t state)
     const int result = m_base.messages.Send(&message, 6);
     if (result == kSuccess && mask == kPins) {
         // Only the SDK's cameras keep the level of an input for when it is an output.
-        const uint8_t taken = m_base.queue.board.IsZent() ? enable : enable & m_outputs.value_or(0);
+        const uint8_t taken = m_base.link.board.IsZent() ? enable : enable & m_outputs.value_or(0);
         m_toldLevels = (m_toldLevels & ~enable) | taken;
         m_levels = (m_levels & ~enable) | (state & taken);
     }
@@ -131,7 +131,7 @@ int CDigitalIO::GetOwnLevels(uint32_t* bits)
 {
     constexpr uint32_t kFirstFlashPin = 20; // bit of the I/O mode word
     uint32_t outputs = 0, flash = 0, shown = 0;
-    for (const int code : {GetGpioDirection(kPins, &outputs), m_base.queue.GetIoModeBits(&flash),
+    for (const int code : {GetGpioDirection(kPins, &outputs), m_base.link.GetIoModeBits(&flash),
                            GetGpioState(kPins, &shown)}) {
         if (code != kSuccess)
             return code;
@@ -156,7 +156,7 @@ int CDigitalIO::SetGpioDirection(uint8_t mask, uint8_t bits)
 uint32_t CDigitalIO::WithoutTriggerPin(uint32_t outputs)
 {
     uint32_t input = 0;
-    if (!m_base.queue.board.IsZent() || m_base.queue.GetTriggerInput(&input) != kSuccess)
+    if (!m_base.link.board.IsZent() || m_base.link.GetTriggerInput(&input) != kSuccess)
         return outputs;
     return outputs & ~(input == 2 ? 1u : input == 3 ? 2u : 0u);
 }
@@ -378,7 +378,7 @@ int CDigitalIO::GetPwmParams(double* frequency, double* dutyCycle)
     }
     uint32_t period, highTime;
     GetPwmTicks(&period, &highTime);
-    const double nanoseconds = CountsFast(m_base.queue) ? kFastTick : kSlowTick;
+    const double nanoseconds = CountsFast(m_base.link) ? kFastTick : kSlowTick;
     *frequency = period ? 1e9 / period / nanoseconds : 0;
     *dutyCycle = period ? static_cast<double>(highTime) / period : 0;
     return kSuccess;

@@ -37,21 +37,21 @@ bool IsPin(uint32_t gpio)
     return std::has_single_bit(gpio) && gpio <= 32;
 }
 
-bool CanTriggerByPin(const CDrvQueueMgr& queue)
+bool CanTriggerByPin(const CDrvQueueMgr& link)
 {
-    return queue.board.IsZent() ||
-           IsOneOf(queue.board.type, {board::kUsb3KA, board::kUsb3KB, board::kUsb3KG, board::kUsb3KE,
-                                      board::kGigEKB, board::kGigEPoE, board::kNewGigEKA, board::kNewGigEKG});
+    return link.board.IsZent() ||
+           IsOneOf(link.board.type, {board::kUsb3KA, board::kUsb3KB, board::kUsb3KG, board::kUsb3KE,
+                                     board::kGigEKB, board::kGigEPoE, board::kNewGigEKA, board::kNewGigEKG});
 }
 
-bool HasPwmOutput(const CDrvQueueMgr& queue)
+bool HasPwmOutput(const CDrvQueueMgr& link)
 {
-    return queue.board.IsGigE() || queue.board.IsUsb3() || queue.board.IsZent();
+    return link.board.IsGigE() || link.board.IsUsb3() || link.board.IsZent();
 }
 
-bool HasSpecialModes(const CDrvQueueMgr& queue)
+bool HasSpecialModes(const CDrvQueueMgr& link)
 {
-    return queue.board.Is(board::kGigEKD) || queue.board.IsUsb3();
+    return link.board.Is(board::kGigEKD) || link.board.IsUsb3();
 }
 
 // GPIO 1 and 2 have their own value of some words.
@@ -101,18 +101,18 @@ uint32_t CDevice::GetPinCapabilities(uint32_t gpio)
     Change(uses, kOutput, sensor.GetOutputLines() & gpio);
     Change(uses, kFlash, sensor.GetFlashStrobeIoSupport() & gpio << 4);
 
-    const bool isOutput = uses & kOutput, isExtension = queue.board.HasIoExtension();
-    const bool hasPwm = !queue.board.Is(board::kUsb3KB) || sensor.Traits().compactBoardHasPwm;
-    if (HasPwmOutput(queue) && io.IsPwmAvailable()) {
+    const bool isOutput = uses & kOutput, isExtension = link.board.HasIoExtension();
+    const bool hasPwm = !link.board.Is(board::kUsb3KB) || sensor.Traits().compactBoardHasPwm;
+    if (HasPwmOutput(link) && io.IsPwmAvailable()) {
         Change(uses, kPwm, isOutput && !isExtension && hasPwm);
         if (DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, sizeof features) == kSuccess)
             Change(uses, kMultiExposure, features & VY_FEATURE_MULTI_EXPOSURE);
     }
-    if (HasSpecialModes(queue) && !isExtension && isOutput)
+    if (HasSpecialModes(link) && !isExtension && isOutput)
         Change(uses, gpio == 1 ? kFollowsSecond : kFollowsFirst, gpio <= 2);
     Change(uses, kTrigger,
-           CanTriggerByPin(queue) && (!queue.board.IsZent() || (io.GetIoCapabilities()[1] & gpio)));
-    Change(uses, kConfigWord, queue.board.IsUsb3() && queue.board.Has(capability::BusDevice));
+           CanTriggerByPin(link) && (!link.board.IsZent() || (io.GetIoCapabilities()[1] & gpio)));
+    Change(uses, kConfigWord, link.board.IsUsb3() && link.board.Has(capability::BusDevice));
     return uses;
 }
 
@@ -137,7 +137,7 @@ uint32_t CDevice::GetPinConfiguration(uint32_t gpio)
         use = mode;
     if (IsOwnValue(gpio, GetMultiExposure(), 2, 3))
         use = kMultiExposure;
-    Check(queue.GetTriggerInput(&triggerInput));
+    Check(link.GetTriggerInput(&triggerInput));
     if (IsOwnValue(gpio, triggerInput, 2, 3))
         use = kTrigger;
     Check(io.GetGpioConfigWord(gpio, &word));
@@ -149,7 +149,7 @@ uint32_t CDevice::GetPinConfiguration(uint32_t gpio)
 int CDevice::GetGpioConfig(VY_GPIO* record)
 {
     const uint32_t gpio = record->gpio;
-    if (!IsPin(gpio) || queue.board.Is(board::kUsb3WithoutPins))
+    if (!IsPin(gpio) || link.board.Is(board::kUsb3WithoutPins))
         Refuse();
     *record = {};
     record->gpio = gpio;
@@ -178,7 +178,7 @@ struct PinWords
 int CDevice::SetGpioConfig(const VY_GPIO* record)
 {
     const uint32_t gpio = record->gpio, use = record->config;
-    if (!IsPin(gpio) || queue.board.Is(board::kUsb3WithoutPins))
+    if (!IsPin(gpio) || link.board.Is(board::kUsb3WithoutPins))
         Refuse();
     if (IsTakenByTrigger(gpio, use))
         return kSuccess;
@@ -187,7 +187,7 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
         Refuse();
 
     PinWords words;
-    Check(queue.GetTriggerInput(&words.triggerInput));
+    Check(link.GetTriggerInput(&words.triggerInput));
     const bool wasTrigger = IsOwnValue(gpio, words.triggerInput, 2, 3);
     if (wasTrigger || use == kTrigger)
         RequireStopped();
@@ -224,19 +224,19 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
         words.flash |= flashBit;
         break;
     case kPwm:
-        require(HasPwmOutput(queue) && canBeOutput);
+        require(HasPwmOutput(link) && canBeOutput);
         words.directions |= gpio;
         words.pwm |= gpio;
         break;
     case kFollowsFirst:
     case kFollowsSecond:
     case kConfigWord:
-        require(HasSpecialModes(queue) && canBeOutput);
+        require(HasSpecialModes(link) && canBeOutput);
         words.flash &= ~(0x30u << kUpperHalf);
         words.pwm &= ~3u;
         break;
     case kTrigger:
-        require(gpio <= 2 && (CanTriggerByPin(queue) || queue.board.Is(board::kNewGigEKH)));
+        require(gpio <= 2 && (CanTriggerByPin(link) || link.board.Is(board::kNewGigEKH)));
         if (IsOwnValue(gpio, words.triggerInput, 3, 2)) // the other pin has it
             Refuse(kFailure);
         require(canBeInput);
@@ -245,7 +245,7 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
     }
 
     uint8_t exchanged = 0; // with the other pin, until it is told otherwise
-    if (io.GetGpioMode(gpio, &exchanged) == kSuccess && (queue.board.IsUsb3() || exchanged != 0))
+    if (io.GetGpioMode(gpio, &exchanged) == kSuccess && (link.board.IsUsb3() || exchanged != 0))
         Check(io.SetGpioMode(gpio, use));
     uint32_t pin = gpio;
     for (uint32_t* word : {&words.pwm, &words.directions, &pin})
@@ -259,10 +259,10 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
     RemapGpioNibble(&words.flash, 1);
     Check(sensor.SetIoMode(words.flash));
     if (use == kTrigger)
-        Check(queue.SetTriggerInput(gpio == 1 ? 2 : 3));
+        Check(link.SetTriggerInput(gpio == 1 ? 2 : 3));
     else if (wasTrigger)
-        Check(queue.SetTriggerInput(1));
-    if (HasPwmOutput(queue)) {
+        Check(link.SetTriggerInput(1));
+    if (HasPwmOutput(link)) {
         require(!(words.pwm & ~sensor.GetOutputLines()));
         Check(io.SetPwmMode(words.pwm | keptPwm));
     }
@@ -274,7 +274,7 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
 // GPIO 1 and 2 can be the trigger's input. They then are inputs and nothing else.
 bool CDevice::IsTakenByTrigger(uint32_t gpio, uint32_t use) const
 {
-    const uint32_t source = queue.mergeMode;
+    const uint32_t source = link.mergeMode;
     const bool first = source == 3 || source == 4, second = source == 5 || source == 6;
     if ((first && gpio == 1) || (second && gpio == 2)) {
         if (use != kInput)
@@ -289,7 +289,7 @@ bool CDevice::IsTakenByTrigger(uint32_t gpio, uint32_t use) const
 void CDevice::RequireStopped()
 {
     uint32_t running = 0;
-    if (!queue.IsCapturing(&running))
+    if (!link.IsCapturing(&running))
         Refuse(kFailure);
     if (running)
         Refuse(kCaptureRunning);
@@ -325,7 +325,7 @@ int CDevice::SetPwmParams(double frequency, double dutyCycle)
         return result;
     if (!(frequency >= lowest && frequency <= highest && dutyCycle >= least && dutyCycle <= most))
         return kInvalidParameter;
-    const double nanoseconds = queue.board.IsGigE() && !queue.board.IsGigEKGModel() ? 16 : 50; // a tick
+    const double nanoseconds = link.board.IsGigE() && !link.board.IsGigEKGModel() ? 16 : 50; // a tick
     const double period = 1e9 / frequency / nanoseconds;
     return io.SetPwmTicks(static_cast<uint32_t>(period + 0.5),
                           static_cast<uint32_t>(period * dutyCycle + 0.5));
@@ -335,8 +335,8 @@ uint32_t CDevice::GetSupportedTriggerModes()
 {
     constexpr uint32_t kNeedsFirmware = 0x2, kOnlySome = 0x10 | 0x20;
     uint32_t modes = sensor.GetSupportedTriggerModes();
-    const bool isOldFamily = !queue.board.IsMulticast() && !queue.board.IsGigE() && !queue.board.IsZent();
-    if (isOldFamily && !queue.board.blockStatus && !queue.board.Is(board::kUsb2Type45)) {
+    const bool isOldFamily = !link.board.IsMulticast() && !link.board.IsGigE() && !link.board.IsZent();
+    if (isOldFamily && !link.board.blockStatus && !link.board.Is(board::kUsb2Type45)) {
         // The version stands in the board record as "V1.19" or alike.
         const std::string_view text(m_eeprom.version, sizeof m_eeprom.version);
         const auto number = [&](size_t at) {
@@ -347,7 +347,7 @@ uint32_t CDevice::GetSupportedTriggerModes()
         };
         const size_t point = text.find('.');
         const int major = number(1), minor = point == text.npos ? 0 : number(point + 1);
-        if ((major < 2 && minor < 20) || queue.board.Is(board::kUsb2Type42))
+        if ((major < 2 && minor < 20) || link.board.Is(board::kUsb2Type42))
             modes &= ~kNeedsFirmware;
     }
     if (!TraitsOf(ReportedSensorId()).triggersSynchronously)

@@ -67,39 +67,39 @@ int CDevice::SetAdaptiveHotPixels(uint32_t enable, uint32_t mode, uint32_t level
         settings.correctClusters = mode & (kClustersOnce | kClustersEveryImage);
         settings.detectClustersInEveryImage = mode & kClustersEveryImage;
     }
-    std::lock_guard lock(engine.Mutex());
-    engine.HotPixels().adaptive.Set(settings);
+    std::lock_guard lock(conversion.Mutex());
+    conversion.HotPixels().adaptive.Set(settings);
     return kSuccess;
 }
 
 uint64_t CDevice::GetAdaptiveHotPixelCount()
 {
-    return engine.HotPixels().adaptive.Pixels().size();
+    return conversion.HotPixels().adaptive.Pixels().size();
 }
 
 uint64_t CDevice::GetAdaptiveHotPixelCount2()
 {
-    return engine.HotPixels().adaptive.Clusters().size();
+    return conversion.HotPixels().adaptive.Clusters().size();
 }
 
 int CDevice::GetAdaptiveHotPixelList(std::span<uint32_t> room)
 {
-    return CopyPairs(engine.HotPixels().adaptive.Pixels(), room);
+    return CopyPairs(conversion.HotPixels().adaptive.Pixels(), room);
 }
 
 int CDevice::GetAdaptiveHotPixelList2(std::span<uint32_t> room)
 {
-    return CopyPairs(engine.HotPixels().adaptive.Clusters(), room);
+    return CopyPairs(conversion.HotPixels().adaptive.Clusters(), room);
 }
 
 void CDevice::RequestAdaptiveHotPixelDetection()
 {
-    engine.HotPixels().adaptive.RequestDetection(false);
+    conversion.HotPixels().adaptive.RequestDetection(false);
 }
 
 void CDevice::ResetAdaptiveHotPixelDetection()
 {
-    engine.HotPixels().adaptive.RequestDetection(true);
+    conversion.HotPixels().adaptive.RequestDetection(true);
 }
 
 // ---- by lists
@@ -114,7 +114,7 @@ int CDevice::SetHotPixelCorrection(int32_t mode, uint32_t threshold, uint32_t* o
     };
     const SensorSettings& settings = sensor.settings;
     const uint32_t current =
-        settings.badPixelMode ? settings.badPixelMode : engine.HotPixels().GetCorrectionMode();
+        settings.badPixelMode ? settings.badPixelMode : conversion.HotPixels().GetCorrectionMode();
     if (mode == kGetMode || mode == kGetThreshold || mode == kGetNothing) {
         if (out)
             *out = 0;
@@ -138,8 +138,8 @@ int CDevice::SetHotPixelCorrection(int32_t mode, uint32_t threshold, uint32_t* o
 int CDevice::ApplyHotPixelMode(uint32_t mode)
 {
     {
-        std::lock_guard lock(engine.Mutex());
-        if (int result = engine.HotPixels().SetCorrectionMode(mode, board.flag))
+        std::lock_guard lock(conversion.Mutex());
+        if (int result = conversion.HotPixels().SetCorrectionMode(mode, controls.hotPixelFlag))
             return result;
     }
     return UseHotPixelsInCamera(mode);
@@ -148,15 +148,15 @@ int CDevice::ApplyHotPixelMode(uint32_t mode)
 // Cameras that correct by themselves need the list, or the word to stop.
 int CDevice::UseHotPixelsInCamera(uint32_t mode)
 {
-    if (!queue.IsOpen())
+    if (!link.IsOpen())
         return kFailure;
-    if (!queue.board.Has(capability::HotPixelCorrection))
+    if (!link.board.Has(capability::HotPixelCorrection))
         return kSuccess;
     if (mode == 0 || (mode & InSensor))
         return capture.SetDeviceHotPixelCorrection(false);
     for (const CSoftwareBadPixel::Mode list : {SoftwareList, CameraList})
         if (mode & list)
-            return capture.UploadHotPixels(engine.HotPixels().GetListForDevice(list).get());
+            return capture.UploadHotPixels(conversion.HotPixels().GetListForDevice(list).get());
     return kSuccess;
 }
 
@@ -164,7 +164,7 @@ int CDevice::GetHotPixelTable(uint16_t* out)
 {
     if (!out)
         return kNullPointer;
-    const SharedHotpixelList list = engine.HotPixels().GetCameraList();
+    const SharedHotpixelList list = conversion.HotPixels().GetCameraList();
     ToWords(list ? *list : HotpixelList{}, out);
     return kSuccess;
 }
@@ -195,23 +195,23 @@ int CDevice::UpdateHotPixelGeometry()
     geometry.mirrorX = inSensor & VY_MIRROR_LEFT_RIGHT;
     geometry.mirrorY = inSensor & VY_MIRROR_UP_DOWN;
     geometry.isShownMirrored = mirror & VY_MIRROR_LEFT_RIGHT;
-    if (queue.board.IsZent()) { // they count the place of a mirrored area from the other side
-        const SensorInfoRecord whole = queue.GetSensorInfo();
+    if (link.board.IsZent()) { // they count the place of a mirrored area from the other side
+        const SensorInfoRecord whole = link.GetSensorInfo();
         if (geometry.mirrorX)
             geometry.x = whole.width - geometry.x - geometry.width;
         if (geometry.mirrorY)
             geometry.y = whole.height - geometry.y - geometry.height;
     }
-    geometry.boardType = queue.board.type;
-    geometry.boardVariant = queue.board.blockStatus;
-    geometry.colorMode = queue.colorMode;
-    geometry.isBayer = queue.GetSensorInfo().colour == VY_SENSOR_BAYER;
-    geometry.correctedInCamera = queue.board.Has(capability::HotPixelCorrection);
+    geometry.boardType = link.board.type;
+    geometry.boardVariant = link.board.blockStatus;
+    geometry.colorMode = link.colorMode;
+    geometry.isBayer = link.GetSensorInfo().colour == VY_SENSOR_BAYER;
+    geometry.correctedInCamera = link.board.Has(capability::HotPixelCorrection);
     {
-        std::lock_guard lock(engine.Mutex());
-        engine.HotPixels().MapLists(geometry);
+        std::lock_guard lock(conversion.Mutex());
+        conversion.HotPixels().MapLists(geometry);
     }
-    return UseHotPixelsInCamera(engine.HotPixels().GetCorrectionMode());
+    return UseHotPixelsInCamera(conversion.HotPixels().GetCorrectionMode());
 }
 
 int CDevice::InitHotPixelCorrection()

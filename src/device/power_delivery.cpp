@@ -15,16 +15,16 @@ struct PowerState
     uint32_t capabilities = 0, state = 0, third = 0;
 };
 
-bool HasPowerDelivery(const CDrvQueueMgr& queue)
+bool HasPowerDelivery(const CDrvQueueMgr& link)
 {
-    return queue.board.Is(board::kUsb3KA) || queue.board.Is(board::kUsb3KB);
+    return link.board.Is(board::kUsb3KA) || link.board.Is(board::kUsb3KB);
 }
 
 }
 
 int GetPowerDeliveryInfo(CDriverBase& base, uint32_t* capabilities, uint32_t* state, uint32_t* third)
 {
-    if (!HasPowerDelivery(base.queue))
+    if (!HasPowerDelivery(base.link))
         return kNotSupported;
     PowerState record;
     const int result = base.driver.GetFeature(capability::PowerDelivery, record);
@@ -41,7 +41,7 @@ int GetPowerDeliveryInfo(CDriverBase& base, uint32_t* capabilities, uint32_t* st
 
 int SetPowerDeliveryValue(CDriverBase& base, uint32_t value)
 {
-    if (!HasPowerDelivery(base.queue))
+    if (!HasPowerDelivery(base.link))
         return kNotSupported;
     return base.driver.SetFeature(capability::PowerDelivery, FeatureHeader::kOn, value);
 }

@@ -76,7 +76,7 @@ int AccessUserBytes(uint32_t deviceId, int32_t offset, int32_t count, auto acces
 
 int CDevice::ReadEeprom(int32_t offset, uint8_t* buffer, int32_t count)
 {
-    if (!buffer || !queue.board.IsGigE())
+    if (!buffer || !link.board.IsGigE())
         return eeprom.ReadEeprom(offset, buffer, count);
     if (count == kStructured)
         return ReadStructured(m_deviceId, *reinterpret_cast<BoardEepromRecord*>(buffer));
@@ -97,7 +97,7 @@ int CDevice::ReadEeprom(int32_t offset, uint8_t* buffer, int32_t count)
 
 int CDevice::WriteEeprom(int32_t offset, const uint8_t* data, int32_t count)
 {
-    if (!data || !queue.board.IsGigE() || (count < 1 && count != kStructured)) {
+    if (!data || !link.board.IsGigE() || (count < 1 && count != kStructured)) {
         const int result = eeprom.WriteEeprom(offset, data, count);
         if (result == kSuccess && count == kStructured)
             std::memcpy(&m_eeprom, data, sizeof m_eeprom);
@@ -119,8 +119,8 @@ int CDevice::WriteEeprom(int32_t offset, const uint8_t* data, int32_t count)
 
 int CDevice::SetCameraId(uint32_t deviceId, uint8_t cameraId)
 {
-    const int result = queue.board.IsGigE() ? WriteNumber(deviceId, cameraId)
-                                            : driver.DeviceWrite(CameraIdByte, 0, &cameraId, 1);
+    const int result = link.board.IsGigE() ? WriteNumber(deviceId, cameraId)
+                                           : driver.DeviceWrite(CameraIdByte, 0, &cameraId, 1);
     if (result == kSuccess)
         m_eeprom.cameraId = cameraId;
     return result;
@@ -137,9 +137,9 @@ int CDevice::RefreshEepromImage()
     const int result = ReadEeprom(0, reinterpret_cast<uint8_t*>(&record), kStructured);
     if (result != kSuccess)
         return result;
-    if (queue.board.Is(board::kUsb2Type42) && record.boardType == board::kUsb2KA)
+    if (link.board.Is(board::kUsb2Type42) && record.boardType == board::kUsb2KA)
         record.boardType = board::kUsb2Type42;
-    if (queue.board.Is(board::kGigEKD) && record.boardType == 0)
+    if (link.board.Is(board::kGigEKD) && record.boardType == 0)
         record.boardType = board::kGigEKD;
     for (auto* text :
          {std::end(record.serial), std::end(record.maker), std::end(record.version), std::end(record.date)})

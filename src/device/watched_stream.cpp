@@ -8,8 +8,8 @@
 
 int FollowStream(CDevice& device)
 {
-    CDrvQueueMgr& queue = device.queue;
-    if (!queue.board.IsMulticast())
+    CDrvQueueMgr& link = device.link;
+    if (!link.board.IsMulticast())
         return kSuccess;
     return Guarded([&] {
         SensorInfoRecord info;
@@ -17,15 +17,15 @@ int FollowStream(CDevice& device)
         uint32_t width = 0, height = 0;
         Check(device.sensor.GetSensorInfo(&info));
         Check(device.sensor.GetPixelTypes(&pixelType));
-        queue.GetCaptureSize(&width, &height, false, false); // stay 0 when the last attempt has failed
-        const bool isOldType = pixelType == PixelTypeOfIndex(queue.GetPixelTypeIndex());
+        link.GetCaptureSize(&width, &height, false, false); // stay 0 when the last attempt has failed
+        const bool isOldType = pixelType == PixelTypeOfIndex(link.GetPixelTypeIndex());
         if (isOldType && width == info.width && height == info.height)
             return;
 
-        if (queue.IsRunningOrThrow())
-            Check(queue.StopLive(VY_STOP_NOW));
-        queue.SetFormatMask(pixelType);
-        Check(queue.InitSensorGeometry(info, 0, 0, isOldType, queue.LookupEntries()));
+        if (link.IsRunningOrThrow())
+            Check(link.StopLive(VY_STOP_NOW));
+        link.SetFormatMask(pixelType);
+        Check(link.InitSensorGeometry(info, 0, 0, isOldType, link.LookupEntries()));
         device.capture.MarkSequenceChanged();
         device.sensor.geometry.maxWidth = info.width;
         device.sensor.geometry.maxHeight = info.height;
@@ -37,7 +37,7 @@ int FollowStream(CDevice& device)
 int FollowStreamForCapture(CDevice& device)
 {
     const int code = FollowStream(device);
-    if (code != kSuccess || !device.queue.board.IsMulticast())
+    if (code != kSuccess || !device.link.board.IsMulticast())
         return code;
-    return device.queue.SetColorMode(device.queue.colorMode);
+    return device.link.SetColorMode(device.link.colorMode);
 }

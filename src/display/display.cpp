@@ -118,7 +118,7 @@ bool HasAlignedLines(const ImageMemoryDescriptor& image, uint32_t planes)
 
 }
 
-CDisplay::CDisplay(CMemory& memory, CDisplayManager& displays) : m_memory(memory), m_displays(displays) {}
+CDisplay::CDisplay(CMemory& memory, CDisplayManager& surfaces) : m_memory(memory), m_surfaces(surfaces) {}
 
 CDisplay::~CDisplay() = default;
 
@@ -136,7 +136,7 @@ int CDisplay::RenderImage(int32_t memoryId, uint32_t mode)
         case kOverlaySurface:
             return Check(DrawOverlay(*memory));
         case kDisplaySurface:
-            return Check(m_displays.ShowSurface());
+            return Check(m_surfaces.ShowSurface());
         default:
             return Check(DrawBitmap(*memory));
         }
@@ -198,7 +198,7 @@ int CDisplay::DrawBitmap(const CMemoryElement& memory)
 int CDisplay::UpdateSurfaceMemory(CMemoryElement& memory)
 {
     if (memory.GetMemoryType() != kOverlaySurface)
-        return m_displays.CopyToSurface(memory);
+        return m_surfaces.CopyToSurface(memory);
     std::lock_guard lock(m_mutex);
     return Guarded([&] { Check(DrawOverlay(memory)); });
 }

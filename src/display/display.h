@@ -18,7 +18,7 @@ class DirectRendererBackends;
 class CDisplay
 {
 public:
-    CDisplay(CMemory& memory, CDisplayManager& displays);
+    CDisplay(CMemory& memory, CDisplayManager& surfaces);
     ~CDisplay();
 
     // Mode: VY_RENDER_..., one of the low four bits at least. A memory without a window is no failure.
@@ -51,7 +51,7 @@ private:
     void ReplaceOverlay();
 
     CMemory& m_memory;
-    CDisplayManager& m_displays;
+    CDisplayManager& m_surfaces;
     std::atomic<uint32_t> m_liveMode = 0;
     std::atomic<platform::Point> m_position{};
 

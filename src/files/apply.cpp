@@ -91,8 +91,8 @@ int CheckParameterSet(CDevice& device, const CameraParameterRecord& record)
         return kInvalidCameraType;
 
     const auto memoryMode = Given(record, &CameraParameterRecord::CameraMemoryMode);
-    const bool isOther = memoryMode && device.queue.board.Has(capability::MemoryModes) &&
-                         *memoryMode != device.queue.GetMemoryMode();
+    const bool isOther = memoryMode && device.link.board.Has(capability::MemoryModes) &&
+                         *memoryMode != device.link.GetMemoryMode();
     return isOther ? kIncompatibleSetting : int{kSuccess};
 }
 

@@ -21,7 +21,7 @@ using namespace parameters;
 
 void ParameterApplier::SelectTriggerInput()
 {
-    Check(m_device.queue.SetTriggerInput(1));
+    Check(m_device.link.SetTriggerInput(1));
 }
 
 void ParameterApplier::MergeAreas()
@@ -36,7 +36,7 @@ void ParameterApplier::MergeAreas()
         Send(VY_DEVICE_FEATURE_SET_MERGE, *mode);
         if (Ask(VY_DEVICE_FEATURE_GET_MERGE) == 0) // it is refused, but the sensor has started for it
             SeparateAreas();
-        Insist([&] { return m_sensor.SetPixelClock(m_sensor.GetDefaultPixelClock(), 0); });
+        Insist([&] { return m_sensor.SetPixelClock(m_sensor.GetDefaultPixelClock()); });
     }
 }
 
@@ -54,7 +54,7 @@ void ParameterApplier::SeparateAreas()
     Insist([&] { return m_sensor.ShowWholeSensorAgain(); });
     Send(VY_DEVICE_FEATURE_SET_MERGE, 0);
     if (m_sensor.Traits().separatingNeedsStart)
-        m_device.RestartSensor(0);
+        m_device.RestartSensor(FitToLink::No);
 }
 
 // Some modes take the trigger from GPIO 1 or 2, which then has to be an input.
@@ -63,7 +63,7 @@ int ParameterApplier::MergeAreasBy(uint32_t mode) const
     const int triggered = ApplyTriggerModeFromRecord(m_device, m_record);
     m_sensor.SetMostMergedLines();
     if (m_sensor.Traits().mergingNeedsStart)
-        m_device.RestartSensor(0);
+        m_device.RestartSensor(FitToLink::No);
     if (mode < 3 || mode > 6)
         return triggered;
     const uint32_t gpio = mode <= 4 ? 1 : 2;
@@ -86,7 +86,7 @@ void ParameterApplier::RestartWithClockRange()
         return;
     m_sensor.classic->wideClockMode = Get(&Record::ExtendedPixelClockRange) == 1;
     m_sensor.classic->sendsTimedCommands = false;
-    if (m_device.RestartSensor(0) == kSuccess)
+    if (m_device.RestartSensor(FitToLink::No) == kSuccess)
         SetClockRange();
     m_sensor.classic->sendsTimedCommands = true;
 }
@@ -115,7 +115,7 @@ void ParameterApplier::SetBitDepth()
             settings.outputModeAutomatic = false;
             if (needsStart) {
                 settings.outputMode = *depth;
-                m_device.RestartSensor(1);
+                m_device.RestartSensor(FitToLink::Yes);
             } else {
                 Send(VY_DEVICE_FEATURE_SET_BIT_DEPTH, *depth);
             }
@@ -189,7 +189,7 @@ void ParameterApplier::TriggerModule()
 void ParameterApplier::SetArea()
 {
     Rect before;
-    m_device.queue.GetSensorGeometry(&before);
+    m_device.link.GetSensorGeometry(&before);
     if (!ChooseHalvedSize()) {
         With(&Record::Binning, [&](uint32_t mode) {
             if (m_sensor.classic->facts.binsWithArea)
@@ -230,12 +230,12 @@ void ParameterApplier::PlaceArea(const Rect& before) const
 {
     constexpr int32_t kAbsolute = 0x10000000; // the image stands in memory where it stands on the sensor
     const int32_t x = Get(&Record::StartX).value_or(before.x0), y = Get(&Record::StartY).value_or(before.y0);
-    const auto embeddedLines = static_cast<int32_t>(m_device.queue.embeddedLines); // no part of the record
+    const auto embeddedLines = static_cast<int32_t>(m_device.link.embeddedLines); // no part of the record
     const int32_t width = Get(&Record::Width).value_or(before.width());
     const int32_t height = Get(&Record::Height).value_or(before.height() - embeddedLines);
 
     const bool isRendered = m_device.capture.GetDisplayMode() & kRendererDisplay;
-    const renderer::CEngine& engine = m_device.engine;
+    const renderer::CEngine& conversion = m_device.conversion;
     const auto place = [&](int32_t position, std::optional<uint8_t> wanted, bool current) {
         const bool isAbsolute = !isRendered && (wanted ? *wanted != 0 : current);
         return isAbsolute ? position | kAbsolute : position;
@@ -243,8 +243,8 @@ void ParameterApplier::PlaceArea(const Rect& before) const
     const auto fit = [](int32_t size, int32_t position, uint32_t most) {
         return static_cast<int32_t>(std::min<int64_t>(size, int64_t{most} - (position & ~kAbsolute)));
     };
-    m_device.ApplyImageAoi(place(x, Get(&Record::StartXAbsolute), engine.aoiXAbsolute),
-                           place(y, Get(&Record::StartYAbsolute), engine.aoiYAbsolute),
+    m_device.ApplyImageAoi(place(x, Get(&Record::StartXAbsolute), conversion.aoiXAbsolute),
+                           place(y, Get(&Record::StartYAbsolute), conversion.aoiYAbsolute),
                            fit(width, x, m_sensor.geometry.maxWidth),
                            fit(height, y, m_sensor.geometry.maxHeight) + embeddedLines, 0);
 }
@@ -253,7 +253,7 @@ void ParameterApplier::PlaceArea(const Rect& before) const
 void ParameterApplier::PlaceAreaAgain()
 {
     Rect now;
-    m_device.queue.GetSensorGeometry(&now);
+    m_device.link.GetSensorGeometry(&now);
     const uint32_t least = m_sensor.GetAoiHeightMin(m_sensor.GetSubsamplingMode(), m_sensor.GetBinningMode());
     const auto height = Get(&Record::Height);
     if (height && *height < static_cast<int32_t>(least))
@@ -265,7 +265,7 @@ void ParameterApplier::PlaceAreaAgain()
 // For what colour cameras take in these modes only, but keep in the others.
 void ParameterApplier::InRawMode(const std::function<void()>& set) const
 {
-    if (!m_device.IsColorCamera() || camera::IsSensorRawMode(m_device.queue.colorMode))
+    if (!m_device.IsColorCamera() || camera::IsSensorRawMode(m_device.link.colorMode))
         return set();
     const int32_t mode = m_device.GetColorMode();
     const bool balances = m_device.autoWhiteBalance.IsEnabled(); // which raw modes end
@@ -293,7 +293,7 @@ void ParameterApplier::StopAutomaticExposure()
 {
     m_device.autoContrast.Enable(CAutoContrastCtrl::FrameRate, false);
     m_device.autoContrast.Enable(CAutoContrastCtrl::Exposure, false);
-    m_device.board.GetAutoImageController().SetMode(0);
+    m_device.controls.GetAutoImageController().SetMode(0);
 }
 
 void ParameterApplier::SetColorMode()
@@ -310,8 +310,7 @@ void ParameterApplier::SetTiming()
         SwitchSensorAutomatic(VY_AUTO_SET_SENSOR_RATE, false);
     if (Get(&Record::SensorAutoExposure) == 0)
         SwitchSensorAutomatic(VY_AUTO_SET_SENSOR_EXPOSURE, false);
-    With(&Record::PixelClock,
-         [&](uint32_t clock) { Insist([&] { return m_sensor.SetPixelClock(clock, 0); }); });
+    With(&Record::PixelClock, [&](uint32_t clock) { Insist([&] { return m_sensor.SetPixelClock(clock); }); });
     With(&Record::FrameRate, [&](double rate) { m_device.capture.SetFrameRate(SetSavedFrameRate(rate)); });
     if (Get(&Record::AutoExposure) == 0)
         m_device.autoContrast.Enable(CAutoContrastCtrl::Exposure, false);

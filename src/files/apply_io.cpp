@@ -31,29 +31,29 @@ void ReplaceIfGiven(T& value, const auto& given)
 
 void ParameterApplier::SetTrigger()
 {
-    CDrvQueueMgr& queue = m_device.queue;
+    CDrvQueueMgr& link = m_device.link;
     With(&Record::TriggerTimeout, [&](uint32_t timeout) {
         const uint32_t ms = std::max<uint32_t>(timeout * 10, m_sensor.Traits().leastTimeoutMs);
-        Insist([&] { return queue.SetUserTimeout(ms); }, kFailure);
+        Insist([&] { return link.SetUserTimeout(ms); }, kFailure);
     });
     With(&Record::TriggerDelay, [&](int32_t delay) {
         if (delay >= 0) // else it could not be read
-            Insist([&] { return queue.SetTriggerDelay(delay); }, kFailure);
+            Insist([&] { return link.SetTriggerDelay(delay); }, kFailure);
     });
     const auto setDebounce = [&](uint32_t command, int32_t Record::*member) {
         With(member, [&](int32_t value) {
-            Insist([&] { return queue.TriggerDebounce(command, &value, sizeof value); });
+            Insist([&] { return link.TriggerDebounce(command, &value, sizeof value); });
         });
     };
     setDebounce(VY_TRIGGER_DEBOUNCE_SET_MODE, &Record::TriggerDebounceMode);
     setDebounce(VY_TRIGGER_DEBOUNCE_SET_DELAY, &Record::TriggerDebounceDelayTime);
     With(&Record::TriggerBurstSize, [&](uint32_t images) {
         if (images != 0) // which only triggers have that no file brings back
-            Insist([&] { return queue.SetImagesPerTrigger(images); }, kFailure);
+            Insist([&] { return link.SetImagesPerTrigger(images); }, kFailure);
     });
     const auto frames = Get(&Record::TriggerPrescalerFrame), lines = Get(&Record::TriggerPrescalerLine);
     if (frames && lines)
-        Insist([&] { return queue.SetTriggerPrescalers(*frames, *lines); });
+        Insist([&] { return link.SetTriggerPrescalers(*frames, *lines); });
 }
 
 void ParameterApplier::SetFlash()
@@ -66,13 +66,12 @@ void ParameterApplier::SetFlashTimes()
 {
     const auto newDelay = Get(&Record::FlashDelay), newDuration = Get(&Record::FlashDuration);
     if (newDelay || newDuration) {
-        CapEng::FlashTimes flash = m_device.queue.Control()->GetWantedFlash();
+        CapEng::FlashTimes flash = m_device.link.Control()->GetWantedFlash();
         ReplaceIfGiven(flash.delay, newDelay);
         ReplaceIfGiven(flash.duration, newDuration);
         m_sensor.GetFlashOffset(&flash.offset);
-        Insist(
-            [&] { return m_device.queue.SetFlashDelayDuration(flash.delay, flash.duration, flash.offset); },
-            kFailure);
+        Insist([&] { return m_device.link.SetFlashDelayDuration(flash.delay, flash.duration, flash.offset); },
+               kFailure);
     }
     With(&Record::FlashAutoFreerun, [&](bool on) { m_sensor.settings.flashFollowsExposure = on; });
 }
@@ -139,7 +138,7 @@ void ParameterApplier::SetGpios()
 
 void ParameterApplier::SetTriggerInput()
 {
-    With(&Record::TriggerInput, [&](uint32_t input) { Check(m_device.queue.SetTriggerInput(input)); });
+    With(&Record::TriggerInput, [&](uint32_t input) { Check(m_device.link.SetTriggerInput(input)); });
 }
 
 void ParameterApplier::SetGpioUses()
@@ -436,12 +435,12 @@ void ParameterApplier::SetFeatures()
 
 void ParameterApplier::SetTransfer()
 {
-    CDrvQueueMgr& queue = m_device.queue;
-    if (!queue.board.HasTransferControl())
+    CDrvQueueMgr& link = m_device.link;
+    if (!link.board.HasTransferControl())
         return;
     const auto set = [&](uint32_t command, uint32_t Record::*member) {
         With(member,
-             [&](uint32_t us) { Insist([&] { return queue.Transfer(command, &us, sizeof us); }, kFailure); });
+             [&](uint32_t us) { Insist([&] { return link.Transfer(command, &us, sizeof us); }, kFailure); });
     };
     set(VY_TRANSFER_SET_DELAY, &Record::ImageDelayUs);
     set(VY_TRANSFER_SET_INTERVAL, &Record::PacketIntervalUs);

@@ -53,9 +53,9 @@ void ParameterApplier::SetGamma()
 void ParameterApplier::SetLutGamma(double gamma)
 {
     uint32_t supported = 0, converter = 0, standard = 0;
-    const uint32_t colorMode = m_device.queue.colorMode;
+    const uint32_t colorMode = m_device.link.colorMode;
     if (m_sensor.Traits().takesToneWithJpeg &&
-        m_device.queue.GetConverterInfo(colorMode, &supported, &converter, &standard) == kSuccess)
+        m_device.link.GetConverterInfo(colorMode, &supported, &converter, &standard) == kSuccess)
         Insist([&] { return m_sensor.ApplyColorModeToSensor(colorMode, converter); });
 
     m_device.SetGamma(gamma);
@@ -97,7 +97,7 @@ void ParameterApplier::SetEdgeEnhancement()
     constexpr uint32_t kWeak = 2; // the last of the older kinds
     const auto level = Get(&Record::EdgeEnhancementFactor);
     if (level)
-        m_device.engine.EdgeEnhancement().SetFactor(EdgeFactorOfLevel(*level));
+        m_device.conversion.EdgeEnhancement().SetFactor(EdgeFactorOfLevel(*level));
     if (level.value_or(0) == 0)
         With(&Record::EdgeEnhancement, [&](uint32_t kind) {
             if (kind <= kWeak)
@@ -112,23 +112,23 @@ void ParameterApplier::SetMirror()
 
 void ParameterApplier::SetWhiteBalance()
 {
-    renderer::CEngine& engine = m_device.engine;
-    With(&Record::WhiteBalance, [&](uint32_t preset) { engine.SetWhiteBalancePreset(preset); });
+    renderer::CEngine& conversion = m_device.conversion;
+    With(&Record::WhiteBalance, [&](uint32_t preset) { conversion.SetWhiteBalancePreset(preset); });
     const auto red = Get(&Record::WhiteBalanceRed), green = Get(&Record::WhiteBalanceGreen);
     const auto blue = Get(&Record::WhiteBalanceBlue);
-    const renderer::ColorGains current = engine.GetWhiteBalanceMultipliers();
+    const renderer::ColorGains current = conversion.GetWhiteBalanceMultipliers();
     if (red || green || blue)
-        engine.SetWhiteBalanceMultipliers(red.value_or(current.red), green.value_or(current.green),
-                                          blue.value_or(current.blue));
+        conversion.SetWhiteBalanceMultipliers(red.value_or(current.red), green.value_or(current.green),
+                                              blue.value_or(current.blue));
 }
 
 void ParameterApplier::SetColorCorrection()
 {
     constexpr int32_t kHighestSaturation = 200; // %
-    renderer::CEngine& engine = m_device.engine;
+    renderer::CEngine& conversion = m_device.conversion;
     With(&Record::ColorCorrection, [&](int32_t mode) { m_device.SetColorCorrection(mode, nullptr); });
     With(&Record::ColorCorrectionFactor, [&](double factor) {
-        engine.ColorCorrection().SetFactor(factor);
+        conversion.ColorCorrection().SetFactor(factor);
         m_device.ReapplyColorCorrection();
     });
     const auto u = Get(&Record::ColorCorrectionSatU), v = Get(&Record::ColorCorrectionSatV);
@@ -136,12 +136,12 @@ void ParameterApplier::SetColorCorrection()
         return percent && *percent >= 0 && *percent <= kHighestSaturation;
     };
     if (isPossible(u) && isPossible(v)) {
-        engine.SetSaturation(*u / 100.0, *v / 100.0);
+        conversion.SetSaturation(*u / 100.0, *v / 100.0);
         m_device.ReapplyColorCorrection();
     }
     With(&Record::BayerConversion, [&](uint32_t mode) {
         if (mode != VY_BAYER_MODE_3) // most colour modes would get no image
-            engine.SetBayerConversionMode(mode);
+            conversion.SetBayerConversionMode(mode);
     });
 }
 
@@ -199,7 +199,7 @@ void ParameterApplier::ConfigureAutomaticImage(uint32_t mode) const
     configuration.channel_mode = r.AutoImageControlWhiteChannelMode;
     configuration.granularity = r.AutoImageControlWhiteGranularity;
 
-    auto& controller = m_device.board.GetAutoImageController();
+    auto& controller = m_device.controls.GetAutoImageController();
     controller.SetConfiguration(configuration);
     controller.SetSubMode(r.BrightnessControlOnce);
     controller.SelectEvaluation(WhiteLevel);
@@ -222,7 +222,7 @@ void ParameterApplier::ConfigureAutomaticContrast()
 {
     using enum CAutoContrastCtrl::Channel;
     CAutoContrastCtrl& control = m_device.autoContrast;
-    m_device.board.GetAutoImageController().SelectEvaluation(MeanLevel);
+    m_device.controls.GetAutoImageController().SelectEvaluation(MeanLevel);
     const OneOfTwoControls controls{m_sensor, IsBrightnessBySensor(), [this](auto set) { Insist(set); }};
     With(&Record::BrightnessReference, [&](uint32_t value) {
         controls.Change(value, control.GetReference(Exposure), &CSensorBase::GetSensorAutoReference,
@@ -332,8 +332,8 @@ void ParameterApplier::FollowWithConversion()
     const bool balances = m_device.autoWhiteBalance.IsEnabled();
     const bool measures = balances || contrast.IsEnabled(CAutoContrastCtrl::Exposure) ||
                           contrast.IsEnabled(CAutoContrastCtrl::Gain);
-    m_device.engine.SetAutoBrightnessActive(measures);
-    m_device.engine.SetAutoWhiteBalanceActive(balances);
+    m_device.conversion.SetAutoBrightnessActive(measures);
+    m_device.conversion.SetAutoWhiteBalanceActive(balances);
     if (!balances)
         SetGains(); // the end of an automatic white balance may have changed them
 }

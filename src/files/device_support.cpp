@@ -38,8 +38,8 @@ int ShowFixedSize(CDevice& device, const Rect& area, uint32_t binning, uint32_t 
     const auto choose = [&](uint32_t binned, uint32_t subsampled) {
         std::ignore = sensor.camera->SetBinning(binned); // both only kept for the next area
         std::ignore = sensor.camera->SetSubsampling(subsampled);
-        device.queue.sensorBinning = sensor.geometry.binning.inSensor;
-        device.queue.sensorSubsampling = sensor.geometry.subsampling.inSensor;
+        device.link.sensorBinning = sensor.geometry.binning.inSensor;
+        device.link.sensorSubsampling = sensor.geometry.subsampling.inSensor;
         sensor.UpdateMaxImageSize();
         device.reapplyAoi = true;
     };
@@ -76,7 +76,7 @@ int ChangeReduction(CDevice& device, bool hotPixelsWhileLive, const std::functio
         return kNotSupported;
     Awake(device);
     uint32_t live = 0;
-    device.queue.IsCapturing(&live);
+    device.link.IsCapturing(&live);
     PausedLive paused(&device);
     paused.Pause();
     std::optional<SettingsTogether> together(device.driver);
@@ -102,7 +102,7 @@ bool MayReduceSeveralAreas(CDevice& device)
 int PlaceInTheMiddle(CDevice& device, const CImageFormatEl& format)
 {
     Rect area;
-    Check(device.queue.GetSensorGeometry(&area));
+    Check(device.link.GetSensorGeometry(&area));
     if (area.width() == format.width && area.height() == format.height)
         return kSuccess;
     const uint32_t x = (area.width() - format.width) / 2 & ~(device.sensor.GetAoiPosXInc() - 1);
@@ -163,7 +163,7 @@ void TakeTaggedName(CDevice& device, SensorInfoRecord& sensor)
 void FixupSensorInfoName(CDevice& device, SensorInfoRecord& sensor)
 {
     TakeTaggedName(device, sensor);
-    const bool goesByListedName = IsOneOf(device.queue.board.information.usbProductId, {0x548, 0xA48});
+    const bool goesByListedName = IsOneOf(device.link.board.information.usbProductId, {0x548, 0xA48});
     CameraInfoRecord listed{};
     if (goesByListedName && GetLibrary().FindCameraListEntry(device.GetDeviceId(), &listed) == kSuccess)
         std::copy_n(listed.fullModelName, sizeof sensor.model - 1, sensor.model);
@@ -283,11 +283,11 @@ int ApplyTriggerModeFromRecord(CDevice& device, const CameraParameterRecord& rec
         return code == kNotSupported ? kSuccess : code;
 
     uint32_t answer = 0;
-    if (!device.queue.TestTriggerBits(kSynchronousTrigger, &answer))
+    if (!device.link.TestTriggerBits(kSynchronousTrigger, &answer))
         return kSuccess;
     // The trigger then lasts as long as the exposure, which nobody else may change.
     if (answer && device.autoContrast.Enable(CAutoContrastCtrl::Exposure, false) == kSuccess)
-        if (const uint32_t time = device.queue.GetWantedTimeout() / 100)
+        if (const uint32_t time = device.link.GetWantedTimeout() / 100)
             platform::SleepMs(2 * time + 10);
     const bool isTriggered =
         mode == VY_TRIGGER_FALLING || mode == VY_TRIGGER_RISING || mode == VY_TRIGGER_SOFTWARE;
@@ -328,7 +328,7 @@ int ReadCameraMemoryEx(CDevice& device, int32_t area, int32_t offset, void* buff
     auto* bytes = static_cast<uint8_t*>(buffer);
     if (area == UserArea)
         return device.ReadEeprom(offset, bytes, size);
-    if (!device.queue.board.IsGigE())
+    if (!device.link.board.IsGigE())
         return device.eeprom.ReadDeviceMemory(offset, bytes, size);
 
     CheckConfigurationRange(offset, size);
@@ -345,7 +345,7 @@ int WriteCameraMemoryEx(CDevice& device, int32_t area, int32_t offset, const voi
     const auto* bytes = static_cast<const uint8_t*>(buffer);
     if (area == UserArea)
         return device.WriteEeprom(offset, bytes, size);
-    if (!device.queue.board.IsGigE())
+    if (!device.link.board.IsGigE())
         return device.eeprom.WriteDeviceMemory(offset, bytes, size);
 
     CheckConfigurationRange(offset, size);
@@ -374,9 +374,9 @@ int WriteFpgaRegisterChecked(CDevice& device, uint16_t address, uint32_t value)
         return kInvalidParameter;
     switch (address) {
     case Live:
-        return value ? device.capture.CaptureVideo(1, 0) : device.queue.StopLive(VY_STOP_NOW);
+        return value ? device.capture.CaptureVideo(1, 0) : device.link.StopLive(VY_STOP_NOW);
     case CaptureHold:
-        return value ? device.queue.ReleaseCaptureHold() : device.queue.EnterCaptureHold();
+        return value ? device.link.ReleaseCaptureHold() : device.link.EnterCaptureHold();
     case Power:
         return device.base.SetSwitchState(value != 0);
     case BoardTiming:

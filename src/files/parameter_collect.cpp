@@ -53,9 +53,9 @@ void CollectGeometry(CDevice& device, Record& r)
     r.StartX = area.x0;
     r.StartY = area.y0;
     r.Width = area.width();
-    r.Height = area.height() - device.queue.embeddedLines;
-    r.StartXAbsolute = device.engine.aoiXAbsolute;
-    r.StartYAbsolute = device.engine.aoiYAbsolute;
+    r.Height = area.height() - device.link.embeddedLines;
+    r.StartXAbsolute = device.conversion.aoiXAbsolute;
+    r.StartYAbsolute = device.conversion.aoiYAbsolute;
     r.Binning = GetStoredBinning(sensor);
     r.Subsampling = sensor.GetSubsamplingMode();
     // A size that has half of the pixels without being reduced. Nobody can set both.
@@ -130,37 +130,37 @@ void CollectHotPixels(CDevice& device, Record& r)
 
 void CollectProcessing(CDevice& device, Record& r)
 {
-    renderer::CEngine& engine = device.engine;
+    renderer::CEngine& conversion = device.conversion;
     r.ColorMode = device.GetColorMode();
     uint32_t brightness = 0, contrast = 0, gamma = 0, mirror = 0, correction = 0;
     device.sensor.GetDefaultProcessingValues(&brightness, &contrast, &gamma);
     r.Brightness = brightness;
     r.Contrast = contrast;
     r.Gamma = device.GetGamma();
-    if (const uint32_t kind = engine.EdgeEnhancement().GetLevel()) {
-        r.EdgeEnhancementFactor = EdgeLevelOfFactor(engine.EdgeEnhancement().GetFactor());
+    if (const uint32_t kind = conversion.EdgeEnhancement().GetLevel()) {
+        r.EdgeEnhancementFactor = EdgeLevelOfFactor(conversion.EdgeEnhancement().GetFactor());
         if (r.EdgeEnhancementFactor == 0) // the weak kind of vy_SetEdgeEnhancement is no such level
             r.EdgeEnhancement = kind;
     }
     device.GetRopEffect(&mirror);
     r.RopEffect = mirror;
 
-    r.WhiteBalance = engine.GetWhiteBalanceMode();
-    const renderer::ColorGains gains = engine.GetWhiteBalanceMultipliers();
+    r.WhiteBalance = conversion.GetWhiteBalanceMode();
+    const renderer::ColorGains gains = conversion.GetWhiteBalanceMultipliers();
     r.WhiteBalanceRed = gains.red;
     r.WhiteBalanceGreen = gains.green;
     r.WhiteBalanceBlue = gains.blue;
 
-    engine.ColorCorrection().GetApiMode(&correction);
+    conversion.ColorCorrection().GetApiMode(&correction);
     r.ColorCorrection =
         device.UsesSecondOrderCorrection() ? uint32_t{VY_COLOR_CORRECTION_SECOND_ORDER} : correction;
     double factor = 0;
-    if (engine.ColorCorrection().GetFactor(&factor) == kSuccess)
+    if (conversion.ColorCorrection().GetFactor(&factor) == kSuccess)
         r.ColorCorrectionFactor = factor;
-    r.ColorCorrectionSatU = std::lround(engine.GetSaturationU() * 100);
-    r.ColorCorrectionSatV = std::lround(engine.GetSaturationV() * 100);
-    r.BayerConversion = engine.GetBayerConversionMode();
-    device.queue.ColorModes().StoreSelectedConverters({reinterpret_cast<uint8_t*>(&r), sizeof r});
+    r.ColorCorrectionSatU = std::lround(conversion.GetSaturationU() * 100);
+    r.ColorCorrectionSatV = std::lround(conversion.GetSaturationV() * 100);
+    r.BayerConversion = conversion.GetBayerConversionMode();
+    device.link.ColorModes().StoreSelectedConverters({reinterpret_cast<uint8_t*>(&r), sizeof r});
 }
 
 // ---- Automatic functions
@@ -178,7 +178,7 @@ std::optional<T> OfSensor(CDevice& device, uint32_t functions, int (CSensorBase:
 void CollectAutomaticExposure(CDevice& device, Record& r)
 {
     CAutoContrastCtrl& control = device.autoContrast;
-    const auto& images = device.board.GetAutoImageController();
+    const auto& images = device.controls.GetAutoImageController();
     r.AutoFrameRate = control.IsEnabled(CAutoContrastCtrl::FrameRate);
     r.AutoImageControlMode = images.GetSelectedEvaluation();
     if (r.AutoImageControlMode == WhiteLevel) {
@@ -291,28 +291,28 @@ void CollectSensorAutomatic(CSensorBase& sensor, Record& r)
 
 void CollectTrigger(CDevice& device, Record& r)
 {
-    CDrvQueueMgr& queue = device.queue;
+    CDrvQueueMgr& link = device.link;
     uint32_t mode = 0, timeout = 0, images = 1, frames = 1, lines = 1, input = 0;
     if (device.capture.GetExternalTrigger(&mode) == kSuccess)
         r.TriggerMode = mode;
-    queue.GetUserTimeout(&timeout);
+    link.GetUserTimeout(&timeout);
     r.TriggerTimeout = std::max<uint32_t>(timeout, device.sensor.Traits().leastTimeoutMs) / 10;
-    r.TriggerDelay = queue.GetTriggerDelayValue();
+    r.TriggerDelay = link.GetTriggerDelayValue();
 
     const auto debounce = [&](uint32_t command) {
         uint32_t value = 0;
-        return queue.TriggerDebounce(command, &value, sizeof value) == kSuccess ? value : 0;
+        return link.TriggerDebounce(command, &value, sizeof value) == kSuccess ? value : 0;
     };
     r.TriggerDebounceMode = debounce(VY_TRIGGER_DEBOUNCE_GET_MODE);
     r.TriggerDebounceDelayTime = debounce(VY_TRIGGER_DEBOUNCE_GET_DELAY);
-    if (queue.GetImagesPerTrigger(&images) != kSuccess)
+    if (link.GetImagesPerTrigger(&images) != kSuccess)
         images = 1;
-    if (queue.ReadTriggerPrescalers(&frames, &lines) != kSuccess)
+    if (link.ReadTriggerPrescalers(&frames, &lines) != kSuccess)
         frames = lines = 1;
     r.TriggerBurstSize = images;
     r.TriggerPrescalerFrame = frames;
     r.TriggerPrescalerLine = lines;
-    if (queue.GetTriggerInput(&input) == kSuccess)
+    if (link.GetTriggerInput(&input) == kSuccess)
         r.TriggerInput = input;
 }
 
@@ -322,7 +322,7 @@ void CollectPins(CDevice& device, Record& r)
     uint32_t flash = 0;
     if (device.sensor.GetIoModeBits(&flash) == kSuccess)
         r.FlashStrobe = flash >> 16;
-    const CapEng::FlashTimes times = device.queue.Control()->GetWantedFlash();
+    const CapEng::FlashTimes times = device.link.Control()->GetWantedFlash();
     r.FlashDelay = times.delay;
     r.FlashDuration = times.duration;
     r.FlashAutoFreerun = device.sensor.settings.flashFollowsExposure;
@@ -353,14 +353,14 @@ void CollectPins(CDevice& device, Record& r)
     r.Gpio2Config = use(2);
 }
 
-void CollectTransfer(CDrvQueueMgr& queue, Record& r)
+void CollectTransfer(CDrvQueueMgr& link, Record& r)
 {
     uint32_t delay = 0, interval = 0;
-    if (!queue.board.HasTransferControl())
+    if (!link.board.HasTransferControl())
         return;
-    if (queue.Transfer(VY_TRANSFER_GET_DELAY, &delay, sizeof delay) == kSuccess)
+    if (link.Transfer(VY_TRANSFER_GET_DELAY, &delay, sizeof delay) == kSuccess)
         r.ImageDelayUs = delay;
-    if (queue.Transfer(VY_TRANSFER_GET_INTERVAL, &interval, sizeof interval) == kSuccess)
+    if (link.Transfer(VY_TRANSFER_GET_INTERVAL, &interval, sizeof interval) == kSuccess)
         r.PacketIntervalUs = interval;
 }
 
@@ -385,10 +385,10 @@ int CollectCameraParameters(CDevice& device, CameraParameterRecord& record)
     CollectSensorAutomatic(device.sensor, record);
     CollectTrigger(device, record);
     CollectPins(device, record);
-    CollectTransfer(device.queue, record);
+    CollectTransfer(device.link, record);
     CollectFeatures(device, record);
-    if (device.queue.board.Has(capability::MemoryModes))
-        record.CameraMemoryMode = device.queue.GetMemoryMode();
+    if (device.link.board.Has(capability::MemoryModes))
+        record.CameraMemoryMode = device.link.GetMemoryMode();
     record.SettingsReplacementMethod = device.keepSettingsOnLoad;
     return CollectSpecialFeatures(device, record);
 }

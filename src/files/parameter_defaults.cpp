@@ -98,7 +98,7 @@ private:
     {
         Rect area{0, 0, m_info.width - 1, m_info.height - 1};
         if (uint32_t width = 0, height = 0;
-            m_device.queue.mergeMode && m_sensor->GetSensorArraySize(&width, &height) == kSuccess)
+            m_device.link.mergeMode && m_sensor->GetSensorArraySize(&width, &height) == kSuccess)
             area.y1 = height - 1; // not that of a merged image
         if (Rect whole; m_sensor->GetSensorAoiAbsolute(&whole) == kSuccess)
             area = whole;
@@ -143,7 +143,7 @@ private:
         SetAll(1, &Record::WhiteBalanceRed, &Record::WhiteBalanceGreen, &Record::WhiteBalanceBlue,
                &Record::BayerConversion, &Record::ColorCorrectionFactor);
         SetAll(100, &Record::ColorCorrectionSatU, &Record::ColorCorrectionSatV);
-        m_device.engine.ColorCorrection().GetDefaultMode(&correction);
+        m_device.conversion.ColorCorrection().GetDefaultMode(&correction);
         Set(&Record::ColorCorrection, correction);
         m_device.SetColorCorrection(static_cast<int32_t>(correction), nullptr);
     }
@@ -171,7 +171,7 @@ private:
         Set(&Record::AdaptiveHotPixelEnable, CDevice::kAdaptiveDefaultEnable);
         Set(&Record::AdaptiveHotPixelMode, CDevice::kAdaptiveDefaultMode);
         Set(&Record::AdaptiveHotPixelSensitivity, CDevice::kAdaptiveDefaultLevel);
-        Set(&Record::CameraMemoryMode, m_device.queue.GetMemoryMode());
+        Set(&Record::CameraMemoryMode, m_device.link.GetMemoryMode());
     }
 
     void ProvideKneepoints()
@@ -216,14 +216,14 @@ private:
 
     void ProvideTrigger()
     {
-        CDrvQueueMgr& queue = m_device.queue;
+        CDrvQueueMgr& link = m_device.link;
         const auto debounce = [&](uint32_t command) {
             uint32_t value = 0;
-            return queue.TriggerDebounce(command, &value, sizeof value) == kSuccess ? value : 0;
+            return link.TriggerDebounce(command, &value, sizeof value) == kSuccess ? value : 0;
         };
         const auto standard = [&](int (CDrvQueueMgr::*question)(ValueRange*)) {
             ValueRange range{};
-            return (queue.*question)(&range) == kSuccess ? range.standard : 1;
+            return (link.*question)(&range) == kSuccess ? range.standard : 1;
         };
         Set(&Record::TriggerDebounceMode, debounce(VY_TRIGGER_DEBOUNCE_MODE_DEFAULT));
         Set(&Record::TriggerDebounceDelayTime, debounce(VY_TRIGGER_DEBOUNCE_DELAY_DEFAULT));
@@ -243,7 +243,7 @@ private:
             return;
         Set(&Record::FocusAfUseFdtAoi, 0);
         if (abilities & FocusAutomatic)
-            Set(&Record::FocusAfEnable, !m_device.queue.board.Has(capability::LiquidLens));
+            Set(&Record::FocusAfEnable, !m_device.link.board.Has(capability::LiquidLens));
         if (abilities & FocusMeasure)
             SetProposed(&Record::FocusAfSharpnessAlgorithm, kFocus, VY_FOCUS_MEASURE_DEFAULT);
         if (abilities & FocusSearch)
@@ -494,7 +494,7 @@ int ApplyDefaultParameterSet(CDevice& device)
     int untriggered = SwitchTriggerOff(device);
     reset(ResetSequences, device);
     reset(ResetTimingRules, device);
-    device.queue.ColorModes().SelectStandardConverters();
+    device.link.ColorModes().SelectStandardConverters();
     reset(ApplyStandards, device);
     if (untriggered != kSuccess) // the image may have been too large to come without a trigger
         untriggered = SwitchTriggerOff(device);
@@ -502,7 +502,7 @@ int ApplyDefaultParameterSet(CDevice& device)
     const int measured = MeasureWholeImage(device);
     reset(ResetFocusRegion, device.sensor);
 
-    ResetAutomaticImage(device.board.GetAutoImageController());
+    ResetAutomaticImage(device.controls.GetAutoImageController());
     const int shown = EndTestImage(device.sensor);
     ResetLut(*device.sensor.GetLut());
     device.keepSettingsOnLoad = false;

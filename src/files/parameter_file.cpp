@@ -166,7 +166,7 @@ struct Abilities
         sharpness = AskModule(sensor, &CSensorBase::Sharpness, VY_SHARPNESS_CAPS);
         sensor.GetAoiSequenceSupportE2v(&areaSequence);
         sensor->GetHdrMode(&hdr);
-        network = device.queue.board.IsGigE() || device.queue.board.IsMulticast();
+        network = device.link.board.IsGigE() || device.link.board.IsMulticast();
     }
 
     uint32_t features = 0, automatic = 0, antiFlicker = 0, skipFrames = 0, focus = 0, stabilization = 0,
@@ -254,7 +254,7 @@ void WriteVersions(CSimpleIniA& text, CDevice& device)
 {
     const auto version = static_cast<uint32_t>(vy_GetDLLVersion());
     const std::string library = VersionText(version >> 24, version >> 16 & 0xFF, version & 0xFFFF);
-    const bool isNetworkCamera = device.queue.board.IsGigE();
+    const bool isNetworkCamera = device.link.board.IsGigE();
     const std::string driver = platform::DriverVersion(isNetworkCamera ? "vyra_eth" : "vyra_usb");
     text.SetValue("Versions", "vyra_api.dll", library.c_str());
     text.SetValue("Versions", isNetworkCamera ? "vyra_eth.sys" : "vyra_usb.sys",
@@ -303,7 +303,7 @@ int ParameterFileWriter(const std::filesystem::path& path, const CameraParameter
     const Abilities abilities(device);
     for (const ParameterField& field : kParameterFields) {
         if (field.offset == PLACE(ColorMode))
-            device.queue.ColorModes().SaveToIni(text);
+            device.link.ColorModes().SaveToIni(text);
         if (IsWritten(field, abilities, record))
             text.SetValue(field.section, field.key, ToText(field, record).c_str());
     }

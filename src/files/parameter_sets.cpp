@@ -73,7 +73,7 @@ int Load(CDevice& device, const Place& place)
     if (!keep)
         code = ApplyDefaultParameterSet(device);
     device.keepSettingsOnLoad = keep;
-    CColormodeInf& colorModes = device.queue.ColorModes();
+    CColormodeInf& colorModes = device.link.ColorModes();
     if (place.set)
         colorModes.LoadSelectedConverters({reinterpret_cast<const uint8_t*>(&record), sizeof record});
     else
@@ -143,12 +143,12 @@ int LoadParametersFromSource(CDevice& device, const std::filesystem::path& name)
 
 int ResetParameters(CDevice& device)
 {
-    const auto reset = device.queue.board.IsZent() ? ResetZentToDefault : ApplyDefaultParameterSet;
+    const auto reset = device.link.board.IsZent() ? ResetZentToDefault : ApplyDefaultParameterSet;
     return ChangeAllSettings(device, [&] {
         return Guarded([&] {
             ResetShutterMode(device);
             Check(reset(device));
-            Check(device.capture.SetCameraMemoryMode(VY_TRANSFER_AT_ONCE, device.queue.board.IsGigE()));
+            Check(device.capture.SetCameraMemoryMode(VY_TRANSFER_AT_ONCE, device.link.board.IsGigE()));
         });
     });
 }
@@ -193,7 +193,7 @@ private:
 
 std::shared_ptr<parameter_set::IParameterSetImpl> CreateParameterSet(CDevice& device)
 {
-    if (device.queue.board.IsZent())
+    if (device.link.board.IsZent())
         return CreateZentParameterSet(device);
     return std::make_shared<parameter_set::vyra::ParameterSet>(device);
 }

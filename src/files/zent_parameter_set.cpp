@@ -26,7 +26,7 @@ virtual_device::zent::Sensor* SensorOf(CDevice& device) // null: opened without 
 // The camera has other settings now, and the library has to know them. Its colour mode can be kept.
 void TakeOverSettings(CDevice& device, std::optional<int32_t> colorMode = {})
 {
-    device.queue.Control()->ForceConfigPush(); // what it was told before is no longer there
+    device.link.Control()->ForceConfigPush(); // what it was told before is no longer there
     auto* const sensor = SensorOf(device);
     if (!sensor)
         return;
@@ -51,10 +51,10 @@ void StartWithSettings(CDevice& device, std::optional<int32_t> colorMode = {})
 void HandOverTrigger(CDevice& device, const virtual_device::zent::NodeMap& features)
 {
     CaptureTriggerBlock trigger{};
-    trigger.mode = device.queue.GetTriggerMode();
-    device.queue.GetTriggerInput(&trigger.input);
-    device.queue.GetTriggerDelay(&trigger.delay);
-    device.queue.GetImagesPerTrigger(&trigger.count);
+    trigger.mode = device.link.GetTriggerMode();
+    device.link.GetTriggerInput(&trigger.input);
+    device.link.GetTriggerDelay(&trigger.delay);
+    device.link.GetImagesPerTrigger(&trigger.count);
     virtual_device::zent::SetTrigger(features, trigger);
 }
 

@@ -31,7 +31,7 @@ int Board::LearnFromBlock(CDriver& driver)
         return code;
     const bool bit3 = block.flags & 8, bit8 = block.flags & 0x100, bit9 = block.flags & 0x200;
     blockStatus = block.status == 1 || block.status == 3;
-    status2 = block.status == 2;
+    isCompact = block.status == 2;
     hasPersistentMemory = !bit8 && bit9;
     if (IsGigE())
         return kSuccess;

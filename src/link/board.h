@@ -1,4 +1,4 @@
-// What a camera's board is and can do. The queue learns it when the camera opens, and again when it returns.
+// What a camera's board is and can do. The link learns it when the camera opens, and again when it returns.
 #pragma once
 
 #include "devicedriver/requests.h"
@@ -20,7 +20,7 @@ struct Board
     uint32_t binningModes = 0;              // that it adds to the sensor's, as the C interface has them
     uint32_t subsamplingModes = 0;          // the same
     bool blockStatus = false;               // status 1 or 3; each image has a header of its own
-    bool status2 = false;                   // status 2; the device crops and mirrors
+    bool isCompact = false;                 // it crops and mirrors
     bool extended = false;                  // status 1 and the fast pixel clocks
     bool fastLink = false;                  // shorter limits for flash and clock
     bool highPixelClocks = true;            // not on network cameras

@@ -42,8 +42,8 @@ CaptureCode StateFrom(uint32_t code)
 
 }
 
-CaptureControl::CaptureControl(CDrvQueueMgr& queue, ImgGeometryClass& geometry)
-    : m_queue(queue), m_geometry(geometry)
+CaptureControl::CaptureControl(CDrvQueueMgr& link, ImgGeometryClass& geometry)
+    : m_link(link), m_geometry(geometry)
 {
 }
 
@@ -107,7 +107,7 @@ void CaptureControl::RegisterEvents(bool reload)
 {
     for (RemoteEvent& event : m_events) {
         const bool again = reload && event.slot;
-        Require(m_queue.Driver().RegisterRemoteEvent(&event.slot, again, event.identifier, 2, 0) == 0,
+        Require(m_link.Driver().RegisterRemoteEvent(&event.slot, again, event.identifier, 2, 0) == 0,
                 kException);
     }
 }
@@ -117,7 +117,7 @@ void CaptureControl::UnregisterEvents(bool force)
     for (RemoteEvent& event : m_events) {
         if (!event.slot)
             continue;
-        const NtStatus status = m_queue.Driver().UnregisterRemoteEvent(&event.slot, force ? 2 : 3);
+        const NtStatus status = m_link.Driver().UnregisterRemoteEvent(&event.slot, force ? 2 : 3);
         if (force && status != 0) {
             delete event.slot;
             event.slot = nullptr;
@@ -138,7 +138,7 @@ void CaptureControl::StartListeners()
         });
     };
     listen(m_events[kEventsWaiting], [this] { ReadEvents(); });
-    listen(m_events[kBoardEvent], [this] { m_queue.Events().Signal(kOtherBoardMessage); });
+    listen(m_events[kBoardEvent], [this] { m_link.Events().Signal(kOtherBoardMessage); });
 }
 
 void CaptureControl::StopListeners()
@@ -160,10 +160,10 @@ void CaptureControl::StopListeners()
 // wait for the request.
 std::unique_lock<std::mutex> CaptureControl::LockRequests()
 {
-    if (!m_queue.IsCaptureThread())
+    if (!m_link.IsCaptureThread())
         return std::unique_lock(m_requests);
     std::unique_lock lock(m_requests, std::defer_lock);
-    while (!lock.try_lock() && !m_queue.IsBufferRequested())
+    while (!lock.try_lock() && !m_link.IsBufferRequested())
         std::this_thread::sleep_for(milliseconds(1));
     return lock;
 }
@@ -242,7 +242,7 @@ bool CaptureControl::AwaitDriver(std::unique_lock<std::mutex>& lock, millisecond
         if (m_changed.wait_for(lock, std::min(left, kSlice), hasAnswered))
             return true;
         lock.unlock();
-        const bool isGone = m_queue.Driver().IsGone();
+        const bool isGone = m_link.Driver().IsGone();
         lock.lock();
         if (isGone)
             break;
@@ -256,13 +256,13 @@ bool CaptureControl::PushConfigIfChanged()
     {
         std::lock_guard lock(m_state);
         m_wanted.geometry = m_geometry.GetRecord();
-        m_wanted.lookupEntries = m_queue.LookupEntries();
+        m_wanted.lookupEntries = m_link.LookupEntries();
         wanted = m_wanted;
         CaptureConfigRecord applied = m_applied;
         // The driver wants its buffers back for a new configuration, and waits for the capture thread then.
         // What it got in the timing and I/O blocks is no reason for that one to send it again.
-        const bool isCaptureThread = m_queue.IsCaptureThread();
-        if (m_queue.board.IsGigE() || isCaptureThread) {
+        const bool isCaptureThread = m_link.IsCaptureThread();
+        if (m_link.board.IsGigE() || isCaptureThread) {
             applied.readoutDelay = wanted.readoutDelay;
             applied.timeoutA = wanted.timeoutA;
             applied.timeoutB = wanted.timeoutB;
@@ -277,7 +277,7 @@ bool CaptureControl::PushConfigIfChanged()
         m_configApplied = false;
     }
     CaptureConfigRecord buffer = wanted;
-    if (m_queue.Driver().DeviceIoRequest(request::CaptureConfiguration, &buffer, sizeof buffer))
+    if (m_link.Driver().DeviceIoRequest(request::CaptureConfiguration, &buffer, sizeof buffer))
         return false;
 
     std::unique_lock lock(m_state);
@@ -307,7 +307,7 @@ bool CaptureControl::Send(CaptureStateRequest request, uint32_t timeoutMs, uint3
         if (sequence)
             *sequence = request.sequence;
     }
-    const bool sent = m_queue.Driver().DeviceIoRequest(request::CaptureState, &request, sizeof request) == 0;
+    const bool sent = m_link.Driver().DeviceIoRequest(request::CaptureState, &request, sizeof request) == 0;
 
     std::unique_lock lock(m_state);
     const bool done = sent && AwaitReply(lock, request, changes, timeoutMs, timedOut);
@@ -411,7 +411,7 @@ bool CaptureControl::WaitRequestIdle(uint32_t timeoutMs)
 {
     std::unique_lock lock(m_state);
     return m_changed.wait_for(lock, milliseconds(timeoutMs),
-                              [&] { return !m_starting || m_queue.IsBufferRequested(); });
+                              [&] { return !m_starting || m_link.IsBufferRequested(); });
 }
 
 // ---- configuration
@@ -439,7 +439,7 @@ bool CaptureControl::PushTiming()
                                .timeoutB = wanted.timeoutB,
                                .triggerDelay = wanted.trigger.delay,
                                .triggerCount = wanted.trigger.count};
-    return m_queue.Driver().DeviceIoRequest(request::CaptureTiming, &timing, sizeof timing) == 0;
+    return m_link.Driver().DeviceIoRequest(request::CaptureTiming, &timing, sizeof timing) == 0;
 }
 
 bool CaptureControl::PushIoBlock()
@@ -448,7 +448,7 @@ bool CaptureControl::PushIoBlock()
         return false;
     std::lock_guard inOrder(m_pushing);
     CaptureIoBlock block = GetWantedConfig().io;
-    if (m_queue.Driver().DeviceIoRequest(request::IoBlock, &block, sizeof block) == 0)
+    if (m_link.Driver().DeviceIoRequest(request::IoBlock, &block, sizeof block) == 0)
         return true;
     std::lock_guard lock(m_state);
     m_applied.io.ioMode = ~0u; // no mode: what the camera has is unknown now, so the next start tells it
@@ -506,7 +506,7 @@ void CaptureControl::ReadEvents()
         list = {};
         list.header.size = sizeof list;
         list.header.capacity = kEventRoom;
-        return m_queue.Driver().DeviceIoRequest(request::CaptureEvents, &list, sizeof list) == kSuccess;
+        return m_link.Driver().DeviceIoRequest(request::CaptureEvents, &list, sizeof list) == kSuccess;
     };
     do {
         if (!read() && !read()) // somebody may wait for one of these
@@ -521,23 +521,23 @@ void CaptureControl::Dispatch(const CaptureEventEntry& event)
 {
     auto is = [&](uint32_t type, uint32_t code) { return event.type == type && event.code == code; };
     if (is(4, 1)) { // the driver wants its buffers back before it changes the format
-        while (m_queue.HandleBufferRequest() == kMultiplexerBusy && !m_stopListening) {
+        while (m_link.HandleBufferRequest() == kMultiplexerBusy && !m_stopListening) {
         }
         if (m_events[kBuffersGivenBack].slot)
             m_events[kBuffersGivenBack].slot->Set();
     } else if (is(4, 2)) {
         OnStateChanged(event);
     } else if (is(4, 3)) {
-        m_queue.SetBufferRequest(false);
+        m_link.SetBufferRequest(false);
         OnConfigApplied();
     } else if (is(4, 4)) {
-        m_queue.Host().RefreshBoardInfo();
+        m_link.Host().RefreshBoardInfo();
     } else if (is(2, 1)) {
         StartRestart();
     }
     for (const auto& board : kBoardEvents) {
         if (is(board.type, board.code))
-            m_queue.Events().Signal(board.message);
+            m_link.Events().Signal(board.message);
     }
 }
 
@@ -581,7 +581,7 @@ void CaptureControl::SetLiveDue(bool due)
 // The application's function for images may keep the capture thread for long.
 bool CaptureControl::CannotStart() const
 {
-    return !m_isCaptureThreadFree || m_queue.Driver().IsGone();
+    return !m_isCaptureThreadFree || m_link.Driver().IsGone();
 }
 
 // The driver asks for the capture to be started anew, or holds it for ever. That needs the camera's lock,
@@ -624,7 +624,7 @@ void CaptureControl::RestartLive(bool isLastAttempt)
             return;
     }
     // Cancelled when whoever holds the lock is closing the camera.
-    m_queue.Host().WithCameraLocked(m_stopListening, [this, isLastAttempt] {
+    m_link.Host().WithCameraLocked(m_stopListening, [this, isLastAttempt] {
         bool isAwaited = false;
         uint32_t images = 0, sequence = 0;
         if (const auto requests = LockRequests()) {
@@ -636,16 +636,16 @@ void CaptureControl::RestartLive(bool isLastAttempt)
         }
         if (!isAwaited)
             return;
-        int code = m_queue.StopLive(0);
+        int code = m_link.StopLive(VY_DONT_WAIT);
         if (code == kSuccess)
-            code = images == 0 ? m_queue.Host().CaptureVideo(0, kBetweenSettings)
-                               : m_queue.StartCapture(&sequence, images);
+            code = images == 0 ? m_link.Host().CaptureVideo(0, kBetweenSettings)
+                               : m_link.StartCapture(&sequence, images);
         else
             SetLiveDue(images == 0);
         if (code == kSuccess || (IsLiveDue() && (!isLastAttempt || CannotStart())))
             return;
         SetLiveDue(false);
-        m_queue.Events().Signal(VY_MSG_FAILED);
+        m_link.Events().Signal(VY_MSG_FAILED);
     });
 }
 
@@ -657,7 +657,7 @@ int CaptureHold::Hold()
 {
     if (m_holding)
         return kFailure;
-    CapEng::CaptureControl* control = m_queue.Control();
+    CapEng::CaptureControl* control = m_link.Control();
     if (!control)
         return kInvalidParameter;
     if (!control->IsRunning())
@@ -671,5 +671,5 @@ int CaptureHold::Release()
     if (!m_holding)
         return kSuccess;
     m_holding = false;
-    return m_queue.Control()->Release(kHoldTimeout) ? kSuccess : kFailure;
+    return m_link.Control()->Release(kHoldTimeout) ? kSuccess : kFailure;
 }

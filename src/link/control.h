@@ -35,7 +35,7 @@ struct FlashTimes
 class CaptureControl
 {
 public:
-    CaptureControl(CDrvQueueMgr& queue, ImgGeometryClass& geometry);
+    CaptureControl(CDrvQueueMgr& link, ImgGeometryClass& geometry);
     ~CaptureControl();
 
     bool Open(bool reload); // reload: keeps the wanted configuration but the geometry; throws kException
@@ -127,7 +127,7 @@ private:
     void SetLiveDue(bool due);
     bool CannotStart() const;
 
-    CDrvQueueMgr& m_queue;
+    CDrvQueueMgr& m_link;
     ImgGeometryClass& m_geometry;
     std::atomic<bool> m_open = false;
 
@@ -166,7 +166,7 @@ private:
 class CaptureHold
 {
 public:
-    explicit CaptureHold(CDrvQueueMgr& queue) : m_queue(queue) { m_result = Hold(); }
+    explicit CaptureHold(CDrvQueueMgr& link) : m_link(link) { m_result = Hold(); }
     ~CaptureHold() { Release(); }
     CaptureHold(const CaptureHold&) = delete;
 
@@ -177,7 +177,7 @@ public:
 private:
     static constexpr uint32_t kHoldTimeout = 10000; // ms
 
-    CDrvQueueMgr& m_queue;
+    CDrvQueueMgr& m_link;
     bool m_holding = false;
     int m_result;
 };

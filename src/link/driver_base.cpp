@@ -156,7 +156,7 @@ CDriverBase::CDriverBase(DeviceHost& deviceHost, CEventHandler& events,
                          std::unique_ptr<devicedriver::CDriver> attached)
     : host(deviceHost),
       driver(std::move(attached)),
-      queue(driver, events, deviceHost),
+      link(driver, events, deviceHost),
       messages(driver),
       bus(driver, deviceHost),
       spi(driver)

@@ -1,4 +1,4 @@
-// What every sensor class gets: the way to the camera's driver, its queue, its processor and its buses.
+// What every sensor class gets: the link to the camera's driver, its processor and its buses.
 #pragma once
 
 #include "base/return_codes.h"
@@ -22,7 +22,7 @@ struct DeviceHost
     virtual void SetSourceFormat(uint16_t /*format*/, uint32_t /*colorMode*/, uint32_t /*converter*/) {}
     virtual uint32_t ExternalTrigger() { return 0; }
     virtual uint32_t GetLongExposure() { return 0; }
-    virtual double GetExposureRangeCurrent() { return 0; } // ms, the longest; 0: not known
+    virtual double GetLongestExposure() { return 0; } // ms, the longest; 0: not known
     // For the library's own threads: does the work between two calls of the application, unless it is
     // cancelled before its turn comes.
     virtual void WithCameraLocked(const std::atomic<bool>& /*cancelled*/, const std::function<void()>&) {}
@@ -87,7 +87,7 @@ struct CDriverBase
 
     DeviceHost& host;
     CDriver driver;
-    CDrvQueueMgr queue;
+    CDrvQueueMgr link;
     CDrvMessageIO messages;
     CDrvRegisterIO bus;
     CSPI spi;

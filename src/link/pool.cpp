@@ -62,12 +62,12 @@ void SetArea(ImageSlot& slot, const renderer::ConversionRequest& layout)
 
 uint32_t ImageMemoryPool::GetDefaultMinimumBlocks() const
 {
-    return m_queue.board.IsZent() ? 10 : 5;
+    return m_link.board.IsZent() ? 10 : 5;
 }
 
 uint32_t ImageMemoryPool::GetDefaultTargetMemory() const
 {
-    return m_queue.board.IsZent() ? 32 : 16;
+    return m_link.board.IsZent() ? 32 : 16;
 }
 
 void ImageMemoryPool::SetMinimumBlocks(uint32_t blocks)
@@ -129,13 +129,13 @@ bool ImageMemoryPool::Initialize()
         m_minimumBlocks = Setting("MinNumImageMem", GetDefaultMinimumBlocks());
         m_targetMemory = Setting("TargetMemUsage_MB", GetDefaultTargetMemory());
     }
-    m_blocks = Allocate(m_queue.LargestLayout());
+    m_blocks = Allocate(m_link.LargestLayout());
     return IsActive();
 }
 
 ImageMemoryPool::Blocks ImageMemoryPool::Allocate(const renderer::ConversionRequest& wanted) const
 {
-    renderer::ConversionRequest largest = m_queue.LargestLayout();
+    renderer::ConversionRequest largest = m_link.LargestLayout();
     largest.sourcePixelType = wanted.sourcePixelType;
     auto quarter = SizesOf((largest.width() + 3) / 4, (largest.height() + 3) / 4, largest);
     const auto whole = SizesOf(wanted.width(), wanted.height(), wanted);
@@ -178,7 +178,7 @@ bool ImageMemoryPool::LayOut(const renderer::ConversionRequest& layout)
         m_slots[i].index = static_cast<uint32_t>(i);
         PlaceSlot(m_slots[i], m_blocks.list[i / perBlock].get() + i % perBlock * slotBytes, *sizes);
     }
-    std::ignore = m_queue.ApplyMemoryArea(*GetAreaOfInterest()); // the next start tells it in any case
+    std::ignore = m_link.ApplyMemoryArea(*GetAreaOfInterest()); // the next start tells it in any case
     return true;
 }
 
@@ -258,7 +258,7 @@ bool ImageMemoryPool::SendTable(uint32_t code)
     }
     const auto send = [&] {
         const auto size = static_cast<uint32_t>(buffer.size());
-        return m_queue.Driver().DeviceIoRequest(code, buffer.data(), size) == kSuccess;
+        return m_link.Driver().DeviceIoRequest(code, buffer.data(), size) == kSuccess;
     };
     if (!send() && !send()) // a camera without buffers would be silent for ever
         return false;
@@ -275,7 +275,7 @@ bool ImageMemoryPool::SendTable(uint32_t code)
 bool ImageMemoryPool::Rebuild(const renderer::ConversionRequest& layout, bool reallocate)
 {
     const renderer::ConversionRequest wanted = layout; // may be our own, which changes
-    CDrvQueueMgr::BuffersInChange change(m_queue);
+    CDrvQueueMgr::BuffersInChange change(m_link);
     if (!change || !IsActive())
         return false;
     const auto sizes = SizesOf(wanted.width(), wanted.height(), wanted);
@@ -306,7 +306,7 @@ bool ImageMemoryPool::UpdateAreaOfInterest(const Rect& area)
     if (!IsActive())
         return false;
     renderer::ConversionRequest layout = m_layout;
-    layout.xPadding = m_queue.LargestLayout().xPadding;
+    layout.xPadding = m_link.LargestLayout().xPadding;
     layout.aoiLeft = area.x0;
     layout.aoiTop = area.y0;
     layout.aoiRight = area.x1;
@@ -317,16 +317,16 @@ bool ImageMemoryPool::UpdateAreaOfInterest(const Rect& area)
 
     // Only moved: images go on arriving, but the driver must not fill a slot meanwhile. Those that have
     // arrived show the old place. Most of them go first, as triggers may get lost while the capture is held.
-    m_queue.AwaitArrived();
+    m_link.AwaitArrived();
     {
-        const CaptureHold hold(m_queue);
-        m_queue.AwaitArrived();
+        const CaptureHold hold(m_link);
+        m_link.AwaitArrived();
         std::lock_guard lock(m_areaMutex);
         m_layout = layout;
         for (ImageSlot& slot : m_slots)
             SetArea(slot, layout);
     }
-    const int code = m_queue.ApplyMemoryArea(area);
+    const int code = m_link.ApplyMemoryArea(area);
     return code == kSuccess || code == kNotSupported; // such a driver hears of it with the next start
 }
 
@@ -357,8 +357,8 @@ bool ImageMemoryPool::Exchange(const CompletionRecord* handBack)
         std::memcpy(buffer.data(), &header, sizeof header);
         if (handBack)
             std::memcpy(buffer.data() + sizeof header, handBack, sizeof *handBack);
-        return m_queue.Driver().DeviceIoRequest(request::Completions, buffer.data(),
-                                                static_cast<uint32_t>(buffer.size())) == kSuccess;
+        return m_link.Driver().DeviceIoRequest(request::Completions, buffer.data(),
+                                               static_cast<uint32_t>(buffer.size())) == kSuccess;
     };
     if (!exchange() && !exchange()) // the driver doesn't tell twice that an image is there
         return false;

@@ -35,7 +35,7 @@ struct ImageSlot
 class ImageMemoryPool
 {
 public:
-    explicit ImageMemoryPool(CDrvQueueMgr& queue) : m_queue(queue) {}
+    explicit ImageMemoryPool(CDrvQueueMgr& link) : m_link(link) {}
 
     // Reads the settings and allocates blocks that hold the sensor's largest image. False: did so before, or
     // the format has no size.
@@ -94,7 +94,7 @@ private:
     bool SendTable(uint32_t code);
     bool Exchange(const CompletionRecord* handBack);
 
-    CDrvQueueMgr& m_queue;
+    CDrvQueueMgr& m_link;
     uint32_t m_minimumBlocks = 0, m_targetMemory = 0; // no blocks: the settings were never read
 
     Blocks m_blocks;

@@ -135,7 +135,7 @@ int CDrvQueueMgr::InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xP
         return kFailure;
 
     const bool boardCutsLines = board.IsGigE() || board.blockStatus ||
-                                (board.status2 && TraitsOf(board.sensorId).compactBoardCutsLines);
+                                (board.isCompact && TraitsOf(board.sensorId).compactBoardCutsLines);
     m_xPadding = boardCutsLines ? 0 : xPadding;
     m_yPadding = boardCutsLines ? 0 : yPadding;
     if (boardCutsLines) {
@@ -144,7 +144,7 @@ int CDrvQueueMgr::InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xP
     }
     m_sensor = sensor;
     m_area = {0, 0, sensor.width - 1, sensor.height - 1};
-    if (board.blockStatus || board.status2) {
+    if (board.blockStatus || board.isCompact) {
         constexpr uint32_t headerWords = 15; // that the camera sends behind each image
         const uint32_t words = board.blockStatus && !board.IsUsb2() ? headerWords : 0;
         m_control->Edit([&](CaptureConfigRecord& config) { config.extraDataWords = words; });
@@ -795,21 +795,21 @@ bool CDrvQueueMgr::HasLeftSlots()
     return m_mustLeaveSlots && m_captureThread == std::thread::id();
 }
 
-CDrvQueueMgr::BuffersInChange::BuffersInChange(CDrvQueueMgr& queue)
-    : m_queue(queue), m_lock(queue.m_buffers, std::try_to_lock)
+CDrvQueueMgr::BuffersInChange::BuffersInChange(CDrvQueueMgr& link)
+    : m_link(link), m_lock(link.m_buffers, std::try_to_lock)
 {
     // Whoever holds the buffers waits for the capture thread, so that one must not wait in turn.
     for (const auto start = Clock::now(); !m_lock; m_lock.try_lock()) {
-        if (queue.IsCaptureThread())
+        if (link.IsCaptureThread())
             return;
         Require(Clock::now() - start < kArrivedPatience + kImagePatience, kMultiplexerBusy);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
-    m_before = queue.HasLeftSlots();
+    m_before = link.HasLeftSlots();
     if (m_before)
         return;
-    if (int code = Guarded([&] { queue.AwaitCaptureThread(kArrivedPatience); })) {
-        queue.SetBufferRequest(false);
+    if (int code = Guarded([&] { link.AwaitCaptureThread(kArrivedPatience); })) {
+        link.SetBufferRequest(false);
         m_lock.unlock();
         if (code != kCameraRemoved) // settings go on to their end: the camera gets them when it is back
             throw VYIErrorException(code);
@@ -819,7 +819,7 @@ CDrvQueueMgr::BuffersInChange::BuffersInChange(CDrvQueueMgr& queue)
 CDrvQueueMgr::BuffersInChange::~BuffersInChange()
 {
     if (m_lock && !m_before)
-        m_queue.SetBufferRequest(false);
+        m_link.SetBufferRequest(false);
 }
 
 void CDrvQueueMgr::WaitRequestIdle(uint32_t timeoutMs)

@@ -51,7 +51,7 @@ static_assert(sizeof(CaptureStatusRecord) == 1088);
 // Describes a chip of the application's on the camera's bus. Byte 2: its address, times two.
 using BusDeviceRecord = std::array<uint8_t, 22>;
 
-// Unless stated otherwise an operation returns an internal code, kFailure while the queue is not open. Those
+// Unless stated otherwise an operation returns an internal code, kFailure while the link is not open. Those
 // that return bool and fill an output answer false, with 0 in the output, when there is nothing to ask.
 class CDrvQueueMgr
 {
@@ -127,7 +127,7 @@ public:
 
     // ---- Flash and I/O; times in microseconds
     [[nodiscard]] int SetFlashParams(uint32_t delay, uint32_t duration, uint32_t period);
-    [[nodiscard]] int SetFlashDelayDuration(uint32_t delay, uint32_t duration, uint32_t period);
+    [[nodiscard]] int SetFlashDelayDuration(uint32_t delay, uint32_t duration, uint32_t offset);
     int GetFlashTimes(uint32_t* flashDelay, uint32_t* flashDuration);
     uint32_t GetFlashDelayMin() const; // of the board, as the next two
     uint32_t GetFlashDurationMin() const { return 40; }
@@ -274,7 +274,7 @@ public:
     uint32_t GetPixelClock() const { return m_open ? pixelClock : 0; }
     std::shared_ptr<EepromFpnCorrectionAccess> GetFpnCorrectionAccess() const { return m_fpnCorrection; }
 
-    // ---- For the parts of the queue
+    // ---- For the parts of the link
     CapEng::CaptureControl* Control() const { return m_control.get(); }
     CDriver& Driver() const { return m_driver; }
     DeviceHost& Host() const { return m_host; }
@@ -290,13 +290,13 @@ public:
     class BuffersInChange
     {
     public:
-        explicit BuffersInChange(CDrvQueueMgr& queue);
+        explicit BuffersInChange(CDrvQueueMgr& link);
         ~BuffersInChange();
         BuffersInChange(const BuffersInChange&) = delete;
         explicit operator bool() const { return m_lock.owns_lock(); }
 
     private:
-        CDrvQueueMgr& m_queue;
+        CDrvQueueMgr& m_link;
         std::unique_lock<std::recursive_mutex> m_lock;
         bool m_before = false;
     };
@@ -342,7 +342,7 @@ private:
     std::atomic<bool> m_open = false;
     std::atomic<uint32_t> m_standby = 0;
 
-    // Made once and kept, so that other threads may ask while the queue closes.
+    // Made once and kept, so that other threads may ask while the link closes.
     const std::shared_ptr<CapEng::CTimeoutControl> m_timeouts;
     const std::unique_ptr<CapEng::ImgGeometryClass> m_geometry;
     const std::unique_ptr<CapEng::CaptureControl> m_control;

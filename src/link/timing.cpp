@@ -24,10 +24,10 @@ uint32_t ToWord(double value)
 
 }
 
-void CTimeoutControl::Attach(CaptureControl* control, CDrvQueueMgr* queue)
+void CTimeoutControl::Attach(CaptureControl* control, CDrvQueueMgr* link)
 {
     m_control = control;
-    m_queue = queue;
+    m_link = link;
 }
 
 int CTimeoutControl::SetUserTimeout(uint32_t ms)
@@ -91,28 +91,28 @@ double CTimeoutControl::FreeRunningMs() const
     const double total =
         std::max(period, exposure * 1.1) + period * frames + (triggered ? config.trigger.delay : 0);
     const double ms = std::floor(std::max(total, kShortestTimeout * 1000.0) / 1000 + 0.5);
-    return m_queue.load()->mergeMode == 2 ? ms * 20 : ms;
+    return m_link.load()->mergeMode == 2 ? ms * 20 : ms;
 }
 
 double CTimeoutControl::AdjustForSensor(double ms) const
 {
-    CDrvQueueMgr& queue = *m_queue;
-    DeviceHost& host = queue.Host();
-    const SensorTraits& sensor = TraitsOf(queue.board.sensorId);
+    CDrvQueueMgr& link = *m_link;
+    DeviceHost& host = link.Host();
+    const SensorTraits& sensor = TraitsOf(link.board.sensorId);
     ms *= sensor.timeoutFactor;
     if (sensor.longExposureWait == LongExposureWait::AsUsual || !host.GetLongExposure())
         return ms;
     if (sensor.longExposureWait == LongExposureWait::TwiceUnderTrigger)
         return m_control.load()->GetWantedConfig().trigger.mode ? ms * 2 : ms;
-    const double longest = host.GetExposureRangeCurrent();
+    const double longest = host.GetLongestExposure();
     return longest > 0 ? std::max(ms, std::floor(longest * 1.1)) : ms * 20;
 }
 
 int CTimeoutControl::UpdateTimeout(uint32_t mode)
 {
     CaptureControl* control = m_control;
-    CDrvQueueMgr* queue = m_queue;
-    if (!control || !queue)
+    CDrvQueueMgr* link = m_link;
+    if (!control || !link)
         return kFailure;
 
     const bool automatic = mode <= 1;
@@ -120,7 +120,7 @@ int CTimeoutControl::UpdateTimeout(uint32_t mode)
     const uint32_t triggerMode = control->GetWantedConfig().trigger.mode;
     // When a watched camera sends is as unknown here as when a trigger comes.
     const bool external =
-        triggerMode & 0x8 || (queue->mergeMode >= 3 && queue->mergeMode <= 6) || queue->board.IsMulticast();
+        triggerMode & 0x8 || (link->mergeMode >= 3 && link->mergeMode <= 6) || link->board.IsMulticast();
     const bool inWindow = triggerMode & 0x4 && m_triggerWindow != 0;
 
     if (inWindow && external)
@@ -128,7 +128,7 @@ int CTimeoutControl::UpdateTimeout(uint32_t mode)
     if (external) {
         uint32_t timeout = m_user;
         if (!timeout) {
-            int code = queue->Driver().DeviceIoRequest(request::DriverTimeout, &timeout, sizeof timeout);
+            int code = link->Driver().DeviceIoRequest(request::DriverTimeout, &timeout, sizeof timeout);
             if (code)
                 return code;
         }

@@ -19,7 +19,7 @@ class CaptureControl;
 class CTimeoutControl
 {
 public:
-    void Attach(CaptureControl* control, CDrvQueueMgr* queue); // null: detached
+    void Attach(CaptureControl* control, CDrvQueueMgr* link); // null: detached
 
     int SetUserTimeout(uint32_t ms); // 0: none
     int GetUserTimeout(uint32_t* ms) const;
@@ -47,14 +47,14 @@ private:
         bool operator==(const Pair&) const = default;
     };
 
-    bool IsAttached() const { return m_control && m_queue; }
+    bool IsAttached() const { return m_control && m_link; }
     double FreeRunningMs() const;
     double AdjustForSensor(double ms) const;
     int Adopt(Pair pair, uint32_t delayFrames);
     int Write(Pair pair);
 
     std::atomic<CaptureControl*> m_control = nullptr;
-    std::atomic<CDrvQueueMgr*> m_queue = nullptr;
+    std::atomic<CDrvQueueMgr*> m_link = nullptr;
     std::atomic<uint32_t> m_user = 0, m_minimum = 0, m_delayFrames = 1;
     std::atomic<uint32_t> m_framePeriod = 0;                                       // 10 microseconds
     std::atomic<uint32_t> m_triggerWindow = 0, m_exposure = 0, m_longExposure = 0; // microseconds

@@ -219,15 +219,15 @@ int CDrvQueueMgr::SetFlashParams(uint32_t delay, uint32_t duration, uint32_t per
     return StoreFlash(delay ? std::max(delay, GetFlashDelayMin()) : 0, duration, period);
 }
 
-int CDrvQueueMgr::SetFlashDelayDuration(uint32_t delay, uint32_t duration, uint32_t period)
+int CDrvQueueMgr::SetFlashDelayDuration(uint32_t delay, uint32_t duration, uint32_t offset)
 {
     if (!m_open)
         return kFailure;
-    const CapEng::FlashTimes wanted{delay, duration, period};
-    const int64_t begin = int64_t{static_cast<int32_t>(delay)} + period; // a delay may be negative
+    const CapEng::FlashTimes wanted{delay, duration, offset};
+    const int64_t begin = int64_t{static_cast<int32_t>(delay)} + offset; // a delay may be negative
     if (begin < GetFlashDelayMin())
-        delay = period = 0;
-    const int code = StoreFlash(delay, duration, period);
+        delay = offset = 0;
+    const int code = StoreFlash(delay, duration, offset);
     if (code == kSuccess)
         m_control->SetWantedFlash(wanted);
     return code;
@@ -360,7 +360,7 @@ int CDrvQueueMgr::GetTriggerInput(uint32_t* value)
 
 int CDrvQueueMgr::SetExtraDataWords(uint8_t value)
 {
-    if (!board.blockStatus && !board.status2)
+    if (!board.blockStatus && !board.isCompact)
         return kNotSupported;
     return EditConfig([&](CaptureConfigRecord& config) { config.extraDataWords = value; });
 }

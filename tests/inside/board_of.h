@@ -3,7 +3,7 @@
 
 #include "link/queue.h"
 
-inline Board& BoardOf(CDrvQueueMgr& queue)
+inline Board& BoardOf(CDrvQueueMgr& link)
 {
-    return const_cast<Board&>(queue.board);
+    return const_cast<Board&>(link.board);
 }

@@ -11,6 +11,7 @@
 #include "platform/shared_event.h"
 
 #include <gtest/gtest.h>
+#include <vyra/vyra.h>
 
 #include <algorithm>
 #include <cstring>
@@ -94,14 +95,14 @@ protected:
         auto opened = std::make_unique<ModuleDriver>("vyra_usb-1");
         driver = opened.get();
         device = std::make_unique<CDriverBase>(host, events, std::move(opened));
-        device->queue.SetBoardType(0x60);
-        device->queue.SetSensorId(550);
+        device->link.SetBoardType(0x60);
+        device->link.SetSensorId(550);
         sensor.sensorId = 550;
         sensor.colour = 1;
         sensor.width = width;
         sensor.height = height;
-        ASSERT_TRUE(device->queue.InitCapture());
-        ASSERT_EQ(device->queue.InitSensorGeometry(sensor, 0, 0, true, 1024), 0);
+        ASSERT_TRUE(device->link.InitCapture());
+        ASSERT_EQ(device->link.InitSensorGeometry(sensor, 0, 0, true, 1024), 0);
         captureThread = std::thread([this] { HandleTransfers(); });
     }
 
@@ -109,33 +110,33 @@ protected:
     {
         if (!device)
             return;
-        std::ignore = device->queue.StopLive(0); // some tests leave a camera that doesn't answer
+        std::ignore = device->link.StopLive(VY_DONT_WAIT); // some tests leave a camera that doesn't answer
         ending = true;
-        device->queue.WakeCaptureThread();
+        device->link.WakeCaptureThread();
         captureThread.join();
-        device->queue.ForgetCaptureThread();
-        device->queue.CloseCapture();
+        device->link.ForgetCaptureThread();
+        device->link.CloseCapture();
     }
 
     // As the capture engine does it.
     void HandleTransfers()
     {
-        CDrvQueueMgr& queue = device->queue;
+        CDrvQueueMgr& link = device->link;
         while (!ending) {
-            if (!queue.WaitForTransfers())
+            if (!link.WaitForTransfers())
                 continue;
-            queue.PollCompletions();
-            queue.WaitRequestIdle(60000);
+            link.PollCompletions();
+            link.WaitRequestIdle(60000);
             Image image;
-            while (queue.PeekCompletion(&image.record, &image.slot) &&
-                   image.record.tag != CompletionRecord::NothingWaits && !queue.MustLeaveSlots()) {
+            while (link.PeekCompletion(&image.record, &image.slot) &&
+                   image.record.tag != CompletionRecord::NothingWaits && !link.MustLeaveSlots()) {
                 onImage(image);
                 ++arrived;
                 uint32_t remaining;
-                if (image.slot && !queue.TakeCompletion(&remaining))
+                if (image.slot && !link.TakeCompletion(&remaining))
                     break;
             }
-            queue.EndTransfers();
+            link.EndTransfers();
         }
     }
 

@@ -24,9 +24,9 @@ TEST_F(CaptureTest, EveryPixelArrivesTwiceInARow)
     camera.Pattern(sim::Ramp);
     Open();
     for (uint32_t i = 1; i <= 2; ++i) {
-        ASSERT_EQ(device->queue.StartCapture(&sequence, 1), 0);
+        ASSERT_EQ(device->link.StartCapture(&sequence, 1), 0);
         ASSERT_TRUE(WaitForImages(i));
-        ASSERT_EQ(device->queue.StopLive(0), 0);
+        ASSERT_EQ(device->link.StopLive(VY_DONT_WAIT), 0);
     }
     EXPECT_EQ(wrong, 0u);
     EXPECT_EQ(CountOf(request::CaptureConfiguration), 1u) << "unchanged, so sent once";
@@ -35,34 +35,34 @@ TEST_F(CaptureTest, EveryPixelArrivesTwiceInARow)
 TEST_F(CaptureTest, HoldsAreCountedAndSentOnce)
 {
     Open();
-    CDrvQueueMgr& queue = device->queue;
-    EXPECT_EQ(queue.StopLive(0), 0) << "nothing runs";
+    CDrvQueueMgr& link = device->link;
+    EXPECT_EQ(link.StopLive(VY_DONT_WAIT), 0) << "nothing runs";
     uint32_t sequence, live;
-    ASSERT_EQ(queue.StartCapture(&sequence, 0), 0);
-    EXPECT_EQ(queue.EnterCaptureHold(), 0);
-    EXPECT_EQ(queue.EnterCaptureHold(), 0);
-    EXPECT_EQ(queue.ReleaseCaptureHold(), 0);
-    EXPECT_FALSE(queue.IsLiveEndless(&live)) << "still held once";
-    EXPECT_EQ(queue.ReleaseCaptureHold(), 0);
-    EXPECT_TRUE(queue.IsLiveEndless(&live)) << "a released capture runs on";
-    EXPECT_EQ(queue.StopLive(2), kInvalidParameter);
-    EXPECT_EQ(queue.StopLive(0x4000), 0);
+    ASSERT_EQ(link.StartCapture(&sequence, 0), 0);
+    EXPECT_EQ(link.EnterCaptureHold(), 0);
+    EXPECT_EQ(link.EnterCaptureHold(), 0);
+    EXPECT_EQ(link.ReleaseCaptureHold(), 0);
+    EXPECT_FALSE(link.IsLiveEndless(&live)) << "still held once";
+    EXPECT_EQ(link.ReleaseCaptureHold(), 0);
+    EXPECT_TRUE(link.IsLiveEndless(&live)) << "a released capture runs on";
+    EXPECT_EQ(link.StopLive(2), kInvalidParameter);
+    EXPECT_EQ(link.StopLive(VY_STOP_NOW), 0);
     EXPECT_EQ(StateRequests(), (Codes{kRun, kHold, kRelease, kStop}));
 }
 
 TEST_F(CaptureTest, StartsAnewWhatWasNeverReleased)
 {
     Open();
-    CDrvQueueMgr& queue = device->queue;
+    CDrvQueueMgr& link = device->link;
     uint32_t sequence;
     camera.Silent(true);
-    ASSERT_EQ(queue.StartCapture(&sequence, 1), 0);
-    ASSERT_EQ(queue.EnterCaptureHold(), 0);
+    ASSERT_EQ(link.StartCapture(&sequence, 1), 0);
+    ASSERT_EQ(link.EnterCaptureHold(), 0);
     camera.Answer(request::CaptureState, [](auto) { return kStatusIoError; });
-    EXPECT_NE(queue.ReleaseCaptureHold(), 0);
+    EXPECT_NE(link.ReleaseCaptureHold(), 0);
     camera.Answer(request::CaptureState, nullptr);
     camera.Silent(false);
-    ASSERT_EQ(queue.StartCapture(&sequence, 1), 0);
+    ASSERT_EQ(link.StartCapture(&sequence, 1), 0);
     EXPECT_TRUE(WaitForImages(1, 30000));
 }
 
@@ -73,10 +73,10 @@ TEST_F(CaptureTest, EndsWithItsOnlyImageThoughTheDriverSaysSoLater)
     camera.FramePeriod(std::chrono::milliseconds(50));
     uint32_t sequence, running;
     for (uint32_t i = 1; i <= 3; ++i) { // all but the first come when the events wait already
-        ASSERT_EQ(device->queue.StartCapture(&sequence, 1), 0);
+        ASSERT_EQ(device->link.StartCapture(&sequence, 1), 0);
         const std::lock_guard late(driver->eventList);
         ASSERT_TRUE(WaitForImages(i));
-        EXPECT_TRUE(device->queue.IsCapturing(&running));
+        EXPECT_TRUE(device->link.IsCapturing(&running));
         EXPECT_EQ(running, 0u);
     }
 }
@@ -87,11 +87,11 @@ TEST_F(CaptureTest, OnlyImageComesThoughItsBuffersAreToChangeJustThen)
     Open();
     for (uint32_t i = 1; i <= 50; ++i) {
         uint32_t sequence, running = 1;
-        ASSERT_EQ(device->queue.StartCapture(&sequence, 1), 0);
+        ASSERT_EQ(device->link.StartCapture(&sequence, 1), 0);
         while (running)
-            ASSERT_TRUE(device->queue.IsCapturing(&running));
+            ASSERT_TRUE(device->link.IsCapturing(&running));
         const uint32_t size = i % 2 ? 320 : 640;
-        ASSERT_EQ(device->queue.SetCaptureAoiSize({0, 0, size - 1, size - 1}), 0);
+        ASSERT_EQ(device->link.SetCaptureAoiSize({0, 0, size - 1, size - 1}), 0);
         EXPECT_EQ(arrived, i);
     }
 }
@@ -114,36 +114,36 @@ TEST_F(CaptureTest, BuffersFollowSensorAndArea)
     EXPECT_EQ(buffers().size(), 6u) << "16 MiB in blocks of one image each";
     EXPECT_EQ(reinterpret_cast<uintptr_t>(buffers()[0].image) % 4096, 0u);
 
-    ASSERT_EQ(device->queue.SetCaptureAoiSize({0, 0, 319, 239}), 0);
+    ASSERT_EQ(device->link.SetCaptureAoiSize({0, 0, 319, 239}), 0);
     const auto small = buffers();
     ASSERT_EQ(small.size(), 96u) << "16 in each block";
     EXPECT_EQ(small[1].dataArea - small[0].dataArea, 167160);
 
-    device->queue.SetImageMemoryCount(1000);
-    EXPECT_EQ(device->queue.GetImageMemoryCount(), 256u);
-    device->queue.SetImageMemoryCount(0);
-    EXPECT_EQ(device->queue.GetImageMemoryCount(), 5u);
+    device->link.SetImageMemoryCount(1000);
+    EXPECT_EQ(device->link.GetImageMemoryCount(), 256u);
+    device->link.SetImageMemoryCount(0);
+    EXPECT_EQ(device->link.GetImageMemoryCount(), 5u);
 }
 
 TEST_F(CaptureTest, LiveImagesGoOnWhileAreaAndTimeoutsChange)
 {
     Open();
     camera.FramePeriod(std::chrono::milliseconds(2));
-    CDrvQueueMgr& queue = device->queue;
+    CDrvQueueMgr& link = device->link;
     onImage = [&](const Image& image) {
         if (image.slot)
             EXPECT_EQ(image.slot->trailer->lines, uint32_t(image.slot->layout.height()));
-        queue.GetTimeoutControl()->OnFrame(true);
+        link.GetTimeoutControl()->OnFrame(true);
     };
     uint32_t sequence;
-    ASSERT_EQ(queue.StartCapture(&sequence, 0), 0);
+    ASSERT_EQ(link.StartCapture(&sequence, 0), 0);
     for (uint32_t i = 0; i < 50; ++i) {
         const uint32_t size = i % 2 ? 640 : 320;
-        EXPECT_EQ(queue.SetCaptureAoiSize({0, 0, size - 1, size / 2 - 1}), 0);
-        EXPECT_EQ(queue.UpdateCaptureTimeout(i), 0);
+        EXPECT_EQ(link.SetCaptureAoiSize({0, 0, size - 1, size / 2 - 1}), 0);
+        EXPECT_EQ(link.UpdateCaptureTimeout(i), 0);
         if (i % 10 == 0) { // sent when the capture is released
-            CaptureHold hold(queue);
-            queue.SetAoiRect({0, 0, size - 1, size / 2 - 1});
+            CaptureHold hold(link);
+            link.SetAoiRect({0, 0, size - 1, size / 2 - 1});
             EXPECT_EQ(hold.Release(), 0);
         }
         const uint32_t before = arrived;
@@ -154,16 +154,16 @@ TEST_F(CaptureTest, LiveImagesGoOnWhileAreaAndTimeoutsChange)
 TEST_F(CaptureTest, FailuresOfTheDriverAreReported)
 {
     Open();
-    CDrvQueueMgr& queue = device->queue;
+    CDrvQueueMgr& link = device->link;
     uint32_t sequence, live;
     for (uint32_t n = 1; n <= 4; ++n) {
         camera.FailRequest(n);
-        const bool started = queue.StartCapture(&sequence, 0) == 0;
-        queue.IsCapturing(&live);
+        const bool started = link.StartCapture(&sequence, 0) == 0;
+        link.IsCapturing(&live);
         EXPECT_EQ(live, started) << n;
         camera.FailRequest(0);
-        EXPECT_EQ(queue.StopLive(0), 0) << n;
-        queue.Control()->ForceConfigPush();
+        EXPECT_EQ(link.StopLive(VY_DONT_WAIT), 0) << n;
+        link.Control()->ForceConfigPush();
     }
 
     std::atomic<uint32_t> tag = 0;
@@ -172,7 +172,7 @@ TEST_F(CaptureTest, FailuresOfTheDriverAreReported)
             tag = image.record.tag;
     };
     camera.FailNext(214);
-    EXPECT_EQ(queue.StartCapture(&sequence, 1), 0);
+    EXPECT_EQ(link.StartCapture(&sequence, 1), 0);
     EXPECT_TRUE(Eventually([&] { return tag != 0; }));
     EXPECT_EQ(tag, CompletionRecord::Failed | 214u);
 }

@@ -1,4 +1,4 @@
-// What the driver queue makes of settings before it sends them.
+// What the link to the driver makes of settings before it sends them.
 #include "tests/inside/board_of.h"
 #include "tests/inside/capture_fixture.h"
 
@@ -12,10 +12,10 @@ protected:
     void SetUp() override
     {
         Open();
-        Queue().SetSensorId(7); // one whose time-outs have no rule of their own
+        Link().SetSensorId(7); // one whose time-outs have no rule of their own
     }
 
-    CDrvQueueMgr& Queue() { return device->queue; }
+    CDrvQueueMgr& Link() { return device->link; }
 
     // The last request with this code.
     template <class Record>
@@ -34,35 +34,35 @@ protected:
 
 TEST_F(CaptureSettings, TimeoutsFollowTheSlowestOfFrameAndExposure)
 {
-    const auto timeouts = Queue().GetTimeoutControl();
-    EXPECT_EQ(Queue().UpdateCaptureTimeout(0), 0);
+    const auto timeouts = Link().GetTimeoutControl();
+    EXPECT_EQ(Link().UpdateCaptureTimeout(0), 0);
     EXPECT_EQ(TimeoutSent(), 40u) << "the shortest";
     timeouts->SetExposureAndFrameRate(10, 10); // a frame of 100 ms, and two more
-    EXPECT_EQ(Queue().UpdateCaptureTimeout(0), 0);
+    EXPECT_EQ(Link().UpdateCaptureTimeout(0), 0);
     EXPECT_EQ(TimeoutSent(), 300u);
     timeouts->SetExposure(1000);
-    EXPECT_EQ(Queue().UpdateCaptureTimeout(0), 0);
+    EXPECT_EQ(Link().UpdateCaptureTimeout(0), 0);
     EXPECT_EQ(TimeoutSent(), 1300u);
 
     // From outside: as long as the driver says, or the application.
-    EXPECT_EQ(Queue().ApplyTriggerMode(0x10B, true), 0);
-    EXPECT_EQ(Queue().UpdateCaptureTimeout(0), 0);
+    EXPECT_EQ(Link().ApplyTriggerMode(0x10B, true), 0);
+    EXPECT_EQ(Link().UpdateCaptureTimeout(0), 0);
     EXPECT_EQ(TimeoutSent(), 10000u);
-    EXPECT_EQ(Queue().SetUserTimeout(10), 0);
+    EXPECT_EQ(Link().SetUserTimeout(10), 0);
     EXPECT_EQ(TimeoutSent(), 40u);
 }
 
 TEST_F(CaptureSettings, ShorterTimeoutsWaitForTheImagesOnTheirWay)
 {
     camera.Silent(true);
-    const auto timeouts = Queue().GetTimeoutControl();
+    const auto timeouts = Link().GetTimeoutControl();
     uint32_t sequence;
-    ASSERT_EQ(Queue().StartCapture(&sequence, 0), 0);
+    ASSERT_EQ(Link().StartCapture(&sequence, 0), 0);
     timeouts->SetExposure(1000);
-    EXPECT_EQ(Queue().UpdateCaptureTimeout(0), 0);
+    EXPECT_EQ(Link().UpdateCaptureTimeout(0), 0);
     EXPECT_EQ(TimeoutSent(), 1100u) << "longer ones hold at once";
     timeouts->SetExposure(100);
-    EXPECT_EQ(Queue().UpdateCaptureTimeout(0), 0);
+    EXPECT_EQ(Link().UpdateCaptureTimeout(0), 0);
     EXPECT_EQ(TimeoutSent(), 1100u);
     timeouts->OnFrame(false);
     EXPECT_EQ(TimeoutSent(), 110u);
@@ -70,13 +70,13 @@ TEST_F(CaptureSettings, ShorterTimeoutsWaitForTheImagesOnTheirWay)
 
 TEST_F(CaptureSettings, TriggerCountsAndDebounceHaveLimits)
 {
-    EXPECT_EQ(Guarded([&] { Check(Queue().SetImagesPerTrigger(0)); }), kInvalidParameter);
-    EXPECT_EQ(Guarded([&] { Check(Queue().SetImagesPerTrigger(1024)); }), kInvalidParameter);
-    EXPECT_EQ(Queue().ApplyTriggerMode(0x109, true), 0);
+    EXPECT_EQ(Guarded([&] { Check(Link().SetImagesPerTrigger(0)); }), kInvalidParameter);
+    EXPECT_EQ(Guarded([&] { Check(Link().SetImagesPerTrigger(1024)); }), kInvalidParameter);
+    EXPECT_EQ(Link().ApplyTriggerMode(0x109, true), 0);
     uint32_t count = 7;
-    EXPECT_EQ(Queue().GetImagesPerTrigger(&count), 0);
+    EXPECT_EQ(Link().GetImagesPerTrigger(&count), 0);
     EXPECT_EQ(count, 0u) << "in this mode the application decides";
-    EXPECT_EQ(Guarded([&] { Check(Queue().SetImagesPerTrigger(0)); }), 0);
+    EXPECT_EQ(Guarded([&] { Check(Link().SetImagesPerTrigger(0)); }), 0);
 
     struct
     {
@@ -86,9 +86,9 @@ TEST_F(CaptureSettings, TriggerCountsAndDebounceHaveLimits)
         uint32_t raw;
     } const cases[]{{0x80, 1, 0, 62}, {0x60, 1, 0, 20}, {0x60, 16000, 0, 320000}, {0x60, 16001, 32, 320000}};
     for (const auto& [boardType, delay, code, raw] : cases) {
-        Queue().SetBoardType(boardType);
+        Link().SetBoardType(boardType);
         uint32_t value = delay, sent = 0;
-        EXPECT_EQ(Queue().TriggerDebounce(1, &value, sizeof value), code) << delay;
+        EXPECT_EQ(Link().TriggerDebounce(1, &value, sizeof value), code) << delay;
         const auto message = Sent<CameraMessageRequest>(request::SendMessage).message;
         std::memcpy(&sent, message.data + 5, sizeof sent);
         EXPECT_EQ(sent, raw) << delay;
@@ -98,59 +98,59 @@ TEST_F(CaptureSettings, TriggerCountsAndDebounceHaveLimits)
 TEST_F(CaptureSettings, TransferParametersAreSentWhenTheyChange)
 {
     uint32_t value = 7;
-    EXPECT_EQ(Queue().Transfer(0, &value, sizeof value), 0);
+    EXPECT_EQ(Link().Transfer(0, &value, sizeof value), 0);
     EXPECT_EQ(value, 0u) << "a USB board has none";
-    EXPECT_EQ(Queue().Transfer(1000, &value, sizeof value), kNotSupported);
+    EXPECT_EQ(Link().Transfer(1000, &value, sizeof value), kNotSupported);
 
-    Queue().SetBoardType(0x80);
-    EXPECT_EQ(Queue().Transfer(0, &value, sizeof value), kFailure) << "not started";
-    EXPECT_EQ(Queue().StartTransfer(false), 0u);
+    Link().SetBoardType(0x80);
+    EXPECT_EQ(Link().Transfer(0, &value, sizeof value), kFailure) << "not started";
+    EXPECT_EQ(Link().StartTransfer(false), 0u);
     const size_t before = CountOf(request::TransferParameters);
     value = 0;
-    EXPECT_EQ(Queue().Transfer(1000, &value, sizeof value), 0);
+    EXPECT_EQ(Link().Transfer(1000, &value, sizeof value), 0);
     EXPECT_EQ(CountOf(request::TransferParameters), before);
     value = 250;
-    EXPECT_EQ(Queue().Transfer(1000, &value, sizeof value), 0);
+    EXPECT_EQ(Link().Transfer(1000, &value, sizeof value), 0);
     EXPECT_EQ(Sent<TransferParamRecord>(request::TransferParameters).parameters[0], 250u);
     value = 0xFFFFFFFF;
-    EXPECT_EQ(Queue().Transfer(1000, &value, sizeof value), kInvalidParameter);
-    EXPECT_EQ(Queue().Transfer(3000, &value, sizeof value), kInvalidParameter) << "a range needs 20 bytes";
+    EXPECT_EQ(Link().Transfer(1000, &value, sizeof value), kInvalidParameter);
+    EXPECT_EQ(Link().Transfer(3000, &value, sizeof value), kInvalidParameter) << "a range needs 20 bytes";
 }
 
 TEST_F(CaptureSettings, WordsThatNoFunctionSetsReachTheDriver)
 {
-    EXPECT_EQ(Queue().SetExtraDataWords(3), kNotSupported) << "the camera sends nothing behind its images";
-    BoardOf(Queue()).blockStatus = true;
-    EXPECT_EQ(Queue().SetExtraDataWords(3), 0);
-    EXPECT_EQ(Queue().SetCaptureFormat(9), 0);
+    EXPECT_EQ(Link().SetExtraDataWords(3), kNotSupported) << "the camera sends nothing behind its images";
+    BoardOf(Link()).blockStatus = true;
+    EXPECT_EQ(Link().SetExtraDataWords(3), 0);
+    EXPECT_EQ(Link().SetCaptureFormat(9), 0);
     uint32_t sequence = 0, word = 0;
-    ASSERT_EQ(Queue().StartCapture(&sequence, 1), 0);
+    ASSERT_EQ(Link().StartCapture(&sequence, 1), 0);
     const auto config = Sent<CaptureConfigRecord>(request::CaptureConfiguration);
     EXPECT_EQ(config.extraDataWords, 3u);
     EXPECT_EQ(config.captureFormat, 9u);
-    EXPECT_EQ(Queue().GetCaptureFormat(&word), 0);
+    EXPECT_EQ(Link().GetCaptureFormat(&word), 0);
     EXPECT_EQ(word, 9u);
 
-    EXPECT_EQ(Queue().SetCapabilities(5), 0);
+    EXPECT_EQ(Link().SetCapabilities(5), 0);
     const auto sent = Sent<std::array<uint32_t, 6>>(request::SetFeature);
     EXPECT_EQ(sent, (std::array<uint32_t, 6>{0, 16, 12, 5, 0xFFFFFFFF, 0}));
 
-    EXPECT_EQ(Queue().ApplyTriggerMode(0x20B, true), 0);
-    EXPECT_EQ(Queue().IsOneShotTrigger(&word), 0);
+    EXPECT_EQ(Link().ApplyTriggerMode(0x20B, true), 0);
+    EXPECT_EQ(Link().IsOneShotTrigger(&word), 0);
     EXPECT_EQ(word, 1u);
 }
 
 TEST_F(CaptureSettings, FailuresAreCountedByKind)
 {
     CaptureStatusRecord status{};
-    Queue().CountCaptureError(162, 0);
-    Queue().CountCaptureError(229, 5);
-    Queue().CountCaptureError(161, 9); // none that is counted
-    ASSERT_TRUE(Queue().GetCaptureStatus(&status, sizeof status));
+    Link().CountCaptureError(162, 0);
+    Link().CountCaptureError(229, 5);
+    Link().CountCaptureError(161, 9); // none that is counted
+    ASSERT_TRUE(Link().GetCaptureStatus(&status, sizeof status));
     EXPECT_EQ(status.total, 6u);
     EXPECT_EQ(status.counts[162], 1u);
     EXPECT_EQ(status.counts[229], 5u);
-    EXPECT_FALSE(Queue().GetCaptureStatus(&status, sizeof status - 1));
+    EXPECT_FALSE(Link().GetCaptureStatus(&status, sizeof status - 1));
 }
 
 }

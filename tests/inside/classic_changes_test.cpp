@@ -231,7 +231,7 @@ TEST_P(RefusedClock, EndsBinningAndSubsamplingToo)
     ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = GetParam(), .board = sim::Board{0x80}}));
     const Reduce reduce = vy_SetBinning(handle, VY_GET_BINNING_CAPS) ? vy_SetBinning : vy_SetSubSampling;
     ASSERT_EQ(reduce(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
-    bool& unlocked = BoardOf(GetLibrary().GetDevice(handle)->queue).unlockMaxPixelClock;
+    bool& unlocked = BoardOf(GetLibrary().GetDevice(handle)->link).unlockMaxPixelClock;
     unlocked = true;
     const uint32_t tooFast = Ask<VY_RANGE>(vy_PixelClock, VY_PIXEL_CLOCK_RANGE).max + 4;
     ASSERT_EQ(Tell(vy_PixelClock, VY_PIXEL_CLOCK_SET, tooFast), 0);

@@ -120,8 +120,8 @@ TEST_F(ClassicFrame, RowsAreRoundedAndLimited)
 
 TEST_F(ClassicFrame, NameTellsBoardAndSpectrum)
 {
-    device.queue.SetBoardType(0x62);
-    EXPECT_EQ(ModelName(device.queue.board, {"VY124", "VY524"}, Spectrum::NearInfrared), "VY324KB-NIR");
+    device.link.SetBoardType(0x62);
+    EXPECT_EQ(ModelName(device.link.board, {"VY124", "VY524"}, Spectrum::NearInfrared), "VY324KB-NIR");
 }
 
 TEST(CenteredFormats, LieInTheMiddleOnTheSensorsSteps)

@@ -41,7 +41,7 @@ struct OpenDevice
     CDevice& Start()
     {
         EXPECT_EQ(Open(), kSuccess);
-        EXPECT_EQ(device->sensor.SensorBaseReinit(0, 1), kSuccess);
+        EXPECT_EQ(device->sensor.SensorBaseReinit(StartWith::Defaults, FitToLink::Yes), kSuccess);
         camera.ForgetRequests();
         return *device;
     }
@@ -73,7 +73,7 @@ TEST(Device, TellsTheDriverThatItIsOpen)
 TEST(Device, SurvivesEveryFailureWhileItOpens)
 {
     OpenDevice open({.sensorId = 550});
-    ASSERT_EQ(open.Start().sensor.SensorBaseReinit(0, 1), kSuccess);
+    ASSERT_EQ(open.Start().sensor.SensorBaseReinit(StartWith::Defaults, FitToLink::Yes), kSuccess);
     const size_t requests = open.camera.Requests().size() + 40; // those of the open itself
     int failures = 0;
     for (uint32_t n = 1; n < requests; ++n) {
@@ -81,7 +81,7 @@ TEST(Device, SurvivesEveryFailureWhileItOpens)
         open.camera.FailRequest(n);
         int result = open.Open();
         if (result == kSuccess)
-            result = open.device->sensor.SensorBaseReinit(0, 1);
+            result = open.device->sensor.SensorBaseReinit(StartWith::Defaults, FitToLink::Yes);
         failures += result != kSuccess;
         open.camera.FailRequest(0);
         open.device.reset();
@@ -142,7 +142,7 @@ TEST(LiveImages, PauseForAChangeOfTheirGeometry)
 
     const auto isLive = [&] {
         uint32_t live = 0;
-        return device.queue.IsLiveEndless(&live) && live;
+        return device.link.IsLiveEndless(&live) && live;
     };
     EXPECT_TRUE(isLive());
     EXPECT_EQ(device.SetColorMode(6, 0), kCaptureRunning);
@@ -159,7 +159,7 @@ TEST(LiveImages, PauseForAChangeOfTheirGeometry)
         EXPECT_FALSE(isLive());
     }
     EXPECT_TRUE(isLive());
-    EXPECT_EQ(device.queue.StopLive(kStopByForce), kSuccess);
+    EXPECT_EQ(device.link.StopLive(VY_STOP_NOW), kSuccess);
 }
 
 TEST(ColorMode, ChangesWithWhatBelongsToIt)
@@ -209,7 +209,7 @@ TEST(Mirror, ClassicSensorsDoItThemselvesOrLeaveIt)
         CDevice& device = *open.device;
         device.sensor.SelectSensor(item.sensorId);
         EXPECT_EQ(device.SetRopEffect(item.effect), kSuccess);
-        EXPECT_EQ(device.queue.mirror, item.kept);
+        EXPECT_EQ(device.link.mirror, item.kept);
         uint32_t effect = 0;
         EXPECT_EQ(device.GetRopEffect(&effect), kSuccess);
         EXPECT_EQ(effect, item.effect);
@@ -270,7 +270,7 @@ TEST(Gpio, OneUseAtATime)
     constexpr uint32_t kInput = 1, kOutput = 2, kPwm = 8, kExchanged = 32, kIoMode = 0x80, kWord = 0x100;
     for (uint32_t use : {kOutput, kPwm, kWord, kExchanged, kIoMode, kInput})
         EXPECT_EQ(configure(1, use), use);
-    device.queue.SetBoardType(0x80);
+    device.link.SetBoardType(0x80);
     for (uint32_t use : {kExchanged, kOutput})
         EXPECT_EQ(configure(1, use), use);
 
@@ -280,7 +280,7 @@ TEST(Gpio, OneUseAtATime)
     EXPECT_EQ(device.SetGpioConfig(&pin), kSuccess);
     EXPECT_EQ(pins->seenHigh, 0) << "a light would have flashed";
 
-    device.queue.mergeMode = 3;
+    device.link.mergeMode = 3;
     EXPECT_THROW(device.SetGpioConfig(&pin), VYIErrorException);
     pin.config = kInput;
     EXPECT_EQ(device.SetGpioConfig(&pin), kSuccess);
@@ -292,7 +292,7 @@ TEST(PowerDelivery, TakesOneProfile)
     ASSERT_EQ(open.Open(), kSuccess);
     EXPECT_TRUE(open.device->IsPowerDeliverySupported());
     EXPECT_THROW(open.device->SetPowerDeliveryProfile(6), VYIErrorException);
-    open.device->queue.SetBoardType(0x61);
+    open.device->link.SetBoardType(0x61);
     EXPECT_FALSE(open.device->IsPowerDeliverySupported());
 }
 
@@ -332,7 +332,7 @@ struct SequencerDevice : OpenDevice
     void StartWithTrigger()
     {
         Start();
-        ASSERT_EQ(device->queue.ApplyTriggerMode(7, false), 0);
+        ASSERT_EQ(device->link.ApplyTriggerMode(7, false), 0);
         camera.ForgetRequests();
     }
 
@@ -384,7 +384,7 @@ TEST(Sequencer, EditsOnlyInItsOwnMode)
     SequencerDevice open;
     open.Start();
     EXPECT_EQ(open.Set(VY_SEQUENCER_SET_EDIT, 1), kNotSupported); // needs a trigger
-    ASSERT_EQ(open.device->queue.ApplyTriggerMode(7, false), 0);
+    ASSERT_EQ(open.device->link.ApplyTriggerMode(7, false), 0);
     VY_PATH path{1, 4, 2, 3};
     EXPECT_EQ(open.Command(VY_SEQUENCER_SET_PATH, path), kNotSupported);
     EXPECT_EQ(open.Set(VY_SEQUENCER_SELECT, 31), kSuccess);

@@ -115,7 +115,7 @@ protected:
         } else {
             device->sensor.classic = std::make_unique<E2v>(sensorId, device->base, calls, features);
         }
-        ASSERT_EQ(device->sensor.SensorBaseReinit(0, 1), 0);
+        ASSERT_EQ(device->sensor.SensorBaseReinit(StartWith::Defaults, FitToLink::Yes), 0);
         calls.clear();
     }
 
@@ -228,7 +228,7 @@ TEST_F(FamilyFeatures, CmosisStartsAnewToMergeAndComesBackWhole)
     EXPECT_EQ(Tell(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
     EXPECT_FALSE(Starts().empty());
     EXPECT_EQ(features.told[VY_DEVICE_FEATURE_SET_MERGE], 1u);
-    EXPECT_EQ(device->queue.mergeMode, 1u);
+    EXPECT_EQ(device->link.mergeMode, 1u);
 
     features.answers[VY_DEVICE_FEATURE_GET_MERGE] = 1;
     ASSERT_EQ(vy_SetImageAOI(handle, 0, 0, 320, 240), 0);

@@ -27,14 +27,14 @@ TEST_F(HotPixelLists, OfAFileWaitsForTheImageThatIsBeingConverted)
     ASSERT_EQ(vy_SaveBadPixelCorrectionTable(handle, file.c_str()), 0);
     ASSERT_EQ(vy_SetBadPixelCorrectionTable(handle, VY_BAD_PIXELS_SET, inUse), 0);
 
-    renderer::CEngine& engine = GetLibrary().GetDevice(handle)->engine;
-    std::unique_lock converting(engine.Mutex());
+    renderer::CEngine& conversion = GetLibrary().GetDevice(handle)->conversion;
+    std::unique_lock converting(conversion.Mutex());
     auto loaded = std::async(std::launch::async, vy_LoadBadPixelCorrectionTable, handle, file.c_str());
     loaded.wait_for(std::chrono::milliseconds(50));
-    EXPECT_EQ(engine.HotPixels().GetSoftwareImageList()->size(), 2u);
+    EXPECT_EQ(conversion.HotPixels().GetSoftwareImageList()->size(), 2u);
     converting.unlock();
     EXPECT_EQ(loaded.get(), 0);
-    EXPECT_EQ(engine.HotPixels().GetSoftwareImageList()->size(), 1u);
+    EXPECT_EQ(conversion.HotPixels().GetSoftwareImageList()->size(), 1u);
 }
 
 TEST_F(HotPixelLists, ThatCannotBeReadAreNotTakenForNone)

@@ -70,8 +70,8 @@ TEST(ImageMemory, TakesTheLowestFreeNumber)
 TEST(ImageMemory, ThatIsNotToBeShownIsNotDrawn)
 {
     CMemory memory;
-    CDisplayManager displays;
-    CDisplay display(memory, displays);
+    CDisplayManager surfaces;
+    CDisplay display(memory, surfaces);
     const auto id = int32_t(Allocate(memory));
     EXPECT_EQ(display.RenderImage(id, VY_RENDER_NORMAL), kSuccess) << "it has no window";
     memory.GetElement(id)->SetDisplayMode(2);

@@ -494,7 +494,7 @@ TEST_F(ImxCamera, LineScanStacksOneBandToAnImageTallerThanTheSensor)
         ASSERT_EQ(SetArea({64, 8, 256, 40}), 0);
         EXPECT_TRUE(Shows(From(64), From(8)));
         SetRate(1e6);
-        EXPECT_LT(GetLibrary().GetDevice(handle)->queue.GetWantedTimeout(), 2000u)
+        EXPECT_LT(GetLibrary().GetDevice(handle)->link.GetWantedTimeout(), 2000u)
             << "a lost image is told as soon as before";
     }
 }

@@ -14,7 +14,7 @@ protected:
     void SetUp() override
     {
         Open();
-        Board& board = BoardOf(device->queue);
+        Board& board = BoardOf(device->link);
         board.blockStatus = board.extended = true; // a camera with a fast link
         imx = std::make_unique<CCameraSonyImx_GS_Gen1>(550, *device, nullptr);
         ASSERT_EQ(imx->InitSensor(0), 0);
@@ -62,11 +62,11 @@ TEST_F(Imx249, IsProgrammedForFullSizeAndLongestExposure)
 
 TEST_F(Imx249, OnASlowLinkStartsWithTheHighestRateOfItsFirstArea)
 {
-    BoardOf(device->queue).blockStatus = false;
+    BoardOf(device->link).blockStatus = false;
     imx = std::make_unique<CCameraSonyImx_GS_Gen1>(550, *device, nullptr);
     ASSERT_EQ(imx->InitSensor(0), 0);
     ASSERT_EQ(imx->SetAoi({0, 0, 1935, 1215}, false), 0);
-    EXPECT_EQ(device->queue.GetFramePeriodMs(), 97u) << "what an open waits for";
+    EXPECT_EQ(device->link.GetFramePeriodMs(), 97u) << "what an open waits for";
     EXPECT_EQ(Timer()[0], 1253u);
     imx->GetFrameRate({}, &value);
     EXPECT_NEAR(value, 10.245, 1e-3);
@@ -110,11 +110,11 @@ TEST_F(Imx249, OffersTheClocksOfBoardAndBitDepth)
     EXPECT_EQ(imx->SetLongExposure(1), 0);
     EXPECT_EQ(clocks(), (Words{30, 59, 80, 118, 140}));
     EXPECT_EQ(imx->SetLongExposure(0), 0);
-    BoardOf(device->queue).highPixelClocks = false;
+    BoardOf(device->link).highPixelClocks = false;
     EXPECT_EQ(clocks().size(), 14u);
-    BoardOf(device->queue).extended = false;
+    BoardOf(device->link).extended = false;
     EXPECT_EQ(clocks(), (Words{10, 20, 30, 40}));
-    BoardOf(device->queue).highPixelClocks = BoardOf(device->queue).extended = true;
+    BoardOf(device->link).highPixelClocks = BoardOf(device->link).extended = true;
 
     EXPECT_EQ(set(VY_DEVICE_FEATURE_SET_BIT_DEPTH, 3), kInvalidParameter);
     EXPECT_EQ(set(VY_DEVICE_FEATURE_SET_BIT_DEPTH, 4), 0);
@@ -248,7 +248,7 @@ TEST_F(Imx249, TellsItsModel)
     EXPECT_STREQ(info.model, "VY324KA-M");
     EXPECT_EQ(info.width, 1936u);
     EXPECT_EQ(info.height, 1216u);
-    device->queue.SetBoardType(0x40);
+    device->link.SetBoardType(0x40);
     EXPECT_EQ(imx->GetSensorInfo(&info), kInvalidParameter);
 }
 

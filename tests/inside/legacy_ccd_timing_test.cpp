@@ -144,7 +144,7 @@ TEST_F(LegacyCcdTiming, TimingLevelChoosesTheFirstFrameLength)
 {
     Prepare(kIcx414);
     for (const auto& [level, lines] : {std::pair{5, 552}, {3, 515}, {5, 515}, {1, 552}}) {
-        BoardOf(camera.base.queue).timingLevel = level;
+        BoardOf(camera.base.link).timingLevel = level;
         ASSERT_EQ(sensor->InitSensor(0), 0);
         EXPECT_EQ(Chip().Get12("VDLEN"), lines);
     }

@@ -68,9 +68,9 @@ TEST_F(LiveChanges, GoOnWhenTheDriverMissesTheirEnd)
     ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
     {
         const LockedCamera device(handle);
-        ASSERT_EQ(device->queue.EnterCaptureHold(), 0);
+        ASSERT_EQ(device->link.EnterCaptureHold(), 0);
         camera->Answer(request::CaptureState, [](auto) { return kStatusIoError; });
-        EXPECT_NE(device->queue.ReleaseCaptureHold(), 0);
+        EXPECT_NE(device->link.ReleaseCaptureHold(), 0);
         camera->Answer(request::CaptureState, nullptr);
         images.TakeAll(0);
     }

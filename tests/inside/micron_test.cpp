@@ -76,7 +76,7 @@ TEST_F(Micron, TimingLevelSetsTheLeastBlanking)
         SCOPED_TRACE(one.id);
         ASSERT_NO_FATAL_FAILURE(Start(one.id));
         for (const auto& [level, rows] : {std::pair{1u, one.relaxed}, {2u, one.relaxed}, {3u, one.usual}}) {
-            BoardOf(GetLibrary().GetDevice(handle)->queue).timingLevel = level;
+            BoardOf(GetLibrary().GetDevice(handle)->link).timingLevel = level;
             ASSERT_EQ(vy_SetFrameRate(handle, 1000, nullptr), 0);
             EXPECT_EQ(Register(6), rows) << "level " << level;
             ASSERT_EQ(vy_SetFrameRate(handle, 5, nullptr), 0);
@@ -230,7 +230,7 @@ TEST_F(Micron, ExposureComesBackUnderASynchronousTrigger)
     ASSERT_NO_FATAL_FAILURE(Start(kT001));
     ASSERT_EQ(SetExposure(20), 0);
     const uint32_t rows = Register(9);
-    ASSERT_EQ(GetLibrary().GetDevice(handle)->queue.ApplyTriggerMode(VY_TRIGGER_SYNC_FALLING, false), 0);
+    ASSERT_EQ(GetLibrary().GetDevice(handle)->link.ApplyTriggerMode(VY_TRIGGER_SYNC_FALLING, false), 0);
     EXPECT_NE(SetExposure(40), 0);
     EXPECT_EQ(Register(9), rows);
     ASSERT_NO_FATAL_FAILURE(Replug());

@@ -35,7 +35,7 @@ protected:
 
     std::unique_ptr<MT9D001> Make(uint16_t id, uint8_t boardType = 0x40)
     {
-        device.base.queue.SetBoardType(boardType);
+        device.base.link.SetBoardType(boardType);
         auto sensor = std::make_unique<MT9D001>(id, device.base);
         EXPECT_EQ(sensor->InitSensor(0), 0);
         return sensor;
@@ -92,7 +92,7 @@ TEST_F(Mt9d001Test, ClockRangeFollowsBoardAndSubsampling)
     for (const auto& one : cases) {
         const auto sensor = Make(7, 0x80); // takes any subsampling at any clock
         EXPECT_EQ(sensor->SetSubsampling(one.subsampling), 0);
-        device.base.queue.SetBoardType(one.board);
+        device.base.link.SetBoardType(one.board);
         uint32_t minimum = 0, maximum = 0;
         EXPECT_EQ(sensor->GetPixelClockRange(&minimum, &maximum), one.code);
         EXPECT_EQ(minimum, one.minimum);
@@ -100,7 +100,7 @@ TEST_F(Mt9d001Test, ClockRangeFollowsBoardAndSubsampling)
     }
     const auto sensor = Make(7, 0x40);
     EXPECT_EQ(sensor->ApplyPixelClock(44, 0), 32);
-    BoardOf(device.base.queue).unlockMaxPixelClock = true;
+    BoardOf(device.base.link).unlockMaxPixelClock = true;
     EXPECT_EQ(sensor->ApplyPixelClock(44, 0), 0);
     EXPECT_EQ(sensor->SetSubsampling(0x2), 519) << "needs a clock of 8 MHz";
 }

@@ -130,7 +130,7 @@ TEST_F(Mt9j001, TellsTheBoardHowLongItsRowsTake)
     ASSERT_EQ(vy_SetGlobalShutter(handle, 1), 0);
     const auto expectRowTime = [&] {
         uint32_t quarters = 0; // of a microsecond
-        ASSERT_EQ(GetLibrary().GetDevice(handle)->queue.GetGlobalResetTime(&quarters), 0);
+        ASSERT_EQ(GetLibrary().GetDevice(handle)->link.GetGlobalResetTime(&quarters), 0);
         EXPECT_EQ(quarters, uint32_t(Ask<double>(vy_Exposure, VY_EXPOSURE_INC) * 4000 + 1e-6));
     };
     expectRowTime();

@@ -225,13 +225,13 @@ TEST_P(RestartWith, KeepsThemWhereverAStartFails)
     const auto before = State();
     const auto device = GetLibrary().GetDevice(handle);
     camera->ForgetRequests();
-    ASSERT_EQ(device->RestartSensor(1), 0);
+    ASSERT_EQ(device->RestartSensor(FitToLink::Yes), 0);
     const auto count = uint32_t(camera->Requests().size());
     for (uint32_t n = 1; n < count; n += count / 12) {
         camera->FailRequest(n);
-        const int code = device->RestartSensor(1);
+        const int code = device->RestartSensor(FitToLink::Yes);
         camera->FailRequest(0);
-        ASSERT_EQ(device->RestartSensor(1), 0);
+        ASSERT_EQ(device->RestartSensor(FitToLink::Yes), 0);
         ASSERT_EQ(State(), before) << "request " << n << " of " << count << " failed with " << code;
     }
 }

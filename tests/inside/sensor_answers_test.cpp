@@ -168,7 +168,7 @@ TEST(SensorAnswers, DependOnWhatThereIs)
 {
     const platform::TimeLapse noWaits;
     RecordedDevice device;
-    device.base.queue.SetBoardType(0x40);
+    device.base.link.SetBoardType(0x40);
     for (const Question& question : kQuestions) {
         CSensorBase unknown(device.base), classic(device.base), camera(device.base);
         unknown.SelectSensor(5);

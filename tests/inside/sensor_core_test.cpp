@@ -51,7 +51,7 @@ TEST_F(SensorCoreTest, Mt9d001StartsWithItsDefaults)
     EXPECT_DOUBLE_EQ(sensor.GetFrameRate(), 1000 / (1235 * kRowMs)) << "10 a second are too many";
     EXPECT_DOUBLE_EQ(sensor.GetCurrentExposure(), 1232 * kRowMs) << "the longest";
     EXPECT_EQ(sensor.settings.gains, (std::array<uint32_t, 4>{0, 0, 0, 0}));
-    EXPECT_EQ(device->queue.GetPixelClock(), 21u);
+    EXPECT_EQ(device->link.GetPixelClock(), 21u);
 
     double minimum = 0, maximum = 0, step = 0;
     EXPECT_EQ(sensor.GetFrameTimeRange(&minimum, &maximum, &step), 0);
@@ -66,8 +66,8 @@ TEST_F(SensorCoreTest, TimingFollowsClockAndArea)
     EXPECT_NEAR(sensor.ApplyTiming(5), 5, 0.01);
     EXPECT_NEAR(sensor.settings.exposure, 20, kRowMs) << "a slower rate leaves it";
 
-    EXPECT_EQ(sensor.SetPixelClock(44, 0), kInvalidParameter);
-    EXPECT_EQ(sensor.SetPixelClock(42, 0), 0);
+    EXPECT_EQ(sensor.SetPixelClock(44), kInvalidParameter);
+    EXPECT_EQ(sensor.SetPixelClock(42), 0);
     EXPECT_NEAR(sensor.settings.frameRate, 10, 0.02) << "the same rows take half the time";
     EXPECT_NEAR(sensor.settings.exposure, 10, kRowMs);
 
@@ -123,7 +123,7 @@ TEST_F(SensorCoreTest, BoardReducesTheImageOfAnImx249)
         EXPECT_EQ(sensor.ApplyAoi({648, 368, 967, 607}, 0), 0) << "in the far corner";
         EXPECT_EQ(sensor.GetAoiPosXMax(), 648u);
         EXPECT_EQ(sensor.GetAoiPosYMax(), 368u);
-        EXPECT_EQ(sensor.SensorBaseReinit(1, 1), 0);
+        EXPECT_EQ(sensor.SensorBaseReinit(StartWith::Settings, FitToLink::Yes), 0);
         EXPECT_EQ(sensor.geometry.image, (Rect{648, 368, 967, 607}));
         EXPECT_EQ(sensor.ApplyAoi({0, 0, 967, 607}, 0), 0);
     }
@@ -142,7 +142,7 @@ TEST_F(SensorCoreTest, MergedImageHigherThanTheSensorSurvivesANewStart)
     feature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 10);
     feature(VY_DEVICE_FEATURE_SET_MERGE_POS, 600);
 
-    EXPECT_EQ(sensor.SensorBaseReinit(1, 1), 0);
+    EXPECT_EQ(sensor.SensorBaseReinit(StartWith::Settings, FitToLink::Yes), 0);
     EXPECT_EQ(sensor.geometry.image, (Rect{0, 0, 639, 2999}));
     EXPECT_EQ(feature(VY_DEVICE_FEATURE_GET_MERGE), 1u);
     EXPECT_EQ(feature(VY_DEVICE_FEATURE_GET_MERGE_HEIGHT), 10u);
@@ -175,7 +175,7 @@ TEST_F(SensorCoreTest, FeaturesOfAnImx249SurviveANewStart)
     EXPECT_EQ(sensor.SetLongExposure(1), 0);
     EXPECT_NEAR(sensor.ApplyExposureAndTrigger(2500, 0), 2500, 1);
 
-    EXPECT_EQ(sensor.SensorBaseReinit(1, 1), 0);
+    EXPECT_EQ(sensor.SensorBaseReinit(StartWith::Settings, FitToLink::Yes), 0);
     for (const auto& [set, get, value] : features) {
         uint32_t now = 0;
         EXPECT_EQ(sensor.DeviceFeatureCommand(get, &now, sizeof now), 0);
@@ -264,7 +264,7 @@ TEST_P(KeptSettings, SurviveANewStartOfTheSensor)
     const double rate = sensor.GetFrameRate();
     const uint32_t clock = sensor.settings.pixelClock;
 
-    EXPECT_EQ(sensor.SensorBaseReinit(1, 1), 0);
+    EXPECT_EQ(sensor.SensorBaseReinit(StartWith::Settings, FitToLink::Yes), 0);
     EXPECT_EQ(sensor.geometry.image, area);
     EXPECT_EQ(sensor.settings.pixelClock, clock);
     EXPECT_NEAR(sensor.GetFrameRate(), rate, 0.01);

@@ -120,7 +120,7 @@ struct TwoHalves : E2v
 {
     using E2v::E2v;
 
-    bool HasTwoHalves() const override { return m_device.queue.board.Is(board::kRobotic); }
+    bool HasTwoHalves() const override { return m_device.link.board.Is(board::kRobotic); }
     uint32_t GetSensorHalf() override { return 2; }
     int SetBlackLevelHalf(uint32_t, uint32_t, uint32_t, uint32_t half) override
     {
@@ -135,12 +135,12 @@ class SensorFamilies : public testing::Test
 protected:
     void SetUp() override
     {
-        device.queue.SetBoardType(0x60);
-        BoardOf(device.queue).extended = BoardOf(device.queue).fastLink = true;
-        ASSERT_TRUE(device.queue.InitCapture());
+        device.link.SetBoardType(0x60);
+        BoardOf(device.link).extended = BoardOf(device.link).fastLink = true;
+        ASSERT_TRUE(device.link.InitCapture());
     }
 
-    void TearDown() override { device.queue.CloseCapture(); }
+    void TearDown() override { device.link.CloseCapture(); }
 
     template <class Camera>
     int StartCamera(uint16_t sensorId)
@@ -149,7 +149,7 @@ protected:
         sensor.makeCamera = [this](uint16_t id, CDriverBase& base, const camera::CCamera*) {
             return std::make_unique<Camera>(id, base, calls);
         };
-        return sensor.SensorBaseReinit(0, 1);
+        return sensor.SensorBaseReinit(StartWith::Defaults, FitToLink::Yes);
     }
 
     template <class Sensor = Classic>
@@ -158,7 +158,7 @@ protected:
         host.id = id;
         sensor.SelectSensor(id);
         sensor.classic = std::make_unique<Sensor>(id, device, calls);
-        EXPECT_EQ(sensor.SensorBaseReinit(0, 1), 0);
+        EXPECT_EQ(sensor.SensorBaseReinit(StartWith::Defaults, FitToLink::Yes), 0);
         return static_cast<Sensor&>(*sensor.classic);
     }
 
@@ -192,7 +192,7 @@ TEST_F(SensorFamilies, StartFailsWithoutWhatDrivesTheSensor)
     const std::pair<uint16_t, int> cases[]{{5, kInvalidParameter}, {104, kFailure}, {386, kNotSupported}};
     for (const auto& [id, code] : cases) {
         host.id = id;
-        EXPECT_EQ(sensor.SensorBaseReinit(0, 1), code) << id;
+        EXPECT_EQ(sensor.SensorBaseReinit(StartWith::Defaults, FitToLink::Yes), code) << id;
     }
 }
 
@@ -203,17 +203,17 @@ TEST_F(SensorFamilies, NewClockKeepsACmosisExposuresShareOfTheFrame)
     EXPECT_EQ(sensor.SetGainBoost(1), 0);
     EXPECT_EQ(sensor.SetDualExposure(30), 0);
 
-    EXPECT_EQ(sensor.SetPixelClock(100, 0), 0);
+    EXPECT_EQ(sensor.SetPixelClock(100), 0);
     EXPECT_EQ(CallsLike("start"), (Calls{"start 50 mode 2", "start 100 mode 2"}));
     EXPECT_DOUBLE_EQ(sensor.GetFrameRate(), 50) << "half of what is possible, as before";
     EXPECT_DOUBLE_EQ(sensor.GetCurrentExposure(), 5) << "a quarter of the frame, as before";
-    EXPECT_EQ(device.queue.GetPixelClock(), 100u);
+    EXPECT_EQ(device.link.GetPixelClock(), 100u);
     EXPECT_EQ(sensor.GetGainBoost(), 1u);
     uint32_t percent = 0;
     EXPECT_EQ(sensor->GetDualExposure(&percent), 0);
     EXPECT_EQ(percent, 30u);
 
-    EXPECT_EQ(sensor.SetPixelClock(120, 0), kInvalidParameter);
+    EXPECT_EQ(sensor.SetPixelClock(120), kInvalidParameter);
     EXPECT_EQ(sensor.settings.pixelClock, 100u);
 }
 
@@ -221,20 +221,20 @@ TEST_F(SensorFamilies, CmosisFallsBackToTheClockOfItsMode)
 {
     ASSERT_EQ(StartCamera<Cmosis>(104), 0);
     calls.clear();
-    EXPECT_EQ(sensor.SetPixelClock(Cmosis::kClockThatFails, 0), 0);
-    EXPECT_EQ(device.queue.GetPixelClock(), 80u);
+    EXPECT_EQ(sensor.SetPixelClock(Cmosis::kClockThatFails), 0);
+    EXPECT_EQ(device.link.GetPixelClock(), 80u);
     sensor.settings.outputMode = 4;
-    EXPECT_EQ(sensor.SensorBaseReinit(1, 1), 0);
+    EXPECT_EQ(sensor.SensorBaseReinit(StartWith::Settings, FitToLink::Yes), 0);
     EXPECT_EQ(CallsLike("start"), (Calls{"start 70 mode 2", "start 80 mode 2", "start 40 mode 4"}));
 }
 
 TEST_F(SensorFamilies, CmosisOnASlowLinkStartsSlowlyUnlessAModeIsAskedFor)
 {
-    BoardOf(device.queue).fastLink = false;
+    BoardOf(device.link).fastLink = false;
     sensor.SetCmosisModeRequest(1);
     ASSERT_EQ(StartCamera<Cmosis>(104), 0);
-    EXPECT_EQ(sensor.SensorBaseReinit(1, 0), 0);
-    EXPECT_EQ(sensor.SensorBaseReinit(1, 1), 0);
+    EXPECT_EQ(sensor.SensorBaseReinit(StartWith::Settings, FitToLink::No), 0);
+    EXPECT_EQ(sensor.SensorBaseReinit(StartWith::Settings, FitToLink::Yes), 0);
     EXPECT_EQ(CallsLike("start"), (Calls{"start 50 mode 2", "start 50 mode 2", "start 33 mode 4 slow"}));
     EXPECT_FALSE(sensor.settings.outputModeAutomatic);
 }
@@ -252,7 +252,7 @@ TEST_F(SensorFamilies, CmosisWakesByANewStart)
 TEST_F(SensorFamilies, BlockCameraGetsItsSceneBeforeItsAreaAndItsFocusAfterIt)
 {
     ASSERT_EQ(StartCamera<BlockCamera>(540), 0);
-    EXPECT_EQ(sensor.SensorBaseReinit(1, 1), 0);
+    EXPECT_EQ(sensor.SensorBaseReinit(StartWith::Settings, FitToLink::Yes), 0);
     EXPECT_EQ(LastCalls(7), (Calls{"mirror 0", "scene 2 = 4", "area to 639", "focus 7 = 40", "faces 3 = 90",
                                    "faces 6", "faces 2"}));
 }
@@ -262,7 +262,7 @@ TEST_F(SensorFamilies, OnlySomeSensorsAreToldAClockThatIsSetAgain)
     for (const auto& [id, told] : {std::pair{40, true}, {60, false}, {520, false}}) {
         StartClassic(id);
         calls.clear();
-        EXPECT_EQ(sensor.SetPixelClock(sensor.settings.pixelClock, 1), 0);
+        EXPECT_EQ(sensor.ReapplyPixelClock(), 0);
         EXPECT_EQ(calls.size(), told) << id;
     }
 }
@@ -270,10 +270,10 @@ TEST_F(SensorFamilies, OnlySomeSensorsAreToldAClockThatIsSetAgain)
 TEST_F(SensorFamilies, ClockGridLeavesOutHighClocks)
 {
     StartClassic(40);
-    BoardOf(device.queue).blockStatus = true;
-    BoardOf(device.queue).extended = BoardOf(device.queue).fastLink = false;
+    BoardOf(device.link).blockStatus = true;
+    BoardOf(device.link).extended = BoardOf(device.link).fastLink = false;
     for (const auto& [wanted, reached] : {std::pair{103u, 100u}, {99u, 98u}, {49u, 49u}}) {
-        EXPECT_EQ(sensor.SetPixelClock(wanted, 0), 0);
+        EXPECT_EQ(sensor.SetPixelClock(wanted), 0);
         EXPECT_EQ(sensor.settings.pixelClock, reached);
     }
 }
@@ -292,7 +292,7 @@ TEST_F(SensorFamilies, Mcb1172GetsTriggerAndAreaLastAndWaitsForFifteenImages)
     StartClassic(76);
     EXPECT_EQ(calls, (Calls{"start", "trigger", "area to 1279"}));
     EXPECT_EQ(sensor.ApplyTiming(1), 1);
-    EXPECT_GE(device.queue.GetWantedTimeout(), 15000u);
+    EXPECT_GE(device.link.GetWantedTimeout(), 15000u);
 }
 
 TEST_F(SensorFamilies, E2vGetsMirrorShutterAndExposureTableBack)
@@ -305,7 +305,7 @@ TEST_F(SensorFamilies, E2vGetsMirrorShutterAndExposureTableBack)
     };
     EXPECT_EQ(sensor.SetMirror(8), 0);
     calls.clear();
-    EXPECT_EQ(sensor.SensorBaseReinit(1, 1), 0);
+    EXPECT_EQ(sensor.SensorBaseReinit(StartWith::Settings, FitToLink::Yes), 0);
     EXPECT_EQ(CallsLike("mirror"), Calls{"mirror 8"});
     EXPECT_EQ(LastCalls(5), (Calls{"6 = 1", "76 = 0", "6 = 2", "76 = 1", "table of 48"}));
 }
@@ -331,7 +331,7 @@ TEST_F(SensorFamilies, Mt9p111GetsItsDigitalGainBackAndItsZoomWhereItHasOne)
     for (const bool canZoom : {false, true}) {
         module.gain = 300;
         module.canZoom = canZoom;
-        EXPECT_EQ(sensor.SensorBaseReinit(1, 1), 0);
+        EXPECT_EQ(sensor.SensorBaseReinit(StartWith::Settings, FitToLink::Yes), 0);
         EXPECT_EQ(module.gain, 300u);
         EXPECT_EQ(CallsLike("zoom").size(), canZoom);
     }
@@ -340,7 +340,7 @@ TEST_F(SensorFamilies, Mt9p111GetsItsDigitalGainBackAndItsZoomWhereItHasOne)
 TEST_F(SensorFamilies, BothHalvesOfARoboticBoardGetTheBlackLevel)
 {
     TwoHalves& chip = StartClassic<TwoHalves>(80);
-    device.queue.SetBoardType(board::kRobotic);
+    device.link.SetBoardType(board::kRobotic);
     board.Answer(request::SensorFeatureGet, [](std::span<uint8_t>) { return 0; });
     const auto steps = [&] { // the sensor hears of each selection twice
         calls.erase(std::ranges::unique(calls).begin(), calls.end());
@@ -360,7 +360,7 @@ TEST_F(SensorFamilies, BothHalvesOfARoboticBoardGetTheBlackLevel)
 TEST_F(SensorFamilies, DriverOfARoboticBoardHearsOfTheSensorHalf)
 {
     StartClassic<E2v>(80);
-    device.queue.SetBoardType(board::kRobotic);
+    device.link.SetBoardType(board::kRobotic);
     board.Answer(request::SensorFeatureGet, [](std::span<uint8_t>) { return 0; });
     uint32_t half = 2;
     EXPECT_EQ(sensor.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_SENSOR_HALF, &half, sizeof half), 0);

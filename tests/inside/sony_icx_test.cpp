@@ -310,8 +310,8 @@ TEST_F(SonyIcx, UnlockedClocksEndWithTheCalibration)
     settings.Write("machine.ini", "[Software\\Orx\\vyra\\Parameters]\nUnlockMaxPclk = 1\n");
     OpenSensor({.sensorId = kIcx098});
     CSensorBase& sensor = GetLibrary().GetDevice(handle)->sensor;
-    EXPECT_EQ(sensor.SetPixelClock(41, 0), 0);
-    EXPECT_EQ(sensor.SetPixelClock(42, 0), kInvalidParameter);
+    EXPECT_EQ(sensor.SetPixelClock(41), 0);
+    EXPECT_EQ(sensor.SetPixelClock(42), kInvalidParameter);
     EXPECT_EQ(Cell("DOUTPHASE"), 50u);
 }
 

@@ -29,7 +29,7 @@ public:
         std::promise<void> begins;
         const std::future<void> begun = begins.get_future();
         m_running = std::async(std::launch::async, [this, begins = std::move(begins)]() mutable {
-            const std::lock_guard converting(m_device.engine.Mutex());
+            const std::lock_guard converting(m_device.conversion.Mutex());
             const auto before = Curve();
             begins.set_value();
             std::this_thread::sleep_for(std::chrono::milliseconds(5));

@@ -87,10 +87,10 @@ bool IsCommand(uint32_t address)
 
 CCameraAptina1590::CCameraAptina1590(uint16_t sensorId, CDriverBase& device, const CCamera* previous)
     : CCamera(sensorId, device),
-      m_onMipi(device.queue.board.status2),
-      m_canStartTogether(device.queue.board.blockStatus),
+      m_onMipi(device.link.board.isCompact),
+      m_canStartTogether(device.link.board.blockStatus),
       m_hasLongExposure(platform::LibrarySetting(platform::Root::Machine, "Mtp001LongExpSupport") == 1),
-      m_queue(device.queue),
+      m_link(device.link),
       m_lvds(device),
       m_mipi(device)
 {
@@ -147,9 +147,9 @@ int CCameraAptina1590::ReadSensorRegisterWord(uint16_t* chip)
 
 int CCameraAptina1590::GetSensorInfo(SensorInfoRecord* info)
 {
-    if (!IsOneOf(m_queue.board.type, {board::kUsb3KA, board::kUsb3KB, board::kUsb3KG}))
+    if (!IsOneOf(m_link.board.type, {board::kUsb3KA, board::kUsb3KB, board::kUsb3KG}))
         return kInvalidParameter;
-    return FillSensorInfo(info, {.model = ModelName(m_queue.board, kModelCode, true),
+    return FillSensorInfo(info, {.model = ModelName(m_link.board, kModelCode, true),
                                  .color = VY_SENSOR_BAYER,
                                  .width = kColumns,
                                  .height = kRows,

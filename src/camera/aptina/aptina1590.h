@@ -284,7 +284,7 @@ private:
     void ProgramDefectCorrection();
 
     const bool m_onMipi, m_canStartTogether, m_hasLongExposure;
-    CDrvQueueMgr& m_queue;
+    CDrvQueueMgr& m_link;
     data_interface::CLvdsInterface m_lvds;
     data_interface::CMipiInterface m_mipi;
     uint8_t m_busAddress = 0;
@@ -293,7 +293,7 @@ private:
     Settings m_set;
     Limits m_limits;
     oslib::Stopwatch m_sinceStart; // of the readout
-    uint32_t m_linePadding = 0;    // as the queue knows it; 0 before it has buffers
+    uint32_t m_linePadding = 0;    // as the driver knows it; 0 before it has buffers
     enum class Power
     {
         Off, // never started

@@ -142,15 +142,15 @@ void CCameraAptina1590::ProgramWindow()
 void CCameraAptina1590::ProgramBoard(bool mirrored)
 {
     if (m_onMipi) {
-        m_queue.rawStart = !mirrored;
+        m_link.rawStart = !mirrored;
         const uint32_t before = m_linePadding, padding = LinePadding();
         if (before == 0 || before == padding)
             return;
         m_linePadding = padding;
-        return Check(m_queue.RebuildMemoryLayout(padding));
+        return Check(m_link.RebuildMemoryLayout(padding));
     }
-    Require(m_queue.board.Has(capability::CropX), kFailure);
-    Check(m_queue.SetHorizontalCrop(0, static_cast<uint16_t>(m_set.window.width())));
+    Require(m_link.board.Has(capability::CropX), kFailure);
+    Check(m_link.SetHorizontalCrop(0, static_cast<uint16_t>(m_set.window.width())));
     ChangeCaptureWord(kSkipsFirstPixel, !mirrored);
 }
 
@@ -194,7 +194,7 @@ void CCameraAptina1590::ChangeReduction(uint32_t binning, uint32_t subsampling)
     rescale(window.x0, window.x1, oldX, FactorX(), kColumnStep, leastWidth, MaxWidth());
     rescale(window.y0, window.y1, oldY, FactorY(), kRowStep, leastHeight, MaxHeight());
 
-    const CaptureHold hold(m_queue);
+    const CaptureHold hold(m_link);
     Check(hold.Result());
     ProgramArea();
     ReadLimits();
@@ -217,7 +217,7 @@ int CCameraAptina1590::SetMirror(uint32_t mode)
 {
     return Apply([&] {
         m_set.mirror = mode;
-        const CaptureHold hold(m_queue);
+        const CaptureHold hold(m_link);
         Check(hold.Result());
         ProgramArea();
     });

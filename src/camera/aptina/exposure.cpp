@@ -207,9 +207,9 @@ void CCameraAptina1590::UpdateTimeout()
 {
     constexpr double kReserve = 3;
     uint32_t delay = 0; // microseconds
-    m_queue.GetTriggerDelay(&delay);
+    m_link.GetTriggerDelay(&delay);
     const double ms = FrameTimes().min * 1000 + Exposure() + delay / 1000.0;
-    m_queue.GetTimeoutControl()->SetTriggerWindow(ToU32(ms * 1000 * kReserve));
+    m_link.GetTimeoutControl()->SetTriggerWindow(ToU32(ms * 1000 * kReserve));
 }
 
 }

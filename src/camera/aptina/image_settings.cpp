@@ -120,7 +120,7 @@ void CCameraAptina1590::ProgramGains()
                      {reg::MasterGain, master.Word()}});
     }
     if (m_set.boardMultipliesColors)
-        return Check(m_queue.SetFirmwareRgbGains(red, green, blue));
+        return Check(m_link.SetFirmwareRgbGains(red, green, blue));
     WriteAtOnce({{reg::MasterGain, master.Word()},
                  {reg::RedGain, master.Times(red).Word()},
                  {reg::GreenOfRedGain, master.Times(green).Word()},

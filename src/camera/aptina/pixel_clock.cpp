@@ -54,7 +54,7 @@ int CCameraAptina1590::GetPixelClockList(uint32_t* clocks)
 
 bool CCameraAptina1590::ForgetsAreaWithClock() const
 {
-    return m_sensorId == sensor::kAptinaColor && m_device.queue.board.Is(board::kUsb3KB);
+    return m_sensorId == sensor::kAptinaColor && m_device.link.board.Is(board::kUsb3KB);
 }
 
 int CCameraAptina1590::ApplyPixelClock(uint32_t clock, uint32_t reapply)
@@ -73,7 +73,7 @@ void CCameraAptina1590::SetClock(const PixelClock& clock, bool always)
     const PixelClock before = std::exchange(m_set.clock, clock);
     const bool onlyAtStart =
         m_set.triggered || clock.lanes != before.lanes || clock.bits != before.bits || clock.mhz < kSlowClock;
-    const CaptureHold hold(m_queue);
+    const CaptureHold hold(m_link);
     Check(hold.Result());
     WhileStopped([&] {
         if (onlyAtStart)
@@ -203,12 +203,12 @@ int CCameraAptina1590::FollowColorMode(uint32_t colorMode, uint32_t converter)
 {
     return Apply([&] {
         m_set.choice.twoAtOnce = IsSensorRawMode(colorMode) || converter != kCameraItself;
-        m_set.choice.fourAtOnce = IsEightBitMode(m_queue.colorMode);
+        m_set.choice.fourAtOnce = IsEightBitMode(m_link.colorMode);
         const PixelClock clock = ClockNear(m_set.clock.mhz);
         if (clock.mhz == m_set.clock.mhz)
             return;
         SetClock(clock, false);
-        m_queue.SetPixelClock(clock.mhz);
+        m_link.SetPixelClock(clock.mhz);
     });
 }
 

@@ -71,7 +71,7 @@ void CCameraSonyFCBMA130::StopWorkers()
         m_focusRun = kFocusFailed;
     m_module.EndFocusRun();
     if (isUntold)
-        m_device.queue.Events().Signal(VY_MSG_FOCUS_DONE);
+        m_device.link.Events().Signal(VY_MSG_FOCUS_DONE);
 }
 
 int CCameraSonyFCBMA130::AddFeatureIdentifiers(std::set<int>& i2cAddresses)

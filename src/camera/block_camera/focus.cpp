@@ -156,7 +156,7 @@ void CCameraSonyFCBMA130::FollowFocusRun()
     Guarded([&] { ReadFocusPosition(); });
     m_focusRun = ended ? found : uint32_t{kFocusFailed};
     m_module.EndFocusRun();
-    m_device.queue.Events().Signal(VY_MSG_FOCUS_DONE);
+    m_device.link.Events().Signal(VY_MSG_FOCUS_DONE);
 }
 
 uint32_t CCameraSonyFCBMA130::AwaitFocusRun()

@@ -78,7 +78,7 @@ int CCameraSonyFCBMA130::SetTriggerMode(uint32_t triggered)
             m_module.Write(Register::FocusOnCentre, 1);
             m_module.Send(Command::ApplyFocusArea, 4);
         }
-        m_device.queue.SetTimeoutParameter(triggered ? kStillMs : 0);
+        m_device.link.SetTimeoutParameter(triggered ? kStillMs : 0);
     });
 }
 

@@ -51,8 +51,8 @@ uint32_t Icx205MinWidth(uint32_t binning)
 
 }
 
-ClassicSensor::ClassicSensor(uint16_t sensorId, SensorPort& port)
-    : CCamera(sensorId, port), facts(FactsOf(sensorId))
+ClassicSensor::ClassicSensor(uint16_t sensorId, CDriverBase& device)
+    : CCamera(sensorId, device), facts(FactsOf(sensorId))
 {
 }
 
@@ -75,13 +75,13 @@ std::string ClassicSensor::Name() const
 {
     const auto found = std::ranges::find_if(
         facts.ids, [this](const NamedIds& ids) { return m_sensorId >= ids.first && m_sensorId <= ids.last; });
-    return ModelName(m_device.queue.board, found->code, NamedSpectrum(), found->suffix);
+    return ModelName(m_device.link.board, found->code, NamedSpectrum(), found->suffix);
 }
 
 int ClassicSensor::GetSupportedCaptureModes(uint32_t* modes)
 {
     constexpr uint32_t kClockToo = 4;
-    const bool stopsClock = facts.family == SensorFamily::MT9M131 && m_device.queue.board.blockStatus;
+    const bool stopsClock = facts.family == SensorFamily::MT9M131 && m_device.link.board.blockStatus;
     return Give(modes, facts.captureModes | (stopsClock ? kClockToo : 0));
 }
 
@@ -257,24 +257,24 @@ int ClassicSensor::ImageFormat(uint32_t command, void* buffer, uint32_t size)
 
 int ClassicSensor::WaitForBoard(uint32_t frames)
 {
-    const uint32_t period = m_device.queue.GetFramePeriodMs();
+    const uint32_t period = m_device.link.GetFramePeriodMs();
     return m_device.messages.SendTimedCommand(1, static_cast<uint16_t>(period / 2),
                                               static_cast<uint16_t>(period), frames * period);
 }
 
-void ClassicSensor::SkipFirstColumn(bool skip, bool compactBoardsCan)
+void ClassicSensor::SkipFirstColumn(bool skip, bool newBoardsCan)
 {
-    CDrvQueueMgr& queue = m_device.queue;
-    const bool isOnCompactBoard = queue.board.blockStatus || queue.board.status2;
-    if (m_device.driver.IsNetworkCamera() || (compactBoardsCan && isOnCompactBoard))
-        queue.SetExtraColumns(skip);
+    CDrvQueueMgr& link = m_device.link;
+    const bool isOnNewBoard = link.board.blockStatus || link.board.isCompact;
+    if (m_device.driver.IsNetworkCamera() || (newBoardsCan && isOnNewBoard))
+        link.SetExtraColumns(skip);
     else
-        queue.rawStart = skip;
+        link.rawStart = skip;
 }
 
 void ClassicSensor::RestBeforeStart(uint32_t images)
 {
-    const uint32_t time = m_device.queue.GetWantedTimeout() / 100;
+    const uint32_t time = m_device.link.GetWantedTimeout() / 100;
     m_device.messages.SendTimedCommand(1, static_cast<uint16_t>(time * images / 2),
                                        static_cast<uint16_t>(time * images), 2 * time);
 }
@@ -292,14 +292,14 @@ bool ClassicSensor::IsClockAllowed(uint32_t clock, std::optional<ClockRange> ran
 {
     constexpr ClockRange kOnUnknownBoard{5, 5};
     const auto [minimum, maximum] = range.value_or(kOnUnknownBoard);
-    return clock >= minimum && (clock <= maximum || m_device.queue.board.unlockMaxPixelClock);
+    return clock >= minimum && (clock <= maximum || m_device.link.board.unlockMaxPixelClock);
 }
 
 int ClassicSensor::ChangeBoardClock(uint32_t clock, std::optional<ClockRange> range)
 {
     if (!IsClockAllowed(clock, range))
         return kInvalidParameter;
-    CaptureHold hold(m_device.queue);
+    CaptureHold hold(m_device.link);
     const int code = ClassicSensor::ApplyPixelClock(clock, 0);
     WaitForBoard();
     return code;
@@ -317,6 +317,6 @@ bool ClassicSensor::IsWindowValid(const Rect& area) const
 int ClassicSensor::FinishWindow(int code)
 {
     if (code != kSuccess)
-        std::ignore = m_device.queue.SetCaptureAoiSize({}); // the first failure counts
+        std::ignore = m_device.link.SetCaptureAoiSize({}); // the first failure counts
     return code;
 }

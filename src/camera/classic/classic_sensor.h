@@ -11,8 +11,6 @@
 #include <initializer_list>
 #include <optional>
 
-using SensorPort = CDriverBase;
-
 // Sensor ids from first to last, whose cameras have the same name. An even one is mono, the next one in
 // color; the first 12 are the other way round.
 struct NamedIds
@@ -34,7 +32,7 @@ struct SensorFacts
     uint16_t width = 0, height = 0;                  // 0: the class knows
     uint16_t pixelSize = 0;                          // hundredths of a micron
     bool hasGlobalShutter = false;
-    uint8_t linePadding = 0, rowPadding = 0; // for the capture configuration
+    uint8_t linePadding = 0, extraRows = 0; // for the capture configuration
     uint8_t positionStepX = 4, positionStepY = 2;
     uint8_t widthStep = 4, heightStep = 2;
     uint16_t minWidth = 16, minHeight = 0; // minHeight 0: the greatest
@@ -102,7 +100,7 @@ const SensorFacts& FactsOf(uint16_t sensorId); // of an id without a class: the 
 class ClassicSensor : public camera::CCamera
 {
 public:
-    ClassicSensor(uint16_t sensorId, SensorPort& port);
+    ClassicSensor(uint16_t sensorId, CDriverBase& device);
 
     const SensorFacts& facts;
 
@@ -116,7 +114,7 @@ public:
     // ---- Constant answers ----
     int GetSensorInfo(SensorInfoRecord* info) override;
     int GetLinePadding(uint32_t* word) override { return Give(word, facts.linePadding); }
-    int GetRowPadding(uint32_t* word) override { return Give(word, facts.rowPadding); }
+    int GetExtraRows(uint32_t* word) override { return Give(word, facts.extraRows); }
     int GetSupportedCaptureModes(uint32_t* modes) override;
     int GetPixelTypes(uint64_t* pixelTypes) override { return Give(pixelTypes, facts.pixelTypes); }
     bool IsMirrorX() override { return MirrorsInSensor(facts.family); }
@@ -276,7 +274,7 @@ protected:
     // For SetMirror of the sensors that turn columns. The first one then has another color: the raw data are
     // read one pixel later, here or by the camera itself.
     virtual int MirrorColumns(bool /*mirrored*/) { return kNotSupported; }
-    void SkipFirstColumn(bool skip, bool compactBoardsCan = true);
+    void SkipFirstColumn(bool skip, bool newBoardsCan = true);
     void RestBeforeStart(uint32_t images); // that some need once they are turned
 
     bool m_isMirrored = false;

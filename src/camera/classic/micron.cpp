@@ -6,8 +6,9 @@
 #include "link/queue.h"
 #include "platform/system.h"
 
-MicronSensor::MicronSensor(uint16_t sensorId, SensorPort& port, const MicronModel& model, uint8_t busAddress)
-    : RowTimedSensor(sensorId, port), m_model(model), m_chip(port.bus, busAddress)
+MicronSensor::MicronSensor(uint16_t sensorId, CDriverBase& device, const MicronModel& model,
+                           uint8_t busAddress)
+    : RowTimedSensor(sensorId, device), m_model(model), m_chip(device.bus, busAddress)
 {
     m_formats->AddInOrder(model.formats);
 }
@@ -22,7 +23,7 @@ int MicronSensor::ReadSensorRegisterWord(uint16_t* version)
 
 std::optional<ClockRange> MicronSensor::GetClockRange() const
 {
-    return FindClockRange(m_model.clocks, m_device.queue.board.type, m_factorX);
+    return FindClockRange(m_model.clocks, m_device.link.board.type, m_factorX);
 }
 
 int MicronSensor::GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
@@ -38,10 +39,10 @@ int MicronSensor::ApplyPixelClock(uint32_t clock, uint32_t)
 int MicronSensor::StartImageClock()
 {
     constexpr uint8_t kImageClock = 3;
-    if (!m_device.queue.board.blockStatus)
+    if (!m_device.link.board.blockStatus)
         return kSuccess;
     platform::SleepMs(20);
-    return m_device.bus.SendMessageA240(static_cast<uint16_t>(m_device.queue.GetPixelClock()), &kImageClock);
+    return m_device.bus.SendMessageA240(static_cast<uint16_t>(m_device.link.GetPixelClock()), &kImageClock);
 }
 
 int MicronSensor::WriteBlankRows(uint32_t rows)
@@ -87,10 +88,10 @@ int MicronSensor::WriteWindow(const Window& window)
 
 int MicronSensor::MirrorColumns(bool mirrored)
 {
-    CDrvQueueMgr& queue = m_device.queue;
+    CDrvQueueMgr& link = m_device.link;
     std::optional<CaptureHold> hold;
-    if (!queue.board.blockStatus || !queue.board.IsUsb2())
-        hold.emplace(queue);
+    if (!link.board.blockStatus || !link.board.IsUsb2())
+        hold.emplace(link);
     const int code = WriteMirror(mirrored);
     if (code == kSuccess)
         SkipFirstColumn(mirrored);

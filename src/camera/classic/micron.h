@@ -27,7 +27,7 @@ struct MicronModel
 class MicronSensor : public RowTimedSensor
 {
 public:
-    MicronSensor(uint16_t sensorId, SensorPort& port, const MicronModel& model, uint8_t busAddress = 0x5D);
+    MicronSensor(uint16_t sensorId, CDriverBase& device, const MicronModel& model, uint8_t busAddress = 0x5D);
 
     int ReadSensorRegisterWord(uint16_t* version) override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;

@@ -17,9 +17,9 @@ uint32_t ColorGain(uint32_t gain)
 
 }
 
-MicronSocSensor::MicronSocSensor(uint16_t sensorId, SensorPort& port, const MicronModel& model,
+MicronSocSensor::MicronSocSensor(uint16_t sensorId, CDriverBase& device, const MicronModel& model,
                                  const Levels& levels)
-    : MicronSensor(sensorId, port, model), m_levels(levels)
+    : MicronSensor(sensorId, device, model), m_levels(levels)
 {
 }
 
@@ -37,7 +37,7 @@ int MicronSocSensor::RunOnSecondPage(std::initializer_list<Chip::Step> program)
 int MicronSocSensor::MirrorColumns(bool mirrored)
 {
     constexpr uint16_t kMirrorsColumns = 0x0002;
-    const CaptureHold hold(m_device.queue);
+    const CaptureHold hold(m_device.link);
     return m_chip.Modify(ReadMode, kMirrorsColumns, mirrored ? kMirrorsColumns : 0);
 }
 

@@ -35,7 +35,7 @@ protected:
     };
     static constexpr uint32_t kWhite = 0x07FF; // as BlackLevel
 
-    MicronSocSensor(uint16_t sensorId, SensorPort& port, const MicronModel& model, const Levels& levels);
+    MicronSocSensor(uint16_t sensorId, CDriverBase& device, const MicronModel& model, const Levels& levels);
 
     int MirrorColumns(bool mirrored) override;
     int RunOnSecondPage(std::initializer_list<Chip::Step> program);

@@ -37,7 +37,7 @@ constexpr MicronModel kModel{
 
 }
 
-MT9D001::MT9D001(uint16_t sensorId, SensorPort& port) : MicronSkippingSensor(sensorId, port, kModel) {}
+MT9D001::MT9D001(uint16_t sensorId, CDriverBase& device) : MicronSkippingSensor(sensorId, device, kModel) {}
 
 int MT9D001::InitSensor(uint32_t)
 {
@@ -74,7 +74,7 @@ int MT9D001::EndStandby()
 
 int MT9D001::SetTriggerMode(uint32_t triggered)
 {
-    CaptureHold hold(m_device.queue);
+    CaptureHold hold(m_device.link);
     const int code = m_chip.Modify(ReadMode1, kSnapshot, triggered ? kSnapshot : 0);
     WaitForBoard();
     return code;
@@ -111,7 +111,7 @@ int MT9D001::ProgramWindow(const Rect& area)
 int MT9D001::SetSubsampling(uint32_t mode)
 {
     const uint32_t factorX = camera::FactorX(mode);
-    if (!m_device.queue.board.IsGigE() && factorX > 1 && m_device.queue.GetPixelClock() < 4 * factorX)
+    if (!m_device.link.board.IsGigE() && factorX > 1 && m_device.link.GetPixelClock() < 4 * factorX)
         return kInvalidPixelClock;
     return MicronSkippingSensor::SetSubsampling(mode);
 }

@@ -6,7 +6,7 @@
 class MT9D001 : public MicronSkippingSensor
 {
 public:
-    MT9D001(uint16_t sensorId, SensorPort& port);
+    MT9D001(uint16_t sensorId, CDriverBase& device);
 
     int InitSensor(uint32_t keep) override;
     int BeginStandby() override;

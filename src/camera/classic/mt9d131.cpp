@@ -67,8 +67,8 @@ constexpr MicronModel kModel{
 
 }
 
-MT9D131::MT9D131(uint16_t sensorId, SensorPort& port)
-    : MicronSocSensor(sensorId, port, kModel,
+MT9D131::MT9D131(uint16_t sensorId, CDriverBase& device)
+    : MicronSocSensor(sensorId, device, kModel,
                       {.gainsPerStep = 4, .gainScale = 0.4628, .gainGrowth = 0.7202, .leastBlackLevel = 12})
 {
 }
@@ -78,7 +78,7 @@ int MT9D131::InitSensor(uint32_t)
     using Step = Chip::Step;
     m_testImage = VY_TEST_IMAGE_OFF; // the sensor was off
     int code = m_chip.Write(0x0A, 0x0001);
-    if (code == kSuccess && m_device.queue.board.Is(kBoardWithMemory)) {
+    if (code == kSuccess && m_device.link.board.Is(kBoardWithMemory)) {
         uint32_t value = 128;
         m_device.driver.WriteRegisterBlock(static_cast<uint16_t>(m_device.driver.GetDeviceId()), 2, 0x1000,
                                            &value, nullptr, sizeof value);
@@ -130,13 +130,13 @@ int MT9D131::BeginStandby()
 int MT9D131::EndStandby()
 {
     const int code = m_chip.Modify(Restart, kRestart, 0);
-    const int clocked = ApplyPixelClock(m_device.queue.GetPixelClock(), 1);
+    const int clocked = ApplyPixelClock(m_device.link.GetPixelClock(), 1);
     return code != kSuccess ? code : clocked;
 }
 
 int MT9D131::SetTriggerMode(uint32_t triggered)
 {
-    CaptureHold hold(m_device.queue);
+    CaptureHold hold(m_device.link);
     int code = m_chip.Write(VerticalBlanking, triggered ? kTriggeredBlankRows : m_blankRows);
     if (code == kSuccess && !triggered)
         code = m_chip.Write(Restart, kRestart);
@@ -153,7 +153,7 @@ int MT9D131::ApplyPixelClock(uint32_t clock, uint32_t)
     if (!IsClockAllowed(clock, GetClockRange()))
         return kInvalidParameter;
     const uint32_t driver = clock < 25 ? 4 : clock < 45 ? 5 : 6;
-    CaptureHold hold(m_device.queue);
+    CaptureHold hold(m_device.link);
     int code = ClassicSensor::ApplyPixelClock(2 * clock, 0);
     if (code == kSuccess)
         code = RunOnSecondPage({Chip::Step::Modify(ClockDriver, 0x0007, driver)});

@@ -6,7 +6,7 @@
 class MT9D131 : public MicronSocSensor
 {
 public:
-    MT9D131(uint16_t sensorId, SensorPort& port);
+    MT9D131(uint16_t sensorId, CDriverBase& device);
 
     int InitSensor(uint32_t keep) override;
     int BeginStandby() override;

@@ -103,8 +103,8 @@ constexpr uint32_t kRedImage = 0x1000000, kGreenImage = 0x2000000, kBlueImage = 
 
 }
 
-MT9J001::MT9J001(uint16_t sensorId, SensorPort& port)
-    : ClassicSensor(sensorId, port), m_chip(port.bus, 0x10, Chip::Bits::k16, Chip::Bits::k16)
+MT9J001::MT9J001(uint16_t sensorId, CDriverBase& device)
+    : ClassicSensor(sensorId, device), m_chip(device.bus, 0x10, Chip::Bits::k16, Chip::Bits::k16)
 {
     m_formats->AddInOrder(kFormats);
 }
@@ -117,7 +117,7 @@ bool MT9J001::IsColor() const
 
 bool MT9J001::IsOnGigeBoard() const
 {
-    return IsOneOf(m_device.queue.board.type,
+    return IsOneOf(m_device.link.board.type,
                    {board::kGigEKA, board::kGigEKB, board::kGigEKG, board::kGigEPoE});
 }
 
@@ -226,7 +226,7 @@ int MT9J001::InitSensor(uint32_t)
         if (block[0] == 'N' && block[1] == 'F' && block[2] == '1' && block[4] > 5 && block[9] == 0xC5)
             m_factoryGains = {block[11], block[13], block[10], block[12]};
     }
-    if (m_device.queue.board.blockStatus) {
+    if (m_device.link.board.blockStatus) {
         platform::SleepMs(20);
         const int clocked = m_device.bus.SendMessageA240(facts.defaultClock, &kResumeClock);
         code = code != kSuccess ? code : clocked;

@@ -11,7 +11,7 @@
 class MT9J001 : public ClassicSensor
 {
 public:
-    MT9J001(uint16_t sensorId, SensorPort& port);
+    MT9J001(uint16_t sensorId, CDriverBase& device);
 
     // ---- mt9j001.cpp
     int PrepareDevice() override;

@@ -76,7 +76,7 @@ int MT9J001::SetAoi(const Rect& area, bool moveOnly)
     const auto write = [&] { return WriteTogether([&] { return WriteWindow(area, moveOnly); }); };
     if (moveOnly)
         return FinishWindow(write());
-    const CaptureHold hold(m_device.queue);
+    const CaptureHold hold(m_device.link);
     return hold.Result() != kSuccess ? hold.Result() : FinishWindow(WhileStopped(write));
 }
 

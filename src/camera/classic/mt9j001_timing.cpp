@@ -48,7 +48,7 @@ bool IsPossible(uint32_t clock)
 
 std::optional<ClockRange> MT9J001::GetClockRange() const
 {
-    const uint8_t board = m_device.queue.board.type;
+    const uint8_t board = m_device.link.board.type;
     const auto upTo = [](uint32_t clock) { return ClockRange{kLowestClock, clock}; };
     // The clock comes back before the scaler or the binning that allowed it.
     const bool isKnown = IsOneOf(board, {board::kUsb2KA, board::kUsb2KC, board::kUsb2Type42, board::kGigEKD,
@@ -88,7 +88,7 @@ int MT9J001::ChangeClock(uint32_t clock)
     return WriteTogether([&] {
         return WhileStopped([&] {
             int code = kSuccess;
-            if (!m_device.queue.board.blockStatus)
+            if (!m_device.link.board.blockStatus)
                 code = m_device.bus.SendMessageA240(kInputClock, nullptr);
             if (code == kSuccess)
                 code = WriteClock(clock);
@@ -247,7 +247,7 @@ int MT9J001::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
 {
     *delay = *duration = 0;
     uint32_t triggered = 0;
-    if (!IsPossible(now.clock) || m_frameRows == 0 || !m_device.queue.IsTriggerActive(&triggered))
+    if (!IsPossible(now.clock) || m_frameRows == 0 || !m_device.link.IsTriggerActive(&triggered))
         return kFailure;
     const Rect read = Scaled(now.rect);
     const double row = RowUs(read.width(), now.clock), frame = m_frameRows * row;

@@ -68,7 +68,7 @@ constexpr uint16_t kMiddle = 0x100;
 
 }
 
-MT9M001::MT9M001(uint16_t sensorId, SensorPort& port) : MicronSkippingSensor(sensorId, port, kModel) {}
+MT9M001::MT9M001(uint16_t sensorId, CDriverBase& device) : MicronSkippingSensor(sensorId, device, kModel) {}
 
 int MT9M001::InitSensor(uint32_t)
 {
@@ -101,9 +101,9 @@ int MT9M001::SetTriggerMode(uint32_t triggered)
     int code = kSuccess;
     {
         std::optional<CaptureHold> hold;
-        const bool goesOn = m_device.queue.board.blockStatus && m_device.queue.board.IsUsb2();
+        const bool goesOn = m_device.link.board.blockStatus && m_device.link.board.IsUsb2();
         if (!goesOn)
-            hold.emplace(m_device.queue);
+            hold.emplace(m_device.link);
         code = m_chip.Modify(ReadMode1, kSnapshot, triggered ? kSnapshot : 0);
         if (code == kSuccess) {
             m_triggered = triggered != 0;
@@ -114,7 +114,7 @@ int MT9M001::SetTriggerMode(uint32_t triggered)
         if (goesOn)
             return code;
     }
-    if (!m_triggered && !m_device.queue.board.IsGigE()) {
+    if (!m_triggered && !m_device.link.board.IsGigE()) {
         for (const uint8_t line : {0, 4, 0}) { // a pulse
             CameraMessage message{0x0F40, {0, 4, line, 0}};
             m_device.messages.Send(&message, 6);
@@ -142,7 +142,7 @@ int MT9M001::ApplyPixelClock(uint32_t clock, uint32_t)
         return kInvalidParameter;
     if (HasFixedClock())
         return kSuccess;
-    CaptureHold hold(m_device.queue);
+    CaptureHold hold(m_device.link);
     int code = ClassicSensor::ApplyPixelClock(clock, 0);
     if (code == kSuccess && !m_triggered)
         code = Restart();
@@ -163,7 +163,7 @@ RowTiming MT9M001::Timing(const Rect& area) const
 
 int MT9M001::WriteBlankRows(uint32_t rows)
 {
-    CaptureHold hold(m_device.queue);
+    CaptureHold hold(m_device.link);
     return MicronSensor::WriteBlankRows(rows);
 }
 

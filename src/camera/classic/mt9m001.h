@@ -7,7 +7,7 @@
 class MT9M001 : public MicronSkippingSensor
 {
 public:
-    MT9M001(uint16_t sensorId, SensorPort& port);
+    MT9M001(uint16_t sensorId, CDriverBase& device);
 
     int InitSensor(uint32_t keep) override;
     int BeginStandby() override { return kSuccess; } // the board switches the sensor off

@@ -48,8 +48,8 @@ constexpr MicronModel kModel{
 
 }
 
-MT9M131::MT9M131(uint16_t sensorId, SensorPort& port)
-    : MicronSocSensor(sensorId, port, kModel,
+MT9M131::MT9M131(uint16_t sensorId, CDriverBase& device)
+    : MicronSocSensor(sensorId, device, kModel,
                       {.gainsPerStep = 5, .gainScale = 0.451, .gainGrowth = 0.7455, .leastBlackLevel = 10})
 {
 }
@@ -91,7 +91,7 @@ int MT9M131::InitSensor(uint32_t)
     if (code == kSuccess)
         code = ReadBlackLevel();
     if (code == kSuccess)
-        code = ApplyPixelClock(m_device.queue.GetPixelClock(), 1);
+        code = ApplyPixelClock(m_device.link.GetPixelClock(), 1);
     return code == kSuccess ? StartImageClock() : code;
 }
 
@@ -102,7 +102,7 @@ int MT9M131::ApplyPixelClock(uint32_t clock, uint32_t)
         return kInvalidParameter;
     int code = kSuccess;
     {
-        CaptureHold hold(m_device.queue);
+        CaptureHold hold(m_device.link);
         code = ClassicSensor::ApplyPixelClock(2 * clock, 0);
     }
     const auto share = [clock](uint32_t most) {

@@ -8,7 +8,7 @@
 class MT9M131 : public MicronSocSensor
 {
 public:
-    MT9M131(uint16_t sensorId, SensorPort& port);
+    MT9M131(uint16_t sensorId, CDriverBase& device);
 
     int GetSensorInfo(SensorInfoRecord* info) override;
     int InitSensor(uint32_t keep) override;

@@ -94,7 +94,8 @@ const Binning& BinningBy(uint32_t factor)
 
 }
 
-MT9P001::MT9P001(uint16_t sensorId, SensorPort& port) : ClassicSensor(sensorId, port), m_chip(port.bus, 0x48)
+MT9P001::MT9P001(uint16_t sensorId, CDriverBase& device)
+    : ClassicSensor(sensorId, device), m_chip(device.bus, 0x48)
 {
     m_formats->AddInOrder(kFormats);
 }
@@ -112,7 +113,7 @@ bool MT9P001::HasFixedClock() const
 
 bool MT9P001::IsOnSmallBoard() const
 {
-    return IsOneOf(m_device.queue.board.type, {board::kUsb3KB, board::kUsb3KE});
+    return IsOneOf(m_device.link.board.type, {board::kUsb3KB, board::kUsb3KE});
 }
 
 // ---- Start
@@ -153,7 +154,7 @@ int MT9P001::InitSensor(uint32_t keep)
             code = ReadKept(address);
     if (code == kSuccess && HasFixedClock()) // the board may still have the clock of an earlier standby
         code = ClassicSensor::ApplyPixelClock(kFixedClock, 0);
-    if (code == kSuccess && m_device.queue.board.extended)
+    if (code == kSuccess && m_device.link.board.extended)
         code = m_chip.Modify(PixelClockControl, 0, 0x8000);
     return code;
 }
@@ -183,8 +184,8 @@ int MT9P001::WriteRestart(uint32_t bits)
 {
     const int code = WriteKept(Restart, (Kept(Restart) & ~(BeginFrame | Pause)) | bits);
     Rect area;
-    const uint32_t clock = m_device.queue.GetPixelClock();
-    if (clock != 0 && m_device.queue.GetSensorGeometry(&area) == kSuccess)
+    const uint32_t clock = m_device.link.GetPixelClock();
+    if (clock != 0 && m_device.link.GetSensorGeometry(&area) == kSuccess)
         if (const uint32_t ms = ((area.x1 - area.x0) * 2 + 44) / (clock * 1000))
             platform::SleepMs(ms + 10);
     return code;
@@ -223,8 +224,8 @@ std::optional<ClockRange> MT9P001::GetClockRange() const
 {
     if (HasFixedClock())
         return ClockRange{kFixedClock, kFixedClock};
-    auto range = FindClockRange(kClocks, m_device.queue.board.type, m_factorX);
-    const bool isUsb = m_device.queue.board.IsUsb2() || m_device.queue.board.IsUsb3();
+    auto range = FindClockRange(kClocks, m_device.link.board.type, m_factorX);
+    const bool isUsb = m_device.link.board.IsUsb2() || m_device.link.board.IsUsb3();
     if (range && isUsb && HasFastClocks())
         range->maximum = kFastClock;
     if (range && IsOnSmallBoard() && !IsColor())
@@ -242,21 +243,21 @@ int MT9P001::GetDefaultPixelClock(uint32_t* clock)
     constexpr uint32_t kDefaultOnFastLink = 96;
     if (HasFixedClock() || !IsOnSmallBoard())
         return Give(clock, facts.defaultClock);
-    return Give(clock, m_device.queue.board.fastLink ? kDefaultOnFastLink
-                       : IsColor()                   ? facts.defaultClock
-                                                     : kLowestMonoClock);
+    return Give(clock, m_device.link.board.fastLink ? kDefaultOnFastLink
+                       : IsColor()                  ? facts.defaultClock
+                                                    : kLowestMonoClock);
 }
 
 bool MT9P001::TakesListedClocksOnly() const
 {
-    return HasFastClocks() || m_device.queue.board.IsNewGigE();
+    return HasFastClocks() || m_device.link.board.IsNewGigE();
 }
 
 std::vector<uint32_t> MT9P001::ListedClocks() const
 {
     if (!IsColor() && IsOnSmallBoard())
         return ClocksBetween(kLowestMonoClock, kFastClock);
-    if (m_factorX == 1 || !m_device.queue.board.IsNewGigE())
+    if (m_factorX == 1 || !m_device.link.board.IsNewGigE())
         return ClocksBetween(5, kFastClock);
     std::vector<uint32_t> clocks = ClocksBetween(5, 112);
     clocks.push_back(113);
@@ -277,7 +278,7 @@ int MT9P001::GetPixelClockList(uint32_t* clocks)
 // The sensor pauses meanwhile, except where the board does.
 int MT9P001::ApplyPixelClock(uint32_t clock, uint32_t)
 {
-    const CDrvQueueMgr& queue = m_device.queue;
+    const CDrvQueueMgr& link = m_device.link;
     if (!IsClockAllowed(clock, GetClockRange()))
         return kInvalidParameter;
     if (HasFixedClock())
@@ -285,8 +286,8 @@ int MT9P001::ApplyPixelClock(uint32_t clock, uint32_t)
     if (TakesListedClocksOnly() && !std::ranges::count(ListedClocks(), clock))
         return kInvalidParameter;
 
-    const CaptureHold hold(m_device.queue);
-    if (!(queue.board.blockStatus && queue.board.IsUsb2()))
+    const CaptureHold hold(m_device.link);
+    if (!(link.board.blockStatus && link.board.IsUsb2()))
         WriteRestart(BeginFrame | Pause);
     int code = WriteSlewRates(clock);
     if (code == kSuccess)
@@ -300,7 +301,7 @@ int MT9P001::ApplyPixelClock(uint32_t clock, uint32_t)
 int MT9P001::WriteSlewRates(uint32_t clock)
 {
     constexpr uint16_t kRates = 0x1F80;
-    const auto steps = m_device.queue.board.IsGigE() ? std::array{30u, 70u, 100u} : std::array{25u, 50u, 75u};
+    const auto steps = m_device.link.board.IsGigE() ? std::array{30u, 70u, 100u} : std::array{25u, 50u, 75u};
     const auto data = 2 + static_cast<uint32_t>(
                               std::ranges::count_if(steps, [clock](uint32_t step) { return clock >= step; }));
     const uint32_t clocked = clock >= kFastClock ? data + 2 : data;
@@ -317,7 +318,7 @@ int MT9P001::SetAoi(const Rect& area, bool moveOnly)
         return kInvalidParameter;
     if (moveOnly)
         return WriteWindow(area);
-    const CaptureHold hold(m_device.queue);
+    const CaptureHold hold(m_device.link);
     const int code = WriteWindow(area);
     const int restarted = WriteRestart(BeginFrame);
     return code != kSuccess ? code : restarted;
@@ -356,7 +357,7 @@ int MT9P001::SetBinning(uint32_t mode)
 
 int MT9P001::WriteReduction(uint32_t mode, uint32_t rowMode, uint32_t columnMode)
 {
-    const CaptureHold hold(m_device.queue);
+    const CaptureHold hold(m_device.link);
     const uint32_t rowModeBefore = Kept(RowMode);
     const int code = m_chip.RunWithBits(OutputControl, Synchronize, [&] {
         int written = WriteKept(RowMode, rowMode);

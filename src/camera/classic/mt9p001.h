@@ -11,7 +11,7 @@
 class MT9P001 : public ClassicSensor
 {
 public:
-    MT9P001(uint16_t sensorId, SensorPort& port);
+    MT9P001(uint16_t sensorId, CDriverBase& device);
 
     // ---- mt9p001.cpp
     int InitSensor(uint32_t keep) override;
@@ -78,7 +78,7 @@ private:
 
     bool HasNewerGains() const;
     bool HasFixedClock() const;
-    bool HasFastClocks() const { return m_device.queue.board.blockStatus && m_device.queue.board.fastLink; }
+    bool HasFastClocks() const { return m_device.link.board.blockStatus && m_device.link.board.fastLink; }
     bool IsOnSmallBoard() const;
     bool TakesListedClocksOnly() const;
     std::vector<uint32_t> ListedClocks() const;

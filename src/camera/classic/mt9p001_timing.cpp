@@ -61,13 +61,13 @@ uint32_t MT9P001::FrameRows(bool triggered) const
 
 int MT9P001::GetDefaultFrameRate(double* fps)
 {
-    return Give(fps, IsOnSmallBoard() && m_device.queue.board.fastLink ? 10 : facts.defaultFrameRate);
+    return Give(fps, IsOnSmallBoard() && m_device.link.board.fastLink ? 10 : facts.defaultFrameRate);
 }
 
 int MT9P001::GetFrameRate(const Now& now, double* fps)
 {
     uint32_t triggered = 0;
-    if (now.clock == 0 || !m_device.queue.IsTriggerActive(&triggered))
+    if (now.clock == 0 || !m_device.link.IsTriggerActive(&triggered))
         return Give(fps, -1, kFailure);
     return Give(fps, 1000 / (FrameRows(triggered) * RowMs(now)));
 }
@@ -86,13 +86,13 @@ int MT9P001::SetFrameRate(double fps, const Now& now, double* reached)
 {
     *reached = 0;
     uint32_t triggered = 0;
-    if (now.clock == 0 || fps == 0 || !m_device.queue.IsTriggerActive(&triggered))
+    if (now.clock == 0 || fps == 0 || !m_device.link.IsTriggerActive(&triggered))
         return kFailure;
     constexpr double kRoundingError = 1e-6; // a rate that is set again keeps its last row
     const double wanted = 1000 / (RowMs(now) * fps) - now.rect.height() - 1 + kRoundingError;
     const uint32_t rows = std::clamp(ToU32(wanted), kMinBlankRows, kMaxBlankRows);
     if (!triggered) {
-        const CaptureHold hold(m_device.queue);
+        const CaptureHold hold(m_device.link);
         const int code = WriteKept(VerticalBlanking, rows);
         WriteRestart(BeginFrame);
         if (code != kSuccess)
@@ -159,13 +159,13 @@ int MT9P001::SetLongExposure(uint32_t on)
 
 int MT9P001::SetTriggerMode(uint32_t triggered)
 {
-    const CaptureHold hold(m_device.queue);
+    const CaptureHold hold(m_device.link);
     int code = m_chip.Modify(ReadMode1, Snapshot, triggered ? Snapshot : 0);
     if (code == kSuccess)
         code = WriteKept(VerticalBlanking, triggered ? kTriggeredBlankRows : m_blankRows);
     Rect area;
-    const bool isLong = !triggered && m_device.queue.GetSensorGeometry(&area) == kSuccess &&
-                        area.height() + 8 < m_shutterRows;
+    const bool isLong =
+        !triggered && m_device.link.GetSensorGeometry(&area) == kSuccess && area.height() + 8 < m_shutterRows;
     if (code == kSuccess && isLong) // the sensor takes it for its frames only when it hears it again
         code = WriteKept(ShutterWidth, m_shutterRows);
     const int restarted = WriteRestart(BeginFrame);
@@ -176,12 +176,12 @@ int MT9P001::SetTriggerMode(uint32_t triggered)
 int MT9P001::SetGlobalShutter(uint32_t on)
 {
     uint32_t triggered = 0;
-    if (!m_device.queue.IsTriggerActive(&triggered))
+    if (!m_device.link.IsTriggerActive(&triggered))
         return kFailure;
     const bool global = on == 1;
     std::optional<CaptureHold> hold;
     if (global && triggered)
-        hold.emplace(m_device.queue);
+        hold.emplace(m_device.link);
     int code = m_chip.Write(GlobalReset, global);
     if (code == kSuccess)
         code = m_chip.Modify(ReadMode1, GlobalShutter, global ? GlobalShutter : 0);
@@ -189,13 +189,13 @@ int MT9P001::SetGlobalShutter(uint32_t on)
         code = WriteKept(Restart, BeginFrame);
     hold.reset();
     m_globalShutter = on;
-    return code != kSuccess ? code : m_device.queue.SetGlobalResetTime(GlobalResetTime());
+    return code != kSuccess ? code : m_device.link.SetGlobalResetTime(GlobalResetTime());
 }
 
 // In us, from a trigger to the moment when all rows are open.
 uint32_t MT9P001::GlobalResetTime() const
 {
-    const uint32_t clock = m_device.queue.GetPixelClock();
+    const uint32_t clock = m_device.link.GetPixelClock();
     return m_globalShutter == 1 && clock != 0 ? kGlobalResetClocks / clock : 0;
 }
 
@@ -209,7 +209,7 @@ int MT9P001::GetReadoutDelay(uint32_t* captureWord, const Now& now)
 {
     *captureWord = 0;
     uint32_t triggered = 0;
-    if (now.clock == 0 || !m_device.queue.IsTriggerActive(&triggered))
+    if (now.clock == 0 || !m_device.link.IsTriggerActive(&triggered))
         return kFailure;
     const double readout = now.rect.height() * RowMs(now) - (LostClocks() + 150) / (now.clock * 1e3);
     if (now.globalShutter != 1 && ExposureMs(now) >= 0.99 * readout)
@@ -224,7 +224,7 @@ int MT9P001::GetFlashOffset(uint32_t* offset, const Now& now)
     constexpr uint32_t kRowsToFlash = 8;
     *offset = 0;
     uint32_t triggered = 0;
-    if (now.clock == 0 || !m_device.queue.IsTriggerActive(&triggered))
+    if (now.clock == 0 || !m_device.link.IsTriggerActive(&triggered))
         return kFailure;
     if (!triggered)
         return kSuccess;
@@ -241,7 +241,7 @@ int MT9P001::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
 {
     *delay = *duration = 0;
     uint32_t triggered = 0;
-    if (now.clock == 0 || !m_device.queue.IsTriggerActive(&triggered))
+    if (now.clock == 0 || !m_device.link.IsTriggerActive(&triggered))
         return kFailure;
     const double rowUs = RowMs(now) * 1000, exposureUs = ExposureMs(now) * 1000;
     const double frameUs = FrameRows(triggered) * rowUs;

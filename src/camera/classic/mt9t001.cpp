@@ -84,7 +84,7 @@ constexpr MicronModel kModel{
 
 }
 
-MT9T001::MT9T001(uint16_t sensorId, SensorPort& port) : MicronSensor(sensorId, port, kModel) {}
+MT9T001::MT9T001(uint16_t sensorId, CDriverBase& device) : MicronSensor(sensorId, device, kModel) {}
 
 int MT9T001::InitSensor(uint32_t)
 {
@@ -121,9 +121,9 @@ int MT9T001::EndStandby()
 
 int MT9T001::SetTriggerMode(uint32_t triggered)
 {
-    CaptureHold hold(m_device.queue);
+    CaptureHold hold(m_device.link);
     Rect area;
-    int code = m_device.queue.GetSensorGeometry(&area);
+    int code = m_device.link.GetSensorGeometry(&area);
     const uint32_t longest = area.height() + kExtraRows;
     if (code == kSuccess)
         code = m_chip.Run({
@@ -133,7 +133,7 @@ int MT9T001::SetTriggerMode(uint32_t triggered)
         });
     if (code == kSuccess)
         m_triggered = triggered != 0;
-    const uint32_t twoImages = std::max(m_device.queue.GetFramePeriodMs() * 21 / 10, 40u);
+    const uint32_t twoImages = std::max(m_device.link.GetFramePeriodMs() * 21 / 10, 40u);
     LetImagesPass(twoImages);
     LetImagesPass(twoImages);
     return code;
@@ -158,7 +158,7 @@ int MT9T001::ApplyPixelClock(uint32_t clock, uint32_t)
         return kInvalidParameter;
     if (HasFixedClock())
         return kSuccess;
-    CaptureHold hold(m_device.queue);
+    CaptureHold hold(m_device.link);
     const int code = ClassicSensor::ApplyPixelClock(clock, 0);
     WaitForBoard();
     return code == kSuccess ? m_chip.Write(Restart, 0) : code;
@@ -188,7 +188,7 @@ int MT9T001::WriteBlankRows(uint32_t rows)
 bool MT9T001::MayChangeExposure(double ms, const Now& now)
 {
     uint32_t synchronous = 0;
-    if (!m_device.queue.TestTriggerBits(VY_TRIGGER_SYNC_FALLING, &synchronous))
+    if (!m_device.link.TestTriggerBits(VY_TRIGGER_SYNC_FALLING, &synchronous))
         return false;
     double current = 0;
     GetExposure(now, &current);
@@ -198,11 +198,11 @@ bool MT9T001::MayChangeExposure(double ms, const Now& now)
 int MT9T001::SetExposure(double ms, const Now& now, double* reached)
 {
     uint32_t triggered = 0;
-    if (!MayChangeExposure(ms, now) || !m_device.queue.IsTriggerActive(&triggered))
+    if (!MayChangeExposure(ms, now) || !m_device.link.IsTriggerActive(&triggered))
         return Give(reached, -1, kFailure);
     std::optional<CaptureHold> hold;
     if (triggered)
-        hold.emplace(m_device.queue);
+        hold.emplace(m_device.link);
     return MicronSensor::SetExposure(ms, now, reached);
 }
 
@@ -224,7 +224,7 @@ int MT9T001::Reduce(uint32_t mode, bool binned)
         return *std::ranges::find(kReductions, factor, &Reduction::factor);
     };
     const Reduction x = find(camera::FactorX(mode)), y = find(camera::FactorY(mode));
-    CaptureHold hold(m_device.queue);
+    CaptureHold hold(m_device.link);
     const int code = WriteTogether([&] {
         return m_chip.Run({{RowMode, binned ? y.binnedRows : y.skipped},
                            {ColumnMode, binned ? x.binnedColumns : x.skipped}});
@@ -257,7 +257,7 @@ int MT9T001::ProgramWindow(const Rect& area)
 int MT9T001::WriteMirror(bool mirrored)
 {
     Rect area;
-    if (const int code = m_device.queue.GetSensorGeometry(&area); code != kSuccess)
+    if (const int code = m_device.link.GetSensorGeometry(&area); code != kSuccess)
         return code;
     const auto write = [&](bool on) {
         m_isMirrored = on;

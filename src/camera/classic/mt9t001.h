@@ -7,7 +7,7 @@
 class MT9T001 : public MicronSensor
 {
 public:
-    MT9T001(uint16_t sensorId, SensorPort& port);
+    MT9T001(uint16_t sensorId, CDriverBase& device);
 
     int InitSensor(uint32_t keep) override;
     int BeginStandby() override { return kSuccess; } // the board switches the sensor off

@@ -55,7 +55,8 @@ constexpr uint32_t kSlowClock = 12, kFasterSlowClock = 24;
 
 }
 
-MT9V022::MT9V022(uint16_t sensorId, SensorPort& port) : RowTimedSensor(sensorId, port), m_chip(port.bus, 0x48)
+MT9V022::MT9V022(uint16_t sensorId, CDriverBase& device)
+    : RowTimedSensor(sensorId, device), m_chip(device.bus, 0x48)
 {
     m_formats->AddInOrder(kFormats);
 }
@@ -65,7 +66,7 @@ MT9V022::MT9V022(uint16_t sensorId, SensorPort& port) : RowTimedSensor(sensorId,
 int MT9V022::InitSensor(uint32_t keep)
 {
     constexpr uint16_t kNewerVersion = 0x1313;
-    const uint32_t level = m_device.queue.board.timingLevel;
+    const uint32_t level = m_device.link.board.timingLevel;
     if (level >= 1 && level <= 3)
         m_minBlankRows = level == 3 ? 50 : 80;
     if (!keep)
@@ -84,7 +85,7 @@ int MT9V022::InitSensor(uint32_t keep)
     int code = m_chip.Run({
         Chip::Step::Modify(PixelMode, 0x0004, 0),
         {AutoControl, 0},
-        {ClockPolarity, m_device.queue.IsNetworkCamera() ? 0x0000u : 0x0010u},
+        {ClockPolarity, m_device.link.IsNetworkCamera() ? 0x0000u : 0x0010u},
         {HorizontalBlanking, m_blankPixels},
         {0x10, 0x002D},
         {ColumnBias, 0x8032},
@@ -118,7 +119,7 @@ int MT9V022::InitSensor(uint32_t keep)
                            {TileRows + edge, edge == 1 ? facts.height - 1u : facts.height}});
     if (code == kSuccess)
         code = Use(keep ? m_auto : AutoSettings{});
-    m_device.queue.SetIoModeNibble(1);
+    m_device.link.SetIoModeNibble(1);
     return code;
 }
 
@@ -159,7 +160,7 @@ bool MT9V022::HasSlowClock() const
 
 std::optional<ClockRange> MT9V022::GetClockRange() const
 {
-    const uint8_t board = m_device.queue.board.type;
+    const uint8_t board = m_device.link.board.type;
     const bool isUsb = std::ranges::count(kUsbBoards, board) != 0 && board != 0;
     const auto range = isUsb && HasFastClocks() ? FindClockRange(kFastLinkClocks, board, m_factorX)
                                                 : FindClockRange(kClocks, board, m_factorX);
@@ -211,13 +212,13 @@ int MT9V022::ApplyPixelClock(uint32_t clock, uint32_t)
         return kInvalidParameter;
     int code = kSuccess;
     {
-        const CaptureHold hold(m_device.queue);
+        const CaptureHold hold(m_device.link);
         code = ClassicSensor::ApplyPixelClock(clock, 0);
         if (code == kSuccess)
             code = WriteRowTiming(clock, m_binning);
     }
     uint32_t triggered = 0;
-    if (!m_device.queue.IsTriggerActive(&triggered) || !triggered)
+    if (!m_device.link.IsTriggerActive(&triggered) || !triggered)
         WaitForBoard();
     return code;
 }
@@ -251,8 +252,8 @@ RowTiming MT9V022::Timing(const Rect& area) const
 int MT9V022::WriteBlankRows(uint32_t rows)
 {
     std::optional<CaptureHold> hold;
-    if (!m_device.queue.board.blockStatus)
-        hold.emplace(m_device.queue);
+    if (!m_device.link.board.blockStatus)
+        hold.emplace(m_device.link);
     return m_chip.Write(VerticalBlanking, m_triggered ? kTriggeredBlankRows : rows);
 }
 
@@ -311,7 +312,7 @@ int MT9V022::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
 {
     *delay = *duration = 0;
     uint32_t triggered = 0;
-    if (now.clock == 0 || !m_device.queue.IsTriggerActive(&triggered))
+    if (now.clock == 0 || !m_device.link.IsTriggerActive(&triggered))
         return kFailure;
     const double rowUs = Timing(now.rect).rowClocks / now.clock;
     const double exposure = m_shutterRows * rowUs;
@@ -357,16 +358,16 @@ int MT9V022::WriteWindow(const Rect& area)
 int MT9V022::SetBinning(uint32_t mode)
 {
     constexpr uint16_t kBinningBits = 0x000F;
-    const CDrvQueueMgr& queue = m_device.queue;
+    const CDrvQueueMgr& link = m_device.link;
     const uint32_t factorX = camera::FactorX(mode), factorY = camera::FactorY(mode);
-    const bool isUsb = queue.board.IsUsb2() || queue.board.IsUsb3();
-    if (isUsb && factorX > 1 && queue.GetPixelClock() < 4 * factorX)
+    const bool isUsb = link.board.IsUsb2() || link.board.IsUsb3();
+    if (isUsb && factorX > 1 && link.GetPixelClock() < 4 * factorX)
         return kInvalidPixelClock;
 
     const uint32_t bits = factorX / 2 << 2 | factorY / 2;
     int code = m_chip.Modify(ReadMode, kBinningBits, bits);
     if (code == kSuccess)
-        code = WriteRowTiming(queue.GetPixelClock(), mode);
+        code = WriteRowTiming(link.GetPixelClock(), mode);
     if (code != kSuccess) {
         m_chip.Modify(ReadMode, kBinningBits, m_factorX / 2 << 2 | m_factorY / 2);
         return code;
@@ -380,7 +381,7 @@ int MT9V022::SetBinning(uint32_t mode)
 int MT9V022::MirrorColumns(bool mirrored)
 {
     std::optional<CaptureHold> hold;
-    if (!m_device.queue.board.blockStatus)
-        hold.emplace(m_device.queue);
+    if (!m_device.link.board.blockStatus)
+        hold.emplace(m_device.link);
     return m_chip.Modify(ReadMode, MirrorsColumns, mirrored ? MirrorsColumns : 0);
 }

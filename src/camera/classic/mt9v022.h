@@ -10,7 +10,7 @@
 class MT9V022 : public RowTimedSensor
 {
 public:
-    MT9V022(uint16_t sensorId, SensorPort& port);
+    MT9V022(uint16_t sensorId, CDriverBase& device);
 
     // ---- mt9v022.cpp
     int InitSensor(uint32_t keep) override;
@@ -107,7 +107,7 @@ private:
     int WriteShutterRows(uint32_t rows) override;
 
     bool HasSlowClock() const;
-    bool HasFastClocks() const { return m_device.queue.board.blockStatus && m_device.queue.board.fastLink; }
+    bool HasFastClocks() const { return m_device.link.board.blockStatus && m_device.link.board.fastLink; }
     bool TakesListedClocksOnly() const { return HasFastClocks() || HasSlowClock(); }
     std::optional<ClockRange> GetClockRange() const;
     int ListedClocks(std::vector<uint32_t>* clocks) const;

@@ -214,8 +214,8 @@ int MT9V022::LimitAutoShutterByFrame(const Now& now)
         code = SetAutoExposureMax(longest, now);
     if (code != kSuccess)
         return code;
-    m_device.queue.GetTimeoutControl()->SetLongExposure(m_automatic & AutoFrameRate, longest);
-    return m_device.queue.UpdateCaptureTimeout(0);
+    m_device.link.GetTimeoutControl()->SetLongExposure(m_automatic & AutoFrameRate, longest);
+    return m_device.link.UpdateCaptureTimeout(0);
 }
 
 // ---- What it measures
@@ -240,7 +240,7 @@ int MT9V022::GetAutoInfo(uint32_t* brightness, uint32_t* deviation)
 int MT9V022::SetAoiExt(uint32_t x, uint32_t y, uint32_t width, uint32_t height)
 {
     Rect image;
-    if (const int code = m_device.queue.GetSensorGeometry(&image); code != kSuccess)
+    if (const int code = m_device.link.GetSensorGeometry(&image); code != kSuccess)
         return code;
     if (width == 0 || height == 0) {
         x = image.x0;

@@ -196,7 +196,7 @@ int MT9V022::FindLowestKnee()
     uint16_t blank = 0;
     uint32_t triggered = 0;
     if ((ControlsShutter() && m_chip.Read(ShutterInUse, &shutter) != kSuccess) ||
-        m_chip.Read(VerticalBlanking, &blank) != kSuccess || !m_device.queue.IsTriggerActive(&triggered))
+        m_chip.Read(VerticalBlanking, &blank) != kSuccess || !m_device.link.IsTriggerActive(&triggered))
         return kFailure;
     const int32_t readWhileExposed = shutter - blank + 10;
     double lowest = 0;

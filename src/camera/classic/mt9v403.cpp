@@ -46,7 +46,7 @@ uint16_t GainToRegister(uint32_t gain)
 
 }
 
-MT9V403::MT9V403(uint16_t sensorId, SensorPort& port) : MicronSensor(sensorId, port, kModel, 0x5C) {}
+MT9V403::MT9V403(uint16_t sensorId, CDriverBase& device) : MicronSensor(sensorId, device, kModel, 0x5C) {}
 
 int MT9V403::InitSensor(uint32_t)
 {
@@ -63,7 +63,7 @@ int MT9V403::InitSensor(uint32_t)
 
 int MT9V403::SetTriggerMode(uint32_t triggered)
 {
-    CaptureHold hold(m_device.queue);
+    CaptureHold hold(m_device.link);
     const int code = m_chip.Run({
         {VerticalBlanking, triggered ? 0 : m_blankRows},
         {Control, triggered ? kWaitsForTrigger : kRunsFree},
@@ -79,9 +79,9 @@ int MT9V403::ApplyPixelClock(uint32_t clock, uint32_t)
 {
     if (!IsClockAllowed(clock, GetClockRange()))
         return kInvalidParameter;
-    CaptureHold hold(m_device.queue);
+    CaptureHold hold(m_device.link);
     const int code = ClassicSensor::ApplyPixelClock(clock, 0);
-    if (const uint32_t period = m_device.queue.GetFramePeriodMs())
+    if (const uint32_t period = m_device.link.GetFramePeriodMs())
         platform::SleepMs(std::min(period, 50u) + 10);
     return code;
 }
@@ -105,7 +105,7 @@ int MT9V403::WriteBlankRows(uint32_t rows)
 // This sensor wants the last row and column in place of a size.
 int MT9V403::ProgramWindow(const Rect& area)
 {
-    CaptureHold hold(m_device.queue);
+    CaptureHold hold(m_device.link);
     return WriteWindow({.row = area.y0 + kFirstRow,
                         .column = area.x0 + kFirstColumn,
                         .rows = area.y1 + kFirstRow + kExtraRows,

@@ -6,7 +6,7 @@
 class MT9V403 : public MicronSensor
 {
 public:
-    MT9V403(uint16_t sensorId, SensorPort& port);
+    MT9V403(uint16_t sensorId, CDriverBase& device);
 
     int InitSensor(uint32_t keep) override;
     int SetTriggerMode(uint32_t triggered) override;

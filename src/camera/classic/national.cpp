@@ -4,8 +4,8 @@
 #include "link/queue.h"
 #include "link/settings_together.h"
 
-NationalSensor::NationalSensor(uint16_t sensorId, SensorPort& port, const NationalModel& model)
-    : RowTimedSensor(sensorId, port), m_chip(port.bus, 0x55, Chip::Bits::k8), m_model(model)
+NationalSensor::NationalSensor(uint16_t sensorId, CDriverBase& device, const NationalModel& model)
+    : RowTimedSensor(sensorId, device), m_chip(device.bus, 0x55, Chip::Bits::k8), m_model(model)
 {
 }
 
@@ -29,6 +29,6 @@ int NationalSensor::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCor
 
 void NationalSensor::LetFramesPass(uint32_t frames) const
 {
-    if (const uint32_t period = m_device.queue.GetFramePeriodMs())
+    if (const uint32_t period = m_device.link.GetFramePeriodMs())
         LetImagesPass(frames * period + 10);
 }

@@ -20,7 +20,7 @@ public:
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
 
 protected:
-    NationalSensor(uint16_t sensorId, SensorPort& port, const NationalModel& model);
+    NationalSensor(uint16_t sensorId, CDriverBase& device, const NationalModel& model);
 
     virtual ClockRange GetClockRange() const = 0;
     void LetFramesPass(uint32_t frames) const;
@@ -35,7 +35,7 @@ private:
 class National9628 : public NationalSensor
 {
 public:
-    National9628(uint16_t sensorId, SensorPort& port);
+    National9628(uint16_t sensorId, CDriverBase& device);
 
     int InitSensor(uint32_t keep) override;
     int BeginStandby() override { return kSuccess; }
@@ -69,7 +69,7 @@ private:
 class National9648 : public NationalSensor
 {
 public:
-    National9648(uint16_t sensorId, SensorPort& port);
+    National9648(uint16_t sensorId, CDriverBase& device);
 
     int InitSensor(uint32_t keep) override;
     int BeginStandby() override;

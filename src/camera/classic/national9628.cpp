@@ -46,7 +46,9 @@ constexpr NationalModel kModel{
 
 }
 
-National9628::National9628(uint16_t sensorId, SensorPort& port) : NationalSensor(sensorId, port, kModel) {}
+National9628::National9628(uint16_t sensorId, CDriverBase& device) : NationalSensor(sensorId, device, kModel)
+{
+}
 
 int National9628::InitSensor(uint32_t)
 {
@@ -74,10 +76,10 @@ int National9628::InitSensor(uint32_t)
 int National9628::EndStandby()
 {
     constexpr uint32_t kRestClock = 28;
-    const uint32_t clock = m_device.queue.GetPixelClock();
+    const uint32_t clock = m_device.link.GetPixelClock();
     int code = kSuccess;
     {
-        CaptureHold hold(m_device.queue);
+        CaptureHold hold(m_device.link);
         code = ClassicSensor::ApplyPixelClock(kRestClock, 0);
         if (code == kSuccess)
             code = m_chip.Write(ClockDivider, kDividesClock | 2);
@@ -104,7 +106,7 @@ int National9628::AwaitRest()
 
 int National9628::SetTriggerMode(uint32_t triggered)
 {
-    CaptureHold hold(m_device.queue);
+    CaptureHold hold(m_device.link);
     const int code = m_chip.Write(Trigger, triggered ? kWaitsForTrigger : 0);
     if (triggered)
         LetFramesPass(2);
@@ -121,7 +123,7 @@ ClockRange National9628::GetClockRange() const
 // The sensor divides what it gets.
 int National9628::ApplyPixelClock(uint32_t clock, uint32_t)
 {
-    CaptureHold hold(m_device.queue);
+    CaptureHold hold(m_device.link);
     if (!IsClockAllowed(clock, GetClockRange()))
         return kInvalidParameter;
     const uint32_t divisor = clock <= 6 ? 4 : 2;
@@ -141,7 +143,7 @@ RowTiming National9628::Timing(const Rect& area) const
 
 int National9628::WriteBlankRows(uint32_t rows)
 {
-    CaptureHold hold(m_device.queue);
+    CaptureHold hold(m_device.link);
     return m_chip.Run({{BlankingHigh, rows >> 8}, {BlankingLow, rows & 0xFF}, {TakeOver, 1}});
 }
 
@@ -159,7 +161,7 @@ int National9628::SetAoi(const Rect& area, bool)
     constexpr uint32_t kLeastRight = 62;
     if (!IsWindowValid(area) || area.width() == 1 || area.height() == 1 || area.x1 < kLeastRight)
         return kInvalidParameter;
-    CaptureHold hold(m_device.queue);
+    CaptureHold hold(m_device.link);
     return FinishWindow(WriteWindow(area));
 }
 
@@ -189,7 +191,7 @@ int National9628::SetSubsampling(uint32_t mode)
 {
     constexpr uint32_t kMono = 0x80, kHalfRows = 0x10, kHalfColumns = 0x20, kLeastClock = 10;
     const uint32_t x = camera::FactorX(mode), y = camera::FactorY(mode);
-    if (x > 1 && m_device.queue.GetPixelClock() < kLeastClock)
+    if (x > 1 && m_device.link.GetPixelClock() < kLeastClock)
         return kInvalidPixelClock;
     const int code = m_chip.Write(Skipping, (IsColor() ? 0 : kMono) | (y > 1 ? kHalfRows : 0) |
                                                 (x > 1 ? kHalfColumns : 0));

@@ -47,7 +47,9 @@ constexpr NationalModel kModel{
 
 }
 
-National9648::National9648(uint16_t sensorId, SensorPort& port) : NationalSensor(sensorId, port, kModel) {}
+National9648::National9648(uint16_t sensorId, CDriverBase& device) : NationalSensor(sensorId, device, kModel)
+{
+}
 
 int National9648::InitSensor(uint32_t)
 {
@@ -117,7 +119,7 @@ int National9648::ApplyPixelClock(uint32_t clock, uint32_t)
     constexpr uint8_t kPause = 0x04;
     if (!IsClockAllowed(clock, GetClockRange()))
         return kInvalidParameter;
-    CaptureHold hold(m_device.queue);
+    CaptureHold hold(m_device.link);
     int code = m_chip.Write(ClockControl, kPause);
     if (code == kSuccess)
         code = ClassicSensor::ApplyPixelClock(clock, 0);
@@ -200,7 +202,7 @@ int National9648::SetSubsampling(uint32_t mode)
 int National9648::Reduce(uint32_t mode, uint32_t how)
 {
     const uint32_t x = camera::FactorX(mode), y = camera::FactorY(mode);
-    if (x > 1 && m_device.queue.GetPixelClock() < 4 * x)
+    if (x > 1 && m_device.link.GetPixelClock() < 4 * x)
         return kInvalidPixelClock;
     const auto reduce = [how](uint8_t address, uint32_t factor) {
         return Chip::Step::Modify(address, kBinned | kSkipped, factor > 1 ? how : 0);

@@ -49,7 +49,7 @@ int RollingFlashWindow(double rowUs, uint32_t height, uint32_t shutterRows, doub
 
 uint32_t RowTimedSensor::ByTimingLevel(uint32_t relaxed, uint32_t usual) const
 {
-    const uint32_t level = m_device.queue.board.timingLevel;
+    const uint32_t level = m_device.link.board.timingLevel;
     return level == 1 || level == 2 ? relaxed : usual;
 }
 
@@ -165,13 +165,13 @@ int RowTimedSensor::GetFlashOffset(uint32_t* offset, const Now& now)
     if (timing.flashOffsetRows == 0)
         return ClassicSensor::GetFlashOffset(offset, now);
     uint32_t triggered = 0;
-    if (now.clock == 0 || !m_device.queue.IsTriggerActive(&triggered))
+    if (now.clock == 0 || !m_device.link.IsTriggerActive(&triggered))
         return Give(offset, 0, kFailure);
     if (!triggered)
         return Give(offset, 0);
     double us = timing.flashOffsetRows * timing.rowClocks / now.clock;
     if (timing.flashOffsetHasBoardLag)
-        us += m_device.queue.board.IsGigE() ? 100 : -26;
+        us += m_device.link.board.IsGigE() ? 100 : -26;
     return Give(offset, camera::ToU32(us));
 }
 
@@ -180,7 +180,7 @@ int RowTimedSensor::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const No
     FlashWindow window{};
     uint32_t triggered = 0;
     int code = kFailure;
-    if (now.clock != 0 && m_device.queue.IsTriggerActive(&triggered)) {
+    if (now.clock != 0 && m_device.link.IsTriggerActive(&triggered)) {
         const RowTiming timing = Timing(now.rect);
         code = RollingFlashWindow(timing.rowClocks / now.clock, now.rect.height(),
                                   ExposedRows(timing, now.rect), FrameUs(now), triggered, &window);

@@ -57,7 +57,7 @@ protected:
 
     // By the setting "TimingLevel", of which 1 and 2 leave the board more time between images.
     uint32_t ByTimingLevel(uint32_t relaxed, uint32_t usual) const;
-    double FrameUs(const Now& now); // the queue hears of a new one only afterwards
+    double FrameUs(const Now& now); // the link hears of a new one only afterwards
     uint32_t ExposedRows(const RowTiming& timing, const Rect& area) const; // as they are now
 
     uint32_t m_blankRows = 0, m_shutterRows = 0; // as last written with success

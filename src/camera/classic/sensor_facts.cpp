@@ -141,7 +141,7 @@ constexpr SensorFacts kFacts[]{
      .width = 640,
      .height = 480,
      .hasGlobalShutter = true,
-     .rowPadding = 1,
+     .extraRows = 1,
      .minHeight = 4,
      .colorHasMasterGain = false,
      .blackLevelOffset = 128,

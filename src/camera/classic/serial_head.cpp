@@ -103,10 +103,10 @@ uint32_t CodeToGain(uint32_t code)
 
 }
 
-SerialHead::SerialHead(uint16_t sensorId, SensorPort& port)
-    : ClassicSensor(sensorId, port),
+SerialHead::SerialHead(uint16_t sensorId, CDriverBase& device)
+    : ClassicSensor(sensorId, device),
       m_model(facts.family == SensorFamily::Nsc1003 ? kLarge : kSmall),
-      m_chip(port.spi)
+      m_chip(device.spi)
 {
 }
 
@@ -206,7 +206,7 @@ int SerialHead::ChangeClock(uint32_t clock)
         code = Run();
     if (code == kSuccess)
         code = RestoreLevels();
-    const uint32_t board = m_device.queue.board.type;
+    const uint32_t board = m_device.link.board.type;
     if (code == kSuccess && (board & (kUsbBoard | kGigeBoard)))
         code = m_chip.Write(Shifted(BoardKind), board & kUsbBoard ? 0x04000000 : 0);
 

@@ -9,7 +9,7 @@
 class SerialHead : public ClassicSensor
 {
 public:
-    SerialHead(uint16_t sensorId, SensorPort& port);
+    SerialHead(uint16_t sensorId, CDriverBase& device);
 
     int GetSensorInfo(SensorInfoRecord* info) override;
     int InitSensor(uint32_t keep) override;

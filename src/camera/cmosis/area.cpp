@@ -18,7 +18,7 @@ constexpr uint32_t kLeastRows = 2; // converted colours need more, but keep thos
 
 uint32_t CCameraCmosisCmv::MinHeight() const
 {
-    return m_color && !IsSensorRawMode(m_queue.colorMode) ? 4 : kLeastRows;
+    return m_color && !IsSensorRawMode(m_link.colorMode) ? 4 : kLeastRows;
 }
 
 int CCameraCmosisCmv::GetAoiPosYMax(uint32_t* value)
@@ -67,7 +67,7 @@ void CCameraCmosisCmv::ProgramArea()
 {
     const Rect& area = m_set.area;
     const LineScan& merge = m_set.merge;
-    if (IsMerging() || m_queue.board.Has(capability::LineScan))
+    if (IsMerging() || m_link.board.Has(capability::LineScan))
         Check(SetUpBoardForLineScan(*this, merge.mode, Readings()));
 
     Write16(reg::Lines, LinesRead());
@@ -86,8 +86,8 @@ void CCameraCmosisCmv::ProgramArea()
         Write16(reg::WindowRow + 2, isSplit ? SensorRow(merge.position, half) : 0);
     }
 
-    if (m_queue.board.Has(capability::CropX))
-        Check(m_queue.SetHorizontalCrop(static_cast<uint16_t>(area.x0), static_cast<uint16_t>(area.width())));
+    if (m_link.board.Has(capability::CropX))
+        Check(m_link.SetHorizontalCrop(static_cast<uint16_t>(area.x0), static_cast<uint16_t>(area.width())));
     if (m_set.testImage == VY_TEST_IMAGE_VERTICAL_GREYS)
         ShowTestImage(); // it begins at another row
 }

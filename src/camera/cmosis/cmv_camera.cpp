@@ -32,8 +32,8 @@ CCameraCmosisCmv::CCameraCmosisCmv(uint16_t sensorId, CDriverBase& device, const
     : CCamera(sensorId, device),
       m_model(ModelOf(sensorId)),
       m_color(sensorId == m_model.colorId),
-      m_queue(device.queue),
-      m_link(device),
+      m_link(device.link),
+      m_lvds(device),
       m_fpnControl(device.driver),
       m_mostLines(m_model.height)
 {
@@ -46,7 +46,7 @@ CCameraCmosisCmv::CCameraCmosisCmv(uint16_t sensorId, CDriverBase& device, const
     } else {
         m_wideClocks =
             platform::LibrarySetting(platform::Root::Machine, "CMOSIS_KG1_CompatibilityMode") == 1 &&
-            !m_queue.board.blockStatus && !m_queue.board.IsNewGigEKAOrKG();
+            !m_link.board.blockStatus && !m_link.board.IsNewGigEKAOrKG();
     }
     m_formats->AddCentered(m_model.formats, kWidth, m_model.height, 4, 2);
 
@@ -58,13 +58,13 @@ CCameraCmosisCmv::CCameraCmosisCmv(uint16_t sensorId, CDriverBase& device, const
 
 int CCameraCmosisCmv::GetSensorInfo(SensorInfoRecord* info)
 {
-    if (!IsOneOf(m_queue.board.type, {board::kUsb3KA, board::kUsb3KB, board::kUsb3KG, board::kGigEKG,
-                                      board::kNewGigEKH, board::kNewGigEKA, board::kNewGigEKG}))
+    if (!IsOneOf(m_link.board.type, {board::kUsb3KA, board::kUsb3KB, board::kUsb3KG, board::kGigEKG,
+                                     board::kNewGigEKH, board::kNewGigEKA, board::kNewGigEKG}))
         return kInvalidParameter;
     const Spectrum spectrum = m_color                                ? Spectrum::Color
                               : m_sensorId == m_model.nearInfraredId ? Spectrum::NearInfrared
                                                                      : Spectrum::Mono;
-    return FillSensorInfo(info, {.model = ModelName(m_queue.board, m_model.code, spectrum),
+    return FillSensorInfo(info, {.model = ModelName(m_link.board, m_model.code, spectrum),
                                  .color = uint8_t(m_color ? VY_SENSOR_BAYER : VY_SENSOR_MONO),
                                  .width = kWidth,
                                  .height = m_mostLines,

@@ -201,8 +201,8 @@ private:
     int ResetDataPath();
 
     // ---- pixel_clock.cpp
-    ClockRules Rules() const { return {m_queue.board.IsNewGigEKAOrKG(), m_wideClocks}; }
-    bool IsSimpleGigeBoard() const { return m_queue.board.IsGigE() && !m_queue.board.IsNewGigEKAOrKG(); }
+    ClockRules Rules() const { return {m_link.board.IsNewGigEKAOrKG(), m_wideClocks}; }
+    bool IsSimpleGigeBoard() const { return m_link.board.IsGigE() && !m_link.board.IsNewGigEKAOrKG(); }
     uint32_t UsualClock(Depth depth) const;
     std::vector<uint32_t> OfferedClocks(Depth depth) const;
 
@@ -261,8 +261,8 @@ private:
 
     const Model& m_model;
     const bool m_color;
-    CDrvQueueMgr& m_queue;
-    data_interface::CLvdsInterface m_link;
+    CDrvQueueMgr& m_link;
+    data_interface::CLvdsInterface m_lvds;
     DevFeatFW::FPNControlDevFeature m_fpnControl;
 
     bool m_wideClocks = false;

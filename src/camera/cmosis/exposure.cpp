@@ -40,7 +40,7 @@ double CCameraCmosisCmv::ShortestFrame() const
     constexpr double kShortestOnGige = 1, kGigeGap = 0.31, kShortestOnUsb = 1 / 3.25;
     const double ms = (ReadoutRows() + OverheadRows()) * RowTime();
     const double reading =
-        m_queue.board.IsGigE() ? std::max(ms + kGigeGap, kShortestOnGige) : std::max(ms, kShortestOnUsb);
+        m_link.board.IsGigE() ? std::max(ms + kGigeGap, kShortestOnGige) : std::max(ms, kShortestOnUsb);
     return reading * Readings();
 }
 
@@ -60,7 +60,7 @@ int CCameraCmosisCmv::GetFrameRateRange(double* minimum, double* maximum, double
 
 int CCameraCmosisCmv::GetDefaultFrameRate(double* fps)
 {
-    return Give(fps, m_queue.board.Is(board::kGigEKG) ? 18.77 : 20);
+    return Give(fps, m_link.board.Is(board::kGigEKG) ? 18.77 : 20);
 }
 
 int CCameraCmosisCmv::SetFrameRate(double fps, const Now&, double* reached)
@@ -151,7 +151,7 @@ uint32_t CCameraCmosisCmv::FrameDelay(uint32_t exposureRows) const
     const double least = (hasTwoLanes ? 0.5 : 0.125) / m_clock.SensorClock(); // that it waits in any case
     const double wait = 1000 / m_set.frameRate - (OverheadRows() + exposureRows) * RowTime();
     const uint32_t units = ToU32((wait - least) / unit + kRounding);
-    return std::max(units, m_queue.board.blockStatus ? 1u : 0u);
+    return std::max(units, m_link.board.blockStatus ? 1u : 0u);
 }
 
 uint32_t CCameraCmosisCmv::BlackLevelRegister() const

@@ -48,7 +48,7 @@ int CCameraCmosisCmv::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t*
                                       uint32_t)
 {
     return Guarded([&] {
-        Require(m_queue.board.Has(capability::ColourGains), kNotSupported);
+        Require(m_link.board.Has(capability::ColourGains), kNotSupported);
         if (!m_color)
             *red = *green = *blue = 0;
         std::array<double, 4> gains = m_gains;
@@ -60,7 +60,7 @@ int CCameraCmosisCmv::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t*
         take(gains[1], *red, kColorSpan);
         take(gains[2], *green, kColorSpan);
         take(gains[3], *blue, kColorSpan);
-        Check(m_queue.SetFirmwareRgbGains(gains[0] * gains[1], gains[0] * gains[2], gains[0] * gains[3]));
+        Check(m_link.SetFirmwareRgbGains(gains[0] * gains[1], gains[0] * gains[2], gains[0] * gains[3]));
         m_gains = gains;
     });
 }
@@ -152,7 +152,7 @@ void CCameraCmosisCmv::ShowTestImage()
 int32_t CCameraCmosisCmv::TestImageRow() const
 {
     constexpr int32_t kPeriod = 1024;
-    const uint32_t row = m_queue.board.fastLink || m_set.merge.IsSplit() ? FirstSensorRow() : m_set.area.y0;
+    const uint32_t row = m_link.board.fastLink || m_set.merge.IsSplit() ? FirstSensorRow() : m_set.area.y0;
     return (static_cast<int32_t>(row) - m_model.testImageRow) % kPeriod;
 }
 

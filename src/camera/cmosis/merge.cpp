@@ -62,7 +62,7 @@ void CCameraCmosisCmv::MergeFeature(uint32_t command, const CommandBuffer& buffe
 void CCameraCmosisCmv::ChangeBands(const LineScan& bands)
 {
     Change([&] {
-        const CaptureHold hold(m_queue);
+        const CaptureHold hold(m_link);
         Check(hold.Result());
         ChangeGeometry([&] {
             m_set.merge = bands;

@@ -33,9 +33,9 @@ bool IsDepth(uint32_t depth)
 
 uint32_t CCameraCmosisCmv::UsualClock(Depth depth) const
 {
-    if (m_queue.board.IsNewGigEKAOrKG())
+    if (m_link.board.IsNewGigEKAOrKG())
         return depth == Depth::Bits10 ? 120 : 60;
-    if (m_queue.board.IsGigE())
+    if (m_link.board.IsGigE())
         return 80;
     if (m_slow)
         return 33;
@@ -62,13 +62,13 @@ std::vector<uint32_t> CCameraCmosisCmv::OfferedClocks(Depth depth) const
         std::erase_if(clocks, [&](uint32_t clock) { return clock > highest; });
     };
     // The camera's own conversion takes one pixel at a time.
-    const uint32_t mode = m_queue.colorMode;
+    const uint32_t mode = m_link.colorMode;
     const bool isHeavy = HasColors(mode) || (m_color && IsGrey(mode));
-    if (depth == Depth::Bits10 && isHeavy && m_queue.IsDirectColorMode(mode))
+    if (depth == Depth::Bits10 && isHeavy && m_link.IsDirectColorMode(mode))
         std::erase_if(clocks, [&](uint32_t clock) { return FindClock(clock, depth, Rules())->highRate; });
 
     if (m_set.merge.mode == LineScan::kFreeRunning)
-        limit(m_queue.board.IsNewGigEKAOrKG() ? 120 : 80);
+        limit(m_link.board.IsNewGigEKAOrKG() ? 120 : 80);
     if (m_slow)
         clocks.resize(std::min(clocks.size(), kSlowClocks));
     if (IsSimpleGigeBoard())
@@ -109,7 +109,7 @@ int CCameraCmosisCmv::ColorConverter(uint32_t colorMode, uint32_t* converters)
     const auto withoutCamera = [&](bool applies) { *converters &= applies ? ~kConvertedByCamera : ~0u; };
     const auto withoutAny = [&](bool applies) { *converters &= applies ? 0 : ~0u; };
 
-    if (m_queue.board.blockStatus) {
+    if (m_link.board.blockStatus) {
         withoutCamera((m_clock.highRate || IsMerging()) && needsConversion(colorMode));
         withoutAny(IsDeepMode(colorMode) && m_clock.pixelClock > OfferedClocks(Depth::Bits12).back());
     } else {

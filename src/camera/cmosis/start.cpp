@@ -191,15 +191,15 @@ void CCameraCmosisCmv::ConnectLink()
 {
     using namespace data_interface;
     const DataFormat format = m_clock.depth == Depth::Bits12 ? DataFormat::Bits12 : DataFormat::Bits10;
-    Check(m_link.Configure(CLvdsInterfaceConfig(m_clock.LaneClock() / 2, static_cast<uint8_t>(m_clock.lanes),
-                                                m_clock.highRate, false, format, m_queue.board.type)));
-    Check(m_link.PowerUp());
+    Check(m_lvds.Configure(CLvdsInterfaceConfig(m_clock.LaneClock() / 2, static_cast<uint8_t>(m_clock.lanes),
+                                                m_clock.highRate, false, format, m_link.board.type)));
+    Check(m_lvds.PowerUp());
 }
 
 void CCameraCmosisCmv::PowerDataPathDown(uint16_t laneClock)
 {
     Check(m_device.bus.SendMessageA240(laneClock, &kClockOfSensor));
-    Check(m_link.PowerDown());
+    Check(m_lvds.PowerDown());
     Check(m_device.SetSwitchState(true));
     SwitchSuppliesOff();
 }

@@ -172,7 +172,7 @@ int E2vSensor::SetBinning(uint32_t mode)
     if (m_scansLine || (m_sequence != 0 && mode != 0))
         return kNotSupported;
     const int code = Guarded([&] {
-        const CaptureHold hold(m_queue);
+        const CaptureHold hold(m_link);
         if (m_triggered)
             m_registers.Change(RunControl, 0, Running);
         m_registers.Switch(Readout, Binning, mode & facts.binning);
@@ -186,7 +186,7 @@ int E2vSensor::SetMirror(uint32_t mode)
     if (m_grid)
         return kNotSupported;
     return Guarded([&] {
-        const CaptureHold hold(m_queue);
+        const CaptureHold hold(m_link);
         const uint32_t turned = m_mirror ^ mode;
         WhileHalted(!m_triggered, [&] {
             m_registers.Change(Control, FlipColumns | FlipRows,
@@ -249,7 +249,7 @@ int E2vSensor::SetHotPixelMode(uint32_t on)
         WriteFrameRate(rate);
         WriteExposure(exposure);
     };
-    const CaptureHold hold(m_queue);
+    const CaptureHold hold(m_link);
     const int code = Guarded([&] { apply(on != 0); });
     if (code != kSuccess)
         Guarded([&] { apply(on == 0); });

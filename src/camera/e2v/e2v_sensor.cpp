@@ -19,12 +19,12 @@ constexpr uint8_t kPauseClock = 2, kResumeClock = 3; // of the board's clock mes
 
 }
 
-E2vSensor::E2vSensor(uint16_t sensorId, SensorPort& port, const Model& model)
-    : ClassicSensor(sensorId, port),
+E2vSensor::E2vSensor(uint16_t sensorId, CDriverBase& device, const Model& model)
+    : ClassicSensor(sensorId, device),
       m_model(model),
       m_isNearInfrared(std::ranges::count(model.nearInfraredIds, sensorId) != 0),
-      m_queue(port.queue),
-      m_registers(port.spi),
+      m_link(device.link),
+      m_registers(device.spi),
       m_clock(facts.defaultClock),
       m_logValue(model.logValueOffset),
       m_readRows(facts.height),
@@ -60,21 +60,20 @@ int E2vSensor::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrecti
 
 bool E2vSensor::IsOnUsbBoard() const
 {
-    return IsOneOf(m_queue.board.type,
-                   {board::kUsb2KA, board::kUsb2KC, board::kUsb2Type42, board::kUsb2Type45, board::kUsb3KA,
-                    board::kUsb3KB, board::kUsb3KG, board::kUsb3KE});
+    return IsOneOf(m_link.board.type, {board::kUsb2KA, board::kUsb2KC, board::kUsb2Type42, board::kUsb2Type45,
+                                       board::kUsb3KA, board::kUsb3KB, board::kUsb3KG, board::kUsb3KE});
 }
 
 bool E2vSensor::IsOnPlainGigeBoard() const
 {
-    return IsOneOf(m_queue.board.type,
+    return IsOneOf(m_link.board.type,
                    {board::kGigEKA, board::kGigEKB, board::kGigEKG, board::kGigEPoE, board::kGigEKQ});
 }
 
 bool E2vSensor::CanMerge() const
 {
     return m_initialised &&
-           (HasMergeMemory() || IsOneOf(m_queue.board.type, {board::kGigEKA, board::kGigEKG}));
+           (HasMergeMemory() || IsOneOf(m_link.board.type, {board::kGigEKA, board::kGigEKG}));
 }
 
 // ---- Start
@@ -139,10 +138,10 @@ void E2vSensor::FinishStart(uint32_t logValue)
     for (const AreaRegisters& area : kFurtherAreas)
         m_registers.Change(area.exposureFine, 0xFF00, 0);
     m_initialised = true;
-    m_queue.SetIoModeNibble(1);
+    m_link.SetIoModeNibble(1);
     m_logGain = DefaultLogGain();
     m_registers.Write(ConversionTime, m_registers.Shadow(ConversionTime));
-    m_queue.GetTimeoutControl()->SetChangeDelayFrames(kFramesWithOldTimeouts);
+    m_link.GetTimeoutControl()->SetChangeDelayFrames(kFramesWithOldTimeouts);
 
     if (!HasMasterGain()) // nobody else sets them in this mode
         WriteColorGains(m_gains);
@@ -242,8 +241,8 @@ void E2vSensor::SendChangeTiming(uint32_t frames)
 {
     if (!sendsTimedCommands)
         return;
-    uint32_t ms = frames * m_queue.GetFramePeriodMs();
-    if (m_queue.mergeMode && CanMerge())
+    uint32_t ms = frames * m_link.GetFramePeriodMs();
+    if (m_link.mergeMode && CanMerge())
         ms = std::max(ms / std::max(m_merge.readings, 1u), 20u);
     m_device.messages.SendTimedCommand(1, static_cast<uint16_t>(ms), static_cast<uint16_t>(2 * ms), 2 * ms);
 }

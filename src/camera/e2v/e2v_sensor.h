@@ -184,7 +184,7 @@ protected:
         bool switchesLevel = false;
     };
 
-    E2vSensor(uint16_t sensorId, SensorPort& port, const Model& model);
+    E2vSensor(uint16_t sensorId, CDriverBase& device, const Model& model);
 
     // ---- What each sensor tells or does in its own way
     virtual std::optional<ClockRange> Clocks() const = 0; // nothing: not built into this board
@@ -228,11 +228,11 @@ protected:
     void FinishStart(uint32_t logValue);
 
     // ---- Board and state
-    bool HasFastClocks() const { return m_queue.board.blockStatus && m_queue.board.fastLink; }
-    bool TakesListedClocksOnly() const { return HasFastClocks() || m_queue.board.IsNewGigEKAOrKG(); }
+    bool HasFastClocks() const { return m_link.board.blockStatus && m_link.board.fastLink; }
+    bool TakesListedClocksOnly() const { return HasFastClocks() || m_link.board.IsNewGigEKAOrKG(); }
     bool IsOnUsbBoard() const;
     bool IsOnPlainGigeBoard() const;
-    bool HasMergeMemory() const { return m_queue.board.IsUsb3() || m_queue.board.IsNewGigEKAOrKG(); }
+    bool HasMergeMemory() const { return m_link.board.IsUsb3() || m_link.board.IsNewGigEKAOrKG(); }
     bool CanMerge() const;
     bool IsMerging() const { return m_merge.mode != 0; }
     bool IsScaling() const { return m_scalerMode & 1; }
@@ -273,7 +273,7 @@ protected:
 
     const Model& m_model;
     const bool m_isNearInfrared;
-    CDrvQueueMgr& m_queue;
+    CDrvQueueMgr& m_link;
     Registers m_registers;
 
     bool m_initialised = false;
@@ -300,7 +300,7 @@ private:
     static constexpr uint32_t kGridCells = 4;
 
     void CreateSequencer();
-    bool PausesBoardClock() const { return m_queue.board.blockStatus || m_queue.board.IsNewGigEKAOrKG(); }
+    bool PausesBoardClock() const { return m_link.board.blockStatus || m_link.board.IsNewGigEKAOrKG(); }
     void ResumeBoardClock();
     void WriteTriggerMode(bool triggered);
     void WhileHalted(bool halt, const std::function<void()>& work);

@@ -80,7 +80,7 @@ bool IsExtendedRegister(uint32_t index)
 
 }
 
-CE2vEV76C560::CE2vEV76C560(uint16_t sensorId, SensorPort& port) : E2vSensor(sensorId, port, kModel)
+CE2vEV76C560::CE2vEV76C560(uint16_t sensorId, CDriverBase& device) : E2vSensor(sensorId, device, kModel)
 {
     m_logGain = DefaultLogGain();
 }
@@ -144,14 +144,14 @@ std::optional<ClockRange> CE2vEV76C560::Clocks() const
     const auto upTo = [](uint32_t highest) { return ClockRange{kLowestClock, highest}; };
     if (IsOnUsbBoard())
         return upTo(HasFastClocks() ? ListedClocks().back()
-                                    : ScaledUsb2Clock(m_queue.board.blockStatus ? 86 : 85));
-    if (m_queue.board.Is(board::kGigEKD))
+                                    : ScaledUsb2Clock(m_link.board.blockStatus ? 86 : 85));
+    if (m_link.board.Is(board::kGigEKD))
         return upTo(85);
     if (IsOnPlainGigeBoard())
         return upTo(BinsAfterStart() || IsMerging() ? 85 : 71);
     if (SensorsSideBySide() > 1)
         return upTo(BinsAfterStart() ? 85 : 43);
-    if (m_queue.board.IsNewGigE())
+    if (m_link.board.IsNewGigE())
         return upTo(86);
     return std::nullopt;
 }
@@ -203,7 +203,7 @@ E2vSensor::ReadoutKind CE2vEV76C560::KindOfReadout(bool fewRows) const
 bool CE2vEV76C560::NeedsLongerBlanking() const
 {
     const bool isFast = m_correctsDefects ? m_scale > 2.25 && m_clock > 80 : m_scale > 2 && m_clock > 70;
-    return m_queue.board.IsUsb2() && IsScaling() && isFast;
+    return m_link.board.IsUsb2() && IsScaling() && isFast;
 }
 
 uint32_t CE2vEV76C560::AddedBlankRows() const
@@ -241,7 +241,7 @@ uint32_t CE2vEV76C560::SettlingMs(double frames, double fps)
 {
     if (!sendsTimedCommands)
         return 0;
-    return ClassicSensor::SettlingMs(frames, m_queue.mergeMode && CanMerge() ? fps * m_merge.readings : fps);
+    return ClassicSensor::SettlingMs(frames, m_link.mergeMode && CanMerge() ? fps * m_merge.readings : fps);
 }
 
 void CE2vEV76C560::PrepareMerge()
@@ -317,7 +317,7 @@ void CE2vEV76C560::SetShutter(uint32_t kind)
     Require(isAlternative || shutter == Shutter::Global || shutter == Shutter::Rolling ||
             shutter == Shutter::GlobalStart);
 
-    const CaptureHold hold(m_queue);
+    const CaptureHold hold(m_link);
     WriteShutterBits(shutter);
     if (isAlternative)
         WriteResponse();
@@ -331,9 +331,9 @@ void CE2vEV76C560::SetShutter(uint32_t kind)
 uint32_t CE2vEV76C560::OwnFeatures() const
 {
     uint32_t features = static_cast<uint32_t>(Shutter::GlobalAlternative);
-    if (m_queue.board.Is(board::kUsb2Type42))
+    if (m_link.board.Is(board::kUsb2Type42))
         features |= feature::I2cRestart;
-    if (m_queue.board.IsUsb3() && m_queue.board.fastLink &&
+    if (m_link.board.IsUsb3() && m_link.board.fastLink &&
         platform::LibrarySetting(platform::Root::Machine, "ExtendedPixelClockE2V") == 1)
         features |= feature::WideClock;
     return features;
@@ -365,7 +365,7 @@ void CE2vEV76C560::OwnCommand(uint32_t command, const CommandBuffer& buffer)
 // The sensor has been started in the new mode before.
 void CE2vEV76C560::WideClockCommand(uint32_t command, const CommandBuffer& buffer)
 {
-    Require(m_queue.board.blockStatus, kNotSupported);
+    Require(m_link.board.blockStatus, kNotSupported);
     if (command != VY_DEVICE_FEATURE_SET_WIDE_CLOCK)
         return buffer.Put(command == VY_DEVICE_FEATURE_GET_WIDE_CLOCK && m_offersWideClocks);
     Require(buffer.In() <= 1);
@@ -375,7 +375,7 @@ void CE2vEV76C560::WideClockCommand(uint32_t command, const CommandBuffer& buffe
 void CE2vEV76C560::SetI2cRestart(uint32_t value)
 {
     constexpr uint32_t kMessageBytes = 6;
-    Require(m_queue.board.Is(board::kUsb2Type42), kNotSupported);
+    Require(m_link.board.Is(board::kUsb2Type42), kNotSupported);
     CameraMessage message{0xA840, {0, 0, static_cast<uint8_t>(value)}};
     Check(m_device.messages.Send(&message, kMessageBytes));
     m_i2cRestart = static_cast<uint8_t>(value);

@@ -9,7 +9,7 @@ namespace e2v {
 class CE2vEV76C560 : public E2vSensor
 {
 public:
-    CE2vEV76C560(uint16_t sensorId, SensorPort& port);
+    CE2vEV76C560(uint16_t sensorId, CDriverBase& device);
 
     int ResetSensor(uint32_t keep) override;
     int InitSensor(uint32_t keep) override;
@@ -30,7 +30,7 @@ private:
 
     std::optional<ClockRange> Clocks() const override;
     std::vector<uint32_t> ListedClocks() const override;
-    uint32_t DefaultClockWhileMerging() const override { return m_queue.board.type < 0x80 ? 86 : 85; }
+    uint32_t DefaultClockWhileMerging() const override { return m_link.board.type < 0x80 ? 86 : 85; }
     double SensorClockMHz() const override;
     void FollowClock(uint32_t before) override;
     void FinishClockChange() override;
@@ -50,7 +50,7 @@ private:
         return m_isNearInfrared ? Spectrum::NearInfrared : E2vSensor::NamedSpectrum();
     }
     uint32_t DefaultLogGain() const override { return m_isNearInfrared ? 1 : 3; }
-    uint32_t SensorsSideBySide() const override { return m_queue.board.Is(board::kRobotic) ? 2 : 1; }
+    uint32_t SensorsSideBySide() const override { return m_link.board.Is(board::kRobotic) ? 2 : 1; }
     int32_t MirroredMergeShift() const override { return -4; }
     uint32_t MergedHeight() const override { return HasMergeMemory() ? 8000 : 4000; }
     void PrepareMerge() override;

@@ -82,7 +82,7 @@ constexpr uint32_t kPulsesFromTable = 1, kHighestMultiExposure = 3;
 
 }
 
-CE2vEV76C570::CE2vEV76C570(uint16_t sensorId, SensorPort& port) : E2vSensor(sensorId, port, kModel)
+CE2vEV76C570::CE2vEV76C570(uint16_t sensorId, CDriverBase& device) : E2vSensor(sensorId, device, kModel)
 {
     m_logGain = DefaultLogGain();
 }
@@ -99,7 +99,7 @@ int CE2vEV76C570::InitSensor(uint32_t)
         m_registers.Write(kStart);
         WriteShutterRegisters(true);
         FinishStart(kUsualLogValue);
-        if (m_queue.board.IsUsb3())
+        if (m_link.board.IsUsb3())
             SendPulses(m_multiExposure, m_pulses);
         if (m_otherBias)
             SetOtherBias(true);
@@ -119,18 +119,18 @@ std::optional<ClockRange> CE2vEV76C570::Clocks() const
     const auto upTo = [](uint32_t highest) { return ClockRange{kLowestClock, highest}; };
     if (IsOnUsbBoard())
         return upTo(HasFastClocks() ? kHighestClock : ScaledUsb2Clock(90));
-    if (m_queue.board.Is(board::kGigEKD))
+    if (m_link.board.Is(board::kGigEKD))
         return upTo(102);
     if (IsOnPlainGigeBoard())
         return upTo(BinsAfterStart() ? 90 : 72);
-    if (m_queue.board.IsNewGigE())
+    if (m_link.board.IsNewGigE())
         return upTo(112);
     return std::nullopt;
 }
 
 std::vector<uint32_t> CE2vEV76C570::ListedClocks() const
 {
-    return ClocksBetween(kLowestClock, m_queue.board.IsNewGigEKAOrKG() ? 112 : kHighestClock);
+    return ClocksBetween(kLowestClock, m_link.board.IsNewGigEKAOrKG() ? 112 : kHighestClock);
 }
 
 void CE2vEV76C570::FollowClock(uint32_t before)
@@ -153,7 +153,7 @@ E2vSensor::ReadoutKind CE2vEV76C570::KindOfReadout(bool fewRows) const
 int CE2vEV76C570::GetDefaultFrameRate(double* fps)
 {
     const bool isSlower =
-        m_initialised && IsOneOf(m_queue.board.type, {board::kUsb3KG, board::kGigEKG, board::kNewGigEKG});
+        m_initialised && IsOneOf(m_link.board.type, {board::kUsb3KG, board::kGigEKG, board::kNewGigEKG});
     return isSlower ? Give(fps, 11.46) : E2vSensor::GetDefaultFrameRate(fps);
 }
 
@@ -287,7 +287,7 @@ void CE2vEV76C570::SetShutter(uint32_t kind)
     Require(!m_scansLine && m_multiExposure == 0, kNotSupported);
     Require(shutter == Shutter::Global || shutter == Shutter::Rolling || shutter == Shutter::GlobalStart,
             kNotSupported);
-    const CaptureHold hold(m_queue);
+    const CaptureHold hold(m_link);
     WriteShutterBits(shutter);
     WriteShutterTable();
     AnnounceShutter();
@@ -299,14 +299,14 @@ void CE2vEV76C570::SetShutter(uint32_t kind)
 
 uint32_t CE2vEV76C570::OwnFeatures() const
 {
-    return m_queue.board.IsUsb3() ? camera::feature::MultiExposure : 0u;
+    return m_link.board.IsUsb3() ? camera::feature::MultiExposure : 0u;
 }
 
 void CE2vEV76C570::OwnCommand(uint32_t command, const CommandBuffer& buffer)
 {
     if (command == kSetOtherBias)
         return SetOtherBias(buffer.In() == 1);
-    Require(m_queue.board.IsUsb3(), kNotSupported);
+    Require(m_link.board.IsUsb3(), kNotSupported);
     MultiExposureCommand(command, buffer);
 }
 
@@ -330,7 +330,7 @@ void CE2vEV76C570::SetOtherBias(bool on)
 
 void CE2vEV76C570::MultiExposureCommand(uint32_t command, const CommandBuffer& buffer)
 {
-    const PulseTable::Limits limits = PulseTable::LimitsFor(ExposureMs(), m_queue.GetPixelClock());
+    const PulseTable::Limits limits = PulseTable::LimitsFor(ExposureMs(), m_link.GetPixelClock());
     switch (command) {
     case VY_DEVICE_FEATURE_MULTI_EXPOSURE_LIMITS:
         return buffer.PutRecord(limits);
@@ -351,7 +351,7 @@ void CE2vEV76C570::MultiExposureCommand(uint32_t command, const CommandBuffer& b
 
 void CE2vEV76C570::SendPulses(uint32_t mode, const PulseTable& pulses)
 {
-    Check(m_queue.SendMultiExposures(mode, pulses.Block(), pulses.Count()));
+    Check(m_link.SendMultiExposures(mode, pulses.Block(), pulses.Count()));
     m_pulses = pulses;
 }
 
@@ -359,7 +359,7 @@ void CE2vEV76C570::SendPulses(uint32_t mode, const PulseTable& pulses)
 void CE2vEV76C570::SetMultiExposure(uint32_t mode)
 {
     Require(mode == 0 || (mode <= kHighestMultiExposure && m_triggered), kNotSupported);
-    const CaptureHold hold(m_queue);
+    const CaptureHold hold(m_link);
     const int code = Guarded([&] {
         WriteMultiExposure(mode);
         SendPulses(mode, m_pulses);

@@ -9,7 +9,7 @@ namespace e2v {
 class CE2vEV76C570 : public E2vSensor
 {
 public:
-    CE2vEV76C570(uint16_t sensorId, SensorPort& port);
+    CE2vEV76C570(uint16_t sensorId, CDriverBase& device);
 
     int InitSensor(uint32_t keep) override;
     int SetTriggerMode(uint32_t triggered) override;
@@ -22,7 +22,7 @@ public:
 private:
     std::optional<ClockRange> Clocks() const override;
     std::vector<uint32_t> ListedClocks() const override;
-    uint32_t DefaultClockWhileMerging() const override { return m_queue.board.type < 0x80 ? 128 : 72; }
+    uint32_t DefaultClockWhileMerging() const override { return m_link.board.type < 0x80 ? 128 : 72; }
     double SensorClockMHz() const override { return 147; }
     void FollowClock(uint32_t before) override;
     uint32_t ShortestLine() override;
@@ -56,7 +56,7 @@ private:
     void SetMultiExposure(uint32_t mode);
     void WriteMultiExposure(uint32_t mode);
     void SendPulses(uint32_t mode, const PulseTable& pulses);
-    double TickMs() const { return m_queue.board.IsGigE() ? 16e-6 : 50e-6; }
+    double TickMs() const { return m_link.board.IsGigE() ? 16e-6 : 50e-6; }
 
     bool m_otherBias = false;
     uint32_t m_multiExposure = 0; // 1 by the table, 2 and 3 by a pin

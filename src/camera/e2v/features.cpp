@@ -43,7 +43,7 @@ void E2vSensor::WriteShutterBits(Shutter shutter)
 
 void E2vSensor::AnnounceShutter()
 {
-    m_queue.SetIoModeNibble(HasGlobalShutter());
+    m_link.SetIoModeNibble(HasGlobalShutter());
 }
 
 // ---- Logarithmic response
@@ -105,7 +105,7 @@ void E2vSensor::ChangeLogMode(LogMode mode, uint32_t gain)
 {
     Require(!m_longExposure || (mode != LogMode::Factory && mode != LogMode::Manual), kNotSupported);
     Require(mode <= LogMode::Automatic && (mode != LogMode::Manual || gain <= m_model.greatestLogGain));
-    const CaptureHold hold(m_queue);
+    const CaptureHold hold(m_link);
     SetLogMode(mode, gain);
     SendChangeTiming();
 }
@@ -144,7 +144,7 @@ bool E2vSensor::LineScanCommand(uint32_t command, const CommandBuffer& buffer)
     case VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW: {
         const uint32_t row = buffer.In();
         Require(row < facts.height);
-        const CaptureHold hold(m_queue);
+        const CaptureHold hold(m_link);
         WriteLineScanRow(row);
         m_lineScanRow = row;
         SendChangeTiming();
@@ -169,7 +169,7 @@ void E2vSensor::SetLineScan(uint32_t mode)
 {
     Require(!IsBinning() && !IsMerging(), kNotSupported);
     Require(mode == 0 || mode == feature::LineScan);
-    const CaptureHold hold(m_queue);
+    const CaptureHold hold(m_link);
     m_scansLine = mode != 0;
     WriteReadoutKind();
     if (m_scansLine) {

@@ -209,7 +209,7 @@ int E2vSensor::SetTestImage(uint32_t image, uint32_t)
     if (!std::ranges::count(kTestImages, image, &TestImage::image))
         return kNotSupportedByCamera;
     return Guarded([&] {
-        const CaptureHold hold(m_queue);
+        const CaptureHold hold(m_link);
         WriteTestImage(image);
         m_testImage = image;
         SendChangeTiming();

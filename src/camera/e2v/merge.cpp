@@ -49,7 +49,7 @@ void E2vSensor::SetMergeBand(uint32_t position, uint32_t lines)
     m_merge.lines = lines;
     if (!IsMerging())
         return;
-    const CaptureHold hold(m_queue);
+    const CaptureHold hold(m_link);
     if (const int code = Guarded([&] { WriteArea(m_area); })) {
         m_merge = before;
         Guarded([&] { WriteArea(m_area); });
@@ -68,14 +68,14 @@ void E2vSensor::SetMergeMode(uint32_t mode)
     if (!IsMerging())
         m_merge.wasTriggered = m_triggered;
 
-    const CaptureHold hold(m_queue);
+    const CaptureHold hold(m_link);
     const Rect area = m_area;
     const auto switchTo = [&](uint32_t wanted) {
         if (wanted == LineScan::kOff || (wanted == LineScan::kFreeRunning && IsMerging()))
             EndMerging(area);
         if (wanted != LineScan::kOff)
             BeginMerging(wanted, area);
-        m_queue.GetTimeoutControl()->SetExposureAndFrameRate(ExposureMs(), FrameRate());
+        m_link.GetTimeoutControl()->SetExposureAndFrameRate(ExposureMs(), FrameRate());
     };
     if (const int code = Guarded([&] { switchTo(mode); })) {
         Guarded([&] { switchTo(before); });
@@ -130,7 +130,7 @@ void E2vSensor::SwitchStandby(bool on)
 
 void E2vSensor::SendMergeFeature()
 {
-    if (m_queue.board.Has(capability::LineScan))
+    if (m_link.board.Has(capability::LineScan))
         Check(camera::SetUpBoardForLineScan(*this, m_merge.mode, m_merge.readings));
 }
 

@@ -128,7 +128,7 @@ void E2vSensor::ForEachFollowingArea(
 E2vSensor::Pair E2vSensor::LastCorner() const
 {
     const Rect own = AreaOfOneSensor(m_area);
-    const uint32_t height = own.height() - m_queue.embeddedLines;
+    const uint32_t height = own.height() - m_link.embeddedLines;
     return {std::max(facts.width - static_cast<int32_t>(own.width()), 0),
             std::max(facts.height - static_cast<int32_t>(height), 0)};
 }

@@ -36,8 +36,8 @@ uint32_t E2vSensor::ScaledUsb2Clock(uint32_t highest) const
 
 bool E2vSensor::HasFastDefaults() const
 {
-    return m_initialised && m_queue.board.fastLink &&
-           (m_queue.board.Is(board::kUsb3KB) || m_queue.board.Is(board::kUsb3KE));
+    return m_initialised && m_link.board.fastLink &&
+           (m_link.board.Is(board::kUsb3KB) || m_link.board.Is(board::kUsb3KE));
 }
 
 int E2vSensor::GetDefaultPixelClock(uint32_t* clock)
@@ -79,7 +79,7 @@ void E2vSensor::ChangeClock(uint32_t clock)
     if (!m_triggered && m_clock < kTooSlowToHalt)
         Check(ClassicSensor::ApplyPixelClock(facts.defaultClock, 0));
     {
-        const CaptureHold hold(m_queue);
+        const CaptureHold hold(m_link);
         const bool runs = !m_triggered || keepSettings;
         WhileHalted(runs, [&] { WriteClock(clock); });
         if (runs)
@@ -283,7 +283,7 @@ void E2vSensor::WriteExposure(double ms)
 int E2vSensor::GetFlashOffset(uint32_t* offset, const Now&)
 {
     uint32_t triggered = 0;
-    if (!m_queue.IsTriggerActive(&triggered))
+    if (!m_link.IsTriggerActive(&triggered))
         return Give(offset, 0, kFailure);
     if (!triggered)
         return Give(offset, 0);
@@ -294,7 +294,7 @@ int E2vSensor::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& no
 {
     *delay = *duration = 0;
     uint32_t triggered = 0;
-    if (!m_queue.IsTriggerActive(&triggered))
+    if (!m_link.IsTriggerActive(&triggered))
         return kFailure;
 
     const double lineUs = LineMs() * 1000;

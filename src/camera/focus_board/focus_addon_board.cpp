@@ -68,7 +68,7 @@ focus_addon_board::focus_addon_board(CDriverBase& device, const Rect& imageArea)
     : m_device(device),
       m_lens(device),
       m_imageArea(imageArea),
-      m_onFinished([&events = device.queue.Events()] { events.Signal(VY_MSG_FOCUS_DONE); })
+      m_onFinished([&events = device.link.Events()] { events.Signal(VY_MSG_FOCUS_DONE); })
 {
 }
 
@@ -271,7 +271,7 @@ int focus_addon_board::Start(Run run, uint8_t measure, uint8_t strategy)
     m_stopping = false;
     m_region = {int32_t(m_area.x), int32_t(m_area.y), int32_t(m_area.width), int32_t(m_area.height)};
     m_measure = CreateSharpnessMeasure(measure, {{m_region, m_area.weight}}, 0, m_stopping);
-    if (!m_measure->supports_color_mode(m_device.queue.colorMode))
+    if (!m_measure->supports_color_mode(m_device.link.colorMode))
         return kNotSupported;
 
     const LensRange& range = m_lens.Range();

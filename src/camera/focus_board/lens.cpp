@@ -16,7 +16,7 @@ constexpr uint64_t kMs = 10'000; // of file times
 // Network cameras tell it in a block of their configuration, the others in a memory of its own. 0: not told.
 uint8_t ReadLensType(CDriverBase& device)
 {
-    if (device.queue.board.type & 0x80) {
+    if (device.link.board.type & 0x80) {
         constexpr uint32_t lensBlock = 0x3FBF0007;
         constexpr uint16_t blockSize = 15;
         std::array<uint8_t, 256> block{};
@@ -95,7 +95,7 @@ void Lens::MoveTo(Action action, uint32_t focus)
     const double temperature = ReadTemperature(m_device.driver.GetDeviceId());
     const int settleMs = m_model->settleMs[static_cast<uint8_t>(action)] + responseMs - int{kUsualResponseMs};
     const double exposureMs =
-        action == Action::SingleRun ? m_device.queue.GetTimeoutControl()->GetExposureMs() : 0;
+        action == Action::SingleRun ? m_device.link.GetTimeoutControl()->GetExposureMs() : 0;
     {
         const std::lock_guard lock(m_moveMutex);
         m_next = {m_model->drive(action, m_range, m_focus, focus, temperature), focus,

@@ -62,7 +62,7 @@ int CCameraSonyImx::GetAoiWidthMin(uint32_t* value)
 
 int CCameraSonyImx::GetAoiHeightMin(uint32_t* value)
 {
-    const bool processedColor = m_color && !IsSensorRawMode(m_queue.colorMode);
+    const bool processedColor = m_color && !IsSensorRawMode(m_link.colorMode);
     return Give(value, processedColor ? 4 : 2);
 }
 
@@ -141,7 +141,7 @@ int CCameraSonyImx::SetBinning(uint32_t mode)
 {
     return Apply([&] {
         const uint32_t ofSensor = Ask(&CCamera::GetSupportedBinning);
-        const uint32_t ofBoard = mode != ofSensor ? m_queue.board.binningModes : 0;
+        const uint32_t ofBoard = mode != ofSensor ? m_link.board.binningModes : 0;
         Check((mode & ~(ofSensor | ofBoard)) == 0 ? kSuccess : kInvalidParameter);
         WhileInStandby([&] {
             ApplyBinning(mode);
@@ -184,22 +184,22 @@ void CCameraSonyImx::SetReadoutMirror()
 
 void CCameraSonyImx::SetFpgaCrop(uint32_t x, uint32_t width, uint32_t y, uint32_t height)
 {
-    Check(m_queue.SetHorizontalCrop(x, width));
-    Check(m_queue.SetVerticalCrop(y, height));
+    Check(m_link.SetHorizontalCrop(x, width));
+    Check(m_link.SetVerticalCrop(y, height));
 }
 
 void CCameraSonyImx::ClearFpgaCrop()
 {
-    Check(m_queue.ClearVerticalCrop());
-    Check(m_queue.ClearHorizontalCrop());
+    Check(m_link.ClearVerticalCrop());
+    Check(m_link.ClearHorizontalCrop());
 }
 
 void CCameraSonyImx::ClearFpgaCropIfAny()
 {
-    if (m_queue.board.Has(capability::CropY))
-        Check(m_queue.ClearVerticalCrop());
-    if (m_queue.board.Has(capability::CropX))
-        Check(m_queue.ClearHorizontalCrop());
+    if (m_link.board.Has(capability::CropY))
+        Check(m_link.ClearVerticalCrop());
+    if (m_link.board.Has(capability::CropX))
+        Check(m_link.ClearHorizontalCrop());
 }
 
 }

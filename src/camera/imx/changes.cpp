@@ -55,7 +55,7 @@ void CCameraSonyImx::FlushShadowRegisters()
 void CCameraSonyImx::WriteShadowRegisters()
 {
     constexpr uint8_t kWithNextFrame = 1, kAtOnce = 2;
-    const bool live = m_queue.IsRunningOrThrow();
+    const bool live = m_link.IsRunningOrThrow();
     const uint32_t trigger = m_device.host.ExternalTrigger() & ~VY_TRIGGER_ALLOW_LIVE;
     const bool byInput = m_set.triggered && trigger != VY_TRIGGER_SOFTWARE;
 

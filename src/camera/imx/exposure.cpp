@@ -21,7 +21,7 @@ uint32_t CCameraSonyImx::WholeLinesIn(double ms) const
 int CCameraSonyImx::GetDefaultFrameRate(double* fps)
 {
     const BoardRates& rates = m_model.defaultRate;
-    return Give(fps, IsOnSlowBoard() ? rates.slow : m_queue.board.IsGigE() ? rates.gige : rates.fast);
+    return Give(fps, IsOnSlowBoard() ? rates.slow : m_link.board.IsGigE() ? rates.gige : rates.fast);
 }
 
 uint32_t CCameraSonyImx::GetPeriodLines(double fps) const
@@ -135,7 +135,7 @@ int CCameraSonyImx::SetLongExposureRate(double fps)
         m_set.longExposureRate = fps;
         SetFrameRateInternal(FitFrameRate(fps != 0 ? fps : m_set.frameRate));
         RunUpdateList(Change::FrameRate);
-        m_queue.GetTimeoutControl()->SetExposureAndFrameRate(m_set.exposure, m_set.frameRate);
+        m_link.GetTimeoutControl()->SetExposureAndFrameRate(m_set.exposure, m_set.frameRate);
     });
 }
 

@@ -72,9 +72,9 @@ void CCameraSonyImx_GS_Gen1::ProgramStart(bool keep)
 int CCameraSonyImx_GS_Gen1::GetDefaultPixelClock(uint32_t* clock)
 {
     const BoardClocks& clocks = m_model.defaultClock;
-    if (m_queue.board.blockStatus && m_queue.board.extended)
+    if (m_link.board.blockStatus && m_link.board.extended)
         return Give(clock, clocks.fast);
-    return Give(clock, m_queue.board.IsGigE() ? clocks.gige : clocks.slow);
+    return Give(clock, m_link.board.IsGigE() ? clocks.gige : clocks.slow);
 }
 
 int CCameraSonyImx_GS_Gen1::GetAoiHeightMin(uint32_t* value)
@@ -88,7 +88,7 @@ int CCameraSonyImx_GS_Gen1::GetAoiHeightMin(uint32_t* value)
 int CCameraSonyImx_GS_Gen1::GetFlashOffset(uint32_t* offset, const Now&)
 {
     *offset = m_set.triggered ? ToU32(2.75 * GetLineTimeUs()) : GetFreeRunFlashOffset();
-    if (m_queue.board.Is(kSlowFlashBoard)) {
+    if (m_link.board.Is(kSlowFlashBoard)) {
         const uint32_t slow = m_set.bitMode == kTwelveBits ? 25 : 30;
         const uint32_t middle = m_set.bitMode == kTwelveBits ? 49 : 59;
         uint32_t correction = m_set.triggered ? 35 : 30;
@@ -104,14 +104,14 @@ int CCameraSonyImx_GS_Gen1::GetFlashOffset(uint32_t* offset, const Now&)
 int CCameraSonyImx_GS_Gen1::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
 {
     const int result = CCameraSonyImx_GS::GetGlobalFlash(delay, duration, now);
-    if (m_queue.board.Is(kSlowFlashBoard))
+    if (m_link.board.Is(kSlowFlashBoard))
         *duration += 40;
     return result;
 }
 
 uint32_t CCameraSonyImx_GS_Gen1::GetFeatureMask() const
 {
-    const bool highClocks = m_queue.board.highPixelClocks || m_queue.board.IsGigE();
+    const bool highClocks = m_link.board.highPixelClocks || m_link.board.IsGigE();
     const uint32_t always =
         feature::Merge | feature::BlackReference | feature::BitDepth | feature::LevelTrigger;
     return highClocks ? always | feature::WideClock : always;

@@ -87,9 +87,9 @@ uint32_t CCameraSonyImx_GS_Gen2::GetFeatureMask() const
     uint32_t mask = feature::SourceGain | feature::BlackReference;
     if (m_timingMaps.tenBits.count != 0)
         mask |= feature::BitDepth;
-    if (m_model.onCompactBoards && m_queue.board.Is(kBoardLevelCamera))
+    if (m_model.onCompactBoards && m_link.board.Is(kBoardLevelCamera))
         return mask;
-    const bool slowUsb = m_queue.board.IsUsb3() && !m_queue.board.extended;
+    const bool slowUsb = m_link.board.IsUsb3() && !m_link.board.extended;
     return mask | feature::LevelTrigger | (slowUsb ? 0u : feature::Merge);
 }
 
@@ -157,7 +157,7 @@ void CCameraSonyImx_GS_Gen2::ApplyBinning(uint32_t mode)
 // then.
 bool CCameraSonyImx_GS_Gen2::IsMirrorX()
 {
-    return !m_color || !(m_queue.boardBinning & kTwoColumns || IsOnCompactBoard());
+    return !m_color || !(m_link.boardBinning & kTwoColumns || IsOnCompactBoard());
 }
 
 void CCameraSonyImx_GS_Gen2::SetReadoutMirror()
@@ -182,7 +182,7 @@ void CCameraSonyImx_GS_Gen2::SetSensorAoiWindow(const Area& window, uint32_t ind
 // image.
 void CCameraSonyImx_GS_Gen2::SetAoiWindow(const Area& window)
 {
-    if (m_queue.board.status2)
+    if (m_link.board.isCompact)
         return SetSensorAoiWindow(window, 0, true);
     const uint32_t margin = m_set.subsamplingH ? 16 : 8;
     SetSensorAoiWindow({window.x, window.y, window.width + margin, window.height + 2}, 0, true);
@@ -255,7 +255,7 @@ int CCameraSonyImx_GS_Gen2::GetFlashOffset(uint32_t* offset, const Now&)
     if (m_set.triggered)
         return Give(offset, ToU32(3 * line));
     return Give(offset,
-                GetFreeRunFlashOffset() + (m_queue.board.IsNewGigEKAOrKG() ? ToU32(8.6146 * line) : 0));
+                GetFreeRunFlashOffset() + (m_link.board.IsNewGigEKAOrKG() ? ToU32(8.6146 * line) : 0));
 }
 
 // ---- Levels

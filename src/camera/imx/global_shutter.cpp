@@ -216,7 +216,7 @@ int CCameraSonyImx_GS::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t
                                        uint32_t)
 {
     return Apply([&] {
-        ApplyGainFactors(m_gainCurves.Change(m_set.gains, m_queue, m_color, *master, red, green, blue));
+        ApplyGainFactors(m_gainCurves.Change(m_set.gains, m_link, m_color, *master, red, green, blue));
         RunUpdateList(Change::Gain);
     });
 }
@@ -229,7 +229,7 @@ int CCameraSonyImx_GS::GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t
 
 void CCameraSonyImx_GS::ApplyGainFactors(const GainFactors& gains)
 {
-    Check(m_queue.SetFirmwareRgbGains(gains.red, gains.green, gains.blue));
+    Check(m_link.SetFirmwareRgbGains(gains.red, gains.green, gains.blue));
     const double gain = (m_set.gainBoost ? 4 : 1) * gains.master * GetAnalogGainScale();
     const double analog = std::min(gain, kHighestAnalogGain);
     m_pending.analogGain = ToU32(TenthsOfDecibel(analog));

@@ -105,10 +105,10 @@ void CCameraSonyImx::SetTriggerFlag(bool on)
         });
 
     uint32_t hasTrigger = 0;
-    if (m_queue.HasTrigger(&hasTrigger) != kSuccess || !hasTrigger)
+    if (m_link.HasTrigger(&hasTrigger) != kSuccess || !hasTrigger)
         return;
     uint32_t images = 0;
-    Check(m_queue.GetImagesPerTrigger(&images));
+    Check(m_link.GetImagesPerTrigger(&images));
     if (images > 1)
         WriteShadowRegisters();
 }

@@ -80,7 +80,7 @@ int CCameraSonyImx178::InitSensor(uint32_t keep)
 void CCameraSonyImx178::StopDataInterface()
 {
     constexpr uint32_t kLinkOn = 0x1, kTriggerArmed = 0x2;
-    Check(m_link.PowerDown());
+    Check(m_lvds.PowerDown());
     if (m_rearmTrigger)
         ChangeFpga(kDataLinkRegister, kTriggerArmed, 0);
     ChangeFpga(kDataLinkRegister, kLinkOn, 0);
@@ -103,7 +103,7 @@ void CCameraSonyImx178::WakeUp()
 
 int CCameraSonyImx178::SetShutterMode(uint32_t mode)
 {
-    if (!m_queue.board.hasPersistentMemory && !m_queue.board.Is(board::kUsb3KA))
+    if (!m_link.board.hasPersistentMemory && !m_link.board.Is(board::kUsb3KA))
         return kNotSupportedByCamera;
     return Guarded([&] {
         LivePause pause(m_device);
@@ -247,7 +247,7 @@ void CCameraSonyImx178::SwitchShutter(bool globalStart)
 {
     uint32_t live = 0;
     std::optional<LivePause> pause;
-    if (!std::exchange(m_restarted, false) && m_queue.IsLiveEndless(&live))
+    if (!std::exchange(m_restarted, false) && m_link.IsLiveEndless(&live))
         pause.emplace(m_device);
     WriteShutterRegisters(globalStart);
     if (pause)
@@ -258,7 +258,7 @@ void CCameraSonyImx178::SwitchShutter(bool globalStart)
 
 void CCameraSonyImx178::ApplyGainFactors(const GainFactors& gains)
 {
-    Check(m_queue.SetFirmwareRgbGains(gains.red, gains.green, gains.blue));
+    Check(m_link.SetFirmwareRgbGains(gains.red, gains.green, gains.blue));
     WriteDirect(kGainBoost, m_set.gainBoost ? 0x1E : 0);
     m_pending.analogGain = ToU32(TenthsOfDecibel(m_set.sourceGain * std::min(gains.master, kHighestGain)));
     m_set.gains = gains;

@@ -154,7 +154,7 @@ void CCameraSonyImx290::WriteShutterRegisters(bool globalStart)
 
 void CCameraSonyImx290::ApplyGainFactors(const GainFactors& gains)
 {
-    Check(m_queue.SetFirmwareRgbGains(gains.red, gains.green, gains.blue));
+    Check(m_link.SetFirmwareRgbGains(gains.red, gains.green, gains.blue));
     SetBits(kSpeed, 0x10, m_set.gainBoost);
     m_pending.analogGain = ToU32(TenthsOfDecibel(m_set.sourceGain * gains.master) / 3);
     m_set.gains = gains;

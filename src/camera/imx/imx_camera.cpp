@@ -38,11 +38,11 @@ CCameraSonyImx::CCameraSonyImx(uint16_t sensorId, CDriverBase& device, const Wir
       m_model(*FindModel(sensorId)),
       m_wiring(wiring),
       m_color(sensorId & 1),
-      m_queue(device.queue),
-      m_link(device),
+      m_link(device.link),
+      m_lvds(device),
       m_registers(std::make_unique<RegisterIO::CRegisterIO_RequestMgr>(
           m_requestManager = std::make_shared<CRequestManager>(device.driver, wiring.bus))),
-      m_timingMaps(BuildTimingMaps(m_model.clocks, m_queue.board.IsGigE(), OffersAdditionalClock()))
+      m_timingMaps(BuildTimingMaps(m_model.clocks, m_link.board.IsGigE(), OffersAdditionalClock()))
 {
     m_set.maxHeight = m_model.height;
     if (auto camera = dynamic_cast<const CCameraSonyImx*>(previous)) {
@@ -56,7 +56,7 @@ CCameraSonyImx::CCameraSonyImx(uint16_t sensorId, CDriverBase& device, const Wir
 
 void CCameraSonyImx::FillImageFormatList()
 {
-    const uint32_t possible = IsOnCompactBoard() ? 0 : m_model.subsampling | m_queue.board.subsamplingModes;
+    const uint32_t possible = IsOnCompactBoard() ? 0 : m_model.subsampling | m_link.board.subsamplingModes;
     std::vector<CenteredFormat> formats(m_model.formats.begin(), m_model.formats.end());
     for (CenteredFormat& format : formats)
         if (format.subsampling & ~possible) // then it is a smaller part of the sensor
@@ -66,9 +66,9 @@ void CCameraSonyImx::FillImageFormatList()
 
 int CCameraSonyImx::GetSensorInfo(SensorInfoRecord* info)
 {
-    if (!IsKnownBoard(m_queue.board.type))
+    if (!IsKnownBoard(m_link.board.type))
         return kInvalidParameter;
-    return FillSensorInfo(info, {.model = ModelName(m_queue.board, m_model.code, m_color),
+    return FillSensorInfo(info, {.model = ModelName(m_link.board, m_model.code, m_color),
                                  .color = uint8_t(m_color ? VY_SENSOR_BAYER : VY_SENSOR_MONO),
                                  .width = m_model.width,
                                  .height = m_set.maxHeight,
@@ -185,7 +185,7 @@ int CCameraSonyImx::ColorConverter(uint32_t colorMode, uint32_t* converters)
     const bool processed = !IsSensorRawMode(colorMode);
     if (processed && m_channels > 1)
         *converters &= ~kCameraItself;
-    if (!IsEightBitMode(colorMode) && m_channels > (m_queue.board.IsGigE() ? 1 : 2))
+    if (!IsEightBitMode(colorMode) && m_channels > (m_link.board.IsGigE() ? 1 : 2))
         *converters = 0;
     if (processed && m_color && m_set.aoi.height == 2)
         *converters = 0;

@@ -373,7 +373,7 @@ protected:
     void EndMergingOnBoard();
     void ProgramMergeWindows();
     bool CanMirrorNow() const { return !m_set.merge.IsOn() && !m_set.severalAreas; }
-    bool IsOnCompactBoard() const { return m_model.onCompactBoards && m_queue.board.status2; }
+    bool IsOnCompactBoard() const { return m_model.onCompactBoards && m_link.board.isCompact; }
     GridLimits GetGridLimits();
     void ProgramSeveralAreas();
 
@@ -427,8 +427,8 @@ protected:
     const Model& m_model;
     const Wiring& m_wiring;
     const bool m_color;
-    CDrvQueueMgr& m_queue;
-    data_interface::CLvdsInterface m_link;
+    CDrvQueueMgr& m_link;
+    data_interface::CLvdsInterface m_lvds;
     RegisterIO::CRegisterCache m_registers;
     const TimingMaps m_timingMaps;
 

@@ -30,9 +30,9 @@ void CCameraSonyImx::SetMergeMode(uint32_t mode)
         merge.mode = mode;
         if (!merge.IsOn())
             return EndMerging();
-        m_set.maxHeight = m_queue.board.IsUsb3()            ? 8000
-                          : m_queue.board.IsNewGigEKAOrKG() ? m_model.tallestOnLargeGige
-                                                            : 4000;
+        m_set.maxHeight = m_link.board.IsUsb3()            ? 8000
+                          : m_link.board.IsNewGigEKAOrKG() ? m_model.tallestOnLargeGige
+                                                           : 4000;
         if (merge.lines > m_set.aoi.height)
             merge.lines = LineScan::kDefaultLines;
         SetTriggerFlag(mode != LineScan::kFreeRunning);

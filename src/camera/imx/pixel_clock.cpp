@@ -31,23 +31,23 @@ const TimingEntry& CCameraSonyImx::GetTiming(uint32_t clock) const
 
 bool CCameraSonyImx::IsOnSlowBoard() const
 {
-    return m_queue.board.IsUsb2() || (m_queue.board.IsUsb3() && !m_queue.board.extended);
+    return m_link.board.IsUsb2() || (m_link.board.IsUsb3() && !m_link.board.extended);
 }
 
 uint32_t CCameraSonyImx::ForThisBoard(const BoardClocks& clocks) const
 {
     if (IsOnSlowBoard())
-        return m_queue.board.highPixelClocks ? clocks.slowHigh : clocks.slow;
-    if (m_queue.board.IsUsb3())
-        return m_queue.board.highPixelClocks ? clocks.fastHigh : clocks.fast;
-    return m_queue.board.IsGigE() ? clocks.gige : 0;
+        return m_link.board.highPixelClocks ? clocks.slowHigh : clocks.slow;
+    if (m_link.board.IsUsb3())
+        return m_link.board.highPixelClocks ? clocks.fastHigh : clocks.fast;
+    return m_link.board.IsGigE() ? clocks.gige : 0;
 }
 
 uint32_t CCameraSonyImx::GetMaxPixelClock() const
 {
     const HighestClocks& highest = m_model.highestClock;
-    const uint32_t mode = m_queue.colorMode;
-    if (!m_queue.board.IsGigE() || IsEightBitMode(mode))
+    const uint32_t mode = m_link.colorMode;
+    if (!m_link.board.IsGigE() || IsEightBitMode(mode))
         return ForThisBoard(highest.board);
     return IsTenBitMode(mode) ? highest.gigeTenBits : IsDeepMode(mode) ? highest.gigeDeeper : highest.gigeYuv;
 }
@@ -55,16 +55,16 @@ uint32_t CCameraSonyImx::GetMaxPixelClock() const
 // The board can take it in the present color mode.
 bool CCameraSonyImx::IsPossible(const TimingEntry& entry) const
 {
-    if (entry.channels > 1 && m_queue.IsDirectColorMode(m_queue.colorMode))
+    if (entry.channels > 1 && m_link.IsDirectColorMode(m_link.colorMode))
         return false;
-    if (entry.channels > 2 && !IsEightBitMode(m_queue.colorMode))
+    if (entry.channels > 2 && !IsEightBitMode(m_link.colorMode))
         return false;
     return entry.clock <= GetMaxPixelClock() && (!entry.wideOnly || m_set.wideClocks);
 }
 
 bool CCameraSonyImx::IsOffered(const TimingEntry& entry) const
 {
-    const bool highClocks = m_queue.board.highPixelClocks || m_queue.board.IsGigE();
+    const bool highClocks = m_link.board.highPixelClocks || m_link.board.IsGigE();
     const bool forLongExposure =
         m_set.longExposure && std::ranges::count(m_model.longExposureClocks, entry.clock);
     return !entry.longExposureOnly || !highClocks || forLongExposure;
@@ -127,9 +127,9 @@ void CCameraSonyImx::ApplyTimingEntry(const TimingEntry& entry)
 {
     CheckInStandby();
     m_channels = entry.channels;
-    Check(m_link.Configure(data_interface::CLvdsInterfaceConfig(
+    Check(m_lvds.Configure(data_interface::CLvdsInterfaceConfig(
         kLinkClock / (2 * entry.divider), entry.lanes, entry.channels == 2, entry.channels == 4,
-        static_cast<data_interface::DataFormat>(entry.bitMode), m_queue.board.type)));
+        static_cast<data_interface::DataFormat>(entry.bitMode), m_link.board.type)));
 }
 
 void CCameraSonyImx::WritePixelClockRegisterWord(uint32_t lineLength)
@@ -171,8 +171,8 @@ int CCameraSonyImx::ApplyPixelClock(uint32_t clock, uint32_t)
             RunUpdateList(Change::PixelClock);
             // Not every converter that was selected serves the new clock.
             std::array<uint8_t, kParameterRecordSize> selected{};
-            m_queue.ColorModes().StoreSelectedConverters(selected);
-            m_queue.ColorModes().LoadSelectedConverters(selected);
+            m_link.ColorModes().StoreSelectedConverters(selected);
+            m_link.ColorModes().LoadSelectedConverters(selected);
         });
     });
 }

@@ -18,7 +18,7 @@ int CCameraSonyImx_RS::InitSensor(uint32_t keep)
 {
     return Guarded([&] {
         Check(CCameraSonyImx::InitSensor(keep));
-        m_queue.SetIoModeNibble(0);
+        m_link.SetIoModeNibble(0);
     });
 }
 
@@ -32,7 +32,7 @@ int CCameraSonyImx_RS::GetSensorInfo(SensorInfoRecord* info)
 uint32_t CCameraSonyImx_RS::GetFeatureMask() const
 {
     const uint32_t always = feature::SourceGain | feature::BlackReference | feature::BitDepth;
-    return m_queue.board.Is(kBoardLevelCamera) ? always : always | feature::Merge;
+    return m_link.board.Is(kBoardLevelCamera) ? always : always | feature::Merge;
 }
 
 void CCameraSonyImx_RS::RunUpdateList(Change change)
@@ -166,7 +166,7 @@ void CCameraSonyImx_RS::FollowTriggerMode()
 uint32_t CCameraSonyImx_RS::GetGigeBlankingLines() const
 {
     constexpr double kPauseUs = 310;
-    return m_queue.board.IsGigE() ? ToU32(kPauseUs / GetLineTimeUs() + 0.5) : 0;
+    return m_link.board.IsGigE() ? ToU32(kPauseUs / GetLineTimeUs() + 0.5) : 0;
 }
 
 double CCameraSonyImx_RS::GetLongestFrameUs() const
@@ -234,7 +234,7 @@ int CCameraSonyImx_RS::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const
     if (StartsGlobally()) {
         uint32_t offset = 0;
         GetFlashOffset(&offset, now);
-        *delay = m_queue.GetFlashDelayMin() - offset; // wraps; the offset is added again
+        *delay = m_link.GetFlashDelayMin() - offset; // wraps; the offset is added again
         *duration = ToU32(m_set.exposure * 1000);
     } else {
         *delay = ToU32(GetLineTimeUs() * m_set.aoi.height);
@@ -251,7 +251,7 @@ int CCameraSonyImx_RS::SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t
     return Apply([&] {
         uint32_t colors[]{*red, *green, *blue}; // the caller's stay as they are
         ApplyGainFactors(
-            m_gainCurves.Change(m_set.gains, m_queue, m_color, *master, &colors[0], &colors[1], &colors[2]));
+            m_gainCurves.Change(m_set.gains, m_link, m_color, *master, &colors[0], &colors[1], &colors[2]));
         RunUpdateList(Change::Gain);
     });
 }

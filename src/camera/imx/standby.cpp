@@ -37,7 +37,7 @@ void CCameraSonyImx::StartSensor(bool keep)
     ProgramStart(keep);
     RunUpdateList(Change::All);
     LeaveStandby();
-    m_queue.SetIoModeNibble(1);
+    m_link.SetIoModeNibble(1);
 }
 
 void CCameraSonyImx::ProgramStart(bool)
@@ -99,9 +99,9 @@ void CCameraSonyImx::RecoverFromStandby()
 void CCameraSonyImx::EnterStandby()
 {
     uint32_t endless = 0;
-    if (m_queue.IsRunningOrThrow() && m_queue.IsLiveEndless(&endless)) {
+    if (m_link.IsRunningOrThrow() && m_link.IsLiveEndless(&endless)) {
         m_livePaused = true;
-        std::ignore = m_queue.StopLive(VY_STOP_NOW); // images that go on only see the change half done
+        std::ignore = m_link.StopLive(VY_STOP_NOW); // images that go on only see the change half done
     }
     if (std::exchange(m_inStandby, true))
         return;
@@ -125,8 +125,8 @@ void CCameraSonyImx::WakeUp()
         platform::SleepMs(20);
     else {
         // The first frame may still be exposed with the old settings.
-        m_queue.GetTimeoutControl()->SetExposureAndFrameRate(m_set.exposure, m_set.frameRate);
-        const uint32_t frame = m_queue.GetFramePeriodMs();
+        m_link.GetTimeoutControl()->SetExposureAndFrameRate(m_set.exposure, m_set.frameRate);
+        const uint32_t frame = m_link.GetFramePeriodMs();
         Check(m_device.messages.SendTimedCommand(1, frame, frame, frame));
     }
 }
@@ -134,12 +134,12 @@ void CCameraSonyImx::WakeUp()
 void CCameraSonyImx::ResumeLive()
 {
     if (std::exchange(m_livePaused, false))
-        m_queue.Host().CaptureVideo(0, 0);
+        m_link.Host().CaptureVideo(0, 0);
 }
 
 void CCameraSonyImx::StopDataInterface()
 {
-    Check(m_link.PowerDown());
+    Check(m_lvds.PowerDown());
     ChangeFpga(kDataLinkRegister, 1, 0);
 }
 
@@ -147,7 +147,7 @@ void CCameraSonyImx::StartDataInterface()
 {
     ChangeFpga(kDataLinkRegister, 0, 1);
     platform::SleepMs(m_wiring.linkSettleTime + 10);
-    Check(m_link.PowerUp());
+    Check(m_lvds.PowerUp());
 }
 
 void CCameraSonyImx::PowerCycle()

@@ -332,7 +332,7 @@ int CAD9895::InitFrontEnd()
     }
     m_registerSet = {.size = 0};
     const bool uncalibrated = code == kNotCalibrated || code == kWrongChecksum;
-    return uncalibrated && m_device.queue.board.openUncalibrated ? kSuccess : code;
+    return uncalibrated && m_device.link.board.openUncalibrated ? kSuccess : code;
 }
 
 int CAD9895::LoadRegisterSet()
@@ -361,7 +361,7 @@ bool CAD9895::ApplyRegisterSet()
         {"RGDRV", RgDrive},
     };
     if (!m_registerSet.IsComplete())
-        return m_device.queue.board.openUncalibrated;
+        return m_device.link.board.openUncalibrated;
     if (timing.pixelClock >= CcdRecord::kClocks)
         return false;
 

@@ -109,7 +109,7 @@ CAD9895::ShutterProgram CAD9895::ComputeShutterProgram(double ms, int clock, dou
 double CAD9895::SetExposure(double ms, int clock, bool neverFreeRunning)
 {
     uint32_t triggered = 0;
-    if (!m_device.queue.IsTriggerActive(&triggered) || ms < 0 || clock <= 0 || timing.vdLength == 0)
+    if (!m_device.link.IsTriggerActive(&triggered) || ms < 0 || clock <= 0 || timing.vdLength == 0)
         return kFailed;
     const ExposureRecord::Frame frame = ComputeShutterLines(ms, clock);
     const ShutterProgram program = ComputeShutterProgram(ms, clock, timing.minimumExposure);

@@ -348,7 +348,7 @@ std::optional<CCCDTiming::Flash> CCCDTiming::GetFlashDuration() const
 std::optional<uint32_t> CCCDTiming::GetGlobalFlashStart() const
 {
     uint32_t triggered = 0;
-    if (!m_device.queue.IsTriggerActive(&triggered))
+    if (!m_device.link.IsTriggerActive(&triggered))
         return {};
     if (!triggered || m_frontEnd.timing.pixelClock == 0)
         return 0;

@@ -65,7 +65,7 @@ int CCCDTiming::BuildTiming(const CcdTimingDescription& description)
     }
     ApplyPixelClock(m_pixelClock);
     m_state.programmed = true;
-    m_device.queue.SetIoModeNibble(1);
+    m_device.link.SetIoModeNibble(1);
     return put.Arrived() ? kSuccess : kFailure;
 }
 
@@ -256,7 +256,7 @@ int CCCDTiming::SetGainBoost(uint32_t on)
         return kInvalidParameter;
     if (!IsGainBoostSupported())
         return on ? kNotSupportedByCamera : kSuccess;
-    if (const uint32_t period = m_device.queue.GetFramePeriodMs())
+    if (const uint32_t period = m_device.link.GetFramePeriodMs())
         platform::SleepMs(period + 10);
     return m_frontEnd.SetPixelGains(on ? kHighestGain : 0) ? kSuccess : kFailure;
 }

@@ -39,11 +39,11 @@ int GiveRange(const TimeRange& range, double* minimum, double* maximum, double* 
 
 }
 
-CSonyICX::CSonyICX(uint16_t sensorId, SensorPort& port)
-    : ClassicSensor(sensorId, port),
+CSonyICX::CSonyICX(uint16_t sensorId, CDriverBase& device)
+    : ClassicSensor(sensorId, device),
       m_model(IcxModelOf(facts.family)),
-      m_frontEnd(port, IsColorSensorId(sensorId)),
-      m_timing(port, m_frontEnd),
+      m_frontEnd(device, IsColorSensorId(sensorId)),
+      m_timing(device, m_frontEnd),
       m_vdLines(m_model.vdLines)
 {
     int32_t position = 0;
@@ -67,7 +67,7 @@ int CSonyICX::InitSensor(uint32_t)
 {
     const auto& [file, lowest, highest] = m_model.offsetFile;
     const int offset = file ? m_timing.ReadHorizontalOffset(file, lowest, highest) : 0;
-    const uint32_t level = m_device.queue.board.timingLevel;
+    const uint32_t level = m_device.link.board.timingLevel;
     if (level >= 1 && level <= 3)
         m_vdLines = level == 3 ? m_model.fastVdLines : m_model.vdLines;
 
@@ -154,7 +154,7 @@ int CSonyICX::ApplyPixelClock(uint32_t clock, uint32_t)
     if (!m_timingValid)
         return SendClock(clock);
 
-    CaptureHold hold(m_device.queue);
+    CaptureHold hold(m_device.link);
     if (hold.Result() != kSuccess)
         return hold.Result();
     const uint32_t former = m_frontEnd.timing.pixelClock;
@@ -232,7 +232,7 @@ int CSonyICX::GetFlashOffset(uint32_t* offset, const Now&)
 int CSonyICX::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
 {
     uint32_t triggered = 0;
-    if (!m_device.queue.IsTriggerActive(&triggered))
+    if (!m_device.link.IsTriggerActive(&triggered))
         return kFailure;
     const double exposure = m_timing.GetCurrentExposure(Clock(now)) * 1000;
     const double fps = m_timing.GetFrameRateForClock(Clock(now));
@@ -359,7 +359,7 @@ int CSonyICX::SetTestImage(uint32_t image, uint32_t)
     if (image != 0 && image != kWhiteImage && image != kBlackImage)
         return kNotSupportedByCamera;
     std::optional<CaptureHold> hold;
-    if (m_model.Has(HoldsCaptureForTestImage) && hold.emplace(m_device.queue).Result() != kSuccess)
+    if (m_model.Has(HoldsCaptureForTestImage) && hold.emplace(m_device.link).Result() != kSuccess)
         return hold->Result();
     if (const int code = m_timing.SetTestImage(image); code != kSuccess)
         return code;

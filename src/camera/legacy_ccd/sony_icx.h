@@ -12,7 +12,7 @@ struct IcxModel;
 class CSonyICX : public ClassicSensor
 {
 public:
-    CSonyICX(uint16_t sensorId, SensorPort& port);
+    CSonyICX(uint16_t sensorId, CDriverBase& device);
 
     CAD9895& FrontEnd() { return m_frontEnd; }
     CCCDTiming& Timing() { return m_timing; }

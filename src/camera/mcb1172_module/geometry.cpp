@@ -61,7 +61,7 @@ void CSonyMCB1172::UseSize(const OutputSize& size)
     } else {
         ApplyMonitoringMode();
     }
-    if (m_device.queue.board.IsUsb2())
+    if (m_device.link.board.IsUsb2())
         SwitchModuleClock(ClockForSize());
 }
 

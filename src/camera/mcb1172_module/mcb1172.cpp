@@ -34,7 +34,8 @@ constexpr bool IsStill(uint8_t state)
 
 }
 
-CSonyMCB1172::CSonyMCB1172(uint16_t, SensorPort& port) : ClassicSensor(kSensorId, port), m_processor(port)
+CSonyMCB1172::CSonyMCB1172(uint16_t, CDriverBase& device)
+    : ClassicSensor(kSensorId, device), m_processor(device)
 {
     constexpr uint32_t triggered = 0x10, free = 0x03;
     m_formats = std::make_unique<CImageFormatList>(); // the smallest first
@@ -48,7 +49,7 @@ int CSonyMCB1172::GetSensorInfo(SensorInfoRecord* info)
 {
     std::string name = Name();
     char& interface = name[2];
-    if (interface == '3' && !m_device.queue.board.Is(board::kUsb3KB))
+    if (interface == '3' && !m_device.link.board.Is(board::kUsb3KB))
         interface = '1'; // other USB 3 boards bear this model's old name
     return FillSensorInfo(info, {.model = name, .width = 3264, .height = 2448, .pixelSize = facts.pixelSize});
 }
@@ -98,7 +99,7 @@ void CSonyMCB1172::Initialise(bool keep)
     m_processor.Write(Start67, 0x3C);
     m_processor.Write(Start68, 1);
     if (keep) {
-        if (!m_device.queue.board.IsUsb2()) // there it comes with the size
+        if (!m_device.link.board.IsUsb2()) // there it comes with the size
             SwitchModuleClock(clockBefore);
         return RestoreFocus();
     }
@@ -299,7 +300,7 @@ int CSonyMCB1172::SetTriggerMode(uint32_t mode)
             ReturnToMonitoring();
             m_triggerMode = 0;
             const int code = Guarded([&] {
-                if (m_device.queue.board.IsUsb2())
+                if (m_device.link.board.IsUsb2())
                     SwitchModuleClock(ClockForSize());
                 ApplyMonitoringMode();
             });

@@ -21,7 +21,7 @@ inline CommandBuffer NumberIn(void* data, uint32_t size)
 class CSonyMCB1172 : public ClassicSensor
 {
 public:
-    CSonyMCB1172(uint16_t sensorId, SensorPort& port);
+    CSonyMCB1172(uint16_t sensorId, CDriverBase& device);
 
     // ---- mcb1172.cpp
     int GetSensorInfo(SensorInfoRecord* info) override;

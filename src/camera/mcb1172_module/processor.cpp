@@ -33,7 +33,7 @@ void Processor::Read(uint8_t address, std::span<uint8_t> bytes)
     constexpr uint8_t busAddress = 0x1F;
     std::vector<uint8_t> answer(bytes.size() + 1); // an echo comes first
     Check(m_device.driver.ReadI2C(busAddress, address, uint32_t(answer.size()), answer.data(),
-                                  m_device.queue.board.sensorId));
+                                  m_device.link.board.sensorId));
     std::ranges::copy(std::span(answer).subspan(1), bytes.begin());
 }
 

@@ -87,7 +87,7 @@ int MT9P111::SetBlackLevel(uint32_t, uint32_t offset, uint32_t)
 int MT9P111::SetHardwareGamma(uint32_t on)
 {
     constexpr uint32_t kGamma = 0x0080;
-    const CaptureHold hold(m_device.queue);
+    const CaptureHold hold(m_device.link);
     return Guarded([&] { m_registers.Modify(reg::Processing, kGamma, on == 1 ? kGamma : 0); });
 }
 
@@ -123,7 +123,7 @@ void MT9P111::ProgramJpegLevel(uint32_t level)
 void MT9P111::ProgramEffect(uint32_t effect)
 {
     Require(effect < std::size(kEffectValues));
-    const CaptureHold hold(m_device.queue);
+    const CaptureHold hold(m_device.link);
     const uint32_t level = effect == kSolarized ? 3 : 0;
     m_registers.Run(
         {{reg::EffectLevel1, level}, {reg::EffectLevel2, level}, {reg::Effect, kEffectValues[effect]}});
@@ -178,7 +178,7 @@ int MT9P111::SetColorTemperatureText(std::wstring path)
 void MT9P111::ApplyRegisterList(std::span<const Chip::Step> list)
 {
     constexpr uint32_t kShading = 0x0008;
-    const CaptureHold hold(m_device.queue);
+    const CaptureHold hold(m_device.link);
     m_registers.Modify(reg::Processing, kShading, 0);
     const int written = Guarded([&] { m_registers.Run(list); });
     m_registers.Modify(reg::Processing, 0, kShading);

@@ -257,7 +257,7 @@ int MT9P111::SetColorMode(uint32_t mode)
 
 int MT9P111::SetOutputFormat(uint32_t colorMode, uint32_t converter)
 {
-    if (colorMode != m_device.queue.colorMode)
+    if (colorMode != m_device.link.colorMode)
         return kSuccess;
     const bool isRaw =
         colorMode == VY_SET_CM_Y8 || colorMode == VY_SET_CM_BAYER || colorMode == VY_CM_SENSOR_RAW10;

@@ -41,11 +41,11 @@ constexpr Chip::Step kStates[]{
 
 }
 
-MT9P111::MT9P111(uint16_t sensorId, SensorPort& port)
-    : ClassicSensor(sensorId, port),
-      m_registers(port.bus),
-      m_thermometer(port.bus),
-      m_lens(m_registers, [&events = port.queue.Events()] { events.Signal(VY_MSG_FOCUS_DONE); })
+MT9P111::MT9P111(uint16_t sensorId, CDriverBase& device)
+    : ClassicSensor(sensorId, device),
+      m_registers(device.bus),
+      m_thermometer(device.bus),
+      m_lens(m_registers, [&events = device.link.Events()] { events.Signal(VY_MSG_FOCUS_DONE); })
 {
     int32_t position = 0;
     for (ImageFormatRecord format : kFormats) {
@@ -118,12 +118,12 @@ void MT9P111::SendCommand(Command command)
 {
     std::optional<CaptureHold> hold;
     if (m_set.output != Output::Converted)
-        hold.emplace(m_device.queue);
+        hold.emplace(m_device.link);
     const int result = Guarded([&] { TellProcessor(command); });
     if (result != kSuccess && m_set.output == Output::Jpeg)
         Guarded([&] { m_registers.Modify(reg::OutputHold, kHoldsOutput, 0); });
     if (hold) {
-        const auto period = static_cast<uint16_t>(m_device.queue.GetFramePeriodMs());
+        const auto period = static_cast<uint16_t>(m_device.link.GetFramePeriodMs());
         m_device.messages.SendTimedCommand(1, period, static_cast<uint16_t>(2 * period), 2u * period);
     }
     Check(result);

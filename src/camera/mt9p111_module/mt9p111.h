@@ -13,7 +13,7 @@ struct CommandBuffer;
 class MT9P111 : public ClassicSensor
 {
 public:
-    MT9P111(uint16_t sensorId, SensorPort& port);
+    MT9P111(uint16_t sensorId, CDriverBase& device);
 
     // ---- Start, standby and what it is (mt9p111.cpp)
     int InitSensor(uint32_t keep) override;

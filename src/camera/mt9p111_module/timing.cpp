@@ -29,7 +29,7 @@ int MT9P111::ApplyPixelClock(uint32_t clock, uint32_t)
     const int result = Guarded([&] {
         ApplyClock(clock, jpeg);
         m_set.pixelClock = clock;
-        m_device.queue.SetPixelClock(clock);
+        m_device.link.SetPixelClock(clock);
         ReachSlowestRate();
         RenewLongestExposure();
     });

@@ -15,7 +15,7 @@ CCameraOmniOV5640::CCameraOmniOV5640(uint16_t sensorId, CDriverBase& device, con
     : CCamera(sensorId, device),
       m_registers(device.driver, sensorId),
       m_lens(m_registers),
-      m_autofocus(m_lens, [&events = device.queue.Events()] { events.Signal(VY_MSG_FOCUS_DONE); })
+      m_autofocus(m_lens, [&events = device.link.Events()] { events.Signal(VY_MSG_FOCUS_DONE); })
 {
     if (const auto camera = dynamic_cast<const CCameraOmniOV5640*>(previous)) {
         m_set = camera->m_set;

@@ -33,7 +33,7 @@ uint32_t CCameraOnSemiPython::Rows() const
 
 uint32_t CCameraOnSemiPython::MinHeight() const
 {
-    return m_color && !IsSensorRawMode(m_queue.colorMode) ? 4 : 2;
+    return m_color && !IsSensorRawMode(m_link.colorMode) ? 4 : 2;
 }
 
 int CCameraOnSemiPython::GetAoiPosXMax(uint32_t* value)
@@ -122,12 +122,12 @@ void CCameraOnSemiPython::ProgramWindows()
 void CCameraOnSemiPython::ProgramBoardForWindows()
 {
     const LineScan& merge = m_set.merge;
-    const bool crops = m_queue.board.Has(capability::CropY);
+    const bool crops = m_link.board.Has(capability::CropY);
     if (merge.IsOn() && !m_color && BandHeight() == 1) {
         Require(crops, kFailure);
-        Check(m_queue.SetVerticalCrop(merge.position, 1));
+        Check(m_link.SetVerticalCrop(merge.position, 1));
     } else if (crops)
-        Check(m_queue.ClearVerticalCrop());
+        Check(m_link.ClearVerticalCrop());
     if (merge.IsOn())
         Check(SetUpBoardForLineScan(*this, merge.mode, Readings()));
 }

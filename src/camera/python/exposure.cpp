@@ -116,7 +116,7 @@ double CCameraOnSemiPython::LineGaps(const Timing& timing) const
     lines += NarrowWindowLines(width, m_figures.minWidth, rowsLeftOut);
     if (m_set.binning & kRows)
         lines += m_figures.binningLines;
-    return std::max(lines * timing.line, m_queue.board.IsNewGigEKAOrKG() ? 0.1 : 0);
+    return std::max(lines * timing.line, m_link.board.IsNewGigEKAOrKG() ? 0.1 : 0);
 }
 
 uint32_t CCameraOnSemiPython::FrameLines(double ms, const Timing& timing) const

@@ -28,7 +28,7 @@ DevFeatFW::FPNDataLoaderOnSemiPython& CCameraOnSemiPython::FpnLoader()
 
 void CCameraOnSemiPython::FpnFeature(uint32_t command, const CommandBuffer& buffer)
 {
-    const auto hasBlock = [&] { return m_queue.GetFpnCorrectionAccess()->HasFpnBlock(); };
+    const auto hasBlock = [&] { return m_link.GetFpnCorrectionAccess()->HasFpnBlock(); };
     const auto needCalibration = [&] {
         buffer.Expect();
         Require(CanCorrectFpn() && hasBlock(), kNotSupported);
@@ -78,7 +78,7 @@ void CCameraOnSemiPython::SwitchFpnCorrection(uint32_t on)
     m_set.fpnWanted = on == 1;
     if (m_set.calibrating)
         EndCalibration();
-    if (m_hasFpnData == true && !m_queue.GetFpnCorrectionAccess()->HasFpnBlock()) { // erased since
+    if (m_hasFpnData == true && !m_link.GetFpnCorrectionAccess()->HasFpnBlock()) { // erased since
         m_hasFpnData = false;
         m_fpnLoader.reset();
     }
@@ -92,7 +92,7 @@ void CCameraOnSemiPython::SwitchFpnCorrection(uint32_t on)
 
 void CCameraOnSemiPython::LookForFpnData()
 {
-    const auto memory = m_queue.GetFpnCorrectionAccess();
+    const auto memory = m_link.GetFpnCorrectionAccess();
     bool disabled = false;
     const int header = memory->GetFpnDisabled(&disabled);
     const bool isMissing = header == kNotCalibrated || header == kNotSupportedByCamera; // or not for us

@@ -60,7 +60,7 @@ int CCameraOnSemiPython::SetHardwareGain(uint32_t* master, uint32_t* red, uint32
                                          uint32_t)
 {
     return Apply([&] {
-        m_set.gains = kGainCurves.Change(m_set.gains, m_queue, m_color, *master, red, green, blue);
+        m_set.gains = kGainCurves.Change(m_set.gains, m_link, m_color, *master, red, green, blue);
         ProgramGains();
     });
 }
@@ -86,7 +86,7 @@ double CCameraOnSemiPython::AutomaticSourceGain() const
 void CCameraOnSemiPython::ProgramGains()
 {
     const GainFactors& gains = m_set.gains;
-    Check(m_queue.SetFirmwareRgbGains(gains.red, gains.green, gains.blue));
+    Check(m_link.SetFirmwareRgbGains(gains.red, gains.green, gains.blue));
 
     const double source =
         m_set.sourceGain == Settings::kAutomatic ? AutomaticSourceGain() : 1 + m_set.sourceGain * 0.01;

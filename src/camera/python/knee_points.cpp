@@ -84,7 +84,7 @@ int CCameraOnSemiPython::EnableHdr(uint32_t on)
             return;
         const bool isPlain =
             m_set.testImage == VY_TEST_IMAGE_OFF && m_set.binning == 0 && !m_set.merge.IsOn();
-        Require(on == 0 || (isPlain && (!m_color || IsSensorRawMode(m_queue.colorMode))), kFailure);
+        Require(on == 0 || (isPlain && (!m_color || IsSensorRawMode(m_link.colorMode))), kFailure);
         Require(on != 1 || OffersHdr(), kNotSupported);
         Require(on != 1 || !Record().topOfRange, kNotSupported);
 

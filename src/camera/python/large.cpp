@@ -39,7 +39,7 @@ CCameraOnSemiPythonLarge::CCameraOnSemiPythonLarge(uint16_t sensorId, CDriverBas
 
 int CCameraOnSemiPythonLarge::GetDefaultFrameRate(double* fps)
 {
-    return Give(fps, IsOnFastBoard() ? 25 : m_queue.IsNetworkCamera() ? 20 : 7.5);
+    return Give(fps, IsOnFastBoard() ? 25 : m_link.IsNetworkCamera() ? 20 : 7.5);
 }
 
 // ---- Start
@@ -77,24 +77,24 @@ void CCameraOnSemiPythonLarge::SetLvdsChannelCount(uint32_t lanes)
 
 bool CCameraOnSemiPythonLarge::OffersExtendedClocks() const
 {
-    return (m_set.wideClocks && IsEightBitMode(m_queue.colorMode)) || m_set.calibrating;
+    return (m_set.wideClocks && IsEightBitMode(m_link.colorMode)) || m_set.calibrating;
 }
 
 uint32_t CCameraOnSemiPythonLarge::HighestClock() const
 {
     const bool extended = OffersExtendedClocks();
-    if (m_queue.board.IsGigE())
-        return IsEightBitMode(m_queue.colorMode) && !extended ? 160 : 120;
+    if (m_link.board.IsGigE())
+        return IsEightBitMode(m_link.colorMode) && !extended ? 160 : 120;
     if (extended)
-        return !m_queue.board.highPixelClocks ? 448 : m_set.binning != 0 ? 464 : kTopClock;
-    return m_queue.board.IsUsb2() || m_queue.board.IsUsb3() ? kHighestRegularClock : 0;
+        return !m_link.board.highPixelClocks ? 448 : m_set.binning != 0 ? 464 : kTopClock;
+    return m_link.board.IsUsb2() || m_link.board.IsUsb3() ? kHighestRegularClock : 0;
 }
 
 std::vector<uint32_t> CCameraOnSemiPythonLarge::OfferedClocks() const
 {
     const uint32_t lowest = OffersExtendedClocks() && IsOn(AllClocks) ? 0 : kLowestUsualClock;
     const uint32_t highest = std::min(
-        HighestClock(), m_queue.IsDirectColorMode(m_queue.colorMode) ? kHighestDirectClock : kTopClock);
+        HighestClock(), m_link.IsDirectColorMode(m_link.colorMode) ? kHighestDirectClock : kTopClock);
 
     std::vector<uint32_t> clocks(std::begin(kRegularClocks), std::end(kRegularClocks));
     const size_t regular = clocks.size();

@@ -16,7 +16,7 @@ PixelClockRecord CCameraOnSemiPython::RegularRecord(uint32_t clock, uint32_t lan
                 : lvdsClock >= 250 ? 2u
                 : lvdsClock >= 200 ? 1u
                                    : 0u,
-        .restricted = m_queue.board.IsNewGigEKAOrKG() ? clock > 131 : clock > 200 && clock <= 400,
+        .restricted = m_link.board.IsNewGigEKAOrKG() ? clock > 131 : clock > 200 && clock <= 400,
     };
 }
 
@@ -93,7 +93,7 @@ void CCameraOnSemiPython::KeepClockOffered()
     if (m_set.pixelClock == 0 || clock == m_set.pixelClock)
         return;
     SwitchClock(clock);
-    m_queue.SetPixelClock(clock);
+    m_link.SetPixelClock(clock);
 }
 
 int CCameraOnSemiPython::FollowColorMode(uint32_t, uint32_t)
@@ -111,7 +111,7 @@ int CCameraOnSemiPython::ColorConverter(uint32_t colorMode, uint32_t* converters
         if (m_color && (m_set.aoi.height == 2 || m_set.hdr))
             *converters = 0;
     }
-    const bool tooFastForGige = m_queue.board.IsGigE() && m_set.pixelClock > HighestDeepGigeClock();
+    const bool tooFastForGige = m_link.board.IsGigE() && m_set.pixelClock > HighestDeepGigeClock();
     if (!IsEightBitMode(colorMode) && (record.extendedRange || tooFastForGige))
         *converters = 0;
     return kSuccess;

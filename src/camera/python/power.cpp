@@ -35,7 +35,7 @@ int CCameraOnSemiPython::InitSensor(uint32_t keep)
         if (!keep) // the board may still stack readings; one that can't refuses
             SetUpBoardForLineScan(*this, LineScan::kOff, 0);
         EnableSensor();
-        m_queue.SetIoModeNibble(1);
+        m_link.SetIoModeNibble(1);
     });
 }
 
@@ -59,7 +59,7 @@ int CCameraOnSemiPython::EndStandby()
         PowerUpSensor();
         ProgramSettings();
         EnableSensor();
-        m_queue.SetIoModeNibble(1);
+        m_link.SetIoModeNibble(1);
     });
 }
 
@@ -68,14 +68,14 @@ bool CCameraOnSemiPython::DisableSensor()
     ++m_stops;
     if (!std::exchange(m_running, false))
         return false;
-    if (m_queue.IsRunningOrThrow()) {
+    if (m_link.IsRunningOrThrow()) {
         uint32_t endless = 0;
-        m_queue.IsLiveEndless(&endless);
+        m_link.IsLiveEndless(&endless);
         m_livePaused = endless != 0;
         if (m_livePaused)
-            Check(m_queue.StopLive(VY_STOP_NOW));
+            Check(m_link.StopLive(VY_STOP_NOW));
     }
-    Check(m_link.PowerDown());
+    Check(m_lvds.PowerDown());
     SetBits(reg::Sequencer, bits::Run, false);
     Write(reg::LvdsPower, 0);
     Write(reg::FrontEndPower, 0);
@@ -97,14 +97,14 @@ void CCameraOnSemiPython::EnableSensor()
     Write(reg::LvdsPower, 7);
 
     SetLvdsChannelCount(Record().lanes);
-    Check(m_link.PowerUp());
+    Check(m_lvds.PowerUp());
     SetBits(reg::Sequencer, bits::Run, true);
-    const uint32_t reading = m_queue.GetFramePeriodMs() / Readings();
+    const uint32_t reading = m_link.GetFramePeriodMs() / Readings();
     Check(m_device.messages.SendTimedCommand(1, reading, 2 * reading, 2 * reading));
     m_running = true;
 
     if (m_livePaused)
-        Check(m_queue.Host().CaptureVideo(0, 0));
+        Check(m_link.Host().CaptureVideo(0, 0));
     m_livePaused = false;
 }
 
@@ -123,7 +123,7 @@ void CCameraOnSemiPython::ShutdownSensor()
 void CCameraOnSemiPython::PowerUpSensor()
 {
     m_running = false;
-    Check(m_link.PowerDown());
+    Check(m_lvds.PowerDown());
     Check(m_device.SendControlBits(0, kAllSupplies, kClockWhileOff));
     m_registers.InvalidateAll();
     platform::SleepMs(kSupplySettlingMs);
@@ -183,7 +183,7 @@ void CCameraOnSemiPython::Reprogram()
     ShutdownSensor();
     PowerUpSensor();
     ProgramSettings();
-    m_queue.SetIoModeNibble(1);
+    m_link.SetIoModeNibble(1);
 }
 
 void CCameraOnSemiPython::ConfigureLink()
@@ -193,9 +193,9 @@ void CCameraOnSemiPython::ConfigureLink()
     const bool halved = (m_set.binning | m_set.subsampling) & kColumns;
     const CLvdsInterfaceConfig link(record.lvdsClock, record.lanes, record.restricted, record.extendedRange,
                                     record.eightBit ? DataFormat::Bits8 : DataFormat::Bits10,
-                                    m_queue.board.type);
+                                    m_link.board.type);
     const uint32_t width = m_set.aoi.width / (halved ? 2 : 1);
-    Check(m_link.Configure(CLvdsInterfaceConfig_OnSemi_Python(link, width, halved, m_color, m_model.kernel)));
+    Check(m_lvds.Configure(CLvdsInterfaceConfig_OnSemi_Python(link, width, halved, m_color, m_model.kernel)));
 }
 
 // What a running sensor takes is written again; one that was stopped half-way starts anew. Refusals come

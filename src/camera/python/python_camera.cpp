@@ -43,10 +43,10 @@ CCameraOnSemiPython::CCameraOnSemiPython(uint16_t sensorId, CDriverBase& device,
       m_model(*FindModel(sensorId)),
       m_figures(m_model.figures),
       m_color(sensorId & 1),
-      m_queue(device.queue),
+      m_link(device.link),
       m_registers(std::make_unique<RegisterIO::CRegisterIO_RequestMgr>(
           m_requestManager = std::make_shared<CRequestManager>(device.driver, kSerialBus))),
-      m_link(device),
+      m_lvds(device),
       m_fpnControl(device.driver)
 {
     m_set.aoi = {0, 0, m_model.width, m_model.height};
@@ -79,7 +79,7 @@ int CCameraOnSemiPython::GetSensorInfo(SensorInfoRecord* info)
     const Spectrum spectrum = m_color                         ? Spectrum::Color
                               : m_sensorId == kNearInfraredId ? Spectrum::NearInfrared
                                                               : Spectrum::Mono;
-    return FillSensorInfo(info, {.model = ModelName(m_queue.board, m_model.code, spectrum),
+    return FillSensorInfo(info, {.model = ModelName(m_link.board, m_model.code, spectrum),
                                  .color = uint8_t(m_color ? VY_SENSOR_BAYER : VY_SENSOR_MONO),
                                  .width = m_model.width,
                                  .height = Rows(),
@@ -132,9 +132,9 @@ int CCameraOnSemiPython::DeviceFeature(uint32_t command, void* data, uint32_t si
 uint32_t CCameraOnSemiPython::GetFeatureMask()
 {
     uint32_t mask = feature::BlackReference | feature::SourceGain;
-    if (!m_queue.IsNetworkCamera() && IsExtendedRangeSupported())
+    if (!m_link.IsNetworkCamera() && IsExtendedRangeSupported())
         mask |= feature::WideClock;
-    if (HasLineScan() && !m_queue.board.Is(kBoardWithoutLineScan))
+    if (HasLineScan() && !m_link.board.Is(kBoardWithoutLineScan))
         mask |= feature::Merge;
     if (CanCorrectFpn())
         mask |= feature::FpnCorrection;
@@ -185,7 +185,7 @@ void CCameraOnSemiPython::BlackReferenceFeature(uint32_t command, const CommandB
 
 void CCameraOnSemiPython::WideClockFeature(uint32_t command, const CommandBuffer& buffer)
 {
-    Require(!m_queue.IsNetworkCamera(), kNotSupported);
+    Require(!m_link.IsNetworkCamera(), kNotSupported);
     buffer.Expect();
     Require(IsExtendedRangeSupported(), kNotSupported);
     if (command != VY_DEVICE_FEATURE_SET_WIDE_CLOCK)
@@ -200,9 +200,9 @@ void CCameraOnSemiPython::SetLevelTrigger(uint32_t on)
     CheckRange(on, 0, 1, 1);
     if (m_set.levelTrigger == (on == 1))
         return;
-    Check(m_queue.EnterCaptureHold());
+    Check(m_link.EnterCaptureHold());
     const int changed = Guarded([&] { ChangeCaptureWord(kLevelTriggerBit, on == 1); });
-    const int released = m_queue.ReleaseCaptureHold();
+    const int released = m_link.ReleaseCaptureHold();
     Check(changed != kSuccess ? changed : released);
     m_set.levelTrigger = on == 1;
 }

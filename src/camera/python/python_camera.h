@@ -256,7 +256,7 @@ protected:
 
     // ---- For them
     bool IsOn(Switch which) const { return m_set.switches & which; }
-    bool IsOnFastBoard() const { return m_queue.board.blockStatus && m_queue.board.extended; }
+    bool IsOnFastBoard() const { return m_link.board.blockStatus && m_link.board.extended; }
     PixelClockRecord Record() const { return RecordOf(m_set.pixelClock); }
     PixelClockRecord RegularRecord(uint32_t clock, uint32_t lanes, uint32_t lvdsClock) const;
     const ShortLineRow* FindShortLineRow() const; // of the present clock
@@ -297,7 +297,7 @@ protected:
     const Model& m_model;
     const Figures& m_figures;
     const bool m_color;
-    CDrvQueueMgr& m_queue;
+    CDrvQueueMgr& m_link;
     RegisterIO::CRegisterCache m_registers;
     Settings m_set;
 
@@ -409,7 +409,7 @@ private:
     void UpdateFpnCorrection();
     void EndCalibration();
 
-    data_interface::CLvdsInterface m_link;
+    data_interface::CLvdsInterface m_lvds;
     bool m_running = false;
     bool m_asleep = false; // in standby, where settings only wait for the next start
     bool m_livePaused = false;

@@ -102,7 +102,7 @@ void CCameraOnSemiPythonSmall::SetLvdsChannelCount(uint32_t lanes)
 
 std::vector<uint32_t> CCameraOnSemiPythonSmall::OfferedClocks() const
 {
-    const bool gige = m_queue.board.IsGigE();
+    const bool gige = m_link.board.IsGigE();
     uint32_t lowest = kLowestUsualClock;
     size_t count = 0;
     if (m_set.wideClocks) {
@@ -112,10 +112,10 @@ std::vector<uint32_t> CCameraOnSemiPythonSmall::OfferedClocks() const
         if (m_set.binning != 0 || m_set.hdr) // the last two always have short lines
             count -= 2;
     } else if (gige)
-        count = IsEightBitMode(m_queue.colorMode) ? 5 : 3;
-    else if (m_queue.board.IsUsb2() || m_queue.board.IsUsb3())
+        count = IsEightBitMode(m_link.colorMode) ? 5 : 3;
+    else if (m_link.board.IsUsb2() || m_link.board.IsUsb3())
         count = 22;
-    if (m_queue.IsDirectColorMode(m_queue.colorMode))
+    if (m_link.IsDirectColorMode(m_link.colorMode))
         count = std::min<size_t>(count, m_set.wideClocks ? 18 : 11);
 
     const auto first = std::ranges::find(kClocks, lowest);
@@ -219,8 +219,8 @@ void CCameraOnSemiPython480::WriteWindow(uint32_t index, const Area& window)
 
 std::vector<uint32_t> CCameraOnSemiPython480::OfferedClocks() const
 {
-    const bool isFast = m_queue.board.IsGigE() || (m_queue.board.IsUsb3() && m_queue.board.extended);
-    const bool isSlow = m_queue.board.IsUsb2() || m_queue.board.IsUsb3();
+    const bool isFast = m_link.board.IsGigE() || (m_link.board.IsUsb3() && m_link.board.extended);
+    const bool isSlow = m_link.board.IsUsb2() || m_link.board.IsUsb3();
     const uint32_t highest = m_set.wideClocks ? 80 : isFast ? 70 : isSlow ? kLowestClock480 : 0;
     std::vector<uint32_t> clocks;
     for (uint32_t clock = kLowestClock480; clock <= highest; clock += 2)

@@ -25,7 +25,7 @@ private:
 
     std::vector<uint32_t> OfferedClocks() const override;
     PixelClockRecord RecordOf(uint32_t clock) const override;
-    uint32_t UsualClock() const override { return !IsOnFastBoard() && m_queue.IsNetworkCamera() ? 120 : 160; }
+    uint32_t UsualClock() const override { return !IsOnFastBoard() && m_link.IsNetworkCamera() ? 120 : 160; }
     uint32_t HighestDeepGigeClock() const override { return 136; }
     bool IsExtendedRangeSupported() const override { return m_offersExtendedRange; }
     std::span<const ShortLineRow> ShortLineRows() const override;
@@ -74,7 +74,7 @@ private:
 
     std::vector<uint32_t> OfferedClocks() const override;
     PixelClockRecord RecordOf(uint32_t clock) const override { return {.lanes = 1, .lvdsClock = 5 * clock}; }
-    uint32_t UsualClock() const override { return IsOnFastBoard() || m_queue.IsNetworkCamera() ? 40 : 30; }
+    uint32_t UsualClock() const override { return IsOnFastBoard() || m_link.IsNetworkCamera() ? 40 : 30; }
     bool IsExtendedRangeSupported() const override { return true; }
 
     double AutomaticSourceGain() const override { return CCameraOnSemiPython::AutomaticSourceGain() * 1.2; }

@@ -42,7 +42,7 @@ private:
 
 std::unique_ptr<CCamera> tb3::MakeCamera(uint16_t id, CDriverBase& device)
 {
-    const Board& board = device.queue.board;
+    const Board& board = device.link.board;
     auto config = cfg::CreateModelConfig(id, board.type, board.sensorId);
     if (!config)
         return nullptr;
@@ -121,7 +121,7 @@ void CCameraTb3::LoadCalibration()
     if (read != kNotCalibrated && read != kBufferTooSmall) // no block has such a length
         Check(read);
     if (read != kSuccess || m_calibration.ParseBlock(block) != kSuccess) {
-        Require(m_device.queue.board.openUncalibrated, kNotCalibrated);
+        Require(m_device.link.board.openUncalibrated, kNotCalibrated);
         m_calibration.AddDefaultTables();
     }
     m_calibration.callback = [this](uint32_t id, uint32_t value) { OnCalibratedRegister(id, value); };
@@ -147,13 +147,13 @@ int CCameraTb3::InitSensor(uint32_t)
             gain.ApplyDefault();
         NarrowToCalibratedClocks();
     });
-    m_device.queue.SetIoModeNibble(1);
+    m_device.link.SetIoModeNibble(1);
     return result;
 }
 
 void CCameraTb3::NarrowToCalibratedClocks()
 {
-    m_calibration.AllCalibrated = m_device.queue.board.openUncalibrated;
+    m_calibration.AllCalibrated = m_device.link.board.openUncalibrated;
     Require(m_calibration.Version != 0 || m_calibration.AllCalibrated, kNotCalibrated);
     uint32_t low = 0, high = 0;
     Check(m_calibration.GetCalibratedRange(&low, &high));
@@ -172,7 +172,7 @@ void CCameraTb3::ApplyStoredLevel()
         m_levels->SetByCode(code);
     });
     if (result != kSuccess) {
-        Require(m_device.queue.board.openUncalibrated, result);
+        Require(m_device.link.board.openUncalibrated, result);
         m_levels->SetByCode(CVscLevelTable::kUsualCode);
     }
 }
@@ -234,7 +234,7 @@ int CCameraTb3::ApplyPixelClock(uint32_t clock, uint32_t)
 {
     return Guarded([&] {
         const uint32_t highest =
-            m_device.queue.board.unlockMaxPixelClock ? INT32_MAX : m_config.pixelClock.max;
+            m_device.link.board.unlockMaxPixelClock ? INT32_MAX : m_config.pixelClock.max;
         CheckRange(clock, m_config.pixelClock.min, highest, 1);
         m_format->SetPixelClock(clock);
         FitTimingToClock(clock);

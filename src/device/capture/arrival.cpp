@@ -142,7 +142,7 @@ uint32_t FrameCounter::Advance(uint32_t counter, bool isNewCapture)
 
 void CCaptureEngine::HandleCompletion(const CompletionRecord& record, ImageSlot* slot)
 {
-    CDrvQueueMgr& queue = m_device.queue;
+    CDrvQueueMgr& link = m_device.link;
     if (auto cameraMemory = GetCameraMemory())
         cameraMemory->OnTransferCompleted(record);
     const bool isEvent = record.tag & CompletionRecord::Event;
@@ -156,7 +156,7 @@ void CCaptureEngine::HandleCompletion(const CompletionRecord& record, ImageSlot*
         m_frameReceived = false;
         m_frameDone = false;
         m_transferFailed = false;
-        if (auto timeouts = queue.GetTimeoutControl())
+        if (auto timeouts = link.GetTimeoutControl())
             timeouts->OnFrame(false);
     }
     if (record.tag & CompletionRecord::Failed) {
@@ -165,7 +165,7 @@ void CCaptureEngine::HandleCompletion(const CompletionRecord& record, ImageSlot*
     }
     if (isEvent || !slot || m_leavesImages)
         return;
-    if (imageLimit != 0 && queue.GetWaitingCompletions() > imageLimit) {
+    if (imageLimit != 0 && link.GetWaitingCompletions() > imageLimit) {
         m_device.events.Signal(VY_MSG_DROPPED);
         return;
     }
@@ -191,7 +191,7 @@ void CCaptureEngine::HandleFailedTransfer(const CompletionRecord& record)
     uint32_t sequence = record.sequence;
     bool report = true;
     uint32_t state = 0, lastRequest = 0;
-    if (code == NothingArrived && m_device.queue.GetCaptureState(&state, &lastRequest)) {
+    if (code == NothingArrived && m_device.link.GetCaptureState(&state, &lastRequest)) {
         // Once for each capture, and not for one that is being stopped.
         sequence = lastRequest;
         report = state == uint32_t(CaptureCode::Run) &&
@@ -207,8 +207,8 @@ void CCaptureEngine::HandleFailedTransfer(const CompletionRecord& record)
 
 void CCaptureEngine::ReadImageHeader(const ImageSlot& slot, ImageTrailer& trailer)
 {
-    CDrvQueueMgr& queue = m_device.queue;
-    if (!queue.board.blockStatus || !slot.extraData)
+    CDrvQueueMgr& link = m_device.link;
+    if (!link.board.blockStatus || !slot.extraData)
         return;
     ImageHeader header{};
     const bool isComplete = slot.extraBytes >= sizeof header;
@@ -235,7 +235,7 @@ void CCaptureEngine::ReadImageHeader(const ImageSlot& slot, ImageTrailer& traile
     // The sums hold for the image as the camera sends it, so only when nothing is converted here.
     constexpr uint32_t kDirectConverter = 8;
     uint32_t supported = 0, selected = 0, standard = 0;
-    queue.GetConverterInfo(queue.colorMode, &supported, &selected, &standard);
+    link.GetConverterInfo(link.colorMode, &supported, &selected, &standard);
     trailer.conversionFlags = header.conversionFlags;
     if (selected != kDirectConverter || !isComplete)
         trailer.conversionFlags &= ~(renderer::ColorMeansGiven | renderer::OverallMeanGiven);
@@ -249,14 +249,14 @@ void CCaptureEngine::ReadImageHeader(const ImageSlot& slot, ImageTrailer& traile
 void CCaptureEngine::ProcessImage(const ImageSlot& slot, const ImageTrailer& trailer)
 {
     const oslib::Stopwatch stopwatch;
-    CDrvQueueMgr& queue = m_device.queue;
+    CDrvQueueMgr& link = m_device.link;
     if (trailer.lostFrames > 0) {
         SetResult(std::nullopt, kTransferError);
         ReportFailure(FramesLost, trailer.lostFrames);
     }
     m_frameReceived = true;
     uint32_t triggered = 0;
-    if (queue.IsTriggerActive(&triggered) && triggered)
+    if (link.IsTriggerActive(&triggered) && triggered)
         m_device.events.Signal(VY_MSG_TRIGGERED_IMAGE);
     m_device.events.Signal(VY_MSG_ARRIVED);
     {
@@ -266,7 +266,7 @@ void CCaptureEngine::ProcessImage(const ImageSlot& slot, const ImageTrailer& tra
 
     std::unique_lock lock(m_memoryMutex);
     Arrival image{
-        .slot = slot, .trailer = trailer, .request = queue.GetLayout(slot), .target = {}, .start = m_starts};
+        .slot = slot, .trailer = trailer, .request = link.GetLayout(slot), .target = {}, .start = m_starts};
     if (!ChooseTarget(image)) {
         lock.unlock();
         FailImage(trailer, NoFreeMemory, kAllMemoriesInUse);
@@ -294,9 +294,9 @@ void CCaptureEngine::ProcessImage(const ImageSlot& slot, const ImageTrailer& tra
     }
     StoreInformation(image);
     ShowWithConversion(image);
-    if (queue.TryLockStop()) {
-        m_device.board.PerImageStep(Describe(image), *image.target);
-        queue.UnlockStop();
+    if (link.TryLockStop()) {
+        m_device.controls.PerImageStep(Describe(image), *image.target);
+        link.UnlockStop();
     }
     if (m_displayMode & kBitmapDisplay) {
         ImageInformation information = image.target->GetInformation();
@@ -352,13 +352,13 @@ ImageLock CCaptureEngine::FindNextFreeMemory(uint32_t* position)
 
 void CCaptureEngine::FillRequest(Arrival& image)
 {
-    CDrvQueueMgr& queue = m_device.queue;
+    CDrvQueueMgr& link = m_device.link;
     renderer::ConversionRequest& request = image.request;
     request.target = image.target->GetDescriptor();
     request.targetColorMode = TargetColorMode(image);
-    request.orientationFlags = queue.mirror;
+    request.orientationFlags = link.mirror;
     request.useOpenMp = GetLibrary().IsOpenMPEnabled();
-    if (queue.board.IsZent() && image.trailer.sourcePixelType != 0)
+    if (link.board.IsZent() && image.trailer.sourcePixelType != 0)
         request.sourcePixelType = PixelTypeFrom(request.sourceClass, image.trailer.sourcePixelType);
     if (image.trailer.lineBytes != 0)
         request.sourcePitch = image.trailer.lineBytes;
@@ -376,9 +376,9 @@ void CCaptureEngine::SkipSource(renderer::ConversionRequest& request, size_t byt
 // Some cameras put lines with their settings before the image; a small header tells how many.
 void CCaptureEngine::SkipEmbeddedLines(Arrival& image)
 {
-    const CDrvQueueMgr& queue = m_device.queue;
+    const CDrvQueueMgr& link = m_device.link;
     renderer::ConversionRequest& request = image.request;
-    if (queue.embeddedLines == 0) {
+    if (link.embeddedLines == 0) {
         image.embeddedKind = EmbeddedKind(image.trailer.embeddedLineKind);
         image.embeddedValue = image.trailer.embeddedLineValue;
         return;
@@ -393,14 +393,14 @@ void CCaptureEngine::SkipEmbeddedLines(Arrival& image)
             SkipSource(request, header[5] << 8 | header[6]);
         }
     }
-    request.aoiBottom -= int32_t(queue.embeddedLines);
+    request.aoiBottom -= int32_t(link.embeddedLines);
 }
 
 uint32_t CCaptureEngine::TargetColorMode(const Arrival& image)
 {
     if (image.isDisplay)
         return DisplayColorMode(image.request.targetColorMode);
-    return image.isStolen ? GetStealColorMode() : m_device.queue.colorMode.load();
+    return image.isStolen ? GetStealColorMode() : m_device.link.colorMode.load();
 }
 
 uint32_t CCaptureEngine::GetStealColorMode()
@@ -439,7 +439,7 @@ uint32_t CCaptureEngine::DisplayColorMode(uint32_t unchanged)
 bool CCaptureEngine::HasWrongChecksum(const Arrival& image)
 {
     const ImageSlot& slot = image.slot;
-    if (!m_device.queue.board.blockStatus || slot.extraBytes < sizeof(uint32_t) || !slot.extraData ||
+    if (!m_device.link.board.blockStatus || slot.extraBytes < sizeof(uint32_t) || !slot.extraData ||
         GetLibrary().GetConfigurationFlag() == 0)
         return false;
     const renderer::ConversionRequest& request = image.request;
@@ -470,7 +470,7 @@ int CCaptureEngine::Convert(Arrival& image)
 {
     uint8_t bytesPerPixel = 0;
     PixelTypeBytesPerPixel(image.request.sourcePixelType, &bytesPerPixel);
-    SkipSource(image.request, m_device.queue.rawStart * std::max<size_t>(bytesPerPixel, 1));
+    SkipSource(image.request, m_device.link.rawStart * std::max<size_t>(bytesPerPixel, 1));
 
     renderer::ChannelSums sums;
     std::memcpy(&sums, image.trailer.conversionParameters, sizeof sums);
@@ -482,11 +482,11 @@ int CCaptureEngine::Convert(Arrival& image)
         renderer::ConversionRequest request = image.request;
         request.target = display->GetDescriptor();
         request.targetColorMode = DisplayColorMode(request.targetColorMode);
-        if (int code = m_device.engine.ConvertWithEngine(request, flags, &sums))
+        if (int code = m_device.conversion.ConvertWithEngine(request, flags, &sums))
             return code;
         display->SetColorMode(request.targetColorMode);
     }
-    const int code = m_device.engine.ConvertWithEngine(image.request, flags, &sums);
+    const int code = m_device.conversion.ConvertWithEngine(image.request, flags, &sums);
     if (code == kSuccess) {
         image.target->SetColorMode(image.request.targetColorMode);
         image.target->SetFirstRed(FirstRedIn(image.request));
@@ -528,8 +528,8 @@ CapturedImage CCaptureEngine::Describe(const Arrival& image) const
             .right = request.aoiRight,
             .bottom = request.aoiBottom,
             .statusFlags = image.trailer.conversionFlags,
-            .xAbsolute = isPlaced && m_device.engine.aoiXAbsolute,
-            .yAbsolute = isPlaced && m_device.engine.aoiYAbsolute};
+            .xAbsolute = isPlaced && m_device.conversion.aoiXAbsolute,
+            .yAbsolute = isPlaced && m_device.conversion.aoiYAbsolute};
 }
 
 // Hands the image to the application; answers whether it was the last one of the sequence.
@@ -598,7 +598,7 @@ void CCaptureEngine::ShowAfterwards(uint32_t memoryId, bool isStolen)
 
 void CCaptureEngine::ReportFailure(uint8_t code, uint32_t detail)
 {
-    m_device.queue.CountCaptureError(code, detail);
+    m_device.link.CountCaptureError(code, detail);
     imageQueue.Push(0);
     m_device.events.Signal(VY_MSG_FAILED);
 }
@@ -611,7 +611,7 @@ void CCaptureEngine::FailImage(const ImageTrailer& trailer, uint8_t code, int re
         ++m_state.failed;
     }
     m_device.events.SignalError(code);
-    m_device.queue.CountCaptureError(code, 0);
+    m_device.link.CountCaptureError(code, 0);
     if (code != ChecksumFailed) // that image is in the queue
         imageQueue.Push(0);
     m_device.events.Signal(VY_MSG_FAILED);
@@ -622,7 +622,7 @@ void CCaptureEngine::FailImage(const ImageTrailer& trailer, uint8_t code, int re
 void CCaptureEngine::ReportInterruption()
 {
     uint32_t state = 0, sequence = 0;
-    m_device.queue.GetCaptureState(&state, &sequence);
+    m_device.link.GetCaptureState(&state, &sequence);
     SetResult(StatusOf(NothingArrived), kTransferError);
     ReportFailure(NothingArrived, 0);
     SignalFrameDone(sequence, true);

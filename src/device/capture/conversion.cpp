@@ -104,14 +104,14 @@ renderer::CEngine& CCaptureEngine::Converter()
     if (!m_parts->converter) {
         m_parts->converter = std::make_unique<renderer::CEngine>();
         m_parts->converter->SetSensor(&m_device.sensor);
-        m_parts->converter->SetConvertedByIpl(m_device.engine.IsConvertedByIpl());
+        m_parts->converter->SetConvertedByIpl(m_device.conversion.IsConvertedByIpl());
     }
     return *m_parts->converter;
 }
 
 void CCaptureEngine::InvalidateTables()
 {
-    m_device.engine.InvalidateTables();
+    m_device.conversion.InvalidateTables();
     if (m_parts->converter)
         m_parts->converter->InvalidateTables();
 }
@@ -163,8 +163,8 @@ std::optional<FirstRed> CCaptureEngine::FirstRedIn(const renderer::ConversionReq
     if (!camera::IsSensorRawMode(image.targetColorMode))
         return std::nullopt;
     const auto [x, y] = renderer::FirstRedOf(image.sourcePixelType);
-    const int left = m_device.engine.aoiXAbsolute ? image.aoiLeft : 0;
-    const int top = m_device.engine.aoiYAbsolute ? image.aoiTop : 0;
+    const int left = m_device.conversion.aoiXAbsolute ? image.aoiLeft : 0;
+    const int top = m_device.conversion.aoiYAbsolute ? image.aoiTop : 0;
     const int fromRight = image.orientationFlags & renderer::Mirrored ? image.width() - 1 : 0;
     const int fromBelow = image.orientationFlags & renderer::BottomUp ? image.height() - 1 : 0;
     return FirstRed{uint8_t((x + left + fromRight) % 2), uint8_t((y + top + fromBelow) % 2)};
@@ -198,7 +198,7 @@ int CCaptureEngine::ConvertRaw(const CMemoryElement& memory, const ImageMemoryDe
     // What the application has put there lies like the images that it gets now.
     renderer::ConversionRequest stored = request;
     stored.targetColorMode = VY_CM_SENSOR_RAW8;
-    stored.orientationFlags = m_device.queue.mirror;
+    stored.orientationFlags = m_device.link.mirror;
     const FirstRed red = memory.GetFirstRed().value_or(*FirstRedIn(stored));
     const bool isMosaic = format.sourceClass == renderer::SourceClass::Bayer;
     if (isMosaic && (red.x || red.y)) {
@@ -215,26 +215,26 @@ int CCaptureEngine::ConvertRaw(const CMemoryElement& memory, const ImageMemoryDe
 int CCaptureEngine::ApplyColorCorrection(uint32_t mode, const double* factor)
 {
     std::lock_guard lock(m_memoryMutex);
-    CColorCorrection& correction = m_device.engine.ColorCorrection();
+    CColorCorrection& correction = m_device.conversion.ColorCorrection();
     if (int code = correction.Set(mode, factor))
         return code;
     correction.GetCurrentMatrix(m_colorMatrix);
     const uint32_t active = ActiveMode(correction);
     const bool inCamera = CorrectsColorInCamera();
-    if (int code =
-            m_device.engine.SetColorCorrection(inCamera ? active & ~kCorrectionModes : active, m_colorMatrix))
+    if (int code = m_device.conversion.SetColorCorrection(inCamera ? active & ~kCorrectionModes : active,
+                                                          m_colorMatrix))
         return code;
     return inCamera ? SendColorCorrectionToDevice(active, m_colorMatrix) : kSuccess;
 }
 
 bool CCaptureEngine::CorrectsColorInCamera()
 {
-    return m_device.queue.ConvertsInCamera() && m_device.queue.board.Has(capability::ColourCorrection);
+    return m_device.link.ConvertsInCamera() && m_device.link.board.Has(capability::ColourCorrection);
 }
 
 int CCaptureEngine::ReapplyColorCorrection()
 {
-    const CColorCorrection& correction = m_device.engine.ColorCorrection();
+    const CColorCorrection& correction = m_device.conversion.ColorCorrection();
     uint32_t mode = 0;
     double factor = 1.0;
     if (correction.GetApiMode(&mode) != kSuccess || correction.GetFactor(&factor) != kSuccess)
@@ -244,9 +244,9 @@ int CCaptureEngine::ReapplyColorCorrection()
 
 int CCaptureEngine::SendColorCorrectionToDevice(uint32_t mode, const double* matrix)
 {
-    if (!m_initialised || !m_device.queue.IsOpen())
+    if (!m_initialised || !m_device.link.IsOpen())
         return kFailure;
-    if (!m_device.queue.board.Has(capability::ColourCorrection))
+    if (!m_device.link.board.Has(capability::ColourCorrection))
         return kNotSupported;
     ColorCorrectionFeature feature;
     std::ranges::transform(std::span(matrix, 9), feature.coefficients,
@@ -258,12 +258,12 @@ int CCaptureEngine::SendColorCorrectionToDevice(uint32_t mode, const double* mat
 
 int CCaptureEngine::UpdateDeviceColorCorrection()
 {
-    const bool isWithoutColor = IsOneOf(m_device.queue.colorMode & 0x7F, {6, 11, 26, 27, 28, 29, 33, 34});
+    const bool isWithoutColor = IsOneOf(m_device.link.colorMode & 0x7F, {6, 11, 26, 27, 28, 29, 33, 34});
     std::lock_guard lock(m_memoryMutex);
-    const bool corrects = m_device.queue.ConvertsInCamera() && !isWithoutColor;
+    const bool corrects = m_device.link.ConvertsInCamera() && !isWithoutColor;
     const bool changed = std::exchange(m_cameraCorrectsColor, corrects) != corrects;
-    const CColorCorrection& correction = m_device.engine.ColorCorrection();
-    if (!changed || !m_device.queue.board.Has(capability::ColourCorrection) || !correction.IsOn())
+    const CColorCorrection& correction = m_device.conversion.ColorCorrection();
+    if (!changed || !m_device.link.board.Has(capability::ColourCorrection) || !correction.IsOn())
         return kSuccess;
     const int code = SendColorCorrectionToDevice(corrects ? ActiveMode(correction) : 0, m_colorMatrix);
     if (code != kSuccess)
@@ -277,7 +277,7 @@ int CCaptureEngine::UploadHotPixels(const std::vector<HotPixel>* list)
 {
     if (!list)
         return kSuccess;
-    const size_t limit = m_device.queue.board.blockStatus ? 1023 : 383;
+    const size_t limit = m_device.link.board.blockStatus ? 1023 : 383;
     const std::span<const HotPixel> pixels(list->data(), std::min(limit, list->size()));
     if (int code = SetDeviceHotPixelCorrection(false))
         return code;

@@ -78,7 +78,7 @@ int CCaptureEngine::SetDisplayMode(uint32_t mode)
         if (int code = ReplaceDisplayMemory(mode))
             return code;
     } else if (mode & kRendererDisplay) {
-        if (!CanRendererShow(mode, m_device.queue.colorMode))
+        if (!CanRendererShow(mode, m_device.link.colorMode))
             return kNotSupported;
         if (int code = ReplaceDisplayMemory(mode))
             return code;
@@ -112,8 +112,8 @@ int CCaptureEngine::SetImageSize(uint32_t width, uint32_t height, bool resetMode
         m_displayMode = mode;
     }
     // With an absolute position the memory begins where the sensor does.
-    const renderer::CEngine& engine = m_device.engine;
-    return StartRenderer(mode, engine.aoiXAbsolute ? 0 : width, engine.aoiYAbsolute ? 0 : height);
+    const renderer::CEngine& conversion = m_device.conversion;
+    return StartRenderer(mode, conversion.aoiXAbsolute ? 0 : width, conversion.aoiYAbsolute ? 0 : height);
 }
 
 // Size 0: that of the display memory.
@@ -133,27 +133,28 @@ int CCaptureEngine::StartRenderer(uint32_t mode, uint32_t width, uint32_t height
 
 int CCaptureEngine::ReplaceDisplayMemory(uint32_t mode)
 {
-    const renderer::CEngine& engine = m_device.engine;
-    ImageMemoryDescriptor wanted = DisplayMemoryFormat(mode, m_device.queue.colorMode);
+    const renderer::CEngine& conversion = m_device.conversion;
+    ImageMemoryDescriptor wanted = DisplayMemoryFormat(mode, m_device.link.colorMode);
     uint32_t width = 0, height = 0;
-    if (int code = m_device.queue.GetCaptureSize(&width, &height, engine.aoiXAbsolute, engine.aoiYAbsolute))
+    if (int code =
+            m_device.link.GetCaptureSize(&width, &height, conversion.aoiXAbsolute, conversion.aoiYAbsolute))
         return code;
     wanted.width = int32_t(width);
     wanted.height = int32_t(height);
     if (!(mode & kDirectDrawDisplay))
-        m_displayColorMode = m_device.queue.colorMode.load();
+        m_displayColorMode = m_device.link.colorMode.load();
     if (platform::Desktop::Get()->BitsPerPixel() == 0)
         return mode & kDirectDrawDisplay ? CDisplayManager::CheckDesktop() : kFailure;
 
     ReleaseDisplayMemory();
-    m_device.displays.SetWindow(m_displayWindow);
+    m_device.surfaces.SetWindow(m_displayWindow);
     std::shared_ptr<CMemoryElement> memory;
     const int code = Guarded([&] { memory = std::make_shared<CMemoryElement>(wanted); });
     if (code != kSuccess)
         return code;
     const bool isSurface = wanted.memoryType != kLibraryMemory;
     if (isSurface) {
-        if (int surfaceCode = m_device.displays.CreateSurface(*memory))
+        if (int surfaceCode = m_device.surfaces.CreateSurface(*memory))
             return surfaceCode;
         if (!(mode & kBackBufferDisplay))
             memory->SetKeyColor(m_keyColor);
@@ -171,7 +172,7 @@ void CCaptureEngine::ReleaseDisplayMemory()
     m_device.display.HookDisplayWindow(m_displayWindow, CMemory::kDisplayMemoryId, false,
                                        memory->GetMemoryType());
     if (memory->GetMemoryType() != kLibraryMemory)
-        m_device.displays.FreeSurface(*memory);
+        m_device.surfaces.FreeSurface(*memory);
     m_memory.SetDisplayMemory(nullptr);
 }
 

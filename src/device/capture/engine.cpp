@@ -67,7 +67,7 @@ int CCaptureEngine::InitCaptureEngine()
     m_displayWindow = 0;
     m_keyColor = 0xFF00FF;
     ResetImageState(1);
-    if (!m_device.queue.InitCapture())
+    if (!m_device.link.InitCapture())
         return kFailure;
     m_frameReceived = true;
     m_frameDone = true;
@@ -76,7 +76,7 @@ int CCaptureEngine::InitCaptureEngine()
     m_initialised = true;
     StartCaptureThread();
     ApplyColorCorrection(0, nullptr);
-    Guarded([&] { SetCameraMemoryMode(kNoCameraMemory, m_device.queue.board.IsGigE()); });
+    Guarded([&] { SetCameraMemoryMode(kNoCameraMemory, m_device.link.board.IsGigE()); });
     return kSuccess;
 }
 
@@ -85,14 +85,14 @@ int CCaptureEngine::ExitCaptureEngine()
     std::lock_guard lock(m_initMutex);
     if (!m_initialised.exchange(false))
         return kSuccess;
-    CDrvQueueMgr& queue = m_device.queue;
+    CDrvQueueMgr& link = m_device.link;
     uint32_t live = 0;
-    if (queue.IsCapturing(&live) && live)
-        std::ignore = queue.StopLive(kStopByForce); // closing stops it in any case
+    if (link.IsCapturing(&live) && live)
+        std::ignore = link.StopLive(VY_STOP_NOW); // closing stops it in any case
     imageQueue.Exit();
     WakeWaiters();
     StopCaptureThread();
-    queue.CloseCapture();
+    link.CloseCapture();
     ReleaseDisplayMemory();
     ResetImageState(1);
     m_lastReportedSequence = 0;
@@ -103,18 +103,18 @@ int CCaptureEngine::Shutdown()
 {
     if (!m_initialised)
         return kFailure;
-    CDrvQueueMgr& queue = m_device.queue;
+    CDrvQueueMgr& link = m_device.link;
     uint32_t running = 0, live = 0;
-    const bool awaitsImage = queue.IsCapturing(&running) && running && !queue.IsLiveEndless(&live);
+    const bool awaitsImage = link.IsCapturing(&running) && running && !link.IsLiveEndless(&live);
     if (awaitsImage)
         m_transferFailed = true; // before anybody hears that the capture is over
     WakeWaiters();
-    std::ignore = queue.StopLive(VY_DONT_WAIT); // a camera that is gone has stopped
-    queue.AwaitArrivedOfGoneCamera();
+    std::ignore = link.StopLive(VY_DONT_WAIT); // a camera that is gone has stopped
+    link.AwaitArrivedOfGoneCamera();
     StopCaptureThread();
     if (awaitsImage && !IsFinished())
         ReportInterruption();
-    queue.CloseCaptureControl();
+    link.CloseCaptureControl();
     return kSuccess;
 }
 
@@ -122,7 +122,7 @@ int CCaptureEngine::ResumeCapture()
 {
     if (!m_initialised)
         return kFailure;
-    if (int code = m_device.queue.ReloadCaptureControl())
+    if (int code = m_device.link.ReloadCaptureControl())
         return code;
     StartCaptureThread();
     if (auto memory = GetCameraMemory()) {
@@ -164,26 +164,26 @@ void CCaptureEngine::StopCaptureThread()
         // The application's function has called exit(), so this thread never returns to its image.
         m_thread.detach();
     } else {
-        m_device.queue.WakeCaptureThread();
+        m_device.link.WakeCaptureThread();
         m_thread.join();
     }
-    m_device.queue.ForgetCaptureThread();
+    m_device.link.ForgetCaptureThread();
 }
 
 void CCaptureEngine::RunCaptureThread()
 {
-    CDrvQueueMgr& queue = m_device.queue;
+    CDrvQueueMgr& link = m_device.link;
     while (!m_exit) {
-        if (!queue.WaitForTransfers())
+        if (!link.WaitForTransfers())
             continue;
         m_isIdle = false;
         bool isIdle = true;
-        Guarded([&] {                // what is left over is handled with the next image
-            queue.PollCompletions(); // a driver that doesn't answer may have told of some before
-            queue.WaitRequestIdle(kStartTimeoutMs);
+        Guarded([&] {               // what is left over is handled with the next image
+            link.PollCompletions(); // a driver that doesn't answer may have told of some before
+            link.WaitRequestIdle(kStartTimeoutMs);
             isIdle = HandleCompletions();
         });
-        queue.EndTransfers();
+        link.EndTransfers();
         if (isIdle) {
             std::lock_guard lock(m_stateMutex);
             m_isIdle = true;
@@ -195,24 +195,24 @@ void CCaptureEngine::RunCaptureThread()
 // Those that wait now. Answers whether no others have come meanwhile: they get the next turn.
 bool CCaptureEngine::HandleCompletions()
 {
-    CDrvQueueMgr& queue = m_device.queue;
-    for (uint32_t left = queue.GetWaitingCompletions(); left > 0; --left) {
+    CDrvQueueMgr& link = m_device.link;
+    for (uint32_t left = link.GetWaitingCompletions(); left > 0; --left) {
         CompletionRecord record{};
         ImageSlot* slot = nullptr;
-        if (m_exit || queue.MustLeaveSlots() || !queue.PeekCompletion(&record, &slot) ||
+        if (m_exit || link.MustLeaveSlots() || !link.PeekCompletion(&record, &slot) ||
             record.tag == CompletionRecord::NothingWaits)
             return true;
         if (record.tag & CompletionRecord::NewTimeout)
-            queue.OnStopAcknowledged(record.sequence);
+            link.OnStopAcknowledged(record.sequence);
         HandleCompletion(record, slot);
         // Whatever became of the image, the driver needs its slot again. One that is gone doesn't take it.
         uint32_t remaining = 0;
         if (slot)
-            queue.TakeCompletion(&remaining);
+            link.TakeCompletion(&remaining);
     }
-    const bool isIdle = queue.GetWaitingCompletions() == 0;
+    const bool isIdle = link.GetWaitingCompletions() == 0;
     if (!isIdle)
-        queue.WakeCaptureThread();
+        link.WakeCaptureThread();
     return isIdle;
 }
 
@@ -220,21 +220,21 @@ bool CCaptureEngine::HandleCompletions()
 
 int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
 {
-    CDrvQueueMgr& queue = m_device.queue;
+    CDrvQueueMgr& link = m_device.link;
     if (!m_initialised)
         return kFailure;
     if (wait < 0 || wait > kLongestWait)
         return kInvalidParameter;
     uint32_t running = 0, live = 0, triggered = 0;
-    if (!queue.IsCapturing(&running))
+    if (!link.IsCapturing(&running))
         return kFailure;
-    if (running && ((queue.IsLiveEndless(&live) && live) || !IsFinished()))
+    if (running && ((link.IsLiveEndless(&live) && live) || !IsFinished()))
         return kCaptureRunning;
     if (running) {
         if (int code = EndPrevious())
             return code;
     }
-    if (!queue.IsTriggerActive(&triggered))
+    if (!link.IsTriggerActive(&triggered))
         return kFailure;
     if (triggered && !m_allowsLiveWithTrigger)
         return kNotWithTrigger;
@@ -250,15 +250,15 @@ int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
 
     if (int code = PrepareStart(wait, true))
         return code;
-    const SettingsLock::Loan loan(m_device.board.settingsLock, wait != 0);
+    const SettingsLock::Loan loan(m_device.controls.settingsLock, wait != 0);
     uint32_t sequence = 0;
-    int result = queue.StartCapture(&sequence, 0);
+    int result = link.StartCapture(&sequence, 0);
     if (result != kSuccess)
         return result;
     if (wait != 0) {
         result = WaitForImage(wait, 4, sequence);
         // Live images go on after one that is lost, unless the camera itself has given up.
-        if (result == kSuccess && queue.IsCapturing(&running) && !running)
+        if (result == kSuccess && link.IsCapturing(&running) && !running)
             result = ResultOfImage();
     }
     return result;
@@ -266,9 +266,9 @@ int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
 
 int CCaptureEngine::FreezeVideo(int32_t wait)
 {
-    CDrvQueueMgr& queue = m_device.queue;
+    CDrvQueueMgr& link = m_device.link;
     uint32_t running = 0, live = 0;
-    if (!m_initialised || !queue.IsCapturing(&running))
+    if (!m_initialised || !link.IsCapturing(&running))
         return kFailure;
     if (int code = FollowStreamForCapture(m_device))
         return code;
@@ -277,16 +277,16 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
             return code;
         ResetImageState(FirstImage());
     }
-    if (running && ((queue.IsLiveEndless(&live) && live) || IsFinished())) {
+    if (running && ((link.IsLiveEndless(&live) && live) || IsFinished())) {
         if (int code = EndPrevious())
             return code;
     }
 
     if (int code = PrepareStart(wait, false))
         return code;
-    const SettingsLock::Loan loan(m_device.board.settingsLock, wait != 0);
+    const SettingsLock::Loan loan(m_device.controls.settingsLock, wait != 0);
     uint32_t sequence = 0;
-    if (int code = queue.StartCapture(&sequence, 1))
+    if (int code = link.StartCapture(&sequence, 1))
         return code;
     if (wait == 0)
         return kSuccess;
@@ -294,7 +294,7 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
         return kInvalidParameter; // the image comes all the same
     const int code = WaitForImage(wait, 5, sequence);
     // With the image it has ended, though the driver's word of it may still be on its way.
-    std::ignore = queue.StopLive(VY_DONT_WAIT);
+    std::ignore = link.StopLive(VY_DONT_WAIT);
     return code != kSuccess ? code : ResultOfImage();
 }
 
@@ -302,16 +302,16 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
 // reason to have no images.
 int CCaptureEngine::EndPrevious()
 {
-    CDrvQueueMgr& queue = m_device.queue;
-    const int code = queue.StopLive(VY_DONT_WAIT);
-    return code != kSuccess ? queue.StopLive(VY_DONT_WAIT) : code;
+    CDrvQueueMgr& link = m_device.link;
+    const int code = link.StopLive(VY_DONT_WAIT);
+    return code != kSuccess ? link.StopLive(VY_DONT_WAIT) : code;
 }
 
 // Of a capture of one image, the driver's word that it stopped may still be on its way.
 bool CCaptureEngine::IsFinished()
 {
     uint32_t state = 0, sequence = 0;
-    if (!m_device.queue.GetCaptureState(&state, &sequence))
+    if (!m_device.link.GetCaptureState(&state, &sequence))
         return false;
     std::lock_guard lock(m_stateMutex);
     return m_finishedSequence == sequence;
@@ -319,18 +319,18 @@ bool CCaptureEngine::IsFinished()
 
 int CCaptureEngine::Pause(bool* paused)
 {
-    CDrvQueueMgr& queue = m_device.queue;
+    CDrvQueueMgr& link = m_device.link;
     uint32_t running = 0, live = 0;
-    if (!queue.IsOpen() || !queue.IsCapturing(&running))
+    if (!link.IsOpen() || !link.IsCapturing(&running))
         return kSuccess;
     if (!running) {
-        queue.AwaitArrived();
+        link.AwaitArrived();
         return kSuccess;
     }
-    queue.IsLiveEndless(&live);
+    link.IsLiveEndless(&live);
     m_paused.wasLive = live;
-    queue.GetCaptureSize(&m_paused.width, &m_paused.height, false, false);
-    if (queue.StopLive(kStopByForce) != kSuccess)
+    link.GetCaptureSize(&m_paused.width, &m_paused.height, false, false);
+    if (link.StopLive(VY_STOP_NOW) != kSuccess)
         return kFailure;
     *paused = live || !IsFinished(); // a single image may have come just before
     return kSuccess;
@@ -338,18 +338,18 @@ int CCaptureEngine::Pause(bool* paused)
 
 int CCaptureEngine::Resume(bool waitForFirstImage)
 {
-    CDrvQueueMgr& queue = m_device.queue;
+    CDrvQueueMgr& link = m_device.link;
     uint32_t width = 0, height = 0, sequence = 0;
-    queue.GetCaptureSize(&width, &height, false, false);
+    link.GetCaptureSize(&width, &height, false, false);
     const auto memory = GetCameraMemory();
     if (memory && (width != m_paused.width || height != m_paused.height))
         memory->Reset(); // images of the former size can't be fetched any more
 
     // With a second try: a request that gets lost must not end the images.
     int code =
-        m_paused.wasLive ? queue.Host().CaptureVideo(waitForFirstImage, 0) : queue.StartCapture(&sequence, 1);
+        m_paused.wasLive ? link.Host().CaptureVideo(waitForFirstImage, 0) : link.StartCapture(&sequence, 1);
     if (code != kSuccess && !m_paused.wasLive)
-        code = queue.StartCapture(&sequence, 1);
+        code = link.StartCapture(&sequence, 1);
     if (code != kSuccess)
         ReportInterruption();
     return code;
@@ -365,7 +365,7 @@ int CCaptureEngine::AdaptFlashMode(bool triggered)
     constexpr Pair pairs[] = {{VY_FLASH_LIVE_LOW, VY_FLASH_TRIGGERED_LOW},
                               {VY_FLASH_LIVE_HIGH, VY_FLASH_TRIGGERED_HIGH}};
     uint32_t bits = 0;
-    if (int code = m_device.queue.GetIoModeBits(&bits))
+    if (int code = m_device.link.GetIoModeBits(&bits))
         return code;
     constexpr uint32_t kModeBits = 7 << 16; // above them are the pins that flash, too
     for (const Pair& pair : pairs) {
@@ -373,7 +373,7 @@ int CCaptureEngine::AdaptFlashMode(bool triggered)
         const uint32_t right = triggered ? pair.triggered : pair.freeRunning;
         if ((bits & kModeBits) != wrong << 16)
             continue;
-        const auto adapt = [&] { return m_device.queue.SetIoModeBits((bits & ~kModeBits) | right << 16); };
+        const auto adapt = [&] { return m_device.link.SetIoModeBits((bits & ~kModeBits) | right << 16); };
         const int code = adapt();
         return code != kSuccess ? adapt() : code;
     }
@@ -382,7 +382,7 @@ int CCaptureEngine::AdaptFlashMode(bool triggered)
 
 int CCaptureEngine::PrepareStart(int32_t wait, bool endless)
 {
-    CDrvQueueMgr& queue = m_device.queue;
+    CDrvQueueMgr& link = m_device.link;
     if (m_displayMode & kDirectDrawDisplay)
         RedrawDisplay();
     m_frameReceived = false;
@@ -392,7 +392,7 @@ int CCaptureEngine::PrepareStart(int32_t wait, bool endless)
         std::lock_guard lock(m_stateMutex);
         m_previous.frameNumber = m_current.frameNumber = 0; // the first frame rate is told by the driver
     }
-    if (int code = queue.UpdateCaptureTimeout(wait); code != kSuccess && endless)
+    if (int code = link.UpdateCaptureTimeout(wait); code != kSuccess && endless)
         return code;
     if (int code = UpdateDeviceColorCorrection())
         return code;
@@ -425,20 +425,20 @@ int CCaptureEngine::PrepareSequence()
 
 int CCaptureEngine::CheckMemorySize()
 {
-    CDrvQueueMgr& queue = m_device.queue;
-    const renderer::CEngine& engine = m_device.engine;
+    CDrvQueueMgr& link = m_device.link;
+    const renderer::CEngine& conversion = m_device.conversion;
     uint32_t width = 0, height = 0;
-    if (int code = queue.GetCaptureSize(&width, &height, engine.aoiXAbsolute, engine.aoiYAbsolute))
+    if (int code = link.GetCaptureSize(&width, &height, conversion.aoiXAbsolute, conversion.aoiYAbsolute))
         return code;
     const uint32_t memoryId = m_displayMode & kLibraryDisplay ? CMemory::kDisplayMemoryId : FirstImage();
     ImageMemoryDescriptor memory;
     if (int code = m_memory.GetDescriptor(memoryId, memory))
         return code;
     uint8_t bytesPerPixel = 0;
-    const bool isPlanar = queue.colorMode & renderer::Planar;
+    const bool isPlanar = link.colorMode & renderer::Planar;
     if (!(m_displayMode & kLibraryDisplay) && !isPlanar)
-        BytesPerPixelOfColorMode(queue.colorMode & 0x7F, &bytesPerPixel);
-    const bool fits = uint32_t(memory.width) >= width && memory.height + queue.embeddedLines >= height &&
+        BytesPerPixelOfColorMode(link.colorMode & 0x7F, &bytesPerPixel);
+    const bool fits = uint32_t(memory.width) >= width && memory.height + link.embeddedLines >= height &&
                       memory.pitch >= size_t(width) * bytesPerPixel;
     return fits ? kSuccess : kBufferTooSmall;
 }
@@ -495,7 +495,7 @@ int CCaptureEngine::SetImageMemoryChanged(uint32_t memoryId)
 bool CCaptureEngine::AwaitIdle()
 {
     constexpr auto kPatience = std::chrono::milliseconds(300);
-    if (m_device.queue.IsCaptureThread())
+    if (m_device.link.IsCaptureThread())
         return false;
     std::unique_lock lock(m_stateMutex);
     return m_stateChanged.wait_for(lock, kPatience, [&] { return m_isIdle.load(); });
@@ -508,7 +508,7 @@ int CCaptureEngine::ForceTrigger()
         return kFailure;
     CameraMessage message{};
     message.number = kTriggerMessage;
-    if (!m_device.queue.board.blockStatus)
+    if (!m_device.link.board.blockStatus)
         return AwaitIdle() ? m_device.driver.SendMessage(&message, 2) : kFailure;
     if (int code = m_device.driver.ExchangeMessage(&message, 4, 5, 3))
         return code;
@@ -523,9 +523,9 @@ int CCaptureEngine::SetExternalTrigger(uint32_t mode)
     if (row == std::end(kTriggerCodes))
         return kInvalidParameter;
     const bool synchronous = base == VY_TRIGGER_SYNC_FALLING || base == VY_TRIGGER_SYNC_RISING;
-    if (synchronous && !TraitsOf(m_device.queue.board.sensorId).triggersSynchronously)
+    if (synchronous && !TraitsOf(m_device.link.board.sensorId).triggersSynchronously)
         return kNotSupported;
-    if (int code = m_device.queue.ApplyTriggerMode(row->code, true))
+    if (int code = m_device.link.ApplyTriggerMode(row->code, true))
         return code;
     m_allowsLiveWithTrigger = synchronous || (mode & VY_TRIGGER_ALLOW_LIVE);
     return kSuccess;
@@ -535,7 +535,7 @@ int CCaptureEngine::GetExternalTrigger(uint32_t* mode)
 {
     if (!m_initialised)
         return kFailure;
-    const uint32_t code = m_device.queue.GetTriggerMode();
+    const uint32_t code = m_device.link.GetTriggerMode();
     if (code == UINT32_MAX)
         return kFailure;
     auto row = std::ranges::find(kTriggerCodes, code & 0xFFFF, &TriggerCode::code);
@@ -558,7 +558,7 @@ double CCaptureEngine::SetFrameRate(double framesPerSecond)
         return 0;
     if (framesPerSecond > 0) {
         const double period = std::min(100000 / framesPerSecond + 0.5, 4e9);
-        m_device.queue.SetFramePeriodUnits(uint32_t(period));
+        m_device.link.SetFramePeriodUnits(uint32_t(period));
     }
     return framesPerSecond;
 }
@@ -611,7 +611,7 @@ int CCaptureEngine::GetActiveImageState(ActiveImageState& state)
 
 int CCaptureEngine::GetRopEffect(uint32_t* effect)
 {
-    uint32_t mirror = m_device.queue.mirror;
+    uint32_t mirror = m_device.link.mirror;
     if (mirror & 0x80)
         mirror = (mirror & ~0x80u) | VY_MIRROR_LEFT_RIGHT;
     if (mirror & 0x100)

@@ -28,8 +28,6 @@ namespace renderer {
 class CEngine;
 }
 
-constexpr uint32_t kStopByForce = 0x4000; // for CDrvQueueMgr::StopLive
-
 // Bits of the display mode.
 enum DisplayModeBits : uint32_t
 {
@@ -133,7 +131,7 @@ public:
     int SetKeyColor(uint32_t color); // 0x00BBGGRR
     uint32_t GetKeyColor() const { return m_keyColor; }
     int InitDirectRenderer(uint32_t kind, uint32_t colorMode, uint32_t width, uint32_t height,
-                           uint32_t window, bool show);
+                           uint32_t window, bool fitToWindow);
     int ResetDirectRenderer();
     int RedrawDisplay();
     int RenderActiveMemory();

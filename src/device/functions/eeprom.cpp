@@ -132,10 +132,10 @@ int CEEProm::WriteDeviceMemory(uint32_t offset, const uint8_t* buffer, int32_t c
 
 int CEEProm::ReadI2C(uint8_t device, uint32_t address, uint8_t* data, uint32_t length)
 {
-    return m_base.driver.ReadI2C(device, address, length, data, m_base.queue.board.sensorId);
+    return m_base.driver.ReadI2C(device, address, length, data, m_base.link.board.sensorId);
 }
 
 int CEEProm::WriteI2C(uint8_t device, uint32_t address, const uint8_t* data, uint32_t length, uint32_t flag)
 {
-    return m_base.driver.WriteI2C(device, address, length, data, flag, m_base.queue.board.sensorId);
+    return m_base.driver.WriteI2C(device, address, length, data, flag, m_base.link.board.sensorId);
 }

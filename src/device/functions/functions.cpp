@@ -475,11 +475,11 @@ int CFunctions::GetRevisionInfo(VY_REVISION_INFO* record, bool readSpi, uint32_t
     if (!record)
         return kInvalidParameter;
     CDriver& driver = m_base.driver;
-    const uint8_t family = m_base.queue.board.Family();
+    const uint8_t family = m_base.link.board.Family();
     *record = {};
     if (family == 0xF0) // a camera that somebody else controls tells nothing
         return kSuccess;
-    if (m_base.queue.board.IsZent())
+    if (m_base.link.board.IsZent())
         return virtual_device::zent::ReadZentRevisionInfo(deviceId, record);
     record->size = sizeof *record;
 
@@ -519,7 +519,7 @@ int CFunctions::WriteRevisionInfo(const VY_REVISION_INFO* record, uint32_t devic
     return Guarded([&] {
         Check(WriteValue(driver, FactoryBlocks, kRevisionValid, uint16_t{1}));
         Check(WriteValue(driver, FactoryBlocks, kRevisionValue, record->sensor_board));
-        if (m_base.queue.board.IsGigE()) {
+        if (m_base.link.board.IsGigE()) {
             RevisionConfigurationBlock block{};
             if (ReadDeviceConfiguration(deviceId, block) != kSuccess)
                 throw VYIErrorException(kFailure);
@@ -544,7 +544,7 @@ int CFunctions::WriteRevisionInfo(const VY_REVISION_INFO* record, uint32_t devic
 
 uint32_t CFunctions::GetUsedBandwidth()
 {
-    if (m_base.queue.board.IsZent()) {
+    if (m_base.link.board.IsZent()) {
         CameraMessage message{0xAD40, {}};
         uint32_t bandwidth = 0;
         if (m_base.driver.ExchangeMessage(&message, 4, 8, 3) == kSuccess)
@@ -554,35 +554,35 @@ uint32_t CFunctions::GetUsedBandwidth()
     uint32_t pixels = request::kQueryPixelClock;
     uint8_t bits = 0;
     if (m_base.driver.DeviceIoRequest(request::PixelClock, &pixels, sizeof pixels) != kSuccess ||
-        !BitsPerPixelOfColorMode(static_cast<uint16_t>(m_base.queue.colorMode), &bits))
+        !BitsPerPixelOfColorMode(static_cast<uint16_t>(m_base.link.colorMode), &bits))
         return 0;
     return static_cast<uint32_t>(uint64_t{pixels} * bits / 8);
 }
 
-int CFunctions::ReadBoardStatus(uint32_t* status)
+int CFunctions::ReadBoardStatus(uint32_t* ms)
 {
-    return m_base.driver.DeviceIoRequest(request::DriverTimeout, status, sizeof *status);
+    return m_base.driver.DeviceIoRequest(request::DriverTimeout, ms, sizeof *ms);
 }
 
 int CFunctions::GetEventCounters(uint32_t* first, uint32_t* second)
 {
-    CDrvQueueMgr& queue = m_base.queue;
-    if (queue.board.IsGigE()) {
+    CDrvQueueMgr& link = m_base.link;
+    if (link.board.IsGigE()) {
         if (!second) {
             *first = 0;
             return kSuccess;
         }
         CaptureStatusRecord status{};
-        queue.GetCaptureStatus(&status, sizeof status);
+        link.GetCaptureStatus(&status, sizeof status);
         const uint32_t count = status.counts[CaptureStatusRecord::kLostImages];
         *second = count >= m_lostCounter ? count - m_lostCounter : count; // the counts may have been reset
         m_lostCounter = count;
         return kSuccess;
     }
-    if (!queue.board.IsUsb2() && !queue.board.IsUsb3() && !queue.board.IsZent())
+    if (!link.board.IsUsb2() && !link.board.IsUsb3() && !link.board.IsZent())
         return kSuccess;
 
-    const bool wide = queue.board.IsZent();
+    const bool wide = link.board.IsZent();
     CameraMessage message{0x1040, {static_cast<uint8_t>(second ? 2 : 1)}};
     const int result = m_base.driver.ExchangeMessage(&message, 3, wide ? 14 : 11, 3);
     if (result != kSuccess)
@@ -598,8 +598,8 @@ int CFunctions::GetEventCounters(uint32_t* first, uint32_t* second)
 
 int CFunctions::ResetEventCounters()
 {
-    CDrvQueueMgr& queue = m_base.queue;
-    if (!queue.board.IsUsb2() && !queue.board.IsUsb3() && !queue.board.IsZent())
+    CDrvQueueMgr& link = m_base.link;
+    if (!link.board.IsUsb2() && !link.board.IsUsb3() && !link.board.IsZent())
         return kNotSupported;
     CameraMessage message{0x1140, {}};
     return m_base.driver.SendMessage(&message, 2);

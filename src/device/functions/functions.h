@@ -51,8 +51,8 @@ public:
 
     int GetRevisionInfo(VY_REVISION_INFO* record, bool readSpi, uint32_t deviceId);
     int WriteRevisionInfo(const VY_REVISION_INFO* record, uint32_t deviceId);
-    uint32_t GetUsedBandwidth(); // bytes a second
-    int ReadBoardStatus(uint32_t* status);
+    uint32_t GetUsedBandwidth();       // bytes a second
+    int ReadBoardStatus(uint32_t* ms); // the driver's time-out
     int GetEventCounters(uint32_t* first, uint32_t* second);
     int ResetEventCounters();
 

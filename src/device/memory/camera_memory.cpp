@@ -310,7 +310,7 @@ void CaptureTransferModeCommand(CDevice& device, uint32_t command, void* buffer,
 {
     constexpr uint32_t withMemory = 1, bothModes = 3, withoutMemory = 2;
     const CommandBuffer parameter{buffer, size, kNullPointer};
-    const bool supported = device.queue.board.IsGigE();
+    const bool supported = device.link.board.IsGigE();
     switch (command) {
     case VY_TRANSFER_SET_MODE: {
         const auto mode = parameter.In<uint32_t>();

@@ -160,7 +160,7 @@ class ImageMemoryConfiguratorWithDevice : public ImageMemoryConfigurator
 public:
     explicit ImageMemoryConfiguratorWithDevice(CDevice& device) : m_device(device) {}
 
-    bool IsAvailable() override { return m_device.queue.board.hasCameraMemory; }
+    bool IsAvailable() override { return m_device.link.board.hasCameraMemory; }
     void SetEnabled(bool) override { throw VYIErrorException(kNotSupported); } // only while it is closed
     uint32_t GetDeviceId() override { return m_device.GetDeviceId(); }
 

@@ -64,7 +64,7 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
     const bool move = moveOnly && sameSize;
 
     uint32_t triggered = 0;
-    if (!m_base.queue.IsTriggerActive(&triggered))
+    if (!m_base.link.IsTriggerActive(&triggered))
         return kFailure;
     if (int code = CheckAoi(area, geometry.maxWidth, geometry.maxHeight); code != kSuccess)
         return code;
@@ -90,14 +90,14 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
         geometry.x = geometry.y = 0;
     const double frames = classic->FramesUntilSettled(triggered);
     const int followed = move ? kSuccess : FollowAoiWithExposure(frames);
-    for (const int code : {followed, m_base.queue.SetCaptureAoiSize(area)}) {
+    for (const int code : {followed, m_base.link.SetCaptureAoiSize(area)}) {
         if (result == kSuccess)
             result = code;
     }
-    m_base.queue.SetAoiRect(onSensor);
+    m_base.link.SetAoiRect(onSensor);
 
     if (!move) {
-        m_base.queue.SetSize(onSensor.width(), onSensor.height());
+        m_base.link.SetSize(onSensor.width(), onSensor.height());
         if (!camera && settings.triggerMode == 0)
             LetImagesPass(classic->SettlingMs(frames, settings.frameRate));
         const int reset = ResetDependentAreas(area != old);
@@ -138,8 +138,8 @@ int CSensorBase::FollowAoiWithExposure(double frames)
 
     uint32_t automatic = 0;
     if (Sensor().GetSensorAutoState(&automatic) == kSuccess && (automatic & kAutoExposureRuns))
-        m_base.queue.GetTimeoutControl()->SetLongExposure(true, longest);
-    m_base.queue.SetFrameRate(settings.frameRate / frames);
+        m_base.link.GetTimeoutControl()->SetLongExposure(true, longest);
+    m_base.link.SetFrameRate(settings.frameRate / frames);
     return exposed || !IsCcdSensor() ? kSuccess
                                      : kFailure; // a CCD learns its frame's length with the exposure
 }
@@ -150,7 +150,7 @@ int CSensorBase::ResetDependentAreas(bool changed)
     if (m_device) {
         m_device->autoContrast.OnAoiChanged(0, 0, 0, 0);
         m_device->autoWhiteBalance.SetAoi(0, 0, 0, 0);
-        auto& controller = m_device->board.GetAutoImageController();
+        auto& controller = m_device->controls.GetAutoImageController();
         VY_PEAK_WHITE configuration = controller.GetConfiguration();
         configuration.area = {};
         controller.SetConfiguration(configuration);
@@ -299,7 +299,7 @@ uint32_t CSensorBase::GetAoiPosYMax()
         return 0;
     if (camera)
         return CameraLimit(&CCamera::GetAoiPosYMax, BoardFactorY(), GetAoiPosYInc());
-    const uint32_t lines = geometry.maxHeight + m_base.queue.embeddedLines;
+    const uint32_t lines = geometry.maxHeight + m_base.link.embeddedLines;
     return RoundDown(Difference(lines, geometry.image.height()), GetAoiPosYInc());
 }
 
@@ -448,7 +448,7 @@ int CSensorBase::SetSensorScaler(uint32_t mode, double factor)
 
     const int code = ApplyScaler(mode, on ? factor : 1.0);
     if (m_device)
-        m_device->engine.HotPixels().SetSensorScalingActive(geometry.scaler > 1.0);
+        m_device->conversion.HotPixels().SetSensorScalingActive(geometry.scaler > 1.0);
     return code;
 }
 

@@ -61,7 +61,7 @@ uint32_t CSensorBase::GetSupportedBinningLegacy()
 
 uint32_t CSensorBase::GetSupportedBinning()
 {
-    const uint32_t board = m_base.queue.board.binningModes;
+    const uint32_t board = m_base.link.board.binningModes;
     if (camera)
         return GetSupportedBinningLegacy() | board;
     return GetSupportedBinningLegacy() | (IsCcdSensor() ? board & 0x2A : 0);
@@ -74,7 +74,7 @@ uint32_t CSensorBase::GetSupportedSubsampling()
 
 uint32_t CSensorBase::GetSupportedSubsamplingAll()
 {
-    const uint32_t board = m_base.queue.board.subsamplingModes;
+    const uint32_t board = m_base.link.board.subsamplingModes;
     if (camera) {
         uint32_t modes = 0;
         if (camera->GetSupportedSubsampling(&modes) != kSuccess)
@@ -101,16 +101,16 @@ int CSensorBase::LimitPixelClock()
     if (int code = Sensor().GetPixelClockRange(&minimum, &maximum); code != kSuccess)
         return code;
     GetDeviceClockFrequency(&clock);
-    return clock > maximum ? SetPixelClock(maximum, 0) : kSuccess;
+    return clock > maximum ? SetPixelClock(maximum) : kSuccess;
 }
 
 // ---- Binning
 
 bool CSensorBase::BinsColorOnBoard() const
 {
-    const CDrvQueueMgr& queue = m_base.queue;
+    const CDrvQueueMgr& link = m_base.link;
     return Traits().boardReduction.binsAcrossColors &&
-           (queue.board.Is(board::kUsb3KA) || queue.board.Is(board::kUsb3KG));
+           (link.board.Is(board::kUsb3KA) || link.board.Is(board::kUsb3KG));
 }
 
 // There is either binning or subsampling: the one ends the other, which comes back when nothing came of it.
@@ -154,8 +154,8 @@ int CSensorBase::ChangeBinning(uint32_t mode, uint32_t force, double rate)
     }
 
     const Rect area = BinnedArea(wanted);
-    m_base.queue.ReapplyBinning(wanted.onBoard);
-    m_base.queue.sensorBinning = wanted.inSensor;
+    m_base.link.ReapplyBinning(wanted.onBoard);
+    m_base.link.sensorBinning = wanted.inSensor;
     wanted.x = BinningFactorX(wanted.inSensor | wanted.onBoard);
     wanted.y = BinningFactorY(wanted.inSensor | wanted.onBoard);
     geometry.binning = wanted;
@@ -169,8 +169,8 @@ int CSensorBase::ChangeBinning(uint32_t mode, uint32_t force, double rate)
         geometry = before;
         SensorGeometry::Reduction former = before.binning;
         std::ignore = ProgramBinning(&former);
-        m_base.queue.ReapplyBinning(former.onBoard);
-        m_base.queue.sensorBinning = former.inSensor;
+        m_base.link.ReapplyBinning(former.onBoard);
+        m_base.link.sensorBinning = former.inSensor;
         std::ignore = ApplyAoi(before.image, 0);
         return code;
     }
@@ -185,7 +185,7 @@ int CSensorBase::ChangeBinning(uint32_t mode, uint32_t force, double rate)
 int CSensorBase::SplitBinning(uint32_t mode, SensorGeometry::Reduction* parts)
 {
     const uint32_t sensor = GetSupportedBinningLegacy() & mode;
-    const uint32_t board = m_base.queue.board.binningModes & mode & ~sensor;
+    const uint32_t board = m_base.link.board.binningModes & mode & ~sensor;
     *parts = {.mode = mode, .inSensor = sensor, .onBoard = board};
     if (BinsColorOnBoard() && ConvertsColorInCamera() && (board & 0x1)) // the board then bins both ways
         *parts = {.mode = (sensor & ~3u) | 3, .inSensor = sensor & ~3u, .onBoard = 3};
@@ -194,7 +194,7 @@ int CSensorBase::SplitBinning(uint32_t mode, SensorGeometry::Reduction* parts)
 
 bool CSensorBase::ConvertsColorInCamera() const
 {
-    return m_color && m_base.queue.IsDirectColorMode(m_base.queue.colorMode);
+    return m_color && m_base.link.IsDirectColorMode(m_base.link.colorMode);
 }
 
 // Binned color images have no single pixels left to correct.
@@ -351,8 +351,8 @@ int CSensorBase::ChangeSubsampling(uint32_t mode, uint32_t force, double rate)
     if (code != kSuccess) {
         geometry = before;
         std::ignore = ProgramSubsampling(before.subsampling.inSensor);
-        m_base.queue.ReapplySubsampling(before.subsampling.onBoard);
-        m_base.queue.sensorSubsampling = before.subsampling.inSensor;
+        m_base.link.ReapplySubsampling(before.subsampling.onBoard);
+        m_base.link.sensorSubsampling = before.subsampling.inSensor;
         std::ignore = ApplyAoi(before.image, 0); // the sensor may have got the new one
         if (rowsBefore)                          // also when they were set as areas
             std::ignore = Sensor().SetLineAoiList(&*rowsBefore, sizeof *rowsBefore);
@@ -364,8 +364,8 @@ int CSensorBase::ChangeSubsampling(uint32_t mode, uint32_t force, double rate)
 // Board and area, after the sensor. Where that reads several bands of rows, the image stays as high as they.
 int CSensorBase::FollowSubsampling(const SensorGeometry::Reduction& wanted)
 {
-    m_base.queue.ReapplySubsampling(wanted.onBoard);
-    m_base.queue.sensorSubsampling = wanted.inSensor;
+    m_base.link.ReapplySubsampling(wanted.onBoard);
+    m_base.link.sensorSubsampling = wanted.inSensor;
     Rect area = SubsampledArea(wanted);
     const std::optional<VY_AOI_ROWS> rows = RowsRead();
     if (rows)
@@ -389,7 +389,7 @@ bool CSensorBase::IsHighEnough(uint32_t sensorPart)
     const uint32_t factor =
         std::max(BinningFactorY(sensorPart) / BinningFactorY(geometry.subsampling.mode), 1u);
     Rect area;
-    return factor == 1 || m_base.queue.GetSensorGeometry(&area) != kSuccess ||
+    return factor == 1 || m_base.link.GetSensorGeometry(&area) != kSuccess ||
            area.height() / factor >= GetAoiHeightMin(0, sensorPart);
 }
 
@@ -408,7 +408,7 @@ int CSensorBase::SplitSubsampling(uint32_t mode, SensorGeometry::Reduction* part
     *parts = {.mode = mode, .x = double(BinningFactorX(mode)), .y = double(BinningFactorY(mode))};
     if (!Traits().boardReduction.subsamplesOnTop) {
         parts->inSensor = own & mode;
-        parts->onBoard = m_base.queue.board.subsamplingModes & mode & ~own;
+        parts->onBoard = m_base.link.board.subsamplingModes & mode & ~own;
         return (parts->inSensor | parts->onBoard) == mode ? kSuccess : kInvalidParameter;
     }
     // The greatest factor that the sensor has and that leaves a whole factor to the board.

@@ -20,9 +20,9 @@ namespace {
 constexpr uint8_t kBoardPause = 2, kBoardClock = 3;
 
 // The part of the board that passes images on has a clock of its own here.
-bool HasImageClock(const CDrvQueueMgr& queue)
+bool HasImageClock(const CDrvQueueMgr& link)
 {
-    return queue.board.blockStatus || queue.board.lacksTrigger || queue.board.IsNewGigE();
+    return link.board.blockStatus || link.board.lacksTrigger || link.board.IsNewGigE();
 }
 
 }
@@ -83,7 +83,7 @@ int CSensorBase::SendBoardTiming(uint32_t on, uint32_t mask)
 
 int CSensorBase::BeginStandby()
 {
-    const int paused = HasImageClock(m_base.queue) ? m_base.bus.SendMessageA240(20, &kBoardPause) : kSuccess;
+    const int paused = HasImageClock(m_base.link) ? m_base.bus.SendMessageA240(20, &kBoardPause) : kSuccess;
     const int code = Sensor().BeginStandby();
     if (camera && camera->StreamStartFollowUp() != kSuccess)
         std::ignore = camera->StreamStartFollowUp(); // what stays on only takes power
@@ -94,10 +94,10 @@ int CSensorBase::EndStandby()
 {
     int code = Sensor().EndStandby();
     if (code == kSuccess && !camera && IsCcdSensor())
-        code = SetPixelClock(settings.pixelClock, 1);
+        code = ReapplyPixelClock();
     if (Traits().powersBoard)
-        return StartAnew(0);
-    if (Sensor().HasDiscretePixelClocks() || !HasImageClock(m_base.queue))
+        return StartAnew(FitToLink::No);
+    if (Sensor().HasDiscretePixelClocks() || !HasImageClock(m_base.link))
         return code;
     platform::SleepMs(20);
     const int clocked = m_base.bus.SendMessageA240(static_cast<uint16_t>(settings.pixelClock), &kBoardClock);
@@ -114,7 +114,7 @@ void CSensorBase::StopLiveVideo()
 int CSensorBase::SetTriggerMode(uint32_t mode, uint32_t force)
 {
     uint32_t pending = 0;
-    if (!m_base.queue.TestTriggerBits(16, &pending))
+    if (!m_base.link.TestTriggerBits(16, &pending))
         return kFailure;
     if (mode != settings.triggerMode || pending || force) {
         if (int code = Sensor().SetTriggerMode(mode); code != kSuccess) {
@@ -131,8 +131,8 @@ int CSensorBase::SetTriggerMode(uint32_t mode, uint32_t force)
     } else if (settings.flashFollowsExposure)
         ApplyExposureAndTrigger(settings.exposure, 1);
 
-    m_base.queue.GetTimeoutControl()->SetExposureAndFrameRate(GetCurrentExposure(), GetFrameRate());
-    const int code = m_base.queue.UpdateCaptureTimeout(0);
+    m_base.link.GetTimeoutControl()->SetExposureAndFrameRate(GetCurrentExposure(), GetFrameRate());
+    const int code = m_base.link.UpdateCaptureTimeout(0);
     if (m_device) {
         m_device->autoContrast.OnTriggerModeChanged();
         m_device->autoWhiteBalance.OnTriggerModeChanged();
@@ -147,7 +147,7 @@ int CSensorBase::SetExternalTriggerMcb1172()
 
 int CSensorBase::TriggerCommand(uint32_t* supported)
 {
-    *supported = (GetTriggerCapability(m_base.queue.board.type, m_sensorId).triggered & 4) != 0;
+    *supported = (GetTriggerCapability(m_base.link.board.type, m_sensorId).triggered & 4) != 0;
     return kSuccess;
 }
 
@@ -157,13 +157,13 @@ uint32_t CSensorBase::GetSupportedTriggerModes()
         return 0;
     if (!IsNotBlockCamera())
         return VY_TRIGGER_SOFTWARE;
-    if (m_base.queue.board.IsMulticast())
+    if (m_base.link.board.IsMulticast())
         return VY_TRIGGER_SOFTWARE;
-    if (m_base.queue.board.IsGigE())
+    if (m_base.link.board.IsGigE())
         return 0x10CB;
     if (!m_device)
         return 0;
-    const uint8_t inputs = m_device->queue.board.information.triggerInputs;
+    const uint8_t inputs = m_device->link.board.information.triggerInputs;
     uint32_t modes = (inputs & 1) | (inputs & 2);
     if (inputs & 4)
         modes |= VY_TRIGGER_SOFTWARE;
@@ -204,28 +204,28 @@ CSensorBase::Limits CSensorBase::FlashLimits(TimerRange range, Limits board)
 
 uint32_t CSensorBase::GetFlashDelayMax()
 {
-    return FlashLimits(&CCamera::GetTimerDelayRange, {0, m_base.queue.GetFlashTimeMax()}).maximum;
+    return FlashLimits(&CCamera::GetTimerDelayRange, {0, m_base.link.GetFlashTimeMax()}).maximum;
 }
 
 uint32_t CSensorBase::GetFlashDurationMax()
 {
-    return FlashLimits(&CCamera::GetTimerDurationRange, {0, m_base.queue.GetFlashTimeMax()}).maximum;
+    return FlashLimits(&CCamera::GetTimerDurationRange, {0, m_base.link.GetFlashTimeMax()}).maximum;
 }
 
 uint32_t CSensorBase::GetFlashDelayMin()
 {
-    return FlashLimits(&CCamera::GetTimerDelayRange, {m_base.queue.GetFlashDelayMin(), 0}).minimum;
+    return FlashLimits(&CCamera::GetTimerDelayRange, {m_base.link.GetFlashDelayMin(), 0}).minimum;
 }
 
 uint32_t CSensorBase::GetFlashDurationMin()
 {
-    return FlashLimits(&CCamera::GetTimerDurationRange, {m_base.queue.GetFlashDurationMin(), 0}).minimum;
+    return FlashLimits(&CCamera::GetTimerDurationRange, {m_base.link.GetFlashDurationMin(), 0}).minimum;
 }
 
 int CSensorBase::SetTimer(uint32_t delay, uint32_t duration, uint32_t offset)
 {
     const int code = camera ? camera->SetTimer(delay, duration, offset) : kSuccess;
-    return code != kSuccess ? code : m_base.queue.SetFlashDelayDuration(delay, duration, offset);
+    return code != kSuccess ? code : m_base.link.SetFlashDelayDuration(delay, duration, offset);
 }
 
 // ---- Inputs and outputs
@@ -233,30 +233,30 @@ int CSensorBase::SetTimer(uint32_t delay, uint32_t duration, uint32_t offset)
 int CSensorBase::SetIoMode(uint32_t bits)
 {
     const int code = camera ? camera->SetIoMode(bits) : kSuccess;
-    return code != kSuccess ? code : m_base.queue.SetIoModeBits(bits);
+    return code != kSuccess ? code : m_base.link.SetIoModeBits(bits);
 }
 
 int CSensorBase::GetIoModeBits(uint32_t* bits)
 {
-    return m_base.queue.GetIoModeBits(bits);
+    return m_base.link.GetIoModeBits(bits);
 }
 
 uint32_t CSensorBase::GetInputLines()
 {
-    return m_device ? m_device->queue.board.information.gpioInputs : 0;
+    return m_device ? m_device->link.board.information.gpioInputs : 0;
 }
 
 uint32_t CSensorBase::GetOutputLines()
 {
-    return m_device ? m_device->queue.board.information.gpioOutputs : 0;
+    return m_device ? m_device->link.board.information.gpioOutputs : 0;
 }
 
 uint32_t CSensorBase::GetIoLines()
 {
     const uint32_t lines = GetInputLines() | GetOutputLines();
-    if (!m_base.queue.board.IsGigE())
+    if (!m_base.link.board.IsGigE())
         return lines;
-    switch (m_base.queue.board.type) {
+    switch (m_base.link.board.type) {
     case 0x81:
     case 0x84:
         return 0;
@@ -271,9 +271,9 @@ uint32_t CSensorBase::GetIoLines()
 int32_t CSensorBase::CheckIoLines()
 {
     constexpr int32_t kAll = -1;
-    if (!m_base.queue.board.IsGigE())
+    if (!m_base.link.board.IsGigE())
         return GetInputLines() || GetOutputLines() ? 0 : kAll;
-    switch (m_base.queue.board.type) {
+    switch (m_base.link.board.type) {
     case 0x81:
     case 0x84:
     case 0x86:
@@ -287,7 +287,7 @@ int32_t CSensorBase::CheckIoLines()
 uint32_t CSensorBase::GetFlashStrobeIoSupport()
 {
     const uint32_t outputs = GetOutputLines() << 4;
-    switch (m_base.queue.board.type) {
+    switch (m_base.link.board.type) {
     case 0x80:
     case 0x82:
     case 0x86:
@@ -297,7 +297,7 @@ uint32_t CSensorBase::GetFlashStrobeIoSupport()
     case 0x84:
         return 0;
     }
-    if (m_base.queue.board.IsZent())
+    if (m_base.link.board.IsZent())
         return m_device ? m_device->io.GetIoCapabilities()[2] << 4 : 0;
-    return m_base.queue.board.lacksTrigger || classic->facts.hasProcessor ? 0 : outputs;
+    return m_base.link.board.lacksTrigger || classic->facts.hasProcessor ? 0 : outputs;
 }

@@ -164,20 +164,20 @@ int CSensorBase::ApplyColorModeToSensor(uint32_t colorMode, uint32_t converter)
 {
     if (int code = Sensor().SetOutputFormat(colorMode, converter); code != kSuccess)
         return code;
-    if (Traits().timingFollowsFormat && colorMode == m_base.queue.colorMode) {
+    if (Traits().timingFollowsFormat && colorMode == m_base.link.colorMode) {
         if (converter == kJpegConverter)
-            settings.pixelClock = m_base.queue.GetPixelClock();
+            settings.pixelClock = m_base.link.GetPixelClock();
         const double fps = GetFrameRate();
         if (!(fps > 0))
             return kInvalidParameter;
-        m_base.queue.SetFrameRate(fps);
+        m_base.link.SetFrameRate(fps);
     }
     if (BinsColorOnBoard()) {
         const bool inCamera =
-            converter == kCameraConverter && m_base.queue.IsDirectColorMode(m_base.queue.colorMode);
+            converter == kCameraConverter && m_base.link.IsDirectColorMode(m_base.link.colorMode);
         SuspendHotPixelCorrection(m_color && geometry.binning.mode != 0 && inCamera);
     }
-    return m_base.queue.SetConverter(colorMode, converter);
+    return m_base.link.SetConverter(colorMode, converter);
 }
 
 int CSensorBase::SetColorModeHook(uint32_t colorMode)
@@ -188,7 +188,7 @@ int CSensorBase::SetColorModeHook(uint32_t colorMode)
         if (code != kSuccess)
             return code;
     }
-    return m_base.queue.SetColorMode(colorMode);
+    return m_base.link.SetColorMode(colorMode);
 }
 
 int CSensorBase::ForwardColorModeToCamera(uint32_t colorMode, uint32_t converter)
@@ -231,13 +231,13 @@ int CSensorBase::SelectPixelFormatForColourMode()
 {
     uint64_t available = 0;
     SensorInfoRecord info;
-    if (!m_base.queue.GetFormatMask(&available, false))
+    if (!m_base.link.GetFormatMask(&available, false))
         return kFailure;
     if (int code = GetSensorInfo(&info); code != kSuccess)
         return code;
     if (!(available & (kBayer10 | kMono10)))
         return kSuccess;
-    const uint32_t mode = m_base.queue.colorMode;
+    const uint32_t mode = m_base.link.colorMode;
     const bool deep = (mode >= 25 && mode <= 27) || mode == 30 || mode == 31;
     const uint64_t wanted = info.colour == 2 ? (deep ? kBayer10 : kBayer8) : (deep ? kMono10 : kMono8);
     return available & wanted ? ApplyPixelFormat(wanted) : kSuccess;

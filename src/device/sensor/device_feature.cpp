@@ -52,7 +52,7 @@ struct Mode40000
 int CSensorBase::DeviceFeatureCommand(uint32_t command, void* data, uint32_t size)
 {
     const CommandBuffer buffer{data, size};
-    const uint32_t oldMerge = m_base.queue.mergeMode;
+    const uint32_t oldMerge = m_base.link.mergeMode;
     bool answered = false;
     int code = Guarded([&] { answered = AnswerFeature(command, buffer) || PrepareFeature(command, buffer); });
     if (code == kSuccess && !answered) {
@@ -101,7 +101,7 @@ RowReadout CSensorBase::GetRowReadout() const
 // True: the command ends here.
 bool CSensorBase::AnswerFeature(uint32_t command, const CommandBuffer& buffer)
 {
-    CDrvQueueMgr& queue = m_base.queue;
+    CDrvQueueMgr& link = m_base.link;
     switch (command) {
     case VY_DEVICE_FEATURE_GET_RAW_LUT:
         buffer.Put(settings.lutOnRawImages);
@@ -113,8 +113,8 @@ bool CSensorBase::AnswerFeature(uint32_t command, const CommandBuffer& buffer)
     case GetMode40000: {
         uint64_t mode = 0;
         Mode40000 record = buffer.In<Mode40000>();
-        Require(queue.board.Has(capability::SpecialCapture), kNotSupported);
-        Check(queue.GetFeature40000(&mode, &record.option));
+        Require(link.board.Has(capability::SpecialCapture), kNotSupported);
+        Check(link.GetFeature40000(&mode, &record.option));
         record.low = static_cast<uint32_t>(mode);
         record.high = static_cast<uint32_t>(mode >> 32);
         buffer.PutRecord(record);
@@ -122,8 +122,8 @@ bool CSensorBase::AnswerFeature(uint32_t command, const CommandBuffer& buffer)
     }
     case SetMode40000: {
         const auto record = buffer.In<Mode40000>();
-        Require(queue.board.Has(capability::SpecialCapture), kNotSupported);
-        Check(queue.SetFeature40000(static_cast<uint64_t>(record.high) << 32 | record.low, record.option));
+        Require(link.board.Has(capability::SpecialCapture), kNotSupported);
+        Check(link.SetFeature40000(static_cast<uint64_t>(record.high) << 32 | record.low, record.option));
         return true;
     }
     case VY_DEVICE_FEATURE_MERGE_CAPS:
@@ -148,15 +148,15 @@ bool CSensorBase::AnswerFeature(uint32_t command, const CommandBuffer& buffer)
     case VY_DEVICE_FEATURE_GET_MEMORY_MODE:
     case VY_DEVICE_FEATURE_MEMORY_MODE_DEFAULT:
         buffer.Expect();
-        Require(queue.board.Has(capability::MemoryModes), kNotSupported);
-        buffer.Put(command == VY_DEVICE_FEATURE_GET_MEMORY_MODE ? queue.GetMemoryMode() : 0u);
+        Require(link.board.Has(capability::MemoryModes), kNotSupported);
+        buffer.Put(command == VY_DEVICE_FEATURE_GET_MEMORY_MODE ? link.GetMemoryMode() : 0u);
         return true;
     case VY_DEVICE_FEATURE_SET_MEMORY_MODE: {
         uint32_t live = 0;
         const auto mode = buffer.In();
-        Require(queue.board.Has(capability::MemoryModes), kNotSupported);
-        Require(queue.IsCapturing(&live) && !live, kNotSupported);
-        Check(queue.SetMemoryMode(mode));
+        Require(link.board.Has(capability::MemoryModes), kNotSupported);
+        Require(link.IsCapturing(&live) && !live, kNotSupported);
+        Check(link.SetMemoryMode(mode));
         return true;
     }
     default:
@@ -193,7 +193,7 @@ bool CSensorBase::PrepareFeature(uint32_t command, const CommandBuffer& buffer)
         SelectSensorHalf(command, buffer);
         return false;
     case VY_DEVICE_FEATURE_SET_BLACK_OFFSETS:
-        Require(m_base.queue.board.Is(board::kRobotic), kNotSupported);
+        Require(m_base.link.board.Is(board::kRobotic), kNotSupported);
         buffer.Expect();
         return false;
     default:
@@ -204,7 +204,7 @@ bool CSensorBase::PrepareFeature(uint32_t command, const CommandBuffer& buffer)
 // The driver has to know as well, unless the sensor refuses.
 void CSensorBase::SelectSensorHalf(uint32_t command, const CommandBuffer& buffer)
 {
-    if (!m_base.queue.board.Is(board::kRobotic))
+    if (!m_base.link.board.Is(board::kRobotic))
         return;
     uint32_t record[8]{0, 0, buffer.In()};
     Check(classic->DeviceFeature(command, buffer.data, buffer.size));
@@ -220,7 +220,7 @@ int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, in
     if (code == kSuccess && newReadout && classic->facts.blackLevelFollowsShutter) {
         uint32_t automatic = 0;
         Sensor().GetBlackLevelMode(&automatic, &settings.blackLevelOffset);
-        if (m_base.queue.board.Is(board::kRobotic)) // whose sensors need different levels for the same
+        if (m_base.link.board.Is(board::kRobotic)) // whose sensors need different levels for the same
             Check(SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset));
     }
     const bool switchable = GetGlobalShutterSupport() == 1;
@@ -250,7 +250,7 @@ int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, in
         buffer.Put(GetShutterMode());
         return kSuccess;
     case VY_DEVICE_FEATURE_SET_SHUTTER_MODE:
-        return m_base.queue.mergeMode ? kNotSupported : SetShutterMode(buffer.In());
+        return m_base.link.mergeMode ? kNotSupported : SetShutterMode(buffer.In());
     case VY_DEVICE_FEATURE_SET_BLACK_OFFSETS:
         return code == kSuccess ? SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset) : code;
     case VY_DEVICE_FEATURE_SET_WIDE_CLOCK:
@@ -276,16 +276,16 @@ uint32_t CSensorBase::GetAddedCapabilities()
     uint32_t added = GetShutterKind();
     if (GetGlobalShutterSupport() == 1)
         added |= feature::GlobalStart;
-    if (m_base.queue.board.Has(capability::MemoryModes))
+    if (m_base.link.board.Has(capability::MemoryModes))
         added |= feature::MemoryModes;
-    if (m_base.queue.board.hasCameraMemory)
+    if (m_base.link.board.hasCameraMemory)
         added |= feature::MemorySwitch;
     return added;
 }
 
 int CSensorBase::SwitchShutter(uint32_t kind)
 {
-    if (m_base.queue.GetStandbyState())
+    if (m_base.link.GetStandbyState())
         return kStandby;
     switch (kind) {
     case feature::GlobalStart:
@@ -303,7 +303,7 @@ int CSensorBase::FollowDeviceClock()
     uint32_t clock = 0;
     if (!camera || camera->GetDeviceClockFrequency(&clock) != kSuccess || clock == settings.pixelClock)
         return kSuccess;
-    return SetPixelClock(clock, 0);
+    return SetPixelClock(clock);
 }
 
 // ---- Merging: several triggers or lines make one image
@@ -324,7 +324,7 @@ bool CSensorBase::IsLevelTriggerPossible()
         return false;
     if (DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_MERGE, &merge, sizeof merge) == kSuccess && merge)
         return false;
-    return m_base.queue.ReadTriggerPrescalers(&frames, &lines) != kSuccess || (frames <= 1 && lines <= 1);
+    return m_base.link.ReadTriggerPrescalers(&frames, &lines) != kSuccess || (frames <= 1 && lines <= 1);
 }
 
 uint32_t CSensorBase::GetDeviceTriggerMode()
@@ -334,7 +334,7 @@ uint32_t CSensorBase::GetDeviceTriggerMode()
 
 uint32_t CSensorBase::TriggerCapabilityNow()
 {
-    const TriggerCapability all = GetTriggerCapability(m_base.queue.board.type, m_sensorId);
+    const TriggerCapability all = GetTriggerCapability(m_base.link.board.type, m_sensorId);
     switch (GetDeviceTriggerMode()) {
     case VY_TRIGGER_OFF:
         return all.freeRun;
@@ -352,7 +352,7 @@ uint32_t CSensorBase::GetMergeCapability()
     uint32_t images = 0, longExposure = 0;
     if (GetAoiModeFlag() == 1 || GetSubsamplingMode() || GetBinningMode() || GetShutterMode())
         return 0;
-    if (IsInputDebounced() || m_base.queue.GetImagesPerTrigger(&images) != kSuccess || images != 1)
+    if (IsInputDebounced() || m_base.link.GetImagesPerTrigger(&images) != kSuccess || images != 1)
         return 0;
     if ((Sensor().GetLongExposure(&longExposure) == kSuccess && longExposure) || IsLevelTriggered())
         return 0;
@@ -362,7 +362,7 @@ uint32_t CSensorBase::GetMergeCapability()
 bool CSensorBase::IsInputDebounced()
 {
     uint32_t mode = 0;
-    return m_base.queue.TriggerDebounce(VY_TRIGGER_DEBOUNCE_GET_MODE, &mode, sizeof mode) == kSuccess && mode;
+    return m_base.link.TriggerDebounce(VY_TRIGGER_DEBOUNCE_GET_MODE, &mode, sizeof mode) == kSuccess && mode;
 }
 
 // True: the mode is set already, or the shutter mode takes its place.
@@ -388,14 +388,14 @@ bool CSensorBase::PrepareMerge(const CommandBuffer& buffer)
 
 void CSensorBase::AnnounceMerge(uint32_t mode)
 {
-    CDrvQueueMgr& queue = m_base.queue;
+    CDrvQueueMgr& link = m_base.link;
     if (mode != 0) {
         SetMostMergedLines();
-        queue.SetTimeoutParameter(static_cast<uint32_t>(settings.mostMergedLines));
-    } else if (queue.mergeMode != 0) {
-        queue.SetTimeoutParameter(0);
+        link.SetTimeoutParameter(static_cast<uint32_t>(settings.mostMergedLines));
+    } else if (link.mergeMode != 0) {
+        link.SetTimeoutParameter(0);
     }
-    queue.mergeMode = mode;
+    link.mergeMode = mode;
 }
 
 // Without the checks of a new mode: trigger and inputs may have changed since it was accepted.
@@ -412,15 +412,15 @@ void CSensorBase::RestoreMerge(uint32_t mode)
 // Mode 1 runs freely, 2 follows the software trigger, 3 to 6 an input.
 void CSensorBase::CheckMergePossible(uint32_t mode)
 {
-    CDrvQueueMgr& queue = m_base.queue;
-    const bool simpleBoard = queue.board.IsGigE() && !queue.board.IsNewGigE();
+    CDrvQueueMgr& link = m_base.link;
+    const bool simpleBoard = link.board.IsGigE() && !link.board.IsNewGigE();
     const bool mergesThere = Traits().merging.gigEKG >= MergeStart::Software;
     Require(mode == 1 || !simpleBoard || mergesThere, kNotSupported);
 
     uint32_t sequence = 0, images = 0;
     std::ignore = AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &sequence, sizeof sequence); // most have none
     Require(!sequence && !GetSubsamplingMode() && !IsInputDebounced(), kNotSupported);
-    Require(queue.GetImagesPerTrigger(&images) != kSuccess || images == 1, kNotSupported);
+    Require(link.GetImagesPerTrigger(&images) != kSuccess || images == 1, kNotSupported);
     Require(GetDeviceTriggerMode() != VY_TRIGGER_OFF || mode <= 2, kNotSupported);
     Require(Value(&camera::CCamera::GetScaling, 0) == 0, kNotSupported);
     Require(!IsLiveEndless(), kCaptureRunning);
@@ -440,9 +440,9 @@ int CSensorBase::FinishMerge()
 {
     UpdateMaxImageSize();
     const bool endsHighImages =
-        classic->facts.mergesBeyondItself && m_base.queue.mergeMode == 0 && !classic->keepSettings;
+        classic->facts.mergesBeyondItself && m_base.link.mergeMode == 0 && !classic->keepSettings;
     const int left = endsHighImages ? LeaveHighImages() : kSuccess;
-    if (const auto control = m_base.queue.Control())
+    if (const auto control = m_base.link.Control())
         control->ForceConfigPush();
     int triggered = kSuccess;
     if (m_device) {

@@ -42,19 +42,20 @@ void EndReductions(ClassicSensor& sensor)
 }
 
 // Images of 10 and 12 bits, as another host may have chosen them, can't be shown with 8.
-void ChooseColorMode(CDrvQueueMgr& queue)
+void ChooseColorMode(CDrvQueueMgr& link)
 {
     for (const uint32_t mode :
-         {queue.colorMode.load(), uint32_t{VY_CM_BGR10_UNPACKED}, uint32_t{VY_CM_BGR12_UNPACKED}}) {
-        if (queue.SetColorMode(mode) == kSuccess)
+         {link.colorMode.load(), uint32_t{VY_CM_BGR10_UNPACKED}, uint32_t{VY_CM_BGR12_UNPACKED}}) {
+        if (link.SetColorMode(mode) == kSuccess)
             return;
     }
 }
 
 }
 
-int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
+int CSensorBase::SensorBaseReinit(StartWith with, FitToLink fit)
 {
+    const bool keep = with == StartWith::Settings;
     if (const int code = m_base.host.RefreshBoardInfo(); code != kSuccess)
         return code;
     const SettingsTogether together(m_base.driver);
@@ -63,7 +64,7 @@ int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
     std::optional<AutomaticAreas> areas;
     if (keep && m_device)
         areas.emplace(*m_device);
-    int result = keep ? Restart(mode) : StartWithDefaults(mode);
+    int result = keep ? Restart(fit) : StartWithDefaults(fit);
     if (result == kSuccess && !keep && m_device && !IsSensorMirror())
         result = Guarded([&] { CheckHeard(m_device->SetRopEffect(0)); }); // also for an earlier program
     if (areas)
@@ -71,13 +72,13 @@ int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
 
     if (!keep)
         settings.savedHotPixelMode = SensorSettings::kNothingSaved;
-    if (m_base.queue.board.Is(board::kRobotic)) {
+    if (m_base.link.board.Is(board::kRobotic)) {
         int code = WriteBoardInitRegisters();
         if (code != kSuccess)
             code = WriteBoardInitRegisters();
         result = result != kSuccess ? result : code;
     }
-    classic->keepSettings = keep != 0;
+    classic->keepSettings = keep;
     const bool hasTestImage = Value(&CCamera::GetTestImage, 0) != VY_TEST_IMAGE_OFF; // one that was kept
     const int plain = hasTestImage ? kSuccess : SetSensorTestImage(VY_TEST_IMAGE_OFF, 0);
     if (!keep)
@@ -91,30 +92,30 @@ int CSensorBase::SensorBaseReinit(uint32_t keep, uint32_t mode)
 }
 
 // Half a start leaves no images, so a lost request gets another attempt.
-int CSensorBase::StartAnew(uint32_t mode)
+int CSensorBase::StartAnew(FitToLink fit)
 {
     const auto start = [&] {
-        m_base.queue.CloseCaptureControl();
-        const int reloaded = m_base.queue.ReloadCaptureControl();
-        return reloaded != kSuccess ? reloaded : SensorBaseReinit(1, mode);
+        m_base.link.CloseCaptureControl();
+        const int reloaded = m_base.link.ReloadCaptureControl();
+        return reloaded != kSuccess ? reloaded : SensorBaseReinit(StartWith::Settings, fit);
     };
     const int code = Guarded([&] { Check(start()); });
     return code == kSuccess || IsRefusal(code) ? code : Guarded([&] { Check(start()); });
 }
 
-int CSensorBase::StartWithDefaults(uint32_t mode)
+int CSensorBase::StartWithDefaults(FitToLink fit)
 {
     m_unrestored.reset();
     testImage = {};
     Kept kept;
     kept.frameRate = settings.frameRate;
     kept.exposure = settings.exposure;
-    return Guarded([&] { Start(kept, 0, mode); });
+    return Guarded([&] { Start(kept, false, fit); });
 }
 
 // A start that fails leaves the sensor with defaults. What it was set to then waits for the next attempt,
 // unless the camera has refused it: that would keep it from ever starting again.
-int CSensorBase::Restart(uint32_t mode)
+int CSensorBase::Restart(FitToLink fit)
 {
     const SensorSettings before = settings;
     std::shared_ptr<const Kept> wanted = std::move(m_unrestored);
@@ -128,7 +129,7 @@ int CSensorBase::Restart(uint32_t mode)
             wanted = std::make_shared<const Kept>(kept);
         kept.frameRate = before.frameRate;
         kept.exposure = before.exposure;
-        Start(kept, 1, mode);
+        Start(kept, true, fit);
         if (settings.blackLevelOffset != before.blackLevelOffset) // a shutter that came back brought its own
             Check(SetBlackLevel(before.blackLevelMode, before.blackLevelOffset));
     });
@@ -136,7 +137,7 @@ int CSensorBase::Restart(uint32_t mode)
     const bool hasNewTimes = settings.pixelClock != before.pixelClock ||
                              settings.exposure != before.exposure; // as on a slower link
     if (result == kSuccess)
-        RenewFlash(*this, m_base.queue, settings.flashFollowsExposure && hasNewTimes);
+        RenewFlash(*this, m_base.link, settings.flashFollowsExposure && hasNewTimes);
     if (result != kSuccess && !IsRefusal(result)) {
         settings = before;
         m_unrestored = std::move(wanted);
@@ -145,15 +146,15 @@ int CSensorBase::Restart(uint32_t mode)
 }
 
 // Throws the first failure.
-void CSensorBase::Start(Kept& kept, uint32_t keep, uint32_t mode)
+void CSensorBase::Start(Kept& kept, bool keep, FitToLink fit)
 {
-    if (!keep && m_base.queue.board.Is(board::kRobotic)) {
+    if (!keep && m_base.link.board.Is(board::kRobotic)) {
         uint32_t bothHalves[8]{};
         m_base.driver.DeviceIoRequest(request::SensorFeatureSet, bothHalves, sizeof bothHalves);
     }
     const int made = CreateCameraForSensor();
     if (Traits().powersBoard)
-        StartWithBoard(kept, keep, mode);
+        StartWithBoard(kept, keep, fit);
     else {
         if (made != kNotSupported || IsTb3Only(m_sensorId))
             Check(made);
@@ -166,7 +167,7 @@ void CSensorBase::Start(Kept& kept, uint32_t keep, uint32_t mode)
 
     const int applied = Guarded([&] { ApplySettings(kept, keep); });
     const bool lutInCamera =
-        m_base.queue.board.IsGigE() || m_base.queue.board.IsUsb3() || Sensor().HasHardwareLut();
+        m_base.link.board.IsGigE() || m_base.link.board.IsUsb3() || Sensor().HasHardwareLut();
     if (!keep && lutInCamera)
         m_lut->Apply();
     Check(applied);
@@ -181,7 +182,7 @@ void CSensorBase::Start(Kept& kept, uint32_t keep, uint32_t mode)
         m_base.driver.DeviceIoRequest(request::PixelClock, &clock, sizeof clock);
 }
 
-void CSensorBase::PowerUp(uint32_t keep)
+void CSensorBase::PowerUp(bool keep)
 {
     const SensorFacts& facts = classic->facts;
     if (settings.pixelClock == 0)
@@ -212,8 +213,8 @@ void CSensorBase::PowerUp(uint32_t keep)
     platform::SleepMs(20);
     AttachFocusBoard();
     Check(Sensor().PrepareDevice());
-    if (!facts.hasProcessor && !m_base.queue.board.IsZent() && !Sensor().HasDiscretePixelClocks())
-        Check(SetPixelClock(settings.pixelClock, 1));
+    if (!facts.hasProcessor && !m_base.link.board.IsZent() && !Sensor().HasDiscretePixelClocks())
+        Check(ReapplyPixelClock());
     platform::SleepMs(30);
 }
 
@@ -235,15 +236,15 @@ void CSensorBase::FetchDefaultGains()
     Check(code == kNoIrFilter ? kSuccess : code);
 }
 
-void CSensorBase::StartSensor(Kept& kept, uint32_t keep)
+void CSensorBase::StartSensor(Kept& kept, bool keep)
 {
     const SensorFacts& facts = classic->facts;
     FetchDefaults(kept);
     if (settings.gains[0] == kUnset)
         FetchDefaultGains();
-    m_base.queue.SetIoModeNibble(0);
+    m_base.link.SetIoModeNibble(0);
     if (facts.needsClockBefore) {
-        CheckHeard(SetPixelClock(settings.pixelClock, 1));
+        CheckHeard(ReapplyPixelClock());
         platform::SleepMs(30);
     }
 
@@ -255,9 +256,9 @@ void CSensorBase::StartSensor(Kept& kept, uint32_t keep)
     Check(Sensor().AddFeatureIdentifiers(m_reservedI2cAddresses));
 
     if (facts.triggeredImagesMissed)
-        m_base.queue.GetTimeoutControl()->SetTriggerFactor(facts.triggeredImagesMissed);
+        m_base.link.GetTimeoutControl()->SetTriggerFactor(facts.triggeredImagesMissed);
     if (facts.imagesMissed)
-        m_base.queue.SetTimeoutParameter(7000);
+        m_base.link.SetTimeoutParameter(7000);
     if (!keep && Traits().startsWithGamma)
         settings.hardwareGamma = 1;
     if (keep && facts.startsAutomatic)
@@ -279,8 +280,7 @@ void CSensorBase::SwitchAsBefore()
     Check(classic->SetHardwareGamma(settings.hardwareGamma));
 }
 
-// Mode 1 lets a camera on a slow link fall back to what that carries.
-void CSensorBase::StartWithBoard(Kept& kept, uint32_t keep, uint32_t mode)
+void CSensorBase::StartWithBoard(Kept& kept, bool keep, FitToLink fit)
 {
     constexpr uint32_t kSlowClock = 33, kSlowOutputMode = 4;
     if (!camera)
@@ -292,14 +292,14 @@ void CSensorBase::StartWithBoard(Kept& kept, uint32_t keep, uint32_t mode)
         camera->GetDefaultPixelClockForMode(settings.outputMode, &clock);
     FetchDefaults(kept);
 
-    const bool onSlowLink = m_base.queue.board.IsUsb3() && !m_base.queue.board.fastLink;
+    const bool onSlowLink = m_base.link.board.IsUsb3() && !m_base.link.board.fastLink;
     const bool hasMoved = keep && onSlowLink != settings.slowStart; // to another port
     const bool requested = std::exchange(settings.keepsOutputMode, false) && !hasMoved;
     if (hasMoved && !onSlowLink) {
         settings.outputModeAutomatic = true;
         settings.slowStart = false;
     }
-    if (onSlowLink && !requested && mode == 1) {
+    if (onSlowLink && !requested && fit == FitToLink::Yes) {
         clock = kSlowClock;
         settings.outputMode = kSlowOutputMode;
         settings.outputModeAutomatic = false;
@@ -326,7 +326,7 @@ void CSensorBase::ReapplyAll(const Kept& kept)
 {
     if (classic->facts.takesAreaLast) {
         Check(SetTriggerMode(settings.triggerMode, 1));
-        Check(SetPixelClock(settings.pixelClock, 0));
+        Check(SetPixelClock(settings.pixelClock));
         Check(ApplyAoi(kept.sensor, 0));
     }
     RestoreMultiExposure(kept);
@@ -354,9 +354,9 @@ void CSensorBase::RestoreDiscreteClock(Kept& kept)
     }
     CheckHeard(camera->DeviceFeature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, &kept.bitDepth, sizeof kept.bitDepth));
     settings.pixelClock = Value(&CCamera::GetDeviceClockFrequency, 0);
-    int code = restore([&] { return SetPixelClock(wanted, 0); });
+    int code = restore([&] { return SetPixelClock(wanted); });
     if (code == kInvalidParameter && settings.pixelClock != 0) // it came back on a slower link
-        code = SetPixelClock(settings.pixelClock, 0);
+        code = SetPixelClock(settings.pixelClock);
     Check(code);
 }
 
@@ -375,30 +375,30 @@ int CSensorBase::GetWholeSensor(Rect* area)
     return code;
 }
 
-void CSensorBase::ConfigureCapture(Kept& kept, uint32_t keep)
+void CSensorBase::ConfigureCapture(Kept& kept, bool keep)
 {
-    CDrvQueueMgr& queue = m_base.queue;
+    CDrvQueueMgr& link = m_base.link;
     SensorInfoRecord info;
     Check(GetSensorInfo(&info));
     m_color = info.colour == 2 || info.colour == 4;
-    if (queue.board.IsZent() || queue.board.IsUsb2()) {
+    if (link.board.IsZent() || link.board.IsUsb2()) {
         uint64_t board = 0, model = 0;
-        queue.GetFormatMask(&board, false);
+        link.GetFormatMask(&board, false);
         GetPixelTypes(&model);
-        queue.SetFormatMask(board | model);
+        link.SetFormatMask(board | model);
         if (keep)
             CheckHeard(SelectPixelFormatForColourMode());
         else if (IsSensorMirror()) // it may start mirrored
             Sensor().GetMirror(&settings.mirror);
     }
 
-    uint32_t linePadding = 0, rowPadding = 0;
+    uint32_t linePadding = 0, extraRows = 0;
     Check(Sensor().GetLinePadding(&linePadding));
-    Check(Sensor().GetRowPadding(&rowPadding));
+    Check(Sensor().GetExtraRows(&extraRows));
     const uint32_t lutEntries = Value(&CCamera::GetLutEntries, 1024);
-    Check(queue.InitSensorGeometry(info, linePadding, rowPadding, keep, lutEntries));
-    if (queue.board.IsMulticast() && !keep)
-        ChooseColorMode(queue);
+    Check(link.InitSensorGeometry(info, linePadding, extraRows, keep, lutEntries));
+    if (link.board.IsMulticast() && !keep)
+        ChooseColorMode(link);
     geometry.maxWidth = info.width;
     geometry.maxHeight = info.height;
     if (!keep) {
@@ -409,7 +409,7 @@ void CSensorBase::ConfigureCapture(Kept& kept, uint32_t keep)
     }
 }
 
-void CSensorBase::ApplySettings(Kept& kept, uint32_t keep)
+void CSensorBase::ApplySettings(Kept& kept, bool keep)
 {
     const SensorFacts& facts = classic->facts;
     if (!facts.takesAreaLast) {
@@ -484,12 +484,12 @@ void CSensorBase::BuildReservedI2cAddresses()
     auto& addresses = m_reservedI2cAddresses;
     addresses = {82, 105, 85, 92, 93, 72, 16, 60, 80};
     if (m_device)
-        addresses.insert(m_device->queue.board.information.sensorBusAddress);
-    if (m_base.queue.board.status2)
+        addresses.insert(m_device->link.board.information.sensorBusAddress);
+    if (m_base.link.board.isCompact)
         addresses.insert(0x21);
-    else if (m_base.queue.board.blockStatus || m_base.queue.board.hasPersistentMemory)
+    else if (m_base.link.board.blockStatus || m_base.link.board.hasPersistentMemory)
         addresses.insert(0x20);
-    if (m_base.queue.board.IsUsb3())
+    if (m_base.link.board.IsUsb3())
         addresses.insert(0x49);
     if (const uint8_t module = classic->facts.moduleAddress)
         addresses.insert(module);

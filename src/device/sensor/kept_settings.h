@@ -77,7 +77,7 @@ inline void RenewTiming(CSensorBase& sensor)
 
 // The flash gets the times of the exposure, or keeps its own. Both count from the start of the exposure,
 // which the camera is told.
-void RenewFlash(CSensorBase& sensor, const CDrvQueueMgr& queue, bool fromExposure);
+void RenewFlash(CSensorBase& sensor, const CDrvQueueMgr& link, bool fromExposure);
 
 // Line scan takes no exposure, but keeps the former one, which may be longer than its shorter frames. The
 // rate has to be set after it.

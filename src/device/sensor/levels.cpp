@@ -59,18 +59,18 @@ int CSensorBase::SetGainsWithBoard(const std::array<uint32_t, 4>& gains)
     if (gains[1] == kKeep && gains[2] == kKeep && gains[3] == kKeep)
         return kSuccess;
 
-    if (!m_base.queue.IsOpen())
+    if (!m_base.link.IsOpen())
         return kFailure;
-    if (!m_base.queue.board.Has(capability::ColourGains))
-        return m_device ? m_device->engine.SetWhiteBalanceOffsets(static_cast<int32_t>(gains[1]),
-                                                                  static_cast<int32_t>(gains[2]),
-                                                                  static_cast<int32_t>(gains[3]))
+    if (!m_base.link.board.Has(capability::ColourGains))
+        return m_device ? m_device->conversion.SetWhiteBalanceOffsets(static_cast<int32_t>(gains[1]),
+                                                                      static_cast<int32_t>(gains[2]),
+                                                                      static_cast<int32_t>(gains[3]))
                         : kFailure;
     for (size_t i = 0; i < 3; ++i)
         if (gains[i + 1] != kKeep)
             settings.firmwareGains[i] = gains[i + 1] * 4 / 100.0 + 1.0;
-    return m_base.queue.SetFirmwareRgbGains(settings.firmwareGains[0], settings.firmwareGains[1],
-                                            settings.firmwareGains[2]);
+    return m_base.link.SetFirmwareRgbGains(settings.firmwareGains[0], settings.firmwareGains[1],
+                                           settings.firmwareGains[2]);
 }
 
 int CSensorBase::LoadGainFactorTables()

@@ -38,8 +38,8 @@ CPassiveMulticastSensor::CPassiveMulticastSensor(uint16_t sensorId, CDriverBase&
     const auto info = m_camera ? m_camera->state.GetDeviceInfo() : std::nullopt;
     if (!info)
         return;
-    m_real->base.queue.SetBoardType(info->deviceType);
-    m_real->base.queue.SetSensorId(info->sensorId);
+    m_real->base.link.SetBoardType(info->deviceType);
+    m_real->base.link.SetSensorId(info->sensorId);
     m_real->sensor.SelectSensor(info->sensorId);
 }
 

@@ -65,7 +65,7 @@ int CSensorBase::GetSupportedTestImageMask(uint32_t* images)
     *images = 0;
     if (int code = Sensor().GetSupportedTestImages(images); code != kSuccess)
         return code;
-    if (m_base.queue.board.Is(board::kGigEKD))
+    if (m_base.link.board.Is(board::kGigEKD))
         *images |= kGigETestImages;
     return kSuccess;
 }
@@ -81,10 +81,10 @@ int CSensorBase::GetSupportedTestImages(uint32_t* images)
 
 int CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
 {
-    if (m_base.queue.board.IsGigE() && !camera)
+    if (m_base.link.board.IsGigE() && !camera)
         if (int code = SetGigeTestImage(&image); code != kSuccess)
             return code;
-    if (camera || m_base.queue.board.HasFeatureBits()) {
+    if (camera || m_base.link.board.HasFeatureBits()) {
         uint32_t own = 0;
         const int code = camera ? camera->GetSupportedTestImages(&own) : GetSupportedTestImageMask(&own);
         if (camera && code != kSuccess)
@@ -95,7 +95,7 @@ int CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
             const int off = camera ? camera->SetTestImage(0, 0) : kSuccess;
             return off != kSuccess ? off : SetDeviceFeatureBits(m_base, image, 0, value, 0);
         }
-        if (m_base.queue.board.Has(capability::TestImages))
+        if (m_base.link.board.Has(capability::TestImages))
             if (int off = SetDeviceFeatureBits(m_base, 0, 0, 0, 0); camera && off != kSuccess)
                 return off;
     }
@@ -131,7 +131,7 @@ int CSensorBase::GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint3
     if (camera) {
         camera->GetSupportedTestImages(&own);
         board = !(own & image);
-    } else if (m_base.queue.board.HasFeatureBits())
+    } else if (m_base.link.board.HasFeatureBits())
         board = GetSupportedTestImageMask(&own) == kSuccess && image != 0 && !(own & image);
 
     const int code = board ? GetBoardTestImageRange(image, &lowest, &highest)
@@ -148,11 +148,11 @@ int CSensorBase::GetBoardTestImageRange(uint32_t image, uint32_t* minimum, uint3
     if (!IsDeviceFeatureSupported(m_base, image, 0))
         return kInvalidParameter;
     *minimum = *maximum = 0;
-    if (m_base.queue.board.HasFeatureBits() && image == kBoardRampImage) {
+    if (m_base.link.board.HasFeatureBits() && image == kBoardRampImage) {
         *maximum = 7;
         return kSuccess;
     }
-    return m_base.queue.board.HasFeatureBits() || m_base.queue.board.IsGigE() ? kNotSupported : kFailure;
+    return m_base.link.board.HasFeatureBits() || m_base.link.board.IsGigE() ? kNotSupported : kFailure;
 }
 
 // ---- Image formats

@@ -207,7 +207,7 @@ void CSensorBase::Save(Kept& kept)
         kept.dualExposure = percent;
     if (uint32_t gain = 0; classic->GetDigitalGain(&gain, false) == kSuccess)
         kept.digitalGain = gain;
-    const bool simpleGigeBoard = m_base.queue.board.IsGigE() && !m_base.queue.board.IsNewGigE();
+    const bool simpleGigeBoard = m_base.link.board.IsGigE() && !m_base.link.board.IsNewGigE();
     if (const uint32_t image = Value(&CCamera::GetTestImage, 0); image != 0 && simpleGigeBoard)
         kept.testImage = image;
     if (classic->GetScalerInfo(&kept.scaler) != kSuccess)
@@ -352,8 +352,8 @@ int CSensorBase::RestoreSensorSettings(const Kept& kept)
                 Check(sensor->ResumeAutomaticControl()); // it would refuse exposure and gain before
         });
 
-    const uint32_t memoryMode = m_base.queue.GetMemoryMode();
-    const int memory = memoryMode ? m_base.queue.SetMemoryMode(memoryMode) : kSuccess;
+    const uint32_t memoryMode = m_base.link.GetMemoryMode();
+    const int memory = memoryMode ? m_base.link.SetMemoryMode(memoryMode) : kSuccess;
     return result != kSuccess ? result : memory;
 }
 
@@ -542,7 +542,7 @@ void CSensorBase::RestoreFeatures(const Kept& kept)
     if (kept.testImage)
         Check(Sensor().SetTestImage(*kept.testImage, 0));
 
-    m_base.queue.RestoreTriggerPrescalers();
+    m_base.link.RestoreTriggerPrescalers();
     if (kept.lineScanRate > 0)
         ExposeForLineScan(*this, kept.exposure);
     for (const auto& [set, value] : kept.values)

@@ -37,6 +37,6 @@ void CSensorBase::SelectSensor(uint32_t id)
 
 void CSensorBase::AttachFocusBoard()
 {
-    if (!m_focus && m_base.queue.board.Has(capability::LiquidLens))
+    if (!m_focus && m_base.link.board.Has(capability::LiquidLens))
         m_focus = camera::MakeFocusBoard(m_base, geometry.image);
 }

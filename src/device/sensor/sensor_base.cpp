@@ -24,7 +24,7 @@ CSensorBase::~CSensorBase() = default;
 
 void CSensorBase::InitFromDevice()
 {
-    m_device->engine.SetSensor(this);
+    m_device->conversion.SetSensor(this);
     m_colorTemperature->SetDevice(m_device);
     m_lut->Attach(m_device);
 }
@@ -95,14 +95,14 @@ uint16_t CSensorBase::ReadSensorRegisterWord()
 bool CSensorBase::IsLiveEndless()
 {
     uint32_t live = 0, endless = 0;
-    return m_base.queue.IsCapturing(&live) && live && m_base.queue.IsLiveEndless(&endless) && endless;
+    return m_base.link.IsCapturing(&live) && live && m_base.link.IsLiveEndless(&endless) && endless;
 }
 
 void CSensorBase::SuspendLiveCapture()
 {
     if (!IsLiveEndless())
         return;
-    Check(m_base.queue.StopLive(VY_STOP_NOW));
+    Check(m_base.link.StopLive(VY_STOP_NOW));
     m_livePaused = true;
 }
 
@@ -120,18 +120,18 @@ int CSensorBase::UpdateTriggerWord()
 {
     uint32_t word = 0;
     const int code = GetGlobalResetTime(&word);
-    return code != kSuccess ? code : m_base.queue.SetGlobalResetTime(word);
+    return code != kSuccess ? code : m_base.link.SetGlobalResetTime(word);
 }
 
 int CSensorBase::UpdateCaptureWord()
 {
     uint32_t word = 0;
     const int code = GetReadoutDelay(&word);
-    return code != kSuccess ? code : m_base.queue.SetReadoutDelay(word);
+    return code != kSuccess ? code : m_base.link.SetReadoutDelay(word);
 }
 
 int CSensorBase::UpdateTimeouts()
 {
-    m_base.queue.GetTimeoutControl()->SetExposureAndFrameRate(settings.exposure, settings.frameRate);
-    return m_base.queue.UpdateCaptureTimeout(0);
+    m_base.link.GetTimeoutControl()->SetExposureAndFrameRate(settings.exposure, settings.frameRate);
+    return m_base.link.UpdateCaptureTimeout(0);
 }

@@ -102,6 +102,19 @@ struct TestImageState
     bool automaticGainBefore = false;
 };
 
+enum class StartWith : bool
+{
+    Defaults,
+    Settings // those that the sensor had
+};
+
+// Whether a start on a slow link takes the clock and the format that this carries. Few sensors need that.
+enum class FitToLink : bool
+{
+    No,
+    Yes
+};
+
 class CSensorBase
 {
 public:
@@ -117,8 +130,8 @@ public:
     void InitFromDevice();          // once the parts of the device can be reached
     void SelectSensor(uint32_t id); // only to be asked about: for a camera that another host drives
     // keep 0: first start, 1: settings survive
-    [[nodiscard]] int SensorBaseReinit(uint32_t keep, uint32_t mode);
-    [[nodiscard]] int StartAnew(uint32_t mode); // likewise, with a fresh capture control
+    [[nodiscard]] int SensorBaseReinit(StartWith with, FitToLink fit);
+    [[nodiscard]] int StartAnew(FitToLink fit); // likewise, with a fresh capture control
     void StopWorkers();                         // the camera is gone
     [[nodiscard]] int SaveFocusBoardState();
     [[nodiscard]] int RestoreFocusBoardState();
@@ -131,7 +144,7 @@ public:
     const SensorTraits& Traits() const { return TraitsOf(m_sensorId); }
     int GetSensorInfo(SensorInfoRecord* info);
     uint32_t GetColorFlag() const { return m_color; }
-    uint32_t IsCcdCamera() const; // mono
+    uint32_t IsCcdCamera() const; // with a mono CCD
     bool IsColorCcdSensor() const;
     uint32_t IsCcdSensor() const;
     uint32_t IsNotBlockCamera() const;
@@ -229,7 +242,8 @@ public:
                                          uint32_t force, uint32_t pass);
 
     // ---- Pixel clock, frame rate, exposure, shutter (timing.cpp) ----
-    [[nodiscard]] int SetPixelClock(uint32_t clock, uint32_t reapply);
+    [[nodiscard]] int SetPixelClock(uint32_t clock, bool reapply = false);
+    [[nodiscard]] int ReapplyPixelClock() { return SetPixelClock(settings.pixelClock, true); }
     int GetDeviceClockFrequency(uint32_t* clock);
     uint32_t GetDefaultPixelClock();
     uint32_t GetPixelClockStep();
@@ -240,9 +254,9 @@ public:
     double ApplyExposureAndTrigger(double ms, uint32_t keep); // the exposure reached, -1.0 on failure
     double GetCurrentExposure();
     double GetDefaultExposure();
-    int GetExposureRange(double* minimum, double* maximum, double* increment);
+    int GetExposureRange(double* minimum, double* maximum, double* increment); // with the present timing
     int GetExposureIncrement(double* minimum, double* maximum, double* increment);
-    int GetExposureTime(double* fineIncrement);
+    int GetExposureTime(double* fineIncrement); // the finest step of an exposure
     int GetFineExposureSupport(uint32_t* fineSupport);
     int GetExposureRangeCurrent(double* minimum, double* maximum, double* increment); // of long exposure
     [[nodiscard]] int SetLongExposure(uint32_t on);
@@ -386,20 +400,20 @@ private:
     void AttachFocusBoard(); // throws
 
     // initialise.cpp; those without an answer throw
-    [[nodiscard]] int StartWithDefaults(uint32_t mode);
-    [[nodiscard]] int Restart(uint32_t mode);
-    void Start(Kept& kept, uint32_t keep, uint32_t mode);
-    void PowerUp(uint32_t keep);
+    [[nodiscard]] int StartWithDefaults(FitToLink fit);
+    [[nodiscard]] int Restart(FitToLink fit);
+    void Start(Kept& kept, bool keep, FitToLink fit);
+    void PowerUp(bool keep);
     void FetchDefaults(Kept& kept);
     void FetchDefaultGains();
-    void StartSensor(Kept& kept, uint32_t keep);
-    void StartWithBoard(Kept& kept, uint32_t keep, uint32_t mode);
+    void StartSensor(Kept& kept, bool keep);
+    void StartWithBoard(Kept& kept, bool keep, FitToLink fit);
     void SwitchAsBefore();
     void ReapplyAll(const Kept& kept);
     void RestoreDiscreteClock(Kept& kept);
     int GetWholeSensor(Rect* area);
-    void ConfigureCapture(Kept& kept, uint32_t keep);
-    void ApplySettings(Kept& kept, uint32_t keep);
+    void ConfigureCapture(Kept& kept, bool keep);
+    void ApplySettings(Kept& kept, bool keep);
     bool IsLogarithmic();
     void BuildReservedI2cAddresses();
     [[nodiscard]] int WriteBoardInitRegisters();
@@ -464,7 +478,7 @@ private:
     [[nodiscard]] int SetMetering(uint32_t value, uint32_t* told);
 
     // timing.cpp
-    [[nodiscard]] int ProgramPixelClock(uint32_t clock, uint32_t reapply);
+    [[nodiscard]] int ProgramPixelClock(uint32_t clock, bool reapply);
     [[nodiscard]] int StartWithClock(uint32_t clock);
     [[nodiscard]] int RenewForgottenArea();
     void FollowModuleClock();

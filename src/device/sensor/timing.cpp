@@ -15,9 +15,9 @@ using camera::CCamera;
 namespace {
 
 // Cameras with the older clock generator reach only every second clock above 50 MHz, every fourth above 100.
-uint32_t OnClockGrid(const CDrvQueueMgr& queue, uint32_t clock)
+uint32_t OnClockGrid(const CDrvQueueMgr& link, uint32_t clock)
 {
-    const bool grid = queue.board.blockStatus && !queue.board.fastLink && !queue.board.extended;
+    const bool grid = link.board.blockStatus && !link.board.fastLink && !link.board.extended;
     if (!grid || clock <= 50)
         return clock;
     return clock > 100 ? clock / 4 * 4 : clock / 2 * 2;
@@ -27,15 +27,15 @@ uint32_t OnClockGrid(const CDrvQueueMgr& queue, uint32_t clock)
 
 // ---- Pixel clock
 
-int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
+int CSensorBase::SetPixelClock(uint32_t clock, bool reapply)
 {
-    CDrvQueueMgr& queue = m_base.queue;
+    CDrvQueueMgr& link = m_base.link;
     uint32_t triggered = 0;
-    if (!queue.IsTriggerActive(&triggered))
+    if (!link.IsTriggerActive(&triggered))
         return kFailure;
 
     if (!Sensor().HasDiscretePixelClocks()) // rounded, a clock of their list would be none of it
-        clock = OnClockGrid(queue, clock);
+        clock = OnClockGrid(link, clock);
     if (clock != settings.pixelClock || reapply) {
         int code = ProgramPixelClock(clock, reapply);
         if (code == kSuccess && Traits().linkNeedsStart)
@@ -45,7 +45,7 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
         if (code != kSuccess) {
             const bool mayBeHalfWay = !camera && !IsRefusal(code) && clock != settings.pixelClock;
             if (mayBeHalfWay) // then some sensors have no clock at all
-                std::ignore = ProgramPixelClock(settings.pixelClock, 0);
+                std::ignore = ProgramPixelClock(settings.pixelClock, false);
             return code == kInvalidParameter ? code : kFailure;
         }
     }
@@ -60,7 +60,7 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
     if (camera && Traits().takesClockTwice)
         again = camera->ApplyPixelClock(clock, 0);
     else
-        queue.SetPixelClock(clock);
+        link.SetPixelClock(clock);
     if (settings.frameRate < 1e-14)
         settings.frameRate = GetDefaultFrameRate();
 
@@ -75,7 +75,7 @@ int CSensorBase::SetPixelClock(uint32_t clock, uint32_t reapply)
     return again != kSuccess ? again : code != kSuccess ? code : told;
 }
 
-int CSensorBase::ProgramPixelClock(uint32_t clock, uint32_t reapply)
+int CSensorBase::ProgramPixelClock(uint32_t clock, bool reapply)
 {
     if (camera)
         return camera->ApplyPixelClock(clock, reapply);
@@ -105,7 +105,7 @@ int CSensorBase::StartWithClock(uint32_t clock)
         const double exposureShare = GetCurrentExposure() / oldFrame;
 
         const uint32_t oldClock = std::exchange(settings.pixelClock, clock);
-        if (const int code = StartAnew(0); code != kSuccess) {
+        if (const int code = StartAnew(FitToLink::No); code != kSuccess) {
             settings.pixelClock = oldClock;
             throw VYIErrorException(code);
         }
@@ -113,7 +113,7 @@ int CSensorBase::StartWithClock(uint32_t clock)
         const double newFrame = shortestFrame();
         ApplyTiming(rateShare / newFrame);
         ApplyExposureAndTrigger(exposureShare * newFrame, 0);
-        m_base.queue.SetPixelClock(settings.pixelClock);
+        m_base.link.SetPixelClock(settings.pixelClock);
     });
 }
 
@@ -162,24 +162,24 @@ double CSensorBase::ApplyTiming(double fps)
     if (camera && code != kSuccess)
         return 0.0;
     if (const uint32_t images = classic->facts.imagesMissed; images != 0 && reached > 0.001)
-        m_base.queue.SetTimeoutParameter(std::max(static_cast<uint32_t>(images * 1000 / reached), 7000u));
+        m_base.link.SetTimeoutParameter(std::max(static_cast<uint32_t>(images * 1000 / reached), 7000u));
     if (reached == 0.0)
         return 0.0;
-    m_base.queue.SetFrameRate(reached);
+    m_base.link.SetFrameRate(reached);
     settings.frameRate = reached;
 
     if (!IsCcdSensor()) // the sensor may have shortened it
         RenewExposure(*this);
     if (ApplyExposureAndTrigger(settings.exposure, 1) == -1.0 && IsCcdSensor()) { // which carries the rate
         std::ignore = Sensor().SetFrameRate(formerRate, CurrentTiming(), &settings.frameRate);
-        m_base.queue.SetFrameRate(settings.frameRate);
+        m_base.link.SetFrameRate(settings.frameRate);
         ApplyExposureAndTrigger(settings.exposure, 1);
         return 0.0;
     }
     if (classic->facts.exposureLengthensFrame)
         settings.frameRate = reached = GetFrameRate();
-    if (m_base.queue.UpdateCaptureTimeout(0) != kSuccess) // the sensor has the rate, so that is no failure
-        std::ignore = m_base.queue.UpdateCaptureTimeout(0);
+    if (m_base.link.UpdateCaptureTimeout(0) != kSuccess) // the sensor has the rate, so that is no failure
+        std::ignore = m_base.link.UpdateCaptureTimeout(0);
     return reached;
 }
 
@@ -213,14 +213,14 @@ double CSensorBase::ApplyExposureAndTrigger(double ms, uint32_t keep)
     if (code != kSuccess && code != kAccessDenied) // a sensor that controls it itself tells what it has
         reached = -1.0;
 
-    const auto timeouts = m_base.queue.GetTimeoutControl();
+    const auto timeouts = m_base.link.GetTimeoutControl();
     if (reached == -1.0) {
         timeouts->SetExposure(settings.exposure);
-        std::ignore = m_base.queue.UpdateCaptureTimeout(0); // the exposure fails already
+        std::ignore = m_base.link.UpdateCaptureTimeout(0); // the exposure fails already
     } else {
         settings.exposure = reached;
         timeouts->SetExposure(reached);
-        const bool known = m_base.queue.UpdateCaptureTimeout(0) == kSuccess;
+        const bool known = m_base.link.UpdateCaptureTimeout(0) == kSuccess;
         if (!known || UpdateCaptureWord() != kSuccess)
             reached = -1.0;
     }
@@ -232,12 +232,12 @@ double CSensorBase::ApplyExposureAndTrigger(double ms, uint32_t keep)
 void CSensorBase::FollowExposureWithFlash()
 {
     if (!m_isRestoring)
-        RenewFlash(*this, m_base.queue, settings.flashFollowsExposure != 0);
+        RenewFlash(*this, m_base.link, settings.flashFollowsExposure != 0);
 }
 
-void RenewFlash(CSensorBase& sensor, const CDrvQueueMgr& queue, bool fromExposure)
+void RenewFlash(CSensorBase& sensor, const CDrvQueueMgr& link, bool fromExposure)
 {
-    const CapEng::FlashTimes before = queue.Control()->GetWantedFlash();
+    const CapEng::FlashTimes before = link.Control()->GetWantedFlash();
     CapEng::FlashTimes now = before;
     uint32_t delay = 0, duration = 0;
     if (fromExposure && sensor.GetGlobalFlash(&delay, &duration) == kSuccess) {
@@ -307,11 +307,11 @@ int CSensorBase::SetLongExposure(uint32_t on)
         if (fps < 0)
             throw VYIErrorException(kFailure);
         if (fps > 0)
-            m_base.queue.SetFrameRate(settings.frameRate = fps);
+            m_base.link.SetFrameRate(settings.frameRate = fps);
         RenewExposure(*this);
-        m_base.queue.GetTimeoutControl()->SetExposure(settings.exposure);
+        m_base.link.GetTimeoutControl()->SetExposure(settings.exposure);
         FollowExposureWithFlash();
-        Check(m_base.queue.UpdateCaptureTimeout(0));
+        Check(m_base.link.UpdateCaptureTimeout(0));
     });
 }
 
@@ -337,12 +337,12 @@ int CSensorBase::SetGlobalShutter(uint32_t on)
 {
     const int code = Sensor().SetGlobalShutter(on);
     if (code == kNotSupportedByCamera) {
-        std::ignore = m_base.queue.TellGlobalShutter(false); // others never had it
+        std::ignore = m_base.link.TellGlobalShutter(false); // others never had it
         return code;
     }
     int result = code;
     if (code == kSuccess && Traits().startsRowsTogether) // which changes when an image begins
-        result = m_base.queue.TellGlobalShutter(on & 1);
+        result = m_base.link.TellGlobalShutter(on & 1);
     if (result != kSuccess)
         return result;
     settings.globalShutter = on;
@@ -369,7 +369,7 @@ int CSensorBase::SetShutterMode(uint32_t mode)
 {
     int code = Sensor().SetShutterMode(mode);
     if (code == kSuccess)
-        code = m_base.queue.TellShutterMode(mode != 0);
+        code = m_base.link.TellShutterMode(mode != 0);
     if (code == kSuccess)
         settings.shutterMode = mode;
     return code;
@@ -395,18 +395,18 @@ int CSensorBase::GetReadoutDelay(uint32_t* captureWord)
 
 bool CSensorBase::IsTriggerDelaySupported()
 {
-    if (m_base.queue.board.IsZent())
-        return m_base.queue.IsIoFlag2();
+    if (m_base.link.board.IsZent())
+        return m_base.link.IsIoFlag2();
     return Sensor().CanDelayTrigger();
 }
 
 void CSensorBase::SetMostMergedLines()
 {
-    const CDrvQueueMgr& queue = m_base.queue;
-    if (queue.board.IsNewGigE())
+    const CDrvQueueMgr& link = m_base.link;
+    if (link.board.IsNewGigE())
         settings.mostMergedLines = Traits().mostMergedOnNewGigE;
     else
-        settings.mostMergedLines = queue.board.IsUsb3() ? 8000 : 4000;
+        settings.mostMergedLines = link.board.IsUsb3() ? 8000 : 4000;
 }
 
 int CSensorBase::WriteTimingRegister(int32_t value, uint32_t address, int32_t extra)
@@ -415,6 +415,6 @@ int CSensorBase::WriteTimingRegister(int32_t value, uint32_t address, int32_t ex
     if (address < 4096)
         return code;
     Rect area;
-    const int asked = m_base.queue.GetSensorGeometry(&area);
+    const int asked = m_base.link.GetSensorGeometry(&area);
     return asked != kSuccess ? asked : ApplyAoi(area, 0);
 }

@@ -53,7 +53,7 @@ Value FirstBytes(std::span<const uint8_t> bytes)
 
 std::shared_ptr<ISequencerControl> CreateSequencerControl(CDevice& device)
 {
-    if (!device.queue.board.Has(capability::Sequencer))
+    if (!device.link.board.Has(capability::Sequencer))
         return std::make_shared<ISequencerControl>();
     return std::make_shared<SequencerControl>(device);
 }
@@ -80,14 +80,13 @@ uint32_t SequencerControl::Ask(Command command)
 // It needs a trigger, and a sensor that reads out one area.
 bool SequencerControl::CanBeUsed()
 {
-    constexpr uint32_t kGetMergeMode = 84;
-    uint32_t triggered = 0, merged = 0;
-    if (!m_device.queue.IsTriggerActive(&triggered) || !triggered)
+    uint32_t triggered = 0, areas = 0;
+    if (!m_device.link.IsTriggerActive(&triggered) || !triggered)
         return false;
     if (m_device.sensor.AreAreasMerged() || m_device.sensor.GetAoiModeFlag())
         return false;
-    return m_device.sensor.AoiSequenceCommandE2v(kGetMergeMode, &merged, sizeof merged) != kSuccess ||
-           merged == 0;
+    return m_device.sensor.AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &areas, sizeof areas) != kSuccess ||
+           areas == 0;
 }
 
 void SequencerControl::SetSequencerEnabled(bool on)
@@ -95,7 +94,7 @@ void SequencerControl::SetSequencerEnabled(bool on)
     if (m_editing || (on && !CanBeUsed()))
         throw VYIErrorException(kNotSupported);
     uint32_t live = 0;
-    if (on && m_device.queue.IsCapturing(&live) && live)
+    if (on && m_device.link.IsCapturing(&live) && live)
         throw VYIErrorException(kCaptureRunning);
     Send(kRun, on);
     if (m_running && !on)
@@ -125,7 +124,7 @@ uint32_t SequencerControl::GetFirmwareStatus()
 uint32_t SequencerControl::GetCapabilities()
 {
     constexpr uint32_t kSupported = 1, kByFirmware = 6;
-    const bool asks = m_device.queue.board.Has(capability::SequencerFeatures);
+    const bool asks = m_device.link.board.Has(capability::SequencerFeatures);
     return kSupported | (asks ? Ask(kGetCapabilities) & kByFirmware : 0);
 }
 
@@ -256,7 +255,7 @@ FeatureValue SequencerControl::ReadFeature(int32_t feature)
         Check(sensor.GetIoModeBits(&mode));
         m_device.RemapGpioNibble(&mode, 1);
         flash.mode = mode >> 16;
-        Check(m_device.queue.GetFlashTimes(&flash.delay, &flash.duration));
+        Check(m_device.link.GetFlashTimes(&flash.delay, &flash.duration));
         return flash;
     }
     default:
@@ -374,7 +373,7 @@ private:
 
     void AddFlash()
     {
-        const auto* control = m_device.queue.Control();
+        const auto* control = m_device.link.Control();
         if (!control || !control->IsOpen())
             throw VYIErrorException(kFailure);
         const CaptureIoBlock block = control->GetWantedConfig().io;
@@ -414,7 +413,7 @@ void SequencerControl::RecordSet()
         recorder.AddFeature(feature);
         Current().values[feature] = ReadFeature(feature);
     }
-    recorder.Flush(m_device.queue.board.Has(capability::SequencerFeatures) ? 0x42 : 0x82);
+    recorder.Flush(m_device.link.board.Has(capability::SequencerFeatures) ? 0x42 : 0x82);
 }
 
 // The sensor still has what the set of its last image wrote past the library, which believes to know what is

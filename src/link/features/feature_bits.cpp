@@ -19,14 +19,14 @@ struct FeatureBits // low word, high word
 int GetDeviceFeatureCapabilities(CDriverBase& base, uint32_t out[2])
 {
     out[0] = out[1] = 0;
-    if (!base.queue.board.Has(capability::TestImages))
+    if (!base.link.board.Has(capability::TestImages))
         return kSuccess;
-    if (base.queue.board.HasFeatureBits()) {
+    if (base.link.board.HasFeatureBits()) {
         FeatureBits bits;
         uint32_t id = FeatureHeader::kOn;
         if (base.driver.GetFeature(capability::TestImages, bits, &id) == kSuccess)
             std::copy_n(bits.supported, 2, out);
-    } else if (base.queue.board.Is(board::kGigEKD)) {
+    } else if (base.link.board.Is(board::kGigEKD)) {
         out[0] = kGigETestImages;
     }
     return kSuccess;
@@ -46,12 +46,12 @@ int SetDeviceFeatureBits(CDriverBase& base, uint32_t lowMask, uint32_t highMask,
 {
     if (!IsDeviceFeatureSupported(base, lowMask, highMask))
         return kInvalidParameter;
-    if (base.queue.board.HasFeatureBits()) {
+    if (base.link.board.HasFeatureBits()) {
         const FeatureBits bits{
             .change = {lowMask, highMask}, .supported = {}, .state = {lowState, highState}};
         return base.driver.SetFeature(capability::TestImages, FeatureHeader::kOn, bits);
     }
-    if (base.queue.board.IsGigE())
+    if (base.link.board.IsGigE())
         return SelectGigETestImage(base.driver, lowMask);
     return lowMask || highMask ? kFailure : kSuccess;
 }
