@@ -1,4 +1,4 @@
-#include "core/level_monitor.h"
+#include "device/level_monitor.h"
 #include "oslib/event.h"
 #include "oslib/periodic_timer.h"
 #include "oslib/stopwatch.h"

@@ -2,7 +2,7 @@
 // application's memory.
 #pragma once
 
-#include "core/callbacks.h"
+#include "device/capture/callbacks.h"
 #include "device/capture/image_queue.h"
 #include "device/memory/images.h"
 #include "devicedriver/requests.h"

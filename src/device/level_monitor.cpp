@@ -1,4 +1,4 @@
-#include "core/level_monitor.h"
+#include "device/level_monitor.h"
 
 #include "base/board_types.h"
 #include "base/errors.h"

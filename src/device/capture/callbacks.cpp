@@ -1,4 +1,4 @@
-#include "core/callbacks.h"
+#include "device/capture/callbacks.h"
 
 #include "base/errors.h"
 #include "core/library.h"
