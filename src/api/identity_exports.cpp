@@ -6,6 +6,7 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/memory/configurator.h"
+#include "devicedriver/camera_list.h"
 #include "devicedriver/driver.h"
 #include "devicedriver/network_requests.h"
 #include "platform/system.h"
@@ -240,7 +241,7 @@ int32_t vy_SetCameraID(uint32_t camera, int32_t id)
             return kInvalidParameter;
         Awake(device);
         Check(device.SetCameraId(device.GetDeviceId(), static_cast<uint8_t>(id)));
-        SetCameraIdOfDevice(device.GetDeviceId(), static_cast<uint32_t>(id));
+        camera_list::SetCameraIdOfDevice(device.GetDeviceId(), static_cast<uint32_t>(id));
         return kSuccess;
     });
 }

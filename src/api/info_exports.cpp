@@ -6,6 +6,7 @@
 #include "device/functions/functions.h"
 #include "device/memory/images.h"
 #include "device/sensor/sensor_base.h"
+#include "device/standby.h"
 #include "platform/desktop.h"
 #include "platform/system.h"
 

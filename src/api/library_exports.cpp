@@ -3,6 +3,7 @@
 #include "api/error_report.h"
 #include "api/frame.h"
 #include "device/device.h"
+#include "device/memory/configurator.h"
 #include "devicedriver/driver.h"
 #include "devicedriver/network_requests.h"
 #include "files/parameter_sets.h"

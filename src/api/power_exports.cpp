@@ -1,8 +1,8 @@
 // The power that a camera takes from its port.
 #include "api/command.h"
 #include "api/frame.h"
-#include "core/library.h"
 #include "device/device.h"
+#include "device/standby.h"
 #include "platform/system.h"
 
 #include <vyra/vyra.h>

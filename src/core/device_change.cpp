@@ -147,18 +147,3 @@ void CLibrary::Reconnect(const camera_list_entry& entry)
     if (failures < kMaxAttempts && !m_ending)
         SystemDrivers().SignalListeners();
 }
-
-bool IsDeviceIdInUse(uint32_t deviceId)
-{
-    camera_list::RefreshCameraList();
-    camera_list::StoreLock lock;
-    const camera_list_entry* entry = camera_list::GetCameraListStore(lock).FindDeviceId(deviceId);
-    return entry && entry->record.inUse != 0;
-}
-
-void SetCameraIdOfDevice(uint32_t deviceId, uint32_t cameraId)
-{
-    camera_list::StoreLock lock;
-    if (camera_list_entry* entry = camera_list::GetCameraListStore(lock).FindDeviceId(deviceId))
-        entry->record.cameraId = cameraId;
-}

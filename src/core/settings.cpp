@@ -64,13 +64,3 @@ int CLibrary::SetZentCompatibilityMode(uint32_t value, bool onlyNow)
     return platform::RegistryKey(Root::Machine, platform::kLibraryKey)
         .WriteDword("Parameters", "ZentCompatibilityModeEnabled", value != 0);
 }
-
-int ReadImageMemoryCompatibilityMode(uint32_t* value)
-{
-    return platform::UsbDriverSettings().ReadDword("Parameters", "ImageMemoryCompatibilityMode", value);
-}
-
-int WriteImageMemoryCompatibilityMode(uint32_t value)
-{
-    return platform::UsbDriverSettings().WriteDword("Parameters", "ImageMemoryCompatibilityMode", value != 0);
-}

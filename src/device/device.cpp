@@ -19,6 +19,7 @@
 #include "device/memory/images.h"
 #include "device/sensor/kept_settings.h"
 #include "device/sequencer/control.h"
+#include "device/standby.h"
 #include "devicedriver/network_requests.h"
 #include "display/display.h"
 #include "display/surfaces.h"

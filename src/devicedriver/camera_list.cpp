@@ -281,4 +281,19 @@ std::vector<camera_list_entry> FindReattachableCameras()
     return result;
 }
 
+bool IsDeviceIdInUse(uint32_t deviceId)
+{
+    RefreshCameraList();
+    StoreLock lock;
+    const camera_list_entry* entry = GetCameraListStore(lock).FindDeviceId(deviceId);
+    return entry && entry->record.inUse != 0;
+}
+
+void SetCameraIdOfDevice(uint32_t deviceId, uint32_t cameraId)
+{
+    StoreLock lock;
+    if (camera_list_entry* entry = GetCameraListStore(lock).FindDeviceId(deviceId))
+        entry->record.cameraId = cameraId;
+}
+
 }

@@ -71,6 +71,9 @@ DeviceEventHandler SetDeviceEventHandler(DeviceEventHandler handler);
 // without a device object are made anew; those with one stay, also when the camera is gone.
 void RefreshCameraList();
 
+bool IsDeviceIdInUse(uint32_t deviceId); // by any process
+void SetCameraIdOfDevice(uint32_t deviceId, uint32_t cameraId);
+
 // The camera has been opened; device null, handle 0: closed.
 void SetEntryDevice(const camera_list_entry& entry, CDevice* device, uint32_t handle);
 

@@ -2,9 +2,10 @@
 
 #include "base/command_buffer.h"
 #include "base/return_codes.h"
-#include "core/library.h"
 #include "device/device.h"
+#include "devicedriver/camera_list.h"
 #include "devicedriver/system_drivers.h"
+#include "platform/registry.h"
 
 #include <cstring>
 #include <mutex>
@@ -135,7 +136,7 @@ public:
             throw VYIErrorException(kNotSupportedByCamera);
         if (!IsSwitchable())
             throw VYIErrorException(kNotSupported);
-        if (IsDeviceIdInUse(m_deviceId))
+        if (camera_list::IsDeviceIdInUse(m_deviceId))
             throw VYIErrorException(kFailure);
         Check(SetImageMemorySwitch(m_deviceId, on));
     }
@@ -245,4 +246,14 @@ int GetImageMemorySwitch(uint32_t deviceId, bool* on)
 int SetImageMemorySwitch(uint32_t deviceId, bool on)
 {
     return ChangePortBlock(deviceId, [&](PortBlock& block) { block.memoryOn = on; });
+}
+
+int ReadImageMemoryCompatibilityMode(uint32_t* value)
+{
+    return platform::UsbDriverSettings().ReadDword("Parameters", "ImageMemoryCompatibilityMode", value);
+}
+
+int WriteImageMemoryCompatibilityMode(uint32_t value)
+{
+    return platform::UsbDriverSettings().WriteDword("Parameters", "ImageMemoryCompatibilityMode", value != 0);
 }

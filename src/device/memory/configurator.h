@@ -31,3 +31,7 @@ int GetPortSetting(uint32_t deviceId, uint16_t* setting);
 int SetPortSetting(uint32_t deviceId, uint16_t setting);
 int GetImageMemorySwitch(uint32_t deviceId, bool* on);
 int SetImageMemorySwitch(uint32_t deviceId, bool on);
+
+// How the USB driver lays out image memory; kept with the driver's settings.
+int ReadImageMemoryCompatibilityMode(uint32_t* value);
+int WriteImageMemoryCompatibilityMode(uint32_t value);
