@@ -2,7 +2,7 @@
 # A file includes only from its own floor and from lower ones (the README's table of folders). Argument: src/.
 cd "$1" && grep -r '^ *# *include "' . | awk -F'[/"]' '
     BEGIN {
-        count = split("base img oslib platform drivers | devicedriver zent | link focus | camera ccd |" \
+        count = split("base img oslib platform drivers | devicedriver zent pictures | link focus | camera ccd |" \
                       " device core auto correction renderer display files virtual_device | api", floors, "|")
         for (i = 1; i <= count; i++) {
             split(floors[i], folders, " ")

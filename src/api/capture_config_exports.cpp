@@ -4,7 +4,7 @@
 #include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/memory/images.h"
+#include "pictures/image_memory.h"
 
 #include <vyra/vyra.h>
 

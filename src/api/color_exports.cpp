@@ -8,9 +8,9 @@
 #include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/memory/images.h"
 #include "device/sensor/sensor_base.h"
 #include "img/pixel_types.h"
+#include "pictures/image_memory.h"
 #include "renderer/engine.h"
 
 #include <vyra/vyra.h>

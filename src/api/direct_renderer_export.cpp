@@ -3,10 +3,10 @@
 #include "api/frame.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/memory/images.h"
 #include "device/sensor/sensor_base.h"
 #include "display/direct_renderer.h"
 #include "display/display.h"
+#include "pictures/image_memory.h"
 
 #include <vyra/vyra.h>
 

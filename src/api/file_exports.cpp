@@ -7,10 +7,10 @@
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/memory/images.h"
-#include "files/image_file.h"
 #include "img/memory_format.h"
 #include "img/pixel_types.h"
+#include "pictures/image_file.h"
+#include "pictures/image_memory.h"
 #include "platform/dialogs.h"
 #include "platform/system.h"
 

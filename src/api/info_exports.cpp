@@ -4,9 +4,9 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/functions/functions.h"
-#include "device/memory/images.h"
 #include "device/sensor/sensor_base.h"
 #include "device/standby.h"
+#include "pictures/image_memory.h"
 #include "platform/desktop.h"
 #include "platform/system.h"
 

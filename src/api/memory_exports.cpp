@@ -4,8 +4,8 @@
 #include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/memory/images.h"
 #include "display/display.h"
+#include "pictures/image_memory.h"
 #include "platform/system.h"
 
 #include <vyra/vyra.h>

@@ -5,8 +5,8 @@
 #include "correction/fpn_fit.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "device/memory/images.h"
 #include "device/sensor/sensor_base.h"
+#include "pictures/image_memory.h"
 
 #include <iterator>
 

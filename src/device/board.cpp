@@ -12,10 +12,10 @@
 #include "device/digital_io.h"
 #include "device/functions/eeprom.h"
 #include "device/functions/functions.h"
-#include "device/memory/images.h"
 #include "device/sensor/sensor_base.h"
 #include "link/device_configuration.h"
 #include "link/event_record.h"
+#include "pictures/image_memory.h"
 #include "renderer/engine.h"
 
 #include <algorithm>

@@ -1,10 +1,10 @@
 #include "display/direct_renderer.h"
 
 #include "base/errors.h"
-#include "device/memory/images.h"
 #include "display/presenter.h"
-#include "files/image_file.h"
 #include "link/event_record.h"
+#include "pictures/image_file.h"
+#include "pictures/image_memory.h"
 #include "platform/system.h"
 
 #include <algorithm>

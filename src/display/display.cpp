@@ -1,9 +1,9 @@
 #include "display/display.h"
 
 #include "base/errors.h"
-#include "device/memory/images.h"
 #include "display/direct_renderer.h"
 #include "display/surfaces.h"
+#include "pictures/image_memory.h"
 
 #include <vyra/vyra.h>
 

@@ -2,7 +2,7 @@
 
 #include "base/errors.h"
 #include "core/library.h"
-#include "device/memory/images.h"
+#include "pictures/image_memory.h"
 #include "platform/parallel.h"
 
 #include <vyra/vyra.h>

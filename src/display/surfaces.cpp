@@ -2,8 +2,8 @@
 
 #include "base/errors.h"
 #include "core/library.h"
-#include "device/memory/images.h"
 #include "display/monitors.h"
+#include "pictures/image_memory.h"
 
 #include <cstring>
 #include <initializer_list>

@@ -2,8 +2,8 @@
 // The camera's own buffer stays as it is.
 #pragma once
 
-#include "device/memory/images.h"
 #include "img/conversion_request.h"
+#include "pictures/image_memory.h"
 #include "renderer/engine.h"
 
 #include <array>

@@ -1,6 +1,6 @@
 // Sources that have their colours already. They fill the target from its start, upright, blue first.
 #include "base/errors.h"
-#include "files/image_file.h"
+#include "pictures/image_file.h"
 #include "renderer/converters.h"
 #include "renderer/lines.h"
 

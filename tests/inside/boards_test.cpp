@@ -1,7 +1,7 @@
 // What boards do to images by their capabilities, and sensors with flaws, through the C interface.
 #include "devicedriver/requests.h"
-#include "files/image_file.h"
 #include "oslib/nt_status.h"
+#include "pictures/image_file.h"
 #include "tests/eventually.h"
 #include "tests/inside/simulated_camera.h"
 

@@ -3,11 +3,11 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/digital_io.h"
-#include "device/memory/images.h"
 #include "device/sensor/sensor_base.h"
 #include "device/sequencer/control.h"
 #include "drivers/sim/sim.h"
 #include "link/features/records.h"
+#include "pictures/image_memory.h"
 #include "platform/system.h"
 
 #include <gtest/gtest.h>

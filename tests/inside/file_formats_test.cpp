@@ -1,7 +1,7 @@
 // Image files of every kind from bytes to memory and back.
-#include "files/image_formats.h"
+#include "pictures/image_formats.h"
 
-#include "files/image_file.h"
+#include "pictures/image_file.h"
 
 #include <gtest/gtest.h>
 #include <png.h>

@@ -1,8 +1,8 @@
 #include "base/errors.h"
 #include "device/capture/image_queue.h"
-#include "device/memory/images.h"
 #include "display/display.h"
 #include "display/surfaces.h"
+#include "pictures/image_memory.h"
 
 #include <vyra/vyra.h>
 

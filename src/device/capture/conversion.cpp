@@ -7,11 +7,11 @@
 #include "correction/hot_pixels.h"
 #include "device/capture/engine_parts.h"
 #include "device/device.h"
-#include "device/memory/images.h"
 #include "device/sensor/sensor_base.h"
 #include "img/color_mode_groups.h"
 #include "img/pixel_types.h"
 #include "oslib/one_of.h"
+#include "pictures/image_memory.h"
 #include "renderer/source_preparation.h"
 
 #include <vyra/vyra.h>

@@ -4,10 +4,10 @@
 
 #include "device/capture/callbacks.h"
 #include "device/capture/image_queue.h"
-#include "device/memory/images.h"
 #include "devicedriver/requests.h"
 #include "img/conversion_request.h"
 #include "oslib/event.h"
+#include "pictures/image_memory.h"
 
 #include <atomic>
 #include <condition_variable>

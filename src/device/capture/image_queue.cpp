@@ -1,7 +1,7 @@
 #include "device/capture/image_queue.h"
 
 #include "base/errors.h"
-#include "device/memory/images.h"
+#include "pictures/image_memory.h"
 
 #include <algorithm>
 #include <chrono>

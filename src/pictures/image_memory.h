@@ -107,7 +107,7 @@ private:
     std::unique_lock<std::recursive_mutex> m_lock;
 };
 
-enum class ImageFileType : int32_t; // files/image_file.h
+enum class ImageFileType : int32_t; // pictures/image_file.h
 
 // All image memories of a camera, numbered from 1. These are the numbers that the application knows.
 class CMemory

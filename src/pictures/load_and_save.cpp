@@ -1,9 +1,9 @@
 // Loading and saving image memories. What the file formats can't hold goes through a copy in 24-bit colour.
 #include "base/errors.h"
 #include "base/file_bytes.h"
-#include "device/memory/images.h"
-#include "files/image_file.h"
-#include "files/image_formats.h"
+#include "pictures/image_file.h"
+#include "pictures/image_formats.h"
+#include "pictures/image_memory.h"
 #include "platform/dialogs.h"
 
 #include <algorithm>

@@ -1,9 +1,9 @@
-#include "files/image_file.h"
+#include "pictures/image_file.h"
 
 #include "base/errors.h"
 #include "base/file_bytes.h"
-#include "device/memory/images.h"
-#include "files/image_formats.h"
+#include "pictures/image_formats.h"
+#include "pictures/image_memory.h"
 
 #include <fstream>
 #include <new>

@@ -1,6 +1,6 @@
-#include "files/image_file.h"
-#include "files/image_formats.h"
 #include "img/jpeg_reader.h"
+#include "pictures/image_file.h"
+#include "pictures/image_formats.h"
 
 #include <cstddef>
 #include <cstdio>

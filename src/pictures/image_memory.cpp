@@ -1,4 +1,4 @@
-#include "device/memory/images.h"
+#include "pictures/image_memory.h"
 
 #include "base/errors.h"
 #include "img/color_mode_groups.h"

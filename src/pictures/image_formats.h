@@ -1,10 +1,10 @@
 // The image file formats, from bytes to image memory and back. Failures are thrown as FileError.
 #pragma once
 
-#include "device/memory/images.h"
 #include "img/file_error.h"
 #include "img/memory_format.h"
 #include "oslib/nt_status.h"
+#include "pictures/image_memory.h"
 
 #include <cstdint>
 #include <span>

@@ -1,4 +1,4 @@
-#include "files/image_formats.h"
+#include "pictures/image_formats.h"
 
 #include "platform/screen_format.h"
 
