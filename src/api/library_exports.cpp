@@ -6,7 +6,7 @@
 #include "device/memory/configurator.h"
 #include "devicedriver/driver.h"
 #include "devicedriver/network_requests.h"
-#include "files/parameter_sets.h"
+#include "files/initial_parameter_set.h"
 #include "platform/parallel.h"
 #include "platform/registry.h"
 

@@ -10,6 +10,7 @@
 #include "device/device.h"
 #include "device/functions/functions.h"
 #include "device/sensor/kept_settings.h"
+#include "files/initial_parameter_set.h"
 #include "files/parameter_sets.h"
 #include "files/zent_parameter_set.h"
 #include "link/event_record.h"

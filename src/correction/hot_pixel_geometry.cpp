@@ -2,8 +2,8 @@
 
 #include "base/board_types.h"
 #include "base/sensor_family.h"
+#include "camera/factors.h"
 #include "ccd/sensor_ids.h"
-#include "device/sensor/sensor_base.h"
 #include "img/color_mode_groups.h"
 #include "oslib/one_of.h"
 
@@ -461,10 +461,9 @@ bool HotPixelGeometry::KeepsSensorCoordinates() const
 
 HotpixelList MapPixels(const HotpixelList& sensor, const HotPixelGeometry& g, ListOwner owner)
 {
-    const uint32_t binX = CSensorBase::BinningFactorX(g.binning),
-                   binY = CSensorBase::BinningFactorY(g.binning);
-    const uint32_t skipX = CSensorBase::SubsamplingFactorX(g.subsampling);
-    const uint32_t skipY = CSensorBase::SubsamplingFactorY(g.subsampling);
+    const uint32_t binX = camera::FactorX(g.binning), binY = camera::FactorY(g.binning);
+    const uint32_t skipX = camera::FactorX(g.subsampling);
+    const uint32_t skipY = camera::FactorY(g.subsampling);
     if (g.KeepsSensorCoordinates()) {
         const bool keep = g.subsamplingKeepsColors;
         HotpixelList image = MirrorOnSensor(sensor, g);

@@ -1,7 +1,7 @@
-// Which parameter set a camera loads when it opens: a setting of the user.
+#include "files/initial_parameter_set.h"
+
 #include "base/command_buffer.h"
 #include "base/errors.h"
-#include "files/parameter_sets.h"
 #include "platform/registry.h"
 
 #include <vyra/vyra.h>

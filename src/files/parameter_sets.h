@@ -49,9 +49,3 @@ int CheckParameterSet(CDevice& device, const CameraParameterRecord& record);
 // same; the answer tells the first refusal that can't be ignored.
 int ApplyParameterSet(CDevice& device, const CameraParameterRecord& record);
 int ApplyDefaultParameterSet(CDevice& device);
-
-// The set that is loaded when a camera opens: 0 none, 1 and 2 the camera's own.
-uint32_t ReadInitialParameterSetSetting();
-int WriteInitialParameterSetSetting(uint32_t kind);
-int ConfigureInitialParameterSet(uint32_t command, void* parameter, uint32_t size);
-uint32_t InitialParameterSetCapability();

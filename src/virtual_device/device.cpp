@@ -3,7 +3,7 @@
 #include "base/errors.h"
 #include "devicedriver/driver.h"
 #include "devicedriver/user_space/records.h"
-#include "files/parameter_sets.h"
+#include "files/initial_parameter_set.h"
 #include "virtual_device/camera_info.h"
 #include "virtual_device/features.h"
 

@@ -35,7 +35,7 @@ public:
 
     // The camera may control itself, and then refuses what it controls. That ends where the library begins to
     // use the camera. What a loaded set has on stays on, also after a return, until others take control of
-    // these functions (of SensorFunction). A sequencer controls them all, so it ends with any.
+    // these functions (VY_AUTO_CAN_SENSOR_...). A sequencer controls them all, so it ends with any.
     int EndAutomaticControl() const;
     int TakeControl(uint32_t functions);
     int ResumeAutomaticControl() const;

@@ -1,12 +1,12 @@
 // Which camera the sensor object belongs to, and what that is set to when it starts.
 #include "virtual_device/sensor.h"
 
-#include "auto/auto_controls.h"
 #include "base/command_buffer.h"
 #include "camera/factory.h"
 #include "camera/truncate.h"
+#include "camera/white_balance_command.h"
+#include "files/initial_parameter_set.h"
 #include "files/parameter_record.h"
-#include "files/parameter_sets.h"
 #include "virtual_device/acquisition_stop.h"
 #include "virtual_device/device.h"
 #include "virtual_device/io_settings.h"
@@ -30,7 +30,7 @@ namespace virtual_device::zent {
 struct AutomaticControl
 {
     const char *feature, *off;
-    uint32_t functions; // of SensorFunction
+    uint32_t functions; // VY_AUTO_CAN_SENSOR_...
 };
 
 namespace {
@@ -51,10 +51,10 @@ constexpr ColorFilter kColorFilters[] = {
 constexpr AutomaticControl kAutomaticControls[] = {
     // clang-format off
     {"SequencerMode", "Off", kEverything},
-    {"ExposureMode", "Timed", SensorExposure},
-    {"ExposureAuto", "Off", SensorExposure},
-    {"GainAuto", "Off", SensorGain},
-    {"BalanceWhiteAuto", "Off", SensorWhiteBalance},
+    {"ExposureMode", "Timed", VY_AUTO_CAN_SENSOR_EXPOSURE},
+    {"ExposureAuto", "Off", VY_AUTO_CAN_SENSOR_EXPOSURE},
+    {"GainAuto", "Off", VY_AUTO_CAN_SENSOR_GAIN},
+    {"BalanceWhiteAuto", "Off", VY_AUTO_CAN_SENSOR_WB},
     // clang-format on
 };
 
