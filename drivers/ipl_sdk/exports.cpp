@@ -1,7 +1,7 @@
 // The C functions of the simulated image-processing library. Handles are the addresses of their objects.
 #include "drivers/ipl_sdk/pixels.h"
 #include "drivers/ipl_sdk/simulation.h"
-#include "renderer/ipl/interface.h"
+#include "zent/ipl/interface.h"
 
 #include <algorithm>
 #include <array>
@@ -488,4 +488,4 @@ int32_t ZENT_IPL_AdaptiveHotpixelCorrector_Correct(ZENT_IPL_ADAPTIVE_HOTPIXEL_CO
         return Answer(__func__,                                                                              \
                       [] { throw Failure(ZENT_IPL_RETURN_CODE_ERROR, "This function is not simulated"); });  \
     }
-#include "renderer/ipl/functions.inc"
+#include "zent/ipl/functions.inc"

@@ -2,11 +2,11 @@
 #include "api/command.h"
 #include "api/error_report.h"
 #include "api/frame.h"
+#include "camera/initial_parameter_set.h"
 #include "device/device.h"
 #include "device/memory/configurator.h"
 #include "devicedriver/driver.h"
 #include "devicedriver/network_requests.h"
-#include "files/initial_parameter_set.h"
 #include "platform/parallel.h"
 #include "platform/registry.h"
 

@@ -1,12 +1,12 @@
 #include "correction/adaptive_hot_pixels.h"
 
 #include "base/errors.h"
+#include "correction/ipl_hot_pixels.h"
 #include "img/pixel_types.h"
 #include "img/typed_image.h"
 #include "platform/parallel.h"
 #include "platform/vectorized.h"
-#include "renderer/ipl/converter.h"
-#include "renderer/ipl/hot_pixels.h"
+#include "renderer/ipl_converter.h"
 
 #include <algorithm>
 #include <array>

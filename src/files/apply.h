@@ -2,10 +2,10 @@
 #pragma once
 
 #include "base/errors.h"
+#include "camera/parameter_record.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "files/abilities.h"
-#include "files/parameter_record.h"
 
 #include <cstdint>
 #include <functional>

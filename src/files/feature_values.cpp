@@ -1,9 +1,9 @@
 #include "files/feature_values.h"
 
 #include "base/errors.h"
+#include "camera/parameter_fields.h"
 #include "device/device.h"
 #include "files/abilities.h"
-#include "files/parameter_fields.h"
 
 #include <algorithm>
 

@@ -3,10 +3,10 @@
 #include "files/parameter_collect.h"
 
 #include "base/errors.h"
+#include "camera/parameter_record.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "files/abilities.h"
-#include "files/parameter_record.h"
 
 #include <array>
 #include <bit>

@@ -2,10 +2,10 @@
 
 #include "base/errors.h"
 #include "base/file_bytes.h"
+#include "camera/parameter_fields.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "files/abilities.h"
-#include "files/parameter_fields.h"
 #include "img/color_modes.h"
 #include "platform/system.h"
 

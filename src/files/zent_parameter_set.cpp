@@ -1,10 +1,10 @@
 #include "files/zent_parameter_set.h"
 
 #include "base/errors.h"
+#include "camera/parameter_record.h"
 #include "device/device.h"
 #include "device/digital_io.h"
 #include "device/sensor/sensor_base.h"
-#include "files/parameter_record.h"
 #include "link/control.h"
 #include "virtual_device/device.h"
 #include "virtual_device/insist.h"

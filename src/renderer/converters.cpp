@@ -1,7 +1,7 @@
 #include "renderer/converters.h"
 
 #include "img/pixel_types.h"
-#include "renderer/ipl/converter.h"
+#include "renderer/ipl_converter.h"
 
 namespace renderer {
 namespace {

@@ -8,7 +8,7 @@
 #include "img/pixel_types.h"
 #include "renderer/converters.h"
 #include "renderer/engine_tables.h"
-#include "renderer/ipl/converter.h"
+#include "renderer/ipl_converter.h"
 #include "renderer/source_preparation.h"
 
 #include <algorithm>

@@ -1,9 +1,9 @@
 #include "virtual_device/device.h"
 
 #include "base/errors.h"
+#include "camera/initial_parameter_set.h"
 #include "devicedriver/driver.h"
 #include "devicedriver/user_space/records.h"
-#include "files/initial_parameter_set.h"
 #include "virtual_device/camera_info.h"
 #include "virtual_device/features.h"
 

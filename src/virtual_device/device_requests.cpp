@@ -3,13 +3,13 @@
 #include "base/errors.h"
 #include "base/sensor_family.h"
 #include "devicedriver/user_space/records.h"
+#include "img/genicam_formats.h"
 #include "virtual_device/acquisition_stop.h"
 #include "virtual_device/camera_info.h"
 #include "virtual_device/device.h"
 #include "virtual_device/features.h"
 #include "virtual_device/insist.h"
 #include "virtual_device/io_settings.h"
-#include "virtual_device/pixel_formats.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,10 +1,10 @@
 #include "virtual_device/frame_header.h"
 
 #include "base/errors.h"
+#include "img/genicam_formats.h"
 #include "img/pixel_types.h"
 #include "platform/system.h"
 #include "virtual_device/features.h"
-#include "virtual_device/pixel_formats.h"
 
 #include <cstdlib>
 

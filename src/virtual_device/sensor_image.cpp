@@ -1,10 +1,10 @@
 // What becomes of the pixels in the camera: their format, colour matrices, lookup table and test images.
 #include "virtual_device/sensor.h"
 
-#include "files/parameter_record.h"
+#include "camera/parameter_record.h"
+#include "img/genicam_formats.h"
 #include "img/pixel_types.h"
-#include "renderer/ipl/library.h"
-#include "virtual_device/pixel_formats.h"
+#include "zent/ipl/library.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,8 +2,8 @@
 // whatever range the camera has.
 #include "virtual_device/sensor.h"
 
+#include "camera/parameter_record.h"
 #include "camera/truncate.h"
-#include "files/parameter_record.h"
 
 #include <algorithm>
 

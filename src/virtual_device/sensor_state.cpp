@@ -3,14 +3,14 @@
 
 #include "base/command_buffer.h"
 #include "camera/factory.h"
+#include "camera/initial_parameter_set.h"
+#include "camera/parameter_record.h"
 #include "camera/truncate.h"
 #include "camera/white_balance_command.h"
-#include "files/initial_parameter_set.h"
-#include "files/parameter_record.h"
+#include "img/genicam_formats.h"
 #include "virtual_device/acquisition_stop.h"
 #include "virtual_device/device.h"
 #include "virtual_device/io_settings.h"
-#include "virtual_device/pixel_formats.h"
 
 #include <algorithm>
 #include <cstring>

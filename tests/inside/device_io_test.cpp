@@ -3,10 +3,10 @@
 #include "tests/inside/recording_driver.h"
 
 #include "base/errors.h"
+#include "camera/parameter_record.h"
 #include "device/digital_io.h"
 #include "device/functions/eeprom.h"
 #include "device/functions/functions.h"
-#include "files/parameter_record.h"
 #include "oslib/crc32.h"
 
 #include <gtest/gtest.h>

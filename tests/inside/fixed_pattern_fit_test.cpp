@@ -1,6 +1,6 @@
 #include "base/errors.h"
-#include "correction/fpn_calibration.h"
 #include "correction/fpn_fit.h"
+#include "device/fpn_calibration.h"
 
 #include <gtest/gtest.h>
 

@@ -4,8 +4,8 @@
 #include "drivers/ipl_sdk/simulation.h"
 #include "img/pixel_types.h"
 #include "renderer/engine.h"
-#include "renderer/ipl/library.h"
 #include "tests/inside/zent_camera.h"
+#include "zent/ipl/library.h"
 
 #include <vyra/vyra.h>
 

@@ -2,7 +2,7 @@
 #include "zent_fixture.h"
 
 #include "../eventually.h"
-#include "virtual_device/pixel_formats.h"
+#include "img/genicam_formats.h"
 #include "zent/exceptions.h"
 #include "zent/sdk_table.h"
 

@@ -1,7 +1,7 @@
 #include "device/functions/functions.h"
 
 #include "base/errors.h"
-#include "files/parameter_record.h"
+#include "camera/parameter_record.h"
 #include "img/pixel_types.h"
 #include "link/device_configuration.h"
 #include "oslib/crc32.h"

@@ -1,11 +1,11 @@
-#include "renderer/ipl/converter.h"
+#include "renderer/ipl_converter.h"
 
 #include "base/errors.h"
 #include "img/pixel_format.h"
 #include "img/pixel_types.h"
 #include "renderer/converters.h"
-#include "renderer/ipl/library.h"
 #include "renderer/lines.h"
+#include "zent/ipl/library.h"
 
 #include <vyra/vyra.h>
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "correction/adaptive_hot_pixels.h"
-#include "renderer/ipl/library.h"
+#include "zent/ipl/library.h"
 
 #include <tuple>
 

@@ -1,4 +1,4 @@
-#include "correction/fpn_calibration.h"
+#include "device/fpn_calibration.h"
 
 #include "base/errors.h"
 #include "core/library.h"

@@ -39,5 +39,5 @@ struct ZENT_IPL_HISTOGRAM;
 extern "C" {
 #define IPL_FUNCTION(name, arguments) [[gnu::visibility("default")]] int32_t ZENT_IPL_##name arguments;
 #define IPL_UNUSED(name) IPL_FUNCTION(name, ())
-#include "renderer/ipl/functions.inc"
+#include "zent/ipl/functions.inc"
 }

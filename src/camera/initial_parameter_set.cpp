@@ -1,4 +1,4 @@
-#include "files/initial_parameter_set.h"
+#include "camera/initial_parameter_set.h"
 
 #include "base/command_buffer.h"
 #include "base/errors.h"

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "img/conversion_request.h"
-#include "renderer/ipl/interface.h"
 #include "zent/call.h"
+#include "zent/ipl/interface.h"
 #include "zent/loader.h"
 
 #include <stdexcept>
@@ -42,12 +42,12 @@ struct IplLibrary
 {
 #define IPL_FUNCTION(name, arguments) decltype(&ZENT_IPL_##name) name;
 #define IPL_UNUSED(name) void* name;
-#include "renderer/ipl/functions.inc"
+#include "zent/ipl/functions.inc"
 
     static constexpr const char* kNames[] = {
 #define IPL_FUNCTION(name, arguments) "ZENT_IPL_" #name,
 #define IPL_UNUSED(name) "ZENT_IPL_" #name,
-#include "renderer/ipl/functions.inc"
+#include "zent/ipl/functions.inc"
     };
 
     static constexpr LibraryFile kFile{"liborx_zent_ipl.so", "ORX_ZENT_SDK_PATH", "ipl/lib/x86_64"};

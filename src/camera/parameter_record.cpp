@@ -1,4 +1,4 @@
-#include "files/parameter_fields.h"
+#include "camera/parameter_fields.h"
 
 #include <array>
 

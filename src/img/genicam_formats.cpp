@@ -1,4 +1,4 @@
-#include "virtual_device/pixel_formats.h"
+#include "img/genicam_formats.h"
 
 #include "img/pixel_types.h"
 

@@ -1,7 +1,7 @@
 // The names of a record's values in parameter files, in the order of a file.
 #pragma once
 
-#include "files/parameter_record.h"
+#include "camera/parameter_record.h"
 
 #include <type_traits>
 

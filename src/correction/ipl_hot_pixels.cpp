@@ -1,4 +1,4 @@
-#include "renderer/ipl/hot_pixels.h"
+#include "correction/ipl_hot_pixels.h"
 
 #include "base/errors.h"
 #include "img/pixel_types.h"

@@ -1,7 +1,7 @@
-#include "renderer/ipl/library.h"
+#include "zent/ipl/library.h"
 
+#include "img/genicam_formats.h"
 #include "img/pixel_types.h"
-#include "virtual_device/pixel_formats.h"
 
 namespace zent::ipl {
 namespace {
