@@ -6,7 +6,6 @@
 
 #include <algorithm>
 
-namespace virtual_device::zent {
 namespace {
 
 using enum img::PixelType;
@@ -178,6 +177,4 @@ std::optional<uint16_t> ColorModeOfFormatName(std::string_view name)
     if (!format || format->colorMode == kNoMode)
         return std::nullopt;
     return format->colorMode;
-}
-
 }

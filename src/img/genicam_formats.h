@@ -1,5 +1,5 @@
 // A GenICam camera names its pixel formats in the node "PixelFormat" and numbers them in its buffers (PFNC).
-// Here they meet the rows of img/pixel_types.h and the colour modes.
+// Here they meet the rows of pixel_types.h and the colour modes.
 #pragma once
 
 #include <cstdint>
@@ -7,8 +7,6 @@
 #include <span>
 #include <string>
 #include <string_view>
-
-namespace virtual_device::zent {
 
 // Both answer 0 for what has no partner.
 uint32_t PixelTypeIndexFromPfnc(uint32_t pfnc);
@@ -25,5 +23,3 @@ std::span<const std::string_view> PixelFormatAliases(std::string_view name);
 
 // The colour mode that goes with a format which a camera's stored settings have chosen.
 std::optional<uint16_t> ColorModeOfFormatName(std::string_view name);
-
-}

@@ -63,7 +63,6 @@ Image ImageOver(uint32_t pixelFormat, void* buffer, uint32_t width, uint32_t hei
 
 uint32_t PixelFormatOf(uint32_t pixelType, renderer::SourceClass sensor)
 {
-    using virtual_device::zent::PfncFromPixelTypeIndex;
     constexpr struct
     {
         uint32_t raw, mosaic, grey;
