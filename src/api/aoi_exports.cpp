@@ -5,10 +5,10 @@
 #include "auto/auto_contrast.h"
 #include "auto/auto_white_balance.h"
 #include "device/capture/engine.h"
+#include "device/conversion/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "files/device_support.h"
-#include "renderer/engine.h"
 
 #include <vyra/vyra.h>
 

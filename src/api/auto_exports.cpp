@@ -3,9 +3,9 @@
 #include "api/frame.h"
 #include "auto/auto_controls.h"
 #include "auto/auto_white_balance.h"
+#include "device/conversion/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
-#include "renderer/engine.h"
 
 #include <vyra/vyra.h>
 

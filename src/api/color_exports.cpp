@@ -1,17 +1,17 @@
 // Colour modes, who converts them and how, and conversions on demand.
 #include "api/command.h"
 #include "api/frame.h"
-#include "auto/color_correction.h"
-#include "auto/edge_enhancement.h"
-#include "auto/edge_levels.h"
-#include "auto/lut.h"
 #include "base/errors.h"
 #include "device/capture/engine.h"
+#include "device/conversion/engine.h"
+#include "device/conversion/lut.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "img/pixel_types.h"
 #include "pictures/image_memory.h"
-#include "renderer/engine.h"
+#include "renderer/color_correction.h"
+#include "renderer/edge_enhancement.h"
+#include "renderer/edge_levels.h"
 
 #include <vyra/vyra.h>
 

@@ -2,18 +2,18 @@
 #include "api/active_image.h"
 #include "api/command.h"
 #include "api/frame.h"
-#include "auto/edge_enhancement.h"
-#include "auto/edge_levels.h"
-#include "auto/lut.h"
 #include "auto/measure.h"
 #include "auto/pixel_statistics.h"
 #include "device/board.h"
+#include "device/conversion/engine.h"
+#include "device/conversion/lut.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "pictures/image_memory.h"
 #include "platform/system.h"
 #include "renderer/converters.h"
-#include "renderer/engine.h"
+#include "renderer/edge_enhancement.h"
+#include "renderer/edge_levels.h"
 
 #include <vyra/vyra.h>
 

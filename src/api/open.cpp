@@ -3,11 +3,11 @@
 #include "api/multicast_commands.h"
 #include "api/network_diagnosis.h"
 #include "auto/auto_contrast.h"
-#include "auto/color_correction.h"
-#include "auto/lut.h"
 #include "base/errors.h"
 #include "camera/initial_parameter_set.h"
 #include "device/capture/engine.h"
+#include "device/conversion/engine.h"
+#include "device/conversion/lut.h"
 #include "device/device.h"
 #include "device/functions/functions.h"
 #include "device/sensor/kept_settings.h"
@@ -16,7 +16,7 @@
 #include "link/event_record.h"
 #include "platform/registry.h"
 #include "platform/system.h"
-#include "renderer/engine.h"
+#include "renderer/color_correction.h"
 #include "virtual_device/sensor.h"
 
 #include <vyra/vyra.h>

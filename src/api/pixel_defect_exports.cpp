@@ -5,11 +5,11 @@
 #include "correction/hot_pixels.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
+#include "device/conversion/engine.h"
 #include "device/device.h"
 #include "device/functions/functions.h"
 #include "device/sensor/sensor_base.h"
 #include "platform/system.h"
-#include "renderer/engine.h"
 
 #include <vyra/vyra.h>
 

@@ -4,10 +4,10 @@
 #include "base/errors.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
+#include "device/conversion/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "img/color_mode_groups.h"
-#include "renderer/engine.h"
 #include "virtual_device/sensor.h"
 
 namespace {

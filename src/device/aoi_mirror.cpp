@@ -1,6 +1,7 @@
 // The image's area on the sensor, and mirrored images.
 #include "base/errors.h"
 #include "device/capture/engine.h"
+#include "device/conversion/engine.h"
 #include "device/device.h"
 #include "device/sensor/kept_settings.h"
 #include "device/sensor/sensor_base.h"
@@ -8,7 +9,6 @@
 #include "files/device_support.h"
 #include "img/conversion_request.h"
 #include "link/control.h"
-#include "renderer/engine.h"
 
 #include <tuple>
 #include <utility>

@@ -8,6 +8,7 @@
 #include "base/errors.h"
 #include "core/library.h"
 #include "device/capture/engine.h"
+#include "device/conversion/engine.h"
 #include "device/device.h"
 #include "device/digital_io.h"
 #include "device/functions/eeprom.h"
@@ -16,7 +17,6 @@
 #include "link/device_configuration.h"
 #include "link/event_record.h"
 #include "pictures/image_memory.h"
-#include "renderer/engine.h"
 
 #include <algorithm>
 

@@ -1,11 +1,11 @@
 // The colour mode of an open camera: what the sensor sends for it, and the settings that go with it.
 #include "auto/auto_contrast.h"
 #include "auto/auto_white_balance.h"
-#include "auto/color_correction.h"
-#include "auto/lut.h"
 #include "base/errors.h"
 #include "camera/feature_bits.h"
 #include "device/capture/engine.h"
+#include "device/conversion/engine.h"
+#include "device/conversion/lut.h"
 #include "device/device.h"
 #include "device/functions/functions.h"
 #include "device/sensor/sensor_base.h"
@@ -14,7 +14,7 @@
 #include "img/pixel_types.h"
 #include "oslib/one_of.h"
 #include "platform/desktop.h"
-#include "renderer/engine.h"
+#include "renderer/color_correction.h"
 
 #include <array>
 #include <tuple>

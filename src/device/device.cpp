@@ -2,9 +2,6 @@
 
 #include "auto/auto_contrast.h"
 #include "auto/auto_white_balance.h"
-#include "auto/color_correction.h"
-#include "auto/edge_enhancement.h"
-#include "auto/lut.h"
 #include "base/board_types.h"
 #include "base/errors.h"
 #include "core/library.h"
@@ -12,6 +9,8 @@
 #include "device/automatic_areas.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
+#include "device/conversion/engine.h"
+#include "device/conversion/lut.h"
 #include "device/digital_io.h"
 #include "device/functions/eeprom.h"
 #include "device/functions/functions.h"
@@ -29,7 +28,8 @@
 #include "pictures/image_memory.h"
 #include "platform/registry.h"
 #include "platform/system.h"
-#include "renderer/engine.h"
+#include "renderer/color_correction.h"
+#include "renderer/edge_enhancement.h"
 #include "virtual_device/open_camera_info.h"
 
 #include <algorithm>

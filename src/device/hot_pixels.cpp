@@ -4,9 +4,9 @@
 #include "base/errors.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
+#include "device/conversion/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
-#include "renderer/engine.h"
 
 #include <mutex>
 #include <tuple>

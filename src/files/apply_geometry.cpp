@@ -5,6 +5,7 @@
 #include "base/errors.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
+#include "device/conversion/engine.h"
 #include "device/digital_io.h"
 #include "device/sensor/kept_settings.h"
 #include "files/apply.h"
@@ -12,7 +13,6 @@
 #include "files/parameter_file.h"
 #include "img/color_mode_groups.h"
 #include "img/pixel_types.h"
-#include "renderer/engine.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,17 +2,17 @@
 #include "auto/auto_contrast.h"
 #include "auto/auto_image_controller.h"
 #include "auto/auto_white_balance.h"
-#include "auto/color_correction.h"
 #include "auto/color_temperature.h"
-#include "auto/edge_enhancement.h"
-#include "auto/edge_levels.h"
-#include "auto/lut.h"
 #include "base/errors.h"
 #include "camera/feature_bits.h"
 #include "device/board.h"
+#include "device/conversion/engine.h"
+#include "device/conversion/lut.h"
 #include "files/apply.h"
 #include "files/parameter_file.h"
-#include "renderer/engine.h"
+#include "renderer/color_correction.h"
+#include "renderer/edge_enhancement.h"
+#include "renderer/edge_levels.h"
 
 #include <cmath>
 

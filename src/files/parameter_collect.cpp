@@ -4,14 +4,12 @@
 #include "auto/auto_contrast.h"
 #include "auto/auto_image_controller.h"
 #include "auto/auto_white_balance.h"
-#include "auto/color_correction.h"
-#include "auto/edge_enhancement.h"
-#include "auto/edge_levels.h"
-#include "auto/lut.h"
 #include "base/errors.h"
 #include "camera/parameter_record.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
+#include "device/conversion/engine.h"
+#include "device/conversion/lut.h"
 #include "device/device.h"
 #include "device/digital_io.h"
 #include "device/sensor/sensor_base.h"
@@ -22,7 +20,9 @@
 #include "img/color_modes.h"
 #include "img/pixel_types.h"
 #include "link/control.h"
-#include "renderer/engine.h"
+#include "renderer/color_correction.h"
+#include "renderer/edge_enhancement.h"
+#include "renderer/edge_levels.h"
 
 #include <algorithm>
 #include <array>

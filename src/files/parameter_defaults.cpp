@@ -3,13 +3,13 @@
 #include "auto/auto_contrast.h"
 #include "auto/auto_image_controller.h"
 #include "auto/auto_white_balance.h"
-#include "auto/color_correction.h"
 #include "auto/color_temperature.h"
-#include "auto/lut.h"
 #include "base/errors.h"
 #include "camera/parameter_record.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
+#include "device/conversion/engine.h"
+#include "device/conversion/lut.h"
 #include "device/device.h"
 #include "device/sensor/kept_settings.h"
 #include "device/sequencer/control.h"
@@ -18,7 +18,7 @@
 #include "files/feature_values.h"
 #include "files/parameter_sets.h"
 #include "img/color_modes.h"
-#include "renderer/engine.h"
+#include "renderer/color_correction.h"
 
 #include <algorithm>
 #include <array>

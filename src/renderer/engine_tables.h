@@ -1,7 +1,7 @@
 // Computes the lookup tables of the conversion from the engine's settings.
 #pragma once
 
-#include "auto/lut.h"
+#include "device/conversion/lut.h"
 #include "renderer/conversion.h"
 
 #include <array>

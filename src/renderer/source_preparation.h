@@ -2,9 +2,9 @@
 // The camera's own buffer stays as it is.
 #pragma once
 
+#include "device/conversion/engine.h"
 #include "img/conversion_request.h"
 #include "pictures/image_memory.h"
-#include "renderer/engine.h"
 
 #include <array>
 #include <vector>

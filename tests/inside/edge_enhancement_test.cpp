@@ -1,4 +1,4 @@
-#include "auto/edge_enhancement.h"
+#include "renderer/edge_enhancement.h"
 #include "tests/inside/both_levels.h"
 
 #include <gtest/gtest.h>

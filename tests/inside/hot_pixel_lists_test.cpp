@@ -2,8 +2,8 @@
 #include "base/sensor_family.h"
 #include "core/library.h"
 #include "correction/hot_pixel_geometry.h"
+#include "device/conversion/engine.h"
 #include "device/device.h"
-#include "renderer/engine.h"
 
 #include "tests/inside/simulated_camera.h"
 #include "tests/settings_folder.h"

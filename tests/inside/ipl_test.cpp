@@ -1,9 +1,9 @@
 // Formats that only the image-processing library reads, converted by a camera's engine.
 #include "base/return_codes.h"
 #include "correction/hot_pixels.h"
+#include "device/conversion/engine.h"
 #include "drivers/ipl_sdk/simulation.h"
 #include "img/pixel_types.h"
-#include "renderer/engine.h"
 #include "tests/inside/zent_camera.h"
 #include "zent/ipl/library.h"
 

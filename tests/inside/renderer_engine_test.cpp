@@ -1,6 +1,6 @@
+#include "device/conversion/engine.h"
 #include "platform/registry.h"
 #include "renderer/converters.h"
-#include "renderer/engine.h"
 #include "renderer/engine_tables.h"
 #include "renderer/kernels/kernel_table.h"
 #include "renderer/source_preparation.h"

@@ -1,7 +1,7 @@
 // What the sensor core makes of its settings, on open simulated cameras.
-#include "auto/lut.h"
 #include "base/errors.h"
 #include "core/library.h"
+#include "device/conversion/lut.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "drivers/sim/sim.h"

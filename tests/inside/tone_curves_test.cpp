@@ -1,11 +1,11 @@
 // Tone curves and the images that are converted while they change.
-#include "auto/lut.h"
 #include "core/library.h"
+#include "device/conversion/engine.h"
+#include "device/conversion/lut.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "devicedriver/requests.h"
 #include "platform/system.h"
-#include "renderer/engine.h"
 
 #include "tests/api/camera_fixture.h"
 #include "tests/settings_folder.h"

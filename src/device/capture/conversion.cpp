@@ -1,17 +1,17 @@
 // Conversion of images that the application holds, and what cameras can do of the conversion themselves:
 // colour correction and hot pixels.
-#include "auto/color_correction.h"
-#include "auto/lut.h"
 #include "base/errors.h"
 #include "core/library.h"
 #include "correction/hot_pixels.h"
 #include "device/capture/engine_parts.h"
+#include "device/conversion/lut.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "img/color_mode_groups.h"
 #include "img/pixel_types.h"
 #include "oslib/one_of.h"
 #include "pictures/image_memory.h"
+#include "renderer/color_correction.h"
 #include "renderer/source_preparation.h"
 
 #include <vyra/vyra.h>

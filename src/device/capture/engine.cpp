@@ -5,13 +5,13 @@
 #include "core/library.h"
 #include "device/board.h"
 #include "device/capture/engine_parts.h"
+#include "device/conversion/engine.h"
 #include "device/device.h"
 #include "device/memory/camera_memory.h"
 #include "device/watched_stream.h"
 #include "link/event_record.h"
 #include "link/pool.h"
 #include "link/timing.h"
-#include "renderer/engine.h"
 
 #include "img/pixel_types.h"
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "device/capture/engine.h"
-#include "renderer/engine.h"
+#include "device/conversion/engine.h"
 
 #include <memory>
 #include <vector>

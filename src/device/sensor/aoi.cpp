@@ -8,10 +8,10 @@
 #include "camera/focus.h"
 #include "correction/hot_pixels.h"
 #include "device/board.h"
+#include "device/conversion/engine.h"
 #include "device/device.h"
 #include "link/settings_together.h"
 #include "link/timing.h"
-#include "renderer/engine.h"
 
 #include <algorithm>
 #include <cmath>

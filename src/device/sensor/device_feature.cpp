@@ -4,11 +4,11 @@
 #include "device/sensor/kept_settings.h"
 
 #include "auto/auto_white_balance.h"
-#include "auto/lut.h"
 #include "base/command_buffer.h"
 #include "base/errors.h"
 #include "camera/feature_bits.h"
 #include "device/capture/engine.h"
+#include "device/conversion/lut.h"
 #include "device/device.h"
 #include "device/sensor/trigger_capability.h"
 #include "link/control.h"

@@ -3,10 +3,10 @@
 #include "device/sensor/kept_settings.h"
 
 #include "auto/auto_contrast.h"
-#include "auto/lut.h"
 #include "base/errors.h"
 #include "camera/feature_bits.h"
 #include "device/automatic_areas.h"
+#include "device/conversion/lut.h"
 #include "device/device.h"
 #include "device/sensor/test_image.h"
 #include "link/settings_together.h"

@@ -1,11 +1,11 @@
 // Gain, black level, gamma, high dynamic range, and pixel defects.
 #include "device/sensor/sensor_base.h"
 
-#include "auto/lut.h"
 #include "base/errors.h"
+#include "device/conversion/engine.h"
+#include "device/conversion/lut.h"
 #include "device/device.h"
 #include "device/sensor/kept_settings.h"
-#include "renderer/engine.h"
 
 #include <atomic>
 

@@ -1,13 +1,13 @@
 #include "device/sensor/sensor_base.h"
 
 #include "auto/color_temperature.h"
-#include "auto/lut.h"
 #include "base/errors.h"
 #include "camera/factory.h"
 #include "camera/focus.h"
+#include "device/conversion/engine.h"
+#include "device/conversion/lut.h"
 #include "device/device.h"
 #include "link/timing.h"
-#include "renderer/engine.h"
 
 CSensorBase::CSensorBase(CDriverBase& base, CDevice* device)
     : classic(camera::MakeClassicSensor(0, base)),

@@ -1,4 +1,4 @@
-#include "auto/edge_enhancement.h"
+#include "renderer/edge_enhancement.h"
 
 #include "base/return_codes.h"
 #include "img/pixel_layout.h"

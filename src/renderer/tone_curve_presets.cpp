@@ -1,5 +1,5 @@
 // Tone curves that come with the library.
-#include "auto/lut.h"
+#include "device/conversion/lut.h"
 
 #include "base/errors.h"
 

@@ -1,4 +1,4 @@
-#include "auto/color_correction.h"
+#include "renderer/color_correction.h"
 
 #include "base/errors.h"
 

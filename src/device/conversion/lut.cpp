@@ -1,9 +1,9 @@
-#include "auto/lut.h"
+#include "device/conversion/lut.h"
 
 #include "base/errors.h"
+#include "device/conversion/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
-#include "renderer/engine.h"
 
 #include <algorithm>
 #include <cmath>

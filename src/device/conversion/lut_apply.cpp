@@ -1,15 +1,15 @@
 // The tone curve on its way: what is applied, where (by the camera or by the conversion), and the camera's
 // table.
-#include "auto/lut.h"
 #include "base/board_types.h"
+#include "device/conversion/lut.h"
 
 #include "base/errors.h"
 #include "device/capture/engine.h"
+#include "device/conversion/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "img/color_mode_groups.h"
 #include "oslib/one_of.h"
-#include "renderer/engine.h"
 
 #include <algorithm>
 #include <mutex>

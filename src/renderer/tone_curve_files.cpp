@@ -1,5 +1,5 @@
 // Tone curves in XML files.
-#include "auto/lut.h"
+#include "device/conversion/lut.h"
 
 #include "base/errors.h"
 #include "oslib/xml_file.h"
