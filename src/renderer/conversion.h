@@ -11,6 +11,11 @@
 
 namespace renderer {
 
+struct ColorGains
+{
+    double red = 1.0, green = 1.0, blue = 1.0;
+};
+
 template <class T, size_t N>
 using Channels = std::array<std::array<T, N>, 3>; // [red, green, blue][value]
 

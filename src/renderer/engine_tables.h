@@ -1,8 +1,8 @@
 // Computes the lookup tables of the conversion from the engine's settings.
 #pragma once
 
-#include "device/conversion/lut.h"
 #include "renderer/conversion.h"
+#include "renderer/tone_curve.h"
 
 #include <array>
 

@@ -1,7 +1,5 @@
 #include "renderer/source_preparation.h"
 
-#include "base/sensor_traits.h"
-#include "device/sensor/sensor_base.h"
 #include "renderer/converters.h"
 #include "renderer/lines.h"
 
@@ -200,34 +198,15 @@ int LineAsRead(LineOrder order, int linesPerBlock, int height, int y)
     return y;
 }
 
-static LineOrder OrderOf(const RowReadout& readout, bool fromBelow, SourceClass sourceClass)
+void SourcePreparation::OrderLines(ConversionRequest& image, LineOrder order, int linesPerBlock)
 {
-    if (readout.merge) {
-        if (readout.rowsPerBlock == 0 || !readout.secondBlock)
-            return LineOrder::Straight;
-        if (fromBelow)
-            return *readout.secondBlock ? LineOrder::SplitBlocksFromBelow : LineOrder::BlocksFromBelow;
-        return *readout.secondBlock && readout.hasTwoBlocks ? LineOrder::SplitBlocks : LineOrder::Straight;
-    }
-    if (!fromBelow || readout.secondExposure == 100)
-        return LineOrder::Straight;
-    return sourceClass == SourceClass::Mono ? LineOrder::Alternating : LineOrder::AlternatingPairs;
-}
-
-void SourcePreparation::OrderLines(ConversionRequest& image, CSensorBase& sensor)
-{
-    const RowOrder rows = TraitsOf(sensor.GetSensorId()).rowOrder;
-    if (!IsRaw(image.sourcePixelType) || rows == RowOrder::FromAbove)
-        return;
-    const RowReadout readout = sensor.GetRowReadout();
-    const LineOrder order = OrderOf(readout, rows == RowOrder::FromBelow, image.sourceClass);
-    if (order == LineOrder::Straight)
+    if (!IsRaw(image.sourcePixelType) || order == LineOrder::Straight)
         return;
 
     const size_t pitch = size_t(image.width()) * SampleBytes(image.sourcePixelType);
     uint8_t* buffer = BufferFor(image, pitch);
     for (int y = 0; y < image.height(); ++y) {
-        const int line = LineAsRead(order, int(readout.rowsPerBlock), image.height(), y);
+        const int line = LineAsRead(order, linesPerBlock, image.height(), y);
         std::memcpy(buffer + y * pitch, SourceLine<uint8_t>(image, line), pitch);
     }
     ContinueWith(image, buffer, pitch);

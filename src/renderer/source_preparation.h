@@ -2,14 +2,11 @@
 // The camera's own buffer stays as it is.
 #pragma once
 
-#include "device/conversion/engine.h"
-#include "img/conversion_request.h"
 #include "pictures/image_memory.h"
+#include "renderer/conversion.h"
 
 #include <array>
 #include <vector>
-
-class CSensorBase;
 
 namespace renderer {
 
@@ -47,7 +44,7 @@ public:
     void UnpackTenBitPacked(ConversionRequest& image); // three 10-bit samples in 32 bits
     void UnpackGroups(ConversionRequest& image);       // whole bytes with two or four samples
     void FitDepth(ConversionRequest& image);           // samples of 10 and 12 bits as the target takes them
-    void OrderLines(ConversionRequest& image, CSensorBase& sensor);
+    void OrderLines(ConversionRequest& image, LineOrder order, int linesPerBlock);
     void BeginWithRed(ConversionRequest& image); // if it has 8 bits
     void WhiteBalance(ConversionRequest& image, const ColorGains& gains);
 

@@ -1,5 +1,5 @@
 // Tone curves in XML files.
-#include "device/conversion/lut.h"
+#include "renderer/tone_curve.h"
 
 #include "base/errors.h"
 #include "oslib/xml_file.h"

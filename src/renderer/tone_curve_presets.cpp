@@ -1,5 +1,5 @@
 // Tone curves that come with the library.
-#include "device/conversion/lut.h"
+#include "renderer/tone_curve.h"
 
 #include "base/errors.h"
 

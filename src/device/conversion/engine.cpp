@@ -1,7 +1,9 @@
 #include "device/conversion/engine.h"
 
 #include "base/errors.h"
+#include "base/sensor_traits.h"
 #include "correction/hot_pixels.h"
+#include "device/conversion/lut.h"
 #include "device/sensor/sensor_base.h"
 #include "img/pixel_types.h"
 #include "renderer/color_correction.h"
@@ -75,6 +77,20 @@ ChannelMeans WithSumsOfCamera(ChannelMeans means, uint32_t flags, const ChannelS
     return means;
 }
 
+LineOrder OrderOf(const RowReadout& readout, bool fromBelow, SourceClass sourceClass)
+{
+    if (readout.merge) {
+        if (readout.rowsPerBlock == 0 || !readout.secondBlock)
+            return LineOrder::Straight;
+        if (fromBelow)
+            return *readout.secondBlock ? LineOrder::SplitBlocksFromBelow : LineOrder::BlocksFromBelow;
+        return *readout.secondBlock && readout.hasTwoBlocks ? LineOrder::SplitBlocks : LineOrder::Straight;
+    }
+    if (!fromBelow || readout.secondExposure == 100)
+        return LineOrder::Straight;
+    return sourceClass == SourceClass::Mono ? LineOrder::Alternating : LineOrder::AlternatingPairs;
+}
+
 }
 
 struct CEngine::State
@@ -121,6 +137,7 @@ struct CEngine::State
     Settings SnapshotParameters();
     void BuildTables(const Settings& current);
     int PrepareSource(ConversionRequest& image, const Settings& current, uint32_t flags);
+    void OrderLines(ConversionRequest& image);
     bool CorrectsHotPixels() const;
     int CorrectHotPixels(ConversionRequest& image, bool byIpl);
     RenderParameters BuildRenderParameters(uint32_t baseMode, const Settings& current, uint32_t flags) const;
@@ -462,6 +479,16 @@ void CEngine::State::BuildTables(const Settings& current)
     ++tableBuilds;
 }
 
+void CEngine::State::OrderLines(ConversionRequest& image)
+{
+    const RowOrder rows = TraitsOf(sensor->GetSensorId()).rowOrder;
+    if (rows == RowOrder::FromAbove)
+        return;
+    const RowReadout readout = sensor->GetRowReadout();
+    preparation.OrderLines(image, OrderOf(readout, rows == RowOrder::FromBelow, image.sourceClass),
+                           int(readout.rowsPerBlock));
+}
+
 bool CEngine::State::CorrectsHotPixels() const
 {
     return hotPixels.GetCorrectionMode() & kByLists || hotPixels.adaptive.IsEnabled();
@@ -492,7 +519,7 @@ int CEngine::State::PrepareSource(ConversionRequest& image, const Settings& curr
         preparation.UnpackGroups(image);
     preparation.FitDepth(image);
     if (sensor && !image.linesAreOrdered)
-        preparation.OrderLines(image, *sensor);
+        OrderLines(image);
     if (correct)
         if (int result = CorrectHotPixels(image, current.byIpl))
             return result;
