@@ -1,7 +1,7 @@
 // How long it takes to look at an image of 5 megapixels, in milliseconds and beside copying it.
-#include "auto/measure.h"
-#include "auto/pixel_statistics.h"
 #include "correction/adaptive_hot_pixels.h"
+#include "device/automatic/measure.h"
+#include "device/automatic/pixel_statistics.h"
 #include "img/image_descriptor.h"
 #include "platform/vectorized.h"
 #include "renderer/edge_enhancement.h"

@@ -2,8 +2,8 @@
 # A file includes only from its own floor and from lower ones (the README's table of folders). Argument: src/.
 cd "$1" && grep -r '^ *# *include "' . | awk -F'[/"]' '
     BEGIN {
-        count = split("base img oslib platform drivers | devicedriver zent pictures | link focus | camera ccd |" \
-                      " device core auto correction renderer display files virtual_device | api", floors, "|")
+        count = split("base img oslib platform drivers | devicedriver zent pictures | link focus | camera |" \
+                      " device core correction renderer display parameters virtual_device | api", floors, "|")
         for (i = 1; i <= count; i++) {
             split(floors[i], folders, " ")
             for (j in folders)

@@ -3,10 +3,10 @@
 #include "api/frame.h"
 #include "base/errors.h"
 #include "device/device.h"
+#include "device/device_support.h"
 #include "device/functions/eeprom.h"
 #include "device/functions/functions.h"
 #include "device/sensor/sensor_base.h"
-#include "files/device_support.h"
 #include "virtual_device/open_camera_info.h"
 
 #include <vyra/vyra.h>

@@ -2,13 +2,13 @@
 #include "api/command.h"
 #include "api/frame.h"
 #include "api/image_area.h"
-#include "auto/auto_contrast.h"
-#include "auto/auto_white_balance.h"
+#include "device/automatic/auto_contrast.h"
+#include "device/automatic/auto_white_balance.h"
 #include "device/capture/engine.h"
 #include "device/conversion/engine.h"
 #include "device/device.h"
+#include "device/device_support.h"
 #include "device/sensor/sensor_base.h"
-#include "files/device_support.h"
 
 #include <vyra/vyra.h>
 

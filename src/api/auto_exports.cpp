@@ -1,8 +1,8 @@
 // vy_SetAutoParameter: automatic exposure, gain and white balance, by the library or by the sensor.
 #include "api/command.h"
 #include "api/frame.h"
-#include "auto/auto_controls.h"
-#include "auto/auto_white_balance.h"
+#include "device/automatic/auto_controls.h"
+#include "device/automatic/auto_white_balance.h"
 #include "device/conversion/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"

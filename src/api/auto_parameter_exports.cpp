@@ -1,8 +1,8 @@
 // White balance by kind, exposure by white level, colour temperatures.
 #include "api/command.h"
 #include "api/frame.h"
-#include "auto/auto_controls.h"
-#include "auto/auto_white_balance.h"
+#include "device/automatic/auto_controls.h"
+#include "device/automatic/auto_white_balance.h"
 #include "device/conversion/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"

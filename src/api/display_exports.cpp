@@ -1,8 +1,8 @@
 // Live images in the application's window: where, how, and what the application draws over them.
 #include "api/command.h"
 #include "api/frame.h"
-#include "auto/auto_white_balance.h"
 #include "base/errors.h"
+#include "device/automatic/auto_white_balance.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/device.h"

@@ -5,8 +5,8 @@
 #include "device/device.h"
 #include "device/fpn_calibration.h"
 #include "device/sensor/sensor_base.h"
-#include "files/parameter_sets.h"
 #include "link/fpn_eeprom.h"
+#include "parameters/parameter_sets.h"
 
 #include <vyra/vyra.h>
 

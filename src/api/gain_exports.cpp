@@ -2,13 +2,13 @@
 #include "api/command.h"
 #include "api/frame.h"
 #include "api/settings_gate.h"
-#include "auto/auto_controls.h"
+#include "device/automatic/auto_controls.h"
 #include "device/capture/engine.h"
 #include "device/conversion/engine.h"
 #include "device/conversion/lut.h"
 #include "device/device.h"
+#include "device/device_support.h"
 #include "device/sensor/sensor_base.h"
-#include "files/device_support.h"
 #include "img/color_mode_groups.h"
 
 #include <vyra/vyra.h>

@@ -1,7 +1,7 @@
 // All settings of a camera at once: to files, to the camera's own memory, and back.
 #include "api/frame.h"
 #include "device/device.h"
-#include "files/parameter_sets.h"
+#include "parameters/parameter_sets.h"
 
 #include <vyra/vyra.h>
 

@@ -2,9 +2,9 @@
 #include "api/command.h"
 #include "api/frame.h"
 #include "device/device.h"
+#include "device/device_support.h"
 #include "device/sensor/sensor_base.h"
 #include "device/sensor/test_image.h"
-#include "files/device_support.h"
 
 #include <vyra/vyra.h>
 

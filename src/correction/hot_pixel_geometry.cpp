@@ -2,8 +2,8 @@
 
 #include "base/board_types.h"
 #include "base/sensor_family.h"
+#include "camera/ccd/sensor_ids.h"
 #include "camera/factors.h"
-#include "ccd/sensor_ids.h"
 #include "img/color_mode_groups.h"
 #include "oslib/one_of.h"
 

@@ -3,10 +3,10 @@
 #include "device/capture/engine.h"
 #include "device/conversion/engine.h"
 #include "device/device.h"
+#include "device/device_support.h"
 #include "device/sensor/kept_settings.h"
 #include "device/sensor/sensor_base.h"
 #include "device/sequencer/control.h"
-#include "files/device_support.h"
 #include "img/conversion_request.h"
 #include "link/control.h"
 

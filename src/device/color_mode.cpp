@@ -1,8 +1,8 @@
 // The colour mode of an open camera: what the sensor sends for it, and the settings that go with it.
-#include "auto/auto_contrast.h"
-#include "auto/auto_white_balance.h"
 #include "base/errors.h"
 #include "camera/feature_bits.h"
+#include "device/automatic/auto_contrast.h"
+#include "device/automatic/auto_white_balance.h"
 #include "device/capture/engine.h"
 #include "device/conversion/engine.h"
 #include "device/conversion/lut.h"

@@ -1,9 +1,9 @@
 // The timing of the CCD sensors, and what the T3 core is told of it.
+#include "camera/ccd/sensor_ids.h"
+#include "camera/ccd/t3/factory.h"
+#include "camera/ccd/t3/register_map_text.h"
+#include "camera/ccd/timing_source_writer.h"
 #include "camera/tb3/pixel_format.h"
-#include "ccd/sensor_ids.h"
-#include "ccd/t3/factory.h"
-#include "ccd/t3/register_map_text.h"
-#include "ccd/timing_source_writer.h"
 #include "platform/system.h"
 #include "recording_driver.h"
 #include "tests/settings_folder.h"

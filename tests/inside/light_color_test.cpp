@@ -1,5 +1,5 @@
 // Colour temperatures to colours and back, against published whites.
-#include "auto/light_color.h"
+#include "device/automatic/light_color.h"
 
 #include <gtest/gtest.h>
 

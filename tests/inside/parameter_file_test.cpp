@@ -1,7 +1,7 @@
 // What a parameter file may look like, and what becomes of it.
 #include "base/errors.h"
 #include "camera/parameter_record.h"
-#include "files/parameter_file.h"
+#include "parameters/parameter_file.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "auto/pixel_statistics.h"
+#include "device/automatic/pixel_statistics.h"
 #include "img/image_descriptor.h"
 #include "img/luma.h"
 

@@ -1,4 +1,4 @@
-#include "auto/measure.h"
+#include "device/automatic/measure.h"
 #include "focus/sharpness.h"
 #include "tests/inside/both_levels.h"
 #include "tests/inside/simulated_camera.h"

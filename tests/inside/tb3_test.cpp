@@ -1,8 +1,8 @@
 // What only the CCD cameras of the Tb3 generation have, seen in their images and in their timing core.
 #include "camera/camera.h"
+#include "camera/ccd/t3/fields.h"
 #include "camera/factory.h"
 #include "camera/tb3/calibration.h"
-#include "ccd/t3/fields.h"
 #include "correction/hot_pixel_geometry.h"
 #include "tests/inside/recording_driver.h"
 #include "tests/inside/simulated_camera.h"

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "base/rect.h"
+#include "camera/ccd/t3/entity.h"
 #include "camera/tb3/model_config.h"
-#include "ccd/t3/entity.h"
 
 namespace camera {
 

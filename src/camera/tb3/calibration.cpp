@@ -1,6 +1,6 @@
 #include "camera/tb3/calibration.h"
 
-#include "ccd/t3/fields.h"
+#include "camera/ccd/t3/fields.h"
 
 #include <algorithm>
 

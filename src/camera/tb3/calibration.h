@@ -2,7 +2,7 @@
 // timing core, such as the moments of sampling. Clocks are in MHz; results are return codes.
 #pragma once
 
-#include "ccd/t3/register_access.h"
+#include "camera/ccd/t3/register_access.h"
 
 #include <bitset>
 #include <cstdint>

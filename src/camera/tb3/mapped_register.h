@@ -2,7 +2,7 @@
 // level.
 #pragma once
 
-#include "ccd/t3/register_access.h"
+#include "camera/ccd/t3/register_access.h"
 
 #include <cstdint>
 #include <optional>

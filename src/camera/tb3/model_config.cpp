@@ -1,8 +1,8 @@
 #include "camera/tb3/model_config.h"
 
+#include "camera/ccd/sensor_ids.h"
 #include "camera/model_name.h"
 #include "camera/sensor_table.h"
-#include "ccd/sensor_ids.h"
 
 #include <vyra/vyra.h>
 

@@ -2,9 +2,9 @@
 // boards.
 #pragma once
 
+#include "camera/ccd/t3/field.h"
 #include "camera/tb3/decimation.h"
 #include "camera/tb3/mapped_register.h"
-#include "ccd/t3/field.h"
 #include "devicedriver/requests.h"
 #include "img/color_matrix.h"
 

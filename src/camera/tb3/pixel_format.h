@@ -2,7 +2,7 @@
 // deeper format needs twice the clock there. Failures are thrown.
 #pragma once
 
-#include "ccd/t3/entity.h"
+#include "camera/ccd/t3/entity.h"
 
 #include <cstdint>
 #include <functional>

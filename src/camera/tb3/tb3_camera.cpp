@@ -1,8 +1,8 @@
 #include "camera/tb3/tb3_camera.h"
 
+#include "camera/ccd/t3/factory.h"
 #include "camera/formats.h"
 #include "camera/tb3/calibration_block.h"
-#include "ccd/t3/factory.h"
 #include "platform/system.h"
 
 #include <algorithm>

@@ -1,12 +1,12 @@
 // The area of interest: its three forms, its limits, several areas at once, and the sensor's scaler.
 #include "device/sensor/kept_settings.h"
 
-#include "auto/auto_contrast.h"
-#include "auto/auto_image_controller.h"
-#include "auto/auto_white_balance.h"
 #include "base/errors.h"
 #include "camera/focus.h"
 #include "correction/hot_pixels.h"
+#include "device/automatic/auto_contrast.h"
+#include "device/automatic/auto_image_controller.h"
+#include "device/automatic/auto_white_balance.h"
 #include "device/board.h"
 #include "device/conversion/engine.h"
 #include "device/device.h"

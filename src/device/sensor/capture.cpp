@@ -1,9 +1,9 @@
 // Starting and stopping the sensor, trigger, flash, inputs and outputs.
 #include "device/sensor/kept_settings.h"
 
-#include "auto/auto_contrast.h"
-#include "auto/auto_white_balance.h"
 #include "base/errors.h"
+#include "device/automatic/auto_contrast.h"
+#include "device/automatic/auto_white_balance.h"
 #include "device/device.h"
 #include "device/digital_io.h"
 #include "device/sensor/trigger_capability.h"

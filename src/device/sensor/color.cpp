@@ -1,10 +1,10 @@
 // Color temperature, color correction and the color modes that concern the sensor.
 #include "device/sensor/sensor_base.h"
 
-#include "auto/color_temperature.h"
-#include "auto/light_color.h"
 #include "base/command_buffer.h"
 #include "base/errors.h"
+#include "device/automatic/color_temperature.h"
+#include "device/automatic/light_color.h"
 #include "device/device.h"
 
 using camera::CCamera;

@@ -3,10 +3,10 @@
 #include "base/board_types.h"
 #include "device/sensor/kept_settings.h"
 
-#include "auto/auto_white_balance.h"
 #include "base/command_buffer.h"
 #include "base/errors.h"
 #include "camera/feature_bits.h"
+#include "device/automatic/auto_white_balance.h"
 #include "device/capture/engine.h"
 #include "device/conversion/lut.h"
 #include "device/device.h"

@@ -2,10 +2,10 @@
 #include "base/board_types.h"
 #include "device/sensor/kept_settings.h"
 
-#include "auto/auto_contrast.h"
 #include "base/errors.h"
 #include "camera/feature_bits.h"
-#include "device/automatic_areas.h"
+#include "device/automatic/auto_contrast.h"
+#include "device/automatic/automatic_areas.h"
 #include "device/conversion/lut.h"
 #include "device/device.h"
 #include "device/sensor/test_image.h"

@@ -1,9 +1,9 @@
 #include "device/sensor/sensor_base.h"
 
-#include "auto/color_temperature.h"
 #include "base/errors.h"
 #include "camera/factory.h"
 #include "camera/focus.h"
+#include "device/automatic/color_temperature.h"
 #include "device/conversion/engine.h"
 #include "device/conversion/lut.h"
 #include "device/device.h"

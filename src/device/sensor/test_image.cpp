@@ -1,7 +1,7 @@
 #include "device/sensor/test_image.h"
 
-#include "auto/auto_contrast.h"
 #include "base/errors.h"
+#include "device/automatic/auto_contrast.h"
 #include "device/device.h"
 #include "device/sensor/kept_settings.h"
 

@@ -1,0 +1,231 @@
+#include "parameters/parameter_sets.h"
+
+#include "base/command_buffer.h"
+#include "base/errors.h"
+#include "camera/parameter_record.h"
+#include "device/automatic/auto_controls.h"
+#include "device/capture/engine.h"
+#include "device/device.h"
+#include "device/functions/functions.h"
+#include "img/color_modes.h"
+#include "link/settings_together.h"
+#include "parameters/parameter_file.h"
+#include "parameters/zent_parameter_set.h"
+#include "platform/dialogs.h"
+#include "platform/system.h"
+
+#include <vyra/vyra.h>
+
+#include <utility>
+
+namespace {
+
+constexpr const char* kFirstSet = "/cam/set1";
+
+// A file, or one of the camera's own sets.
+struct Place
+{
+    std::filesystem::path file;
+    uint32_t set = 0; // ParameterSet1, ParameterSet2 or 0
+};
+
+Place Classify(const std::filesystem::path& name)
+{
+    constexpr size_t kLongestName = 259;
+    if (name == kFirstSet || name == "\\cam\\set1")
+        return {{}, ParameterSet1};
+    if (name == "/cam/set2" || name == "\\cam\\set2")
+        return {{}, ParameterSet2};
+    std::error_code error;
+    const std::filesystem::path file = std::filesystem::absolute(name, error);
+    if (error || file.native().size() > kLongestName)
+        throw VYIErrorException(kInvalidParameter);
+    return {file};
+}
+
+std::optional<std::filesystem::path> AskIniFile(CDevice& device, platform::Purpose purpose)
+{
+    const platform::Filter filter{"Ini-File (*.ini)", "*.ini"};
+    const auto choice = platform::AskFile(purpose, {&filter, 1}, 0, "ini", device.capture.GetDisplayWindow());
+    return choice ? std::optional(choice->path) : std::nullopt;
+}
+
+// Settings that a file doesn't name become the standard ones, unless it says that they stay.
+bool KeepsOtherSettings(const CameraParameterRecord& record)
+{
+    return Given(record, &CameraParameterRecord::SettingsReplacementMethod) == 1 &&
+           Given(record, &CameraParameterRecord::VerticalAoiMergeMode).value_or(0) == 0;
+}
+
+int Load(CDevice& device, const Place& place)
+{
+    CameraParameterRecord record{};
+    CSimpleIniA text;
+    int code = place.set ? device.functions.ReadEepromSet(place.set, record)
+                         : ParameterFileReader(place.file, record, text);
+    if (code == kSuccess)
+        code = CheckParameterSet(device, record);
+    if (code != kSuccess)
+        return code;
+
+    TakeControlFromCamera(device, kSensorBrightness | SensorWhiteBalance);
+    const bool keep = KeepsOtherSettings(record);
+    if (!keep)
+        code = ApplyDefaultParameterSet(device);
+    device.keepSettingsOnLoad = keep;
+    CColormodeInf& colorModes = device.link.ColorModes();
+    if (place.set)
+        colorModes.LoadSelectedConverters({reinterpret_cast<const uint8_t*>(&record), sizeof record});
+    else
+        colorModes.LoadFromIni(text);
+    const int applied = ApplyParameterSet(device, record);
+    return code != kSuccess ? code : applied;
+}
+
+// Settings that a camera lacks are passed over, so their failures don't tell whether it is there at all.
+int ChangeAllSettings(CDevice& device, auto change)
+{
+    if (int code = device.CheckPresence())
+        return code;
+    if (int code = device.LeaveStandby())
+        return code;
+    PausedLive paused(&device);
+    paused.Stop();
+    const SettingsTogether together(device.driver);
+    const int code = change();
+    return code != kSuccess ? code : device.CheckPresence();
+}
+
+// Files have no place for it, so loading leaves it as it is.
+void ResetShutterMode(CDevice& device)
+{
+    uint32_t mode = 0;
+    const auto call = [&](uint32_t feature) {
+        return device.DeviceFeatureCommand(feature, &mode, sizeof mode);
+    };
+    if (call(VY_DEVICE_FEATURE_GET_SHUTTER_MODE) == kSuccess && std::exchange(mode, 0) != 0)
+        call(VY_DEVICE_FEATURE_SET_SHUTTER_MODE);
+}
+
+int Save(CDevice& device, const Place& place, bool overSecondSet)
+{
+    CameraParameterRecord record{};
+    const int collected = CollectCameraParameters(device, record);
+    if (int code = device.CheckPresence()) // what only the camera knows is missing
+        return code;
+    PausedLive paused(&device);
+    paused.Stop();
+    if (place.set)
+        return device.functions.WriteEepromSet(place.set, record, overSecondSet);
+    return ParameterFileWriter(place.file, record, device) == kSuccess ? collected : int{kFailure};
+}
+
+}
+
+std::optional<std::filesystem::path> AskIniFileToOpen(CDevice& device)
+{
+    return AskIniFile(device, platform::Purpose::Open);
+}
+
+std::optional<std::filesystem::path> AskIniFileToSave(CDevice& device)
+{
+    return AskIniFile(device, platform::Purpose::Save);
+}
+
+int LoadParametersFromSource(CDevice& device, const std::filesystem::path& name)
+{
+    const auto chosen = name.empty() ? AskIniFileToOpen(device) : name;
+    if (!chosen)
+        return kFailure;
+    const Place place = Classify(*chosen);
+    return ChangeAllSettings(device, [&] { return Load(device, place); });
+}
+
+int ResetParameters(CDevice& device)
+{
+    const auto reset = device.link.board.IsZent() ? ResetZentToDefault : ApplyDefaultParameterSet;
+    return ChangeAllSettings(device, [&] {
+        return Guarded([&] {
+            ResetShutterMode(device);
+            Check(reset(device));
+            Check(device.capture.SetCameraMemoryMode(VY_TRANSFER_AT_ONCE, device.link.board.IsGigE()));
+        });
+    });
+}
+
+int SaveParametersToTarget(CDevice& device, const std::filesystem::path& name)
+{
+    const auto chosen = name.empty() ? AskIniFileToSave(device) : name;
+    return chosen ? Save(device, Classify(*chosen), false) : int{kFailure};
+}
+
+namespace parameter_set::vyra {
+
+namespace {
+
+class ParameterSet : public IParameterSetImpl
+{
+public:
+    explicit ParameterSet(CDevice& device) : m_device(device) {}
+
+    void LoadFromCameraSet() override { Check(LoadParametersFromSource(m_device, kFirstSet)); }
+    // The set is complete, and takes the place of the second one for that.
+    void SaveToCameraSet() override { Check(Save(m_device, Classify(kFirstSet), true)); }
+    void EraseCameraSet() override { Check(m_device.functions.DeleteEepromBlock(ParameterSet1)); }
+    bool IsCameraSetAvailable() override { return m_device.functions.HasEepromBlock(ParameterSet1); }
+    void LoadFromFile(const std::filesystem::path& file) override
+    {
+        Check(LoadParametersFromSource(m_device, file));
+    }
+    void SaveToFile(const std::filesystem::path& file) override
+    {
+        Check(SaveParametersToTarget(m_device, file));
+    }
+    uint32_t GetCameraSetCount() override { return 1; }
+
+private:
+    CDevice& m_device;
+};
+
+}
+
+}
+
+std::shared_ptr<parameter_set::IParameterSetImpl> CreateParameterSet(CDevice& device)
+{
+    if (device.link.board.IsZent())
+        return CreateZentParameterSet(device);
+    return std::make_shared<parameter_set::vyra::ParameterSet>(device);
+}
+
+int ParameterSetCommand(CDevice& device, uint32_t command, void* parameter, uint32_t size)
+{
+    const auto set = CreateParameterSet(device);
+    const CommandBuffer answer{parameter, size, kNullPointer};
+    const auto file = [&] {
+        return parameter ? platform::ToPath(static_cast<const wchar_t*>(parameter)) : std::filesystem::path();
+    };
+    switch (command) {
+    case VY_PARAMETER_SET_LOAD:
+        set->LoadFromCameraSet();
+        return kSuccess;
+    case VY_PARAMETER_SET_LOAD_FILE:
+        set->LoadFromFile(file());
+        return kSuccess;
+    case VY_PARAMETER_SET_SAVE:
+        set->SaveToCameraSet();
+        return kSuccess;
+    case VY_PARAMETER_SET_SAVE_FILE:
+        set->SaveToFile(file());
+        return kSuccess;
+    case VY_PARAMETER_SET_COUNT:
+        return answer.Out<uint32_t>([&] { return set->GetCameraSetCount(); });
+    case VY_PARAMETER_SET_EXISTS:
+        return answer.Out<uint32_t>([&] { return set->IsCameraSetAvailable(); });
+    case VY_PARAMETER_SET_ERASE:
+        set->EraseCameraSet();
+        return kSuccess;
+    default:
+        return kInvalidParameter;
+    }
+}
