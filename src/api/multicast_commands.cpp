@@ -8,6 +8,7 @@
 #include "devicedriver/camera_list.h"
 #include "devicedriver/multicast/manager.h"
 #include "devicedriver/network_requests.h"
+#include "devicedriver/system_drivers.h"
 #include "oslib/group_memberships.h"
 #include "oslib/udp_socket.h"
 #include "platform/network.h"
@@ -183,9 +184,10 @@ int32_t GetCapabilities(uint32_t deviceId, uint32_t& bits)
     if (const int32_t code = ReadInfo(deviceId, info))
         return code;
     CameraInfoRecord camera{};
-    const uint8_t type = info.type == 0 && GetLibrary().FindCameraListEntry(deviceId, &camera) == kSuccess
-                             ? camera.boardType
-                             : info.type;
+    const uint8_t type =
+        info.type == 0 && devicedriver::SystemDrivers().FindCameraListEntry(deviceId, &camera) == kSuccess
+            ? camera.boardType
+            : info.type;
     if (type == oneHostOnly)
         return kSuccess;
     uint32_t firmware = 0;

@@ -41,17 +41,6 @@ std::vector<CameraInfoRecord> CLibrary::ListCameras(uint32_t technologies)
     return SystemDrivers().ListCameras(technologies);
 }
 
-int CLibrary::FindCameraListEntry(uint32_t deviceId, CameraInfoRecord* camera)
-{
-    for (const CameraInfoRecord& listed : ListCameras(devicedriver::TechnologyOfDeviceId(deviceId))) {
-        if (listed.deviceId != deviceId)
-            continue;
-        *camera = listed;
-        return kSuccess;
-    }
-    return kFailure;
-}
-
 void CLibrary::StartDeviceChangeMonitoring(uint32_t technologies)
 {
     SystemDrivers().StartListeners(technologies);
@@ -134,7 +123,8 @@ void CLibrary::Reconnect(const camera_list_entry& entry)
         if (device && device.get() == entry.ownerDevice && device->removed && entry.removed) {
             const std::lock_guard turn(device->controls.settingsLock);
             result = Guarded([&] {
-                FindCameraListEntry(entry.record.deviceId, &opened.record); // it may have come once more
+                // It may have come once more.
+                SystemDrivers().FindCameraListEntry(entry.record.deviceId, &opened.record);
                 Check(device->ReopenDevice(entry.record.deviceId | VY_BY_DEVICE, opened.record));
             });
         }

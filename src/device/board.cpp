@@ -1,7 +1,6 @@
 #include "device/board.h"
 
 #include "base/errors.h"
-#include "core/library.h"
 #include "device/automatic/auto_contrast.h"
 #include "device/automatic/auto_image_controller.h"
 #include "device/automatic/auto_white_balance.h"

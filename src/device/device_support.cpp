@@ -2,7 +2,6 @@
 
 #include "camera/formats.h"
 #include "camera/parameter_record.h"
-#include "core/library.h"
 #include "device/automatic/auto_controls.h"
 #include "device/automatic/auto_white_balance.h"
 #include "device/capture/engine.h"
@@ -10,6 +9,7 @@
 #include "device/functions/eeprom.h"
 #include "device/sensor/sensor_base.h"
 #include "device/sequencer/control.h"
+#include "devicedriver/system_drivers.h"
 #include "link/device_configuration.h"
 #include "link/settings_together.h"
 #include "oslib/one_of.h"
@@ -165,7 +165,8 @@ void FixupSensorInfoName(CDevice& device, SensorInfoRecord& sensor)
     TakeTaggedName(device, sensor);
     const bool goesByListedName = IsOneOf(device.link.board.information.usbProductId, {0x548, 0xA48});
     CameraInfoRecord listed{};
-    if (goesByListedName && GetLibrary().FindCameraListEntry(device.GetDeviceId(), &listed) == kSuccess)
+    if (goesByListedName &&
+        devicedriver::SystemDrivers().FindCameraListEntry(device.GetDeviceId(), &listed) == kSuccess)
         std::copy_n(listed.fullModelName, sizeof sensor.model - 1, sensor.model);
 }
 

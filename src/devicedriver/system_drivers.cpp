@@ -1,5 +1,7 @@
 #include "devicedriver/system_drivers.h"
 
+#include "base/return_codes.h"
+
 #include <algorithm>
 #include <cstddef>
 #include <span>
@@ -139,6 +141,17 @@ std::vector<CameraInfoRecord> SystemDriverMap::ListCameras(uint32_t mask)
     ListCameras(&list.record, mask);
     const auto cameras = list.Cameras();
     return {cameras.begin(), cameras.end()};
+}
+
+int SystemDriverMap::FindCameraListEntry(uint32_t deviceId, CameraInfoRecord* camera)
+{
+    for (const CameraInfoRecord& listed : ListCameras(TechnologyOfDeviceId(deviceId))) {
+        if (listed.deviceId != deviceId)
+            continue;
+        *camera = listed;
+        return kSuccess;
+    }
+    return kFailure;
 }
 
 void SystemDriverMap::StartListeners(uint32_t mask)

@@ -35,7 +35,8 @@ public:
     // before, and afterwards the number of cameras, which may be more than there was room for.
     uint32_t CountCameras(uint32_t mask);
     void ListCameras(CameraListRecord* list, uint32_t mask);
-    std::vector<CameraInfoRecord> ListCameras(uint32_t mask); // the first 127
+    std::vector<CameraInfoRecord> ListCameras(uint32_t mask);             // the first 127
+    int FindCameraListEntry(uint32_t deviceId, CameraInfoRecord* camera); // -1: not there
 
     // Listeners for changes; each start also holds the technology's driver open.
     void StartListeners(uint32_t mask);
