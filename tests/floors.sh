@@ -2,7 +2,7 @@
 # A file includes only from its own floor and from lower ones (the README's table of folders). Argument: src/.
 cd "$1" && grep -r '^ *# *include "' . | awk -F'[/"]' '
     BEGIN {
-        count = split("base img oslib platform drivers | devicedriver zent pictures | link focus | camera |" \
+        count = split("base img oslib platform drivers | devicedriver zent pictures process | link focus | camera |" \
                       " device core correction renderer display parameters virtual_device | api", floors, "|")
         for (i = 1; i <= count; i++) {
             split(floors[i], folders, " ")

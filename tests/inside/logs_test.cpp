@@ -1,6 +1,6 @@
 #include "base/errors.h"
-#include "core/log_file.h"
-#include "core/logger.h"
+#include "process/log_file.h"
+#include "process/logger.h"
 
 #include "tests/settings_folder.h"
 

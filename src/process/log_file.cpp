@@ -1,4 +1,4 @@
-#include "core/log_file.h"
+#include "process/log_file.h"
 
 #include "platform/system.h"
 

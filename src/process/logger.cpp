@@ -1,4 +1,4 @@
-#include "core/logger.h"
+#include "process/logger.h"
 
 #include "platform/system.h"
 
