@@ -83,7 +83,7 @@ void CLibrary::StartWorker(const camera_list_entry& entry, Work work)
 void CLibrary::TakeOutOfUse(const camera_list_entry& entry)
 {
     if (LockDeviceToClose(entry.ownerHandle, m_ending)) {
-        if (const std::shared_ptr<CDevice> device = m_slots[entry.ownerHandle].device) { // else it was closed
+        if (const std::shared_ptr<CDevice> device = m_devices[entry.ownerHandle]) { // else it was closed
             Guarded([&] { HandleRemoved(entry); });
             device->capture.imageCallback.Resume();
         }
@@ -96,8 +96,8 @@ void CLibrary::TakeOutOfUse(const camera_list_entry& entry)
 
 void CLibrary::HandleRemoved(const camera_list_entry& entry)
 {
-    CDevice& device = *m_slots[entry.ownerHandle].device; // which the caller holds
-    if (!camera_list::MarkOutOfUse(&device))              // another camera by now
+    CDevice& device = *m_devices[entry.ownerHandle]; // which the caller holds
+    if (!camera_list::MarkOutOfUse(&device))         // another camera by now
         return;
     uint32_t live = 0;
     device.link.IsLiveEndless(&live);
@@ -119,7 +119,7 @@ void CLibrary::Reconnect(const camera_list_entry& entry)
     int result = kFailure;
     camera_list_entry opened = entry;
     if (InterruptAndLockDevice(entry.ownerHandle, m_ending)) {
-        const std::shared_ptr<CDevice> device = m_slots[entry.ownerHandle].device;
+        const std::shared_ptr<CDevice> device = m_devices[entry.ownerHandle];
         if (device && device.get() == entry.ownerDevice && device->removed && entry.removed) {
             const std::lock_guard turn(device->controls.settingsLock);
             result = Guarded([&] {

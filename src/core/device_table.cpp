@@ -1,58 +1,9 @@
 #include "core/library.h"
 
-#include "base/errors.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
-#include "platform/system.h"
 
-#include <algorithm>
-#include <array>
 #include <chrono>
-#include <optional>
-
-namespace {
-
-constexpr uint32_t kNoHandle = UINT32_MAX;
-
-using Clock = std::chrono::steady_clock;
-
-thread_local uint32_t currentHandle = kNoHandle;
-thread_local std::optional<Clock::duration> patience; // of HurriedCalls; none: without end
-
-// How often a thread has locked each camera: exported functions call others.
-thread_local std::array<uint8_t, CLibrary::kMaxHandle + 1> lockDepth{};
-
-void OnLocked(uint32_t handle)
-{
-    ++lockDepth[handle];
-    currentHandle = handle;
-}
-
-bool HasPatience(Clock::time_point since)
-{
-    return !patience || Clock::now() - since < *patience;
-}
-
-void LosePatience(Clock::time_point since)
-{
-    if (patience)
-        patience = std::max(*patience - (Clock::now() - since), Clock::duration::zero());
-}
-
-void Lock(oslib::FairMutex& mutex)
-{
-    if (!patience) {
-        mutex.lock();
-        return;
-    }
-    const auto start = Clock::now();
-    const bool isLocked = mutex.try_lock_for(*patience);
-    LosePatience(start);
-    if (!isLocked)
-        throw VYIErrorException(kMultiplexerBusy);
-}
-
-}
 
 int CLibrary::CheckCameraHandle(uint32_t handle) const
 {
@@ -61,32 +12,8 @@ int CLibrary::CheckCameraHandle(uint32_t handle) const
 
 std::shared_ptr<CDevice> CLibrary::LockDevice(uint32_t handle)
 {
-    Slot& slot = m_slots[handle];
-    Lock(slot.mutex);
-    while (slot.busy > 0 && lockDepth[handle] == 0) {
-        slot.mutex.unlock();
-        platform::SleepMs(1);
-        Lock(slot.mutex);
-    }
-    OnLocked(handle);
-    return slot.device;
-}
-
-bool CLibrary::InterruptAndLockDevice(uint32_t handle, const std::atomic<bool>& cancelled)
-{
-    Slot& slot = m_slots[handle];
-    const auto start = Clock::now();
-    ++slot.busy;
-    bool locked = slot.mutex.try_lock();
-    while (!locked && !cancelled && HasPatience(start)) {
-        platform::SleepMs(1);
-        locked = slot.mutex.try_lock();
-    }
-    --slot.busy;
-    LosePatience(start);
-    if (locked)
-        OnLocked(handle);
-    return locked;
+    LockHandle(handle);
+    return m_devices[handle];
 }
 
 bool CLibrary::LockDeviceToClose(uint32_t handle, const std::atomic<bool>& cancelled)
@@ -104,38 +31,25 @@ bool CLibrary::LockDeviceToClose(uint32_t handle, const std::atomic<bool>& cance
 bool CLibrary::AwaitCallback(CDevice& device, const std::atomic<bool>& cancelled)
 {
     constexpr std::chrono::milliseconds kSlice{20};
-    const auto start = Clock::now();
+    const auto start = HurriedCalls::Clock::now();
     bool hasReturned = device.capture.imageCallback.AwaitReturn(kSlice);
-    while (!hasReturned && !cancelled && HasPatience(start))
+    while (!hasReturned && !cancelled && HurriedCalls::HasPatience(start))
         hasReturned = device.capture.imageCallback.AwaitReturn(kSlice);
-    LosePatience(start);
+    HurriedCalls::LosePatience(start);
     return hasReturned;
-}
-
-void CLibrary::UnlockDevice(uint32_t handle)
-{
-    if (--lockDepth[handle] == 0)
-        currentHandle = kNoHandle;
-    m_slots[handle].mutex.unlock();
 }
 
 std::shared_ptr<CDevice> CLibrary::GetDevice(uint32_t handle)
 {
     std::lock_guard lock(m_devicesMutex);
-    return handle <= kMaxHandle ? m_slots[handle].device : nullptr;
-}
-
-bool CLibrary::IsCurrentHandleBusy() const
-{
-    return currentHandle != kNoHandle && m_slots[currentHandle].busy > 0;
+    return handle <= kMaxHandle ? m_devices[handle] : nullptr;
 }
 
 void CLibrary::SetDevice(uint32_t handle, std::shared_ptr<CDevice> device)
 {
-    Slot& slot = m_slots[handle];
-    slot.isOpen = device != nullptr;
+    m_slots[handle].isOpen = device != nullptr;
     std::lock_guard lock(m_devicesMutex);
-    slot.device.swap(device); // the old one ends after the lock
+    m_devices[handle].swap(device); // the old one ends after the lock
 }
 
 uint32_t CLibrary::AssignHandle(std::shared_ptr<CDevice> device)
@@ -149,14 +63,4 @@ uint32_t CLibrary::AssignHandle(std::shared_ptr<CDevice> device)
         return handle;
     }
     return 0;
-}
-
-HurriedCalls::HurriedCalls()
-{
-    patience = std::chrono::milliseconds(500);
-}
-
-HurriedCalls::~HurriedCalls()
-{
-    patience.reset();
 }

@@ -6,7 +6,6 @@
 #include "device/device.h"
 #include "devicedriver/camera_list.h"
 #include "devicedriver/system_drivers.h"
-#include "platform/registry.h"
 #include "platform/system.h"
 
 #include <chrono>
@@ -41,7 +40,6 @@ std::vector<uint32_t> ManagedNumbers()
 
 CLibrary::CLibrary() : m_eventManager(ManagedNumbers())
 {
-    OpenLogFiles();
     InitEvents();
     ReadSettings();
     devicedriver::SystemDrivers().onDeviceChange = [this] {
@@ -51,17 +49,6 @@ CLibrary::CLibrary() : m_eventManager(ManagedNumbers())
     onUnexpectedException = [](const char* line) {
         GetLibrary().errorLog.Printf("T=0x%08X %s\n", platform::ThreadId(), line);
     };
-}
-
-void CLibrary::OpenLogFiles()
-{
-    const auto isOn = [](const char* name) {
-        return platform::LibrarySetting(platform::Root::Machine, name).value_or(0) != 0;
-    };
-    apiLog.Open(isOn("LogAPI"));
-    errorLog.Open(isOn("LogError"));
-    boardIoLog.Open(isOn("LogBoardIO"));
-    directXLog.Open(isOn("LogDirectX"));
 }
 
 // The application's other threads may still be running, also inside a call. What works on cameras by itself
@@ -117,4 +104,9 @@ CLibrary& GetLibrary()
         const pid_t process = getpid();
     } end;
     return library;
+}
+
+Process& GetProcess()
+{
+    return GetLibrary();
 }

@@ -151,7 +151,7 @@ int CLibrary::ExitBoard(uint32_t handle, bool keepSensor, bool signalRemoval)
     // Whoever waits for an image gives up.
     if (!LockDeviceToClose(handle))
         throw VYIErrorException(kMultiplexerBusy);
-    std::shared_ptr<CDevice> device = m_slots[handle].device;
+    std::shared_ptr<CDevice> device = m_devices[handle];
     if (!device) {
         UnlockDevice(handle);
         return kFailure;

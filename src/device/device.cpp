@@ -2,7 +2,6 @@
 
 #include "base/board_types.h"
 #include "base/errors.h"
-#include "core/library.h"
 #include "correction/hot_pixels.h"
 #include "device/automatic/auto_contrast.h"
 #include "device/automatic/auto_white_balance.h"
@@ -28,6 +27,7 @@
 #include "pictures/image_memory.h"
 #include "platform/registry.h"
 #include "platform/system.h"
+#include "process/process.h"
 #include "renderer/color_correction.h"
 #include "renderer/edge_enhancement.h"
 #include "virtual_device/open_camera_info.h"
@@ -193,11 +193,11 @@ int CDevice::SetInUse(uint32_t inUse)
 void CDevice::WithCameraLocked(const std::atomic<bool>& cancelled, const std::function<void()>& work)
 {
     const uint32_t handle = events.CameraHandle();
-    CLibrary& library = GetLibrary();
-    if (handle == 0 || !library.InterruptAndLockDevice(handle, cancelled))
+    Process& process = GetProcess();
+    if (handle == 0 || !process.InterruptAndLockDevice(handle, cancelled))
         return;
     Guarded(work);
-    library.UnlockDevice(handle);
+    process.UnlockDevice(handle);
 }
 
 int CDevice::OnDeviceRemoved()

@@ -1,12 +1,12 @@
 #include "device/fpn_calibration.h"
 
 #include "base/errors.h"
-#include "core/library.h"
 #include "correction/fpn_fit.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "pictures/image_memory.h"
+#include "process/process.h"
 
 #include <iterator>
 
@@ -156,7 +156,7 @@ ColumnLevel MeasureColumns(std::vector<Frame>& frames, uint32_t width, bool isCo
     for (Frame& frame : frames) {
         if (isColor)
             FillWithGreen(frame, width);
-        RemoveFrameShading(frame, width, GetLibrary().IsOpenMPEnabled());
+        RemoveFrameShading(frame, width, GetProcess().IsOpenMPEnabled());
         for (size_t line = 0; line < frame.size(); line += width)
             for (uint32_t x = 0; x < width; x++)
                 sums[x] += frame[line + x];

@@ -1,9 +1,9 @@
 #include "display/pixels.h"
 
 #include "base/errors.h"
-#include "core/library.h"
 #include "pictures/image_memory.h"
 #include "platform/parallel.h"
+#include "process/process.h"
 
 #include <vyra/vyra.h>
 
@@ -124,7 +124,7 @@ void Sample(const ImageMemoryDescriptor& image, const Placement& placement, cons
     picture.size = isUpright ? platform::Size{width, height} : platform::Size{height, width};
     picture.pixels.resize(size_t{width} * height);
 
-    platform::ForEachTurn(0, picture.size.height, 1, GetLibrary().IsOpenMPEnabled(), [&](uint32_t y) {
+    platform::ForEachTurn(0, picture.size.height, 1, GetProcess().IsOpenMPEnabled(), [&](uint32_t y) {
         uint32_t* target = picture.Line(y);
         if (isUpright) {
             const uint8_t* line = image.address + size_t{lines[y]} * image.pitch;

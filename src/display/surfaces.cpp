@@ -1,9 +1,9 @@
 #include "display/surfaces.h"
 
 #include "base/errors.h"
-#include "core/library.h"
 #include "display/monitors.h"
 #include "pictures/image_memory.h"
+#include "process/process.h"
 
 #include <cstring>
 #include <initializer_list>
@@ -50,7 +50,7 @@ void LogDevice(CLogFile& log, uint32_t window)
 // Surfaces lie in the computer's own memory, and the processor draws them.
 void LogDisplay(uint32_t window)
 {
-    CLogFile& log = GetLibrary().directXLog;
+    CLogFile& log = GetProcess().directXLog;
     if (!log.IsOpen())
         return;
     LogStart(log);
@@ -96,7 +96,7 @@ int CDisplayManager::CheckDesktop()
 {
     if (Desktop::Get()->BitsPerPixel() != 0)
         return kSuccess;
-    CLogFile& log = GetLibrary().directXLog;
+    CLogFile& log = GetProcess().directXLog;
     LogStart(log);
     log.Printf("Error while loading DDraw.dll...");
     return kNoDisplay;

@@ -1,10 +1,10 @@
 #include "device/automatic/auto_image_controller.h"
 
 #include "base/errors.h"
-#include "core/library.h"
 #include "device/automatic/pixel_statistics.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
+#include "process/process.h"
 
 #include <algorithm>
 #include <cmath>
@@ -141,7 +141,7 @@ void AutoImageController::ProcessImage(const CapturedImage& image)
     const ControlArea all{uint32_t(image.left), uint32_t(image.top), uint32_t(image.width()),
                           uint32_t(image.height())};
     const ControlArea area{uint32_t(part.x), uint32_t(part.y), uint32_t(part.width), uint32_t(part.height)};
-    const ValueCounts counts = CountValues(image, area.IsSet() ? area : all, GetLibrary().IsOpenMPEnabled());
+    const ValueCounts counts = CountValues(image, area.IsSet() ? area : all, GetProcess().IsOpenMPEnabled());
     if (counts.pixels == 0)
         return;
     if (const auto factor = CorrectionOf(counts, s.configuration)) {

@@ -1,6 +1,5 @@
 // The way of one image: from the driver's slot through the conversion into an image memory.
 #include "base/errors.h"
-#include "core/library.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/capture/engine_parts.h"
@@ -17,6 +16,7 @@
 #include "link/timing.h"
 #include "oslib/crc32.h"
 #include "oslib/stopwatch.h"
+#include "process/process.h"
 #include "renderer/converters.h"
 
 #include <vyra/vyra.h>
@@ -357,7 +357,7 @@ void CCaptureEngine::FillRequest(Arrival& image)
     request.target = image.target->GetDescriptor();
     request.targetColorMode = TargetColorMode(image);
     request.orientationFlags = link.mirror;
-    request.useOpenMp = GetLibrary().IsOpenMPEnabled();
+    request.useOpenMp = GetProcess().IsOpenMPEnabled();
     if (link.board.IsZent() && image.trailer.sourcePixelType != 0)
         request.sourcePixelType = PixelTypeFrom(request.sourceClass, image.trailer.sourcePixelType);
     if (image.trailer.lineBytes != 0)
@@ -440,7 +440,7 @@ bool CCaptureEngine::HasWrongChecksum(const Arrival& image)
 {
     const ImageSlot& slot = image.slot;
     if (!m_device.link.board.blockStatus || slot.extraBytes < sizeof(uint32_t) || !slot.extraData ||
-        GetLibrary().GetConfigurationFlag() == 0)
+        GetProcess().GetConfigurationFlag() == 0)
         return false;
     const renderer::ConversionRequest& request = image.request;
     uint8_t bytesPerPixel = 0;

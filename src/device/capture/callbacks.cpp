@@ -1,7 +1,7 @@
 #include "device/capture/callbacks.h"
 
 #include "base/errors.h"
-#include "core/library.h"
+#include "process/process.h"
 
 namespace Callback {
 

@@ -1,7 +1,6 @@
 // Conversion of images that the application holds, and what cameras can do of the conversion themselves:
 // colour correction and hot pixels.
 #include "base/errors.h"
-#include "core/library.h"
 #include "correction/hot_pixels.h"
 #include "device/capture/engine_parts.h"
 #include "device/conversion/lut.h"
@@ -11,6 +10,7 @@
 #include "img/pixel_types.h"
 #include "oslib/one_of.h"
 #include "pictures/image_memory.h"
+#include "process/process.h"
 #include "renderer/color_correction.h"
 #include "renderer/source_preparation.h"
 
@@ -192,7 +192,7 @@ int CCaptureEngine::ConvertRaw(const CMemoryElement& memory, const ImageMemoryDe
     request.targetColorMode = colorMode;
     request.aoiRight = source.width - 1;
     request.aoiBottom = source.height - 1;
-    request.useOpenMp = GetLibrary().IsOpenMPEnabled();
+    request.useOpenMp = GetProcess().IsOpenMPEnabled();
     request.linesAreOrdered = true;
 
     // What the application has put there lies like the images that it gets now.

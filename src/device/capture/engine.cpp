@@ -2,7 +2,6 @@
 
 #include "base/errors.h"
 #include "base/sensor_traits.h"
-#include "core/library.h"
 #include "device/board.h"
 #include "device/capture/engine_parts.h"
 #include "device/conversion/engine.h"
@@ -12,6 +11,7 @@
 #include "link/event_record.h"
 #include "link/pool.h"
 #include "link/timing.h"
+#include "process/process.h"
 
 #include "img/pixel_types.h"
 
@@ -451,7 +451,7 @@ int CCaptureEngine::WaitForImage(int32_t wait, int32_t shortest, uint32_t sequen
     const uint64_t interruptions = m_interruptions;
     auto isOver = [&] { return m_finishedSequence == sequence || m_interruptions != interruptions; };
     while (!m_stateChanged.wait_for(lock, kWaitSlice, isOver)) {
-        if (GetLibrary().IsCurrentHandleBusy())
+        if (GetProcess().IsCurrentHandleBusy())
             return kTimeout;
         budget -= 10;
         if (wait != 1 && budget < 0)

@@ -3,9 +3,9 @@
 
 #include "base/errors.h"
 #include "camera/focus.h"
-#include "core/library.h"
 #include "img/captured_image.h"
 #include "img/image_descriptor.h"
+#include "process/process.h"
 
 using camera::CCamera;
 
@@ -266,7 +266,7 @@ void CSensorBase::FocusPerImage(const CapturedImage& image, uint64_t time, Image
         m_focus->Focus(VY_FOCUS_GET, &information->reserved100, sizeof information->reserved100);
         information->reserved108 = m_focus->focusing();
     }
-    m_focus->OnImage(image, time, GetLibrary().IsOpenMPEnabled());
+    m_focus->OnImage(image, time, GetProcess().IsOpenMPEnabled());
 }
 
 void CSensorBase::TellSharpness()
