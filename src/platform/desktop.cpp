@@ -239,9 +239,9 @@ void Desktop::SetBackground(uint32_t window, std::optional<uint32_t> pixel)
     uint32_t word = XCB_BACK_PIXMAP_NONE;
     if (pixel)
         format->PackLine(&*pixel, 1, reinterpret_cast<uint8_t*>(&word));
-    xcb_change_window_attributes(connection->x, window, pixel ? XCB_CW_BACK_PIXEL : XCB_CW_BACK_PIXMAP,
-                                 &word);
-    connection->Flush();
+    const uint32_t what = pixel ? XCB_CW_BACK_PIXEL : XCB_CW_BACK_PIXMAP;
+    const auto change = xcb_change_window_attributes_checked(connection->x, window, what, &word);
+    Own(xcb_request_check(connection->x, change)); // waits: the application may uncover the window next
 }
 
 std::optional<Size> Desktop::SizeOf(uint32_t drawable) const
