@@ -88,9 +88,7 @@ int SetSoftwareList(CDevice& device, const HotpixelList& list)
 
 int ReloadCameraList(CDevice& device)
 {
-    return ChangeLists(device, [&](CSoftwareBadPixel& pixels) {
-        return pixels.LoadCameraList(device.controls.hotPixelFlag);
-    });
+    return ChangeLists(device, [&](CSoftwareBadPixel& pixels) { return pixels.LoadCameraList(); });
 }
 
 // These sensors share a bus with the memory that holds the lists: they are off while it is used.
@@ -123,7 +121,7 @@ private:
 
 int WriteCameraList(CDevice& device, const HotpixelList& list)
 {
-    if (int code = device.functions.WriteFactoryList(list, device.controls.hotPixelFlag))
+    if (int code = device.functions.WriteFactoryList(list))
         return code;
     return ChangeLists(device, [&](CSoftwareBadPixel& pixels) {
         pixels.SetCameraList(list);
@@ -286,9 +284,9 @@ int32_t HotPixelCommand(CDevice& device, uint32_t command, const CommandBuffer& 
     case VY_HOT_PIXEL_HAS_FACTORY:
         return exists(device.functions.GetBadCount() >= 0);
     case VY_HOT_PIXEL_FACTORY_COUNT:
-        return CountOut(device.functions.ReadFactoryList(device.controls.hotPixelFlag), parameter);
+        return CountOut(device.functions.ReadFactoryList(), parameter);
     case VY_HOT_PIXEL_GET_FACTORY:
-        return ListOut(device.functions.ReadFactoryList(device.controls.hotPixelFlag), parameter);
+        return ListOut(device.functions.ReadFactoryList(), parameter);
 
     case VY_HOT_PIXEL_SET_CAMERA:
         return WriteSecondList(device, ListIn(device, parameter));
@@ -383,7 +381,7 @@ int32_t vy_SetBadPixelEEPROMList(uint32_t camera, int32_t mode, uint16_t* list)
             Require(*list <= LongestCameraList(device));
             return WriteCameraList(device, FromWords(list));
         case VY_BAD_PIXELS_GET: {
-            const auto stored = device.functions.ReadFactoryList(device.controls.hotPixelFlag);
+            const auto stored = device.functions.ReadFactoryList();
             if (!stored)
                 return kFailure;
             ToWords(*stored, list);

@@ -13,6 +13,7 @@ namespace {
 
 using enum SensorFamily;
 
+// Tests bits of the type, so most tests hold for several boards: 0x82 also for 0x86, 0x87 and 0x8A.
 struct BoardKind
 {
     explicit BoardKind(uint8_t boardType) : type(boardType) {}

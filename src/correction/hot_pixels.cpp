@@ -97,12 +97,12 @@ CSoftwareBadPixel::CSoftwareBadPixel(IHotPixelStore* store)
 
 CSoftwareBadPixel::~CSoftwareBadPixel() = default;
 
-int CSoftwareBadPixel::SetCorrectionMode(uint32_t mode, uint32_t context)
+int CSoftwareBadPixel::SetCorrectionMode(uint32_t mode)
 {
     m_mode = mode;
     int result = kSuccess;
     if ((mode & CameraList) && !m_lists->camera) {
-        result = LoadCameraList(context);
+        result = LoadCameraList();
         if (result != kSuccess)
             m_mode &= ~CameraList;
     }
@@ -113,13 +113,13 @@ int CSoftwareBadPixel::SetCorrectionMode(uint32_t mode, uint32_t context)
     return result;
 }
 
-int CSoftwareBadPixel::LoadCameraList(uint32_t context)
+int CSoftwareBadPixel::LoadCameraList()
 {
     m_lists->camera = nullptr;
     if (!m_store)
         return kFailure;
     return Guarded([&] {
-        std::optional<HotpixelList> list = m_store->ReadFactoryList(context);
+        std::optional<HotpixelList> list = m_store->ReadFactoryList();
         Require(list.has_value(), kFailure);
         SetCameraList(*list); // serves also when the next can't be read
         if (const std::optional<HotpixelList> users = m_store->ReadCameraUserList()) {

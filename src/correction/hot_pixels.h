@@ -20,13 +20,12 @@ void SortHotpixelList(HotpixelList& list);
 HotpixelList FromWords(const uint16_t* words);
 void ToWords(const HotpixelList& list, uint16_t* words); // room for 2 * count + 1
 
-// The lists that a camera keeps; the device reads and writes them in its memory.
+// The lists that a camera keeps, read from its memory.
 struct IHotPixelStore
 {
     virtual ~IHotPixelStore() = default;
-    virtual int WriteFactoryList(const HotpixelList& list, uint32_t context) = 0;
     // Empty: the camera holds none. They throw when it holds one that can't be read.
-    virtual std::optional<HotpixelList> ReadFactoryList(uint32_t context) = 0;
+    virtual std::optional<HotpixelList> ReadFactoryList() = 0;
     virtual std::optional<HotpixelList> ReadCameraUserList() = 0;
 };
 
@@ -68,9 +67,9 @@ public:
     ~CSoftwareBadPixel();
     void SetStore(IHotPixelStore* store) { m_store = store; }
 
-    int SetCorrectionMode(uint32_t mode, uint32_t context);
+    int SetCorrectionMode(uint32_t mode);
     uint32_t GetCorrectionMode() const { return m_mode; }
-    int LoadCameraList(uint32_t context);
+    int LoadCameraList();
     void SetCameraList(const HotpixelList& list);
     int SetSoftwareList(const HotpixelList& list);
     SharedHotpixelList GetCameraList() const;

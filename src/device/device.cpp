@@ -346,12 +346,13 @@ void CDevice::RestoreHotPixels()
 {
     if (!sensor.SupportsHotPixelCorrection() || !link.board.Has(capability::HotPixelCorrection))
         return;
+    using enum CSoftwareBadPixel::Mode;
     const uint32_t mode = sensor.settings.badPixelMode;
-    if (mode >= 0x8000 || (mode & 5) == 5)
+    if (mode >= VY_GET_HOT_PIXEL_MODE || ((mode & SoftwareList) && (mode & InSensor)))
         return;
     const int result = ApplyHotPixelMode(mode);
-    std::ignore = sensor.SetBadPixelCorrection(result == kSuccess ? mode : mode & ~6u,
-                                               sensor.settings.badPixelThreshold);
+    std::ignore = sensor.SetBadPixelCorrection(
+        result == kSuccess ? mode : mode & ~(CameraList | SoftwareList), sensor.settings.badPixelThreshold);
 }
 
 void CDevice::RestoreIo()

@@ -144,8 +144,8 @@ void CaptureCalibrationFrames(CDevice& device, const CalibrationImage& image, Ca
         }
         if (verdict.isTooDark && verdict.isTooBright)
             break;
-        Check(verdict.isTooDark ? device.sensor->BrightenForFpnCalibration() // brighter
-                                : device.sensor->DarkenForFpnCalibration()); // darker
+        Check(verdict.isTooDark ? device.sensor->BrightenForFpnCalibration()
+                                : device.sensor->DarkenForFpnCalibration());
     }
     throw VYIErrorException(kFailure);
 }

@@ -52,6 +52,7 @@ int CDevice::SetAdaptiveHotPixelLevel(uint32_t level)
 int CDevice::SetAdaptiveHotPixels(uint32_t enable, uint32_t mode, uint32_t level)
 {
     constexpr uint32_t kEveryImage = 1, kClustersOnce = 2, kClustersEveryImage = 4;
+    // Clusters are looked for once or in every image, not both; in every image only if single pixels are.
     const bool fits = (mode & 6) != 6 && (mode & 5) != 4 && mode <= 7;
     if (enable > 1 || !fits || level < kAdaptiveMinLevel || level > kAdaptiveMaxLevel)
         return kNotSupported;
@@ -106,21 +107,16 @@ void CDevice::ResetAdaptiveHotPixelDetection()
 
 int CDevice::SetHotPixelCorrection(int32_t mode, uint32_t threshold, uint32_t* out, uint32_t force)
 {
-    enum : int32_t
-    {
-        kGetMode = 0x8000,
-        kGetThreshold = 0x8001,
-        kGetNothing = 0x8002,
-    };
+    constexpr int32_t kGetNothing = 0x8002;
     const SensorSettings& settings = sensor.settings;
     const uint32_t current =
         settings.badPixelMode ? settings.badPixelMode : conversion.HotPixels().GetCorrectionMode();
-    if (mode == kGetMode || mode == kGetThreshold || mode == kGetNothing) {
+    if (mode == VY_GET_HOT_PIXEL_MODE || mode == VY_GET_HOT_PIXEL_THRESHOLD || mode == kGetNothing) {
         if (out)
             *out = 0;
-        return static_cast<int>(mode == kGetMode        ? current
-                                : mode == kGetThreshold ? settings.badPixelThreshold
-                                                        : 0);
+        return static_cast<int>(mode == VY_GET_HOT_PIXEL_MODE        ? current
+                                : mode == VY_GET_HOT_PIXEL_THRESHOLD ? settings.badPixelThreshold
+                                                                     : 0);
     }
 
     const auto wanted = static_cast<uint32_t>(mode);
@@ -139,7 +135,7 @@ int CDevice::ApplyHotPixelMode(uint32_t mode)
 {
     {
         std::lock_guard lock(conversion.Mutex());
-        if (int result = conversion.HotPixels().SetCorrectionMode(mode, controls.hotPixelFlag))
+        if (int result = conversion.HotPixels().SetCorrectionMode(mode))
             return result;
     }
     return UseHotPixelsInCamera(mode);

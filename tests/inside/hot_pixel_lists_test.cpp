@@ -41,8 +41,7 @@ TEST_F(HotPixelLists, ThatCannotBeReadAreNotTakenForNone)
 {
     struct Store : IHotPixelStore
     {
-        int WriteFactoryList(const HotpixelList&, uint32_t) override { return kFailure; }
-        std::optional<HotpixelList> ReadFactoryList(uint32_t) override
+        std::optional<HotpixelList> ReadFactoryList() override
         {
             Check(factoryCode);
             return HotpixelList{{1, 2}};
@@ -52,10 +51,10 @@ TEST_F(HotPixelLists, ThatCannotBeReadAreNotTakenForNone)
         int factoryCode = kIoFailed;
     } store;
     CSoftwareBadPixel pixels(&store);
-    EXPECT_EQ(pixels.LoadCameraList(0), kIoFailed);
+    EXPECT_EQ(pixels.LoadCameraList(), kIoFailed);
     EXPECT_EQ(pixels.GetCameraListCount(), -1);
     store.factoryCode = kSuccess;
-    EXPECT_EQ(pixels.LoadCameraList(0), kTimeout);
+    EXPECT_EQ(pixels.LoadCameraList(), kTimeout);
     EXPECT_EQ(pixels.GetCameraListCount(), 1);
 }
 

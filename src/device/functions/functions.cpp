@@ -128,12 +128,12 @@ int CFunctions::CloseDevice()
 
 // ---- hot pixels
 
-int CFunctions::WriteFactoryList(const HotpixelList& list, uint32_t)
+int CFunctions::WriteFactoryList(const HotpixelList& list)
 {
     return WriteList(m_base.driver, FactoryBlocks, kBadBlock, "BAD", list, m_xOffset);
 }
 
-std::optional<HotpixelList> CFunctions::ReadFactoryList(uint32_t)
+std::optional<HotpixelList> CFunctions::ReadFactoryList()
 {
     return ReadList(m_base.driver, FactoryBlocks, kBadBlock, "BAD", m_xOffset);
 }

@@ -24,12 +24,12 @@ class CFunctions : public IHotPixelStore
 public:
     explicit CFunctions(CDriverBase& base) : m_base(base) {}
 
-    int OpenDevice(uint32_t& deviceId); // comes with bit 0x8000, else 5
+    int OpenDevice(uint32_t& deviceId); // with VY_BY_DEVICE, else kNotSupported
     int CloseDevice();
     void SetXOffset(uint32_t offset) { m_xOffset = offset; } // of stored hot pixels, columns
 
-    int WriteFactoryList(const HotpixelList& list, uint32_t context) override;
-    std::optional<HotpixelList> ReadFactoryList(uint32_t context) override;
+    int WriteFactoryList(const HotpixelList& list);
+    std::optional<HotpixelList> ReadFactoryList() override;
     std::optional<HotpixelList> ReadCameraUserList() override;
     int GetBadCount(); // -1: no list, as the next
     int GetUbpCount();
