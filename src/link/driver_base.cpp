@@ -48,10 +48,10 @@ int CDrvMessageIO::WriteFpgaRegister(uint16_t address, uint32_t value)
     return m_driver.SendMessage(&message, 14);
 }
 
-int CDrvMessageIO::SetControlBits(uint8_t operation, uint8_t mask, uint16_t parameter)
+int CDrvMessageIO::SetControlBits(Supplies state, uint8_t mask, uint16_t clock)
 {
-    CameraMessage message{0x0740, {operation, mask}};
-    Put(message, 4, parameter);
+    CameraMessage message{0x0740, {static_cast<uint8_t>(state), mask}};
+    Put(message, 4, clock);
     return m_driver.SendMessage(&message, 6);
 }
 
@@ -163,7 +163,7 @@ CDriverBase::CDriverBase(DeviceHost& deviceHost, CEventHandler& events,
 {
 }
 
-int CDriverBase::SetDeviceCfgMode(uint32_t mode, uint16_t parameter)
+int CDriverBase::SetDeviceCfgMode(uint32_t mode, uint16_t clock)
 {
     constexpr uint32_t kFirst = 1, kSwitch = 2, kSecond = 4;
     const uint32_t changed = m_mode ^ mode;
@@ -171,8 +171,8 @@ int CDriverBase::SetDeviceCfgMode(uint32_t mode, uint16_t parameter)
         return changed & kSwitch ? SetSwitchState(mode & kSwitch) : kSuccess;
 
     const auto mask = static_cast<uint8_t>((mode & kFirst) | (mode & kSecond ? 6 : 0));
-    const int code =
-        mask ? messages.SetControlBits(0, mask, parameter) : messages.SetControlBits(1, 7, parameter);
+    const int code = mask ? messages.SetControlBits(Supplies::Off, mask, clock)
+                          : messages.SetControlBits(Supplies::On, 7, clock);
     if (code == kSuccess)
         m_mode = (m_mode & ~(kFirst | kSecond)) | (mode & (kFirst | kSecond));
     return code;
@@ -186,13 +186,13 @@ int CDriverBase::SetSwitchState(bool on)
     return code;
 }
 
-int CDriverBase::SendControlBits(uint8_t operation, uint8_t mask, uint16_t parameter)
+int CDriverBase::SendControlBits(Supplies state, uint8_t mask, uint16_t clock)
 {
-    const int code = messages.SetControlBits(operation, mask, parameter);
+    const int code = messages.SetControlBits(state, mask, clock);
     if (code != kSuccess)
         return code;
     m_mode &= ~5u;
-    if (operation == 0)
+    if (state == Supplies::Off)
         m_mode |= (mask & 1) | (mask & 2) << 1;
     return code;
 }

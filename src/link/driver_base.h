@@ -29,6 +29,12 @@ struct DeviceHost
     virtual int CaptureVideo(int /*wait*/, int /*mode*/) { return kFailure; }
 };
 
+enum class Supplies : uint8_t // what a board does with those of a mask
+{
+    Off,
+    On
+};
+
 // Messages to the camera's processor.
 class CDrvMessageIO
 {
@@ -37,7 +43,7 @@ public:
 
     int ReadFpgaRegister(uint16_t address, uint32_t* value);
     int WriteFpgaRegister(uint16_t address, uint32_t value);
-    int SetControlBits(uint8_t operation, uint8_t mask, uint16_t parameter); // operation 0 sets, 1 clears
+    int SetControlBits(Supplies state, uint8_t mask, uint16_t clock); // of the sensor
     int SetSwitch(uint32_t on);
     // Only network cameras do the waiting themselves; for others the call waits, unless the kind is 8.
     int SendTimedCommand(uint32_t kind, uint16_t first, uint16_t second, uint32_t delayMs);
@@ -92,13 +98,13 @@ struct CDriverBase
     CDrvRegisterIO bus;
     CSPI spi;
 
-    // Bits 0 and 2 switch parts of the camera on, bit 1 its switch.
+    // Bits 0 and 2: supplies of the sensor that are off. Bit 1: the switch, which holds a module in reset.
     uint32_t GetDeviceCfgMode() const { return m_mode; }
-    int SetDeviceCfgMode(uint32_t mode, uint16_t parameter);
+    int SetDeviceCfgMode(uint32_t mode, uint16_t clock);
     int SetSwitchState(bool on);
     // As the message of CDrvMessageIO, sent even when nothing changes. Mask bit 1 stands for bit 2 of the
     // mode.
-    int SendControlBits(uint8_t operation, uint8_t mask, uint16_t parameter);
+    int SendControlBits(Supplies state, uint8_t mask, uint16_t clock);
 
 private:
     uint32_t m_mode = 0;

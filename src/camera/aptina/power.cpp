@@ -79,7 +79,7 @@ int CCameraAptina1590::EndStandby()
 void CCameraAptina1590::OnBoardClose()
 {
     if (m_device.driver.IsOpen())
-        m_device.SendControlBits(0, kAllSupplies, m_set.clock.BoardClock());
+        m_device.SendControlBits(Supplies::Off, kAllSupplies, m_set.clock.BoardClock());
 }
 
 void CCameraAptina1590::Start()
@@ -119,7 +119,7 @@ void CCameraAptina1590::Recover()
 
 void CCameraAptina1590::SwitchOff()
 {
-    Check(m_device.SendControlBits(0, kSensorSupply, m_set.clock.BoardClock()));
+    Check(m_device.SendControlBits(Supplies::Off, kSensorSupply, m_set.clock.BoardClock()));
 }
 
 // The sensor has forgotten everything. Registers that were written directly come back with the others.
@@ -127,7 +127,7 @@ void CCameraAptina1590::SwitchOn()
 {
     constexpr uint8_t kInOneTransfer = 2;
     const uint32_t clock = m_set.clock.BoardClock();
-    Check(m_device.SendControlBits(1, kAllSupplies, clock));
+    Check(m_device.SendControlBits(Supplies::On, kAllSupplies, clock));
     Check(m_device.bus.SendMessageA240(clock, nullptr));
     AwaitSensor();
     Check(m_registers->BeginBatch());

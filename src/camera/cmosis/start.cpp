@@ -173,13 +173,13 @@ void CCameraCmosisCmv::SupplySensor()
     const bool has12Bits = m_clock.depth == Depth::Bits12;
 
     PowerDataPathDown(laneClock);
-    Check(m_device.SendControlBits(0, kSupplies, laneClock));
+    Check(m_device.SendControlBits(Supplies::Off, kSupplies, laneClock));
     Check(
         m_device.messages.WriteFpgaRegister(kReceiverControl, has12Bits ? kReceives12Bits : kReceives10Bits));
     Check(m_device.bus.SendMessageA240(laneClock, &kClockOfReceiver));
     uint32_t clockOfDriver = laneClock;
     Check(m_device.driver.DeviceIoRequest(request::PixelClock, &clockOfDriver, sizeof clockOfDriver));
-    const int supplied = m_device.SendControlBits(1, kSupplies, laneClock);
+    const int supplied = m_device.SendControlBits(Supplies::On, kSupplies, laneClock);
     Check(supplied == kIoFailed ? kSensorInitFailed : supplied);
     platform::SleepMs(30);
     SwitchSuppliesOn();
@@ -208,7 +208,7 @@ int CCameraCmosisCmv::ResetDataPath()
 {
     return Guarded([&] {
         PowerDataPathDown(0);
-        Check(m_device.SendControlBits(0, kMainSupply, 0));
+        Check(m_device.SendControlBits(Supplies::Off, kMainSupply, 0));
     });
 }
 

@@ -54,7 +54,7 @@ int CCameraSonyImx::BeginStandby()
 {
     const int result = Apply([&] {
         EnterStandby();
-        Check(m_device.SendControlBits(0, kMainSupply, kSupplyParameter));
+        Check(m_device.SendControlBits(Supplies::Off, kMainSupply, kSupplyParameter));
     });
     m_livePaused = false;
     return result;
@@ -152,9 +152,9 @@ void CCameraSonyImx::StartDataInterface()
 
 void CCameraSonyImx::PowerCycle()
 {
-    Check(m_device.SendControlBits(0, kAllSupplies, kSupplyParameter));
+    Check(m_device.SendControlBits(Supplies::Off, kAllSupplies, kSupplyParameter));
     Check(m_device.bus.SendMessageA240(kSupplyParameter, nullptr));
-    Check(m_device.SendControlBits(1, kAllSupplies, kSupplyParameter));
+    Check(m_device.SendControlBits(Supplies::On, kAllSupplies, kSupplyParameter));
     platform::SleepMs(20);
 
     // The sensor has forgotten everything.

@@ -116,7 +116,7 @@ void CCameraOnSemiPython::ShutdownSensor()
     WriteDirect(reg::PllPower, 0);
     WriteDirect(reg::ResetPll, kPllReset);
     WriteDirect(reg::ClockInput, 0);
-    Check(m_device.SendControlBits(0, kMainSupply, Record().ClockGenerator()));
+    Check(m_device.SendControlBits(Supplies::Off, kMainSupply, Record().ClockGenerator()));
 }
 
 // From any state to a stopped sensor with its program.
@@ -124,7 +124,7 @@ void CCameraOnSemiPython::PowerUpSensor()
 {
     m_running = false;
     Check(m_lvds.PowerDown());
-    Check(m_device.SendControlBits(0, kAllSupplies, kClockWhileOff));
+    Check(m_device.SendControlBits(Supplies::Off, kAllSupplies, kClockWhileOff));
     m_registers.InvalidateAll();
     platform::SleepMs(kSupplySettlingMs);
 
@@ -132,7 +132,7 @@ void CCameraOnSemiPython::PowerUpSensor()
         ConfigureLink();
     const uint16_t generator = Record().ClockGenerator();
     Check(m_device.bus.SendMessageA240(generator, nullptr));
-    Check(m_device.SendControlBits(1, kAllSupplies, generator));
+    Check(m_device.SendControlBits(Supplies::On, kAllSupplies, generator));
     platform::SleepMs(kSupplySettlingMs);
 
     const uint32_t variant = Read(reg::Variant, true) & bits::VariantField;

@@ -39,7 +39,9 @@ int CSensorBase::PrepareCapture(uint32_t standby)
 
     const bool sleepsAlone = classic->facts.sleepsAlone || Traits().powersBoard;
     if (Sensor().HasDiscretePixelClocks() || sleepsAlone) {
-        const int timing = Sensor().HasDiscretePixelClocks() ? kSuccess : SendBoardTiming(standby ? 0 : 1, 0);
+        const int timing = Sensor().HasDiscretePixelClocks()
+                               ? kSuccess
+                               : SendBoardTiming(standby ? Supplies::Off : Supplies::On, 0);
         if (standby)
             return BeginStandby();
         return timing != kSuccess ? timing : EndStandby();
@@ -51,34 +53,33 @@ int CSensorBase::PutToSleep(uint32_t modes)
 {
     int code = BeginStandby();
     if (code == kSuccess && (modes & 1))
-        code = SendBoardTiming(0, 1);
+        code = SendBoardTiming(Supplies::Off, 1);
     platform::SleepMs(11);
-    return code != kSuccess || !(modes & 6) ? code : SendBoardTiming(0, modes & 6);
+    return code != kSuccess || !(modes & 6) ? code : SendBoardTiming(Supplies::Off, modes & 6);
 }
 
 int CSensorBase::WakeUp(uint32_t modes)
 {
-    int code = modes & 6 ? SendBoardTiming(1, modes & 6) : kSuccess;
+    int code = modes & 6 ? SendBoardTiming(Supplies::On, modes & 6) : kSuccess;
     platform::SleepMs(11);
     if (code == kSuccess && (modes & 1))
-        code = SendBoardTiming(1, 1);
+        code = SendBoardTiming(Supplies::On, 1);
     return code != kSuccess ? code : EndStandby();
 }
 
-// on 0 switches the parts of the mask off. Bit 4 of the mask tells them the pixel clock.
-int CSensorBase::SendBoardTiming(uint32_t on, uint32_t mask)
+// With supply 4 goes the pixel clock.
+int CSensorBase::SendBoardTiming(Supplies state, uint32_t mask)
 {
     uint32_t clock = 0, highest = 0;
     if (mask & 4) {
-        if (!on)
+        if (state == Supplies::Off)
             Sensor().GetPixelClockRange(&clock, &highest);
         else if (classic->facts.inputClock)
             clock = classic->facts.inputClock;
         else
             GetDeviceClockFrequency(&clock);
     }
-    return m_base.SendControlBits(static_cast<uint8_t>(on), static_cast<uint8_t>(mask),
-                                  static_cast<uint16_t>(clock));
+    return m_base.SendControlBits(state, static_cast<uint8_t>(mask), static_cast<uint16_t>(clock));
 }
 
 int CSensorBase::BeginStandby()
@@ -257,11 +258,11 @@ uint32_t CSensorBase::GetIoLines()
     if (!m_base.link.board.IsGigE())
         return lines;
     switch (m_base.link.board.type) {
-    case 0x81:
-    case 0x84:
+    case board::kGigEKA:
+    case board::kGigEKG:
         return 0;
-    case 0x86:
-    case 0x8A:
+    case board::kGigEPoE:
+    case board::kNewGigEKH:
         return lines == 63 ? lines : 3;
     default:
         return 3;
@@ -274,10 +275,10 @@ int32_t CSensorBase::CheckIoLines()
     if (!m_base.link.board.IsGigE())
         return GetInputLines() || GetOutputLines() ? 0 : kAll;
     switch (m_base.link.board.type) {
-    case 0x81:
-    case 0x84:
-    case 0x86:
-    case 0x8A:
+    case board::kGigEKA:
+    case board::kGigEKG:
+    case board::kGigEPoE:
+    case board::kNewGigEKH:
         return kAll;
     default:
         return 0;
@@ -288,13 +289,13 @@ uint32_t CSensorBase::GetFlashStrobeIoSupport()
 {
     const uint32_t outputs = GetOutputLines() << 4;
     switch (m_base.link.board.type) {
-    case 0x80:
-    case 0x82:
-    case 0x86:
-    case 0x87:
+    case board::kGigEKD:
+    case board::kGigEKB:
+    case board::kGigEPoE:
+    case board::kGigEKQ:
         return outputs;
-    case 0x81:
-    case 0x84:
+    case board::kGigEKA:
+    case board::kGigEKG:
         return 0;
     }
     if (m_base.link.board.IsZent())

@@ -190,12 +190,12 @@ void CSensorBase::PowerUp(bool keep)
     const auto clock = static_cast<uint16_t>(facts.inputClock ? facts.inputClock : settings.pixelClock);
 
     if (facts.needsPowerCut) {
-        m_base.SendControlBits(0, 7, clock);
+        m_base.SendControlBits(Supplies::Off, 7, clock);
         m_base.SetSwitchState(true);
         platform::SleepMs(20);
     }
     if (!Sensor().HasDiscretePixelClocks())
-        Check(m_base.SendControlBits(1, 7, clock));
+        Check(m_base.SendControlBits(Supplies::On, 7, clock));
     if (camera)
         Check(camera->ResetSensor(keep));
     else {

@@ -283,7 +283,7 @@ public:
     [[nodiscard]] int TriggerCommand(uint32_t* supported);
     uint32_t GetSupportedTriggerModes();
     uint32_t AreAreasMerged();
-    [[nodiscard]] int SendBoardTiming(uint32_t on, uint32_t mask);
+    [[nodiscard]] int SendBoardTiming(Supplies state, uint32_t mask);
     int GetFlashOffset(uint32_t* offset); // us, as all flash times
     int GetGlobalFlash(uint32_t* delay, uint32_t* duration);
     uint32_t GetFlashDelayMax();
