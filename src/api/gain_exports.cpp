@@ -15,6 +15,8 @@
 
 #include <array>
 
+using camera::CCamera;
+
 namespace {
 
 constexpr int32_t kHighestGain = 100;
@@ -88,18 +90,13 @@ BlackLevel CurrentBlackLevel(CDevice& device)
     return {settings.blackLevelMode, settings.blackLevelOffset};
 }
 
-enum BlackLevelCaps : uint32_t
-{
-    ModeCanChange = 1,
-    OffsetCanChange = 0x20,
-};
-
 uint32_t GetBlackLevelAbilities(CDevice& device)
 {
     const uint32_t caps = device.sensor.GetBlackLevelCaps();
     const bool onlyByHand = device.sensor.Traits().keepsAutomaticOffset;
-    const bool offset = (caps & OffsetCanChange) && !(onlyByHand && CurrentBlackLevel(device).automatic);
-    return (caps & ModeCanChange ? 1 : 0) | (offset ? 2 : 0);
+    const bool offset =
+        (caps & CCamera::kBlackLevelCanChange) && !(onlyByHand && CurrentBlackLevel(device).automatic);
+    return (caps & CCamera::kBlackLevelModeCanChange ? 1 : 0) | (offset ? 2 : 0);
 }
 
 int SetBlackLevelMode(CDevice& device, uint32_t automatic)
@@ -107,7 +104,7 @@ int SetBlackLevelMode(CDevice& device, uint32_t automatic)
     uint32_t standard = 0;
     uint32_t standardOffset = 0;
     Check(device.sensor->GetBlackLevelMode(&standard, &standardOffset));
-    if (automatic != standard && !(device.sensor.GetBlackLevelCaps() & ModeCanChange))
+    if (automatic != standard && !(device.sensor.GetBlackLevelCaps() & CCamera::kBlackLevelModeCanChange))
         return kNotSupported;
     BlackLevel level = CurrentBlackLevel(device);
     if (automatic == level.automatic)
@@ -120,7 +117,7 @@ int SetBlackLevelMode(CDevice& device, uint32_t automatic)
 
 int SetBlackLevelOffset(CDevice& device, uint32_t offset)
 {
-    if (!(device.sensor.GetBlackLevelCaps() & OffsetCanChange))
+    if (!(device.sensor.GetBlackLevelCaps() & CCamera::kBlackLevelCanChange))
         return kNotSupported;
     const BlackLevel level = CurrentBlackLevel(device);
     if (offset == level.offset)

@@ -2,6 +2,7 @@
 
 #include "base/command_buffer.h"
 #include "camera/formats.h"
+#include "camera/white_balance_command.h"
 
 #include <cstring>
 
@@ -75,19 +76,19 @@ void CCamera::ChangeCaptureWord(uint32_t bit, bool set)
 
 int CCamera::GetMultiAoiSupport(VY_AOI_LIST* list)
 {
-    SetStatus(list, 32);
+    SetStatus(list, VY_AOI_AREA_FREE);
     return kSuccess;
 }
 
 int CCamera::GetDefaultMultiAoi(VY_AOI_LIST* list)
 {
-    SetStatus(list, 32);
+    SetStatus(list, VY_AOI_AREA_FREE);
     return kNotSupported;
 }
 
 int CCamera::ApplyMultiAoi(VY_AOI_LIST* list)
 {
-    SetStatus(list, 16);
+    SetStatus(list, VY_AOI_AREA_OUTSIDE);
     return kFailure;
 }
 
@@ -171,7 +172,7 @@ int CCamera::ImageStabilization(uint32_t command, void* buffer, uint32_t size)
 
 int CCamera::SensorAutoCommand(uint32_t command, void* buffer, uint32_t size)
 {
-    return NothingThere(command == 3 || command == 4, buffer, size);
+    return NothingThere(command == AskWb || command == AskFunctions, buffer, size);
 }
 
 int CCamera::CallBoardFeature(uint32_t a, uint32_t b, uint32_t c, uint32_t d)

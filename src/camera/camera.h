@@ -55,7 +55,7 @@ public:
     VYRA_HEED virtual int InitFromModelConfig(cfg::CCfg* /*config*/) { return kSuccess; }
     VYRA_HEED virtual int ResetSensor(uint32_t /*keep*/) { return kSuccess; }
     VYRA_HEED virtual int PrepareDevice() { return kSuccess; }
-    virtual void BeginInit() {} // the camera is about to be replaced by a copy
+    virtual void BeginInit() {} // a new object is about to take its place
     VYRA_HEED virtual int InitSensor(uint32_t /*keep*/) { return kSuccess; }
     // The bus addresses of the chips that the model drives.
     virtual int AddFeatureIdentifiers(std::set<int>& /*i2cAddresses*/) { return kSuccess; }
@@ -124,8 +124,8 @@ public:
         return kNotSupported; // the area of the sensor's own automatic functions
     }
 
-    // Several areas at once. A list's areas get a status each: 4 accepted, 8 overlaps, 16 refused, 32
-    // unsupported.
+    // Several areas at once. A list's areas get a status each, of VY_AOI_AREA_...; all are free, that is
+    // unused, where the model has only one.
     virtual int GetMultiAoiCount(uint32_t* count) { return Give(count, 0); }
     virtual int GetMultiAoiSupport(VY_AOI_LIST* list);
     virtual int GetDefaultMultiAoi(VY_AOI_LIST* list);
@@ -190,6 +190,7 @@ public:
         *automatic = *offset = 0;
         return kSuccess;
     }
+    static constexpr uint32_t kBlackLevelModeCanChange = 0x1, kBlackLevelCanChange = 0x20;
     virtual int GetBlackLevelCaps(uint32_t* bits) { return Give(bits, 0); }
     virtual int StopsForBlackLevel() { return false; } // live images have to stop for a change
 

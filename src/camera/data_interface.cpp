@@ -1,5 +1,6 @@
 #include "camera/data_interface.h"
 
+#include "base/board_types.h"
 #include "base/errors.h"
 #include "link/control.h"
 #include "link/driver_base.h"
@@ -56,7 +57,7 @@ constexpr uint32_t ClockRange(uint32_t clock, uint8_t boardType)
 {
     if (clock > 400)
         return 0;
-    if (boardType >= 0x8A && boardType <= 0x8C)
+    if (boardType >= board::kNewGigEKH && boardType <= board::kNewGigEKG)
         return clock > 325 ? 0x30 : clock > 250 ? 0x20 : clock > 162 ? 0x10 : 0;
     return clock > 250 ? 0x20 : clock > 125 ? 0x10 : 0;
 }

@@ -149,7 +149,7 @@ int CMultiIoBoard::GetSensorInfo(SensorInfoRecord* info)
 {
     info->sensorId = m_sensorId;
     std::snprintf(info->model, sizeof info->model, "MIOB");
-    info->colour = 1;
+    info->colour = VY_SENSOR_MONO;
     info->width = info->height = kSize;
     return kSuccess;
 }

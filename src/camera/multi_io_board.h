@@ -65,5 +65,5 @@ private:
 
 }
 
-// The commands of vy_IO from 0x400 on. Any other camera, or none, answers -1.
+// The commands of vy_IO from 0x400 on. Any other camera, or none, answers kFailure.
 int MultiIoBoardIoCommand(camera::CCamera* camera, uint32_t command, void* buffer, uint32_t size);

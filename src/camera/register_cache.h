@@ -73,7 +73,8 @@ public:
     int WriteBack(uint32_t address, bool readIfInvalid);
     int WriteBackAll();
 
-    // Between these two, writes are collected into one request, and operations that read answer 5.
+    // Between these two, writes are collected into one request, and operations that read answer
+    // kNotSupported.
     int BeginBatch();
     int FlushBatch(uint8_t mode);
 

@@ -115,7 +115,7 @@ public:
     int GetGainBoost(uint32_t* on) override { return Give(on, 0, kNotSupported); }
     int SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t) override;
     int GetBlackLevelMode(uint32_t* automatic, uint32_t* offset) override;
-    int GetBlackLevelCaps(uint32_t* bits) override { return Give(bits, 32); }
+    int GetBlackLevelCaps(uint32_t* bits) override { return Give(bits, kBlackLevelCanChange); }
     int StopsForBlackLevel() override { return true; }
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
     int GetSupportedTestImages(uint32_t* images) override;

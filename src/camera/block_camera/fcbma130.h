@@ -77,7 +77,7 @@ public:
     int SetGainBoost(uint32_t) override { return kNotSupportedByCamera; }
     int GetGainBoost(uint32_t* on) override { return Give(on, 0, kNotSupportedByCamera); }
     int SetBlackLevel(uint32_t, uint32_t offset, uint32_t) override;
-    int GetBlackLevelCaps(uint32_t* bits) override { return Give(bits, 32); }
+    int GetBlackLevelCaps(uint32_t* bits) override { return Give(bits, kBlackLevelCanChange); }
     int SetBadPixelCorrection(uint32_t, uint32_t) override { return kInvalidParameter; }
     int GetTestImageValueRange(uint32_t, uint32_t*, uint32_t*) override { return kNotSupportedByCamera; }
     int SetTestImage(uint32_t, uint32_t) override { return kNotSupportedByCamera; }

@@ -43,7 +43,10 @@ public:
     int SetGainBoost(uint32_t on) override;
     int GetGainBoostSupport(uint32_t* support) override { return Give(support, IsColor()); }
     int SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t clock) override;
-    int GetBlackLevelCaps(uint32_t* bits) override { return Give(bits, IsColor() ? 0x21 : 0x20); }
+    int GetBlackLevelCaps(uint32_t* bits) override
+    {
+        return Give(bits, IsColor() ? kBlackLevelModeCanChange | kBlackLevelCanChange : kBlackLevelCanChange);
+    }
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
     int GetSupportedTestImages(uint32_t* images) override;
     int GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum) override;

@@ -91,8 +91,7 @@ int CCameraCmosisCmv::GetBlackLevelMode(uint32_t* automatic, uint32_t* offset)
 
 int CCameraCmosisCmv::GetBlackLevelCaps(uint32_t* bits)
 {
-    constexpr uint32_t kSwitchable = 1, kOffset = 32;
-    return Give(bits, m_blackCalibration ? kOffset | kSwitchable : kOffset);
+    return Give(bits, kBlackLevelCanChange | (m_blackCalibration ? kBlackLevelModeCanChange : 0));
 }
 
 int CCameraCmosisCmv::SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t)

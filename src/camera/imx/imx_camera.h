@@ -148,7 +148,7 @@ public:
     int GetGainBoostSupport(uint32_t* support) override { return Give(support, 1); }
     int SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t clock) override;
     int GetBlackLevelMode(uint32_t* automatic, uint32_t* offset) override;
-    int GetBlackLevelCaps(uint32_t* bits) override { return Give(bits, 32); }
+    int GetBlackLevelCaps(uint32_t* bits) override { return Give(bits, kBlackLevelCanChange); }
     int GetSupportedTestImages(uint32_t* images) override;
     int GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum) override;
     int SetTestImage(uint32_t image, uint32_t value) override;

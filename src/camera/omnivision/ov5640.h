@@ -83,7 +83,7 @@ public:
     int SetGainBoost(uint32_t) override { return kNotSupportedByCamera; }
     int GetGainBoost(uint32_t*) override { return kNotSupportedByCamera; }
     int SetBlackLevel(uint32_t, uint32_t offset, uint32_t) override;
-    int GetBlackLevelCaps(uint32_t* bits) override { return Give(bits, 32); }
+    int GetBlackLevelCaps(uint32_t* bits) override { return Give(bits, kBlackLevelCanChange); }
     int SetHardwareGamma(uint32_t on) override;
     int GetHardwareGammaSupport(uint32_t* support) override { return Give(support, 1); }
     int GetGammaSupport(uint32_t* support) override { return Give(support, 0); }

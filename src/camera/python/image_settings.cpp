@@ -115,8 +115,8 @@ int CCameraOnSemiPython::GetBlackLevelMode(uint32_t* automatic, uint32_t* offset
 
 int CCameraOnSemiPython::GetBlackLevelCaps(uint32_t* bits)
 {
-    constexpr uint32_t kSwitchable = 1, kOffset = 32;
-    return Give(bits, m_set.fpnWanted && m_hasFpnData == true ? kOffset : kOffset | kSwitchable);
+    const bool needsAutomatic = m_set.fpnWanted && m_hasFpnData == true;
+    return Give(bits, kBlackLevelCanChange | (needsAutomatic ? 0 : kBlackLevelModeCanChange));
 }
 
 int CCameraOnSemiPython::SetBlackLevel(uint32_t automatic, uint32_t offset, uint32_t)

@@ -14,7 +14,6 @@ namespace {
 namespace t3 = ccd::t3;
 
 constexpr double kGainHeadroom = 12.0; // the greatest master gain lies about that much above the least
-constexpr uint32_t kOffsetCanBeSet = 0x20;
 
 enum class Sensors
 {
@@ -163,7 +162,7 @@ int CCameraTb3::GetBlackLevelMode(uint32_t* automatic, uint32_t* offset)
 
 int CCameraTb3::GetBlackLevelCaps(uint32_t* bits)
 {
-    return Give(bits, IsColorSensor() ? 0 : kOffsetCanBeSet);
+    return Give(bits, IsColorSensor() ? 0 : kBlackLevelCanChange);
 }
 
 // ---- Color, format, lookup table

@@ -191,10 +191,12 @@ int CSensorBase::SetBlackLevel(uint32_t automatic, uint32_t offset)
 {
     if (Sensor().StopsForBlackLevel() == 1)
         SuspendLiveCapture();
-    const uint32_t third = classic->facts.blackLevelFollowsGain ? settings.gains[0] : settings.pixelClock;
+    // A manual one that counts behind the master gain needs that in place of the clock.
+    const uint32_t clockOrGain =
+        classic->facts.blackLevelFollowsGain ? settings.gains[0] : settings.pixelClock;
     const auto send = [&](uint32_t mode, uint32_t level) {
         return classic->HasTwoHalves() ? SetBlackLevelOfHalves(mode, level)
-                                       : Sensor().SetBlackLevel(mode, level, third);
+                                       : Sensor().SetBlackLevel(mode, level, clockOrGain);
     };
     const int code = send(automatic, offset);
     if (code == kSuccess) {
@@ -275,8 +277,8 @@ int CSensorBase::AutoOffsetAdjustment()
     const int restored = Guarded([&] {
         checkSent(ApplyAoi(geometry.image, 0));
         checkSent(SetHardwareGain(gains[0], gains[1], gains[2], gains[3]));
-        constexpr uint32_t kCanBeAutomatic = 1;
-        const uint32_t automatic = GetBlackLevelCaps() & kCanBeAutomatic ? 1 : settings.blackLevelMode;
+        const uint32_t automatic =
+            GetBlackLevelCaps() & CCamera::kBlackLevelModeCanChange ? 1 : settings.blackLevelMode;
         Check(SetBlackLevel(automatic, settings.blackLevelOffset));
     });
     return code != kSuccess ? code : restored;
