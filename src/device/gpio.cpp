@@ -11,20 +11,16 @@
 
 namespace {
 
-enum PinUse : uint32_t // capabilities and configurations of VY_GPIO
+enum PinUse : uint32_t // capabilities and configurations of VY_GPIO, beside SpecialPinUse
 {
-    kInput = 1,
-    kOutput = 2,
-    kFlash = 4, // the trigger and flash output
-    kPwm = 8,
-    kFollowsFirst = 16, // special modes of GPIO 2 and 1
-    kFollowsSecond = 32,
-    kMultiExposure = 64,
-    kTrigger = 0x80,
-    kConfigWord = 0x100,
+    kInput = VY_GPIO_INPUT,
+    kOutput = VY_GPIO_OUTPUT,
+    kFlash = VY_GPIO_FLASH,
+    kPwm = VY_GPIO_PWM,
+    kMultiExposure = VY_GPIO_MULTI_EXPOSURE,
+    kTrigger = VY_GPIO_TRIGGER,
 };
 
-constexpr uint32_t kKeptPwmBit = 0x8000;
 constexpr uint32_t kUpperHalf = 16;
 
 [[noreturn]] void Refuse(int code = kNotSupported)
@@ -170,36 +166,28 @@ struct PinWords
 {
     uint32_t directions = 0; // a bit for each pin
     uint32_t flash = 0;      // selection of the flash output, pins from bit 4 on
-    uint32_t pwm = 0, triggerInput = 0;
+    uint32_t pwm = 0, pwmOfFlash = 0;
 };
 
+PinWords ReadPinWords(CDevice& device)
+{
+    PinWords words;
+    Check(device.sensor.GetIoModeBits(&words.flash));
+    device.RemapGpioNibble(&words.flash, 1);
+    Check(device.io.GetPwmMode(&words.pwm));
+    words.pwmOfFlash = words.pwm & CDigitalIO::kFlashOutput;
+    words.pwm &= ~CDigitalIO::kFlashOutput;
+    Check(device.io.GetGpioDirection(CDigitalIO::kPins, &words.directions));
+    for (uint32_t* word : {&words.pwm, &words.directions})
+        device.RemapGpioMask(word);
+    return words;
 }
 
-int CDevice::SetGpioConfig(const VY_GPIO* record)
+// Ends its old use.
+void GiveUse(CDevice& device, PinWords& words, uint32_t gpio, uint32_t use, uint32_t triggerInput)
 {
-    const uint32_t gpio = record->gpio, use = record->config;
-    if (!IsPin(gpio) || link.board.Is(board::kUsb3WithoutPins))
-        Refuse();
-    if (IsTakenByTrigger(gpio, use))
-        return kSuccess;
-    const uint32_t multiExposure = GetMultiExposure();
-    if (IsOwnValue(gpio, multiExposure, 2, 3) || (multiExposure == 1 && use == kPwm))
-        Refuse();
-
-    PinWords words;
-    Check(link.GetTriggerInput(&words.triggerInput));
-    const bool wasTrigger = IsOwnValue(gpio, words.triggerInput, 2, 3);
-    if (wasTrigger || use == kTrigger)
-        RequireStopped();
-    Check(sensor.GetIoModeBits(&words.flash));
-    RemapGpioNibble(&words.flash, 1);
-    Check(io.GetPwmMode(&words.pwm));
-    const uint32_t keptPwm = words.pwm & kKeptPwmBit;
-    words.pwm &= ~kKeptPwmBit;
-    Check(io.GetGpioDirection(CDigitalIO::kPins, &words.directions));
-    for (uint32_t* word : {&words.pwm, &words.directions})
-        RemapGpioMask(word);
-
+    const CDrvQueueMgr& link = device.link;
+    CSensorBase& sensor = device.sensor;
     const uint32_t flashBit = gpio << (4 + kUpperHalf);
     words.flash &= ~flashBit;
     words.pwm &= ~gpio;
@@ -237,12 +225,34 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
         break;
     case kTrigger:
         require(gpio <= 2 && (CanTriggerByPin(link) || link.board.Is(board::kNewGigEKH)));
-        if (IsOwnValue(gpio, words.triggerInput, 3, 2)) // the other pin has it
+        if (IsOwnValue(gpio, triggerInput, 3, 2)) // the other pin has it
             Refuse(kFailure);
         require(canBeInput);
         words.directions &= ~gpio;
         break;
     }
+}
+
+}
+
+int CDevice::SetGpioConfig(const VY_GPIO* record)
+{
+    const uint32_t gpio = record->gpio, use = record->config;
+    if (!IsPin(gpio) || link.board.Is(board::kUsb3WithoutPins))
+        Refuse();
+    if (IsTakenByTrigger(gpio, use))
+        return kSuccess;
+    const uint32_t multiExposure = GetMultiExposure();
+    if (IsOwnValue(gpio, multiExposure, 2, 3) || (multiExposure == 1 && use == kPwm))
+        Refuse();
+
+    uint32_t triggerInput = 0;
+    Check(link.GetTriggerInput(&triggerInput));
+    const bool wasTrigger = IsOwnValue(gpio, triggerInput, 2, 3);
+    if (wasTrigger || use == kTrigger)
+        RequireStopped();
+    PinWords words = ReadPinWords(*this);
+    GiveUse(*this, words, gpio, use, triggerInput);
 
     uint8_t exchanged = 0; // with the other pin, until it is told otherwise
     if (io.GetGpioMode(gpio, &exchanged) == kSuccess && (link.board.IsUsb3() || exchanged != 0))
@@ -263,8 +273,9 @@ int CDevice::SetGpioConfig(const VY_GPIO* record)
     else if (wasTrigger)
         Check(link.SetTriggerInput(1));
     if (HasPwmOutput(link)) {
-        require(!(words.pwm & ~sensor.GetOutputLines()));
-        Check(io.SetPwmMode(words.pwm | keptPwm));
+        if (words.pwm & ~sensor.GetOutputLines())
+            Refuse();
+        Check(io.SetPwmMode(words.pwm | words.pwmOfFlash));
     }
     if (use == kFollowsFirst || use == kFollowsSecond)
         Check(io.SetGpioMode(gpio, use));
@@ -297,7 +308,7 @@ void CDevice::RequireStopped()
 
 int CDevice::SetPwmGpios(uint32_t mask)
 {
-    uint32_t pins = io.WithoutTriggerPin(mask & ~kKeptPwmBit);
+    uint32_t pins = io.WithoutTriggerPin(mask & ~CDigitalIO::kFlashOutput);
     RemapGpioMask(&pins);
     if (pins & ~sensor.GetOutputLines())
         Refuse(kInvalidParameter);
@@ -312,7 +323,7 @@ int CDevice::SetPwmGpios(uint32_t mask)
         Check(io.GetGpioDirection(CDigitalIO::kPins, &directions));
         Check(io.SetGpioDirection(CDigitalIO::kPins, static_cast<uint8_t>(directions | pins)));
     }
-    return io.SetPwmMode(pins | (mask & kKeptPwmBit));
+    return io.SetPwmMode(pins | (mask & CDigitalIO::kFlashOutput));
 }
 
 // For boards without a PWM unit of their own, which count in ticks.

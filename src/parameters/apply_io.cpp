@@ -143,17 +143,11 @@ void ParameterApplier::SetTriggerInput()
 
 void ParameterApplier::SetGpioUses()
 {
-    enum : int32_t
-    {
-        kFollowsFirst = 0x10,
-        kFollowsSecond = 0x20,
-        kConfigWord = 0x100,
-    };
     SendIfGiven(VY_DEVICE_FEATURE_SET_LEVEL_TRIGGER, &Record::LevelControlledTriggerMode);
     SendIfGiven(VY_DEVICE_FEATURE_SET_I2C_RESTART, &Record::I2cRepeatedStart);
     if (!Get(&Record::Gpio1Config))
         return;
-    const std::array<int32_t, 2> uses{m_record.Gpio1Config, m_record.Gpio2Config};
+    const std::array<uint32_t, 2> uses{uint32_t(m_record.Gpio1Config), uint32_t(m_record.Gpio2Config)};
     const auto use = [&](uint32_t gpio, uint32_t wanted) {
         VY_GPIO pin{};
         pin.gpio = gpio;
@@ -168,7 +162,7 @@ void ParameterApplier::SetGpioUses()
     for (uint32_t gpio : {1, 2}) {
         if (uses[gpio - 1] == kConfigWord)
             use(gpio, kConfigWord);
-        else if (std::ranges::find(uses, kConfigWord) == uses.end())
+        else if (std::ranges::find(uses, uint32_t{kConfigWord}) == uses.end())
             m_device.io.SetGpioConfigWord(gpio, 0);
     }
 }
@@ -221,9 +215,10 @@ void ParameterApplier::SetFocus()
 void ParameterApplier::SetModuleFunctions()
 {
     constexpr Function kStabilization = &CSensorBase::ImageStabilization;
-    constexpr uint32_t kOff = 1, kOn = 2;
-    if (Ask(kStabilization, 0))
-        With(&Record::ImageStabilizationEnable, [&](uint32_t on) { Send(kStabilization, on ? kOn : kOff); });
+    if (Ask(kStabilization, VY_IMAGE_STABILIZATION_CAPS))
+        With(&Record::ImageStabilizationEnable, [&](uint32_t on) {
+            Send(kStabilization, on ? VY_IMAGE_STABILIZATION_ON : VY_IMAGE_STABILIZATION_OFF);
+        });
     With(&Record::SensorAutoExposurePhotometry,
          [&](uint32_t value) { Insist([&] { return m_sensor.SetExposureMetering(value); }); });
     // Where only the exposure has one, that of the gain would take its place.

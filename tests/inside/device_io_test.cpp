@@ -34,7 +34,7 @@ struct MessageCase
 
 const MessageCase kMessages[]{
     {"ControlBits",
-     [](auto& d) { return d.base.messages.SetControlBits(1, 7, 0x1234); },
+     [](auto& d) { return d.base.messages.SetControlBits(Supplies::On, 7, 0x1234); },
      {0x40, 7, 1, 7, 0x34, 0x12}},
     {"Switch", [](auto& d) { return d.base.messages.SetSwitch(1); }, {0x40, 6, 1}},
     {"FpgaRegister",
