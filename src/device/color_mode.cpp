@@ -22,16 +22,14 @@
 
 namespace {
 
-constexpr uint32_t kByCamera = 8; // the converter that leaves the colour mode to the camera
-
 // The engine has one mode for all colour modes; converters that aren't its own leave it.
 void UseBayerModeOf(uint32_t converter, renderer::CEngine& conversion)
 {
-    if (IsOneOf(converter, {1, 2, 32}))
+    if (IsOneOf(converter, {VY_CONVERTER_MONO, VY_CONVERTER_BAYER_SIMPLE, 32}))
         conversion.SetBayerConversionMode(VY_BAYER_SIMPLE);
-    else if (IsOneOf(converter, {4, 64}))
+    else if (IsOneOf(converter, {VY_CONVERTER_BAYER_BEST, 64}))
         conversion.SetBayerConversionMode(VY_BAYER_BEST);
-    else if (converter == 16)
+    else if (converter == VY_CONVERTER_BAYER_NEAREST)
         conversion.SetBayerConversionMode(VY_BAYER_NEAREST);
 }
 
@@ -86,12 +84,11 @@ void ReturnTiming(CSensorBase& sensor, uint32_t colorMode, uint32_t converter, d
 
 uint32_t FirstCorrection(ColorSet set, uint16_t filter)
 {
-    constexpr uint16_t kNewerFilter = 0x400, kNoFilter = 0x500;
     if (set == ColorSet::Third)
         return VY_COLOR_CORRECTION_SET_3;
-    if (filter == kNewerFilter)
+    if (filter == infrared_filter::kNewer)
         return set == ColorSet::First ? VY_COLOR_CORRECTION_SET_1 : VY_COLOR_CORRECTION_SET_3;
-    return filter == kNoFilter ? VY_COLOR_CORRECTION_OFF : VY_COLOR_CORRECTION_SET_1;
+    return filter == infrared_filter::kNone ? VY_COLOR_CORRECTION_OFF : VY_COLOR_CORRECTION_SET_1;
 }
 
 // What the sensor can send for a colour mode, best first: rows of the table of pixel types.
@@ -168,7 +165,7 @@ int CDevice::SetColorMode(int32_t wanted, uint32_t force)
         return result;
     if (int result = link.GetConverterInfo(mode, &supported, &converter, &standard))
         return result;
-    const bool bothByCamera = oldConverter == kByCamera && converter == kByCamera;
+    const bool bothByCamera = oldConverter == VY_CONVERTER_CAMERA && converter == VY_CONVERTER_CAMERA;
     const bool rawChanges = camera::IsSensorRawMode(old) != camera::IsSensorRawMode(mode);
 
     const bool packs = mode != wanted && camera::IsTenBitMode(mode) && link.CanPackTenBits();
@@ -250,22 +247,22 @@ int CDevice::SetColorModeFromDesktop(uint32_t displayMode)
         return RestoreColorMode();
     int32_t mode = -1;
     if (displayMode & kMonoDisplay)
-        mode = 6;
+        mode = VY_CM_MONO8;
     else if (displayMode & kBayerDisplay)
-        mode = 11;
+        mode = VY_CM_SENSOR_RAW8;
     else
         switch (platform::Desktop::Get()->BitsPerPixel()) {
         case 15:
-            mode = 3;
+            mode = VY_CM_BGR5_PACKED;
             break;
         case 16:
-            mode = 2;
+            mode = VY_CM_BGR565_PACKED;
             break;
         case 24:
-            mode = 1;
+            mode = VY_CM_BGR8_PACKED;
             break;
         case 32:
-            mode = 0;
+            mode = VY_CM_BGRA8_PACKED;
             break;
         default:
             return kFailure;
@@ -279,10 +276,10 @@ int CDevice::SetColorModeForDisplayMode(uint32_t displayMode)
     if (!(displayMode & kOverlayDisplay))
         return RestoreColorMode();
     constexpr uint32_t kUyvyDisplay = 0x4000;
-    const int32_t mode = displayMode & kBayerDisplay  ? 14
-                         : displayMode & kMonoDisplay ? 13
-                         : displayMode & kUyvyDisplay ? 23
-                                                      : 12;
+    const int32_t mode = displayMode & kBayerDisplay  ? int32_t{VY_SET_CM_UYVY_BAYER}
+                         : displayMode & kMonoDisplay ? int32_t{VY_SET_CM_UYVY_MONO}
+                         : displayMode & kUyvyDisplay ? VY_CM_CBYCRY_PACKED
+                                                      : VY_CM_UYVY_PACKED;
     RememberColorMode();
     return SetColorMode(mode, 1);
 }
@@ -356,7 +353,7 @@ int CDevice::ChooseSensorPixelType(int32_t colorMode, uint32_t converter)
     if (int result = sensor.GetPixelTypes(&available))
         return result;
     const bool bayer = info.colour == 2 || info.colour == 4;
-    for (uint32_t row : TypesFor(colorMode, bayer, converter == kByCamera)) {
+    for (uint32_t row : TypesFor(colorMode, bayer, converter == VY_CONVERTER_CAMERA)) {
         uint32_t contained = 0;
         if (PixelTypeIndexInMask(row, available, &contained) && contained)
             return sensor.ApplyPixelFormat(PixelTypeOfIndex(row));

@@ -17,10 +17,10 @@ enum State : uint32_t
 
 enum ApiMode : uint32_t
 {
-    Selection = 0x67, // sets 1 to 4, and 64 for a correction in the camera
-    OwnMode = 0x80,
-    WithFactor = 0x100,
-    WithMatrix = 0x200,
+    Selection = kColorCorrectionChoices,
+    OwnMode = VY_COLOR_CORRECTION_SENSORS_OWN,
+    WithFactor = VY_COLOR_CORRECTION_WITH_FACTOR,
+    WithMatrix = VY_COLOR_CORRECTION_LOAD,
     FirstQuestion = 0x8000,
 };
 
@@ -32,7 +32,10 @@ struct Choice
     uint32_t apiMode, stateBits, set;
 };
 
-constexpr Choice kChoices[] = {{1, 0x10, 1}, {2, 0x20, 2}, {4, 0x40, 3}, {32, 0x80, kLoadedSet}};
+constexpr Choice kChoices[] = {{VY_COLOR_CORRECTION_SET_1, 0x10, 1},
+                               {VY_COLOR_CORRECTION_SET_2, 0x20, 2},
+                               {VY_COLOR_CORRECTION_SET_3, 0x40, 3},
+                               {VY_COLOR_CORRECTION_LOADED, 0x80, kLoadedSet}};
 
 const Choice* FindChoice(uint32_t value, uint32_t Choice::*member)
 {
@@ -93,24 +96,26 @@ int CopyMatrix(const ColorMatrix& from, double* to)
 
 }
 
-int CColorCorrection::Init(uint32_t sensorFamily, uint32_t supportedModes, uint32_t proposedMode,
+int CColorCorrection::Init(uint32_t infraredFilter, uint32_t supportedModes, uint32_t proposedMode,
                            const std::array<ColorCorrectionSet, 3>& sets)
 {
     std::ranges::copy(sets, m_sets.begin() + 1);
     m_sets[kLoadedSet] = {};
-    const ColorCorrectionSet& proposed = sets[proposedMode == 2 ? 1 : proposedMode == 4 ? 2 : 0];
+    const ColorCorrectionSet& proposed = sets[proposedMode == VY_COLOR_CORRECTION_SET_2   ? 1
+                                              : proposedMode == VY_COLOR_CORRECTION_SET_3 ? 2
+                                                                                          : 0];
     for (ColorCorrectionSet* withoutOwnGains : {&m_sets[0], &m_sets[kLoadedSet]}) {
         withoutOwnGains->red = proposed.red;
         withoutOwnGains->green = proposed.green;
         withoutOwnGains->blue = proposed.blue;
     }
-    m_supportedModes = supportedModes ? supportedModes | 32 : 0;
+    m_supportedModes = supportedModes ? supportedModes | VY_COLOR_CORRECTION_LOADED : 0;
     m_defaultMode = supportedModes & proposedMode ? proposedMode : 0;
     m_sensorsOwnMode = 0;
-    if (sensorFamily == 512)
-        m_sensorsOwnMode = supportedModes & 2;
-    if (sensorFamily == 1024)
-        m_sensorsOwnMode = supportedModes & 4;
+    if (infraredFilter == infrared_filter::kNormal)
+        m_sensorsOwnMode = supportedModes & VY_COLOR_CORRECTION_SET_2;
+    if (infraredFilter == infrared_filter::kNewer)
+        m_sensorsOwnMode = supportedModes & VY_COLOR_CORRECTION_SET_3;
     return Set(m_defaultMode, nullptr);
 }
 
@@ -138,7 +143,8 @@ int CColorCorrection::Set(uint32_t apiMode, const double* parameter)
     uint32_t state = 0;
     if (selection != 0) {
         const bool withFactor = apiMode & WithFactor;
-        if (withFactor && (!parameter || (selection != 32 && !IsFraction(*parameter))))
+        if (withFactor &&
+            (!parameter || (selection != VY_COLOR_CORRECTION_LOADED && !IsFraction(*parameter))))
             return kInvalidParameter;
         const Choice* choice = FindChoice(selection, &Choice::apiMode);
         state = choice ? choice->stateBits | On : 0;

@@ -3,13 +3,25 @@
 
 #include "img/color_matrix.h"
 
+#include <vyra/vyra.h>
+
 #include <array>
 #include <cstdint>
+
+inline constexpr uint32_t kColorCorrectionChoices =
+    VY_COLOR_CORRECTION_SET_1 | VY_COLOR_CORRECTION_SET_2 | VY_COLOR_CORRECTION_SET_3 |
+    VY_COLOR_CORRECTION_LOADED | VY_COLOR_CORRECTION_SECOND_ORDER; // of vy_SetColorCorrection
+
+namespace infrared_filter { // some of VY_REVISION_INFO.filter
+
+inline constexpr uint16_t kNormal = 0x200, kNewer = 0x400, kNone = 0x500;
+
+}
 
 class CColorCorrection
 {
 public:
-    int Init(uint32_t sensorFamily, uint32_t supportedModes, uint32_t proposedMode,
+    int Init(uint32_t infraredFilter, uint32_t supportedModes, uint32_t proposedMode,
              const std::array<ColorCorrectionSet, 3>& sets);
     int Set(uint32_t apiMode, const double* parameter); // a factor, a matrix or nothing
     int SetFactor(double factor);
@@ -18,7 +30,7 @@ public:
     int Update();
     int GetApiMode(uint32_t* mode) const;
     bool IsOn() const { return (m_state & 1) != 0; }
-    int IsModeSupported(uint32_t apiMode) const; // 0 or -1
+    int IsModeSupported(uint32_t apiMode) const; // a return code
     bool IsCurrentIdentity() const;
     int GetCurrentMatrix(double* matrix) const;
     int GetMatrixOfSet(uint32_t set, double* matrix) const;

@@ -22,25 +22,23 @@
 
 namespace {
 
-constexpr uint32_t kCorrectionModes = 0x67; // bits of an API mode that select a matrix
-
 int32_t BitsPerPixelOfConversion(int32_t colorMode)
 {
     switch (colorMode) {
-    case 0:
+    case VY_CM_BGRA8_PACKED:
         return 32;
-    case 1:
+    case VY_CM_BGR8_PACKED:
         return 24;
-    case 2:
-    case 3:
-    case 12:
-    case 13:
-    case 14:
-    case 23:
+    case VY_CM_BGR565_PACKED:
+    case VY_CM_BGR5_PACKED:
+    case VY_CM_UYVY_PACKED:
+    case VY_SET_CM_UYVY_MONO:
+    case VY_SET_CM_UYVY_BAYER:
+    case VY_CM_CBYCRY_PACKED:
         return 16;
-    case 6:
-    case 7:
-    case 11:
+    case VY_CM_MONO8:
+    case VY_SET_CM_RGB8:
+    case VY_CM_SENSOR_RAW8:
         return 8;
     default:
         return 0;
@@ -92,7 +90,7 @@ uint32_t ActiveMode(const CColorCorrection& correction)
 {
     uint32_t mode = 0;
     correction.GetApiMode(&mode);
-    return correction.IsOn() && !(mode & kCorrectionModes) ? mode | VY_COLOR_CORRECTION_SET_1 : mode;
+    return correction.IsOn() && !(mode & kColorCorrectionChoices) ? mode | VY_COLOR_CORRECTION_SET_1 : mode;
 }
 
 }
@@ -221,8 +219,8 @@ int CCaptureEngine::ApplyColorCorrection(uint32_t mode, const double* factor)
     correction.GetCurrentMatrix(m_colorMatrix);
     const uint32_t active = ActiveMode(correction);
     const bool inCamera = CorrectsColorInCamera();
-    if (int code = m_device.conversion.SetColorCorrection(inCamera ? active & ~kCorrectionModes : active,
-                                                          m_colorMatrix))
+    if (int code = m_device.conversion.SetColorCorrection(
+            inCamera ? active & ~kColorCorrectionChoices : active, m_colorMatrix))
         return code;
     return inCamera ? SendColorCorrectionToDevice(active, m_colorMatrix) : kSuccess;
 }
@@ -251,14 +249,17 @@ int CCaptureEngine::SendColorCorrectionToDevice(uint32_t mode, const double* mat
     ColorCorrectionFeature feature;
     std::ranges::transform(std::span(matrix, 9), feature.coefficients,
                            [](double value) { return uint32_t(int32_t(value * 256)) & 0xFFF; });
-    const bool on = m_cameraCorrectsColor && (mode & kCorrectionModes);
+    const bool on = m_cameraCorrectsColor && (mode & kColorCorrectionChoices);
     return m_device.driver.SetFeature(capability::ColourCorrection,
                                       on ? FeatureHeader::kOn : FeatureHeader::kOff, feature);
 }
 
 int CCaptureEngine::UpdateDeviceColorCorrection()
 {
-    const bool isWithoutColor = IsOneOf(m_device.link.colorMode & 0x7F, {6, 11, 26, 27, 28, 29, 33, 34});
+    const bool isWithoutColor =
+        IsOneOf(m_device.link.colorMode & 0x7F,
+                {VY_CM_MONO8, VY_CM_MONO10, VY_CM_MONO12, VY_CM_MONO16, VY_CM_SENSOR_RAW8, VY_CM_SENSOR_RAW10,
+                 VY_CM_SENSOR_RAW12, VY_CM_SENSOR_RAW16});
     std::lock_guard lock(m_memoryMutex);
     const bool corrects = m_device.link.ConvertsInCamera() && !isWithoutColor;
     const bool changed = std::exchange(m_cameraCorrectsColor, corrects) != corrects;
