@@ -2,6 +2,7 @@
 
 #include "img/color_mode_groups.h"
 #include "img/pixel_type_table.h"
+#include "oslib/one_of.h"
 
 #include <iterator>
 
@@ -99,6 +100,13 @@ bool PixelTypeIndexInMask(uint32_t row, uint64_t mask, uint32_t* contained)
     const PixelTypeRow* type = TypeAt(row);
     *contained = type && (type->bit & mask) != 0;
     return type != nullptr;
+}
+
+bool IsRawPixelType(uint32_t row)
+{
+    using namespace img;
+    return IsOneOf(
+        row, {Raw8, Raw10, Raw10p32, Raw12, Raw16, BayerRG8, BayerRG10, BayerRG10p32, BayerRG12, BayerRG16});
 }
 
 const char* PixelTypeName(uint64_t pixelType)

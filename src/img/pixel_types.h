@@ -85,6 +85,7 @@ bool ColorModeOfPixelTypeIndex(uint32_t row, uint16_t* colorMode); // 0xFFFF: no
 uint64_t PixelTypeOfIndex(uint32_t row); // its bit; 0: no such format
 bool FindPixelTypeIndex(uint64_t pixelType, uint32_t* row);
 bool PixelTypeIndexInMask(uint32_t row, uint64_t mask, uint32_t* contained);
+bool IsRawPixelType(uint32_t row); // of those that cameras with our own drivers send
 const char* PixelTypeName(uint64_t pixelType);
 
 // Of one pixel in memory. Packed formats have neither.

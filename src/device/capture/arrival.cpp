@@ -28,12 +28,12 @@ namespace {
 
 enum FailureCode : uint8_t
 {
-    NoFreeMemory = 0xA2,
-    ConversionFailed = 0xA3,
-    ChecksumFailed = 0xA8,
+    NoFreeMemory = VY_LOST_NO_MEMORY,
+    ConversionFailed = VY_LOST_CONVERSION,
+    ChecksumFailed = VY_LOST_CHECKSUM,
     NothingArrived = 180,
-    TimedOut = 214,
-    FramesLost = 229,
+    TimedOut = VY_LOST_TIMEOUT,
+    FramesLost = VY_LOST_IN_CAMERA,
 };
 
 constexpr uint32_t StatusOf(uint8_t code)
@@ -233,36 +233,37 @@ void CCaptureEngine::ReadImageHeader(const ImageSlot& slot, ImageTrailer& traile
     }
 
     // The sums hold for the image as the camera sends it, so only when nothing is converted here.
-    constexpr uint32_t kDirectConverter = 8;
     uint32_t supported = 0, selected = 0, standard = 0;
     link.GetConverterInfo(link.colorMode, &supported, &selected, &standard);
     trailer.conversionFlags = header.conversionFlags;
-    if (selected != kDirectConverter || !isComplete)
+    if (selected != VY_CONVERTER_CAMERA || !isComplete)
         trailer.conversionFlags &= ~(renderer::ColorMeansGiven | renderer::OverallMeanGiven);
-    constexpr uint32_t rawTypes[] = {5, 6, 7, 22, 23, 24, 25, 28, 29, 30};
-    if (std::ranges::find(rawTypes, slot.layout.sourcePixelType) != std::end(rawTypes))
+    if (IsRawPixelType(slot.layout.sourcePixelType))
         trailer.conversionFlags &= ~renderer::SkipHotPixels;
 }
 
 // ---- one image
 
-void CCaptureEngine::ProcessImage(const ImageSlot& slot, const ImageTrailer& trailer)
+void CCaptureEngine::AnnounceImage(const ImageTrailer& trailer)
 {
-    const oslib::Stopwatch stopwatch;
-    CDrvQueueMgr& link = m_device.link;
     if (trailer.lostFrames > 0) {
         SetResult(std::nullopt, kTransferError);
         ReportFailure(FramesLost, trailer.lostFrames);
     }
     m_frameReceived = true;
     uint32_t triggered = 0;
-    if (link.IsTriggerActive(&triggered) && triggered)
+    if (m_device.link.IsTriggerActive(&triggered) && triggered)
         m_device.events.Signal(VY_MSG_TRIGGERED_IMAGE);
     m_device.events.Signal(VY_MSG_ARRIVED);
-    {
-        std::lock_guard lock(m_stateMutex);
-        ++m_state.received;
-    }
+    std::lock_guard lock(m_stateMutex);
+    ++m_state.received;
+}
+
+void CCaptureEngine::ProcessImage(const ImageSlot& slot, const ImageTrailer& trailer)
+{
+    const oslib::Stopwatch stopwatch;
+    CDrvQueueMgr& link = m_device.link;
+    AnnounceImage(trailer);
 
     std::unique_lock lock(m_memoryMutex);
     Arrival image{
@@ -280,16 +281,7 @@ void CCaptureEngine::ProcessImage(const ImageSlot& slot, const ImageTrailer& tra
         return;
     }
     if (int code = Convert(image)) {
-        if (!image.isDisplay && !image.isStolen && image.start == m_starts)
-            m_position = image.position; // the next memory may fit
-        image.target = {};
-        lock.unlock();
-        m_stealRequest = false;
-        if (image.isStolen) {
-            m_stealResult = code;
-            m_displayDone.Set();
-        }
-        FailImage(trailer, ConversionFailed, code);
+        GiveUp(image, lock, code);
         return;
     }
     StoreInformation(image);
@@ -318,6 +310,21 @@ void CCaptureEngine::ProcessImage(const ImageSlot& slot, const ImageTrailer& tra
     if (wrapped)
         m_device.events.Signal(VY_MSG_SEQUENCE);
     ShowAfterwards(memoryId, image.isStolen);
+}
+
+// An image whose conversion failed.
+void CCaptureEngine::GiveUp(Arrival& image, std::unique_lock<std::recursive_mutex>& memories, int code)
+{
+    if (!image.isDisplay && !image.isStolen && image.start == m_starts)
+        m_position = image.position; // the next memory may fit
+    image.target = {};
+    memories.unlock();
+    m_stealRequest = false;
+    if (image.isStolen) {
+        m_stealResult = code;
+        m_displayDone.Set();
+    }
+    FailImage(image.trailer, ConversionFailed, code);
 }
 
 bool CCaptureEngine::ChooseTarget(Arrival& image)

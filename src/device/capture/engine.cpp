@@ -24,8 +24,7 @@
 namespace {
 
 constexpr int32_t kLongestWait = 429496729; // in 10 ms; more does not fit the driver's time-outs
-constexpr uint32_t kImageInCameraMessage = 12;
-constexpr uint32_t kNoCameraMemory = 2; // mode
+constexpr int32_t kShortestLiveWait = 4, kShortestWait = 5; // 10 ms
 constexpr uint32_t kStartTimeoutMs = 60000;
 constexpr auto kWaitSlice = std::chrono::milliseconds(100);
 
@@ -76,7 +75,7 @@ int CCaptureEngine::InitCaptureEngine()
     m_initialised = true;
     StartCaptureThread();
     ApplyColorCorrection(0, nullptr);
-    Guarded([&] { SetCameraMemoryMode(kNoCameraMemory, m_device.link.board.IsGigE()); });
+    Guarded([&] { SetCameraMemoryMode(VY_TRANSFER_AT_ONCE, m_device.link.board.IsGigE()); });
     return kSuccess;
 }
 
@@ -256,7 +255,7 @@ int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
     if (result != kSuccess)
         return result;
     if (wait != 0) {
-        result = WaitForImage(wait, 4, sequence);
+        result = WaitForImage(wait, kShortestLiveWait, sequence);
         // Live images go on after one that is lost, unless the camera itself has given up.
         if (result == kSuccess && link.IsCapturing(&running) && !running)
             result = ResultOfImage();
@@ -292,7 +291,7 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
         return kSuccess;
     if (wait < 0 || wait > kLongestWait)
         return kInvalidParameter; // the image comes all the same
-    const int code = WaitForImage(wait, 5, sequence);
+    const int code = WaitForImage(wait, kShortestWait, sequence);
     // With the image it has ended, though the driver's word of it may still be on its way.
     std::ignore = link.StopLive(VY_DONT_WAIT);
     return code != kSuccess ? code : ResultOfImage();
@@ -609,11 +608,13 @@ int CCaptureEngine::GetActiveImageState(ActiveImageState& state)
     return kSuccess;
 }
 
+// Of the conversion's flags, that for left and right differs from the interface's. Nobody sets 0x100, which
+// is another one for up and down.
 int CCaptureEngine::GetRopEffect(uint32_t* effect)
 {
     uint32_t mirror = m_device.link.mirror;
-    if (mirror & 0x80)
-        mirror = (mirror & ~0x80u) | VY_MIRROR_LEFT_RIGHT;
+    if (mirror & renderer::Mirrored)
+        mirror = (mirror & ~uint32_t{renderer::Mirrored}) | VY_MIRROR_LEFT_RIGHT;
     if (mirror & 0x100)
         mirror = (mirror & ~0x100u) | VY_MIRROR_UP_DOWN;
     *effect = mirror;
@@ -635,7 +636,7 @@ int CCaptureEngine::SetCameraMemoryMode(uint32_t mode, bool supported)
     if (m_cameraMemory && m_cameraMemoryMode == mode)
         return kSuccess;
     auto provider = CreateCameraMemoryAccess(supported, mode, m_device.driver,
-                                             [this] { m_device.events.Signal(kImageInCameraMessage); });
+                                             [this] { m_device.events.Signal(VY_MSG_IMAGE_IN_CAMERA); });
     provider->Activate();
     m_cameraMemory = provider;
     m_cameraMemoryMode = mode;

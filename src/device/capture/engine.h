@@ -184,7 +184,9 @@ private:
 
     // One image
     void ReadImageHeader(const ImageSlot& slot, ImageTrailer& trailer);
+    void AnnounceImage(const ImageTrailer& trailer);
     void ProcessImage(const ImageSlot& slot, const ImageTrailer& trailer);
+    void GiveUp(Arrival& image, std::unique_lock<std::recursive_mutex>& memories, int code);
     bool ChooseTarget(Arrival& image);
     ImageLock FindNextFreeMemory(uint32_t* position);
     void FillRequest(Arrival& image);
