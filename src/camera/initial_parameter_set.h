@@ -7,4 +7,4 @@
 uint32_t ReadInitialParameterSetSetting();
 int WriteInitialParameterSetSetting(uint32_t kind);
 int ConfigureInitialParameterSet(uint32_t command, void* parameter, uint32_t size);
-uint32_t InitialParameterSetCapability();
+uint32_t InitialParameterSetCapability(); // its bit of VY_CONFIGURATION_CAPS

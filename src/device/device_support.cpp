@@ -23,13 +23,6 @@
 #include <string_view>
 #include <tuple>
 
-namespace {
-
-constexpr uint32_t kHorizontalModes = 0x2AAA;
-constexpr uint32_t kVerticalModes = 0x1555;
-
-}
-
 // What the image was reduced by before ends: it would also limit the size.
 int ShowFixedSize(CDevice& device, const Rect& area, uint32_t binning, uint32_t subsampling)
 {
@@ -231,9 +224,9 @@ int SubsamplingCommand(uint32_t, CDevice& device, int32_t mode)
     case VY_GET_BINNING_KIND:
         return sensor.GetSubsamplingFactor();
     case VY_GET_BINNING_X:
-        return CSensorBase::SubsamplingFactorX(sensor.GetSubsamplingMode() & kHorizontalModes);
+        return CSensorBase::SubsamplingFactorX(sensor.GetSubsamplingMode());
     case VY_GET_BINNING_Y:
-        return CSensorBase::SubsamplingFactorY(sensor.GetSubsamplingMode() & kVerticalModes);
+        return CSensorBase::SubsamplingFactorY(sensor.GetSubsamplingMode());
     }
     if ((sensor.GetAoiModeFlag() == 1 && !MayReduceSeveralAreas(device)) || sensor.AreAreasMerged())
         return kNotSupported;
@@ -381,7 +374,7 @@ int WriteFpgaRegisterChecked(CDevice& device, uint16_t address, uint32_t value)
     case Power:
         return device.base.SetSwitchState(value != 0);
     case BoardTiming:
-        return device.sensor.SendBoardTiming(value == 0, 1);
+        return device.sensor.SendBoardTiming(value ? Supplies::Off : Supplies::On, 1);
     default:
         return kInvalidParameter;
     }

@@ -143,7 +143,7 @@ private:
     void SetMergedBands();
     void SeparateAreas();
     void SetLutGamma(double gamma);
-    void ConfigureAutomaticImage(uint32_t mode) const;
+    void ConfigureAutomaticImage() const;
     void ConfigureAutomaticContrast();
     void SwitchSensorAutomatic(uint32_t function, bool on); // VY_AUTO_SET_SENSOR_...
     bool IsBrightnessBySensor() const;

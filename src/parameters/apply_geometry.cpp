@@ -159,8 +159,7 @@ void ParameterApplier::PrepareModule()
     }
     if (m_sensor.Family() == SensorFamily::BlockCamera) {
         constexpr double kNone = 0;
-        constexpr uint32_t kStabilizationOff = 1;
-        Send(&CSensorBase::ImageStabilization, kStabilizationOff);
+        Send(&CSensorBase::ImageStabilization, VY_IMAGE_STABILIZATION_OFF);
         Insist([&] { return m_sensor->SetExposureCorrection(kNone); });
         Insist([&] { return m_sensor.SetBacklight(&kNone); });
     }
@@ -228,7 +227,6 @@ bool ParameterApplier::ChooseHalvedSize() const
 // What the record doesn't tell comes from the area that there was.
 void ParameterApplier::PlaceArea(const Rect& before) const
 {
-    constexpr int32_t kAbsolute = 0x10000000; // the image stands in memory where it stands on the sensor
     const int32_t x = Get(&Record::StartX).value_or(before.x0), y = Get(&Record::StartY).value_or(before.y0);
     const auto embeddedLines = static_cast<int32_t>(m_device.link.embeddedLines); // no part of the record
     const int32_t width = Get(&Record::Width).value_or(before.width());
@@ -238,10 +236,10 @@ void ParameterApplier::PlaceArea(const Rect& before) const
     const renderer::CEngine& conversion = m_device.conversion;
     const auto place = [&](int32_t position, std::optional<uint8_t> wanted, bool current) {
         const bool isAbsolute = !isRendered && (wanted ? *wanted != 0 : current);
-        return isAbsolute ? position | kAbsolute : position;
+        return isAbsolute ? position | VY_AOI_ABSOLUTE : position;
     };
     const auto fit = [](int32_t size, int32_t position, uint32_t most) {
-        return static_cast<int32_t>(std::min<int64_t>(size, int64_t{most} - (position & ~kAbsolute)));
+        return static_cast<int32_t>(std::min<int64_t>(size, int64_t{most} - (position & ~VY_AOI_ABSOLUTE)));
     };
     m_device.ApplyImageAoi(place(x, Get(&Record::StartXAbsolute), conversion.aoiXAbsolute),
                            place(y, Get(&Record::StartYAbsolute), conversion.aoiYAbsolute),

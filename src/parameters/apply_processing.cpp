@@ -176,18 +176,18 @@ void ParameterApplier::SetAutomaticImage()
 {
     const auto mode = Get(&Record::AutoImageControlMode);
     if (mode == WhiteLevel)
-        ConfigureAutomaticImage(*mode);
+        ConfigureAutomaticImage();
     else
         ConfigureAutomaticContrast();
     With(&Record::AutoFrameRate,
          [&](uint32_t on) { m_device.autoContrast.Enable(CAutoContrastCtrl::FrameRate, on != 0); });
 }
 
-void ParameterApplier::ConfigureAutomaticImage(uint32_t mode) const
+void ParameterApplier::ConfigureAutomaticImage() const
 {
     const Record& r = m_record;
     VY_PEAK_WHITE configuration{};
-    configuration.version = mode;
+    configuration.version = AutoImageControl::kVersion;
     configuration.area = {r.BrightnessAoiLeft, r.BrightnessAoiTop, r.BrightnessAoiWidth,
                           r.BrightnessAoiHeight};
     configuration.skip_frames = r.BrightnessSkipFramesFreerun;

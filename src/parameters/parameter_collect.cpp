@@ -89,7 +89,6 @@ void CollectSensor(CDevice& device, Record& r)
 {
     CSensorBase& sensor = device.sensor;
     const SensorSettings& settings = sensor.settings;
-    constexpr uint32_t kNoGlobalShutter = 7;
     r.HardwareGamma = settings.hardwareGamma;
     r.BlackLevelMode = settings.blackLevelMode;
     r.BlackLevelOffset = settings.blackLevelOffset;
@@ -102,8 +101,8 @@ void CollectSensor(CDevice& device, Record& r)
     r.GreenGain = gains[2];
     r.BlueGain = gains[3];
     r.GainBoost = sensor.GetGainBoost();
-    const uint32_t shutter = sensor.GetGlobalShutterState(); // answers the state
-    r.GlobalShutter = shutter == kNoGlobalShutter ? 0 : shutter;
+    const uint32_t shutter = sensor.GetGlobalShutterState(); // or that code
+    r.GlobalShutter = shutter == kNotSupportedByCamera ? 0 : shutter;
 
     uint32_t features = 0, depth = 0;
     device.DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, sizeof features);
@@ -318,7 +317,6 @@ void CollectTrigger(CDevice& device, Record& r)
 
 void CollectPins(CDevice& device, Record& r)
 {
-    constexpr uint32_t kKeptPwmBit = 0x8000;
     uint32_t flash = 0;
     if (device.sensor.GetIoModeBits(&flash) == kSuccess)
         r.FlashStrobe = flash >> 16;
@@ -330,9 +328,9 @@ void CollectPins(CDevice& device, Record& r)
     uint32_t pwm = 0, period = 0, highTime = 0, directions = 0, states = 0;
     device.io.GetPwmMode(&pwm);
     device.io.GetPwmTicks(&period, &highTime);
-    uint32_t pins = pwm & ~kKeptPwmBit;
+    uint32_t pins = pwm & ~CDigitalIO::kFlashOutput;
     device.RemapGpioMask(&pins);
-    r.PwmMode = pins | (pwm & kKeptPwmBit);
+    r.PwmMode = pins | (pwm & CDigitalIO::kFlashOutput);
     r.PwmFrequency = period;
     r.PwmDutyCycle = highTime;
     if (device.io.GetGpioDirection(CDigitalIO::kPins, &directions) == kSuccess) {

@@ -58,12 +58,12 @@ void CollectFocus(CSensorBase& sensor, Record& r)
 
 void CollectModule(CSensorBase& sensor, Record& r)
 {
-    constexpr uint32_t kIsStabilizationOn = 3;
     const auto has = [&](Function function, uint32_t command = 0) {
         return AskModule(sensor, function, command);
     };
     if (has(&CSensorBase::ImageStabilization))
-        r.ImageStabilizationEnable = AskModule(sensor, &CSensorBase::ImageStabilization, kIsStabilizationOn);
+        r.ImageStabilizationEnable =
+            AskModule(sensor, &CSensorBase::ImageStabilization, VY_IMAGE_STABILIZATION_GET);
     if (has(&CSensorBase::FaceDetection)) {
         constexpr Function kFaces = &CSensorBase::FaceDetection;
         const uint32_t angle = AskModule(sensor, kFaces, VY_FACE_DETECTION_GET_ANGLE);

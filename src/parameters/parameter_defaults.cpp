@@ -114,8 +114,8 @@ private:
 
     void ProvideTiming()
     {
-        Set(&Record::ShutterMode, 2);
-        Set(&Record::LogMode, 3);
+        Set(&Record::ShutterMode, feature::GlobalShutter);
+        Set(&Record::LogMode, feature::kLogModeAutomatic);
         SetAll(0, &Record::LogModeManualValue, &Record::LogModeManualGain, &Record::LongExposure,
                &Record::ExtendedPixelClockRange);
         Set(&Record::PixelClock, m_sensor.GetDefaultPixelClock());
@@ -126,12 +126,11 @@ private:
 
     void ProvideProcessing()
     {
-        constexpr uint8_t kBayer = 2, kYuv = 4;
         uint32_t brightness = 0, contrast = 0, gammaPercent = 0, correction = 0;
         m_sensor.GetDefaultProcessingValues(&brightness, &contrast, &gammaPercent);
-        Set(&Record::ColorMode, m_info.colour == kBayer ? VY_CM_BGRA8_PACKED
-                                : m_info.colour == kYuv ? VY_CM_UYVY_PACKED
-                                                        : VY_CM_MONO8);
+        Set(&Record::ColorMode, m_info.colour == VY_SENSOR_BAYER   ? VY_CM_BGRA8_PACKED
+                                : m_info.colour == VY_SENSOR_YCBCR ? VY_CM_UYVY_PACKED
+                                                                   : VY_CM_MONO8);
         Set(&Record::Brightness, brightness);
         Set(&Record::Contrast, contrast);
         Set(&Record::Gamma, gammaPercent / 100.0);
@@ -165,7 +164,7 @@ private:
         Set(&Record::HardwareGamma, m_sensor.Traits().startsWithGamma);
         Set(&Record::FpnCorrectionMode, m_sensor->CanCorrectFpn());
 
-        Set(&Record::HotPixelMode, 2);
+        Set(&Record::HotPixelMode, VY_HOT_PIXEL_CAMERA_LIST);
         Set(&Record::HotPixelThreshold, 0);
         Set(&Record::SensorHotPixel, 1);
         Set(&Record::AdaptiveHotPixelEnable, CDevice::kAdaptiveDefaultEnable);
@@ -472,9 +471,8 @@ void ResetAutomaticImage(AutoImageControl::AutoImageController& controller)
 
 void ResetLut(CLut& lut)
 {
-    constexpr int32_t kIdentity = 0;
     LutDefinition definition{};
-    if (BuildPresetLut(kIdentity, &definition) != kSuccess)
+    if (BuildPresetLut(VY_LUT_PRESET_IDENTITY, &definition) != kSuccess)
         return;
     lut.SetUserLut(&definition);
     lut.SetMode(0);

@@ -83,7 +83,6 @@ std::optional<double> Parse(std::string_view text, const ParameterField& field)
 // Some values look different in a file.
 double FromFile(const ParameterField& field, double value)
 {
-    constexpr double kNoGlobalShutter = 7;
     switch (field.offset) {
     case PLACE(StartXAbsolute):
     case PLACE(StartYAbsolute):
@@ -93,7 +92,7 @@ double FromFile(const ParameterField& field, double value)
     case PLACE(Exposure):
         return value > 0 ? value + kHalfLastDigit : value; // else it could lose a row; 0 is the longest
     case PLACE(GlobalShutter):
-        return value == kNoGlobalShutter ? 0 : value;
+        return value == kNotSupportedByCamera ? 0 : value; // older files have that code
     case PLACE(FlashStrobe):
         return int32_t(value) >> 16;
     case PLACE(FocusAfAoiCount):

@@ -42,7 +42,8 @@ int ResetParameters(CDevice& device);
 // What the camera is set to. Answers what the camera says about its sequence of areas, which most don't have.
 int CollectCameraParameters(CDevice& device, CameraParameterRecord& record);
 
-// Whether a record is for this camera: 0, 554 another sensor, 605 another use of the camera's memory.
+// Whether a record is for this camera. kInvalidCameraType: another sensor; kIncompatibleSetting: another use
+// of the camera's memory.
 int CheckParameterSet(CDevice& device, const CameraParameterRecord& record);
 
 // Sets what the record holds. A value that the camera refuses stays as it was, and the others follow all the

@@ -2,6 +2,8 @@
 #include "pictures/image_file.h"
 #include "pictures/image_formats.h"
 
+#include <vyra/vyra.h>
+
 #include <cstddef>
 #include <cstdio>
 #include <cstdlib>
@@ -170,7 +172,9 @@ NtStatus Decompress(std::span<const uint8_t> frame, const ImageMemoryDescriptor&
         int bytesPerPixel;
         J_COLOR_SPACE space;
     };
-    constexpr Format formats[] = {{0, 4, JCS_EXT_BGR}, {1, 3, JCS_EXT_BGR}, {23, 2, JCS_YCbCr}};
+    constexpr Format formats[] = {{VY_CM_BGRA8_PACKED, 4, JCS_EXT_BGR},
+                                  {VY_CM_BGR8_PACKED, 3, JCS_EXT_BGR},
+                                  {VY_CM_CBYCRY_PACKED, 2, JCS_YCbCr}};
     const Format* format = nullptr;
     for (const Format& candidate : formats)
         if (candidate.colorMode == colorMode)

@@ -83,13 +83,13 @@ png_color_8 SignificantBits(const Layout& layout)
 
 // Samples of one pixel, lowest bits first, each as wide as the file's.
 template <class Pixel, class Sample, int... Bits>
-void UnpackLine(const uint8_t* from, int32_t width, uint8_t* to, int shift)
+void UnpackLine(const uint8_t* from, int32_t width, uint8_t* to, bool inHighBits)
 {
     for (int32_t x = 0; x < width; ++x) {
         Pixel pixel;
         std::memcpy(&pixel, from + x * sizeof pixel, sizeof pixel);
         for (int bits : {Bits...}) {
-            const auto sample = Sample((pixel & ((1u << bits) - 1)) << (shift ? 8 - bits : 0));
+            const auto sample = Sample((pixel & ((1u << bits) - 1)) << (inHighBits ? 8 - bits : 0));
             std::memcpy(to, &sample, sizeof sample);
             to += sizeof sample;
             pixel = Pixel(pixel >> bits);

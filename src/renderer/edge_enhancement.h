@@ -10,12 +10,13 @@
 class CEdgeEnhancement
 {
 public:
-    uint32_t SetFactor(uint8_t factor); // 0 to 32, else 32 comes back
+    uint32_t SetFactor(uint8_t factor); // 0 to 32, else kInvalidParameter
     uint32_t SetLevel(uint32_t kind);   // 0 off, 1 strong, 2 weak
     uint32_t GetLevel() const { return m_kind; }
     uint8_t GetFactor() const { return m_factor; }
 
-    // Target address: the area's first pixel, wherever it lies in the image memory. 0, 30 or 31.
+    // Target address: the area's first pixel, wherever it lies in the image memory. Fails only with
+    // kOutOfMemory.
     uint32_t Apply(const renderer::ConversionRequest& image);
 
 private:

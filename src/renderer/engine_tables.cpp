@@ -52,9 +52,7 @@ void ExtendCorrections(const TableSettings& settings, Matrix<650>& corrections)
     for (int value = -kTable8Offset; value < 650 - kTable8Offset; ++value) {
         if (value >= 0 && value < 256)
             continue;
-        double tone = value;
-        if (settings.gamma != 1.0)
-            tone = std::pow(std::clamp(value, 0, 255) / 255.0, 1 / settings.gamma) * 255;
+        const double tone = settings.gamma != 1.0 ? std::clamp(value, 0, 255) : value; // no gamma goes beyond
         for (int i = 0; i < 9; ++i) {
             const double factor =
                 settings.colorCorrection ? int32_t(settings.matrix[i] * 256) / 256.0 : i % 4 == 0;

@@ -5,6 +5,7 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
+#include "img/conversion_request.h"
 #include "link/event_record.h"
 
 #include <vyra/vyra.h>
@@ -44,8 +45,7 @@ CAutoContrastCtrl::CAutoContrastCtrl(CDevice& device) : SoftwareControl(device)
 
 int CAutoContrastCtrl::InitSupportedFeatures()
 {
-    constexpr uint32_t kExposure = 1, kGain = 2, kWhiteBalance = 4, kFrameRate = 0x40;
-    m_supportedFeatures = kExposure;
+    m_supportedFeatures = VY_AUTO_CAN_EXPOSURE;
     SensorInfoRecord sensor{};
     if (m_device.sensor.GetSensorInfo(&sensor) != kSuccess)
         return kFailure;
@@ -53,19 +53,19 @@ int CAutoContrastCtrl::InitSupportedFeatures()
     if (regulated == Regulated::Nothing) {
         m_supportedFeatures = 0;
     } else if (regulated == Regulated::OnlyItsGain) {
-        m_supportedFeatures = kGain;
+        m_supportedFeatures = VY_AUTO_CAN_GAIN;
     } else {
         if (sensor.masterGain)
-            m_supportedFeatures |= kGain;
+            m_supportedFeatures |= VY_AUTO_CAN_GAIN;
         if (sensor.redGain && sensor.greenGain && sensor.blueGain)
-            m_supportedFeatures |= kWhiteBalance;
+            m_supportedFeatures |= VY_AUTO_CAN_WB;
         if (regulated != Regulated::NotItsRate)
-            m_supportedFeatures |= kFrameRate;
+            m_supportedFeatures |= VY_AUTO_CAN_RATE;
     }
     std::lock_guard lock(m_mutex);
     ReadExposureRange();
     if (m_exposureMax == 0) // the camera tells none, and chooses it itself
-        m_supportedFeatures &= ~(kExposure | kFrameRate);
+        m_supportedFeatures &= ~(VY_AUTO_CAN_EXPOSURE | VY_AUTO_CAN_RATE);
     return kSuccess;
 }
 
@@ -263,7 +263,6 @@ void CAutoContrastCtrl::SetMasterGain(uint32_t index)
 
 int CAutoContrastCtrl::ProcessImage(const CapturedImage& image, int32_t converterBrightness)
 {
-    constexpr uint32_t kMeasuredByCamera = 0x200;
     std::unique_lock lock(m_mutex, std::try_to_lock);
     if (!lock)
         return kSuccess;
@@ -277,7 +276,7 @@ int CAutoContrastCtrl::ProcessImage(const CapturedImage& image, int32_t converte
     ReadExposureRange(); // the pixel clock and much else move it
     const bool isPart = m_area.IsSet() && (m_area.width != uint32_t(image.width()) ||
                                            m_area.height != uint32_t(image.height()));
-    const bool measuresHere = isPart && !(image.statusFlags & kMeasuredByCamera);
+    const bool measuresHere = isPart && !(image.statusFlags & renderer::OverallMeanGiven);
     const std::optional<int32_t> ofPart = measuresHere ? MeasureBrightness(image, m_area) : std::nullopt;
     m_brightness = std::max(1, ofPart.value_or(converterBrightness)); // a moved image may have left the area
     m_error = m_gainRegulator.GetError(m_brightness);

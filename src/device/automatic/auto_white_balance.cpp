@@ -1,13 +1,15 @@
 #include "device/automatic/auto_white_balance.h"
 
 #include "base/errors.h"
+#include "device/automatic/light_color.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
+#include "img/conversion_request.h"
 #include "link/event_record.h"
+#include "oslib/one_of.h"
 
 #include <algorithm>
-#include <iterator>
 #include <tuple>
 #include <utility>
 
@@ -17,7 +19,6 @@ using camera::kKeep;
 
 constexpr uint32_t kMoving = 1, kBalanced = 2;
 constexpr uint32_t kImagesForOnce = 12;
-constexpr uint32_t kAllColorModels = 31;
 
 int32_t Reference(int32_t value)
 {
@@ -68,10 +69,9 @@ int CAutoWBCtrl::ProcessImage(const CapturedImage& image, int32_t red, int32_t g
 
 ColorMeans CAutoWBCtrl::Measure(const CapturedImage& image, const ColorMeans& ofWholeImage) const
 {
-    constexpr uint32_t kMeasuredByCamera = 0x100;
     const bool isPart = m_area.IsSet() && (m_area.width != uint32_t(image.width()) ||
                                            m_area.height != uint32_t(image.height()));
-    if (!isPart || image.statusFlags & kMeasuredByCamera)
+    if (!isPart || image.statusFlags & renderer::ColorMeansGiven)
         return ofWholeImage;
     return IsAwbColorModeSupported(image.colorMode) ? MeasureColors(image, m_area) : ColorMeans{};
 }
@@ -408,7 +408,9 @@ int CAutoWBCtrl::GetColorModel(uint32_t* model) const
 
 int CAutoWBCtrl::GetSupportedColorModels(uint32_t kind, uint32_t* models) const
 {
-    *models = kind == VY_WB_KIND_COLOR_TEMPERATURE ? kAllColorModels : 0;
+    *models = 0;
+    if (kind == VY_WB_KIND_COLOR_TEMPERATURE)
+        *models = ColorTemperature::AllColorModels;
     const bool isKind = kind == VY_WB_KIND_GAINS || kind == VY_WB_KIND_COLOR_TEMPERATURE;
     return isKind ? kSuccess : kNotSupported;
 }
@@ -429,14 +431,18 @@ int CAutoWBCtrl::GetActiveChannel() const
 
 bool IsAwbColorMode(uint32_t colorMode)
 {
-    constexpr uint32_t modes[] = {0,  1,  2,   3,   12,  13,  14,  23,  24,  25,    30,
-                                  31, 35, 128, 129, 152, 153, 158, 159, 163, 0x2081};
-    return std::ranges::find(modes, colorMode) != std::end(modes);
+    return IsOneOf(colorMode,
+                   {VY_CM_BGRA8_PACKED,   VY_CM_BGR8_PACKED,    VY_CM_BGR565_PACKED,   VY_CM_BGR5_PACKED,
+                    VY_CM_UYVY_PACKED,    VY_SET_CM_UYVY_MONO,  VY_SET_CM_UYVY_BAYER,  VY_CM_CBYCRY_PACKED,
+                    VY_CM_BGRY8_PACKED,   VY_CM_BGR10_PACKED,   VY_CM_BGR12_UNPACKED,  VY_CM_BGRA12_UNPACKED,
+                    VY_CM_BGR10_UNPACKED, VY_CM_RGBA8_PACKED,   VY_CM_RGB8_PACKED,     VY_CM_RGBY8_PACKED,
+                    VY_CM_RGB10_PACKED,   VY_CM_RGB12_UNPACKED, VY_CM_RGBA12_UNPACKED, VY_CM_RGB10_UNPACKED,
+                    VY_CM_RGB8_PLANAR});
 }
 
 // Others are measured by the conversion alone.
 bool IsAwbColorModeSupported(uint32_t colorMode)
 {
-    constexpr uint32_t yuv[] = {12, 13, 14, 23};
-    return IsAwbColorMode(colorMode) && std::ranges::find(yuv, colorMode) == std::end(yuv);
+    return IsAwbColorMode(colorMode) && !IsOneOf(colorMode, {VY_CM_UYVY_PACKED, VY_SET_CM_UYVY_MONO,
+                                                             VY_SET_CM_UYVY_BAYER, VY_CM_CBYCRY_PACKED});
 }

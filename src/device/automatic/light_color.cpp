@@ -239,7 +239,7 @@ constexpr double MetresOf(int nm)
 // Planck's law, seen by the standard observer. The part of it that no temperature changes is worked out once.
 Vector XyzOfTemperature(double kelvin)
 {
-    constexpr double c1 = 1.1904789743273772e-16, c2 = 0.0144;
+    constexpr double c1 = 1.1904789743273772e-16, c2 = 0.0144; // 2hc^2 and, rounded, hc/k
     static const auto weights = [] {
         auto rows = InterpolateObserver();
         for (int nm = kFirstWavelength; nm <= kLastWavelength; ++nm)

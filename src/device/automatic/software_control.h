@@ -9,7 +9,7 @@
 #include <vector>
 
 class CDevice;
-class CDriverBase;
+struct CDriverBase;
 
 // Turns how far a measurement is off into a change of the exposure or gain that it depends on.
 class CAutoRegulator
@@ -110,7 +110,8 @@ protected:
     explicit SoftwareControl(CDevice& device) : m_device(device) {}
     ~SoftwareControl() = default;
 
-    // 32 outside the image. A camera that can measure by itself gets the area too, if it shall measure now.
+    // kInvalidParameter outside the image. A camera that can measure by itself gets the area too, if it shall
+    // measure now.
     int ChangeArea(const ControlArea& area, Statistics purpose, bool cameraMeasures);
 
     virtual void FollowSpeed() = 0; // hands speed and hysteresis to the regulators

@@ -29,8 +29,7 @@ enum WhiteBalanceMode : uint32_t
     WhiteBalanceAutoOnce = 4
 };
 
-constexpr uint32_t kColorCorrectionModes = 0x67; // those in which the software applies the matrix
-constexpr uint32_t kNoConversion = 0x60;         // selected converters that are not the engine's
+constexpr uint32_t kNoConversion = 0x60; // selected converters that are not the engine's
 constexpr uint32_t kByLists = CSoftwareBadPixel::CameraList | CSoftwareBadPixel::SoftwareList;
 
 // What the application sets. A conversion works with a copy, so nobody waits for it to end.
@@ -450,9 +449,8 @@ Settings CEngine::State::SnapshotParameters()
 
 void CEngine::State::BuildTables(const Settings& current)
 {
-    constexpr uint32_t bySoftware = 0x20, withGamma = 0x100, withCurve = 0x200;
     LutTable curve;
-    TableSettings build{.colorCorrection = (current.colorCorrectionMode & kColorCorrectionModes) != 0,
+    TableSettings build{.colorCorrection = (current.colorCorrectionMode & kColorCorrectionChoices) != 0,
                         .matrix = current.matrix};
     if (!build.colorCorrection) { // the matrix has it already
         build.saturationU = current.saturationU;
@@ -462,8 +460,9 @@ void CEngine::State::BuildTables(const Settings& current)
         VY_LUT_INFO state{};
         lut->GetState(&state);
         build.gamma = lut->GetGamma();
-        build.gammaInTables = (state.place & bySoftware) && (state.place & withGamma);
-        if (lut->IsEnabled() && (state.place & bySoftware) && (state.place & withCurve)) {
+        build.gammaInTables = (state.place & lut_place::InConversion) && (state.place & lut_place::WithGamma);
+        if (lut->IsEnabled() && (state.place & lut_place::InConversion) &&
+            (state.place & lut_place::WithCurve)) {
             lut->CopyUserTable(&curve);
             build.curve = &curve;
         }
@@ -503,7 +502,7 @@ int CEngine::State::CorrectHotPixels(ConversionRequest& image, bool byIpl)
         return kSuccess;
     uint32_t master = 0, red = 0, green = 0, blue = 0, factor = 100;
     sensor->GetCurrentGains(&master, &red, &green, &blue);
-    sensor->GetGainFactorTable(0x8000, master, &factor);
+    sensor->GetGainFactorTable(VY_GAIN_FACTOR_GET, master, &factor);
     hotPixels.adaptive.Apply(image, factor / 100.0, byIpl);
     return kSuccess;
 }
@@ -538,7 +537,7 @@ RenderParameters CEngine::State::BuildRenderParameters(uint32_t baseMode, const 
                                                        uint32_t flags) const
 {
     const bool tone = lutPathNeeded && !ShowsRawSamples(baseMode);
-    const bool matrix = current.colorCorrectionMode & kColorCorrectionModes && !ShowsRawSamples(baseMode);
+    const bool matrix = current.colorCorrectionMode & kColorCorrectionChoices && !ShowsRawSamples(baseMode);
     const bool whiteBalance = current.whiteBalanceMode != WhiteBalanceOff;
     const bool isLinear = !lutIsInUse && !(whiteBalance && ActsOnImage(current.gains));
     return {.tables = &tables,

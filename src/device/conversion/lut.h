@@ -24,6 +24,19 @@ constexpr bool HasTableForEachColor(HardwareLutKind kind) // while the camera co
     return kind == HardwareLutKind::PerColorOfUsbBoard || kind == HardwareLutKind::PerColorOfGigEBoard;
 }
 
+namespace lut_place { // VY_LUT_INFO.place
+
+enum Bit : uint32_t
+{
+    Unavailable = 0x1,
+    InCamera = 0x10,
+    InConversion = 0x20,
+    WithGamma = 0x100,
+    WithCurve = 0x200,
+};
+
+}
+
 class CLut
 {
 public:

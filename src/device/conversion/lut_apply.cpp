@@ -16,16 +16,8 @@
 
 namespace {
 
-enum State : uint32_t
-{
-    Unavailable = 0x1,
-    InCamera = 0x10,
-    InConversion = 0x20,
-    WithGamma = 0x100,
-    WithCurve = 0x200,
-};
-
 using enum HardwareLutKind;
+using enum lut_place::Bit;
 
 enum Mode : uint32_t // beside CLut::kCameraLutMode
 {
@@ -190,7 +182,7 @@ int CLut::Decide()
         active |= WithGamma;
     if (m_enabled == 1 && !IsIdentity(m_user))
         active |= WithCurve;
-    const auto reached = [&](uint32_t supported, State path) -> uint32_t {
+    const auto reached = [&](uint32_t supported, lut_place::Bit path) -> uint32_t {
         return supported ? path | active : Unavailable;
     };
     const uint32_t camera = reached(m_support.camera, InCamera);
