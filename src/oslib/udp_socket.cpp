@@ -160,18 +160,6 @@ NtStatus UdpSocket::GetReceiveBufferSize(uint32_t* bytes)
     return GetOption(SOL_SOCKET, SO_RCVBUF, bytes, &size);
 }
 
-NtStatus UdpSocket::SetMulticastInterface(uint32_t adapterAddress)
-{
-    const in_addr address{adapterAddress};
-    return SetOption(IPPROTO_IP, IP_MULTICAST_IF, &address, sizeof address);
-}
-
-NtStatus UdpSocket::SetMulticastTtl(uint32_t hops)
-{
-    const auto value = static_cast<uint8_t>(hops);
-    return SetOption(IPPROTO_IP, IP_MULTICAST_TTL, &value, sizeof value);
-}
-
 NtStatus UdpSocket::JoinGroup(uint32_t group, uint32_t adapterAddress)
 {
     const ip_mreq membership{{group}, {adapterAddress}};

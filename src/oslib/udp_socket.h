@@ -49,8 +49,6 @@ public:
     NtStatus SetReceiveTimeout(uint32_t ms);
     NtStatus SetReceiveBufferSize(uint32_t bytes);
     NtStatus GetReceiveBufferSize(uint32_t* bytes);
-    NtStatus SetMulticastInterface(uint32_t adapterAddress);
-    NtStatus SetMulticastTtl(uint32_t hops); // the low byte counts
     NtStatus JoinGroup(uint32_t group, uint32_t adapterAddress);
     NtStatus LeaveGroup(uint32_t group, uint32_t adapterAddress);
 
