@@ -4,6 +4,8 @@
 #include "drivers/sim/frames.h"
 #include "oslib/crc32.h"
 
+#include <vyra/vyra.h>
+
 #include <algorithm>
 #include <cstring>
 #include <ctime>
@@ -14,9 +16,6 @@ namespace {
 using namespace std::chrono_literals;
 using Ticks = std::chrono::duration<uint64_t, std::ratio<1, 10'000'000>>; // of time stamps and system time
 using Lock = std::unique_lock<std::recursive_mutex>;
-
-constexpr uint32_t kSoftwareTrigger = 7;
-constexpr uint32_t kTimedOut = 214; // code of a failure
 
 constexpr auto kWhileSensorRests = 5ms; // from one look at it to the next
 constexpr auto kForNewSettings = 2s;    // a busy machine needs long to write all registers of a sensor
@@ -166,7 +165,7 @@ bool Capture::AwaitsTrigger() const
 {
     // The driver itself gives the software trigger, for every image that is wanted.
     const uint32_t mode = TriggerKind(m_config);
-    return mode != 0 && mode != kSoftwareTrigger && m_pending == 0;
+    return mode != 0 && mode != trigger_mode::Software && m_pending == 0;
 }
 
 Capture::Clock::time_point Capture::EndOfPatience() const
@@ -180,7 +179,7 @@ void Capture::TimeOut()
 {
     m_quietSince = Clock::now();
     CountDown();
-    DeliverNotice(CompletionRecord::Failed | kTimedOut);
+    DeliverNotice(CompletionRecord::Failed | uint32_t{VY_LOST_TIMEOUT});
 }
 
 // The library first gives back the buffers that it holds, which may wait for an image that it handles.

@@ -7,7 +7,6 @@ namespace sim {
 namespace {
 
 constexpr uint32_t kValid = 1; // in the id of an answer
-constexpr uint32_t kOn = 16;   // in that of a setting
 
 // Bit n stands for the factor n + 1.
 constexpr uint16_t kBinningFactors = 0x000B;     // up to 4, without 3
@@ -40,16 +39,16 @@ void Firmware::SetFeature(const FeatureHeader& header, std::span<const uint8_t> 
         break;
     case capability::HotPixelCorrection:
         LoadHotPixels(parameters);
-        m_correctsHotPixels = header.id & kOn;
+        m_correctsHotPixels = header.id & FeatureHeader::kOn;
         break;
     case capability::LookupTable:
-        LoadTable(header.id & kOn, parameters);
+        LoadTable(header.id & FeatureHeader::kOn, parameters);
         break;
     case capability::ColourCorrection:
-        LoadMatrix(header.id & kOn, parameters);
+        LoadMatrix(header.id & FeatureHeader::kOn, parameters);
         break;
     case capability::TestImages:
-        ChooseTestImage(header.id & kOn, parameters);
+        ChooseTestImage(header.id & FeatureHeader::kOn, parameters);
         break;
     case capability::Prescalers:
         m_triggers = 0;
