@@ -23,11 +23,11 @@ constexpr int32_t kWholeEeprom = 2; // of vy_ReadEEPROMEx
 bool HasPersistentMemory(CDevice& device)
 {
     switch (device.link.board.type) {
-    case 0x60:
-    case 0x62:
-    case 0x65:
+    case board::kUsb3KA:
+    case board::kUsb3KB:
+    case board::kUsb3KE:
         return true;
-    case 0x64:
+    case board::kUsb3KG:
         return device.link.board.hasPersistentMemory;
     default:
         return device.link.board.IsZent();

@@ -24,7 +24,7 @@ namespace {
 using devicedriver::AskDriver;
 using devicedriver::Technology;
 
-constexpr uint32_t kFirstGigE = 1000, kLastGigE = 1500;
+constexpr uint32_t kLastGigE = 1500;
 
 // ---- numbers in the camera's memories
 
@@ -126,7 +126,7 @@ uint32_t SerialPortTechnology(uint32_t deviceId)
 {
     if (deviceId <= 255)
         return Technology::Usb;
-    return deviceId > kFirstGigE && deviceId < kLastGigE ? uint32_t{Technology::GigE} : 0;
+    return deviceId > devicedriver::kFirstNetworkId && deviceId < kLastGigE ? uint32_t{Technology::GigE} : 0;
 }
 
 template <class Request>
@@ -300,8 +300,8 @@ int32_t vy_Renumerate(uint32_t camera, uint32_t value)
     const uint32_t deviceId = camera & ~uint32_t{VY_BY_DEVICE};
     if (deviceId == 0 || deviceId > kLastGigE)
         return VY_ERROR_NOT_SUPPORTED;
-    const bool isGigE = deviceId > kFirstGigE;
-    RenumerateRequest request{0, isGigE ? deviceId - kFirstGigE : deviceId, value, {}};
+    const bool isGigE = deviceId > devicedriver::kFirstNetworkId;
+    RenumerateRequest request{0, isGigE ? deviceId - devicedriver::kFirstNetworkId : deviceId, value, {}};
     return WithoutFrame([&] {
         return NtStatusToApiCode(AskDriver(isGigE ? Technology::GigE : Technology::Usb,
                                            request::ConfigureMemory, &request, sizeof request));

@@ -117,10 +117,10 @@ private:
     Cameras m_cameras;
 };
 
-// Old boards, 0x80 itself, stream to one host only; 0xF0 and above are watched cameras.
+// Of network boards, the oldest streams to one host only, and watched cameras belong to another host.
 bool CanStreamToGroup(uint8_t boardType)
 {
-    return boardType & 0x80 && boardType < 0xF0 && boardType != board::kGigEKD;
+    return boardType & 0x80 && boardType < board::kWatched && boardType != board::kGigEKD;
 }
 
 uint32_t DeviceIdOf(uint32_t handle, bool& canStreamToGroup)

@@ -3,6 +3,7 @@
 #include "base/errors.h"
 #include "core/library.h"
 #include "devicedriver/driver.h"
+#include "devicedriver/network_requests.h"
 
 #include <vyra/vyra.h>
 
@@ -31,9 +32,9 @@ std::optional<VY_DEVICE_INFO> FindCamera(uint32_t handleWord)
         return ReadInfo(handleWord & ~VY_BY_DEVICE);
     for (const CameraInfoRecord& camera : GetLibrary().ListCameras(devicedriver::AllTechnologies)) {
         if (handleWord != 0) {
-            if (camera.cameraId == handleWord && camera.deviceId > 1000)
+            if (camera.cameraId == handleWord && camera.deviceId > devicedriver::kFirstNetworkId)
                 return ReadInfo(camera.deviceId);
-        } else if (camera.deviceId >= 1000) {
+        } else if (camera.deviceId >= devicedriver::kFirstNetworkId) {
             if (const auto info = ReadInfo(camera.deviceId); info && !(info->flags & kPairedFlag))
                 return info;
         }

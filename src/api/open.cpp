@@ -26,7 +26,6 @@
 namespace {
 
 constexpr uint32_t kNoWindow = UINT32_MAX; // start the sensor, but leave its settings alone
-constexpr uint32_t kNormalConverter = 0x100;
 
 // Results don't count: the camera works with the settings that it started with.
 void SetDefaultTiming(CDevice& device)
@@ -61,7 +60,7 @@ void SetUpSpecialSensor(CDevice& device)
         constexpr uint32_t kModes[] = {VY_SET_CM_RGB24, VY_SET_CM_RGB32, VY_CM_CBYCRY_PACKED,
                                        VY_SET_CM_RGB24};
         for (uint32_t colorMode : kModes)
-            Check(device.sensor.ApplyColorModeToSensor(colorMode, kNormalConverter));
+            Check(device.sensor.ApplyColorModeToSensor(colorMode, VY_CONVERTER_JPEG));
     }
     if (traits.correctsColumns &&
         platform::LibrarySetting(platform::Root::Machine, "NoCmosisCorrection") != 1) {

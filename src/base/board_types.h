@@ -16,5 +16,7 @@ inline constexpr uint8_t kGigEKD = 0x80, kGigEKA = 0x81, kGigEKB = 0x82, kGigEKG
 inline constexpr uint8_t kNewGigEKH = 0x8A, kNewGigEKA = 0x8B, kNewGigEKG = 0x8C;
 // As which the cameras of the Zent SDK appear.
 inline constexpr uint8_t kZentUsb = 0xE1, kZentGigE = 0xE2;
+// As which the cameras of other hosts appear.
+inline constexpr uint8_t kWatched = 0xF0;
 
 }

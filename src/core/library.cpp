@@ -27,7 +27,7 @@ void AwaitLongWork()
     platform::SleepMs(kWayOutMs);
 }
 
-// Free numbers of the application, then those of the library's own events.
+// Those of the library's own events, then the application's (VY_EV_FREE).
 std::vector<uint32_t> ManagedNumbers()
 {
     std::vector<uint32_t> numbers{0x82, 0x86, 0x8A, 0x81, 0x85, 0x89, 0x83, 0x87, 0x8B};

@@ -6,6 +6,7 @@
 #include "device/device.h"
 #include "device/standby.h"
 #include "devicedriver/camera_list.h"
+#include "devicedriver/network_requests.h"
 #include "devicedriver/system_drivers.h"
 #include "link/event_record.h"
 #include "oslib/one_of.h"
@@ -27,7 +28,7 @@ constexpr uint32_t kWantsFirmware = 0x10; // in the status of a listed camera
 uint8_t BoardTypeOf(const CameraInfoRecord& camera)
 {
     if (camera.boardType == 0 || camera.boardType == 0xFF)
-        return camera.deviceId < 1000 ? 0x40 : 0x80;
+        return camera.deviceId < devicedriver::kFirstNetworkId ? board::kUsb2KA : board::kGigEKD;
     return camera.boardType == 0x89 ? board::kNewGigEKG : camera.boardType;
 }
 
@@ -122,7 +123,7 @@ int CLibrary::OpenCamera(const CameraInfoRecord& camera, uint32_t* handleWord)
     uint32_t handle = 0;
     if (code == kSuccess) {
         code = Guarded([&] {
-            device->capture.SetCameraMemoryMode(2, device->link.board.IsGigE());
+            device->capture.SetCameraMemoryMode(VY_TRANSFER_AT_ONCE, device->link.board.IsGigE());
             handle = AssignHandle(device);
             *handleWord = handle;
             if (handle == 0)

@@ -17,7 +17,7 @@ namespace {
 
 // Positions carry a flag: the image stands in memory where it stands on the sensor. There are three bits for
 // it.
-constexpr int32_t kAbsolute = 0x10000000, kAbsoluteBits = kAbsolute | 0x10000 | 0x8000;
+constexpr int32_t kAbsoluteBits = VY_AOI_ABSOLUTE | 0x10000 | 0x8000;
 
 struct Position
 {
@@ -102,7 +102,7 @@ int CDevice::SetAoiSequence(uint32_t on)
         return kSuccess;
     reapplyAoi = true;
     const auto place = [](uint32_t position, bool isAbsolute) {
-        return static_cast<int32_t>(position) | (isAbsolute ? kAbsolute : 0);
+        return static_cast<int32_t>(position) | (isAbsolute ? VY_AOI_ABSOLUTE : 0);
     };
     return ApplyImageAoi(place(area.x0, conversion.aoiXAbsolute), place(area.y0, conversion.aoiYAbsolute),
                          static_cast<int32_t>(area.width()),

@@ -1,5 +1,6 @@
 #include "devicedriver/camera_list.h"
 
+#include "devicedriver/network_requests.h"
 #include "devicedriver/system_drivers.h"
 #include "platform/registry.h"
 
@@ -28,8 +29,7 @@ Store& TheStore()
 // Some USB cameras know only a placeholder; the system knows their number by their place in the list.
 void CompleteSerial(CameraInfoRecord& camera, size_t position)
 {
-    constexpr uint32_t firstOfOthers = 1000;
-    if (camera.deviceId >= firstOfOthers || camera.serial[0] != '#')
+    if (camera.deviceId >= devicedriver::kFirstNetworkId || camera.serial[0] != '#')
         return;
     platform::RegistryKey driver = platform::UsbDriverSettings();
     std::string text;

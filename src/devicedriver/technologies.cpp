@@ -1,4 +1,5 @@
 #include "devicedriver/driver.h"
+#include "devicedriver/network_requests.h"
 #include "devicedriver/system_drivers.h"
 
 #include <algorithm>
@@ -11,9 +12,9 @@ namespace {
 
 constexpr TechnologyInfo kTechnologies[] = {
     {Usb, 0, "vyra_usb", ListenerKind::ReleasesDriver},
-    {GigE, 1000, "vyra_eth", ListenerKind::Reopens},
+    {GigE, kFirstNetworkId, "vyra_eth", ListenerKind::Reopens},
     {PassiveMulticast, 1500, "vyrapcm", ListenerKind::Permanent},
-    {Zent, 2000, "vyrazent", ListenerKind::Permanent},
+    {Zent, kFirstZentId, "vyrazent", ListenerKind::Permanent},
 };
 
 }

@@ -1,6 +1,7 @@
 // What a camera's board is and can do. The link learns it when the camera opens, and again when it returns.
 #pragma once
 
+#include "base/board_types.h"
 #include "devicedriver/requests.h"
 
 #include <atomic>
@@ -10,7 +11,7 @@ class CDriver;
 
 struct Board
 {
-    uint8_t type = 0x60;   // see base/board_types.h
+    uint8_t type = board::kUsb3KA;
     uint16_t sensorId = 0; // of the sensor that it carries
 
     // ---- What the camera tells
@@ -45,11 +46,11 @@ struct Board
     bool IsUsb2() const { return Family() == 0x40; }
     bool IsUsb3() const { return Family() == 0x60; }
     bool IsGigE() const { return Family() == 0x80; }
-    bool IsNewGigE() const { return type >= 0x8A && type <= 0x8C; }
-    bool IsNewGigEKAOrKG() const { return type == 0x8B || type == 0x8C; }
+    bool IsNewGigE() const { return type >= board::kNewGigEKH && type <= board::kNewGigEKG; }
+    bool IsNewGigEKAOrKG() const { return Is(board::kNewGigEKA) || Is(board::kNewGigEKG); }
     bool IsGigEKGModel() const;
     bool IsZent() const { return Family() == 0xE0; }
-    bool IsMulticast() const { return Family() == 0xF0; }
+    bool IsMulticast() const { return Family() == board::kWatched; }
     bool HasIoExtension() const;
     bool HasFeatureBits() const { return IsUsb3() || IsNewGigE(); } // of features/feature_bits.h
     bool HasTransferControl() const { return IsGigE() || IsMulticast(); }

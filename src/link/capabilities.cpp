@@ -58,11 +58,7 @@ bool CDrvQueueMgr::CanCorrectHotPixels() const
     if (board.IsNewGigE())
         return false;
     const bool restricted = !TraitsOf(board.sensorId).boardCorrectsRawPixels;
-    const uint32_t format = m_geometry->GetPixelTypeIndex();
-    const bool isRaw =
-        IsOneOf(format, {img::Raw8, img::Raw10, img::Raw10p32, img::Raw12, img::Raw16, img::BayerRG8,
-                         img::BayerRG10, img::BayerRG10p32, img::BayerRG12, img::BayerRG16});
-    return !((board.blockStatus || restricted) && isRaw);
+    return !((board.blockStatus || restricted) && IsRawPixelType(m_geometry->GetPixelTypeIndex()));
 }
 
 bool CDrvQueueMgr::GetFormatMask(uint64_t* pixelTypes, bool force)

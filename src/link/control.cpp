@@ -30,8 +30,8 @@ constexpr int kMostRestarts = 100;
 constexpr struct
 {
     uint32_t type, code;
-    uint32_t message; // VY_MSG_...
-} kBoardEvents[]{{4, 4, 13}, {4, 5, 15}, {4, 6, 16}, {5, 1, 17}, {5, 2, 18}};
+    uint32_t message; // the header names only some
+} kBoardEvents[]{{4, 4, VY_MSG_LINK_CHANGED}, {4, 5, 15}, {4, 6, VY_MSG_FORMAT}, {5, 1, 17}, {5, 2, 18}};
 constexpr uint32_t kOtherBoardMessage = 20; // has a remote event of its own
 
 CaptureCode StateFrom(uint32_t code)
@@ -525,14 +525,14 @@ void CaptureControl::Dispatch(const CaptureEventEntry& event)
         }
         if (m_events[kBuffersGivenBack].slot)
             m_events[kBuffersGivenBack].slot->Set();
-    } else if (is(4, 2)) {
+    } else if (is(4, 2)) { // the capture has another state
         OnStateChanged(event);
-    } else if (is(4, 3)) {
+    } else if (is(4, 3)) { // it has taken over its configuration
         m_link.SetBufferRequest(false);
         OnConfigApplied();
-    } else if (is(4, 4)) {
+    } else if (is(4, 4)) { // the camera's link has changed
         m_link.Host().RefreshBoardInfo();
-    } else if (is(2, 1)) {
+    } else if (is(2, 1)) { // the driver wants the capture started anew
         StartRestart();
     }
     for (const auto& board : kBoardEvents) {

@@ -261,7 +261,7 @@ public:
     // Sensor core
     uint32_t pixelClock = 0;          // MHz
     uint32_t boardBinning = 0;        // mode that the board does
-    uint32_t mergeMode = 0;           // 3 to 6: from an input
+    uint32_t mergeMode = 0;           // 0 off, 1 runs freely, 2 by software triggers, 3 to 6 by an input
     std::atomic<uint32_t> mirror = 0; // what the conversion turns: left-right 0x80, up-down 8
     uint32_t sensorBinning = 0, sensorSubsampling = 0; // modes that the sensor does itself
     std::atomic<uint32_t> rawStart = 0;                // pixels to skip at the start of the raw data

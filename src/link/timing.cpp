@@ -91,6 +91,7 @@ double CTimeoutControl::FreeRunningMs() const
     const double total =
         std::max(period, exposure * 1.1) + period * frames + (triggered ? config.trigger.delay : 0);
     const double ms = std::floor(std::max(total, kShortestTimeout * 1000.0) / 1000 + 0.5);
+    // The application triggers each of the readouts that make up an image.
     return m_link.load()->mergeMode == 2 ? ms * 20 : ms;
 }
 

@@ -4,6 +4,8 @@
 #include "virtual_device/features.h"
 #include "virtual_device/insist.h"
 
+#include <vyra/vyra.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -16,12 +18,12 @@ using Lock = std::unique_lock<std::recursive_mutex>;
 
 namespace {
 
-enum FailureCode : uint8_t // as the device layer knows them
+enum FailureCode : uint8_t // VY_LOST_..., and some that have no name there
 {
     AcquisitionFailed = 0xB1,
-    NoBuffer = 0xB2,
+    NoBuffer = VY_LOST_NO_BUFFER,
     Incomplete = 0xC7,
-    TimedOut = 0xD6,
+    TimedOut = VY_LOST_TIMEOUT,
     Dropped = 0xE4,
 };
 

@@ -129,8 +129,6 @@ using Gains = uint32_t[9]; // of 12 bits, 8 of them behind the point
 
 struct MatrixOrder
 {
-    static constexpr uint32_t kInCamera = 0x10; // identifier that switches the correction on
-
     FeatureHeader header;
     uint32_t hasGains;
     Gains gains;
@@ -199,7 +197,7 @@ void SetColorCorrectionMatrix(Device& device, const MatrixOrder& order)
     const auto mode = FindIfPresent<EnumerationNode>(features, "ColorCorrectionMode");
     if (!mode)
         return;
-    const bool inCamera = order.header.id == MatrixOrder::kInCamera;
+    const bool inCamera = order.header.id == FeatureHeader::kOn;
     WriteStopped(device.Engine(), *mode, [&] { mode->SetCurrentEntry(inCamera ? "Auto" : "Off"); });
 }
 

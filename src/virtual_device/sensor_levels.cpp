@@ -160,16 +160,15 @@ int Sensor::GetBlackLevelMode(uint32_t* automatic, uint32_t* offset)
 
 int Sensor::GetBlackLevelCaps(uint32_t* bits)
 {
-    constexpr uint32_t kHasAutomatic = 0x01, kHasOffset = 0x20;
     *bits = 0;
     Answer([&] {
         if (!Features().HasNode("BlackLevelSelector"))
             return;
         if (Features().HasNode("BlackLevel"))
-            *bits |= kHasOffset;
+            *bits |= kBlackLevelCanChange;
         const auto mode = FindIfPresent<EnumerationNode>(Features(), "BlackLevelAuto");
         if (mode && mode->IsReadable())
-            *bits |= kHasAutomatic;
+            *bits |= kBlackLevelModeCanChange;
     });
     return kSuccess;
 }

@@ -270,10 +270,9 @@ void ICameraMemoryAccessProvider::ReleaseAll()
 std::shared_ptr<ICameraMemoryAccessProvider>
 CreateCameraMemoryAccess(bool supported, uint32_t mode, CDriver& driver, std::function<void()> notification)
 {
-    constexpr uint32_t off = 2;
     if (!supported)
         return std::make_shared<ICameraMemoryAccessProvider>();
-    if (mode == off)
+    if (mode == VY_TRANSFER_AT_ONCE)
         return std::make_shared<CameraMemoryAccessDisabled>(driver);
     return std::make_shared<CameraMemoryAccessProvider>(driver, std::move(notification));
 }

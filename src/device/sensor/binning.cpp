@@ -17,8 +17,7 @@ using camera::RoundDown;
 
 namespace {
 
-constexpr uint32_t kMirrorBits = 0x48;
-constexpr uint32_t kHotPixelMode = 0x8000; // asks for the mode
+constexpr uint32_t kMirrorBits = VY_MIRROR_UP_DOWN | VY_MIRROR_LEFT_RIGHT;
 
 uint32_t Rescale(uint32_t value, uint32_t from, uint32_t to)
 {
@@ -203,7 +202,8 @@ void CSensorBase::SuspendHotPixelCorrection(bool suspend)
     if (!m_device)
         return;
     uint32_t& saved = settings.savedHotPixelMode;
-    const auto mode = static_cast<uint32_t>(m_device->SetHotPixelCorrection(kHotPixelMode, 0, nullptr, 0));
+    const auto mode =
+        static_cast<uint32_t>(m_device->SetHotPixelCorrection(VY_GET_HOT_PIXEL_MODE, 0, nullptr, 0));
     if (suspend && mode != 0) {
         saved = mode;
         m_device->SetHotPixelCorrection(0, 0, nullptr, 0);

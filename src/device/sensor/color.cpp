@@ -6,13 +6,13 @@
 #include "device/automatic/color_temperature.h"
 #include "device/automatic/light_color.h"
 #include "device/device.h"
+#include "oslib/one_of.h"
 
 using camera::CCamera;
 using camera::kKeep;
 
 namespace {
 
-constexpr uint32_t kCameraConverter = 8, kJpegConverter = 0x100;
 constexpr uint64_t kBayer8 = 1ull << 8, kBayer10 = 1ull << 16, kMono8 = 1ull << 55, kMono10 = 1ull << 57;
 
 // The buffer is written only when the question could be answered.
@@ -165,7 +165,7 @@ int CSensorBase::ApplyColorModeToSensor(uint32_t colorMode, uint32_t converter)
     if (int code = Sensor().SetOutputFormat(colorMode, converter); code != kSuccess)
         return code;
     if (Traits().timingFollowsFormat && colorMode == m_base.link.colorMode) {
-        if (converter == kJpegConverter)
+        if (converter == VY_CONVERTER_JPEG)
             settings.pixelClock = m_base.link.GetPixelClock();
         const double fps = GetFrameRate();
         if (!(fps > 0))
@@ -174,7 +174,7 @@ int CSensorBase::ApplyColorModeToSensor(uint32_t colorMode, uint32_t converter)
     }
     if (BinsColorOnBoard()) {
         const bool inCamera =
-            converter == kCameraConverter && m_base.link.IsDirectColorMode(m_base.link.colorMode);
+            converter == VY_CONVERTER_CAMERA && m_base.link.IsDirectColorMode(m_base.link.colorMode);
         SuspendHotPixelCorrection(m_color && geometry.binning.mode != 0 && inCamera);
     }
     return m_base.link.SetConverter(colorMode, converter);
@@ -226,7 +226,7 @@ int CSensorBase::ApplyPixelFormat(uint64_t pixelType)
     });
 }
 
-// Color modes of more than 8 bits need 10 from the sensor.
+// Only these modes get 10 bits from the sensor, others of more than 8 bits don't.
 int CSensorBase::SelectPixelFormatForColourMode()
 {
     uint64_t available = 0;
@@ -238,7 +238,8 @@ int CSensorBase::SelectPixelFormatForColourMode()
     if (!(available & (kBayer10 | kMono10)))
         return kSuccess;
     const uint32_t mode = m_base.link.colorMode;
-    const bool deep = (mode >= 25 && mode <= 27) || mode == 30 || mode == 31;
+    const bool deep = IsOneOf(mode, {VY_CM_BGR10_PACKED, VY_CM_MONO12, VY_CM_SENSOR_RAW12,
+                                     VY_CM_BGR12_UNPACKED, VY_CM_BGRA12_UNPACKED});
     const uint64_t wanted = info.colour == 2 ? (deep ? kBayer10 : kBayer8) : (deep ? kMono10 : kMono8);
     return available & wanted ? ApplyPixelFormat(wanted) : kSuccess;
 }

@@ -3,13 +3,15 @@
 #include "img/pixel_types.h"
 #include "platform/system.h"
 
+#include <vyra/vyra.h>
+
 #include <algorithm>
 #include <cstring>
 
 namespace multicast {
 namespace {
 
-constexpr uint8_t kTimedOut = 0xD6, kWrongFormat = 0xE0, kIncomplete = 0xE5; // codes of failures
+constexpr uint8_t kTimedOut = VY_LOST_TIMEOUT, kWrongFormat = 0xE0, kIncomplete = 0xE5; // codes of failures
 
 // The end of a trailer is the image information; the fields before it have meanings of their own.
 static_assert(sizeof(ImageTrailer) == 80 + sizeof(ImageInfo));

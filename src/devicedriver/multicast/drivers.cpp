@@ -1,5 +1,6 @@
 #include "devicedriver/multicast/drivers.h"
 
+#include "base/board_types.h"
 #include "base/sensor_family.h"
 #include "devicedriver/user_space/board_memory.h"
 #include "devicedriver/user_space/capture_requests.h"
@@ -20,7 +21,6 @@ using devicedriver::SetText;
 
 namespace {
 
-constexpr uint8_t kWatchedBoard = 0xF0;
 constexpr uint32_t kAutomaticReset = 2;
 
 NtStatus ListCameras(std::span<uint8_t> buffer)
@@ -76,7 +76,7 @@ CameraInfoRecord CameraListEntry(const CVirtualMCDevice& device)
     const std::string group = platform::FormatAddress(config.multicastAddress);
     SetText(entry.model, "MULTICAST");
     SetText(entry.fullModelName, "MC:" + platform::FormatAddress(config.cameraAddress) + ";" + group);
-    entry.boardType = kWatchedBoard;
+    entry.boardType = board::kWatched;
     SetText(entry.serial, group);
     device.state.FillCameraListEntry(entry);
     const bool available = device.state.IsAvailable();

@@ -1,5 +1,7 @@
 #include "devicedriver/multicast/receive_state.h"
 
+#include "base/board_types.h"
+
 #include <algorithm>
 #include <cstddef>
 #include <cstring>
@@ -42,8 +44,6 @@ static_assert(offsetof(WatchedDeviceRecord, adapterMac) == 420);
 static_assert(offsetof(WatchedDeviceRecord, driverVersion) == 572);
 
 #pragma pack(pop)
-
-constexpr uint8_t kWatchedType = 0xF0;
 
 }
 
@@ -177,7 +177,7 @@ void PMCDeviceState::FillCameraListEntry(CameraInfoRecord& entry) const
     const std::lock_guard lock(m_mutex);
     if (!m_device)
         return;
-    entry.boardType = kWatchedType;
+    entry.boardType = board::kWatched;
     entry.listedSensorId = entry.sensorId = m_device->sensorId;
     std::memset(entry.serial, 0, sizeof entry.serial);
     std::copy_n(m_device->serial, sizeof m_device->serial - 1, entry.serial);
@@ -189,7 +189,7 @@ DeviceInformationRecord PMCDeviceState::GetDeviceRecord() const
     WatchedDeviceRecord record{};
     if (m_device) {
         record.device = *m_device;
-        record.device.deviceType = kWatchedType;
+        record.device.deviceType = board::kWatched;
         record.device.word46 = 0;
         record.device.status = m_inUse ? kStatusInUse : Available() ? kStatusAvailable : kStatusUnavailable;
         record.code = m_inUse ? kCodeInUse : Available() ? kCodeAvailable : kCodeUnavailable;
