@@ -422,7 +422,7 @@ void ParameterApplier::StartLineScan()
 
 void ParameterApplier::SetFeatures()
 {
-    ApplyFeatures(m_device, m_record);
+    ForEachFeature(m_record, [this](uint32_t command, uint32_t value) { Send(command, value); });
     With(&Record::LscModel, [&](uint32_t model) {
         Send(&CSensorBase::ColorTemperatureCommand, VY_COLOR_TEMPERATURE_SET_PRESET, 1u << (model & 31));
     });

@@ -84,12 +84,10 @@ void ProvideStandardFeatures(CDevice& device, CameraParameterRecord& record)
     AskForAll(device, record, &FeatureValue::standard, true);
 }
 
-void ApplyFeatures(CDevice& device, const CameraParameterRecord& record)
+void ForEachFeature(const CameraParameterRecord& record,
+                    const std::function<void(uint32_t command, uint32_t value)>& set)
 {
-    for (const FeatureValue& value : kValues) {
-        if (value.set == 0 || !record.PresenceFlags[PresenceFlagOf(value.offset)])
-            continue;
-        auto word = static_cast<int32_t>(FieldOf(value).Load(record));
-        device.DeviceFeatureCommand(value.set, &word, sizeof word);
-    }
+    for (const FeatureValue& value : kValues)
+        if (value.set != 0 && record.PresenceFlags[PresenceFlagOf(value.offset)])
+            set(value.set, static_cast<uint32_t>(static_cast<int32_t>(FieldOf(value).Load(record))));
 }

@@ -367,6 +367,21 @@ TEST_F(SavedSettings, AreThereOrLoadingFailsWhicheverRequestGetsLost)
     }
 }
 
+TEST_F(SavedSettings, HoldDeviceFeaturesOrLoadingFailsWhicheverRequestGetsLost)
+{
+    constexpr uint32_t kNegative = 3, kStep = 2;
+    ASSERT_NO_FATAL_FAILURE(Start(kOv5640));
+    ASSERT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_EFFECT, kNegative), 0);
+    Save();
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    const auto check = [&](int32_t result) {
+        if (result == 0)
+            EXPECT_EQ(Ask(vy_DeviceFeature, VY_DEVICE_FEATURE_GET_EFFECT), kNegative);
+        EXPECT_EQ(vy_ResetToDefault(handle), 0);
+    };
+    ForEachFailingRequest([&] { return vy_LoadParameters(handle, File().c_str()); }, check, kStep);
+}
+
 TEST_F(SavedSettings, LeaveOutWhatNoCameraTakes)
 {
     ASSERT_NO_FATAL_FAILURE(Start(551));
