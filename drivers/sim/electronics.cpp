@@ -291,6 +291,12 @@ uint32_t Electronics::Register(uint32_t device, uint32_t address) const
     return m_registers.Get(device, address);
 }
 
+Registers::Values Electronics::AllRegisters() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_registers.All();
+}
+
 void Electronics::FixRegister(uint32_t device, uint32_t address, uint32_t value)
 {
     const std::lock_guard lock(m_mutex);

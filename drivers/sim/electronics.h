@@ -28,6 +28,7 @@ public:
     // For tests
     std::optional<Output> Programmed() const;
     uint32_t Register(uint32_t device, uint32_t address) const;
+    Registers::Values AllRegisters() const;
     void FixRegister(uint32_t device, uint32_t address, uint32_t value);
     double LensPosition() const;
     void SharpestAt(double position);

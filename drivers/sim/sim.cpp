@@ -114,6 +114,11 @@ uint32_t Camera::Register(uint32_t device, uint32_t address) const
     return m_state->electronics.Register(device, address);
 }
 
+std::map<std::pair<uint32_t, uint32_t>, uint32_t> Camera::Registers() const
+{
+    return m_state->electronics.AllRegisters();
+}
+
 void Camera::SetRegister(uint32_t device, uint32_t address, uint32_t value)
 {
     m_state->electronics.FixRegister(device, address, value);

@@ -9,10 +9,12 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace sim {
@@ -152,6 +154,7 @@ public:
         OwnDevices = 0x400, // from here on, as a chip has it
     };
     uint32_t Register(uint32_t device, uint32_t address) const;
+    std::map<std::pair<uint32_t, uint32_t>, uint32_t> Registers() const; // by device and address
     void SetRegister(uint32_t device, uint32_t address, uint32_t value); // writes no longer change it
     void WriteMemory(uint32_t kind, uint32_t address, std::span<const uint8_t> data);
     std::vector<uint8_t> ReadMemory(uint32_t kind, uint32_t address, uint32_t size) const;

@@ -4,6 +4,7 @@
 #include "api/frame.h"
 #include "api/image_area.h"
 #include "base/board_types.h"
+#include "camera/feature_bits.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/digital_io.h"
@@ -297,8 +298,6 @@ int FixedPatternCommand(CDevice& device, uint32_t command, const CommandBuffer& 
     }
 }
 
-constexpr uint32_t kExtendedBoard = 0x2000000; // in the answer to VY_DEVICE_FEATURE_CAPS
-
 int CmosisCommand(const Feature& feature)
 {
     CDevice& device = feature.device;
@@ -306,7 +305,8 @@ int CmosisCommand(const Feature& feature)
     switch (feature.command) {
     case VY_DEVICE_FEATURE_CAPS: // whether the board is an extended one is not the sensor's to say
         feature.parameter.Check(sizeof(uint32_t));
-        return feature.Answer(feature.Forward() == kSuccess ? feature.Word() & ~kExtendedBoard : 0);
+        return feature.Answer(feature.Forward() == kSuccess ? feature.Word() & ~camera::feature::ExtendedBoard
+                                                            : 0);
 
     case VY_DEVICE_FEATURE_SET_MERGE:
         return SetMergeMode(feature);
@@ -386,10 +386,12 @@ int SensorCommand(const Feature& feature)
 // What the board adds to the sensor's abilities.
 uint32_t BoardCapabilities(const CDrvQueueMgr& link)
 {
-    constexpr uint32_t kSpecialCapture = 0x10000;
-    const bool isExtended = link.board.IsUsb3() || link.board.IsNewGigEKAOrKG();
-    return (isExtended ? kExtendedBoard : 0) |
-           (link.board.Has(capability::SpecialCapture) ? kSpecialCapture : 0);
+    uint32_t features = 0;
+    if (link.board.IsUsb3() || link.board.IsNewGigEKAOrKG())
+        features |= camera::feature::ExtendedBoard;
+    if (link.board.Has(capability::SpecialCapture))
+        features |= camera::feature::SpecialCapture;
+    return features;
 }
 
 // A chip of the application's on the camera's bus; it must keep off the addresses of the camera's own.

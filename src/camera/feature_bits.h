@@ -1,4 +1,4 @@
-// What a sensor answers to VY_DEVICE_FEATURE_CAPS.
+// The answer to VY_DEVICE_FEATURE_CAPS.
 #pragma once
 
 #include <cstdint>
@@ -28,6 +28,11 @@ enum Bit : uint32_t
     I2cRestart = 0x400000,
     MemoryModes = 0x800000,
     MemorySwitch = 0x1000000,
+
+    // Not the sensor's, and without a name in the C interface
+    SpecialCapture = 0x10000,
+    ExtendedBoard = 0x2000000,
+    BoardFeature = 0x4000000,
 };
 
 inline constexpr uint32_t kLogModeManual = 2; // takes the place of the gain

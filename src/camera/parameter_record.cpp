@@ -51,7 +51,8 @@ constexpr size_t FirstByteWithoutName()
 #undef NAME
     return std::ranges::find(isNamed, false) - isNamed.begin();
 }
-static_assert(FirstByteWithoutName() == kStored, "the value there has no row in parameter_fields.h");
+static_assert(FirstByteWithoutName() == kStored,
+              "the record's value at this offset has no row in parameter_fields.h");
 
 // One for each value or group.
 constexpr auto kFlagByOffset = [] {

@@ -2,6 +2,7 @@
 
 #include "base/board_types.h"
 #include "base/errors.h"
+#include "camera/feature_bits.h"
 #include "correction/hot_pixels.h"
 #include "device/automatic/auto_contrast.h"
 #include "device/automatic/auto_white_balance.h"
@@ -531,7 +532,7 @@ int CDevice::DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size)
         throw VYIErrorException(kNullPointer);
     if (size != sizeof(uint32_t))
         throw VYIErrorException(kInvalidParameter);
-    *static_cast<uint32_t*>(buffer) |= 0x4000000;
+    *static_cast<uint32_t*>(buffer) |= camera::feature::BoardFeature;
     return result;
 }
 

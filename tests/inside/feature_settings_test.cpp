@@ -132,6 +132,13 @@ const std::multimap<std::string, Setting> kSettings{
      {{{.sensorId = kImx249, .board = kBoardWithMemory}}, BytesOf(1), NotSaved | OutlivesReset}},
 };
 
+// Where to look when one doesn't come back.
+constexpr const char* kKept = "see src/device/sensor/restore.cpp";
+constexpr const char* kSaved = "see src/parameters/feature_values.cpp";
+
+// Of Aptina's sensors: its value after a start differs from that after a change of the clock.
+constexpr std::pair<uint32_t, uint32_t> kOtherAfterStart{0x37, 0x3154};
+
 struct Command
 {
     std::string name;
@@ -171,6 +178,25 @@ struct FeatureSetting : SimulatedCameraTest, testing::WithParamInterface<Command
         return figures;
     }
 
+    using Registers = std::map<std::pair<uint32_t, uint32_t>, uint32_t>; // by device and address
+
+    Registers ChangedSince(const Registers& before) const
+    {
+        Registers changed = camera->Registers();
+        std::erase_if(changed, [&](const auto& entry) {
+            const auto former = before.find(entry.first);
+            return entry.first == kOtherAfterStart || (former != before.end() && *former == entry);
+        });
+        return changed;
+    }
+
+    void ExpectRegisters(const Registers& wanted) const
+    {
+        for (const auto& [place, value] : wanted)
+            EXPECT_EQ(camera->Register(place.first, place.second), value)
+                << "register " << place.second << " after the cable was out: " << kKept;
+    }
+
     void ExpectToComeBack(const Setting& setting)
     {
         const std::string file = folder.Path() / "camera.ini";
@@ -182,25 +208,28 @@ struct FeatureSetting : SimulatedCameraTest, testing::WithParamInterface<Command
         ASSERT_NE(standard, setting.value) << "would not be missed";
         if (setting.prepare)
             ASSERT_EQ(setting.prepare(handle), 0);
+        const Registers before = camera->Registers();
         Bytes value = setting.value;
         ASSERT_EQ(vy_DeviceFeature(handle, GetParam().set, value.data(), uint32_t(size)), 0);
         ASSERT_EQ(Now(size), setting.value);
         const auto programmed = Programmed();
+        const Registers registers = ChangedSince(before);
         ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
         ASSERT_EQ(vy_ParameterSet(handle, VY_PARAMETER_SET_SAVE, nullptr, 0), 0);
 
         ASSERT_NO_FATAL_FAILURE(Replug());
-        EXPECT_EQ(Now(size), setting.value) << "after the cable was out";
-        EXPECT_EQ(Programmed(), programmed) << "after the cable was out";
+        EXPECT_EQ(Now(size), setting.value) << "after the cable was out: " << kKept;
+        EXPECT_EQ(Programmed(), programmed) << "after the cable was out: " << kKept;
+        ExpectRegisters(registers);
 
         for (const char* const place : {file.c_str(), "/cam/set1"}) {
             ASSERT_EQ(vy_ResetToDefault(handle), 0);
             EXPECT_EQ(Now(size), setting.exceptions & OutlivesReset ? setting.value : standard)
-                << "after a reset";
+                << "after a reset: " << kSaved;
             ASSERT_EQ(vy_LoadParameters(handle, place), 0);
             if (!(setting.exceptions & NotSaved)) {
-                EXPECT_EQ(Now(size), setting.value) << "from " << place;
-                EXPECT_EQ(Programmed(), programmed) << "from " << place;
+                EXPECT_EQ(Now(size), setting.value) << "from " << place << ": " << kSaved;
+                EXPECT_EQ(Programmed(), programmed) << "from " << place << ": " << kSaved;
             }
         }
     }
