@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <cxxabi.h>
+#include <functional>
 #include <new>
 #include <stdexcept>
 #include <string_view>
@@ -19,6 +20,14 @@ const char* FileOf(std::source_location where)
     return path.data() + (sources == path.npos ? 0 : sources);
 }
 
+// A slip that comes back with each image has one line.
+bool IsRepeated(std::string_view line)
+{
+    static std::atomic<size_t> last = 0;
+    const size_t now = std::hash<std::string_view>()(line);
+    return last.exchange(now) == now;
+}
+
 void Tell(const char* text, std::source_location where)
 {
     const auto tell = onUnexpectedException.load();
@@ -29,7 +38,8 @@ void Tell(const char* text, std::source_location where)
     char line[500];
     std::snprintf(line, sizeof line, "%s (%s) caught at %s:%u", type.get() ? type.get() : "exception", text,
                   FileOf(where), unsigned(where.line()));
-    tell(line);
+    if (!IsRepeated(line))
+        tell(line);
 }
 
 }
@@ -42,6 +52,7 @@ int32_t ErrorCodeFromCurrentException(std::source_location where)
         return error.code;
     } catch (const std::bad_alloc&) {
         return kOutOfMemory;
+    } catch (const std::runtime_error&) {
     } catch (const std::exception& error) {
         Tell(error.what(), where);
     } catch (...) {
@@ -52,14 +63,5 @@ int32_t ErrorCodeFromCurrentException(std::source_location where)
 
 void TellSlip(std::source_location where)
 {
-    try {
-        throw;
-    } catch (const VYIErrorException&) {
-    } catch (const std::runtime_error&) {
-    } catch (const std::bad_alloc&) {
-    } catch (const std::exception& error) {
-        Tell(error.what(), where);
-    } catch (...) {
-        Tell("", where);
-    }
+    ErrorCodeFromCurrentException(where);
 }

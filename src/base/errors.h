@@ -25,8 +25,8 @@ public:
     std::source_location where; // for debuggers: who has refused
 };
 
-// For catch blocks. Both tell of what nobody expected. The first expects a VYIErrorException or a lack of
-// memory; the second also what others refuse: the SDK and the system throw a std::runtime_error.
+// For catch blocks. Both tell of what nobody expected: no VYIErrorException, no lack of memory, and nothing
+// that others refuse, for which the SDK and the system throw a std::runtime_error.
 int32_t ErrorCodeFromCurrentException(std::source_location where = std::source_location::current());
 void TellSlip(std::source_location where = std::source_location::current());
 

@@ -48,13 +48,12 @@ TEST(Errors, TellWhereTheyComeFromAndWhatNobodyExpected)
     {
         void (*work)();
         int32_t code;
-        std::string line, lineOfAttempt;
+        std::string line;
     } rows[] = {
-        {[] { Check(kTimeout); }, kTimeout, "", ""},
-        {[] { throw std::bad_alloc(); }, kOutOfMemory, "", ""},
-        {[] { throw std::runtime_error("refused"); }, kException, "std::runtime_error (refused)", ""},
-        {[] { throw std::out_of_range("slip"); }, kException, "std::out_of_range (slip)",
-         "std::out_of_range (slip)"},
+        {[] { Check(kTimeout); }, kTimeout, ""},
+        {[] { throw std::bad_alloc(); }, kOutOfMemory, ""},
+        {[] { throw std::runtime_error("refused"); }, kException, ""}, // as the SDK does
+        {[] { throw std::out_of_range("slip"); }, kException, "std::out_of_range (slip)"},
     };
     const auto toldBy = [](auto caller) {
         told.clear();
@@ -64,8 +63,11 @@ TEST(Errors, TellWhereTheyComeFromAndWhatNobodyExpected)
     };
     for (const auto& row : rows) {
         EXPECT_EQ(toldBy([&] { EXPECT_EQ(Guarded(row.work), row.code); }), row.line);
-        EXPECT_EQ(toldBy([&] { EXPECT_FALSE(Attempt(row.work)); }), row.lineOfAttempt);
+        EXPECT_EQ(toldBy([&] { EXPECT_FALSE(Attempt(row.work)); }), row.line);
     }
+    const auto slipAgain = [&] { Guarded(std::rbegin(rows)->work); };
+    EXPECT_NE(toldBy(slipAgain), "");
+    EXPECT_EQ(toldBy(slipAgain), "") << "with each image there would be one";
     onUnexpectedException = before;
 
     const uint_least32_t line = __LINE__ + 2;
