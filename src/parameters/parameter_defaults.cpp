@@ -351,10 +351,13 @@ void ResetMultiExposure(CDevice& device)
     const auto call = [&](uint32_t feature, auto& value) {
         return device.DeviceFeatureCommand(feature, &value, sizeof value) == kSuccess;
     };
-    uint32_t capabilities = 0, off = 0;
+    uint32_t capabilities = 0;
     if (!call(VY_DEVICE_FEATURE_CAPS, capabilities) || !(capabilities & feature::MultiExposure))
         return;
-    call(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE, off);
+    Insist([&] {
+        uint32_t off = 0;
+        return device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE, &off, sizeof off);
+    });
     struct
     {
         uint32_t reserved[23], count, more[8];
@@ -363,7 +366,9 @@ void ResetMultiExposure(CDevice& device)
     if (!call(VY_DEVICE_FEATURE_MULTI_EXPOSURE_LIMITS, limits) || limits.count > kMostExposures)
         return;
     std::vector<uint8_t> none(limits.count * kBytes);
-    device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURES, none.data(), none.size());
+    Insist([&] {
+        return device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_MULTI_EXPOSURES, none.data(), none.size());
+    });
 }
 
 // What the lens is focused for.
@@ -488,7 +493,7 @@ int ApplyDefaultParameterSet(CDevice& device)
         const int code = Guarded([&] { step(what); });
         lost = lost != kSuccess ? lost : code;
     };
-    ResetMultiExposure(device); // which needs the trigger
+    reset(ResetMultiExposure, device); // which needs the trigger
     int untriggered = SwitchTriggerOff(device);
     reset(ResetSequences, device);
     reset(ResetTimingRules, device);

@@ -117,6 +117,26 @@ TEST_F(Reset, EndsSeveralExposuresInAnImageWithTheirTrigger)
     EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {}));
 }
 
+TEST_F(Reset, EndsSeveralExposuresOrTellsThatItsRequestGotLost)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 109}));
+    const auto trigger = [&] { return vy_SetExternalTrigger(handle, kTriggered); };
+    const auto begin = [&] {
+        EXPECT_EQ(trigger(), 0);
+        EXPECT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_MULTI_EXPOSURE, 1u), 0);
+    };
+    begin();
+    const auto check = [&](int32_t result) {
+        if (result == 0) {
+            EXPECT_EQ(trigger(), 0);
+            EXPECT_EQ(Ask(vy_DeviceFeature, VY_DEVICE_FEATURE_GET_MULTI_EXPOSURE), 0u);
+        }
+        EXPECT_EQ(vy_ResetToDefault(handle), 0);
+        begin();
+    };
+    ForEachFailingRequest([&] { return vy_ResetToDefault(handle); }, check);
+}
+
 TEST_F(Reset, BendsTheResponseAtTheUsualKneePoints)
 {
     for (const uint16_t sensorId : {542, 18}) {
