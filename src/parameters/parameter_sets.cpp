@@ -8,6 +8,7 @@
 #include "device/device.h"
 #include "device/functions/functions.h"
 #include "img/color_modes.h"
+#include "link/outage.h"
 #include "link/settings_together.h"
 #include "parameters/parameter_file.h"
 #include "parameters/zent_parameter_set.h"
@@ -107,10 +108,18 @@ void ResetShutterMode(CDevice& device)
         call(VY_DEVICE_FEATURE_SET_SHUTTER_MODE);
 }
 
+// Values that only the camera knows are 0 when their request got lost, so all are asked for once more.
+int Collect(CDevice& device, CameraParameterRecord& record)
+{
+    const uint32_t before = LostRequests();
+    const int code = CollectCameraParameters(device, record);
+    return LostRequests() == before ? code : CollectCameraParameters(device, record);
+}
+
 int Save(CDevice& device, const Place& place, bool overSecondSet)
 {
     CameraParameterRecord record{};
-    const int collected = CollectCameraParameters(device, record);
+    const int collected = Collect(device, record);
     if (int code = device.CheckPresence()) // what only the camera knows is missing
         return code;
     PausedLive paused(&device);

@@ -345,6 +345,22 @@ TEST_F(SavedSettings, ShowTheSameImageWhicheverRequestGetsLost)
     }
 }
 
+TEST_F(SavedSettings, AreInTheFileWhicheverRequestGetsLost)
+{
+    for (const uint16_t sensorId : {kMt9v022, kOv5640, kPython500}) {
+        SCOPED_TRACE(sensorId);
+        ASSERT_NO_FATAL_FAILURE(Start(sensorId));
+        const auto save = [&] { return vy_SaveParameters(handle, File().c_str()); };
+        ASSERT_EQ(save(), 0);
+        const std::string saved = settings.Read("set.ini");
+        const auto check = [&](int32_t result) {
+            if (result == 0)
+                EXPECT_EQ(settings.Read("set.ini"), saved);
+        };
+        ForEachFailingRequest(save, check);
+    }
+}
+
 TEST_F(SavedSettings, AreThereOrLoadingFailsWhicheverRequestGetsLost)
 {
     constexpr uint32_t kStep = 3;
