@@ -52,7 +52,7 @@ int32_t ErrorCodeFromCurrentException(std::source_location where)
         return error.code;
     } catch (const std::bad_alloc&) {
         return kOutOfMemory;
-    } catch (const std::runtime_error&) {
+    } catch (const std::runtime_error&) { // others refuse
     } catch (const std::exception& error) {
         Tell(error.what(), where);
     } catch (...) {
