@@ -161,8 +161,8 @@ int SetBurst(CDevice& device, uint32_t images)
 {
     CSensorBase& sensor = device.sensor;
     Require(!sensor.AreAreasMerged(), kNotSupported);
-    const int code = device.link.SetImagesPerTrigger(images);
-    const int triggered = sensor.SetTriggerMode(sensor.settings.triggerMode, 1);
+    const int code = MakeSurely([&] { return device.link.SetImagesPerTrigger(images); });
+    const int triggered = MakeSurely([&] { return sensor.SetTriggerMode(sensor.settings.triggerMode, 1); });
     return code != kSuccess || IsRefusal(triggered) ? code : triggered;
 }
 

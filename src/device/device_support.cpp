@@ -288,7 +288,7 @@ int ApplyTriggerModeFromRecord(CDevice& device, const CameraParameterRecord& rec
     const int code = device.autoContrast.SetExternalTrigger(isTriggered, 0);
     if (code != kSuccess) // driver and sensor have to agree, also when the camera is back
         device.capture.SetExternalTrigger(before);
-    return code;
+    return code == kFailure ? kIoFailed : code; // the time-outs that go with it got lost
 }
 
 // ---- the camera's memories

@@ -102,10 +102,10 @@ private:
     }
 
     // A setting that gets lost on the way is sent once more, and then told. Parts of the queue answer
-    // kFailure for it.
+    // kFailure for it. After the first that never arrived the camera may be gone: the others get one attempt.
     void Insist(auto set, int lost = kIoFailed)
     {
-        if (set() == lost && set() == lost)
+        if (set() == lost && (m_lost != kSuccess || set() == lost))
             m_lost = kIoFailed;
     }
 

@@ -32,7 +32,11 @@ void ParameterApplier::MergeAreas()
     if (*mode == 0) {
         if (Ask(VY_DEVICE_FEATURE_GET_MERGE) != 0) // switching it restarts sensors
             SeparateAreas();
-    } else if (MergeAreasBy(*mode) == kSuccess) {
+        return;
+    }
+    int prepared = kSuccess;
+    Insist([&] { return prepared = MergeAreasBy(*mode); });
+    if (prepared == kSuccess) {
         Send(VY_DEVICE_FEATURE_SET_MERGE, *mode);
         if (Ask(VY_DEVICE_FEATURE_GET_MERGE) == 0) // it is refused, but the sensor has started for it
             SeparateAreas();

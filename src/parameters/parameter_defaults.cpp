@@ -318,8 +318,7 @@ private:
 // What a camera refuses it has no need to reset; what gets lost on the way is sent once more, and then told.
 void Insist(auto set)
 {
-    if (set() == kIoFailed)
-        Require(set() != kIoFailed, kIoFailed);
+    Require(MakeSurely(set) != kIoFailed, kIoFailed);
 }
 
 void ResetSequences(CDevice& device)
@@ -423,12 +422,11 @@ void ResetBrightnessControls(CDevice& device)
 }
 
 // An image that has its whole size already doesn't make them so.
-int MeasureWholeImage(CDevice& device)
+void MeasureWholeImage(CDevice& device)
 {
     device.autoContrast.SetAoi(0, 0, 0, 0);
     device.autoWhiteBalance.SetAoi(0, 0, 0, 0);
-    const int code = device.sensor->SetAoiExt(0, 0, 0, 0);
-    return IsRefusal(code) ? kSuccess : code; // it measures nothing
+    Insist([&] { return device.sensor->SetAoiExt(0, 0, 0, 0); });
 }
 
 void ResetTimingRules(CDevice& device)
@@ -502,14 +500,14 @@ int ApplyDefaultParameterSet(CDevice& device)
     if (untriggered != kSuccess) // the image may have been too large to come without a trigger
         untriggered = SwitchTriggerOff(device);
     reset(ResetBrightnessControls, device);
-    const int measured = MeasureWholeImage(device);
+    reset(MeasureWholeImage, device);
     reset(ResetFocusRegion, device.sensor);
 
     ResetAutomaticImage(device.controls.GetAutoImageController());
     const int shown = EndTestImage(device.sensor);
     ResetLut(*device.sensor.GetLut());
     device.keepSettingsOnLoad = false;
-    for (const int code : {untriggered, measured, shown})
+    for (const int code : {untriggered, shown})
         lost = lost != kSuccess ? lost : code;
     return lost;
 }

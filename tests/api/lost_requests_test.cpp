@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <functional>
 #include <memory>
 
 namespace {
@@ -145,6 +146,45 @@ TEST_F(LostRequest, OfAFileIsSentAgainOrTold)
         Lose(code, kEach);
         EXPECT_NE(vy_LoadParameters(handle, file.c_str()), 0);
         camera->Answer(code, nullptr);
+    }
+}
+
+TEST_F(LostRequest, IsMadeUpForWhateverItWas)
+{
+    Start(world.Plug({.sensorId = 105}));
+    const std::function<int32_t()> calls[]{
+        [&] { return vy_AutoOffsetAdjustment(handle); },
+        [&] { return Tell(vy_Trigger, VY_TRIGGER_SET_BURST, 3); },
+    };
+    for (const auto& call : calls) {
+        camera->ForgetRequests();
+        ASSERT_EQ(call(), 0);
+        const size_t requests = camera->Requests().size();
+        ASSERT_GT(requests, 0u);
+        for (uint32_t lost = 1; lost <= requests; ++lost) {
+            camera->FailRequest(lost);
+            EXPECT_EQ(call(), 0) << &call - calls << ", request " << lost;
+            camera->FailRequest(0);
+        }
+    }
+}
+
+TEST_F(LostRequest, AboutTimeoutsLeavesTheTriggerOfAFile)
+{
+    Start(world.Plug({.sensorId = 105}));
+    const std::string file = settings.Path() / "camera.ini";
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    for (int lost = 1, sent = lost; sent >= lost; ++lost) {
+        SCOPED_TRACE(lost);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        sent = 0;
+        camera->Answer(request::CaptureTiming,
+                       [&](std::span<uint8_t>) { return ++sent == lost ? kStatusIoError : kStatusSuccess; });
+        EXPECT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        camera->Answer(request::CaptureTiming, nullptr);
+        EXPECT_EQ(vy_SetExternalTrigger(handle, VY_GET_TRIGGER) & ~VY_TRIGGER_ALLOW_LIVE,
+                  VY_TRIGGER_SOFTWARE);
     }
 }
 

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <tuple>
 #include <utility>
 
 namespace camera::imx {
@@ -111,7 +112,7 @@ int CCameraSonyImx178::SetShutterMode(uint32_t mode)
         const uint32_t before = std::exchange(m_rearmTrigger, mode);
         if (const int result = EndStandby(); result != kSuccess) {
             m_rearmTrigger = before;
-            EndStandby();
+            std::ignore = EndStandby(); // the first failure counts
             Check(result);
         }
         Check(pause.Resume());

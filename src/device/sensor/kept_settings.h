@@ -95,6 +95,13 @@ inline bool IsRefusal(int code)
            code == kInvalidImageSize || code == kInvalidPixelClock;
 }
 
+// Makes a setting once more that got lost on the way.
+int MakeSurely(auto set)
+{
+    const int code = set();
+    return code == kSuccess || IsRefusal(code) ? code : set();
+}
+
 // For a setting that a start does without when it is refused, but not when it got lost on the way.
 inline void CheckHeard(int code, std::source_location where = std::source_location::current())
 {

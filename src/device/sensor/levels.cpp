@@ -273,15 +273,14 @@ int CSensorBase::AutoOffsetAdjustment()
     if (code == kInvalidParameter)
         return code;
     const auto& gains = settings.gains;
-    const auto checkSent = [](int result) { Require(result != kIoFailed, kIoFailed); };
-    const int restored = Guarded([&] {
-        checkSent(ApplyAoi(geometry.image, 0));
-        checkSent(SetHardwareGain(gains[0], gains[1], gains[2], gains[3]));
-        const uint32_t automatic =
-            GetBlackLevelCaps() & CCamera::kBlackLevelModeCanChange ? 1 : settings.blackLevelMode;
-        Check(SetBlackLevel(automatic, settings.blackLevelOffset));
-    });
-    return code != kSuccess ? code : restored;
+    const uint32_t automatic =
+        GetBlackLevelCaps() & CCamera::kBlackLevelModeCanChange ? 1 : settings.blackLevelMode;
+    const int placed = MakeSurely([&] { return ApplyAoi(geometry.image, 0); });
+    const int amplified = MakeSurely([&] { return SetHardwareGain(gains[0], gains[1], gains[2], gains[3]); });
+    const int levelled = MakeSurely([&] { return SetBlackLevel(automatic, settings.blackLevelOffset); });
+    if (code != kSuccess)
+        return code;
+    return placed == kIoFailed || amplified == kIoFailed ? int{kIoFailed} : levelled;
 }
 
 // ---- Pixel defects
