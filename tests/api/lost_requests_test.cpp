@@ -169,6 +169,32 @@ TEST_F(LostRequest, IsMadeUpForWhateverItWas)
     }
 }
 
+// The sensor starts anew with each clock, and only then gets the rate.
+TEST_F(LostRequest, LeavesTheFasterRateToAFasterClock)
+{
+    Start(world.Plug({.sensorId = 105}));
+    const int32_t fast = vy_SetPixelClock(handle, VY_GET_PIXEL_CLOCK);
+    VY_RANGE clocks{};
+    ASSERT_EQ(vy_PixelClock(handle, VY_PIXEL_CLOCK_RANGE, &clocks, sizeof clocks), 0);
+    int writes = 0;
+    const auto rateOfFast = [&](int lost) { // which of the writes; 0: none
+        EXPECT_EQ(vy_SetPixelClock(handle, static_cast<int32_t>(clocks.min)), 0);
+        writes = 0;
+        camera->Answer(request::CommandBuffer, [&](std::span<uint8_t>) {
+            return ++writes == lost ? kStatusIoError : kStatusSuccess;
+        });
+        EXPECT_EQ(vy_SetPixelClock(handle, fast), 0);
+        camera->Answer(request::CommandBuffer, nullptr);
+        double fps = 0;
+        EXPECT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &fps), 0);
+        return fps;
+    };
+    const double expected = rateOfFast(0);
+    constexpr int kAfterStart = 2; // rate and exposure
+    for (int lost = writes - kAfterStart, last = writes; lost <= last; ++lost)
+        EXPECT_NEAR(rateOfFast(lost), expected, 0.01) << "write " << lost << " of " << last;
+}
+
 TEST_F(LostRequest, AboutTimeoutsLeavesTheTriggerOfAFile)
 {
     Start(world.Plug({.sensorId = 105}));

@@ -111,7 +111,8 @@ int CSensorBase::StartWithClock(uint32_t clock)
         }
 
         const double newFrame = shortestFrame();
-        ApplyTiming(rateShare / newFrame);
+        if (const double fps = rateShare / newFrame; ApplyTiming(fps) == 0.0)
+            ApplyTiming(fps); // what the start has left may be many times slower
         ApplyExposureAndTrigger(exposureShare * newFrame, 0);
         m_base.link.SetPixelClock(settings.pixelClock);
     });
