@@ -1,6 +1,7 @@
 #include "camera/register.h"
 
 #include "base/errors.h"
+#include "link/bus_address.h"
 #include "link/driver_base.h"
 
 namespace Register {
@@ -8,10 +9,6 @@ namespace Register {
 namespace {
 
 constexpr int kSpiAttempts = 3;
-
-// Flags of a bus address.
-constexpr uint32_t kWideAddress = 0x10000000;
-constexpr uint32_t kNoAddress = 0x20000000;
 
 constexpr uint32_t BitMask(uint32_t lsb, uint32_t msb)
 {
@@ -23,8 +20,8 @@ constexpr uint32_t BitMask(uint32_t lsb, uint32_t msb)
 I2CBus::I2CBus(CDriver& driver, uint8_t device, uint32_t addressBits, uint32_t dataBytes, uint32_t wait)
     : m_driver(driver),
       m_device(device),
-      m_addressFlags(addressBits == 16  ? kWideAddress
-                     : addressBits == 0 ? kNoAddress
+      m_addressFlags(addressBits == 16  ? bus_address::kOf16Bits
+                     : addressBits == 0 ? bus_address::kNone
                                         : 0),
       m_dataBytes(dataBytes),
       m_wait(wait)

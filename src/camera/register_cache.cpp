@@ -1,18 +1,13 @@
 #include "camera/register_cache.h"
 
 #include "base/errors.h"
+#include "link/bus_address.h"
 #include "link/driver_base.h"
 #include "link/features/request_manager.h"
 
 #include <cstdio>
 
 namespace RegisterIO {
-
-namespace {
-
-constexpr uint32_t kWideAddress = 0x10000000;
-
-}
 
 int RegisterIO_Intf::BeginBatch()
 {
@@ -31,7 +26,7 @@ CRegisterIO_I2C::CRegisterIO_I2C(uint8_t device, uint8_t dataBytes, bool wideAdd
 
 uint32_t CRegisterIO_I2C::AddressWord(uint32_t address) const
 {
-    return m_wideAddress ? address | kWideAddress : address;
+    return m_wideAddress ? address | bus_address::kOf16Bits : address;
 }
 
 int CRegisterIO_I2C::Read(uint32_t address, uint32_t* value)

@@ -2,6 +2,7 @@
 
 #include "base/errors.h"
 #include "base/sensor_traits.h"
+#include "link/bus_address.h"
 #include "link/device_configuration.h"
 #include "link/outage.h"
 
@@ -17,9 +18,9 @@ constexpr uint32_t kFpgaRegisters = 7; // kind of a register block
 uint8_t BusFlags(uint8_t device, uint32_t address, uint16_t sensorId)
 {
     uint8_t flags = 0;
-    if (address & 1u << 28)
+    if (address & bus_address::kOf16Bits)
         flags |= 4;
-    if (address & 1u << 29)
+    if (address & bus_address::kNone)
         flags |= 2;
     if (device != 0 && device == TraitsOf(sensorId).flaggedBusDevice)
         flags |= 2;

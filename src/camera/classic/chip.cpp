@@ -1,5 +1,6 @@
 #include "camera/classic/chip.h"
 
+#include "link/bus_address.h"
 #include "platform/system.h"
 
 Chip Chip::Bytes() const
@@ -11,8 +12,7 @@ Chip Chip::Bytes() const
 
 uint32_t Chip::BusAddress(uint32_t address) const
 {
-    constexpr uint32_t kTwoAddressBytes = 1u << 28;
-    return m_addresses == Bits::k16 ? address | kTwoAddressBytes : address;
+    return m_addresses == Bits::k16 ? address | bus_address::kOf16Bits : address;
 }
 
 int Chip::ReadWord(uint32_t address, uint32_t* value) const

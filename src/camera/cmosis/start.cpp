@@ -2,6 +2,7 @@
 #include "camera/cmosis/cmv_camera.h"
 
 #include "camera/table_checksum.h"
+#include "link/bus_address.h"
 #include "platform/system.h"
 
 #include <algorithm>
@@ -21,7 +22,6 @@ constexpr uint8_t kMainSupply = 1, kSupplies = 3;
 // ---- The chips that switch the supplies
 
 constexpr uint8_t kExpander = 0x41, kOtherExpander = 0x24;
-constexpr uint32_t kWithoutAddress = 1u << 29; // the first byte of data takes its place
 
 enum ExpanderRegister : uint8_t
 {
@@ -221,7 +221,7 @@ CCameraCmosisCmv::PowerSwitch CCameraCmosisCmv::DetectBoardVariant()
     CDriver& driver = m_device.driver;
     uint8_t directions = 0, pins = 0;
     if (driver.ReadI2C(kExpander, Directions, 1, &directions, m_sensorId) != kSuccess) {
-        if (driver.ReadI2C(kOtherExpander, kWithoutAddress, 1, &pins, m_sensorId) == kSuccess)
+        if (driver.ReadI2C(kOtherExpander, bus_address::kNone, 1, &pins, m_sensorId) == kSuccess)
             m_powerSwitch = PowerSwitch::ActiveLow;
         return m_powerSwitch;
     }
@@ -239,7 +239,7 @@ CCameraCmosisCmv::PowerSwitch CCameraCmosisCmv::DetectBoardVariant()
 bool CCameraCmosisCmv::WritePins(uint8_t device, std::initializer_list<uint8_t> bytes)
 {
     const auto write = [&] {
-        return m_device.driver.WriteI2C(device, kWithoutAddress, static_cast<uint32_t>(bytes.size()),
+        return m_device.driver.WriteI2C(device, bus_address::kNone, static_cast<uint32_t>(bytes.size()),
                                         bytes.begin(), 0, m_sensorId) == kSuccess;
     };
     return write() || write();

@@ -1,5 +1,6 @@
 #include "camera/mt9p111_module/thermometer.h"
 
+#include "link/bus_address.h"
 #include "platform/system.h"
 
 #include <cmath>
@@ -10,7 +11,6 @@ namespace mt9p111 {
 namespace {
 
 constexpr uint8_t kConverter = 54;
-constexpr uint32_t kWithoutAddress = 0x20000000; // flag of the request
 
 // The sensor's voltage falls along a parabola.
 double Celsius(double volts)
@@ -43,7 +43,7 @@ int Thermometer::Read(double* celsius)
         return kSuccess;
 
     uint8_t high = 0, low = 0;
-    const int code = m_bus.ReadRegister16(kConverter, kWithoutAddress, &high, &low);
+    const int code = m_bus.ReadRegister16(kConverter, bus_address::kNone, &high, &low);
     m_sinceReading.Restart();
     if (code != kSuccess)
         return code;

@@ -3,6 +3,7 @@
 #include "base/errors.h"
 #include "camera/omnivision/registers.h"
 #include "camera/table_checksum.h"
+#include "link/bus_address.h"
 #include "platform/system.h"
 
 #include <algorithm>
@@ -11,8 +12,6 @@
 namespace camera::omnivision {
 
 namespace {
-
-constexpr uint32_t kWideAddress = 0x10000000; // of a bus request
 
 constexpr uint32_t kBatchPatienceMs = 5000, kBatchPollMs = 10;
 
@@ -72,14 +71,14 @@ void ForEachRun(std::span<const RegValue> list, auto transfer)
 
 void RegisterAccess::Read(uint16_t address, std::span<uint8_t> bytes)
 {
-    Check(m_driver.ReadI2C(kBusAddress, address | kWideAddress, static_cast<uint32_t>(bytes.size()),
+    Check(m_driver.ReadI2C(kBusAddress, address | bus_address::kOf16Bits, static_cast<uint32_t>(bytes.size()),
                            bytes.data(), m_sensorId));
 }
 
 void RegisterAccess::Write(uint16_t address, std::span<const uint8_t> bytes)
 {
-    Check(m_driver.WriteI2C(kBusAddress, address | kWideAddress, static_cast<uint32_t>(bytes.size()),
-                            bytes.data(), 0, m_sensorId));
+    Check(m_driver.WriteI2C(kBusAddress, address | bus_address::kOf16Bits,
+                            static_cast<uint32_t>(bytes.size()), bytes.data(), 0, m_sensorId));
 }
 
 uint16_t RegisterAccess::ReadWord(uint16_t address)
