@@ -20,7 +20,7 @@
 namespace {
 
 // Commands without a name in the interface.
-constexpr uint32_t kSetSensorHalves = 77, kMemorySwitchSupport = 92, kBusDeviceCaps = 97;
+constexpr uint32_t kMemorySwitchSupport = 92, kBusDeviceCaps = 97;
 
 // A command on its way to the sensor.
 struct Feature
@@ -53,13 +53,12 @@ int MakeInput(CDevice& device, uint32_t pin)
 // GPIO 1 or 2 no longer carries the flash, pulses, the trigger or a special mode.
 int FreeGpio(CDevice& device, uint32_t gpio)
 {
-    constexpr uint32_t kFirstFlashPin = 20; // bit of the I/O mode word
     constexpr uint32_t kUsualTriggerInput = 1;
     uint32_t pin = gpio, flash = 0, pulses = 0, triggerInput = 0;
     device.RemapGpioMask(&pin);
 
     Check(device.sensor.GetIoModeBits(&flash));
-    Check(device.sensor.SetIoMode(flash & ~(pin << kFirstFlashPin)));
+    Check(device.sensor.SetIoMode(flash & ~(pin << CDigitalIO::kFirstFlashPin)));
     Check(device.io.GetPwmMode(&pulses));
     Check(device.io.SetPwmMode(pulses & ~pin));
     Check(device.link.GetTriggerInput(&triggerInput));
@@ -132,7 +131,7 @@ int Ev76c560Command(const Feature& feature)
         return SetE2vMerge(feature);
     case VY_DEVICE_FEATURE_SET_WIDE_CLOCK:
         return SetClockRange(feature);
-    case kSetSensorHalves:
+    case camera::feature::kSetSensorHalves:
     case VY_DEVICE_FEATURE_SET_SENSOR_HALF:
         return ForwardOnBoard(feature, board::kRobotic);
     case VY_DEVICE_FEATURE_SET_I2C_RESTART:

@@ -13,9 +13,8 @@
 
 namespace {
 
-// The one event that the camera's driver must be asked for, and its message.
-constexpr uint32_t kDriverEvent = 20;
-constexpr uint32_t kDriverMessage = 15;
+constexpr uint32_t kDriverEvent = CEventHandler::kDriverEvent;
+constexpr uint32_t kDriverMessage = CEventHandler::kDriverMessage;
 
 int32_t SwitchDriverEvent(CDevice& device, bool on)
 {

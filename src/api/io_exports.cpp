@@ -36,11 +36,10 @@ int GetDirections(CDevice& device, uint32_t& outputs)
 // Cameras of the SDK make a pin an output for its flash or pulses, so one that is to be an input loses them.
 void FreeInputs(CDevice& device, uint32_t inputs)
 {
-    constexpr uint32_t kFirstFlashPin = 20; // bit of the I/O mode word
     uint32_t flash = 0, pulses = 0;
     Check(device.sensor.GetIoModeBits(&flash));
-    if (flash & inputs << kFirstFlashPin)
-        Check(device.sensor.SetIoMode(flash & ~(inputs << kFirstFlashPin)));
+    if (flash & inputs << CDigitalIO::kFirstFlashPin)
+        Check(device.sensor.SetIoMode(flash & ~(inputs << CDigitalIO::kFirstFlashPin)));
     Check(device.io.GetPwmMode(&pulses));
     if (pulses & inputs)
         Check(device.io.SetPwmMode(pulses & ~inputs));

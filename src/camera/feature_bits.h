@@ -35,6 +35,9 @@ enum Bit : uint32_t
     BoardFeature = 0x4000000,
 };
 
+// A command of vy_DeviceFeature that the interface has no name for; boards with two sensors take it.
+inline constexpr uint32_t kSetSensorHalves = 77;
+
 inline constexpr uint32_t kLogModeManual = 2; // takes the place of the gain
 inline constexpr uint32_t kLogModeAutomatic = 3;
 

@@ -75,8 +75,6 @@ struct CDevice::Parts
 
 namespace {
 
-constexpr uint32_t kDriverEvent = 20, kDriverMessage = 15, kLinkChanged = 13, kTemperatureLevel = 19;
-
 // All that a camera tells of, the removal (128) included.
 constexpr uint32_t kEvents[]{6,  0,  1,  2,  4,  14, 5,  3,  8,  15, 10,  11, 12, 13,
                              16, 17, 18, 19, 20, 22, 23, 21, 24, 9,  128, 25, 26};
@@ -256,7 +254,7 @@ void CDevice::Restore()
     events.Signal(VY_MSG_CONNECTED_AGAIN);
 
     if (busSpeed != speedBefore)
-        events.Signal(kLinkChanged);
+        events.Signal(VY_MSG_LINK_CHANGED);
 }
 
 void CDevice::SendSettings()
@@ -378,9 +376,9 @@ void CDevice::RestoreIo()
 void CDevice::RestoreDriverEvents()
 {
     uint32_t hasWindow = 0, isEnabled = 0;
-    events.IsMessageEnabled(&hasWindow, kDriverMessage);
-    events.IsEventEnabled(&isEnabled, kDriverEvent);
-    if (!hasWindow && !isEnabled && !m_eventManager->IsEventEnabled(kDriverEvent))
+    events.IsMessageEnabled(&hasWindow, CEventHandler::kDriverMessage);
+    events.IsEventEnabled(&isEnabled, CEventHandler::kDriverEvent);
+    if (!hasWindow && !isEnabled && !m_eventManager->IsEventEnabled(CEventHandler::kDriverEvent))
         return;
     EventConfigurationRecord on{};
     on.on = 1;
@@ -482,7 +480,7 @@ int CDevice::StartTemperatureMonitor()
     m_temperature = std::make_shared<LevelMonitor>(*this);
     constexpr uint32_t kWatches = 3, kOwnGroup = 3;
     for (uint32_t watch = 0; watch < kWatches; ++watch)
-        m_temperature->Connect(watch, kOwnGroup, [this] { events.Signal(kTemperatureLevel); });
+        m_temperature->Connect(watch, kOwnGroup, [this] { events.Signal(VY_MSG_TEMPERATURE); });
     m_temperature->Start();
     return kSuccess;
 }

@@ -129,7 +129,6 @@ int CDigitalIO::SetGpioState(uint8_t mask, uint8_t enable, uint8_t state)
 
 int CDigitalIO::GetOwnLevels(uint32_t* bits)
 {
-    constexpr uint32_t kFirstFlashPin = 20; // bit of the I/O mode word
     uint32_t outputs = 0, flash = 0, shown = 0;
     for (const int code : {GetGpioDirection(kPins, &outputs), m_base.link.GetIoModeBits(&flash),
                            GetGpioState(kPins, &shown)}) {

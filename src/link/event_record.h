@@ -18,6 +18,7 @@ public:
     static constexpr uint32_t kCount = 27; // events and messages 0 to 26
     static constexpr uint32_t kRemovalEvent = 128;
     static constexpr uint32_t kRemovalMessage = 0x1000;
+    static constexpr uint32_t kDriverEvent = 20, kDriverMessage = 15; // the driver must be asked for them
 
     CEventHandler() = default;
     CEventHandler(const CEventHandler&) = delete;

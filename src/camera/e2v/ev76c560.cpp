@@ -67,7 +67,6 @@ constexpr Model kModel{
 };
 
 constexpr uint32_t kLowestClock = 7;
-constexpr uint32_t kSetSensorHalves = 77; // a command without a name in the interface
 
 // In the camera's memory: a tag, then the black offsets of the two sensors.
 constexpr uint32_t kBlackTagAddress = 0x6800, kBlackOffsetsAddress = 0x6804;
@@ -346,7 +345,7 @@ void CE2vEV76C560::OwnCommand(uint32_t command, const CommandBuffer& buffer)
     case VY_DEVICE_FEATURE_GET_WIDE_CLOCK:
     case VY_DEVICE_FEATURE_SET_WIDE_CLOCK:
         return WideClockCommand(command, buffer);
-    case kSetSensorHalves:
+    case feature::kSetSensorHalves:
     case VY_DEVICE_FEATURE_SET_SENSOR_HALF:
     case VY_DEVICE_FEATURE_GET_BLACK_OFFSETS:
     case VY_DEVICE_FEATURE_SET_BLACK_OFFSETS:
@@ -389,7 +388,7 @@ void CE2vEV76C560::TwoSensorCommand(uint32_t command, const CommandBuffer& buffe
     Require(SensorsSideBySide() > 1, kNotSupported);
     const uint32_t value = buffer.In();
     switch (command) {
-    case kSetSensorHalves:
+    case feature::kSetSensorHalves:
         return Require(value < 5);
     case VY_DEVICE_FEATURE_SET_SENSOR_HALF:
         Require(value < 3);

@@ -25,7 +25,6 @@ enum Command : uint32_t
 {
     GetMode40000 = 53,
     SetMode40000 = 54,
-    SetSensorHalf77 = 77,
     GetFullRange = 100,
     SetFullRange = 101,
 };
@@ -188,7 +187,7 @@ bool CSensorBase::PrepareFeature(uint32_t command, const CommandBuffer& buffer)
     case VY_DEVICE_FEATURE_SET_MERGE_HEIGHT:
         SuspendLiveCapture();
         return false;
-    case SetSensorHalf77:
+    case feature::kSetSensorHalves:
     case VY_DEVICE_FEATURE_SET_SENSOR_HALF:
         SelectSensorHalf(command, buffer);
         return false;
@@ -208,7 +207,8 @@ void CSensorBase::SelectSensorHalf(uint32_t command, const CommandBuffer& buffer
         return;
     uint32_t record[8]{0, 0, buffer.In()};
     Check(classic->DeviceFeature(command, buffer.data, buffer.size));
-    const uint32_t code = command == SetSensorHalf77 ? request::SensorFeatureSet : request::SensorFeatureGet;
+    const uint32_t code =
+        command == feature::kSetSensorHalves ? request::SensorFeatureSet : request::SensorFeatureGet;
     Check(m_base.driver.DeviceIoRequest(code, record, sizeof record));
 }
 
