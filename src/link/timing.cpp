@@ -180,29 +180,17 @@ namespace {
 
 constexpr uint32_t kVertical = 0x1555, kHorizontal = 0x2AAA;
 
-// The mode bits of one direction, moved to the vertical places; more than one bit means no factor.
+// The capture configuration tells a factor n by bit n - 1, and none by 0. More than one bit of a direction is
+// none, too.
 uint32_t FactorOf(uint32_t mode, uint32_t direction, bool subsampling)
 {
-    uint32_t bits = mode & direction;
-    if (direction == kHorizontal)
-        bits >>= 1;
-    switch (bits) {
-    case 0x1:
-        return 2;
-    case 0x4:
-        return 8;
-    case 0x10:
-        return 4;
-    case 0x40:
-        return 16;
-    case 0x100:
-        return 32;
-    case 0x400:
-        return subsampling ? 128 : 0;
-    case 0x1000:
-        return subsampling ? 32768 : 0;
-    }
-    return 0;
+    constexpr uint32_t kFactors[]{2, 4, 3, 5, 6, 8, 16}; // by their bits in the mode, two for each
+    constexpr uint32_t kMostBinned = 6;
+    const uint32_t bit = mode & direction;
+    if (!std::has_single_bit(bit))
+        return 0;
+    const uint32_t factor = kFactors[std::countr_zero(bit) / 2];
+    return subsampling || factor <= kMostBinned ? 1u << (factor - 1) : 0;
 }
 
 SensorFactor FactorWithCode(uint32_t mode, uint32_t direction, bool subsampling)
