@@ -11,6 +11,7 @@
 #include "device/sensor/sensor_base.h"
 #include "device/watched_stream.h"
 #include "img/color_mode_groups.h"
+#include "img/color_modes.h"
 #include "img/pixel_types.h"
 #include "oslib/one_of.h"
 #include "platform/desktop.h"
@@ -25,9 +26,9 @@ namespace {
 // The engine has one mode for all colour modes; converters that aren't its own leave it.
 void UseBayerModeOf(uint32_t converter, renderer::CEngine& conversion)
 {
-    if (IsOneOf(converter, {VY_CONVERTER_MONO, VY_CONVERTER_BAYER_SIMPLE, 32}))
+    if (IsOneOf(converter, {VY_CONVERTER_MONO, VY_CONVERTER_BAYER_SIMPLE, kUnconvertedSimple}))
         conversion.SetBayerConversionMode(VY_BAYER_SIMPLE);
-    else if (IsOneOf(converter, {VY_CONVERTER_BAYER_BEST, 64}))
+    else if (IsOneOf(converter, {VY_CONVERTER_BAYER_BEST, kUnconvertedBest}))
         conversion.SetBayerConversionMode(VY_BAYER_BEST);
     else if (converter == VY_CONVERTER_BAYER_NEAREST)
         conversion.SetBayerConversionMode(VY_BAYER_NEAREST);

@@ -237,7 +237,7 @@ std::string_view ColorModeName(int32_t colorMode)
 
 int CColmodeInfEl::SetConverter(uint32_t converter)
 {
-    constexpr uint32_t known = 1 | 2 | 4 | 8 | 16 | 32 | 64 | 256;
+    constexpr uint32_t known = 1 | 2 | 4 | 8 | 16 | kUnconvertedSimple | kUnconvertedBest | 256;
     if (!std::has_single_bit(converter) || !(converter & known))
         return kConverterNotSupported;
     if (!(converter & supportedConverters))

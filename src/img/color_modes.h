@@ -11,7 +11,10 @@
 #include <string_view>
 
 // Converters are single bits. Mono images are converted by 1, Bayer images by 2, 4 or 16, JPEG by 256; with 8
-// the camera delivers the colour mode itself.
+// the camera delivers the colour mode itself. VY_CONVERTER_... names them all but these two, with which
+// images stay unconverted. No colour mode has them today, but they can be chosen for all modes at once.
+inline constexpr uint32_t kUnconvertedSimple = 32, kUnconvertedBest = 64;
+
 class CColmodeInfEl
 {
 public:

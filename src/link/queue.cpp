@@ -619,8 +619,10 @@ bool CDrvQueueMgr::ResetCaptureStatus()
 
 bool CaptureStatusRecord::IsCounted(uint8_t code)
 {
-    return IsOneOf(code, {160, 162, 163, 165, 168, 176, 177, 178, 180, 192, 199, 208, 214, 217, 224, 226, 227,
-                          228, 230});
+    const bool isNamed = IsOneOf(
+        code, {VY_LOST_NO_MEMORY, VY_LOST_CONVERSION, VY_LOST_CHECKSUM, VY_LOST_NO_BUFFER, VY_LOST_TIMEOUT});
+    // Mostly from drivers; the interface has no names for these.
+    return isNamed || IsOneOf(code, {160, 165, 176, 177, 180, 192, 199, 208, 217, 224, 226, 227, 228, 230});
 }
 
 void CDrvQueueMgr::CountCaptureError(uint8_t code, uint32_t count)

@@ -5,6 +5,7 @@
 #include "correction/hot_pixels.h"
 #include "device/conversion/lut.h"
 #include "device/sensor/sensor_base.h"
+#include "img/color_modes.h"
 #include "img/pixel_types.h"
 #include "renderer/color_correction.h"
 #include "renderer/converters.h"
@@ -29,7 +30,7 @@ enum WhiteBalanceMode : uint32_t
     WhiteBalanceAutoOnce = 4
 };
 
-constexpr uint32_t kNoConversion = 0x60; // selected converters that are not the engine's
+constexpr uint32_t kNoConversion = kUnconvertedSimple | kUnconvertedBest;
 constexpr uint32_t kByLists = CSoftwareBadPixel::CameraList | CSoftwareBadPixel::SoftwareList;
 
 // What the application sets. A conversion works with a copy, so nobody waits for it to end.
