@@ -100,6 +100,12 @@ constexpr int ConfiguredFactor(uint32_t binning, uint32_t subsampling)
     return static_cast<int>(std::bit_width(binning | subsampling | 1));
 }
 
+// Messages that several chips listen to: a switch, the supplies, and the clock of their board.
+constexpr uint16_t kSwitchMessage = 0x0640, kSupplyMessage = 0x0740, kClockMessage = 0xA240;
+constexpr uint32_t kMainSupply = 1; // bit of the supplies
+
+constexpr uint32_t kReceiverControl = 0x123; // in the board's FPGA: what takes the sensor's lines
+
 // Whatever in a camera answers requests. A new one is made each time the camera is plugged in.
 class Component
 {
@@ -133,10 +139,10 @@ protected:
     uint32_t GetLowFirst(uint32_t device, uint32_t address, int bytes) const;
     void SetHighFirst(uint32_t device, uint32_t address, int bytes, uint32_t value);
 
-    uint32_t BoardClockMHz() const { return Get(Camera::Fpga, Registers::kBoardClock); } // message 0xA240
+    uint32_t BoardClockMHz() const { return Get(Camera::Fpga, Registers::kBoardClock); } // by kClockMessage
     // The same, without what is only for the part of the board that passes images on.
     uint32_t SensorClockMHz() const { return Get(Camera::Fpga, Registers::kSensorClock); }
-    uint32_t SuppliesOff() const { return Get(Camera::Fpga, Registers::kSuppliesOff); } // bits, by 0x0740
+    uint32_t SuppliesOff() const { return Get(Camera::Fpga, Registers::kSuppliesOff); } // kMainSupply...
 
     const Sensor& sensor;
     const Board& board;

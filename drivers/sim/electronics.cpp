@@ -6,7 +6,7 @@
 namespace sim {
 namespace {
 
-constexpr uint16_t kSupplyMessage = 0x0740, kFpgaMessage = 0x1440, kClockMessage = 0xA240;
+constexpr uint16_t kFpgaMessage = 0x1440;
 constexpr uint32_t kLinkState = 0x121, kLinkInStep = 0x300; // FPGA
 
 constexpr uint8_t kWrite = 1, kRead = 2; // operation of a bus request, and of a message to the FPGA

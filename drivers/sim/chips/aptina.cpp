@@ -1,5 +1,6 @@
 // The 18-megapixel sensor: registers of 16 bits on the command channel. Boards with an information block of
 // status 2 receive its lines by MIPI, as they are; the others by LVDS, and crop them.
+#include "base/board_types.h"
 #include "drivers/sim/chip.h"
 
 #include <algorithm>
@@ -57,10 +58,9 @@ constexpr int kReverseColumns = 0x4000, kReverseRows = 0x8000; // of ReadMode
 constexpr int kRollingStart = 0x2000, kBySoftware = 0x1000;    // of Shutter
 constexpr int kCorrectsDefects = 0x0741;
 
-constexpr uint16_t kSupplyMessage = 0x0740, kClockMessage = 0xA240, kLaneMessage = 0xA940;
-constexpr uint32_t kSensorSupply = 1, kSoftwareTrigger = 7;
-constexpr uint32_t kReceiverControl = 0x123; // in the board's FPGA
-constexpr uint32_t kSkipsFirstPixel = 0x8;   // of the capture configuration's extra word
+constexpr uint16_t kLaneMessage = 0xA940;
+constexpr uint32_t kSoftwareTrigger = 7;
+constexpr uint32_t kSkipsFirstPixel = 0x8; // of the capture configuration's extra word
 
 // Of the array, the first pixel of the upright, whole image. A mirrored readout lies two columns further.
 constexpr int kImageColumn = 9, kMirroredImageColumn = 7, kImageRow = 8;
@@ -86,7 +86,7 @@ public:
     // The clock comes with the power. Without that it forgets everything.
     bool Message(uint16_t number, Buffer message) override
     {
-        if (number == kSupplyMessage && Load<uint8_t>(message, 3) & kSensorSupply) {
+        if (number == kSupplyMessage && Load<uint8_t>(message, 3) & kMainSupply) {
             const bool on = Load<uint8_t>(message, 2) == 1;
             if (!on) {
                 Forget(kBus);
@@ -106,7 +106,7 @@ public:
     {
         if (access.device != kBus && access.device != kOtherBus)
             return Chip::Transfer(access);
-        if (!m_isOn || access.device != (board.type == 0x64 ? kOtherBus : kBus))
+        if (!m_isOn || access.device != (board.type == board::kUsb3KG ? kOtherBus : kBus))
             return false;
         Access onChip = access;
         onChip.device = kBus;

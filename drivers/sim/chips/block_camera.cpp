@@ -71,7 +71,6 @@ enum ModuleState : uint8_t // one more: stabilised
     StillSent = 48,
 };
 
-constexpr uint16_t kSwitchMessage = 0x0640;
 constexpr uint32_t kStartByte = 0xC320;
 constexpr int kFarthest = 120;   // position of the lens, from 1
 constexpr int kContinuously = 0; // way to focus

@@ -1,5 +1,6 @@
 // CMOSIS CMV2000 and CMV4000: registers of 8 bits on SPI, by register lists and by the command channel. The
 // sensor is built in upside down and always sends whole rows.
+#include "base/board_types.h"
 #include "drivers/sim/chip.h"
 #include "drivers/sim/column_table.h"
 
@@ -31,9 +32,8 @@ enum Register : uint32_t
 };
 
 constexpr int kWindows = 8;
-constexpr uint32_t kFrameDelay = 0;                                // a timer word
-constexpr uint32_t kReceiverControl = 0x123, kTestImageCode = 131; // in the board's FPGA
-constexpr uint16_t kSupplyMessage = 0x0740;
+constexpr uint32_t kFrameDelay = 0;      // a timer word
+constexpr uint32_t kTestImageCode = 131; // in the board's FPGA
 
 constexpr Gains kTint{1 / 1.2475, 1, 1 / 1.3575}; // the library's default gains make up for it
 
@@ -51,13 +51,13 @@ constexpr uint32_t kExpander = 0x41, kOtherExpander = 0x24;
 PowerSwitch SwitchOf(uint8_t boardType)
 {
     switch (boardType) {
-    case 0x60:
-    case 0x62:
+    case board::kUsb3KA:
+    case board::kUsb3KB:
         return {kExpander, 0xF0, kOneByOne};
-    case 0x64:
+    case board::kUsb3KG:
         return {kExpander, 0xF7, kLast};
-    case 0x84:
-    case 0x8A:
+    case board::kGigEKG:
+    case board::kNewGigEKH:
         return {kOtherExpander, 0xFF, kActiveLow};
     default:
         return {0, 0, {}};

@@ -1,6 +1,7 @@
 // The e2v sensors EV76C560 and EV76C570, and the board that carries two EV76C560 side by side.
 //
 // Pixels pass the window, the scaler, the defect correction, which uses up two at each edge, and the binning.
+#include "base/board_types.h"
 #include "drivers/sim/chip.h"
 
 #include <algorithm>
@@ -46,7 +47,6 @@ constexpr uint32_t kValueField = 0x7FF;
 constexpr int kDarkPixels = 8; // before the image, in both directions; a colour sensor has one row more
 constexpr int kEdge = 2;
 
-constexpr uint8_t kTwoSensorBoard = 0x88;
 constexpr uint32_t kSecondSensor = Camera::OwnDevices;   // its registers
 constexpr std::array<uint16_t, 2> kBlackDeficits{4, 10}; // of the two, which their calibration makes up for
 
@@ -151,7 +151,7 @@ private:
     int Value(uint32_t address) const { return static_cast<int>(Get(Camera::Spi, address)); }
     int Field(uint32_t address) const { return Value(address) & kValueField; }
     bool IsLarger() const { return sensor.model->width > 1280; }
-    bool HasTwoSensors() const { return board.type == kTwoSensorBoard; }
+    bool HasTwoSensors() const { return board.type == board::kRobotic; }
 
     // ---- Time
 

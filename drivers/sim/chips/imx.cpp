@@ -1,4 +1,5 @@
 // Sony IMX sensors: registers of 8 bits on the command channel, and a timer in the camera that paces them.
+#include "base/board_types.h"
 #include "drivers/sim/chip.h"
 
 #include <algorithm>
@@ -16,11 +17,8 @@ enum TimerWord : uint32_t
 };
 
 constexpr double kTimerClocksPerMs = 74'000;
-constexpr uint16_t kSupplyMessage = 0x0740;
-constexpr uint32_t kMainSupply = 1;
 
-// The board's receiver, in its FPGA.
-constexpr uint32_t kReceiverControl = 0x123, kLinkSwitch = 0x1A1;
+constexpr uint32_t kLinkSwitch = 0x1A1; // of the board's receiver, in its FPGA
 
 constexpr uint32_t kRowsReversed = 1, kColumnsReversed = 2; // in each design's mirror register
 
@@ -111,7 +109,7 @@ private:
     int ReceiverRange() const
     {
         const double linkMHz = 296 >> (Byte(m_at.divider) & 3);
-        const bool large = board.type >= 0x8A && board.type <= 0x8C;
+        const bool large = board.type >= board::kNewGigEKH && board.type <= board::kNewGigEKG;
         const auto highest = large ? std::array{162, 250, 325} : std::array{125, 250, 400};
         return int(std::ranges::count_if(highest, [&](int mhz) { return linkMHz > mhz; }));
     }

@@ -1,5 +1,6 @@
 // The module with the MT9P111: a sensor behind a processor, which scales, compresses, exposes and focuses.
 #include "drivers/sim/chip.h"
+#include "img/pixel_types.h"
 
 #include <algorithm>
 #include <array>
@@ -10,7 +11,6 @@ namespace sim {
 namespace {
 
 constexpr uint8_t kBus = 60, kThermometer = 54;
-constexpr uint16_t kSwitchMessage = 0x0640;
 
 enum Register : uint32_t // of 16 bits, unless said otherwise
 {
@@ -63,9 +63,8 @@ enum Register : uint32_t // of 16 bits, unless said otherwise
 constexpr uint32_t kStartGain = 76, kStartDigitalGain = 128;
 constexpr int kWholeWidth = 2592, kWholeHeight = 1944;
 constexpr int kFirstColumn = 32, kFirstRow = 20; // before them are dark pixels
+constexpr uint32_t kRgb565Type = 17;             // of pixels
 constexpr int kBorder = 8;                       // read around the image, in both directions together
-
-constexpr uint32_t kJpegType = 21, kYCbCrType = 32, kRgb565Type = 17;
 
 // The curve's points lie closer together where it is dark.
 constexpr size_t kTonePoints = 19;
@@ -188,14 +187,15 @@ private:
     bool Sends(uint32_t pixelType) const
     {
         const uint32_t format = m_image.format;
-        if (m_image.compressed || pixelType == kJpegType)
-            return m_image.compressed && pixelType == kJpegType;
+        if (m_image.compressed || pixelType == img::Jpeg)
+            return m_image.compressed && pixelType == img::Jpeg;
         constexpr uint32_t kRaw = 32, kRaw10 = 64, kRgb = 0xC;
         if (format == kRaw)
-            return pixelType == (Value(PixelOrder) == 68 ? 1u : 5u);
+            return pixelType == (Value(PixelOrder) == 68 ? img::Mono8 : img::BayerRG8);
         if (format == kRaw10)
-            return pixelType == 6 && Value(PixelOrder) == 64;
-        return format & kRgb ? pixelType != kYCbCrType : pixelType == kYCbCrType || pixelType == kRgb565Type;
+            return pixelType == img::BayerRG10 && Value(PixelOrder) == 64;
+        return format & kRgb ? pixelType != img::YCbCr422
+                             : pixelType == img::YCbCr422 || pixelType == kRgb565Type;
     }
 
     // States change while the library looks at them.

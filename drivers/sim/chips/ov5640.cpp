@@ -1,5 +1,6 @@
 // The module with the OV5640: registers of 8 bits on the camera's bus, a scaler, JPEG and a lens.
 #include "drivers/sim/chip.h"
+#include "img/pixel_types.h"
 
 #include <algorithm>
 #include <vector>
@@ -62,7 +63,6 @@ constexpr uint32_t kJpeg = 0x20;     // of ReadColumns
 constexpr uint32_t kNegative = 0x40; // of Effects
 
 constexpr int kBorderX = 16, kBorderY = 6; // around the image's pixels
-constexpr uint32_t kJpegType = 21;
 
 class Ov5640 : public Chip
 {
@@ -110,7 +110,7 @@ public:
     std::optional<Output> Describe(const Situation& situation) const override
     {
         if (Value(SystemControl) & kAsleep || Word(FrameLength) < RowsRead() || ReadsNothing() ||
-            (situation.pixelType != 0 && SendsJpeg() != (situation.pixelType == kJpegType)))
+            (situation.pixelType != 0 && SendsJpeg() != (situation.pixelType == img::Jpeg)))
             return std::nullopt;
         m_sceneLevel = situation.sceneLevel;
 

@@ -2,6 +2,7 @@
 // camera exposes them, and the camera corrects the pattern of their columns by a table.
 #include "drivers/sim/chips/python.h"
 
+#include "base/board_types.h"
 #include "drivers/sim/chip.h"
 #include "drivers/sim/column_table.h"
 
@@ -51,9 +52,7 @@ enum TimerWord : uint32_t
     Prescaler = 6,
 };
 
-constexpr uint16_t kSupplyMessage = 0x0740;
-constexpr uint32_t kMainSupply = 1;
-constexpr uint32_t kReceiverControl = 0x123, kReceiverWidth = 0x126; // in the board's FPGA
+constexpr uint32_t kReceiverWidth = 0x126; // in the board's FPGA
 
 constexpr Gains kTint{1 / 1.16, 1, 1 / 1.64}; // the library's default gains make up for it
 
@@ -161,7 +160,7 @@ private:
     int PixelsAtATime() const // that the board has to take
     {
         const int clock = Lanes() * m_lvdsClock / (HasEightBits() ? 4 : 5);
-        const bool isNewerGigE = board.type == 0x8B || board.type == 0x8C;
+        const bool isNewerGigE = board.type == board::kNewGigEKA || board.type == board::kNewGigEKG;
         return clock > 400 ? 4 : clock > (isNewerGigE ? 131 : 200) ? 2 : 1;
     }
 

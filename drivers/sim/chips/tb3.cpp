@@ -1,5 +1,6 @@
 // The CCD cameras of the Tb3 generation: the T3 timing core on SPI, with its analog front end and a sensor.
 #include "drivers/sim/chip.h"
+#include "img/pixel_types.h"
 #include "oslib/crc32.h"
 
 #include <algorithm>
@@ -193,8 +194,7 @@ public:
         if (Value(kTestImageOn))
             output.testImage = TestImage(situation.number);
         // A USB board passes the bytes on as they come.
-        constexpr uint32_t kBayer12 = 7, kRaw12 = 30;
-        const bool wantsTwoBytes = situation.pixelType == kBayer12 || situation.pixelType == kRaw12;
+        const bool wantsTwoBytes = situation.pixelType == img::BayerRG12 || situation.pixelType == img::Raw12;
         if (!board.IsGigE() && wantsTwoBytes != (BytesPerPixel() == 2))
             output.alter = [](const Line& line) { std::ranges::fill(line.samples, 0); };
         return output;
