@@ -311,7 +311,7 @@ VY_RECT GetAreaToRestore(CDevice& device)
 
 int32_t vy_AOI(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
-    return Call("vy_Aoi", camera, [&](CDevice& device) -> Answer {
+    return Call("vy_Aoi", camera, [&](CDevice& device) -> Answer { // so it is called in the logs
         Awake(device);
         return AreaCommand(device, command, {parameter, size});
     });

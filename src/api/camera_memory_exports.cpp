@@ -78,18 +78,20 @@ uint32_t NonVolatileBytes(CDriver& driver)
     } query{};
     static_assert(sizeof query == 32);
     constexpr size_t sizeOffset = 40, maxAnswer = 1 << 20;
+    constexpr uint32_t around =
+        sizeof(DeviceMemoryHeader) + DeviceMemoryHeader::kTail; // as all memory requests
 
     query.kind = PersistentMemory;
     if (driver.DeviceIoRequest(request::MemoryInformation, &query, sizeof query) ||
         query.answerBytes > maxAnswer)
         return 0;
-    std::vector<uint8_t> answer(query.answerBytes + 31 + sizeOffset + sizeof(uint32_t));
+    std::vector<uint8_t> answer(query.answerBytes + around + sizeOffset + sizeof(uint32_t));
     const uint32_t length = query.answerBytes;
     query = {};
     query.kind = PersistentMemory;
     query.answerBytes = length;
     std::memcpy(answer.data(), &query, sizeof query);
-    if (driver.DeviceIoRequest(request::MemoryInformation, answer.data(), length + 31))
+    if (driver.DeviceIoRequest(request::MemoryInformation, answer.data(), length + around))
         return 0;
     uint32_t bytes;
     std::memcpy(&bytes, answer.data() + sizeOffset, sizeof bytes);

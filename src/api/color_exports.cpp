@@ -77,7 +77,7 @@ int Convert(CDevice& device, const VY_CONVERT& wanted)
 
     renderer::CEngine& converter = device.capture.Converter();
     constexpr int32_t kBestQuality = 4;
-    Check(converter.SetBayerConversionMode(wanted.quality == kBestQuality ? 2 : 1));
+    Check(converter.SetBayerConversionMode(wanted.quality == kBestQuality ? VY_BAYER_BEST : VY_BAYER_SIMPLE));
     converter.SetOwnGamma(gamma);
     converter.EdgeEnhancement().SetFactor(EdgeFactorOfLevel(wanted.edges));
     Check(device.capture.ConvertRaw(*source, target->GetDescriptor(), wanted.mode));

@@ -41,7 +41,7 @@ Path FromName(const char* name)
 
 void CheckType(int32_t type)
 {
-    if (type < VY_FILE_BMP || type > VY_FILE_RAW || type == 3)
+    if (type < VY_FILE_BMP || type > VY_FILE_RAW || type == 3) // which is none
         throw VYIErrorException(kInvalidParameter);
 }
 

@@ -157,7 +157,7 @@ enum BootBoost : uint32_t
     DataOut = 1 << 29,
 };
 
-bool CarriesData(uint32_t command)
+bool CarriesData(uint32_t command) // behind a word with its length
 {
     return command == 0x10100005 || command == 0x30100021;
 }
@@ -311,17 +311,16 @@ int32_t vy_Renumerate(uint32_t camera, uint32_t value)
 int32_t vy_GetComportNumber(uint32_t camera, int32_t* number)
 {
     return Call("vy_GetComportNumber", camera, [&](CDevice& device) -> Answer {
-        constexpr uint32_t kNumberAt = 46, kFirstPort = 100;
+        constexpr int32_t kFirstPort = 100;
         if (!device.link.board.IsGigE() && !device.link.board.IsUsb3())
             return kNotSupported;
         if (!number)
             return kInvalidParameter;
-        DeviceInformationRecord record{};
-        if (devicedriver::ReadDeviceInformation(device.GetDeviceId(), &record) != kStatusSuccess)
+        VY_DEVICE_INFO info{};
+        if (devicedriver::ReadDeviceInformation(
+                device.GetDeviceId(), reinterpret_cast<DeviceInformationRecord*>(&info)) != kStatusSuccess)
             return kFailure;
-        int16_t port;
-        std::memcpy(&port, reinterpret_cast<const uint8_t*>(&record) + kNumberAt, sizeof port);
-        *number = port + static_cast<int32_t>(kFirstPort);
+        *number = info.port + kFirstPort;
         return kSuccess;
     });
 }

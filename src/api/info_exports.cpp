@@ -62,6 +62,7 @@ Answer MissedTriggers(CDevice& device)
     return Value(code == kSuccess ? static_cast<int32_t>(count) : -1);
 }
 
+// Numbers without a name are questions of old programs, most of which have one answer for all cameras.
 Answer QueryStatus(CDevice& device, int32_t info, const ActiveImageState& image)
 {
     switch (info) {

@@ -160,6 +160,7 @@ int32_t SwitchOpenCamera(uint32_t handle, uint32_t deviceId, bool canStreamToGro
             return code;
     }
     int32_t code = kInvalidHandle; // closed in the meantime
+    // So it is called in the logs.
     Call("AMCAPIInterface::SetMCEnabledPaired", handle, [&](CDevice& device) -> Answer {
         constexpr uint16_t number = 0xA740;
         CameraMessage message{number, {0, enable}};
@@ -176,7 +177,6 @@ int32_t SwitchOpenCamera(uint32_t handle, uint32_t deviceId, bool canStreamToGro
 int32_t GetCapabilities(uint32_t deviceId, uint32_t& bits)
 {
     constexpr uint32_t firmwareAt = 20, switchesWhileOpen = 0x01040021;
-    constexpr uint8_t oneHostOnly = 0x80;
     bits = 0;
     if (!camera_list::IsGigEDeviceId(deviceId))
         return kSuccess;
@@ -188,7 +188,7 @@ int32_t GetCapabilities(uint32_t deviceId, uint32_t& bits)
         info.type == 0 && devicedriver::SystemDrivers().FindCameraListEntry(deviceId, &camera) == kSuccess
             ? camera.boardType
             : info.type;
-    if (type == oneHostOnly)
+    if (type == board::kGigEKD)
         return kSuccess;
     uint32_t firmware = 0;
     std::memcpy(&firmware, reinterpret_cast<const uint8_t*>(&info) + firmwareAt, sizeof firmware);

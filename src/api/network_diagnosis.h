@@ -3,5 +3,5 @@
 
 #include <cstdint>
 
-// The word is what the application asked for. A more precise internal code (610 to 616), or the given one.
+// The word is what the application asked for. A more precise internal code, or the given one.
 int32_t DiagnoseNetworkOpenFailure(uint32_t handleWord, int32_t code);

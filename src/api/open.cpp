@@ -138,6 +138,7 @@ int32_t Open(uint32_t* handleWord, uint32_t window, bool startSensor)
     constexpr const char* kName = "vyi_InitBoard";
     CLibrary& library = GetLibrary();
     library.apiLog.WriteTimeStamp();
+    // So it is spelt in the logs.
     library.apiLog.Printf("Thread 0x%08X entering %s", platform::ThreadId(), "vyi_InitBjoard");
     if (!handleWord)
         return kFailure;

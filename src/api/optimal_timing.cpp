@@ -339,8 +339,9 @@ int32_t vy_OptimalCameraTiming(uint32_t camera, uint32_t command, void* paramete
         CheckReady(device, wanted.ms);
         Require(!IsReduced(device), kInvalidImageSize);
 
-        const uint8_t board = device.link.board.type;
-        const SearchSteps steps{.withTestImage = (board & 0x60) == 0x40, .forNetwork = (board & 0x80) != 0};
+        const Board& board = device.link.board;
+        const SearchSteps steps{.withTestImage = board.IsUsb2(),
+                                .forNetwork = !board.IsUsb2() && !board.IsUsb3()};
         const Timing found = TimingSearch(camera, wanted.ms, steps).Run();
         if (wantsClock)
             *wanted.mhz = found.mhz;
@@ -362,7 +363,7 @@ int32_t vy_SetOptimalCameraTiming(uint32_t camera, uint32_t mode, uint32_t ms, u
             CheckReady(*device, ms);
             if (IsReduced(*device))
                 return kRefusedWithBinning;
-            steps.withTestImage = (device->link.board.type & 0x40) != 0;
+            steps.withTestImage = !device->link.board.IsGigE();
         }
 
         TimingSearch search(camera, ms, steps);

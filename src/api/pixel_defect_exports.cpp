@@ -316,6 +316,7 @@ int32_t HotPixelCommand(CDevice& device, uint32_t command, const CommandBuffer& 
 
 // ---- the older functions
 
+// What the camera's memory has room for.
 size_t LongestCameraList(CDevice& device)
 {
     if (device.controls.hotPixelFlag)

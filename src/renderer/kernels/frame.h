@@ -87,7 +87,7 @@ template <class Interpolation, class Pixels>
     return parameters.statistics() ? TotalsOf(pixels.sums) : Totals();
 }
 
-// An odd last line is not written, but counts for the means.
+// An odd last line is not written. The means take it for black.
 template <class Interpolation, class Pixels>
 ChannelMeans ConvertMosaic(const ConversionRequest& request, const RenderParameters& parameters)
 {

@@ -15,7 +15,7 @@ constexpr ErrorStyle::Code kCodes[] = {
     {"INVALID_ARGUMENT", Throw<InvalidArgumentException>},
     {"OUT_OF_RANGE", Throw<OutOfRangeException>},
     {"IMAGE_FORMAT_NOT_SUPPORTED", Throw<ImageFormatNotSupportedException>},
-    {"", Throw<ImageFormatInterpretationException>},
+    {"", Throw<ImageFormatInterpretationException>}, // has no name
 };
 
 constinit LibraryLoader<IplLibrary> loader;
