@@ -4,6 +4,7 @@
 #include "base/errors.h"
 #include "camera/parameter_record.h"
 #include "device/device.h"
+#include "device/sensor/kept_settings.h"
 #include "device/sensor/sensor_base.h"
 #include "parameters/abilities.h"
 
@@ -101,11 +102,11 @@ private:
             use(*value);
     }
 
-    // A setting that gets lost on the way is sent once more, and then told. Parts of the queue answer
+    // A setting that gets lost on the way is sent once more, and then told. Parts of the link answer
     // kFailure for it. After the first that never arrived the camera may be gone: the others get one attempt.
     void Insist(auto set, int lost = kIoFailed)
     {
-        if (set() == lost && (m_lost != kSuccess || set() == lost))
+        if ((m_lost != kSuccess ? set() : MakeSurely(set)) == lost)
             m_lost = kIoFailed;
     }
 

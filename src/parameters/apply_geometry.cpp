@@ -8,7 +8,6 @@
 #include "device/conversion/engine.h"
 #include "device/device_support.h"
 #include "device/digital_io.h"
-#include "device/sensor/kept_settings.h"
 #include "img/color_mode_groups.h"
 #include "img/pixel_types.h"
 #include "parameters/apply.h"

@@ -4,7 +4,6 @@
 #include "device/automatic/auto_white_balance.h"
 #include "device/capture/engine.h"
 #include "device/digital_io.h"
-#include "device/sensor/kept_settings.h"
 #include "link/control.h"
 #include "parameters/apply.h"
 #include "parameters/feature_values.h"

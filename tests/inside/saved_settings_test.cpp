@@ -383,6 +383,21 @@ TEST_F(SavedSettings, AreThereOrLoadingFailsWhicheverRequestGetsLost)
     }
 }
 
+// Modules of this kind answer a lost request like any failure.
+TEST_F(SavedSettings, MirrorAModuleWhicheverRequestGetsLost)
+{
+    ASSERT_NO_FATAL_FAILURE(Start(kMt9p111));
+    ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0), 0);
+    Save();
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    const auto check = [&](int32_t result) {
+        if (result == 0)
+            EXPECT_EQ(vy_SetRopEffect(handle, VY_GET_MIRROR, 0, 0), VY_MIRROR_UP_DOWN);
+        EXPECT_EQ(vy_ResetToDefault(handle), 0);
+    };
+    ForEachFailingRequest([&] { return vy_LoadParameters(handle, File().c_str()); }, check);
+}
+
 TEST_F(SavedSettings, HoldDeviceFeaturesOrLoadingFailsWhicheverRequestGetsLost)
 {
     constexpr uint32_t kNegative = 3, kStep = 2;
