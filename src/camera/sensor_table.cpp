@@ -76,7 +76,7 @@ const SensorTraits& SensorTable::operator[](uint16_t id) const
 
 const SensorTraits& TraitsOf(uint16_t sensorId)
 {
-    static const camera::SensorTable sensors;
+    static const auto& sensors = *new camera::SensorTable; // threads may ask while the process ends
     return sensors[sensorId];
 }
 
