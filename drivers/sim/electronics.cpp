@@ -263,6 +263,8 @@ std::optional<Delivery> Electronics::NextImage(const Situation& situation)
         };
     }
     Delivery delivery = m_firmware->Process(std::move(*output), situation);
+    if (delivery.output.awaitsAllRows && delivery.output.rows.Count() < situation.height)
+        return std::nullopt;
     if (!delivery.output.hidesHotPixels)
         delivery.hotPixels = m_hotPixels;
     return delivery;

@@ -44,8 +44,9 @@ struct Line
 struct Output
 {
     // The board cuts, bins and subsamples these as it was told, and fills the library's buffer from their
-    // beginning. What is too much is dropped; what is missing stays black.
+    // beginning. What is too much is dropped; what is missing stays black, unless the board waits for it.
     Axis columns = {}, rows = {};
+    bool awaitsAllRows = false;    // no image comes that lacks some
     int redColumn = 0, redRow = 0; // of one red pixel of a Bayer sensor
     bool mixesColours = false;     // neighbours are added, whatever their colours
 

@@ -81,6 +81,12 @@ bool LineScan::RunCommand(uint32_t command, const CommandBuffer& buffer, const B
     }
 }
 
+void LineScan::FillImage(const BandRules& rules)
+{
+    if (rules.imageHeight % lines != 0)
+        SetLines(kDefaultLines, rules);
+}
+
 std::vector<uint32_t> LineScan::Heights(const BandRules& rules) const
 {
     std::vector<uint32_t> heights;
@@ -159,6 +165,12 @@ void LineScan::KeepSecondBandBehindFirst(const BandRules& rules)
     const uint32_t half = lines / 2;
     if (IsSplit())
         secondPosition = std::min(std::max(secondPosition, position + half), rules.sensorHeight - half);
+}
+
+ImageRows WithoutMerging(const ImageRows& stacked, uint32_t sensorHeight, uint32_t minHeight)
+{
+    const uint32_t top = stacked.top + minHeight <= sensorHeight ? stacked.top : 0;
+    return {top, std::min(std::max(stacked.height, minHeight), sensorHeight - top)};
 }
 
 std::vector<uint32_t> HeightsOfBand(uint32_t step, uint32_t imageHeight, uint32_t sensorHeight)

@@ -58,6 +58,9 @@ struct LineScan
     // the sensor has to be told. Throws what it refuses, and then changes nothing.
     bool RunCommand(uint32_t command, const CommandBuffer& buffer, const BandRules& rules);
 
+    // Bands that would leave a part of the image empty get their default height.
+    void FillImage(const BandRules& rules);
+
 private:
     std::vector<uint32_t> Heights(const BandRules& rules) const;
     VY_RANGE Positions(const BandRules& rules) const;
@@ -67,6 +70,15 @@ private:
     bool SetSecondPosition(uint32_t value, const BandRules& rules);
     void KeepSecondBandBehindFirst(const BandRules& rules);
 };
+
+struct ImageRows
+{
+    uint32_t top, height;
+};
+
+// What of a stacked image's rows stays when merging ends: the image may have been higher than the sensor,
+// lower than that can read, or beyond its end.
+ImageRows WithoutMerging(const ImageRows& stacked, uint32_t sensorHeight, uint32_t minHeight);
 
 // How high the band may be where the rule is simple: all multiples of the step that divide the image's
 // height.

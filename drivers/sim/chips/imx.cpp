@@ -79,6 +79,7 @@ public:
 
         Output output;
         ReadOut(output, situation);
+        output.awaitsAllRows = true;
         const double lineMs = (Timer(LineClocks) + 12) / kTimerClocksPerMs;
         output.periodMs = (Timer(FrameLines) + 1) * lineMs;
         output.exposureMs = std::max(LinesExposed(), 1) * lineMs;

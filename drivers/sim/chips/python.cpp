@@ -107,6 +107,7 @@ public:
         if (!IsRunning() || !ReadOut(output) || !IsUnderstood(output))
             return std::nullopt;
         Time(output);
+        output.awaitsAllRows = true;
         output.gains = (sensor.colour ? kTint : Gains{}) * Gain() * Lamp();
         output.black = Black();
         output.response = Response();

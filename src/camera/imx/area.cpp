@@ -113,8 +113,9 @@ void CCameraSonyImx::SetArea(const Rect& wanted)
     m_set.aoi = area; // the farthest position depends on the size
     const bool inside =
         area.x / factorX <= Ask(&CCamera::GetAoiPosXMax) && area.y / factorY <= Ask(&CCamera::GetAoiPosYMax);
-    const bool enoughLines = !m_set.merge.IsOn() || area.height >= m_set.merge.lines;
-    Check(inside && enoughLines ? kSuccess : kInvalidParameter);
+    Check(inside ? kSuccess : kInvalidParameter);
+    if (m_set.merge.IsOn())
+        m_set.merge.FillImage(GetBandRules());
     // Without an area the rate had no real range. Keeping its place there would give frames of 0.6 s, and
     // leaving standby waits for one.
     if (first)

@@ -368,6 +368,7 @@ protected:
     void SetFpgaCrop(uint32_t x, uint32_t width, uint32_t y, uint32_t height);
     uint32_t ReadingsPerImage() const { return m_set.merge.ReadingsPerImage(m_set.aoi.height); }
     void DeviceFeatureLineScan(uint32_t command, const CommandBuffer& buffer);
+    BandRules GetBandRules();
     void SetMergeMode(uint32_t mode);
     void EndMerging();
     void EndMergingOnBoard();

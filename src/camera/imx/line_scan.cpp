@@ -9,15 +9,19 @@ void CCameraSonyImx::DeviceFeatureLineScan(uint32_t command, const CommandBuffer
 {
     if (command == VY_DEVICE_FEATURE_SET_MERGE)
         return SetMergeMode(buffer.In());
-    const BandRules rules{
+    if (m_set.merge.RunCommand(command, buffer, GetBandRules()))
+        WhileInStandby([&] { RunUpdateList(Change::LineScan); });
+}
+
+BandRules CCameraSonyImx::GetBandRules()
+{
+    return {
         .color = m_color,
         .sensorHeight = m_model.height,
         .minHeight = Ask(&CCamera::GetAoiHeightMin),
         .imageHeight = m_set.aoi.height,
         .hasSecondBand = m_model.secondBand,
     };
-    if (m_set.merge.RunCommand(command, buffer, rules))
-        WhileInStandby([&] { RunUpdateList(Change::LineScan); });
 }
 
 void CCameraSonyImx::SetMergeMode(uint32_t mode)
@@ -33,8 +37,7 @@ void CCameraSonyImx::SetMergeMode(uint32_t mode)
         m_set.maxHeight = m_link.board.IsUsb3()            ? 8000
                           : m_link.board.IsNewGigEKAOrKG() ? m_model.tallestOnLargeGige
                                                            : 4000;
-        if (merge.lines > m_set.aoi.height)
-            merge.lines = LineScan::kDefaultLines;
+        merge.FillImage(GetBandRules());
         SetTriggerFlag(mode != LineScan::kFreeRunning);
         SetArea(m_set.aoi);
         RunUpdateList(Change::LineScan);
@@ -51,10 +54,12 @@ void CCameraSonyImx::EndMerging()
 {
     EndMergingOnBoard();
     m_set.maxHeight = m_model.height;
-    const Area area = m_set.aoi;
-    if (area.height != 0) // there is none before the first start
-        SetArea(Rect{area.x, area.y, area.x + area.width - 1,
-                     std::min(area.y + area.height, m_set.maxHeight) - 1});
+    const Area& area = m_set.aoi;
+    if (area.height == 0) // there is none before the first start
+        return;
+    const auto [top, height] =
+        WithoutMerging({area.y, area.height}, m_set.maxHeight, Ask(&CCamera::GetAoiHeightMin));
+    SetArea(Area{area.x, top, area.width, height});
 }
 
 // Where a band is lower than the sensor can read, the board cuts off the rest.

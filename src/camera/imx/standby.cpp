@@ -3,6 +3,7 @@
 #include "link/timing.h"
 #include "platform/system.h"
 
+#include <algorithm>
 #include <tuple>
 #include <utility>
 
@@ -126,7 +127,7 @@ void CCameraSonyImx::WakeUp()
     else {
         // The first frame may still be exposed with the old settings.
         m_link.GetTimeoutControl()->SetExposureAndFrameRate(m_set.exposure, m_set.frameRate);
-        const uint32_t frame = m_link.GetFramePeriodMs();
+        const uint32_t frame = m_link.GetFramePeriodMs() / std::max(ReadingsPerImage(), 1u);
         Check(m_device.messages.SendTimedCommand(1, frame, frame, frame));
     }
 }

@@ -71,7 +71,11 @@ int CCameraOnSemiPython::SetAoi(const Rect& area, bool moveOnly)
         const uint32_t rowFactor = m_set.merge.IsOn() ? 1 : FactorY();
         const Area onSensor{x * FactorX(), y * rowFactor, width * FactorX(), height * rowFactor};
         if (!moveOnly || onSensor.width != m_set.aoi.width || onSensor.height != m_set.aoi.height)
-            return ChangeGeometry([&] { m_set.aoi = onSensor; });
+            return ChangeGeometry([&] {
+                m_set.aoi = onSensor;
+                if (m_set.merge.IsOn())
+                    m_set.merge.FillImage(GetBandRules());
+            });
         m_set.aoi = onSensor;
         ProgramWindows();
         UpdateFpnCorrection();
@@ -188,14 +192,18 @@ void CCameraOnSemiPython::LineScanFeature(uint32_t command, const CommandBuffer&
 {
     if (command == VY_DEVICE_FEATURE_SET_MERGE)
         return SetMergeMode(buffer.In());
-    const BandRules rules{
+    if (m_set.merge.RunCommand(command, buffer, GetBandRules()))
+        FollowGeometry(1);
+}
+
+BandRules CCameraOnSemiPython::GetBandRules() const
+{
+    return {
         .color = m_color,
         .sensorHeight = m_model.height,
         .minHeight = MinHeight(),
         .imageHeight = m_set.aoi.height,
     };
-    if (m_set.merge.RunCommand(command, buffer, rules))
-        FollowGeometry(1);
 }
 
 void CCameraOnSemiPython::SetMergeMode(uint32_t mode)
@@ -205,14 +213,17 @@ void CCameraOnSemiPython::SetMergeMode(uint32_t mode)
     Require(!on || (HasLineScan() && !m_set.blackReference && !m_set.hdr), kNotSupported);
     WhileStopped([&] {
         ChangeGeometry([&] {
-            Area& aoi = m_set.aoi;
             m_set.merge.mode = mode;
-            if (m_set.merge.lines > aoi.height) // a band of another area
-                m_set.merge = {.mode = mode};
             m_set.triggered = m_set.merge.IsTriggered(m_set.triggered);
-            if (aoi.y >= m_model.height)
-                aoi.y = 0;
-            aoi.height = std::min(aoi.height, Rows() - aoi.y);
+            if (on) {
+                m_set.longExposure = false; // the readings are short
+                m_set.merge.FillImage(GetBandRules());
+            } else {
+                const auto [top, height] =
+                    WithoutMerging({m_set.aoi.y, m_set.aoi.height}, m_model.height, MinHeight());
+                m_set.aoi.y = top;
+                m_set.aoi.height = height;
+            }
         });
         if (!on)
             EndLineScanOnBoard(*this);

@@ -1,6 +1,7 @@
 // Power, start and stop of the sensor, and the way back from a change that failed half-way.
 #include "camera/python/python_camera.h"
 
+#include "camera/truncate.h"
 #include "platform/system.h"
 
 #include <utility>
@@ -99,7 +100,7 @@ void CCameraOnSemiPython::EnableSensor()
     SetLvdsChannelCount(Record().lanes);
     Check(m_lvds.PowerUp());
     SetBits(reg::Sequencer, bits::Run, true);
-    const uint32_t reading = m_link.GetFramePeriodMs() / Readings();
+    const uint32_t reading = ToU32(1000 / (m_set.frameRate * Readings()));
     Check(m_device.messages.SendTimedCommand(1, reading, 2 * reading, 2 * reading));
     m_running = true;
 

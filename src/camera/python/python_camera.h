@@ -357,6 +357,7 @@ private:
     void ProgramWindows();
     void ProgramBoardForWindows();
     void LineScanFeature(uint32_t command, const CommandBuffer& buffer);
+    BandRules GetBandRules() const;
     void SetMergeMode(uint32_t mode);
 
     // ---- several_areas.cpp

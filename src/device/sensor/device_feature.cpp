@@ -6,10 +6,12 @@
 #include "base/command_buffer.h"
 #include "base/errors.h"
 #include "camera/feature_bits.h"
+#include "camera/line_scan.h"
 #include "device/automatic/auto_white_balance.h"
 #include "device/capture/engine.h"
 #include "device/conversion/lut.h"
 #include "device/device.h"
+#include "device/device_support.h"
 #include "device/sensor/trigger_capability.h"
 #include "link/control.h"
 #include "oslib/one_of.h"
@@ -45,6 +47,19 @@ struct Mode40000
     uint32_t low, high;
     int32_t option;
 };
+
+// The camera object has cut its window when merging ended; the image has to be as high.
+int FollowCutWindow(CSensorBase& sensor, CDevice* device)
+{
+    const Rect image = sensor.geometry.image;
+    const auto [top, height] = camera::WithoutMerging({image.y0, image.height()}, sensor.geometry.maxHeight,
+                                                      sensor.GetAoiHeightMin(0, 0));
+    if (top == image.y0 && height == image.height())
+        return kSuccess;
+    const Rect rest{image.x0, top, image.x1, top + height - 1};
+    const int code = MakeSurely([&] { return sensor.SetImageArea(rest, 0); });
+    return code != kSuccess || !device ? code : FollowImageSize(*device);
+}
 
 }
 
@@ -439,9 +454,13 @@ int CSensorBase::LeaveHighImages()
 int CSensorBase::FinishMerge()
 {
     UpdateMaxImageSize();
-    const bool endsHighImages =
-        classic->facts.mergesBeyondItself && m_base.link.mergeMode == 0 && !classic->keepSettings;
-    const int left = endsHighImages ? LeaveHighImages() : kSuccess;
+    int left = kSuccess;
+    if (m_base.link.mergeMode == 0 && !classic->keepSettings) {
+        if (camera)
+            left = FollowCutWindow(*this, m_device);
+        else if (classic->facts.mergesBeyondItself)
+            left = LeaveHighImages();
+    }
     if (const auto control = m_base.link.Control())
         control->ForceConfigPush();
     int triggered = kSuccess;
