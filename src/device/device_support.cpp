@@ -92,15 +92,38 @@ bool MayReduceSeveralAreas(CDevice& device)
            (device.GetRopEffect(&mirror) != kSuccess || mirror == 0);
 }
 
+// Within all that the sensor shows with the format's reduction.
+Rect InTheMiddle(CSensorBase& sensor, uint32_t width, uint32_t height, const CImageFormatEl& format)
+{
+    const uint32_t x = (width - format.width) / 2 & ~(sensor.GetAoiPosXInc() - 1);
+    const uint32_t y = (height - format.height) / 2 & ~(sensor.GetAoiPosYInc() - 1);
+    return {x, y, x + format.width - 1, y + format.height - 1};
+}
+
 int PlaceInTheMiddle(CDevice& device, const CImageFormatEl& format)
 {
-    Rect area;
-    Check(device.link.GetSensorGeometry(&area));
-    if (area.width() == format.width && area.height() == format.height)
+    Rect all;
+    Check(device.link.GetSensorGeometry(&all));
+    if (all.width() == format.width && all.height() == format.height)
         return kSuccess;
-    const uint32_t x = (area.width() - format.width) / 2 & ~(device.sensor.GetAoiPosXInc() - 1);
-    const uint32_t y = (area.height() - format.height) / 2 & ~(device.sensor.GetAoiPosYInc() - 1);
-    return device.ApplyImageAoi(x, y, format.width, format.height, 0);
+    const Rect image = InTheMiddle(device.sensor, all.width(), all.height(), format);
+    return device.ApplyImageAoi(image.x0, image.y0, format.width, format.height, 0);
+}
+
+bool IsShown(CSensorBase& sensor, const CImageFormatEl& format)
+{
+    const SensorGeometry& now = sensor.geometry;
+    const double scaler = format.factor != 0 && !std::isnan(format.factor) ? format.factor : 1;
+    return now.binning.mode == format.modeB && now.subsampling.mode == format.modeC && now.scaler == scaler &&
+           now.image == InTheMiddle(sensor, now.maxWidth, now.maxHeight, format) &&
+           sensor.GetAoiModeFlag() != 1 && !sensor.AreAreasMerged();
+}
+
+int ShowWholeSensor(CDevice& device)
+{
+    CSensorBase& sensor = device.sensor;
+    std::ignore = sensor.SetImagePos(0, 0); // the next places it again
+    return device.ApplyImageAoi(0, 0, sensor.GetAoiWidthMax(), sensor.GetAoiHeightMax(), 0);
 }
 
 // The whole sensor first, then what makes the format smaller.
@@ -113,6 +136,12 @@ void ApplyReducedFormat(uint32_t handle, CDevice& device, const CImageFormatEl& 
     const bool canReduce = (format.modeB & ~sensor.GetSupportedBinning()) == 0 &&
                            (format.modeC & ~sensor.GetSupportedSubsamplingAll()) == 0;
     Check(hasFormats && count != 0 && canReduce ? kSuccess : kNotSupported);
+    if (IsShown(sensor, format))
+        return;
+    // A sensor that binned a small area on the way there and the whole of itself on the way back would get
+    // slower with each round.
+    if (sensor.camera && sensor.geometry.binning.mode != 0)
+        Check(ShowWholeSensor(device));
     Check(BinningCommand(handle, device, 0));
     Check(SubsamplingCommand(handle, device, 0));
 
@@ -122,8 +151,7 @@ void ApplyReducedFormat(uint32_t handle, CDevice& device, const CImageFormatEl& 
     const int switchedOff = hasScaler ? sensor.SetSensorScaler(0, 0) : scalerResult;
     Check(switchedOff == kNotSupported ? kSuccess : switchedOff);
 
-    std::ignore = sensor.SetImagePos(0, 0); // the next places it again
-    Check(device.ApplyImageAoi(0, 0, sensor.GetAoiWidthMax(), sensor.GetAoiHeightMax(), 0));
+    Check(ShowWholeSensor(device));
     if (format.modeB != 0)
         Check(BinningCommand(handle, device, format.modeB));
     if (format.modeC != 0)
