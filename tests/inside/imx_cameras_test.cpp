@@ -468,7 +468,7 @@ TEST_F(ImxCamera, LineScanStacksOneBandToAnImageTallerThanTheSensor)
 {
     for (const uint16_t id : {k249, k287, k178, k290}) {
         ASSERT_NO_FATAL_FAILURE(Use(id));
-        const int tall = (height / 40 + 1) * 40;
+        const int rowsOfSensor = height, tall = (height / 40 + 1) * 40;
         ASSERT_EQ(SetArea({64, 0, 256, 40}), 0);
         ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
         ASSERT_EQ(SetArea({64, 0, 256, tall}), 0);
@@ -486,17 +486,45 @@ TEST_F(ImxCamera, LineScanStacksOneBandToAnImageTallerThanTheSensor)
         EXPECT_EQ(Feature(VY_DEVICE_FEATURE_SET_SECOND_POS, 400), VY_ERROR_NOT_SUPPORTED);
 
         const auto tallest = Ask<VY_PAIR>(vy_AOI, VY_AOI_SIZE_MAX);
-        EXPECT_GT(tallest.y, height);
+        EXPECT_GT(tallest.y, rowsOfSensor);
         ASSERT_EQ(SetArea({0, 0, tallest.x, tallest.y}), 0) << "more than the sensor has pixels";
         EXPECT_TRUE(Shows(From(0), [&](int y) { return top + y % 40; }));
 
         ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
+        EXPECT_EQ(Area().height, rowsOfSensor);
+        EXPECT_TRUE(Shows(From(0), From(0)));
         ASSERT_EQ(SetArea({64, 8, 256, 40}), 0);
         EXPECT_TRUE(Shows(From(64), From(8)));
         SetRate(1e6);
         EXPECT_LT(GetLibrary().GetDevice(handle)->link.GetWantedTimeout(), 2000u)
             << "a lost image is told as soon as before";
     }
+}
+
+TEST_F(ImxCamera, LineScanFillsAnImageOfAnyHeight)
+{
+    for (const uint16_t id : {k249, k250, k290}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+        ASSERT_EQ(SetArea({64, 0, 256, 1000}), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 250), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_POS, 300), 0);
+        ASSERT_EQ(SetArea({64, 0, 256, 602}), 0);
+        EXPECT_TRUE(Shows(From(64), [](int y) { return 300 + y % 2; }));
+    }
+}
+
+TEST_F(ImxCamera, ABandThatMovesWaitsForNoStackedImage)
+{
+    constexpr uint64_t kFarLessThanAnImageMs = 6'000;
+    ASSERT_NO_FATAL_FAILURE(Use(k249));
+    ASSERT_EQ(SetClock(Clocks().front()), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+    ASSERT_EQ(SetArea({64, 0, 256, 8000}), 0);
+    const uint64_t before = platform::TickMs();
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_POS, 300), 0);
+    EXPECT_LT(platform::TickMs() - before, kFarLessThanAnImageMs);
+    EXPECT_TRUE(Shows(From(64), [](int y) { return 300 + y % 2; }));
 }
 
 TEST_F(ImxCamera, LineScanComesBackAtASlowPort)

@@ -271,6 +271,63 @@ TEST_F(PythonCamera, LineScanBeginsWithTheAreaThatIsSet)
     }
 }
 
+TEST_F(PythonCamera, LineScanFillsAnImageOfAnyHeight)
+{
+    const auto singleBands = [](int y) { return 302 + y % 2; };
+    for (const uint16_t id : {k2000, k500}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+        const auto stackHighBands = [&] {
+            ASSERT_EQ(SetArea({64, 0, 128, 400}), 0);
+            ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 200), 0);
+            ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_POS, 302), 0);
+        };
+        stackHighBands();
+        ASSERT_EQ(SetArea({64, 0, 128, 602}), 0);
+        EXPECT_TRUE(Shows(From(64), singleBands));
+
+        stackHighBands();
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
+        ASSERT_EQ(SetArea({64, 0, 128, 302}), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+        EXPECT_TRUE(Shows(From(64), singleBands)) << "set while it was off";
+    }
+}
+
+TEST_F(PythonCamera, TheEndOfLineScanWaitsForNoStackedImage)
+{
+    constexpr uint64_t kFarLessThanAnImageMs = 20'000;
+    for (const uint16_t id : {k5000, k500}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ASSERT_EQ(SetClock(Clocks().front()), 0);
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+        ASSERT_EQ(SetArea({64, 0, 256, 8000}), 0);
+        const uint64_t before = platform::TickMs();
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
+        EXPECT_LT(platform::TickMs() - before, kFarLessThanAnImageMs);
+        EXPECT_EQ(Area().height, height);
+        EXPECT_TRUE(Shows(From(64), From(0)));
+    }
+}
+
+TEST_F(PythonCamera, ImageFormatsKeepTheirFrameRate)
+{
+    for (const uint16_t id : {k1300, k500, k2000}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        const std::vector<VY_IMAGE_FORMAT> formats = ImageFormats();
+        const auto rateOf = [&](const VY_IMAGE_FORMAT& format) {
+            EXPECT_EQ(Tell(vy_ImageFormat, VY_IMAGE_FORMAT_SET, format.id), 0);
+            return SetRate(VY_GET_FRAME_RATE);
+        };
+        rateOf(formats.back()); // binning may lower the highest rate once
+        const double whole = rateOf(formats.front()), small = rateOf(formats.back());
+        EXPECT_EQ(rateOf(formats.back()), small) << "it is shown already";
+        EXPECT_NEAR(rateOf(formats.front()) / whole, 1, 0.005);
+        EXPECT_NEAR(rateOf(formats.back()) / small, 1, 0.005);
+    }
+}
+
 TEST_F(PythonCamera, TheTriggersLevelControlsTheExposureUntilAReset)
 {
     for (const uint16_t id : kOneOfEachDesign) {
