@@ -166,6 +166,7 @@ struct Reader : ReadObjects
     }
 
     int BitsPerPixel() const { return png_get_channels(png, info) * png_get_bit_depth(png, info); }
+    bool IsGreyWithAlpha() const { return png_get_color_type(png, info) == PNG_COLOR_TYPE_GRAY_ALPHA; }
 
     std::span<const uint8_t> rest;
 };
@@ -189,7 +190,13 @@ void ConvertTo(int32_t bitsPerPixel, Reader& file)
         png_set_gray_to_rgb(file.png);
 }
 
-// For a memory that doesn't say how many bits its samples have: the file does.
+// For a memory that has held no image yet: the file says how many bits its samples have.
+bool IsAsDeepAsNewMemory(const Reader& file, const ImageMemoryDescriptor& memory)
+{
+    return memory.pixelFormat == kNoFormat && memory.bitsPerPixel == file.BitsPerPixel() &&
+           !file.IsGreyWithAlpha();
+}
+
 void TakeSamplesAsSaved(Reader& file)
 {
     png_color_8* significant = nullptr;
@@ -272,7 +279,7 @@ void DecodePng(std::span<const uint8_t> file, const ImageMemoryDescriptor& memor
         png_set_bgr(reader.png);
     if (memory.bitsPerPixel == 8 || memory.bitsPerPixel == 24 || memory.bitsPerPixel == 32)
         ConvertTo(memory.bitsPerPixel, reader);
-    else if (memory.pixelFormat <= kBgrFormat && memory.bitsPerPixel == reader.BitsPerPixel())
+    else if (IsAsDeepAsNewMemory(reader, memory))
         TakeSamplesAsSaved(reader);
     else
         TakeDeepSamples(LayoutOf(memory), reader);

@@ -372,6 +372,17 @@ TEST_F(CapturedFiles, DeepPngsComeBackIntoANewMemory)
     }
 }
 
+TEST_F(CapturedFiles, GreyPngsDontBecomeColorsOfAsManyBits)
+{
+    camera->Pattern(sim::Ramp);
+    Captured(VY_CM_MONO16, 16);
+    ASSERT_EQ(vy_SaveImageEx(handle, File("image").c_str(), VY_FILE_PNG, 0), 0);
+    const Memory colors = Captured(VY_CM_BGR565_PACKED, 16);
+    const std::vector<uint8_t> before = Bytes(colors);
+    EXPECT_NE(vy_LoadImage(handle, File("image").c_str()), 0);
+    EXPECT_EQ(Bytes(colors), before);
+}
+
 // Files bring opaque pixels along, and not every conversion writes their fourth byte.
 TEST_F(CapturedFiles, PngsAreOpaqueWhateverTheirMemoryHeldBefore)
 {

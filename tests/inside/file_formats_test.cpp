@@ -90,8 +90,8 @@ TEST(ImageFormatFiles, DeepPicturesComeBackWithTheirOwnBits)
     }
 }
 
-// One pixel that is the second colour of a palette.
-Bytes MakePalettePng()
+// One pixel: the second colour of a palette, or dark.
+Bytes MakePng(int colorType)
 {
     Bytes file;
     png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
@@ -104,11 +104,12 @@ Bytes MakePalettePng()
         },
         nullptr);
     const png_color palette[] = {{0, 0, 0}, {200, 200, 200}};
-    png_set_IHDR(png, info, 1, 1, 8, PNG_COLOR_TYPE_PALETTE, PNG_INTERLACE_NONE, 0, 0);
-    png_set_PLTE(png, info, palette, 2);
+    png_set_IHDR(png, info, 1, 1, 8, colorType, PNG_INTERLACE_NONE, 0, 0);
+    if (colorType == PNG_COLOR_TYPE_PALETTE)
+        png_set_PLTE(png, info, palette, 2);
     png_write_info(png, info);
-    const uint8_t second = 1;
-    png_write_row(png, &second);
+    const uint8_t samples[]{1, 255};
+    png_write_row(png, samples);
     png_write_end(png, info);
     png_destroy_write_struct(&png, &info);
     return file;
@@ -117,8 +118,16 @@ Bytes MakePalettePng()
 TEST(ImageFormatFiles, PalettesAreLookedUp)
 {
     Picture picture(1, 1, 8, 5);
-    DecodePng(MakePalettePng(), picture.memory);
+    DecodePng(MakePng(PNG_COLOR_TYPE_PALETTE), picture.memory);
     EXPECT_EQ(picture.bytes[0], 200);
+}
+
+TEST(ImageFormatFiles, GreyWithAlphaIsNoWord)
+{
+    for (const uint32_t format : {kNoFormat, kBgrFormat, kMono16Format}) {
+        Picture picture(1, 1, 16, format);
+        EXPECT_THROW(DecodePng(MakePng(PNG_COLOR_TYPE_GRAY_ALPHA), picture.memory), FileError) << format;
+    }
 }
 
 // Whether a camera or a file has filled the fourth byte of each pixel.
