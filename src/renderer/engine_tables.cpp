@@ -46,14 +46,17 @@ void BuildDepth(const TableSettings& settings, ToneTables& tones, Channels<int32
     }
 }
 
-// The interpolation of some outputs answers with estimates below 0 and above 255.
-void ExtendCorrections(const TableSettings& settings, Matrix<650>& corrections)
+// The interpolation of some outputs answers with estimates below 0 and above 255. Nothing but a straight line
+// goes beyond.
+void ExtendCorrections(const TableSettings& settings, const std::array<ByteTable, 3>& tones,
+                       Matrix<650>& corrections)
 {
+    const bool isStraight = !settings.curve && settings.gamma == 1.0;
     for (int value = -kTable8Offset; value < 650 - kTable8Offset; ++value) {
         if (value >= 0 && value < 256)
             continue;
-        const double tone = settings.gamma != 1.0 ? std::clamp(value, 0, 255) : value; // no gamma goes beyond
         for (int i = 0; i < 9; ++i) {
+            const int tone = isStraight ? value : tones[i % 3][std::clamp(value, 0, 255)];
             const double factor =
                 settings.colorCorrection ? int32_t(settings.matrix[i] * 256) / 256.0 : i % 4 == 0;
             corrections[i][value + kTable8Offset] = int32_t(factor * tone);
@@ -148,7 +151,7 @@ void BuildEngineTables(const TableSettings& settings, EngineTables& tables)
     BuildDepth(settings, tables.lutGamma8, tables.luma8, tables.ccTable8, kTable8Offset);
     BuildDepth(settings, tables.lutGamma10, tables.luma10, tables.ccTable10, 0);
     BuildDepth(settings, tables.lutGamma12, tables.luma12, tables.ccTable12, 0);
-    ExtendCorrections(settings, tables.ccTable8);
+    ExtendCorrections(settings, tables.lutGamma8, tables.ccTable8);
     BuildYuv(settings, tables.yuvTable);
     BuildLumaRange(settings, tables.lumaRange8);
     for (int i = 0; i < 9; ++i) {

@@ -447,4 +447,27 @@ TEST_F(Conversion, SecondOrderCorrectionTakesOverTheGamma)
     EXPECT_EQ(next(), plain);
 }
 
+// Beside hard edges the best interpolation estimates values below 0 and above 255.
+TEST_F(Conversion, UyvyHasTheBrightnessOfOtherImagesAlsoInTheNegative)
+{
+    camera->Pattern(sim::Ramp); // from 255 to 0 in one step, again and again
+    VY_LUT_PRESET negative{.preset = VY_LUT_PRESET_NEGATIVE};
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_MAKE_PRESET, &negative, sizeof negative), 0);
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &negative, sizeof negative), 0);
+    constexpr uint32_t kInLibrary = 2;
+    ASSERT_EQ(Tell(vy_LUT, VY_LUT_SET_MODE, kInLibrary), 0);
+    ASSERT_EQ(Tell(vy_LUT, VY_LUT_SET_ON, 1u), 0);
+    ASSERT_EQ(vy_SetBayerConversion(handle, VY_BAYER_BEST), 0);
+    const Memory colors = CaptureAs(VY_CM_BGR8_PACKED), uyvy = CaptureAs(VY_CM_UYVY_PACKED);
+    double greatest = 0;
+    for (int32_t y = 0; y < height; ++y)
+        for (int32_t x = 0; x < width; ++x) {
+            const auto* bgr = reinterpret_cast<uint8_t*>(colors.address + size_t(y) * colors.pitch + 3 * x);
+            const auto luma = uint8_t(uyvy.address[size_t(y) * uyvy.pitch + 2 * x + 1]);
+            const double grey = 0.114 * bgr[0] + 0.587 * bgr[1] + 0.299 * bgr[2];
+            greatest = std::max(greatest, std::abs(luma - (16 + grey * 239 / 255)));
+        }
+    EXPECT_LT(greatest, 3);
+}
+
 }
