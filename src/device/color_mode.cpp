@@ -402,8 +402,10 @@ int CDevice::SetGamma(double gamma)
 int CDevice::SetColorCorrection(int32_t mode, const double* factor)
 {
     const bool isSecondOrder = (mode & ~VY_COLOR_CORRECTION_WITH_FACTOR) == VY_COLOR_CORRECTION_SECOND_ORDER;
+    const bool onlyLoads = mode == VY_COLOR_CORRECTION_LOAD; // what is on stays on
     return Guarded([&] {
-        SwitchSecondOrderCorrection(isSecondOrder);
+        if (!onlyLoads)
+            SwitchSecondOrderCorrection(isSecondOrder);
         if (!isSecondOrder)
             Check(capture.ApplyColorCorrection(mode, factor));
     });

@@ -126,7 +126,11 @@ void ParameterApplier::SetColorCorrection()
 {
     constexpr int32_t kHighestSaturation = 200; // %
     renderer::CEngine& conversion = m_device.conversion;
-    With(&Record::ColorCorrection, [&](int32_t mode) { m_device.SetColorCorrection(mode, nullptr); });
+    With(&Record::ColorCorrection, [&](int32_t mode) {
+        const bool lacksMatrix = // which no record holds
+            mode & VY_COLOR_CORRECTION_LOADED && !conversion.ColorCorrection().HasLoadedMatrix();
+        m_device.SetColorCorrection(lacksMatrix ? int32_t{VY_COLOR_CORRECTION_OFF} : mode, nullptr);
+    });
     With(&Record::ColorCorrectionFactor, [&](double factor) {
         conversion.ColorCorrection().SetFactor(factor);
         m_device.ReapplyColorCorrection();

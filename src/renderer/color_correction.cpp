@@ -101,6 +101,7 @@ int CColorCorrection::Init(uint32_t infraredFilter, uint32_t supportedModes, uin
 {
     std::ranges::copy(sets, m_sets.begin() + 1);
     m_sets[kLoadedSet] = {};
+    m_isLoaded = false;
     const ColorCorrectionSet& proposed = sets[proposedMode == VY_COLOR_CORRECTION_SET_2   ? 1
                                               : proposedMode == VY_COLOR_CORRECTION_SET_3 ? 2
                                                                                           : 0];
@@ -132,9 +133,9 @@ int CColorCorrection::Set(uint32_t apiMode, const double* parameter)
         if (!parameter)
             return kInvalidParameter;
         std::copy_n(parameter, 9, m_sets[kLoadedSet].matrix.begin());
-        if (m_setIndex != kLoadedSet)
-            return kSuccess;
-        Update();
+        m_isLoaded = true;
+        if (m_setIndex != kLoadedSet || !(apiMode & Selection))
+            return Update();
     }
     const uint32_t selection = apiMode & Selection;
     if (apiMode >= FirstQuestion || IsModeSupported(selection) != kSuccess)

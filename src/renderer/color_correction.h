@@ -35,6 +35,7 @@ public:
     int GetCurrentMatrix(double* matrix) const;
     int GetMatrixOfSet(uint32_t set, double* matrix) const;
     int GetLoadedMatrix(double* matrix) const;
+    bool HasLoadedMatrix() const { return m_isLoaded; }
     int GetSetGains(uint32_t* red, uint32_t* green, uint32_t* blue) const;
     int GetFactor(double* factor) const;
     int GetFactorRange(double* minimum, double* maximum) const;
@@ -47,6 +48,7 @@ private:
     double m_factor = 1.0;
     uint32_t m_setIndex = 1;
     std::array<ColorCorrectionSet, 5> m_sets;
+    bool m_isLoaded = false; // the last of them, by the application
     ColorMatrix m_current{1, 0, 0, 0, 1, 0, 0, 0, 1};
     double m_saturationU = 1.0, m_saturationV = 1.0;
 };

@@ -1,6 +1,7 @@
 // The colours of images: as they are captured, and converted afterwards.
 #include "tests/api/camera_fixture.h"
 #include "tests/eventually.h"
+#include "tests/settings_folder.h"
 
 #include <algorithm>
 #include <array>
@@ -468,6 +469,53 @@ TEST_F(Conversion, UyvyHasTheBrightnessOfOtherImagesAlsoInTheNegative)
             greatest = std::max(greatest, std::abs(luma - (16 + grey * 239 / 255)));
         }
     EXPECT_LT(greatest, 3);
+}
+
+constexpr double kSwapped[9] = {0, 0, 1, 0, 1, 0, 1, 0, 0}, kHalved[9] = {0.5, 0, 0, 0, 0.5, 0, 0, 0, 0.5};
+
+TEST_F(Conversion, AnotherOwnMatrixTakesThePlaceOfTheOneThatIsOn)
+{
+    camera->Pattern(sim::Flat(160, 80, 40));
+    const Memory memory = CaptureAs(VY_CM_BGR8_PACKED);
+    const auto load = [&](const double* matrix) {
+        EXPECT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_LOAD, const_cast<double*>(matrix)), 0);
+    };
+    load(kSwapped);
+    EXPECT_EQ(NextColor(memory), (std::vector{40, 80, 160})) << "it isn't on yet";
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_LOADED, nullptr), 0);
+    EXPECT_EQ(NextColor(memory), (std::vector{160, 80, 40}));
+    load(kHalved);
+    EXPECT_EQ(NextColor(memory), (std::vector{20, 40, 80}));
+    EXPECT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_GET, nullptr), VY_COLOR_CORRECTION_LOADED);
+
+    LoadProcessing("Color correction=64");
+    load(kSwapped);
+    EXPECT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_GET, nullptr),
+              VY_COLOR_CORRECTION_SECOND_ORDER);
+}
+
+// Files have no place for it.
+TEST_F(Conversion, AFileTakesTheOwnMatrixThatThereIs)
+{
+    camera->Pattern(sim::Flat(160, 80, 40));
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "own.ini";
+    double matrix[9];
+    std::ranges::copy(kSwapped, matrix);
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_LOAD, matrix), 0);
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_LOADED, nullptr), 0);
+    const Memory memory = CaptureAs(VY_CM_BGR8_PACKED);
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_GET, nullptr), VY_COLOR_CORRECTION_LOADED);
+    EXPECT_EQ(NextColor(memory), (std::vector{160, 80, 40}));
+
+    ASSERT_EQ(vy_ExitCamera(handle), 0); // the next program
+    handle = 0;
+    ASSERT_NO_FATAL_FAILURE(OpenFirst());
+    ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_GET, nullptr), VY_COLOR_CORRECTION_OFF);
 }
 
 }
