@@ -180,7 +180,7 @@ int CDevice::SetColorMode(int32_t wanted, uint32_t force)
         link.UpdateDirectFlag(mode); // decides who corrects the colours
         if (kept)
             Check(kept->Apply(converter));
-        sensor.GetLut()->Apply();
+        ApplyGamma();
         Check(sensor.ApplyColorModeToSensor(mode, converter));
         Check(sensor.ForwardColorModeToCamera(mode, converter));
         if (converter != oldConverter)
@@ -332,7 +332,7 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
             Check(sensor.ApplyColorModeToSensor(current, selected));
             Check(sensor.ForwardColorModeToCamera(current, selected));
         }
-        sensor.GetLut()->Apply();
+        ApplyGamma();
     });
     if (result != kSuccess && isCurrent) {                // the sensor still sends what it sent
         std::ignore = link.SetConverter(current, before); // the first failure counts
@@ -364,7 +364,18 @@ int CDevice::ChooseSensorPixelType(int32_t colorMode, uint32_t converter)
 
 // ---- colour correction
 
-// The second-order correction needs linear samples: it takes over the gamma, and applies it last.
+// The second-order correction needs linear samples: the conversion takes over the gamma, and applies it last.
+// Only of images that the camera has finished, the lookup table still has it.
+void CDevice::ApplyGamma()
+{
+    const auto lut = sensor.GetLut();
+    const double now = lut->GetGamma();
+    const bool isFinished = link.ConvertsInCamera() || camera::IsSensorRawMode(link.colorMode);
+    const double wanted = !m_keptGamma ? now : isFinished ? *m_keptGamma : 1.0;
+    if (wanted == now || lut->SetGamma(wanted) != kSuccess)
+        lut->Apply();
+}
+
 void CDevice::SwitchSecondOrderCorrection(bool on)
 {
     if (on == m_keptGamma.has_value())
@@ -375,7 +386,7 @@ void CDevice::SwitchSecondOrderCorrection(bool on)
     if (on) {
         Check(capture.ApplyColorCorrection(0, nullptr));
         m_keptGamma = lut->GetGamma();
-        lut->SetGamma(1.0);
+        ApplyGamma();
     } else {
         lut->SetGamma(*std::exchange(m_keptGamma, std::nullopt));
     }
@@ -395,6 +406,7 @@ int CDevice::SetGamma(double gamma)
     if (!m_keptGamma)
         return sensor.GetLut()->SetGamma(gamma);
     m_keptGamma = gamma;
+    ApplyGamma();
     conversion.SetSecondOrderCorrection(gamma);
     return kSuccess;
 }

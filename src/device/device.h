@@ -213,6 +213,7 @@ private:
     void RememberColorMode();
     int RestoreColorMode();
     void SwitchSecondOrderCorrection(bool on);
+    void ApplyGamma();
     uint32_t GetMultiExposure();
     uint32_t GetPinCapabilities(uint32_t gpio);
     uint32_t GetPinConfiguration(uint32_t gpio);

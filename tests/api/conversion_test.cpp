@@ -448,6 +448,36 @@ TEST_F(Conversion, SecondOrderCorrectionTakesOverTheGamma)
     EXPECT_EQ(next(), plain);
 }
 
+// The polynomial is for packed 10-bit pixels without other corrections. All others get the gamma alone.
+TEST_F(Conversion, SecondOrderCorrectionLeavesTheGammaWhereItCantRun)
+{
+    camera->Pattern(sim::Flat(130, 90, 60));
+    ASSERT_EQ(vy_SetGamma(handle, 220), 0);
+    const auto image = [&](int32_t mode) {
+        const Memory memory = CaptureAs(mode);
+        const std::vector<char> pixels(memory.address, memory.address + size_t(memory.pitch) * height);
+        Free(memory);
+        return pixels;
+    };
+    const auto compare = [&](std::initializer_list<int32_t> modes) {
+        for (const int32_t mode : modes) {
+            LoadProcessing("Color correction=0");
+            const auto plain = image(mode);
+            LoadProcessing("Color correction=64");
+            EXPECT_EQ(vy_SetGamma(handle, VY_GET_GAMMA), 220);
+            EXPECT_TRUE(image(mode) == plain) << "color mode " << mode;
+        }
+    };
+    compare({VY_CM_BGRA8_PACKED, VY_CM_BGR8_PACKED, VY_CM_BGR565_PACKED, VY_CM_MONO8, VY_CM_MONO10,
+             VY_CM_MONO12, VY_CM_UYVY_PACKED, VY_CM_SENSOR_RAW8, VY_CM_BGR10_UNPACKED, VY_CM_BGR12_UNPACKED,
+             VY_CM_RGB8_PLANAR});
+    ASSERT_EQ(vy_SetSaturation(handle, 50, 50), 0);
+    compare({VY_CM_BGR10_PACKED});
+    ASSERT_EQ(vy_SetSaturation(handle, 100, 100), 0);
+    LoadProcessing("Whitebalance=260");
+    compare({VY_CM_BGR10_PACKED});
+}
+
 // Beside hard edges the best interpolation estimates values below 0 and above 255.
 TEST_F(Conversion, UyvyHasTheBrightnessOfOtherImagesAlsoInTheNegative)
 {

@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr uint16_t kImx178Color = 567;
+
 struct Boards : SimulatedCameraTest
 {
     void OpenOn(uint16_t sensorId, const sim::Board& board)
@@ -162,6 +164,27 @@ TEST_F(Boards, CorrectTheColoursThatTheyMake)
     EXPECT_NE(vy_FreezeVideo(handle, VY_WAIT), 0);
     camera->Answer(request::SetFeature, nullptr);
     EXPECT_EQ(colours(), corrected);
+}
+
+// The polynomial of the conversion leaves them alone.
+TEST_F(Boards, KeepTheGammaOfImagesThatTheyFinish)
+{
+    sim::Board board = sim::FastBoard(0x60).With(sim::capability::LookupTable);
+    board.pixelTypes = sim::pixels::Bgr8;
+    ASSERT_NO_FATAL_FAILURE(OpenOn(kImx178Color, board));
+    const auto clocks = Ask<VY_RANGE>(vy_PixelClock, VY_PIXEL_CLOCK_RANGE);
+    ASSERT_EQ(Tell(vy_PixelClock, VY_PIXEL_CLOCK_SET, clocks.min), 0); // others are too fast for it
+    LetCameraConvert(VY_CM_BGR8_PACKED);
+    ASSERT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_RAW_LUT, 1u), 0);
+    ASSERT_EQ(vy_SetGamma(handle, 200), 0);
+    for (const int32_t correction : {VY_COLOR_CORRECTION_OFF, VY_COLOR_CORRECTION_SECOND_ORDER}) {
+        SCOPED_TRACE(correction);
+        ASSERT_EQ(vy_SetColorCorrection(handle, correction, nullptr), 0);
+        EXPECT_NEAR(Take(sim::Flat(64, 64, 64), VY_CM_BGR8_PACKED, 24).Mean(), 128, 2);
+        EXPECT_NEAR(Take(sim::Flat(64, 64, 64), VY_CM_SENSOR_RAW8).Mean(), 128, 2);
+    }
+    ASSERT_EQ(vy_SetGamma(handle, 100), 0);
+    EXPECT_EQ(Take(sim::Flat(64, 64, 64), VY_CM_BGR8_PACKED, 24).Mean(), 64);
 }
 
 struct ChecksumTest // for the whole process

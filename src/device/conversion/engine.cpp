@@ -57,6 +57,20 @@ bool ActsOnImage(const ColorGains& gains)
     return gains.red != 1.0 || gains.green != 1.0 || gains.blue != 1.0;
 }
 
+bool BalancesWhite(const Settings& settings)
+{
+    return settings.whiteBalanceMode != WhiteBalanceOff && ActsOnImage(settings.gains);
+}
+
+// The polynomial is one for linear samples and packed 10-bit pixels, and takes the place of every other
+// correction.
+bool AllowsSecondOrder(const ConversionRequest& image, const Settings& settings)
+{
+    return settings.secondOrderGamma != 0 && image.baseMode() == VY_CM_BGR10_PACKED &&
+           image.sourceClass == SourceClass::Bayer &&
+           !(settings.colorCorrectionMode & kColorCorrectionChoices) && !BalancesWhite(settings);
+}
+
 // Without tone curve. Raw samples in words of 15 and 16 bits do pass through it.
 bool ShowsRawSamples(uint32_t baseMode)
 {
@@ -109,7 +123,8 @@ struct CEngine::State
     EngineTables tables;
     bool lutPathNeeded = false; // the tone curve in the tables is not straight
     double gammaInTables = 1;
-    bool lutIsInUse = false; // there is a curve or a gamma, here or in the camera
+    bool allowsSecondOrder = false;     // in the image that the tables were built for
+    bool correctsBySecondOrder = false; // which needs straight tables
     std::atomic<uint64_t> tableBuilds = 0;
     SourcePreparation preparation;
 
@@ -134,7 +149,7 @@ struct CEngine::State
     }
 
     int Convert(ConversionRequest image, uint32_t flags, const ChannelSums* sums);
-    Settings SnapshotParameters();
+    Settings SnapshotParameters(const ConversionRequest& image);
     void BuildTables(const Settings& current);
     int PrepareSource(ConversionRequest& image, const Settings& current, uint32_t flags);
     void OrderLines(ConversionRequest& image);
@@ -251,7 +266,7 @@ uint32_t CEngine::GetColorCorrectionMode() const
 
 void CEngine::SetSecondOrderCorrection(double gamma)
 {
-    m_state->Change([&](Settings& s) { s.secondOrderGamma = gamma; });
+    m_state->ChangeTables([&](Settings& s) { s.secondOrderGamma = gamma; });
 }
 
 void CEngine::SetOwnGamma(double gamma)
@@ -437,13 +452,14 @@ int CEngine::ConvertWithEngine(const ConversionRequest& request, uint32_t conver
     }
 }
 
-Settings CEngine::State::SnapshotParameters()
+Settings CEngine::State::SnapshotParameters(const ConversionRequest& image)
 {
     std::unique_lock lock(settingsMutex);
     const Settings current = settings;
     const bool build = std::exchange(tablesDirty, false);
     lock.unlock();
-    if (build)
+    const bool allowed = std::exchange(allowsSecondOrder, AllowsSecondOrder(image, current));
+    if (build || allowed != allowsSecondOrder)
         BuildTables(current);
     return current;
 }
@@ -472,9 +488,14 @@ void CEngine::State::BuildTables(const Settings& current)
         build.gamma = *current.ownGamma;
         build.gammaInTables = true;
     }
+    correctsBySecondOrder = allowsSecondOrder && !build.curve;
+    // Which would apply the gamma that the lookup table lacks for it.
+    if (current.secondOrderGamma != 0 && !correctsBySecondOrder && build.gamma == 1.0) {
+        build.gamma = current.secondOrderGamma;
+        build.gammaInTables = true;
+    }
     lutPathNeeded = build.curve || (build.gammaInTables && build.gamma != 1.0);
     gammaInTables = build.gammaInTables ? build.gamma : 1.0;
-    lutIsInUse = build.curve || build.gamma != 1.0;
     BuildEngineTables(build, tables);
     ++tableBuilds;
 }
@@ -539,27 +560,25 @@ RenderParameters CEngine::State::BuildRenderParameters(uint32_t baseMode, const 
 {
     const bool tone = lutPathNeeded && !ShowsRawSamples(baseMode);
     const bool matrix = current.colorCorrectionMode & kColorCorrectionChoices && !ShowsRawSamples(baseMode);
-    const bool whiteBalance = current.whiteBalanceMode != WhiteBalanceOff;
-    const bool isLinear = !lutIsInUse && !(whiteBalance && ActsOnImage(current.gains));
     return {.tables = &tables,
             .bayerConversionMode = current.bayerConversionMode,
-            .secondOrderGamma = isLinear ? current.secondOrderGamma : 0,
+            .secondOrderGamma = correctsBySecondOrder ? current.secondOrderGamma : 0,
             .gamma = gammaInTables,
             .needBrightnessStats = current.autoBrightness && !(flags & OverallMeanGiven),
             .needColorStats = current.autoWhiteBalance && !(flags & ColorMeansGiven),
             .tablesAreIdentity = !tone && !matrix,
             .lutPathNeeded = tone,
             .colorCorrectionActive = matrix,
-            .whiteBalanceActive = whiteBalance};
+            .whiteBalanceActive = current.whiteBalanceMode != WhiteBalanceOff};
 }
 
 int CEngine::State::Convert(ConversionRequest image, uint32_t flags, const ChannelSums* sums)
 {
-    const Settings current = SnapshotParameters();
+    const Settings current = SnapshotParameters(image);
     if (int result = PrepareSource(image, current, flags))
         return result;
 
-    const bool byIpl = current.byIpl && current.secondOrderGamma == 0 && CanConvertByIpl(image);
+    const bool byIpl = current.byIpl && !correctsBySecondOrder && CanConvertByIpl(image);
     const Converter convert = current.selectedConverter & kNoConversion ? nullptr
                               : byIpl                                   ? ConvertByIpl
                                                                         : ChooseConverter(image);
