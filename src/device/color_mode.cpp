@@ -204,6 +204,21 @@ int CDevice::SetColorMode(int32_t wanted, uint32_t force)
     return result == kSuccess ? updated : result;
 }
 
+int32_t CDevice::GetApplicationsColorMode() const
+{
+    return m_rememberedColorMode >= 0 ? m_rememberedColorMode : GetColorMode();
+}
+
+int CDevice::SetApplicationsColorMode(int32_t mode)
+{
+    if (m_rememberedColorMode < 0)
+        return SetColorMode(mode, 1);
+    if (const int code = link.CheckColorMode(mode & ~VY_CM_PACKED_TRANSFER); code != kSuccess)
+        return code;
+    m_rememberedColorMode = mode;
+    return SetColorMode(GetColorMode(), 1); // the sensor may have started anew
+}
+
 int CDevice::SetSensorColorMode(int32_t colorMode)
 {
     const int32_t mode = colorMode & ~VY_CM_PACKED_TRANSFER;

@@ -98,6 +98,9 @@ public:
     bool IsColorCamera() const { return link.board.IsColor(); }
     int32_t GetColorMode() const;                   // with VY_CM_PACKED_TRANSFER, which the next takes, too
     int SetColorMode(int32_t mode, uint32_t force); // 0x8000 and 0x9000 answer mode and bits per pixel
+    // A display may have a colour mode of its own: this is the one that images have without it.
+    int32_t GetApplicationsColorMode() const;
+    int SetApplicationsColorMode(int32_t mode);
     int SetSensorColorMode(int32_t mode);
     int SetColorModeFromDesktop(uint32_t displayMode);
     int SetColorModeForDisplayMode(uint32_t displayMode);

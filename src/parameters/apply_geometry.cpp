@@ -300,7 +300,7 @@ void ParameterApplier::StopAutomaticExposure()
 void ParameterApplier::SetColorMode()
 {
     With(&Record::ColorMode, [&](uint32_t mode) {
-        Insist([&] { return m_device.SetColorMode(static_cast<int32_t>(mode), 1); });
+        Insist([&] { return m_device.SetApplicationsColorMode(static_cast<int32_t>(mode)); });
     });
 }
 

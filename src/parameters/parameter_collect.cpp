@@ -130,7 +130,7 @@ void CollectHotPixels(CDevice& device, Record& r)
 void CollectProcessing(CDevice& device, Record& r)
 {
     renderer::CEngine& conversion = device.conversion;
-    r.ColorMode = device.GetColorMode();
+    r.ColorMode = device.GetApplicationsColorMode();
     uint32_t brightness = 0, contrast = 0, gamma = 0, mirror = 0, correction = 0;
     device.sensor.GetDefaultProcessingValues(&brightness, &contrast, &gamma);
     r.Brightness = brightness;

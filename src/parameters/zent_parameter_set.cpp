@@ -11,6 +11,8 @@
 #include "virtual_device/io_settings.h"
 #include "virtual_device/sensor.h"
 
+#include <functional>
+
 namespace parameter_set::zent {
 namespace {
 
@@ -75,9 +77,7 @@ public:
     void SaveToCameraSet() override
     {
         Require(IsCameraSetAvailable(), kNoParameterSet);
-        const PausedLive paused = Pause();
-        HandOverTrigger(m_device, m_camera->NodeMap());
-        m_camera->SaveUserSet(kUserSet);
+        Save([&] { m_camera->SaveUserSet(kUserSet); });
     }
 
     void EraseCameraSet() override { throw VYIErrorException(kNotSupported); }
@@ -101,9 +101,7 @@ public:
     void SaveToFile(const std::filesystem::path& file) override
     {
         const std::filesystem::path target = file.empty() ? Chosen(AskIniFileToSave(m_device)) : file;
-        const PausedLive paused = Pause();
-        HandOverTrigger(m_device, m_camera->NodeMap());
-        m_camera->NodeMap().StoreToFile(target.string());
+        Save([&] { m_camera->NodeMap().StoreToFile(target.string()); });
     }
 
     uint32_t GetCameraSetCount() override { return 1; }
@@ -126,9 +124,32 @@ private:
             return name;
         };
         const auto before = format();
-        const int32_t colorMode = m_device.GetColorMode();
+        const int32_t colorMode = m_device.GetApplicationsColorMode();
         load();
         TakeOverSettings(m_device, format() == before ? std::optional(colorMode) : std::nullopt);
+    }
+
+    // The camera's pixel format may be the one that a display needs.
+    void Save(const std::function<void()>& save)
+    {
+        const PausedLive paused = Pause();
+        HandOverTrigger(m_device, m_camera->NodeMap());
+        const int32_t shown = m_device.GetColorMode(), own = m_device.GetApplicationsColorMode();
+        if (shown == own)
+            return save();
+        const int code = Guarded([&] {
+            UsePixelTypeOf(own);
+            save();
+        });
+        UsePixelTypeOf(shown);
+        Check(code);
+    }
+
+    void UsePixelTypeOf(int32_t colorMode)
+    {
+        uint32_t supported = 0, converter = 0, standard = 0;
+        Check(m_device.link.GetConverterInfo(colorMode, &supported, &converter, &standard));
+        Check(m_device.ChooseSensorPixelType(colorMode, converter));
     }
 
     PausedLive Pause()

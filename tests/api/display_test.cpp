@@ -736,6 +736,31 @@ TEST_F(DisplayTest, PartsOfAGreyDisplayAreMeasured)
     EXPECT_NEAR(info.brightness, 120, 2);
 }
 
+// Overlay and back buffer have images in a colour mode of their own.
+TEST_F(DisplayTest, FilesHoldTheColorModeOfTheApplication)
+{
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "set.ini";
+    const auto mode = [&] { return vy_SetColorMode(handle, VY_GET_COLOR_MODE); };
+    for (const int32_t display : {kOverlay, kBackBuffer}) {
+        SCOPED_TRACE(display);
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGR8_PACKED), 0);
+        ASSERT_EQ(vy_SetDisplayMode(handle, display), 0);
+        const int32_t shown = mode();
+        ASSERT_NE(shown, VY_CM_BGR8_PACKED);
+        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
+        for (const int32_t whileLoading : {int32_t{VY_DISPLAY_BITMAP}, display}) {
+            ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+            ASSERT_EQ(vy_SetDisplayMode(handle, whileLoading), 0);
+            ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+            EXPECT_EQ(mode(), whileLoading == display ? shown : VY_CM_BGR8_PACKED);
+            ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
+            EXPECT_EQ(mode(), VY_CM_BGR8_PACKED);
+        }
+    }
+}
+
 TEST_F(DisplayTest, NoOtherColorModeIsStolenFromACameraThatConvertsItself)
 {
     ASSERT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW8), 0);

@@ -2,6 +2,7 @@
 #include "tests/api/registered_event.h"
 #include "tests/api/zent_fixture.h"
 #include "tests/settings_folder.h"
+#include "tests/test_window.h"
 
 #include <array>
 #include <cmath>
@@ -103,6 +104,22 @@ TEST_F(ZentParameters, LeaveTheColorModeThatFitsThem)
         EXPECT_EQ(vy_SetColorMode(handle, VY_GET_COLOR_MODE), mode);
         EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
     }
+}
+
+TEST_F(ZentParameters, HoldTheDepthThatImagesHaveWithoutADisplay)
+{
+    const TestWindow window;
+    const std::string file = folder.Path() / "set.ini";
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGR10_UNPACKED), 0);
+    ASSERT_EQ(vy_SetHwnd(handle, window.Id()), 0);
+    ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_DIRECT_DRAW | VY_DISPLAY_BACK_BUFFER), 0);
+    ASSERT_EQ(zent->Text("PixelFormat"), "BayerRG8");
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(zent->Text("PixelFormat"), "BayerRG8");
+    ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(zent->Text("PixelFormat"), "BayerRG10");
 }
 
 TEST_F(ZentParameters, MayLetTheCameraControlItself)
