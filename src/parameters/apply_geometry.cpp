@@ -358,9 +358,8 @@ void ParameterApplier::KeepTiming()
     if (!HasSavedExposure() || (rate > 0 && std::abs(m_sensor.GetFrameRate() - rate) > kHalfLastDigit))
         SetTiming();
     // Images with a long exposure come as fast as they can, up to a limit that only the rate still tells.
-    constexpr double kSurelyFaster = 1.01;
     if (Get(&Record::LongExposure) == 1 && rate > 0 && m_sensor.GetFrameRate() > rate * kSurelyFaster)
-        Insist([&] { return m_sensor.SetLongExposureRate(rate); });
+        Insist([&] { return m_sensor.SlowLongExposures(rate); });
 }
 
 void ParameterApplier::SetSensorWhiteBalance()

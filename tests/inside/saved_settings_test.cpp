@@ -6,7 +6,8 @@
 
 namespace {
 
-constexpr uint16_t kMt9v022 = 18, kMt9p111 = 523, kOv5640 = 119, kPython500 = 554, kPython500Color = 555;
+constexpr uint16_t kEv76c570 = 110, kMt9v022 = 18, kMt9p111 = 523, kOv5640 = 119, kPython500 = 554,
+                   kPython500Color = 555;
 
 class SavedSettings : public SimulatedCameraTest
 {
@@ -109,6 +110,35 @@ TEST_F(SavedSettings, HoldTheTimesOfSpecialReadouts)
             ASSERT_NO_FATAL_FAILURE(SaveResetAndLoad());
             EXPECT_NEAR(exposure(), before, before * 0.001);
             EXPECT_NEAR(camera->Programmed()->periodMs, period, period * 0.0005);
+        }
+    }
+}
+
+// Of this sensor they keep the rate that there was when they were switched on.
+TEST_F(SavedSettings, HoldTheRateOfLongExposuresWithoutALimit)
+{
+    constexpr double kPeriodMs = 240;
+    for (const bool gigE : {false, true}) {
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = kEv76c570}, gigE));
+        ASSERT_EQ(vy_SetFrameRate(handle, 1000 / kPeriodMs, nullptr), 0);
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, 40.0), 0);
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1), 0);
+        const std::pair<const char*, std::function<void()>> ways[]{
+            {"file", [&] { SaveResetAndLoad(); }},
+            {"camera",
+             [&] {
+                 ASSERT_EQ(vy_SaveParameters(handle, "/cam/set1"), 0);
+                 ASSERT_EQ(vy_ResetToDefault(handle), 0);
+                 ASSERT_EQ(vy_LoadParameters(handle, "/cam/set1"), 0);
+             }},
+            {"cable", [&] { Replug(); }},
+        };
+        for (const auto& [name, comeBack] : ways) {
+            SCOPED_TRACE(name);
+            ASSERT_NO_FATAL_FAILURE(comeBack());
+            EXPECT_NEAR(camera->Programmed()->periodMs, kPeriodMs, 1);
+            EXPECT_NEAR(camera->Programmed()->exposureMs, 40, 0.1);
+            EXPECT_EQ(Ask(vy_Exposure, VY_EXPOSURE_GET_LONG), 1u);
         }
     }
 }

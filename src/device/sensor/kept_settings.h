@@ -60,6 +60,8 @@ inline void KeepGains(SensorSettings& settings, const std::array<uint32_t, 4>& g
             std::atomic_ref(settings.gains[channel]) = gains[channel];
 }
 
+inline constexpr double kSurelyFaster = 1.01; // than a frame rate that has only been rounded
+
 // A sensor that can't be asked, as when it is away, keeps the exposure that was known.
 inline void RenewExposure(CSensorBase& sensor)
 {

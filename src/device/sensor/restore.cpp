@@ -222,8 +222,8 @@ void CSensorBase::Save(Kept& kept)
     kept.longExposureSupported = Sensor().GetLongExposureSupport(&supported) == kSuccess && supported;
     if (kept.longExposureSupported)
         Sensor().GetLongExposure(&kept.longExposure);
-    if (kept.longExposure)
-        Sensor().GetLongExposureRate(&kept.longExposureRate);
+    if (kept.longExposure && Sensor().GetLongExposureRate(&kept.longExposureRate) != kSuccess)
+        kept.longExposureRate = GetFrameRate(); // they have no limit
 
     // The sensor starts with the same part of it, unbinned.
     const uint32_t x = BinningFactorX(kept.binning) * BinningFactorX(kept.subsampling);
@@ -380,7 +380,7 @@ void CSensorBase::RestoreImageAndTiming(const Kept& kept)
         CheckHeard(SetLongExposure(kept.longExposure));
     ApplyExposureAndTrigger(kept.exposure, 0);
     if (kept.longExposureRate > 0)
-        Check(SetLongExposureRate(kept.longExposureRate));
+        Check(SlowLongExposures(kept.longExposureRate));
     if (IsCcdSensor())
         classic->WaitForBoard(2);
 }

@@ -261,6 +261,7 @@ public:
     int GetExposureRangeCurrent(double* minimum, double* maximum, double* increment); // of long exposure
     [[nodiscard]] int SetLongExposure(uint32_t on);
     [[nodiscard]] int SetLongExposureRate(double value);
+    [[nodiscard]] int SlowLongExposures(double fps); // those that are on, with the exposure that there is
     [[nodiscard]] int SetDualExposure(uint32_t percent);
     [[nodiscard]] int SetGlobalShutter(uint32_t on);
     uint32_t GetGlobalShutterState(); // kNotSupportedByCamera without one

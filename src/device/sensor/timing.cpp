@@ -325,6 +325,23 @@ int CSensorBase::SetLongExposureRate(double value)
     return UpdateTimeouts();
 }
 
+// Images with a long exposure come as fast as they can. Sensors without a limit for that take no rate
+// meanwhile, but go on with the one from before.
+int CSensorBase::SlowLongExposures(double fps)
+{
+    const int code = SetLongExposureRate(fps);
+    if (code != kNotSupported && code != kNotSupportedByCamera)
+        return code;
+    if (GetFrameRate() <= fps * kSurelyFaster)
+        return kSuccess;
+    const double ms = settings.exposure;
+    if (const int ended = SetLongExposure(0); ended != kSuccess)
+        return ended;
+    ApplyTiming(fps);
+    ApplyExposureAndTrigger(ms, 0);
+    return SetLongExposure(1);
+}
+
 int CSensorBase::SetDualExposure(uint32_t percent)
 {
     const int code = Sensor().SetDualExposure(percent);
