@@ -174,6 +174,22 @@ TEST_F(Mt9p111Module, IsResetToWhatItStartsWith)
     }
 }
 
+TEST_F(Mt9p111Module, TakesTheSettingsOfOneWithTheOtherId)
+{
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "camera.ini";
+    for (const uint16_t id : {523, 522, 523}) {
+        SCOPED_TRACE(id);
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = id}));
+        VY_SENSOR_INFO info{};
+        ASSERT_EQ(vy_GetSensorInfo(handle, &info), 0);
+        EXPECT_TRUE(std::string_view(info.model).ends_with("-C")) << info.model;
+        if (std::filesystem::exists(file))
+            EXPECT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    }
+}
+
 // ---- Its own processing
 
 TEST_F(Mt9p111Module, HoldsTheBrightnessThatItIsToldTo)

@@ -155,6 +155,7 @@ private:
     };
 
     // ---- mt9p111.cpp
+    bool IsColor() const override { return true; } // with either id
     void Program(uint32_t keep);
     void Configure();
     void SendCommand(mt9p111::Command command);
