@@ -647,6 +647,30 @@ TEST_F(ImxCamera, LongExposureLengthensTheFrame)
         }
 }
 
+TEST_F(ImxCamera, LongExposureLeavesTheGainThatItHasFound)
+{
+    for (const uint16_t id : kOneOfEachDesign)
+        for (const bool unplugs : {false, true}) {
+            ASSERT_NO_FATAL_FAILURE(Use(id));
+            UseSmallArea();
+            const auto gain = [&] { return camera->Programmed()->gains.green; };
+            const auto expectToLeaveIt = [&] {
+                const double before = gain();
+                ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
+                if (unplugs)
+                    Replug();
+                ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 0u), 0);
+                EXPECT_EQ(gain(), before);
+            };
+            expectToLeaveIt();
+            if (id == k174) // has no source gain to be set
+                continue;
+            ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_SOURCE_GAIN, 20), 0);
+            expectToLeaveIt();
+            EXPECT_EQ(Feature(VY_DEVICE_FEATURE_GET_SOURCE_GAIN), 20u);
+        }
+}
+
 TEST_F(ImxCamera, LongExposuresKeepToTheirHighestRateUntilItIsLifted)
 {
     for (const uint16_t id : kOneOfEachDesign) {

@@ -117,7 +117,14 @@ int CCameraSonyImx::GetExposureRange(double* minimum, double* maximum, double* i
 bool CCameraSonyImx::SwitchLongExposure(bool on)
 {
     Require(!on || !m_set.merge.IsOn(), kNotSupported); // whose readings are short
-    return std::exchange(m_set.longExposure, on) != on;
+    if (on == m_set.longExposure)
+        return false;
+    m_set.longExposure = on;
+    if (on)
+        m_set.usualSourceGain = std::exchange(m_set.sourceGain, m_wiring.longExposureGain);
+    else
+        m_set.sourceGain = m_set.usualSourceGain;
+    return true;
 }
 
 int CCameraSonyImx::SetLongExposure(uint32_t on)

@@ -39,6 +39,7 @@ constexpr Wiring CCameraSonyImx_GS_Gen1::kWiring{
     .windows = 4,
     .minWindowWidth = 8,
     .minWindowHeight = 8,
+    .longExposureGain = 1.2,
     .exposureOffset = kExposureOffset,
     .linkSettleTime = 10,
 };

@@ -30,7 +30,6 @@ protected:
     void SetTriggerModeRegister(bool on) override;
     void SetSensorTestPattern(const TestPattern& pattern) override;
     uint32_t GetFeatureMask() const override;
-    double GetAnalogGainScale() const override { return m_set.longExposure ? 1.2 : 1; }
 
 private:
     static const Wiring kWiring;

@@ -50,6 +50,7 @@ constexpr Wiring CCameraSonyImx_GS_Gen2::kWiring{
     .minWindowWidth = 8,
     .minWindowHeight = 2,
     .offsetX = 4,
+    .longExposureGain = 1.24, // though GetSourceGains tells another default for it
     .exposureOffset = kExposureOffset,
     .linkSettleTime = 10,
 };
@@ -216,16 +217,6 @@ void CCameraSonyImx_GS_Gen2::SendFrameRegisters(bool byInput)
     WriteDirect(kGains, m_pending.analogGain, 2);
     WriteDirect(kGains + 2, m_pending.digitalGain, 2);
     WriteDirect(kBlackLevel, m_pending.blackLevel, 2);
-}
-
-// The factors are meant to be the other way round than the defaults that are told for the two states.
-int CCameraSonyImx_GS_Gen2::SetLongExposure(uint32_t on)
-{
-    return Apply([&] {
-        if (m_set.longExposure != (on == 1))
-            m_set.sourceGain = on == 1 ? 1.24 : 1.36;
-        Check(CCameraSonyImx_GS::SetLongExposure(on));
-    });
 }
 
 int CCameraSonyImx_GS_Gen2::SetLongExposureMode(bool on)

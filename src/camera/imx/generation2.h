@@ -23,7 +23,6 @@ public:
     bool IsMirrorX() override;
     int SetHardwareGain(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue,
                         uint32_t clock) override;
-    int SetLongExposure(uint32_t on) override;
     int GetFlashOffset(uint32_t* offset, const Now& now) override;
 
     int SetLongExposureMode(bool on); // the sensor's own; the frame has to be longer than its readout
@@ -40,7 +39,6 @@ protected:
     void SetSensorTestPattern(const TestPattern& pattern) override;
     uint32_t GetFeatureMask() const override;
     SourceGains GetSourceGains() const override { return {.standard = m_set.longExposure ? 36u : 24u}; }
-    double GetAnalogGainScale() const override { return m_set.sourceGain; }
 
 private:
     static const Wiring kWiring;

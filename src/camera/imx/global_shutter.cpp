@@ -230,7 +230,7 @@ int CCameraSonyImx_GS::GetHardwareGain(uint32_t gain, uint32_t* master, uint32_t
 void CCameraSonyImx_GS::ApplyGainFactors(const GainFactors& gains)
 {
     Check(m_link.SetFirmwareRgbGains(gains.red, gains.green, gains.blue));
-    const double gain = (m_set.gainBoost ? 4 : 1) * gains.master * GetAnalogGainScale();
+    const double gain = (m_set.gainBoost ? 4 : 1) * gains.master * m_set.sourceGain;
     const double analog = std::min(gain, kHighestAnalogGain);
     m_pending.analogGain = ToU32(TenthsOfDecibel(analog));
     m_pending.digitalGain = ToU32(TenthsOfDecibel(gain / analog));

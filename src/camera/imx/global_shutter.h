@@ -33,8 +33,6 @@ protected:
     CCameraSonyImx_GS(uint16_t sensorId, CDriverBase& device, const Wiring& wiring,
                       const GainCurve& colorGain, const CCamera* previous);
 
-    virtual double GetAnalogGainScale() const = 0;
-
     void RunUpdateList(Change change) override;
     void SetExposureLines(uint32_t lines) override;
     void SetFrameRateInternal(double fps) override;

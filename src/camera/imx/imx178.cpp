@@ -55,6 +55,8 @@ constexpr Wiring kWiring{
     .pixelSize = 240,
     .minWidth = 88,
     .offsetY = 2,
+    .sourceGain = 1.1,
+    .longExposureGain = 1.3,
     .exposureOffset = 0.005,
     .linkSettleTime = 20,
 };
@@ -67,7 +69,6 @@ CCameraSonyImx178::CCameraSonyImx178(uint16_t sensorId, CDriverBase& device, con
     : CCameraSonyImx_RS(sensorId, device, kWiring, kHighestGain, previous)
 {
     m_set.aoi = {.width = 3048, .height = 2036};
-    m_set.sourceGain = 1.1;
 }
 
 // ---- Start and standby

@@ -36,6 +36,8 @@ constexpr Wiring kWiring{
     .pixelSize = 290,
     .minWidth = 32,
     .defaultBlackLevel = 2,
+    .sourceGain = 1.3,
+    .longExposureGain = 1.3,
     .exposureOffset = 0.004,
     .linkSettleTime = 20,
 };
@@ -57,7 +59,6 @@ constexpr RegisterValue kRollingStart[]{
 CCameraSonyImx290::CCameraSonyImx290(uint16_t sensorId, CDriverBase& device, const CCamera* previous)
     : CCameraSonyImx_RS(sensorId, device, kWiring, kHighestGain, previous)
 {
-    m_set.sourceGain = 1.3;
 }
 
 // ---- Readout

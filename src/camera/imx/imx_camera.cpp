@@ -45,9 +45,12 @@ CCameraSonyImx::CCameraSonyImx(uint16_t sensorId, CDriverBase& device, const Wir
       m_timingMaps(BuildTimingMaps(m_model.clocks, m_link.board.IsGigE(), OffersAdditionalClock()))
 {
     m_set.maxHeight = m_model.height;
+    m_set.sourceGain = wiring.sourceGain;
     if (auto camera = dynamic_cast<const CCameraSonyImx*>(previous)) {
         m_set.gainBoost = camera->m_set.gainBoost;
-        m_set.sourceGain = camera->m_set.sourceGain;
+        // It starts without the long exposure.
+        m_set.sourceGain =
+            camera->m_set.longExposure ? camera->m_set.usualSourceGain : camera->m_set.sourceGain;
         m_set.mirror = wiring.mirror ? camera->m_set.mirror : 0;
     }
     FillImageFormatList();

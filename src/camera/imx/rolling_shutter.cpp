@@ -198,7 +198,6 @@ int CCameraSonyImx_RS::SetLongExposure(uint32_t on)
     return Apply([&] {
         if (!SwitchLongExposure(on == 1))
             return;
-        m_set.sourceGain = on != 0 ? 1.3 : 1.1;
         if (m_inStandby)
             return RunUpdateList(Change::LongExposure);
 

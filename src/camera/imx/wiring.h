@@ -48,6 +48,10 @@ struct Wiring
     uint8_t offsetX = 0, offsetY = 0; // of the image's corner on the sensor
     uint8_t defaultBlackLevel = 4;
 
+    // ---- The source gain
+    double sourceGain = 1;   // that the sensor starts with
+    double longExposureGain; // that it gets with the long exposure
+
     // ---- Milliseconds
     double exposureOffset; // what an exposure lasts beyond its lines
     uint8_t linkSettleTime;
