@@ -263,4 +263,79 @@ TEST_F(SimulatedCameraTest, ExposureOutlivesManyAreas)
     }
 }
 
+// Once the sensor no longer exposes by itself, the exposure that it had chosen counts, and not the one
+// before.
+TEST_F(SimulatedCameraTest, HeldExposureOutlivesANewSize)
+{
+    const struct
+    {
+        uint16_t sensorId;
+        int32_t control;
+        VY_PAIR next;
+    } cases[]{{18, VY_AUTO_SET_SENSOR_BOTH, {752, 480}},
+              {119, VY_AUTO_SET_SENSOR_BOTH, {1280, 720}},
+              {523, VY_AUTO_SET_SENSOR_BOTH, {1280, 720}},
+              {541, VY_AUTO_SET_SENSOR_EXPOSURE, {1280, 720}}};
+    for (const auto& [sensorId, control, next] : cases) {
+        SCOPED_TRACE(sensorId);
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = sensorId}));
+        const auto exposeByItself = [&](double on) {
+            return vy_SetAutoParameter(handle, control, &on, nullptr);
+        };
+        const auto use = [this](VY_PAIR size) {
+            return Tell(vy_AOI, VY_AOI_SET, VY_RECT{0, 0, size.x, size.y});
+        };
+        ASSERT_EQ(exposeByItself(1), 0);
+        for (int image = 0; image < 4; ++image)
+            Brightness(127);
+        ASSERT_EQ(use({640, 480}), 0);
+        ASSERT_EQ(exposeByItself(0), 0);
+        const double held = camera->Programmed()->exposureMs;
+        ASSERT_EQ(use(next), 0);
+        EXPECT_NEAR(camera->Programmed()->exposureMs, held, held * 0.02);
+    }
+}
+
+// The image is too small for the factor that is asked for. The attempt ends the one that there is, and the
+// sensor reads more or fewer rows for a while.
+TEST_F(SimulatedCameraTest, RefusedFactorLeavesLightAndRate)
+{
+    const struct
+    {
+        uint16_t sensorId;
+        Reduce now;
+        int32_t mode;
+        Reduce wanted;
+        int32_t refused;
+        VY_RECT area;
+        double rate, exposure;
+    } cases[]{
+        {63, vy_SetBinning, VY_BINNING_X2, vy_SetSubSampling, VY_BINNING_Y2, {1472, 2744, 448, 4}, 20, 31},
+        {23,
+         vy_SetBinning,
+         VY_BINNING_X2 | VY_BINNING_Y2,
+         vy_SetSubSampling,
+         VY_BINNING_Y4,
+         {768, 596, 32, 4},
+         20,
+         31},
+        {556, vy_SetSubSampling, VY_BINNING_Y2, vy_SetBinning, VY_BINNING_X2, {1792, 300, 128, 300}, 8, 60},
+        {546, vy_SetBinning, VY_BINNING_OFF, vy_SetSubSampling, VY_BINNING_Y2, {4592, 3444, 320, 240}, 90, 5},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.sensorId);
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = one.sensorId}));
+        ASSERT_EQ(one.now(handle, one.mode), 0);
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, one.area), 0);
+        ASSERT_EQ(vy_SetFrameRate(handle, one.rate, nullptr), 0);
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, one.exposure), 0);
+        const sim::Output before = *camera->Programmed();
+        ASSERT_NE(one.wanted(handle, one.refused), 0);
+        const sim::Output after = *camera->Programmed();
+        EXPECT_NEAR(after.periodMs, before.periodMs, before.periodMs * 0.001);
+        EXPECT_NEAR(after.exposureMs, before.exposureMs, before.exposureMs * 0.001);
+        EXPECT_EQ(one.now(handle, VY_GET_BINNING), one.mode);
+    }
+}
+
 }

@@ -133,7 +133,9 @@ int CSensorBase::FollowAoiWithExposure(double frames)
     const bool exposed = ApplyExposureAndTrigger(wanted, classic->facts.exposesWholeFrames) != -1.0;
     RenewTiming(*this);
     m_followedExposure = {};
-    if (exposed)
+    // A sensor that exposes by itself has another one than was wanted, which isn't to come back.
+    const bool isRounded = std::abs(wanted - settings.exposure) <= 2 * step;
+    if (exposed && isRounded)
         m_followedExposure = {wanted, settings.exposure};
 
     uint32_t automatic = 0;

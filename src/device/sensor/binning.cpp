@@ -24,6 +24,17 @@ uint32_t Rescale(uint32_t value, uint32_t from, uint32_t to)
     return static_cast<uint32_t>(static_cast<uint64_t>(value) * from / to);
 }
 
+// On the way to a refusal and back, other sizes may have changed clock, rate and exposure.
+void RestoreTiming(CSensorBase& sensor, const SensorSettings& before)
+{
+    if (sensor.settings.pixelClock != before.pixelClock)
+        std::ignore = sensor.SetPixelClock(before.pixelClock); // the refusal counts
+    if (sensor.settings.frameRate != before.frameRate)
+        sensor.ApplyTiming(before.frameRate);
+    if (sensor.settings.exposure != before.exposure)
+        sensor.ApplyExposureAndTrigger(before.exposure, 0);
+}
+
 }
 
 uint32_t CSensorBase::FactorToHorizontalBit(uint32_t factor)
@@ -117,15 +128,18 @@ int CSensorBase::ApplyBinning(uint32_t mode, uint32_t force)
 {
     if (mode & ~GetSupportedBinning())
         return kNotSupportedByCamera;
-    const double rate = settings.frameRate;
+    const SensorSettings before = settings;
     const uint32_t subsampling = mode != 0 ? GetSubsamplingMode() : 0;
     const Rect area = geometry.image;
     if (subsampling != 0)
         if (int code = ApplySubsampling(0, 0); code != kSuccess)
             return code;
-    const int code = ChangeBinning(mode, force, rate);
-    if (code != kSuccess && subsampling != 0 && ApplySubsampling(subsampling, 0) == kSuccess)
+    const int code = ChangeBinning(mode, force, before.frameRate);
+    if (code == kSuccess)
+        return code;
+    if (subsampling != 0 && ApplySubsampling(subsampling, 0) == kSuccess)
         std::ignore = ApplyAoi(area, 0); // the first failure counts, here and in all other ways back
+    RestoreTiming(*this, before);
     return code;
 }
 
@@ -314,15 +328,18 @@ int CSensorBase::ApplySubsampling(uint32_t mode, uint32_t force)
 {
     if (mode & ~GetSupportedSubsamplingAll())
         return kNotSupportedByCamera;
-    const double rate = settings.frameRate;
+    const SensorSettings before = settings;
     const uint32_t binning = mode != 0 ? geometry.binning.mode : 0;
     const Rect area = geometry.image;
     if (binning != 0)
         if (int code = ApplyBinning(0, 0); code != kSuccess)
             return code;
-    const int code = ChangeSubsampling(mode, force, rate);
-    if (code != kSuccess && binning != 0 && ApplyBinning(binning, 0) == kSuccess)
+    const int code = ChangeSubsampling(mode, force, before.frameRate);
+    if (code == kSuccess)
+        return code;
+    if (binning != 0 && ApplyBinning(binning, 0) == kSuccess)
         std::ignore = ApplyAoi(area, 0);
+    RestoreTiming(*this, before);
     return code;
 }
 
