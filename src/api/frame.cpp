@@ -5,6 +5,7 @@
 #include "device/board.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
+#include "device/watched_stream.h"
 #include "link/outage.h"
 #include "platform/system.h"
 
@@ -29,7 +30,7 @@ int32_t RefuseHandle(const char* name)
     return ReportResult(name, kInvalidHandle);
 }
 
-int32_t BeginCall(uint32_t handle, std::shared_ptr<CDevice>* device)
+static int32_t LockCamera(uint32_t handle, std::shared_ptr<CDevice>* device)
 {
     CLibrary& library = GetLibrary();
     if (const int code = library.CheckCameraHandle(handle))
@@ -43,6 +44,14 @@ int32_t BeginCall(uint32_t handle, std::shared_ptr<CDevice>* device)
     (*device)->controls.settingsLock.lock();
     TakeOutage(); // of another camera
     return kSuccess;
+}
+
+int32_t BeginCall(uint32_t handle, std::shared_ptr<CDevice>* device)
+{
+    const int32_t code = LockCamera(handle, device);
+    if (code == kSuccess)
+        FollowStreamWhileIdle(**device);
+    return code;
 }
 
 int32_t FinishCall(const char* name, uint32_t handle, std::shared_ptr<CDevice> device, Answer answer)
@@ -60,7 +69,7 @@ int32_t FinishCall(const char* name, uint32_t handle, std::shared_ptr<CDevice> d
 
 LockedCamera::LockedCamera(uint32_t handle) : m_handle(handle)
 {
-    Check(BeginCall(handle, &m_device));
+    Check(LockCamera(handle, &m_device));
 }
 
 LockedCamera::~LockedCamera()

@@ -6,6 +6,12 @@
 #include "device/sensor/sensor_base.h"
 #include "img/pixel_types.h"
 
+#include <vyra/vyra.h>
+
+#include <algorithm>
+#include <array>
+#include <tuple>
+
 int FollowStream(CDevice& device)
 {
     CDrvQueueMgr& link = device.link;
@@ -26,6 +32,8 @@ int FollowStream(CDevice& device)
             Check(link.StopLive(VY_STOP_NOW));
         link.SetFormatMask(pixelType);
         Check(link.InitSensorGeometry(info, 0, 0, isOldType, link.LookupEntries()));
+        if (!isOldType)
+            ChooseColorModeOfStream(link);
         device.capture.MarkSequenceChanged();
         device.sensor.geometry.maxWidth = info.width;
         device.sensor.geometry.maxHeight = info.height;
@@ -40,4 +48,29 @@ int FollowStreamForCapture(CDevice& device)
     if (code != kSuccess || !device.link.board.IsMulticast())
         return code;
     return device.link.SetColorMode(device.link.colorMode);
+}
+
+void FollowStreamWhileIdle(CDevice& device)
+{
+    uint32_t running = 0;
+    if (!device.link.board.IsMulticast() || !device.link.IsCapturing(&running) || running)
+        return;
+    if (!device.link.IsCaptureThread()) // else the application's function still reads an image
+        std::ignore = FollowStream(device);
+}
+
+void ChooseColorModeOfStream(CDrvQueueMgr& link)
+{
+    using Depths = std::array<uint32_t, 3>; // the same image with 8, 10 and 12 bits
+    constexpr Depths colours{VY_CM_BGR8_PACKED, VY_CM_BGR10_UNPACKED, VY_CM_BGR12_UNPACKED};
+    constexpr Depths kinds[]{{VY_CM_SENSOR_RAW8, VY_CM_SENSOR_RAW10, VY_CM_SENSOR_RAW12},
+                             {VY_CM_MONO8, VY_CM_MONO10, VY_CM_MONO12},
+                             {VY_CM_RGB8_PACKED, VY_CM_RGB10_UNPACKED, VY_CM_RGB12_UNPACKED}};
+    const uint32_t present = link.colorMode;
+    if (link.SetColorMode(present) == kSuccess)
+        return;
+    const auto isPresent = [&](const Depths& kind) { return std::ranges::count(kind, present) > 0; };
+    const auto kind = std::ranges::find_if(kinds, isPresent);
+    std::ignore = std::ranges::any_of(kind == std::end(kinds) ? colours : *kind,
+                                      [&](uint32_t mode) { return link.SetColorMode(mode) == kSuccess; });
 }

@@ -2,11 +2,19 @@
 #pragma once
 
 class CDevice;
+class CDrvQueueMgr;
 
 // Lays out the area, the buffers and the colour modes anew when a watched camera now sends other images,
-// which ends a running capture. Does nothing for other cameras. The colour mode stays, though it may have
-// become impossible.
+// which ends a running capture. Does nothing for other cameras.
 int FollowStream(CDevice& device);
 
 // The same before a capture, which needs a colour mode that is possible.
 int FollowStreamForCapture(CDevice& device);
+
+// The same before a call, so that questions are answered for the images that a start would bring. A running
+// capture stays as it is.
+void FollowStreamWhileIdle(CDevice& device);
+
+// Images of 10 and 12 bits, as another host may have chosen them, can't be shown with 8. A mode that isn't
+// possible any more gives way to the one that comes closest.
+void ChooseColorModeOfStream(CDrvQueueMgr& link);

@@ -9,6 +9,7 @@
 #include "device/conversion/lut.h"
 #include "device/device.h"
 #include "device/sensor/test_image.h"
+#include "device/watched_stream.h"
 #include "link/settings_together.h"
 #include "link/timing.h"
 #include "platform/system.h"
@@ -39,16 +40,6 @@ void EndReductions(ClassicSensor& sensor)
     CheckHeard(sensor.SetBinning(0));
     if (VY_SENSOR_SCALER scaler{}; sensor.GetScalerInfo(&scaler) == kSuccess && scaler.inc != 0)
         CheckHeard(sensor.SetScaler(0, 1));
-}
-
-// Images of 10 and 12 bits, as another host may have chosen them, can't be shown with 8.
-void ChooseColorMode(CDrvQueueMgr& link)
-{
-    for (const uint32_t mode :
-         {link.colorMode.load(), uint32_t{VY_CM_BGR10_UNPACKED}, uint32_t{VY_CM_BGR12_UNPACKED}}) {
-        if (link.SetColorMode(mode) == kSuccess)
-            return;
-    }
 }
 
 }
@@ -398,7 +389,7 @@ void CSensorBase::ConfigureCapture(Kept& kept, bool keep)
     const uint32_t lutEntries = Value(&CCamera::GetLutEntries, 1024);
     Check(link.InitSensorGeometry(info, linePadding, extraRows, keep, lutEntries));
     if (link.board.IsMulticast() && !keep)
-        ChooseColorMode(link);
+        ChooseColorModeOfStream(link);
     geometry.maxWidth = info.width;
     geometry.maxHeight = info.height;
     if (!keep) {
