@@ -82,7 +82,7 @@ private:
     std::vector<std::unique_ptr<uint8_t[]>> m_unused; // announced as well
     size_t m_payload = kNoPayload;                    // that they were announced for
 
-    FrameClock m_clock;
+    devicedriver::FrameClock m_clock;
     uint32_t m_dropped = 0, m_underruns = 0; // as the stream counted them last
     std::atomic<uint32_t> m_delivered = 0;
     std::atomic<uint32_t> m_storedTimeoutMs = 60000;

@@ -3,13 +3,11 @@
 #include "base/errors.h"
 #include "img/genicam_formats.h"
 #include "img/pixel_types.h"
-#include "platform/system.h"
 #include "virtual_device/features.h"
-
-#include <cstdlib>
 
 namespace virtual_device::zent {
 
+using devicedriver::FrameClock;
 using ::zent::core::Buffer;
 
 namespace {
@@ -43,9 +41,9 @@ void FillTimes(ImageTrailer& trailer, const Buffer& frame, const NodeMap& featur
         }
     });
     if (trailer.timeStamp == 0)
-        trailer.timeStamp = clock.Now();
+        trailer.timeStamp = clock.Now() * kNanosecondsPerTick;
     trailer.timeStampFrequency = trailer.correctionFrequency = kTicksPerSecond;
-    trailer.systemTime = clock.Beginning(trailer.timeStamp);
+    trailer.systemTime = clock.Beginning(trailer.timeStamp / kNanosecondsPerTick);
 }
 
 // The SDK's own formats, and those of other makers, are in no table.
@@ -63,22 +61,6 @@ uint32_t LineBytes(uint32_t pixelType, uint32_t width)
     return PixelTypeImageSize(width, 1, pixelType, 0, 0, 0, &line) ? static_cast<uint32_t>(line.size) : width;
 }
 
-}
-
-uint64_t FrameClock::Now() const
-{
-    return (platform::LocalFileTime() - m_beginning) * kNanosecondsPerTick;
-}
-
-// Images come a little late, each by another time, so small differences don't count. Larger ones mean that
-// the camera has started anew or that somebody has set the computer's clock.
-uint64_t FrameClock::Beginning(uint64_t nanoseconds)
-{
-    constexpr int64_t tolerance = 1'000'000; // 100 ms
-    const uint64_t beginning = platform::LocalFileTime() - nanoseconds / kNanosecondsPerTick;
-    if (std::abs(static_cast<int64_t>(beginning - m_beginning)) > tolerance)
-        m_beginning = beginning;
-    return m_beginning;
 }
 
 ImageTrailer DescribeFrame(const Buffer& frame, const NodeMap& features, FrameClock& clock)

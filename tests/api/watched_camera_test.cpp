@@ -2,11 +2,13 @@
 #include "drivers/sim/sim.h"
 #include "tests/api/registered_event.h"
 #include "tests/damaged_packets.h"
+#include "tests/eventually.h"
+#include "tests/image_date.h"
 #include "tests/other_camera.h"
 
 #include <gtest/gtest.h>
 
-#include <ctime>
+#include <atomic>
 #include <future>
 #include <sstream>
 
@@ -114,15 +116,15 @@ TEST_F(WatchedCamera, IsListedOnceItIsHeardAndTakesSingleImages)
     int32_t id = 0;
     ASSERT_EQ(vy_AllocImageMem(camera.handle, 320, 240, 8, &memory, &id), 0);
     ASSERT_EQ(vy_SetImageMem(camera.handle, memory, id), 0);
-    for (int i = 0; i < 3; ++i) {
+    for (const char* zone : {"UTC", "EARLIER+5", "LATER-3"}) { // as when daylight saving time ends
+        const TimeZone here(zone);
         auto frozen = std::async(std::launch::async, vy_FreezeVideo, camera.handle, 1000);
         while (frozen.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready)
             camera.SendImage();
         ASSERT_EQ(frozen.get(), 0);
         VY_IMAGE_INFO info{};
         ASSERT_EQ(vy_GetImageInfo(camera.handle, id, &info, sizeof info), 0);
-        const std::time_t now = std::time(nullptr);
-        EXPECT_EQ(info.year, 1900 + std::localtime(&now)->tm_year);
+        EXPECT_LE(SecondsApart(info), 5) << zone;
         const auto image = uint32_t(info.device_time / CameraStream::kTicksAnImage);
         EXPECT_EQ(camera.stream.Describe(reinterpret_cast<uint8_t*>(memory), info.device_time, image), "0");
     }
@@ -325,15 +327,15 @@ TEST_F(WatchedCamera, IsFollowedWhenItStopsComesBackAndChanges)
     {
         uint32_t width, height;
         uint64_t pixelType;
-        int32_t colorMode, bits;
+        int32_t colorMode;
     } changes[]{
-        {400, 300, CameraStream::kRaw8, VY_CM_SENSOR_RAW8, 8},
-        {400, 300, CameraStream::kRaw12, VY_CM_SENSOR_RAW12, 16},
-        {96, 50, CameraStream::kMono8, VY_CM_MONO8, 8},
-        {64, 32, CameraStream::kRaw10, VY_CM_SENSOR_RAW10, 16},
-        {64, 32, CameraStream::kRaw8, VY_CM_SENSOR_RAW8, 8},
+        {400, 300, CameraStream::kRaw8, VY_CM_SENSOR_RAW8},
+        {400, 300, CameraStream::kRaw12, VY_CM_SENSOR_RAW12},
+        {96, 50, CameraStream::kMono8, VY_CM_SENSOR_RAW8},
+        {64, 32, CameraStream::kRaw10, VY_CM_SENSOR_RAW10},
+        {64, 32, CameraStream::kRaw8, VY_CM_SENSOR_RAW8},
     };
-    for (const auto& [width, height, pixelType, colorMode, bits] : changes) {
+    for (const auto& [width, height, pixelType, colorMode] : changes) {
         SCOPED_TRACE(testing::Message() << width << " x " << height << ", colour mode " << colorMode);
         camera.stream.width = width;
         camera.stream.height = height;
@@ -344,16 +346,60 @@ TEST_F(WatchedCamera, IsFollowedWhenItStopsComesBackAndChanges)
         ASSERT_EQ(vy_StopLiveVideo(camera.handle, VY_WAIT), 0);
         ASSERT_EQ(vy_ExitImageQueue(camera.handle), 0);
         ASSERT_EQ(vy_ClearSequence(camera.handle), 0);
-        VY_SENSOR_INFO sensor{};
-        ASSERT_EQ(vy_GetSensorInfo(camera.handle, &sensor), 0);
-        EXPECT_EQ(sensor.width, width);
-        EXPECT_EQ(sensor.height, height);
-        if (vy_SetColorMode(camera.handle, VY_GET_COLOR_MODE) != colorMode) // else the start has to follow
-            ASSERT_EQ(vy_SetColorMode(camera.handle, colorMode), 0);
-        ASSERT_TRUE(camera.StartLive(4, bits));
+        VY_PAIR size{};
+        ASSERT_EQ(vy_AOI(camera.handle, VY_AOI_GET_SIZE, &size, sizeof size), 0);
+        EXPECT_EQ(size.x, int32_t(width));
+        EXPECT_EQ(size.y, int32_t(height));
+        EXPECT_EQ(vy_SetColorMode(camera.handle, VY_GET_COLOR_MODE), colorMode);
+        ASSERT_TRUE(camera.StartLive(4, vy_SetColorMode(camera.handle, VY_GET_BITS_PER_PIXEL)));
         Send("2");
         EXPECT_EQ(imagesUpTo("2"), Images{"2"});
     }
+}
+
+// While the application's function for images keeps all buffers.
+TEST_F(WatchedCamera, TellsOfEachImageThatFindsNoFreeBuffer)
+{
+    camera.stream.payload = 1400; // few packets, for any socket buffer
+    ASSERT_TRUE(camera.Add(Drop));
+    ASSERT_TRUE(camera.Open());
+    uint32_t mib = 0;
+    ASSERT_EQ(vy_CaptureConfiguration(camera.handle, VY_CAPTURE_CONFIGURATION_SET_MIB, &mib, sizeof mib), 0);
+    std::atomic<bool> isBusy = false;
+    const auto beBusy = [](void* context, const void*, void*) {
+        static_cast<std::atomic<bool>*>(context)->wait(true);
+        return 0u;
+    };
+    VY_CALLBACK callback{1, beBusy, &isBusy, 0};
+    ASSERT_EQ(vy_Callback(camera.handle, VY_CALLBACK_ADD, &callback, sizeof callback), 0);
+    char* memory = nullptr;
+    int32_t id = 0;
+    ASSERT_EQ(vy_AllocImageMem(camera.handle, 64, 32, 8, &memory, &id), 0);
+    ASSERT_EQ(vy_SetImageMem(camera.handle, memory, id), 0);
+    ASSERT_EQ(vy_CaptureVideo(camera.handle, VY_DONT_WAIT), 0);
+
+    int32_t arrived = 0;
+    VY_CAPTURE_STATUS lost{};
+    const uint32_t before = camera.lastImage;
+    const auto send = [&](int images, std::chrono::milliseconds pause) {
+        for (int i = 0; i < images; ++i)
+            camera.SendImage();
+        std::this_thread::sleep_for(pause);
+        isBusy = false;
+        isBusy.notify_all();
+        vy_GetVsyncCount(camera.handle, &arrived, nullptr);
+        vy_GetCaptureErrorInfo(camera.handle, &lost, sizeof lost);
+    };
+    EXPECT_TRUE(Eventually([&] {
+        isBusy = true;
+        send(40, std::chrono::milliseconds(50));
+        return lost.by_cause[VY_LOST_NO_BUFFER] > 0;
+    }));
+    EXPECT_TRUE(Eventually([&] {
+        send(1, std::chrono::milliseconds(20));
+        return arrived + lost.total == camera.lastImage - before;
+    })) << arrived
+        << " arrived and " << lost.total << " lost of " << camera.lastImage - before;
 }
 
 TEST_F(WatchedCamera, StartsWithAColourModeOfItsStream)

@@ -2,12 +2,11 @@
 #include "tests/api/registered_event.h"
 #include "tests/api/zent_fixture.h"
 #include "tests/eventually.h"
+#include "tests/image_date.h"
 #include "tests/settings_folder.h"
 
 #include <algorithm>
 #include <chrono>
-#include <cstdlib>
-#include <ctime>
 #include <tuple>
 
 namespace {
@@ -397,21 +396,6 @@ TEST_F(ZentImages, BringTheirTimeAlongInChunks)
     }
 }
 
-// Between the image and now, by the time of day.
-int SecondsApart(const VY_IMAGE_INFO& info)
-{
-    const int day = 24 * 60 * 60;
-    const auto secondsOfDay = [](int hour, int minute, int second) {
-        return (hour * 60 + minute) * 60 + second;
-    };
-    const std::time_t now = std::time(nullptr);
-    std::tm local{};
-    localtime_r(&now, &local);
-    const int late = secondsOfDay(local.tm_hour, local.tm_min, local.tm_sec) -
-                     secondsOfDay(info.hour, info.minute, info.second);
-    return std::min((late + day) % day, (day - late) % day);
-}
-
 TEST_F(ZentImages, FollowOneAnotherWhenLive)
 {
     StartLive();
@@ -435,15 +419,12 @@ TEST_F(ZentImages, HaveTheDateOfTheirTime)
     const Memory memory = Allocate(8);
     ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
     for (const char* zone : {"UTC", "EARLIER+5", "LATER-3"}) { // as when daylight saving time ends
-        setenv("TZ", zone, 1);
-        tzset();
+        const TimeZone here(zone);
         ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
         VY_IMAGE_INFO info{};
         ASSERT_EQ(vy_GetImageInfo(handle, memory.id, &info, sizeof info), 0);
         EXPECT_LE(SecondsApart(info), 5) << zone;
     }
-    unsetenv("TZ");
-    tzset();
 }
 
 TEST_F(ZentImages, AreReportedWhenTheyAreLost)

@@ -123,6 +123,34 @@ TEST(Reassembly, FindsBackIntoStepAfterABufferCameInMidImage)
     EXPECT_EQ(receiver.Delivered(), (Images{"6:6655555", "7", "8"}));
 }
 
+// A buffer comes in the middle of image 7.
+TEST(Reassembly, TellsOfEachImageThatFindsNoBuffer)
+{
+    const struct
+    {
+        IncompleteFrames mode;
+        Images expected;
+    } cases[]{
+        {IncompleteFrames::Drop, {"1", "2", "3", "4", "!178", "!178", "1 lost", "8", "9"}},
+        {IncompleteFrames::Deliver, {"1", "2", "3", "4", "!178", "!178", "7:....777", "8", "9"}},
+        {IncompleteFrames::FillUp, {"1", "2", "3", "4", "!178", "!178", "8:8888777", "9"}},
+        {IncompleteFrames::Continuous, {"1", "2", "3", "4", "!178", "!178", "7:5777777", "8"}},
+    };
+    for (const auto& [mode, expected] : cases) {
+        Receiver receiver(mode);
+        for (const uint32_t image : {1, 2, 3, 4, 5, 6})
+            receiver.Send(image);
+        const std::vector<Packet> packets = kStream.Packets(7);
+        receiver.Send(std::span(packets).first(5));
+        Images came = receiver.Delivered();
+        receiver.Send(std::span(packets).subspan(5));
+        for (const uint32_t image : {8, 9})
+            receiver.Send(image);
+        std::ranges::copy(receiver.Delivered(), std::back_inserter(came));
+        EXPECT_EQ(came, expected) << "mode " << int(mode);
+    }
+}
+
 TEST(Reassembly, ReportsImagesOfAnotherFormatAndRefusesOldLeaders)
 {
     Receiver receiver(IncompleteFrames::Drop);

@@ -1,7 +1,6 @@
 #include "devicedriver/multicast/capture_engine.h"
 
 #include "img/pixel_types.h"
-#include "platform/system.h"
 
 #include <vyra/vyra.h>
 
@@ -11,7 +10,9 @@
 namespace multicast {
 namespace {
 
-constexpr uint8_t kTimedOut = VY_LOST_TIMEOUT, kWrongFormat = 0xE0, kIncomplete = 0xE5; // codes of failures
+// Codes of failures
+constexpr uint8_t kNoBuffer = VY_LOST_NO_BUFFER, kTimedOut = VY_LOST_TIMEOUT;
+constexpr uint8_t kWrongFormat = 0xE0, kIncomplete = 0xE5;
 
 // The end of a trailer is the image information; the fields before it have meanings of their own.
 static_assert(sizeof(ImageTrailer) == 80 + sizeof(ImageInfo));
@@ -75,9 +76,9 @@ CPMCCaptureEngine::Format CPMCCaptureEngine::Accept(const ImageInfo& info)
     const std::lock_guard lock(m_lock);
     if (info.timeStamp <= m_info.timeStamp) {
         m_info.timeStamp = info.timeStamp; // the camera's clock may have begun again
-        m_localTimeAtZero = 0;
         return Format::Refused;
     }
+    m_localTimeAtZero = m_clock.Beginning(info.timeStamp); // an incomplete image is delivered much later
     const bool same = info.HasFormatOf(m_info);
     m_info = info;
     return same ? Format::Same : Format::Changed;
@@ -130,14 +131,6 @@ CPMCCaptureEngine::Clock::time_point CPMCCaptureEngine::EndOfPatience() const
     return m_quietSince + std::chrono::milliseconds(m_timeoutMs);
 }
 
-// The same for all images until the camera's clock begins again.
-uint64_t CPMCCaptureEngine::LocalTimeAtZero(uint64_t timeStamp)
-{
-    if (m_localTimeAtZero == 0)
-        m_localTimeAtZero = platform::LocalFileTime() - timeStamp;
-    return m_localTimeAtZero;
-}
-
 void CPMCCaptureEngine::DeliverImage(const devicedriver::ImageBufferPtr& buffer, const ImageInfo& info)
 {
     constexpr uint32_t withoutBuffer = CompletionRecord::Failed | CompletionRecord::Event;
@@ -158,7 +151,7 @@ void CPMCCaptureEngine::DeliverImage(const devicedriver::ImageBufferPtr& buffer,
         return;
     }
     ImageTrailer trailer = TrailerOf(info, m_handled++);
-    trailer.systemTime = LocalTimeAtZero(info.timeStamp);
+    trailer.systemTime = m_localTimeAtZero;
     trailer.sequence = m_imageSequence;
     trailer.lostFrames = m_dropped;
     trailer.headerWords[1] = BufferCount();
@@ -193,6 +186,17 @@ void CPMCCaptureEngine::ReportWrongFormat()
         return;
     m_quietSince = Clock::now();
     DeliverNotice(CompletionRecord::Failed | kWrongFormat);
+    ++m_handled;
+}
+
+// Told as an event: whoever waits for a single image gets the next one.
+void CPMCCaptureEngine::ReportNoBuffer()
+{
+    const std::lock_guard lock(m_lock);
+    if (!IsRunning())
+        return;
+    m_quietSince = Clock::now();
+    DeliverNotice(CompletionRecord::Failed | CompletionRecord::Event | kNoBuffer);
     ++m_handled;
 }
 

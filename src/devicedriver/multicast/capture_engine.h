@@ -3,6 +3,7 @@
 
 #include "devicedriver/multicast/protocol.h"
 #include "devicedriver/user_space/capture_engine.h"
+#include "devicedriver/user_space/frame_clock.h"
 
 #include <atomic>
 #include <chrono>
@@ -50,6 +51,7 @@ public:
     void DeliverImage(const devicedriver::ImageBufferPtr& buffer, const ImageInfo& info);
     void DropImage(const devicedriver::ImageBufferPtr& buffer);
     void ReportWrongFormat();
+    void ReportNoBuffer(); // an image found none that was free
 
     std::function<void()> onRemoving; // the device layer takes its buffers back
 
@@ -61,14 +63,14 @@ private:
     using Clock = std::chrono::steady_clock;
 
     void CountDown();
-    uint64_t LocalTimeAtZero(uint64_t timeStamp);
     void ReportSilence(); // a thread
     Clock::time_point EndOfPatience() const;
 
     std::atomic<IncompleteFrames> m_incomplete{IncompleteFrames::Drop};
     ImageInfo m_info{};
-    VyraImageLayout m_layout{};     // of all buffers
-    uint64_t m_localTimeAtZero = 0; // of the camera's clock, 100 ns; 0: not known
+    VyraImageLayout m_layout{}; // of all buffers
+    devicedriver::FrameClock m_clock;
+    uint64_t m_localTimeAtZero = 0; // of the camera's clock, 100 ns
     uint32_t m_left = 0;            // images to go, 0: endless
     uint64_t m_handled = 0;         // since the capture started
     uint32_t m_dropped = 0;         // since the last delivery

@@ -203,14 +203,26 @@ bool FrameAssembler::BeginBuffer(const StreamPacket& packet)
 {
     if (packet.startsNoImage)
         return false;
+    if (m_unplaced && *m_unplaced != packet.key)
+        LoseUnplaced();
     m_buffer = m_engine.TakeFree();
     if (!m_buffer || m_buffer->Room() < m_cut->imageSize) {
         ReleaseBuffer();
+        m_unplaced = packet.key; // its next packet may be luckier
+        if (packet.kind == PacketKind::Trailer)
+            LoseUnplaced();
         return false;
     }
+    m_unplaced.reset();
     m_key = packet.key;
     m_image.Begin(*m_cut, m_buffer->Data());
     return true;
+}
+
+void FrameAssembler::LoseUnplaced()
+{
+    m_engine.ReportNoBuffer();
+    m_ended = std::exchange(m_unplaced, std::nullopt);
 }
 
 void FrameAssembler::DeliverBuffer(const ImageInfo& info)
@@ -220,6 +232,7 @@ void FrameAssembler::DeliverBuffer(const ImageInfo& info)
 
 void FrameAssembler::ReleaseBuffer()
 {
+    m_unplaced.reset();
     if (m_buffer)
         m_engine.Requeue(std::exchange(m_buffer, nullptr));
 }

@@ -88,6 +88,7 @@ private:
     void AddToBuffer(const StreamPacket& packet);
     void MeetOtherImage(const StreamPacket& packet);
     bool BeginBuffer(const StreamPacket& packet);
+    void LoseUnplaced();
     void DeliverBuffer(const ImageInfo& info);
     void ReleaseBuffer();
 
@@ -109,7 +110,8 @@ private:
     devicedriver::ImageBufferPtr m_buffer; // null: the next two mean nothing
     ImageKey m_key;
     PartialImage m_image;
-    std::optional<ImageKey> m_ended; // image that was delivered or dropped last: its packets come too late
+    std::optional<ImageKey> m_ended;    // image that was delivered or lost last: its packets come too late
+    std::optional<ImageKey> m_unplaced; // image that has found no free buffer yet
 
     std::optional<ContinuousImage> m_continuous;
 };

@@ -1,0 +1,24 @@
+// Dates for images whose camera only counts the time since it got power.
+#pragma once
+
+#include <cstdint>
+
+namespace devicedriver {
+
+// All times are in 100 ns.
+class FrameClock
+{
+public:
+    // Local time when the camera's clock was 0, told with each image that arrives; the same for all of them
+    // until one of the two clocks is set.
+    uint64_t Beginning(uint64_t timeStamp);
+
+    // For an image without a time stamp: what the camera's clock shows. Of a camera that never sends any it
+    // is local time.
+    uint64_t Now() const;
+
+private:
+    uint64_t m_beginning = 0;
+};
+
+}
