@@ -42,6 +42,15 @@ std::optional<VY_DEVICE_INFO> FindCamera(uint32_t handleWord)
     return std::nullopt;
 }
 
+// What is wrong if the camera can't be reached.
+int32_t CompareAddresses(const VY_DEVICE_INFO& info, int32_t nothingFound)
+{
+    if (info.mask != info.adapter_mask)
+        return kSubnetMasksDiffer;
+    const bool sameSubnet = ((info.ip ^ info.adapter_ip) & info.adapter_mask) == 0;
+    return sameSubnet ? nothingFound : kSubnetsDiffer;
+}
+
 }
 
 int32_t DiagnoseNetworkOpenFailure(uint32_t handleWord, int32_t code)
@@ -49,14 +58,12 @@ int32_t DiagnoseNetworkOpenFailure(uint32_t handleWord, int32_t code)
     const std::optional<VY_DEVICE_INFO> info = FindCamera(handleWord);
     if (!info)
         return code;
+    if (info->device_id >= devicedriver::kFirstZentId) // it tells no status, and may even be on USB
+        return code == kDeviceInUse ? code : CompareAddresses(*info, code);
     if (info->flags & kPairedFlag)
         return kAlreadyPaired;
-    if (!(info->adapter_status & kReachable)) {
-        if (info->mask != info->adapter_mask)
-            return kSubnetMasksDiffer;
-        const bool sameSubnet = ((info->ip ^ info->adapter_ip) & info->adapter_mask) == 0;
-        return sameSubnet ? kInvalidIpConfiguration : kSubnetsDiffer;
-    }
+    if (!(info->adapter_status & kReachable))
+        return CompareAddresses(*info, kInvalidIpConfiguration);
     if (!(info->adapter_status & kCompatible))
         return kDeviceIncompatible;
     if (info->adapter_frame_size != 0 && info->adapter_frame_size < info->frame_size + kFrameOverhead)

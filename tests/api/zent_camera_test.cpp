@@ -75,6 +75,21 @@ TEST_F(ZentCameraTest, AppearsWhenTheSdkIsSwitchedOn)
     EXPECT_EQ(vy_DisableEvent(0, VY_EV_NEW), 0);
 }
 
+TEST_F(ZentCameraTest, CanBeOpenedOnce)
+{
+    for (const Transport transport : {Transport::Usb, Transport::GigE}) {
+        zent_sim::Camera& camera = sdk.Plug({.transport = transport, .userName = "7"});
+        uint32_t opened = 0;
+        ASSERT_EQ(vy_InitCamera(&opened, 0), 0);
+        for (const uint32_t wanted : {0u, 7u, VY_BY_DEVICE | List().front().device_id}) {
+            uint32_t again = wanted;
+            EXPECT_EQ(vy_InitCamera(&again, 0), VY_ERROR_IN_USE) << wanted;
+        }
+        EXPECT_EQ(vy_ExitCamera(opened), 0);
+        camera.Unplug();
+    }
+}
+
 TEST_F(ZentCameraTest, IsListedWithTheOthers)
 {
     sdk.Plug({.transport = Transport::GigE, .serial = "4100000017", .modelName = "XN-5040 with a long name"});
@@ -207,6 +222,8 @@ TEST_F(ZentCameraTest, IsReachedInAnotherSubnet)
     camera.SetIpAddress(0x0A000005);
     ASSERT_EQ(List().at(0).status, 8U);
     EXPECT_EQ(List()[0].in_use, 0U);
+    uint32_t handle = 0;
+    EXPECT_EQ(vy_InitCamera(&handle, 0), VY_ERROR_SUBNET);
     Addresses read{}, set{Address({192, 168, 0, 11}), Address({255, 255, 255, 0}), 0};
     EXPECT_EQ(IpConfig(2001, VY_IP_CONFIG_GET, read), 0);
     EXPECT_EQ(read[0], Address({10, 0, 0, 5}));
