@@ -56,6 +56,10 @@ CLibrary::CLibrary() : m_eventManager(ManagedNumbers())
 void CLibrary::Shutdown()
 {
     m_ending = true;
+    // A signal's handler has ended the process in the middle of a question for cameras. Nobody gives back the
+    // locks of that; the system takes back the cameras.
+    if (devicedriver::SystemDriverMap::IsBusyOnThisThread())
+        return;
     devicedriver::SystemDrivers().Shutdown();
     m_workers.clear(); // waits for them
     m_eventManager.CloseAll();

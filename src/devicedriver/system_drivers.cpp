@@ -28,6 +28,15 @@ struct LongestList
     CameraListRecord& record = *reinterpret_cast<CameraListRecord*>(words.data());
 };
 
+thread_local std::atomic<int> callsOfThisThread = 0; // atomic for the handlers of signals
+
+struct BusyThread
+{
+    BusyThread() { ++callsOfThisThread; }
+    ~BusyThread() { --callsOfThisThread; }
+    BusyThread(const BusyThread&) = delete;
+};
+
 }
 
 SystemDriverMap& SystemDrivers()
@@ -54,8 +63,14 @@ void SystemDriverMap::ForEach(uint32_t mask, Work work)
     }
 }
 
+bool SystemDriverMap::IsBusyOnThisThread()
+{
+    return callsOfThisThread > 0;
+}
+
 bool SystemDriverMap::OpenDrivers(uint32_t mask)
 {
+    const BusyThread busy;
     const std::lock_guard lock(m_mutex);
     ForEach(mask, [](Entry& entry) {
         ++entry.users;
@@ -71,6 +86,7 @@ bool SystemDriverMap::OpenDrivers(uint32_t mask)
 
 void SystemDriverMap::CloseDrivers(uint32_t mask)
 {
+    const BusyThread busy;
     const std::lock_guard lock(m_mutex);
     ForEach(mask, [](Entry& entry) {
         if (entry.users > 0 && --entry.users == 0 && entry.driver->IsOpen())
@@ -103,6 +119,7 @@ std::shared_ptr<CSystemDriver> SystemDriverMap::GetDriver(uint32_t technologyBit
 
 uint32_t SystemDriverMap::CountCameras(uint32_t mask)
 {
+    const BusyThread busy;
     uint32_t count = 0;
     OpenDrivers(mask);
     ForEach(mask, [&](Entry& entry) { count += entry.driver->GetDeviceCount(); });
@@ -112,6 +129,7 @@ uint32_t SystemDriverMap::CountCameras(uint32_t mask)
 
 void SystemDriverMap::ListCameras(CameraListRecord* list, uint32_t mask)
 {
+    const BusyThread busy;
     const uint32_t room = list->cameraCount;
     if (room == 0) {
         list->cameraCount = CountCameras(mask);
@@ -156,6 +174,7 @@ int SystemDriverMap::FindCameraListEntry(uint32_t deviceId, CameraInfoRecord* ca
 
 void SystemDriverMap::StartListeners(uint32_t mask)
 {
+    const BusyThread busy;
     OpenDrivers(mask);
     uint32_t started = 0;
     try {
@@ -172,6 +191,7 @@ void SystemDriverMap::StartListeners(uint32_t mask)
 
 void SystemDriverMap::StopListeners(uint32_t mask, bool wait)
 {
+    const BusyThread busy;
     ForEach(mask, [&](Entry& entry) { entry.driver->listener.Stop(wait); });
     CloseDrivers(mask);
 }

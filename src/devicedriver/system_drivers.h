@@ -51,6 +51,9 @@ public:
     // The end of the library: joins all listeners, then closes all drivers.
     void Shutdown();
 
+    // This thread is in the middle of a call here, which may hold locks: it was interrupted by a signal.
+    static bool IsBusyOnThisThread();
+
 private:
     friend SystemDriverMap& SystemDrivers();
     SystemDriverMap();

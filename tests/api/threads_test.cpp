@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <csignal>
 #include <future>
 #include <iostream>
 #include <mutex>
@@ -281,6 +282,30 @@ TEST_F(OwnProcess, EndsWhenACallbackCallsExit)
 {
     EXPECT_EXIT(ExitFor(false), testing::ExitedWithCode(0), "") << "for an image";
     EXPECT_EXIT(ExitFor(true), testing::ExitedWithCode(0), "") << "for the focus";
+}
+
+void CountCamerasUntilASignal(std::chrono::milliseconds time)
+{
+    Begin();
+    static sim::World& world = *new sim::World;
+    world.Plug();
+    // After the library's end: what else ends would wait for the lock of malloc if that was interrupted.
+    std::atexit([] { _exit(0); });
+    int32_t cameras = 0;
+    vy_GetNumberOfCameras(&cameras); // starts the library
+    std::signal(SIGTERM, [](int) { std::exit(0); });
+    std::thread([time, caller = pthread_self()] {
+        std::this_thread::sleep_for(time);
+        pthread_kill(caller, SIGTERM);
+    }).detach();
+    for (;;)
+        vy_GetNumberOfCameras(&cameras);
+}
+
+TEST_F(OwnProcess, EndsWhenASignalThatInterruptsTheCountOfCamerasCallsExit)
+{
+    for (const auto time : {5ms, 6ms, 7ms, 8ms, 9ms}) // wherever the call may be
+        EXPECT_EXIT(CountCamerasUntilASignal(time), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(CameraTest, ChildProcessEndsAndLeavesTheCameraAlone)
