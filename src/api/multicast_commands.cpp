@@ -70,6 +70,7 @@ public:
         const NtStatus status = IsWanted(wanted) ? kStatusSuccess : m_groups.Join(group, adapter);
         if (!status)
             m_cameras[handle] = wanted;
+        CloseIfUnused();
         return NtStatusToErrorCode(status);
     }
 
@@ -78,6 +79,7 @@ public:
         const std::lock_guard lock(m_mutex);
         if (const auto known = m_cameras.find(handle); known != m_cameras.end())
             Forget(known);
+        CloseIfUnused();
     }
 
 private:
@@ -109,6 +111,15 @@ private:
         m_cameras.erase(camera);
         if (!IsWanted(left))
             m_groups.Leave(left.group, left.adapter);
+    }
+
+    // The library may be unloaded next.
+    void CloseIfUnused()
+    {
+        if (!m_cameras.empty())
+            return;
+        m_groups = {};
+        m_socket.Close();
     }
 
     std::mutex m_mutex;

@@ -198,6 +198,12 @@ NtStatus ZentSystemDriver::UnregisterRemoteEvent(IRemoteEvent** slot, uint32_t)
     return kStatusSuccess;
 }
 
+void ZentSystemDriver::Shutdown()
+{
+    const std::lock_guard lock(m_mutex);
+    m_events.clear();
+}
+
 std::unique_ptr<CDriver> ZentSystemDriver::CreateDeviceDriver(uint32_t deviceId)
 {
     const auto devices = List();

@@ -35,6 +35,7 @@ public:
                                  uint32_t initialState) override;
     NtStatus UnregisterRemoteEvent(IRemoteEvent** slot, uint32_t mode) override;
     std::unique_ptr<CDriver> CreateDeviceDriver(uint32_t deviceId) override; // throws without the camera
+    void Shutdown() override;                                                // gives its events back
 
 private:
     using DeviceList = virtual_device::zent::DeviceList;

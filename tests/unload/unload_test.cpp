@@ -1,10 +1,12 @@
 // An application that loads the library while it runs, and lets it go again with a camera still live.
 #include "drivers/sim/sim.h"
+#include "drivers/zent_sdk/simulation.h"
 #include "tests/eventually.h"
 #include "tests/process_counts.h"
 #include "tests/test_window.h"
 #include "tests/unload/loaded_library.h"
 
+#include <arpa/inet.h>
 #include <thread>
 
 // What the library never destroys, for the sake of threads that come late, has no owner once it is unloaded.
@@ -55,6 +57,39 @@ TEST_P(UnloadLive, LeavesNoThread)
     if (GetParam() != VY_DISPLAY_OPENGL) // graphics drivers stay
         EXPECT_EQ(CountThreads(), threads);
     EXPECT_FALSE(camera.InUse());
+}
+
+// As a host that loads plug-ins does it, again and again.
+TEST(Unload, LeavesNoFile)
+{
+    sim::World world;
+    world.Plug({.sensorId = 7});
+    world.PlugGigE();
+    zent_sim::World sdk;
+    sdk.Plug();
+    size_t before = 0;
+    for (int round = 0; round < 4; ++round) {
+        void* const library = LoadVyra();
+        ASSERT_NE(library, nullptr);
+        uint32_t on = 1;
+        EXPECT_EQ(CALL(vy_Configuration)(VY_CONFIGURATION_SET_ZENT_ONCE, &on, sizeof on), 0);
+        EXPECT_EQ(CALL(vy_GetNumberOfDevices)(), 3);
+        uint32_t group = inet_addr("239.87.5.2");
+        const uint32_t network = VY_BY_DEVICE | 1001;
+        EXPECT_EQ(CALL(vy_Multicast)(network, VY_MULTICAST_SET_GROUP, &group, sizeof group), 0);
+        EXPECT_EQ(CALL(vy_Multicast)(network, VY_MULTICAST_SET, &on, sizeof on), 0);
+        for (const uint32_t camera : {1u, 1001u, 2001u}) {
+            uint32_t handle = VY_BY_DEVICE | camera;
+            EXPECT_EQ(CALL(vy_InitCamera)(&handle, 0), 0) << camera;
+            EXPECT_EQ(CALL(vy_ExitCamera)(handle), 0) << camera;
+        }
+        EXPECT_EQ(CALL(vy_EnableEvent)(0, VY_EV_NEW), 0);
+        EXPECT_EQ(dlclose(library), 0);
+        EXPECT_FALSE(IsVyraLoaded());
+        if (round == 0)
+            before = CountOpenFiles(); // with what others open once
+        EXPECT_EQ(CountOpenFiles(), before) << round;
+    }
 }
 
 }

@@ -131,9 +131,10 @@ NtStatus CPassiveMCSystemDriver::RegisterRemoteEvent(devicedriver::IRemoteEvent*
 {
     if (!slot || eventId != DevicesChanged || resetKind != kAutomaticReset)
         return kStatusInvalidParameter;
-    if (initialState == 1)
-        m_changed.Set();
-    *slot = &m_changed;
+    m_changed.emplace(eventId, resetKind, initialState);
+    if (m_changed->GetHandle() < 0)
+        return kStatusNoResource;
+    *slot = &*m_changed;
     return kStatusSuccess;
 }
 
@@ -141,6 +142,7 @@ NtStatus CPassiveMCSystemDriver::UnregisterRemoteEvent(devicedriver::IRemoteEven
 {
     if (slot)
         *slot = nullptr;
+    m_changed.reset();
     return kStatusSuccess;
 }
 

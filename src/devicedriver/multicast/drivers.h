@@ -34,7 +34,7 @@ public:
 
 private:
     std::atomic<bool> m_open{false};
-    devicedriver::VirtualRemoteEvent m_changed{DevicesChanged, 2, 2};
+    std::optional<devicedriver::VirtualRemoteEvent> m_changed; // while the listener has it
 };
 
 class CPassiveMCDeviceDriver : public devicedriver::CDriver
