@@ -356,19 +356,19 @@ void CDevice::RestoreHotPixels()
 
 void CDevice::RestoreIo()
 {
-    io.RestorePins();
+    RestoreSetting([this] { Check(io.RestorePins()); });
     if (link.board.IsZent())
         RestoreSetting([this] { Check(link.PushIoBlock()); }); // makes the pins that flash outputs again
     const bool pulsesExpose = GetMultiExposure() == 1;
     if (uint32_t mode = 0; !pulsesExpose && io.GetPwmMode(&mode) == kSuccess)
-        io.SetPwmMode(mode); // the pulses go with it
+        RestoreSetting([&] { Check(io.SetPwmMode(mode)); }); // the pulses go with it
 
     if (uint8_t exchanged = 0; io.GetGpioMode(1, &exchanged) == kSuccess && exchanged != 0)
-        io.SetGpioMode(1, exchanged);
+        RestoreSetting([&] { Check(io.SetGpioMode(1, exchanged)); });
     for (uint32_t gpio : {1u, 2u}) {
         uint32_t word = 0;
         if (io.GetGpioConfigWord(gpio, &word) == kSuccess)
-            io.SetGpioConfigWord(gpio, word);
+            RestoreSetting([&] { Check(io.SetGpioConfigWord(gpio, word)); });
     }
 }
 

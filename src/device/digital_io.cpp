@@ -170,17 +170,19 @@ void CDigitalIO::AddOutputs(uint8_t pins)
 // of an input, the others take the new one only afterwards.
 int CDigitalIO::SetOutputs(uint8_t outputs, uint8_t pins, uint8_t levels)
 {
-    SetGpioState(kPins, pins, levels);
+    if (pins == 0)
+        return SetGpioDirection(kPins, outputs);
+    if (SetGpioState(kPins, pins, levels) == kIoFailed) // a refusal may only mean that they are inputs yet
+        return kIoFailed;
     const int code = SetGpioDirection(kPins, outputs);
     return code != kSuccess ? code : SetGpioState(kPins, pins, levels);
 }
 
-void CDigitalIO::RestorePins()
+int CDigitalIO::RestorePins()
 {
     if (m_outputs)
-        SetOutputs(*m_outputs, m_toldLevels, m_levels);
-    else if (m_toldLevels)
-        SetGpioState(kPins, m_toldLevels, m_levels);
+        return SetOutputs(*m_outputs, m_toldLevels, m_levels);
+    return m_toldLevels ? SetGpioState(kPins, m_toldLevels, m_levels) : kSuccess;
 }
 
 int CDigitalIO::GetTriggerInputState(uint32_t* level)

@@ -106,21 +106,28 @@ void ParameterApplier::SetPwm()
     const auto mode = Get(&Record::PwmMode);
     if (!mode)
         return;
+    const auto setTicks = [&](uint32_t period, uint32_t highTime) {
+        Insist([&] { return m_device.io.SetPwmTicks(period, highTime); });
+    };
     if (*mode == 0) {
         const auto period = Get(&Record::PwmFrequency), highTime = Get(&Record::PwmDutyCycle);
         const bool isKnown = period && *period != 0 && highTime;
-        m_device.io.SetPwmMode(0);
-        m_device.io.SetPwmTicks(isKnown ? *period : CDigitalIO::kDefaultTicks,
-                                isKnown ? *highTime : CDigitalIO::kDefaultTicks);
+        Insist([&] { return m_device.io.SetPwmMode(0); });
+        setTicks(isKnown ? *period : CDigitalIO::kDefaultTicks,
+                 isKnown ? *highTime : CDigitalIO::kDefaultTicks);
         return;
     }
     // Choosing the pins takes the flash from all of them.
     uint32_t flash = 0;
     const bool hasFlash = m_sensor.GetIoModeBits(&flash) == kSuccess && flash != 0;
-    const int code = Guarded([&] { Check(m_device.SetPwmGpios(*mode)); });
+    int code = kSuccess;
+    Insist([&] {
+        code = Guarded([&] { Check(m_device.SetPwmGpios(*mode)); });
+        return code == kFailure ? int{kIoFailed} : code; // the flash's answer
+    });
     if (code == kSuccess && hasFlash)
         Insist([&] { return m_sensor.SetIoMode(flash); }, kFailure);
-    m_device.io.SetPwmTicks(m_record.PwmFrequency, m_record.PwmDutyCycle);
+    setTicks(m_record.PwmFrequency, m_record.PwmDutyCycle);
 }
 
 void ParameterApplier::SetGpios()
@@ -131,8 +138,11 @@ void ParameterApplier::SetGpios()
     uint32_t states = m_record.GpioState & directions; // older files have what inputs showed, too
     m_device.RemapGpioMask(&directions);
     m_device.RemapGpioMask(&states);
-    m_device.io.SetOutputs(static_cast<uint8_t>(directions), static_cast<uint8_t>(m_sensor.GetOutputLines()),
-                           static_cast<uint8_t>(states));
+    Insist([&] {
+        return m_device.io.SetOutputs(static_cast<uint8_t>(directions),
+                                      static_cast<uint8_t>(m_sensor.GetOutputLines()),
+                                      static_cast<uint8_t>(states));
+    });
 }
 
 void ParameterApplier::SetTriggerInput()
@@ -151,18 +161,18 @@ void ParameterApplier::SetGpioUses()
         VY_GPIO pin{};
         pin.gpio = gpio;
         pin.config = wanted;
-        m_device.SetGpioConfig(&pin);
+        Check(MakeSurely([&] { return Guarded([&] { Check(m_device.SetGpioConfig(&pin)); }); }));
     };
     if (uses[0] == kFollowsFirst || uses[0] == kFollowsSecond)
         use(1, uses[0]);
     else
-        m_device.io.SetGpioMode(1, 0);
+        Insist([&] { return m_device.io.SetGpioMode(1, 0); });
 
     for (uint32_t gpio : {1, 2}) {
         if (uses[gpio - 1] == kConfigWord)
             use(gpio, kConfigWord);
         else if (std::ranges::find(uses, uint32_t{kConfigWord}) == uses.end())
-            m_device.io.SetGpioConfigWord(gpio, 0);
+            Insist([&] { return m_device.io.SetGpioConfigWord(gpio, 0); });
     }
 }
 

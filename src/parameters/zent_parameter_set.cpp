@@ -4,6 +4,7 @@
 #include "camera/parameter_record.h"
 #include "device/device.h"
 #include "device/digital_io.h"
+#include "device/sensor/kept_settings.h"
 #include "device/sensor/sensor_base.h"
 #include "link/control.h"
 #include "virtual_device/device.h"
@@ -12,6 +13,7 @@
 #include "virtual_device/sensor.h"
 
 #include <functional>
+#include <tuple>
 
 namespace parameter_set::zent {
 namespace {
@@ -37,8 +39,9 @@ void TakeOverSettings(CDevice& device, std::optional<int32_t> colorMode = {})
     if (colorMode)
         Provide(record, &CameraParameterRecord::ColorMode, static_cast<uint16_t>(*colorMode));
     ApplyParameterSet(device, record); // what it refuses it has already
-    device.io.StartUp();               // asks for the pulses
-    device.io.SetPwmMode(FindOpenDevice(device.GetDeviceId())->Lines().Ask().pulses);
+    const uint32_t pulses = FindOpenDevice(device.GetDeviceId())->Lines().Ask().pulses;
+    std::ignore = MakeSurely([&] { return device.io.StartUp(); }); // asks for the pulses' times
+    std::ignore = MakeSurely([&] { return device.io.SetPwmMode(pulses); });
 }
 
 // As after opening, where the library controls exposure and gain.

@@ -2,6 +2,7 @@
 #include "devicedriver/requests.h"
 #include "oslib/nt_status.h"
 #include "tests/api/camera_fixture.h"
+#include "tests/api/registered_event.h"
 #include "tests/api/zent_fixture.h"
 #include "tests/settings_folder.h"
 
@@ -12,6 +13,14 @@
 #include <memory>
 
 namespace {
+
+// The number of a message to the camera's processor, behind the lengths.
+uint16_t MessageOf(const sim::Request& request)
+{
+    uint16_t number = 0;
+    std::memcpy(&number, request.bytes.data() + 12, sizeof number);
+    return number;
+}
 
 struct LostRequest : CameraTest
 {
@@ -211,6 +220,63 @@ TEST_F(LostRequest, AboutTimeoutsLeavesTheTriggerOfAFile)
         camera->Answer(request::CaptureTiming, nullptr);
         EXPECT_EQ(vy_SetExternalTrigger(handle, VY_GET_TRIGGER) & ~VY_TRIGGER_ALLOW_LIVE,
                   VY_TRIGGER_SOFTWARE);
+    }
+}
+
+TEST_F(LostRequest, AboutOutputsLeavesThemAsTheyWere)
+{
+    constexpr int32_t kBoth = 3, kSecondHigh = 2, kLongMs = 30000;
+    constexpr std::array<uint16_t, 3> kMessages{0x0F40, 0x2F40, 0x3440}; // levels, directions, pulses
+    Start(world.Plug({.sensorId = 550}));
+    ASSERT_EQ(vy_SetIOMask(handle, kBoth), 0);
+    ASSERT_EQ(vy_SetIO(handle, kSecondHigh), 0);
+    const std::string file = settings.Path() / "camera.ini";
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
+
+    const auto pulses = [&] { // how often the camera was told of them
+        return std::ranges::count_if(camera->Requests(), [](const sim::Request& request) {
+            return request.code == request::SendMessage && MessageOf(request) == 0x3440;
+        });
+    };
+    const struct
+    {
+        const char* name;
+        std::function<void()> prepare, set;
+    } ways[]{{"cable",
+              [&] {
+                  camera->Unplug();
+                  ASSERT_EQ(removed.Take(kLongMs), 1u);
+              },
+              [&] {
+                  camera->Replug();
+                  ASSERT_EQ(again.Take(kLongMs), 1u);
+              }},
+             {"file", [&] { ASSERT_EQ(vy_SetIO(handle, 0) + vy_SetIOMask(handle, 0), 0); },
+              [&] { EXPECT_EQ(vy_LoadParameters(handle, file.c_str()), 0); }}};
+    for (const auto& way : ways) {
+        SCOPED_TRACE(way.name);
+        const auto run = [&](uint32_t lost) {
+            way.prepare();
+            camera->ForgetRequests();
+            camera->FailRequest(lost);
+            way.set();
+            camera->FailRequest(0);
+        };
+        run(0); // the first may find another state than the others
+        run(0);
+        const std::vector<sim::Request> sent = camera->Requests();
+        const auto toldOfPulses = pulses();
+        for (uint32_t i = 0; i < sent.size(); ++i) {
+            if (sent[i].code != request::SendMessage || !std::ranges::count(kMessages, MessageOf(sent[i])))
+                continue;
+            SCOPED_TRACE(testing::Message() << "message " << std::hex << MessageOf(sent[i]));
+            run(i + 1);
+            EXPECT_EQ(vy_SetIOMask(handle, VY_GET_IO_MASK), kBoth);
+            EXPECT_EQ(vy_SetIO(handle, VY_GET_IO), kSecondHigh);
+            if (MessageOf(sent[i]) == 0x3440)
+                EXPECT_EQ(pulses(), toldOfPulses + 1) << "once more";
+        }
     }
 }
 
