@@ -18,6 +18,7 @@
 #include "pictures/image_memory.h"
 
 #include <algorithm>
+#include <array>
 
 namespace {
 
@@ -38,11 +39,17 @@ renderer::ImageMeans OrMeasure(const renderer::ImageMeans& converted, const Capt
     return {MeasureBrightness(image, whole).value_or(0), colors.red, colors.green, colors.blue};
 }
 
-// Behind the one that is being handled.
-uint32_t CountWaitingImages(CDrvQueueMgr& link)
+struct Exposed // what the brightness of a raw image depends on, beside the light
 {
-    link.PollCompletions();
-    return std::max(link.GetWaitingCompletions(), 1u) - 1;
+    double ms;
+    std::array<uint32_t, 4> gains;
+
+    bool operator==(const Exposed&) const = default;
+};
+
+Exposed HowExposed(CSensorBase& sensor)
+{
+    return {sensor.GetCurrentExposure(), sensor.settings.gains};
 }
 
 }
@@ -92,16 +99,18 @@ void CBoard::PerImageStep(const CapturedImage& image, CMemoryElement& memory)
 {
     // The controls leave out an image that arrives while the application changes settings.
     constexpr std::chrono::milliseconds kPatience{2};
-    uint32_t live = 0;
-    if (m_device.link.IsLiveEndless(&live) && m_outdatedImages > 0) {
-        --m_outdatedImages;
-    } else if (HasControlsOn()) {
+    CDrvQueueMgr& link = m_device.link;
+    if (HasControlsOn() && m_outdatedCompletions == 0) {
         if (const std::unique_lock turn{settingsLock, kPatience}) {
+            const Exposed before = HowExposed(m_device.sensor);
             RunControls(image);
-            // Some sensors take their time for a change. What arrives meanwhile doesn't show it yet.
-            m_outdatedImages = 0;
-            if (live)
-                Guarded([&] { m_outdatedImages = CountWaitingImages(m_device.link); });
+            // What waits now doesn't show a change yet: a sensor may take its time for it, and a program may
+            // be slower than its camera.
+            if (HowExposed(m_device.sensor) != before)
+                Guarded([&] {
+                    link.PollCompletions();
+                    m_outdatedCompletions = link.GetWaitingCompletions();
+                });
         }
     }
     Guarded([&] {
@@ -109,6 +118,12 @@ void CBoard::PerImageStep(const CapturedImage& image, CMemoryElement& memory)
         m_device.sensor.FocusPerImage(image, information.systemTime, &information);
         memory.SetInformation(information);
     });
+}
+
+void CBoard::OnCompletionHandled()
+{
+    if (m_outdatedCompletions > 0)
+        --m_outdatedCompletions;
 }
 
 bool CBoard::HasControlsOn() const

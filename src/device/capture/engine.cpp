@@ -208,6 +208,7 @@ bool CCaptureEngine::HandleCompletions()
         uint32_t remaining = 0;
         if (slot)
             link.TakeCompletion(&remaining);
+        m_device.controls.OnCompletionHandled();
     }
     const bool isIdle = link.GetWaitingCompletions() == 0;
     if (!isIdle)
