@@ -10,6 +10,7 @@
 #include <cmath>
 #include <mutex>
 #include <optional>
+#include <utility>
 
 namespace AutoImageControl {
 
@@ -109,6 +110,33 @@ void MultiplyExposure(CSensorBase& sensor, double factor, const VY_PEAK_WHITE& c
 
 }
 
+// On an evenly bright wall none or all of the pixels are white, whatever the exposure.
+class WhiteAtOnce
+{
+public:
+    // True: the exposure that is wanted was too bright already, so the present one stays until the light
+    // changes. The factor as by CorrectionOf.
+    bool IsAhead(double exposure, std::optional<double> factor)
+    {
+        constexpr double kSameLight = 0.02;
+        if (!factor) {
+            *this = {};
+        } else if (*factor < 1) {
+            if (m_wanted != 0)
+                m_tooBright = std::exchange(m_wanted, 0);
+        } else {
+            m_wanted = exposure * *factor;
+            if (std::abs(m_wanted - m_tooBright) < kSameLight * m_tooBright)
+                return true;
+            m_tooBright = 0;
+        }
+        return false;
+    }
+
+private:
+    double m_wanted = 0, m_tooBright = 0; // ms, 0: none
+};
+
 struct AutoImageController::State
 {
     explicit State(CDevice& device) : device(device) {}
@@ -119,6 +147,7 @@ struct AutoImageController::State
     uint32_t evaluation = MeanLevel;
     uint32_t images = 0; // left out since the last one that counted
     VY_PEAK_WHITE configuration = GetDefaultConfiguration();
+    WhiteAtOnce whiteAtOnce;
     std::function<void()> finished;
 };
 
@@ -144,7 +173,8 @@ void AutoImageController::ProcessImage(const CapturedImage& image)
     const ValueCounts counts = CountValues(image, area.IsSet() ? area : all, GetProcess().IsOpenMPEnabled());
     if (counts.pixels == 0)
         return;
-    if (const auto factor = CorrectionOf(counts, s.configuration)) {
+    const std::optional<double> factor = CorrectionOf(counts, s.configuration);
+    if (!s.whiteAtOnce.IsAhead(s.device.sensor.GetCurrentExposure(), factor) && factor) {
         const VY_PEAK_WHITE configuration = s.configuration;
         lock.unlock(); // nobody waits for the sensor
         MultiplyExposure(s.device.sensor, *factor, configuration);
@@ -169,6 +199,7 @@ void AutoImageController::SetMode(uint32_t mode)
 {
     std::lock_guard lock(m_state->mutex);
     m_state->mode = mode;
+    m_state->whiteAtOnce = {};
 }
 
 uint32_t AutoImageController::GetSubMode() const
@@ -244,6 +275,7 @@ int AutoImageController::SetConfiguration(VY_PEAK_WHITE wanted)
     if (wanted.version != kVersion || !IsValid(wanted, s.configuration, s.device.sensor.geometry.image))
         return kInvalidParameter;
     s.configuration = wanted;
+    s.whiteAtOnce = {};
     s.images = wanted.skip_frames; // the next image counts
     return kSuccess;
 }
