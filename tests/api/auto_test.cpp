@@ -2,11 +2,15 @@
 #include "drivers/zent_sdk/simulation.h"
 #include "tests/api/camera_fixture.h"
 #include "tests/api/registered_event.h"
+#include "tests/eventually.h"
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <cmath>
+#include <semaphore>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -321,6 +325,31 @@ TEST_F(Automatic, OnceComesAsCloseAtALowSpeed)
     }
 }
 
+// Their gains have steps of up to 16 %, and several have the same factor.
+TEST_F(Automatic, GainWithCoarseStepsRests)
+{
+    constexpr uint16_t mt9m131 = 21, mt9d131 = 23, mt9v022 = 19;
+    for (const uint16_t sensorId : {mt9m131, mt9d131, mt9v022}) {
+        SCOPED_TRACE(testing::Message() << "sensor " << sensorId);
+        ChangeCamera(sensorId);
+        Watch(sim::Wall(120, 120, 120));
+        Expose(30);
+        Set(VY_AUTO_SET_GAIN, 1);
+        for (const uint8_t light : {105, 178, 116, 51, 131, 98, 198, 91, 165, 111, 185}) {
+            SCOPED_TRACE(testing::Message() << "light " << int(light));
+            camera->Pattern(sim::Wall(light, light, light));
+            TakeImages(40);
+            const int brightness = Color()[1], gain = Gain();
+            if (gain > 0 && gain < 100)
+                EXPECT_NEAR(brightness, 128, 11);
+            for (int image = 0; image < 6; ++image) {
+                TakeImages();
+                EXPECT_EQ(Gain(), gain);
+            }
+        }
+    }
+}
+
 TEST_F(Automatic, TheGainTakesOverWhenANewPixelClockShortensTheExposure)
 {
     Watch(sim::Wall(30, 30, 30));
@@ -417,6 +446,7 @@ TEST_F(Automatic, LiveImagesGoOnWhileTheFrameRateFollowsTheExposure)
 TEST_F(Automatic, LiveImagesFromBeforeAChangeDontCount)
 {
     constexpr uint16_t national9628 = 2;
+    constexpr int kToRest = 30;
     ChangeCamera(national9628);
     Watch(sim::Wall(250, 250, 250));
     camera->FramePeriod(10ms);
@@ -425,11 +455,82 @@ TEST_F(Automatic, LiveImagesFromBeforeAChangeDontCount)
     Set(VY_AUTO_SET_EXPOSURE, 1);
     RegisteredEvent images(handle, VY_EV_IMAGE);
     ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
-    images.TakeAll(150);
-    const double exposure = Exposure();
-    images.TakeAll(20);
+    double exposure = 0;
+    for (int sinceChange = 0, all = 0; sinceChange < kToRest; ++sinceChange, ++all) {
+        ASSERT_LT(all, 3000) << "it rests";
+        ASSERT_NE(images.Take(5000), 0u);
+        if (const double now = Exposure(); std::exchange(exposure, now) != now)
+            sinceChange = 0;
+    }
     EXPECT_NEAR(Color()[1], 128, 5);
-    EXPECT_EQ(Exposure(), exposure) << "it rests";
+}
+
+// Its images wait for it, and it handles them one by one.
+class SlowProgram
+{
+public:
+    explicit SlowProgram(uint32_t camera) : m_camera(camera)
+    {
+        EXPECT_EQ(vy_Callback(camera, VY_CALLBACK_ADD, &m_callback, sizeof m_callback), 0);
+    }
+    ~SlowProgram()
+    {
+        m_isSlow = false;
+        m_next.release();
+        EXPECT_EQ(vy_StopLiveVideo(m_camera, VY_WAIT), 0);
+        EXPECT_EQ(vy_Callback(m_camera, VY_CALLBACK_REMOVE, &m_callback.id, sizeof m_callback.id), 0);
+    }
+    SlowProgram(const SlowProgram&) = delete;
+
+    void WaitForFirst() { m_arrived.acquire(); }
+
+    void HandleOne() // and all that the library does with it
+    {
+        m_next.release();
+        m_arrived.acquire();
+    }
+
+private:
+    static uint32_t Handle(void* context, const void*, void*)
+    {
+        auto& self = *static_cast<SlowProgram*>(context);
+        if (self.m_isSlow) {
+            self.m_arrived.release();
+            self.m_next.acquire();
+        }
+        return 0;
+    }
+
+    const uint32_t m_camera;
+    std::atomic<bool> m_isSlow = true;
+    std::counting_semaphore<> m_arrived{0}, m_next{0};
+    VY_CALLBACK m_callback{1, &Handle, this, 0};
+};
+
+TEST_F(Automatic, OnlyAChangeLeavesTheImagesOutThatWait)
+{
+    constexpr int kSkipped = 4, kWaiting = 8;
+    Watch(sim::Wall(120, 120, 120));
+    Expose(10);
+    Set(VY_AUTO_SET_SKIP, kSkipped);
+    Set(VY_AUTO_SET_EXPOSURE, 1);
+    SlowProgram program(handle);
+    const uint32_t before = camera->Delivered();
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    program.WaitForFirst();
+
+    const auto imagesToNextChange = [&] {
+        const double exposure = Exposure();
+        int images = 0;
+        while (Exposure() == exposure && images < 300) {
+            program.HandleOne();
+            ++images;
+        }
+        return images;
+    };
+    ASSERT_TRUE(Eventually([&] { return camera->Delivered() > before + kWaiting; }));
+    EXPECT_EQ(imagesToNextChange(), kSkipped + 1);
+    EXPECT_GE(imagesToNextChange(), kSkipped + 1 + kWaiting) << "they show the exposure before";
 }
 
 TEST_F(Automatic, OnlyTheControlAreaCounts)
@@ -633,6 +734,33 @@ TEST_F(Automatic, WhiteLevelKeepsAShareOfWhitePixels)
             white += std::all_of(pixel, pixel + 3, [](char value) { return uint8_t(value) == 255; });
         }
     EXPECT_NEAR(100.0 * white / (columns * lines), 20, 6) << "%";
+}
+
+// None or all of its pixels are white, whatever the exposure.
+TEST_F(Automatic, WhiteLevelRestsOnAnEvenWall)
+{
+    Watch(sim::Wall(120, 120, 120));
+    VY_PEAK_WHITE configuration{.version = 1, .tolerance = 1, .target = 20, .channel = 7};
+    ASSERT_EQ(CameraTest::Tell(vy_AutoParameter, VY_AUTO_PARAMETER_SET_PEAK_WHITE_CONFIG, configuration), 0);
+    const auto control = [&](uint32_t mode) {
+        ASSERT_EQ(CameraTest::Tell(vy_AutoParameter, VY_AUTO_PARAMETER_SET_PEAK_WHITE, mode), 0);
+    };
+    control(1);
+    for (const uint8_t light : {120, 40, 200}) {
+        SCOPED_TRACE(testing::Message() << "light " << int(light));
+        camera->Pattern(sim::Wall(light, light, light));
+        TakeImages(20);
+        const int brightness = Color()[1];
+        EXPECT_GT(brightness, 100);
+        EXPECT_LT(brightness, 255);
+        for (int image = 0; image < 6; ++image) {
+            TakeImages();
+            EXPECT_EQ(Color()[1], brightness);
+        }
+    }
+    control(2);
+    EXPECT_TRUE(Becomes([&] { return Ask(vy_AutoParameter, VY_AUTO_PARAMETER_GET_PEAK_WHITE) == 0; }))
+        << "once ends there";
 }
 
 TEST_F(Automatic, WhiteLevelForgetsItsAreaWithANewImageArea)

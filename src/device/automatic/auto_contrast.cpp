@@ -26,10 +26,11 @@ int32_t Microseconds(double ms)
     return int32_t(std::clamp(ms * 1000 + 0.5, 0.0, 2e9));
 }
 
-// A part of the way may be too little to move anything, though a step would come closer.
-int32_t AtLeastOneStep(int32_t change, int32_t wholeWay, int32_t step)
+// A part of the way may be too little to move anything, though a step would come closer: worth it from the
+// least way on.
+int32_t AtLeastOneStep(int32_t change, int32_t wholeWay, int32_t step, int32_t least)
 {
-    const bool isCloser = std::abs(wholeWay) > step * 3 / 4;
+    const bool isCloser = std::abs(wholeWay) > least;
     const bool isNext = std::abs(wholeWay) < 2 * step, isTooLittle = std::abs(change) < step;
     return isCloser && (isNext || isTooLittle) ? std::clamp(wholeWay, -step, step) : change;
 }
@@ -246,6 +247,16 @@ int32_t CAutoContrastCtrl::GainFactor(uint32_t index) const
                : -1;
 }
 
+// Several steps can have the same factor. -1: there is no other in that direction.
+int32_t CAutoContrastCtrl::NextGainFactor(uint32_t index, int32_t direction) const
+{
+    const int32_t factor = GainFactor(index);
+    int32_t next = factor;
+    while (next == factor && next >= 0)
+        next = GainFactor(index += direction);
+    return next;
+}
+
 uint32_t CAutoContrastCtrl::MasterGain() const
 {
     uint32_t master = 0, red = 0, green = 0, blue = 0;
@@ -310,22 +321,25 @@ CAutoContrastCtrl::Correction CAutoContrastCtrl::RegulateExposure()
         m_status = Reached;
         return {};
     }
-    return {&m_exposureRegulator, AtLeastOneStep(change, input, step)};
+    return {&m_exposureRegulator, AtLeastOneStep(change, input, step, step * 3 / 4)};
 }
 
 CAutoContrastCtrl::Correction CAutoContrastCtrl::RegulateGain()
 {
     const uint32_t gain = MasterGain();
-    const int32_t factor = GainFactor(gain);
-    const int32_t step = GainQuantum(GainFactor(gain - 1), factor, GainFactor(gain + 1));
-    m_gainRegulator.SetQuantum(step);
+    const int32_t factor = GainFactor(gain), next = NextGainFactor(gain, m_error < 0 ? -1 : 1);
+    const int32_t quantum = GainQuantum(GainFactor(gain - 1), factor, GainFactor(gain + 1));
+    m_gainRegulator.SetQuantum(quantum);
     const int32_t input = m_gainRegulator.GetCorrection(m_brightness, factor);
     int32_t change = 0;
-    if (m_gainRegulator.Step(m_error, input, &change) && int32_t(gain) <= m_gainMax) {
+    const bool isSettled = m_triedGains.IsBest(factor, next, m_error, std::max(m_hysteresis, 1)) ||
+                           m_gainRegulator.Step(m_error, input, &change);
+    if (isSettled && int32_t(gain) <= m_gainMax) {
         m_status = Reached;
         return {};
     }
-    return {&m_gainRegulator, AtLeastOneStep(change, input, step)};
+    const int32_t step = next > 0 ? std::abs(next - factor) : quantum;
+    return {&m_gainRegulator, AtLeastOneStep(change, input, step, step / 2)};
 }
 
 // Once means: until the reference held for some images in a row.

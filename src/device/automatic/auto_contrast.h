@@ -65,6 +65,7 @@ private:
     void ReadExposureRange();
     double ExposureLimit() const;
     int32_t GainFactor(uint32_t index) const; // -1 outside the table
+    int32_t NextGainFactor(uint32_t index, int32_t direction) const;
     uint32_t MasterGain() const;
     void SetMasterGain(uint32_t index);
     void FollowSpeed() override;
@@ -83,6 +84,7 @@ private:
     bool FinishOnce();
 
     CAutoRegulator m_gainRegulator, m_exposureRegulator;
+    TriedSteps m_triedGains;
     CAutoRegulator* m_active = nullptr;              // one of the two
     std::array<std::atomic<uint8_t>, 4> m_enabled{}; // by channel; asked without the lock
     uint32_t m_supportedFeatures = 0;

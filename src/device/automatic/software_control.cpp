@@ -71,6 +71,24 @@ bool CAutoRegulator::Step(int32_t error, int32_t input, int32_t* output)
     return isSettled;
 }
 
+bool TriedSteps::IsBest(int32_t step, int32_t next, int32_t error, int32_t tolerance)
+{
+    const auto before = std::ranges::find(m_tries, step, &Try::step);
+    const bool isSameLight = before != m_tries.end() && std::abs(before->error - error) <= tolerance;
+    if (before == m_tries.begin()) { // it hasn't moved
+        m_isBest = m_isBest && isSameLight;
+        if (!m_isBest)
+            before->error = error;
+        return m_isBest;
+    }
+    m_isBest = isSameLight && std::any_of(m_tries.begin(), before, [&](const Try& since) {
+                   return since.step == next && std::abs(since.error) >= std::abs(error);
+               });
+    std::shift_right(m_tries.begin(), m_tries.end(), 1);
+    m_tries[0] = {step, error};
+    return m_isBest;
+}
+
 int32_t GainQuantum(int32_t below, int32_t factor, int32_t above)
 {
     if (above <= 0 || below == 0)

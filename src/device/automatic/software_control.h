@@ -4,6 +4,7 @@
 #include "base/now.h"
 #include "devicedriver/requests.h"
 
+#include <array>
 #include <cstdint>
 #include <mutex>
 #include <vector>
@@ -37,6 +38,25 @@ private:
     int32_t m_quantum = 0;
     float m_proportional = 0.5f, m_integral = 1.5f, m_derivative = 0;
     std::vector<int32_t> m_inputs, m_outputs; // newest first
+};
+
+// The steps of a gain may lie too far apart for the reference. Then two of them would take turns for ever.
+class TriedSteps
+{
+public:
+    // The next step is the one that the error calls for. True: it was tried since this one had the same
+    // error, and came no closer. This one then stays the best until the error changes by more than the
+    // tolerance.
+    bool IsBest(int32_t step, int32_t next, int32_t error, int32_t tolerance);
+
+private:
+    struct Try
+    {
+        int32_t step = -1, error = 0;
+    };
+
+    std::array<Try, 8> m_tries; // newest first
+    bool m_isBest = false;      // the newest one
 };
 
 // The quantum at one step of a gain table; below is -1 at the lowest step, above at the highest.
