@@ -79,6 +79,7 @@ int CBoard::ExitBoard(bool canBeResumed)
         m_device.capture.Shutdown();
     else
         m_device.capture.ExitCaptureEngine();
+    m_outdatedCompletions = 0; // they are gone
     return m_device.functions.CloseDevice();
 }
 

@@ -174,7 +174,8 @@ void AutoImageController::ProcessImage(const CapturedImage& image)
     if (counts.pixels == 0)
         return;
     const std::optional<double> factor = CorrectionOf(counts, s.configuration);
-    if (!s.whiteAtOnce.IsAhead(s.device.sensor.GetCurrentExposure(), factor) && factor) {
+    const bool staysDarker = s.whiteAtOnce.IsAhead(s.device.sensor.GetCurrentExposure(), factor);
+    if (factor && !staysDarker) {
         const VY_PEAK_WHITE configuration = s.configuration;
         lock.unlock(); // nobody waits for the sensor
         MultiplyExposure(s.device.sensor, *factor, configuration);
