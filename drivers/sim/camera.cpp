@@ -425,7 +425,8 @@ std::optional<NtStatus> CameraState::TestAnswer(uint32_t code, Buffer buffer)
         return std::nullopt;
     const OwnAnswer answer = own->second;
     lock.unlock();
-    return answer(buffer);
+    const NtStatus status = answer(buffer);
+    return status == kStatusPending ? std::nullopt : std::optional(status);
 }
 
 ImageWishes CameraState::Wishes() const

@@ -140,7 +140,7 @@ public:
     void FailInARow(uint32_t requests); // that many fail each time, for what the library tries again
     std::vector<Request> Requests() const;
     void ForgetRequests();
-    // Answers a code in place of the camera; returns the status.
+    // Answers a code in place of the camera; returns the status. kStatusPending leaves it to the camera.
     void Answer(uint32_t code, std::function<uint32_t(std::span<uint8_t>)> answer);
 
     // What the library wrote last, or the answer that a test wants. The device is the bus address of a chip,
