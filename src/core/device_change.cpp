@@ -8,6 +8,7 @@
 #include "devicedriver/camera_list.h"
 #include "devicedriver/system_drivers.h"
 #include "link/event_record.h"
+#include "link/outage.h"
 
 #include <chrono>
 #include <memory>
@@ -125,7 +126,10 @@ void CLibrary::Reconnect(const camera_list_entry& entry)
             result = Guarded([&] {
                 // It may have come once more.
                 SystemDrivers().FindCameraListEntry(entry.record.deviceId, &opened.record);
+                TakeOutage();
                 Check(device->ReopenDevice(entry.record.deviceId | VY_BY_DEVICE, opened.record));
+                if (TakeOutage())
+                    device->RecoverLater();
             });
         }
         UnlockDevice(entry.ownerHandle);

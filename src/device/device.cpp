@@ -24,6 +24,7 @@
 #include "link/control.h"
 #include "link/device_configuration.h"
 #include "link/event_record.h"
+#include "link/outage.h"
 #include "link/settings_together.h"
 #include "pictures/image_memory.h"
 #include "platform/registry.h"
@@ -311,7 +312,20 @@ int CDevice::Recover()
     if (!missedSettings || (link.IsCapturing(&running) && running))
         return kSuccess;
     const std::lock_guard inTurn(controls.settingsLock);
-    return Guarded([this] { SendSettings(); });
+    const auto send = [this] {
+        TakeOutage();
+        return Guarded([this] {
+            if (!link.Control()->IsOpen()) // the driver didn't answer when it was opened anew
+                Check(link.ReloadCaptureControl());
+            SendSettings();
+        });
+    };
+    int code = send();
+    if (code == kSuccess && TakeOutage()) // it has missed some again
+        code = send();
+    TakeOutage(); // others it refuses, which would never end
+    missedSettings = code != kSuccess;
+    return code;
 }
 
 // What a camera refuses twice it would refuse at every return, so it comes back without that. Only a camera

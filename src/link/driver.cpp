@@ -208,6 +208,7 @@ int CDriver::ReadI2C(uint8_t device, uint32_t address, uint32_t length, uint8_t*
     Observe(request::BusRegister, &access, sizeof access);
     int result = SendDirectly(request::BusRegister, &access, sizeof access);
     if (result != kSuccess) {
+        ForgetAnswer(result);
         access = question;
         result = DeviceIoRequest(request::BusRegister, &access, sizeof access);
     }
@@ -309,8 +310,10 @@ int CDriver::DeviceRead(uint32_t kind, uint32_t address, void* buffer, uint32_t 
 {
     if (!m_driver)
         return kFailure;
-    return NtStatusToErrorCode(
+    const int result = NtStatusToErrorCode(
         m_driver->Read(kind, address, static_cast<uint8_t*>(buffer), size, deviceIndex, 0));
+    NoteAnswer(result);
+    return result;
 }
 
 int CDriver::DeviceWrite(uint32_t kind, uint32_t address, const void* buffer, uint32_t size,
@@ -318,8 +321,10 @@ int CDriver::DeviceWrite(uint32_t kind, uint32_t address, const void* buffer, ui
 {
     if (!m_driver)
         return kFailure;
-    return NtStatusToErrorCode(
+    const int result = NtStatusToErrorCode(
         m_driver->Write(kind, address, static_cast<const uint8_t*>(buffer), size, deviceIndex, verify != 0));
+    NoteAnswer(result);
+    return result;
 }
 
 NtStatus CDriver::RegisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t creation, uint32_t eventId,

@@ -2,32 +2,50 @@
 
 #include "base/return_codes.h"
 
+#include <thread>
 #include <utility>
 
 namespace {
 
-constexpr int kMostLostOtherwise = 2; // whoever loses one, or its second attempt, mends that himself
+constexpr uint32_t kMostMended = 1; // lost requests that others mend
 
-thread_local int lostInARow = 0;
-thread_local uint32_t lostRequests = 0;
-thread_local bool hasBeenOut = false;
+thread_local uint32_t lostRequests = 0, lostBefore = 0;
+
+bool IsLost(int code)
+{
+    return code == kIoFailed || code == kTimeout;
+}
 
 }
 
 void NoteAnswer(int code)
 {
-    const bool isLost = code == kIoFailed || code == kTimeout;
-    lostInARow = isLost ? lostInARow + 1 : 0;
-    lostRequests += isLost;
-    hasBeenOut |= lostInARow > kMostLostOtherwise;
+    lostRequests += IsLost(code);
+}
+
+void ForgetAnswer(int code)
+{
+    lostRequests -= IsLost(code);
 }
 
 bool TakeOutage()
 {
-    return std::exchange(hasBeenOut, false);
+    return lostRequests - std::exchange(lostBefore, lostRequests) > kMostMended;
 }
 
 uint32_t LostRequests()
 {
     return lostRequests;
+}
+
+int AskDriver(const std::function<int()>& ask, std::chrono::milliseconds patience,
+              const std::function<bool()>& isCancelled)
+{
+    const auto end = std::chrono::steady_clock::now() + patience;
+    int code = ask();
+    while ((IsLost(code) || code == kFailure) && !isCancelled() && std::chrono::steady_clock::now() < end) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        code = ask();
+    }
+    return code;
 }

@@ -2,6 +2,7 @@
 #include "camera/python/python_camera.h"
 
 #include "camera/truncate.h"
+#include "link/control.h"
 #include "platform/system.h"
 
 #include <utility>
@@ -216,7 +217,8 @@ void CCameraOnSemiPython::TakeBack(bool wasStopped, int failure)
         });
 }
 
-// Should the camera fail again, the next change begins with another attempt.
+// Should the camera fail again, the next change begins with another attempt, and live images with the next
+// start.
 void CCameraOnSemiPython::Recover()
 {
     const int result = Guarded([&] {
@@ -225,7 +227,8 @@ void CCameraOnSemiPython::Recover()
         EnableSensor();
     });
     m_needsRecovery = result != kSuccess;
-    m_livePaused = false; // by then the application may have stopped them for good
+    if (std::exchange(m_livePaused, false)) // by then the application may have stopped them for good
+        m_link.Control()->StartLiveLater();
 }
 
 }
