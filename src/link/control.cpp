@@ -3,6 +3,7 @@
 #include "base/errors.h"
 #include "link/driver_base.h"
 #include "link/event_record.h"
+#include "link/outage.h"
 #include "link/timing.h"
 #include "platform/system.h"
 
@@ -21,6 +22,8 @@ namespace {
 constexpr uint32_t kEventRoom = 20;
 constexpr milliseconds kConfigTimeout{5000};
 constexpr uint32_t kCloseTimeout = 10000; // ms
+constexpr milliseconds kRegisterPatience{200};
+constexpr milliseconds kEventPatience{12000}; // nobody waits longer for what the driver reports
 
 // A network camera may lose its link for some seconds without being taken for unplugged.
 constexpr milliseconds kBetweenRestarts{100};
@@ -107,8 +110,11 @@ void CaptureControl::RegisterEvents(bool reload)
 {
     for (RemoteEvent& event : m_events) {
         const bool again = reload && event.slot;
-        Require(m_link.Driver().RegisterRemoteEvent(&event.slot, again, event.identifier, 2, 0) == 0,
-                kException);
+        const auto tell = [&] {
+            return NtStatusToErrorCode(
+                m_link.Driver().RegisterRemoteEvent(&event.slot, again, event.identifier, 2, 0));
+        };
+        Require(AskDriver(tell, kRegisterPatience, [] { return false; }) == kSuccess, kException);
     }
 }
 
@@ -150,6 +156,7 @@ void CaptureControl::StopListeners()
         event.slot->Set();
         event.listener.join();
     }
+    SetLiveDue(false);
     if (m_restart.joinable())
         m_restart.join();
 }
@@ -230,7 +237,7 @@ bool CaptureControl::Release(uint32_t timeoutMs)
     };
     if (release() || release()) // a request that gets lost must not end the images
         return true;
-    StartRestart();
+    RestartAsAsked();
     return false;
 }
 
@@ -364,7 +371,7 @@ bool CaptureControl::HasItsImage() const
 bool CaptureControl::IsLive() const
 {
     std::lock_guard lock(m_state);
-    return m_isLiveDue || (m_captureState == CaptureCode::Run && m_images == 0);
+    return IsLiveDue() || (m_captureState == CaptureCode::Run && m_images == 0);
 }
 
 uint32_t CaptureControl::StartSequence() const
@@ -506,10 +513,10 @@ void CaptureControl::ReadEvents()
         list = {};
         list.header.size = sizeof list;
         list.header.capacity = kEventRoom;
-        return m_link.Driver().DeviceIoRequest(request::CaptureEvents, &list, sizeof list) == kSuccess;
+        return m_link.Driver().DeviceIoRequest(request::CaptureEvents, &list, sizeof list);
     };
     do {
-        if (!read() && !read()) // somebody may wait for one of these
+        if (AskDriver(read, kEventPatience, [this] { return m_stopListening.load(); }) != kSuccess)
             return;
         list.header.count = std::min(list.header.count, kEventRoom);
         for (uint32_t i = 0; i < list.header.count && !m_stopListening; ++i)
@@ -533,7 +540,7 @@ void CaptureControl::Dispatch(const CaptureEventEntry& event)
     } else if (is(4, 4)) { // the camera's link has changed
         m_link.Host().RefreshBoardInfo();
     } else if (is(2, 1)) { // the driver wants the capture started anew
-        StartRestart();
+        RestartAsAsked();
     }
     for (const auto& board : kBoardEvents) {
         if (is(board.type, board.code))
@@ -566,26 +573,21 @@ void CaptureControl::StartLiveLater()
     StartRestart();
 }
 
-bool CaptureControl::IsLiveDue() const
-{
-    std::lock_guard lock(m_state);
-    return m_isLiveDue;
-}
-
-void CaptureControl::SetLiveDue(bool due)
-{
-    std::lock_guard lock(m_state);
-    m_isLiveDue = due;
-}
-
 // The application's function for images may keep the capture thread for long.
 bool CaptureControl::CannotStart() const
 {
     return !m_isCaptureThreadFree || m_link.Driver().IsGone();
 }
 
-// The driver asks for the capture to be started anew, or holds it for ever. That needs the camera's lock,
-// which a call that waits for the driver may hold; so it happens on a thread of its own.
+// The driver asks for the capture to be started anew, or holds it for ever.
+void CaptureControl::RestartAsAsked()
+{
+    m_isRestartAsked = true;
+    StartRestart();
+}
+
+// That needs the camera's lock, which a call that waits for the driver may hold; so it happens on a thread of
+// its own.
 void CaptureControl::StartRestart()
 {
     {
@@ -597,7 +599,7 @@ void CaptureControl::StartRestart()
         m_restart.join();
     const auto goesOn = [this] {
         std::lock_guard lock(m_state);
-        return m_restarting = m_isLiveDue && !m_stopListening;
+        return m_restarting = (IsLiveDue() || m_isRestartAsked) && !m_stopListening;
     };
     const int code = Guarded([&] {
         m_restart = std::thread([this, goesOn] {
@@ -617,22 +619,23 @@ void CaptureControl::StartRestart()
 
 void CaptureControl::RestartLive(bool isLastAttempt)
 {
-    if (IsLiveDue()) {
-        while (IsLiveDue() && CannotStart() && !m_stopListening)
-            std::this_thread::sleep_for(milliseconds(10));
-        if (!IsLiveDue()) // whoever waits for another image now shall not be disturbed
+    // Whoever holds the camera's lock may be closing it, or may have started another capture and wait for an
+    // image, which shall not be disturbed.
+    const std::atomic<bool>& isCancelled =
+        m_isRestartAsked.exchange(false) ? m_stopListening : m_isLiveCancelled;
+    while (IsLiveDue() && CannotStart())
+        std::this_thread::sleep_for(milliseconds(10));
+    m_link.Host().WithCameraLocked(isCancelled, [this, isLastAttempt, &isCancelled] {
+        if (isCancelled)
             return;
-    }
-    // Cancelled when whoever holds the lock is closing the camera.
-    m_link.Host().WithCameraLocked(m_stopListening, [this, isLastAttempt] {
         bool isAwaited = false;
         uint32_t images = 0, sequence = 0;
         if (const auto requests = LockRequests()) {
             std::lock_guard lock(m_state);
             const bool isHeld = m_captureState == CaptureCode::Hold && m_holds > 0;
             const bool isRunning = m_captureState != CaptureCode::Stop && !isHeld && !m_hasItsImage;
-            isAwaited = m_isLiveDue || isRunning;
-            images = m_isLiveDue ? 0 : m_images;
+            isAwaited = IsLiveDue() || isRunning;
+            images = IsLiveDue() ? 0 : m_images;
         }
         if (!isAwaited)
             return;

@@ -121,10 +121,11 @@ private:
     void Dispatch(const CaptureEventEntry& event);
     void OnStateChanged(const CaptureEventEntry& event);
     void OnConfigApplied();
+    void RestartAsAsked();
     void StartRestart();
     void RestartLive(bool isLastAttempt);
-    bool IsLiveDue() const;
-    void SetLiveDue(bool due);
+    bool IsLiveDue() const { return !m_isLiveCancelled; }
+    void SetLiveDue(bool due) { m_isLiveCancelled = !due; }
     bool CannotStart() const;
 
     CDrvQueueMgr& m_link;
@@ -151,12 +152,13 @@ private:
     bool m_endedByItself = false;
     uint32_t m_requested = 0, m_completed = 0; // sequence numbers
     uint32_t m_stateChanges = 0;
-    bool m_isLiveDue = false; // see StartLiveLater
     bool m_restarting = false;
 
     RemoteEvent m_events[4]{{TransferWanted}, {BuffersGivenBack}, {CaptureEventsWaiting}, {BoardEvent}};
     std::atomic<bool> m_stopListening = false;
     std::atomic<bool> m_isCaptureThreadFree = false; // it waits for the driver
+    std::atomic<bool> m_isLiveCancelled = true;      // nothing has to start later: see StartLiveLater
+    std::atomic<bool> m_isRestartAsked = false;      // by the driver
     std::thread m_restart;
 };
 

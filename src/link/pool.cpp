@@ -4,14 +4,17 @@
 #include "img/pixel_types.h"
 #include "link/control.h"
 #include "link/driver_base.h"
+#include "link/outage.h"
 #include "platform/registry.h"
 #include "platform/system.h"
 
 #include <vyra/vyra.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <new>
+#include <span>
 #include <tuple>
 #include <utility>
 
@@ -23,7 +26,8 @@ constexpr size_t kSlotSpare = 248;    // for aligning the image and its trailer
 constexpr size_t kSlotsPerBlock = 16; // a block holds one image of the largest size, or up to 16 small ones
 constexpr uint32_t kGuardLines = 8;
 constexpr uint32_t kMaxMinimumBlocks = 256;
-constexpr size_t kRequestTail = 3; // bytes that drivers expect behind the records
+constexpr std::chrono::milliseconds kCompletionPatience{500}; // others may wait for the capture thread
+constexpr size_t kRequestTail = 3;                            // bytes that drivers expect behind the records
 
 uint32_t Setting(std::string_view name, uint32_t standard)
 {
@@ -163,6 +167,7 @@ ImageMemoryPool::Blocks ImageMemoryPool::Allocate(const renderer::ConversionRequ
 bool ImageMemoryPool::LayOut(const renderer::ConversionRequest& layout)
 {
     m_slots.clear();
+    m_handedBack.clear();
     if (!IsActive() || layout.width() <= 0 || layout.height() <= 0)
         return false;
     const auto sizes = SizesOf(layout.width(), layout.height(), layout);
@@ -204,12 +209,18 @@ void ImageMemoryPool::PlaceSlot(ImageSlot& slot, uint8_t* start, const Sizes& si
     SetArea(slot, m_layout);
 }
 
+// A driver that doesn't let go of the slots may write into them until its camera is closed.
 void ImageMemoryPool::Release()
 {
     Guarded([this] { Unregister(); });
-    m_registered = false; // a camera that is gone doesn't answer
+    Guarded([this] {
+        if (m_registered && !m_link.Driver().IsGone())
+            m_refused.push_back({std::move(m_blocks), std::move(m_slots)});
+    });
+    m_registered = false;
     m_slots.clear();
     m_completions.clear();
+    m_handedBack.clear();
     m_blocks = {};
 }
 
@@ -219,31 +230,35 @@ bool ImageMemoryPool::Register()
 {
     if (m_registered || m_slots.empty())
         return false;
+    std::erase_if(m_refused,
+                  [this](Memory& memory) { return SendTable(request::UnregisterBuffers, memory.slots); });
     auto isAccepted = [](const ImageSlot& slot) { return slot.driverValue != 0; };
-    m_registered = SendTable(request::RegisterBuffers) && std::ranges::all_of(m_slots, isAccepted);
-    if (!m_registered)
-        SendTable(request::UnregisterBuffers); // the driver may have taken some
-    return m_registered;
+    m_registered = SendTable(request::RegisterBuffers, m_slots);
+    if (m_registered && std::ranges::all_of(m_slots, isAccepted))
+        return true;
+    if (SendTable(request::UnregisterBuffers, m_slots)) // it may have taken some
+        m_registered = false;
+    return false;
 }
 
 // Slots that the driver doesn't let go of stay registered: it goes on writing into them.
 bool ImageMemoryPool::Unregister()
 {
-    if (!m_registered || !SendTable(request::UnregisterBuffers))
+    if (!m_registered || !SendTable(request::UnregisterBuffers, m_slots))
         return false;
     m_registered = false;
     return true;
 }
 
-bool ImageMemoryPool::SendTable(uint32_t code)
+bool ImageMemoryPool::SendTable(uint32_t code, std::vector<ImageSlot>& slots)
 {
-    const auto count = static_cast<uint32_t>(m_slots.size());
+    const auto count = static_cast<uint32_t>(slots.size());
     const BufferTableHeader header{count, count};
     std::vector<uint8_t> buffer(sizeof header + count * sizeof(DriverBufferRecord) + kRequestTail);
     std::memcpy(buffer.data(), &header, sizeof header);
     auto recordAt = [&](size_t i) { return buffer.data() + sizeof header + i * sizeof(DriverBufferRecord); };
 
-    for (const ImageSlot& slot : m_slots) {
+    for (const ImageSlot& slot : slots) {
         DriverBufferRecord record{};
         record.dataArea = slot.dataArea;
         record.image = record.image2 = slot.image;
@@ -262,7 +277,7 @@ bool ImageMemoryPool::SendTable(uint32_t code)
     };
     if (!send() && !send()) // a camera without buffers would be silent for ever
         return false;
-    for (ImageSlot& slot : m_slots) {
+    for (ImageSlot& slot : slots) {
         DriverBufferRecord answer;
         std::memcpy(&answer, recordAt(slot.index), sizeof answer);
         slot.driverValue = answer.driverValue;
@@ -349,18 +364,31 @@ bool ImageMemoryPool::UpdatePixelFormat(uint32_t pixelType)
 
 // ---- completions
 
-bool ImageMemoryPool::Exchange(const CompletionRecord* handBack)
+bool ImageMemoryPool::HandBack(const CompletionRecord& record)
 {
-    const CompletionHeader header{static_cast<uint32_t>(2 * m_slots.size()), handBack != nullptr};
+    m_handedBack.push_back(record);
+    return Exchange();
+}
+
+bool ImageMemoryPool::Exchange()
+{
+    const CompletionHeader header{static_cast<uint32_t>(2 * m_slots.size()),
+                                  static_cast<uint32_t>(m_handedBack.size())};
     std::vector<uint8_t> buffer(sizeof header + header.capacity * sizeof(CompletionRecord) + kRequestTail);
-    auto exchange = [&] {
+    const auto exchange = [&] {
         std::memcpy(buffer.data(), &header, sizeof header);
-        if (handBack)
-            std::memcpy(buffer.data() + sizeof header, handBack, sizeof *handBack);
+        std::ranges::copy(std::as_bytes(std::span(m_handedBack)),
+                          reinterpret_cast<std::byte*>(buffer.data() + sizeof header));
         return m_link.Driver().DeviceIoRequest(request::Completions, buffer.data(),
-                                               static_cast<uint32_t>(buffer.size())) == kSuccess;
+                                               static_cast<uint32_t>(buffer.size()));
     };
-    if (!exchange() && !exchange()) // the driver doesn't tell twice that an image is there
+    const int code = AskDriver(exchange, kCompletionPatience, [] { return false; });
+    if (code == kIoFailed || code == kTimeout) { // the next turn asks again
+        m_link.WakeCaptureThread();
+        return false;
+    }
+    m_handedBack.clear();
+    if (code != kSuccess)
         return false;
 
     CompletionHeader answer;
@@ -384,7 +412,7 @@ void ImageMemoryPool::LoseCompletions(const ImageSlot* inHand)
         if (record.tag & (CompletionRecord::Failed | CompletionRecord::Event) || index >= m_slots.size())
             continue;
         m_completions[i] = LostImage(m_slots[index].trailer->sequence);
-        Exchange(&record);
+        HandBack(record);
     }
 }
 
@@ -429,7 +457,7 @@ bool ImageMemoryPool::TakeCompletion(const ImageSlot* slot, uint32_t* remaining)
     const uint32_t index = record.tag & CompletionRecord::Index;
     if (!slot || index != slot->index)
         return false;
-    const bool exchanged = Exchange(&record);
+    const bool exchanged = HandBack(record);
     *remaining = GetWaitingCompletions();
     return exchanged;
 }

@@ -42,7 +42,6 @@ public:
     bool Initialize();
     bool LayOut(const renderer::ConversionRequest& layout);
     bool Register();
-    bool Unregister();
     void Release();
     bool IsActive() const { return !m_blocks.list.empty(); }
 
@@ -63,7 +62,7 @@ public:
 
     // What the driver has completed, oldest first. Peek gives no slot for failures and events, which are then
     // forgotten, and when nothing waits; Take hands the slot back to the driver.
-    void PollCompletions() { Exchange(nullptr); }
+    void PollCompletions() { Exchange(); }
     bool PeekCompletion(CompletionRecord* record, ImageSlot** slot);
     bool TakeCompletion(const ImageSlot* slot, uint32_t* remaining);
     uint32_t GetWaitingCompletions() const { return static_cast<uint32_t>(m_completions.size()); }
@@ -78,6 +77,11 @@ private:
         std::vector<platform::LargeBuffer> list;
         size_t smallestSlot = 0, bytes = 0; // of each
     };
+    struct Memory
+    {
+        Blocks blocks;
+        std::vector<ImageSlot> slots;
+    };
     struct Sizes // of a slot's parts, bytes
     {
         size_t image, pitch, guard, extra;
@@ -91,8 +95,10 @@ private:
     void RequireFreeMemory() const;
     void ChangeSetting(uint32_t& setting, uint32_t value);
     void PlaceSlot(ImageSlot& slot, uint8_t* start, const Sizes& sizes);
-    bool SendTable(uint32_t code);
-    bool Exchange(const CompletionRecord* handBack);
+    bool Unregister();
+    bool SendTable(uint32_t code, std::vector<ImageSlot>& slots);
+    bool HandBack(const CompletionRecord& record);
+    bool Exchange();
 
     CDrvQueueMgr& m_link;
     uint32_t m_minimumBlocks = 0, m_targetMemory = 0; // no blocks: the settings were never read
@@ -101,6 +107,8 @@ private:
     renderer::ConversionRequest m_layout;
     std::vector<ImageSlot> m_slots;
     mutable std::mutex m_areaMutex; // of the slots' areas
-    bool m_registered = false;
+    bool m_registered = false;      // the driver writes into them
     std::deque<CompletionRecord> m_completions;
+    std::vector<CompletionRecord> m_handedBack; // of which the driver has not heard yet
+    std::vector<Memory> m_refused;              // released, but the driver doesn't let go of it
 };

@@ -688,6 +688,8 @@ void CDrvQueueMgr::AwaitArrived()
 
 void CDrvQueueMgr::AwaitArrivedOfGoneCamera()
 {
+    const std::lock_guard buffers(m_buffers);
+    SetBufferRequest(false); // its driver never tells that it has got them
     std::unique_lock turns(m_turns);
     AwaitArrived(turns, kArrivedPatience, true);
 }

@@ -4,6 +4,9 @@
 #include "tests/api/camera_fixture.h"
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -77,6 +80,28 @@ TEST_F(DriverRequests, AreaIsRefusedWhenItsBuffersAre)
         ASSERT_EQ(vy_FreezeVideo(handle, 3000), 0);
         EXPECT_EQ(memory.FirstDifferenceFromRamp(0), "");
     }
+}
+
+// It may write into them until the camera is closed.
+TEST_F(DriverRequests, BuffersStayAsLongAsTheDriverKeepsThem)
+{
+    const auto refuse = [](std::span<uint8_t>) { return kStatusIoError; };
+    OpenMono();
+    UseNewMemory();
+    camera->FramePeriod(std::chrono::milliseconds(1));
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    camera->Answer(request::CaptureState, refuse); // images go on
+    camera->Answer(request::UnregisterBuffers, refuse);
+    camera->Answer(request::PixelClock, [](std::span<uint8_t>) { // the last one of all
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        return kStatusSuccess;
+    });
+    EXPECT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+    for (const uint32_t code : {request::CaptureState, request::UnregisterBuffers, request::PixelClock})
+        camera->Answer(code, nullptr);
+    Open(*camera);
+    PrepareSmallImages();
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
 }
 
 TEST_F(DriverRequests, ConfigurationIsSentWhenItHasChanged)

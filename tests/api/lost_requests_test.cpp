@@ -8,9 +8,13 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
 
 namespace {
 
@@ -37,6 +41,36 @@ struct LostRequest : CameraTest
             if (--*left == 0)
                 camera->Answer(code, nullptr);
             return kStatusIoError;
+        });
+    }
+
+    // Of all that has to reach the camera itself.
+    void LoseIf(std::function<bool(uint32_t code, std::span<uint8_t> bytes)> isLost)
+    {
+        using namespace request;
+        const auto turns = std::make_shared<std::mutex>();
+        const auto rule = std::make_shared<decltype(isLost)>(std::move(isLost));
+        for (const uint32_t code : {BusRegister, CommandBuffer, ExchangeMessage, SendMessage, RegisterList,
+                                    CaptureState, CaptureTiming, CaptureConfiguration, IoBlock, SetFeature})
+            camera->Answer(code, [=](std::span<uint8_t> bytes) -> uint32_t {
+                const std::lock_guard lock(*turns);
+                return (*rule)(code, bytes) ? kStatusIoError : kStatusPending;
+            });
+    }
+
+    // The n-th, and then the next one, or the next that says the same.
+    void LoseTwo(size_t n, bool isRepeat)
+    {
+        LoseIf([=, number = size_t{0}, first = std::vector<uint8_t>()](uint32_t,
+                                                                       std::span<uint8_t> bytes) mutable {
+            if (++number == n) {
+                first.assign(bytes.begin(), bytes.end());
+                return true;
+            }
+            const bool isSecond = isRepeat ? std::ranges::equal(bytes, first) : number == n + 1;
+            if (isSecond)
+                first.clear();
+            return isSecond;
         });
     }
 
@@ -175,6 +209,71 @@ TEST_F(LostRequest, IsMadeUpForWhateverItWas)
             EXPECT_EQ(call(), 0) << &call - calls << ", request " << lost;
             camera->FailRequest(0);
         }
+    }
+}
+
+// Second attempts and the way back get lost as well then. Half programmed, a sensor sends nothing.
+TEST_F(LostRequest, LeavesLiveImagesAlsoWhenAnotherGetsLost)
+{
+    constexpr uint16_t imx249 = 551, python1300 = 543, cmv2000 = 105, ev76c570 = 109;
+    constexpr int kLongMs = 30000, kParts = 4;
+    for (const uint16_t sensorId : {imx249, python1300, cmv2000, ev76c570}) {
+        Start(world.Plug({.sensorId = sensorId}));
+        VY_RANGE clocks{};
+        ASSERT_EQ(vy_PixelClock(handle, VY_PIXEL_CLOCK_RANGE, &clocks, sizeof clocks), 0);
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+        ASSERT_EQ(vy_SetPixelClock(handle, int32_t(clocks.min)), 0);
+        camera->ForgetRequests();
+        ASSERT_EQ(vy_SetPixelClock(handle, int32_t(clocks.max)), 0);
+        const size_t requests = camera->Requests().size();
+        RegisteredEvent images(handle, VY_EV_IMAGE);
+        for (const bool isRepeat : {false, true}) {
+            for (int part = 1; part < kParts; ++part) {
+                ASSERT_EQ(vy_SetPixelClock(handle, int32_t(clocks.min)), 0);
+                LoseTwo(requests * part / kParts, isRepeat);
+                vy_SetPixelClock(handle, int32_t(clocks.max));
+                LoseIf([](auto...) { return false; });
+                images.Take();
+                ASSERT_NE(images.Take(kLongMs), 0u)
+                    << sensorId << (isRepeat ? ", repeat of " : ", ") << part << "/" << kParts;
+            }
+        }
+        EXPECT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        camera->Unplug();
+    }
+}
+
+// It tells by itself, and only once, that an image is there or a capture has another state.
+TEST_F(LostRequest, ToTheDriverAloneIsSentUntilThereIsAnAnswer)
+{
+    constexpr int32_t kTenSeconds = 1000;
+    Start(world.Plug({.sensorId = 550}));
+    for (const auto& [code, lost] :
+         {std::pair{request::Completions, 20}, {request::Completions, 1000}, {request::CaptureEvents, 20}}) {
+        Lose(code, lost);
+        EXPECT_EQ(vy_FreezeVideo(handle, kTenSeconds), 0) << code << ", " << lost;
+    }
+}
+
+// Live images were to start again by themselves, which must not disturb whoever wants another one now.
+TEST_F(LostRequest, LeavesTimeToTheNextImage)
+{
+    constexpr int kRounds = 8;
+    Start(world.PlugGigE({.sensorId = 550}));
+    for (int round = 1; round <= kRounds; ++round) {
+        camera->FramePeriod(std::chrono::milliseconds(5));
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+        camera->FramePeriod(std::chrono::milliseconds(400));
+        std::atomic<bool> answers = false;
+        LoseIf([&, isOut = false](uint32_t code, auto) mutable {
+            isOut |= code == request::CaptureTiming;
+            return isOut && !answers;
+        });
+        EXPECT_NE(vy_SetImagePos(handle, 32 * round, 64), 0);
+        std::this_thread::sleep_for(std::chrono::milliseconds(15 * round)); // the first attempt fails
+        answers = true;
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        LoseIf([](auto...) { return false; });
     }
 }
 

@@ -172,8 +172,8 @@ TEST_F(CameraTest, UnpluggedWhileItsDriverHasTheBuffersBackComesAgain)
     EXPECT_TRUE(Eventually([&] { return readings > 0; }));
     std::this_thread::sleep_for(100ms);
     camera->Unplug();
+    EXPECT_EQ(removed.Take(kLongMs / 8), 1u) << "the library waited for images that could not come";
     start.get();
-    ASSERT_EQ(removed.Take(kLongMs), 1u);
     camera->Answer(request::CaptureEvents, nullptr);
     camera->Replug();
     ASSERT_EQ(again.Take(kLongMs / 3), 1u) << "nobody waits for those buffers any more";
@@ -191,13 +191,14 @@ TEST_P(Unplugged, GoesOnLiveAfterItDidNotAnswerForAMomentInTheMiddleOfASetting)
         [&] { EXPECT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0); }, // the display has it
     };
     for (const auto& set : settings) {
-        camera->FailInARow(60);
+        camera->FailInARow(~0u);
         camera->Answer(request::CaptureTiming, [&](auto) {
             camera->FailRequest(1);
             camera->Answer(request::CaptureTiming, nullptr);
             return kStatusIoError;
         });
         set();
+        camera->FailRequest(0); // it answers again
         images.Take();
         EXPECT_NE(images.Take(kLongMs), 0u);
     }
@@ -217,7 +218,7 @@ TEST_F(CameraTest, AnswersNoMoreInTheMiddleOfASettingAndStillSendsImages)
             ASSERT_EQ(vy_SetImagePos(handle, 0, 0), 0);
             camera->ForgetRequests();
             ASSERT_EQ(vy_SetImagePos(handle, 64, 0), 0);
-            camera->FailInARow(60);
+            camera->FailInARow(~0u);
             camera->FailRequest(uint32_t(camera->Requests().size() / 2));
             EXPECT_NE(vy_SetImagePos(handle, 0, 0), 0);
             camera->FailRequest(0); // it answers again
