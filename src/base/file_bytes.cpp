@@ -42,11 +42,24 @@ Writing WriteInPlace(const fs::path& target, std::span<const uint8_t> bytes)
     return WriteAndClose(File(std::fopen(target.c_str(), "wbe")), bytes);
 }
 
+struct Temporary
+{
+    fs::path name;
+    File file;
+};
+
 // Beside the target, as renaming works only within a file system. No two threads or processes get the same.
-fs::path TemporaryName(const fs::path& target)
+// A name may be taken by a process that was killed while it saved: in a container, the next one has its id.
+Temporary MakeTemporary(const fs::path& target)
 {
     static std::atomic<uint32_t> count;
-    return target.parent_path() / (".vyra-" + std::to_string(getpid()) + "-" + std::to_string(count++));
+    Temporary made;
+    do {
+        const std::string name = ".vyra-" + std::to_string(getpid()) + "-" + std::to_string(count++);
+        made.name = target.parent_path() / name;
+        made.file.reset(std::fopen(made.name.c_str(), "wbxe"));
+    } while (!made.file && errno == EEXIST);
+    return made;
 }
 
 // Root replaces the file of a user without taking it away.
@@ -65,8 +78,7 @@ Writing Replace(const fs::path& target, std::span<const uint8_t> bytes, Replacin
     const bool isWritable = !exists || faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) == 0;
     if (!isWritable && (replacing == Replacing::WritableFiles || old.st_uid == geteuid()))
         return Writing::CannotOpen;
-    const fs::path temporary = TemporaryName(target);
-    File file(std::fopen(temporary.c_str(), "wbxe"));
+    auto [temporary, file] = MakeTemporary(target);
     if (!file) // a folder that takes no new files may still hold one that can be written
         return errno == EACCES ? WriteInPlace(target, bytes) : Writing::CannotOpen;
     if (exists)

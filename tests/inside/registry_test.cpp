@@ -7,7 +7,9 @@
 
 #include <dlfcn.h>
 #include <pwd.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 #include <vector>
@@ -77,6 +79,32 @@ TEST(Registry, KeepsItsValuesWhenTheDiskIsFull)
     EXPECT_EQ(key.ReadString("Parameters", "Name", &text), 0);
     EXPECT_EQ(text.size(), 100u);
     EXPECT_EQ(key.WriteDword("Parameters", "Mine", 3), 0);
+}
+
+// In a container, the next process has the same id.
+TEST(Registry, IsWrittenAlsoWhereAProcessWasKilledWhileItSaved)
+{
+    const SettingsFolder folder;
+    RegistryKey key(Root::User, kLibraryKey);
+    const pid_t killed = fork();
+    if (killed == 0) {
+        prctl(PR_SET_DUMPABLE, 0);
+        const FullDisk disk;
+        std::signal(SIGXFSZ, SIG_DFL);
+        key.WriteString("Parameters", "Name", std::string(100, 'x'));
+        _exit(0);
+    }
+    int status = 0;
+    ASSERT_EQ(waitpid(killed, &status, 0), killed);
+    ASSERT_TRUE(WIFSIGNALED(status));
+    const std::filesystem::path left = std::filesystem::directory_iterator(folder.Path())->path();
+    const std::string id = std::to_string(killed);
+    std::string name = left.filename();
+    name.replace(name.find(id), id.size(), std::to_string(getpid()));
+    std::filesystem::rename(left, folder.Path() / name);
+
+    EXPECT_EQ(key.WriteDword("Parameters", "Mine", 3), 0);
+    EXPECT_EQ(LibrarySetting(Root::User, "Mine"), 3u);
 }
 
 TEST(Registry, LiesBelowAFolderWithAFullName)
