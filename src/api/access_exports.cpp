@@ -213,6 +213,7 @@ int TransferOnBus(CDevice& device, uint32_t word, int32_t address, uint8_t* data
 int32_t CallOnBus(const char* name, uint32_t camera, auto work,
                   std::source_location where = std::source_location::current())
 {
+    const platform::Uncancelled thisCall;
     CLibrary& library = GetLibrary();
     if (!library.IsI2CLockDisabled())
         return Call(name, camera, work, where);

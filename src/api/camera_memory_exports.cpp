@@ -191,8 +191,10 @@ int32_t vy_MemContent(uint32_t camera, uint32_t command, uint32_t kind, uint32_t
 {
     if (camera & VY_BY_DEVICE) {
         const uint32_t deviceId = camera & ~uint32_t{VY_BY_DEVICE};
-        return TranslateReturnCode(
-            NtStatusToErrorCode(TransferByDeviceId(deviceId, command, kind, address, data, size)));
+        return WithoutFrame([&] {
+            return TranslateReturnCode(
+                NtStatusToErrorCode(TransferByDeviceId(deviceId, command, kind, address, data, size)));
+        });
     }
     return Call("vy_MemContent", camera, [&](CDevice& device) -> Answer {
         if (!data)

@@ -154,6 +154,7 @@ int32_t vy_ImageQueue(uint32_t camera, uint32_t command, void* parameter, uint32
 
 int32_t vy_WaitForNextImage(uint32_t camera, uint32_t ms, char** memory, int32_t* id)
 {
+    const platform::Uncancelled thisCall;
     enum Outcome
     {
         Taken,

@@ -89,6 +89,7 @@ int32_t vy_CaptureVideo(uint32_t camera, int32_t wait)
 
 int32_t vy_StopLiveVideo(uint32_t camera, int32_t wait)
 {
+    const platform::Uncancelled thisCall;
     std::shared_ptr<CDevice> stopped;
     const int32_t result = Call("vy_StopLiveVideo", camera, [&](CDevice& device) -> Answer {
         LogNumbers({wait});

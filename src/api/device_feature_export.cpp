@@ -448,7 +448,9 @@ int FeatureCommand(const Feature& feature)
 int32_t vy_DeviceFeature(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
     if (camera & VY_BY_DEVICE)
-        return TranslateReturnCode(DeviceFeatureImageMemoryConfig(camera, command, parameter, size));
+        return WithoutFrame([&] {
+            return TranslateReturnCode(DeviceFeatureImageMemoryConfig(camera, command, parameter, size));
+        });
     return Call("vy_DeviceFeature", camera, [&](CDevice& device) -> Answer {
         return FeatureCommand({device, command, {parameter, size}});
     });

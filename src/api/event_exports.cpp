@@ -42,6 +42,7 @@ int32_t SwitchUnlessEvent(CDevice& device, bool on)
 
 int32_t vy_InitEvent(uint32_t camera, int handle, uint32_t event)
 {
+    const platform::Uncancelled thisCall;
     if (GetLibrary().IsKnownEvent(event))
         return TranslateReturnCode(GetLibrary().InitEvent(event, handle));
     return Call("vy_InitEvent", camera,
@@ -50,6 +51,7 @@ int32_t vy_InitEvent(uint32_t camera, int handle, uint32_t event)
 
 int32_t vy_ExitEvent(uint32_t camera, uint32_t event)
 {
+    const platform::Uncancelled thisCall;
     if (GetLibrary().IsKnownEvent(event))
         return GetLibrary().InitEvent(event, 0);
     return Call("vy_ExitEvent", camera,
@@ -58,6 +60,7 @@ int32_t vy_ExitEvent(uint32_t camera, uint32_t event)
 
 int32_t vy_EnableEvent(uint32_t camera, uint32_t event)
 {
+    const platform::Uncancelled thisCall;
     if (GetLibrary().IsKnownEvent(event))
         return TranslateReturnCode(GetLibrary().SetEventEnabled(event, 1));
     return Call("vy_EnableEvent", camera, [&](CDevice& device) -> Answer {
@@ -71,6 +74,7 @@ int32_t vy_EnableEvent(uint32_t camera, uint32_t event)
 
 int32_t vy_DisableEvent(uint32_t camera, uint32_t event)
 {
+    const platform::Uncancelled thisCall;
     if (GetLibrary().IsKnownEvent(event))
         return TranslateReturnCode(GetLibrary().SetEventEnabled(event, 0));
     return Call("vy_DisableEvent", camera, [&](CDevice& device) -> Answer {
@@ -82,6 +86,7 @@ int32_t vy_DisableEvent(uint32_t camera, uint32_t event)
 
 int32_t vy_EnableMessage(uint32_t camera, uint32_t message, uint32_t window)
 {
+    const platform::Uncancelled thisCall;
     if (message == VY_MSG_GONE || message == VY_MSG_NEW)
         return TranslateReturnCode(GetLibrary().EnableMessage(message, window));
     return Call("vy_EnableMessage", camera, [&](CDevice& device) -> Answer {
@@ -236,5 +241,8 @@ void RunEventCommand(uint32_t camera, uint32_t command, const CommandBuffer& par
 // Without the usual frame: events need no camera's lock, and a time-out doesn't count as its last error.
 int32_t vy_Event(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
-    return TranslateReturnCode(Guarded([&] { RunEventCommand(camera, command, {parameter, size}); }));
+    return WithoutFrame([&] {
+        RunEventCommand(camera, command, {parameter, size});
+        return VY_OK;
+    });
 }

@@ -85,6 +85,7 @@ Picture TakePicture(CDevice& device, uint32_t id, Path name, int32_t type, int32
 // Compressing and writing take long, so others have the camera meanwhile: their images would be lost.
 int32_t SavePicture(const char* function, uint32_t camera, auto take)
 {
+    const platform::Uncancelled thisCall;
     if (GetLibrary().CheckCameraHandle(camera) != kSuccess)
         return RefuseHandle(function);
     const LongWork work;

@@ -83,6 +83,7 @@ LockedCamera::~LockedCamera()
 
 void AwaitCallback(uint32_t handle)
 {
+    const platform::Uncancelled thisCall;
     if (const std::shared_ptr<CDevice> device = GetLibrary().GetDevice(handle))
         GetLibrary().AwaitCallback(*device);
 }

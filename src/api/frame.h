@@ -3,6 +3,7 @@
 
 #include "base/errors.h"
 #include "core/library.h"
+#include "platform/cancellation.h"
 
 #include <cstdint>
 #include <initializer_list>
@@ -47,6 +48,7 @@ int32_t ReportResult(const char* name, Answer answer); // logs, error box, code 
 int32_t Call(const char* name, uint32_t handle, auto work,
              std::source_location where = std::source_location::current())
 {
+    const platform::Uncancelled thisCall;
     std::shared_ptr<CDevice> device;
     if (const int32_t code = BeginCall(handle, &device))
         return ReportResult(name, code);
@@ -62,6 +64,7 @@ int32_t Call(const char* name, uint32_t handle, auto work,
 // For functions without that frame: work() answers a code of the C interface, and so do its exceptions.
 int32_t WithoutFrame(auto work, std::source_location where = std::source_location::current())
 {
+    const platform::Uncancelled thisCall;
     try {
         return work();
     } catch (...) {

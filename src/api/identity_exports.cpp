@@ -391,6 +391,7 @@ int32_t vy_Func(uint32_t camera, uint32_t function, void* buffer, uint32_t size)
         return VY_ERROR_PARAMETER;
     if (function != VY_FUNC_BOARD_GENERATION) // drivers have no text
         return kLookIntoTheBuffer;
+    const platform::Uncancelled thisCall;
     CLibrary& library = GetLibrary();
     if (size < sizeof(uint32_t))
         return VY_ERROR_PARAMETER;

@@ -220,6 +220,7 @@ int32_t vy_GetRevisionInfo(uint32_t camera, VY_REVISION_INFO* info)
 
 int32_t vy_GetBusSpeed(uint32_t camera)
 {
+    const platform::Uncancelled thisCall;
     if (camera == 0)
         return platform::HasPciClass(kUsb2Controller) ? 0 : -1;
     return Call("vy_GetBusSpeed", camera,

@@ -152,6 +152,7 @@ int32_t vy_GetOsVersion()
 
 int32_t vy_GetNumberOfDevices()
 {
+    const platform::Uncancelled thisCall;
     return GetLibrary().GetNumberOfCameras(AllTechnologies);
 }
 
@@ -170,23 +171,27 @@ int32_t vy_GetNumberOfBoards(int32_t* count)
 
 int32_t vy_Configuration(uint32_t command, void* parameter, uint32_t size)
 {
-    if (command == VY_CONFIGURATION_RELOAD_GIGE)
-        return NtStatusToApiCode(AskDriver(GigE, request::FetchIpSetup, nullptr, 0));
-    if (!parameter)
-        return VY_ERROR_PARAMETER;
-    return TranslateReturnCode(Guarded([&] { Check(Configure(command, {parameter, size})); }));
+    return WithoutFrame([&]() -> int32_t {
+        if (command == VY_CONFIGURATION_RELOAD_GIGE)
+            return NtStatusToApiCode(AskDriver(GigE, request::FetchIpSetup, nullptr, 0));
+        if (!parameter)
+            return VY_ERROR_PARAMETER;
+        return TranslateReturnCode(Configure(command, {parameter, size}));
+    });
 }
 
 int32_t vy_SetDebugOutMask(uint64_t mask)
 {
-    return NtStatusToApiCode(AskDriver(GigE, request::SetDebugOutput, &mask, sizeof mask));
+    return WithoutFrame(
+        [&] { return NtStatusToApiCode(AskDriver(GigE, request::SetDebugOutput, &mask, sizeof mask)); });
 }
 
 int32_t vy_GetDebugOutMask(uint64_t* mask)
 {
     if (!mask)
         return VY_ERROR_PARAMETER;
-    return NtStatusToApiCode(AskDriver(GigE, request::GetDebugOutput, mask, sizeof *mask));
+    return WithoutFrame(
+        [&] { return NtStatusToApiCode(AskDriver(GigE, request::GetDebugOutput, mask, sizeof *mask)); });
 }
 
 int32_t vy_GetDuration(uint32_t camera, uint32_t mode, uint32_t* ms)
@@ -199,7 +204,7 @@ int32_t vy_GetDuration(uint32_t camera, uint32_t mode, uint32_t* ms)
         *ms = CLibrary::kFirmwareUploadMs;
         return kSuccess;
     case 4:
-        return TranslateReturnCode(Guarded([&] { Check(GetLibrary().GetDuration(camera, ms)); }));
+        return WithoutFrame([&] { return TranslateReturnCode(GetLibrary().GetDuration(camera, ms)); });
     default:
         return VY_ERROR_PARAMETER;
     }

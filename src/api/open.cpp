@@ -135,6 +135,7 @@ void SetUp(CDevice& device, uint32_t handle, uint32_t window, bool startSensor)
 // A camera that can't be set up is closed again.
 int32_t Open(uint32_t* handleWord, uint32_t window, bool startSensor)
 {
+    const platform::Uncancelled thisCall;
     constexpr const char* kName = "vyi_InitBoard";
     CLibrary& library = GetLibrary();
     library.apiLog.WriteTimeStamp();
@@ -193,6 +194,7 @@ int32_t vy_InitCamera(uint32_t* camera, uint32_t window)
 
 int32_t vy_ExitBoard(uint32_t camera)
 {
+    const platform::Uncancelled thisCall;
     CLibrary& library = GetLibrary();
     if (library.CheckCameraHandle(camera) != kSuccess)
         return RefuseHandle("vy_ExitBoard");

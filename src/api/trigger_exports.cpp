@@ -301,6 +301,7 @@ int32_t vy_TriggerDebounce(uint32_t camera, uint32_t command, void* parameter, u
 // Takes no lock: another thread may be waiting for the image that this trigger starts.
 int32_t vy_ForceTrigger(uint32_t camera)
 {
+    const platform::Uncancelled thisCall;
     const int32_t code = GetLibrary().CheckCameraHandle(camera);
     if (code != kSuccess)
         return code;

@@ -3,13 +3,17 @@
 #include "tests/api/camera_fixture.h"
 #include "tests/api/registered_event.h"
 #include "tests/eventually.h"
+#include "tests/settings_folder.h"
 
 #include <atomic>
 #include <chrono>
 #include <csignal>
+#include <filesystem>
 #include <future>
 #include <iostream>
 #include <mutex>
+#include <pthread.h>
+#include <set>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -306,6 +310,105 @@ TEST_F(OwnProcess, EndsWhenASignalThatInterruptsTheCountOfCamerasCallsExit)
 {
     for (const auto time : {5ms, 6ms, 7ms, 8ms, 9ms}) // wherever the call may be
         EXPECT_EXIT(CountCamerasUntilASignal(time), testing::ExitedWithCode(0), "");
+}
+
+// Whether the call comes to its end in a thread that is already cancelled.
+bool FinishesCancelled(const std::function<void()>& call)
+{
+    struct Run
+    {
+        const std::function<void()>& call;
+        bool hasReturned = false;
+    } run{call};
+    const auto start = [](void* argument) -> void* {
+        Run& self = *static_cast<Run*>(argument);
+        pthread_cancel(pthread_self());
+        self.call();
+        self.hasReturned = true;
+        pthread_testcancel();
+        return nullptr;
+    };
+    pthread_t thread;
+    pthread_create(&thread, nullptr, start, &run);
+    void* result = nullptr;
+    pthread_join(thread, &result);
+    return run.hasReturned && result == PTHREAD_CANCELED;
+}
+
+template <class... Rest>
+void CallWith(uint32_t camera, int32_t (*function)(uint32_t, Rest...))
+{
+    function(camera, Rest{}...);
+}
+
+template <class... Arguments>
+void CallWith(uint32_t, int32_t (*function)(Arguments...))
+{
+    function(Arguments{}...);
+}
+
+void CallWith(uint32_t camera, int32_t (*function)(uint32_t, ...))
+{
+    function(camera);
+}
+
+void CancelInEveryCall()
+{
+    Begin();
+    {
+        const SettingsFolder folder; // a thread can end wherever it writes to a file
+        folder.Write("machine.ini", "[Software\\Orx\\vyra\\Parameters]\nLogAPI = 1\nLogError = 1\n");
+        std::filesystem::current_path(folder.Path());
+        sim::World world;
+        const uint32_t camera = OpenLive(world.Plug({.sensorId = 7}));
+        const std::set<std::string> closing{"vy_ExitCamera", "vy_ExitBoard", "vy_ExitTorvil"};
+#define FUNCTION(name)                                                                                       \
+    if (!closing.contains(#name))                                                                            \
+        EXPECT_TRUE(FinishesCancelled([&] { CallWith(camera, name); })) << #name;
+#include "functions.inc"
+#undef FUNCTION
+
+        uint32_t other = VY_BY_DEVICE | world.Plug({.sensorId = 8}).DeviceId();
+        char* memory = nullptr;
+        int32_t id = 0;
+        VY_WAIT_EVENT event{VY_EV_NEW, 10, 0, 0};
+        uint32_t off = 0;
+        const std::function<void()> calls[]{
+            [&] { vy_InitCamera(&other, 0); },
+            [&] { vy_AllocImageMem(other, 1600, 1200, 24, &memory, &id); },
+            [&] { vy_SetImageMem(other, memory, id); },
+            [&] { vy_FreezeVideo(other, VY_WAIT); },
+            [&] { vy_SaveImageEx(other, "picture.png", VY_FILE_PNG, 0); },
+            [&] { vy_InitImageQueue(other, 0); },
+            [&] { vy_WaitForNextImage(other, 10, &memory, &id); },
+            [&] { vy_Event(other, VY_EVENT_WAIT, &event, sizeof event); },
+            [&] { vy_Configuration(VY_CONFIGURATION_SET_IDLE_STATES_OFF, &off, sizeof off); },
+            [&] { vy_StopLiveVideo(other, VY_WAIT); },
+            [&] { EXPECT_EQ(vy_ExitCamera(other), 0); },
+        };
+        for (const auto& call : calls)
+            EXPECT_TRUE(FinishesCancelled(call)) << &call - calls;
+        EXPECT_TRUE(std::filesystem::exists("picture.png"));
+        EXPECT_EQ(vy_ExitCamera(camera), 0);
+    }
+    End();
+}
+
+TEST_F(OwnProcess, ACancelledThreadFinishesItsCall)
+{
+    EXPECT_EXIT(CancelInEveryCall(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(CameraTest, ImagesGoOnWhenACallbackCancelsItsThread)
+{
+    handle = OpenLive(world.Plug({.sensorId = 7}));
+    std::atomic<int> calls = 0;
+    Callback callback(handle, [&] {
+        pthread_cancel(pthread_self());
+        ++calls;
+    });
+    EXPECT_TRUE(Eventually([&] { return calls > 3; }));
+    EXPECT_EQ(callback.Remove(), 0);
 }
 
 TEST_F(CameraTest, ChildProcessEndsAndLeavesTheCameraAlone)

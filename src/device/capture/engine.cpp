@@ -11,6 +11,7 @@
 #include "link/event_record.h"
 #include "link/pool.h"
 #include "link/timing.h"
+#include "platform/cancellation.h"
 #include "process/process.h"
 
 #include "img/pixel_types.h"
@@ -171,6 +172,7 @@ void CCaptureEngine::StopCaptureThread()
 
 void CCaptureEngine::RunCaptureThread()
 {
+    const platform::Uncancelled throughout; // functions of the application may cancel their thread
     CDrvQueueMgr& link = m_device.link;
     while (!m_exit) {
         if (!link.WaitForTransfers())
