@@ -117,6 +117,7 @@ int32_t TransferMemory(CDevice& device, const VY_MEMORY& memory, bool write)
     auto* data = static_cast<uint8_t*>(memory.data);
     const auto offset = static_cast<int32_t>(memory.offset), count = static_cast<int32_t>(memory.size);
     if (memory.kind == kUserArea) {
+        Require(memory.size <= kUserAreaBytes); // negative counts stand for the board's own records
         if (!write)
             return device.ReadEeprom(offset, data, count);
         Awake(device);

@@ -38,6 +38,19 @@ TEST_F(CameraMemoryTest, KeepsTheUsersBytes)
     EXPECT_EQ(vy_Memory(handle, 4, &memory, sizeof memory), 155);
 }
 
+TEST_F(CameraMemoryTest, ASlipInTheSizeLeavesTheBoardsOwnRecordAlone)
+{
+    VY_BOARD_INFO before{}, after{};
+    ASSERT_EQ(vy_GetBoardInfo(handle, &before), 0);
+    std::array<char, 64> bytes{"not a serial number"};
+    for (const int32_t negative : {-2, -5, -6}) {
+        VY_MEMORY memory{.kind = 1, .offset = 0, .data = bytes.data(), .size = uint32_t(negative)};
+        EXPECT_EQ(vy_Memory(handle, VY_MEMORY_WRITE, &memory, sizeof memory), 125) << negative;
+    }
+    ASSERT_EQ(vy_GetBoardInfo(handle, &after), 0);
+    EXPECT_EQ(std::memcmp(&after, &before, sizeof after), 0);
+}
+
 TEST_F(CameraMemoryTest, IsReadByDeviceIdentifierToo)
 {
     std::array<uint8_t, 64> open{}, closed{};
