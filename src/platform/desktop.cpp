@@ -5,6 +5,7 @@
 #include "platform/x_connection.h"
 
 #include <algorithm>
+#include <chrono>
 #include <condition_variable>
 #include <cstdlib>
 #include <fstream>
@@ -387,6 +388,8 @@ private:
         std::shared_ptr<std::function<void(Change)>> call;
     };
 
+    using Clock = std::chrono::steady_clock;
+
     void Wake() { eventfd_write(m_wake, 1); }
 
     void Run()
@@ -395,11 +398,12 @@ private:
         while (m_thread.get_id() == std::this_thread::get_id()) {
             while (const auto event = Own(xcb_poll_for_event(m_x)))
                 Handle(lock, *event);
+            const int pause = TellAgain(lock);
             pollfd files[]{{xcb_get_file_descriptor(m_x), POLLIN, 0}, {m_wake, POLLIN, 0}};
             if (xcb_connection_has_error(m_x))
                 files[0].fd = -1; // the server is gone, nothing will change any more
             lock.unlock();
-            poll(files, std::size(files), -1);
+            poll(files, std::size(files), pause);
             eventfd_t count = 0;
             if (files[1].revents)
                 eventfd_read(m_wake, &count);
@@ -411,14 +415,38 @@ private:
     {
         switch (event.response_type & 0x7F) {
         case XCB_CONFIGURE_NOTIFY:
-            return Tell(lock, reinterpret_cast<const xcb_configure_notify_event_t&>(event).window,
-                        Change::Resized);
+            return TellOften(lock, reinterpret_cast<const xcb_configure_notify_event_t&>(event).window,
+                             Change::Resized);
         case XCB_EXPOSE:
-            return Tell(lock, reinterpret_cast<const xcb_expose_event_t&>(event).window, Change::Exposed);
+            return TellOften(lock, reinterpret_cast<const xcb_expose_event_t&>(event).window,
+                             Change::Exposed);
         case XCB_DESTROY_NOTIFY:
             return Tell(lock, reinterpret_cast<const xcb_destroy_notify_event_t&>(event).window,
                         Change::Destroyed);
         }
+    }
+
+    // The application gets the same event, and nobody knows when it will have painted.
+    void TellOften(std::unique_lock<std::mutex>& lock, uint32_t window, Change change)
+    {
+        using namespace std::chrono_literals;
+        Tell(lock, window, change);
+        std::erase_if(m_later, [&](const auto& each) { return each.second == window; });
+        for (std::chrono::milliseconds pause = 50ms; pause < 4s; pause *= 4)
+            m_later.emplace(Clock::now() + pause, window);
+    }
+
+    // Answers the ms until the next time, -1: there is none.
+    int TellAgain(std::unique_lock<std::mutex>& lock)
+    {
+        while (!m_later.empty() && m_later.begin()->first <= Clock::now()) {
+            const uint32_t window = m_later.extract(m_later.begin()).mapped();
+            Tell(lock, window, Change::Settled);
+        }
+        if (m_later.empty())
+            return -1;
+        const auto pause = std::max(m_later.begin()->first - Clock::now(), Clock::duration::zero());
+        return int(std::chrono::ceil<std::chrono::milliseconds>(pause).count());
     }
 
     void Tell(std::unique_lock<std::mutex>& lock, uint32_t window, Change change)
@@ -445,6 +473,7 @@ private:
     std::mutex m_mutex;
     std::condition_variable m_changed;
     std::map<uint64_t, Entry> m_entries;
+    std::multimap<Clock::time_point, uint32_t> m_later; // windows that have changed
     uint64_t m_last = 0, m_running = 0;
     bool m_isEnding = false;
     xcb_connection_t* m_x = nullptr;

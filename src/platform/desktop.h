@@ -42,6 +42,7 @@ enum class Change
 {
     Resized, // or moved
     Exposed,
+    Settled, // some times in the seconds after these: the application may have painted since
     Destroyed
 };
 

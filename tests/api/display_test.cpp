@@ -512,6 +512,18 @@ TEST_F(DisplayTest, OverlayFollowsTheSizeOfItsWindowAndKeepsWhatIsDrawnThen)
     }
 }
 
+// As widgets of some toolkits do, which fill themselves with the key colour.
+TEST_F(DisplayTest, OverlayComesBackWhenTheApplicationPaintsAfterAResize)
+{
+    ASSERT_NO_FATAL_FAILURE(Switch(kOverlay | VY_DISPLAY_FIT));
+    ASSERT_TRUE(Takes(Image(kStretched), ToleranceOf(kOverlay)));
+    window.Resize(300, 200);
+    window.Resize(kWindow.width, kWindow.height);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100)); // the library draws first
+    window.Fill(window.Id(), kWindow, kMagenta);
+    EXPECT_TRUE(Shows(window, Image(kStretched), ToleranceOf(kOverlay)));
+}
+
 TEST_F(DisplayTest, OverlayKeepsWhatIsDrawnWhileItsWindowIsPartlyOffTheScreen)
 {
     ASSERT_NO_FATAL_FAILURE(Switch(kOverlay));
