@@ -6,10 +6,10 @@
 #include "device/device.h"
 #include "devicedriver/camera_list.h"
 #include "devicedriver/system_drivers.h"
+#include "platform/at_end.h"
 #include "platform/system.h"
 
 #include <chrono>
-#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -98,15 +98,7 @@ void CLibrary::CloseAtEnd(uint32_t handle)
 CLibrary& GetLibrary()
 {
     static CLibrary& library = *new CLibrary;
-    static const struct End
-    {
-        ~End()
-        {
-            if (getpid() == process) // a child made by fork has neither the threads nor the cameras
-                library.Shutdown();
-        }
-        const pid_t process = getpid();
-    } end;
+    static const platform::AtEnd end([] { library.Shutdown(); });
     return library;
 }
 

@@ -43,7 +43,7 @@ int DirectRendererBackends::Initialize(uint32_t kind, Size image, uint32_t pixel
                                        uint32_t window)
 {
     std::lock_guard start(m_startMutex);
-    if (m_thread.joinable())
+    if (m_thread.IsRunning())
         return kFailure;
     m_kind = Kind(kind);
     if (kind != Direct3d && kind != OpenGl)
@@ -74,11 +74,10 @@ int DirectRendererBackends::Initialize(uint32_t kind, Size image, uint32_t pixel
 
 int DirectRendererBackends::Start()
 {
-    std::promise<int> opened;
-    std::future<int> result = opened.get_future();
-    m_isRunning = true;
-    m_thread = std::thread([this, opened = std::move(opened)]() mutable { Run(std::move(opened)); });
-    const int code = result.get();
+    const auto opened = std::make_shared<std::promise<int>>();
+    if (!m_thread.Start([this, opened] { Run(*opened); }))
+        return kFailure;
+    const int code = opened->get_future().get();
     if (code != kSuccess)
         Exit();
     return code;
@@ -87,10 +86,9 @@ int DirectRendererBackends::Start()
 int DirectRendererBackends::Exit()
 {
     std::lock_guard start(m_startMutex);
-    if (!m_thread.joinable())
+    if (!m_thread.IsRunning())
         return m_kind == Direct3d ? kFailure : kSuccess;
-    m_isRunning = false;
-    m_thread.join();
+    m_thread.End();
     return kSuccess;
 }
 
@@ -116,14 +114,16 @@ int DirectRendererBackends::SetWindow(uint32_t window)
 int DirectRendererBackends::CheckSupport(Size image, uint32_t window, Kind kind)
 {
     if (kind == OpenGl) {
-        if (m_kind == OpenGl && m_isRunning)
+        if (m_kind == OpenGl && m_thread.IsRunning())
             return kSuccess;
         if (!Desktop::Get()->IsWindow(window))
             return kInvalidWindow;
         // On a thread of its own: the caller's may have a context of the application's.
-        auto opened =
-            std::async(std::launch::async, [&] { return MakeOpenGlPresenter()->Open(window, image); });
-        return opened.get() == kSuccess ? kSuccess : kNotSupported;
+        int code = kFailure;
+        DrawingThread trial;
+        trial.Start([&] { code = Guarded([&] { Check(MakeOpenGlPresenter()->Open(window, image)); }); });
+        trial.End();
+        return code == kSuccess ? kSuccess : kNotSupported;
     }
     if (Desktop::Get()->BitsPerPixel() == 0)
         return kFailure;
@@ -143,7 +143,7 @@ int DirectRendererBackends::CheckFormatConversion(uint32_t source, uint32_t targ
 int DirectRendererBackends::RenderImage(const CMemoryElement& memory)
 {
     std::lock_guard lock(m_mutex);
-    if (!m_isRunning)
+    if (!m_thread.IsRunning())
         return m_kind == OpenGl ? kSuccess : kFailure;
     ImageMemoryDescriptor image = memory.GetDescriptor();
     if (!IsWithin(m_imageSize, {uint32_t(image.width), uint32_t(image.height)}))
@@ -157,7 +157,7 @@ int DirectRendererBackends::RenderImage(const CMemoryElement& memory)
     return code;
 }
 
-void DirectRendererBackends::Run(std::promise<int> opened)
+void DirectRendererBackends::Run(std::promise<int>& opened)
 {
     const std::unique_ptr<Presenter> presenter =
         m_kind == OpenGl ? MakeOpenGlPresenter() : MakeSoftwarePresenter();
@@ -165,7 +165,7 @@ void DirectRendererBackends::Run(std::promise<int> opened)
     opened.set_value(code);
     if (code != kSuccess)
         return;
-    while (m_isRunning) {
+    while (m_thread.IsRunning()) {
         uint32_t pause = kOpenGlIdlePause;
         Guarded([&] { pause = Cycle(*presenter); }); // a window may be too large for the memory
         platform::SleepMs(pause);
@@ -400,7 +400,7 @@ int DirectRendererBackends::GetMaxOverlaySize(Size* size) const
 {
     std::lock_guard lock(m_mutex);
     *size = MaxOverlaySize();
-    return m_isRunning ? kSuccess : kFailure;
+    return m_thread.IsRunning() ? kSuccess : kFailure;
 }
 
 Size DirectRendererBackends::GetOverlaySize() const

@@ -1,6 +1,7 @@
 // Shows live images from a thread of its own, with an overlay over them that the application draws into.
 #pragma once
 
+#include "display/drawing_thread.h"
 #include "display/overlay.h"
 #include "display/pixels.h"
 #include "platform/desktop.h"
@@ -12,7 +13,6 @@
 #include <future>
 #include <mutex>
 #include <string>
-#include <thread>
 
 class CEventHandler;
 class CMemoryElement;
@@ -70,7 +70,7 @@ public:
 
 private:
     int Start();
-    void Run(std::promise<int> opened);
+    void Run(std::promise<int>& opened);
     uint32_t Cycle(Presenter& presenter);
     bool FollowWindow(platform::Size window);
     void Compose();
@@ -86,8 +86,7 @@ private:
     std::atomic<uint32_t> m_stealColorMode = 0;
 
     std::recursive_mutex m_startMutex; // held while the thread starts and ends
-    std::thread m_thread;
-    std::atomic<bool> m_isRunning = false;
+    DrawingThread m_thread;
     WindowPicture m_shown, m_widenedOverlay; // the thread's
 
     mutable std::mutex m_mutex; // guards all below

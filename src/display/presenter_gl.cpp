@@ -1,5 +1,6 @@
 // OpenGL through EGL on XCB: unlike GLX, it survives that the application destroys its window meanwhile.
 #include "base/errors.h"
+#include "display/drawing_thread.h"
 #include "display/presenter.h"
 #include "platform/shared_library.h"
 #include "platform/x_connection.h"
@@ -132,6 +133,7 @@ public:
         gl.glEnable(GL_TEXTURE_2D);
         gl.glClearColor(0, 0, 0, 1);
         ShowBlack(largest);
+        DrawingThread::EndBeforeDrivers();
         return kSuccess;
     }
 

@@ -894,4 +894,43 @@ TEST_F(DisplayTest, WindowsMayVanishAtAnyMoment)
     }
 }
 
+// It still works while the program ends, with memory that graphics drivers have just freed.
+void EndToolkit()
+{
+    auto& memory = *new std::vector<std::vector<char>>;
+    for (size_t i = 0; i < 100'000; ++i)
+        memory.emplace_back(i % 500, char(0xA5));
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+}
+
+[[noreturn]] void ExitWhileLive(int32_t display)
+{
+    alarm(100);
+    constexpr int32_t kWide = 640, kHigh = 480;
+    const auto& window = *new TestWindow{kWide, kHigh};
+    sim::Camera& camera = (new sim::World)->Plug({});
+    camera.FramePeriod(std::chrono::milliseconds(2));
+    camera.Pattern(sim::Flat(200, 100, 50));
+    uint32_t handle = 0;
+    char* memory = nullptr;
+    int32_t id = 0;
+    vy_InitCamera(&handle, window.Id());
+    std::atexit(EndToolkit);
+    vy_SetImageSize(handle, kWide, kHigh);
+    vy_SetColorMode(handle, VY_CM_BGRA8_PACKED);
+    vy_AllocImageMem(handle, kWide, kHigh, 32, &memory, &id);
+    vy_SetImageMem(handle, memory, id);
+    vy_SetDisplayMode(handle, display);
+    vy_SetRenderMode(handle, VY_RENDER_NORMAL);
+    vy_CaptureVideo(handle, VY_WAIT);
+    std::exit(Soon([&] { return window.PixelAt(10, 10) != kBlack; }) ? 0 : 1);
+}
+
+TEST(DisplayAtTheEnd, LeavesTheProgramInPeace)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    for (const int32_t display : kAllDisplays)
+        EXPECT_EXIT(ExitWhileLive(display), testing::ExitedWithCode(0), "") << display;
+}
+
 }
