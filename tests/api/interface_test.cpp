@@ -2,6 +2,8 @@
 #include "tests/api/camera_fixture.h"
 #include "tests/settings_folder.h"
 
+#include <vyra/vys.h>
+
 #include <algorithm>
 #include <map>
 #include <set>
@@ -163,6 +165,11 @@ TEST(EveryFunction, AnswersWithoutACamera)
 #define FUNCTION(name) check(#name, CallWithZeros(name));
 #include "functions.inc"
 #undef FUNCTION
+}
+
+TEST(OldNames, CallTheSameFunctionsAlsoFromCpp)
+{
+    EXPECT_EQ(vys_GetDLLVersion(), vy_GetDLLVersion());
 }
 
 // ---- Figures that applications rely on
