@@ -363,8 +363,9 @@ void CancelInEveryCall()
         const uint32_t camera = OpenLive(world.Plug({.sensorId = 7}));
         const std::set<std::string> closing{"vy_ExitCamera", "vy_ExitBoard", "vy_ExitTorvil"};
 #define FUNCTION(name)                                                                                       \
-    if (!closing.contains(#name))                                                                            \
-        EXPECT_TRUE(FinishesCancelled([&] { CallWith(camera, name); })) << #name;
+    if (!closing.contains(#name)) {                                                                          \
+        EXPECT_TRUE(FinishesCancelled([&] { CallWith(camera, name); })) << #name;                            \
+    }
 #include "functions.inc"
 #undef FUNCTION
 
