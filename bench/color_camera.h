@@ -58,8 +58,12 @@ struct Memory
 
 constexpr auto kFramePeriod = 100us;
 
-// The library reads it with the first call that a program makes.
-inline const bool kOneThreadConverts = setenv("OMP_NUM_THREADS", "1", 1) == 0;
+// Whether threads share the work on an image.
+inline void ShareImages(bool on)
+{
+    uint32_t value = on;
+    Must(vy_Configuration(VY_CONFIGURATION_SET_OPENMP, &value, sizeof value));
+}
 
 // The first camera that there is.
 class OpenCamera
@@ -67,6 +71,7 @@ class OpenCamera
 public:
     OpenCamera()
     {
+        ShareImages(false);
         Must(vy_InitCamera(&handle, 0));
         Must(vy_GetSensorInfo(handle, &sensor));
     }

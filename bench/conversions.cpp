@@ -1,10 +1,9 @@
 // How fast images of 5 megapixels are converted: beside other libraries, and beside copying the result.
 //
-//   bench_conversions [--threads N] [--rounds N] [WORD...]
+//   bench_conversions [--rounds N] [WORD...]
 //
 // Only the rows run whose name, with that of their table, has all the words: "peers one", "copies UYVY".
 // Fails when a ratio is below its floor.
-#include "core/library.h"
 #include "renderer/converters.h"
 #include "renderer/engine_tables.h"
 #include "renderer/kernels/kernel_table.h"
@@ -17,7 +16,6 @@
 #include <cstring>
 #include <functional>
 #include <memory>
-#include <omp.h>
 #include <random>
 #include <string>
 #include <thread>
@@ -30,8 +28,6 @@
 #include <opencv2/imgproc.hpp>
 #endif
 
-extern "C" void kmp_set_blocktime(int ms); // of libomp: how long its threads stay awake after their work
-
 using namespace renderer;
 
 namespace {
@@ -43,7 +39,7 @@ using Work = std::function<void()>; // empty: there is no such thing
 
 struct Options
 {
-    int threads = 8, rounds = 15;
+    int rounds = 15;
     std::vector<std::string> words;
 
     bool Wants(const std::string& row) const
@@ -60,17 +56,17 @@ double Milliseconds(const Work& work)
 }
 
 // The best time of each, in milliseconds. They take turns, so that what else the machine does hits all alike,
-// and each runs twice in its turn, so that none depends on what the one before left in the caches.
-std::vector<double> BestTimes(const std::vector<Work>& works, int rounds)
+// and each runs twice in its turn, so that none depends on what the one before left in the caches. With a
+// rest, each run begins when all threads have gone to sleep.
+std::vector<double> BestTimes(const std::vector<Work>& works, int rounds, std::chrono::milliseconds rest = {})
 {
     std::vector<double> best(works.size(), INFINITY);
     for (int round = 0; round < rounds; ++round)
-        for (size_t i = 0; i < works.size(); ++i) {
-            if (omp_get_max_threads() > 1) // the threads of the one before may still be awake
-                std::this_thread::sleep_for(std::chrono::milliseconds(2));
-            if (works[i])
-                best[i] = std::min({best[i], Milliseconds(works[i]), Milliseconds(works[i])});
-        }
+        for (size_t i = 0; i < works.size(); ++i)
+            for (int run = 0; run < 2 && works[i]; ++run) {
+                std::this_thread::sleep_for(rest);
+                best[i] = std::min(best[i], Milliseconds(works[i]));
+            }
     return best;
 }
 
@@ -118,7 +114,7 @@ public:
         request.targetColorMode = colorMode;
         request.aoiRight = kWidth - 1;
         request.aoiBottom = kHeight - 1;
-        request.useOpenMp = omp_get_max_threads() > 1;
+        request.useOpenMp = areShared;
         return request;
     }
 
@@ -137,6 +133,7 @@ public:
             [this, bytesPerPixel] { std::memcpy(target.data(), m_original.data(), kPixels * bytesPerPixel); };
     }
 
+    bool areShared = false; // among threads
     std::vector<uint16_t> source = std::vector<uint16_t>(kPixels);
     std::vector<uint8_t> target = std::vector<uint8_t>(kPixels * 8);
 
@@ -234,7 +231,7 @@ void PrintCopies(const char* name, Work copy, std::vector<Work> works, int round
 
 void CompareWithCopying(Images& images, const Options& options)
 {
-    omp_set_num_threads(1);
+    images.areShared = false;
     bool hasHeading = false;
     auto wants = [&](const std::string& name) {
         if (!options.Wants("copies " + name))
@@ -349,13 +346,13 @@ Work OwnWork(Images& images, const Comparison& comparison, std::string_view leve
 
 // Answers how many floors were missed.
 int PrintRatios(Images& images, const Comparison& comparison, const char* name, const Floors& floors,
-                int rounds)
+                int rounds, std::chrono::milliseconds rest = {})
 {
     std::vector<Work> works;
     for (const char* level : kLevels)
         works.push_back(OwnWork(images, comparison, level));
     works.push_back(PeerWork(images, comparison));
-    const std::vector<double> times = BestTimes(works, rounds);
+    const std::vector<double> times = BestTimes(works, rounds, rest);
 
     int misses = 0;
     std::printf("%-40s%8.2f", name, times.back());
@@ -372,31 +369,28 @@ int PrintRatios(Images& images, const Comparison& comparison, const char* name, 
     return misses;
 }
 
-int CompareWithPeers(Images& images, const Options& options, int threads)
+int CompareWithPeers(Images& images, const Options& options, bool shared)
 {
-    omp_set_num_threads(threads);
+    images.areShared = shared;
+    cv::setNumThreads(shared ? -1 : 1); // -1: its default
     int rows = 0, misses = 0;
     for (const Comparison& comparison : kComparisons) {
-        const Floors& floors = threads == 1 ? comparison.oneThread : comparison.manyThreads;
-        const std::string table = threads == 1 ? "peers one thread " : "peers many threads ";
+        const Floors& floors = shared ? comparison.manyThreads : comparison.oneThread;
+        const std::string table = shared ? "peers many threads " : "peers one thread ";
         if (floors == Floors() || !options.Wants(table + comparison.name))
             continue;
         if (rows++ == 0) {
-            cv::setNumThreads(threads);
-            std::printf("\nThe peer's time : ours (its floor), %d thread%s\n%48s", threads,
-                        threads > 1 ? "s" : "", "peer, ms");
+            std::printf("\nThe peer's time : ours (its floor), %s\n%48s",
+                        shared ? "all processors" : "one thread", "peer, ms");
             for (const char* level : kLevels)
                 std::printf("   %-16s", level);
             std::printf("\n");
         }
-        // The peer's threads stay awake between two images, so for the floors ours do too. In applications
-        // they sleep, which leaves the processor to others and costs about 0.1 ms an image.
-        const int rounds = options.rounds * threads; // threads are less steady
-        kmp_set_blocktime(1);
+        const int rounds = options.rounds * (shared ? 8 : 1); // many threads are less steady
         misses += PrintRatios(images, comparison, comparison.name, floors, rounds);
-        kmp_set_blocktime(0);
-        if (threads > 1)
-            PrintRatios(images, comparison, "  ours asleep, as in applications", Floors(), rounds);
+        if (shared)
+            PrintRatios(images, comparison, "  each after a rest", Floors(), rounds,
+                        std::chrono::milliseconds(5));
     }
     return misses;
 }
@@ -408,9 +402,7 @@ Options ReadOptions(int count, char** arguments)
     Options options;
     for (int i = 1; i < count; ++i) {
         const std::string argument = arguments[i];
-        if (argument == "--threads" && i + 1 < count)
-            options.threads = std::max(std::atoi(arguments[++i]), 2);
-        else if (argument == "--rounds" && i + 1 < count)
+        if (argument == "--rounds" && i + 1 < count)
             options.rounds = std::max(std::atoi(arguments[++i]), 1);
         else
             options.words.push_back(argument);
@@ -423,12 +415,11 @@ Options ReadOptions(int count, char** arguments)
 int main(int count, char** arguments)
 {
     const Options options = ReadOptions(count, arguments);
-    GetLibrary(); // sets OpenMP up as it is in applications
     Images images;
     int misses = 0;
 #ifdef HAS_PEERS
-    misses += CompareWithPeers(images, options, 1);
-    misses += CompareWithPeers(images, options, options.threads);
+    misses += CompareWithPeers(images, options, false);
+    misses += CompareWithPeers(images, options, true);
 #else
     std::printf("Built without OpenCV and libdc1394: no comparison with them. bench/run installs both.\n");
 #endif

@@ -3,6 +3,7 @@
 #include "device/automatic/measure.h"
 #include "device/automatic/pixel_statistics.h"
 #include "img/image_descriptor.h"
+#include "platform/system.h"
 #include "platform/vectorized.h"
 #include "renderer/edge_enhancement.h"
 
@@ -12,7 +13,6 @@
 #include <cstdio>
 #include <cstring>
 #include <functional>
-#include <omp.h>
 #include <random>
 #include <vector>
 
@@ -55,12 +55,13 @@ void Measure(const char* name, uint32_t colorMode, int bytesPerPixel)
         }
         return best;
     };
+    bool shared = false;
     const double copying = bestTime(copy);
-    std::printf("\n%s: memcpy takes %.2f ms\n%36s%22s%22s\n", name, copying, "", "1 thread", "8 threads");
+    std::printf("\n%s: memcpy takes %.2f ms\n%36s%22s%22s\n", name, copying, "", "one thread", "shared");
     const auto report = [&](const char* what, const std::function<void()>& work) {
         std::printf("  %-34s", what);
-        for (int threads : {1, 8}) {
-            omp_set_num_threads(threads);
+        for (bool with : {false, true}) {
+            shared = with;
             const double time = bestTime(work);
             std::printf("  %7.2f ms = %5.1f x", time, time / copying);
         }
@@ -76,7 +77,7 @@ void Measure(const char* name, uint32_t colorMode, int bytesPerPixel)
     report("mean brightness (one thread)", [&] { MeasureBrightness(captured, all); });
     if (bytesPerPixel > 1)
         report("mean colours (one thread)", [&] { MeasureColors(captured, all); });
-    report("white level", [&] { CountValues(captured, all, true); });
+    report("white level", [&] { CountValues(captured, all, shared); });
 
     renderer::ConversionRequest request;
     request.target.width = kWidth;
@@ -87,9 +88,8 @@ void Measure(const char* name, uint32_t colorMode, int bytesPerPixel)
     request.targetColorMode = colorMode;
     request.aoiRight = kWidth - 1;
     request.aoiBottom = kHeight - 1;
-    request.useOpenMp = true;
     std::vector<uint32_t> counters(768);
-    report("histogram", [&] { ComputeImageHistogram(request.target, colorMode, counters.data(), true); });
+    report("histogram", [&] { ComputeImageHistogram(request.target, colorMode, counters.data(), shared); });
 
     CMeasure sharpness;
     sharpness.SelectImage({0, 0, kWidth, kHeight}, false, false);
@@ -100,12 +100,15 @@ void Measure(const char* name, uint32_t colorMode, int bytesPerPixel)
                                           {4, "sharpness, variance"},
                                           {16, "sharpness, gradients"}}) {
         sharpness.SetAlgorithm(algorithm);
-        report(what, [&] { sharpness.MeasureSharpness(0, colorMode, true, true); });
+        report(what, [&] { sharpness.MeasureSharpness(0, colorMode, true, shared); });
     }
 
     CEdgeEnhancement edges;
     edges.SetFactor(9);
-    report("edge enhancement", [&] { edges.Apply(request); });
+    report("edge enhancement", [&] {
+        request.useOpenMp = shared;
+        edges.Apply(request);
+    });
 
     if (bytesPerPixel == 1) {
         AdaptiveHotPixels hotPixels; // on the same image, taken for a raw one
@@ -113,7 +116,10 @@ void Measure(const char* name, uint32_t colorMode, int bytesPerPixel)
         request.sourceBuffer = image.data();
         request.sourcePitch = pitch;
         request.sourcePixelType = kBayer8;
-        report("hot pixels, found and repaired", [&] { hotPixels.Apply(request, 1.0); });
+        report("hot pixels, found and repaired", [&] {
+            request.useOpenMp = shared;
+            hotPixels.Apply(request, 1.0);
+        });
     }
 }
 
@@ -122,7 +128,7 @@ void Measure(const char* name, uint32_t colorMode, int bytesPerPixel)
 int main()
 {
     std::printf("%d x %d pixels, %s AVX2, %d processors\n", kWidth, kHeight, UsesAvx2() ? "with" : "without",
-                omp_get_num_procs());
+                platform::ProcessorCount());
     Measure("Grey, 8 bits", VY_CM_MONO8, 1);
     Measure("BGR, 24 bits", VY_SET_CM_RGB24, 3);
 }

@@ -7,7 +7,6 @@
 #include "device/memory/configurator.h"
 #include "devicedriver/driver.h"
 #include "devicedriver/network_requests.h"
-#include "platform/parallel.h"
 #include "platform/registry.h"
 
 #include <vyra/vyra.h>
@@ -26,8 +25,7 @@ constexpr int32_t kOsVersion = 15;
 // What vy_Configuration can do, beside the idle states
 enum : uint32_t
 {
-    kCapabilities = 0x1019,
-    kOpenMP = 2,
+    kCapabilities = 0x101B,
 };
 
 int32_t GetCapabilities(const CommandBuffer& parameter)
@@ -36,8 +34,7 @@ int32_t GetCapabilities(const CommandBuffer& parameter)
         return kInvalidParameter;
     uint32_t idleStates = 0;
     Check(GetLibrary().CpuIdleStatesCommand(VY_CONFIGURATION_CAPS, &idleStates, sizeof idleStates));
-    const uint32_t openMP = platform::HasOpenMP() ? uint32_t{kOpenMP} : 0;
-    const uint32_t capabilities = kCapabilities | openMP | InitialParameterSetCapability() | idleStates;
+    const uint32_t capabilities = kCapabilities | InitialParameterSetCapability() | idleStates;
     std::memcpy(parameter.data, &capabilities, sizeof capabilities);
     return kSuccess;
 }

@@ -1,73 +1,259 @@
 #include "platform/parallel.h"
 
+#include "platform/system.h"
+
+#include <algorithm>
 #include <atomic>
-#include <cstdlib>
-#include <fcntl.h>
-#include <omp.h>
-#include <optional>
-#include <string>
-#include <sys/mman.h>
-#include <unistd.h>
+#include <chrono>
+#include <condition_variable>
+#include <exception>
+#include <mutex>
+#include <pthread.h>
+#include <thread>
+#include <vector>
 
 namespace platform {
 namespace {
 
-std::atomic<bool> isStarted{false};
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
 
-// The runtime keeps a page in shared memory, and aborts the program when it can't have it: without /dev/shm,
-// without the right to write there, or when that is full.
-bool HasSharedMemory()
+constexpr auto kTrial = 15us; // the caller begins alone, to see how long a turn takes
+constexpr auto kWorthAThread =
+    150us; // of work; a thread that is woken for less gains nothing and costs its waking
+
+// Where others want the processors, too, a worker can lose its own in the middle of a turn, and the caller
+// waits for milliseconds. Once sharing has cost more time than it has saved lately, callers are alone for
+// some times that long.
+constexpr Clock::duration kMostSavings = 5ms;
+constexpr int kPause = 20;
+
+std::atomic<int64_t> turnsAtOnce = 1;
+
+struct Turns
 {
-    const std::string name = "/vyra-" + std::to_string(getpid());
-    const int file = shm_open(name.c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
-    if (file < 0)
-        return false;
-    const bool hasRoom = posix_fallocate(file, 0, sysconf(_SC_PAGESIZE)) == 0;
-    close(file);
-    shm_unlink(name.c_str());
-    return hasRoom;
-}
+    int64_t first, end, step;
+    Turn turn;
+    const void* context;
 
-// A variable of the environment, for as long as this exists.
-class Variable
-{
-public:
-    Variable(const char* name, const char* value) : m_name(name)
-    {
-        if (const char* before = std::getenv(name))
-            m_before = before;
-        setenv(name, value, 1);
-    }
-    ~Variable()
-    {
-        if (m_before)
-            setenv(m_name, m_before->c_str(), 1);
-        else
-            unsetenv(m_name);
-    }
-    Variable(const Variable&) = delete;
-
-private:
-    const char* const m_name;
-    std::optional<std::string> m_before;
+    int64_t Count() const { return first < end ? (end - first + step - 1) / step : 0; }
+    void Do(int64_t number) const { turn(context, first + number * step); }
 };
 
+// What is left of a caller's loop. It lies on the caller's stack, who leaves after all others.
+class Loop
+{
+public:
+    Loop(const Turns& turns, int64_t next, int64_t atOnce)
+        : m_turns(turns), m_count(turns.Count()), m_atOnce(atOnce), m_next(next)
+    {
+    }
+
+    // By each thread: takes turns until none is left.
+    void Work()
+    {
+        try {
+            for (int64_t i; (i = m_next.fetch_add(m_atOnce)) < m_count;)
+                for (const int64_t end = std::min(i + m_atOnce, m_count); i < end; ++i)
+                    m_turns.Do(i);
+        } catch (...) {
+            m_next = m_count;
+            if (!m_hasFailed.exchange(true))
+                m_failure = std::current_exception();
+        }
+    }
+
+    bool HasTurns() const { return m_next < m_count; }
+
+    void ThrowFailure() const // when all have left
+    {
+        if (m_failure)
+            std::rethrow_exception(m_failure);
+    }
+
+    // Guarded by the workers' mutex
+    int64_t wanted = 0; // workers that may still come
+    int inside = 0;     // workers that haven't left
+    std::condition_variable isEmpty;
+
+private:
+    const Turns& m_turns;
+    const int64_t m_count, m_atOnce;
+    std::atomic<int64_t> m_next;
+    std::atomic<bool> m_hasFailed = false;
+    std::exception_ptr m_failure;
+};
+
+class Workers
+{
+public:
+    void Share(const Turns& turns)
+    {
+        const Caller caller(m_callers);
+        const int64_t count = turns.Count();
+        int64_t done = 0;
+        const auto start = Clock::now();
+        Clock::duration spent{};
+        for (; done < count && spent < kTrial; spent = Clock::now() - start)
+            turns.Do(done++);
+        if (done == count)
+            return;
+
+        const int64_t left = count - done, atOnce = turnsAtOnce;
+        const Clock::duration alone = spent * left / done;
+        const int64_t helpers = HelpersFor(alone, left);
+        Loop loop(turns, done, atOnce == kEqualShares ? left / (helpers + 1) + 1 : atOnce);
+        if (helpers == 0) {
+            loop.Work();
+        } else {
+            const auto begin = Clock::now();
+            Call(loop, helpers);
+            loop.Work();
+            AwaitHelpers(loop);
+            Judge(alone - (Clock::now() - begin));
+        }
+        loop.ThrowFailure();
+    }
+
+    // From then on callers are alone.
+    void End()
+    {
+        {
+            const std::lock_guard lock(m_mutex);
+            m_isEnding = true;
+        }
+        m_isWanted.notify_all();
+        for (std::thread& thread : m_threads)
+            thread.join();
+    }
+
+private:
+    class Caller
+    {
+    public:
+        explicit Caller(std::atomic<int>& count) : m_count(count)
+        {
+            ++m_count;
+            pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &m_state); // workers use what lies on its stack
+        }
+        ~Caller()
+        {
+            pthread_setcancelstate(m_state, nullptr);
+            --m_count;
+        }
+        Caller(const Caller&) = delete;
+
+    private:
+        std::atomic<int>& m_count;
+        int m_state;
+    };
+
+    int64_t HelpersFor(Clock::duration work, int64_t turns) const
+    {
+        const int64_t worth = work / kWorthAThread;
+        if (worth < 2 || Clock::now().time_since_epoch() < m_aloneUntil.load())
+            return 0;
+        const int64_t fair =
+            ProcessorCount() / m_callers; // all callers have the same right to the processors
+        return std::max<int64_t>(std::min({turns, worth, fair}) - 1, 0);
+    }
+
+    void Judge(Clock::duration saved)
+    {
+        const std::lock_guard lock(m_mutex);
+        m_saved = std::min(m_saved + saved, kMostSavings);
+        if (m_saved < 0ns) {
+            m_aloneUntil = Clock::now().time_since_epoch() - kPause * m_saved;
+            m_saved = 0ns;
+        }
+    }
+
+    void Call(Loop& loop, int64_t helpers)
+    {
+        {
+            const std::lock_guard lock(m_mutex);
+            if (m_isEnding)
+                return;
+            try {
+                m_loops.push_back(&loop);
+                loop.wanted = helpers;
+                while (m_idle < helpers && m_threads.size() + 1 < ProcessorCount()) {
+                    m_threads.emplace_back([this] { Run(); });
+                    ++m_idle;
+                }
+            } catch (const std::exception&) {
+                // No memory, or the system grants no further thread: it goes on with those that there are.
+            }
+        }
+        for (int64_t i = 0; i < helpers; ++i)
+            m_isWanted.notify_one();
+    }
+
+    void AwaitHelpers(Loop& loop)
+    {
+        std::unique_lock lock(m_mutex);
+        std::erase(m_loops, &loop);
+        loop.isEmpty.wait(lock, [&] { return loop.inside == 0; });
+    }
+
+    void Run()
+    {
+        std::unique_lock lock(m_mutex);
+        while (!m_isEnding) {
+            const auto found = std::ranges::find_if(
+                m_loops, [](const Loop* loop) { return loop->wanted > 0 && loop->HasTurns(); });
+            if (found == m_loops.end()) {
+                m_isWanted.wait(lock);
+                continue;
+            }
+            Loop& loop = **found;
+            --loop.wanted;
+            ++loop.inside;
+            --m_idle;
+            lock.unlock();
+            loop.Work();
+            lock.lock();
+            ++m_idle;
+            if (--loop.inside == 0)
+                loop.isEmpty.notify_one();
+        }
+    }
+
+    std::atomic<int> m_callers = 0;
+    std::atomic<Clock::duration> m_aloneUntil = Clock::duration::min();
+
+    std::mutex m_mutex;
+    std::condition_variable m_isWanted;
+    std::vector<Loop*> m_loops; // that want workers
+    std::vector<std::thread> m_threads;
+    int64_t m_idle = 0;
+    bool m_isEnding = false;
+    Clock::duration m_saved{}; // by sharing, of late
+};
+
+// Never destroyed, as threads of the application may still convert images while the process ends.
+Workers* workers = new Workers;
+
+const struct Life
+{
+    Life()
+    {
+        // A child has none of the threads, and what they had locked stays locked there.
+        pthread_atfork(nullptr, nullptr, [] { workers = new Workers; });
+    }
+    ~Life() { workers->End(); }
+} life;
+
 }
 
-bool StartOpenMP(const char* schedule)
+void SetTurnsAtOnce(int64_t count)
 {
-    if (isStarted || !HasSharedMemory())
-        return isStarted;
-    // The runtime reads its environment when it starts, that is at the first question.
-    const Variable waiting("OMP_WAIT_POLICY", "passive"), order("OMP_SCHEDULE", schedule);
-    omp_get_max_threads();
-    isStarted = true;
-    return true;
+    turnsAtOnce = count;
 }
 
-bool HasOpenMP()
+void ShareTurns(int64_t first, int64_t end, int64_t step, Turn turn, const void* context)
 {
-    return isStarted;
+    workers->Share({first, end, step, turn, context});
 }
 
 }

@@ -13,16 +13,24 @@ using platform::Root;
 
 namespace {
 
-bool StartOpenMP()
+// The settings keep the names of the runtime that once shared the loops.
+void ReadDealing()
 {
-    constexpr const char* kPolicies[] = {"static", "dynamic", "guided", "auto"};
-    const uint32_t policy =
-        std::clamp(LibrarySetting(Root::User, "ForceOpenMPSchedulePolicy").value_or(2), 1u, 4u);
+    enum Policy : uint32_t
+    {
+        Static = 1,
+        Dynamic,
+        Guided,
+        Auto
+    };
+    const uint32_t policy = std::clamp<uint32_t>(
+        LibrarySetting(Root::User, "ForceOpenMPSchedulePolicy").value_or(Dynamic), Static, Auto);
     const auto chunkSize =
         static_cast<int32_t>(LibrarySetting(Root::User, "ForceOpenMPScheduleChunkSize").value_or(1));
-    const std::string schedule =
-        std::string(kPolicies[policy - 1]) + "," + std::to_string(std::max(chunkSize, 1));
-    return platform::StartOpenMP(schedule.c_str());
+    if (policy == Static)
+        platform::SetTurnsAtOnce(platform::kEqualShares);
+    else if (policy == Dynamic)
+        platform::SetTurnsAtOnce(std::max(chunkSize, 1));
 }
 
 }
@@ -30,8 +38,9 @@ bool StartOpenMP()
 Process::Process()
 {
     OpenLogFiles();
-    m_openMPDefault = StartOpenMP() && platform::ProcessorCount() > 1 &&
-                      LibrarySetting(Root::Machine, "OpenMPDefault").value_or(1) != 0;
+    ReadDealing();
+    m_openMPDefault =
+        platform::ProcessorCount() > 1 && LibrarySetting(Root::Machine, "OpenMPDefault").value_or(1) != 0;
     m_openMP = m_openMPDefault;
 }
 
@@ -46,7 +55,7 @@ void Process::OpenLogFiles()
 
 int Process::SetOpenMPEnable(uint32_t enable)
 {
-    if (enable > 1 || !platform::HasOpenMP())
+    if (enable > 1)
         return kNotSupported;
     m_openMP = enable == 1;
     return kSuccess;

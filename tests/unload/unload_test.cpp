@@ -39,8 +39,6 @@ TEST_P(UnloadLive, LeavesNoThread)
     VY_SENSOR_INFO sensor{};
     char* memory = nullptr;
     int32_t id = 0;
-    uint32_t off = 0; // OpenMP keeps its threads
-    CALL(vy_Configuration)(VY_CONFIGURATION_SET_OPENMP, &off, sizeof off);
     ASSERT_EQ(CALL(vy_InitCamera)(&handle, 0), 0);
     CALL(vy_GetSensorInfo)(handle, &sensor);
     CALL(vy_SetColorMode)(handle, VY_CM_MONO8);

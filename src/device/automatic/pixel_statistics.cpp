@@ -6,7 +6,7 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <omp.h>
+#include <mutex>
 #include <span>
 
 namespace {
@@ -79,22 +79,37 @@ void ForEachPixel(const CapturedImage& image, const Area area, Visitor visit)
     }
 }
 
-// Calls count(samples, counters) for every pixel. Each thread has counters of its own, which are added up.
+// Calls count(samples, counters) for every pixel. Threads that count at once have counters of their own,
+// which are added up.
 template <class Layout>
 void CountPixels(const CapturedImage& image, const Area& area, bool parallel, std::span<uint32_t> counters,
                  auto count)
 {
     constexpr int32_t kBand = 32; // lines that a thread takes at once; a multiple of every step
-    std::vector<uint32_t> all(counters.size() * (parallel ? omp_get_max_threads() : 1));
+    std::mutex mutex;
+    std::vector<std::vector<uint32_t>> all; // those that no thread has
+    const auto borrow = [&] {
+        const std::lock_guard lock(mutex);
+        if (all.empty())
+            return std::vector<uint32_t>(counters.size());
+        std::vector<uint32_t> own = std::move(all.back());
+        all.pop_back();
+        return own;
+    };
+    const auto giveBack = [&](std::vector<uint32_t> own) {
+        const std::lock_guard lock(mutex);
+        all.push_back(std::move(own));
+    };
     platform::ForEachTurn(area.lines.first, area.lines.end, kBand, parallel, [&](int32_t top) {
-        uint32_t* const own = &all[(parallel ? omp_get_thread_num() : 0) * counters.size()];
+        std::vector<uint32_t> own = borrow();
         Area band = area;
         band.lines = {top, std::min(top + kBand, area.lines.end), area.lines.step};
-        ForEachPixel<Layout>(image, band, [=](const auto& samples) { count(samples, own); });
+        ForEachPixel<Layout>(image, band, [&](const auto& samples) { count(samples, own.data()); });
+        giveBack(std::move(own));
     });
     std::ranges::fill(counters, 0);
-    for (size_t first = 0; first < all.size(); first += counters.size())
-        std::transform(counters.begin(), counters.end(), &all[first], counters.begin(), std::plus());
+    for (const std::vector<uint32_t>& own : all)
+        std::ranges::transform(counters, own, counters.begin(), std::plus());
 }
 
 template <class Layout>
