@@ -10,6 +10,7 @@
 #include <mutex>
 #include <pthread.h>
 #include <thread>
+#include <utility>
 #include <vector>
 
 namespace platform {
@@ -18,15 +19,16 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr auto kTrial = 15us; // the caller begins alone, to see how long a turn takes
-constexpr auto kWorthAThread =
-    150us; // of work; a thread that is woken for less gains nothing and costs its waking
+// The caller begins alone, to see how long a turn takes.
+constexpr auto kTrial = 15us;
 
-// Where others want the processors, too, a worker can lose its own in the middle of a turn, and the caller
-// waits for milliseconds. Once sharing has cost more time than it has saved lately, callers are alone for
-// some times that long.
-constexpr Clock::duration kMostSavings = 5ms;
-constexpr int kPause = 20;
+// A thread that is woken for less work gains nothing, and costs its waking. Those that have just worked wake
+// at once.
+constexpr auto kWorthAThread = 150us, kWorthAWarmThread = 50us;
+constexpr auto kStaysWarm = 1ms;
+
+// A caller who sleeps until the last turns end may lose its processor to others.
+constexpr auto kLastTurns = 50us;
 
 std::atomic<int64_t> turnsAtOnce = 1;
 
@@ -72,8 +74,8 @@ public:
     }
 
     // Guarded by the workers' mutex
-    int64_t wanted = 0; // workers that may still come
-    int inside = 0;     // workers that haven't left
+    int64_t wanted = 0;          // workers that may still come
+    std::atomic<int> inside = 0; // workers that haven't left; anybody may read
     std::condition_variable isEmpty;
 
 private:
@@ -82,6 +84,39 @@ private:
     std::atomic<int64_t> m_next;
     std::atomic<bool> m_hasFailed = false;
     std::exception_ptr m_failure;
+};
+
+// Where others want the processors, too, a worker can lose its own in the middle of a turn, and the caller
+// waits for milliseconds. Once sharing has cost more time than it has saved lately, callers are alone for
+// many times that long.
+class Experience
+{
+public:
+    // With how many threads a caller should do that much work.
+    int64_t ThreadsFor(Clock::duration work) const
+    {
+        const auto now = Clock::now();
+        if (now < m_aloneUntil.load())
+            return 1;
+        return work / (now < m_warmUntil.load() ? kWorthAWarmThread : kWorthAThread);
+    }
+
+    void Add(Clock::duration saved)
+    {
+        constexpr Clock::duration kMostSavings = 5ms;
+        constexpr int kPause = 20;
+        const auto now = Clock::now();
+        m_warmUntil = now + kStaysWarm;
+        const std::lock_guard lock(m_mutex);
+        m_savings = std::min(m_savings + saved, kMostSavings);
+        if (m_savings < 0ns)
+            m_aloneUntil = now - kPause * std::exchange(m_savings, 0ns);
+    }
+
+private:
+    std::atomic<Clock::time_point> m_aloneUntil{}, m_warmUntil{};
+    std::mutex m_mutex;
+    Clock::duration m_savings{};
 };
 
 class Workers
@@ -110,7 +145,7 @@ public:
             Call(loop, helpers);
             loop.Work();
             AwaitHelpers(loop);
-            Judge(alone - (Clock::now() - begin));
+            m_experience.Add(alone - (Clock::now() - begin));
         }
         loop.ThrowFailure();
     }
@@ -148,24 +183,13 @@ private:
         int m_state;
     };
 
+    // All callers have the same right to the processors.
     int64_t HelpersFor(Clock::duration work, int64_t turns) const
     {
-        const int64_t worth = work / kWorthAThread;
-        if (worth < 2 || Clock::now().time_since_epoch() < m_aloneUntil.load())
+        if (work < 2 * kWorthAWarmThread)
             return 0;
-        const int64_t fair =
-            ProcessorCount() / m_callers; // all callers have the same right to the processors
-        return std::max<int64_t>(std::min({turns, worth, fair}) - 1, 0);
-    }
-
-    void Judge(Clock::duration saved)
-    {
-        const std::lock_guard lock(m_mutex);
-        m_saved = std::min(m_saved + saved, kMostSavings);
-        if (m_saved < 0ns) {
-            m_aloneUntil = Clock::now().time_since_epoch() - kPause * m_saved;
-            m_saved = 0ns;
-        }
+        const int64_t share = ProcessorCount() / m_callers;
+        return std::max<int64_t>(std::min({turns, share, m_experience.ThreadsFor(work)}) - 1, 0);
     }
 
     void Call(Loop& loop, int64_t helpers)
@@ -193,6 +217,12 @@ private:
     {
         std::unique_lock lock(m_mutex);
         std::erase(m_loops, &loop);
+        if (loop.inside > 0) {
+            lock.unlock();
+            for (const auto end = Clock::now() + kLastTurns; loop.inside > 0 && Clock::now() < end;)
+                __builtin_ia32_pause();
+            lock.lock();
+        }
         loop.isEmpty.wait(lock, [&] { return loop.inside == 0; });
     }
 
@@ -220,7 +250,7 @@ private:
     }
 
     std::atomic<int> m_callers = 0;
-    std::atomic<Clock::duration> m_aloneUntil = Clock::duration::min();
+    Experience m_experience;
 
     std::mutex m_mutex;
     std::condition_variable m_isWanted;
@@ -228,7 +258,6 @@ private:
     std::vector<std::thread> m_threads;
     int64_t m_idle = 0;
     bool m_isEnding = false;
-    Clock::duration m_saved{}; // by sharing, of late
 };
 
 // Never destroyed, as threads of the application may still convert images while the process ends.

@@ -25,7 +25,7 @@ public:
     // Whoever waits for an image gives up then with kTimeout.
     bool IsCurrentHandleBusy() const;
 
-    // --- Switches
+    // --- Switches. "OpenMP" is the old name for: threads share the work on an image.
     bool IsOpenMPEnabled() const { return m_openMP; }
     int SetOpenMPEnable(uint32_t enable);
     uint32_t GetOpenMPDefaultEnable() const { return m_openMPDefault; }

@@ -99,7 +99,7 @@ TEST_F(Workers, LeaveSixteenCamerasTheirThreads)
         LimitTasks(100);
         std::vector<uint32_t> cameras;
         while (cameras.size() < 15) {
-            world.Plug({.sensorId = 551});
+            world.Plug({.sensorId = 551}).Pattern(sim::Flat(90, 120, 100));
             handle = 0;
             OpenFirst();
             EXPECT_EQ(vy_SetColorMode(handle, VY_CM_BGR8_PACKED), 0);
@@ -118,8 +118,8 @@ TEST_F(Workers, LeaveSixteenCamerasTheirThreads)
 
 TEST_F(Workers, AreThereInAChildProcess)
 {
-#ifdef __SANITIZE_THREAD__
-    GTEST_SKIP() << "it allows no threads after a fork";
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "sanitizers want neither new threads nor an orderly end after a fork";
 #endif
     ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
     for (int i = 0; i < 20; ++i) {
@@ -127,7 +127,7 @@ TEST_F(Workers, AreThereInAChildProcess)
         if (child == 0) {
             alarm(60);
             const Memory own = Allocate(24);
-            _exit(ConvertTo(own) == 0 ? 0 : 1);
+            std::exit(ConvertTo(own) == 0 ? 0 : 1);
         }
         int status = 0;
         ASSERT_EQ(waitpid(child, &status, 0), child);
