@@ -103,7 +103,7 @@ public:
 
     void Add(Clock::duration saved)
     {
-        constexpr Clock::duration kMostSavings = 5ms;
+        constexpr Clock::duration kMostSavings = 50ms; // a few losses
         constexpr int kPause = 20;
         const auto now = Clock::now();
         m_warmUntil = now + kStaysWarm;
