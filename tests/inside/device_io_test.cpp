@@ -156,7 +156,7 @@ TEST(DigitalIo, PwmLimitsHoldBeforeSupport)
 {
     RecordedDevice device;
     CDigitalIO io(device.base);
-    EXPECT_THROW(io.SetPwmParams(20000, 0.5), VYIErrorException);
+    EXPECT_THROW(std::ignore = io.SetPwmParams(20000, 0.5), VYIErrorException);
     EXPECT_EQ(io.SetPwmParams(100, 0.5), kNotSupported);
     double frequency, dutyCycle;
     EXPECT_EQ(io.GetPwmParams(&frequency, &dutyCycle), kSuccess);
