@@ -199,8 +199,10 @@ int CDevice::SetColorMode(int32_t wanted, uint32_t force)
         updated = updated != kSuccess ? updated : read;
     }
     UpdateHotPixelGeometry();
-    if (result == kSuccess && updated == kSuccess)
+    if (result == kSuccess && updated == kSuccess) {
+        displacedColorMode.reset();
         LimitWhiteBalance(autoWhiteBalance, mode);
+    }
     return result == kSuccess ? updated : result;
 }
 

@@ -182,7 +182,8 @@ public:
     std::function<void()> atReturn; // gives back what a call had changed for itself when the camera went
     bool autoClose = false;         // close the camera when it is removed
     bool reapplyAoi = false;        // the next ApplyImageAoi sends the area even when it is the same
-    std::atomic<bool> missedSettings = false; // see RecoverLater
+    std::atomic<bool> missedSettings = false;   // see RecoverLater
+    std::optional<uint32_t> displacedColorMode; // the application's, until a watched stream allows it again
 
 private:
     int GetSensorInfo(SensorInfoRecord& out) override;

@@ -32,8 +32,11 @@ int FollowStream(CDevice& device)
             Check(link.StopLive(VY_STOP_NOW));
         link.SetFormatMask(pixelType);
         Check(link.InitSensorGeometry(info, 0, 0, isOldType, link.LookupEntries()));
-        if (!isOldType)
-            ChooseColorModeOfStream(link);
+        if (!isOldType) {
+            const uint32_t chosen = device.displacedColorMode.value_or(link.colorMode);
+            ChooseColorModeOfStream(link, chosen);
+            device.displacedColorMode = chosen;
+        }
         device.capture.MarkSequenceChanged();
         device.sensor.geometry.maxWidth = info.width;
         device.sensor.geometry.maxHeight = info.height;
@@ -59,18 +62,17 @@ void FollowStreamWhileIdle(CDevice& device)
         std::ignore = FollowStream(device);
 }
 
-void ChooseColorModeOfStream(CDrvQueueMgr& link)
+void ChooseColorModeOfStream(CDrvQueueMgr& link, uint32_t wanted)
 {
     using Depths = std::array<uint32_t, 3>; // the same image with 8, 10 and 12 bits
     constexpr Depths colours{VY_CM_BGR8_PACKED, VY_CM_BGR10_UNPACKED, VY_CM_BGR12_UNPACKED};
     constexpr Depths kinds[]{{VY_CM_SENSOR_RAW8, VY_CM_SENSOR_RAW10, VY_CM_SENSOR_RAW12},
                              {VY_CM_MONO8, VY_CM_MONO10, VY_CM_MONO12},
                              {VY_CM_RGB8_PACKED, VY_CM_RGB10_UNPACKED, VY_CM_RGB12_UNPACKED}};
-    const uint32_t present = link.colorMode;
-    if (link.SetColorMode(present) == kSuccess)
+    if (link.SetColorMode(wanted) == kSuccess)
         return;
-    const auto isPresent = [&](const Depths& kind) { return std::ranges::count(kind, present) > 0; };
-    const auto kind = std::ranges::find_if(kinds, isPresent);
+    const auto isWanted = [&](const Depths& kind) { return std::ranges::count(kind, wanted) > 0; };
+    const auto kind = std::ranges::find_if(kinds, isWanted);
     std::ignore = std::ranges::any_of(kind == std::end(kinds) ? colours : *kind,
                                       [&](uint32_t mode) { return link.SetColorMode(mode) == kSuccess; });
 }

@@ -1,6 +1,8 @@
 // Cameras that another host controls: it may change the size and the format of their images at any time.
 #pragma once
 
+#include <cstdint>
+
 class CDevice;
 class CDrvQueueMgr;
 
@@ -16,5 +18,5 @@ int FollowStreamForCapture(CDevice& device);
 void FollowStreamWhileIdle(CDevice& device);
 
 // Images of 10 and 12 bits, as another host may have chosen them, can't be shown with 8. A mode that isn't
-// possible any more gives way to the one that comes closest.
-void ChooseColorModeOfStream(CDrvQueueMgr& link);
+// possible gives way to the one that comes closest.
+void ChooseColorModeOfStream(CDrvQueueMgr& link, uint32_t wanted);

@@ -357,6 +357,29 @@ TEST_F(WatchedCamera, IsFollowedWhenItStopsComesBackAndChanges)
     }
 }
 
+// Memories that were made for it would else be filled in part.
+TEST_F(WatchedCamera, HasTheChosenColorModeAgainWhenItsBitsAre)
+{
+    ASSERT_TRUE(camera.Add(Drop));
+    ASSERT_TRUE(camera.Open());
+    const auto becomes = [&](uint64_t pixelType, int32_t colorMode) {
+        camera.stream.pixelType = pixelType;
+        return Eventually([&] {
+            camera.SendImage();
+            return vy_SetColorMode(camera.handle, VY_GET_COLOR_MODE) == colorMode;
+        });
+    };
+    for (const int32_t mode : {VY_CM_BGRA8_PACKED, VY_CM_UYVY_PACKED}) {
+        ASSERT_EQ(vy_SetColorMode(camera.handle, mode), 0);
+        EXPECT_TRUE(becomes(CameraStream::kRaw12, VY_CM_BGR12_UNPACKED));
+        EXPECT_TRUE(becomes(CameraStream::kRaw10, VY_CM_BGR10_UNPACKED));
+        EXPECT_TRUE(becomes(CameraStream::kRaw8, mode));
+    }
+    EXPECT_TRUE(becomes(CameraStream::kRaw12, VY_CM_BGR12_UNPACKED));
+    ASSERT_EQ(vy_SetColorMode(camera.handle, VY_CM_MONO12), 0);
+    EXPECT_TRUE(becomes(CameraStream::kRaw8, VY_CM_MONO8)) << "the newer choice";
+}
+
 // While the application's function for images keeps all buffers.
 TEST_F(WatchedCamera, TellsOfEachImageThatFindsNoFreeBuffer)
 {
@@ -365,12 +388,14 @@ TEST_F(WatchedCamera, TellsOfEachImageThatFindsNoFreeBuffer)
     ASSERT_TRUE(camera.Open());
     uint32_t mib = 0;
     ASSERT_EQ(vy_CaptureConfiguration(camera.handle, VY_CAPTURE_CONFIGURATION_SET_MIB, &mib, sizeof mib), 0);
-    std::atomic<bool> isBusy = false;
+    std::atomic<uint32_t> turns = 0; // odd: the function is busy until the next one
     const auto beBusy = [](void* context, const void*, void*) {
-        static_cast<std::atomic<bool>*>(context)->wait(true);
+        const auto& turns = *static_cast<std::atomic<uint32_t>*>(context);
+        if (const uint32_t present = turns; present % 2 == 1)
+            turns.wait(present);
         return 0u;
     };
-    VY_CALLBACK callback{1, beBusy, &isBusy, 0};
+    VY_CALLBACK callback{1, beBusy, &turns, 0};
     ASSERT_EQ(vy_Callback(camera.handle, VY_CALLBACK_ADD, &callback, sizeof callback), 0);
     char* memory = nullptr;
     int32_t id = 0;
@@ -381,22 +406,28 @@ TEST_F(WatchedCamera, TellsOfEachImageThatFindsNoFreeBuffer)
     int32_t arrived = 0;
     VY_CAPTURE_STATUS lost{};
     const uint32_t before = camera.lastImage;
-    const auto send = [&](int images, std::chrono::milliseconds pause) {
+    const auto send = [&](int images) {
         for (int i = 0; i < images; ++i)
             camera.SendImage();
-        std::this_thread::sleep_for(pause);
-        isBusy = false;
-        isBusy.notify_all();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    };
+    const auto count = [&] {
         vy_GetVsyncCount(camera.handle, &arrived, nullptr);
         vy_GetCaptureErrorInfo(camera.handle, &lost, sizeof lost);
     };
     EXPECT_TRUE(Eventually([&] {
-        isBusy = true;
-        send(40, std::chrono::milliseconds(50));
+        ++turns;
+        for (int lot = 0; lot < 2; ++lot) // there are 50 buffers
+            send(40);
+        ++turns;
+        turns.notify_all();
+        send(1);
+        count();
         return lost.by_cause[VY_LOST_NO_BUFFER] > 0;
     }));
     EXPECT_TRUE(Eventually([&] {
-        send(1, std::chrono::milliseconds(20));
+        send(1);
+        count();
         return arrived + lost.total == camera.lastImage - before;
     })) << arrived
         << " arrived and " << lost.total << " lost of " << camera.lastImage - before;

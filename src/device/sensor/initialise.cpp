@@ -389,7 +389,7 @@ void CSensorBase::ConfigureCapture(Kept& kept, bool keep)
     const uint32_t lutEntries = Value(&CCamera::GetLutEntries, 1024);
     Check(link.InitSensorGeometry(info, linePadding, extraRows, keep, lutEntries));
     if (link.board.IsMulticast() && !keep)
-        ChooseColorModeOfStream(link);
+        ChooseColorModeOfStream(link, link.colorMode);
     geometry.maxWidth = info.width;
     geometry.maxHeight = info.height;
     if (!keep) {
