@@ -2,6 +2,7 @@
 #include "parameters/apply.h"
 
 #include "base/errors.h"
+#include "base/sensor_family.h"
 #include "device/device_support.h"
 #include "parameters/parameter_sets.h"
 
@@ -65,6 +66,14 @@ bool MatchesFormerName(std::string_view wanted, std::string_view model)
            wanted.substr(kFormer.size()) == model.substr(kNow.size());
 }
 
+// An MT9P111 module with the lower of its ids was once taken for a mono camera.
+std::string NameNow(std::string wanted, uint16_t sensorId)
+{
+    if (FamilyOf(sensorId) == SensorFamily::MT9P111 && wanted.ends_with("-M"))
+        wanted.back() = 'C';
+    return wanted;
+}
+
 bool IsSameModel(std::string_view wanted, std::string model)
 {
     if (wanted == model || MatchesFormerName(wanted, model))
@@ -87,7 +96,8 @@ int CheckParameterSet(CDevice& device, const CameraParameterRecord& record)
     SensorInfoRecord info{};
     device.sensor.GetSensorInfo(&info);
     FixupSensorInfoName(device, info);
-    if (!IsSameModel(Text(record.SensorName), std::string(Text(info.model))))
+    const std::string wanted = NameNow(std::string(Text(record.SensorName)), info.sensorId);
+    if (!IsSameModel(wanted, std::string(Text(info.model))))
         return kInvalidCameraType;
 
     const auto memoryMode = Given(record, &CameraParameterRecord::CameraMemoryMode);

@@ -187,6 +187,9 @@ TEST_F(Mt9p111Module, TakesTheSettingsOfOneWithTheOtherId)
         if (std::filesystem::exists(file))
             EXPECT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
         ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        const std::string saved = folder.Read("camera.ini");
+        folder.Write("former.ini", std::regex_replace(saved, std::regex("(Sensor=VY\\w+)-C"), "$1-M"));
+        EXPECT_EQ(vy_LoadParameters(handle, (folder.Path() / "former.ini").c_str()), 0);
     }
 }
 
