@@ -29,6 +29,32 @@ TEST_F(PythonCamera, LongExposuresTakeTheFrameAlong)
         }
 }
 
+TEST_F(PythonCamera, LongExposuresLeaveRateAndLightAsTheyWere)
+{
+    const auto endLongExposures = [&] { return Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 0u); };
+    const std::vector<std::function<int32_t()>> ways{
+        endLongExposures,
+        [&] { return Expose(800) + endLongExposures(); },
+        [&] {
+            Replug();
+            return endLongExposures();
+        },
+    };
+    for (const uint16_t id : kOneOfEachDesign)
+        for (size_t way = 0; way < ways.size(); ++way) {
+            SCOPED_TRACE(testing::Message() << id << ", way " << way);
+            ASSERT_NO_FATAL_FAILURE(Use(id));
+            SetRate(20);
+            ASSERT_EQ(Expose(5), 0);
+            const sim::Output before = *camera->Programmed();
+            ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
+            ASSERT_GT(camera->Programmed()->exposureMs, 400);
+            ASSERT_EQ(ways[way](), 0);
+            EXPECT_NEAR(camera->Programmed()->exposureMs, before.exposureMs, 0.1);
+            EXPECT_NEAR(camera->Programmed()->periodMs, before.periodMs, 0.1);
+        }
+}
+
 TEST_F(PythonCamera, EachStepOfGainGivesItsFactor)
 {
     for (const uint16_t id : {k2000, k500}) {

@@ -216,7 +216,7 @@ void CCameraOnSemiPython::SetMergeMode(uint32_t mode)
             m_set.merge.mode = mode;
             m_set.triggered = m_set.merge.IsTriggered(m_set.triggered);
             if (on) {
-                m_set.longExposure = false; // the readings are short
+                SwitchLongExposure(false); // the readings are short
                 m_set.merge.FillImage(GetBandRules());
             } else {
                 const auto [top, height] =

@@ -243,10 +243,22 @@ int CCameraOnSemiPython::SetLongExposure(uint32_t on)
         if (m_set.longExposure == (on == 1))
             return;
         WhileStopped([&] {
-            m_set.longExposure = on == 1;
+            SwitchLongExposure(on == 1);
             ProgramTiming(m_set.frameRate, m_set.exposure);
         });
     });
+}
+
+void CCameraOnSemiPython::SwitchLongExposure(bool on)
+{
+    m_set.longExposure = on;
+    if (on && !m_set.beforeLong) {
+        m_set.beforeLong = {m_set.frameRate, m_set.exposure};
+    } else if (!on && m_set.beforeLong) {
+        m_set.frameRate = m_set.beforeLong->frameRate;
+        m_set.exposure = m_set.beforeLong->exposure;
+        m_set.beforeLong.reset();
+    }
 }
 
 void CCameraOnSemiPython::ProgramTiming(double fps, double exposure)

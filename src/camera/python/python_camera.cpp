@@ -57,6 +57,7 @@ CCameraOnSemiPython::CCameraOnSemiPython(uint16_t sensorId, CDriverBase& device,
         m_set.levelTrigger = old.levelTrigger;
         m_set.hdr = old.hdr && !m_model.tables.hdrProgram.empty();
         m_set.knees = old.knees;
+        m_set.beforeLong = old.beforeLong;
     }
     m_sequencer = MakeSequencer(device, *m_requestManager,
                                 {kExposureWords, kGainRegisters, kColumnRegisters, kRowRegisters});

@@ -184,6 +184,11 @@ protected:
         uint32_t x = 0, y = 0, width = 0, height = 0;
     };
 
+    struct UsualTiming
+    {
+        double frameRate, exposure;
+    };
+
     // All that a failed change takes back, and that the sensor gets again after being without power.
     struct Settings
     {
@@ -202,6 +207,7 @@ protected:
         double overlapLimit = 0; // ms: a longer exposure begins while the frame before is being read
         uint32_t exposureCount = 0, afterExposureCount = 0; // in the camera's timer
         bool longExposure = false, triggered = false, levelTrigger = false;
+        std::optional<UsualTiming> beforeLong; // comes back after long exposures, none of which is usual
 
         GainFactors gains;
         bool gainBoost = false;
@@ -382,6 +388,7 @@ private:
     double RateShare() const; // of the span of rates
     double RateOfShare(double share) const;
     double TimerFrame(const Timing& timing) const; // microseconds
+    void SwitchLongExposure(bool on);
     void ProgramTiming(double fps, double exposure);
     void ProgramFrameLength(double fps);
     void ProgramExposure(double ms);
