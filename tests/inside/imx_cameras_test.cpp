@@ -647,20 +647,22 @@ TEST_F(ImxCamera, LongExposureLengthensTheFrame)
         }
 }
 
-TEST_F(ImxCamera, LongExposureLeavesTheGainThatItHasFound)
+TEST_F(ImxCamera, LongExposureLeavesTheLightThatItHasFound)
 {
     for (const uint16_t id : kOneOfEachDesign)
         for (const bool unplugs : {false, true}) {
             ASSERT_NO_FATAL_FAILURE(Use(id));
             UseSmallArea();
-            const auto gain = [&] { return camera->Programmed()->gains.green; };
+            SetRate(20);
+            ASSERT_EQ(Expose(0.5), 0); // some have no long exposure as short
             const auto expectToLeaveIt = [&] {
-                const double before = gain();
+                const sim::Output before = *camera->Programmed();
                 ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
                 if (unplugs)
                     Replug();
                 ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 0u), 0);
-                EXPECT_EQ(gain(), before);
+                EXPECT_EQ(camera->Programmed()->gains.green, before.gains.green);
+                EXPECT_NEAR(camera->Programmed()->exposureMs, before.exposureMs, 0.03);
             };
             expectToLeaveIt();
             if (id == k174) // has no source gain to be set

@@ -3,6 +3,7 @@
 #include "link/timing.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace camera::imx {
@@ -119,11 +120,18 @@ bool CCameraSonyImx::SwitchLongExposure(bool on)
     Require(!on || !m_set.merge.IsOn(), kNotSupported); // whose readings are short
     if (on == m_set.longExposure)
         return false;
-    m_set.longExposure = on;
-    if (on)
+    if (on) {
+        if (!m_set.usualExposure)
+            m_set.usualExposure = m_set.exposure;
         m_set.usualSourceGain = std::exchange(m_set.sourceGain, m_wiring.longExposureGain);
-    else
+    } else {
+        // Long exposures may have a higher minimum. Another exposure that was set meanwhile stays.
+        const double usual = std::exchange(m_set.usualExposure, {}).value_or(m_set.exposure);
+        if (std::abs(m_set.exposure - FitExposure(usual)) <= 2 * GetLineTimeMs())
+            m_set.exposure = usual;
         m_set.sourceGain = m_set.usualSourceGain;
+    }
+    m_set.longExposure = on;
     return true;
 }
 

@@ -17,6 +17,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace camera::imx {
@@ -225,9 +226,10 @@ protected:
 
         GainFactors gains;
         bool gainBoost = false;
-        double sourceGain = 1;      // a further factor of the analog gain
-        double usualSourceGain = 1; // the one that comes back after a long exposure
-        uint32_t blackLevel = 0;    // 0 to 255
+        double sourceGain = 1;               // a further factor of the analog gain
+        double usualSourceGain = 1;          // the one that comes back after a long exposure
+        std::optional<double> usualExposure; // as long as long ones are on
+        uint32_t blackLevel = 0;             // 0 to 255
         bool blackReference = false;
         uint32_t testImage = TestImage::Off;
         TestPattern testPattern;
