@@ -23,7 +23,8 @@ constexpr uint32_t kReached = 2, kOff = 4; // what VY_AUTO_INFO tells as status
 // Images are taken one by one, so each shows all that the one before has changed, however slow the machine.
 struct Automatic : CameraTest
 {
-    const int32_t columns = 320, lines = 240;
+    int32_t columns = 320; // some sensors have no image as narrow
+    const int32_t lines = 240;
     Memory memory;
 
     void SetUp() override { SetUp(551); }
@@ -347,6 +348,26 @@ TEST_F(Automatic, GainWithCoarseStepsRests)
                 EXPECT_EQ(Gain(), gain);
             }
         }
+    }
+}
+
+// What its steps came to in one light tells nothing of the next. They are up to 23 % apart.
+TEST_F(Automatic, GainRestsAtTheNearestStepInEachLight)
+{
+    constexpr uint16_t mt9j001 = 62;
+    ChangeCamera(mt9j001);
+    columns = 448;
+    Watch(sim::Wall(120, 120, 120));
+    Expose(70);
+    Set(VY_AUTO_SET_GAIN, 1);
+    uint32_t random = 7;
+    for (int change = 0; change < 100; ++change) {
+        random = random * 1103515245 + 12345;
+        const auto light = uint8_t(60 + (random >> 16) % 180);
+        camera->Pattern(sim::Wall(light, light, light));
+        TakeImages(40);
+        if (const int gain = Gain(); gain > 0 && gain < 100)
+            EXPECT_NEAR(Color()[1], 128, 16) << "light " << int(light);
     }
 }
 

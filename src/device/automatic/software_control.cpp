@@ -77,8 +77,10 @@ bool TriedSteps::IsBest(int32_t step, int32_t next, int32_t error, int32_t toler
     const bool isSameLight = before != m_tries.end() && std::abs(before->error - error) <= tolerance;
     if (before == m_tries.begin()) { // it hasn't moved
         m_isBest = m_isBest && isSameLight;
+        if (!isSameLight)
+            m_tries = {}; // they tell nothing of another light
         if (!m_isBest)
-            before->error = error;
+            m_tries[0] = {step, error};
         return m_isBest;
     }
     m_isBest = isSameLight && std::any_of(m_tries.begin(), before, [&](const Try& since) {
