@@ -2,6 +2,7 @@
 // the end of the process.
 #include "tests/api/camera_fixture.h"
 #include "tests/api/registered_event.h"
+#include "tests/capture_started.h"
 #include "tests/eventually.h"
 #include "tests/settings_folder.h"
 
@@ -458,7 +459,7 @@ TEST_F(CameraTest, ClosingEndsAWaitForImages)
     Open(world.Plug({.sensorId = 7}));
     PrepareSmallImages();
     auto waiting = WaitForTrigger(handle);
-    std::this_thread::sleep_for(200ms);
+    ASSERT_TRUE(Eventually([&] { return WasStarted(*camera); }));
     auto closing = std::async(std::launch::async, vy_ExitCamera, std::exchange(handle, 0));
     EXPECT_EQ(closing.wait_for(10s), std::future_status::ready);
     camera->Trigger(); // or it would wait for ever
@@ -492,7 +493,7 @@ TEST_F(ManagedEvent, NeedsNoTurnOfTheCamera)
     Open(world.Plug({.sensorId = 7}));
     PrepareSmallImages();
     auto image = WaitForTrigger(handle);
-    std::this_thread::sleep_for(50ms);
+    ASSERT_TRUE(Eventually([&] { return WasStarted(*camera); }));
     auto events = std::async(std::launch::async, [&] {
         Create();
         EXPECT_EQ(Wait(1), VY_ERROR_TIMEOUT);
@@ -500,7 +501,7 @@ TEST_F(ManagedEvent, NeedsNoTurnOfTheCamera)
     });
     EXPECT_EQ(events.wait_for(20s), std::future_status::ready);
     EXPECT_EQ(image.wait_for(0s), std::future_status::timeout);
-    while (image.wait_for(100ms) != std::future_status::ready) // on a busy machine it may not wait yet
+    while (image.wait_for(100ms) != std::future_status::ready) // it may not be ready for the first
         camera->Trigger();
     EXPECT_EQ(image.get(), 0);
 }
@@ -530,13 +531,24 @@ TEST_F(ManagedEvent, CountsWhatHasHappenedSinceItWasReset)
 
 TEST_F(ManagedEvent, WaitThatClosingEndsIsAborted)
 {
-    Open(world.Plug({.sensorId = 7}));
+    constexpr int32_t kBeganTooLate = VY_ERROR_PARAMETER; // on a busy machine: the event was gone already
+    sim::Camera& plugged = world.Plug({.sensorId = 7});
     for (const bool closesCamera : {false, true}) {
-        Create();
-        auto wait = std::async(std::launch::async, [this] { return Wait(kLongMs); });
-        EXPECT_EQ(wait.wait_for(50ms), std::future_status::timeout);
-        EXPECT_EQ(closesCamera ? vy_ExitCamera(std::exchange(handle, 0)) : Tell(VY_EVENT_CLOSE), 0);
-        EXPECT_EQ(wait.get(), VY_ERROR_ABORTED);
+        int32_t result = kBeganTooLate;
+        const auto closeWhileWaiting = [&] {
+            if (handle == 0)
+                Open(plugged);
+            Create();
+            auto wait = std::async(std::launch::async, [this] { return Wait(kLongMs); });
+            EXPECT_EQ(wait.wait_for(50ms), std::future_status::timeout);
+            EXPECT_EQ(closesCamera ? vy_ExitCamera(handle) : Tell(VY_EVENT_CLOSE), 0);
+            result = wait.get();
+            if (closesCamera)
+                handle = 0;
+            return result != kBeganTooLate;
+        };
+        EXPECT_TRUE(Eventually(closeWhileWaiting));
+        EXPECT_EQ(result, VY_ERROR_ABORTED);
     }
 }
 

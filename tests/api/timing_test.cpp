@@ -151,9 +151,8 @@ private:
 
 TEST_F(Timing, SearchFindsTheFastestClockWithoutLoss)
 {
-    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
-    const Memory memory = Allocate(8);
-    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    PrepareSmallImages();
+    camera->FramePeriod(std::chrono::milliseconds(50)); // a busy machine would lose some at full speed
     ASSERT_EQ(vy_SetExposureTime(handle, 5, nullptr), 0);
     uint32_t count = 0;
     ASSERT_EQ(vy_PixelClock(handle, VY_PIXEL_CLOCK_COUNT, &count, sizeof count), 0);

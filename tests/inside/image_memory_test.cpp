@@ -8,6 +8,8 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <future>
 #include <thread>
 #include <vector>
 
@@ -177,15 +179,14 @@ TEST_F(ImageQueue, WaitsEnd)
     EXPECT_EQ(queue.WaitForNextImage(0, nullptr), 1);
 
     auto answerAfter = [&](auto action) {
-        int answer = -1;
-        std::thread waiter([&] { answer = queue.WaitForNextImage(10000, nullptr); });
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        action();
-        waiter.join();
-        return answer;
+        auto wait = std::async(std::launch::async, [&] { return queue.WaitForNextImage(10000, nullptr); });
+        while (wait.wait_for(std::chrono::milliseconds(50)) != std::future_status::ready)
+            action(); // again on a busy machine, where the wait may begin late
+        return wait.get();
     };
     EXPECT_EQ(answerAfter([&] { queue.CancelWait(); }), 2);
     EXPECT_EQ(answerAfter([&] { Push(ids[0]); }), 0);
+    queue.Flush();
     EXPECT_EQ(answerAfter([&] { queue.Exit(); }), 2);
 }
 
