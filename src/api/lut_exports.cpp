@@ -9,6 +9,7 @@
 #include "device/conversion/lut.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
+#include "img/color_mode_groups.h"
 #include "pictures/image_memory.h"
 #include "platform/system.h"
 #include "renderer/converters.h"
@@ -138,22 +139,37 @@ int SetMeasuredArea(CMeasure& measure, const CommandBuffer& parameter)
 
 int32_t BitsForHistogram(uint32_t colorMode)
 {
-    struct Row
-    {
-        uint32_t colorMode;
-        int32_t bits;
-    };
-    constexpr Row rows[] = {
-        {VY_CM_BGRA8_PACKED, 32},   {VY_CM_BGRY8_PACKED, 32},  {VY_CM_BGR10_PACKED, 32},
-        {VY_CM_BGR8_PACKED, 24},    {VY_CM_BGR565_PACKED, 16}, {VY_CM_BGR5_PACKED, 16},
-        {VY_CM_MONO16, 16},         {VY_CM_MONO8, 8},          {VY_CM_SENSOR_RAW8, 8},
-        {VY_CM_MONO10, 10},         {VY_CM_MONO12, 12},        {VY_CM_BGR12_UNPACKED, 48},
-        {VY_CM_BGR10_UNPACKED, 48},
-    };
-    const auto row = std::ranges::find(rows, colorMode & 0x7F, &Row::colorMode);
-    if (row == std::end(rows))
-        throw VYIErrorException(kInvalidColorFormat);
-    return row->bits;
+    const uint32_t baseMode = colorMode & 0x7F;
+    const bool isRaw = camera::IsSensorRawMode(baseMode);
+    switch (img::SamplesOf(baseMode)) {
+        using enum img::Samples;
+    case Byte:
+        return 8;
+    case Word10:
+    case Word12:
+    case Word16:
+        if (!isRaw)
+            return int32_t(img::SourceBits(baseMode));
+        break;
+    case Bits555:
+    case Bits565:
+        return 16;
+    case ThreeBytes:
+        return 24;
+    case FourBytes:
+    case Bits101010:
+        return 32;
+    case ThreeWords10:
+    case ThreeWords12:
+        return 48;
+    case None:
+    case Uyvy:
+    case FourWords12:
+    case Bits232:
+    case Planes: // counts as three bytes
+        break;
+    }
+    throw VYIErrorException(kInvalidColorFormat);
 }
 
 }

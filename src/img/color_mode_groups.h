@@ -45,8 +45,10 @@ enum class Samples : uint8_t
 
 bool IsColorMode(uint32_t colorMode); // that images can have, in any order of colors and planes
 Samples SamplesOf(uint32_t colorMode);
-uint32_t SourceBits(uint32_t colorMode); // that a raw sample has to have for it: 8, 10, 12 or 16
-bool HasColors(uint32_t colorMode);      // neither grey nor raw
+uint32_t SourceBits(uint32_t colorMode);  // that a raw sample has to have for it: 8, 10, 12 or 16
+bool HasColors(uint32_t colorMode);       // neither grey nor raw
+bool HasColorSamples(uint32_t colorMode); // red, green and blue of each pixel, as they can be measured
+bool HasChroma(uint32_t colorMode);       // beside luma, if only a constant one
 
 // Modes for windows are stored like those without grey and raw.
 constexpr uint32_t StoredLike(uint32_t colorMode)

@@ -105,6 +105,9 @@ constexpr Rule kNever = Always<kNone>, kAsIs = Always<kByCamera>;
 using enum Content;
 using enum Samples;
 
+// For a new mode the compiler asks for its rows in pixel_type_table.h and in the tables of converters.
+// Displays (device/capture/display_modes.cpp), vy_SetConvertParam (conversion.cpp beside it) and older CMOSIS
+// boards (camera/cmosis/pixel_clock.cpp) take only the modes that they name.
 // clang-format off
 constexpr Row kRows[] = {
     {0, Color, FourBytes, kBgrFormat, 8, 240, "VY_SET_CM_RGB32", {MonoOrJpeg, Always<kBayer>, MonoOrJpeg}},
@@ -191,6 +194,19 @@ bool img::HasColors(uint32_t colorMode)
 {
     const Row* row = Find(colorMode);
     return !row || row->content == Color;
+}
+
+bool img::HasColorSamples(uint32_t colorMode)
+{
+    const Row* row = Find(colorMode);
+    return row && row->content == Color && row->samples != Uyvy && IsColorMode(colorMode) &&
+           colorMode != VY_CM_JPEG;
+}
+
+bool img::HasChroma(uint32_t colorMode)
+{
+    const Row* row = Find(colorMode);
+    return row && row->samples == Uyvy;
 }
 
 bool camera::IsSensorRawMode(uint32_t mode)

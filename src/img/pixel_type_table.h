@@ -1,6 +1,7 @@
 // The table of pixel_types.h: color_modes.cpp compares its own with it.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 namespace img {
@@ -93,5 +94,14 @@ inline constexpr PixelTypeRow kPixelTypes[] = {
     {"Pixeltype_Mono12g24ORX", kNoColorMode, 0, 0, 3, 2, 1ull << 63},
 };
 // clang-format on
+
+// Of the modes that images have, whatever the order of their colors. Tables with a row for each mode ask
+// this, so that the compiler names those that a new mode has been forgotten in.
+constexpr bool IsTrueForEachColorMode(auto condition)
+{
+    return std::ranges::all_of(kPixelTypes, [&](const PixelTypeRow& row) {
+        return row.colorMode == kNoColorMode || condition(row.colorMode & 0x7F);
+    });
+}
 
 }

@@ -1,4 +1,5 @@
 #include "base/errors.h"
+#include "img/pixel_type_table.h"
 #include "renderer/converters.h"
 #include "renderer/lines.h"
 
@@ -53,6 +54,15 @@ constexpr Row kRows[] = {
     {VY_CM_MONO10, Output::Y10, Modes(0, 2, 4), Modes(1)},
     {VY_CM_BGR10_UNPACKED, Output::Bgr10, Modes(0, 2), Modes(1)},
 };
+
+constexpr bool IsKnown(uint32_t baseMode)
+{
+    constexpr uint32_t fromCamerasAlone[] = {VY_CM_SENSOR_RAW8,  VY_CM_SENSOR_RAW10, VY_CM_SENSOR_RAW12,
+                                             VY_CM_SENSOR_RAW16, VY_CM_BGRY8_PACKED, VY_CM_JPEG};
+    return std::ranges::count(kRows, baseMode, &Row::baseMode) != 0 ||
+           std::ranges::count(fromCamerasAlone, baseMode) != 0;
+}
+static_assert(img::IsTrueForEachColorMode(IsKnown), "a color mode has no row for Bayer images");
 
 bool WantsColorStep(const Row& row, const RenderParameters& parameters)
 {

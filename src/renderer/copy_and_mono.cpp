@@ -1,5 +1,6 @@
 // Sources that need no interpolation: copies, and grey images.
 #include "base/errors.h"
+#include "img/pixel_type_table.h"
 #include "renderer/converters.h"
 #include "renderer/lines.h"
 
@@ -164,6 +165,14 @@ constexpr MonoRow kMonoRows[] = {
     {VY_CM_BGRA12_UNPACKED, Output::Bgr12x4},
     {VY_CM_BGR10_UNPACKED, Output::Bgr10},
 };
+
+constexpr bool IsKnown(uint32_t baseMode)
+{
+    return std::ranges::count(kSampleRows, baseMode, &SampleRow::baseMode) != 0 ||
+           std::ranges::count(kMonoRows, baseMode, &MonoRow::baseMode) != 0 ||
+           baseMode == VY_CM_BGRY8_PACKED || baseMode == VY_CM_JPEG; // from cameras alone
+}
+static_assert(img::IsTrueForEachColorMode(IsKnown), "a color mode has no row for mono images");
 
 }
 

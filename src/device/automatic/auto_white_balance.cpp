@@ -5,9 +5,9 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
+#include "img/color_mode_groups.h"
 #include "img/conversion_request.h"
 #include "link/event_record.h"
-#include "oslib/one_of.h"
 
 #include <algorithm>
 #include <tuple>
@@ -431,18 +431,11 @@ int CAutoWBCtrl::GetActiveChannel() const
 
 bool IsAwbColorMode(uint32_t colorMode)
 {
-    return IsOneOf(colorMode,
-                   {VY_CM_BGRA8_PACKED,   VY_CM_BGR8_PACKED,    VY_CM_BGR565_PACKED,   VY_CM_BGR5_PACKED,
-                    VY_CM_UYVY_PACKED,    VY_SET_CM_UYVY_MONO,  VY_SET_CM_UYVY_BAYER,  VY_CM_CBYCRY_PACKED,
-                    VY_CM_BGRY8_PACKED,   VY_CM_BGR10_PACKED,   VY_CM_BGR12_UNPACKED,  VY_CM_BGRA12_UNPACKED,
-                    VY_CM_BGR10_UNPACKED, VY_CM_RGBA8_PACKED,   VY_CM_RGB8_PACKED,     VY_CM_RGBY8_PACKED,
-                    VY_CM_RGB10_PACKED,   VY_CM_RGB12_UNPACKED, VY_CM_RGBA12_UNPACKED, VY_CM_RGB10_UNPACKED,
-                    VY_CM_RGB8_PLANAR});
+    return IsAwbColorModeSupported(colorMode) || img::HasChroma(colorMode);
 }
 
 // Others are measured by the conversion alone.
 bool IsAwbColorModeSupported(uint32_t colorMode)
 {
-    return IsAwbColorMode(colorMode) && !IsOneOf(colorMode, {VY_CM_UYVY_PACKED, VY_SET_CM_UYVY_MONO,
-                                                             VY_SET_CM_UYVY_BAYER, VY_CM_CBYCRY_PACKED});
+    return img::HasColorSamples(colorMode);
 }

@@ -256,12 +256,8 @@ int CCaptureEngine::SendColorCorrectionToDevice(uint32_t mode, const double* mat
 
 int CCaptureEngine::UpdateDeviceColorCorrection()
 {
-    const bool isWithoutColor =
-        IsOneOf(m_device.link.colorMode & 0x7F,
-                {VY_CM_MONO8, VY_CM_MONO10, VY_CM_MONO12, VY_CM_MONO16, VY_CM_SENSOR_RAW8, VY_CM_SENSOR_RAW10,
-                 VY_CM_SENSOR_RAW12, VY_CM_SENSOR_RAW16});
     std::lock_guard lock(m_memoryMutex);
-    const bool corrects = m_device.link.ConvertsInCamera() && !isWithoutColor;
+    const bool corrects = m_device.link.ConvertsInCamera() && img::HasColors(m_device.link.colorMode & 0x7F);
     const bool changed = std::exchange(m_cameraCorrectsColor, corrects) != corrects;
     const CColorCorrection& correction = m_device.conversion.ColorCorrection();
     if (!changed || !m_device.link.board.Has(capability::ColourCorrection) || !correction.IsOn())
