@@ -152,25 +152,25 @@ public:
     int WriteEeprom(int32_t offset, const uint8_t* data, int32_t count);
     int SetCameraId(uint32_t deviceId, uint8_t cameraId);
 
-    CEventHandler& events;
-    CDriverBase& base;
-    CDriver& driver;
-    CDrvQueueMgr& link;
-    CDrvMessageIO& messages;
-    CDrvRegisterIO& bus;
-    renderer::CEngine& conversion;
-    CMemory& memory;
-    CSequence& sequence;
-    CDisplay& display;
-    CDisplayManager& surfaces;
-    CCaptureEngine& capture;
-    CFunctions& functions;
-    CEEProm& eeprom;
-    CDigitalIO& io;
-    CSensorBase& sensor;
-    CBoard& controls;
-    CAutoContrastCtrl& autoContrast;
-    CAutoWBCtrl& autoWhiteBalance;
+    CEventHandler& events;           // what the application is told, and how
+    CDriverBase& base;               // the four that follow, together as sensors get them
+    CDriver& driver;                 // all requests to the driver
+    CDrvQueueMgr& link;              // capture: its configuration, its raw images, and what the board can do
+    CDrvMessageIO& messages;         // to the camera's processor
+    CDrvRegisterIO& bus;             // the chips in the camera
+    renderer::CEngine& conversion;   // raw images to colours
+    CMemory& memory;                 // the application's image memories
+    CSequence& sequence;             // those that live images go to, in order
+    CDisplay& display;               // draws them into windows
+    CDisplayManager& surfaces;       // live images in a window, with the application's overlay
+    CCaptureEngine& capture;         // starts and stops images, and the thread that takes them
+    CFunctions& functions;           // the camera's memories: their blocks, revisions, counters
+    CEEProm& eeprom;                 // bytes and registers that applications read and write themselves
+    CDigitalIO& io;                  // GPIO pins, LED, PWM, trigger input
+    CSensorBase& sensor;             // exposure, gains, area and all else that the sensor does
+    CBoard& controls;                // what follows every image: automatic controls, focus
+    CAutoContrastCtrl& autoContrast; // exposure, gain and frame rate by brightness
+    CAutoWBCtrl& autoWhiteBalance;   // colour gains
 
     int32_t lastError = 0;
     std::atomic<uint32_t> busSpeed = VY_BUS_USB_2;
