@@ -370,7 +370,7 @@ int CDevice::ChooseSensorPixelType(int32_t colorMode, uint32_t converter)
         return result;
     if (int result = sensor.GetPixelTypes(&available))
         return result;
-    const bool bayer = info.colour == 2 || info.colour == 4;
+    const bool bayer = info.colour == VY_SENSOR_BAYER || info.colour == VY_SENSOR_YCBCR;
     for (uint32_t row : TypesFor(colorMode, bayer, converter == VY_CONVERTER_CAMERA)) {
         uint32_t contained = 0;
         if (PixelTypeIndexInMask(row, available, &contained) && contained)

@@ -27,7 +27,12 @@ struct Converters
 };
 using Rule = Converters (*)(const Camera&);
 
-constexpr Converters kNone{0, 0}, kByCamera{0, 8}, kMono{1, 1}, kBayer{6, 2}, kBayerFirst{2, 2};
+constexpr uint32_t kMonoOnly = VY_CONVERTER_MONO, kSimple = VY_CONVERTER_BAYER_SIMPLE,
+                   kBest = VY_CONVERTER_BAYER_BEST, kNearest = VY_CONVERTER_BAYER_NEAREST,
+                   kFromJpeg = VY_CONVERTER_JPEG;
+
+constexpr Converters kNone{0, 0}, kByCamera{0, VY_CONVERTER_CAMERA}, kMono{kMonoOnly, kMonoOnly},
+    kBayer{kSimple | kBest, kSimple}, kBayerFirst{kSimple, kSimple}, kJpeg{kFromJpeg, kFromJpeg};
 
 template <const Converters& converters>
 Converters Always(const Camera&)
@@ -64,19 +69,20 @@ Converters From10Bits(const Camera& camera)
 // JPEG cameras.
 Converters MonoOrJpeg(const Camera& camera)
 {
-    return camera.jpeg ? Converters{257, 256} : kMono;
+    return camera.jpeg ? Converters{kMonoOnly | kFromJpeg, kFromJpeg} : kMono;
 }
 Converters BayerOrFast(const Camera& camera)
 {
-    return camera.jpeg ? Converters{278, 2} : Converters{22, 2};
+    const uint32_t always = kSimple | kBest | kNearest;
+    return {camera.jpeg ? always | kFromJpeg : always, kSimple};
 }
 Converters JpegFrames(const Camera& camera)
 {
-    return camera.jpeg ? Converters{256, 256} : kNone;
+    return camera.jpeg ? kJpeg : kNone;
 }
 Converters CbYCrY(const Camera& camera)
 {
-    return camera.isZentBoard ? kNone : camera.jpeg ? Converters{256, 256} : kByCamera;
+    return camera.isZentBoard ? kNone : camera.jpeg ? kJpeg : kByCamera;
 }
 
 enum class Content : uint8_t
@@ -253,7 +259,8 @@ std::string_view ColorModeName(int32_t colorMode)
 
 int CColmodeInfEl::SetConverter(uint32_t converter)
 {
-    constexpr uint32_t known = 1 | 2 | 4 | 8 | 16 | kUnconvertedSimple | kUnconvertedBest | 256;
+    constexpr uint32_t known = kMonoOnly | kSimple | kBest | VY_CONVERTER_CAMERA | kNearest |
+                               kUnconvertedSimple | kUnconvertedBest | kFromJpeg;
     if (!std::has_single_bit(converter) || !(converter & known))
         return kConverterNotSupported;
     if (!(converter & supportedConverters))
@@ -298,7 +305,7 @@ void CColormodeInf::InitColorModeTable(uint64_t cameraTypes, uint8_t colorKind, 
         mode = {converters.standard, converters.standard, converters.supported};
         const bool isConverted = row.colorMode == 7 || row.colorMode == 13 || row.colorMode == 14; // always
         if (!isConverted && delivers(row.colorMode))
-            mode.supportedConverters |= 8;
+            mode.supportedConverters |= VY_CONVERTER_CAMERA;
     }
     const std::lock_guard lock(m_mutex);
     m_modes.swap(modes);

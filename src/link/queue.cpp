@@ -169,8 +169,8 @@ uint32_t CDrvQueueMgr::FirstPixelType(uint8_t colour) const
     constexpr uint32_t yuv422 = 17;
     if (uint32_t sent = 0; board.IsMulticast() && FindPixelTypeIndex(m_pixelTypes, &sent))
         return sent;
-    if (colour != 4) {
-        uint32_t first = colour == 2 ? img::BayerRG8 : img::Raw8;
+    if (colour != VY_SENSOR_YCBCR) {
+        uint32_t first = colour == VY_SENSOR_BAYER ? img::BayerRG8 : img::Raw8;
         CheckDelivered(&first);
         return first;
     }
@@ -409,7 +409,7 @@ int CDrvQueueMgr::RebuildMemoryLayout(uint32_t xPadding)
 int CDrvQueueMgr::ApplyMemoryArea(const Rect& area)
 {
     m_geometry->SetSensorFactors(sensorBinning, sensorSubsampling);
-    m_geometry->SetColorTypeFlag(m_sensor.colour == 2);
+    m_geometry->SetColorTypeFlag(m_sensor.colour == VY_SENSOR_BAYER);
     const bool isNews = m_geometry->SetMemoryRect(area);
     if (!isNews || !(board.IsGigE() || board.IsMulticast()))
         return kSuccess;
@@ -474,7 +474,7 @@ int CDrvQueueMgr::FindPixelType(uint32_t mode, uint32_t* converter, uint32_t* in
         return kInvalidColorFormat;
     *index = 0;
     if (*converter == kCameraConverts)
-        PixelTypeIndexOfColorMode(static_cast<uint16_t>(mode), m_sensor.colour != 1, index);
+        PixelTypeIndexOfColorMode(static_cast<uint16_t>(mode), m_sensor.colour != VY_SENSOR_MONO, index);
     else
         *index = RawPixelType(mode, *converter);
     if (packsTenBits && *index == img::Raw10)
@@ -511,14 +511,14 @@ uint32_t CDrvQueueMgr::RawPixelType(uint32_t mode, uint32_t converter) const
     };
     constexpr Row bayer{BayerRG8, BayerRG10, BayerRG12, BayerRG12}, mono{Raw8, Raw10, Raw12, Raw16};
 
-    if (m_sensor.colour == 4) {
+    if (m_sensor.colour == VY_SENSOR_YCBCR) {
         if (converter == VY_CONVERTER_JPEG)
             return Jpeg;
         return mode == VY_CM_SENSOR_RAW8 || mode == VY_CM_MONO8 ? bayer.bits8
                : mode == VY_CM_SENSOR_RAW10                     ? bayer.bits10
                                                                 : uint32_t{YCbCr422};
     }
-    const Row& row = m_sensor.colour == 2 ? bayer : mono;
+    const Row& row = m_sensor.colour == VY_SENSOR_BAYER ? bayer : mono;
     switch (img::SourceBits(mode)) {
     case 10:
         return row.bits10;

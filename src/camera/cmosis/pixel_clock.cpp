@@ -10,8 +10,6 @@ namespace camera::cmosis {
 
 namespace {
 
-constexpr uint32_t kConvertedByCamera = 8;
-
 // Groups of color modes; RGB counts as BGR.
 bool HasColors(uint32_t mode)
 {
@@ -106,8 +104,9 @@ int CCameraCmosisCmv::ColorConverter(uint32_t colorMode, uint32_t* converters)
 {
     const uint32_t mode = colorMode & 0x7F; // BGR or RGB
     const auto needsConversion = [](uint32_t each) { return !IsSensorRawMode(each); };
-    const auto withoutCamera = [&](bool applies) { *converters &= applies ? ~kConvertedByCamera : ~0u; };
-    const auto withoutAny = [&](bool applies) { *converters &= applies ? 0 : ~0u; };
+    const auto without = [&](bool applies, uint32_t refused) { *converters &= applies ? ~refused : ~0u; };
+    const auto withoutCamera = [&](bool applies) { without(applies, VY_CONVERTER_CAMERA); };
+    const auto withoutAny = [&](bool applies) { without(applies, ~0u); };
 
     if (m_link.board.blockStatus) {
         withoutCamera((m_clock.highRate || IsMerging()) && needsConversion(colorMode));

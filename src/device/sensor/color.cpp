@@ -27,7 +27,7 @@ int Answer(const CommandBuffer& buffer, auto question)
 
 bool IsColor(const SensorInfoRecord& info)
 {
-    return info.colour == 2 || info.colour == 4;
+    return info.colour == VY_SENSOR_BAYER || info.colour == VY_SENSOR_YCBCR;
 }
 
 }
@@ -240,6 +240,7 @@ int CSensorBase::SelectPixelFormatForColourMode()
     const uint32_t mode = m_base.link.colorMode;
     const bool deep = IsOneOf(mode, {VY_CM_BGR10_PACKED, VY_CM_MONO12, VY_CM_SENSOR_RAW12,
                                      VY_CM_BGR12_UNPACKED, VY_CM_BGRA12_UNPACKED});
-    const uint64_t wanted = info.colour == 2 ? (deep ? kBayer10 : kBayer8) : (deep ? kMono10 : kMono8);
+    const uint64_t wanted =
+        info.colour == VY_SENSOR_BAYER ? (deep ? kBayer10 : kBayer8) : (deep ? kMono10 : kMono8);
     return available & wanted ? ApplyPixelFormat(wanted) : kSuccess;
 }

@@ -403,10 +403,11 @@ bool CSensorBase::PrepareMerge(const CommandBuffer& buffer)
 
 void CSensorBase::AnnounceMerge(uint32_t mode)
 {
+    constexpr uint32_t kMsPerLine = 1; // of the slowest triggers that an image waits for
     CDrvQueueMgr& link = m_base.link;
     if (mode != 0) {
         SetMostMergedLines();
-        link.SetTimeoutParameter(static_cast<uint32_t>(settings.mostMergedLines));
+        link.SetTimeoutParameter(static_cast<uint32_t>(settings.mostMergedLines) * kMsPerLine);
     } else if (link.mergeMode != 0) {
         link.SetTimeoutParameter(0);
     }

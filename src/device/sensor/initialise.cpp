@@ -371,7 +371,7 @@ void CSensorBase::ConfigureCapture(Kept& kept, bool keep)
     CDrvQueueMgr& link = m_base.link;
     SensorInfoRecord info;
     Check(GetSensorInfo(&info));
-    m_color = info.colour == 2 || info.colour == 4;
+    m_color = info.colour == VY_SENSOR_BAYER || info.colour == VY_SENSOR_YCBCR;
     if (link.board.IsZent() || link.board.IsUsb2()) {
         uint64_t board = 0, model = 0;
         link.GetFormatMask(&board, false);

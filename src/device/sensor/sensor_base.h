@@ -49,7 +49,7 @@ struct SensorSettings
     uint32_t shutterPhotometry = 0, gainPhotometry = 0; // of the sensor's own automatic functions
     bool flashFollowsExposure = false;
     uint32_t lutOnRawImages = 0;
-    int32_t mostMergedLines = -1;               // ms, and the most lines of a merged image; -1: not set
+    int32_t mostMergedLines = -1;               // of an image; -1: not set
     uint32_t savedHotPixelMode = kNothingSaved; // suspended while the board bins color images
     // CMOSIS models: output mode 2 or 4, and whether it follows the color mode.
     uint32_t outputMode = 2;
