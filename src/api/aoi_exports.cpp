@@ -116,13 +116,22 @@ int SetBrightnessArea(CDevice& device, const VY_RECT& area)
     return device.autoContrast.SetAoi(area.x, area.y, area.width, area.height);
 }
 
+VY_RECT RectOf(const ControlArea& area)
+{
+    return {int32_t(area.x), int32_t(area.y), int32_t(area.width), int32_t(area.height)};
+}
+
 int GetBrightnessArea(CDevice& device, VY_RECT& area)
 {
-    uint32_t functions = 0, x = 0, y = 0, width = 0, height = 0;
+    uint32_t functions = 0;
     device.sensor->GetSensorAutoState(&functions);
-    const int code = functions ? device.sensor.GetAutoAoiMt9v022(&x, &y, &width, &height)
-                               : device.autoContrast.GetAoi(&x, &y, &width, &height);
-    area = {int32_t(x), int32_t(y), int32_t(width), int32_t(height)};
+    ControlArea measured;
+    int code = kSuccess;
+    if (functions)
+        code = device.sensor.GetAutoAoiMt9v022(&measured.x, &measured.y, &measured.width, &measured.height);
+    else
+        measured = device.autoContrast.GetAoi();
+    area = RectOf(measured);
     return code;
 }
 
@@ -132,14 +141,6 @@ int SetWhiteBalanceArea(CDevice& device, const VY_RECT& area, int refusal)
         return device.autoWhiteBalance.SetAoi(area.x, area.y, area.width, area.height);
     device.autoWhiteBalance.SetAoi(0, 0, 0, 0);
     return refusal;
-}
-
-int GetWhiteBalanceArea(CDevice& device, VY_RECT& area)
-{
-    uint32_t x = 0, y = 0, width = 0, height = 0;
-    const int code = device.autoWhiteBalance.GetAoi(&x, &y, &width, &height);
-    area = {int32_t(x), int32_t(y), int32_t(width), int32_t(height)};
-    return code;
 }
 
 // Why the white balance can't look at an area now.
@@ -229,7 +230,7 @@ int AreaCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
     case VY_AOI_SET_WB:
         return SetWhiteBalanceArea(device, CheckedArea(p), WhiteBalanceRefusal(device));
     case VY_AOI_GET_WB:
-        return p.Out<VY_RECT>([&](VY_RECT& area) { return GetWhiteBalanceArea(device, area); });
+        return p.Out<VY_RECT>([&] { return RectOf(device.autoWhiteBalance.GetAoi()); });
     default:
         return SeveralAreasCommand(device, command, p);
     }
@@ -341,7 +342,8 @@ int32_t vy_SetAOI(uint32_t camera, int32_t type, int32_t* x, int32_t* y, int32_t
             code = GetVisibleArea(device, area);
             break;
         case VY_AREA_GET_WB:
-            code = GetWhiteBalanceArea(device, area);
+            area = RectOf(device.autoWhiteBalance.GetAoi());
+            code = kSuccess;
             break;
         }
         if (code == kSuccess || type == VY_AREA_GET_IMAGE) {

@@ -87,11 +87,11 @@ int Convert(CDevice& device, const VY_CONVERT& wanted)
 
 int AskCorrection(const CColorCorrection& correction, int32_t command, double* factors)
 {
-    double minimum = 0, maximum = 0;
-    correction.GetFactorRange(&minimum, &maximum);
+    const auto [minimum, maximum] = correction.GetFactorRange();
     switch (command) {
     case VY_COLOR_CORRECTION_GET_FACTOR:
-        return correction.GetFactor(factors);
+        *factors = correction.GetFactor();
+        return kSuccess;
     case VY_COLOR_CORRECTION_FACTOR_MIN:
         *factors = minimum;
         return kSuccess;
@@ -212,17 +212,13 @@ int32_t vy_SetColorCorrection(uint32_t camera, int32_t command, double* factors)
     return Call("vy_SetColorCorrection", camera, [&](CDevice& device) -> Answer {
         const CColorCorrection& correction = device.conversion.ColorCorrection();
         const bool isSecondOrder = device.UsesSecondOrderCorrection();
-        uint32_t modes = 0;
         switch (command) {
         case VY_COLOR_CORRECTION_GET:
-            correction.GetApiMode(&modes);
-            return Value(isSecondOrder ? VY_COLOR_CORRECTION_SECOND_ORDER : int32_t(modes));
+            return Value(isSecondOrder ? VY_COLOR_CORRECTION_SECOND_ORDER : int32_t(correction.GetApiMode()));
         case VY_COLOR_CORRECTION_CAPS:
-            correction.GetSupportedModes(&modes);
-            return Value(int32_t(modes));
+            return Value(int32_t(correction.GetSupportedModes()));
         case VY_COLOR_CORRECTION_DEFAULT:
-            correction.GetDefaultMode(&modes);
-            return Value(int32_t(modes));
+            return Value(int32_t(correction.GetDefaultMode()));
         }
         if (command >= VY_COLOR_CORRECTION_GET_FACTOR && command <= VY_COLOR_CORRECTION_MATRIX) {
             Require(factors);

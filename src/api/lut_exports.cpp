@@ -185,15 +185,15 @@ int32_t vy_LUT(uint32_t camera, uint32_t command, void* parameter, uint32_t size
         case VY_LUT_SET_MODE:
             return SetLutMode(lut, buffer.In<uint32_t>());
         case VY_LUT_GET_INFO:
-            return buffer.Out<VY_LUT_INFO>([&](VY_LUT_INFO& info) { return lut.GetState(&info); });
+            return buffer.Out<VY_LUT_INFO>([&] { return lut.GetState(); });
         case VY_LUT_GET_STATE:
-            return buffer.Out<VY_LUT_STATE>([&](VY_LUT_STATE& state) { return lut.GetSupportInfo(&state); });
+            return buffer.Out<VY_LUT_STATE>([&] { return lut.GetSupportInfo(); });
         case VY_LUT_SET:
             return SetLut(lut, buffer);
         case VY_LUT_GET:
-            return buffer.Out<VY_LUT>([&](VY_LUT& curve) { return lut.GetUserLut(&curve); });
+            return buffer.Out<VY_LUT>([&] { return lut.GetUserLut(); });
         case VY_LUT_GET_WITH_GAMMA:
-            return buffer.Out<VY_LUT>([&](VY_LUT& curve) { return lut.GetCombinedLut(&curve); });
+            return buffer.Out<VY_LUT>([&] { return lut.GetCombinedLut(); });
         case VY_LUT_MAKE_PRESET:
             return MakePreset(buffer);
         case VY_LUT_LOAD:

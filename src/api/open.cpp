@@ -47,8 +47,7 @@ void SetDefaultColors(CDevice& device)
     if (correction.IsModeSupported(VY_COLOR_CORRECTION_SENSORS_OWN) != kSuccess ||
         device.SetColorCorrection(VY_COLOR_CORRECTION_SENSORS_OWN, nullptr) != kSuccess)
         return;
-    uint32_t red = 0, green = 0, blue = 0;
-    correction.GetSetGains(&red, &green, &blue);
+    const auto [red, green, blue] = correction.GetSetGains();
     CheckHeard(device.sensor.SetHardwareGain(static_cast<uint32_t>(VY_KEEP), red, green, blue));
 }
 

@@ -40,14 +40,12 @@ class ConversionSettings
 public:
     explicit ConversionSettings(CDevice& device, bool linearLut) : m_device(device)
     {
-        uint32_t mode = 0;
-        Check(device.autoWhiteBalance.GetAoi(&m_white.x, &m_white.y, &m_white.width, &m_white.height));
-        Check(device.autoContrast.GetAoi(&m_brightness.x, &m_brightness.y, &m_brightness.width,
-                                         &m_brightness.height));
-        Check(device.conversion.ColorCorrection().GetApiMode(&mode));
+        m_white = device.autoWhiteBalance.GetAoi();
+        m_brightness = device.autoContrast.GetAoi();
+        const CColorCorrection& correction = device.conversion.ColorCorrection();
         constexpr int32_t kLinearLutMode = 64;
-        m_correction = linearLut ? kLinearLutMode : static_cast<int32_t>(mode);
-        Check(device.conversion.ColorCorrection().GetFactor(&m_factor));
+        m_correction = linearLut ? kLinearLutMode : static_cast<int32_t>(correction.GetApiMode());
+        m_factor = correction.GetFactor();
     }
 
     int Apply(uint32_t converter)

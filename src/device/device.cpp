@@ -553,7 +553,7 @@ int CDevice::GetDefaultHardwareGains(uint32_t* master, uint32_t* red, uint32_t* 
     const int result = sensor.GetDefaultGains(master, red, green, blue);
     if (result != kSuccess)
         return result == kNoIrFilter ? kSuccess : result;
-    conversion.ColorCorrection().GetSetGains(red, green, blue);
+    std::tie(*red, *green, *blue) = conversion.ColorCorrection().GetSetGains();
     return kSuccess;
 }
 

@@ -374,14 +374,9 @@ void ParameterApplier::SetAreaSequence()
 
 void ParameterApplier::SetAutomaticAreas()
 {
-    struct Area
-    {
-        uint32_t x = 0, y = 0, width = 0, height = 0;
-    };
     const auto change = [&](auto& control, int32_t Record::*x, int32_t Record::*y, int32_t Record::*width,
                             int32_t Record::*height) {
-        Area area;
-        control.GetAoi(&area.x, &area.y, &area.width, &area.height);
+        ControlArea area = control.GetAoi();
         ReplaceIfGiven(area.x, Get(x));
         ReplaceIfGiven(area.y, Get(y));
         ReplaceIfGiven(area.width, Get(width));
@@ -391,8 +386,9 @@ void ParameterApplier::SetAutomaticAreas()
     };
     // The other kind has its area already.
     if (Get(&Record::AutoImageControlMode).value_or(MeanLevel) == MeanLevel) {
-        const Area area = change(m_device.autoContrast, &Record::BrightnessAoiLeft, &Record::BrightnessAoiTop,
-                                 &Record::BrightnessAoiWidth, &Record::BrightnessAoiHeight);
+        const ControlArea area =
+            change(m_device.autoContrast, &Record::BrightnessAoiLeft, &Record::BrightnessAoiTop,
+                   &Record::BrightnessAoiWidth, &Record::BrightnessAoiHeight);
         Insist([&] { return m_sensor->SetAoiExt(area.x, area.y, area.width, area.height); });
     }
     change(m_device.autoWhiteBalance, &Record::AutoWbAoiLeft, &Record::AutoWbAoiTop, &Record::AutoWbAoiWidth,

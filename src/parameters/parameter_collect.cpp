@@ -131,7 +131,7 @@ void CollectProcessing(CDevice& device, Record& r)
 {
     renderer::CEngine& conversion = device.conversion;
     r.ColorMode = device.GetApplicationsColorMode();
-    uint32_t brightness = 0, contrast = 0, gamma = 0, mirror = 0, correction = 0;
+    uint32_t brightness = 0, contrast = 0, gamma = 0, mirror = 0;
     device.sensor.GetDefaultProcessingValues(&brightness, &contrast, &gamma);
     r.Brightness = brightness;
     r.Contrast = contrast;
@@ -150,12 +150,10 @@ void CollectProcessing(CDevice& device, Record& r)
     r.WhiteBalanceGreen = gains.green;
     r.WhiteBalanceBlue = gains.blue;
 
-    conversion.ColorCorrection().GetApiMode(&correction);
-    r.ColorCorrection =
-        device.UsesSecondOrderCorrection() ? uint32_t{VY_COLOR_CORRECTION_SECOND_ORDER} : correction;
-    double factor = 0;
-    if (conversion.ColorCorrection().GetFactor(&factor) == kSuccess)
-        r.ColorCorrectionFactor = factor;
+    const CColorCorrection& correction = conversion.ColorCorrection();
+    r.ColorCorrection = device.UsesSecondOrderCorrection() ? uint32_t{VY_COLOR_CORRECTION_SECOND_ORDER}
+                                                           : correction.GetApiMode();
+    r.ColorCorrectionFactor = correction.GetFactor();
     r.ColorCorrectionSatU = std::lround(conversion.GetSaturationU() * 100);
     r.ColorCorrectionSatV = std::lround(conversion.GetSaturationV() * 100);
     r.BayerConversion = conversion.GetBayerConversionMode();
@@ -210,12 +208,11 @@ void CollectAutomaticExposure(CDevice& device, Record& r)
             .value_or(control.GetMaximum(CAutoContrastCtrl::Exposure));
     r.BrightnessSpeed =
         OfSensor(device, SensorSpeed, &CSensorBase::GetSensorAutoSpeed).value_or(control.GetSpeed());
-    uint32_t x = 0, y = 0, width = 0, height = 0;
-    control.GetAoi(&x, &y, &width, &height);
-    r.BrightnessAoiLeft = x;
-    r.BrightnessAoiTop = y;
-    r.BrightnessAoiWidth = width;
-    r.BrightnessAoiHeight = height;
+    const ControlArea area = control.GetAoi();
+    r.BrightnessAoiLeft = area.x;
+    r.BrightnessAoiTop = area.y;
+    r.BrightnessAoiWidth = area.width;
+    r.BrightnessAoiHeight = area.height;
     r.BrightnessHysteresis = control.GetHysteresis();
     uint32_t ofSensor = 0;
     r.BrightnessSkipFrames =
@@ -227,7 +224,7 @@ void CollectAutomaticExposure(CDevice& device, Record& r)
 void CollectAutomaticWhiteBalance(CDevice& device, Record& r)
 {
     const CAutoWBCtrl& control = device.autoWhiteBalance;
-    uint32_t mode = 0, kind = 0, model = 0, x = 0, y = 0, width = 0, height = 0;
+    uint32_t mode = 0, kind = 0, model = 0;
     control.GetEnabled(&mode);
     r.AutoWhiteBalance = mode;
     r.AutoWbOnce = control.GetOnce();
@@ -239,11 +236,11 @@ void CollectAutomaticWhiteBalance(CDevice& device, Record& r)
     r.AutoWbGainMin = least;
     r.AutoWbGainMax = most;
     r.AutoWbSpeed = control.GetSpeed();
-    control.GetAoi(&x, &y, &width, &height);
-    r.AutoWbAoiLeft = x;
-    r.AutoWbAoiTop = y;
-    r.AutoWbAoiWidth = width;
-    r.AutoWbAoiHeight = height;
+    const ControlArea area = control.GetAoi();
+    r.AutoWbAoiLeft = area.x;
+    r.AutoWbAoiTop = area.y;
+    r.AutoWbAoiWidth = area.width;
+    r.AutoWbAoiHeight = area.height;
     r.AutoWbHysteresis = control.GetHysteresis();
     r.AutoWbSkipFrames = control.GetSkipFrames();
     r.AutoWbSkipFramesTrigger = control.GetSkipCounts().triggered;

@@ -126,7 +126,7 @@ private:
 
     void ProvideProcessing()
     {
-        uint32_t brightness = 0, contrast = 0, gammaPercent = 0, correction = 0;
+        uint32_t brightness = 0, contrast = 0, gammaPercent = 0;
         m_sensor.GetDefaultProcessingValues(&brightness, &contrast, &gammaPercent);
         Set(&Record::ColorMode, m_info.colour == VY_SENSOR_BAYER   ? VY_CM_BGRA8_PACKED
                                 : m_info.colour == VY_SENSOR_YCBCR ? VY_CM_UYVY_PACKED
@@ -142,7 +142,7 @@ private:
         SetAll(1, &Record::WhiteBalanceRed, &Record::WhiteBalanceGreen, &Record::WhiteBalanceBlue,
                &Record::BayerConversion, &Record::ColorCorrectionFactor);
         SetAll(100, &Record::ColorCorrectionSatU, &Record::ColorCorrectionSatV);
-        m_device.conversion.ColorCorrection().GetDefaultMode(&correction);
+        const uint32_t correction = m_device.conversion.ColorCorrection().GetDefaultMode();
         Set(&Record::ColorCorrection, correction);
         m_device.SetColorCorrection(static_cast<int32_t>(correction), nullptr);
     }

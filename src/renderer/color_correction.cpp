@@ -135,7 +135,8 @@ int CColorCorrection::Set(uint32_t apiMode, const double* parameter)
         std::copy_n(parameter, 9, m_sets[kLoadedSet].matrix.begin());
         m_isLoaded = true;
         if (m_setIndex != kLoadedSet || !(apiMode & Selection))
-            return Update();
+            Update();
+        return kSuccess;
     }
     const uint32_t selection = apiMode & Selection;
     if (apiMode >= FirstQuestion || IsModeSupported(selection) != kSuccess)
@@ -160,7 +161,8 @@ int CColorCorrection::Set(uint32_t apiMode, const double* parameter)
         state |= On | SaturationActive;
     m_state = state;
     m_factor = factor;
-    return Update();
+    Update();
+    return kSuccess;
 }
 
 int CColorCorrection::SetFactor(double factor)
@@ -169,7 +171,8 @@ int CColorCorrection::SetFactor(double factor)
         return kInvalidParameter;
     m_factor = factor;
     m_state = factor != 1.0 ? m_state | FactorActive : m_state & ~FactorActive;
-    return Update();
+    Update();
+    return kSuccess;
 }
 
 int CColorCorrection::SetSaturation(double u, double v)
@@ -184,36 +187,33 @@ int CColorCorrection::SetSaturation(double u, double v)
         m_state |= On | SaturationActive;
     else
         m_state &= m_state & SetBits ? ~SaturationActive : ~(SaturationActive | On);
-    return Update();
-}
-
-int CColorCorrection::GetSaturation(double* u, double* v) const
-{
-    *u = m_saturationU;
-    *v = m_saturationV;
+    Update();
     return kSuccess;
 }
 
-int CColorCorrection::Update()
+std::pair<double, double> CColorCorrection::GetSaturation() const
+{
+    return {m_saturationU, m_saturationV};
+}
+
+void CColorCorrection::Update()
 {
     const Choice* choice = FindChoice(m_state & SetBits, &Choice::stateBits);
     m_setIndex = choice ? choice->set : 0;
     m_current = kIdentity;
     if (!(m_state & On))
-        return kSuccess;
+        return;
     m_current = m_sets[m_setIndex].matrix;
     if (m_state & FactorActive)
         Weaken(m_current, m_factor);
     if (m_state & SaturationActive)
         m_current = m_current * SaturationMatrix(m_saturationU, m_saturationV);
-    return kSuccess;
 }
 
-int CColorCorrection::GetApiMode(uint32_t* mode) const
+uint32_t CColorCorrection::GetApiMode() const
 {
     const Choice* choice = m_state & On ? FindChoice(m_state & SetBits, &Choice::stateBits) : nullptr;
-    *mode = (choice ? choice->apiMode : 0) | (m_state & FactorActive ? uint32_t(WithFactor) : 0);
-    return kSuccess;
+    return (choice ? choice->apiMode : 0) | (m_state & FactorActive ? uint32_t(WithFactor) : 0);
 }
 
 int CColorCorrection::IsModeSupported(uint32_t apiMode) const
@@ -243,36 +243,8 @@ int CColorCorrection::GetLoadedMatrix(double* matrix) const
     return CopyMatrix(m_sets[kLoadedSet].matrix, matrix);
 }
 
-int CColorCorrection::GetSetGains(uint32_t* red, uint32_t* green, uint32_t* blue) const
+std::tuple<uint32_t, uint32_t, uint32_t> CColorCorrection::GetSetGains() const
 {
     const ColorCorrectionSet& set = m_sets[m_setIndex];
-    *red = set.red;
-    *green = set.green;
-    *blue = set.blue;
-    return kSuccess;
-}
-
-int CColorCorrection::GetFactor(double* factor) const
-{
-    *factor = m_factor;
-    return kSuccess;
-}
-
-int CColorCorrection::GetFactorRange(double* minimum, double* maximum) const
-{
-    *minimum = 0;
-    *maximum = 1;
-    return kSuccess;
-}
-
-int CColorCorrection::GetDefaultMode(uint32_t* mode) const
-{
-    *mode = m_defaultMode;
-    return kSuccess;
-}
-
-int CColorCorrection::GetSupportedModes(uint32_t* modes) const
-{
-    *modes = m_supportedModes;
-    return kSuccess;
+    return {set.red, set.green, set.blue};
 }

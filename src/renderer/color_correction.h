@@ -7,6 +7,8 @@
 
 #include <array>
 #include <cstdint>
+#include <tuple>
+#include <utility>
 
 inline constexpr uint32_t kColorCorrectionChoices =
     VY_COLOR_CORRECTION_SET_1 | VY_COLOR_CORRECTION_SET_2 | VY_COLOR_CORRECTION_SET_3 |
@@ -26,9 +28,9 @@ public:
     int Set(uint32_t apiMode, const double* parameter); // a factor, a matrix or nothing
     int SetFactor(double factor);
     int SetSaturation(double u, double v);
-    int GetSaturation(double* u, double* v) const;
-    int Update();
-    int GetApiMode(uint32_t* mode) const;
+    std::pair<double, double> GetSaturation() const; // u and v
+    void Update();
+    uint32_t GetApiMode() const;
     bool IsOn() const { return (m_state & 1) != 0; }
     int IsModeSupported(uint32_t apiMode) const; // a return code
     bool IsCurrentIdentity() const;
@@ -36,11 +38,11 @@ public:
     int GetMatrixOfSet(uint32_t set, double* matrix) const;
     int GetLoadedMatrix(double* matrix) const;
     bool HasLoadedMatrix() const { return m_isLoaded; }
-    int GetSetGains(uint32_t* red, uint32_t* green, uint32_t* blue) const;
-    int GetFactor(double* factor) const;
-    int GetFactorRange(double* minimum, double* maximum) const;
-    int GetDefaultMode(uint32_t* mode) const;
-    int GetSupportedModes(uint32_t* modes) const;
+    std::tuple<uint32_t, uint32_t, uint32_t> GetSetGains() const; // red, green, blue
+    double GetFactor() const { return m_factor; }
+    std::pair<double, double> GetFactorRange() const { return {0, 1}; }
+    uint32_t GetDefaultMode() const { return m_defaultMode; }
+    uint32_t GetSupportedModes() const { return m_supportedModes; }
 
 private:
     uint32_t m_state = 0;

@@ -54,9 +54,7 @@ private:
     std::pair<uint32_t, uint32_t> Curve() const // on, and where it acts
     {
         const std::shared_ptr<CLut> lut = m_device.sensor.GetLut();
-        VY_LUT_INFO state{};
-        lut->GetState(&state);
-        return {lut->IsEnabled(), state.place};
+        return {lut->IsEnabled(), lut->GetState().place};
     }
 
     CDevice& m_device;

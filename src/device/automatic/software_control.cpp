@@ -187,13 +187,8 @@ int SoftwareControl::ChangeArea(const ControlArea& area, Statistics purpose, boo
     return ProgramStatisticsWindow(m_device.base, purpose, area.OrWhole(image), image);
 }
 
-int SoftwareControl::GetAoi(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height) const
+ControlArea SoftwareControl::GetAoi() const
 {
     std::lock_guard lock(m_mutex);
-    const ControlArea area = m_area.OrWhole(m_device.sensor.geometry.image);
-    *x = area.x;
-    *y = area.y;
-    *width = area.width;
-    *height = area.height;
-    return kSuccess;
+    return m_area.OrWhole(m_device.sensor.geometry.image);
 }

@@ -114,7 +114,7 @@ class SoftwareControl
 {
 public:
     int OnTriggerModeChanged();
-    int GetAoi(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height) const;
+    ControlArea GetAoi() const;
     ControlArea GetSetArea() const { return Read(m_area); } // not what stands for the whole image
     uint32_t GetSpeed() const { return Read(m_speed); }
     void SetHysteresis(int32_t value); // 0 to 10; anything else is 10

@@ -88,8 +88,7 @@ static_assert(sizeof(HotPixelChunk) == 420);
 // With a matrix selected: saturation needs it, too, when no correction is.
 uint32_t ActiveMode(const CColorCorrection& correction)
 {
-    uint32_t mode = 0;
-    correction.GetApiMode(&mode);
+    const uint32_t mode = correction.GetApiMode();
     return correction.IsOn() && !(mode & kColorCorrectionChoices) ? mode | VY_COLOR_CORRECTION_SET_1 : mode;
 }
 
@@ -233,11 +232,8 @@ bool CCaptureEngine::CorrectsColorInCamera()
 int CCaptureEngine::ReapplyColorCorrection()
 {
     const CColorCorrection& correction = m_device.conversion.ColorCorrection();
-    uint32_t mode = 0;
-    double factor = 1.0;
-    if (correction.GetApiMode(&mode) != kSuccess || correction.GetFactor(&factor) != kSuccess)
-        return kSuccess;
-    return m_initialised ? ApplyColorCorrection(mode, &factor) : kFailure;
+    const double factor = correction.GetFactor();
+    return m_initialised ? ApplyColorCorrection(correction.GetApiMode(), &factor) : kFailure;
 }
 
 int CCaptureEngine::SendColorCorrectionToDevice(uint32_t mode, const double* matrix)

@@ -474,8 +474,7 @@ void CEngine::State::BuildTables(const Settings& current)
         build.saturationV = current.saturationV;
     }
     if (const std::shared_ptr<CLut> lut = sensor ? sensor->GetLut() : nullptr) {
-        VY_LUT_INFO state{};
-        lut->GetState(&state);
+        const VY_LUT_INFO state = lut->GetState();
         build.gamma = lut->GetGamma();
         build.gammaInTables = (state.place & lut_place::InConversion) && (state.place & lut_place::WithGamma);
         if (lut->IsEnabled() && (state.place & lut_place::InConversion) &&

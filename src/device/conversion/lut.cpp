@@ -74,16 +74,14 @@ int CLut::SaveCameraLutFile(const std::filesystem::path& file)
     return LutFileWrite(file, &definition);
 }
 
-int CLut::GetUserLut(LutDefinition* definition) const
+LutDefinition CLut::GetUserLut() const
 {
-    *definition = Reduce(m_user);
-    return kSuccess;
+    return Reduce(m_user);
 }
 
-int CLut::GetCombinedLut(LutDefinition* definition) const
+LutDefinition CLut::GetCombinedLut() const
 {
-    *definition = Reduce(m_combined);
-    return kSuccess;
+    return Reduce(m_combined);
 }
 
 int CLut::GetLutTables(uint32_t selector, uint32_t entries, double* red, double* green, double* blue) const
@@ -125,20 +123,6 @@ void CLut::Rebuild()
                 m_enabled == 1 ? std::clamp(std::pow(user, exponent), 0.0, 1.0) : gamma;
         }
     m_combined.channelsEqual = m_enabled == 1 ? AreChannelsEqual(m_combined) : 1;
-}
-
-// ---- Answers
-
-int CLut::GetState(VY_LUT_INFO* state) const
-{
-    *state = m_state;
-    return kSuccess;
-}
-
-int CLut::GetSupportInfo(VY_LUT_STATE* support) const
-{
-    *support = m_support;
-    return kSuccess;
 }
 
 void CLut::CopyUserTable(LutTable* table) const

@@ -56,10 +56,10 @@ public:
     int SetUserLut(const LutDefinition* definition);
     int LoadCameraLutFile(const std::filesystem::path& file);
     int SaveCameraLutFile(const std::filesystem::path& file);
-    int GetUserLut(LutDefinition* definition) const;
-    int GetCombinedLut(LutDefinition* definition) const;
-    int GetSupportInfo(VY_LUT_STATE* support) const;
-    int GetState(VY_LUT_INFO* state) const;
+    LutDefinition GetUserLut() const;
+    LutDefinition GetCombinedLut() const;
+    const VY_LUT_STATE& GetSupportInfo() const { return m_support; }
+    const VY_LUT_INFO& GetState() const { return m_state; }
     int GetLutTables(uint32_t selector, uint32_t entries, double* red, double* green, double* blue) const;
     void SetPerColorCameraLut(uint32_t on) { m_perColorCameraLut = on; }
     int WriteHardwareLut(uint32_t flags);
