@@ -413,19 +413,26 @@ TEST_F(SavedSettings, AreThereOrLoadingFailsWhicheverRequestGetsLost)
     }
 }
 
-// Modules of this kind answer a lost request like any failure.
+// Modules of this kind answer a lost request like any failure. All settings together take hundreds of them:
+// only some of these get lost here, but each of the mirror's own.
 TEST_F(SavedSettings, MirrorAModuleWhicheverRequestGetsLost)
 {
+    constexpr uint32_t kStep = 15;
     ASSERT_NO_FATAL_FAILURE(Start(kMt9p111));
     ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0), 0);
     Save();
-    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    settings.Write("mirror.ini", "[Sensor]\nSensor=#\n[Ini File Settings]\nSettings replacement method=1\n"
+                                 "[Processing]\nRopEffect=8\n");
+    const std::string mirrorAlone = settings.Path() / "mirror.ini";
+    const auto unmirror = [&] { EXPECT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 0, 0), 0); };
     const auto check = [&](int32_t result) {
         if (result == 0)
             EXPECT_EQ(vy_SetRopEffect(handle, VY_GET_MIRROR, 0, 0), VY_MIRROR_UP_DOWN);
-        EXPECT_EQ(vy_ResetToDefault(handle), 0);
+        unmirror();
     };
-    ForEachFailingRequest([&] { return vy_LoadParameters(handle, File().c_str()); }, check);
+    unmirror();
+    ForEachFailingRequest([&] { return vy_LoadParameters(handle, mirrorAlone.c_str()); }, check);
+    ForEachFailingRequest([&] { return vy_LoadParameters(handle, File().c_str()); }, check, kStep);
 }
 
 TEST_F(SavedSettings, HoldDeviceFeaturesOrLoadingFailsWhicheverRequestGetsLost)
