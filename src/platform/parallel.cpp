@@ -3,11 +3,12 @@
 #include "platform/system.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
 #include <exception>
 #include <mutex>
+#include <new>
 #include <pthread.h>
 #include <thread>
 #include <utility>
@@ -19,16 +20,12 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// The caller begins alone, to see how long a turn takes.
-constexpr auto kTrial = 15us;
+// Waking a sleeping worker for less gains next to nothing, and costs processor time.
+constexpr auto kWorthWaking = 150us;
 
-// A thread that is woken for less work gains nothing, and costs its waking. Those that have just worked wake
-// at once.
-constexpr auto kWorthAThread = 150us, kWorthAWarmThread = 50us;
-constexpr auto kStaysWarm = 1ms;
-
-// A caller who sleeps until the last turns end may lose its processor to others.
-constexpr auto kLastTurns = 50us;
+// Workers look for the next loop before they sleep, as images that come in a row need several. Callers look
+// for the end of the last turns.
+constexpr auto kStaysAwake = 50us;
 
 std::atomic<int64_t> turnsAtOnce = 1;
 
@@ -42,22 +39,64 @@ struct Turns
     void Do(int64_t number) const { turn(context, first + number * step); }
 };
 
-// What is left of a caller's loop. It lies on the caller's stack, who leaves after all others.
-class Loop
+// Where a caller meets the workers. Each serves one loop after the other and is never destroyed: a worker may
+// still wake a caller who has left.
+class Meeting
 {
 public:
-    Loop(const Turns& turns, int64_t next, int64_t atOnce)
-        : m_turns(turns), m_count(turns.Count()), m_atOnce(atOnce), m_next(next)
+    bool TryReserve() { return !m_isReserved && !m_isReserved.exchange(true); }
+
+    // By its caller: does all turns, with as many workers as come and have a place. callWorkers(time) learns
+    // how long the caller would need alone.
+    void Share(const Turns& turns, uint32_t places, int64_t atOnce, auto callWorkers)
     {
+        m_turns = turns;
+        m_count = turns.Count();
+        m_atOnce = atOnce;
+        m_next = 1;
+        m_state = places * kPlace; // the door is open
+
+        const auto start = Clock::now();
+        Do(0, 1);
+        callWorkers((Clock::now() - start) * (m_count - 1), m_state / kPlace);
+        Work();
+        AwaitWorkers();
+
+        const std::exception_ptr failure = std::exchange(m_failure, nullptr);
+        m_hasFailed = false;
+        m_isReserved = false;
+        if (failure)
+            std::rethrow_exception(failure);
     }
 
-    // By each thread: takes turns until none is left.
+    // By any worker; false: nobody wants him here.
+    bool TryHelp()
+    {
+        uint32_t state = m_state;
+        do {
+            if (state < kPlace)
+                return false;
+        } while (!m_state.compare_exchange_weak(state, state - kPlace + kInside));
+        Work();
+        if (--m_state == 0) // from here on the caller may have left
+            m_state.notify_one();
+        return true;
+    }
+
+private:
+    // Takes turns until none is left, and closes the door.
     void Work()
     {
+        for (int64_t i; (i = m_next.fetch_add(m_atOnce)) < m_count;)
+            Do(i, std::min(i + m_atOnce, m_count));
+        m_state &= kPlace - 1;
+    }
+
+    void Do(int64_t i, int64_t end)
+    {
         try {
-            for (int64_t i; (i = m_next.fetch_add(m_atOnce)) < m_count;)
-                for (const int64_t end = std::min(i + m_atOnce, m_count); i < end; ++i)
-                    m_turns.Do(i);
+            for (; i < end; ++i)
+                m_turns.Do(i);
         } catch (...) {
             m_next = m_count;
             if (!m_hasFailed.exchange(true))
@@ -65,58 +104,48 @@ public:
         }
     }
 
-    bool HasTurns() const { return m_next < m_count; }
-
-    void ThrowFailure() const // when all have left
+    void AwaitWorkers() const
     {
-        if (m_failure)
-            std::rethrow_exception(m_failure);
+        if (m_state == 0)
+            return;
+        for (const auto end = Clock::now() + kStaysAwake; m_state != 0 && Clock::now() < end;)
+            __builtin_ia32_pause();
+        for (uint32_t state; (state = m_state) != 0;)
+            m_state.wait(state);
     }
 
-    // Guarded by the workers' mutex
-    int64_t wanted = 0;          // workers that may still come
-    std::atomic<int> inside = 0; // workers that haven't left; anybody may read
-    std::condition_variable isEmpty;
+    // Workers inside, and in the upper half places for more. Only who has come in may touch what follows.
+    static constexpr uint32_t kInside = 1, kPlace = 1 << 16;
+    alignas(64) std::atomic<uint32_t> m_state = 0;
+    std::atomic<bool> m_isReserved = false;
 
-private:
-    const Turns& m_turns;
-    const int64_t m_count, m_atOnce;
-    std::atomic<int64_t> m_next;
+    alignas(64) Turns m_turns{};
+    int64_t m_count = 0, m_atOnce = 0;
     std::atomic<bool> m_hasFailed = false;
     std::exception_ptr m_failure;
+
+    alignas(64) std::atomic<int64_t> m_next = 0;
 };
 
-// Where others want the processors, too, a worker can lose its own in the middle of a turn, and the caller
-// waits for milliseconds. Once sharing has cost more time than it has saved lately, callers are alone for
-// many times that long.
-class Experience
+// While it exists: workers use what lies on the caller's stack, so the thread can't be cancelled.
+class Caller
 {
 public:
-    // With how many threads a caller should do that much work.
-    int64_t ThreadsFor(Clock::duration work) const
+    explicit Caller(std::atomic<uint32_t>& count) : m_count(count)
     {
-        const auto now = Clock::now();
-        if (now < m_aloneUntil.load())
-            return 1;
-        return work / (now < m_warmUntil.load() ? kWorthAWarmThread : kWorthAThread);
+        ++m_count;
+        pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &m_cancelState);
     }
-
-    void Add(Clock::duration saved)
+    ~Caller()
     {
-        constexpr Clock::duration kMostSavings = 50ms; // a few losses
-        constexpr int kPause = 20;
-        const auto now = Clock::now();
-        m_warmUntil = now + kStaysWarm;
-        const std::lock_guard lock(m_mutex);
-        m_savings = std::min(m_savings + saved, kMostSavings);
-        if (m_savings < 0ns)
-            m_aloneUntil = now - kPause * std::exchange(m_savings, 0ns);
+        pthread_setcancelstate(m_cancelState, nullptr);
+        --m_count;
     }
+    Caller(const Caller&) = delete;
 
 private:
-    std::atomic<Clock::time_point> m_aloneUntil{}, m_warmUntil{};
-    std::mutex m_mutex;
-    Clock::duration m_savings{};
+    std::atomic<uint32_t>& m_count;
+    int m_cancelState;
 };
 
 class Workers
@@ -126,149 +155,97 @@ public:
     {
         const Caller caller(m_callers);
         const int64_t count = turns.Count();
-        int64_t done = 0;
-        const auto start = Clock::now();
-        Clock::duration spent{};
-        for (; done < count && spent < kTrial; spent = Clock::now() - start)
-            turns.Do(done++);
-        if (done == count)
+        // All callers have the same right to the processors.
+        const auto threads = std::min<int64_t>(m_processors / m_callers, count);
+        const auto meeting =
+            threads > 1 ? std::ranges::find_if(m_meetings, &Meeting::TryReserve) : m_meetings.end();
+        if (meeting == m_meetings.end()) {
+            for (int64_t i = 0; i < count; ++i)
+                turns.Do(i);
             return;
-
-        const int64_t left = count - done, atOnce = turnsAtOnce;
-        const Clock::duration alone = spent * left / done;
-        const int64_t helpers = HelpersFor(alone, left);
-        Loop loop(turns, done, atOnce == kEqualShares ? left / (helpers + 1) + 1 : atOnce);
-        if (helpers == 0) {
-            loop.Work();
-        } else {
-            const auto begin = Clock::now();
-            Call(loop, helpers);
-            loop.Work();
-            AwaitHelpers(loop);
-            m_experience.Add(alone - (Clock::now() - begin));
         }
-        loop.ThrowFailure();
+        const int64_t atOnce = turnsAtOnce;
+        meeting->Share(turns, threads - 1, atOnce == kEqualShares ? count / threads + 1 : atOnce,
+                       [this](Clock::duration work, int64_t places) {
+                           if (const int64_t wanted = std::min<int64_t>(work / kWorthWaking, places))
+                               Call(wanted);
+                       });
     }
 
     // From then on callers are alone.
     void End()
     {
+        std::vector<std::thread> threads;
         {
             const std::lock_guard lock(m_mutex);
             m_isEnding = true;
+            threads.swap(m_threads);
         }
-        m_isWanted.notify_all();
-        for (std::thread& thread : m_threads)
+        ++m_calls;
+        m_calls.notify_all();
+        for (std::thread& thread : threads)
             thread.join();
     }
 
 private:
-    class Caller
+    // Wakes sleeping workers. When there are too few, others begin.
+    void Call(int64_t wanted)
     {
-    public:
-        explicit Caller(std::atomic<int>& count) : m_count(count)
-        {
-            ++m_count;
-            pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &m_state); // workers use what lies on its stack
-        }
-        ~Caller()
-        {
-            pthread_setcancelstate(m_state, nullptr);
-            --m_count;
-        }
-        Caller(const Caller&) = delete;
-
-    private:
-        std::atomic<int>& m_count;
-        int m_state;
-    };
-
-    // All callers have the same right to the processors.
-    int64_t HelpersFor(Clock::duration work, int64_t turns) const
-    {
-        if (work < 2 * kWorthAWarmThread)
-            return 0;
-        const int64_t share = ProcessorCount() / m_callers;
-        return std::max<int64_t>(std::min({turns, share, m_experience.ThreadsFor(work)}) - 1, 0);
-    }
-
-    void Call(Loop& loop, int64_t helpers)
-    {
-        {
-            const std::lock_guard lock(m_mutex);
-            if (m_isEnding)
-                return;
-            try {
-                m_loops.push_back(&loop);
-                loop.wanted = helpers;
-                while (m_idle < helpers && m_threads.size() + 1 < ProcessorCount()) {
-                    m_threads.emplace_back([this] { Run(); });
-                    ++m_idle;
-                }
-            } catch (const std::exception&) {
-                // No memory, or the system grants no further thread: it goes on with those that there are.
+        ++m_calls;
+        for (int64_t asleep = m_asleep; wanted > 0 && asleep > 0; --wanted, --asleep)
+            m_calls.notify_one();
+        if (wanted == 0 || m_started == m_processors - 1)
+            return;
+        const std::lock_guard lock(m_mutex);
+        try {
+            for (; wanted > 0 && m_started < m_processors - 1 && !m_isEnding; --wanted) {
+                m_threads.emplace_back([this] { Run(); });
+                ++m_started;
             }
+        } catch (const std::exception&) {
+            // No memory, or the system grants no further thread: it goes on with those that there are.
         }
-        for (int64_t i = 0; i < helpers; ++i)
-            m_isWanted.notify_one();
     }
 
-    void AwaitHelpers(Loop& loop)
-    {
-        std::unique_lock lock(m_mutex);
-        std::erase(m_loops, &loop);
-        if (loop.inside > 0) {
-            lock.unlock();
-            for (const auto end = Clock::now() + kLastTurns; loop.inside > 0 && Clock::now() < end;)
-                __builtin_ia32_pause();
-            lock.lock();
-        }
-        loop.isEmpty.wait(lock, [&] { return loop.inside == 0; });
-    }
-
+    // A worker's life. It knows the number of calls before it looks for work: one that comes after that look
+    // doesn't let it fall asleep.
     void Run()
     {
-        std::unique_lock lock(m_mutex);
-        while (!m_isEnding) {
-            const auto found = std::ranges::find_if(
-                m_loops, [](const Loop* loop) { return loop->wanted > 0 && loop->HasTurns(); });
-            if (found == m_loops.end()) {
-                m_isWanted.wait(lock);
-                continue;
+        auto bedtime = Clock::now() + kStaysAwake;
+        for (uint32_t calls; calls = m_calls, !m_isEnding;) {
+            if (!std::ranges::any_of(m_meetings, &Meeting::TryHelp)) {
+                if (Clock::now() < bedtime) {
+                    std::this_thread::yield(); // whoever else wants the processor
+                    continue;
+                }
+                ++m_asleep;
+                m_calls.wait(calls);
+                --m_asleep;
             }
-            Loop& loop = **found;
-            --loop.wanted;
-            ++loop.inside;
-            --m_idle;
-            lock.unlock();
-            loop.Work();
-            lock.lock();
-            ++m_idle;
-            if (--loop.inside == 0)
-                loop.isEmpty.notify_one();
+            bedtime = Clock::now() + kStaysAwake;
         }
     }
 
-    std::atomic<int> m_callers = 0;
-    Experience m_experience;
-
+    const uint32_t m_processors = ProcessorCount();
+    std::array<Meeting, 16> m_meetings; // further callers are alone
+    alignas(64) std::atomic<uint32_t> m_callers = 0;
+    alignas(64) std::atomic<uint32_t> m_calls = 0;
+    std::atomic<uint32_t> m_asleep = 0, m_started = 0;
+    std::atomic<bool> m_isEnding = false;
     std::mutex m_mutex;
-    std::condition_variable m_isWanted;
-    std::vector<Loop*> m_loops; // that want workers
-    std::vector<std::thread> m_threads;
-    int64_t m_idle = 0;
-    bool m_isEnding = false;
+    std::vector<std::thread> m_threads; // guarded by the mutex
 };
 
 // Never destroyed, as threads of the application may still convert images while the process ends.
-Workers* workers = new Workers;
+alignas(Workers) std::byte place[sizeof(Workers)];
+Workers* const workers = new (place) Workers;
 
 const struct Life
 {
     Life()
     {
         // A child has none of the threads, and what they had locked stays locked there.
-        pthread_atfork(nullptr, nullptr, [] { workers = new Workers; });
+        pthread_atfork(nullptr, nullptr, [] { new (place) Workers; });
     }
     ~Life() { workers->End(); }
 } life;
