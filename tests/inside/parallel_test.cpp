@@ -47,7 +47,8 @@ TEST_F(SharedLoop, DealsOutEachTurnOnce)
         std::vector<std::thread::id> threads(kTurns);
         Run(3, 3 + 2 * kTurns - 1, 2, [&](int64_t i) {
             const int64_t turn = (i - 3) / 2;
-            runs += turn == 0;
+            if (turn == 0)
+                ++runs;
             ++calls[turn];
             threads[turn] = std::this_thread::get_id();
         });
@@ -74,6 +75,28 @@ TEST_F(SharedLoop, GivesAWorkersExceptionToItsCaller)
     };
     EXPECT_THROW(run(), std::out_of_range);
     EXPECT_THROW(run(), std::out_of_range) << "the worker is still there";
+}
+
+TEST_F(SharedLoop, EndsWithAnExceptionOnceAllWorkersHaveLeft)
+{
+    const std::thread::id caller = std::this_thread::get_id();
+    EXPECT_TRUE(Eventually([&] {
+        std::atomic<int> helping = 0;
+        std::atomic<bool> isShared = false;
+        const auto run = [&] {
+            platform::ForEachTurn(0, 50, 1, true, [&](int64_t) {
+                ++helping;
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                isShared = isShared || std::this_thread::get_id() != caller;
+                --helping;
+                if (std::this_thread::get_id() == caller)
+                    throw std::out_of_range("caller");
+            });
+        };
+        EXPECT_THROW(run(), std::out_of_range);
+        EXPECT_EQ(helping, 0);
+        return isShared.load();
+    }));
 }
 
 TEST_F(SharedLoop, MayHaveLoopsInItsTurns)
