@@ -196,7 +196,9 @@ private:
             m_calls.notify_one();
         if (wanted == 0 || m_started == m_processors - 1)
             return;
-        const std::lock_guard lock(m_mutex);
+        const std::unique_lock lock(m_mutex, std::try_to_lock);
+        if (!lock) // another caller is at it
+            return;
         try {
             for (; wanted > 0 && m_started < m_processors - 1 && !m_isEnding; --wanted) {
                 m_threads.emplace_back([this] { Run(); });
