@@ -109,7 +109,7 @@ private:
         if (m_state == 0)
             return;
         for (const auto end = Clock::now() + kStaysAwake; m_state != 0 && Clock::now() < end;)
-            __builtin_ia32_pause();
+            std::this_thread::yield(); // perhaps to the worker himself
         for (uint32_t state; (state = m_state) != 0;)
             m_state.wait(state);
     }
