@@ -104,6 +104,20 @@ struct SensorTraits
     bool wantsEachFormatOnce = false; // before its first image
     bool saturatesItself = false;     // in place of the library
 
+    // ---- Start and standby
+    uint8_t inputClock = 0;               // MHz, of which it makes the pixel clock itself; 0: it gets that
+    bool clockedByStart = false;          // its own; the others need their clock before it
+    bool hasSwitch = true;                // on the board
+    bool needsPowerCut = false;           // before it
+    bool needsClockBefore = false;        // the pixel clock
+    bool startsUnbinned = false;          // or not at all
+    bool startsAutomatic = false;         // with its automatic functions on
+    bool startsWithGlobalShutter = false; // whichever it had
+    bool gainsFollowVariant = false;      // which it knows only then
+    bool takesRateLast = false;           // behind the area
+    bool takesAreaLast = false;           // behind all else
+    bool sleepsAlone = false;             // the board's parts stay on
+
     // ---- Brightness
     Regulated regulated = Regulated::WhatItHas;
     bool regulatesAsOne = false;       // exposure and gain, by itself
@@ -111,6 +125,15 @@ struct SensorTraits
     bool tellsAutomaticGain = true;    // that its own control has reached
     bool keepsAutomaticOffset = false; // of the black level: it can only be set by hand
     uint8_t automaticOffset = 0;       // that the automatic black level needs; 0: any
+    bool keepsAutoGain = false;        // that its own control had reached
+
+    // ---- Gain, black level and test images
+    bool hasOneGainForColors = false;       // the board or the library multiplies each
+    bool blackLevelFollowsGain = false;     // a manual one is counted behind it
+    bool blackLevelFollowsShutter = false;  // each shutter has one of its own
+    bool blackLevelMakesTestImages = true;  // and is set again behind them
+    bool colorGainsTintTestImages = false;  // and the master gain leaves them as they are
+    bool autoGainFollowsTestImages = false; // that of the library
 
     // ---- Its area
     JoinedWindows windows = JoinedWindows::None;
@@ -119,10 +142,16 @@ struct SensorTraits
     bool mergingNeedsStart = false, separatingNeedsStart = false; // of the sensor
     bool closesSeparated = false; // merging is taken back before the camera is closed
     BoardReduction boardReduction = {};
-    bool hasFixedPlace = false;     // all sizes show the middle of the sensor
-    bool hasFixedSizes = false;     // and some come from all pixels or from half of them
-    bool hasAnySize = false;        // as another host has chosen it
-    bool sequenceHoldsSize = false; // with the place, when its sequencer moves images
+    bool hasFixedPlace = false;                     // all sizes show the middle of the sensor
+    bool hasFixedSizes = false;                     // and some come from all pixels or from half of them
+    bool hasAnySize = false;                        // as another host has chosen it
+    bool sequenceHoldsSize = false;                 // with the place, when its sequencer moves images
+    bool roundsPlace = false, ignoresPlace = false; // of an area
+    bool readsMoreToScale = false;                  // so that its images can be smaller, and take longer
+    bool binsBothWays = false;                      // or not at all
+    bool binsWithArea = false;                      // with the next one
+    uint16_t boardSubsampling = 0;                  // modes that the board may add
+    bool mergesBeyondItself = false; // images may be higher than the sensor, and its clock faster
 
     // ---- Clock and time
     bool linkNeedsStart = false;  // for another clock, or for 10 bits a pixel in place of 12
@@ -133,13 +162,27 @@ struct SensorTraits
     uint8_t timeoutFactor = 1;    // for images that take longer than their exposure tells
     uint16_t leastTimeoutMs = 0;  // that a file may set
     LongExposureWait longExposureWait = LongExposureWait::AsUsual;
+    // The fastest clock depends on the columns that it joins or leaves out.
+    bool clockFollowsBinning = false, clockFollowsSubsampling = false;
+    bool clockRangeNeedsStart = false; // the extended one
+    uint8_t imagesMissed = 0;          // that may pass before one comes; then the library waits 7 s at least
+    uint8_t triggeredImagesMissed = 0; // that may pass before a triggered one comes
+    bool exposesWholeFrames = false;   // until it is told an exposure
+    bool exposureLengthensFrame = false; // and is rounded anew when that may happen
+    bool shutterDelaysReadout = false;
+    bool rowTimeFollowsLevels = false; // gain boost and the correction of defects
 
     // ---- Trigger
+    bool hasTrigger = true;
     bool startsRowsTogether = false; // can, and the driver has to know
     bool liveUnderTrigger = true;
     bool startsSlowly = false;          // single images take long to come
     bool triggersSynchronously = false; // can run in step with the edges, without an exposure of its own
     bool exposureFollowsTriggerDelay = false; // it has to be set again
+
+    // ---- The module that it is part of
+    uint8_t moduleAddress = 0; // on the camera's bus
+    bool hasProcessor = false; // a module's, which sets clock and rate by itself; it has no flash
 
     // ---- The boards that it is built on
     bool powersBoard = false;            // and gives it its clock; it wakes only by a new start

@@ -179,7 +179,7 @@ public:
     virtual int GetHardwareGammaSupport(uint32_t* support) { return Give(support, 0); }
     virtual int GetGammaSupport(uint32_t* support) { return Give(support, 1); }
     VYRA_HEED virtual int SetGainBoost(uint32_t /*on*/) { return kSuccess; }
-    virtual int GetGainBoost(uint32_t* on) { return Give(on, 0); }
+    virtual int GetGainBoost(uint32_t* on) { return Give(on, 0); } // comes with the one set last
     virtual int GetGainBoostSupport(uint32_t* support) { return Give(support, 0); }
     VYRA_HEED virtual int SetBlackLevel(uint32_t /*automatic*/, uint32_t /*offset*/, uint32_t /*clock*/)
     {

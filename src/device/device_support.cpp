@@ -194,7 +194,7 @@ void FixupSensorInfoName(CDevice& device, SensorInfoRecord& sensor)
 uint32_t GetStoredBinning(CSensorBase& sensor)
 {
     uint32_t mode = 0;
-    const bool isStored = sensor.classic->facts.binsWithArea && sensor.classic->GetBinning(&mode) == kSuccess;
+    const bool isStored = sensor.Traits().binsWithArea && sensor.classic->GetBinning(&mode) == kSuccess;
     return isStored ? mode : sensor.GetBinningMode();
 }
 
@@ -278,7 +278,7 @@ int ApplyImageFormat(uint32_t handle, CDevice& device, uint32_t id)
         return result;
     if (sensor.Traits().hasFixedSizes)
         return ShowFixedSize(device, {0, 0, format.width - 1, format.height - 1}, format.modeB, format.modeC);
-    if (sensor.classic->facts.binsWithArea) {
+    if (sensor.Traits().binsWithArea) {
         StoreModuleBinning(device, format.modeB);
         return device.ApplyImageAoi(format.x, format.y, format.width, format.height, 0);
     }

@@ -85,7 +85,7 @@ void ParameterApplier::SetBlackReference()
 
 void ParameterApplier::RestartWithClockRange()
 {
-    if (!m_sensor.classic->facts.clockRangeNeedsStart || !ChangesClockRange())
+    if (!m_sensor.Traits().clockRangeNeedsStart || !ChangesClockRange())
         return;
     m_sensor.classic->wideClockMode = Get(&Record::ExtendedPixelClockRange) == 1;
     m_sensor.classic->sendsTimedCommands = false;
@@ -194,7 +194,7 @@ void ParameterApplier::SetArea()
     m_device.link.GetSensorGeometry(&before);
     if (!ChooseHalvedSize()) {
         With(&Record::Binning, [&](uint32_t mode) {
-            if (m_sensor.classic->facts.binsWithArea)
+            if (m_sensor.Traits().binsWithArea)
                 StoreModuleBinning(m_device, mode);
             else
                 Insist([&] { return m_sensor.ApplyBinning(mode, 0); });

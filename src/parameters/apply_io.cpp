@@ -411,7 +411,7 @@ void ParameterApplier::SetShutter()
         if (wasLineScan)
             SetExposure();
     }
-    if (wasLineScan || m_sensor.classic->facts.blackLevelFollowsShutter)
+    if (wasLineScan || m_sensor.Traits().blackLevelFollowsShutter)
         SetBlackLevel();
 }
 

@@ -269,7 +269,7 @@ void ParameterApplier::SetSensorAutomatic()
     enable(VY_AUTO_SET_SENSOR_GAIN, &Record::SensorAutoGain);
 
     const auto master = Get(&Record::MasterGain);
-    if (m_sensor.classic->facts.keepsAutoGain && master && Get(&Record::SensorAutoGain) == 0)
+    if (m_sensor.Traits().keepsAutoGain && master && Get(&Record::SensorAutoGain) == 0)
         Insist([&] { return m_sensor.SetHardwareGain(*master, kKeep, kKeep, kKeep); });
 }
 

@@ -18,10 +18,10 @@ struct NamedIds
     uint16_t first, last;
     ModelCode code;
     const char* suffix = "";
-    bool SensorTraits::*trait = nullptr; // that only these have
+    std::initializer_list<bool SensorTraits::*> traits = {}; // that only these have
 };
 
-// Answers of a sensor that never change.
+// Answers of a sensor's object that never change.
 struct SensorFacts
 {
     SensorFamily family = SensorFamily::None;
@@ -45,54 +45,8 @@ struct SensorFacts
     uint8_t captureModes = 0; // 0: no standby
     uint8_t defaultClock = 0; // MHz
     double defaultFrameRate = 0;
-    uint64_t pixelTypes = 0; // beside those of the board
-
-    // ---- Start and standby
-    uint8_t inputClock = 0;               // MHz, of which it makes the pixel clock itself; 0: it gets that
-    bool hasSwitch = true;                // on the board
-    bool needsPowerCut = false;           // before it
-    bool needsClockBefore = false;        // the pixel clock
-    bool startsUnbinned = false;          // or not at all
-    bool startsAutomatic = false;         // with its automatic functions on
-    bool startsWithGlobalShutter = false; // whichever it had
-    bool gainsFollowVariant = false;      // which it knows only then
-    bool takesRateLast = false;           // behind the area
-    bool takesAreaLast = false;           // behind all else
-    bool sleepsAlone = false;             // the board's parts stay on
-
-    // ---- The module that it is part of
-    uint8_t moduleAddress = 0; // on the camera's bus
-    bool hasProcessor = false; // a module's, which sets clock and rate by itself; it has no flash
-    bool hasTrigger = true;
-
-    // ---- Its area
-    bool roundsPlace = false, ignoresPlace = false; // of an area
-    bool readsMoreToScale = false;                  // so that its images can be smaller, and take longer
-    bool binsBothWays = false;                      // or not at all
-    bool binsWithArea = false;                      // with the next one
-    uint16_t boardSubsampling = 0;                  // modes that the board may add
-    bool mergesBeyondItself = false; // images may be higher than the sensor, and its clock faster
-
-    // ---- Time
-    // The fastest clock depends on the columns that it joins or leaves out.
-    bool clockFollowsBinning = false, clockFollowsSubsampling = false;
-    bool clockRangeNeedsStart = false; // the extended one
-    uint8_t imagesMissed = 0;          // that may pass before one comes; then the library waits 7 s at least
-    uint8_t triggeredImagesMissed = 0; // that may pass before a triggered one comes
-    bool exposesWholeFrames = false;   // until it is told an exposure
-    bool exposureLengthensFrame = false; // and is rounded anew when that may happen
-    bool shutterDelaysReadout = false;
-    bool rowTimeFollowsLevels = false; // gain boost and the correction of defects
-
-    // ---- Gain, black level and test images
-    bool hasGainBoostState = true;
-    bool hasOneGainForColors = false;       // the board or the library multiplies each
-    bool blackLevelFollowsGain = false;     // a manual one is counted behind it
-    bool blackLevelFollowsShutter = false;  // each shutter has one of its own
-    bool blackLevelMakesTestImages = true;  // and is set again behind them
-    bool keepsAutoGain = false;             // that its own control had reached
-    bool colorGainsTintTestImages = false;  // and the master gain leaves them as they are
-    bool autoGainFollowsTestImages = false; // that of the library
+    uint64_t pixelTypes = 0;       // beside those of the board
+    bool hasGainBoostState = true; // the one that was set last
 };
 
 const SensorFacts& FactsOf(uint16_t sensorId); // of an id without a class: the defaults above
@@ -151,7 +105,10 @@ public:
     }
     int GetHardwareGain(uint32_t, uint32_t*, uint32_t*, uint32_t*, uint32_t*) override { return kFailure; }
     VYRA_HEED int SetGainBoost(uint32_t) override { return kNotSupportedByCamera; }
-    int GetGainBoost(uint32_t*) override { return kNotSupportedByCamera; }
+    int GetGainBoost(uint32_t* on) override
+    {
+        return facts.hasGainBoostState ? kSuccess : Give(on, kNotSupportedByCamera);
+    }
     VYRA_HEED int SetBlackLevel(uint32_t, uint32_t, uint32_t) override { return kInvalidParameter; }
     VYRA_HEED int ApplyPixelClock(uint32_t clock,
                                   uint32_t reapply) override; // the board gets it all the same

@@ -52,8 +52,8 @@ uint32_t CSensorBase::BoardFactorY() const
 int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
 {
     // These round positions down; where they don't, the colors of a mosaic would change places.
-    const bool hasSteps = camera || classic->facts.roundsPlace;
-    const bool ignoresPlace = classic->facts.ignoresPlace; // older files have one
+    const bool hasSteps = camera || Traits().roundsPlace;
+    const bool ignoresPlace = Traits().ignoresPlace; // older files have one
     const uint32_t stepX = Sensor().PositionStepTaken(GetAoiPosXInc());
     const Rect area = ignoresPlace ? Area(0, 0, wanted.width(), wanted.height())
                       : hasSteps   ? Area(RoundDown(wanted.x0, stepX), RoundDown(wanted.y0, GetAoiPosYInc()),
@@ -130,7 +130,7 @@ int CSensorBase::FollowAoiWithExposure(double frames)
     const double wanted = !isRangeKnown ? wish
                           : unset       ? longest
                                         : std::max(std::min(wish, longest), shortest);
-    const bool exposed = ApplyExposureAndTrigger(wanted, classic->facts.exposesWholeFrames) != -1.0;
+    const bool exposed = ApplyExposureAndTrigger(wanted, Traits().exposesWholeFrames) != -1.0;
     RenewTiming(*this);
     m_followedExposure = {};
     // A sensor that exposes by itself has another one than was wanted, which isn't to come back.
@@ -202,7 +202,7 @@ int CSensorBase::CheckAoi(const Rect& area, uint32_t maxWidth, uint32_t maxHeigh
     if (int code = GetSensorInfo(&info); code != kSuccess)
         return code;
     const uint32_t modes = subsampling | binning;
-    const bool scaledLater = classic->facts.readsMoreToScale && classic->keepSettings;
+    const bool scaledLater = Traits().readsMoreToScale && classic->keepSettings;
     if ((modes & camera::kVerticalModes) && !scaledLater && area.y0 + height > maxHeight)
         return kInvalidParameter;
     if ((modes & camera::kHorizontalModes) && !scaledLater && area.x0 + width > maxWidth)
@@ -462,7 +462,7 @@ int CSensorBase::ApplyScaler(uint32_t mode, double factor)
     uint32_t height = RoundDown(static_cast<uint32_t>(scaled.height / scaled.FactorY()), 2);
     uint32_t minWidth = 0, minHeight = 0;
     classic->GetMinimumSize(geometry.subsampling.mode, geometry.binning.mode, &minWidth, &minHeight);
-    if (classic->facts.readsMoreToScale)
+    if (Traits().readsMoreToScale)
         minWidth = RoundDown(static_cast<uint32_t>(classic->facts.minWidth / factor), 4);
     if (mode != 0 && (width < minWidth || height < minHeight))
         return kInvalidParameter;
@@ -485,7 +485,7 @@ int CSensorBase::ApplyScaler(uint32_t mode, double factor)
         classic->SetScaler(former.mode, former.factor);
         std::ignore = ApplyAoi(before.image, 0); // the first failure counts
     }
-    if (classic->facts.readsMoreToScale) {
+    if (Traits().readsMoreToScale) {
         ApplyTiming(settings.frameRate);
         ApplyExposureAndTrigger(exposure, 0);
     }

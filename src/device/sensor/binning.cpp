@@ -91,7 +91,7 @@ uint32_t CSensorBase::GetSupportedSubsamplingAll()
             return board;
         return camera->IsAoiMergeSupported() ? modes | board : modes;
     }
-    return GetSupportedSubsampling() | (board & classic->facts.boardSubsampling);
+    return GetSupportedSubsampling() | (board & Traits().boardSubsampling);
 }
 
 uint32_t CSensorBase::GetBinningFactor()
@@ -280,10 +280,10 @@ int CSensorBase::ProgramBinning(SensorGeometry::Reduction* wanted)
 int CSensorBase::TellBinning(SensorGeometry::Reduction* wanted)
 {
     if (!camera) {
-        if (wanted->mode != 0 && classic->facts.binsBothWays)
+        if (wanted->mode != 0 && Traits().binsBothWays)
             wanted->mode = wanted->inSensor = 3;
         const int code = classic->SetBinning(wanted->inSensor);
-        return code == kSuccess && classic->facts.clockFollowsBinning ? LimitPixelClock() : code;
+        return code == kSuccess && Traits().clockFollowsBinning ? LimitPixelClock() : code;
     }
     using virtual_device::zent::Sensor;
     const int code = camera->SetBinning(wanted->mode);
@@ -413,7 +413,7 @@ bool CSensorBase::IsHighEnough(uint32_t sensorPart)
 int CSensorBase::ProgramSubsampling(uint32_t sensorPart)
 {
     int code = Sensor().SetSubsampling(sensorPart);
-    if (code == kSuccess && !camera && classic->facts.clockFollowsSubsampling)
+    if (code == kSuccess && !camera && Traits().clockFollowsSubsampling)
         code = LimitPixelClock();
     m_isSubsamplingUnsure = code != kSuccess && !IsRefusal(code);
     return code;

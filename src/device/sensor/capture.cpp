@@ -37,7 +37,7 @@ int CSensorBase::PrepareCapture(uint32_t standby)
     if (modes == 0)
         return kNotSupportedByCamera;
 
-    const bool sleepsAlone = classic->facts.sleepsAlone || Traits().powersBoard;
+    const bool sleepsAlone = Traits().sleepsAlone || Traits().powersBoard;
     if (Sensor().HasDiscretePixelClocks() || sleepsAlone) {
         const int timing = Sensor().HasDiscretePixelClocks()
                                ? kSuccess
@@ -74,8 +74,8 @@ int CSensorBase::SendBoardTiming(Supplies state, uint32_t mask)
     if (mask & 4) {
         if (state == Supplies::Off)
             Sensor().GetPixelClockRange(&clock, &highest);
-        else if (classic->facts.inputClock)
-            clock = classic->facts.inputClock;
+        else if (Traits().inputClock)
+            clock = Traits().inputClock;
         else
             GetDeviceClockFrequency(&clock);
     }
@@ -154,7 +154,7 @@ int CSensorBase::TriggerCommand(uint32_t* supported)
 
 uint32_t CSensorBase::GetSupportedTriggerModes()
 {
-    if (!classic->facts.hasTrigger)
+    if (!Traits().hasTrigger)
         return 0;
     if (!IsNotBlockCamera())
         return VY_TRIGGER_SOFTWARE;
@@ -300,5 +300,5 @@ uint32_t CSensorBase::GetFlashStrobeIoSupport()
     }
     if (m_base.link.board.IsZent())
         return m_device ? m_device->io.GetIoCapabilities()[2] << 4 : 0;
-    return m_base.link.board.lacksTrigger || classic->facts.hasProcessor ? 0 : outputs;
+    return m_base.link.board.lacksTrigger || Traits().hasProcessor ? 0 : outputs;
 }

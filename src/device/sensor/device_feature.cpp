@@ -232,7 +232,7 @@ int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, in
 {
     const bool newReadout =
         command == VY_DEVICE_FEATURE_SET_LINE_SCAN || command == VY_DEVICE_FEATURE_SET_SHUTTER;
-    if (code == kSuccess && newReadout && classic->facts.blackLevelFollowsShutter) {
+    if (code == kSuccess && newReadout && Traits().blackLevelFollowsShutter) {
         uint32_t automatic = 0;
         Sensor().GetBlackLevelMode(&automatic, &settings.blackLevelOffset);
         if (m_base.link.board.Is(board::kRobotic)) // whose sensors need different levels for the same
@@ -459,7 +459,7 @@ int CSensorBase::FinishMerge()
     if (m_base.link.mergeMode == 0 && !classic->keepSettings) {
         if (camera)
             left = FollowCutWindow(*this, m_device);
-        else if (classic->facts.mergesBeyondItself)
+        else if (Traits().mergesBeyondItself)
             left = LeaveHighImages();
     }
     if (const auto control = m_base.link.Control())

@@ -23,16 +23,6 @@ namespace {
 
 constexpr uint32_t kUnset = ~0u;
 
-// The others get their clock with the sensor's own start.
-bool TakesClockFromBoard(uint16_t id)
-{
-    const struct
-    {
-        uint16_t first, last;
-    } own[]{{60, 65}, {68, 69}, {72, 79}, {516, 519}, {524, 527}, {548, 549}};
-    return std::ranges::none_of(own, [id](auto range) { return id >= range.first && id <= range.last; });
-}
-
 // The sensor may still reduce its images for whoever had the camera before.
 void EndReductions(ClassicSensor& sensor)
 {
@@ -151,7 +141,7 @@ void CSensorBase::Start(Kept& kept, bool keep, FitToLink fit)
             Check(made);
         PowerUp(keep);
         StartSensor(kept, keep);
-        if (!keep && !camera && !IsCcdSensor() && !classic->facts.hasProcessor)
+        if (!keep && !camera && !IsCcdSensor() && !Traits().hasProcessor)
             EndReductions(*classic);
     }
     ConfigureCapture(kept, keep);
@@ -175,12 +165,12 @@ void CSensorBase::Start(Kept& kept, bool keep, FitToLink fit)
 
 void CSensorBase::PowerUp(bool keep)
 {
-    const SensorFacts& facts = classic->facts;
+    const SensorTraits& traits = Traits();
     if (settings.pixelClock == 0)
         settings.pixelClock = GetDefaultPixelClock();
-    const auto clock = static_cast<uint16_t>(facts.inputClock ? facts.inputClock : settings.pixelClock);
+    const auto clock = static_cast<uint16_t>(traits.inputClock ? traits.inputClock : settings.pixelClock);
 
-    if (facts.needsPowerCut) {
+    if (traits.needsPowerCut) {
         m_base.SendControlBits(Supplies::Off, 7, clock);
         m_base.SetSwitchState(true);
         platform::SleepMs(20);
@@ -191,11 +181,11 @@ void CSensorBase::PowerUp(bool keep)
         Check(camera->ResetSensor(keep));
     else {
         platform::SleepMs(20);
-        if (TakesClockFromBoard(m_sensorId))
+        if (!traits.clockedByStart)
             Check(m_base.bus.SendMessageA240(static_cast<uint16_t>(settings.pixelClock), nullptr));
         Check(classic->ResetSensor(keep));
     }
-    if (facts.hasSwitch) {
+    if (traits.hasSwitch) {
         platform::SleepMs(20);
         Check(m_base.SetSwitchState(true));
     }
@@ -204,7 +194,7 @@ void CSensorBase::PowerUp(bool keep)
     platform::SleepMs(20);
     AttachFocusBoard();
     Check(Sensor().PrepareDevice());
-    if (!facts.hasProcessor && !m_base.link.board.IsZent() && !Sensor().HasDiscretePixelClocks())
+    if (!traits.hasProcessor && !m_base.link.board.IsZent() && !Sensor().HasDiscretePixelClocks())
         Check(ReapplyPixelClock());
     platform::SleepMs(30);
 }
@@ -229,30 +219,30 @@ void CSensorBase::FetchDefaultGains()
 
 void CSensorBase::StartSensor(Kept& kept, bool keep)
 {
-    const SensorFacts& facts = classic->facts;
+    const SensorTraits& traits = Traits();
     FetchDefaults(kept);
     if (settings.gains[0] == kUnset)
         FetchDefaultGains();
     m_base.link.SetIoModeNibble(0);
-    if (facts.needsClockBefore) {
+    if (traits.needsClockBefore) {
         CheckHeard(ReapplyPixelClock());
         platform::SleepMs(30);
     }
 
     Check(Sensor().InitSensor(keep));
-    if (facts.mergesBeyondItself && settings.mostMergedLines > 0)
+    if (traits.mergesBeyondItself && settings.mostMergedLines > 0)
         classic->SetLineCount(static_cast<uint32_t>(settings.mostMergedLines));
     if (kept.sensor.isZero())
         Check(GetWholeSensor(&kept.sensor));
     Check(Sensor().AddFeatureIdentifiers(m_reservedI2cAddresses));
 
-    if (facts.triggeredImagesMissed)
-        m_base.link.GetTimeoutControl()->SetTriggerFactor(facts.triggeredImagesMissed);
-    if (facts.imagesMissed)
+    if (traits.triggeredImagesMissed)
+        m_base.link.GetTimeoutControl()->SetTriggerFactor(traits.triggeredImagesMissed);
+    if (traits.imagesMissed)
         m_base.link.SetTimeoutParameter(7000);
     if (!keep && Traits().startsWithGamma)
         settings.hardwareGamma = 1;
-    if (keep && facts.startsAutomatic)
+    if (keep && traits.startsAutomatic)
         SwitchAsBefore();
     if (camera && keep && Sensor().HasDiscretePixelClocks())
         RestoreDiscreteClock(kept);
@@ -315,7 +305,7 @@ void CSensorBase::StartWithBoard(Kept& kept, bool keep, FitToLink fit)
 // What these sensors take only when everything else is set.
 void CSensorBase::ReapplyAll(const Kept& kept)
 {
-    if (classic->facts.takesAreaLast) {
+    if (Traits().takesAreaLast) {
         Check(SetTriggerMode(settings.triggerMode, 1));
         Check(SetPixelClock(settings.pixelClock));
         Check(ApplyAoi(kept.sensor, 0));
@@ -402,8 +392,8 @@ void CSensorBase::ConfigureCapture(Kept& kept, bool keep)
 
 void CSensorBase::ApplySettings(Kept& kept, bool keep)
 {
-    const SensorFacts& facts = classic->facts;
-    if (!facts.takesAreaLast) {
+    const SensorTraits& traits = Traits();
+    if (!traits.takesAreaLast) {
         // A small area has no place between the limits of both sizes, so the whole sensor is reduced.
         const bool reduced = kept.binning || kept.subsampling;
         Rect first = kept.sensor;
@@ -412,7 +402,7 @@ void CSensorBase::ApplySettings(Kept& kept, bool keep)
         else if (reduced)
             Check(GetWholeSensor(&first));
         if (reduced && kept.scaler.inc != 0 &&
-            !facts.readsMoreToScale) { // the whole sensor has no room in it
+            !traits.readsMoreToScale) { // the whole sensor has no room in it
             Check(classic->SetScaler(0, 1));
             geometry.scaler = 1;
         }
@@ -431,19 +421,19 @@ void CSensorBase::ApplySettings(Kept& kept, bool keep)
     classic->keepSettings = false;
 
     const bool keepsRate =
-        facts.exposureLengthensFrame || facts.takesRateLast || facts.hasProcessor || IsCcdSensor();
+        traits.exposureLengthensFrame || traits.takesRateLast || traits.hasProcessor || IsCcdSensor();
     if (keep && !camera && !keepsRate)
         kept.frameRate = GetFrameRate();
     // Not every sensor has a rate to set, so a failure doesn't end the start. A lost request gets another
     // try.
-    if ((!keep || !facts.exposureLengthensFrame) && ApplyTiming(kept.frameRate) == 0.0 && keep)
+    if ((!keep || !traits.exposureLengthensFrame) && ApplyTiming(kept.frameRate) == 0.0 && keep)
         ApplyTiming(kept.frameRate);
-    if (!facts.takesAreaLast)
+    if (!traits.takesAreaLast)
         Check(SetTriggerMode(settings.triggerMode, 1));
     if (ApplyExposureAndTrigger(kept.exposure, 0) == -1.0)
         throw VYIErrorException(kFailure);
     Check(SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset));
-    if (!keep && facts.gainsFollowVariant)
+    if (!keep && traits.gainsFollowVariant)
         FetchDefaultGains();
     const auto gains = settings.gains;
     if (!IsLogarithmic())
@@ -482,7 +472,7 @@ void CSensorBase::BuildReservedI2cAddresses()
         addresses.insert(0x20);
     if (m_base.link.board.IsUsb3())
         addresses.insert(0x49);
-    if (const uint8_t module = classic->facts.moduleAddress)
+    if (const uint8_t module = Traits().moduleAddress)
         addresses.insert(module);
 }
 

@@ -35,14 +35,14 @@ int CSensorBase::SetHardwareGain(uint32_t master, uint32_t red, uint32_t green, 
 {
     std::array<uint32_t, 4> gains{master, red, green, blue};
     int code = kSuccess;
-    if (classic->facts.hasOneGainForColors && IsColorSensorId(m_sensorId))
+    if (Traits().hasOneGainForColors && IsColorSensorId(m_sensorId))
         code = SetGainsWithBoard(gains);
     else
         code = Sensor().SetHardwareGain(&gains[0], &gains[1], &gains[2], &gains[3], settings.pixelClock);
     if (code != kSuccess)
         return code;
     KeepGains(settings, gains);
-    if (classic->facts.blackLevelFollowsGain && settings.blackLevelMode == 0)
+    if (Traits().blackLevelFollowsGain && settings.blackLevelMode == 0)
         return classic->SetBlackLevel(0, settings.blackLevelOffset, settings.gains[0]);
     return code;
 }
@@ -170,14 +170,13 @@ int CSensorBase::SetGainBoost(uint32_t on)
     if (code != kSuccess)
         return code;
     settings.gainBoost = on;
-    return classic->facts.rowTimeFollowsLevels ? UpdateTriggerWord() : kSuccess;
+    return Traits().rowTimeFollowsLevels ? UpdateTriggerWord() : kSuccess;
 }
 
 uint32_t CSensorBase::GetGainBoost()
 {
-    if (camera)
-        return Value(&CCamera::GetGainBoost, 0);
-    return classic->facts.hasGainBoostState ? settings.gainBoost : uint32_t{kNotSupportedByCamera};
+    uint32_t on = settings.gainBoost; // stays where the sensor itself can't tell
+    return Sensor().GetGainBoost(&on) == kSuccess ? on : 0;
 }
 
 uint32_t CSensorBase::GetGainBoostSupport()
@@ -192,8 +191,7 @@ int CSensorBase::SetBlackLevel(uint32_t automatic, uint32_t offset)
     if (Sensor().StopsForBlackLevel() == 1)
         SuspendLiveCapture();
     // A manual one that counts behind the master gain needs that in place of the clock.
-    const uint32_t clockOrGain =
-        classic->facts.blackLevelFollowsGain ? settings.gains[0] : settings.pixelClock;
+    const uint32_t clockOrGain = Traits().blackLevelFollowsGain ? settings.gains[0] : settings.pixelClock;
     const auto send = [&](uint32_t mode, uint32_t level) {
         return classic->HasTwoHalves() ? SetBlackLevelOfHalves(mode, level)
                                        : Sensor().SetBlackLevel(mode, level, clockOrGain);
@@ -299,7 +297,7 @@ int CSensorBase::SetBadPixelCorrection(uint32_t mode, uint32_t threshold)
 
 int CSensorBase::SetHotPixelMode(uint32_t on)
 {
-    if (!classic->facts.rowTimeFollowsLevels)
+    if (!Traits().rowTimeFollowsLevels)
         return Sensor().SetHotPixelMode(on);
     SuspendLiveCapture();
     const int code = Sensor().SetHotPixelMode(on);

@@ -107,8 +107,8 @@ int CSensorBase::SetOwnTestImage(uint32_t image, uint32_t value)
     const int code = Sensor().SetTestImage(image, value);
     const bool hasBlackLevel =
         settings.blackLevelMode != camera::kKeep || settings.blackLevelOffset != camera::kKeep;
-    if (code != kSuccess || camera || image != 0 || !hasBlackLevel ||
-        !classic->facts.blackLevelMakesTestImages || !Value(&camera::CCamera::GetSupportedTestImages, 0))
+    if (code != kSuccess || camera || image != 0 || !hasBlackLevel || !Traits().blackLevelMakesTestImages ||
+        !Value(&camera::CCamera::GetSupportedTestImages, 0))
         return code;
     return SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset);
 }

@@ -214,7 +214,7 @@ void CSensorBase::Save(Kept& kept)
         kept.scaler = {};
     if (double zoom = 0; Zoom(VY_ZOOM_GET, &zoom, sizeof zoom) == kSuccess)
         kept.zoom = zoom;
-    if (classic->facts.startsUnbinned)
+    if (Traits().startsUnbinned)
         std::ignore = classic->SetBinning(0); // the start does it, too
     SaveFeatures(kept);
     SaveAreas(kept);
@@ -369,12 +369,12 @@ void CSensorBase::RestoreMirror(const Kept& kept)
 
 void CSensorBase::RestoreImageAndTiming(const Kept& kept)
 {
-    const SensorFacts& facts = classic->facts;
+    const SensorTraits& traits = Traits();
     RestoreMirror(kept);
     RestoreScene(*this);
-    if (!kept.image.isZero() && !facts.takesAreaLast)
+    if (!kept.image.isZero() && !traits.takesAreaLast)
         Check(ApplyAoi(kept.image, 0));
-    if (facts.takesRateLast)
+    if (traits.takesRateLast)
         ApplyTiming(kept.frameRate);
     if (kept.longExposureSupported)
         CheckHeard(SetLongExposure(kept.longExposure));
@@ -494,7 +494,7 @@ void CSensorBase::RestoreLevels(const Kept& kept)
         Check(SetGainBoost(1));
     if (GetHardwareGammaSupport() && (settings.hardwareGamma == 1 || Traits().startsWithGamma))
         Check(SetHardwareGamma(settings.hardwareGamma));
-    if (classic->facts.startsWithGlobalShutter) {
+    if (Traits().startsWithGlobalShutter) {
         const Commands features = Features(*this);
         const uint32_t shutter = features.Ask(VY_DEVICE_FEATURE_GET_SHUTTER);
         if (shutter != 0 && shutter != feature::GlobalShutter) // refused while it exposes several times

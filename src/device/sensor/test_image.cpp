@@ -49,10 +49,10 @@ void FollowWithAutomaticGain(CDevice& device, uint32_t image)
 
 void FollowWithGains(CDevice& device, uint32_t image)
 {
-    const SensorFacts& facts = device.sensor.classic->facts;
-    if (facts.colorGainsTintTestImages)
+    const SensorTraits& traits = device.sensor.Traits();
+    if (traits.colorGainsTintTestImages)
         FollowWithColorGains(device, image);
-    else if (facts.autoGainFollowsTestImages)
+    else if (traits.autoGainFollowsTestImages)
         FollowWithAutomaticGain(device, image);
 }
 

@@ -162,7 +162,7 @@ double CSensorBase::ApplyTiming(double fps)
     const int code = Sensor().SetFrameRate(fps, CurrentTiming(), &reached);
     if (camera && code != kSuccess)
         return 0.0;
-    if (const uint32_t images = classic->facts.imagesMissed; images != 0 && reached > 0.001)
+    if (const uint32_t images = Traits().imagesMissed; images != 0 && reached > 0.001)
         m_base.link.SetTimeoutParameter(std::max(static_cast<uint32_t>(images * 1000 / reached), 7000u));
     if (reached == 0.0)
         return 0.0;
@@ -177,7 +177,7 @@ double CSensorBase::ApplyTiming(double fps)
         ApplyExposureAndTrigger(settings.exposure, 1);
         return 0.0;
     }
-    if (classic->facts.exposureLengthensFrame)
+    if (Traits().exposureLengthensFrame)
         settings.frameRate = reached = GetFrameRate();
     if (m_base.link.UpdateCaptureTimeout(0) != kSuccess) // the sensor has the rate, so that is no failure
         std::ignore = m_base.link.UpdateCaptureTimeout(0);
@@ -296,7 +296,7 @@ int CSensorBase::SetLongExposure(uint32_t on)
 {
     return Guarded([&] {
         double shortest = 0, longest = 0, step = 0;
-        const bool roundsAnew = classic->facts.exposureLengthensFrame;
+        const bool roundsAnew = Traits().exposureLengthensFrame;
         if (roundsAnew)
             Check(GetExposureRange(&shortest, &longest, &step));
         Check(Sensor().SetLongExposure(on));
@@ -368,7 +368,7 @@ int CSensorBase::SetGlobalShutter(uint32_t on)
     if (camera && settings.triggerMode == 1 && ApplyExposureAndTrigger(settings.exposure, 0) == -1.0)
         return kFailure;
     FollowExposureWithFlash();
-    return classic->facts.shutterDelaysReadout ? UpdateCaptureWord() : kSuccess;
+    return Traits().shutterDelaysReadout ? UpdateCaptureWord() : kSuccess;
 }
 
 uint32_t CSensorBase::GetGlobalShutterState()
