@@ -93,7 +93,7 @@ int RestartUntilSettled(CDevice& device)
     constexpr int kMostRepeats = 4;
     std::ignore = device.sensor.BeginStandby(); // the start doesn't need it
     int code = device.RestartSensor(FitToLink::No);
-    for (int i = 0; i < kMostRepeats && code == kSuccess && device.sensor.classic->settleTimedOut; ++i)
+    for (int i = 0; i < kMostRepeats && code == kSuccess && !device.sensor->HasSettled(); ++i)
         code = device.RestartSensor(FitToLink::No);
     const int awake = device.sensor.EndStandby();
     return code != kSuccess ? code : awake;
@@ -106,13 +106,12 @@ int SetClockRange(const Feature& feature)
     Require(platform::LibrarySetting(platform::Root::Machine, "ExtendedPixelClockE2V") == 1, kNotSupported);
     const bool isWide = feature.Word() == 1;
     return WhilePaused(device, [&] {
-        device.sensor.classic->wideClockMode = isWide;
-        device.sensor.classic->sendsTimedCommands = false;
+        device.sensor->BeginClockRange(isWide);
         const int code = Guarded([&] {
             Check(RestartUntilSettled(device));
             Check(feature.Forward());
         });
-        device.sensor.classic->sendsTimedCommands = true;
+        device.sensor->EndClockRange();
         return code;
     });
 }

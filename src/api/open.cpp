@@ -17,7 +17,6 @@
 #include "platform/registry.h"
 #include "platform/system.h"
 #include "renderer/color_correction.h"
-#include "virtual_device/sensor.h"
 
 #include <vyra/vyra.h>
 
@@ -79,8 +78,7 @@ void SetDefaultGamma(CDevice& device)
 // Cameras of the SDK may start with any of their formats.
 void ChoosePixelType(CDevice& device)
 {
-    const auto* const sensor = dynamic_cast<virtual_device::zent::Sensor*>(device.sensor.camera.get());
-    device.conversion.SetConvertedByIpl(sensor && sensor->GetPixelFormatFlag());
+    device.conversion.SetConvertedByIpl(device.sensor->GetPixelFormatFlag());
     const uint32_t colorMode = device.link.colorMode;
     uint32_t supported = 0, converter = 0, standard = 0;
     if (device.link.GetConverterInfo(colorMode, &supported, &converter, &standard) == kSuccess)

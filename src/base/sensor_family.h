@@ -7,7 +7,7 @@
 enum class SensorFamily : uint8_t
 {
     None,
-    // Served by a class of camera/classic.
+    // The first generation, served by classes of camera/classic and what derives from them.
     National9628,
     National9648,
     MT9D001,
@@ -32,7 +32,7 @@ enum class SensorFamily : uint8_t
     ICX414,
     ICX415,
     ICX424,
-    // Served by a camera object.
+    // Later ones.
     Tb3, // CCDs with a timing core
     Cmosis,
     SonyImx,
@@ -66,9 +66,9 @@ constexpr bool IsAnyOf(uint16_t sensorId, std::initializer_list<uint16_t> monoId
 }
 
 bool IsColorSensorId(uint16_t sensorId);
-bool IsTb3Only(uint16_t sensorId); // a CCD that no classic class could drive in place of its camera object
+bool IsTb3Only(uint16_t sensorId); // a CCD that is refused at once on a board that it isn't built for
 
-// A classic one, not Tb3.
+// Of the first generation, not Tb3.
 constexpr bool IsCcd(SensorFamily family)
 {
     return family >= SensorFamily::ICX098 && family <= SensorFamily::ICX424;

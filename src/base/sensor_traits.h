@@ -116,6 +116,7 @@ struct SensorTraits
     bool gainsFollowVariant = false;      // which it knows only then
     bool takesRateLast = false;           // behind the area
     bool takesAreaLast = false;           // behind all else
+    bool forgetsReadout = false;          // with each start: its mirror, and line scan
     bool sleepsAlone = false;             // the board's parts stay on
 
     // ---- Brightness
@@ -131,7 +132,6 @@ struct SensorTraits
     bool hasOneGainForColors = false;       // the board or the library multiplies each
     bool blackLevelFollowsGain = false;     // a manual one is counted behind it
     bool blackLevelFollowsShutter = false;  // each shutter has one of its own
-    bool blackLevelMakesTestImages = true;  // and is set again behind them
     bool colorGainsTintTestImages = false;  // and the master gain leaves them as they are
     bool autoGainFollowsTestImages = false; // that of the library
 
@@ -142,25 +142,24 @@ struct SensorTraits
     bool mergingNeedsStart = false, separatingNeedsStart = false; // of the sensor
     bool closesSeparated = false; // merging is taken back before the camera is closed
     BoardReduction boardReduction = {};
-    bool hasFixedPlace = false;                     // all sizes show the middle of the sensor
-    bool hasFixedSizes = false;                     // and some come from all pixels or from half of them
-    bool hasAnySize = false;                        // as another host has chosen it
-    bool sequenceHoldsSize = false;                 // with the place, when its sequencer moves images
-    bool roundsPlace = false, ignoresPlace = false; // of an area
-    bool readsMoreToScale = false;                  // so that its images can be smaller, and take longer
-    bool binsBothWays = false;                      // or not at all
-    bool binsWithArea = false;                      // with the next one
-    uint16_t boardSubsampling = 0;                  // modes that the board may add
-    bool mergesBeyondItself = false; // images may be higher than the sensor, and its clock faster
+    bool hasFixedPlace = false;       // all sizes show the middle of the sensor
+    bool hasFixedSizes = false;       // and some come from all pixels or from half of them
+    bool hasAnySize = false;          // as another host has chosen it
+    bool sequenceHoldsSize = false;   // with the place, when its sequencer moves images
+    bool ignoresPlace = false;        // of an area
+    bool readsMoreToScale = false;    // so that its images can be smaller, and take longer
+    bool binsBothWays = false;        // or not at all
+    bool binsWithArea = false;        // with the next one
+    bool mergesBeyondItself = false;  // images may be higher than the sensor, and its clock faster
+    bool mergingKeepsTrigger = false; // others have to be told of it again
 
     // ---- Clock and time
-    bool linkNeedsStart = false;  // for another clock, or for 10 bits a pixel in place of 12
-    bool takesClockTwice = false; // and the board doesn't hear of it
-    bool choosesClock = false;    // by itself, or has but one
-    bool clockedByBoard = false;  // alone: the sensor has nothing to set
-    bool hearsClockOnce = false;  // the same one again is left out
-    uint8_t timeoutFactor = 1;    // for images that take longer than their exposure tells
-    uint16_t leastTimeoutMs = 0;  // that a file may set
+    bool linkNeedsStart = false; // for another clock, or for 10 bits a pixel in place of 12
+    bool choosesClock = false;   // by itself, or has but one
+    bool clockedByBoard = false; // alone: the sensor has nothing to set
+    bool hearsClockOnce = false; // the same one again is left out
+    uint8_t timeoutFactor = 1;   // for images that take longer than their exposure tells
+    uint16_t leastTimeoutMs = 0; // that a file may set
     LongExposureWait longExposureWait = LongExposureWait::AsUsual;
     // The fastest clock depends on the columns that it joins or leaves out.
     bool clockFollowsBinning = false, clockFollowsSubsampling = false;
@@ -174,7 +173,8 @@ struct SensorTraits
 
     // ---- Trigger
     bool hasTrigger = true;
-    bool startsRowsTogether = false; // can, and the driver has to know
+    bool startsRowsTogether = false;  // can, and the driver has to know
+    bool hasLessTimeTogether = false; // in a triggered frame: the exposure is set again
     bool liveUnderTrigger = true;
     bool startsSlowly = false;          // single images take long to come
     bool triggersSynchronously = false; // can run in step with the edges, without an exposure of its own

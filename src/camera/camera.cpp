@@ -184,4 +184,11 @@ int CCamera::CallBoardFeature(uint32_t a, uint32_t b, uint32_t c, uint32_t d)
     return m_device.link.SetAreaMerge(a, b, c, d);
 }
 
+int CCamera::WaitForBoard(uint32_t frames)
+{
+    const uint32_t period = m_device.link.GetFramePeriodMs();
+    return m_device.messages.SendTimedCommand(1, static_cast<uint16_t>(period / 2),
+                                              static_cast<uint16_t>(period), frames * period);
+}
+
 }

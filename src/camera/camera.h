@@ -51,12 +51,22 @@ public:
     std::shared_ptr<CRequestManager>& GetRequestManager() { return m_requestManager; }
     std::shared_ptr<sequencer::Sequencer>& GetSequencer(); // throws kNotSupported without one
 
+    // Set while the sensor is initialised again: what it holds is to survive.
+    bool keepSettings = false;
+
     // ---- Start and stop ----
+    // At a new start of the sensor, in place of a new object that takes over what this one was set to.
+    virtual bool StaysAtStart() const { return false; }
+    // What the sensor needs before its reset, when the board has just switched its supplies on.
+    VYRA_HEED virtual int PrepareReset(uint32_t /*clock*/) { return kSuccess; }
     VYRA_HEED virtual int InitFromModelConfig(cfg::CCfg* /*config*/) { return kSuccess; }
     VYRA_HEED virtual int ResetSensor(uint32_t /*keep*/) { return kSuccess; }
     VYRA_HEED virtual int PrepareDevice() { return kSuccess; }
     virtual void BeginInit() {} // a new object is about to take its place
     VYRA_HEED virtual int InitSensor(uint32_t /*keep*/) { return kSuccess; }
+    virtual bool StartsReduced() const { return false; } // binned or the like, for whoever had it before
+    virtual bool RestoresRate() const { return false; }  // of its images, at a start that keeps its settings
+    VYRA_HEED virtual int WriteRestart(uint32_t /*bits*/) { return kSuccess; } // a new frame, after the start
     // The bus addresses of the chips that the model drives.
     virtual int AddFeatureIdentifiers(std::set<int>& /*i2cAddresses*/) { return kSuccess; }
     virtual int ReadSensorRegisterWord(uint16_t* chip) { return Give(chip, 0); }
@@ -75,6 +85,10 @@ public:
     virtual void StopWorkers() {}
     VYRA_HEED virtual int PrepareExit() { return kSuccess; } // the camera is about to be closed
     virtual void OnBoardClose() {}
+    virtual void StopLiveVideo() {}
+    VYRA_HEED virtual int SetExternalTrigger() { return kSuccess; }
+    // Whether it has gone back by itself when a change got lost half way. Else the former value is set again.
+    virtual bool UndoesFailures() const { return true; }
 
     // CMOSIS models send 10 or 12 bits a pixel: output modes 2 and 4. Each has clocks of its own, and another
     // mode or clock needs a new start. Mode 0 stands for the current one.
@@ -96,13 +110,18 @@ public:
     virtual int GetAoiPosYMin(uint32_t* value) { return Give(value, 0); }
     virtual int GetAoiPosXMax(uint32_t* value) { return Give(value, 0); }
     virtual int GetAoiPosYMax(uint32_t* value) { return Give(value, 0); }
+    virtual bool TellsLimits() const { return true; } // else they follow from the sizes of sensor and image
     virtual int GetAoiWidthMin(uint32_t* value) { return Give(value, 0); }
     virtual int GetAoiHeightMin(uint32_t* value) { return Give(value, 0); }
+    virtual int GetBinnedWidthMin(uint32_t /*binning*/, uint32_t* value) { return GetAoiWidthMin(value); }
+    virtual int GetScaledWidthMin(double /*factor*/, uint32_t* value) { return GetAoiWidthMin(value); }
     virtual int GetAoiWidthMax(uint32_t* value) { return Give(value, 0); }
     virtual int GetAoiHeightMax(uint32_t* value) { return Give(value, 0); }
     virtual int GetAoiPosXInc(uint32_t* value) { return Give(value, 4); }
     virtual int GetAoiPosYInc(uint32_t* value) { return Give(value, 2); }
     virtual uint32_t PositionStepTaken(uint32_t told) const { return told; } // of columns, maybe a finer one
+    // Down to these steps; where that doesn't happen, the colors of a mosaic would change places.
+    virtual bool RoundsPlace() const { return true; }
     virtual int GetAoiWidthInc(uint32_t* value) { return Give(value, 4); }
     virtual int GetAoiHeightInc(uint32_t* value) { return Give(value, 2); }
     virtual int GetSensorAoiAbsolute(Rect* /*area*/) { return kNotSupported; }
@@ -123,6 +142,15 @@ public:
     {
         return kNotSupported; // the area of the sensor's own automatic functions
     }
+    virtual int GetAutoAoi(uint32_t* /*x*/, uint32_t* /*y*/, uint32_t* /*width*/, uint32_t* /*height*/)
+    {
+        return kNotSupported; // the same
+    }
+    // Images that still come with the old area after a change, and the time to wait for them.
+    virtual double FramesUntilSettled(bool triggered) { return triggered ? 2 : 1; }
+    virtual uint32_t SettlingMs(double /*frames*/, double /*fps*/) { return 0; }
+    // The rate that a high image allows stays for lower ones.
+    virtual bool SlowsDownForGood() const { return true; }
 
     // Several areas at once. A list's areas get a status each, of VY_AOI_AREA_...; all are free, that is
     // unused, where the model has only one.
@@ -143,7 +171,16 @@ public:
     VYRA_HEED virtual int SetLineAoiList(const void* /*list*/, uint32_t /*size*/) { return kNotSupported; }
     virtual int CheckLineAoiList(const void* /*list*/, uint32_t /*size*/) { return kNotSupported; }
 
+    // Areas that follow each other by themselves, with the commands of vy_AOI.
+    VYRA_HEED virtual int AoiSequenceCommand(uint32_t /*command*/, void* /*buffer*/, uint32_t /*size*/)
+    {
+        return kNotSupported;
+    }
+
     // ---- Binning and subsampling: horizontal bits 0x2AAA, vertical bits 0x1555 ----
+    virtual bool HearsOfBoardBinning() const { return true; } // its modes come with the sensor's own
+    virtual uint32_t BoardBinning() const { return ~0u; }     // modes that the board may add
+    virtual uint32_t BoardSubsampling() { return IsAoiMergeSupported() ? ~0u : 0; } // the same
     VYRA_HEED virtual int SetBinning(uint32_t /*mode*/) { return kSuccess; }
     virtual int GetBinning(uint32_t* mode) { return Give(mode, 0); }
     virtual int GetSupportedBinning(uint32_t* modes) { return Give(modes, 0); }
@@ -153,10 +190,17 @@ public:
     virtual int GetSupportedSubsampling(uint32_t* modes) { return Give(modes, 0); }
     virtual int GetSubsamplingFactor(uint32_t* kind) { return Give(kind, 0); }
 
+    // ---- Smaller images of the same area ----
+    virtual int GetScalerInfo(VY_SENSOR_SCALER*) { return kNotSupported; }
+    VYRA_HEED virtual int SetScaler(uint32_t /*mode*/, double /*factor*/) { return kNotSupported; }
+
     // ---- Mirror ----
     VYRA_HEED virtual int SetMirror(uint32_t /*mode*/) { return kNotSupported; }
     virtual int GetMirror(uint32_t* mode) { return Give(mode, 0); }
     virtual bool IsMirrorX() { return false; } // the sensor mirrors, not the board
+    // Of sensors that turn only their columns, where the library does the rest: VY_MIRROR_LEFT_RIGHT or 0.
+    VYRA_HEED virtual int SetColumnMirror(uint32_t /*mode*/) { return kNotSupported; }
+    virtual uint32_t GetColumnMirror() const { return 0; }
 
     // ---- Gain and black level. kKeep leaves its channel as it is. ----
     virtual int GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue)
@@ -190,12 +234,24 @@ public:
         *automatic = *offset = 0;
         return kSuccess;
     }
+    // Of a camera with two sensors side by side: the one that is selected (0: both), and the level of 1 or 2.
+    virtual bool HasTwoHalves() const { return false; }
+    virtual uint32_t GetSensorHalf() { return 0; }
+    VYRA_HEED virtual int SetBlackLevelHalf(uint32_t automatic, uint32_t offset, uint32_t clock,
+                                            uint32_t /*half*/)
+    {
+        return SetBlackLevel(automatic, offset, clock);
+    }
     static constexpr uint32_t kBlackLevelModeCanChange = 0x1, kBlackLevelCanChange = 0x20;
     virtual int GetBlackLevelCaps(uint32_t* bits) { return Give(bits, 0); }
     virtual int StopsForBlackLevel() { return false; } // live images have to stop for a change
+    // A gain that the sensor's automatic exposure moves. Without refresh, the value last read or written.
+    VYRA_HEED virtual int SetDigitalGain(uint32_t) { return kNotSupported; }
+    virtual int GetDigitalGain(uint32_t*, bool /*refresh*/) { return kNotSupported; }
 
     // ---- Pixel clock, frame rate, exposure ----
     VYRA_HEED virtual int ApplyPixelClock(uint32_t /*clock*/, uint32_t /*reapply*/) { return kSuccess; }
+    virtual bool TakesClockTwice() const { return false; } // and the board doesn't hear of it
     virtual bool ForgetsAreaWithClock() const { return false; }
     virtual int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum)
     {
@@ -204,12 +260,21 @@ public:
     }
     virtual int GetDefaultPixelClock(uint32_t* clock) { return Give(clock, 10); }
     VYRA_HEED virtual int ExtendPixelClocks(uint8_t) { return kSuccess; }
+    // Around the starts by which some sensors take another range of clocks.
+    virtual void BeginClockRange(bool /*extended*/) {}
+    virtual void EndClockRange() {}
+    virtual bool HasSettled() const { return true; } // at its last start
     virtual int GetPixelClockStep(uint32_t* free) { return Give(free, 1); }
     virtual int GetPixelClockCount(uint32_t* /*count*/) { return kNotSupported; }
     virtual int GetPixelClockList(uint32_t* /*clocks*/) { return kNotSupported; }
     virtual int HasDiscretePixelClocks() { return false; }
     virtual int GetDeviceClockFrequency(uint32_t* clock) { return Give(clock, 0, kNotSupported); }
     virtual int GetGlobalResetTime(uint32_t* triggerWord) { return Give(triggerWord, 0); }
+    virtual int GetTimingWord() { return 0; }
+    VYRA_HEED virtual int WriteTimingRegister(int32_t /*value*/, uint32_t /*address*/, int32_t /*extra*/)
+    {
+        return kInvalidParameter;
+    }
     // Shortest and longest frame time and its step, in s.
     virtual int GetFrameRateRange(double* minimum, double* maximum, double* increment, const Now&)
     {
@@ -256,7 +321,10 @@ public:
 
     // ---- Shutter, flash, inputs and outputs ----
     VYRA_HEED virtual int SetGlobalShutter(uint32_t /*on*/) { return kNotSupportedByCamera; }
-    virtual int GetGlobalShutterState(uint32_t* on) { return Give(on, 0, kNotSupported); }
+    virtual int GetGlobalShutterState(uint32_t* on) // comes with the one set last
+    {
+        return Give(on, 0, kNotSupported);
+    }
     virtual int GetGlobalShutterSupport(uint32_t* support) { return Give(support, 0); }
     VYRA_HEED virtual int SetShutterMode(uint32_t /*mode*/) { return kNotSupportedByCamera; }
     virtual int GetShutterMode(uint32_t* mode) { return Give(mode, 0, kNotSupported); }
@@ -300,8 +368,11 @@ public:
     virtual int GetColorTemperaturePresetDefault(uint32_t* /*preset*/) { return kNotSupported; }
     virtual int GetPixelTypes(uint64_t* pixelTypes) { return Give(pixelTypes, 0); }
     VYRA_HEED virtual int SetPixelFormat(uint64_t /*pixelType*/) { return kNotSupportedByCamera; }
+    // Whether it has formats that only the image-processing library reads. Known after GetPixelTypes.
+    virtual bool GetPixelFormatFlag() const { return false; }
     virtual int ColorConverter(uint32_t /*colorMode*/, uint32_t* /*converters*/) { return kSuccess; }
     VYRA_HEED virtual int SetOutputFormat(uint32_t /*colorMode*/, uint32_t /*converter*/) { return kSuccess; }
+    VYRA_HEED virtual int SetColorMode(uint32_t /*mode*/) { return kSuccess; } // of modules that deliver it
     VYRA_HEED virtual int ImageFormat(uint32_t command, void* buffer, uint32_t size);
     virtual int HasHardwareLut() { return false; }
     VYRA_HEED virtual int SetHardwareLut(uint32_t /*on*/, uint32_t /*load*/, const int16_t* /*table*/,
@@ -317,6 +388,8 @@ public:
     }
     VYRA_HEED virtual int SetTestImage(uint32_t /*image*/, uint32_t /*value*/) { return kSuccess; }
     virtual int GetTestImage(uint32_t* image) { return Give(image, 0); } // of models that keep theirs
+    virtual bool YieldsToBoardImages() const { return true; } // its own end for a test image of the board
+    virtual bool BlackLevelMakesTestImages() const { return false; } // and is set again behind them
 
     // ---- Pixel defects ----
     VYRA_HEED virtual int SetBadPixelCorrection(uint32_t /*mode*/, uint32_t /*threshold*/)
@@ -343,6 +416,7 @@ public:
     VYRA_HEED virtual int Sharpness(uint32_t command, void* buffer, uint32_t size);
     VYRA_HEED virtual int Saturation(uint32_t command, void* buffer, uint32_t size);
     VYRA_HEED virtual int Zoom(uint32_t command, void* buffer, uint32_t size);
+    virtual bool CanZoom() { return true; } // with the output that it has now
     VYRA_HEED virtual int FaceDetection(uint32_t command, void* buffer, uint32_t size);
     VYRA_HEED virtual int DeviceFeature(uint32_t command, void* buffer, uint32_t size); // command 1 asks
     VYRA_HEED virtual int Focus(uint32_t command, void* buffer, uint32_t size);
@@ -363,6 +437,22 @@ public:
     {
         return kNotSupportedByCamera;
     }
+    // The same, for sensors that tell the gain and the frame rate which the function had reached at its end.
+    VYRA_HEED virtual int SwitchAutomatic(uint32_t function, uint32_t on, const Now&, uint32_t* /*gain*/,
+                                          double* /*fps*/)
+    {
+        return SetSensorAutoEnable(function, on);
+    }
+    // The library controls some of it now, or the sensor may go on after a new start.
+    VYRA_HEED virtual int TakeControl(uint32_t /*functions*/) { return kSuccess; }
+    VYRA_HEED virtual int ResumeAutomaticControl() const { return kSuccess; }
+    VYRA_HEED virtual int SetAutoSpeed(uint32_t) { return kNotSupported; }
+    virtual int GetAutoSpeed(uint32_t*) { return kNotSupported; }
+    VYRA_HEED virtual int SetAutoSkipFrames(uint32_t) { return kNotSupported; }
+    virtual int GetAutoSkipFrames(uint32_t*) { return kNotSupported; }
+    virtual int GetAutoSkipFramesRange(uint32_t* /*minimum*/, uint32_t* /*maximum*/) { return kNotSupported; }
+    VYRA_HEED virtual int ResetAutoSettings() { return kNotSupported; } // to those of a new camera
+    virtual int GetAutoInfo(uint32_t*, uint32_t*) { return kNotSupported; }
     VYRA_HEED virtual int SetAutoReference(uint32_t /*brightness*/) { return kSuccess; }
     virtual int GetAutoReference(uint32_t* brightness) { return Give(brightness, 0); }
     virtual int GetAutoReferenceDefault(uint32_t* brightness) { return Give(brightness, 0); }
@@ -398,12 +488,15 @@ public:
         return kNotSupported;
     }
     virtual int ReadFpgaRegister(uint32_t /*address*/, uint32_t* /*value*/) { return kNotSupported; }
-    // Of a register map.
-    VYRA_HEED virtual int WriteMappedRegister(uint32_t /*id*/, uint32_t /*value*/)
+    // Of a register map, with the size of the value in bytes.
+    VYRA_HEED virtual int WriteMappedRegister(uint32_t /*id*/, const uint32_t* value, uint32_t size)
     {
-        return kNotSupportedByCamera;
+        return value && size == sizeof *value ? kNotSupportedByCamera : kInvalidParameter;
     }
-    virtual int ReadMappedRegister(uint32_t /*id*/, uint32_t* /*value*/) { return kNotSupportedByCamera; }
+    virtual int ReadMappedRegister(uint32_t /*id*/, uint32_t* value, uint32_t size)
+    {
+        return value && size == sizeof *value ? kNotSupportedByCamera : kInvalidParameter;
+    }
     VYRA_HEED virtual int SetExtendedRegister(uint32_t /*index*/, uint16_t /*value*/) { return kFailure; }
     virtual int GetExtendedRegister(uint32_t /*index*/, uint16_t* value)
     {
@@ -416,6 +509,9 @@ public:
     virtual int GetScaling(uint32_t* word) { return Give(word, 0); }
     VYRA_HEED virtual int FollowColorMode(uint32_t /*colorMode*/, uint32_t /*converter*/) { return kSuccess; }
     VYRA_HEED virtual int SetFpnCorrection(uint32_t) { return kNotSupported; }
+
+    // Lets frames pass that may still be on their way with the old settings.
+    int WaitForBoard(uint32_t frames = 1);
 
 protected:
     template <class T>

@@ -41,7 +41,9 @@ std::unique_ptr<CCamera> MakeCamera(uint16_t id, CDriverBase& device, const CCam
     case SensorFamily::Cmosis:
         return std::make_unique<cmosis::CCameraCmosisCmv>(id, device, previous);
     case SensorFamily::Tb3:
-        return tb3::MakeCamera(id, device);
+        if (auto camera = tb3::MakeCamera(id, device))
+            return camera;
+        return IsTb3Only(id) ? nullptr : MakeIdleCamera(id, device);
     case SensorFamily::OV5640:
         return std::make_unique<CCameraOmniOV5640>(id, device, previous);
     case SensorFamily::BlockCamera:
@@ -51,18 +53,11 @@ std::unique_ptr<CCamera> MakeCamera(uint16_t id, CDriverBase& device, const CCam
     case SensorFamily::Zent:
         return MakeZentCamera(id, device, previous);
     default:
-        return nullptr;
+        return MakeIdleCamera(id, device);
     }
 }
 
-std::unique_ptr<CCamera> MakeDescribingCamera(uint16_t id, CDriverBase& device)
-{
-    if (FamilyOf(id) == SensorFamily::Tb3)
-        return tb3::MakeDescribingCamera(id, device);
-    return MakeCamera(id, device, nullptr);
-}
-
-std::unique_ptr<ClassicSensor> MakeClassicSensor(uint16_t id, CDriverBase& device)
+std::unique_ptr<CCamera> MakeIdleCamera(uint16_t id, CDriverBase& device)
 {
     if (IsCcd(FamilyOf(id)))
         return std::make_unique<legacy_ccd::CSonyICX>(id, device);
@@ -103,6 +98,13 @@ std::unique_ptr<ClassicSensor> MakeClassicSensor(uint16_t id, CDriverBase& devic
     default:
         return std::make_unique<ClassicSensor>(id, device);
     }
+}
+
+std::unique_ptr<CCamera> MakeDescribingCamera(uint16_t id, CDriverBase& device)
+{
+    auto camera = FamilyOf(id) == SensorFamily::Tb3 ? tb3::MakeDescribingCamera(id, device)
+                                                    : MakeCamera(id, device, nullptr);
+    return camera ? std::move(camera) : MakeIdleCamera(id, device);
 }
 
 std::unique_ptr<focus::iface> MakeFocusBoard(CDriverBase& device, const Rect& imageArea)

@@ -7,7 +7,6 @@
 #include <cstdint>
 #include <memory>
 
-class ClassicSensor;
 struct CDriverBase;
 
 namespace focus {
@@ -18,18 +17,19 @@ namespace camera {
 
 class CCamera;
 
-// Made anew at each start of the sensor; takes over what the previous object (may be null) was set to.
-// Null: the id has no camera object. Other failures are thrown.
+// Made at each start of the sensor; takes over what the previous object was set to. Some families have an
+// object that stays instead, which CCamera::StaysAtStart tells. An id that nothing drives gets one that
+// refuses everything. Null: nothing drives the sensor on this board. Other failures are thrown.
 std::unique_ptr<CCamera> MakeCamera(uint16_t id, CDriverBase& device, const CCamera* previous);
+
+// Until the sensor's first start: the object that stays, or one that refuses everything.
+std::unique_ptr<CCamera> MakeIdleCamera(uint16_t id, CDriverBase& device);
 
 // Of the cameras of the Zent SDK. Their object needs their open device, so virtual_device/ makes it.
 std::unique_ptr<CCamera> MakeZentCamera(uint16_t id, CDriverBase& device, const CCamera* previous);
 
 // For a camera that another host drives: an object that tells the sensor's name, size and colors.
 std::unique_ptr<CCamera> MakeDescribingCamera(uint16_t id, CDriverBase& device);
-
-// Made once for an id. Never null: an id without a class gets an object that refuses everything.
-std::unique_ptr<ClassicSensor> MakeClassicSensor(uint16_t id, CDriverBase& device);
 
 // For a camera with a lens drive. The image's area is the sensor core's own and outlives the board.
 std::unique_ptr<focus::iface> MakeFocusBoard(CDriverBase& device, const Rect& imageArea); // throws

@@ -115,12 +115,10 @@ int CDevice::GetRopEffect(uint32_t* flags)
         return kFailure;
     if (sensor.IsSensorMirror())
         return sensor->GetMirror(flags);
-    uint32_t inSensor = 0;
-    sensor.classic->GetMirror(&inSensor);
     const int result = capture.GetRopEffect(flags);
     if (TraitsOf(ReportedSensorId()).isUpsideDown)
         *flags ^= VY_MIRROR_UP_DOWN;
-    *flags |= inSensor;
+    *flags |= sensor->GetColumnMirror();
     return result;
 }
 
@@ -144,7 +142,7 @@ int CDevice::Mirror(uint32_t effect)
 {
     const SensorTraits& traits = TraitsOf(ReportedSensorId());
     const bool bySensor = sensor.IsSensorMirror();
-    const int code = bySensor ? sensor.SetMirror(effect) : sensor.classic->SetMirror(effect);
+    const int code = bySensor ? sensor.SetMirror(effect) : sensor->SetColumnMirror(effect);
     if (code != kSuccess && (bySensor || code != kNotSupported))
         return code;
     uint32_t rest = 0;

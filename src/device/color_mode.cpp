@@ -58,7 +58,7 @@ public:
                 Check(m_device.SetColorCorrection(m_correction, &m_factor));
             CSensorBase& sensor = m_device.sensor;
             if (sensor.Traits().timingFollowsFormat) {
-                Check(sensor.classic->SetOutputFormat(m_device.link.colorMode, converter));
+                Check(sensor->SetOutputFormat(m_device.link.colorMode, converter));
                 sensor.ApplyTiming(sensor.GetFrameRate());
             }
         });

@@ -236,8 +236,7 @@ void CDevice::Restore()
 {
     if (link.board.HasTransferControl() && static_cast<int32_t>(link.StartTransfer(true)) < 0)
         throw VYIErrorException(kFailure);
-    if (sensor.camera)
-        sensor.SetCmosisModeRequest(1);
+    sensor.SetCmosisModeRequest(1);
 
     const uint32_t speedBefore = busSpeed;
     Check(capture.ResumeCapture());

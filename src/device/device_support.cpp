@@ -29,8 +29,8 @@ int ShowFixedSize(CDevice& device, const Rect& area, uint32_t binning, uint32_t 
     CSensorBase& sensor = device.sensor;
     const SensorGeometry before = sensor.geometry;
     const auto choose = [&](uint32_t binned, uint32_t subsampled) {
-        std::ignore = sensor.camera->SetBinning(binned); // both only kept for the next area
-        std::ignore = sensor.camera->SetSubsampling(subsampled);
+        std::ignore = sensor->SetBinning(binned); // both only kept for the next area
+        std::ignore = sensor->SetSubsampling(subsampled);
         device.link.sensorBinning = sensor.geometry.binning.inSensor;
         device.link.sensorSubsampling = sensor.geometry.subsampling.inSensor;
         sensor.UpdateMaxImageSize();
@@ -138,9 +138,9 @@ void ApplyReducedFormat(uint32_t handle, CDevice& device, const CImageFormatEl& 
     Check(hasFormats && count != 0 && canReduce ? kSuccess : kNotSupported);
     if (IsShown(sensor, format))
         return;
-    // A sensor that binned a small area on the way there and the whole of itself on the way back would get
-    // slower with each round.
-    if (sensor.camera && sensor.geometry.binning.mode != 0)
+    // If it binned a small area on the way there and the whole of itself on the way back, it would get slower
+    // with each round.
+    if (sensor->SlowsDownForGood() && sensor.geometry.binning.mode != 0)
         Check(ShowWholeSensor(device));
     Check(BinningCommand(handle, device, 0));
     Check(SubsamplingCommand(handle, device, 0));
@@ -194,13 +194,13 @@ void FixupSensorInfoName(CDevice& device, SensorInfoRecord& sensor)
 uint32_t GetStoredBinning(CSensorBase& sensor)
 {
     uint32_t mode = 0;
-    const bool isStored = sensor.Traits().binsWithArea && sensor.classic->GetBinning(&mode) == kSuccess;
+    const bool isStored = sensor.Traits().binsWithArea && sensor->GetBinning(&mode) == kSuccess;
     return isStored ? mode : sensor.GetBinningMode();
 }
 
 void StoreModuleBinning(CDevice& device, uint32_t mode)
 {
-    std::ignore = device.sensor.classic->SetBinning(mode); // only kept for the next area
+    std::ignore = device.sensor->SetBinning(mode); // only kept for the next area
     device.reapplyAoi = true;
 }
 

@@ -172,8 +172,8 @@ int CDevice::UpdateHotPixelGeometry()
     if (int result = GetRopEffect(&mirror))
         return result;
     uint32_t inSensor = mirror; // the conversion turns images after their correction
-    if (!sensor.IsSensorMirror() && sensor.classic->GetMirror(&inSensor) != kSuccess)
-        inSensor = 0;
+    if (!sensor.IsSensorMirror())
+        inSensor = sensor->GetColumnMirror();
 
     const Rect area = sensor.geometry.image;
     const double factorX = sensor.geometry.FactorX(), factorY = sensor.geometry.FactorY();

@@ -87,11 +87,10 @@ void ParameterApplier::RestartWithClockRange()
 {
     if (!m_sensor.Traits().clockRangeNeedsStart || !ChangesClockRange())
         return;
-    m_sensor.classic->wideClockMode = Get(&Record::ExtendedPixelClockRange) == 1;
-    m_sensor.classic->sendsTimedCommands = false;
+    m_sensor->BeginClockRange(Get(&Record::ExtendedPixelClockRange) == 1);
     if (m_device.RestartSensor(FitToLink::No) == kSuccess)
         SetClockRange();
-    m_sensor.classic->sendsTimedCommands = true;
+    m_sensor->EndClockRange();
 }
 
 void ParameterApplier::SetClockRange()
@@ -158,7 +157,9 @@ void ParameterApplier::PrepareModule()
         const auto exposure = Get(&Record::SensorAutoExposure), gain = Get(&Record::SensorAutoGain);
         if (exposure && gain)
             SwitchSensorAutomatic(VY_AUTO_SET_SENSOR_BOTH, *exposure == 1 && *gain == 1);
-        With(&Record::SensorDigitalGain, [&](uint32_t gain) { m_sensor.classic->SetDigitalGain(gain); });
+        With(&Record::SensorDigitalGain, [&](uint32_t gain) {
+            std::ignore = m_sensor->SetDigitalGain(gain); // not all have one
+        });
     }
     if (m_sensor.Family() == SensorFamily::BlockCamera) {
         constexpr double kNone = 0;

@@ -112,7 +112,7 @@ void CollectSensor(CDevice& device, Record& r)
     if (features & feature::FpnCorrection)
         r.FpnCorrectionMode = sensor->IsFpnCorrectionActive();
     uint32_t digitalGain = 0;
-    if (sensor.classic->GetDigitalGain(&digitalGain, true) == kSuccess)
+    if (sensor->GetDigitalGain(&digitalGain, true) == kSuccess)
         r.SensorDigitalGain = digitalGain;
 }
 

@@ -412,7 +412,7 @@ void ResetBrightnessControls(CDevice& device)
     control.SetMaximum(Exposure, kLongest);
 
     CSensorBase& sensor = device.sensor;
-    if (sensor.classic->ResetAutoSettings() == kSuccess)
+    if (sensor->ResetAutoSettings() == kSuccess)
         return;
     uint32_t reference = 0;
     if (sensor.GetAutoReferenceDefault(&reference) == kSuccess && reference != 0)

@@ -37,12 +37,9 @@ public:
     // use the camera. What a loaded set has on stays on, also after a return, until others take control of
     // these functions (VY_AUTO_CAN_SENSOR_...). A sequencer controls them all, so it ends with any.
     int EndAutomaticControl() const;
-    int TakeControl(uint32_t functions);
-    int ResumeAutomaticControl() const;
-
-    // Whether the camera has formats that only the image-processing library reads; known once
-    // GetPixelTypes was asked.
-    bool GetPixelFormatFlag() const { return m_formats && m_formats->packed; }
+    int TakeControl(uint32_t functions) override;
+    int ResumeAutomaticControl() const override;
+    bool GetPixelFormatFlag() const override { return m_formats && m_formats->packed; }
 
     void BeginInit() override;
     int PrepareDevice() override;

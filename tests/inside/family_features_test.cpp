@@ -65,14 +65,21 @@ struct E2v : stand_in::Classic
     }
     int InitSensor(uint32_t keep) override
     {
-        settleTimedOut = restlessStarts-- > 0;
-        hadTimedCommands = sendsTimedCommands;
+        --restlessStarts;
+        wasChangingClocks = isChangingClocks;
         return Classic::InitSensor(keep);
     }
+    bool HasSettled() const override { return restlessStarts < 0; }
+    void BeginClockRange(bool extended) override
+    {
+        startsWide = extended;
+        isChangingClocks = true;
+    }
+    void EndClockRange() override { isChangingClocks = false; }
 
     Features& features;
     int restlessStarts = 0;
-    bool hadTimedCommands = true;
+    bool startsWide = false, isChangingClocks = false, wasChangingClocks = false; // the last: at its start
 };
 
 struct Cmosis : stand_in::Cmosis
@@ -113,7 +120,7 @@ protected:
                 return std::make_unique<Cmosis>(id, base, calls, features);
             };
         } else {
-            device->sensor.classic = std::make_unique<E2v>(sensorId, device->base, calls, features);
+            device->sensor.camera = std::make_unique<E2v>(sensorId, device->base, calls, features);
         }
         ASSERT_EQ(device->sensor.SensorBaseReinit(StartWith::Defaults, FitToLink::Yes), 0);
         calls.clear();
@@ -156,7 +163,7 @@ protected:
 TEST_F(FamilyFeatures, Ev76c560StartsAnewForAWideClockUntilItSettles)
 {
     Open(kEv76c560, 0x40);
-    auto& sensor = static_cast<E2v&>(*device->sensor.classic);
+    auto& sensor = static_cast<E2v&>(*device->sensor.camera);
     EXPECT_EQ(Tell(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, 1), VY_ERROR_NOT_SUPPORTED) << "nobody allowed it";
     EXPECT_EQ(Starts().size(), 0u);
 
@@ -164,15 +171,15 @@ TEST_F(FamilyFeatures, Ev76c560StartsAnewForAWideClockUntilItSettles)
     sensor.restlessStarts = 2;
     EXPECT_EQ(Tell(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, 1), 0);
     EXPECT_EQ(Starts().size(), 3u);
-    EXPECT_TRUE(device->sensor.classic->wideClockMode);
+    EXPECT_TRUE(sensor.startsWide);
     EXPECT_EQ(features.told[VY_DEVICE_FEATURE_SET_WIDE_CLOCK], 1u);
-    EXPECT_FALSE(sensor.hadTimedCommands);
-    EXPECT_TRUE(sensor.sendsTimedCommands);
+    EXPECT_TRUE(sensor.wasChangingClocks);
+    EXPECT_FALSE(sensor.isChangingClocks);
 
     sensor.restlessStarts = 100;
     EXPECT_EQ(Tell(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, 0), 0);
     EXPECT_EQ(Starts().size(), 5u);
-    EXPECT_FALSE(device->sensor.classic->wideClockMode);
+    EXPECT_FALSE(sensor.startsWide);
 }
 
 TEST_F(FamilyFeatures, Ev76c560HasSomeOnOneBoardOnly)

@@ -157,9 +157,9 @@ protected:
     {
         host.id = id;
         sensor.SelectSensor(id);
-        sensor.classic = std::make_unique<Sensor>(id, device, calls);
+        sensor.camera = std::make_unique<Sensor>(id, device, calls);
         EXPECT_EQ(sensor.SensorBaseReinit(StartWith::Defaults, FitToLink::Yes), 0);
-        return static_cast<Sensor&>(*sensor.classic);
+        return static_cast<Sensor&>(*sensor.camera);
     }
 
     Calls CallsLike(const std::string& start) const
@@ -188,8 +188,9 @@ protected:
 
 TEST_F(SensorFamilies, StartFailsWithoutWhatDrivesTheSensor)
 {
-    sensor.makeCamera = [](uint16_t, CDriverBase&, const camera::CCamera*) { return nullptr; };
-    const std::pair<uint16_t, int> cases[]{{5, kInvalidParameter}, {104, kFailure}, {386, kNotSupported}};
+    constexpr uint16_t kWithoutClass = 5, kCcdOfOtherBoards = 386;
+    const std::pair<uint16_t, int> cases[]{{kWithoutClass, kInvalidParameter},
+                                           {kCcdOfOtherBoards, kNotSupported}};
     for (const auto& [id, code] : cases) {
         host.id = id;
         EXPECT_EQ(sensor.SensorBaseReinit(StartWith::Defaults, FitToLink::Yes), code) << id;

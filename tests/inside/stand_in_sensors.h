@@ -112,10 +112,9 @@ struct Classic : StandIn<ClassicSensor>
         }
         return 0;
     }
-    void GetMinimumSize(uint32_t, uint32_t, uint32_t* width, uint32_t* height) override
-    {
-        *width = *height = 16;
-    }
+    int GetAoi(Rect* area) override { return ClassicSensor::GetAoi(area); }
+    int GetAoiWidthMin(uint32_t* value) override { return Give(value, 16); }
+    int GetAoiHeightMin(uint32_t* value) override { return Give(value, 16); }
 };
 
 }

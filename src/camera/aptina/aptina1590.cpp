@@ -305,6 +305,7 @@ void AddSensors(SensorTable& table)
         .mirrorsRowsToo = false,
         .timeoutFactor = 10,
         .startsRowsTogether = true,
+        .hasLessTimeTogether = true,
         .compactBoardCutsLines = false,
         .compactBoardHasPwm = false,
         .compactBoardRestMs = 310,

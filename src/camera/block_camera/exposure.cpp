@@ -150,7 +150,7 @@ uint8_t CCameraSonyFCBMA130::AutomaticMode(bool exposure, bool gain) const
     return gain ? kGain : kNone;
 }
 
-void CCameraSonyFCBMA130::SwitchAutomatic(bool exposure, bool gain)
+void CCameraSonyFCBMA130::SwitchControls(bool exposure, bool gain)
 {
     m_module.Send(Command::SetAutomatic, AutomaticMode(exposure, gain));
     m_set.autoExposure = exposure;
@@ -165,11 +165,11 @@ int CCameraSonyFCBMA130::SetSensorAutoEnable(uint32_t function, uint32_t on)
         return kAccessDenied;
     return Guarded([&] {
         if (function == VY_AUTO_SET_SENSOR_GAIN)
-            return SwitchAutomatic(m_set.autoExposure, on);
+            return SwitchControls(m_set.autoExposure, on);
         const bool endsNow = m_set.autoExposure && !on;
         if (endsNow)
             ReadExposure();
-        SwitchAutomatic(on, m_set.autoGain);
+        SwitchControls(on, m_set.autoGain);
         if (endsNow) { // by hand it goes on from there
             double reached = 0;
             Check(SetExposure(m_set.exposure, {}, &reached));

@@ -215,7 +215,7 @@ private:
     double LongestExposure() const;
     uint8_t AutomaticMode(bool exposure, bool gain) const;
     void ReadExposure();
-    void SwitchAutomatic(bool exposure, bool gain);
+    void SwitchControls(bool exposure, bool gain);
     void SetWhiteBalance(uint32_t preset);
     void SetColourOffset(bool red, int32_t value);
 

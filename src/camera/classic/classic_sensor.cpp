@@ -4,6 +4,7 @@
 #include "camera/formats.h"
 #include "camera/truncate.h"
 #include "link/control.h"
+#include "platform/system.h"
 
 #include <algorithm>
 #include <cstring>
@@ -33,27 +34,41 @@ int AnswerLevel(uint32_t command, void* buffer, uint32_t size)
     return command == 0 ? kSuccess : kNotSupportedByCamera;
 }
 
-// With rows added in fours the sensor needs wide lines, which horizontal binning shortens.
-uint32_t Icx205MinWidth(uint32_t binning)
-{
-    if (!(binning & 0x4))
-        return 16;
-    uint32_t width = binning & 0x2 ? 320 : 640;
-    const struct
-    {
-        uint32_t bit, factor;
-    } steps[]{{0x20, 3}, {0x8, 4}, {0x80, 5}, {0x200, 6}, {0x800, 8}, {0x2000, 16}};
-    for (const auto& step : steps)
-        if (binning & step.bit)
-            width /= step.factor;
-    return width / 4 * 4;
-}
-
 }
 
 ClassicSensor::ClassicSensor(uint16_t sensorId, CDriverBase& device)
     : CCamera(sensorId, device), facts(FactsOf(sensorId))
 {
+}
+
+int ClassicSensor::PrepareReset(uint32_t clock)
+{
+    platform::SleepMs(20);
+    return TraitsOf(m_sensorId).clockedByStart ? kSuccess : ClassicSensor::ApplyPixelClock(clock, 0);
+}
+
+bool ClassicSensor::RestoresRate() const
+{
+    const SensorTraits& traits = facts.traits;
+    return !traits.exposureLengthensFrame && !traits.takesRateLast && !traits.hasProcessor &&
+           !IsCcd(facts.family);
+}
+
+int ClassicSensor::GetGlobalShutterState(uint32_t* on)
+{
+    return TraitsOf(m_sensorId).startsRowsTogether ? kSuccess : Give(on, 0, kNotSupported);
+}
+
+int ClassicSensor::GetAoi(Rect* area)
+{
+    return Give(area, {0, 0, facts.width - 1u, facts.height - 1u},
+                facts.family == SensorFamily::None ? kInvalidParameter : kSuccess);
+}
+
+// None: the greatest.
+int ClassicSensor::GetAoiHeightMin(uint32_t* value)
+{
+    return Give(value, facts.minHeight, facts.minHeight ? kSuccess : kNotSupported);
 }
 
 int ClassicSensor::GetSensorInfo(SensorInfoRecord* info)
@@ -100,25 +115,15 @@ int ClassicSensor::GetAoiHeightInc(uint32_t* value)
     return Give(value, IsCcd(facts.family) ? 1 + IsColorSensorId(m_sensorId) : facts.heightStep);
 }
 
-bool ClassicSensor::TurnsColumns() const
+int ClassicSensor::SetColumnMirror(uint32_t mode)
 {
-    return std::ranges::count(facts.mirroring, m_sensorId) != 0;
-}
-
-int ClassicSensor::SetMirror(uint32_t mode)
-{
-    if (!TurnsColumns())
+    if (std::ranges::count(facts.mirroring, m_sensorId) == 0)
         return kNotSupported;
     const bool mirrored = mode & VY_MIRROR_LEFT_RIGHT;
     const int code = MirrorColumns(mirrored);
     if (code == kSuccess)
         m_isMirrored = mirrored;
     return code;
-}
-
-int ClassicSensor::GetMirror(uint32_t* mode)
-{
-    return TurnsColumns() ? Give(mode, m_isMirrored ? VY_MIRROR_LEFT_RIGHT : 0) : kInvalidParameter;
 }
 
 int ClassicSensor::GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue)
@@ -160,19 +165,6 @@ int ClassicSensor::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorr
 int ClassicSensor::GetMultiAoiSupport(VY_AOI_LIST* list)
 {
     return GetDefaultMultiAoi(list);
-}
-
-void ClassicSensor::GetMinimumSize(uint32_t, uint32_t binning, uint32_t* width, uint32_t* height)
-{
-    *width = facts.family == SensorFamily::ICX205 ? Icx205MinWidth(binning) : facts.minWidth;
-    *height = facts.minHeight;
-}
-
-double ClassicSensor::FramesUntilSettled(bool triggered)
-{
-    if (facts.family == SensorFamily::National9628 || facts.family == SensorFamily::National9648)
-        return 3;
-    return triggered ? 2 : 1;
 }
 
 uint32_t ClassicSensor::SettlingMs(double frames, double fps)
@@ -254,13 +246,6 @@ int ClassicSensor::ImageFormat(uint32_t command, void* buffer, uint32_t size)
 }
 
 // ---- What the classes share
-
-int ClassicSensor::WaitForBoard(uint32_t frames)
-{
-    const uint32_t period = m_device.link.GetFramePeriodMs();
-    return m_device.messages.SendTimedCommand(1, static_cast<uint16_t>(period / 2),
-                                              static_cast<uint16_t>(period), frames * period);
-}
 
 void ClassicSensor::SkipFirstColumn(bool skip, bool newBoardsCan)
 {

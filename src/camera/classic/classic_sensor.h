@@ -1,5 +1,6 @@
 // A sensor of the classic generation: one class for each, which turns the sensor operations into register
-// writes. What a class leaves out answers as below, which is also what a sensor id without a class gets.
+// writes. What a class leaves out answers as below, which is also what a sensor id without a class gets, and
+// each sensor of a later generation until its first start.
 #pragma once
 
 #include "base/sensor_traits.h"
@@ -45,8 +46,10 @@ struct SensorFacts
     uint8_t captureModes = 0; // 0: no standby
     uint8_t defaultClock = 0; // MHz
     double defaultFrameRate = 0;
-    uint64_t pixelTypes = 0;       // beside those of the board
-    bool hasGainBoostState = true; // the one that was set last
+    uint64_t pixelTypes = 0;               // beside those of the board
+    bool hasGainBoostState = true;         // the one that was set last
+    uint16_t boardSubsampling = 0;         // modes that the board may add
+    bool blackLevelMakesTestImages = true; // and is set again behind them
 };
 
 const SensorFacts& FactsOf(uint16_t sensorId); // of an id without a class: the defaults above
@@ -58,12 +61,21 @@ public:
 
     const SensorFacts& facts;
 
-    // Set while the sensor is initialised again: what it holds is to survive.
-    bool keepSettings = false;
-    // EV76C560, around a change of its range of clocks.
-    bool wideClockMode = false;     // starts with the extended range
-    bool sendsTimedCommands = true; // not meanwhile
-    bool settleTimedOut = false;    // it didn't come to rest at its last start
+    // ---- What tells the generation from the later ones ----
+    bool StaysAtStart() const override { return facts.family != SensorFamily::None; }
+    VYRA_HEED int PrepareReset(uint32_t clock) override;
+    bool StartsReduced() const override { return !IsCcd(facts.family) && !IsModule(facts.family); }
+    bool RestoresRate() const override;
+    bool UndoesFailures() const override { return false; }
+    bool TellsLimits() const override { return false; }
+    bool RoundsPlace() const override { return false; }
+    uint32_t SettlingMs(double frames, double fps) override;
+    bool SlowsDownForGood() const override { return false; }
+    bool HearsOfBoardBinning() const override { return false; }
+    uint32_t BoardBinning() const override { return IsCcd(facts.family) ? 0x2A : 0; }
+    uint32_t BoardSubsampling() override { return facts.boardSubsampling; }
+    bool YieldsToBoardImages() const override { return false; }
+    bool BlackLevelMakesTestImages() const override { return facts.blackLevelMakesTestImages; }
 
     // ---- Constant answers ----
     int GetSensorInfo(SensorInfoRecord* info) override;
@@ -72,6 +84,9 @@ public:
     int GetSupportedCaptureModes(uint32_t* modes) override;
     int GetPixelTypes(uint64_t* pixelTypes) override { return Give(pixelTypes, facts.pixelTypes); }
     bool IsMirrorX() override { return MirrorsInSensor(facts.family); }
+    int GetAoi(Rect* area) override; // the whole sensor
+    int GetAoiWidthMin(uint32_t* value) override { return Give(value, facts.minWidth); }
+    int GetAoiHeightMin(uint32_t* value) override;
     int GetAoiPosXInc(uint32_t* value) override;
     int GetAoiPosYInc(uint32_t* value) override;
     int GetAoiWidthInc(uint32_t* value) override { return Give(value, facts.widthStep); }
@@ -87,9 +102,10 @@ public:
     int GetDefaultPixelClock(uint32_t* clock) override { return Give(clock, facts.defaultClock); }
     int GetDefaultFrameRate(double* fps) override { return Give(fps, facts.defaultFrameRate); }
 
-    // ---- Mirror, of columns only ----
-    VYRA_HEED int SetMirror(uint32_t mode) override;
-    int GetMirror(uint32_t* mode) override;
+    // ---- Mirror ----
+    VYRA_HEED int SetColumnMirror(uint32_t mode) override;
+    uint32_t GetColumnMirror() const override { return m_isMirrored ? VY_MIRROR_LEFT_RIGHT : 0; }
+    int GetMirror(uint32_t*) override { return kInvalidParameter; }
 
     // ---- Refused by a sensor without a class ----
     VYRA_HEED int InitSensor(uint32_t) override { return kInvalidParameter; }
@@ -112,6 +128,7 @@ public:
     VYRA_HEED int SetBlackLevel(uint32_t, uint32_t, uint32_t) override { return kInvalidParameter; }
     VYRA_HEED int ApplyPixelClock(uint32_t clock,
                                   uint32_t reapply) override; // the board gets it all the same
+    int GetGlobalShutterState(uint32_t* on) override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override
     {
         *minimum = *maximum = 0;
@@ -174,62 +191,21 @@ public:
     int GetAutoReference(uint32_t*) override { return kNotSupported; }
     int GetAutoReferenceDefault(uint32_t*) override { return kNotSupported; }
 
-    // ---- Only classic sensors have these ----
-    // Reports the gain and the frame rate that an automatic function had reached when it is switched off.
-    virtual int SwitchAutomatic(uint32_t function, uint32_t on, const Now& now, uint32_t* gain, double* fps);
-    virtual int SetAutoSpeed(uint32_t) { return kNotSupported; }
-    virtual int GetAutoSpeed(uint32_t*) { return kNotSupported; }
-    virtual int SetAutoSkipFrames(uint32_t) { return kNotSupported; }
-    virtual int GetAutoSkipFrames(uint32_t*) { return kNotSupported; }
-    virtual int GetAutoSkipFramesRange(uint32_t* /*minimum*/, uint32_t* /*maximum*/) { return kNotSupported; }
-    virtual int ResetAutoSettings() { return kNotSupported; } // to those of a new camera
-    virtual int GetAutoInfo(uint32_t*, uint32_t*) { return kNotSupported; }
-    virtual int GetAutoAoi(uint32_t* /*x*/, uint32_t* /*y*/, uint32_t* /*width*/, uint32_t* /*height*/)
+    VYRA_HEED int SwitchAutomatic(uint32_t function, uint32_t on, const Now& now, uint32_t* gain,
+                                  double* fps) override;
+    VYRA_HEED int WriteMappedRegister(uint32_t, const uint32_t*, uint32_t) override
     {
-        return kNotSupported;
+        return kNotSupportedByCamera;
     }
-    virtual int AoiSequenceCommand(uint32_t /*command*/, void* /*buffer*/, uint32_t /*size*/)
-    {
-        return kNotSupported;
-    }
-    virtual int GetScalerInfo(VY_SENSOR_SCALER*) { return kNotSupported; }
-    virtual int SetScaler(uint32_t /*mode*/, double /*factor*/) { return kNotSupported; }
-    virtual int WriteTimingRegister(int32_t /*value*/, uint32_t /*address*/, int32_t /*extra*/)
-    {
-        return kInvalidParameter;
-    }
-    virtual int GetTimingWord() { return 0; }
-    virtual int SetColorMode(uint32_t /*mode*/) { return kSuccess; } // of modules that deliver it themselves
-    virtual int SetExternalTrigger() { return kSuccess; }
-    virtual void StopLiveVideo() {}
-    // MT9P001: begins a new frame, which ends every start.
-    virtual int WriteRestart(uint32_t /*bits*/) { return kSuccess; }
-    // MT9P111: a gain that its automatic exposure moves. Without refresh, the value last read or written.
-    virtual int SetDigitalGain(uint32_t) { return kNotSupported; }
-    virtual int GetDigitalGain(uint32_t*, bool /*refresh*/) { return kNotSupported; }
-    virtual bool CanZoom() { return true; } // with the output that it has now
-    // EV76C560 on the robotic board: the half that is selected (0: both), and the black level of half 1 or 2.
-    virtual bool HasTwoHalves() const { return false; }
-    virtual uint32_t GetSensorHalf() { return 0; }
-    virtual int SetBlackLevelHalf(uint32_t automatic, uint32_t offset, uint32_t clock, uint32_t /*half*/)
-    {
-        return SetBlackLevel(automatic, offset, clock);
-    }
-    // Images that still come with the old area after a change, and the time they take.
-    virtual double FramesUntilSettled(bool triggered);
-    virtual uint32_t SettlingMs(double frames, double fps);
-    virtual void GetMinimumSize(uint32_t subsampling, uint32_t binning, uint32_t* width, uint32_t* height);
-
-    // Lets frames pass that may still be on their way with the old settings.
-    int WaitForBoard(uint32_t frames = 1);
+    int ReadMappedRegister(uint32_t, uint32_t*, uint32_t) override { return kNotSupportedByCamera; }
 
 protected:
     virtual bool IsColor() const { return IsColorSensorId(m_sensorId); }
     virtual Spectrum NamedSpectrum() const { return IsColor() ? Spectrum::Color : Spectrum::Mono; }
     std::string Name() const; // of the camera
 
-    // For SetMirror of the sensors that turn columns. The first one then has another color: the raw data are
-    // read one pixel later, here or by the camera itself.
+    // For SetColumnMirror of the sensors that turn columns. The first one then has another color: the raw
+    // data are read one pixel later, here or by the camera itself.
     virtual int MirrorColumns(bool /*mirrored*/) { return kNotSupported; }
     void SkipFirstColumn(bool skip, bool newBoardsCan = true);
     void RestBeforeStart(uint32_t images); // that some need once they are turned
@@ -245,7 +221,4 @@ protected:
     // registers were written.
     bool IsWindowValid(const Rect& area) const;
     int FinishWindow(int code);
-
-private:
-    bool TurnsColumns() const;
 };

@@ -54,7 +54,8 @@ public:
     // ---- mt9j001_area.cpp
     int SetAoi(const Rect& area, bool moveOnly) override;
     int GetAoiWidthInc(uint32_t* value) override;
-    void GetMinimumSize(uint32_t subsampling, uint32_t binning, uint32_t* width, uint32_t* height) override;
+    int GetAoiWidthMin(uint32_t* value) override;
+    int GetScaledWidthMin(double factor, uint32_t* value) override;
     int SetBinning(uint32_t mode) override;
     int SetSubsampling(uint32_t mode) override;
     int GetScalerInfo(VY_SENSOR_SCALER* info) override;

@@ -23,11 +23,15 @@ uint32_t Even(uint32_t value)
 
 // ---- Window
 
-void MT9J001::GetMinimumSize(uint32_t, uint32_t, uint32_t* width, uint32_t* height)
+int MT9J001::GetAoiWidthMin(uint32_t* value)
 {
     const uint32_t scale = keepSettings ? kGreatestScale : m_scale; // the area comes back before the scaler
-    *width = camera::RoundDown(facts.minWidth * kUnscaled / scale, 4);
-    *height = facts.minHeight;
+    return Give(value, camera::RoundDown(facts.minWidth * kUnscaled / scale, 4));
+}
+
+int MT9J001::GetScaledWidthMin(double factor, uint32_t* value)
+{
+    return Give(value, camera::RoundDown(static_cast<uint32_t>(facts.minWidth / factor), 4));
 }
 
 int MT9J001::GetAoiWidthInc(uint32_t* value)
@@ -63,10 +67,10 @@ uint32_t MT9J001::MarginY() const
 
 int MT9J001::SetAoi(const Rect& area, bool moveOnly)
 {
-    uint32_t leastWidth = 0, leastHeight = 0;
-    GetMinimumSize(0, 0, &leastWidth, &leastHeight);
+    uint32_t leastWidth = 0;
+    GetAoiWidthMin(&leastWidth);
     if (!IsWindowValid(area) || area.width() % 2 != 0 || area.height() % 2 != 0 ||
-        area.width() < leastWidth || area.height() < leastHeight)
+        area.width() < leastWidth || area.height() < facts.minHeight)
         return kInvalidParameter;
 
     if (moveOnly && m_triggered) {

@@ -16,6 +16,7 @@ class NationalSensor : public RowTimedSensor
 {
 public:
     int ReadSensorRegisterWord(uint16_t* version) override;
+    double FramesUntilSettled(bool) override { return 3; }
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
 

@@ -16,6 +16,11 @@ constexpr double kScaleStep = 0.125;
 
 }
 
+int E2vSensor::GetAoi(Rect* area)
+{
+    return Give(area, {0, 0, facts.width * SensorsSideBySide() - 1, facts.height - 1u});
+}
+
 int E2vSensor::GetSensorArraySize(uint32_t* width, uint32_t* height)
 {
     *width = facts.width;

@@ -211,8 +211,8 @@ void E2vSensor::WhileHalted(bool halt, const std::function<void()>& work)
     if (halt)
         m_registers.Change(RunControl, Running, 0);
     const int code = Guarded([&] {
-        settleTimedOut = false;
-        if (sendsTimedCommands)
+        m_hasSettled = true;
+        if (m_sendsTimedCommands)
             WaitSensorStatus(kReadsForAFrame);
         work();
     });
@@ -233,13 +233,13 @@ void E2vSensor::WaitSensorStatus(uint32_t mostReads)
             break;
         steady = (status & StateBits) == AtRest ? steady + 1 : 0;
     }
-    settleTimedOut = reads == mostReads;
+    m_hasSettled = reads < mostReads;
 }
 
 // Lets the frames pass that are still on their way with the old settings.
 void E2vSensor::SendChangeTiming(uint32_t frames)
 {
-    if (!sendsTimedCommands)
+    if (!m_sendsTimedCommands)
         return;
     uint32_t ms = frames * m_link.GetFramePeriodMs();
     if (m_link.mergeMode && CanMerge())

@@ -61,6 +61,7 @@ public:
     // ---- e2v_sensor.cpp
     int GetSensorInfo(SensorInfoRecord* info) override;
     int GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets) override;
+    bool HasSettled() const override { return m_hasSettled; }
     int BeginStandby() override;
     int EndStandby() override;
     int SetTriggerMode(uint32_t triggered) override;
@@ -111,6 +112,8 @@ public:
     int SetTestImage(uint32_t image, uint32_t value) override;
 
     // ---- area.cpp
+    int GetAoi(Rect* area) override;
+    bool RoundsPlace() const override { return true; }
     int SetAoi(const Rect& area, bool moveOnly) override;
     int GetSensorArraySize(uint32_t* width, uint32_t* height) override;
     int SetBinning(uint32_t mode) override;
@@ -277,6 +280,8 @@ protected:
     Registers m_registers;
 
     bool m_initialised = false;
+    bool m_hasSettled = true; // at its last change, before it was told to go on
+    bool m_sendsTimedCommands = true;
     bool m_triggered = false;
     bool m_longExposure = false;
     bool m_correctsDefects = true;

@@ -89,12 +89,18 @@ int CE2vEV76C560::ResetSensor(uint32_t)
     return Guarded([&] { PauseBoardClock(); });
 }
 
+void CE2vEV76C560::BeginClockRange(bool extended)
+{
+    m_startsWide = extended;
+    m_sendsTimedCommands = false;
+}
+
 int CE2vEV76C560::InitSensor(uint32_t)
 {
     return Guarded([&] {
         BeginStart();
         m_blackOffsets.reset();
-        m_wideMode = wideClockMode;
+        m_wideMode = m_startsWide;
         if (m_wideMode)
             m_registers.SetShadow(ConversionTime, 0xFF5A);
         WritePll();
@@ -238,7 +244,7 @@ E2vSensor::FlashTimes CE2vEV76C560::GlobalFlashWindow(double startUs, double) co
 // While merging, the sensor is done after a single band.
 uint32_t CE2vEV76C560::SettlingMs(double frames, double fps)
 {
-    if (!sendsTimedCommands)
+    if (!m_sendsTimedCommands)
         return 0;
     return ClassicSensor::SettlingMs(frames, m_link.mergeMode && CanMerge() ? fps * m_merge.readings : fps);
 }

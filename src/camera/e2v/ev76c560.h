@@ -14,6 +14,8 @@ public:
     int ResetSensor(uint32_t keep) override;
     int InitSensor(uint32_t keep) override;
     int BeginStandby() override;
+    void BeginClockRange(bool extended) override;
+    void EndClockRange() override { m_sendsTimedCommands = true; }
     int GetAoiWidthInc(uint32_t* value) override
     {
         return Give(value, facts.widthStep * SensorsSideBySide());
@@ -86,6 +88,7 @@ private:
     Table TableNow() const;
     void LoadModeTable(Table table, bool withBlackLevel);
 
+    bool m_startsWide = false;       // with the extended range of clocks
     bool m_wideMode = false;         // of the sensor, since its start
     bool m_offersWideClocks = false; // follows it
     std::optional<Table> m_table;

@@ -88,7 +88,7 @@ void E2vSensor::BeginMerging(uint32_t mode, const Rect& area)
 {
     m_merge.mode = mode;
     m_mostLines = MergedHeight();
-    const bool timed = std::exchange(sendsTimedCommands, false);
+    const bool timed = std::exchange(m_sendsTimedCommands, false);
     const int code = Guarded([&] {
         PrepareMerge();
         SwitchStandby(true);
@@ -97,7 +97,7 @@ void E2vSensor::BeginMerging(uint32_t mode, const Rect& area)
         WriteArea(area);
         WriteExposure(0);
     });
-    sendsTimedCommands = timed;
+    m_sendsTimedCommands = timed;
     SwitchStandby(false);
     Check(code);
 }

@@ -14,6 +14,7 @@ public:
 
     int InitSensor(uint32_t keep) override;
     int GetDefaultPixelClock(uint32_t* clock) override;
+    bool TakesClockTwice() const override { return true; }
     int GetAoiHeightMin(uint32_t* value) override;
     int GetFlashOffset(uint32_t* offset, const Now& now) override;
     int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override;

@@ -545,12 +545,12 @@ void AddSensors(SensorTable& table)
                                          .shrinksWidths = true,
                                          .subsamplesOnTop = model.design == Generation2,
                                          .binsAcrossColors = true},
-                      .takesClockTwice = model.design == Generation1,
                       .timeoutFactor = uint8_t(slowChange               ? 10
                                                : model.design == Imx178 ? 3
                                                                         : 1),
                       .longExposureWait = model.design == Imx290 ? TwiceUnderTrigger : AsUsual,
                       .startsRowsTogether = model.design == Imx178 || model.design == Imx290,
+                      .hasLessTimeTogether = model.design == Imx178 || model.design == Imx290,
                       .onSimpleGigEBoards = model.onSimpleGigEBoards,
                       .mostMergedOnNewGigE = uint16_t(model.width > kWide ? 7000 : 8000),
                       .hasIoExtension = model.onCompactBoards,

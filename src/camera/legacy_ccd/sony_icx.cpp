@@ -37,6 +37,22 @@ int GiveRange(const TimeRange& range, double* minimum, double* maximum, double* 
     return kSuccess;
 }
 
+// With rows added in fours the sensor needs wide lines, which horizontal binning shortens.
+uint32_t Icx205MinWidth(uint32_t binning)
+{
+    if (!(binning & 0x4))
+        return 16;
+    uint32_t width = binning & 0x2 ? 320 : 640;
+    const struct
+    {
+        uint32_t bit, factor;
+    } steps[]{{0x20, 3}, {0x8, 4}, {0x80, 5}, {0x200, 6}, {0x800, 8}, {0x2000, 16}};
+    for (const auto& step : steps)
+        if (binning & step.bit)
+            width /= step.factor;
+    return width / 4 * 4;
+}
+
 }
 
 CSonyICX::CSonyICX(uint16_t sensorId, CDriverBase& device)
@@ -258,6 +274,12 @@ int CSonyICX::SetAoi(const Rect& area, bool)
         return kInvalidParameter;
     const int code = m_timing.ApplyAoi({int(x0), int(y0), int(x1), int(y1)});
     return code == kInvalidParameter ? FinishWindow(code) : code;
+}
+
+int CSonyICX::GetBinnedWidthMin(uint32_t binning, uint32_t* value)
+{
+    return facts.family == SensorFamily::ICX205 ? Give(value, Icx205MinWidth(binning))
+                                                : GetAoiWidthMin(value);
 }
 
 int CSonyICX::SetBinning(uint32_t mode)

@@ -37,6 +37,7 @@ public:
     int GetFlashOffset(uint32_t* offset, const Now& now) override;
     int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override;
 
+    int GetBinnedWidthMin(uint32_t binning, uint32_t* value) override;
     int SetAoi(const Rect& area, bool moveOnly) override;
     int SetBinning(uint32_t mode) override;
     int SetSubsampling(uint32_t mode) override;

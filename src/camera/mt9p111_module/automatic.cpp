@@ -34,10 +34,12 @@ int MT9P111::GetSensorAutoState(uint32_t* functions)
 
 // ---- Exposure and gain
 
-int MT9P111::SwitchAutomatic(uint32_t function, uint32_t on, const Now&, uint32_t*, double*)
+int MT9P111::SwitchAutomatic(uint32_t function, uint32_t on, const Now&, uint32_t* gain, double*)
 {
     switch (function) {
     case VY_AUTO_SET_SENSOR_BOTH:
+        if (!on)
+            GetAutoGainReached(gain);
         return Guarded([&] { SwitchAutoExposure(on != 0); });
     case VY_AUTO_SET_SENSOR_GAIN:
     case VY_AUTO_SET_SENSOR_EXPOSURE:

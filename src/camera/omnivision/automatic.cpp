@@ -60,6 +60,14 @@ int CCameraOmniOV5640::SetSensorAutoEnable(uint32_t function, uint32_t on)
     }
 }
 
+int CCameraOmniOV5640::SwitchAutomatic(uint32_t function, uint32_t on, const Now&, uint32_t* gain, double*)
+{
+    const int code = SetSensorAutoEnable(function, on);
+    if (code == kSuccess && !on && function == VY_AUTO_SET_SENSOR_BOTH)
+        GetAutoGainReached(gain);
+    return code;
+}
+
 // ---- Exposure and gain
 
 // By hand, the exposure goes on from where the sensor has left it. The gain is again the one that was set.

@@ -105,6 +105,7 @@ public:
     int GetSensorAutoSupport(uint32_t* functions) override;
     int GetSensorAutoState(uint32_t* functions) override;
     int SetSensorAutoEnable(uint32_t function, uint32_t on) override;
+    int SwitchAutomatic(uint32_t function, uint32_t on, const Now&, uint32_t* gain, double*) override;
     int SensorAutoCommand(uint32_t command, void* buffer, uint32_t size) override;
     int SetAutoReference(uint32_t brightness) override;
     int GetAutoReference(uint32_t* brightness) override { return Give(brightness, m_set.autoReference); }

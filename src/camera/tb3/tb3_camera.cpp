@@ -293,13 +293,17 @@ int CCameraTb3::SetSubsampling(uint32_t mode)
 
 // ---- The core's registers, for the application
 
-int CCameraTb3::WriteMappedRegister(uint32_t id, uint32_t value)
+int CCameraTb3::WriteMappedRegister(uint32_t id, const uint32_t* value, uint32_t size)
 {
-    return Guarded([&] { m_registers.Write(id, value); });
+    if (!value || size != sizeof *value)
+        return kInvalidParameter;
+    return Guarded([&] { m_registers.Write(id, *value); });
 }
 
-int CCameraTb3::ReadMappedRegister(uint32_t id, uint32_t* value)
+int CCameraTb3::ReadMappedRegister(uint32_t id, uint32_t* value, uint32_t size)
 {
+    if (!value || size != sizeof *value)
+        return kInvalidParameter;
     try {
         return Give(value, m_registers.GetRegisterMap().ReadRegister(id));
     } catch (const Register::Error& error) {

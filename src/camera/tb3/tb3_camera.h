@@ -42,8 +42,8 @@ public:
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
     int GetPixelClockRange(uint32_t* minimum, uint32_t* maximum) override;
     int GetDefaultPixelClock(uint32_t* clock) override { return Give(clock, m_config.pixelClock.def); }
-    int WriteMappedRegister(uint32_t id, uint32_t value) override;
-    int ReadMappedRegister(uint32_t id, uint32_t* value) override;
+    int WriteMappedRegister(uint32_t id, const uint32_t* value, uint32_t size) override;
+    int ReadMappedRegister(uint32_t id, uint32_t* value, uint32_t size) override;
 
     // ---- Area and binning
     int SetAoi(const Rect& area, bool moveOnly) override;

@@ -8,7 +8,8 @@
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
 #include "img/color_mode_groups.h"
-#include "virtual_device/sensor.h"
+
+#include <tuple>
 
 namespace {
 
@@ -85,8 +86,7 @@ void EndExposureControl(CDevice& device)
 
 void TakeControlFromCamera(CDevice& device, uint32_t functions)
 {
-    if (auto* const sensor = dynamic_cast<virtual_device::zent::Sensor*>(device.sensor.camera.get()))
-        sensor->TakeControl(functions);
+    std::ignore = device.sensor->TakeControl(functions); // a control that stays on shows in what comes next
 }
 
 bool DoesBinningKeepColors(CDevice& device)

@@ -51,8 +51,7 @@ uint32_t CSensorBase::BoardFactorY() const
 
 int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
 {
-    // These round positions down; where they don't, the colors of a mosaic would change places.
-    const bool hasSteps = camera || Traits().roundsPlace;
+    const bool hasSteps = camera->RoundsPlace();
     const bool ignoresPlace = Traits().ignoresPlace; // older files have one
     const uint32_t stepX = Sensor().PositionStepTaken(GetAoiPosXInc());
     const Rect area = ignoresPlace ? Area(0, 0, wanted.width(), wanted.height())
@@ -88,7 +87,7 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
     geometry.sensor = onSensor;
     if (ignoresPlace)
         geometry.x = geometry.y = 0;
-    const double frames = classic->FramesUntilSettled(triggered);
+    const double frames = camera->FramesUntilSettled(triggered);
     const int followed = move ? kSuccess : FollowAoiWithExposure(frames);
     for (const int code : {followed, m_base.link.SetCaptureAoiSize(area)}) {
         if (result == kSuccess)
@@ -98,8 +97,8 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
 
     if (!move) {
         m_base.link.SetSize(onSensor.width(), onSensor.height());
-        if (!camera && settings.triggerMode == 0)
-            LetImagesPass(classic->SettlingMs(frames, settings.frameRate));
+        if (settings.triggerMode == 0)
+            LetImagesPass(camera->SettlingMs(frames, settings.frameRate));
         const int reset = ResetDependentAreas(area != old);
         if (result == kSuccess)
             result = reset;
@@ -202,7 +201,7 @@ int CSensorBase::CheckAoi(const Rect& area, uint32_t maxWidth, uint32_t maxHeigh
     if (int code = GetSensorInfo(&info); code != kSuccess)
         return code;
     const uint32_t modes = subsampling | binning;
-    const bool scaledLater = Traits().readsMoreToScale && classic->keepSettings;
+    const bool scaledLater = Traits().readsMoreToScale && camera->keepSettings;
     if ((modes & camera::kVerticalModes) && !scaledLater && area.y0 + height > maxHeight)
         return kInvalidParameter;
     if ((modes & camera::kHorizontalModes) && !scaledLater && area.x0 + width > maxWidth)
@@ -290,7 +289,7 @@ uint32_t CSensorBase::GetAoiPosXMax()
 {
     if (Traits().hasFixedPlace)
         return 0;
-    if (camera)
+    if (camera->TellsLimits())
         return CameraLimit(&CCamera::GetAoiPosXMax, BoardFactorX(), GetAoiPosXInc());
     return RoundDown(Difference(geometry.maxWidth, geometry.image.width()), GetAoiPosXInc());
 }
@@ -299,7 +298,7 @@ uint32_t CSensorBase::GetAoiPosYMax()
 {
     if (Traits().hasFixedPlace)
         return 0;
-    if (camera)
+    if (camera->TellsLimits())
         return CameraLimit(&CCamera::GetAoiPosYMax, BoardFactorY(), GetAoiPosYInc());
     const uint32_t lines = geometry.maxHeight + m_base.link.embeddedLines;
     return RoundDown(Difference(lines, geometry.image.height()), GetAoiPosYInc());
@@ -307,39 +306,32 @@ uint32_t CSensorBase::GetAoiPosYMax()
 
 uint32_t CSensorBase::GetAoiWidthMax()
 {
-    if (!camera)
+    if (!camera->TellsLimits())
         return RoundDown(Difference(geometry.maxWidth, geometry.image.x0), GetAoiPosXInc());
     return CameraLimit(&CCamera::GetAoiWidthMax, BoardFactorX(), GetAoiWidthInc());
 }
 
 uint32_t CSensorBase::GetAoiHeightMax()
 {
-    if (!camera)
+    if (!camera->TellsLimits())
         return RoundDown(Difference(geometry.maxHeight, geometry.image.y0), GetAoiPosYInc());
     return CameraLimit(&CCamera::GetAoiHeightMax, BoardFactorY(), GetAoiHeightInc());
 }
 
-uint32_t CSensorBase::GetAoiWidthMin(uint32_t subsampling, uint32_t binning)
+uint32_t CSensorBase::GetAoiWidthMin(uint32_t, uint32_t binning)
 {
-    uint32_t width = 0, height = 0;
-    if (!camera) {
-        classic->GetMinimumSize(subsampling, binning, &width, &height);
-        return width;
-    }
-    if (camera->GetAoiWidthMin(&width) != kSuccess) // a fixed width
+    uint32_t width = 0;
+    if (camera->GetBinnedWidthMin(binning, &width) != kSuccess) // a fixed width
         return GetAoiWidthMax();
     if (!Traits().boardReduction.shrinksWidths)
         return width;
     return std::max(RoundDown(width / BoardFactorX(), GetAoiWidthInc()), 16u);
 }
 
-uint32_t CSensorBase::GetAoiHeightMin(uint32_t subsampling, uint32_t binning)
+uint32_t CSensorBase::GetAoiHeightMin(uint32_t, uint32_t)
 {
-    uint32_t width = 0, height = 0;
-    if (camera)
-        return camera->GetAoiHeightMin(&height) == kSuccess ? height : GetAoiHeightMax();
-    classic->GetMinimumSize(subsampling, binning, &width, &height);
-    if (height == 0)
+    uint32_t height = 0;
+    if (camera->GetAoiHeightMin(&height) != kSuccess)
         return GetAoiHeightMax();
     return IsCcdSensor() ? std::min(height, GetAoiHeightMax()) : height;
 }
@@ -367,7 +359,7 @@ uint32_t CSensorBase::GetAoiHeightInc()
 
 int CSensorBase::GetAutoAoiMt9v022(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height)
 {
-    return classic->GetAutoAoi(x, y, width, height);
+    return camera->GetAutoAoi(x, y, width, height);
 }
 
 // ---- Several areas
@@ -413,13 +405,13 @@ int CSensorBase::SetLineAoiList(const void* list, uint32_t size)
 
 int CSensorBase::AoiSequenceCommandE2v(uint32_t command, void* buffer, uint32_t size)
 {
-    return classic->AoiSequenceCommand(command, buffer, size);
+    return camera->AoiSequenceCommand(command, buffer, size);
 }
 
 int CSensorBase::GetAoiSequenceSupportE2v(uint32_t* support)
 {
     *support = 0;
-    const int code = classic->AoiSequenceCommand(VY_AOI_SEQUENCE_CAPS, support, sizeof *support);
+    const int code = camera->AoiSequenceCommand(VY_AOI_SEQUENCE_CAPS, support, sizeof *support);
     return code == kNotSupported ? kSuccess : code;
 }
 
@@ -430,7 +422,7 @@ int CSensorBase::GetSensorScalerInfo(void* info, uint32_t size)
     VY_SENSOR_SCALER scaler{};
     if (!info || size != sizeof scaler)
         return kInvalidParameter;
-    const int code = classic->GetScalerInfo(&scaler);
+    const int code = camera->GetScalerInfo(&scaler);
     if (code == kSuccess)
         std::memcpy(info, &scaler, sizeof scaler);
     return code;
@@ -441,7 +433,7 @@ int CSensorBase::SetSensorScaler(uint32_t mode, double factor)
     const bool on = mode & 1;
     VY_SENSOR_SCALER scaler{};
     if (on) {
-        if (classic->GetScalerInfo(&scaler) != kSuccess)
+        if (camera->GetScalerInfo(&scaler) != kSuccess)
             return kInvalidParameter;
         if (factor < scaler.min || factor > scaler.max || std::fmod(factor, scaler.inc) != 0)
             throw VYIErrorException(kInvalidParameter);
@@ -456,14 +448,16 @@ int CSensorBase::SetSensorScaler(uint32_t mode, double factor)
 
 int CSensorBase::ApplyScaler(uint32_t mode, double factor)
 {
+    VY_SENSOR_SCALER former{};
+    if (int code = camera->GetScalerInfo(&former); code != kSuccess)
+        return code;
     SensorGeometry scaled = geometry;
     scaled.scaler = factor;
     uint32_t width = RoundDown(static_cast<uint32_t>(scaled.width / scaled.FactorX()), 4);
     uint32_t height = RoundDown(static_cast<uint32_t>(scaled.height / scaled.FactorY()), 2);
     uint32_t minWidth = 0, minHeight = 0;
-    classic->GetMinimumSize(geometry.subsampling.mode, geometry.binning.mode, &minWidth, &minHeight);
-    if (Traits().readsMoreToScale)
-        minWidth = RoundDown(static_cast<uint32_t>(classic->facts.minWidth / factor), 4);
+    camera->GetScaledWidthMin(factor, &minWidth);
+    camera->GetAoiHeightMin(&minHeight);
     if (mode != 0 && (width < minWidth || height < minHeight))
         return kInvalidParameter;
     // A subsampled image has at least this size, also when the area that it was made from has become smaller.
@@ -472,18 +466,15 @@ int CSensorBase::ApplyScaler(uint32_t mode, double factor)
 
     const double exposure = GetCurrentExposure();
     const SensorGeometry before = geometry;
-    VY_SENSOR_SCALER former{};
-    if (int code = classic->GetScalerInfo(&former); code != kSuccess)
-        return code;
     const int code = Guarded([&] {
-        Check(classic->SetScaler(mode, factor));
+        Check(camera->SetScaler(mode, factor));
         Check(LimitPixelClock());
         Check(FollowScaler(factor, width, height));
     });
     if (code != kSuccess) { // sensor and buffers would have different sizes
         geometry = before;
-        classic->SetScaler(former.mode, former.factor);
-        std::ignore = ApplyAoi(before.image, 0); // the first failure counts
+        std::ignore = camera->SetScaler(former.mode, former.factor); // the first failure counts
+        std::ignore = ApplyAoi(before.image, 0);
     }
     if (Traits().readsMoreToScale) {
         ApplyTiming(settings.frameRate);

@@ -9,23 +9,6 @@
 
 using camera::CCamera;
 
-namespace {
-
-int SwitchClassic(CSensorBase& sensor, const Now& now, uint32_t function, uint32_t on)
-{
-    uint32_t gain = camera::kKeep;
-    double fps = 0;
-    const int code = sensor.classic->SwitchAutomatic(function, on, now, &gain, &fps);
-    if (code != kSuccess)
-        return code;
-    KeepGains(sensor.settings, {gain, camera::kKeep, camera::kKeep, camera::kKeep});
-    if (fps > 0)
-        sensor.ApplyTiming(fps);
-    return kSuccess;
-}
-
-}
-
 // ---- Switching
 
 uint32_t CSensorBase::GetSensorAutoSupportExt()
@@ -36,20 +19,17 @@ uint32_t CSensorBase::GetSensorAutoSupportExt()
 // Manual settings go on from where the automatic function stopped.
 int CSensorBase::SetSensorAutoEnable(uint32_t function, uint32_t on)
 {
-    const bool endsExposureControl =
-        !on && (function == VY_AUTO_SET_EXPOSURE || function == VY_AUTO_SET_SENSOR_BOTH);
-    const int switched = camera ? camera->SetSensorAutoEnable(function, on) : kSuccess;
-    if (Traits().regulatesAsOne && endsExposureControl && switched == kSuccess) {
+    uint32_t gain = camera::kKeep;
+    double fps = 0;
+    const int code = camera->SwitchAutomatic(function, on, CurrentTiming(), &gain, &fps);
+    if (code != kSuccess)
+        return code;
+    KeepGains(settings, {gain, camera::kKeep, camera::kKeep, camera::kKeep});
+    if (fps > 0)
+        ApplyTiming(fps);
+    if (!on && (function == VY_AUTO_SET_SENSOR_EXPOSURE || function == VY_AUTO_SET_SENSOR_BOTH))
         RenewExposure(*this);
-        uint32_t gain = camera::kKeep;
-        GetSensorAutoGain(&gain);
-        KeepGains(settings, {gain, camera::kKeep, camera::kKeep, camera::kKeep});
-    }
-    const int code = camera ? switched : SwitchClassic(*this, CurrentTiming(), function, on);
-    if (code == kSuccess && !on &&
-        (function == VY_AUTO_SET_SENSOR_EXPOSURE || function == VY_AUTO_SET_SENSOR_BOTH))
-        RenewExposure(*this);
-    return code;
+    return kSuccess;
 }
 
 // ---- Parameters, with the numbers of vy_SetAutoParameter
@@ -91,27 +71,27 @@ int CSensorBase::GetSensorAutoExposureMax(double* value)
 
 int CSensorBase::SetSensorAutoSpeed(uint32_t speed)
 {
-    return classic->SetAutoSpeed(speed);
+    return camera->SetAutoSpeed(speed);
 }
 
 int CSensorBase::GetSensorAutoSpeed(uint32_t* speed)
 {
-    return classic->GetAutoSpeed(speed);
+    return camera->GetAutoSpeed(speed);
 }
 
 int CSensorBase::SetSensorAutoSkipFrames(uint32_t count)
 {
-    return classic->SetAutoSkipFrames(count);
+    return camera->SetAutoSkipFrames(count);
 }
 
 int CSensorBase::GetSensorAutoSkipFrames(uint32_t* count)
 {
-    return classic->GetAutoSkipFrames(count);
+    return camera->GetAutoSkipFrames(count);
 }
 
 int CSensorBase::GetSensorAutoSkipFramesRange(uint32_t* minimum, uint32_t* maximum)
 {
-    return classic->GetAutoSkipFramesRange(minimum, maximum);
+    return camera->GetAutoSkipFramesRange(minimum, maximum);
 }
 
 // A sensor that can weigh the image does so in one way for exposure and gain.
@@ -213,7 +193,7 @@ uint32_t CSensorBase::GetGainMeterings()
 
 int CSensorBase::GetAutoInfoMt9v022(uint32_t* first, uint32_t* second)
 {
-    return classic->GetAutoInfo(first, second);
+    return camera->GetAutoInfo(first, second);
 }
 
 int CSensorBase::SensorAutoCommand(uint32_t command, void* buffer, uint32_t size)

@@ -53,15 +53,14 @@ uint32_t CSensorBase::FactorToVerticalBit(uint32_t factor)
 uint32_t CSensorBase::GetBinningMode()
 {
     uint32_t mode = 0;
-    const bool isAsked = camera && Traits().changesByItself;
-    return isAsked && camera->GetBinning(&mode) == kSuccess ? mode : geometry.binning.mode;
+    return Traits().changesByItself && camera->GetBinning(&mode) == kSuccess ? mode : geometry.binning.mode;
 }
 
 uint32_t CSensorBase::GetSubsamplingMode()
 {
     uint32_t mode = 0;
-    const bool isAsked = camera && Traits().changesByItself;
-    return isAsked && camera->GetSubsampling(&mode) == kSuccess ? mode : geometry.subsampling.mode;
+    return Traits().changesByItself && camera->GetSubsampling(&mode) == kSuccess ? mode
+                                                                                 : geometry.subsampling.mode;
 }
 
 uint32_t CSensorBase::GetSupportedBinningLegacy()
@@ -71,10 +70,7 @@ uint32_t CSensorBase::GetSupportedBinningLegacy()
 
 uint32_t CSensorBase::GetSupportedBinning()
 {
-    const uint32_t board = m_base.link.board.binningModes;
-    if (camera)
-        return GetSupportedBinningLegacy() | board;
-    return GetSupportedBinningLegacy() | (IsCcdSensor() ? board & 0x2A : 0);
+    return GetSupportedBinningLegacy() | (m_base.link.board.binningModes & camera->BoardBinning());
 }
 
 uint32_t CSensorBase::GetSupportedSubsampling()
@@ -84,14 +80,7 @@ uint32_t CSensorBase::GetSupportedSubsampling()
 
 uint32_t CSensorBase::GetSupportedSubsamplingAll()
 {
-    const uint32_t board = m_base.link.board.subsamplingModes;
-    if (camera) {
-        uint32_t modes = 0;
-        if (camera->GetSupportedSubsampling(&modes) != kSuccess)
-            return board;
-        return camera->IsAoiMergeSupported() ? modes | board : modes;
-    }
-    return GetSupportedSubsampling() | (board & Traits().boardSubsampling);
+    return GetSupportedSubsampling() | (m_base.link.board.subsamplingModes & camera->BoardSubsampling());
 }
 
 uint32_t CSensorBase::GetBinningFactor()
@@ -244,10 +233,13 @@ Rect CSensorBase::BinnedArea(const SensorGeometry::Reduction& wanted)
     const uint32_t even = Rescale(old.x0, oldX, newX) & ~1u;
     // A camera's is rounded when applied, but here where the last columns don't make up a step.
     const bool fits = even + width <= RoundDown(Rescale(geometry.maxWidth, oldX, newX), 4);
-    const uint32_t left = camera && fits ? even : RoundDown(even, GetAoiPosXInc());
+    const uint32_t left = camera->RoundsPlace() && fits ? even : RoundDown(even, GetAoiPosXInc());
     const uint32_t top = Rescale(old.y0, oldY, newY) & ~1u;
-    if (IsCcdSensor()) // a mono one takes odd heights, but the greatest is even
-        height = std::min(height, RoundDown(classic->facts.height / newY, 2) - top);
+    if (IsCcdSensor()) { // a mono one takes odd heights, but the greatest is even
+        Rect whole;
+        camera->GetAoi(&whole);
+        height = std::min(height, RoundDown(whole.height() / newY, 2) - top);
+    }
     return {left, top, left + width - 1, top + height - 1};
 }
 
@@ -279,14 +271,12 @@ int CSensorBase::ProgramBinning(SensorGeometry::Reduction* wanted)
 
 int CSensorBase::TellBinning(SensorGeometry::Reduction* wanted)
 {
-    if (!camera) {
-        if (wanted->mode != 0 && Traits().binsBothWays)
-            wanted->mode = wanted->inSensor = 3;
-        const int code = classic->SetBinning(wanted->inSensor);
-        return code == kSuccess && Traits().clockFollowsBinning ? LimitPixelClock() : code;
-    }
+    if (wanted->mode != 0 && Traits().binsBothWays)
+        wanted->mode = wanted->inSensor = 3;
     using virtual_device::zent::Sensor;
-    const int code = camera->SetBinning(wanted->mode);
+    const int code = camera->SetBinning(camera->HearsOfBoardBinning() ? wanted->mode : wanted->inSensor);
+    if (code == kSuccess && Traits().clockFollowsBinning)
+        return LimitPixelClock();
     if (code != Sensor::kHorizontalForBoth && code != Sensor::kVerticalForBoth)
         return code;
     const uint32_t mode = wanted->inSensor | wanted->onBoard;
@@ -413,7 +403,7 @@ bool CSensorBase::IsHighEnough(uint32_t sensorPart)
 int CSensorBase::ProgramSubsampling(uint32_t sensorPart)
 {
     int code = Sensor().SetSubsampling(sensorPart);
-    if (code == kSuccess && !camera && Traits().clockFollowsSubsampling)
+    if (code == kSuccess && Traits().clockFollowsSubsampling)
         code = LimitPixelClock();
     m_isSubsamplingUnsure = code != kSuccess && !IsRefusal(code);
     return code;
@@ -452,7 +442,7 @@ Rect CSensorBase::SubsampledArea(const SensorGeometry::Reduction& wanted)
     UpdateMaxImageSize();
 
     uint32_t left = Rescale(image.x0, oldX, newX) & ~1u;
-    if (!camera)
+    if (!camera->RoundsPlace())
         left = RoundDown(left, GetAoiPosXInc());
     const uint32_t top = Rescale(RoundDown(image.y0, GetAoiPosYInc()), oldY, newY) & ~1u;
     const uint32_t width = std::max(RoundDown(Rescale(image.width(), oldX, newX), GetAoiWidthInc()),

@@ -86,7 +86,7 @@ int CSensorBase::BeginStandby()
 {
     const int paused = HasImageClock(m_base.link) ? m_base.bus.SendMessageA240(20, &kBoardPause) : kSuccess;
     const int code = Sensor().BeginStandby();
-    if (camera && camera->StreamStartFollowUp() != kSuccess)
+    if (camera->StreamStartFollowUp() != kSuccess)
         std::ignore = camera->StreamStartFollowUp(); // what stays on only takes power
     return IsCcdSensor() && code == kSuccess ? paused : code;
 }
@@ -94,7 +94,7 @@ int CSensorBase::BeginStandby()
 int CSensorBase::EndStandby()
 {
     int code = Sensor().EndStandby();
-    if (code == kSuccess && !camera && IsCcdSensor())
+    if (code == kSuccess && IsCcdSensor())
         code = ReapplyPixelClock();
     if (Traits().powersBoard)
         return StartAnew(FitToLink::No);
@@ -107,7 +107,7 @@ int CSensorBase::EndStandby()
 
 void CSensorBase::StopLiveVideo()
 {
-    classic->StopLiveVideo();
+    camera->StopLiveVideo();
 }
 
 // ---- Trigger
@@ -119,7 +119,7 @@ int CSensorBase::SetTriggerMode(uint32_t mode, uint32_t force)
         return kFailure;
     if (mode != settings.triggerMode || pending || force) {
         if (int code = Sensor().SetTriggerMode(mode); code != kSuccess) {
-            if (!camera && !IsRefusal(code)) // it may be half way
+            if (!camera->UndoesFailures() && !IsRefusal(code)) // it may be half way
                 std::ignore = Sensor().SetTriggerMode(settings.triggerMode);
             return code;
         }
@@ -143,7 +143,7 @@ int CSensorBase::SetTriggerMode(uint32_t mode, uint32_t force)
 
 int CSensorBase::SetExternalTriggerMcb1172()
 {
-    return classic->SetExternalTrigger();
+    return camera->SetExternalTrigger();
 }
 
 int CSensorBase::TriggerCommand(uint32_t* supported)
@@ -225,7 +225,7 @@ uint32_t CSensorBase::GetFlashDurationMin()
 
 int CSensorBase::SetTimer(uint32_t delay, uint32_t duration, uint32_t offset)
 {
-    const int code = camera ? camera->SetTimer(delay, duration, offset) : kSuccess;
+    const int code = camera->SetTimer(delay, duration, offset);
     return code != kSuccess ? code : m_base.link.SetFlashDelayDuration(delay, duration, offset);
 }
 
@@ -233,7 +233,7 @@ int CSensorBase::SetTimer(uint32_t delay, uint32_t duration, uint32_t offset)
 
 int CSensorBase::SetIoMode(uint32_t bits)
 {
-    const int code = camera ? camera->SetIoMode(bits) : kSuccess;
+    const int code = camera->SetIoMode(bits);
     return code != kSuccess ? code : m_base.link.SetIoModeBits(bits);
 }
 

@@ -183,7 +183,7 @@ int CSensorBase::ApplyColorModeToSensor(uint32_t colorMode, uint32_t converter)
 int CSensorBase::SetColorModeHook(uint32_t colorMode)
 {
     if (Traits().timingFollowsFormat) {
-        const int code = classic->SetColorMode(colorMode);
+        const int code = camera->SetColorMode(colorMode);
         ApplyTiming(GetFrameRate());
         if (code != kSuccess)
             return code;
@@ -193,7 +193,7 @@ int CSensorBase::SetColorModeHook(uint32_t colorMode)
 
 int CSensorBase::ForwardColorModeToCamera(uint32_t colorMode, uint32_t converter)
 {
-    const int code = camera ? camera->FollowColorMode(colorMode, converter) : kSuccess;
+    const int code = camera->FollowColorMode(colorMode, converter);
     const int clocked = code == kSuccess ? FollowDeviceClock() : code;
     FollowExposureWithFlash(); // other pixels may take another time
     return clocked;
@@ -213,8 +213,6 @@ int CSensorBase::GetPixelTypes(uint64_t* pixelTypes)
 
 int CSensorBase::ApplyPixelFormat(uint64_t pixelType)
 {
-    if (!camera)
-        return kNotSupportedByCamera;
     return Guarded([&] {
         Check(camera->SetPixelFormat(pixelType));
         uint32_t clock = 0;

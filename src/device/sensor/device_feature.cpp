@@ -221,7 +221,7 @@ void CSensorBase::SelectSensorHalf(uint32_t command, const CommandBuffer& buffer
     if (!m_base.link.board.Is(board::kRobotic))
         return;
     uint32_t record[8]{0, 0, buffer.In()};
-    Check(classic->DeviceFeature(command, buffer.data, buffer.size));
+    Check(camera->DeviceFeature(command, buffer.data, buffer.size));
     const uint32_t code =
         command == feature::kSetSensorHalves ? request::SensorFeatureSet : request::SensorFeatureGet;
     Check(m_base.driver.DeviceIoRequest(code, record, sizeof record));
@@ -269,9 +269,9 @@ int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, in
     case VY_DEVICE_FEATURE_SET_BLACK_OFFSETS:
         return code == kSuccess ? SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset) : code;
     case VY_DEVICE_FEATURE_SET_WIDE_CLOCK:
-        if (code != kSuccess)
-            return code;
-        return camera ? FollowDeviceClock() : LimitPixelClock();
+        if (code == kSuccess)
+            code = FollowDeviceClock();
+        return code == kSuccess ? LimitPixelClock() : code;
     default:
         return code;
     }
@@ -316,9 +316,8 @@ int CSensorBase::SwitchShutter(uint32_t kind)
 int CSensorBase::FollowDeviceClock()
 {
     uint32_t clock = 0;
-    if (!camera || camera->GetDeviceClockFrequency(&clock) != kSuccess || clock == settings.pixelClock)
-        return kSuccess;
-    return SetPixelClock(clock);
+    const bool isKnown = !Traits().choosesClock && camera->GetDeviceClockFrequency(&clock) == kSuccess;
+    return isKnown && clock != settings.pixelClock ? SetPixelClock(clock) : kSuccess;
 }
 
 // ---- Merging: several triggers or lines make one image
@@ -327,8 +326,7 @@ int CSensorBase::FollowDeviceClock()
 bool CSensorBase::IsLevelTriggered()
 {
     uint32_t on = 0;
-    return camera && camera->DeviceFeature(VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER, &on, sizeof on) == kSuccess &&
-           on;
+    return camera->DeviceFeature(VY_DEVICE_FEATURE_GET_LEVEL_TRIGGER, &on, sizeof on) == kSuccess && on;
 }
 
 bool CSensorBase::IsLevelTriggerPossible()
@@ -446,7 +444,9 @@ void CSensorBase::CheckMergePossible(uint32_t mode)
 
 int CSensorBase::LeaveHighImages()
 {
-    settings.mostMergedLines = classic->facts.height;
+    uint32_t width = 0, height = 0;
+    camera->GetSensorArraySize(&width, &height);
+    settings.mostMergedLines = static_cast<int32_t>(height);
     const int clocked = LimitPixelClock();
     const int shown = geometry.image.y1 >= geometry.maxHeight ? ShowWholeSensorAgain() : kSuccess;
     return clocked != kSuccess ? clocked : shown;
@@ -456,12 +456,8 @@ int CSensorBase::FinishMerge()
 {
     UpdateMaxImageSize();
     int left = kSuccess;
-    if (m_base.link.mergeMode == 0 && !classic->keepSettings) {
-        if (camera)
-            left = FollowCutWindow(*this, m_device);
-        else if (Traits().mergesBeyondItself)
-            left = LeaveHighImages();
-    }
+    if (m_base.link.mergeMode == 0 && !camera->keepSettings)
+        left = Traits().mergesBeyondItself ? LeaveHighImages() : FollowCutWindow(*this, m_device);
     if (const auto control = m_base.link.Control())
         control->ForceConfigPush();
     int triggered = kSuccess;
@@ -469,7 +465,7 @@ int CSensorBase::FinishMerge()
         uint32_t mode = 0;
         m_device->capture.GetExternalTrigger(&mode);
         m_device->capture.SetExternalTrigger(m_device->capture.GetTriggerMode());
-        if (camera)
+        if (!Traits().mergingKeepsTrigger)
             triggered = camera->SetTriggerMode(mode != 0);
     }
     // The sensor counts its time in other ways now.

@@ -24,7 +24,7 @@ namespace {
 constexpr uint32_t kUnset = ~0u;
 
 // The sensor may still reduce its images for whoever had the camera before.
-void EndReductions(ClassicSensor& sensor)
+void EndReductions(CCamera& sensor)
 {
     CheckHeard(sensor.SetSubsampling(0));
     CheckHeard(sensor.SetBinning(0));
@@ -59,14 +59,14 @@ int CSensorBase::SensorBaseReinit(StartWith with, FitToLink fit)
             code = WriteBoardInitRegisters();
         result = result != kSuccess ? result : code;
     }
-    classic->keepSettings = keep;
+    camera->keepSettings = keep;
     const bool hasTestImage = Value(&CCamera::GetTestImage, 0) != VY_TEST_IMAGE_OFF; // one that was kept
     const int plain = hasTestImage ? kSuccess : SetSensorTestImage(VY_TEST_IMAGE_OFF, 0);
     if (!keep)
         testImage = {}; // the gains are new ones, too
     else if (result == kSuccess && !hasTestImage && m_device)
         result = EndTestImage(*m_device);
-    classic->keepSettings = false;
+    camera->keepSettings = false;
     RenewRowReadout();
     return result == kSuccess && IsCcdSensor() ? plain
                                                : result; // that stops a CCD's timing core for a moment
@@ -133,16 +133,14 @@ void CSensorBase::Start(Kept& kept, bool keep, FitToLink fit)
         uint32_t bothHalves[8]{};
         m_base.driver.DeviceIoRequest(request::SensorFeatureSet, bothHalves, sizeof bothHalves);
     }
-    const int made = CreateCameraForSensor();
+    Check(CreateCameraForSensor());
     if (Traits().powersBoard)
         StartWithBoard(kept, keep, fit);
     else {
-        if (made != kNotSupported || IsTb3Only(m_sensorId))
-            Check(made);
         PowerUp(keep);
         StartSensor(kept, keep);
-        if (!keep && !camera && !IsCcdSensor() && !Traits().hasProcessor)
-            EndReductions(*classic);
+        if (!keep && camera->StartsReduced())
+            EndReductions(*camera);
     }
     ConfigureCapture(kept, keep);
 
@@ -152,7 +150,7 @@ void CSensorBase::Start(Kept& kept, bool keep, FitToLink fit)
     if (!keep && lutInCamera)
         m_lut->Apply();
     Check(applied);
-    Check(classic->WriteRestart(1));
+    Check(camera->WriteRestart(1));
     if (keep)
         Check(RestoreSensorSettings(kept));
     ReapplyAll(kept);
@@ -177,14 +175,8 @@ void CSensorBase::PowerUp(bool keep)
     }
     if (!Sensor().HasDiscretePixelClocks())
         Check(m_base.SendControlBits(Supplies::On, 7, clock));
-    if (camera)
-        Check(camera->ResetSensor(keep));
-    else {
-        platform::SleepMs(20);
-        if (!traits.clockedByStart)
-            Check(m_base.bus.SendMessageA240(static_cast<uint16_t>(settings.pixelClock), nullptr));
-        Check(classic->ResetSensor(keep));
-    }
+    Check(camera->PrepareReset(settings.pixelClock));
+    Check(camera->ResetSensor(keep));
     if (traits.hasSwitch) {
         platform::SleepMs(20);
         Check(m_base.SetSwitchState(true));
@@ -231,7 +223,7 @@ void CSensorBase::StartSensor(Kept& kept, bool keep)
 
     Check(Sensor().InitSensor(keep));
     if (traits.mergesBeyondItself && settings.mostMergedLines > 0)
-        classic->SetLineCount(static_cast<uint32_t>(settings.mostMergedLines));
+        camera->SetLineCount(static_cast<uint32_t>(settings.mostMergedLines));
     if (kept.sensor.isZero())
         Check(GetWholeSensor(&kept.sensor));
     Check(Sensor().AddFeatureIdentifiers(m_reservedI2cAddresses));
@@ -244,7 +236,7 @@ void CSensorBase::StartSensor(Kept& kept, bool keep)
         settings.hardwareGamma = 1;
     if (keep && traits.startsAutomatic)
         SwitchAsBefore();
-    if (camera && keep && Sensor().HasDiscretePixelClocks())
+    if (keep && Sensor().HasDiscretePixelClocks())
         RestoreDiscreteClock(kept);
 }
 
@@ -256,16 +248,15 @@ void CSensorBase::SwitchAsBefore()
     double fps = 0;
     if (Sensor().GetSensorAutoState(&running) == kSuccess) {
         const bool on = running & kExposureAndGain;
-        classic->SwitchAutomatic(VY_AUTO_SET_SENSOR_BOTH, on, CurrentTiming(), &gain, &fps);
+        // It is switched again at the end of the start.
+        std::ignore = camera->SwitchAutomatic(VY_AUTO_SET_SENSOR_BOTH, on, CurrentTiming(), &gain, &fps);
     }
-    Check(classic->SetHardwareGamma(settings.hardwareGamma));
+    Check(camera->SetHardwareGamma(settings.hardwareGamma));
 }
 
 void CSensorBase::StartWithBoard(Kept& kept, bool keep, FitToLink fit)
 {
     constexpr uint32_t kSlowClock = 33, kSlowOutputMode = 4;
-    if (!camera)
-        throw VYIErrorException(kFailure);
     uint32_t& clock = settings.pixelClock;
     if (clock == 0)
         clock = GetDefaultPixelClock();
@@ -343,17 +334,8 @@ void CSensorBase::RestoreDiscreteClock(Kept& kept)
 
 int CSensorBase::GetWholeSensor(Rect* area)
 {
-    if (camera) {
-        const int code = camera->GetSensorAoiAbsolute(area);
-        return code == kNotSupported ? camera->GetAoi(area) : code;
-    }
-    SensorInfoRecord info;
-    const int code = GetSensorInfo(&info);
-    const uint32_t width =
-        classic->facts.width && !classic->HasTwoHalves() ? classic->facts.width : info.width;
-    const uint32_t height = classic->facts.height ? classic->facts.height : info.height;
-    *area = {0, 0, width - 1, height - 1};
-    return code;
+    const int code = camera->GetSensorAoiAbsolute(area);
+    return code == kNotSupported ? camera->GetAoi(area) : code;
 }
 
 void CSensorBase::ConfigureCapture(Kept& kept, bool keep)
@@ -403,7 +385,7 @@ void CSensorBase::ApplySettings(Kept& kept, bool keep)
             Check(GetWholeSensor(&first));
         if (reduced && kept.scaler.inc != 0 &&
             !traits.readsMoreToScale) { // the whole sensor has no room in it
-            Check(classic->SetScaler(0, 1));
+            Check(camera->SetScaler(0, 1));
             geometry.scaler = 1;
         }
         Check(ApplyAoi(first, 0));
@@ -418,11 +400,9 @@ void CSensorBase::ApplySettings(Kept& kept, bool keep)
         if (reduced && !kept.image.isZero())
             Check(ApplyAoi(kept.image, 0));
     }
-    classic->keepSettings = false;
+    camera->keepSettings = false;
 
-    const bool keepsRate =
-        traits.exposureLengthensFrame || traits.takesRateLast || traits.hasProcessor || IsCcdSensor();
-    if (keep && !camera && !keepsRate)
+    if (keep && camera->RestoresRate())
         kept.frameRate = GetFrameRate();
     // Not every sensor has a rate to set, so a failure doesn't end the start. A lost request gets another
     // try.
@@ -454,9 +434,9 @@ void CSensorBase::ApplySettings(Kept& kept, bool keep)
 bool CSensorBase::IsLogarithmic()
 {
     uint32_t mode = 0;
-    return !camera &&
-           classic->DeviceFeature(VY_DEVICE_FEATURE_GET_LOG_MODE, &mode, sizeof mode) == kSuccess &&
-           mode == camera::feature::kLogModeManual;
+    const int code =
+        Guarded([&] { Check(camera->DeviceFeature(VY_DEVICE_FEATURE_GET_LOG_MODE, &mode, sizeof mode)); });
+    return code == kSuccess && mode == camera::feature::kLogModeManual;
 }
 
 // Chips on the camera's bus that the library drives itself: the API may not reach them.

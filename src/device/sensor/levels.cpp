@@ -43,7 +43,7 @@ int CSensorBase::SetHardwareGain(uint32_t master, uint32_t red, uint32_t green, 
         return code;
     KeepGains(settings, gains);
     if (Traits().blackLevelFollowsGain && settings.blackLevelMode == 0)
-        return classic->SetBlackLevel(0, settings.blackLevelOffset, settings.gains[0]);
+        return camera->SetBlackLevel(0, settings.blackLevelOffset, settings.gains[0]);
     return code;
 }
 
@@ -52,7 +52,7 @@ int CSensorBase::SetGainsWithBoard(const std::array<uint32_t, 4>& gains)
 {
     if (gains[0] != kKeep) {
         uint32_t master = gains[0], red = kKeep, green = kKeep, blue = kKeep;
-        const int code = classic->SetHardwareGain(&master, &red, &green, &blue, settings.pixelClock);
+        const int code = camera->SetHardwareGain(&master, &red, &green, &blue, settings.pixelClock);
         if (code != kSuccess)
             return code;
     }
@@ -193,8 +193,8 @@ int CSensorBase::SetBlackLevel(uint32_t automatic, uint32_t offset)
     // A manual one that counts behind the master gain needs that in place of the clock.
     const uint32_t clockOrGain = Traits().blackLevelFollowsGain ? settings.gains[0] : settings.pixelClock;
     const auto send = [&](uint32_t mode, uint32_t level) {
-        return classic->HasTwoHalves() ? SetBlackLevelOfHalves(mode, level)
-                                       : Sensor().SetBlackLevel(mode, level, clockOrGain);
+        return camera->HasTwoHalves() ? SetBlackLevelOfHalves(mode, level)
+                                      : Sensor().SetBlackLevel(mode, level, clockOrGain);
     };
     const int code = send(automatic, offset);
     if (code == kSuccess) {
@@ -212,11 +212,11 @@ int CSensorBase::SetBlackLevelOfHalves(uint32_t automatic, uint32_t offset)
     const auto select = [&](uint32_t half) {
         return DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_SENSOR_HALF, &half, sizeof half);
     };
-    const uint32_t selected = classic->GetSensorHalf();
+    const uint32_t selected = camera->GetSensorHalf();
     const int code = Guarded([&] {
         for (const uint32_t half : {1u, 2u}) {
             Check(select(half));
-            Check(classic->SetBlackLevelHalf(automatic, offset, settings.pixelClock, half));
+            Check(camera->SetBlackLevelHalf(automatic, offset, settings.pixelClock, half));
         }
     });
     const int back = select(selected);

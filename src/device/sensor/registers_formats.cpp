@@ -22,20 +22,12 @@ constexpr uint32_t kBoardRampImage = 0x80000000;
 
 int CSensorBase::ReadFpgaRegister(uint32_t address, uint32_t* value, uint32_t size)
 {
-    if (!camera)
-        return kNotSupportedByCamera;
-    if (size != sizeof *value || !value)
-        return kInvalidParameter;
-    return camera->ReadMappedRegister(address, value);
+    return camera->ReadMappedRegister(address, value, size);
 }
 
 int CSensorBase::WriteFpgaRegister(uint32_t address, const uint32_t* value, uint32_t size)
 {
-    if (!camera)
-        return kNotSupportedByCamera;
-    if (size != sizeof *value || !value)
-        return kInvalidParameter;
-    return camera->WriteMappedRegister(address, *value);
+    return camera->WriteMappedRegister(address, value, size);
 }
 
 int CSensorBase::ReadFpgaRegisterCamera(uint32_t address, uint32_t* value)
@@ -81,22 +73,23 @@ int CSensorBase::GetSupportedTestImages(uint32_t* images)
 
 int CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
 {
-    if (m_base.link.board.IsGigE() && !camera)
+    const bool yields = camera->YieldsToBoardImages();
+    if (m_base.link.board.IsGigE() && !yields)
         if (int code = SetGigeTestImage(&image); code != kSuccess)
             return code;
-    if (camera || m_base.link.board.HasFeatureBits()) {
+    if (yields || m_base.link.board.HasFeatureBits()) {
         uint32_t own = 0;
-        const int code = camera ? camera->GetSupportedTestImages(&own) : GetSupportedTestImageMask(&own);
-        if (camera && code != kSuccess)
+        const int code = yields ? camera->GetSupportedTestImages(&own) : GetSupportedTestImageMask(&own);
+        if (yields && code != kSuccess)
             return code;
         if (code == kSuccess && image != 0 && !(own & image)) {
             if (!IsDeviceFeatureSupported(m_base, image, 0))
                 return kInvalidParameter; // the present one stays
-            const int off = camera ? camera->SetTestImage(0, 0) : kSuccess;
+            const int off = yields ? camera->SetTestImage(0, 0) : kSuccess;
             return off != kSuccess ? off : SetDeviceFeatureBits(m_base, image, 0, value, 0);
         }
         if (m_base.link.board.Has(capability::TestImages))
-            if (int off = SetDeviceFeatureBits(m_base, 0, 0, 0, 0); camera && off != kSuccess)
+            if (int off = SetDeviceFeatureBits(m_base, 0, 0, 0, 0); yields && off != kSuccess)
                 return off;
     }
     return SetOwnTestImage(image, value);
@@ -107,7 +100,7 @@ int CSensorBase::SetOwnTestImage(uint32_t image, uint32_t value)
     const int code = Sensor().SetTestImage(image, value);
     const bool hasBlackLevel =
         settings.blackLevelMode != camera::kKeep || settings.blackLevelOffset != camera::kKeep;
-    if (code != kSuccess || camera || image != 0 || !hasBlackLevel || !Traits().blackLevelMakesTestImages ||
+    if (code != kSuccess || image != 0 || !hasBlackLevel || !camera->BlackLevelMakesTestImages() ||
         !Value(&camera::CCamera::GetSupportedTestImages, 0))
         return code;
     return SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset);
@@ -128,7 +121,7 @@ int CSensorBase::GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint3
         return kInvalidParameter;
     uint32_t own = 0, lowest = 0, highest = 0;
     bool board = false;
-    if (camera) {
+    if (camera->YieldsToBoardImages()) {
         camera->GetSupportedTestImages(&own);
         board = !(own & image);
     } else if (m_base.link.board.HasFeatureBits())
@@ -164,18 +157,12 @@ int CSensorBase::ImageFormat(uint32_t command, void* buffer, uint32_t size)
 
 int CSensorBase::GetImageFormatElement(uint32_t formatId, CImageFormatEl* element)
 {
-    const CImageFormatList* formats = GetImageFormatList();
-    if (!formats)
-        return kNotSupported;
-    const CImageFormatEl* found = formats->GetFormat(formatId);
+    uint32_t count = 0;
+    if (const int code = ImageFormat(VY_IMAGE_FORMAT_COUNT, &count, sizeof count); code != kSuccess)
+        return code;
+    const CImageFormatEl* found = camera->GetImageFormatList().GetFormat(formatId);
     if (!found)
         return kFailure;
     *element = *found;
     return kSuccess;
-}
-
-CImageFormatList* CSensorBase::GetImageFormatList()
-{
-    CImageFormatList& formats = Sensor().GetImageFormatList();
-    return camera || formats.GetCount() ? &formats : nullptr;
 }

@@ -14,7 +14,6 @@
 #include "camera/feature_bits.h"
 #include "camera/white_balance_command.h"
 #include "device/device.h"
-#include "virtual_device/sensor.h"
 
 #include <algorithm>
 #include <tuple>
@@ -171,7 +170,7 @@ void RestoreFaceDetection(CSensorBase& sensor)
 
 void RestoreZoom(CSensorBase& sensor, std::optional<double> factor)
 {
-    if (!sensor.classic->CanZoom())
+    if (!sensor->CanZoom())
         return;
     const Commands zoom{sensor, &CSensorBase::Zoom};
     if (zoom.Ask(VY_ZOOM_CAPS) & 1 && factor)
@@ -194,28 +193,27 @@ void RestoreSaturationAndSharpness(CSensorBase& sensor)
 
 void CSensorBase::Save(Kept& kept)
 {
-    if (camera)
-        camera->BeginInit();
-    classic->keepSettings = true;
+    camera->BeginInit();
+    camera->keepSettings = true;
     kept.image = geometry.image;
     kept.binning = geometry.binning.mode;
     kept.subsampling = geometry.subsampling.mode;
-    if (camera && m_device)
+    if (m_device)
         m_device->GetRopEffect(&kept.mirror);
     kept.gainBoost = GetGainBoost();
     if (uint32_t percent = 0; Sensor().GetDualExposure(&percent) == kSuccess)
         kept.dualExposure = percent;
-    if (uint32_t gain = 0; classic->GetDigitalGain(&gain, false) == kSuccess)
+    if (uint32_t gain = 0; camera->GetDigitalGain(&gain, false) == kSuccess)
         kept.digitalGain = gain;
     const bool simpleGigeBoard = m_base.link.board.IsGigE() && !m_base.link.board.IsNewGigE();
     if (const uint32_t image = Value(&CCamera::GetTestImage, 0); image != 0 && simpleGigeBoard)
         kept.testImage = image;
-    if (classic->GetScalerInfo(&kept.scaler) != kSuccess)
+    if (camera->GetScalerInfo(&kept.scaler) != kSuccess)
         kept.scaler = {};
     if (double zoom = 0; Zoom(VY_ZOOM_GET, &zoom, sizeof zoom) == kSuccess)
         kept.zoom = zoom;
     if (Traits().startsUnbinned)
-        std::ignore = classic->SetBinning(0); // the start does it, too
+        std::ignore = camera->SetBinning(0); // the start does it, too
     SaveFeatures(kept);
     SaveAreas(kept);
     uint32_t supported = 0;
@@ -255,7 +253,7 @@ void CSensorBase::SaveFeatures(Kept& kept)
     save(kFeatures, kept.values);
     if (features.Ask(VY_DEVICE_FEATURE_GET_LOG_MODE) == feature::kLogModeManual)
         save(kManualLogFeatures, kept.values);
-    if (!camera && features.Ask(VY_DEVICE_FEATURE_GET_LINE_SCAN)) {
+    if (Traits().forgetsReadout && features.Ask(VY_DEVICE_FEATURE_GET_LINE_SCAN)) {
         save(kLineScanFeatures, kept.values);
         kept.lineScanRate = GetFrameRate();
     }
@@ -317,7 +315,8 @@ void CSensorBase::SaveAreas(Kept& kept)
         }
     }
     uint32_t count = 0;
-    if (camera && Sensor().GetMultiAoiCount(&count) == kSuccess && count && GetAoiModeFlag()) {
+    const bool isGrid = Traits().windows == JoinedWindows::Grid; // which came with the lines
+    if (!isGrid && Sensor().GetMultiAoiCount(&count) == kSuccess && count && GetAoiModeFlag()) {
         kept.areas.resize(count);
         VY_AOI_LIST list{count, kept.areas.data()};
         GetMultiAoiSupport(&list);
@@ -348,8 +347,7 @@ int CSensorBase::RestoreSensorSettings(const Kept& kept)
             RestoreHdr();
             RestoreFeatures(kept);
             RestoreSaturationAndSharpness(*this);
-            if (const auto* const sensor = dynamic_cast<virtual_device::zent::Sensor*>(camera.get()))
-                Check(sensor->ResumeAutomaticControl()); // it would refuse exposure and gain before
+            Check(camera->ResumeAutomaticControl()); // it would refuse exposure and gain before
         });
 
     const uint32_t memoryMode = m_base.link.GetMemoryMode();
@@ -360,10 +358,10 @@ int CSensorBase::RestoreSensorSettings(const Kept& kept)
 void CSensorBase::RestoreMirror(const Kept& kept)
 {
     uint32_t now = 0;
-    const bool keepsItself = !camera || Traits().changesByItself;
-    if (Traits().isBlockCamera || (keepsItself && IsSensorMirror()))
+    const bool isForgotten = Traits().forgetsReadout || Traits().changesByItself;
+    if (Traits().isBlockCamera || (isForgotten && IsSensorMirror()))
         Check(SetMirror(settings.mirror));
-    else if (camera && m_device && m_device->GetRopEffect(&now) == kSuccess && now != kept.mirror)
+    else if (m_device && m_device->GetRopEffect(&now) == kSuccess && now != kept.mirror)
         CheckSupported(m_device->SetRopEffect(kept.mirror));
 }
 
@@ -382,7 +380,7 @@ void CSensorBase::RestoreImageAndTiming(const Kept& kept)
     if (kept.longExposureRate > 0)
         Check(SlowLongExposures(kept.longExposureRate));
     if (IsCcdSensor())
-        classic->WaitForBoard(2);
+        camera->WaitForBoard(2);
 }
 
 // Reads a setting that the model still holds and writes it to the sensor.
@@ -456,7 +454,7 @@ void CSensorBase::SwitchAutomaticAgain(const Kept& kept, uint32_t support)
         const bool on = state & bit;
         Check(SetSensorAutoEnable(function, on));
         if (bit == ExposureAndGain && !on && kept.digitalGain) // where the automatic had left it
-            Check(classic->SetDigitalGain(*kept.digitalGain));
+            Check(camera->SetDigitalGain(*kept.digitalGain));
     }
     if (state & SensorRate)
         Check(SetSensorAutoEnable(VY_AUTO_SET_SENSOR_RATE, 1));

@@ -21,17 +21,20 @@ std::unique_ptr<camera::CCamera> CSensorBase::MakeCamera(uint16_t id, CDriverBas
 // After a failure the previous object stays, so that the next attempt can still take over its settings.
 int CSensorBase::CreateCameraForSensor()
 {
+    if (camera->StaysAtStart())
+        return kSuccess;
     return Guarded([&] {
-        camera = makeCamera(m_sensorId, m_base, camera.get());
-        Require(camera != nullptr, kNotSupported);
+        auto made = makeCamera(m_sensorId, m_base, camera.get());
+        Require(made != nullptr, kNotSupported);
+        camera = std::move(made);
     });
 }
 
 void CSensorBase::SelectSensor(uint32_t id)
 {
-    SetSensorId(static_cast<uint16_t>(id));
+    m_sensorId = static_cast<uint16_t>(id);
     m_color = IsColorSensorId(m_sensorId);
-    camera.reset();
+    camera = camera::MakeIdleCamera(m_sensorId, m_base);
     Guarded([&] { camera = camera::MakeDescribingCamera(m_sensorId, m_base); });
 }
 

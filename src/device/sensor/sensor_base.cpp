@@ -10,7 +10,7 @@
 #include "link/timing.h"
 
 CSensorBase::CSensorBase(CDriverBase& base, CDevice* device)
-    : classic(camera::MakeClassicSensor(0, base)),
+    : camera(camera::MakeIdleCamera(0, base)),
       m_base(base),
       m_device(device),
       m_lut(std::make_shared<CLut>()),
@@ -34,7 +34,7 @@ void CSensorBase::SetSensorId(uint16_t id)
     if (id == m_sensorId)
         return;
     m_sensorId = id;
-    classic = camera::MakeClassicSensor(id, m_base);
+    camera = camera::MakeIdleCamera(id, m_base);
 }
 
 Now CSensorBase::CurrentTiming() const
@@ -84,7 +84,7 @@ bool CSensorBase::SupportsHotPixelCorrection() const
 
 int CSensorBase::GetCcdTimingWord()
 {
-    return classic->GetTimingWord();
+    return camera->GetTimingWord();
 }
 
 uint16_t CSensorBase::ReadSensorRegisterWord()

@@ -6,7 +6,6 @@
 
 #include "base/sensor_traits.h"
 #include "camera/camera.h"
-#include "camera/classic/classic_sensor.h"
 #include "camera/factors.h"
 
 #include <array>
@@ -379,15 +378,13 @@ public:
     int GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint32_t* maximum);
     [[nodiscard]] int ImageFormat(uint32_t command, void* buffer, uint32_t size);
     int GetImageFormatElement(uint32_t formatId, CImageFormatEl* element);
-    CImageFormatList* GetImageFormatList(); // null: none
 
     SensorSettings settings;
     SensorGeometry geometry;
     TestImageState testImage;
-    std::unique_ptr<camera::CCamera> camera; // null: a classic sensor
-    std::unique_ptr<ClassicSensor> classic;  // never null
+    std::unique_ptr<camera::CCamera> camera; // never null
 
-    // Makes the camera object at each initialisation; it takes over what the previous one was set to.
+    // Makes it at each initialisation; the new one takes over what the previous one was set to.
     using CameraMaker = std::unique_ptr<camera::CCamera>(uint16_t id, CDriverBase& device,
                                                          const camera::CCamera* previous);
     static CameraMaker MakeCamera;
@@ -551,7 +548,7 @@ private:
     }
     uint32_t CameraLimit(Question<> question, uint32_t boardFactor, uint32_t step);
 
-    camera::CCamera& Sensor() { return camera ? *camera : *classic; }
+    camera::CCamera& Sensor() { return *camera; }
     Now CurrentTiming() const;
 
     CDriverBase& m_base;

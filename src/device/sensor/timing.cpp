@@ -43,7 +43,8 @@ int CSensorBase::SetPixelClock(uint32_t clock, bool reapply)
         if (code == kSuccess)
             code = RenewForgottenArea();
         if (code != kSuccess) {
-            const bool mayBeHalfWay = !camera && !IsRefusal(code) && clock != settings.pixelClock;
+            const bool mayBeHalfWay =
+                !camera->UndoesFailures() && !IsRefusal(code) && clock != settings.pixelClock;
             if (mayBeHalfWay) // then some sensors have no clock at all
                 std::ignore = ProgramPixelClock(settings.pixelClock, false);
             return code == kInvalidParameter ? code : kFailure;
@@ -57,7 +58,7 @@ int CSensorBase::SetPixelClock(uint32_t clock, bool reapply)
     settings.frameRate = GetFrameRate();
     RenewExposure(*this);
     int again = kSuccess;
-    if (camera && Traits().takesClockTwice)
+    if (camera->TakesClockTwice())
         again = camera->ApplyPixelClock(clock, 0);
     else
         link.SetPixelClock(clock);
@@ -77,11 +78,9 @@ int CSensorBase::SetPixelClock(uint32_t clock, bool reapply)
 
 int CSensorBase::ProgramPixelClock(uint32_t clock, bool reapply)
 {
-    if (camera)
-        return camera->ApplyPixelClock(clock, reapply);
     if (Traits().clockedByBoard)
-        return classic->ClassicSensor::ApplyPixelClock(clock, reapply);
-    return reapply && Traits().hearsClockOnce ? kSuccess : classic->ApplyPixelClock(clock, reapply);
+        return m_base.bus.SendMessageA240(static_cast<uint16_t>(clock), nullptr);
+    return reapply && Traits().hearsClockOnce ? kSuccess : camera->ApplyPixelClock(clock, reapply);
 }
 
 // These cameras start anew with another clock. Frame rate and exposure keep their share of what is possible.
@@ -128,7 +127,7 @@ int CSensorBase::RenewForgottenArea()
 void CSensorBase::FollowModuleClock()
 {
     uint32_t clock = 0;
-    if (classic->GetDeviceClockFrequency(&clock) == kSuccess)
+    if (Traits().choosesClock && camera->GetDeviceClockFrequency(&clock) == kSuccess)
         settings.pixelClock = clock;
 }
 
@@ -136,7 +135,7 @@ int CSensorBase::GetDeviceClockFrequency(uint32_t* clock)
 {
     return Guarded([&] {
         uint32_t value = 0;
-        if (camera && camera->GetDeviceClockFrequency(&value) == kSuccess)
+        if (!Traits().choosesClock && camera->GetDeviceClockFrequency(&value) == kSuccess)
             settings.pixelClock = value;
         *clock = settings.pixelClock;
     });
@@ -160,7 +159,7 @@ double CSensorBase::ApplyTiming(double fps)
     const double formerRate = IsCcdSensor() ? GetFrameRate() : 0;
     double reached = 0;
     const int code = Sensor().SetFrameRate(fps, CurrentTiming(), &reached);
-    if (camera && code != kSuccess)
+    if (code != kSuccess && !IsCcdSensor()) // which gets the rate once more with its exposure
         return 0.0;
     if (const uint32_t images = Traits().imagesMissed; images != 0 && reached > 0.001)
         m_base.link.SetTimeoutParameter(std::max(static_cast<uint32_t>(images * 1000 / reached), 7000u));
@@ -364,8 +363,8 @@ int CSensorBase::SetGlobalShutter(uint32_t on)
     if (result != kSuccess)
         return result;
     settings.globalShutter = on;
-    // Triggered, the rows that start together have less time in a frame.
-    if (camera && settings.triggerMode == 1 && ApplyExposureAndTrigger(settings.exposure, 0) == -1.0)
+    const bool exposesAnew = Traits().hasLessTimeTogether && settings.triggerMode == 1;
+    if (exposesAnew && ApplyExposureAndTrigger(settings.exposure, 0) == -1.0)
         return kFailure;
     FollowExposureWithFlash();
     return Traits().shutterDelaysReadout ? UpdateCaptureWord() : kSuccess;
@@ -373,9 +372,8 @@ int CSensorBase::SetGlobalShutter(uint32_t on)
 
 uint32_t CSensorBase::GetGlobalShutterState()
 {
-    if (!camera && Traits().startsRowsTogether)
-        return settings.globalShutter;
-    return Value(&CCamera::GetGlobalShutterState, kNotSupportedByCamera);
+    uint32_t on = settings.globalShutter; // stays where the sensor itself can't tell
+    return camera->GetGlobalShutterState(&on) == kSuccess ? on : uint32_t{kNotSupportedByCamera};
 }
 
 uint32_t CSensorBase::GetGlobalShutterSupport()
@@ -429,7 +427,7 @@ void CSensorBase::SetMostMergedLines()
 
 int CSensorBase::WriteTimingRegister(int32_t value, uint32_t address, int32_t extra)
 {
-    const int code = classic->WriteTimingRegister(value, address, extra);
+    const int code = camera->WriteTimingRegister(value, address, extra);
     if (address < 4096)
         return code;
     Rect area;
