@@ -53,7 +53,7 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
 {
     const bool hasSteps = camera->RoundsPlace();
     const bool ignoresPlace = Traits().ignoresPlace; // older files have one
-    const uint32_t stepX = Sensor().PositionStepTaken(GetAoiPosXInc());
+    const uint32_t stepX = camera->PositionStepTaken(GetAoiPosXInc());
     const Rect area = ignoresPlace ? Area(0, 0, wanted.width(), wanted.height())
                       : hasSteps   ? Area(RoundDown(wanted.x0, stepX), RoundDown(wanted.y0, GetAoiPosYInc()),
                                           wanted.width(), wanted.height())
@@ -112,7 +112,7 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
 
 int CSensorBase::ProgramAoi(const Rect& onSensor, bool move)
 {
-    const int code = Sensor().SetAoi(onSensor, move);
+    const int code = camera->SetAoi(onSensor, move);
     if (code == kSuccess)
         FollowModuleClock();
     return code;
@@ -138,7 +138,7 @@ int CSensorBase::FollowAoiWithExposure(double frames)
         m_followedExposure = {wanted, settings.exposure};
 
     uint32_t automatic = 0;
-    if (Sensor().GetSensorAutoState(&automatic) == kSuccess && (automatic & kAutoExposureRuns))
+    if (camera->GetSensorAutoState(&automatic) == kSuccess && (automatic & kAutoExposureRuns))
         m_base.link.GetTimeoutControl()->SetLongExposure(true, longest);
     m_base.link.SetFrameRate(settings.frameRate / frames);
     return exposed || !IsCcdSensor() ? kSuccess
@@ -157,9 +157,9 @@ int CSensorBase::ResetDependentAreas(bool changed)
         controller.SetConfiguration(configuration);
     }
     uint32_t functions = 0;
-    int code = Sensor().GetSensorAutoSupport(&functions);
+    int code = camera->GetSensorAutoSupport(&functions);
     if (code == kSuccess && functions)
-        code = Sensor().SetAoiExt(0, 0, 0, 0);
+        code = camera->SetAoiExt(0, 0, 0, 0);
     if (code != kSuccess && code != kNotSupported)
         return code;
     if (m_focus && changed)
@@ -241,7 +241,7 @@ int CSensorBase::SetImagePos(int32_t x, int32_t y)
 int CSensorBase::ShowWholeSensorAgain()
 {
     uint32_t width = 0, height = 0;
-    if (const int code = Sensor().GetSensorArraySize(&width, &height); code != kSuccess)
+    if (const int code = camera->GetSensorArraySize(&width, &height); code != kSuccess)
         return code;
     settings.mostMergedLines = static_cast<int32_t>(height); // as the most lines of an image
     return SetImageArea(Area(0, 0, width, height), 0);
@@ -270,7 +270,7 @@ void CSensorBase::UpdateMaxImageSize()
 uint32_t CSensorBase::CameraLimit(Question<uint32_t> question, uint32_t boardFactor, uint32_t step)
 {
     uint32_t value = 0;
-    if ((Sensor().*question)(&value) != kSuccess)
+    if ((camera.get()->*question)(&value) != kSuccess)
         return 0;
     return Traits().boardReduction.limitsCountSensorPixels ? RoundDown(value / boardFactor, step) : value;
 }
@@ -367,18 +367,18 @@ int CSensorBase::GetAutoAoiMt9v022(uint32_t* x, uint32_t* y, uint32_t* width, ui
 int CSensorBase::GetMultiAoiSupport(VY_AOI_LIST* list)
 {
     std::fill_n(list->areas, list->count, VY_AOI_AREA{});
-    return Sensor().GetMultiAoiSupport(list);
+    return camera->GetMultiAoiSupport(list);
 }
 
 int CSensorBase::GetDefaultMultiAoi(VY_AOI_LIST* list)
 {
     std::fill_n(list->areas, list->count, VY_AOI_AREA{});
-    return Sensor().GetDefaultMultiAoi(list);
+    return camera->GetDefaultMultiAoi(list);
 }
 
 int CSensorBase::ApplyMultiAoi(VY_AOI_LIST* list)
 {
-    const int code = Sensor().ApplyMultiAoi(list);
+    const int code = camera->ApplyMultiAoi(list);
     if (code == kSuccess)
         m_multiAoiApplied = true;
     return code;
@@ -397,7 +397,7 @@ uint32_t CSensorBase::GetAoiModeFlag()
 
 int CSensorBase::SetLineAoiList(const void* list, uint32_t size)
 {
-    const int code = Sensor().SetLineAoiList(list, size);
+    const int code = camera->SetLineAoiList(list, size);
     if (code == kSuccess)
         m_multiAoiApplied = false;
     return code;

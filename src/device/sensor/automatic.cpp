@@ -36,37 +36,37 @@ int CSensorBase::SetSensorAutoEnable(uint32_t function, uint32_t on)
 
 int CSensorBase::SetSensorAutoReference(uint32_t brightness)
 {
-    return Sensor().SetAutoReference(brightness);
+    return camera->SetAutoReference(brightness);
 }
 
 int CSensorBase::GetSensorAutoReference(uint32_t* brightness)
 {
-    return Sensor().GetAutoReference(brightness);
+    return camera->GetAutoReference(brightness);
 }
 
 int CSensorBase::GetAutoReferenceDefault(uint32_t* brightness)
 {
-    return Sensor().GetAutoReferenceDefault(brightness);
+    return camera->GetAutoReferenceDefault(brightness);
 }
 
 int CSensorBase::SetSensorAutoGainMax(uint32_t value)
 {
-    return Sensor().SetAutoGainMax(value);
+    return camera->SetAutoGainMax(value);
 }
 
 int CSensorBase::GetSensorAutoGainMax(uint32_t* value)
 {
-    return Sensor().GetAutoGainMax(value);
+    return camera->GetAutoGainMax(value);
 }
 
 int CSensorBase::SetSensorAutoExposureMax(double value)
 {
-    return Sensor().SetAutoExposureMax(value, CurrentTiming());
+    return camera->SetAutoExposureMax(value, CurrentTiming());
 }
 
 int CSensorBase::GetSensorAutoExposureMax(double* value)
 {
-    return Sensor().GetAutoExposureMax(value, CurrentTiming());
+    return camera->GetAutoExposureMax(value, CurrentTiming());
 }
 
 int CSensorBase::SetSensorAutoSpeed(uint32_t speed)
@@ -97,7 +97,7 @@ int CSensorBase::GetSensorAutoSkipFramesRange(uint32_t* minimum, uint32_t* maxim
 // A sensor that can weigh the image does so in one way for exposure and gain.
 int CSensorBase::SetMetering(uint32_t value, uint32_t* told)
 {
-    const int code = Sensor().SetAutoMetering(value);
+    const int code = camera->SetAutoMetering(value);
     if (code != kSuccess)
         return code;
     *told = value;
@@ -128,57 +128,57 @@ uint32_t CSensorBase::GetGainMeteringDefault()
 
 int CSensorBase::GetExposureCorrection(double* value)
 {
-    return value ? Sensor().GetExposureCorrection(value) : kInvalidParameter;
+    return value ? camera->GetExposureCorrection(value) : kInvalidParameter;
 }
 
 int CSensorBase::GetExposureCorrectionRange(double* first, double* second)
 {
-    return first && second ? Sensor().GetExposureCorrectionRange(first, second) : kInvalidParameter;
+    return first && second ? camera->GetExposureCorrectionRange(first, second) : kInvalidParameter;
 }
 
 int CSensorBase::GetExposureCorrectionStep(double* value)
 {
-    return value ? Sensor().GetExposureCorrectionStep(value) : kInvalidParameter;
+    return value ? camera->GetExposureCorrectionStep(value) : kInvalidParameter;
 }
 
 int CSensorBase::GetExposureCorrectionDefault(double* value)
 {
-    return value ? Sensor().GetExposureCorrectionDefault(value) : kInvalidParameter;
+    return value ? camera->GetExposureCorrectionDefault(value) : kInvalidParameter;
 }
 
 int CSensorBase::SetBacklight(const double* value)
 {
-    return value ? Sensor().SetBacklight(*value) : kInvalidParameter;
+    return value ? camera->SetBacklight(*value) : kInvalidParameter;
 }
 
 int CSensorBase::GetBacklight(double* value)
 {
-    return Sensor().GetBacklight(value);
+    return camera->GetBacklight(value);
 }
 
 int CSensorBase::GetBacklightRange(double* first, double* second)
 {
-    return Sensor().GetBacklightRange(first, second);
+    return camera->GetBacklightRange(first, second);
 }
 
 int CSensorBase::GetBacklightStep(double* value)
 {
-    return Sensor().GetBacklightStep(value);
+    return camera->GetBacklightStep(value);
 }
 
 int CSensorBase::GetBacklightDefault(double* value)
 {
-    return Sensor().GetBacklightDefault(value);
+    return camera->GetBacklightDefault(value);
 }
 
 int CSensorBase::GetAntiFlicker(uint32_t* value)
 {
-    return Sensor().GetAntiFlicker(value);
+    return camera->GetAntiFlicker(value);
 }
 
 int CSensorBase::GetAntiFlickerDefault(uint32_t* value)
 {
-    return Sensor().GetAntiFlickerDefault(value);
+    return camera->GetAntiFlickerDefault(value);
 }
 
 uint32_t CSensorBase::GetExposureMeterings()
@@ -198,50 +198,50 @@ int CSensorBase::GetAutoInfoMt9v022(uint32_t* first, uint32_t* second)
 
 int CSensorBase::SensorAutoCommand(uint32_t command, void* buffer, uint32_t size)
 {
-    return Sensor().SensorAutoCommand(command, buffer, size);
+    return camera->SensorAutoCommand(command, buffer, size);
 }
 
 // ---- Module functions
 
 int CSensorBase::Focus(uint32_t command, void* buffer, uint32_t size)
 {
-    return m_focus ? m_focus->Focus(command, buffer, size) : Sensor().Focus(command, buffer, size);
+    return m_focus ? m_focus->Focus(command, buffer, size) : camera->Focus(command, buffer, size);
 }
 
 int CSensorBase::Zoom(uint32_t command, void* buffer, uint32_t size)
 {
-    return Sensor().Zoom(command, buffer, size);
+    return camera->Zoom(command, buffer, size);
 }
 
 int CSensorBase::Sharpness(uint32_t command, void* buffer, uint32_t size)
 {
-    return Sensor().Sharpness(command, buffer, size);
+    return camera->Sharpness(command, buffer, size);
 }
 
 int CSensorBase::Saturation(uint32_t command, void* buffer, uint32_t size)
 {
-    return Sensor().Saturation(command, buffer, size);
+    return camera->Saturation(command, buffer, size);
 }
 
 int CSensorBase::FaceDetection(uint32_t command, void* buffer, uint32_t size)
 {
-    return Sensor().FaceDetection(command, buffer, size);
+    return camera->FaceDetection(command, buffer, size);
 }
 
 int CSensorBase::ImageStabilization(uint32_t command, void* buffer, uint32_t size)
 {
-    return Sensor().ImageStabilization(command, buffer, size);
+    return camera->ImageStabilization(command, buffer, size);
 }
 
 int CSensorBase::ScenePreset(uint32_t command, void* buffer, uint32_t size)
 {
-    return Sensor().ScenePreset(command, buffer, size);
+    return camera->ScenePreset(command, buffer, size);
 }
 
 void CSensorBase::FocusPerImage(const CapturedImage& image, uint64_t time, ImageInformation* information)
 {
     if (!m_focus)
-        return Sensor().FocusOnImage(image, time, information);
+        return camera->FocusOnImage(image, time, information);
     if (information) {
         m_focus->Focus(VY_FOCUS_GET, &information->reserved100, sizeof information->reserved100);
         information->reserved108 = m_focus->focusing();

@@ -97,7 +97,7 @@ uint32_t CSensorBase::GetSubsamplingFactor()
 int CSensorBase::LimitPixelClock()
 {
     uint32_t minimum = 0, maximum = 0, clock = 0;
-    if (int code = Sensor().GetPixelClockRange(&minimum, &maximum); code != kSuccess)
+    if (int code = camera->GetPixelClockRange(&minimum, &maximum); code != kSuccess)
         return code;
     GetDeviceClockFrequency(&clock);
     return clock > maximum ? SetPixelClock(maximum) : kSuccess;
@@ -305,7 +305,7 @@ int CSensorBase::MoveMirror(uint32_t flags)
         return kSuccess;
     if (geometry.binning.onBoard & 0x2) {
         if (IsSensorMirror())
-            Sensor().GetMirror(&flags);
+            camera->GetMirror(&flags);
         if (const int code = SetMirror(flags & ~kMirrorBits); code != kSuccess && !IsRefusal(code))
             return code;
     }
@@ -362,7 +362,7 @@ int CSensorBase::ChangeSubsampling(uint32_t mode, uint32_t force, double rate)
         m_base.link.sensorSubsampling = before.subsampling.inSensor;
         std::ignore = ApplyAoi(before.image, 0); // the sensor may have got the new one
         if (rowsBefore)                          // also when they were set as areas
-            std::ignore = Sensor().SetLineAoiList(&*rowsBefore, sizeof *rowsBefore);
+            std::ignore = camera->SetLineAoiList(&*rowsBefore, sizeof *rowsBefore);
         return code;
     }
     return KeepRateReachable(rate, 0);
@@ -379,7 +379,7 @@ int CSensorBase::FollowSubsampling(const SensorGeometry::Reduction& wanted)
         area.y1 = area.y0 + camera::HeightOf(*rows) - 1;
     geometry.image = area;
     const int code = ApplyAoi(area, 0);
-    return code == kSuccess && rows ? Sensor().SetLineAoiList(&*rows, sizeof *rows) : code;
+    return code == kSuccess && rows ? camera->SetLineAoiList(&*rows, sizeof *rows) : code;
 }
 
 // Of a sensor that reads several bands of them.
@@ -387,7 +387,7 @@ std::optional<VY_AOI_ROWS> CSensorBase::RowsRead()
 {
     VY_AOI_ROWS rows{};
     const bool hasRows = Traits().windows == JoinedWindows::Rows && GetAoiModeFlag() &&
-                         Sensor().GetLineAoiList(&rows, sizeof rows) == kSuccess;
+                         camera->GetLineAoiList(&rows, sizeof rows) == kSuccess;
     return hasRows ? std::optional(rows) : std::nullopt;
 }
 
@@ -402,7 +402,7 @@ bool CSensorBase::IsHighEnough(uint32_t sensorPart)
 
 int CSensorBase::ProgramSubsampling(uint32_t sensorPart)
 {
-    int code = Sensor().SetSubsampling(sensorPart);
+    int code = camera->SetSubsampling(sensorPart);
     if (code == kSuccess && Traits().clockFollowsSubsampling)
         code = LimitPixelClock();
     m_isSubsamplingUnsure = code != kSuccess && !IsRefusal(code);
@@ -459,7 +459,7 @@ Rect CSensorBase::SubsampledArea(const SensorGeometry::Reduction& wanted)
 int CSensorBase::SetMirror(uint32_t mode)
 {
     SuspendLiveCapture();
-    const int code = Sensor().SetMirror(mode);
+    const int code = camera->SetMirror(mode);
     if (code == kSuccess)
         settings.mirror = mode;
     return ResumeLiveCapture(code);
@@ -467,5 +467,5 @@ int CSensorBase::SetMirror(uint32_t mode)
 
 bool CSensorBase::IsSensorMirror()
 {
-    return Sensor().IsMirrorX();
+    return camera->IsMirrorX();
 }

@@ -32,14 +32,14 @@ bool HasImageClock(const CDrvQueueMgr& link)
 int CSensorBase::PrepareCapture(uint32_t standby)
 {
     uint32_t modes = 0;
-    if (int code = Sensor().GetSupportedCaptureModes(&modes); code != kSuccess)
+    if (int code = camera->GetSupportedCaptureModes(&modes); code != kSuccess)
         return code;
     if (modes == 0)
         return kNotSupportedByCamera;
 
     const bool sleepsAlone = Traits().sleepsAlone || Traits().powersBoard;
-    if (Sensor().HasDiscretePixelClocks() || sleepsAlone) {
-        const int timing = Sensor().HasDiscretePixelClocks()
+    if (camera->HasDiscretePixelClocks() || sleepsAlone) {
+        const int timing = camera->HasDiscretePixelClocks()
                                ? kSuccess
                                : SendBoardTiming(standby ? Supplies::Off : Supplies::On, 0);
         if (standby)
@@ -73,7 +73,7 @@ int CSensorBase::SendBoardTiming(Supplies state, uint32_t mask)
     uint32_t clock = 0, highest = 0;
     if (mask & 4) {
         if (state == Supplies::Off)
-            Sensor().GetPixelClockRange(&clock, &highest);
+            camera->GetPixelClockRange(&clock, &highest);
         else if (Traits().inputClock)
             clock = Traits().inputClock;
         else
@@ -85,7 +85,7 @@ int CSensorBase::SendBoardTiming(Supplies state, uint32_t mask)
 int CSensorBase::BeginStandby()
 {
     const int paused = HasImageClock(m_base.link) ? m_base.bus.SendMessageA240(20, &kBoardPause) : kSuccess;
-    const int code = Sensor().BeginStandby();
+    const int code = camera->BeginStandby();
     if (camera->StreamStartFollowUp() != kSuccess)
         std::ignore = camera->StreamStartFollowUp(); // what stays on only takes power
     return IsCcdSensor() && code == kSuccess ? paused : code;
@@ -93,12 +93,12 @@ int CSensorBase::BeginStandby()
 
 int CSensorBase::EndStandby()
 {
-    int code = Sensor().EndStandby();
+    int code = camera->EndStandby();
     if (code == kSuccess && IsCcdSensor())
         code = ReapplyPixelClock();
     if (Traits().powersBoard)
         return StartAnew(FitToLink::No);
-    if (Sensor().HasDiscretePixelClocks() || !HasImageClock(m_base.link))
+    if (camera->HasDiscretePixelClocks() || !HasImageClock(m_base.link))
         return code;
     platform::SleepMs(20);
     const int clocked = m_base.bus.SendMessageA240(static_cast<uint16_t>(settings.pixelClock), &kBoardClock);
@@ -118,9 +118,9 @@ int CSensorBase::SetTriggerMode(uint32_t mode, uint32_t force)
     if (!m_base.link.TestTriggerBits(16, &pending))
         return kFailure;
     if (mode != settings.triggerMode || pending || force) {
-        if (int code = Sensor().SetTriggerMode(mode); code != kSuccess) {
+        if (int code = camera->SetTriggerMode(mode); code != kSuccess) {
             if (!camera->UndoesFailures() && !IsRefusal(code)) // it may be half way
-                std::ignore = Sensor().SetTriggerMode(settings.triggerMode);
+                std::ignore = camera->SetTriggerMode(settings.triggerMode);
             return code;
         }
         settings.triggerMode = mode;
@@ -184,20 +184,20 @@ uint32_t CSensorBase::AreAreasMerged()
 int CSensorBase::GetFlashOffset(uint32_t* offset)
 {
     *offset = 0;
-    Sensor().GetFlashOffset(offset, CurrentTiming());
+    camera->GetFlashOffset(offset, CurrentTiming());
     return kSuccess;
 }
 
 int CSensorBase::GetGlobalFlash(uint32_t* delay, uint32_t* duration)
 {
-    return Sensor().GetGlobalFlash(delay, duration, CurrentTiming());
+    return camera->GetGlobalFlash(delay, duration, CurrentTiming());
 }
 
 // The sensor's limits; the board's when the sensor has none of its own. Another failure gives 0.
 CSensorBase::Limits CSensorBase::FlashLimits(TimerRange range, Limits board)
 {
     Limits limits{};
-    const int code = (Sensor().*range)(&limits.minimum, &limits.maximum);
+    const int code = (camera.get()->*range)(&limits.minimum, &limits.maximum);
     if (code == kNotSupported)
         return board;
     return code == kSuccess ? limits : Limits{};

@@ -42,12 +42,12 @@ int CSensorBase::ColorTemperatureCommand(uint32_t command, void* buffer, uint32_
     if (!IsColor(info))
         return kNotSupported;
     uint32_t presets = 0;
-    const int gate = Sensor().GetColorTemperaturePresets(&presets);
+    const int gate = camera->GetColorTemperaturePresets(&presets);
     if (!info.redGain && !info.greenGain && !info.blueGain && !presets)
         return kNotSupported;
 
     if (command == VY_COLOR_TEMPERATURE_LOAD_PRESET)
-        return buffer ? Sensor().SetColorTemperatureText(static_cast<const wchar_t*>(buffer))
+        return buffer ? camera->SetColorTemperatureText(static_cast<const wchar_t*>(buffer))
                       : kInvalidParameter;
     if (command > VY_COLOR_TEMPERATURE_PRESET_DEFAULT)
         return gate;
@@ -55,7 +55,7 @@ int CSensorBase::ColorTemperatureCommand(uint32_t command, void* buffer, uint32_
     const CommandBuffer word{buffer, size, kNullPointer};
     const auto tell = [&](uint32_t value) { return word.Out<uint32_t>([&] { return value; }); };
     const auto sensor = [&](Question<uint32_t> question) {
-        return Answer(word, [&](uint32_t* out) { return (Sensor().*question)(out); });
+        return Answer(word, [&](uint32_t* out) { return (camera.get()->*question)(out); });
     };
     switch (command) {
     case VY_COLOR_TEMPERATURE_SET:
@@ -79,7 +79,7 @@ int CSensorBase::ColorTemperatureCommand(uint32_t command, void* buffer, uint32_
     case VY_COLOR_TEMPERATURE_MODEL_DEFAULT:
         return tell(VY_COLOR_MODEL_SRGB_D50);
     case VY_COLOR_TEMPERATURE_SET_PRESET:
-        return Sensor().ApplyColorTemperature(word.In());
+        return camera->ApplyColorTemperature(word.In());
     case VY_COLOR_TEMPERATURE_GET_PRESET:
         return sensor(&CCamera::GetColorTemperaturePreset);
     case VY_COLOR_TEMPERATURE_PRESETS:
@@ -148,7 +148,7 @@ void CSensorBase::StoreColorTemperatureMode(uint32_t mode)
 int CSensorBase::GetColorCorrectionMatrix(uint32_t* kind, std::array<ColorCorrectionSet, 3>& sets)
 {
     *kind = 0;
-    return Sensor().GetColorCorrectionMatrix(kind, sets);
+    return camera->GetColorCorrectionMatrix(kind, sets);
 }
 
 void CSensorBase::GetDefaultProcessingValues(uint32_t* first, uint32_t* second, uint32_t* gammaPercent) const
@@ -162,7 +162,7 @@ void CSensorBase::GetDefaultProcessingValues(uint32_t* first, uint32_t* second, 
 
 int CSensorBase::ApplyColorModeToSensor(uint32_t colorMode, uint32_t converter)
 {
-    if (int code = Sensor().SetOutputFormat(colorMode, converter); code != kSuccess)
+    if (int code = camera->SetOutputFormat(colorMode, converter); code != kSuccess)
         return code;
     if (Traits().timingFollowsFormat && colorMode == m_base.link.colorMode) {
         if (converter == VY_CONVERTER_JPEG)
@@ -201,14 +201,14 @@ int CSensorBase::ForwardColorModeToCamera(uint32_t colorMode, uint32_t converter
 
 int CSensorBase::ColorConverter(uint32_t colorMode, uint32_t* converters)
 {
-    Sensor().ColorConverter(colorMode, converters);
+    camera->ColorConverter(colorMode, converters);
     return kSuccess;
 }
 
 int CSensorBase::GetPixelTypes(uint64_t* pixelTypes)
 {
     *pixelTypes = 0;
-    return Sensor().GetPixelTypes(pixelTypes);
+    return camera->GetPixelTypes(pixelTypes);
 }
 
 int CSensorBase::ApplyPixelFormat(uint64_t pixelType)

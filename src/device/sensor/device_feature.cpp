@@ -70,7 +70,7 @@ int CSensorBase::DeviceFeatureCommand(uint32_t command, void* data, uint32_t siz
     bool answered = false;
     int code = Guarded([&] { answered = AnswerFeature(command, buffer) || PrepareFeature(command, buffer); });
     if (code == kSuccess && !answered) {
-        code = Guarded([&] { Check(Sensor().DeviceFeature(command, data, size)); });
+        code = Guarded([&] { Check(camera->DeviceFeature(command, data, size)); });
         code = Guarded([&] { Check(FinishFeature(command, buffer, code)); });
         if (code != kSuccess && command == VY_DEVICE_FEATURE_SET_MERGE)
             AnnounceMerge(oldMerge);
@@ -89,7 +89,7 @@ void CSensorBase::RenewRowReadout()
 {
     const auto ask = [&](uint32_t command) {
         uint32_t answer = 0;
-        const int code = Guarded([&] { Check(Sensor().DeviceFeature(command, &answer, sizeof answer)); });
+        const int code = Guarded([&] { Check(camera->DeviceFeature(command, &answer, sizeof answer)); });
         return code == kSuccess ? std::optional(answer) : std::nullopt;
     };
     RowReadout readout;
@@ -99,7 +99,7 @@ void CSensorBase::RenewRowReadout()
         readout.secondBlock = ask(VY_DEVICE_FEATURE_GET_SECOND_POS);
         readout.hasTwoBlocks = ask(VY_DEVICE_FEATURE_CAPS).value_or(0) & feature::Merge;
         uint32_t percent = 100;
-        if (Sensor().GetDualExposure(&percent) == kSuccess)
+        if (camera->GetDualExposure(&percent) == kSuccess)
             readout.secondExposure = percent;
     }
     const std::lock_guard lock(m_rowReadoutLock);
@@ -234,7 +234,7 @@ int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, in
         command == VY_DEVICE_FEATURE_SET_LINE_SCAN || command == VY_DEVICE_FEATURE_SET_SHUTTER;
     if (code == kSuccess && newReadout && Traits().blackLevelFollowsShutter) {
         uint32_t automatic = 0;
-        Sensor().GetBlackLevelMode(&automatic, &settings.blackLevelOffset);
+        camera->GetBlackLevelMode(&automatic, &settings.blackLevelOffset);
         if (m_base.link.board.Is(board::kRobotic)) // whose sensors need different levels for the same
             Check(SetBlackLevel(settings.blackLevelMode, settings.blackLevelOffset));
     }
@@ -367,7 +367,7 @@ uint32_t CSensorBase::GetMergeCapability()
         return 0;
     if (IsInputDebounced() || m_base.link.GetImagesPerTrigger(&images) != kSuccess || images != 1)
         return 0;
-    if ((Sensor().GetLongExposure(&longExposure) == kSuccess && longExposure) || IsLevelTriggered())
+    if ((camera->GetLongExposure(&longExposure) == kSuccess && longExposure) || IsLevelTriggered())
         return 0;
     return TriggerCapabilityNow();
 }
@@ -416,7 +416,7 @@ void CSensorBase::AnnounceMerge(uint32_t mode)
 void CSensorBase::RestoreMerge(uint32_t mode)
 {
     AnnounceMerge(mode);
-    const int code = Sensor().DeviceFeature(VY_DEVICE_FEATURE_SET_MERGE, &mode, sizeof mode);
+    const int code = camera->DeviceFeature(VY_DEVICE_FEATURE_SET_MERGE, &mode, sizeof mode);
     if (code != kSuccess)
         AnnounceMerge(0);
     Check(code);

@@ -6,7 +6,7 @@
 
 void CSensorBase::StopWorkers()
 {
-    Sensor().StopWorkers();
+    camera->StopWorkers();
     if (m_focus)
         m_focus->EndSearch();
 }

@@ -146,7 +146,7 @@ void CSensorBase::Start(Kept& kept, bool keep, FitToLink fit)
 
     const int applied = Guarded([&] { ApplySettings(kept, keep); });
     const bool lutInCamera =
-        m_base.link.board.IsGigE() || m_base.link.board.IsUsb3() || Sensor().HasHardwareLut();
+        m_base.link.board.IsGigE() || m_base.link.board.IsUsb3() || camera->HasHardwareLut();
     if (!keep && lutInCamera)
         m_lut->Apply();
     Check(applied);
@@ -173,7 +173,7 @@ void CSensorBase::PowerUp(bool keep)
         m_base.SetSwitchState(true);
         platform::SleepMs(20);
     }
-    if (!Sensor().HasDiscretePixelClocks())
+    if (!camera->HasDiscretePixelClocks())
         Check(m_base.SendControlBits(Supplies::On, 7, clock));
     Check(camera->PrepareReset(settings.pixelClock));
     Check(camera->ResetSensor(keep));
@@ -185,8 +185,8 @@ void CSensorBase::PowerUp(bool keep)
     Check(m_base.SetSwitchState(false));
     platform::SleepMs(20);
     AttachFocusBoard();
-    Check(Sensor().PrepareDevice());
-    if (!traits.hasProcessor && !m_base.link.board.IsZent() && !Sensor().HasDiscretePixelClocks())
+    Check(camera->PrepareDevice());
+    if (!traits.hasProcessor && !m_base.link.board.IsZent() && !camera->HasDiscretePixelClocks())
         Check(ReapplyPixelClock());
     platform::SleepMs(30);
 }
@@ -194,7 +194,7 @@ void CSensorBase::PowerUp(bool keep)
 void CSensorBase::FetchDefaults(Kept& kept)
 {
     if (settings.blackLevelMode == kUnset)
-        Sensor().GetBlackLevelMode(&settings.blackLevelMode, &settings.blackLevelOffset);
+        camera->GetBlackLevelMode(&settings.blackLevelMode, &settings.blackLevelOffset);
     if (kept.frameRate == 0)
         kept.frameRate = GetDefaultFrameRate();
     if (kept.exposure == 0)
@@ -221,12 +221,12 @@ void CSensorBase::StartSensor(Kept& kept, bool keep)
         platform::SleepMs(30);
     }
 
-    Check(Sensor().InitSensor(keep));
+    Check(camera->InitSensor(keep));
     if (traits.mergesBeyondItself && settings.mostMergedLines > 0)
         camera->SetLineCount(static_cast<uint32_t>(settings.mostMergedLines));
     if (kept.sensor.isZero())
         Check(GetWholeSensor(&kept.sensor));
-    Check(Sensor().AddFeatureIdentifiers(m_reservedI2cAddresses));
+    Check(camera->AddFeatureIdentifiers(m_reservedI2cAddresses));
 
     if (traits.triggeredImagesMissed)
         m_base.link.GetTimeoutControl()->SetTriggerFactor(traits.triggeredImagesMissed);
@@ -236,7 +236,7 @@ void CSensorBase::StartSensor(Kept& kept, bool keep)
         settings.hardwareGamma = 1;
     if (keep && traits.startsAutomatic)
         SwitchAsBefore();
-    if (keep && Sensor().HasDiscretePixelClocks())
+    if (keep && camera->HasDiscretePixelClocks())
         RestoreDiscreteClock(kept);
 }
 
@@ -246,7 +246,7 @@ void CSensorBase::SwitchAsBefore()
     constexpr uint32_t kExposureAndGain = 0x200;
     uint32_t running = 0, gain = 0;
     double fps = 0;
-    if (Sensor().GetSensorAutoState(&running) == kSuccess) {
+    if (camera->GetSensorAutoState(&running) == kSuccess) {
         const bool on = running & kExposureAndGain;
         // It is switched again at the end of the start.
         std::ignore = camera->SwitchAutomatic(VY_AUTO_SET_SENSOR_BOTH, on, CurrentTiming(), &gain, &fps);
@@ -352,12 +352,12 @@ void CSensorBase::ConfigureCapture(Kept& kept, bool keep)
         if (keep)
             CheckHeard(SelectPixelFormatForColourMode());
         else if (IsSensorMirror()) // it may start mirrored
-            Sensor().GetMirror(&settings.mirror);
+            camera->GetMirror(&settings.mirror);
     }
 
     uint32_t linePadding = 0, extraRows = 0;
-    Check(Sensor().GetLinePadding(&linePadding));
-    Check(Sensor().GetExtraRows(&extraRows));
+    Check(camera->GetLinePadding(&linePadding));
+    Check(camera->GetExtraRows(&extraRows));
     const uint32_t lutEntries = Value(&CCamera::GetLutEntries, 1024);
     Check(link.InitSensorGeometry(info, linePadding, extraRows, keep, lutEntries));
     if (link.board.IsMulticast() && !keep)

@@ -38,7 +38,7 @@ int CSensorBase::SetHardwareGain(uint32_t master, uint32_t red, uint32_t green, 
     if (Traits().hasOneGainForColors && IsColorSensorId(m_sensorId))
         code = SetGainsWithBoard(gains);
     else
-        code = Sensor().SetHardwareGain(&gains[0], &gains[1], &gains[2], &gains[3], settings.pixelClock);
+        code = camera->SetHardwareGain(&gains[0], &gains[1], &gains[2], &gains[3], settings.pixelClock);
     if (code != kSuccess)
         return code;
     KeepGains(settings, gains);
@@ -78,7 +78,7 @@ int CSensorBase::LoadGainFactorTables()
     for (uint32_t gain = 0; gain <= 100; ++gain) {
         std::array<int32_t, 4> factors{};
         const auto word = [&](size_t channel) { return reinterpret_cast<uint32_t*>(&factors[channel]); };
-        if (Sensor().GetHardwareGain(gain, word(0), word(1), word(2), word(3)) != kSuccess)
+        if (camera->GetHardwareGain(gain, word(0), word(1), word(2), word(3)) != kSuccess)
             return kFailure;
         for (size_t channel = 0; channel < 4; ++channel)
             if (factors[channel] > 0)
@@ -147,7 +147,7 @@ int CSensorBase::GetCurrentGains(uint32_t* master, uint32_t* red, uint32_t* gree
         *answers[channel] = std::atomic_ref(settings.gains[channel]);
     constexpr uint32_t kAutomaticGain = 0x300;
     uint32_t running = 0;
-    if (Traits().tellsAutomaticGain && Sensor().GetSensorAutoState(&running) == kSuccess &&
+    if (Traits().tellsAutomaticGain && camera->GetSensorAutoState(&running) == kSuccess &&
         (running & kAutomaticGain))
         GetSensorAutoGain(master);
     return kSuccess;
@@ -156,17 +156,17 @@ int CSensorBase::GetCurrentGains(uint32_t* master, uint32_t* red, uint32_t* gree
 int CSensorBase::GetDefaultGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue)
 {
     *master = 0;
-    return Sensor().GetDefaultGains(master, red, green, blue);
+    return camera->GetDefaultGains(master, red, green, blue);
 }
 
 int CSensorBase::GetSensorAutoGain(uint32_t* gain)
 {
-    return Sensor().GetAutoGainReached(gain);
+    return camera->GetAutoGainReached(gain);
 }
 
 int CSensorBase::SetGainBoost(uint32_t on)
 {
-    const int code = Sensor().SetGainBoost(on);
+    const int code = camera->SetGainBoost(on);
     if (code != kSuccess)
         return code;
     settings.gainBoost = on;
@@ -176,7 +176,7 @@ int CSensorBase::SetGainBoost(uint32_t on)
 uint32_t CSensorBase::GetGainBoost()
 {
     uint32_t on = settings.gainBoost; // stays where the sensor itself can't tell
-    return Sensor().GetGainBoost(&on) == kSuccess ? on : 0;
+    return camera->GetGainBoost(&on) == kSuccess ? on : 0;
 }
 
 uint32_t CSensorBase::GetGainBoostSupport()
@@ -188,13 +188,13 @@ uint32_t CSensorBase::GetGainBoostSupport()
 
 int CSensorBase::SetBlackLevel(uint32_t automatic, uint32_t offset)
 {
-    if (Sensor().StopsForBlackLevel() == 1)
+    if (camera->StopsForBlackLevel() == 1)
         SuspendLiveCapture();
     // A manual one that counts behind the master gain needs that in place of the clock.
     const uint32_t clockOrGain = Traits().blackLevelFollowsGain ? settings.gains[0] : settings.pixelClock;
     const auto send = [&](uint32_t mode, uint32_t level) {
         return camera->HasTwoHalves() ? SetBlackLevelOfHalves(mode, level)
-                                      : Sensor().SetBlackLevel(mode, level, clockOrGain);
+                                      : camera->SetBlackLevel(mode, level, clockOrGain);
     };
     const int code = send(automatic, offset);
     if (code == kSuccess) {
@@ -232,7 +232,7 @@ uint32_t CSensorBase::GetBlackLevelCaps()
 
 int CSensorBase::SetHardwareGamma(uint32_t on)
 {
-    const int code = Sensor().SetHardwareGamma(on);
+    const int code = camera->SetHardwareGamma(on);
     if (code == kSuccess)
         settings.hardwareGamma = on;
     return code;
@@ -250,7 +250,7 @@ uint32_t CSensorBase::GetGammaSupport()
 
 int CSensorBase::EnableHdr(uint32_t on)
 {
-    const int code = Sensor().EnableHdr(on);
+    const int code = camera->EnableHdr(on);
     if (code == kSuccess)
         settings.hdr = on;
     FollowExposureWithFlash(); // which may begin some rows earlier or later
@@ -259,7 +259,7 @@ int CSensorBase::EnableHdr(uint32_t on)
 
 int CSensorBase::SetHdrKneepoints(const VY_KNEEPOINTS& points)
 {
-    const int code = Sensor().SetHdrKneepoints(points);
+    const int code = camera->SetHdrKneepoints(points);
     if (code == kSuccess)
         settings.kneepoints = points;
     return code;
@@ -267,7 +267,7 @@ int CSensorBase::SetHdrKneepoints(const VY_KNEEPOINTS& points)
 
 int CSensorBase::AutoOffsetAdjustment()
 {
-    const int code = Sensor().AutoOffsetAdjust();
+    const int code = camera->AutoOffsetAdjust();
     if (code == kInvalidParameter)
         return code;
     const auto& gains = settings.gains;
@@ -287,7 +287,7 @@ int CSensorBase::SetBadPixelCorrection(uint32_t mode, uint32_t threshold)
 {
     mode = mode == kKeep ? settings.badPixelMode : mode;
     threshold = threshold == kKeep ? settings.badPixelThreshold : threshold;
-    const int code = Sensor().SetBadPixelCorrection(mode, threshold);
+    const int code = camera->SetBadPixelCorrection(mode, threshold);
     if (code == kSuccess) {
         settings.badPixelMode = mode;
         settings.badPixelThreshold = threshold;
@@ -298,21 +298,21 @@ int CSensorBase::SetBadPixelCorrection(uint32_t mode, uint32_t threshold)
 int CSensorBase::SetHotPixelMode(uint32_t on)
 {
     if (!Traits().rowTimeFollowsLevels)
-        return Sensor().SetHotPixelMode(on);
+        return camera->SetHotPixelMode(on);
     SuspendLiveCapture();
-    const int code = Sensor().SetHotPixelMode(on);
+    const int code = camera->SetHotPixelMode(on);
     const int told = UpdateTriggerWord();
     return ResumeLiveCapture(code != kSuccess ? code : told);
 }
 
 int CSensorBase::GetSensorHotPixelState(uint32_t* on)
 {
-    return Sensor().GetHotPixelState(on);
+    return camera->GetHotPixelState(on);
 }
 
 int CSensorBase::IsSensorHotPixelSupported(uint32_t* support)
 {
-    return Sensor().IsHotPixelSupported(support);
+    return camera->IsHotPixelSupported(support);
 }
 
 int CSensorBase::SetCameraLut(uint32_t mode, uint32_t count, double* red, double* green, double* blue)
@@ -336,11 +336,11 @@ int CSensorBase::SetCameraLut(uint32_t mode, uint32_t count, double* red, double
 
 int CSensorBase::SetHardwareLut(uint32_t on, uint32_t load, const int16_t* table, uint32_t bytes)
 {
-    return Sensor().SetHardwareLut(on, load, table, bytes / sizeof *table);
+    return camera->SetHardwareLut(on, load, table, bytes / sizeof *table);
 }
 
 int CSensorBase::FpnCalibrationStep(std::vector<double> gains, std::vector<double> offsets, uint32_t force,
                                     uint32_t pass)
 {
-    return Sensor().FpnCalibrationStep(std::move(gains), std::move(offsets), force, pass);
+    return camera->FpnCalibrationStep(std::move(gains), std::move(offsets), force, pass);
 }

@@ -32,17 +32,17 @@ int CSensorBase::WriteFpgaRegister(uint32_t address, const uint32_t* value, uint
 
 int CSensorBase::ReadFpgaRegisterCamera(uint32_t address, uint32_t* value)
 {
-    return Sensor().ReadFpgaRegister(address, value);
+    return camera->ReadFpgaRegister(address, value);
 }
 
 int CSensorBase::WriteFpgaRegisterCamera(uint32_t address, uint32_t value)
 {
-    return Sensor().WriteFpgaRegister(address, value);
+    return camera->WriteFpgaRegister(address, value);
 }
 
 int CSensorBase::GetExtendedRegister(uint32_t index, uint16_t* value)
 {
-    return value ? Sensor().GetExtendedRegister(index, value) : kFailure;
+    return value ? camera->GetExtendedRegister(index, value) : kFailure;
 }
 
 int CSensorBase::CheckI2cAddress(uint32_t device) const
@@ -55,7 +55,7 @@ int CSensorBase::CheckI2cAddress(uint32_t device) const
 int CSensorBase::GetSupportedTestImageMask(uint32_t* images)
 {
     *images = 0;
-    if (int code = Sensor().GetSupportedTestImages(images); code != kSuccess)
+    if (int code = camera->GetSupportedTestImages(images); code != kSuccess)
         return code;
     if (m_base.link.board.Is(board::kGigEKD))
         *images |= kGigETestImages;
@@ -97,7 +97,7 @@ int CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
 
 int CSensorBase::SetOwnTestImage(uint32_t image, uint32_t value)
 {
-    const int code = Sensor().SetTestImage(image, value);
+    const int code = camera->SetTestImage(image, value);
     const bool hasBlackLevel =
         settings.blackLevelMode != camera::kKeep || settings.blackLevelOffset != camera::kKeep;
     if (code != kSuccess || image != 0 || !hasBlackLevel || !camera->BlackLevelMakesTestImages() ||
@@ -128,7 +128,7 @@ int CSensorBase::GetTestImageValueRange(uint32_t image, uint32_t* minimum, uint3
         board = GetSupportedTestImageMask(&own) == kSuccess && image != 0 && !(own & image);
 
     const int code = board ? GetBoardTestImageRange(image, &lowest, &highest)
-                           : Sensor().GetTestImageValueRange(image, &lowest, &highest);
+                           : camera->GetTestImageValueRange(image, &lowest, &highest);
     if (code == kSuccess) {
         *minimum = lowest;
         *maximum = highest;
@@ -152,7 +152,7 @@ int CSensorBase::GetBoardTestImageRange(uint32_t image, uint32_t* minimum, uint3
 
 int CSensorBase::ImageFormat(uint32_t command, void* buffer, uint32_t size)
 {
-    return Sensor().ImageFormat(command, buffer, size);
+    return camera->ImageFormat(command, buffer, size);
 }
 
 int CSensorBase::GetImageFormatElement(uint32_t formatId, CImageFormatEl* element)

@@ -201,7 +201,7 @@ void CSensorBase::Save(Kept& kept)
     if (m_device)
         m_device->GetRopEffect(&kept.mirror);
     kept.gainBoost = GetGainBoost();
-    if (uint32_t percent = 0; Sensor().GetDualExposure(&percent) == kSuccess)
+    if (uint32_t percent = 0; camera->GetDualExposure(&percent) == kSuccess)
         kept.dualExposure = percent;
     if (uint32_t gain = 0; camera->GetDigitalGain(&gain, false) == kSuccess)
         kept.digitalGain = gain;
@@ -217,10 +217,10 @@ void CSensorBase::Save(Kept& kept)
     SaveFeatures(kept);
     SaveAreas(kept);
     uint32_t supported = 0;
-    kept.longExposureSupported = Sensor().GetLongExposureSupport(&supported) == kSuccess && supported;
+    kept.longExposureSupported = camera->GetLongExposureSupport(&supported) == kSuccess && supported;
     if (kept.longExposureSupported)
-        Sensor().GetLongExposure(&kept.longExposure);
-    if (kept.longExposure && Sensor().GetLongExposureRate(&kept.longExposureRate) != kSuccess)
+        camera->GetLongExposure(&kept.longExposure);
+    if (kept.longExposure && camera->GetLongExposureRate(&kept.longExposureRate) != kSuccess)
         kept.longExposureRate = GetFrameRate(); // they have no limit
 
     // The sensor starts with the same part of it, unbinned.
@@ -297,10 +297,10 @@ void CSensorBase::SaveAreas(Kept& kept)
 
     kept.setAsAreas = m_multiAoiApplied;
     uint32_t support = 0;
-    Sensor().GetLineAoiSupport(&support);
+    camera->GetLineAoiSupport(&support);
     if (support && GetAoiModeFlag()) {
         const uint32_t bytes = support & 1 ? 32 : 64;
-        if (Sensor().GetLineAoiList(&kept.lineList, bytes) == kSuccess)
+        if (camera->GetLineAoiList(&kept.lineList, bytes) == kSuccess)
             kept.lineAreas = bytes;
     }
     if (GetAoiSequenceSupportE2v(&support) == kSuccess && support) {
@@ -316,7 +316,7 @@ void CSensorBase::SaveAreas(Kept& kept)
     }
     uint32_t count = 0;
     const bool isGrid = Traits().windows == JoinedWindows::Grid; // which came with the lines
-    if (!isGrid && Sensor().GetMultiAoiCount(&count) == kSuccess && count && GetAoiModeFlag()) {
+    if (!isGrid && camera->GetMultiAoiCount(&count) == kSuccess && count && GetAoiModeFlag()) {
         kept.areas.resize(count);
         VY_AOI_LIST list{count, kept.areas.data()};
         GetMultiAoiSupport(&list);
@@ -388,14 +388,14 @@ template <class T, class... More>
 void CSensorBase::Reapply(int (CCamera::*get)(T*, More...), int (CCamera::*set)(T, More...), More... more)
 {
     T value{};
-    const int code = (Sensor().*get)(&value, more...);
-    CheckSupported(code != kSuccess ? code : (Sensor().*set)(value, more...));
+    const int code = (camera.get()->*get)(&value, more...);
+    CheckSupported(code != kSuccess ? code : (camera.get()->*set)(value, more...));
 }
 
 void CSensorBase::RestoreAutomatic(const Kept& kept)
 {
     uint32_t support = 0;
-    if (Sensor().GetSensorAutoSupport(&support) != kSuccess || support == 0)
+    if (camera->GetSensorAutoSupport(&support) != kSuccess || support == 0)
         return;
     Reapply(&CCamera::GetAutoReference, &CCamera::SetAutoReference);
     uint32_t word = 0;
@@ -411,7 +411,7 @@ void CSensorBase::RestoreAutomatic(const Kept& kept)
     if (support & (Gain | ExposureAndGain)) {
         Reapply(&CCamera::GetAutoGainMax, &CCamera::SetAutoGainMax);
         const auto& area = kept.autoArea;
-        CheckSupported(Sensor().SetAoiExt(area[0], area[1], area[2], area[3]));
+        CheckSupported(camera->SetAoiExt(area[0], area[1], area[2], area[3]));
     }
 
     SwitchAutomaticAgain(kept, support);
@@ -419,9 +419,9 @@ void CSensorBase::RestoreAutomatic(const Kept& kept)
     CheckSupported(SetGainMetering(settings.gainPhotometry));
     if (support & VY_AUTO_CAN_FACES) {
         uint32_t on = 0;
-        int code = Sensor().GetFaceMetering(&on);
+        int code = camera->GetFaceMetering(&on);
         if (code == kSuccess)
-            code = Sensor().SetFaceMetering(on);
+            code = camera->SetFaceMetering(on);
         if (code != kIncompatibleSetting) // set, but without effect as long as it is exposed by hand
             CheckSupported(code);
     }
@@ -447,7 +447,7 @@ void CSensorBase::SwitchAutomaticAgain(const Kept& kept, uint32_t support)
         {VY_AUTO_SET_RATE, FrameRate},
     };
     uint32_t state = 0;
-    Check(Sensor().GetSensorAutoState(&state));
+    Check(camera->GetSensorAutoState(&state));
     for (const auto& [function, bit] : switches) {
         if (!(support & bit))
             continue;
@@ -516,7 +516,7 @@ void CSensorBase::RestoreSequence(const Kept& kept)
 void CSensorBase::RestoreHdr()
 {
     uint32_t mode = 0;
-    if (Sensor().GetHdrMode(&mode) != kSuccess || mode != 1)
+    if (camera->GetHdrMode(&mode) != kSuccess || mode != 1)
         return;
     if (settings.kneepoints.count)
         Check(SetHdrKneepoints(settings.kneepoints));
@@ -534,11 +534,11 @@ void CSensorBase::RestoreFeatures(const Kept& kept)
         ApplyExposureAndTrigger(kept.exposure, 0);
     }
     for (auto [set, value] : kept.cameraValues)
-        CheckHeard(Guarded([&] { Check(Sensor().DeviceFeature(set, &value, sizeof value)); }));
+        CheckHeard(Guarded([&] { Check(camera->DeviceFeature(set, &value, sizeof value)); }));
     if (kept.dualExposure)
         Check(SetDualExposure(*kept.dualExposure));
     if (kept.testImage)
-        Check(Sensor().SetTestImage(*kept.testImage, 0));
+        Check(camera->SetTestImage(*kept.testImage, 0));
 
     m_base.link.RestoreTriggerPrescalers();
     if (kept.lineScanRate > 0)

@@ -49,7 +49,7 @@ int CSensorBase::GetSensorInfo(SensorInfoRecord* info)
     if (m_sensorId == 0)
         SetSensorId(m_base.host.ReportedSensorId());
     *info = {};
-    return Sensor().GetSensorInfo(info);
+    return camera->GetSensorInfo(info);
 }
 
 uint32_t CSensorBase::IsCcdSensor() const

@@ -123,7 +123,7 @@ public:
     CSensorBase(const CSensorBase&) = delete;
     CSensorBase& operator=(const CSensorBase&) = delete;
 
-    camera::CCamera* operator->() { return &Sensor(); }
+    camera::CCamera* operator->() { return camera.get(); }
 
     // ---- Selection and initialisation ----
     void InitFromDevice();          // once the parts of the device can be reached
@@ -134,7 +134,7 @@ public:
     void StopWorkers();                         // the camera is gone
     [[nodiscard]] int SaveFocusBoardState();
     [[nodiscard]] int RestoreFocusBoardState();
-    [[nodiscard]] int PrepareCmosisExit() { return Sensor().PrepareExit(); } // others need it, too
+    [[nodiscard]] int PrepareCmosisExit() { return camera->PrepareExit(); } // others need it, too
     void SetCmosisModeRequest(uint32_t keep) { settings.keepsOutputMode = keep != 0; }
 
     // ---- Identity ----
@@ -544,11 +544,10 @@ private:
     T Value(Question<T> question, std::type_identity_t<T> failed)
     {
         T value{};
-        return (Sensor().*question)(&value) == kSuccess ? value : failed;
+        return (camera.get()->*question)(&value) == kSuccess ? value : failed;
     }
     uint32_t CameraLimit(Question<> question, uint32_t boardFactor, uint32_t step);
 
-    camera::CCamera& Sensor() { return *camera; }
     Now CurrentTiming() const;
 
     CDriverBase& m_base;

@@ -34,7 +34,7 @@ int CSensorBase::SetPixelClock(uint32_t clock, bool reapply)
     if (!link.IsTriggerActive(&triggered))
         return kFailure;
 
-    if (!Sensor().HasDiscretePixelClocks()) // rounded, a clock of their list would be none of it
+    if (!camera->HasDiscretePixelClocks()) // rounded, a clock of their list would be none of it
         clock = OnClockGrid(link, clock);
     if (clock != settings.pixelClock || reapply) {
         int code = ProgramPixelClock(clock, reapply);
@@ -120,7 +120,7 @@ int CSensorBase::StartWithClock(uint32_t clock)
 int CSensorBase::RenewForgottenArea()
 {
     const bool isStarting = geometry.image.isZero(); // sets it later
-    return Sensor().ForgetsAreaWithClock() && !isStarting ? ApplyAoi(geometry.image, 0) : kSuccess;
+    return camera->ForgetsAreaWithClock() && !isStarting ? ApplyAoi(geometry.image, 0) : kSuccess;
 }
 
 // Modules choose their clock by area and trigger.
@@ -158,7 +158,7 @@ double CSensorBase::ApplyTiming(double fps)
     RenewExposure(*this);
     const double formerRate = IsCcdSensor() ? GetFrameRate() : 0;
     double reached = 0;
-    const int code = Sensor().SetFrameRate(fps, CurrentTiming(), &reached);
+    const int code = camera->SetFrameRate(fps, CurrentTiming(), &reached);
     if (code != kSuccess && !IsCcdSensor()) // which gets the rate once more with its exposure
         return 0.0;
     if (const uint32_t images = Traits().imagesMissed; images != 0 && reached > 0.001)
@@ -171,7 +171,7 @@ double CSensorBase::ApplyTiming(double fps)
     if (!IsCcdSensor()) // the sensor may have shortened it
         RenewExposure(*this);
     if (ApplyExposureAndTrigger(settings.exposure, 1) == -1.0 && IsCcdSensor()) { // which carries the rate
-        std::ignore = Sensor().SetFrameRate(formerRate, CurrentTiming(), &settings.frameRate);
+        std::ignore = camera->SetFrameRate(formerRate, CurrentTiming(), &settings.frameRate);
         m_base.link.SetFrameRate(settings.frameRate);
         ApplyExposureAndTrigger(settings.exposure, 1);
         return 0.0;
@@ -186,12 +186,12 @@ double CSensorBase::ApplyTiming(double fps)
 double CSensorBase::GetFrameRate()
 {
     double fps = 0;
-    return Sensor().GetFrameRate(CurrentTiming(), &fps) == kSuccess ? fps : 0.0;
+    return camera->GetFrameRate(CurrentTiming(), &fps) == kSuccess ? fps : 0.0;
 }
 
 int CSensorBase::GetFrameTimeRange(double* minimum, double* maximum, double* increment)
 {
-    return Sensor().GetFrameRateRange(minimum, maximum, increment, CurrentTiming());
+    return camera->GetFrameRateRange(minimum, maximum, increment, CurrentTiming());
 }
 
 double CSensorBase::GetDefaultFrameRate()
@@ -206,7 +206,7 @@ double CSensorBase::ApplyExposureAndTrigger(double ms, uint32_t keep)
     Now now = CurrentTiming();
     now.reapply = keep != 0;
     double reached = 0;
-    const auto expose = [&] { return Sensor().SetExposure(ms, now, &reached); };
+    const auto expose = [&] { return camera->SetExposure(ms, now, &reached); };
     int code = expose();
     if (code != kSuccess && code != kAccessDenied && !IsRefusal(code)) // many settings only renew it, and
         code = expose();                                               // nobody would miss what got lost
@@ -255,7 +255,7 @@ void RenewFlash(CSensorBase& sensor, const CDrvQueueMgr& link, bool fromExposure
 double CSensorBase::GetCurrentExposure()
 {
     double ms = 0;
-    return Sensor().GetExposure(CurrentTiming(), &ms) == kSuccess ? ms : -1.0;
+    return camera->GetExposure(CurrentTiming(), &ms) == kSuccess ? ms : -1.0;
 }
 
 double CSensorBase::GetDefaultExposure()
@@ -265,22 +265,22 @@ double CSensorBase::GetDefaultExposure()
 
 int CSensorBase::GetExposureRange(double* minimum, double* maximum, double* increment)
 {
-    return Sensor().GetExposureRangeForTiming(minimum, maximum, increment, CurrentTiming());
+    return camera->GetExposureRangeForTiming(minimum, maximum, increment, CurrentTiming());
 }
 
 int CSensorBase::GetExposureIncrement(double* minimum, double* maximum, double* increment)
 {
-    return Sensor().GetExposureRangeForTiming2(minimum, maximum, increment, CurrentTiming());
+    return camera->GetExposureRangeForTiming2(minimum, maximum, increment, CurrentTiming());
 }
 
 int CSensorBase::GetExposureTime(double* fineIncrement)
 {
-    return Sensor().GetExposureTime(fineIncrement, settings.pixelClock);
+    return camera->GetExposureTime(fineIncrement, settings.pixelClock);
 }
 
 int CSensorBase::GetFineExposureSupport(uint32_t* fineSupport)
 {
-    Sensor().GetFineExposureSupport(fineSupport);
+    camera->GetFineExposureSupport(fineSupport);
     return kSuccess;
 }
 
@@ -288,7 +288,7 @@ int CSensorBase::GetExposureRangeCurrent(double* minimum, double* maximum, doubl
 {
     Now now = CurrentTiming();
     now.rect = geometry.image;
-    return Sensor().GetExposureRange(minimum, maximum, increment, now);
+    return camera->GetExposureRange(minimum, maximum, increment, now);
 }
 
 int CSensorBase::SetLongExposure(uint32_t on)
@@ -298,7 +298,7 @@ int CSensorBase::SetLongExposure(uint32_t on)
         const bool roundsAnew = Traits().exposureLengthensFrame;
         if (roundsAnew)
             Check(GetExposureRange(&shortest, &longest, &step));
-        Check(Sensor().SetLongExposure(on));
+        Check(camera->SetLongExposure(on));
         if (roundsAnew)
             ApplyExposureAndTrigger(settings.exposure + step * 0.5, 0);
         Check(FollowDeviceClock());
@@ -317,7 +317,7 @@ int CSensorBase::SetLongExposure(uint32_t on)
 
 int CSensorBase::SetLongExposureRate(double value)
 {
-    if (const int code = Sensor().SetLongExposureRate(value); code != kSuccess)
+    if (const int code = camera->SetLongExposureRate(value); code != kSuccess)
         return code;
     RenewTiming(*this);
     FollowExposureWithFlash();
@@ -343,7 +343,7 @@ int CSensorBase::SlowLongExposures(double fps)
 
 int CSensorBase::SetDualExposure(uint32_t percent)
 {
-    const int code = Sensor().SetDualExposure(percent);
+    const int code = camera->SetDualExposure(percent);
     RenewRowReadout();
     return code;
 }
@@ -352,7 +352,7 @@ int CSensorBase::SetDualExposure(uint32_t percent)
 
 int CSensorBase::SetGlobalShutter(uint32_t on)
 {
-    const int code = Sensor().SetGlobalShutter(on);
+    const int code = camera->SetGlobalShutter(on);
     if (code == kNotSupportedByCamera) {
         std::ignore = m_base.link.TellGlobalShutter(false); // others never had it
         return code;
@@ -383,7 +383,7 @@ uint32_t CSensorBase::GetGlobalShutterSupport()
 
 int CSensorBase::SetShutterMode(uint32_t mode)
 {
-    int code = Sensor().SetShutterMode(mode);
+    int code = camera->SetShutterMode(mode);
     if (code == kSuccess)
         code = m_base.link.TellShutterMode(mode != 0);
     if (code == kSuccess)
@@ -401,19 +401,19 @@ uint32_t CSensorBase::GetShutterMode()
 int CSensorBase::GetGlobalResetTime(uint32_t* triggerWord)
 {
     *triggerWord = 0;
-    return Sensor().GetGlobalResetTime(triggerWord);
+    return camera->GetGlobalResetTime(triggerWord);
 }
 
 int CSensorBase::GetReadoutDelay(uint32_t* captureWord)
 {
-    return Sensor().GetReadoutDelay(captureWord, CurrentTiming());
+    return camera->GetReadoutDelay(captureWord, CurrentTiming());
 }
 
 bool CSensorBase::IsTriggerDelaySupported()
 {
     if (m_base.link.board.IsZent())
         return m_base.link.IsIoFlag2();
-    return Sensor().CanDelayTrigger();
+    return camera->CanDelayTrigger();
 }
 
 void CSensorBase::SetMostMergedLines()
