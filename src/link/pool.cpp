@@ -26,8 +26,10 @@ constexpr size_t kSlotSpare = 248;    // for aligning the image and its trailer
 constexpr size_t kSlotsPerBlock = 16; // a block holds one image of the largest size, or up to 16 small ones
 constexpr uint32_t kGuardLines = 8;
 constexpr uint32_t kMaxMinimumBlocks = 256;
-constexpr std::chrono::milliseconds kCompletionPatience{500}; // others may wait for the capture thread
-constexpr size_t kRequestTail = 3;                            // bytes that drivers expect behind the records
+// Others may wait for the capture thread, which asks again at its next turn: once it has waited in vain, only
+// for a moment.
+constexpr std::chrono::milliseconds kCompletionPatience{500}, kNextPatience{10};
+constexpr size_t kRequestTail = 3; // bytes that drivers expect behind the records
 
 uint32_t Setting(std::string_view name, uint32_t standard)
 {
@@ -382,8 +384,10 @@ bool ImageMemoryPool::Exchange()
         return m_link.Driver().DeviceIoRequest(request::Completions, buffer.data(),
                                                static_cast<uint32_t>(buffer.size()));
     };
-    const int code = AskDriver(exchange, kCompletionPatience, [] { return false; });
-    if (code == kIoFailed || code == kTimeout) { // the next turn asks again
+    const int code =
+        AskDriver(exchange, m_isAnswered ? kCompletionPatience : kNextPatience, [] { return false; });
+    m_isAnswered = code != kIoFailed && code != kTimeout;
+    if (!m_isAnswered) {
         m_link.WakeCaptureThread();
         return false;
     }

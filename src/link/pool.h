@@ -109,6 +109,7 @@ private:
     mutable std::mutex m_areaMutex; // of the slots' areas
     bool m_registered = false;      // the driver writes into them
     std::deque<CompletionRecord> m_completions;
+    bool m_isAnswered = true;                   // the last question for completions
     std::vector<CompletionRecord> m_handedBack; // of which the driver has not heard yet
     std::vector<Memory> m_refused;              // released, but the driver doesn't let go of it
 };

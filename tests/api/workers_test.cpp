@@ -152,6 +152,9 @@ TEST_F(Workers, EndWithTheProgramWhileImagesCome)
 
 TEST_F(Workers, OutliveACancelledThread)
 {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "it takes what a cancelled thread leaves on its stack for a fault";
+#endif
     for (int i = 0; i < 30; ++i) {
         pthread_t thread;
         const auto convert = [](void* self) -> void* {
