@@ -1,5 +1,6 @@
 #include "platform/parallel.h"
 
+#include "platform/cancellation.h"
 #include "platform/system.h"
 
 #include <algorithm>
@@ -131,21 +132,13 @@ private:
 class Caller
 {
 public:
-    explicit Caller(std::atomic<uint32_t>& count) : m_count(count)
-    {
-        ++m_count;
-        pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &m_cancelState);
-    }
-    ~Caller()
-    {
-        pthread_setcancelstate(m_cancelState, nullptr);
-        --m_count;
-    }
+    explicit Caller(std::atomic<uint32_t>& count) : m_count(count) { ++m_count; }
+    ~Caller() { --m_count; }
     Caller(const Caller&) = delete;
 
 private:
+    const Uncancelled m_untilAllHaveLeft;
     std::atomic<uint32_t>& m_count;
-    int m_cancelState;
 };
 
 class Workers

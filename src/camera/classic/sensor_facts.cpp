@@ -14,6 +14,29 @@ constexpr MergeStarts kE2vMerging{
     .newGigE = MergeStart::AnyWithoutMode,
 };
 
+constexpr SensorTraits kEV76C570Traits{
+    .startsUnbinned = true,
+    .startsWithGlobalShutter = true,
+    .forgetsReadout = true,
+    .sleepsAlone = true,
+    .blackLevelFollowsShutter = true,
+    .windows = JoinedWindows::Grid,
+    .mergingNeedsStart = true,
+    .separatingNeedsStart = true,
+    .binsBothWays = true,
+    .mergesBeyondItself = true,
+    .mergingKeepsTrigger = true,
+    .longExposureWait = LongExposureWait::TwiceUnderTrigger,
+    .clockFollowsBinning = true,
+    .rowTimeFollowsLevels = true,
+};
+
+constexpr SensorTraits kEV76C560Traits = [] {
+    SensorTraits traits = kEV76C570Traits;
+    traits.clockRangeNeedsStart = true;
+    return traits;
+}();
+
 constexpr uint8_t kOffset = ClassicSensor::kBlackLevelCanChange,
                   kModeAndOffset = kOffset | ClassicSensor::kBlackLevelModeCanChange;
 
@@ -327,21 +350,7 @@ constexpr SensorFacts kFacts[]{
              {120, 121, {"VY171", "VY571"}, "-B"},
              {512, 512, {"VY173", "VY573"}}},
      .mergingIds = {80, 81, 98},
-     .traits = {.startsUnbinned = true,
-                .startsWithGlobalShutter = true,
-                .forgetsReadout = true,
-                .sleepsAlone = true,
-                .blackLevelFollowsShutter = true,
-                .windows = JoinedWindows::Grid,
-                .mergingNeedsStart = true,
-                .separatingNeedsStart = true,
-                .binsBothWays = true,
-                .mergesBeyondItself = true,
-                .mergingKeepsTrigger = true,
-                .longExposureWait = LongExposureWait::TwiceUnderTrigger,
-                .clockFollowsBinning = true,
-                .clockRangeNeedsStart = true,
-                .rowTimeFollowsLevels = true},
+     .traits = kEV76C560Traits,
      .width = 1280,
      .height = 1024,
      .pixelSize = 530,
@@ -367,20 +376,7 @@ constexpr SensorFacts kFacts[]{
              {514, 514, {"VY176", "VY576"}},
              {590, 591, {"VY174", "VY574"}, "-B"}},
      .mergingIds = {108, 109, 110},
-     .traits = {.startsUnbinned = true,
-                .startsWithGlobalShutter = true,
-                .forgetsReadout = true,
-                .sleepsAlone = true,
-                .blackLevelFollowsShutter = true,
-                .windows = JoinedWindows::Grid,
-                .mergingNeedsStart = true,
-                .separatingNeedsStart = true,
-                .binsBothWays = true,
-                .mergesBeyondItself = true,
-                .mergingKeepsTrigger = true,
-                .longExposureWait = LongExposureWait::TwiceUnderTrigger,
-                .clockFollowsBinning = true,
-                .rowTimeFollowsLevels = true},
+     .traits = kEV76C570Traits,
      .width = 1600,
      .height = 1200,
      .pixelSize = 450,
