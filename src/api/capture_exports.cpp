@@ -106,7 +106,7 @@ int32_t vy_StopLiveVideo(uint32_t camera, int32_t wait)
         return code;
     });
     if (stopped) // without the camera's lock: the application's function for the last image may need it
-        stopped->link.AwaitArrived();
+        stopped->link.turns.AwaitArrived();
     return result;
 }
 

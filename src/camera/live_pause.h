@@ -21,7 +21,7 @@ public:
         if (!device.link.IsCapturing(&running))
             return;
         if (!running) {
-            device.link.AwaitArrived();
+            device.link.turns.AwaitArrived();
             return;
         }
         device.link.IsLiveEndless(&endless);

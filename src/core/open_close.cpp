@@ -147,7 +147,7 @@ int CLibrary::ExitBoard(uint32_t handle, bool keepSensor, bool signalRemoval)
 {
     if (CheckCameraHandle(handle) != 0)
         return kFailure;
-    if (const auto open = GetDevice(handle); open && open->link.IsCaptureThread())
+    if (const auto open = GetDevice(handle); open && open->link.turns.IsCaptureThread())
         throw VYIErrorException(kAccessDenied); // a function of the application that would wait for itself
     // Whoever waits for an image gives up.
     if (!LockDeviceToClose(handle))

@@ -58,7 +58,7 @@ void FollowStreamWhileIdle(CDevice& device)
     uint32_t running = 0;
     if (!device.link.board.IsMulticast() || !device.link.IsCapturing(&running) || running)
         return;
-    if (!device.link.IsCaptureThread()) // else the application's function still reads an image
+    if (!device.link.turns.IsCaptureThread()) // else the application's function still reads an image
         std::ignore = FollowStream(device);
 }
 

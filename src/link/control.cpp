@@ -167,10 +167,10 @@ void CaptureControl::StopListeners()
 // wait for the request.
 std::unique_lock<std::mutex> CaptureControl::LockRequests()
 {
-    if (!m_link.IsCaptureThread())
+    if (!m_link.turns.IsCaptureThread())
         return std::unique_lock(m_requests);
     std::unique_lock lock(m_requests, std::defer_lock);
-    while (!lock.try_lock() && !m_link.IsBufferRequested())
+    while (!lock.try_lock() && !m_link.turns.AreSlotsWanted())
         std::this_thread::sleep_for(milliseconds(1));
     return lock;
 }
@@ -268,7 +268,7 @@ bool CaptureControl::PushConfigIfChanged()
         CaptureConfigRecord applied = m_applied;
         // The driver wants its buffers back for a new configuration, and waits for the capture thread then.
         // What it got in the timing and I/O blocks is no reason for that one to send it again.
-        const bool isCaptureThread = m_link.IsCaptureThread();
+        const bool isCaptureThread = m_link.turns.IsCaptureThread();
         if (m_link.board.IsGigE() || isCaptureThread) {
             applied.readoutDelay = wanted.readoutDelay;
             applied.timeoutA = wanted.timeoutA;
@@ -418,7 +418,7 @@ bool CaptureControl::WaitRequestIdle(uint32_t timeoutMs)
 {
     std::unique_lock lock(m_state);
     return m_changed.wait_for(lock, milliseconds(timeoutMs),
-                              [&] { return !m_starting || m_link.IsBufferRequested(); });
+                              [&] { return !m_starting || m_link.turns.AreSlotsWanted(); });
 }
 
 // ---- configuration
@@ -535,7 +535,7 @@ void CaptureControl::Dispatch(const CaptureEventEntry& event)
     } else if (is(4, 2)) { // the capture has another state
         OnStateChanged(event);
     } else if (is(4, 3)) { // it has taken over its configuration
-        m_link.SetBufferRequest(false);
+        m_link.turns.ReturnSlots();
         OnConfigApplied();
     } else if (is(4, 4)) { // the camera's link has changed
         m_link.Host().RefreshBoardInfo();

@@ -292,7 +292,7 @@ bool ImageMemoryPool::SendTable(uint32_t code, std::vector<ImageSlot>& slots)
 bool ImageMemoryPool::Rebuild(const renderer::ConversionRequest& layout, bool reallocate)
 {
     const renderer::ConversionRequest wanted = layout; // may be our own, which changes
-    CDrvQueueMgr::BuffersInChange change(m_link);
+    CaptureTurns::SlotChange change(m_link.turns);
     if (!change || !IsActive())
         return false;
     const auto sizes = SizesOf(wanted.width(), wanted.height(), wanted);
@@ -334,10 +334,10 @@ bool ImageMemoryPool::UpdateAreaOfInterest(const Rect& area)
 
     // Only moved: images go on arriving, but the driver must not fill a slot meanwhile. Those that have
     // arrived show the old place. Most of them go first, as triggers may get lost while the capture is held.
-    m_link.AwaitArrived();
+    m_link.turns.AwaitArrived();
     {
         const CaptureHold hold(m_link);
-        m_link.AwaitArrived();
+        m_link.turns.AwaitArrived();
         std::lock_guard lock(m_areaMutex);
         m_layout = layout;
         for (ImageSlot& slot : m_slots)
@@ -388,7 +388,7 @@ bool ImageMemoryPool::Exchange()
         AskDriver(exchange, m_isAnswered ? kCompletionPatience : kNextPatience, [] { return false; });
     m_isAnswered = code != kIoFailed && code != kTimeout;
     if (!m_isAnswered) {
-        m_link.WakeCaptureThread();
+        m_link.turns.Wake();
         return false;
     }
     m_handedBack.clear();

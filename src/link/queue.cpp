@@ -16,22 +16,16 @@
 #include <vyra/vyra.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
 #include <limits>
 #include <tuple>
+#include <utility>
 
 namespace {
 
 constexpr uint32_t kStartTimeout = 10000; // ms, as the next two
 constexpr uint32_t kStopTimeout = 12000;
 constexpr uint32_t kHoldTimeout = 10000;
-
-// The application's function for images may keep the capture thread: settings wait for all that has arrived,
-// then once more for the image in hand, ten seconds in all. Drivers that want their buffers wait less long.
-constexpr std::chrono::seconds kArrivedPatience(5), kPatienceOfDrivers(2), kImagePatience(5);
-// The driver tells the end of a capture that takes one image a little before it hands that over.
-constexpr std::chrono::milliseconds kSingleImagePatience(100);
 
 constexpr uint32_t kNoLimit = std::numeric_limits<uint32_t>::max();
 
@@ -44,6 +38,7 @@ constexpr int Status(bool done)
 
 CDrvQueueMgr::CDrvQueueMgr(CDriver& driver, CEventHandler& events, DeviceHost& host)
     : board(m_board),
+      turns(*this),
       m_driver(driver),
       m_events(events),
       m_host(host),
@@ -70,7 +65,7 @@ bool CDrvQueueMgr::InitCapture()
     if (m_open)
         return false;
     m_directColorMode = false;
-    m_bufferRequest = false;
+    turns.ReturnSlots();
     m_geometry->Reset();
     boardBinning = 0;
     if (Guarded([&] { m_control->Open(false); }) != kSuccess)
@@ -110,14 +105,14 @@ void CDrvQueueMgr::CloseParts()
 
 int CDrvQueueMgr::ReloadCaptureControl()
 {
-    SetBufferRequest(false); // of a driver that has gone in the middle of it
+    turns.ReturnSlots(); // of a driver that has gone in the middle of it
     return Status(m_open && m_control->Open(true));
 }
 
 void CDrvQueueMgr::CloseCaptureControl()
 {
     m_control->Close(false);
-    BuffersInChange change(*this);
+    CaptureTurns::SlotChange change(turns);
     if (change)
         m_pool->Release();
 }
@@ -151,7 +146,7 @@ int CDrvQueueMgr::InitSensorGeometry(const SensorInfoRecord& sensor, uint32_t xP
     }
 
     {
-        BuffersInChange change(*this);
+        CaptureTurns::SlotChange change(turns);
         if (!change)
             return kFailure;
         m_pool->Release();
@@ -190,13 +185,9 @@ int CDrvQueueMgr::StartCapture(uint32_t* sequence, uint32_t flags)
 {
     if (!m_open)
         return kFailure;
-    {
-        // A start that came before still waits for the capture thread, which stays with its image.
-        std::lock_guard lock(m_turns);
-        if (m_mustLeaveSlots && m_endedTurn != m_turn && m_slowTurn == m_turn)
-            return kFailure;
-    }
-    SetBufferRequest(false);
+    if (turns.IsStuck()) // a start that came before still waits for it
+        return kFailure;
+    turns.ReturnSlots();
     return Status(m_control->Start(flags, sequence, kStartTimeout));
 }
 
@@ -210,7 +201,7 @@ int CDrvQueueMgr::StopLive(uint32_t mode)
     if (!m_control->Stop(kStopTimeout, &timedOut))
         return timedOut ? kTimeout : kFailure;
     if (mode != VY_DONT_WAIT)
-        AwaitArrived();
+        turns.AwaitArrived();
     return kSuccess;
 }
 
@@ -490,7 +481,7 @@ int CDrvQueueMgr::ApplyColorMode(uint32_t mode)
     if (int code = FindPixelType(mode, &selected, &index))
         return code;
 
-    AwaitArrived();
+    turns.AwaitArrived();
     m_directColorMode = selected == kCameraConverts;
     if (!m_pool->UpdatePixelFormat(index) || !m_geometry->SetPixelType(index))
         return kFailure;
@@ -640,39 +631,11 @@ void CDrvQueueMgr::CountCaptureError(uint8_t code, uint32_t count)
     m_status.total += count;
 }
 
-// ---- the capture thread and those who change its slots
+// ---- the capture thread
 
-bool CDrvQueueMgr::WaitForTransfers()
+void CDrvQueueMgr::AwaitTransfers()
 {
-    {
-        std::lock_guard lock(m_turns);
-        m_hasCaptureThread = true;
-    }
     m_control->WaitRemoteEvent(kNoLimit);
-    std::lock_guard lock(m_turns);
-    if (m_mustLeaveSlots) {
-        m_missedTransfer = true;
-        return false;
-    }
-    m_captureThread = std::this_thread::get_id();
-    ++m_turn;
-    return true;
-}
-
-void CDrvQueueMgr::EndTransfers()
-{
-    std::lock_guard lock(m_turns);
-    m_captureThread = std::thread::id();
-    m_endedTurn = m_turn;
-    m_turnsChanged.notify_all();
-}
-
-void CDrvQueueMgr::ForgetCaptureThread()
-{
-    EndTransfers();
-    std::lock_guard lock(m_turns);
-    m_hasCaptureThread = false;
-    m_turnsChanged.notify_all();
 }
 
 void CDrvQueueMgr::WakeCaptureThread()
@@ -680,150 +643,34 @@ void CDrvQueueMgr::WakeCaptureThread()
     m_control->SignalDriverEvent();
 }
 
-void CDrvQueueMgr::AwaitArrived()
+bool CDrvQueueMgr::IsGone()
 {
-    std::unique_lock turns(m_turns);
-    AwaitArrived(turns, kArrivedPatience, false);
+    return m_driver.IsGone();
 }
 
-void CDrvQueueMgr::AwaitArrivedOfGoneCamera()
+bool CDrvQueueMgr::IsImageOnItsWay() const
 {
-    const std::lock_guard buffers(m_buffers);
-    SetBufferRequest(false); // its driver never tells that it has got them
-    std::unique_lock turns(m_turns);
-    AwaitArrived(turns, kArrivedPatience, true);
+    return m_control->IsImageOnItsWay();
 }
 
-bool CDrvQueueMgr::AwaitArrived(std::unique_lock<std::mutex>& turns, Clock::duration patience, bool mayBeGone)
+bool CDrvQueueMgr::HasWaitingImages() const
 {
-    if (!m_hasCaptureThread || IsCaptureThread())
-        return true;
-    const auto end = Clock::now() + patience;
-    if (!AwaitNextTurn(turns, end, mayBeGone))
-        return false;
-    if (!m_control->IsImageOnItsWay())
-        return true;
-    const auto hasCome = [this] { return !m_control->IsImageOnItsWay(); };
-    return AwaitTurns(turns, Clock::now() + kSingleImagePatience, mayBeGone, hasCome) &&
-           AwaitNextTurn(turns, end, mayBeGone);
+    return m_pool->GetWaitingCompletions() > 0;
 }
 
-// One that has not begun yet: the present one may have looked for images before the last of them came.
-bool CDrvQueueMgr::AwaitNextTurn(std::unique_lock<std::mutex>& turns, Clock::time_point end, bool mayBeGone)
+void CDrvQueueMgr::LoseWaitingImages()
 {
-    const uint64_t present = m_turn;
-    const bool isInTurn = m_endedTurn != present;
-    if (isInTurn && m_slowTurn == present) // a call that makes several pauses waits for it once
-        return false;
-    WakeCaptureThread();
-    if (AwaitTurns(turns, end, mayBeGone, [&] { return m_endedTurn > present || !m_hasCaptureThread; }))
-        return true;
-    if (Clock::now() >= end) // else the camera is gone
-        m_slowTurn = m_turn;
-    return false;
-}
-
-// The removal of a camera waits for the calls that use it, so these don't wait for the thread of one that is
-// gone.
-bool CDrvQueueMgr::AwaitTurns(std::unique_lock<std::mutex>& turns, Clock::time_point end, bool mayBeGone,
-                              auto isOver)
-{
-    constexpr std::chrono::milliseconds kSlice(100);
-    while (!m_turnsChanged.wait_until(turns, std::min(end, Clock::now() + kSlice), isOver)) {
-        if (Clock::now() >= end)
-            return false;
-        turns.unlock();
-        const bool isGone = !mayBeGone && m_driver.IsGone();
-        turns.lock();
-        if (isGone)
-            return isOver();
-    }
-    return true;
+    const ImageSlot* const inHand = std::exchange(m_peeked, nullptr); // the capture thread itself asks
+    m_pool->LoseCompletions(inHand);
+    if (IsImageOnItsWay())
+        m_pool->AddLostImage(m_control->StartSequence());
 }
 
 int CDrvQueueMgr::HandleBufferRequest()
 {
-    std::lock_guard buffers(m_buffers);
-    if (int code = Guarded([this] { AwaitCaptureThread(kPatienceOfDrivers); }))
+    if (int code = Guarded([this] { turns.LendSlots(); }))
         return code;
     return Status(m_open);
-}
-
-// Throws when the capture thread doesn't leave the slots: the application's function for images may itself be
-// waiting for this thread.
-void CDrvQueueMgr::AwaitCaptureThread(Clock::duration patience)
-{
-    std::unique_lock turns(m_turns);
-    // Before the wait, because that thread may be waiting for a request that needs the buffers.
-    m_bufferRequest = true;
-    const bool isAllHandled = AwaitArrived(turns, patience, false) && !IsCaptureThread();
-    if (!isAllHandled) {
-        turns.unlock();
-        Require(!m_driver.IsGone(), kCameraRemoved); // what the library holds of it comes during the removal
-        turns.lock();
-    }
-    m_mustLeaveSlots = true;
-    const auto hasLeft = [this] { return m_captureThread == std::thread::id() || IsCaptureThread(); };
-    Require(AwaitTurns(turns, Clock::now() + kImagePatience, false, hasLeft), kMultiplexerBusy);
-    turns.unlock();
-    if (!isAllHandled || m_pool->GetWaitingCompletions() > 0) // others may have come since
-        LoseWhatWaits();
-}
-
-// Nobody else uses the slots now.
-void CDrvQueueMgr::LoseWhatWaits()
-{
-    const ImageSlot* const inHand = std::exchange(m_peeked, nullptr); // the capture thread itself asks
-    m_pool->LoseCompletions(inHand);
-    if (m_control->IsImageOnItsWay())
-        m_pool->AddLostImage(m_control->StartSequence());
-    std::lock_guard lock(m_turns);
-    m_missedTransfer = true; // it tells what is lost
-}
-
-void CDrvQueueMgr::SetBufferRequest(bool on)
-{
-    bool missed;
-    {
-        std::lock_guard lock(m_turns);
-        m_bufferRequest = m_mustLeaveSlots = on;
-        missed = !on && std::exchange(m_missedTransfer, false);
-    }
-    if (missed)
-        WakeCaptureThread();
-}
-
-bool CDrvQueueMgr::HasLeftSlots()
-{
-    std::lock_guard lock(m_turns);
-    return m_mustLeaveSlots && m_captureThread == std::thread::id();
-}
-
-CDrvQueueMgr::BuffersInChange::BuffersInChange(CDrvQueueMgr& link)
-    : m_link(link), m_lock(link.m_buffers, std::try_to_lock)
-{
-    // Whoever holds the buffers waits for the capture thread, so that one must not wait in turn.
-    for (const auto start = Clock::now(); !m_lock; m_lock.try_lock()) {
-        if (link.IsCaptureThread())
-            return;
-        Require(Clock::now() - start < kArrivedPatience + kImagePatience, kMultiplexerBusy);
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    m_before = link.HasLeftSlots();
-    if (m_before)
-        return;
-    if (int code = Guarded([&] { link.AwaitCaptureThread(kArrivedPatience); })) {
-        link.SetBufferRequest(false);
-        m_lock.unlock();
-        if (code != kCameraRemoved) // settings go on to their end: the camera gets them when it is back
-            throw VYIErrorException(code);
-    }
-}
-
-CDrvQueueMgr::BuffersInChange::~BuffersInChange()
-{
-    if (m_lock && !m_before)
-        m_link.SetBufferRequest(false);
 }
 
 void CDrvQueueMgr::WaitRequestIdle(uint32_t timeoutMs)

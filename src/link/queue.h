@@ -5,17 +5,15 @@
 #include "devicedriver/requests.h"
 #include "img/conversion_request.h"
 #include "link/board.h"
+#include "link/capture_turns.h"
 #include "oslib/nt_status.h"
 
 #include <array>
 #include <atomic>
-#include <chrono>
-#include <condition_variable>
 #include <cstdint>
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <thread>
 
 class CColormodeInf;
 class CDriver;
@@ -53,7 +51,7 @@ using BusDeviceRecord = std::array<uint8_t, 22>;
 
 // Unless stated otherwise an operation returns an internal code, kFailure while the link is not open. Those
 // that return bool and fill an output answer false, with 0 in the output, when there is nothing to ask.
-class CDrvQueueMgr
+class CDrvQueueMgr : CaptureTurns::Camera
 {
 public:
     CDrvQueueMgr(CDriver& driver, CEventHandler& events, DeviceHost& host);
@@ -219,25 +217,11 @@ public:
     bool ResetCaptureStatus();
     void CountCaptureError(uint8_t code, uint32_t count);
 
-    // ---- The turns of the capture thread
-    // It converts images in turns, each of which takes all that had arrived when it began. So whoever changes
-    // the slots in which raw images lie, or how they are converted, first waits until a turn has ended that
-    // began after the capture had stopped: nothing is left then. Pauses do so by StopLive, all changes of
-    // slots by BuffersInChange and HandleBufferRequest. The application's function for images may make that
-    // take too long; what still waits then is told as lost.
-    //
-    // AwaitArrived is that wait. It ends, too, when it takes too long, or the camera is gone and the caller
-    // has to make way for its removal. The capture thread itself doesn't wait.
-    void AwaitArrived();
-    void AwaitArrivedOfGoneCamera(); // what the library holds of it
+    // ---- The turns of the capture thread, which are also its own wait for images
+    CaptureTurns turns;
+    [[nodiscard]] int HandleBufferRequest(); // the driver wants its buffers: see LendSlots
 
     // ---- For the capture thread alone
-    // Sleeps until the driver has something, or WakeCaptureThread. True: a turn begins, and images may be
-    // fetched until EndTransfers. False: look whether to end, and wait again.
-    bool WaitForTransfers();
-    void EndTransfers();
-    void WakeCaptureThread();
-    void ForgetCaptureThread(); // it has ended, or never returns from its image
     // Waits until a start that is under way knows its sequence number.
     void WaitRequestIdle(uint32_t timeoutMs);
     void PollCompletions();
@@ -247,15 +231,11 @@ public:
     // Hands the slot of the peeked completion back to the driver and collects what is new.
     bool TakeCompletion(uint32_t* remaining);
     uint32_t GetWaitingCompletions() const;
-    bool MustLeaveSlots() const { return m_mustLeaveSlots; }   // end the turn after the present image
-    bool IsBufferRequested() const { return m_bufferRequest; } // wait for no request to the driver
-    void OnStopAcknowledged(uint32_t sequence);                // a completion with the tag NewTimeout
+    void OnStopAcknowledged(uint32_t sequence); // a completion with the tag NewTimeout
     // False while a stop is under way. Unlock after use.
     bool TryLockStop();
     void UnlockStop();
     bool GetCaptureState(uint32_t* state, uint32_t* sequence); // CaptureCode, number of the last request
-    // The driver wants its buffers: waits until the thread has left the slots.
-    [[nodiscard]] int HandleBufferRequest();
 
     // ---- Words that other parts write and read
     // Sensor core
@@ -280,40 +260,22 @@ public:
     DeviceHost& Host() const { return m_host; }
     CEventHandler& Events() const { return m_events; }
     uint32_t LookupEntries() const { return m_lookupEntries; }
-    void SetBufferRequest(bool on);
-    bool IsCaptureThread() const { return m_captureThread == std::this_thread::get_id(); }
     [[nodiscard]] int ApplyMemoryArea(const Rect& area);
     renderer::ConversionRequest LargestLayout() const; // of the slots, for the whole sensor
-
-    // While one of these lives, the capture thread keeps away from the slots. False: it can't be had now,
-    // because the capture thread itself asks while others wait for it.
-    class BuffersInChange
-    {
-    public:
-        explicit BuffersInChange(CDrvQueueMgr& link);
-        ~BuffersInChange();
-        BuffersInChange(const BuffersInChange&) = delete;
-        explicit operator bool() const { return m_lock.owns_lock(); }
-
-    private:
-        CDrvQueueMgr& m_link;
-        std::unique_lock<std::recursive_mutex> m_lock;
-        bool m_before = false;
-    };
 
 private:
     static constexpr uint32_t kCameraConverts = 8;
     static constexpr uint32_t kMaxDebounceDelay = 16000; // microseconds
 
-    using Clock = std::chrono::steady_clock;
+    // For the turns
+    void AwaitTransfers() override;
+    void WakeCaptureThread() override;
+    bool IsGone() override;
+    bool IsImageOnItsWay() const override;
+    bool HasWaitingImages() const override;
+    void LoseWaitingImages() override;
 
     void CloseParts();
-    void AwaitCaptureThread(Clock::duration patience);
-    bool AwaitArrived(std::unique_lock<std::mutex>& turns, Clock::duration patience, bool mayBeGone);
-    bool AwaitNextTurn(std::unique_lock<std::mutex>& turns, Clock::time_point end, bool mayBeGone);
-    bool AwaitTurns(std::unique_lock<std::mutex>& turns, Clock::time_point end, bool mayBeGone, auto isOver);
-    bool HasLeftSlots();
-    void LoseWhatWaits();
     bool CanCorrectHotPixels() const;
     [[nodiscard]] int ReadSupportedFactors();
     [[nodiscard]] int EditConfig(auto change);
@@ -351,17 +313,7 @@ private:
     const std::unique_ptr<CColormodeInf> m_colorModes;
     const std::shared_ptr<EepromFpnCorrectionAccess> m_fpnCorrection;
 
-    // The capture thread and the calls that change its slots take turns.
-    std::recursive_mutex m_buffers;
-    mutable std::mutex m_turns;
-    std::condition_variable m_turnsChanged;
-    std::atomic<bool> m_bufferRequest = false, m_mustLeaveSlots = false; // the latter follows the former
-    std::atomic<std::thread::id> m_captureThread{};                      // during a turn
-    bool m_hasCaptureThread = false;
-    uint64_t m_turn = 0, m_endedTurn = 0;
-    uint64_t m_slowTurn = 0;       // somebody has waited for its end in vain
-    bool m_missedTransfer = false; // the capture thread was woken while it had to keep away
-    ImageSlot* m_peeked = nullptr;
+    ImageSlot* m_peeked = nullptr; // the image in hand
 
     mutable std::mutex m_statusLock;
     CaptureStatusRecord m_status{};

@@ -112,9 +112,9 @@ protected:
             return;
         std::ignore = device->link.StopLive(VY_DONT_WAIT); // some tests leave a camera that doesn't answer
         ending = true;
-        device->link.WakeCaptureThread();
+        device->link.turns.Wake();
         captureThread.join();
-        device->link.ForgetCaptureThread();
+        device->link.turns.Forget();
         device->link.CloseCapture();
     }
 
@@ -123,20 +123,20 @@ protected:
     {
         CDrvQueueMgr& link = device->link;
         while (!ending) {
-            if (!link.WaitForTransfers())
+            if (!link.turns.Begin())
                 continue;
             link.PollCompletions();
             link.WaitRequestIdle(60000);
             Image image;
             while (link.PeekCompletion(&image.record, &image.slot) &&
-                   image.record.tag != CompletionRecord::NothingWaits && !link.MustLeaveSlots()) {
+                   image.record.tag != CompletionRecord::NothingWaits && !link.turns.MustLeave()) {
                 onImage(image);
                 ++arrived;
                 uint32_t remaining;
                 if (image.slot && !link.TakeCompletion(&remaining))
                     break;
             }
-            link.EndTransfers();
+            link.turns.End();
         }
     }
 

@@ -522,6 +522,11 @@ constexpr Model kModels[]{
     },
 };
 
+// The sensor tells its number in nine bits, and one that tells another isn't opened.
+static_assert(std::ranges::all_of(kModels, [](const Model& model) {
+    return model.design != Generation2 || model.number < 512;
+}));
+
 }
 
 const Model* FindModel(uint16_t sensorId)

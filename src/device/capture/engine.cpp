@@ -110,7 +110,7 @@ int CCaptureEngine::Shutdown()
         m_transferFailed = true; // before anybody hears that the capture is over
     WakeWaiters();
     std::ignore = link.StopLive(VY_DONT_WAIT); // a camera that is gone has stopped
-    link.AwaitArrivedOfGoneCamera();
+    link.turns.AwaitArrivedOfGoneCamera();
     StopCaptureThread();
     if (awaitsImage && !IsFinished())
         ReportInterruption();
@@ -164,10 +164,10 @@ void CCaptureEngine::StopCaptureThread()
         // The application's function has called exit(), so this thread never returns to its image.
         m_thread.detach();
     } else {
-        m_device.link.WakeCaptureThread();
+        m_device.link.turns.Wake();
         m_thread.join();
     }
-    m_device.link.ForgetCaptureThread();
+    m_device.link.turns.Forget();
 }
 
 void CCaptureEngine::RunCaptureThread()
@@ -175,7 +175,7 @@ void CCaptureEngine::RunCaptureThread()
     const platform::Uncancelled throughout; // functions of the application may cancel their thread
     CDrvQueueMgr& link = m_device.link;
     while (!m_exit) {
-        if (!link.WaitForTransfers())
+        if (!link.turns.Begin())
             continue;
         m_isIdle = false;
         bool isIdle = true;
@@ -184,7 +184,7 @@ void CCaptureEngine::RunCaptureThread()
             link.WaitRequestIdle(kStartTimeoutMs);
             isIdle = HandleCompletions();
         });
-        link.EndTransfers();
+        link.turns.End();
         if (isIdle) {
             std::lock_guard lock(m_stateMutex);
             m_isIdle = true;
@@ -200,7 +200,7 @@ bool CCaptureEngine::HandleCompletions()
     for (uint32_t left = link.GetWaitingCompletions(); left > 0; --left) {
         CompletionRecord record{};
         ImageSlot* slot = nullptr;
-        if (m_exit || link.MustLeaveSlots() || !link.PeekCompletion(&record, &slot) ||
+        if (m_exit || link.turns.MustLeave() || !link.PeekCompletion(&record, &slot) ||
             record.tag == CompletionRecord::NothingWaits)
             return true;
         if (record.tag & CompletionRecord::NewTimeout)
@@ -214,7 +214,7 @@ bool CCaptureEngine::HandleCompletions()
     }
     const bool isIdle = link.GetWaitingCompletions() == 0;
     if (!isIdle)
-        link.WakeCaptureThread();
+        link.turns.Wake();
     return isIdle;
 }
 
@@ -326,7 +326,7 @@ int CCaptureEngine::Pause(bool* paused)
     if (!link.IsOpen() || !link.IsCapturing(&running))
         return kSuccess;
     if (!running) {
-        link.AwaitArrived();
+        link.turns.AwaitArrived();
         return kSuccess;
     }
     link.IsLiveEndless(&live);
@@ -497,7 +497,7 @@ int CCaptureEngine::SetImageMemoryChanged(uint32_t memoryId)
 bool CCaptureEngine::AwaitIdle()
 {
     constexpr auto kPatience = std::chrono::milliseconds(300);
-    if (m_device.link.IsCaptureThread())
+    if (m_device.link.turns.IsCaptureThread())
         return false;
     std::unique_lock lock(m_stateMutex);
     return m_stateChanged.wait_for(lock, kPatience, [&] { return m_isIdle.load(); });
