@@ -25,7 +25,8 @@ DatagramBatch DatagramBatch::TakeFirst(size_t count)
     return taken;
 }
 
-DatagramPool::DatagramPool(size_t count, size_t size) : m_memory(new uint8_t[count * size])
+DatagramPool::DatagramPool(size_t count, size_t size)
+    : m_memory(std::make_unique_for_overwrite<uint8_t[]>(count * size))
 {
     for (size_t i = 0; i < count; ++i)
         m_free.emplace_back().buffer = {m_memory.get() + i * size, size};
