@@ -18,7 +18,8 @@ NtStatus VirtualCaptureEngine::SetBuffers(std::span<const DriverBufferRecord> bu
         const auto position = static_cast<uint32_t>(m_buffers.size());
         m_buffers.push_back(std::make_shared<ImageBuffer>(memory, position));
     }
-    return RequeueAll();
+    RequeueAll();
+    return kStatusSuccess;
 }
 
 NtStatus VirtualCaptureEngine::RemoveBuffers(uint32_t count)
@@ -39,7 +40,7 @@ NtStatus VirtualCaptureEngine::RemoveBuffers(uint32_t count)
     return kStatusSuccess;
 }
 
-NtStatus VirtualCaptureEngine::RequeueAll()
+void VirtualCaptureEngine::RequeueAll()
 {
     const Lock lock(m_lock);
     m_free.clear();
@@ -48,7 +49,6 @@ NtStatus VirtualCaptureEngine::RequeueAll()
         if (buffer->m_place != Place::Filling)
             MakeFree(buffer);
     }
-    return kStatusSuccess;
 }
 
 NtStatus VirtualCaptureEngine::QueueByIndex(uint32_t tag)

@@ -34,7 +34,7 @@ public:
     // For the device layer, by requests; see capture_requests.h.
     virtual NtStatus SetBuffers(std::span<const DriverBufferRecord> buffers);
     NtStatus RemoveBuffers(uint32_t count); // returns when nobody fills them any more
-    NtStatus RequeueAll();
+    void RequeueAll();
     NtStatus QueueByIndex(uint32_t tag);
     uint32_t TakeReady(std::span<CompletionRecord> room);   // number taken
     uint32_t TakeEvents(std::span<CaptureEventEntry> room); // the same

@@ -100,6 +100,12 @@ NtStatus ChangeState(Engine& engine, Buffer buffer)
     return status;
 }
 
+NtStatus ResetBuffers(Engine& engine, Buffer)
+{
+    engine.RequeueAll();
+    return kStatusSuccess;
+}
+
 NtStatus Accept(Engine&, Buffer)
 {
     return kStatusSuccess;
@@ -124,7 +130,7 @@ constexpr Row kRows[] = {
     {request::TransferParameters, 0, kAnySize, Accept},
     {request::RegisterBuffers, kTableSize, kAnySize, RegisterBuffers},
     {request::UnregisterBuffers, kTableSize, kAnySize, UnregisterBuffers},
-    {request::ResetBuffers, 0, kAnySize, [](Engine& engine, Buffer) { return engine.RequeueAll(); }},
+    {request::ResetBuffers, 0, kAnySize, ResetBuffers},
     {request::Geometry, sizeof(CaptureGeometryRecord), sizeof(CaptureGeometryRecord),
      [](Engine& engine, Buffer buffer) { return engine.ApplyGeometry(Load<CaptureGeometryRecord>(buffer)); }},
     {request::Completions, kTableSize, kAnySize, ExchangeCompletions},
