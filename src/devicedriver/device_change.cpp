@@ -114,20 +114,19 @@ void DeviceChangeListener::PauseBeforeReopening(const StopFlag& stop)
 
 NtStatus DeviceChangeListener::Register()
 {
-    constexpr uint32_t create = 0, automaticReset = 2, set = 1; // so that the first look comes at once
-    IRemoteEvent* event = nullptr;
-    const NtStatus status = m_driver.RegisterRemoteEvent(&event, create, DevicesChanged, automaticReset, set);
+    constexpr uint32_t set = 1; // so that the first look comes at once
+    RemoteEventPtr event;
+    const NtStatus status =
+        m_driver.RegisterRemoteEvent(event, CreateEvent, DevicesChanged, AutomaticReset, set);
     const std::lock_guard lock(m_eventMutex);
-    m_event = event;
+    m_event = std::move(event);
     return status;
 }
 
 void DeviceChangeListener::Unregister()
 {
-    constexpr uint32_t withEvent = 2;
     const std::lock_guard lock(m_eventMutex);
-    m_driver.UnregisterRemoteEvent(&m_event, withEvent);
-    m_event = nullptr;
+    m_driver.UnregisterRemoteEvent(m_event, DeleteEvent);
 }
 
 }

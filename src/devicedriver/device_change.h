@@ -57,7 +57,7 @@ private:
     std::mutex m_eventMutex;
     std::condition_variable m_wake; // from the pause before reopening
     bool m_missedSignal = false;    // came while there was no event
-    IRemoteEvent* m_event = nullptr;
+    std::shared_ptr<IRemoteEvent> m_event;
 };
 
 }

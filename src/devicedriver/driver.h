@@ -11,7 +11,7 @@
 
 namespace devicedriver {
 
-// An event that the library and a driver share.
+// An event that the library and a driver share: it lives until both have let go of it.
 struct IRemoteEvent
 {
     virtual ~IRemoteEvent() = default;
@@ -21,14 +21,24 @@ struct IRemoteEvent
     virtual int GetHandle() = 0;                         // an eventfd; -1: none
 };
 
+using RemoteEventPtr = std::shared_ptr<IRemoteEvent>;
+
+// What a driver with a module does with the slot. The others always put in an event of their own, and always
+// empty the slot.
+enum SlotUse : uint32_t
+{
+    CreateEvent = 0, // puts a new one in
+    ReuseEvent = 1,  // registers the one that is there
+    DeleteEvent = 2, // empties it, also when the module refuses to forget the event
+    KeepEvent = 3,
+};
+
 struct IRemoteEventManager
 {
-    // creation 0 makes an event and puts it into the slot; 1 registers the one that the slot holds.
     virtual ~IRemoteEventManager() = default;
-    virtual NtStatus RegisterRemoteEvent(IRemoteEvent** slot, uint32_t creation, uint32_t eventId,
+    virtual NtStatus RegisterRemoteEvent(RemoteEventPtr& slot, uint32_t creation, uint32_t eventId,
                                          uint32_t resetKind, uint32_t initialState) = 0;
-    // mode 2 deletes the event and clears the slot; 3 keeps both.
-    virtual NtStatus UnregisterRemoteEvent(IRemoteEvent** slot, uint32_t mode) = 0;
+    virtual NtStatus UnregisterRemoteEvent(RemoteEventPtr& slot, uint32_t mode) = 0;
 };
 
 struct IDriver

@@ -8,8 +8,6 @@ namespace {
 constexpr uint32_t kMaySet = 0x10000, kMayWait = 0x20000; // bits of event identifiers
 constexpr uint32_t kOwnerMask = 0x03000000, kDeviceOwner = 0x02000000;
 constexpr uint32_t kEventKinds = 5;
-constexpr uint32_t kCreate = 0, kReuse = 1;
-constexpr uint32_t kDelete = 2, kKeep = 3;
 
 // Without one of these the camera would open, and then never deliver an image.
 bool IsNeededForImages(uint32_t identifier)
@@ -21,7 +19,7 @@ bool IsNeededForImages(uint32_t identifier)
 }
 
 RemoteEvent::RemoteEvent(const RemoteEventDescriptor& wanted)
-    : descriptor(wanted), m_event(wanted.resetKind == 1, wanted.initialState == 1)
+    : descriptor(wanted), m_event(wanted.resetKind == ManualReset, wanted.initialState == 1)
 {
     descriptor.handle = static_cast<uint64_t>(m_event.Handle());
 }
@@ -94,20 +92,19 @@ NtStatus KernelPort::IoControl(uint32_t code, void* buffer, uint32_t size, uint3
     return status;
 }
 
-NtStatus KernelPort::Register(IRemoteEvent** slot, uint32_t creation, const RemoteEventDescriptor& wanted)
+NtStatus KernelPort::Register(RemoteEventPtr& slot, uint32_t creation, const RemoteEventDescriptor& wanted)
 {
     const std::lock_guard lock(m_mutex);
-    if (!slot)
-        return kStatusInvalidParameter;
     if (wanted.identifier == DevicesChanged && m_hasSystemEvent)
         return kStatusBusy;
     if (wanted.identifier != DevicesChanged && (wanted.identifier & 0xFFFF) >= kEventKinds)
         return kStatusInvalidParameter;
 
-    std::unique_ptr<RemoteEvent> created;
-    if (creation == kCreate)
-        created = std::make_unique<RemoteEvent>(wanted);
-    RemoteEvent* const event = creation == kReuse ? dynamic_cast<RemoteEvent*>(*slot) : created.get();
+    std::shared_ptr<RemoteEvent> event;
+    if (creation == CreateEvent)
+        event = std::make_shared<RemoteEvent>(wanted);
+    else if (creation == ReuseEvent)
+        event = std::dynamic_pointer_cast<RemoteEvent>(slot);
     if (!event)
         return kStatusInvalidParameter;
     if (event->GetHandle() < 0) // the process has as many files open as it may
@@ -125,17 +122,14 @@ NtStatus KernelPort::Register(IRemoteEvent** slot, uint32_t creation, const Remo
     }
     if (event->descriptor.identifier == DevicesChanged)
         m_hasSystemEvent = true;
-    if (created)
-        *slot = created.release();
+    slot = std::move(event);
     return kStatusSuccess;
 }
 
-NtStatus KernelPort::Unregister(IRemoteEvent** slot, uint32_t mode)
+NtStatus KernelPort::Unregister(RemoteEventPtr& slot, uint32_t mode)
 {
-    if (!slot || (mode != kDelete && mode != kKeep))
-        return kStatusInvalidParameter;
-    auto* const event = dynamic_cast<RemoteEvent*>(*slot);
-    if (!event)
+    const auto event = std::dynamic_pointer_cast<RemoteEvent>(slot);
+    if (!event || (mode != DeleteEvent && mode != KeepEvent))
         return kStatusInvalidParameter;
 
     const std::lock_guard lock(m_mutex);
@@ -144,10 +138,8 @@ NtStatus KernelPort::Unregister(IRemoteEvent** slot, uint32_t mode)
         IoControl(request::UnregisterEvent, &descriptor, sizeof descriptor, nullptr, nullptr);
     if (event->descriptor.identifier == DevicesChanged)
         m_hasSystemEvent = false;
-    if (mode == kDelete) {
-        delete event;
-        *slot = nullptr;
-    }
+    if (mode == DeleteEvent)
+        slot.reset();
     // A driver that is gone or closed has forgotten its events.
     return status == kStatusNoSuchDevice || status == kStatusNoResource ? NtStatus{kStatusSuccess} : status;
 }
@@ -167,7 +159,7 @@ KernelDeviceDriver::KernelDeviceDriver(const std::string& systemDriver, uint32_t
 {
 }
 
-NtStatus KernelDeviceDriver::RegisterRemoteEvent(IRemoteEvent** slot, uint32_t creation, uint32_t eventId,
+NtStatus KernelDeviceDriver::RegisterRemoteEvent(RemoteEventPtr& slot, uint32_t creation, uint32_t eventId,
                                                  uint32_t resetKind, uint32_t initialState)
 {
     if ((eventId & kOwnerMask) != kDeviceOwner)

@@ -40,8 +40,8 @@ public:
     NtStatus Close();
     bool IsOpen() const { return m_users > 0; }
     NtStatus IoControl(uint32_t code, void* buffer, uint32_t size, uint32_t* returned, uint32_t* systemError);
-    NtStatus Register(IRemoteEvent** slot, uint32_t creation, const RemoteEventDescriptor& wanted);
-    NtStatus Unregister(IRemoteEvent** slot, uint32_t mode);
+    NtStatus Register(RemoteEventPtr& slot, uint32_t creation, const RemoteEventDescriptor& wanted);
+    NtStatus Unregister(RemoteEventPtr& slot, uint32_t mode);
 
 private:
     const std::string m_device;
@@ -73,13 +73,13 @@ public:
         return m_port.IoControl(code, buffer, size, returned, systemError);
     }
 
-    NtStatus RegisterRemoteEvent(IRemoteEvent** slot, uint32_t creation, uint32_t eventId, uint32_t resetKind,
-                                 uint32_t initialState) override
+    NtStatus RegisterRemoteEvent(RemoteEventPtr& slot, uint32_t creation, uint32_t eventId,
+                                 uint32_t resetKind, uint32_t initialState) override
     {
         return m_port.Register(slot, creation, {eventId, 0, 0, resetKind, initialState});
     }
 
-    NtStatus UnregisterRemoteEvent(IRemoteEvent** slot, uint32_t mode) override
+    NtStatus UnregisterRemoteEvent(RemoteEventPtr& slot, uint32_t mode) override
     {
         return m_port.Unregister(slot, mode);
     }
@@ -101,8 +101,8 @@ class KernelDeviceDriver : public KernelDriver<CDriver>
 public:
     KernelDeviceDriver(const std::string& systemDriver, uint32_t index);
     uint32_t GetDeviceIndex() override { return m_index; }
-    NtStatus RegisterRemoteEvent(IRemoteEvent** slot, uint32_t creation, uint32_t eventId, uint32_t resetKind,
-                                 uint32_t initialState) override;
+    NtStatus RegisterRemoteEvent(RemoteEventPtr& slot, uint32_t creation, uint32_t eventId,
+                                 uint32_t resetKind, uint32_t initialState) override;
 
 private:
     const uint32_t m_index;

@@ -691,12 +691,18 @@ enum RemoteEventId : uint32_t
     BoardEvent = 0x02030004,
 };
 
+enum ResetKind : uint32_t
+{
+    ManualReset = 1, // stays set until it is reset
+    AutomaticReset = 2,
+};
+
 struct RemoteEventDescriptor
 {
     uint32_t identifier; // RemoteEventId
     uint32_t reserved4;
-    uint64_t handle;       // an eventfd
-    uint32_t resetKind;    // 1 manual
+    uint64_t handle; // an eventfd
+    uint32_t resetKind;
     uint32_t initialState; // 1 set
 };
 static_assert(sizeof(RemoteEventDescriptor) == 24);

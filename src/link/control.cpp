@@ -109,12 +109,14 @@ void CaptureControl::Close(bool force)
 void CaptureControl::RegisterEvents(bool reload)
 {
     for (RemoteEvent& event : m_events) {
-        const bool again = reload && event.slot;
+        RemoteEventPtr shared = event.slot;
+        const uint32_t creation = reload && shared ? devicedriver::ReuseEvent : devicedriver::CreateEvent;
         const auto tell = [&] {
             return NtStatusToErrorCode(
-                m_link.Driver().RegisterRemoteEvent(&event.slot, again, event.identifier, 2, 0));
+                m_link.Driver().RegisterRemoteEvent(shared, creation, event.identifier, AutomaticReset, 0));
         };
         Require(AskDriver(tell, kRegisterPatience, [] { return false; }) == kSuccess, kException);
+        SetSlot(event, std::move(shared));
     }
 }
 
@@ -123,12 +125,26 @@ void CaptureControl::UnregisterEvents(bool force)
     for (RemoteEvent& event : m_events) {
         if (!event.slot)
             continue;
-        const NtStatus status = m_link.Driver().UnregisterRemoteEvent(&event.slot, force ? 2 : 3);
-        if (force && status != 0) {
-            delete event.slot;
-            event.slot = nullptr;
-        }
+        RemoteEventPtr shared = event.slot;
+        m_link.Driver().UnregisterRemoteEvent(shared,
+                                              force ? devicedriver::DeleteEvent : devicedriver::KeepEvent);
+        if (force) // also when the camera has no driver any more
+            shared.reset();
+        SetSlot(event, std::move(shared));
     }
+}
+
+// The capture thread may be looking for its event.
+void CaptureControl::SetSlot(RemoteEvent& event, RemoteEventPtr shared)
+{
+    std::lock_guard lock(m_state);
+    event.slot.swap(shared);
+}
+
+CaptureControl::RemoteEventPtr CaptureControl::GetTransferEvent() const
+{
+    std::lock_guard lock(m_state);
+    return m_events[kTransferWanted].slot;
 }
 
 void CaptureControl::StartListeners()
@@ -488,7 +504,7 @@ bool CaptureControl::SetConfigTimeouts(uint32_t timeoutA, uint32_t timeoutB)
 bool CaptureControl::WaitRemoteEvent(uint32_t timeoutMs)
 {
     const auto ms = static_cast<int32_t>(timeoutMs);
-    devicedriver::IRemoteEvent* event = m_events[kTransferWanted].slot;
+    const RemoteEventPtr event = GetTransferEvent();
     m_isCaptureThreadFree = true;
     const bool isSet = event && event->Wait(&ms) == 0;
     m_isCaptureThreadFree = false;
@@ -497,7 +513,7 @@ bool CaptureControl::WaitRemoteEvent(uint32_t timeoutMs)
 
 void CaptureControl::SignalDriverEvent()
 {
-    if (devicedriver::IRemoteEvent* event = m_events[kTransferWanted].slot)
+    if (const RemoteEventPtr event = GetTransferEvent())
         event->Set();
 }
 

@@ -7,6 +7,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <span>
 #include <thread>
@@ -97,10 +98,11 @@ private:
         kEventsWaiting,
         kBoardEvent,
     };
+    using RemoteEventPtr = std::shared_ptr<devicedriver::IRemoteEvent>;
     struct RemoteEvent
     {
         uint32_t identifier;
-        devicedriver::IRemoteEvent* slot = nullptr;
+        RemoteEventPtr slot{}; // changes under m_state
         std::thread listener{};
     };
 
@@ -115,6 +117,8 @@ private:
 
     void RegisterEvents(bool reload);
     void UnregisterEvents(bool force);
+    void SetSlot(RemoteEvent& event, RemoteEventPtr shared);
+    RemoteEventPtr GetTransferEvent() const; // null: not registered
     void StartListeners();
     void StopListeners();
     void ReadEvents();

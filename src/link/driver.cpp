@@ -327,7 +327,7 @@ int CDriver::DeviceWrite(uint32_t kind, uint32_t address, const void* buffer, ui
     return result;
 }
 
-NtStatus CDriver::RegisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t creation, uint32_t eventId,
+NtStatus CDriver::RegisterRemoteEvent(devicedriver::RemoteEventPtr& slot, uint32_t creation, uint32_t eventId,
                                       uint32_t resetKind, uint32_t initialState)
 {
     if (!m_driver)
@@ -335,7 +335,7 @@ NtStatus CDriver::RegisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_
     return m_driver->RegisterRemoteEvent(slot, creation, eventId, resetKind, initialState);
 }
 
-NtStatus CDriver::UnregisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t mode)
+NtStatus CDriver::UnregisterRemoteEvent(devicedriver::RemoteEventPtr& slot, uint32_t mode)
 {
     return m_driver ? m_driver->UnregisterRemoteEvent(slot, mode) : kStatusNoSuchDevice;
 }

@@ -69,9 +69,9 @@ public:
     int DeviceWrite(uint32_t kind, uint32_t address, const void* buffer, uint32_t size,
                     uint32_t deviceIndex = 0, uint32_t verify = 1);
 
-    NtStatus RegisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t creation, uint32_t eventId,
+    NtStatus RegisterRemoteEvent(devicedriver::RemoteEventPtr& slot, uint32_t creation, uint32_t eventId,
                                  uint32_t resetKind, uint32_t initialState);
-    NtStatus UnregisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t mode);
+    NtStatus UnregisterRemoteEvent(devicedriver::RemoteEventPtr& slot, uint32_t mode);
     int QueryDriverValue(uint32_t id, uint32_t* value); // of a memory kind: its size
 
     sequencer::SequencerObserver& GetSequencerObserver() { return m_observer; }

@@ -57,7 +57,7 @@ Device::Device(ZentDeviceEntry entry)
       m_core(m_entry->descriptor.OpenDevice(::zent::core::DeviceAccessType::Control)),
       m_nodeMap(PrepareFeatures(m_core)),
       m_macAddress(ReadMacAddress(m_nodeMap)),
-      m_engine(m_signals, m_core, m_nodeMap, m_lines)
+      m_engine(m_events, m_core, m_nodeMap, m_lines)
 {
 }
 

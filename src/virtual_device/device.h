@@ -25,7 +25,7 @@ public:
     const ::zent::core::NodeMap& NodeMap() const { return m_nodeMap; } // the camera's features
     const MacAddress& GetMacAddress() const { return m_macAddress; }   // zeros: it has none
 
-    devicedriver::DeviceEvents& Events() { return m_events; }
+    const devicedriver::DeviceEvents& Events() const { return m_events; }
     OutputLines& Lines() { return m_lines; }
     CaptureEngine& Engine() { return m_engine; }
 
@@ -43,22 +43,11 @@ public:
     void ResetDevice();
 
 private:
-    // Wakes the device layer.
-    struct Signals : devicedriver::CaptureSignals
-    {
-        explicit Signals(devicedriver::DeviceEvents& deviceEvents) : events(deviceEvents) {}
-        void ImageReady() override { events.imageReady.Set(); }
-        void EventsWaiting() override { events.eventsWaiting.Set(); }
-
-        devicedriver::DeviceEvents& events;
-    };
-
     const ZentDeviceEntry m_entry;
     const ::zent::core::Device m_core;
     const ::zent::core::NodeMap m_nodeMap;
     const MacAddress m_macAddress;
     devicedriver::DeviceEvents m_events;
-    Signals m_signals{m_events};
     OutputLines m_lines{m_nodeMap};
     CaptureEngine m_engine;
 };

@@ -189,21 +189,19 @@ NtStatus ZentDeviceDriver::IoControl(uint32_t code, void* buffer, uint32_t size,
     return status;
 }
 
-NtStatus ZentDeviceDriver::RegisterRemoteEvent(IRemoteEvent** slot, uint32_t, uint32_t eventId,
+NtStatus ZentDeviceDriver::RegisterRemoteEvent(RemoteEventPtr& slot, uint32_t, uint32_t eventId,
                                                uint32_t resetKind, uint32_t)
 {
-    constexpr uint32_t automaticReset = 2;
     const auto device = GetDevice();
-    if (!slot || resetKind != automaticReset || !device)
+    if (resetKind != AutomaticReset || !device)
         return kStatusInvalidParameter;
-    *slot = device->Events().Find(eventId);
-    return *slot || eventId == BoardEvent ? kStatusSuccess : kStatusInvalidParameter;
+    slot = device->Events().Find(eventId);
+    return slot || eventId == BoardEvent ? kStatusSuccess : kStatusInvalidParameter;
 }
 
-NtStatus ZentDeviceDriver::UnregisterRemoteEvent(IRemoteEvent** slot, uint32_t)
+NtStatus ZentDeviceDriver::UnregisterRemoteEvent(RemoteEventPtr& slot, uint32_t)
 {
-    if (slot)
-        *slot = nullptr;
+    slot.reset();
     return kStatusSuccess;
 }
 

@@ -27,9 +27,9 @@ public:
     NtStatus IoControl(uint32_t code, void* buffer, uint32_t size, uint32_t* bytesReturned,
                        uint32_t* systemError) override;
     uint32_t GetDeviceIndex() override { return m_entry->index; }
-    NtStatus RegisterRemoteEvent(IRemoteEvent** slot, uint32_t creation, uint32_t eventId, uint32_t resetKind,
-                                 uint32_t initialState) override;
-    NtStatus UnregisterRemoteEvent(IRemoteEvent** slot, uint32_t mode) override;
+    NtStatus RegisterRemoteEvent(RemoteEventPtr& slot, uint32_t creation, uint32_t eventId,
+                                 uint32_t resetKind, uint32_t initialState) override;
+    NtStatus UnregisterRemoteEvent(RemoteEventPtr& slot, uint32_t mode) override;
 
 private:
     using Device = virtual_device::zent::Device;

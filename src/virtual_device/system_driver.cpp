@@ -22,7 +22,6 @@ using namespace virtual_device::zent;
 namespace {
 
 constexpr uint32_t kOwnerMask = 0x03000000, kSystemOwner = 0x01000000;
-constexpr uint32_t kAutomaticReset = 2;
 
 bool IsVersionSupported(const zent::Version& version)
 {
@@ -103,7 +102,7 @@ NtStatus ZentSystemDriver::Open()
         auto library = std::make_shared<const zent::LibraryUse>();
         if (!IsVersionSupported(zent::Library::GetVersion()))
             return kStatusNoSuchDevice;
-        const auto changed = FindEvent(DevicesChanged, kAutomaticReset, 0);
+        const auto changed = FindEvent(DevicesChanged, AutomaticReset, 0);
         auto devices = std::make_shared<DeviceList>(std::move(library), [changed] { changed->Set(); });
         const std::lock_guard lock(m_mutex);
         m_devices = std::move(devices);
@@ -176,25 +175,23 @@ std::shared_ptr<VirtualRemoteEvent> ZentSystemDriver::FindEvent(uint32_t eventId
     return event;
 }
 
-NtStatus ZentSystemDriver::RegisterRemoteEvent(IRemoteEvent** slot, uint32_t, uint32_t eventId,
+NtStatus ZentSystemDriver::RegisterRemoteEvent(RemoteEventPtr& slot, uint32_t, uint32_t eventId,
                                                uint32_t resetKind, uint32_t initialState)
 {
-    if (!slot || (eventId & kOwnerMask) != kSystemOwner ||
-        (eventId == DevicesChanged && resetKind != kAutomaticReset))
+    if ((eventId & kOwnerMask) != kSystemOwner || (eventId == DevicesChanged && resetKind != AutomaticReset))
         return kStatusInvalidParameter;
-    const auto event = FindEvent(eventId, resetKind, initialState);
+    auto event = FindEvent(eventId, resetKind, initialState);
     if (event->GetResetKind() != resetKind)
         return kStatusInvalidParameter;
     if (initialState == 1)
         event->Set();
-    *slot = event.get();
+    slot = std::move(event);
     return kStatusSuccess;
 }
 
-NtStatus ZentSystemDriver::UnregisterRemoteEvent(IRemoteEvent** slot, uint32_t)
+NtStatus ZentSystemDriver::UnregisterRemoteEvent(RemoteEventPtr& slot, uint32_t)
 {
-    if (slot)
-        *slot = nullptr;
+    slot.reset();
     return kStatusSuccess;
 }
 

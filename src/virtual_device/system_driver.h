@@ -31,9 +31,9 @@ public:
                    uint32_t deviceIndex, bool verify) override;
     NtStatus IoControl(uint32_t code, void* buffer, uint32_t size, uint32_t* bytesReturned,
                        uint32_t* systemError) override;
-    NtStatus RegisterRemoteEvent(IRemoteEvent** slot, uint32_t creation, uint32_t eventId, uint32_t resetKind,
-                                 uint32_t initialState) override;
-    NtStatus UnregisterRemoteEvent(IRemoteEvent** slot, uint32_t mode) override;
+    NtStatus RegisterRemoteEvent(RemoteEventPtr& slot, uint32_t creation, uint32_t eventId,
+                                 uint32_t resetKind, uint32_t initialState) override;
+    NtStatus UnregisterRemoteEvent(RemoteEventPtr& slot, uint32_t mode) override;
     std::unique_ptr<CDriver> CreateDeviceDriver(uint32_t deviceId) override; // throws without the camera
     void Shutdown() override;                                                // gives its events back
 

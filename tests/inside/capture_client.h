@@ -26,7 +26,9 @@ public:
     {
         EXPECT_EQ(driver->Open(), kStatusSuccess);
         for (size_t i = 0; i < std::size(events); ++i)
-            EXPECT_EQ(driver->RegisterRemoteEvent(&events[i], 0, kEvents[i], 2, 2), kStatusSuccess);
+            EXPECT_EQ(driver->RegisterRemoteEvent(events[i], devicedriver::CreateEvent, kEvents[i],
+                                                  AutomaticReset, 0),
+                      kStatusSuccess);
         const uint32_t bytes = pitch * height + sizeof(ImageTrailer);
         for (auto& memory : images)
             memory.resize(bytes);
@@ -55,8 +57,8 @@ public:
     ~CaptureClient()
     {
         Send(*driver, request::UnregisterBuffers, table);
-        for (devicedriver::IRemoteEvent*& event : events)
-            EXPECT_EQ(driver->UnregisterRemoteEvent(&event, 2), kStatusSuccess);
+        for (auto& event : events)
+            EXPECT_EQ(driver->UnregisterRemoteEvent(event, devicedriver::DeleteEvent), kStatusSuccess);
         driver->Close();
     }
 
@@ -115,7 +117,7 @@ public:
     std::unique_ptr<devicedriver::CDriver> driver;
     const uint32_t pitch;
     uint32_t sequence = 0;
-    devicedriver::IRemoteEvent* events[3] = {};
+    devicedriver::RemoteEventPtr events[3];
     std::array<std::vector<uint8_t>, 3> images;
     VyraImageLayout layouts[3];
     struct

@@ -55,20 +55,20 @@ public:
             inTurn.lock();
         return VyraDriverControl(m_device, code, buffer, size, returned);
     }
-    NtStatus RegisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t creation, uint32_t identifier,
+    NtStatus RegisterRemoteEvent(devicedriver::RemoteEventPtr& slot, uint32_t creation, uint32_t identifier,
                                  uint32_t resetKind, uint32_t initialState) override
     {
-        if (creation == 0)
-            *slot = new SharedRemoteEvent;
-        RemoteEventDescriptor event{identifier, 0, uint64_t((*slot)->GetHandle()), resetKind, initialState};
+        if (creation == devicedriver::CreateEvent)
+            slot = std::make_shared<SharedRemoteEvent>();
+        RemoteEventDescriptor event{identifier, 0, uint64_t(slot->GetHandle()), resetKind, initialState};
         return IoControl(request::RegisterEvent, &event, sizeof event, nullptr, nullptr);
     }
-    NtStatus UnregisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t mode) override
+    NtStatus UnregisterRemoteEvent(devicedriver::RemoteEventPtr& slot, uint32_t mode) override
     {
-        RemoteEventDescriptor event{0, 0, uint64_t((*slot)->GetHandle()), 2, 0};
+        RemoteEventDescriptor event{0, 0, uint64_t(slot->GetHandle()), 2, 0};
         IoControl(request::UnregisterEvent, &event, sizeof event, nullptr, nullptr);
-        if (mode == 2)
-            delete std::exchange(*slot, nullptr);
+        if (mode == devicedriver::DeleteEvent)
+            slot.reset();
         return 0;
     }
 

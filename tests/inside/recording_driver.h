@@ -38,12 +38,12 @@ public:
         return m_answer ? m_answer(code, bytes) : 0;
     }
 
-    NtStatus RegisterRemoteEvent(devicedriver::IRemoteEvent**, uint32_t, uint32_t, uint32_t,
+    NtStatus RegisterRemoteEvent(devicedriver::RemoteEventPtr&, uint32_t, uint32_t, uint32_t,
                                  uint32_t) override
     {
         return 0;
     }
-    NtStatus UnregisterRemoteEvent(devicedriver::IRemoteEvent**, uint32_t) override { return 0; }
+    NtStatus UnregisterRemoteEvent(devicedriver::RemoteEventPtr&, uint32_t) override { return 0; }
 
 private:
     std::vector<RecordedRequest>& m_log;

@@ -21,8 +21,6 @@ using devicedriver::SetText;
 
 namespace {
 
-constexpr uint32_t kAutomaticReset = 2;
-
 NtStatus ListCameras(std::span<uint8_t> buffer)
 {
     uint32_t room = 0;
@@ -125,24 +123,22 @@ NtStatus CPassiveMCSystemDriver::IoControl(uint32_t code, void* buffer, uint32_t
     return status;
 }
 
-NtStatus CPassiveMCSystemDriver::RegisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t,
+NtStatus CPassiveMCSystemDriver::RegisterRemoteEvent(devicedriver::RemoteEventPtr& slot, uint32_t,
                                                      uint32_t eventId, uint32_t resetKind,
                                                      uint32_t initialState)
 {
-    if (!slot || eventId != DevicesChanged || resetKind != kAutomaticReset)
+    if (eventId != DevicesChanged || resetKind != AutomaticReset)
         return kStatusInvalidParameter;
-    m_changed.emplace(eventId, resetKind, initialState);
-    if (m_changed->GetHandle() < 0)
+    auto event = std::make_shared<devicedriver::VirtualRemoteEvent>(eventId, resetKind, initialState);
+    if (event->GetHandle() < 0)
         return kStatusNoResource;
-    *slot = &*m_changed;
+    slot = std::move(event);
     return kStatusSuccess;
 }
 
-NtStatus CPassiveMCSystemDriver::UnregisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t)
+NtStatus CPassiveMCSystemDriver::UnregisterRemoteEvent(devicedriver::RemoteEventPtr& slot, uint32_t)
 {
-    if (slot)
-        *slot = nullptr;
-    m_changed.reset();
+    slot.reset();
     return kStatusSuccess;
 }
 
@@ -252,21 +248,20 @@ NtStatus CPassiveMCDeviceDriver::IoControl(uint32_t code, void* buffer, uint32_t
     return status;
 }
 
-NtStatus CPassiveMCDeviceDriver::RegisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t,
+NtStatus CPassiveMCDeviceDriver::RegisterRemoteEvent(devicedriver::RemoteEventPtr& slot, uint32_t,
                                                      uint32_t eventId, uint32_t resetKind, uint32_t)
 {
-    if (!slot || resetKind != kAutomaticReset)
+    if (resetKind != AutomaticReset)
         return kStatusInvalidParameter;
     if (!m_device)
         return kStatusFailed;
-    *slot = m_device->events.Find(eventId);
-    return *slot || eventId == BoardEvent ? kStatusSuccess : kStatusInvalidParameter;
+    slot = m_device->events.Find(eventId);
+    return slot || eventId == BoardEvent ? kStatusSuccess : kStatusInvalidParameter;
 }
 
-NtStatus CPassiveMCDeviceDriver::UnregisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t)
+NtStatus CPassiveMCDeviceDriver::UnregisterRemoteEvent(devicedriver::RemoteEventPtr& slot, uint32_t)
 {
-    if (slot)
-        *slot = nullptr;
+    slot.reset();
     return kStatusSuccess;
 }
 

@@ -7,7 +7,6 @@
 
 #include <atomic>
 #include <memory>
-#include <optional>
 #include <span>
 
 namespace multicast {
@@ -26,15 +25,14 @@ public:
     bool IsOpen() override { return m_open; }
     NtStatus IoControl(uint32_t code, void* buffer, uint32_t size, uint32_t* bytesReturned,
                        uint32_t* systemError) override;
-    NtStatus RegisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t creation, uint32_t eventId,
+    NtStatus RegisterRemoteEvent(devicedriver::RemoteEventPtr& slot, uint32_t creation, uint32_t eventId,
                                  uint32_t resetKind, uint32_t initialState) override;
-    NtStatus UnregisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t mode) override;
+    NtStatus UnregisterRemoteEvent(devicedriver::RemoteEventPtr& slot, uint32_t mode) override;
     std::unique_ptr<devicedriver::CDriver> CreateDeviceDriver(uint32_t deviceId) override;
     void Shutdown() override; // ends the receiver
 
 private:
     std::atomic<bool> m_open{false};
-    std::optional<devicedriver::VirtualRemoteEvent> m_changed; // while the listener has it
 };
 
 class CPassiveMCDeviceDriver : public devicedriver::CDriver
@@ -51,9 +49,9 @@ public:
     NtStatus IoControl(uint32_t code, void* buffer, uint32_t size, uint32_t* bytesReturned,
                        uint32_t* systemError) override;
     uint32_t GetDeviceIndex() override { return m_slot; }
-    NtStatus RegisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t creation, uint32_t eventId,
+    NtStatus RegisterRemoteEvent(devicedriver::RemoteEventPtr& slot, uint32_t creation, uint32_t eventId,
                                  uint32_t resetKind, uint32_t initialState) override;
-    NtStatus UnregisterRemoteEvent(devicedriver::IRemoteEvent** slot, uint32_t mode) override;
+    NtStatus UnregisterRemoteEvent(devicedriver::RemoteEventPtr& slot, uint32_t mode) override;
 
 private:
     BoardInformationRecord BoardInformation() const;

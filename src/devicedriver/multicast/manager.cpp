@@ -12,7 +12,7 @@ CVirtualMCDevice::CVirtualMCDevice(const VirtualMCDeviceConfig& wanted, uint32_t
     : config(wanted),
       slot(number),
       state(config, host),
-      engine(static_cast<devicedriver::CaptureSignals&>(*this)),
+      engine(events),
       m_worker(engine, [this](const ImageInfo& info) { state.SetImageInfo(info); })
 {
     engine.onRemoving = [this] { m_worker.Abandon(); };

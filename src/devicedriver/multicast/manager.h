@@ -18,12 +18,12 @@
 namespace multicast {
 
 // One watched camera.
-class CVirtualMCDevice : private devicedriver::CaptureSignals
+class CVirtualMCDevice
 {
 public:
     // Numbered from 1, as the technology's drivers know it.
     CVirtualMCDevice(const VirtualMCDeviceConfig& config, uint32_t slot, ReceiverHost& host);
-    ~CVirtualMCDevice() override;
+    ~CVirtualMCDevice();
 
     NtStatus Start();
     NtStatus Stop(); // kStatusBusy: somebody has it open
@@ -38,9 +38,6 @@ public:
     CPMCCaptureEngine engine;
 
 private:
-    void ImageReady() override { events.imageReady.Set(); }
-    void EventsWaiting() override { events.eventsWaiting.Set(); }
-
     CStreamChannelWorker m_worker;
     std::atomic<bool> m_running{false};
 };

@@ -7,7 +7,7 @@ VirtualRemoteEvent::VirtualRemoteEvent(uint32_t eventId, uint32_t resetKind, uin
 {
     constexpr uint32_t kinds = 5;
     if ((eventId & 0xFFFF) < kinds)
-        m_event = platform::SharedEvent(resetKind == 1, initialState == 1);
+        m_event = platform::SharedEvent(resetKind == ManualReset, initialState == 1);
 }
 
 NtStatus VirtualRemoteEvent::Set()
@@ -36,9 +36,14 @@ int VirtualRemoteEvent::GetHandle()
     return m_event.Handle();
 }
 
-VirtualRemoteEvent* DeviceEvents::Find(uint32_t eventId)
+DeviceEvents::EventPtr DeviceEvents::Make(RemoteEventId id)
 {
-    for (VirtualRemoteEvent* event : {&imageReady, &buffersGivenBack, &eventsWaiting}) {
+    return std::make_shared<VirtualRemoteEvent>(id, AutomaticReset, 0);
+}
+
+RemoteEventPtr DeviceEvents::Find(uint32_t eventId) const
+{
+    for (const EventPtr& event : {m_imageReady, m_buffersGivenBack, m_eventsWaiting}) {
         if (event->GetEventId() == eventId)
             return event;
     }

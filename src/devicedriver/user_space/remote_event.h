@@ -2,6 +2,7 @@
 #pragma once
 
 #include "devicedriver/driver.h"
+#include "devicedriver/user_space/capture_engine.h"
 #include "platform/shared_event.h"
 
 namespace devicedriver {
@@ -9,8 +10,8 @@ namespace devicedriver {
 class VirtualRemoteEvent : public IRemoteEvent
 {
 public:
-    // resetKind 1: stays set until it is reset; initialState 1: set from the start. An event number (low half
-    // of the identifier) of 5 or more makes an event that refuses everything.
+    // initialState 1: set from the start. An event number (low half of the identifier) of 5 or more makes an
+    // event that refuses everything.
     VirtualRemoteEvent(uint32_t eventId, uint32_t resetKind, uint32_t initialState);
 
     NtStatus Set() override;
@@ -27,13 +28,20 @@ private:
 };
 
 // The three events of a camera.
-struct DeviceEvents
+class DeviceEvents : public CaptureSignals
 {
-    VirtualRemoteEvent imageReady{TransferWanted, 2, 2};
-    VirtualRemoteEvent buffersGivenBack{BuffersGivenBack, 2, 2}; // the library sets it
-    VirtualRemoteEvent eventsWaiting{CaptureEventsWaiting, 2, 2};
+public:
+    void ImageReady() override { m_imageReady->Set(); }
+    void EventsWaiting() override { m_eventsWaiting->Set(); }
+    RemoteEventPtr Find(uint32_t eventId) const; // null: none of them
 
-    VirtualRemoteEvent* Find(uint32_t eventId); // null: none of them
+private:
+    using EventPtr = std::shared_ptr<VirtualRemoteEvent>;
+    static EventPtr Make(RemoteEventId id);
+
+    const EventPtr m_imageReady = Make(TransferWanted);
+    const EventPtr m_buffersGivenBack = Make(BuffersGivenBack); // the library sets it
+    const EventPtr m_eventsWaiting = Make(CaptureEventsWaiting);
 };
 
 }
