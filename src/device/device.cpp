@@ -483,6 +483,9 @@ int CDevice::CopyBoardInfo(BoardEepromRecord* out) const
     if (!out)
         return kFailure;
     *out = m_eeprom;
+    for (char* end : {std::end(out->maker), std::end(out->version), std::end(out->date)})
+        end[-1] = 0; // the camera's memory may never have been written
+    out->reserved[7] = 0;
     return kSuccess;
 }
 

@@ -141,10 +141,7 @@ int CDevice::RefreshEepromImage()
         record.boardType = board::kUsb2Type42;
     if (link.board.Is(board::kGigEKD) && record.boardType == 0)
         record.boardType = board::kGigEKD;
-    for (auto* text :
-         {std::end(record.serial), std::end(record.maker), std::end(record.version), std::end(record.date)})
-        text[-1] = 0;
-    record.reserved[7] = 0;
+    std::end(record.serial)[-1] = 0;
     m_eeprom = record;
     return kSuccess;
 }

@@ -25,6 +25,28 @@ TEST_F(Identity, ACameraIsFoundByTheIdThatItWasGiven)
     }
 }
 
+TEST_F(Identity, TextsEndWhateverTheCamerasMemoryHolds)
+{
+    constexpr int32_t kBoardRecord = -2;
+    for (sim::Camera* plugged : {&world.Plug({.sensorId = 550}), &world.PlugGigE({.sensorId = 550})}) {
+        Open(*plugged);
+        VY_BOARD_INFO full;
+        std::memset(&full, 'x', sizeof full);
+        ASSERT_EQ(vy_WriteEEPROM(handle, 0, &full, kBoardRecord), 0);
+        for (const char* when : {"at once", "after the next opening"}) {
+            VY_BOARD_INFO board{};
+            ASSERT_EQ(vy_GetCameraInfo(handle, &board), 0);
+            EXPECT_EQ(strnlen(board.maker, sizeof board.maker), 19u) << when;
+            EXPECT_EQ(strnlen(board.version, sizeof board.version), 9u) << when;
+            EXPECT_EQ(strnlen(board.date, sizeof board.date), 11u) << when;
+            ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+            OpenFirst();
+        }
+        ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        plugged->Unplug();
+    }
+}
+
 TEST_F(Identity, ANetworkCameraGetsItsIdWithoutBeingOpened)
 {
     world.PlugGigE({.sensorId = 550});
