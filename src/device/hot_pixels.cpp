@@ -124,11 +124,12 @@ int CDevice::SetHotPixelCorrection(int32_t mode, uint32_t threshold, uint32_t* o
         return kInvalidParameter;
     if (wanted == current && threshold == settings.badPixelThreshold && wanted != 0 && !force)
         return kSuccess;
-    if (int result = ApplyHotPixelMode(wanted)) {
-        std::ignore = sensor.SetBadPixelCorrection(wanted & ~(CameraList | SoftwareList), threshold);
-        return result;
-    }
-    return sensor.SetBadPixelCorrection(wanted, threshold);
+    const int applied = ApplyHotPixelMode(wanted);
+    const uint32_t possible = conversion.HotPixels().GetCorrectionMode(); // without lists that aren't there
+    const int taken = sensor.SetBadPixelCorrection(possible, threshold);
+    if (taken != kSuccess)
+        std::ignore = ApplyHotPixelMode(current); // which the sensor has kept
+    return applied != kSuccess ? applied : taken;
 }
 
 int CDevice::ApplyHotPixelMode(uint32_t mode)
@@ -210,7 +211,10 @@ int CDevice::UpdateHotPixelGeometry()
     return UseHotPixelsInCamera(conversion.HotPixels().GetCorrectionMode());
 }
 
+// By the list that the camera brings. It is a setting like any other, so that binning and the cable leave it.
 int CDevice::InitHotPixelCorrection()
 {
-    return ApplyHotPixelMode(CameraList);
+    const int result = ApplyHotPixelMode(CameraList);
+    sensor.settings.badPixelMode = conversion.HotPixels().GetCorrectionMode();
+    return result;
 }

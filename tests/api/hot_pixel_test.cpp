@@ -1,8 +1,11 @@
 #include "tests/api/camera_fixture.h"
+#include "tests/api/registered_event.h"
 
 #include <filesystem>
 #include <functional>
+#include <optional>
 #include <unistd.h>
+#include <utility>
 #include <vector>
 
 #include "devicedriver/requests.h"
@@ -141,6 +144,59 @@ TEST_F(HotPixels, FixedPatternIsCalibratedOnlyWhereTheSensorCan)
     EXPECT_EQ(vy_CalibrateFPN(handle, VY_CALIBRATE_FPN_LOCKED, &busy, sizeof busy), 0);
     EXPECT_LE(busy, 1u);
     EXPECT_EQ(vy_CalibrateFPN(handle, 4, nullptr, 0), VY_ERROR_PARAMETER);
+}
+
+TEST_F(CameraTest, ARefusedCorrectionLeavesTheOneThatIsOn)
+{
+    constexpr uint16_t kMt9d001 = 7; // corrects no pixels by itself
+    Open(world.Plug({.sensorId = kMt9d001}));
+    camera->Pattern(sim::Flat(100, 100, 100));
+    camera->HotPixels({{170, 82}});
+    const Memory memory = PrepareSmallImages();
+    uint16_t list[]{1, 170, 82};
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list, sizeof list), 0);
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
+    for (const int32_t inSensor :
+         {int32_t{VY_HOT_PIXEL_SENSOR_ON}, VY_HOT_PIXEL_SENSOR_ON | VY_HOT_PIXEL_CAMERA_LIST}) {
+        EXPECT_NE(vy_SetBadPixelCorrection(handle, inSensor, 0), 0);
+        EXPECT_EQ(vy_SetBadPixelCorrection(handle, VY_GET_HOT_PIXEL_MODE, 0), VY_HOT_PIXEL_SOFTWARE_LIST);
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        EXPECT_EQ(memory.At(170, 82), 100u) << "after mode " << inSensor;
+    }
+}
+
+TEST_F(CameraTest, TheListThatACameraBringsStaysInUse)
+{
+    constexpr uint32_t kCorrectsHotPixels = 0x81803, kLongMs = 60000;
+    const uint8_t factoryList[]{'B', 'A', 'D', 1, 0, 170, 0, 82, 0};
+    for (const std::optional<uint32_t> capabilities :
+         {std::optional<uint32_t>(), std::optional(kCorrectsHotPixels)}) {
+        sim::Camera& plugged = world.Plug({.sensorId = 550, .capabilities = capabilities});
+        plugged.Pattern(sim::Flat(100, 100, 100));
+        plugged.HotPixels({{170, 82}});
+        plugged.WriteMemory(FactoryBlocks, 32, factoryList);
+        const std::pair<const char*, std::function<void()>> changes[]{
+            {"binning", [&] { EXPECT_EQ(vy_SetBinning(handle, VY_BINNING_OFF), 0); }},
+            {"subsampling", [&] { EXPECT_EQ(vy_SetSubSampling(handle, VY_BINNING_OFF), 0); }},
+            {"the cable",
+             [&] {
+                 RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
+                 plugged.Unplug();
+                 EXPECT_EQ(removed.Take(kLongMs), 1u);
+                 plugged.Replug();
+                 EXPECT_EQ(again.Take(kLongMs), 1u);
+             }},
+        };
+        for (const auto& [name, change] : changes) {
+            Open(plugged);
+            const Memory memory = PrepareSmallImages();
+            change();
+            ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+            EXPECT_EQ(memory.At(170, 82), 100u) << "after " << name;
+            ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        }
+        plugged.Unplug();
+    }
 }
 
 TEST_F(CameraTest, CameraThatCorrectsHotPixelsGetsTheListOfTheMode)
