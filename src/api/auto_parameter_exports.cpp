@@ -88,9 +88,12 @@ int SetPeakWhite(CDevice& device, const CommandBuffer& parameter)
     device.autoContrast.Enable(kExposure, false);
     if (running & SensorExposure)
         return kFailure;
+    const bool isOn = value == 1 || value == 2;
+    if (isOn)
+        TakeControlFromCamera(device, kSensorBrightness);
     ImageController(device).SelectEvaluation(WhiteLevel);
     ImageController(device).SetSubMode(value == 2);
-    ImageController(device).SetMode(value == 1 || value == 2);
+    ImageController(device).SetMode(isOn);
     return kSuccess;
 }
 
@@ -164,6 +167,8 @@ int32_t vy_AutoParameter(uint32_t camera, uint32_t command, void* parameter, uin
 int32_t vy_ColorTemperature(uint32_t camera, uint32_t command, void* parameter, uint32_t size)
 {
     return Call("vy_ColorTemperature", camera, [&](CDevice& device) -> Answer {
+        if (command == VY_COLOR_TEMPERATURE_SET || command == VY_COLOR_TEMPERATURE_SET_MODEL)
+            TakeControlFromCamera(device, kSensorGains);
         return device.sensor.ColorTemperatureCommand(command, parameter, size);
     });
 }

@@ -54,7 +54,7 @@ int SetGains(CDevice& device, int32_t master, int32_t red, int32_t green, int32_
     Require(supported, kNotSupported);
     if (master != VY_KEEP)
         device.autoContrast.Enable(CAutoContrastCtrl::Gain, false);
-    TakeControlFromCamera(device, SensorGain | SensorWhiteBalance);
+    TakeControlFromCamera(device, kSensorGains);
     return device.sensor.SetHardwareGain(master, red, green, blue);
 }
 
@@ -172,6 +172,7 @@ int32_t vy_SetHWGainFactor(uint32_t camera, int32_t mode, int32_t value)
         case VY_GAIN_FACTOR_GET:
             return Value(FactorOf(device, channel, CurrentGains(device)[channel]));
         case VY_GAIN_FACTOR_SET: {
+            TakeControlFromCamera(device, kSensorGains);
             const int32_t reached = device.sensor.SetHwGainFactor(mode, value, 1);
             if (mode == VY_GAIN_FACTOR_SET && reached != -1)
                 device.autoContrast.Enable(CAutoContrastCtrl::Gain, false); // which would change it again

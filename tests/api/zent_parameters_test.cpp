@@ -150,6 +150,16 @@ TEST_F(ZentParameters, GiveControlBackToWhoeverSetsTheSame)
     const auto isOff = [&](const char* control) {
         return [=, this] { return zent->Text(control) == "Off"; };
     };
+    const auto isAmplified = [&](const char* channel) {
+        return [=, this] { return zent->Float("Gain", channel) > 1; };
+    };
+    const auto switchOn = [&](int32_t control) {
+        double on = 1;
+        return vy_SetAutoParameter(handle, control, &on, nullptr);
+    };
+    const auto setColorTemperature = [&] {
+        return Tell(vy_ColorTemperature, VY_COLOR_TEMPERATURE_SET, 6500u);
+    };
     ASSERT_EQ(expose(), 0);
     const std::string file = (folder.Path() / "exposed.ini").string();
     ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
@@ -163,14 +173,18 @@ TEST_F(ZentParameters, GiveControlBackToWhoeverSetsTheSame)
         {"ExposureMode", "TriggerControlled", expose, isExposed},
         {"SequencerMode", "On", expose, isExposed},
         {"ExposureAuto", "Continuous", [&] { return vy_LoadParameters(handle, file.c_str()); }, isExposed},
+        {"ExposureAuto", "Continuous", [&] { return switchOn(VY_AUTO_SET_EXPOSURE); }, isOff("ExposureAuto")},
         {"ExposureAuto", "Continuous",
-         [&] {
-             double on = 1;
-             return vy_SetAutoParameter(handle, VY_AUTO_SET_EXPOSURE, &on, nullptr);
-         },
-         isOff("ExposureAuto")},
+         [&] { return Tell(vy_AutoParameter, VY_AUTO_PARAMETER_SET_PEAK_WHITE, 1u); }, isOff("ExposureAuto")},
         {"GainAuto", "Continuous", [&] { return vy_SetHardwareGain(handle, 50, VY_KEEP, VY_KEEP, VY_KEEP); },
-         [&] { return zent->Float("Gain", "AnalogAll") > 1; }},
+         isAmplified("AnalogAll")},
+        {"GainAuto", "Continuous",
+         [&] { return vy_SetHWGainFactor(handle, VY_GAIN_FACTOR_SET, 300) == -1 ? -1 : 0; },
+         isAmplified("AnalogAll")},
+        {"GainAuto", "Continuous", setColorTemperature, isAmplified("DigitalRed")},
+        {"BalanceWhiteAuto", "Continuous", setColorTemperature, isOff("BalanceWhiteAuto")},
+        {"BalanceWhiteAuto", "Continuous", [&] { return switchOn(VY_AUTO_SET_WB); },
+         isOff("BalanceWhiteAuto")},
         {"SequencerMode", "On", [&] { return vy_SetBinning(handle, VY_BINNING_Y2); },
          [&] { return zent->Integer("BinningVertical") == 2; }},
     };

@@ -105,6 +105,7 @@ void CheckWhiteBalancePreconditions(CDevice& device)
 
 int DisableSensorWhiteBalance(CDevice& device)
 {
+    TakeControlFromCamera(device, kSensorGains);
     uint32_t functions = 0, off = 0;
     const int code = device.sensor->GetSensorAutoSupport(&functions);
     if (code != kSuccess || !(functions & SensorWhiteBalance))

@@ -30,7 +30,8 @@ enum SensorFunction : uint32_t // which the sensor has, and which of them run
     SensorBacklight = VY_AUTO_CAN_BACKLIGHT,
 };
 
-inline constexpr uint32_t kSensorBrightness = SensorExposure | SensorGain | SensorBoth;
+inline constexpr uint32_t kSensorBrightness = SensorExposure | SensorGain | SensorBoth,
+                          kSensorGains = SensorGain | SensorWhiteBalance;
 
 uint32_t SensorFunctions(CDevice& device);
 uint32_t RunningSensorFunctions(CDevice& device);
