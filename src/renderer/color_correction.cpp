@@ -134,9 +134,10 @@ int CColorCorrection::Set(uint32_t apiMode, const double* parameter)
             return kInvalidParameter;
         std::copy_n(parameter, 9, m_sets[kLoadedSet].matrix.begin());
         m_isLoaded = true;
-        if (m_setIndex != kLoadedSet || !(apiMode & Selection))
+        if (m_setIndex != kLoadedSet || !(apiMode & Selection)) {
             Update();
-        return kSuccess;
+            return kSuccess;
+        }
     }
     const uint32_t selection = apiMode & Selection;
     if (apiMode >= FirstQuestion || IsModeSupported(selection) != kSuccess)

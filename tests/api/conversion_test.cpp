@@ -507,8 +507,9 @@ TEST_F(Conversion, AnotherOwnMatrixTakesThePlaceOfTheOneThatIsOn)
 {
     camera->Pattern(sim::Flat(160, 80, 40));
     const Memory memory = CaptureAs(VY_CM_BGR8_PACKED);
-    const auto load = [&](const double* matrix) {
-        EXPECT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_LOAD, const_cast<double*>(matrix)), 0);
+    const auto load = [&](const double* matrix, int32_t andSelect = 0) {
+        const int32_t command = VY_COLOR_CORRECTION_LOAD | andSelect;
+        EXPECT_EQ(vy_SetColorCorrection(handle, command, const_cast<double*>(matrix)), 0);
     };
     load(kSwapped);
     EXPECT_EQ(NextColor(memory), (std::vector{40, 80, 160})) << "it isn't on yet";
@@ -516,6 +517,8 @@ TEST_F(Conversion, AnotherOwnMatrixTakesThePlaceOfTheOneThatIsOn)
     EXPECT_EQ(NextColor(memory), (std::vector{160, 80, 40}));
     load(kHalved);
     EXPECT_EQ(NextColor(memory), (std::vector{20, 40, 80}));
+    load(kSwapped, VY_COLOR_CORRECTION_LOADED);
+    EXPECT_EQ(NextColor(memory), (std::vector{160, 80, 40})) << "loaded and selected at once";
     EXPECT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_GET, nullptr), VY_COLOR_CORRECTION_LOADED);
 
     LoadProcessing("Color correction=64");
