@@ -58,27 +58,32 @@ bool KeepsOtherSettings(const CameraParameterRecord& record)
            Given(record, &CameraParameterRecord::VerticalAoiMergeMode).value_or(0) == 0;
 }
 
-int Load(CDevice& device, const Place& place)
+struct Source
 {
     CameraParameterRecord record{};
-    CSimpleIniA text;
-    int code = place.set ? device.functions.ReadEepromSet(place.set, record)
-                         : ParameterFileReader(place.file, record, text);
-    if (code == kSuccess)
-        code = CheckParameterSet(device, record);
-    if (code != kSuccess)
-        return code;
+    CSimpleIniA text; // of a file
+};
 
+// Changes nothing.
+int Read(CDevice& device, const Place& place, Source& source)
+{
+    const int code = place.set ? device.functions.ReadEepromSet(place.set, source.record)
+                               : ParameterFileReader(place.file, source.record, source.text);
+    return code == kSuccess ? CheckParameterSet(device, source.record) : code;
+}
+
+int Apply(CDevice& device, const Place& place, const Source& source)
+{
+    const CameraParameterRecord& record = source.record;
     TakeControlFromCamera(device, kSensorBrightness | SensorWhiteBalance);
     const bool keep = KeepsOtherSettings(record);
-    if (!keep)
-        code = ApplyDefaultParameterSet(device);
+    const int code = keep ? int{kSuccess} : ApplyDefaultParameterSet(device);
     device.keepSettingsOnLoad = keep;
     CColormodeInf& colorModes = device.link.ColorModes();
     if (place.set)
         colorModes.LoadSelectedConverters({reinterpret_cast<const uint8_t*>(&record), sizeof record});
     else
-        colorModes.LoadFromIni(text);
+        colorModes.LoadFromIni(source.text);
     const int applied = ApplyParameterSet(device, record);
     return code != kSuccess ? code : applied;
 }
@@ -147,7 +152,17 @@ int LoadParametersFromSource(CDevice& device, const std::filesystem::path& name)
     if (!chosen)
         return kFailure;
     const Place place = Classify(*chosen);
-    return ChangeAllSettings(device, [&] { return Load(device, place); });
+    const bool isFile = place.set == 0; // a set can only be read when the camera is awake
+    Source source;
+    int code = device.CheckPresence();
+    if (code == kSuccess && isFile)
+        code = Read(device, place, source);
+    if (code != kSuccess)
+        return code;
+    return ChangeAllSettings(device, [&] {
+        const int read = isFile ? int{kSuccess} : Read(device, place, source);
+        return read == kSuccess ? Apply(device, place, source) : read;
+    });
 }
 
 int ResetParameters(CDevice& device)

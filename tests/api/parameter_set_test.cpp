@@ -203,6 +203,18 @@ TEST_F(ParameterSet, RefusesWrongArguments)
     EXPECT_EQ(vy_SaveParameters(handle, (folder / "no" / "folder.ini").c_str()), -1);
 }
 
+TEST_F(ParameterSet, WakesTheCameraOnlyWhenItCanBeUsed)
+{
+    ASSERT_EQ(vy_CameraStatus(handle, VY_STATUS_STANDBY, 1), 0);
+    const auto sleeps = [&] { return vy_CameraStatus(handle, VY_STATUS_STANDBY, VY_GET_STATUS); };
+    EXPECT_EQ(vy_LoadParameters(handle, (folder / "missing.ini").c_str()), VY_ERROR_FILE_OPEN);
+    EXPECT_EQ(sleeps(), 1);
+    EXPECT_NE(Load("[Sensor]\nSensor=another\n"), 0);
+    EXPECT_EQ(sleeps(), 1);
+    EXPECT_EQ(Load("[Sensor]\nSensor=#\n"), 0);
+    EXPECT_EQ(sleeps(), 0);
+}
+
 TEST_F(ParameterSet, IsNotSavedWhenNobodyNamesAFile)
 {
     const char* path = std::getenv("PATH");
