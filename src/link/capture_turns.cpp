@@ -44,7 +44,7 @@ void CaptureTurns::Forget()
 bool CaptureTurns::IsStuck() const
 {
     std::lock_guard lock(m_mutex);
-    return MustLeave() && IsInTurn() && m_slowTurn == m_turn;
+    return AreSlotsWanted() && IsInTurn() && m_slowTurn == m_turn;
 }
 
 void CaptureTurns::AwaitArrived()
@@ -63,7 +63,7 @@ void CaptureTurns::AwaitArrivedOfGoneCamera()
 
 bool CaptureTurns::AwaitArrived(Lock& lock, Clock::duration patience, Absent camera)
 {
-    if (!m_hasThread || IsCaptureThread())
+    if (!m_hasThread || m_isLent || IsCaptureThread()) // a driver may never return the slots
         return true;
     const auto end = Clock::now() + patience;
     if (!AwaitNextTurn(lock, end, camera))
@@ -109,28 +109,30 @@ bool CaptureTurns::AwaitChange(Lock& lock, Clock::time_point end, Absent camera,
 
 void CaptureTurns::LendSlots()
 {
-    const std::lock_guard change(m_change);
-    Close(m_forDriver, m_patience.arrivedForDriver);
+    const SlotChange change(*this, m_patience.arrivedForDriver);
+    Require(bool(change), kCameraRemoved);
+    m_isLent = true;
 }
 
 void CaptureTurns::ReturnSlots()
 {
-    Open(m_forDriver);
+    std::lock_guard lock(m_mutex);
+    m_isLent = false;
+    WakeIfMissed();
 }
 
-void CaptureTurns::Close(std::atomic<Access>& access, Clock::duration patience)
+void CaptureTurns::Close(Clock::duration untilArrived)
 {
     Lock lock(m_mutex);
     // Before the wait, because that thread may be waiting for a request that needs the buffers.
-    if (access == Access::Open)
-        access = Access::Wanted;
-    const bool isAllHandled = AwaitArrived(lock, patience, Absent::EndsIt) && !IsCaptureThread();
+    m_access = Access::Wanted;
+    const bool isAllHandled = AwaitArrived(lock, untilArrived, Absent::EndsIt) && !IsCaptureThread();
     if (!isAllHandled) {
         lock.unlock();
         Require(!m_camera.IsGone(), kCameraRemoved); // what the library holds of it comes during the removal
         lock.lock();
     }
-    access = Access::Closed;
+    m_access = Access::Closed;
     const auto hasLeft = [this] { return !IsInTurn() || IsCaptureThread(); };
     Require(AwaitChange(lock, Clock::now() + m_patience.inHand, Absent::EndsIt, hasLeft), kMultiplexerBusy);
     lock.unlock();
@@ -145,28 +147,30 @@ void CaptureTurns::Lose()
     m_hasMissedCall = true; // the capture thread tells what is lost
 }
 
-void CaptureTurns::Open(std::atomic<Access>& access)
+void CaptureTurns::Open()
 {
-    bool isMissed;
-    {
-        std::lock_guard lock(m_mutex);
-        access = Access::Open;
-        isMissed = !MustLeave() && std::exchange(m_hasMissedCall, false);
-    }
-    if (isMissed)
+    std::lock_guard lock(m_mutex);
+    m_access = Access::Open;
+    WakeIfMissed();
+}
+
+void CaptureTurns::WakeIfMissed()
+{
+    if (!MustLeave() && std::exchange(m_hasMissedCall, false))
         m_camera.WakeCaptureThread();
 }
 
-bool CaptureTurns::CloseIfAway(std::atomic<Access>& access)
+bool CaptureTurns::CloseIfLent()
 {
     std::lock_guard lock(m_mutex);
-    if (!MustLeave() || IsInTurn())
-        return false;
-    access = Access::Closed;
-    return true;
+    if (m_isLent)
+        m_access = Access::Closed;
+    return m_isLent;
 }
 
-CaptureTurns::SlotChange::SlotChange(CaptureTurns& turns)
+CaptureTurns::SlotChange::SlotChange(CaptureTurns& turns) : SlotChange(turns, turns.m_patience.arrived) {}
+
+CaptureTurns::SlotChange::SlotChange(CaptureTurns& turns, std::chrono::milliseconds untilArrived)
     : m_turns(turns), m_lock(turns.m_change, std::try_to_lock)
 {
     // Whoever holds the slots waits for the capture thread, so that one must not wait in turn.
@@ -177,11 +181,11 @@ CaptureTurns::SlotChange::SlotChange(CaptureTurns& turns)
         Require(Clock::now() < end, kMultiplexerBusy);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
-    m_isInner = turns.m_forCall == Access::Closed;
-    if (m_isInner || turns.CloseIfAway(turns.m_forCall)) // the driver has them
+    m_isInner = turns.m_access == Access::Closed;
+    if (m_isInner || turns.CloseIfLent())
         return;
-    if (int code = Guarded([&] { turns.Close(turns.m_forCall, turns.m_patience.arrived); })) {
-        turns.Open(turns.m_forCall);
+    if (int code = Guarded([&] { turns.Close(untilArrived); })) {
+        turns.Open();
         m_lock.unlock();
         if (code != kCameraRemoved) // settings go on to their end: the camera gets them when it is back
             throw VYIErrorException(code);
@@ -191,5 +195,5 @@ CaptureTurns::SlotChange::SlotChange(CaptureTurns& turns)
 CaptureTurns::SlotChange::~SlotChange()
 {
     if (m_lock && !m_isInner)
-        m_turns.Open(m_turns.m_forCall);
+        m_turns.Open();
 }

@@ -5,7 +5,7 @@
 // then: AwaitArrived.
 //
 // For the slots themselves he also keeps the thread away from them until he is done: SlotChange. The driver
-// asks for the same when it wants its buffers back: LendSlots and ReturnSlots.
+// gets them in the same way when it wants its buffers back, and has them until ReturnSlots.
 //
 // The application's function for images runs within a turn, and may itself wait for the call that waits here.
 // So each wait has an end, and what hasn't been converted by then is told as lost. The capture thread may ask
@@ -54,22 +54,22 @@ public:
     // ---- For the capture thread alone
     bool Begin(); // sleeps until there is something to do; false: look whether to end, and begin again
     void End();
-    void Forget();                                           // it has ended, or never returns from its image
-    bool MustLeave() const { return IsAny(Access::Closed); } // after the present image
+    void Forget(); // it has ended, or never returns from its image
+    bool MustLeave() const { return m_isLent || m_access == Access::Closed; } // after the present image
+    // Then it waits for no request to the driver, which may need them for just that.
+    bool AreSlotsWanted() const { return m_access != Access::Open; }
 
     // ---- For everybody
     void Wake() { m_camera.WakeCaptureThread(); }                                   // for a turn
     bool IsCaptureThread() const { return m_thread == std::this_thread::get_id(); } // during a turn
-    bool AreSlotsWanted() const { return IsAny(Access::Wanted) || IsAny(Access::Closed); }
-    bool IsStuck() const; // with an image, though somebody has waited for the slots to the end
+    bool IsStuck() const; // with an image: somebody wants the slots, and has waited for them in vain
     // Ends early when the camera is gone: its removal waits for the calls that use it.
     void AwaitArrived();
     void AwaitArrivedOfGoneCamera(); // for the removal: what the library holds of it
 
-    // ---- For the driver. Throws kMultiplexerBusy when the thread stays, which is to leave all the same: ask
-    // again. Once they are returned it may use the slots.
-    void LendSlots();
-    void ReturnSlots();
+    // ---- For the driver
+    void LendSlots();   // throws kMultiplexerBusy when the capture thread stays: ask again
+    void ReturnSlots(); // does nothing unless the driver has them
 
     // While one of these lives, the capture thread keeps away from the slots. False: they can't be had,
     // because the camera is gone, or the capture thread itself asks while others wait for it. Throws
@@ -83,6 +83,9 @@ public:
         explicit operator bool() const { return m_lock.owns_lock(); }
 
     private:
+        friend CaptureTurns;
+        SlotChange(CaptureTurns& turns, std::chrono::milliseconds untilArrived);
+
         CaptureTurns& m_turns;
         std::unique_lock<std::recursive_mutex> m_lock;
         bool m_isInner = false;
@@ -95,7 +98,7 @@ private:
     enum class Access : uint8_t // of the capture thread to the slots
     {
         Open,
-        Wanted, // it goes on with what has arrived, but waits for no request to the driver
+        Wanted, // it goes on with what has arrived
         Closed
     };
     enum class Absent : bool // what becomes of a wait when the camera is gone
@@ -104,12 +107,12 @@ private:
         IsKnown
     };
 
-    bool IsAny(Access access) const { return m_forDriver == access || m_forCall == access; }
     bool IsInTurn() const { return m_thread != std::thread::id(); }
-    void Close(std::atomic<Access>& access, Clock::duration patience);
-    void Open(std::atomic<Access>& access);
-    bool CloseIfAway(std::atomic<Access>& access);
+    void Close(Clock::duration untilArrived);
+    void Open();
+    bool CloseIfLent();
     void Lose();
+    void WakeIfMissed();
     bool AwaitArrived(Lock& lock, Clock::duration patience, Absent camera);
     bool AwaitNextTurn(Lock& lock, Clock::time_point end, Absent camera);
     bool AwaitChange(Lock& lock, Clock::time_point end, Absent camera, auto isOver);
@@ -120,7 +123,8 @@ private:
     std::recursive_mutex m_change; // held by who changes the slots, before the next
     mutable std::mutex m_mutex;    // of all that follows; what is atomic may be read without
     std::condition_variable m_changed;
-    std::atomic<Access> m_forDriver{Access::Open}, m_forCall{Access::Open};
+    std::atomic<Access> m_access{Access::Open};
+    std::atomic<bool> m_isLent = false;      // the driver has the slots: no turn begins
     std::atomic<std::thread::id> m_thread{}; // during a turn
     bool m_hasThread = false;
     uint64_t m_turn = 0;          // the last that has begun

@@ -50,7 +50,7 @@ protected:
     }
 
     std::optional<CaptureTurns> turns;
-    std::function<void()> convert = [] {};
+    std::function<void()> convert = [] {}, onLoss = [] {};
     std::atomic<int> waiting = 0, converted = 0, lost = 0, refused = 0, calls = 0;
     std::atomic<bool> isGone = false;
 
@@ -88,6 +88,7 @@ private:
     bool HasWaitingImages() const override { return waiting > 0; }
     void LoseWaitingImages() override
     {
+        onLoss();
         EXPECT_TRUE(!m_isConverting || turns->IsCaptureThread());
         lost += waiting.exchange(0);
     }
@@ -151,12 +152,43 @@ TEST_F(CaptureTurnsTest, FunctionThatNeverReturnsIsWaitedForOnce)
     Await([&] { return waiting == 0; });
     EXPECT_EQ(Guarded([&] { CaptureTurns::SlotChange change(*turns); }), kMultiplexerBusy);
     EXPECT_FALSE(turns->IsStuck()); // nobody wants the slots any more
-    EXPECT_EQ(Guarded([&] { turns->LendSlots(); }), kMultiplexerBusy);
-    EXPECT_TRUE(turns->IsStuck());
     const int before = calls;
     turns->AwaitArrived();
     EXPECT_EQ(calls, before);
+
+    auto driver = std::async([&] {
+        while (Guarded([&] { turns->LendSlots(); }) == kMultiplexerBusy) {
+        }
+    });
+    Await([&] { return turns->IsStuck(); });
     end.set_value();
+    driver.wait();
+    EXPECT_FALSE(turns->IsStuck());
+}
+
+TEST_F(CaptureTurnsTest, DriverThatNeverReturnsTheSlotsHoldsNobodyUp)
+{
+    Begin();
+    turns->LendSlots();
+    turns->LendSlots();
+    turns->AwaitArrived();
+    EXPECT_TRUE(CaptureTurns::SlotChange(*turns));
+}
+
+TEST_F(CaptureTurnsTest, StartThatReturnsTheSlotsTooEarlyLetsNobodyIn)
+{
+    Begin({10ms, 10ms, kForEver, kForEver});
+    convert = [&] { Await([&] { return converted > 0 || turns->MustLeave(); }); };
+    Arrive(2);
+    Await([&] { return waiting == 1; });
+    onLoss = [&] {
+        turns->ReturnSlots();
+        turns->Wake();
+        Await([&] { return refused == 2 || converted > 1; });
+    };
+    turns->LendSlots();
+    EXPECT_EQ(converted, 1);
+    EXPECT_EQ(lost, 1);
 }
 
 TEST_F(CaptureTurnsTest, OnlyTheRemovalWaitsForTheThreadOfAGoneCamera)
