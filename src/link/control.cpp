@@ -298,6 +298,7 @@ bool CaptureControl::PushConfigIfChanged()
         if (!m_forcePush && std::memcmp(&applied, &wanted, sizeof wanted) == 0)
             return true;
         m_configApplied = false;
+        m_forcePush = true; // until the driver tells that it has this one, it may have either
     }
     CaptureConfigRecord buffer = wanted;
     if (m_link.Driver().DeviceIoRequest(request::CaptureConfiguration, &buffer, sizeof buffer))
@@ -513,6 +514,10 @@ bool CaptureControl::WaitRemoteEvent(uint32_t timeoutMs)
 
 void CaptureControl::SignalDriverEvent()
 {
+    {
+        std::lock_guard lock(m_state);
+        m_changed.notify_all(); // the capture thread may be waiting for a start
+    }
     if (const RemoteEventPtr event = GetTransferEvent())
         event->Set();
 }

@@ -2,8 +2,10 @@
 #include "devicedriver/requests.h"
 #include "oslib/nt_status.h"
 #include "tests/api/camera_fixture.h"
+#include "tests/eventually.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <thread>
 #include <utility>
@@ -116,6 +118,57 @@ TEST_F(DriverRequests, ConfigurationIsSentWhenItHasChanged)
     ASSERT_EQ(vy_SetImageSize(handle, 640, 480), 0);
     ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
     EXPECT_EQ(Sent(request::CaptureConfiguration).size(), 1u);
+}
+
+// Its camera has the setting all the same. It has got its buffers back, too, and never says that it is done.
+TEST_F(DriverRequests, SettingThatWasNeverConfirmedCanBeTakenBack)
+{
+    Open(world.PlugGigE());
+    PrepareSmallImages();
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
+    camera->Answer(request::CaptureEvents, [](std::span<uint8_t>) { return kStatusIoError; });
+    EXPECT_NE(vy_FreezeVideo(handle, VY_DONT_WAIT), 0);
+    camera->Answer(request::CaptureEvents, nullptr);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
+    EXPECT_EQ(vy_FreezeVideo(handle, 3000), 0);
+}
+
+// The capture thread has an image by then, and waits for the start to end.
+TEST_F(DriverRequests, BuffersMayBeWantedDuringAStart)
+{
+    OpenMono();
+    UseNewMemory();
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    const uint32_t before = camera->Delivered();
+    camera->ForgetRequests();
+    enum EventCode
+    {
+        GiveBuffersBack = 1,
+        StateChanged,
+        ConfigApplied,
+    };
+    std::atomic<bool> isTold = false;
+    camera->Answer(request::CaptureEvents, [&](std::span<uint8_t> buffer) {
+        if (isTold.exchange(true))
+            return kStatusPending;
+        EXPECT_TRUE(Eventually([&] { return camera->Delivered() > before; }));
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        const uint32_t running = uint32_t(CaptureCode::Run);
+        const uint32_t request = LastSent<CaptureStateRequest>(request::CaptureState).sequence;
+        const CaptureEventEntry events[]{
+            {.type = 4, .code = GiveBuffersBack},
+            {.type = 4, .code = ConfigApplied},
+            {.type = 4, .code = StateChanged, .a = running, .c = request},
+        };
+        const CaptureEventHeader header{.size = uint32_t(buffer.size()), .count = std::size(events)};
+        std::memcpy(buffer.data(), &header, sizeof header);
+        std::memcpy(buffer.data() + sizeof header, events, sizeof events);
+        return kStatusSuccess;
+    });
+    EXPECT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    camera->Answer(request::CaptureEvents, nullptr);
 }
 
 TEST_F(DriverRequests, CaptureIsHeldAndStoppedOnce)
