@@ -329,7 +329,9 @@ int CDrvQueueMgr::SetCaptureAoiSize(const Rect& area)
 {
     if (!m_open)
         return kFailure;
-    const bool accepted = m_pool->UpdateAreaOfInterest(area);
+    bool accepted = false;
+    if (int code = Guarded([&] { accepted = m_pool->UpdateAreaOfInterest(area); }))
+        return code; // the capture thread stays with an image: the sensor gets its former area back
     m_area = accepted ? area : Rect{};
     return Status(accepted || !m_pool->IsActive()); // a sensor that is being started has no buffers yet
 }
@@ -393,7 +395,9 @@ int CDrvQueueMgr::RebuildMemoryLayout(uint32_t xPadding)
     layout.aoiTop = static_cast<int32_t>(m_area.y0);
     layout.aoiRight = static_cast<int32_t>(m_area.x1);
     layout.aoiBottom = static_cast<int32_t>(m_area.y1);
-    return Status(m_pool->Rebuild(layout, true));
+    bool isRebuilt = false;
+    const int code = Guarded([&] { isRebuilt = m_pool->Rebuild(layout, true); });
+    return code != kSuccess ? code : Status(isRebuilt);
 }
 
 // The area of the images that the slots now hold. Network cameras are told at once.
@@ -483,7 +487,10 @@ int CDrvQueueMgr::ApplyColorMode(uint32_t mode)
 
     turns.AwaitArrived();
     m_directColorMode = selected == kCameraConverts;
-    if (!m_pool->UpdatePixelFormat(index) || !m_geometry->SetPixelType(index))
+    bool isTaken = false;
+    if (int code = Guarded([&] { isTaken = m_pool->UpdatePixelFormat(index); }))
+        return code;
+    if (!isTaken || !m_geometry->SetPixelType(index))
         return kFailure;
     colorMode = mode;
     uint16_t format = 0;

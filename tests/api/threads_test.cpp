@@ -147,11 +147,11 @@ TEST_F(OwnProcess, CallbacksAskEachOthersCamera)
     EXPECT_EXIT(AskEachOthersCamera(), testing::ExitedWithCode(0), "");
 }
 
-void ShareAMutexWithTheCallback()
+void ShareAMutexWithTheCallback(uint16_t sensorId)
 {
     Begin();
     sim::World world;
-    const uint32_t camera = OpenLive(world.Plug({.sensorId = 7}));
+    const uint32_t camera = OpenLive(world.Plug({.sensorId = sensorId}));
     std::mutex mutex;
     std::atomic<int> waiting = 0;
     Callback callback(camera, [&] {
@@ -184,10 +184,17 @@ void ShareAMutexWithTheCallback()
     End();
 }
 
-TEST_F(OwnProcess, SettingGivesUpWhenTheCallbackWaitsForItsThread)
+struct SharedMutex : OwnProcess, testing::WithParamInterface<uint16_t>
 {
-    EXPECT_EXIT(ShareAMutexWithTheCallback(), testing::ExitedWithCode(0), "");
+};
+
+TEST_P(SharedMutex, SettingGivesUpWhenTheCallbackWaitsForItsThread)
+{
+    EXPECT_EXIT(ShareAMutexWithTheCallback(GetParam()), testing::ExitedWithCode(0), "");
 }
+
+constexpr uint16_t kMt9d001 = 7, kImx249 = 551; // the latter takes a new area in standby only
+INSTANTIATE_TEST_SUITE_P(Sensors, SharedMutex, testing::Values(kMt9d001, kImx249));
 
 void ShareAMutexWithTheSharpness()
 {
