@@ -6,12 +6,14 @@
 #include "device/device_support.h"
 #include "device/functions/eeprom.h"
 #include "device/functions/functions.h"
+#include "device/sensor/kept_settings.h"
 #include "device/sensor/sensor_base.h"
 #include "virtual_device/open_camera_info.h"
 
 #include <vyra/vyra.h>
 
 #include <cstring>
+#include <tuple>
 
 namespace {
 
@@ -56,7 +58,8 @@ int TransferPersistentMemory(CDevice& device, const VY_PERSISTENT_MEMORY& record
                                         record.size);
     const int result =
         device.driver.DeviceWrite(MemoryKind::PersistentMemory, record.offset, record.data, record.size);
-    device.RefreshEepromImage(); // the board's record may lie in there
+    // The board's record may lie in there. The data is written, whether it can be read again or not.
+    std::ignore = MakeSurely([&] { return device.RefreshEepromImage(); });
     return result;
 }
 

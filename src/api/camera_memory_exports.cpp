@@ -3,6 +3,7 @@
 #include "api/frame.h"
 #include "device/device.h"
 #include "device/memory/camera_memory.h"
+#include "device/sensor/kept_settings.h"
 #include "devicedriver/system_drivers.h"
 #include "virtual_device/open_camera_info.h"
 
@@ -10,6 +11,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <tuple>
 #include <vector>
 
 namespace {
@@ -206,7 +208,7 @@ int32_t vy_MemContent(uint32_t camera, uint32_t command, uint32_t kind, uint32_t
         case VY_MEM_CONTENT_WRITE: {
             const int code = device.driver.DeviceWrite(kind, address, data, size);
             if (code == kSuccess)
-                device.RefreshBoardInfo();
+                std::ignore = MakeSurely([&] { return device.RefreshBoardInfo(); }); // the data is written
             return code;
         }
         case VY_MEM_CONTENT_SIZE:

@@ -14,6 +14,8 @@
 
 #include <vyra/vyra.h>
 
+#include <tuple>
+
 namespace {
 
 bool BothSet(uint32_t mode, uint32_t bits)
@@ -72,7 +74,7 @@ int SwitchDisplay(CDevice& device, uint32_t mode)
     if (code != kSuccess) {
         const uint32_t now = device.capture.GetDisplayMode();
         if (!(now & kDirectDrawDisplay))
-            device.SetColorModeForDisplayMode(now); // the application's again
+            std::ignore = device.SetColorModeForDisplayMode(now); // the application's again
         return code;
     }
     constexpr uint32_t withoutColor = kMonoDisplay | kBayerDisplay;
@@ -99,7 +101,7 @@ int SetDisplayMode(CDevice& device, uint32_t mode)
     const int result = Guarded([&] { Check(SwitchDisplay(device, mode)); });
     // Live images that don't fit the display end.
     if (isPaused && (!endless || device.capture.PrepareSequence() == kSuccess))
-        device.capture.Resume(false);
+        std::ignore = device.capture.Resume(false); // a start that gets lost is made up for later
     return result;
 }
 

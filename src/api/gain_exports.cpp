@@ -8,6 +8,7 @@
 #include "device/conversion/lut.h"
 #include "device/device.h"
 #include "device/device_support.h"
+#include "device/sensor/kept_settings.h"
 #include "device/sensor/sensor_base.h"
 #include "img/color_mode_groups.h"
 
@@ -366,7 +367,7 @@ int32_t vy_SetSaturation(uint32_t camera, int32_t u, int32_t v)
         CheckRange(u, 0, kHighestSaturation, 1);
         CheckRange(v, 0, kHighestSaturation, 1);
         device.conversion.SetSaturation(u / 100.0, v / 100.0);
-        device.ReapplyColorCorrection();
+        Insist([&] { return device.ReapplyColorCorrection(); });
         return kSuccess;
     });
 }

@@ -149,7 +149,7 @@ int32_t vy_GetBoardInfo(uint32_t camera, VY_BOARD_INFO* info)
     return Call("vy_GetBoardInfo", camera, [&](CDevice& device) -> Answer {
         if (!info)
             return kSuccess;
-        device.RefreshEepromImage(); // after a failure the record that was read at the opening still holds
+        std::ignore = device.RefreshEepromImage(); // the record that was read at the opening still holds
         device.CopyBoardInfo(reinterpret_cast<BoardEepromRecord*>(info));
         return kSuccess;
     });

@@ -75,14 +75,16 @@ void SetDefaultGamma(CDevice& device)
         lut->SetGamma(gammaPercent / 100);
 }
 
-// Cameras of the SDK may start with any of their formats.
+// Cameras of the SDK may start with any of their formats. One that keeps it, as it has none for the colour
+// mode, is converted from that.
 void ChoosePixelType(CDevice& device)
 {
     device.conversion.SetConvertedByIpl(device.sensor->GetPixelFormatFlag());
     const uint32_t colorMode = device.link.colorMode;
     uint32_t supported = 0, converter = 0, standard = 0;
     if (device.link.GetConverterInfo(colorMode, &supported, &converter, &standard) == kSuccess)
-        device.ChooseSensorPixelType(static_cast<int32_t>(colorMode), converter);
+        std::ignore = MakeSurely(
+            [&] { return device.ChooseSensorPixelType(static_cast<int32_t>(colorMode), converter); });
 }
 
 void StartSensor(CDevice& device, uint32_t window)
@@ -100,7 +102,7 @@ void StartSensor(CDevice& device, uint32_t window)
     Check(device.InitColorCorrection());
     SetDefaultColors(device);
     device.functions.SetXOffset(static_cast<uint32_t>(device.sensor.GetCcdTimingWord()));
-    device.InitHotPixelCorrection();
+    std::ignore = MakeSurely([&] { return device.InitHotPixelCorrection(); }); // few cameras have a list
     SetUpSpecialSensor(device);
     SetDefaultGamma(device);
 }

@@ -11,6 +11,10 @@
 #include <exception>
 #include <source_location>
 
+// For functions whose failure nobody may drop without a word. GCC heeds [[nodiscard]] only where it knows the
+// callee, which it doesn't of virtual functions.
+#define VYRA_HEED [[gnu::warn_unused_result]]
+
 class VYIErrorException : public std::exception
 {
 public:

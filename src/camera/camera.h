@@ -31,10 +31,6 @@ class Sequencer;
 
 inline constexpr uint32_t kKeep = ~0u; // in place of a setting that is to stay as it is
 
-// For functions whose failure nobody may drop without a word. GCC heeds [[nodiscard]] only where it knows the
-// callee, which it doesn't of virtual functions.
-#define VYRA_HEED [[gnu::warn_unused_result]]
-
 // Results are return codes: kNotSupported where the model lacks the operation, kNotSupportedByCamera where it
 // cannot take the value.
 // Clocks are in MHz, exposures in ms, frame times in s, flash times in us, gains 0 to 100.

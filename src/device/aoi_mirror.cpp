@@ -130,7 +130,7 @@ int CDevice::SetRopEffect(uint32_t effect)
         const int mirrored = Mirror(effect);
         // Stays; a sensor that isn't running yet may have none.
         std::ignore = link.SetColorMode(link.colorMode);
-        UpdateHotPixelGeometry();
+        std::ignore = UpdateHotPixelGeometry();
         return mirrored;
     });
     ResetAdaptiveHotPixelDetection();

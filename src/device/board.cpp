@@ -72,7 +72,7 @@ int CBoard::InitBoard()
     return kSuccess;
 }
 
-int CBoard::ExitBoard(bool canBeResumed)
+void CBoard::ExitBoard(bool canBeResumed)
 {
     Guarded([this] { m_device.sensor->OnBoardClose(); }); // threads and driver end all the same
     if (canBeResumed)
@@ -80,7 +80,7 @@ int CBoard::ExitBoard(bool canBeResumed)
     else
         m_device.capture.ExitCaptureEngine();
     m_outdatedCompletions = 0; // they are gone
-    return m_device.functions.CloseDevice();
+    m_device.functions.CloseDevice();
 }
 
 uint32_t CBoard::GetCameraId(uint32_t address, uint32_t deviceId)

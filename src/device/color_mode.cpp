@@ -186,7 +186,7 @@ int CDevice::SetColorMode(int32_t wanted, uint32_t force)
     });
     if (result != kSuccess) {
         link.packsTenBits = packed;
-        ChooseSensorPixelType(old, oldConverter);
+        std::ignore = ChooseSensorPixelType(old, oldConverter); // the first failure counts
         ReturnTiming(sensor, static_cast<uint32_t>(old), oldConverter, rate);
     }
     int updated = UpdateCaptureFormat(result == kSuccess ? mode : old);
@@ -196,7 +196,7 @@ int CDevice::SetColorMode(int32_t wanted, uint32_t force)
             read = link.ReadCapabilities();
         updated = updated != kSuccess ? updated : read;
     }
-    UpdateHotPixelGeometry();
+    std::ignore = UpdateHotPixelGeometry(); // the mode is set
     if (result == kSuccess && updated == kSuccess) {
         displacedColorMode.reset();
         LimitWhiteBalance(autoWhiteBalance, mode);
@@ -241,7 +241,7 @@ int CDevice::SetSensorColorMode(int32_t colorMode)
         const int result = RestartSensor(FitToLink::Yes);
         if (result != kSuccess) { // a lost request: the sensor has to run, and can be asked again
             sensor.settings.outputMode = before;
-            RestartSensor(FitToLink::Yes);
+            std::ignore = RestartSensor(FitToLink::Yes);
         }
         return result;
     }
@@ -352,7 +352,7 @@ int CDevice::SetColorConverter(int32_t colorMode, uint32_t converterMode)
     if (result != kSuccess && isCurrent) {                // the sensor still sends what it sent
         std::ignore = link.SetConverter(current, before); // the first failure counts
         UseBayerModeOf(before, conversion);
-        ChooseSensorPixelType(current, before);
+        std::ignore = ChooseSensorPixelType(current, before);
         ReturnTiming(sensor, static_cast<uint32_t>(current), before, rate);
     }
     return result;

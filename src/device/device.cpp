@@ -168,26 +168,27 @@ int CDevice::InitDevice(uint32_t& deviceId, const CameraInfoRecord& camera)
         if (link.board.HasTransferControl() && static_cast<int32_t>(link.StartTransfer(false)) < 0)
             result = kFailure;
         if (result == kSuccess && link.board.temperature)
-            result = StartTemperatureMonitor();
+            StartTemperatureMonitor();
     }
     SetInUse(1);
     return result;
 }
 
-int CDevice::CloseDevice(uint32_t flag)
+void CDevice::CloseDevice(uint32_t flag)
 {
     std::lock_guard lock(m_mutex);
     StopTemperatureMonitor();
     SetInUse(0);
     link.StopTransfer();
-    const int result = controls.ExitBoard(flag != 0);
+    controls.ExitBoard(flag != 0);
     m_deviceId = 0;
-    return result;
 }
 
-int CDevice::SetInUse(uint32_t inUse)
+// Else the list of cameras offers an open one as free.
+void CDevice::SetInUse(uint32_t inUse)
 {
-    return driver.DeviceIoRequest(request::InUse, &inUse, sizeof inUse);
+    std::ignore = // not every driver keeps the account
+        MakeSurely([&] { return driver.DeviceIoRequest(request::InUse, &inUse, sizeof inUse); });
 }
 
 void CDevice::WithCameraLocked(const std::atomic<bool>& cancelled, const std::function<void()>& work)
@@ -200,12 +201,11 @@ void CDevice::WithCameraLocked(const std::atomic<bool>& cancelled, const std::fu
     process.UnlockDevice(handle);
 }
 
-int CDevice::OnDeviceRemoved()
+void CDevice::OnDeviceRemoved()
 {
     StopTemperatureMonitor();
     sensor.StopWorkers();
     removed = true;
-    return kSuccess;
 }
 
 int CDevice::CheckPresence()
@@ -223,7 +223,7 @@ int CDevice::ReopenDevice(uint32_t deviceId, const CameraInfoRecord& camera)
         removed = false;
         result = Guarded([&] { Restore(); });
         if (result == kSuccess)
-            SetInUse(1); // or the list of cameras would offer it as free
+            SetInUse(1);
         else
             CloseDevice(1);
     }
@@ -395,7 +395,7 @@ void CDevice::RestoreDriverEvents()
         return;
     EventConfigurationRecord on{};
     on.on = 1;
-    driver.DeviceIoRequest(request::EventConfiguration, &on, sizeof on);
+    RestoreSetting([&] { Check(driver.DeviceIoRequest(request::EventConfiguration, &on, sizeof on)); });
 }
 
 void CDevice::RestartLive()
@@ -421,7 +421,7 @@ int CDevice::RefreshBoardInfo()
 void CDevice::ReadEepromImage(uint32_t deviceId)
 {
     if (link.board.IsGigE()) {
-        ReadNetworkEepromImage(deviceId);
+        std::ignore = MakeSurely([&] { return ReadNetworkEepromImage(deviceId); });
         return;
     }
     BoardEepromRecord image{};
@@ -491,14 +491,13 @@ int CDevice::CopyBoardInfo(BoardEepromRecord* out) const
 
 // ---- temperature
 
-int CDevice::StartTemperatureMonitor()
+void CDevice::StartTemperatureMonitor()
 {
     m_temperature = std::make_shared<LevelMonitor>(*this);
     constexpr uint32_t kWatches = 3, kOwnGroup = 3;
     for (uint32_t watch = 0; watch < kWatches; ++watch)
         m_temperature->Connect(watch, kOwnGroup, [this] { events.Signal(VY_MSG_TEMPERATURE); });
     m_temperature->Start();
-    return kSuccess;
 }
 
 void CDevice::StopTemperatureMonitor()

@@ -12,6 +12,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <tuple>
 #include <vector>
 
 namespace renderer {
@@ -49,18 +50,18 @@ public:
     ~CDevice();
 
     // ---- open and close (device.cpp); identifiers come with bit 0x8000
-    int InitDevice(uint32_t& deviceId, const CameraInfoRecord& camera);
-    int CloseDevice(uint32_t flag); // not 0: the camera is gone, the capture engine can be resumed
-    int ReopenDevice(uint32_t deviceId, const CameraInfoRecord& camera);
-    int OnDeviceRemoved();
-    int CheckPresence(); // kCameraRemoved also when the library hasn't heard of the removal yet
+    [[nodiscard]] int InitDevice(uint32_t& deviceId, const CameraInfoRecord& camera);
+    void CloseDevice(uint32_t flag); // not 0: the camera is gone, the capture engine can be resumed
+    [[nodiscard]] int ReopenDevice(uint32_t deviceId, const CameraInfoRecord& camera);
+    void OnDeviceRemoved();
+    [[nodiscard]] int CheckPresence(); // kCameraRemoved also when the library hasn't heard of the removal yet
     uint32_t GetDeviceId() const { return m_deviceId; } // 0 when closed
     const CameraInfoRecord& GetCameraInfo() const { return m_camera; }
     uint16_t GetSensorId() { return ReportedSensorId(); } // as the board reports it
     int QueryDeviceInfoRecord(DeviceInformationRecord* out);
-    int RefreshBoardInfo() override;
+    VYRA_HEED int RefreshBoardInfo() override;
     void WithCameraLocked(const std::atomic<bool>& cancelled, const std::function<void()>& work) override;
-    int RefreshEepromImage();
+    [[nodiscard]] int RefreshEepromImage();
     int CopyBoardInfo(BoardEepromRecord* out) const;
     int
     GetTemperatureValue(uint32_t* level); // 0 to 2; kNotSupportedByCamera when the camera doesn't measure it
@@ -68,56 +69,57 @@ public:
 
     event_mgr::Event_manager& GetEventManager() { return *m_eventManager; } // events that the library makes
 
-    int LeaveStandby();
-    int RestartSensor(FitToLink fit); // with a fresh capture control; the settings survive
+    [[nodiscard]] int LeaveStandby();
+    [[nodiscard]] int RestartSensor(FitToLink fit); // with a fresh capture control; the settings survive
 
     // After a call that the camera has missed a part of: half programmed, a sensor may send nothing. It gets
     // all settings anew before the next images start. Live images that run, or are due, start anew for that.
     void RecoverLater();
-    int Recover(); // between settings; does nothing for a camera that has heard all
+    [[nodiscard]] int Recover(); // between settings; does nothing for a camera that has heard all
 
-    int DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size);
+    [[nodiscard]] int DeviceFeatureCommand(uint32_t command, void* buffer, uint32_t size);
     int GetDefaultHardwareGains(uint32_t* master, uint32_t* red, uint32_t* green, uint32_t* blue);
     uint32_t GetEdgeEnhancement();
     uint32_t SetEdgeEnhancement(uint32_t level);
-    int StealVideo(uint32_t wait);
+    [[nodiscard]] int StealVideo(uint32_t wait);
 
     // ---- power_delivery.cpp; the getters throw
     bool IsPowerDeliverySupported();
     uint32_t GetPowerDeliveryCapabilities();
     uint32_t GetPowerDeliveryState();
-    int SetPowerDeliveryProfile(uint32_t profile);
+    [[nodiscard]] int SetPowerDeliveryProfile(uint32_t profile);
 
     // ---- aoi_mirror.cpp
-    int ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, uint32_t keepSize);
-    int SetAoiSequence(uint32_t on);
+    [[nodiscard]] int ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, uint32_t keepSize);
+    [[nodiscard]] int SetAoiSequence(uint32_t on);
     int GetRopEffect(uint32_t* flags); // 0x40 horizontal, 8 vertical
-    int SetRopEffect(uint32_t effect);
+    [[nodiscard]] int SetRopEffect(uint32_t effect);
 
     // ---- color_mode.cpp
     bool IsColorCamera() const { return link.board.IsColor(); }
-    int32_t GetColorMode() const;                   // with VY_CM_PACKED_TRANSFER, which the next takes, too
-    int SetColorMode(int32_t mode, uint32_t force); // 0x8000 and 0x9000 answer mode and bits per pixel
+    int32_t GetColorMode() const; // with VY_CM_PACKED_TRANSFER, which the next takes, too
+    [[nodiscard]] int SetColorMode(int32_t mode,
+                                   uint32_t force); // 0x8000 and 0x9000 answer mode and bits per pixel
     // A display may have a colour mode of its own: this is the one that images have without it.
     int32_t GetApplicationsColorMode() const;
-    int SetApplicationsColorMode(int32_t mode);
-    int SetSensorColorMode(int32_t mode);
-    int SetColorModeFromDesktop(uint32_t displayMode);
-    int SetColorModeForDisplayMode(uint32_t displayMode);
-    int SetColorConverter(int32_t colorMode, uint32_t converterMode);
-    int ChooseSensorPixelType(int32_t colorMode, uint32_t converter);
-    int SetColorCorrection(int32_t mode, const double* factor);
-    int ReapplyColorCorrection();
+    [[nodiscard]] int SetApplicationsColorMode(int32_t mode);
+    [[nodiscard]] int SetSensorColorMode(int32_t mode);
+    [[nodiscard]] int SetColorModeFromDesktop(uint32_t displayMode);
+    [[nodiscard]] int SetColorModeForDisplayMode(uint32_t displayMode);
+    [[nodiscard]] int SetColorConverter(int32_t colorMode, uint32_t converterMode);
+    [[nodiscard]] int ChooseSensorPixelType(int32_t colorMode, uint32_t converter);
+    [[nodiscard]] int SetColorCorrection(int32_t mode, const double* factor);
+    [[nodiscard]] int ReapplyColorCorrection();
     bool UsesSecondOrderCorrection() const { return m_keptGamma.has_value(); }
     double GetGamma() const; // the application's, which that correction then applies
-    int SetGamma(double gamma);
-    int InitColorCorrection();
+    [[nodiscard]] int SetGamma(double gamma);
+    [[nodiscard]] int InitColorCorrection();
 
     // ---- gpio.cpp; refusals of the GPIO calls are thrown
     int GetGpioConfig(VY_GPIO* record);
-    int SetGpioConfig(const VY_GPIO* record);
-    int SetPwmGpios(uint32_t mask);
-    int SetPwmParams(double frequency, double dutyCycle);
+    [[nodiscard]] int SetGpioConfig(const VY_GPIO* record);
+    [[nodiscard]] int SetPwmGpios(uint32_t mask);
+    [[nodiscard]] int SetPwmParams(double frequency, double dutyCycle);
     void RemapGpioMask(uint32_t* mask);
     void RemapGpioNibble(uint32_t* word, uint32_t highHalf);
     uint32_t GetSupportedTriggerModes();
@@ -129,9 +131,9 @@ public:
     uint32_t GetAdaptiveHotPixelEnable() const { return m_adaptiveEnable; }
     uint32_t GetAdaptiveHotPixelMode() const { return m_adaptiveMode; }
     uint32_t GetAdaptiveHotPixelLevel() const { return m_adaptiveLevel; }
-    int SetAdaptiveHotPixelEnable(uint32_t enable);
-    int SetAdaptiveHotPixelMode(uint32_t mode);
-    int SetAdaptiveHotPixelLevel(uint32_t level);
+    [[nodiscard]] int SetAdaptiveHotPixelEnable(uint32_t enable);
+    [[nodiscard]] int SetAdaptiveHotPixelMode(uint32_t mode);
+    [[nodiscard]] int SetAdaptiveHotPixelLevel(uint32_t level);
     uint64_t GetAdaptiveHotPixelCount();
     uint64_t GetAdaptiveHotPixelCount2();
     int GetAdaptiveHotPixelList(std::span<uint32_t> room); // count, then x and y of each
@@ -140,17 +142,17 @@ public:
     void ResetAdaptiveHotPixelDetection();
 
     // Modes 0x8000 to 0x8002 answer the mode, the threshold and 0, with 0 in out.
-    int SetHotPixelCorrection(int32_t mode, uint32_t threshold, uint32_t* out, uint32_t force);
-    int ApplyHotPixelMode(uint32_t mode);
+    [[nodiscard]] int SetHotPixelCorrection(int32_t mode, uint32_t threshold, uint32_t* out, uint32_t force);
+    [[nodiscard]] int ApplyHotPixelMode(uint32_t mode);
     int GetHotPixelTable(uint16_t* out); // count, then x and y of each
-    int UpdateHotPixelGeometry();
-    int InitHotPixelCorrection();
+    [[nodiscard]] int UpdateHotPixelGeometry();
+    [[nodiscard]] int InitHotPixelCorrection();
 
     // ---- user_eeprom.cpp
     // 64 user bytes; count -2 is the BoardEepromRecord, -4 the camera's number, others see CEEProm.
     int ReadEeprom(int32_t offset, uint8_t* buffer, int32_t count);
-    int WriteEeprom(int32_t offset, const uint8_t* data, int32_t count);
-    int SetCameraId(uint32_t deviceId, uint8_t cameraId);
+    [[nodiscard]] int WriteEeprom(int32_t offset, const uint8_t* data, int32_t count);
+    [[nodiscard]] int SetCameraId(uint32_t deviceId, uint8_t cameraId);
 
     CEventHandler& events;           // what the application is told, and how
     CDriverBase& base;               // the four that follow, together as sensors get them
@@ -193,11 +195,11 @@ private:
     uint32_t ExternalTrigger() override;
     uint32_t GetLongExposure() override;
     double GetLongestExposure() override;
-    int CaptureVideo(int wait, int mode) override;
+    VYRA_HEED int CaptureVideo(int wait, int mode) override;
 
     void ReadEepromImage(uint32_t deviceId);
-    int ReadNetworkEepromImage(uint32_t deviceId);
-    int StartTemperatureMonitor();
+    [[nodiscard]] int ReadNetworkEepromImage(uint32_t deviceId);
+    void StartTemperatureMonitor();
     void StopTemperatureMonitor();
     uint32_t LinkSpeed();
     uint32_t ReadNetworkSpeed();
@@ -210,12 +212,12 @@ private:
     void RestoreIo();
     void RestoreDriverEvents();
     void RestartLive();
-    int SetInUse(uint32_t inUse);
+    void SetInUse(uint32_t inUse);
 
-    int UpdateCaptureFormat(uint32_t colorMode);
-    int Mirror(uint32_t effect);
+    [[nodiscard]] int UpdateCaptureFormat(uint32_t colorMode);
+    [[nodiscard]] int Mirror(uint32_t effect);
     void RememberColorMode();
-    int RestoreColorMode();
+    [[nodiscard]] int RestoreColorMode();
     void SwitchSecondOrderCorrection(bool on);
     void ApplyGamma();
     uint32_t GetMultiExposure();
@@ -223,8 +225,8 @@ private:
     uint32_t GetPinConfiguration(uint32_t gpio);
     bool IsTakenByTrigger(uint32_t gpio, uint32_t use) const;
     void RequireStopped();
-    int SetAdaptiveHotPixels(uint32_t enable, uint32_t mode, uint32_t level);
-    int UseHotPixelsInCamera(uint32_t mode);
+    [[nodiscard]] int SetAdaptiveHotPixels(uint32_t enable, uint32_t mode, uint32_t level);
+    [[nodiscard]] int UseHotPixelsInCamera(uint32_t mode);
 
     uint32_t m_deviceId = 0;
     CameraInfoRecord m_camera{};
@@ -249,11 +251,11 @@ public:
     }
     PausedLive(PausedLive&& other) noexcept;
     PausedLive& operator=(PausedLive&&) = delete;
-    ~PausedLive() { Resume(); }
+    ~PausedLive() { std::ignore = Resume(); } // for who has a failure to tell already
 
-    int Stop();   // succeeds also when nothing runs; kInvalidParameter without a device
-    void Pause(); // the same, failures are thrown
-    int Resume();
+    [[nodiscard]] int Stop(); // succeeds also when nothing runs; kInvalidParameter without a device
+    void Pause();             // the same, failures are thrown
+    [[nodiscard]] int Resume();
 
 private:
     CDevice* m_device;

@@ -7,6 +7,7 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/functions/eeprom.h"
+#include "device/sensor/kept_settings.h"
 #include "device/sensor/sensor_base.h"
 #include "device/sequencer/control.h"
 #include "devicedriver/system_drivers.h"
@@ -48,7 +49,7 @@ int ShowFixedSize(CDevice& device, const Rect& area, uint32_t binning, uint32_t 
         sensor.geometry.binning = before.binning;
         sensor.geometry.subsampling = before.subsampling;
         choose(before.binning.mode, before.subsampling.mode);
-        place(before.image);
+        std::ignore = place(before.image); // the first failure counts
     }
     return code;
 }
@@ -74,7 +75,7 @@ int ChangeReduction(CDevice& device, bool hotPixelsWhileLive, const std::functio
     paused.Pause();
     std::optional<SettingsTogether> together(device.driver);
     if (!live || hotPixelsWhileLive)
-        device.ApplyHotPixelMode(device.sensor.settings.badPixelMode);
+        std::ignore = device.ApplyHotPixelMode(device.sensor.settings.badPixelMode); // again with the area
     constexpr uint32_t onlySequencer = 0;
     TakeControlFromCamera(device, onlySequencer);
     int result = apply();
@@ -315,7 +316,7 @@ int ApplyTriggerModeFromRecord(CDevice& device, const CameraParameterRecord& rec
         mode == VY_TRIGGER_FALLING || mode == VY_TRIGGER_RISING || mode == VY_TRIGGER_SOFTWARE;
     const int code = device.autoContrast.SetExternalTrigger(isTriggered, 0);
     if (code != kSuccess) // driver and sensor have to agree, also when the camera is back
-        device.capture.SetExternalTrigger(before);
+        std::ignore = device.capture.SetExternalTrigger(before);
     return code == kFailure ? kIoFailed : code; // the time-outs that go with it got lost
 }
 

@@ -68,7 +68,7 @@ private:
         for (size_t i = 0; i < memories.size() && result == kSuccess; i++)
             result = m_device.sequence.AddImage(memories[i]);
         if (result == kSuccess && !memories.empty())
-            result = m_device.capture.SetImageMemoryChanged(memories.front());
+            m_device.capture.SetImageMemoryChanged(memories.front());
         m_device.capture.MarkSequenceChanged();
         return result;
     }
@@ -93,7 +93,7 @@ uint32_t FullScale(uint32_t colorMode)
 void SetColorMode(CDevice& device, uint32_t colorMode)
 {
     const auto mode = static_cast<int32_t>(colorMode);
-    Check(device.capture.SetColorModeValue(colorMode));
+    device.capture.SetColorModeValue(colorMode);
     if (device.sensor.settings.outputModeAutomatic)
         Check(device.SetSensorColorMode(mode));
     Check(device.SetColorMode(mode, 1));

@@ -6,6 +6,7 @@
 #include "device/capture/engine.h"
 #include "device/conversion/engine.h"
 #include "device/device.h"
+#include "device/sensor/kept_settings.h"
 #include "device/sensor/sensor_base.h"
 
 #include <mutex>
@@ -124,9 +125,9 @@ int CDevice::SetHotPixelCorrection(int32_t mode, uint32_t threshold, uint32_t* o
         return kInvalidParameter;
     if (wanted == current && threshold == settings.badPixelThreshold && wanted != 0 && !force)
         return kSuccess;
-    const int applied = ApplyHotPixelMode(wanted);
+    const int applied = MakeSurely([&] { return ApplyHotPixelMode(wanted); });
     const uint32_t possible = conversion.HotPixels().GetCorrectionMode(); // without lists that aren't there
-    const int taken = sensor.SetBadPixelCorrection(possible, threshold);
+    const int taken = MakeSurely([&] { return sensor.SetBadPixelCorrection(possible, threshold); });
     if (taken != kSuccess)
         std::ignore = ApplyHotPixelMode(current); // which the sensor has kept
     return applied != kSuccess ? applied : taken;
@@ -134,12 +135,18 @@ int CDevice::SetHotPixelCorrection(int32_t mode, uint32_t threshold, uint32_t* o
 
 int CDevice::ApplyHotPixelMode(uint32_t mode)
 {
-    {
+    CSoftwareBadPixel& pixels = conversion.HotPixels();
+    const uint32_t before = pixels.GetCorrectionMode();
+    const auto choose = [&](uint32_t chosen) {
         std::lock_guard lock(conversion.Mutex());
-        if (int result = conversion.HotPixels().SetCorrectionMode(mode))
-            return result;
-    }
-    return UseHotPixelsInCamera(mode);
+        return pixels.SetCorrectionMode(chosen);
+    };
+    if (int result = choose(mode))
+        return result;
+    const int result = UseHotPixelsInCamera(mode);
+    if (result != kSuccess)
+        choose(before); // else the same wish would count as fulfilled
+    return result;
 }
 
 // Cameras that correct by themselves need the list, or the word to stop.
@@ -170,7 +177,7 @@ int CDevice::GetHotPixelTable(uint16_t* out)
 int CDevice::UpdateHotPixelGeometry()
 {
     uint32_t mirror = 0;
-    if (int result = GetRopEffect(&mirror))
+    if (int result = MakeSurely([&] { return GetRopEffect(&mirror); }))
         return result;
     uint32_t inSensor = mirror; // the conversion turns images after their correction
     if (!sensor.IsSensorMirror())
@@ -208,7 +215,7 @@ int CDevice::UpdateHotPixelGeometry()
         std::lock_guard lock(conversion.Mutex());
         conversion.HotPixels().MapLists(geometry);
     }
-    return UseHotPixelsInCamera(conversion.HotPixels().GetCorrectionMode());
+    return MakeSurely([&] { return UseHotPixelsInCamera(conversion.HotPixels().GetCorrectionMode()); });
 }
 
 // By the list that the camera brings. It is a setting like any other, so that binning and the cable leave it.

@@ -27,7 +27,7 @@ void StopForGood(CDevice& device)
     const Board& board = device.link.board;
     if (TraitsOf(board.sensorId).compactBoardStopsTwice && board.HasIoExtension()) {
         std::ignore = device.link.StopLive(VY_STOP_NOW);
-        device.capture.CaptureVideo(VY_DONT_WAIT, false);
+        std::ignore = device.capture.CaptureVideo(VY_DONT_WAIT, false);
     }
     std::ignore = device.link.StopLive(VY_STOP_NOW);
 }
@@ -36,8 +36,8 @@ void StopMerging(CDevice& device)
 {
     std::ignore = device.link.StopLive(VY_STOP_NOW);
     uint32_t off = 0;
-    device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_MERGE, &off, sizeof off);
-    device.capture.CaptureVideo(VY_DONT_WAIT, false); // it, too, runs once more
+    std::ignore = device.DeviceFeatureCommand(VY_DEVICE_FEATURE_SET_MERGE, &off, sizeof off);
+    std::ignore = device.capture.CaptureVideo(VY_DONT_WAIT, false); // it, too, runs once more
 }
 
 }
@@ -51,7 +51,7 @@ void StopAndClose(CDevice& device, bool keepSensor)
         if (TraitsOf(device.link.board.sensorId).closesSeparated)
             StopMerging(device);
         StopForGood(device);
-        device.capture.SetDisplayMode(VY_DISPLAY_BITMAP);
+        std::ignore = device.capture.SetDisplayMode(VY_DISPLAY_BITMAP);
         device.capture.SetDisplayWindow(0);
         if (!device.removed && !keepSensor) {
             StopLiveAndForwardSwitch(&device, 1);

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstring>
+#include <tuple>
 
 using std::chrono::milliseconds;
 
@@ -559,8 +560,9 @@ void CaptureControl::Dispatch(const CaptureEventEntry& event)
         m_link.turns.ReturnSlots();
         OnConfigApplied();
     } else if (is(4, 4)) { // the camera's link has changed
-        m_link.Host().RefreshBoardInfo();
-    } else if (is(2, 1)) { // the driver wants the capture started anew
+        if (m_link.Host().RefreshBoardInfo() != kSuccess)
+            std::ignore = m_link.Host().RefreshBoardInfo(); // else it stays known as it was
+    } else if (is(2, 1)) {                                  // the driver wants the capture started anew
         RestartAsAsked();
     }
     for (const auto& board : kBoardEvents) {

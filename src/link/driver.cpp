@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <tuple>
 #include <vector>
 
 namespace {
@@ -71,15 +72,16 @@ int CDriver::OpenById(uint32_t deviceId)
     return m_driver->Open() == 0 ? kSuccess : kCannotOpen;
 }
 
-int CDriver::CloseDevice()
+void CDriver::CloseDevice()
 {
     if (IsOpen()) {
         uint32_t released = 0;
-        DeviceIoRequest(request::PixelClock, &released, sizeof released);
+        const auto release = [&] { return DeviceIoRequest(request::PixelClock, &released, sizeof released); };
+        if (release() != kSuccess)
+            std::ignore = release(); // else the driver counts it to the load of the bus
         m_driver->Close();
     }
     Attach(nullptr);
-    return kSuccess;
 }
 
 void CDriver::Attach(std::shared_ptr<devicedriver::CDriver> driver)

@@ -17,8 +17,8 @@ public:
     CDriver(const CDriver&) = delete;
     CDriver& operator=(const CDriver&) = delete;
 
-    int OpenDevice(uint32_t& deviceId); // 0 opens the first camera that is free
-    int CloseDevice();
+    [[nodiscard]] int OpenDevice(uint32_t& deviceId); // 0 opens the first camera that is free
+    void CloseDevice();
     bool IsOpen() const;
     bool IsGone(); // asks the driver: the camera was unplugged since it was opened
     bool IsNetworkCamera() const { return m_network; }
@@ -26,13 +26,13 @@ public:
     uint32_t GetDeviceIndex() const { return m_driver ? m_driver->GetDeviceIndex() : 0; } // the driver's own
 
     // Every request but messages and command buffers goes through here; the buffer receives the answer.
-    int DeviceIoRequest(uint32_t code, void* buffer, uint32_t size, uint32_t* returned = nullptr,
-                        uint32_t* systemError = nullptr);
+    [[nodiscard]] int DeviceIoRequest(uint32_t code, void* buffer, uint32_t size,
+                                      uint32_t* returned = nullptr, uint32_t* systemError = nullptr);
 
     // Features of the camera's firmware, by the groups of requests.h. The camera gets the parameters' bytes
     // as they are; a question is answered in them, and for some groups also in the identifier.
     template <class Parameters>
-    int SetFeature(uint32_t group, uint32_t id, const Parameters& parameters)
+    [[nodiscard]] int SetFeature(uint32_t group, uint32_t id, const Parameters& parameters)
     {
         FeatureRecord<Parameters> record{{group, id, sizeof parameters}, parameters};
         return SendDevFeature(request::SetFeature, record);
@@ -48,26 +48,27 @@ public:
         return result;
     }
 
-    int ExchangeMessage(CameraMessage* message, uint32_t p1, uint32_t p2, uint32_t p3);
-    int SendMessage(CameraMessage* message, uint32_t length);
-    int ExchangeShortMessage(CameraMessage* message, uint8_t length);
-    int SendModuleMessage(uint8_t* message); // its first 16 bits hold its length
-    int SendCommandBuffer(uint8_t* buffer);  // CommandBufferHeader and records
+    [[nodiscard]] int ExchangeMessage(CameraMessage* message, uint32_t p1, uint32_t p2, uint32_t p3);
+    [[nodiscard]] int SendMessage(CameraMessage* message, uint32_t length);
+    [[nodiscard]] int ExchangeShortMessage(CameraMessage* message, uint8_t length);
+    [[nodiscard]] int SendModuleMessage(uint8_t* message); // its first 16 bits hold its length
+    [[nodiscard]] int SendCommandBuffer(uint8_t* buffer);  // CommandBufferHeader and records
 
     // Bits 28 and 29 of a bus address are flags of the request.
     int ReadI2C(uint8_t device, uint32_t address, uint32_t length, uint8_t* out, uint16_t sensorId);
-    int WriteI2C(uint8_t device, uint32_t address, uint32_t length, const uint8_t* data, uint32_t flag,
-                 uint16_t sensorId);
+    [[nodiscard]] int WriteI2C(uint8_t device, uint32_t address, uint32_t length, const uint8_t* data,
+                               uint32_t flag, uint16_t sensorId);
 
     int ReadRegister(uint16_t address, uint32_t* value);
-    int SendRegisterList(RegisterListRequest* list);
+    [[nodiscard]] int SendRegisterList(RegisterListRequest* list);
     int ReadRegisterBlock(uint16_t deviceId, uint32_t kind, uint32_t address, uint32_t* out, uint16_t bytes);
-    int WriteRegisterBlock(uint16_t deviceId, uint32_t kind, uint32_t address, uint32_t* data,
-                           const uint8_t* mask, uint16_t bytes); // data receives what the camera answers
+    [[nodiscard]] int WriteRegisterBlock(uint16_t deviceId, uint32_t kind, uint32_t address, uint32_t* data,
+                                         const uint8_t* mask,
+                                         uint16_t bytes); // data receives what the camera answers
 
     int DeviceRead(uint32_t kind, uint32_t address, void* buffer, uint32_t size, uint32_t deviceIndex = 0);
-    int DeviceWrite(uint32_t kind, uint32_t address, const void* buffer, uint32_t size,
-                    uint32_t deviceIndex = 0, uint32_t verify = 1);
+    [[nodiscard]] int DeviceWrite(uint32_t kind, uint32_t address, const void* buffer, uint32_t size,
+                                  uint32_t deviceIndex = 0, uint32_t verify = 1);
 
     NtStatus RegisterRemoteEvent(devicedriver::RemoteEventPtr& slot, uint32_t creation, uint32_t eventId,
                                  uint32_t resetKind, uint32_t initialState);
@@ -87,16 +88,16 @@ private:
     };
 
     template <class Parameters>
-    int SendDevFeature(uint32_t code, FeatureRecord<Parameters>& record)
+    [[nodiscard]] int SendDevFeature(uint32_t code, FeatureRecord<Parameters>& record)
     {
         return DeviceIoRequest(code, &record, sizeof record.header + sizeof record.parameters);
     }
 
-    int OpenById(uint32_t deviceId);
+    [[nodiscard]] int OpenById(uint32_t deviceId);
     void Attach(std::shared_ptr<devicedriver::CDriver> driver);
-    int SendDirectly(uint32_t code, void* buffer, uint32_t size);
+    [[nodiscard]] int SendDirectly(uint32_t code, void* buffer, uint32_t size);
     void Observe(uint32_t code, const void* buffer, uint32_t size);
-    int TransferRegisterList(uint16_t address, uint32_t* values, uint16_t bytes, bool write);
+    [[nodiscard]] int TransferRegisterList(uint16_t address, uint32_t* values, uint16_t bytes, bool write);
 
     std::shared_ptr<devicedriver::CDriver> m_driver;
     std::mutex m_changing; // of m_driver: forced triggers are sent without the camera's lock

@@ -1,7 +1,7 @@
 // What every sensor class gets: the link to the camera's driver, its processor and its buses.
 #pragma once
 
-#include "base/return_codes.h"
+#include "base/errors.h"
 #include "link/driver.h"
 #include "link/queue.h"
 
@@ -18,7 +18,7 @@ struct DeviceHost
     virtual int GetSensorInfo(SensorInfoRecord&) { return kSuccess; }
     virtual uint16_t ReportedSensorId() { return 0; }       // as the camera's board tells it
     virtual uint16_t ReadSensorRegisterWord() { return 0; } // the sensor chip's own revision
-    virtual int RefreshBoardInfo() { return kSuccess; }
+    VYRA_HEED virtual int RefreshBoardInfo() { return kSuccess; }
     virtual void SetSourceFormat(uint16_t /*format*/, uint32_t /*colorMode*/, uint32_t /*converter*/) {}
     virtual uint32_t ExternalTrigger() { return 0; }
     virtual uint32_t GetLongExposure() { return 0; }
@@ -26,7 +26,7 @@ struct DeviceHost
     // For the library's own threads: does the work between two calls of the application, unless it is
     // cancelled before its turn comes.
     virtual void WithCameraLocked(const std::atomic<bool>& /*cancelled*/, const std::function<void()>&) {}
-    virtual int CaptureVideo(int /*wait*/, int /*mode*/) { return kFailure; }
+    VYRA_HEED virtual int CaptureVideo(int /*wait*/, int /*mode*/) { return kFailure; }
 };
 
 enum class Supplies : uint8_t // what a board does with those of a mask

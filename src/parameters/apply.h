@@ -140,7 +140,7 @@ private:
     void Send(Function function, uint32_t command);          // without a value
     uint32_t Ask(Function function, uint32_t command) const; // 0 when there is no answer
     bool ChangesClockRange() const;
-    int MergeAreasBy(uint32_t mode) const;
+    int MergeAreasBy(uint32_t mode);
     void SetMergedBands();
     void SeparateAreas();
     void SetLutGamma(double gamma);
@@ -151,8 +151,8 @@ private:
     void SetLineAreaPair();
     void SetLineAreaList();
     bool ChooseHalvedSize() const;
-    void PlaceArea(const Rect& before) const;
-    void InRawMode(const std::function<void()>& set) const;
+    void PlaceArea(const Rect& before);
+    void InRawMode(const std::function<void()>& set);
     double SetSavedFrameRate(double rate) const; // answers the rate reached
     void SetExposure() const;
     bool HasSavedExposure() const;

@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 using namespace parameters;
 
@@ -57,16 +58,16 @@ void ParameterApplier::SeparateAreas()
     Insist([&] { return m_sensor.ShowWholeSensorAgain(); });
     Send(VY_DEVICE_FEATURE_SET_MERGE, 0);
     if (m_sensor.Traits().separatingNeedsStart)
-        m_device.RestartSensor(FitToLink::No);
+        Insist([&] { return m_device.RestartSensor(FitToLink::No); });
 }
 
 // Some modes take the trigger from GPIO 1 or 2, which then has to be an input.
-int ParameterApplier::MergeAreasBy(uint32_t mode) const
+int ParameterApplier::MergeAreasBy(uint32_t mode)
 {
     const int triggered = ApplyTriggerModeFromRecord(m_device, m_record);
     m_sensor.SetMostMergedLines();
     if (m_sensor.Traits().mergingNeedsStart)
-        m_device.RestartSensor(FitToLink::No);
+        Insist([&] { return m_device.RestartSensor(FitToLink::No); });
     if (mode < 3 || mode > 6)
         return triggered;
     const uint32_t gpio = mode <= 4 ? 1 : 2;
@@ -117,7 +118,7 @@ void ParameterApplier::SetBitDepth()
             settings.outputModeAutomatic = false;
             if (needsStart) {
                 settings.outputMode = *depth;
-                m_device.RestartSensor(FitToLink::Yes);
+                Insist([&] { return m_device.RestartSensor(FitToLink::Yes); });
             } else {
                 Send(VY_DEVICE_FEATURE_SET_BIT_DEPTH, *depth);
             }
@@ -141,7 +142,9 @@ void ParameterApplier::SetFpnAndRawLut()
 void ParameterApplier::ResetLineAreas()
 {
     if (m_sensor.GetAoiModeFlag() && m_sensor->ResetMultiAoi() == kSuccess)
-        m_device.ApplyImageAoi(0, 0, m_sensor.GetAoiWidthMax(), m_sensor.GetAoiHeightMax(), 0);
+        Insist([&] {
+            return m_device.ApplyImageAoi(0, 0, m_sensor.GetAoiWidthMax(), m_sensor.GetAoiHeightMax(), 0);
+        });
 }
 
 void ParameterApplier::SetScenePreset()
@@ -170,9 +173,9 @@ void ParameterApplier::PrepareModule()
     if (!m_sensor.IsNotBlockCamera()) {
         constexpr int32_t kWidth = 1280, kHeight = 720; // possible with a trigger and without
         if (Get(&Record::Width))
-            m_device.ApplyImageAoi(0, 0, kWidth, kHeight, 0);
+            Insist([&] { return m_device.ApplyImageAoi(0, 0, kWidth, kHeight, 0); });
         if (Get(&Record::TriggerMode)) {
-            m_device.capture.SetExternalTrigger(VY_TRIGGER_OFF);
+            Insist([&] { return m_device.capture.SetExternalTrigger(VY_TRIGGER_OFF); });
             Insist([&] { return m_sensor.SetTriggerMode(0, 0); });
         }
     }
@@ -229,7 +232,7 @@ bool ParameterApplier::ChooseHalvedSize() const
 }
 
 // What the record doesn't tell comes from the area that there was.
-void ParameterApplier::PlaceArea(const Rect& before) const
+void ParameterApplier::PlaceArea(const Rect& before)
 {
     const int32_t x = Get(&Record::StartX).value_or(before.x0), y = Get(&Record::StartY).value_or(before.y0);
     const auto embeddedLines = static_cast<int32_t>(m_device.link.embeddedLines); // no part of the record
@@ -245,10 +248,12 @@ void ParameterApplier::PlaceArea(const Rect& before) const
     const auto fit = [](int32_t size, int32_t position, uint32_t most) {
         return static_cast<int32_t>(std::min<int64_t>(size, int64_t{most} - (position & ~VY_AOI_ABSOLUTE)));
     };
-    m_device.ApplyImageAoi(place(x, Get(&Record::StartXAbsolute), conversion.aoiXAbsolute),
-                           place(y, Get(&Record::StartYAbsolute), conversion.aoiYAbsolute),
-                           fit(width, x, m_sensor.geometry.maxWidth),
-                           fit(height, y, m_sensor.geometry.maxHeight) + embeddedLines, 0);
+    Insist([&] {
+        return m_device.ApplyImageAoi(place(x, Get(&Record::StartXAbsolute), conversion.aoiXAbsolute),
+                                      place(y, Get(&Record::StartYAbsolute), conversion.aoiYAbsolute),
+                                      fit(width, x, m_sensor.geometry.maxWidth),
+                                      fit(height, y, m_sensor.geometry.maxHeight) + embeddedLines, 0);
+    });
 }
 
 // Some colour modes need more rows than others.
@@ -265,15 +270,15 @@ void ParameterApplier::PlaceAreaAgain()
 }
 
 // For what colour cameras take in these modes only, but keep in the others.
-void ParameterApplier::InRawMode(const std::function<void()>& set) const
+void ParameterApplier::InRawMode(const std::function<void()>& set)
 {
     if (!m_device.IsColorCamera() || camera::IsSensorRawMode(m_device.link.colorMode))
         return set();
     const int32_t mode = m_device.GetColorMode();
     const bool balances = m_device.autoWhiteBalance.IsEnabled(); // which raw modes end
-    m_device.SetColorMode(VY_CM_SENSOR_RAW8, 1);
+    Insist([&] { return m_device.SetColorMode(VY_CM_SENSOR_RAW8, 1); });
     set();
-    m_device.SetColorMode(mode, 1);
+    Insist([&] { return m_device.SetColorMode(mode, 1); });
     if (balances)
         m_device.autoWhiteBalance.EnableNoThrow(VY_WB_ON);
 }
@@ -389,5 +394,6 @@ void ParameterApplier::KeepBitDepth()
 
 void ParameterApplier::FollowWithDisplay()
 {
-    m_device.capture.SetImageSize(Get(&Record::Width).value_or(0), Get(&Record::Height).value_or(0), true);
+    std::ignore = m_device.capture.SetImageSize( // only some displays have a size
+        Get(&Record::Width).value_or(0), Get(&Record::Height).value_or(0), true);
 }

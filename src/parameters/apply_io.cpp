@@ -351,7 +351,9 @@ void ParameterApplier::SetAreaSequence()
     uint32_t supported = 0;
     if (m_sensor.GetAoiSequenceSupportE2v(&supported) != kSuccess || supported == 0)
         return;
-    Guarded([&] { m_device.SetAoiSequence(Get(&Record::SequenceAoiCount).value_or(0)); });
+    Insist([&] {
+        return Guarded([&] { Check(m_device.SetAoiSequence(Get(&Record::SequenceAoiCount).value_or(0))); });
+    });
     for (uint32_t i = 0; i < std::size(m_record.SequenceAoi); ++i) {
         const SequenceAoiEntry& entry = m_record.SequenceAoi[i];
         VY_SEQUENCE_AOI area{};

@@ -15,6 +15,7 @@
 #include "renderer/edge_levels.h"
 
 #include <cmath>
+#include <tuple>
 
 namespace {
 
@@ -58,7 +59,7 @@ void ParameterApplier::SetLutGamma(double gamma)
         m_device.link.GetConverterInfo(colorMode, &supported, &converter, &standard) == kSuccess)
         Insist([&] { return m_sensor.ApplyColorModeToSensor(colorMode, converter); });
 
-    m_device.SetGamma(gamma);
+    Insist([&] { return m_device.SetGamma(gamma); });
     m_sensor.GetLut()->Apply();
 }
 
@@ -82,14 +83,19 @@ void ParameterApplier::SetHotPixels()
     const auto threshold = Get(&Record::HotPixelThreshold);
     const SensorSettings& current = m_sensor.settings;
     if (mode || threshold)
-        m_device.SetHotPixelCorrection(mode ? *mode : current.badPixelMode,
-                                       threshold ? *threshold : current.badPixelThreshold, nullptr, 1);
+        Insist([&] {
+            return m_device.SetHotPixelCorrection(mode ? *mode : current.badPixelMode,
+                                                  threshold ? *threshold : current.badPixelThreshold, nullptr,
+                                                  1);
+        });
     With(&Record::SensorHotPixel,
          [&](uint32_t on) { Insist([&] { return m_sensor.SetHotPixelMode(on == 1); }); });
-    With(&Record::AdaptiveHotPixelEnable, [&](uint32_t on) { m_device.SetAdaptiveHotPixelEnable(on); });
-    With(&Record::AdaptiveHotPixelMode, [&](uint32_t kind) { m_device.SetAdaptiveHotPixelMode(kind); });
-    With(&Record::AdaptiveHotPixelSensitivity,
-         [&](uint32_t level) { m_device.SetAdaptiveHotPixelLevel(level); });
+    const auto adapt = [&](auto member, auto set) { // what a file can't mean is passed over
+        With(member, [&](uint32_t value) { std::ignore = (m_device.*set)(value); });
+    };
+    adapt(&Record::AdaptiveHotPixelEnable, &CDevice::SetAdaptiveHotPixelEnable);
+    adapt(&Record::AdaptiveHotPixelMode, &CDevice::SetAdaptiveHotPixelMode);
+    adapt(&Record::AdaptiveHotPixelSensitivity, &CDevice::SetAdaptiveHotPixelLevel);
 }
 
 void ParameterApplier::SetEdgeEnhancement()
@@ -129,11 +135,14 @@ void ParameterApplier::SetColorCorrection()
     With(&Record::ColorCorrection, [&](int32_t mode) {
         const bool lacksMatrix = // which no record holds
             mode & VY_COLOR_CORRECTION_LOADED && !conversion.ColorCorrection().HasLoadedMatrix();
-        m_device.SetColorCorrection(lacksMatrix ? int32_t{VY_COLOR_CORRECTION_OFF} : mode, nullptr);
+        Insist([&] {
+            return m_device.SetColorCorrection(lacksMatrix ? int32_t{VY_COLOR_CORRECTION_OFF} : mode,
+                                               nullptr);
+        });
     });
     With(&Record::ColorCorrectionFactor, [&](double factor) {
         conversion.ColorCorrection().SetFactor(factor);
-        m_device.ReapplyColorCorrection();
+        Insist([&] { return m_device.ReapplyColorCorrection(); });
     });
     const auto u = Get(&Record::ColorCorrectionSatU), v = Get(&Record::ColorCorrectionSatV);
     const auto isPossible = [&](std::optional<int32_t> percent) {
@@ -141,7 +150,7 @@ void ParameterApplier::SetColorCorrection()
     };
     if (isPossible(u) && isPossible(v)) {
         conversion.SetSaturation(*u / 100.0, *v / 100.0);
-        m_device.ReapplyColorCorrection();
+        Insist([&] { return m_device.ReapplyColorCorrection(); });
     }
     With(&Record::BayerConversion, [&](uint32_t mode) {
         if (mode != VY_BAYER_MODE_3) // most colour modes would get no image

@@ -105,7 +105,8 @@ void CollectSensor(CDevice& device, Record& r)
     r.GlobalShutter = shutter == kNotSupportedByCamera ? 0 : shutter;
 
     uint32_t features = 0, depth = 0;
-    device.DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, sizeof features);
+    if (device.DeviceFeatureCommand(VY_DEVICE_FEATURE_CAPS, &features, sizeof features) != kSuccess)
+        features = 0;
     if (features & feature::BitDepth && !settings.outputModeAutomatic &&
         device.DeviceFeatureCommand(VY_DEVICE_FEATURE_GET_BIT_DEPTH, &depth, sizeof depth) == kSuccess)
         r.SensorBitDepth = depth;

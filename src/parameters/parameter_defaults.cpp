@@ -24,6 +24,7 @@
 #include <array>
 #include <bit>
 #include <cstring>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -144,7 +145,8 @@ private:
         SetAll(100, &Record::ColorCorrectionSatU, &Record::ColorCorrectionSatV);
         const uint32_t correction = m_device.conversion.ColorCorrection().GetDefaultMode();
         Set(&Record::ColorCorrection, correction);
-        m_device.SetColorCorrection(static_cast<int32_t>(correction), nullptr);
+        std::ignore = // and once more with all other values
+            m_device.SetColorCorrection(static_cast<int32_t>(correction), nullptr);
     }
 
     void ProvideSensor()
@@ -315,12 +317,6 @@ private:
 
 // ---- What no record holds
 
-// What a camera refuses it has no need to reset; what gets lost on the way is sent once more, and then told.
-void Insist(auto set)
-{
-    Require(MakeSurely(set) != kIoFailed, kIoFailed);
-}
-
 void ResetSequences(CDevice& device)
 {
     const auto sequencer = device.GetSequencerControl();
@@ -341,7 +337,7 @@ void ResetSequences(CDevice& device)
             return device.sensor.AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE_AREA, &area, sizeof area);
         });
     }
-    Guarded([&] { device.SetAoiSequence(0); });
+    Insist([&] { return Guarded([&] { Check(device.SetAoiSequence(0)); }); });
 }
 
 void ResetMultiExposure(CDevice& device)
@@ -443,7 +439,8 @@ void ResetTimingRules(CDevice& device)
 int SwitchTriggerOff(CDevice& device)
 {
     const uint32_t before = device.capture.GetTriggerMode();
-    device.capture.SetExternalTrigger(VY_TRIGGER_OFF);
+    if (const int code = MakeSurely([&] { return device.capture.SetExternalTrigger(VY_TRIGGER_OFF); }))
+        return code;
     const auto tell = [&] {
         const int code = device.sensor.SetTriggerMode(0, 0);
         return IsRefusal(code) ? kSuccess : code; // it has none
@@ -452,7 +449,7 @@ int SwitchTriggerOff(CDevice& device)
     if (code != kSuccess)
         code = tell();
     if (code != kSuccess) // driver and sensor have to agree, also when the camera is back
-        device.capture.SetExternalTrigger(before);
+        std::ignore = device.capture.SetExternalTrigger(before);
     return code;
 }
 

@@ -7,6 +7,7 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/functions/functions.h"
+#include "device/sensor/kept_settings.h"
 #include "img/color_modes.h"
 #include "link/outage.h"
 #include "link/settings_together.h"
@@ -17,6 +18,7 @@
 
 #include <vyra/vyra.h>
 
+#include <tuple>
 #include <utility>
 
 namespace {
@@ -96,7 +98,8 @@ int ChangeAllSettings(CDevice& device, auto change)
     if (int code = device.LeaveStandby())
         return code;
     PausedLive paused(&device);
-    paused.Stop();
+    if (const int code = MakeSurely([&] { return paused.Stop(); })) // live images refuse many settings
+        return code;
     const SettingsTogether together(device.driver);
     const int code = change();
     return code != kSuccess ? code : device.CheckPresence();
@@ -128,7 +131,7 @@ int Save(CDevice& device, const Place& place, bool overSecondSet)
     if (int code = device.CheckPresence()) // what only the camera knows is missing
         return code;
     PausedLive paused(&device);
-    paused.Stop();
+    std::ignore = paused.Stop(); // spares the link, no more
     if (place.set)
         return device.functions.WriteEepromSet(place.set, record, overSecondSet);
     return ParameterFileWriter(place.file, record, device) == kSuccess ? collected : int{kFailure};
@@ -172,7 +175,7 @@ int ResetParameters(CDevice& device)
         return Guarded([&] {
             ResetShutterMode(device);
             Check(reset(device));
-            Check(device.capture.SetCameraMemoryMode(VY_TRANSFER_AT_ONCE, device.link.board.IsGigE()));
+            device.capture.SetCameraMemoryMode(VY_TRANSFER_AT_ONCE, device.link.board.IsGigE());
         });
     });
 }

@@ -123,7 +123,8 @@ private:
         const auto format = [&] {
             using namespace virtual_device::zent;
             std::optional<std::string> name;
-            Insist([&] { name = ReadIfReadable<EnumerationNode>(m_camera->NodeMap(), "PixelFormat"); });
+            virtual_device::zent::Insist(
+                [&] { name = ReadIfReadable<EnumerationNode>(m_camera->NodeMap(), "PixelFormat"); });
             return name;
         };
         const auto before = format();

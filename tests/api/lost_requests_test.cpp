@@ -379,6 +379,56 @@ TEST_F(LostRequest, AboutOutputsLeavesThemAsTheyWere)
     }
 }
 
+// Settings that live images refuse would be told as loaded.
+TEST_F(LostRequest, ToStopLeavesNoSettingOfAFileBehind)
+{
+    Start(world.Plug({.sensorId = 551}));
+    const std::string file = settings.Path() / "camera.ini";
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW8), 0);
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    Lose(request::CaptureState, kEach);
+    EXPECT_NE(vy_LoadParameters(handle, file.c_str()), 0);
+    Lose(request::CaptureState);
+    EXPECT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(vy_SetColorMode(handle, VY_GET_COLOR_MODE), VY_CM_SENSOR_RAW8);
+    EXPECT_TRUE(IsLive());
+}
+
+TEST_F(LostRequest, OfAnOpenIsSentAgain)
+{
+    camera = &world.PlugGigE({.sensorId = 550, .serial = "4711"});
+    Lose(request::InUse);
+    world.Answer(request::DeviceConfiguration, [this](std::span<uint8_t>) {
+        world.Answer(request::DeviceConfiguration, nullptr);
+        return kStatusIoError;
+    });
+    OpenFirst();
+    EXPECT_TRUE(camera->InUse()) << "others would take it for free";
+    VY_BOARD_INFO info{};
+    ASSERT_EQ(vy_GetCameraInfo(handle, &info), 0);
+    EXPECT_STREQ(info.serial, "4711");
+}
+
+TEST_F(LostRequest, ForTheDriversOwnEventIsSentAgainAtTheReturn)
+{
+    constexpr uint32_t kDriverEvent = 20;
+    constexpr int32_t kLongMs = 30000;
+    Start(world.Plug({.sensorId = 550}));
+    ASSERT_EQ(vy_EnableEvent(handle, kDriverEvent), 0);
+    RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
+    camera->Unplug();
+    ASSERT_EQ(removed.Take(kLongMs), 1u);
+    std::atomic<int> sent = 0;
+    camera->Answer(request::EventConfiguration,
+                   [&](std::span<uint8_t>) { return ++sent == 1 ? kStatusIoError : kStatusSuccess; });
+    camera->Replug();
+    ASSERT_EQ(again.Take(kLongMs), 1u);
+    EXPECT_EQ(sent, 2);
+    camera->Answer(request::EventConfiguration, nullptr);
+}
+
 using LostZentRequest = OpenZentCamera;
 
 TEST_F(LostZentRequest, LeavesTriggerAndFlashToTheCamera)

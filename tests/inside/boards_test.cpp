@@ -148,7 +148,13 @@ TEST_F(Boards, CorrectTheColoursThatTheyMake)
     const std::vector grey = colours();
     EXPECT_NEAR(grey[0], grey[2], 2);
     EXPECT_NEAR(grey[1], grey[2], 2);
-    ASSERT_EQ(vy_SetSaturation(handle, 100, 100), 0);
+    camera->FailRequest(1);
+    EXPECT_EQ(vy_SetSaturation(handle, 100, 100), 0);
+    EXPECT_EQ(colours(), (std::vector{20u, 80u, 200u})) << "after a lost request";
+    camera->Answer(request::SetFeature, [](auto) { return kStatusIoError; });
+    EXPECT_NE(vy_SetSaturation(handle, 50, 50), 0);
+    camera->Answer(request::SetFeature, nullptr);
+    EXPECT_EQ(vy_SetSaturation(handle, 100, 100), 0);
 
     ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_SET_1, nullptr), 0);
     const std::vector corrected = colours();

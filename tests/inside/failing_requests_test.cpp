@@ -26,8 +26,10 @@ TEST_P(FailingRequest, OfAnOpenLeavesNothingBehind)
     for (uint32_t n = 1; n <= requests; ++n) {
         camera->FailRequest(n);
         uint32_t failing = 0;
-        if (vy_InitCamera(&failing, 0) == 0)
+        if (vy_InitCamera(&failing, 0) == 0) {
+            EXPECT_TRUE(camera->InUse()) << n << ": others would take it for free";
             vy_ExitCamera(failing);
+        }
         camera->FailRequest(0);
         ASSERT_FALSE(camera->InUse()) << n;
         uint32_t again = 0;

@@ -4,6 +4,8 @@
 #include "correction/hot_pixel_geometry.h"
 #include "device/conversion/engine.h"
 #include "device/device.h"
+#include "devicedriver/requests.h"
+#include "oslib/nt_status.h"
 
 #include "tests/inside/simulated_camera.h"
 #include "tests/settings_folder.h"
@@ -213,6 +215,53 @@ TEST_F(RepairedPixels, AreTheListedOnesOfACameraThatCorrectsByItself)
     const Picture picture = Take(sim::Flat(kGrey, kGrey, kGrey));
     EXPECT_EQ(picture.At(x - area.x, y - area.y), kGrey);
     EXPECT_EQ(picture.At(x, y), 255u) << "is in no list";
+}
+
+// Of images that the camera makes itself, the library could not correct them either.
+TEST_F(RepairedPixels, StaySoWhicheverRequestGetsLost)
+{
+    constexpr uint32_t kCorrectsHotPixels = 0x81803;
+    constexpr int x = 170, y = 82;
+    constexpr sim::Board board{.capabilities = kCorrectsHotPixels, .pixelTypes = sim::pixels::Bgr8};
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 551, .board = board}));
+    camera->HotPixels({{x, y}});
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGR8_PACKED), 0);
+    ASSERT_EQ(vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, VY_CONVERTER_CAMERA), 0);
+    uint16_t list[]{1, x, y};
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list, sizeof list), 0);
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
+    const auto brightest = [&] {
+        const Picture picture = Take(sim::Flat(kGrey, kGrey, kGrey), VY_CM_BGR8_PACKED, 24);
+        return *std::ranges::max_element(picture.bytes);
+    };
+
+    const std::pair<const char*, std::function<int32_t(bool other)>> changes[]{
+        {"area", [&](bool other) { return vy_SetImageAOI(handle, other ? 96 : 64, 32, 320, 120); }},
+        {"mirror", [&](bool other) { return vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, other, 0); }},
+        {"mode",
+         [&](bool other) {
+             return vy_HotPixel(handle, other ? VY_HOT_PIXEL_SOFTWARE_LIST : VY_HOT_PIXEL_OFF, nullptr, 0);
+         }},
+    };
+    for (const auto& [name, change] : changes) {
+        size_t requests = 1;
+        for (uint32_t lost = 1; lost <= requests; ++lost) {
+            ASSERT_EQ(change(false), 0);
+            camera->ForgetRequests();
+            camera->FailRequest(lost);
+            EXPECT_EQ(change(true), 0) << name << ", request " << lost;
+            requests = std::max(requests, camera->Requests().size());
+            camera->FailRequest(0);
+            EXPECT_EQ(brightest(), kGrey) << name << ", request " << lost << " of " << requests;
+        }
+    }
+
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_OFF, nullptr, 0), 0);
+    camera->Answer(request::SetFeature, [](auto) { return kStatusIoError; });
+    EXPECT_NE(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
+    camera->Answer(request::SetFeature, nullptr);
+    EXPECT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
+    EXPECT_EQ(brightest(), kGrey) << "it counted as set";
 }
 
 TEST_F(RepairedPixels, AreLookedForAgainWhenTheImageLiesOtherwise)

@@ -6,6 +6,7 @@
 #include "platform/system.h"
 
 #include <bit>
+#include <tuple>
 
 namespace {
 
@@ -80,8 +81,8 @@ int MT9D131::InitSensor(uint32_t)
     int code = m_chip.Write(0x0A, 0x0001);
     if (code == kSuccess && m_device.link.board.Is(kBoardWithMemory)) {
         uint32_t value = 128;
-        m_device.driver.WriteRegisterBlock(static_cast<uint16_t>(m_device.driver.GetDeviceId()), 2, 0x1000,
-                                           &value, nullptr, sizeof value);
+        std::ignore = m_device.driver.WriteRegisterBlock( // images come without it, too
+            static_cast<uint16_t>(m_device.driver.GetDeviceId()), 2, 0x1000, &value, nullptr, sizeof value);
     }
     if (code == kSuccess)
         code = m_chip.Write(HorizontalBlanking, 0x012E);

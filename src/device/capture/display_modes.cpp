@@ -188,37 +188,34 @@ std::shared_ptr<CMemoryElement> CCaptureEngine::GetDisplayMemory()
     return m_memory.GetElement(CMemory::kDisplayMemoryId);
 }
 
-int CCaptureEngine::SetKeyColor(uint32_t color)
+void CCaptureEngine::SetKeyColor(uint32_t color)
 {
-    if (!m_initialised)
-        return kFailure;
     m_keyColor = color;
     std::shared_ptr<CMemoryElement> memory = GetDisplayMemory();
     if (!memory)
-        return kSuccess;
+        return;
     memory->SetKeyColor(color);
     if (m_displayMode & kDirectDrawDisplay)
         RenderActiveMemory();
-    return kSuccess;
 }
 
-int CCaptureEngine::RedrawDisplay()
+void CCaptureEngine::RedrawDisplay()
 {
-    return RenderActiveMemory();
+    RenderActiveMemory();
 }
 
-int CCaptureEngine::RenderActiveMemory()
+// What can't be drawn now is drawn with the next image.
+void CCaptureEngine::RenderActiveMemory()
 {
     if (!GetDisplayMemory())
-        return kFailure;
+        return;
     const uint32_t renderMode = m_displayMode & kFitDisplay ? VY_RENDER_FIT : VY_RENDER_NORMAL;
-    return m_device.display.RenderImage(CMemory::kDisplayMemoryId, renderMode);
+    m_device.display.RenderImage(CMemory::kDisplayMemoryId, renderMode);
 }
 
-int CCaptureEngine::SetColorModeValue(uint32_t colorMode)
+void CCaptureEngine::SetColorModeValue(uint32_t colorMode)
 {
     m_stolenColorMode = colorMode;
-    return kSuccess;
 }
 
 int CCaptureEngine::InitDirectRenderer(uint32_t kind, uint32_t colorMode, uint32_t width, uint32_t height,
@@ -236,7 +233,7 @@ int CCaptureEngine::InitDirectRenderer(uint32_t kind, uint32_t colorMode, uint32
     return Renderer().SetScaling(fitToWindow ? Scaling::FitToWindow : Scaling::Native);
 }
 
-int CCaptureEngine::ResetDirectRenderer()
+void CCaptureEngine::ResetDirectRenderer()
 {
-    return Renderer().Exit();
+    Renderer().Exit();
 }

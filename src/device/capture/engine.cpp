@@ -75,16 +75,16 @@ int CCaptureEngine::InitCaptureEngine()
     m_leavesImages = false;
     m_initialised = true;
     StartCaptureThread();
-    ApplyColorCorrection(0, nullptr);
+    std::ignore = ApplyColorCorrection(0, nullptr); // the camera itself begins without any
     Guarded([&] { SetCameraMemoryMode(VY_TRANSFER_AT_ONCE, m_device.link.board.IsGigE()); });
     return kSuccess;
 }
 
-int CCaptureEngine::ExitCaptureEngine()
+void CCaptureEngine::ExitCaptureEngine()
 {
     std::lock_guard lock(m_initMutex);
     if (!m_initialised.exchange(false))
-        return kSuccess;
+        return;
     CDrvQueueMgr& link = m_device.link;
     uint32_t live = 0;
     if (link.IsCapturing(&live) && live)
@@ -96,13 +96,12 @@ int CCaptureEngine::ExitCaptureEngine()
     ReleaseDisplayMemory();
     ResetImageState(1);
     m_lastReportedSequence = 0;
-    return kSuccess;
 }
 
-int CCaptureEngine::Shutdown()
+void CCaptureEngine::Shutdown()
 {
     if (!m_initialised)
-        return kFailure;
+        return;
     CDrvQueueMgr& link = m_device.link;
     uint32_t running = 0, live = 0;
     const bool awaitsImage = link.IsCapturing(&running) && running && !link.IsLiveEndless(&live);
@@ -115,7 +114,6 @@ int CCaptureEngine::Shutdown()
     if (awaitsImage && !IsFinished())
         ReportInterruption();
     link.CloseCaptureControl();
-    return kSuccess;
 }
 
 int CCaptureEngine::ResumeCapture()
@@ -483,12 +481,9 @@ void CCaptureEngine::ResetImageState(uint32_t memoryId)
     m_state = {.lastImage = memoryId, .nextImage = memoryId};
 }
 
-int CCaptureEngine::SetImageMemoryChanged(uint32_t memoryId)
+void CCaptureEngine::SetImageMemoryChanged(uint32_t memoryId)
 {
-    if (!m_initialised)
-        return kFailure;
     ResetImageState(memoryId);
-    return kSuccess;
 }
 
 // ---- trigger and frame rate
@@ -633,17 +628,16 @@ void CCaptureEngine::RequestSteal()
 
 // ---- memory in the camera
 
-int CCaptureEngine::SetCameraMemoryMode(uint32_t mode, bool supported)
+void CCaptureEngine::SetCameraMemoryMode(uint32_t mode, bool supported)
 {
     std::lock_guard lock(m_cameraMemoryMutex);
     if (m_cameraMemory && m_cameraMemoryMode == mode)
-        return kSuccess;
+        return;
     auto provider = CreateCameraMemoryAccess(supported, mode, m_device.driver,
                                              [this] { m_device.events.Signal(VY_MSG_IMAGE_IN_CAMERA); });
     provider->Activate();
     m_cameraMemory = provider;
     m_cameraMemoryMode = mode;
-    return kSuccess;
 }
 
 std::shared_ptr<ICameraMemoryAccessProvider> CCaptureEngine::GetCameraMemory()

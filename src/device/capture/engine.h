@@ -80,40 +80,40 @@ public:
     CCaptureEngine(CDevice& device, CMemory& memory);
     ~CCaptureEngine();
 
-    int InitCaptureEngine();
-    int ExitCaptureEngine();
-    int Shutdown();      // the camera is gone
-    int ResumeCapture(); // it is back
+    [[nodiscard]] int InitCaptureEngine();
+    void ExitCaptureEngine();
+    void Shutdown();                   // the camera is gone
+    [[nodiscard]] int ResumeCapture(); // it is back
     // The camera is being closed, which doesn't wait until all images that have arrived are converted.
     void LeaveImages() { m_leavesImages = true; }
 
     // Wait: 0 don't, 1 without limit, else units of 10 ms. With checkMemories the sequence is looked at
     // first.
-    int CaptureVideo(int32_t wait, bool checkMemories);
-    int FreezeVideo(int32_t wait);
+    [[nodiscard]] int CaptureVideo(int32_t wait, bool checkMemories);
+    [[nodiscard]] int FreezeVideo(int32_t wait);
     // Around a change of settings: live images, or a single one that is still awaited. Pause answers whether
     // there is something to resume.
-    int Pause(bool* paused);
-    int Resume(bool waitForFirstImage);
-    int PrepareSequence(); // the next image goes to its start, and must fit there
-    int ForceTrigger();
+    [[nodiscard]] int Pause(bool* paused);
+    [[nodiscard]] int Resume(bool waitForFirstImage);
+    [[nodiscard]] int PrepareSequence(); // the next image goes to its start, and must fit there
+    [[nodiscard]] int ForceTrigger();
     // Modes are VY_TRIGGER_...; the capture configuration alone keeps them.
-    int SetExternalTrigger(uint32_t mode);  // with or without VY_TRIGGER_ALLOW_LIVE
-    int GetExternalTrigger(uint32_t* mode); // as the camera is set
-    uint32_t GetTriggerMode();              // with VY_TRIGGER_ALLOW_LIVE when it was set so
+    [[nodiscard]] int SetExternalTrigger(uint32_t mode); // with or without VY_TRIGGER_ALLOW_LIVE
+    int GetExternalTrigger(uint32_t* mode);              // as the camera is set
+    uint32_t GetTriggerMode();                           // with VY_TRIGGER_ALLOW_LIVE when it was set so
     double SetFrameRate(double framesPerSecond);
     double GetFramesPerSecond();
 
     int IsVideoFinish(bool reportFailures); // 0 not yet, 1 finished, 3 finished and failed
     int IsVideoFinishEvent();
-    int WaitForDisplayDone(uint32_t timeoutMs);
+    [[nodiscard]] int WaitForDisplayDone(uint32_t timeoutMs);
     int GetActiveImageState(ActiveImageState& state);
     int GetRopEffect(uint32_t* effect);
 
-    int SetImageMemoryChanged(uint32_t memoryId);
+    void SetImageMemoryChanged(uint32_t memoryId);
     void MarkSequenceChanged() { m_checkMemories = true; } // the next capture looks whether images fit
-    int SetColorModeValue(uint32_t colorMode);             // of images taken out of a DirectDraw display
-    int SetCameraMemoryMode(uint32_t mode, bool supported);
+    void SetColorModeValue(uint32_t colorMode);            // of images taken out of a DirectDraw display
+    void SetCameraMemoryMode(uint32_t mode, bool supported);
     uint32_t GetCameraMemoryMode() const { return m_cameraMemoryMode; }
     std::shared_ptr<ICameraMemoryAccessProvider> GetCameraMemory();
 
@@ -123,36 +123,38 @@ public:
     uint32_t GetStealColorMode();
 
     // Display
-    int SetDisplayMode(uint32_t mode);
+    [[nodiscard]] int SetDisplayMode(uint32_t mode);
     uint32_t GetDisplayMode() const { return m_displayMode; }
-    int SetImageSize(uint32_t width, uint32_t height, bool resetMode);
+    [[nodiscard]] int SetImageSize(uint32_t width, uint32_t height, bool resetMode);
     void SetDisplayWindow(uint32_t window) { m_displayWindow = window; }
     uint32_t GetDisplayWindow() const { return m_displayWindow; }
-    int SetKeyColor(uint32_t color); // 0x00BBGGRR
+    void SetKeyColor(uint32_t color); // 0x00BBGGRR
     uint32_t GetKeyColor() const { return m_keyColor; }
-    int InitDirectRenderer(uint32_t kind, uint32_t colorMode, uint32_t width, uint32_t height,
-                           uint32_t window, bool fitToWindow);
-    int ResetDirectRenderer();
-    int RedrawDisplay();
-    int RenderActiveMemory();
+    [[nodiscard]] int InitDirectRenderer(uint32_t kind, uint32_t colorMode, uint32_t width, uint32_t height,
+                                         uint32_t window, bool fitToWindow);
+    void ResetDirectRenderer();
+    void RedrawDisplay();
+    void RenderActiveMemory();
     std::shared_ptr<CMemoryElement> GetDisplayMemory();
 
     // Conversion of images that the application holds, with settings of its own.
-    int SetConvertParam(const double* matrix, int32_t bayerMode, int32_t colorMode, int32_t gamma,
-                        const double* whiteBalance);
+    [[nodiscard]] int SetConvertParam(const double* matrix, int32_t bayerMode, int32_t colorMode,
+                                      int32_t gamma, const double* whiteBalance);
     int32_t GetConvertBitsPerPixel() const; // 0: SetConvertParam was never called
-    int ConvertImage(const CMemoryElement& source, const ImageMemoryDescriptor& target);
-    int ConvertRaw(const CMemoryElement& source, const ImageMemoryDescriptor& target, uint32_t colorMode);
+    [[nodiscard]] int ConvertImage(const CMemoryElement& source, const ImageMemoryDescriptor& target);
+    [[nodiscard]] int ConvertRaw(const CMemoryElement& source, const ImageMemoryDescriptor& target,
+                                 uint32_t colorMode);
     renderer::CEngine& Converter(); // does it
     void InvalidateTables();        // of that engine and the live one: the tone curve has changed
 
     // Colour correction and hot pixels, in the camera where it can.
-    int ApplyColorCorrection(uint32_t mode, const double* factor);
-    int ReapplyColorCorrection();
-    int SendColorCorrectionToDevice(uint32_t mode, const double* matrix);
-    int UpdateDeviceColorCorrection();
-    int UploadHotPixels(const std::vector<HotPixel>* pixels); // null: there is no list, nothing is sent
-    int SetDeviceHotPixelCorrection(bool enable);
+    [[nodiscard]] int ApplyColorCorrection(uint32_t mode, const double* factor);
+    [[nodiscard]] int ReapplyColorCorrection();
+    [[nodiscard]] int SendColorCorrectionToDevice(uint32_t mode, const double* matrix);
+    [[nodiscard]] int UpdateDeviceColorCorrection();
+    [[nodiscard]] int
+    UploadHotPixels(const std::vector<HotPixel>* pixels); // null: there is no list, nothing is sent
+    [[nodiscard]] int SetDeviceHotPixelCorrection(bool enable);
 
     CImageQueue imageQueue;
     Callback::Mgr imageCallback;          // sees every image before it is converted
@@ -171,14 +173,14 @@ private:
     void HandleFailedTransfer(const CompletionRecord& record);
 
     // Starting a capture
-    int PrepareStart(int32_t wait, bool endless);
-    int AdaptFlashMode(bool triggered);
-    int EndPrevious();
+    [[nodiscard]] int PrepareStart(int32_t wait, bool endless);
+    [[nodiscard]] int AdaptFlashMode(bool triggered);
+    [[nodiscard]] int EndPrevious();
     bool IsFinished();
     uint32_t FirstImage();
-    int CheckMemorySize();
+    [[nodiscard]] int CheckMemorySize();
     bool AwaitIdle();
-    int WaitForImage(int32_t wait, int32_t shortest, uint32_t sequence);
+    [[nodiscard]] int WaitForImage(int32_t wait, int32_t shortest, uint32_t sequence);
     int ResultOfImage();
     void ResetImageState(uint32_t memoryId);
 
@@ -196,7 +198,7 @@ private:
     uint32_t DisplayColorMode(uint32_t unchanged);
     bool HasWrongChecksum(const Arrival& image);
     void InvokeCallback(const Arrival& image, std::unique_lock<std::recursive_mutex>& memories);
-    int Convert(Arrival& image);
+    [[nodiscard]] int Convert(Arrival& image);
     std::optional<FirstRed> FirstRedIn(const renderer::ConversionRequest& image) const; // once it is stored
     void StoreInformation(const Arrival& image);
     void ShowWithConversion(Arrival& image);
@@ -213,10 +215,10 @@ private:
     void WakeWaiters();
 
     // Display
-    int ReplaceDisplayMemory(uint32_t mode);
+    [[nodiscard]] int ReplaceDisplayMemory(uint32_t mode);
     void ReleaseDisplayMemory();
-    int AttachDisplayMemory(CMemoryElement& memory);
-    int StartRenderer(uint32_t mode, uint32_t width, uint32_t height);
+    [[nodiscard]] int AttachDisplayMemory(CMemoryElement& memory);
+    [[nodiscard]] int StartRenderer(uint32_t mode, uint32_t width, uint32_t height);
     DirectRendererBackends& Renderer();
 
     bool CorrectsColorInCamera();

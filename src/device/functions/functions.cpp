@@ -121,9 +121,9 @@ int CFunctions::OpenDevice(uint32_t& deviceId)
     return result;
 }
 
-int CFunctions::CloseDevice()
+void CFunctions::CloseDevice()
 {
-    return m_base.driver.CloseDevice();
+    m_base.driver.CloseDevice();
 }
 
 // ---- hot pixels
@@ -448,8 +448,8 @@ void ReadSpiRevision(CDrvMessageIO& messages, VY_REVISION_INFO& record)
 uint16_t DriverRevision(CDriver& driver, bool gige)
 {
     uint32_t version = 0xFFFFFFFF;
-    driver.DeviceIoRequest(request::DriverRevision, &version, sizeof version);
-    if (version == 0xFFFFFFFF)
+    if (driver.DeviceIoRequest(request::DriverRevision, &version, sizeof version) != kSuccess ||
+        version == 0xFFFFFFFF)
         return 0;
     const uint16_t variant = gige ? 0 : version & 0x40000 ? 0x100 : 0x200;
     return static_cast<uint16_t>((version & 0xFF) | variant);

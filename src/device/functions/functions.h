@@ -25,7 +25,7 @@ public:
     explicit CFunctions(CDriverBase& base) : m_base(base) {}
 
     int OpenDevice(uint32_t& deviceId); // with VY_BY_DEVICE, else kNotSupported
-    int CloseDevice();
+    void CloseDevice();
     void SetXOffset(uint32_t offset) { m_xOffset = offset; } // of stored hot pixels, columns
 
     int WriteFactoryList(const HotpixelList& list);

@@ -315,7 +315,7 @@ void CaptureTransferModeCommand(CDevice& device, uint32_t command, void* buffer,
         const auto mode = parameter.In<uint32_t>();
         Require(mode == withMemory || mode == withoutMemory);
         Require(mode == withoutMemory || supported, kNotSupported);
-        Check(device.capture.SetCameraMemoryMode(mode, supported));
+        device.capture.SetCameraMemoryMode(mode, supported);
         return;
     }
     case VY_TRANSFER_GET_MODE:

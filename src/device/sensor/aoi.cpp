@@ -104,7 +104,7 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
             result = reset;
     }
     if (m_device) // also after a move: the list of hot pixels counts from the area's corner
-        m_device->UpdateHotPixelGeometry();
+        std::ignore = m_device->UpdateHotPixelGeometry();
     if (result == kSuccess && m_device)
         m_device->ResetAdaptiveHotPixelDetection(); // those that were found lie elsewhere now
     return result;

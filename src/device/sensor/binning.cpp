@@ -205,14 +205,16 @@ void CSensorBase::SuspendHotPixelCorrection(bool suspend)
     if (!m_device)
         return;
     uint32_t& saved = settings.savedHotPixelMode;
+    const auto set = [this](uint32_t mode) { // no reason to refuse a size
+        std::ignore = m_device->SetHotPixelCorrection(int32_t(mode), 0, nullptr, 0);
+    };
     const auto mode =
         static_cast<uint32_t>(m_device->SetHotPixelCorrection(VY_GET_HOT_PIXEL_MODE, 0, nullptr, 0));
     if (suspend && mode != 0) {
         saved = mode;
-        m_device->SetHotPixelCorrection(0, 0, nullptr, 0);
+        set(0);
     } else if (!suspend && saved != SensorSettings::kNothingSaved)
-        m_device->SetHotPixelCorrection(
-            static_cast<int32_t>(std::exchange(saved, SensorSettings::kNothingSaved)), 0, nullptr, 0);
+        set(std::exchange(saved, SensorSettings::kNothingSaved));
 }
 
 // The part of the sensor that the image shows now, with another binning.

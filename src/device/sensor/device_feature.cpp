@@ -464,9 +464,9 @@ int CSensorBase::FinishMerge()
     if (m_device) {
         uint32_t mode = 0;
         m_device->capture.GetExternalTrigger(&mode);
-        m_device->capture.SetExternalTrigger(m_device->capture.GetTriggerMode());
-        if (!Traits().mergingKeepsTrigger)
-            triggered = camera->SetTriggerMode(mode != 0);
+        triggered = m_device->capture.SetExternalTrigger(m_device->capture.GetTriggerMode());
+        const int told = Traits().mergingKeepsTrigger ? kSuccess : camera->SetTriggerMode(mode != 0);
+        triggered = told != kSuccess ? told : triggered;
     }
     // The sensor counts its time in other ways now.
     RenewTiming(*this);

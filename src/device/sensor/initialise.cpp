@@ -15,6 +15,7 @@
 #include "platform/system.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 using camera::CCamera;
@@ -131,7 +132,11 @@ void CSensorBase::Start(Kept& kept, bool keep, FitToLink fit)
 {
     if (!keep && m_base.link.board.Is(board::kRobotic)) {
         uint32_t bothHalves[8]{};
-        m_base.driver.DeviceIoRequest(request::SensorFeatureSet, bothHalves, sizeof bothHalves);
+        std::ignore =
+            MakeSurely([&] { // it had them from the beginning, unless another program has changed it
+                return m_base.driver.DeviceIoRequest(request::SensorFeatureSet, bothHalves,
+                                                     sizeof bothHalves);
+            });
     }
     Check(CreateCameraForSensor());
     if (Traits().powersBoard)
@@ -158,7 +163,8 @@ void CSensorBase::Start(Kept& kept, bool keep, FitToLink fit)
     // The driver counts the load on the bus by the clock. Those that power their board have told it that of
     // their link; others may have started at theirs without its being set.
     if (uint32_t clock = settings.pixelClock; !Traits().powersBoard)
-        m_base.driver.DeviceIoRequest(request::PixelClock, &clock, sizeof clock);
+        std::ignore = MakeSurely(
+            [&] { return m_base.driver.DeviceIoRequest(request::PixelClock, &clock, sizeof clock); });
 }
 
 void CSensorBase::PowerUp(bool keep)

@@ -104,6 +104,12 @@ int MakeSurely(auto set)
     return code == kSuccess || IsRefusal(code) ? code : set();
 }
 
+// What a camera refuses it can do without; what gets lost on the way is sent once more, and then told.
+void Insist(auto set)
+{
+    Require(MakeSurely(set) != kIoFailed, kIoFailed);
+}
+
 // For a setting that a start does without when it is refused, but not when it got lost on the way.
 inline void CheckHeard(int code, std::source_location where = std::source_location::current())
 {
