@@ -136,7 +136,8 @@ int LoadIntoNew(CDevice& device, const Path& name, ImageFileType type, char** me
     Check(CodeOfImageFile(ImageFileGetDescriptor(type, name, &wanted)));
     wanted.memoryType = kLibraryMemory;
     Check(device.memory.AllocateMemory(wanted));
-    const int code = Load(device, wanted.memoryId, name);
+    CMemoryElement& image = *device.memory.GetElement(wanted.memoryId);
+    const int code = CodeOfImageFile(ImageFileRead(DetectImageFileType(name), image, name));
     if (code != kSuccess)
         device.memory.FreeMemory(wanted.memoryId);
     *memory = code == kSuccess ? reinterpret_cast<char*>(wanted.address) : nullptr;

@@ -168,6 +168,12 @@ struct Reader : ReadObjects
     int BitsPerPixel() const { return png_get_channels(png, info) * png_get_bit_depth(png, info); }
     bool IsGreyWithAlpha() const { return png_get_color_type(png, info) == PNG_COLOR_TYPE_GRAY_ALPHA; }
 
+    int SignificantBits() const // of samples of 16 bits; libpng has those of grey ones as green, too
+    {
+        png_color_8* significant = nullptr;
+        return png_get_sBIT(png, info, &significant) ? significant->green : 16;
+    }
+
     std::span<const uint8_t> rest;
 };
 
@@ -203,6 +209,7 @@ void TakeSamplesAsSaved(Reader& file)
     if (png_get_sBIT(file.png, file.info, &significant))
         png_set_shift(file.png, significant);
     png_set_swap(file.png);
+    png_set_invert_alpha(file.png);
 }
 
 // Other memories with more than 8 bits a sample take only files of their own kind.
@@ -214,6 +221,12 @@ void TakeDeepSamples(const Layout& layout, Reader& file)
     const png_color_8 significant = SignificantBits(layout);
     png_set_shift(file.png, &significant);
     png_set_swap(file.png);
+    png_set_invert_alpha(file.png);
+}
+
+uint32_t GreyFormat(int significantBits)
+{
+    return significantBits == 10 ? kMono10Format : significantBits == 12 ? kMono12Format : kMono16Format;
 }
 
 }
@@ -308,12 +321,12 @@ void DescribePng(std::span<const uint8_t> file, ImageMemoryDescriptor& image)
     if (colorType == PNG_COLOR_TYPE_GRAY && bits == 8)
         format = kGrey8Format;
     else if (colorType == PNG_COLOR_TYPE_GRAY && bits == 16)
-        format = kMono16Format;
+        format = GreyFormat(reader.SignificantBits());
     else if ((colorType == PNG_COLOR_TYPE_RGB && bits == 24) ||
              (colorType == PNG_COLOR_TYPE_RGB_ALPHA && bits == 32))
         format = kBgrFormat;
     else if (colorType == PNG_COLOR_TYPE_RGB && bits == 48)
-        format = kBgr12Format;
+        format = reader.SignificantBits() == 10 ? kBgr10Format : kBgr12Format;
     else
         throw FileError{kStatusNotSupported};
 

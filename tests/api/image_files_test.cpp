@@ -364,11 +364,35 @@ TEST_F(CapturedFiles, ShowTheColorsOfPackedWords)
 TEST_F(CapturedFiles, DeepPngsComeBackIntoANewMemory)
 {
     camera->Pattern(sim::Ramp);
-    const std::pair<int32_t, int32_t> cases[]{
-        {VY_CM_MONO12, 16}, {VY_CM_SENSOR_RAW12, 16}, {VY_CM_BGR12_UNPACKED, 48}};
+    const std::pair<int32_t, int32_t> cases[]{{VY_CM_MONO12, 16},
+                                              {VY_CM_SENSOR_RAW12, 16},
+                                              {VY_CM_BGR12_UNPACKED, 48},
+                                              {VY_CM_BGRA12_UNPACKED, 64}};
     for (const auto& [mode, bits] : cases) {
         const Memory memory = Captured(mode, bits);
         EXPECT_EQ(Bytes(ThroughFile(VY_FILE_PNG, bits)), Bytes(memory)) << mode;
+    }
+}
+
+TEST_F(CapturedFiles, DeepPngsGetAMemoryThatFits)
+{
+    camera->Pattern(sim::Ramp);
+    const std::pair<int32_t, int32_t> cases[]{{VY_CM_MONO10, 16},
+                                              {VY_CM_SENSOR_RAW12, 16},
+                                              {VY_CM_MONO16, 16},
+                                              {VY_CM_BGR10_UNPACKED, 48},
+                                              {VY_CM_BGR12_UNPACKED, 48}};
+    for (const auto& [mode, bits] : cases) {
+        Memory memory = Captured(mode, bits);
+        const std::vector<uint8_t> captured = Bytes(memory);
+        for (const char* file : {"image", "the loaded image"}) {
+            const std::wstring name = std::filesystem::path(File(file)).wstring();
+            VY_IMAGE_FILE record{
+                .name = name.c_str(), .type = VY_FILE_PNG, .memory = &memory.address, .id = &memory.id};
+            ASSERT_EQ(vy_ImageFile(handle, VY_IMAGE_FILE_SAVE, &record, sizeof record), 0) << mode;
+            ASSERT_EQ(vy_ImageFile(handle, VY_IMAGE_FILE_LOAD, &record, sizeof record), 0) << mode;
+            EXPECT_EQ(Bytes(memory), captured) << mode << ", " << file;
+        }
     }
 }
 
