@@ -308,6 +308,8 @@ public:
     virtual int GetLongExposure(uint32_t* on) { return Give(on, 0); }
     VYRA_HEED virtual int SetLongExposureRate(double) { return kNotSupportedByCamera; }
     virtual int GetLongExposureRate(double*) { return kNotSupportedByCamera; }
+    // The one that comes back after long exposures, of a camera that forgets it while it is away.
+    virtual int GetUsualFrameRate(const Now&, double*) { return kNotSupported; }
     // A second exposure for every other row, in percent of the first.
     virtual int GetDualExposureSupport(uint32_t* support) { return Give(support, 0); }
     VYRA_HEED virtual int SetDualExposure(uint32_t /*percent*/) { return kNotSupported; }

@@ -647,7 +647,7 @@ TEST_F(ImxCamera, LongExposureLengthensTheFrame)
         }
 }
 
-TEST_F(ImxCamera, LongExposureLeavesTheLightThatItHasFound)
+TEST_F(ImxCamera, LongExposureLeavesTheRateAndLightThatItHasFound)
 {
     for (const uint16_t id : kOneOfEachDesign)
         for (const bool unplugs : {false, true}) {
@@ -663,7 +663,10 @@ TEST_F(ImxCamera, LongExposureLeavesTheLightThatItHasFound)
                 ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 0u), 0);
                 EXPECT_EQ(camera->Programmed()->gains.green, before.gains.green);
                 EXPECT_NEAR(camera->Programmed()->exposureMs, before.exposureMs, 0.03);
+                EXPECT_NEAR(camera->Programmed()->periodMs, before.periodMs, 0.03);
             };
+            expectToLeaveIt();
+            ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_KEEP_RATE, 1), 0);
             expectToLeaveIt();
             if (id == k174) // has no source gain to be set
                 continue;

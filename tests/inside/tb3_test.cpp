@@ -156,6 +156,21 @@ TEST_F(Tb3, ExposesFromMicrosecondsToMinutes)
     EXPECT_NEAR(camera->Programmed()->exposureMs, 120000, 0.001);
 }
 
+TEST_F(Tb3, HasItsRateBackAfterLongExposures)
+{
+    for (const bool isUnplugged : {false, true}) {
+        ASSERT_NO_FATAL_FAILURE(OpenSmall(kMono));
+        ASSERT_EQ(vy_SetFrameRate(handle, 5, nullptr), 0);
+        EXPECT_NEAR(SetExposure(7), 7, 0.001);
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
+        if (isUnplugged)
+            ASSERT_NO_FATAL_FAILURE(Replug());
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 0u), 0);
+        EXPECT_NEAR(camera->Programmed()->periodMs, 200, 0.1) << "unplugged " << isUnplugged;
+        EXPECT_NEAR(camera->Programmed()->exposureMs, 7, 0.001) << "unplugged " << isUnplugged;
+    }
+}
+
 TEST_F(Tb3, SendsTwelveBitsAtTheSameRate)
 {
     ASSERT_NO_FATAL_FAILURE(OpenSmall(kMono));

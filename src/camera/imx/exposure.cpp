@@ -121,14 +121,16 @@ bool CCameraSonyImx::SwitchLongExposure(bool on)
     if (on == m_set.longExposure)
         return false;
     if (on) {
-        if (!m_set.usualExposure)
-            m_set.usualExposure = m_set.exposure;
+        if (!m_set.beforeLong)
+            m_set.beforeLong = {m_set.frameRate, m_set.frameRatePosition, m_set.exposure};
         m_set.usualSourceGain = std::exchange(m_set.sourceGain, m_wiring.longExposureGain);
     } else {
+        const UsualTiming usual = std::exchange(m_set.beforeLong, {}).value();
         // Long exposures may have a higher minimum. Another exposure that was set meanwhile stays.
-        const double usual = std::exchange(m_set.usualExposure, {}).value_or(m_set.exposure);
-        if (std::abs(m_set.exposure - FitExposure(usual)) <= 2 * GetLineTimeMs())
-            m_set.exposure = usual;
+        if (std::abs(m_set.exposure - FitExposure(usual.exposure)) <= 2 * GetLineTimeMs())
+            m_set.exposure = usual.exposure;
+        m_set.frameRate = usual.frameRate;
+        m_set.frameRatePosition = usual.frameRatePosition;
         m_set.sourceGain = m_set.usualSourceGain;
     }
     m_set.longExposure = on;

@@ -48,7 +48,7 @@ CCameraSonyImx::CCameraSonyImx(uint16_t sensorId, CDriverBase& device, const Wir
     m_set.sourceGain = wiring.sourceGain;
     if (auto camera = dynamic_cast<const CCameraSonyImx*>(previous)) {
         m_set.gainBoost = camera->m_set.gainBoost;
-        m_set.usualExposure = camera->m_set.usualExposure;
+        m_set.beforeLong = camera->m_set.beforeLong;
         // It starts without the long exposure.
         m_set.sourceGain =
             camera->m_set.longExposure ? camera->m_set.usualSourceGain : camera->m_set.sourceGain;

@@ -159,6 +159,11 @@ protected:
 
     static constexpr uint32_t kMostAreas = 64;
 
+    struct UsualTiming
+    {
+        double frameRate, frameRatePosition, exposure;
+    };
+
     struct Area // sensor pixels
     {
         uint32_t x = 0, y = 0, width = 0, height = 0;
@@ -226,10 +231,10 @@ protected:
 
         GainFactors gains;
         bool gainBoost = false;
-        double sourceGain = 1;               // a further factor of the analog gain
-        double usualSourceGain = 1;          // the one that comes back after a long exposure
-        std::optional<double> usualExposure; // as long as long ones are on
-        uint32_t blackLevel = 0;             // 0 to 255
+        double sourceGain = 1;                 // a further factor of the analog gain
+        double usualSourceGain = 1;            // the one that comes back after a long exposure
+        std::optional<UsualTiming> beforeLong; // comes back, too
+        uint32_t blackLevel = 0;               // 0 to 255
         bool blackReference = false;
         uint32_t testImage = TestImage::Off;
         TestPattern testPattern;

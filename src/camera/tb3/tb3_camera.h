@@ -91,6 +91,7 @@ public:
     int GetLongExposureSupport(uint32_t* longSupport) override;
     int SetLongExposure(uint32_t on) override;
     int GetLongExposure(uint32_t* on) override { return Give(on, m_field.GetLongExposure()); }
+    int GetUsualFrameRate(const Now& now, double* fps) override;
     int GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now) override;
 
     // ---- Gains, black level and what else happens to the pixels (tb3_image.cpp)

@@ -144,6 +144,13 @@ int CCameraTb3::SetLongExposure(uint32_t on)
         [&] { m_registers.WriteTogether([&] { m_field.SetLongExposure(on, m_format->GetPixelClock()); }); });
 }
 
+int CCameraTb3::GetUsualFrameRate(const Now& now, double* fps)
+{
+    return Ask(now, [&] {
+        *fps = now.clock * 1e6 / (m_field.GetRegionsTicks() + m_field.GetExtendedAdditionalTicks());
+    });
+}
+
 // All pixels are exposed at once.
 int CCameraTb3::GetGlobalFlash(uint32_t* delay, uint32_t* duration, const Now& now)
 {

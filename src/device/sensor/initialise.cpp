@@ -109,7 +109,7 @@ int CSensorBase::Restart(FitToLink fit)
             kept = *wanted;
         else
             wanted = std::make_shared<const Kept>(kept);
-        kept.frameRate = before.frameRate;
+        kept.frameRate = kept.usualRate != 0 ? kept.usualRate : before.frameRate;
         kept.exposure = before.exposure;
         Start(kept, true, fit);
         if (settings.blackLevelOffset != before.blackLevelOffset) // a shutter that came back brought its own

@@ -222,6 +222,8 @@ void CSensorBase::Save(Kept& kept)
         camera->GetLongExposure(&kept.longExposure);
     if (kept.longExposure && camera->GetLongExposureRate(&kept.longExposureRate) != kSuccess)
         kept.longExposureRate = GetFrameRate(); // they have no limit
+    if (kept.longExposure)
+        std::ignore = camera->GetUsualFrameRate(CurrentTiming(), &kept.usualRate);
 
     // The sensor starts with the same part of it, unbinned.
     const uint32_t x = BinningFactorX(kept.binning) * BinningFactorX(kept.subsampling);
