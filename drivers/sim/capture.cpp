@@ -3,6 +3,7 @@
 #include "drivers/sim/camera.h"
 #include "drivers/sim/frames.h"
 #include "oslib/crc32.h"
+#include "platform/thread_start.h"
 
 #include <vyra/vyra.h>
 
@@ -55,7 +56,7 @@ Capture::Capture(CameraState& camera, RemoteEvents& events)
     : VirtualCaptureEngine(static_cast<CaptureSignals&>(*this)),
       m_camera(camera),
       m_events(events),
-      m_thread([this] { Run(); })
+      m_thread(platform::StartThread([this] { Run(); }))
 {
 }
 

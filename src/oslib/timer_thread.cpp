@@ -3,6 +3,7 @@
 #include "base/errors.h"
 #include "oslib/thread_priority.h"
 #include "platform/system.h"
+#include "platform/thread_start.h"
 
 #include <utility>
 
@@ -31,7 +32,7 @@ NtStatus TimerThread::Start()
     m_threadId = 0;
     BeginPeriod();
     try {
-        m_thread = std::thread([this] { Run(); });
+        m_thread = platform::StartThread([this] { Run(); });
     } catch (const std::exception&) {
         return kStatusNoResource;
     }

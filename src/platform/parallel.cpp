@@ -2,6 +2,7 @@
 
 #include "platform/cancellation.h"
 #include "platform/system.h"
+#include "platform/thread_start.h"
 
 #include <algorithm>
 #include <array>
@@ -194,7 +195,7 @@ private:
             return;
         try {
             for (; wanted > 0 && m_started < m_processors - 1 && !m_isEnding; --wanted) {
-                m_threads.emplace_back([this] { Run(); });
+                m_threads.push_back(StartThread([this] { Run(); }));
                 ++m_started;
             }
         } catch (const std::exception&) {

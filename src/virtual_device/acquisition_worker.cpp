@@ -1,5 +1,6 @@
 #include "virtual_device/acquisition_worker.h"
 
+#include "platform/thread_start.h"
 #include "virtual_device/features.h"
 #include "virtual_device/insist.h"
 #include "zent/exceptions.h"
@@ -34,7 +35,7 @@ void AcquisitionWorker::Start(uint32_t images)
     try {
         StartCamera();
         m_running = true;
-        m_thread = std::thread([this] { Run(); });
+        m_thread = platform::StartThread([this] { Run(); });
     } catch (const std::exception&) {
         m_running = false;
         EndCamera();

@@ -1,4 +1,5 @@
 #include "drivers/zent_sdk/sdk/stream.h"
+#include "platform/thread_start.h"
 
 #include <algorithm>
 #include <utility>
@@ -93,7 +94,7 @@ void Stream::Start(uint64_t count)
     const FrameRecipe recipe = RecipeOf(*m_connection->camera);
     Turn::Aside([&] { m_painter.Prepare(recipe); });
     if (!m_thread.joinable())
-        m_thread = std::thread([this] { Run(); });
+        m_thread = platform::StartThread([this] { Run(); });
     m_grabbing = true;
     m_framesLeft = count;
     m_dropped = 0;

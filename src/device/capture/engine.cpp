@@ -15,6 +15,7 @@
 #include "process/process.h"
 
 #include "img/pixel_types.h"
+#include "platform/thread_start.h"
 
 #include <vyra/vyra.h>
 
@@ -150,7 +151,7 @@ void CCaptureEngine::StartCaptureThread()
         return;
     m_exit = false;
     m_isIdle = true;
-    m_thread = std::thread([this] { RunCaptureThread(); });
+    m_thread = platform::StartThread([this] { RunCaptureThread(); });
 }
 
 void CCaptureEngine::StopCaptureThread()
