@@ -8,6 +8,7 @@
 #include <vyra/vyra.h>
 
 #include <bit>
+#include <tuple>
 
 namespace {
 
@@ -28,7 +29,7 @@ int SelectPowerProfile(CDevice& device, uint32_t profile)
     if (code == kSuccess)
         code = woken;
     if (live)
-        device.link.Host().CaptureVideo(0, 0);
+        std::ignore = device.link.Host().CaptureVideo(0, 0); // what fails is tried again later
     return code;
 }
 

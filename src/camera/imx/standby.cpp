@@ -135,7 +135,7 @@ void CCameraSonyImx::WakeUp()
 void CCameraSonyImx::ResumeLive()
 {
     if (std::exchange(m_livePaused, false))
-        m_link.Host().CaptureVideo(0, 0);
+        std::ignore = m_link.Host().CaptureVideo(0, 0); // what fails is tried again later
 }
 
 void CCameraSonyImx::StopDataInterface()
