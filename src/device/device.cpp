@@ -184,7 +184,7 @@ void CDevice::CloseDevice(uint32_t flag)
     m_deviceId = 0;
 }
 
-// Else the list of cameras offers an open one as free.
+// Without it, the list of cameras offers an open one as free.
 void CDevice::SetInUse(uint32_t inUse)
 {
     std::ignore = // not every driver keeps the account
@@ -362,9 +362,9 @@ void CDevice::RestoreHotPixels()
     const uint32_t mode = sensor.settings.badPixelMode;
     if (mode >= VY_GET_HOT_PIXEL_MODE || ((mode & SoftwareList) && (mode & InSensor)))
         return;
-    const int result = ApplyHotPixelMode(mode);
-    std::ignore = sensor.SetBadPixelCorrection(
-        result == kSuccess ? mode : mode & ~(CameraList | SoftwareList), sensor.settings.badPixelThreshold);
+    std::ignore = MakeSurely([&] { return ApplyHotPixelMode(mode); });
+    std::ignore = sensor.SetBadPixelCorrection(conversion.HotPixels().GetCorrectionMode(),
+                                               sensor.settings.badPixelThreshold);
 }
 
 void CDevice::RestoreIo()

@@ -227,6 +227,7 @@ private:
     void RequireStopped();
     [[nodiscard]] int SetAdaptiveHotPixels(uint32_t enable, uint32_t mode, uint32_t level);
     [[nodiscard]] int UseHotPixelsInCamera(uint32_t mode);
+    [[nodiscard]] int SendHotPixels(uint32_t mode);
 
     uint32_t m_deviceId = 0;
     CameraInfoRecord m_camera{};
@@ -235,7 +236,8 @@ private:
     std::optional<double> m_keptGamma;  // while the colour correction needs a linear lookup table
     uint32_t m_adaptiveEnable = kAdaptiveDefaultEnable, m_adaptiveMode = kAdaptiveDefaultMode;
     uint32_t m_adaptiveLevel = kAdaptiveDefaultLevel;
-    std::recursive_mutex m_mutex; // open, close and reopen
+    bool m_missedHotPixels = false; // a camera that corrects them: the same wish has to be sent again
+    std::recursive_mutex m_mutex;   // open, close and reopen
     std::shared_ptr<sequencer::ISequencerControl> m_sequencer;
     std::shared_ptr<LevelMonitor> m_temperature;
     std::shared_ptr<event_mgr::Event_manager> m_eventManager;

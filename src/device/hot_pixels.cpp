@@ -123,7 +123,8 @@ int CDevice::SetHotPixelCorrection(int32_t mode, uint32_t threshold, uint32_t* o
     const auto wanted = static_cast<uint32_t>(mode);
     if ((wanted & SoftwareList) && (wanted & InSensor))
         return kInvalidParameter;
-    if (wanted == current && threshold == settings.badPixelThreshold && wanted != 0 && !force)
+    const bool isSet = wanted == current && threshold == settings.badPixelThreshold && !m_missedHotPixels;
+    if (isSet && wanted != 0 && !force)
         return kSuccess;
     const int applied = MakeSurely([&] { return ApplyHotPixelMode(wanted); });
     const uint32_t possible = conversion.HotPixels().GetCorrectionMode(); // without lists that aren't there
@@ -133,29 +134,31 @@ int CDevice::SetHotPixelCorrection(int32_t mode, uint32_t threshold, uint32_t* o
     return applied != kSuccess ? applied : taken;
 }
 
+// The library corrects what it converts, also when the camera refuses the list or doesn't hear of it.
 int CDevice::ApplyHotPixelMode(uint32_t mode)
 {
-    CSoftwareBadPixel& pixels = conversion.HotPixels();
-    const uint32_t before = pixels.GetCorrectionMode();
-    const auto choose = [&](uint32_t chosen) {
+    {
         std::lock_guard lock(conversion.Mutex());
-        return pixels.SetCorrectionMode(chosen);
-    };
-    if (int result = choose(mode))
-        return result;
-    const int result = UseHotPixelsInCamera(mode);
-    if (result != kSuccess)
-        choose(before); // else the same wish would count as fulfilled
-    return result;
+        if (int result = conversion.HotPixels().SetCorrectionMode(mode))
+            return result;
+    }
+    return UseHotPixelsInCamera(mode);
 }
 
-// Cameras that correct by themselves need the list, or the word to stop.
 int CDevice::UseHotPixelsInCamera(uint32_t mode)
 {
     if (!link.IsOpen())
         return kFailure;
     if (!link.board.Has(capability::HotPixelCorrection))
         return kSuccess;
+    const int result = SendHotPixels(mode);
+    m_missedHotPixels = result != kSuccess && !IsRefusal(result);
+    return result;
+}
+
+// Cameras that correct by themselves need the list, or the word to stop.
+int CDevice::SendHotPixels(uint32_t mode)
+{
     if (mode == 0 || (mode & InSensor))
         return capture.SetDeviceHotPixelCorrection(false);
     for (const CSoftwareBadPixel::Mode list : {SoftwareList, CameraList})

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "devicedriver/requests.h"
+#include "oslib/nt_status.h"
 
 namespace {
 
@@ -169,9 +170,20 @@ TEST_F(CameraTest, TheListThatACameraBringsStaysInUse)
 {
     constexpr uint32_t kCorrectsHotPixels = 0x81803, kLongMs = 60000;
     const uint8_t factoryList[]{'B', 'A', 'D', 1, 0, 170, 0, 82, 0};
-    for (const std::optional<uint32_t> capabilities :
-         {std::optional<uint32_t>(), std::optional(kCorrectsHotPixels)}) {
+    const struct
+    {
+        std::optional<uint32_t> capabilities;
+        bool refusesList;
+    } cases[]{{{}, false}, {kCorrectsHotPixels, false}, {kCorrectsHotPixels, true}};
+    for (const auto& [capabilities, refusesList] : cases) {
+        SCOPED_TRACE(testing::Message() << capabilities.value_or(0) << (refusesList ? " refuses" : ""));
         sim::Camera& plugged = world.Plug({.sensorId = 550, .capabilities = capabilities});
+        if (refusesList)
+            plugged.Answer(request::SetFeature, [](std::span<uint8_t> bytes) {
+                uint32_t group = 0;
+                std::memcpy(&group, bytes.data(), sizeof group);
+                return group == capability::HotPixelCorrection ? kStatusNotSupported : kStatusPending;
+            });
         plugged.Pattern(sim::Flat(100, 100, 100));
         plugged.HotPixels({{170, 82}});
         plugged.WriteMemory(FactoryBlocks, 32, factoryList);
@@ -181,10 +193,12 @@ TEST_F(CameraTest, TheListThatACameraBringsStaysInUse)
             {"the cable",
              [&] {
                  RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
-                 plugged.Unplug();
-                 EXPECT_EQ(removed.Take(kLongMs), 1u);
-                 plugged.Replug();
-                 EXPECT_EQ(again.Take(kLongMs), 1u);
+                 for (int time = 0; time < 2; ++time) {
+                     plugged.Unplug();
+                     EXPECT_EQ(removed.Take(kLongMs), 1u);
+                     plugged.Replug();
+                     EXPECT_EQ(again.Take(kLongMs), 1u);
+                 }
              }},
         };
         for (const auto& [name, change] : changes) {
