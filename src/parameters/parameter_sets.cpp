@@ -98,8 +98,8 @@ int ChangeAllSettings(CDevice& device, auto change)
     if (int code = device.LeaveStandby())
         return code;
     PausedLive paused(&device);
-    if (const int code = MakeSurely([&] { return paused.Stop(); })) // live images refuse many settings
-        return code;
+    if (MakeSurely([&] { return paused.Stop(); }) != kSuccess)
+        return kIoFailed; // live images refuse many settings
     const SettingsTogether together(device.driver);
     const int code = change();
     return code != kSuccess ? code : device.CheckPresence();

@@ -389,7 +389,7 @@ TEST_F(LostRequest, ToStopLeavesNoSettingOfAFileBehind)
     ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
     ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
     Lose(request::CaptureState, kEach);
-    EXPECT_NE(vy_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(vy_LoadParameters(handle, file.c_str()), VY_ERROR_IO);
     Lose(request::CaptureState);
     EXPECT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
     EXPECT_EQ(vy_SetColorMode(handle, VY_GET_COLOR_MODE), VY_CM_SENSOR_RAW8);
