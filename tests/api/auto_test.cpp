@@ -480,10 +480,10 @@ TEST_F(Automatic, LiveImagesFromBeforeAChangeDontCount)
     for (int sinceChange = 0, all = 0; sinceChange < kToRest; ++sinceChange, ++all) {
         ASSERT_LT(all, 3000) << "it rests";
         ASSERT_NE(images.Take(5000), 0u);
-        if (const double now = Exposure(); std::exchange(exposure, now) != now)
+        const double now = Exposure();
+        if (std::exchange(exposure, now) != now || std::abs(Color()[1] - 128) > 5)
             sinceChange = 0;
     }
-    EXPECT_NEAR(Color()[1], 128, 5);
 }
 
 // Its images wait for it, and it handles them one by one.
