@@ -3,7 +3,6 @@
 #include "drivers/sim/camera.h"
 #include "drivers/sim/frames.h"
 #include "oslib/crc32.h"
-#include "platform/thread_start.h"
 
 #include <vyra/vyra.h>
 
@@ -56,7 +55,7 @@ Capture::Capture(CameraState& camera, RemoteEvents& events)
     : VirtualCaptureEngine(static_cast<CaptureSignals&>(*this)),
       m_camera(camera),
       m_events(events),
-      m_thread(platform::StartThread([this] { Run(); }))
+      m_thread([this] { Run(); })
 {
 }
 

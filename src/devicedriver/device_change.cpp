@@ -3,7 +3,6 @@
 #include "base/errors.h"
 #include "devicedriver/driver.h"
 #include "devicedriver/system_drivers.h"
-#include "platform/thread_start.h"
 
 #include <chrono>
 #include <utility>
@@ -21,7 +20,6 @@ void DeviceChangeListener::Start()
 void DeviceChangeListener::StartThread()
 {
     m_stop = std::make_shared<StopFlag>(false);
-    const platform::NoSignalsForNewThreads guard;
     // The driver has one event for changes: an earlier thread must have given it back.
     m_run = std::async(std::launch::async, [this, stop = m_stop, earlier = m_run]() mutable {
         if (earlier.valid())

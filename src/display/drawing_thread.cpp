@@ -2,7 +2,6 @@
 
 #include "base/errors.h"
 #include "platform/at_end.h"
-#include "platform/thread_start.h"
 
 #include <set>
 
@@ -27,7 +26,7 @@ bool DrawingThread::Start(std::function<void()> work)
         return false;
     all.threads.insert(this);
     m_isRunning = true;
-    if (!Attempt([&] { m_thread = platform::StartThread(std::move(work)); }))
+    if (!Attempt([&] { m_thread = std::thread(std::move(work)); }))
         m_isRunning = false; // the system has no more threads
     return m_isRunning;
 }

@@ -6,7 +6,6 @@
 #include "link/outage.h"
 #include "link/timing.h"
 #include "platform/system.h"
-#include "platform/thread_start.h"
 
 #include <vyra/vyra.h>
 
@@ -155,7 +154,7 @@ void CaptureControl::StartListeners()
     auto listen = [this](RemoteEvent& event, auto work) {
         if (!event.slot)
             return;
-        event.listener = platform::StartThread([this, slot = event.slot, work] {
+        event.listener = std::thread([this, slot = event.slot, work] {
             const int32_t unlimited = -1;
             while (slot->Wait(&unlimited) == 0 && !m_stopListening)
                 Guarded(work); // nobody is there to be told
@@ -626,7 +625,7 @@ void CaptureControl::StartRestart()
         return m_restarting = (IsLiveDue() || m_isRestartAsked) && !m_stopListening;
     };
     const int code = Guarded([&] {
-        m_restart = platform::StartThread([this, goesOn] {
+        m_restart = std::thread([this, goesOn] {
             for (int attempts = 1;; ++attempts) {
                 RestartLive(attempts >= kMostRestarts);
                 if (!goesOn())

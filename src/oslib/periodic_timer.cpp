@@ -1,7 +1,6 @@
 #include "oslib/periodic_timer.h"
 
 #include "base/errors.h"
-#include "platform/thread_start.h"
 
 #include <algorithm>
 #include <chrono>
@@ -36,7 +35,7 @@ public:
         std::lock_guard lock(m_mutex);
         m_entries.reserve(m_entries.size() + 1); // all that may fail comes first
         if (!m_thread.joinable())
-            m_thread = platform::StartThread([this] { Run(); });
+            m_thread = std::thread([this] { Run(); });
         m_entries.push_back(std::move(entry));
         m_changed.notify_all();
     }

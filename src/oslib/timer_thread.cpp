@@ -3,7 +3,6 @@
 #include "base/errors.h"
 #include "oslib/thread_priority.h"
 #include "platform/system.h"
-#include "platform/thread_start.h"
 
 #include <utility>
 
@@ -32,7 +31,7 @@ NtStatus TimerThread::Start()
     m_threadId = 0;
     BeginPeriod();
     try {
-        m_thread = platform::StartThread([this] { Run(); });
+        m_thread = std::thread([this] { Run(); });
     } catch (const std::exception&) {
         return kStatusNoResource;
     }

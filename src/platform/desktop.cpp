@@ -2,7 +2,6 @@
 
 #include "base/errors.h"
 #include "platform/screen_format.h"
-#include "platform/thread_start.h"
 #include "platform/x_connection.h"
 
 #include <algorithm>
@@ -357,7 +356,7 @@ public:
             return 0;
         m_entries[++m_last] = {window, std::make_shared<std::function<void(Change)>>(std::move(call))};
         if (!m_thread.joinable())
-            m_thread = platform::StartThread([this] { Run(); });
+            m_thread = std::thread([this] { Run(); });
         Wake();
         return m_last;
     }

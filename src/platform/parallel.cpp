@@ -2,7 +2,6 @@
 
 #include "platform/cancellation.h"
 #include "platform/system.h"
-#include "platform/thread_start.h"
 
 #include <algorithm>
 #include <array>
@@ -195,7 +194,7 @@ private:
             return;
         try {
             for (; wanted > 0 && m_started < m_processors - 1 && !m_isEnding; --wanted) {
-                m_threads.push_back(StartThread([this] { Run(); }));
+                m_threads.emplace_back([this] { Run(); });
                 ++m_started;
             }
         } catch (const std::exception&) {

@@ -1,6 +1,5 @@
 #include "virtual_device/acquisition_worker.h"
 
-#include "platform/thread_start.h"
 #include "virtual_device/features.h"
 #include "virtual_device/insist.h"
 #include "zent/exceptions.h"
@@ -35,7 +34,7 @@ void AcquisitionWorker::Start(uint32_t images)
     try {
         StartCamera();
         m_running = true;
-        m_thread = platform::StartThread([this] { Run(); });
+        m_thread = std::thread([this] { Run(); });
     } catch (const std::exception&) {
         m_running = false;
         EndCamera();

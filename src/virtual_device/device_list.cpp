@@ -1,7 +1,6 @@
 #include "virtual_device/device_list.h"
 
 #include "base/errors.h"
-#include "platform/thread_start.h"
 #include "virtual_device/insist.h"
 #include "zent/exceptions.h"
 
@@ -102,7 +101,6 @@ DeviceList::DeviceList(std::shared_ptr<const ::zent::LibraryUse> library, std::f
         m_foundCallback = m_manager->deviceFound.Add([this](auto& device) { OnDeviceFound(device); });
         m_lostCallback = m_manager->deviceLost.Add([this](auto& key) { OnDeviceLost(key); });
         Update();
-        const platform::NoSignalsForNewThreads guard;
         m_updates = std::jthread([this](const std::stop_token& stop) { KeepUpdating(stop); });
     } catch (const std::exception&) {
         TellSlip(); // a list without cameras serves the library as well, and the other technologies go on

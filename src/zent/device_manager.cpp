@@ -1,7 +1,6 @@
 #include "zent/device_manager.h"
 
 #include "base/errors.h"
-#include "platform/thread_start.h"
 #include "zent/exceptions.h"
 
 #include <algorithm>
@@ -93,11 +92,9 @@ struct Turnover
 void RunSideBySide(const std::vector<std::function<void()>>& tasks)
 {
     std::vector<std::future<void>> results;
-    for (const auto& task : tasks) {
-        const platform::NoSignalsForNewThreads guard;
+    for (const auto& task : tasks)
         results.push_back(std::async(&task == &tasks.back() ? std::launch::deferred : std::launch::async,
                                      [&task] { Attempt(task); }));
-    }
     if (!results.empty())
         results.back().wait(); // here; the others are waited for as they end
 }

@@ -15,7 +15,6 @@
 #include <mutex>
 #include <pthread.h>
 #include <set>
-#include <spawn.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -418,46 +417,6 @@ TEST_F(CameraTest, ImagesGoOnWhenACallbackCancelsItsThread)
         ++calls;
     });
     EXPECT_TRUE(Eventually([&] { return calls > 3; }));
-    EXPECT_EQ(callback.Remove(), 0);
-}
-
-// Of a signal to the process, any thread that doesn't block it may run the handler.
-TEST_F(CameraTest, SignalsAreLeftToTheApplicationsThreads)
-{
-    handle = OpenLive(world.Plug());
-    RegisteredEvent images(handle, VY_EV_IMAGE);
-    std::signal(SIGUSR1, [](int) {});
-    sigset_t blocked, before;
-    sigemptyset(&blocked);
-    sigaddset(&blocked, SIGUSR1);
-    pthread_sigmask(SIG_BLOCK, &blocked, &before);
-    for (int signals = 0; signals < 50 && !HasFailure(); ++signals) {
-        kill(getpid(), SIGUSR1);
-        images.Take(kLongMs);
-        const timespec atOnce{};
-        EXPECT_EQ(sigtimedwait(&blocked, nullptr, &atOnce), SIGUSR1) << "a thread of the library had it";
-    }
-    pthread_sigmask(SIG_SETMASK, &before, nullptr);
-}
-
-TEST_F(CameraTest, ProgramsThatACallbackStartsCanBeEnded)
-{
-    handle = OpenLive(world.Plug());
-    std::promise<int> status;
-    Callback callback(handle, [&, isFirst = true]() mutable {
-        if (!std::exchange(isFirst, false))
-            return;
-        const char* const sleep[]{"sleep", "10", nullptr};
-        pid_t child = 0;
-        int ended = 0;
-        if (posix_spawnp(&child, "sleep", nullptr, nullptr, const_cast<char**>(sleep), environ) == 0) {
-            kill(child, SIGTERM);
-            waitpid(child, &ended, 0);
-        }
-        status.set_value(ended);
-    });
-    const int ended = status.get_future().get();
-    EXPECT_TRUE(WIFSIGNALED(ended)) << "it slept to its end";
     EXPECT_EQ(callback.Remove(), 0);
 }
 

@@ -1,5 +1,4 @@
 #include "drivers/zent_sdk/sdk/stream.h"
-#include "platform/thread_start.h"
 
 #include <algorithm>
 #include <utility>
@@ -94,7 +93,7 @@ void Stream::Start(uint64_t count)
     const FrameRecipe recipe = RecipeOf(*m_connection->camera);
     Turn::Aside([&] { m_painter.Prepare(recipe); });
     if (!m_thread.joinable())
-        m_thread = platform::StartThread([this] { Run(); });
+        m_thread = std::thread([this] { Run(); });
     m_grabbing = true;
     m_framesLeft = count;
     m_dropped = 0;

@@ -1,7 +1,6 @@
 #include "camera/focus_board/focus_addon_board.h"
 
 #include "link/event_record.h"
-#include "platform/thread_start.h"
 
 #include <algorithm>
 #include <bit>
@@ -117,7 +116,6 @@ int focus_addon_board::Set(uint32_t command, const CommandBuffer& buffer)
     case VY_FOCUS_SET_CALLBACK: {
         const std::lock_guard lock(m_callbackMutex);
         m_callback = buffer.In<VY_SHARPNESS_CALLBACK>();
-        m_blockedSignals = platform::BlockedSignals();
         return kSuccess;
     }
     default:
@@ -333,16 +331,12 @@ void focus_addon_board::TellSharpness()
 {
     const std::optional<Measured> measured = std::exchange(m_untold, std::nullopt);
     VY_SHARPNESS_CALLBACK callback{};
-    sigset_t blocked{};
     {
         const std::lock_guard lock(m_callbackMutex);
         callback = m_callback;
-        blocked = m_blockedSignals;
     }
-    if (!measured || !callback.function)
-        return;
-    const platform::SignalMask signals(blocked);
-    callback.function(measured->focus, measured->sharpness, callback.context);
+    if (measured && callback.function)
+        callback.function(measured->focus, measured->sharpness, callback.context);
 }
 
 void focus_addon_board::Step(int32_t sharpness)

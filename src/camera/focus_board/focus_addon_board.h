@@ -11,7 +11,6 @@
 #include <vyra/vyra.h>
 
 #include <atomic>
-#include <csignal>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -78,7 +77,6 @@ private:
 
     std::mutex m_callbackMutex;
     VY_SHARPNESS_CALLBACK m_callback{};
-    sigset_t m_blockedSignals{}; // on the thread that has named it
     struct Measured
     {
         uint32_t focus;

@@ -1,7 +1,6 @@
 #include "device/capture/callbacks.h"
 
 #include "base/errors.h"
-#include "platform/thread_start.h"
 #include "process/process.h"
 
 namespace Callback {
@@ -15,7 +14,6 @@ int Mgr::Register(Function function, void* context, uint32_t* id)
         return kAccessDenied;
     m_function = function;
     m_context = context;
-    m_blocked = platform::BlockedSignals();
     *id = 1;
     return kSuccess;
 }
@@ -38,18 +36,15 @@ uint32_t Mgr::Invoke(const S_VY_CALLBACK_EVCTX_IMAGE_PROCESSING& image,
     Run([&] {
         Function function = nullptr;
         void* context = nullptr;
-        sigset_t blocked{};
         {
             std::lock_guard lock(m_mutex);
             function = m_function;
             context = m_context;
-            blocked = m_blocked;
         }
         if (!function)
             return;
         const S_VY_CALLBACK_EVCTX_IMAGE_PROCESSING copy = image;
         S_VY_CALLBACK_FDBK_IMAGE_PROCESSING answer{};
-        const platform::SignalMask signals(blocked);
         result = function(context, &copy, &answer);
         *feedback = answer;
     });

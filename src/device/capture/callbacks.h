@@ -7,7 +7,6 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
-#include <csignal>
 #include <cstdint>
 #include <functional>
 #include <mutex>
@@ -47,7 +46,6 @@ private:
     std::condition_variable m_returned;
     Function m_function = nullptr;
     void* m_context = nullptr;
-    sigset_t m_blocked{}; // signals, on the thread that has named the function
     bool m_isPaused = false;
     uint64_t m_calls = 0, m_returns = 0;
     std::atomic<std::thread::id> m_caller{};

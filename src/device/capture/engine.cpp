@@ -15,7 +15,6 @@
 #include "process/process.h"
 
 #include "img/pixel_types.h"
-#include "platform/thread_start.h"
 
 #include <vyra/vyra.h>
 
@@ -151,7 +150,7 @@ void CCaptureEngine::StartCaptureThread()
         return;
     m_exit = false;
     m_isIdle = true;
-    m_thread = platform::StartThread([this] { RunCaptureThread(); });
+    m_thread = std::thread([this] { RunCaptureThread(); });
 }
 
 void CCaptureEngine::StopCaptureThread()

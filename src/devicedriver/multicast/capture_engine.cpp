@@ -1,7 +1,6 @@
 #include "devicedriver/multicast/capture_engine.h"
 
 #include "img/pixel_types.h"
-#include "platform/thread_start.h"
 
 #include <vyra/vyra.h>
 
@@ -32,7 +31,7 @@ ImageTrailer TrailerOf(const ImageInfo& info, uint64_t handledBefore)
 }
 
 CPMCCaptureEngine::CPMCCaptureEngine(devicedriver::CaptureSignals& signals)
-    : VirtualCaptureEngine(signals), m_silence(platform::StartThread([this] { ReportSilence(); }))
+    : VirtualCaptureEngine(signals), m_silence([this] { ReportSilence(); })
 {
 }
 

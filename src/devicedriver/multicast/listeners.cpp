@@ -2,7 +2,6 @@
 
 #include "base/errors.h"
 #include "devicedriver/multicast/protocol.h"
-#include "platform/thread_start.h"
 
 #include <chrono>
 #include <utility>
@@ -37,7 +36,7 @@ NtStatus ChannelListener::Start(Handler handler)
     if (m_thread.joinable() || !socket.IsOpen())
         return kStatusFailed;
     m_running = true;
-    m_thread = platform::StartThread([this, handler = std::move(handler)] { Run(handler); });
+    m_thread = std::thread([this, handler = std::move(handler)] { Run(handler); });
     return kStatusSuccess;
 }
 

@@ -1,7 +1,6 @@
 #include "devicedriver/multicast/reassembly.h"
 
 #include "base/errors.h"
-#include "platform/thread_start.h"
 
 #include <algorithm>
 #include <cstring>
@@ -279,7 +278,7 @@ NtStatus CStreamChannelWorker::Start()
     if (m_thread.joinable())
         return kStatusFailed;
     m_queue = std::make_shared<DatagramQueue>();
-    m_thread = platform::StartThread([this, queue = m_queue] {
+    m_thread = std::thread([this, queue = m_queue] {
         while (std::optional<DatagramBatch> batch = queue->Take())
             Guarded([&] { m_assembler.Add(std::move(*batch)); });
     });
