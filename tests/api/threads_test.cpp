@@ -474,6 +474,27 @@ TEST_F(CameraTest, ClosingEndsAWaitForImages)
     EXPECT_EQ(waiting.get(), VY_ERROR_TIMEOUT);
 }
 
+// They send a signal to each thread that has run their program's code, and wait for its answer.
+TEST_F(CameraTest, GarbageCollectorsCanStopAThreadThatHasRunACallback)
+{
+    handle = OpenLive(world.Plug());
+    std::promise<pthread_t> called;
+    Callback callback(handle, [&, isFirst = true]() mutable {
+        if (std::exchange(isFirst, false))
+            called.set_value(pthread_self());
+    });
+    const pthread_t thread = called.get_future().get();
+    ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    static std::atomic<int> stopped;
+    for (const int signal : {SIGPWR, SIGXCPU, SIGRTMIN, SIGRTMIN + 1}) {
+        stopped = 0;
+        std::signal(signal, [](int number) { stopped = number; });
+        pthread_kill(thread, signal);
+        ASSERT_TRUE(Eventually([&] { return stopped == signal; })) << signal;
+    }
+    EXPECT_EQ(callback.Remove(), 0);
+}
+
 struct ManagedEvent : CameraTest
 {
     void Create(uint32_t manual = 0)
