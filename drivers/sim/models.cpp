@@ -13,6 +13,16 @@
 namespace sim {
 namespace {
 
+// A board tells its sensor by the id alone. With a shared one the build ends here, where it lists the tests.
+void RefuseSharedIds(std::vector<Sensor> sensors)
+{
+    std::ranges::sort(sensors, {}, &Sensor::id);
+    const auto first = std::ranges::adjacent_find(sensors, {}, &Sensor::id);
+    if (first != sensors.end())
+        throw std::logic_error("two rows have the sensor id " + std::to_string(first->id) + ": " +
+                               first[0].FullName() + " and " + first[1].FullName());
+}
+
 std::vector<Sensor> CollectSensors()
 {
     static auto& models = *new std::list<Model>;
@@ -26,6 +36,7 @@ std::vector<Sensor> CollectSensors()
                 sensors.push_back({id, false, &model});
         }
     }
+    RefuseSharedIds(sensors);
     std::ranges::stable_sort(sensors, {},
                              [](const Sensor& sensor) { return std::string_view(sensor.model->name); });
     return sensors;

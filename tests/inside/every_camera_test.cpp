@@ -1,7 +1,9 @@
 // What every camera can do, tried with each sensor of the simulator's rows and seen in its images.
+#include "base/sensor_family.h"
 #include "tests/inside/camera_steps.h"
 
 #include <cctype>
+#include <fstream>
 #include <map>
 #include <set>
 
@@ -72,12 +74,16 @@ TEST_P(EveryCamera, Works)
 
 INSTANTIATE_TEST_SUITE_P(, EveryCamera, testing::ValuesIn(Cases()), NameOf);
 
-TEST(SimulatorRows, HaveEachSensorOnceAndOnABoard)
+TEST(SimulatorRows, HaveAllThatASensorNeeds)
 {
-    std::set<uint16_t> ids;
+    std::ifstream file(VYRA_README);
+    const std::string readme(std::istreambuf_iterator<char>(file), {});
     for (const sim::Sensor& sensor : sim::Sensors()) {
-        EXPECT_TRUE(ids.insert(sensor.id).second) << sensor.id;
-        EXPECT_FALSE(sensor.model->boards.empty()) << sensor.id;
+        const std::string name = sensor.model->name;
+        SCOPED_TRACE(name + ", id " + std::to_string(sensor.id));
+        EXPECT_FALSE(sensor.model->boards.empty());
+        EXPECT_NE(FamilyOf(sensor.id), SensorFamily::None) << "no model below src/camera has this id";
+        EXPECT_TRUE(readme.find('`' + name + '`') != std::string::npos) << "README.md doesn't list it";
     }
 }
 

@@ -1,4 +1,5 @@
 // The calibration of a Tb3 camera as a block of bytes and as a file, and the models' configurations.
+#include "camera/ccd/timing_structure.h"
 #include "camera/tb3/calibration.h"
 #include "camera/tb3/level_table.h"
 #include "camera/tb3/model_config.h"
@@ -178,15 +179,19 @@ TEST(LevelTable, TakesTheNearestVoltage)
     EXPECT_EQ((Bytes{sent.device, sent.data[0], sent.data[1]}), (Bytes{15, 0x0A, 0xF0}));
 }
 
-TEST(Tb3Models, AreEightyEight)
+TEST(Tb3Models, HaveEachSensorOnFiveBoards)
 {
     using camera::cfg::CreateModelConfig;
     std::set<std::string> names;
+    std::set<uint16_t> sensors;
     for (uint16_t id = 0; id < 600; ++id)
         for (uint32_t board : {0x40, 0x41, 0x42, 0x60, 0x80, 0x81, 0x84, 0x86})
-            if (const auto config = CreateModelConfig(id, board, id))
+            if (const auto config = CreateModelConfig(id, board, id)) {
                 EXPECT_TRUE(names.insert(config->ClassName()).second);
-    EXPECT_EQ(names.size(), 88u);
+                EXPECT_EQ(ccd::CreateTimingStructure(id).m_u16SensorId, id) << "timing_models.cpp lacks it";
+                sensors.insert(id);
+            }
+    EXPECT_EQ(names.size(), 5 * sensors.size() - 2) << "the ICX692 is never powered by Ethernet";
     EXPECT_TRUE(names.contains("CCfg_ICX415_MONO_USB_KA"));
     EXPECT_FALSE(names.contains("CCfg_ICX692_COLOR_GIGE_KAP"));
 
