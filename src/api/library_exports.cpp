@@ -19,7 +19,6 @@ using devicedriver::GigE;
 
 namespace {
 
-constexpr int32_t kVersion = 4 << 24 | 97 << 16 | 4111;
 constexpr int32_t kOsVersion = 15;
 
 // What vy_Configuration can do, beside the idle states
@@ -139,7 +138,7 @@ int32_t Configure(uint32_t command, const CommandBuffer& parameter)
 
 int32_t vy_GetDLLVersion()
 {
-    return kVersion;
+    return VYRA_VERSION;
 }
 
 int32_t vy_GetOsVersion()

@@ -115,9 +115,14 @@ int32_t CallWithZeros(int32_t (*function)(uint32_t, ...))
     return function(0);
 }
 
+constexpr int32_t Version(int32_t major, int32_t minor, int32_t build)
+{
+    return (major << 24) + (minor << 16) + build;
+}
+
 // All others answer VY_ERROR_HANDLE.
 const std::map<std::string, int32_t> kNeedNoCamera{
-    {"vy_GetDLLVersion", 0x0461100F},
+    {"vy_GetDLLVersion", Version(VYRA_RELEASE)},
     {"vy_GetOsVersion", 15},
     {"vy_GetNumberOfDevices", 0},
     {"vy_SetErrorReport", 0},

@@ -206,7 +206,7 @@ DeviceInformationRecord PMCDeviceState::GetDeviceRecord() const
         std::ranges::copy(m_adapter->mac, record.adapterMac);
     }
     record.word564 = 0xFFFFFFFF;
-    record.driverVersion = 0x0461100F;
+    record.driverVersion = VYRA_VERSION;
 
     DeviceInformationRecord answer;
     std::memcpy(&answer, &record, sizeof answer);
