@@ -14,12 +14,11 @@ static double seconds(void)
     return (double)now.tv_sec + 1e-9 * (double)now.tv_nsec;
 }
 
-static int failed(uint32_t camera, const char* what)
+static int failed(uint32_t camera, const char* what, int32_t error)
 {
-    int32_t code = 0;
-    const char* text = "no camera found";
-    vy_GetError(camera, &code, &text);
-    fprintf(stderr, "Can't %s: %s\n", what, text);
+    const char* text = "which vyra/vyra.h explains"; /* a camera that isn't open has no text */
+    vy_GetError(camera, NULL, &text);
+    fprintf(stderr, "Can't %s: error %d, %s\n", what, (int)error, text);
     return 1;
 }
 
@@ -38,8 +37,9 @@ static int is_on(uint32_t camera, int32_t question)
 int main(void)
 {
     uint32_t camera = 0; /* 0: the first free camera */
-    if (vy_InitCamera(&camera, 0))
-        return failed(camera, "open a camera");
+    int32_t error = vy_InitCamera(&camera, 0);
+    if (error)
+        return failed(camera, "open a camera", error);
 
     VY_SENSOR_INFO sensor;
     vy_GetSensorInfo(camera, &sensor);
@@ -65,15 +65,17 @@ int main(void)
     set_automatic(camera, VY_AUTO_SET_WB, VY_WB_KIND_GAINS);
     int tries = 0;
     do {
-        if (vy_FreezeVideo(camera, VY_WAIT))
-            return failed(camera, "take a picture");
+        error = vy_FreezeVideo(camera, VY_WAIT);
+        if (error)
+            return failed(camera, "take a picture", error);
     } while (++tries < MOST_TRIES && (is_on(camera, VY_AUTO_GET_EXPOSURE) || is_on(camera, VY_AUTO_GET_WB)));
 
     double milliseconds = 0;
     vy_Exposure(camera, VY_EXPOSURE_GET, &milliseconds, sizeof milliseconds);
     printf("exposure and white balance found in %d pictures: %.2f ms\n", tries, milliseconds);
-    if (vy_SaveImageEx(camera, "picture.png", VY_FILE_PNG, 0))
-        return failed(camera, "save picture.png");
+    error = vy_SaveImageEx(camera, "picture.png", VY_FILE_PNG, 0);
+    if (error)
+        return failed(camera, "save picture.png", error);
     printf("saved as picture.png\n");
 
     char* memory;

@@ -20,7 +20,7 @@ struct Example : CameraTest
         setenv("LD_LIBRARY_PATH", kLibraries.c_str(), 1);
 #endif
         const std::string command =
-            "cd '" + folder.Path().string() + "' && " + environment + " '" + program + "' > output";
+            "cd '" + folder.Path().string() + "' && " + environment + " '" + program + "' > output 2>&1";
         return std::system(command.c_str());
     }
 
@@ -86,6 +86,12 @@ TEST_P(ExampleWith, SavesAWellExposedNeutralPicture)
         EXPECT_GT(color[1], darker + 10) << "step " << i;
         darker = color[1];
     }
+}
+
+TEST_F(Example, TellsTheNumberOfItsError)
+{
+    EXPECT_NE(Run("VYRA_SIMULATE="), 0);
+    EXPECT_NE(folder.Read("output").find(std::to_string(VY_ERROR_NO_DEVICE)), std::string::npos);
 }
 
 // A camera that is larger than most, and modules, which begin with less than their whole sensor.
