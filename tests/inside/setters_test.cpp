@@ -16,6 +16,7 @@ struct Setter
     const char* name;
     int32_t (*set)(uint32_t camera);
     sim::CameraOptions options = {.sensorId = 551};
+    bool isSaved = true; // in files; asked of those that images show
 
     friend void PrintTo(const Setter& setter, std::ostream* out) { *out << setter.name; }
 };
@@ -85,7 +86,7 @@ const Setter kOfTheImage[] = {
      [](uint32_t camera) { return Set(vy_ColorTemperature, camera, VY_COLOR_TEMPERATURE_SET, 3000); }},
     {"Gamma", [](uint32_t camera) { return Set(vy_Gamma, camera, VY_GAMMA_SET, 180); }},
     {"OlderGamma", [](uint32_t camera) { return vy_SetGamma(camera, 180); }},
-    {"Curve", SetCurve},
+    {.name = "Curve", .set = SetCurve, .isSaved = false}, // vyra.h says so
     {"Saturation", [](uint32_t camera) { return vy_SetSaturation(camera, 30, 30); }},
     {"ColorCorrection",
      [](uint32_t camera) { return vy_SetColorCorrection(camera, VY_COLOR_CORRECTION_OFF, nullptr); }},
@@ -148,6 +149,15 @@ TEST_P(ImageSetters, ChangeItForGood)
     EXPECT_NE(changed, before);
     Replug();
     EXPECT_EQ(Images(), changed);
+
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "camera.ini";
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    UseSmallArea();
+    EXPECT_EQ(Images(), before) << "after a reset";
+    ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(Images() == changed, GetParam().isSaved) << "from a file";
 }
 
 struct CameraSetters : Setters
