@@ -5,4 +5,7 @@ found=$(nm -D --defined-only "$1" | sed -E 's/^[0-9a-f]+ //; s/^(T vys?_)[A-Za-z
     sed 's/^ *//')
 echo "$found"
 test "$found" = "286 T vy_
-266 T vys_"
+266 T vys_" || {
+    echo "A new function is counted here and in README.md, and has no older name: cmake/exports.cmake, without_twin."
+    exit 1
+}
