@@ -736,6 +736,41 @@ TEST_F(ImxCamera, ATriggeredRollingShutterHasFramesAsLongAsTheirExposure)
     }
 }
 
+TEST_F(ImxCamera, RollingShuttersKeepAnExposureThatFitsIntoTheFrame)
+{
+    const auto trigger = [&](int32_t mode) { return vy_SetExternalTrigger(handle, mode); };
+    const auto merge = [&](uint32_t mode) { return Feature(VY_DEVICE_FEATURE_SET_MERGE, mode); };
+    const auto exposeLong = [&](uint32_t on) { return Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, on); };
+    const struct
+    {
+        const char* name;
+        std::function<int32_t()> prepare, change;
+    } cases[]{
+        {"a second trigger", [&] { return trigger(VY_TRIGGER_SOFTWARE) | trigger(VY_TRIGGER_OFF); },
+         [&] { return trigger(VY_TRIGGER_SOFTWARE); }},
+        {"a trigger after line scan", [&] { return merge(1) | merge(0); },
+         [&] { return trigger(VY_TRIGGER_SOFTWARE); }},
+        {"long exposures with a triggered global start",
+         [&] { return trigger(VY_TRIGGER_SOFTWARE) | vy_SetGlobalShutter(handle, 1); },
+         [&] { return exposeLong(1) | exposeLong(0); }},
+        {"a faster clock at the same rate",
+         [&] { return Feature(VY_DEVICE_FEATURE_SET_KEEP_RATE, 1) | SetClock(Clocks().front()); },
+         [&] { return SetClock(Clocks().back()); }},
+    };
+    for (const uint16_t id : {k178, k290})
+        for (const auto& [name, prepare, change] : cases) {
+            ASSERT_NO_FATAL_FAILURE(Use(id));
+            SCOPED_TRACE(name);
+            ASSERT_EQ(prepare(), 0);
+            SetRate(5);
+            ASSERT_EQ(Expose(150), 0);
+            const double light = Brightness(20);
+            ASSERT_EQ(change(), 0);
+            EXPECT_NEAR(Brightness(20), light, 1);
+            EXPECT_NEAR(Ask<double>(vy_Exposure, VY_EXPOSURE_GET), 150, 0.1);
+        }
+}
+
 TEST_F(ImxCamera, GainBoostAndSourceGainMultiply)
 {
     const struct

@@ -54,7 +54,7 @@ void CCameraSonyImx_RS::RunUpdateList(Change change)
         [[fallthrough]];
     case Change::TriggerMode:
         UpdateLineScanConfig();
-        UpdateExposureLimits();
+        UpdateExposure();
         return UpdateTiming();
     case Change::Readout:
         UpdateAoiWindows();
@@ -68,22 +68,17 @@ void CCameraSonyImx_RS::RunUpdateList(Change change)
     case Change::BitMode:
         UpdateTestPattern();
         return UpdateClocks();
+    case Change::LongExposure:
+        UpdatePixelClockList();
+        UpdatePixelClockChoice();
+        [[fallthrough]];
     case Change::PixelClock:
         UpdatePixelClockRegisters();
+        UpdateFrameRate(); // it limits the exposure, which triggered and long frames then follow
         UpdateExposure();
-        UpdateExposureLimits();
         [[fallthrough]];
     case Change::ExposureWhileLong:
     case Change::ExposureWhileTriggered:
-        return UpdateTiming();
-    case Change::LongExposure: // exposure and frame depend on each other
-        UpdatePixelClockList();
-        UpdatePixelClockChoice();
-        UpdatePixelClockRegisters();
-        UpdateExposure();
-        UpdateFrameRate();
-        UpdateExposure();
-        UpdateExposureLimits();
         return UpdateTiming();
     case Change::FrameRate:
         UpdateExposure();
@@ -138,28 +133,9 @@ void CCameraSonyImx_RS::SetFrameRateInternal(double fps)
     StoreFrameRate(period);
 }
 
-// Shortens an exposure for which the next frame rate has no room.
-void CCameraSonyImx_RS::UpdateExposureLimits()
-{
-    if (m_set.longExposure)
-        return;
-    constexpr double kRoundingError = 1e-9;
-    if (m_set.frameRate > FitFrameRate(m_set.frameRate) * (1 + kRoundingError)) {
-        const uint32_t lines = GetReadoutLines() - 2;
-        if (m_set.exposure >= ExposureOfLines(lines))
-            SetExposureLines(lines);
-        return;
-    }
-    VY_RANGE_D range{};
-    Check(GetExposureRangeForTiming(&range.min, &range.max, &range.inc, {}));
-    if (const double ms = std::max(std::min(m_set.exposure, range.max), range.min); ms != m_set.exposure)
-        SetExposureLines(ExposureLines(ms));
-}
-
-// Triggered frames take longer.
+// Triggered frames take longer. Free run has left their period, which limits the exposure, as it was.
 void CCameraSonyImx_RS::FollowTriggerMode()
 {
-    UpdateExposureLimits();
     SetFrameRateInternal(FitFrameRate(m_set.frameRate));
 }
 

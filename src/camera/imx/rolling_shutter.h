@@ -36,7 +36,6 @@ protected:
     void SetFrameRateInternal(double fps) override;
     uint32_t GetFeatureMask() const override;
 
-    void UpdateExposureLimits();
     void FollowTriggerMode();
     bool StartsGlobally() const { return m_globalShutterMode == 1; }
     uint32_t GetGigeBlankingLines() const;
