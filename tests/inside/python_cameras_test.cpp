@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <regex>
 
 namespace {
 
@@ -291,6 +292,29 @@ TEST_F(PythonCamera, LineScanFillsAnImageOfAnyHeight)
         ASSERT_EQ(SetArea({64, 0, 128, 302}), 0);
         ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
         EXPECT_TRUE(Shows(From(64), singleBands)) << "set while it was off";
+    }
+}
+
+TEST_F(PythonCamera, LineScanHasNoLongExposureNotEvenFromAFile)
+{
+    for (const uint16_t id : {k2000, k500}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ASSERT_EQ(SetArea({64, 0, 256, 64}), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+        const double ms = camera->Programmed()->exposureMs;
+        EXPECT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), VY_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(camera->Programmed()->exposureMs, ms);
+
+        const std::string file = m_folder.Path() / "camera.ini";
+        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        std::string text = m_folder.Read("camera.ini");
+        text = std::regex_replace(text, std::regex("Long exposure=0"), "Long exposure=1");
+        text = std::regex_replace(text, std::regex("\nFramerate=.*"), "\nFramerate=2.0");
+        m_folder.Write("camera.ini", text);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        EXPECT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        EXPECT_NEAR(camera->Programmed()->exposureMs, ms, 0.01);
+        EXPECT_TRUE(Shows(From(64), [](int y) { return y % 2; }));
     }
 }
 

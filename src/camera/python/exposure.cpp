@@ -240,6 +240,7 @@ int CCameraOnSemiPython::SetExposure(double ms, const Now&, double* reached)
 int CCameraOnSemiPython::SetLongExposure(uint32_t on)
 {
     return Apply([&] {
+        Require(on == 0 || !m_set.merge.IsOn(), kNotSupported); // whose readings are short
         if (m_set.longExposure == (on == 1))
             return;
         WhileStopped([&] {

@@ -5,6 +5,7 @@
 #include "link/control.h"
 #include "platform/system.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace camera::python {
@@ -101,7 +102,9 @@ void CCameraOnSemiPython::EnableSensor()
     SetLvdsChannelCount(Record().lanes);
     Check(m_lvds.PowerUp());
     SetBits(reg::Sequencer, bits::Run, true);
-    const uint32_t reading = ToU32(1000 / (m_set.frameRate * Readings()));
+    // The driver still has the period from before. It may be that of an image of many readings.
+    const uint32_t reading =
+        std::min(ToU32(1000 / (m_set.frameRate * Readings())), m_link.GetFramePeriodMs());
     Check(m_device.messages.SendTimedCommand(1, reading, 2 * reading, 2 * reading));
     m_running = true;
 
