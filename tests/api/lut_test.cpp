@@ -175,6 +175,31 @@ TEST_F(ToneCurves, SwitchedOnWhereTheyCannotActWaitForAnotherColorMode)
     EXPECT_NEAR(memory.At(50, 50), 55, 1);
 }
 
+TEST_F(ToneCurves, ActOnRawImagesThatAreConvertedLater)
+{
+    camera->Pattern(sim::Flat(200, 200, 200));
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW8), 0);
+    const Memory raw = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, raw.address, raw.id), 0);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    VY_LUT negative = Preset(1);
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &negative, sizeof negative), 0);
+    ASSERT_EQ(vy_SetConvertParam(handle, 0, VY_BAYER_SIMPLE, VY_CM_MONO8, 100, nullptr), 0);
+    Memory picture = Allocate(8);
+    const auto convert = [&] {
+        EXPECT_EQ(vy_ConvertImage(handle, raw.address, raw.id, &picture.address, &picture.id, nullptr), 0);
+        return int(picture.At(50, 50));
+    };
+    for (const int32_t mode : {VY_CM_SENSOR_RAW8, VY_CM_MONO8}) {
+        SCOPED_TRACE(mode);
+        ASSERT_EQ(vy_SetColorMode(handle, mode), 0);
+        ASSERT_EQ(Tell(vy_LUT, VY_LUT_SET_ON, 1), 0);
+        EXPECT_NEAR(convert(), 55, 1);
+        ASSERT_EQ(Tell(vy_LUT, VY_LUT_SET_ON, 0), 0);
+        EXPECT_EQ(convert(), 200);
+    }
+}
+
 TEST_F(ToneCurves, NegativeCurveTurnsTheImageRound)
 {
     camera->Pattern(sim::Wall(255, 255, 255));

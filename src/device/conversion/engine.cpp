@@ -477,8 +477,9 @@ void CEngine::State::BuildTables(const Settings& current)
         const VY_LUT_INFO state = lut->GetState();
         build.gamma = lut->GetGamma();
         build.gammaInTables = (state.place & lut_place::InConversion) && (state.place & lut_place::WithGamma);
-        if (lut->IsEnabled() && (state.place & lut_place::InConversion) &&
-            (state.place & lut_place::WithCurve)) {
+        const bool isForLiveImages = lut->IsEnabled() && (state.place & lut_place::InConversion) &&
+                                     (state.place & lut_place::WithCurve);
+        if (current.ownGamma ? lut->IsForStoredImages() : isForLiveImages) {
             lut->CopyUserTable(&curve);
             build.curve = &curve;
         }

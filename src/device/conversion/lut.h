@@ -66,6 +66,7 @@ public:
     HardwareLutKind GetHardwareKind() const { return m_hardwareKind; }
 
     // For the conversion engine.
+    bool IsForStoredImages() const;
     void CopyUserTable(LutTable* table) const;
 
 private:

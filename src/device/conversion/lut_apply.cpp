@@ -232,6 +232,16 @@ uint32_t CLut::CompatiblePlace(uint32_t active) const
            gamma;
 }
 
+// Raw images that are converted later get the curve whatever the camera does now, unless it has put it into
+// them already. The SDK's cameras always apply it themselves.
+bool CLut::IsForStoredImages() const
+{
+    const bool isAllowed = m_mode == CameraOrElseConversion || m_mode == OnlyConversion;
+    const bool isInImages = m_state.place & InCamera && m_device->sensor.settings.lutOnRawImages;
+    return m_enabled == 1 && !IsIdentity(m_user) && isAllowed && !isInImages &&
+           !m_device->link.board.IsZent();
+}
+
 // No camera applies its table then.
 bool CLut::LeavesImageRaw() const
 {
