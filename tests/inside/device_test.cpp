@@ -398,7 +398,13 @@ TEST(Sequencer, EditsOnlyInItsOwnMode)
     path = {1, 0, 0, 0};
     EXPECT_EQ(open.Command(VY_SEQUENCER_GET_PATH, path), kSuccess);
     EXPECT_EQ(path.next, 4u);
-    path.path = 2;
+    path.next = 32;
+    EXPECT_EQ(open.Command(VY_SEQUENCER_SET_PATH, path), kInvalidParameter);
+    EXPECT_EQ(open.Set(VY_SEQUENCER_SET_START, 32), kInvalidParameter);
+    EXPECT_EQ(open.Commands(), "") << "there is no such set";
+    path.source = 0;
+    EXPECT_EQ(open.Command(VY_SEQUENCER_SET_PATH, path), kSuccess) << "this way is never taken";
+    path = {2, 0, 0, 0};
     EXPECT_EQ(open.Command(VY_SEQUENCER_SET_PATH, path), kNotSupported);
     EXPECT_EQ(open.Command(VY_SEQUENCER_GET_PATH, path), kInvalidParameter);
 }

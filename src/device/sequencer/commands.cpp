@@ -27,6 +27,12 @@ void Store(const CommandBuffer& parameter, const FeatureValue& value)
     std::visit([&](const auto& content) { Answer(parameter, [&] { return content; }); }, value);
 }
 
+uint32_t SetThatExists(ISequencerControl& control, uint32_t index)
+{
+    Require(index < control.GetMaxSets());
+    return index;
+}
+
 void Execute(ISequencerControl& control, uint32_t command, const CommandBuffer& parameter)
 {
     const auto word = [&] { return parameter.In<uint32_t>(); };
@@ -50,7 +56,7 @@ void Execute(ISequencerControl& control, uint32_t command, const CommandBuffer& 
     case VY_SEQUENCER_STORE:
         return control.SaveCurrentSet();
     case VY_SEQUENCER_SET_START:
-        return control.SetStartSet(word());
+        return control.SetStartSet(SetThatExists(control, word()));
     case VY_SEQUENCER_GET_START:
         return Answer(parameter, [&] { return control.GetStartSet(); });
     case VY_SEQUENCER_SELECT:
@@ -59,7 +65,9 @@ void Execute(ISequencerControl& control, uint32_t command, const CommandBuffer& 
         return Answer(parameter, [&] { return control.GetCurrentSet(); });
     case VY_SEQUENCER_SET_PATH: {
         const auto path = parameter.In<VY_PATH>();
-        return control.SetPath(path.path, {path.source, path.activation, path.next});
+        const bool isTaken = path.source != 0; // else it may lead anywhere
+        const uint32_t next = isTaken ? SetThatExists(control, path.next) : path.next;
+        return control.SetPath(path.path, {path.source, path.activation, next});
     }
     case VY_SEQUENCER_GET_PATH: {
         const uint32_t index = parameter.In<VY_PATH>().path;
