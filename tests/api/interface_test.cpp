@@ -95,6 +95,16 @@ TEST_P(EveryCommand, RefusesAWrongBuffer)
         EXPECT_EQ(vy_SetImageAOI(handle, 0, 0, 320, 240), 0) << "the camera works";
 }
 
+TEST_P(EveryCommand, WritesNoFurtherThanItMay)
+{
+    vy_InitImageQueue(handle, 0);
+    for (const Command& command : Commands()) {
+        std::vector<uint8_t> buffer(command.size, 0xA5);
+        command.function(handle, command.number, buffer.data(), command.size - 1);
+        EXPECT_EQ(buffer.back(), 0xA5) << command.name;
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Cameras, EveryCommand,
                          testing::Values(Plug{550, false}, Plug{551, false}, Plug{551, true}, Plug{7, false},
                                          Plug{8, true}, Plug{kMultiIoBoard, false}),
