@@ -114,10 +114,11 @@ int32_t vy_SetColorMode(uint32_t camera, int32_t mode)
     return Call("vy_SetColorMode", camera, [&](CDevice& device) -> Answer {
         if (mode == VY_GET_COLOR_MODE || mode == VY_GET_BITS_PER_PIXEL)
             return Value(device.SetColorMode(mode, 0));
-        device.capture.SetColorModeValue(WithoutPacking(mode));
         const bool choosesDepth = device.sensor.settings.outputModeAutomatic;
         const int deep = choosesDepth ? device.SetSensorColorMode(mode) : kSuccess;
         const int code = device.SetColorMode(mode, 0); // refuses what the sensor has refused
+        if (code == kSuccess)
+            device.capture.SetColorModeValue(WithoutPacking(mode));
         return code == kSuccess && deep == kIoFailed ? deep : code;
     });
 }

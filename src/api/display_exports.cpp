@@ -18,14 +18,10 @@
 
 namespace {
 
-bool BothSet(uint32_t mode, uint32_t bits)
-{
-    return (mode & bits) == bits;
-}
-
 bool ShowsBackBuffer(CDevice& device)
 {
-    return BothSet(device.capture.GetDisplayMode(), kDirectDrawDisplay | kBackBufferDisplay);
+    constexpr uint32_t bits = kDirectDrawDisplay | kBackBufferDisplay;
+    return (device.capture.GetDisplayMode() & bits) == bits;
 }
 
 // The image that is shown: the library's, or the newest of the application's.
@@ -59,11 +55,8 @@ int DrawMemory(CDevice& device, uint32_t id)
 // The camera delivers what the display can show; when it is gone, what it delivered before.
 int ChooseColorMode(CDevice& device, uint32_t mode)
 {
-    const uint32_t old = device.capture.GetDisplayMode();
-    if (BothSet(old, kDirectDrawDisplay | kOverlayDisplay) || (mode & kOverlayDisplay))
-        return device.SetColorModeForDisplayMode(mode);
-    const bool isBackBuffer = (mode & (kDirectDrawDisplay | kOverlayDisplay)) == kDirectDrawDisplay;
-    return isBackBuffer || ShowsBackBuffer(device) ? device.SetColorModeFromDesktop(mode) : kSuccess;
+    return mode & kOverlayDisplay ? device.SetColorModeForDisplayMode(mode)
+                                  : device.SetColorModeFromDesktop(mode);
 }
 
 int SwitchDisplay(CDevice& device, uint32_t mode)
@@ -72,9 +65,7 @@ int SwitchDisplay(CDevice& device, uint32_t mode)
     if (code == kSuccess)
         code = device.capture.SetDisplayMode(mode);
     if (code != kSuccess) {
-        const uint32_t now = device.capture.GetDisplayMode();
-        if (!(now & kDirectDrawDisplay))
-            std::ignore = device.SetColorModeForDisplayMode(now); // the application's again
+        std::ignore = ChooseColorMode(device, device.capture.GetDisplayMode()); // the old display stays
         return code;
     }
     constexpr uint32_t withoutColor = kMonoDisplay | kBayerDisplay;

@@ -137,6 +137,14 @@ protected:
         ASSERT_EQ(vy_SetDisplayMode(handle, display), 0);
     }
 
+    bool CanBalanceWhite()
+    {
+        double on = 1, off = 0;
+        const int32_t code = vy_SetAutoParameter(handle, VY_AUTO_SET_WB, &on, nullptr);
+        EXPECT_EQ(vy_SetAutoParameter(handle, VY_AUTO_SET_WB, &off, nullptr), 0);
+        return code == 0;
+    }
+
     int32_t Command(uint32_t command) { return vy_DirectRenderer(handle, command, nullptr, 0); }
     int32_t Command(uint32_t command, auto&& parameter)
     {
@@ -746,6 +754,59 @@ TEST_F(DisplayTest, PartsOfAGreyDisplayAreMeasured)
     VY_AUTO_INFO info{};
     vy_GetAutoInfo(handle, &info); // the camera has no functions of its own to tell
     EXPECT_NEAR(info.brightness, 120, 2);
+}
+
+TEST_F(DisplayTest, AColorModeEndsTheGreyThatAFileHasMadeButNotTheApplications)
+{
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "grey.ini";
+    Look(sim::Flat(200, 100, 50));
+    const Expected grey = [](int32_t x, int32_t y) { return x < kWidth && y < kHeight ? 0x7C7C7Cu : kBlack; };
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    for (const int32_t display : kRenderers) {
+        SCOPED_TRACE(display);
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGRA8_PACKED), 0);
+        ASSERT_NO_FATAL_FAILURE(Switch(display));
+        ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0); // nothing new
+        EXPECT_TRUE(Takes(grey, 1));
+        EXPECT_FALSE(CanBalanceWhite());
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGRA8_PACKED), 0);
+        EXPECT_TRUE(Takes(Image()));
+        EXPECT_TRUE(CanBalanceWhite());
+
+        ASSERT_NO_FATAL_FAILURE(Switch(display | VY_DISPLAY_MONO));
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGR8_PACKED), 0);
+        EXPECT_TRUE(Takes(grey, 1));
+        ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
+    }
+}
+
+TEST_F(DisplayTest, DisplaysHaveTheirOwnColorsWhateverWasShownBefore)
+{
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO10), 0);
+    ASSERT_EQ(vy_SetDisplayMode(handle, kOverlay), 0);
+    ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_OPENGL), 155) << "it shows no such images";
+    EXPECT_TRUE(CanBalanceWhite()) << "the overlay goes on";
+    ASSERT_EQ(vy_SetDisplayMode(handle, kBackBuffer), 0);
+    EXPECT_TRUE(CanBalanceWhite());
+    ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
+    EXPECT_EQ(vy_SetColorMode(handle, VY_GET_COLOR_MODE), VY_CM_MONO10);
+}
+
+TEST_F(DisplayTest, AGreyDisplayHasTheGammaOnceAlsoWithAWhiteBalance)
+{
+    const SettingsFolder folder;
+    folder.Write("balance.ini", "[Sensor]\nSensor=#\n[Ini File Settings]\nSettings replacement method=1\n"
+                                "[Processing]\nWhitebalance=1\n[Parameters]\nGamma=2\n");
+    ASSERT_EQ(vy_LoadParameters(handle, (folder.Path() / "balance.ini").c_str()), 0);
+    ASSERT_NO_FATAL_FAILURE(Switch(VY_DISPLAY_DIRECT3D | VY_DISPLAY_MONO));
+    camera->Pattern(sim::Flat(120, 120, 120));
+    const Expected brighter = [](int32_t x, int32_t y) { // 255 * sqrt(120 / 255)
+        return x < kWidth && y < kHeight ? 0xAEAEAEu : kBlack;
+    };
+    EXPECT_TRUE(Takes(brighter, 2));
 }
 
 // Overlay and back buffer have images in a colour mode of their own.

@@ -209,8 +209,15 @@ private:
             return wide >> 8 | wide >> 16;
         }
         default:
-            return sum(m_tables.luma8, 76, 151, 29) >> 8;
+            return (m_case.colorStep ? StraightLuma(color) : sum(m_tables.luma8, 76, 151, 29)) >> 8;
         }
+    }
+
+    // The colour tables have brought the tone.
+    static int StraightLuma(const Rgb& color)
+    {
+        const auto share = [](int value, double weight) { return int(256 * value * weight + 0.5); };
+        return share(color.red, 0.299) + share(color.green, 0.587) + share(color.blue, 0.114);
     }
 
     int Yuv(const Rgb& color, int first) const

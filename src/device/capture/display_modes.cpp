@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 namespace {
 
@@ -88,6 +89,7 @@ int CCaptureEngine::SetDisplayMode(uint32_t mode)
         ResetDirectRenderer();
     }
     m_displayMode = mode;
+    m_displayBitsOfFile = 0;
     m_checkMemories = true;
     ResetImageState(mode & kLibraryDisplay ? CMemory::kDisplayMemoryId : 0);
     if (!(mode & kRendererDisplay))
@@ -104,12 +106,12 @@ int CCaptureEngine::SetImageSize(uint32_t width, uint32_t height, bool resetMode
     if (int code = ReplaceDisplayMemory(mode))
         return code;
     if (resetMode) {
-        mode &= kRendererDisplay;
+        m_displayBitsOfFile = 0;
         if (m_displayColorMode == VY_CM_MONO8)
-            mode |= kMonoDisplay;
+            m_displayBitsOfFile = kMonoDisplay;
         if (m_displayColorMode == VY_CM_SENSOR_RAW8)
-            mode |= kBayerDisplay;
-        m_displayMode = mode;
+            m_displayBitsOfFile = kBayerDisplay;
+        m_displayMode = (mode & kRendererDisplay) | m_displayBitsOfFile;
     }
     // With an absolute position the memory begins where the sensor does.
     const renderer::CEngine& conversion = m_device.conversion;
@@ -216,6 +218,8 @@ void CCaptureEngine::RenderActiveMemory()
 void CCaptureEngine::SetColorModeValue(uint32_t colorMode)
 {
     m_stolenColorMode = colorMode;
+    if (colorMode != m_displayColorMode)
+        m_displayMode &= ~std::exchange(m_displayBitsOfFile, 0);
 }
 
 int CCaptureEngine::InitDirectRenderer(uint32_t kind, uint32_t colorMode, uint32_t width, uint32_t height,

@@ -112,7 +112,7 @@ public:
 
     void SetImageMemoryChanged(uint32_t memoryId);
     void MarkSequenceChanged() { m_checkMemories = true; } // the next capture looks whether images fit
-    void SetColorModeValue(uint32_t colorMode);            // of images taken out of a DirectDraw display
+    void SetColorModeValue(uint32_t colorMode); // the application's: of images taken out of a display, too
     void SetCameraMemoryMode(uint32_t mode, bool supported);
     uint32_t GetCameraMemoryMode() const { return m_cameraMemoryMode; }
     std::shared_ptr<ICameraMemoryAccessProvider> GetCameraMemory();
@@ -263,6 +263,7 @@ private:
     std::atomic<uint32_t> m_cameraMemoryMode = 0;
 
     std::atomic<uint32_t> m_displayMode = kBitmapDisplay;
+    uint32_t m_displayBitsOfFile = 0; // grey or raw, as a loaded colour mode was; the next one ends them
     std::atomic<uint32_t> m_displayWindow = 0;
     std::atomic<uint32_t> m_keyColor = 0xFF00FF;
     std::atomic<uint32_t> m_stolenColorMode = 0;

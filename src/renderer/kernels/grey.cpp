@@ -16,6 +16,14 @@ inline int LumaSum(const Color<int>& color, const EngineTables& tables)
     return luma[0][color.red] + luma[1][color.green] + luma[2][color.blue];
 }
 
+// Of colours that have their tone.
+inline int StraightLumaSum(const Color<int>& color)
+{
+    auto share = [](int value, double weight) { return int(256 * value * weight + 0.5); };
+    return share(color.red, kLumaWeights[0]) + share(color.green, kLumaWeights[1]) +
+           share(color.blue, kLumaWeights[2]);
+}
+
 #if VL
 // sum(color) of the even and of the odd columns, in 16 bits; its high byte.
 template <class Function>
@@ -95,7 +103,7 @@ struct GreyPixels : LinePair<GreyLine<SampleOf<bits>>>
 enum class Luma
 {
     Exact,           // as in the tables
-    Corrected,       // the same, after the colour tables
+    Corrected,       // after the colour tables, which have the tone already
     WholeInTheMiddle // whole weights from column 2 on, in blocks of 16 that leave out the last two columns
 };
 
@@ -117,15 +125,18 @@ public:
     {
         const Color<int> color = Limit<8>(Corrected(estimate));
         const bool isInBlock = luma == Luma::WholeInTheMiddle && x >= 2 && x < m_endOfBlocks;
-        const int sum = isInBlock ? Weighted(WithTone<8>(color, this->tables), kWholeWeights)
-                                  : LumaSum<8>(color, this->tables);
+        const int sum = luma == Luma::Corrected ? StraightLumaSum(color)
+                        : isInBlock             ? Weighted(WithTone<8>(color, this->tables), kWholeWeights)
+                                                : LumaSum<8>(color, this->tables);
         Put(line, x, sum >> 8);
     }
 
 #if VL
     void Write(int x, const CellColors<Shorts>& estimates)
     {
-        const LineColors<8> lines = ToneStep<8>(AsLines<8>(Corrected(estimates)), this->parameters);
+        LineColors<8> lines = AsLines<8>(Corrected(estimates));
+        if (luma != Luma::Corrected)
+            lines = ToneStep<8>(lines, this->parameters);
         for (int line = 0; line < 2; ++line)
             Put(line, x, HighBytes(lines[line], VectorSum));
     }
