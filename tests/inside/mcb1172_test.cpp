@@ -8,6 +8,9 @@
 #include "tests/process_counts.h"
 
 #include <array>
+#include <atomic>
+#include <chrono>
+#include <thread>
 
 namespace {
 
@@ -499,6 +502,23 @@ TEST_F(Mcb1172Faces, TellsWhereTheyAre)
     EXPECT_TRUE(Eventually([&] { return List().faces[0].x == 165; }));
     ASSERT_EQ(TellFaces(VY_FACE_DETECTION_OFF), 0);
     EXPECT_EQ(Register(kFaces) & 0x80, 0u);
+}
+
+TEST_F(Mcb1172Faces, StayWhenTheyAreHeldWhileTheyAreRead)
+{
+    std::atomic<bool> isReading = false;
+    camera->Answer(request::BusRegister, [&](auto) {
+        isReading = true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        return kStatusPending; // the camera answers
+    });
+    ShowFaces(1, {0, 5, 5, 10});
+    ASSERT_EQ(TellFaces(VY_FACE_DETECTION_ON), 0);
+    ASSERT_TRUE(Eventually([&] { return isReading.load(); }));
+    ASSERT_EQ(TellFaces(VY_FACE_DETECTION_HOLD), 0);
+    ShowFaces(1, {0, 50, 5, 10});
+    EXPECT_EQ(List().faces[0].x, 165);
+    camera->Answer(request::BusRegister, nullptr);
 }
 
 TEST_F(Mcb1172Faces, CountForTheExposureOnceItIsAutomatic)

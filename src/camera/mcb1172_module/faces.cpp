@@ -39,10 +39,9 @@ VY_FACE FaceOf(const uint8_t (&registers)[4])
 
 FaceReader::FaceReader(Processor& processor)
     : m_processor(processor), m_reader(kReadingMs, [this](oslib::Reason reason) {
-          if (isHeld || reason == oslib::Reason::Stopping)
-              return;
           const std::lock_guard lock(m_mutex);
-          Guarded([&] { Read(); });
+          if (!m_isHeld && reason != oslib::Reason::Stopping)
+              Guarded([&] { Read(); });
       })
 {
 }
@@ -65,6 +64,12 @@ void FaceReader::Stop()
     m_faces.reset();
 }
 
+void FaceReader::Hold(bool on)
+{
+    const std::lock_guard lock(m_mutex);
+    m_isHeld = on;
+}
+
 void FaceReader::Read()
 {
     m_faces.reset();
@@ -85,7 +90,7 @@ void FaceReader::Read()
 std::optional<VY_FACES> FaceReader::Faces()
 {
     const std::lock_guard lock(m_mutex);
-    if (!isHeld && (!m_faces || platform::TickMs() - m_readAt > kOldMs))
+    if (!m_isHeld && (!m_faces || platform::TickMs() - m_readAt > kOldMs))
         Guarded([&] { Read(); });
     return m_faces;
 }
@@ -159,8 +164,7 @@ int CSonyMCB1172::FaceDetection(uint32_t command, void* data, uint32_t size)
         case VY_FACE_DETECTION_HOLD:
         case VY_FACE_DETECTION_RELEASE:
             SetFaceSwitch(HoldFaces, command == VY_FACE_DETECTION_HOLD);
-            m_faces.isHeld = command == VY_FACE_DETECTION_HOLD;
-            return;
+            return m_faces.Hold(command == VY_FACE_DETECTION_HOLD);
         case VY_FACE_DETECTION_GET_HOLD:
             return buffer.Put((m_faceSwitches & HoldFaces) != 0);
         case VY_FACE_DETECTION_ANGLE_ON:

@@ -5,7 +5,6 @@
 
 #include <vyra/vyra.h>
 
-#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <optional>
@@ -24,7 +23,7 @@ public:
 
     void Start();
     void Stop();
-    std::atomic<bool> isHeld = false; // what has been found stays
+    void Hold(bool on); // what has been found stays
 
     std::optional<VY_FACES> Faces(); // read now when they are old; nothing when they can't be read
 
@@ -32,7 +31,8 @@ private:
     void Read(); // throws
 
     Processor& m_processor;
-    std::mutex m_mutex; // of the next two
+    std::mutex m_mutex; // of the next three
+    bool m_isHeld = false;
     std::optional<VY_FACES> m_faces;
     uint64_t m_readAt = 0; // platform::TickMs
     oslib::TimerThread m_reader;

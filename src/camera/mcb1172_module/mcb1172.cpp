@@ -86,7 +86,7 @@ void CSonyMCB1172::Initialise(bool keep)
     if (!keep) {
         m_whiteBalance = 0;
         m_faceSwitches = m_faceMarks = 0;
-        m_faces.isHeld = false;
+        m_faces.Hold(false);
         SetScenePreset(1);
         SetOrientation(usualOrientation);
         m_mirror = 0;
