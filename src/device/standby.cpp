@@ -16,8 +16,7 @@ int SwitchTriggerOff(CDevice& device)
 {
     if (device.capture.SetExternalTrigger(VY_TRIGGER_OFF) != kSuccess)
         return kSuccess;
-    const int code = device.sensor.SetTriggerMode(0, 0);
-    return IsRefusal(code) ? kSuccess : code;
+    return SwitchSensorTriggerOff(device.sensor);
 }
 
 // Nothing here and in the next keeps a camera from being closed or sent to sleep, which ends images in any

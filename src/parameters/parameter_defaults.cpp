@@ -441,13 +441,9 @@ int SwitchTriggerOff(CDevice& device)
     const uint32_t before = device.capture.GetTriggerMode();
     if (const int code = MakeSurely([&] { return device.capture.SetExternalTrigger(VY_TRIGGER_OFF); }))
         return code;
-    const auto tell = [&] {
-        const int code = device.sensor.SetTriggerMode(0, 0);
-        return IsRefusal(code) ? kSuccess : code; // it has none
-    };
-    int code = tell();
+    int code = SwitchSensorTriggerOff(device.sensor);
     if (code != kSuccess)
-        code = tell();
+        code = SwitchSensorTriggerOff(device.sensor);
     if (code != kSuccess) // driver and sensor have to agree, also when the camera is back
         std::ignore = device.capture.SetExternalTrigger(before);
     return code;

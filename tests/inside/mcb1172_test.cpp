@@ -94,6 +94,15 @@ TEST_F(Mcb1172, TakesSmallSizesLiveAndLargeOnesAsStills)
     EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles))) << "as before";
 }
 
+TEST_F(Mcb1172, IsNotAskedForASizeThatItHasRefused)
+{
+    ASSERT_EQ(Use(kVga), 0);
+    camera->ForgetRequests();
+    EXPECT_NE(Tell(vy_AOI, VY_AOI_SET, VY_RECT{0, 0, 3264, 2448}), 0) << "needs a trigger";
+    EXPECT_EQ(std::ranges::count(camera->Requests(), request::ModuleMessage, &sim::Request::code), 0);
+    EXPECT_TRUE(ShowsTheMiddle(Take(sim::Tiles)));
+}
+
 TEST_F(Mcb1172, TellsThatItsImageCannotMove)
 {
     ASSERT_EQ(Use(kVga), 0);

@@ -95,7 +95,15 @@ inline void ExposeForLineScan(CSensorBase& sensor, double ms)
 inline bool IsRefusal(int code)
 {
     return code == kNotSupported || code == kNotSupportedByCamera || code == kInvalidParameter ||
-           code == kInvalidImageSize || code == kInvalidPixelClock;
+           code == kInvalidImageSize || code == kInvalidPixelClock || code == kWrongCaptureMode;
+}
+
+// Some sensors have no trigger. Others keep it as long as their image is too large to come without one, which
+// is a failure.
+inline int SwitchSensorTriggerOff(CSensorBase& sensor)
+{
+    const int code = sensor.SetTriggerMode(0, 0);
+    return IsRefusal(code) && code != kWrongCaptureMode ? kSuccess : code;
 }
 
 // Makes a setting once more that got lost on the way.
