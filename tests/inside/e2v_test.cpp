@@ -317,6 +317,43 @@ TEST_P(BothE2v, ShowsItsWholeSensorAgainWhenMergingEnds)
         3);
 }
 
+TEST_P(BothE2v, WaitsForNoStackedImage)
+{
+    constexpr uint64_t kFarLessThanAnImageMs = 5'000;
+    ASSERT_EQ(SetClock(Clocks().front()), 0);
+    const std::pair<const char*, std::function<int32_t()>> changes[]{
+        {"merging begins", [&] { return Feature(VY_DEVICE_FEATURE_SET_MERGE, 1); }},
+        {"high area",
+         [&] {
+             return SetArea({0, 0, 800, 4000});
+         }},
+        {"it moves",
+         [&] {
+             return SetArea({64, 0, 800, 4000});
+         }},
+        {"merging ends", [&] { return Feature(VY_DEVICE_FEATURE_SET_MERGE, 0); }},
+    };
+    for (const auto& [name, change] : changes) {
+        const uint64_t before = platform::TickMs();
+        ASSERT_EQ(change(), 0) << name;
+        EXPECT_LT(platform::TickMs() - before, kFarLessThanAnImageMs) << name;
+    }
+    EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {}));
+}
+
+TEST_P(BothE2v, WaitsLongEnoughForImagesOfLowerBands)
+{
+    ASSERT_EQ(SetClock(Clocks().front()), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+    ASSERT_EQ(SetArea({0, 0, 800, 4000}), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 200), 0);
+    ASSERT_EQ(SetArea({64, 0, 800, 4000}), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 1), 0);
+    EXPECT_TRUE(Take(sim::Tiles));
+    const uint32_t patienceMs = LastSent<CaptureConfigRecord>(request::CaptureConfiguration).timeoutA;
+    EXPECT_GT(patienceMs, 1000 / SetRate(VY_GET_FRAME_RATE));
+}
+
 TEST_P(BothE2v, ScansASingleRow)
 {
     UseSmallArea();

@@ -236,6 +236,14 @@ void E2vSensor::WaitSensorStatus(uint32_t mostReads)
     m_hasSettled = reads < mostReads;
 }
 
+// While merging, the sensor is done after a single band.
+uint32_t E2vSensor::SettlingMs(double frames, double fps)
+{
+    if (!m_sendsTimedCommands)
+        return 0;
+    return ClassicSensor::SettlingMs(frames, m_link.mergeMode && CanMerge() ? fps * m_merge.readings : fps);
+}
+
 // Lets the frames pass that are still on their way with the old settings.
 void E2vSensor::SendChangeTiming(uint32_t frames)
 {

@@ -65,6 +65,7 @@ public:
     int BeginStandby() override;
     int EndStandby() override;
     int SetTriggerMode(uint32_t triggered) override;
+    uint32_t SettlingMs(double frames, double fps) override;
 
     // ---- timing.cpp
     int ApplyPixelClock(uint32_t clock, uint32_t reapply) override;
@@ -363,6 +364,7 @@ private:
     void SetMergeMode(uint32_t mode);
     void BeginMerging(uint32_t mode, const Rect& area);
     void EndMerging(const Rect& area);
+    void TellTimes(); // by which time-outs and settings wait
     void SetMergeBand(uint32_t position, uint32_t lines);
     void SwitchStandby(bool on);
     void SendMergeFeature();

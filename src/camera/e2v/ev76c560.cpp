@@ -241,14 +241,6 @@ E2vSensor::FlashTimes CE2vEV76C560::GlobalFlashWindow(double startUs, double) co
     return {startUs - (13 * LineMs() * 1000 + 5), ExposureMs() * 1000};
 }
 
-// While merging, the sensor is done after a single band.
-uint32_t CE2vEV76C560::SettlingMs(double frames, double fps)
-{
-    if (!m_sendsTimedCommands)
-        return 0;
-    return ClassicSensor::SettlingMs(frames, m_link.mergeMode && CanMerge() ? fps * m_merge.readings : fps);
-}
-
 void CE2vEV76C560::PrepareMerge()
 {
     if (!keepSettings)

@@ -20,7 +20,6 @@ public:
     {
         return Give(value, facts.widthStep * SensorsSideBySide());
     }
-    uint32_t SettlingMs(double frames, double fps) override;
     int GetExtendedRegister(uint32_t index, uint16_t* value) override;
     int SetExtendedRegister(uint32_t index, uint16_t value) override;
     bool HasTwoHalves() const override { return SensorsSideBySide() > 1; }

@@ -75,7 +75,7 @@ void E2vSensor::SetMergeMode(uint32_t mode)
             EndMerging(area);
         if (wanted != LineScan::kOff)
             BeginMerging(wanted, area);
-        m_link.GetTimeoutControl()->SetExposureAndFrameRate(ExposureMs(), FrameRate());
+        TellTimes();
     };
     if (const int code = Guarded([&] { switchTo(mode); })) {
         Guarded([&] { switchTo(before); });
@@ -107,10 +107,16 @@ void E2vSensor::EndMerging(const Rect& area)
     m_merge.mode = LineScan::kOff;
     m_mostLines = facts.height;
     WriteReadoutKind();
+    TellTimes(); // all that follows waits for single readings, no longer for a stacked image
     Check(SetTriggerMode(m_merge.wasTriggered));
     if (const auto clocks = Clocks(); clocks && m_clock > clocks->maximum)
         ChangeClock(clocks->maximum);
     WriteArea(Fits(area) ? area : Rect{area.x0, 0, area.x1, facts.height - 1u}); // it may have been higher
+}
+
+void E2vSensor::TellTimes()
+{
+    m_link.GetTimeoutControl()->SetExposureAndFrameRate(ExposureMs(), FrameRate());
 }
 
 void E2vSensor::SwitchStandby(bool on)

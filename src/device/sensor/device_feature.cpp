@@ -78,8 +78,9 @@ int CSensorBase::DeviceFeatureCommand(uint32_t command, void* data, uint32_t siz
                               VY_DEVICE_FEATURE_SET_MERGE_POS, VY_DEVICE_FEATURE_SET_SECOND_POS}))
             RenewRowReadout();
         if (IsOneOf(command, {VY_DEVICE_FEATURE_SET_BIT_DEPTH, VY_DEVICE_FEATURE_SET_LINE_SCAN,
-                              VY_DEVICE_FEATURE_SET_MERGE, VY_DEVICE_FEATURE_SET_SHUTTER,
-                              VY_DEVICE_FEATURE_SET_SHUTTER_MODE, VY_DEVICE_FEATURE_SET_WIDE_CLOCK}))
+                              VY_DEVICE_FEATURE_SET_MERGE, VY_DEVICE_FEATURE_SET_MERGE_HEIGHT,
+                              VY_DEVICE_FEATURE_SET_SHUTTER, VY_DEVICE_FEATURE_SET_SHUTTER_MODE,
+                              VY_DEVICE_FEATURE_SET_WIDE_CLOCK}))
             FollowExposureWithFlash();
     }
     return ResumeLiveCapture(code);
@@ -256,6 +257,8 @@ int CSensorBase::FinishFeature(uint32_t command, const CommandBuffer& buffer, in
         return kSuccess;
     case VY_DEVICE_FEATURE_SET_MERGE:
         return code == kSuccess ? FinishMerge() : code;
+    case VY_DEVICE_FEATURE_SET_MERGE_HEIGHT:
+        return code == kSuccess ? FollowMergedTiming() : code;
     case VY_DEVICE_FEATURE_SET_BIT_DEPTH:
         return code == kSuccess ? FollowDeviceClock() : code;
     case VY_DEVICE_FEATURE_SET_EFFECT:
@@ -452,6 +455,13 @@ int CSensorBase::LeaveHighImages()
     return clocked != kSuccess ? clocked : shown;
 }
 
+// The sensor counts its time in another way, or an image takes more readings.
+int CSensorBase::FollowMergedTiming()
+{
+    RenewTiming(*this);
+    return UpdateTimeouts();
+}
+
 int CSensorBase::FinishMerge()
 {
     UpdateMaxImageSize();
@@ -468,9 +478,7 @@ int CSensorBase::FinishMerge()
         const int told = Traits().mergingKeepsTrigger ? kSuccess : camera->SetTriggerMode(mode != 0);
         triggered = told != kSuccess ? told : triggered;
     }
-    // The sensor counts its time in other ways now.
-    RenewTiming(*this);
-    const int timed = UpdateTimeouts();
+    const int timed = FollowMergedTiming();
     return left != kSuccess ? left : triggered != kSuccess ? triggered : timed;
 }
 

@@ -516,6 +516,7 @@ private:
     bool PrepareMerge(const CommandBuffer& buffer);
     void CheckMergePossible(uint32_t mode);
     void AnnounceMerge(uint32_t mode);
+    [[nodiscard]] int FollowMergedTiming();
     [[nodiscard]] int FinishMerge();
     [[nodiscard]] int LeaveHighImages();
     void RestoreMerge(uint32_t mode); // throws
