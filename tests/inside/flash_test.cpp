@@ -6,7 +6,8 @@
 namespace {
 
 constexpr uint16_t kImx249 = 550, kPython1300 = 542, kImx290 = 564;
-constexpr uint16_t kMt9m001 = 60, kMt9p001 = 72, kMt9v022 = 18, kEv76c560 = 80, kIcx415 = 146;
+constexpr uint16_t kMt9m001 = 60, kMt9p001 = 72, kMt9v022 = 18, kEv76c560 = 80, kEv76c570 = 108,
+                   kIcx415 = 146;
 
 struct Flash : CameraFamilyTest
 {
@@ -83,6 +84,9 @@ TEST_F(Flash, FollowsAllThatMovesTheExposure)
         std::function<int32_t()> make;
     };
     const Change changes[]{
+        {"merging", [&] { return Feature(VY_DEVICE_FEATURE_SET_MERGE, 1); }},
+        {"higher bands", [&] { return Feature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 20); }},
+        {"no merging", [&] { return Feature(VY_DEVICE_FEATURE_SET_MERGE, 0); }},
         {"exposure", [&] { return Expose(60); }},
         {"frame rate", [&] { return SetRate(8) > 0 ? 0 : -1; }},
         {"lower clock",
@@ -102,11 +106,14 @@ TEST_F(Flash, FollowsAllThatMovesTheExposure)
         {"global start", [&] { return Feature(VY_DEVICE_FEATURE_SET_SHUTTER, VY_FEATURE_GLOBAL_START); }},
         {"rolling start", [&] { return Feature(VY_DEVICE_FEATURE_SET_SHUTTER, VY_FEATURE_ROLLING_SHUTTER); }},
         {"no trigger", [&] { return vy_SetExternalTrigger(handle, VY_TRIGGER_OFF); }},
+        {"no subsampling", [&] { return vy_SetSubSampling(handle, VY_BINNING_OFF); }},
+        {"gain boost", [&] { return vy_SetGainBoost(handle, 1); }},
+        {"defects as they are", [&] { return vy_HotPixel(handle, VY_HOT_PIXEL_SENSOR_OFF, nullptr, 0); }},
         {"bit depth", [&] { return Feature(VY_DEVICE_FEATURE_SET_BIT_DEPTH, 4); }},
         {"hdr", [&] { return vy_EnableHdr(handle, 1); }},
     };
     for (const uint16_t sensorId :
-         {kImx249, kPython1300, kImx290, kMt9m001, kMt9p001, kMt9v022, kEv76c560, kIcx415}) {
+         {kImx249, kPython1300, kImx290, kMt9m001, kMt9p001, kMt9v022, kEv76c560, kEv76c570, kIcx415}) {
         ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = sensorId}));
         ASSERT_EQ(Tell(vy_IO, VY_IO_SET_FLASH_AUTO, 1u), 0);
         int followed = 0;

@@ -170,7 +170,7 @@ int CSensorBase::SetGainBoost(uint32_t on)
     if (code != kSuccess)
         return code;
     settings.gainBoost = on;
-    return Traits().rowTimeFollowsLevels ? UpdateTriggerWord() : kSuccess;
+    return Traits().rowTimeFollowsLevels ? FollowRowTime() : kSuccess;
 }
 
 uint32_t CSensorBase::GetGainBoost()
@@ -301,7 +301,7 @@ int CSensorBase::SetHotPixelMode(uint32_t on)
         return camera->SetHotPixelMode(on);
     SuspendLiveCapture();
     const int code = camera->SetHotPixelMode(on);
-    const int told = UpdateTriggerWord();
+    const int told = FollowRowTime();
     return ResumeLiveCapture(code != kSuccess ? code : told);
 }
 

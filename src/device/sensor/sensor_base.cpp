@@ -123,6 +123,13 @@ int CSensorBase::UpdateTriggerWord()
     return code != kSuccess ? code : m_base.link.SetGlobalResetTime(word);
 }
 
+int CSensorBase::FollowRowTime()
+{
+    const int code = UpdateTriggerWord();
+    FollowExposureWithFlash();
+    return code;
+}
+
 int CSensorBase::UpdateCaptureWord()
 {
     uint32_t word = 0;

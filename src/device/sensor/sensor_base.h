@@ -532,6 +532,7 @@ private:
 
     // What the driver has to know after a change of the timing.
     [[nodiscard]] int UpdateTriggerWord();
+    [[nodiscard]] int FollowRowTime(); // with the flash
     [[nodiscard]] int UpdateCaptureWord();
     [[nodiscard]] int UpdateTimeouts();
 
