@@ -26,40 +26,61 @@ enum class Sync : bool
     Yes
 };
 
-Writing WriteAndClose(File file, std::span<const uint8_t> bytes, Sync sync = Sync::No)
+bool Write(std::FILE* file, std::span<const uint8_t> bytes, Sync sync)
 {
-    if (!file)
-        return Writing::CannotOpen;
-    if (!bytes.empty() && std::fwrite(bytes.data(), bytes.size(), 1, file.get()) != 1)
-        return Writing::Failed;
-    if (sync == Sync::Yes && (std::fflush(file.get()) != 0 || fsync(fileno(file.get())) != 0))
-        return Writing::Failed;
-    return std::fclose(file.release()) == 0 ? Writing::Done : Writing::Failed;
+    return (bytes.empty() || std::fwrite(bytes.data(), bytes.size(), 1, file) == 1) &&
+           std::fflush(file) == 0 && (sync == Sync::No || fsync(fileno(file)) == 0);
 }
 
 Writing WriteInPlace(const fs::path& target, std::span<const uint8_t> bytes)
 {
-    return WriteAndClose(File(std::fopen(target.c_str(), "wbe")), bytes);
+    File file(std::fopen(target.c_str(), "wbe"));
+    if (!file)
+        return Writing::CannotOpen;
+    const bool isWritten = Write(file.get(), bytes, Sync::No);
+    return std::fclose(file.release()) == 0 && isWritten ? Writing::Done : Writing::Failed;
 }
-
-struct Temporary
-{
-    fs::path name;
-    File file;
-};
 
 // Beside the target, as renaming works only within a file system. No two threads or processes get the same.
 // A name may be taken by a process that was killed while it saved: in a container, the next one has its id.
-Temporary MakeTemporary(const fs::path& target)
+// take(name) gives it to a file; empty when that fails.
+fs::path TakeName(const fs::path& target, const auto& take)
 {
     static std::atomic<uint32_t> count;
-    Temporary made;
-    do {
+    for (;;) {
         const std::string name = ".vyra-" + std::to_string(getpid()) + "-" + std::to_string(count++);
-        made.name = target.parent_path() / name;
-        made.file.reset(std::fopen(made.name.c_str(), "wbxe"));
-    } while (!made.file && errno == EEXIST);
-    return made;
+        const fs::path whole = target.parent_path() / name;
+        if (take(whole.c_str()))
+            return whole;
+        if (errno != EEXIST)
+            return {};
+    }
+}
+
+std::string LinkTo(int file)
+{
+    return "/proc/self/fd/" + std::to_string(file);
+}
+
+// Nothing is left of a file without a name when the process is killed. None where the file system has no
+// such files, or where they can't get a name later.
+File MakeNameless(const fs::path& folder)
+{
+    const int file = open(folder.empty() ? "." : folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0666);
+    if (file < 0)
+        return nullptr;
+    if (access(LinkTo(file).c_str(), F_OK) == 0)
+        return File(fdopen(file, "wb"));
+    close(file);
+    return nullptr;
+}
+
+Writing Rename(File file, const fs::path& name, const fs::path& target)
+{
+    if (std::fclose(file.release()) == 0 && std::rename(name.c_str(), target.c_str()) == 0)
+        return Writing::Done;
+    std::remove(name.c_str());
+    return Writing::Failed;
 }
 
 // Root replaces the file of a user without taking it away.
@@ -78,19 +99,34 @@ Writing Replace(const fs::path& target, std::span<const uint8_t> bytes, Replacin
     const bool isWritable = !exists || faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) == 0;
     if (!isWritable && (replacing == Replacing::WritableFiles || old.st_uid == geteuid()))
         return Writing::CannotOpen;
-    auto [temporary, file] = MakeTemporary(target);
+    const auto fill = [&](std::FILE* file) {
+        if (exists)
+            KeepOwnerAndRights(fileno(file), old);
+        if (replacing == Replacing::FilesOfOthersToo && (!exists || old.st_uid == 0))
+            GiveToOwnerOf(target.parent_path(), fileno(file));
+        // The old file must not go before the new one is on the disk, or a power cut would leave none.
+        return Write(file, bytes, exists ? Sync::Yes : Sync::No);
+    };
+    if (File file = MakeNameless(target.parent_path())) {
+        if (!fill(file.get()))
+            return Writing::Failed;
+        const std::string link = LinkTo(fileno(file.get()));
+        const fs::path name = TakeName(target, [&](const char* free) {
+            return linkat(AT_FDCWD, link.c_str(), AT_FDCWD, free, AT_SYMLINK_FOLLOW) == 0;
+        });
+        if (!name.empty())
+            return Rename(std::move(file), name, target);
+    }
+    File file;
+    const fs::path name = TakeName(target, [&](const char* free) {
+        file.reset(std::fopen(free, "wbxe"));
+        return file != nullptr;
+    });
     if (!file) // a folder that takes no new files may still hold one that can be written
         return errno == EACCES ? WriteInPlace(target, bytes) : Writing::CannotOpen;
-    if (exists)
-        KeepOwnerAndRights(fileno(file.get()), old);
-    if (replacing == Replacing::FilesOfOthersToo && (!exists || old.st_uid == 0))
-        GiveToOwnerOf(target.parent_path(), fileno(file.get()));
-    // The old file must not go before the new one is on the disk, or a power cut would leave none.
-    const Sync sync = exists ? Sync::Yes : Sync::No;
-    if (WriteAndClose(std::move(file), bytes, sync) == Writing::Done &&
-        std::rename(temporary.c_str(), target.c_str()) == 0)
-        return Writing::Done;
-    std::remove(temporary.c_str());
+    if (fill(file.get()))
+        return Rename(std::move(file), name, target);
+    std::remove(name.c_str());
     return Writing::Failed;
 }
 

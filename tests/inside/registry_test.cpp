@@ -1,11 +1,14 @@
 #include "platform/registry.h"
 
 #include "tests/full_disk.h"
+#include "tests/process_counts.h"
 #include "tests/settings_folder.h"
 
 #include <gtest/gtest.h>
 
+#include <cerrno>
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <pwd.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
@@ -81,30 +84,48 @@ TEST(Registry, KeepsItsValuesWhenTheDiskIsFull)
     EXPECT_EQ(key.WriteDword("Parameters", "Mine", 3), 0);
 }
 
-// In a container, the next process has the same id.
-TEST(Registry, IsWrittenAlsoWhereAProcessWasKilledWhileItSaved)
+TEST(Registry, KeepsNothingOfAProcessThatIsKilledWhileItSaves)
 {
     const SettingsFolder folder;
-    RegistryKey key(Root::User, kLibraryKey);
+    const int nameless = open(folder.Path().c_str(), O_TMPFILE | O_WRONLY, 0600);
+    if (nameless < 0)
+        GTEST_SKIP() << "this file system has only files with names";
+    close(nameless);
     const pid_t killed = fork();
     if (killed == 0) {
         prctl(PR_SET_DUMPABLE, 0);
         const FullDisk disk;
         std::signal(SIGXFSZ, SIG_DFL);
-        key.WriteString("Parameters", "Name", std::string(100, 'x'));
+        RegistryKey(Root::User, kLibraryKey).WriteString("Parameters", "Name", std::string(100, 'x'));
         _exit(0);
     }
     int status = 0;
     ASSERT_EQ(waitpid(killed, &status, 0), killed);
     ASSERT_TRUE(WIFSIGNALED(status));
-    const std::filesystem::path left = std::filesystem::directory_iterator(folder.Path())->path();
-    const std::string id = std::to_string(killed);
-    std::string name = left.filename();
-    name.replace(name.find(id), id.size(), std::to_string(getpid()));
-    std::filesystem::rename(left, folder.Path() / name);
+    EXPECT_TRUE(std::filesystem::is_empty(folder.Path()));
+}
 
-    EXPECT_EQ(key.WriteDword("Parameters", "Mine", 3), 0);
-    EXPECT_EQ(LibrarySetting(Root::User, "Mine"), 3u);
+// As some systems do it: then new files need a name from the start.
+bool refusesLinks = false;
+
+// A process that was killed may have left such names. In a container, the next one has its id.
+TEST(Registry, IsWrittenAlsoWhereNamesOfNewFilesAreTaken)
+{
+    constexpr int kTaken = 1000;
+    for (const bool refuses : {false, true}) {
+        const SettingsFolder folder;
+        for (int i = 0; i < kTaken; ++i)
+            folder.Write((".vyra-" + std::to_string(getpid()) + "-" + std::to_string(i)).c_str(), "");
+        RegistryKey key(Root::User, kLibraryKey);
+        refusesLinks = refuses;
+        EXPECT_EQ(key.WriteDword("Parameters", "Mine", 3), 0);
+        EXPECT_EQ(key.WriteDword("Parameters", "Other", 4), 0);
+        EXPECT_EQ((FullDisk(), key.WriteString("Parameters", "Name", std::string(100, 'x'))), 11);
+        refusesLinks = false;
+        EXPECT_EQ(LibrarySetting(Root::User, "Mine"), 3u);
+        EXPECT_EQ(LibrarySetting(Root::User, "Other"), 4u);
+        EXPECT_EQ(CountEntries(folder.Path().c_str()), kTaken + 1u) << refuses;
+    }
 }
 
 TEST(Registry, LiesBelowAFolderWithAFullName)
@@ -184,4 +205,13 @@ extern "C" int getpwuid_r(uid_t user, passwd* entry, char* texts, size_t size, p
         *found = entry;
     }
     return result;
+}
+
+extern "C" int linkat(int fromFolder, const char* from, int toFolder, const char* to, int flags)
+{
+    static const auto link = reinterpret_cast<decltype(&linkat)>(dlsym(RTLD_NEXT, "linkat"));
+    if (!refusesLinks)
+        return link(fromFolder, from, toFolder, to, flags);
+    errno = EPERM;
+    return -1;
 }
