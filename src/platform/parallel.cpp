@@ -11,7 +11,11 @@
 #include <mutex>
 #include <new>
 #include <pthread.h>
+#include <sched.h>
+#include <stdexcept>
+#include <sys/resource.h>
 #include <thread>
+#include <unistd.h>
 #include <utility>
 #include <vector>
 
@@ -39,6 +43,9 @@ struct Turns
     int64_t Count() const { return first < end ? (end - first + step - 1) / step : 0; }
     void Do(int64_t number) const { turn(context, first + number * step); }
 };
+
+class Meeting;
+thread_local Meeting* helped = nullptr; // by this worker, at present
 
 // Where a caller meets the workers. Each serves one loop after the other and is never destroyed: a worker may
 // still wake a caller who has left.
@@ -78,13 +85,27 @@ public:
             if (state < kPlace)
                 return false;
         } while (!m_state.compare_exchange_weak(state, state - kPlace + kInside));
+        helped = this;
         Work();
-        if (--m_state == 0) // from here on the caller may have left
-            m_state.notify_one();
+        Leave();
         return true;
     }
 
+    // By a worker inside who never comes back to his turn.
+    void GiveUp()
+    {
+        Fail(std::make_exception_ptr(std::runtime_error("the process ends")));
+        Leave();
+    }
+
 private:
+    void Leave()
+    {
+        helped = nullptr;
+        if (--m_state == 0) // from here on the caller may have left
+            m_state.notify_one();
+    }
+
     // Takes turns until none is left, and closes the door.
     void Work()
     {
@@ -99,10 +120,15 @@ private:
             for (; i < end; ++i)
                 m_turns.Do(i);
         } catch (...) {
-            m_next = m_count;
-            if (!m_hasFailed.exchange(true))
-                m_failure = std::current_exception();
+            Fail(std::current_exception());
         }
+    }
+
+    void Fail(std::exception_ptr failure)
+    {
+        m_next = m_count;
+        if (!m_hasFailed.exchange(true))
+            m_failure = std::move(failure);
     }
 
     void AwaitWorkers() const
@@ -147,6 +173,7 @@ public:
     void Share(const Turns& turns)
     {
         const Caller caller(m_callers);
+        std::call_once(m_hasCaller, [this] { CountProcessors(); });
         const int64_t count = turns.Count();
         // All callers have the same right to the processors.
         const auto threads = std::min<int64_t>(m_processors / m_callers, count);
@@ -176,11 +203,26 @@ public:
         }
         ++m_calls;
         m_calls.notify_all();
-        for (std::thread& thread : threads)
-            thread.join();
+        for (std::thread& thread : threads) {
+            if (thread.get_id() == std::this_thread::get_id())
+                thread.detach(); // see LeaveTurn
+            else
+                thread.join();
+        }
     }
 
 private:
+    // Those of the main thread and of the first caller: applications tie threads to a processor.
+    void CountProcessors()
+    {
+        cpu_set_t own;
+        if (sched_getaffinity(getpid(), sizeof m_allowed, &m_allowed) == 0 &&
+            sched_getaffinity(0, sizeof own, &own) == 0)
+            CPU_OR(&m_allowed, &m_allowed, &own);
+        if (const int count = CPU_COUNT(&m_allowed))
+            m_processors = count;
+    }
+
     // Wakes sleeping workers. When there are too few, others begin.
     void Call(int64_t wanted)
     {
@@ -202,10 +244,21 @@ private:
         }
     }
 
+    // A new thread has the processors and the priority of the one that began it, and that may be a slow one.
+    // Only some users may raise the priority.
+    void ServeAll() const
+    {
+        sched_setaffinity(0, sizeof m_allowed, &m_allowed);
+        const int usual = getpriority(PRIO_PROCESS, getpid());
+        if (usual < getpriority(PRIO_PROCESS, 0))
+            setpriority(PRIO_PROCESS, 0, usual);
+    }
+
     // A worker's life. It knows the number of calls before it looks for work: one that comes after that look
     // doesn't let it fall asleep.
     void Run()
     {
+        ServeAll();
         auto bedtime = Clock::now() + kStaysAwake;
         for (uint32_t calls; calls = m_calls, !m_isEnding;) {
             if (!std::ranges::any_of(m_meetings, &Meeting::TryHelp)) {
@@ -221,7 +274,9 @@ private:
         }
     }
 
-    const uint32_t m_processors = ProcessorCount();
+    std::once_flag m_hasCaller;
+    cpu_set_t m_allowed{}; // processors
+    uint32_t m_processors = ProcessorCount();
     std::array<Meeting, 16> m_meetings; // further callers are alone
     alignas(64) std::atomic<uint32_t> m_callers = 0;
     alignas(64) std::atomic<uint32_t> m_calls = 0;
@@ -250,6 +305,12 @@ const struct Life
 void SetTurnsAtOnce(int64_t count)
 {
     turnsAtOnce = count;
+}
+
+void LeaveTurn()
+{
+    if (helped)
+        helped->GiveUp();
 }
 
 void ShareTurns(int64_t first, int64_t end, int64_t step, Turn turn, const void* context)

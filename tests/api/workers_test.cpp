@@ -3,13 +3,20 @@
 #include "tests/api/registered_event.h"
 #include "tests/eventually.h"
 
+#include <csignal>
+#include <dlfcn.h>
 #include <pthread.h>
+#include <sched.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
+#include <ucontext.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstring>
+#include <filesystem>
 #include <iostream>
+#include <set>
 #include <thread>
 #include <vector>
 
@@ -26,11 +33,11 @@ struct Workers : CameraTest
         GTEST_FLAG_SET(death_test_style, "threadsafe");
         Open(world.Plug({.sensorId = kLargeSensor}));
         ASSERT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW8), 0);
+        Share(false);
         raw = Allocate(8);
         ASSERT_EQ(vy_SetImageMem(handle, raw.address, raw.id), 0);
         ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
         ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGR8_PACKED), 0);
-        Share(false);
         expected = Allocate(24);
         ASSERT_EQ(ConvertTo(expected), 0);
         Share(true);
@@ -148,6 +155,62 @@ TEST_F(Workers, EndWithTheProgramWhileImagesCome)
         std::exit(testing::Test::HasFailure() ? 1 : 0);
     };
     EXPECT_EXIT(exitWhileConverting(), testing::ExitedWithCode(0), "");
+}
+
+std::set<pid_t> Threads()
+{
+    std::set<pid_t> ids;
+    for (const auto& task : std::filesystem::directory_iterator("/proc/self/task"))
+        ids.insert(std::stoi(task.path().filename()));
+    return ids;
+}
+
+bool isAtWork = false; // the worker that is to end the program
+
+void ExitOnWorker(int, siginfo_t*, void* interrupted)
+{
+    static std::atomic_flag isEnding;
+    void* const instruction =
+        reinterpret_cast<void*>(static_cast<ucontext_t*>(interrupted)->uc_mcontext.gregs[REG_RIP]);
+    Dl_info place{};
+    const bool isInLibrary = dladdr(instruction, &place) && std::strstr(place.dli_fname, "libvyra.so");
+    if (isInLibrary == isAtWork && !isEnding.test_and_set())
+        std::exit(0);
+}
+
+TEST_F(Workers, EndWithTheProgramWhenASignalCallsExitOnOne)
+{
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "sanitizers hold signals back until a thread waits, and want no exit in a signal";
+#endif
+    cpu_set_t allowed;
+    if (sched_getaffinity(0, sizeof allowed, &allowed) == 0 && CPU_COUNT(&allowed) == 1)
+        GTEST_SKIP() << "a single processor has no workers";
+    const auto exitOnWorker = [&] {
+        alarm(100);
+        Share(false);
+        camera->FramePeriod(1ms);
+        EXPECT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+        const std::set<pid_t> others = Threads();
+        Share(true);
+        EXPECT_TRUE(Eventually([&] { return Threads() != others; }));
+        if (!isAtWork)
+            EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+        struct sigaction action = {};
+        action.sa_flags = SA_SIGINFO | SA_RESTART;
+        action.sa_sigaction = ExitOnWorker;
+        sigaction(SIGUSR1, &action, nullptr);
+        for (;; std::this_thread::sleep_for(1ms)) {
+            for (const pid_t thread : Threads()) {
+                if (!others.contains(thread))
+                    tgkill(getpid(), thread, SIGUSR1);
+            }
+        }
+    };
+    for (const bool atWork : {false, true}) {
+        isAtWork = atWork;
+        EXPECT_EXIT(exitOnWorker(), testing::ExitedWithCode(0), "") << atWork;
+    }
 }
 
 TEST_F(Workers, OutliveACancelledThread)

@@ -1,21 +1,35 @@
 #include "platform/parallel.h"
-#include "platform/system.h"
 #include "tests/eventually.h"
 
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <mutex>
+#include <sched.h>
+#include <set>
 #include <stdexcept>
+#include <sys/resource.h>
 #include <thread>
+#include <unistd.h>
+#include <utility>
 #include <vector>
 
 namespace {
+
+cpu_set_t Allowed() // processors, for this thread
+{
+    cpu_set_t allowed;
+    CPU_ZERO(&allowed);
+    sched_getaffinity(0, sizeof allowed, &allowed);
+    return allowed;
+}
 
 struct SharedLoop : testing::Test
 {
     void SetUp() override
     {
-        if (platform::ProcessorCount() == 1)
+        GTEST_FLAG_SET(death_test_style, "threadsafe");
+        if (m_processors == 1)
             GTEST_SKIP() << "nobody shares the work of a single processor";
     }
     void TearDown() override { platform::SetTurnsAtOnce(1); }
@@ -35,6 +49,9 @@ struct SharedLoop : testing::Test
             return isShared.load();
         }));
     }
+
+    const cpu_set_t m_allowed = Allowed();
+    const int m_processors = CPU_COUNT(&m_allowed);
 };
 
 TEST_F(SharedLoop, DealsOutEachTurnOnce)
@@ -60,7 +77,7 @@ TEST_F(SharedLoop, DealsOutEachTurnOnce)
             ++changes;
             EXPECT_TRUE(atOnce == platform::kEqualShares || (i - 1) % atOnce == 0) << i;
         }
-        EXPECT_TRUE(atOnce != platform::kEqualShares || changes < platform::ProcessorCount()) << changes;
+        EXPECT_TRUE(atOnce != platform::kEqualShares || changes < uint32_t(m_processors)) << changes;
     }
 }
 
@@ -109,6 +126,49 @@ TEST_F(SharedLoop, MayHaveLoopsInItsTurns)
         });
     });
     EXPECT_EQ(calls % 400, 0);
+}
+
+// The first `count` of the processors.
+cpu_set_t First(int count, const cpu_set_t& processors)
+{
+    cpu_set_t first;
+    CPU_ZERO(&first);
+    for (int i = 0; CPU_COUNT(&first) < count; ++i) {
+        if (CPU_ISSET(i, &processors))
+            CPU_SET(i, &first);
+    }
+    return first;
+}
+
+// They serve all others after it, too.
+TEST_F(SharedLoop, HasWorkersWithTheProcessorsAndThePriorityOfTheProcessNotOfTheFirstCaller)
+{
+    const auto shareFirst = [&] {
+        const cpu_set_t two = First(2, m_allowed);
+        sched_setaffinity(0, sizeof two, &two);
+        std::mutex mutex;
+        std::set<std::pair<pid_t, int>> workers; // with their priorities
+        std::thread([&] {
+            const cpu_set_t one = First(1, two);
+            sched_setaffinity(0, sizeof one, &one);
+            const int usual = getpriority(PRIO_PROCESS, 0), low = usual + 5;
+            setpriority(PRIO_PROCESS, 0, low);
+            const pid_t caller = gettid();
+            Run(0, 50, 1, [&](int64_t) {
+                if (gettid() == caller)
+                    return;
+                const std::lock_guard lock(mutex);
+                workers.emplace(gettid(), getpriority(PRIO_PROCESS, 0));
+                const cpu_set_t allowed = Allowed();
+                EXPECT_TRUE(CPU_EQUAL(&allowed, &two)) << CPU_COUNT(&allowed);
+            });
+            const bool mayRaise = setpriority(PRIO_PROCESS, 0, usual) == 0;
+            EXPECT_EQ(workers.size(), 1u) << "the caller needs the other processor";
+            EXPECT_EQ(workers.begin()->second, mayRaise ? usual : low);
+        }).join();
+        std::_Exit(HasFailure() ? 1 : 0);
+    };
+    EXPECT_EXIT(shareFirst(), testing::ExitedWithCode(0), "");
 }
 
 }
