@@ -71,11 +71,11 @@ struct Workers : CameraTest
 // For all threads of the user together; root has no such limit.
 void LimitTasks(rlim_t count)
 {
-    constexpr uid_t kNobodyElses = 61000;
+    const uid_t nobodyElses = 61000 + getpid() % 4000; // nor that of the same test beside this one
     const rlimit limit{count, count};
     ASSERT_EQ(setrlimit(RLIMIT_NPROC, &limit), 0);
     if (geteuid() == 0)
-        ASSERT_EQ(setuid(kNobodyElses), 0);
+        ASSERT_EQ(setuid(nobodyElses), 0);
 }
 
 // Tells its failures on the stream that the other process shows.
